@@ -24,7 +24,7 @@ static struct {
     f64 fractionMs = 0;      // carried over: steps are whole milliseconds
     f32 pendingSeconds = 0;  // carried over: too short for a step
     u32 savedShadowDetail = 0;
-} s_av;
+} s_state;
 
 // --- Start, frames and shutdown -----------------------------------------------------------------------
 
@@ -33,9 +33,9 @@ void AvInit() {
     if (!std::exchange(s_hasSequenceTable, true)) AvSeqInit();
     ManagerInit();
     AgentSetWorldBounds(MapGetRect());
-    s_av.mapKind = static_cast<AvMapKind>(MissionCliGetMap());
-    s_av.fractionMs = 0;
-    s_av.pendingSeconds = 0;
+    s_state.mapKind = static_cast<AvMapKind>(MissionCliGetMap());
+    s_state.fractionMs = 0;
+    s_state.pendingSeconds = 0;
     AvFootprintInit();
     AvShadowInit();
     AvCharStartup();
@@ -59,20 +59,20 @@ void AvShutdown() {
     AvTriggerShutdown();
     AvShadowShutdown();
     AvFootprintShutdown();
-    s_av.mapKind = AV_MAP_NONE;
+    s_state.mapKind = AV_MAP_NONE;
 }
 
 void AvSimulate(f32 seconds) {
     constexpr f64 MAX_STEP_MS = 10000;  // after the computer has slept
     constexpr f64 MIN_STEP_MS = 2;      // shorter steps move nobody: walking agents would seem to stand
     if (!(seconds > 0)) return;
-    seconds += std::exchange(s_av.pendingSeconds, 0.0f);
-    const f64 ms = std::min(f64{seconds} * 1000 + s_av.fractionMs, MAX_STEP_MS);
+    seconds += std::exchange(s_state.pendingSeconds, 0.0f);
+    const f64 ms = std::min(f64{seconds} * 1000 + s_state.fractionMs, MAX_STEP_MS);
     if (ms < MIN_STEP_MS) {
-        s_av.pendingSeconds = seconds;
+        s_state.pendingSeconds = seconds;
         return;
     }
-    s_av.fractionMs = ms - std::floor(ms);
+    s_state.fractionMs = ms - std::floor(ms);
     AgentUpdate(static_cast<u32>(ms));
     AvCharPollGhosts();
     AvMusicUpdate(seconds);
@@ -84,39 +84,39 @@ void AvSimulate(f32 seconds) {
 
 void AvAnimate(f32 seconds, TArray<HGrModel> * renderables, u32 * viewStart, u32 * viewCount) {
     const CAvView * const focus = ManagerFindAgent(AvGetFocusAgent());
-    const u32 start = renderables->Count();
+    const u32 firstRenderable = renderables->Count();
     CpsUpdate(seconds);
     AvShadowUpdateProximity(focus ? focus->Position() : ManagerGetFocusPoint());
-    AvFootprintGather(s_av.eye, renderables);
+    AvFootprintGather(s_state.eye, renderables);
     AvGhostAnimateAll(seconds, renderables);
     *viewStart = renderables->Count();
     ManagerAnimate(seconds, renderables);
     *viewCount = renderables->Count() - *viewStart;
     AvProjAnimateAll(seconds, renderables);
     AvStreakAnimateAll(seconds, renderables);
-    GrModelsCaptureTransform(renderables->Count() - start, renderables->Data() + start);
+    GrModelsCaptureTransform(renderables->Count() - firstRenderable, renderables->Data() + firstRenderable);
 }
 
 void AvSetCamera(const Coord3f & eye, const Coord3f & target) {
     const Coord2f groundOffset = {target.x - eye.x, target.y - eye.y};
     const f32 length = std::hypot(groundOffset.x, groundOffset.y);
-    s_av.eye = eye;
+    s_state.eye = eye;
     if (length == 0) return;
-    s_av.forward = MathNormalizeCopy(target - eye);
-    s_av.direction2d = {groundOffset.x / length, groundOffset.y / length};
+    s_state.forward = MathNormalizeCopy(target - eye);
+    s_state.direction2d = {groundOffset.x / length, groundOffset.y / length};
 }
-const Coord3f & AvGetCameraEye() { return s_av.eye; }
-const Coord3f & AvGetCameraForward() { return s_av.forward; }
-const Coord2f & AvGetCameraDir2d() { return s_av.direction2d; }
+const Coord3f & AvGetCameraEye() { return s_state.eye; }
+const Coord3f & AvGetCameraForward() { return s_state.forward; }
+const Coord2f & AvGetCameraDir2d() { return s_state.direction2d; }
 f32 AvCameraDistance(const Coord3f & point) {
-    const Coord3f offset = point - s_av.eye;
+    const Coord3f offset = point - s_state.eye;
     return std::sqrt(MathDot3(offset, offset));
 }
 
 void AvCinematicBegin() {
     ManagerSetForceOpaque(true);
     AvHide();
-    s_av.savedShadowDetail = AvShadowGetDetail();
+    s_state.savedShadowDetail = AvShadowGetDetail();
     AvShadowSetDetail(1);
 }
 void AvCinematicEnd() {
@@ -129,14 +129,14 @@ void AvCinematicEnd() {
         AvCharFadeTo(agent, 1, 0);  // a skipped cinematic may leave characters invisible
         AvCharRefreshCostume(agent, false);
     }
-    AvShadowSetDetail(s_av.savedShadowDetail);
+    AvShadowSetDetail(s_state.savedShadowDetail);
 }
 
 // Cinematics lower the detail of shadows. A setting changed meanwhile takes effect afterwards.
-u32 AvPrefGet(AvPref) { return ManagerIsForceOpaque() ? s_av.savedShadowDetail : AvShadowGetDetail(); }
+u32 AvPrefGet(AvPref) { return ManagerIsForceOpaque() ? s_state.savedShadowDetail : AvShadowGetDetail(); }
 void AvPrefSet(AvPref, u32 value) {
     if (ManagerIsForceOpaque())
-        s_av.savedShadowDetail = value;
+        s_state.savedShadowDetail = value;
     else
         AvShadowSetDetail(value);
 }
@@ -144,7 +144,7 @@ void AvPrefSet(AvPref, u32 value) {
 // --- Creating views -----------------------------------------------------------------------------------
 
 void AvCreateCharPlayer(u32 agent, u32 charClass, PlayerId player) {
-    if (!VERIFY(agent) || s_av.mapKind == AV_MAP_NONE) return;
+    if (!VERIFY(agent) || s_state.mapKind == AV_MAP_NONE) return;
     ManagerAddView(new CAvChar(agent, charClass, CharCliAgentGetAllegiance(agent), player));
     AvSelectOnViewCreated(agent);
     FrameBroadcast(AgentViewCreated{agent});
@@ -199,26 +199,26 @@ void AvSetFocus(u32 agent) {
     FrameBroadcast(FocusChanged{agent});
 }
 void AvSetFocusMarker(u32 marker) {
-    MapMarker record;
-    if (!CharCliMarkerGet(marker, &record)) return;
+    MapMarker mapMarker;
+    if (!CharCliMarkerGet(marker, &mapMarker)) return;
     ManagerSetFocus(0, marker, true);
-    ManagerSetFocusPoint(AvMapPoint({record.point.x, record.point.y, record.point.plane}));
-    FrameBroadcast(MarkerFocused{marker, record.point, record.color});
+    ManagerSetFocusPoint(AvMapPoint({mapMarker.point.x, mapMarker.point.y, mapMarker.point.plane}));
+    FrameBroadcast(MarkerFocused{marker, mapMarker.point, mapMarker.color});
 }
 
 // --- Map ----------------------------------------------------------------------------------------------
 
-AvMapKind AvGetMapKind() { return s_av.mapKind; }
-u32 AvGetMapFlags() { return s_av.mapKind == AV_MAP_NONE ? 0 : MissionCliGetMapFlags(); }
-u32 AvGetMapType() { return s_av.mapKind == AV_MAP_NONE ? 0 : MissionCliGetMapType(); }
+AvMapKind AvGetMapKind() { return s_state.mapKind; }
+u32 AvGetMapFlags() { return s_state.mapKind == AV_MAP_NONE ? 0 : MissionCliGetMapFlags(); }
+u32 AvGetMapType() { return s_state.mapKind == AV_MAP_NONE ? 0 : MissionCliGetMapType(); }
 Coord3f AvMapPoint(const MapPos & point) { return {point.x, point.y, MapGetAltitude(point, 1)}; }
 
 void AvWriteLog(const char16_t *) { LogMsg(LOG_ERROR, "AgentView log saved to disk"); }
 void AvLogCoded(const CodedChar * name, const char * text) {
-    constexpr TextId LINE{1864};
-    char16_t wide[LOG_CHARS];
-    StrAnsiToWide(wide, text, ArrayLength(wide));
+    constexpr TextId TEXT_LOG_LINE{1864};
+    char16_t wideText[LOG_CHARS];
+    StrAnsiToWide(wideText, text, ArrayLength(wideText));
     TextDecode(
-        TextEncode(LINE, {{TEXT_CODED1, name}, {TEXT_STR2, wide}}),
+        TextEncode(TEXT_LOG_LINE, {{TEXT_CODED1, name}, {TEXT_STR2, wideText}}),
         [](void *, const char16_t * line) { LogMsgW(LOG_NOTICE, u"%s", line); }, nullptr);
 }

@@ -33,8 +33,8 @@ public:
 
     u32 GadgetFlags() const { return m_gadgetFlags; }
     void Activate(u32 mode);
-    void Idle(u32 mode);
-    void Launch();
+    void ReturnToIdle(u32 mode);
+    void StartLaunch();
     void AddProjectile(u32 key, f32 seconds, u32 effect, const MapPos & target);
     bool HasPendingProjectile(u32 key) const;  // not launched yet
     void SetTeam(u32 party, u32 teamColor);    // 0: none
@@ -51,7 +51,7 @@ private:
     TList<AvTrigger, &AvTrigger::ownerLink> m_triggers;
 };
 
-static CAvGadget * Find(u32 agent) { return ManagerFind<CAvGadget>(agent); }
+static CAvGadget * FindGadget(u32 agent) { return ManagerFind<CAvGadget>(agent); }
 
 // --- Creation and removal -----------------------------------------------------------------------------
 
@@ -71,7 +71,7 @@ void AvCreateGadget(u32 agent, u32 gadget) {
     ManagerAddView(new CAvGadget(agent, *data));
 }
 void AvDestroyGadget(u32 agent) {
-    if (CAvGadget * view = Find(agent)) ManagerDestroyView(view);
+    if (CAvGadget * view = FindGadget(agent)) ManagerDestroyView(view);
 }
 
 void CAvGadget::OnRemove() {  // still launches pending projectiles
@@ -130,20 +130,20 @@ void CAvGadget::ApplyTeamColors() {
 }
 
 void AvGadgetSetTeamColor(u32 agent, u32 teamColor) {
-    if (CAvGadget * view = Find(agent)) view->SetTeam(0, teamColor);
+    if (CAvGadget * view = FindGadget(agent)) view->SetTeam(0, teamColor);
 }
 void AvGadgetSetTeam(u32 agent, u32 team) {
-    CAvGadget * const view = Find(agent);
+    CAvGadget * const view = FindGadget(agent);
     const u32 party = MissionCliGetTeamPartyId(team, 0);
     if (view && party) view->SetTeam(party, MissionCliGetPartyTeamColor(party));
 }
 
 u32 AvGadgetGetFlags(u32 agent) {
-    const CAvGadget * const view = Find(agent);
+    const CAvGadget * const view = FindGadget(agent);
     return view ? view->GadgetFlags() : 0;
 }
 void AvGadgetSetDisabled(u32 agent, bool isDisabled) {
-    CAvGadget * const view = Find(agent);
+    CAvGadget * const view = FindGadget(agent);
     if (!view) return;
     view->SetFlags(AV_FLAG_GADGET_DISABLED, isDisabled);
     if (isDisabled) AvSelectOnViewRemoved(agent, false);
@@ -163,7 +163,7 @@ static u32 GetPlayFlags(u32 mode, u32 animateFlag) {
            (mode & animateFlag ? 0 : MODEL_PLAY_AT_END | MODEL_PLAY_NO_BLEND);
 }
 
-static void Play(HModel model, i32 index, u32 sequence, u32 flags) {
+static void PlaySequence(HModel model, i32 index, u32 sequence, u32 flags) {
     if (index != SEQ_INDEX_UNDEFINED)
         ModelSeqPlayIndex(model, static_cast<u32>(index), flags);
     else
@@ -173,21 +173,21 @@ static void Play(HModel model, i32 index, u32 sequence, u32 flags) {
 void CAvGadget::Activate(u32 mode) {
     const i32 index = AvSeqPickIndex(m_model, AV_SEQ_GADGET_ACTIVATE, 0);
     const f32 openSeconds = AvSeqGetEventTime(m_model, index, AV_EVENT_EXECUTE);
-    Play(m_model, index, AV_SEQ_GADGET_ACTIVATE, GetPlayFlags(mode, AV_GADGET_ANIMATE_ACTIVATION));
+    PlaySequence(m_model, index, AV_SEQ_GADGET_ACTIVATE, GetPlayFlags(mode, AV_GADGET_ANIMATE_ACTIVATION));
     if (mode & AV_GADGET_ANIMATE_ACTIVATION) PlayMoveSound();
     AddTrigger(AV_TRIGGER_GADGET_EXECUTE, std::isfinite(openSeconds) ? openSeconds : 0);
     SetFlags(AV_FLAG_GADGET_BUSY, true);
 }
 
-void CAvGadget::Idle(u32 mode) {
+void CAvGadget::ReturnToIdle(u32 mode) {
     i32 index = AvSeqPickIndex(m_model, AV_SEQ_GADGET_IDLE, 0);
     if (index == SEQ_INDEX_UNDEFINED) index = AvSeqPickIndex(m_model, AV_SEQ_FIRST, 0);
-    Play(m_model, index, AV_SEQ_GADGET_IDLE, GetPlayFlags(mode, AV_GADGET_ANIMATE_RETURN));
+    PlaySequence(m_model, index, AV_SEQ_GADGET_IDLE, GetPlayFlags(mode, AV_GADGET_ANIMATE_RETURN));
     if (mode & AV_GADGET_ANIMATE_RETURN) PlayMoveSound();
     SetFlags(AV_FLAG_GADGET_BUSY, false);
 }
 
-void CAvGadget::Launch() {
+void CAvGadget::StartLaunch() {
     const i32 index = AvSeqPickIndex(m_model, AV_SEQ_GADGET_LAUNCH, 0);
     const f32 releaseSeconds = AvSeqGetEventTime(m_model, index, AV_EVENT_EXECUTE);
     if (index == SEQ_INDEX_UNDEFINED)
@@ -200,13 +200,13 @@ void CAvGadget::Launch() {
 }
 
 void AvGadgetActivate(u32 agent, u32 mode) {
-    if (CAvGadget * view = Find(agent)) view->Activate(mode);
+    if (CAvGadget * view = FindGadget(agent)) view->Activate(mode);
 }
 void AvGadgetIdle(u32 agent, u32 mode) {
-    if (CAvGadget * view = Find(agent)) view->Idle(mode);
+    if (CAvGadget * view = FindGadget(agent)) view->ReturnToIdle(mode);
 }
 void AvGadgetLaunch(u32 agent) {
-    if (CAvGadget * view = Find(agent)) view->Launch();
+    if (CAvGadget * view = FindGadget(agent)) view->StartLaunch();
 }
 
 void CAvGadget::OnAction(AvTrigger * trigger) {
@@ -261,7 +261,7 @@ void CAvGadget::LaunchProjectile(const AvAction & projectile) {
 }
 
 void AvGadgetProjectile(u32 agent, u32 key, f32 seconds, u32 effect, const MapPos & target) {
-    if (CAvGadget * view = Find(agent)) view->AddProjectile(key, seconds, effect, target);
+    if (CAvGadget * view = FindGadget(agent)) view->AddProjectile(key, seconds, effect, target);
 }
 
 void AvGadgetProjectileHit(u32 agent, u32 key, u32 damageKind) {
@@ -270,7 +270,7 @@ void AvGadgetProjectileHit(u32 agent, u32 key, u32 damageKind) {
     AvAction * hit = nullView->PushAction(AV_ACTION_PROJECTILE_HIT);
     hit->id = key;
     hit->value = damageKind;
-    const CAvGadget * const view = Find(agent);
+    const CAvGadget * const view = FindGadget(agent);
     if (view && view->HasPendingProjectile(key)) return;
     for (const AvTrigger * landing : s_landings)
         if (landing->param == key) return;

@@ -37,9 +37,17 @@ public:
     u32 Owner() const { return m_owner; }
     void SetOwner(u32 owner) { m_owner = owner; }
     void LoadModel();
-    void Appear(bool hasEffect);
+    enum AppearEffect : bool {
+        WITHOUT_EFFECT,
+        WITH_EFFECT
+    };
+    void Appear(AppearEffect effect);
     void RefreshLabel();
-    void PlaySound(bool isPickup) const;
+    enum ItemSound : bool {
+        DROP_SOUND,
+        PICKUP_SOUND
+    };
+    void PlaySound(ItemSound sound) const;
 
 private:
     bool IsReservedForOther() const;  // the server has assigned it to another character
@@ -51,7 +59,7 @@ private:
     HModel m_glow = nullptr;
 };
 
-static CAvItem * Find(u32 agent) { return ManagerFind<CAvItem>(agent); }
+static CAvItem * FindItem(u32 agent) { return ManagerFind<CAvItem>(agent); }
 
 // --- Items bound to their source or to the character that takes them ----------------------------------
 
@@ -59,8 +67,8 @@ struct ItemBond {
     u32 item;  // agent of the item
     u32 agent;
 };
-static TArray<ItemBond> s_sources;
-static TArray<ItemBond> s_pickers;
+static TArray<ItemBond> s_sourceBonds;
+static TArray<ItemBond> s_pickerBonds;
 
 static u32 PopBoundItem(TArray<ItemBond> * bonds, u32 agent) {  // 0: none
     for (u32 i = 0; i < bonds->Count(); ++i) {
@@ -76,37 +84,37 @@ static void RemoveBonds(TArray<ItemBond> * bonds, u32 item) {
         if ((*bonds)[i].item == item) bonds->Delete(i);
 }
 static bool IsBoundToSource(u32 item) {
-    return std::any_of(s_sources.begin(), s_sources.end(),
+    return std::any_of(s_sourceBonds.begin(), s_sourceBonds.end(),
                        [=](const ItemBond & bond) { return bond.item == item; });
 }
 
 void AvItemBind(u32 agent, u32 source) {
     const AvType type = AvGetType(source);
     if ((type == AV_TYPE_CHAR || type == AV_TYPE_GADGET) && !IsBoundToSource(agent))
-        s_sources.Add({agent, source});
+        s_sourceBonds.Add({agent, source});
 }
 void AvItemRevealBound(u32 agent) {
-    while (const u32 item = PopBoundItem(&s_sources, agent))
-        if (CAvItem * view = Find(item)) view->Appear(true);
+    while (const u32 item = PopBoundItem(&s_sourceBonds, agent))
+        if (CAvItem * view = FindItem(item)) view->Appear(CAvItem::WITH_EFFECT);
 }
 
 void AvItemBindPicker(u32 agent, u32 picker) {
-    CAvItem * const view = Find(agent);
+    CAvItem * const view = FindItem(agent);
     if (!view || view->Flags() & AV_FLAG_ITEM_PICKUP) return;
     if (AvGetType(picker) != AV_TYPE_CHAR) return AvItemRemove(agent);
-    s_pickers.Add({agent, picker});
+    s_pickerBonds.Add({agent, picker});
     view->SetFlags(AV_FLAG_ITEM_PICKUP, true);
     ManagerRefreshMasks(view);  // removes the name
 }
 void AvItemPickup(u32 agent) {
-    while (const u32 item = PopBoundItem(&s_pickers, agent)) {
-        CAvItem * const view = Find(item);
+    while (const u32 item = PopBoundItem(&s_pickerBonds, agent)) {
+        CAvItem * const view = FindItem(item);
         if (!view) continue;
         if (agent == AvGetFocusAgent()) {
-            view->PlaySound(true);
+            view->PlaySound(CAvItem::PICKUP_SOUND);
             FrameBroadcast(ItemPickedUp{view->Item()});
         }
-        if (Find(item) == view) ManagerDestroyView(view);
+        if (FindItem(item) == view) ManagerDestroyView(view);
     }
 }
 
@@ -114,8 +122,8 @@ void AvItemPickup(u32 agent) {
 
 CAvItem::CAvItem(u32 agent, u32 item) : CAvView(agent, TYPE), m_item(item) { LoadModel(); }
 CAvItem::~CAvItem() {
-    RemoveBonds(&s_pickers, m_agent);
-    if (!(m_flags & AV_FLAG_ITEM_SHOWN)) RemoveBonds(&s_sources, m_agent);
+    RemoveBonds(&s_pickerBonds, m_agent);
+    if (!(m_flags & AV_FLAG_ITEM_SHOWN)) RemoveBonds(&s_sourceBonds, m_agent);
     for (const HModel model : {m_appearEffect, m_glow})
         if (model) ManagerDeferRelease(model);
 }
@@ -127,17 +135,17 @@ void AvCreateItem(u32 agent, u32 item) {
     const bool isHidden = IsBoundToSource(agent);
     auto * view = new CAvItem(agent, item);
     ManagerAddView(view);
-    if (!isHidden) view->Appear(false);
+    if (!isHidden) view->Appear(CAvItem::WITHOUT_EFFECT);
 }
 void AvItemRemove(u32 agent) {
-    CAvItem * const view = Find(agent);
+    CAvItem * const view = FindItem(agent);
     if (view && !(view->Flags() & AV_FLAG_ITEM_PICKUP)) ManagerDestroyView(view);
 }
 void AvItemReload(u32 agent) {
-    if (CAvItem * view = Find(agent)) view->LoadModel();
+    if (CAvItem * view = FindItem(agent)) view->LoadModel();
 }
 u32 AvItemGetId(u32 agent) {
-    const CAvItem * const view = Find(agent);
+    const CAvItem * const view = FindItem(agent);
     return view ? view->Item() : 0;
 }
 
@@ -176,10 +184,10 @@ static HModel LoadModelAt(AvFile fileId, const Coord3f & position) {
     return ModelLoad(path, position, 0);
 }
 
-void CAvItem::Appear(bool hasEffect) {
+void CAvItem::Appear(AppearEffect effect) {
     m_flags |= AV_FLAG_ITEM_SHOWN;
     ManagerRefreshMasks(this);
-    if (!hasEffect) return FinishAppearing();
+    if (effect == WITHOUT_EFFECT) return FinishAppearing();
     if (m_appearEffect) ManagerDeferRelease(std::exchange(m_appearEffect, nullptr));
     m_appearEffect = LoadModelAt(AV_FILE_APPEAR, m_position);
     const i32 index = AvSeqPickIndex(m_appearEffect, AV_SEQ_FIRST, 0);
@@ -196,7 +204,8 @@ void CAvItem::FinishAppearing() {
     if (m_appearEffect) ManagerDeferRelease(std::exchange(m_appearEffect, nullptr));
     if (!m_glow && !(ItemCliGetData(m_item).flags & ITEM_NO_GLOW))
         m_glow = LoadModelAt(AV_FILE_DROP_GLOW, m_position);
-    if (AvGetFocusAgent()) PlaySound(false);  // silent for items that were there before the player arrived
+    if (AvGetFocusAgent())
+        PlaySound(DROP_SOUND);  // silent for items that were there before the player arrived
     RefreshLabel();
 }
 
@@ -216,7 +225,7 @@ void CAvItem::Update(f32 seconds) {
     if (!(m_flags & AV_FLAG_ITEM_PICKUP)) CAvView::Update(seconds);
 }
 
-void CAvItem::PlaySound(bool isPickup) const {
+void CAvItem::PlaySound(ItemSound sound) const {
     static constexpr struct {
         u64 types;  // one bit per item type
         u32 files[2];
@@ -231,10 +240,10 @@ void CAvItem::PlaySound(bool isPickup) const {
     };
     constexpr u32 DEFAULT_FILES[] = {91607, 91614};
     const u32 type = ItemCliGetData(m_item).type;
-    u32 fileId = DEFAULT_FILES[isPickup];
-    for (const auto & sound : SOUNDS)
-        if (type < 64 && sound.types >> type & 1) fileId = sound.files[isPickup];
-    AvSoundPlayFile(fileId, m_position, isPickup);
+    u32 fileId = DEFAULT_FILES[sound];
+    for (const auto & row : SOUNDS)
+        if (type < 64 && row.types >> type & 1) fileId = row.files[sound];
+    AvSoundPlayFile(fileId, m_position, sound == PICKUP_SOUND);
 }
 
 // --- Owner and name -----------------------------------------------------------------------------------
@@ -248,10 +257,10 @@ void CAvItem::RefreshLabel() {
 }
 void AvItemRefreshLabels() {
     for (u32 agent = 0; agent < ManagerGetAgentEnd(); ++agent)
-        if (CAvItem * view = Find(agent)) view->RefreshLabel();
+        if (CAvItem * view = FindItem(agent)) view->RefreshLabel();
 }
 void AvItemSetOwner(u32 agent, u32 owner) {
-    CAvItem * const view = Find(agent);
+    CAvItem * const view = FindItem(agent);
     if (!view || view->Owner() == owner) return;
     view->SetOwner(owner);
     AvSelectRefresh(agent);
@@ -341,8 +350,8 @@ void AvMannequinAnimateAll(TArray<HGrModel> * shapes) {
 }
 
 void AvThingShutdown() {
-    s_sources.SetCapacity(0);
-    s_pickers.SetCapacity(0);
+    s_sourceBonds.SetCapacity(0);
+    s_pickerBonds.SetCapacity(0);
     for (u32 i = 0; i < AV_MANNEQUINS; ++i) {
         AvMannequinClear(i);
         s_mannequins[i] = {};

@@ -62,12 +62,15 @@ enum AvSeqBase : u32 {
 
 // Letters of the animation classes: u unarmed, s shield, w sword, h hammer, b bow, t thrown, p carried item,
 // r rod, c staff, d daggers, y scythe, a spear.
+constexpr u32 AV_SEQ_LETTERS = 23;
 // Index of a letter from a to z. There are only 23 indices, so v shares that of q.
 constexpr u32 AvSeqLetterIndex(char letter) {
     const u32 c = static_cast<u32>(letter);
     return c - 'a' - (c >= 'k') - (c >= 'v') - 4 * (c == 'v') - (c == 'z') - (c >= 'z');
 }
-constexpr u32 AvSeqKey(u32 base, char letter) { return base * 23 + AvSeqLetterIndex(letter) + 0xE0000000; }
+constexpr u32 AvSeqKey(u32 base, char letter) {
+    return base * AV_SEQ_LETTERS + AvSeqLetterIndex(letter) + 0xE0000000;
+}
 
 constexpr u32 AV_SEQ_KEY_IDLE = 0x8985FC38;  // idle without a weapon, for figures in windows
 static_assert(AvSeqKey(AV_SEQ_IDLE, 'u') == AV_SEQ_KEY_IDLE);

@@ -102,15 +102,15 @@ void ManagerUpdate(f32 seconds) {
     }
 }
 
-static void AnimateList(const TList<CAvView, &CAvView::typeLink> & views, bool isAllVisible, f32 seconds) {
+static void AnimateViews(const TList<CAvView, &CAvView::typeLink> & views, bool isAllVisible, f32 seconds) {
     const u32 query = s_manager.partition.query;
     for (CAvView * view : views) {
-        const auto & seen = view->partitionEntry.seen;
-        const u32 first = s_manager.shapes.Count();
-        view->isVisible = isAllVisible || seen[0] == query || seen[1] == query;
+        const auto & lastSeenQueries = view->partitionEntry.seen;
+        const u32 firstShape = s_manager.shapes.Count();
+        view->isVisible = isAllVisible || lastSeenQueries[0] == query || lastSeenQueries[1] == query;
         const bool isDrawn = view->Animate(!view->isVisible, seconds, &s_manager.shapes);
-        view->firstShape = isDrawn ? first : 0;
-        view->shapeCount = isDrawn ? s_manager.shapes.Count() - first : 0;
+        view->firstShape = isDrawn ? firstShape : 0;
+        view->shapeCount = isDrawn ? s_manager.shapes.Count() - firstShape : 0;
     }
 }
 
@@ -130,8 +130,8 @@ void ManagerAnimate(f32 seconds, TArray<HGrModel> * renderables) {
     if (!isAllVisible)
         PartitionQueryVisibleCells(&s_manager.partition, {eye.x, eye.y}, VIEW_RADIUS_CELLS, grids,
                                    [](PartitionEntry *, u32) {});
-    AnimateList(s_manager.chars, isAllVisible, seconds);
-    AnimateList(s_manager.others, isAllVisible, seconds);
+    AnimateViews(s_manager.chars, isAllVisible, seconds);
+    AnimateViews(s_manager.others, isAllVisible, seconds);
     AvMannequinAnimateAll(&s_manager.shapes);
     for (HGrModel & shape : s_manager.shapes)
         shape = HandleDuplicate(shape);  // models may be released before the next frame
@@ -174,20 +174,20 @@ void AvSetDetailMask(AvMask mask) {
 
 // --- Visibility ---------------------------------------------------------------------------------------
 
-static void SetHidden(bool isHidden) {
+static void SetAllHidden(bool isHidden) {
     for (CAvView * view : s_manager.views)
         if (view) view->SetFlags(AV_FLAG_HIDDEN, isHidden);
 }
 void AvHide() {
     if (!s_manager.hideCount) {
         AvSelectSuspend(true);  // first: hidden views ignore changes of the selection
-        SetHidden(true);
+        SetAllHidden(true);
     }
     ++s_manager.hideCount;
 }
 void AvShow() {
     if (!VERIFY(s_manager.hideCount) || --s_manager.hideCount) return;
-    SetHidden(false);
+    SetAllHidden(false);
     AvSelectSuspend(false);
 }
 bool AvIsShown() { return !s_manager.hideCount; }

@@ -37,23 +37,19 @@ static struct {
 
 // --- Start and shutdown -------------------------------------------------------------------------------
 
-static HGrTexture LoadRing(u32 fileId) {
+static HGrTexture LoadRingTexture(u32 fileId) {
     const FilePath path(fileId);
     return GrTextureCreateFromFile(path, GR_TEXTURE_NO_MIPS);
 }
 void AvSelectInit() {
     s_select = {};
-    s_select.ring = LoadRing(AV_FILE_RING);
-    s_select.dashedRing = LoadRing(AV_FILE_RING_DASHED);
+    s_select.ring = LoadRingTexture(AV_FILE_RING);
+    s_select.dashedRing = LoadRingTexture(AV_FILE_RING_DASHED);
 }
 void AvSelectShutdown() { s_select = {}; }
 
 HMapOverlay AvSelectCreateRing(f32 radius, u32 style) {
-    enum Style : u32 {
-        DASHED,
-        PULSING,
-        PLAIN
-    };
+    // By AvRingStyle
     constexpr u32 FLAGS[] = {MAP_OVERLAY_TINTED | MAP_OVERLAY_SPINS,
                              MAP_OVERLAY_TINTED | MAP_OVERLAY_PULSES_SIZE, MAP_OVERLAY_TINTED};
     static constexpr MapOverlayParam SPIN[] = {{0, MAP_OVERLAY_SPIN_RATE, 0.7853982f}};
@@ -64,12 +60,12 @@ HMapOverlay AvSelectCreateRing(f32 radius, u32 style) {
                                                 {1, MAP_OVERLAY_SIZE_PHASE, 0.6667f},
                                                 {1, MAP_OVERLAY_SIZE_FREQUENCY, 0.75f}};
     if (!VERIFY(style < ArrayLength(FLAGS))) return nullptr;
-    const HGrTexture texture = style == DASHED ? s_select.dashedRing : s_select.ring;
+    const HGrTexture texture = style == AV_RING_DASHED ? s_select.dashedRing : s_select.ring;
     const HGrTexture textures[] = {texture, texture};
     const u32 flags[] = {FLAGS[style], FLAGS[style]};
-    const HMapOverlay ring = MapOverlayCreate(radius, style == PULSING ? 2 : 1, textures, flags);
-    if (ring && style == DASHED) MapOverlaySetParams(ring, ArrayLength(SPIN), SPIN);
-    if (ring && style == PULSING) MapOverlaySetParams(ring, ArrayLength(PULSE), PULSE);
+    const HMapOverlay ring = MapOverlayCreate(radius, style == AV_RING_PULSING ? 2 : 1, textures, flags);
+    if (ring && style == AV_RING_DASHED) MapOverlaySetParams(ring, ArrayLength(SPIN), SPIN);
+    if (ring && style == AV_RING_PULSING) MapOverlaySetParams(ring, ArrayLength(PULSE), PULSE);
     return ring;
 }
 
@@ -80,27 +76,27 @@ u32 AvSelectGetManualTarget() { return s_select.targets.manual; }
 u32 AvSelectGetAutoTarget() { return s_select.targets.automatic; }
 u32 AvSelectGetHover() { return s_select.hover; }
 
-static void MoveHighlight(u32 previous, u32 next, void (CAvView::*set)(bool)) {
+static void MoveHighlight(u32 previous, u32 next, void (CAvView::*setHighlight)(bool)) {
     if (previous == next) return;
-    if (CAvView * view = ManagerFindAgent(previous)) (view->*set)(false);
-    if (CAvView * view = ManagerFindAgent(next)) (view->*set)(true);
+    if (CAvView * view = ManagerFindAgent(previous)) (view->*setHighlight)(false);
+    if (CAvView * view = ManagerFindAgent(next)) (view->*setHighlight)(true);
 }
 
-static void SetTargets(const Targets & next) {
-    if (!VERIFY(!next.manual || ManagerFindAgent(next.manual)) ||
-        !VERIFY(!next.automatic || ManagerFindAgent(next.automatic)))
+static void SetTargets(const Targets & targets) {
+    if (!VERIFY(!targets.manual || ManagerFindAgent(targets.manual)) ||
+        !VERIFY(!targets.automatic || ManagerFindAgent(targets.automatic)))
         return;
-    if (next.manual) s_select.lostManual = 0;
-    if (!AvIsShown() || next == s_select.targets) return;
-    const Targets previous = std::exchange(s_select.targets, next);
-    const bool hasSecondary =
-        next.manual && next.manual != next.automatic && AvGetAllegiance(next.manual) != CHAR_ENEMY;
-    const u32 secondary = hasSecondary ? next.automatic : 0;
-    MoveHighlight(previous.Primary(), next.Primary(), &CAvView::SetTarget);
+    if (targets.manual) s_select.lostManual = 0;
+    if (!AvIsShown() || targets == s_select.targets) return;
+    const Targets old = std::exchange(s_select.targets, targets);
+    const bool hasSecondary = targets.manual && targets.manual != targets.automatic &&
+                              AvGetAllegiance(targets.manual) != CHAR_ENEMY;
+    const u32 secondary = hasSecondary ? targets.automatic : 0;
+    MoveHighlight(old.Primary(), targets.Primary(), &CAvView::SetTarget);
     MoveHighlight(std::exchange(s_select.secondary, secondary), secondary, &CAvView::SetSecondaryTarget);
-    FrameBroadcast(TargetChanged{next.Primary(), previous.Primary() != next.Primary(), next.automatic,
-                                 previous.automatic != next.automatic, next.manual,
-                                 previous.manual != next.manual});
+    FrameBroadcast(TargetChanged{targets.Primary(), old.Primary() != targets.Primary(), targets.automatic,
+                                 old.automatic != targets.automatic, targets.manual,
+                                 old.manual != targets.manual});
 }
 void AvSelectSetTarget(u32 agent) { SetTargets({agent, s_select.targets.automatic}); }
 
@@ -219,12 +215,12 @@ static u32 FindNearestObject() {
 }
 
 static void UpdateAutoTarget() {
-    u32 choice = 0;
-    if (AvIsShown() && s_select.isScoreEnabled) choice = FindBestFoe();
-    if (AvIsShown() && !choice && s_select.isNearestEnabled) choice = FindNearestObject();
-    if (choice == s_select.targets.automatic) return;
+    u32 newTarget = 0;
+    if (AvIsShown() && s_select.isScoreEnabled) newTarget = FindBestFoe();
+    if (AvIsShown() && !newTarget && s_select.isNearestEnabled) newTarget = FindNearestObject();
+    if (newTarget == s_select.targets.automatic) return;
     s_select.stickySeconds = STICKY_SECONDS;
-    SetTargets({s_select.targets.manual, choice});
+    SetTargets({s_select.targets.manual, newTarget});
 }
 
 void AvSelectUpdate(f32 seconds) {

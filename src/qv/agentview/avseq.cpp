@@ -50,14 +50,15 @@ u32 AvSeqFallback(u32 sequence, u32 attempt) {
 
 // Sequence keys contain the letter of a weapon class. All of them fall back to one sequence that every body may have.
 void AvSeqInit() {
-    constexpr u32 SHARED_SEQUENCE = 0x9F04883F;
+    constexpr u32 SHARED_SEQUENCE = 0x9F04883F, KEY_WITHOUT_LETTER = 0x20000061;
     constexpr char LETTERS[] = "bhwsutpd";
     TArray<ModelSeqFallback> table;
     for (const auto & row : FALLBACKS) {
         if (!row.hasWeaponVariants) continue;
         for (const char letter : LETTERS)
             table.Add(
-                {letter ? AvSeqKey(row.sequence, letter) : row.sequence * 23 - 0x20000061, SHARED_SEQUENCE});
+                {letter ? AvSeqKey(row.sequence, letter) : row.sequence * AV_SEQ_LETTERS - KEY_WITHOUT_LETTER,
+                 SHARED_SEQUENCE});
     }
     ModelSeqSetFallbackTable(table.Count(), table.Data());
 }
@@ -78,7 +79,7 @@ f32 AvSeqGetEventTime(HModel model, i32 index, AvEventKey event) {
     if (!model || index == SEQ_INDEX_UNDEFINED) return NEVER;
     u32 count;
     const ModelSeqEvent * const events = ModelSeqGetEvents(model, static_cast<u32>(index), &count);
-    const ModelSeqEvent * const found = std::find_if(
+    const ModelSeqEvent * const foundEvent = std::find_if(
         events, events + count, [=](const ModelSeqEvent & candidate) { return candidate.key == event; });
-    return found == events + count ? NEVER : found->time;
+    return foundEvent == events + count ? NEVER : foundEvent->time;
 }

@@ -14,14 +14,15 @@ constexpr f32 INFINITE = std::numeric_limits<f32>::infinity();
 
 // True if the ray passes close enough to show the agent's name. The tolerance grows with the distance.
 static bool IsNearRay(const CAvView & view, const AvRay & ray, f32 length, f32 spread) {
-    const Coord2f o = {ray.origin.x - view.Position().x, ray.origin.y - view.Position().y};
-    const Coord2f d = {ray.direction.x, ray.direction.y};
-    const f32 a = d.x * d.x + d.y * d.y;
-    if (!view.FadeAlpha() || !(a > 0)) return false;
-    const f32 t = -(o.x * d.x + o.y * d.y) / a;
-    if (t < 0 || t > length) return false;
-    const f32 tolerance = t * spread, z = ray.origin.z + t * ray.direction.z;
-    return std::fabs(d.x * o.y - d.y * o.x) / a <= view.Radius() + tolerance &&
+    const Coord2f offset = {ray.origin.x - view.Position().x, ray.origin.y - view.Position().y};
+    const Coord2f direction = {ray.direction.x, ray.direction.y};
+    const f32 lengthSq = direction.x * direction.x + direction.y * direction.y;
+    if (!view.FadeAlpha() || !(lengthSq > 0)) return false;
+    const f32 distance = -(offset.x * direction.x + offset.y * direction.y) / lengthSq;
+    if (distance < 0 || distance > length) return false;
+    const f32 tolerance = distance * spread, z = ray.origin.z + distance * ray.direction.z;
+    return std::fabs(direction.x * offset.y - direction.y * offset.x) / lengthSq <=
+               view.Radius() + tolerance &&
            z >= view.Position().z - view.Height() - tolerance && z <= view.Position().z + tolerance;
 }
 
@@ -89,14 +90,16 @@ u32 AvPick(AvMask mask, const Coord2f & screen) {
 static struct {
     AvMask mask = 0;
     u32 current = 0;
-    TArray<u32> visited = {};  // in the order of the cycle
+    TArray<u32> visitedAgents = {};  // in the order of the cycle
 } s_cycle;
 
 void AvTargetReset() {
     s_cycle.mask = 0;
     s_cycle.current = 0;
-    s_cycle.visited.Clear();
+    s_cycle.visitedAgents.Clear();
 }
+constexpr bool FORWARD = true, BACKWARD = false;  // directions of the cycle
+
 static bool StartCycle(AvMask mask) {  // false: no focus, so no distances
     if (!AvGetFocusAgent()) return false;
     if (mask != s_cycle.mask) AvTargetReset();
@@ -123,33 +126,33 @@ static bool IsCandidate(u32 agent) { return ScoreTarget(agent) != INFINITE; }
 
 static u32 FindVisitedIndex(u32 agent) {  // the number of visited agents: not found
     u32 index = 0;
-    while (index < s_cycle.visited.Count() && s_cycle.visited[index] != agent) ++index;
+    while (index < s_cycle.visitedAgents.Count() && s_cycle.visitedAgents[index] != agent) ++index;
     return index;
 }
-static u32 SetCurrent(u32 agent, bool isAtEnd) {
+static u32 SetCurrentTarget(u32 agent, bool isForward) {  // adds it at the end or start of the cycle
     const u32 index = FindVisitedIndex(agent);
-    if (index < s_cycle.visited.Count()) s_cycle.visited.Delete(index);
-    s_cycle.visited.Insert(isAtEnd ? s_cycle.visited.Count() : 0, agent);
+    if (index < s_cycle.visitedAgents.Count()) s_cycle.visitedAgents.Delete(index);
+    s_cycle.visitedAgents.Insert(isForward ? s_cycle.visitedAgents.Count() : 0, agent);
     return s_cycle.current = agent;
 }
 
 // Returns the first visited agent from the index on that is still a candidate, and removes the others on the way.
-static u32 FindVisited(u32 index, bool isForward) {
-    while (index < s_cycle.visited.Count()) {
-        const u32 agent = s_cycle.visited[index];
+static u32 FindVisitedCandidate(u32 index, bool isForward) {
+    while (index < s_cycle.visitedAgents.Count()) {
+        const u32 agent = s_cycle.visitedAgents[index];
         if (IsCandidate(agent)) return agent;
-        s_cycle.visited.Delete(index);
+        s_cycle.visitedAgents.Delete(index);
         if (!isForward) --index;
     }
     return 0;
 }
 
-static u32 FindUnvisited(bool isForward) {
+static u32 FindUnvisitedCandidate(bool isForward) {
     u32 best = 0;
     f32 bestScore = 0;
     for (u32 agent = 1; agent < ManagerGetAgentEnd(); ++agent) {
         const f32 score = ScoreTarget(agent);
-        if (score == INFINITE || FindVisitedIndex(agent) < s_cycle.visited.Count()) continue;
+        if (score == INFINITE || FindVisitedIndex(agent) < s_cycle.visitedAgents.Count()) continue;
         if (best && (isForward ? score > bestScore : score < bestScore)) continue;
         best = agent;
         bestScore = score;
@@ -157,18 +160,19 @@ static u32 FindUnvisited(bool isForward) {
     return best;
 }
 
-static u32 StepTarget(AvMask mask, bool isForward) {
+static u32 CycleTarget(AvMask mask, bool isForward) {
     if (!StartCycle(mask)) return 0;
     const u32 previous = s_cycle.current, index = FindVisitedIndex(previous);
     if (previous)
-        if (const u32 agent = FindVisited(isForward ? index + 1 : index - 1, isForward))
+        if (const u32 agent = FindVisitedCandidate(isForward ? index + 1 : index - 1, isForward))
             return s_cycle.current = agent;
-    if (const u32 agent = FindUnvisited(isForward)) return SetCurrent(agent, isForward);
-    const u32 agent = previous ? FindVisited(isForward ? 0 : s_cycle.visited.Count() - 1, isForward) : 0;
-    return agent ? SetCurrent(agent, isForward) : s_cycle.current = 0;
+    if (const u32 agent = FindUnvisitedCandidate(isForward)) return SetCurrentTarget(agent, isForward);
+    const u32 agent =
+        previous ? FindVisitedCandidate(isForward ? 0 : s_cycle.visitedAgents.Count() - 1, isForward) : 0;
+    return agent ? SetCurrentTarget(agent, isForward) : s_cycle.current = 0;
 }
 
-static bool Project(const CAvView & view, Coord2f * screen) {  // false: behind the camera
+static bool ProjectToScreen(const CAvView & view, Coord2f * screen) {  // false: behind the camera
     const Coord3f point = GrMatrixTransformPoint(
         GrTransformGetMatrix(GR_TRANSFORM_CAMERA),
         GrMatrixTransformPoint(GrTransformGetMatrix(GR_TRANSFORM_VIEW), view.Middle()));
@@ -178,16 +182,18 @@ static bool Project(const CAvView & view, Coord2f * screen) {  // false: behind 
 }
 
 // The next target to one side of the screen. After the last one, continues at the other edge.
-static u32 FindSideways(AvMask mask, f32 side) {
+constexpr f32 RIGHT = 1, LEFT = -1;
+static u32 CycleSideways(AvMask mask, f32 side) {
     if (!StartCycle(mask)) return 0;
     Coord2f screen = {};
     const CAvView * const current = ManagerFindAgent(s_cycle.current);
-    if (!current || !Project(*current, &screen)) screen = {};
+    if (!current || !ProjectToScreen(*current, &screen)) screen = {};
     const f32 currentX = screen.x * side;
     u32 best = 0, wrapped = 0;
     f32 bestX = 1, wrappedX = 1;
     for (u32 agent = 1; agent < ManagerGetAgentEnd(); ++agent) {
-        if (agent == s_cycle.current || !IsCandidate(agent) || !Project(*ManagerFindAgent(agent), &screen))
+        if (agent == s_cycle.current || !IsCandidate(agent) ||
+            !ProjectToScreen(*ManagerFindAgent(agent), &screen))
             continue;
         const f32 x = screen.x * side;
         if (std::fabs(x) > 1 || std::fabs(screen.y) > 1) continue;
@@ -200,10 +206,10 @@ static u32 FindSideways(AvMask mask, f32 side) {
         }
     }
     const u32 agent = best ? best : wrapped;
-    return agent ? SetCurrent(agent, true) : s_cycle.current;
+    return agent ? SetCurrentTarget(agent, FORWARD) : s_cycle.current;
 }
 
-static u32 FindNearestTarget(AvMask mask) {
+static u32 CycleToNearest(AvMask mask) {
     constexpr f32 MAX_SCORE = 4500;
     AvTargetReset();
     if (!StartCycle(mask)) return 0;
@@ -215,17 +221,17 @@ static u32 FindNearestTarget(AvMask mask) {
         best = agent;
         bestScore = score;
     }
-    return best ? SetCurrent(best, true) : 0;
+    return best ? SetCurrentTarget(best, FORWARD) : 0;
 }
 
 void AvTargetForget(u32 agent) {
     const u32 index = FindVisitedIndex(agent);
-    if (index == s_cycle.visited.Count()) return;
+    if (index == s_cycle.visitedAgents.Count()) return;
     if (agent == s_cycle.current) {
-        s_cycle.current = FindVisited(index + 1, true);
-        if (!s_cycle.current) s_cycle.current = FindVisited(index - 1, false);
+        s_cycle.current = FindVisitedCandidate(index + 1, FORWARD);
+        if (!s_cycle.current) s_cycle.current = FindVisitedCandidate(index - 1, BACKWARD);
     }
-    s_cycle.visited.Delete(FindVisitedIndex(agent));
+    s_cycle.visitedAgents.Delete(FindVisitedIndex(agent));
 }
 
 // --- Commands -----------------------------------------------------------------------------------------
@@ -234,11 +240,11 @@ static u32 SelectTarget(u32 agent) {
     AvSelectSetTarget(agent);
     return agent;
 }
-u32 AvTargetNearest(AvMask mask) { return SelectTarget(FindNearestTarget(mask)); }
-u32 AvTargetNext(AvMask mask) { return SelectTarget(StepTarget(mask, true)); }
-u32 AvTargetPrevious(AvMask mask) { return SelectTarget(StepTarget(mask, false)); }
-u32 AvTargetRight(AvMask mask) { return SelectTarget(FindSideways(mask, 1)); }
-u32 AvTargetLeft(AvMask mask) { return SelectTarget(FindSideways(mask, -1)); }
+u32 AvTargetNearest(AvMask mask) { return SelectTarget(CycleToNearest(mask)); }
+u32 AvTargetNext(AvMask mask) { return SelectTarget(CycleTarget(mask, FORWARD)); }
+u32 AvTargetPrevious(AvMask mask) { return SelectTarget(CycleTarget(mask, BACKWARD)); }
+u32 AvTargetRight(AvMask mask) { return SelectTarget(CycleSideways(mask, RIGHT)); }
+u32 AvTargetLeft(AvMask mask) { return SelectTarget(CycleSideways(mask, LEFT)); }
 void AvTargetClear() {
     AvTargetReset();
     AvSelectSetTarget(0);

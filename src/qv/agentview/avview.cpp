@@ -2,6 +2,7 @@
 #include "engine/agent/agent.h"
 #include "engine/frame/frame.h"
 #include "engine/gr/math/grvec.h"
+#include "engine/model/mdlfile.h"
 #include "qv/const/constskill.h"
 #include <algorithm>
 #include <cmath>
@@ -41,12 +42,12 @@ void CAvView::SetModel(HModel model) {
     if (m_model) ReleaseModel();
     m_model = HandleDuplicate(model);
     m_isModelLoaded = ModelIsLoaded(model);
-    const auto bounds = [=, this](u32 cylinder) {
+    const auto getBounds = [=, this](u32 cylinder) {
         const ModelCylinder unscaled = ModelGetAxisBounds(model, cylinder);
         return ModelCylinder{unscaled.radius * m_scale, unscaled.top * m_scale, unscaled.bottom * m_scale};
     };
-    m_outline = bounds(0);
-    m_body = bounds(1);
+    m_outline = getBounds(AV_CYLINDER_OUTLINE);
+    m_body = getBounds(AV_CYLINDER_BODY);
     Coord3f normal = m_groundNormal;
     m_position.z = QueryAltitude(MapPosition(), &normal);
     UpdateOrientation(normal);
@@ -132,7 +133,7 @@ void CAvView::UpdateGroundAlignment(f32 seconds) {
 bool CAvView::UpdateOrientation(const Coord3f & normal) {
     const Coord3f facing = {m_facing.x, m_facing.y, 0}, oldForward = m_forward, oldUp = m_up;
     m_up = {0, 0, -1};
-    if (ModelGetFileFlags(m_model) & 0x8) {  // four-legged: follows the slope ahead, not sideways
+    if (ModelGetFileFlags(m_model) & MDL_FILE_PITCHES_ON_SLOPES) {  // four-legged: does not roll sideways
         m_up = facing * MathDot3(facing, normal);
         m_up.z = -std::sqrt(std::max(1 - (m_up.x * m_up.x + m_up.y * m_up.y), 0.0f));
     }
@@ -300,26 +301,27 @@ bool CAvView::Intersect(const AvRay & ray, f32 * distance) {
 
 // --- Floating texts -----------------------------------------------------------------------------------
 
-static bool IsReadable(const Coord3f & position, u32 baseAlpha) {
+static bool IsTextVisible(const Coord3f & position, u32 baseAlpha) {
     constexpr f32 MAX_DISTANCE = 5000;
     return AvIsShown() && baseAlpha >= 2 && AvCameraDistance(position) <= MAX_DISTANCE;
 }
 void CAvView::ShowSpeech(u32 kind, const CodedChar * text, u32 color, u32 style, u32 variant) {
-    if (VERIFY(text) && IsReadable(m_position, m_baseAlpha))
+    if (VERIFY(text) && IsTextVisible(m_position, m_baseAlpha))
         FrameBroadcast(FloatText{m_agent, kind, text, color, style, variant});
 }
 void CAvView::ShowNumber(i32 number, u32 source, bool isPlain) {
-    if (IsReadable(m_position, m_baseAlpha))
+    if (IsTextVisible(m_position, m_baseAlpha))
         FrameBroadcast(FloatNumber{.agent = m_agent, .kind = isPlain, .source = source, .number = number});
 }
 void CAvView::ShowSkillText(u32 skill, i32 number, u32 source) {
-    constexpr u32 CAPTION_STYLE = 7;
-    if (IsReadable(m_position, m_baseAlpha) && skill < SKILLS)
+    constexpr u32 CAPTION_STYLE = 7, SHOW_ICON = 1, SHOW_CAPTION = 2;
+    if (IsTextVisible(m_position, m_baseAlpha) && skill < SKILLS)
         FrameBroadcast(FloatNumber{m_agent, 0, TextEncode(ConstSkillGet(skill).nameText), CAPTION_STYLE,
-                                   skill, ManagerGetSkillTextFlag() ? 2u : 1u, source, number});
+                                   skill, ManagerGetSkillTextFlag() ? SHOW_CAPTION : SHOW_ICON, source,
+                                   number});
 }
 void CAvView::ShowText(const CodedChar * text, u32 color, u32 style, u32 kind) {
-    if (IsReadable(m_position, m_baseAlpha))
+    if (IsTextVisible(m_position, m_baseAlpha))
         FrameBroadcast(FloatModelText{m_agent, text, color, kind, style});
 }
 
@@ -342,12 +344,15 @@ f32 AvWrapAngle(f32 angle) { return angle > PI ? angle - 2 * PI : angle < -PI ? 
 
 bool AvRayCylinder(const Coord2f & center, f32 radius, f32 top, f32 bottom, const AvRay & ray,
                    f32 * distance) {
-    const Coord2f o = {ray.origin.x - center.x, ray.origin.y - center.y};
-    const Coord2f d = {ray.direction.x, ray.direction.y};
-    const f32 a = d.x * d.x + d.y * d.y, halfB = o.x * d.x + o.y * d.y;
-    const f32 discriminant = halfB * halfB - a * (o.x * o.x + o.y * o.y - radius * radius);
-    if (!(a > 0) || discriminant < 0) return false;
-    const f32 t1 = (-halfB - std::sqrt(discriminant)) / a, t2 = (-halfB + std::sqrt(discriminant)) / a;
+    const Coord2f offset = {ray.origin.x - center.x, ray.origin.y - center.y};
+    const Coord2f direction = {ray.direction.x, ray.direction.y};
+    const f32 lengthSq = direction.x * direction.x + direction.y * direction.y,
+              halfB = offset.x * direction.x + offset.y * direction.y;
+    const f32 discriminant =
+        halfB * halfB - lengthSq * (offset.x * offset.x + offset.y * offset.y - radius * radius);
+    if (!(lengthSq > 0) || discriminant < 0) return false;
+    const f32 t1 = (-halfB - std::sqrt(discriminant)) / lengthSq,
+              t2 = (-halfB + std::sqrt(discriminant)) / lengthSq;
     if (t1 > *distance && t2 > *distance) return false;
     const f32 z1 = ray.origin.z + t1 * ray.direction.z, z2 = ray.origin.z + t2 * ray.direction.z;
     if ((z1 <= top && z2 <= top) || (z1 >= bottom && z2 >= bottom)) return false;

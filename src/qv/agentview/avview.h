@@ -37,9 +37,19 @@ enum AvViewFlag : u32 {
     AV_FLAGS_SELECTED = AV_FLAG_HOVER | AV_FLAG_TARGET | AV_FLAG_SECONDARY_TARGET,
 };
 
+enum AvCylinder : u32 {  // bounds of a model, for ModelGetAxisBounds
+    AV_CYLINDER_OUTLINE,
+    AV_CYLINDER_BODY,
+};
+
+enum AvRingStyle : u32 {
+    AV_RING_DASHED,
+    AV_RING_PULSING,
+    AV_RING_PLAIN,
+};
 struct AvSelectInfo {
     u32 color = 0;  // ARGB
-    u32 style = 2;  // of the ring: see AvSelectCreateRing
+    u32 style = AV_RING_PLAIN;
 };
 struct AvLabel {                       // a line of the name plate
     const CodedChar * text = nullptr;  // null: none
@@ -213,7 +223,9 @@ void AvTargetForget(u32 agent);
 
 // --- Items, gadgets (avthing.h) and flags -----------------------------------------------------------
 
-constexpr AvSelectInfo AvThingSelectInfo(bool isTarget) { return {isTarget ? 0xFF00FF00 : 0x6000FF00, 1}; }
+constexpr AvSelectInfo AvThingSelectInfo(bool isTarget) {
+    return {isTarget ? 0xFF00FF00 : 0x6000FF00, AV_RING_PULSING};
+}
 void AvItemPickup(u32 agent);       // the character picks up the items bound to it
 void AvItemRevealBound(u32 agent);  // shows the items that were bound to the agent
 void AvItemRefreshLabels();         // after a change of the focus

@@ -170,8 +170,8 @@ public:
     static constexpr u16 UNKNOWN = 0, MISSING = 0xFFFF;  // other values: index of a range + 1
 
     CAvAnimData(HModel model, const char16_t * file, bool hasIdleHabits);
-    u16 FindRange(u32 id) const;
-    u16 ResolveRange(AvAnimClass animClass, const AvAnimationRow & row) const;
+    u16 FindRangeNumber(u32 id) const;
+    u16 ResolveRangeNumber(AvAnimClass animClass, const AvAnimationRow & row) const;
 
     char16_t file[260];
     TArray<SequenceRange> ranges;
@@ -205,18 +205,20 @@ CAvAnimData::CAvAnimData(HModel model, const char16_t * name, bool hasIdleHabits
     }
 }
 
-u16 CAvAnimData::FindRange(u32 id) const {
+u16 CAvAnimData::FindRangeNumber(u32 id) const {
     const auto range = std::lower_bound(ranges.begin(), ranges.end(), id,
                                         [](const SequenceRange & a, u32 key) { return a.id < key; });
     return range != ranges.end() && range->id == id ? static_cast<u16>(range - ranges.begin() + 1) : UNKNOWN;
 }
 
-u16 CAvAnimData::ResolveRange(AvAnimClass animClass, const AvAnimationRow & row) const {
+u16 CAvAnimData::ResolveRangeNumber(AvAnimClass animClass, const AvAnimationRow & row) const {
     for (const u32 baseId : {row.sequence, row.alternateSequence}) {
         for (u32 attempt = 0; baseId != SEQ_NONE && attempt <= SEQ_FALLBACKS; ++attempt) {
             const u32 id = AvSeqFallback(baseId, attempt);
             if (id == SEQ_NONE) continue;
-            const auto findInClass = [&](u32 index) { return FindRange(AvSeqKey(id, CLASS_LETTERS[index])); };
+            const auto findInClass = [&](u32 index) {
+                return FindRangeNumber(AvSeqKey(id, CLASS_LETTERS[index]));
+            };
             const bool usesOwnClassOnly = !attempt && row.needsOwnClass;
             for (const u8 index : CLASS_ORDER[animClass]) {
                 if (const u16 range = findInClass(index)) return range;
@@ -259,18 +261,19 @@ void AvAnimDataShutdown() {
 AvSequence AvAnimDataResolve(CAvAnimData * data, AvAnimClass animClass, u32 animation) {
     if (!data || !VERIFY(animation < ANIMATIONS && animClass < ANIM_CLASSES)) return {};
     u16 & resolved = data->resolved[animation][animClass];
-    if (resolved == CAvAnimData::UNKNOWN) resolved = data->ResolveRange(animClass, AvAnimationGet(animation));
+    if (resolved == CAvAnimData::UNKNOWN)
+        resolved = data->ResolveRangeNumber(animClass, AvAnimationGet(animation));
     if (resolved == CAvAnimData::MISSING) return {};
     const CAvAnimData::SequenceRange & range = data->ranges[resolved - 1u];
-    const u32 any = range.count > 1 ? RandomUnsigned() % range.count : 0;
-    return {range.id, static_cast<i32>(range.first + any)};
+    const u32 variant = range.count > 1 ? RandomUnsigned() % range.count : 0;
+    return {range.id, static_cast<i32>(range.first + variant)};
 }
 
 AvSequence AvAnimDataFindSkill(const CAvAnimData * data, AvAnimClass animClass, u32 baseId) {
     if (!data || !baseId) return {};
     const u8 * const order = CLASS_ORDER[animClass];
     for (const u32 index : {u32{order[0]}, u32{order[1]}, u32{order[2]}, u32{ANIM_CLASS_UNARMED}})
-        if (const u16 range = data->FindRange(AvSeqKey(baseId, CLASS_LETTERS[index])))
+        if (const u16 range = data->FindRangeNumber(AvSeqKey(baseId, CLASS_LETTERS[index])))
             return {data->ranges[range - 1u].id, static_cast<i32>(data->ranges[range - 1u].first)};
     return {};
 }

@@ -70,7 +70,8 @@ enum AvAnimation : u32 {
     ANIM_SCRIPTED_HELD,
     ANIM_DEAD,
     ANIM_DYING,
-    ANIMATIONS,  // number of animations; as a value: none
+    ANIMATIONS,
+    ANIM_NONE = ANIMATIONS,
 };
 
 constexpr u32 ANIM_IS_CASTING = 0x1;

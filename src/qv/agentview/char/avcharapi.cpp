@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
-static CAvChar * Find(u32 agent) { return ManagerFind<CAvChar>(agent); }
+static CAvChar * FindChar(u32 agent) { return ManagerFind<CAvChar>(agent); }
 
 static const AvCharData & GetData(u32 agent) {
     static const AvCharData NONE;
@@ -13,8 +13,8 @@ static const AvCharData & GetData(u32 agent) {
     return data ? *data : NONE;
 }
 static const AvCharData & GetShownData(u32 agent) {
-    const CAvChar * const view = Find(agent);
-    return view ? view->Shown() : GetData(agent);
+    const CAvChar * const view = FindChar(agent);
+    return view ? view->ShownData() : GetData(agent);
 }
 
 // For numbers from servers: replaces NaN and infinity by 0.
@@ -27,48 +27,48 @@ AvBar AvGetHealth(u32 agent) { return GetShownData(agent).Bar(AV_STAT_HEALTH); }
 u32 AvGetLevel(u32 agent) { return GetShownData(agent).level; }
 u32 AvGetCharFlags(u32 agent) { return GetShownData(agent).status; }
 u32 AvGetTeamColor(u32 agent) { return GetData(agent).teamColor; }
-bool AvIsCharKnown(u32 agent) { return Find(agent) || GetData(agent).level != AV_LEVEL_UNKNOWN; }
+bool AvIsCharKnown(u32 agent) { return FindChar(agent) || GetData(agent).level != AV_LEVEL_UNKNOWN; }
 
 u32 AvGetNameColor(u32 agent, bool isLight) {
-    const CAvChar * const view = Find(agent);
+    const CAvChar * const view = FindChar(agent);
     return view ? view->NameColor(isLight) : 0xFFFFFFFF;
 }
 PlayerId AvGetPlayerId(u32 agent) {
-    const CAvChar * const view = Find(agent);
+    const CAvChar * const view = FindChar(agent);
     return view ? view->Player() : PlayerId{};
 }
 bool AvIsPlayer(u32 agent) { return AvGetPlayerId(agent); }
 void AvGetProfessions(u32 agent, u32 * primary, u32 * secondary) {
-    const CAvChar * const view = Find(agent);
+    const CAvChar * const view = FindChar(agent);
     *primary = view ? view->Profession() : GetData(agent).primary;
     *secondary = GetShownData(agent).secondary;
 }
 CharAllegiance AvGetAllegiance(u32 agent) {
     constexpr auto NONE = static_cast<CharAllegiance>(7);
-    const CAvChar * const view = Find(agent);
+    const CAvChar * const view = FindChar(agent);
     return view ? view->Allegiance() : NONE;
 }
 u32 AvGetCombo(u32 agent) {
-    const CAvChar * const view = Find(agent);
+    const CAvChar * const view = FindChar(agent);
     return view ? view->Combo() : 0;
 }
 bool AvIsHenchman(u32 agent) {
-    const CAvChar * const view = Find(agent);
+    const CAvChar * const view = FindChar(agent);
     return view && view->Class().flags & CHAR_CLASS_HENCHMAN;
 }
 void AvCharGetDollModels(u32 agent, HModel * model, HComposite * composite) {
     *model = nullptr;
     *composite = nullptr;
-    if (CAvChar * view = Find(agent)) view->CreateDoll(model, composite);
+    if (CAvChar * view = FindChar(agent)) view->CreateDoll(model, composite);
 }
 
 // --- Actions ------------------------------------------------------------------------------------------
 
 static AvAction * QueueAction(u32 agent, AvActionCode code) {
-    static AvAction s_ignored;  // receives the values for agents without a view
-    if (CAvChar * view = Find(agent)) return view->PushAction(code);
+    static AvAction s_discarded;  // receives the values for agents without a view
+    if (CAvChar * view = FindChar(agent)) return view->PushAction(code);
     AvCharSetEffectCause(agent, code);
-    return &s_ignored;
+    return &s_discarded;
 }
 
 void AvCharImpact(u32 agent) { QueueAction(agent, AV_ACTION_IMPACT); }
@@ -86,20 +86,20 @@ void AvCharPickUp(u32 agent) { QueueAction(agent, AV_ACTION_PICK_UP); }
 void AvCharBindComposite(u32 agent) { QueueAction(agent, AV_ACTION_BIND); }
 
 // Set for the next attack only.
-static bool s_isAttackPending;
+static bool s_isNextAttackSlow;
 void AvCharSetPendingAttack(u32 agent) {
-    if (Find(agent)) s_isAttackPending = true;
+    if (FindChar(agent)) s_isNextAttackSlow = true;
 }
 void AvCharAttack(u32 agent, u32 target) {
     AvAction * action = QueueAction(agent, AV_ACTION_ATTACK);
     action->target = target;
-    action->flags = std::exchange(s_isAttackPending, false);
+    action->flags = std::exchange(s_isNextAttackSlow, false);
 }
 void AvCharSkillAttack(u32 agent, u32 target, u32 skill) {
     AvAction * action = QueueAction(agent, AV_ACTION_SKILL_ATTACK);
     action->target = target;
     action->id = skill;
-    action->flags = std::exchange(s_isAttackPending, false);
+    action->flags = std::exchange(s_isNextAttackSlow, false);
 }
 void AvCharSkillActivate(u32 agent, u32 target, u32 skill) {
     AvAction * action = QueueAction(agent, AV_ACTION_SKILL_ACTIVATE);
@@ -107,7 +107,7 @@ void AvCharSkillActivate(u32 agent, u32 target, u32 skill) {
     action->id = skill;
 }
 void AvCharSetAttackInterval(u32 agent, f32 seconds, f32 modifier) {
-    if (CAvChar * view = Find(agent)) view->SetAttackInterval(seconds, modifier);
+    if (CAvChar * view = FindChar(agent)) view->SetAttackInterval(seconds, modifier);
 }
 
 void AvCharProjectile(u32 agent, u32 key, f32 seconds, u32 effect, const MapPos & target) {
@@ -167,10 +167,10 @@ void AvCharSequenceCallback(void (*callback)()) { AvCharPushCallback(callback); 
 //
 // The record changes immediately, the view when the effect is shown.
 
-static AvEffect * PushEffect(u32 agent, AvEffectCode code) {
-    static AvEffect s_ignored;
-    CAvChar * const view = Find(agent);
-    return view ? view->PushEffect(code) : &s_ignored;
+static AvEffect * QueueEffect(u32 agent, AvEffectCode code) {
+    static AvEffect s_discarded;
+    CAvChar * const view = FindChar(agent);
+    return view ? view->PushEffect(code) : &s_discarded;
 }
 
 static void ChangeStat(AvEffect * effect, u32 agent, AvStat stat, f32 change, bool isSilent) {
@@ -180,7 +180,7 @@ static void ChangeStat(AvEffect * effect, u32 agent, AvStat stat, f32 change, bo
 }
 
 void AvCharDamage(u32 agent, u32 source, f32 amount, u32 skill, u32 hit) {
-    AvEffect * effect = PushEffect(agent, AV_EFFECT_DAMAGE);
+    AvEffect * effect = QueueEffect(agent, AV_EFFECT_DAMAGE);
     effect->source = source;
     effect->id = skill;
     effect->flags = hit & (AV_HIT_HEAVY | AV_HIT_SILENT);
@@ -188,7 +188,7 @@ void AvCharDamage(u32 agent, u32 source, f32 amount, u32 skill, u32 hit) {
 }
 void AvCharStatChange(u32 agent, u32 source, AvStat stat, f32 change, u32 skill, bool isSilent) {
     if (!VERIFY(stat < AV_STATS)) return;
-    AvEffect * effect = PushEffect(agent, AV_EFFECT_STAT_CHANGE);
+    AvEffect * effect = QueueEffect(agent, AV_EFFECT_STAT_CHANGE);
     effect->source = source;
     effect->id = stat;
     effect->value = skill;
@@ -196,13 +196,13 @@ void AvCharStatChange(u32 agent, u32 source, AvStat stat, f32 change, u32 skill,
     ChangeStat(effect, agent, stat, FiniteOrZero(change), isSilent);
 }
 void AvCharEnergyChange(u32 agent, f32 change) {
-    ChangeStat(PushEffect(agent, AV_EFFECT_ENERGY_CHANGE), agent, AV_STAT_ENERGY, FiniteOrZero(change),
+    ChangeStat(QueueEffect(agent, AV_EFFECT_ENERGY_CHANGE), agent, AV_STAT_ENERGY, FiniteOrZero(change),
                false);
 }
 
 void AvCharStatValue(u32 agent, AvStat stat, f32 value, f32 rate) {
     if (!VERIFY(stat < AV_STATS)) return;
-    AvEffect * effect = PushEffect(agent, AV_EFFECT_STAT_VALUE);
+    AvEffect * effect = QueueEffect(agent, AV_EFFECT_STAT_VALUE);
     effect->id = stat;
     effect->amount = FiniteOrZero(value);
     effect->applied = FiniteOrZero(rate);
@@ -212,7 +212,7 @@ void AvCharStatValue(u32 agent, AvStat stat, f32 value, f32 rate) {
 }
 void AvCharStatMax(u32 agent, AvStat stat, u32 max) {
     if (!VERIFY(stat < AV_STATS)) return;
-    AvEffect * effect = PushEffect(agent, AV_EFFECT_STAT_MAX);
+    AvEffect * effect = QueueEffect(agent, AV_EFFECT_STAT_MAX);
     effect->id = stat;
     effect->value = max;
     AvCharData * data = AvCharDataGet(agent);
@@ -223,21 +223,21 @@ void AvCharStatMax(u32 agent, AvStat stat, u32 max) {
 }
 void AvCharShownRate(u32 agent, AvStat stat, f32 rate) {
     if (!VERIFY(stat < AV_STATS)) return;
-    AvEffect * effect = PushEffect(agent, AV_EFFECT_SHOWN_RATE);
+    AvEffect * effect = QueueEffect(agent, AV_EFFECT_SHOWN_RATE);
     effect->id = stat;
     effect->amount = AvCharDataGet(agent)->stats[stat].shownRate = FiniteOrZero(rate);
 }
 void AvCharSetStatShown(u32 agent, AvStat stat, f32 value) {
     if (!VERIFY(stat < AV_STATS)) return;
     AvCharDataGet(agent)->stats[stat].shown = FiniteOrZero(value);
-    if (CAvChar * view = Find(agent)) view->SetStatShown(stat, FiniteOrZero(value));
+    if (CAvChar * view = FindChar(agent)) view->SetStatShown(stat, FiniteOrZero(value));
 }
 
 static void SetStatus(u32 agent, u32 status, bool updatesDeathNow) {
     AvCharData * data = AvCharDataGet(agent);
     const u32 changed = data->status ^ status;
     data->SetStatus(status);
-    CAvChar * const view = Find(agent);
+    CAvChar * const view = FindChar(agent);
     if (!view) {
         FrameBroadcast(AgentFlagsChanged{agent, status & CHAR_STATUS_UI_MASK, changed & CHAR_STATUS_UI_MASK});
         return;
@@ -248,53 +248,53 @@ static void SetStatus(u32 agent, u32 status, bool updatesDeathNow) {
 void AvCharStatus(u32 agent, u32 status) { SetStatus(agent, status, true); }
 void AvCharStatus2(u32 agent, u32 status) { SetStatus(agent, status, false); }
 void AvCharKnockDown(u32 agent, f32 seconds) {
-    PushEffect(agent, AV_EFFECT_KNOCK_DOWN)->amount = FiniteOrZero(seconds);
+    QueueEffect(agent, AV_EFFECT_KNOCK_DOWN)->amount = FiniteOrZero(seconds);
 }
 
 void AvCharDefence(u32 agent, u32 source, u32 kind) {
-    AvEffect * effect = PushEffect(agent, AV_EFFECT_DEFENCE);
+    AvEffect * effect = QueueEffect(agent, AV_EFFECT_DEFENCE);
     effect->source = source;
     effect->value = kind;
 }
-void AvCharNumber(u32 agent, u32 number) { PushEffect(agent, AV_EFFECT_NUMBER)->value = number; }
+void AvCharNumber(u32 agent, u32 number) { QueueEffect(agent, AV_EFFECT_NUMBER)->value = number; }
 void AvCharKindNumber(u32 agent, u32 kind, u32 number) {
-    AvEffect * effect = PushEffect(agent, AV_EFFECT_KIND_NUMBER);
+    AvEffect * effect = QueueEffect(agent, AV_EFFECT_KIND_NUMBER);
     effect->id = kind;
     effect->value = number;
 }
-void AvCharSecondValue(u32 agent, u32 value) { PushEffect(agent, AV_EFFECT_SECOND_VALUE)->value = value; }
-void AvCharPulse(u32 agent) { PushEffect(agent, AV_EFFECT_PULSE); }
+void AvCharSecondValue(u32 agent, u32 value) { QueueEffect(agent, AV_EFFECT_SECOND_VALUE)->value = value; }
+void AvCharPulse(u32 agent) { QueueEffect(agent, AV_EFFECT_PULSE); }
 void AvCharSetAllegiance(u32 agent, CharAllegiance allegiance) {
-    PushEffect(agent, AV_EFFECT_ALLEGIANCE)->value = allegiance;
+    QueueEffect(agent, AV_EFFECT_ALLEGIANCE)->value = allegiance;
 }
 
 void AvCharLevelUp(u32 agent, u32 level) {
-    if (!Find(agent)) return AvCharSetLevel(agent, level);
+    if (!FindChar(agent)) return AvCharSetLevel(agent, level);
     AvCharDataGet(agent)->level = level;
-    PushEffect(agent, AV_EFFECT_LEVEL)->value = level;
+    QueueEffect(agent, AV_EFFECT_LEVEL)->value = level;
 }
 void AvCharSetLevel(u32 agent, u32 level) {
     AvCharDataGet(agent)->level = level;
-    if (CAvChar * view = Find(agent)) view->SetLevel(level);
+    if (CAvChar * view = FindChar(agent)) view->SetLevel(level);
     FrameBroadcast(AgentLevelChanged{agent, level});
 }
 void AvCharSetProfessions(u32 agent, u32 primary, u32 secondary) {
     AvCharData * data = AvCharDataGet(agent);
     data->primary = primary;
     data->secondary = secondary;
-    if (CAvChar * view = Find(agent)) view->SetProfessions(primary, secondary);
+    if (CAvChar * view = FindChar(agent)) view->SetProfessions(primary, secondary);
     FrameBroadcast(AgentProfessionsShown{agent, primary, secondary});
 }
 
 // --- Visual effects -----------------------------------------------------------------------------------
 
 void AvCharAura(u32 agent, u32 aura, bool isOn) {
-    AvEffect * effect = PushEffect(agent, AV_EFFECT_AURA);
+    AvEffect * effect = QueueEffect(agent, AV_EFFECT_AURA);
     effect->id = aura;
     effect->value = isOn;
 }
 void AvCharEffectGhost(u32 agent, u32 other, u32 effectId) {
-    AvEffect * effect = PushEffect(agent, AV_EFFECT_GHOST);
+    AvEffect * effect = QueueEffect(agent, AV_EFFECT_GHOST);
     effect->id = effectId;
     effect->source = other;
 }
@@ -308,90 +308,90 @@ void AvCharMapEffect(u32 effectId, const MapPos & point, u32 teamColor) {
     nullView->PlayDueEffects();
 }
 void AvCharGlow(u32 agent, u32 glow) {
-    if (CAvChar * view = Find(agent)) view->Glow(glow);
+    if (CAvChar * view = FindChar(agent)) view->Glow(glow);
 }
 void AvCharSetMarker(u32 agent, u32 marker) {
-    if (CAvChar * view = Find(agent)) view->SetMarker(marker);
+    if (CAvChar * view = FindChar(agent)) view->SetMarker(marker);
 }
 void AvCharClearMarker(u32 agent) {
-    if (CAvChar * view = Find(agent)) view->ClearMarker();
+    if (CAvChar * view = FindChar(agent)) view->ClearMarker();
 }
 void AvCharSetCombo(u32 agent, u32 value) {
-    if (CAvChar * view = Find(agent)) view->SetCombo(value);
+    if (CAvChar * view = FindChar(agent)) view->SetCombo(value);
 }
 
 // --- Cinematics and voices ----------------------------------------------------------------------------
 
 void AvCharMonitor(u32 agent, bool isOn) {
-    if (CAvChar * view = Find(agent)) view->SetMonitored(isOn);
+    if (CAvChar * view = FindChar(agent)) view->SetMonitored(isOn);
 }
 void AvCharPlayVoice(u32 agent, const char16_t * file, u32 soundFlags) {
-    if (CAvChar * view = Find(agent)) view->PlayVoice(file, soundFlags);
+    if (CAvChar * view = FindChar(agent)) view->PlayVoice(file, soundFlags);
 }
 i32 AvCharPlaySpecial(u32 agent, u32 sequence, bool isHeld, u32 variant) {
-    CAvChar * const view = Find(agent);
+    CAvChar * const view = FindChar(agent);
     return view ? view->PlayScripted(sequence, isHeld, variant) : SEQ_INDEX_UNDEFINED;
 }
 void AvCharEndSpecial(u32 agent) {
-    if (CAvChar * view = Find(agent)) view->EndScripted();
+    if (CAvChar * view = FindChar(agent)) view->EndScripted();
 }
 void AvCharLayerPlay(u32 agent, u32 sequence, bool isOnce) {
-    if (CAvChar * view = Find(agent)) view->StartLayer(sequence, isOnce);
+    if (CAvChar * view = FindChar(agent)) view->StartLayer(sequence, isOnce);
 }
 void AvCharLayerStop(u32 agent, u32 sequence) {
-    if (CAvChar * view = Find(agent)) view->StopLayer(sequence);
+    if (CAvChar * view = FindChar(agent)) view->StopLayer(sequence);
 }
 void AvCharLayerSet(u32 agent, u32 sequence, f32 weight) {
-    if (CAvChar * view = Find(agent)) view->SetLayerWeight(sequence, weight);
+    if (CAvChar * view = FindChar(agent)) view->SetLayerWeight(sequence, weight);
 }
 void AvCharLipSyncStart(u32 agent, HSound sound) {
-    if (CAvChar * view = Find(agent)) view->StartLipSync(sound);
+    if (CAvChar * view = FindChar(agent)) view->StartLipSync(sound);
 }
 void AvCharLipSyncStop(u32 agent) {
-    if (CAvChar * view = Find(agent)) view->StopLipSync();
+    if (CAvChar * view = FindChar(agent)) view->StopLipSync();
 }
 void AvCharFadeTo(u32 agent, f32 opacity, u32 ms) {
-    if (CAvChar * view = Find(agent)) view->FadeTo(FiniteOrZero(opacity), ms);
+    if (CAvChar * view = FindChar(agent)) view->FadeTo(FiniteOrZero(opacity), ms);
 }
 
 // --- Appearance ---------------------------------------------------------------------------------------
 
 void AvCharRedye(u32 agent) {
-    if (CAvChar * view = Find(agent)) view->RebuildAppearance();
+    if (CAvChar * view = FindChar(agent)) view->RebuildAppearance();
     FrameBroadcast(AgentAppearanceChanged{agent});
 }
 void AvCharTransform(u32 agent, u32 charClass) {
-    if (CAvChar * view = Find(agent)) view->Transform(charClass);
+    if (CAvChar * view = FindChar(agent)) view->Transform(charClass);
 }
 void AvCharTransformBack(u32 agent) {
-    if (CAvChar * view = Find(agent)) view->Untransform();
+    if (CAvChar * view = FindChar(agent)) view->Untransform();
 }
 void AvCharEnableColors(u32 agent, bool isOn) {
-    if (CAvChar * view = Find(agent)) view->SetColorsShown(isOn);
+    if (CAvChar * view = FindChar(agent)) view->SetColorsShown(isOn);
 }
 void AvCharSetGuild(u32 agent, u32 guild) {
     if (AvCharDataGet(agent)->guild != guild) AvCharSetGuildForce(agent, guild);
 }
 void AvCharSetGuildForce(u32 agent, u32 guild) {
     AvCharDataGet(agent)->guild = guild;
-    if (CAvChar * view = Find(agent)) view->ApplyColors();
+    if (CAvChar * view = FindChar(agent)) view->ApplyColors();
 }
 void AvCharSetTeamColor(u32 agent, u32 teamColor) {
     AvCharData * data = AvCharDataGet(agent);
     if (std::exchange(data->teamColor, teamColor) == teamColor) return;
-    if (CAvChar * view = Find(agent))
+    if (CAvChar * view = FindChar(agent))
         view->ApplyColors();
     else
         AvSelectRefresh(agent);
 }
 void AvCharSetStance(u32 agent, u32 stance) {
     AvCharDataGet(agent)->stance = stance;
-    if (CAvChar * view = Find(agent)) view->SetStance(stance);
+    if (CAvChar * view = FindChar(agent)) view->SetStance(stance);
 }
 void AvCharResetData(u32 agent) { AvCharDataGet(agent)->Reset(); }
 
 void AvPartyRefresh(u32 agent) {
-    CAvChar * const view = AvGetMapKind() == AV_MAP_OUTPOST ? nullptr : Find(agent);
+    CAvChar * const view = AvGetMapKind() == AV_MAP_OUTPOST ? nullptr : FindChar(agent);
     if (view) view->UpdatePartyMembership();
 }
 void AvPartyRefreshAll() {

@@ -42,13 +42,14 @@ static HGrMaterial CreateMaterial(u32 fileId) {
 // Vertices of each quad: upper left, upper right, lower left, lower right.
 static void WriteQuads(HGrDynaset vertexSet, u32 count, const Vertex * vertices) {
     std::memcpy(GrDynasetLockVertices(vertexSet, count * 4), vertices, count * 4 * sizeof(Vertex));
-    Coord3f max = {};
+    Coord3f maxCorner = {};
     for (u32 i = 0; i < count * 4; ++i)
-        max = {0, std::max(max.y, vertices[i].position.y), std::max(max.z, vertices[i].position.z)};
-    GrDynasetUnlockVertices(vertexSet, max * -1.0f, max);
-    u16 * index = GrDynasetLockIndices(vertexSet, count * 6);
+        maxCorner = {0, std::max(maxCorner.y, vertices[i].position.y),
+                     std::max(maxCorner.z, vertices[i].position.z)};
+    GrDynasetUnlockVertices(vertexSet, maxCorner * -1.0f, maxCorner);
+    u16 * nextIndex = GrDynasetLockIndices(vertexSet, count * 6);
     for (u32 i = 0; i < count; ++i)
-        for (const u32 corner : {0, 2, 1, 1, 2, 3}) *index++ = static_cast<u16>(i * 4 + corner);
+        for (const u32 corner : {0, 2, 1, 1, 2, 3}) *nextIndex++ = static_cast<u16>(i * 4 + corner);
     GrDynasetUnlockIndices(vertexSet);
 }
 
@@ -80,17 +81,17 @@ void AvCharBarUpdate(f32 seconds) {
 // --- Bar ----------------------------------------------------------------------------------------------
 
 CAvCharBar::~CAvCharBar() {
-    HandleCloseSafe(m_set);
+    HandleCloseSafe(m_vertexSet);
     HandleCloseSafe(m_bar);
     HandleCloseSafe(m_pointer);
 }
 
 void CAvCharBar::Create(u32 color) {
     if (!s_barMaterial) return;
-    m_set = GrDynasetCreate(FVF, 0);
-    m_bar = GrModelCreate(m_set, s_barMaterial);
+    m_vertexSet = GrDynasetCreate(FVF, 0);
+    m_bar = GrModelCreate(m_vertexSet, s_barMaterial);
     m_pointer = GrModelClone(s_pointer);
-    Fill();
+    UpdateVertices();
     SetColor(color);
 }
 
@@ -104,11 +105,11 @@ void CAvCharBar::SetFraction(f32 fraction) {
     constexpr f32 MIN_CHANGE = 0.005f;
     if (std::fabs(fraction - m_fraction) < MIN_CHANGE && (fraction > 0 || m_fraction == 0)) return;
     m_fraction = fraction;
-    if (m_set) Fill();
+    if (m_vertexSet) UpdateVertices();
 }
 
 // Four quads: left cap, middle, right cap, and the empty part. The texture has a row for each state.
-void CAvCharBar::Fill() {
+void CAvCharBar::UpdateVertices() {
     constexpr f32 WIDTH = 27, HALF_HEIGHT = 1.5f, CAP_FRACTION = 1 / 63.0f, TEXTURE_WIDTH = 256,
                   TEXTURE_HEIGHT = 128, ROW_HEIGHT = 32, PADDING = 2;
     constexpr u32 ROW_EMPTY = 3;
@@ -131,7 +132,7 @@ void CAvCharBar::Fill() {
                           {(x * (TEXTURE_WIDTH - 2 * PADDING) + PADDING) / TEXTURE_WIDTH,
                            (static_cast<f32>(part.row) * ROW_HEIGHT + PADDING + bottom) / TEXTURE_HEIGHT}};
             }
-    WriteQuads(m_set, ArrayLength(parts), vertices);
+    WriteQuads(m_vertexSet, ArrayLength(parts), vertices);
 }
 
 static void PlaceFacingCamera(HGrModel model, const Coord3f & position, f32 scale) {
@@ -151,7 +152,7 @@ void CAvCharBar::Draw(const Coord3f & head, bool isSelected, bool isTarget, TArr
     if (!m_bar) return;
     // Smaller close to the camera, where it would hide the fight.
     const f32 scale = std::min(AvCameraDistance(head) / FULL_SIZE_DISTANCE, 1.0f);
-    if (std::exchange(m_isSelected, isSelected) != isSelected) Fill();
+    if (std::exchange(m_isSelected, isSelected) != isSelected) UpdateVertices();
     PlaceFacingCamera(m_bar, {head.x, head.y, head.z - ABOVE_HEAD},
                       scale * (isSelected ? SELECTED_SCALE : 1));
     shapes->Add(m_bar);

@@ -17,9 +17,9 @@ public:
     void Draw(const Coord3f & head, bool isSelected, bool isTarget, TArray<HGrModel> * shapes);
 
 private:
-    void Fill();
+    void UpdateVertices();
 
-    HGrDynaset m_set = nullptr;
+    HGrDynaset m_vertexSet = nullptr;
     HGrModel m_bar = nullptr;
     HGrModel m_pointer = nullptr;
     f32 m_fraction = 1;

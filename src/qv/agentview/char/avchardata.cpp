@@ -16,7 +16,7 @@ void AvStatBlock::Advance(f32 seconds) {
 }
 
 f32 AvStatBlock::Change(f32 change) {
-    const f32 oldShown = Shown();
+    const f32 oldShown = DisplayedValue();
     shown = AddClamped(oldShown, change);
     return shown - oldShown;
 }
@@ -45,8 +45,8 @@ void AvStatBlock::SetMax(u32 points) {
 AvBar AvCharData::Bar(AvStat stat) const {
     const AvStatBlock & block = stats[stat];
     if (IsDead()) return {0, block.max, 0, std::max(block.value, 0.0f), status};
-    return {std::clamp(block.Shown(), 0.0f, 1.0f), block.max, block.shownRate, std::max(block.value, 0.0f),
-            status};
+    return {std::clamp(block.DisplayedValue(), 0.0f, 1.0f), block.max, block.shownRate,
+            std::max(block.value, 0.0f), status};
 }
 
 void AvCharData::Reset() {

@@ -13,7 +13,7 @@ struct AvStatBlock {
     f32 shownRate = 0;
     u32 max = 0;  // points; 0: unknown
 
-    f32 Shown() const { return shown < value ? shown : value; }
+    f32 DisplayedValue() const { return shown < value ? shown : value; }
     void Advance(f32 seconds);
     f32 Change(f32 change);  // changes the shown value; returns the change after clamping
     void SetMax(u32 points);

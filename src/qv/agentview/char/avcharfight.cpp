@@ -8,6 +8,7 @@
 #include "qv/agentview/fx/avproj.h"
 #include "qv/agentview/fx/avstreak.h"
 #include "qv/char/chcliskill.h"
+#include "qv/const/constitem.h"
 #include "qv/const/constskill.h"
 #include "qv/item/itcli.h"
 #include "qv/mission/mscli.h"
@@ -16,7 +17,7 @@
 
 constexpr f32 UNSCALED = std::numeric_limits<f32>::infinity();  // duration of an animation at normal speed
 constexpr f32 NEVER = std::numeric_limits<f32>::infinity();
-constexpr u32 ITEM_BOW = 5, ITEM_THROWN = 28, ITEM_SPEAR = 36;
+constexpr u32 ITEM_TYPE_THROWN = 28;
 constexpr u32 COMPANIONS = CHAR_CLASS_HENCHMAN | CHAR_CLASS_HERO;
 
 // --- Combat stance ------------------------------------------------------------------------------------
@@ -32,9 +33,9 @@ void CAvChar::EnterCombat() {
     AddTrigger(AV_TRIGGER_LEAVE_COMBAT, COMBAT_SECONDS);
 }
 
-void CAvChar::LeaveCombat(bool isByTrigger) {
+void CAvChar::LeaveCombat(CombatEnd cause) {
     if (!std::exchange(m_isInCombat, false)) return;
-    if (!isByTrigger) CancelFirstTrigger(AV_TRIGGER_LEAVE_COMBAT);
+    if (cause == FORCED) CancelFirstTrigger(AV_TRIGGER_LEAVE_COMBAT);
     if (m_isPartyMember) ManagerAlertLower();
     if (m_animation == ANIM_COMBAT_IDLE || m_animation == ANIM_COMBAT_FIDGET) PlayAnimation(ANIM_IDLE);
 }
@@ -47,13 +48,13 @@ void CAvChar::SetAttackInterval(f32 seconds, f32 modifier) {
 
 // --- Attacks ------------------------------------------------------------------------------------------
 
-void CAvChar::StartStreak(u32 streak, f32 seconds) {
+void CAvChar::StartStreak(u32 streakClass, f32 seconds) {
     constexpr f32 MAX_SECONDS = 10;
-    if (!streak || !(seconds > 0) || !m_fadeAlpha || !IsPosed()) return;
+    if (!streakClass || !(seconds > 0) || !m_fadeAlpha || !IsPosed()) return;
     const HComposite composite = m_transformComposite ? m_transformComposite : m_composite;
     const HModel weapon =
         m_handItemTypes[0] == NO_ITEM_TYPE ? nullptr : CpsGetSlotModel(composite, CPS_SLOT_MAIN_HAND);
-    AvStreakCreate(streak, weapon ? weapon : m_model, std::min(seconds, MAX_SECONDS));
+    AvStreakCreate(streakClass, weapon ? weapon : m_model, std::min(seconds, MAX_SECONDS));
     HandleCloseSafe(weapon);
 }
 
@@ -67,7 +68,7 @@ void CAvChar::TimeAttack(u32 animation, const AvSequence & sequence, f32 seconds
     const f32 impact = seconds * (isSlow ? SLOW_IMPACT_FRACTION : IMPACT_FRACTION);
     const f32 swingSeconds =
         std::isfinite(eventTime(AV_EVENT_EXECUTE)) ? std::max(eventTime(AV_EVENT_EXECUTE), 0.001f) : 0.001f;
-    f32 arrow = m_handItemTypes[0] == ITEM_BOW ? eventTime(AV_EVENT_ARROW) : NEVER;
+    f32 arrow = m_handItemTypes[0] == ITEM_TYPE_BOW ? eventTime(AV_EVENT_ARROW) : NEVER;
     f32 recovery = eventTime(AV_EVENT_RECOVER);
     if (swingSeconds + MIN_WIND_UP < impact) {
         const f32 windUp = impact - swingSeconds;
@@ -109,13 +110,15 @@ void CAvChar::Attack(AvAction * action) {
     const f32 seconds =
         (m_attackInterval ? m_attackInterval : 1) * m_attackModifier * (isSlow ? SLOW_FACTOR : 1);
     u32 streak = DEFAULT_STREAK,
-        projectileStreak =
-            m_handItemTypes[0] == ITEM_BOW || m_handItemTypes[0] == ITEM_THROWN ? PROJECTILE_STREAK : 0;
-    if ((m_shown.status >> 24 & 0x7F) == LIGHT_WEAPON) {
-        static constexpr u32 STREAKS[][2] = {{ITEM_SPEAR, 10}, {27, 10}, {35, 9}, {15, 11}};
+        projectileStreak = m_handItemTypes[0] == ITEM_TYPE_BOW || m_handItemTypes[0] == ITEM_TYPE_THROWN
+                               ? PROJECTILE_STREAK
+                               : 0;
+    if ((m_shownData.status >> 24 & 0x7F) == LIGHT_WEAPON) {
+        static constexpr u32 STREAKS[][2] = {
+            {ITEM_TYPE_SPEAR, 10}, {ITEM_TYPE_SWORD, 10}, {ITEM_TYPE_SCYTHE, 9}, {ITEM_TYPE_HAMMER, 11}};
         for (const auto & [type, lightStreak] : STREAKS)
             if (type == m_handItemTypes[0]) streak = lightStreak;
-        if (m_handItemTypes[0] == ITEM_SPEAR) projectileStreak = streak;
+        if (m_handItemTypes[0] == ITEM_TYPE_SPEAR) projectileStreak = streak;
     }
     const u32 animation = isSlow                            ? ANIM_ATTACK_SLOW
                           : m_animFlags & ANIM_WEAPON_READY ? ANIM_ATTACK_AGAIN
@@ -168,8 +171,8 @@ void CAvChar::WarmUpCombatShaders(TArray<HGrModel> * shapes) {
         createTinyGhost(file);
     m_bar.Draw(m_position, false, false, shapes);
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
-        u32 skill, copy;
-        CharCliSkillGetHotKey(m_agent, slot, &skill, &copy);
+        u32 skill, skillCopy;
+        CharCliSkillGetHotKey(m_agent, slot, &skill, &skillCopy);
         const ConstSkill & row = GetSkillRow(skill);
         for (const u32 effect :
              {row.castEffect, row.effects[0], row.effects[1], row.effects[2], row.effects[3], row.projectile})
@@ -196,7 +199,7 @@ void CAvChar::SkillAttack(AvAction * action) {
         if (sequence.index == SEQ_INDEX_UNDEFINED)
             sequence = Resolve(isSlow ? ANIM_ATTACK_SLOW : ANIM_ATTACK);
         TimeAttack(ANIM_ATTACK_SKILL, sequence, seconds, row.streak, isSlow, &impact);
-        const bool isRanged = m_handItemTypes[0] == ITEM_BOW || m_handItemTypes[0] == ITEM_THROWN;
+        const bool isRanged = m_handItemTypes[0] == ITEM_TYPE_BOW || m_handItemTypes[0] == ITEM_TYPE_THROWN;
         m_projectileStreak = !isRanged ? 0 : row.streak ? row.streak : PROJECTILE_STREAK;
         if (CAvChar * target = ManagerFind<CAvChar>(action->target)) target->EnterCombat();
     }
@@ -260,7 +263,7 @@ void CAvChar::LaunchProjectile(const AvAction & action) {
                          MapGetAltitude(action.point, PROBE_RADIUS) - CHEST_HEIGHT};
     DetachLinked(AV_LINK_ARROW, 0);
     u32 file = AvCharEffectFile(action.value);
-    if (m_handItemTypes[0] == ITEM_SPEAR && action.value == EFFECT_OWN_SPEAR) {
+    if (m_handItemTypes[0] == ITEM_TYPE_SPEAR && action.value == EFFECT_OWN_SPEAR) {
         const ItemData item = ItemCliGetData(m_handItems[0]);
         file = item.flags & ITEM_COMPOSITE ? CpsGetCompositeFile(item.file) : item.file;
     }
@@ -283,7 +286,7 @@ void CAvChar::Flash() {
 
 void CAvChar::ShowDamageNumber(u32 source, f32 change, f32 applied, u32 skill, bool isGain) {
     constexpr u32 COLOR_GAIN = 0xFF00FFFF, COLOR_OWN_LOSS = 0xFFFF8080, COLOR_FOE_LOSS = 0xFFFFFF00;
-    AvStatBlock & health = m_shown.stats[AV_STAT_HEALTH];
+    AvStatBlock & health = m_shownData.stats[AV_STAT_HEALTH];
     const bool isObserver = MissionCliIsObserver();
     const CAvChar * const sourceView = ManagerFind<CAvChar>(source);
     if (m_isControlled || (isObserver && m_isFocus) || (sourceView && sourceView->IsControlled())) {
@@ -298,7 +301,7 @@ void CAvChar::ShowDamageNumber(u32 source, f32 change, f32 applied, u32 skill, b
         else if (!isObserver && color == COLOR_OWN_LOSS)
             FrameBroadcast(ScreenFlash{COLOR_OWN_LOSS, true});
     }
-    if (!m_shown.IsDead()) health.Change(applied);
+    if (!m_shownData.IsDead()) health.Change(applied);
 }
 
 void CAvChar::PlayDamage(const AvEffect & effect) {
@@ -338,7 +341,7 @@ void CAvChar::HitReaction(u32 victim, u32 flags, u32 damageKind) {
     const bool usesDamageKind = flags & AV_HIT_BY_PROJECTILE && (damageKind || !m_hitSoundClass);
     const AvHitSound sound = {usesDamageKind ? AvSoundHitClassFromDamage(damageKind) : m_hitSoundClass,
                               target->PickMaterialFlags(), isHeavy,
-                              data && data->stats[AV_STAT_HEALTH].Shown() <= 0};
+                              data && data->stats[AV_STAT_HEALTH].DisplayedValue() <= 0};
     const bool isRanged =
         m_animClass == ANIM_CLASS_BOW || m_animClass == ANIM_CLASS_ROD || m_animClass == ANIM_CLASS_STAFF;
     if (!(flags & AV_HIT_BY_SKILL))
@@ -347,7 +350,7 @@ void CAvChar::HitReaction(u32 victim, u32 flags, u32 damageKind) {
     target->HitGhost(this, isHeavy ? AV_FILE_HIT_HEAVY : AV_FILE_HIT);
     if (flags & AV_HIT_NO_FLINCH || target->m_animFlags & ANIM_IS_KNOCKED_DOWN || target->m_isDead) return;
     const AvSequence flinch =
-        target->Resolve(target->m_shown.status & CHAR_STATUS_KNEELING ? ANIM_KNEEL_FLINCH : ANIM_FLINCH);
+        target->Resolve(target->m_shownData.status & CHAR_STATUS_KNEELING ? ANIM_KNEEL_FLINCH : ANIM_FLINCH);
     if (flinch.index == SEQ_INDEX_UNDEFINED) return;
     ModelSeqPlayLayered(target->m_model, static_cast<u32>(flinch.index), isHeavy ? 0.1f : 0.05f,
                         isHeavy ? 0.3f : 0.2f, isHeavy ? 0.8f : 0.5f);
@@ -369,7 +372,7 @@ void CAvChar::PlayStatChange(const AvEffect & effect) {
     const bool isSilent = effect.flags;
     const bool isEnergy = effect.id == AV_STAT_ENERGY, isGain = effect.amount > 0, isLoss = effect.amount < 0;
     if (isEnergy) {
-        if (!isSilent) m_shown.stats[AV_STAT_ENERGY].Change(effect.applied);
+        if (!isSilent) m_shownData.stats[AV_STAT_ENERGY].Change(effect.applied);
     } else {
         if (isLoss) {
             EnterCombat();
@@ -386,7 +389,7 @@ void CAvChar::PlayStatChange(const AvEffect & effect) {
 void CAvChar::PlayDefence(const AvEffect & effect) {
     static constexpr TextId TEXTS[] = {TextId{471}, TextId{473}, TextId{475},
                                        TextId{476}, TextId{478}, TextId{480}};
-    constexpr u32 YELLOW = 0xFFFFFF00, STYLE = 9, KIND = 2;
+    constexpr u32 YELLOW = 0xFFFFFF00, TEXT_STYLE = 9, TEXT_KIND = 2;
     EnterCombat();
     if (CAvChar * source = ManagerFind<CAvChar>(effect.source)) {
         source->EnterCombat();
@@ -395,13 +398,14 @@ void CAvChar::PlayDefence(const AvEffect & effect) {
         if (!effect.value) HitGhost(source, AV_FILE_HIT_PARRIED);
     }
     if (effect.source && effect.source == AvGetFocusAgent())
-        ShowText(TextEncode(TEXTS[std::min<u32>(effect.value, ArrayLength(TEXTS) - 1)]), YELLOW, STYLE, KIND);
+        ShowText(TextEncode(TEXTS[std::min<u32>(effect.value, ArrayLength(TEXTS) - 1)]), YELLOW, TEXT_STYLE,
+                 TEXT_KIND);
 }
 
 // --- Status, death and resurrection -------------------------------------------------------------------
 
 void CAvChar::PlayStatus(u32 status) {
-    const u32 changed = std::exchange(m_shown.status, status) ^ status;
+    const u32 changed = std::exchange(m_shownData.status, status) ^ status;
     if (!changed) return;
     if (changed & CHAR_STATUS_TINTED) UpdateModelEffects();
     if (changed & CHAR_STATUS_DEAD) status & CHAR_STATUS_DEAD ? OnDeath() : Resurrect();
@@ -419,9 +423,10 @@ void CAvChar::PlayStatus(u32 status) {
 }
 
 void CAvChar::OnDeath() {
-    m_shown.SetStatus(m_shown.status);
+    m_shownData.SetStatus(m_shownData.status);  // empties the shown health and energy
     if (m_allegiance != CHAR_SELF) AvSelectOnViewRemoved(m_agent, false);
-    DetachAllLinked(false, true);
+    constexpr bool KEEP_AURAS = true;
+    DetachAllLinked(FADE_OUT, KEEP_AURAS);
     if (std::exchange(m_isFlashing, false)) ModelEffectRemove(m_model, MODEL_EFFECT_HIT);
     if (!m_player) ClearHandItems();
     AvItemRevealBound(m_agent);
@@ -436,7 +441,7 @@ void CAvChar::Die() {
         m_animation == ANIM_KNOCKED_DOWN || m_animation == ANIM_LIE ? Resolve(ANIM_LIE) : AvSequence{};
     m_isDeathPending = false;
     m_animFlags &= ~ANIM_BLOCKS_QUEUE;
-    LeaveCombat(false);
+    LeaveCombat(FORCED);
     const bool wasFoundDead = std::exchange(m_isDead, true);  // already dead when the view was created
     ManagerRefreshMasks(this);
     Flush();

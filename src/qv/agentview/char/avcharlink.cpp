@@ -2,6 +2,7 @@
 #include "base/archive/filepath.h"
 #include "engine/agent/agent.h"
 #include "engine/gr/math/grvec.h"
+#include "engine/model/mdlfile.h"
 #include "qv/agentview/char/avcharview.h"
 #include "qv/agentview/fx/avfootprint.h"
 #include "qv/const/constchar.h"
@@ -30,47 +31,47 @@ u32 CAvChar::GetLinkAttachKey(AvLinkKind kind, u32 index, HModel model) const {
 
 void CAvChar::AttachLinked(AvLinkKind kind, u32 key, u32 file, f32 scale) {
     if (m_isDead || !file || !m_model) return;
-    for (const Linked & linked : m_linked)
-        if (linked.kind == kind && linked.key == key && !linked.isFading) return;
-    Linked linked = {kind, key, file, scale, false, {}, {}};
+    for (const LinkedModel & link : m_linked)
+        if (link.kind == kind && link.key == key && !link.isFading) return;
+    LinkedModel link = {kind, key, file, scale, false, {}, {}};
     const f32 modelScale = ModelGetLinkScale(m_model);
     if (modelScale != 1) scale = modelScale;
     for (u32 i = 0; i < CountModels(kind); ++i) {
-        const HModel model = linked.models[i] = ModelLoad(FilePath(file), {}, 0);
+        const HModel model = link.models[i] = ModelLoad(FilePath(file), {}, 0);
         if (scale > 0 && scale != 1) ModelSetScale(model, scale);
         ModelSetCategory(model, MODEL_CATEGORY_AGENT);
-        linked.attachKeys[i] = GetLinkAttachKey(kind, i, model);
-        ModelLink(m_model, linked.attachKeys[i], model, 0);
+        link.attachKeys[i] = GetLinkAttachKey(kind, i, model);
+        ModelLink(m_model, link.attachKeys[i], model, 0);
     }
-    m_linked.Add(linked);
+    m_linked.Add(link);
 }
 
 // The file of an aura names its attach point, and may be loaded later.
 void CAvChar::UpdateAttachPoints() {
-    for (Linked & linked : m_linked)
-        for (u32 i = 0; i < CountModels(linked.kind); ++i) {
-            const u32 attachKey = GetLinkAttachKey(linked.kind, i, linked.models[i]);
-            const u32 previous = std::exchange(linked.attachKeys[i], attachKey);
+    for (LinkedModel & link : m_linked)
+        for (u32 i = 0; i < CountModels(link.kind); ++i) {
+            const u32 attachKey = GetLinkAttachKey(link.kind, i, link.models[i]);
+            const u32 previous = std::exchange(link.attachKeys[i], attachKey);
             if (previous == attachKey) continue;
-            ModelUnlink(m_model, previous, linked.models[i]);
-            ModelLink(m_model, attachKey, linked.models[i], 0);
+            ModelUnlink(m_model, previous, link.models[i]);
+            ModelLink(m_model, attachKey, link.models[i], 0);
         }
 }
 
 // Markers are hidden together with the names.
 void CAvChar::UpdateMarkerOpacity() {
-    for (const Linked & linked : m_linked)
-        if (linked.kind == AV_LINK_MARKER || linked.kind == AV_LINK_TEAM_OBJECT)
-            ModelSetAlpha(linked.models[0], AvIsShown() ? 255 : 0);
+    for (const LinkedModel & link : m_linked)
+        if (link.kind == AV_LINK_MARKER || link.kind == AV_LINK_TEAM_OBJECT)
+            ModelSetAlpha(link.models[0], AvIsShown() ? 255 : 0);
 }
 
 void CAvChar::RemoveLinked(u32 index) {
-    const Linked linked = m_linked[index];
+    const LinkedModel link = m_linked[index];
     m_linked.Delete(index);
-    for (u32 i = 0; i < ArrayLength(linked.models); ++i) {
-        if (!linked.models[i]) continue;
-        ModelUnlink(m_model, linked.attachKeys[i], linked.models[i]);
-        HandleClose(linked.models[i]);
+    for (u32 i = 0; i < ArrayLength(link.models); ++i) {
+        if (!link.models[i]) continue;
+        ModelUnlink(m_model, link.attachKeys[i], link.models[i]);
+        HandleClose(link.models[i]);
     }
 }
 
@@ -83,14 +84,14 @@ static f32 StopEmitters(const HModel (&models)[2]) {  // returns the seconds unt
 
 void CAvChar::DetachLinked(AvLinkKind kind, u32 key) {
     for (u32 i = m_linked.Count(); i--;) {
-        Linked & linked = m_linked[i];
-        if (linked.kind != kind || linked.key != key || linked.isFading) continue;
-        const f32 remainingSeconds = StopEmitters(linked.models);
+        LinkedModel & link = m_linked[i];
+        if (link.kind != kind || link.key != key || link.isFading) continue;
+        const f32 remainingSeconds = StopEmitters(link.models);
         if (!(remainingSeconds > 0)) {
             RemoveLinked(i);
             continue;
         }
-        linked.isFading = true;
+        link.isFading = true;
         AvTrigger * trigger = AddTrigger(AV_TRIGGER_UNLINK, remainingSeconds);
         trigger->param = kind;
         trigger->key = key;
@@ -100,10 +101,10 @@ void CAvChar::RemoveFadedLinks(AvLinkKind kind, u32 key) {
     for (u32 i = m_linked.Count(); i--;)
         if (m_linked[i].kind == kind && m_linked[i].key == key && m_linked[i].isFading) RemoveLinked(i);
 }
-void CAvChar::DetachAllLinked(bool isAtOnce, bool keepsAuras) {
+void CAvChar::DetachAllLinked(DetachMode mode, bool keepsAuras) {
     for (u32 i = m_linked.Count(); i--;) {
         if (i >= m_linked.Count() || (keepsAuras && m_linked[i].kind == AV_LINK_AURA)) continue;
-        if (isAtOnce)
+        if (mode == IMMEDIATELY)
             RemoveLinked(i);
         else
             DetachLinked(m_linked[i].kind, m_linked[i].key);
@@ -180,7 +181,7 @@ void CAvChar::CreateGhost(const AvGhostRequest & request) {
     constexpr f32 DEFAULT_RADIUS = 14;
     const HModel model = ModelLoad(FilePath(request.file), request.position, 0);
     const u32 key = ModelGetAttachKey(model), fileFlags = ModelGetFileFlags(model);
-    const bool isBeam = ModelGetFlags(model) & 0x200;
+    const bool isBeam = ModelGetFlags(model) & MDL_FLAG_BEAM;
     ModelSetCategory(model, MODEL_CATEGORY_AGENT);
     AvSoundPlayModelKey(model, AV_SOUND_IMPACT, request.isPlaced ? request.position : m_position, m_isFocus);
     if (request.isLinked && key && !isBeam && m_model) {
@@ -199,13 +200,14 @@ void CAvChar::CreateGhost(const AvGhostRequest & request) {
         ghost = AvGhostCreate(model, request.sequence, request.seconds, request.position, request.ghostFlags);
     } else {
         ghost = AvGhostCreateAtAgent(model, request.sequence, request.seconds, m_agent, request.ghostFlags);
-        if (request.isFollowing || fileFlags & 0x10 || request.ghostFlags & AV_GHOST_WATER || isBeam)
+        if (request.isFollowing || fileFlags & MDL_FILE_FOLLOWS_AGENT ||
+            request.ghostFlags & AV_GHOST_WATER || isBeam)
             AvGhostFollowAgent(ghost, m_agent);
     }
     if (AgentValidate(request.other)) {
         if (isBeam)
             AvGhostLinkAgents(ghost, request.other);
-        else if (fileFlags & 0x20)
+        else if (fileFlags & MDL_FILE_FACES_TARGET)
             AvGhostFaceAgent(ghost, request.other);
     }
     AvGhostSetTeamColor(ghost, request.teamColor);

@@ -8,6 +8,7 @@
 #include "qv/const/constchar.h"
 #include "qv/const/constcolor.h"
 #include "qv/const/consteffect.h"
+#include "qv/const/constitem.h"
 #include "qv/const/constmission.h"
 #include "qv/download/dn.h"
 #include "qv/guild/gldcli.h"
@@ -15,10 +16,8 @@
 #include "qv/mission/mscli.h"
 #include <algorithm>
 
-constexpr u32 ITEM_BUNDLE = 6;
-
-static u32 GetCarriedMain(u32 status) { return status >> 16 & 0xFF; }
-static u32 GetCarriedOff(u32 status) { return status >> 24 & 0x7F; }
+static u32 GetCarriedMainObject(u32 status) { return status >> 16 & 0xFF; }
+static u32 GetCarriedOffObject(u32 status) { return status >> 24 & 0x7F; }
 
 // --- Body ---------------------------------------------------------------------------------------------
 
@@ -29,24 +28,24 @@ static GrFloat4 ToFloatColor(u32 argb) {
 
 // Replaces the body's model, and moves the attached models and colour effects to the new one.
 void CAvChar::SetBodyModel(HModel model, f32 scale) {
-    TArray<Linked> attached;
-    for (const Linked & linked : m_linked)
-        if (!linked.isFading) attached.Add(linked);
-    DetachAllLinked(true);
+    TArray<LinkedModel> oldLinks;
+    for (const LinkedModel & link : m_linked)
+        if (!link.isFading) oldLinks.Add(link);
+    DetachAllLinked(IMMEDIATELY);
     AvAnimDataRelease(std::exchange(m_animData, AvAnimDataGet(model, Class().flags & CHAR_CLASS_NEUTRAL)));
     SetModel(model);
     HandleCloseSafe(std::exchange(m_shadow, nullptr));  // it has the size of the previous body
     m_needsRestart = true;  // the new model does not play the current sequence yet
     SetScale(scale, false);
     UpdateModelEffects();
-    for (const Linked & linked : attached) AttachLinked(linked.kind, linked.key, linked.file, linked.scale);
+    for (const LinkedModel & link : oldLinks) AttachLinked(link.kind, link.key, link.file, link.scale);
 }
 
 void CAvChar::UpdateModelEffects() {
     const auto setEffect = [this](ModelEffect effect, bool isOn) {
         (isOn ? ModelEffectAdd : ModelEffectRemove)(m_model, effect);
     };
-    setEffect(MODEL_EFFECT_STATUS, m_shown.status & CHAR_STATUS_TINTED);
+    setEffect(MODEL_EFFECT_STATUS, m_shownData.status & CHAR_STATUS_TINTED);
     setEffect(MODEL_EFFECT_HIT, m_isFlashing);
     setEffect(MODEL_EFFECT_HOVER, m_flags & AV_FLAG_HOVER && m_agent != AvGetFocusAgent());
     setEffect(MODEL_EFFECT_COLOR, m_hasGlowColor);
@@ -156,21 +155,27 @@ void CAvChar::SetSlotItem(u32 slot, u32 item) {
         CpsSetSlotItem(m_transformComposite, slot, item, 0);
 }
 
-void CAvChar::SetEquipment(u32 main, u32 off) {
+void CAvChar::SetEquipment(u32 mainItem, u32 offItem) {
     static constexpr struct {
         u8 type;
         u8 animClass;
         u8 hitClass;
-    } WEAPONS[] = {
-        {2, ANIM_CLASS_SWORD, 2},    {5, ANIM_CLASS_BOW, 1},     {ITEM_BUNDLE, ANIM_CLASS_CARRIED, 0},
-        {15, ANIM_CLASS_HAMMER, 3},  {22, ANIM_CLASS_ROD, 0},    {26, ANIM_CLASS_STAFF, 0},
-        {27, ANIM_CLASS_SWORD, 7},   {28, ANIM_CLASS_THROWN, 0}, {42, ANIM_CLASS_THROWN, 0},
-        {32, ANIM_CLASS_DAGGERS, 4}, {35, ANIM_CLASS_SCYTHE, 5}, {36, ANIM_CLASS_SPEAR, 6}};
-    constexpr u32 SHIELD = 24, WAND = 22, STAFF = 26, SPEAR = 36;
+    } WEAPONS[] = {{ITEM_TYPE_AXE, ANIM_CLASS_SWORD, 2},
+                   {ITEM_TYPE_BOW, ANIM_CLASS_BOW, 1},
+                   {ITEM_TYPE_BUNDLE, ANIM_CLASS_CARRIED, 0},
+                   {ITEM_TYPE_HAMMER, ANIM_CLASS_HAMMER, 3},
+                   {ITEM_TYPE_WAND, ANIM_CLASS_ROD, 0},
+                   {ITEM_TYPE_STAFF, ANIM_CLASS_STAFF, 0},
+                   {ITEM_TYPE_SWORD, ANIM_CLASS_SWORD, 7},
+                   {28, ANIM_CLASS_THROWN, 0},
+                   {42, ANIM_CLASS_THROWN, 0},
+                   {ITEM_TYPE_DAGGERS, ANIM_CLASS_DAGGERS, 4},
+                   {ITEM_TYPE_SCYTHE, ANIM_CLASS_SCYTHE, 5},
+                   {ITEM_TYPE_SPEAR, ANIM_CLASS_SPEAR, 6}};
     const auto getType = [](u32 item) { return item ? u32{ItemCliGetData(item).type} : NO_ITEM_TYPE; };
     const AvAnimClass oldClass = m_animClass;
-    m_handItems[0] = main, m_handItems[1] = off;
-    m_handItemTypes[0] = getType(main), m_handItemTypes[1] = getType(off);
+    m_handItems[0] = mainItem, m_handItems[1] = offItem;
+    m_handItemTypes[0] = getType(mainItem), m_handItemTypes[1] = getType(offItem);
     m_animClass = ANIM_CLASS_UNARMED;
     m_hitSoundClass = 0;
     for (const auto & weapon : WEAPONS)
@@ -178,10 +183,11 @@ void CAvChar::SetEquipment(u32 main, u32 off) {
             m_animClass = static_cast<AvAnimClass>(weapon.animClass);
             m_hitSoundClass = weapon.hitClass;
         }
-    if (m_handItemTypes[0] == WAND || m_handItemTypes[0] == STAFF)
-        m_hitSoundClass = AvSoundHitClassFromDamage(ItemCliGetDamageKind(main));
-    if (m_handItemTypes[0] == ITEM_BUNDLE && ItemCliGetGrip(main)) m_animClass = ANIM_CLASS_HAMMER;
-    if (m_handItemTypes[1] == SHIELD && m_handItemTypes[0] != WAND && m_handItemTypes[0] != SPEAR)
+    if (m_handItemTypes[0] == ITEM_TYPE_WAND || m_handItemTypes[0] == ITEM_TYPE_STAFF)
+        m_hitSoundClass = AvSoundHitClassFromDamage(ItemCliGetDamageKind(mainItem));
+    if (m_handItemTypes[0] == ITEM_TYPE_BUNDLE && ItemCliGetGrip(mainItem)) m_animClass = ANIM_CLASS_HAMMER;
+    if (m_handItemTypes[1] == ITEM_TYPE_SHIELD && m_handItemTypes[0] != ITEM_TYPE_WAND &&
+        m_handItemTypes[0] != ITEM_TYPE_SPEAR)
         m_animClass = ANIM_CLASS_SHIELD;
     if (m_animClass != oldClass && (m_animation == ANIM_IDLE || m_animation == ANIM_COMBAT_IDLE))
         PlayAnimation(GetMoveOrIdleAnimation());
@@ -196,9 +202,9 @@ void CAvChar::Equip(u32 slot, u32 item) {
     if (slot == CPS_SLOT_MAIN_HAND) SetEquipment(item, m_handItems[1]);
     if (slot == CPS_SLOT_OFF_HAND) SetEquipment(m_handItems[0], item);
     const bool isHand = slot <= CPS_SLOT_OFF_HAND;
-    if (isHand && m_shown.status & CHAR_STATUS_CARRIED_MASK)
+    if (isHand && m_shownData.status & CHAR_STATUS_CARRIED_MASK)
         ShowCarriedObjects();
-    else if (slot == CPS_SLOT_MAIN_HAND && m_shown.status & CHAR_STATUS_EDGE)
+    else if (slot == CPS_SLOT_MAIN_HAND && m_shownData.status & CHAR_STATUS_EDGE)
         ShowEnchantedWeapon();
     else if (slot < CPS_SLOTS)
         SetSlotItem(slot, item);
@@ -241,22 +247,22 @@ void CAvChar::ShowCarriedObjects() {
                    {14392, 0, AV_LINK_LEFT, ANIM_CLASS_SHIELD},
                    {14392, 158394, AV_LINK_LEFT, ANIM_CLASS_DAGGERS},
                    {14392, 0, AV_LINK_LEFT, ANIM_CLASS_SWORD}};
-    constexpr u32 AXE = 2, SWORD = 27, WITHOUT_WEAPON = 5, ONE_HANDED = 3;
-    const u32 status = m_shown.status;
-    u32 carried = GetCarriedMain(status);
+    constexpr u32 WITHOUT_WEAPON = 5, ONE_HANDED = 3;
+    const u32 status = m_shownData.status;
+    u32 carried = GetCarriedMainObject(status);
     for (const AvLinkKind kind : {AV_LINK_PAIR, AV_LINK_LEFT, AV_LINK_RIGHT, AV_LINK_SHIELD})
         DetachLinked(kind, 0);
     if (!m_handItems[0] && !m_handItems[1] && carried != WITHOUT_WEAPON) return SetEquipment(0, 0);
-    if (m_handItemTypes[0] == ITEM_BUNDLE || !(status & CHAR_STATUS_CARRIED_MASK)) {
+    if (m_handItemTypes[0] == ITEM_TYPE_BUNDLE || !(status & CHAR_STATUS_CARRIED_MASK)) {
         for (const u32 hand : {CPS_SLOT_MAIN_HAND, CPS_SLOT_OFF_HAND}) SetSlotItem(hand, m_handItems[hand]);
         return SetEquipment(m_handItems[0], m_handItems[1]);
     }
-    if (carried >= ArrayLength(OBJECTS) ||
-        (carried == ONE_HANDED && m_handItemTypes[0] != AXE && m_handItemTypes[0] != SWORD))
+    if (carried >= ArrayLength(OBJECTS) || (carried == ONE_HANDED && m_handItemTypes[0] != ITEM_TYPE_AXE &&
+                                            m_handItemTypes[0] != ITEM_TYPE_SWORD))
         carried = 0;
     auto object = OBJECTS[carried];
-    if (GetCarriedOff(status) == 1) object.off = 175885, object.offKind = AV_LINK_LEFT;
-    if (GetCarriedOff(status) == 2 && m_handItemTypes[0] == AXE)
+    if (GetCarriedOffObject(status) == 1) object.off = 175885, object.offKind = AV_LINK_LEFT;
+    if (GetCarriedOffObject(status) == 2 && m_handItemTypes[0] == ITEM_TYPE_AXE)
         object.off = 230701, object.offKind = AV_LINK_LEFT, object.animClass = ANIM_CLASS_DAGGERS;
     SetSlotItem(CPS_SLOT_MAIN_HAND, object.main ? 0 : m_handItems[0]);
     SetSlotItem(CPS_SLOT_OFF_HAND, object.off ? 0 : m_handItems[1]);
@@ -273,13 +279,15 @@ void CAvChar::ShowEnchantedWeapon() {
         u32 type;
         AvLinkKind kind;
         u32 file;
-    } WEAPONS[] = {{2, AV_LINK_RIGHT, 153621},  {5, AV_LINK_LEFT, 153624},   {15, AV_LINK_LEFT, 153627},
-                   {22, AV_LINK_RIGHT, 153630}, {26, AV_LINK_RIGHT, 153633}, {27, AV_LINK_RIGHT, 153636},
-                   {32, AV_LINK_PAIR, 164529},  {35, AV_LINK_LEFT, 265607},  {36, AV_LINK_RIGHT, 265608}};
-    if (m_shown.status & CHAR_STATUS_CARRIED_MASK) return;
+    } WEAPONS[] = {{ITEM_TYPE_AXE, AV_LINK_RIGHT, 153621},    {ITEM_TYPE_BOW, AV_LINK_LEFT, 153624},
+                   {ITEM_TYPE_HAMMER, AV_LINK_LEFT, 153627},  {ITEM_TYPE_WAND, AV_LINK_RIGHT, 153630},
+                   {ITEM_TYPE_STAFF, AV_LINK_RIGHT, 153633},  {ITEM_TYPE_SWORD, AV_LINK_RIGHT, 153636},
+                   {ITEM_TYPE_DAGGERS, AV_LINK_PAIR, 164529}, {ITEM_TYPE_SCYTHE, AV_LINK_LEFT, 265607},
+                   {ITEM_TYPE_SPEAR, AV_LINK_RIGHT, 265608}};
+    if (m_shownData.status & CHAR_STATUS_CARRIED_MASK) return;
     for (const AvLinkKind kind : {AV_LINK_PAIR, AV_LINK_LEFT, AV_LINK_RIGHT, AV_LINK_SHIELD})
         DetachLinked(kind, 0);
-    if (m_shown.status & CHAR_STATUS_EDGE && m_handItems[0])
+    if (m_shownData.status & CHAR_STATUS_EDGE && m_handItems[0])
         for (const auto & weapon : WEAPONS)
             if (weapon.type == m_handItemTypes[0]) {
                 SetSlotItem(CPS_SLOT_MAIN_HAND, 0);
@@ -298,8 +306,8 @@ void CAvChar::SetGlowColor(u32 argb) {
 
 void CAvChar::ApplyColors() {
     const AvCharData & data = *AvCharDataGet(m_agent);
-    m_shown.guild = data.guild;
-    m_shown.teamColor = data.teamColor;
+    m_shownData.guild = data.guild;
+    m_shownData.teamColor = data.teamColor;
     if (!IsPosed()) return;
     const bool hasTeams = AvGetMapFlags() & MISSION_IS_TEAM_MAP;
     const bool isShown = !m_hidesColors || (hasTeams && data.teamColor);

@@ -31,12 +31,12 @@ u32 CAvChar::GetMoveAnimation() const {
     if (speed == 0)
         return m_flags & AV_FLAG_TURN_POS   ? ANIM_TURN_LEFT
                : m_flags & AV_FLAG_TURN_NEG ? ANIM_TURN_RIGHT
-                                            : ANIMATIONS;
+                                            : ANIM_NONE;
     const f32 forwardSpeed = m_facing.x * m_velocity.x + m_facing.y * m_velocity.y;
     const f32 sideSpeed = m_velocity.x * m_facing.y - m_velocity.y * m_facing.x;  // above 0: to the right
     const u32 sector =
         static_cast<u32>(std::lround(std::atan2(sideSpeed, forwardSpeed) / SECTOR_ANGLE) + 8) % 8;
-    if (m_shown.status & CHAR_STATUS_LIMPING) return LIMPING[sector];
+    if (m_shownData.status & CHAR_STATUS_LIMPING) return LIMPING[sector];
     if (m_player && speed >= SPRINT_SPEED) return SPRINTING[sector];
     return speed < RUN_SPEED ? WALKING[sector] : m_isInCombat ? FIGHTING[sector] : RUNNING[sector];
 }
@@ -48,15 +48,15 @@ static u32 PickCombatIdle() {
 
 u32 CAvChar::GetIdleAnimation() const {
     if (m_isDead) return ANIM_DEAD;
-    if (m_shown.status & CHAR_STATUS_KNEELING) return ANIM_KNEEL;
-    if (m_shown.status & CHAR_STATUS_SITTING) return ANIM_SIT;
+    if (m_shownData.status & CHAR_STATUS_KNEELING) return ANIM_KNEEL;
+    if (m_shownData.status & CHAR_STATUS_SITTING) return ANIM_SIT;
     const bool isRestless = Class().flags & CHAR_CLASS_RESTLESS && (RandomUnsigned() & 3) == 3;
     return m_isInCombat || isRestless ? PickCombatIdle() : u32{ANIM_IDLE};
 }
 
 u32 CAvChar::GetMoveOrIdleAnimation() const {
-    const u32 movement = m_isDead ? u32{ANIM_DEAD} : GetMoveAnimation();
-    return movement == ANIMATIONS ? GetIdleAnimation() : movement;
+    const u32 moveAnimation = m_isDead ? u32{ANIM_DEAD} : GetMoveAnimation();
+    return moveAnimation == ANIM_NONE ? GetIdleAnimation() : moveAnimation;
 }
 
 // --- Playing ------------------------------------------------------------------------------------------
@@ -115,9 +115,9 @@ void CAvChar::ApplySequenceChange() {
                           flags | (IsPosed() ? 0 : MODEL_PLAY_NO_BLEND));
     m_isLooping = !(flags & MODEL_PLAY_ONCE);
     // The same loop continues without a break, and so do its footsteps.
-    AvTrigger * const end = FindTrigger(AV_TRIGGER_ANIMATION_END);
-    if (isContinued && end && m_playRate == 1) {
-        end->param = m_animation;
+    AvTrigger * const endTrigger = FindTrigger(AV_TRIGGER_ANIMATION_END);
+    if (isContinued && endTrigger && m_playRate == 1) {
+        endTrigger->param = m_animation;
         return;
     }
     const f64 sinceLoopEnd = (AvTriggerClock() - m_lastLoopEnd) * f64{m_playRate};
@@ -216,7 +216,7 @@ void CAvChar::OnFidget() {
 // --- Postures -----------------------------------------------------------------------------------------
 
 void CAvChar::ApplyPostures(u32 changed) {
-    const u32 status = m_shown.status;
+    const u32 status = m_shownData.status;
     if (changed & CHAR_STATUS_BURROWED) {
         if (status & CHAR_STATUS_BURROWED)
             PlayAnimation(ANIM_BURROW);
@@ -232,7 +232,7 @@ void CAvChar::ApplyPostures(u32 changed) {
 void CAvChar::EnterStance() {
     static constexpr u32 STANCES[] = {0, 0xB0C99972, 0xD5AA4667, 0x592F606E, 0x3597DD74, 0x34EEBC0B};
     m_hasStance = true;
-    const u32 stance = STANCES[m_shown.stance < ArrayLength(STANCES) ? m_shown.stance : 0];
+    const u32 stance = STANCES[m_shownData.stance < ArrayLength(STANCES) ? m_shownData.stance : 0];
     const i32 index = stance ? AvSeqPickIndex(m_model, stance, 0) : SEQ_INDEX_UNDEFINED;
     if (index != SEQ_INDEX_UNDEFINED)
         SetAnimation(ANIM_EMERGE, {stance, index}, UNSCALED);
@@ -325,19 +325,20 @@ void CAvChar::KnockDown(f32 seconds) {
     const u32 priority = AvAnimationGet(ANIM_KNOCKED_DOWN).priority;
     if (AnimationPriority() > priority || !(seconds > 0)) return;
     // In first person, the player does not see the character fall.
-    if (m_isFocus && !FadeAlpha()) FrameBroadcast(CameraShakeAtAgent{16, 0.5f, m_agent});
-    const AvSequence fall = Resolve(ANIM_KNOCKED_DOWN), getUp = Resolve(ANIM_GET_UP);
-    if (fall.index == SEQ_INDEX_UNDEFINED || getUp.index == SEQ_INDEX_UNDEFINED)
-        return SetAnimation(ANIM_GET_UP, getUp, seconds);
-    f32 fallSeconds = AvSeqGetDuration(m_model, fall.index),
-        getUpSeconds = AvSeqGetDuration(m_model, getUp.index);
+    if (m_isFocus && !FadeAlpha())
+        FrameBroadcast(CameraShakeAtAgent{.magnitude = 16, .seconds = 0.5f, .agent = m_agent});
+    const AvSequence fallSequence = Resolve(ANIM_KNOCKED_DOWN), getUpSequence = Resolve(ANIM_GET_UP);
+    if (fallSequence.index == SEQ_INDEX_UNDEFINED || getUpSequence.index == SEQ_INDEX_UNDEFINED)
+        return SetAnimation(ANIM_GET_UP, getUpSequence, seconds);
+    f32 fallSeconds = AvSeqGetDuration(m_model, fallSequence.index),
+        getUpSeconds = AvSeqGetDuration(m_model, getUpSequence.index);
     const f32 scale = std::min(seconds / (fallSeconds + getUpSeconds), 1.0f);
     fallSeconds *= scale;
     getUpSeconds *= scale;
     if (m_animation == ANIM_KNOCKED_DOWN || m_animation == ANIM_LIE)
         CancelFirstTrigger(AV_TRIGGER_KNOCK_DOWN_END);
     else
-        SetAnimation(ANIM_KNOCKED_DOWN, fall, fallSeconds);
+        SetAnimation(ANIM_KNOCKED_DOWN, fallSequence, fallSeconds);
     AddTrigger(AV_TRIGGER_KNOCK_DOWN_END, seconds - getUpSeconds)->seconds = getUpSeconds;
 }
 
@@ -345,9 +346,9 @@ void CAvChar::OnKnockDownEnd(f32 seconds) {
     if (!(m_animFlags & ANIM_IS_KNOCKED_DOWN) ||
         AnimationPriority() > AvAnimationGet(ANIM_KNOCKED_DOWN).priority)
         return;
-    const AvSequence getUp = Resolve(ANIM_GET_UP);
-    if (getUp.index != SEQ_INDEX_UNDEFINED)
-        SetAnimation(ANIM_GET_UP, getUp, seconds);
+    const AvSequence getUpSequence = Resolve(ANIM_GET_UP);
+    if (getUpSequence.index != SEQ_INDEX_UNDEFINED)
+        SetAnimation(ANIM_GET_UP, getUpSequence, seconds);
     else
         PlayAnimation(GetIdleAnimation());
 }

@@ -8,7 +8,7 @@
 #include <cmath>
 
 // Actions of all characters, in the order in which the server reported them.
-static TList<AvAction, &AvAction::sequenceLink> s_allActions;
+static TList<AvAction, &AvAction::sequenceLink> s_globalQueue;
 
 // The action to which newly reported effects belong.
 static struct {
@@ -63,7 +63,7 @@ void AvCharSetEffectCause(u32 agent, u32 code) {
 AvAction * CAvChar::PushAction(AvActionCode code) {
     AvAction * action = AvActionAlloc(code, m_agent);
     m_actions.LinkTail(action);
-    s_allActions.LinkTail(action);
+    s_globalQueue.LinkTail(action);
     AvCharSetEffectCause(m_agent, code);
     return action;
 }
@@ -85,7 +85,7 @@ AvEffect * CAvChar::PushEffect(AvEffectCode code) {
 }
 
 static void RunCallbacks() {
-    while (AvAction * action = s_allActions.Head()) {
+    while (AvAction * action = s_globalQueue.Head()) {
         if (action->code != AV_ACTION_CALLBACK) return;
         const auto callback = action->callback;
         AvActionFree(action);
@@ -94,14 +94,14 @@ static void RunCallbacks() {
 }
 
 void AvCharPushCallback(void (*callback)()) {
-    if (s_allActions.IsEmpty()) return callback();
+    if (s_globalQueue.IsEmpty()) return callback();
     AvAction * action = AvActionAlloc(AV_ACTION_CALLBACK, 0);
     action->callback = callback;
-    s_allActions.LinkTail(action);
+    s_globalQueue.LinkTail(action);
 }
 
 void AvCharClearActionQueue() {
-    while (AvAction * action = s_allActions.Head()) AvActionFree(action);
+    while (AvAction * action = s_globalQueue.Head()) AvActionFree(action);
     s_effectCause = {};
     AvCharTakeSkillDuration();
 }
@@ -111,10 +111,10 @@ void CAvChar::RemoveAction(AvAction * action) {
     RunCallbacks();
 }
 
-void CAvChar::SidelineAction(AvAction * action, bool isLeaving) {
+void CAvChar::SidelineAction(AvAction * action, GlobalQueueChange change) {
     action->queueLink.Unlink();
     m_sidelinedActions.LinkTail(action);
-    if (!isLeaving) return;
+    if (change == STAY_IN_GLOBAL_QUEUE) return;
     action->sequenceLink.Unlink();
     RunCallbacks();
 }
@@ -125,7 +125,7 @@ void AvCharUpdateAll(f32 seconds) {
     AvCharBarUpdate(seconds);
     if (CAvChar * nullView = AvCharNullView())
         nullView->PlayDueEffects();  // effects of projectiles whose shooter has died
-    const AvAction * head = s_allActions.Head();
+    const AvAction * head = s_globalQueue.Head();
     if (!head || AvTriggerClock() < START_UP_SECONDS || AvTriggerClock() - head->time < STUCK_SECONDS) return;
     LogMsg(LOG_ERROR, "Sequence queue congestion");
     if (CAvChar * nullView = AvCharNullView()) nullView->OnRemove();
@@ -166,7 +166,7 @@ void CAvChar::CancelFirstTrigger(AvTriggerType type) {
 void CAvChar::OnAction(AvTrigger * trigger) {
     trigger->ownerLink.Unlink();
     switch (trigger->type) {
-    case AV_TRIGGER_LEAVE_COMBAT: return LeaveCombat(true);
+    case AV_TRIGGER_LEAVE_COMBAT: return LeaveCombat(TIMED_OUT);
     case AV_TRIGGER_ARROW: return AttachLinked(AV_LINK_ARROW, 0, AV_FILE_ARROW_IN_HAND, 1);
     case AV_TRIGGER_ANIMATION_END: m_lastLoopEnd = trigger->time; return OnAnimationEnd(trigger->param);
     case AV_TRIGGER_ATTACK:
@@ -244,11 +244,11 @@ void CAvChar::OnImpactReaction(AvTrigger * trigger) {
 void CAvChar::AttachToTrigger(AvAction * action) {
     GetOrAddTrigger(GetActionRow(action->code).trigger)->actions.LinkTail(action);
     EnterCombat();
-    SidelineAction(action, false);
+    SidelineAction(action, STAY_IN_GLOBAL_QUEUE);
     m_animFlags |= ANIM_BLOCKS_QUEUE;
 }
 
-void CAvChar::Stop(AvAction * action, bool isInterrupted) {
+void CAvChar::StopAttack(AvAction * action, StopCause cause) {
     DetachLinked(AV_LINK_ARROW, 0);
     AvCharTakeSkillDuration();
     for (const AvTriggerType type : {AV_TRIGGER_ATTACK, AV_TRIGGER_ARROW, AV_TRIGGER_IMPACT_REACTION,
@@ -256,9 +256,9 @@ void CAvChar::Stop(AvAction * action, bool isInterrupted) {
         CancelFirstTrigger(type);
     const bool isAttacking =
         m_animation == ANIM_WIND_UP || (m_animation >= ANIM_ATTACK && m_animation <= ANIM_ATTACK_AGAIN);
-    if (isInterrupted ? m_animation == ANIM_ATTACK_SKILL : isAttacking)
+    if (cause == INTERRUPTED ? m_animation == ANIM_ATTACK_SKILL : isAttacking)
         PlayAnimation(GetMoveOrIdleAnimation());
-    if (isInterrupted) {
+    if (cause == INTERRUPTED) {
         AttachGhost(AV_FILE_INTERRUPT, m_agent);
         FrameBroadcast(SkillInterrupted{m_agent, m_skillId});
     }
@@ -292,8 +292,8 @@ void CAvChar::PlayRankEmote(AvAction * action) {
 
 void CAvChar::Dispatch(AvAction * action) {
     switch (action->code) {
-    case AV_ACTION_STOP: return Stop(action, false);
-    case AV_ACTION_STOP_FLASH: return Stop(action, true);
+    case AV_ACTION_STOP: return StopAttack(action, STOPPED);
+    case AV_ACTION_STOP_FLASH: return StopAttack(action, INTERRUPTED);
     case AV_ACTION_ATTACK: Attack(action); break;
     case AV_ACTION_SKILL_ATTACK: SkillAttack(action); break;
     case AV_ACTION_SKILL_ACTIVATE: SkillActivate(action); break;
@@ -314,7 +314,7 @@ void CAvChar::Dispatch(AvAction * action) {
     }
     case AV_ACTION_PROJECTILE_HIT: {
         const u32 key = action->id;
-        SidelineAction(action, true);
+        SidelineAction(action, LEAVE_GLOBAL_QUEUE);
         for (AvTrigger * trigger : m_triggers)
             if (trigger->type == AV_TRIGGER_LANDING && trigger->param == key)
                 return trigger->actions.LinkTail(action);
@@ -414,14 +414,14 @@ void CAvChar::PlayProjectileHit(u32 key) {
 // --- Effects ------------------------------------------------------------------------------------------
 
 // A victim that dies or is knocked down does not flinch.
-bool CAvChar::SuppressFlinch(AvEffect * last) {
+bool CAvChar::SuppressFlinch(AvEffect * lastEffect) {
     AvEffect * damage = nullptr;
     bool isDowned = false;
     for (AvEffect * effect : m_effects) {
         if (effect->code == AV_EFFECT_DAMAGE) damage = effect;
         isDowned |= effect->code == AV_EFFECT_KNOCK_DOWN ||
                     (effect->code == AV_EFFECT_STATUS && effect->value & CHAR_STATUS_DEAD);
-        if (effect == last) break;
+        if (effect == lastEffect) break;
     }
     if (damage && isDowned) damage->flags |= AV_HIT_NO_FLINCH;
     return isDowned;
@@ -429,19 +429,19 @@ bool CAvChar::SuppressFlinch(AvEffect * last) {
 
 // Plays all earlier effects first, in order. Damage by other attacks keeps waiting for them, unless the character dies
 // or is knocked down.
-void CAvChar::PlayEffectsUntil(AvEffect * last) {
-    if (!m_agent) return PlayEffect(last);  // effects of the null view are independent
-    const bool isDowned = SuppressFlinch(last);
-    const AvAction * const cause = last->action;
-    const auto next = [&]() -> AvEffect * {
+void CAvChar::PlayEffectsUntil(AvEffect * lastEffect) {
+    if (!m_agent) return PlayEffect(lastEffect);  // effects of the null view are independent
+    const bool isDowned = SuppressFlinch(lastEffect);
+    const AvAction * const cause = lastEffect->action;
+    const auto findNextEffect = [&]() -> AvEffect * {
         for (AvEffect * effect : m_effects)
             if (isDowned || effect->code != AV_EFFECT_DAMAGE || !effect->action || effect->action == cause)
                 return effect;
         return nullptr;
     };
     bool hasMore = true;
-    while (AvEffect * const effect = hasMore ? next() : nullptr) {
-        hasMore = effect != last;
+    while (AvEffect * const effect = hasMore ? findNextEffect() : nullptr) {
+        hasMore = effect != lastEffect;
         PlayEffect(effect);
     }
     PlayDueEffects();
@@ -468,7 +468,7 @@ void CAvChar::PlayDueEffects() {
         PlayEffect(effect);
     }
     const AvCharData * const data = AvCharDataFind(m_agent);
-    for (u32 i = 0; data && i < AV_STATS; ++i) m_shown.stats[i].shown = data->stats[i].Shown();
+    for (u32 i = 0; data && i < AV_STATS; ++i) m_shownData.stats[i].shown = data->stats[i].DisplayedValue();
 }
 
 u32 AvCharEffectFile(u32 effect) {
@@ -481,7 +481,7 @@ void CAvChar::PlayEffect(AvEffect * effect) {
     static constexpr u32 KIND_COLORS[] = {0xFF0000FF, 0xFFFF0000, 0xFFFADC46, 0xFF7D6E96, 0xFFFFFFFF};
     constexpr TextId TEXT_NUMBER{1149}, TEXT_KIND_NUMBER{1150};
     constexpr u32 SPEECH = 2, SPEECH_STYLE = 8;
-    AvStatBlock & stat = m_shown.stats[effect->id < AV_STATS ? effect->id : 0];
+    AvStatBlock & stat = m_shownData.stats[effect->id < AV_STATS ? effect->id : 0];
     effect->queueLink.Unlink();
     switch (effect->code) {
     case AV_EFFECT_AURA:
@@ -490,7 +490,9 @@ void CAvChar::PlayEffect(AvEffect * effect) {
         else if (VERIFY(effect->id < CONST_AURAS))
             AttachLinked(AV_LINK_AURA, effect->id, ConstAuraGet(effect->id).file, Radius() / 14);
         break;
-    case AV_EFFECT_PULSE: FrameBroadcast(CameraShakeAtAgent{16, 0.25f, m_agent}); break;
+    case AV_EFFECT_PULSE:
+        FrameBroadcast(CameraShakeAtAgent{.magnitude = 16, .seconds = 0.25f, .agent = m_agent});
+        break;
     case AV_EFFECT_DAMAGE: PlayDamage(*effect); break;
     case AV_EFFECT_COMBO:
         m_pendingCombo = nullptr;
@@ -506,7 +508,7 @@ void CAvChar::PlayEffect(AvEffect * effect) {
                    KIND_COLORS[std::min<u32>(effect->id, ArrayLength(KIND_COLORS) - 1)], SPEECH_STYLE, 0);
         break;
     case AV_EFFECT_LEVEL: {
-        m_shown.level = effect->value;
+        m_shownData.level = effect->value;
         AvGhostRequest * request = RequestGhost(AV_FILE_LEVEL_UP);
         request->ghostFlags = AV_GHOST_CENTERED;
         QueueGhost(request);
@@ -536,14 +538,14 @@ void CAvChar::PlayEffect(AvEffect * effect) {
         break;
     case AV_EFFECT_SECOND_VALUE: ShowNumber(static_cast<i32>(effect->value), m_agent, true); break;
     case AV_EFFECT_STAT_MAX:
-        if (m_shown.IsDead())
+        if (m_shownData.IsDead())
             stat.max = effect->value;
         else
             stat.SetMax(effect->value);
         if (AvGetMapKind() == AV_MAP_OUTPOST) stat.shown = 1;
         break;
     case AV_EFFECT_SHOWN_RATE: stat.shownRate = effect->amount; break;
-    case AV_EFFECT_ENERGY_CHANGE: m_shown.stats[AV_STAT_ENERGY].Change(effect->amount); break;
+    case AV_EFFECT_ENERGY_CHANGE: m_shownData.stats[AV_STAT_ENERGY].Change(effect->amount); break;
     case AV_EFFECT_STATUS: PlayStatus(effect->value); break;
     case AV_EFFECT_KNOCK_DOWN: KnockDown(effect->amount); break;
     default: VERIFY(!"No effect of characters");
@@ -553,10 +555,10 @@ void CAvChar::PlayEffect(AvEffect * effect) {
 
 // --- Immediate changes --------------------------------------------------------------------------------
 
-void CAvChar::SetLevel(u32 value) { m_shown.level = value; }
+void CAvChar::SetLevel(u32 value) { m_shownData.level = value; }
 void CAvChar::SetProfessions(u32 primary, u32 secondary) {
-    m_shown.primary = primary;
-    m_shown.secondary = secondary;
+    m_shownData.primary = primary;
+    m_shownData.secondary = secondary;
 }
 void CAvChar::SetCombo(u32 value) {
     if (AvEffect * previous = std::exchange(m_pendingCombo, nullptr)) AvEffectFree(previous);

@@ -4,6 +4,7 @@
 #include "engine/agent/agent.h"
 #include "engine/gr/math/grvec.h"
 #include "engine/gr/view/grtrans.h"
+#include "engine/model/mdlfile.h"
 #include "qv/agentview/fx/avfootprint.h"
 #include "qv/agentview/fx/avmusic.h"
 #include "qv/char/chclititle.h"
@@ -24,19 +25,19 @@ CAvChar::CAvChar(u32 agent, u32 charClass, CharAllegiance allegiance, PlayerId p
     m_isControlled = player && player == MissionCliGetPlayerId();
     AvCharData * data = AvCharDataGet(agent);
     if (data->level == AV_LEVEL_UNKNOWN) data->level = Class().level;
-    m_shown = *data;
-    m_isDead = m_shown.IsDead();
+    m_shownData = *data;
+    m_isDead = m_shownData.IsDead();
     RebuildComposite();
     SetEquipment(0, 0);
     ScheduleFidget();
     m_bar.Create(NameColor(false));
 
     SetGroundAlign(m_isDead);
-    if (m_shown.status & CHAR_STATUS_BURROWED)
+    if (m_shownData.status & CHAR_STATUS_BURROWED)
         EnterStance();
     else
         PlayAnimation(GetIdleAnimation());
-    if (m_shown.status & CHAR_STATUS_MARKED) AttachLinked(AV_LINK_STATUS, 0, AV_FILE_STATUS_MARKER, 1);
+    if (m_shownData.status & CHAR_STATUS_MARKED) AttachLinked(AV_LINK_STATUS, 0, AV_FILE_STATUS_MARKER, 1);
     UpdatePartyMembership();
 }
 
@@ -51,7 +52,7 @@ CAvChar::~CAvChar() {
     DestroyDancer();
     if (m_isDead) AvItemRevealBound(m_agent);
     AvAnimDataRelease(m_animData);
-    DetachAllLinked(true);
+    DetachAllLinked(IMMEDIATELY);
     HandleCloseSafe(m_composite);
     HandleCloseSafe(m_transformComposite);
     HandleCloseSafe(m_shadow);
@@ -65,8 +66,8 @@ void CAvChar::OnRemove() {
 
 const CharClass & CAvChar::Class() const {
     static constexpr CharClass NONE = {};
-    const CharClass * const known = CharCliClassGetData(m_charClass);
-    return known ? *known : NONE;
+    const CharClass * const classData = CharCliClassGetData(m_charClass);
+    return classData ? *classData : NONE;
 }
 
 // Records outlive the views of the player's party, and in outposts those of all players and henchmen.
@@ -90,28 +91,29 @@ void CAvChar::UpdatePartyMembership() {
 // --- Names --------------------------------------------------------------------------------------------
 
 constexpr u32 Darken(u32 argb) {  // to 75 %
-    u32 out = argb & 0xFF000000;
-    for (u32 shift = 0; shift < 24; shift += 8) out |= (argb >> shift & 0xFF) * 3 / 4 << shift;
-    return out;
+    constexpr u32 ALPHA_MASK = 0xFF000000;
+    u32 darkened = argb & ALPHA_MASK;
+    for (u32 shift = 0; shift < 24; shift += 8) darkened |= (argb >> shift & 0xFF) * 3 / 4 << shift;
+    return darkened;
 }
 
 u32 CAvChar::Profession() const {
     constexpr u32 HAS_PROFESSION = 0x2030;
-    return m_shown.primary || !(Class().flags & HAS_PROFESSION) ? m_shown.primary : Class().profession;
+    return m_shownData.primary || !(Class().flags & HAS_PROFESSION) ? m_shownData.primary
+                                                                    : Class().profession;
 }
 
 u32 CAvChar::NameColor(bool isLight) const {
-    constexpr u32 GRAY = 0xFFA0A0A0;
+    constexpr u32 GRAY = 0xFFA0A0A0, RED = 0xFFFF0000, YELLOW_GREEN = 0xFFA0FF00, GREEN = 0xFF00FF00,
+                  LIGHT_GREEN = 0xFF40FF40, LIGHT_BLUE = 0xFF9BBEFF, BLUE = 0xFF6060FF;
     u32 color = m_isDead                       ? GRAY
-                : m_allegiance == CHAR_ENEMY   ? 0xFFFF0000
-                : m_allegiance == CHAR_NEUTRAL ? 0xFFA0FF00
-                                               : 0xFF00FF00;
+                : m_allegiance == CHAR_ENEMY   ? RED
+                : m_allegiance == CHAR_NEUTRAL ? YELLOW_GREEN
+                                               : GREEN;
     if (m_player && AvGetMapKind() == AV_MAP_OUTPOST)
-        return m_isControlled                            ? 0xFF40FF40
-               : CharCliPlayerGetPartySize(m_player) < 2 ? 0xFF9BBEFF
-                                                         : 0xFF6060FF;
+        return m_isControlled ? LIGHT_GREEN : CharCliPlayerGetPartySize(m_player) < 2 ? LIGHT_BLUE : BLUE;
     if (AvGetMapKind() != AV_MAP_GAME || !(AvGetMapFlags() & MISSION_IS_TEAM_MAP)) return color;
-    if (const u32 team = m_shown.teamColor) {
+    if (const u32 team = m_shownData.teamColor) {
         color = isLight ? ConstColorGetTeamColorLight(team) : ConstColorGetTeamColor(team);
         return m_isDead ? Darken(color) : color;
     }
@@ -122,7 +124,7 @@ const CodedChar * CAvChar::GetName() const {
     constexpr TextId WITH_TAG{2067}, WITH_OWN_TAG{2068}, WITH_ALLIED_TAG{32577}, CORPSE{2027};
     const CodedChar * const name = CharCliAgentGetName(m_agent);
     if (!m_player) return m_isDead && name ? TextEncode(CORPSE, {{TEXT_CODED1, name}}) : name;
-    const u32 guild = m_shown.guild;
+    const u32 guild = m_shownData.guild;
     const char16_t * const tag = guild ? GuildCliGetTag(guild) : nullptr;
     if (!name || !tag || !*tag || (m_isControlled && CharCliGetOwnTagHidden())) return name;
     TextId text = WITH_TAG;
@@ -136,8 +138,10 @@ const CodedChar * CAvChar::GetName() const {
 }
 
 AvSelectInfo CAvChar::GetSelectInfo(bool isTarget) {
+    constexpr u32 TARGET_ALPHA = 192, HOVER_ALPHA = 96, RGB_MASK = 0xFFFFFF;
     const bool isFoe = AvGetMapFlags() & MISSION_IS_TEAM_MAP && m_allegiance == CHAR_ENEMY;
-    return {(NameColor(false) & 0xFFFFFF) | (isTarget ? 192u : 96u) << 24, isFoe ? 0u : 1u};
+    return {(NameColor(false) & RGB_MASK) | (isTarget ? TARGET_ALPHA : HOVER_ALPHA) << 24,
+            isFoe ? AV_RING_DASHED : AV_RING_PULSING};
 }
 
 void CAvChar::GetLabels(AvLabel * first, AvLabel * second) {
@@ -167,7 +171,7 @@ bool CAvChar::Filter(AvMask mask, f32 * penalty) {
     if (flags & CHAR_CLASS_NEVER_ENUMERATED || !(isSelected || flags & CHAR_CLASS_HENCHMAN)) return false;
     if (m_isDead) {
         if (!(flags & CHAR_CLASS_TARGET_WHEN_DEAD)) return false;
-        if (mask & AV_MASK_NO_USED_CORPSES && m_shown.status & CHAR_STATUS_TINTED) return false;
+        if (mask & AV_MASK_NO_USED_CORPSES && m_shownData.status & CHAR_STATUS_TINTED) return false;
         if (mask & AV_MASK_DEAD_LAST) *penalty = 1;
     }
     if (mask & AV_MASK_NO_FOCUS && m_isFocus) return false;
@@ -176,10 +180,10 @@ bool CAvChar::Filter(AvMask mask, f32 * penalty) {
 }
 
 bool CAvChar::Intersect(const AvRay & ray, f32 * distance) {  // around the torso, or the body on the ground
-    const f32 low = m_isDead ? 0 : 0.2f, high = m_isDead ? 0.2f : 0.8f;
+    const f32 bottomFraction = m_isDead ? 0 : 0.2f, topFraction = m_isDead ? 0.2f : 0.8f;
     return m_fadeAlpha &&
-           AvRayCylinder({m_position.x, m_position.y}, Radius(), m_position.z - high * Height(),
-                         m_position.z - low * Height(), ray, distance);
+           AvRayCylinder({m_position.x, m_position.y}, Radius(), m_position.z - topFraction * Height(),
+                         m_position.z - bottomFraction * Height(), ray, distance);
 }
 
 // --- Update -------------------------------------------------------------------------------------------
@@ -211,11 +215,11 @@ void CAvChar::UpdateWater() {
 }
 
 void CAvChar::UpdateMovement() {
-    const u32 movement = GetMoveAnimation();
-    const bool isMoving = movement != ANIMATIONS;  // includes turning on the spot
+    const u32 moveAnimation = GetMoveAnimation();
+    const bool isMoving = moveAnimation != ANIM_NONE;  // includes turning on the spot
     if (AvGhost * wake = m_isInWater ? AvGhostFindWaterEffect(m_agent) : nullptr)
         AvGhostPlaySequence(wake, isMoving ? AV_SEQ_WAKE_MOVING : AV_SEQ_WAKE_STILL);
-    if (movement == ANIMATIONS) {
+    if (moveAnimation == ANIM_NONE) {
         if (m_animFlags & ANIM_IS_MOVING) {
             if (m_player) ScheduleFidget();
             PlayAnimation(GetIdleAnimation());
@@ -227,8 +231,9 @@ void CAvChar::UpdateMovement() {
     const bool isBusy = m_animation == ANIM_RESURRECT || m_animation == ANIM_PICK_UP;
     const Coord2f velocity = isBusy ? AgentGetVelocity(m_agent) : Coord2f{};
     const bool isRunning = std::hypot(velocity.x, velocity.y) >= RUN_SPEED;
-    if (movement != m_animation && (isRunning || AvAnimationGet(movement).priority >= AnimationPriority()))
-        PlayAnimation(movement);
+    if (moveAnimation != m_animation &&
+        (isRunning || AvAnimationGet(moveAnimation).priority >= AnimationPriority()))
+        PlayAnimation(moveAnimation);
     if (m_isControlled && !ManagerIsObservingOther()) AvFootprintMarkExplored({m_position.x, m_position.y});
 }
 
@@ -277,7 +282,7 @@ void CAvChar::Update(f32 seconds) {
         DestroyDancer();
     }
     if (m_isDead) return;
-    for (AvStatBlock & block : m_shown.stats) block.Advance(seconds);
+    for (AvStatBlock & block : m_shownData.stats) block.Advance(seconds);
     UpdateBar();
 }
 
@@ -294,8 +299,8 @@ bool CAvChar::IsInView() const {
 bool CAvChar::AnimateBody(bool isCulled, f32 seconds, f32 rate, TArray<HGrModel> * shapes) {
     const f32 distance = AvCameraDistance(m_position);
     const bool isDrawn = !isCulled && IsInView();
-    const bool hasShadow = !isCulled && !(ModelGetFlags(m_model) & 0x20) && Height() > 0 &&
-                           distance < AvShadowMaxDistance() && !(m_shown.status & CHAR_STATUS_BURROWED);
+    const bool hasShadow = !isCulled && !(ModelGetFlags(m_model) & MDL_FLAG_NO_SHADOW) && Height() > 0 &&
+                           distance < AvShadowMaxDistance() && !(m_shownData.status & CHAR_STATUS_BURROWED);
     f32 step = seconds * rate;
     if (!hasShadow) {
         HandleCloseSafe(std::exchange(m_shadow, nullptr));

@@ -130,11 +130,11 @@ public:
     PlayerId Player() const { return m_player; }
     CharAllegiance Allegiance() const { return m_allegiance; }
     u32 Combo() const { return m_combo; }
-    const AvCharData & Shown() const { return m_shown; }
+    const AvCharData & ShownData() const { return m_shownData; }
     const CharClass & Class() const;
     u32 Profession() const;
     u32 NameColor(bool isLight) const;
-    f32 HealthShown() const { return m_shown.stats[AV_STAT_HEALTH].Shown(); }
+    f32 HealthShown() const { return m_shownData.stats[AV_STAT_HEALTH].DisplayedValue(); }
     bool IsControlled() const { return m_isControlled; }
     bool IsDead() const { return m_isDead; }
     bool IsPartyMember() const { return m_isPartyMember; }
@@ -151,7 +151,7 @@ public:
     void SetLevel(u32 value);
     void SetProfessions(u32 primary, u32 secondary);
     void SetCombo(u32 value);
-    void SetStatShown(AvStat stat, f32 value) { m_shown.stats[stat].shown = value; }
+    void SetStatShown(AvStat stat, f32 value) { m_shownData.stats[stat].shown = value; }
     void SetDeadNow(bool isDead);  // changes the state immediately; the animation waits in the queue
 
     // Animations (avcharplay.cpp)
@@ -167,7 +167,7 @@ public:
     void Untransform();
     void ApplyColors();
     void SetColorsShown(bool isOn);
-    void SetStance(u32 stance) { m_shown.stance = stance; }
+    void SetStance(u32 stance) { m_shownData.stance = stance; }
     void Glow(u32 glow);
     void CreateDoll(HModel * model, HComposite * composite);
 
@@ -186,7 +186,7 @@ private:
     friend void AvCharPollGhosts();
     static constexpr u32 NO_ITEM_TYPE = 46;  // type of an empty hand
 
-    struct Linked {
+    struct LinkedModel {
         AvLinkKind kind;
         u32 key;
         u32 file;
@@ -213,7 +213,12 @@ private:
     void ProcessActions();
     void Dispatch(AvAction * action);
     void AttachToTrigger(AvAction * action);
-    void SidelineAction(AvAction * action, bool isLeaving);
+    // The queue of all characters, see AvCharPushCallback
+    enum GlobalQueueChange : bool {
+        STAY_IN_GLOBAL_QUEUE,
+        LEAVE_GLOBAL_QUEUE
+    };
+    void SidelineAction(AvAction * action, GlobalQueueChange change);
     void RemoveAction(AvAction * action);
     void PlayActionEffects(AvAction * action);
     void PlayEffectsUntil(AvEffect * last);
@@ -229,14 +234,18 @@ private:
     void OnImpact(AvTrigger * trigger);
     void OnReaction(AvTrigger * trigger);
     void OnImpactReaction(AvTrigger * trigger);
-    void Stop(AvAction * action, bool isInterrupted);
+    enum StopCause : bool {
+        STOPPED,
+        INTERRUPTED
+    };
+    void StopAttack(AvAction * action, StopCause cause);
     void EndSkill();
     void PlayRankEmote(AvAction * action);
 
     // avcharplay.cpp
     AvSequence Resolve(u32 animation) { return AvAnimDataResolve(m_animData, m_animClass, animation); }
     u32 AnimationPriority() const { return AvAnimationGet(m_animation).priority; }
-    u32 GetMoveAnimation() const;  // ANIMATIONS: not moving
+    u32 GetMoveAnimation() const;  // ANIM_NONE: not moving
     u32 GetIdleAnimation() const;
     u32 GetMoveOrIdleAnimation() const;
     void PlayAnimation(u32 animation);
@@ -262,7 +271,7 @@ private:
     void UpdateModelEffects();
     void SetGlowColor(u32 argb);  // of the team, or the character's own
     void ShowTeamObject();        // on maps for matches and in capitals
-    void SetEquipment(u32 main, u32 off);
+    void SetEquipment(u32 mainItem, u32 offItem);
     void Equip(u32 slot, u32 item);
     void Unequip(u32 slot);
     void SetSlotItem(u32 slot, u32 item);
@@ -276,7 +285,11 @@ private:
 
     // avcharfight.cpp
     void EnterCombat();
-    void LeaveCombat(bool isByTrigger);
+    enum CombatEnd : bool {
+        FORCED,
+        TIMED_OUT
+    };
+    void LeaveCombat(CombatEnd cause);
     void Attack(AvAction * action);
     void SkillAttack(AvAction * action);
     void SkillActivate(AvAction * action);
@@ -306,7 +319,11 @@ private:
     void UpdateMarkerOpacity();
     void RemoveLinked(u32 index);
     void DetachLinked(AvLinkKind kind, u32 key);
-    void DetachAllLinked(bool isAtOnce, bool keepsAuras = false);
+    enum DetachMode : bool {
+        FADE_OUT,
+        IMMEDIATELY
+    };
+    void DetachAllLinked(DetachMode mode, bool keepsAuras = false);
     void RemoveFadedLinks(AvLinkKind kind, u32 key);
     AvGhostRequest * RequestGhost(u32 file);
     void QueueGhost(AvGhostRequest * request);
@@ -324,7 +341,7 @@ private:
     u32 m_charClass;
     PlayerId m_player;
     CharAllegiance m_allegiance;
-    AvCharData m_shown;  // copy of the record, as far as it has been shown
+    AvCharData m_shownData;  // copy of the record, as far as it has been shown
     u32 m_combo = 0;
     AvEffect * m_pendingCombo = nullptr;  // queued in m_effects
     bool m_isControlled = false;
@@ -339,7 +356,7 @@ private:
 
     // Animation
     CAvAnimData * m_animData = nullptr;  // of the current body; null: the file is still loading
-    u32 m_animation = ANIMATIONS;
+    u32 m_animation = ANIM_NONE;
     u32 m_animFlags = 0;  // ANIM_...
     AvSequence m_sequence;
     f32 m_sequenceSeconds = 0;
@@ -374,7 +391,7 @@ private:
     u32 m_hitSoundClass = 0;
 
     // Attached models, sounds and visibility
-    TArray<Linked> m_linked;
+    TArray<LinkedModel> m_linked;
     HSound m_voice = nullptr;
     HSound m_lipSync = nullptr;
     HShadow m_shadow = nullptr;

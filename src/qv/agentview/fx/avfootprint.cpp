@@ -263,13 +263,14 @@ void AvFootprintGather(const Coord3f & eye, TArray<HGrModel> * renderables) {
 // --- Explored trail -----------------------------------------------------------------------------------
 
 constexpr u16 HAS_MARKER = 0x8000;
-constexpr u32 MARKER_STEPS = 63;
+constexpr u32 MARKER_STEPS = 63, MARKER_BITS = 6;  // per axis
 
 static Coord2f GetMarkerPosition(u32 x, u32 y) {
     const u16 marker = s_explored.markers[y * s_explored.width + x];
     const f32 stepSize = EXPLORED_CELL_SIZE / MARKER_STEPS;
-    return {static_cast<f32>(x) * EXPLORED_CELL_SIZE + static_cast<f32>(marker & 63) * stepSize,
-            static_cast<f32>(y) * EXPLORED_CELL_SIZE + static_cast<f32>(marker >> 6 & 63) * stepSize};
+    return {static_cast<f32>(x) * EXPLORED_CELL_SIZE + static_cast<f32>(marker & MARKER_STEPS) * stepSize,
+            static_cast<f32>(y) * EXPLORED_CELL_SIZE +
+                static_cast<f32>(marker >> MARKER_BITS & MARKER_STEPS) * stepSize};
 }
 
 void AvFootprintMarkExplored(const Coord2f & position) {
@@ -290,7 +291,7 @@ void AvFootprintMarkExplored(const Coord2f & position) {
     const auto toSteps = [](f32 cellOffset, u32 index) {
         return static_cast<u32>((cellOffset / EXPLORED_CELL_SIZE - static_cast<f32>(index)) * MARKER_STEPS);
     };
-    marker = static_cast<u16>(HAS_MARKER | toSteps(offset.y, row) << 6 | toSteps(offset.x, column));
+    marker = static_cast<u16>(HAS_MARKER | toSteps(offset.y, row) << MARKER_BITS | toSteps(offset.x, column));
 }
 
 const u16 * AvGetExploredGrid(u32 * width, u32 * height) {

@@ -155,10 +155,10 @@ static void FollowAgent(AvGhost * ghost) {
     if (ghost->attachKey && view->IsPosed()) {
         const CAvView * const other = ghost->beamTarget ? ManagerFindAgent(ghost->beamTarget) : nullptr;
         if (other && other->IsPosed()) {
-            const Coord3f from = GetAttachPointOrMiddle(*view, ghost->attachKey),
-                          to = GetAttachPointOrMiddle(*other, ghost->attachKey);
-            ModelSetParam(ghost->model, MODEL_PARAM_BEAM_START, {{from.x, from.y, from.z, 0}});
-            ModelSetParam(ghost->model, MODEL_PARAM_BEAM_END, {{to.x, to.y, to.z, 0}});
+            const Coord3f beamStart = GetAttachPointOrMiddle(*view, ghost->attachKey),
+                          beamEnd = GetAttachPointOrMiddle(*other, ghost->attachKey);
+            ModelSetParam(ghost->model, MODEL_PARAM_BEAM_START, {{beamStart.x, beamStart.y, beamStart.z, 0}});
+            ModelSetParam(ghost->model, MODEL_PARAM_BEAM_END, {{beamEnd.x, beamEnd.y, beamEnd.z, 0}});
             ghost->position = view->Position();
         } else {
             Coord3f point;
@@ -170,15 +170,17 @@ static void FollowAgent(AvGhost * ghost) {
 }
 
 static void UpdateFacing(AvGhost * ghost) {
-    const CAvView * const faced = ManagerFindAgent(ghost->facedAgent);
-    const CAvView * const followed = ghost->followedAgent ? ManagerFindAgent(ghost->followedAgent) : nullptr;
-    if (!faced && !followed) return;
+    const CAvView * const facedView = ManagerFindAgent(ghost->facedAgent);
+    const CAvView * const followedView =
+        ghost->followedAgent ? ManagerFindAgent(ghost->followedAgent) : nullptr;
+    if (!facedView && !followedView) return;
     ghost->isTransformDirty = true;
-    if (!faced) {
-        ghost->facing = followed->Facing();
+    if (!facedView) {
+        ghost->facing = followedView->Facing();
         return;
     }
-    const Coord2f offset = {faced->Position().x - ghost->position.x, faced->Position().y - ghost->position.y};
+    const Coord2f offset = {facedView->Position().x - ghost->position.x,
+                            facedView->Position().y - ghost->position.y};
     const f32 length = std::hypot(offset.x, offset.y);
     ghost->facing = length > 0 ? Coord2f{offset.x / length, offset.y / length} : Coord2f{1, 0};
 }

@@ -18,14 +18,14 @@ struct AvProjectile {
     Coord2f velocity = {};
     f32 initialSpeedZ = 0;
     f32 gravity = 0;
-    f32 elapsed = 0;
+    f32 elapsedSeconds = 0;
     u32 streakClass = 0;
     bool isBackwards;
     TLink link = {};
 
-    Coord3f PositionAt(f32 t) const {
-        return {start.x + velocity.x * t, start.y + velocity.y * t,
-                start.z + t * (initialSpeedZ + gravity * t)};
+    Coord3f PositionAt(f32 seconds) const {
+        return {start.x + velocity.x * seconds, start.y + velocity.y * seconds,
+                start.z + seconds * (initialSpeedZ + gravity * seconds)};
     }
 };
 
@@ -43,15 +43,20 @@ static bool PlanArc(AvProjectile * projectile, const Coord3f & end) {
     const Coord2f offset = {end.x - start.x, end.y - start.y};
     const f32 distance = std::hypot(offset.x, offset.y), duration = projectile->flightSeconds;
     if (!MapQueryTerrainLine({start.x, start.y}, {end.x, end.y}, &ground) || ground.IsEmpty()) return false;
-    const f32 speed = distance / duration, drop = std::min(ground.Top().z - start.z, end.z - start.z);
+    const f32 speed = distance / duration, targetDrop = std::min(ground.Top().z - start.z, end.z - start.z);
     projectile->gravity = DEFAULT_GRAVITY;
-    projectile->initialSpeedZ = drop / duration - duration * projectile->gravity;
+    projectile->initialSpeedZ = targetDrop / duration - duration * projectile->gravity;
     for (u32 i = 1; duration > MIN_DURATION_TO_CLEAR_TERRAIN && i + 1 < ground.Count(); ++i) {
-        const f32 d = std::hypot(ground[i].x - start.x, ground[i].y - start.y), z = ground[i].z - start.z;
-        const f32 t = d / speed, scale = (d - distance) * (d * duration);
-        if (t * (t * projectile->gravity + projectile->initialSpeedZ) <= z || scale == 0) continue;
-        projectile->gravity = std::min(speed * (duration * (speed * z) - d * drop) / scale, MAX_GRAVITY);
-        projectile->initialSpeedZ = drop / duration - duration * projectile->gravity;
+        const f32 pointDistance = std::hypot(ground[i].x - start.x, ground[i].y - start.y),
+                  pointDrop = ground[i].z - start.z;
+        const f32 pointSeconds = pointDistance / speed,
+                  divisor = (pointDistance - distance) * (pointDistance * duration);
+        if (pointSeconds * (pointSeconds * projectile->gravity + projectile->initialSpeedZ) <= pointDrop ||
+            divisor == 0)
+            continue;
+        projectile->gravity = std::min(
+            speed * (duration * (speed * pointDrop) - pointDistance * targetDrop) / divisor, MAX_GRAVITY);
+        projectile->initialSpeedZ = targetDrop / duration - duration * projectile->gravity;
     }
     projectile->velocity = {offset.x / duration, offset.y / duration};
     return std::fabs(projectile->gravity) <= MAX_GRAVITY &&
@@ -68,19 +73,19 @@ AvProjectile * AvProjCreate(u32 fileId, const Coord3f & start, const Coord3f & e
     if (!(flightSeconds > 0 && distance >= MIN_DISTANCE && distance <= MAX_DISTANCE) ||
         !std::isfinite(start.z + end.z) || s_projectileCount >= MAX_PROJECTILES || !ModelPreload(path))
         return nullptr;
-    AvProjectile planned = {.start = start, .flightSeconds = flightSeconds, .isBackwards = isBackwards};
-    if (!PlanArc(&planned, end)) return nullptr;
-    auto * created = new AvProjectile{.model = ModelLoad(path, start, 0),
-                                      .start = start,
-                                      .flightSeconds = flightSeconds,
-                                      .velocity = planned.velocity,
-                                      .initialSpeedZ = planned.initialSpeedZ,
-                                      .gravity = planned.gravity,
-                                      .isBackwards = isBackwards};
-    ModelSeqPlay(created->model, AV_SEQ_PROJECTILE, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
-    s_projectiles.LinkTail(created);
+    AvProjectile arc = {.start = start, .flightSeconds = flightSeconds, .isBackwards = isBackwards};
+    if (!PlanArc(&arc, end)) return nullptr;
+    auto * projectile = new AvProjectile{.model = ModelLoad(path, start, 0),
+                                         .start = start,
+                                         .flightSeconds = flightSeconds,
+                                         .velocity = arc.velocity,
+                                         .initialSpeedZ = arc.initialSpeedZ,
+                                         .gravity = arc.gravity,
+                                         .isBackwards = isBackwards};
+    ModelSeqPlay(projectile->model, AV_SEQ_PROJECTILE, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
+    s_projectiles.LinkTail(projectile);
     ++s_projectileCount;
-    return created;
+    return projectile;
 }
 
 void AvProjSetStreak(AvProjectile * projectile, u32 streakClass) {
@@ -97,23 +102,24 @@ static void DestroyProjectile(AvProjectile * projectile) {
 
 static void UpdateTransform(const AvProjectile & projectile) {
     const f32 direction = projectile.isBackwards ? -1.0f : 1.0f;
-    const Coord3f forward =
-        MathNormalizeCopy(Coord3f{projectile.velocity.x, projectile.velocity.y,
-                                  projectile.initialSpeedZ + 2 * projectile.gravity * projectile.elapsed} *
-                          direction);
+    const Coord3f forward = MathNormalizeCopy(
+        Coord3f{projectile.velocity.x, projectile.velocity.y,
+                projectile.initialSpeedZ + 2 * projectile.gravity * projectile.elapsedSeconds} *
+        direction);
     const Coord3f up = MathNormalizeCopy(Coord3f{forward.x * forward.z, forward.y * forward.z,
                                                  -(forward.x * forward.x + forward.y * forward.y)});
     const ModelRows rows = ModelRowsFromAxes(forward, up);
-    ModelSetPosition(projectile.model, projectile.PositionAt(projectile.elapsed), rows.forward, rows.up);
+    ModelSetPosition(projectile.model, projectile.PositionAt(projectile.elapsedSeconds), rows.forward,
+                     rows.up);
 }
 
 void AvProjAnimateAll(f32 seconds, TArray<HGrModel> * renderables) {
     constexpr f32 MAX_SOUND_DELAY = 1;  // seconds; after a long frame, a late sound would only confuse
     for (AvProjectile * projectile : s_projectiles) {
-        const bool isFirst = projectile->elapsed == 0;
-        projectile->elapsed += seconds;
-        if (projectile->elapsed > projectile->flightSeconds) {
-            if (projectile->elapsed - projectile->flightSeconds < MAX_SOUND_DELAY)
+        const bool isFirst = projectile->elapsedSeconds == 0;
+        projectile->elapsedSeconds += seconds;
+        if (projectile->elapsedSeconds > projectile->flightSeconds) {
+            if (projectile->elapsedSeconds - projectile->flightSeconds < MAX_SOUND_DELAY)
                 AvSoundPlayModelKey(projectile->model, AV_SOUND_IMPACT,
                                     projectile->PositionAt(projectile->flightSeconds), false);
             DestroyProjectile(projectile);
@@ -123,7 +129,7 @@ void AvProjAnimateAll(f32 seconds, TArray<HGrModel> * renderables) {
         ModelAnimate(projectile->model, seconds, renderables, 0);
         if (isFirst && projectile->streakClass)
             AvStreakCreate(projectile->streakClass, projectile->model,
-                           projectile->flightSeconds - projectile->elapsed);
+                           projectile->flightSeconds - projectile->elapsedSeconds);
     }
 }
 

@@ -7,7 +7,7 @@
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/gr/view/grtrans.h"
-#include "qv/agentview/avapi.h"
+#include "qv/agentview/avview.h"
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -136,7 +136,7 @@ void AvShadowSetDetail(u32 detail) {
 
 CShadow::CShadow(HModel model, const Coord3f & position, bool isFocus)
     : m_isFocus(isFocus), m_position(position) {
-    const ModelCylinder outline = ModelGetAxisBounds(model, 0);
+    const ModelCylinder outline = ModelGetAxisBounds(model, AV_CYLINDER_OUTLINE);
     const f32 scale = ModelGetScale(model);
     const bool isSmall =
         scale * outline.radius < MAX_RADIUS && scale * (outline.top - outline.bottom) < MAX_HEIGHT;
@@ -170,8 +170,8 @@ void CShadow::AssignTexture(u32 texture) {
 
 void CShadow::UpdateBlobOverlay(HModel model) {
     constexpr f32 BLOB_SCALE = 0.75f;
-    const f32 radius =
-        std::min(ModelGetScale(model) * ModelGetAxisBounds(model, 1).radius * BLOB_SCALE, MAX_RADIUS);
+    const f32 radius = std::min(
+        ModelGetScale(model) * ModelGetAxisBounds(model, AV_CYLINDER_BODY).radius * BLOB_SCALE, MAX_RADIUS);
     if (m_overlay)
         MapOverlaySetRadius(m_overlay, radius);
     else

@@ -9,6 +9,8 @@
 
 // --- Playing ------------------------------------------------------------------------------------------
 
+constexpr f32 DEFAULT_DISTANCE_SCALE = 0;
+
 static u32 GetPlayFlags(bool isFocus) { return SND_TYPE_EFFECT | (isFocus ? SND_FLAG_IMPORTANT : 0); }
 
 // A sound that starts at many positions close together in one frame is played once: the sum would be too loud.
@@ -66,10 +68,11 @@ u32 AvSoundPickFile(HModel model, u32 key) {
 
 void AvSoundPlayModelKey(HModel model, AvSoundKey key, const Coord3f & position, bool isFocus) {
     const u32 file = AvSoundPickFile(model, key);
-    if (!MergeWithEqualSound(file, position, 0)) PlayFile(file, position, 0, isFocus);
+    if (!MergeWithEqualSound(file, position, DEFAULT_DISTANCE_SCALE))
+        PlayFile(file, position, DEFAULT_DISTANCE_SCALE, isFocus);
 }
 void AvSoundPlayFile(u32 fileId, const Coord3f & position, bool isFocus) {
-    PlayFile(fileId, position, 0, isFocus);
+    PlayFile(fileId, position, DEFAULT_DISTANCE_SCALE, isFocus);
 }
 
 void AvSoundPlayFootstep(HModel model, u32 foot, u32 stepClass, u32 tileType, const Coord3f & position,
@@ -77,17 +80,19 @@ void AvSoundPlayFootstep(HModel model, u32 foot, u32 stepClass, u32 tileType, co
     constexpr u32 DEFAULT_CLASS = 2;
     if (!stepClass) stepClass = DEFAULT_CLASS;
     if (!VERIFY(tileType) || tileType > AV_STEP_TILE_TYPES || stepClass > AV_STEP_CLASSES || foot > 1) return;
-    PlayFile(AvSoundPickFile(model, AvStepKey(tileType, stepClass, foot)), position, 0, isFocus);
+    PlayFile(AvSoundPickFile(model, AvStepKey(tileType, stepClass, foot)), position, DEFAULT_DISTANCE_SCALE,
+             isFocus);
 }
 
 // --- Gear ---------------------------------------------------------------------------------------------
 
 u32 AvSoundGetMaterials(u32 modelFlags) {
-    static constexpr u32 BITS[][2] = {{0x1, 0x1},  {0x800, 0x2}, {0x400, 0x4},   {0x2000, 0x10}, {0x10, 0x20},
-                                      {0x8, 0x40}, {0x80, 0x80}, {0x100, 0x100}, {0x4000, 0x200}};
+    static constexpr u32 MATERIALS_BY_FLAG[][2] = {{0x1, 0x1},     {0x800, 0x2},   {0x400, 0x4},
+                                                   {0x2000, 0x10}, {0x10, 0x20},   {0x8, 0x40},
+                                                   {0x80, 0x80},   {0x100, 0x100}, {0x4000, 0x200}};
     u32 materials = 0;
-    for (const auto & [from, to] : BITS)
-        if (modelFlags & from) materials |= to;
+    for (const auto & [modelFlag, material] : MATERIALS_BY_FLAG)
+        if (modelFlags & modelFlag) materials |= material;
     return materials ? materials : AV_SOUND_PLAIN;
 }
 
@@ -98,7 +103,8 @@ void AvSoundPlayGear(u32 foot, u32 materials, const Coord3f & position, bool isF
     constexpr u32 FOCUS_QUALITY = 1, OTHERS_QUALITY = 2;
     if (SndGetQuality() < (isFocus ? FOCUS_QUALITY : OTHERS_QUALITY) || !VERIFY(foot < 2)) return;
     for (u32 i = 0; i < ArrayLength(MATERIALS); ++i)
-        if (materials & MATERIALS[i]) return PlayFile(FILES[foot][i], position, 0, isFocus);
+        if (materials & MATERIALS[i])
+            return PlayFile(FILES[foot][i], position, DEFAULT_DISTANCE_SCALE, isFocus);
 }
 
 // --- Hits ---------------------------------------------------------------------------------------------
@@ -174,14 +180,14 @@ void AvSoundPlayIncoming(f32 secondsToImpact, const Coord3f & attacker, const Co
     constexpr u32 FILE_INCOMING = 301114, VAR_DELAY_MS = 0xF604410C;
     constexpr f32 PATH_FRACTION = 0.9f, LEAD_SECONDS = 0.22f;
     const i32 ms = MathFloorToInt((secondsToImpact - LEAD_SECONDS) * 1000);
-    PlaySoundScript(FILE_INCOMING, attacker + (target - attacker) * PATH_FRACTION, 0, isFocus,
-                    {{VAR_DELAY_MS, std::max(ms, 100)}});
+    PlaySoundScript(FILE_INCOMING, attacker + (target - attacker) * PATH_FRACTION, DEFAULT_DISTANCE_SCALE,
+                    isFocus, {{VAR_DELAY_MS, std::max(ms, 100)}});
 }
 
 void AvSoundPlayImpact(const AvHitSound & hit, u32 defence, const Coord3f & position, bool isFocus) {
     constexpr u32 FILE_IMPACT = 276806, VAR_CLASS = 0x590BA63D, VAR_DEFENCE = 0x590BC47E,
                   VAR_MATERIAL = 0x590BC668;
-    PlaySoundScript(FILE_IMPACT, position, 0, isFocus,
+    PlaySoundScript(FILE_IMPACT, position, DEFAULT_DISTANCE_SCALE, isFocus,
                     {{VAR_CLASS, static_cast<i32>(hit.hitClass)},
                      {VAR_DEFENCE, static_cast<i32>(defence)},
                      {VAR_MATERIAL, static_cast<i32>(PickMaterial(hit.materials))}});
@@ -189,10 +195,11 @@ void AvSoundPlayImpact(const AvHitSound & hit, u32 defence, const Coord3f & posi
 
 void AvSoundPlaySkillEnd(const Coord3f & position, bool isFocus) {
     constexpr u32 FILE_SKILL_END = 230194;
-    PlayFile(FILE_SKILL_END, position, 0, isFocus);
+    PlayFile(FILE_SKILL_END, position, DEFAULT_DISTANCE_SCALE, isFocus);
 }
 
 u32 AvSoundHitClassFromDamage(u32 damageKind) {
+    constexpr u8 DEFAULT_CLASS = 3;
     static constexpr u8 CLASSES[] = {3, 3, 3, 9, 12, 13, 8, 10, 14, 3, 3, 11, 3, 10};
-    return damageKind < ArrayLength(CLASSES) ? CLASSES[damageKind] : 3;
+    return damageKind < ArrayLength(CLASSES) ? CLASSES[damageKind] : DEFAULT_CLASS;
 }

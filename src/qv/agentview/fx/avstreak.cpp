@@ -27,8 +27,8 @@ struct Edge {  // from the hilt to the tip of a blade, or across a projectile
     Coord3f b;
 };
 struct Node {  // a quad between the edges of two moments; the alpha of their ends falls from frame to frame
-    Edge older;
-    Edge newer;
+    Edge olderEdge;
+    Edge newerEdge;
     f32 olderAlpha[2];
     f32 newerAlpha[2];
     f32 index;
@@ -44,7 +44,7 @@ public:
     TLink link;
 
 private:
-    bool AddNodes(u32 target);
+    bool AddNodes(u32 targetCount);
     void UploadVertices();
 
     const ConstStreak & m_params;
@@ -54,8 +54,8 @@ private:
     f32 m_nodesPerSecond;
     f32 m_age = 0;
     u32 m_createdNodes = 0;
-    Edge m_previous;
-    Edge m_current;
+    Edge m_previousEdge;
+    Edge m_currentEdge;
     TArray<Node> m_nodes;  // the newest last
 };
 
@@ -96,7 +96,7 @@ static HGrMaterial CreateMaterial(const ConstStreak & params) {
 CStreak::CStreak(const ConstStreak & params, HModel model, f32 seconds, const Edge & edge)
     : m_params(params), m_model(HandleDuplicate(model)),
       m_vertices(GrDynasetCreate(GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1), 0)),
-      m_nodesPerSecond(static_cast<f32>(params.nodes) / seconds), m_previous(edge), m_current(edge) {
+      m_nodesPerSecond(static_cast<f32>(params.nodes) / seconds), m_previousEdge(edge), m_currentEdge(edge) {
     constexpr u32 RENDER_GROUP = 2;
     const HandleOwner<HGrMaterial> material = CreateMaterial(params);
     m_renderModel = GrModelCreate(m_vertices, material);
@@ -111,30 +111,30 @@ static Coord3f InterpolateCurve(const Coord3f & p0, const Coord3f & p1, const Co
            p2 * (-t3 / 4 + 3 * t2 / 4 + t / 2);
 }
 
-bool CStreak::AddNodes(u32 target) {
+bool CStreak::AddNodes(u32 targetCount) {
     Edge newEdge;
     if (!ReadEdge(m_model, &newEdge)) return false;
     const f32 alpha = m_params.alpha;
-    const Node start = {{}, m_current, {}, {alpha, alpha}, 0};
-    const u32 count = target - m_createdNodes;
+    const Node startNode = {{}, m_currentEdge, {}, {alpha, alpha}, 0};
+    const u32 count = targetCount - m_createdNodes;
     for (u32 i = 1; i <= count; ++i, ++m_createdNodes) {
         const f32 t = static_cast<f32>(i) / static_cast<f32>(count);
-        const Node previous = m_nodes.IsEmpty() ? start : m_nodes.Top();
-        Node node = {previous.newer,
+        const Node previousNode = m_nodes.IsEmpty() ? startNode : m_nodes.Top();
+        Node node = {previousNode.newerEdge,
                      newEdge,
-                     {previous.newerAlpha[0], previous.newerAlpha[1]},
+                     {previousNode.newerAlpha[0], previousNode.newerAlpha[1]},
                      {alpha, alpha},
                      static_cast<f32>(m_createdNodes)};
         if (i < count) {
-            node.newer = {InterpolateCurve(m_previous.a, m_current.a, newEdge.a, t),
-                          InterpolateCurve(m_previous.b, m_current.b, newEdge.b, t)};
+            node.newerEdge = {InterpolateCurve(m_previousEdge.a, m_currentEdge.a, newEdge.a, t),
+                              InterpolateCurve(m_previousEdge.b, m_currentEdge.b, newEdge.b, t)};
             for (u32 side = 0; side < 2; ++side)
                 node.newerAlpha[side] = node.olderAlpha[side] + t * (alpha - node.olderAlpha[side]);
         }
         m_nodes.Add(node);
     }
-    m_previous = m_current;
-    m_current = newEdge;
+    m_previousEdge = m_currentEdge;
+    m_currentEdge = newEdge;
     return true;
 }
 
@@ -143,16 +143,16 @@ void CStreak::UploadVertices() {
     constexpr u32 VERTICES_PER_NODE = 6;
     const u32 count = m_nodes.Count();
     auto * out = static_cast<Vertex *>(GrDynasetLockVertices(m_vertices, count * VERTICES_PER_NODE));
-    Coord3f min = m_current.a, max = m_current.a;
+    Coord3f min = m_currentEdge.a, max = m_currentEdge.a;
     for (const Node & node : m_nodes) {
         const f32 u = node.index * U_PER_NODE;
         const auto corner = [](const Coord3f & position, f32 alpha, f32 x, f32 y) {
             return Vertex{position, static_cast<u32>(alpha) << 24 | 0xFFFFFF, {x, y}};
         };
-        const Vertex olderB = corner(node.older.b, node.olderAlpha[1], u, 0),
-                     olderA = corner(node.older.a, node.olderAlpha[0], u, 1),
-                     newerA = corner(node.newer.a, node.newerAlpha[0], u + U_PER_NODE, 1),
-                     newerB = corner(node.newer.b, node.newerAlpha[1], u + U_PER_NODE, 0);
+        const Vertex olderB = corner(node.olderEdge.b, node.olderAlpha[1], u, 0),
+                     olderA = corner(node.olderEdge.a, node.olderAlpha[0], u, 1),
+                     newerA = corner(node.newerEdge.a, node.newerAlpha[0], u + U_PER_NODE, 1),
+                     newerB = corner(node.newerEdge.b, node.newerAlpha[1], u + U_PER_NODE, 0);
         for (const Vertex & vertex : {olderB, olderA, newerA, olderB, newerA, newerB}) {
             *out++ = vertex;
             min = {std::min(min.x, vertex.position.x), std::min(min.y, vertex.position.y),
@@ -179,8 +179,9 @@ bool CStreak::Update(f32 seconds) {
     m_nodes.Delete(0, fadedCount);
 
     m_age += seconds;
-    const u32 target = static_cast<u32>(std::min(m_age * m_nodesPerSecond, static_cast<f32>(m_params.nodes)));
-    if (m_createdNodes < target && !AddNodes(target)) return false;
+    const u32 targetCount =
+        static_cast<u32>(std::min(m_age * m_nodesPerSecond, static_cast<f32>(m_params.nodes)));
+    if (m_createdNodes < targetCount && !AddNodes(targetCount)) return false;
     GrModelSetVisible(m_renderModel, !m_nodes.IsEmpty());
     if (m_nodes.IsEmpty()) return m_createdNodes < m_params.nodes;
     UploadVertices();

@@ -29,32 +29,32 @@ void AvEffectFree(AvEffect * effect) { delete effect; }
 // --- Triggers -----------------------------------------------------------------------------------------
 
 static PriQ<AvTrigger, &AvTrigger::queueLink, AvTrigger::Order> s_queue;
-static f64 s_clock;
-static u64 s_serial;
+static f64 s_clockSeconds;
+static u64 s_nextSerial;
 
-f64 AvTriggerClock() { return s_clock; }
-u64 AvTriggerNextSerial() { return s_serial; }
-void AvTriggerResetClock() { s_clock = 0; }
+f64 AvTriggerClock() { return s_clockSeconds; }
+u64 AvTriggerNextSerial() { return s_nextSerial; }
+void AvTriggerResetClock() { s_clockSeconds = 0; }
 
-static AvTrigger * Create(AvTriggerType type, f32 delay, u32 agent, AvTrigger::Proc callback) {
+static AvTrigger * CreateTrigger(AvTriggerType type, f32 delay, u32 agent, AvTrigger::Proc callback) {
     auto * trigger = new AvTrigger;
     trigger->type = type;
     trigger->agent = agent;
     trigger->callback = callback;
     // Also replaces NaN, which would block the queue.
-    trigger->time = s_clock + (delay > 0 ? f64{delay} : 0);
-    trigger->serial = s_serial++;
+    trigger->time = s_clockSeconds + (delay > 0 ? f64{delay} : 0);
+    trigger->serial = s_nextSerial++;
     s_queue.Insert(trigger, {trigger->time, trigger->serial});
     return trigger;
 }
 AvTrigger * AvTriggerCreate(AvTriggerType type, f32 delay, u32 agent) {
-    return Create(type, delay, agent, nullptr);
+    return CreateTrigger(type, delay, agent, nullptr);
 }
 AvTrigger * AvTriggerCreateCallback(AvTriggerType type, f32 delay, AvTrigger::Proc callback) {
-    return Create(type, delay, 0, callback);
+    return CreateTrigger(type, delay, 0, callback);
 }
 
-static void Destroy(AvTrigger * trigger) {
+static void DestroyTrigger(AvTrigger * trigger) {
     if (trigger->queueLink.IsLinked()) s_queue.Remove(trigger);
     while (AvAction * action = trigger->actions.Head()) AvActionFree(action);
     delete trigger;
@@ -67,19 +67,19 @@ void AvTriggerFire(AvTrigger * trigger) {
         trigger->callback(trigger);
     else if (CAvView * view = ManagerFindAgent(trigger->agent))
         view->OnAction(trigger);
-    Destroy(trigger);
+    DestroyTrigger(trigger);
 }
 
 void AvTriggerCancel(AvTrigger * trigger) {
     trigger->ownerLink.Unlink();
-    if (!trigger->isFired) Destroy(trigger);
+    if (!trigger->isFired) DestroyTrigger(trigger);
 }
 
 void AvTriggerUpdate(f32 seconds) {
-    s_clock += f64{seconds};
-    while (!s_queue.IsEmpty() && s_queue.HeadKey().time <= s_clock) AvTriggerFire(s_queue.Head());
+    s_clockSeconds += f64{seconds};
+    while (!s_queue.IsEmpty() && s_queue.HeadKey().time <= s_clockSeconds) AvTriggerFire(s_queue.Head());
 }
 
 void AvTriggerShutdown() {
-    while (AvTrigger * trigger = s_queue.Head()) Destroy(trigger);
+    while (AvTrigger * trigger = s_queue.Head()) DestroyTrigger(trigger);
 }
