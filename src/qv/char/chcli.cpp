@@ -47,26 +47,26 @@ static void RefreshAllegiance(u32 agent) {
 static void OnTeamChanged(u32 agent) {
     if (agent != GetOwnAgent()) return RefreshAllegiance(agent);
     std::vector<u32> agents;
-    for (const auto & [id, known] : State().chars) agents.push_back(id);
+    for (const auto & [id, record] : State().chars) agents.push_back(id);
     for (const u32 id : agents) RefreshAllegiance(id);
 }
 
-static void EquipAll(u32 agent, const KnownChar & known) {
+static void EquipAll(u32 agent, const CharRecord & record) {
     for (u32 slot = 0; slot < CPS_SLOTS; ++slot)
-        if (known.equippedItems[slot]) AvCharEquip(agent, slot, known.equippedItems[slot]);
+        if (record.equippedItems[slot]) AvCharEquip(agent, slot, record.equippedItems[slot]);
 }
 
 static void CreateView(u32 agent) {
-    const KnownChar * const known = State().FindChar(agent);
-    if (!known) return;
-    const u32 owner = known->owner;
+    const CharRecord * const record = State().FindChar(agent);
+    if (!record) return;
+    const u32 owner = record->owner;
     const PlayerId player = OwnerToPlayer(owner);
-    if (KnownPlayer * playerState = State().FindPlayer(player)) playerState->agent = agent;
+    if (PlayerRecord * playerRecord = State().FindPlayer(player)) playerRecord->agent = agent;
     player ? AvCreateCharPlayer(agent, owner, player) : AvCreateChar(agent, owner);
-    EquipAll(agent, *known);
-    const u32 own = GetOwnAgent();
-    if (agent == own) return OnTeamChanged(agent);
-    if (!own) return;  // was already there when the player arrived: no fade
+    EquipAll(agent, *record);
+    const u32 ownAgent = GetOwnAgent();
+    if (agent == ownAgent) return OnTeamChanged(agent);
+    if (!ownAgent) return;  // was already there when the player arrived: no fade
     constexpr u32 FADE_MS = 500;
     AvCharFadeTo(agent, 0, 0);
     AvCharFadeTo(agent, 1, FADE_MS);
@@ -75,11 +75,11 @@ static void CreateView(u32 agent) {
 static void RemoveChar(u32 agent) {
     AvDestroyChar(agent);
     CharState & state = State();
-    if (const KnownChar * known = state.FindChar(agent)) {
-        for (const u32 item : known->equippedItems) ItemCliMarkUnused(item);
-        if (KnownPlayer * player = state.FindPlayer(OwnerToPlayer(known->owner));
-            player && player->agent == agent)
-            player->agent = 0;
+    if (const CharRecord * record = state.FindChar(agent)) {
+        for (const u32 item : record->equippedItems) ItemCliMarkUnused(item);
+        if (PlayerRecord * playerRecord = state.FindPlayer(OwnerToPlayer(record->owner));
+            playerRecord && playerRecord->agent == agent)
+            playerRecord->agent = 0;
     }
     if (state.controlled == agent) state.controlled = 0;
     state.chars.erase(agent);
@@ -91,9 +91,9 @@ static void RemoveChar(u32 agent) {
 }
 
 static void TakeControl(u32 agent) {
-    const KnownChar * const known = State().FindChar(agent);
-    if (!TOPIC_CHECK(known)) return;
-    const bool isOwn = OwnerToPlayer(known->owner) == MissionCliGetPlayerId();
+    const CharRecord * const record = State().FindChar(agent);
+    if (!TOPIC_CHECK(record)) return;
+    const bool isOwn = OwnerToPlayer(record->owner) == MissionCliGetPlayerId();
     // A dead player watches a party member.
     if (!isOwn && CharCliAgentIsDead(State().controlled)) return AvSetFocus(agent);
     if (!MissionCliIsObserver()) State().controlled = agent;
@@ -160,16 +160,16 @@ static void OnPlayer(const CharPlayerMsg & message) {
     const std::u16string name = TopicCleanName(message.name);
     char16_t charName[CHAR_PLAYER_NAME_CHARS];
     ChatCopyWithoutSuffix(charName, name.c_str(), ArrayLength(charName));
-    KnownPlayer & known = state.players[message.player];
-    const KnownPlayer previous =
-        std::exchange(known, {data, name, charName, message.isPvp != 0, message.isTagHidden != 0, known.agent,
-                              known.partySize});
-    if (!known.agent) return;
-    const u32 agent = known.agent;
+    PlayerRecord & record = state.players[message.player];
+    const PlayerRecord previous =
+        std::exchange(record, {data, name, charName, message.isPvp != 0, message.isTagHidden != 0,
+                               record.agent, record.partySize});
+    if (!record.agent) return;
+    const u32 agent = record.agent;
     const bool hasNewAppearance = previous.data.appearance != message.appearance;
     if (hasNewAppearance) AvCharRedye(agent);
     // Titles have male and female forms.
-    if (hasNewAppearance || previous.name != known.name || previous.isTagHidden != known.isTagHidden)
+    if (hasNewAppearance || previous.name != record.name || previous.isTagHidden != record.isTagHidden)
         AvNameChanged(agent);
 }
 
@@ -179,26 +179,26 @@ static void OnPlayerRemoved(const CharPlayerRemovedMsg & message) {
 }
 
 static void OnName(const CharNameMsg & message) {
-    KnownChar * const known = State().FindChar(message.agent);
-    if (!TOPIC_CHECK(known && TopicIsValidText(message.name))) return;
-    known->name = message.name;
+    CharRecord * const record = State().FindChar(message.agent);
+    if (!TOPIC_CHECK(record && TopicIsValidText(message.name))) return;
+    record->name = message.name;
     AvNameChanged(message.agent);
 }
 
 static void OnStatus(const CharStatusMsg & message) {
-    KnownChar * const known = State().FindChar(message.agent);
-    if (!known && AvIsCharKnown(message.agent))  // a party member out of sight
+    CharRecord * const record = State().FindChar(message.agent);
+    if (!record && AvIsCharKnown(message.agent))  // a party member out of sight
         return AvCharStatus(message.agent, message.status);
-    if (!TOPIC_CHECK(known)) return;
-    const bool isFirst = !known->status;
-    known->status = message.status;
+    if (!TOPIC_CHECK(record)) return;
+    const bool isFirstStatus = !record->status;
+    record->status = message.status;
     if (message.agent == State().controlled && message.status & CHAR_STATUS_DEAD) {
         // Stops a movement that the server may not know about.
         if (AgentValidate(message.agent)) AgentStop(message.agent, 0);
         CharMoveYieldToServer();
     }
     // Characters that were dead before they became visible show no death animation. Others die when the attack hits.
-    (isFirst ? AvCharStatus : AvCharStatus2)(message.agent, message.status);
+    (isFirstStatus ? AvCharStatus : AvCharStatus2)(message.agent, message.status);
 }
 
 static void OnStat(const CharStatMsg & message) {
@@ -213,29 +213,29 @@ static void OnAttackInterval(const CharAttackIntervalMsg & message) {
 }
 
 static void OnEquipped(const CharEquippedMsg & message) {
-    KnownChar * const known = State().FindChar(message.agent);
-    if (!TOPIC_CHECK(known && message.slot < CPS_SLOTS)) return;
-    ItemCliMarkUnused(std::exchange(known->equippedItems[message.slot], message.item));
+    CharRecord * const record = State().FindChar(message.agent);
+    if (!TOPIC_CHECK(record && message.slot < CPS_SLOTS)) return;
+    ItemCliMarkUnused(std::exchange(record->equippedItems[message.slot], message.item));
     message.item ? AvCharEquip(message.agent, message.slot, message.item)
                  : AvCharUnequip(message.agent, message.slot);
 }
 
 static void OnProfessions(const CharProfessionsMsg & message) {
-    KnownChar * const known = State().FindChar(message.agent);
+    CharRecord * const record = State().FindChar(message.agent);
     const u32 primary = message.primary, secondary = message.secondary;
-    if (!TOPIC_CHECK(known && primary <= CHAR_PROFESSIONS && secondary <= CHAR_PROFESSIONS)) return;
-    known->professions[0] = primary;
-    known->professions[1] = secondary;
-    known->secondaryChoices = message.choices;
+    if (!TOPIC_CHECK(record && primary <= CHAR_PROFESSIONS && secondary <= CHAR_PROFESSIONS)) return;
+    record->professions[0] = primary;
+    record->professions[1] = secondary;
+    record->secondaryChoices = message.choices;
     AvCharSetProfessions(message.agent, primary, secondary);
     FrameBroadcast(SecondaryChoicesChanged{message.agent, message.choices});
     FrameBroadcast(ProfessionsChanged{message.agent, primary, secondary});
 }
 
 static void OnBundle(const CharBundleMsg & message) {
-    KnownChar * const known = State().FindChar(message.agent);
-    if (!TOPIC_CHECK(known)) return;
-    const bool hadBundle = std::exchange(known->bundle, message.value);
+    CharRecord * const record = State().FindChar(message.agent);
+    if (!TOPIC_CHECK(record)) return;
+    const bool hadBundle = std::exchange(record->bundle, message.value);
     if (message.value)
         FrameBroadcast(BundlePickedUp{message.agent});
     else if (hadBundle)
@@ -243,22 +243,22 @@ static void OnBundle(const CharBundleMsg & message) {
 }
 
 static void OnDisguise(const CharDisguiseMsg & message) {
-    KnownChar * const known = State().FindChar(message.agent);
-    if (!TOPIC_CHECK(known)) return;
-    known->disguise.reset();
+    CharRecord * const record = State().FindChar(message.agent);
+    if (!TOPIC_CHECK(record)) return;
+    record->disguise.reset();
     if (message.appearance) {
         CharModelOverride & disguise =
-            known->disguise.emplace(CharModelOverride{.appearance = message.appearance});
+            record->disguise.emplace(CharModelOverride{.appearance = message.appearance});
         std::copy(message.items.begin(), message.items.end(), disguise.items);
         std::copy(message.dyes.begin(), message.dyes.end(), disguise.dyes);
     }
     AvCharRedye(message.agent);
     if (!message.appearance)
-        EquipAll(message.agent, *known);  // the disguise has replaced the visible clothes
+        EquipAll(message.agent, *record);  // the disguise has replaced the visible clothes
 }
 
 static void OnPartySize(const CharPartySizeMsg & message) {
-    KnownPlayer * const player = State().FindPlayer(message.player);
+    PlayerRecord * const player = State().FindPlayer(message.player);
     if (!TOPIC_CHECK(player)) return;
     player->partySize = message.size;
     if (player->agent) AvNameChanged(player->agent);
@@ -291,10 +291,10 @@ static void OnStatue(const CharStatueMsg & message) {
                      TopicIsValidPoint(message.facing)) ||
         AvGetMapKind() == AV_MAP_NONE)
         return;
-    const MapPos at = {message.position.x, message.position.y};
+    const MapPos groundPos = {message.position.x, message.position.y};
     TArray<CpsSummaryItem> items;
     for (const u32 item : message.items) items.Add({item, message.dye, CPS_MATERIAL_DEFAULT});
-    AvMannequinPlace(message.statue, AvMapPoint(at), MathNormalizeCopy2(message.facing));
+    AvMannequinPlace(message.statue, AvMapPoint(groundPos), MathNormalizeCopy2(message.facing));
     if (items.IsEmpty())
         AvMannequinClear(message.statue);
     else
@@ -326,13 +326,13 @@ const TopicMessages CHCLI_MESSAGES = {SENT, RECEIVED};
 u32 CharCliAgentGetControlled() { return State().controlled; }
 
 const CodedChar * CharCliAgentGetName(u32 agent) {
-    const KnownChar * const known = State().FindChar(agent);
-    if (!known) return nullptr;
-    if (!known->name.empty()) return AsCoded(known->name);
-    if (const KnownPlayer * player = State().FindPlayer(OwnerToPlayer(known->owner)))
+    const CharRecord * const record = State().FindChar(agent);
+    if (!record) return nullptr;
+    if (!record->name.empty()) return AsCoded(record->name);
+    if (const PlayerRecord * player = State().FindPlayer(OwnerToPlayer(record->owner)))
         return TextEncode(TEXT_PLAIN, {{TEXT_STR1, player->name.c_str()}});
-    const auto found = State().classes.find(known->owner);
-    return found == State().classes.end() ? nullptr : AsCoded(found->second.name);
+    const auto it = State().classes.find(record->owner);
+    return it == State().classes.end() ? nullptr : AsCoded(it->second.name);
 }
 
 CharAllegiance CharCliAgentGetAllegiance(u32 agent) {
@@ -340,36 +340,36 @@ CharAllegiance CharCliAgentGetAllegiance(u32 agent) {
     const u32 team = AgentGetTeamToken(agent);
     if (team != AgentGetTeamToken(GetOwnAgent()))
         return team == TEAM_ANIMALS ? CHAR_ANIMAL : TeamTokenIsNonTeam(team) ? CHAR_NEUTRAL : CHAR_ENEMY;
-    const KnownChar * const known = State().FindChar(agent);
+    const CharRecord * const record = State().FindChar(agent);
     const CharClass * const charClass = CharCliAgentGetClassData(agent);
     const u32 flags = charClass ? charClass->flags : 0;
-    if (!known || OwnerToPlayer(known->owner) || flags & (CHAR_CLASS_HENCHMAN | CHAR_CLASS_HERO))
+    if (!record || OwnerToPlayer(record->owner) || flags & (CHAR_CLASS_HENCHMAN | CHAR_CLASS_HERO))
         return CHAR_SELF;
     return flags & CHAR_CLASS_NEUTRAL ? CHAR_NEUTRAL : flags & CHAR_CLASS_MINION ? CHAR_MINION : CHAR_ALLY;
 }
 
 const CharClass * CharCliClassGetData(u32 classId) {
     if (OwnerToPlayer(classId)) return CharCliPlayerGetClassData(OwnerToPlayer(classId));
-    const auto found = State().classes.find(classId);
-    return found == State().classes.end() ? nullptr : &found->second.data;
+    const auto it = State().classes.find(classId);
+    return it == State().classes.end() ? nullptr : &it->second.data;
 }
 const CharClass * CharCliAgentGetClassData(u32 agent) {
-    const KnownChar * const known = State().FindChar(agent);
-    return known ? CharCliClassGetData(known->owner) : nullptr;
+    const CharRecord * const record = State().FindChar(agent);
+    return record ? CharCliClassGetData(record->owner) : nullptr;
 }
 
 static u32 GetProfession(u32 agent, u32 index, u32 CharClass::* classProfession) {
-    const KnownChar * const known = State().FindChar(agent);
+    const CharRecord * const record = State().FindChar(agent);
     const CharClass * const charClass = CharCliAgentGetClassData(agent);
-    if (known && known->professions[index] < CHAR_PROFESSIONS) return known->professions[index];
+    if (record && record->professions[index] < CHAR_PROFESSIONS) return record->professions[index];
     return charClass ? charClass->*classProfession : PROFESSION_NONE;
 }
 u32 CharCliAgentGetProfessionPrimary(u32 agent) { return GetProfession(agent, 0, &CharClass::profession); }
 u32 CharCliAgentGetProfessionSecondary(u32 agent) { return GetProfession(agent, 1, &CharClass::secondary); }
 
 u32 CharCliAgentGetHandItem(u32 agent, u32 hand) {
-    const KnownChar * const known = State().FindChar(agent);
-    return known && hand <= CPS_SLOT_OFF_HAND ? known->equippedItems[hand] : 0;
+    const CharRecord * const record = State().FindChar(agent);
+    return record && hand <= CPS_SLOT_OFF_HAND ? record->equippedItems[hand] : 0;
 }
 bool CharCliIsItemEquipped(u32 item) {
     return std::ranges::any_of(State().chars, [=](const auto & entry) {
@@ -377,8 +377,8 @@ bool CharCliIsItemEquipped(u32 item) {
     });
 }
 const CharModelOverride * CharCliAgentGetModelOverride(u32 agent) {
-    const KnownChar * const known = State().FindChar(agent);
-    return known && known->disguise ? &*known->disguise : nullptr;
+    const CharRecord * const record = State().FindChar(agent);
+    return record && record->disguise ? &*record->disguise : nullptr;
 }
 u32 CharCliAgentGetOverrideItem(u32 agent, u32 slot) {
     const CharModelOverride * const disguise = CharCliAgentGetModelOverride(agent);
@@ -389,55 +389,56 @@ u32 CharCliAgentGetOverrideDye(u32 agent, u32 slot) {
     return disguise && slot < ArrayLength(disguise->dyes) ? disguise->dyes[slot] : 0;
 }
 u32 CharCliAgentGetBundle(u32 agent) {
-    const KnownChar * const known = State().FindChar(agent);
-    return known ? known->bundle : 0;
+    const CharRecord * const record = State().FindChar(agent);
+    return record ? record->bundle : 0;
 }
 bool CharCliAgentIsDead(u32 agent) {
-    const KnownChar * const known = State().FindChar(agent);
-    return known && known->status.value_or(0) & CHAR_STATUS_DEAD;
+    const CharRecord * const record = State().FindChar(agent);
+    return record && record->status.value_or(0) & CHAR_STATUS_DEAD;
 }
 bool CharCliIsAlive() { return State().controlled && !CharCliAgentIsDead(State().controlled); }
 bool CharCliAgentIsMinion(u32 agent) {
     return State().FindChar(agent) && CharCliAgentGetAllegiance(agent) == CHAR_MINION;
 }
-bool TeamTokenIsNonTeam(u32 teamToken) {  // "nonc" and "nonn"
-    return teamToken == 0x6E6F6E63 || teamToken == 0x6E6F6E6E;
+bool TeamTokenIsNonTeam(u32 teamToken) {
+    constexpr u32 TEAM_NONC = 0x6E6F6E63, TEAM_NONN = 0x6E6F6E6E;  // "nonc" and "nonn"
+    return teamToken == TEAM_NONC || teamToken == TEAM_NONN;
 }
 
 // --- players ------------------------------------------------------------------------------------------
 
 u32 CharCliPlayerGetAgent(PlayerId player) {
-    const KnownPlayer * const known = State().FindPlayer(player);
-    return known ? known->agent : 0;
+    const PlayerRecord * const record = State().FindPlayer(player);
+    return record ? record->agent : 0;
 }
 const char16_t * CharCliPlayerGetName(PlayerId player) {
-    const KnownPlayer * const known = State().FindPlayer(player);
-    return known ? known->name.c_str() : nullptr;
+    const PlayerRecord * const record = State().FindPlayer(player);
+    return record ? record->name.c_str() : nullptr;
 }
 const char16_t * CharCliPlayerGetCharName(PlayerId player) {
-    const KnownPlayer * const known = State().FindPlayer(player);
-    return known ? known->charName.c_str() : nullptr;
+    const PlayerRecord * const record = State().FindPlayer(player);
+    return record ? record->charName.c_str() : nullptr;
 }
 PlayerId CharCliPlayerFindByName(const char16_t * name) {
-    for (const auto & [player, known] : State().players)
-        if (!StrCmpI(known.charName.c_str(), name)) return player;
+    for (const auto & [player, record] : State().players)
+        if (!StrCmpI(record.charName.c_str(), name)) return player;
     return {};
 }
 const CharClass * CharCliPlayerGetClassData(PlayerId player) {
-    const KnownPlayer * const known = State().FindPlayer(player);
-    return known ? &known->data : nullptr;
+    const PlayerRecord * const record = State().FindPlayer(player);
+    return record ? &record->data : nullptr;
 }
 u32 CharCliPlayerGetPartySize(PlayerId player) {
-    const KnownPlayer * const known = State().FindPlayer(player);
-    return known ? known->partySize : 0;
+    const PlayerRecord * const record = State().FindPlayer(player);
+    return record ? record->partySize : 0;
 }
 bool CharCliPlayerIsPvp() {
-    const KnownPlayer * const own = State().FindPlayer(MissionCliGetPlayerId());
-    return own && own->isPvp;
+    const PlayerRecord * const ownRecord = State().FindPlayer(MissionCliGetPlayerId());
+    return ownRecord && ownRecord->isPvp;
 }
 bool CharCliGetOwnTagHidden() {
-    const KnownPlayer * const own = State().FindPlayer(MissionCliGetPlayerId());
-    return own && own->isTagHidden;
+    const PlayerRecord * const ownRecord = State().FindPlayer(MissionCliGetPlayerId());
+    return ownRecord && ownRecord->isTagHidden;
 }
 
 // --- orders -------------------------------------------------------------------------------------------

@@ -8,7 +8,7 @@
 
 namespace {
 
-struct Change {  // not answered by the server yet
+struct PendingChange {  // not answered by the server yet
     u32 sequence;
     u32 attribute;
     bool isIncrease;
@@ -17,7 +17,7 @@ struct Attribs {
     std::vector<AttribEntry> serverEntries;  // as the server sent them, without pending changes
     u32 serverAvailable = 0;
     u32 total = 0;
-    std::vector<Change> pending;
+    std::vector<PendingChange> pending;
     std::vector<AttribRecord> records;  // with pending changes
     u32 available = 0;
 };
@@ -32,13 +32,13 @@ struct AttribState {
 
 static Attribs * FindAttribs(u32 agent) {
     auto & agents = TopicState<AttribState>().agents;
-    const auto found = agents.find(agent);
-    return found == agents.end() ? nullptr : &found->second;
+    const auto it = agents.find(agent);
+    return it == agents.end() ? nullptr : &it->second;
 }
 static AttribRecord * FindRecord(std::vector<AttribRecord> & records, u32 attribute) {
-    const auto found = std::find_if(records.begin(), records.end(),
-                                    [=](const AttribRecord & entry) { return entry.attribute == attribute; });
-    return found == records.end() ? nullptr : &*found;
+    const auto it = std::find_if(records.begin(), records.end(),
+                                 [=](const AttribRecord & entry) { return entry.attribute == attribute; });
+    return it == records.end() ? nullptr : &*it;
 }
 
 // --- displayed state: the server's state, plus pending changes ---
@@ -48,13 +48,14 @@ static AttribRecord MakeRecord(const AttribEntry & entry, u32 base) {
             base ? CharAttribGetCost(base - 1) : 0, entry.isOpen ? CharAttribGetCost(base) : ATTRIB_NO_COST};
 }
 
-static bool ApplyChange(const Change & change, const Attribs & attribs, std::vector<AttribRecord> & records,
-                        u32 * available) {
+static bool ApplyChange(const PendingChange & change, const Attribs & attribs,
+                        std::vector<AttribRecord> & records, u32 * available) {
     AttribRecord * record = FindRecord(records, change.attribute);
     if (!record || (change.isIncrease ? record->nextCost > *available : !record->base)) return false;
     *available = change.isIncrease ? *available - record->nextCost : *available + record->refund;
-    const auto entry = std::find_if(attribs.serverEntries.begin(), attribs.serverEntries.end(),
-                                    [&](const AttribEntry & e) { return e.attribute == change.attribute; });
+    const auto entry = std::find_if(
+        attribs.serverEntries.begin(), attribs.serverEntries.end(),
+        [&](const AttribEntry & serverEntry) { return serverEntry.attribute == change.attribute; });
     *record = MakeRecord(*entry, change.isIncrease ? record->base + 1 : record->base - 1);
     return true;
 }
@@ -70,22 +71,23 @@ static void UpdateRecords(u32 agent) {
     for (const AttribEntry & entry : attribs->serverEntries)
         newRecords.push_back(MakeRecord(entry, entry.base));
     u32 available = attribs->serverAvailable;
-    for (const Change & change : attribs->pending) ApplyChange(change, *attribs, newRecords, &available);
+    for (const PendingChange & change : attribs->pending)
+        ApplyChange(change, *attribs, newRecords, &available);
 
-    const std::vector<AttribRecord> previous = std::exchange(attribs->records, std::move(newRecords));
+    const std::vector<AttribRecord> previousRecords = std::exchange(attribs->records, std::move(newRecords));
     if (std::exchange(attribs->available, available) != available)
         FrameBroadcast(AttribPointsChanged{agent, available});
-    for (const AttribRecord & record : previous)
+    for (const AttribRecord & record : previousRecords)
         if (!CharCliAttribGet(agent, record.attribute))
             FrameBroadcast(AttribRemoved{agent, record.attribute});
     for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute) {
         const AttribRecord * record = CharCliAttribGet(agent, attribute);
-        const auto old = std::find_if(previous.begin(), previous.end(), [=](const AttribRecord & entry) {
-            return entry.attribute == attribute;
-        });
-        if (record && (old == previous.end() || !IsSame(*old, *record))) {
-            const AttribRecord copy = *record;
-            FrameBroadcast(AttribChanged{agent, &copy});
+        const auto previousRecord =
+            std::find_if(previousRecords.begin(), previousRecords.end(),
+                         [=](const AttribRecord & entry) { return entry.attribute == attribute; });
+        if (record && (previousRecord == previousRecords.end() || !IsSame(*previousRecord, *record))) {
+            const AttribRecord recordCopy = *record;
+            FrameBroadcast(AttribChanged{agent, &recordCopy});
         }
     }
 }
@@ -108,7 +110,7 @@ static void OnAllAttribs(const AllAttribsMsg & message) {
     Attribs & attribs = TopicState<AttribState>().agents[message.agent];
     attribs.serverEntries.assign(message.entries.begin(), message.entries.end());
     attribs.serverAvailable = message.available;
-    std::erase_if(attribs.pending, [&](const Change & change) {
+    std::erase_if(attribs.pending, [&](const PendingChange & change) {
         return static_cast<i32>(change.sequence - message.sequence) <= 0;
     });
     const bool isNewTotal = std::exchange(attribs.total, message.total) != message.total;
@@ -150,7 +152,7 @@ static bool ChangeByOneLevel(u32 agent, u32 attribute, bool isIncrease) {
     Attribs * attribs = FindAttribs(agent);
     if (!attribs || attribs->pending.size() >= MAX_PENDING) return false;
     AttribState & state = TopicState<AttribState>();
-    const Change change = {state.lastSequence + 1, attribute, isIncrease};
+    const PendingChange change = {state.lastSequence + 1, attribute, isIncrease};
     auto records = attribs->records;
     u32 available = attribs->available;
     if (!ApplyChange(change, *attribs, records, &available) ||

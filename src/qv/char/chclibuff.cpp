@@ -32,8 +32,8 @@ constexpr usize MAX_AGENTS = 1000, MAX_EFFECTS = 200;
 
 static Buffs & State() { return TopicState<Buffs>(); }
 static Effects * FindEffects(u32 agent) {
-    const auto found = State().agents.find(agent);
-    return found == State().agents.end() ? nullptr : &found->second;
+    const auto it = State().agents.find(agent);
+    return it == State().agents.end() ? nullptr : &it->second;
 }
 static Effects * FindOrAddEffects(u32 agent) {  // null: the message is invalid
     if (!TOPIC_CHECK(agent && agent < AGENT_IDS)) return nullptr;
@@ -72,7 +72,7 @@ static BuffTarget * FindOwnedBuff(u32 buff, u32 * agent) {
     return &*FindBuff(FindEffects(*agent)->buffs, buff);
 }
 
-static void OnRenewed(const BuffRenewedMsg & message) {
+static void OnBuffRenewed(const BuffRenewedMsg & message) {
     u32 agent = 0;
     BuffTarget * buff =
         TOPIC_CHECK(IsValidDuration(message.seconds)) ? FindOwnedBuff(message.buff, &agent) : nullptr;
@@ -83,7 +83,7 @@ static void OnRenewed(const BuffRenewedMsg & message) {
     FrameBroadcast(BuffRenewed{message.buff, message.level, message.seconds});
 }
 
-static void OnRemoved(const BuffRemovedMsg & message) {
+static void OnBuffRemoved(const BuffRemovedMsg & message) {
     const auto owner = State().owners.find(message.buff);
     if (owner == State().owners.end()) return;  // removed together with its agent
     std::vector<BuffTarget> & buffs = FindEffects(owner->second)->buffs;
@@ -106,9 +106,9 @@ static void OnUpkeep(const BuffUpkeepMsg & message) {
 static void OnUpkeepEnded(const BuffUpkeepEndedMsg & message) {
     Effects * effects = FindEffects(message.agent);
     if (!TOPIC_CHECK(effects)) return;
-    const auto found = FindBuff(effects->upkeeps, message.buff);
-    if (!TOPIC_CHECK(found != effects->upkeeps.end())) return;
-    effects->upkeeps.erase(found);
+    const auto it = FindBuff(effects->upkeeps, message.buff);
+    if (!TOPIC_CHECK(it != effects->upkeeps.end())) return;
+    effects->upkeeps.erase(it);
     FrameBroadcast(UpkeepEnded{message.agent, message.buff});
 }
 
@@ -165,8 +165,8 @@ void CharCliForgetEffects(u32 agent) {
 bool CharCliBuffDrop(u32 buff) { return TopicSend(BuffDrop{.buff = buff}); }
 
 static constexpr MsgDef SENT[] = {MsgSent<BuffDrop>()};
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnBuff>(),        MsgReceived<OnRenewed>(),
-                                      MsgReceived<OnRemoved>(),     MsgReceived<OnUpkeep>(),
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnBuff>(),        MsgReceived<OnBuffRenewed>(),
+                                      MsgReceived<OnBuffRemoved>(), MsgReceived<OnUpkeep>(),
                                       MsgReceived<OnUpkeepEnded>(), MsgReceived<OnMorale>(),
                                       MsgReceived<OnCounter>(),     MsgReceived<OnObjective>()};
 const TopicMessages CHCLIBUFF_MESSAGES = {SENT, RECEIVED};

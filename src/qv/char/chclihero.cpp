@@ -28,9 +28,9 @@ struct Pet {
 struct Heroes {
     static constexpr Topic TOPIC = TOPIC_CHCLIHERO;
 
-    std::vector<PoolEntry> pool;     // in the order of arrival
-    std::vector<ActiveHero> active;  // in the order of arrival
-    std::map<u32, Pet> pets;         // by agent
+    std::vector<PoolEntry> pool;           // in the order of arrival
+    std::vector<ActiveHero> activeHeroes;  // in the order of arrival
+    std::map<u32, Pet> pets;               // by agent
     u32 limit = 0;
 };
 
@@ -40,31 +40,31 @@ static Heroes & State() { return TopicState<Heroes>(); }
 
 static PoolEntry * FindInPool(u32 hero) {
     auto & pool = State().pool;
-    const auto found =
+    const auto it =
         std::ranges::find_if(pool, [=](const PoolEntry & entry) { return entry.data.hero == hero; });
-    return found == pool.end() ? nullptr : &*found;
+    return it == pool.end() ? nullptr : &*it;
 }
-static ActiveHero * FindActive(u32 agent) {
-    auto & active = State().active;
-    const auto found = std::ranges::find(active, agent, &ActiveHero::agent);
-    return found == active.end() || !agent ? nullptr : &*found;
+static ActiveHero * FindActiveHero(u32 agent) {
+    auto & activeHeroes = State().activeHeroes;
+    const auto it = std::ranges::find(activeHeroes, agent, &ActiveHero::agent);
+    return it == activeHeroes.end() || !agent ? nullptr : &*it;
 }
 static Pet * FindPet(u32 agent) {
-    const auto found = State().pets.find(agent);
-    return found == State().pets.end() ? nullptr : &found->second;
+    const auto it = State().pets.find(agent);
+    return it == State().pets.end() ? nullptr : &it->second;
 }
 
 // --- messages -----------------------------------------------------------------------------------------------
 
-static void OnPool(const HeroPoolMsg & message) {
+static void OnHeroInPool(const HeroPoolMsg & message) {
     if (!TOPIC_CHECK(message.hero && message.hero < HEROES && message.primary < CHAR_PROFESSIONS &&
                      message.secondary <= CHAR_PROFESSIONS))
         return;
-    PoolEntry * known = FindInPool(message.hero);
-    const bool isNew = !known;
-    if (isNew) known = &State().pool.emplace_back();
-    const PoolEntry previous = *known;
-    HeroData & data = known->data;
+    PoolEntry * entry = FindInPool(message.hero);
+    const bool isNew = !entry;
+    if (isNew) entry = &State().pool.emplace_back();
+    const PoolEntry previous = *entry;
+    HeroData & data = entry->data;
     data = {.hero = message.hero,
             .agent = previous.data.agent,
             .level = message.level,
@@ -76,8 +76,8 @@ static void OnPool(const HeroPoolMsg & message) {
     StrCopy(data.name, TopicCleanName(message.name).c_str(), ArrayLength(data.name));
     std::copy(message.items.begin(), message.items.end(), data.items);
     std::copy(message.dyes.begin(), message.dyes.end(), data.dyes);
-    known->isDisabled = message.isDisabled;
-    const PoolEntry updated = *known;
+    entry->isDisabled = message.isDisabled;
+    const PoolEntry updated = *entry;
     if (isNew) {
         FrameBroadcast(HeroAddedToPool{&updated.data});
     } else if (previous.isDisabled != updated.isDisabled) {
@@ -89,45 +89,45 @@ static void OnPool(const HeroPoolMsg & message) {
     if (!isNew) FrameBroadcast(HeroAppearanceChanged{updated.data.hero, updated.data.agent});
 }
 
-static void Deactivate(u32 hero) {
-    auto & active = State().active;
-    const auto found = std::ranges::find(active, hero, &ActiveHero::hero);
-    if (found == active.end()) return;
-    const ActiveHero removed = *found;
-    active.erase(found);
-    if (PoolEntry * const known = FindInPool(hero)) known->data.agent = 0;
-    if (!AgentValidate(removed.agent)) {  // not visible, so no agent's removal will clean up
-        CharCliForgetSkillBar(removed.agent);
-        CharCliForgetAttribs(removed.agent);
+static void DeactivateHero(u32 hero) {
+    auto & activeHeroes = State().activeHeroes;
+    const auto it = std::ranges::find(activeHeroes, hero, &ActiveHero::hero);
+    if (it == activeHeroes.end()) return;
+    const ActiveHero oldHero = *it;
+    activeHeroes.erase(it);
+    if (PoolEntry * const entry = FindInPool(hero)) entry->data.agent = 0;
+    if (!AgentValidate(oldHero.agent)) {  // not visible, so no agent's removal will clean up
+        CharCliForgetSkillBar(oldHero.agent);
+        CharCliForgetAttribs(oldHero.agent);
     }
-    FrameBroadcast(HeroDeactivated{removed.hero, removed.agent});
+    FrameBroadcast(HeroDeactivated{oldHero.hero, oldHero.agent});
 }
-static void OnActive(const HeroActiveMsg & message) {
-    PoolEntry * const known = FindInPool(message.hero);
-    if (!TOPIC_CHECK(known && message.agent && message.agent < AGENT_IDS && message.mode < CHAR_AI_MODES))
+static void OnHeroActive(const HeroActiveMsg & message) {
+    PoolEntry * const entry = FindInPool(message.hero);
+    if (!TOPIC_CHECK(entry && message.agent && message.agent < AGENT_IDS && message.mode < CHAR_AI_MODES))
         return;
-    Deactivate(message.hero);
-    if (PoolEntry * const inPool = FindInPool(message.hero)) inPool->data.agent = message.agent;
+    DeactivateHero(message.hero);
+    if (PoolEntry * const newEntry = FindInPool(message.hero)) newEntry->data.agent = message.agent;
     const ActiveHero hero = {.hero = message.hero,
                              .agent = message.agent,
                              .inventory = message.inventory,
                              .mode = message.mode,
                              .target = 0};
-    State().active.push_back(hero);
+    State().activeHeroes.push_back(hero);
     FrameBroadcast(HeroActivated{&hero});
 }
-static void OnInactive(const HeroInactiveMsg & message) { Deactivate(message.hero); }
+static void OnHeroInactive(const HeroInactiveMsg & message) { DeactivateHero(message.hero); }
 
-static void OnPoolRemoved(const HeroPoolRemovedMsg & message) {
-    Deactivate(message.hero);
+static void OnHeroRemovedFromPool(const HeroPoolRemovedMsg & message) {
+    DeactivateHero(message.hero);
     if (std::erase_if(State().pool, [&](const PoolEntry & entry) { return entry.data.hero == message.hero; }))
         FrameBroadcast(HeroDisabled{message.hero});
 }
 
 // A pet with a locked target keeps its previous mode, and returns to it afterwards.
-static void OnMode(const HeroModeMsg & message) {
+static void OnAiMode(const HeroModeMsg & message) {
     if (!TOPIC_CHECK(message.mode < CHAR_AI_MODES)) return;
-    if (ActiveHero * const hero = FindActive(message.agent)) {
+    if (ActiveHero * const hero = FindActiveHero(message.agent)) {
         hero->mode = message.mode;
         FrameBroadcast(HeroModeChanged{hero->hero, message.agent, message.mode});
     } else if (Pet * const pet = FindPet(message.agent); pet && !pet->data.target) {
@@ -135,8 +135,8 @@ static void OnMode(const HeroModeMsg & message) {
         FrameBroadcast(PetModeChanged{message.agent, message.mode});
     }
 }
-static void OnTarget(const HeroTargetMsg & message) {
-    if (ActiveHero * const hero = FindActive(message.agent)) {
+static void OnTargetLocked(const HeroTargetMsg & message) {
+    if (ActiveHero * const hero = FindActiveHero(message.agent)) {
         hero->target = message.target;
         FrameBroadcast(HeroTargetLocked{hero->hero, message.agent, message.target});
     } else if (Pet * const pet = FindPet(message.agent)) {
@@ -144,7 +144,7 @@ static void OnTarget(const HeroTargetMsg & message) {
         FrameBroadcast(PetTargetLocked{message.agent, message.target});
     }
 }
-static void OnLimit(const HeroLimitMsg & message) { State().limit = message.limit; }
+static void OnHeroLimit(const HeroLimitMsg & message) { State().limit = message.limit; }
 
 static void OnPet(const PetMsg & message) {
     auto & pets = State().pets;
@@ -171,26 +171,26 @@ static void OnMercenaryRegister(const HeroRegisterOpenedMsg &) { FrameBroadcast(
 // --- queries ------------------------------------------------------------------------------------------------
 
 const ActiveHero * CharCliHeroEnum(u32 * cursor) {
-    const auto & active = State().active;
-    return *cursor < active.size() ? &active[(*cursor)++] : nullptr;
+    const auto & activeHeroes = State().activeHeroes;
+    return *cursor < activeHeroes.size() ? &activeHeroes[(*cursor)++] : nullptr;
 }
-u32 CharCliHeroGetCount() { return static_cast<u32>(State().active.size()); }
+u32 CharCliHeroGetCount() { return static_cast<u32>(State().activeHeroes.size()); }
 u32 CharCliHeroLimit() { return State().limit; }
-const ActiveHero * CharCliHeroGetByAgent(u32 agent) { return FindActive(agent); }
+const ActiveHero * CharCliHeroGetByAgent(u32 agent) { return FindActiveHero(agent); }
 const HeroData * CharCliHeroPoolEnum(u32 * cursor) {
     const auto & pool = State().pool;
     return *cursor < pool.size() ? &pool[(*cursor)++].data : nullptr;
 }
 const HeroData * CharCliHeroDataGet(u32 hero) {
-    const PoolEntry * const known = FindInPool(hero);
-    return known ? &known->data : nullptr;
+    const PoolEntry * const entry = FindInPool(hero);
+    return entry ? &entry->data : nullptr;
 }
 bool CharCliHeroIsDisabled(u32 hero) {
-    const PoolEntry * const known = FindInPool(hero);
-    return known && known->isDisabled;
+    const PoolEntry * const entry = FindInPool(hero);
+    return entry && entry->isDisabled;
 }
 
-static const PetData * GetWithName(Pet & pet) {
+static const PetData * GetPetData(Pet & pet) {
     pet.data.name = pet.name.empty() ? nullptr : reinterpret_cast<const CodedChar *>(pet.name.c_str());
     return &pet.data;
 }
@@ -198,11 +198,11 @@ const PetData * CharCliPetEnum(u32 * cursor) {
     const auto next = State().pets.upper_bound(*cursor);
     if (next == State().pets.end()) return nullptr;
     *cursor = next->first;
-    return GetWithName(next->second);
+    return GetPetData(next->second);
 }
 const PetData * CharCliPetGet(u32 agent) {
     Pet * const pet = FindPet(agent);
-    return pet ? GetWithName(*pet) : nullptr;
+    return pet ? GetPetData(*pet) : nullptr;
 }
 
 // --- requests -------------------------------------------------------------------------------------------
@@ -242,8 +242,8 @@ bool CharCliSetAppearance(u32 appearance) { return TopicSend(CharSetAppearance{.
 static bool SetMercenary(u32 hero, u32 voice) {
     if (!VERIFY(hero >= ConstCharMercenaryHero(0) && hero < ConstCharMercenaryHero(MERCENARIES)))
         return false;
-    const HeroData * const known = CharCliHeroDataGet(hero);
-    if (known && known->agent) CharCliHeroKickFromParty(hero);
+    const HeroData * const mercenary = CharCliHeroDataGet(hero);
+    if (mercenary && mercenary->agent) CharCliHeroKickFromParty(hero);
     return TopicSend(HeroSetMercenary{.hero = hero, .voice = voice});
 }
 bool CharCliMercenaryCreate(u32 hero, u32 voice) { return SetMercenary(hero, voice + 1); }
@@ -256,16 +256,9 @@ static constexpr MsgDef SENT[] = {
     MsgSent<HeroSetMercenary>(),
 };
 static constexpr MsgDef RECEIVED[] = {
-    MsgReceived<OnPool>(),
-    MsgReceived<OnActive>(),
-    MsgReceived<OnInactive>(),
-    MsgReceived<OnMode>(),
-    MsgReceived<OnTarget>(),
-    MsgReceived<OnLimit>(),
-    MsgReceived<OnPet>(),
-    MsgReceived<OnPetRemoved>(),
-    MsgReceived<OnPoolRemoved>(),
-    MsgReceived<OnStylist>(),
-    MsgReceived<OnMercenaryRegister>(),
+    MsgReceived<OnHeroInPool>(), MsgReceived<OnHeroActive>(),        MsgReceived<OnHeroInactive>(),
+    MsgReceived<OnAiMode>(),     MsgReceived<OnTargetLocked>(),      MsgReceived<OnHeroLimit>(),
+    MsgReceived<OnPet>(),        MsgReceived<OnPetRemoved>(),        MsgReceived<OnHeroRemovedFromPool>(),
+    MsgReceived<OnStylist>(),    MsgReceived<OnMercenaryRegister>(),
 };
 const TopicMessages CHCLIHERO_MESSAGES = {SENT, RECEIVED};

@@ -43,17 +43,17 @@ static void OnSkills(const LearnedSkillsMsg & message) {
 static void OnSkillChanged(const LearnedSkillChangedMsg & message) {
     if (!TOPIC_CHECK(IsSkill(message.skill))) return;
     std::map<u32, u32> & copies = State().copies;
-    const auto found = copies.find(message.skill);
-    const u32 count = found == copies.end() ? 0 : found->second;
+    const auto it = copies.find(message.skill);
+    const u32 count = it == copies.end() ? 0 : it->second;
     if (message.isLearned) {
         if (!TOPIC_CHECK(count < MAX_COPIES)) return;
         copies[message.skill] = count + 1;
         FrameBroadcast(SkillLearned{message.skill, count});
     } else if (TOPIC_CHECK(count)) {
         if (count == 1)
-            copies.erase(found);
+            copies.erase(it);
         else
-            found->second = count - 1;
+            it->second = count - 1;
         FrameBroadcast(SkillForgotten{message.skill, count - 1});
     }
 }
@@ -95,8 +95,8 @@ static void OnSealedDeck(const SealedDeckMsg & message) {
 
 u32 CharCliSkillGetInventoryCount(u32 skill) {
     const auto & copies = State().copies;
-    const auto found = copies.find(skill);
-    return found == copies.end() ? 0 : found->second;
+    const auto it = copies.find(skill);
+    return it == copies.end() ? 0 : it->second;
 }
 u32 CharCliSkillNextLearned(u32 skill) {
     const auto & copies = State().copies;
@@ -105,8 +105,8 @@ u32 CharCliSkillNextLearned(u32 skill) {
 }
 
 u32 CharCliAgentGetSecondaryBits(u32 agent) {
-    const KnownChar * known = CharGetState().FindChar(agent);
-    return known ? known->secondaryChoices : 0;
+    const CharRecord * record = CharGetState().FindChar(agent);
+    return record ? record->secondaryChoices : 0;
 }
 bool CharCliAgentSetSecondary(u32 agent, u32 profession) {
     return VERIFY(profession < CHAR_PROFESSIONS) &&

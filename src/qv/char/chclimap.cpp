@@ -136,9 +136,9 @@ const u32 * CharCliMapGetBits(u32 * words) {
 
 bool CharCliMarkerGet(u32 marker, MapMarker * out) {
     const auto & markers = TopicState<MapState>().markers;
-    const auto found = markers.find(marker);
-    if (found == markers.end()) return false;
-    *out = found->second.data;
+    const auto it = markers.find(marker);
+    if (it == markers.end()) return false;
+    *out = it->second.data;
     return true;
 }
 bool CharCliMarkerEnum(u32 * cursor, MapMarker * out) {
@@ -151,13 +151,13 @@ bool CharCliMarkerEnum(u32 * cursor, MapMarker * out) {
 }
 bool CharCliMarkerSelect(u32 marker) { return TopicSend(LearnCapture{.skill = marker}); }
 
-static MapPoint GetFlag(u32 agent) {
+static MapPoint GetFlagPoint(u32 agent) {
     const auto & flags = TopicState<MapState>().flags;
-    const auto found = flags.find(agent);
-    return found == flags.end() ? NO_FLAG : found->second;
+    const auto it = flags.find(agent);
+    return it == flags.end() ? NO_FLAG : it->second;
 }
-MapPoint CharCliPartyFlagGet() { return GetFlag(0); }
-MapPoint CharCliHeroFlagGet(u32 agent) { return agent ? GetFlag(agent) : NO_FLAG; }
+MapPoint CharCliPartyFlagGet() { return GetFlagPoint(0); }
+MapPoint CharCliHeroFlagGet(u32 agent) { return agent ? GetFlagPoint(agent) : NO_FLAG; }
 
 // --- requests ---------------------------------------------------------------------------------------
 

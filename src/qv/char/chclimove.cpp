@@ -11,7 +11,7 @@
 constexpr u32 MAX_WAYPOINTS = 64;
 constexpr u32 FACING_DELAY_MS = 250;
 constexpr f32 MAX_TURN_RATE = 2.0943952f;  // radians per second
-constexpr u32 MOVE_FORWARD = 1;            // a movement code: the character faces its direction
+constexpr f32 FULL_SPEED = 1;
 
 constexpr MapPos NOT_REPORTED = {std::numeric_limits<f32>::infinity(), 0};
 
@@ -24,8 +24,8 @@ struct MoveState {
     MapPos waypoints[MAX_WAYPOINTS];  // the current path
     u32 waypointCount = 0;
     u32 waypointIndex = 0;
-    f32 speed = 1;
-    u32 moveCode = 1;
+    f32 speed = FULL_SPEED;
+    u32 moveCode = AGENT_FACING_AHEAD;
     u32 moveSerial = 0;  // of the current movement; notifications with older serials are ignored
     // Set while the player's input moves the character. Along a wall, the movement itself may have another direction.
     std::optional<Coord2f> inputFacing;
@@ -50,13 +50,17 @@ static bool IsMoving(u32 agent) {
     return velocity.x != 0 || velocity.y != 0;
 }
 
+// The character keeps its direction of view when it moves sideways or backwards.
 static u32 GetMoveCode(i32 forward, i32 strafe) {
-    static constexpr u32 CODES[3][3] = {{5, 4, 6}, {7, 1, 8}, {2, 1, 3}};
-    return CODES[std::clamp(forward, -1, 1) + 1][std::clamp(strafe, -1, 1) + 1];
+    static constexpr u32 FACINGS[3][3] = {
+        {AGENT_FACING_BACK_RIGHT, AGENT_FACING_BACK, AGENT_FACING_BACK_LEFT},
+        {AGENT_FACING_RIGHT, AGENT_FACING_AHEAD, AGENT_FACING_LEFT},
+        {AGENT_FACING_HALF_RIGHT, AGENT_FACING_AHEAD, AGENT_FACING_HALF_LEFT}};
+    return FACINGS[std::clamp(forward, -1, 1) + 1][std::clamp(strafe, -1, 1) + 1];
 }
-static f32 GetSpeed(u32 moveCode) {
+static f32 GetSpeedFactor(u32 moveCode) {
     constexpr f32 BACKWARD = 0.66f, SIDEWAYS = 0.75f;
-    return moveCode >= 7 ? SIDEWAYS : moveCode >= 4 ? BACKWARD : 1;
+    return moveCode >= AGENT_FACING_RIGHT ? SIDEWAYS : moveCode >= AGENT_FACING_BACK ? BACKWARD : FULL_SPEED;
 }
 
 // --- waypoints ----------------------------------------------------------------------------------------
@@ -75,7 +79,7 @@ static void SendFacingLater() {
 static void ApplyFacing(u32 agent) {
     const auto inputFacing = std::exchange(State().inputFacing, {});
     if (!inputFacing) return;
-    AgentSetFacing(agent, *inputFacing, MOVE_FORWARD);
+    AgentSetFacing(agent, *inputFacing, AGENT_FACING_AHEAD);
     SendFacingLater();
 }
 
@@ -97,9 +101,10 @@ static void FollowWaypoints(u32 agent, f32 speed, u32 moveCode) {
     MoveToWaypoint(agent);
 }
 
-void CharMoveOnAgentNotice(u32 notifyCode, u32 value) {
+void CharMoveOnAgentNotice(u32 notifyCode, u32 moveSerial) {
     MoveState & state = State();
-    if ((notifyCode != NOTIFY_MOVE_ARRIVED && notifyCode != NOTIFY_MOVE_STOPPED) || value != state.moveSerial)
+    if ((notifyCode != NOTIFY_MOVE_ARRIVED && notifyCode != NOTIFY_MOVE_STOPPED) ||
+        moveSerial != state.moveSerial)
         return;
     if (notifyCode == NOTIFY_MOVE_ARRIVED && ++state.waypointIndex < state.waypointCount)
         return MoveToWaypoint(CharCliAgentGetControlled());
@@ -137,24 +142,27 @@ void CharMoveOnControl(const CharControlMsg & message) {
 
 // --- moving -------------------------------------------------------------------------------------------
 
-void CharCliMoveDirection(const Coord2f & direction, f32 length, i32 forward, i32 strafe, bool sends) {
+void CharCliMoveDirection(const Coord2f & direction, f32 length, i32 forward, i32 strafe,
+                          bool sendsToServer) {
     constexpr u32 MAX_POINTS = 9;
     const u32 agent = GetMovableAgent(), moveCode = GetMoveCode(forward, strafe);
     const Coord2f movement = {direction.x * length, direction.y * length};
     if (!agent || !VERIFY(TopicIsValidPoint(movement))) return;
     MoveState & state = State();
-    const MapPos from = AgentGetPoint(agent);
+    const MapPos position = AgentGetPoint(agent);
     if (!state.isLocked)
-        state.inputFacing = moveCode == MOVE_FORWARD ? direction : CharCliGetControlledFacing();
+        state.inputFacing = moveCode == AGENT_FACING_AHEAD ? direction : CharCliGetControlledFacing();
     state.waypointCount = 0;
     if (!state.isLocked)
-        MapQueryPathDir(from, movement, false, MAX_POINTS, &state.waypointCount, state.waypoints);
-    FollowWaypoints(agent, GetSpeed(moveCode), moveCode);
-    if (!sends) return;
+        MapQueryPathDir(position, movement, false, MAX_POINTS, &state.waypointCount, state.waypoints);
+    FollowWaypoints(agent, GetSpeedFactor(moveCode), moveCode);
+    if (!sendsToServer) return;
     state.hasRequestedSkill = false;
     state.reportedPosition = NOT_REPORTED;
-    TopicSend(CharMoveDirection{
-        .position = {from.x, from.y}, .plane = from.plane, .direction = movement, .moveCode = moveCode});
+    TopicSend(CharMoveDirection{.position = {position.x, position.y},
+                                .plane = position.plane,
+                                .direction = movement,
+                                .moveCode = moveCode});
 }
 
 static bool IsOnMap(const MapPoint & point) {
@@ -173,7 +181,7 @@ void CharCliGoToPoint(const MapPoint & point) {
     if (!state.isLocked)
         MapQueryPath(AgentGetPoint(agent), {point.x, point.y, point.plane}, MAX_PATH_LENGTH, MAX_WAYPOINTS,
                      &state.waypointCount, state.waypoints);
-    FollowWaypoints(agent, 1, MOVE_FORWARD);
+    FollowWaypoints(agent, FULL_SPEED, AGENT_FACING_AHEAD);
     state.hasRequestedSkill = false;
     state.reportedPosition = NOT_REPORTED;
     TopicSend(CharMoveTo{.position = {point.x, point.y}, .plane = point.plane});
@@ -188,14 +196,15 @@ void CharCliReportPosition() {
     const u32 agent = GetMovableAgent();
     if (!agent) return;
     MoveState & state = State();
-    const MapPos at = AgentGetPoint(agent), previous = state.reportedPosition;
-    if (std::fabs(at.x - previous.x) < 1 && std::fabs(at.y - previous.y) < 1 && at.plane == previous.plane)
+    const MapPos position = AgentGetPoint(agent), lastPosition = state.reportedPosition;
+    if (std::fabs(position.x - lastPosition.x) < 1 && std::fabs(position.y - lastPosition.y) < 1 &&
+        position.plane == lastPosition.plane)
         return;
-    state.reportedPosition = at;
+    state.reportedPosition = position;
     state.waypointCount = 0;
     AgentStop(agent, ++state.moveSerial);
     ApplyFacing(agent);
-    TopicSend(CharReportPosition{.position = {at.x, at.y}, .plane = at.plane});
+    TopicSend(CharReportPosition{.position = {position.x, position.y}, .plane = position.plane});
 }
 
 // --- turning ------------------------------------------------------------------------------------------
@@ -217,13 +226,13 @@ void CharCliSetRotation(f32 rotation) {
     const u32 agent = rotation != 0 ? GetMovableAgent() : CharCliAgentGetControlled();
     if (!AgentValidate(agent) || !VERIFY(std::fabs(rotation) <= 1)) return;
     const f32 rate = std::fabs(rotation),
-              endless = std::copysign(std::numeric_limits<f32>::infinity(), rotation);
+              endlessAngle = std::copysign(std::numeric_limits<f32>::infinity(), rotation);
     if (rate > 0)
-        AgentRotate(agent, endless, rate * MAX_TURN_RATE, 0);
+        AgentRotate(agent, endlessAngle, rate * MAX_TURN_RATE, 0);
     else
         AgentStopRotation(agent, 0);
     if (!IsMoving(agent))
-        SendTurn(rate > 0 ? endless : GetFacingAngle(agent), rate > 0 ? rate : 1);
+        SendTurn(rate > 0 ? endlessAngle : GetFacingAngle(agent), rate > 0 ? rate : 1);
     else if (!(rate > 0))
         State().turnRate = 0;  // the movement has already ended the rotation
 }
@@ -240,7 +249,7 @@ void CharCliSetFacing(const Coord2f & facing) {
     if (!agent || State().isLocked || IsRotating() || !(length > 0)) return;
     const Coord2f direction = {facing.x / length, facing.y / length};
     if (State().inputFacing) State().inputFacing = direction;
-    if (!IsMoving(agent)) AgentSetFacing(agent, direction, MOVE_FORWARD);
+    if (!IsMoving(agent)) AgentSetFacing(agent, direction, AGENT_FACING_AHEAD);
     SendFacingLater();
 }
 

@@ -9,7 +9,7 @@
 #include "qv/state/topictypes.h"
 
 // direction: a unit vector; forward and strafe: -1, 0 or 1, which determine the speed.
-void CharCliMoveDirection(const Coord2f & direction, f32 length, i32 forward, i32 strafe, bool sends);
+void CharCliMoveDirection(const Coord2f & direction, f32 length, i32 forward, i32 strafe, bool sendsToServer);
 void CharCliGoToPoint(const MapPoint & point);    // along a path
 void CharCliMoveToPoint(const MapPoint & point);  // teleports; for game masters
 void CharCliSetRotation(f32 rotation);            // -1 to 1; 0 stops turning

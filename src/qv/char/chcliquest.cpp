@@ -17,7 +17,7 @@ struct Quest {
     std::u16string description, objectives, location;  // details
     u32 map = MISSIONS;                                // of the quest giver
 };
-struct KnownObjective {
+struct ObjectiveRecord {
     u32 id;
     u32 flags;
     std::u16string text;
@@ -27,21 +27,21 @@ struct Quests {
 
     std::map<u32, Quest> quests;
     u32 active = QUESTS;
-    std::vector<KnownObjective> objectives;
+    std::vector<ObjectiveRecord> objectives;
 };
 
 }  // namespace
 
 static Quest * FindQuest(u32 quest) {
     auto & quests = TopicState<Quests>().quests;
-    const auto found = quests.find(quest);
-    return found == quests.end() ? nullptr : &found->second;
+    const auto it = quests.find(quest);
+    return it == quests.end() ? nullptr : &it->second;
 }
-static KnownObjective * FindObjective(u32 objective) {
+static ObjectiveRecord * FindObjective(u32 objective) {
     auto & objectives = TopicState<Quests>().objectives;
-    const auto found = std::find_if(objectives.begin(), objectives.end(),
-                                    [=](const KnownObjective & known) { return known.id == objective; });
-    return found == objectives.end() ? nullptr : &*found;
+    const auto it = std::find_if(objectives.begin(), objectives.end(),
+                                 [=](const ObjectiveRecord & entry) { return entry.id == objective; });
+    return it == objectives.end() ? nullptr : &*it;
 }
 
 // --- messages ---
@@ -117,13 +117,13 @@ static void OnObjective(const ObjectiveMsg & message) {
     FrameBroadcast(ObjectiveAdded{message.objective, TopicCodedText(message.text), message.flags});
 }
 static void OnObjectiveDone(const ObjectiveDoneMsg & message) {
-    KnownObjective * objective = FindObjective(message.objective);
+    ObjectiveRecord * objective = FindObjective(message.objective);
     if (!TOPIC_CHECK(objective)) return;
     objective->flags |= OBJECTIVE_IS_DONE;
     FrameBroadcast(ObjectiveDone{message.objective});
 }
 static void OnObjectiveText(const ObjectiveTextMsg & message) {
-    KnownObjective * objective = FindObjective(message.objective);
+    ObjectiveRecord * objective = FindObjective(message.objective);
     if (!TOPIC_CHECK(objective && TopicIsValidText(message.text) && *message.text)) return;
     objective->text = message.text;
     FrameBroadcast(ObjectiveChanged{message.objective});
@@ -195,7 +195,7 @@ i32 CharCliObjectiveEnum(u32 * cursor) {
 }
 
 bool CharCliObjectiveGet(u32 id, Objective * out) {
-    const KnownObjective * objective = FindObjective(id);
+    const ObjectiveRecord * objective = FindObjective(id);
     if (!objective) return false;
     *out = {TopicCodedText(objective->text.c_str()), objective->flags};
     return true;

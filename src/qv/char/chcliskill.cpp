@@ -39,8 +39,8 @@ struct SkillBars {
 
 static SkillBar * FindBar(u32 agent) {
     auto & bars = TopicState<SkillBars>().bars;
-    const auto found = bars.find(agent);
-    return found == bars.end() ? nullptr : &found->second;
+    const auto it = bars.find(agent);
+    return it == bars.end() ? nullptr : &it->second;
 }
 static const SkillSlot & GetSlot(u32 agent, u32 slot) {
     static constexpr SkillSlot EMPTY;
@@ -93,7 +93,10 @@ bool CharCliSkillCanTarget(u32 kind, u32 agent) {
 
 // --- messages -------------------------------------------------------------------------------------------
 
-static bool IsSkill(u32 skill, u32 copy) { return skill < SKILLS && copy < 32; }
+static bool IsSkill(u32 skill, u32 copy) {
+    constexpr u32 MAX_COPIES = 32;
+    return skill < SKILLS && copy < MAX_COPIES;
+}
 
 static void RequestIcons(const SkillBar & bar) {
     u32 files[SKILL_SLOTS], count = 0;
@@ -169,10 +172,11 @@ static void OnCasting(const SkillCastingMsg & message) {
         CharMoveOnSkillAnswer(false);
     const u32 previousSlot = std::exchange(bar->castingSlot, message.slot);
     if (previousSlot == message.slot) return;
-    const auto GetSlotOrEmpty = [&](u32 slot) { return slot < SKILL_SLOTS ? bar->slots[slot] : SkillSlot(); };
-    const SkillSlot ended = GetSlotOrEmpty(previousSlot), started = GetSlotOrEmpty(message.slot);
-    if (ended.skill) FrameBroadcast(SkillCasting{message.agent, ended.skill, ended.copy, false});
-    if (started.skill) FrameBroadcast(SkillCasting{message.agent, started.skill, started.copy, true});
+    const auto getSlotOrEmpty = [&](u32 slot) { return slot < SKILL_SLOTS ? bar->slots[slot] : SkillSlot(); };
+    const SkillSlot endedSlot = getSlotOrEmpty(previousSlot), startedSlot = getSlotOrEmpty(message.slot);
+    if (endedSlot.skill) FrameBroadcast(SkillCasting{message.agent, endedSlot.skill, endedSlot.copy, false});
+    if (startedSlot.skill)
+        FrameBroadcast(SkillCasting{message.agent, startedSlot.skill, startedSlot.copy, true});
 }
 
 static void OnRecharge(const SkillRechargeMsg & message) {

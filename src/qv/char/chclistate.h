@@ -9,11 +9,11 @@
 #include <string>
 #include <unordered_map>
 
-struct KnownClass {
+struct ClassRecord {
     CharClass data;
     std::u16string name;  // coded
 };
-struct KnownPlayer {
+struct PlayerRecord {
     CharClass data;
     std::u16string name;      // for display, with the guild tag
     std::u16string charName;  // without the guild tag
@@ -22,7 +22,7 @@ struct KnownPlayer {
     u32 agent = 0;
     u32 partySize = 0;
 };
-struct KnownChar {             // one per agent
+struct CharRecord {            // one per agent
     u32 owner;                 // CHAR_OWNER_PLAYER or CHAR_OWNER_CLASS, plus a number
     std::u16string name = {};  // coded; replaces the class's name
     u32 equippedItems[CPS_SLOTS] = {};
@@ -36,9 +36,9 @@ struct KnownChar {             // one per agent
 struct CharState {
     static constexpr Topic TOPIC = TOPIC_CHCLI;
 
-    std::unordered_map<u32, KnownClass> classes;
-    std::unordered_map<PlayerId, KnownPlayer> players;
-    std::unordered_map<u32, KnownChar> chars;
+    std::unordered_map<u32, ClassRecord> classes;
+    std::unordered_map<PlayerId, PlayerRecord> players;
+    std::unordered_map<u32, CharRecord> chars;
     u32 controlled = 0;  // the agent that the player controls
 
     // Parameters for the next update, which updates of other kinds have set.
@@ -48,14 +48,14 @@ struct CharState {
     u32 emoteFlags = 0;
     u32 emoteVariant = 0;
 
-    KnownChar * FindChar(u32 agent) { return FindIn(&chars, agent); }
-    KnownPlayer * FindPlayer(PlayerId player) { return FindIn(&players, player); }
+    CharRecord * FindChar(u32 agent) { return FindIn(&chars, agent); }
+    PlayerRecord * FindPlayer(PlayerId player) { return FindIn(&players, player); }
 
 private:
     template <class Id, class T>
-    static T * FindIn(std::unordered_map<Id, T> * known, Id id) {
-        const auto found = known->find(id);
-        return found == known->end() ? nullptr : &found->second;
+    static T * FindIn(std::unordered_map<Id, T> * records, Id id) {
+        const auto it = records->find(id);
+        return it == records->end() ? nullptr : &it->second;
     }
 };
 inline CharState & CharGetState() { return TopicState<CharState>(); }

@@ -88,13 +88,13 @@ const TopicMessages CHCLITITLE_MESSAGES = {SENT, RECEIVED};
 
 const TitleRecord * CharCliTitleGet(u32 title) {
     const auto & titles = TopicState<Titles>().titles;
-    const auto found = titles.find(title);
-    return found == titles.end() ? nullptr : &found->second.record;
+    const auto it = titles.find(title);
+    return it == titles.end() ? nullptr : &it->second.record;
 }
 const TitleTier * CharCliTitleTierGet(u32 tier) {
     const auto & tiers = TopicState<Titles>().tiers;
-    const auto found = tiers.find(tier);
-    return found == tiers.end() ? nullptr : &found->second.data;
+    const auto it = tiers.find(tier);
+    return it == tiers.end() ? nullptr : &it->second.data;
 }
 i32 CharCliTitleNext(u32 * cursor) {
     const auto & titles = TopicState<Titles>().titles;
@@ -106,8 +106,8 @@ i32 CharCliTitleNext(u32 * cursor) {
 }
 u32 CharCliPlayerGetDisplayedTitle(PlayerId player) {
     const auto & displayedTiers = TopicState<Titles>().displayedTiers;
-    const auto found = displayedTiers.find(player);
-    return found == displayedTiers.end() ? 0 : found->second;
+    const auto it = displayedTiers.find(player);
+    return it == displayedTiers.end() ? 0 : it->second;
 }
 
 void CharCliForgetTitle(PlayerId player) { TopicState<Titles>().displayedTiers.erase(player); }

@@ -19,7 +19,7 @@ struct StoredItem {
     u16 color;
     u8 material;
 };
-struct Stored {
+struct StoredSummary {
     u32 version;
     u32 appearance;
     NetKey hall;
@@ -29,11 +29,12 @@ struct Stored {
     u8 itemCount;
 };
 #pragma pack(pop)
-static_assert(sizeof(Stored) == 37 && sizeof(StoredItem) == 5);
-static_assert(sizeof(Stored) + CpsSummary::ITEMS * sizeof(StoredItem) <= CHARACTER_SUMMARY_BYTES);
+static_assert(sizeof(StoredSummary) == 37 && sizeof(StoredItem) == 5);
+static_assert(sizeof(StoredSummary) + CpsSummary::ITEMS * sizeof(StoredItem) <= CHARACTER_SUMMARY_BYTES);
 
 constexpr u32 PVP = 0x1, COSTUME_SHOWN = 0x2;
-constexpr u32 CHAPTER_SHIFT = 4, SECONDARY_SHIFT = 8, LEVEL_SHIFT = 16;  // widths: 4, 4 and 8 bits
+constexpr u32 CHAPTER_SHIFT = 4, SECONDARY_SHIFT = 8, LEVEL_SHIFT = 16;
+constexpr u32 CHAPTER_MASK = 15, SECONDARY_MASK = 15, LEVEL_MASK = 255;
 
 }  // namespace
 
@@ -41,8 +42,8 @@ static u32 GetProfession(u32 appearance) {
     return CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, appearance);
 }
 
-static bool Decode(const u8 * data, u32 bytes, CharSummary * summary) {
-    Stored stored;
+static bool DecodeSummary(const u8 * data, u32 bytes, CharSummary * summary) {
+    StoredSummary stored;
     if (bytes < sizeof stored || bytes > CHARACTER_SUMMARY_BYTES) return false;
     std::memcpy(&stored, data, sizeof stored);
     if (stored.version != VERSION || stored.itemCount > CpsSummary::ITEMS ||
@@ -54,9 +55,9 @@ static bool Decode(const u8 * data, u32 bytes, CharSummary * summary) {
     summary->location = stored.location;
     summary->isPvp = (stored.flags & PVP) != 0;
     summary->isCostumeShown = (stored.flags & COSTUME_SHOWN) != 0;
-    summary->chapter = stored.flags >> CHAPTER_SHIFT & 15;
-    summary->secondary = stored.flags >> SECONDARY_SHIFT & 15;
-    summary->level = stored.flags >> LEVEL_SHIFT & 255;
+    summary->chapter = stored.flags >> CHAPTER_SHIFT & CHAPTER_MASK;
+    summary->secondary = stored.flags >> SECONDARY_SHIFT & SECONDARY_MASK;
+    summary->level = stored.flags >> LEVEL_SHIFT & LEVEL_MASK;
     summary->itemCount = stored.itemCount;
     for (u32 i = 0; i < stored.itemCount; ++i) {
         StoredItem item;
@@ -68,39 +69,40 @@ static bool Decode(const u8 * data, u32 bytes, CharSummary * summary) {
 
 bool CharSummaryRead(u32 bytes, const void * data, CharSummary * summary) {
     *summary = {};
-    const u8 * from = static_cast<const u8 *>(data);
+    const u8 * storedBytes = static_cast<const u8 *>(data);
     if (!bytes) return false;
-    if (bytes == BYTES_NONE) return !*from;
-    CharSummary read;
+    if (bytes == BYTES_NONE) return !*storedBytes;
+    CharSummary newSummary;
     if (bytes == BYTES_APPEARANCE_ALONE)
-        std::memcpy(&read.appearance, from, sizeof read.appearance);
-    else if (!Decode(from, bytes, &read))
+        std::memcpy(&newSummary.appearance, storedBytes, sizeof newSummary.appearance);
+    else if (!DecodeSummary(storedBytes, bytes, &newSummary))
         return false;
-    if (GetProfession(read.appearance) >= CHAR_PROFESSIONS || read.secondary >= CHAR_PROFESSIONS)
+    if (GetProfession(newSummary.appearance) >= CHAR_PROFESSIONS || newSummary.secondary >= CHAR_PROFESSIONS)
         return false;
-    *summary = read;
+    *summary = newSummary;
     return true;
 }
 
 u32 CharSummaryWrite(const CharSummary & summary, u8 (&data)[CHARACTER_SUMMARY_BYTES]) {
-    const auto bits = [](u32 value, u32 most, u32 shift) { return std::min(value, most) << shift; };
+    const auto packBits = [](u32 value, u32 max, u32 shift) { return std::min(value, max) << shift; };
     const u32 count = std::min(summary.itemCount, CpsSummary::ITEMS);
-    const Stored stored = {.version = VERSION,
-                           .appearance = summary.appearance,
-                           .hall = summary.hall,
-                           .map = summary.map,
-                           .location = summary.location,
-                           .flags = (summary.isPvp ? PVP : 0) | (summary.isCostumeShown ? COSTUME_SHOWN : 0) |
-                                    bits(summary.chapter, 15, CHAPTER_SHIFT) |
-                                    bits(summary.secondary, 15, SECONDARY_SHIFT) |
-                                    bits(summary.level, 255, LEVEL_SHIFT),
-                           .itemCount = static_cast<u8>(count)};
+    const StoredSummary stored = {.version = VERSION,
+                                  .appearance = summary.appearance,
+                                  .hall = summary.hall,
+                                  .map = summary.map,
+                                  .location = summary.location,
+                                  .flags = (summary.isPvp ? PVP : 0) |
+                                           (summary.isCostumeShown ? COSTUME_SHOWN : 0) |
+                                           packBits(summary.chapter, CHAPTER_MASK, CHAPTER_SHIFT) |
+                                           packBits(summary.secondary, SECONDARY_MASK, SECONDARY_SHIFT) |
+                                           packBits(summary.level, LEVEL_MASK, LEVEL_SHIFT),
+                                  .itemCount = static_cast<u8>(count)};
     std::memcpy(data, &stored, sizeof stored);
     for (u32 i = 0; i < count; ++i) {
         const CpsSummaryItem & item = summary.items[i];
-        const StoredItem out = {static_cast<u16>(item.compositeId), static_cast<u16>(item.color),
-                                static_cast<u8>(item.material)};
-        std::memcpy(data + sizeof stored + i * sizeof out, &out, sizeof out);
+        const StoredItem storedItem = {static_cast<u16>(item.compositeId), static_cast<u16>(item.color),
+                                       static_cast<u8>(item.material)};
+        std::memcpy(data + sizeof stored + i * sizeof storedItem, &storedItem, sizeof storedItem);
     }
     return static_cast<u32>(sizeof stored + count * sizeof(StoredItem));
 }
