@@ -10,12 +10,19 @@ static constexpr ConstAccountFeature FEATURE_ROWS[ACCOUNT_FEATURES + 1] = {
 const ConstAccountFeature & ConstContentFeatureGet(u32 feature) { return ConstRow(FEATURE_ROWS, feature); }
 
 TextId ConstAccountFeatureGetTextId(u32 feature) {
+    enum : u32 {
+        UNLOCK_SKILL = 2,
+        UNLOCK_ELITE_SKILL = 3,
+        UNLOCK_WEAPON_UPGRADE = 4,
+        UNLOCK_RUNE = 5,
+        UNLOCK_UPGRADE = 36,
+    };
     switch (feature) {
-    case 2: return TextId{2074};
-    case 3: return TextId{2075};
-    case 4: return TextId{2077};
-    case 5: return TextId{2076};
-    case 36: return TextId{78987};
+    case UNLOCK_SKILL: return TextId{2074};
+    case UNLOCK_ELITE_SKILL: return TextId{2075};
+    case UNLOCK_WEAPON_UPGRADE: return TextId{2077};
+    case UNLOCK_RUNE: return TextId{2076};
+    case UNLOCK_UPGRADE: return TextId{78987};
     default: VERIFY(!"No such feature"); return TEXT_UNKNOWN;
     }
 }
@@ -50,15 +57,19 @@ bool ConstContentFeatureEnum(ConstContentTable table, const ConstContentAccount 
 // --- licence agreements ---
 
 const ConstEula & ConstEulaGet(u32 territory) {
-    static constexpr u32 A = 144741, B = 144742, C = 350944, D = 156332;
+    static constexpr u32 AMERICA = 144741, EUROPE = 144742, KOREA = 350944, TAIWAN = 156332;
     static constexpr ConstEula ROWS[TERRITORIES] = {
-        {17, {A, A, 151419, A, A, 156337, A, A, A, A, A}},
-        {1, {C, C, C, C, C, C, C, C, C, C, C}},
-        {23, {B, B, 144743, 144744, 144745, 144746, B, B, B, 276452, 331960}},
-        {10, {D, D, D, D, D, D, D, D, D, D, D}},
-        {0, {A, A, A, A, A, A, A, A, A, A, A}},
-        {0, {A, A, A, A, A, A, A, A, A, A, A}},
-        {0, {A, A, A, A, A, A, A, A, A, A, A}},
+        {17,
+         {AMERICA, AMERICA, 151419, AMERICA, AMERICA, 156337, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA}},
+        {1, {KOREA, KOREA, KOREA, KOREA, KOREA, KOREA, KOREA, KOREA, KOREA, KOREA, KOREA}},
+        {23, {EUROPE, EUROPE, 144743, 144744, 144745, 144746, EUROPE, EUROPE, EUROPE, 276452, 331960}},
+        {10, {TAIWAN, TAIWAN, TAIWAN, TAIWAN, TAIWAN, TAIWAN, TAIWAN, TAIWAN, TAIWAN, TAIWAN, TAIWAN}},
+        {0,
+         {AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA}},
+        {0,
+         {AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA}},
+        {0,
+         {AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA}},
     };
     return ConstRow(ROWS, territory);
 }
@@ -92,20 +103,20 @@ const char16_t * ConstUsStateGetCode(u32 state) {
 
 // --- weekly rotations ---
 
-static u32 GetWeek() {
-    constexpr u32 FIRST_MINUTE = 222660, MINUTES = 7 * 24 * 60;
+static u32 GetWeekNumber() {
+    constexpr u32 FIRST_MINUTE = 222660, MINUTES_PER_WEEK = 7 * 24 * 60;
     const u32 now = TimeGetMinutes();
-    return now > FIRST_MINUTE ? (now - FIRST_MINUTE) / MINUTES : 0;
+    return now > FIRST_MINUTE ? (now - FIRST_MINUTE) / MINUTES_PER_WEEK : 0;
 }
 
 u32 ConstWeeklyRotationA() {
     static constexpr u32 VALUES[] = {12, 130, 25, 24, 131, 129, 23, 132, 128};
-    return VALUES[GetWeek() % ArrayLength(VALUES)];
+    return VALUES[GetWeekNumber() % ArrayLength(VALUES)];
 }
 
 u32 ConstWeeklyRotationB() {
     static constexpr u32 VALUES[] = {28, 9, 14, 92, 6, 30};
-    return VALUES[GetWeek() % ArrayLength(VALUES)];
+    return VALUES[GetWeekNumber() % ArrayLength(VALUES)];
 }
 
 u32 ConstAudienceFlag(const char16_t * word) {

@@ -28,22 +28,23 @@ TextId ConstTitleGetName(u32 title) { return ConstRow(TITLE_ROWS, title).nameTex
 static constexpr struct {
     u32 shift;
     u32 bits;
-} SLOTS[CHAR_APPEARANCES] = {{15, 5}, {10, 5}, {24, 6}, {20, 4}, {30, 2}, {1, 4}, {0, 1}, {5, 5}};
+} SLOT_LAYOUTS[CHAR_APPEARANCES] = {{15, 5}, {10, 5}, {24, 6}, {20, 4}, {30, 2}, {1, 4}, {0, 1}, {5, 5}};
 
-static constexpr u32 GetMask(u32 slot) { return (1u << SLOTS[slot].bits) - 1; }
+static constexpr u32 GetMask(u32 slot) { return (1u << SLOT_LAYOUTS[slot].bits) - 1; }
 
 u32 CharCliAppearanceGetSlot(CharAppearance slot, u32 appearance) {
     constexpr u32 SIGN_BIT = 8;
     if (!VERIFY(slot < CHAR_APPEARANCES)) return 0;
-    const u32 value = appearance >> SLOTS[slot].shift & GetMask(slot);
+    const u32 value = appearance >> SLOT_LAYOUTS[slot].shift & GetMask(slot);
     return slot == CHAR_APPEARANCE_HEIGHT ? (value ^ SIGN_BIT) - SIGN_BIT : value;
 }
 
 u32 CharCliAppearanceMakeSlot(CharAppearance slot, u32 value) {
-    return VERIFY(slot < CHAR_APPEARANCES) ? (value & GetMask(slot)) << SLOTS[slot].shift : 0;
+    return VERIFY(slot < CHAR_APPEARANCES) ? (value & GetMask(slot)) << SLOT_LAYOUTS[slot].shift : 0;
 }
 
 u32 ConstCharGetAppearanceCount(CharAppearance slot, u32 race) {
+    constexpr u32 HEIGHTS = 16, SEXES = 2;
     switch (slot) {
     case CHAR_APPEARANCE_FACE: return CONST_FACES;
     case CHAR_APPEARANCE_HAIR_STYLE: return CONST_HAIR_STYLES;
@@ -51,8 +52,8 @@ u32 ConstCharGetAppearanceCount(CharAppearance slot, u32 race) {
     case CHAR_APPEARANCE_SKIN_COLOR: return ConstColorSkinGetChoices(race).count;
     case CHAR_APPEARANCE_PROFESSION: return CHAR_PROFESSIONS - 1;
     case CHAR_APPEARANCE_RACE: return CONST_RACES;
-    case CHAR_APPEARANCE_HEIGHT: return 16;
-    case CHAR_APPEARANCE_SEX: return 2;
+    case CHAR_APPEARANCE_HEIGHT: return HEIGHTS;
+    case CHAR_APPEARANCE_SEX: return SEXES;
     default: VERIFY(!"No such slot"); return 0;
     }
 }

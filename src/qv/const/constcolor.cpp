@@ -84,8 +84,9 @@ bool ConstItemColorIsIdentity(u32 packed, u32 itemFlags) {
 // Mixes up to four dyes. Hues are added as vectors, because the mean of 350 and 10 degrees is 0.
 static GrColorAdjustment MixDyes(u32 packed) {
     f32 x = 0, y = 0, saturation = 0, value = 0, count = 0;
-    for (; packed; packed >>= 4) {
-        const u32 color = packed & 15;
+    constexpr u32 DYE_BITS = 4, DYE_MASK = 15;
+    for (; packed; packed >>= DYE_BITS) {
+        const u32 color = packed & DYE_MASK;
         if (!color || color >= ITEM_COLORS) continue;  // from a newer version of the game
         const ConstItemColor & row = ITEM_COLOR_ROWS[color];
         x += std::cos(row.hue * DEGREE) * row.saturation;
@@ -104,14 +105,18 @@ GrColorAdjustment ConstItemColorGetShift(u32 packed, u32 itemFlags) {
     // Value, hue and saturation from the top bit down; the neutral colour has 7, 0 and 7.
     const f32 value = static_cast<f32>(packed >> 13 & 7), hue = static_cast<f32>(packed >> 8 & 31),
               saturation = static_cast<f32>(packed >> 3 & 31);
-    return {.hue = hue * 11.25f * DEGREE, .saturation = saturation / 7, .value = value / 7};
+    constexpr f32 DEGREES_PER_HUE = 11.25f, NEUTRAL = 7;
+    return {
+        .hue = hue * DEGREES_PER_HUE * DEGREE, .saturation = saturation / NEUTRAL, .value = value / NEUTRAL};
 }
 
 GrColorAdjustment ConstColorGetDyeShift(i8 hue, i8 saturation, i8 value) {
-    const i8 turn = static_cast<i8>(hue < 0 ? hue + 100 : hue);
-    return {.hue = static_cast<f32>(turn) * 0.06283186f,
-            .saturation = 1 + static_cast<f32>(saturation) * 0.01f,
-            .value = 1 + static_cast<f32>(value) * 0.01f};
+    constexpr i32 FULL_CIRCLE = 100;
+    constexpr f32 RADIANS_PER_HUE = 0.06283186f, PERCENT = 0.01f;
+    const i8 positiveHue = static_cast<i8>(hue < 0 ? hue + FULL_CIRCLE : hue);
+    return {.hue = static_cast<f32>(positiveHue) * RADIANS_PER_HUE,
+            .saturation = 1 + static_cast<f32>(saturation) * PERCENT,
+            .value = 1 + static_cast<f32>(value) * PERCENT};
 }
 
 // --- hair and skin ---

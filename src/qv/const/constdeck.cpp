@@ -17,15 +17,16 @@ static bool IsAvailable(const ConstSkill & row, u32 chapters, u32 profession, bo
 // Draws without replacement. The result for a profession does not depend on the other requested professions.
 static void DrawSkills(TArray<u32> * skills, u32 seed, u32 count, u32 chapters, u32 profession,
                        bool isElite) {
-    TArray<u32> available;
+    TArray<u32> availableSkills;
     for (u32 skill = 1; skill < SKILLS; ++skill)
-        if (IsAvailable(ConstSkillGet(skill), chapters, profession, isElite)) available.Add(skill);
-    u32 state = seed ^ (profession * 2 + isElite) * 0x9E3779B9u;
-    for (; count && available.Count(); --count) {
-        const u32 index = DrawRandom(&state, available.Count());
-        skills->Add(available[index]);
-        available[index] = available[available.Count() - 1];
-        available.SetCount(available.Count() - 1);
+        if (IsAvailable(ConstSkillGet(skill), chapters, profession, isElite)) availableSkills.Add(skill);
+    constexpr u32 HASH_FACTOR = 0x9E3779B9;
+    u32 randomState = seed ^ (profession * 2 + isElite) * HASH_FACTOR;
+    for (; count && availableSkills.Count(); --count) {
+        const u32 index = DrawRandom(&randomState, availableSkills.Count());
+        skills->Add(availableSkills[index]);
+        availableSkills[index] = availableSkills[availableSkills.Count() - 1];
+        availableSkills.SetCount(availableSkills.Count() - 1);
     }
 }
 
@@ -34,8 +35,9 @@ void ConstSealedDeckGenerate(TArray<u32> * skills, u32 seed, u32 count, u32 chap
     if (!seed) return;
     for (u32 drawnProfession = 0; drawnProfession < CHAR_PROFESSIONS; ++drawnProfession) {
         if (profession != CHAR_PROFESSIONS && profession != drawnProfession) continue;
-        DrawSkills(skills, seed, count, chapters, drawnProfession, false);
-        DrawSkills(skills, seed, (count + 3) / 4, chapters, drawnProfession, true);
+        constexpr bool ORDINARY = false, ELITE = true;
+        DrawSkills(skills, seed, count, chapters, drawnProfession, ORDINARY);
+        DrawSkills(skills, seed, (count + 3) / 4, chapters, drawnProfession, ELITE);
     }
 }
 
@@ -46,13 +48,13 @@ struct CachedDeck {
 };
 
 static const CachedDeck & GetDeck(u32 seed) {
-    static thread_local CachedDeck cached;
-    if (cached.seed == seed) return cached;
+    static thread_local CachedDeck cachedDeck;
+    if (cachedDeck.seed == seed) return cachedDeck;
     TArray<u32> skills;
     ConstSealedDeckGenerate(&skills, seed, SEALED_DECK_COUNT, 0, CHAR_PROFESSIONS);
-    cached = {seed};
-    for (const u32 skill : skills) cached.bits[skill / 32] |= 1u << skill % 32;
-    return cached;
+    cachedDeck = {seed};
+    for (const u32 skill : skills) cachedDeck.bits[skill / 32] |= 1u << skill % 32;
+    return cachedDeck;
 }
 
 bool ConstSealedDeckHasSkill(u32 skill, u32 seed, u32 profession, bool isElite) {

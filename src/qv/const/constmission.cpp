@@ -20,22 +20,30 @@ static constexpr ConstGroups<WORLDS, MISSIONS> VISIBLE_MISSIONS([](u32 map) {
 
 ConstSpan ConstWorldGetMissions(u32 world) { return VISIBLE_MISSIONS.Get(world); }
 
-// Each world has a thousand file ids per kind of image, row by row from the top left.
-static u32 GetTileFile(u32 world, Coord2u tile, Coord2u tiles, u32 kind) {
-    constexpr u32 FIRST = 2100000, WORLDS_WITH_MAPS = 7;
-    if (!VERIFY(world < WORLDS && tile.x < tiles.x && tile.y < tiles.y) || world >= WORLDS_WITH_MAPS)
+enum TileKind : u32 {
+    TILE_CHUNK,
+    TILE_PARCHMENT,
+    TILE_SATELLITE,
+    TILE_KINDS,
+};
+
+// The files of each kind are numbered row by row from the top left.
+static u32 GetTileFile(u32 world, Coord2u tile, Coord2u tileCounts, TileKind kind) {
+    constexpr u32 FIRST_FILE = 2100000, FILES_PER_KIND = 1000, WORLDS_WITH_MAPS = 7;
+    if (!VERIFY(world < WORLDS && tile.x < tileCounts.x && tile.y < tileCounts.y) ||
+        world >= WORLDS_WITH_MAPS)
         return 0;
-    return FIRST + (world * 3 + kind) * 1000 + tile.y * tiles.x + tile.x;
+    return FIRST_FILE + (world * TILE_KINDS + kind) * FILES_PER_KIND + tile.y * tileCounts.x + tile.x;
 }
 
 u32 ConstWorldMapGetChunkFile(u32 world, Coord2u chunk) {
-    return GetTileFile(world, chunk, ConstWorldGet(world).chunks, 0);
+    return GetTileFile(world, chunk, ConstWorldGet(world).chunks, TILE_CHUNK);
 }
 u32 ConstWorldMapGetParchmentFile(u32 world, Coord2u tile) {
-    return GetTileFile(world, tile, ConstWorldGet(world).parchments, 1);
+    return GetTileFile(world, tile, ConstWorldGet(world).parchments, TILE_PARCHMENT);
 }
 u32 ConstWorldMapGetSatelliteFile(u32 world, Coord2u tile) {
-    return GetTileFile(world, tile, ConstWorldGet(world).satellites, 2);
+    return GetTileFile(world, tile, ConstWorldGet(world).satellites, TILE_SATELLITE);
 }
 
 // --- chapters ---
@@ -73,9 +81,11 @@ TextId ConstObserveGetEventText(u32 value) {
     static constexpr u32 TEXTS[] = {2684,  2685,  2686,  2687,  2688,  2689,  2690,  2691,
                                     2692,  2693,  2694,  2695,  2696,  34457, 59961, 59960,
                                     59959, 59958, 59957, 59966, 59965, 59964, 59963, 59962};
+    constexpr u32 LAST_TEXTS_START = 100;
     static constexpr u32 LAST_TEXTS[] = {2697, 2698, 31743};
     if (value - 1 < ArrayLength(TEXTS)) return TextId{TEXTS[value - 1]};
-    return value - 100 < ArrayLength(LAST_TEXTS) ? TextId{LAST_TEXTS[value - 100]} : TEXT_NONE;
+    return value - LAST_TEXTS_START < ArrayLength(LAST_TEXTS) ? TextId{LAST_TEXTS[value - LAST_TEXTS_START]}
+                                                              : TEXT_NONE;
 }
 
 bool ConstSealedDeckIsMap(u32 map) { return map == 796 || (map >= 823 && map <= 836); }

@@ -10,10 +10,10 @@ static constexpr ConstSkill SKILL_ROWS[SKILLS] = {
 
 const ConstSkill & ConstSkillGet(u32 skill) { return ConstRow(SKILL_ROWS, skill); }
 
-static u32 GetVersion(u32 skill, bool wantsBase) {
+static u32 GetVersion(u32 skill, bool isBaseRequested) {
     const ConstSkill & row = ConstSkillGet(skill);
-    const bool isOtherWanted = wantsBase == ((row.flags & SKILL_IS_PVP_VERSION) != 0);
-    return skill && row.otherVersion < SKILLS && isOtherWanted ? row.otherVersion : skill;
+    const bool needsOtherVersion = isBaseRequested == ((row.flags & SKILL_IS_PVP_VERSION) != 0);
+    return skill && row.otherVersion < SKILLS && needsOtherVersion ? row.otherVersion : skill;
 }
 u32 ConstSkillGetPvpVersion(u32 skill) { return GetVersion(skill, false); }
 u32 ConstSkillGetBaseVersion(u32 skill) { return GetVersion(skill, true); }
@@ -44,25 +44,26 @@ u32 ConstSkillWeaponFromItemType(u32 itemType) {
 }
 
 u32 SkillScaleValue(u32 rank, u32 low, u32 high) {
-    const f32 first = static_cast<f32>(static_cast<i32>(low)),
-              last = static_cast<f32>(static_cast<i32>(high));
-    const f32 step = (last - first) * static_cast<f32>(rank) / 15;
-    return MathRoundToUnsigned(std::max(first + static_cast<f32>(MathRoundToInt(step)), 0.0f));
+    constexpr u32 MAX_RANK = 15;
+    const f32 lowValue = static_cast<f32>(static_cast<i32>(low)),
+              highValue = static_cast<f32>(static_cast<i32>(high));
+    const f32 step = (highValue - lowValue) * static_cast<f32>(rank) / MAX_RANK;
+    return MathRoundToUnsigned(std::max(lowValue + static_cast<f32>(MathRoundToInt(step)), 0.0f));
 }
 
 u32 ConstSkillGetHotKeyConflicts(u32 skill, u32 hotKey, const u32 (&bar)[SKILL_HOTKEYS]) {
-    const ConstSkill & added = ConstSkillGet(skill);
-    u32 conflicts = 0, limited = 0;
+    const ConstSkill & newSkill = ConstSkillGet(skill);
+    u32 conflicts = 0, limitedCount = 0;
     for (u32 slot = SKILL_HOTKEYS; slot--;) {
         if (!bar[slot]) continue;
         const ConstSkill & slotSkill = ConstSkillGet(bar[slot]);
-        const u32 commonFlags = added.flags & slotSkill.flags;
-        const bool isSame = bar[slot] == skill && !(added.flags & SKILL_MULTIPLE_COPIES);
+        const u32 commonFlags = newSkill.flags & slotSkill.flags;
+        const bool isSame = bar[slot] == skill && !(newSkill.flags & SKILL_MULTIPLE_COPIES);
         const bool isSecondElite = commonFlags & SKILL_ELITE && slot != hotKey;
         const bool isFourthLimited =
-            commonFlags & SKILL_MAX_THREE_PER_BAR && slot != hotKey && ++limited >= 3;
-        const bool isExcluded = (added.type == SKILL_TYPE_OATH && slotSkill.type == SKILL_TYPE_VOW) ||
-                                (added.type == SKILL_TYPE_VOW && slotSkill.type == SKILL_TYPE_OATH);
+            commonFlags & SKILL_MAX_THREE_PER_BAR && slot != hotKey && ++limitedCount >= 3;
+        const bool isExcluded = (newSkill.type == SKILL_TYPE_OATH && slotSkill.type == SKILL_TYPE_VOW) ||
+                                (newSkill.type == SKILL_TYPE_VOW && slotSkill.type == SKILL_TYPE_OATH);
         if (isSame || isSecondElite || isFourthLimited || isExcluded) conflicts |= 1u << slot;
     }
     return conflicts;

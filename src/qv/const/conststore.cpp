@@ -1,4 +1,5 @@
 #include "qv/const/conststore.h"
+#include "net/gamelib/gmterritory.h"
 #include "qv/const/constskill.h"
 #include <algorithm>
 
@@ -46,9 +47,10 @@ StoreAccountFeatures StoreGetAccountFeatures(u32 feature) {
 u32 StoreCountOwned(u32 feature, u32 (*countAccountFeature)(u32 accountFeature)) {
     if (feature == SHOP_THREE_PANES) return 0;  // panes are counted individually
     u32 timesOwned = ~0u;
-    for (const StoreAccountFeature & granted : StoreGetAccountFeatures(feature))
-        if (granted.count)
-            timesOwned = std::min(timesOwned, countAccountFeature(granted.feature) / granted.count);
+    for (const StoreAccountFeature & accountFeature : StoreGetAccountFeatures(feature))
+        if (accountFeature.count)
+            timesOwned =
+                std::min(timesOwned, countAccountFeature(accountFeature.feature) / accountFeature.count);
     return timesOwned;
 }
 
@@ -59,13 +61,22 @@ u32 StoreGetBaseProduct(u32 product) {
 }
 
 u32 StoreRegionFromTerritory(u32 territory, TextLanguage language) {
-    if (territory != 2) return 1;
+    constexpr u32 EUROPE = TERRITORY_EUROPE;
+    enum : u32 {
+        REGION_WORLD = 1,
+        REGION_EUROPE,
+        REGION_FRENCH,
+        REGION_ITALIAN,
+        REGION_GERMAN,
+        REGION_SPANISH,
+    };
+    if (territory != EUROPE) return REGION_WORLD;
     switch (language) {
-    case TEXT_FRENCH: return 3;
-    case TEXT_ITALIAN: return 4;
-    case TEXT_GERMAN: return 5;
-    case TEXT_SPANISH: return 6;
-    default: return 2;
+    case TEXT_FRENCH: return REGION_FRENCH;
+    case TEXT_ITALIAN: return REGION_ITALIAN;
+    case TEXT_GERMAN: return REGION_GERMAN;
+    case TEXT_SPANISH: return REGION_SPANISH;
+    default: return REGION_EUROPE;
     }
 }
 

@@ -31,7 +31,7 @@ const u32 * ConstTextGetStringTable() { return SECURE_TEXTS.data(); }
 
 // --- fonts ---
 
-static constexpr u32 SETS[CONST_FONT_SETS] = {0, 1, 6, 7, 8};
+static constexpr u32 FONT_SETS[CONST_FONT_SETS] = {0, 1, 6, 7, 8};
 
 // The height of font 0 determines the interface scale, so it must not depend on the language.
 static constexpr u8 HEIGHTS[CONST_FONTS][CONST_FONT_SCALES] = {
@@ -48,7 +48,7 @@ static constexpr u8 HEIGHTS[CONST_FONTS][CONST_FONT_SCALES] = {
 static constexpr auto FONTS = [] {
     std::array<ConstFont, CONST_FONT_SETS * CONST_FONT_SCALES * CONST_FONTS> fonts = {};
     ConstFont * next = fonts.data();
-    for (const u32 set : SETS)
+    for (const u32 set : FONT_SETS)
         for (u32 scale = 0; scale < CONST_FONT_SCALES; ++scale)
             for (u32 font = 0; font < CONST_FONTS; ++font, ++next) {
                 const u32 height = HEIGHTS[font][scale];

@@ -15,12 +15,14 @@ constexpr TextId TEXT_MONTH_SHORT_FIRST{25582};
 constexpr TextId TEXT_TICKET_FIRST{25620};
 constexpr TextId TEXT_ROUND_FIRST{25652};
 
+constexpr bool TWO_DIGITS = true;
+
 static constexpr TextId AddToId(TextId first, u32 count) { return TextId{first + count}; }
 
 namespace {
 struct Digits {
     char16_t text[12];
-    Digits(u32 number, bool hasTwoDigits) {
+    explicit Digits(u32 number, bool hasTwoDigits = false) {
         if (hasTwoDigits)
             StrPrintf(text, ArrayLength(text), u"%02u", number);
         else
@@ -30,7 +32,8 @@ struct Digits {
 }  // namespace
 
 const CodedChar * ConstTimeFormatDuration(u32 seconds) {
-    const Digits second(seconds % 60, true), minute(seconds / 60 % 60, true), hour(seconds / 3600, false);
+    const Digits second(seconds % 60, TWO_DIGITS), minute(seconds / 60 % 60, TWO_DIGITS),
+        hour(seconds / 3600);
     if (seconds < 3600)
         return TextEncode(TEXT_MINUTES_SECONDS, {{TEXT_STR1, minute.text}, {TEXT_STR2, second.text}});
     return TextEncode(TEXT_HOURS_MINUTES_SECONDS,
@@ -51,7 +54,7 @@ const CodedChar * ConstTimeFormatClock(u64 time, u32 format) {
     const bool isAmPm = format & TIME_FORMAT_AM_PM && !(format & TIME_FORMAT_24_HOURS);
     const u32 hour = static_cast<u32>(desc.hour), hour12 = hour % 12 ? hour % 12 : 12;
     const Digits hours(isAmPm ? hour12 : hour, format & TIME_FORMAT_LEADING_ZERO);
-    const Digits minutes(static_cast<u32>(desc.minute), true);
+    const Digits minutes(static_cast<u32>(desc.minute), TWO_DIGITS);
     return TextEncode(!isAmPm     ? TEXT_CLOCK
                       : hour < 12 ? TEXT_CLOCK_AM
                                   : TEXT_CLOCK_PM,
@@ -63,7 +66,7 @@ const CodedChar * ConstTimeFormatDate(u64 time, ConstDateFormat format) {
     TimeToLocalDesc(time, &desc);
     if (!desc.month) return TextEncode(TEXT_UNKNOWN);
     const CodedChar * const month = TextEncode(ConstMonthGetName(static_cast<u32>(desc.month), false));
-    const Digits day(static_cast<u32>(desc.day), false), year(static_cast<u32>(desc.year), false);
+    const Digits day(static_cast<u32>(desc.day)), year(static_cast<u32>(desc.year));
     if (format == CONST_DATE_SHORT)
         return TextEncode(TEXT_DATE_SHORT, {{TEXT_STR1, day.text}, {TEXT_CODED2, month}});
     return TextEncode(TEXT_DATE_LONG, {{TEXT_STR1, day.text}, {TEXT_STR2, year.text}, {TEXT_CODED3, month}});

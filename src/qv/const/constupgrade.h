@@ -18,10 +18,12 @@ inline bool ConstUpgradeFitsPvp(u32 target, u32 type) {
         u8 items[7];
         u8 targets[3];  // in addition to the item's own type
     } GROUPS[] = {
-        {{2, 5, 15, 27, 32, 35, 36}, {37, 38, 40}},
-        {{4, 7, 13, 16, 19}, {}},
-        {{12, 24, 39}, {39, 40}},
-        {{22, 26}, {37, 40, 41}},
+        {{ITEM_TYPE_AXE, ITEM_TYPE_BOW, ITEM_TYPE_HAMMER, ITEM_TYPE_SWORD, ITEM_TYPE_DAGGERS,
+          ITEM_TYPE_SCYTHE, ITEM_TYPE_SPEAR},
+         {37, 38, 40}},
+        {{ITEM_TYPE_BOOTS, ITEM_TYPE_CHEST, ITEM_TYPE_GLOVES, ITEM_TYPE_HELM, ITEM_TYPE_LEGS}, {}},
+        {{ITEM_TYPE_FOCUS, ITEM_TYPE_SHIELD, 39}, {39, 40}},
+        {{ITEM_TYPE_WAND, ITEM_TYPE_STAFF}, {37, 40, 41}},
     };
     constexpr u32 ARMOUR = 1;  // index of the group that target 0 belongs to
     if (type == ITEM_TYPES || type == target) return true;
