@@ -24,17 +24,17 @@ private:
     u32 m_usedWords = 0;          // in the last block
 };
 
-struct TextReceiver {
+struct TextCallback {
     TextProc proc;
     void * param;
-    bool operator==(const TextReceiver &) const = default;
+    bool operator==(const TextCallback &) const = default;
 };
-inline u32 HashKey(const TextReceiver & receiver) {
-    return HashU64(reinterpret_cast<uptr>(receiver.proc) * 31 + reinterpret_cast<uptr>(receiver.param));
+inline u32 HashKey(const TextCallback & callback) {
+    return HashU64(reinterpret_cast<uptr>(callback.proc) * 31 + reinterpret_cast<uptr>(callback.param));
 }
 
 struct TextRequest : TextWaiter {  // a text that waits for a string file
-    TextReceiver receiver;
+    TextCallback callback;
     THashLink link;
     TextBuffer text;
     TextLanguage language;
@@ -51,7 +51,7 @@ struct TextContext {
 
     CTextPool pool;
     CTextCache cache;
-    THash<TextRequest, &TextRequest::link, &TextRequest::receiver> requests;
+    THash<TextRequest, &TextRequest::link, &TextRequest::callback> requests;
 
     // Reused buffers. Code that uses one during a callback must swap it out first.
     TextBuffer buildBuffer;

@@ -246,11 +246,11 @@ static TextFile * DecodeText(TextContext * context, const char16_t * words, Text
     return nullptr;
 }
 
-// The receiver may decode other texts, so the buffer is swapped out during the call.
-static void DeliverText(TextContext * context, const TextReceiver & receiver) {
+// The callback may decode other texts, so the buffer is swapped out during the call.
+static void DeliverText(TextContext * context, const TextCallback & callback) {
     TArray<char16_t> text;
     text.Swap(context->correctedText);
-    receiver.proc(receiver.param, text.Data());
+    callback.proc(callback.param, text.Data());
     text.Swap(context->correctedText);
 }
 
@@ -267,7 +267,7 @@ void TextDecode(const CodedChar * text, TextProc proc, void * param) {
     TextFile * missingFile = DecodeText(context, words, context->language, context->isFeminine);
     if (!missingFile) return DeliverText(context, {proc, param});
     auto * request = new TextRequest;
-    request->receiver = {proc, param};
+    request->callback = {proc, param};
     request->language = context->language;
     request->isFeminine = context->isFeminine;
     TextBufferSet(&request->text, text);
@@ -282,13 +282,13 @@ static void DeleteRequest(TextContext * context, TextRequest * request) {
 
 void TextDecodeCancel(TextProc proc, void * param) {
     TextContext * context = TextGetContext();
-    while (TextRequest * request = context->requests.Find(TextReceiver{proc, param}))
+    while (TextRequest * request = context->requests.Find(TextCallback{proc, param}))
         DeleteRequest(context, request);
 }
 
 void TextUpdate(u32 ms) {
     TextContext * context = TextGetContext();
-    TextWaiters readyWaiters;  // a separate list, as receivers may cancel or add requests
+    TextWaiters readyWaiters;  // a separate list, as callbacks may cancel or add requests
     context->cache.Update(ms, &readyWaiters);
     while (auto * request = static_cast<TextRequest *>(readyWaiters.PopHead())) {
         const auto * words = reinterpret_cast<const char16_t *>(request->text.Data());
@@ -297,8 +297,8 @@ void TextUpdate(u32 ms) {
             missingFile->waiters.LinkTail(request);
             continue;
         }
-        const TextReceiver receiver = request->receiver;
+        const TextCallback callback = request->callback;
         DeleteRequest(context, request);
-        DeliverText(context, receiver);
+        DeliverText(context, callback);
     }
 }

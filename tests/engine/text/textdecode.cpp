@@ -3,7 +3,7 @@
 #include "testlib/texts.h"
 #include <set>
 
-static constexpr TextId HAVE{10}, WOLF{11}, NAMED{12}, BOTH{70}, FAR{300};
+static constexpr TextId YOU_HAVE{10}, WOLF{11}, CALLED{12}, BOTH{70}, FAR_AWAY{300};
 
 static const char * SENTENCES = "0\t\n"
                                 "8\t%str1%\n"
@@ -30,12 +30,12 @@ protected:
 
 TEST_F(TextDecodeTest, InsertsParametersIntoSentences) {
     const CodedChar * wolf = TextEncode(WOLF);
-    const CodedChar * named = TextEncode(NAMED, {{TEXT_CODED1, wolf}, {TEXT_STR2, u"[the] \\Fang"}});
+    const CodedChar * named = TextEncode(CALLED, {{TEXT_CODED1, wolf}, {TEXT_STR2, u"[the] \\Fang"}});
     EXPECT_EQ(texts.Read(named), "a wolf called [the] \\Fang");
     EXPECT_EQ(texts.Read(TextEncode(
-                  FAR, {{TEXT_CODED1, TextEncode(BOTH, {{TEXT_CODED1, wolf}, {TEXT_CODED2, named}})}})),
+                  FAR_AWAY, {{TEXT_CODED1, TextEncode(BOTH, {{TEXT_CODED1, wolf}, {TEXT_CODED2, named}})}})),
               "Far away: wolf and a wolf called [the] \\Fang, wolf");
-    EXPECT_EQ(texts.Read(TextEncode(HAVE, {{TEXT_NUM1, 1234567}, {TEXT_STR1, u"bag"}, {TEXT_NUM1, 1}})),
+    EXPECT_EQ(texts.Read(TextEncode(YOU_HAVE, {{TEXT_NUM1, 1234567}, {TEXT_STR1, u"bag"}, {TEXT_NUM1, 1}})),
               "You have 1,234,567 items in the bag.");
     EXPECT_EQ(texts.Read(TextEncode(TextId{13}, {{TEXT_NUM1, 0}})), "100% sure of 0");
     EXPECT_EQ(texts.Read(TextAppend(wolf, WOLF)), "wolfwolf");
@@ -46,21 +46,21 @@ TEST_F(TextDecodeTest, InsertsParametersIntoSentences) {
 }
 
 TEST_F(TextDecodeTest, DamagedTextDecodesAsEmpty) {
-    const auto cast = [](const char16_t * words) { return reinterpret_cast<const CodedChar *>(words); };
+    const auto toCoded = [](const char16_t * words) { return reinterpret_cast<const CodedChar *>(words); };
     texts.Store(TEXT_ENGLISH, 2, TextCompileFile({{130, {u"a\tb"}}}, 128, 64));
     const struct {
         const CodedChar * text;
-        const char * why;
+        const char * defect;
     } cases[] = {
-        {cast(u"\x10A\2"), "unsound words"},
+        {toCoded(u"\x10A\2"), "unsound words"},
         {TextEncode(TextId{100000}), "a sentence that does not exist"},
         {TextEncode(TextId{130}), "a tab in its file"},
-        {cast(u"\x108\x107\x0D\1"), "a character that no text may hold"},
+        {toCoded(u"\x108\x107\x0D\1"), "a character that no text may hold"},
     };
-    for (const auto & each : cases) {
+    for (const auto & testCase : cases) {
         s_errors = 0;
-        EXPECT_EQ(texts.Read(each.text), "") << each.why;
-        EXPECT_EQ(s_errors, 1u) << each.why;
+        EXPECT_EQ(texts.Read(testCase.text), "") << testCase.defect;
+        EXPECT_EQ(s_errors, 1u) << testCase.defect;
     }
     // Each level uses the one below twice.
     TextBuffer text;
@@ -74,16 +74,16 @@ TEST_F(TextDecodeTest, ProtectedSentencesRequireKey) {
     texts.Add(TextSentences{{20, {u"The [m]secret of ab%num1%", KEY}}, {21, {u"둘 다 비밀이다 xyz", KEY}}},
               TEXT_KOREAN);
     TextSetLanguage(TEXT_KOREAN);
-    u32 bits[2] = {3u << 20, 0};
-    TextSetSecurity(64, bits);
+    u32 securityBits[2] = {3u << 20, 0};
+    TextSetSecurity(64, securityBits);
     TextBuffer words;
-    const auto add = [&](u32 word) { words.Add(CodedChar{static_cast<char16_t>(word)}); };
+    const auto addWord = [&](u32 word) { words.Add(CodedChar{static_cast<char16_t>(word)}); };
     const auto encode = [&](u32 id, u64 key) {
         words.Clear();
-        add(0x100 + id);
-        for (u64 power = 0x7F00ull * 0x7F00 * 0x7F00 * 0x7F00; power; power /= 0x7F00)
-            add(static_cast<u32>(key / power % 0x7F00 + 0x100) | (power > 1 ? 0x8000u : 0u));
-        for (const u32 word : {0x101u, 0x107u, 0u}) add(word);
+        addWord(0x100 + id);
+        for (u64 placeValue = 0x7F00ull * 0x7F00 * 0x7F00 * 0x7F00; placeValue; placeValue /= 0x7F00)
+            addWord(static_cast<u32>(key / placeValue % 0x7F00 + 0x100) | (placeValue > 1 ? 0x8000u : 0u));
+        for (const u32 word : {0x101u, 0x107u, 0u}) addWord(word);
         return words.Data();
     };
     EXPECT_EQ(texts.Read(encode(20, KEY)), "The secret of ab7");
@@ -96,11 +96,11 @@ TEST_F(TextDecodeTest, ProtectedSentencesRequireKey) {
 
 struct TextReceiver {
     std::vector<std::string> texts;
-    std::function<void()> then;
+    std::function<void()> onText;
     static void OnText(void * param, const char16_t * text) {
         auto * self = static_cast<TextReceiver *>(param);
         self->texts.push_back(TestTexts::ToUtf8(text));
-        if (self->then) self->then();
+        if (self->onText) self->onText();
     }
     void Request(const CodedChar * text) { TextDecode(text, OnText, this); }
 };
@@ -115,16 +115,16 @@ TEST_F(TextDecodeTest, MissingFileIsRequestedOnceAndAwaited) {
     reader.Request(
         TextEncode(TEXT_PLAIN, {{TEXT_CODED1, TextEncode(BOTH, {{TEXT_STR1, u"x"}, {TEXT_STR2, u"y"}})}}));
     other.Request(TextEncode(TEXT_EMPTY));
-    const auto update = [&](u32 rounds) {
-        for (u32 i = 0; i < rounds; ++i) {
+    const auto update = [&](u32 frames) {
+        for (u32 i = 0; i < frames; ++i) {
             TextBufferRecycle();
             TextUpdate(16);
             texts.disk.Run();
         }
     };
     update(1000);
-    const u32 first = TestTexts::FIRST_FILE_ID + 100 * TEXT_GERMAN;
-    EXPECT_EQ(s_requestedFiles, (std::vector<u32>{first + 1, first}));
+    const u32 firstFileId = TestTexts::FIRST_FILE_ID + 100 * TEXT_GERMAN;
+    EXPECT_EQ(s_requestedFiles, (std::vector<u32>{firstFileId + 1, firstFileId}));
     EXPECT_TRUE(reader.texts.empty());
 
     // The text keeps the language that was set when it was requested.
@@ -157,11 +157,11 @@ TEST_F(TextDecodeTest, CachedFilesDecodeImmediately) {
 
 TEST_F(TextDecodeTest, CallbackCanRequestAndCancelTexts) {
     TextReceiver a, b, c;
-    a.then = [&] {
+    a.onText = [&] {
         if (a.texts.size() == 1) {
             TextDecodeCancel(TextReceiver::OnText, &b);
             c.Request(TextEncode(WOLF));
-            a.Request(TextEncode(FAR, {{TEXT_STR1, u"again"}}));
+            a.Request(TextEncode(FAR_AWAY, {{TEXT_STR1, u"again"}}));
         }
     };
     texts.RegisterFiles(TEXT_GERMAN);
@@ -219,11 +219,11 @@ static Model MakeModel(TestRandom * random, const std::vector<std::u16string> & 
             strings[i] = std::u16string(random->Below(4), static_cast<char16_t>('a' + random->Below(26)));
         }
     }
-    const auto arg = [&](u32 i) {
+    const auto makeArg = [&](u32 i) {
         return isCoded[i] ? TextArg(static_cast<TextCoded>(TEXT_CODED1 + i), nested[i].coded.Data())
                           : TextArg(static_cast<TextString>(TEXT_STR1 + i), strings[i].c_str());
     };
-    TextBufferEncode(&model.coded, TextId{id}, {arg(0), arg(1), arg(2)});
+    TextBufferEncode(&model.coded, TextId{id}, {makeArg(0), makeArg(1), makeArg(2)});
     for (usize i = 0; i < sentences[id].size(); ++i) {
         if (sentences[id][i] != '%') {
             model.text += sentences[id][i];
@@ -252,31 +252,31 @@ TEST_F(TextDecodeTest, MatchesReferenceWhileFilesReload) {
     }
     texts.Add(source, TEXT_KOREAN);
     TextSetLanguage(TEXT_KOREAN);
-    std::vector<std::unique_ptr<std::pair<TextReceiver, Model>>> waiting;
-    u32 answers = 0;
+    std::vector<std::unique_ptr<std::pair<TextReceiver, Model>>> requests;
+    u32 answerCount = 0;
     for (u32 round = 0; round < 3000; ++round) {
-        auto each = std::make_unique<std::pair<TextReceiver, Model>>();
-        each->second = MakeModel(&random, sentences, random.Below(4));
-        each->first.Request(each->second.coded.Data());
-        waiting.push_back(std::move(each));
+        auto request = std::make_unique<std::pair<TextReceiver, Model>>();
+        request->second = MakeModel(&random, sentences, random.Below(4));
+        request->first.Request(request->second.coded.Data());
+        requests.push_back(std::move(request));
         if (random.OneIn(3)) texts.disk.Run();
         if (random.OneIn(2)) TextUpdate(random.OneIn(50) ? 61000 : 16);
         if (random.OneIn(5)) {
-            const u32 index = random.Below(static_cast<u32>(waiting.size()));
-            TextDecodeCancel(TextReceiver::OnText, &waiting[index]->first);
-            waiting.erase(waiting.begin() + index);
+            const u32 index = random.Below(static_cast<u32>(requests.size()));
+            TextDecodeCancel(TextReceiver::OnText, &requests[index]->first);
+            requests.erase(requests.begin() + index);
         }
-        for (usize i = waiting.size(); i--;) {
-            if (waiting[i]->first.texts.empty()) continue;
-            ASSERT_EQ(waiting[i]->first.texts,
-                      std::vector<std::string>{TestTexts::ToUtf8(waiting[i]->second.text.c_str())});
-            waiting.erase(waiting.begin() + i);
-            ++answers;
+        for (usize i = requests.size(); i--;) {
+            if (requests[i]->first.texts.empty()) continue;
+            ASSERT_EQ(requests[i]->first.texts,
+                      std::vector<std::string>{TestTexts::ToUtf8(requests[i]->second.text.c_str())});
+            requests.erase(requests.begin() + i);
+            ++answerCount;
         }
         TextBufferRecycle();
     }
-    EXPECT_GT(answers, 1000u);
-    for (const auto & each : waiting) TextDecodeCancel(TextReceiver::OnText, &each->first);
+    EXPECT_GT(answerCount, 1000u);
+    for (const auto & request : requests) TextDecodeCancel(TextReceiver::OnText, &request->first);
 }
 
 // --- fuzzing

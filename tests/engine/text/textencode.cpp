@@ -6,8 +6,8 @@
 
 using Words = std::u16string;
 
-static const char16_t * Raw(const CodedChar * text) { return reinterpret_cast<const char16_t *>(text); }
-static Words ToWords(const CodedChar * text) { return Words(Raw(text), TextCodedLen(text)); }
+static const char16_t * GetWords(const CodedChar * text) { return reinterpret_cast<const char16_t *>(text); }
+static Words ToWords(const CodedChar * text) { return Words(GetWords(text), TextCodedLen(text)); }
 
 static constexpr TextId SENTENCE{5};
 static constexpr TextId OTHER{32512};
@@ -38,9 +38,9 @@ TEST(TextEncode, EncodesExpectedWords) {
         {TextEncodeFromCoded(TextValidateCoded(u"\x105\x8100\x109\x101\x102"), {{TEXT_NUM1, 7}}),
          u"\x105\x8100\x109\x101\x107"},
     };
-    for (const auto & each : cases) {
-        EXPECT_EQ(ToWords(each.text), each.words);
-        EXPECT_TRUE(TextValidateCoded(Raw(each.text)));
+    for (const auto & testCase : cases) {
+        EXPECT_EQ(ToWords(testCase.text), testCase.words);
+        EXPECT_TRUE(TextValidateCoded(GetWords(testCase.text)));
     }
     EXPECT_EQ(TextConcat(nullptr, nullptr), nullptr);
 
@@ -58,7 +58,7 @@ TEST(TextEncode, ValuesRoundTrip) {
     TestRandom random;
     for (u32 i = 0; i < 10000; ++i) {
         const u32 value = static_cast<u32>(random.Next()) >> random.Below(32);
-        const char16_t * cursor = Raw(TextEncode(TextId{value}));
+        const char16_t * cursor = GetWords(TextEncode(TextId{value}));
         ASSERT_EQ(TextReadValue(&cursor), value);
         ASSERT_EQ(*cursor, WORD_END);
         if (i % 1000 == 0) TextBufferRecycle();
@@ -66,36 +66,36 @@ TEST(TextEncode, ValuesRoundTrip) {
 }
 
 TEST(TextEncode, ValidationRejectsMalformedText) {
-    std::u16string deep, flat;
-    for (u32 i = 0; i < 33; ++i) deep += u"\x105\x10A";
-    deep += u"\x105" + std::u16string(33, 1);
-    for (u32 i = 0; i < 70000; ++i) flat += u"\x105\2";
-    flat += u"\x105";
-    const Words bad[] = {u"",
-                         u"abc",
-                         u"\3abc\1",          // starts with a literal
-                         u"\x105\1",          // has the end mark of a nested text
-                         u"\x105\2",          // nothing follows the separator
-                         u"\x105\x110\x101",  // no such parameter
-                         u"\x105\x101",       // parameter without a value
-                         u"\x105\x107"
-                         u"abc",              // missing end mark
-                         u"\x105\x107\t\1",   // a control character
-                         u"\x105\x10A\x106",  // missing end mark
-                         u"\x8105",           // incomplete number
-                         deep,
-                         flat};
-    for (const Words & words : bad) EXPECT_FALSE(TextValidateCoded(words.c_str())) << words.size();
+    std::u16string tooDeep, tooLong;
+    for (u32 i = 0; i < 33; ++i) tooDeep += u"\x105\x10A";
+    tooDeep += u"\x105" + std::u16string(33, 1);
+    for (u32 i = 0; i < 70000; ++i) tooLong += u"\x105\2";
+    tooLong += u"\x105";
+    const Words invalidTexts[] = {u"",
+                                  u"abc",
+                                  u"\3abc\1",          // starts with a literal
+                                  u"\x105\1",          // has the end mark of a nested text
+                                  u"\x105\2",          // nothing follows the separator
+                                  u"\x105\x110\x101",  // no such parameter
+                                  u"\x105\x101",       // parameter without a value
+                                  u"\x105\x107"
+                                  u"abc",              // missing end mark
+                                  u"\x105\x107\t\1",   // a control character
+                                  u"\x105\x10A\x106",  // missing end mark
+                                  u"\x8105",           // incomplete number
+                                  tooDeep,
+                                  tooLong};
+    for (const Words & words : invalidTexts) EXPECT_FALSE(TextValidateCoded(words.c_str())) << words.size();
     EXPECT_FALSE(TextValidateCoded(nullptr));
     for (const Words & words :
-         {Words(u"\x105\x10A\1"), Words(u"\x105\3abc\1\2\x105"), deep.substr(2, deep.size() - 3)})
+         {Words(u"\x105\x10A\1"), Words(u"\x105\3abc\1\2\x105"), tooDeep.substr(2, tooDeep.size() - 3)})
         EXPECT_TRUE(TextValidateCoded(words.c_str())) << words.size();
 
     TextBuffer buffer;  // must stay valid when nested too deeply
     TextBufferEncode(&buffer, SENTENCE);
     EXPECT_VERIFY(for (u32 i = 0; i < 40; ++i)
                       TextBufferEncode(&buffer, SENTENCE, {{TEXT_CODED1, buffer.Data()}}));
-    EXPECT_TRUE(TextValidateCoded(Raw(buffer.Data())));
+    EXPECT_TRUE(TextValidateCoded(GetWords(buffer.Data())));
 }
 
 TEST(TextEncode, ProtectedSentencesEncodeAsEmpty) {
@@ -112,11 +112,11 @@ TEST(TextEncode, SubstitutesNamesForAgents) {
     const CodedChar * text = TextEncode(
         SENTENCE,
         {{TEXT_AGENT1, 40}, {TEXT_NUM1, 40}, {TEXT_CODED3, name}, {TEXT_AGENT2, 41}, {TEXT_STR3, u"x"}});
-    const auto proc = [](u32 agent) -> const CodedChar * {
+    const auto getName = [](u32 agent) -> const CodedChar * {
         return agent == 41 ? nullptr : TextEncode(TextId{agent});
     };
-    EXPECT_EQ(ToWords(TextSubstituteParams(text, TEXT_AGENT1, TEXT_AGENT3, proc)),
+    EXPECT_EQ(ToWords(TextSubstituteParams(text, TEXT_AGENT1, TEXT_AGENT3, getName)),
               u"\x105\x10A\x128\1\x101\x128\x10C\x106\x10A\x101\1\1\x108\1\x109x\1");
-    EXPECT_EQ(TextSubstituteParams(nullptr, TEXT_AGENT1, TEXT_AGENT3, proc), nullptr);
-    EXPECT_VERIFY(TextSubstituteParams(text, TEXT_NUM1, TEXT_NUM4, proc));
+    EXPECT_EQ(TextSubstituteParams(nullptr, TEXT_AGENT1, TEXT_AGENT3, getName), nullptr);
+    EXPECT_VERIFY(TextSubstituteParams(text, TEXT_NUM1, TEXT_NUM4, getName));
 }

@@ -2,11 +2,11 @@
 #include "base/rtl/str.h"
 #include "testlib/texts.h"
 
-static std::string Fix(const std::u16string & text, TextLanguage language, bool isFeminine = false) {
+static std::string FixText(const std::u16string & text, TextLanguage language, bool isFeminine = false) {
     CTextFixup fixup;
-    TArray<char16_t> out;
-    fixup.Apply(text.c_str(), language, isFeminine, &out);
-    return TestTexts::ToUtf8(out.Data());
+    TArray<char16_t> fixedText;
+    fixup.Apply(text.c_str(), language, isFeminine, &fixedText);
+    return TestTexts::ToUtf8(fixedText.Data());
 }
 
 TEST(TextFixup, AppliesGrammarPerLanguage) {
@@ -67,17 +67,17 @@ TEST(TextFixup, AppliesGrammarPerLanguage) {
         {TEXT_ENGLISH, u"[xyz] of", "[xyz] of"},
         {TEXT_ENGLISH, u"\3[the]\1\3 x\1", "the x"},
     };
-    for (const Case & each : cases)
-        EXPECT_EQ(Fix(each.text, each.language), each.expected) << u32{each.language};
-    EXPECT_EQ(Fix(u"content[f:\"contente\"]", TEXT_FRENCH, true), "contente");
-    EXPECT_EQ(Fix(u"content[f:\"contente\"]", TEXT_FRENCH, false), "content");
+    for (const Case & testCase : cases)
+        EXPECT_EQ(FixText(testCase.text, testCase.language), testCase.expected) << u32{testCase.language};
+    EXPECT_EQ(FixText(u"content[f:\"contente\"]", TEXT_FRENCH, true), "contente");
+    EXPECT_EQ(FixText(u"content[f:\"contente\"]", TEXT_FRENCH, false), "content");
 }
 
 TEST(TextFixup, EveryMarkupNameHasARule) {
     static constexpr struct {
         TextLanguage language;
         const char16_t * names;
-    } cases[] = {
+    } markups[] = {
         {TEXT_ENGLISH, u"b lbracket rbracket sep null f:\" \" pl:\" m f n pm pf pn p plur sing u proper "
                        u"nosep topic-m topic-f "
                        u"s an the"},
@@ -87,18 +87,19 @@ TEST(TextFixup, EveryMarkupNameHasARule) {
         {TEXT_SPANISH, u"s es un el"},
         {TEXT_KOREAN, u"이가 은는 을를 과와 으로로"},
     };
-    u32 count = 0;
-    for (const auto & each : cases) {
+    u32 markupCount = 0;
+    for (const auto & markup : markups) {
         char16_t name[16];
-        for (const char16_t * cursor = each.names; StrToken(&cursor, name, ArrayLength(name), u" ");
-             ++count) {
-            const TextFixupRule * rule = TextFixupFindRule(StrHashI(name), each.language, TEXT_FIXUP_EITHER);
+        for (const char16_t * cursor = markup.names; StrToken(&cursor, name, ArrayLength(name), u" ");
+             ++markupCount) {
+            const TextFixupRule * rule =
+                TextFixupFindRule(StrHashI(name), markup.language, TEXT_FIXUP_EITHER);
             ASSERT_TRUE(rule) << TestTexts::ToUtf8(name);
-            EXPECT_TRUE(rule->language == each.language || rule->language == TEXT_FIXUP_ANY_LANGUAGE)
+            EXPECT_TRUE(rule->language == markup.language || rule->language == TEXT_FIXUP_ANY_LANGUAGE)
                 << TestTexts::ToUtf8(name);
         }
     }
-    EXPECT_EQ(count, 59u);
+    EXPECT_EQ(markupCount, 59u);
     // The same name is an ending after a word, and the gender of a noun elsewhere.
     const u32 hash = StrHashI(u"n");
     EXPECT_EQ(TextFixupFindRule(hash, TEXT_GERMAN, TEXT_FIXUP_ATTACHED)->token, FIX_N_ENDING);
