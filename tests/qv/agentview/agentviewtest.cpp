@@ -40,18 +40,18 @@ MissionMap MissionCliGetMap() { return g_world.isOutpost ? MISSION_MAP_OUTPOST :
 
 // --- Fake terrain -------------------------------------------------------------------------------------
 
-static f32 Ground(f32 x, f32 y) { return -g_world.hillHeight * std::sin(x / 170) * std::cos(y / 140); }
+static f32 GetGroundZ(f32 x, f32 y) { return -g_world.hillHeight * std::sin(x / 170) * std::cos(y / 140); }
 
 Rect2f MapGetRect() { return {-6144, -6144, 6144, 6144}; }
-f32 MapGetAltitude(const MapPos & pos, f32) { return Ground(pos.x, pos.y); }
+f32 MapGetAltitude(const MapPos & pos, f32) { return GetGroundZ(pos.x, pos.y); }
 bool MapQueryNormal(const MapPos & pos, f32, Coord3f * normal) {
-    const f32 dx = Ground(pos.x + 1, pos.y) - Ground(pos.x - 1, pos.y),
-              dy = Ground(pos.x, pos.y + 1) - Ground(pos.x, pos.y - 1);
+    const f32 dx = GetGroundZ(pos.x + 1, pos.y) - GetGroundZ(pos.x - 1, pos.y),
+              dy = GetGroundZ(pos.x, pos.y + 1) - GetGroundZ(pos.x, pos.y - 1);
     *normal = MathNormalizeCopy({dx / 2, dy / 2, -1});
     return true;
 }
 bool MapQueryAltitude(const MapPos & pos, f32, f32 * altitude, Coord3f * normal) {
-    *altitude = Ground(pos.x, pos.y);
+    *altitude = GetGroundZ(pos.x, pos.y);
     return !normal || MapQueryNormal(pos, 0, normal);
 }
 bool MapQueryTerrainLine(const Coord2f & from, const Coord2f & to, TArray<Coord3f> * points) {
@@ -59,14 +59,14 @@ bool MapQueryTerrainLine(const Coord2f & from, const Coord2f & to, TArray<Coord3
     for (u32 i = 0; i <= STEPS; ++i) {
         const f32 t = static_cast<f32>(i) / STEPS, x = from.x + (to.x - from.x) * t,
                   y = from.y + (to.y - from.y) * t;
-        points->Add({x, y, Ground(x, y)});
+        points->Add({x, y, GetGroundZ(x, y)});
     }
     return true;
 }
 bool MapQueryTerrainRay(const Coord3f & origin, const Coord3f & direction, f32 * length) {
-    for (f32 far = 0; far < *length; ++far) {
-        const Coord3f at = origin + direction * far;
-        if (at.z >= Ground(at.x, at.y)) return *length = far, true;
+    for (f32 distance = 0; distance < *length; ++distance) {
+        const Coord3f point = origin + direction * distance;
+        if (point.z >= GetGroundZ(point.x, point.y)) return *length = distance, true;
     }
     return false;
 }
@@ -81,8 +81,8 @@ Coord2i MapVisGetFirstChunk() { return {}; }
 struct Overlay final : CHandleObject {
     static constexpr u32 ACCESS_KEY = HandleKey("ovly");
     static inline std::vector<Overlay *> s_all;
-    Overlay(const Rect2f & r, HGrTexture t, bool isDark)
-        : rect(r), texture(HandleDuplicate(t)), isShadow(isDark) {
+    Overlay(const Rect2f & quad, HGrTexture layerTexture, bool isShadowLayer)
+        : rect(quad), texture(HandleDuplicate(layerTexture)), isShadow(isShadowLayer) {
         s_all.push_back(this);
     }
     ~Overlay() override {
@@ -126,19 +126,21 @@ void MapOverlaySetLayerTexture(HMapOverlay overlay, u32, HGrTexture texture) {
 static HGrModel CreateGroundQuad(const Rect2f & rect, u32 cells, bool isChequered, HGrTexture texture,
                                  GrTexOp op, u32 color, u32 sort) {
     struct Vertex {
-        Coord3f at;
+        Coord3f position;
         Coord2f texture;
     };
     std::vector<Vertex> vertices;
     std::vector<u16> indices;
-    const u32 side = cells + 1;
-    for (u32 i = 0; i < side * side; ++i) {
-        const f32 u = static_cast<f32>(i % side) / static_cast<f32>(cells),
-                  v = static_cast<f32>(i / side) / static_cast<f32>(cells),
+    const u32 verticesPerSide = cells + 1;
+    for (u32 i = 0; i < verticesPerSide * verticesPerSide; ++i) {
+        const f32 u = static_cast<f32>(i % verticesPerSide) / static_cast<f32>(cells),
+                  v = static_cast<f32>(i / verticesPerSide) / static_cast<f32>(cells),
                   x = rect.x0 + (rect.x1 - rect.x0) * u, y = rect.y0 + (rect.y1 - rect.y0) * v;
-        vertices.push_back({{x, y, Ground(x, y)}, {u, v}});
-        if (i % side == cells || i / side == cells || (isChequered && (i % side + i / side) % 2)) continue;
-        for (const u32 corner : {0u, 1u, side, side, 1u, side + 1})
+        vertices.push_back({{x, y, GetGroundZ(x, y)}, {u, v}});
+        if (i % verticesPerSide == cells || i / verticesPerSide == cells ||
+            (isChequered && (i % verticesPerSide + i / verticesPerSide) % 2))
+            continue;
+        for (const u32 corner : {0u, 1u, verticesPerSide, verticesPerSide, 1u, verticesPerSide + 1})
             indices.push_back(static_cast<u16>(i + corner));
     }
     const u32 flags = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR;
@@ -146,8 +148,8 @@ static HGrModel CreateGroundQuad(const Rect2f & rect, u32 cells, bool isChequere
         1, &texture, &op, &flags, nullptr, nullptr,
         GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_NO_DEPTH_TEST, sort);
     const HandleOwner<HGrGeoset> geoset =
-        GrGeosetCreate({side * side, GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), vertices.data(),
-                        static_cast<u32>(indices.size()), indices.data()},
+        GrGeosetCreate({verticesPerSide * verticesPerSide, GR_FVF_POSITION | GR_FVF_TEXCOORDS(1),
+                        vertices.data(), static_cast<u32>(indices.size()), indices.data()},
                        0);
     const HGrGeoset geosets[] = {geoset};
     const HGrMaterial materials[] = {material};
@@ -189,15 +191,15 @@ void AgentViewTest::AddCharacter(u32 agent, u32 charClass, const Coord2f & at, c
     AvCreateCharPlayer(agent, charClass, PlayerId{player});
 }
 
-void AgentViewTest::Step(f32 seconds) {
+void AgentViewTest::RunFrame(f32 seconds) {
     u32 first, count;
     AvSimulate(seconds);
     renderables.Clear();
     AvAnimate(seconds, &renderables, &first, &count);
     GrDeviceEndFrame(device);
 }
-void AgentViewTest::Run(f32 seconds) {
-    for (f32 t = 0; t < seconds; t += 1.0f / 30) Step();
+void AgentViewTest::RunSeconds(f32 seconds) {
+    for (f32 t = 0; t < seconds; t += 1.0f / 30) RunFrame();
 }
 
 u32 AgentViewTest::CountSilhouetteShadows() const {
@@ -232,11 +234,12 @@ void AgentViewTest::SaveScreenshot(const char * name, const Coord3f & eye, const
                                               GR_TEXOP_LOAD, isChequered ? 0xFF857F64 : 0xFF8A8468,
                                               1 + isChequered));
         for (const Overlay * overlay : Overlay::s_all) {
-            const Rect2f & r = overlay->rect;
-            const MapPos & p = overlay->pos;
+            const Rect2f & rect = overlay->rect;
+            const MapPos & position = overlay->pos;
             ground.push_back(CreateGroundQuad(
-                {p.x + r.x0, p.y + r.y0, p.x + r.x1, p.y + r.y1}, 8, false, overlay->texture,
-                overlay->isShadow ? GR_TEXOP_MODULATE_INV : GR_TEXOP_BLEND_ALPHA, overlay->color, 3));
+                {position.x + rect.x0, position.y + rect.y0, position.x + rect.x1, position.y + rect.y1}, 8,
+                false, overlay->texture, overlay->isShadow ? GR_TEXOP_MODULATE_INV : GR_TEXOP_BLEND_ALPHA,
+                overlay->color, 3));
         }
         GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF39424E);
         GrModelsCaptureTransform(static_cast<u32>(ground.size()), ground.data());

@@ -36,8 +36,8 @@ protected:
     // Adds a character. Class 1 is a man, 2 a woman, 3 a wolf.
     void AddCharacter(u32 agent, u32 charClass, const Coord2f & at, const Coord2f & facing = {0, 1},
                       u32 player = 0);
-    void Step(f32 seconds = 1.0f / 30);  // simulates and draws one frame
-    void Run(f32 seconds);
+    void RunFrame(f32 seconds = 1.0f / 30);  // simulates and draws one frame
+    void RunSeconds(f32 seconds);
     u32 CountSilhouetteShadows() const;  // shadows with the shape of the body, not blobs
     u32 GetDarkestShadow() const;        // 0 to 255
     // Writes build/pictures/NAME.png.

@@ -25,35 +25,36 @@ protected:
 static std::vector<u32> s_fired;
 
 TEST(AgentTriggers, FireInOrderDespiteChangesByHandlers) {
-    TList<AvTrigger, &AvTrigger::ownerLink> own;
-    const auto add = [&](
-                         u32 number, f32 delay,
-                         AvTrigger::Proc proc = [](AvTrigger * t) { s_fired.push_back(t->param); }) {
+    TList<AvTrigger, &AvTrigger::ownerLink> triggers;
+    const auto addTrigger = [&](
+                                u32 param, f32 delay,
+                                AvTrigger::Proc proc = [](AvTrigger * t) { s_fired.push_back(t->param); }) {
         AvTrigger * trigger = AvTriggerCreateCallback(AV_TRIGGER_GADGET_EXECUTE, delay, proc);
-        trigger->param = number;
-        own.LinkTail(trigger);
+        trigger->param = param;
+        triggers.LinkTail(trigger);
         return trigger;
     };
     AvTriggerResetClock();
     s_fired.clear();
-    for (u32 i = 0; i < 50; ++i) add(i, 0.5f);  // all at the same time
-    add(50, std::nanf(""));
-    add(51, -3);
-    add(52, 0.6f,
-        [](AvTrigger * trigger) {  // cancels itself, and creates one without a delay
-            s_fired.push_back(trigger->param);
-            AvTriggerCancel(trigger);
-            AvTriggerCreateCallback(AV_TRIGGER_GADGET_EXECUTE, 0, [](AvTrigger *) { s_fired.push_back(99); });
-        });
-    AvTriggerCancel(add(53, 0.1f));
+    for (u32 i = 0; i < 50; ++i) addTrigger(i, 0.5f);  // all at the same time
+    addTrigger(50, std::nanf(""));
+    addTrigger(51, -3);
+    addTrigger(52, 0.6f,
+               [](AvTrigger * trigger) {  // cancels itself, and creates one without a delay
+                   s_fired.push_back(trigger->param);
+                   AvTriggerCancel(trigger);
+                   AvTriggerCreateCallback(AV_TRIGGER_GADGET_EXECUTE, 0,
+                                           [](AvTrigger *) { s_fired.push_back(99); });
+               });
+    AvTriggerCancel(addTrigger(53, 0.1f));
     AvTriggerUpdate(0.4f);
     EXPECT_EQ(s_fired, (std::vector<u32>{50, 51}));
     AvTriggerUpdate(0.3f);
     ASSERT_EQ(s_fired.size(), 54u);
     EXPECT_TRUE(std::is_sorted(s_fired.begin() + 2, s_fired.end()));
     EXPECT_EQ(s_fired.back(), 99u);
-    EXPECT_TRUE(own.IsEmpty());
-    add(1, 1e30f);
+    EXPECT_TRUE(triggers.IsEmpty());
+    addTrigger(1, 1e30f);
     AvTriggerShutdown();
 }
 
@@ -61,14 +62,14 @@ TEST(AgentTriggers, FireInOrderDespiteChangesByHandlers) {
 
 TEST_F(AgentEffectTest, GhostsEndWithTheirLastParticle) {
     AddCharacter(1, 1, {0, 0});
-    Run(0.1f);
-    const u32 before = HandleCount();
-    TArray<HGrModel> drawn;
-    const auto count = [&] {
-        drawn.Clear();
-        AvGhostAnimateAll(1.0f / 30, &drawn);
+    RunSeconds(0.1f);
+    const u32 handlesBefore = HandleCount();
+    TArray<HGrModel> models;
+    const auto countModels = [&] {
+        models.Clear();
+        AvGhostAnimateAll(1.0f / 30, &models);
         AvTriggerUpdate(1.0f / 30);
-        return drawn.Count();
+        return models.Count();
     };
     for (const u32 file : {AV_FILE_HEAL, AV_FILE_DAMAGE, AV_FILE_LEVEL_UP}) {
         AvGhost * ghost = AvGhostCreateFromFile(file, AV_SEQ_FIRST, 0, {}, AV_GHOST_LOAD_SYNC);
@@ -77,24 +78,24 @@ TEST_F(AgentEffectTest, GhostsEndWithTheirLastParticle) {
     }
     AvGhost * const flag =
         AvGhostCreateFromFile(AV_FILE_FLAG_1, AV_SEQ_FIRST, AV_GHOST_FOREVER, {}, AV_GHOST_LOAD_SYNC);
-    u32 most = 0, last = 0;
-    for (u32 i = 0; i < 600; ++i) most = std::max(most, last = count());
-    EXPECT_GT(most, last);
-    EXPECT_GT(last, 0u) << "the flag stays";
+    u32 maxCount = 0, lastCount = 0;
+    for (u32 i = 0; i < 600; ++i) maxCount = std::max(maxCount, lastCount = countModels());
+    EXPECT_GT(maxCount, lastCount);
+    EXPECT_GT(lastCount, 0u) << "the flag stays";
     AvGhostDestroy(flag);
-    EXPECT_EQ(count(), 0u);
+    EXPECT_EQ(countModels(), 0u);
     ModelTick(0);
-    EXPECT_LE(HandleCount(), before + 60) << "only files stay cached";
+    EXPECT_LE(HandleCount(), handlesBefore + 60) << "only files stay cached";
 
-    AvGhost * const wake =
+    AvGhost * const waterEffect =
         AvGhostCreateFromFile(AV_FILE_HEAL, 0, AV_GHOST_FOREVER, {}, AV_GHOST_LOAD_SYNC | AV_GHOST_WATER);
-    AvGhostFollowAgent(wake, 1);
-    EXPECT_EQ(AvGhostFindWaterEffect(1), wake);
-    AvGhostEnd(wake, 0);
+    AvGhostFollowAgent(waterEffect, 1);
+    EXPECT_EQ(AvGhostFindWaterEffect(1), waterEffect);
+    AvGhostEnd(waterEffect, 0);
     EXPECT_EQ(AvGhostFindWaterEffect(1), nullptr);
     AvDestroyChar(1);  // the followed agent disappears first
-    for (u32 i = 0; i < 300; ++i) count();
-    EXPECT_EQ(count(), 0u);
+    for (u32 i = 0; i < 300; ++i) countModels();
+    EXPECT_EQ(countModels(), 0u);
 }
 
 // --- Projectiles --------------------------------------------------------------------------------------
@@ -102,50 +103,52 @@ TEST_F(AgentEffectTest, GhostsEndWithTheirLastParticle) {
 TEST_F(AgentEffectTest, ProjectilesClearTerrainAndArrive) {
     constexpr u32 STEPS = 60;
     std::mt19937 random(TestSeed());
-    const auto any = [&](f32 low, f32 high) {
+    const auto randomBetween = [&](f32 low, f32 high) {
         return std::uniform_real_distribution<f32>(low, high)(random);
     };
     g_world.hillHeight = 60;
-    u32 flown = 0;
+    u32 projectileCount = 0;
     for (u32 round = 0; round < 200; ++round) {
-        const Coord2f a = {any(-900, 900), any(-900, 900)}, b = {any(-900, 900), any(-900, 900)};
-        const Coord3f start = {a.x, a.y, MapGetAltitude({a.x, a.y}, 0) - 50},
-                      end = {b.x, b.y, MapGetAltitude({b.x, b.y}, 0) - 24};
-        const f32 seconds = std::hypot(b.x - a.x, b.y - a.y) / 700 + 0.1f;
+        const Coord2f from = {randomBetween(-900, 900), randomBetween(-900, 900)},
+                      to = {randomBetween(-900, 900), randomBetween(-900, 900)};
+        const Coord3f start = {from.x, from.y, MapGetAltitude({from.x, from.y}, 0) - 50},
+                      end = {to.x, to.y, MapGetAltitude({to.x, to.y}, 0) - 24};
+        const f32 seconds = std::hypot(to.x - from.x, to.y - from.y) / 700 + 0.1f;
         if (!AvProjCreate(PROJECTILE_ARROW, start, end, seconds)) continue;
-        ++flown;
-        TArray<HGrModel> drawn;
-        f32 lowest = 1e9f;
+        ++projectileCount;
+        TArray<HGrModel> models;
+        f32 minHeight = 1e9f;
         GrModelsExtent extent = {};
         for (u32 i = 0; i < STEPS; ++i) {
-            drawn.Clear();
-            AvProjAnimateAll(seconds / STEPS * 0.999f, &drawn);
-            ASSERT_EQ(drawn.Count(), 1u);
+            models.Clear();
+            AvProjAnimateAll(seconds / STEPS * 0.999f, &models);
+            ASSERT_EQ(models.Count(), 1u);
             const f32 t = static_cast<f32>(i + 1) / STEPS * 0.999f;
-            const Coord2f at = {a.x + (b.x - a.x) * t, a.y + (b.y - a.y) * t};
-            extent = GrModelsGetExtent(1, drawn.Data(), at);
+            const Coord2f position = {from.x + (to.x - from.x) * t, from.y + (to.y - from.y) * t};
+            extent = GrModelsGetExtent(1, models.Data(), position);
             EXPECT_LT(extent.radius, 60);
-            lowest = std::min(lowest, MapGetAltitude({at.x, at.y}, 0) - extent.zMin);
+            minHeight = std::min(minHeight, MapGetAltitude({position.x, position.y}, 0) - extent.zMin);
         }
-        EXPECT_GT(lowest, -12) << "flew through a hill";
+        EXPECT_GT(minHeight, -12) << "flew through a hill";
         EXPECT_NEAR((extent.zMin + extent.zMax) / 2, end.z, 45);
-        drawn.Clear();
-        AvProjAnimateAll(seconds / 20, &drawn);
-        EXPECT_TRUE(drawn.IsEmpty());
+        models.Clear();
+        AvProjAnimateAll(seconds / 20, &models);
+        EXPECT_TRUE(models.IsEmpty());
     }
-    EXPECT_GT(flown, 150u);
-    for (const f32 bad : {0.0f, -1.0f, std::nanf(""), INFINITY})
-        EXPECT_EQ(AvProjCreate(PROJECTILE_ARROW, {0, 0, 0}, {bad == INFINITY ? bad : 500, 0, 0}, bad),
-                  nullptr);
+    EXPECT_GT(projectileCount, 150u);
+    for (const f32 seconds : {0.0f, -1.0f, std::nanf(""), INFINITY})
+        EXPECT_EQ(
+            AvProjCreate(PROJECTILE_ARROW, {0, 0, 0}, {seconds == INFINITY ? seconds : 500, 0, 0}, seconds),
+            nullptr);
     EXPECT_EQ(AvProjCreate(PROJECTILE_ARROW, {0, 0, 0}, {11, 0, 0}, 1), nullptr);
     // No frames are drawn meanwhile, so the number of projectiles is limited.
     constexpr u32 MANY = 2000;
-    TArray<HGrModel> drawn;
+    TArray<HGrModel> models;
     for (u32 i = 0; i < MANY; ++i) AvProjCreate(PROJECTILE_ARROW, {0, 0, -200}, {500, 0, -200}, 1);
-    AvProjAnimateAll(0.5f, &drawn);
-    EXPECT_GT(drawn.Count(), 100u);
-    EXPECT_LT(drawn.Count(), 500u);
-    AvProjAnimateAll(1, &drawn);
+    AvProjAnimateAll(0.5f, &models);
+    EXPECT_GT(models.Count(), 100u);
+    EXPECT_LT(models.Count(), 500u);
+    AvProjAnimateAll(1, &models);
 }
 
 // --- Shadows ------------------------------------------------------------------------------------------
@@ -155,30 +158,30 @@ TEST_F(AgentEffectTest, NearestCharactersHaveSilhouetteShadows) {
         AddCharacter(i, 1 + i % 2, {static_cast<f32>(i % 7) * 55 - 165, static_cast<f32>(i / 7) * -70});
     AvSetFocus(1);
     AvSetCamera({0, 330, -190}, {0, -30, -20});
-    Run(1);
+    RunSeconds(1);
     SaveScreenshot("agents_shadows", {0, 330, -190}, {0, -30, -20});
     // A screenshot is the first frame with a new detail. It must be complete, even during a transition.
     for (const auto & [detail, count] : {std::pair{2u, 1u}, {3u, 9u}, {2u, 1u}, {4u, 14u}, {1u, 0u}}) {
         AvPrefSet(AV_PREF_SHADOWS, detail);
-        Step();
+        RunFrame();
         EXPECT_EQ(CountSilhouetteShadows(), count);
         std::swap(g_world.agents[2].pos, g_world.agents[14].pos);  // changes the nearest characters
-        Step();
+        RunFrame();
     }
     for (const u32 detail : {4u, 0u, 2u, 1u, 3u}) {
         AvPrefSet(AV_PREF_SHADOWS, detail);
         EXPECT_EQ(AvPrefGet(AV_PREF_SHADOWS), detail);
         for (u32 i = 1; i <= 14; ++i) g_world.agents[i].pos.x += 30;
-        Run(0.7f);
+        RunSeconds(0.7f);
         if (detail == 3) AvDestroyChar(4);
     }
-    Run(0.5f);
+    RunSeconds(0.5f);
 }
 
 // --- Footprints and explored trail --------------------------------------------------------------------
 
 TEST_F(AgentEffectTest, FootprintsStayWithinLimits) {
-    TArray<HGrModel> drawn;
+    TArray<HGrModel> models;
     std::mt19937 random(TestSeed());
     for (u32 i = 0; i < 60; ++i)
         AvFootprintAdd({}, {static_cast<f32>(i) * 13 - 400, i % 2 ? 6.0f : -6.0f, 0}, {1, 0}, 1,
@@ -187,24 +190,24 @@ TEST_F(AgentEffectTest, FootprintsStayWithinLimits) {
         AvFootprintAdd(
             {}, {static_cast<f32>(i) * 12 - 100, -60 + static_cast<f32>(i) * 5 + (i % 2 ? 5.0f : -5.0f), 0},
             {0.9f, 0.4f}, 1, i % 2 ? AV_STEP_WOMAN_LEFT : AV_STEP_WOMAN_RIGHT);
-    AvFootprintGather({}, &drawn);
-    EXPECT_GT(drawn.Count(), 0u);
+    AvFootprintGather({}, &models);
+    EXPECT_GT(models.Count(), 0u);
     SaveScreenshot("agents_prints", {-40, 130, -90}, {-20, -10, 0});
 
     for (u32 i = 0; i < 20000; ++i) {  // all over the map, in more cells than allowed
-        const auto at = [&] { return static_cast<f32>(random() % 14000) - 7000; };
-        const Coord3f where = {at(), at(), 0};
-        AvFootprintAdd({where.x, where.y}, where, {0, 1}, static_cast<f32>(random() % 40) / 10,
+        const auto randomCoord = [&] { return static_cast<f32>(random() % 14000) - 7000; };
+        const Coord3f position = {randomCoord(), randomCoord(), 0};
+        AvFootprintAdd({position.x, position.y}, position, {0, 1}, static_cast<f32>(random() % 40) / 10,
                        static_cast<AvStepFoot>(random() % 4));
     }
-    drawn.Clear();
-    AvFootprintGather({100, 100, 0}, &drawn);
-    EXPECT_LE(drawn.Count(), 9u);
+    models.Clear();
+    AvFootprintGather({100, 100, 0}, &models);
+    EXPECT_LE(models.Count(), 9u);
     AvFootprintAdd({}, {std::nanf(""), 0, 0}, {0, 0}, 1, AV_STEP_MAN_LEFT);
 }
 
 TEST_F(AgentEffectTest, FootstepsRaiseDustOfTheSurface) {
-    constexpr f32 SPEED = 235, AHEAD = 0.06f * SPEED, STEP = 1.0f / 30, PUFF = 14;
+    constexpr f32 SPEED = 235, DUST_DISTANCE = 0.06f * SPEED, FRAME_SECONDS = 1.0f / 30, MAX_DUST_HEIGHT = 14;
     constexpr u32 STONE = 8;   // no dust
     g_world.hillHeight = 170;  // the steepest slope that characters can walk
     g_world.isOutpost = true;  // in outposts, the player's own footsteps are audible without a party
@@ -212,50 +215,55 @@ TEST_F(AgentEffectTest, FootstepsRaiseDustOfTheSurface) {
     AvShutdown(), AvInit();
     AddCharacter(1, 1, {0, 0}, {1, 0}, 1);
     AvSetFocus(1);
-    Run(2);  // until the character has faded in
-    TArray<HGrModel> puffs;
-    const auto areThere = [&] {
-        Step(STEP);
-        puffs.Clear();
-        AvGhostAnimateAll(STEP, &puffs);
-        return !puffs.IsEmpty();
+    RunSeconds(2);  // until the character has faded in
+    TArray<HGrModel> dustModels;
+    const auto isDustShown = [&] {
+        RunFrame(FRAME_SECONDS);
+        dustModels.Clear();
+        AvGhostAnimateAll(FRAME_SECONDS, &dustModels);
+        return !dustModels.IsEmpty();
     };
-    for (const auto & [surface, way] : {std::pair{4u, 1.0f}, {24u, -1.0f}, {44u, 1.0f}, {48u, -1.0f}}) {
+    for (const auto & [surface, directionX] :
+         {std::pair{4u, 1.0f}, {24u, -1.0f}, {44u, 1.0f}, {48u, -1.0f}}) {
         g_world.surface = STONE;
-        g_world.agents[1] = {{-170 * way, 0}, {SPEED * way, 0}, {way, 0}};  // uphill, or downhill
-        Run(0.5f);
-        EXPECT_FALSE(areThere());
+        g_world.agents[1] = {
+            {-170 * directionX, 0}, {SPEED * directionX, 0}, {directionX, 0}};  // uphill, or downhill
+        RunSeconds(0.5f);
+        EXPECT_FALSE(isDustShown());
         g_playedSounds.clear();
         g_world.surface = surface;
-        for (u32 i = 0; i < 30 && !areThere(); ++i) continue;
-        ASSERT_FALSE(puffs.IsEmpty()) << surface;
+        for (u32 i = 0; i < 30 && !isDustShown(); ++i) continue;
+        ASSERT_FALSE(dustModels.IsEmpty()) << surface;
         EXPECT_EQ(std::ranges::count(g_playedSounds, AV_FILE_STEP_SOUNDS + surface / 4), 1) << surface;
-        const Coord2f at = {AgentGetPoint(1).x + AHEAD * way, 0};
-        const GrModelsExtent extent = GrModelsGetExtent(puffs.Count(), puffs.Data(), at);
-        EXPECT_NEAR((extent.zMin + extent.zMax) / 2, MapGetAltitude({at.x, at.y}), PUFF) << surface;
+        const Coord2f dustPosition = {AgentGetPoint(1).x + DUST_DISTANCE * directionX, 0};
+        const GrModelsExtent extent = GrModelsGetExtent(dustModels.Count(), dustModels.Data(), dustPosition);
+        EXPECT_NEAR((extent.zMin + extent.zMax) / 2, MapGetAltitude({dustPosition.x, dustPosition.y}),
+                    MAX_DUST_HEIGHT)
+            << surface;
         g_world.surface = STONE;
         g_world.agents[1].velocity = {};
-        Run(2);
+        RunSeconds(2);
     }
 }
 
 TEST_F(AgentEffectTest, ExploredTrailHasSpacedMarkers) {
-    constexpr f32 STEP = 1152;
+    constexpr f32 CELL_SIZE = 1152;
     for (f32 t = 0; t < 400; t += 0.01f)
         AvFootprintMarkExplored({t * 14 * std::cos(t / 10), t * 14 * std::sin(t / 10)});
     AvFootprintMarkExplored({1e9f, std::nanf("")});
     u32 width, height;
     const u16 * const grid = AvGetExploredGrid(&width, &height);
-    std::vector<Coord2f> marks;
+    std::vector<Coord2f> markers;
     for (u32 i = 0; i < width * height; ++i)
         if (grid[i])
-            marks.push_back(
-                {(static_cast<f32>(i % width) + static_cast<f32>(grid[i] & 63) / 63) * STEP,
-                 (static_cast<f32>(i / width) + static_cast<f32>(grid[i] >> 6 & 63) / 63) * STEP});
-    EXPECT_GT(marks.size(), 15u);
-    for (usize i = 0; i < marks.size(); ++i)
+            markers.push_back(
+                {(static_cast<f32>(i % width) + static_cast<f32>(grid[i] & 63) / 63) * CELL_SIZE,
+                 (static_cast<f32>(i / width) + static_cast<f32>(grid[i] >> 6 & 63) / 63) * CELL_SIZE});
+    EXPECT_GT(markers.size(), 15u);
+    for (usize i = 0; i < markers.size(); ++i)
         for (usize k = 0; k < i; ++k)
-            EXPECT_GE(std::hypot(marks[i].x - marks[k].x, marks[i].y - marks[k].y), STEP * 0.97f);
+            EXPECT_GE(std::hypot(markers[i].x - markers[k].x, markers[i].y - markers[k].y),
+                      CELL_SIZE * 0.97f);
 }
 
 // --- Sounds -------------------------------------------------------------------------------------------
@@ -263,44 +271,44 @@ TEST_F(AgentEffectTest, ExploredTrailHasSpacedMarkers) {
 TEST_F(AgentEffectTest, FootstepsAndHitsPlayMatchingSounds) {
     AddCharacter(1, 1, {0, 0});
     const HModel model = ManagerFindAgent(1)->Model();
-    const auto heard = [] { return std::exchange(g_playedSounds, {}); };
-    heard();
+    const auto takeSounds = [] { return std::exchange(g_playedSounds, {}); };
+    takeSounds();
     AvSoundPlayFootstep(model, 1, 0, 6, {}, true);
-    EXPECT_EQ(heard(), std::vector<u32>{AV_FILE_STEP_SOUNDS + 6});
+    EXPECT_EQ(takeSounds(), std::vector<u32>{AV_FILE_STEP_SOUNDS + 6});
     AvSoundPlayFootstep(model, 1, 11, 6, {}, true);
     AvSoundPlayFootstep(model, 1, 1, 13, {}, true);
     AvSoundPlayGear(0, 0x1, {}, false);
-    EXPECT_TRUE(heard().empty());
+    EXPECT_TRUE(takeSounds().empty());
     AvSoundPlayGear(1, 0x22, {}, false);
-    EXPECT_EQ(heard(), std::vector<u32>{230128});
+    EXPECT_EQ(takeSounds(), std::vector<u32>{230128});
     AvSoundPlayHit(model, {7, 0x20}, {}, 0, true);
     AvSoundPlayHit(model, {AvSoundHitClassFromDamage(5), 0x1}, {}, 0, true);
     AvSoundPlayHit(model, {0, 0x8}, {}, 0, true);  // unarmed
     AvSoundPlayHit(model, {7, 0x20}, {}, 0, true);
     AvSoundPlayHit(model, {7, 0x20, false, true}, {}, 0, true);  // a fatal hit is not merged with others
-    EXPECT_EQ(heard(), (std::vector<u32>{111857, 107742, AV_FILE_FIST_SOUND, 111857}));
+    EXPECT_EQ(takeSounds(), (std::vector<u32>{111857, 107742, AV_FILE_FIST_SOUND, 111857}));
     AvSoundPlayHit(nullptr, {0, 0x2}, {}, 0, true);
     AvSoundPlayHit(nullptr, {900, 0xFFFFFFFF}, {}, 0, true);
-    EXPECT_EQ(heard(), std::vector<u32>{78970});
+    EXPECT_EQ(takeSounds(), std::vector<u32>{78970});
     AvCharEffectGhost(1, 1, 624);  // frost
-    Step();
-    EXPECT_EQ(heard(), std::vector<u32>{107746});
+    RunFrame();
+    EXPECT_EQ(takeSounds(), std::vector<u32>{107746});
 }
 
 TEST_F(AgentEffectTest, EqualSoundsNearbyPlayOnce) {
-    constexpr u32 BLESSING = 622, FAR = 5;
+    constexpr u32 BLESSING = 622, DISTANT_AGENT = 5;
     for (u32 agent = 1; agent <= 4; ++agent) AddCharacter(agent, 1, {static_cast<f32>(agent) * 40, 0});
-    AddCharacter(FAR, 1, {2000, 0});
-    const auto heard = [this](std::initializer_list<u32> agents) {
-        Step();
+    AddCharacter(DISTANT_AGENT, 1, {2000, 0});
+    const auto countSounds = [this](std::initializer_list<u32> agents) {
+        RunFrame();
         g_playedSounds.clear();
         for (const u32 agent : agents) AvCharEffectGhost(agent, agent, BLESSING);
-        Step();
+        RunFrame();
         return std::count(g_playedSounds.begin(), g_playedSounds.end(), 111861u);
     };
-    EXPECT_EQ(heard({1, 2, 3, 4}), 1);
-    EXPECT_EQ(heard({1}), 1) << "in the next frame";
-    EXPECT_EQ(heard({FAR, 1, 2}), 2) << "a distant sound must not mute those nearby";
+    EXPECT_EQ(countSounds({1, 2, 3, 4}), 1);
+    EXPECT_EQ(countSounds({1}), 1) << "in the next frame";
+    EXPECT_EQ(countSounds({DISTANT_AGENT, 1, 2}), 2) << "a distant sound must not mute those nearby";
 }
 
 TEST_F(AgentEffectTest, MusicFollowsCombat) {
@@ -310,14 +318,14 @@ TEST_F(AgentEffectTest, MusicFollowsCombat) {
     for (u32 i = 100; i < 104; ++i) AddCharacter(i, 3, {static_cast<f32>(i) * 2 - 200, 60});
     for (const u32 agent : {1, 100, 101, 102, 103}) AvCharSetLevel(agent, 10);
     AvSetCamera({0, 200, -100}, {});
-    Run(1.2f);
+    RunSeconds(1.2f);
     EXPECT_EQ(g_musicMode, 0);
     ManagerAlertRaise();
     AvMusicResetCombatTimer();
-    Run(1.2f);
+    RunSeconds(1.2f);
     EXPECT_EQ(g_musicMode, 2);
     for (u32 i = 100; i < 104; ++i) AvDestroyChar(i);
-    Run(5.2f);
+    RunSeconds(5.2f);
     EXPECT_EQ(g_musicMode, 0);
     ManagerAlertLower();
 }

@@ -44,13 +44,13 @@ TEST_F(GadgetAndItemTest, CoinsAppearWhenChestOpensAndCanBePickedUp) {
     AvItemBind(201, 200);
     AddItem(201, {30, 50});
     AddItem(202, {-40, 30});
-    Run(0.3f);
+    RunSeconds(0.3f);
     EXPECT_TRUE(AvFilter(202, AV_TYPE_ITEM));
     EXPECT_FALSE(AvFilter(201, AV_TYPE_ITEM));
     AvGadgetActivate(200, AV_GADGET_ANIMATE_ACTIVATION);
-    Step();
+    RunFrame();
     EXPECT_FALSE(AvFilter(201, AV_TYPE_ITEM)) << "the lid is still closed";
-    Run(3);
+    RunSeconds(3);
     EXPECT_TRUE(AvFilter(201, AV_TYPE_ITEM));
     EXPECT_GT(ManagerFindAgent(201)->shapeCount, 0u);
     AvSelectSetTarget(201);
@@ -60,68 +60,69 @@ TEST_F(GadgetAndItemTest, CoinsAppearWhenChestOpensAndCanBePickedUp) {
     AvItemRemove(201);  // the server removes the item immediately, but the character is still bending down
     EXPECT_FALSE(AvFilter(201, AV_TYPE_ITEM));
     AvCharPickUp(1);
-    Step();
+    RunFrame();
     EXPECT_TRUE(ManagerFindAgent(201));
-    Run(2);
+    RunSeconds(2);
     EXPECT_FALSE(ManagerFindAgent(201));
     EXPECT_EQ(AvSelectGetTarget(), 0u);
 }
 
 // A chest that was opened before its file arrived must still appear open.
 TEST_F(GadgetAndItemTest, GadgetStateSurvivesLateLoading) {
-    constexpr u32 LATE = 200, OTHER = 201;
-    const auto top = [](u32 agent) {
+    constexpr u32 LATE_CHEST = 200, OTHER_CHEST = 201;
+    const auto getTopZ = [](u32 agent) {
         const CAvView & view = *ManagerFindAgent(agent);
         std::vector<HGrModel> shapes;
         for (u32 i = 0; i < view.shapeCount; ++i) shapes.push_back(ManagerGetShape(view.firstShape + i));
         return GrModelsGetExtent(view.shapeCount, shapes.data(), {view.Position().x, view.Position().y}).zMin;
     };
-    const DelayedFile chest(GADGET_CHEST);
-    AddGadget(LATE, 0, {-50, 60});
-    AvGadgetActivate(LATE, AV_GADGET_ANIMATE_ACTIVATION);
-    Run(1);
-    chest.Arrive();
-    AddGadget(OTHER, 0, {50, 60});
-    Run(3);
-    const f32 shut = top(OTHER);
-    AvGadgetActivate(OTHER, AV_GADGET_ANIMATE_ACTIVATION);
-    Run(3);
-    EXPECT_LT(top(OTHER), shut - 1);
-    EXPECT_EQ(top(LATE), top(OTHER));
-    EXPECT_EQ(ManagerFindAgent(LATE)->Height(), ManagerFindAgent(OTHER)->Height());
+    const DelayedFile chestFile(GADGET_CHEST);
+    AddGadget(LATE_CHEST, 0, {-50, 60});
+    AvGadgetActivate(LATE_CHEST, AV_GADGET_ANIMATE_ACTIVATION);
+    RunSeconds(1);
+    chestFile.Arrive();
+    AddGadget(OTHER_CHEST, 0, {50, 60});
+    RunSeconds(3);
+    const f32 closedTopZ = getTopZ(OTHER_CHEST);
+    AvGadgetActivate(OTHER_CHEST, AV_GADGET_ANIMATE_ACTIVATION);
+    RunSeconds(3);
+    EXPECT_LT(getTopZ(OTHER_CHEST), closedTopZ - 1);
+    EXPECT_EQ(getTopZ(LATE_CHEST), getTopZ(OTHER_CHEST));
+    EXPECT_EQ(ManagerFindAgent(LATE_CHEST)->Height(), ManagerFindAgent(OTHER_CHEST)->Height());
     for (const bool isSeen : {true, false}) {  // changes from before the player's arrival are silent
         g_playedSounds.clear();
-        AvGadgetIdle(OTHER, isSeen ? AV_GADGET_ANIMATE_RETURN : 0);
-        Step();
-        AvGadgetActivate(OTHER, isSeen ? AV_GADGET_ANIMATE_ACTIVATION : 0);
+        AvGadgetIdle(OTHER_CHEST, isSeen ? AV_GADGET_ANIMATE_RETURN : 0);
+        RunFrame();
+        AvGadgetActivate(OTHER_CHEST, isSeen ? AV_GADGET_ANIMATE_ACTIVATION : 0);
         EXPECT_EQ(g_playedSounds.size(), isSeen ? 2u : 0u);
     }
 }
 
 // The item's file arrives after the item.
 TEST_F(GadgetAndItemTest, ItemIsDyedAfterLateLoading) {
-    constexpr u32 SHIELD = 3005240, LATE = 201, OTHER = 202;
+    constexpr u32 SHIELD = 3005240, LATE_ITEM = 201, OTHER_ITEM = 202;
     g_world.items[7] = {.file = SHIELD, .type = 24, .color = 5, .flags = ITEM_DYEABLE};
-    const auto colorOf = [](u32 agent) {
-        HandleOwner<HGrTexture> own, file;
+    const auto getColor = [](u32 agent) {
+        HandleOwner<HGrTexture> dyedTexture, fileTexture;
         u32 pixel = 0, levels, flags;  // the smallest mipmap has one pixel
         Coord2u dims;
-        if (ModelGetBlitTexture(ManagerFindAgent(agent)->Model(), MODEL_BLIT_DYE, own.Out(), file.Out())) {
-            GrTextureData * const data = GrTextureFromHandle(own)->Data();
+        if (ModelGetBlitTexture(ManagerFindAgent(agent)->Model(), MODEL_BLIT_DYE, dyedTexture.Out(),
+                                fileTexture.Out())) {
+            GrTextureData * const data = GrTextureFromHandle(dyedTexture)->Data();
             data->Update();
             DdiTextureGetDescription(data->Id(), &dims, &levels, &flags);
             DdiTextureBlt(data->Id(), &pixel, GR_FORMAT_ARGB8888, 4, levels - 1);
         }
         return pixel;
     };
-    const DelayedFile shield(SHIELD);
-    AddItem(LATE, {-50, 60});
-    Run(1);
-    shield.Arrive();
-    AddItem(OTHER, {50, 60});
-    Run(1);
-    EXPECT_EQ(colorOf(LATE), colorOf(OTHER));
-    EXPECT_NE(colorOf(LATE), 0u);
+    const DelayedFile shieldFile(SHIELD);
+    AddItem(LATE_ITEM, {-50, 60});
+    RunSeconds(1);
+    shieldFile.Arrive();
+    AddItem(OTHER_ITEM, {50, 60});
+    RunSeconds(1);
+    EXPECT_EQ(getColor(LATE_ITEM), getColor(OTHER_ITEM));
+    EXPECT_NE(getColor(LATE_ITEM), 0u);
 }
 
 // The source of an item, or the character picking it up, can disappear first.
@@ -151,12 +152,12 @@ TEST_F(GadgetAndItemTest, CatapultDamagesOnImpact) {
     AvGadgetProjectile(200, 5, 1.5f, 625, {0, 300});
     AvGadgetProjectileHit(200, 5, 0);
     AvCharDamage(100, 200, -0.5f, 0, 0);
-    Run(0.3f);
+    RunSeconds(0.3f);
     SaveScreenshot("things_catapult", {500, 60, -200}, {0, 90, -60});
-    Run(0.8f);
+    RunSeconds(0.8f);
     EXPECT_EQ(AvGetHealth(100).fraction, 1) << "damage before the impact";
     AvDestroyGadget(200);  // the stone still lands
-    Run(4);
+    RunSeconds(4);
     EXPECT_NEAR(AvGetHealth(100).fraction, 0.5f, 0.001f);
 }
 
@@ -168,7 +169,7 @@ TEST_F(GadgetAndItemTest, TargetCycleVisitsFoesByDistance) {
     AddCharacter(102, 3, {0, 200});
     AddCharacter(103, 3, {90, 300});
     AddCharacter(104, 3, {0, 4600});  // too far
-    Step();
+    RunFrame();
     EXPECT_EQ(AvTargetNearest(FOES), 101u);
     EXPECT_EQ(AvTargetNext(FOES), 102u);
     EXPECT_EQ(AvTargetNext(FOES), 103u);
@@ -204,10 +205,10 @@ TEST_F(GadgetAndItemTest, AutoTargetIsFoeInCameraDirection) {
     AvSelectSetAutoScore(true);
     EXPECT_EQ(AvSelectGetAutoTarget(), 102u);
     AvSetCamera({300, 0, -160}, {0, 0, -30});
-    Run(0.5f);
+    RunSeconds(0.5f);
     EXPECT_EQ(AvSelectGetAutoTarget(), 101u);
     AvCharStatus(101, CHAR_STATUS_DEAD);
-    Run(1);
+    RunSeconds(1);
     EXPECT_NE(AvSelectGetAutoTarget(), 101u);
 }
 
@@ -216,7 +217,7 @@ TEST_F(GadgetAndItemTest, PickFindsAgentUnderMouse) {
     AddCharacter(101, 3, {0, 200});
     AddGadget(200, 0, {150, 200});
     AvSetCamera(eye, {0, 200, -20});
-    Run(0.2f);
+    RunSeconds(0.2f);
     SetCamera(eye, {0, 200, -20});
     EXPECT_EQ(AvPick(~0u & ~AV_MASK_NO_FOCUS & ~0x00FE0000u, {0, 0}), 101u);
     EXPECT_TRUE(ManagerFindAgent(101)->Flags() & AV_FLAG_UNDER_CURSOR);
@@ -227,26 +228,27 @@ TEST_F(GadgetAndItemTest, PickFindsAgentUnderMouse) {
     EXPECT_NE(AvPick(AV_TYPE_CHAR, {0, 0}), 101u);
 
     constexpr u32 FRIEND = 2;  // dies lying on its back
-    const Coord3f breast = {-150, 165, -5};
+    const Coord3f corpseChest = {-150, 165, -5};
     g_world.classes[1].flags |= CHAR_CLASS_TARGET_WHEN_DEAD;
     AddCharacter(FRIEND, 1, {-150, 200});
     AvCharStatus(FRIEND, CHAR_STATUS_DEAD);
-    AvSetCamera(eye, breast);
-    Run(3);
-    SetCamera(eye, breast);
+    AvSetCamera(eye, corpseChest);
+    RunSeconds(3);
+    SetCamera(eye, corpseChest);
     EXPECT_EQ(AvPick(AV_TYPE_CHAR | AV_MASK_DEAD_LAST, {0, 0}), FRIEND);
 
-    const u32 own = AvGetFocusAgent();  // first person, facing a character at close range
-    ASSERT_TRUE(own);
-    const Coord3f at = AvGetPosition(own), eyes = {at.x, at.y, at.z - 60};
-    AddCharacter(102, 3, {at.x, at.y + 100});
-    AddCharacter(103, 3, {at.x, at.y + 180});
-    AvSetBaseAlpha(own, 0);
-    Run(0.5f);
-    const Coord3f chest = {at.x, at.y + 100, at.z - 40};
-    AvSetCamera(eyes, chest);
-    Run(0.2f);
-    SetCamera(eyes, chest);
+    const u32 focusAgent = AvGetFocusAgent();  // first person, facing a character at close range
+    ASSERT_TRUE(focusAgent);
+    const Coord3f position = AvGetPosition(focusAgent),
+                  eyePosition = {position.x, position.y, position.z - 60};
+    AddCharacter(102, 3, {position.x, position.y + 100});
+    AddCharacter(103, 3, {position.x, position.y + 180});
+    AvSetBaseAlpha(focusAgent, 0);
+    RunSeconds(0.5f);
+    const Coord3f foeChest = {position.x, position.y + 100, position.z - 40};
+    AvSetCamera(eyePosition, foeChest);
+    RunSeconds(0.2f);
+    SetCamera(eyePosition, foeChest);
     EXPECT_EQ(AvPick(AV_TYPE_CHAR, {0, 0}), 102u);
 }
 
@@ -272,7 +274,7 @@ TEST_F(GadgetAndItemTest, TargetAlwaysHasAView) {
         case 8: AvTargetNext(AvAllegianceMask(CHAR_ENEMY) | AV_TYPE_ITEM); break;
         case 9: AvTargetLeft(AvAllegianceMask(CHAR_ENEMY) | AV_TYPE_ITEM); break;
         case 10: AvGadgetActivate(agent + 300, AV_GADGET_ANIMATE_ACTIVATION); break;
-        default: Step(); break;
+        default: RunFrame(); break;
         }
         const u32 target = AvSelectGetTarget();
         const CAvView * const view = ManagerFindAgent(target);
@@ -290,19 +292,20 @@ TEST_F(GadgetAndItemTest, FlagsAreHiddenWithTheViews) {
     for (u32 flag = 1; flag < 4; ++flag) AvFlagPlace(flag, {120.0f + 70 * static_cast<f32>(flag), 120});
     EXPECT_TRUE(AvFlagRemove(3));
     EXPECT_FALSE(AvFlagRemove(3));
-    const auto drawn = [&] {
-        Run(0.3f);
+    const auto countModels = [&] {
+        RunSeconds(0.3f);
         return renderables.Count();
     };
-    const u32 all = drawn();
+    const u32 modelCount = countModels();
     AvHide();
-    EXPECT_EQ(drawn(), all - 3) << "flags are hidden in screenshots without interface and in cinematics";
+    EXPECT_EQ(countModels(), modelCount - 3)
+        << "flags are hidden in screenshots without interface and in cinematics";
     AvShow();
-    EXPECT_EQ(drawn(), all);
+    EXPECT_EQ(countModels(), modelCount);
     const MapPos cursor = {0, -90};
     AvSelectSetCursor(&cursor);
     SaveScreenshot("things_flags", {60, -420, -260}, {30, 60, -30});
-    Run(4);                      // the cursor has deleted itself
+    RunSeconds(4);               // the cursor has deleted itself
     AvSelectSetCursor(nullptr);  // must not use the deleted cursor
 }
 

@@ -26,7 +26,7 @@
 #include <cmath>
 #include <cstring>
 
-constexpr u32 OWN = 5, OWN_TEAM = 1;
+constexpr u32 OWN_AGENT = 5, OWN_TEAM = 1;
 
 class CharTest : public testing::Test {
 protected:
@@ -38,8 +38,8 @@ protected:
         CharPlayerMsg player = {.player = PlayerId{1}, .appearance = 3, .profession = 2, .level = 9};
         CopyText(player.name, u"Maren Tal [Owl]");
         m_harness.Receive(player);
-        Add(OWN, CHAR_OWNER_PLAYER + 1, OWN_TEAM);
-        m_harness.Receive(AgentServerEventMsg{.agent = OWN, .param = 1});
+        AddAgent(OWN_AGENT, CHAR_OWNER_PLAYER + 1, OWN_TEAM);
+        m_harness.Receive(AgentServerEventMsg{.agent = OWN_AGENT, .param = 1});
     }
     ~CharTest() override { AgentRemoveAll(); }
 
@@ -47,7 +47,7 @@ protected:
     static void CopyText(char16_t (&dest)[N], const char16_t * text) {
         std::copy(text, text + std::char_traits<char16_t>::length(text) + 1, dest);
     }
-    void Add(u32 agent, u32 owner, u32 team, AgentDef def = AGENT_DEF_CHAR) {
+    void AddAgent(u32 agent, u32 owner, u32 team, AgentDef def = AGENT_DEF_CHAR) {
         m_harness.Receive(AgentAddMsg{.agent = agent,
                                       .ownerData = owner,
                                       .def = def,
@@ -68,7 +68,7 @@ protected:
         CopyText(message.name, name);
         m_harness.Receive(message);
     }
-    void Pass(u32 ms) {  // for server and client
+    void AdvanceTime(u32 ms) {  // for server and client
         constexpr u32 STEP = 25;
         for (u32 t = 0; t < ms; t += STEP) {
             m_harness.Receive(AgentClockAdvanceMsg{.time = STEP});
@@ -82,7 +82,7 @@ protected:
 // The server may answer each order separately, including the mode that a target implies.
 TEST_F(CharTest, PetReturnsToItsModeAfterATarget) {
     constexpr u32 PET = 9, FOE = 12;
-    m_harness.Receive(PetMsg{.agent = PET, .owner = OWN, .mode = 1});
+    m_harness.Receive(PetMsg{.agent = PET, .owner = OWN_AGENT, .mode = 1});
     m_harness.Receive(HeroTargetMsg{.agent = PET, .target = FOE});
     m_harness.Receive(HeroModeMsg{.agent = PET, .mode = 0});
     m_harness.Receive(HeroTargetMsg{.agent = PET, .target = 0});
@@ -92,13 +92,13 @@ TEST_F(CharTest, PetReturnsToItsModeAfterATarget) {
 
 TEST_F(CharTest, CharactersAreCreatedAndRemoved) {
     EXPECT_EQ(TakeCalls(), "Player 5 1; Focus 5; ");
-    EXPECT_EQ(CharCliAgentGetControlled(), OWN);
-    EXPECT_EQ(CharCliPlayerGetAgent(PlayerId{1}), OWN);
-    EXPECT_EQ(CharCliAgentGetProfessionPrimary(OWN), 2u);
+    EXPECT_EQ(CharCliAgentGetControlled(), OWN_AGENT);
+    EXPECT_EQ(CharCliPlayerGetAgent(PlayerId{1}), OWN_AGENT);
+    EXPECT_EQ(CharCliAgentGetProfessionPrimary(OWN_AGENT), 2u);
     EXPECT_EQ(CharCliPlayerFindByName(u"maren tal"), 1u);
 
     AddClass(7, 0);
-    Add(9, CHAR_OWNER_CLASS + 7, 2);
+    AddAgent(9, CHAR_OWNER_CLASS + 7, 2);
     m_harness.Receive(CharEquippedMsg{.agent = 9, .slot = 0, .item = 33});
     // Ignored: an invalid slot, and an unknown agent.
     m_harness.Receive(CharEquippedMsg{.agent = 9, .slot = 20, .item = 33});
@@ -115,14 +115,14 @@ TEST_F(CharTest, CharactersAreCreatedAndRemoved) {
     m_harness.Receive(SkillBarMsg{.agent = 9, .skills = {8, {6}}, .copies = {8, {}}});
     m_harness.Receive(AllAttribsMsg{.agent = 9, .available = 5});
     m_harness.Receive(AgentRemoveMsg{.agent = 9});
-    Pass(100);
+    AdvanceTime(100);
     EXPECT_EQ(TakeCalls(), "Gone 9; ");
     EXPECT_EQ(CharCliAgentGetName(9), nullptr);
     EXPECT_EQ(CharCliAgentGetHandItem(9, 0), 0u);
 
     // An agent id can be reused: the new agent must not inherit anything, and messages about old effects can still
     // arrive.
-    Add(9, CHAR_OWNER_CLASS + 7, 2);
+    AddAgent(9, CHAR_OWNER_CLASS + 7, 2);
     u32 skill = 0, copy = 0;
     CharCliSkillGetHotKey(9, 0, &skill, &copy);
     EXPECT_EQ(skill, 0u);
@@ -138,17 +138,17 @@ TEST_F(CharTest, CharactersAreCreatedAndRemoved) {
 TEST_F(CharTest, NamesAreRefreshedWhenThePlayerChangesGuild) {
     constexpr u32 GUILD = 3;
     TakeCalls();
-    g_fakes.known = 9;
+    g_fakes.knownAgent = 9;
     GuildMsg guild = {.guild = GUILD};
     CopyText(guild.name, u"Quay Cats");
-    const OwnGuildMsg none = {.faction = GUILD_NO_FACTION},
-                      own = {.guild = GUILD, .rank = GUILD_MEMBER, .faction = GUILD_NO_FACTION};
+    const OwnGuildMsg noGuild = {.faction = GUILD_NO_FACTION},
+                      ownGuild = {.guild = GUILD, .rank = GUILD_MEMBER, .faction = GUILD_NO_FACTION};
     m_harness.Receive(guild);
-    m_harness.Receive(own);
+    m_harness.Receive(ownGuild);
     EXPECT_EQ(TakeCalls(), "Name 9; ");
-    m_harness.Receive(own);
+    m_harness.Receive(ownGuild);
     EXPECT_EQ(TakeCalls(), "") << "only the rating has changed";
-    m_harness.Receive(none);
+    m_harness.Receive(noGuild);
     EXPECT_EQ(TakeCalls(), "Name 9; ");
     guild.role = GUILD_ALLY;
     m_harness.Receive(guild);
@@ -158,38 +158,38 @@ TEST_F(CharTest, NamesAreRefreshedWhenThePlayerChangesGuild) {
 // A hero can walk to a distant flag, out of sight, and return.
 TEST_F(CharTest, HeroKeepsSkillsAndAttributesOutOfSight) {
     constexpr u32 HERO = 1, AGENT = 9, SKILL = 6;
-    const auto add = [&] { Add(AGENT, CHAR_OWNER_CLASS + 7, OWN_TEAM); };
-    const auto remove = [&] {
+    const auto addHero = [&] { AddAgent(AGENT, CHAR_OWNER_CLASS + 7, OWN_TEAM); };
+    const auto removeHero = [&] {
         m_harness.Receive(AgentRemoveMsg{.agent = AGENT});
-        Pass(100);
+        AdvanceTime(100);
     };
-    const auto skill = [] {
-        u32 held = 0, copy = 0;
-        CharCliSkillGetHotKey(AGENT, 0, &held, &copy);
-        return held;
+    const auto getFirstSkill = [] {
+        u32 skill = 0, copy = 0;
+        CharCliSkillGetHotKey(AGENT, 0, &skill, &copy);
+        return skill;
     };
     AddClass(7, CHAR_CLASS_HERO);
-    add();
+    addHero();
     m_harness.Receive(HeroPoolMsg{.hero = HERO, .primary = 1});
     m_harness.Receive(SkillBarMsg{.agent = AGENT, .skills = {8, {SKILL}}, .copies = {8, {}}});
     m_harness.Receive(HeroActiveMsg{.hero = HERO, .agent = AGENT});
     m_harness.Receive(AllAttribsMsg{.agent = AGENT, .available = 5});
-    remove();
+    removeHero();
     TakeCalls();
     const CharStatusMsg deathMsg = {.agent = AGENT, .status = CHAR_STATUS_DEAD};
     m_harness.Receive(deathMsg);
     EXPECT_EQ(TakeCalls(), "") << "an unknown agent";
-    g_fakes.known = AGENT;
+    g_fakes.knownAgent = AGENT;
     m_harness.Receive(deathMsg);
     EXPECT_EQ(TakeCalls(), "Status 9 16; ");
-    add();
+    addHero();
     EXPECT_TRUE(CharCliHeroUseSkill(AGENT, 0, 0));
     EXPECT_EQ(CharCliAttribGetPointsAvail(AGENT), 5u);
 
     // The hero leaves the party out of sight. A new agent with the same id must not inherit anything.
-    remove();
+    removeHero();
     m_harness.Receive(HeroInactiveMsg{.hero = HERO});
-    EXPECT_EQ(skill(), 0u);
+    EXPECT_EQ(getFirstSkill(), 0u);
     EXPECT_EQ(CharCliAttribGetPointsAvail(AGENT), 0u);
 }
 
@@ -229,26 +229,26 @@ TEST_F(CharTest, NamesOutliveTheTextBuffer) {
 // A town can be full for hours: items of players who have left are removed when space is needed.
 TEST_F(CharTest, UnusedItemsMakeSpaceForNewOnes) {
     constexpr u32 MAX_ITEMS = 20000, UNUSED_EQUIPPED = 33, STILL_EQUIPPED = 34, REPLACED = 35, PICKED_UP = 36;
-    const auto message = [&](u32 item) {
+    const auto receiveItem = [&](u32 item) {
         m_harness.Receive(ItemMsg{.item = item, .quantity = 1, .profession = 11});
         return ItemCliValidate(item);
     };
-    for (u32 item = 1; item <= MAX_ITEMS; ++item) ASSERT_TRUE(message(item));
-    EXPECT_FALSE(message(MAX_ITEMS + 1));
-    EXPECT_TRUE(message(STILL_EQUIPPED)) << "known items can still be updated";
+    for (u32 item = 1; item <= MAX_ITEMS; ++item) ASSERT_TRUE(receiveItem(item));
+    EXPECT_FALSE(receiveItem(MAX_ITEMS + 1));
+    EXPECT_TRUE(receiveItem(STILL_EQUIPPED)) << "known items can still be updated";
     AddClass(7, 0);
-    for (const u32 agent : {9, 10}) Add(agent, CHAR_OWNER_CLASS + 7, 2);
+    for (const u32 agent : {9, 10}) AddAgent(agent, CHAR_OWNER_CLASS + 7, 2);
     for (const u32 agent : {9, 10})
         m_harness.Receive(CharEquippedMsg{.agent = agent, .slot = 0, .item = STILL_EQUIPPED});
     m_harness.Receive(CharEquippedMsg{.agent = 9, .slot = 1, .item = UNUSED_EQUIPPED});
     for (const u32 item : {REPLACED, 0u})
         m_harness.Receive(CharEquippedMsg{.agent = 10, .slot = 1, .item = item});
     ItemCliStart();
-    Add(11, PICKED_UP, 0, AGENT_DEF_ITEM);
+    AddAgent(11, PICKED_UP, 0, AGENT_DEF_ITEM);
     for (const u32 agent : {9, 11}) m_harness.Receive(AgentRemoveMsg{.agent = agent});
-    Pass(100);
+    AdvanceTime(100);
     EXPECT_TRUE(ItemCliValidate(UNUSED_EQUIPPED)) << "its owner may return";
-    EXPECT_TRUE(message(MAX_ITEMS + 1) && message(MAX_ITEMS + 2) && message(MAX_ITEMS + 3));
+    EXPECT_TRUE(receiveItem(MAX_ITEMS + 1) && receiveItem(MAX_ITEMS + 2) && receiveItem(MAX_ITEMS + 3));
     EXPECT_FALSE(ItemCliValidate(UNUSED_EQUIPPED) || ItemCliValidate(REPLACED) || ItemCliValidate(PICKED_UP));
     EXPECT_TRUE(ItemCliValidate(STILL_EQUIPPED)) << "another character has it equipped";
 }
@@ -256,8 +256,8 @@ TEST_F(CharTest, UnusedItemsMakeSpaceForNewOnes) {
 TEST_F(CharTest, GroundItemIsCreatedWhenItsDataArrivesLate) {
     ItemCliStart();
     TakeCalls();
-    Add(11, 33, 0, AGENT_DEF_ITEM);
-    Pass(100);
+    AddAgent(11, 33, 0, AGENT_DEF_ITEM);
+    AdvanceTime(100);
     EXPECT_EQ(TakeCalls(), "");
     m_harness.Receive(ItemMsg{.item = 33, .quantity = 1, .profession = 11});
     EXPECT_EQ(TakeCalls(), "Item 11 33; ");
@@ -277,12 +277,12 @@ TEST_F(CharTest, AllegianceFollowsTeamAndClass) {
     };
     for (u32 i = 0; i < ArrayLength(CASES); ++i) {
         AddClass(20 + i, CASES[i].flags);
-        Add(20 + i, CHAR_OWNER_CLASS + 20 + i, CASES[i].team);
+        AddAgent(20 + i, CHAR_OWNER_CLASS + 20 + i, CASES[i].team);
         EXPECT_EQ(CharCliAgentGetAllegiance(20 + i), CASES[i].allegiance) << i;
     }
     // When the player changes sides, so does everyone's allegiance.
-    m_harness.Receive(AgentTeamTokenMsg{.agent = OWN, .teamToken = 2});
-    Pass(100);
+    m_harness.Receive(AgentTeamTokenMsg{.agent = OWN_AGENT, .teamToken = 2});
+    AdvanceTime(100);
     EXPECT_EQ(CharCliAgentGetAllegiance(23), CHAR_ALLY);
     EXPECT_EQ(CharCliAgentGetAllegiance(24), CHAR_ENEMY);
 }
@@ -376,13 +376,13 @@ TEST_F(CharTest, EachUpdateCallsTheView) {
     };
     TakeCalls();
     for (const auto & update : UPDATES) {
-        m_harness.Receive(
-            CharUpdateMsg{.kind = update.kind, .agent = OWN, .other = update.other, .value = update.value});
+        m_harness.Receive(CharUpdateMsg{
+            .kind = update.kind, .agent = OWN_AGENT, .other = update.other, .value = update.value});
         EXPECT_EQ(TakeCalls(), update.call) << update.kind;
     }
     for (const auto & update : FLOATS) {
         m_harness.Receive(
-            CharUpdateFloatMsg{.kind = update.kind, .agent = OWN, .other = 8, .value = update.value});
+            CharUpdateFloatMsg{.kind = update.kind, .agent = OWN_AGENT, .other = 8, .value = update.value});
         EXPECT_EQ(TakeCalls(), update.call) << update.kind;
     }
 }
@@ -393,66 +393,66 @@ TEST_F(CharTest, MovementStartsBeforeTheServerAnswers) {
     EventSpy<MoveInputSuspended> inputSuspended;
     g_fakes.pathPoints = 3;
     CharCliMoveDirection({1, 0}, 300, 1, 0, true);
-    ASSERT_EQ(g_fakes.sent, std::vector<u32>{CharMoveDirection::ID});
+    ASSERT_EQ(g_fakes.sentIds, std::vector<u32>{CharMoveDirection::ID});
     AgentUpdate(100);
-    EXPECT_GT(AgentGetPoint(OWN).x, 10) << "before the server has answered";
+    EXPECT_GT(AgentGetPoint(OWN_AGENT).x, 10) << "before the server has answered";
     for (u32 i = 0; i < 20; ++i) {  // no corrections without a refusal by the server
         m_harness.Receive(AgentClockAdvanceMsg{.time = 50});
         AgentUpdate(50);
     }
-    EXPECT_GT(AgentGetPoint(OWN).x, 150);
+    EXPECT_GT(AgentGetPoint(OWN_AGENT).x, 150);
 
     // Moving backwards is slower. Without a path, the character stops.
     EXPECT_EQ(inputSuspended.TakeCount(), 0u);
     g_fakes.pathPoints = 0;
     CharCliMoveDirection({0, 1}, 300, -1, 1, true);
     CharMoveDirection lastMove;
-    std::memcpy(&lastMove, g_fakes.bodies.back().data(), sizeof(lastMove));
+    std::memcpy(&lastMove, g_fakes.sentRecords.back().data(), sizeof(lastMove));
     EXPECT_EQ(lastMove.moveCode, 6u);
-    EXPECT_EQ(AgentGetVelocity(OWN).x, 0);
+    EXPECT_EQ(AgentGetVelocity(OWN_AGENT).x, 0);
     EXPECT_EQ(inputSuspended.TakeCount(), 0u) << "the pressed key may find another path";
 }
 
 TEST_F(CharTest, TurnsAreSentWhileStanding) {
-    g_fakes.sent.clear();
+    g_fakes.sentIds.clear();
     CharCliSetRotation(1);
     CharCliSetRotation(1);
     CharCliSetRotation(0);
-    EXPECT_EQ(g_fakes.sent, (std::vector<u32>{CharTurn::ID, CharTurn::ID}));
+    EXPECT_EQ(g_fakes.sentIds, (std::vector<u32>{CharTurn::ID, CharTurn::ID}));
     CharCliSetFacing({0, 3});
     CharCliSetFacing({0, -3});
-    Pass(50);
-    EXPECT_EQ(g_fakes.sent.size(), 2u) << "sent after a short delay";
+    AdvanceTime(50);
+    EXPECT_EQ(g_fakes.sentIds.size(), 2u) << "sent after a short delay";
     EXPECT_NEAR(CharCliGetControlledFacing().y, -1, 0.01f);
-    Pass(400);
-    EXPECT_EQ(g_fakes.sent.size(), 3u);
+    AdvanceTime(400);
+    EXPECT_EQ(g_fakes.sentIds.size(), 3u);
 
-    constexpr u32 SOUTH = 9;
+    constexpr u32 NPC = 9;
     AddClass(7, 0);
-    Add(SOUTH, CHAR_OWNER_CLASS + 7, 2);
-    CharCliTalkTo(SOUTH, false);  // the server turns the player to her
-    g_fakes.sent.clear();
+    AddAgent(NPC, CHAR_OWNER_CLASS + 7, 2);
+    CharCliTalkTo(NPC, false);  // the server turns the player to her
+    g_fakes.sentIds.clear();
     CharCliSetFacing({0, -3});
-    Pass(400);
-    EXPECT_EQ(g_fakes.sent, std::vector<u32>{CharTurn::ID})
+    AdvanceTime(400);
+    EXPECT_EQ(g_fakes.sentIds, std::vector<u32>{CharTurn::ID})
         << "other players still see the previous direction";
 }
 
 // The server turns all other characters.
 TEST_F(CharTest, PlayerTurnsToTheTarget) {
-    constexpr u32 SOUTH = 9, NORTH = 10;
+    constexpr u32 SOUTHERN_NPC = 9, NORTHERN_NPC = 10;
     AddClass(7, 0);
-    Add(SOUTH, CHAR_OWNER_CLASS + 7, 2);
-    Add(NORTH, CHAR_OWNER_CLASS + 7, 2);
-    m_harness.Receive(AgentTeleportMsg{.agent = SOUTH, .position = {0, -300}});
-    m_harness.Receive(AgentTeleportMsg{.agent = NORTH, .position = {0, 300}});
-    CharCliTalkTo(SOUTH, false);
+    AddAgent(SOUTHERN_NPC, CHAR_OWNER_CLASS + 7, 2);
+    AddAgent(NORTHERN_NPC, CHAR_OWNER_CLASS + 7, 2);
+    m_harness.Receive(AgentTeleportMsg{.agent = SOUTHERN_NPC, .position = {0, -300}});
+    m_harness.Receive(AgentTeleportMsg{.agent = NORTHERN_NPC, .position = {0, 300}});
+    CharCliTalkTo(SOUTHERN_NPC, false);
     EXPECT_NEAR(CharCliGetControlledFacing().y, -1, 0.01f) << "to the conversation partner";
-    m_harness.Receive(CharUpdateMsg{.kind = CHAR_UPDATE_ATTACK, .agent = OWN, .other = NORTH});
+    m_harness.Receive(CharUpdateMsg{.kind = CHAR_UPDATE_ATTACK, .agent = OWN_AGENT, .other = NORTHERN_NPC});
     EXPECT_NEAR(CharCliGetControlledFacing().y, 1, 0.01f) << "to the attack's target, which may have moved";
-    m_harness.Receive(AgentMoveToPointMsg{.agent = OWN, .position = {500, 0}, .currentPlane = 0});
-    Pass(1000);
-    EXPECT_GT(AgentGetPoint(OWN).x, 100) << "the server still moves him";
+    m_harness.Receive(AgentMoveToPointMsg{.agent = OWN_AGENT, .position = {500, 0}, .currentPlane = 0});
+    AdvanceTime(1000);
+    EXPECT_GT(AgentGetPoint(OWN_AGENT).x, 100) << "the server still moves him";
 }
 
 TEST_F(CharTest, OrdersNeedALivingPlayer) {
@@ -462,9 +462,9 @@ TEST_F(CharTest, OrdersNeedALivingPlayer) {
     EXPECT_FALSE(CharCliAttack(9, true)) << "no attacks in towns";
     EXPECT_TRUE(CharCliTalkTo(9, false));
     EXPECT_EQ(inputSuspended.TakeCount(), 2u);
-    m_harness.Receive(CharStatusMsg{.agent = OWN, .status = CHAR_STATUS_DEAD});
+    m_harness.Receive(CharStatusMsg{.agent = OWN_AGENT, .status = CHAR_STATUS_DEAD});
     EXPECT_FALSE(CharCliTalkTo(9, false));
-    g_fakes.sent.clear();
+    g_fakes.sentIds.clear();
     CharCliMoveDirection({1, 0}, 300, 1, 0, true);
-    EXPECT_TRUE(g_fakes.sent.empty());
+    EXPECT_TRUE(g_fakes.sentIds.empty());
 }

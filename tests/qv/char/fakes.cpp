@@ -17,14 +17,14 @@ static void RecordCall(const char * name, auto... values) {
 // --- agent views ---
 
 AvType AvGetType(u32) { return AV_TYPE_CHAR; }
-bool AvIsCharKnown(u32 agent) { return agent && agent == g_fakes.known; }
+bool AvIsCharKnown(u32 agent) { return agent && agent == g_fakes.knownAgent; }
 void AvCreateChar(u32 agent, u32 charClass) { RecordCall("Char", agent, charClass & 0xFFFF); }
 void AvCreateCharPlayer(u32 agent, u32, PlayerId player) { RecordCall("Player", agent, player); }
 void AvCreateItem(u32 agent, u32 item) { RecordCall("Item", agent, item); }
 void AvDestroyChar(u32 agent) { RecordCall("Gone", agent); }
 void AvSetFocus(u32 agent) { RecordCall("Focus", agent); }
 void AvEnumAgents(AvMask, TArray<u32> * agents) {
-    if (g_fakes.known) agents->Add(g_fakes.known);
+    if (g_fakes.knownAgent) agents->Add(g_fakes.knownAgent);
 }
 void AvNameChanged(u32 agent) { RecordCall("Name", agent); }
 
@@ -123,7 +123,7 @@ void MapQueryPath(const MapPos & from, const MapPos & to, f32, u32 maxPoints, u3
 PlayerId MissionCliGetPlayerId() { return PlayerId{1}; }
 MissionMap MissionCliGetMap() { return g_fakes.isExplorable ? MISSION_MAP_GAME : MISSION_MAP_OUTPOST; }
 bool TopicSendRaw(u32 bytes, const void * record) {
-    g_fakes.sent.push_back(*static_cast<const u32 *>(record));
-    g_fakes.bodies.emplace_back(static_cast<const char *>(record), bytes);
+    g_fakes.sentIds.push_back(*static_cast<const u32 *>(record));
+    g_fakes.sentRecords.emplace_back(static_cast<const char *>(record), bytes);
     return true;
 }

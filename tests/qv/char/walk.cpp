@@ -15,22 +15,22 @@ class DelayedConnection {  // Delays messages, but keeps their order.
 public:
     DelayedConnection(u32 minDelay, u32 jitter) : m_minDelay(minDelay), m_jitter(jitter) {}
     void Send(u32 now, std::string data) {
-        m_last = std::max(m_last, now + m_minDelay + m_random.Below(m_jitter));
-        m_waiting.push_back({m_last, std::move(data)});
+        m_lastDueMs = std::max(m_lastDueMs, now + m_minDelay + m_random.Below(m_jitter));
+        m_messages.push_back({m_lastDueMs, std::move(data)});
     }
     template <class F>
     void Deliver(u32 now, const F & receive) {
-        while (!m_waiting.empty() && m_waiting.front().first <= now) {
-            const std::string data = std::move(m_waiting.front().second);
-            m_waiting.pop_front();
+        while (!m_messages.empty() && m_messages.front().first <= now) {
+            const std::string data = std::move(m_messages.front().second);
+            m_messages.pop_front();
             receive(data);
         }
     }
 
 private:
-    u32 m_minDelay, m_jitter, m_last = 0;
+    u32 m_minDelay, m_jitter, m_lastDueMs = 0;
     TestRandom m_random;
-    std::deque<std::pair<u32, std::string>> m_waiting;
+    std::deque<std::pair<u32, std::string>> m_messages;
 };
 
 class MovementTest : public testing::Test {
@@ -45,8 +45,8 @@ protected:
         m_character.name = u"Maren Tal";
         m_player.character = &m_character;
         m_player.output = [this](const std::vector<u8> & wire) {
-            const u32 number = wire[0] | wire[1] << 8;
-            if (number < 0x40 || number - TopicMsgId(TOPIC_CHCLI, 0) < 64)
+            const u32 messageId = wire[0] | wire[1] << 8;
+            if (messageId < 0x40 || messageId - TopicMsgId(TOPIC_CHCLI, 0) < 64)
                 m_toClient.Send(m_now, std::string(wire.begin(), wire.end()));
         };
     }
@@ -58,10 +58,10 @@ protected:
     void Enter(u32 map) {
         m_game.Enter(&m_player, {.map = map});
         m_game.SendWorld(&m_player);
-        Run(1000);
+        RunMs(1000);
         ASSERT_TRUE(CharCliAgentGetControlled());
     }
-    void Frame() {
+    void RunFrame() {
         constexpr u32 FRAME_MS = 20, TICK_MS = 50;
         const u32 ticks = (m_now + FRAME_MS) / TICK_MS - m_now / TICK_MS;
         m_now += FRAME_MS;
@@ -78,11 +78,11 @@ protected:
                                           static_cast<u32>(data.size()), data.data(), 0));
         });
         AgentUpdate(FRAME_MS);
-        for (std::string & body : g_fakes.bodies) m_toServer.Send(m_now, std::move(body));
-        g_fakes.bodies.clear();
+        for (std::string & body : g_fakes.sentRecords) m_toServer.Send(m_now, std::move(body));
+        g_fakes.sentRecords.clear();
     }
-    void Run(u32 ms) {
-        for (const u32 end = m_now + ms; m_now < end;) Frame();
+    void RunMs(u32 ms) {
+        for (const u32 end = m_now + ms; m_now < end;) RunFrame();
     }
     Coord2f GetOwnPosition() { return AgentGetPosition(CharCliAgentGetControlled()); }
     Coord2f GetServerPosition() {
@@ -120,14 +120,14 @@ TEST_P(MovementOnMapTest, PositionsMatchWithoutJumps) {
             CharCliMoveDirection({std::cos(angle), std::sin(angle)}, 768, forward, strafe, true);
             for (u32 frames = 5 + random.Below(80); frames--;) {
                 const Coord2f previous = GetOwnPosition();
-                Frame();
+                RunFrame();
                 const Coord2f current = GetOwnPosition();
                 ASSERT_LT(std::hypot(current.x - previous.x, current.y - previous.y), SPEED * FRAME * 1.5f)
                     << "a jump in move " << move;
             }
         }
         CharCliReportPosition();
-        Run(3000);
+        RunMs(3000);
         const Coord2f clientPosition = GetOwnPosition(), serverPosition = GetServerPosition();
         EXPECT_LT(std::hypot(clientPosition.x - serverPosition.x, clientPosition.y - serverPosition.y), 1)
             << move;
@@ -138,10 +138,10 @@ TEST_P(MovementOnMapTest, PositionsMatchWithoutJumps) {
 TEST_F(MovementTest, KnockedDownPlayerDoesNotTurn) {
     Enter(6);
     GameKnockDown(*m_player.instance, *GameFindPlayerAgent(m_player));
-    Run(500);
+    RunMs(500);
     ASSERT_TRUE(CharCliControlledIsLocked());
     const Coord2f facing = CharCliGetControlledFacing();
     CharCliMoveDirection({-facing.x, -facing.y}, 768, 1, 0, true);
-    Run(500);
+    RunMs(500);
     EXPECT_EQ(CharCliGetControlledFacing(), facing);
 }

@@ -18,7 +18,7 @@
 #include <fstream>
 #include <set>
 
-static std::set<u32> EnglishTexts() {
+static std::set<u32> ReadEnglishTextIds() {
     std::set<u32> ids;
     for (const auto & topic : std::filesystem::directory_iterator("sandbox/content")) {
         std::ifstream file(topic.path() / "english.txt");
@@ -30,15 +30,15 @@ static std::set<u32> EnglishTexts() {
 }
 
 TEST(Const, EveryNameHasAnEnglishText) {
-    const std::set<u32> texts = EnglishTexts();
-    const auto check = [&](const char * table, u32 id, std::initializer_list<TextId> used) {
-        for (const TextId text : used)
+    const std::set<u32> englishTexts = ReadEnglishTextIds();
+    const auto check = [&](const char * table, u32 id, std::initializer_list<TextId> usedTexts) {
+        for (const TextId text : usedTexts)
             if (text != TEXT_NONE)
-                EXPECT_TRUE(texts.contains(text)) << table << " " << id << ": " << u32{text};
+                EXPECT_TRUE(englishTexts.contains(text)) << table << " " << id << ": " << u32{text};
     };
     for (u32 i = 0; i < SKILLS; ++i) {
-        const ConstSkill & row = ConstSkillGet(i);
-        check("skill", i, {row.nameText, row.conciseText, row.fullText});
+        const ConstSkill & skill = ConstSkillGet(i);
+        check("skill", i, {skill.nameText, skill.conciseText, skill.fullText});
     }
     for (u32 i = 0; i < MISSIONS; ++i)
         check("mission", i, {ConstMissionGet(i).nameText, ConstMissionGet(i).descriptionText});
@@ -91,16 +91,16 @@ TEST(Const, AllActionsHaveNamesAndDefaultKeysAreValid) {
 }
 
 TEST(Const, AppearanceSlotsDoNotOverlap) {
-    u32 all = 0;
+    u32 usedBits = 0;
     for (u32 i = 0; i < CHAR_APPEARANCES; ++i) {
         const auto slot = static_cast<CharAppearance>(i);
         const u32 mask = CharCliAppearanceMakeSlot(slot, ~0u);
-        EXPECT_FALSE(all & mask) << i;
-        all |= mask;
+        EXPECT_FALSE(usedBits & mask) << i;
+        usedBits |= mask;
         EXPECT_EQ(CharCliAppearanceGetSlot(slot, CharCliAppearanceMakeSlot(slot, 1)), 1u) << i;
         EXPECT_TRUE(ConstCharGetAppearanceCount(slot, 0)) << i;
     }
-    EXPECT_EQ(all, ~0u);
+    EXPECT_EQ(usedBits, ~0u);
 }
 
 TEST(Const, ExclusiveSkillsConflictOnASkillBar) {
@@ -163,18 +163,18 @@ TEST(Const, RowsAreGroupedByCategory) {
     for (u32 chapter = 0; chapter < CHAPTERS; ++chapter)
         if (const u32 port = ConstChapterGetPort(chapter); port != MISSIONS)
             EXPECT_NE(ConstMissionGet(port).nameText, TEXT_NONE) << chapter;
-    u32 entries = 0, cursor = 0, rows = 0, skill = 0;
+    u32 entries = 0, cursor = 0, creditLines = 0, skill = 0;
     for (u32 category = 0; category < STORE_CATEGORIES; ++category)
         entries += StoreGetCategory(category).count;
     EXPECT_EQ(entries, STORE_ENTRIES);
-    while (ConstCreditsNext(2, &cursor)) ++rows;
-    EXPECT_TRUE(rows);
+    while (ConstCreditsNext(2, &cursor)) ++creditLines;
+    EXPECT_TRUE(creditLines);
     EXPECT_FALSE(ConstCreditsNext(5, &(cursor = 0)));
     while ((skill = StoreSkillNext(1, PROFESSION_SHIELDSWORN, skill)))
         EXPECT_EQ(ConstSkillGet(skill).profession, PROFESSION_SHIELDSWORN);
     u32 lineCount = 0;
-    auto count = [](const ConstContent &, void * param) { return ++*static_cast<u32 *>(param) == 1; };
-    EXPECT_TRUE(ConstContentFeatureEnum(CONTENT_MAJOR, {0, 0, 0x6, 0}, count, &lineCount));
+    auto countLine = [](const ConstContent &, void * param) { return ++*static_cast<u32 *>(param) == 1; };
+    EXPECT_TRUE(ConstContentFeatureEnum(CONTENT_MAJOR, {0, 0, 0x6, 0}, countLine, &lineCount));
     EXPECT_EQ(lineCount, 2u);
     EXPECT_VERIFY(EXPECT_EQ(ConstSkillGet(SKILLS).nameText, TEXT_NONE));
     EXPECT_VERIFY(EXPECT_EQ(ConstMissionGet(MISSIONS).successor, MISSIONS));
