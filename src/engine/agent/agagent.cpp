@@ -132,7 +132,7 @@ u32 CAgent::PositionChecksum() const {
            std::bit_cast<u32>(m_velocity.x) ^ std::bit_cast<u32>(m_velocity.y);
 }
 
-void CAgent::Describe(AgentAddMsg * msg) const {
+void CAgent::FillAddMsg(AgentAddMsg * msg) const {
     *msg = {.agent = id,
             .ownerData = ownerData,
             .def = def,

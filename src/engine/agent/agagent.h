@@ -37,7 +37,7 @@ AgentPoint AgentNoPoint();
 
 class CAgent final : public AgentTimer {
 public:
-    // add: with times on this world's clock.
+    // msg: with times on this world's clock.
     CAgent(AgentWorldId world, const AgentAddMsg & msg, const AgentClient & client);
     ~CAgent() override;
 
@@ -48,7 +48,7 @@ public:
     AgentPoint PointAt(u32 time) const;
     Coord2f FacingAt(u32 time) const;
     u32 PositionChecksum() const;
-    void Describe(AgentAddMsg * msg) const;  // with times on this world's clock
+    void FillAddMsg(AgentAddMsg * msg) const;  // with times on this world's clock
 
     void MoveTo(const AgentPoint & target, u32 targetAgent = 0, u32 currentPlane = ~0u);
     void Stop();

@@ -252,7 +252,7 @@ u32 AgentGetServerChecksum(u32 agent) {
 }
 bool AgentGetState(u32 agent, AgentAddMsg * msg) {
     const CAgent * instance = AgentFind(WORLD_SYNC, agent);
-    if (instance) instance->Describe(msg);
+    if (instance) instance->FillAddMsg(msg);
     return instance != nullptr;
 }
 

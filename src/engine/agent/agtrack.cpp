@@ -53,11 +53,11 @@ void AgentTracker::RecordMovement(Track * track, const CAgent & agent) {
     track->end = end;
     track->endTime = endTime;
     constexpr usize MAX_ENTRIES = 1000;  // limits the history while the server's clock is stopped
-    usize outdated = track->history.size() >= MAX_ENTRIES;
-    while (outdated + 1 < track->history.size() &&
-           GetElapsedMs(track->history[outdated + 1].time, now) > MAX_AGE_MS)
-        ++outdated;
-    track->RemoveBefore(outdated);
+    usize outdatedCount = track->history.size() >= MAX_ENTRIES;
+    while (outdatedCount + 1 < track->history.size() &&
+           GetElapsedMs(track->history[outdatedCount + 1].time, now) > MAX_AGE_MS)
+        ++outdatedCount;
+    track->RemoveEntriesBefore(outdatedCount);
     track->history.push_back(entry);
 }
 
@@ -129,13 +129,13 @@ bool AgentTracker::IsOnPlayerPath(Track * track, const CAgent & agent) const {
                                         fraction >= 0.99f ? b.plane : a.plane},
                                        MAX_DISTANCE);
     };
-    usize oldest = track->history.size();
+    usize oldestIndex = track->history.size();
     for (usize i = track->history.size(); i--;)
         if (IsWithinWalkingDistance(goal, track->history[i].goal, MAX_DISTANCE) ||
             (!agent.IsMoving() && isOnSegment(track->history[i].point, track->GetEnd(i))))
-            oldest = i;
-    if (oldest == track->history.size()) return false;
-    track->RemoveBefore(oldest);
+            oldestIndex = i;
+    if (oldestIndex == track->history.size()) return false;
+    track->RemoveEntriesBefore(oldestIndex);
     return true;
 }
 
@@ -210,11 +210,11 @@ AgentTracker::ServerState AgentTracker::FindServerState(Track * track, const CAg
         }
         if ((isClose && !agent.IsMoving()) || GetElapsedMs(entry.time, time) > TOLERANCE_MS) break;
     }
-    track->RemoveBefore(resultIndex);
+    track->RemoveEntriesBefore(resultIndex);
     return result;
 }
 
-void AgentTracker::Correct(Track * track, CAgent * agent, u32 time) {
+void AgentTracker::CorrectMovement(Track * track, CAgent * agent, u32 time) {
     // The player watches the controlled agent closely: it walks where others are teleported.
     constexpr f32 MAX_CORRECTION = 25, MAX_CONTROLLED_CORRECTION = 300;
     if (IsControlledAgent(agent->id)) AdjustCatchUpSpeed(agent, time);
@@ -223,7 +223,7 @@ void AgentTracker::Correct(Track * track, CAgent * agent, u32 time) {
     const bool isClose = IsWithinWalkingDistance(
         serverState.point, point, IsControlledAgent(agent->id) ? MAX_CONTROLLED_CORRECTION : MAX_CORRECTION);
     if (!isClose) agent->Place(serverState.point);
-    if (!AgentIsPoint(serverState.end) && isClose && !agent->IsMoving() &&
+    if (!AgentIsPoint(serverState.target) && isClose && !agent->IsMoving() &&
         GetDistanceSq(serverState.point, point) > 1) {
         // Another agent was in its way here: walks to its position on the server.
         constexpr f32 WALK_SPEED = 0.3f;
@@ -231,26 +231,27 @@ void AgentTracker::Correct(Track * track, CAgent * agent, u32 time) {
         agent->MoveTo(serverState.point);
         return;
     }
-    if (!AgentIsPoint(serverState.end) && isClose && IsControlledAgent(agent->id) && agent->IsMoving() &&
+    if (!AgentIsPoint(serverState.target) && isClose && IsControlledAgent(agent->id) && agent->IsMoving() &&
         !HasSameCoords(serverState.point, agent->TargetPoint())) {
         // On the server, it has stopped on a path that it still follows here.
         agent->SetMoveSpeed(agent->MoveSpeed(), AGENT_FACING_KEEP);
         agent->MoveTo(serverState.point);
         return;
     }
-    if (!AgentIsPoint(serverState.end) || HasSameCoords(serverState.end, isClose ? point : serverState.point))
+    if (!AgentIsPoint(serverState.target) ||
+        HasSameCoords(serverState.target, isClose ? point : serverState.point))
         return;
     // The speeds differ if the agent has only been walking to a corrected position.
-    if (isClose && HasSameCoords(serverState.end, agent->TargetPoint()) &&
+    if (isClose && HasSameCoords(serverState.target, agent->TargetPoint()) &&
         agent->MoveSpeed() == serverState.moveSpeed)
         return;
-    const Coord2f remaining = {serverState.end.x - point.x, serverState.end.y - point.y},
+    const Coord2f remaining = {serverState.target.x - point.x, serverState.target.y - point.y},
                   &velocity = agent->Velocity();
     const bool hasPassedEnd = isClose &&
-                              GetDistanceSq(serverState.end, point) <= MAX_CORRECTION * MAX_CORRECTION &&
+                              GetDistanceSq(serverState.target, point) <= MAX_CORRECTION * MAX_CORRECTION &&
                               remaining.x * velocity.x + remaining.y * velocity.y < 0;
     agent->SetMoveSpeed(serverState.moveSpeed, hasPassedEnd ? u32{AGENT_FACING_KEEP} : serverState.facing);
-    agent->MoveTo(serverState.end);
+    agent->MoveTo(serverState.target);
 }
 
 // On the server, another agent may have been in the way of the player's character. Once both stand, the server takes
@@ -274,7 +275,7 @@ void AgentTracker::Update(u32 ms) {
         CAgent * const agent = AgentFind(WORLD_ASYNC, id);
         if (!agent || agent->IsDestroying()) continue;
         m_tracks[id].isPlayerControlled ? ReturnControlWhenIdle(*agent, ms)
-                                        : Correct(&m_tracks[id], agent, now);
+                                        : CorrectMovement(&m_tracks[id], agent, now);
         Track & track = m_tracks[id];
         const CAgent * recordedAgent = track.isPlayerControlled ? agent : AgentFind(WORLD_SYNC, id);
         if (!track.history.empty() && recordedAgent &&

@@ -46,13 +46,13 @@ private:
             return index + 1 < history.size() ? history[index + 1].time : endTime;
         }
         AgentPoint GetPosition(usize index, u32 time) const;
-        void RemoveBefore(usize index) {
+        void RemoveEntriesBefore(usize index) {
             history.erase(history.begin(), history.begin() + static_cast<i64>(index));
         }
     };
     struct ServerState {  // position and target of the agent on the server
         AgentPoint point;
-        AgentPoint end = AgentNoPoint();
+        AgentPoint target = AgentNoPoint();
         f32 moveSpeed = 0;  // 0: it was not moving
         u32 facing = 0;
     };
@@ -62,7 +62,7 @@ private:
     bool IsOnPlayerPath(Track * track, const CAgent & agent) const;
     ServerState FindServerState(Track * track, const CAgent & agent, const AgentPoint & point,
                                 u32 time) const;
-    void Correct(Track * track, CAgent * agent, u32 time);
+    void CorrectMovement(Track * track, CAgent * agent, u32 time);
     void ReturnControlWhenIdle(const CAgent & agent, u32 ms);
 
     std::vector<Track> m_tracks;  // by agent

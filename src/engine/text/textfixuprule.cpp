@@ -72,7 +72,7 @@ static bool Matches(u32 a, u32 b, u32 any) { return a == b || a == any || b == a
 const TextFixupRule * TextFixupFindRule(u32 nameHash, u32 language, u32 position) {
     const auto * rule =
         std::lower_bound(std::begin(s_rules), std::end(s_rules), nameHash,
-                         [](const TextFixupRule & each, u32 hash) { return each.nameHash < hash; });
+                         [](const TextFixupRule & candidate, u32 hash) { return candidate.nameHash < hash; });
     for (; rule != std::end(s_rules) && rule->nameHash == nameHash; ++rule) {
         if (Matches(rule->language, language, ANY) && Matches(rule->position, position, TEXT_FIXUP_EITHER))
             return rule;

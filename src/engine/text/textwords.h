@@ -53,8 +53,8 @@ inline u64 TextReadValue(const char16_t ** cursor) {
 }
 inline const char16_t *
 TextReadLiteral(const char16_t ** cursor) {  // returns the end of the text; the cursor is after WORD_CLOSE
-    const char16_t * at = *cursor;
-    while (*at != WORD_CLOSE) ++at;
-    *cursor = at + 1;
-    return at;
+    const char16_t * literalEnd = *cursor;
+    while (*literalEnd != WORD_CLOSE) ++literalEnd;
+    *cursor = literalEnd + 1;
+    return literalEnd;
 }

@@ -195,13 +195,15 @@ void AvSetBaseAlpha(u32 agent, u32 alpha) {
 // --- Focus --------------------------------------------------------------------------------------------
 
 void AvSetFocus(u32 agent) {
-    ManagerSetFocus(agent, 0, agent != CharCliPlayerGetAgent(MissionCliGetPlayerId()));
+    const bool isObservingOther = agent != CharCliPlayerGetAgent(MissionCliGetPlayerId());
+    ManagerSetFocus(agent, 0, isObservingOther);
     FrameBroadcast(FocusChanged{agent});
 }
 void AvSetFocusMarker(u32 marker) {
+    constexpr bool IS_OBSERVING_OTHER = true;
     MapMarker mapMarker;
     if (!CharCliMarkerGet(marker, &mapMarker)) return;
-    ManagerSetFocus(0, marker, true);
+    ManagerSetFocus(0, marker, IS_OBSERVING_OTHER);
     ManagerSetFocusPoint(AvMapPoint({mapMarker.point.x, mapMarker.point.y, mapMarker.point.plane}));
     FrameBroadcast(MarkerFocused{marker, mapMarker.point, mapMarker.color});
 }

@@ -61,7 +61,8 @@ CAvGadget::CAvGadget(u32 agent, const GadgetData & data) : CAvView(agent, TYPE),
     const HandleOwner<HModel> model = ModelLoad(path, m_position, 0);
     SetModel(model);
     ModelSetCategory(m_model, MODEL_CATEGORY_OBJECT);
-    if (data.percent != UNSCALED_PERCENT) SetScale(static_cast<f32>(data.percent) / UNSCALED_PERCENT, true);
+    if (data.percent != UNSCALED_PERCENT)
+        SetScale(static_cast<f32>(data.percent) / UNSCALED_PERCENT, SCALE_MODEL);
     ModelSeqPlay(m_model, AV_SEQ_GADGET_IDLE, MODEL_PLAY_AT_END | MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
 }
 
@@ -101,9 +102,9 @@ void CAvGadget::GetLabels(AvLabel * first, AvLabel * second) {
 }
 
 bool CAvGadget::Filter(AvMask mask, f32 * penalty) {
-    constexpr u32 SELECTABLE = 0x2 | 0x4;
+    constexpr u32 SELECTABLE_FLAGS = 0x2 | 0x4;
     *penalty = 0;
-    return mask & TYPE && m_gadgetFlags & SELECTABLE && !(m_flags & AV_FLAG_GADGET_DISABLED);
+    return mask & TYPE && m_gadgetFlags & SELECTABLE_FLAGS && !(m_flags & AV_FLAG_GADGET_DISABLED);
 }
 
 void CAvGadget::SetTeam(u32 party, u32 teamColor) {
@@ -119,8 +120,9 @@ void CAvGadget::ApplyTeamColors() {
         ModelGetBlitTexture(m_model, MODEL_BLIT_TABARD, modelTexture.Out(), fileTexture.Out());
     const GuildTabard * const tabard = showsTabard && m_party ? MissionCliGetPartyTabard(m_party) : nullptr;
     if (tabard) {
-        const HandleOwner<HGrTexture> tabardTexture = CpsCreateEmblemTexture(true);
-        CpsPaintEmblem(tabardTexture, true, m_teamColor, tabard);
+        constexpr bool IS_FINE = true;
+        const HandleOwner<HGrTexture> tabardTexture = CpsCreateEmblemTexture(IS_FINE);
+        CpsPaintEmblem(tabardTexture, IS_FINE, m_teamColor, tabard);
         return ModelSetBlitTexture(m_model, MODEL_BLIT_TABARD, tabardTexture);
     }
     const u32 blit = showsTabard ? MODEL_BLIT_TABARD : MODEL_BLIT_DYE;

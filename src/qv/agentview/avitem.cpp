@@ -10,6 +10,7 @@
 #include "qv/agentview/avview.h"
 #include "qv/agentview/fx/avsound.h"
 #include "qv/const/constcolor.h"
+#include "qv/const/constitem.h"
 #include "qv/download/dn.h"
 #include "qv/item/itcli.h"
 #include <algorithm>
@@ -210,9 +211,10 @@ void CAvItem::FinishAppearing() {
 }
 
 bool CAvItem::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) {
-    constexpr u32 TYPE_BUNDLE = 6, TYPE_TROPHY = 21;  // also shown in cinematics
     const u32 type = ItemCliGetData(m_item).type;
-    if (isCulled || (ManagerIsForceOpaque() && type != TYPE_BUNDLE && type != TYPE_TROPHY)) return false;
+    // Cinematics only show bundles and items that are used on objects.
+    if (isCulled || (ManagerIsForceOpaque() && type != ITEM_TYPE_BUNDLE && type != ITEM_TYPE_TARGET))
+        return false;
     UpdateFade();
     if (!m_fadeAlpha || !(m_flags & AV_FLAG_ITEM_SHOWN)) return false;
     ModelAnimate(m_appearEffect ? m_appearEffect : m_model, seconds, shapes, 0);
@@ -226,23 +228,28 @@ void CAvItem::Update(f32 seconds) {
 }
 
 void CAvItem::PlaySound(ItemSound sound) const {
+    constexpr auto TYPE_BIT = [](u32 itemType) { return u64{1} << itemType; };
     static constexpr struct {
-        u64 types;  // one bit per item type
-        u32 files[2];
+        u64 typeBits;
+        u32 files[2];  // by ItemSound
     } SOUNDS[] = {
-        {u64{1} << 0 | u64{1} << 19, {91602, 91603}},
-        {u64{1} << 2 | u64{1} << 15 | u64{1} << 16 | u64{1} << 24, {91612, 91613}},
-        {u64{1} << 4 | u64{1} << 13 | u64{1} << 27 | u64{1} << 32, {91617, 91618}},
-        {u64{1} << 5 | u64{1} << 26, {91626, 91627}},
-        {u64{1} << 7, {91604, 91605}},
-        {u64{1} << 10, {91619, 91620}},
-        {u64{1} << 20, {91606, 91611}},
+        {TYPE_BIT(0) | TYPE_BIT(ITEM_TYPE_LEGS), {91602, 91603}},
+        {TYPE_BIT(ITEM_TYPE_AXE) | TYPE_BIT(ITEM_TYPE_HAMMER) | TYPE_BIT(ITEM_TYPE_HELM) |
+             TYPE_BIT(ITEM_TYPE_SHIELD),
+         {91612, 91613}},
+        {TYPE_BIT(ITEM_TYPE_BOOTS) | TYPE_BIT(ITEM_TYPE_GLOVES) | TYPE_BIT(ITEM_TYPE_SWORD) |
+             TYPE_BIT(ITEM_TYPE_DAGGERS),
+         {91617, 91618}},
+        {TYPE_BIT(ITEM_TYPE_BOW) | TYPE_BIT(ITEM_TYPE_STAFF), {91626, 91627}},
+        {TYPE_BIT(ITEM_TYPE_CHEST), {91604, 91605}},
+        {TYPE_BIT(ITEM_TYPE_DYE), {91619, 91620}},
+        {TYPE_BIT(ITEM_TYPE_COIN), {91606, 91611}},
     };
-    constexpr u32 DEFAULT_FILES[] = {91607, 91614};
+    constexpr u32 TYPE_BITS = 64, DEFAULT_FILES[] = {91607, 91614};
     const u32 type = ItemCliGetData(m_item).type;
     u32 fileId = DEFAULT_FILES[sound];
     for (const auto & row : SOUNDS)
-        if (type < 64 && row.types >> type & 1) fileId = row.files[sound];
+        if (type < TYPE_BITS && row.typeBits >> type & 1) fileId = row.files[sound];
     AvSoundPlayFile(fileId, m_position, sound == PICKUP_SOUND);
 }
 

@@ -88,15 +88,15 @@ static void SetTargets(const Targets & targets) {
         return;
     if (targets.manual) s_select.lostManual = 0;
     if (!AvIsShown() || targets == s_select.targets) return;
-    const Targets old = std::exchange(s_select.targets, targets);
+    const Targets oldTargets = std::exchange(s_select.targets, targets);
     const bool hasSecondary = targets.manual && targets.manual != targets.automatic &&
                               AvGetAllegiance(targets.manual) != CHAR_ENEMY;
     const u32 secondary = hasSecondary ? targets.automatic : 0;
-    MoveHighlight(old.Primary(), targets.Primary(), &CAvView::SetTarget);
+    MoveHighlight(oldTargets.Primary(), targets.Primary(), &CAvView::SetTarget);
     MoveHighlight(std::exchange(s_select.secondary, secondary), secondary, &CAvView::SetSecondaryTarget);
-    FrameBroadcast(TargetChanged{targets.Primary(), old.Primary() != targets.Primary(), targets.automatic,
-                                 old.automatic != targets.automatic, targets.manual,
-                                 old.manual != targets.manual});
+    FrameBroadcast(TargetChanged{targets.Primary(), oldTargets.Primary() != targets.Primary(),
+                                 targets.automatic, oldTargets.automatic != targets.automatic, targets.manual,
+                                 oldTargets.manual != targets.manual});
 }
 void AvSelectSetTarget(u32 agent) { SetTargets({agent, s_select.targets.automatic}); }
 

@@ -36,7 +36,7 @@ u32 AvItemGetId(u32 agent);  // 0: none
 void AvItemSetOwner(u32 agent, u32 owner);
 void AvItemReload(u32 agent);  // after a change of the item
 void AvItemRemove(u32 agent);  // unless a character is picking it up
-void AvItemBind(u32 agent, u32 maker);
+void AvItemBind(u32 agent, u32 source);
 void AvItemBindPicker(u32 agent, u32 picker);
 
 // --- Mannequins -------------------------------------------------------------------------------------

@@ -61,12 +61,12 @@ void CAvView::ReleaseModel() {
     if (VERIFY(m_model)) ManagerDeferRelease(std::exchange(m_model, nullptr));
 }
 
-void CAvView::SetScale(f32 scale, bool appliesToModel) {
+void CAvView::SetScale(f32 scale, ScaleTarget target) {
     if (!(scale > 0)) scale = 1;
     const f32 change = scale / std::exchange(m_scale, scale);
     for (ModelCylinder * bounds : {&m_outline, &m_body})
         *bounds = {bounds->radius * change, bounds->top * change, bounds->bottom * change};
-    if (appliesToModel && m_model) ModelSetScale(m_model, scale);
+    if (target == SCALE_MODEL && m_model) ModelSetScale(m_model, scale);
 }
 
 // --- Position -----------------------------------------------------------------------------------------
@@ -216,7 +216,10 @@ static TagState GetTagState(u32 flags) {
     const bool isNear = flags & AV_FLAG_NEAR && flags & AV_FLAG_NAME_NEAR && !(flags & AV_FLAG_NO_TAG);
     return {isNear, isNear};
 }
-static i32 GetTagDepth(u32 flags) { return flags & AV_FLAG_HOVER ? -4 : flags & AV_FLAG_TARGET ? -5 : -6; }
+static i32 GetTagDepth(u32 flags) {
+    constexpr i32 HOVER_DEPTH = -4, TARGET_DEPTH = -5, DEPTH = -6;
+    return flags & AV_FLAG_HOVER ? HOVER_DEPTH : flags & AV_FLAG_TARGET ? TARGET_DEPTH : DEPTH;
+}
 
 void CAvView::RefreshNamePlate() { ReportFlags(m_flags, true); }
 
@@ -309,9 +312,9 @@ void CAvView::ShowSpeech(u32 kind, const CodedChar * text, u32 color, u32 style,
     if (VERIFY(text) && IsTextVisible(m_position, m_baseAlpha))
         FrameBroadcast(FloatText{m_agent, kind, text, color, style, variant});
 }
-void CAvView::ShowNumber(i32 number, u32 source, bool isPlain) {
+void CAvView::ShowNumber(i32 number, u32 source, NumberKind kind) {
     if (IsTextVisible(m_position, m_baseAlpha))
-        FrameBroadcast(FloatNumber{.agent = m_agent, .kind = isPlain, .source = source, .number = number});
+        FrameBroadcast(FloatNumber{.agent = m_agent, .kind = kind, .source = source, .number = number});
 }
 void CAvView::ShowSkillText(u32 skill, i32 number, u32 source) {
     constexpr u32 CAPTION_STYLE = 7, SHOW_ICON = 1, SHOW_CAPTION = 2;

@@ -115,14 +115,22 @@ public:
 protected:
     void SetModel(HModel model);  // duplicates the handle
     void ReleaseModel();
-    void SetScale(f32 scale, bool appliesToModel);  // false: the model has it already
+    enum ScaleTarget : bool {
+        SCALE_BOUNDS,  // the model already has this scale
+        SCALE_MODEL,
+    };
+    void SetScale(f32 scale, ScaleTarget target);
     void SetGroundAlign(bool isOn);
     void UpdateFade(f32 opacity = 1);
     f32 OpacityNearCamera() const;  // 0 to 1
 
     // Floating texts. Not shown if the agent is too far away or hidden.
     void ShowSpeech(u32 kind, const CodedChar * text, u32 color, u32 style, u32 variant);
-    void ShowNumber(i32 number, u32 source, bool isPlain);
+    enum NumberKind : bool {
+        COLORED_NUMBER,  // damage or healing
+        PLAIN_NUMBER,
+    };
+    void ShowNumber(i32 number, u32 source, NumberKind kind);
     void ShowSkillText(u32 skill, i32 number, u32 source);
     void ShowText(const CodedChar * text, u32 color, u32 style, u32 kind);
 
@@ -205,7 +213,7 @@ void AvLogCoded(const CodedChar * name, const char * text);  // logs the text wi
 
 bool ManagerIsForceOpaque();  // during cinematics
 void ManagerSetForceOpaque(bool isOn);
-void ManagerSetFocus(u32 agent, u32 marker, bool isOther);  // isOther: not the player's own character
+void ManagerSetFocus(u32 agent, u32 marker, bool isObservingOther);  // other than the player's own character
 void ManagerRefreshAllMasks();
 
 // --- Target selection (avselect.cpp, avtarget.cpp) --------------------------------------------------

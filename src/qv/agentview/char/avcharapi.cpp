@@ -196,8 +196,9 @@ void AvCharStatChange(u32 agent, u32 source, AvStat stat, f32 change, u32 skill,
     ChangeStat(effect, agent, stat, FiniteOrZero(change), isSilent);
 }
 void AvCharEnergyChange(u32 agent, f32 change) {
+    constexpr bool IS_SILENT = false;
     ChangeStat(QueueEffect(agent, AV_EFFECT_ENERGY_CHANGE), agent, AV_STAT_ENERGY, FiniteOrZero(change),
-               false);
+               IS_SILENT);
 }
 
 void AvCharStatValue(u32 agent, AvStat stat, f32 value, f32 rate) {
@@ -233,7 +234,11 @@ void AvCharSetStatShown(u32 agent, AvStat stat, f32 value) {
     if (CAvChar * view = FindChar(agent)) view->SetStatShown(stat, FiniteOrZero(value));
 }
 
-static void SetStatus(u32 agent, u32 status, bool updatesDeathNow) {
+enum DeathTime : bool {
+    DIE_AFTER_QUEUE,  // once the view has shown all earlier actions
+    DIE_NOW,
+};
+static void SetStatus(u32 agent, u32 status, DeathTime deathTime) {
     AvCharData * data = AvCharDataGet(agent);
     const u32 changed = data->status ^ status;
     data->SetStatus(status);
@@ -243,10 +248,10 @@ static void SetStatus(u32 agent, u32 status, bool updatesDeathNow) {
         return;
     }
     view->PushEffect(AV_EFFECT_STATUS)->value = status;
-    if (updatesDeathNow) view->SetDeadNow(data->IsDead());
+    if (deathTime == DIE_NOW) view->SetDeadNow(data->IsDead());
 }
-void AvCharStatus(u32 agent, u32 status) { SetStatus(agent, status, true); }
-void AvCharStatus2(u32 agent, u32 status) { SetStatus(agent, status, false); }
+void AvCharStatus(u32 agent, u32 status) { SetStatus(agent, status, DIE_NOW); }
+void AvCharStatus2(u32 agent, u32 status) { SetStatus(agent, status, DIE_AFTER_QUEUE); }
 void AvCharKnockDown(u32 agent, f32 seconds) {
     QueueEffect(agent, AV_EFFECT_KNOCK_DOWN)->amount = FiniteOrZero(seconds);
 }

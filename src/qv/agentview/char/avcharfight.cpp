@@ -15,7 +15,6 @@
 #include <algorithm>
 #include <cmath>
 
-constexpr f32 UNSCALED = std::numeric_limits<f32>::infinity();  // duration of an animation at normal speed
 constexpr f32 NEVER = std::numeric_limits<f32>::infinity();
 constexpr u32 ITEM_TYPE_THROWN = 28;
 constexpr u32 COMPANIONS = CHAR_CLASS_HENCHMAN | CHAR_CLASS_HERO;
@@ -53,7 +52,7 @@ void CAvChar::StartStreak(u32 streakClass, f32 seconds) {
     if (!streakClass || !(seconds > 0) || !m_fadeAlpha || !IsPosed()) return;
     const HComposite composite = m_transformComposite ? m_transformComposite : m_composite;
     const HModel weapon =
-        m_handItemTypes[0] == NO_ITEM_TYPE ? nullptr : CpsGetSlotModel(composite, CPS_SLOT_MAIN_HAND);
+        m_handItemTypes[MAIN_HAND] == NO_ITEM_TYPE ? nullptr : CpsGetSlotModel(composite, CPS_SLOT_MAIN_HAND);
     AvStreakCreate(streakClass, weapon ? weapon : m_model, std::min(seconds, MAX_SECONDS));
     HandleCloseSafe(weapon);
 }
@@ -68,7 +67,7 @@ void CAvChar::TimeAttack(u32 animation, const AvSequence & sequence, f32 seconds
     const f32 impact = seconds * (isSlow ? SLOW_IMPACT_FRACTION : IMPACT_FRACTION);
     const f32 swingSeconds =
         std::isfinite(eventTime(AV_EVENT_EXECUTE)) ? std::max(eventTime(AV_EVENT_EXECUTE), 0.001f) : 0.001f;
-    f32 arrow = m_handItemTypes[0] == ITEM_TYPE_BOW ? eventTime(AV_EVENT_ARROW) : NEVER;
+    f32 arrow = m_handItemTypes[MAIN_HAND] == ITEM_TYPE_BOW ? eventTime(AV_EVENT_ARROW) : NEVER;
     f32 recovery = eventTime(AV_EVENT_RECOVER);
     if (swingSeconds + MIN_WIND_UP < impact) {
         const f32 windUp = impact - swingSeconds;
@@ -109,16 +108,16 @@ void CAvChar::Attack(AvAction * action) {
     const bool isSlow = action->flags;
     const f32 seconds =
         (m_attackInterval ? m_attackInterval : 1) * m_attackModifier * (isSlow ? SLOW_FACTOR : 1);
-    u32 streak = DEFAULT_STREAK,
-        projectileStreak = m_handItemTypes[0] == ITEM_TYPE_BOW || m_handItemTypes[0] == ITEM_TYPE_THROWN
-                               ? PROJECTILE_STREAK
-                               : 0;
-    if ((m_shownData.status >> 24 & 0x7F) == LIGHT_WEAPON) {
+    u32 streak = DEFAULT_STREAK, projectileStreak = m_handItemTypes[MAIN_HAND] == ITEM_TYPE_BOW ||
+                                                            m_handItemTypes[MAIN_HAND] == ITEM_TYPE_THROWN
+                                                        ? PROJECTILE_STREAK
+                                                        : 0;
+    if (AvCharCarriedOffObject(m_shownData.status) == LIGHT_WEAPON) {
         static constexpr u32 STREAKS[][2] = {
             {ITEM_TYPE_SPEAR, 10}, {ITEM_TYPE_SWORD, 10}, {ITEM_TYPE_SCYTHE, 9}, {ITEM_TYPE_HAMMER, 11}};
         for (const auto & [type, lightStreak] : STREAKS)
-            if (type == m_handItemTypes[0]) streak = lightStreak;
-        if (m_handItemTypes[0] == ITEM_TYPE_SPEAR) projectileStreak = streak;
+            if (type == m_handItemTypes[MAIN_HAND]) streak = lightStreak;
+        if (m_handItemTypes[MAIN_HAND] == ITEM_TYPE_SPEAR) projectileStreak = streak;
     }
     const u32 animation = isSlow                            ? ANIM_ATTACK_SLOW
                           : m_animFlags & ANIM_WEAPON_READY ? ANIM_ATTACK_AGAIN
@@ -169,7 +168,8 @@ void CAvChar::WarmUpCombatShaders(TArray<HGrModel> * shapes) {
     };
     for (const u32 file : {AV_FILE_HIT, AV_FILE_HIT_HEAVY, AV_FILE_HIT_PARRIED, AV_FILE_DAMAGE, AV_FILE_HEAL})
         createTinyGhost(file);
-    m_bar.Draw(m_position, false, false, shapes);
+    constexpr bool IS_SELECTED = false, IS_TARGET = false;
+    m_bar.Draw(m_position, IS_SELECTED, IS_TARGET, shapes);
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
         u32 skill, skillCopy;
         CharCliSkillGetHotKey(m_agent, slot, &skill, &skillCopy);
@@ -199,7 +199,8 @@ void CAvChar::SkillAttack(AvAction * action) {
         if (sequence.index == SEQ_INDEX_UNDEFINED)
             sequence = Resolve(isSlow ? ANIM_ATTACK_SLOW : ANIM_ATTACK);
         TimeAttack(ANIM_ATTACK_SKILL, sequence, seconds, row.streak, isSlow, &impact);
-        const bool isRanged = m_handItemTypes[0] == ITEM_TYPE_BOW || m_handItemTypes[0] == ITEM_TYPE_THROWN;
+        const bool isRanged =
+            m_handItemTypes[MAIN_HAND] == ITEM_TYPE_BOW || m_handItemTypes[MAIN_HAND] == ITEM_TYPE_THROWN;
         m_projectileStreak = !isRanged ? 0 : row.streak ? row.streak : PROJECTILE_STREAK;
         if (CAvChar * target = ManagerFind<CAvChar>(action->target)) target->EnterCombat();
     }
@@ -261,10 +262,10 @@ void CAvChar::LaunchProjectile(const AvAction & action) {
     start.z = std::min(start.z, MapGetAltitude({start.x, start.y}, PROBE_RADIUS) - 1);
     const Coord3f end = {action.point.x, action.point.y,
                          MapGetAltitude(action.point, PROBE_RADIUS) - CHEST_HEIGHT};
-    DetachLinked(AV_LINK_ARROW, 0);
+    DetachLinked(AV_LINK_ARROW);
     u32 file = AvCharEffectFile(action.value);
-    if (m_handItemTypes[0] == ITEM_TYPE_SPEAR && action.value == EFFECT_OWN_SPEAR) {
-        const ItemData item = ItemCliGetData(m_handItems[0]);
+    if (m_handItemTypes[MAIN_HAND] == ITEM_TYPE_SPEAR && action.value == EFFECT_OWN_SPEAR) {
+        const ItemData item = ItemCliGetData(m_handItems[MAIN_HAND]);
         file = item.flags & ITEM_COMPOSITE ? CpsGetCompositeFile(item.file) : item.file;
     }
     if (AvProjectile * projectile = file ? AvProjCreate(file, start, end, action.seconds) : nullptr) {
@@ -277,7 +278,7 @@ void CAvChar::LaunchProjectile(const AvAction & action) {
 
 // --- Damage -------------------------------------------------------------------------------------------
 
-void CAvChar::Flash() {
+void CAvChar::FlashOnHit() {
     constexpr f32 FLASH_SECONDS = 0.15f;
     if (!AvIsShown() || std::exchange(m_isFlashing, true)) return;
     ModelEffectAdd(m_model, MODEL_EFFECT_HIT);
@@ -297,7 +298,7 @@ void CAvChar::ShowDamageNumber(u32 source, f32 change, f32 applied, u32 skill, b
         if ((isObserver || m_isControlled) && (points < 0 || (!points && !isGain)))
             FrameBroadcast(PlayerDamaged{0u - static_cast<u32>(points), skill});
         if (m_fadeAlpha)
-            skill ? ShowSkillText(skill, points, source) : ShowNumber(points, source, false);
+            skill ? ShowSkillText(skill, points, source) : ShowNumber(points, source, COLORED_NUMBER);
         else if (!isObserver && color == COLOR_OWN_LOSS)
             FrameBroadcast(ScreenFlash{COLOR_OWN_LOSS, true});
     }
@@ -305,18 +306,20 @@ void CAvChar::ShowDamageNumber(u32 source, f32 change, f32 applied, u32 skill, b
 }
 
 void CAvChar::PlayDamage(const AvEffect & effect) {
-    static constexpr AvSoundKey PAINS[] = {AV_SOUND_PAIN_2, AV_SOUND_PAIN_3, AV_SOUND_PAIN_4};
+    static constexpr AvSoundKey PAIN_SOUNDS[] = {AV_SOUND_PAIN_2, AV_SOUND_PAIN_3, AV_SOUND_PAIN_4};
+    constexpr f32 MEDIUM_DAMAGE = -0.25f, HEAVY_DAMAGE = -0.5f;
+    constexpr bool IS_GAIN = false;
     const f32 amount = effect.amount;
     if (!(effect.flags & AV_HIT_SILENT))
-        ShowDamageNumber(effect.source, amount, effect.applied, effect.id, false);
-    Flash();
+        ShowDamageNumber(effect.source, amount, effect.applied, effect.id, IS_GAIN);
+    FlashOnHit();
     EnterCombat();
-    const f32 chance = static_cast<f32>(RandomUnsigned() >> 8) / (1 << 24);
-    if (amount && chance < -2 * amount)
+    const f32 randomFraction = static_cast<f32>(RandomUnsigned() >> 8) / (1 << 24);
+    if (amount && randomFraction < -2 * amount)
         AvSoundPlayModelKey(m_model,
-                            PAINS[amount <= -0.5f    ? 2
-                                  : amount <= -0.25f ? 1
-                                                     : 0],
+                            PAIN_SOUNDS[amount <= HEAVY_DAMAGE    ? 2
+                                        : amount <= MEDIUM_DAMAGE ? 1
+                                                                  : 0],
                             m_position, m_isFocus);
 
     const AvAction * const action = effect.action;
@@ -352,8 +355,10 @@ void CAvChar::HitReaction(u32 victim, u32 flags, u32 damageKind) {
     const AvSequence flinch =
         target->Resolve(target->m_shownData.status & CHAR_STATUS_KNEELING ? ANIM_KNEEL_FLINCH : ANIM_FLINCH);
     if (flinch.index == SEQ_INDEX_UNDEFINED) return;
-    ModelSeqPlayLayered(target->m_model, static_cast<u32>(flinch.index), isHeavy ? 0.1f : 0.05f,
-                        isHeavy ? 0.3f : 0.2f, isHeavy ? 0.8f : 0.5f);
+    const f32 fadeInSeconds = isHeavy ? 0.1f : 0.05f, holdSeconds = isHeavy ? 0.3f : 0.2f,
+              fadeOutSeconds = isHeavy ? 0.8f : 0.5f;
+    ModelSeqPlayLayered(target->m_model, static_cast<u32>(flinch.index), fadeInSeconds, holdSeconds,
+                        fadeOutSeconds);
 }
 
 void CAvChar::HitGhost(const CAvChar * other, u32 file) {  // on the side of the attacker
@@ -376,7 +381,7 @@ void CAvChar::PlayStatChange(const AvEffect & effect) {
     } else {
         if (isLoss) {
             EnterCombat();
-            Flash();
+            FlashOnHit();
         }
         if (!isSilent) ShowDamageNumber(effect.source, effect.amount, effect.applied, effect.value, isGain);
         if (!isGain && !isLoss) return;
@@ -415,8 +420,8 @@ void CAvChar::PlayStatus(u32 status) {
     else if (changed & CHAR_STATUS_EDGE)
         ShowEnchantedWeapon();
     if (changed & CHAR_STATUS_MARKED)
-        status & CHAR_STATUS_MARKED ? AttachLinked(AV_LINK_STATUS, 0, AV_FILE_STATUS_MARKER, 1)
-                                    : DetachLinked(AV_LINK_STATUS, 0);
+        status & CHAR_STATUS_MARKED ? AttachLinked(AV_LINK_STATUS, NO_KEY, AV_FILE_STATUS_MARKER)
+                                    : DetachLinked(AV_LINK_STATUS);
     if (changed & CHAR_STATUS_UI_MASK)
         FrameBroadcast(
             AgentFlagsChanged{m_agent, status & CHAR_STATUS_UI_MASK, changed & CHAR_STATUS_UI_MASK});

@@ -121,8 +121,7 @@ void CAvChar::SetMarker(u32 marker) {
     AttachLinked(AV_LINK_MARKER, marker,
                  flags & MERCHANT ? row.merchantFile
                  : flags & GUIDE  ? row.guideFile
-                                  : row.file,
-                 1);
+                                  : row.file);
     m_hasMarker = true;
     ManagerRefreshMasks(this);
 }

@@ -16,9 +16,6 @@
 #include "qv/mission/mscli.h"
 #include <algorithm>
 
-static u32 GetCarriedMainObject(u32 status) { return status >> 16 & 0xFF; }
-static u32 GetCarriedOffObject(u32 status) { return status >> 24 & 0x7F; }
-
 // --- Body ---------------------------------------------------------------------------------------------
 
 static GrFloat4 ToFloatColor(u32 argb) {
@@ -36,7 +33,7 @@ void CAvChar::SetBodyModel(HModel model, f32 scale) {
     SetModel(model);
     HandleCloseSafe(std::exchange(m_shadow, nullptr));  // it has the size of the previous body
     m_needsRestart = true;  // the new model does not play the current sequence yet
-    SetScale(scale, false);
+    SetScale(scale, SCALE_BOUNDS);
     UpdateModelEffects();
     for (const LinkedModel & link : oldLinks) AttachLinked(link.kind, link.key, link.file, link.scale);
 }
@@ -95,7 +92,7 @@ void CAvChar::RebuildComposite() {
 
 void CAvChar::ShowTeamObject() {
     if (m_player && (AvGetMapType() == MISSION_TYPE_MATCH || AvGetMapType() == MISSION_TYPE_CAPITAL))
-        AttachLinked(AV_LINK_TEAM_OBJECT, 0, AV_FILE_TEAM_OBJECT, 1);
+        AttachLinked(AV_LINK_TEAM_OBJECT, NO_KEY, AV_FILE_TEAM_OBJECT);
 }
 
 void CAvChar::RebuildAppearance() {
@@ -174,20 +171,21 @@ void CAvChar::SetEquipment(u32 mainItem, u32 offItem) {
                    {ITEM_TYPE_SPEAR, ANIM_CLASS_SPEAR, 6}};
     const auto getType = [](u32 item) { return item ? u32{ItemCliGetData(item).type} : NO_ITEM_TYPE; };
     const AvAnimClass oldClass = m_animClass;
-    m_handItems[0] = mainItem, m_handItems[1] = offItem;
-    m_handItemTypes[0] = getType(mainItem), m_handItemTypes[1] = getType(offItem);
+    m_handItems[MAIN_HAND] = mainItem, m_handItems[OFF_HAND] = offItem;
+    m_handItemTypes[MAIN_HAND] = getType(mainItem), m_handItemTypes[OFF_HAND] = getType(offItem);
     m_animClass = ANIM_CLASS_UNARMED;
     m_hitSoundClass = 0;
     for (const auto & weapon : WEAPONS)
-        if (weapon.type == m_handItemTypes[0]) {
+        if (weapon.type == m_handItemTypes[MAIN_HAND]) {
             m_animClass = static_cast<AvAnimClass>(weapon.animClass);
             m_hitSoundClass = weapon.hitClass;
         }
-    if (m_handItemTypes[0] == ITEM_TYPE_WAND || m_handItemTypes[0] == ITEM_TYPE_STAFF)
+    if (m_handItemTypes[MAIN_HAND] == ITEM_TYPE_WAND || m_handItemTypes[MAIN_HAND] == ITEM_TYPE_STAFF)
         m_hitSoundClass = AvSoundHitClassFromDamage(ItemCliGetDamageKind(mainItem));
-    if (m_handItemTypes[0] == ITEM_TYPE_BUNDLE && ItemCliGetGrip(mainItem)) m_animClass = ANIM_CLASS_HAMMER;
-    if (m_handItemTypes[1] == ITEM_TYPE_SHIELD && m_handItemTypes[0] != ITEM_TYPE_WAND &&
-        m_handItemTypes[0] != ITEM_TYPE_SPEAR)
+    if (m_handItemTypes[MAIN_HAND] == ITEM_TYPE_BUNDLE && ItemCliGetGrip(mainItem))
+        m_animClass = ANIM_CLASS_HAMMER;
+    if (m_handItemTypes[OFF_HAND] == ITEM_TYPE_SHIELD && m_handItemTypes[MAIN_HAND] != ITEM_TYPE_WAND &&
+        m_handItemTypes[MAIN_HAND] != ITEM_TYPE_SPEAR)
         m_animClass = ANIM_CLASS_SHIELD;
     if (m_animClass != oldClass && (m_animation == ANIM_IDLE || m_animation == ANIM_COMBAT_IDLE))
         PlayAnimation(GetMoveOrIdleAnimation());
@@ -199,8 +197,8 @@ void CAvChar::Equip(u32 slot, u32 item) {
         StrPrintfRawA(text, ArrayLength(text), "(AgentId=%u) equipped unreported item #%u", m_agent, item);
         return AvLogCoded(GetName(), text);
     }
-    if (slot == CPS_SLOT_MAIN_HAND) SetEquipment(item, m_handItems[1]);
-    if (slot == CPS_SLOT_OFF_HAND) SetEquipment(m_handItems[0], item);
+    if (slot == CPS_SLOT_MAIN_HAND) SetEquipment(item, m_handItems[OFF_HAND]);
+    if (slot == CPS_SLOT_OFF_HAND) SetEquipment(m_handItems[MAIN_HAND], item);
     const bool isHand = slot <= CPS_SLOT_OFF_HAND;
     if (isHand && m_shownData.status & CHAR_STATUS_CARRIED_MASK)
         ShowCarriedObjects();
@@ -212,8 +210,8 @@ void CAvChar::Equip(u32 slot, u32 item) {
 
 void CAvChar::Unequip(u32 slot) {
     if (slot >= CPS_SLOTS) return;
-    if (slot == CPS_SLOT_MAIN_HAND) SetEquipment(0, m_handItems[1]);
-    if (slot == CPS_SLOT_OFF_HAND) SetEquipment(m_handItems[0], 0);
+    if (slot == CPS_SLOT_MAIN_HAND) SetEquipment(0, m_handItems[OFF_HAND]);
+    if (slot == CPS_SLOT_OFF_HAND) SetEquipment(m_handItems[MAIN_HAND], 0);
     SetSlotItem(slot, 0);
     if (slot <= CPS_SLOT_OFF_HAND) RefreshHandItems();
 }
@@ -249,25 +247,27 @@ void CAvChar::ShowCarriedObjects() {
                    {14392, 0, AV_LINK_LEFT, ANIM_CLASS_SWORD}};
     constexpr u32 WITHOUT_WEAPON = 5, ONE_HANDED = 3;
     const u32 status = m_shownData.status;
-    u32 carried = GetCarriedMainObject(status);
+    u32 carried = AvCharCarriedMainObject(status);
     for (const AvLinkKind kind : {AV_LINK_PAIR, AV_LINK_LEFT, AV_LINK_RIGHT, AV_LINK_SHIELD})
-        DetachLinked(kind, 0);
-    if (!m_handItems[0] && !m_handItems[1] && carried != WITHOUT_WEAPON) return SetEquipment(0, 0);
-    if (m_handItemTypes[0] == ITEM_TYPE_BUNDLE || !(status & CHAR_STATUS_CARRIED_MASK)) {
+        DetachLinked(kind);
+    if (!m_handItems[MAIN_HAND] && !m_handItems[OFF_HAND] && carried != WITHOUT_WEAPON)
+        return SetEquipment(0, 0);
+    if (m_handItemTypes[MAIN_HAND] == ITEM_TYPE_BUNDLE || !(status & CHAR_STATUS_CARRIED_MASK)) {
         for (const u32 hand : {CPS_SLOT_MAIN_HAND, CPS_SLOT_OFF_HAND}) SetSlotItem(hand, m_handItems[hand]);
-        return SetEquipment(m_handItems[0], m_handItems[1]);
+        return SetEquipment(m_handItems[MAIN_HAND], m_handItems[OFF_HAND]);
     }
-    if (carried >= ArrayLength(OBJECTS) || (carried == ONE_HANDED && m_handItemTypes[0] != ITEM_TYPE_AXE &&
-                                            m_handItemTypes[0] != ITEM_TYPE_SWORD))
+    if (carried >= ArrayLength(OBJECTS) ||
+        (carried == ONE_HANDED && m_handItemTypes[MAIN_HAND] != ITEM_TYPE_AXE &&
+         m_handItemTypes[MAIN_HAND] != ITEM_TYPE_SWORD))
         carried = 0;
     auto object = OBJECTS[carried];
-    if (GetCarriedOffObject(status) == 1) object.off = 175885, object.offKind = AV_LINK_LEFT;
-    if (GetCarriedOffObject(status) == 2 && m_handItemTypes[0] == ITEM_TYPE_AXE)
+    if (AvCharCarriedOffObject(status) == 1) object.off = 175885, object.offKind = AV_LINK_LEFT;
+    if (AvCharCarriedOffObject(status) == 2 && m_handItemTypes[MAIN_HAND] == ITEM_TYPE_AXE)
         object.off = 230701, object.offKind = AV_LINK_LEFT, object.animClass = ANIM_CLASS_DAGGERS;
-    SetSlotItem(CPS_SLOT_MAIN_HAND, object.main ? 0 : m_handItems[0]);
-    SetSlotItem(CPS_SLOT_OFF_HAND, object.off ? 0 : m_handItems[1]);
-    if (object.main) AttachLinked(AV_LINK_RIGHT, 0, object.main, 1);
-    if (object.off) AttachLinked(object.offKind, 0, object.off, 1);
+    SetSlotItem(CPS_SLOT_MAIN_HAND, object.main ? 0 : m_handItems[MAIN_HAND]);
+    SetSlotItem(CPS_SLOT_OFF_HAND, object.off ? 0 : m_handItems[OFF_HAND]);
+    if (object.main) AttachLinked(AV_LINK_RIGHT, NO_KEY, object.main);
+    if (object.off) AttachLinked(object.offKind, NO_KEY, object.off);
     if (object.animClass == ANIM_CLASSES) return;
     m_animClass = object.animClass;
     if (m_animation == ANIM_IDLE || m_animation == ANIM_COMBAT_IDLE) PlayAnimation(GetMoveOrIdleAnimation());
@@ -286,14 +286,14 @@ void CAvChar::ShowEnchantedWeapon() {
                    {ITEM_TYPE_SPEAR, AV_LINK_RIGHT, 265608}};
     if (m_shownData.status & CHAR_STATUS_CARRIED_MASK) return;
     for (const AvLinkKind kind : {AV_LINK_PAIR, AV_LINK_LEFT, AV_LINK_RIGHT, AV_LINK_SHIELD})
-        DetachLinked(kind, 0);
-    if (m_shownData.status & CHAR_STATUS_EDGE && m_handItems[0])
+        DetachLinked(kind);
+    if (m_shownData.status & CHAR_STATUS_EDGE && m_handItems[MAIN_HAND])
         for (const auto & weapon : WEAPONS)
-            if (weapon.type == m_handItemTypes[0]) {
+            if (weapon.type == m_handItemTypes[MAIN_HAND]) {
                 SetSlotItem(CPS_SLOT_MAIN_HAND, 0);
-                return AttachLinked(weapon.kind, 0, weapon.file, 1);
+                return AttachLinked(weapon.kind, NO_KEY, weapon.file);
             }
-    SetSlotItem(CPS_SLOT_MAIN_HAND, m_handItems[0]);
+    SetSlotItem(CPS_SLOT_MAIN_HAND, m_handItems[MAIN_HAND]);
 }
 
 // --- Colours ------------------------------------------------------------------------------------------

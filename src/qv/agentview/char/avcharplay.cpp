@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <cmath>
 
-constexpr f32 UNSCALED = std::numeric_limits<f32>::infinity();  // duration of an animation at normal speed
 constexpr f32 NEVER = std::numeric_limits<f32>::infinity();
 
 // --- Choice of the animation --------------------------------------------------------------------------
@@ -188,11 +187,14 @@ void CAvChar::OnAnimationEnd(u32 animation) {
 // --- Idle animations ----------------------------------------------------------------------------------
 
 void CAvChar::ScheduleFidget() {
+    constexpr f32 MIN_DELAY = 5, PLAYER_DELAY_RANGE = 15, DELAY_RANGE = 10, NEUTRAL_MIN_DELAY = 60,
+                  NEUTRAL_DELAY_RANGE = 340;
     CancelFirstTrigger(AV_TRIGGER_FIDGET);
-    const f32 random = static_cast<f32>(RandomUnsigned() >> 8) / (1 << 24);
-    const f32 delay = m_player                             ? 5 + 15 * random
-                      : Class().flags & CHAR_CLASS_NEUTRAL ? 60 + 340 * random
-                                                           : 5 + 10 * random;
+    const f32 randomFraction = static_cast<f32>(RandomUnsigned() >> 8) / (1 << 24);
+    const f32 delay = m_player ? MIN_DELAY + PLAYER_DELAY_RANGE * randomFraction
+                      : Class().flags & CHAR_CLASS_NEUTRAL
+                          ? NEUTRAL_MIN_DELAY + NEUTRAL_DELAY_RANGE * randomFraction
+                          : MIN_DELAY + DELAY_RANGE * randomFraction;
     AddTrigger(AV_TRIGGER_FIDGET, delay);
 }
 
@@ -287,13 +289,13 @@ void CAvChar::PlayEmote(AvAction * action) {
             }
         } else if (flags & AV_EMOTE_DANCE_PROP && (shownProfession == 9 || shownProfession == 10) &&
                    !m_transformClass && !m_hasProp && (ownProfession == 9 || ownProfession == 10)) {
-            AttachLinked(AV_LINK_AURA, 0, DANCE_PROPS[ownProfession - 9], 1);
+            AttachLinked(AV_LINK_AURA, NO_KEY, DANCE_PROPS[ownProfession - 9]);
             m_hasProp = true;
             sequence = DANCE;
         }
     }
     if (sequence != DANCE && flags & AV_EMOTE_PROP && !m_transformClass && !m_hasProp) {
-        AttachLinked(AV_LINK_PROP, 0, PROPS[ownProfession < ArrayLength(PROPS) ? ownProfession : 0], 1);
+        AttachLinked(AV_LINK_PROP, NO_KEY, PROPS[ownProfession < ArrayLength(PROPS) ? ownProfession : 0]);
         m_hasProp = true;
     }
     const i32 index = AvSeqPickIndex(m_model, sequence, action->value);

@@ -167,7 +167,7 @@ void CAvChar::OnAction(AvTrigger * trigger) {
     trigger->ownerLink.Unlink();
     switch (trigger->type) {
     case AV_TRIGGER_LEAVE_COMBAT: return LeaveCombat(TIMED_OUT);
-    case AV_TRIGGER_ARROW: return AttachLinked(AV_LINK_ARROW, 0, AV_FILE_ARROW_IN_HAND, 1);
+    case AV_TRIGGER_ARROW: return AttachLinked(AV_LINK_ARROW, NO_KEY, AV_FILE_ARROW_IN_HAND);
     case AV_TRIGGER_ANIMATION_END: m_lastLoopEnd = trigger->time; return OnAnimationEnd(trigger->param);
     case AV_TRIGGER_ATTACK:
     case AV_TRIGGER_CAST: return PlayStoredSequence(*trigger);
@@ -194,7 +194,7 @@ void CAvChar::OnImpact(AvTrigger * trigger) {
     m_animFlags &= ~ANIM_BLOCKS_QUEUE;
     const bool hasActions = !trigger->actions.IsEmpty();
     while (AvAction * action = trigger->actions.Head()) {
-        if (action->code == AV_ACTION_IMPACT) DetachLinked(AV_LINK_ARROW, 0);
+        if (action->code == AV_ACTION_IMPACT) DetachLinked(AV_LINK_ARROW);
         if (action->code == AV_ACTION_PROJECTILE) LaunchProjectile(*action);
         if (action->code == AV_ACTION_SKILL_IMPACT || action->code == AV_ACTION_SKILL_HIT)
             FrameBroadcast(SkillExecuted{m_agent, m_skillId});
@@ -249,7 +249,7 @@ void CAvChar::AttachToTrigger(AvAction * action) {
 }
 
 void CAvChar::StopAttack(AvAction * action, StopCause cause) {
-    DetachLinked(AV_LINK_ARROW, 0);
+    DetachLinked(AV_LINK_ARROW);
     AvCharTakeSkillDuration();
     for (const AvTriggerType type : {AV_TRIGGER_ATTACK, AV_TRIGGER_ARROW, AV_TRIGGER_IMPACT_REACTION,
                                      AV_TRIGGER_IMPACT, AV_TRIGGER_REACTION})
@@ -282,12 +282,16 @@ void CAvChar::PlayRankEmote(AvAction * action) {
     static constexpr u32 TWELVE_RANK_FILES[] = {344776, 344787, 344798, 344801, 344804, 344807,
                                                 344810, 344813, 344816, 344819, 344822, 344825};
     const i32 index = AvSeqPickIndex(m_model, action->id, 0);
-    if (index != SEQ_INDEX_UNDEFINED) SetAnimation(ANIM_EMOTE, {action->id, index}, AV_GHOST_FOREVER);
+    if (index != SEQ_INDEX_UNDEFINED) SetAnimation(ANIM_EMOTE, {action->id, index}, UNSCALED);
+    constexpr u32 RANKS_PER_FILE = 3, LAST_FILE = 4, MAX_RANK = 12;
     const u32 rank = action->value;
     if (action->code == AV_ACTION_EMOTE_MODEL)
-        AttachGhost(FIVE_RANK_FILES[rank < 3 ? 0 : std::min((rank - 3) / 3, 4u)], m_agent);
+        AttachGhost(FIVE_RANK_FILES[rank < RANKS_PER_FILE
+                                        ? 0
+                                        : std::min((rank - RANKS_PER_FILE) / RANKS_PER_FILE, LAST_FILE)],
+                    m_agent);
     else if (rank)
-        AttachGhost(TWELVE_RANK_FILES[std::min(rank, 12u) - 1], m_agent);
+        AttachGhost(TWELVE_RANK_FILES[std::min(rank, MAX_RANK) - 1], m_agent);
 }
 
 void CAvChar::Dispatch(AvAction * action) {
@@ -536,7 +540,7 @@ void CAvChar::PlayEffect(AvEffect * effect) {
         stat.value = effect->amount;
         stat.valueRate = effect->applied;
         break;
-    case AV_EFFECT_SECOND_VALUE: ShowNumber(static_cast<i32>(effect->value), m_agent, true); break;
+    case AV_EFFECT_SECOND_VALUE: ShowNumber(static_cast<i32>(effect->value), m_agent, PLAIN_NUMBER); break;
     case AV_EFFECT_STAT_MAX:
         if (m_shownData.IsDead())
             stat.max = effect->value;

@@ -30,14 +30,14 @@ CAvChar::CAvChar(u32 agent, u32 charClass, CharAllegiance allegiance, PlayerId p
     RebuildComposite();
     SetEquipment(0, 0);
     ScheduleFidget();
-    m_bar.Create(NameColor(false));
+    m_bar.Create(NameColor(NORMAL_TONE));
 
     SetGroundAlign(m_isDead);
     if (m_shownData.status & CHAR_STATUS_BURROWED)
         EnterStance();
     else
         PlayAnimation(GetIdleAnimation());
-    if (m_shownData.status & CHAR_STATUS_MARKED) AttachLinked(AV_LINK_STATUS, 0, AV_FILE_STATUS_MARKER, 1);
+    if (m_shownData.status & CHAR_STATUS_MARKED) AttachLinked(AV_LINK_STATUS, NO_KEY, AV_FILE_STATUS_MARKER);
     UpdatePartyMembership();
 }
 
@@ -140,12 +140,12 @@ const CodedChar * CAvChar::GetName() const {
 AvSelectInfo CAvChar::GetSelectInfo(bool isTarget) {
     constexpr u32 TARGET_ALPHA = 192, HOVER_ALPHA = 96, RGB_MASK = 0xFFFFFF;
     const bool isFoe = AvGetMapFlags() & MISSION_IS_TEAM_MAP && m_allegiance == CHAR_ENEMY;
-    return {(NameColor(false) & RGB_MASK) | (isTarget ? TARGET_ALPHA : HOVER_ALPHA) << 24,
+    return {(NameColor(NORMAL_TONE) & RGB_MASK) | (isTarget ? TARGET_ALPHA : HOVER_ALPHA) << 24,
             isFoe ? AV_RING_DASHED : AV_RING_PULSING};
 }
 
 void CAvChar::GetLabels(AvLabel * first, AvLabel * second) {
-    const u32 color = NameColor(true);
+    const u32 color = NameColor(LIGHT_TONE);
     *first = {GetName(), false, color, (color & 0xFFFFFF) | 192u << 24, 0};
     if (!second) return;
     *second = {};
@@ -154,7 +154,7 @@ void CAvChar::GetLabels(AvLabel * first, AvLabel * second) {
     if (title) *second = {CharCliTitleTierName(title, m_isWoman), false, Darken(color), Darken(color), 0};
 }
 
-void CAvChar::RecolorBar() { m_bar.SetColor(NameColor(false)); }
+void CAvChar::RecolorBar() { m_bar.SetColor(NameColor(NORMAL_TONE)); }
 
 // --- Filters ------------------------------------------------------------------------------------------
 
@@ -276,8 +276,8 @@ void CAvChar::Update(f32 seconds) {
     if (m_alpha != m_alphaTarget) UpdateFadeTo(seconds);
     if (m_animation != ANIM_EMOTE && m_animation != ANIM_EMOTE_LOOP) {
         if (std::exchange(m_hasProp, false)) {
-            DetachLinked(AV_LINK_PROP, 0);
-            DetachLinked(AV_LINK_AURA, 0);
+            DetachLinked(AV_LINK_PROP);
+            DetachLinked(AV_LINK_AURA);
         }
         DestroyDancer();
     }

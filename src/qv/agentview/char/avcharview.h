@@ -92,6 +92,10 @@ enum AvLinkKind : u32 {  // models attached to the body
     AV_LINK_SHIELD,
 };
 
+// Objects that a character carries instead of its hand items, from its status
+constexpr u32 AvCharCarriedMainObject(u32 status) { return status >> 16 & 0xFF; }
+constexpr u32 AvCharCarriedOffObject(u32 status) { return status >> 24 & 0x7F; }
+
 class CAvChar;
 
 struct AvGhostRequest {  // a visual effect; waits for its file if necessary
@@ -184,7 +188,11 @@ public:
 
 private:
     friend void AvCharPollGhosts();
-    static constexpr u32 NO_ITEM_TYPE = 46;  // type of an empty hand
+    static constexpr u32 NO_ITEM_TYPE = 46;            // type of an empty hand
+    static constexpr u32 MAIN_HAND = 0, OFF_HAND = 1;  // indices of m_handItems and m_handItemTypes
+    static constexpr f32 UNSCALED = std::numeric_limits<f32>::infinity();  // an animation at normal speed
+    static constexpr bool NORMAL_TONE = false, LIGHT_TONE = true;          // arguments of NameColor
+    static constexpr u32 NO_KEY = 0;                                       // for kinds with only one model
 
     struct LinkedModel {
         AvLinkKind kind;
@@ -250,7 +258,7 @@ private:
     u32 GetMoveOrIdleAnimation() const;
     void PlayAnimation(u32 animation);
     void PlayAnimationTimed(u32 animation, f32 seconds);
-    // seconds: infinity plays it at normal speed.
+    // seconds: the duration, or UNSCALED.
     void SetAnimation(u32 animation, const AvSequence & sequence, f32 seconds);
     void PlaySequence(const AvSequence & sequence, f32 seconds);
     void ApplySequenceChange();
@@ -304,7 +312,7 @@ private:
     void ShowDamageNumber(u32 source, f32 change, f32 applied, u32 skill, bool isGain);
     void HitReaction(u32 victim, u32 flags, u32 damageKind);
     void HitGhost(const CAvChar * other, u32 file);
-    void Flash();
+    void FlashOnHit();
     void PlayStatChange(const AvEffect & effect);
     void PlayDefence(const AvEffect & effect);
     void PlayStatus(u32 status);
@@ -314,11 +322,11 @@ private:
 
     // avcharlink.cpp
     u32 GetLinkAttachKey(AvLinkKind kind, u32 index, HModel model) const;
-    void AttachLinked(AvLinkKind kind, u32 key, u32 file, f32 scale);
+    void AttachLinked(AvLinkKind kind, u32 key, u32 file, f32 scale = 1);
     void UpdateAttachPoints();
     void UpdateMarkerOpacity();
     void RemoveLinked(u32 index);
-    void DetachLinked(AvLinkKind kind, u32 key);
+    void DetachLinked(AvLinkKind kind, u32 key = NO_KEY);
     enum DetachMode : bool {
         FADE_OUT,
         IMMEDIATELY
