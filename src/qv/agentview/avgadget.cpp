@@ -41,7 +41,7 @@ public:
 
 private:
     AvTrigger * AddTrigger(AvTriggerType type, f32 delay);
-    void PlayMoveSound() { AvSoundPlayModelKey(m_model, AV_SOUND_IMPACT, m_position, false); }
+    void PlayMoveSound() { AvSoundPlayModelKey(m_model, AV_SOUND_IMPACT, m_position); }
     void LaunchProjectile(const AvAction & projectile);
     void ApplyTeamColors();
 

@@ -162,7 +162,8 @@ void AvSelectSuspend(bool isSuspended) {
 
 // Foes within NEAR_DISTANCE score in any direction, others only within 60 degrees of the camera's.
 static f32 ScoreFoe(const Coord3f & offset) {
-    constexpr f32 MAX_DISTANCE = 1250, NEAR_DISTANCE = 168, FALLOFF_DISTANCE = 12499.997f;
+    constexpr f32 MAX_DISTANCE = 1250, NEAR_DISTANCE = 168, FALLOFF_DISTANCE = 12499.997f, MIN_COSINE = 0.5f,
+                  MAX_NEAR_BONUS = 0.2f, MAX_SCORE = 1.2f;
     const Coord2f & cameraDirection = AvGetCameraDir2d();
     const f32 distance = std::hypot(offset.x, offset.y);
     if (distance > MAX_DISTANCE) return 0;
@@ -170,9 +171,9 @@ static f32 ScoreFoe(const Coord3f & offset) {
         distance > 0 ? (offset.x * cameraDirection.x + offset.y * cameraDirection.y) / distance : 1;
     const f32 nearScore = std::max((NEAR_DISTANCE - distance) / NEAR_DISTANCE, 0.0f),
               farScore = (FALLOFF_DISTANCE - distance) / FALLOFF_DISTANCE;
-    const f32 aimWeight = cosine <= 0.5f ? 0 : std::pow((cosine - 0.5f) * 2, 3.0f);
-    return ((1 - (1 - nearScore) * (1 - nearScore)) * 0.2f + nearScore + (farScore - nearScore) * aimWeight) /
-           1.2f;
+    const f32 aimWeight = cosine <= MIN_COSINE ? 0 : std::pow((cosine - MIN_COSINE) * 2, 3.0f);
+    const f32 nearBonus = (1 - (1 - nearScore) * (1 - nearScore)) * MAX_NEAR_BONUS;
+    return (nearBonus + nearScore + (farScore - nearScore) * aimWeight) / MAX_SCORE;
 }
 
 static u32 FindBestFoe() {

@@ -468,7 +468,7 @@ void CAvChar::Resurrect() {
     SetGroundAlign(false);
     ManagerRefreshMasks(this);
     RecolorBar();
-    if (m_shadow) AvShadowFadeOut(m_shadow, 0);
+    if (m_shadow) AvShadowFadeOut(m_shadow, AV_SHADOW_SHOW_AGAIN);
     PlayAnimation(ANIM_RESURRECT);
     ScheduleFidget();
     if (m_isFocus) FrameBroadcast(PlayerResurrected{});

@@ -145,8 +145,9 @@ AvSelectInfo CAvChar::GetSelectInfo(bool isTarget) {
 }
 
 void CAvChar::GetLabels(AvLabel * first, AvLabel * second) {
-    const u32 color = NameColor(LIGHT_TONE);
-    *first = {GetName(), false, color, (color & 0xFFFFFF) | 192u << 24, 0};
+    constexpr u32 NEAR_ALPHA = 192, RGB_MASK = 0xFFFFFF;
+    const u32 color = NameColor(LIGHT_TONE), nearColor = (color & RGB_MASK) | NEAR_ALPHA << 24;
+    *first = {GetName(), false, color, nearColor, 0};
     if (!second) return;
     *second = {};
     const u32 title =

@@ -38,6 +38,7 @@ void AvMusicResetCombatTimer() { s_music.secondsSinceCombat = 0; }
 static f32 ComputeCombatIntensity(bool * hasBoss) {
     constexpr AvMask PARTY_MASK = 0x1F981, FOE_MASK = 0x1F808;
     constexpr f32 MAX_DISTANCE = 2400, FULL_WEIGHT_DISTANCE = 1200;
+    constexpr u32 BOSS_WEIGHT = 4, DISTANT_FOE_DIVISOR = 3;
     static TArray<u32> s_agents;
     u32 partyLevels = 0, foeLevels = 0;
     s_agents.Clear();
@@ -53,8 +54,8 @@ static f32 ComputeCombatIntensity(bool * hasBoss) {
         const f32 distance = character ? AvCameraDistance(character->Position()) : MAX_DISTANCE;
         if (distance >= MAX_DISTANCE) continue;
         const bool isBoss = character->IsGlowing();
-        const u32 weight = AvGetLevel(agent) * (isBoss ? 4 : 1);
-        foeLevels += distance > FULL_WEIGHT_DISTANCE ? weight / 3 : weight;
+        const u32 weight = AvGetLevel(agent) * (isBoss ? BOSS_WEIGHT : 1);
+        foeLevels += distance > FULL_WEIGHT_DISTANCE ? weight / DISTANT_FOE_DIVISOR : weight;
         *hasBoss |= isBoss;
     }
     return static_cast<f32>(foeLevels) / static_cast<f32>(partyLevels ? partyLevels : 1);

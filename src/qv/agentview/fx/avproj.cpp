@@ -121,7 +121,7 @@ void AvProjAnimateAll(f32 seconds, TArray<HGrModel> * renderables) {
         if (projectile->elapsedSeconds > projectile->flightSeconds) {
             if (projectile->elapsedSeconds - projectile->flightSeconds < MAX_SOUND_DELAY)
                 AvSoundPlayModelKey(projectile->model, AV_SOUND_IMPACT,
-                                    projectile->PositionAt(projectile->flightSeconds), false);
+                                    projectile->PositionAt(projectile->flightSeconds));
             DestroyProjectile(projectile);
             continue;
         }

@@ -40,7 +40,7 @@ public:
 private:
     void UpdateBlobOverlay(HModel model);
     void FitToModel();
-    void UpdateColor(f32 visible);
+    void UpdateColor(f32 visibility);
     void RenderTexture(HModel model, const Coord3f & position, f32 seconds);
 
     HMapOverlay m_overlay = nullptr;
@@ -122,7 +122,11 @@ void AvShadowShutdown() {
 }
 
 // Depends on the player's setting: cinematics lower the detail for their duration, but not the distance.
-f32 AvShadowMaxDistance() { return AvPrefGet(AV_PREF_SHADOWS) == AV_SHADOW_DETAILS - 1 ? 2500 : 1500; }
+f32 AvShadowMaxDistance() {
+    constexpr u32 MAX_DETAIL = AV_SHADOW_DETAILS - 1;
+    constexpr f32 DISTANCE = 1500, DISTANCE_AT_MAX_DETAIL = 2500;
+    return AvPrefGet(AV_PREF_SHADOWS) == MAX_DETAIL ? DISTANCE_AT_MAX_DETAIL : DISTANCE;
+}
 
 u32 AvShadowGetDetail() { return s_pool.detail; }
 void AvShadowSetDetail(u32 detail) {
@@ -210,15 +214,18 @@ void CShadow::FitToModel() {
 
 // The stronger the sun, the darker the shadow. What remains has the colour of the ambient light.
 void CShadow::UpdateColor(f32 visibility) {
-    constexpr f32 MAX_REMAINING_LIGHT = 0.75f;
+    constexpr f32 MAX_REMAINING_LIGHT = 0.75f, RED_LUMINANCE = 0.212671f, GREEN_LUMINANCE = 0.71516f,
+                  BLUE_LUMINANCE = 0.072169f;
+    constexpr u32 RED_SHIFT = 16, GREEN_SHIFT = 8, BLUE_SHIFT = 0;
     const MapEnvLight light = MapGetEnvLight(MAP_LIGHT_LOCAL);
     const auto channel = [](u32 color, u32 shift) { return static_cast<f32>(color >> shift & 0xFF); };
-    const f32 sunBrightness = 0.212671f * channel(light.sunColor, 16) +
-                              0.71516f * channel(light.sunColor, 8) + 0.072169f * channel(light.sunColor, 0);
+    const f32 sunBrightness = RED_LUMINANCE * channel(light.sunColor, RED_SHIFT) +
+                              GREEN_LUMINANCE * channel(light.sunColor, GREEN_SHIFT) +
+                              BLUE_LUMINANCE * channel(light.sunColor, BLUE_SHIFT);
     const f32 remainingLight = std::clamp(
         1 - sunBrightness * light.sunIntensity / 255 + light.ambientIntensity, 0.0f, MAX_REMAINING_LIGHT);
     u32 color = 0xFF;
-    for (const u32 shift : {16u, 8u, 0u})
+    for (const u32 shift : {RED_SHIFT, GREEN_SHIFT, BLUE_SHIFT})
         color = color << 8 |
                 std::min(static_cast<u32>(
                              (255 - remainingLight * channel(light.ambientColor, shift)) * visibility + 0.5f),

@@ -24,7 +24,8 @@ HShadow AvShadowCreate(HModel model, const Coord3f & position, bool isFocus);
 // animationSeconds, in which case the caller must not animate it again in this frame.
 bool AvShadowUpdateAgent(HShadow shadow, HModel model, const Coord3f & position, u32 plane, f32 seconds,
                          f32 animationSeconds, f32 cameraDistance, f32 opacity);
-void AvShadowFadeOut(HShadow shadow, f32 seconds);  // 0: shows the shadow again
+constexpr f32 AV_SHADOW_SHOW_AGAIN = 0;
+void AvShadowFadeOut(HShadow shadow, f32 seconds);  // or AV_SHADOW_SHOW_AGAIN
 
 void AvShadowUpdate();                                // once per simulation step
 void AvShadowUpdateProximity(const Coord3f & focus);  // once per frame, before drawing

@@ -34,7 +34,7 @@ static bool MergeWithEqualSound(u32 fileId, const Coord3f & position, f32 distan
     return false;
 }
 
-static void PlayFile(u32 fileId, const Coord3f & position, f32 distanceScale, bool isFocus) {
+static void PlayFile(u32 fileId, const Coord3f & position, f32 distanceScale, bool isFocus = false) {
     char16_t path[FILE_ID_MAX_PATH];
     if (!fileId) return;
     FileIdToPath(fileId, path);
@@ -168,7 +168,7 @@ void AvSoundPlayHit(HModel attacker, const AvHitSound & hit, const Coord3f & pos
     constexpr u32 MIN_CROWD_HITS = 16, CROWD_ODDS = 6, VAR_IS_HEAVY = 0xD2064289, VAR_IS_FATAL = 0xD204D98E;
     if (s_recentHits.AddHit(AvTriggerClock()) >= MIN_CROWD_HITS && hit.hitClass <= AV_HIT_WEAPONS &&
         CROWD_FILES[hit.hitClass] && RandomUnsigned() % CROWD_ODDS == 0)
-        PlayFile(CROWD_FILES[hit.hitClass], position, distanceScale, false);
+        PlayFile(CROWD_FILES[hit.hitClass], position, distanceScale);
     const u32 file = PickHitFile(attacker, hit.hitClass, PickMaterial(hit.materials));
     if (!MergeWithEqualSound(file, position, distanceScale) || hit.isHeavy || hit.isFatal)
         PlaySoundScript(file, position, distanceScale, isFocus,

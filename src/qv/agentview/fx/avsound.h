@@ -11,7 +11,7 @@ void AvSoundInit();
 // Returns one of the model's files for the key, chosen at random. 0: it has none.
 u32 AvSoundPickFile(HModel model, u32 key);
 
-void AvSoundPlayModelKey(HModel model, AvSoundKey key, const Coord3f & position, bool isFocus);
+void AvSoundPlayModelKey(HModel model, AvSoundKey key, const Coord3f & position, bool isFocus = false);
 void AvSoundPlayFile(u32 fileId, const Coord3f & position, bool isFocus);
 void AvSoundPlayFootstep(HModel model, u32 foot, u32 stepClass, u32 tileType, const Coord3f & position,
                          bool isFocus);  // foot: 0 left, 1 right
