@@ -24,6 +24,7 @@
 static CharState & State() { return CharGetState(); }
 
 constexpr u32 OWNER_KIND_MASK = 0xF0000000;
+constexpr u32 PRIMARY = 0, SECONDARY = 1;  // indices of CharRecord::professions
 static PlayerId OwnerToPlayer(u32 owner) {
     return PlayerId{(owner & OWNER_KIND_MASK) == CHAR_OWNER_PLAYER ? owner & ~OWNER_KIND_MASK : 0};
 }
@@ -208,8 +209,9 @@ static void OnStat(const CharStatMsg & message) {
 }
 
 static void OnAttackInterval(const CharAttackIntervalMsg & message) {
+    constexpr f32 NO_MODIFIER = 1;
     if (TOPIC_CHECK(std::isfinite(message.seconds) && message.seconds > 0))
-        AvCharSetAttackInterval(message.agent, message.seconds, 1);
+        AvCharSetAttackInterval(message.agent, message.seconds, NO_MODIFIER);
 }
 
 static void OnEquipped(const CharEquippedMsg & message) {
@@ -224,8 +226,8 @@ static void OnProfessions(const CharProfessionsMsg & message) {
     CharRecord * const record = State().FindChar(message.agent);
     const u32 primary = message.primary, secondary = message.secondary;
     if (!TOPIC_CHECK(record && primary <= CHAR_PROFESSIONS && secondary <= CHAR_PROFESSIONS)) return;
-    record->professions[0] = primary;
-    record->professions[1] = secondary;
+    record->professions[PRIMARY] = primary;
+    record->professions[SECONDARY] = secondary;
     record->secondaryChoices = message.choices;
     AvCharSetProfessions(message.agent, primary, secondary);
     FrameBroadcast(SecondaryChoicesChanged{message.agent, message.choices});
@@ -364,8 +366,12 @@ static u32 GetProfession(u32 agent, u32 index, u32 CharClass::* classProfession)
     if (record && record->professions[index] < CHAR_PROFESSIONS) return record->professions[index];
     return charClass ? charClass->*classProfession : PROFESSION_NONE;
 }
-u32 CharCliAgentGetProfessionPrimary(u32 agent) { return GetProfession(agent, 0, &CharClass::profession); }
-u32 CharCliAgentGetProfessionSecondary(u32 agent) { return GetProfession(agent, 1, &CharClass::secondary); }
+u32 CharCliAgentGetProfessionPrimary(u32 agent) {
+    return GetProfession(agent, PRIMARY, &CharClass::profession);
+}
+u32 CharCliAgentGetProfessionSecondary(u32 agent) {
+    return GetProfession(agent, SECONDARY, &CharClass::secondary);
+}
 
 u32 CharCliAgentGetHandItem(u32 agent, u32 hand) {
     const CharRecord * const record = State().FindChar(agent);

@@ -146,6 +146,7 @@ void CharCliForgetAttribs(u32 agent) { TopicState<AttribState>().agents.erase(ag
 
 // --- requests ---
 
+constexpr bool INCREASE = true, DECREASE = false;
 template <class Message>
 static bool ChangeByOneLevel(u32 agent, u32 attribute, bool isIncrease) {
     constexpr usize MAX_PENDING = 256;
@@ -164,10 +165,10 @@ static bool ChangeByOneLevel(u32 agent, u32 attribute, bool isIncrease) {
     return true;
 }
 bool CharCliAttribIncrease(u32 agent, u32 attribute) {
-    return ChangeByOneLevel<AttribIncrease>(agent, attribute, true);
+    return ChangeByOneLevel<AttribIncrease>(agent, attribute, INCREASE);
 }
 bool CharCliAttribDecrease(u32 agent, u32 attribute) {
-    return ChangeByOneLevel<AttribDecrease>(agent, attribute, false);
+    return ChangeByOneLevel<AttribDecrease>(agent, attribute, DECREASE);
 }
 
 bool CharCliAgentSetAttribs(u32 agent, u32 count, const u32 * attributes, const u32 * bases) {

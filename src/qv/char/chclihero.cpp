@@ -238,6 +238,8 @@ bool CharCliHeroCancelSkill(u32 agent, u32 slot) {
 
 bool CharCliSetAppearance(u32 appearance) { return TopicSend(CharSetAppearance{.appearance = appearance}); }
 
+constexpr u32 NO_VOICE = 0, FIRST_VOICE = 1;  // NO_VOICE: the mercenary is released
+
 // A hero in the party leaves it first, because the new mercenary has another appearance.
 static bool SetMercenary(u32 hero, u32 voice) {
     if (!VERIFY(hero >= ConstCharMercenaryHero(0) && hero < ConstCharMercenaryHero(MERCENARIES)))
@@ -246,8 +248,8 @@ static bool SetMercenary(u32 hero, u32 voice) {
     if (mercenary && mercenary->agent) CharCliHeroKickFromParty(hero);
     return TopicSend(HeroSetMercenary{.hero = hero, .voice = voice});
 }
-bool CharCliMercenaryCreate(u32 hero, u32 voice) { return SetMercenary(hero, voice + 1); }
-bool CharCliMercenaryRelease(u32 hero) { return SetMercenary(hero, 0); }
+bool CharCliMercenaryCreate(u32 hero, u32 voice) { return SetMercenary(hero, FIRST_VOICE + voice); }
+bool CharCliMercenaryRelease(u32 hero) { return SetMercenary(hero, NO_VOICE); }
 
 static constexpr MsgDef SENT[] = {
     MsgSent<HeroSetMode>(),      MsgSent<HeroLockTarget>(), MsgSent<HeroDropBundle>(),

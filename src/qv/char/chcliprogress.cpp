@@ -45,17 +45,18 @@ bool CharCliMapIsCleared(u32 map) {
 }
 
 u32 CharCliMissionGetProgress(u32 map, bool isHard) {
-    return map < MISSIONS
-               ? TopicState<Progress>().GetBits(isHard ? PROGRESS_HARD_MEDALS : PROGRESS_MEDALS, map, 2)
-               : 0;
+    constexpr u32 BITS_PER_MEDAL = 2;
+    const ProgressSet medals = isHard ? PROGRESS_HARD_MEDALS : PROGRESS_MEDALS;
+    return map < MISSIONS ? TopicState<Progress>().GetBits(medals, map, BITS_PER_MEDAL) : 0;
 }
 bool CharCliMissionGoalWasDone(u32 map, MissionGoal goal, bool isHard) {
     const u32 set = (isHard ? u32{PROGRESS_HARD_PRIMARY} : u32{PROGRESS_PRIMARY}) + goal;
     return map < MISSIONS && TopicState<Progress>().GetBits(static_cast<ProgressSet>(set), map);
 }
 bool CharCliMissionWasDone(u32 map) {
-    return CharCliMissionGoalWasDone(map, MISSION_GOAL_PRIMARY, false) ||
-           CharCliMissionGoalWasDone(map, MISSION_GOAL_PRIMARY, true);
+    constexpr bool NORMAL_MODE = false, HARD_MODE = true;
+    return CharCliMissionGoalWasDone(map, MISSION_GOAL_PRIMARY, NORMAL_MODE) ||
+           CharCliMissionGoalWasDone(map, MISSION_GOAL_PRIMARY, HARD_MODE);
 }
 bool CharCliQuestWasDone(u32 quest) {
     return quest < QUESTS && TopicState<Progress>().GetBits(PROGRESS_QUESTS, quest);

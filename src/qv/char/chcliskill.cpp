@@ -166,10 +166,11 @@ static void OnPending(const SkillPendingMsg & message) {
 }
 
 static void OnCasting(const SkillCastingMsg & message) {
+    constexpr bool IS_PENDING = false;  // not any more
     SkillBar * const bar = FindBar(message.agent);
     if (!TOPIC_CHECK(bar && message.slot <= SKILL_SLOTS)) return;
     if (message.slot < SKILL_SLOTS && message.agent == CharCliAgentGetControlled())
-        CharMoveOnSkillAnswer(false);
+        CharMoveOnSkillAnswer(IS_PENDING);
     const u32 previousSlot = std::exchange(bar->castingSlot, message.slot);
     if (previousSlot == message.slot) return;
     const auto getSlotOrEmpty = [&](u32 slot) { return slot < SKILL_SLOTS ? bar->slots[slot] : SkillSlot(); };

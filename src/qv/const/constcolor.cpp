@@ -102,10 +102,11 @@ static GrColorAdjustment MixDyes(u32 packed) {
 GrColorAdjustment ConstItemColorGetShift(u32 packed, u32 itemFlags) {
     if (ConstItemColorIsIdentity(packed, itemFlags)) return {};
     if (itemFlags & ITEM_FLAG_DYEABLE) return MixDyes(packed & 0xFFFF);
-    // Value, hue and saturation from the top bit down; the neutral colour has 7, 0 and 7.
-    const f32 value = static_cast<f32>(packed >> 13 & 7), hue = static_cast<f32>(packed >> 8 & 31),
-              saturation = static_cast<f32>(packed >> 3 & 31);
-    constexpr f32 DEGREES_PER_HUE = 11.25f, NEUTRAL = 7;
+    constexpr u32 VALUE_SHIFT = 13, VALUE_MASK = 7, HUE_SHIFT = 8, SATURATION_SHIFT = 3, MASK = 31;
+    constexpr f32 DEGREES_PER_HUE = 11.25f, NEUTRAL = 7;  // NEUTRAL: value and saturation without a change
+    const f32 value = static_cast<f32>(packed >> VALUE_SHIFT & VALUE_MASK),
+              hue = static_cast<f32>(packed >> HUE_SHIFT & MASK),
+              saturation = static_cast<f32>(packed >> SATURATION_SHIFT & MASK);
     return {
         .hue = hue * DEGREES_PER_HUE * DEGREE, .saturation = saturation / NEUTRAL, .value = value / NEUTRAL};
 }
@@ -122,7 +123,8 @@ GrColorAdjustment ConstColorGetDyeShift(i8 hue, i8 saturation, i8 value) {
 // --- hair and skin ---
 
 // Hair and skin colours never match, because a random character with both would look bald.
-static constexpr ConstBodyColor HAIR[CONST_RACES][8] = {
+static constexpr u32 COLORS_PER_RACE = 8;
+static constexpr ConstBodyColor HAIR_COLORS[CONST_RACES][COLORS_PER_RACE] = {
     {{0xFF2A1D14, true},
      {0xFF4A2F1B, true},
      {0xFF5E361C, true},
@@ -148,7 +150,7 @@ static constexpr ConstBodyColor HAIR[CONST_RACES][8] = {
      {0xFF77706A, false},
      {0xFFD8D2C6, false}},
 };
-static constexpr ConstBodyColor SKIN[CONST_RACES][8] = {
+static constexpr ConstBodyColor SKIN_COLORS[CONST_RACES][COLORS_PER_RACE] = {
     {{0xFFF2D6C2, true},
      {0xFFE9C5AB, true},
      {0xFFDDB294, true},
@@ -175,9 +177,9 @@ static constexpr ConstBodyColor SKIN[CONST_RACES][8] = {
      {0xFFD8AA80, false}},
 };
 
-static ConstBodyColors GetColors(const ConstBodyColor (&rows)[CONST_RACES][8], u32 race) {
-    return {rows[race < CONST_RACES ? race : 0], 8};
+static ConstBodyColors GetColors(const ConstBodyColor (&rows)[CONST_RACES][COLORS_PER_RACE], u32 race) {
+    return {rows[race < CONST_RACES ? race : 0], COLORS_PER_RACE};
 }
 
-ConstBodyColors ConstColorHairGetChoices(u32 race) { return GetColors(HAIR, race); }
-ConstBodyColors ConstColorSkinGetChoices(u32 race) { return GetColors(SKIN, race); }
+ConstBodyColors ConstColorHairGetChoices(u32 race) { return GetColors(HAIR_COLORS, race); }
+ConstBodyColors ConstColorSkinGetChoices(u32 race) { return GetColors(SKIN_COLORS, race); }

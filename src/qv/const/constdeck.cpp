@@ -4,7 +4,8 @@
 
 // A linear congruential generator with full period.
 static u32 DrawRandom(u32 * state, u32 limit) {
-    *state = *state * 1664525 + 1013904223;
+    constexpr u32 MULTIPLIER = 1664525, INCREMENT = 1013904223;
+    *state = *state * MULTIPLIER + INCREMENT;
     return static_cast<u32>(u64{*state} * limit >> 32);
 }
 
@@ -36,8 +37,10 @@ void ConstSealedDeckGenerate(TArray<u32> * skills, u32 seed, u32 count, u32 chap
     for (u32 drawnProfession = 0; drawnProfession < CHAR_PROFESSIONS; ++drawnProfession) {
         if (profession != CHAR_PROFESSIONS && profession != drawnProfession) continue;
         constexpr bool ORDINARY = false, ELITE = true;
+        constexpr u32 SKILLS_PER_ELITE = 4;
         DrawSkills(skills, seed, count, chapters, drawnProfession, ORDINARY);
-        DrawSkills(skills, seed, (count + 3) / 4, chapters, drawnProfession, ELITE);
+        DrawSkills(skills, seed, (count + SKILLS_PER_ELITE - 1) / SKILLS_PER_ELITE, chapters, drawnProfession,
+                   ELITE);
     }
 }
 

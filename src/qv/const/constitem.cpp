@@ -46,8 +46,10 @@ static constexpr ConstStarter STARTER_ROWS[] = {
 };
 
 u32 ConstItemGetStarter(u32 chapter, u32 profession, ConstStarterType type, u32 * color) {
+    constexpr u32 LAST_CHAPTER = 5;
     *color = 0;
-    if (!VERIFY(chapter && chapter < 6 && profession < CHAR_PROFESSIONS && type < STARTERS)) return 0;
+    if (!VERIFY(chapter && chapter <= LAST_CHAPTER && profession < CHAR_PROFESSIONS && type < STARTERS))
+        return 0;
     for (const ConstStarter & row : STARTER_ROWS)
         if (row.profession == profession && profession) {
             *color = row.color;

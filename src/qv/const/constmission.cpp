@@ -88,4 +88,7 @@ TextId ConstObserveGetEventText(u32 value) {
                                                               : TEXT_NONE;
 }
 
-bool ConstSealedDeckIsMap(u32 map) { return map == 796 || (map >= 823 && map <= 836); }
+bool ConstSealedDeckIsMap(u32 map) {
+    constexpr u32 SEPARATE_MAP = 796, FIRST_MAP = 823, LAST_MAP = 836;
+    return map == SEPARATE_MAP || (map >= FIRST_MAP && map <= LAST_MAP);
+}

@@ -10,13 +10,17 @@ static constexpr ConstSkill SKILL_ROWS[SKILLS] = {
 
 const ConstSkill & ConstSkillGet(u32 skill) { return ConstRow(SKILL_ROWS, skill); }
 
-static u32 GetVersion(u32 skill, bool isBaseRequested) {
+enum SkillVersion : bool {
+    PVP_VERSION,
+    BASE_VERSION,
+};
+static u32 GetVersion(u32 skill, SkillVersion version) {
     const ConstSkill & row = ConstSkillGet(skill);
-    const bool needsOtherVersion = isBaseRequested == ((row.flags & SKILL_IS_PVP_VERSION) != 0);
+    const bool needsOtherVersion = version == ((row.flags & SKILL_IS_PVP_VERSION) != 0);
     return skill && row.otherVersion < SKILLS && needsOtherVersion ? row.otherVersion : skill;
 }
-u32 ConstSkillGetPvpVersion(u32 skill) { return GetVersion(skill, false); }
-u32 ConstSkillGetBaseVersion(u32 skill) { return GetVersion(skill, true); }
+u32 ConstSkillGetPvpVersion(u32 skill) { return GetVersion(skill, PVP_VERSION); }
+u32 ConstSkillGetBaseVersion(u32 skill) { return GetVersion(skill, BASE_VERSION); }
 
 u32 ConstSkillGetEnergyCost(u32 cost) {
     static constexpr u8 POINTS[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 15, 25, 11, 12, 13, 14, 20, 30};
@@ -69,4 +73,7 @@ u32 ConstSkillGetHotKeyConflicts(u32 skill, u32 hotKey, const u32 (&bar)[SKILL_H
     return conflicts;
 }
 
-bool ConstIsFreeSkillMap(u32 map) { return map >= 721 && map <= 725; }
+bool ConstIsFreeSkillMap(u32 map) {
+    constexpr u32 FIRST_MAP = 721, LAST_MAP = 725;
+    return map >= FIRST_MAP && map <= LAST_MAP;
+}

@@ -1,11 +1,14 @@
 #include "qv/const/consttext.h"
 #include "engine/gr/fnt/grfont.h"
+#include "engine/text/text.h"
 #include <algorithm>
 #include <array>
 
 // --- texts ---
 
-static constexpr bool HasTexts(u32 language) { return language <= 10 || language == 17; }
+static constexpr bool HasTexts(u32 language) {
+    return language <= TEXT_RUSSIAN || language == TEXT_LANGUAGE_17;
+}
 
 static constexpr auto TEXT_FILES = [] {
     std::array<std::array<u32, CONST_TEXT_FILES>, CONST_LANGUAGES> files = {};

@@ -64,8 +64,9 @@ const CodedChar * ConstTimeFormatClock(u64 time, u32 format) {
 const CodedChar * ConstTimeFormatDate(u64 time, ConstDateFormat format) {
     TimeDesc desc;
     TimeToLocalDesc(time, &desc);
+    constexpr bool IS_SHORT = false;
     if (!desc.month) return TextEncode(TEXT_UNKNOWN);
-    const CodedChar * const month = TextEncode(ConstMonthGetName(static_cast<u32>(desc.month), false));
+    const CodedChar * const month = TextEncode(ConstMonthGetName(static_cast<u32>(desc.month), IS_SHORT));
     const Digits day(static_cast<u32>(desc.day)), year(static_cast<u32>(desc.year));
     if (format == CONST_DATE_SHORT)
         return TextEncode(TEXT_DATE_SHORT, {{TEXT_STR1, day.text}, {TEXT_CODED2, month}});
@@ -73,7 +74,8 @@ const CodedChar * ConstTimeFormatDate(u64 time, ConstDateFormat format) {
 }
 
 TextId ConstMonthGetName(u32 month, bool isShort) {
-    if (!VERIFY(month - 1 < 12)) return TEXT_UNKNOWN;
+    constexpr u32 MONTHS = 12;
+    if (!VERIFY(month - 1 < MONTHS)) return TEXT_UNKNOWN;
     return AddToId(isShort ? TEXT_MONTH_SHORT_FIRST : TEXT_MONTH_FIRST, month - 1);
 }
 
@@ -82,5 +84,6 @@ TextId ConstTournamentGetTicketName(u32 ticket) {
 }
 
 TextId ConstTournamentFormatRound(u32 round) {
-    return VERIFY(round < 5) ? AddToId(TEXT_ROUND_FIRST, round) : TEXT_UNKNOWN;
+    constexpr u32 ROUND_KINDS = 5;
+    return VERIFY(round < ROUND_KINDS) ? AddToId(TEXT_ROUND_FIRST, round) : TEXT_UNKNOWN;
 }
