@@ -25,8 +25,8 @@ public:
     static AgentCells CellsOfCircle(const Coord2f & centre, f32 radius);
 
     void SetDims(const AgentCells & dims);  // clears the grid
-    // stored: the agent's current cells. False: they have not changed.
-    bool Move(u32 link, u32 agent, AgentCells * currentCells, AgentCells cells);
+    // currentCells: the agent's current cells. False: they have not changed.
+    bool Move(u32 link, u32 agent, AgentCells * currentCells, AgentCells newCells);
     void Query(BitArray * agents, u32 link, AgentCells cells) const;
 
 private:

@@ -56,6 +56,7 @@ static bool ChangeAgent(u32 agent, const char * error, const F & change) {
 
 bool AgentApply(const AgentClockAdvanceMsg & msg) {
     constexpr i32 MIN_LAG_MS = -10000, MAX_LAG_MS = 1000;
+    constexpr u32 MAX_ADVANCE_MS = 0x7FFFFFFF;
     AgentContext & context = AgentGetContext();
     if (static_cast<i32>(msg.time) < 0) return LogInvalidMessage("negative time", 0);
     AgentTimerQueue &sync = context.worlds[WORLD_SYNC].timers, &async = context.worlds[WORLD_ASYNC].timers;
@@ -63,7 +64,8 @@ bool AgentApply(const AgentClockAdvanceMsg & msg) {
     context.syncIdleMs = 0;
     context.syncLagMs = static_cast<i32>(sync.GetTime() - async.GetTime());
     if (context.syncLagMs < MIN_LAG_MS || context.syncLagMs > MAX_LAG_MS) {
-        AgentAdvance(WORLD_ASYNC, context.syncLagMs < 0 ? 0x7FFFFFFF : static_cast<u32>(context.syncLagMs));
+        AgentAdvance(WORLD_ASYNC,
+                     context.syncLagMs < 0 ? MAX_ADVANCE_MS : static_cast<u32>(context.syncLagMs));
         context.syncLagMs = 0;
     }
     context.notifications.Flush();

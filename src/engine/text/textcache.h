@@ -57,8 +57,8 @@ public:
     TextFile * FindFile(TextLanguage language, TextId id);  // null: no such sentence
     void RequestFile(TextFile * file);  // marks the file as used, and loads it if necessary
 
-    void Update(u32 ms,
-                TextWaiters * readyWaiters);  // readyWaiters: receives the texts whose file has been loaded
+    // readyWaiters: receives the texts whose file has been loaded.
+    void Update(u32 ms, TextWaiters * readyWaiters);
 
 private:
     using Files = TList<TextFile, &TextFile::link>;

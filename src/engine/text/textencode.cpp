@@ -225,8 +225,9 @@ static void SubstituteString(const TextSubstitution & substitution, const char16
 
 const CodedChar * TextSubstituteParams(const CodedChar * text, TextNumber first, TextNumber last,
                                        TextParamProc proc) {
+    constexpr u32 MAX_PARAMS = 3;
     if (IsNullOrEmpty(text)) return nullptr;
-    if (!VERIFY(first <= last && last - first < 3)) return text;
+    if (!VERIFY(first <= last && last - first < MAX_PARAMS)) return text;
     CTextBuilder builder(nullptr);
     const char16_t * cursor = ToWords(text);
     SubstituteString({first, last, proc, builder.Words()}, &cursor, WORD_END);

@@ -51,8 +51,8 @@ inline u64 TextReadValue(const char16_t ** cursor) {
         if (!(word & VALUE_MORE)) return value;
     }
 }
-inline const char16_t *
-TextReadLiteral(const char16_t ** cursor) {  // returns the end of the text; the cursor is after WORD_CLOSE
+// Returns the end of the text; the cursor is after WORD_CLOSE.
+inline const char16_t * TextReadLiteral(const char16_t ** cursor) {
     const char16_t * literalEnd = *cursor;
     while (*literalEnd != WORD_CLOSE) ++literalEnd;
     *cursor = literalEnd + 1;

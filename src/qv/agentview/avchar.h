@@ -92,8 +92,8 @@ void AvCharSetAllegiance(u32 agent, CharAllegiance allegiance);
 // --- Effects ----------------------------------------------------------------------------------------
 
 void AvCharAura(u32 agent, u32 aura, bool isOn);
-void AvCharEffectGhost(u32 agent, u32 other, u32 effect);
-void AvCharMapEffect(u32 effect, const MapPos & point, u32 teamColor);
+void AvCharEffectGhost(u32 agent, u32 other, u32 effectId);
+void AvCharMapEffect(u32 effectId, const MapPos & point, u32 teamColor);
 void AvCharGlow(u32 agent, u32 glow);
 void AvCharSetMarker(u32 agent, u32 marker);  // above the head
 void AvCharClearMarker(u32 agent);

@@ -65,7 +65,7 @@ void CharOnUpdate(const CharUpdateMsg & update);
 void CharOnUpdateFloat(const CharUpdateFloatMsg & update);
 
 // --- movement of the player's own character (chclimove.cpp) ---
-void CharMoveOnAgentNotice(u32 code, u32 value);  // code: an AgentNotifyCode
+void CharMoveOnAgentNotice(u32 notifyCode, u32 moveSerial);  // notifyCode: an AgentNotifyCode
 void CharMoveYieldToServer();  // the server moves the character from now on; sends MoveInputSuspended
 // Turns to the target of an attack or a conversation, unless the player is turning.
 void CharMoveLookAt(u32 agent);

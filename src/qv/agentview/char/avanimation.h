@@ -123,7 +123,7 @@ struct AvSequence {
 CAvAnimData * AvAnimDataGet(HModel model, bool hasIdleHabits);
 void AvAnimDataRelease(CAvAnimData * data);
 AvSequence AvAnimDataResolve(CAvAnimData * data, AvAnimClass animClass, u32 animation);
-AvSequence AvAnimDataFindSkill(const CAvAnimData * data, AvAnimClass animClass, u32 base);
+AvSequence AvAnimDataFindSkill(const CAvAnimData * data, AvAnimClass animClass, u32 baseId);
 bool AvAnimDataHasAttachKey(const CAvAnimData * data, u32 key);
 u32 AvAnimDataPickIdleHabit(const CAvAnimData * data);  // SEQ_NONE: none
 void AvAnimDataShutdown();

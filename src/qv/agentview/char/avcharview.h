@@ -229,9 +229,9 @@ private:
     void SidelineAction(AvAction * action, GlobalQueueChange change);
     void RemoveAction(AvAction * action);
     void PlayActionEffects(AvAction * action);
-    void PlayEffectsUntil(AvEffect * last);
-    void PlayEffect(AvEffect * effect);    // also frees the effect
-    bool SuppressFlinch(AvEffect * last);  // returns whether the character dies or is knocked down by then
+    void PlayEffectsUntil(AvEffect * lastEffect);
+    void PlayEffect(AvEffect * effect);          // also frees the effect
+    bool SuppressFlinch(AvEffect * lastEffect);  // true: the character dies or is knocked down by then
     void Flush();
     void FirePendingTriggers();
     AvTrigger * AddTrigger(AvTriggerType type, f32 delay);
@@ -302,9 +302,9 @@ private:
     void SkillAttack(AvAction * action);
     void SkillActivate(AvAction * action);
     void TimeAttack(u32 animation, const AvSequence & sequence, f32 seconds, u32 streak, bool isSlow,
-                    f32 * impact);
+                    f32 * impactSeconds);
     void PlayStoredSequence(const AvTrigger & trigger);
-    void StartStreak(u32 streak, f32 seconds);
+    void StartStreak(u32 streakClass, f32 seconds);
     void ShowCastEffects(u32 skill, f32 seconds);
     void WarmUpCombatShaders(TArray<HGrModel> * shapes);
     void LaunchProjectile(const AvAction & action);

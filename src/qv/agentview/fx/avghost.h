@@ -25,9 +25,9 @@ AvGhost * AvGhostCreate(HModel model, u32 sequence, f32 seconds, const Coord3f &
 AvGhost * AvGhostCreateAtAgent(HModel model, u32 sequence, f32 seconds, u32 agent, u32 flags);
 // Returns null while the file is being downloaded or loaded: try again later.
 AvGhost * AvGhostCreateFromFile(u32 fileId, u32 sequence, f32 seconds, const Coord3f & position, u32 flags);
-void AvGhostDestroy(AvGhost * ghost);                             // without fading
-void AvGhostEnd(AvGhost * ghost, f32 delay);                      // fades out after the delay in seconds
-void AvGhostSetWeakPointer(AvGhost * ghost, AvGhost ** pointer);  // set to null with the ghost's end
+void AvGhostDestroy(AvGhost * ghost);                                 // without fading
+void AvGhostEnd(AvGhost * ghost, f32 delay);                          // fades out after the delay in seconds
+void AvGhostSetWeakPointer(AvGhost * ghost, AvGhost ** weakPointer);  // set to null with the ghost's end
 
 void AvGhostFollowAgent(AvGhost * ghost, u32 agent);
 void AvGhostLinkAgents(AvGhost * ghost, u32 other);  // makes a beam from the followed agent to this one

@@ -9,7 +9,7 @@ struct AvProjectile;
 
 // Returns null if the file has not been loaded yet, or if no arc clears the terrain. The pointer is valid until the
 // next frame.
-AvProjectile * AvProjCreate(u32 fileId, const Coord3f & start, const Coord3f & end, f32 seconds,
+AvProjectile * AvProjCreate(u32 fileId, const Coord3f & start, const Coord3f & end, f32 flightSeconds,
                             bool isBackwards = false);
 void AvProjSetStreak(AvProjectile * projectile, u32 streakClass);
 void AvProjAnimateAll(f32 seconds, TArray<HGrModel> * renderables);
