@@ -97,7 +97,7 @@ BENCH(ShopPrefetch) {
     EnterTown(player);
     s_isShopFull = true;
     const auto prefetch = [](u32) {
-        for (u32 category = 0; category < STORE_CATEGORIES; ++category) StoreFilePrefetch(category);
+        for (u32 category = 0; category < STORE_CATEGORIES; ++category) StoreFilePrefetchCategory(category);
     };
     const f64 idleSeconds = Percentile(MeasureFrames(player, 200), 50);
     MeasureFrames(player, 20, prefetch);

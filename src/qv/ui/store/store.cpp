@@ -29,24 +29,24 @@ enum ChildCode : u32 {
     CHILD_BACK,
     CHILD_CATALOG_BACK,
     CHILD_CATEGORIES,
-    CHILD_CHECKOUT,
-    CHILD_BUY,
-    CHILD_DONE,
+    CHILD_CHECKOUT_PAGE,
+    CHILD_PURCHASE,
+    CHILD_PURCHASE_DONE,
     CHILD_NEW_LOGIN,
     CHILD_NEW_PERSON,
-    CHILD_CREATE,
-    CHILD_LINK,
+    CHILD_CREATE_ACCOUNT,
+    CHILD_LINK_PAGE,
     CHILD_LOG_IN,
     CHILD_LOGO,
-    CHILD_PHONE,
+    CHILD_PHONE_PAGE,
     CHILD_PROMO,
-    CHILD_BAR,
-    CHILD_START,
+    CHILD_NAV_BAR,
+    CHILD_START_PAGE,
     CHILD_CATALOG,
-    CHILD_TOP,
-    CHILD_WARNING,
+    CHILD_TOP_BAR,
+    CHILD_PRICE_NOTICE,
     PAGE_COUNT,
-    CHILD_LEAVE = 22,
+    CHILD_CONFIRM_LEAVE = 22,
     CHILD_WAIT_PURCHASE,
     CHILD_WAIT_ACCOUNT,
     CHILD_WAIT_SHOP,
@@ -109,7 +109,7 @@ public:
     ~CStore() noexcept override {}
 
 private:
-    enum Account : u32 {  // the player's payment account
+    enum AccountState : u32 {  // the player's payment account
         ACCOUNT_NONE,
         ACCOUNT_REQUESTED,  // being created or linked during a purchase, which continues with the checkout
         ACCOUNT_LINKED,
@@ -130,16 +130,16 @@ private:
     void EnsureLanguageIsAllowed();
 
     // --- navigation
-    void ShowState();  // shows the pages of the current state, and hides all others
+    void ShowCurrentPages();  // shows the pages of the current state, and hides all others
     void ShowPage(u32 page, bool wasShown);
     void EnableButtons();
     void SetNextState(u32 nextState);
     void GoNext() {
-        if (m_navigation.ValidateState(m_navigation.GetNext())) m_navigation.Next(), ShowState();
+        if (m_navigation.ValidateState(m_navigation.GetNext())) m_navigation.Next(), ShowCurrentPages();
     }
     void GoBack();
     void SwitchTo(u32 state) {
-        if (m_navigation.Replace(state)) ShowState();
+        if (m_navigation.Replace(state)) ShowCurrentPages();
     }
     bool IsInState(u32 state) const { return m_navigation.Get() == state; }
     bool IsBrowsing() const { return m_navigation.Get() >= STORE_STATE_START; }
@@ -156,25 +156,25 @@ private:
     void OnProductShown(const StoreProductShown & shown);
     void OpenCategory(const StoreOpenCategory & open);
     void ShowPromo();
-    void LeavePage();  // click on the logo or on the promotion page
+    void ReturnToStartPage();  // click on the logo or on the promotion page
     void BeginCheckout();
     void BeginPhoneCheckout();
-    void OnPhoneFailed(const GcShopPhoneQuote & failed);
+    void OnPhoneQuoteFailed(const GcShopPhoneQuote & failedQuote);
     void OnLinkChoice(const PayLinkChosen & chosen);
     void OnLinkFormChanged(const FormChanged & form);
     void RestartShopping();
 
     // --- the server
     void ConnectToShop();
-    void RequestCatalog() { m_account == ACCOUNT_NONE ? GcShopGetCatalogGuest() : GcShopGetCatalog(); }
+    void RequestCatalog() { m_accountState == ACCOUNT_NONE ? GcShopGetCatalogGuest() : GcShopGetCatalog(); }
     void CreateAccount();
     void LinkAccount();
     void Purchase();
     void ShowPurchaseWait();
-    void OnOpened(const FrameMsgAppEvent & msg);
+    void OnShopOpened(const FrameMsgAppEvent & msg);
     void OnCatalog(const FrameMsgAppEvent & msg);
     void OnPurchased(const FrameMsgAppEvent & msg);
-    void RetryAccount();
+    void RetryAccountRequest();
     void RetryPurchase() { m_isPhonePurchase ? ResumeOrClose() : Purchase(); }
 
     // --- closing
@@ -190,7 +190,7 @@ private:
     u32 m_shownState = STORE_STATES;
     u32 m_shownProduct = STORE_PRODUCT_NONE;
     u32 m_context = 0;
-    Account m_account = ACCOUNT_NONE;
+    AccountState m_accountState = ACCOUNT_NONE;
     bool m_isLoginComplete = false;
     bool m_isPhonePurchase = false;
     bool m_showsPromoFirst = false;
@@ -230,22 +230,22 @@ void CStore::OnCreate(FrameParam param) {
 }
 
 void CStore::ListenToChildren() {
-    HandleChild(CHILD_LOGO, &CStore::LeavePage);
-    HandleChild(CHILD_PROMO, &CStore::LeavePage);
+    HandleChild(CHILD_LOGO, &CStore::ReturnToStartPage);
+    HandleChild(CHILD_PROMO, &CStore::ReturnToStartPage);
     HandleChild(CHILD_CATALOG, &CStore::OnCartRectQuery);
-    HandleChild<StoreCheckout>(CHILD_BAR, &CStore::BeginCheckout);
-    HandleChild<StoreLeave>(CHILD_BAR, &CStore::ConfirmLeave);
-    HandleChild<DlgYes>(CHILD_LEAVE, &CStore::ClearCartAndLeave);
-    HandleChild<PlayerIdle>(CHILD_CHECKOUT, &CStore::OnPlayerIdle);
+    HandleChild<StoreCheckout>(CHILD_NAV_BAR, &CStore::BeginCheckout);
+    HandleChild<StoreLeave>(CHILD_NAV_BAR, &CStore::ConfirmLeave);
+    HandleChild<DlgYes>(CHILD_CONFIRM_LEAVE, &CStore::ClearCartAndLeave);
+    HandleChild<PlayerIdle>(CHILD_CHECKOUT_PAGE, &CStore::OnPlayerIdle);
     HandleChild<DlgOk>(CHILD_IDLE_NOTICE, &CStore::CloseShop);
-    HandleChild<StoreLeave>(CHILD_DONE, &CStore::CloseShop);
-    HandleChild<StoreContinueShopping>(CHILD_DONE, &CStore::RestartShopping);
-    HandleChild(CHILD_LINK, &CStore::OnLinkChoice);
-    HandleChild(CHILD_LINK, &CStore::OnLinkFormChanged);
-    HandleChild(CHILD_PHONE, &CStore::OnPhoneFailed);
+    HandleChild<StoreLeave>(CHILD_PURCHASE_DONE, &CStore::CloseShop);
+    HandleChild<StoreContinueShopping>(CHILD_PURCHASE_DONE, &CStore::RestartShopping);
+    HandleChild(CHILD_LINK_PAGE, &CStore::OnLinkChoice);
+    HandleChild(CHILD_LINK_PAGE, &CStore::OnLinkFormChanged);
+    HandleChild(CHILD_PHONE_PAGE, &CStore::OnPhoneQuoteFailed);
     HandleChild<DlgCancel>(CHILD_WAIT_SHOP, &CStore::CloseShop);
     HandleChild<ErrorDone>(CHILD_ERROR_ACCOUNT, &CStore::ResumeOrClose);
-    HandleChild<ErrorRetry>(CHILD_ERROR_ACCOUNT, &CStore::RetryAccount);
+    HandleChild<ErrorRetry>(CHILD_ERROR_ACCOUNT, &CStore::RetryAccountRequest);
     HandleChild<ErrorDone>(CHILD_ERROR_CATALOG, &CStore::CloseShop);
     HandleChild<ErrorRetry>(CHILD_ERROR_CATALOG, &CStore::RequestCatalog);
     HandleChild<ErrorDone>(CHILD_ERROR_PURCHASE, &CStore::ResumeOrClose);
@@ -254,16 +254,16 @@ void CStore::ListenToChildren() {
 }
 
 void CStore::EnsureLanguageIsAllowed() {
-    constexpr u32 CHILD_LANGUAGE = 32;
+    constexpr u32 CHILD_LANGUAGE_NOTICE = 32;
     constexpr TextId TEXT_LANGUAGE_NOT_SUPPORTED{40930};
     const u32 language = static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT));
-    UiLanguageReason reason;
-    if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT, &reason)) return;
+    UiLanguageReason refusalReason;
+    if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT, &refusalReason)) return;
     m_isLanguageOverridden = true;
     UiLanguageShowDefault();
-    if (reason != UI_LANGUAGE_REASON_STORE) return;
+    if (refusalReason != UI_LANGUAGE_REASON_STORE) return;
     UiMessageCreate(
-        Id(), CHILD_LANGUAGE, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
+        Id(), CHILD_LANGUAGE_NOTICE, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
         TextEncode(TEXT_LANGUAGE_NOT_SUPPORTED, {{TEXT_CODED1, TextEncode(LangGetNameTextId(language))}}));
 }
 
@@ -275,7 +275,7 @@ void CStore::OnDestroy() {
 
 void CStore::CloseShop() {
     if (std::exchange(m_isClosing, true)) return;
-    if (Child(CHILD_CHECKOUT)) PayCheckoutClear(Child(CHILD_CHECKOUT));
+    if (Child(CHILD_CHECKOUT_PAGE)) PayCheckoutClear(Child(CHILD_CHECKOUT_PAGE));
     FrameEnable(Id(), false);
     FrameFadeOpacity(Id(), 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
     Notify(StoreClosed{});
@@ -284,21 +284,21 @@ void CStore::CloseShop() {
 void CStore::ConfirmLeave() {
     constexpr TextId TEXT_CONFIRM_LEAVE{38537};
     if (m_cart.Entries().empty()) return CloseShop();
-    UiMessageCreate(Id(), CHILD_LEAVE, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+    UiMessageCreate(Id(), CHILD_CONFIRM_LEAVE, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                     TextEncode(TEXT_CONFIRM_LEAVE));
 }
 
 void CStore::ClearCartAndLeave() {
     m_cart.Clear();
-    if (Child(CHILD_BAR)) StoreNavBarClose(Child(CHILD_BAR));
+    if (Child(CHILD_NAV_BAR)) StoreNavBarClickClose(Child(CHILD_NAV_BAR));
 }
 
 // Clears the payment data, because the card number would otherwise stay on the screen.
 void CStore::OnPlayerIdle() {
     constexpr TextId TEXT_PURCHASE_ABORTED{41252};
-    PayCheckoutClear(Child(CHILD_CHECKOUT));
+    PayCheckoutClear(Child(CHILD_CHECKOUT_PAGE));
     if (!IsInState(STORE_STATE_CHECKOUT)) return;
-    FrameFadeOpacity(Child(CHILD_CHECKOUT), 1, 0, FADE_SECONDS);
+    FrameFadeOpacity(Child(CHILD_CHECKOUT_PAGE), 1, 0, FADE_SECONDS);
     UiMessageCreate(Id(), CHILD_IDLE_NOTICE, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
                     TextEncode(TEXT_PURCHASE_ABORTED));
 }
@@ -306,12 +306,12 @@ void CStore::OnPlayerIdle() {
 void CStore::OnBeforeRender(const FrameMsgBeforeRender &) {
     for (u32 category = 0; category < STORE_CATEGORIES; ++category)
         if (IsInState(STORE_STATE_START) || IsInState(STORE_STATE_CATEGORY_0 + category))
-            StoreFilePrefetch(category);
+            StoreFilePrefetchCategory(category);
 }
 
 // --- navigation -----------------------------------------------------------------------------------------------
 
-void CStore::ShowPage(u32 page, bool wasShown) {
+void CStore::ShowPage(u32 page, bool wasVisible) {
     const Page & pageRow = PAGES[page];
     if (!Child(page)) {
         const FrameId frame = FrameCreate(Id(), 0, page, pageRow.proc, nullptr, pageRow.name);
@@ -321,12 +321,12 @@ void CStore::ShowPage(u32 page, bool wasShown) {
     FrameSetDepth(Child(page), pageRow.depth);
     FrameShow(Child(page), true);
     FrameEnable(Child(page), true);
-    if (!wasShown) FrameFadeOpacity(Child(page), 0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
+    if (!wasVisible) FrameFadeOpacity(Child(page), 0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
     if (pageRow.flags & Page::FOCUS && !FrameIsDescendant(Child(page), FrameGetFocus()))
         FrameSetFocus(Child(page));
 }
 
-void CStore::ShowState() {
+void CStore::ShowCurrentPages() {
     const u32 state = m_navigation.Get(), previousState = std::exchange(m_shownState, state);
     m_backdrop.SetTheme(state, m_shownProduct);
     for (u32 page = 0; page < PAGE_COUNT; ++page) {
@@ -368,39 +368,39 @@ void CStore::SetNextState(u32 nextState) {
 void CStore::GoBack() {
     if (!m_navigation.ValidateState(m_navigation.GetBack())) return SwitchTo(STORE_STATE_START);
     m_navigation.Back();
-    ShowState();
+    ShowCurrentPages();
     OnCartChanged();
 }
 
 void CStore::ResetLinkPage() {
     m_isLoginComplete = false;
-    if (Child(CHILD_LINK)) PayLinkReset(Child(CHILD_LINK));
+    if (Child(CHILD_LINK_PAGE)) PayLinkReset(Child(CHILD_LINK_PAGE));
 }
 
 void CStore::OnCartChanged() {
     if (m_isClosing || !m_cart.HasCatalog()) return;
-    const bool isReady = m_cart.CanCheckout();
+    const bool canCheckout = m_cart.CanCheckout();
     if (IsInState(STORE_STATE_CHECKOUT)) {
         if (m_cart.Entries().empty()) return GoBack();
-        return PayCheckoutRefresh(Child(CHILD_CHECKOUT));
+        return PayCheckoutRefresh(Child(CHILD_CHECKOUT_PAGE));
     }
     if (!IsBrowsing()) return;
-    if (Child(CHILD_BAR)) StoreNavBarSetGlow(Child(CHILD_BAR), isReady);
-    if (isReady && m_account != ACCOUNT_LINKED) ResetLinkPage();
-    SetNextState(!isReady                      ? UiInterfaceState::NONE
-                 : m_account == ACCOUNT_LINKED ? u32{STORE_STATE_CHECKOUT}
-                                               : u32{STORE_STATE_LINK});
+    if (Child(CHILD_NAV_BAR)) StoreNavBarSetCartGlow(Child(CHILD_NAV_BAR), canCheckout);
+    if (canCheckout && m_accountState != ACCOUNT_LINKED) ResetLinkPage();
+    SetNextState(!canCheckout                       ? UiInterfaceState::NONE
+                 : m_accountState == ACCOUNT_LINKED ? u32{STORE_STATE_CHECKOUT}
+                                                    : u32{STORE_STATE_LINK});
 }
 
 void CStore::OnFormChanged(u32 form, bool isComplete) {
     static constexpr struct {
         u32 form, state, nextState;
-    } TRANSITIONS[] = {{CHILD_CHECKOUT, STORE_STATE_CHECKOUT, STORE_STATE_SEND},
-                       {CHILD_NEW_LOGIN, STORE_STATE_NEW_LOGIN, STORE_STATE_SEND},
+    } TRANSITIONS[] = {{CHILD_CHECKOUT_PAGE, STORE_STATE_CHECKOUT, STORE_STATE_SUBMIT},
+                       {CHILD_NEW_LOGIN, STORE_STATE_NEW_LOGIN, STORE_STATE_SUBMIT},
                        {CHILD_NEW_PERSON, STORE_STATE_NEW_PERSON, STORE_STATE_NEW_LOGIN}};
-    for (const auto & row : TRANSITIONS)
-        if (row.form == form && IsInState(row.state))
-            return SetNextState(isComplete ? row.nextState : UiInterfaceState::NONE);
+    for (const auto & transition : TRANSITIONS)
+        if (transition.form == form && IsInState(transition.state))
+            return SetNextState(isComplete ? transition.nextState : UiInterfaceState::NONE);
 }
 
 void CStore::OnNotify(const FrameNotifyMsg & notify) {
@@ -413,8 +413,8 @@ void CStore::OnNotify(const FrameNotifyMsg & notify) {
     case CHILD_BACK: return GoBack();
     case CHILD_CATALOG_BACK: return SwitchTo(STORE_STATE_START);
     case CHILD_NEXT: return GoNext();
-    case CHILD_BUY: return Purchase();
-    case CHILD_CREATE: return CreateAccount();
+    case CHILD_PURCHASE: return Purchase();
+    case CHILD_CREATE_ACCOUNT: return CreateAccount();
     case CHILD_LOG_IN: return LinkAccount();
     }
 }
@@ -430,7 +430,7 @@ void CStore::OpenCategory(const StoreOpenCategory & open) {
     if (!VERIFY(open.category < STORE_CATEGORIES)) return;
     if (IsInState(STORE_STATE_PROMO)) m_navigation.Back();
     m_navigation.Replace(STORE_STATE_CATEGORY_0 + open.category);
-    ShowState();
+    ShowCurrentPages();
     OnCartChanged();
     FrameBroadcast(StoreCategoryOpened{open.category});
 }
@@ -438,19 +438,19 @@ void CStore::OpenCategory(const StoreOpenCategory & open) {
 void CStore::ShowPromo() {
     m_navigation.SetState(STORE_STATE_PROMO);
     m_navigation.SetBackOf(STORE_STATE_PROMO, STORE_STATE_START);
-    ShowState();
+    ShowCurrentPages();
 }
 
-void CStore::LeavePage() {
+void CStore::ReturnToStartPage() {
     if (IsInState(STORE_STATE_PROMO)) return GoBack();
     if (m_navigation.Get() >= STORE_STATE_CATEGORY_0) SwitchTo(STORE_STATE_START);
 }
 
 void CStore::OnCartRectQuery(StoreCartRectQuery & query) {
-    if (!Child(CHILD_BAR)) return;
-    const Rect2f rectInBar = StoreNavBarGetCartRect(Child(CHILD_BAR));
+    if (!Child(CHILD_NAV_BAR)) return;
+    const Rect2f rectInBar = StoreNavBarGetCartRect(Child(CHILD_NAV_BAR));
     const Coord2f corner =
-        FrameMapPoint(Child(CHILD_BAR), {rectInBar.x0, rectInBar.y0}, Child(CHILD_CATALOG));
+        FrameMapPoint(Child(CHILD_NAV_BAR), {rectInBar.x0, rectInBar.y0}, Child(CHILD_CATALOG));
     query.rect = {corner.x, corner.y, corner.x + rectInBar.x1 - rectInBar.x0,
                   corner.y + rectInBar.y1 - rectInBar.y0};
 }
@@ -459,8 +459,8 @@ void CStore::RestartShopping() {
     m_cart.Clear();
     m_navigation.SetState(STORE_STATE_START);
     SetNextState(UiInterfaceState::NONE);
-    ShowState();
-    if (Child(CHILD_CATALOG)) StoreCatalogReset(Child(CHILD_CATALOG));
+    ShowCurrentPages();
+    if (Child(CHILD_CATALOG)) StoreCatalogCloseCategory(Child(CHILD_CATALOG));
 }
 
 // --- payment ----------------------------------------------------------------------------------------------------
@@ -468,23 +468,24 @@ void CStore::RestartShopping() {
 void CStore::BeginCheckout() {
     if (!m_cart.CanCheckout()) return;
     m_isPhonePurchase = false;
-    const bool isLinked = m_account == ACCOUNT_LINKED;
-    if (!isLinked) ResetLinkPage();
-    SetNextState(isLinked ? STORE_STATE_CHECKOUT : STORE_STATE_LINK);
+    const bool isAccountLinked = m_accountState == ACCOUNT_LINKED;
+    if (!isAccountLinked) ResetLinkPage();
+    SetNextState(isAccountLinked ? STORE_STATE_CHECKOUT : STORE_STATE_LINK);
     GoNext();
-    if (isLinked) PayCheckoutRefresh(Child(CHILD_CHECKOUT));
+    if (isAccountLinked) PayCheckoutRefresh(Child(CHILD_CHECKOUT_PAGE));
 }
 
 void CStore::BeginPhoneCheckout() {
     m_isPhonePurchase = true;
     if (IsInState(STORE_STATE_PHONE)) return;
-    if (m_account != ACCOUNT_LINKED) ResetLinkPage();
-    SetNextState(m_account == ACCOUNT_LINKED ? STORE_STATE_PHONE : STORE_STATE_LINK);
+    if (m_accountState != ACCOUNT_LINKED) ResetLinkPage();
+    SetNextState(m_accountState == ACCOUNT_LINKED ? STORE_STATE_PHONE : STORE_STATE_LINK);
     GoNext();
 }
 
-void CStore::OnPhoneFailed(const GcShopPhoneQuote & failed) {
-    const GcShopPhoneQuote quote = failed;  // copied: `failed` belongs to the page, which GoBack may destroy
+void CStore::OnPhoneQuoteFailed(const GcShopPhoneQuote & failedQuote) {
+    // Copied, because `failedQuote` belongs to the page, which GoBack may destroy.
+    const GcShopPhoneQuote quote = failedQuote;
     GoBack();
     UiErrorShowEvent(Id(), CHILD_ERROR_PHONE, GC_EVENT_PHONE_QUOTE, &quote);
 }
@@ -493,46 +494,46 @@ void CStore::OnLinkChoice(const PayLinkChosen & chosen) {
     const bool hasAccount = chosen.hasAccount;
     SwitchTo(hasAccount ? STORE_STATE_LINK_LOGIN : STORE_STATE_LINK);
     SetNextState(!hasAccount         ? u32{STORE_STATE_NEW_PERSON}
-                 : m_isLoginComplete ? u32{STORE_STATE_SEND}
+                 : m_isLoginComplete ? u32{STORE_STATE_SUBMIT}
                                      : UiInterfaceState::NONE);
 }
 
 void CStore::OnLinkFormChanged(const FormChanged & form) {
     m_isLoginComplete = form.isComplete;
     SwitchTo(STORE_STATE_LINK_LOGIN);
-    SetNextState(m_isLoginComplete ? u32{STORE_STATE_SEND} : UiInterfaceState::NONE);
+    SetNextState(m_isLoginComplete ? u32{STORE_STATE_SUBMIT} : UiInterfaceState::NONE);
 }
 
 void CStore::Purchase() {
     GcShopPayment payment;
     FrameEnable(Id(), false);
-    PayRead(Child(CHILD_CHECKOUT), &payment);
-    PayWaitCreate(Id(), CHILD_WAIT_PURCHASE);
+    PayReadForm(Child(CHILD_CHECKOUT_PAGE), &payment);
+    PayWaitDialogCreate(Id(), CHILD_WAIT_PURCHASE);
     GcShopPurchase(payment);
 }
 
 void CStore::ShowPurchaseWait() {
     FrameEnable(Id(), false);
-    PayWaitCreate(Id(), CHILD_WAIT_PURCHASE);
+    PayWaitDialogCreate(Id(), CHILD_WAIT_PURCHASE);
 }
 
 void CStore::CreateAccount() {
     GcShopAccount account;
     FrameEnable(Id(), false);
-    PayRead(Child(CHILD_NEW_PERSON), &account);
-    PayRead(Child(CHILD_NEW_LOGIN), &account);
-    PayWaitCreate(Id(), CHILD_WAIT_ACCOUNT);
+    PayReadForm(Child(CHILD_NEW_PERSON), &account);
+    PayReadForm(Child(CHILD_NEW_LOGIN), &account);
+    PayWaitDialogCreate(Id(), CHILD_WAIT_ACCOUNT);
     GcShopCreateAccount(account);
-    m_account = ACCOUNT_REQUESTED;
+    m_accountState = ACCOUNT_REQUESTED;
 }
 
 void CStore::LinkAccount() {
     GcShopLogin login;
     FrameEnable(Id(), false);
-    PayRead(Child(CHILD_LINK), &login);
-    PayWaitCreate(Id(), CHILD_WAIT_ACCOUNT);
+    PayReadForm(Child(CHILD_LINK_PAGE), &login);
+    PayWaitDialogCreate(Id(), CHILD_WAIT_ACCOUNT);
     GcShopLinkAccount(login);
-    m_account = ACCOUNT_REQUESTED;
+    m_accountState = ACCOUNT_REQUESTED;
 }
 
 // --- the server -------------------------------------------------------------------------------------------------
@@ -543,7 +544,7 @@ void CStore::ConnectToShop() {
     GcShopOpen(m_context);
 }
 
-void CStore::RetryAccount() {
+void CStore::RetryAccountRequest() {
     if (!m_cart.HasCatalog()) return ConnectToShop();
     if (IsInState(STORE_STATE_NEW_LOGIN)) return CreateAccount();
     if (IsInState(STORE_STATE_LINK_LOGIN)) return LinkAccount();
@@ -553,26 +554,26 @@ void CStore::RetryAccount() {
 void CStore::OnAppEvent(const FrameMsgAppEvent & msg) {
     if (m_isClosing) return;
     switch (msg.code) {
-    case GC_EVENT_STORE_OPENED: return OnOpened(msg);
+    case GC_EVENT_STORE_OPENED: return OnShopOpened(msg);
     case GC_EVENT_STORE_CATALOG: return OnCatalog(msg);
     case GC_EVENT_STORE_PURCHASE:
     case GC_EVENT_PHONE_PURCHASE: return OnPurchased(msg);
     }
 }
 
-void CStore::OnOpened(const FrameMsgAppEvent & msg) {
+void CStore::OnShopOpened(const FrameMsgAppEvent & msg) {
     const u32 result = static_cast<const GcShopOpened *>(msg.data)->result;
     DestroyChild(CHILD_WAIT_SHOP);
     DestroyChild(CHILD_WAIT_ACCOUNT);
     if (result && result != SHOP_NO_ACCOUNT) {
-        if (m_account == ACCOUNT_REQUESTED) m_account = ACCOUNT_NONE;
+        if (m_accountState == ACCOUNT_REQUESTED) m_accountState = ACCOUNT_NONE;
         UiErrorShowEvent(Id(), result == NET_WRONG_PASSWORD ? CHILD_ERROR_LOGIN : CHILD_ERROR_ACCOUNT, msg);
         return;
     }
     if (result)
-        m_account = ACCOUNT_NONE;
-    else if (m_account != ACCOUNT_REQUESTED)
-        m_account = ACCOUNT_LINKED;
+        m_accountState = ACCOUNT_NONE;
+    else if (m_accountState != ACCOUNT_REQUESTED)
+        m_accountState = ACCOUNT_LINKED;
     RequestCatalog();
 }
 
@@ -582,15 +583,15 @@ void CStore::OnCatalog(const FrameMsgAppEvent & msg) {
         UiErrorShowEvent(Id(), CHILD_ERROR_CATALOG, msg);
         return;
     }
-    const bool wasRequested =
-        std::exchange(m_account, m_account == ACCOUNT_NONE ? ACCOUNT_NONE : ACCOUNT_LINKED) ==
+    const bool wasAccountRequested =
+        std::exchange(m_accountState, m_accountState == ACCOUNT_NONE ? ACCOUNT_NONE : ACCOUNT_LINKED) ==
         ACCOUNT_REQUESTED;
-    const u32 nextState = !wasRequested       ? STORE_STATE_START
-                          : m_isPhonePurchase ? STORE_STATE_PHONE
-                                              : STORE_STATE_CHECKOUT;
-    m_navigation.Replace(nextState);
-    if (wasRequested) m_navigation.SetBackOf(nextState, STORE_STATE_START);
-    ShowState();
+    const u32 state = !wasAccountRequested ? STORE_STATE_START
+                      : m_isPhonePurchase  ? STORE_STATE_PHONE
+                                           : STORE_STATE_CHECKOUT;
+    m_navigation.Replace(state);
+    if (wasAccountRequested) m_navigation.SetBackOf(state, STORE_STATE_START);
+    ShowCurrentPages();
     if (std::exchange(m_showsPromoFirst, false)) FrameBroadcast(StoreShowPromo{});
     FrameEnable(Id(), true);
     OnCartChanged();
@@ -610,9 +611,9 @@ void CStore::OnPurchased(const FrameMsgAppEvent & msg) {
         FrameBroadcast(StorePurchaseDone{false});
         return;
     }
-    SwitchTo(STORE_STATE_DONE);
-    SetNextState(STORE_STATE_SEND);
-    PayDoneShow(Child(CHILD_DONE), purchased);
+    SwitchTo(STORE_STATE_PURCHASE_DONE);
+    SetNextState(STORE_STATE_SUBMIT);
+    PayDoneShow(Child(CHILD_PURCHASE_DONE), purchased);
     m_cart.OnPurchased(purchased.totals);
     MissionCliResetChapterMasks();
     FrameEnable(Id(), true);

@@ -14,7 +14,7 @@
 namespace {
 
 struct Theme {
-    u8 model;
+    u8 modelIndex;
     u8 red, green, blue;
 };
 constexpr Theme THEMES[STORE_STATES] = {
@@ -26,7 +26,7 @@ struct ProductRange {  // products that belong to the same chapter
     StoreProduct first;
     StoreProduct last;
     Theme theme;
-    u32 music;
+    u32 musicId;
 };
 constexpr Theme THEME_FIRST = {0, 97, 16, 4}, THEME_SECOND = {1, 22, 66, 95}, THEME_THIRD = {3, 106, 63, 113},
                 THEME_EXPANSION = {2, 39, 25, 60};
@@ -43,9 +43,9 @@ constexpr ProductRange PRODUCT_RANGES[] = {
     {PRODUCT_WORKSHOP, PRODUCT_EXPANSION, THEME_EXPANSION, 0xF1145736},
 };
 
-void PlayMusic(i32 track) {
-    constexpr i32 MODE_SHOP = 4;
-    SndSetMusic(MODE_SHOP, track);
+void PlayMusic(i32 musicId) {
+    constexpr i32 MUSIC_MODE_SHOP = 4;
+    SndSetMusic(MUSIC_MODE_SHOP, musicId);
 }
 
 }  // namespace
@@ -55,9 +55,9 @@ StoreBackdrop::StoreBackdrop() {
     constexpr u32 LIGHT_COLOR = 0x505050;
     for (u32 i = 0; i < STORE_MODELS; ++i) {
         m_models[i] = ModelLoad(FilePath(STORE_MODEL_FILES[i]), {0, 0, 0}, 0);
-        m_weights[i] = {WEIGHT_SMOOTH_SECONDS, 0, 0, 0};
+        m_modelWeights[i] = {WEIGHT_SMOOTH_SECONDS, 0, 0, 0};
     }
-    for (MathSpring & channel : m_color) channel = {COLOR_SMOOTH_SECONDS, 0, 0, 0};
+    for (MathSpring & channel : m_colorChannels) channel = {COLOR_SMOOTH_SECONDS, 0, 0, 0};
     m_zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     m_light = GrLightCreateInZone(m_zone, GR_LIGHT_DIRECTIONAL, LIGHT_COLOR, INTENSITY);
     GrLightSetDirection(m_light, MathNormalizeCopy({1, 0.3f, 0.6f}), false);
@@ -69,45 +69,49 @@ StoreBackdrop::~StoreBackdrop() { PlayMusic(STORE_MUSIC); }
 
 void StoreBackdrop::SetTheme(u32 state, u32 product) {
     if (!VERIFY(state < STORE_STATES)) return;
-    m_state = state;
+    m_storeState = state;
     const Theme * theme = &THEMES[state];
     const u32 baseProduct = StoreGetBaseProduct(product);
-    const ProductRange * const range =
-        std::find_if(std::begin(PRODUCT_RANGES), std::end(PRODUCT_RANGES), [=](const ProductRange & range) {
-            return baseProduct >= range.first && baseProduct <= range.last;
+    const ProductRange * const range = std::find_if(
+        std::begin(PRODUCT_RANGES), std::end(PRODUCT_RANGES), [=](const ProductRange & candidate) {
+            return baseProduct >= candidate.first && baseProduct <= candidate.last;
         });
     if (state != STORE_STATE_START && range != std::end(PRODUCT_RANGES)) {
         theme = &range->theme;
-        PlayMusic(static_cast<i32>(range->music));
+        PlayMusic(static_cast<i32>(range->musicId));
     }
     const u8 color[] = {theme->red, theme->green, theme->blue};
-    for (u32 i = 0; i < ArrayLength(color); ++i) m_color[i].target = color[i];
-    for (u32 i = 0; i < STORE_MODELS; ++i) m_weights[i].target = i == theme->model;
+    for (u32 i = 0; i < ArrayLength(color); ++i) m_colorChannels[i].target = color[i];
+    for (u32 i = 0; i < STORE_MODELS; ++i) m_modelWeights[i].target = i == theme->modelIndex;
 }
 
 void StoreBackdrop::Update(f32 seconds) {
-    for (MathSpring & channel : m_color) MathSmoothDamp(&channel, seconds);
-    for (MathSpring & weight : m_weights) MathSmoothDamp(&weight, seconds);
+    for (MathSpring & channel : m_colorChannels) MathSmoothDamp(&channel, seconds);
+    for (MathSpring & weight : m_modelWeights) MathSmoothDamp(&weight, seconds);
 }
 
 // The catalogue shows only the upper part of the paper.
 void StoreBackdrop::DrawPaper(FrameId frame, const FrameMsgDraw & draw) const {
     constexpr f32 CATALOG_CROP_HEIGHT = 105;
-    constexpr Coord2u DIMS = {256, 256};
-    if (m_state == STORE_STATE_PROMO || m_state == STORE_STATE_START || draw.size.y <= CATALOG_CROP_HEIGHT)
+    constexpr Coord2u TEXTURE_DIMS = {256, 256};
+    if (m_storeState == STORE_STATE_PROMO || m_storeState == STORE_STATE_START ||
+        draw.size.y <= CATALOG_CROP_HEIGHT)
         return;
-    const bool isCatalog = m_state == STORE_STATE_CATEGORY_0 || m_state == STORE_STATE_CATEGORY_1;
+    const bool isCatalog = m_storeState == STORE_STATE_CATEGORY_0 || m_storeState == STORE_STATE_CATEGORY_1;
     const f32 visibleFraction = 1 - (isCatalog ? CATALOG_CROP_HEIGHT : 0) / draw.size.y;
-    UiArtDrawPart(frame, draw.client, SkinWhole(STORE_PAPER_FILE, DIMS),
-                  {{0, 0}, {DIMS.x, static_cast<u32>(visibleFraction * static_cast<f32>(DIMS.y))}},
-                  FRAME_LAYER_FACE);
+    UiArtDrawPart(
+        frame, draw.client, SkinWhole(STORE_PAPER_FILE, TEXTURE_DIMS),
+        {{0, 0}, {TEXTURE_DIMS.x, static_cast<u32>(visibleFraction * static_cast<f32>(TEXTURE_DIMS.y))}},
+        FRAME_LAYER_FACE);
 }
 
 void StoreBackdrop::Render(FrameId frame, f32 seconds) {
     constexpr f32 FOV = 1.309f, FAR_PLANE = 1000, MAX_ALPHA = 0.4f * 255;
     constexpr Coord3f EYE = {-60, 0, 0}, TARGET = {0, 0, 0}, UP = {0, 0, -1};
     constexpr u32 OPAQUE = 0xFF000000;
-    const auto channel = [&](u32 i) { return static_cast<u32>(std::clamp(m_color[i].value, 0.0f, 255.0f)); };
+    const auto channel = [&](u32 i) {
+        return static_cast<u32>(std::clamp(m_colorChannels[i].value, 0.0f, 255.0f));
+    };
     GrDeviceClear(nullptr, DDI_CLEAR_DEPTH | DDI_CLEAR_COLOR,
                   OPAQUE | channel(0) << 16 | channel(1) << 8 | channel(2));
     const GrSceneScope scope;
@@ -121,7 +125,7 @@ void StoreBackdrop::Render(FrameId frame, f32 seconds) {
     GrDeviceSetHaze(nullptr, 0, 0);
     for (u32 i = 0; i < STORE_MODELS; ++i) {
         if (!m_models[i]) continue;
-        const u8 alpha = static_cast<u8>(std::clamp(m_weights[i].value, 0.0f, 1.0f) * MAX_ALPHA);
+        const u8 alpha = static_cast<u8>(std::clamp(m_modelWeights[i].value, 0.0f, 1.0f) * MAX_ALPHA);
         ModelSetAlpha(m_models[i], alpha);
         m_modelParts.Clear();
         // Invisible models are animated, too, so that they do not jump when they reappear.

@@ -17,17 +17,17 @@ public:
     StoreBackdrop();
     ~StoreBackdrop();
 
-    void SetTheme(u32 state, u32 product);  // the window's StoreState; product: or STORE_PRODUCT_NONE
+    void SetTheme(u32 storeState, u32 product);  // the window's StoreState; product: or STORE_PRODUCT_NONE
     void Update(f32 seconds);
     void DrawPaper(FrameId frame, const FrameMsgDraw & draw) const;
     void Render(FrameId frame, f32 seconds);
 
 private:
     HandleOwner<HModel> m_models[STORE_MODELS];
-    MathSpring m_weights[STORE_MODELS];
-    MathSpring m_color[3];  // 0 to 255
+    MathSpring m_modelWeights[STORE_MODELS];
+    MathSpring m_colorChannels[3];  // 0 to 255
     HandleOwner<HGrLightZone> m_zone;
     HandleOwner<HGrLight> m_light;
     TArray<HGrModel> m_modelParts;
-    u32 m_state = 0;
+    u32 m_storeState = 0;
 };

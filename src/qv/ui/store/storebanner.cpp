@@ -71,26 +71,28 @@ static constexpr Banner BANNERS[STORE_BANNERS] = {
 namespace {
 class CBannerBtn final : public UiCtlInstance {
 private:
+    static constexpr u32 CHILD_CAPTION = 0;
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_VIEW{80950};
         FrameSetMouseFlags(Id(), FRAME_MOUSE_HOVER, FRAME_MOUSE_LEFT);
-        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, 0,
-                    CtlTextProc, TextEncode(TEXT_VIEW));
+        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE,
+                    CHILD_CAPTION, CtlTextProc, TextEncode(TEXT_VIEW));
     }
     void OnMeasure(FrameMsgMeasure & measure) override {
         constexpr f32 MIN_TEXT_WIDTH = 120;
-        const f32 line = FrameGetFontHeight(Id());
-        const Coord2f textSize = FrameCalcSize(Child(0), {0, 0});
-        measure.size = {std::max(textSize.x, MIN_TEXT_WIDTH) + line, textSize.y + line};
+        const f32 fontHeight = FrameGetFontHeight(Id());
+        const Coord2f textSize = FrameCalcSize(Child(CHILD_CAPTION), {0, 0});
+        measure.size = {std::max(textSize.x, MIN_TEXT_WIDTH) + fontHeight, textSize.y + fontHeight};
         SkipBase();
     }
     void OnMouseFocus(const FrameMsgMouseFocus &) override { FrameContentClear(Id()); }
     void OnDraw(const FrameMsgDraw & draw) override {
+        constexpr Rect2f SHADOW = {-9, -22, 25, 12};  // beyond the button's edges
         constexpr FrameInsets SLICED_BORDERS = {16.6667f, 12, 34.3333f, 12};
         if (!draw.Has(FRAME_LAYER_BACKGROUND)) return;
         const SkinArt & art = FrameHasMouseFocus(Id()) ? STORE_ART_BANNER_BTN_HOVERED : STORE_ART_BANNER_BTN;
-        FrameContentAddArtSliced(Id(), MathRectAdd(draw.client, {-9, -22, 25, 12}),
-                                 {FilePath(art.file), art.dims}, SLICED_BORDERS, FRAME_LAYER_BACKGROUND);
+        FrameContentAddArtSliced(Id(), MathRectAdd(draw.client, SHADOW), {FilePath(art.file), art.dims},
+                                 SLICED_BORDERS, FRAME_LAYER_BACKGROUND);
     }
 };
 }  // namespace
@@ -103,8 +105,8 @@ private:
     enum ChildCode : u32 {
         CHILD_IMAGE,
         CHILD_BUTTON,
-        CHILD_LEFT,
-        CHILD_RIGHT,
+        CHILD_LEFT_SIDE,
+        CHILD_RIGHT_SIDE,
         CHILD_SUBHEADING,
         CHILD_HEADLINE,
     };
@@ -127,8 +129,8 @@ void CBanner::OnCreate(FrameParam bannerIndex) {
     if (!VERIFY(bannerIndex.Is<u32>() && *bannerIndex.As<u32>() < STORE_BANNERS)) return;
     m_bannerIndex = *bannerIndex.As<u32>();
     AddImage(CHILD_IMAGE, STORE_BANNER_FILES[m_bannerIndex], STORE_BANNER_DIMS, 0);
-    AddImage(CHILD_LEFT, STORE_ART_BANNER_SIDE.file, STORE_ART_BANNER_SIDE.dims, -1);
-    AddImage(CHILD_RIGHT, STORE_ART_BANNER_SIDE.file, STORE_ART_BANNER_SIDE.dims, -1);
+    AddImage(CHILD_LEFT_SIDE, STORE_ART_BANNER_SIDE.file, STORE_ART_BANNER_SIDE.dims, -1);
+    AddImage(CHILD_RIGHT_SIDE, STORE_ART_BANNER_SIDE.file, STORE_ART_BANNER_SIDE.dims, -1);
     AddText(CHILD_HEADLINE, GetBanner().headline,
             GetBanner().isHeadlineLarge ? CONST_STYLE_BANNER : CONST_STYLE_BANNER_SUB,
             GetBanner().isHeadlineOrange ? ORANGE : WHITE);
@@ -151,32 +153,35 @@ void CBanner::AddText(u32 childCode, TextId text, u32 style, u32 color) {
     CtlTextSetTextFlags(frame, GR_FONT_SHADOW);
 }
 
-static constexpr f32 WIDTH = static_cast<f32>(STORE_BANNER_DIMS.x),
-                     HEIGHT = static_cast<f32>(STORE_BANNER_DIMS.y);
+static constexpr f32 BANNER_WIDTH = static_cast<f32>(STORE_BANNER_DIMS.x),
+                     BANNER_HEIGHT = static_cast<f32>(STORE_BANNER_DIMS.y);
 
 void CBanner::OnMeasure(FrameMsgMeasure & measure) {
-    measure.size = {std::max(measure.limit.x, WIDTH), HEIGHT};
+    measure.size = {std::max(measure.limit.x, BANNER_WIDTH), BANNER_HEIGHT};
     SkipBase();
 }
 
 void CBanner::OnSize(const FrameMsgSize & msg) {
-    const f32 left = (msg.size.x - WIDTH) / 2, side = std::max(1.0f, left);
-    FrameSetRect(Child(CHILD_IMAGE), {left, 0}, {WIDTH, HEIGHT});
-    FrameSetRect(Child(CHILD_LEFT), {0, 0}, {side, HEIGHT});
-    FrameSetRect(Child(CHILD_RIGHT), {msg.size.x - side, 0}, {side, HEIGHT});
+    constexpr f32 TEXT_OVERLAP = 10;
+    const f32 left = (msg.size.x - BANNER_WIDTH) / 2, sideWidth = std::max(1.0f, left);
+    FrameSetRect(Child(CHILD_IMAGE), {left, 0}, {BANNER_WIDTH, BANNER_HEIGHT});
+    FrameSetRect(Child(CHILD_LEFT_SIDE), {0, 0}, {sideWidth, BANNER_HEIGHT});
+    FrameSetRect(Child(CHILD_RIGHT_SIDE), {msg.size.x - sideWidth, 0}, {sideWidth, BANNER_HEIGHT});
     const TextArea & textArea = GetBanner().textArea;
-    const f32 x = left + textArea.left * WIDTH, width = std::min(textArea.width * WIDTH, msg.size.x - x);
-    f32 y = textArea.top * HEIGHT;
+    const f32 textLeft = left + textArea.left * BANNER_WIDTH,
+              textWidth = std::min(textArea.width * BANNER_WIDTH, msg.size.x - textLeft);
+    f32 textTop = textArea.top * BANNER_HEIGHT;
     for (const u32 child : {CHILD_HEADLINE, CHILD_SUBHEADING}) {
         if (!Child(child)) continue;
-        const f32 height = FrameCalcSize(Child(child), {width, 0}).y;
-        y -= height;
-        FrameSetRect(Child(child), {x, y}, {width, height});
-        y -= FrameGetFontHeight(Id()) - 10;
+        const f32 height = FrameCalcSize(Child(child), {textWidth, 0}).y;
+        textTop -= height;
+        FrameSetRect(Child(child), {textLeft, textTop}, {textWidth, height});
+        textTop -= FrameGetFontHeight(Id()) - TEXT_OVERLAP;
     }
     if (!Child(CHILD_BUTTON)) return;
     const Coord2f buttonSize = FrameCalcSize(Child(CHILD_BUTTON), {0, 0});
-    FrameSetRect(Child(CHILD_BUTTON), {x + (width - buttonSize.x) / 2, std::max(0.0f, y - buttonSize.y)},
+    FrameSetRect(Child(CHILD_BUTTON),
+                 {textLeft + (textWidth - buttonSize.x) / 2, std::max(0.0f, textTop - buttonSize.y)},
                  buttonSize);
 }
 

@@ -27,10 +27,11 @@ static bool IsSoldIn(u32 product, u32 region) {
 
 bool StoreIsSoldHere(u32 product) { return IsSoldIn(product, StoreGetRegion()); }
 
-u32 StoreFindVariant(u32 product) {
+u32 StoreFindRegionalVariant(u32 product) {
     const u32 region = StoreGetRegion();
-    for (const u32 other : StoreGetCategory(ConstStoreGet(product).category))
-        if (StoreProductCode(other) == StoreProductCode(product) && IsSoldIn(other, region)) return other;
+    for (const u32 variant : StoreGetCategory(ConstStoreGet(product).category))
+        if (StoreProductCode(variant) == StoreProductCode(product) && IsSoldIn(variant, region))
+            return variant;
     return STORE_PRODUCT_NONE;
 }
 
@@ -101,7 +102,7 @@ void StoreCart::Remove(u32 product) {
     if (product == m_fullPriceProduct) UpdateFullPriceProduct();
     FrameBroadcast(StoreCartRemoved{product});
     for (const Entry & other : std::vector(m_entries)) {
-        const StoreRefusal refusal = Has(other.product) ? CanAdd(other.product) : STORE_NOT_AVAILABLE;
+        const StoreRefusal refusal = Has(other.product) ? GetAddRefusal(other.product) : STORE_NOT_AVAILABLE;
         if (refusal > STORE_NOT_AVAILABLE && refusal != STORE_CART_FULL) Remove(other.product);
     }
 }
@@ -122,23 +123,24 @@ void StoreCart::Clear() {
     FrameBroadcast(StoreCartRemoved{STORE_PRODUCT_NONE});
     if (m_fullPriceProduct == STORE_PRODUCT_NONE) return;
     m_fullPriceProduct = STORE_PRODUCT_NONE;
-    if (!m_hadPromotion) m_discount = DISCOUNT_FIRST_CHAPTER;
+    if (!m_hasUsedPromotion) m_discountType = DISCOUNT_FIRST_CHAPTER;
 }
 
 void StoreCart::ApplyRegionVariants() {
     if (!m_entries.empty() && ConstStoreGet(m_entries[0].product).region == StoreGetRegion()) return;
     for (usize i = 0; i < m_entries.size();) {
-        const u32 oldProduct = m_entries[i].product, newProduct = StoreFindVariant(oldProduct);
+        const u32 oldProduct = m_entries[i].product, newProduct = StoreFindRegionalVariant(oldProduct);
         if (newProduct == STORE_PRODUCT_NONE) {
             ++i;
             continue;
         }
-        const auto same = std::find_if(m_entries.begin(), m_entries.end(),
-                                       [=](const Entry & each) { return each.product == newProduct; });
+        const auto existing = std::find_if(m_entries.begin(), m_entries.end(),
+                                           [=](const Entry & each) { return each.product == newProduct; });
         if (oldProduct == m_fullPriceProduct) m_fullPriceProduct = newProduct;
-        if (newProduct != oldProduct && same != m_entries.end()) {  // the cart had two variants: merge them
-            same->count = std::min(same->count + m_entries[i].count, GetMaxCount(newProduct));
-            const u32 count = same->count;
+        // The cart can contain two variants: merge them.
+        if (newProduct != oldProduct && existing != m_entries.end()) {
+            existing->count = std::min(existing->count + m_entries[i].count, GetMaxCount(newProduct));
+            const u32 count = existing->count;
             m_entries.erase(m_entries.begin() + static_cast<std::ptrdiff_t>(i));
             FrameBroadcast(StoreCartRemoved{oldProduct});
             FrameBroadcast(StoreCartChanged{newProduct, count});
@@ -150,14 +152,16 @@ void StoreCart::ApplyRegionVariants() {
     FrameBroadcast(StoreCartVariantsApplied{});
 }
 
-StoreRefusal StoreCart::CanAdd(u32 product) const { return StoreRuleCanAdd(m_account, *this, product); }
+StoreRefusal StoreCart::GetAddRefusal(u32 product) const {
+    return StoreRuleGetRefusal(m_account, *this, product);
+}
 u32 StoreCart::GetMaxCount(u32 product) const {
     return StoreRuleGetAddableUnits(m_account, *this, product, product);
 }
 
 // --- offers
 
-bool StoreCart::IsPromoted(u32 product, bool withCart) const {
+bool StoreCart::IsPromoted(u32 product, bool considersCart) const {
     switch (product) {
     case PRODUCT_EXPANSION:
     case PRODUCT_ALL_CHAPTERS: return m_offers & STORE_OFFER_CHAPTERS;
@@ -176,8 +180,8 @@ bool StoreCart::IsPromoted(u32 product, bool withCart) const {
     if (!IsChapter(product)) return false;
     if (m_offers & STORE_OFFER_CHAPTERS) return true;
     if (!(m_offers & STORE_OFFER_SECOND_CHAPTER)) return false;
-    if (!withCart) return true;
-    if (m_discount == DISCOUNT_FIRST_CHAPTER)
+    if (!considersCart) return true;
+    if (m_discountType == DISCOUNT_FIRST_CHAPTER)
         return m_fullPriceProduct == product || m_fullPriceProduct == STORE_PRODUCT_NONE;
     if (m_fullPriceProduct == product) return false;
     for (const u32 other : CHAPTERS)
@@ -186,7 +190,7 @@ bool StoreCart::IsPromoted(u32 product, bool withCart) const {
 }
 
 void StoreCart::OnPurchased(const GcShopTotals & totals) {
-    if (totals.promotion > 0) m_hadPromotion = true;
+    if (totals.promotion > 0) m_hasUsedPromotion = true;
 }
 
 // --- prices
@@ -199,16 +203,16 @@ bool StoreCart::LoadPrices(const GcShopCatalog & catalog) {
         for (const f32 price : catalog.items[i].prices)
             if (!std::isfinite(price) || price < 0) return false;
     m_currency = catalog.currency;
-    m_discount = catalog.discount;
+    m_discountType = catalog.discount;
     m_hasCatalog = true;
     for (u32 product = 0; product < STORE_ENTRIES; ++product) {
         Prices & prices = m_prices[product];
-        prices.isKnown = false;
+        prices.isInCatalog = false;
         std::fill(std::begin(prices.list), std::end(prices.list), 0.0f);
         for (u32 i = 0; i < catalog.itemCount; ++i) {
             const GcShopItem & item = catalog.items[i];
             if (item.code != StoreProductCode(product)) continue;
-            prices.isKnown = true;
+            prices.isInCatalog = true;
             std::copy(std::begin(item.prices), std::end(item.prices), prices.list);
             std::copy(std::begin(item.phoneSecond), std::end(item.phoneSecond), prices.phoneSecond);
             std::copy(std::begin(item.phoneThird), std::end(item.phoneThird), prices.phoneThird);
@@ -218,75 +222,76 @@ bool StoreCart::LoadPrices(const GcShopCatalog & catalog) {
 }
 
 bool StoreCart::IsInCatalog(u32 product) const {
-    return product < STORE_ENTRIES && m_prices[product].isKnown;
+    return product < STORE_ENTRIES && m_prices[product].isInCatalog;
 }
 
 // Returns the price before the discount, or 0. The catalogue has only the discounted price.
 f32 StoreCart::GetRegularPrice(f32 price) const {
     static constexpr struct {
         u32 currency;
-        f32 offer;
-        f32 regular;
+        f32 discountedPrice;
+        f32 regularPrice;
     } PRICES[] = {
         {0, 4.95f, 9.95f}, {0, 4.99f, 9.99f}, {0, 7.49f, 9.99f}, {1, 4.95f, 9.95f}, {1, 4.99f, 9.99f},
         {1, 7.49f, 9.99f}, {2, 4.49f, 8.99f}, {2, 6.74f, 8.99f}, {3, 2.99f, 5.99f}, {3, 4.49f, 5.99f},
     };
-    for (const auto & row : PRICES)
-        if (row.currency == m_currency && row.offer == price) return row.regular;
+    for (const auto & entry : PRICES)
+        if (entry.currency == m_currency && entry.discountedPrice == price) return entry.regularPrice;
     return 0;
 }
 
 static StorePrice ApplyHalfPrice(StorePrice price) {
-    price.regularPrice = price.prices[price.currency];
-    for (f32 & each : price.prices) each *= 0.5f;
+    price.regularPrice = price.amounts[price.currency];
+    for (f32 & amount : price.amounts) amount *= 0.5f;
     return price;
 }
 
 StorePrice StoreCart::GetListPrice(u32 product) const {
     StorePrice price;
     price.currency = m_currency;
-    if (VERIFY(product < STORE_ENTRIES)) std::ranges::copy(m_prices[product].list, price.prices);
+    if (VERIFY(product < STORE_ENTRIES)) std::ranges::copy(m_prices[product].list, price.amounts);
     return price;
 }
 
 StorePrice StoreCart::GetEntryPrice(u32 product) const {
     StorePrice price = GetListPrice(product);
-    if (!IsPromoted(product, true)) return price;
+    if (!IsPromoted(product, CONSIDER_CART)) return price;
     if (IsChapter(product) || product == PRODUCT_EXPANSION || product == PRODUCT_ALL_CHAPTERS)
         return ApplyHalfPrice(price);
-    price.regularPrice = GetRegularPrice(price.prices[m_currency]);
+    price.regularPrice = GetRegularPrice(price.amounts[m_currency]);
     return price;
 }
 
 StorePrice StoreCart::GetDetailsPrice(u32 product) const {
     StorePrice price = GetListPrice(product);
-    if (!IsPromoted(product, false)) return price;
-    if (product == PRODUCT_ALL_CHAPTERS) return IsPromoted(product, true) ? ApplyHalfPrice(price) : price;
-    price.regularPrice = GetRegularPrice(price.prices[m_currency]);
+    if (!IsPromoted(product, IGNORE_CART)) return price;
+    if (product == PRODUCT_ALL_CHAPTERS)
+        return IsPromoted(product, CONSIDER_CART) ? ApplyHalfPrice(price) : price;
+    price.regularPrice = GetRegularPrice(price.amounts[m_currency]);
     return price;
 }
 
-static constexpr u32 CURRENCY_EUROS = 2, CURRENCY_POUNDS = 3;
+static constexpr u32 CURRENCY_UNKNOWN = 0, CURRENCY_EUROS = 2, CURRENCY_POUNDS = 3;
 
 const CodedChar * StorePriceFormat(u32 currency, f32 amount) {
     constexpr TextId TEXT_DOLLARS{33142}, TEXT_EUROS{34889}, TEXT_POUNDS{34891};
-    char16_t printed[128];
-    StrPrintf(printed, ArrayLength(printed), u"%.2f", static_cast<f64>(amount));
-    if (currency == CURRENCY_EUROS) std::replace(printed, printed + StrLen(printed), u'.', u',');
-    const TextId text = currency == CURRENCY_EUROS    ? TEXT_EUROS
-                        : currency == CURRENCY_POUNDS ? TEXT_POUNDS
-                                                      : TEXT_DOLLARS;
-    return TextEncode(text, {{TEXT_STR1, printed}});
+    char16_t amountText[128];
+    StrPrintf(amountText, ArrayLength(amountText), u"%.2f", static_cast<f64>(amount));
+    if (currency == CURRENCY_EUROS) std::replace(amountText, amountText + StrLen(amountText), u'.', u',');
+    const TextId format = currency == CURRENCY_EUROS    ? TEXT_EUROS
+                          : currency == CURRENCY_POUNDS ? TEXT_POUNDS
+                                                        : TEXT_DOLLARS;
+    return TextEncode(format, {{TEXT_STR1, amountText}});
 }
 
 const CodedChar * StorePriceText(const StorePrice & price) {
     constexpr TextId TEXT_DISCOUNTED{78936};
     if (!VERIFY(price.currency < SHOP_CURRENCIES)) return nullptr;
-    if (!price.currency)
+    if (price.currency == CURRENCY_UNKNOWN)
         return TextConcat(
-            TextAppend(StorePriceFormat(CURRENCY_EUROS, price.prices[CURRENCY_EUROS]), TEXT_LINE_BREAK),
-            StorePriceFormat(CURRENCY_POUNDS, price.prices[CURRENCY_POUNDS]));
-    const CodedChar * text = StorePriceFormat(price.currency, price.prices[price.currency]);
+            TextAppend(StorePriceFormat(CURRENCY_EUROS, price.amounts[CURRENCY_EUROS]), TEXT_LINE_BREAK),
+            StorePriceFormat(CURRENCY_POUNDS, price.amounts[CURRENCY_POUNDS]));
+    const CodedChar * text = StorePriceFormat(price.currency, price.amounts[price.currency]);
     if (!(price.regularPrice > 0)) return text;
     return TextEncode(TEXT_DISCOUNTED, {{TEXT_CODED1, StorePriceFormat(price.currency, price.regularPrice)},
                                         {TEXT_CODED2, text}});

@@ -44,8 +44,8 @@ enum StoreGroup : u32 {  // bit flags: the parts of the game that a product unlo
 };
 
 struct StorePrice {        // shown by StorePriceTextProc
-    f32 prices[4] = {};    // by currency
-    u32 currency = 0;      // index into `prices`. 0: unknown, shows both euros and pounds
+    f32 amounts[4] = {};   // by currency
+    u32 currency = 0;      // index into `amounts`. 0: unknown, shows both euros and pounds
     f32 regularPrice = 0;  // without the discount; 0: no discount
 };
 
@@ -64,19 +64,20 @@ public:
     bool Has(u32 product) const;      // also with a count of 0
     bool CanCheckout() const;
 
-    void Add(u32 product);  // one unit. Does not check CanAdd
+    void Add(u32 product);  // one unit, even if GetAddRefusal has a reason against it
     void Remove(u32 product);
     void SetCount(u32 product, u32 count);  // clamps it to GetMaxCount
     void Clear();
     void ApplyRegionVariants();  // after a change of language, which can change the region
 
-    StoreRefusal CanAdd(u32 product) const;
+    StoreRefusal GetAddRefusal(u32 product) const;
     u32 GetMaxCount(u32 product) const;  // independent of the current count
 
     // --- offers and prices
     void SetOffers(u32 offers) { m_offers = offers; }
     u32 TestOffers(u32 offers) const { return m_offers & offers; }
-    bool IsPromoted(u32 product, bool withCart) const;
+    static constexpr bool CONSIDER_CART = true, IGNORE_CART = false;
+    bool IsPromoted(u32 product, bool considersCart) const;
     bool LoadPrices(const GcShopCatalog & catalog);  // false: invalid catalogue, nothing changes
     bool HasCatalog() const { return m_hasCatalog; }
     bool IsInCatalog(u32 product) const;
@@ -97,7 +98,7 @@ private:
         f32 list[SHOP_CURRENCIES] = {};
         f32 phoneSecond[SHOP_CURRENCIES] = {};
         f32 phoneThird[SHOP_CURRENCIES] = {};
-        bool isKnown = false;
+        bool isInCatalog = false;
     };
 
     f32 GetRegularPrice(f32 price) const;
@@ -108,10 +109,10 @@ private:
     Prices m_prices[STORE_ENTRIES];
     u32 m_offers = 0;
     u32 m_currency = 0;
-    u32 m_discount = 0;
+    u32 m_discountType = 0;
     u32 m_phoneProduct = 0;
     u32 m_fullPriceProduct = STORE_PRODUCT_NONE;  // the chapter that makes the other ones cheaper
-    bool m_hadPromotion = false;
+    bool m_hasUsedPromotion = false;
     bool m_hasCatalog = false;
 };
 
@@ -119,7 +120,8 @@ StoreCart * StoreGetCart();  // null if the store is closed
 
 u32 StoreProductCode(u32 product);  // the server's code; regional variants share one
 u32 StoreGetRegion();               // the player's
-u32 StoreFindVariant(u32 product);  // the player's regional variant of the product, or STORE_PRODUCT_NONE
+// Returns the product's variant for the player's region, or STORE_PRODUCT_NONE.
+u32 StoreFindRegionalVariant(u32 product);
 bool StoreIsSoldHere(u32 product);  // in the player's region
 
 const CodedChar * StorePriceText(const StorePrice & price);

@@ -34,8 +34,8 @@ private:
     void BuildLayout();
 
     void ShowPrice();
-    void OnReplaced(const StoreCartProductReplaced & replaced);
-    void Remove();
+    void OnProductReplaced(const StoreCartProductReplaced & replaced);
+    void RemoveFromCart();
     void ApplyTypedCount();
     u32 ParseCount() const;
 
@@ -61,11 +61,11 @@ void CCartEntry::OnCreate(FrameParam product) {
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PRICE, StorePriceTextProc);
     StoreImageCreate(Id(), CHILD_DIVIDER, STORE_ART_DIVIDER);
     BuildLayout();
-    HandleChild(CHILD_REMOVE, &CCartEntry::Remove);
+    HandleChild(CHILD_REMOVE, &CCartEntry::RemoveFromCart);
     HandleChild<EditChanged>(CHILD_COUNT, &CCartEntry::ApplyTypedCount);
     Listen<StoreCartAdded>(&CCartEntry::ShowPrice);
     Listen<StoreCartRemoved>(&CCartEntry::ShowPrice);
-    Listen<StoreCartProductReplaced>(&CCartEntry::OnReplaced);
+    Listen<StoreCartProductReplaced>(&CCartEntry::OnProductReplaced);
     const StoreCart * cart = StoreGetCart();
     ShowCount(cart ? cart->GetCount(m_product) : 0);
     ShowPrice();
@@ -105,8 +105,8 @@ u32 CCartEntry::ParseCount() const {
     char16_t text[4];
     u32 count = 0;
     CtlEditGetText(Child(CHILD_COUNT), text, ArrayLength(text));
-    for (const char16_t * at = text; *at >= u'0' && *at <= u'9'; ++at)
-        count = 10 * count + static_cast<u32>(*at - u'0');
+    for (const char16_t * digit = text; *digit >= u'0' && *digit <= u'9'; ++digit)
+        count = 10 * count + static_cast<u32>(*digit - u'0');
     return count;
 }
 
@@ -130,14 +130,14 @@ void CCartEntry::ShowPrice() {
         StorePriceTextSet(Child(CHILD_PRICE), cart->GetEntryPrice(m_product));
 }
 
-void CCartEntry::OnReplaced(const StoreCartProductReplaced & replaced) {
+void CCartEntry::OnProductReplaced(const StoreCartProductReplaced & replaced) {
     if (replaced.oldProduct != m_product) return;
     m_product = replaced.newProduct;
     CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(ConstStoreGet(m_product).nameText));
     ShowPrice();
 }
 
-void CCartEntry::Remove() {
+void CCartEntry::RemoveFromCart() {
     FrameEnable(Child(CHILD_REMOVE), false);
     FrameEnable(Child(CHILD_COUNT), false);
     StorePlayClick();
@@ -163,10 +163,11 @@ private:
 
     FrameId AddEntry(u32 product);
     FrameId FindEntry(u32 product) const;
-    void OnAdded(const StoreCartAdded & added);
-    void OnRemoved(const StoreCartRemoved & removed);
-    void OnChanged(const StoreCartChanged & changed);
-    void UpdateCheckout(bool notifiesParent);
+    void OnProductAdded(const StoreCartAdded & added);
+    void OnProductRemoved(const StoreCartRemoved & removed);
+    void OnCountChanged(const StoreCartChanged & changed);
+    static constexpr bool NOTIFY_PARENT = true, SILENT = false;
+    void UpdateCheckoutButton(bool notifiesParent);
     void Checkout();
     void GoBack();
     bool IsCompact() const { return FrameTestStyles(Id(), STORE_CART_LIST_COMPACT) != 0; }
@@ -191,11 +192,11 @@ void CCartList::OnCreate(FrameParam) {
     }
     if (const StoreCart * cart = StoreGetCart())
         for (const StoreCart::Entry & entry : cart->Entries()) AddEntry(entry.product);
-    Listen<StoreCartAdded>(&CCartList::OnAdded);
-    Listen<StoreCartRemoved>(&CCartList::OnRemoved);
-    Listen<StoreCartChanged>(&CCartList::OnChanged);
+    Listen<StoreCartAdded>(&CCartList::OnProductAdded);
+    Listen<StoreCartRemoved>(&CCartList::OnProductRemoved);
+    Listen<StoreCartChanged>(&CCartList::OnCountChanged);
     FrameSubclass(Id(), StorePanelProc, IsCompact() ? 0 : STORE_PANEL_RAISED);
-    UpdateCheckout(false);
+    UpdateCheckoutButton(SILENT);
 }
 
 FrameId CCartList::AddEntry(u32 product) {
@@ -212,32 +213,32 @@ FrameId CCartList::FindEntry(u32 product) const {
     return FRAME_NONE;
 }
 
-void CCartList::UpdateCheckout(bool notifiesParent) {
+void CCartList::UpdateCheckoutButton(bool notifiesParent) {
     const StoreCart * cart = StoreGetCart();
     if (IsCompact() || !cart) return;
     FrameEnable(Child(CHILD_CHECKOUT), cart->CanCheckout());
-    if (notifiesParent) Notify(StoreCartFilled{!cart->Entries().empty()});
+    if (notifiesParent) Notify(StoreCartStatus{!cart->Entries().empty()});
 }
 
-void CCartList::OnAdded(const StoreCartAdded & added) {
+void CCartList::OnProductAdded(const StoreCartAdded & added) {
     constexpr f32 FADE_SECONDS = 0.25f;
     FrameFadeOpacity(AddEntry(added.product), 0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
-    UpdateCheckout(true);
+    UpdateCheckoutButton(NOTIFY_PARENT);
 }
 
-void CCartList::OnRemoved(const StoreCartRemoved & removed) {
+void CCartList::OnProductRemoved(const StoreCartRemoved & removed) {
     constexpr f32 FADE_SECONDS = 0.25f;
     if (const FrameId entry = FindEntry(removed.product)) {
         FrameEnable(entry, false);
         FrameFadeOpacity(entry, 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
     }
-    UpdateCheckout(true);
+    UpdateCheckoutButton(NOTIFY_PARENT);
 }
 
-void CCartList::OnChanged(const StoreCartChanged & changed) {
+void CCartList::OnCountChanged(const StoreCartChanged & changed) {
     if (const FrameId entry = FindEntry(changed.product))
         CtlCall(entry, &CCartEntry::ShowCount, changed.count);
-    UpdateCheckout(false);
+    UpdateCheckoutButton(SILENT);
 }
 
 void CCartList::Checkout() {
@@ -254,16 +255,16 @@ void CCartList::OnSize(const FrameMsgSize & msg) {
     if (IsCompact())
         return FrameSetRect(Child(CHILD_VIEW), {MARGIN, MARGIN},
                             {std::max(1.0f, msg.size.x - MARGIN), std::max(1.0f, msg.size.y - MARGIN)});
-    f32 right = msg.size.x - MARGIN, height = 0;
+    f32 right = msg.size.x - MARGIN, buttonHeight = 0;
     for (const u32 child : {CHILD_CHECKOUT, CHILD_BACK}) {
         const Coord2f buttonSize = FrameCalcSize(Child(child), {0, 0});
         FrameSetRect(Child(child), {right - buttonSize.x, MARGIN}, buttonSize);
         right -= buttonSize.x + MARGIN;
-        height = std::max(height, buttonSize.y);
+        buttonHeight = std::max(buttonHeight, buttonSize.y);
     }
-    const f32 bottom = 2 * MARGIN + height;
-    FrameSetRect(Child(CHILD_VIEW), {MARGIN, bottom},
-                 {std::max(1.0f, msg.size.x - 2 * MARGIN), std::max(1.0f, msg.size.y - bottom - MARGIN)});
+    const f32 viewBottom = 2 * MARGIN + buttonHeight;
+    FrameSetRect(Child(CHILD_VIEW), {MARGIN, viewBottom},
+                 {std::max(1.0f, msg.size.x - 2 * MARGIN), std::max(1.0f, msg.size.y - viewBottom - MARGIN)});
 }
 
 void StoreCartListProc(const FrameMsg & msg) { UiCtlInstanceProc<CCartList>(msg); }

@@ -10,14 +10,14 @@ namespace {
 
 class CCatalog final : public UiCtlInstance {
 public:
-    void Reset();
+    void CloseCategory();
 
 private:
     enum ChildCode : u32 {
         CHILD_PRODUCTS,
         CHILD_PANE,  // two panes with product details: one slides in while the other slides out
         CHILD_PANE_2,
-        CHILD_FLYING,
+        CHILD_FLYING_IMAGE,
     };
     static constexpr u32 PANES = 2;
 
@@ -30,11 +30,12 @@ private:
 
     void OnCategoryOpened(const StoreCategoryOpened & opened);
     void ShowProduct(const StoreProductShown & shown);
-    void AnimateIntoCart(u32 pane, const StoreFlight & added);
+    void AnimateIntoCart(u32 pane, const StoreImageFlight & incompleteFlight);
     void LayOut(const Coord2f & size);
 
-    MathSpring m_listSpring = {0.125f, 0, 0, 0};
-    MathSpring m_paneSprings[PANES] = {{0.25f, 0, 0, 0}, {0.25f, 0, 0, 0}};
+    // 0: hidden, 1: visible
+    MathSpring m_listVisibility = {0.125f, 0, 0, 0};
+    MathSpring m_paneVisibility[PANES] = {{0.25f, 0, 0, 0}, {0.25f, 0, 0, 0}};
     u32 m_activePane = 1;
     u32 m_category = ~0u;  // ~0: not initialised; STORE_CATEGORIES: none
     u32 m_shownProduct = STORE_PRODUCT_NONE;
@@ -69,14 +70,14 @@ void CCatalog::OnCreate(FrameParam) {
 
 void CCatalog::OnCategoryOpened(const StoreCategoryOpened & opened) {
     if (std::exchange(m_category, opened.category) == opened.category) return;
-    m_listSpring.target = 0;
+    m_listVisibility.target = 0;
     if (opened.category >= STORE_CATEGORIES) return;
     const ConstSpan products = STARTING_PRODUCTS[opened.category];
     const auto * const product = std::find_if(products.begin(), products.end(), [](u32 candidate) {
         return StoreIsSoldHere(candidate) && StoreIsOffered(candidate);
     });
     if (product == products.end()) return;
-    m_listSpring.target = 1;
+    m_listVisibility.target = 1;
     ShowProduct({*product});
 }
 
@@ -85,8 +86,8 @@ void CCatalog::ShowProduct(const StoreProductShown & shown) {
     if (std::exchange(m_shownProduct, shown.product) == shown.product) return;
     const u32 previousPane = std::exchange(m_activePane, 1 - m_activePane);
     StoreDetailsHideSkills(Child(CHILD_PANE + previousPane));
-    m_paneSprings[previousPane].target = 0;
-    m_paneSprings[m_activePane].target = 1;
+    m_paneVisibility[previousPane].target = 0;
+    m_paneVisibility[m_activePane].target = 1;
     FrameFadeOpacity(Child(CHILD_PANE + previousPane), 1, 0, FADE_SECONDS);
     FrameFadeOpacity(Child(CHILD_PANE + m_activePane), 0, 1, FADE_SECONDS);
     if (shown.product >= STORE_ENTRIES) return;
@@ -94,9 +95,9 @@ void CCatalog::ShowProduct(const StoreProductShown & shown) {
     FrameBroadcast(StoreProductShown{shown.product});
 }
 
-void CCatalog::Reset() {
+void CCatalog::CloseCategory() {
     if (m_category < STORE_CATEGORIES) {
-        m_listSpring.target = 0;
+        m_listVisibility.target = 0;
         m_category = STORE_CATEGORIES;
     }
     FrameBroadcast(StoreCatalogClosed{});
@@ -107,7 +108,7 @@ void CCatalog::Reset() {
 void CCatalog::OnBeforeRender(const FrameMsgBeforeRender & render) {
     constexpr f32 MIN_DISTANCE = 0.0005f;
     bool isMoving = false;
-    for (MathSpring * spring : {&m_listSpring, &m_paneSprings[0], &m_paneSprings[1]}) {
+    for (MathSpring * spring : {&m_listVisibility, &m_paneVisibility[0], &m_paneVisibility[1]}) {
         if (spring->value == spring->target) continue;
         isMoving = true;
         MathSmoothDamp(spring, render.seconds);
@@ -118,10 +119,11 @@ void CCatalog::OnBeforeRender(const FrameMsgBeforeRender & render) {
 }
 
 void CCatalog::LayOut(const Coord2f & size) {
-    constexpr f32 LIST_WIDTH = 306, LIST_BOTTOM = 66, LIST_TRAVEL = 330, LIST_HIDDEN_X = -340;
+    constexpr f32 LIST_WIDTH = 306, LIST_BOTTOM = 66, LIST_SLIDE_DISTANCE = 330, LIST_HIDDEN_X = -340;
     constexpr f32 PANE_LEFT = 315, PANE_WIDTH_MARGIN = 340, PANE_TOP = 25,
                   PANE_HEIGHT_MARGIN = LIST_BOTTOM + PANE_TOP;
-    FrameSetRect(Child(CHILD_PRODUCTS), {m_listSpring.value * LIST_TRAVEL + LIST_HIDDEN_X, LIST_BOTTOM},
+    FrameSetRect(Child(CHILD_PRODUCTS),
+                 {m_listVisibility.value * LIST_SLIDE_DISTANCE + LIST_HIDDEN_X, LIST_BOTTOM},
                  {LIST_WIDTH, std::max(1.0f, size.y - LIST_BOTTOM)});
     const Coord2f maxSize = {std::max(1.0f, size.x - PANE_WIDTH_MARGIN),
                              std::max(1.0f, size.y - PANE_HEIGHT_MARGIN)};
@@ -129,28 +131,29 @@ void CCatalog::LayOut(const Coord2f & size) {
         const FrameId pane = Child(CHILD_PANE + i);
         const Coord2f contentSize = FrameCalcSize(pane, maxSize);
         const f32 height = std::clamp(contentSize.y, 1.0f, maxSize.y);
-        FrameShow(pane, m_paneSprings[i].value > 0 || m_paneSprings[i].target > 0);
-        FrameSetRect(pane, {(1 - m_paneSprings[i].value) * size.x + PANE_LEFT, size.y - height - PANE_TOP},
+        FrameShow(pane, m_paneVisibility[i].value > 0 || m_paneVisibility[i].target > 0);
+        FrameSetRect(pane, {(1 - m_paneVisibility[i].value) * size.x + PANE_LEFT, size.y - height - PANE_TOP},
                      {maxSize.x, height});
     }
 }
 
 // --- adding to the cart -------------------------------------------------------------------------------------------
 
-void CCatalog::AnimateIntoCart(u32 pane, const StoreFlight & added) {
+void CCatalog::AnimateIntoCart(u32 pane, const StoreImageFlight & incompleteFlight) {
     constexpr i32 DEPTH = 3;
-    StoreFlight flight = added;
+    StoreImageFlight flight = incompleteFlight;
     StoreCartRectQuery cartQuery;
     Notify(cartQuery);
     if (IsDestroyed()) return;
-    const Rect2f & cart = cartQuery.rect;
-    const f32 side = cart.y1 - cart.y0;
+    const Rect2f & cartButton = cartQuery.rect;
+    const f32 buttonHeight = cartButton.y1 - cartButton.y0;
     flight.start = FrameMapPoint(CtlViewGetPage(Child(pane)), flight.start, Id());
-    flight.end = {(cart.x0 + cart.x1) / 2, cart.y0};
-    flight.endSize = {side, side};
-    DestroyChild(CHILD_FLYING);
-    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_POPUP, CHILD_FLYING, StoreFlyingPictureProc, &flight), DEPTH);
+    flight.end = {(cartButton.x0 + cartButton.x1) / 2, cartButton.y0};
+    flight.endSize = {buttonHeight, buttonHeight};
+    DestroyChild(CHILD_FLYING_IMAGE);
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_POPUP, CHILD_FLYING_IMAGE, StoreFlyingPictureProc, &flight),
+                  DEPTH);
 }
 
 void StoreCatalogProc(const FrameMsg & msg) { UiCtlInstanceProc<CCatalog>(msg); }
-void StoreCatalogReset(FrameId page) { CtlCall(page, &CCatalog::Reset); }
+void StoreCatalogCloseCategory(FrameId page) { CtlCall(page, &CCatalog::CloseCategory); }

@@ -6,4 +6,4 @@ struct StoreCartRectQuery {  // sent to the parent: the cart button's rectangle,
     Rect2f rect = {};
 };
 void StoreCatalogProc(const FrameMsg & msg);
-void StoreCatalogReset(FrameId page);  // after a purchase
+void StoreCatalogCloseCategory(FrameId page);  // after a purchase

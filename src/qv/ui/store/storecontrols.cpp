@@ -30,9 +30,9 @@ HGrMaterial StoreMaterialFromFile(u32 file, bool isGrey) {
 }
 
 FrameId StoreImageCreate(FrameId parent, u32 childCode, u32 file, const Coord2f & size,
-                         const FrameUvRect & texels, u32 styles) {
+                         const FrameUvRect & uvRect, u32 styles) {
     const HandleOwner<HGrMaterial> material = file ? StoreMaterialFromFile(file) : nullptr;
-    const CtlImage image = {material, size, texels};
+    const CtlImage image = {material, size, uvRect};
     const FrameId frame = FrameCreate(parent, styles, childCode, CtlImgProc, &image);
     FrameIgnoreMouse(frame);
     return frame;
@@ -43,11 +43,12 @@ FrameId StoreImageCreate(FrameId parent, u32 childCode, const SkinArt & art) {
                             {static_cast<f32>(art.dims.x), static_cast<f32>(art.dims.y)});
 }
 
-FrameId StoreCroppedImageCreate(FrameId parent, u32 childCode, const SkinArt & art, const Coord2u & part) {
-    const Coord2f size = {static_cast<f32>(part.x), static_cast<f32>(part.y)};
-    const FrameUvRect texels = {
+FrameId StoreCroppedImageCreate(FrameId parent, u32 childCode, const SkinArt & art,
+                                const Coord2u & visibleDims) {
+    const Coord2f size = {static_cast<f32>(visibleDims.x), static_cast<f32>(visibleDims.y)};
+    const FrameUvRect uvRect = {
         .size = {size.x / static_cast<f32>(art.dims.x), size.y / static_cast<f32>(art.dims.y)}};
-    return StoreImageCreate(parent, childCode, art.file, size, texels, CTLIMG_STYLE_CONTAIN);
+    return StoreImageCreate(parent, childCode, art.file, size, uvRect, CTLIMG_STYLE_CONTAIN);
 }
 
 // --- additional classes for frames ------------------------------------------------------------------------
@@ -125,7 +126,7 @@ public:
 
 private:
     static constexpr u32 CHILD_TEXT = 0;
-    static constexpr f32 SIZE = 32, GAP = 4;
+    static constexpr f32 ICON_SIZE = 32, GAP = 4;
 
     void OnCreate(FrameParam text) override;
     void OnSize(const FrameMsgSize & msg) override;
@@ -140,13 +141,13 @@ private:
 
     void UpdateAppearance();
     bool IsTab() const { return FrameTestStyles(Id(), STORE_TAB_CATEGORY_0 | STORE_TAB_CATEGORY_1) != 0; }
-    bool IsIconLeft() const { return m_icon == 0 || m_icon == STORE_ICONS - 1; }
+    bool IsIconLeft() const { return m_iconIndex == 0 || m_iconIndex == STORE_ICONS - 1; }
 
     static UiArtList s_icons[STORE_ICONS];
 
     MathSpring m_glowSpring = {0.5f, 0, 1, 0};
-    HandleOwner<HGrModel> m_glow;
-    u32 m_icon = 0;
+    HandleOwner<HGrModel> m_glowModel;
+    u32 m_iconIndex = 0;
     bool m_isGlowing = false;
     bool m_isChecked = false;
 };
@@ -161,7 +162,7 @@ UiArtList CTabBtn::s_icons[STORE_ICONS] = {
 
 void CTabBtn::OnCreate(FrameParam text) {
     for (u32 icon = 0; icon < STORE_ICONS; ++icon)
-        if (FrameTestStyles(Id(), STORE_TAB_CATEGORY_0 << icon)) m_icon = icon;
+        if (FrameTestStyles(Id(), STORE_TAB_CATEGORY_0 << icon)) m_iconIndex = icon;
     const u32 styles = FRAME_STYLE_SIZED | CTLTEXT_STYLE_MIDDLE | (IsIconLeft() ? 0 : CTLTEXT_STYLE_RIGHT);
     const FrameId caption = FrameCreate(Id(), styles, CHILD_TEXT, CtlTextProc, text);
     CtlTextSetTextFlags(caption, GR_FONT_SHADOW);
@@ -171,31 +172,34 @@ void CTabBtn::OnCreate(FrameParam text) {
 
 void CTabBtn::OnMeasure(FrameMsgMeasure & measure) {
     const Coord2f textSize = FrameCalcSize(Child(CHILD_TEXT), {0, 0});
-    measure.size = {textSize.x + GAP + SIZE, std::max(SIZE, textSize.y)};
+    measure.size = {textSize.x + GAP + ICON_SIZE, std::max(ICON_SIZE, textSize.y)};
     SkipBase();
 }
 
 void CTabBtn::OnSize(const FrameMsgSize & msg) {
-    const f32 side = std::min(msg.size.x, msg.size.y) + GAP;
-    FrameSetRect(Child(CHILD_TEXT), {IsIconLeft() ? side : 0, 0}, {msg.size.x - side, msg.size.y});
+    const f32 textOffset = std::min(msg.size.x, msg.size.y) + GAP;
+    FrameSetRect(Child(CHILD_TEXT), {IsIconLeft() ? textOffset : 0, 0},
+                 {msg.size.x - textOffset, msg.size.y});
 }
 
 void CTabBtn::OnDraw(const FrameMsgDraw & draw) {
     constexpr u32 DIMMED = 0x8F8F8F8F;
-    const f32 side = std::min(draw.size.x, draw.size.y), left = IsIconLeft() ? 0 : draw.size.x - side;
-    const Rect2f rect = {left, draw.size.y - side, left + side, draw.size.y};
+    const f32 iconSize = std::min(draw.size.x, draw.size.y),
+              iconLeft = IsIconLeft() ? 0 : draw.size.x - iconSize;
+    const Rect2f iconRect = {iconLeft, draw.size.y - iconSize, iconLeft + iconSize, draw.size.y};
     const bool isEnabled = FrameIsEnabled(Id());
     if (draw.Has(FRAME_LAYER_BACKGROUND)) {
-        HandleOwner<HGrModel> model;
-        const StoreIcon icon = isEnabled && FrameHasMouseFocus(Id()) ? STORE_ICON_HOVERED
-                               : isEnabled && m_isChecked && IsTab() ? STORE_ICON_SELECTED
-                                                                     : STORE_ICON_NORMAL;
-        s_icons[m_icon].Draw(Id(), rect, icon, FRAME_LAYER_BACKGROUND, model.Out());
-        if (!isEnabled && model) GrModelSetColor(model, DIMMED);
+        HandleOwner<HGrModel> iconModel;
+        const StoreIcon iconState = isEnabled && FrameHasMouseFocus(Id()) ? STORE_ICON_HOVERED
+                                    : isEnabled && m_isChecked && IsTab() ? STORE_ICON_SELECTED
+                                                                          : STORE_ICON_NORMAL;
+        s_icons[m_iconIndex].Draw(Id(), iconRect, iconState, FRAME_LAYER_BACKGROUND, iconModel.Out());
+        if (!isEnabled && iconModel) GrModelSetColor(iconModel, DIMMED);
     }
     if (m_isGlowing && draw.Has(FRAME_LAYER_BACKGROUND_2)) {
-        s_icons[m_icon].Draw(Id(), rect, STORE_ICON_GLOW, FRAME_LAYER_BACKGROUND_2, m_glow.Out());
-        if (m_glow) GrModelSetAlpha(m_glow, 0);
+        s_icons[m_iconIndex].Draw(Id(), iconRect, STORE_ICON_GLOW, FRAME_LAYER_BACKGROUND_2,
+                                  m_glowModel.Out());
+        if (m_glowModel) GrModelSetAlpha(m_glowModel, 0);
     }
 }
 
@@ -222,7 +226,7 @@ void CTabBtn::SetGlow(bool isGlowing) {
         FrameSubscribe<FrameMsgBeforeRender>(Id());
     } else {
         FrameUnsubscribe<FrameMsgBeforeRender>(Id());
-        m_glow.Close();
+        m_glowModel.Close();
     }
     FrameContentClear(Id());
 }
@@ -232,7 +236,8 @@ void CTabBtn::OnBeforeRender(const FrameMsgBeforeRender & render) {
     MathSmoothDamp(&m_glowSpring, render.seconds);
     if (m_glowSpring.target > 0 ? m_glowSpring.value > MAX_GLOW : m_glowSpring.value < MIN_GLOW)
         m_glowSpring.target = 1 - m_glowSpring.target;
-    if (m_glow) GrModelSetAlpha(m_glow, static_cast<u8>(std::clamp(m_glowSpring.value, 0.0f, 1.0f) * 255));
+    if (m_glowModel)
+        GrModelSetAlpha(m_glowModel, static_cast<u8>(std::clamp(m_glowSpring.value, 0.0f, 1.0f) * 255));
 }
 
 void StoreTabBtnProc(const FrameMsg & msg) { UiCtlInstanceProc<CTabBtn>(msg); }
@@ -245,12 +250,13 @@ void StoreTabBtnSetChecked(FrameId btn, bool isChecked) { CtlCall(btn, &CTabBtn:
 namespace {
 class CBadge final : public UiCtlInstance {
 private:
+    static constexpr u32 CHILD_CAPTION = 0;
     static constexpr f32 SIZE = 128;
 
     void OnCreate(FrameParam isDiscounted) override {
         constexpr TextId TEXT_NEW{88096}, TEXT_ON_SALE{80522};
-        const FrameId text = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, 0, CtlTextProc,
-                                         TextEncode(isDiscounted ? TEXT_ON_SALE : TEXT_NEW));
+        const FrameId text = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, CHILD_CAPTION,
+                                         CtlTextProc, TextEncode(isDiscounted ? TEXT_ON_SALE : TEXT_NEW));
         CtlTextSetTextFlags(text, GR_FONT_OUTLINE);
     }
     void OnMeasure(FrameMsgMeasure & measure) override {
@@ -259,7 +265,8 @@ private:
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 MARGIN = 5;
-        FrameSetRect(Child(0), {MARGIN, MARGIN}, {msg.size.x - 2 * MARGIN, msg.size.y - 2 * MARGIN});
+        FrameSetRect(Child(CHILD_CAPTION), {MARGIN, MARGIN},
+                     {msg.size.x - 2 * MARGIN, msg.size.y - 2 * MARGIN});
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND))
@@ -280,14 +287,14 @@ private:
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
     void UpdatePosition();
 
-    StoreFlight m_flight = {};
+    StoreImageFlight m_flight = {};
     MathSpring m_progress = {0.25f, 0, 1, 0};
 };
 }  // namespace
 
 void CFlyingImage::OnCreate(FrameParam flight) {
-    if (!VERIFY(flight.Is<StoreFlight>())) return;
-    m_flight = *flight.As<StoreFlight>();
+    if (!VERIFY(flight.Is<StoreImageFlight>())) return;
+    m_flight = *flight.As<StoreImageFlight>();
     FrameIgnoreMouse(Id());
     FrameSubscribe<FrameMsgBeforeRender>(Id());
     UpdatePosition();
@@ -327,7 +334,7 @@ void StoreFlyingPictureProc(const FrameMsg & msg) { UiCtlInstanceProc<CFlyingIma
 namespace {
 class CTotals final : public UiCtlLayoutPanel {
 public:
-    void Set(const GcShopTotals & totals);
+    void ShowTotals(const GcShopTotals & totals);
 
 private:
     static constexpr struct {
@@ -362,7 +369,7 @@ void CTotals::OnCreate(FrameParam) {
     m_layout.End();
 }
 
-void CTotals::Set(const GcShopTotals & totals) {
+void CTotals::ShowTotals(const GcShopTotals & totals) {
     for (u32 row = 0; row < ROW_COUNT; ++row) {
         const f32 amount = totals.*ROWS[row].amount;
         const bool isShown = ROWS[row].isAlwaysShown || amount > 0;
@@ -373,14 +380,16 @@ void CTotals::Set(const GcShopTotals & totals) {
 }
 
 void StoreTotalsProc(const FrameMsg & msg) { UiCtlInstanceProc<CTotals>(msg); }
-void StoreTotalsSet(FrameId totals, const GcShopTotals & amounts) { CtlCall(totals, &CTotals::Set, amounts); }
+void StoreTotalsSet(FrameId totals, const GcShopTotals & amounts) {
+    CtlCall(totals, &CTotals::ShowTotals, amounts);
+}
 
 // --- rule with a tick or a cross ----------------------------------------------------------------------------------
 
 namespace {
 class CErrorLine final : public UiCtlInstance {
 public:
-    void Set(bool hasError) {
+    void SetError(bool hasError) {
         CtlImageListSetIndex(Child(CHILD_ICON), hasError ? SKIN_MARK_CROSS : SKIN_MARK_TICK);
     }
     static void OnClassInit() { s_icons.Open(); }
@@ -391,22 +400,22 @@ private:
         CHILD_ICON,
         CHILD_TEXT,
     };
-    static constexpr f32 SIZE = 32;
+    static constexpr f32 ICON_SIZE = 32;
 
     void OnCreate(FrameParam text) override {
         const CtlListImage icon = {s_icons.Get(), SKIN_MARK_TICK};
         FrameCreate(Id(), 0, CHILD_ICON, CtlImageListProc, &icon);
         FrameCreate(Id(), FRAME_STYLE_SIZE_PARENT | CTLTEXT_STYLE_MIDDLE, CHILD_TEXT, CtlTextProc, text);
     }
-    f32 GetTextLeft() const { return SIZE + FrameGetFontHeight(Id()) / 2; }
+    f32 GetTextLeft() const { return ICON_SIZE + FrameGetFontHeight(Id()) / 2; }
     void OnMeasure(FrameMsgMeasure & measure) override {
         const f32 textWidth = measure.limit.x ? std::max(1.0f, measure.limit.x - GetTextLeft()) : 0;
         const Coord2f textSize = FrameCalcSize(Child(CHILD_TEXT), {textWidth, 0});
-        measure.size = {GetTextLeft() + textSize.x, std::max(SIZE, textSize.y)};
+        measure.size = {GetTextLeft() + textSize.x, std::max(ICON_SIZE, textSize.y)};
         SkipBase();
     }
     void OnSize(const FrameMsgSize & msg) override {
-        FrameSetRect(Child(CHILD_ICON), {0, msg.size.y - SIZE}, {SIZE, SIZE});
+        FrameSetRect(Child(CHILD_ICON), {0, msg.size.y - ICON_SIZE}, {ICON_SIZE, ICON_SIZE});
         FrameSetRect(Child(CHILD_TEXT), {GetTextLeft(), 0},
                      {std::max(1.0f, msg.size.x - GetTextLeft()), msg.size.y});
     }
@@ -417,4 +426,4 @@ UiArtList CErrorLine::s_icons(SKIN_MARK);
 }  // namespace
 
 void StoreErrorLineProc(const FrameMsg & msg) { UiCtlInstanceProc<CErrorLine>(msg); }
-void StoreErrorLineSetError(FrameId line, bool hasError) { CtlCall(line, &CErrorLine::Set, hasError); }
+void StoreErrorLineSetError(FrameId line, bool hasError) { CtlCall(line, &CErrorLine::SetError, hasError); }

@@ -9,10 +9,11 @@ HGrMaterial StoreMaterialFromFile(u32 file, bool isGrey = false);  // owned by t
 
 // Images that ignore the mouse.
 FrameId StoreImageCreate(FrameId parent, u32 childCode, u32 file, const Coord2f & size,
-                         const FrameUvRect & texels = {}, u32 styles = 0);
+                         const FrameUvRect & uvRect = {}, u32 styles = 0);
 FrameId StoreImageCreate(FrameId parent, u32 childCode, const SkinArt & art);  // in full size
 // Shows the top left part of the texture, centred in the frame.
-FrameId StoreCroppedImageCreate(FrameId parent, u32 childCode, const SkinArt & art, const Coord2u & part);
+FrameId StoreCroppedImageCreate(FrameId parent, u32 childCode, const SkinArt & art,
+                                const Coord2u & visibleDims);
 
 // --- additional classes for frames (FrameSubclass)
 
@@ -40,14 +41,14 @@ void StoreTabBtnSetChecked(FrameId btn, bool isChecked);
 
 void StoreCaptionBadgeProc(const FrameMsg & msg);  // createParam: null shows "New", any u32 "On sale"
 
-struct StoreFlight {  // animation of a product that moves into the cart, in coordinates of the parent
+struct StoreImageFlight {  // animation of a product that moves into the cart, in coordinates of the parent
     u32 file;
     Coord2f start;
     Coord2f startSize;
     Coord2f end;
     Coord2f endSize;
 };
-void StoreFlyingPictureProc(const FrameMsg & msg);  // createParam: a StoreFlight
+void StoreFlyingPictureProc(const FrameMsg & msg);  // createParam: a StoreImageFlight
 
 void StoreTotalsProc(const FrameMsg & msg);  // subtotal, discounts, tax and total of a purchase
 void StoreTotalsSet(FrameId totals, const GcShopTotals & amounts);

@@ -5,42 +5,42 @@
 #include <unordered_map>
 
 namespace {
-struct Entry {
-    HFile file = nullptr;  // open during the download
+struct RequestedFile {
+    HFile handle = nullptr;  // open during the download
     bool isAvailable = false;
 };
 }  // namespace
 
-static std::unordered_map<u32, Entry> & Files() {
-    static std::unordered_map<u32, Entry> s_files;
+static std::unordered_map<u32, RequestedFile> & GetRequestedFiles() {
+    static std::unordered_map<u32, RequestedFile> s_files;
     return s_files;
 }
 
-bool StoreFileRequest(u32 file) {
-    if (!file) return false;
-    const auto [entryAt, isNew] = Files().try_emplace(file);
-    Entry & entry = entryAt->second;
-    if (isNew) DnRequestFiles(1, &file, DN_REQUEST_HIGH_PRIORITY);
+bool StoreFileRequest(u32 fileId) {
+    if (!fileId) return false;
+    const auto [position, isFirstRequest] = GetRequestedFiles().try_emplace(fileId);
+    RequestedFile & entry = position->second;
+    if (isFirstRequest) DnRequestFiles(1, &fileId, DN_REQUEST_HIGH_PRIORITY);
     if (entry.isAvailable) return true;
-    if (!entry.file) entry.file = FileOpenId(file, FILE_OPEN_READ);
-    if (!entry.file || !FileIsLoaded(entry.file)) return false;
-    HandleClose(entry.file);
+    if (!entry.handle) entry.handle = FileOpenId(fileId, FILE_OPEN_READ);
+    if (!entry.handle || !FileIsLoaded(entry.handle)) return false;
+    HandleClose(entry.handle);
     entry = {nullptr, true};
-    FrameBroadcast(StoreFileReady{file});
+    FrameBroadcast(StoreFileReady{fileId});
     return true;
 }
 
-void StoreFilePrefetch(u32 category) {
+void StoreFilePrefetchCategory(u32 category) {
     const u32 region = StoreGetRegion();
     for (const u32 product : StoreGetCategory(category)) {
-        const ConstStore & row = ConstStoreGet(product);
-        if (row.region && row.region != region) continue;
-        for (const u32 file : row.files) StoreFileRequest(file);
+        const ConstStore & productRow = ConstStoreGet(product);
+        if (productRow.region && productRow.region != region) continue;
+        for (const u32 fileId : productRow.files) StoreFileRequest(fileId);
     }
 }
 
 void StoreFileCacheClear() {
-    for (const auto & [id, entry] : Files())
-        if (entry.file) HandleClose(entry.file);
-    Files().clear();
+    for (const auto & [id, entry] : GetRequestedFiles())
+        if (entry.handle) HandleClose(entry.handle);
+    GetRequestedFiles().clear();
 }

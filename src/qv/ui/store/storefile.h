@@ -5,6 +5,6 @@
 #pragma once
 #include "host/types.h"
 
-bool StoreFileRequest(u32 file);  // true: available. File 0 never is
-void StoreFilePrefetch(u32 category);
+bool StoreFileRequest(u32 fileId);  // true: available. File 0 never is
+void StoreFilePrefetchCategory(u32 category);
 void StoreFileCacheClear();

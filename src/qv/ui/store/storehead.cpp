@@ -12,19 +12,20 @@ namespace {
 
 class CLogo final : public UiCtlInstance {
 private:
+    static constexpr u32 CHILD_CAPTION = 0;
     static constexpr f32 TEXT_HEIGHT = 22;
 
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_SHOP{33141};
         constexpr u32 WHITE = 0xFFFFFFFF;
-        const FrameId text = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, 0, CtlTextProc,
-                                         TextEncode(TEXT_SHOP));
+        const FrameId text = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, CHILD_CAPTION,
+                                         CtlTextProc, TextEncode(TEXT_SHOP));
         FrameSetTextStyle(text, CONST_STYLE_HEADER_1);
         CtlTextSetColor(text, WHITE);
         CtlTextSetTextFlags(text, GR_FONT_SHADOW);
     }
     void OnSize(const FrameMsgSize & msg) override {
-        FrameSetRect(Child(0), {0, 0}, {msg.size.x, TEXT_HEIGHT});
+        FrameSetRect(Child(CHILD_CAPTION), {0, 0}, {msg.size.x, TEXT_HEIGHT});
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND_2))

@@ -42,6 +42,7 @@ void CCategories::OpenCategory(u32 category) {
 }
 
 void CCategories::SelectTab(const StoreCategoryOpened & opened) {
+    // With two tabs in reverse order, the tab of a category is the one with the other number.
     for (u32 tab = 0; tab < TAB_COUNT; ++tab) StoreTabBtnSetChecked(Child(tab), opened.category != tab);
 }
 
@@ -66,9 +67,9 @@ void CCategories::OnSize(const FrameMsgSize & msg) {
 }
 
 void CCategories::OnDraw(const FrameMsgDraw & draw) {
-    constexpr FrameArtRegion PART = {{0, 3}, {256, 58}};
+    constexpr FrameArtRegion USED_REGION = {{0, 3}, {256, 58}};
     if (draw.Has(FRAME_LAYER_BACKGROUND))
-        UiArtDrawPart(Id(), draw.client, STORE_ART_HIGHLIGHT, PART, FRAME_LAYER_BACKGROUND);
+        UiArtDrawPart(Id(), draw.client, STORE_ART_HIGHLIGHT, USED_REGION, FRAME_LAYER_BACKGROUND);
 }
 
 void StoreCategoriesProc(const FrameMsg & msg) { UiCtlInstanceProc<CCategories>(msg); }
@@ -78,9 +79,9 @@ void StoreCategoriesProc(const FrameMsg & msg) { UiCtlInstanceProc<CCategories>(
 namespace {
 class CNavBar final : public UiCtlInstance {
 public:
-    Rect2f CartRect() const;
-    void PressClose() { StoreTabBtnClick(Child(CHILD_CLOSE)); }
-    void SetGlow(bool isGlowing) { StoreTabBtnSetGlow(Child(CHILD_CART), isGlowing); }
+    Rect2f GetCartButtonRect() const;
+    void ClickClose() { StoreTabBtnClick(Child(CHILD_CLOSE)); }
+    void SetCartGlow(bool isGlowing) { StoreTabBtnSetGlow(Child(CHILD_CART), isGlowing); }
 
 private:
     enum ChildCode : u32 {
@@ -96,18 +97,19 @@ private:
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
 
-    void ToggleList() { m_listSpring.target = m_listSpring.target > 0 ? 0.0f : 1.0f; }
+    void ToggleList() { m_listVisibility.target = m_listVisibility.target > 0 ? 0.0f : 1.0f; }
     void Checkout() { Notify(StoreCheckout{}); }
     void Leave() { Notify(StoreLeave{}); }
-    void OnCartFilled(const StoreCartFilled & cart);
-    void CloseList() { m_listSpring.target = 0; }
+    void OnCartStatus(const StoreCartStatus & status);
+    void CloseList() { m_listVisibility.target = 0; }
     void Reset() {
         CloseList();
-        SetGlow(false);
+        SetCartGlow(false);
     }
     void LayOutList(const Coord2f & size);
 
-    MathSpring m_listSpring = {0.25f, 0, 0, 0};
+    // 0: hidden, 1: visible
+    MathSpring m_listVisibility = {0.25f, 0, 0, 0};
     bool m_isListVisible = false;
 };
 }  // namespace
@@ -126,20 +128,20 @@ void CNavBar::OnCreate(FrameParam) {
     HandleChild(CHILD_CART, &CNavBar::ToggleList);
     HandleChild(CHILD_CHECKOUT, &CNavBar::Checkout);
     HandleChild(CHILD_CLOSE, &CNavBar::Leave);
-    HandleChild(CHILD_LIST, &CNavBar::OnCartFilled);
+    HandleChild(CHILD_LIST, &CNavBar::OnCartStatus);
     HandleChild<StoreCheckout>(CHILD_LIST, &CNavBar::Checkout);
     HandleChild<StoreContinueShopping>(CHILD_LIST, &CNavBar::CloseList);
     Listen<StoreCatalogClosed>(&CNavBar::Reset);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 }
 
-void CNavBar::OnCartFilled(const StoreCartFilled & cart) {
-    SetGlow(cart.hasEntries);
-    FrameEnable(Child(CHILD_CHECKOUT), cart.hasEntries);
-    m_listSpring.target = cart.hasEntries ? 1.0f : 0.0f;
+void CNavBar::OnCartStatus(const StoreCartStatus & status) {
+    SetCartGlow(status.hasEntries);
+    FrameEnable(Child(CHILD_CHECKOUT), status.hasEntries);
+    m_listVisibility.target = status.hasEntries ? 1.0f : 0.0f;
 }
 
-Rect2f CNavBar::CartRect() const {
+Rect2f CNavBar::GetCartButtonRect() const {
     const FrameGeometry button = FrameGetGeometry(Child(CHILD_CART));
     return {button.position.x, button.position.y, button.position.x + button.size.x,
             button.position.y + button.size.y};
@@ -165,28 +167,30 @@ void CNavBar::OnSize(const FrameMsgSize & msg) {
 }
 
 void CNavBar::LayOutList(const Coord2f & size) {
-    constexpr Coord2f LIST = {375, 370};
-    constexpr f32 LIST_RIGHT = 385, OFFSET_Y = 61;
-    const f32 height = LIST.y * m_listSpring.value;
+    constexpr Coord2f LIST_SIZE = {375, 370};
+    constexpr f32 LIST_RIGHT_OFFSET = 385, LIST_TOP_OFFSET = 61;
+    const f32 height = LIST_SIZE.y * m_listVisibility.value;
     FrameShow(Child(CHILD_LIST), height >= 1);
     if (height >= 1)
-        FrameSetRect(Child(CHILD_LIST), {size.x - LIST_RIGHT, -OFFSET_Y - height}, {LIST.x, height});
+        FrameSetRect(Child(CHILD_LIST), {size.x - LIST_RIGHT_OFFSET, -LIST_TOP_OFFSET - height},
+                     {LIST_SIZE.x, height});
 }
 
 void CNavBar::OnBeforeRender(const FrameMsgBeforeRender & render) {
     constexpr f32 FADE_THRESHOLD = 0.15f, FADE_SECONDS = 0.125f, MIN_DISTANCE = 0.001f;
-    if (m_listSpring.value == m_listSpring.target) return;
-    MathSmoothDamp(&m_listSpring, render.seconds);
-    if (std::abs(m_listSpring.value - m_listSpring.target) < MIN_DISTANCE)
-        m_listSpring.value = m_listSpring.target, m_listSpring.velocity = 0;
+    if (m_listVisibility.value == m_listVisibility.target) return;
+    MathSmoothDamp(&m_listVisibility, render.seconds);
+    if (std::abs(m_listVisibility.value - m_listVisibility.target) < MIN_DISTANCE)
+        m_listVisibility.value = m_listVisibility.target, m_listVisibility.velocity = 0;
     LayOutList(FrameGetGeometry(Id()).size);
-    const bool isVisible = m_listSpring.target > 0 ? m_isListVisible || m_listSpring.value > FADE_THRESHOLD
-                                                   : m_isListVisible && m_listSpring.value >= FADE_THRESHOLD;
+    const bool isVisible = m_listVisibility.target > 0
+                               ? m_isListVisible || m_listVisibility.value > FADE_THRESHOLD
+                               : m_isListVisible && m_listVisibility.value >= FADE_THRESHOLD;
     if (std::exchange(m_isListVisible, isVisible) != isVisible)
         FrameFadeOpacity(Child(CHILD_LIST), isVisible ? 0.0f : 1.0f, isVisible ? 1.0f : 0.0f, FADE_SECONDS);
 }
 
 void StoreNavBarProc(const FrameMsg & msg) { UiCtlInstanceProc<CNavBar>(msg); }
-Rect2f StoreNavBarGetCartRect(FrameId bar) { return CtlCall(bar, &CNavBar::CartRect); }
-void StoreNavBarClose(FrameId bar) { CtlCall(bar, &CNavBar::PressClose); }
-void StoreNavBarSetGlow(FrameId bar, bool isGlowing) { CtlCall(bar, &CNavBar::SetGlow, isGlowing); }
+Rect2f StoreNavBarGetCartRect(FrameId bar) { return CtlCall(bar, &CNavBar::GetCartButtonRect); }
+void StoreNavBarClickClose(FrameId bar) { CtlCall(bar, &CNavBar::ClickClose); }
+void StoreNavBarSetCartGlow(FrameId bar, bool isGlowing) { CtlCall(bar, &CNavBar::SetCartGlow, isGlowing); }

@@ -55,6 +55,9 @@ private:
 
 class CProductList final : public UiCtlInstance {
 private:
+    static constexpr u32 CHILD_VIEW = 0;
+    static constexpr u32 TIMER_SCROLL = 0;  // scrolls to the shown product
+
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & msg) override {
         m_size = msg.size;
@@ -65,13 +68,14 @@ private:
     void OnCategoryOpened(const StoreCategoryOpened & opened);
     void OnProductShown(const StoreProductShown & shown) {
         m_shownProduct = shown.product;
-        FrameSetTimer(Id(), 0, 0);
+        FrameSetTimer(Id(), TIMER_SCROLL, 0);
     }
     void OnTimer(const FrameMsgTimer &) override;
     void FillList();
     void UpdatePosition();
 
-    MathSpring m_slide = {0.125f, 0, 0, 0};
+    // 0: above the page, 1: visible
+    MathSpring m_visibility = {0.125f, 0, 0, 0};
     Coord2f m_size = {1, 1};
     u32 m_category = STORE_CATEGORIES;
     u32 m_shownProduct = STORE_PRODUCT_NONE;
@@ -81,14 +85,14 @@ private:
 
 void CProductList::OnCreate(FrameParam) {
     static constexpr CtlViewPage PRODUCTS = {0, CtlFrameListProc};
-    const FrameId view = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, 0, UiCtlViewProc, &PRODUCTS);
+    const FrameId view = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_VIEW, UiCtlViewProc, &PRODUCTS);
     constexpr i32 SCROLL_STEP = 64;  // half the height of an entry
     CtlViewSetLineStep(view, SCROLL_STEP);
     CtlViewSetHeader(view, 0, UiCtlInstanceProc<CListHeader>);
     CtlFrameListSetSortHandler(CtlViewGetPage(view), [](FrameId a, FrameId b) {
-        const u32 first = FrameGetChildId(a), second = FrameGetChildId(b);
-        return first < STORE_ENTRIES && second < STORE_ENTRIES &&
-               ConstStoreGet(first).sortIndex > ConstStoreGet(second).sortIndex;
+        const u32 firstProduct = FrameGetChildId(a), secondProduct = FrameGetChildId(b);
+        return firstProduct < STORE_ENTRIES && secondProduct < STORE_ENTRIES &&
+               ConstStoreGet(firstProduct).sortIndex > ConstStoreGet(secondProduct).sortIndex;
     });
     Listen<AccountChanged>(&CProductList::FillList);
     Listen<StoreCartAdded>(&CProductList::FillList);
@@ -103,13 +107,13 @@ void CProductList::OnCreate(FrameParam) {
 
 void CProductList::OnCategoryOpened(const StoreCategoryOpened & opened) {
     if (std::exchange(m_category, opened.category) == opened.category) return;
-    m_slide.target = 0;
-    CtlCall(CtlViewGetHeader(Child(0)), &CListHeader::ShowCategory, STORE_CATEGORIES);
+    m_visibility.target = 0;
+    CtlCall(CtlViewGetHeader(Child(CHILD_VIEW)), &CListHeader::ShowCategory, STORE_CATEGORIES);
 }
 
 void CProductList::FillList() {
     if (m_category >= STORE_CATEGORIES) return;
-    const FrameId view = Child(0);
+    const FrameId view = Child(CHILD_VIEW);
     const i32 scrollPos = CtlViewGetScrollDataV(view).pos;
     CtlFrameListClear(view);
     for (const u32 product : StoreGetCategory(m_category))
@@ -120,32 +124,33 @@ void CProductList::FillList() {
 }
 
 void CProductList::OnTimer(const FrameMsgTimer &) {  // after the layout of the new entries
-    const FrameId tile = CtlFrameListGetItemFrameId(CtlViewGetPage(Child(0)), m_shownProduct);
+    const FrameId tile = CtlFrameListGetItemFrameId(CtlViewGetPage(Child(CHILD_VIEW)), m_shownProduct);
     if (!tile) return;
-    const FrameGeometry tileRect = FrameGetGeometry(tile);
-    CtlViewMakeVisible(Child(0), MathRectFromPosSize(tileRect.position, tileRect.size));
+    const FrameGeometry tileGeometry = FrameGetGeometry(tile);
+    CtlViewMakeVisible(Child(CHILD_VIEW), MathRectFromPosSize(tileGeometry.position, tileGeometry.size));
 }
 
 void CProductList::OnBeforeRender(const FrameMsgBeforeRender & render) {
     constexpr f32 MIN_DISTANCE = 0.01f;
-    if (m_slide.target == 0 && m_slide.value < MIN_DISTANCE && m_category < STORE_CATEGORIES) {
-        m_slide.target = 1;
+    if (m_visibility.target == 0 && m_visibility.value < MIN_DISTANCE && m_category < STORE_CATEGORIES) {
+        m_visibility.target = 1;
         FillList();
-        CtlViewSetScrollPosV(Child(0), 0);
-        FrameSetTimer(Id(), 0, 0);
-        CtlCall(CtlViewGetHeader(Child(0)), &CListHeader::ShowCategory, m_category);
+        CtlViewSetScrollPosV(Child(CHILD_VIEW), 0);
+        FrameSetTimer(Id(), TIMER_SCROLL, 0);
+        CtlCall(CtlViewGetHeader(Child(CHILD_VIEW)), &CListHeader::ShowCategory, m_category);
     }
-    if (m_slide.value == m_slide.target) return;
-    MathSmoothDamp(&m_slide, render.seconds);
-    if (m_slide.target == 1 && m_slide.value > 1 - MIN_DISTANCE / 10) m_slide.value = 1;
+    if (m_visibility.value == m_visibility.target) return;
+    MathSmoothDamp(&m_visibility, render.seconds);
+    if (m_visibility.target == 1 && m_visibility.value > 1 - MIN_DISTANCE / 10) m_visibility.value = 1;
     UpdatePosition();
 }
 
 void CProductList::UpdatePosition() {
-    constexpr f32 LEFT = 10;
-    const f32 screen = FrameGetGeometry(FRAME_ROOT).size.y;
-    FrameSetRect(Child(0), {LEFT, (m_slide.value - 1) * std::max(screen, m_size.y)},
-                 {std::max(1.0f, m_size.x - LEFT), std::max(1.0f, m_size.y)});
+    constexpr f32 LEFT_MARGIN = 10;
+    const f32 screenHeight = FrameGetGeometry(FRAME_ROOT).size.y;
+    FrameSetRect(Child(CHILD_VIEW),
+                 {LEFT_MARGIN, (m_visibility.value - 1) * std::max(screenHeight, m_size.y)},
+                 {std::max(1.0f, m_size.x - LEFT_MARGIN), std::max(1.0f, m_size.y)});
 }
 
 void StoreProductListProc(const FrameMsg & msg) { UiCtlInstanceProc<CProductList>(msg); }

@@ -27,10 +27,10 @@ public:
 
 private:
     enum ChildCode : u32 {
-        CHILD_ADD,
-        CHILD_PHONE,
+        CHILD_ADD_TO_CART,
+        CHILD_PAY_BY_PHONE,
         CHILD_IMAGE,
-        CHILD_REASON,
+        CHILD_REFUSAL,
         CHILD_PRICE,
         CHILD_BADGE,
         CHILD_BADGE_2,
@@ -55,16 +55,16 @@ private:
     void ShowText();
     void ShowImage();
     void ShowControls();
-    void OnReplaced(const StoreCartProductReplaced & replaced);
-    void SwitchToRegion();
+    void OnProductReplaced(const StoreCartProductReplaced & replaced);
+    void SwitchToRegionalVariant();
 
     void AddToCart();
     void PayByPhone();
     void OpenLink(const LinkClicked & link);
     void ToggleSkills();
-    void OnSkillsClosing(ChildClosing & close);
+    void OnSkillsClosing(ChildClosing & closing);
 
-    const ConstStore & GetRow() const { return ConstStoreGet(m_product); }
+    const ConstStore & GetProductRow() const { return ConstStoreGet(m_product); }
     bool HasProduct() const { return m_product != STORE_PRODUCT_NONE; }
 
     CtlLayout m_layout;
@@ -82,22 +82,22 @@ void CDetails::OnCreate(FrameParam) {
     const StoreCart * cart = StoreGetCart();
     StorePrice price;
     price.currency = cart ? cart->GetCurrency() : 0;
-    const u32 discounted = 1;
+    const u32 isDiscounted = 1;
 
     constexpr u32 HIDDEN = FRAME_STYLE_SIZED | FRAME_STYLE_HIDDEN;
-    FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED, CHILD_ADD, UiCtlBtnProc,
-                TextEncode(TEXT_ADD));
-    FrameCreate(Id(), HIDDEN | CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED, CHILD_PHONE, UiCtlBtnProc,
+    FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED, CHILD_ADD_TO_CART,
+                UiCtlBtnProc, TextEncode(TEXT_ADD));
+    FrameCreate(Id(), HIDDEN | CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED, CHILD_PAY_BY_PHONE, UiCtlBtnProc,
                 TextEncode(TEXT_PHONE));
     FrameCreate(Id(), HIDDEN, CHILD_IMAGE, CtlImgProc);
-    const FrameId reason =
-        FrameCreate(Id(), HIDDEN, CHILD_REASON, CtlTextProc, TextEncode(TEXT_NOT_AVAILABLE));
-    FrameSetTextStyle(reason, CONST_STYLE_HEADER_1);
-    CtlTextSetColor(reason, UI_RED);
+    const FrameId refusal =
+        FrameCreate(Id(), HIDDEN, CHILD_REFUSAL, CtlTextProc, TextEncode(TEXT_NOT_AVAILABLE));
+    FrameSetTextStyle(refusal, CONST_STYLE_HEADER_1);
+    CtlTextSetColor(refusal, UI_RED);
     FrameSetTextStyle(FrameCreate(Id(), HIDDEN, CHILD_PRICE, StorePriceTextProc, &price),
                       CONST_STYLE_HEADER_1);
     FrameCreate(Id(), HIDDEN, CHILD_BADGE, StoreCaptionBadgeProc);
-    FrameCreate(Id(), HIDDEN, CHILD_BADGE_2, StoreCaptionBadgeProc, &discounted);
+    FrameCreate(Id(), HIDDEN, CHILD_BADGE_2, StoreCaptionBadgeProc, &isDiscounted);
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc);
     FrameCreate(Id(), HIDDEN | CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_PLAIN, CHILD_SHOW_SKILLS, UiCtlBtnProc,
                 TextEncode(TEXT_SKILLS));
@@ -107,16 +107,16 @@ void CDetails::OnCreate(FrameParam) {
     FrameSetDepth(skills, 1);
     BuildLayout(LAYOUT_PLAIN);
 
-    HandleChild(CHILD_ADD, &CDetails::AddToCart);
-    HandleChild(CHILD_PHONE, &CDetails::PayByPhone);
+    HandleChild(CHILD_ADD_TO_CART, &CDetails::AddToCart);
+    HandleChild(CHILD_PAY_BY_PHONE, &CDetails::PayByPhone);
     HandleChild(CHILD_TEXT, &CDetails::OpenLink);
     HandleChild(CHILD_SHOW_SKILLS, &CDetails::ToggleSkills);
     HandleChild(CHILD_SKILLS, &CDetails::OnSkillsClosing);
     Listen<StoreCartAdded>(&CDetails::Refresh);
     Listen<StoreCartRemoved>(&CDetails::Refresh);
     Listen<StoreCartChanged>(&CDetails::Refresh);
-    Listen<StoreCartProductReplaced>(&CDetails::OnReplaced);
-    Listen<StoreCartVariantsApplied>(&CDetails::SwitchToRegion);
+    Listen<StoreCartProductReplaced>(&CDetails::OnProductReplaced);
+    Listen<StoreCartVariantsApplied>(&CDetails::SwitchToRegionalVariant);
 }
 
 // --- layout: the text at the top, controls below ------------------------------------------------------------------------
@@ -143,12 +143,14 @@ void CDetails::BuildLayout(u32 layout) {
         m_layout.AddFrame(CHILD_IMAGE, CTLLAYOUT_LEFT, CTLLAYOUT_BOTTOM)
             .SetExactSize({IMAGE_SIZE, IMAGE_SIZE});
         m_layout.End();
-        AddControlColumn(CTLLAYOUT_RIGHT, {CHILD_ADD, CHILD_PHONE, CHILD_PRICE, CHILD_BADGE, CHILD_BADGE_2});
-        m_layout.AddFrame(CHILD_REASON, CTLLAYOUT_CENTRE, CTLLAYOUT_BOTTOM);
+        AddControlColumn(CTLLAYOUT_RIGHT,
+                         {CHILD_ADD_TO_CART, CHILD_PAY_BY_PHONE, CHILD_PRICE, CHILD_BADGE, CHILD_BADGE_2});
+        m_layout.AddFrame(CHILD_REFUSAL, CTLLAYOUT_CENTRE, CTLLAYOUT_BOTTOM);
         m_layout.End();
     } else {
-        AddControlColumn(layout == LAYOUT_BANNER ? CTLLAYOUT_LEFT : CTLLAYOUT_RIGHT,
-                         {CHILD_ADD, CHILD_PHONE, CHILD_REASON, CHILD_PRICE, CHILD_BADGE, CHILD_BADGE_2});
+        AddControlColumn(
+            layout == LAYOUT_BANNER ? CTLLAYOUT_LEFT : CTLLAYOUT_RIGHT,
+            {CHILD_ADD_TO_CART, CHILD_PAY_BY_PHONE, CHILD_REFUSAL, CHILD_PRICE, CHILD_BADGE, CHILD_BADGE_2});
     }
     m_layout.End();
 }
@@ -173,63 +175,65 @@ void CDetails::OnSize(const FrameMsgSize & msg) {
 
 void CDetails::ShowProduct(u32 product) {
     if (product >= STORE_ENTRIES) return;
-    const bool isNew = std::exchange(m_product, product) != product;
+    const bool isOtherProduct = std::exchange(m_product, product) != product;
     ShowControls();
     if (const StoreCart * cart = StoreGetCart())
         StorePriceTextSet(Child(CHILD_PRICE), cart->GetDetailsPrice(m_product));
-    if (!isNew) return HideSkills();
+    if (!isOtherProduct) return HideSkills();
     m_availableFiles = 0;
-    for (u32 i = 0; i < ArrayLength(GetRow().files); ++i)
-        m_availableFiles |= u32{StoreFileRequest(GetRow().files[i])} << i;
-    const bool hasSkills = GetRow().layout == LAYOUT_SKILLS;
+    for (u32 i = 0; i < ArrayLength(GetProductRow().files); ++i)
+        m_availableFiles |= u32{StoreFileRequest(GetProductRow().files[i])} << i;
+    const bool hasSkills = GetProductRow().layout == LAYOUT_SKILLS;
     if (hasSkills) m_skillCounts = StoreSkillListShow(Child(CHILD_SKILLS), m_product);
     FrameShow(Child(CHILD_SHOW_SKILLS), hasSkills);
     FrameShow(Child(CHILD_IMAGE), hasSkills);
     HideSkills();
     ShowText();
     ShowImage();
-    BuildLayout(GetRow().layout);
+    BuildLayout(GetProductRow().layout);
     FrameContentClear(Id());
     FrameRelayout(Id());
     FrameSubscribe<FrameMsgTime>(Id());
 }
 
 void CDetails::ShowText() {
-    const u32(&files)[4] = GetRow().files;
-    const CodedChar * name = TextEncode(GetRow().shortNameText);
+    const u32(&imageFiles)[4] = GetProductRow().files;
+    const CodedChar * name = TextEncode(GetProductRow().shortNameText);
     const CodedChar * text = nullptr;
-    if (GetRow().layout == LAYOUT_SKILLS)
-        text = TextEncode(GetRow().descriptionText, {{TEXT_NUM1, files[0]},
-                                                     {TEXT_NUM2, files[1]},
-                                                     {TEXT_NUM3, m_skillCounts.core + m_skillCounts.chapter},
-                                                     {TEXT_NUM4, m_skillCounts.core},
-                                                     {TEXT_NUM5, m_skillCounts.chapter},
-                                                     {TEXT_NUM6, files[2]},
-                                                     {TEXT_CODED1, name}});
-    else if (GetRow().layout <= LAYOUT_BANNER)
-        text = TextEncode(
-            GetRow().descriptionText,
-            {{TEXT_NUM1, files[0]}, {TEXT_NUM2, files[1]}, {TEXT_NUM3, files[2]}, {TEXT_CODED1, name}});
+    if (GetProductRow().layout == LAYOUT_SKILLS)
+        text = TextEncode(GetProductRow().descriptionText,
+                          {{TEXT_NUM1, imageFiles[0]},
+                           {TEXT_NUM2, imageFiles[1]},
+                           {TEXT_NUM3, m_skillCounts.core + m_skillCounts.chapter},
+                           {TEXT_NUM4, m_skillCounts.core},
+                           {TEXT_NUM5, m_skillCounts.chapter},
+                           {TEXT_NUM6, imageFiles[2]},
+                           {TEXT_CODED1, name}});
+    else if (GetProductRow().layout <= LAYOUT_BANNER)
+        text = TextEncode(GetProductRow().descriptionText, {{TEXT_NUM1, imageFiles[0]},
+                                                            {TEXT_NUM2, imageFiles[1]},
+                                                            {TEXT_NUM3, imageFiles[2]},
+                                                            {TEXT_CODED1, name}});
     CtlTextMlSetCodedText(Child(CHILD_TEXT), text);
 }
 
 void CDetails::ShowImage() {
     constexpr u32 IMAGE_FILE = 3;
-    if (GetRow().layout != LAYOUT_SKILLS || !(m_availableFiles & 1u << IMAGE_FILE)) return;
-    const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(GetRow().files[IMAGE_FILE]);
+    if (GetProductRow().layout != LAYOUT_SKILLS || !(m_availableFiles & 1u << IMAGE_FILE)) return;
+    const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(GetProductRow().files[IMAGE_FILE]);
     CtlImgSetImage(Child(CHILD_IMAGE), {.material = material, .size = {128, 128}});
 }
 
 // Polls downloads until all files are available.
 void CDetails::OnTime(const FrameMsgTime &) {
     if (!HasProduct()) return;
-    u32 available = 0, required = 0;
-    for (u32 i = 0; i < ArrayLength(GetRow().files); ++i) {
-        required |= u32{GetRow().files[i] != 0} << i;
-        available |= u32{StoreFileRequest(GetRow().files[i])} << i;
+    u32 availableFiles = 0, requiredFiles = 0;
+    for (u32 i = 0; i < ArrayLength(GetProductRow().files); ++i) {
+        requiredFiles |= u32{GetProductRow().files[i] != 0} << i;
+        availableFiles |= u32{StoreFileRequest(GetProductRow().files[i])} << i;
     }
-    if (available == required) FrameUnsubscribe<FrameMsgTime>(Id());
-    if (std::exchange(m_availableFiles, available) == available) return;
+    if (availableFiles == requiredFiles) FrameUnsubscribe<FrameMsgTime>(Id());
+    if (std::exchange(m_availableFiles, availableFiles) == availableFiles) return;
     ShowText();
     ShowImage();
 }
@@ -237,14 +241,15 @@ void CDetails::OnTime(const FrameMsgTime &) {
 static const CodedChar * GetRefusalText(StoreRefusal refusal, u32 product) {
     constexpr TextId TEXT_NOT_AVAILABLE{54242}, TEXT_ANY_CHAPTER{78980}, TEXT_FIRST_CHAPTER{57695},
         TEXT_ITS_CHAPTER{78935};
-    const TextId chapter = product == PRODUCT_SECOND_SKILLS      ? TextId{32950}
-                           : product == PRODUCT_THIRD_SKILLS     ? TextId{51655}
-                           : product == PRODUCT_EXPANSION_SKILLS ? TextId{71951}
-                                                                 : TextId{82763};
+    const TextId chapterName = product == PRODUCT_SECOND_SKILLS      ? TextId{32950}
+                               : product == PRODUCT_THIRD_SKILLS     ? TextId{51655}
+                               : product == PRODUCT_EXPANSION_SKILLS ? TextId{71951}
+                                                                     : TextId{82763};
     switch (refusal) {
     case STORE_NEEDS_ANY_CHAPTER: return TextEncode(TEXT_ANY_CHAPTER);
     case STORE_NEEDS_FIRST_CHAPTER: return TextEncode(TEXT_FIRST_CHAPTER);
-    case STORE_NEEDS_ITS_CHAPTER: return TextEncode(TEXT_ITS_CHAPTER, {{TEXT_CODED1, TextEncode(chapter)}});
+    case STORE_NEEDS_ITS_CHAPTER:
+        return TextEncode(TEXT_ITS_CHAPTER, {{TEXT_CODED1, TextEncode(chapterName)}});
     default: return TextEncode(TEXT_NOT_AVAILABLE);
     }
 }
@@ -252,28 +257,29 @@ static const CodedChar * GetRefusalText(StoreRefusal refusal, u32 product) {
 void CDetails::ShowControls() {
     const StoreCart * cart = StoreGetCart();
     if (!cart || !HasProduct()) return;
-    const StoreRefusal refusal = cart->IsInCatalog(m_product) ? cart->CanAdd(m_product) : STORE_NOT_AVAILABLE;
-    const bool isAllowed = refusal == STORE_MAY_ADD;
-    FrameEnable(Child(CHILD_ADD), isAllowed);
-    FrameEnable(Child(CHILD_PHONE), isAllowed);
-    FrameShow(Child(CHILD_PHONE), StoreIsOffered(m_product));
-    FrameShow(Child(CHILD_PRICE), isAllowed);
-    FrameShow(Child(CHILD_REASON), !isAllowed && !cart->Has(m_product));
-    CtlTextSetCodedText(Child(CHILD_REASON), GetRefusalText(refusal, m_product));
+    const StoreRefusal refusal =
+        cart->IsInCatalog(m_product) ? cart->GetAddRefusal(m_product) : STORE_NOT_AVAILABLE;
+    const bool canAdd = refusal == STORE_MAY_ADD;
+    FrameEnable(Child(CHILD_ADD_TO_CART), canAdd);
+    FrameEnable(Child(CHILD_PAY_BY_PHONE), canAdd);
+    FrameShow(Child(CHILD_PAY_BY_PHONE), StoreIsOffered(m_product));
+    FrameShow(Child(CHILD_PRICE), canAdd);
+    FrameShow(Child(CHILD_REFUSAL), !canAdd && !cart->Has(m_product));
+    CtlTextSetCodedText(Child(CHILD_REFUSAL), GetRefusalText(refusal, m_product));
 }
 
 // --- regional variants -----------------------------------------------------------------------------------------------------
 
-void CDetails::OnReplaced(const StoreCartProductReplaced & replaced) {
+void CDetails::OnProductReplaced(const StoreCartProductReplaced & replaced) {
     if (replaced.oldProduct == m_product) ShowProduct(replaced.newProduct);
 }
 
-void CDetails::SwitchToRegion() {
-    if (!HasProduct() || !GetRow().region || GetRow().region == StoreGetRegion()) return;
-    const u32 variant = StoreFindVariant(m_product);
+void CDetails::SwitchToRegionalVariant() {
+    if (!HasProduct() || !GetProductRow().region || GetProductRow().region == StoreGetRegion()) return;
+    const u32 variant = StoreFindRegionalVariant(m_product);
     if (variant != STORE_PRODUCT_NONE) return ShowProduct(variant);
-    const ConstSpan category = StoreGetCategory(GetRow().category);
-    const u32 region = GetRow().region;
+    const ConstSpan category = StoreGetCategory(GetProductRow().category);
+    const u32 region = GetProductRow().region;
     const auto * const substitute = std::find_if(category.begin(), category.end(), [=](u32 product) {
         return !ConstStoreGet(product).region || ConstStoreGet(product).region == region;
     });
@@ -284,13 +290,15 @@ void CDetails::SwitchToRegion() {
 
 void CDetails::AddToCart() {
     StoreCart * cart = StoreGetCart();
-    if (!cart || !HasProduct() || !cart->IsInCatalog(m_product) || cart->CanAdd(m_product) != STORE_MAY_ADD)
+    if (!cart || !HasProduct() || !cart->IsInCatalog(m_product) ||
+        cart->GetAddRefusal(m_product) != STORE_MAY_ADD)
         return;
     StorePlayClick();
-    const FrameGeometry text = FrameGetGeometry(Child(CHILD_TEXT));
-    const f32 side = std::min(text.size.x, text.size.y);
-    const Coord2f start = {text.position.x, text.position.y + text.size.y - side};
-    Notify(StoreFlight{GetRow().files[0], start, {side, side}, {}, {}});
+    const FrameGeometry textGeometry = FrameGetGeometry(Child(CHILD_TEXT));
+    const f32 imageSize = std::min(textGeometry.size.x, textGeometry.size.y);
+    const Coord2f imagePosition = {textGeometry.position.x,
+                                   textGeometry.position.y + textGeometry.size.y - imageSize};
+    Notify(StoreImageFlight{GetProductRow().files[0], imagePosition, {imageSize, imageSize}, {}, {}});
     cart->Add(m_product);
 }
 
@@ -301,21 +309,23 @@ void CDetails::PayByPhone() {
 
 void CDetails::OpenLink(const LinkClicked & link) {
     constexpr u32 URL_STORE = 48, URL_STORE_EUROPE = 49;
+    constexpr u32 LINK_STORE = 1, LINK_PRODUCT = 2, LINK_PRODUCT_2 = 3;  // numbers of links in the text
     constexpr i32 TERRITORY_EUROPE = 2;
     static constexpr struct {
         u32 firstProduct;
         u32 lastProduct;
-        u32 urls[2];  // for links 2 and 3
+        u32 urls[2];  // for LINK_PRODUCT and LINK_PRODUCT_2
     } LINKS[] = {
         {58, 58, {41, 46}}, {59, 59, {42, 46}}, {60, 60, {43, 45}}, {61, 61, {40, 0}},
         {62, 62, {44, 47}}, {68, 86, {50, 0}},  {87, 89, {51, 0}},  {90, 99, {50, 0}},
     };
-    if (link.link == 1)
+    if (link.link == LINK_STORE)
         return UiOpenUrlId(GcGetTerritory() == TERRITORY_EUROPE ? URL_STORE_EUROPE : URL_STORE);
-    if (link.link != 2 && link.link != 3) return;
-    for (const auto & row : LINKS)
-        if (row.firstProduct <= m_product && m_product <= row.lastProduct && row.urls[link.link - 2])
-            return UiOpenUrlId(row.urls[link.link - 2]);
+    if (link.link != LINK_PRODUCT && link.link != LINK_PRODUCT_2) return;
+    for (const auto & linkRow : LINKS)
+        if (linkRow.firstProduct <= m_product && m_product <= linkRow.lastProduct &&
+            linkRow.urls[link.link - LINK_PRODUCT])
+            return UiOpenUrlId(linkRow.urls[link.link - LINK_PRODUCT]);
 }
 
 void CDetails::ToggleSkills() {
@@ -325,8 +335,8 @@ void CDetails::ToggleSkills() {
     FrameInvalidateLayout(Id());
 }
 
-void CDetails::OnSkillsClosing(ChildClosing & close) {
-    close.isRefused = true;  // hides the list instead
+void CDetails::OnSkillsClosing(ChildClosing & closing) {
+    closing.isRefused = true;  // hides the list instead
     HideSkills();
 }
 

@@ -105,60 +105,66 @@ static constexpr f32 PAGE_WIDTH_UNITS = 1024, STRIP_UNITS = 256, BAND_UNITS = 24
 
 void CPromo::OnSize(const FrameMsgSize & msg) {
     constexpr f32 IMAGE_UNITS = 256, MARGIN = 28;
+    constexpr f32 HEADLINE_WIDTH = 364, PRICE_WIDTH = 319;
     const f32 unit = msg.size.x / PAGE_WIDTH_UNITS, top = msg.size.y,
               bottom = (STRIP_UNITS + BAND_UNITS) * unit;
     const auto setRect = [&](u32 child, f32 x, f32 y, f32 width, f32 height) {
         FrameSetRect(Child(child), {x * unit, y * unit}, {width * unit, height * unit});
     };
     setRect(CHILD_ENTER, 720, 179, 220, 34);
-    const f32 headline = FrameCalcSize(Child(CHILD_HEADLINE), {364 * unit, 0}).y / unit;
-    setRect(CHILD_HEADLINE, MARGIN, 150, 364, headline);
-    const f32 price = FrameCalcSize(Child(CHILD_PRICE), {319 * unit, 0}).y / unit;
-    setRect(CHILD_PRICE, 675, 40, 319, price);
+    const f32 headlineHeight = FrameCalcSize(Child(CHILD_HEADLINE), {HEADLINE_WIDTH * unit, 0}).y / unit;
+    setRect(CHILD_HEADLINE, MARGIN, 150, HEADLINE_WIDTH, headlineHeight);
+    const f32 priceHeight = FrameCalcSize(Child(CHILD_PRICE), {PRICE_WIDTH * unit, 0}).y / unit;
+    setRect(CHILD_PRICE, 675, 40, PRICE_WIDTH, priceHeight);
     const f32 imageSize = std::max(1.0f, std::min(IMAGE_UNITS * unit, top - bottom - 2 * MARGIN * unit));
     FrameSetRect(Child(CHILD_IMAGE), {MARGIN * unit, (top + bottom - imageSize) / 2}, {imageSize, imageSize});
     LayOutLines({(2 * MARGIN * unit) + imageSize, bottom, msg.size.x - MARGIN * unit, top}, unit);
 }
 
 void CPromo::LayOutLines(const Rect2f & area, f32 unit) {
-    constexpr f32 MAX_BULLET_SIZE = 32, INDENT = 44, MIN_BULLET_SIZE = 16;
+    constexpr f32 MAX_BULLET_SIZE = 32, INDENT = 44, MIN_BULLET_SIZE = 16, BULLET_HEIGHT_FRACTION = 0.8f;
     static constexpr struct {
         u32 child;
         bool hasBullet;
-    } ORDER[] = {{12, false}, {8, true},   {9, true},   {10, true}, {11, true},
-                 {14, false}, {13, false}, {16, false}, {15, false}};
-    const f32 rowHeight = std::max(1.0f, (area.y1 - area.y0) / (static_cast<f32>(ArrayLength(ORDER)) + 1));
-    const f32 bulletSize = std::clamp(rowHeight * 0.8f, MIN_BULLET_SIZE, MAX_BULLET_SIZE);
-    f32 middle = area.y1 - rowHeight;
+    } LINE_ORDER[] = {{12, false}, {8, true},   {9, true},   {10, true}, {11, true},
+                      {14, false}, {13, false}, {16, false}, {15, false}};
+    const f32 rowHeight =
+        std::max(1.0f, (area.y1 - area.y0) / (static_cast<f32>(ArrayLength(LINE_ORDER)) + 1));
+    const f32 bulletSize = std::clamp(rowHeight * BULLET_HEIGHT_FRACTION, MIN_BULLET_SIZE, MAX_BULLET_SIZE);
+    f32 middleY = area.y1 - rowHeight;
     u32 nextBullet = CHILD_BULLETS;
-    for (const auto & line : ORDER) {
+    for (const auto & line : LINE_ORDER) {
         const f32 left = area.x0 + (line.hasBullet ? INDENT * unit : 0),
                   width = std::max(1.0f, area.x1 - left);
         const f32 height = FrameCalcSize(Child(line.child), {width, 0}).y;
-        FrameSetRect(Child(line.child), {left, middle - height / 2}, {width, height});
+        FrameSetRect(Child(line.child), {left, middleY - height / 2}, {width, height});
         if (line.hasBullet)
-            FrameSetRect(Child(nextBullet++), {area.x0, middle - bulletSize / 2}, {bulletSize, bulletSize});
-        middle -= rowHeight;
+            FrameSetRect(Child(nextBullet++), {area.x0, middleY - bulletSize / 2}, {bulletSize, bulletSize});
+        middleY -= rowHeight;
     }
 }
 
 void CPromo::OnDraw(const FrameMsgDraw & draw) {
-    constexpr FrameArtRegion PART = {{0, 0}, {32, 24}};
+    constexpr FrameArtRegion USED_REGION = {{0, 0}, {32, 24}};
     if (!draw.Has(FRAME_LAYER_BACKGROUND_3)) return;
-    const f32 width = draw.size.x, unit = width / PAGE_WIDTH_UNITS, strip = STRIP_UNITS * unit,
-              band = strip + BAND_UNITS * unit;
-    UiArtDraw(Id(), {0, 0, width, strip}, STORE_ART_PROMO_STRIP, FRAME_LAYER_BACKGROUND_3);
-    UiArtDrawPart(Id(), {0, strip, width, band}, STORE_ART_BAND, PART, FRAME_LAYER_BACKGROUND_3);
-    if (draw.size.y > band)
-        UiArtDraw(Id(), {0, band, width, draw.size.y}, STORE_ART_PROMO_BACKGROUND, FRAME_LAYER_BACKGROUND_3);
+    const f32 width = draw.size.x, unit = width / PAGE_WIDTH_UNITS, stripTop = STRIP_UNITS * unit,
+              bandTop = stripTop + BAND_UNITS * unit;
+    UiArtDraw(Id(), {0, 0, width, stripTop}, STORE_ART_PROMO_STRIP, FRAME_LAYER_BACKGROUND_3);
+    UiArtDrawPart(Id(), {0, stripTop, width, bandTop}, STORE_ART_BAND, USED_REGION, FRAME_LAYER_BACKGROUND_3);
+    if (draw.size.y > bandTop)
+        UiArtDraw(Id(), {0, bandTop, width, draw.size.y}, STORE_ART_PROMO_BACKGROUND,
+                  FRAME_LAYER_BACKGROUND_3);
 }
 
 void CPromo::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     StorePlayClick();
-    const FrameGeometry enter = FrameGetGeometry(Child(CHILD_ENTER));
-    const Coord2f at = {mouse.point.x - enter.position.x, mouse.point.y - enter.position.y};
-    if (at.x >= 0 && at.y >= 0 && at.x < enter.size.x && at.y < enter.size.y) Notify(BtnClicked{});
+    const FrameGeometry enterButton = FrameGetGeometry(Child(CHILD_ENTER));
+    const Coord2f pointInButton = {mouse.point.x - enterButton.position.x,
+                                   mouse.point.y - enterButton.position.y};
+    if (pointInButton.x >= 0 && pointInButton.y >= 0 && pointInButton.x < enterButton.size.x &&
+        pointInButton.y < enterButton.size.y)
+        Notify(BtnClicked{});
 }
 
 void StorePromoProc(const FrameMsg & msg) { UiCtlInstanceProc<CPromo>(msg); }

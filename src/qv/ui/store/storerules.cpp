@@ -40,24 +40,24 @@ static u32 CountOwned(const StoreAccount & account, u32 product) {
 }
 
 // Older packs contained the same skills in other combinations.
-static bool OwnsSkillsByOtherPack(const StoreAccount & account, u32 product) {
-    const auto has = [&](u32 other) { return CountOwned(account, other) != 0; };
+static bool OwnsSkillsFromOldPacks(const StoreAccount & account, u32 product) {
+    const auto owns = [&](u32 other) { return CountOwned(account, other) != 0; };
     switch (product) {
     case PRODUCT_SHARED_SKILLS:
-        return has(PRODUCT_FIRST_SKILLS_OLD) || has(PRODUCT_SECOND_SKILLS_OLD) ||
-               has(PRODUCT_THIRD_SKILLS_OLD);
-    case PRODUCT_FIRST_SKILLS: return has(PRODUCT_FIRST_SKILLS_OLD);
-    case PRODUCT_SECOND_SKILLS: return has(PRODUCT_SECOND_SKILLS_OLD);
-    case PRODUCT_THIRD_SKILLS: return has(PRODUCT_THIRD_SKILLS_OLD);
+        return owns(PRODUCT_FIRST_SKILLS_OLD) || owns(PRODUCT_SECOND_SKILLS_OLD) ||
+               owns(PRODUCT_THIRD_SKILLS_OLD);
+    case PRODUCT_FIRST_SKILLS: return owns(PRODUCT_FIRST_SKILLS_OLD);
+    case PRODUCT_SECOND_SKILLS: return owns(PRODUCT_SECOND_SKILLS_OLD);
+    case PRODUCT_THIRD_SKILLS: return owns(PRODUCT_THIRD_SKILLS_OLD);
     case PRODUCT_ALL_SKILLS:
-        for (u32 skills = PRODUCT_FIRST_SKILLS; skills <= PRODUCT_EXPANSION_SKILLS; ++skills)
-            if (!has(skills) && !OwnsSkillsByOtherPack(account, skills)) return false;
+        for (u32 skillPack = PRODUCT_FIRST_SKILLS; skillPack <= PRODUCT_EXPANSION_SKILLS; ++skillPack)
+            if (!owns(skillPack) && !OwnsSkillsFromOldPacks(account, skillPack)) return false;
         return true;
     default: return false;
     }
 }
 
-static u32 SubtractClamped(u32 maxCount, u32 taken) { return maxCount > taken ? maxCount - taken : 0; }
+static u32 SubtractOrZero(u32 total, u32 subtracted) { return total > subtracted ? total - subtracted : 0; }
 
 // --- rules for one product
 
@@ -82,16 +82,16 @@ private:
     u32 GetOwnedCount(u32 product) const { return CountOwned(m_account, product); }
     bool IsOwnedOrInCart(u32 product) const { return GetOwnedCount(product) || IsInCart(product); }
     bool HasAnyChapter() const { return m_ownedChapters || IsGroupInCart(STORE_GROUP_ANY); }
-    bool UnlocksExistingChapter() const;
+    bool UnlocksOwnedChapter() const;
 
     // How many more units can be added, for different kinds of products.
     u32 GetUniqueUnits() const { return m_ownedCount || m_countInCart ? 0 : 1; }
-    u32 GetRemainingUnits() const { return SubtractClamped(m_productRow.maxCount, m_countInCart); }
+    u32 GetRemainingUnits() const { return SubtractOrZero(m_productRow.maxCount, m_countInCart); }
     u32 GetExpansionUnits() const;
     u32 GetTravellerGoodsUnits() const;
     u32 GetFeatureUnits() const;
     u32 GetCharacterSlotUnits() const;
-    u32 GetSkillPackUnits(u32 ownedBit, u32 group) const;
+    u32 GetSkillPackUnits(u32 ownershipBit, u32 group) const;
     u32 GetStoragePaneUnits() const;
     u32 GetPackUnits(const StorePack & pack) const;
     u32 GetPackPartUnits(const StorePack & pack) const;
@@ -132,7 +132,7 @@ bool ProductRules::IsGroupInCart(u32 groups) const {
     });
 }
 
-bool ProductRules::UnlocksExistingChapter() const {
+bool ProductRules::UnlocksOwnedChapter() const {
     return ((m_productRow.chapters & CHAPTER_FIRST) && IsGroupInCart(STORE_GROUP_FIRST)) ||
            ((m_productRow.chapters & CHAPTER_SECOND) && IsGroupInCart(STORE_GROUP_SECOND)) ||
            ((m_productRow.chapters & CHAPTER_THIRD) && IsGroupInCart(STORE_GROUP_THIRD)) ||
@@ -145,7 +145,7 @@ u32 ProductRules::GetAddableUnits() const {
         return std::popcount(m_ownedChapters & CHAPTERS) > 1 || IsGroupInCart(CHAPTER_GROUPS)
                    ? 0
                    : GetRemainingUnits();
-    if (UnlocksExistingChapter()) return 0;
+    if (UnlocksOwnedChapter()) return 0;
     if (StoreGetBaseProduct(m_product) == PRODUCT_TRAVELLER_EDITION) return GetRemainingUnits();
     if (m_product == PRODUCT_STARTER)
         return m_ownedChapters && !IsGroupInCart(STORE_GROUP_ANY) && !m_ownedCount ? GetRemainingUnits() : 0;
@@ -192,14 +192,14 @@ u32 ProductRules::GetFeatureUnits() const {
     case PRODUCT_SECOND_SKILLS: return GetSkillPackUnits(ALLOWS_SECOND_SKILLS, STORE_GROUP_SECOND);
     case PRODUCT_THIRD_SKILLS: return GetSkillPackUnits(ALLOWS_THIRD_SKILLS, STORE_GROUP_THIRD);
     case PRODUCT_EXPANSION_SKILLS: return GetSkillPackUnits(0, STORE_GROUP_EXPANSION);
-    case PRODUCT_ALL_SKILLS: return OwnsSkillsByOtherPack(m_account, m_product) ? 0 : GetUniqueUnits();
+    case PRODUCT_ALL_SKILLS: return OwnsSkillsFromOldPacks(m_account, m_product) ? 0 : GetUniqueUnits();
     case PRODUCT_NAME_CHANGE:
     case PRODUCT_MAKEOVER:
     case PRODUCT_NAME_CHANGE_AND_MAKEOVER:
     case PRODUCT_MERCENARY:
     case PRODUCT_FULL_MAKEOVER:
         return HasAnyChapter() && m_ownedCount + m_countInCart < m_productRow.maxCount
-                   ? SubtractClamped(m_productRow.maxCount, m_ownedCount)
+                   ? SubtractOrZero(m_productRow.maxCount, m_ownedCount)
                    : 0;
     case PRODUCT_STORAGE_PANE:
     case PRODUCT_THREE_STORAGE_PANES:
@@ -211,33 +211,35 @@ u32 ProductRules::GetFeatureUnits() const {
 
 // Each chapter after the first one includes two slots, which do not count towards the maxCount.
 u32 ProductRules::GetCharacterSlotUnits() const {
+    constexpr u32 SLOTS_PER_CHAPTER = 2;
     if (!HasAnyChapter()) return 0;
-    const u32 chapters = static_cast<u32>(std::popcount(m_ownedChapters & CHAPTERS)) +
-                         ((m_ownedExtras & STORE_EXPANSION) != 0);
-    const u32 bought = SubtractClamped(m_ownedCount, 2 * SubtractClamped(chapters, 1));
-    return bought + m_countInCart < m_productRow.maxCount ? m_productRow.maxCount - bought : 0;
+    const u32 ownedChapterCount = static_cast<u32>(std::popcount(m_ownedChapters & CHAPTERS)) +
+                                  ((m_ownedExtras & STORE_EXPANSION) != 0);
+    const u32 boughtSlots =
+        SubtractOrZero(m_ownedCount, SLOTS_PER_CHAPTER * SubtractOrZero(ownedChapterCount, 1));
+    return boughtSlots + m_countInCart < m_productRow.maxCount ? m_productRow.maxCount - boughtSlots : 0;
 }
 
 // A chapter's skills need the chapter, or the pack with all skills in the cart.
-u32 ProductRules::GetSkillPackUnits(u32 ownedBit, u32 group) const {
-    if (OwnsSkillsByOtherPack(m_account, m_product)) return 0;
-    const bool isOwned = group == STORE_GROUP_ANY         ? m_ownedChapters != 0
-                         : group == STORE_GROUP_EXPANSION ? (m_ownedExtras & ALLOWS_EXPANSION_SKILLS) != 0
-                                                          : (m_ownedChapters & ownedBit) != 0;
-    return isOwned || IsGroupInCart(group) || IsInCart(PRODUCT_ALL_SKILLS) ? GetUniqueUnits() : 0;
+u32 ProductRules::GetSkillPackUnits(u32 ownershipBit, u32 group) const {
+    if (OwnsSkillsFromOldPacks(m_account, m_product)) return 0;
+    const bool ownsChapter = group == STORE_GROUP_ANY         ? m_ownedChapters != 0
+                             : group == STORE_GROUP_EXPANSION ? (m_ownedExtras & ALLOWS_EXPANSION_SKILLS) != 0
+                                                              : (m_ownedChapters & ownershipBit) != 0;
+    return ownsChapter || IsGroupInCart(group) || IsInCart(PRODUCT_ALL_SKILLS) ? GetUniqueUnits() : 0;
 }
 
 u32 ProductRules::GetStoragePaneUnits() const {
     constexpr u32 PANES_PER_PACK = 3;
     if (!HasAnyChapter()) return 0;
-    const u32 panes = GetOwnedCount(PRODUCT_STORAGE_PANE) + CountInCart(PRODUCT_STORAGE_PANE) +
-                      PANES_PER_PACK * (GetOwnedCount(PRODUCT_THREE_STORAGE_PANES) +
-                                        CountInCart(PRODUCT_THREE_STORAGE_PANES));
-    const bool hasAll = IsOwnedOrInCart(PRODUCT_ALL_STORAGE_PANES);
-    if (m_product == PRODUCT_ALL_STORAGE_PANES) return panes || hasAll ? 0 : 1;
-    if (hasAll) return 0;
-    if (m_product == PRODUCT_STORAGE_PANE) return SubtractClamped(m_productRow.maxCount, panes);
-    return panes < PANES_PER_PACK ? 2 : panes < 2 * PANES_PER_PACK ? 1 : 0;
+    const u32 paneCount = GetOwnedCount(PRODUCT_STORAGE_PANE) + CountInCart(PRODUCT_STORAGE_PANE) +
+                          PANES_PER_PACK * (GetOwnedCount(PRODUCT_THREE_STORAGE_PANES) +
+                                            CountInCart(PRODUCT_THREE_STORAGE_PANES));
+    const bool hasAllPanes = IsOwnedOrInCart(PRODUCT_ALL_STORAGE_PANES);
+    if (m_product == PRODUCT_ALL_STORAGE_PANES) return paneCount || hasAllPanes ? 0 : 1;
+    if (hasAllPanes) return 0;
+    if (m_product == PRODUCT_STORAGE_PANE) return SubtractOrZero(m_productRow.maxCount, paneCount);
+    return paneCount < PANES_PER_PACK ? 2 : paneCount < 2 * PANES_PER_PACK ? 1 : 0;
 }
 
 u32 ProductRules::GetPackPartUnits(const StorePack & pack) const {
@@ -249,30 +251,30 @@ u32 ProductRules::GetPackPartUnits(const StorePack & pack) const {
 
 u32 ProductRules::GetPackUnits(const StorePack & pack) const {
     if (!HasAnyChapter() || (pack.isInBundle && IsOwnedOrInCart(PRODUCT_FESTIVE_PACKS))) return 0;
-    u32 missing = 0;
-    for (u32 part = pack.FirstPart(); part < pack.pack; ++part) missing += !IsOwnedOrInCart(part);
-    return missing >= pack.minMissingParts ? GetUniqueUnits() : 0;
+    u32 missingParts = 0;
+    for (u32 part = pack.FirstPart(); part < pack.pack; ++part) missingParts += !IsOwnedOrInCart(part);
+    return missingParts >= pack.minMissingParts ? GetUniqueUnits() : 0;
 }
 
 u32 ProductRules::GetBundleUnits() const {
     constexpr u32 MAX_OWNED_PARTS = 5;  // of six
     if (!HasAnyChapter()) return 0;
-    u32 owned = 0;
+    u32 ownedParts = 0;
     for (const StorePack & pack : PACKS) {
         if (!pack.isInBundle) continue;
         if (IsInCart(pack.pack)) return 0;
-        owned += pack.partCount * (GetOwnedCount(pack.pack) != 0);
+        ownedParts += pack.partCount * (GetOwnedCount(pack.pack) != 0);
         for (u32 part = pack.FirstPart(); part < pack.pack; ++part) {
             if (IsInCart(part)) return 0;
-            owned += GetOwnedCount(part) != 0;
+            ownedParts += GetOwnedCount(part) != 0;
         }
     }
-    return owned <= MAX_OWNED_PARTS ? GetUniqueUnits() : 0;
+    return ownedParts <= MAX_OWNED_PARTS ? GetUniqueUnits() : 0;
 }
 
 StoreRefusal ProductRules::GetRefusal() const {
-    const auto refuseUnless = [](bool isMet, StoreRefusal refusal) {
-        return isMet ? STORE_NOT_AVAILABLE : refusal;
+    const auto refuseUnless = [](bool isAllowed, StoreRefusal refusal) {
+        return isAllowed ? STORE_NOT_AVAILABLE : refusal;
     };
     const auto refuseWithoutChapter = [&](bool isOwned, u32 group) {
         return refuseUnless(isOwned || IsGroupInCart(group) || IsInCart(PRODUCT_ALL_SKILLS),
@@ -319,7 +321,7 @@ u32 StoreRuleGetAddableUnits(const StoreAccount & account, const StoreCart & car
                                    : 0;
 }
 
-StoreRefusal StoreRuleCanAdd(const StoreAccount & account, const StoreCart & cart, u32 product) {
+StoreRefusal StoreRuleGetRefusal(const StoreAccount & account, const StoreCart & cart, u32 product) {
     constexpr u32 MAX_CART_UNITS = 128;
     u32 units = 0;
     for (const StoreCart::Entry & entry : cart.Entries()) units += entry.count;

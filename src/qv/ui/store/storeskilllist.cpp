@@ -57,12 +57,12 @@ private:
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 DIVIDER_HEIGHT = 4;
-        const f32 line = FrameGetFontHeight(Id());
+        const f32 fontHeight = FrameGetFontHeight(Id());
         const Coord2f nameSize = FrameCalcSize(Child(CHILD_NAME), {0, 0});
-        FrameSetRect(Child(CHILD_NAME), {(msg.size.x - nameSize.x) / 2, msg.size.y - line - nameSize.y},
+        FrameSetRect(Child(CHILD_NAME), {(msg.size.x - nameSize.x) / 2, msg.size.y - fontHeight - nameSize.y},
                      nameSize);
-        FrameSetRect(Child(CHILD_DIVIDER), {line / 2, line / 2},
-                     {std::max(1.0f, msg.size.x - line), DIVIDER_HEIGHT});
+        FrameSetRect(Child(CHILD_DIVIDER), {fontHeight / 2, fontHeight / 2},
+                     {std::max(1.0f, msg.size.x - fontHeight), DIVIDER_HEIGHT});
     }
 };
 
@@ -72,8 +72,8 @@ class CSkillRow final : public UiCtlInstance {
 public:
     void SetSkills(std::span<const Skill> skills);  // 1 or 2
     ~CSkillRow() noexcept override {}
-    static void OnClassInit() { s_frames.Open(); }
-    static void OnClassShutdown() { s_frames.Close(); }
+    static void OnClassInit() { s_borders.Open(); }
+    static void OnClassShutdown() { s_borders.Close(); }
 
 private:
     static constexpr u32 COLUMNS = 2;
@@ -87,13 +87,13 @@ private:
     void PollIcons();
     void DrawIcon(u32 column);
 
-    static UiArtList s_frames;
+    static UiArtList s_borders;
 
     HandleOwner<HFrameImageList> m_icons;
     u32 m_skills[COLUMNS] = {0, 0};
-    bool m_hasIcon[COLUMNS] = {false, false};
+    bool m_isIconDrawn[COLUMNS] = {false, false};
 };
-UiArtList CSkillRow::s_frames(SKIN_SKILL_FRAMES);
+UiArtList CSkillRow::s_borders(SKIN_SKILL_FRAMES);
 
 }  // namespace
 
@@ -108,7 +108,7 @@ void CSkillRow::SetSkills(std::span<const Skill> skills) {
     for (u32 column = 0; column < COLUMNS; ++column) {
         const Skill * skill = column < skills.size() ? &skills[column] : nullptr;
         m_skills[column] = skill ? skill->id : 0;
-        m_hasIcon[column] = false;
+        m_isIconDrawn[column] = false;
         CtlTextSetText(Child(column), skill ? skill->name.c_str() : u"");
         const bool isElite = skill && (ConstSkillGet(skill->id).flags & SKILL_ELITE);
         CtlTextSetColor(Child(column), isElite ? COLOR_ELITE : UI_OFF_WHITE);
@@ -119,17 +119,17 @@ void CSkillRow::SetSkills(std::span<const Skill> skills) {
 }
 
 void CSkillRow::PollIcons() {
-    bool isComplete = true;
+    bool hasAllIcons = true;
     for (u32 column = 0; column < COLUMNS; ++column) {
-        if (!m_skills[column] || m_hasIcon[column]) continue;
-        m_hasIcon[column] = StoreFileRequest(UiSkillGetIconFileId(m_skills[column]));
-        if (m_hasIcon[column]) {
+        if (!m_skills[column] || m_isIconDrawn[column]) continue;
+        m_isIconDrawn[column] = StoreFileRequest(UiSkillGetIconFileId(m_skills[column]));
+        if (m_isIconDrawn[column]) {
             DrawIcon(column);
             FrameContentClear(Id());
         }
-        isComplete = isComplete && m_hasIcon[column];
+        hasAllIcons = hasAllIcons && m_isIconDrawn[column];
     }
-    if (isComplete) FrameUnsubscribe<FrameMsgTime>(Id());
+    if (hasAllIcons) FrameUnsubscribe<FrameMsgTime>(Id());
 }
 
 void CSkillRow::DrawIcon(u32 column) {
@@ -139,9 +139,9 @@ void CSkillRow::DrawIcon(u32 column) {
         GrTextureCreateFromFile(FilePath(UiSkillGetIconFileId(m_skills[column])),
                                 GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
     FrameImageListBlt(m_icons, column, icon, {BORDER_TEXELS, BORDER_TEXELS});
-    FrameImageListCopy(m_icons, column, s_frames.Get(), SKIN_SKILL_FRAME, FRAME_IMAGE_BLT_LAYER_2);
+    FrameImageListCopy(m_icons, column, s_borders.Get(), SKIN_SKILL_FRAME, FRAME_IMAGE_BLT_LAYER_2);
     if (ConstSkillGet(m_skills[column]).flags & SKILL_ELITE)
-        FrameImageListCopy(m_icons, column, s_frames.Get(), SKIN_SKILL_FRAME_ELITE, OVERLAY_FLAGS);
+        FrameImageListCopy(m_icons, column, s_borders.Get(), SKIN_SKILL_FRAME_ELITE, OVERLAY_FLAGS);
 }
 
 void CSkillRow::OnDraw(const FrameMsgDraw & draw) {
@@ -149,7 +149,7 @@ void CSkillRow::OnDraw(const FrameMsgDraw & draw) {
     const f32 bottom = FrameGetFontHeight(Id()) / 2;
     for (u32 column = 0; column < COLUMNS; ++column) {
         const f32 left = draw.size.x * static_cast<f32>(column) / COLUMNS;
-        if (m_hasIcon[column])
+        if (m_isIconDrawn[column])
             FrameContentAddImage(Id(), {left, bottom, left + ICON_SIZE, bottom + ICON_SIZE}, m_icons, column,
                                  FRAME_LAYER_BACKGROUND_2);
     }
@@ -161,10 +161,11 @@ void CSkillRow::OnMeasure(FrameMsgMeasure & measure) {
 }
 
 void CSkillRow::OnSize(const FrameMsgSize & msg) {
-    const f32 gap = FrameGetFontHeight(Id()) / 2, width = msg.size.x / COLUMNS, start = ICON_SIZE + gap;
+    const f32 gap = FrameGetFontHeight(Id()) / 2, columnWidth = msg.size.x / COLUMNS,
+              textLeft = ICON_SIZE + gap;
     for (u32 column = 0; column < COLUMNS; ++column)
-        FrameSetRect(Child(column), {static_cast<f32>(column) * width + start, gap},
-                     {std::max(1.0f, width - start), std::max(1.0f, msg.size.y - gap)});
+        FrameSetRect(Child(column), {static_cast<f32>(column) * columnWidth + textLeft, gap},
+                     {std::max(1.0f, columnWidth - textLeft), std::max(1.0f, msg.size.y - gap)});
 }
 
 // --- list -------------------------------------------------------------------------------------------------------------
@@ -181,9 +182,9 @@ private:
         CHILD_CAPTION,
     };
     struct Group {
-        u32 first;  // index into m_skills
-        u32 count;
-        u32 firstRow;  // item code in the list
+        u32 firstSkill;  // index into m_skills
+        u32 skillCount;
+        u32 firstRowCode;  // item code in the list
         u32 pendingNames;
     };
 
@@ -218,10 +219,10 @@ void CSkillList::OnCreate(FrameParam) {
 }
 
 void CSkillList::OnSize(const FrameMsgSize & msg) {
-    const f32 height = FrameCalcSize(Child(CHILD_CAPTION), {msg.size.x, 0}).y;
-    const f32 rest = std::max(1.0f, msg.size.y - height - FrameGetFontHeight(Id()) / 2);
-    FrameSetRect(Child(CHILD_CAPTION), {0, msg.size.y - height}, {msg.size.x, height});
-    FrameSetRect(Child(CHILD_LIST), {0, 0}, {msg.size.x, rest});
+    const f32 captionHeight = FrameCalcSize(Child(CHILD_CAPTION), {msg.size.x, 0}).y;
+    const f32 listHeight = std::max(1.0f, msg.size.y - captionHeight - FrameGetFontHeight(Id()) / 2);
+    FrameSetRect(Child(CHILD_CAPTION), {0, msg.size.y - captionHeight}, {msg.size.x, captionHeight});
+    FrameSetRect(Child(CHILD_LIST), {0, 0}, {msg.size.x, listHeight});
 }
 
 StoreSkillCounts CSkillList::ShowPack(u32 product) {
@@ -255,10 +256,10 @@ void CSkillList::FillList() {
 
 u32 CSkillList::AddSkills(u32 chapter, u32 profession) {
     constexpr u32 EXCLUDED_FLAGS = SKILL_MAX_THREE_PER_BAR | SKILL_NOT_FOR_HEROES;
-    u32 count = 0, skill = 0;
-    while ((skill = StoreSkillNext(chapter, profession, skill)) != 0) {
-        if (ConstSkillGet(skill).flags & EXCLUDED_FLAGS) continue;
-        m_skills.push_back({skill, {}});
+    u32 count = 0, skillId = 0;
+    while ((skillId = StoreSkillNext(chapter, profession, skillId)) != 0) {
+        if (ConstSkillGet(skillId).flags & EXCLUDED_FLAGS) continue;
+        m_skills.push_back({skillId, {}});
         ++count;
     }
     return count;
@@ -266,35 +267,37 @@ u32 CSkillList::AddSkills(u32 chapter, u32 profession) {
 
 void CSkillList::AddGroup(u32 chapter, u32 profession, bool includesCore) {
     const FrameId list = Child(CHILD_LIST);
-    const u32 headerCode = m_nextItemCode++, first = static_cast<u32>(m_skills.size());
+    const u32 headerCode = m_nextItemCode++, firstSkill = static_cast<u32>(m_skills.size());
     CtlFrameListAddItem(list, 0, headerCode, UiCtlInstanceProc<CGroupHeader>, &profession);
     if (includesCore) m_counts.core += AddSkills(0, profession);
     m_counts.chapter += AddSkills(chapter, profession);
-    const u32 count = static_cast<u32>(m_skills.size()) - first;
-    m_groups.push_back({first, count, m_nextItemCode, count});
-    for (u32 row = 0; row < (count + 1) / 2; ++row)
+    const u32 skillCount = static_cast<u32>(m_skills.size()) - firstSkill;
+    m_groups.push_back({firstSkill, skillCount, m_nextItemCode, skillCount});
+    for (u32 row = 0; row < (skillCount + 1) / 2; ++row)
         CtlFrameListAddItem(list, 0, m_nextItemCode++, UiCtlInstanceProc<CSkillRow>);
-    if (!count && !includesCore) CtlFrameListShowItem(list, headerCode, false);
+    if (!skillCount && !includesCore) CtlFrameListShowItem(list, headerCode, false);
 }
 
 void CSkillList::OnText(const FrameMsgDecodedText & text) {
     if (text.param >= m_skills.size() || std::exchange(m_skills[text.param].isNameDecoded, true)) return;
     m_skills[text.param].name = text.text;
     for (Group & group : m_groups) {
-        if (text.param < group.first || text.param >= group.first + group.count || --group.pendingNames)
+        if (text.param < group.firstSkill || text.param >= group.firstSkill + group.skillCount ||
+            --group.pendingNames)
             continue;
-        const auto begin = m_skills.begin() + group.first;
-        std::sort(begin, begin + group.count,
+        const auto begin = m_skills.begin() + group.firstSkill;
+        std::sort(begin, begin + group.skillCount,
                   [](const Skill & a, const Skill & b) { return a.name < b.name; });
         return ShowRows(group);
     }
 }
 
 void CSkillList::ShowRows(const Group & group) {
-    for (u32 row = 0; 2 * row < group.count; ++row)
-        if (const FrameId item = CtlFrameListGetItemFrameId(Child(CHILD_LIST), group.firstRow + row))
-            CtlCall(item, &CSkillRow::SetSkills,
-                    std::span(&m_skills[group.first + 2 * row], std::min(2u, group.count - 2 * row)));
+    for (u32 row = 0; 2 * row < group.skillCount; ++row)
+        if (const FrameId skillRow = CtlFrameListGetItemFrameId(Child(CHILD_LIST), group.firstRowCode + row))
+            CtlCall(
+                skillRow, &CSkillRow::SetSkills,
+                std::span(&m_skills[group.firstSkill + 2 * row], std::min(2u, group.skillCount - 2 * row)));
 }
 
 void StoreSkillListProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillList>(msg); }

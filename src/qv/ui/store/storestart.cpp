@@ -23,18 +23,18 @@ static FrameId AddText(FrameId parent, u32 childCode, TextId text, u32 style, u3
 }
 
 static void DrawBand(FrameId frame, const FrameMsgDraw & draw) {
-    constexpr FrameArtRegion PART = {{0, 0}, {32, 24}};
+    constexpr FrameArtRegion USED_REGION = {{0, 0}, {32, 24}};
     if (draw.Has(FRAME_LAYER_BACKGROUND))
-        UiArtDrawPart(frame, draw.client, STORE_ART_BAND, PART, FRAME_LAYER_BACKGROUND);
+        UiArtDrawPart(frame, draw.client, STORE_ART_BAND, USED_REGION, FRAME_LAYER_BACKGROUND);
 }
 
 // --- header of a category -----------------------------------------------------------------------------------------
 
 namespace {
-class CSectionHeader final : public UiCtlInstance {
+class CCategoryHeader final : public UiCtlInstance {
 private:
     enum ChildCode : u32 {
-        CHILD_ALL,
+        CHILD_SHOW_ALL,
         CHILD_NAME,
     };
 
@@ -54,35 +54,37 @@ private:
 };
 }  // namespace
 
-void CSectionHeader::OnCreate(FrameParam category) {
+void CCategoryHeader::OnCreate(FrameParam category) {
     constexpr TextId TEXT_ALL{73492}, TEXT_NAMES[STORE_CATEGORIES] = {TextId{73494}, TextId{73495}};
     if (!VERIFY(category.Is<u32>())) return;
     m_category = *category.As<u32>();
     const FrameId name = AddText(Id(), CHILD_NAME, TEXT_NAMES[m_category], CONST_STYLE_HEADER_2);
     FrameIgnoreMouse(name);
-    AddText(Id(), CHILD_ALL, TEXT_ALL, CONST_STYLE_EMPHASIS, 0);
-    HandleChild<LinkClicked>(CHILD_ALL, &CSectionHeader::OpenCategory);
+    AddText(Id(), CHILD_SHOW_ALL, TEXT_ALL, CONST_STYLE_EMPHASIS, 0);
+    HandleChild<LinkClicked>(CHILD_SHOW_ALL, &CCategoryHeader::OpenCategory);
 }
 
-void CSectionHeader::OnMeasure(FrameMsgMeasure & measure) {
+void CCategoryHeader::OnMeasure(FrameMsgMeasure & measure) {
     const f32 height = FrameCalcSize(Child(CHILD_NAME), {0, 0}).y + FrameGetFontHeight(Id());
     measure.size = {measure.limit.x, height};
     SkipBase();
 }
 
-void CSectionHeader::OnSize(const FrameMsgSize & msg) {
+void CCategoryHeader::OnSize(const FrameMsgSize & msg) {
     constexpr f32 SPACING = 50;
     const Coord2f nameSize = FrameCalcSize(Child(CHILD_NAME), {0, 0}),
-                  allSize = FrameCalcSize(Child(CHILD_ALL), {0, 0});
-    const f32 left = (msg.size.x - nameSize.x) / 2;
-    FrameSetRect(Child(CHILD_NAME), {left, msg.size.y - FrameGetFontHeight(Id()) / 2 - nameSize.y}, nameSize);
-    FrameSetRect(Child(CHILD_ALL), {left + nameSize.x + SPACING, (msg.size.y - allSize.y) / 2}, allSize);
+                  showAllSize = FrameCalcSize(Child(CHILD_SHOW_ALL), {0, 0});
+    const f32 nameLeft = (msg.size.x - nameSize.x) / 2;
+    FrameSetRect(Child(CHILD_NAME), {nameLeft, msg.size.y - FrameGetFontHeight(Id()) / 2 - nameSize.y},
+                 nameSize);
+    FrameSetRect(Child(CHILD_SHOW_ALL), {nameLeft + nameSize.x + SPACING, (msg.size.y - showAllSize.y) / 2},
+                 showAllSize);
 }
 
 // --- category: header and a row of products -----------------------------------------------------------------------------
 
 static constexpr StoreProduct NO_PRODUCT = STORE_ENTRIES;
-static constexpr StoreProduct FIRST_ROW[] = {  // shown as their regional variants
+static constexpr StoreProduct CATEGORY_0_PRODUCTS[] = {  // shown as their regional variants
     PRODUCT_ALL_AND_EXPANSION, PRODUCT_ALL_CHAPTERS,        PRODUCT_FIRST_AND_EXPANSION,
     PRODUCT_FIRST_CHAPTER,     PRODUCT_TRAVELLER_EDITION,   PRODUCT_SECOND_AND_EXPANSION,
     PRODUCT_SECOND_CHAPTER,    PRODUCT_THIRD_AND_EXPANSION, PRODUCT_THIRD_CHAPTER,
@@ -90,7 +92,7 @@ static constexpr StoreProduct FIRST_ROW[] = {  // shown as their regional varian
 static constexpr struct {
     u32 offer;  // StoreOffer; the first active one counts. 0: default
     std::array<StoreProduct, 6> products;
-} SECOND_ROWS[] = {
+} CATEGORY_1_PRODUCTS[] = {
     {0x800,
      {PRODUCT_STORAGE_PANE, PRODUCT_SHARED_SKILLS, PRODUCT_FIRST_SKILLS, PRODUCT_SECOND_SKILLS,
       PRODUCT_THIRD_SKILLS, PRODUCT_EXPANSION_SKILLS}},
@@ -142,7 +144,7 @@ static void MeasureRow(u32 count, const FrameId * tiles, FrameMsgMeasure * measu
 }
 
 namespace {
-class CSection final : public UiCtlLayoutPanel {
+class CCategoryRow final : public UiCtlLayoutPanel {
 private:
     enum ChildCode : u32 {
         CHILD_HEADER,
@@ -155,10 +157,10 @@ private:
 };
 }  // namespace
 
-void CSection::OnCreate(FrameParam category) {
+void CCategoryRow::OnCreate(FrameParam category) {
     if (!VERIFY(category.Is<u32>() && *category.As<u32>() < STORE_CATEGORIES)) return;
     m_category = *category.As<u32>();
-    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_HEADER, UiCtlInstanceProc<CSectionHeader>, category);
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_HEADER, UiCtlInstanceProc<CCategoryHeader>, category);
     const FrameId row = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ROW, CtlFrameListProc);
     CtlFrameListSetLayoutHandler(row, LayOutRow);
     CtlFrameListSetMeasureHandler(row, MeasureRow);
@@ -166,36 +168,37 @@ void CSection::OnCreate(FrameParam category) {
     m_layout.AddFrame(CHILD_HEADER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
     m_layout.AddFrame(CHILD_ROW, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP);
     m_layout.End();
-    Listen<StoreCartVariantsApplied>(&CSection::FillRow);
+    Listen<StoreCartVariantsApplied>(&CCategoryRow::FillRow);
     FillRow();
 }
 
-void CSection::FillRow() {
-    const FrameId row = Child(CHILD_ROW);
+void CCategoryRow::FillRow() {
+    const FrameId productList = Child(CHILD_ROW);
     const StoreCart * cart = StoreGetCart();
-    std::span<const StoreProduct> products = FIRST_ROW;
+    std::span<const StoreProduct> products = CATEGORY_0_PRODUCTS;
     u32 style = STORE_TILE_COMPACT | STORE_TILE_TALL;
     if (m_category == 1) {
-        const auto & shown =
-            *std::find_if(std::begin(SECOND_ROWS), std::end(SECOND_ROWS), [&](const auto & row) {
-                return !row.offer || (cart && cart->TestOffers(row.offer));
+        const auto & activeRow = *std::find_if(
+            std::begin(CATEGORY_1_PRODUCTS), std::end(CATEGORY_1_PRODUCTS), [&](const auto & candidate) {
+                return !candidate.offer || (cart && cart->TestOffers(candidate.offer));
             });
-        products = shown.products;
+        products = activeRow.products;
         style = STORE_TILE_COMPACT;
     }
-    CtlFrameListClear(row);
+    CtlFrameListClear(productList);
     for (const StoreProduct baseProduct : products) {
-        const u32 product = baseProduct == NO_PRODUCT ? u32{NO_PRODUCT} : StoreFindVariant(baseProduct);
+        const u32 product =
+            baseProduct == NO_PRODUCT ? u32{NO_PRODUCT} : StoreFindRegionalVariant(baseProduct);
         if (product != NO_PRODUCT && StoreIsOffered(product))
-            CtlFrameListAddItem(row, style, product, StoreTileProc, &product);
+            CtlFrameListAddItem(productList, style, product, StoreTileProc, &product);
     }
 }
 
 // --- page ----------------------------------------------------------------------------------------------------------------
 
 struct Offer {
-    u32 offer;
-    u32 value;
+    u32 offerFlag;  // StoreOffer
+    u32 bannerOrProduct;
     bool isForExpansion = false;
 };
 static constexpr Offer OFFER_BANNERS[] = {
@@ -209,12 +212,12 @@ static constexpr Offer OFFER_PRODUCTS[] = {
 };
 
 template <usize N>
-static u32 FindOfferValue(const Offer (&offers)[N], u32 defaultValue) {
+static u32 FindForActiveOffer(const Offer (&offers)[N], u32 defaultValue) {
     const StoreCart * cart = StoreGetCart();
     const bool hasExpansion = GcGetAccessMask2() & STORE_EXPANSION;
     for (const Offer & offer : offers)
-        if (cart && cart->TestOffers(offer.offer) && !(offer.isForExpansion && hasExpansion))
-            return offer.value;
+        if (cart && cart->TestOffers(offer.offerFlag) && !(offer.isForExpansion && hasExpansion))
+            return offer.bannerOrProduct;
     return defaultValue;
 }
 
@@ -232,7 +235,7 @@ private:
     enum ChildCode : u32 {
         CHILD_BANNER,
         CHILD_CAPTION_BAR,
-        CHILD_SECTIONS,
+        CHILD_CATEGORY_ROWS,
         CHILD_HEADING = 4,
     };
     void OnCreate(FrameParam) override;
@@ -247,28 +250,28 @@ void CStartPage::OnCreate(FrameParam) {
     constexpr TextId TEXT_HEADING{73491};
     constexpr u32 DEFAULT_BANNER = 12;
     constexpr f32 BAR_HEIGHT = 24;
-    static constexpr CtlViewPage SECTIONS = {0, CtlFrameListProc};
-    const u32 bannerIndex = FindOfferValue(OFFER_BANNERS, DEFAULT_BANNER);
+    static constexpr CtlViewPage CATEGORY_ROWS = {0, CtlFrameListProc};
+    const u32 bannerIndex = FindForActiveOffer(OFFER_BANNERS, DEFAULT_BANNER);
     AddText(Id(), CHILD_HEADING, TEXT_HEADING, CONST_STYLE_BANNER_SUB);
     FrameCreate(Id(), 0, CHILD_CAPTION_BAR, UiCtlInstanceProc<CCaptionBar>);
     FrameCreate(Id(), 0, CHILD_BANNER, StoreBannerProc, &bannerIndex);
-    const FrameId sections =
-        FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_SECTIONS, UiCtlViewProc, &SECTIONS);
+    const FrameId categoryRows =
+        FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_CATEGORY_ROWS, UiCtlViewProc, &CATEGORY_ROWS);
     for (u32 category = 0; category < STORE_CATEGORIES; ++category)
-        CtlFrameListAddItem(sections, 0, category, UiCtlInstanceProc<CSection>, &category);
+        CtlFrameListAddItem(categoryRows, 0, category, UiCtlInstanceProc<CCategoryRow>, &category);
     const f32 gap = FrameGetFontHeight(Id()) / 2;
     m_layout.BeginColumn();
     m_layout.AddFrame(CHILD_HEADING, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({gap, gap, 0, gap});
     m_layout.AddFrame(CHILD_CAPTION_BAR, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetExactSize({0, BAR_HEIGHT});
     m_layout.AddFrame(CHILD_BANNER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP)
         .SetExactSize({0, static_cast<f32>(STORE_BANNER_DIMS.y)});
-    m_layout.AddFrame(CHILD_SECTIONS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT);
+    m_layout.AddFrame(CHILD_CATEGORY_ROWS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT);
     m_layout.End();
     HandleChild(CHILD_BANNER, &CStartPage::OnBannerClicked);
 }
 
 void CStartPage::OnBannerClicked() {
-    const u32 product = FindOfferValue(OFFER_PRODUCTS, STORE_PRODUCT_NONE);
+    const u32 product = FindForActiveOffer(OFFER_PRODUCTS, STORE_PRODUCT_NONE);
     if (product == STORE_PRODUCT_NONE) return;
     FrameBroadcast(StoreOpenCategory{ConstStoreGet(product).category});
     FrameBroadcast(StoreProductShown{product});

@@ -7,16 +7,16 @@ void StoreStartPageProc(const FrameMsg & msg);
 
 void StoreNavBarProc(const FrameMsg & msg);  // notifies with StoreCheckout and StoreLeave
 Rect2f StoreNavBarGetCartRect(FrameId bar);  // the cart button, relative to the bar
-void StoreNavBarClose(FrameId bar);          // clicks the close button
-void StoreNavBarSetGlow(FrameId bar, bool isGlowing);
+void StoreNavBarClickClose(FrameId bar);     // clicks the close button
+void StoreNavBarSetCartGlow(FrameId bar, bool isGlowing);
 
 // --- controls that other pages use, too
 
-struct StoreCartFilled {  // whether the cart contains anything
+struct StoreCartStatus {  // whether the cart contains anything
     bool hasEntries;
 };
 constexpr u32 STORE_CART_LIST_COMPACT = 0x1000;  // style: one line per entry, and no buttons
-// Notifies with StoreCartFilled, StoreCheckout, StoreContinueShopping.
+// Notifies with StoreCartStatus, StoreCheckout, StoreContinueShopping.
 void StoreCartListProc(const FrameMsg & msg);
 
 constexpr u32 STORE_TILE_COMPACT = 0x2000;  // style: the name below the image, not beside it

@@ -4,7 +4,7 @@
 
 enum StoreState : u32 {
     STORE_STATE_CHECKOUT,
-    STORE_STATE_DONE,
+    STORE_STATE_PURCHASE_DONE,
     STORE_STATE_NEW_LOGIN,
     STORE_STATE_NEW_PERSON,
     STORE_STATE_LINK,
@@ -15,5 +15,5 @@ enum StoreState : u32 {
     STORE_STATE_CATEGORY_0,
     STORE_STATE_CATEGORY_1,
     STORE_STATES,
-    STORE_STATE_SEND = STORE_STATES,  // as the next state: the form is complete, and its button sends it
+    STORE_STATE_SUBMIT = STORE_STATES,  // as the next state: the form is complete, and its button sends it
 };

@@ -66,10 +66,10 @@ void CTile::BuildLayout() {
     const f32 gap = FrameGetFontHeight(Id()) / 2;
     const Coord2f originalSize = GetImageSize();
     const f32 imageHeight = FrameTestStyles(Id(), STORE_TILE_TALL) ? TALL_IMAGE_HEIGHT : IMAGE_HEIGHT;
-    const Coord2f size = {imageHeight * originalSize.x / originalSize.y, imageHeight};
+    const Coord2f imageSize = {imageHeight * originalSize.x / originalSize.y, imageHeight};
     if (IsCompact()) {
         m_layout.BeginColumn().SetMargins({gap, 0, gap, gap});
-        m_layout.AddFrame(CHILD_IMAGE, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP).SetExactSize(size);
+        m_layout.AddFrame(CHILD_IMAGE, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP).SetExactSize(imageSize);
         m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP)
             .SetMaxSize({imageHeight, 0})
             .SetMargins({0, 0, 0, gap});
@@ -78,7 +78,7 @@ void CTile::BuildLayout() {
         m_layout.AddFrame(CHILD_DIVIDER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM)
             .SetExactSize({0, DIVIDER_HEIGHT});
         m_layout.BeginRow().SetMargins({gap, gap, gap, gap});
-        m_layout.AddFrame(CHILD_IMAGE, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize(size);
+        m_layout.AddFrame(CHILD_IMAGE, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize(imageSize);
         m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_MIDDLE).SetMargins({gap, 0, 0, 0});
         m_layout.End();
     }

@@ -86,7 +86,7 @@ TEST(StoreCart, LimitsProductsByAccountAndCart) {
         SetAccount(test.access, test.access2, test.features);
         StoreCart cart(ACCOUNT);
         for (const u32 product : test.cart) cart.Add(product);
-        EXPECT_EQ(cart.CanAdd(test.product), test.refusal) << test.description;
+        EXPECT_EQ(cart.GetAddRefusal(test.product), test.refusal) << test.description;
         EXPECT_EQ(cart.GetMaxCount(test.product), test.maximum) << test.description;
     }
 }
@@ -128,7 +128,7 @@ TEST(StoreCart, StaysValidAfterRandomChanges) {
         for (u32 step = 0; step < 60; ++step) {
             const u32 product = random.Below(STORE_ENTRIES);
             if (!cart.Has(product)) {
-                if (cart.CanAdd(product) == STORE_MAY_ADD) cart.Add(product);
+                if (cart.GetAddRefusal(product) == STORE_MAY_ADD) cart.Add(product);
             } else if (!random.OneIn(3)) {
                 cart.SetCount(product, random.Below(12));
                 const u32 count = cart.GetCount(product);
@@ -201,10 +201,10 @@ TEST(StoreCart, ComputesDiscountedPrices) {
     EXPECT_EQ(cart.GetDetailsPrice(61).regularPrice, 0) << "not a discounted price";
     cart.Add(7);
     cart.Add(14);
-    EXPECT_FLOAT_EQ(cart.GetEntryPrice(14).prices[1], 39.99f)
+    EXPECT_FLOAT_EQ(cart.GetEntryPrice(14).amounts[1], 39.99f)
         << "the first chapter in the list has the full price";
     EXPECT_FLOAT_EQ(cart.GetEntryPrice(7).regularPrice, 39.99f);
-    EXPECT_NEAR(cart.GetEntryPrice(7).prices[1], 20.0f, 0.01f);
+    EXPECT_NEAR(cart.GetEntryPrice(7).amounts[1], 20.0f, 0.01f);
     EXPECT_TRUE(cart.IsInCatalog(8)) << "variants for other regions share the price";
     EXPECT_FALSE(cart.IsInCatalog(17));
 }

@@ -1,7 +1,7 @@
 // checkout.h - the payment pages of the store: card and address, payment account, payment by phone.
 //
 // Each page notifies the store's window when it becomes complete or incomplete (FormChanged). Before the window sends
-// a request, it reads the typed data with PayRead. Pages clear sensitive data as soon as it is no longer needed.
+// a request, it reads the typed data with PayReadForm. Pages clear sensitive data as soon as it is no longer needed.
 #pragma once
 #include "qv/net/cli/gcshop.h"
 #include "qv/ui/store/storemsg.h"
@@ -13,7 +13,7 @@ struct PayRecordQuery {
     Record & record;
 };
 template <class Record>
-void PayRead(FrameId page, Record * record) {
+void PayReadForm(FrameId page, Record * record) {
     FrameSend(page, PayRecordQuery<Record>{*record});
 }
 

@@ -46,15 +46,15 @@ class CPerson final : public PayForm {
     };
 
     void OnCreate(FrameParam) override;
-    void OnInput(u32 child) override;
+    void OnFieldInput(u32 child) override;
     PayRegionLists RegionLists() const { return {Child(CHILD_COUNTRY), Child(CHILD_STATE)}; }
-    i32 GetNumber(u32 list) const { return static_cast<i32>(PayGetSelectedData(Child(list), 0)); }
-    void CheckRules();
-    bool IsMinAge() const;
+    i32 GetSelectedNumber(u32 list) const { return static_cast<i32>(PayGetSelectedData(Child(list), 0)); }
+    void UpdateRules();
+    bool HasMinAge() const;
     bool HasCompleteAddress() const;
     bool HasValidPhone() const;
     bool HasValidMail() const;
-    void FilterPhone();
+    void RemoveInvalidPhoneChars();
     void FillAccount(const PayRecordQuery<GcShopAccount> & query);
 };
 
@@ -75,7 +75,7 @@ class CLogin final : public PayForm {
     static constexpr u32 RULES = 3;
 
     void OnCreate(FrameParam) override;
-    void OnInput(u32 child) override;
+    void OnFieldInput(u32 child) override;
     bool IsLoginValid() const;
     bool IsPasswordValid() const;
     void FillAccount(const PayRecordQuery<GcShopAccount> & query);
@@ -89,7 +89,7 @@ static constexpr i32 MIN_AGE = 13;
 static constexpr TextId TEXT_HINT{34873};
 
 void CPerson::OnCreate(FrameParam) {
-    constexpr u32 NAME = CTL_EDIT_STYLE_ENABLE_IME, FIRST_YEAR = 1900, DAYS = 31;
+    constexpr u32 NAME_STYLES = CTL_EDIT_STYLE_ENABLE_IME, FIRST_YEAR = 1900, DAYS = 31;
     constexpr TextId TEXT_HEADING{40398}, TEXT_BIRTHDAY{34871}, TEXT_OPTION{34875}, TEXT_COUNTRY{36097},
         TEXT_STATE{36096},
         TEXT_OPTIONS[] = {TextId{420}, TextId{421}},
@@ -98,8 +98,8 @@ void CPerson::OnCreate(FrameParam) {
     TimeToLocalDesc(TimeGetRealTime(), &now);
     AddText(CHILD_HEADING, TEXT_HEADING, HEADING);
     AddText(CHILD_HINT, TEXT_HINT);
-    AddField({CHILD_FIRST_NAME, u"EditFirstName", TextId{34867}, 28, NAME});
-    AddField({CHILD_LAST_NAME, u"EditLastName", TextId{34868}, 28, NAME});
+    AddField({CHILD_FIRST_NAME, u"EditFirstName", TextId{34867}, 28, NAME_STYLES});
+    AddField({CHILD_LAST_NAME, u"EditLastName", TextId{34868}, 28, NAME_STYLES});
     FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_GROUP, CHILD_OPTION, UiCtlBtnProc,
                 TextEncode(TEXT_OPTIONS[0]), u"Option1");
     FrameCreate(Id(), CTLBTN_STYLE_RADIO, CHILD_OPTION_2, UiCtlBtnProc, TextEncode(TEXT_OPTIONS[1]),
@@ -110,29 +110,29 @@ void CPerson::OnCreate(FrameParam) {
     PayFillNumbers(AddList(CHILD_YEAR, u"BirthYear", TEXT_NONE), FIRST_YEAR,
                    static_cast<u32>(now.year - MIN_AGE));
     AddRow({CHILD_MONTH, CHILD_DAY, CHILD_YEAR}, TEXT_BIRTHDAY);
-    AddField({CHILD_STREET, u"EditStreet", TextId{34872}, 32, NAME});
-    AddField({CHILD_STREET_2, u"EditStreet2", TEXT_EMPTY, 32, NAME});
-    AddField({CHILD_CITY, u"EditCity", TextId{36095}, 28, NAME});
+    AddField({CHILD_STREET, u"EditStreet", TextId{34872}, 32, NAME_STYLES});
+    AddField({CHILD_STREET_2, u"EditStreet2", TEXT_EMPTY, 32, NAME_STYLES});
+    AddField({CHILD_CITY, u"EditCity", TextId{36095}, 28, NAME_STYLES});
     AddField({CHILD_POSTAL, u"EditPostal", TextId{34887}, 12});
     UiCountriesFill(AddList(CHILD_COUNTRY, u"Country", TEXT_COUNTRY));
     PayFillStates(AddList(CHILD_STATE, u"State", TEXT_STATE));
-    AddField({CHILD_OTHER_STATE, u"EditOtherState", TextId{40399}, 32, NAME});
+    AddField({CHILD_OTHER_STATE, u"EditOtherState", TextId{40399}, 32, NAME_STYLES});
     AddField({CHILD_PHONE, u"EditPhone", TextId{34874}, 18});
     AddField({CHILD_MAIL, u"EditMail", TextId{34876}, 50});
     for (u32 rule = 0; rule < RULES; ++rule) AddRule(CHILD_RULES + rule, TEXT_RULES[rule]);
     Handle<PayRecordQuery<GcShopAccount>>(&CPerson::FillAccount);
-    CheckRules();
+    UpdateRules();
 }
 
-void CPerson::OnInput(u32 child) {
-    if (child == CHILD_PHONE) FilterPhone();
-    CheckRules();
+void CPerson::OnFieldInput(u32 child) {
+    if (child == CHILD_PHONE) RemoveInvalidPhoneChars();
+    UpdateRules();
 }
 
-void CPerson::CheckRules() {
+void CPerson::UpdateRules() {
     ShowRow(CHILD_STATE, RegionLists().IsInUs());
     ShowRow(CHILD_OTHER_STATE, RegionLists().IsOtherState());
-    const bool isFulfilled[RULES] = {HasText(CHILD_FIRST_NAME) && HasText(CHILD_LAST_NAME), IsMinAge(),
+    const bool isFulfilled[RULES] = {HasText(CHILD_FIRST_NAME) && HasText(CHILD_LAST_NAME), HasMinAge(),
                                      HasCompleteAddress(), HasValidPhone(), HasValidMail()};
     bool isComplete = true;
     for (u32 rule = 0; rule < RULES; ++rule) {
@@ -143,10 +143,11 @@ void CPerson::CheckRules() {
 }
 
 // False for days that do not exist, such as 31 February.
-bool CPerson::IsMinAge() const {
+bool CPerson::HasMinAge() const {
     TimeDesc now;
-    const TimeDesc birth = {
-        .year = GetNumber(CHILD_YEAR), .month = GetNumber(CHILD_MONTH), .day = GetNumber(CHILD_DAY)};
+    const TimeDesc birth = {.year = GetSelectedNumber(CHILD_YEAR),
+                            .month = GetSelectedNumber(CHILD_MONTH),
+                            .day = GetSelectedNumber(CHILD_DAY)};
     TimeToLocalDesc(TimeGetRealTime(), &now);
     if (!birth.year || !birth.month || !birth.day || !DescToTime(birth)) return false;
     const bool hadBirthday = birth.month < now.month || (birth.month == now.month && birth.day <= now.day);
@@ -158,10 +159,10 @@ bool CPerson::HasCompleteAddress() const {
            RegionLists().HasCountry() && (!IsRowShown(CHILD_OTHER_STATE) || HasText(CHILD_OTHER_STATE));
 }
 
-void CPerson::FilterPhone() {
+void CPerson::RemoveInvalidPhoneChars() {
     char16_t typed[20], filtered[20];
     u32 count = 0;
-    Read(CHILD_PHONE, typed);
+    ReadField(CHILD_PHONE, typed);
     for (const char16_t * character = typed; *character; ++character)
         if ((*character >= u'0' && *character <= u'9') || StrChr(u" ()+-/X\\x", *character))
             filtered[count++] = *character;
@@ -175,7 +176,7 @@ bool CPerson::HasValidPhone() const {
     constexpr u32 MIN_DIGITS = 9;
     char16_t phone[20];
     u32 digits = 0;
-    Read(CHILD_PHONE, phone);
+    ReadField(CHILD_PHONE, phone);
     for (const char16_t * character = phone; *character; ++character)
         digits += *character >= u'0' && *character <= u'9';
     MemWipe(phone, sizeof phone);
@@ -183,29 +184,29 @@ bool CPerson::HasValidPhone() const {
 }
 
 bool CPerson::HasValidMail() const {
-    char16_t mail[ACCOUNT_NAME_CHARS], checked[ACCOUNT_NAME_CHARS];
-    Read(CHILD_MAIL, mail);
-    const bool isValid = !GmValidateEmail(checked, mail, ArrayLength(checked), 0);
+    char16_t mail[ACCOUNT_NAME_CHARS], normalized[ACCOUNT_NAME_CHARS];
+    ReadField(CHILD_MAIL, mail);
+    const bool isValid = !GmValidateEmail(normalized, mail, ArrayLength(normalized), 0);
     MemWipe(mail, sizeof mail);
-    MemWipe(checked, sizeof checked);
+    MemWipe(normalized, sizeof normalized);
     return isValid;
 }
 
 void CPerson::FillAccount(const PayRecordQuery<GcShopAccount> & query) {
     GcShopAccount & account = query.record;
-    account.birthYear = static_cast<u32>(GetNumber(CHILD_YEAR));
-    account.birthMonth = static_cast<u32>(GetNumber(CHILD_MONTH));
-    account.birthDay = static_cast<u32>(GetNumber(CHILD_DAY));
+    account.birthYear = static_cast<u32>(GetSelectedNumber(CHILD_YEAR));
+    account.birthMonth = static_cast<u32>(GetSelectedNumber(CHILD_MONTH));
+    account.birthDay = static_cast<u32>(GetSelectedNumber(CHILD_DAY));
     account.isFirstOption = CtlBtnIsChecked(Child(CHILD_OPTION));
-    Read(CHILD_FIRST_NAME, account.firstName);
-    Read(CHILD_LAST_NAME, account.lastName);
-    Read(CHILD_STREET, account.street);
-    Read(CHILD_STREET_2, account.street2);
-    Read(CHILD_CITY, account.city);
-    Read(CHILD_OTHER_STATE, account.otherState);
-    Read(CHILD_POSTAL, account.postalCode);
-    Read(CHILD_PHONE, account.phone);
-    Read(CHILD_MAIL, account.email);
+    ReadField(CHILD_FIRST_NAME, account.firstName);
+    ReadField(CHILD_LAST_NAME, account.lastName);
+    ReadField(CHILD_STREET, account.street);
+    ReadField(CHILD_STREET_2, account.street2);
+    ReadField(CHILD_CITY, account.city);
+    ReadField(CHILD_OTHER_STATE, account.otherState);
+    ReadField(CHILD_POSTAL, account.postalCode);
+    ReadField(CHILD_PHONE, account.phone);
+    ReadField(CHILD_MAIL, account.email);
     StrCopy(account.country, RegionLists().GetCountry(), ArrayLength(account.country));
     StrCopy(account.state, RegionLists().GetState(), ArrayLength(account.state));
 }
@@ -215,26 +216,27 @@ void PayPersonProc(const FrameMsg & msg) { UiCtlInstanceProc<CPerson>(msg); }
 // --- login name and password ----------------------------------------------------------------------------------
 
 void CLogin::OnCreate(FrameParam) {
-    constexpr u32 PASSWORD = CTL_EDIT_STYLE_PASSWORD | CTL_EDIT_STYLE_NO_WHITESPACE,
-                  LOGIN = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_NUMERIC, TEXT = CTL_EDIT_STYLE_ENABLE_IME;
+    constexpr u32 PASSWORD_STYLES = CTL_EDIT_STYLE_PASSWORD | CTL_EDIT_STYLE_NO_WHITESPACE,
+                  LOGIN_STYLES = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_NUMERIC,
+                  TEXT_STYLES = CTL_EDIT_STYLE_ENABLE_IME;
     constexpr TextId TEXT_HEADING{40396}, TEXT_NOTE{40395}, TEXT_QUESTION_NOTE{40394}, TEXT_AGREES{40397},
         TEXT_RULES[RULES] = {TextId{36300}, TextId{36301}, TextId{36302}};
     AddText(CHILD_HEADING, TEXT_HEADING, HEADING);
     AddText(CHILD_HINT, TEXT_HINT);
     AddText(CHILD_NOTE, TEXT_NOTE);
-    AddField({CHILD_LOGIN, u"EditLogin", TextId{34877}, 12, LOGIN});
-    AddField({CHILD_PASSWORD, u"EditPassword", TextId{34878}, 13, PASSWORD});
-    AddField({CHILD_PASSWORD_2, u"EditPassword2", TextId{36098}, 13, PASSWORD});
+    AddField({CHILD_LOGIN, u"EditLogin", TextId{34877}, 12, LOGIN_STYLES});
+    AddField({CHILD_PASSWORD, u"EditPassword", TextId{34878}, 13, PASSWORD_STYLES});
+    AddField({CHILD_PASSWORD_2, u"EditPassword2", TextId{36098}, 13, PASSWORD_STYLES});
     AddText(CHILD_QUESTION_NOTE, TEXT_QUESTION_NOTE);
-    AddField({CHILD_QUESTION, u"EditQuestion", TextId{34869}, 255, TEXT});
-    AddField({CHILD_ANSWER, u"EditAnswer", TextId{34870}, 32, TEXT});
+    AddField({CHILD_QUESTION, u"EditQuestion", TextId{34869}, 255, TEXT_STYLES});
+    AddField({CHILD_ANSWER, u"EditAnswer", TextId{34870}, 32, TEXT_STYLES});
     FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_AGREES, UiCtlBtnProc, TextEncode(TEXT_AGREES), u"Agrees");
     AddRow({CHILD_AGREES});
     for (u32 rule = 0; rule < RULES; ++rule) AddRule(CHILD_RULES + rule, TEXT_RULES[rule]);
     Handle<PayRecordQuery<GcShopAccount>>(&CLogin::FillAccount);
 }
 
-void CLogin::OnInput(u32) {
+void CLogin::OnFieldInput(u32) {
     constexpr u32 MIN_QUESTION_CHARS = 3;
     if (!FrameIsEnabled(Id())) return;
     const bool hasQuestion =
@@ -248,7 +250,7 @@ void CLogin::OnInput(u32) {
 bool CLogin::IsLoginValid() const {
     constexpr u32 MIN_CHARS = 5;
     char16_t login[36];
-    Read(CHILD_LOGIN, login);
+    ReadField(CHILD_LOGIN, login);
     return StrLen(login) >= MIN_CHARS && IsLetter(login[0]);
 }
 
@@ -256,8 +258,8 @@ bool CLogin::IsPasswordValid() const {
     constexpr u32 MIN_CHARS = 8;
     char16_t password[16], repeated[16];
     bool hasNonLetter = false;
-    Read(CHILD_PASSWORD, password);
-    Read(CHILD_PASSWORD_2, repeated);
+    ReadField(CHILD_PASSWORD, password);
+    ReadField(CHILD_PASSWORD_2, repeated);
     for (const char16_t * character = password; *character; ++character)
         hasNonLetter = hasNonLetter || !IsLetter(*character);
     const bool isValid = StrLen(password) >= MIN_CHARS && IsLetter(password[0]) && hasNonLetter &&
@@ -269,10 +271,10 @@ bool CLogin::IsPasswordValid() const {
 
 void CLogin::FillAccount(const PayRecordQuery<GcShopAccount> & query) {
     GcShopAccount & account = query.record;
-    Read(CHILD_LOGIN, account.login);
-    Read(CHILD_PASSWORD, account.password);
-    Read(CHILD_QUESTION, account.question);
-    Read(CHILD_ANSWER, account.answer);
+    ReadField(CHILD_LOGIN, account.login);
+    ReadField(CHILD_PASSWORD, account.password);
+    ReadField(CHILD_QUESTION, account.question);
+    ReadField(CHILD_ANSWER, account.answer);
     account.isChecked = CtlBtnIsChecked(Child(CHILD_AGREES));
 }
 

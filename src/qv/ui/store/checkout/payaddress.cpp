@@ -11,7 +11,7 @@ public:
     void Clear() {
         ClearFields(
             {CHILD_STREET, CHILD_STREET_2, CHILD_CITY, CHILD_OTHER_STATE, CHILD_OTHER_REGION, CHILD_POSTAL});
-        Update();
+        UpdateRows();
     }
 
 private:
@@ -28,35 +28,35 @@ private:
     };
 
     void OnCreate(FrameParam) override;
-    void OnInput(u32) override { Update(); }
+    void OnFieldInput(u32) override { UpdateRows(); }
     PayRegionLists RegionLists() const { return {Child(CHILD_COUNTRY), Child(CHILD_STATE)}; }
-    void Update();
+    void UpdateRows();
     void FillPayment(const PayRecordQuery<GcShopPayment> & query);
 };
 
 }  // namespace
 
 void CAddress::OnCreate(FrameParam) {
-    constexpr u32 NAME = CTL_EDIT_STYLE_ENABLE_IME;
+    constexpr u32 NAME_STYLES = CTL_EDIT_STYLE_ENABLE_IME;
     constexpr TextId TEXT_HEADING{40461}, TEXT_COUNTRY{36097}, TEXT_STATE{36096}, TEXT_OTHER{40399};
     AddText(CHILD_HEADING, TEXT_HEADING, HEADING);
-    AddField({CHILD_STREET, u"EditStreet", TextId{34872}, 32, NAME});
-    AddField({CHILD_STREET_2, u"EditStreet2", TEXT_EMPTY, 32, NAME});
-    AddField({CHILD_CITY, u"EditCity", TextId{36095}, 28, NAME});
+    AddField({CHILD_STREET, u"EditStreet", TextId{34872}, 32, NAME_STYLES});
+    AddField({CHILD_STREET_2, u"EditStreet2", TEXT_EMPTY, 32, NAME_STYLES});
+    AddField({CHILD_CITY, u"EditCity", TextId{36095}, 28, NAME_STYLES});
     UiCountriesFill(AddList(CHILD_COUNTRY, u"Country", TEXT_COUNTRY));
     PayFillStates(AddList(CHILD_STATE, u"State", TEXT_STATE));
-    AddField({CHILD_OTHER_STATE, u"EditOtherState", TEXT_OTHER, 28, NAME});
-    AddField({CHILD_OTHER_REGION, u"EditOtherRegion", TEXT_OTHER, 28, NAME});
+    AddField({CHILD_OTHER_STATE, u"EditOtherState", TEXT_OTHER, 28, NAME_STYLES});
+    AddField({CHILD_OTHER_REGION, u"EditOtherRegion", TEXT_OTHER, 28, NAME_STYLES});
     AddField({CHILD_POSTAL, u"EditPostal", TextId{34887}, 12});
     Handle<PayRecordQuery<GcShopPayment>>(&CAddress::FillPayment);
-    Update();
+    UpdateRows();
 }
 
-void CAddress::Update() {
+void CAddress::UpdateRows() {
     const PayRegionLists region = RegionLists();
     ShowRow(CHILD_STATE, region.IsInUs());
     ShowRow(CHILD_OTHER_STATE, region.IsOtherState());
-    ShowRow(CHILD_OTHER_REGION, !StrCmp(region.GetCountry(), u"Ot"));
+    ShowRow(CHILD_OTHER_REGION, !StrCmp(region.GetCountry(), PAY_REGION_OTHER));
     const auto isFilled = [&](u32 field) { return !IsRowShown(field) || HasText(field); };
     Notify(FormChanged{region.HasCountry() && HasText(CHILD_STREET) && HasText(CHILD_CITY) &&
                        HasText(CHILD_POSTAL) && isFilled(CHILD_OTHER_STATE) && isFilled(CHILD_OTHER_REGION)});
@@ -64,17 +64,17 @@ void CAddress::Update() {
 
 void CAddress::FillPayment(const PayRecordQuery<GcShopPayment> & query) {
     GcShopPayment & payment = query.record;
-    Read(CHILD_STREET, payment.street);
+    ReadField(CHILD_STREET, payment.street);
     if (HasText(CHILD_STREET_2)) {  // append the second line, truncated if necessary
-        const u32 first = StrLen(payment.street);
-        payment.street[first] = u'\n';
-        CtlEditGetText(Child(CHILD_STREET_2), payment.street + first + 1,
-                       static_cast<u32>(ArrayLength(payment.street)) - first - 1);
+        const u32 firstLineChars = StrLen(payment.street);
+        payment.street[firstLineChars] = u'\n';
+        CtlEditGetText(Child(CHILD_STREET_2), payment.street + firstLineChars + 1,
+                       static_cast<u32>(ArrayLength(payment.street)) - firstLineChars - 1);
     }
-    Read(CHILD_CITY, payment.city);
-    Read(CHILD_POSTAL, payment.postalCode);
-    Read(CHILD_OTHER_STATE, payment.otherState);
-    Read(CHILD_OTHER_REGION, payment.otherRegion);
+    ReadField(CHILD_CITY, payment.city);
+    ReadField(CHILD_POSTAL, payment.postalCode);
+    ReadField(CHILD_OTHER_STATE, payment.otherState);
+    ReadField(CHILD_OTHER_REGION, payment.otherRegion);
     StrCopy(payment.country, RegionLists().GetCountry(), ArrayLength(payment.country));
     StrCopy(payment.state, RegionLists().GetState(), ArrayLength(payment.state));
 }

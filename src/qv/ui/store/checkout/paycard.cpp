@@ -45,23 +45,23 @@ private:
     };
 
     void OnCreate(FrameParam) override;
-    void OnInput(u32 child) override;
+    void OnFieldInput(u32 child) override;
 
     void FillPayment(const PayRecordQuery<GcShopPayment> & query);
     void ShowRequiredRows();
-    void NotifyState();
+    void NotifyCompleteness();
     bool IsComplete() const;
     bool IsStartBeforeExpiry() const;
-    u32 GetType() const {
+    u32 GetCardType() const {
         return m_selectedCard < m_cardCount ? m_cards[m_selectedCard].type : u32{SHOP_CARD_NONE};
     }
     bool NeedsStartDate() const {
-        return GetType() == SHOP_CARD_ISSUE_OR_START || GetType() == SHOP_CARD_ISSUE_AND_START;
+        return GetCardType() == SHOP_CARD_ISSUE_OR_START || GetCardType() == SHOP_CARD_ISSUE_AND_START;
     }
     bool HasNoStartDate() const {
-        return GetType() == SHOP_CARD_ISSUE_OR_START && CtlBtnIsChecked(Child(CHILD_NO_START));
+        return GetCardType() == SHOP_CARD_ISSUE_OR_START && CtlBtnIsChecked(Child(CHILD_NO_START));
     }
-    u32 GetNumber(u32 list) const { return static_cast<u32>(PayGetSelectedData(Child(list), 0)); }
+    u32 GetSelectedNumber(u32 list) const { return static_cast<u32>(PayGetSelectedData(Child(list), 0)); }
 
     ShopCard m_cards[SHOP_CARD_TYPES] = {};
     u32 m_cardCount = 0;
@@ -71,15 +71,15 @@ private:
 }  // namespace
 
 void CCard::OnCreate(FrameParam) {
-    constexpr u32 NUMBER = CTL_EDIT_STYLE_NUMERIC, NAME = CTL_EDIT_STYLE_ENABLE_IME;
+    constexpr u32 NUMBER_STYLES = CTL_EDIT_STYLE_NUMERIC, NAME_STYLES = CTL_EDIT_STYLE_ENABLE_IME;
     constexpr i32 FIRST_START_YEAR = 2000, EXPIRY_YEARS = 20;
-    constexpr Field COMMON_FIELDS[] = {{CHILD_NAME, u"CardName", TextId{34879}, 64, NAME},
-                                       {CHILD_NUMBER, u"CardNumber", TextId{34882}, 19, NUMBER},
-                                       {CHILD_CODE, u"CardCode", TextId{34884}, 4, NUMBER}};
-    constexpr Field SPECIAL_FIELDS[] = {{CHILD_ISSUE, u"CardIssue", TextId{43665}, 9, NUMBER},
+    constexpr Field COMMON_FIELDS[] = {{CHILD_NAME, u"CardName", TextId{34879}, 64, NAME_STYLES},
+                                       {CHILD_NUMBER, u"CardNumber", TextId{34882}, 19, NUMBER_STYLES},
+                                       {CHILD_CODE, u"CardCode", TextId{34884}, 4, NUMBER_STYLES}};
+    constexpr Field SPECIAL_FIELDS[] = {{CHILD_ISSUE, u"CardIssue", TextId{43665}, 9, NUMBER_STYLES},
                                         {CHILD_EXTRA_0, u"CardExtra0", TextId{43664}, 64, 0},
                                         {CHILD_EXTRA_1, u"CardExtra1", TextId{43663}, 64, 0},
-                                        {CHILD_EXTRA_2, u"CardExtra2", TextId{43662}, 8, NUMBER}};
+                                        {CHILD_EXTRA_2, u"CardExtra2", TextId{43662}, 8, NUMBER_STYLES}};
     constexpr TextId TEXT_HEADING{40462}, TEXT_EXPIRY{34886}, TEXT_START{43666}, TEXT_NO_START{44249},
         TEXT_TYPE{26990};
     TimeDesc now;
@@ -122,52 +122,54 @@ void CCard::Reset() {
 // Ignored until the next purchase if there are types already, to keep the player's selection.
 void CCard::SetAcceptedTypes(const GcShopSubtotal & subtotal) {
     constexpr TextId TEXT_FIRST_NAME{34854}, TEXT_CREDIT{26991}, TEXT_LAST_USED{34866};
-    const FrameId list = Child(CHILD_TYPE);
+    constexpr i32 NO_VALUE = -1;
+    const FrameId typeList = Child(CHILD_TYPE);
     if (m_cardCount) return;
     m_cardCount = std::min(subtotal.cardCount, SHOP_CARD_TYPES);
     std::copy_n(subtotal.cards, m_cardCount, m_cards);
-    u32 selected = 0;
+    u32 selectedIndex = 0;
     for (u32 i = 0; i < m_cardCount; ++i) {
         const ShopCard & card = m_cards[i];
         if (card.type == SHOP_CARD_HIDDEN_1 || card.type == SHOP_CARD_HIDDEN_2) continue;
         const CodedChar * name = TextEncode(card.type == SHOP_CARD_CREDIT
                                                 ? TEXT_CREDIT
                                                 : TextId{static_cast<u32>(TEXT_FIRST_NAME) + card.type - 1});
-        const bool wasLastUsed = card.value != -1;
-        if (wasLastUsed) selected = CtlDropListGetCount(list);
-        CtlDropListAddItem(list, wasLastUsed ? TextEncode(TEXT_LAST_USED, {{TEXT_CODED1, name}}) : name, i);
+        const bool wasLastUsed = card.value != NO_VALUE;
+        if (wasLastUsed) selectedIndex = CtlDropListGetCount(typeList);
+        CtlDropListAddItem(typeList, wasLastUsed ? TextEncode(TEXT_LAST_USED, {{TEXT_CODED1, name}}) : name,
+                           i);
     }
-    if (!CtlDropListGetCount(list)) {
+    if (!CtlDropListGetCount(typeList)) {
         m_cardCount = 0;
         return;
     }
-    CtlDropListSetSelection(list, selected);
-    FrameEnable(list, true);
-    m_selectedCard = static_cast<u32>(PayGetSelectedData(list, SHOP_CARD_TYPES));
+    CtlDropListSetSelection(typeList, selectedIndex);
+    FrameEnable(typeList, true);
+    m_selectedCard = static_cast<u32>(PayGetSelectedData(typeList, SHOP_CARD_TYPES));
     ShowRequiredRows();
 }
 
 void CCard::ShowRequiredRows() {
     constexpr TextId TEXT_BALANCE{36099};
-    const u32 type = GetType();
-    const bool isCard = type != SHOP_CARD_CREDIT, isExtra = type == SHOP_CARD_EXTRA;
-    for (const u32 row : {CHILD_NAME, CHILD_NUMBER, CHILD_CODE}) ShowRow(row, isCard);
-    for (const u32 row : {CHILD_EXTRA_0, CHILD_EXTRA_1, CHILD_EXTRA_2}) ShowRow(row, isExtra);
-    ShowRow(CHILD_EXPIRY_MONTH, isCard && !isExtra);
+    const u32 cardType = GetCardType();
+    const bool needsCardData = cardType != SHOP_CARD_CREDIT, hasExtraFields = cardType == SHOP_CARD_EXTRA;
+    for (const u32 row : {CHILD_NAME, CHILD_NUMBER, CHILD_CODE}) ShowRow(row, needsCardData);
+    for (const u32 row : {CHILD_EXTRA_0, CHILD_EXTRA_1, CHILD_EXTRA_2}) ShowRow(row, hasExtraFields);
+    ShowRow(CHILD_EXPIRY_MONTH, needsCardData && !hasExtraFields);
     for (const u32 row : {CHILD_ISSUE, CHILD_START_MONTH}) ShowRow(row, NeedsStartDate());
-    ShowRow(CHILD_NO_START, type == SHOP_CARD_ISSUE_OR_START);
-    FrameShow(Child(CHILD_ISSUE_IMAGE), type == SHOP_CARD_ISSUE_OR_START);
-    ShowRow(CHILD_INFO, !isCard);
-    if (!isCard) {
+    ShowRow(CHILD_NO_START, cardType == SHOP_CARD_ISSUE_OR_START);
+    FrameShow(Child(CHILD_ISSUE_IMAGE), cardType == SHOP_CARD_ISSUE_OR_START);
+    ShowRow(CHILD_INFO, !needsCardData);
+    if (!needsCardData) {
         char16_t balance[12];
         StrPrintf(balance, ArrayLength(balance), u"%d", m_cards[m_selectedCard].value);
         CtlTextSetCodedText(Child(CHILD_INFO), TextEncode(TEXT_BALANCE, {{TEXT_STR1, balance}}));
     }
     for (const u32 list : {CHILD_START_MONTH, CHILD_START_YEAR}) FrameEnable(Child(list), !HasNoStartDate());
-    NotifyState();
+    NotifyCompleteness();
 }
 
-void CCard::OnInput(u32 child) {
+void CCard::OnFieldInput(u32 child) {
     if (child == CHILD_TYPE) {
         m_selectedCard = static_cast<u32>(PayGetSelectedData(Child(CHILD_TYPE), SHOP_CARD_TYPES));
         ShowRequiredRows();
@@ -175,52 +177,53 @@ void CCard::OnInput(u32 child) {
     } else if (child == CHILD_NO_START) {
         ShowRequiredRows();
     } else {
-        NotifyState();
+        NotifyCompleteness();
     }
 }
 
-void CCard::NotifyState() { Notify(FormChanged{IsComplete()}); }
+void CCard::NotifyCompleteness() { Notify(FormChanged{IsComplete()}); }
 
 bool CCard::IsStartBeforeExpiry() const {
-    const u32 startYear = GetNumber(CHILD_START_YEAR), endYear = GetNumber(CHILD_EXPIRY_YEAR);
-    return startYear < endYear ||
-           (startYear == endYear && GetNumber(CHILD_START_MONTH) < GetNumber(CHILD_EXPIRY_MONTH));
+    const u32 startYear = GetSelectedNumber(CHILD_START_YEAR),
+              expiryYear = GetSelectedNumber(CHILD_EXPIRY_YEAR);
+    return startYear < expiryYear || (startYear == expiryYear && GetSelectedNumber(CHILD_START_MONTH) <
+                                                                     GetSelectedNumber(CHILD_EXPIRY_MONTH));
 }
 
 bool CCard::IsComplete() const {
-    const u32 type = GetType(),
-              codeDigits = type == SHOP_CARD_FOUR_DIGITS || type == SHOP_CARD_HIDDEN_2 ? 4 : 3;
-    if (type == SHOP_CARD_NONE) return false;
-    if (type == SHOP_CARD_CREDIT) return true;
+    const u32 cardType = GetCardType(),
+              codeDigits = cardType == SHOP_CARD_FOUR_DIGITS || cardType == SHOP_CARD_HIDDEN_2 ? 4 : 3;
+    if (cardType == SHOP_CARD_NONE) return false;
+    if (cardType == SHOP_CARD_CREDIT) return true;
     if (!HasText(CHILD_NAME) || !HasText(CHILD_NUMBER) ||
         CtlEditGetTextLength(Child(CHILD_CODE)) < codeDigits)
         return false;
-    if (type == SHOP_CARD_EXTRA)
+    if (cardType == SHOP_CARD_EXTRA)
         return HasText(CHILD_EXTRA_0) && HasText(CHILD_EXTRA_1) && HasText(CHILD_EXTRA_2);
     return !NeedsStartDate() || HasNoStartDate() || IsStartBeforeExpiry();
 }
 
 void CCard::FillPayment(const PayRecordQuery<GcShopPayment> & query) {
-    constexpr u32 CENTURY = 100;
+    constexpr u32 YEARS_PER_CENTURY = 100;
     GcShopPayment & payment = query.record;
-    payment.cardType = GetType();
-    Read(CHILD_NAME, payment.name);
-    Read(CHILD_NUMBER, payment.number);
-    Read(CHILD_CODE, payment.securityCode);
-    Read(CHILD_EXTRA_0, payment.extra0);
-    Read(CHILD_EXTRA_1, payment.extra1);
-    Read(CHILD_EXTRA_2, payment.extra2);
+    payment.cardType = GetCardType();
+    ReadField(CHILD_NAME, payment.name);
+    ReadField(CHILD_NUMBER, payment.number);
+    ReadField(CHILD_CODE, payment.securityCode);
+    ReadField(CHILD_EXTRA_0, payment.extra0);
+    ReadField(CHILD_EXTRA_1, payment.extra1);
+    ReadField(CHILD_EXTRA_2, payment.extra2);
     if (IsRowShown(CHILD_EXPIRY_MONTH))
-        StrPrintf(payment.expiry, ArrayLength(payment.expiry), u"%02u/%u", GetNumber(CHILD_EXPIRY_MONTH),
-                  GetNumber(CHILD_EXPIRY_YEAR));
+        StrPrintf(payment.expiry, ArrayLength(payment.expiry), u"%02u/%u",
+                  GetSelectedNumber(CHILD_EXPIRY_MONTH), GetSelectedNumber(CHILD_EXPIRY_YEAR));
     if (!NeedsStartDate()) return;
-    char16_t issue[10];
-    Read(CHILD_ISSUE, issue);
-    for (const char16_t * digit = issue; *digit; ++digit)
+    char16_t issueNumber[10];
+    ReadField(CHILD_ISSUE, issueNumber);
+    for (const char16_t * digit = issueNumber; *digit; ++digit)
         payment.issueNumber = payment.issueNumber * 10 + (*digit - u'0');
     if (HasNoStartDate()) return;
-    payment.startMonth = GetNumber(CHILD_START_MONTH);
-    payment.startYear = GetNumber(CHILD_START_YEAR) % CENTURY;
+    payment.startMonth = GetSelectedNumber(CHILD_START_MONTH);
+    payment.startYear = GetSelectedNumber(CHILD_START_YEAR) % YEARS_PER_CENTURY;
 }
 
 void PayCardProc(const FrameMsg & msg) { UiCtlInstanceProc<CCard>(msg); }

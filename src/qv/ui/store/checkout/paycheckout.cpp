@@ -46,7 +46,7 @@ private:
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
 
     void StartTimer(Timer timer, f32 seconds) { FrameSetTimer(Id(), timer, seconds); }
-    void SetReady(u32 flags, bool isReady);
+    void SetReadyFlags(u32 flags, bool isReady);
     void RequestSubtotal();
     void OnSubtotal(const GcShopSubtotal & subtotal, const FrameMsgAppEvent & msg);
     void ShowTotals(const GcShopTotals & totals) {
@@ -56,26 +56,26 @@ private:
     void FillPayment(const PayRecordQuery<GcShopPayment> & query);
     void OnPurchaseDone(const StorePurchaseDone & done);
     void OnFormChanged(u32 child, const FormChanged & form) {
-        SetReady(child == CHILD_CARD ? READY_CARD : READY_ADDRESS, form.isComplete);
+        SetReadyFlags(child == CHILD_CARD ? READY_CARD : READY_ADDRESS, form.isComplete);
         StartTimer(TIMER_IDLE, IDLE_SECONDS);
     }
 
     u32 m_readyFlags = 0;
-    u32 m_subtotalRequest = 0;  // id of the pending request. 0: the cart has changed since
+    u32 m_subtotalRequestId = 0;  // 0: none pending, or the cart has changed since
 };
 
 // Returns false if the count of a product is empty.
-bool CopyCart(GcShopCart * copy) {
+bool CopyCartEntries(GcShopCart * copy) {
     const StoreCart * cart = StoreGetCart();
-    bool isComplete = true;
+    bool hasAllCounts = true;
     if (!cart) return false;
     for (const StoreCart::Entry & entry : cart->Entries()) {
-        isComplete = isComplete && entry.count;
+        hasAllCounts = hasAllCounts && entry.count;
         if (!entry.count || copy->count == SHOP_MAX_CART_ENTRIES) continue;
         copy->codes[copy->count] = StoreProductCode(entry.product);
         copy->counts[copy->count++] = entry.count;
     }
-    return isComplete;
+    return hasAllCounts;
 }
 
 }  // namespace
@@ -98,22 +98,22 @@ void CCheckout::OnCreate(FrameParam) {
 void CCheckout::OnSize(const FrameMsgSize & msg) {
     constexpr f32 SPACING = 16, MARGIN = 12;
     const f32 width = std::max(1.0f, (msg.size.x - 2 * MARGIN - SPACING) / 2),
-              right = MARGIN + width + SPACING;
+              rightColumn = MARGIN + width + SPACING;
     const f32 noteHeight = FrameCalcSize(Child(CHILD_NOTE), {2 * width, 0}).y;
     const f32 totalsHeight = FrameCalcSize(Child(CHILD_TOTALS), {width, 0}).y, top = msg.size.y - MARGIN;
-    const f32 forms = std::max(FrameCalcSize(Child(CHILD_CARD), {width, 0}).y,
-                               FrameCalcSize(Child(CHILD_ADDRESS), {width, 0}).y);
-    const f32 bottom = MARGIN + noteHeight + MARGIN,
-              heightBelow = std::max(1.0f, top - forms - MARGIN - bottom);
-    FrameSetRect(Child(CHILD_CARD), {MARGIN, top - forms}, {width, forms});
-    FrameSetRect(Child(CHILD_ADDRESS), {right, top - forms}, {width, forms});
-    FrameSetRect(Child(CHILD_CART), {MARGIN, bottom}, {width, heightBelow});
-    FrameSetRect(Child(CHILD_TOTALS), {right, bottom + std::max(0.0f, heightBelow - totalsHeight)},
+    const f32 formsHeight = std::max(FrameCalcSize(Child(CHILD_CARD), {width, 0}).y,
+                                     FrameCalcSize(Child(CHILD_ADDRESS), {width, 0}).y);
+    const f32 cartBottom = MARGIN + noteHeight + MARGIN,
+              cartHeight = std::max(1.0f, top - formsHeight - MARGIN - cartBottom);
+    FrameSetRect(Child(CHILD_CARD), {MARGIN, top - formsHeight}, {width, formsHeight});
+    FrameSetRect(Child(CHILD_ADDRESS), {rightColumn, top - formsHeight}, {width, formsHeight});
+    FrameSetRect(Child(CHILD_CART), {MARGIN, cartBottom}, {width, cartHeight});
+    FrameSetRect(Child(CHILD_TOTALS), {rightColumn, cartBottom + std::max(0.0f, cartHeight - totalsHeight)},
                  {width, totalsHeight});
     FrameSetRect(Child(CHILD_NOTE), {MARGIN, MARGIN}, {2 * width + SPACING, noteHeight});
 }
 
-void CCheckout::SetReady(u32 flags, bool isReady) {
+void CCheckout::SetReadyFlags(u32 flags, bool isReady) {
     const u32 newFlags = isReady ? m_readyFlags | flags : m_readyFlags & ~flags;
     if (std::exchange(m_readyFlags, newFlags) != newFlags) Notify(FormChanged{newFlags == READY_ALL});
 }
@@ -123,8 +123,8 @@ void CCheckout::SetReady(u32 flags, bool isReady) {
 void CCheckout::OnCartChanged() {
     constexpr f32 OUTDATED_OPACITY = 0.35f;
     FrameSetOpacity(Child(CHILD_TOTALS), OUTDATED_OPACITY);
-    m_subtotalRequest = 0;
-    SetReady(READY_SUBTOTAL, false);
+    m_subtotalRequestId = 0;
+    SetReadyFlags(READY_SUBTOTAL, false);
     StartTimer(TIMER_SUBTOTAL, SUBTOTAL_DELAY_SECONDS);
 }
 
@@ -135,9 +135,9 @@ void CCheckout::OnTimer(const FrameMsgTimer & timer) {
 
 void CCheckout::RequestSubtotal() {
     GcShopCart cart;
-    SetReady(READY_CART, CopyCart(&cart));
+    SetReadyFlags(READY_CART, CopyCartEntries(&cart));
     if (cart.count)
-        m_subtotalRequest = GcShopGetSubtotal(cart);
+        m_subtotalRequestId = GcShopGetSubtotal(cart);
     else if (const StoreCart * storeCart = StoreGetCart())
         ShowTotals({.currency = storeCart->GetCurrency()});
 }
@@ -145,11 +145,11 @@ void CCheckout::RequestSubtotal() {
 void CCheckout::OnAppEvent(const FrameMsgAppEvent & msg) {
     if (msg.code != GC_EVENT_STORE_SUBTOTAL) return;
     const auto & subtotal = *static_cast<const GcShopSubtotal *>(msg.data);
-    if (m_subtotalRequest && subtotal.request == m_subtotalRequest) OnSubtotal(subtotal, msg);
+    if (m_subtotalRequestId && subtotal.request == m_subtotalRequestId) OnSubtotal(subtotal, msg);
 }
 
 void CCheckout::OnSubtotal(const GcShopSubtotal & subtotal, const FrameMsgAppEvent & msg) {
-    SetReady(READY_SUBTOTAL, !subtotal.result);
+    SetReadyFlags(READY_SUBTOTAL, !subtotal.result);
     if (subtotal.result == SHOP_PRICES_NOT_READY) {
         StartTimer(TIMER_SUBTOTAL, SUBTOTAL_DELAY_SECONDS);
     } else if (subtotal.result) {
@@ -164,9 +164,9 @@ void CCheckout::OnSubtotal(const GcShopSubtotal & subtotal, const FrameMsgAppEve
 // --- purchase
 
 void CCheckout::FillPayment(const PayRecordQuery<GcShopPayment> & query) {
-    CopyCart(&query.record.cart);
-    PayRead(Child(CHILD_CARD), &query.record);
-    PayRead(Child(CHILD_ADDRESS), &query.record);
+    CopyCartEntries(&query.record.cart);
+    PayReadForm(Child(CHILD_CARD), &query.record);
+    PayReadForm(Child(CHILD_ADDRESS), &query.record);
     FrameEnable(Child(CHILD_CART), false);
     StartTimer(TIMER_IDLE, IDLE_SECONDS);
 }
@@ -175,7 +175,7 @@ void CCheckout::OnPurchaseDone(const StorePurchaseDone & done) {
     FrameEnable(Child(CHILD_CART), true);
     if (!done.isSuccessful) return;
     PayCardReset(Child(CHILD_CARD));
-    SetReady(READY_CART, false);
+    SetReadyFlags(READY_CART, false);
     FrameKillTimer(Id(), TIMER_IDLE);
 }
 

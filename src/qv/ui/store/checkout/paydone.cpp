@@ -13,7 +13,7 @@ namespace {
 class CDone final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
-    void Show(const GcShopPurchased & purchased);
+    void ShowPurchase(const GcShopPurchased & purchased);
 
 private:
     enum ChildCode : u32 {
@@ -47,18 +47,18 @@ void CDone::OnCreate(FrameParam) {
     HandleChild(CHILD_CLOSE, &CDone::Leave);
 }
 
-void CDone::Show(const GcShopPurchased & purchased) {
+void CDone::ShowPurchase(const GcShopPurchased & purchased) {
     constexpr TextId TEXT_ORDER{34894};
-    char16_t order[12];
-    StrPrintf(order, ArrayLength(order), u"%u", purchased.order);
-    CtlTextSetCodedText(Child(CHILD_ORDER), TextEncode(TEXT_ORDER, {{TEXT_STR1, order}}));
+    char16_t orderNumber[12];
+    StrPrintf(orderNumber, ArrayLength(orderNumber), u"%u", purchased.order);
+    CtlTextSetCodedText(Child(CHILD_ORDER), TextEncode(TEXT_ORDER, {{TEXT_STR1, orderNumber}}));
     StoreTotalsSet(Child(CHILD_TOTALS), purchased.totals);
     FrameInvalidateLayout(Id());
 }
 
 void CDone::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 WIDTH = 420, BTN_HEIGHT = 28, GAP = 16;
-    const f32 width = std::min(WIDTH, msg.size.x - 2 * GAP), left = (msg.size.x - width) / 2;
+    constexpr f32 MAX_WIDTH = 420, BTN_HEIGHT = 28, GAP = 16;
+    const f32 width = std::min(MAX_WIDTH, msg.size.x - 2 * GAP), left = (msg.size.x - width) / 2;
     const f32 totalsHeight = FrameCalcSize(Child(CHILD_TOTALS), {width, 0}).y;
     const f32 orderHeight = FrameCalcSize(Child(CHILD_ORDER), {width, 0}).y;
     const f32 top =
@@ -72,4 +72,6 @@ void CDone::OnSize(const FrameMsgSize & msg) {
 }
 
 void PayDoneProc(const FrameMsg & msg) { UiCtlInstanceProc<CDone>(msg); }
-void PayDoneShow(FrameId page, const GcShopPurchased & purchased) { CtlCall(page, &CDone::Show, purchased); }
+void PayDoneShow(FrameId page, const GcShopPurchased & purchased) {
+    CtlCall(page, &CDone::ShowPurchase, purchased);
+}

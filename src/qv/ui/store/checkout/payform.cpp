@@ -14,7 +14,7 @@ void PayForm::OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgPr
 
 // --- rows
 
-void PayForm::Add(Row row, TextId label) {
+void PayForm::AppendRow(Row row, TextId label) {
     row.hasLabel = label != TEXT_EMPTY;
     if (row.hasLabel)
         FrameCreate(Id(), CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE, CHILD_LABELS + row.code, CtlTextProc,
@@ -25,63 +25,63 @@ void PayForm::Add(Row row, TextId label) {
 void PayForm::AddText(u32 code, TextId text, TextKind kind) {
     const FrameId line = FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, code, CtlTextProc, TextEncode(text));
     if (kind == HEADING) FrameSetTextStyle(line, CONST_STYLE_HEADER_1);
-    Add({code, {}, false, false}, TEXT_EMPTY);
+    AppendRow({.code = code}, TEXT_EMPTY);
 }
 
 void PayForm::AddField(const Field & field) {
     const FrameId edit = FrameCreate(Id(), field.styles, field.code, UiCtlEditProc, nullptr, field.name);
     FrameSubclass(edit, StoreEditFilterProc);
     CtlEditSetMaxChars(edit, field.maxChars + 1);
-    Add({field.code, {field.code}, false, false}, field.label);
+    AppendRow({.code = field.code, .children = {field.code}}, field.label);
 }
 
 FrameId PayForm::AddList(u32 code, const char16_t * name, TextId label) {
     constexpr f32 LIST_HEIGHT = 160;
     const FrameId list = FrameCreate(Id(), CTL_STYLE_TAB_STOP, code, UiCtlDropListProc, nullptr, name);
     CtlDropListSetListExtent(list, LIST_HEIGHT);
-    if (label != TEXT_NONE) Add({code, {code}, false, false}, label);
+    if (label != TEXT_NONE) AppendRow({.code = code, .children = {code}}, label);
     return list;
 }
 
 void PayForm::AddRow(std::initializer_list<u32> children, TextId label) {
-    Add({*children.begin(), children, false, false}, label);
+    AppendRow({.code = *children.begin(), .children = children}, label);
 }
 
-void PayForm::AddImage(u32 code, const SkinArt & art, const Coord2u & part, u32 beside) {
-    StoreCroppedImageCreate(Id(), code, art, part);
+void PayForm::AddImage(u32 code, const SkinArt & art, const Coord2u & visibleDims, u32 besideRow) {
+    StoreCroppedImageCreate(Id(), code, art, visibleDims);
     const auto row = std::find_if(m_rows.begin(), m_rows.end(),
-                                  [=](const Row & candidate) { return candidate.code == beside; });
+                                  [=](const Row & candidate) { return candidate.code == besideRow; });
     if (row != m_rows.end())
         row->children.push_back(code);
     else
-        Add({code, {}, false, false}, TEXT_EMPTY);
+        AppendRow({.code = code}, TEXT_EMPTY);
 }
 
-void PayForm::PutBeforeLabel(u32 code, u32 child) {
+void PayForm::PlaceBeforeLabel(u32 rowCode, u32 child) {
     for (Row & row : m_rows)
-        if (row.code == code) row.beforeLabel = Child(child);
+        if (row.code == rowCode) row.beforeLabel = Child(child);
 }
 
 void PayForm::AddRule(u32 code, TextId text) {
     FrameCreate(Id(), 0, code, StoreErrorLineProc, TextEncode(text));
     StoreErrorLineSetError(Child(code), true);
-    Add({code, {}, false, true}, TEXT_EMPTY);
+    AppendRow({.code = code, .isRule = true}, TEXT_EMPTY);
 }
 
-void PayForm::ShowRow(u32 code, bool isShown) {
+void PayForm::ShowRow(u32 rowCode, bool isShown) {
     const auto row = std::find_if(m_rows.begin(), m_rows.end(),
-                                  [=](const Row & candidate) { return candidate.code == code; });
+                                  [=](const Row & candidate) { return candidate.code == rowCode; });
     if (!VERIFY(row != m_rows.end()) || row->isShown == isShown) return;
     row->isShown = isShown;
-    if (row->children.empty()) FrameShow(Child(code), isShown);
+    if (row->children.empty()) FrameShow(Child(rowCode), isShown);
     for (const u32 child : row->children) FrameShow(Child(child), isShown);
-    if (row->hasLabel) FrameShow(Child(CHILD_LABELS + code), isShown);
+    if (row->hasLabel) FrameShow(Child(CHILD_LABELS + rowCode), isShown);
     FrameRelayout(Id());
 }
 
-bool PayForm::IsRowShown(u32 code) const {
+bool PayForm::IsRowShown(u32 rowCode) const {
     return std::any_of(m_rows.begin(), m_rows.end(),
-                       [=](const Row & row) { return row.code == code && row.isShown; });
+                       [=](const Row & row) { return row.code == rowCode && row.isShown; });
 }
 
 // --- text fields
@@ -101,7 +101,7 @@ void PayForm::ClearFields(std::initializer_list<u32> fields) {
 void PayForm::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.Is<TextDecoded>()) return FrameRelayout(Id());
     if (notify.Is<EditChanged>() || notify.Is<ListSelected>() || notify.Is<BtnClicked>())
-        OnInput(notify.childCode);
+        OnFieldInput(notify.childCode);
 }
 
 // --- layout
@@ -137,9 +137,10 @@ f32 PayForm::LayOut(const Coord2f & size, bool isMeasuring) const {
     f32 rowsHeight = 0, rulesHeight = MIN_ROW_HEIGHT + GAP;
     for (const Row & row : m_rows) {
         if (!row.isShown) continue;
-        f32 & y = row.isRule ? rulesHeight : rowsHeight;
-        const f32 height = GetRowHeight(row, row.isRule ? RULE_WIDTH : width), bottom = size.y - y - height;
-        y += height + GAP;
+        f32 & usedHeight = row.isRule ? rulesHeight : rowsHeight;
+        const f32 height = GetRowHeight(row, row.isRule ? RULE_WIDTH : width),
+                  bottom = size.y - usedHeight - height;
+        usedHeight += height + GAP;
         if (isMeasuring) continue;
         if (row.isRule) {
             FrameSetRect(Child(row.code), {size.x - RULE_WIDTH, bottom}, {RULE_WIDTH, height});
@@ -152,12 +153,12 @@ f32 PayForm::LayOut(const Coord2f & size, bool isMeasuring) const {
                              {fieldLeft - prefixWidth - GAP, height});
             const f32 count = static_cast<f32>(row.children.size());
             const f32 childWidth = std::max(1.0f, (width - fieldLeft - GAP * (count - 1)) / count);
-            f32 x = fieldLeft;
+            f32 left = fieldLeft;
             for (const u32 child : row.children) {
                 const f32 border = FrameHasClass(Child(child), UiCtlDropListProc) ? LIST_BORDER : 0;
-                FrameSetRect(Child(child), {x - border, bottom - border},
+                FrameSetRect(Child(child), {left - border, bottom - border},
                              {childWidth + 2 * border, height + 2 * border});
-                x += childWidth + GAP;
+                left += childWidth + GAP;
             }
         }
     }
@@ -167,17 +168,17 @@ f32 PayForm::LayOut(const Coord2f & size, bool isMeasuring) const {
 void PayForm::OnMeasure(FrameMsgMeasure & measure) {
     constexpr f32 DEFAULT_WIDTH = 360;
     const f32 width = measure.limit.x ? measure.limit.x : DEFAULT_WIDTH;
-    measure.size = {width, LayOut({width, 0}, true)};
+    measure.size = {width, LayOut({width, 0}, MEASURE)};
     SkipBase();
 }
 
-void PayForm::OnSize(const FrameMsgSize & msg) { LayOut(msg.size, false); }
+void PayForm::OnSize(const FrameMsgSize & msg) { LayOut(msg.size, ARRANGE); }
 
 // --- drop lists
 
-uptr PayGetSelectedData(FrameId list, uptr none) {
-    const u32 chosen = CtlDropListGetSelection(list);
-    return chosen == CTLDROPLIST_NONE ? none : CtlDropListGetItemData(list, chosen);
+uptr PayGetSelectedData(FrameId list, uptr noSelection) {
+    const u32 selectedIndex = CtlDropListGetSelection(list);
+    return selectedIndex == CTLDROPLIST_NONE ? noSelection : CtlDropListGetItemData(list, selectedIndex);
 }
 
 void PayFillStates(FrameId list) {
@@ -189,8 +190,9 @@ void PayFillStates(FrameId list) {
 
 void PayFillMonths(FrameId list) {
     constexpr u32 MONTHS = 12;
+    constexpr bool FULL_NAME = false;
     for (u32 month = 1; month <= MONTHS; ++month)
-        CtlDropListAddItem(list, TextEncode(ConstMonthGetName(month, false)), month);
+        CtlDropListAddItem(list, TextEncode(ConstMonthGetName(month, FULL_NAME)), month);
 }
 
 void PayFillNumbers(FrameId list, u32 first, u32 last) {
@@ -210,7 +212,7 @@ bool PayRegionLists::IsInUs() const { return !StrCmp(GetCountry(), u"US"); }
 
 const char16_t * PayRegionLists::GetState() const {
     return IsInUs() ? ConstUsStateGetCode(static_cast<u32>(PayGetSelectedData(m_states, US_STATES - 1)))
-                    : u"Ot";
+                    : PAY_REGION_OTHER;
 }
 
-bool PayRegionLists::IsOtherState() const { return IsInUs() && !StrCmp(GetState(), u"Ot"); }
+bool PayRegionLists::IsOtherState() const { return IsInUs() && !StrCmp(GetState(), PAY_REGION_OTHER); }

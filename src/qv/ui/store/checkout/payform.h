@@ -31,21 +31,21 @@ protected:
     FrameId AddList(u32 code, const char16_t * name, TextId label);
     // Arranges existing children side by side.
     void AddRow(std::initializer_list<u32> children, TextId label = TEXT_EMPTY);
-    void AddImage(u32 code, const SkinArt & art, const Coord2u & part, u32 beside = SEPARATE_ROW);
-    void PutBeforeLabel(u32 code, u32 child);  // at the left of the row's label
+    void AddImage(u32 code, const SkinArt & art, const Coord2u & visibleDims, u32 besideRow = SEPARATE_ROW);
+    void PlaceBeforeLabel(u32 rowCode, u32 child);  // at the left of the row's label
     // A rule, with a tick or a cross (StoreErrorLineProc). Rules form a column at the right.
     void AddRule(u32 code, TextId text);
-    void ShowRow(u32 code, bool isShown);  // code: of the row's first child
-    bool IsRowShown(u32 code) const;
+    void ShowRow(u32 rowCode, bool isShown);  // rowCode: child code of the row's first child
+    bool IsRowShown(u32 rowCode) const;
 
     bool HasText(u32 field) const;
     template <usize N>
-    void Read(u32 field, char16_t (&text)[N]) const {
+    void ReadField(u32 field, char16_t (&text)[N]) const {
         ReadField(field, text, N);
     }
     void ClearFields(std::initializer_list<u32> fields);
 
-    virtual void OnInput(u32 child) = 0;  // after typing, selecting or clicking in a child
+    virtual void OnFieldInput(u32 child) = 0;  // after typing, selecting or clicking in a child
 
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
@@ -55,18 +55,19 @@ private:
     static constexpr u32 CHILD_LABELS = 1000;  // child code of a row's label: CHILD_LABELS + the row's code
     struct Row {
         u32 code;  // of its first child
-        std::vector<u32> children;
-        bool hasLabel;
-        bool isRule;
+        std::vector<u32> children = {};
+        bool hasLabel = false;
+        bool isRule = false;
         bool isShown = true;
         FrameId beforeLabel = FRAME_NONE;
     };
 
     void ReadField(u32 field, char16_t * text, u32 chars) const;
-    void Add(Row row, TextId label);
+    void AppendRow(Row row, TextId label);
     f32 GetPrefixWidth() const;
     f32 GetLabelWidth() const;
     f32 GetRowHeight(const Row & row, f32 width) const;
+    static constexpr bool MEASURE = true, ARRANGE = false;
     f32 LayOut(const Coord2f & size, bool isMeasuring) const;  // returns the height
 
     std::vector<Row> m_rows;
@@ -78,8 +79,10 @@ void PayFillStates(FrameId list);
 void PayFillMonths(FrameId list);
 void PayFillNumbers(FrameId list, u32 first, u32 last);
 
-// Returns the data of the selected item (month or number), or `none` without a selection.
-uptr PayGetSelectedData(FrameId list, uptr none);
+// Returns the data of the selected item (month or number), or `noSelection`.
+uptr PayGetSelectedData(FrameId list, uptr noSelection);
+
+constexpr const char16_t * PAY_REGION_OTHER = u"Ot";  // code of the items "other"
 
 class PayRegionLists {  // reads the lists of countries and US states
 public:

@@ -13,27 +13,27 @@ public:
 
 private:
     enum ChildCode : u32 {
-        CHILD_EXISTING = 1,
-        CHILD_NEW,
+        CHILD_USE_EXISTING = 1,
+        CHILD_CREATE_NEW,
         CHILD_LOGIN,
         CHILD_PASSWORD,
         CHILD_IMAGE,
         CHILD_TEXT,
     };
     void OnCreate(FrameParam) override;
-    void OnInput(u32 child) override {
-        if (child == CHILD_LOGIN || child == CHILD_PASSWORD) NotifyState();
+    void OnFieldInput(u32 child) override {
+        if (child == CHILD_LOGIN || child == CHILD_PASSWORD) NotifyCompleteness();
     }
-    void OnChoiceChecked(u32 child, const BtnChecked &) { SetHasAccount(child == CHILD_EXISTING); }
-    void SetHasAccount(bool hasAccount);
+    void OnChoiceChecked(u32 child, const BtnChecked &) { ChooseHasAccount(child == CHILD_USE_EXISTING); }
+    void ChooseHasAccount(bool hasAccount);
     void UpdateFields();
     void EnableFields(bool isEnabled) {
         for (const u32 field : {CHILD_LOGIN, CHILD_PASSWORD}) FrameEnable(Child(field), isEnabled);
     }
-    void NotifyState() { Notify(FormChanged{HasText(CHILD_LOGIN) && HasText(CHILD_PASSWORD)}); }
-    void Write(const PayRecordQuery<GcShopLogin> & query) {
-        Read(CHILD_LOGIN, query.record.login);
-        Read(CHILD_PASSWORD, query.record.password);
+    void NotifyCompleteness() { Notify(FormChanged{HasText(CHILD_LOGIN) && HasText(CHILD_PASSWORD)}); }
+    void FillLogin(const PayRecordQuery<GcShopLogin> & query) {
+        ReadField(CHILD_LOGIN, query.record.login);
+        ReadField(CHILD_PASSWORD, query.record.password);
     }
 };
 
@@ -43,33 +43,34 @@ void CLink::OnCreate(FrameParam) {
     constexpr TextId TEXT_EXPLAIN{34850}, TEXT_EXISTING{34852}, TEXT_NEW{34851};
     AddText(CHILD_TEXT, TEXT_EXPLAIN);
     // A group of radio buttons must be created without other children between them.
-    FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_GROUP, CHILD_EXISTING, UiCtlBtnProc,
+    FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_GROUP, CHILD_USE_EXISTING, UiCtlBtnProc,
                 TextEncode(TEXT_EXISTING), u"HasOne");
-    FrameCreate(Id(), CTLBTN_STYLE_RADIO, CHILD_NEW, UiCtlBtnProc, TextEncode(TEXT_NEW), u"New");
+    FrameCreate(Id(), CTLBTN_STYLE_RADIO, CHILD_CREATE_NEW, UiCtlBtnProc, TextEncode(TEXT_NEW), u"New");
     AddField({CHILD_LOGIN, u"EditLogin", TextId{34877}, 35});
     AddField({CHILD_PASSWORD, u"EditPassword", TextId{172}, 15, CTL_EDIT_STYLE_PASSWORD});
-    PutBeforeLabel(CHILD_LOGIN, CHILD_EXISTING);
-    PutBeforeLabel(CHILD_PASSWORD, CHILD_NEW);
+    PlaceBeforeLabel(CHILD_LOGIN, CHILD_USE_EXISTING);
+    PlaceBeforeLabel(CHILD_PASSWORD, CHILD_CREATE_NEW);
     AddImage(CHILD_IMAGE, STORE_ART_ACCOUNT, STORE_ART_ACCOUNT.dims);
     EnableFields(false);
-    for (const u32 choice : {CHILD_EXISTING, CHILD_NEW}) HandleChild(choice, &CLink::OnChoiceChecked);
-    Handle<PayRecordQuery<GcShopLogin>>(&CLink::Write);
+    for (const u32 choice : {CHILD_USE_EXISTING, CHILD_CREATE_NEW})
+        HandleChild(choice, &CLink::OnChoiceChecked);
+    Handle<PayRecordQuery<GcShopLogin>>(&CLink::FillLogin);
     Listen<StoreLinkShown>(&CLink::UpdateFields);
 }
 
-void CLink::SetHasAccount(bool hasAccount) {
+void CLink::ChooseHasAccount(bool hasAccount) {
     Notify(PayLinkChosen{hasAccount});
     if (IsDestroyed()) return;
     EnableFields(hasAccount);
     FrameSetFocus(hasAccount ? Child(CHILD_LOGIN) : FRAME_NONE);
-    if (hasAccount) NotifyState();
+    if (hasAccount) NotifyCompleteness();
 }
 
 void CLink::UpdateFields() {
-    if (CtlBtnIsChecked(Child(CHILD_NEW))) return EnableFields(false);
-    if (!CtlBtnIsChecked(Child(CHILD_EXISTING))) return;
+    if (CtlBtnIsChecked(Child(CHILD_CREATE_NEW))) return EnableFields(false);
+    if (!CtlBtnIsChecked(Child(CHILD_USE_EXISTING))) return;
     EnableFields(true);
-    NotifyState();
+    NotifyCompleteness();
 }
 
 void PayLinkProc(const FrameMsg & msg) { UiCtlInstanceProc<CLink>(msg); }

@@ -21,7 +21,7 @@
 namespace {
 
 constexpr u32 COUNTRIES = 2, NO_COUNTRY = COUNTRIES;
-constexpr u32 COUNTRY_FIRST = 0, COUNTRY_SECOND = 1;
+constexpr u32 COUNTRY_BRITAIN = 0, COUNTRY_GERMANY = 1;
 
 // --- country tile ---------------------------------------------------------------------------------------------
 
@@ -36,12 +36,13 @@ private:
         CHILD_PRICE,
     };
     void OnCreate(FrameParam country) override {
-        constexpr u32 IMAGES[COUNTRIES] = {329731, 329733};
-        constexpr TextId NAMES[COUNTRIES] = {TextId{71949}, TextId{71950}};
+        constexpr u32 IMAGE_FILES[COUNTRIES] = {329731, 329733};
+        constexpr TextId TEXT_NAMES[COUNTRIES] = {TextId{71949}, TextId{71950}};
         if (!VERIFY(country.Is<u32>())) return;
-        const u32 index = *country.As<u32>();
-        StoreImageCreate(Id(), CHILD_IMAGE, IMAGES[index], {128, 128});
-        FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, CHILD_NAME, CtlTextProc, TextEncode(NAMES[index]));
+        const u32 countryIndex = *country.As<u32>();
+        StoreImageCreate(Id(), CHILD_IMAGE, IMAGE_FILES[countryIndex], {128, 128});
+        FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, CHILD_NAME, CtlTextProc,
+                    TextEncode(TEXT_NAMES[countryIndex]));
         FrameCreate(Id(), 0, CHILD_PRICE, StorePriceTextProc);
     }
     void OnSize(const FrameMsgSize & msg) override {
@@ -120,7 +121,7 @@ struct PhoneSubmitted {
 class CCountryPage final : public UiCtlInstance {
 public:
     static constexpr Coord2f SIZE = {575, 406};
-    void Show(const GcShopPhoneQuote & quote);
+    void ShowQuote(const GcShopPhoneQuote & quote);
     void SetPrice(const StorePrice & price);
 
 private:
@@ -144,14 +145,14 @@ private:
     void OnSize(const FrameMsgSize & msg) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
     void Reset();
-    void Pay();
-    void Explain();
+    void SubmitPhone();
+    void ShowExplanation();
     void OpenLink(u32 link);
     void EnablePayButton() { FrameEnable(Child(CHILD_PAY), CtlEditGetTextLength(Child(CHILD_PHONE)) != 0); }
 
-    u32 m_country = COUNTRY_FIRST;
-    u32 m_quotedCountry = COUNTRY_FIRST;  // the country in the server's quote
-    std::u16string m_instruction;         // escaped for marked-up texts
+    u32 m_country = COUNTRY_BRITAIN;
+    u32 m_quotedCountry = COUNTRY_BRITAIN;  // the country in the server's quote
+    std::u16string m_instruction;           // escaped for marked-up texts
 };
 
 }  // namespace
@@ -160,11 +161,12 @@ void CCountryPage::OnCreate(FrameParam country) {
     constexpr TextId TEXT_PAY{31}, TEXT_EXPLAIN{63256},
         TEXT_NOTES[NOTES] = {TextId{78153}, TextId{63046}},
         TEXT_LINKS[LINKS] = {TextId{63437}, TextId{68152}, TextId{63436}};
+    constexpr u32 IMAGE_FILE = 329739, LOGO_FILE = 329737, LOGO_2_FILE = 329735;
     if (!VERIFY(country.Is<u32>())) return;
     m_country = *country.As<u32>();
-    StoreImageCreate(Id(), CHILD_IMAGE, 329739, {128, 128});
-    StoreImageCreate(Id(), CHILD_LOGO, 329737, {222, 27}, {{0, 0}, {0.8671875f, 0.84375f}});
-    StoreImageCreate(Id(), CHILD_LOGO_2, 329735, {128, 44}, {{0, 0}, {1, 0.6875f}});
+    StoreImageCreate(Id(), CHILD_IMAGE, IMAGE_FILE, {128, 128});
+    StoreImageCreate(Id(), CHILD_LOGO, LOGO_FILE, {222, 27}, {{0, 0}, {0.8671875f, 0.84375f}});
+    StoreImageCreate(Id(), CHILD_LOGO_2, LOGO_2_FILE, {128, 44}, {{0, 0}, {1, 0.6875f}});
     FrameCreate(Id(), CTL_EDIT_STYLE_NUMERIC, CHILD_PHONE, UiCtlEditProc, nullptr, u"Phone");
     CtlEditSetMaxChars(Child(CHILD_PHONE), SHOP_PHONE_CHARS);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_PAY, UiCtlBtnProc, TextEncode(TEXT_PAY), u"BtnPay");
@@ -177,9 +179,9 @@ void CCountryPage::OnCreate(FrameParam country) {
         FrameCreate(Id(), 0, CHILD_LINKS + i, CtlTextMlProc, TextEncode(TEXT_LINKS[i]));
     for (const u32 text : {CHILD_PRICE, CHILD_NAME, CHILD_INSTRUCTION})
         FrameSetTextStyle(Child(text), CONST_STYLE_HEADER_1);
-    HandleChild(CHILD_PAY, &CCountryPage::Pay);
+    HandleChild(CHILD_PAY, &CCountryPage::SubmitPhone);
     HandleChild<EditChanged>(CHILD_PHONE, &CCountryPage::EnablePayButton);
-    HandleChild<LinkClicked>(CHILD_EXPLAIN, &CCountryPage::Explain);
+    HandleChild<LinkClicked>(CHILD_EXPLAIN, &CCountryPage::ShowExplanation);
     Listen<StorePurchaseDone>(&CCountryPage::Reset);
     Reset();
 }
@@ -222,18 +224,18 @@ void CCountryPage::Reset() {
 }
 
 // The text from the server is escaped, so that markup in it has no effect.
-void CCountryPage::Show(const GcShopPhoneQuote & quote) {
+void CCountryPage::ShowQuote(const GcShopPhoneQuote & quote) {
     constexpr TextId TEXT_INSTRUCTIONS[COUNTRIES] = {TextId{63045}, TextId{77599}};
-    if (!StrCmp(quote.country, u"GB")) m_quotedCountry = COUNTRY_FIRST;
-    if (!StrCmp(quote.country, u"DE")) m_quotedCountry = COUNTRY_SECOND;
-    const char16_t * text = m_country == COUNTRY_SECOND ? quote.number : quote.keyword;
+    if (!StrCmp(quote.country, u"GB")) m_quotedCountry = COUNTRY_BRITAIN;
+    if (!StrCmp(quote.country, u"DE")) m_quotedCountry = COUNTRY_GERMANY;
+    const char16_t * text = m_country == COUNTRY_GERMANY ? quote.number : quote.keyword;
     char16_t prefix[24];
     StrPrintf(prefix, ArrayLength(prefix), u"<quote=%u>", StrLen(text));
     m_instruction = std::u16string(prefix) + text;
     CtlTextMlSetCodedText(Child(CHILD_INSTRUCTION),
                           TextEncode(TEXT_INSTRUCTIONS[m_country], {{TEXT_STR1, m_instruction.c_str()}}));
-    FrameShow(Child(CHILD_EXPLAIN), m_country == COUNTRY_FIRST);
-    FrameShow(Child(CHILD_LOGO), m_country == COUNTRY_FIRST && m_quotedCountry == COUNTRY_FIRST);
+    FrameShow(Child(CHILD_EXPLAIN), m_country == COUNTRY_BRITAIN);
+    FrameShow(Child(CHILD_LOGO), m_country == COUNTRY_BRITAIN && m_quotedCountry == COUNTRY_BRITAIN);
     Reset();
 }
 
@@ -243,7 +245,7 @@ void CCountryPage::SetPrice(const StorePrice & price) {
         CtlTextMlSetCodedText(Child(CHILD_NAME), TextEncode(ConstStoreGet(cart->GetPhoneProduct()).nameText));
 }
 
-void CCountryPage::Pay() {
+void CCountryPage::SubmitPhone() {
     char16_t phone[SHOP_PHONE_CHARS];
     CtlEditGetText(Child(CHILD_PHONE), phone, ArrayLength(phone));
     StorePlayClick();
@@ -254,7 +256,7 @@ void CCountryPage::Pay() {
     MemWipe(phone, sizeof phone);
 }
 
-void CCountryPage::Explain() {
+void CCountryPage::ShowExplanation() {
     constexpr f32 FADE_SECONDS = 0.25f;
     if (Child(CHILD_EXPLANATION)) return;
     StorePlayClick();
@@ -274,16 +276,16 @@ void CCountryPage::OpenLink(u32 link) {
     constexpr StoreProduct PRODUCTS[] = {
         PRODUCT_TRAVELLER_GOODS, PRODUCT_CHARACTER_SLOT, PRODUCT_ALL_UPGRADES, PRODUCT_SHARED_SKILLS,
         PRODUCT_FIRST_SKILLS,    PRODUCT_SECOND_SKILLS,  PRODUCT_THIRD_SKILLS, PRODUCT_EXPANSION_SKILLS};
-    constexpr u32 OTHER_PRODUCTS = ArrayLength(PRODUCTS);
-    constexpr u32 SECOND_COUNTRY_PAGES = 8, SECOND_QUOTED_PAGES = 16;
+    constexpr u32 PRODUCT_COUNT = ArrayLength(PRODUCTS);
+    constexpr u32 GERMAN_PAGES = 8, GERMAN_QUOTE_PAGES = 16;
     const StoreCart * cart = StoreGetCart();
     if (!cart) return;
     const u32 baseProduct = StoreGetBaseProduct(cart->GetPhoneProduct());
     const u32 productPage =
-        static_cast<u32>(std::find(PRODUCTS, PRODUCTS + OTHER_PRODUCTS, baseProduct) - PRODUCTS);
-    const u32 page = productPage + (m_quotedCountry == COUNTRY_SECOND ? SECOND_QUOTED_PAGES
-                                    : m_country == COUNTRY_SECOND     ? SECOND_COUNTRY_PAGES
-                                                                      : 0);
+        static_cast<u32>(std::find(PRODUCTS, PRODUCTS + PRODUCT_COUNT, baseProduct) - PRODUCTS);
+    const u32 page = productPage + (m_quotedCountry == COUNTRY_GERMANY ? GERMAN_QUOTE_PAGES
+                                    : m_country == COUNTRY_GERMANY     ? GERMAN_PAGES
+                                                                       : 0);
     char url[128];
     StrPrintfA(url, sizeof url, "%s/%s/%u", ProductGetSite(PRODUCT_SITE_PHONE_PAYMENT), SUBJECTS[link], page);
     StorePlayClick();
@@ -313,7 +315,8 @@ private:
     void LoadProduct();
     void SelectCountry(u32 country);
     void OnQuote(const GcShopPhoneQuote & quote);
-    void SetTargets(bool isImmediate);
+    static constexpr bool IMMEDIATE = true, ANIMATED = false;
+    void SetTargetPositions(bool isImmediate);
     void UpdatePositions();
 
     MathSpring2 m_positions[MOVING_CHILDREN];
@@ -348,34 +351,35 @@ void CPhone::OnCreate(FrameParam) {
 void CPhone::LoadProduct() {
     const StoreCart * cart = StoreGetCart();
     if (!cart) return;
-    StorePrice second = {.currency = cart->GetCurrency()}, third = second;
-    cart->GetPhonePrices(second.prices, third.prices);
+    StorePrice britishPrice = {.currency = cart->GetCurrency()}, germanPrice = britishPrice;
+    cart->GetPhonePrices(britishPrice.amounts, germanPrice.amounts);
     m_productCode = StoreProductCode(cart->GetPhoneProduct());
     m_canSelectCountry = StoreIsOffered(cart->GetPhoneProduct());
     m_country = NO_COUNTRY;
     m_hasQuote = false;
     for (u32 country = 0; country < COUNTRIES; ++country) {
-        const StorePrice & price = country == COUNTRY_FIRST ? second : third;
+        const StorePrice & price = country == COUNTRY_BRITAIN ? britishPrice : germanPrice;
         CtlCall(Child(CHILD_TILES + country), &CCountryTile::SetPrice, price);
         CtlCall(Child(CHILD_PAGES + country), &CCountryPage::SetPrice, price);
         FrameShow(Child(CHILD_TILES + country), m_canSelectCountry);
     }
-    SetTargets(true);
-    if (!m_canSelectCountry) SelectCountry(COUNTRY_SECOND);
+    SetTargetPositions(IMMEDIATE);
+    if (!m_canSelectCountry) SelectCountry(COUNTRY_GERMANY);
 }
 
 void CPhone::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.Is<BtnClicked>()) return SelectCountry(notify.childCode - CHILD_TILES);
-    const auto * typed = notify.As<PhoneSubmitted>();
-    if (typed && VERIFY(m_productCode < SHOP_ITEMS))
-        GcShopPhonePurchase(m_productCode, notify.childCode - CHILD_PAGES == COUNTRY_FIRST, typed->phone);
+    const auto * submitted = notify.As<PhoneSubmitted>();
+    if (submitted && VERIFY(m_productCode < SHOP_ITEMS))
+        GcShopPhonePurchase(m_productCode, notify.childCode - CHILD_PAGES == COUNTRY_BRITAIN,
+                            submitted->phone);
 }
 
 void CPhone::SelectCountry(u32 country) {
     if (std::exchange(m_country, country) == country) return;
-    GcShopGetPhoneQuote(m_productCode, country == COUNTRY_FIRST);
+    GcShopGetPhoneQuote(m_productCode, country == COUNTRY_BRITAIN);
     FrameEnable(Id(), false);
-    PayWaitCreate(Id(), CHILD_WAIT);
+    PayWaitDialogCreate(Id(), CHILD_WAIT);
 }
 
 void CPhone::OnAppEvent(const FrameMsgAppEvent & msg) {
@@ -392,27 +396,28 @@ void CPhone::OnQuote(const GcShopPhoneQuote & quote) {
         return Notify(quote);
     }
     m_hasQuote = true;
-    CtlCall(Child(CHILD_PAGES + m_country), &CCountryPage::Show, quote);
+    CtlCall(Child(CHILD_PAGES + m_country), &CCountryPage::ShowQuote, quote);
     m_positions[CHILD_PAGES + m_country].value.y = START_Y;
-    SetTargets(false);
+    SetTargetPositions(ANIMATED);
 }
 
 // --- animation
 
-void CPhone::SetTargets(bool isImmediate) {
+void CPhone::SetTargetPositions(bool isImmediate) {
     constexpr f32 SMOOTH_SECONDS = 0.25f, MARGIN = 10, GAP = 4;
-    const f32 minLeft = m_canSelectCountry ? MARGIN + TILE_SIZE.x + MARGIN : 0;  // right of the tiles
+    const f32 minPageLeft = m_canSelectCountry ? MARGIN + TILE_SIZE.x + MARGIN : 0;  // right of the tiles
     // The tiles must not overlap in a low window.
     const f32 spreadHeight = std::max(m_size.y, (COUNTRIES + 1) * (TILE_SIZE.y + GAP));
     for (u32 country = 0; country < COUNTRIES; ++country) {
-        const f32 fraction = static_cast<f32>(country + 1) / (COUNTRIES + 1);
+        const f32 spreadFraction = static_cast<f32>(country + 1) / (COUNTRIES + 1);
         m_positions[CHILD_TILES + country].target =
-            m_hasQuote ? Coord2f{MARGIN, (m_size.y - TILE_SIZE.y) / 2 + spreadHeight * (fraction - 0.5f)}
-                       : Coord2f{m_size.x * fraction - TILE_SIZE.x / 2, (m_size.y - TILE_SIZE.y) / 2};
-        const bool isActive = m_hasQuote && m_country == country;
-        m_positions[CHILD_PAGES + country].target = {std::max((m_size.x - CCountryPage::SIZE.x) / 2, minLeft),
-                                                     isActive ? (m_size.y - CCountryPage::SIZE.y) / 2
-                                                              : -CCountryPage::SIZE.y * 1.5f};
+            m_hasQuote
+                ? Coord2f{MARGIN, (m_size.y - TILE_SIZE.y) / 2 + spreadHeight * (spreadFraction - 0.5f)}
+                : Coord2f{m_size.x * spreadFraction - TILE_SIZE.x / 2, (m_size.y - TILE_SIZE.y) / 2};
+        const bool isPageShown = m_hasQuote && m_country == country;
+        m_positions[CHILD_PAGES + country].target = {
+            std::max((m_size.x - CCountryPage::SIZE.x) / 2, minPageLeft),
+            isPageShown ? (m_size.y - CCountryPage::SIZE.y) / 2 : -CCountryPage::SIZE.y * 1.5f};
     }
     for (MathSpring2 & spring : m_positions) {
         spring.smoothTime = SMOOTH_SECONDS;
@@ -431,7 +436,7 @@ void CPhone::UpdatePositions() {
 
 void CPhone::OnSize(const FrameMsgSize & msg) {
     m_size = msg.size;
-    SetTargets(true);
+    SetTargetPositions(IMMEDIATE);
 }
 
 void CPhone::OnBeforeRender(const FrameMsgBeforeRender & render) {

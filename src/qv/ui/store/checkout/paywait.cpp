@@ -3,7 +3,7 @@
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictltext.h"
 
-FrameId PayWaitCreate(FrameId parent, u32 childCode) {
+FrameId PayWaitDialogCreate(FrameId parent, u32 childCode) {
     constexpr TextId TEXT_WAIT{41250};
     if (const FrameId existing = FrameGetChild(parent, childCode)) FrameDestroy(existing);
     const FrameId wait = FrameCreate(parent, FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, childCode, CtlTextProc,

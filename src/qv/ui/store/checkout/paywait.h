@@ -2,4 +2,4 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-FrameId PayWaitCreate(FrameId parent, u32 childCode);
+FrameId PayWaitDialogCreate(FrameId parent, u32 childCode);

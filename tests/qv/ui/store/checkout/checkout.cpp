@@ -73,12 +73,12 @@ TEST(Checkout, PromotionPageOpensStartPage) {
 
     // A change of language replaces the products in the cart by their regional variants.
     constexpr u32 VELMARK = 0;
-    const u32 before = StoreFindVariant(VELMARK);
+    const u32 before = StoreFindRegionalVariant(VELMARK);
     Add(before);
     EXPECT_TRUE(UiLanguageTrySet(TEXT_GERMAN, UI_LANGUAGE_TEXT));
     player.WaitUntil([&] { return player.CanSee("Der Laden von Thalvenar"); });
-    EXPECT_NE(StoreFindVariant(VELMARK), before);
-    EXPECT_TRUE(StoreGetCart()->Has(StoreFindVariant(VELMARK)));
+    EXPECT_NE(StoreFindRegionalVariant(VELMARK), before);
+    EXPECT_TRUE(StoreGetCart()->Has(StoreFindRegionalVariant(VELMARK)));
 }
 
 TEST(Checkout, PaymentByCardSucceedsAfterDeclinedCard) {
