@@ -17,17 +17,19 @@
 #include "qv/ui/uiart.h"
 
 static bool IsBilledByRegion() {  // these accounts have a billing page instead of the store
+    constexpr u32 TYPE_REGIONAL_BILLING = 10, TYPE_REGIONAL_BILLING_2 = 12;
     const u32 type = GcGetAccountType();
-    return type == 10 || type == 12;
+    return type == TYPE_REGIONAL_BILLING || type == TYPE_REGIONAL_BILLING_2;
 }
 
 // --- lists
 
 static void LineProc(const FrameMsg & msg) {
+    constexpr f32 INSET = 3;
     if (msg.id == FrameMsgClassQuery::ID)
         msg.Data<FrameMsgClassQuery>().baseProc = CtlTextProc;
     else if (msg.id == FrameMsgInsets::ID)
-        msg.Data<FrameMsgInsets>().insets = {3, 3, 3, 3};
+        msg.Data<FrameMsgInsets>().insets = {INSET, INSET, INSET, INSET};
     else
         FrameCallBaseProc(msg);
 }
@@ -41,9 +43,9 @@ public:
 private:
     enum ChildCode : u32 {
         CHILD_MAJOR_LABEL,
-        CHILD_MAJOR,
+        CHILD_MAJOR_LIST,
         CHILD_MINOR_LABEL,
-        CHILD_MINOR,
+        CHILD_MINOR_LIST,
         CHILD_STORE = 5,
         CHILD_BILLING,
         CHILD_CAMPAIGNS,
@@ -81,31 +83,32 @@ void CContent::OnCreate(FrameParam) {
     const UiChild children[] = {
         {CHILD_CAMPAIGNS, u"Campaigns", ActCampaignsProc},
         {CHILD_MAJOR_LABEL, u"TextMajor", UiCtlLabelProc, TextId{126}},
-        MakeList(CHILD_MAJOR, u"ListMajor"),
+        MakeList(CHILD_MAJOR_LIST, u"ListMajor"),
         {CHILD_MINOR_LABEL, u"TextMinor", UiCtlLabelProc, TextId{127}},
-        MakeList(CHILD_MINOR, u"ListMinor"),
+        MakeList(CHILD_MINOR_LIST, u"ListMinor"),
         IsBilledByRegion() ? UiChild{CHILD_BILLING, u"ChinaBilling", CtlTextMlProc, TextId{59769}}
                            : UiChild{CHILD_STORE, u"TextStore", CtlTextMlProc, TextId{53716}},
     };
     if (!CreateChildren(children, u"ActEdContent")) return;
-    for (const u32 list : {CHILD_MAJOR, CHILD_MINOR}) FrameSubclass(Child(list), UiCtlPanelSkinProc);
+    for (const u32 list : {CHILD_MAJOR_LIST, CHILD_MINOR_LIST})
+        FrameSubclass(Child(list), UiCtlPanelSkinProc);
     HandleChild<LinkClicked>(CHILD_STORE, &CContent::OpenStore);
     HandleChild<LinkClicked>(CHILD_BILLING, &CContent::OpenBilling);
 
     constexpr TextId TEXT_ONLY_BONUS{125}, TEXT_NO_MINOR{124}, TEXT_BILLED{59770}, TEXT_TRIAL{82857},
         TEXT_TRIAL_2{91381}, TEXT_NO_MAJOR{123};
     constexpr u32 FEATURE_TRIAL = 68, FEATURE_TRIAL_2 = 70;
-    const bool hasMajor = AddContent(CHILD_MAJOR, CONTENT_MAJOR);
-    AddContent(CHILD_MINOR, CONTENT_MINOR);
-    const bool hasBonus = AddContent(CHILD_MINOR, CONTENT_BONUS);
+    const bool hasMajor = AddContent(CHILD_MAJOR_LIST, CONTENT_MAJOR);
+    AddContent(CHILD_MINOR_LIST, CONTENT_MINOR);
+    const bool hasBonus = AddContent(CHILD_MINOR_LIST, CONTENT_BONUS);
     AddFeatures();
-    if (hasBonus && !hasMajor) AddLine(CHILD_MAJOR, TextEncode(TEXT_ONLY_BONUS));
-    if (IsEmpty(CHILD_MAJOR))
-        AddLine(CHILD_MAJOR, TextEncode(IsBilledByRegion()                          ? TEXT_BILLED
-                                        : GcGetAccountFeatureCount(FEATURE_TRIAL)   ? TEXT_TRIAL
-                                        : GcGetAccountFeatureCount(FEATURE_TRIAL_2) ? TEXT_TRIAL_2
-                                                                                    : TEXT_NO_MAJOR));
-    if (IsEmpty(CHILD_MINOR)) AddLine(CHILD_MINOR, TextEncode(TEXT_NO_MINOR));
+    if (hasBonus && !hasMajor) AddLine(CHILD_MAJOR_LIST, TextEncode(TEXT_ONLY_BONUS));
+    if (IsEmpty(CHILD_MAJOR_LIST))
+        AddLine(CHILD_MAJOR_LIST, TextEncode(IsBilledByRegion()                          ? TEXT_BILLED
+                                             : GcGetAccountFeatureCount(FEATURE_TRIAL)   ? TEXT_TRIAL
+                                             : GcGetAccountFeatureCount(FEATURE_TRIAL_2) ? TEXT_TRIAL_2
+                                                                                         : TEXT_NO_MAJOR));
+    if (IsEmpty(CHILD_MINOR_LIST)) AddLine(CHILD_MINOR_LIST, TextEncode(TEXT_NO_MINOR));
     FrameSubclass(Id(), ActDecorProc, ACT_DECOR_SECOND);
 }
 
@@ -115,12 +118,12 @@ bool CContent::AddContent(u32 list, ConstContentTable table) {
     EnumParam enumParam = {this, list};
     return ConstContentFeatureEnum(
         table, account,
-        [](const ConstContent & row, void * param) {
+        [](const ConstContent & content, void * param) {
             const auto & [self, targetList] = *static_cast<EnumParam *>(param);
-            const bool isOwned = !(row.alternative & GcGetAccessMask2());
+            const bool isOwned = !(content.alternative & GcGetAccessMask2());
             self->AddLine(targetList,
-                          TextEncode(isOwned ? row.ownedText : row.alternativeText,
-                                     {{TEXT_CODED1, TextEncode(ConstChapterGetName(row.chapter))}}));
+                          TextEncode(isOwned ? content.ownedText : content.alternativeText,
+                                     {{TEXT_CODED1, TextEncode(ConstChapterGetName(content.chapter))}}));
             return isOwned;
         },
         &enumParam);
@@ -130,12 +133,12 @@ void CContent::AddFeatures() {
     constexpr TextId TEXT_WITH_COUNT{120};
     for (u32 feature = 1; feature <= ACCOUNT_FEATURES; ++feature) {
         const u32 count = GcGetAccountFeatureCount(feature);
-        const ConstAccountFeature & row = ConstContentFeatureGet(feature);
-        if (!count || row.nameText == TEXT_NONE) continue;
-        const CodedChar * name = TextEncode(row.nameText);
-        AddLine(CHILD_MINOR, row.isCounted
-                                 ? TextEncode(TEXT_WITH_COUNT, {{TEXT_NUM1, count}, {TEXT_CODED1, name}})
-                                 : name);
+        const ConstAccountFeature & featureRow = ConstContentFeatureGet(feature);
+        if (!count || featureRow.nameText == TEXT_NONE) continue;
+        const CodedChar * name = TextEncode(featureRow.nameText);
+        AddLine(CHILD_MINOR_LIST, featureRow.isCounted
+                                      ? TextEncode(TEXT_WITH_COUNT, {{TEXT_NUM1, count}, {TEXT_CODED1, name}})
+                                      : name);
     }
 }
 
@@ -147,6 +150,7 @@ namespace {
 
 class CCampaigns final : public UiCtlInstance {
 private:
+    static constexpr u32 CHILD_TITLE = 0, CHILD_NAMES = 1;
     static constexpr f32 EMBLEM_SIZE = 64, NAME_WIDTH = 120;
 
     void OnCreate(FrameParam) override {
@@ -159,41 +163,45 @@ private:
                     {2, 164431, TextId{92}},
                     {3, 205456, TextId{51763}},
                     {4, 326477, TextId{57877}}};
-        FrameSetTextStyle(FrameCreate(Id(), 0, 0, CtlTextProc, TextEncode(TEXT_TITLE)), CONST_STYLE_HEADER_1);
+        FrameSetTextStyle(FrameCreate(Id(), 0, CHILD_TITLE, CtlTextProc, TextEncode(TEXT_TITLE)),
+                          CONST_STYLE_HEADER_1);
         for (const auto & row : ROWS) {
             if (!(GcGetCampaigns() >> row.campaign & 1)) continue;
-            m_files[m_count++] = row.file;
+            m_emblemFiles[m_campaignCount++] = row.file;
             FrameSetTextStyle(
-                FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, m_count, CtlTextProc, TextEncode(row.name)),
+                FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, m_campaignCount, CtlTextProc, TextEncode(row.name)),
                 CONST_STYLE_EMPHASIS);
         }
-        if (!m_count) FrameShow(Id(), false);
+        if (!m_campaignCount) FrameShow(Id(), false);
         FrameSubclass(Id(), UiCtlPanelSkinProc, UI_PANEL_RIM);
     }
-    f32 Gap() const { return FrameGetFontHeight(Id()) / 2; }
+    f32 GetGap() const { return FrameGetFontHeight(Id()) / 2; }
     Rect2f GetEmblemRect(u32 index, f32 height) const {
-        const f32 top = height - FrameCalcSize(Child(0), {0, 0}).y - 2 * Gap() -
-                        static_cast<f32>(index) * (EMBLEM_SIZE + Gap());
-        return {Gap(), top - EMBLEM_SIZE, Gap() + EMBLEM_SIZE, top};
+        const f32 top = height - FrameCalcSize(Child(CHILD_TITLE), {0, 0}).y - 2 * GetGap() -
+                        static_cast<f32>(index) * (EMBLEM_SIZE + GetGap());
+        return {GetGap(), top - EMBLEM_SIZE, GetGap() + EMBLEM_SIZE, top};
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        msg.size = {3 * Gap() + EMBLEM_SIZE + NAME_WIDTH, -GetEmblemRect(m_count, 0).y1};
+        // With a height of 0, the coordinates of the next emblem are negative heights.
+        msg.size = {3 * GetGap() + EMBLEM_SIZE + NAME_WIDTH, -GetEmblemRect(m_campaignCount, 0).y1};
     }
     void OnSize(const FrameMsgSize & msg) override {
-        FrameSetRect(Child(0), {Gap(), GetEmblemRect(0, msg.size.y).y1 + Gap()}, {0, 0});
-        for (u32 i = 0; i < m_count; ++i) {
-            const Rect2f emblem = GetEmblemRect(i, msg.size.y);
-            FrameSetRect(Child(i + 1), {emblem.x1 + Gap(), emblem.y0}, {NAME_WIDTH, EMBLEM_SIZE});
+        FrameSetRect(Child(CHILD_TITLE), {GetGap(), GetEmblemRect(0, msg.size.y).y1 + GetGap()}, {0, 0});
+        for (u32 i = 0; i < m_campaignCount; ++i) {
+            const Rect2f emblemRect = GetEmblemRect(i, msg.size.y);
+            FrameSetRect(Child(CHILD_NAMES + i), {emblemRect.x1 + GetGap(), emblemRect.y0},
+                         {NAME_WIDTH, EMBLEM_SIZE});
         }
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (!draw.Has(FRAME_LAYER_FACE)) return;
-        for (u32 i = 0; i < m_count; ++i)
-            UiArtDraw(Id(), GetEmblemRect(i, draw.size.y), SkinWhole(m_files[i], {64, 64}), FRAME_LAYER_FACE);
+        for (u32 i = 0; i < m_campaignCount; ++i)
+            UiArtDraw(Id(), GetEmblemRect(i, draw.size.y), SkinWhole(m_emblemFiles[i], {64, 64}),
+                      FRAME_LAYER_FACE);
     }
 
-    u32 m_files[4] = {};
-    u32 m_count = 0;
+    u32 m_emblemFiles[4] = {};
+    u32 m_campaignCount = 0;
 };
 
 }  // namespace

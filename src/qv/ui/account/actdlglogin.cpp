@@ -61,10 +61,10 @@ private:
     enum ChildCode : u32 {
         CHILD_FORM = 1,
         CHILD_LOGIN,
-        CHILD_CREATE,
+        CHILD_CREATE_ACCOUNT,
         CHILD_TERRITORY,
         CHILD_TERRITORY_LABEL,
-        CHILD_FORGOT,
+        CHILD_FORGOT_PASSWORD,
         CHILD_SUPPORT = 8,
         CHILD_DIAGNOSE,
     };
@@ -80,7 +80,7 @@ private:
     void ForgetPassword() { ActFormSetPassword(Child(CHILD_FORM), u""); }
     void ResetInput() {
         FrameEnable(Child(CHILD_LOGIN), ActFormIsComplete(Child(CHILD_FORM)));
-        ActFormFocus(Child(CHILD_FORM));
+        ActFormFocusMissingField(Child(CHILD_FORM));
     }
     void OnFormChanged(const FormChanged & form) { FrameEnable(Child(CHILD_LOGIN), form.isComplete); }
     void OnEnter() {
@@ -128,21 +128,21 @@ void CDlgLogin::OnCreate(FrameParam) {
         {CHILD_LOGIN, u"BtnLogin", UiCtlBtnProc, TextId{173}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
         {CHILD_TERRITORY_LABEL, u"TxtTerritory", UiCtlSmallLabelProc, TextId{47364}, CTLTEXT_STYLE_MIDDLE},
         {CHILD_TERRITORY, u"DrpTerritory", UiCtlDropListProc, {}, CTL_STYLE_TAB_STOP},
-        {CHILD_CREATE, u"BtnCreate", CtlTextBtnProc, TextId{174}},
-        {CHILD_FORGOT, u"BtnForgot", CtlTextBtnProc, TextId{177}},
+        {CHILD_CREATE_ACCOUNT, u"BtnCreate", CtlTextBtnProc, TextId{174}},
+        {CHILD_FORGOT_PASSWORD, u"BtnForgot", CtlTextBtnProc, TextId{177}},
         {CHILD_DIAGNOSE, u"BtnNetDiag", CtlTextBtnProc, TextId{82770}},
         {.code = CHILD_SUPPORT, .name = u"UrlSupport", .proc = UiCtlUrlProc, .param = &LINK_SUPPORT},
     };
     HandleChild(CHILD_FORM, &CDlgLogin::OnFormChanged);
     HandleChild<EditEnter>(CHILD_FORM, &CDlgLogin::OnEnter);
     HandleChild(CHILD_LOGIN, &CDlgLogin::Submit);
-    HandleChild(CHILD_CREATE, &CDlgLogin::CreateAccount);
+    HandleChild(CHILD_CREATE_ACCOUNT, &CDlgLogin::CreateAccount);
     HandleChild<ListSelected>(CHILD_TERRITORY, &CDlgLogin::OnTerritorySelected);
-    HandleChild(CHILD_FORGOT, &CDlgLogin::OpenPasswordPage);
+    HandleChild(CHILD_FORGOT_PASSWORD, &CDlgLogin::OpenPasswordPage);
     HandleChild(CHILD_DIAGNOSE, &CDlgLogin::RunNetworkDiagnostics);
     if (!CreateChildren(children, u"ActDlgLogin")) return;
     FrameSetTextStyle(Child(CHILD_LOGIN), CONST_STYLE_EMPHASIS);
-    for (const u32 link : {CHILD_CREATE, CHILD_FORGOT, CHILD_DIAGNOSE}) {
+    for (const u32 link : {CHILD_CREATE_ACCOUNT, CHILD_FORGOT_PASSWORD, CHILD_DIAGNOSE}) {
         CtlTextBtnSetColor(Child(link), UI_CREAM);
         CtlTextBtnSetHoverColor(Child(link), HOVER_COLOR);
     }
@@ -172,11 +172,11 @@ void CDlgLogin::UpdateTerritoryList(i32 language) {
     if (isChinese) territory = TERRITORY_CHINA;
     if (!CtlDropListGetCount(list))
         for (const auto & row : ROWS) CtlDropListAddItem(list, TextEncode(row.text), row.login);
-    u32 selected = 0;
+    u32 selectedIndex = 0;
     if (IsChina(territory))
-        while (ROWS[selected].territory != territory) ++selected;
-    CtlDropListSetSelection(list, selected);
-    ActFormSetTerritory(Child(CHILD_FORM), ROWS[selected].login);
+        while (ROWS[selectedIndex].territory != territory) ++selectedIndex;
+    CtlDropListSetSelection(list, selectedIndex);
+    ActFormSetTerritory(Child(CHILD_FORM), ROWS[selectedIndex].login);
     const bool isShown = isChinese || IsChina(InGetTerritory());
     FrameShow(list, isShown);
     FrameShow(Child(CHILD_TERRITORY_LABEL), isShown);
@@ -184,19 +184,19 @@ void CDlgLogin::UpdateTerritoryList(i32 language) {
 
 void CDlgLogin::OnTerritorySelected() {
     const FrameId list = Child(CHILD_TERRITORY);
-    const u32 selected = CtlDropListGetSelection(list);
-    if (selected == CTLDROPLIST_NONE) return;
+    const u32 selectedIndex = CtlDropListGetSelection(list);
+    if (selectedIndex == CTLDROPLIST_NONE) return;
     ActFormSetTerritory(Child(CHILD_FORM),
-                        static_cast<ActLoginTerritory>(CtlDropListGetItemData(list, selected)));
+                        static_cast<ActLoginTerritory>(CtlDropListGetItemData(list, selectedIndex)));
 }
 
 // --- logging in
 
 void CDlgLogin::Submit() {
     ActCredentials credentials;
-    char16_t checked[ACCOUNT_NAME_CHARS];
+    char16_t normalized[ACCOUNT_NAME_CHARS];
     ActFormRead(Child(CHILD_FORM), &credentials);
-    if (GmValidateEmail(checked, credentials.account, ArrayLength(checked),
+    if (GmValidateEmail(normalized, credentials.account, ArrayLength(normalized),
                         GM_MAIL_DOT_OPTIONAL | GM_MAIL_BACKSLASH_AS_AT))
         return ShowText(TextEncode(TEXT_INVALID_ADDRESS, {{TEXT_STR1, credentials.account},
                                                           {TEXT_NUM1, StrLen(credentials.account)}}));
@@ -206,15 +206,16 @@ void CDlgLogin::Submit() {
 }
 
 void CDlgLogin::OnGranted(const FrameMsgAppEvent & answer) {
-    const ActLoginDone done = {*static_cast<const LoginReply *>(answer.data), m_mailStatus};
-    const bool isRemembered = PrefGetFlag(PREF_FLAG_EMAIL_ADDRESS);
-    char16_t name[ACCOUNT_NAME_CHARS];
-    GcGetLoginName(name, ArrayLength(name));
-    PrefSetString(PREF_STRING_EMAIL, isRemembered ? name : u"");
-    PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, isRemembered ? done.reply.securityCharacter : u"");
+    const ActLoginDone loginDone = {*static_cast<const LoginReply *>(answer.data), m_mailStatus};
+    const bool remembersAccount = PrefGetFlag(PREF_FLAG_EMAIL_ADDRESS);
+    char16_t accountName[ACCOUNT_NAME_CHARS];
+    GcGetLoginName(accountName, ArrayLength(accountName));
+    PrefSetString(PREF_STRING_EMAIL, remembersAccount ? accountName : u"");
+    PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME,
+                  remembersAccount ? loginDone.reply.securityCharacter : u"");
     MissionCliResetChapterMasks();
     ForgetPassword();
-    Notify(done);
+    Notify(loginDone);
 }
 
 void CDlgLogin::OnOtherEvent(const FrameMsgAppEvent & msg) {
@@ -275,7 +276,7 @@ private:
         MissionCliResetChapterMasks();
         Notify(AccountScreenDone{});
     }
-    void OnBack() override { ActFormFocus(Child(CHILD_FORM)); }
+    void OnBack() override { ActFormFocusMissingField(Child(CHILD_FORM)); }
     void OnRetry() override { Submit(); }
 };
 

@@ -75,17 +75,17 @@ private:
 
     void OnCreate(FrameParam) override;
     u32 GetFirstPage() const;
-    void OnChoice() { SetNextOf(m_navigation.Get(), PAGE_WEB); }
+    void OnChangeSelected() { SetNextPage(m_navigation.Get(), PAGE_WEB); }
     void OpenAccountPage() {
         if (m_navigation.GetNext() == PAGE_WEB) UiOpenUrlId(URL_ACCOUNT);
     }
-    void OpenPartner() { UiOpenUrlId(URL_PARTNER); }
+    void OpenPartnerPage() { UiOpenUrlId(URL_PARTNER); }
     void OpenStore() { Notify(StoreOpenRequested{}); }
 
-    void RequestReset();
+    void RequestPasswordReset();
     void OnGranted(const FrameMsgAppEvent & answer) override;
     void OnRefused(const FrameMsgAppEvent & answer) override;
-    void OnRetry() override { RequestReset(); }
+    void OnRetry() override { RequestPasswordReset(); }
     void OnBack() override { m_isMailSent ? FadeOutAndClose() : ActWizard::OnBack(); }
 
     bool m_isMailSent = false;
@@ -120,33 +120,35 @@ void CAccountEdit::OnCreate(FrameParam) {
         {TextId{47370}, u"ActEdit-Base"},      {TextId{149}, u"ActEdit-Base"},
     };
     for (const u32 choice : {CHILD_NAME, CHILD_PASSWORD, CHILD_ADDRESS})
-        HandleChild(choice, &CAccountEdit::OnChoice);
+        HandleChild(choice, &CAccountEdit::OnChangeSelected);
     HandleChild(CHILD_NEXT, &CAccountEdit::OpenAccountPage);
-    HandleChild(CHILD_RESET, &CAccountEdit::RequestReset);
+    HandleChild(CHILD_RESET, &CAccountEdit::RequestPasswordReset);
     HandleChild(CHILD_CANCEL, &CAccountEdit::FadeOutAndClose);
-    HandleChild<LinkClicked>(CHILD_PARTNER, &CAccountEdit::OpenPartner);
+    HandleChild<LinkClicked>(CHILD_PARTNER, &CAccountEdit::OpenPartnerPage);
     HandleChild<StoreOpenRequested>(CHILD_CONTENT, &CAccountEdit::OpenStore);
-    HandleChild<EditEnter>(CHILD_RESET_PAGE, &CAccountEdit::RequestReset);
-    Begin(CHILDREN, PAGE_ROWS, GetFirstPage());
+    HandleChild<EditEnter>(CHILD_RESET_PAGE, &CAccountEdit::RequestPasswordReset);
+    ShowFirstPage(CHILDREN, PAGE_ROWS, GetFirstPage());
     if (const FrameId explain = this->Child(CHILD_EXPLAIN))
         FrameSubclass(explain, ActDecorProc, ACT_DECOR_COLD);
 }
 
 u32 CAccountEdit::GetFirstPage() const {
+    constexpr u32 TYPE_COIN = 4, TYPE_COIN_2 = 9, TYPE_COIN_3 = 13, TYPE_PARTNER = 8,
+                  TYPE_REGIONAL_BILLING = 10, TYPE_REGIONAL_BILLING_2 = 12;
     if (FrameTestStyles(Id(), ACT_EDIT_STYLE_CONTENT)) return PAGE_CONTENT;
     if (FrameTestStyles(Id(), ACT_EDIT_STYLE_PASSWORD)) return PAGE_RESET;
     switch (GcGetAccountType()) {
-    case 4:
-    case 13: return PAGE_MENU_COIN;
-    case 8: return PAGE_MENU_PARTNER;
-    case 9: return PAGE_MENU_COIN_2;
-    case 10:
-    case 12: return PAGE_CONTENT_BILLED;
+    case TYPE_COIN:
+    case TYPE_COIN_3: return PAGE_MENU_COIN;
+    case TYPE_PARTNER: return PAGE_MENU_PARTNER;
+    case TYPE_COIN_2: return PAGE_MENU_COIN_2;
+    case TYPE_REGIONAL_BILLING:
+    case TYPE_REGIONAL_BILLING_2: return PAGE_CONTENT_BILLED;
     default: return PAGE_MENU;
     }
 }
 
-void CAccountEdit::RequestReset() {
+void CAccountEdit::RequestPasswordReset() {
     ActCredentials credentials;
     CtlCall(Child(CHILD_RESET_PAGE), &CResetPage::ReadAddress, &credentials);
     if (!*credentials.account) return;

@@ -67,7 +67,7 @@ constexpr UiChild CHILDREN[] = {
 
 class CForm final : public UiCtlInstance {
 public:
-    void Read(ActCredentials * credentials) const;
+    void ReadCredentials(ActCredentials * credentials) const;
     bool IsComplete() const;
     void SetPassword(const char16_t * password);
     void FocusAccount() { SetFocusTo(CHILD_ACCOUNT); }
@@ -91,7 +91,7 @@ private:
 
     void NotifyChange() { Notify(FormChanged{IsComplete()}); }
     void OnAccountChanged();
-    void ClearForeignCharacter(const char16_t * account);
+    void ClearCharacterOfOtherAccount(const char16_t * accountName);
     void UpdateSuffix();
     void SetFocusTo(u32 child) { FrameSetFocus(Child(child)); }
     void ReleaseFocus() {
@@ -104,7 +104,7 @@ private:
         PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, u"");
     }
 
-    std::u16string m_initialAccount, m_initialCharacter;  // the character belongs to this account
+    std::u16string m_initialAccountName, m_initialCharacterName;  // the character belongs to this account
     ActLoginTerritory m_territory = ACT_LOGIN_TERRITORIES;
     u32 m_suffix = NO_SUFFIX;
 };
@@ -128,10 +128,10 @@ void CForm::OnCreate(FrameParam param) {
     CtlEditSetMaxChars(Child(CHILD_CHARACTER), CHARACTER_NAME_CHARS);
     if (const auto * initial = param.As<ActFormParam>()) {
         if (initial->account)
-            CtlEditSetText(Child(CHILD_ACCOUNT), initial->account), m_initialAccount = initial->account;
+            CtlEditSetText(Child(CHILD_ACCOUNT), initial->account), m_initialAccountName = initial->account;
         if (initial->character)
             CtlEditSetText(Child(CHILD_CHARACTER), initial->character),
-                m_initialCharacter = initial->character;
+                m_initialCharacterName = initial->character;
     }
     HandleChild(CHILD_REMEMBER, &CForm::OnRememberChecked);
     FrameSubscribe<FrameMsgLanguage>(Id());
@@ -140,10 +140,10 @@ void CForm::OnCreate(FrameParam param) {
 }
 
 void CForm::OnNotify(const FrameNotifyMsg & notify) {
-    constexpr u32 PAGE_SECURITY = 15;
+    constexpr u32 URL_SECURITY = 15;
     switch (notify.childCode) {
     case CHILD_CHARACTER_TEXT:
-        if (notify.Is<LinkClicked>()) UiOpenUrlId(PAGE_SECURITY);
+        if (notify.Is<LinkClicked>()) UiOpenUrlId(URL_SECURITY);
         return;
     case CHILD_ACCOUNT:
     case CHILD_PASSWORD:
@@ -160,21 +160,22 @@ void CForm::OnNotify(const FrameNotifyMsg & notify) {
 
 void CForm::OnAccountChanged() {
     char16_t name[ACCOUNT_NAME_CHARS];
-    u32 highlights[ACCOUNT_NAME_CHARS];
-    u32 count = 0;
+    u32 isInvalid[ACCOUNT_NAME_CHARS];
+    u32 charCount = 0;
     CtlEditGetText(Child(CHILD_ACCOUNT), name, ArrayLength(name));
-    for (; name[count]; ++count)
-        highlights[count] = !GmIsEmailChar(CharToLowerAscii(name[count]), GM_MAIL_BACKSLASH_AS_AT);
-    CtlEditSetHighlights(Child(CHILD_ACCOUNT), count, highlights);
-    ClearForeignCharacter(name);
+    for (; name[charCount]; ++charCount)
+        isInvalid[charCount] = !GmIsEmailChar(CharToLowerAscii(name[charCount]), GM_MAIL_BACKSLASH_AS_AT);
+    CtlEditSetHighlights(Child(CHILD_ACCOUNT), charCount, isInvalid);
+    ClearCharacterOfOtherAccount(name);
     UpdateSuffix();
 }
 
 // Deletes the initial character when another account is typed.
-void CForm::ClearForeignCharacter(const char16_t * account) {
-    char16_t character[CHARACTER_NAME_CHARS];
-    CtlEditGetText(Child(CHILD_CHARACTER), character, ArrayLength(character));
-    if (StrCmpI(account, m_initialAccount.c_str()) && !StrCmpI(character, m_initialCharacter.c_str()))
+void CForm::ClearCharacterOfOtherAccount(const char16_t * accountName) {
+    char16_t characterName[CHARACTER_NAME_CHARS];
+    CtlEditGetText(Child(CHILD_CHARACTER), characterName, ArrayLength(characterName));
+    if (StrCmpI(accountName, m_initialAccountName.c_str()) &&
+        !StrCmpI(characterName, m_initialCharacterName.c_str()))
         CtlEditSetText(Child(CHILD_CHARACTER), u"");
 }
 
@@ -183,27 +184,27 @@ void CForm::UpdateSuffix() {
     constexpr u32 DIMMED = 0x60FFFFFF;
     constexpr f32 GAP = 4;
     const FrameId field = Child(CHILD_ACCOUNT);
-    char16_t name[ACCOUNT_NAME_CHARS];
-    CtlEditGetText(field, name, ArrayLength(name));
-    m_suffix = StrChr(name, u'@') ? NO_SUFFIX : ChooseSuffix(m_territory);
-    FrameId label = FrameGetChild(field, CHILD_SUFFIX);
+    char16_t typedName[ACCOUNT_NAME_CHARS];
+    CtlEditGetText(field, typedName, ArrayLength(typedName));
+    m_suffix = StrChr(typedName, u'@') ? NO_SUFFIX : ChooseSuffix(m_territory);
+    FrameId suffixLabel = FrameGetChild(field, CHILD_SUFFIX);
     if (m_suffix == NO_SUFFIX) {
-        if (label) FrameDestroy(label);
+        if (suffixLabel) FrameDestroy(suffixLabel);
         return;
     }
-    if (!label) {
-        label = FrameCreate(field, 0, CHILD_SUFFIX, CtlTextProc);
-        CtlTextSetColor(label, DIMMED);
+    if (!suffixLabel) {
+        suffixLabel = FrameCreate(field, 0, CHILD_SUFFIX, CtlTextProc);
+        CtlTextSetColor(suffixLabel, DIMMED);
     }
     const char16_t * suffix = ProductGetAccountSuffix(static_cast<ProductAccounts>(m_suffix));
-    CtlTextSetCodedText(label, TextEncode(TEXT_PLAIN, {{TEXT_STR1, suffix}}));
-    const f32 width = *name ? FrameMeasureText(field, {.text = name}).x : 0;
-    FrameSetRect(label, {width + GAP, 0}, {0, 0});
+    CtlTextSetCodedText(suffixLabel, TextEncode(TEXT_PLAIN, {{TEXT_STR1, suffix}}));
+    const f32 nameWidth = *typedName ? FrameMeasureText(field, {.text = typedName}).x : 0;
+    FrameSetRect(suffixLabel, {nameWidth + GAP, 0}, {0, 0});
 }
 
 // --- functions for the window
 
-void CForm::Read(ActCredentials * credentials) const {
+void CForm::ReadCredentials(ActCredentials * credentials) const {
     auto & [account, password, character] = *credentials;
     CtlEditGetText(Child(CHILD_ACCOUNT), account, ArrayLength(account));
     if (m_suffix != NO_SUFFIX)
@@ -236,13 +237,15 @@ void CForm::FocusMissingField() {
 }
 
 void ActFormProc(const FrameMsg & msg) { UiCtlInstanceProc<CForm>(msg); }
-void ActFormRead(FrameId form, ActCredentials * credentials) { CtlCall(form, &CForm::Read, credentials); }
+void ActFormRead(FrameId form, ActCredentials * credentials) {
+    CtlCall(form, &CForm::ReadCredentials, credentials);
+}
 void ActFormSetAccount(FrameId form, const char16_t * name) { CtlCall(form, &CForm::SetAccount, name); }
 bool ActFormIsComplete(FrameId form) { return CtlCall(form, &CForm::IsComplete); }
 void ActFormSetPassword(FrameId form, const char16_t * password) {
     CtlCall(form, &CForm::SetPassword, password);
 }
-void ActFormFocus(FrameId form) { CtlCall(form, &CForm::FocusMissingField); }
+void ActFormFocusMissingField(FrameId form) { CtlCall(form, &CForm::FocusMissingField); }
 void ActFormFocusAccount(FrameId form) { CtlCall(form, &CForm::FocusAccount); }
 void ActFormSetTerritory(FrameId form, ActLoginTerritory territory) {
     CtlCall(form, &CForm::SetTerritory, territory);

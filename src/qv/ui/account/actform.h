@@ -30,7 +30,7 @@ void ActFormRead(FrameId form, ActCredentials * credentials);
 void ActFormSetAccount(FrameId form, const char16_t * name);  // an account without characters
 bool ActFormIsComplete(FrameId form);
 void ActFormSetPassword(FrameId form, const char16_t * password);  // empty: deletes it
-void ActFormFocus(FrameId form);  // focuses the first field that is still empty
+void ActFormFocusMissingField(FrameId form);  // focuses the first field that is still empty
 void ActFormFocusAccount(FrameId form);
 
 enum ActLoginTerritory : u32 {

@@ -30,9 +30,9 @@ enum Step : u32 {
     STEP_LOGIN,
     STEP_MATRIX,
     STEP_CHANGE_MAIL,
-    STEP_MAIL,
-    STEP_CHOOSE,
-    STEP_CODE,
+    STEP_MAIL_PROBLEM,
+    STEP_CHOOSE_ACCOUNT,
+    STEP_SECURITY_CODE,
 };
 constexpr struct {
     const char16_t * name;
@@ -55,12 +55,12 @@ class CLoginScreen final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
     void SubmitLogin(const char16_t * password) {
-        if (LoginDialog()) ActDlgLoginSubmit(LoginDialog(), password);
+        if (GetLoginDialog()) ActDlgLoginSubmit(GetLoginDialog(), password);
     }
 
 private:
     enum ChildCode : u32 {
-        CHILD_BAR,
+        CHILD_BOTTOM_BAR,
         CHILD_HIDE_UI,
         CHILD_RATING,
         CHILD_RATING_REASON,
@@ -75,16 +75,16 @@ private:
     void OnShow(const FrameMsgShow & msg) override {
         if (!m_stepDialog)
             // The login dialog deletes the password when hidden, and takes the focus when shown.
-            FrameShow(LoginDialog(), msg.isShown);
+            FrameShow(GetLoginDialog(), msg.isShown);
     }
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnLanguage(const FrameMsgLanguage &) override { FrameContentClear(Id()); }
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
 
-    FrameId LoginDialog() const { return Child(CHILD_STEPS + STEP_LOGIN); }
+    FrameId GetLoginDialog() const { return Child(CHILD_STEPS + STEP_LOGIN); }
     void OpenStep(Step step, FrameParam param = nullptr);
     void CloseStep();
-    void ShowLogin();
+    void ShowLoginDialog();
     void UpdateAgeRating();
     i32 GetRegion() const {
         return m_authTerritory != TERRITORY_NONE ? m_authTerritory : OsGetCountryGroup();
@@ -92,7 +92,7 @@ private:
 
     void BackToLogin() {
         CloseStep();
-        ShowLogin();
+        ShowLoginDialog();
     }
     void LogOut() {
         GcLogout();
@@ -104,31 +104,31 @@ private:
     }
     void ResumeLogin() {  // after further input was sent
         BackToLogin();
-        ActDlgLoginResumeWaiting(LoginDialog());
+        ActDlgLoginResumeWaiting(GetLoginDialog());
     }
     void CreateAccount() { Notify(AccountCreateRequested{GetRegion()}); }
-    void OpenAccountChoice() { OpenStep(STEP_CHOOSE); }
+    void OpenAccountChoice() { OpenStep(STEP_CHOOSE_ACCOUNT); }
     void OnAccountChosen(const AccountChosen & chosen) {
         GcChooseGameAccount(chosen.name);
         ResumeLogin();
     }
-    void OpenSecurityCode(const LoginNeedsCode & code) { OpenStep(STEP_CODE, &code.kind); }
+    void OpenSecurityCode(const LoginNeedsCode & code) { OpenStep(STEP_SECURITY_CODE, &code.kind); }
     void OnLoggedIn(const ActLoginDone & done);
     void OpenMailChange() { OpenStep(STEP_CHANGE_MAIL); }
     void OnMailSent();
     void OnMailChanged(const GcEmailChanged & changed);
-    void CheckEula();
+    void ContinueWithEula();
     void OnEulaAccepted(const EulaAccepted & accepted) {
         GcAcceptEula(accepted.version);
-        CheckMatrixCard();
+        ContinueWithMatrixCard();
     }
-    void CheckMatrixCard();
+    void ContinueWithMatrixCard();
     void FinishLogin();
 
     void OnHideUiChecked(const BtnChecked & box) { PrefSetFlag(PREF_FLAG_AUTO_HIDE_UI, box.isChecked); }
     void OpenOptions() { FrameBroadcast(OptionsOpen{}); }
 
-    LoginReply m_login = {};
+    LoginReply m_loginReply = {};
     // The open dialog, which hides the login dialog; FRAME_NONE: the login dialog is open.
     FrameId m_stepDialog = FRAME_NONE;
     i32 m_authTerritory = TERRITORY_NONE;
@@ -139,7 +139,7 @@ private:
 void CLoginScreen::OnCreate(FrameParam) {
     constexpr TextId TEXT_OPTIONS{1345};
     const UiChild children[] = {
-        {CHILD_BAR, u"BottomBar", BottomBarProc},
+        {CHILD_BOTTOM_BAR, u"BottomBar", BottomBarProc},
         {CHILD_HIDE_UI, u"HideUi", UiCtlHideUiProc},
         {CHILD_STEPS + STEP_LOGIN, STEPS[STEP_LOGIN].name, ActDlgLoginProc},
         {CHILD_OPTIONS, u"OptionsBtn", UiCtlBtnProc, TEXT_OPTIONS, CTLBTN_STYLE_PLAIN},
@@ -151,22 +151,22 @@ void CLoginScreen::OnCreate(FrameParam) {
     HandleChild<LoginNeedsAccount>(CHILD_STEPS + STEP_LOGIN, &CLoginScreen::OpenAccountChoice);
     HandleChild(CHILD_STEPS + STEP_LOGIN, &CLoginScreen::OpenSecurityCode);
     HandleChild(CHILD_STEPS + STEP_LOGIN, &CLoginScreen::OnLoggedIn);
-    HandleChild(CHILD_STEPS + STEP_CHOOSE, &CLoginScreen::OnAccountChosen);
-    HandleChild<MailChange>(CHILD_STEPS + STEP_MAIL, &CLoginScreen::OpenMailChange);
-    HandleChild<MailSent>(CHILD_STEPS + STEP_MAIL, &CLoginScreen::OnMailSent);
-    HandleChild<StepDone>(CHILD_STEPS + STEP_MAIL, &CLoginScreen::CheckEula);
-    HandleChild<DlgOk>(CHILD_MAIL_SENT, &CLoginScreen::CheckEula);
+    HandleChild(CHILD_STEPS + STEP_CHOOSE_ACCOUNT, &CLoginScreen::OnAccountChosen);
+    HandleChild<MailChangeRequested>(CHILD_STEPS + STEP_MAIL_PROBLEM, &CLoginScreen::OpenMailChange);
+    HandleChild<MailSent>(CHILD_STEPS + STEP_MAIL_PROBLEM, &CLoginScreen::OnMailSent);
+    HandleChild<LoginStepDone>(CHILD_STEPS + STEP_MAIL_PROBLEM, &CLoginScreen::ContinueWithEula);
+    HandleChild<DlgOk>(CHILD_MAIL_SENT, &CLoginScreen::ContinueWithEula);
     HandleChild(CHILD_STEPS + STEP_CHANGE_MAIL, &CLoginScreen::OnMailChanged);
     HandleChild(CHILD_STEPS + STEP_EULA, &CLoginScreen::OnEulaAccepted);
-    HandleChild<StepDone>(CHILD_STEPS + STEP_MATRIX, &CLoginScreen::FinishLogin);
-    for (const u32 step : {STEP_CHOOSE, STEP_CODE})
+    HandleChild<LoginStepDone>(CHILD_STEPS + STEP_MATRIX, &CLoginScreen::FinishLogin);
+    for (const u32 step : {STEP_CHOOSE_ACCOUNT, STEP_SECURITY_CODE})
         HandleChild<DlgCancel>(CHILD_STEPS + step, &CLoginScreen::CancelLogin);
-    for (const u32 step : {STEP_MAIL, STEP_CHANGE_MAIL, STEP_EULA, STEP_MATRIX})
+    for (const u32 step : {STEP_MAIL_PROBLEM, STEP_CHANGE_MAIL, STEP_EULA, STEP_MATRIX})
         HandleChild<DlgCancel>(CHILD_STEPS + step, &CLoginScreen::LogOut);
     if (!CreateChildren(children)) return;
-    FrameSubclass(LoginDialog(), UiPanelProc);
-    FrameSetDepth(Child(CHILD_BAR), -1);
-    FrameIgnoreMouse(Child(CHILD_BAR));
+    FrameSubclass(GetLoginDialog(), UiPanelProc);
+    FrameSetDepth(Child(CHILD_BOTTOM_BAR), -1);
+    FrameIgnoreMouse(Child(CHILD_BOTTOM_BAR));
     if (PrefGetFlag(PREF_FLAG_AUTO_HIDE_UI)) UiCtlHideUiSetActive(Child(CHILD_HIDE_UI), true);
     FrameSubscribe<FrameMsgAppEvent>(Id());
     FrameSubscribe<FrameMsgLanguage>(Id());
@@ -183,13 +183,14 @@ void CLoginScreen::OnDraw(const FrameMsgDraw & draw) {
     } LOGOS[] = {{SkinWhole(134737, {512, 128}), -18},
                  {SkinWhole(164309, {512, 256}), 0},
                  {SkinWhole(199311, {512, 256}), 26}};
+    constexpr u32 LOGO_DEFAULT = 0, LOGO_TRADITIONAL_CHINESE = 1, LOGO_SIMPLIFIED_CHINESE = 2;
     if (!draw.Has(FRAME_LAYER_BACKGROUND)) return;
     const u32 textLanguage = static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT)),
               systemLanguage = OsGetUserLanguage();
     const auto IsInUse = [&](u32 language) { return textLanguage == language || systemLanguage == language; };
-    const auto & [art, offsetY] = LOGOS[IsInUse(TRADITIONAL_CHINESE)  ? 1
-                                        : IsInUse(SIMPLIFIED_CHINESE) ? 2
-                                                                      : 0];
+    const auto & [art, offsetY] = LOGOS[IsInUse(TRADITIONAL_CHINESE)  ? LOGO_TRADITIONAL_CHINESE
+                                        : IsInUse(SIMPLIFIED_CHINESE) ? LOGO_SIMPLIFIED_CHINESE
+                                                                      : LOGO_DEFAULT];
     const f32 width = static_cast<f32>(art.dims.x), height = static_cast<f32>(art.dims.y);
     const f32 left = (draw.size.x - width) / 2, bottom = draw.size.y - height + offsetY;
     UiArtDraw(Id(), {left, bottom, left + width, bottom + height}, art, FRAME_LAYER_BACKGROUND);
@@ -197,9 +198,9 @@ void CLoginScreen::OnDraw(const FrameMsgDraw & draw) {
 
 void CLoginScreen::UpdateAgeRating() {
     constexpr TextId TEXT_RATING{73187};
-    const bool isRequired = GetRegion() == TERRITORY_KOREA;
-    if (isRequired == (Child(CHILD_RATING) != FRAME_NONE)) return;
-    if (!isRequired) {
+    const bool isRatingRequired = GetRegion() == TERRITORY_KOREA;
+    if (isRatingRequired == (Child(CHILD_RATING) != FRAME_NONE)) return;
+    if (!isRatingRequired) {
         for (const u32 child : {CHILD_RATING, CHILD_RATING_REASON, CHILD_RATING_TEXT}) DestroyChild(child);
         return;
     }
@@ -213,11 +214,12 @@ void CLoginScreen::UpdateAgeRating() {
 
 void CLoginScreen::OnAppEvent(const FrameMsgAppEvent & msg) {
     // The login dialog shows the result, so it replaces a dialog for further input.
-    if (msg.code == GC_EVENT_LOGIN && (Child(CHILD_STEPS + STEP_CHOOSE) || Child(CHILD_STEPS + STEP_CODE)))
+    if (msg.code == GC_EVENT_LOGIN &&
+        (Child(CHILD_STEPS + STEP_CHOOSE_ACCOUNT) || Child(CHILD_STEPS + STEP_SECURITY_CODE)))
         BackToLogin();
     if (msg.code == GC_EVENT_ACCOUNT_CREATED) {
         const auto & created = *static_cast<const GcAccountCreated *>(msg.data);
-        if (created.result == NET_SUCCESS) ActDlgLoginSetAccount(LoginDialog(), created.accountName);
+        if (created.result == NET_SUCCESS) ActDlgLoginSetAccount(GetLoginDialog(), created.accountName);
     }
     if (msg.code != GC_EVENT_TERRITORY) return;
     m_authTerritory = static_cast<const GcTerritory *>(msg.data)->territory;
@@ -228,8 +230,8 @@ void CLoginScreen::OnAppEvent(const FrameMsgAppEvent & msg) {
 
 void CLoginScreen::OpenStep(Step step, FrameParam param) {
     CloseStep();
-    FrameShow(LoginDialog(), false);
-    FrameShow(Child(CHILD_MOTD), step == STEP_MAIL || step == STEP_CHANGE_MAIL);
+    FrameShow(GetLoginDialog(), false);
+    FrameShow(Child(CHILD_MOTD), step == STEP_MAIL_PROBLEM || step == STEP_CHANGE_MAIL);
     m_stepDialog = FrameCreate(Id(), 0, CHILD_STEPS + step, STEPS[step].proc, param, STEPS[step].name);
     if (!m_stepDialog) return BackToLogin();
     FrameSubclass(m_stepDialog, UiCtlDlgProc);
@@ -241,20 +243,20 @@ void CLoginScreen::CloseStep() {
     m_stepDialog = FRAME_NONE;
 }
 
-void CLoginScreen::ShowLogin() {
+void CLoginScreen::ShowLoginDialog() {
     FrameShow(Child(CHILD_MOTD), true);
-    FrameShow(LoginDialog(), true);
+    FrameShow(GetLoginDialog(), true);
 }
 
 // --- after the login
 
 void CLoginScreen::OnLoggedIn(const ActLoginDone & done) {
-    m_login = done.reply;
+    m_loginReply = done.reply;
     CloseStep();
     if (done.mailStatus != NET_MAIL_VALIDATION_REJECTED && done.mailStatus != NET_MAIL_VALIDATION_RETURNED)
-        return CheckEula();
-    const ActMailProblem problem = {&m_login, done.mailStatus};
-    OpenStep(STEP_MAIL, &problem);
+        return ContinueWithEula();
+    const ActMailProblem problem = {&m_loginReply, done.mailStatus};
+    OpenStep(STEP_MAIL_PROBLEM, &problem);
 }
 
 // --- undeliverable e-mail address
@@ -263,40 +265,40 @@ void CLoginScreen::OnMailSent() {
     constexpr TextId TEXT_MAIL_SENT{338};
     BackToLogin();
     UiMessageCreate(Id(), CHILD_MAIL_SENT, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
-                    TextEncode(TEXT_MAIL_SENT,
-                               {{TEXT_STR1, m_login.accountName}, {TEXT_NUM1, StrLen(m_login.accountName)}}));
+                    TextEncode(TEXT_MAIL_SENT, {{TEXT_STR1, m_loginReply.accountName},
+                                                {TEXT_NUM1, StrLen(m_loginReply.accountName)}}));
 }
 
 void CLoginScreen::OnMailChanged(const GcEmailChanged & changed) {
     constexpr TextId TEXT_CHANGED{315};
     const GcEmailChanged copy = changed;  // LogOut destroys the dialog, and `changed` with it
     LogOut();
-    ActDlgLoginSetAccount(LoginDialog(), copy.newAddress);
-    ActDlgLoginShowText(LoginDialog(), TextEncode(TEXT_CHANGED, {{TEXT_STR1, copy.oldAddress},
-                                                                 {TEXT_NUM1, StrLen(copy.oldAddress)},
-                                                                 {TEXT_STR2, copy.newAddress},
-                                                                 {TEXT_NUM2, StrLen(copy.newAddress)}}));
+    ActDlgLoginSetAccount(GetLoginDialog(), copy.newAddress);
+    ActDlgLoginShowText(GetLoginDialog(), TextEncode(TEXT_CHANGED, {{TEXT_STR1, copy.oldAddress},
+                                                                    {TEXT_NUM1, StrLen(copy.oldAddress)},
+                                                                    {TEXT_STR2, copy.newAddress},
+                                                                    {TEXT_NUM2, StrLen(copy.newAddress)}}));
 }
 
 // --- licence agreement and matrix card
 
-void CLoginScreen::CheckEula() {
+void CLoginScreen::ContinueWithEula() {
     const i32 territory = GcGetAccountTerritory();
-    if (territory < 0 || territory >= static_cast<i32>(TERRITORIES)) return CheckMatrixCard();
+    if (territory < 0 || territory >= static_cast<i32>(TERRITORIES)) return ContinueWithMatrixCard();
     const u32 version = ConstEulaGet(static_cast<u32>(territory)).version;
-    if (!version || version == m_login.eulaVersion) return CheckMatrixCard();
+    if (!version || version == m_loginReply.eulaVersion) return ContinueWithMatrixCard();
     const auto eulaTerritory = static_cast<u32>(territory);
     OpenStep(STEP_EULA, &eulaTerritory);
 }
 
-void CLoginScreen::CheckMatrixCard() {
-    m_login.hasMatrixCard ? OpenStep(STEP_MATRIX, m_login.matrixCells) : FinishLogin();
+void CLoginScreen::ContinueWithMatrixCard() {
+    m_loginReply.hasMatrixCard ? OpenStep(STEP_MATRIX, m_loginReply.matrixCells) : FinishLogin();
 }
 
 void CLoginScreen::FinishLogin() {
     CloseStep();
     FrameEnable(Id(), false);
-    Notify(LoggedIn{m_login});
+    Notify(LoggedIn{m_loginReply});
 }
 
 void ActFrLoginProc(const FrameMsg & msg) { UiCtlInstanceProc<CLoginScreen>(msg); }

@@ -49,18 +49,18 @@ private:
     };
     void OnCreate(FrameParam) override;
 
-    FrameId List() const { return CtlViewGetPage(Child(CHILD_LIST)); }
-    void Choose() {
-        u32 selected;
-        if (!CtlFrameListGetSelection(List(), &selected)) return;
+    FrameId GetList() const { return CtlViewGetPage(Child(CHILD_LIST)); }
+    void ChooseSelectedAccount() {
+        u32 selectedIndex;
+        if (!CtlFrameListGetSelection(GetList(), &selectedIndex)) return;
         char16_t name[ACCOUNT_NAME_CHARS];
-        if (GcGetGameAccounts(selected, name)) Notify(AccountChosen{name});
+        if (GcGetGameAccounts(selectedIndex, name)) Notify(AccountChosen{name});
     }
     void OnListActivated(const ListActivated & activated) {
-        if (activated.isDouble) Choose();
+        if (activated.isDouble) ChooseSelectedAccount();
     }
     void Cancel() { Notify(DlgCancel{}); }
-    void OpenPage() { UiOpenUrlId(URL_ACCOUNTS); }
+    void OpenAccountPage() { UiOpenUrlId(URL_ACCOUNTS); }
 };
 
 }  // namespace
@@ -74,14 +74,14 @@ void CChooseAccount::OnCreate(FrameParam) {
         {CHILD_CANCEL, nullptr, UiCtlBtnProc, TEXT_CANCEL, CANCEL_STYLES},
     };
     if (!CreateChildren(CHILDREN)) return;
-    HandleChild<LinkClicked>(CHILD_TEXT, &CChooseAccount::OpenPage);
+    HandleChild<LinkClicked>(CHILD_TEXT, &CChooseAccount::OpenAccountPage);
     HandleChild(CHILD_LIST, &CChooseAccount::OnListActivated);
-    HandleChild(CHILD_OK, &CChooseAccount::Choose);
+    HandleChild(CHILD_OK, &CChooseAccount::ChooseSelectedAccount);
     HandleChild(CHILD_CANCEL, &CChooseAccount::Cancel);
     char16_t name[ACCOUNT_NAME_CHARS];
     for (u32 i = 0; GcGetGameAccounts(i, name); ++i)
-        CtlFrameListAddItem(List(), 0, i, AccountLineProc, TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}));
-    FrameEnable(Child(CHILD_OK), !CtlFrameListIsEmpty(List()));
+        CtlFrameListAddItem(GetList(), 0, i, AccountLineProc, TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}));
+    FrameEnable(Child(CHILD_OK), !CtlFrameListIsEmpty(GetList()));
 
     const f32 gap = FrameGetFontHeight(Id());
     m_layout.BeginColumn();
@@ -120,7 +120,7 @@ private:
     void OnCreate(FrameParam kind) override;
 
     void UpdateButton() { FrameEnable(Child(CHILD_SEND), CtlEditGetTextLength(Child(CHILD_CODE)) != 0); }
-    void Send() {
+    void SendCode() {
         char16_t code[CODE_CHARS];
         CtlEditGetText(Child(CHILD_CODE), code, ArrayLength(code));
         if (!*code) return;
@@ -130,7 +130,7 @@ private:
         for (const u32 child : {CHILD_SEND, CHILD_CODE}) FrameEnable(Child(child), false);
     }
     void Cancel() { Notify(DlgCancel{}); }
-    void OpenPage() { UiOpenUrlId(URL_ACCOUNTS); }
+    void OpenAccountPage() { UiOpenUrlId(URL_ACCOUNTS); }
 };
 
 }  // namespace
@@ -155,11 +155,11 @@ void CSecurityCode::OnCreate(FrameParam kind) {
     };
     if (!CreateChildren(children)) return;
     HandleChild<EditChanged>(CHILD_CODE, &CSecurityCode::UpdateButton);
-    HandleChild<EditEnter>(CHILD_CODE, &CSecurityCode::Send);
-    HandleChild(CHILD_SEND, &CSecurityCode::Send);
+    HandleChild<EditEnter>(CHILD_CODE, &CSecurityCode::SendCode);
+    HandleChild(CHILD_SEND, &CSecurityCode::SendCode);
     HandleChild(CHILD_CANCEL, &CSecurityCode::Cancel);
-    HandleChild<LinkClicked>(CHILD_TEXT, &CSecurityCode::OpenPage);
-    HandleChild<LinkClicked>(CHILD_PAGE, &CSecurityCode::OpenPage);
+    HandleChild<LinkClicked>(CHILD_TEXT, &CSecurityCode::OpenAccountPage);
+    HandleChild<LinkClicked>(CHILD_PAGE, &CSecurityCode::OpenAccountPage);
     CtlEditSetMaxChars(Child(CHILD_CODE), CODE_CHARS);
     CtlBtnSetChecked(Child(CHILD_REMEMBER), true);
     FrameEnable(Child(CHILD_SEND), false);

@@ -21,19 +21,19 @@ class CMailProblem final : public UiCtlLayoutPanelOn<UiRequestWindow> {
 private:
     enum ChildCode : u32 {
         CHILD_TEXT,
-        CHILD_CHANGE,
+        CHILD_CHANGE_ADDRESS,
         CHILD_RESEND,
         CHILD_CONTINUE,
         CHILD_CANCEL,
     };
     void OnCreate(FrameParam param) override;
 
-    void RequestChange() { Notify(MailChange{}); }
+    void RequestAddressChange() { Notify(MailChangeRequested{}); }
     void ResendMail() {
         WaitForAnswer(GC_EVENT_MAIL_SENT, GC_REQUEST_MAIL);
         GcResendValidationMail();
     }
-    void Continue() { Notify(StepDone{}); }
+    void Continue() { Notify(LoginStepDone{}); }
     void Cancel() { Notify(DlgCancel{}); }
 
     void OnGranted(const FrameMsgAppEvent &) override { Notify(MailSent{}); }
@@ -51,7 +51,7 @@ void CMailProblem::OnCreate(FrameParam param) {
         TextEncode(TextId{334}, {{TEXT_STR1, reply.accountName}, {TEXT_NUM1, StrLen(reply.accountName)}});
     const UiChild children[] = {
         {.code = CHILD_TEXT, .proc = CtlTextMlProc, .param = text},
-        {CHILD_CHANGE, nullptr, CtlTextMlProc, TextId{335}},
+        {CHILD_CHANGE_ADDRESS, nullptr, CtlTextMlProc, TextId{335}},
         {CHILD_RESEND, nullptr, CtlTextMlProc, TextId{336}},
         {CHILD_CONTINUE, nullptr, CtlTextMlProc, TextId{337}},
         {CHILD_CANCEL, nullptr, UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
@@ -59,7 +59,7 @@ void CMailProblem::OnCreate(FrameParam param) {
     if (!CreateChildren(children)) return;
     const f32 gap = FrameGetFontHeight(Id());
     m_layout.BeginColumn();
-    for (const u32 child : {CHILD_TEXT, CHILD_CHANGE, CHILD_RESEND, CHILD_CONTINUE}) {
+    for (const u32 child : {CHILD_TEXT, CHILD_CHANGE_ADDRESS, CHILD_RESEND, CHILD_CONTINUE}) {
         CtlTextMlSetColor(Child(child), UI_OFF_WHITE);
         CtlTextMlSetLinkColor(Child(child), UI_CREAM);
         CtlTextMlSetLinkHoverColor(Child(child), HOVER_COLOR);
@@ -68,7 +68,7 @@ void CMailProblem::OnCreate(FrameParam param) {
     }
     m_layout.AddFrame(CHILD_CANCEL, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);
     m_layout.End();
-    HandleChild<LinkClicked>(CHILD_CHANGE, &CMailProblem::RequestChange);
+    HandleChild<LinkClicked>(CHILD_CHANGE_ADDRESS, &CMailProblem::RequestAddressChange);
     HandleChild<LinkClicked>(CHILD_RESEND, &CMailProblem::ResendMail);
     HandleChild<LinkClicked>(CHILD_CONTINUE, &CMailProblem::Continue);
     HandleChild(CHILD_CANCEL, &CMailProblem::Cancel);
@@ -101,9 +101,9 @@ private:
     }
     void UpdateSubmitButton() { FrameEnable(Child(CHILD_SUBMIT), IsComplete()); }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        const bool isEdit = notify.childCode >= CHILD_ADDRESS && notify.childCode <= CHILD_PASSWORD;
-        if (isEdit && notify.Is<EditChanged>()) return UpdateSubmitButton();
-        if (isEdit && notify.Is<EditEnter>() && IsComplete()) return Submit();
+        const bool isTextField = notify.childCode >= CHILD_ADDRESS && notify.childCode <= CHILD_PASSWORD;
+        if (isTextField && notify.Is<EditChanged>()) return UpdateSubmitButton();
+        if (isTextField && notify.Is<EditEnter>() && IsComplete()) return Submit();
         UiRequestWindow::OnNotify(notify);
     }
     void Submit();
@@ -152,16 +152,16 @@ void CChangeMail::OnCreate(FrameParam) {
 
 void CChangeMail::Submit() {
     constexpr TextId TEXT_INVALID_ADDRESS{1276}, TEXT_REPETITION_DIFFERS{316}, TEXT_UNCHANGED{317};
-    char16_t address[ACCOUNT_NAME_CHARS], repeated[ACCOUNT_NAME_CHARS], current[ACCOUNT_NAME_CHARS],
-        checked[ACCOUNT_NAME_CHARS];
+    char16_t address[ACCOUNT_NAME_CHARS], repeatedAddress[ACCOUNT_NAME_CHARS],
+        currentAddress[ACCOUNT_NAME_CHARS], normalized[ACCOUNT_NAME_CHARS];
     CtlEditGetText(Child(CHILD_ADDRESS), address, ArrayLength(address));
-    CtlEditGetText(Child(CHILD_REPEATED), repeated, ArrayLength(repeated));
-    GcGetAccountName(current, ArrayLength(current));
-    if (GmValidateEmail(checked, address, ArrayLength(checked), 0))
+    CtlEditGetText(Child(CHILD_REPEATED), repeatedAddress, ArrayLength(repeatedAddress));
+    GcGetAccountName(currentAddress, ArrayLength(currentAddress));
+    if (GmValidateEmail(normalized, address, ArrayLength(normalized), 0))
         return ShowText(
             TextEncode(TEXT_INVALID_ADDRESS, {{TEXT_STR1, address}, {TEXT_NUM1, StrLen(address)}}));
-    if (!StrCmp(address, current)) return ShowText(TextEncode(TEXT_UNCHANGED));
-    if (StrCmp(address, repeated)) return ShowText(TextEncode(TEXT_REPETITION_DIFFERS));
+    if (!StrCmp(address, currentAddress)) return ShowText(TextEncode(TEXT_UNCHANGED));
+    if (StrCmp(address, repeatedAddress)) return ShowText(TextEncode(TEXT_REPETITION_DIFFERS));
     char16_t password[ACT_PASSWORD_CHARS];
     CtlEditGetText(Child(CHILD_PASSWORD), password, ArrayLength(password));
     WaitForAnswer(GC_EVENT_EMAIL_CHANGED, GC_REQUEST_CHANGE_EMAIL);

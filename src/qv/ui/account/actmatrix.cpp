@@ -19,7 +19,7 @@
 namespace {
 
 constexpr u32 CELLS_PER_SIDE = 9;  // without the labels
-constexpr SkinArt CELL_FRAME = SkinWhole(282827, {32, 32});
+constexpr SkinArt CELL_BORDER = SkinWhole(282827, {32, 32});
 
 // --- card: the labels and the requested cells
 
@@ -39,26 +39,28 @@ private:
         constexpr u32 COLOR_LABEL = 0x7F0000FF, COLOR_REQUESTED = 0x7F00FF00;
         const f32 width = draw.size.x / (CELLS_PER_SIDE + 1), height = draw.size.y / (CELLS_PER_SIDE + 1);
         const f32 left = static_cast<f32>(column) * width, top = draw.size.y - static_cast<f32>(row) * height;
-        const Rect2f rect = {left, top - height, left + width, top};
-        const u32 cell = (row - 1) * CELLS_PER_SIDE + column - 1;
-        const u32 * const end = m_requestedCells + REQUESTED_CELLS;
-        const u32 index =
+        const Rect2f cellRect = {left, top - height, left + width, top};
+        const u32 cellIndex = (row - 1) * CELLS_PER_SIDE + column - 1;
+        const u32 * const requestedEnd = m_requestedCells + REQUESTED_CELLS;
+        const u32 requestIndex =
             row && column
-                ? static_cast<u32>(std::find<const u32 *>(m_requestedCells, end, cell) - m_requestedCells)
+                ? static_cast<u32>(std::find<const u32 *>(m_requestedCells, requestedEnd, cellIndex) -
+                                   m_requestedCells)
                 : REQUESTED_CELLS;
-        const bool isLabel = !row != !column, isRequested = index < REQUESTED_CELLS;
+        const bool isLabel = !row != !column, isRequested = requestIndex < REQUESTED_CELLS;
         if (draw.Has(FRAME_LAYER_FACE)) {
             if (isLabel || isRequested)
-                FrameContentAddColor(Id(), rect, isLabel ? COLOR_LABEL : COLOR_REQUESTED, FRAME_LAYER_FACE);
-            UiArtDraw(Id(), rect, CELL_FRAME, FRAME_LAYER_FACE);
+                FrameContentAddColor(Id(), cellRect, isLabel ? COLOR_LABEL : COLOR_REQUESTED,
+                                     FRAME_LAYER_FACE);
+            UiArtDraw(Id(), cellRect, CELL_BORDER, FRAME_LAYER_FACE);
         }
-        const char16_t text[] = {static_cast<char16_t>(isRequested ? u'1' + index
+        const char16_t text[] = {static_cast<char16_t>(isRequested ? u'1' + requestIndex
                                                        : row       ? u'0' + row
                                                                    : u'A' + column - 1),
                                  0};
         if (draw.Has(FRAME_LAYER_TEXT) && (isLabel || isRequested))
             FrameContentAddText(
-                Id(), {.text = text, .rect = rect, .layout = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE});
+                Id(), {.text = text, .rect = cellRect, .layout = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE});
     }
 
     u32 m_requestedCells[REQUESTED_CELLS] = {};
@@ -73,7 +75,7 @@ struct KeypadClear {};
 
 class CKeypad final : public UiCtlInstance {
 private:
-    static constexpr u32 DIGITS = 10, COLUMNS = 3, CLEAR = DIGITS;
+    static constexpr u32 DIGITS = 10, COLUMNS = 3, ROWS = 4, CHILD_CLEAR = DIGITS;
     static constexpr f32 KEY_SIZE = 32;
 
     void OnCreate(FrameParam) override {
@@ -81,31 +83,33 @@ private:
         for (u32 digit = 0; digit < DIGITS; ++digit)
             FrameCreate(Id(), CTLBTN_STYLE_PLAIN, digit, UiCtlBtnProc,
                         TextEncode(TEXT_NUMBER, {{TEXT_NUM1, digit}}));
-        FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CLEAR, UiCtlBtnProc, TextEncode(TEXT_CLEAR));
-        std::iota(m_order, m_order + DIGITS, 0);
+        FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CLEAR, UiCtlBtnProc, TextEncode(TEXT_CLEAR));
+        std::iota(m_shuffledDigits, m_shuffledDigits + DIGITS, 0);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (!notify.Is<BtnClicked>()) return;
-        if (notify.childCode == CLEAR) return Notify(KeypadClear{});
+        if (notify.childCode == CHILD_CLEAR) return Notify(KeypadClear{});
         Notify(KeypadDigit{notify.childCode});
     }
-    f32 KeyPitch() const { return KEY_SIZE + Gap(); }
-    f32 Gap() const { return FrameGetFontHeight(Id()) / 2; }
+    f32 GetKeyDistance() const { return KEY_SIZE + GetGap(); }
+    f32 GetGap() const { return FrameGetFontHeight(Id()) / 2; }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        msg.size = {COLUMNS * KEY_SIZE + (COLUMNS - 1) * Gap(), 4 * KEY_SIZE + 3 * Gap()};
+        msg.size = {COLUMNS * KEY_SIZE + (COLUMNS - 1) * GetGap(), ROWS * KEY_SIZE + (ROWS - 1) * GetGap()};
     }
     void OnSize(const FrameMsgSize & msg) override {
-        for (u32 i = 0; i < DIGITS; ++i) std::swap(m_order[i], m_order[RandomRange(0, DIGITS)]);
+        for (u32 i = 0; i < DIGITS; ++i)
+            std::swap(m_shuffledDigits[i], m_shuffledDigits[RandomRange(0, DIGITS)]);
         const auto PlaceKey = [&](u32 child, u32 slot, f32 width) {
             const f32 column = static_cast<f32>(slot % COLUMNS), row = static_cast<f32>(slot / COLUMNS);
-            FrameSetRect(Child(child), {column * KeyPitch(), msg.size.y - row * KeyPitch() - KEY_SIZE},
+            FrameSetRect(Child(child),
+                         {column * GetKeyDistance(), msg.size.y - row * GetKeyDistance() - KEY_SIZE},
                          {width, KEY_SIZE});
         };
-        for (u32 i = 0; i < DIGITS; ++i) PlaceKey(m_order[i], i, KEY_SIZE);
-        PlaceKey(CLEAR, DIGITS, KEY_SIZE + KeyPitch());
+        for (u32 i = 0; i < DIGITS; ++i) PlaceKey(m_shuffledDigits[i], i, KEY_SIZE);
+        PlaceKey(CHILD_CLEAR, DIGITS, KEY_SIZE + GetKeyDistance());
     }
 
-    u32 m_order[DIGITS];  // digits by slot
+    u32 m_shuffledDigits[DIGITS];  // digits by slot
 };
 
 // --- dialog
@@ -125,7 +129,7 @@ private:
 
     void OnCreate(FrameParam cells) override;
 
-    void UpdateAnswer() {
+    void ShowAnswer() {
         CtlEditSetText(Child(CHILD_ANSWER), m_answer);
         FrameEnable(Child(CHILD_SEND), *m_answer != 0);
     }
@@ -133,20 +137,20 @@ private:
         const u32 length = StrLen(m_answer);
         if (length + 1 >= ANSWER_CHARS) return;
         m_answer[length] = static_cast<char16_t>(u'0' + pressed.digit);
-        UpdateAnswer();
+        ShowAnswer();
     }
-    void Clear() {
+    void ClearAnswer() {
         MemWipe(m_answer, sizeof m_answer);
-        UpdateAnswer();
+        ShowAnswer();
     }
-    void Send() {
+    void SendAnswer() {
         WaitForAnswer(GC_EVENT_MATRIX_CARD, GC_REQUEST_NONE);
         GcSendMatrixAnswer(m_answer);
-        Clear();
+        ClearAnswer();
     }
     void Cancel() { Notify(DlgCancel{}); }
 
-    void OnGranted(const FrameMsgAppEvent &) override { Notify(StepDone{}); }
+    void OnGranted(const FrameMsgAppEvent &) override { Notify(LoginStepDone{}); }
     void OnBack() override { Cancel(); }  // the server accepts one answer per login
     void OnRetry() override { Cancel(); }
 
@@ -167,8 +171,8 @@ void CMatrix::OnCreate(FrameParam cells) {
     };
     if (!CreateChildren(children)) return;
     HandleChild(CHILD_KEYPAD, &CMatrix::AddDigit);
-    HandleChild<KeypadClear>(CHILD_KEYPAD, &CMatrix::Clear);
-    HandleChild(CHILD_SEND, &CMatrix::Send);
+    HandleChild<KeypadClear>(CHILD_KEYPAD, &CMatrix::ClearAnswer);
+    HandleChild(CHILD_SEND, &CMatrix::SendAnswer);
     HandleChild(CHILD_CANCEL, &CMatrix::Cancel);
     FrameSetTextStyle(Child(CHILD_TEXT), CONST_STYLE_HEADER_1);
     CtlEditSetReadOnly(Child(CHILD_ANSWER), true);

@@ -38,14 +38,17 @@
 
 // --- target audience of announcements
 
-static u32 ParseAudienceFlags(const char16_t * text) {  // ~0: contains an unknown flag
+static constexpr u32 INVALID_AUDIENCE = ~0u;
+
+// Returns INVALID_AUDIENCE if the text contains an unknown flag.
+static u32 ParseAudienceFlags(const char16_t * text) {
     TArray<char16_t> token;
     u32 flags = 0;
     while (StrTokenArray(&text, &token, u" \t")) {
         const u32 flag = ConstAudienceFlag(token.Data());
         if (!flag) {
             LogMsgW(LOG_ERROR, u"Unknown flag token '%s' in MotD file", token.Data());
-            return ~0u;
+            return INVALID_AUDIENCE;
         }
         flags |= flag;
         token.Clear();
@@ -69,7 +72,7 @@ public:
 
 private:
     enum ChildCode : u32 {
-        CHILD_OPEN,
+        CHILD_ARROW,
         CHILD_HEADER,
         CHILD_BODY,
     };
@@ -77,14 +80,14 @@ private:
 
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<Announcement>())) return;
-        const auto & entry = *param.As<Announcement>();
+        const auto & announcement = *param.As<Announcement>();
         const UiChild children[] = {
-            {CHILD_OPEN, nullptr, UiCtlBtnExpandProc},
-            {.code = CHILD_HEADER, .proc = CtlTextMlProc, .param = entry.header},
+            {CHILD_ARROW, nullptr, UiCtlBtnExpandProc},
+            {.code = CHILD_HEADER, .proc = CtlTextMlProc, .param = announcement.header},
             {.code = CHILD_BODY,
              .proc = CtlTextMlProc,
-             .styles = entry.isOpen ? 0 : FRAME_STYLE_HIDDEN,
-             .param = entry.body},
+             .styles = announcement.isOpen ? 0 : FRAME_STYLE_HIDDEN,
+             .param = announcement.body},
         };
         if (!CreateChildren(children)) return;
         const bool isPlain = TextGetLanguage() == TEXT_CHINESE_TRADITIONAL;
@@ -92,15 +95,15 @@ private:
         CtlTextMlSetColor(Child(CHILD_HEADER), isPlain ? 0xFFFFFFFF : UI_OFF_WHITE);
         CtlTextMlSetTextFlags(Child(CHILD_HEADER), GR_FONT_UNDERLINE | GR_FONT_SHADOW);
         FrameSetMouseFlags(Child(CHILD_HEADER), FRAME_MOUSE_LEFT, FRAME_MOUSE_NONE);
-        for (const u32 child : {CHILD_HEADER, CHILD_OPEN}) FrameSetCursor(Child(child), FRAME_CURSOR_HAND);
-        CtlBtnSetChecked(Child(CHILD_OPEN), entry.isOpen);
-        HandleChild(CHILD_OPEN, &CAnnouncement::ShowBody);
+        for (const u32 child : {CHILD_HEADER, CHILD_ARROW}) FrameSetCursor(Child(child), FRAME_CURSOR_HAND);
+        CtlBtnSetChecked(Child(CHILD_ARROW), announcement.isOpen);
+        HandleChild(CHILD_ARROW, &CAnnouncement::ShowBody);
         HandleChild<ChildPressed>(CHILD_HEADER, &CAnnouncement::Toggle);
         HandleChild<TextDecoded>(CHILD_HEADER, &CAnnouncement::Relayout);
         HandleChild<TextDecoded>(CHILD_BODY, &CAnnouncement::Relayout);
         HandleChild(CHILD_BODY, &CAnnouncement::OpenLink);
     }
-    void Toggle() { CtlBtnClick(Child(CHILD_OPEN)); }
+    void Toggle() { CtlBtnClick(Child(CHILD_ARROW)); }
     void ShowBody(const BtnChecked & open) {
         UiPlaySound(UI_SOUND_PRESS);
         FrameShow(Child(CHILD_BODY), open.isChecked);
@@ -115,7 +118,8 @@ private:
         return FrameIsShown(Child(child)) ? FrameCalcSize(Child(child), {width - INDENT, 0}) : Coord2f{0, 0};
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        const f32 width = msg.limit.x > 0 ? msg.limit.x : 330,
+        constexpr f32 DEFAULT_WIDTH = 330;
+        const f32 width = msg.limit.x > 0 ? msg.limit.x : DEFAULT_WIDTH,
                   bodyHeight = CalcChildSize(CHILD_BODY, width).y;
         msg.size = {width,
                     CalcChildSize(CHILD_HEADER, width).y + 2 * GAP + (bodyHeight > 0 ? bodyHeight + GAP : 0)};
@@ -125,7 +129,7 @@ private:
         const f32 width = msg.size.x, top = msg.size.y - GAP;
         const f32 headerHeight = CalcChildSize(CHILD_HEADER, width).y,
                   bodyHeight = CalcChildSize(CHILD_BODY, width).y;
-        FrameSetRect(Child(CHILD_OPEN), {0, top + ARROW_OFFSET_Y - ARROW_SIZE}, {ARROW_SIZE, ARROW_SIZE});
+        FrameSetRect(Child(CHILD_ARROW), {0, top + ARROW_OFFSET_Y - ARROW_SIZE}, {ARROW_SIZE, ARROW_SIZE});
         FrameSetRect(Child(CHILD_HEADER), {INDENT, top - headerHeight}, {width - INDENT, headerHeight});
         if (bodyHeight > 0) FrameSetRect(Child(CHILD_BODY), {INDENT, GAP}, {width - INDENT, bodyHeight});
     }
@@ -156,18 +160,18 @@ private:
         FrameSubscribe<FrameMsgLanguage>(Id());
         FrameSubscribe<FrameMsgAppEvent>(Id());
         FrameSetOpacity(Id(), 0);
-        Rebuild();
+        RefreshAnnouncements();
     }
-    void OnLanguage(const FrameMsgLanguage &) override { Rebuild(); }
+    void OnLanguage(const FrameMsgLanguage &) override { RefreshAnnouncements(); }
     void OnAppEvent(const FrameMsgAppEvent & msg) override {
-        if (msg.code == GC_EVENT_TERRITORY || msg.code == GC_EVENT_NEWS) Rebuild();
+        if (msg.code == GC_EVENT_TERRITORY || msg.code == GC_EVENT_NEWS) RefreshAnnouncements();
     }
 
-    void Rebuild();
+    void RefreshAnnouncements();
     void AddAnnouncement(const CodedChar * header, const CodedChar * body) {
-        const Announcement entry = {header, body, !m_count};
-        CtlFrameListAddItem(CtlViewGetPage(Child(CHILD_LIST)), 0, m_count++, UiCtlInstanceProc<CAnnouncement>,
-                            &entry);
+        const Announcement announcement = {header, body, !m_announcementCount};
+        CtlFrameListAddItem(CtlViewGetPage(Child(CHILD_LIST)), 0, m_announcementCount++,
+                            UiCtlInstanceProc<CAnnouncement>, &announcement);
     }
     void AddAnnouncement(TextId header) {  // the body has the next text id
         AddAnnouncement(TextEncode(header), TextEncode(TextId{header + 1}));
@@ -176,45 +180,46 @@ private:
     void AddYearlyEvents();
     void AddWeeklyBonuses();
 
-    u32 m_count = 0;
+    u32 m_announcementCount = 0;
 };
 
 }  // namespace
 
-void CMotd::Rebuild() {
+void CMotd::RefreshAnnouncements() {
     constexpr f32 FADE_SECONDS = 0.25f;
     FrameFadeOpacity(Id(), 1, 0, FADE_SECONDS);
     i32 territory = 0;
     if (GcGetAuthTerritory(&territory) < 0) return;  // still connecting: GC_EVENT_TERRITORY will follow
     territory = std::clamp(territory, 0, static_cast<i32>(TERRITORIES) - 1);
     CtlFrameListClear(CtlViewGetPage(Child(CHILD_LIST)));
-    m_count = 0;
+    m_announcementCount = 0;
     AddFromFile(CONST_AUDIENCE_TERRITORY << territory | 1u << UiLanguageGetEffective(UI_LANGUAGE_TEXT));
     AddYearlyEvents();
     AddWeeklyBonuses();
-    if (m_count) FrameFadeOpacity(Id(), 0, 1, FADE_SECONDS);
+    if (m_announcementCount) FrameFadeOpacity(Id(), 0, 1, FADE_SECONDS);
 }
 
 // playerFlags: the player's territory and language, as audience flags
 void CMotd::AddFromFile(u32 playerFlags) {
     constexpr u32 NEWS_FILE = 10;
-    const HProfile news = ProfileCreate();
-    ProfileAddFile(news, FilePath(NEWS_FILE));
-    const HProfSectionEnum sections = ProfileEnumSections(news);
+    const HProfile newsFile = ProfileCreate();
+    ProfileAddFile(newsFile, FilePath(NEWS_FILE));
+    const HProfSectionEnum sections = ProfileEnumSections(newsFile);
     while (const char16_t * section = sections ? ProfileEnumNext(sections) : nullptr) {
         if (!StrCmpI(section, u"ChatFilter")) continue;  // words for the chat filter
-        const u32 exact = ParseAudienceFlags(ProfileGetString(news, section, u"exact", u""));
-        const u32 partial = ParseAudienceFlags(ProfileGetString(news, section, u"partial", u""));
-        if (exact == ~0u || partial == ~0u || (exact & playerFlags) != exact ||
-            (partial && !(partial & playerFlags)))
+        const u32 requiredFlags = ParseAudienceFlags(ProfileGetString(newsFile, section, u"exact", u""));
+        const u32 alternativeFlags = ParseAudienceFlags(ProfileGetString(newsFile, section, u"partial", u""));
+        if (requiredFlags == INVALID_AUDIENCE || alternativeFlags == INVALID_AUDIENCE ||
+            (requiredFlags & playerFlags) != requiredFlags ||
+            (alternativeFlags && !(alternativeFlags & playerFlags)))
             continue;
         const auto EncodeValue = [&](const char16_t * key) {
-            return TextEncode(TEXT_PLAIN, {{TEXT_STR1, ProfileGetString(news, section, key, u"")}});
+            return TextEncode(TEXT_PLAIN, {{TEXT_STR1, ProfileGetString(newsFile, section, key, u"")}});
         };
         AddAnnouncement(EncodeValue(u"header"), EncodeValue(u"text"));
     }
     if (sections) HandleClose(sections);
-    HandleClose(news);
+    HandleClose(newsFile);
 }
 
 // --- yearly events, in UTC
@@ -240,8 +245,8 @@ void CMotd::AddYearlyEvents() {
     constexpr sys_days EPOCH = year{2001} / January / 1;
     const sys_seconds now = EPOCH + seconds(TimeGetSeconds());
     const year thisYear = year_month_day(floor<days>(now)).year();
-    const auto ToTime = [](year y, const Moment & moment) {
-        return sys_days(y / month{moment.month} / day{moment.day}) + hours(moment.hour);
+    const auto ToTime = [](year eventYear, const Moment & moment) {
+        return sys_days(eventYear / month{moment.month} / day{moment.day}) + hours(moment.hour);
     };
     for (const auto & event : EVENTS)
         if (ToTime(thisYear, event.start) < now &&
@@ -251,17 +256,17 @@ void CMotd::AddYearlyEvents() {
 
 void CMotd::AddWeeklyBonuses() {
     static constexpr struct {
-        u32 value;
+        u32 rotationId;
         TextId header;
     } BONUSES_A[] = {{24, TextId{100075}},  {12, TextId{100069}},  {25, TextId{100073}},
                      {23, TextId{100081}},  {128, TextId{100085}}, {129, TextId{100079}},
                      {130, TextId{100071}}, {131, TextId{100077}}, {132, TextId{100083}}},
       BONUSES_B[] = {{28, TextId{100057}}, {9, TextId{100065}}, {14, TextId{100063}},
                      {92, TextId{100067}}, {6, TextId{100059}}, {30, TextId{100061}}};
-    for (const auto & row : BONUSES_A)
-        if (row.value == ConstWeeklyRotationA()) AddAnnouncement(row.header);
-    for (const auto & row : BONUSES_B)
-        if (row.value == ConstWeeklyRotationB()) AddAnnouncement(row.header);
+    for (const auto & bonus : BONUSES_A)
+        if (bonus.rotationId == ConstWeeklyRotationA()) AddAnnouncement(bonus.header);
+    for (const auto & bonus : BONUSES_B)
+        if (bonus.rotationId == ConstWeeklyRotationB()) AddAnnouncement(bonus.header);
 }
 
 void ActMotdProc(const FrameMsg & msg) { UiCtlInstanceProc<CMotd>(msg); }

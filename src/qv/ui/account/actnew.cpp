@@ -25,17 +25,18 @@ void ActDecorProc(const FrameMsg & msg) {
     constexpr u32 PLAIN = 0x30C8B48C, WARM = 0x38E0B070, COLD = 0x3090B0D0;
     constexpr f32 MAX_SIDE = 190, MARGIN_RIGHT = 0;
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND_3)) {
-        const Rect2f & rect = msg.Data<FrameMsgDraw>().client;
-        const f32 side = std::min({MAX_SIDE, rect.y1, rect.x1 - MARGIN_RIGHT}), x = rect.x1 - MARGIN_RIGHT;
-        HGrModel model = nullptr;
-        UiArtDraw(msg.frame, {x - side, rect.y1 - side, x, rect.y1},
+        const Rect2f & pageRect = msg.Data<FrameMsgDraw>().client;
+        const f32 imageSize = std::min({MAX_SIDE, pageRect.y1, pageRect.x1 - MARGIN_RIGHT}),
+                  right = pageRect.x1 - MARGIN_RIGHT;
+        HGrModel imageModel = nullptr;
+        UiArtDraw(msg.frame, {right - imageSize, pageRect.y1 - imageSize, right, pageRect.y1},
                   IMAGES[msg.classFlags & ACT_DECOR_SECOND], FRAME_LAYER_BACKGROUND_3, UI_ART_COLORED,
-                  &model);
-        if (model) {
-            GrModelSetColor(model, msg.classFlags & ACT_DECOR_WARM   ? WARM
-                                   : msg.classFlags & ACT_DECOR_COLD ? COLD
-                                                                     : PLAIN);
-            HandleClose(model);
+                  &imageModel);
+        if (imageModel) {
+            GrModelSetColor(imageModel, msg.classFlags & ACT_DECOR_WARM   ? WARM
+                                        : msg.classFlags & ACT_DECOR_COLD ? COLD
+                                                                          : PLAIN);
+            HandleClose(imageModel);
         }
     }
     FrameCallBaseProc(msg);
@@ -69,7 +70,7 @@ private:
 
 class CEmail final : public CPage<CEmail> {
 public:
-    void Read(ActCredentials * credentials) const {
+    void ReadCredentials(ActCredentials * credentials) const {
         CtlEditGetText(Child(CHILD_ADDRESS), credentials->account, ArrayLength(credentials->account));
         CtlEditGetText(Child(CHILD_PASSWORD), credentials->password, ArrayLength(credentials->password));
     }
@@ -97,11 +98,12 @@ private:
         RULES,
     };
     static constexpr u32 MIN_PASSWORD_CHARS = 7;
-    static constexpr u32 EDITS[RULES] = {CHILD_ADDRESS, CHILD_ADDRESS_2, CHILD_PASSWORD, CHILD_PASSWORD_2};
+    static constexpr u32 FIELD_CHILDREN[RULES] = {CHILD_ADDRESS, CHILD_ADDRESS_2, CHILD_PASSWORD,
+                                                  CHILD_PASSWORD_2};
 
     void OnCreate(FrameParam) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
-    void CheckRules();
+    void UpdateRuleIcons();
 };
 
 }  // namespace
@@ -137,7 +139,7 @@ void CEmail::OnCreate(FrameParam) {
         FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, CHILD_ERRORS + rule, CtlTextProc,
                     TextEncode(error.text, {{TEXT_NUM1, MIN_PASSWORD_CHARS}}), error.name);
         EnableClicks(CHILD_ERRORS + rule);
-        CtlEditSetMaxChars(Child(EDITS[rule]),
+        CtlEditSetMaxChars(Child(FIELD_CHILDREN[rule]),
                            rule < RULE_PASSWORD ? ACCOUNT_NAME_CHARS : ACT_PASSWORD_CHARS);
     }
     FrameSetForm(Id(), u"ActCrEmail");
@@ -146,24 +148,25 @@ void CEmail::OnCreate(FrameParam) {
 
 void CEmail::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.childCode >= CHILD_ERRORS) {
-        if (notify.Is<ChildPressed>()) FrameSetFocus(Child(EDITS[notify.childCode - CHILD_ERRORS]));
+        if (notify.Is<ChildPressed>()) FrameSetFocus(Child(FIELD_CHILDREN[notify.childCode - CHILD_ERRORS]));
         return;
     }
-    if (std::find(EDITS, EDITS + RULES, notify.childCode) == EDITS + RULES) return;
-    if (notify.Is<EditChanged>()) CheckRules();
+    if (std::find(FIELD_CHILDREN, FIELD_CHILDREN + RULES, notify.childCode) == FIELD_CHILDREN + RULES) return;
+    if (notify.Is<EditChanged>()) UpdateRuleIcons();
     if (notify.Is<EditEnter>()) Forward(notify);
 }
 
-void CEmail::CheckRules() {
+void CEmail::UpdateRuleIcons() {
     struct Input {
         char16_t text[RULES][ACT_PASSWORD_CHARS];
         ~Input() { MemWipe(this, sizeof *this); }
     } input;
-    char16_t checked[ACCOUNT_NAME_CHARS];
+    char16_t normalized[ACCOUNT_NAME_CHARS];
     for (u32 i = 0; i < RULES; ++i)
-        CtlEditGetText(Child(EDITS[i]), input.text[i], ArrayLength(input.text[i]));
+        CtlEditGetText(Child(FIELD_CHILDREN[i]), input.text[i], ArrayLength(input.text[i]));
     const auto IsSame = [&](u32 a, u32 b) { return !StrCmp(input.text[a], input.text[b]); };
-    const bool isAddressValid = !GmValidateEmail(checked, input.text[RULE_ADDRESS], ArrayLength(checked), 0);
+    const bool isAddressValid =
+        !GmValidateEmail(normalized, input.text[RULE_ADDRESS], ArrayLength(normalized), 0);
     const bool isPasswordValid = StrLen(input.text[RULE_PASSWORD]) >= MIN_PASSWORD_CHARS;
     const bool isFulfilled[RULES] = {isAddressValid, isAddressValid && IsSame(RULE_ADDRESS, RULE_ADDRESS_2),
                                      isPasswordValid,
@@ -173,7 +176,9 @@ void CEmail::CheckRules() {
 }
 
 void ActEmailProc(const FrameMsg & msg) { UiCtlInstanceProc<CEmail>(msg); }
-void ActEmailRead(FrameId page, ActCredentials * credentials) { CtlCall(page, &CEmail::Read, credentials); }
+void ActEmailRead(FrameId page, ActCredentials * credentials) {
+    CtlCall(page, &CEmail::ReadCredentials, credentials);
+}
 
 // --- postal address
 
@@ -181,8 +186,8 @@ namespace {
 
 class CAddress final : public CPage<CAddress> {
 public:
-    void Read(GcAddress * address) const;
-    void Write(GcAddress address);
+    void ReadAddress(GcAddress * address) const;
+    void ShowAddress(GcAddress address);
 
 private:
     enum ChildCode : u32 {
@@ -210,11 +215,13 @@ private:
 
     void OnCreate(FrameParam) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
-    void Check(bool isChanged);
+    static constexpr bool CHANGED = true, UNCHANGED = false;  // by the player
+    void UpdateCompleteness(bool isChanged);
     uptr GetCountry() const {
-        const u32 chosen = CtlDropListGetSelection(Child(CHILD_COUNTRY));
-        return chosen == CTLDROPLIST_NONE ? UI_NO_COUNTRY
-                                          : CtlDropListGetItemData(Child(CHILD_COUNTRY), chosen);
+        const u32 selectedIndex = CtlDropListGetSelection(Child(CHILD_COUNTRY));
+        return selectedIndex == CTLDROPLIST_NONE
+                   ? UI_NO_COUNTRY
+                   : CtlDropListGetItemData(Child(CHILD_COUNTRY), selectedIndex);
     }
 };
 
@@ -261,13 +268,13 @@ void CAddress::OnCreate(FrameParam) {
 
 void CAddress::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.childCode == CHILD_ERROR && notify.Is<ChildPressed>()) FrameSetFocus(Child(CHILD_EDITS));
-    if (notify.childCode == CHILD_COUNTRY && notify.Is<ListSelected>()) Check(true);
+    if (notify.childCode == CHILD_COUNTRY && notify.Is<ListSelected>()) UpdateCompleteness(CHANGED);
     if (notify.childCode < CHILD_EDITS) return;
-    if (notify.Is<EditChanged>()) Check(true);
+    if (notify.Is<EditChanged>()) UpdateCompleteness(CHANGED);
     if (notify.Is<EditEnter>()) Forward(notify);
 }
 
-void CAddress::Check(bool isChanged) {
+void CAddress::UpdateCompleteness(bool isChanged) {
     const auto HasText = [&](u32 field) { return CtlEditGetTextLength(Child(CHILD_EDITS + field)) != 0; };
     bool isComplete = GetCountry() != UI_NO_COUNTRY && (HasText(FIELD_LINE_1) || HasText(FIELD_LINE_2));
     for (u32 i = 0; i < ArrayLength(FIELDS); ++i)
@@ -276,7 +283,7 @@ void CAddress::Check(bool isChanged) {
     Notify(FormChanged{isComplete && isChanged});
 }
 
-void CAddress::Read(GcAddress * address) const {
+void CAddress::ReadAddress(GcAddress * address) const {
     *address = {};
     for (u32 i = 0; i < ArrayLength(FIELDS); ++i)
         CtlEditGetText(Child(CHILD_EDITS + i), FIELDS[i].getText(*address), FIELDS[i].chars);
@@ -285,7 +292,7 @@ void CAddress::Read(GcAddress * address) const {
                 ArrayLength(address->country));
 }
 
-void CAddress::Write(GcAddress address) {
+void CAddress::ShowAddress(GcAddress address) {
     const FrameId list = Child(CHILD_COUNTRY);
     for (u32 i = 0; i < ArrayLength(FIELDS); ++i)
         CtlEditSetText(Child(CHILD_EDITS + i), FIELDS[i].getText(address));
@@ -297,12 +304,14 @@ void CAddress::Write(GcAddress address) {
         CtlDropListSetSelection(list, i);
         break;
     }
-    Check(false);
+    UpdateCompleteness(UNCHANGED);
 }
 
 void ActAddressProc(const FrameMsg & msg) { UiCtlInstanceProc<CAddress>(msg); }
-void ActAddressRead(FrameId page, GcAddress * address) { CtlCall(page, &CAddress::Read, address); }
-void ActAddressWrite(FrameId page, const GcAddress & address) { CtlCall(page, &CAddress::Write, address); }
+void ActAddressRead(FrameId page, GcAddress * address) { CtlCall(page, &CAddress::ReadAddress, address); }
+void ActAddressShow(FrameId page, const GcAddress & address) {
+    CtlCall(page, &CAddress::ShowAddress, address);
+}
 
 // --- wizard
 
@@ -327,11 +336,11 @@ private:
     void OnCreate(FrameParam) override;
     void OnFormChanged(u32 child, const FormChanged & form) {
         const u32 page = child == CHILD_ADDRESS ? PAGE_ADDRESS : PAGE_EMAIL;
-        SetNextOf(page, form.isComplete ? page + 1 : UiInterfaceState::NONE);
+        SetNextPage(page, form.isComplete ? page + 1 : UiInterfaceState::NONE);
     }
     void CreateOrGoToNextPage() {
         if (m_navigation.GetNext() == UiInterfaceState::NONE) return;
-        m_navigation.Get() == PAGE_EMAIL ? CreateAccount() : Next();
+        m_navigation.Get() == PAGE_EMAIL ? CreateAccount() : GoToNextPage();
     }
     void GoToPreviousPage() {
         if (m_navigation.Get() == PAGE_ADDRESS) return FadeOutAndClose();
@@ -340,14 +349,14 @@ private:
     }
     void CreateAccount();
     void OnGranted(const FrameMsgAppEvent &) override;
-    void OnBack() override { m_isCreated ? LogOutAndClose() : ShowPage(); }
+    void OnBack() override { m_isAccountCreated ? LogOutAndClose() : ShowPage(); }
     void OnRetry() override { CreateAccount(); }
     void LogOutAndClose() {
         GcLogout();
         FadeOutAndClose();
     }
 
-    bool m_isCreated = false;
+    bool m_isAccountCreated = false;
 };
 
 }  // namespace
@@ -373,7 +382,7 @@ void CAccountCreate::OnCreate(FrameParam) {
     HandleChild(CHILD_CREATE, &CAccountCreate::CreateOrGoToNextPage);
     HandleChild(CHILD_NEXT, &CAccountCreate::CreateOrGoToNextPage);
     HandleChild(CHILD_BACK, &CAccountCreate::GoToPreviousPage);
-    Begin(CHILDREN, PAGE_ROWS, PAGE_ADDRESS);
+    ShowFirstPage(CHILDREN, PAGE_ROWS, PAGE_ADDRESS);
 }
 
 void CAccountCreate::CreateAccount() {
@@ -388,7 +397,7 @@ void CAccountCreate::OnGranted(const FrameMsgAppEvent &) {
     GcAddress address;
     ActAddressRead(Child(CHILD_ADDRESS), &address);
     GcSetAccountAddress(address);
-    m_isCreated = true;
+    m_isAccountCreated = true;
     ShowText(TextEncode(TEXT_CREATED));
 }
 

@@ -11,7 +11,7 @@ void ActEmailRead(FrameId page, ActCredentials * credentials);
 // The owner's postal address.
 void ActAddressProc(const FrameMsg & msg);  // no createParam
 void ActAddressRead(FrameId page, GcAddress * address);
-void ActAddressWrite(FrameId page, const GcAddress & address);
+void ActAddressShow(FrameId page, const GcAddress & address);
 
 // Everything that the account owns.
 void ActContentProc(const FrameMsg & msg);    // no createParam. Notifies: StoreOpenRequested

@@ -4,7 +4,7 @@
 #include "engine/controls/view/dlgmsg.h"
 #include "qv/net/cli/gcevent.h"
 
-struct StepDone {};  // continue with the next step
+struct LoginStepDone {};  // continue with the next step
 
 // The first dialog. After its request, the server may need further input: then the dialog pauses until ResumeWaiting.
 struct ActLoginDone {
@@ -35,8 +35,8 @@ struct ActMailProblem {  // createParam
     const LoginReply * reply;
     u32 status;
 };
-struct MailChange {};  // the player wants to change the address
-struct MailSent {};    // the mail was sent again
+struct MailChangeRequested {};  // the player wants to change the address
+struct MailSent {};             // the mail was sent again
 void ActDlgMailProc(const FrameMsg & msg);
 void ActDlgChangeMailProc(const FrameMsg & msg);  // no createParam. Notifies: GcEmailChanged
 

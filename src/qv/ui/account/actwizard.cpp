@@ -4,8 +4,8 @@
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/uiart.h"
 
-void ActWizard::Begin(std::span<const ActWizardChild> children, std::span<const ActWizardPage> pages,
-                      u32 page) {
+void ActWizard::ShowFirstPage(std::span<const ActWizardChild> children, std::span<const ActWizardPage> pages,
+                              u32 page) {
     m_children = children;
     m_pages = pages;
     m_navigation = UiInterfaceState(static_cast<u32>(pages.size()), page);
@@ -17,32 +17,32 @@ void ActWizard::Begin(std::span<const ActWizardChild> children, std::span<const 
 
 void ActWizard::ShowPage() {
     const u32 page = m_navigation.Get();
-    const ActWizardChild * form = nullptr;
-    for (const ActWizardChild & each : m_children) {
-        const auto & [code, name, proc, text, styles, classFlags, param] = each.child;
-        const bool isShown = each.pages >> page & 1;
+    const ActWizardChild * activeForm = nullptr;
+    for (const ActWizardChild & entry : m_children) {
+        const auto & [code, name, proc, text, styles, classFlags, param] = entry.child;
+        const bool isShown = entry.pages >> page & 1;
         if (isShown && !Child(code)) {
             const FrameId newChild =
                 FrameCreate(Id(), styles, code, proc, text == TEXT_EMPTY ? param : TextEncode(text), name);
             if (!FrameIsValid(Id())) return;
-            if (each.use == ActWizardChild::FORM) FrameSubclass(newChild, UiCtlDlgProc);
+            if (entry.role == ActWizardChild::FORM) FrameSubclass(newChild, UiCtlDlgProc);
         }
         if (Child(code)) FrameShow(Child(code), isShown);
-        if (isShown && each.use == ActWizardChild::FORM) form = &each;
+        if (isShown && entry.role == ActWizardChild::FORM) activeForm = &entry;
     }
     CtlTextSetCodedText(Child(ACT_WIZARD_TITLE), TextEncode(m_pages[page].title));
     UpdateButtons();
-    FrameSetForm(Id(), m_pages[page].form);
-    if (!form) return;
-    const FrameId frame = Child(form->child.code);
-    if (!FrameIsDescendant(frame, FrameGetFocus())) FrameSetFocus(frame);
+    FrameSetForm(Id(), m_pages[page].layoutForm);
+    if (!activeForm) return;
+    const FrameId formFrame = Child(activeForm->child.code);
+    if (!FrameIsDescendant(formFrame, FrameGetFocus())) FrameSetFocus(formFrame);
 }
 
 void ActWizard::UpdateButtons() {
     const bool hasNext = m_navigation.GetNext() != UiInterfaceState::NONE;
-    for (const ActWizardChild & each : m_children)
-        if (each.use == ActWizardChild::NEEDS_NEXT && Child(each.child.code))
-            FrameEnable(Child(each.child.code), hasNext);
+    for (const ActWizardChild & entry : m_children)
+        if (entry.role == ActWizardChild::NEEDS_NEXT && Child(entry.child.code))
+            FrameEnable(Child(entry.child.code), hasNext);
 }
 
 void ActWizard::FadeOutAndClose() {

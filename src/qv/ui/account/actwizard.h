@@ -13,32 +13,33 @@
 #include <span>
 
 struct ActWizardChild {
-    enum Use : u32 {
+    enum Role : u32 {
         PLAIN,
         NEEDS_NEXT,  // enabled while there is a next page
         FORM,        // with a window frame and the keyboard focus
     };
     UiChild child;
     u32 pages;  // bit n = page n
-    Use use = PLAIN;
+    Role role = PLAIN;
 };
 struct ActWizardPage {
     TextId title;
-    const char16_t * form;
+    const char16_t * layoutForm;
 };
 
 class ActWizard : public UiRequestWindow {
 protected:
     // Both tables must exist as long as the window.
-    void Begin(std::span<const ActWizardChild> children, std::span<const ActWizardPage> pages, u32 page);
+    void ShowFirstPage(std::span<const ActWizardChild> children, std::span<const ActWizardPage> pages,
+                       u32 page);
     void ShowPage();         // the current one
     void FadeOutAndClose();  // fades out, destroys the screen, and notifies with AccountScreenDone
-    void Next() {
+    void GoToNextPage() {
         if (m_navigation.GetNext() == UiInterfaceState::NONE) return;
         m_navigation.Next();
         ShowPage();
     }
-    void SetNextOf(u32 page, u32 next) {  // UiInterfaceState::NONE: the page is incomplete
+    void SetNextPage(u32 page, u32 next) {  // UiInterfaceState::NONE: the page is incomplete
         m_navigation.SetNextOf(page, next);
         UpdateButtons();
     }
