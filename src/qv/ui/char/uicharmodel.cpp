@@ -3,6 +3,7 @@
 #include "engine/gr/model/grlight.h"
 #include "engine/gr/model/grmodel.h"
 #include "qv/agentview/avkeys.h"
+#include "qv/const/constitem.h"
 #include "qv/item/itcli.h"
 #include <utility>
 
@@ -47,19 +48,19 @@ void UiCharModelSetLightZone(u32 count, const HGrModel * models) {
 static const char * GetStanceLetters(u32 itemType) {
     switch (itemType) {
     case 1:
-    case 2:
-    case 12:
-    case 27: return "wstuhcr";
-    case 5: return "bswuhcr";
-    case 6: return "phbuscr";
-    case 15: return "hbwsucr";
-    case 22: return "rswcubh";
-    case 24: return "stuhbcr";
-    case 26: return "crswuhb";
+    case ITEM_TYPE_AXE:
+    case ITEM_TYPE_FOCUS:
+    case ITEM_TYPE_SWORD: return "wstuhcr";
+    case ITEM_TYPE_BOW: return "bswuhcr";
+    case ITEM_TYPE_BUNDLE: return "phbuscr";
+    case ITEM_TYPE_HAMMER: return "hbwsucr";
+    case ITEM_TYPE_WAND: return "rswcubh";
+    case ITEM_TYPE_SHIELD: return "stuhbcr";
+    case ITEM_TYPE_STAFF: return "crswuhb";
     case 28: return "tsrcubh";
-    case 32: return "dswtuhc";
-    case 35: return "yhcwsur";
-    case 36: return "atrswch";
+    case ITEM_TYPE_DAGGERS: return "dswtuhc";
+    case ITEM_TYPE_SCYTHE: return "yhcwsur";
+    case ITEM_TYPE_SPEAR: return "atrswch";
     default: return "usthbcr";
     }
 }
@@ -67,21 +68,23 @@ static const char * GetStanceLetters(u32 itemType) {
 void UiCharModelPlayStance(HModel model, u32 item, bool skipsBlend) {
     if (!VERIFY(model)) return;
     constexpr u32 TYPE_UNARMED = 46;
-    u32 count = 0, index = 0;
+    u32 sequenceCount = 0, firstSequence = 0;
     for (const char * letter = GetStanceLetters(item ? ItemCliGetData(item).type : TYPE_UNARMED);
-         *letter && !count; ++letter)
-        ModelSeqGetRange(model, AvSeqKey(AV_SEQ_IDLE, *letter), &count, &index);
-    if (!count) ModelSeqGetRange(model, AV_SEQ_IDLE, &count, &index);
-    ModelSeqPlayIndex(model, count ? index : 0,
+         *letter && !sequenceCount; ++letter)
+        ModelSeqGetRange(model, AvSeqKey(AV_SEQ_IDLE, *letter), &sequenceCount, &firstSequence);
+    if (!sequenceCount) ModelSeqGetRange(model, AV_SEQ_IDLE, &sequenceCount, &firstSequence);
+    ModelSeqPlayIndex(model, sequenceCount ? firstSequence : 0,
                       MODEL_PLAY_NO_RESTART | (skipsBlend ? MODEL_PLAY_NO_BLEND : 0));
 }
 
 void UiCharModelSetSlot(HComposite composite, HModel model, const u32 (&items)[CPS_SLOTS], const u32 * colors,
                         u32 slot, u32 flags) {
     if (!VERIFY(slot < CPS_SLOTS)) return;
-    const auto getItem = [&](u32 which) { return ItemCliValidate(items[which]) ? items[which] : 0; };
-    const auto setItem = [&](u32 which, u32 item) {
-        CpsSetSlotItem(composite, which, item, colors && item ? colors[which] : 0);
+    const auto getItem = [&](u32 slotIndex) {
+        return ItemCliValidate(items[slotIndex]) ? items[slotIndex] : 0;
+    };
+    const auto setItem = [&](u32 slotIndex, u32 item) {
+        CpsSetSlotItem(composite, slotIndex, item, colors && item ? colors[slotIndex] : 0);
     };
     const bool isHidden = (slot == CPS_SLOT_HEAD && flags & UI_CHAR_MODEL_NO_HEAD) ||
                           (slot == CPS_SLOT_COSTUME && flags & UI_CHAR_MODEL_NO_COSTUME) ||

@@ -17,7 +17,7 @@ public:
     void ShowCharacter(const char16_t * name);
     bool GetSummary(CharSummary * summary) const {
         *summary = m_summary;
-        return m_isValid;
+        return m_hasSummary;
     }
 
 private:
@@ -27,7 +27,7 @@ private:
         CHILD_LOCATION,
         CHILD_NAME,
         CHILD_PROFESSIONS,
-        CHILD_UNKNOWN,
+        CHILD_NO_SUMMARY,
         CHILD_KIND,
     };
 
@@ -47,18 +47,18 @@ private:
     }
 
     CharSummary m_summary;
-    bool m_isValid = false;
+    bool m_hasSummary = false;
 };
 
 void CCharInfo::OnCreate(FrameParam createParam) {
     constexpr f32 PADDING_LEFT = 15, MIN_WIDTH = 256, MIN_HEIGHT = 140;
-    constexpr u32 ORDER[] = {CHILD_NAME,  CHILD_PROFESSIONS, CHILD_KIND,   CHILD_CHAPTER,
-                             CHILD_LEVEL, CHILD_LOCATION,    CHILD_UNKNOWN};
+    constexpr u32 LINES[] = {CHILD_NAME,  CHILD_PROFESSIONS, CHILD_KIND,      CHILD_CHAPTER,
+                             CHILD_LEVEL, CHILD_LOCATION,    CHILD_NO_SUMMARY};
     const f32 gap = FrameGetFontHeight(Id()) / 2;
     m_layout.BeginColumn()
         .SetMargins({PADDING_LEFT, gap, 0, 0})
         .SetMinSize({MIN_WIDTH - PADDING_LEFT, MIN_HEIGHT - gap});
-    for (const u32 code : ORDER) {
+    for (const u32 code : LINES) {
         FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextProc);
         m_layout.AddFrame(code, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({0, 0, 0, gap});
     }
@@ -72,28 +72,28 @@ void CCharInfo::ShowCharacter(const char16_t * name) {
     CharacterSummary character = {};
     const bool isFound = name && GcGetCharacterByName(name, &character);
     m_summary = {};
-    m_isValid = isFound && CharSummaryRead(character.summaryBytes, character.summary, &m_summary);
+    m_hasSummary = isFound && CharSummaryRead(character.summaryBytes, character.summary, &m_summary);
     for (const u32 code : {CHILD_PROFESSIONS, CHILD_KIND, CHILD_CHAPTER, CHILD_LEVEL, CHILD_LOCATION})
         SetLine(code, nullptr);
     CtlTextSetText(Child(CHILD_NAME), isFound ? character.name : u"");
-    SetLine(CHILD_UNKNOWN, m_isValid ? nullptr : TextEncode(TEXT_NO_SUMMARY));
-    if (m_isValid) ShowSummary();
+    SetLine(CHILD_NO_SUMMARY, m_hasSummary ? nullptr : TextEncode(TEXT_NO_SUMMARY));
+    if (m_hasSummary) ShowSummary();
 }
 
 void CCharInfo::ShowSummary() {
     constexpr TextId TEXT_PVE{456}, TEXT_PVP{457}, TEXT_LEVEL{458}, TEXT_LAST_SEEN{455}, TEXT_GUILD_HALL{511},
         TEXT_TWO_PROFESSIONS{767};
     const CharSummary & summary = m_summary;
-    const u32 primary = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, summary.appearance);
+    const u32 primaryProfession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, summary.appearance);
     const auto encodeProfession = [](u32 profession) {
         return TextEncode(ConstCharGetProfessionName(profession));
     };
     SetLine(CHILD_PROFESSIONS,
-            !primary ? TextEncode(TEXT_UNKNOWN)
+            !primaryProfession ? TextEncode(TEXT_UNKNOWN)
             : summary.secondary
-                ? TextEncode(TEXT_TWO_PROFESSIONS, {{TEXT_CODED1, encodeProfession(primary)},
+                ? TextEncode(TEXT_TWO_PROFESSIONS, {{TEXT_CODED1, encodeProfession(primaryProfession)},
                                                     {TEXT_CODED2, encodeProfession(summary.secondary)}})
-                : encodeProfession(primary));
+                : encodeProfession(primaryProfession));
     SetLine(CHILD_KIND, TextEncode(summary.isPvp ? TEXT_PVP : TEXT_PVE));
     if (!summary.isPvp && summary.chapter && summary.chapter < CHAPTERS)
         SetLine(CHILD_CHAPTER, TextEncode(ConstChapterGetLabel(summary.chapter)));

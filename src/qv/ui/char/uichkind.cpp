@@ -47,7 +47,7 @@ class CCharKind final : public UiCtlInstance {
 
     void OnCardHovered(const CardHovered & hovered);
     void OnCardChosen(const CardChosen & chosen) {
-        if (chosen.isDouble) Confirm();
+        if (chosen.isDouble) NotifySelectedKind();
     }
     void OnBack() {
         UiPlaySound(UI_SOUND_PAGE_CHANGE);
@@ -56,21 +56,21 @@ class CCharKind final : public UiCtlInstance {
     }
     void OnNext() {
         UiPlaySound(UI_SOUND_PAGE_CHANGE);
-        Confirm();
+        NotifySelectedKind();
     }
-    void Confirm() {
+    void NotifySelectedKind() {
         const u32 card = UiCardSelectGetSelected(Child(CHILD_CARDS));
-        if (card < KINDS && m_isAvailable[card]) Notify(CharKindChosen{card == KIND_PVP});
+        if (card < KINDS && m_isKindAvailable[card]) Notify(CharKindChosen{card == KIND_PVP});
     }
 
-    bool m_isAvailable[KINDS] = {MissionCliGetPvmChapters() != 0, MissionCliGetPvpChapters() != 0};
+    bool m_isKindAvailable[KINDS] = {MissionCliGetPvmChapters() != 0, MissionCliGetPvpChapters() != 0};
 };
 
 void CCharKind::OnCreate(FrameParam) {
-    static constexpr UiCardSelectParams TRACK = {{0.6f, 0.6f}, -0.2f, 0, 4};
+    static constexpr UiCardSelectParams CARD_PARAMS = {{0.6f, 0.6f}, -0.2f, 0, 4};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_TITLE, u"Title", UiCtlTitleProc, TextId{379}, CTLTEXT_STYLE_CENTRE},
-        {CHILD_CARDS, u"Cards", UiCardSelectProc, TEXT_EMPTY, FRAME_STYLE_FILL_PARENT, 0, &TRACK},
+        {CHILD_CARDS, u"Cards", UiCardSelectProc, TEXT_EMPTY, FRAME_STYLE_FILL_PARENT, 0, &CARD_PARAMS},
         {CHILD_BACK, u"Back", UiCtlBtnProc, TextId{27}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
         {CHILD_NEXT, u"Next", UiCtlBtnProc, TextId{28}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
         {CHILD_RESTRICTIONS + KIND_PVE, u"TxtPvmRestrict", CtlTextProc, CARDS[KIND_PVE].restriction,
@@ -85,13 +85,13 @@ void CCharKind::OnCreate(FrameParam) {
     FrameSetDepth(Child(CHILD_TITLE), 1);
     FrameSetTextStyle(cards, CONST_STYLE_BANNER_SUB);
     for (u32 kind = 0; kind < KINDS; ++kind) {
-        UiCardSelectAddImage(cards, m_isAvailable[kind], CARDS[kind].art.file);
+        UiCardSelectAddImage(cards, m_isKindAvailable[kind], CARDS[kind].art.file);
         UiCardSelectSetLabel(cards, kind, TextEncode(CARDS[kind].name));
         FrameSubclass(Child(CHILD_RESTRICTIONS + kind), UiCtlHintProc, UI_HINT_MINOR);
         FrameSetOpacity(Child(CHILD_RESTRICTIONS + kind), 0);
     }
     for (u32 kind = KINDS; kind--;)
-        if (m_isAvailable[kind]) UiCardSelectSelect(cards, kind);
+        if (m_isKindAvailable[kind]) UiCardSelectSelect(cards, kind);
     HandleChild(CHILD_CARDS, &CCharKind::OnCardHovered);
     HandleChild(CHILD_CARDS, &CCharKind::OnCardChosen);
     HandleChild(CHILD_BACK, &CCharKind::OnBack);
@@ -100,7 +100,7 @@ void CCharKind::OnCreate(FrameParam) {
 
 void CCharKind::OnCardHovered(const CardHovered & hovered) {
     constexpr f32 FADE_SECONDS = 0.5f;
-    if (hovered.card >= KINDS || m_isAvailable[hovered.card]) return;
+    if (hovered.card >= KINDS || m_isKindAvailable[hovered.card]) return;
     const FrameId restriction = Child(CHILD_RESTRICTIONS + hovered.card);
     FrameFadeOpacity(restriction, FrameGetOpacity(restriction), hovered.isOver ? 1 : 0, FADE_SECONDS);
 }

@@ -28,18 +28,18 @@ void UiCharPreviewModel::ReleaseRenderables() {
 void UiCharPreviewModel::SetAppearance(u32 appearance) {
     m_appearance = appearance;
     if (m_composite && CpsUpdateAppearance(m_composite, appearance, nullptr)) return;
-    const bool isNew = !m_model;
-    const f32 previousSeconds = m_animationSeconds;
+    const bool isFirstModel = !m_model;
+    const f32 previousElapsedSeconds = m_animationElapsedSeconds;
     HModel model = nullptr;
     m_composite = CpsCreatePlayer(appearance, m_position, &model, nullptr);
     m_model = model;
     if (s_defaultPlayer == this) CpsSetDefaultPlayer(m_composite);
     ReleaseRenderables();
     if (!VERIFY(m_composite && m_model)) return;
-    PlayIdleAnimation(isNew ? 0 : MODEL_PLAY_NO_BLEND);
-    if (!isNew) {
-        m_animationSeconds = previousSeconds;
-        ModelAnimate(m_model, previousSeconds, nullptr, 0);
+    PlayIdleAnimation(isFirstModel ? 0 : MODEL_PLAY_NO_BLEND);
+    if (!isFirstModel) {
+        m_animationElapsedSeconds = previousElapsedSeconds;
+        ModelAnimate(m_model, previousElapsedSeconds, nullptr, 0);
     }
     ModelSetPositionForward(m_model, m_position, m_forward);
 }
@@ -61,15 +61,15 @@ void UiCharPreviewModel::EquipStarterItems(u32 chapter, u32 color) {
     if (!VERIFY(m_composite)) return;
     u32 colorCount = 0;
     while (ConstItemColorGetChoice(colorCount)) ++colorCount;
-    u32 index = 0;
-    while (index < colorCount && ConstItemColorGetChoice(index) != color) ++index;
-    if (index == colorCount && colorCount) color = ConstItemColorGetChoice(RandomRange(0, colorCount));
+    u32 colorIndex = 0;
+    while (colorIndex < colorCount && ConstItemColorGetChoice(colorIndex) != color) ++colorIndex;
+    if (colorIndex == colorCount && colorCount) color = ConstItemColorGetChoice(RandomRange(0, colorCount));
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, m_appearance);
     ClearItems();
     for (const ConstStarterType type : STARTER_CLOTHES) {
-        u32 unused;
-        const u32 composite = ConstItemGetStarter(chapter, profession, type, &unused);
-        if (composite) EquipItem({composite, color, CPS_MATERIAL_DEFAULT});
+        u32 unusedColor;
+        const u32 compositeId = ConstItemGetStarter(chapter, profession, type, &unusedColor);
+        if (compositeId) EquipItem({compositeId, color, CPS_MATERIAL_DEFAULT});
     }
 }
 
@@ -92,21 +92,23 @@ void UiCharPreviewModel::SetSlotItem(u32 item, u32 slot) {
 void UiCharPreviewModel::StartAtRandomTime() { m_startsAtRandomTime = true; }
 
 void UiCharPreviewModel::PlayIdleAnimation(u32 flags) {
-    u32 count = 0, first = 0;
-    ModelSeqGetRange(m_model, AV_SEQ_KEY_IDLE, &count, &first);
-    const u32 index = count ? first + RandomRange(0, count) : 0;
-    m_animationLength = ModelSeqGetInfo(m_model, index).seconds;
-    m_animationSeconds = 0;
-    ModelSeqPlayIndex(m_model, index, flags);
+    u32 sequenceCount = 0, firstSequence = 0;
+    ModelSeqGetRange(m_model, AV_SEQ_KEY_IDLE, &sequenceCount, &firstSequence);
+    const u32 sequence = sequenceCount ? firstSequence + RandomRange(0, sequenceCount) : 0;
+    m_animationDurationSeconds = ModelSeqGetInfo(m_model, sequence).seconds;
+    m_animationElapsedSeconds = 0;
+    ModelSeqPlayIndex(m_model, sequence, flags);
 }
 
 void UiCharPreviewModel::Update(f32 seconds) {
+    constexpr f32 MAX_START_FRACTION = 0.5f;  // of the animation
     ReleaseRenderables();
     if (!m_model) return;
-    m_animationSeconds += seconds;
+    m_animationElapsedSeconds += seconds;
     if (m_startsAtRandomTime) {
         m_startsAtRandomTime = false;
-        seconds = m_animationSeconds = RandomFloatRange(0, 0.5f) * m_animationLength;
+        seconds = m_animationElapsedSeconds =
+            RandomFloatRange(0, MAX_START_FRACTION) * m_animationDurationSeconds;
     }
     ModelAnimate(m_model, seconds, &m_renderables, 0);
     for (HGrModel & model : m_renderables) model = HandleDuplicate(model);
@@ -132,10 +134,13 @@ f32 UiCharPreviewModel::GetHeight() const {
 
 UiHeightRange UiCharPreviewModel::GetHeights() const {
     constexpr u32 MIN_HEIGHT = static_cast<u32>(-8), MAX_HEIGHT = 7;
-    const u32 withoutHeight = m_appearance & ~CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u);
-    const auto scaleAt = [&](u32 height) {
-        return CpsGetBodyScale(withoutHeight | CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, height));
+    const u32 appearanceWithoutHeight =
+        m_appearance & ~CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u);
+    const auto getBodyScale = [&](u32 height) {
+        return CpsGetBodyScale(appearanceWithoutHeight |
+                               CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, height));
     };
-    const f32 current = GetHeight(), unscaled = current / CpsGetBodyScale(m_appearance);
-    return {current, scaleAt(MIN_HEIGHT) * unscaled, scaleAt(MAX_HEIGHT) * unscaled};
+    const f32 currentHeight = GetHeight(), unscaledHeight = currentHeight / CpsGetBodyScale(m_appearance);
+    return {currentHeight, getBodyScale(MIN_HEIGHT) * unscaledHeight,
+            getBodyScale(MAX_HEIGHT) * unscaledHeight};
 }

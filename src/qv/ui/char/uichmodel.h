@@ -57,8 +57,8 @@ private:
     u32 m_items[CPS_SLOTS] = {};
     Coord3f m_position = {};
     Coord3f m_forward = {0, 1, 0};
-    f32 m_animationSeconds = 0;  // since the animation began
-    f32 m_animationLength = 0;   // seconds
+    f32 m_animationElapsedSeconds = 0;
+    f32 m_animationDurationSeconds = 0;
     bool m_startsAtRandomTime = false;
 };
 using UiCharModelRef = std::shared_ptr<UiCharPreviewModel>;

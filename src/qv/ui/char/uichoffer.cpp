@@ -26,43 +26,44 @@ struct Limit {  // excludes accounts that have this many of a feature
     u32 count = 1;
 };
 struct Rule {  // the account must own, or not own, any of the bits of each mask
-    u32 offer;
-    u64 owned = 0;
-    u64 owned2 = 0;
-    u64 missing = 0;
-    u64 missing2 = 0;
+    u32 product;
+    u64 ownedAccess = 0;
+    u64 ownedAccess2 = 0;
+    u64 missingAccess = 0;
+    u64 missingAccess2 = 0;
     u32 requiredFeature = 0;
     Limit limits[4] = {};
 };
 
 constexpr u64 ANY_CAMPAIGN = 0x7;  // of the first three
 constexpr Rule RULES[] = {
-    {.offer = 31, .missing = 0x1, .missing2 = STORE_TRAVELLER_GOODS},
-    {.offer = 14, .missing = 0x4},
-    {.offer = 7, .missing = 0x2},
-    {.offer = 17, .owned = ANY_CAMPAIGN, .missing2 = STORE_EXPANSION},
-    {.offer = 87, .owned = ANY_CAMPAIGN, .limits = {{91, 2}}},
-    {.offer = 61, .owned = ANY_CAMPAIGN, .limits = {{90, 2}}},
-    {.offer = 62, .owned = ANY_CAMPAIGN, .limits = {{93}}},
-    {.offer = 19, .owned = ANY_CAMPAIGN, .limits = {{FEATURE_SLOTS, 5}}},
-    {.offer = 56, .owned = ANY_CAMPAIGN, .missing2 = STORE_TALES},
-    {.offer = 49, .owned = ANY_CAMPAIGN, .limits = {{28}, {15}, {17}, {18}}},
-    {.offer = 50, .owned = 0x1, .limits = {{29}, {15}}},
-    {.offer = 50, .requiredFeature = FEATURE_ANY_CAMPAIGN, .limits = {{29}, {15}}},
-    {.offer = 51, .owned = 0x2, .limits = {{30}, {17}}},
-    {.offer = 51, .requiredFeature = FEATURE_ANY_CAMPAIGN, .limits = {{30}, {17}}},
-    {.offer = 52, .owned = 0x4, .limits = {{31}, {18}}},
-    {.offer = 52, .requiredFeature = FEATURE_ANY_CAMPAIGN, .limits = {{31}, {18}}},
-    {.offer = 53, .owned2 = STORE_EXPANSION, .limits = {{32}}},
-    {.offer = 53, .requiredFeature = FEATURE_ANY_CAMPAIGN, .limits = {{32}}},
+    {.product = 31, .missingAccess = 0x1, .missingAccess2 = STORE_TRAVELLER_GOODS},
+    {.product = 14, .missingAccess = 0x4},
+    {.product = 7, .missingAccess = 0x2},
+    {.product = 17, .ownedAccess = ANY_CAMPAIGN, .missingAccess2 = STORE_EXPANSION},
+    {.product = 87, .ownedAccess = ANY_CAMPAIGN, .limits = {{91, 2}}},
+    {.product = 61, .ownedAccess = ANY_CAMPAIGN, .limits = {{90, 2}}},
+    {.product = 62, .ownedAccess = ANY_CAMPAIGN, .limits = {{93}}},
+    {.product = 19, .ownedAccess = ANY_CAMPAIGN, .limits = {{FEATURE_SLOTS, 5}}},
+    {.product = 56, .ownedAccess = ANY_CAMPAIGN, .missingAccess2 = STORE_TALES},
+    {.product = 49, .ownedAccess = ANY_CAMPAIGN, .limits = {{28}, {15}, {17}, {18}}},
+    {.product = 50, .ownedAccess = 0x1, .limits = {{29}, {15}}},
+    {.product = 50, .requiredFeature = FEATURE_ANY_CAMPAIGN, .limits = {{29}, {15}}},
+    {.product = 51, .ownedAccess = 0x2, .limits = {{30}, {17}}},
+    {.product = 51, .requiredFeature = FEATURE_ANY_CAMPAIGN, .limits = {{30}, {17}}},
+    {.product = 52, .ownedAccess = 0x4, .limits = {{31}, {18}}},
+    {.product = 52, .requiredFeature = FEATURE_ANY_CAMPAIGN, .limits = {{31}, {18}}},
+    {.product = 53, .ownedAccess2 = STORE_EXPANSION, .limits = {{32}}},
+    {.product = 53, .requiredFeature = FEATURE_ANY_CAMPAIGN, .limits = {{32}}},
 };
-constexpr u32 OFFER_NONE = 100, OFFER_HERO_SLOT = 87;
+constexpr u32 NO_PRODUCT = 100, HERO_SLOT_PRODUCT = 87;
 
-bool IsFulfilled(const Rule & rule) {
+bool IsRuleFulfilled(const Rule & rule) {
     const u64 access = GcGetAccessMask(), access2 = GcGetAccessMask2();
     const auto hasAny = [](u64 required, u64 mask) { return !required || required & mask; };
-    return ConstStoreGet(rule.offer).isForSale && hasAny(rule.owned, access) &&
-           hasAny(rule.owned2, access2) && hasAny(rule.missing, ~access) && hasAny(rule.missing2, ~access2) &&
+    return ConstStoreGet(rule.product).isForSale && hasAny(rule.ownedAccess, access) &&
+           hasAny(rule.ownedAccess2, access2) && hasAny(rule.missingAccess, ~access) &&
+           hasAny(rule.missingAccess2, ~access2) &&
            (!rule.requiredFeature || GcGetAccountFeatureCount(rule.requiredFeature)) &&
            std::none_of(std::begin(rule.limits), std::end(rule.limits), [](const Limit & limit) {
                return limit.feature &&
@@ -70,9 +71,9 @@ bool IsFulfilled(const Rule & rule) {
            });
 }
 
-u32 ChooseOffer() {
-    const Rule * rule = std::find_if(std::begin(RULES), std::end(RULES), IsFulfilled);
-    return rule == std::end(RULES) ? OFFER_NONE : rule->offer;
+u32 ChooseProduct() {
+    const Rule * rule = std::find_if(std::begin(RULES), std::end(RULES), IsRuleFulfilled);
+    return rule == std::end(RULES) ? NO_PRODUCT : rule->product;
 }
 
 // --- appearance ---------------------------------------------------------------------------------------
@@ -85,14 +86,14 @@ struct Promotion {
     u32 file;
     FrameArtRegion region;
     u32 headlineText;
-    u32 lineText = 0;
+    u32 secondLineText = 0;
     f32 btnOffsetY = 0;  // from the button's default position
 };
 constexpr u32 SKILLS_FILE = 344380;
-struct OfferPromotion : Promotion {
-    u32 offer;
+struct ProductPromotion : Promotion {
+    u32 product;
 };
-constexpr OfferPromotion OFFER_PROMOTIONS[] = {
+constexpr ProductPromotion PRODUCT_PROMOTIONS[] = {
     {{344374, NARROW, 81805}, 7},
     {{344376, NARROW, 81805}, 14},
     {{344378, NARROW, 82399}, 17},
@@ -107,7 +108,7 @@ constexpr OfferPromotion OFFER_PROMOTIONS[] = {
     {{350610, NARROW, 87712, 82396}, 61},
     {{350612, NARROW, 87711, 82396}, 62},
     {{369091, WIDE, 82397, 94065}, 87},
-    {{344384, MEDIUM, 33141}, OFFER_NONE},
+    {{344384, MEDIUM, 33141}, NO_PRODUCT},
 };
 
 struct ServerPromotion : Promotion {
@@ -148,13 +149,13 @@ const Promotion * FindServerPromotion(u32 flags) {
 
 class COffer final : public UiCtlLayoutPanel {
 public:
-    void SetFlags(u32 flags);
+    void ShowPromotion(u32 promotionFlags);
 
 private:
     enum ChildCode : u32 {
         CHILD_BUY,
         CHILD_HEADLINE,
-        CHILD_LINE,
+        CHILD_SECOND_LINE,
     };
 
     void OnCreate(FrameParam) override;
@@ -168,66 +169,71 @@ private:
         msg.size = {static_cast<f32>(size.x), static_cast<f32>(size.y)};
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT) Open();
+        if (mouse.button == FRAME_BUTTON_LEFT) OpenStore();
     }
-    void Open() { Notify(BtnClicked{}); }
+    void OpenStore() { Notify(BtnClicked{}); }
     void BuildLayout();
 
-    u32 m_offer = ChooseOffer();
+    u32 m_product = ChooseProduct();
     const Promotion * m_promotion = nullptr;
 };
 
 void COffer::OnCreate(FrameParam) {
+    constexpr u32 WHITE = 0xFFFFFFFF;
     constexpr u32 TEXT_STYLES = FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_CENTRE;
     static constexpr UiChild CHILDREN[] = {
         {CHILD_HEADLINE, u"Headline", CtlTextProc, TEXT_EMPTY, TEXT_STYLES},
-        {CHILD_LINE, u"Line", CtlTextProc, TEXT_EMPTY, TEXT_STYLES},
+        {CHILD_SECOND_LINE, u"Line", CtlTextProc, TEXT_EMPTY, TEXT_STYLES},
         {CHILD_BUY, u"BtnBuy", UiCtlBtnProc, TextId{60}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER},
     };
     CreateChildren(CHILDREN);
-    CtlTextSetColor(Child(CHILD_HEADLINE), 0xFFFFFFFF);
+    CtlTextSetColor(Child(CHILD_HEADLINE), WHITE);
     CtlTextSetTextFlags(Child(CHILD_HEADLINE), GR_FONT_OUTLINE);
     FrameShow(Child(CHILD_BUY), false);
-    HandleChild(CHILD_BUY, &COffer::Open);
+    HandleChild(CHILD_BUY, &COffer::OpenStore);
 }
 
 void COffer::BuildLayout() {
     constexpr f32 PADDING_Y = 16, PADDING_X = 7, GAP = 6;
-    const CtlLayoutY edge = PregameOfferHasTextOnTop(m_promotion->file) ? CTLLAYOUT_TOP : CTLLAYOUT_BOTTOM;
+    const CtlLayoutY textEdge =
+        PregameOfferHasTextOnTop(m_promotion->file) ? CTLLAYOUT_TOP : CTLLAYOUT_BOTTOM;
     const bool isHeadlineFirst = m_promotion->file == PREGAME_OFFER_LARGE || m_promotion->file == SKILLS_FILE;
     m_layout.Clear();
     m_layout.BeginColumn().SetMargins({PADDING_X, PADDING_Y + m_promotion->btnOffsetY, PADDING_X, PADDING_Y});
     m_layout.AddFrame(CHILD_BUY, CTLLAYOUT_CENTRE, CTLLAYOUT_BOTTOM).SetMargins({0, 0, 0, GAP});
     for (const bool isHeadline : {isHeadlineFirst, !isHeadlineFirst})  // starting at the edge
-        m_layout.AddFrame(isHeadline ? CHILD_HEADLINE : CHILD_LINE, CTLLAYOUT_FILL_WIDTH, edge)
+        m_layout.AddFrame(isHeadline ? CHILD_HEADLINE : CHILD_SECOND_LINE, CTLLAYOUT_FILL_WIDTH, textEdge)
             .SetMargins({0, GAP, 0, 0});
     m_layout.End();
 }
 
-void COffer::SetFlags(u32 flags) {
+void COffer::ShowPromotion(u32 promotionFlags) {
     constexpr u32 HEADLINE_WITH_PRODUCT = 81805;
-    const OfferPromotion * ownChoice =
-        std::find_if(std::begin(OFFER_PROMOTIONS), std::end(OFFER_PROMOTIONS),
-                     [&](const OfferPromotion & promotion) { return promotion.offer == m_offer; });
-    m_promotion = FindServerPromotion(flags);
+    const ProductPromotion * productPromotion =
+        std::find_if(std::begin(PRODUCT_PROMOTIONS), std::end(PRODUCT_PROMOTIONS),
+                     [&](const ProductPromotion & promotion) { return promotion.product == m_product; });
+    m_promotion = FindServerPromotion(promotionFlags);
     if (!m_promotion)
-        m_promotion = ownChoice == std::end(OFFER_PROMOTIONS)
-                          ? &OFFER_PROMOTIONS[ArrayLength(OFFER_PROMOTIONS) - 1]
-                          : ownChoice;
-    const u32 headline = m_promotion->headlineText;
+        m_promotion = productPromotion == std::end(PRODUCT_PROMOTIONS)
+                          ? &PRODUCT_PROMOTIONS[ArrayLength(PRODUCT_PROMOTIONS) - 1]
+                          : productPromotion;
+    const u32 headlineId = m_promotion->headlineText;
     const auto encode = [](u32 id, TextArgs args = {}) {
         return id ? TextEncode(TextId{id}, args) : nullptr;
     };
-    CtlTextSetCodedText(Child(CHILD_HEADLINE),
-                        headline == HEADLINE_WITH_PRODUCT
-                            ? encode(headline, {{TEXT_CODED1, TextEncode(ConstStoreGet(m_offer).nameText)}})
-                            : encode(headline));
-    CtlTextSetCodedText(Child(CHILD_LINE), encode(m_promotion->lineText));
-    const bool isLineLarger = m_offer == OFFER_HERO_SLOT;
-    CtlTextSetColor(Child(CHILD_LINE), isLineLarger ? 0 : 0xFFFFFFFF);
-    CtlTextSetTextFlags(Child(CHILD_LINE), isLineLarger ? 0 : GR_FONT_OUTLINE);
-    FrameSetTextStyle(Child(CHILD_HEADLINE), isLineLarger ? CONST_STYLE_HEADER_1 : CONST_STYLE_BANNER_SUB);
-    FrameSetTextStyle(Child(CHILD_LINE), isLineLarger ? CONST_STYLE_BANNER_SUB : CONST_STYLE_HEADER_1);
+    CtlTextSetCodedText(
+        Child(CHILD_HEADLINE),
+        headlineId == HEADLINE_WITH_PRODUCT
+            ? encode(headlineId, {{TEXT_CODED1, TextEncode(ConstStoreGet(m_product).nameText)}})
+            : encode(headlineId));
+    CtlTextSetCodedText(Child(CHILD_SECOND_LINE), encode(m_promotion->secondLineText));
+    const bool isSecondLineLarger = m_product == HERO_SLOT_PRODUCT;
+    CtlTextSetColor(Child(CHILD_SECOND_LINE), isSecondLineLarger ? 0 : 0xFFFFFFFF);
+    CtlTextSetTextFlags(Child(CHILD_SECOND_LINE), isSecondLineLarger ? 0 : GR_FONT_OUTLINE);
+    FrameSetTextStyle(Child(CHILD_HEADLINE),
+                      isSecondLineLarger ? CONST_STYLE_HEADER_1 : CONST_STYLE_BANNER_SUB);
+    FrameSetTextStyle(Child(CHILD_SECOND_LINE),
+                      isSecondLineLarger ? CONST_STYLE_BANNER_SUB : CONST_STYLE_HEADER_1);
     FrameShow(Child(CHILD_BUY), true);
     BuildLayout();
     FrameContentClear(Id());
@@ -237,4 +243,4 @@ void COffer::SetFlags(u32 flags) {
 }  // namespace
 
 void UiCharOfferProc(const FrameMsg & msg) { UiCtlInstanceProc<COffer>(msg); }
-void UiCharOfferSetFlags(FrameId offer, u32 flags) { CtlCall(offer, &COffer::SetFlags, flags); }
+void UiCharOfferShowPromotion(FrameId offer, u32 flags) { CtlCall(offer, &COffer::ShowPromotion, flags); }

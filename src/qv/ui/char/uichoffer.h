@@ -8,4 +8,4 @@
 void UiCharOfferProc(const FrameMsg & msg);
 
 // flags: the server's promotions as bit flags; 0: the panel's own choice. The panel is empty until the first call.
-void UiCharOfferSetFlags(FrameId offer, u32 flags);
+void UiCharOfferShowPromotion(FrameId offer, u32 flags);

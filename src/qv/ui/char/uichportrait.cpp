@@ -16,18 +16,18 @@ bool UiCharPortraitsSupported() {
 }
 
 // Without blending, because the texture's alpha channel is undefined.
-HGrMaterial UiCharPortraitMaterial(HGrTexture texture) {
+HGrMaterial UiCharPortraitCreateMaterial(HGrTexture texture) {
     return FrameMaterialCreate(texture, GR_TEXOP_LOAD, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V);
 }
 
-HGrMaterial UiCharPortraitLoad(u32 file) {
+HGrMaterial UiCharPortraitLoadStill(u32 file) {
     const HandleOwner<HGrTexture> texture =
         GrTextureCreateFromFile(FilePath(file), GR_TEXTURE_NO_DETAIL_REDUCTION);
-    return UiCharPortraitMaterial(texture);
+    return UiCharPortraitCreateMaterial(texture);
 }
 
 HGrModel UiCharPortraitCreateBackground(u32 file) {
-    const HandleOwner<HGrMaterial> material = UiCharPortraitLoad(file);
+    const HandleOwner<HGrMaterial> material = UiCharPortraitLoadStill(file);
     return FrameModelQuad({-1, -1, 1, 1}, {}, material);
 }
 
@@ -36,7 +36,7 @@ bool UiCharPortrait::Create(Coord2u dims) {
     m_texture = GrTextureCreateRenderTarget(dims, false);
     GrDeviceSetRenderTarget(nullptr, m_texture, true);
     const bool isSuccess = GrDeviceEndSubFrame(nullptr);
-    m_material = UiCharPortraitMaterial(m_texture);
+    m_material = UiCharPortraitCreateMaterial(m_texture);
     UiCharPortraitsEnd();
     return isSuccess;
 }

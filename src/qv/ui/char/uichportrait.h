@@ -17,8 +17,8 @@ constexpr UiCharPortraitView UI_CHAR_PORTRAIT_HEAD = {
 constexpr UiCharPortraitView UI_CHAR_PORTRAIT_BODY = {0x8EBF, {0, 0, -45}, {0, 0, 10}, {0, 190, 6}, 0.11f};
 
 bool UiCharPortraitsSupported();  // by this device
-HGrMaterial UiCharPortraitMaterial(HGrTexture texture);
-HGrMaterial UiCharPortraitLoad(u32 file);  // a still image that replaces a portrait
+HGrMaterial UiCharPortraitCreateMaterial(HGrTexture texture);
+HGrMaterial UiCharPortraitLoadStill(u32 file);  // a still image that replaces a portrait
 HGrModel UiCharPortraitCreateBackground(u32 file);
 
 class UiCharPortrait {

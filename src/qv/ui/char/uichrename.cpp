@@ -13,10 +13,10 @@
 #include "qv/ui/uimessage.h"
 #include <algorithm>
 
-u32 UiCharGetRenamesLeft() {
+u32 UiCharCountRemainingRenames() {
     constexpr u32 FEATURE_RENAMES = 89;
-    const u32 bought = GcGetAccountFeatureCount(FEATURE_RENAMES), used = GcGetRenamesUsed();
-    return bought > used ? bought - used : 0;
+    const u32 boughtRenames = GcGetAccountFeatureCount(FEATURE_RENAMES), usedRenames = GcGetRenamesUsed();
+    return boughtRenames > usedRenames ? boughtRenames - usedRenames : 0;
 }
 
 namespace {
@@ -35,7 +35,7 @@ protected:
         CHILD_CURRENT_NAME,
         CHILD_NEW_TEXT,
         CHILD_RENAMES_LEFT,
-        CHILD_MATCH,
+        CHILD_NAME_MATCH,
         CHILD_CONFIRM,
     };
     static constexpr f32 WIDTH = 400;
@@ -51,17 +51,17 @@ protected:
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
     void OnGranted(const FrameMsgAppEvent &) override {}
     void OnBack() override {}
-    void OnRetry() override { Send(); }
+    void OnRetry() override { SendRename(); }
 
     virtual void CreateTexts() = 0;
     virtual void AddTextsToLayout() = 0;
     virtual bool CanRename() const { return true; }
     virtual u32 GetAnswerEvent() const { return GC_EVENT_RENAME; }
-    virtual void ConfirmRename() { Send(); }
+    virtual void ConfirmRename() { SendRename(); }
 
     void UpdateButtons();
-    void Send();
-    void AddText(u32 code, f32 width = WIDTH) {
+    void SendRename();
+    void AddTextToLayout(u32 code, f32 width = WIDTH) {
         m_layout.AddFrame(code, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({width, 0});
         m_layout.AddSpace(FrameGetFontHeight(Id()));
     }
@@ -102,21 +102,21 @@ void CRenameBase::OnCreate(FrameParam createParam) {
 void CRenameBase::UpdateButtons() {
     if (!Child(CHILD_RENAME)) return;
     const bool isEnabled = FrameIsEnabled(Id());
-    char16_t name[CHARACTER_NAME_CHARS] = {};
-    UiNameCreatorGetText(Child(CHILD_NEW_NAME), name, CHARACTER_NAME_CHARS);
+    char16_t newName[CHARACTER_NAME_CHARS] = {};
+    UiNameCreatorGetText(Child(CHILD_NEW_NAME), newName, CHARACTER_NAME_CHARS);
     FrameEnable(Child(CHILD_CANCEL), isEnabled);
     FrameEnable(Child(CHILD_RENAME), isEnabled && UiNameCreatorIsValid(Child(CHILD_NEW_NAME)) &&
-                                         StrCmp(name, m_currentName) && CanRename());
+                                         StrCmp(newName, m_currentName) && CanRename());
 }
 
-void CRenameBase::Send() {
-    char16_t name[CHARACTER_NAME_CHARS] = {};
-    UiNameCreatorGetText(Child(CHILD_NEW_NAME), name, CHARACTER_NAME_CHARS);
+void CRenameBase::SendRename() {
+    char16_t newName[CHARACTER_NAME_CHARS] = {};
+    UiNameCreatorGetText(Child(CHILD_NEW_NAME), newName, CHARACTER_NAME_CHARS);
     WaitForAnswer(GetAnswerEvent(), GC_REQUEST_RENAME);
     if (GetAnswerEvent() == GC_EVENT_RENAME)
-        GcRenameCharacter(m_currentName, name);
+        GcRenameCharacter(m_currentName, newName);
     else
-        GcPaidRenameCharacter(m_currentName, name);
+        GcPaidRenameCharacter(m_currentName, newName);
 }
 
 // Closes the dialog when the character is renamed, even if the answer to the request was lost: a retry with the old
@@ -136,7 +136,7 @@ class CForcedRename final : public CRenameBase {
                     TextEncode(TEXT_REQUIRED, {{TEXT_STR1, m_currentName}}));
     }
     void AddTextsToLayout() override {
-        AddText(CHILD_TEXT);
+        AddTextToLayout(CHILD_TEXT);
         FrameSetFocus(Child(CHILD_NEW_NAME));
     }
 };
@@ -169,8 +169,8 @@ private:
         FrameSetRect(Child(CHILD_TEXT), {ICON_SIZE + GAP, 0}, {msg.size.x - ICON_SIZE - GAP, msg.size.y});
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        const Coord2f text = FrameCalcSize(Child(CHILD_TEXT), {0, 0});
-        msg.size = {ICON_SIZE + GAP + text.x, std::max(ICON_SIZE, text.y)};
+        const Coord2f textSize = FrameCalcSize(Child(CHILD_TEXT), {0, 0});
+        msg.size = {ICON_SIZE + GAP + textSize.x, std::max(ICON_SIZE, textSize.y)};
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_FACE))
@@ -188,52 +188,53 @@ class CPaidRename final : public CRenameBase {
     u32 GetAnswerEvent() const override { return GC_EVENT_PAID_RENAME; }
     void ConfirmRename() override;
     bool IsCurrentNameTyped() const;
-    void CheckTypedName();
+    void ShowNameMatch();
 };
 
 void CPaidRename::CreateTexts() {
     constexpr TextId TEXT_INFO{87530}, TEXT_CURRENT_NAME{87531}, TEXT_NEW_NAME{87532},
         TEXT_HAS_RENAMES{87734}, TEXT_NO_RENAMES{87733};
-    const u32 renamesLeft = UiCharGetRenamesLeft();
+    const u32 remainingRenames = UiCharCountRemainingRenames();
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextProc,
-                TextEncode(TEXT_INFO, {{TEXT_STR1, m_currentName}, {TEXT_NUM1, renamesLeft}}));
+                TextEncode(TEXT_INFO, {{TEXT_STR1, m_currentName}, {TEXT_NUM1, remainingRenames}}));
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_RENAMES_LEFT, UiCtlInstanceProc<CCondition>);
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CURRENT_TEXT, CtlTextProc, TextEncode(TEXT_CURRENT_NAME));
     constexpr u32 NAME_STYLES =
         FRAME_STYLE_SIZED | CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE;
     FrameCreate(Id(), NAME_STYLES, CHILD_CURRENT_NAME, UiCtlEditProc, nullptr, u"PresentName");
-    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_MATCH, UiCtlInstanceProc<CCondition>);
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME_MATCH, UiCtlInstanceProc<CCondition>);
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NEW_TEXT, CtlTextProc, TextEncode(TEXT_NEW_NAME));
     CtlEditSetMaxChars(Child(CHILD_CURRENT_NAME), CHARACTER_NAME_CHARS);
-    CtlCall(Child(CHILD_RENAMES_LEFT), &CCondition::SetCondition, renamesLeft != 0,
-            renamesLeft ? TEXT_HAS_RENAMES : TEXT_NO_RENAMES);
-    CheckTypedName();
-    HandleChild<EditChanged>(CHILD_CURRENT_NAME, &CPaidRename::CheckTypedName);
-    HandleChild<DlgYes>(CHILD_CONFIRM, &CPaidRename::Send);
+    CtlCall(Child(CHILD_RENAMES_LEFT), &CCondition::SetCondition, remainingRenames != 0,
+            remainingRenames ? TEXT_HAS_RENAMES : TEXT_NO_RENAMES);
+    ShowNameMatch();
+    HandleChild<EditChanged>(CHILD_CURRENT_NAME, &CPaidRename::ShowNameMatch);
+    HandleChild<DlgYes>(CHILD_CONFIRM, &CPaidRename::SendRename);
     FrameSetFocus(Child(CHILD_CURRENT_NAME));
 }
 
 void CPaidRename::AddTextsToLayout() {
     constexpr f32 NAME_WIDTH = 250;
-    for (const u32 code : {CHILD_TEXT, CHILD_RENAMES_LEFT, CHILD_CURRENT_TEXT}) AddText(code);
-    AddText(CHILD_CURRENT_NAME, NAME_WIDTH);
-    for (const u32 code : {CHILD_MATCH, CHILD_NEW_TEXT}) AddText(code);
+    for (const u32 code : {CHILD_TEXT, CHILD_RENAMES_LEFT, CHILD_CURRENT_TEXT}) AddTextToLayout(code);
+    AddTextToLayout(CHILD_CURRENT_NAME, NAME_WIDTH);
+    for (const u32 code : {CHILD_NAME_MATCH, CHILD_NEW_TEXT}) AddTextToLayout(code);
 }
 
 bool CPaidRename::IsCurrentNameTyped() const {
-    char16_t typed[CHARACTER_NAME_CHARS], name[CHARACTER_NAME_CHARS];
-    CtlEditGetText(Child(CHILD_CURRENT_NAME), typed, CHARACTER_NAME_CHARS);
-    StrCopy(name, m_currentName, CHARACTER_NAME_CHARS);
-    GmNameNormalize(name);
-    return !GmNameNormalize(typed) && !StrCmp(typed, name);
+    char16_t typedName[CHARACTER_NAME_CHARS], currentName[CHARACTER_NAME_CHARS];
+    CtlEditGetText(Child(CHILD_CURRENT_NAME), typedName, CHARACTER_NAME_CHARS);
+    StrCopy(currentName, m_currentName, CHARACTER_NAME_CHARS);
+    GmNameNormalize(currentName);
+    const bool isValid = !GmNameNormalize(typedName);
+    return isValid && !StrCmp(typedName, currentName);
 }
 
-bool CPaidRename::CanRename() const { return IsCurrentNameTyped() && UiCharGetRenamesLeft(); }
+bool CPaidRename::CanRename() const { return IsCurrentNameTyped() && UiCharCountRemainingRenames(); }
 
-void CPaidRename::CheckTypedName() {
+void CPaidRename::ShowNameMatch() {
     constexpr TextId TEXT_NAME_MATCHES{87736}, TEXT_NAME_DIFFERS{87735};
     const bool matches = IsCurrentNameTyped();
-    CtlCall(Child(CHILD_MATCH), &CCondition::SetCondition, matches,
+    CtlCall(Child(CHILD_NAME_MATCH), &CCondition::SetCondition, matches,
             matches ? TEXT_NAME_MATCHES : TEXT_NAME_DIFFERS);
     UpdateButtons();
 }

@@ -10,4 +10,4 @@
 void UiCharRenameProc(const FrameMsg & msg);
 void UiCharPaidRenameProc(const FrameMsg & msg);
 
-u32 UiCharGetRenamesLeft();  // paid renames
+u32 UiCharCountRemainingRenames();  // paid renames

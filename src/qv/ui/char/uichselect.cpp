@@ -47,15 +47,18 @@ constexpr Status STATUSES[] = {{TextId{71971}, FRIEND_ONLINE},
                                {TextId{71968}, FRIEND_AWAY},
                                {TextId{71969}, FRIEND_BUSY},
                                {TextId{71970}, FRIEND_OFFLINE}};
-constexpr TextId SORTS[UI_CHAR_SORTS] = {TextId{33901}, TextId{33903}, TextId{34767}};
+constexpr TextId SORT_TEXTS[UI_CHAR_SORTS] = {TextId{33901}, TextId{33903}, TextId{34767}};
 
 // The reason why the account cannot play.
 const CodedChar * EncodeAccountRestriction() {
+    constexpr u32 TYPE_REGIONAL_BILLING = 10, TYPE_REGIONAL_BILLING_2 = 12, FEATURE_TRIAL = 68,
+                  FEATURE_TRIAL_2 = 70;
+    constexpr TextId TEXT_BILLED{59770}, TEXT_TRIAL{82857}, TEXT_TRIAL_2{91381}, TEXT_NO_CAMPAIGN{123};
     const u32 type = GcGetAccountType();
-    if (type == 10 || type == 12) return TextEncode(TextId{59770});
-    return TextEncode(TextId{GcGetAccountFeatureCount(68)   ? 82857u
-                             : GcGetAccountFeatureCount(70) ? 91381u
-                                                            : 123u});
+    if (type == TYPE_REGIONAL_BILLING || type == TYPE_REGIONAL_BILLING_2) return TextEncode(TEXT_BILLED);
+    return TextEncode(GcGetAccountFeatureCount(FEATURE_TRIAL)     ? TEXT_TRIAL
+                      : GcGetAccountFeatureCount(FEATURE_TRIAL_2) ? TEXT_TRIAL_2
+                                                                  : TEXT_NO_CAMPAIGN);
 }
 
 // The reason why the account cannot play this character; null: it can.
@@ -63,9 +66,9 @@ const CodedChar * EncodeCharacterRestriction(const CharSummary & summary) {
     constexpr TextId TEXT_CAMPAIGN_MISSING{1260}, TEXT_CORE_MISSING{85984}, TEXT_CHAPTER_MISSING{459};
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, summary.appearance);
     const u32 chapter = summary.isPvp ? ConstCharGetProfessionChapter(profession) : summary.chapter;
-    const u32 owned = summary.isPvp ? MissionCliGetPvpChapters() : MissionCliGetPvmChapters();
+    const u32 ownedChapters = summary.isPvp ? MissionCliGetPvpChapters() : MissionCliGetPvmChapters();
     if (chapter >= CHAPTERS) return TextEncode(TEXT_CAMPAIGN_MISSING);
-    if (owned >> chapter & 1) return nullptr;
+    if (ownedChapters >> chapter & 1) return nullptr;
     if (!chapter) return TextEncode(TEXT_CORE_MISSING);
     return TextEncode(TEXT_CHAPTER_MISSING, {{TEXT_CODED1, TextEncode(ConstChapterGetName(chapter))}});
 }
@@ -108,25 +111,25 @@ private:
     void OnSize(const FrameMsgSize & msg) override;
     void OnEnable(const FrameMsgEnable &) override { UpdateControls(); }
     void OnShow(const FrameMsgShow & msg) override {
-        if (msg.isShown) std::exchange(m_isStale, false) ? ListSlots() : UpdateTextGender();
+        if (msg.isShown) std::exchange(m_needsRefresh, false) ? RefreshSlots() : UpdateTextGender();
     }
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
     void OnPromotionQuery(PromotionQuery & query) { query.flags = m_offerFlags; }
 
-    void CreateLists();
-    void ListSlots();  // keeps the selection
+    void FillLists();
+    void RefreshSlots();  // keeps the selection
     void SelectSlot(u32 slot);
     void
     UpdateTextGender();  // to the selected character's sex; the character creation uses that of the new character
     void OnAccountChanged();
     void UpdateControls();
     void ShowRestriction();
-    void Fade(u32 child, bool isVisible) {
+    void FadeChild(u32 child, bool isVisible) {
         FrameFadeOpacity(Child(child), !isVisible, isVisible, FADE_SECONDS);
     }
 
-    const CharacterSummary * GetSelected() const {  // null: empty slot
+    const CharacterSummary * GetSelectedCharacter() const {  // null: empty slot
         return m_selectedSlot < m_slots.size() && m_slots[m_selectedSlot].name[0] ? &m_slots[m_selectedSlot]
                                                                                   : nullptr;
     }
@@ -149,7 +152,7 @@ private:
     void OnRetry() override { SendRequest(); }
     void SendRequest(u32 event, const char16_t * name) {
         m_requestEvent = event;
-        StrCopy(m_requestName, name, CHARACTER_NAME_CHARS);
+        StrCopy(m_requestedCharacterName, name, CHARACTER_NAME_CHARS);
         SendRequest();
     }
     void SendRequest();
@@ -159,7 +162,7 @@ private:
         OpenRename(CHILD_PAID_RENAME, UiCharPaidRenameProc);
     }
     void OpenRename(u32 child, FrameProc proc) {
-        if (GetSelected()) OpenDialog(child, proc, GetSelected()->name);
+        if (GetSelectedCharacter()) OpenDialog(child, proc, GetSelectedCharacter()->name);
     }
     void OpenDialog(u32 child, FrameProc proc, FrameParam param) {
         const FrameId dialog = FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, child, proc, param);
@@ -187,9 +190,9 @@ private:
     u32 m_selectedSlot = UI_CARD_NONE;
     // The pending request: GC_EVENT_PLAY or GC_EVENT_DELETE for this character
     u32 m_requestEvent = 0;
-    char16_t m_requestName[CHARACTER_NAME_CHARS] = {};
+    char16_t m_requestedCharacterName[CHARACTER_NAME_CHARS] = {};
     u32 m_offerFlags = 0;
-    bool m_isStale = false;  // the characters have changed while the screen was hidden
+    bool m_needsRefresh = false;  // the characters have changed while the screen was hidden
 };
 
 // --- screen -------------------------------------------------------------------------------------------
@@ -225,7 +228,7 @@ void CCharSelect::OnCreate(FrameParam) {
     for (const u32 restriction : {CHILD_ACCOUNT_RESTRICTED, CHILD_CHARACTER_RESTRICTED})
         FrameSubclass(Child(restriction), UiCtlHintProc, UI_HINT_WARNING);
     for (const u32 child : {CHILD_CHARACTER_RESTRICTED, CHILD_INFO}) FrameSetOpacity(Child(child), 0);
-    CreateLists();
+    FillLists();
     FrameSetForm(Id(), u"UiCharSelect");
 
     Listen<AccountChanged>(&CCharSelect::OnAccountChanged);
@@ -244,7 +247,7 @@ void CCharSelect::OnCreate(FrameParam) {
     HandleChild(CHILD_CONFIRM_DELETE, &CCharSelect::OnConfirmedDelete);
     HandleChild(CHILD_OFFER, &CCharSelect::OpenShop);
 
-    ListSlots();
+    RefreshSlots();
     if (GcGetAccountTerritory() >= 0 && GcGetAccountTerritory() <= 3) GcShopGetOffer();
     FrameFadeOpacity(Id(), 0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
 }
@@ -257,29 +260,29 @@ void CCharSelect::OnSize(const FrameMsgSize & msg) {
     if (Child(CHILD_SELECTOR)) FrameSetRect(Child(CHILD_SELECTOR), {0, BOTTOM}, {msg.size.x, height});
 }
 
-void CCharSelect::CreateLists() {
+void CCharSelect::FillLists() {
     for (const auto & [text, status] : STATUSES)
         CtlDropListAddItem(Child(CHILD_STATUS), TextEncode(text), status);
     CtlDropListSetSelection(Child(CHILD_STATUS), 0);
-    for (const TextId sort : SORTS) CtlDropListAddItem(Child(CHILD_SORT), TextEncode(sort));
+    for (const TextId sort : SORT_TEXTS) CtlDropListAddItem(Child(CHILD_SORT), TextEncode(sort));
     CtlDropListSetSelection(Child(CHILD_SORT), static_cast<u32>(PrefGetEnum(PREF_ENUM_CHAR_SORT_ORDER)));
 }
 
 // Postponed while the screen is hidden, because the scene then shows the character that is being created.
-void CCharSelect::ListSlots() {
-    m_isStale = !FrameIsShown(Id());
-    if (m_isStale) return;
-    CharacterSummary selected = {};
-    if (GetSelected())
-        selected = *GetSelected();
+void CCharSelect::RefreshSlots() {
+    m_needsRefresh = !FrameIsShown(Id());
+    if (m_needsRefresh) return;
+    CharacterSummary previousCharacter = {};
+    if (GetSelectedCharacter())
+        previousCharacter = *GetSelectedCharacter();
     else if (m_selectedSlot == UI_CARD_NONE)
-        GcGetCharacterByName(nullptr, &selected);  // the character played last
+        GcGetCharacterByName(nullptr, &previousCharacter);  // the character played last
     m_slots = UiCharSlotsGetSorted(static_cast<UiCharSort>(PrefGetEnum(PREF_ENUM_CHAR_SORT_ORDER)));
 
-    Notify(UiCharCleared{});
+    Notify(UiCharSlotsCleared{});
     UiCharSelectorClear(Child(CHILD_SELECTOR));
     for (const CharacterSummary & slot : m_slots) {
-        UiCharListed listed = {nullptr, nullptr};
+        UiCharSlotListed listed = {nullptr, nullptr};
         if (slot.name[0]) listed = {&slot, std::make_shared<UiCharPreviewModel>()};
         Notify(listed);
         UiCharSelectorAdd(Child(CHILD_SELECTOR), listed.character, listed.figure);
@@ -287,37 +290,39 @@ void CCharSelect::ListSlots() {
     const auto findSlot = [&](auto matches) {
         return static_cast<u32>(std::ranges::find_if(m_slots, matches) - m_slots.begin());
     };
-    u32 slot =
-        findSlot([&](const auto & entry) { return entry.name[0] && !StrCmp(entry.name, selected.name); });
-    if (slot == m_slots.size()) slot = findSlot([](const auto & entry) { return entry.name[0] != 0; });
-    UiCharSelectorSelect(Child(CHILD_SELECTOR), slot < m_slots.size() ? slot : 0);
-    SelectSlot(slot < m_slots.size() ? slot : 0);
+    u32 selectedSlot = findSlot(
+        [&](const auto & entry) { return entry.name[0] && !StrCmp(entry.name, previousCharacter.name); });
+    if (selectedSlot == m_slots.size())
+        selectedSlot = findSlot([](const auto & entry) { return entry.name[0] != 0; });
+    UiCharSelectorSelect(Child(CHILD_SELECTOR), selectedSlot < m_slots.size() ? selectedSlot : 0);
+    SelectSlot(selectedSlot < m_slots.size() ? selectedSlot : 0);
 }
 
 void CCharSelect::SelectSlot(u32 slot) {
     m_selectedSlot = slot;
-    if (GetSelected()) {
-        UiCharInfoSetName(Child(CHILD_INFO), GetSelected()->name);
+    if (GetSelectedCharacter()) {
+        UiCharInfoSetName(Child(CHILD_INFO), GetSelectedCharacter()->name);
         UpdateTextGender();
     }
-    Fade(CHILD_INFO, GetSelected() != nullptr);
+    FadeChild(CHILD_INFO, GetSelectedCharacter() != nullptr);
     ShowRestriction();
     UpdateControls();
-    Notify(UiCharChosen{GetSelected() ? slot : UI_CARD_NONE});
+    Notify(UiCharSlotChosen{GetSelectedCharacter() ? slot : UI_CARD_NONE});
 }
 
 void CCharSelect::UpdateTextGender() {
     CharSummary summary;
-    if (GetSelected() && UiCharInfoGetSummary(Child(CHILD_INFO), &summary))
+    if (GetSelectedCharacter() && UiCharInfoGetSummary(Child(CHILD_INFO), &summary))
         TextSetFeminine(CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, summary.appearance) != 0);
 }
 
 void CCharSelect::ShowRestriction() {
     CharSummary summary;
-    const bool isKnown = GetSelected() && UiCharInfoGetSummary(Child(CHILD_INFO), &summary);
-    const CodedChar * text = isKnown && HasCampaign() ? EncodeCharacterRestriction(summary) : nullptr;
-    if (text) CtlTextSetCodedText(Child(CHILD_CHARACTER_RESTRICTED), text);
-    Fade(CHILD_CHARACTER_RESTRICTED, text != nullptr);
+    const bool hasSummary = GetSelectedCharacter() && UiCharInfoGetSummary(Child(CHILD_INFO), &summary);
+    const CodedChar * restriction =
+        hasSummary && HasCampaign() ? EncodeCharacterRestriction(summary) : nullptr;
+    if (restriction) CtlTextSetCodedText(Child(CHILD_CHARACTER_RESTRICTED), restriction);
+    FadeChild(CHILD_CHARACTER_RESTRICTED, restriction != nullptr);
 }
 
 void CCharSelect::UpdateControls() {
@@ -327,7 +332,7 @@ void CCharSelect::UpdateControls() {
     };
     constexpr TextId TEXT_SLOTS{41843};
     const bool isScreenEnabled = FrameIsEnabled(Id()), hasCampaign = HasCampaign(),
-               hasCharacter = GetSelected() != nullptr;
+               hasCharacter = GetSelectedCharacter() != nullptr;
     const u32 slotCount = UiCharSlotsCount();
     for (const u32 child : {CHILD_PLAY, CHILD_CREATE}) FrameShow(Child(child), hasCharacter);
     for (const u32 child : {CHILD_PLAY_EMPTY, CHILD_CREATE_EMPTY}) FrameShow(Child(child), !hasCharacter);
@@ -336,7 +341,7 @@ void CCharSelect::UpdateControls() {
     enable({CHILD_DELETE, CHILD_RENAME}, isScreenEnabled && hasCharacter);
     enable({CHILD_LOG_OUT, CHILD_EDIT_ACCOUNT, CHILD_SORT, CHILD_SELECTOR}, isScreenEnabled);
     enable({CHILD_PLAY, CHILD_PLAY_EMPTY, CHILD_STATUS}, isScreenEnabled && hasCampaign && hasCharacter);
-    FrameShow(Child(CHILD_RENAME), UiCharGetRenamesLeft() != 0);
+    FrameShow(Child(CHILD_RENAME), UiCharCountRemainingRenames() != 0);
     FrameShow(Child(CHILD_TITLE), hasCampaign);
     FrameShow(Child(CHILD_ACCOUNT_RESTRICTED), !hasCampaign);
     if (!hasCampaign) CtlTextSetCodedText(Child(CHILD_ACCOUNT_RESTRICTED), EncodeAccountRestriction());
@@ -345,7 +350,7 @@ void CCharSelect::UpdateControls() {
 }
 
 void CCharSelect::OnAccountChanged() {
-    if (UiCharSlotsCount() > m_slots.size()) return ListSlots();
+    if (UiCharSlotsCount() > m_slots.size()) return RefreshSlots();
     ShowRestriction();
     UpdateControls();
 }
@@ -361,33 +366,34 @@ void CCharSelect::OnCardChosen(const CardChosen & chosen) {
     if (!VERIFY(chosen.card < m_slots.size())) return;
     if (chosen.card != m_selectedSlot) SelectSlot(chosen.card);
     if (chosen.isDouble && !IsDestroyed())
-        CtlBtnClick(Child(GetSelected() ? CHILD_PLAY : CHILD_CREATE_EMPTY));
+        CtlBtnClick(Child(GetSelectedCharacter() ? CHILD_PLAY : CHILD_CREATE_EMPTY));
 }
 
 void CCharSelect::OnSortSelected(const ListSelected & sort) {
     PlayPressSound();
     PrefSetEnum(PREF_ENUM_CHAR_SORT_ORDER, static_cast<i32>(sort.item));
-    ListSlots();
+    RefreshSlots();
 }
 
 void CCharSelect::SendRequest() {
     const bool isPlay = m_requestEvent == GC_EVENT_PLAY;
     WaitForAnswer(m_requestEvent, isPlay ? GC_REQUEST_PLAY : GC_REQUEST_DELETE);
-    isPlay ? GcPlayCharacter(m_requestName) : GcDeleteCharacter(m_requestName);
+    isPlay ? GcPlayCharacter(m_requestedCharacterName) : GcDeleteCharacter(m_requestedCharacterName);
 }
 
 void CCharSelect::OnPlay() {
-    if (!GetSelected()) return;
+    if (!GetSelectedCharacter()) return;
     PlayPressSound();
-    const CharacterSummary character = *GetSelected();
+    const CharacterSummary character = *GetSelectedCharacter();
     if (character.restriction == NET_RENAME_REQUIRED)
         return OpenRename(CHILD_FORCED_RENAME, UiCharRenameProc);
     if (character.restriction) {
         UiErrorShowCode(Id(), CHILD_ERROR, character.restriction);
         return;
     }
-    CharacterSummary current;
-    if (GcGetCharacterByName(nullptr, &current) && !StrCmp(current.name, character.name)) return EnterWorld();
+    CharacterSummary activeCharacter;
+    if (GcGetCharacterByName(nullptr, &activeCharacter) && !StrCmp(activeCharacter.name, character.name))
+        return EnterWorld();
     FrameBroadcast(PlayStateChanged{false, 0});
     SendRequest(GC_EVENT_PLAY, character.name);
 }
@@ -399,43 +405,44 @@ void CCharSelect::OnGranted(const FrameMsgAppEvent & answer) {
 }
 
 void CCharSelect::EnterWorld() {
-    if (!GetSelected()) return;
-    const CharacterSummary & character = *GetSelected();
-    const u32 status = CtlDropListGetSelection(Child(CHILD_STATUS));
-    UiPlayerCharacter record = {.key = character.key, .summaryBytes = character.summaryBytes};
-    StrCopy(record.name, character.name, CHARACTER_NAME_CHARS);
-    MemCopy(record.summary, character.summary, sizeof record.summary);
-    record.friendStatus = STATUSES[status < ArrayLength(STATUSES) ? status : 0].status;
-    Notify(record);
+    if (!GetSelectedCharacter()) return;
+    const CharacterSummary & character = *GetSelectedCharacter();
+    const u32 statusIndex = CtlDropListGetSelection(Child(CHILD_STATUS));
+    UiPlayerCharacter playerCharacter = {.key = character.key, .summaryBytes = character.summaryBytes};
+    StrCopy(playerCharacter.name, character.name, CHARACTER_NAME_CHARS);
+    MemCopy(playerCharacter.summary, character.summary, sizeof playerCharacter.summary);
+    playerCharacter.friendStatus = STATUSES[statusIndex < ArrayLength(STATUSES) ? statusIndex : 0].status;
+    Notify(playerCharacter);
 }
 
 void CCharSelect::OnDelete() {
     constexpr TextId TEXT_QUESTION{469}, TEXT_DELETE{448};
-    if (!GetSelected()) return;
+    if (!GetSelectedCharacter()) return;
     PlayPressSound();
-    const char16_t * name = GetSelected()->name;
-    const UiConfirmName param = {name, TextEncode(TEXT_QUESTION, {{TEXT_STR1, name}}), TEXT_DELETE};
-    OpenDialog(CHILD_CONFIRM_DELETE, UiConfirmNameProc, &param);
+    const char16_t * name = GetSelectedCharacter()->name;
+    const UiConfirmName confirmParam = {name, TextEncode(TEXT_QUESTION, {{TEXT_STR1, name}}), TEXT_DELETE};
+    OpenDialog(CHILD_CONFIRM_DELETE, UiConfirmNameProc, &confirmParam);
 }
 
 // Checks the name again, because the list and its selection may have changed while the player was typing.
 void CCharSelect::OnConfirmedDelete(const NameConfirmed & confirmed) {
     PlayPressSound();
-    if (!GetSelected()) return;
+    if (!GetSelectedCharacter()) return;
     char16_t name[CHARACTER_NAME_CHARS];
-    StrCopy(name, GetSelected()->name, ArrayLength(name));
+    StrCopy(name, GetSelectedCharacter()->name, ArrayLength(name));
     GmNameNormalize(name);
     if (StrCmp(name, confirmed.name)) return;
-    SendRequest(GC_EVENT_DELETE, GetSelected()->name);
+    SendRequest(GC_EVENT_DELETE, GetSelectedCharacter()->name);
 }
 
 // --- server events ------------------------------------------------------------------------------------
 
 void CCharSelect::OnCharacterChanged(const GcCharacterChanged & changed) {
-    // Renames the selected character here, too, so that ListSlots keeps the selection.
-    if (changed.newName[0] && GetSelected() && !StrCmp(GetSelected()->name, changed.oldName))
+    // Renames the selected character here, too, so that RefreshSlots keeps the selection.
+    if (changed.newName[0] && GetSelectedCharacter() &&
+        !StrCmp(GetSelectedCharacter()->name, changed.oldName))
         StrCopy(m_slots[m_selectedSlot].name, changed.newName, CHARACTER_NAME_CHARS);
-    ListSlots();
+    RefreshSlots();
 }
 
 void CCharSelect::OnOffer(const GcShopOffer & offer) {
@@ -445,13 +452,13 @@ void CCharSelect::OnOffer(const GcShopOffer & offer) {
         FrameCreate(Id(), 0, CHILD_OFFER, UiCharOfferProc, nullptr, u"Purchase");
         FrameSetDepth(Child(CHILD_OFFER), -2);  // behind lists and cards, because some images are large
     }
-    UiCharOfferSetFlags(Child(CHILD_OFFER), m_offerFlags);
+    UiCharOfferShowPromotion(Child(CHILD_OFFER), m_offerFlags);
     FrameSetForm(Id(), u"UiCharSelect");
 }
 
 void CCharSelect::OnAppEvent(const FrameMsgAppEvent & msg) {
     switch (msg.code) {
-    case GC_EVENT_CHARACTER_CREATED: return ListSlots();
+    case GC_EVENT_CHARACTER_CREATED: return RefreshSlots();
     case GC_EVENT_CHARACTER_CHANGED:
         return OnCharacterChanged(*static_cast<const GcCharacterChanged *>(msg.data));
     case GC_EVENT_OFFER: return OnOffer(*static_cast<const GcShopOffer *>(msg.data));

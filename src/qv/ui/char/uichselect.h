@@ -10,12 +10,12 @@
 // No createParam. Notifies: the structs below and those in uipregame.h.
 void UiCharSelectProc(const FrameMsg & msg);
 
-struct UiCharListed {                    // once per slot, in order
+struct UiCharSlotListed {                // once per slot, in order
     const CharacterSummary * character;  // null: empty slot
     UiCharModelRef figure;               // the scene sets its appearance, equipment and position
 };
-struct UiCharCleared {};  // all slots will be listed again
-struct UiCharChosen {
+struct UiCharSlotsCleared {};  // all slots will be listed again
+struct UiCharSlotChosen {
     u32 slot;  // or UI_CARD_NONE
 };
 struct UiCharCreateRequested {

@@ -36,12 +36,12 @@ class CSelector final : public UiCtlInstance {
 public:
     ~CSelector() noexcept override = default;
 
-    void Add(const CharacterSummary * character, const UiCharModelRef & figure);
-    void Clear() {
+    void AddCard(const CharacterSummary * character, const UiCharModelRef & figure);
+    void ClearCards() {
         UiCardSelectClear(Child(CHILD_CARDS));
         m_cards.clear();
     }
-    void Select(u32 slot) { UiCardSelectSelect(Child(CHILD_CARDS), slot); }
+    void SelectCard(u32 slot) { UiCardSelectSelect(Child(CHILD_CARDS), slot); }
 
 private:
     enum ChildCode : u32 {
@@ -57,7 +57,7 @@ private:
     }
     void OnBeforeRender(const FrameMsgBeforeRender & msg) override;
 
-    void OnChosen(const CardChosen & chosen) { Notify(chosen); }
+    void OnCardChosen(const CardChosen & chosen) { Notify(chosen); }
 
     UiCharPortrait m_portraits[PORTRAITS];
     std::vector<Card> m_cards;
@@ -68,21 +68,21 @@ void CSelector::OnCreate(FrameParam) {
     static constexpr UiCardSelectParams CARD_PARAMS = {{0.4f, 0.4f}, 0, 1, PORTRAITS};
     FrameIgnoreMouse(Id());
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CARDS, UiCardSelectProc, &CARD_PARAMS, u"Cards");
-    constexpr u32 SIDE = 256;
+    constexpr u32 PORTRAIT_SIDE = 256;
     for (UiCharPortrait & portrait : m_portraits)
-        m_hasPortraits = m_hasPortraits && portrait.Create({SIDE, SIDE});
-    HandleChild(CHILD_CARDS, &CSelector::OnChosen);
+        m_hasPortraits = m_hasPortraits && portrait.Create({PORTRAIT_SIDE, PORTRAIT_SIDE});
+    HandleChild(CHILD_CARDS, &CSelector::OnCardChosen);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 }
 
-void CSelector::Add(const CharacterSummary * character, const UiCharModelRef & figure) {
+void CSelector::AddCard(const CharacterSummary * character, const UiCharModelRef & figure) {
     Card & card = m_cards.emplace_back();
     if (character) {
         card.figure = figure;
         card.background = CreateBackground(*character);
     }
-    const HandleOwner<HGrMaterial> empty = UiCharPortraitLoad(PREGAME_CARD_EMPTY.file);
-    UiCardSelectAdd(Child(CHILD_CARDS), true, empty);
+    const HandleOwner<HGrMaterial> emptyCardImage = UiCharPortraitLoadStill(PREGAME_CARD_EMPTY.file);
+    UiCardSelectAdd(Child(CHILD_CARDS), true, emptyCardImage);
 }
 
 void CSelector::OnBeforeRender(const FrameMsgBeforeRender &) {
@@ -101,7 +101,7 @@ void CSelector::OnBeforeRender(const FrameMsgBeforeRender &) {
 
 void UiCharSelectorProc(const FrameMsg & msg) { UiCtlInstanceProc<CSelector>(msg); }
 void UiCharSelectorAdd(FrameId selector, const CharacterSummary * character, const UiCharModelRef & figure) {
-    CtlCall(selector, &CSelector::Add, character, figure);
+    CtlCall(selector, &CSelector::AddCard, character, figure);
 }
-void UiCharSelectorClear(FrameId selector) { CtlCall(selector, &CSelector::Clear); }
-void UiCharSelectorSelect(FrameId selector, u32 slot) { CtlCall(selector, &CSelector::Select, slot); }
+void UiCharSelectorClear(FrameId selector) { CtlCall(selector, &CSelector::ClearCards); }
+void UiCharSelectorSelect(FrameId selector, u32 slot) { CtlCall(selector, &CSelector::SelectCard, slot); }

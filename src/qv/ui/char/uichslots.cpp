@@ -42,33 +42,34 @@ static SlotList GetCharactersByName() {
 static bool AssignSlots(SlotList * list, u32 slotCount) {
     std::vector<bool> isTaken(std::max<usize>(slotCount, list->size()));
     bool isValid = true;
-    const char16_t * order = PrefGetString(PREF_STRING_SLOT_ORDER);
+    const char16_t * packedSlots = PrefGetString(PREF_STRING_SLOT_ORDER);
+    // Each character of the string contains the bytes of two entries.
     for (usize i = 0; i < list->size(); ++i) {
-        const u32 byte = order[i / 2] >> i % 2 * 8 & 255;
-        if (!byte) break;
-        if (byte > isTaken.size() || byte > MAX_SLOTS || isTaken[byte - 1]) {
+        const u32 slotPlusOne = packedSlots[i / 2] >> i % 2 * 8 & 255;
+        if (!slotPlusOne) break;
+        if (slotPlusOne > isTaken.size() || slotPlusOne > MAX_SLOTS || isTaken[slotPlusOne - 1]) {
             isValid = false;
             continue;
         }
-        (*list)[i].slot = static_cast<i32>(byte) - 1;
-        isTaken[byte - 1] = true;
+        (*list)[i].slot = static_cast<i32>(slotPlusOne) - 1;
+        isTaken[slotPlusOne - 1] = true;
     }
-    usize nextFree = 0;
+    usize nextFreeSlot = 0;
     for (SlotEntry & entry : *list) {
         if (entry.slot != NO_SLOT) continue;
-        while (nextFree < isTaken.size() && isTaken[nextFree]) ++nextFree;
-        entry.slot = static_cast<i32>(nextFree++);
+        while (nextFreeSlot < isTaken.size() && isTaken[nextFreeSlot]) ++nextFreeSlot;
+        entry.slot = static_cast<i32>(nextFreeSlot++);
     }
     return isValid;
 }
 
 static void SaveSlots(const SlotList & list) {
-    char16_t order[PREF_STRING_CHARS] = {};
+    char16_t packedSlots[PREF_STRING_CHARS] = {};
     const usize count = std::min<usize>(list.size(), MAX_SLOTS);
     for (usize i = 0; i < count; ++i)
-        order[i / 2] |=
+        packedSlots[i / 2] |=
             static_cast<char16_t>(std::min<u32>(static_cast<u32>(list[i].slot) + 1, MAX_SLOTS) << i % 2 * 8);
-    PrefSetString(PREF_STRING_SLOT_ORDER, order);
+    PrefSetString(PREF_STRING_SLOT_ORDER, packedSlots);
 }
 
 // --- sorted slots -------------------------------------------------------------------------------------
@@ -76,8 +77,9 @@ static void SaveSlots(const SlotList & list) {
 static bool IsPvpBefore(const SlotEntry & a, const SlotEntry & b) {
     const auto getRank = [](const SlotEntry & entry) {
         CharSummary summary;
-        const bool isKnown = CharSummaryRead(entry.character.summaryBytes, entry.character.summary, &summary);
-        return !isKnown ? 2 : summary.isPvp ? 0 : 1;
+        const bool hasSummary =
+            CharSummaryRead(entry.character.summaryBytes, entry.character.summary, &summary);
+        return !hasSummary ? 2 : summary.isPvp ? 0 : 1;
     };
     const i32 rankA = getRank(a), rankB = getRank(b);
     return rankA != rankB ? rankA < rankB : IsNameBefore(a, b);

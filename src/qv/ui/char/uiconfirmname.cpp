@@ -29,21 +29,21 @@ private:
     void OnCreate(FrameParam createParam) override;
 
     void BuildLayout();
-    void CheckName();
+    void UpdateYesButton();
     void OnYes() {
-        Notify(NameConfirmed{m_name});
+        Notify(NameConfirmed{m_expectedName});
         if (!IsDestroyed()) OnNo();
     }
     void OnNo() { FrameDestroy(Id()); }
 
-    char16_t m_name[NAME_CHARS] = {};  // normalized
+    char16_t m_expectedName[NAME_CHARS] = {};  // normalized
 };
 
 void CConfirmName::OnCreate(FrameParam createParam) {
     if (!VERIFY(createParam.Is<UiConfirmName>())) return;
     const auto & param = *createParam.As<UiConfirmName>();
-    StrCopy(m_name, param.name, NAME_CHARS);
-    GmNameNormalize(m_name);
+    StrCopy(m_expectedName, param.name, NAME_CHARS);
+    GmNameNormalize(m_expectedName);
     constexpr u32 BTN_STYLES = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN;
     constexpr u32 NAME_STYLES =
         FRAME_STYLE_SIZED | CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE;
@@ -56,7 +56,7 @@ void CConfirmName::OnCreate(FrameParam createParam) {
                 u"BtnNo");
     CtlEditSetMaxChars(Child(CHILD_NAME), NAME_CHARS);
     BuildLayout();
-    HandleChild<EditChanged>(CHILD_NAME, &CConfirmName::CheckName);
+    HandleChild<EditChanged>(CHILD_NAME, &CConfirmName::UpdateYesButton);
     HandleChild(CHILD_YES, &CConfirmName::OnYes);
     HandleChild(CHILD_NO, &CConfirmName::OnNo);
     FrameSetFocus(Child(CHILD_NAME));
@@ -74,11 +74,11 @@ void CConfirmName::BuildLayout() {
     m_layout.End();
 }
 
-void CConfirmName::CheckName() {
-    char16_t typed[NAME_CHARS];
-    CtlEditGetText(Child(CHILD_NAME), typed, NAME_CHARS);
-    const bool isValid = !GmNameNormalize(typed);
-    FrameEnable(Child(CHILD_YES), isValid && !StrCmp(typed, m_name));
+void CConfirmName::UpdateYesButton() {
+    char16_t typedName[NAME_CHARS];
+    CtlEditGetText(Child(CHILD_NAME), typedName, NAME_CHARS);
+    const bool isValid = !GmNameNormalize(typedName);
+    FrameEnable(Child(CHILD_YES), isValid && !StrCmp(typedName, m_expectedName));
 }
 
 }  // namespace

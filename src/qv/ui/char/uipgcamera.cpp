@@ -7,7 +7,7 @@
 static constexpr f32 PI = 3.1415927f, FAR_PLANE = 48000, DEFAULT_PITCH = 0.0190058f;
 
 static constexpr u32 CAN_TURN = 1, CAN_TILT = 2, CAN_ZOOM = 4, CAN_ALL = CAN_TURN | CAN_TILT | CAN_ZOOM;
-static constexpr u32 ALLOWED_MOVES[UI_PREGAME_VIEWS] = {0, CAN_TURN, CAN_ALL, CAN_ALL, CAN_ALL};
+static constexpr u32 ALLOWED_MOVEMENTS[UI_PREGAME_VIEWS] = {0, CAN_TURN, CAN_ALL, CAN_ALL, CAN_ALL};
 
 // --- view modes ---------------------------------------------------------------------------------------
 
@@ -27,13 +27,13 @@ void UiPregameCamera::SetView(UiPregameView view) {
     m_view = view;
 }
 
-UiPregameCamera::Position UiPregameCamera::CalcPosition(f32 MathSpring::* part,
-                                                        const Coord2f & framing) const {
-    const f32 yaw = m_yaw.*part, pitch = m_pitch.*part, distance = m_distance.*part;
-    const Coord3f target = {m_focus.x + framing.x * std::sin(yaw), m_focus.y + framing.x * std::cos(yaw),
-                            m_focus.z - framing.y};
-    const f32 horizontal = distance * std::cos(pitch);
-    return {{target.x + horizontal * std::sin(yaw), target.y + horizontal * std::cos(yaw),
+UiPregameCamera::Position UiPregameCamera::CalcPosition(f32 MathSpring::* springValue,
+                                                        const Coord2f & targetOffset) const {
+    const f32 yaw = m_yaw.*springValue, pitch = m_pitch.*springValue, distance = m_distance.*springValue;
+    const Coord3f target = {m_focus.x + targetOffset.x * std::sin(yaw),
+                            m_focus.y + targetOffset.x * std::cos(yaw), m_focus.z - targetOffset.y};
+    const f32 horizontalDistance = distance * std::cos(pitch);
+    return {{target.x + horizontalDistance * std::sin(yaw), target.y + horizontalDistance * std::cos(yaw),
              target.z - distance * std::sin(pitch)},
             target};
 }
@@ -46,7 +46,7 @@ void UiPregameCamera::FitFigure(FrameId frame, const UiHeightRange & heights) {
     // Fractions of the screen's height.
     constexpr f32 BODY_FRACTION = 0.8f, TITLE_FRACTION = 0.16f, CARDS_FRACTION = 0.25f;
     if (m_view == UI_PREGAME_VIEW_FAR) {
-        m_framing.target = FAR_FRAMING;
+        m_targetOffset.target = FAR_TARGET_OFFSET;
         return;
     }
     const Position position = CalcPosition(&MathSpring::target, {0, MIDDLE});
@@ -61,49 +61,49 @@ void UiPregameCamera::FitFigure(FrameId frame, const UiHeightRange & heights) {
 
     f32 height = heights.min || heights.max ? heights.current : DEFAULT_HEIGHT;
     if (m_view == UI_PREGAME_VIEW_UPPER_BODY) {
-        m_framing.target = {0, height - visibleHeight * (0.5f - TITLE_FRACTION)};
+        m_targetOffset.target = {0, height - visibleHeight * (0.5f - TITLE_FRACTION)};
         return;
     }
     if (m_view == UI_PREGAME_VIEW_ABOVE_CARDS) {
-        m_framing.target = {0, visibleHeight * (0.5f - CARDS_FRACTION)};
+        m_targetOffset.target = {0, visibleHeight * (0.5f - CARDS_FRACTION)};
         return;
     }
     if (m_view == UI_PREGAME_VIEW_MAX_HEIGHT) {
         if (heights.max) height = heights.max;
         visibleHeight *= BODY_FRACTION;
     }
-    m_framing.target = {0, visibleHeight < height ? height - visibleHeight / 2 : height / 2};
+    m_targetOffset.target = {0, visibleHeight < height ? height - visibleHeight / 2 : height / 2};
 }
 
 void UiPregameCamera::Update(f32 seconds) {
-    constexpr f32 TURN_SPEED = 0.01f;  // radians per second
+    constexpr f32 TURN_RADIANS_PER_SECOND = 0.01f;
     if (m_view == UI_PREGAME_VIEW_FAR) {
-        m_yaw.value += TURN_SPEED * seconds;
+        m_yaw.value += TURN_RADIANS_PER_SECOND * seconds;
         if (m_yaw.value > PI) m_yaw.value -= 2 * PI;
         m_yaw.target = m_yaw.value;
     }
     for (MathSpring * spring : {&m_pitch, &m_yaw, &m_distance, &m_fov}) MathSmoothDamp(spring, seconds);
-    MathSmoothDamp2(&m_framing, seconds);
+    MathSmoothDamp2(&m_targetOffset, seconds);
 }
 
 // --- mouse control ------------------------------------------------------------------------------------
 
 void UiPregameCamera::Orbit(const Coord2f & mouseDelta) {
     constexpr f32 RADIANS_PER_UNIT = 0.0013962634f, MIN_PITCH = -0.24504423f, MAX_PITCH = 0.9424779f;
-    if (ALLOWED_MOVES[m_view] & CAN_TURN && mouseDelta.x != 0) {
+    if (ALLOWED_MOVEMENTS[m_view] & CAN_TURN && mouseDelta.x != 0) {
         f32 yaw = m_yaw.value + mouseDelta.x * RADIANS_PER_UNIT;
         if (yaw > PI) yaw -= 2 * PI;
         if (yaw < -PI) yaw += 2 * PI;
         m_yaw.value = m_yaw.target = yaw;
     }
-    if (ALLOWED_MOVES[m_view] & CAN_TILT && mouseDelta.y != 0)
+    if (ALLOWED_MOVEMENTS[m_view] & CAN_TILT && mouseDelta.y != 0)
         m_pitch.value = m_pitch.target =
             std::clamp(m_pitch.value - mouseDelta.y * RADIANS_PER_UNIT, MIN_PITCH, MAX_PITCH);
 }
 
 void UiPregameCamera::Zoom(f32 distanceDelta) {
     constexpr f32 MIN_DISTANCE = 85, MAX_DISTANCE = 250;
-    if (ALLOWED_MOVES[m_view] & CAN_ZOOM)
+    if (ALLOWED_MOVEMENTS[m_view] & CAN_ZOOM)
         m_distance.value = m_distance.target =
             std::clamp(m_distance.value + distanceDelta, MIN_DISTANCE, MAX_DISTANCE);
 }
@@ -131,22 +131,22 @@ void UiPregameCamera::PushTargetTransforms(FrameId frame, const Position & posit
     GrTransformLookAt(GR_TRANSFORM_VIEW, position.eye, lookAt, UP);
 }
 
-void UiPregameCamera::GetHeadRange(FrameId frame, const UiHeightRange & heights, f32 * lower,
-                                   f32 * upper) const {
-    *lower = *upper = 0;
+void UiPregameCamera::GetHeadRange(FrameId frame, const UiHeightRange & heights, f32 * lowerY,
+                                   f32 * upperY) const {
+    *lowerY = *upperY = 0;
     if (!heights.min && !heights.max) return;
-    const Position position = CalcPosition(&MathSpring::target, m_framing.target);
-    Coord3f heads[] = {{m_focus.x, m_focus.y, m_focus.z - heights.min},
-                       {m_focus.x, m_focus.y, m_focus.z - heights.max}};
+    const Position position = CalcPosition(&MathSpring::target, m_targetOffset.target);
+    Coord3f headPositions[] = {{m_focus.x, m_focus.y, m_focus.z - heights.min},
+                               {m_focus.x, m_focus.y, m_focus.z - heights.max}};
     PushTargetTransforms(frame, position, position.target);
-    GrTransformPoints(GR_TRANSFORM_VIEW, false, ArrayLength(heads), heads);
-    GrFloat4 points[] = {{{heads[0].x, heads[0].y, heads[0].z, 1}},
-                         {{heads[1].x, heads[1].y, heads[1].z, 1}}};
-    GrTransformProjectPoints(ArrayLength(points), points);
+    GrTransformPoints(GR_TRANSFORM_VIEW, false, ArrayLength(headPositions), headPositions);
+    GrFloat4 projectedHeads[] = {{{headPositions[0].x, headPositions[0].y, headPositions[0].z, 1}},
+                                 {{headPositions[1].x, headPositions[1].y, headPositions[1].z, 1}}};
+    GrTransformProjectPoints(ArrayLength(projectedHeads), projectedHeads);
     for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW}) GrTransformPop(transform);
     const auto getScreenY = [](const GrFloat4 & point) {
         return point.v[3] > 0 ? point.v[1] / point.v[3] : 0;
     };
-    *lower = std::min(getScreenY(points[0]), getScreenY(points[1]));
-    *upper = std::max(getScreenY(points[0]), getScreenY(points[1]));
+    *lowerY = std::min(getScreenY(projectedHeads[0]), getScreenY(projectedHeads[1]));
+    *upperY = std::max(getScreenY(projectedHeads[0]), getScreenY(projectedHeads[1]));
 }

@@ -31,13 +31,13 @@ public:
     UiPregameView GetView() const { return m_view; }
 
     void Update(f32 seconds);
-    Position GetPosition() const { return CalcPosition(&MathSpring::value, m_framing.value); }
+    Position GetPosition() const { return CalcPosition(&MathSpring::value, m_targetOffset.value); }
     void LoadTransforms(FrameId frame) const;
 
     void Orbit(const Coord2f & mouseDelta);
     void Zoom(f32 distanceDelta);
     // The head's vertical positions on the screen, -1 to 1, at the minimum and maximum height of the body.
-    void GetHeadRange(FrameId frame, const UiHeightRange & heights, f32 * lower, f32 * upper) const;
+    void GetHeadRange(FrameId frame, const UiHeightRange & heights, f32 * lowerY, f32 * upperY) const;
 
     f32 Distance() const { return m_distance.value; }
     f32 Yaw() const { return m_yaw.value; }
@@ -45,10 +45,10 @@ public:
 
 private:
     static constexpr f32 WIDE_FOV = 1.308997f, NARROW_FOV = 0.8726647f;
-    static constexpr Coord2f FAR_FRAMING = {-50, 75};
+    static constexpr Coord2f FAR_TARGET_OFFSET = {-50, 75};
 
-    // part: &MathSpring::value for the current position, &MathSpring::target for the final one
-    Position CalcPosition(f32 MathSpring::* part, const Coord2f & framing) const;
+    // springValue: &MathSpring::value for the current position, &MathSpring::target for the final one
+    Position CalcPosition(f32 MathSpring::* springValue, const Coord2f & targetOffset) const;
     void SetPerspective(FrameId frame, f32 fov) const;
     void PushTargetTransforms(FrameId frame, const Position & position, const Coord3f & lookAt) const;
 
@@ -59,5 +59,5 @@ private:
     MathSpring m_distance = {1, 100, 100, 0};
     MathSpring m_fov = {1, WIDE_FOV, WIDE_FOV, 0};
     // The offset of the camera's target from the focus, to the side and upwards
-    MathSpring2 m_framing = {1, FAR_FRAMING, FAR_FRAMING, {}};
+    MathSpring2 m_targetOffset = {1, FAR_TARGET_OFFSET, FAR_TARGET_OFFSET, {}};
 };

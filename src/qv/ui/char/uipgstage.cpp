@@ -15,14 +15,14 @@ static constexpr f32 BLOOM = 0.5f;
 
 // --- props and lights ---------------------------------------------------------------------------------
 
-static bool HasRichWater() {
+static bool CanRefractWater() {
     constexpr u32 CAPS_REFRACTION = 0x10000;
     return GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & CAPS_REFRACTION &&
            GrDeviceGetMetric(nullptr, GR_METRIC_SHADER_LEVEL) > 1;
 }
 
 void UiPregameStage::LoadProps() {
-    const u32 files[PROPS] = {301007, 301016, 301026, HasRichWater() ? 300851u : 300852u,
+    const u32 files[PROPS] = {301007, 301016, 301026, CanRefractWater() ? 300851u : 300852u,
                               164377, 301072, 229360, 301069};
     for (u32 i = 0; i < PROPS; ++i) m_props[i] = ModelLoad(FilePath(files[i]), {}, 0);
     TArray<Coord3f> positions, directions;
@@ -38,28 +38,30 @@ void UiPregameStage::LoadProps() {
 static constexpr Coord3f SUN_DIRECTION = {0.5195122f, 0.8090923f, 0.2747301f};
 
 void UiPregameStage::CreateLights() {
-    constexpr f32 SUN_INTENSITY = 0.8f;
+    constexpr f32 SUN_INTENSITY = 0.8f, SUN_BACK_INTENSITY = 0.35f;
     // Brighter than the evening scene, so that faces are visible
     constexpr f32 FILL_INTENSITY = 1.1f, FILL_BACK_INTENSITY = 1, KEY_INTENSITY = 1.24f;
-    constexpr u32 SUN_COLOR = 0xFF464950;
+    constexpr u32 SUN_COLOR = 0xFF464950, SUN_BACK_COLOR = 0xFF634D34, FILL_COLOR = 0xFF5792B7,
+                  FILL_BACK_COLOR = 0xFF8B552B;
     m_sun = GrLightCreate(GR_LIGHT_DIRECTIONAL, SUN_COLOR, SUN_INTENSITY);
     m_figureZone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
-    m_fillLight = GrLightCreateInZone(m_figureZone, GR_LIGHT_DIRECTIONAL, 0xFF5792B7, FILL_INTENSITY);
-    GrLightSetColorSecondary(m_fillLight, 0xFF8B552B, FILL_BACK_INTENSITY);
+    m_fillLight = GrLightCreateInZone(m_figureZone, GR_LIGHT_DIRECTIONAL, FILL_COLOR, FILL_INTENSITY);
+    GrLightSetColorSecondary(m_fillLight, FILL_BACK_COLOR, FILL_BACK_INTENSITY);
     GrLightSetDirection(m_fillLight, {-0.263263f, -0.801802f, -0.177177f}, false);
     m_keyLight = GrLightCreateInZone(m_figureZone, GR_LIGHT_DIRECTIONAL, SUN_COLOR, KEY_INTENSITY);
     GrLightSetDirection(m_keyLight, SUN_DIRECTION, false);
     GrLightSetDirection(m_sun, SUN_DIRECTION, false);
-    GrLightSetColorSecondary(m_sun, 0xFF634D34, 0.35f);
+    GrLightSetColorSecondary(m_sun, SUN_BACK_COLOR, SUN_BACK_INTENSITY);
 }
 
 void UiPregameStage::Open(FrameId frame) {
+    constexpr f32 FOG_START = 1190, FOG_END = 13503, HAZE_START = 4999, HAZE_END = 5000;
     m_frame = frame;
     LoadProps();
     CreateLights();
     ModelViewSet({0, 0, 0}, {0, 1, 0});
-    GrDeviceSetFog(nullptr, FOG_COLOR, 1190, 13503);
-    GrDeviceSetHaze(nullptr, 4999, 5000);
+    GrDeviceSetFog(nullptr, FOG_COLOR, FOG_START, FOG_END);
+    GrDeviceSetHaze(nullptr, HAZE_START, HAZE_END);
     PostProcReset();
 }
 
@@ -73,16 +75,16 @@ void UiPregameStage::Close() {
 
 void UiPregameStage::SetFigure(const UiCharModelRef & figure) {
     m_figure = figure;
-    PlaceSelection();
+    PlaceSelectionEffect();
     AdjustCamera();
 }
 
-void UiPregameStage::PlaceSelection() {
-    constexpr Coord3f DEFAULT_HEAD = {0, 0, -60};
-    Coord3f head = DEFAULT_HEAD, direction = {0, 1, 0};
+void UiPregameStage::PlaceSelectionEffect() {
+    constexpr Coord3f DEFAULT_HEAD_POSITION = {0, 0, -60};
+    Coord3f headPosition = DEFAULT_HEAD_POSITION, direction = {0, 1, 0};
     if (!m_figure) return;
-    m_figure->GetAttachPoint(AV_ATTACH_HEAD, &head, &direction);
-    ModelSetPositionForward(m_props[SELECTION], head, direction);
+    m_figure->GetAttachPoint(AV_ATTACH_HEAD, &headPosition, &direction);
+    ModelSetPositionForward(m_props[SELECTION_EFFECT], headPosition, direction);
 }
 
 void UiPregameStage::SetView(UiPregameView view) {
@@ -105,7 +107,7 @@ void UiPregameStage::ScalePedestal() {
 void UiPregameStage::Update(f32 seconds, u32 count, const UiCharModelRef * figures) {
     constexpr f32 MIN_HEIGHT_CHANGE = 1;
     if (m_figure && std::abs(m_figure->GetHeight() - m_figureHeight) > MIN_HEIGHT_CHANGE) {
-        PlaceSelection();
+        PlaceSelectionEffect();
         AdjustCamera();
     }
     camera.Update(seconds);
@@ -120,10 +122,12 @@ void UiPregameStage::Update(f32 seconds, u32 count, const UiCharModelRef * figur
     }
 }
 
-static Coord3f CalcWind(f64 time) {
+static Coord3f CalcWind(f64 seconds) {
     constexpr f32 STRENGTH = 5.6f;
-    const Coord3f direction = MathNormalizeCopy(
-        {static_cast<f32>(std::sin(2.223 * time)), static_cast<f32>(std::sin(3.223 * time + 0.1243123)), 0});
+    constexpr f64 RADIANS_PER_SECOND_X = 2.223, RADIANS_PER_SECOND_Y = 3.223, PHASE_Y = 0.1243123;
+    const Coord3f direction =
+        MathNormalizeCopy({static_cast<f32>(std::sin(RADIANS_PER_SECOND_X * seconds)),
+                           static_cast<f32>(std::sin(RADIANS_PER_SECOND_Y * seconds + PHASE_Y)), 0});
     return {direction.x * STRENGTH, direction.y * STRENGTH, 0};
 }
 
@@ -151,7 +155,7 @@ void UiPregameStage::Render(f32 seconds) {
     if (m_scene) ModelAnimate(m_props[POOL], seconds, &m_mirrors, 0);
     if (m_figure) {
         AddToFrame(PEDESTAL, seconds);
-        AddToFrame(SELECTION, seconds);
+        AddToFrame(SELECTION_EFFECT, seconds);
         m_models.AddArray(m_figure->Renderables().Data(), m_figure->Renderables().Count());
     }
     GrModelsCaptureTransform(m_models.Count(), m_models.Data());

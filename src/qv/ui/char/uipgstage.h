@@ -29,14 +29,14 @@ private:
         FIRES,
         LAKE,
         PEDESTAL,
-        SELECTION,  // effect around the figure's head
-        POOL,       // reflects the rendered scene
+        SELECTION_EFFECT,  // effect around the figure's head
+        POOL,              // reflects the rendered scene
         SKY,
         PROPS,
     };
     void LoadProps();
     void CreateLights();
-    void PlaceSelection();
+    void PlaceSelectionEffect();
     void AddToFrame(Prop prop, f32 seconds) { ModelAnimate(m_props[prop], seconds, &m_models, 0); }
 
     FrameId m_frame = FRAME_NONE;

@@ -31,7 +31,7 @@
 
 namespace {
 
-constexpr u32 NONE = ~0u;
+constexpr u32 NO_SLOT = ~0u;
 
 class CPregame final : public UiCtlInstance {
 public:
@@ -45,7 +45,7 @@ public:
     void SetItem(u32 item, u32 slot) {
         if (m_newFigure) m_newFigure->SetSlotItem(item, slot);
     }
-    void ShowCreation(bool isShown) { ShowFigure(isShown ? m_newFigureSlot : NONE); }
+    void ShowCreation(bool isShown) { ShowFigure(isShown ? m_newFigureSlot : NO_SLOT); }
     u32 GetCreationSlot() const { return m_newFigureSlot; }
     UiPregameHeadRange GetHeadRange() const {
         UiPregameHeadRange range;
@@ -89,8 +89,8 @@ private:
     void OnNotify(const FrameNotifyMsg & notify) override;
 
     // --- screens
-    FrameId CurrentScreen() const;
-    void CreateLogin();
+    FrameId GetCurrentScreen() const;
+    void CreateLoginScreen();
     void ReturnToLogin();
     void CreateCharSelect();
     void ReturnToCharSelect();
@@ -98,8 +98,8 @@ private:
     void OnCreateRequested(const UiCharCreateRequested & request) { OpenKindChoice(request.slot); }
 
     // --- figures
-    void AddFigure(const UiCharListed & listed);
-    void OnCharChosen(const UiCharChosen & chosen) { ShowFigure(chosen.slot); }
+    void AddFigure(const UiCharSlotListed & listed);
+    void OnCharChosen(const UiCharSlotChosen & chosen) { ShowFigure(chosen.slot); }
     void EquipLoadedFigures();
     void ShowFigure(u32 slot);
     void ClearFigures();
@@ -115,10 +115,10 @@ private:
     std::vector<UiCharModelRef> m_figures;  // by slot; null: empty slot
     std::vector<PendingFigure> m_pendingFigures;
     UiCharModelRef m_newFigure;  // of the character that is being created; also in m_figures
-    u32 m_shownSlot = NONE;
-    u32 m_previousSlot = NONE;   // shown before the select screen was hidden
-    u32 m_requestedSlot = NONE;  // selected by the player for a new character
-    u32 m_newFigureSlot = NONE;  // differs from m_requestedSlot if that is not empty
+    u32 m_shownSlot = NO_SLOT;
+    u32 m_previousSlot = NO_SLOT;   // shown before the select screen was hidden
+    u32 m_requestedSlot = NO_SLOT;  // selected by the player for a new character
+    u32 m_newFigureSlot = NO_SLOT;  // differs from m_requestedSlot if that is not empty
 };
 
 // --- scene --------------------------------------------------------------------------------------------
@@ -136,7 +136,7 @@ void CPregame::OnCreate(FrameParam accountName) {
     Handle<FrameMsgMouseDrag>(&CPregame::OnDrag);
     Handle<FrameMsgMouseWheel>(&CPregame::OnWheel);
     HandleChild<LogOutRequested>(UI_PREGAME_SELECT, &CPregame::ReturnToLogin);
-    HandleChild<UiCharCleared>(UI_PREGAME_SELECT, &CPregame::ClearFigures);
+    HandleChild<UiCharSlotsCleared>(UI_PREGAME_SELECT, &CPregame::ClearFigures);
     HandleChild(UI_PREGAME_SELECT, &CPregame::AddFigure);
     HandleChild(UI_PREGAME_SELECT, &CPregame::OnCharChosen);
     HandleChild(UI_PREGAME_SELECT, &CPregame::OnCreateRequested);
@@ -145,13 +145,13 @@ void CPregame::OnCreate(FrameParam accountName) {
     Listen<LeaveRequested>(&CPregame::ReturnToLogin);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 
-    FrameCreate(Id(), 0, UI_PREGAME_STATUS, DnStatProc, nullptr, u"DnStat");
-    FrameSetDepth(Child(UI_PREGAME_STATUS), 1);
+    FrameCreate(Id(), 0, UI_PREGAME_DOWNLOAD_STATUS, DnStatProc, nullptr, u"DnStat");
+    FrameSetDepth(Child(UI_PREGAME_DOWNLOAD_STATUS), 1);
     FrameSetForm(Id(), u"UiPregame");
     SndPlay(FilePath(OPENING_SOUND), SND_TYPE_EFFECT | SND_FLAG_NO_HANDLE);
     PlayMusic();
     if (accountName)
-        CreateLogin();
+        CreateLoginScreen();
     else
         CreateCharSelect();
 }
@@ -184,16 +184,16 @@ void CPregame::OnMouseDown(const FrameMsgMouseDown & mouse) {
 }
 
 void CPregame::OnDrag(const FrameMsgMouseDrag & mouse) {
-    constexpr f32 ZOOM_PER_SCREEN_HEIGHT = 750;
+    constexpr f32 DISTANCE_PER_SCREEN_HEIGHT = 750;
     if (mouse.buttons & FRAME_MOUSE_RIGHT) return m_stage.camera.Orbit(mouse.point);
     const f32 height = FrameGetGeometry(Id()).size.y;
     if (mouse.buttons & FRAME_MOUSE_MIDDLE && height > 0)
-        m_stage.camera.Zoom(-mouse.point.y / height * ZOOM_PER_SCREEN_HEIGHT);
+        m_stage.camera.Zoom(-mouse.point.y / height * DISTANCE_PER_SCREEN_HEIGHT);
 }
 
 void CPregame::OnWheel(const FrameMsgMouseWheel & mouse) {
-    constexpr f32 ZOOM_PER_STEP = 13.75f, WHEEL_STEP = 120;
-    m_stage.camera.Zoom(-static_cast<f32>(mouse.wheel) / WHEEL_STEP * ZOOM_PER_STEP);
+    constexpr f32 DISTANCE_PER_STEP = 13.75f, WHEEL_UNITS_PER_STEP = 120;
+    m_stage.camera.Zoom(-static_cast<f32>(mouse.wheel) / WHEEL_UNITS_PER_STEP * DISTANCE_PER_STEP);
 }
 
 // --- screens ------------------------------------------------------------------------------------------
@@ -205,7 +205,7 @@ UiState CPregame::GetState() const {
                                           : UI_STATE_PREGAME;
 }
 
-FrameId CPregame::CurrentScreen() const {
+FrameId CPregame::GetCurrentScreen() const {
     switch (GetState()) {
     case UI_STATE_LOGIN: return Child(UI_PREGAME_LOGIN);
     case UI_STATE_CHAR_SELECT: return Child(UI_PREGAME_SELECT);
@@ -215,16 +215,18 @@ FrameId CPregame::CurrentScreen() const {
 }
 
 void CPregame::ShowScreen(bool isShown) {
-    const FrameId screen = CurrentScreen();
+    const FrameId screen = GetCurrentScreen();
     if (!screen) return;
     if (GetState() == UI_STATE_CHAR_SELECT) {
         if (!isShown) m_previousSlot = m_shownSlot;
-        ShowFigure(isShown ? m_previousSlot : NONE);
+        ShowFigure(isShown ? m_previousSlot : NO_SLOT);
     }
     FrameShow(screen, isShown);
 }
 
-void CPregame::CreateLogin() { FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, UI_PREGAME_LOGIN, ActFrLoginProc); }
+void CPregame::CreateLoginScreen() {
+    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, UI_PREGAME_LOGIN, ActFrLoginProc);
+}
 
 void CPregame::ReturnToLogin() {
     DestroyChild(UI_PREGAME_KIND);
@@ -235,7 +237,7 @@ void CPregame::ReturnToLogin() {
     GcLogout();
     if (const FrameId login = Child(UI_PREGAME_LOGIN); login && !FrameIsEnabled(login))
         DestroyChild(UI_PREGAME_LOGIN);  // it is still fading out after the last login
-    if (!Child(UI_PREGAME_LOGIN)) CreateLogin();
+    if (!Child(UI_PREGAME_LOGIN)) CreateLoginScreen();
     m_stage.SetView(UI_PREGAME_VIEW_FAR);
     FrameBroadcast(LoginScreenEntered{});
 }
@@ -266,7 +268,7 @@ void CPregame::ReturnToCharSelect() {
     FrameShow(select, true);
     FrameEnable(select, true);
     const u32 slot = UiCharSelectGetSlot(select);
-    ShowFigure(slot < m_figures.size() && m_figures[slot] ? slot : NONE);
+    ShowFigure(slot < m_figures.size() && m_figures[slot] ? slot : NO_SLOT);
     m_stage.SetView(UI_PREGAME_VIEW_ABOVE_CARDS);
 }
 
@@ -275,40 +277,43 @@ void CPregame::OpenKindChoice(u32 slot) {
     m_requestedSlot = slot;
     FrameEnable(Child(UI_PREGAME_SELECT), false);
     FrameShow(Child(UI_PREGAME_SELECT), false);
-    ShowFigure(NONE);
+    ShowFigure(NO_SLOT);
     m_stage.SetView(UI_PREGAME_VIEW_FAR);
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, UI_PREGAME_KIND, UiCharKindProc);
 }
 
 // The game frame handles all other notifications.
 void CPregame::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.childCode != UI_PREGAME_STATUS) Forward(notify);
+    if (notify.childCode != UI_PREGAME_DOWNLOAD_STATUS) Forward(notify);
 }
 
 // --- figures ------------------------------------------------------------------------------------------
 
 void CPregame::ClearFigures() {
-    ShowFigure(NONE);
+    ShowFigure(NO_SLOT);
     m_figures.clear();
     m_pendingFigures.clear();
     m_newFigure = nullptr;
-    m_newFigureSlot = m_requestedSlot = NONE;
+    m_newFigureSlot = m_requestedSlot = NO_SLOT;
 }
 
 void CPregame::ShowFigure(u32 slot) {
-    if (slot == m_shownSlot || !VERIFY(slot == NONE || slot < m_figures.size())) return;
+    if (slot == m_shownSlot || !VERIFY(slot == NO_SLOT || slot < m_figures.size())) return;
     m_shownSlot = slot;
-    m_stage.SetFigure(slot == NONE ? nullptr : m_figures[slot]);
+    m_stage.SetFigure(slot == NO_SLOT ? nullptr : m_figures[slot]);
 }
 
+static constexpr bool REQUEST_MISSING = true, CHECK_ONLY = false;
+
 static bool AreFilesLoaded(const CharSummary & summary, bool requestsMissing) {
-    TArray<u32> composites, files;
+    TArray<u32> compositeIds, files;
     for (u32 i = 0; i < summary.itemCount; ++i) {
         CpsCompositeInfo info;
-        if (CpsCompositeId(summary.items[i].compositeId, &info)) composites.Add(summary.items[i].compositeId);
+        if (CpsCompositeId(summary.items[i].compositeId, &info))
+            compositeIds.Add(summary.items[i].compositeId);
     }
-    if (composites.IsEmpty()) return true;
-    CpsGetManifestFiles(composites.Count(), composites.Data(), &files);
+    if (compositeIds.IsEmpty()) return true;
+    CpsGetManifestFiles(compositeIds.Count(), compositeIds.Data(), &files);
     if (std::ranges::all_of(files, [](u32 file) { return FileExists(nullptr, file); })) return true;
     if (requestsMissing) DnRequestFiles(files.Count(), files.Data(), DN_REQUEST_HIGH_PRIORITY);
     return false;
@@ -324,7 +329,7 @@ static void EquipFromSummary(UiCharPreviewModel * figure, const CharSummary & su
     }
 }
 
-void CPregame::AddFigure(const UiCharListed & listed) {
+void CPregame::AddFigure(const UiCharSlotListed & listed) {
     m_figures.push_back(listed.figure);
     if (!listed.figure || !VERIFY(listed.character)) return;
     CharSummary summary;
@@ -340,7 +345,7 @@ void CPregame::AddFigure(const UiCharListed & listed) {
     UiCharPreviewModel & figure = *listed.figure;
     figure.SetAppearance(summary.appearance);
     PlaceOnStage(&figure);
-    if (AreFilesLoaded(summary, true)) {
+    if (AreFilesLoaded(summary, REQUEST_MISSING)) {
         if (!summary.itemCount && !summary.map)
             figure.EquipStarterItems(starterChapter, ITEM_COLORS);  // the character was never played
         return EquipFromSummary(&figure, summary);
@@ -352,7 +357,7 @@ void CPregame::AddFigure(const UiCharListed & listed) {
 
 void CPregame::EquipLoadedFigures() {
     std::erase_if(m_pendingFigures, [](const PendingFigure & pending) {
-        if (!AreFilesLoaded(pending.summary, false)) return false;
+        if (!AreFilesLoaded(pending.summary, CHECK_ONLY)) return false;
         pending.figure->ClearItems();
         EquipFromSummary(pending.figure.get(), pending.summary);
         return true;
@@ -380,14 +385,14 @@ void CPregame::BeginCreation() {
     PlaceOnStage(m_newFigure.get());
     m_newFigureSlot = slot;
     m_figures[slot] = m_newFigure;
-    ShowFigure(NONE);
+    ShowFigure(NO_SLOT);
 }
 
 void CPregame::EndCreation() {
     SndSetMusic(0, 0);  // ends the music of the profession
-    ShowFigure(NONE);
+    ShowFigure(NO_SLOT);
     if (m_newFigure) m_figures[m_newFigureSlot] = m_newFigure = nullptr;
-    m_newFigureSlot = NONE;
+    m_newFigureSlot = NO_SLOT;
     if (!Child(UI_PREGAME_KIND)) return ReturnToCharSelect();
     m_stage.SetView(UI_PREGAME_VIEW_FAR);
     FrameShow(Child(UI_PREGAME_KIND), true);
@@ -431,7 +436,7 @@ void UiPregameSetAppearance(FrameId scene, u32 appearance) {
     CallScene(scene, &CPregame::SetAppearance, appearance);
 }
 void UiPregameSetItem(FrameId scene, u32 item, u32 slot) { CallScene(scene, &CPregame::SetItem, item, slot); }
-u32 UiPregameGetCreationSlot(FrameId scene) { return QueryScene(NONE, scene, &CPregame::GetCreationSlot); }
+u32 UiPregameGetCreationSlot(FrameId scene) { return QueryScene(NO_SLOT, scene, &CPregame::GetCreationSlot); }
 UiPregameHeadRange UiPregameGetHeadRange(FrameId scene) {
     return QueryScene(UiPregameHeadRange{}, scene, &CPregame::GetHeadRange);
 }

@@ -17,7 +17,7 @@ enum UiPregameChild : u32 {
     UI_PREGAME_LOGIN,
     UI_PREGAME_SELECT,
     UI_PREGAME_KIND,  // choice between PvE and PvP
-    UI_PREGAME_STATUS,
+    UI_PREGAME_DOWNLOAD_STATUS,
 };
 
 // The scene forwards the notifications of its screens that it does not handle itself: these, those of account.h and
