@@ -16,7 +16,9 @@
 
 namespace {
 
-bool IsSame(const PrefPlacement & a, const PrefPlacement & b) { return !std::memcmp(&a, &b, sizeof a); }
+bool IsSamePlacement(const PrefPlacement & a, const PrefPlacement & b) {
+    return !std::memcmp(&a, &b, sizeof a);
+}
 
 PrefPlacement GetPlacement(PrefWindow pref) {
     PrefPlacement placement;
@@ -32,7 +34,7 @@ public:
         if (!VERIFY(createParam.Is<InterfaceLayout>())) return;
         const auto & layout = *createParam.As<InterfaceLayout>();
         for (u32 i = 0; i < layout.count; ++i) AddCheckBox(layout.parent, layout.windows[i]);
-        Listen<PrefMsgWindow>(&CWindowList::OnPref);
+        Listen<PrefMsgWindow>(&CWindowList::OnPlacementChanged);
         Listen<UiPlacementShowHandles>(&CWindowList::UpdateNames);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
@@ -44,9 +46,9 @@ private:
     void AddCheckBox(FrameId parent, const InterfaceWindow & window) {
         if (!FrameGetChild(parent, window.code) || window.isAlwaysShown || !VERIFY(!Child(window.pref)))
             return;
-        const FrameId box = FrameCreate(Id(), PART | CTLBTN_STYLE_TOGGLE, window.pref, UiCtlBtnProc);
+        const FrameId box = FrameCreate(Id(), CHILD_STYLE | CTLBTN_STYLE_TOGGLE, window.pref, UiCtlBtnProc);
         CtlBtnSetChecked(box, PrefGetWindowVisible(window.pref));
-        m_boxes.push_back(window.pref);
+        m_boxPrefs.push_back(window.pref);
     }
     // Called whenever the page is selected, because the language may have changed.
     void UpdateNames(const UiPlacementShowHandles &) {
@@ -57,16 +59,17 @@ private:
             if (box && window && *FrameGetTitle(window)) CtlBtnSetText(box, FrameGetTitle(window));
         }
     }
-    void OnPref(const PrefMsgWindow & change) {
+    void OnPlacementChanged(const PrefMsgWindow & change) {
         if (Child(change.pref)) CtlBtnSetChecked(Child(change.pref), PrefGetWindowVisible(change.pref));
     }
     void BuildLayout() override {
+        constexpr f32 BOX_GAP = 2;
         m_layout.BeginColumn(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
-        for (const u32 box : m_boxes) AddLine(box, 2);
+        for (const u32 box : m_boxPrefs) AddLine(box, BOX_GAP);
         m_layout.End();
     }
 
-    std::vector<u32> m_boxes;
+    std::vector<u32> m_boxPrefs;
 };
 
 // --- page
@@ -86,7 +89,7 @@ public:
     void OnDestroy() override { FrameBroadcast(UiPlacementEnd{}); }
 
 private:
-    struct Entry {
+    struct ManagedWindow {
         PrefWindow pref;
         PrefPlacement previous;  // from before the page was opened
     };
@@ -94,23 +97,23 @@ private:
     void BuildLayout();
     void CreateHandles(const InterfaceLayout & layout);
     void UpdateButtons();
-    void OnPref(const PrefMsgWindow &) { UpdateButtons(); }
+    void OnPlacementChanged(const PrefMsgWindow &) { UpdateButtons(); }
     void RestoreDefaults() {
-        for (auto entry = m_entries.rbegin(); entry != m_entries.rend(); ++entry)
-            PrefResetWindow(entry->pref);
+        for (auto window = m_managedWindows.rbegin(); window != m_managedWindows.rend(); ++window)
+            PrefResetWindow(window->pref);
     }
-    void Undo() {
-        for (const Entry & entry : m_entries) PrefSetWindow(entry.pref, entry.previous);
+    void RestorePreviousPlacements() {
+        for (const ManagedWindow & window : m_managedWindows) PrefSetWindow(window.pref, window.previous);
     }
 
-    std::vector<Entry> m_entries;
+    std::vector<ManagedWindow> m_managedWindows;
 };
 
 void CCustomize::OnCreate(FrameParam) {
     constexpr u32 BTN_STYLES = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER;
-    const InterfaceLayout none = {};
+    const InterfaceLayout noWindows = {};
     const auto query = FrameQueryAll<InterfaceLayoutQuery>();
-    const InterfaceLayout & layout = query.layout ? *query.layout : none;
+    const InterfaceLayout & layout = query.layout ? *query.layout : noWindows;
     const CtlViewPage windows = {0, UiCtlInstanceProc<CWindowList>, &layout};
     const UiChild CHILDREN[] = {
         {CHILD_HEADER, nullptr, CtlTextProc, TextId{38704}},
@@ -123,10 +126,10 @@ void CCustomize::OnCreate(FrameParam) {
     FrameSubclass(Child(CHILD_WINDOWS), UiCtlPanelSkinProc);
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
     HandleChild(CHILD_DEFAULTS, &CCustomize::RestoreDefaults);
-    HandleChild(CHILD_UNDO, &CCustomize::Undo);
+    HandleChild(CHILD_UNDO, &CCustomize::RestorePreviousPlacements);
     BuildLayout();
     CreateHandles(layout);
-    Listen<PrefMsgWindow>(&CCustomize::OnPref);
+    Listen<PrefMsgWindow>(&CCustomize::OnPlacementChanged);
     UpdateButtons();
 }
 
@@ -152,19 +155,20 @@ void CCustomize::BuildLayout() {
 void CCustomize::CreateHandles(const InterfaceLayout & layout) {
     for (u32 i = 0; i < layout.count; ++i) {
         const InterfaceWindow & window = layout.windows[i];
-        const UiPlacementParam handle = {window.code, window.pref};
-        m_entries.push_back({window.pref, GetPlacement(window.pref)});
-        FrameCreate(layout.parent, FRAME_STYLE_HIDDEN, layout.firstHandle + i, UiCtlPlaceProc, &handle);
+        const UiPlacementParam handleParam = {window.code, window.pref};
+        m_managedWindows.push_back({window.pref, GetPlacement(window.pref)});
+        FrameCreate(layout.parent, FRAME_STYLE_HIDDEN, layout.firstHandle + i, UiCtlPlaceProc, &handleParam);
     }
 }
 
 void CCustomize::UpdateButtons() {
-    const auto IsNotDefault = [](const Entry & entry) { return !PrefIsWindowDefault(entry.pref); };
-    const auto IsChanged = [](const Entry & entry) {
-        return !IsSame(entry.previous, GetPlacement(entry.pref));
+    const auto IsNotDefault = [](const ManagedWindow & window) { return !PrefIsWindowDefault(window.pref); };
+    const auto IsChanged = [](const ManagedWindow & window) {
+        return !IsSamePlacement(window.previous, GetPlacement(window.pref));
     };
-    FrameEnable(Child(CHILD_DEFAULTS), std::any_of(m_entries.begin(), m_entries.end(), IsNotDefault));
-    FrameEnable(Child(CHILD_UNDO), std::any_of(m_entries.begin(), m_entries.end(), IsChanged));
+    FrameEnable(Child(CHILD_DEFAULTS),
+                std::any_of(m_managedWindows.begin(), m_managedWindows.end(), IsNotDefault));
+    FrameEnable(Child(CHILD_UNDO), std::any_of(m_managedWindows.begin(), m_managedWindows.end(), IsChanged));
 }
 
 }  // namespace

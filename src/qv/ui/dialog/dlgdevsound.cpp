@@ -35,6 +35,7 @@ i32 s_gains[std::size(CATEGORIES)];  // hundredths of a decibel
 // A setting or gain has three children: name, slider, value.
 constexpr u32 CHILD_MIN_DISTANCE = 12, CHILD_MAX_DISTANCE = 13, CHILD_SETTINGS = 0, CHILD_GAINS = 14,
               CHILDREN_PER_SLIDER = 3;
+constexpr u32 SLIDER = 1, VALUE = 2;  // offsets from the child code of the name
 
 class CDevSound : public COptionPage {
 public:
@@ -44,7 +45,7 @@ public:
         *query.styles |= FRAME_STYLE_POPUP;
     }
     void OnCreate(FrameParam) override;
-    void OnDestroy() override { VERIFY(!--s_count); }
+    void OnDestroy() override { VERIFY(!--s_instanceCount); }
     void OnMeasure(FrameMsgMeasure & msg) override {
         m_layout.Clear();
         BuildLayout();
@@ -53,7 +54,7 @@ public:
     void OnNotify(const FrameNotifyMsg & notify) override;
 
 private:
-    static inline u32 s_count;
+    static inline u32 s_instanceCount;
 
     void BuildLayout() override;
     void AddSlider(u32 child, const char16_t * name, const CtlRange & range, i32 value);
@@ -68,25 +69,25 @@ private:
 
 void CDevSound::OnCreate(FrameParam) {
     constexpr CtlRange GAIN_RANGE = {-4000, 0};
-    VERIFY(!s_count++);
+    VERIFY(!s_instanceCount++);
     FrameSetTitle(Id(), TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"DlgDevSound"}}));
     for (u32 i = 0; i < SETTINGS; ++i)
         AddSlider(CHILD_SETTINGS + i * CHILDREN_PER_SLIDER, s_settings[i].name, s_settings[i].range,
                   s_settings[i].value);
     for (const u32 child : {CHILD_MIN_DISTANCE, CHILD_MAX_DISTANCE})
-        FrameCreate(Id(), PART, child, CtlTextProc);
+        FrameCreate(Id(), CHILD_STYLE, child, CtlTextProc);
     for (u32 i = 0; i < std::size(CATEGORIES); ++i) {
         AddSlider(CHILD_GAINS + i * CHILDREN_PER_SLIDER, CATEGORIES[i], GAIN_RANGE, s_gains[i]);
-        SetText(CHILD_GAINS + i * CHILDREN_PER_SLIDER + 2, u"%d", s_gains[i]);
+        SetText(CHILD_GAINS + i * CHILDREN_PER_SLIDER + VALUE, u"%d", s_gains[i]);
     }
     ApplySettings();
 }
 
 void CDevSound::AddSlider(u32 child, const char16_t * name, const CtlRange & range, i32 value) {
-    FrameCreate(Id(), PART | CTLTEXT_STYLE_MIDDLE, child, CtlTextProc);
+    FrameCreate(Id(), CHILD_STYLE | CTLTEXT_STYLE_MIDDLE, child, CtlTextProc);
     CtlTextSetText(Child(child), name);
-    CtlSliderSetValue(FrameCreate(Id(), PART, child + 1, UiCtlSliderProc, &range), value);
-    FrameCreate(Id(), PART | CTLTEXT_STYLE_MIDDLE, child + 2, CtlTextProc);
+    CtlSliderSetValue(FrameCreate(Id(), CHILD_STYLE, child + SLIDER, UiCtlSliderProc, &range), value);
+    FrameCreate(Id(), CHILD_STYLE | CTLTEXT_STYLE_MIDDLE, child + VALUE, CtlTextProc);
 }
 
 void CDevSound::BuildLayout() {
@@ -94,8 +95,8 @@ void CDevSound::BuildLayout() {
     const auto AddRow = [&](u32 child) {
         m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetExactSize({0, ROW_HEIGHT});
         m_layout.AddFrame(child, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({NAME_WIDTH, 0});
-        m_layout.AddFrame(child + 1, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({SLIDER_WIDTH, 0});
-        m_layout.AddFrame(child + 2, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE)
+        m_layout.AddFrame(child + SLIDER, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({SLIDER_WIDTH, 0});
+        m_layout.AddFrame(child + VALUE, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE)
             .SetExactSize({VALUE_WIDTH, 0})
             .SetMargins({GAP, 0, 0, 0});
         m_layout.End();
@@ -112,11 +113,13 @@ void CDevSound::ApplySettings() {
     constexpr f32 INCHES_PER_FOOT = 12;
     const auto GetFraction = [](u32 setting) { return static_cast<f32>(s_settings[setting].value) / 100; };
     const f32 distance = static_cast<f32>(s_settings[DISTANCE].value);
-    SetText(CHILD_SETTINGS + FALL_OFF * CHILDREN_PER_SLIDER + 2, u"%.2f",
+    SetText(CHILD_SETTINGS + FALL_OFF * CHILDREN_PER_SLIDER + VALUE, u"%.2f",
             static_cast<f64>(GetFraction(FALL_OFF)));
-    SetText(CHILD_SETTINGS + MIN_DISTANCE * CHILDREN_PER_SLIDER + 2, u"%d%%", s_settings[MIN_DISTANCE].value);
-    SetText(CHILD_SETTINGS + MAX_DISTANCE * CHILDREN_PER_SLIDER + 2, u"%d%%", s_settings[MAX_DISTANCE].value);
-    SetText(CHILD_SETTINGS + DISTANCE * CHILDREN_PER_SLIDER + 2, u"%d'", s_settings[DISTANCE].value);
+    SetText(CHILD_SETTINGS + MIN_DISTANCE * CHILDREN_PER_SLIDER + VALUE, u"%d%%",
+            s_settings[MIN_DISTANCE].value);
+    SetText(CHILD_SETTINGS + MAX_DISTANCE * CHILDREN_PER_SLIDER + VALUE, u"%d%%",
+            s_settings[MAX_DISTANCE].value);
+    SetText(CHILD_SETTINGS + DISTANCE * CHILDREN_PER_SLIDER + VALUE, u"%d'", s_settings[DISTANCE].value);
     SetText(CHILD_MIN_DISTANCE, u"DefMinDist: %.2f'", static_cast<f64>(distance * GetFraction(MIN_DISTANCE)));
     SetText(CHILD_MAX_DISTANCE, u"DefMaxDist: %.2f'", static_cast<f64>(distance * GetFraction(MAX_DISTANCE)));
     SndSet3dSettings(GetFraction(FALL_OFF), GetFraction(MIN_DISTANCE), GetFraction(MAX_DISTANCE),
@@ -132,7 +135,7 @@ void CDevSound::OnNotify(const FrameNotifyMsg & notify) {
         return ApplySettings();
     }
     s_gains[(notify.childCode - CHILD_GAINS) / CHILDREN_PER_SLIDER] = value;
-    SetText(notify.childCode + 1, u"%d", value);
+    SetText(notify.childCode - SLIDER + VALUE, u"%d", value);
 }
 
 }  // namespace

@@ -40,15 +40,15 @@ std::u16string FormatEffects(u32 flags) {
     return u" (" + text + u")";
 }
 
-std::u16string FormatStyle(u32 index) {
-    const ConstTextStyle & style = *ConstTextStyleGet(index);
+std::u16string FormatStyle(u32 styleIndex) {
+    const ConstTextStyle & style = *ConstTextStyleGet(styleIndex);
     char16_t text[512];
     const u32 red = style.red, green = style.green, blue = style.blue;
     StrPrintf(text, ArrayLength(text), u"    * Style: %s (%d)\n    * Font: %s (%d)\n    * Effects: %#x",
-              GetName(STYLES, index), index, GetName(FONTS, style.font), style.font, style.flags);
+              GetName(STYLES, styleIndex), styleIndex, GetName(FONTS, style.font), style.font, style.flags);
     std::u16string description = text + FormatEffects(style.flags);
     StrPrintf(text, ArrayLength(text), u"\n    * Color (RGB): 0x%X%X%X (%u, %u, %u)\n    * Height: %.1f\n\n",
-              red, green, blue, red, green, blue, static_cast<f64>(FrameTextStyleGetFontHeight(index)));
+              red, green, blue, red, green, blue, static_cast<f64>(FrameTextStyleGetFontHeight(styleIndex)));
     return description + text;
 }
 

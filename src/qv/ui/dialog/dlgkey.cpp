@@ -27,27 +27,29 @@ class CKeyCapture : public UiCtlInstance {  // subclasses an edit
 public:
     void OnCreate(FrameParam) override { Handle<FrameMsgFocus>(&CKeyCapture::OnFocus); }
     void OnKeyDown(const FrameMsgKeyDown & msg) override {
-        const u32 key = msg.key.key;
+        const u32 pressedKey = msg.key.key;
         const bool hasText = CtlEditGetTextLength(Id()) != 0;
-        if (hasText && (key == OS_KEY_ESCAPE || key == OS_KEY_ENTER || key == OS_KEY_TAB)) return;
+        if (hasText &&
+            (pressedKey == OS_KEY_ESCAPE || pressedKey == OS_KEY_ENTER || pressedKey == OS_KEY_TAB))
+            return;
         SkipBase();
-        if (key == OS_KEY_UNKNOWN) return;
-        if (hasText && key == OS_KEY_BACKSPACE) {
+        if (pressedKey == OS_KEY_UNKNOWN) return;
+        if (hasText && pressedKey == OS_KEY_BACKSPACE) {
             CtlEditSetText(Id(), u"");
             return Notify(KeyCaptured{KEY_NONE});
         }
-        FrameDecodeText(Id(), ConstKeyGetName(key), KEY_NAME);
-        Notify(KeyCaptured{key});
+        FrameDecodeText(Id(), ConstKeyGetName(pressedKey), TEXT_PARAM_KEY_NAME);
+        Notify(KeyCaptured{pressedKey});
     }
     void OnChar(const FrameMsgChar &) override { SkipBase(); }
     void OnText(const FrameMsgDecodedText & msg) override {
-        if (msg.param != KEY_NAME) return;
+        if (msg.param != TEXT_PARAM_KEY_NAME) return;
         SkipBase();
         CtlEditSetText(Id(), msg.text);
     }
 
 private:
-    static constexpr uptr KEY_NAME = 0x4B657920;  // identifies the decoded text
+    static constexpr uptr TEXT_PARAM_KEY_NAME = 0x4B657920;  // identifies the decoded text
 
     // While it has the focus, it receives all keys before other frames do.
     void OnFocus(FrameMsgFocus & msg) {
@@ -81,7 +83,7 @@ public:
     void OnCreate(FrameParam) override;
     void OnTimer(const FrameMsgTimer &) override;
     void OnShow(const FrameMsgShow & msg) override {
-        if (msg.isShown) ScrollToActionSoon();
+        if (msg.isShown) StartScrollTimer();
     }
 
 private:
@@ -89,36 +91,39 @@ private:
     void FillActions();
     void OnActionDecoded(const ItemNotified & action) {
         if (!action.what.Is<TextDecoded>()) return;
-        CtlFrameListResortItem(ActionList(), action.item);
-        ScrollToActionSoon();
+        CtlFrameListResortItem(GetActionList(), action.item);
+        StartScrollTimer();
     }
     void OnActionSelected(const ListSelected & action) { ShowAction(action.item); }
     void OnKeySelected(const ListSelected & key) {
         FrameEnable(Child(CHILD_REMOVE), key.item != CTLLIST_NONE);
     }
-    void OnCaptured(const KeyCaptured & captured) { ShowStatus(captured.key); }
-    void ScrollToActionSoon() { FrameSetTimer(Id(), 0, 0.1f); }
+    void OnCaptured(const KeyCaptured & captured) { ShowCapturedKey(captured.key); }
+    static constexpr f32 SCROLL_DELAY_SECONDS = 0.1f;
+    void StartScrollTimer() { FrameSetTimer(Id(), 0, SCROLL_DELAY_SECONDS); }
     void ShowAction(u32 action);
     void ShowKeys();
     void AddKey(u32 key) {
         const CtlListCell cell = {.text = ConstKeyGetName(key), .value = key};
         CtlListInsertRow(Child(CHILD_KEYS), &cell);
     }
-    void ShowStatus(u32 key);
-    void StoreMap();
+    void ShowCapturedKey(u32 key);
+    void StoreKeyMap();
 
     void AssignKey();
     void RemoveKey();
-    void SetMap(const u32 * map);
-    void RestoreDefaults() { SetMap(ConstKeyGetDefaultMap()); }
-    void Undo() { SetMap(m_previousMap); }
+    void SetKeyMap(const u32 * map);
+    void RestoreDefaults() { SetKeyMap(ConstKeyGetDefaultMap()); }
+    void RestorePreviousKeyMap() { SetKeyMap(m_previousActionByKey); }
 
-    FrameId ActionList() const { return CtlViewGetPage(Child(CHILD_ACTIONS)); }
-    bool IsSameMap(const u32 * map) const { return std::equal(m_map, m_map + OS_KEYS, map); }
+    FrameId GetActionList() const { return CtlViewGetPage(Child(CHILD_ACTIONS)); }
+    bool IsCurrentKeyMap(const u32 * map) const {
+        return std::equal(m_actionByKey, m_actionByKey + OS_KEYS, map);
+    }
 
-    u32 m_map[OS_KEYS];          // action by key
-    u32 m_previousMap[OS_KEYS];  // from before the page was opened
-    u32 m_action = CONST_KEY_FIRST;
+    u32 m_actionByKey[OS_KEYS];
+    u32 m_previousActionByKey[OS_KEYS];  // from before the page was opened
+    u32 m_selectedAction = CONST_KEY_FIRST;
     u32 m_capturedKey = KEY_NONE;
 };
 
@@ -146,9 +151,9 @@ void CKeyPage::OnCreate(FrameParam) {
     HandleChild(CHILD_ASSIGN, &CKeyPage::AssignKey);
     HandleChild(CHILD_REMOVE, &CKeyPage::RemoveKey);
     HandleChild(CHILD_DEFAULTS, &CKeyPage::RestoreDefaults);
-    HandleChild(CHILD_UNDO, &CKeyPage::Undo);
-    std::copy_n(PrefGetKeyMap(), OS_KEYS, m_map);
-    std::copy_n(m_map, OS_KEYS, m_previousMap);
+    HandleChild(CHILD_UNDO, &CKeyPage::RestorePreviousKeyMap);
+    std::copy_n(PrefGetKeyMap(), OS_KEYS, m_actionByKey);
+    std::copy_n(m_actionByKey, OS_KEYS, m_previousActionByKey);
     if (!CreateChildren(CHILDREN)) return;
     FrameSubclass(Child(CHILD_CAPTURE), UiCtlInstanceProc<CKeyCapture>);
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
@@ -157,7 +162,7 @@ void CKeyPage::OnCreate(FrameParam) {
     BuildLayout();
     FillActions();
     ShowAction(CONST_KEY_FIRST);
-    ShowStatus(KEY_NONE);
+    ShowCapturedKey(KEY_NONE);
 }
 
 void CKeyPage::BuildLayout() {
@@ -197,78 +202,80 @@ void CKeyPage::BuildLayout() {
 }
 
 void CKeyPage::FillActions() {
-    const FrameId list = ActionList();
+    const FrameId list = GetActionList();
     CtlFrameListSetSortHandler(list, CtlTextSelectableSortProc);
     for (u32 action = CONST_KEY_FIRST; action < CONST_KEY_TERM; ++action)
         CtlFrameListAddItem(list, 0, action, UiCtlTextSelectableProc, ConstKeyGetName(action));
     CtlFrameListSetSelection(list, CONST_KEY_FIRST);
-    ScrollToActionSoon();
+    StartScrollTimer();
 }
 
 // Scrolls to the selected action, after the names have been decoded and the actions sorted by them.
 void CKeyPage::OnTimer(const FrameMsgTimer &) {
-    const FrameGeometry item = FrameGetGeometry(CtlFrameListGetItemFrameId(ActionList(), m_action));
-    CtlViewMakeVisible(Child(CHILD_ACTIONS), {item.position.x, item.position.y, item.position.x + item.size.x,
-                                              item.position.y + item.size.y});
+    const FrameGeometry actionGeometry =
+        FrameGetGeometry(CtlFrameListGetItemFrameId(GetActionList(), m_selectedAction));
+    CtlViewMakeVisible(Child(CHILD_ACTIONS), {actionGeometry.position.x, actionGeometry.position.y,
+                                              actionGeometry.position.x + actionGeometry.size.x,
+                                              actionGeometry.position.y + actionGeometry.size.y});
 }
 
 void CKeyPage::ShowAction(u32 action) {
-    m_action = action;
+    m_selectedAction = action;
     CtlTextSetCodedText(Child(CHILD_DESCRIPTION), ConstKeyGetDescription(action));
     ShowKeys();
-    ShowStatus(m_capturedKey);
+    ShowCapturedKey(m_capturedKey);
 }
 
 void CKeyPage::ShowKeys() {
     CtlListClear(Child(CHILD_KEYS));
     FrameEnable(Child(CHILD_REMOVE), false);
     for (u32 key = 0; key < OS_KEYS; ++key)
-        if (m_map[key] == m_action) AddKey(key);
+        if (m_actionByKey[key] == m_selectedAction) AddKey(key);
 }
 
 // Shows the current action of the captured key.
-void CKeyPage::ShowStatus(u32 key) {
+void CKeyPage::ShowCapturedKey(u32 key) {
     constexpr TextId TEXT_CURRENT_ACTION{164}, TEXT_NO_ACTION{165};
     m_capturedKey = key;
-    const bool isKey = key < OS_KEY_UNKNOWN;
-    FrameEnable(Child(CHILD_ASSIGN), isKey && m_map[key] != m_action);
-    FrameEnable(Child(CHILD_DEFAULTS), !IsSameMap(ConstKeyGetDefaultMap()));
-    FrameEnable(Child(CHILD_UNDO), !IsSameMap(m_previousMap));
-    if (!isKey) return CtlTextSetCodedText(Child(CHILD_STATUS), nullptr);
-    const bool hasAction = m_map[key] >= CONST_KEY_FIRST && m_map[key] < CONST_KEY_TERM;
+    const bool isKeyCaptured = key < OS_KEY_UNKNOWN;
+    FrameEnable(Child(CHILD_ASSIGN), isKeyCaptured && m_actionByKey[key] != m_selectedAction);
+    FrameEnable(Child(CHILD_DEFAULTS), !IsCurrentKeyMap(ConstKeyGetDefaultMap()));
+    FrameEnable(Child(CHILD_UNDO), !IsCurrentKeyMap(m_previousActionByKey));
+    if (!isKeyCaptured) return CtlTextSetCodedText(Child(CHILD_STATUS), nullptr);
+    const bool hasAction = m_actionByKey[key] >= CONST_KEY_FIRST && m_actionByKey[key] < CONST_KEY_TERM;
     CtlTextSetCodedText(
         Child(CHILD_STATUS),
-        TextEncode(TEXT_CURRENT_ACTION,
-                   {{TEXT_CODED1, hasAction ? ConstKeyGetName(m_map[key]) : TextEncode(TEXT_NO_ACTION)}}));
+        TextEncode(TEXT_CURRENT_ACTION, {{TEXT_CODED1, hasAction ? ConstKeyGetName(m_actionByKey[key])
+                                                                 : TextEncode(TEXT_NO_ACTION)}}));
 }
 
-void CKeyPage::StoreMap() {
-    ShowStatus(m_capturedKey);
-    PrefSetKeyMap(OS_KEYS, m_map);
+void CKeyPage::StoreKeyMap() {
+    ShowCapturedKey(m_capturedKey);
+    PrefSetKeyMap(OS_KEYS, m_actionByKey);
 }
 
 void CKeyPage::AssignKey() {
     if (m_capturedKey >= OS_KEY_UNKNOWN) return;
-    m_map[m_capturedKey] = m_action;
+    m_actionByKey[m_capturedKey] = m_selectedAction;
     AddKey(std::exchange(m_capturedKey, KEY_NONE));
     CtlEditSetText(Child(CHILD_CAPTURE), u"");
-    StoreMap();
+    StoreKeyMap();
 }
 
 void CKeyPage::RemoveKey() {
-    const u32 row = CtlListGetSelection(Child(CHILD_KEYS));
-    if (row == CTLLIST_NONE) return;
-    const uptr key = CtlListGetCell(Child(CHILD_KEYS), row).value;
+    const u32 selectedRow = CtlListGetSelection(Child(CHILD_KEYS));
+    if (selectedRow == CTLLIST_NONE) return;
+    const uptr key = CtlListGetCell(Child(CHILD_KEYS), selectedRow).value;
     if (!VERIFY(key < OS_KEYS)) return;
-    m_map[key] = static_cast<u32>(key);  // a key without an action is mapped to itself
-    CtlListDeleteRow(Child(CHILD_KEYS), row);
-    StoreMap();
+    m_actionByKey[key] = static_cast<u32>(key);  // a key without an action is mapped to itself
+    CtlListDeleteRow(Child(CHILD_KEYS), selectedRow);
+    StoreKeyMap();
 }
 
-void CKeyPage::SetMap(const u32 * map) {
-    std::copy_n(map, OS_KEYS, m_map);
+void CKeyPage::SetKeyMap(const u32 * keyMap) {
+    std::copy_n(keyMap, OS_KEYS, m_actionByKey);
     ShowKeys();
-    StoreMap();
+    StoreKeyMap();
 }
 
 }  // namespace

@@ -34,18 +34,21 @@ constexpr struct {
 } VOLUMES[] = {{UI_SETTING_VOLUME, TextId{78870}},           {UI_SETTING_VOLUME_MUSIC, TextId{1413}},
                {UI_SETTING_VOLUME_BACKGROUND, TextId{1411}}, {UI_SETTING_VOLUME_EFFECTS, TextId{1412}},
                {UI_SETTING_VOLUME_DIALOG, TextId{38705}},    {UI_SETTING_VOLUME_UI, TextId{38706}}};
-constexpr u32 GetLabelCode(usize volume) { return CHILD_VOLUMES + static_cast<u32>(volume) * 2; }
-constexpr u32 GetSliderCode(usize volume) { return GetLabelCode(volume) + 1; }
+constexpr u32 CHILDREN_PER_VOLUME = 2;
+constexpr u32 GetLabelCode(usize volumeIndex) {
+    return CHILD_VOLUMES + static_cast<u32>(volumeIndex) * CHILDREN_PER_VOLUME;
+}
+constexpr u32 GetSliderCode(usize volumeIndex) { return GetLabelCode(volumeIndex) + 1; }
 static_assert(GetLabelCode(std::size(VOLUMES)) == CHILD_MUTE_IN_BACKGROUND);
 
 constexpr struct {
     u32 child;
     UiSetting setting;
     bool isInverted = false;
-} BOXES[] = {{CHILD_MUTE_IN_BACKGROUND, UI_SETTING_SOUND_IN_BACKGROUND, true},
-             {CHILD_STEREO, UI_SETTING_SOUND_STEREO},
-             {CHILD_HARDWARE, UI_SETTING_SOUND_HARDWARE},
-             {CHILD_EFFECTS, UI_SETTING_SOUND_REVERB}};
+} CHECK_BOXES[] = {{CHILD_MUTE_IN_BACKGROUND, UI_SETTING_SOUND_IN_BACKGROUND, true},
+                   {CHILD_STEREO, UI_SETTING_SOUND_STEREO},
+                   {CHILD_HARDWARE, UI_SETTING_SOUND_HARDWARE},
+                   {CHILD_EFFECTS, UI_SETTING_SOUND_REVERB}};
 
 const CodedChar * EncodeSpeakerMode() {
     constexpr TextId TEXT_SPEAKERS{83470};
@@ -61,22 +64,24 @@ public:
     static void OnClassInit() { s_icons.Open(); }
     static void OnClassShutdown() { s_icons.Close(); }
     void OnCreate(FrameParam) override {
-        if (!GetState()) return;
-        UiTipSet(Id(), TextEncode(STATES[GetState()].tip));
+        if (!GetPluginState()) return;
+        UiTipSet(Id(), TextEncode(STATES[GetPluginState()].tip));
     }
     void OnMeasure(FrameMsgMeasure & measure) override {
-        if (GetState()) measure.size = {64, 64};
+        if (GetPluginState()) measure.size = {ICON_SIZE, ICON_SIZE};
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (GetState()) s_icons.Draw(Id(), draw.client, STATES[GetState()].image, FRAME_LAYER_FACE);
+        if (GetPluginState())
+            s_icons.Draw(Id(), draw.client, STATES[GetPluginState()].iconIndex, FRAME_LAYER_FACE);
     }
 
 private:
+    static constexpr f32 ICON_SIZE = 64;
     static constexpr struct {
-        u32 image;
+        u32 iconIndex;
         TextId tip;
     } STATES[] = {{0, TEXT_EMPTY}, {1, TextId{481}}, {3, TextId{482}}, {0, TextId{483}}};
-    static u32 GetState() { return SndGetPluginState() < std::size(STATES) ? SndGetPluginState() : 0; }
+    static u32 GetPluginState() { return SndGetPluginState() < std::size(STATES) ? SndGetPluginState() : 0; }
 
     static inline UiArtList s_icons{SkinCells(153578, {128, 128}, {64, 64}, 4)};
 };
@@ -89,30 +94,31 @@ public:
 private:
     void BuildLayout() override;
     void ShowSettings();
-    void UpdateDeviceBoxes();
+    void UpdateDeviceCheckBoxes();
     void RestoreDefaults();
 };
 
 void COptAudio::OnCreate(FrameParam) {
     constexpr CtlRange PERCENT = {0, 100}, QUALITY_RANGE = {0, SND_NUM_QUALITIES - 1};
-    constexpr u32 BOX_STYLES = PART | CTLBTN_STYLE_TOGGLE;
+    constexpr u32 BOX_STYLES = CHILD_STYLE | CTLBTN_STYLE_TOGGLE;
     const UiChild CHILDREN[] = {
-        {CHILD_HEADER, nullptr, CtlTextProc, TextId{1410}, PART},
+        {CHILD_HEADER, nullptr, CtlTextProc, TextId{1410}, CHILD_STYLE},
         {CHILD_MUTE_IN_BACKGROUND, nullptr, UiCtlBtnProc, TextId{50543}, BOX_STYLES},
-        {CHILD_DEVICE_HEADER, nullptr, CtlTextProc, TextId{1414}, PART},
-        {CHILD_DEVICE_NOTE, nullptr, CtlTextProc, TextId{50541}, PART},
-        {CHILD_QUALITY_LABEL, nullptr, CtlTextProc, TextId{50542}, PART},
-        {CHILD_QUALITY, nullptr, UiCtlSliderProc, TEXT_EMPTY, PART, 0, &QUALITY_RANGE},
+        {CHILD_DEVICE_HEADER, nullptr, CtlTextProc, TextId{1414}, CHILD_STYLE},
+        {CHILD_DEVICE_NOTE, nullptr, CtlTextProc, TextId{50541}, CHILD_STYLE},
+        {CHILD_QUALITY_LABEL, nullptr, CtlTextProc, TextId{50542}, CHILD_STYLE},
+        {CHILD_QUALITY, nullptr, UiCtlSliderProc, TEXT_EMPTY, CHILD_STYLE, 0, &QUALITY_RANGE},
         {CHILD_STEREO, nullptr, UiCtlBtnProc, TextId{83476}, BOX_STYLES},
-        {CHILD_SPEAKERS, nullptr, CtlTextProc, TEXT_EMPTY, PART, 0, EncodeSpeakerMode()},
+        {CHILD_SPEAKERS, nullptr, CtlTextProc, TEXT_EMPTY, CHILD_STYLE, 0, EncodeSpeakerMode()},
         {CHILD_HARDWARE, nullptr, UiCtlBtnProc, TextId{38707}, BOX_STYLES},
         {CHILD_EFFECTS, nullptr, UiCtlBtnProc, TextId{38708}, BOX_STYLES},
-        {CHILD_DEFAULTS, nullptr, UiCtlBtnProc, TextId{22}, PART | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER},
-        {CHILD_PLUGIN, u"LiveScoreStatus", UiCtlInstanceProc<CPluginIcon>, TEXT_EMPTY, PART}};
+        {CHILD_DEFAULTS, nullptr, UiCtlBtnProc, TextId{22},
+         CHILD_STYLE | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER},
+        {CHILD_PLUGIN, u"LiveScoreStatus", UiCtlInstanceProc<CPluginIcon>, TEXT_EMPTY, CHILD_STYLE}};
     if (!CreateChildren(CHILDREN)) return;
     for (usize i = 0; i < std::size(VOLUMES); ++i) {
-        FrameCreate(Id(), PART, GetLabelCode(i), CtlTextProc, TextEncode(VOLUMES[i].text));
-        FrameCreate(Id(), PART, GetSliderCode(i), UiCtlSliderProc, &PERCENT);
+        FrameCreate(Id(), CHILD_STYLE, GetLabelCode(i), CtlTextProc, TextEncode(VOLUMES[i].text));
+        FrameCreate(Id(), CHILD_STYLE, GetSliderCode(i), UiCtlSliderProc, &PERCENT);
     }
     for (const u32 header : {CHILD_HEADER, CHILD_DEVICE_HEADER})
         FrameSetTextStyle(Child(header), CONST_STYLE_HEADER_2);
@@ -137,8 +143,8 @@ void COptAudio::BuildLayout() {
     m_layout.AddFrame(CHILD_EFFECTS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({INDENT, 0, 0, GAP});
     AddLine(CHILD_STEREO);
     AddLine(CHILD_SPEAKERS);
-    AddLeft(CHILD_DEFAULTS, SECTION_GAP);
-    AddLeft(CHILD_PLUGIN);
+    AddLeftAligned(CHILD_DEFAULTS, SECTION_GAP);
+    AddLeftAligned(CHILD_PLUGIN);
     m_layout.End();
 }
 
@@ -147,12 +153,12 @@ void COptAudio::ShowSettings() {
         CtlSliderSetValue(Child(GetSliderCode(i)),
                           static_cast<i32>(std::min(UiSettingGet(VOLUMES[i].setting), 100u)));
     CtlSliderSetValue(Child(CHILD_QUALITY), static_cast<i32>(UiSettingGet(UI_SETTING_SOUND_QUALITY)));
-    for (const auto & box : BOXES)
+    for (const auto & box : CHECK_BOXES)
         CtlBtnSetChecked(Child(box.child), (UiSettingGet(box.setting) != 0) != box.isInverted);
-    UpdateDeviceBoxes();
+    UpdateDeviceCheckBoxes();
 }
 
-void COptAudio::UpdateDeviceBoxes() {
+void COptAudio::UpdateDeviceCheckBoxes() {
     const bool hasHardware = SndIsHardware3dSupported(), usesHardware = hasHardware && SndGetHardware3d();
     const bool hasEffects = usesHardware && SndIsEnvironmentSupported();
     FrameEnable(Child(CHILD_HARDWARE), hasHardware);
@@ -166,19 +172,20 @@ void COptAudio::OnNotify(const FrameNotifyMsg & notify) {
     if (child == CHILD_DEFAULTS && notify.Is<BtnClicked>()) return RestoreDefaults();
     if (notify.Is<SliderChanged>() || notify.Is<SliderReleased>())
         UiSettingSet(child == CHILD_QUALITY ? UI_SETTING_SOUND_QUALITY
-                                            : VOLUMES[(child - CHILD_VOLUMES) / 2].setting,
+                                            : VOLUMES[(child - CHILD_VOLUMES) / CHILDREN_PER_VOLUME].setting,
                      static_cast<u32>(CtlSliderGetValue(notify.frame)));
     const auto * checked = notify.As<BtnChecked>();
     if (!checked) return;
-    for (const auto & box : BOXES)
+    for (const auto & box : CHECK_BOXES)
         if (box.child == child) UiSettingSet(box.setting, checked->isChecked != box.isInverted);
-    UpdateDeviceBoxes();
+    UpdateDeviceCheckBoxes();
 }
 
 void COptAudio::RestoreDefaults() {
     SndResetOptions();
+    // The sound engine has the defaults now. This stores them as the player's settings.
     for (const auto & volume : VOLUMES) UiSettingSet(volume.setting, UiSettingGet(volume.setting));
-    for (const auto & box : BOXES) UiSettingSet(box.setting, UiSettingGet(box.setting));
+    for (const auto & box : CHECK_BOXES) UiSettingSet(box.setting, UiSettingGet(box.setting));
     UiSettingSet(UI_SETTING_VOLUME, 100);
     UiSettingSet(UI_SETTING_SOUND_QUALITY, SndGetQuality());
     ShowSettings();

@@ -30,8 +30,8 @@ enum ChildCode : u32 {
     CHILD_FOV_LABEL,
     CHILD_ROTATE_LABEL,
     CHILD_HEADER,
-    CHILD_TEXT,
-    CHILD_AUDIO,
+    CHILD_TEXT_LANGUAGE,
+    CHILD_AUDIO_LANGUAGE,
     CHILD_FILTER,
     CHILD_FLOATER,
     CHILD_FOV,
@@ -40,13 +40,13 @@ enum ChildCode : u32 {
     CHILD_BOXES,  // the first of BOXES
 };
 
-struct Box {  // a check box for a preference
+struct CheckBox {  // switches a preference
     const char16_t * name;
     PrefFlag pref;
     TextId text;
     bool isInverted = false;  // checked while the preference is off
 };
-constexpr Box BOXES[] = {
+constexpr CheckBox CHECK_BOXES[] = {
     // sorted as displayed
     {u"CheckCompassLock", PREF_FLAG_COMPASS_LOCKED, TextId{78871}},
     {u"CheckMouseDisableWalk", PREF_FLAG_MOUSE_WALK, TextId{1393}, true},
@@ -73,7 +73,7 @@ constexpr Box BOXES[] = {
 
 constexpr u32 FILTER_LEVELS = 3, CLOCK_MODES = 3;
 constexpr u32 NAMED_LANGUAGES = 11;
-constexpr u32 AUDIO_LIKE_TEXT = 0xFFFF;  // item data: the voices use the language of the texts
+constexpr u32 AUDIO_SAME_AS_TEXT = 0xFFFF;  // item data: the voices use the language of the texts
 
 class COptGeneral : public COptionPage {
 public:
@@ -81,8 +81,8 @@ public:
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnText(const FrameMsgDecodedText & msg) override;
     void OnLanguage(const FrameMsgLanguage &) override { FillLanguages(); }
-    void OnFlag(const PrefMsgFlag & changed);
-    void OnValue(const PrefMsgValue & changed) {
+    void OnPrefFlagChanged(const PrefMsgFlag & changed);
+    void OnPrefValueChanged(const PrefMsgValue & changed) {
         if (changed.pref == PREF_VALUE_CLOCK_MODE) ShowClockMode();
     }
     void OnLoggedIn() { EnableAccountSettings(true); }
@@ -90,7 +90,7 @@ public:
 
 private:
     void BuildLayout() override;
-    void CreateBoxes();
+    void CreateCheckBoxes();
     void EnableAccountSettings(bool hasAccount);
     void FillLists(bool isPregame);
     void ShowClockMode() {
@@ -107,7 +107,7 @@ private:
     }
     void SelectLanguage(u32 list, uptr language);
     void SetTextLanguage(u32 language);
-    void SetAudioLanguage(uptr choice);
+    void SetAudioLanguage(uptr selectedItem);
     void ShowRefusal(u32 language, UiLanguageReason reason);
 
     std::u16string m_nativeNames[NAMED_LANGUAGES];
@@ -115,23 +115,25 @@ private:
 
 void COptGeneral::OnCreate(FrameParam isPregame) {
     constexpr CtlRange PERCENT = {0, 100}, FOV_DEGREES = {50, 100}, SPEED_PERCENT = {25, 175};
-    constexpr u32 LABEL_STYLES = PART | CTLTEXT_STYLE_MIDDLE;
+    constexpr u32 LABEL_STYLES = CHILD_STYLE | CTLTEXT_STYLE_MIDDLE;
     const UiChild CHILDREN[] = {
-        {CHILD_HEADER, u"HeaderText", CtlTextProc, TextId{38702}, PART},
+        {CHILD_HEADER, u"HeaderText", CtlTextProc, TextId{38702}, CHILD_STYLE},
         {CHILD_TEXT_LABEL, u"LanguagesText", CtlTextProc, TextId{1377}, LABEL_STYLES},
-        {CHILD_TEXT, u"LanguagesDropList", UiCtlDropListProc, TEXT_EMPTY, PART | FRAME_STYLE_DISABLED},
+        {CHILD_TEXT_LANGUAGE, u"LanguagesDropList", UiCtlDropListProc, TEXT_EMPTY,
+         CHILD_STYLE | FRAME_STYLE_DISABLED},
         {CHILD_AUDIO_LABEL, u"LanguagesAudioText", CtlTextProc, TextId{56290}, LABEL_STYLES},
-        {CHILD_AUDIO, u"LanguagesAudioDropList", UiCtlDropListProc, TEXT_EMPTY, PART | FRAME_STYLE_DISABLED},
+        {CHILD_AUDIO_LANGUAGE, u"LanguagesAudioDropList", UiCtlDropListProc, TEXT_EMPTY,
+         CHILD_STYLE | FRAME_STYLE_DISABLED},
         {CHILD_FILTER_LABEL, u"FilterText", CtlTextProc, TextId{1378}, LABEL_STYLES},
-        {CHILD_FILTER, u"FilterDropList", UiCtlDropListProc, TEXT_EMPTY, PART},
+        {CHILD_FILTER, u"FilterDropList", UiCtlDropListProc, TEXT_EMPTY, CHILD_STYLE},
         {CHILD_CLOCK_LABEL, u"ClockText", CtlTextProc, TextId{78873}, LABEL_STYLES},
-        {CHILD_CLOCK, u"ClockDropList", UiCtlDropListProc, TEXT_EMPTY, PART},
+        {CHILD_CLOCK, u"ClockDropList", UiCtlDropListProc, TEXT_EMPTY, CHILD_STYLE},
         {CHILD_FLOATER_LABEL, u"FloaterScaleLabel", CtlTextProc, TextId{31686}, LABEL_STYLES},
-        {CHILD_FLOATER, u"FloaterScaleSlider", UiCtlSliderProc, TEXT_EMPTY, PART, 0, &PERCENT},
+        {CHILD_FLOATER, u"FloaterScaleSlider", UiCtlSliderProc, TEXT_EMPTY, CHILD_STYLE, 0, &PERCENT},
         {CHILD_FOV_LABEL, u"CameraFovLabel", CtlTextProc, TextId{100272}, LABEL_STYLES},
-        {CHILD_FOV, u"CameraFovSlider", UiCtlSliderProc, TEXT_EMPTY, PART, 0, &FOV_DEGREES},
+        {CHILD_FOV, u"CameraFovSlider", UiCtlSliderProc, TEXT_EMPTY, CHILD_STYLE, 0, &FOV_DEGREES},
         {CHILD_ROTATE_LABEL, u"CameraRotateLabel", CtlTextProc, TextId{100273}, LABEL_STYLES},
-        {CHILD_ROTATE, u"CameraRotateSlider", UiCtlSliderProc, TEXT_EMPTY, PART, 0, &SPEED_PERCENT}};
+        {CHILD_ROTATE, u"CameraRotateSlider", UiCtlSliderProc, TEXT_EMPTY, CHILD_STYLE, 0, &SPEED_PERCENT}};
     if (!CreateChildren(CHILDREN)) return;
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
     const auto SetSlider = [&](u32 slider, PrefValue pref, const CtlRange & range) {
@@ -141,42 +143,42 @@ void COptGeneral::OnCreate(FrameParam isPregame) {
     SetSlider(CHILD_FLOATER, PREF_VALUE_FLOATER_SCALE, PERCENT);
     SetSlider(CHILD_FOV, PREF_VALUE_CAMERA_FOV, FOV_DEGREES);
     SetSlider(CHILD_ROTATE, PREF_VALUE_CAMERA_ROTATION_SPEED, SPEED_PERCENT);
-    CreateBoxes();
+    CreateCheckBoxes();
     FillLists(isPregame.Or(false));
     FrameSubscribe<FrameMsgLanguage>(Id());
     RequestNativeNames();
     FillLanguages();
 }
 
-void COptGeneral::CreateBoxes() {
-    for (u32 i = 0; i < std::size(BOXES); ++i) {
-        const Box & box = BOXES[i];
+void COptGeneral::CreateCheckBoxes() {
+    for (u32 i = 0; i < std::size(CHECK_BOXES); ++i) {
+        const CheckBox & box = CHECK_BOXES[i];
         if (box.pref == PREF_FLAG_SHOW_RATING && GcGetAccountTerritory() != TERRITORY_KOREA) continue;
-        const FrameId btn = FrameCreate(Id(), PART | CTLBTN_STYLE_TOGGLE, CHILD_BOXES + i, UiCtlBtnProc,
-                                        TextEncode(box.text), box.name);
+        const FrameId btn = FrameCreate(Id(), CHILD_STYLE | CTLBTN_STYLE_TOGGLE, CHILD_BOXES + i,
+                                        UiCtlBtnProc, TextEncode(box.text), box.name);
         CtlBtnSetChecked(btn, (PrefGetFlag(box.pref) != 0) != box.isInverted);
     }
     // During the login the preferences still belong to the previous account.
     const UiState state = UiGetState();
     EnableAccountSettings(state == UI_STATE_GAME || (state != UI_STATE_LOGIN && GcIsLoginConnected()));
-    Listen<PrefMsgFlag>(&COptGeneral::OnFlag);
-    Listen<PrefMsgValue>(&COptGeneral::OnValue);
+    Listen<PrefMsgFlag>(&COptGeneral::OnPrefFlagChanged);
+    Listen<PrefMsgValue>(&COptGeneral::OnPrefValueChanged);
     Listen<LoggedIn>(&COptGeneral::OnLoggedIn);
     Listen<LoginScreenEntered>(&COptGeneral::OnLoggedOut);
 }
 
 // Settings that are stored with the account are disabled without one.
 void COptGeneral::EnableAccountSettings(bool hasAccount) {
-    for (u32 i = 0; i < std::size(BOXES); ++i)
+    for (u32 i = 0; i < std::size(CHECK_BOXES); ++i)
         if (const FrameId btn = Child(CHILD_BOXES + i))
-            FrameEnable(btn, hasAccount || PrefInfo(BOXES[i].pref).location != PREF_LOCATION_ACCT);
+            FrameEnable(btn, hasAccount || PrefInfo(CHECK_BOXES[i].pref).location != PREF_LOCATION_ACCT);
     FrameEnable(Child(CHILD_CLOCK), hasAccount);
 }
 
-void COptGeneral::OnFlag(const PrefMsgFlag & changed) {
-    for (u32 i = 0; i < std::size(BOXES); ++i)
-        if (BOXES[i].pref == changed.pref && Child(CHILD_BOXES + i))
-            CtlBtnSetChecked(Child(CHILD_BOXES + i), (changed.value != 0) != BOXES[i].isInverted);
+void COptGeneral::OnPrefFlagChanged(const PrefMsgFlag & changed) {
+    for (u32 i = 0; i < std::size(CHECK_BOXES); ++i)
+        if (CHECK_BOXES[i].pref == changed.pref && Child(CHILD_BOXES + i))
+            CtlBtnSetChecked(Child(CHILD_BOXES + i), (changed.value != 0) != CHECK_BOXES[i].isInverted);
 }
 
 void COptGeneral::FillLists(bool isPregame) {
@@ -194,14 +196,14 @@ void COptGeneral::FillLists(bool isPregame) {
 void COptGeneral::BuildLayout() {
     m_layout.BeginColumn(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
     AddLine(CHILD_HEADER);
-    AddRows({{CHILD_TEXT_LABEL, CHILD_TEXT},
-             {CHILD_AUDIO_LABEL, CHILD_AUDIO},
+    AddRows({{CHILD_TEXT_LABEL, CHILD_TEXT_LANGUAGE},
+             {CHILD_AUDIO_LABEL, CHILD_AUDIO_LANGUAGE},
              {CHILD_FILTER_LABEL, CHILD_FILTER},
              {CHILD_CLOCK_LABEL, CHILD_CLOCK},
              {CHILD_FLOATER_LABEL, CHILD_FLOATER},
              {CHILD_FOV_LABEL, CHILD_FOV},
              {CHILD_ROTATE_LABEL, CHILD_ROTATE}});
-    for (u32 i = 0; i < std::size(BOXES); ++i)
+    for (u32 i = 0; i < std::size(CHECK_BOXES); ++i)
         if (Child(CHILD_BOXES + i)) AddLine(CHILD_BOXES + i);
     m_layout.End();
 }
@@ -209,21 +211,21 @@ void COptGeneral::BuildLayout() {
 // --- languages: listed with their native names, too, so that players can find their own language
 
 void COptGeneral::RequestNativeNames() {
-    const TextLanguage shown = TextGetLanguage();
+    const TextLanguage currentLanguage = TextGetLanguage();
     for (u32 language = 0; language < NAMED_LANGUAGES; ++language) {
         TextSetLanguage(static_cast<TextLanguage>(language));
         FrameDecodeText(Id(), TextEncode(LangGetNameTextId(language)), language);
     }
-    TextSetLanguage(shown);
+    TextSetLanguage(currentLanguage);
 }
 
 void COptGeneral::OnText(const FrameMsgDecodedText & msg) {
-    const bool hadAll = HasAllNativeNames();
+    const bool hadAllNames = HasAllNativeNames();
     if (msg.param >= NAMED_LANGUAGES) return;
     m_nativeNames[msg.param] = msg.text;
-    if (hadAll || !HasAllNativeNames()) return;
-    FrameEnable(Child(CHILD_TEXT), true);
-    FrameEnable(Child(CHILD_AUDIO), true);
+    if (hadAllNames || !HasAllNativeNames()) return;
+    FrameEnable(Child(CHILD_TEXT_LANGUAGE), true);
+    FrameEnable(Child(CHILD_AUDIO_LANGUAGE), true);
     FillLanguages();
 }
 
@@ -244,55 +246,55 @@ const CodedChar * COptGeneral::EncodeLanguage(u32 language) const {
 }
 
 void COptGeneral::FillLanguages() {
-    constexpr TextId TEXT_LIKE_TEXT{56291};
-    CtlDropListClear(Child(CHILD_TEXT));
-    CtlDropListClear(Child(CHILD_AUDIO));
-    CtlDropListAddItem(Child(CHILD_AUDIO), TextEncode(TEXT_LIKE_TEXT), AUDIO_LIKE_TEXT);
+    constexpr TextId TEXT_SAME_AS_TEXT{56291};
+    CtlDropListClear(Child(CHILD_TEXT_LANGUAGE));
+    CtlDropListClear(Child(CHILD_AUDIO_LANGUAGE));
+    CtlDropListAddItem(Child(CHILD_AUDIO_LANGUAGE), TextEncode(TEXT_SAME_AS_TEXT), AUDIO_SAME_AS_TEXT);
     for (u32 slot = 0; slot < LANG_SLOTS; ++slot) {
         const u32 language = LangFromSlot(slot);
         if (!LangIsTextLanguage(language)) continue;
-        if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT)) AddLanguage(CHILD_TEXT, language);
+        if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT)) AddLanguage(CHILD_TEXT_LANGUAGE, language);
         if (LangIsAudioLanguage(language) && UiLanguageIsAllowed(language, UI_LANGUAGE_AUDIO))
-            AddLanguage(CHILD_AUDIO, language);
+            AddLanguage(CHILD_AUDIO_LANGUAGE, language);
     }
-    const bool isLikeText = PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT) != 0;
-    SelectLanguage(CHILD_TEXT, static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT)));
-    SelectLanguage(CHILD_AUDIO,
-                   isLikeText ? AUDIO_LIKE_TEXT : static_cast<u32>(UiLanguageGet(UI_LANGUAGE_AUDIO)));
+    const bool isSameAsText = PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT) != 0;
+    SelectLanguage(CHILD_TEXT_LANGUAGE, static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT)));
+    SelectLanguage(CHILD_AUDIO_LANGUAGE,
+                   isSameAsText ? AUDIO_SAME_AS_TEXT : static_cast<u32>(UiLanguageGet(UI_LANGUAGE_AUDIO)));
 }
 
 void COptGeneral::SelectLanguage(u32 list, uptr language) {
-    const FrameId frame = Child(list);
-    for (u32 i = 0; i < CtlDropListGetCount(frame); ++i)
-        if (CtlDropListGetItemData(frame, i) == language) return CtlDropListSetSelection(frame, i);
+    const FrameId dropList = Child(list);
+    for (u32 i = 0; i < CtlDropListGetCount(dropList); ++i)
+        if (CtlDropListGetItemData(dropList, i) == language) return CtlDropListSetSelection(dropList, i);
 }
 
 void COptGeneral::SetTextLanguage(u32 language) {
-    UiLanguageReason reason;
+    UiLanguageReason refusalReason;
     if (language == static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT))) return;
-    if (!UiLanguageTrySet(language, UI_LANGUAGE_TEXT, &reason)) {
-        SelectLanguage(CHILD_TEXT, static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT)));
-        return ShowRefusal(language, reason);
+    if (!UiLanguageTrySet(language, UI_LANGUAGE_TEXT, &refusalReason)) {
+        SelectLanguage(CHILD_TEXT_LANGUAGE, static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT)));
+        return ShowRefusal(language, refusalReason);
     }
     if (PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT))
         UiLanguageTrySet(LangAudioFromText(language), UI_LANGUAGE_AUDIO);
 }
 
-void COptGeneral::SetAudioLanguage(uptr choice) {
-    const bool isLikeText = choice == AUDIO_LIKE_TEXT;
-    const bool wasLikeText = PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT) != 0;
-    UiLanguageReason reason;
-    if (isLikeText && wasLikeText) return;
-    const u32 text = static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT));
-    const u32 language = isLikeText ? LangAudioFromText(text) : static_cast<u32>(choice);
-    PrefSetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT, isLikeText);
+void COptGeneral::SetAudioLanguage(uptr selectedItem) {
+    const bool isSameAsText = selectedItem == AUDIO_SAME_AS_TEXT;
+    const bool wasSameAsText = PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT) != 0;
+    UiLanguageReason refusalReason;
+    if (isSameAsText && wasSameAsText) return;
+    const u32 textLanguage = static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT));
+    const u32 language = isSameAsText ? LangAudioFromText(textLanguage) : static_cast<u32>(selectedItem);
+    PrefSetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT, isSameAsText);
     if (language == static_cast<u32>(UiLanguageGet(UI_LANGUAGE_AUDIO)) ||
-        UiLanguageTrySet(language, UI_LANGUAGE_AUDIO, &reason))
+        UiLanguageTrySet(language, UI_LANGUAGE_AUDIO, &refusalReason))
         return;
-    PrefSetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT, wasLikeText);
-    SelectLanguage(CHILD_AUDIO,
-                   wasLikeText ? AUDIO_LIKE_TEXT : static_cast<u32>(UiLanguageGet(UI_LANGUAGE_AUDIO)));
-    ShowRefusal(language, reason);
+    PrefSetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT, wasSameAsText);
+    SelectLanguage(CHILD_AUDIO_LANGUAGE,
+                   wasSameAsText ? AUDIO_SAME_AS_TEXT : static_cast<u32>(UiLanguageGet(UI_LANGUAGE_AUDIO)));
+    ShowRefusal(language, refusalReason);
 }
 
 void COptGeneral::ShowRefusal(u32 language, UiLanguageReason reason) {
@@ -308,21 +310,22 @@ void COptGeneral::ShowRefusal(u32 language, UiLanguageReason reason) {
 void COptGeneral::OnNotify(const FrameNotifyMsg & notify) {
     const u32 child = notify.childCode;
     if (const auto * box = notify.As<BtnChecked>(); box && child >= CHILD_BOXES)
-        PrefSetFlag(BOXES[child - CHILD_BOXES].pref, box->isChecked != BOXES[child - CHILD_BOXES].isInverted);
+        PrefSetFlag(CHECK_BOXES[child - CHILD_BOXES].pref,
+                    box->isChecked != CHECK_BOXES[child - CHILD_BOXES].isInverted);
     if (notify.Is<SliderChanged>() || notify.Is<SliderReleased>()) {
         const u32 value = static_cast<u32>(CtlSliderGetValue(notify.frame));
         if (child == CHILD_FLOATER) PrefSetValue(PREF_VALUE_FLOATER_SCALE, value);
         if (child == CHILD_FOV) UiSettingSet(UI_SETTING_CAMERA_FOV, value);
         if (child == CHILD_ROTATE) UiSettingSet(UI_SETTING_CAMERA_TURNING, value);
     }
-    const auto * list = notify.As<ListSelected>();
-    if (!list) return;
-    const uptr data = CtlDropListGetItemData(notify.frame, list->item);
+    const auto * selection = notify.As<ListSelected>();
+    if (!selection) return;
+    const uptr itemData = CtlDropListGetItemData(notify.frame, selection->item);
     switch (child) {
-    case CHILD_CLOCK: return PrefSetValue(PREF_VALUE_CLOCK_MODE, list->item);
-    case CHILD_FILTER: PrefSetChatFilter(list->item); return FrameBroadcast(ChatFilterChanged{});
-    case CHILD_TEXT: return SetTextLanguage(static_cast<u32>(data));
-    case CHILD_AUDIO: return SetAudioLanguage(data);
+    case CHILD_CLOCK: return PrefSetValue(PREF_VALUE_CLOCK_MODE, selection->item);
+    case CHILD_FILTER: PrefSetChatFilter(selection->item); return FrameBroadcast(ChatFilterChanged{});
+    case CHILD_TEXT_LANGUAGE: return SetTextLanguage(static_cast<u32>(itemData));
+    case CHILD_AUDIO_LANGUAGE: return SetAudioLanguage(itemData);
     }
 }
 

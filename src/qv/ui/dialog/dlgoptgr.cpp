@@ -41,7 +41,7 @@ enum ChildCode : u32 {
     CHILD_SCALE,
 };
 
-struct Display {
+struct DisplayMode {
     GrMode mode = GR_MODE_WINDOWED;
     u32 borderless = 0;  // only windowed: GR_METRIC_BORDERLESS
     u32 width = 0;       // only full screen
@@ -50,8 +50,8 @@ struct Display {
     bool IsFullScreen() const { return mode == GR_MODE_FULL_SCREEN; }
 };
 
-struct Choice {       // everything that reverting a change of the display restores
-    u32 display = 0;  // index in the list
+struct DisplayChoice {  // everything that reverting a change of the display restores
+    u32 modeIndex = 0;
     u32 samples = 0;
     Coord2u fullScreenSize = {0, 0};  // of the device, also while it is windowed
     Coord2u storedSize = {0, 0};      // of the preferences, for the next start
@@ -68,30 +68,33 @@ constexpr struct {
                         {UI_SETTING_POST_PROCESS, {0, 0, 1, 1}}};
 
 // The windowed modes, then the full-screen modes.
-std::vector<Display> ListDisplays() {
+std::vector<DisplayMode> ListDisplayModes() {
     constexpr u32 MIN_BITS = 24, MIN_WIDTH = 800, MIN_HEIGHT = 600, WINDOWED_MODES = 3;
-    std::vector<Display> list, fullScreen;
+    std::vector<DisplayMode> modes, fullScreenModes;
     u32 width, height, bits, rate;
-    for (u32 i = 0; i < WINDOWED_MODES; ++i) list.push_back({.borderless = i});
+    for (u32 i = 0; i < WINDOWED_MODES; ++i) modes.push_back({.borderless = i});
     for (u32 i = 0; GrDeviceGetDisplayMode(GR_INTERFACE_BEST, 0, i, &width, &height, &bits, &rate); ++i) {
         if (bits < MIN_BITS || width < MIN_WIDTH || height < MIN_HEIGHT) continue;
-        const bool isKnown = std::any_of(fullScreen.begin(), fullScreen.end(), [&](const Display & each) {
-            return each.width == width && each.height == height;
-        });
-        if (!isKnown) fullScreen.push_back({.mode = GR_MODE_FULL_SCREEN, .width = width, .height = height});
+        const bool isListed =
+            std::any_of(fullScreenModes.begin(), fullScreenModes.end(), [&](const DisplayMode & mode) {
+                return mode.width == width && mode.height == height;
+            });
+        if (!isListed)
+            fullScreenModes.push_back({.mode = GR_MODE_FULL_SCREEN, .width = width, .height = height});
     }
-    std::sort(fullScreen.begin(), fullScreen.end(), [](const Display & a, const Display & b) {
-        return a.width != b.width ? a.width < b.width : a.height < b.height;
-    });
-    list.insert(list.end(), fullScreen.begin(), fullScreen.end());
-    return list;
+    std::sort(fullScreenModes.begin(), fullScreenModes.end(),
+              [](const DisplayMode & a, const DisplayMode & b) {
+                  return a.width != b.width ? a.width < b.width : a.height < b.height;
+              });
+    modes.insert(modes.end(), fullScreenModes.begin(), fullScreenModes.end());
+    return modes;
 }
 
 class COptGraphics : public COptionPage {
 public:
     void OnCreate(FrameParam) override;
     void OnDestroy() override {
-        if (m_isConfirming) RestoreAccepted();
+        if (m_isConfirming) RestoreAcceptedChoice();
     }
     void OnSize(const FrameMsgSize & msg) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
@@ -101,7 +104,7 @@ private:
     void BuildLayout() override;
     void FillLists();
 
-    void ShowDisplay();
+    void ShowDisplayMode();
     void ShowQuality();
     void ShowScale();
 
@@ -110,48 +113,48 @@ private:
         APPLIED_FULL_SCREEN,  // needs a confirmation: the device cannot tell whether the monitor shows anything
         FAILED,
     };
-    Choice GetSelected() const;
-    void Select(const Choice & choice);
-    Outcome Apply(const Choice & choice);
-    void ApplySelected();
-    void AcceptSelected();
-    void Revert();
-    Outcome RestoreAccepted();
+    DisplayChoice GetSelectedChoice() const;
+    void SelectInLists(const DisplayChoice & choice);
+    Outcome ApplyChoice(const DisplayChoice & choice);
+    void ApplySelectedChoice();
+    void AcceptSelectedChoice();
+    void RevertChoice();
+    Outcome RestoreAcceptedChoice();
 
     void SetQuality(u32 quality);
     void SetScale(u32 index);
 
-    std::vector<Display> m_displays;
-    Choice m_accepted;
+    std::vector<DisplayMode> m_displayModes;
+    DisplayChoice m_acceptedChoice;
     bool m_isConfirming = false;  // until the player confirms the new mode
 };
 
 void COptGraphics::OnCreate(FrameParam) {
     constexpr CtlRange QUALITY_RANGE = {0, QUALITIES - 1};
-    constexpr u32 LABEL_STYLES = PART | CTLTEXT_STYLE_MIDDLE;
+    constexpr u32 LABEL_STYLES = CHILD_STYLE | CTLTEXT_STYLE_MIDDLE;
     const UiChild CHILDREN[] = {
-        {CHILD_HEADER, u"TxtHeader", CtlTextProc, TextId{1349}, PART},
+        {CHILD_HEADER, u"TxtHeader", CtlTextProc, TextId{1349}, CHILD_STYLE},
         {CHILD_DISPLAY_LABEL, u"TxtResolution", CtlTextProc, TextId{1350}, LABEL_STYLES},
-        {CHILD_DISPLAY, u"DropResolution", UiCtlDropListProc, TEXT_EMPTY, PART},
+        {CHILD_DISPLAY, u"DropResolution", UiCtlDropListProc, TEXT_EMPTY, CHILD_STYLE},
         {CHILD_SAMPLES_LABEL, u"TxtMultiSample", CtlTextProc, TextId{1364}, LABEL_STYLES},
-        {CHILD_SAMPLES, u"DropMultiSample", UiCtlDropListProc, TEXT_EMPTY, PART},
+        {CHILD_SAMPLES, u"DropMultiSample", UiCtlDropListProc, TEXT_EMPTY, CHILD_STYLE},
         {CHILD_SCALE_LABEL, u"TxtScale", CtlTextProc, TextId{1395}, LABEL_STYLES},
-        {CHILD_SCALE, u"DropScale", UiCtlDropListProc, TEXT_EMPTY, PART},
+        {CHILD_SCALE, u"DropScale", UiCtlDropListProc, TEXT_EMPTY, CHILD_STYLE},
         {CHILD_QUALITY_LABEL, u"TxtQualityLabel", CtlTextProc, TextId{1357}, LABEL_STYLES},
-        {CHILD_LOW, u"TxtQualityLow", CtlTextProc, TextId{1358}, PART},
-        {CHILD_HIGH, u"TxtQualityHigh", CtlTextProc, TextId{1359}, PART | CTLTEXT_STYLE_RIGHT},
-        {CHILD_QUALITY, u"SliderQuality", UiCtlSliderProc, TEXT_EMPTY, PART, 0, &QUALITY_RANGE},
-        {CHILD_DETAILS, u"Advanced", DlgOptDetailsProc, TEXT_EMPTY, PART}};
-    m_displays = ListDisplays();
+        {CHILD_LOW, u"TxtQualityLow", CtlTextProc, TextId{1358}, CHILD_STYLE},
+        {CHILD_HIGH, u"TxtQualityHigh", CtlTextProc, TextId{1359}, CHILD_STYLE | CTLTEXT_STYLE_RIGHT},
+        {CHILD_QUALITY, u"SliderQuality", UiCtlSliderProc, TEXT_EMPTY, CHILD_STYLE, 0, &QUALITY_RANGE},
+        {CHILD_DETAILS, u"Advanced", DlgOptDetailsProc, TEXT_EMPTY, CHILD_STYLE}};
+    m_displayModes = ListDisplayModes();
     if (!CreateChildren(CHILDREN)) return;
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
     for (const u32 label : {CHILD_LOW, CHILD_HIGH}) FrameSetTextStyle(Child(label), CONST_STYLE_DEEMPHASIS);
     Listen<FrameMsgScreenSize>(&COptGraphics::ShowScale);
     FrameSubscribe<FrameMsgLanguage>(Id());
     FillLists();
-    ShowDisplay();
+    ShowDisplayMode();
     ShowScale();
-    AcceptSelected();
+    AcceptSelectedChoice();
 }
 
 void COptGraphics::BuildLayout() {
@@ -173,8 +176,8 @@ void COptGraphics::BuildLayout() {
 
 void COptGraphics::OnSize(const FrameMsgSize & msg) {
     if (!m_isConfirming) {  // the mode may have been changed outside of this page
-        ShowDisplay();
-        AcceptSelected();
+        ShowDisplayMode();
+        AcceptSelectedChoice();
     }
     COptionPage::OnSize(msg);
 }
@@ -183,7 +186,7 @@ void COptGraphics::OnSize(const FrameMsgSize & msg) {
 
 struct Samples {
     u32 value;
-    u32 cap;  // required capability of the device; 0: none
+    u32 requiredCap;  // capability of the device; 0: none
     TextId text;
 };
 constexpr Samples SAMPLES[] = {{0, 0, TextId{1360}},
@@ -200,7 +203,7 @@ constexpr Scale SCALES[] = {{-1, TextId{1397}}, {0, TextId{1396}}, {1, TextId{13
 void COptGraphics::FillLists() {
     constexpr TextId WINDOWED_TEXTS[] = {TextId{1351}, TextId{78864}, TextId{100267}}, TEXT_SIZE{1352};
     const u32 caps = GrDeviceGetMetric(nullptr, GR_METRIC_CAPS);
-    for (const Display & each : m_displays) {
+    for (const DisplayMode & each : m_displayModes) {
         char16_t size[32];
         StrPrintf(size, ArrayLength(size), u"%u x %u", each.width, each.height);
         CtlDropListAddItem(Child(CHILD_DISPLAY), each.IsFullScreen()
@@ -208,7 +211,7 @@ void COptGraphics::FillLists() {
                                                      : TextEncode(WINDOWED_TEXTS[each.borderless]));
     }
     for (const Samples & each : SAMPLES)
-        if (!each.cap || (caps & each.cap))
+        if (!each.requiredCap || (caps & each.requiredCap))
             CtlDropListAddItem(Child(CHILD_SAMPLES), TextEncode(each.text), each.value);
     for (const Scale & each : SCALES) CtlDropListAddItem(Child(CHILD_SCALE), TextEncode(each.text));
 }
@@ -216,33 +219,39 @@ void COptGraphics::FillLists() {
 // --- current settings
 
 // Selects the item with this data, or the next lower one if the device does not support that many samples.
-void SelectByData(FrameId list, uptr data) {
+void SelectSampleCount(FrameId list, uptr sampleCount) {
     u32 index = 0;
     for (u32 i = 0; i < CtlDropListGetCount(list); ++i)
-        if (CtlDropListGetItemData(list, i) <= data) index = i;
+        if (CtlDropListGetItemData(list, i) <= sampleCount) index = i;
     CtlDropListSetSelection(list, index);
 }
 
-void COptGraphics::ShowDisplay() {
+void COptGraphics::ShowDisplayMode() {
     const GrMode mode = GrDeviceGetMode(nullptr);
     const u32 borderless = GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS);
     const u32 width = GrDeviceGetMetric(nullptr, GR_METRIC_CX),
               height = GrDeviceGetMetric(nullptr, GR_METRIC_CY);
-    const auto found = std::find_if(m_displays.begin(), m_displays.end(), [&](const Display & each) {
-        return each.IsFullScreen() ? mode == each.mode && each.width == width && each.height == height
-                                   : mode == each.mode && each.borderless == borderless;
-    });
-    const u32 display = found == m_displays.end() ? 0 : static_cast<u32>(found - m_displays.begin());
-    CtlDropListSetSelection(Child(CHILD_DISPLAY), display);
-    SelectByData(Child(CHILD_SAMPLES), GrDeviceGetMetric(nullptr, GR_METRIC_MULTISAMPLE));
+    const auto found =
+        std::find_if(m_displayModes.begin(), m_displayModes.end(), [&](const DisplayMode & candidate) {
+            return candidate.IsFullScreen()
+                       ? mode == candidate.mode && candidate.width == width && candidate.height == height
+                       : mode == candidate.mode && candidate.borderless == borderless;
+        });
+    const u32 modeIndex =
+        found == m_displayModes.end() ? 0 : static_cast<u32>(found - m_displayModes.begin());
+    CtlDropListSetSelection(Child(CHILD_DISPLAY), modeIndex);
+    SelectSampleCount(Child(CHILD_SAMPLES), GrDeviceGetMetric(nullptr, GR_METRIC_MULTISAMPLE));
     ShowQuality();
 }
 
 void COptGraphics::ShowQuality() {
+    constexpr u32 HIGH = 2, HIGHEST = 3, MAX_REFLECTIONS = 3, MAX_SHADOWS = 4;
     const u32 terrain = std::clamp(UiSettingGet(UI_SETTING_TERRAIN), 1u, 3u);
     u32 quality = terrain - 1;
-    if (UiSettingGet(UI_SETTING_POST_PROCESS)) quality = std::max(quality, 2u);
-    if (UiSettingGet(UI_SETTING_REFLECTIONS) == 3 && UiSettingGet(UI_SETTING_SHADOWS) == 4) quality = 3;
+    if (UiSettingGet(UI_SETTING_POST_PROCESS)) quality = std::max(quality, HIGH);
+    if (UiSettingGet(UI_SETTING_REFLECTIONS) == MAX_REFLECTIONS &&
+        UiSettingGet(UI_SETTING_SHADOWS) == MAX_SHADOWS)
+        quality = HIGHEST;
     CtlSliderSetValue(Child(CHILD_QUALITY), static_cast<i32>(quality));
 }
 
@@ -259,29 +268,31 @@ void COptGraphics::ShowScale() {
 
 // --- changing the display mode
 
-Choice COptGraphics::GetSelected() const {
-    const FrameId list = Child(CHILD_SAMPLES);
-    const u32 display = CtlDropListGetSelection(Child(CHILD_DISPLAY)),
-              samples = CtlDropListGetSelection(list);
-    return {display == CTLDROPLIST_NONE ? 0 : display,
-            samples == CTLDROPLIST_NONE ? 0 : static_cast<u32>(CtlDropListGetItemData(list, samples)),
+DisplayChoice COptGraphics::GetSelectedChoice() const {
+    const FrameId sampleList = Child(CHILD_SAMPLES);
+    const u32 modeIndex = CtlDropListGetSelection(Child(CHILD_DISPLAY)),
+              sampleIndex = CtlDropListGetSelection(sampleList);
+    return {modeIndex == CTLDROPLIST_NONE ? 0 : modeIndex,
+            sampleIndex == CTLDROPLIST_NONE
+                ? 0
+                : static_cast<u32>(CtlDropListGetItemData(sampleList, sampleIndex)),
             {GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CX),
              GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CY)},
             {PrefGetValue(PREF_VALUE_SCREEN_SIZE_X), PrefGetValue(PREF_VALUE_SCREEN_SIZE_Y)}};
 }
 
-void COptGraphics::Select(const Choice & choice) {
-    CtlDropListSetSelection(Child(CHILD_DISPLAY), choice.display);
-    SelectByData(Child(CHILD_SAMPLES), choice.samples);
+void COptGraphics::SelectInLists(const DisplayChoice & choice) {
+    CtlDropListSetSelection(Child(CHILD_DISPLAY), choice.modeIndex);
+    SelectSampleCount(Child(CHILD_SAMPLES), choice.samples);
 }
 
-void COptGraphics::AcceptSelected() {
-    m_accepted = GetSelected();
+void COptGraphics::AcceptSelectedChoice() {
+    m_acceptedChoice = GetSelectedChoice();
     m_isConfirming = false;
 }
 
-COptGraphics::Outcome COptGraphics::Apply(const Choice & choice) {
-    const Display & display = m_displays[choice.display];
+COptGraphics::Outcome COptGraphics::ApplyChoice(const DisplayChoice & choice) {
+    const DisplayMode & display = m_displayModes[choice.modeIndex];
     bool isFullScreenChanged = false;
     const auto SetFullScreenMetric = [&](GrMetric metric, u32 value) {
         if (GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, metric) == value) return;
@@ -309,13 +320,13 @@ COptGraphics::Outcome COptGraphics::Apply(const Choice & choice) {
     return isFullScreenChanged ? APPLIED_FULL_SCREEN : APPLIED;
 }
 
-void COptGraphics::ApplySelected() {
+void COptGraphics::ApplySelectedChoice() {
     constexpr u32 CONFIRM_SECONDS = 15;
     constexpr TextId TEXT_QUESTION{1373}, TEXT_FAILED{1356}, TEXT_KEEP{30}, TEXT_REVERT{1374};
-    switch (Apply(GetSelected())) {
-    case APPLIED: return AcceptSelected();
+    switch (ApplyChoice(GetSelectedChoice())) {
+    case APPLIED: return AcceptSelectedChoice();
     case FAILED:
-        Revert();
+        RevertChoice();
         UiMessageCreate(Id(), CHILD_FAILED, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE, TextEncode(TEXT_FAILED));
         return;
     case APPLIED_FULL_SCREEN: {
@@ -331,19 +342,19 @@ void COptGraphics::ApplySelected() {
 
 // Restores the full-screen size even for a windowed mode, because switching to full screen later needs no
 // confirmation.
-COptGraphics::Outcome COptGraphics::RestoreAccepted() {
-    const Outcome outcome = Apply(m_accepted);
-    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CX, m_accepted.fullScreenSize.x);
-    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CY, m_accepted.fullScreenSize.y);
-    PrefSetValue(PREF_VALUE_SCREEN_SIZE_X, m_accepted.storedSize.x);
-    PrefSetValue(PREF_VALUE_SCREEN_SIZE_Y, m_accepted.storedSize.y);
+COptGraphics::Outcome COptGraphics::RestoreAcceptedChoice() {
+    const Outcome outcome = ApplyChoice(m_acceptedChoice);
+    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CX, m_acceptedChoice.fullScreenSize.x);
+    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CY, m_acceptedChoice.fullScreenSize.y);
+    PrefSetValue(PREF_VALUE_SCREEN_SIZE_X, m_acceptedChoice.storedSize.x);
+    PrefSetValue(PREF_VALUE_SCREEN_SIZE_Y, m_acceptedChoice.storedSize.y);
     return outcome;
 }
 
-void COptGraphics::Revert() {
-    Select(m_accepted);
+void COptGraphics::RevertChoice() {
+    SelectInLists(m_acceptedChoice);
     m_isConfirming = false;
-    if (RestoreAccepted() != FAILED) return;
+    if (RestoreAcceptedChoice() != FAILED) return;
     OsMessageBox(ConstTextEmbGet(CONST_TEXT_PRODUCT), ConstTextEmbGet(CONST_TEXT_NO_DISPLAY_MODE));
     EventQuit();
 }
@@ -352,7 +363,7 @@ void COptGraphics::Revert() {
 
 void COptGraphics::SetQuality(u32 quality) {
     if (!VERIFY(quality < QUALITIES)) return;
-    for (const auto & row : QUALITY_SETTINGS) UiSettingSet(row.setting, row.values[quality]);
+    for (const auto & setting : QUALITY_SETTINGS) UiSettingSet(setting.setting, setting.values[quality]);
     MapApplyTerrainPrefs();
     DlgOptDetailsRefresh(Child(CHILD_DETAILS));
 }
@@ -364,15 +375,15 @@ void COptGraphics::SetScale(u32 index) {
 }
 
 void COptGraphics::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.Is<DlgYes>()) return AcceptSelected();
-    if (notify.Is<DlgNo>()) return Revert();
+    if (notify.Is<DlgYes>()) return AcceptSelectedChoice();
+    if (notify.Is<DlgNo>()) return RevertChoice();
     if (notify.Is<DetailsChanged>()) return ShowQuality();
     if (const auto * quality = notify.As<SliderChanged>())
         return SetQuality(static_cast<u32>(quality->value));
-    const auto * list = notify.As<ListSelected>();
-    if (!list) return;
-    if (notify.childCode == CHILD_SCALE) return SetScale(list->item);
-    ApplySelected();
+    const auto * selection = notify.As<ListSelected>();
+    if (!selection) return;
+    if (notify.childCode == CHILD_SCALE) return SetScale(selection->item);
+    ApplySelectedChoice();
 }
 
 }  // namespace

@@ -38,7 +38,9 @@ private:
     };
 
     bool IsPregame() const { return FrameTestStyles(Id(), DLG_OPTIONS_PREGAME) != 0; }
-    PrefWindow Window() const { return IsPregame() ? PREF_WINDOW_OPTIONS_PREGAME : PREF_WINDOW_OPTIONS; }
+    PrefWindow GetPlacementPref() const {
+        return IsPregame() ? PREF_WINDOW_OPTIONS_PREGAME : PREF_WINDOW_OPTIONS;
+    }
 
     void AddPages();
     void AddScrolledPage(Page page, TextId tab, FrameProc proc, FrameParam param = nullptr);
@@ -50,10 +52,10 @@ private:
 
 void COptions::OnCreate(FrameParam) {
     constexpr TextId TEXT_VERSION{1346};
-    char16_t build[16];  // as a text, because numbers get thousands separators
-    StrPrintf(build, ArrayLength(build), u"%u", ProductGetBuild());
+    char16_t buildText[16];  // as a text, because numbers get thousands separators
+    StrPrintf(buildText, ArrayLength(buildText), u"%u", ProductGetBuild());
     FrameCreate(Id(), 0, CHILD_VERSION, CtlTextProc,
-                TextEncode(TEXT_VERSION, {{TEXT_STR1, ProductGetShortName()}, {TEXT_STR2, build}}));
+                TextEncode(TEXT_VERSION, {{TEXT_STR1, ProductGetShortName()}, {TEXT_STR2, buildText}}));
     CtlTextSetTextFlags(Child(CHILD_VERSION), GR_FONT_SHADOW);
     FrameCreate(Id(), CTLPAGE_STYLE_MULTI_ROW, CHILD_PAGES, UiCtlPageProc);
     HandleChild(CHILD_PAGES, &COptions::OnPageSelected);
@@ -111,19 +113,20 @@ void COptions::OnPageSelected(const PageSelected & selected) {
 
 void COptions::RestorePlacement() {
     PrefPlacement placement;
-    PrefGetWindow(Window(), &placement);
+    PrefGetWindow(GetPlacementPref(), &placement);
     if ((placement.flags & ~PREF_PLACEMENT_SHOWN) != (PREF_PLACEMENT_LEFT | PREF_PLACEMENT_TOP)) return;
-    UiApplyPlacement(Id(), Window());
+    UiApplyPlacement(Id(), GetPlacementPref());
 }
 
 void COptions::SavePlacement() {
     const FrameGeometry geometry = FrameGetGeometry(Id());
     // Preferences measure from the upper edge.
     const f32 bottom = geometry.parentSize.y - geometry.position.y;
-    PrefSetWindow(Window(), {PREF_PLACEMENT_LEFT | PREF_PLACEMENT_TOP |
-                                 (PrefGetWindowVisible(Window()) ? PREF_PLACEMENT_SHOWN : 0),
-                             geometry.position.x, bottom - geometry.size.y,
-                             geometry.position.x + geometry.size.x, bottom});
+    PrefSetWindow(GetPlacementPref(),
+                  {PREF_PLACEMENT_LEFT | PREF_PLACEMENT_TOP |
+                       (PrefGetWindowVisible(GetPlacementPref()) ? PREF_PLACEMENT_SHOWN : 0),
+                   geometry.position.x, bottom - geometry.size.y, geometry.position.x + geometry.size.x,
+                   bottom});
 }
 
 }  // namespace

@@ -16,12 +16,13 @@ void COptionPage::OnMeasure(FrameMsgMeasure & msg) {
 
 void COptionPage::AddRows(std::span<const Row> rows) {
     constexpr f32 LABEL_GAP = 12;
-    f32 width = 0;
+    f32 labelWidth = 0;
     for (const Row & row : rows)
-        if (Child(row.label)) width = std::max(width, FrameCalcSize(Child(row.label), {0, 0}).x);
+        if (Child(row.label)) labelWidth = std::max(labelWidth, FrameCalcSize(Child(row.label), {0, 0}).x);
     for (const Row & row : rows) {
         m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 0, 0, GAP});
-        m_layout.AddFrame(row.label, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({width + LABEL_GAP, 0});
+        m_layout.AddFrame(row.label, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE)
+            .SetExactSize({labelWidth + LABEL_GAP, 0});
         m_layout.AddFrame(row.control, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
         m_layout.End();
     }
@@ -31,6 +32,6 @@ void COptionPage::AddLine(u32 child, f32 gap) {
     m_layout.AddFrame(child, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 0, 0, gap});
 }
 
-void COptionPage::AddLeft(u32 child, f32 gap) {
+void COptionPage::AddLeftAligned(u32 child, f32 gap) {
     m_layout.AddFrame(child, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({0, 0, 0, gap});
 }

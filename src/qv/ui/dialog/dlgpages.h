@@ -24,7 +24,7 @@ public:
     void OnMeasure(FrameMsgMeasure & msg) override;
 
 protected:
-    static constexpr u32 PART = FRAME_STYLE_SIZED;  // style of all children
+    static constexpr u32 CHILD_STYLE = FRAME_STYLE_SIZED;  // style of all children
     static constexpr f32 GAP = 6;
 
     virtual void BuildLayout() = 0;  // fills m_layout, by the functions below
@@ -35,8 +35,8 @@ protected:
     };
     void AddRows(std::span<const Row> rows);  // aligns the controls
     void AddRows(std::initializer_list<Row> rows) { AddRows(std::span(rows.begin(), rows.size())); }
-    void AddLine(u32 child, f32 gap = GAP);  // fills the width of the page
-    void AddLeft(u32 child, f32 gap = GAP);  // with its own width
+    void AddLine(u32 child, f32 gap = GAP);         // fills the width of the page
+    void AddLeftAligned(u32 child, f32 gap = GAP);  // with its own width
 
     CtlLayout m_layout;
 };

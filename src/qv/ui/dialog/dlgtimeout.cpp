@@ -9,27 +9,28 @@ namespace {
 class CTimeout : public UiCtlInstance {  // subclasses a message box
 public:
     void OnTimer(const FrameMsgTimer & timer) override {
+        // The timer's code is the number of seconds that remained when it was set.
         const u32 elapsedSeconds = std::min(static_cast<u32>(std::lround(timer.seconds)), timer.code);
-        ShowRemaining(timer.code - elapsedSeconds);
+        ContinueCountdown(timer.code - elapsedSeconds);
         SkipBase();
     }
-    void Begin(const CodedChar * question, u32 seconds) {
+    void StartCountdown(const CodedChar * question, u32 seconds) {
         TextBufferSet(&m_question, question);
-        ShowRemaining(seconds);
+        ContinueCountdown(seconds);
     }
 
 private:
-    void ShowRemaining(u32 seconds) {  // timer code: the remaining seconds
+    void ContinueCountdown(u32 remainingSeconds) {  // timer code: the remaining seconds
         constexpr TextId TEXT_COUNTDOWN{1416};
-        if (!seconds) {
+        if (!remainingSeconds) {
             const FrameId frame = Id();
             Notify(DlgNo{});
             if (FrameIsValid(frame)) FrameDestroy(frame);
             return;
         }
-        DlgMsgSetText(Id(),
-                      TextEncode(TEXT_COUNTDOWN, {{TEXT_CODED1, m_question.Data()}, {TEXT_NUM1, seconds}}));
-        FrameSetTimer(Id(), seconds, 1);
+        DlgMsgSetText(Id(), TextEncode(TEXT_COUNTDOWN,
+                                       {{TEXT_CODED1, m_question.Data()}, {TEXT_NUM1, remainingSeconds}}));
+        FrameSetTimer(Id(), remainingSeconds, 1);
     }
 
     TextBuffer m_question;
@@ -42,6 +43,6 @@ FrameId DlgTimeoutCreate(FrameId parent, u32 childCode, const CodedChar * questi
                                         DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION, question);
     if (!box) return FRAME_NONE;
     FrameSubclass(box, UiCtlInstanceProc<CTimeout>);
-    CtlCall(box, &CTimeout::Begin, question, seconds);
+    CtlCall(box, &CTimeout::StartCountdown, question, seconds);
     return box;
 }

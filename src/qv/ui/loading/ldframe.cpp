@@ -31,7 +31,7 @@
 namespace {
 
 constexpr u32 MAP_WITHOUT_STILL = 855;
-constexpr f32 BAND_HEIGHT = 0.13020833f;  // fraction of the screen's height
+constexpr f32 BAND_HEIGHT_FRACTION = 0.13020833f;  // fraction of the screen's height
 
 // --- background image ---------------------------------------------------------------------------------
 
@@ -61,24 +61,24 @@ void RenderMapView(const Coord2u & screen) {
 }
 
 // Captures the current map from the camera position that the map defines. Null: not supported.
-HGrTexture CaptureStill(const Coord2u & screen) {
+HGrTexture CaptureMapStill(const Coord2u & screen) {
     constexpr u32 CAPS_CAPTURE = 0x80000, MAX_SIDE = 1024;
     if (!(GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & CAPS_CAPTURE) || !screen.x || !screen.y)
         return nullptr;
     RenderMapView(screen);
-    const Coord2u dims = {std::min(std::bit_ceil(screen.x), MAX_SIDE),
-                          std::min(std::bit_ceil(screen.y), MAX_SIDE)};
-    const ImgBits image = GrImageAlloc(GR_FORMAT_ARGB8888, screen, 1, nullptr);
-    const ImgBits scaled = GrImageAlloc(GR_FORMAT_ARGB8888, dims, 1, nullptr);
+    const Coord2u textureDims = {std::min(std::bit_ceil(screen.x), MAX_SIDE),
+                                 std::min(std::bit_ceil(screen.y), MAX_SIDE)};
+    const ImgBits capturedImage = GrImageAlloc(GR_FORMAT_ARGB8888, screen, 1, nullptr);
+    const ImgBits scaledImage = GrImageAlloc(GR_FORMAT_ARGB8888, textureDims, 1, nullptr);
     HGrTexture still = nullptr;
-    if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, screen, image[0])) {
-        GrImageScale(scaled[0], nullptr, GR_FORMAT_ARGB8888, dims, image[0], nullptr, GR_FORMAT_ARGB8888,
-                     screen, 0);
-        still = GrTextureCreate(scaled, GR_FORMAT_ARGB8888, dims, 1,
+    if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, screen, capturedImage[0])) {
+        GrImageScale(scaledImage[0], nullptr, GR_FORMAT_ARGB8888, textureDims, capturedImage[0], nullptr,
+                     GR_FORMAT_ARGB8888, screen, 0);
+        still = GrTextureCreate(scaledImage, GR_FORMAT_ARGB8888, textureDims, 1,
                                 GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
     }
-    GrImageFree(scaled);
-    GrImageFree(image);
+    GrImageFree(scaledImage);
+    GrImageFree(capturedImage);
     return still;
 }
 
@@ -86,14 +86,14 @@ HGrMaterial CreateFadingMaterial(HGrTexture texture) {
     return FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
 }
 
-FrameId CreateImage(FrameId parent, u32 childCode) {
+FrameId CreateBackgroundImage(FrameId parent, u32 childCode) {
     const FrameId image =
         FrameCreate(parent, FRAME_STYLE_FILL_PARENT | CTLIMG_STYLE_COVER, childCode, CtlImgProc);
     FrameSetDepth(image, -1);
     return image;
 }
 
-void ShowRegion(FrameId image, u32 map) {
+void ShowRegionImage(FrameId image, u32 map) {
     // The files have 1024 x 512 texels, but show an image with this aspect ratio. Half a texel is cut off at the
     // edges, where filtering would blend with the opposite edge.
     constexpr Coord2f DISPLAY_SIZE = {1024, 768}, TEXEL = {1.0f / 1024, 1.0f / 512};
@@ -133,20 +133,20 @@ private:
 
     void CreateBackground(const LdFrameParam & param);
     void CreateTexts(u32 map);
-    void ShowServer();
+    void ShowServerAddress();
     void ShowProgress(const DnProgress & progress);
 
-    u32 m_signature = 0;  // of the progress shown last
-    u32 m_shownMs = 0;    // time of the last update
+    u32 m_shownSignature = 0;  // of the progress shown last
+    u32 m_lastUpdateMs = 0;    // time of the last update
     bool m_isFading = false;
 };
 
-u32 s_count;
+u32 s_instanceCount;
 
 void CLoading::OnCreate(FrameParam createParam) {
     constexpr u32 MAX_FRAME_RATE = 60;  // leaves CPU time for loading
     if (!VERIFY(createParam.Is<LdFrameParam>())) return;
-    VERIFY(!s_count++);
+    VERIFY(!s_instanceCount++);
     const auto & param = *createParam.As<LdFrameParam>();
     FrameIgnoreMouse(Id());
     UiSetDeviceMetric(GR_METRIC_FRAME_RATE_CAP, MAX_FRAME_RATE);
@@ -159,24 +159,24 @@ void CLoading::OnCreate(FrameParam createParam) {
 }
 
 void CLoading::OnDestroy() {
-    VERIFY(!--s_count);
+    VERIFY(!--s_instanceCount);
     UiUpdateFrameRateCap();
     DnTrackEnd();
 }
 
 void CLoading::CreateBackground(const LdFrameParam & param) {
-    const FrameId image = CreateImage(Id(), CHILD_BACKGROUND);
+    const FrameId image = CreateBackgroundImage(Id(), CHILD_BACKGROUND);
     const Coord2u screen = {GrDeviceGetMetric(nullptr, GR_METRIC_CX),
                             GrDeviceGetMetric(nullptr, GR_METRIC_CY)};
     FrameSetHideWithUi(image, false);
     const bool showsStill = param.showsMapStill && param.map != MAP_WITHOUT_STILL && MapIsCreated();
-    const HandleOwner<HGrTexture> still = showsStill ? CaptureStill(screen) : nullptr;
+    const HandleOwner<HGrTexture> still = showsStill ? CaptureMapStill(screen) : nullptr;
     if (still) {
         const HandleOwner<HGrMaterial> material = CreateFadingMaterial(still);
         CtlImgSetImage(image, {material, {static_cast<f32>(screen.x), static_cast<f32>(screen.y)}});
         return;
     }
-    ShowRegion(image, param.map);
+    ShowRegionImage(image, param.map);
 }
 
 void CLoading::CreateTexts(u32 map) {
@@ -209,35 +209,37 @@ void CLoading::CreateTexts(u32 map) {
 }
 
 void CLoading::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 BAR_WIDTH = 0.8f, BAR_BOTTOM = 1.0f / 48, GAP = 4;  // fractions of the screen; units
-    const Coord2f size = msg.size;
+    constexpr f32 BAR_WIDTH_FRACTION = 0.8f, BAR_BOTTOM_FRACTION = 1.0f / 48, GAP = 4;
+    const Coord2f screenSize = msg.size;
     const FrameId bar = Child(CHILD_PROGRESS), status = Child(CHILD_STATUS), files = Child(CHILD_FILES);
     if (!bar || !Child(CHILD_BAND)) return;
-    const f32 width = std::round(size.x * BAR_WIDTH), height = FrameCalcSize(bar, {width, 0}).y;
-    const Coord2f position = {(size.x - width) / 2, size.y * BAR_BOTTOM};
-    const f32 textY = position.y + height + GAP;
-    const Coord2f statusSize = FrameCalcSize(status, size), filesSize = FrameCalcSize(files, size);
-    FrameSetRect(bar, position, {width, height});
-    FrameSetRect(status, {position.x, textY}, statusSize);
-    FrameShow(files, statusSize.x <= width - filesSize.x);
-    FrameSetRect(files, {position.x + width - filesSize.x, textY}, filesSize);
-    FrameSetRect(Child(CHILD_BAND), {0, 0}, {size.x, size.y * BAND_HEIGHT});
+    const f32 barWidth = std::round(screenSize.x * BAR_WIDTH_FRACTION),
+              barHeight = FrameCalcSize(bar, {barWidth, 0}).y;
+    const Coord2f barPosition = {(screenSize.x - barWidth) / 2, screenSize.y * BAR_BOTTOM_FRACTION};
+    const f32 textY = barPosition.y + barHeight + GAP;
+    const Coord2f statusSize = FrameCalcSize(status, screenSize),
+                  filesSize = FrameCalcSize(files, screenSize);
+    FrameSetRect(bar, barPosition, {barWidth, barHeight});
+    FrameSetRect(status, {barPosition.x, textY}, statusSize);
+    FrameShow(files, statusSize.x <= barWidth - filesSize.x);
+    FrameSetRect(files, {barPosition.x + barWidth - filesSize.x, textY}, filesSize);
+    FrameSetRect(Child(CHILD_BAND), {0, 0}, {screenSize.x, screenSize.y * BAND_HEIGHT_FRACTION});
 }
 
 void CLoading::OnTime(const FrameMsgTime &) {
     constexpr u32 MIN_INTERVAL_MS = 100;
     if (m_isFading) return;
-    ShowServer();
+    ShowServerAddress();
     DnProgress progress = {};
     DnGetProgress(&progress);
-    const u32 now = TimeGetMs();
-    if (now - m_shownMs < MIN_INTERVAL_MS || progress.signature == m_signature) return;
-    m_shownMs = now;
-    m_signature = progress.signature;
+    const u32 nowMs = TimeGetMs();
+    if (nowMs - m_lastUpdateMs < MIN_INTERVAL_MS || progress.signature == m_shownSignature) return;
+    m_lastUpdateMs = nowMs;
+    m_shownSignature = progress.signature;
     ShowProgress(progress);
 }
 
-void CLoading::ShowServer() {
+void CLoading::ShowServerAddress() {
     NetAddr server;
     if (FrameIsShown(Child(CHILD_SERVER)) || !MissionCliGetServerAddress(&server)) return;
     char16_t address[32];
@@ -283,7 +285,9 @@ void CLoading::FadeOut() {
 
 }  // namespace
 
-void LdShowRegion(FrameId parent, u32 childCode, u32 map) { ShowRegion(CreateImage(parent, childCode), map); }
+void LdShowRegion(FrameId parent, u32 childCode, u32 map) {
+    ShowRegionImage(CreateBackgroundImage(parent, childCode), map);
+}
 
 void LdFrameProc(const FrameMsg & msg) { UiCtlInstanceProc<CLoading>(msg); }
 void LdFrameFadeOut(FrameId frame) { CtlCall(frame, &CLoading::FadeOut); }
