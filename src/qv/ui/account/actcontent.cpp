@@ -16,15 +16,15 @@
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
 
-static bool IsBilledByRegion() {  // these accounts have a billing page instead of the store
-    constexpr u32 TYPE_REGIONAL_BILLING = 10, TYPE_REGIONAL_BILLING_2 = 12;
+static bool IsBilledByHour() {  // these accounts have a billing page instead of the store
+    constexpr u32 TYPE_BILLED_BY_HOUR = 10, TYPE_BILLED_BY_HOUR_2 = 12;
     const u32 type = GcGetAccountType();
-    return type == TYPE_REGIONAL_BILLING || type == TYPE_REGIONAL_BILLING_2;
+    return type == TYPE_BILLED_BY_HOUR || type == TYPE_BILLED_BY_HOUR_2;
 }
 
 // --- lists
 
-static void LineProc(const FrameMsg & msg) {
+static void ListLineProc(const FrameMsg & msg) {
     constexpr f32 INSET = 3;
     if (msg.id == FrameMsgClassQuery::ID)
         msg.Data<FrameMsgClassQuery>().baseProc = CtlTextProc;
@@ -42,10 +42,10 @@ public:
 
 private:
     enum ChildCode : u32 {
-        CHILD_MAJOR_LABEL,
-        CHILD_MAJOR_LIST,
-        CHILD_MINOR_LABEL,
-        CHILD_MINOR_LIST,
+        CHILD_CHAPTERS_LABEL,
+        CHILD_CHAPTERS,
+        CHILD_EXTRAS_LABEL,
+        CHILD_EXTRAS,
         CHILD_STORE = 5,
         CHILD_BILLING,
         CHILD_CAMPAIGNS,
@@ -58,7 +58,7 @@ private:
     void OnCreate(FrameParam) override;
     void AddLine(u32 list, const CodedChar * text) {
         const FrameId page = CtlViewGetPage(Child(list));
-        CtlFrameListAddItem(page, 0, m_lineCount++, LineProc, text);
+        CtlFrameListAddItem(page, 0, m_lineCount++, ListLineProc, text);
     }
     bool AddContent(u32 list, ConstContentTable table);  // returns whether the account owns anything of it
     void AddFeatures();
@@ -82,33 +82,32 @@ void CContent::OnCreate(FrameParam) {
     };
     const UiChild children[] = {
         {CHILD_CAMPAIGNS, u"Campaigns", ActCampaignsProc},
-        {CHILD_MAJOR_LABEL, u"TextMajor", UiCtlLabelProc, TextId{126}},
-        MakeList(CHILD_MAJOR_LIST, u"ListMajor"),
-        {CHILD_MINOR_LABEL, u"TextMinor", UiCtlLabelProc, TextId{127}},
-        MakeList(CHILD_MINOR_LIST, u"ListMinor"),
-        IsBilledByRegion() ? UiChild{CHILD_BILLING, u"ChinaBilling", CtlTextMlProc, TextId{59769}}
-                           : UiChild{CHILD_STORE, u"TextStore", CtlTextMlProc, TextId{53716}},
+        {CHILD_CHAPTERS_LABEL, u"TextMajor", UiCtlLabelProc, TextId{126}},
+        MakeList(CHILD_CHAPTERS, u"ListMajor"),
+        {CHILD_EXTRAS_LABEL, u"TextMinor", UiCtlLabelProc, TextId{127}},
+        MakeList(CHILD_EXTRAS, u"ListMinor"),
+        IsBilledByHour() ? UiChild{CHILD_BILLING, u"ChinaBilling", CtlTextMlProc, TextId{59769}}
+                         : UiChild{CHILD_STORE, u"TextStore", CtlTextMlProc, TextId{53716}},
     };
     if (!CreateChildren(children, u"ActEdContent")) return;
-    for (const u32 list : {CHILD_MAJOR_LIST, CHILD_MINOR_LIST})
-        FrameSubclass(Child(list), UiCtlPanelSkinProc);
+    for (const u32 list : {CHILD_CHAPTERS, CHILD_EXTRAS}) FrameSubclass(Child(list), UiCtlPanelSkinProc);
     HandleChild<LinkClicked>(CHILD_STORE, &CContent::OpenStore);
     HandleChild<LinkClicked>(CHILD_BILLING, &CContent::OpenBilling);
 
-    constexpr TextId TEXT_ONLY_BONUS{125}, TEXT_NO_MINOR{124}, TEXT_BILLED{59770}, TEXT_TRIAL{82857},
-        TEXT_TRIAL_2{91381}, TEXT_NO_MAJOR{123};
-    constexpr u32 FEATURE_TRIAL = 68, FEATURE_TRIAL_2 = 70;
-    const bool hasMajor = AddContent(CHILD_MAJOR_LIST, CONTENT_MAJOR);
-    AddContent(CHILD_MINOR_LIST, CONTENT_MINOR);
-    const bool hasBonus = AddContent(CHILD_MINOR_LIST, CONTENT_BONUS);
+    constexpr TextId TEXT_ONLY_BONUS{125}, TEXT_NO_EXTRAS{124}, TEXT_BILLED{59770}, TEXT_TRIAL{82857},
+        TEXT_TEMPORARY{91381}, TEXT_NO_CHAPTER{123};
+    constexpr u32 FEATURE_TRIAL = 68, FEATURE_TEMPORARY = 70;
+    const bool hasChapter = AddContent(CHILD_CHAPTERS, CONTENT_MAJOR);
+    AddContent(CHILD_EXTRAS, CONTENT_MINOR);
+    const bool hasBonus = AddContent(CHILD_EXTRAS, CONTENT_BONUS);
     AddFeatures();
-    if (hasBonus && !hasMajor) AddLine(CHILD_MAJOR_LIST, TextEncode(TEXT_ONLY_BONUS));
-    if (IsEmpty(CHILD_MAJOR_LIST))
-        AddLine(CHILD_MAJOR_LIST, TextEncode(IsBilledByRegion()                          ? TEXT_BILLED
-                                             : GcGetAccountFeatureCount(FEATURE_TRIAL)   ? TEXT_TRIAL
-                                             : GcGetAccountFeatureCount(FEATURE_TRIAL_2) ? TEXT_TRIAL_2
-                                                                                         : TEXT_NO_MAJOR));
-    if (IsEmpty(CHILD_MINOR_LIST)) AddLine(CHILD_MINOR_LIST, TextEncode(TEXT_NO_MINOR));
+    if (hasBonus && !hasChapter) AddLine(CHILD_CHAPTERS, TextEncode(TEXT_ONLY_BONUS));
+    if (IsEmpty(CHILD_CHAPTERS))
+        AddLine(CHILD_CHAPTERS, TextEncode(IsBilledByHour()                              ? TEXT_BILLED
+                                           : GcGetAccountFeatureCount(FEATURE_TRIAL)     ? TEXT_TRIAL
+                                           : GcGetAccountFeatureCount(FEATURE_TEMPORARY) ? TEXT_TEMPORARY
+                                                                                         : TEXT_NO_CHAPTER));
+    if (IsEmpty(CHILD_EXTRAS)) AddLine(CHILD_EXTRAS, TextEncode(TEXT_NO_EXTRAS));
     FrameSubclass(Id(), ActDecorProc, ACT_DECOR_SECOND);
 }
 
@@ -136,9 +135,9 @@ void CContent::AddFeatures() {
         const ConstAccountFeature & featureRow = ConstContentFeatureGet(feature);
         if (!count || featureRow.nameText == TEXT_NONE) continue;
         const CodedChar * name = TextEncode(featureRow.nameText);
-        AddLine(CHILD_MINOR_LIST, featureRow.isCounted
-                                      ? TextEncode(TEXT_WITH_COUNT, {{TEXT_NUM1, count}, {TEXT_CODED1, name}})
-                                      : name);
+        AddLine(CHILD_EXTRAS, featureRow.isCounted
+                                  ? TextEncode(TEXT_WITH_COUNT, {{TEXT_NUM1, count}, {TEXT_CODED1, name}})
+                                  : name);
     }
 }
 

@@ -134,7 +134,7 @@ void CAccountEdit::OnCreate(FrameParam) {
 
 u32 CAccountEdit::GetFirstPage() const {
     constexpr u32 TYPE_COIN = 4, TYPE_COIN_2 = 9, TYPE_COIN_3 = 13, TYPE_PARTNER = 8,
-                  TYPE_REGIONAL_BILLING = 10, TYPE_REGIONAL_BILLING_2 = 12;
+                  TYPE_BILLED_BY_HOUR = 10, TYPE_BILLED_BY_HOUR_2 = 12;
     if (FrameTestStyles(Id(), ACT_EDIT_STYLE_CONTENT)) return PAGE_CONTENT;
     if (FrameTestStyles(Id(), ACT_EDIT_STYLE_PASSWORD)) return PAGE_RESET;
     switch (GcGetAccountType()) {
@@ -142,8 +142,8 @@ u32 CAccountEdit::GetFirstPage() const {
     case TYPE_COIN_3: return PAGE_MENU_COIN;
     case TYPE_PARTNER: return PAGE_MENU_PARTNER;
     case TYPE_COIN_2: return PAGE_MENU_COIN_2;
-    case TYPE_REGIONAL_BILLING:
-    case TYPE_REGIONAL_BILLING_2: return PAGE_CONTENT_BILLED;
+    case TYPE_BILLED_BY_HOUR:
+    case TYPE_BILLED_BY_HOUR_2: return PAGE_CONTENT_BILLED;
     default: return PAGE_MENU;
     }
 }
@@ -167,7 +167,7 @@ void CAccountEdit::OnRefused(const FrameMsgAppEvent & answer) {
     if (static_cast<const GcResult *>(answer.data)->result != NET_PASSWORD_RESET_ON_WEB)
         return ActWizard::OnRefused(answer);
     FrameEnable(Id(), true);
-    ShowPage();
+    ShowCurrentPage();
     UiOpenUrlId(URL_ACCOUNT);
 }
 

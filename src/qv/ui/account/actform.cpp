@@ -20,10 +20,10 @@
 
 static constexpr u32 NO_SUFFIX = PRODUCT_ACCOUNTS;
 
-static u32 ChooseSuffix(ActLoginTerritory login) {
+static u32 ChooseAccountSuffix(ActLoginTerritory loginTerritory) {
     constexpr u32 KOREAN = 1, TRADITIONAL_CHINESE = 6, JAPANESE = 8;  // languages
-    if (login == ACT_LOGIN_CHINA) return PRODUCT_ACCOUNTS_CHINA;
-    if (login == ACT_LOGIN_CHINA_2) return PRODUCT_ACCOUNTS_CHINA_2;
+    if (loginTerritory == ACT_LOGIN_CHINA) return PRODUCT_ACCOUNTS_CHINA;
+    if (loginTerritory == ACT_LOGIN_CHINA_2) return PRODUCT_ACCOUNTS_CHINA_2;
     switch (UiLanguageGetEffective(UI_LANGUAGE_TEXT)) {
     case KOREAN: return PRODUCT_ACCOUNTS_KOREA;
     case TRADITIONAL_CHINESE: return PRODUCT_ACCOUNTS_TAIWAN;
@@ -186,7 +186,7 @@ void CForm::UpdateSuffix() {
     const FrameId field = Child(CHILD_ACCOUNT);
     char16_t typedName[ACCOUNT_NAME_CHARS];
     CtlEditGetText(field, typedName, ArrayLength(typedName));
-    m_suffix = StrChr(typedName, u'@') ? NO_SUFFIX : ChooseSuffix(m_territory);
+    m_suffix = StrChr(typedName, u'@') ? NO_SUFFIX : ChooseAccountSuffix(m_territory);
     FrameId suffixLabel = FrameGetChild(field, CHILD_SUFFIX);
     if (m_suffix == NO_SUFFIX) {
         if (suffixLabel) FrameDestroy(suffixLabel);

@@ -204,7 +204,7 @@ private:
         const char16_t * edit;
         TextId text;
         bool isRequired;
-        u32 chars;
+        u32 maxChars;
         char16_t * (*getText)(GcAddress & address);
     };
     static const Field FIELDS[6];
@@ -254,7 +254,7 @@ void CAddress::OnCreate(FrameParam) {
                     field.label);
         const FrameId edit =
             FrameCreate(Id(), CTL_EDIT_STYLE_ENABLE_IME, CHILD_EDITS + i, UiCtlEditProc, nullptr, field.edit);
-        CtlEditSetMaxChars(edit, field.chars);
+        CtlEditSetMaxChars(edit, field.maxChars);
     }
     const FrameId list =
         FrameCreate(Id(), CTL_STYLE_TAB_STOP, CHILD_COUNTRY, UiCtlDropListProc, nullptr, u"CountryDroplist");
@@ -286,7 +286,7 @@ void CAddress::UpdateCompleteness(bool isChanged) {
 void CAddress::ReadAddress(GcAddress * address) const {
     *address = {};
     for (u32 i = 0; i < ArrayLength(FIELDS); ++i)
-        CtlEditGetText(Child(CHILD_EDITS + i), FIELDS[i].getText(*address), FIELDS[i].chars);
+        CtlEditGetText(Child(CHILD_EDITS + i), FIELDS[i].getText(*address), FIELDS[i].maxChars);
     if (GetCountry() != UI_NO_COUNTRY)
         StrCopy(address->country, ConstCountryGetCode(static_cast<u32>(GetCountry())),
                 ArrayLength(address->country));
@@ -345,11 +345,11 @@ private:
     void GoToPreviousPage() {
         if (m_navigation.Get() == PAGE_ADDRESS) return FadeOutAndClose();
         m_navigation.SetState(PAGE_ADDRESS);
-        ShowPage();
+        ShowCurrentPage();
     }
     void CreateAccount();
     void OnGranted(const FrameMsgAppEvent &) override;
-    void OnBack() override { m_isAccountCreated ? LogOutAndClose() : ShowPage(); }
+    void OnBack() override { m_isAccountCreated ? LogOutAndClose() : ShowCurrentPage(); }
     void OnRetry() override { CreateAccount(); }
     void LogOutAndClose() {
         GcLogout();

@@ -12,10 +12,10 @@ void ActWizard::ShowFirstPage(std::span<const ActWizardChild> children, std::spa
     FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, ACT_WIZARD_TITLE, UiCtlTitleProc, nullptr,
                 u"TopBarText");
     FrameSubscribe<FrameMsgLanguage>(Id());
-    ShowPage();
+    ShowCurrentPage();
 }
 
-void ActWizard::ShowPage() {
+void ActWizard::ShowCurrentPage() {
     const u32 page = m_navigation.Get();
     const ActWizardChild * activeForm = nullptr;
     for (const ActWizardChild & entry : m_children) {
@@ -31,14 +31,14 @@ void ActWizard::ShowPage() {
         if (isShown && entry.role == ActWizardChild::FORM) activeForm = &entry;
     }
     CtlTextSetCodedText(Child(ACT_WIZARD_TITLE), TextEncode(m_pages[page].title));
-    UpdateButtons();
+    UpdateNextButtons();
     FrameSetForm(Id(), m_pages[page].layoutForm);
     if (!activeForm) return;
     const FrameId formFrame = Child(activeForm->child.code);
     if (!FrameIsDescendant(formFrame, FrameGetFocus())) FrameSetFocus(formFrame);
 }
 
-void ActWizard::UpdateButtons() {
+void ActWizard::UpdateNextButtons() {
     const bool hasNext = m_navigation.GetNext() != UiInterfaceState::NONE;
     for (const ActWizardChild & entry : m_children)
         if (entry.role == ActWizardChild::NEEDS_NEXT && Child(entry.child.code))

@@ -32,26 +32,26 @@ protected:
     // Both tables must exist as long as the window.
     void ShowFirstPage(std::span<const ActWizardChild> children, std::span<const ActWizardPage> pages,
                        u32 page);
-    void ShowPage();         // the current one
+    void ShowCurrentPage();
     void FadeOutAndClose();  // fades out, destroys the screen, and notifies with AccountScreenDone
     void GoToNextPage() {
         if (m_navigation.GetNext() == UiInterfaceState::NONE) return;
         m_navigation.Next();
-        ShowPage();
+        ShowCurrentPage();
     }
     void SetNextPage(u32 page, u32 next) {  // UiInterfaceState::NONE: the page is incomplete
         m_navigation.SetNextOf(page, next);
-        UpdateButtons();
+        UpdateNextButtons();
     }
 
-    void OnBack() override { ShowPage(); }
-    void OnLanguage(const FrameMsgLanguage &) override { ShowPage(); }
+    void OnBack() override { ShowCurrentPage(); }
+    void OnLanguage(const FrameMsgLanguage &) override { ShowCurrentPage(); }
     void OnDraw(const FrameMsgDraw & draw) override;
 
     UiInterfaceState m_navigation{0};
 
 private:
-    void UpdateButtons();
+    void UpdateNextButtons();
 
     std::span<const ActWizardChild> m_children;
     std::span<const ActWizardPage> m_pages;

@@ -44,8 +44,8 @@ void UiCharModelSetLightZone(u32 count, const HGrModel * models) {
 
 // --- weapons and stances ------------------------------------------------------------------------------
 
-// Letters for AvSeqKey, in order of preference, because not every model has all stances.
 static const char * GetStanceLetters(u32 itemType) {
+    // Letters for AvSeqKey, in order of preference, because not every model has all stances.
     switch (itemType) {
     case 1:
     case ITEM_TYPE_AXE:

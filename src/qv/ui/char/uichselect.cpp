@@ -51,14 +51,15 @@ constexpr TextId SORT_TEXTS[UI_CHAR_SORTS] = {TextId{33901}, TextId{33903}, Text
 
 // The reason why the account cannot play.
 const CodedChar * EncodeAccountRestriction() {
-    constexpr u32 TYPE_REGIONAL_BILLING = 10, TYPE_REGIONAL_BILLING_2 = 12, FEATURE_TRIAL = 68,
-                  FEATURE_TRIAL_2 = 70;
-    constexpr TextId TEXT_BILLED{59770}, TEXT_TRIAL{82857}, TEXT_TRIAL_2{91381}, TEXT_NO_CAMPAIGN{123};
+    constexpr u32 TYPE_BILLED_BY_HOUR = 10, TYPE_BILLED_BY_HOUR_2 = 12, FEATURE_TRIAL = 68,
+                  FEATURE_TEMPORARY = 70;
+    constexpr TextId TEXT_BILLED_BY_HOUR{59770}, TEXT_TRIAL{82857}, TEXT_TEMPORARY{91381},
+        TEXT_NO_CHAPTER{123};
     const u32 type = GcGetAccountType();
-    if (type == TYPE_REGIONAL_BILLING || type == TYPE_REGIONAL_BILLING_2) return TextEncode(TEXT_BILLED);
-    return TextEncode(GcGetAccountFeatureCount(FEATURE_TRIAL)     ? TEXT_TRIAL
-                      : GcGetAccountFeatureCount(FEATURE_TRIAL_2) ? TEXT_TRIAL_2
-                                                                  : TEXT_NO_CAMPAIGN);
+    if (type == TYPE_BILLED_BY_HOUR || type == TYPE_BILLED_BY_HOUR_2) return TextEncode(TEXT_BILLED_BY_HOUR);
+    return TextEncode(GcGetAccountFeatureCount(FEATURE_TRIAL)       ? TEXT_TRIAL
+                      : GcGetAccountFeatureCount(FEATURE_TEMPORARY) ? TEXT_TEMPORARY
+                                                                    : TEXT_NO_CHAPTER);
 }
 
 // The reason why the account cannot play this character; null: it can.
@@ -180,10 +181,10 @@ private:
         PlayPressSound();
         Notify(AccountEditRequested{});
     }
-    void OpenShop() {
-        constexpr u32 URL_SHOP = 48;
+    void OpenStorePage() {
+        constexpr u32 URL_STORE = 48;
         PlayPressSound();
-        UiOpenUrlId(URL_SHOP);
+        UiOpenUrlId(URL_STORE);
     }
 
     std::vector<CharacterSummary> m_slots;  // sorted as displayed
@@ -245,7 +246,7 @@ void CCharSelect::OnCreate(FrameParam) {
     HandleChild(CHILD_LOG_OUT, &CCharSelect::OnLogOut);
     HandleChild(CHILD_SORT, &CCharSelect::OnSortSelected);
     HandleChild(CHILD_CONFIRM_DELETE, &CCharSelect::OnConfirmedDelete);
-    HandleChild(CHILD_OFFER, &CCharSelect::OpenShop);
+    HandleChild(CHILD_OFFER, &CCharSelect::OpenStorePage);
 
     RefreshSlots();
     if (GcGetAccountTerritory() >= 0 && GcGetAccountTerritory() <= 3) GcShopGetOffer();

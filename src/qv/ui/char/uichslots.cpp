@@ -29,7 +29,7 @@ static bool IsNameBefore(const SlotEntry & a, const SlotEntry & b) {
     return StrCmp(a.character.name, b.character.name) < 0;
 }
 
-static SlotList GetCharactersByName() {
+static SlotList GetCharactersSortedByName() {
     SlotList list;
     SlotEntry entry;
     for (u32 i = 0; GcGetCharacter(i, &entry.character); ++i)
@@ -87,7 +87,7 @@ static bool IsPvpBefore(const SlotEntry & a, const SlotEntry & b) {
 
 std::vector<CharacterSummary> UiCharSlotsGetSorted(UiCharSort sort) {
     const u32 slotCount = UiCharSlotsCount();
-    SlotList list = GetCharactersByName();
+    SlotList list = GetCharactersSortedByName();
     std::vector<CharacterSummary> slots(std::max<usize>(slotCount, list.size()));
     if (sort == UI_CHAR_SORT_NAME || sort == UI_CHAR_SORT_PVP_FIRST) {
         if (sort == UI_CHAR_SORT_PVP_FIRST) std::sort(list.begin(), list.end(), IsPvpBefore);
@@ -99,7 +99,7 @@ std::vector<CharacterSummary> UiCharSlotsGetSorted(UiCharSort sort) {
     return slots;
 }
 
-u32 UiCharSlotsCountCharacters() { return static_cast<u32>(GetCharactersByName().size()); }
+u32 UiCharSlotsCountCharacters() { return static_cast<u32>(GetCharactersSortedByName().size()); }
 
 // --- changes ------------------------------------------------------------------------------------------
 
@@ -115,7 +115,7 @@ static void SetName(SlotEntry * entry, const char16_t * name) {
 // stored slots belong.
 
 void UiCharSlotsAdd(const char16_t * name, u32 slot) {
-    SlotList list = GetCharactersByName();
+    SlotList list = GetCharactersSortedByName();
     if (const auto found = FindByName(list, name); found != list.end()) list.erase(found);
     AssignSlots(&list, UiCharSlotsCount());
     const auto isTaken = [&] {
@@ -134,7 +134,7 @@ void UiCharSlotsAdd(const char16_t * name, u32 slot) {
 }
 
 void UiCharSlotsRename(const char16_t * oldName, const char16_t * newName) {
-    SlotList list = GetCharactersByName();
+    SlotList list = GetCharactersSortedByName();
     if (const auto found = FindByName(list, newName); found != list.end()) SetName(&*found, oldName);
     std::sort(list.begin(), list.end(), IsNameBefore);
     AssignSlots(&list, UiCharSlotsCount());
@@ -144,7 +144,7 @@ void UiCharSlotsRename(const char16_t * oldName, const char16_t * newName) {
 }
 
 void UiCharSlotsRemove(const char16_t * name) {
-    SlotList list = GetCharactersByName();
+    SlotList list = GetCharactersSortedByName();
     if (FindByName(list, name) == list.end()) SetName(&list.emplace_back(), name);
     std::sort(list.begin(), list.end(), IsNameBefore);
     AssignSlots(&list, UiCharSlotsCount());

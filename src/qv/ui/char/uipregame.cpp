@@ -66,6 +66,7 @@ private:
         TIMER_MUSIC,
         TIMER_FILES,
     };
+    static constexpr f32 RETRY_SECONDS = 1;
     struct PendingFigure {  // the files of its equipment are being downloaded
         UiCharModelRef figure;
         CharSummary summary;
@@ -135,12 +136,12 @@ void CPregame::OnCreate(FrameParam accountName) {
 
     Handle<FrameMsgMouseDrag>(&CPregame::OnDrag);
     Handle<FrameMsgMouseWheel>(&CPregame::OnWheel);
-    HandleChild<LogOutRequested>(UI_PREGAME_SELECT, &CPregame::ReturnToLogin);
-    HandleChild<UiCharSlotsCleared>(UI_PREGAME_SELECT, &CPregame::ClearFigures);
-    HandleChild(UI_PREGAME_SELECT, &CPregame::AddFigure);
-    HandleChild(UI_PREGAME_SELECT, &CPregame::OnCharChosen);
-    HandleChild(UI_PREGAME_SELECT, &CPregame::OnCreateRequested);
-    HandleChild<DlgCancel>(UI_PREGAME_KIND, &CPregame::ReturnToCharSelect);
+    HandleChild<LogOutRequested>(UI_PREGAME_CHAR_SELECT, &CPregame::ReturnToLogin);
+    HandleChild<UiCharSlotsCleared>(UI_PREGAME_CHAR_SELECT, &CPregame::ClearFigures);
+    HandleChild(UI_PREGAME_CHAR_SELECT, &CPregame::AddFigure);
+    HandleChild(UI_PREGAME_CHAR_SELECT, &CPregame::OnCharChosen);
+    HandleChild(UI_PREGAME_CHAR_SELECT, &CPregame::OnCreateRequested);
+    HandleChild<DlgCancel>(UI_PREGAME_KIND_CHOICE, &CPregame::ReturnToCharSelect);
     Listen<TravelAborted>(&CPregame::OnTravelAborted);
     Listen<LeaveRequested>(&CPregame::ReturnToLogin);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
@@ -174,7 +175,7 @@ void CPregame::PlayMusic() {
         return;
     }
     DnRequestFiles(1, &MUSIC_FILE, DN_REQUEST_HIGH_PRIORITY);
-    FrameSetTimer(Id(), TIMER_MUSIC, 1);
+    FrameSetTimer(Id(), TIMER_MUSIC, RETRY_SECONDS);
 }
 
 // --- mouse: the right button rotates the camera, the middle one and the wheel zoom --------------------
@@ -199,17 +200,17 @@ void CPregame::OnWheel(const FrameMsgMouseWheel & mouse) {
 // --- screens ------------------------------------------------------------------------------------------
 
 UiState CPregame::GetState() const {
-    return LiveChild(UI_PREGAME_KIND)     ? UI_STATE_CHAR_CREATE_PREPARE
-           : LiveChild(UI_PREGAME_SELECT) ? UI_STATE_CHAR_SELECT
-           : LiveChild(UI_PREGAME_LOGIN)  ? UI_STATE_LOGIN
-                                          : UI_STATE_PREGAME;
+    return LiveChild(UI_PREGAME_KIND_CHOICE)   ? UI_STATE_CHAR_CREATE_PREPARE
+           : LiveChild(UI_PREGAME_CHAR_SELECT) ? UI_STATE_CHAR_SELECT
+           : LiveChild(UI_PREGAME_LOGIN)       ? UI_STATE_LOGIN
+                                               : UI_STATE_PREGAME;
 }
 
 FrameId CPregame::GetCurrentScreen() const {
     switch (GetState()) {
     case UI_STATE_LOGIN: return Child(UI_PREGAME_LOGIN);
-    case UI_STATE_CHAR_SELECT: return Child(UI_PREGAME_SELECT);
-    case UI_STATE_CHAR_CREATE_PREPARE: return Child(UI_PREGAME_KIND);
+    case UI_STATE_CHAR_SELECT: return Child(UI_PREGAME_CHAR_SELECT);
+    case UI_STATE_CHAR_CREATE_PREPARE: return Child(UI_PREGAME_KIND_CHOICE);
     default: return FRAME_NONE;
     }
 }
@@ -229,8 +230,8 @@ void CPregame::CreateLoginScreen() {
 }
 
 void CPregame::ReturnToLogin() {
-    DestroyChild(UI_PREGAME_KIND);
-    DestroyChild(UI_PREGAME_SELECT);
+    DestroyChild(UI_PREGAME_KIND_CHOICE);
+    DestroyChild(UI_PREGAME_CHAR_SELECT);
     ClearFigures();
     PrefFlushNow();
     ChatLogClearAll();
@@ -245,7 +246,7 @@ void CPregame::ReturnToLogin() {
 void CPregame::OpenCharSelect() {
     constexpr f32 FADE_SECONDS = 0.25f;
     const FrameId login = Child(UI_PREGAME_LOGIN);
-    DestroyChild(UI_PREGAME_SELECT);
+    DestroyChild(UI_PREGAME_CHAR_SELECT);
     if (login) {
         FrameEnable(login, false);
         FrameFadeOpacity(login, 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
@@ -256,14 +257,14 @@ void CPregame::OpenCharSelect() {
 void CPregame::CreateCharSelect() {
     FrameBroadcast(CharSelectEntered{});
     m_stage.SetView(UI_PREGAME_VIEW_ABOVE_CARDS);
-    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, UI_PREGAME_SELECT, UiCharSelectProc);
+    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, UI_PREGAME_CHAR_SELECT, UiCharSelectProc);
     const bool canCreate = MissionCliGetPvmChapters() || MissionCliGetPvpChapters();
     if (canCreate && !UiCharSlotsCountCharacters()) OpenKindChoice(0);
 }
 
 void CPregame::ReturnToCharSelect() {
-    const FrameId select = Child(UI_PREGAME_SELECT);
-    DestroyChild(UI_PREGAME_KIND);
+    const FrameId select = Child(UI_PREGAME_CHAR_SELECT);
+    DestroyChild(UI_PREGAME_KIND_CHOICE);
     if (!select) return CreateCharSelect();
     FrameShow(select, true);
     FrameEnable(select, true);
@@ -275,11 +276,11 @@ void CPregame::ReturnToCharSelect() {
 void CPregame::OpenKindChoice(u32 slot) {
     if (!VERIFY(slot < m_figures.size())) return;
     m_requestedSlot = slot;
-    FrameEnable(Child(UI_PREGAME_SELECT), false);
-    FrameShow(Child(UI_PREGAME_SELECT), false);
+    FrameEnable(Child(UI_PREGAME_CHAR_SELECT), false);
+    FrameShow(Child(UI_PREGAME_CHAR_SELECT), false);
     ShowFigure(NO_SLOT);
     m_stage.SetView(UI_PREGAME_VIEW_FAR);
-    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, UI_PREGAME_KIND, UiCharKindProc);
+    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, UI_PREGAME_KIND_CHOICE, UiCharKindProc);
 }
 
 // The game frame handles all other notifications.
@@ -351,7 +352,7 @@ void CPregame::AddFigure(const UiCharSlotListed & listed) {
         return EquipFromSummary(&figure, summary);
     }
     figure.EquipStarterItems(starterChapter, ITEM_COLORS);  // until its own equipment has been downloaded
-    if (m_pendingFigures.empty()) FrameSetTimer(Id(), TIMER_FILES, 1);
+    if (m_pendingFigures.empty()) FrameSetTimer(Id(), TIMER_FILES, RETRY_SECONDS);
     m_pendingFigures.push_back({listed.figure, summary});
 }
 
@@ -362,14 +363,14 @@ void CPregame::EquipLoadedFigures() {
         EquipFromSummary(pending.figure.get(), pending.summary);
         return true;
     });
-    if (!m_pendingFigures.empty()) FrameSetTimer(Id(), TIMER_FILES, 1);
+    if (!m_pendingFigures.empty()) FrameSetTimer(Id(), TIMER_FILES, RETRY_SECONDS);
 }
 
 // --- character creation -------------------------------------------------------------------------------
 
 void CPregame::BeginCreation() {
     if (m_requestedSlot >= m_figures.size()) return;
-    for (const u32 child : {UI_PREGAME_KIND, UI_PREGAME_SELECT}) {
+    for (const u32 child : {UI_PREGAME_KIND_CHOICE, UI_PREGAME_CHAR_SELECT}) {
         if (!Child(child)) continue;
         FrameEnable(Child(child), false);
         FrameShow(Child(child), false);
@@ -393,10 +394,10 @@ void CPregame::EndCreation() {
     ShowFigure(NO_SLOT);
     if (m_newFigure) m_figures[m_newFigureSlot] = m_newFigure = nullptr;
     m_newFigureSlot = NO_SLOT;
-    if (!Child(UI_PREGAME_KIND)) return ReturnToCharSelect();
+    if (!Child(UI_PREGAME_KIND_CHOICE)) return ReturnToCharSelect();
     m_stage.SetView(UI_PREGAME_VIEW_FAR);
-    FrameShow(Child(UI_PREGAME_KIND), true);
-    FrameEnable(Child(UI_PREGAME_KIND), true);
+    FrameShow(Child(UI_PREGAME_KIND_CHOICE), true);
+    FrameEnable(Child(UI_PREGAME_KIND_CHOICE), true);
 }
 
 void CPregame::SetAppearance(u32 appearance) {

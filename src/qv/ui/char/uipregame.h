@@ -15,8 +15,8 @@ void UiPregameProc(const FrameMsg & msg);
 
 enum UiPregameChild : u32 {
     UI_PREGAME_LOGIN,
-    UI_PREGAME_SELECT,
-    UI_PREGAME_KIND,  // choice between PvE and PvP
+    UI_PREGAME_CHAR_SELECT,
+    UI_PREGAME_KIND_CHOICE,  // choice between PvE and PvP
     UI_PREGAME_DOWNLOAD_STATUS,
 };
 

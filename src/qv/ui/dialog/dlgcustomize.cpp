@@ -91,7 +91,7 @@ public:
 private:
     struct ManagedWindow {
         PrefWindow pref;
-        PrefPlacement previous;  // from before the page was opened
+        PrefPlacement previousPlacement;  // from before the page was opened
     };
 
     void BuildLayout();
@@ -103,7 +103,8 @@ private:
             PrefResetWindow(window->pref);
     }
     void RestorePreviousPlacements() {
-        for (const ManagedWindow & window : m_managedWindows) PrefSetWindow(window.pref, window.previous);
+        for (const ManagedWindow & window : m_managedWindows)
+            PrefSetWindow(window.pref, window.previousPlacement);
     }
 
     std::vector<ManagedWindow> m_managedWindows;
@@ -164,7 +165,7 @@ void CCustomize::CreateHandles(const InterfaceLayout & layout) {
 void CCustomize::UpdateButtons() {
     const auto IsNotDefault = [](const ManagedWindow & window) { return !PrefIsWindowDefault(window.pref); };
     const auto IsChanged = [](const ManagedWindow & window) {
-        return !IsSamePlacement(window.previous, GetPlacement(window.pref));
+        return !IsSamePlacement(window.previousPlacement, GetPlacement(window.pref));
     };
     FrameEnable(Child(CHILD_DEFAULTS),
                 std::any_of(m_managedWindows.begin(), m_managedWindows.end(), IsNotDefault));

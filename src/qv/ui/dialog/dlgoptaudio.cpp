@@ -34,7 +34,7 @@ constexpr struct {
 } VOLUMES[] = {{UI_SETTING_VOLUME, TextId{78870}},           {UI_SETTING_VOLUME_MUSIC, TextId{1413}},
                {UI_SETTING_VOLUME_BACKGROUND, TextId{1411}}, {UI_SETTING_VOLUME_EFFECTS, TextId{1412}},
                {UI_SETTING_VOLUME_DIALOG, TextId{38705}},    {UI_SETTING_VOLUME_UI, TextId{38706}}};
-constexpr u32 CHILDREN_PER_VOLUME = 2;
+constexpr u32 CHILDREN_PER_VOLUME = 2, MAX_VOLUME = 100;
 constexpr u32 GetLabelCode(usize volumeIndex) {
     return CHILD_VOLUMES + static_cast<u32>(volumeIndex) * CHILDREN_PER_VOLUME;
 }
@@ -45,10 +45,10 @@ constexpr struct {
     u32 child;
     UiSetting setting;
     bool isInverted = false;
-} CHECK_BOXES[] = {{CHILD_MUTE_IN_BACKGROUND, UI_SETTING_SOUND_IN_BACKGROUND, true},
-                   {CHILD_STEREO, UI_SETTING_SOUND_STEREO},
-                   {CHILD_HARDWARE, UI_SETTING_SOUND_HARDWARE},
-                   {CHILD_EFFECTS, UI_SETTING_SOUND_REVERB}};
+} BOXES[] = {{CHILD_MUTE_IN_BACKGROUND, UI_SETTING_SOUND_IN_BACKGROUND, true},
+             {CHILD_STEREO, UI_SETTING_SOUND_STEREO},
+             {CHILD_HARDWARE, UI_SETTING_SOUND_HARDWARE},
+             {CHILD_EFFECTS, UI_SETTING_SOUND_REVERB}};
 
 const CodedChar * EncodeSpeakerMode() {
     constexpr TextId TEXT_SPEAKERS{83470};
@@ -151,9 +151,9 @@ void COptAudio::BuildLayout() {
 void COptAudio::ShowSettings() {
     for (usize i = 0; i < std::size(VOLUMES); ++i)
         CtlSliderSetValue(Child(GetSliderCode(i)),
-                          static_cast<i32>(std::min(UiSettingGet(VOLUMES[i].setting), 100u)));
+                          static_cast<i32>(std::min(UiSettingGet(VOLUMES[i].setting), MAX_VOLUME)));
     CtlSliderSetValue(Child(CHILD_QUALITY), static_cast<i32>(UiSettingGet(UI_SETTING_SOUND_QUALITY)));
-    for (const auto & box : CHECK_BOXES)
+    for (const auto & box : BOXES)
         CtlBtnSetChecked(Child(box.child), (UiSettingGet(box.setting) != 0) != box.isInverted);
     UpdateDeviceCheckBoxes();
 }
@@ -176,7 +176,7 @@ void COptAudio::OnNotify(const FrameNotifyMsg & notify) {
                      static_cast<u32>(CtlSliderGetValue(notify.frame)));
     const auto * checked = notify.As<BtnChecked>();
     if (!checked) return;
-    for (const auto & box : CHECK_BOXES)
+    for (const auto & box : BOXES)
         if (box.child == child) UiSettingSet(box.setting, checked->isChecked != box.isInverted);
     UpdateDeviceCheckBoxes();
 }
@@ -185,8 +185,8 @@ void COptAudio::RestoreDefaults() {
     SndResetOptions();
     // The sound engine has the defaults now. This stores them as the player's settings.
     for (const auto & volume : VOLUMES) UiSettingSet(volume.setting, UiSettingGet(volume.setting));
-    for (const auto & box : CHECK_BOXES) UiSettingSet(box.setting, UiSettingGet(box.setting));
-    UiSettingSet(UI_SETTING_VOLUME, 100);
+    for (const auto & box : BOXES) UiSettingSet(box.setting, UiSettingGet(box.setting));
+    UiSettingSet(UI_SETTING_VOLUME, MAX_VOLUME);
     UiSettingSet(UI_SETTING_SOUND_QUALITY, SndGetQuality());
     ShowSettings();
 }

@@ -64,10 +64,10 @@ struct CheckBox {
     const char16_t * name;
     TextId text;
 };
-constexpr CheckBox CHECK_BOXES[] = {{UI_SETTING_VERTICAL_SYNC, u"ChkVsync", TextId{1369}},
-                                    {UI_SETTING_POST_PROCESS, u"ChkPostProcess", TextId{1365}},
-                                    {UI_SETTING_FILTER, u"ChkForceFiltering", TextId{73189}},
-                                    {UI_SETTING_NO_LOD, u"ChkNoLod", TextId{78869}}};
+constexpr CheckBox BOXES[] = {{UI_SETTING_VERTICAL_SYNC, u"ChkVsync", TextId{1369}},
+                              {UI_SETTING_POST_PROCESS, u"ChkPostProcess", TextId{1365}},
+                              {UI_SETTING_FILTER, u"ChkForceFiltering", TextId{73189}},
+                              {UI_SETTING_NO_LOD, u"ChkNoLod", TextId{78869}}};
 
 // The slider covers gamma values from 0.5 to 3.5. The device expects them as 16.16 fixed-point numbers.
 constexpr f32 GAMMA_MIN = 0.5f, GAMMA_RANGE = 3, GAMMA_STEPS = 1000, GAMMA_ONE = 65536;
@@ -122,9 +122,9 @@ void COptDetails::OnCreate(FrameParam) {
         if (list.setting == UI_SETTING_FPS_LIMIT) FrameEnable(dropList, !ParamGetValue(PARAM_VALUE_FPS));
     }
     if (!CreateChildren(CHILDREN)) return;
-    for (u32 i = 0; i < std::size(CHECK_BOXES); ++i)
-        FrameCreate(Id(), BOX_STYLES, CHILD_BOXES + i, UiCtlBtnProc, TextEncode(CHECK_BOXES[i].text),
-                    CHECK_BOXES[i].name);
+    for (u32 i = 0; i < std::size(BOXES); ++i)
+        FrameCreate(Id(), BOX_STYLES, CHILD_BOXES + i, UiCtlBtnProc, TextEncode(BOXES[i].text),
+                    BOXES[i].name);
     FrameCreate(Id(), CHILD_STYLE | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER, CHILD_AUTO_DETECT, UiCtlBtnProc,
                 TextEncode(TEXT_AUTO_DETECT), u"BtnAutoDetect");
     if (GrDeviceGetInterface(nullptr) == GR_INTERFACE_DX9)
@@ -145,7 +145,7 @@ void COptDetails::BuildLayout() {
     for (u32 i = 0; i < std::size(QUALITY_LISTS); ++i) rows.push_back({CHILD_LABELS + i, CHILD_LISTS + i});
     rows.push_back({CHILD_GAMMA_LABEL, CHILD_GAMMA});
     AddRows(rows);
-    for (u32 i = 0; i < std::size(CHECK_BOXES); ++i) AddLine(CHILD_BOXES + i);
+    for (u32 i = 0; i < std::size(BOXES); ++i) AddLine(CHILD_BOXES + i);
     AddLeftAligned(CHILD_AUTO_DETECT, SECTION_GAP);
     AddLine(CHILD_INTERFACE, SECTION_GAP);
     m_layout.End();
@@ -154,8 +154,8 @@ void COptDetails::BuildLayout() {
 void COptDetails::ShowSettings() {
     for (u32 i = 0; i < std::size(QUALITY_LISTS); ++i)
         SelectNearestItem(Child(CHILD_LISTS + i), UiSettingGet(QUALITY_LISTS[i].setting));
-    for (u32 i = 0; i < std::size(CHECK_BOXES); ++i)
-        CtlBtnSetChecked(Child(CHILD_BOXES + i), UiSettingGet(CHECK_BOXES[i].setting) != 0);
+    for (u32 i = 0; i < std::size(BOXES); ++i)
+        CtlBtnSetChecked(Child(CHILD_BOXES + i), UiSettingGet(BOXES[i].setting) != 0);
     CtlSliderSetValue(Child(CHILD_GAMMA), std::clamp(GammaToPosition(UiSettingGet(UI_SETTING_GAMMA)), 0,
                                                      static_cast<i32>(GAMMA_STEPS)));
 }
@@ -184,7 +184,7 @@ void COptDetails::OnNotify(const FrameNotifyMsg & notify) {
     } else if (notify.Is<SliderChanged>()) {
         UiSettingSet(UI_SETTING_GAMMA, PositionToGamma(CtlSliderGetValue(Child(child))));
     } else if (const auto * box = notify.As<BtnChecked>()) {
-        UiSettingSet(CHECK_BOXES[child - CHILD_BOXES].setting, box->isChecked);
+        UiSettingSet(BOXES[child - CHILD_BOXES].setting, box->isChecked);
     } else if (const auto * selected = notify.As<ListSelected>()) {
         const uptr value = CtlDropListGetItemData(Child(child), selected->item);
         UiSettingSet(QUALITY_LISTS[child - CHILD_LISTS].setting, static_cast<u32>(value));

@@ -203,17 +203,17 @@ constexpr Scale SCALES[] = {{-1, TextId{1397}}, {0, TextId{1396}}, {1, TextId{13
 void COptGraphics::FillLists() {
     constexpr TextId WINDOWED_TEXTS[] = {TextId{1351}, TextId{78864}, TextId{100267}}, TEXT_SIZE{1352};
     const u32 caps = GrDeviceGetMetric(nullptr, GR_METRIC_CAPS);
-    for (const DisplayMode & each : m_displayModes) {
+    for (const DisplayMode & mode : m_displayModes) {
         char16_t size[32];
-        StrPrintf(size, ArrayLength(size), u"%u x %u", each.width, each.height);
-        CtlDropListAddItem(Child(CHILD_DISPLAY), each.IsFullScreen()
+        StrPrintf(size, ArrayLength(size), u"%u x %u", mode.width, mode.height);
+        CtlDropListAddItem(Child(CHILD_DISPLAY), mode.IsFullScreen()
                                                      ? TextEncode(TEXT_SIZE, {{TEXT_STR1, size}})
-                                                     : TextEncode(WINDOWED_TEXTS[each.borderless]));
+                                                     : TextEncode(WINDOWED_TEXTS[mode.borderless]));
     }
-    for (const Samples & each : SAMPLES)
-        if (!each.requiredCap || (caps & each.requiredCap))
-            CtlDropListAddItem(Child(CHILD_SAMPLES), TextEncode(each.text), each.value);
-    for (const Scale & each : SCALES) CtlDropListAddItem(Child(CHILD_SCALE), TextEncode(each.text));
+    for (const Samples & option : SAMPLES)
+        if (!option.requiredCap || (caps & option.requiredCap))
+            CtlDropListAddItem(Child(CHILD_SAMPLES), TextEncode(option.text), option.value);
+    for (const Scale & option : SCALES) CtlDropListAddItem(Child(CHILD_SCALE), TextEncode(option.text));
 }
 
 // --- current settings
@@ -292,28 +292,28 @@ void COptGraphics::AcceptSelectedChoice() {
 }
 
 COptGraphics::Outcome COptGraphics::ApplyChoice(const DisplayChoice & choice) {
-    const DisplayMode & display = m_displayModes[choice.modeIndex];
+    const DisplayMode & displayMode = m_displayModes[choice.modeIndex];
     bool isFullScreenChanged = false;
     const auto SetFullScreenMetric = [&](GrMetric metric, u32 value) {
         if (GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, metric) == value) return;
         GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, metric, value);
         isFullScreenChanged = true;
     };
-    if (display.IsFullScreen()) {
-        SetFullScreenMetric(GR_METRIC_CX, display.width);
-        SetFullScreenMetric(GR_METRIC_CY, display.height);
+    if (displayMode.IsFullScreen()) {
+        SetFullScreenMetric(GR_METRIC_CX, displayMode.width);
+        SetFullScreenMetric(GR_METRIC_CY, displayMode.height);
     } else {
-        GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS, display.borderless);
-        if (!display.borderless) {
+        GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS, displayMode.borderless);
+        if (!displayMode.borderless) {
             GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_CX, PrefGetValue(PREF_VALUE_WINDOW_SIZE_X));
             GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_CY, PrefGetValue(PREF_VALUE_WINDOW_SIZE_Y));
         }
-        PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, display.borderless);
+        PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, displayMode.borderless);
         PrefSetFlag(PREF_FLAG_WINDOWED, 1);
     }
-    if (GrDeviceGetMode(nullptr) != display.mode) {
-        GrDeviceSetMode(nullptr, display.mode);
-        isFullScreenChanged |= display.IsFullScreen();
+    if (GrDeviceGetMode(nullptr) != displayMode.mode) {
+        GrDeviceSetMode(nullptr, displayMode.mode);
+        isFullScreenChanged |= displayMode.IsFullScreen();
     }
     UiSettingSet(UI_SETTING_SAMPLES, choice.samples);
     if (!GrDeviceValidate(nullptr)) return FAILED;

@@ -35,7 +35,7 @@ constexpr f32 BAND_HEIGHT_FRACTION = 0.13020833f;  // fraction of the screen's h
 
 // --- background image ---------------------------------------------------------------------------------
 
-u32 GetRegionFile(u32 region) {
+u32 GetRegionImageFile(u32 region) {
     constexpr u32 FILES[] = {134761, 134767, 134771, 134773, 134769, 134763, 134775, 134765, 164522,
                              164516, 164520, 164518, 205497, 205495, 205491, 205493, 205499, 283969,
                              283975, 283971, 283973, 293929, 337363, 337357, 337361, 337359, 369352};
@@ -98,8 +98,9 @@ void ShowRegionImage(FrameId image, u32 map) {
     // edges, where filtering would blend with the opposite edge.
     constexpr Coord2f DISPLAY_SIZE = {1024, 768}, TEXEL = {1.0f / 1024, 1.0f / 512};
     const u32 region = map < MISSIONS ? ConstMissionGet(map).region : 0;
-    const u32 availableRegion = FileExists(nullptr, GetRegionFile(region)) ? region : 0;
-    const HandleOwner<HGrMaterial> material = CtlMarkupOpenImage(FilePath(GetRegionFile(availableRegion)));
+    const u32 availableRegion = FileExists(nullptr, GetRegionImageFile(region)) ? region : 0;
+    const HandleOwner<HGrMaterial> material =
+        CtlMarkupOpenImage(FilePath(GetRegionImageFile(availableRegion)));
     CtlImgSetImage(image, {material, DISPLAY_SIZE, {{TEXEL.x / 2, TEXEL.y / 2}, {1 - TEXEL.x, 1 - TEXEL.y}}});
 }
 
@@ -251,25 +252,26 @@ void CLoading::ShowServerAddress() {
 void CLoading::ShowProgress(const DnProgress & progress) {
     constexpr TextId TEXT_WAITING{680}, TEXT_KILOBYTES{681}, TEXT_MEGABYTES{682}, TEXT_WRITING{683},
         TEXT_LOADING{684}, TEXT_CONNECTING{685}, TEXT_FILES{686}, TEXT_NO_FILES{1};
-    constexpr u32 KILOBYTE = 1024, CONNECTING = 5;
+    constexpr u32 KILOBYTE = 1024, STATE_CONNECTING = 5;
     const u32 kilobytes = progress.bytesReceived / KILOBYTE;
-    const u32 rate = (progress.bytesPerSecond + KILOBYTE / 2) / KILOBYTE;
-    const CodedChar * status = TextEncode(TEXT_WAITING);
+    const u32 kilobytesPerSecond = (progress.bytesPerSecond + KILOBYTE / 2) / KILOBYTE;
+    const CodedChar * statusText = TextEncode(TEXT_WAITING);
     switch (progress.state) {
     case DN_STATE_IDLE: break;
     case DN_STATE_FETCHING:
-        status = kilobytes < 1000 ? TextEncode(TEXT_KILOBYTES, {{TEXT_NUM1, kilobytes}, {TEXT_NUM2, rate}})
-                                  : TextEncode(TEXT_MEGABYTES, {{TEXT_NUM1, kilobytes / 1000},
-                                                                {TEXT_NUM2, kilobytes / 100 % 10},
-                                                                {TEXT_NUM3, rate}});
+        statusText = kilobytes < 1000 ? TextEncode(TEXT_KILOBYTES,
+                                                   {{TEXT_NUM1, kilobytes}, {TEXT_NUM2, kilobytesPerSecond}})
+                                      : TextEncode(TEXT_MEGABYTES, {{TEXT_NUM1, kilobytes / 1000},
+                                                                    {TEXT_NUM2, kilobytes / 100 % 10},
+                                                                    {TEXT_NUM3, kilobytesPerSecond}});
         break;
-    case DN_STATE_WRITING: status = TextEncode(TEXT_WRITING); break;
-    case DN_STATE_DONE: status = TextEncode(TEXT_LOADING); break;
-    case CONNECTING: status = TextEncode(TEXT_CONNECTING); break;
+    case DN_STATE_WRITING: statusText = TextEncode(TEXT_WRITING); break;
+    case DN_STATE_DONE: statusText = TextEncode(TEXT_LOADING); break;
+    case STATE_CONNECTING: statusText = TextEncode(TEXT_CONNECTING); break;
     default: VERIFY(!"unknown download state"); break;
     }
     CtlProgressSetPercent(Child(CHILD_PROGRESS), progress.percent);
-    CtlTextSetCodedText(Child(CHILD_STATUS), status);
+    CtlTextSetCodedText(Child(CHILD_STATUS), statusText);
     CtlTextSetCodedText(Child(CHILD_FILES),
                         progress.filesLeft < 0
                             ? TextEncode(TEXT_NO_FILES)

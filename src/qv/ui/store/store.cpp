@@ -49,7 +49,7 @@ enum ChildCode : u32 {
     CHILD_CONFIRM_LEAVE = 22,
     CHILD_WAIT_PURCHASE,
     CHILD_WAIT_ACCOUNT,
-    CHILD_WAIT_SHOP,
+    CHILD_CONNECTING,
     CHILD_IDLE_NOTICE,
     CHILD_ERROR_ACCOUNT,
     CHILD_ERROR_CATALOG,
@@ -103,6 +103,7 @@ constexpr const char16_t * STATE_FORMS[STORE_STATES] = {
 };
 
 constexpr f32 FADE_SECONDS = 0.25f;
+constexpr u32 TIMER_HIDE_PAGES = 0;
 
 class CStore final : public UiCtlInstance {
 public:
@@ -132,7 +133,7 @@ private:
     // --- navigation
     void ShowCurrentPages();  // shows the pages of the current state, and hides all others
     void ShowPage(u32 page, bool wasShown);
-    void EnableButtons();
+    void UpdateNextButtons();
     void SetNextState(u32 nextState);
     void GoNext() {
         if (m_navigation.ValidateState(m_navigation.GetNext())) m_navigation.Next(), ShowCurrentPages();
@@ -143,14 +144,14 @@ private:
     }
     bool IsInState(u32 state) const { return m_navigation.Get() == state; }
     bool IsBrowsing() const { return m_navigation.Get() >= STORE_STATE_START; }
-    void OnCartChanged();
+    void UpdateCheckoutState();
     void ResetLinkPage();
 
     // --- events of pages
     void OnCartQuery(StoreCartQuery & query) { query.cart = &m_cart; }
     void OnCategoryQuery(StoreCategoryQuery & query) {
-        if (m_navigation.Get() >= STORE_STATE_CATEGORY_0)
-            query.category = m_navigation.Get() - STORE_STATE_CATEGORY_0;
+        if (m_navigation.Get() >= STORE_STATE_FIRST_CATEGORY)
+            query.category = m_navigation.Get() - STORE_STATE_FIRST_CATEGORY;
     }
     void OnCartRectQuery(StoreCartRectQuery & query);
     void OnProductShown(const StoreProductShown & shown);
@@ -181,15 +182,15 @@ private:
     void ConfirmLeave();
     void ClearCartAndLeave();
     void OnPlayerIdle();
-    void CloseShop();
-    void ResumeOrClose() { m_cart.HasCatalog() ? static_cast<void>(FrameEnable(Id(), true)) : CloseShop(); }
+    void CloseStore();
+    void ResumeOrClose() { m_cart.HasCatalog() ? static_cast<void>(FrameEnable(Id(), true)) : CloseStore(); }
 
     StoreBackdrop m_backdrop;
     StoreCart m_cart;
     UiInterfaceState m_navigation{STORE_STATES, STORE_STATE_LINK};
     u32 m_shownState = STORE_STATES;
     u32 m_shownProduct = STORE_PRODUCT_NONE;
-    u32 m_context = 0;
+    u32 m_serverContext = 0;
     AccountState m_accountState = ACCOUNT_NONE;
     bool m_isLoginComplete = false;
     bool m_isPhonePurchase = false;
@@ -204,22 +205,22 @@ private:
 
 void CStore::OnCreate(FrameParam param) {
     if (const auto * request = param.As<StoreRequest>()) {
-        m_context = request->context;
+        m_serverContext = request->context;
         m_cart.SetOffers(request->offers);
         m_showsPromoFirst = request->opensPromo == 1;
     }
     Listen<StoreCartQuery>(&CStore::OnCartQuery);
     Listen<StoreCategoryQuery>(&CStore::OnCategoryQuery);
-    Listen<StoreCartAdded>(&CStore::OnCartChanged);
-    Listen<StoreCartRemoved>(&CStore::OnCartChanged);
-    Listen<StoreCartChanged>(&CStore::OnCartChanged);
+    Listen<StoreCartAdded>(&CStore::UpdateCheckoutState);
+    Listen<StoreCartRemoved>(&CStore::UpdateCheckoutState);
+    Listen<StoreCartChanged>(&CStore::UpdateCheckoutState);
     Listen<StoreProductShown>(&CStore::OnProductShown);
     Listen<StoreOpenCategory>(&CStore::OpenCategory);
     Listen<StoreShowPromo>(&CStore::ShowPromo);
     Listen<StorePhoneCheckout>(&CStore::BeginPhoneCheckout);
     Listen<StorePhoneSubmitted>(&CStore::ShowPurchaseWait);
-    Listen<PlayStateChanged>(&CStore::CloseShop);
-    Listen<LeaveRequested>(&CStore::CloseShop);
+    Listen<PlayStateChanged>(&CStore::CloseStore);
+    Listen<LeaveRequested>(&CStore::CloseStore);
     FrameSubscribe<FrameMsgAppEvent>(Id());
     FrameSubscribe<FrameMsgBeforeRender>(Id());
     FrameSubscribe<FrameMsgLanguage>(Id());
@@ -237,16 +238,16 @@ void CStore::ListenToChildren() {
     HandleChild<StoreLeave>(CHILD_NAV_BAR, &CStore::ConfirmLeave);
     HandleChild<DlgYes>(CHILD_CONFIRM_LEAVE, &CStore::ClearCartAndLeave);
     HandleChild<PlayerIdle>(CHILD_CHECKOUT_PAGE, &CStore::OnPlayerIdle);
-    HandleChild<DlgOk>(CHILD_IDLE_NOTICE, &CStore::CloseShop);
-    HandleChild<StoreLeave>(CHILD_PURCHASE_DONE, &CStore::CloseShop);
+    HandleChild<DlgOk>(CHILD_IDLE_NOTICE, &CStore::CloseStore);
+    HandleChild<StoreLeave>(CHILD_PURCHASE_DONE, &CStore::CloseStore);
     HandleChild<StoreContinueShopping>(CHILD_PURCHASE_DONE, &CStore::RestartShopping);
     HandleChild(CHILD_LINK_PAGE, &CStore::OnLinkChoice);
     HandleChild(CHILD_LINK_PAGE, &CStore::OnLinkFormChanged);
     HandleChild(CHILD_PHONE_PAGE, &CStore::OnPhoneQuoteFailed);
-    HandleChild<DlgCancel>(CHILD_WAIT_SHOP, &CStore::CloseShop);
+    HandleChild<DlgCancel>(CHILD_CONNECTING, &CStore::CloseStore);
     HandleChild<ErrorDone>(CHILD_ERROR_ACCOUNT, &CStore::ResumeOrClose);
     HandleChild<ErrorRetry>(CHILD_ERROR_ACCOUNT, &CStore::RetryAccountRequest);
-    HandleChild<ErrorDone>(CHILD_ERROR_CATALOG, &CStore::CloseShop);
+    HandleChild<ErrorDone>(CHILD_ERROR_CATALOG, &CStore::CloseStore);
     HandleChild<ErrorRetry>(CHILD_ERROR_CATALOG, &CStore::RequestCatalog);
     HandleChild<ErrorDone>(CHILD_ERROR_PURCHASE, &CStore::ResumeOrClose);
     HandleChild<ErrorRetry>(CHILD_ERROR_PURCHASE, &CStore::RetryPurchase);
@@ -270,12 +271,13 @@ void CStore::EnsureLanguageIsAllowed() {
 void CStore::OnDestroy() {
     StoreFileCacheClear();
     GcShopClose();
+    // Returns to the player's language, as if they had released the key for the default one.
     if (m_isLanguageOverridden) UiLanguageAlternateKeyUp();
 }
 
-void CStore::CloseShop() {
+void CStore::CloseStore() {
     if (std::exchange(m_isClosing, true)) return;
-    if (Child(CHILD_CHECKOUT_PAGE)) PayCheckoutClear(Child(CHILD_CHECKOUT_PAGE));
+    if (Child(CHILD_CHECKOUT_PAGE)) PayCheckoutClearInput(Child(CHILD_CHECKOUT_PAGE));
     FrameEnable(Id(), false);
     FrameFadeOpacity(Id(), 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
     Notify(StoreClosed{});
@@ -283,7 +285,7 @@ void CStore::CloseShop() {
 
 void CStore::ConfirmLeave() {
     constexpr TextId TEXT_CONFIRM_LEAVE{38537};
-    if (m_cart.Entries().empty()) return CloseShop();
+    if (m_cart.Entries().empty()) return CloseStore();
     UiMessageCreate(Id(), CHILD_CONFIRM_LEAVE, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                     TextEncode(TEXT_CONFIRM_LEAVE));
 }
@@ -296,7 +298,7 @@ void CStore::ClearCartAndLeave() {
 // Clears the payment data, because the card number would otherwise stay on the screen.
 void CStore::OnPlayerIdle() {
     constexpr TextId TEXT_PURCHASE_ABORTED{41252};
-    PayCheckoutClear(Child(CHILD_CHECKOUT_PAGE));
+    PayCheckoutClearInput(Child(CHILD_CHECKOUT_PAGE));
     if (!IsInState(STORE_STATE_CHECKOUT)) return;
     FrameFadeOpacity(Child(CHILD_CHECKOUT_PAGE), 1, 0, FADE_SECONDS);
     UiMessageCreate(Id(), CHILD_IDLE_NOTICE, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
@@ -305,7 +307,7 @@ void CStore::OnPlayerIdle() {
 
 void CStore::OnBeforeRender(const FrameMsgBeforeRender &) {
     for (u32 category = 0; category < STORE_CATEGORIES; ++category)
-        if (IsInState(STORE_STATE_START) || IsInState(STORE_STATE_CATEGORY_0 + category))
+        if (IsInState(STORE_STATE_START) || IsInState(STORE_STATE_FIRST_CATEGORY + category))
             StoreFilePrefetchCategory(category);
 }
 
@@ -340,8 +342,8 @@ void CStore::ShowCurrentPages() {
             FrameFadeOpacity(Child(page), 1, 0, FADE_SECONDS);
         }
     }
-    EnableButtons();
-    FrameSetTimer(Id(), 0, FADE_SECONDS);
+    UpdateNextButtons();
+    FrameSetTimer(Id(), TIMER_HIDE_PAGES, FADE_SECONDS);
     FrameSetForm(Id(), u"Store-Base");
     if (STATE_FORMS[state]) FrameSetForm(Id(), STATE_FORMS[state]);
     FrameContentClear(Id());
@@ -353,7 +355,7 @@ void CStore::OnTimer(const FrameMsgTimer &) {  // pages that have faded out must
         if (Child(page) && !IsPageInState(page, m_shownState)) FrameShow(Child(page), false);
 }
 
-void CStore::EnableButtons() {
+void CStore::UpdateNextButtons() {
     for (u32 page = 0; page < PAGE_COUNT; ++page)
         if (PAGES[page].flags & Page::NEEDS_NEXT && IsPageInState(page, m_navigation.Get()) && Child(page))
             FrameEnable(Child(page), m_navigation.GetNext() != UiInterfaceState::NONE);
@@ -362,14 +364,14 @@ void CStore::EnableButtons() {
 void CStore::SetNextState(u32 nextState) {
     if (m_navigation.GetNext() == nextState) return;
     m_navigation.SetNext(nextState);
-    EnableButtons();
+    UpdateNextButtons();
 }
 
 void CStore::GoBack() {
     if (!m_navigation.ValidateState(m_navigation.GetBack())) return SwitchTo(STORE_STATE_START);
     m_navigation.Back();
     ShowCurrentPages();
-    OnCartChanged();
+    UpdateCheckoutState();
 }
 
 void CStore::ResetLinkPage() {
@@ -377,7 +379,7 @@ void CStore::ResetLinkPage() {
     if (Child(CHILD_LINK_PAGE)) PayLinkReset(Child(CHILD_LINK_PAGE));
 }
 
-void CStore::OnCartChanged() {
+void CStore::UpdateCheckoutState() {
     if (m_isClosing || !m_cart.HasCatalog()) return;
     const bool canCheckout = m_cart.CanCheckout();
     if (IsInState(STORE_STATE_CHECKOUT)) {
@@ -426,13 +428,13 @@ void CStore::OnProductShown(const StoreProductShown & shown) {
     m_backdrop.SetTheme(m_navigation.Get(), m_shownProduct);
 }
 
-void CStore::OpenCategory(const StoreOpenCategory & open) {
-    if (!VERIFY(open.category < STORE_CATEGORIES)) return;
+void CStore::OpenCategory(const StoreOpenCategory & request) {
+    if (!VERIFY(request.category < STORE_CATEGORIES)) return;
     if (IsInState(STORE_STATE_PROMO)) m_navigation.Back();
-    m_navigation.Replace(STORE_STATE_CATEGORY_0 + open.category);
+    m_navigation.Replace(STORE_STATE_FIRST_CATEGORY + request.category);
     ShowCurrentPages();
-    OnCartChanged();
-    FrameBroadcast(StoreCategoryOpened{open.category});
+    UpdateCheckoutState();
+    FrameBroadcast(StoreCategoryOpened{request.category});
 }
 
 void CStore::ShowPromo() {
@@ -443,7 +445,7 @@ void CStore::ShowPromo() {
 
 void CStore::ReturnToStartPage() {
     if (IsInState(STORE_STATE_PROMO)) return GoBack();
-    if (m_navigation.Get() >= STORE_STATE_CATEGORY_0) SwitchTo(STORE_STATE_START);
+    if (m_navigation.Get() >= STORE_STATE_FIRST_CATEGORY) SwitchTo(STORE_STATE_START);
 }
 
 void CStore::OnCartRectQuery(StoreCartRectQuery & query) {
@@ -539,9 +541,9 @@ void CStore::LinkAccount() {
 // --- the server -------------------------------------------------------------------------------------------------
 
 void CStore::ConnectToShop() {
-    DestroyChild(CHILD_WAIT_SHOP);
-    FrameCreate(Id(), 0, CHILD_WAIT_SHOP, DlgNetCancelProc);
-    GcShopOpen(m_context);
+    DestroyChild(CHILD_CONNECTING);
+    FrameCreate(Id(), 0, CHILD_CONNECTING, DlgNetCancelProc);
+    GcShopOpen(m_serverContext);
 }
 
 void CStore::RetryAccountRequest() {
@@ -563,7 +565,7 @@ void CStore::OnAppEvent(const FrameMsgAppEvent & msg) {
 
 void CStore::OnShopOpened(const FrameMsgAppEvent & msg) {
     const u32 result = static_cast<const GcShopOpened *>(msg.data)->result;
-    DestroyChild(CHILD_WAIT_SHOP);
+    DestroyChild(CHILD_CONNECTING);
     DestroyChild(CHILD_WAIT_ACCOUNT);
     if (result && result != SHOP_NO_ACCOUNT) {
         if (m_accountState == ACCOUNT_REQUESTED) m_accountState = ACCOUNT_NONE;
@@ -594,7 +596,7 @@ void CStore::OnCatalog(const FrameMsgAppEvent & msg) {
     ShowCurrentPages();
     if (std::exchange(m_showsPromoFirst, false)) FrameBroadcast(StoreShowPromo{});
     FrameEnable(Id(), true);
-    OnCartChanged();
+    UpdateCheckoutState();
 }
 
 // If the connection was lost, the purchase may have succeeded. The message warns the player not to pay twice.

@@ -97,7 +97,7 @@ void StoreBackdrop::DrawPaper(FrameId frame, const FrameMsgDraw & draw) const {
     if (m_storeState == STORE_STATE_PROMO || m_storeState == STORE_STATE_START ||
         draw.size.y <= CATALOG_CROP_HEIGHT)
         return;
-    const bool isCatalog = m_storeState == STORE_STATE_CATEGORY_0 || m_storeState == STORE_STATE_CATEGORY_1;
+    const bool isCatalog = m_storeState == STORE_STATE_CHAPTERS || m_storeState == STORE_STATE_EXTRAS;
     const f32 visibleFraction = 1 - (isCatalog ? CATALOG_CROP_HEIGHT : 0) / draw.size.y;
     UiArtDrawPart(
         frame, draw.client, SkinWhole(STORE_PAPER_FILE, TEXTURE_DIMS),

@@ -25,7 +25,7 @@ static bool IsSoldIn(u32 product, u32 region) {
     return !ConstStoreGet(product).region || ConstStoreGet(product).region == region;
 }
 
-bool StoreIsSoldHere(u32 product) { return IsSoldIn(product, StoreGetRegion()); }
+bool StoreIsSoldInPlayerRegion(u32 product) { return IsSoldIn(product, StoreGetRegion()); }
 
 u32 StoreFindRegionalVariant(u32 product) {
     const u32 region = StoreGetRegion();
@@ -36,16 +36,17 @@ u32 StoreFindRegionalVariant(u32 product) {
 }
 
 // In promotions with several chapters, the first one of this list that is in the cart has the full price.
-static constexpr auto CHAPTERS = [] {
-    std::array<u32, 1 + 2 * STORE_REGIONS> all = {PRODUCT_THIRD_CHAPTER};
+static constexpr auto CHAPTER_PRODUCTS = [] {
+    std::array<u32, 1 + 2 * STORE_REGIONS> products = {PRODUCT_THIRD_CHAPTER};
     for (u32 region = 0; region < STORE_REGIONS; ++region) {
-        all[1 + region] = PRODUCT_SECOND_CHAPTER + region;
-        all[1 + STORE_REGIONS + region] = PRODUCT_TRAVELLER_EDITION + region;
+        products[1 + region] = PRODUCT_SECOND_CHAPTER + region;
+        products[1 + STORE_REGIONS + region] = PRODUCT_TRAVELLER_EDITION + region;
     }
-    return all;
+    return products;
 }();
 static bool IsChapter(u32 product) {
-    return std::find(std::begin(CHAPTERS), std::end(CHAPTERS), product) != std::end(CHAPTERS);
+    return std::find(std::begin(CHAPTER_PRODUCTS), std::end(CHAPTER_PRODUCTS), product) !=
+           std::end(CHAPTER_PRODUCTS);
 }
 
 // A value of GcShopCatalog::discount: m_fullPriceProduct itself is the cheaper chapter.
@@ -70,9 +71,9 @@ bool StoreCart::CanCheckout() const {
 }
 
 void StoreCart::UpdateFullPriceProduct() {
-    const auto * const chapter =
-        std::find_if(std::begin(CHAPTERS), std::end(CHAPTERS), [&](u32 product) { return Has(product); });
-    m_fullPriceProduct = chapter == std::end(CHAPTERS) ? STORE_PRODUCT_NONE : *chapter;
+    const auto * const chapter = std::find_if(std::begin(CHAPTER_PRODUCTS), std::end(CHAPTER_PRODUCTS),
+                                              [&](u32 product) { return Has(product); });
+    m_fullPriceProduct = chapter == std::end(CHAPTER_PRODUCTS) ? STORE_PRODUCT_NONE : *chapter;
 }
 
 void StoreCart::Add(u32 product) {
@@ -184,7 +185,7 @@ bool StoreCart::IsPromoted(u32 product, bool considersCart) const {
     if (m_discountType == DISCOUNT_FIRST_CHAPTER)
         return m_fullPriceProduct == product || m_fullPriceProduct == STORE_PRODUCT_NONE;
     if (m_fullPriceProduct == product) return false;
-    for (const u32 other : CHAPTERS)
+    for (const u32 other : CHAPTER_PRODUCTS)
         if (other != m_fullPriceProduct && Has(other)) return other == product;
     return m_fullPriceProduct != STORE_PRODUCT_NONE;
 }

@@ -122,7 +122,7 @@ u32 StoreProductCode(u32 product);  // the server's code; regional variants shar
 u32 StoreGetRegion();               // the player's
 // Returns the product's variant for the player's region, or STORE_PRODUCT_NONE.
 u32 StoreFindRegionalVariant(u32 product);
-bool StoreIsSoldHere(u32 product);  // in the player's region
+bool StoreIsSoldInPlayerRegion(u32 product);
 
 const CodedChar * StorePriceText(const StorePrice & price);
 const CodedChar * StorePriceFormat(u32 currency, f32 amount);

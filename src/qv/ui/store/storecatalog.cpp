@@ -37,7 +37,7 @@ private:
     MathSpring m_listVisibility = {0.125f, 0, 0, 0};
     MathSpring m_paneVisibility[PANES] = {{0.25f, 0, 0, 0}, {0.25f, 0, 0, 0}};
     u32 m_activePane = 1;
-    u32 m_category = ~0u;  // ~0: not initialised; STORE_CATEGORIES: none
+    u32 m_category = ~0u;  // ~0: not initialised
     u32 m_shownProduct = STORE_PRODUCT_NONE;
 };
 
@@ -74,7 +74,7 @@ void CCatalog::OnCategoryOpened(const StoreCategoryOpened & opened) {
     if (opened.category >= STORE_CATEGORIES) return;
     const ConstSpan products = STARTING_PRODUCTS[opened.category];
     const auto * const product = std::find_if(products.begin(), products.end(), [](u32 candidate) {
-        return StoreIsSoldHere(candidate) && StoreIsOffered(candidate);
+        return StoreIsSoldInPlayerRegion(candidate) && StoreIsOffered(candidate);
     });
     if (product == products.end()) return;
     m_listVisibility.target = 1;
@@ -98,7 +98,7 @@ void CCatalog::ShowProduct(const StoreProductShown & shown) {
 void CCatalog::CloseCategory() {
     if (m_category < STORE_CATEGORIES) {
         m_listVisibility.target = 0;
-        m_category = STORE_CATEGORIES;
+        m_category = STORE_CATEGORY_NONE;
     }
     FrameBroadcast(StoreCatalogClosed{});
 }

@@ -128,6 +128,8 @@ private:
     static constexpr u32 CHILD_TEXT = 0;
     static constexpr f32 ICON_SIZE = 32, GAP = 4;
 
+    static constexpr u32 FIRST_ICON_STYLE = STORE_TAB_CHAPTERS;
+
     void OnCreate(FrameParam text) override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
@@ -140,7 +142,7 @@ private:
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
 
     void UpdateAppearance();
-    bool IsTab() const { return FrameTestStyles(Id(), STORE_TAB_CATEGORY_0 | STORE_TAB_CATEGORY_1) != 0; }
+    bool IsTab() const { return FrameTestStyles(Id(), STORE_TAB_CHAPTERS | STORE_TAB_EXTRAS) != 0; }
     bool IsIconLeft() const { return m_iconIndex == 0 || m_iconIndex == STORE_ICONS - 1; }
 
     static UiArtList s_icons[STORE_ICONS];
@@ -162,7 +164,7 @@ UiArtList CTabBtn::s_icons[STORE_ICONS] = {
 
 void CTabBtn::OnCreate(FrameParam text) {
     for (u32 icon = 0; icon < STORE_ICONS; ++icon)
-        if (FrameTestStyles(Id(), STORE_TAB_CATEGORY_0 << icon)) m_iconIndex = icon;
+        if (FrameTestStyles(Id(), FIRST_ICON_STYLE << icon)) m_iconIndex = icon;
     const u32 styles = FRAME_STYLE_SIZED | CTLTEXT_STYLE_MIDDLE | (IsIconLeft() ? 0 : CTLTEXT_STYLE_RIGHT);
     const FrameId caption = FrameCreate(Id(), styles, CHILD_TEXT, CtlTextProc, text);
     CtlTextSetTextFlags(caption, GR_FONT_SHADOW);

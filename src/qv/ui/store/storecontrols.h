@@ -29,11 +29,11 @@ void StorePriceTextSet(FrameId text, const StorePrice & price);
 
 // A button with icon and text. createParam: coded text. Notifies with BtnClicked.
 // Styles: the icon. The two categories are tabs, which also show which one is selected.
-constexpr u32 STORE_TAB_CATEGORY_0 = 0x1000;
+constexpr u32 STORE_TAB_CHAPTERS = 0x1000;
 constexpr u32 STORE_TAB_CLOSE = 0x2000;
 constexpr u32 STORE_TAB_CART = 0x4000;
 constexpr u32 STORE_TAB_CHECKOUT = 0x8000;
-constexpr u32 STORE_TAB_CATEGORY_1 = 0x10000;
+constexpr u32 STORE_TAB_EXTRAS = 0x10000;
 void StoreTabBtnProc(const FrameMsg & msg);
 void StoreTabBtnClick(FrameId btn);
 void StoreTabBtnSetGlow(FrameId btn, bool isGlowing);

@@ -9,6 +9,7 @@
 class StoreCart;
 
 constexpr u32 STORE_PRODUCT_NONE = STORE_ENTRIES;
+constexpr u32 STORE_CATEGORY_CHAPTERS = 0, STORE_CATEGORY_EXTRAS = 1, STORE_CATEGORY_NONE = STORE_CATEGORIES;
 
 // --- cart
 
@@ -68,5 +69,5 @@ struct StoreCartQuery {
     StoreCart * cart = nullptr;
 };
 struct StoreCategoryQuery {
-    u32 category = STORE_CATEGORIES;  // none is open
+    u32 category = STORE_CATEGORY_NONE;
 };

@@ -12,27 +12,31 @@
 namespace {
 class CCategories final : public UiCtlInstance {
 private:
-    static constexpr u32 TAB_COUNT = 2;  // from right to left: tab 0 opens category 1
+    enum ChildCode : u32 {  // from right to left
+        CHILD_EXTRAS,
+        CHILD_CHAPTERS,
+        TAB_COUNT,
+    };
 
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OpenCategory(u32 category);
-    void OpenCategory0() { OpenCategory(0); }
-    void OpenCategory1() { OpenCategory(1); }
+    void OpenChapters() { OpenCategory(STORE_CATEGORY_CHAPTERS); }
+    void OpenExtras() { OpenCategory(STORE_CATEGORY_EXTRAS); }
     void SelectTab(const StoreCategoryOpened & opened);
 };
 }  // namespace
 
 void CCategories::OnCreate(FrameParam) {
-    constexpr TextId TEXT_CATEGORY_0{32943}, TEXT_CATEGORY_1{32944};
-    FrameCreate(Id(), FRAME_STYLE_SIZED | STORE_TAB_CATEGORY_1, 0, StoreTabBtnProc,
-                TextEncode(TEXT_CATEGORY_1));
-    FrameCreate(Id(), FRAME_STYLE_SIZED | STORE_TAB_CATEGORY_0, 1, StoreTabBtnProc,
-                TextEncode(TEXT_CATEGORY_0));
-    HandleChild(0, &CCategories::OpenCategory1);
-    HandleChild(1, &CCategories::OpenCategory0);
+    constexpr TextId TEXT_CHAPTERS{32943}, TEXT_EXTRAS{32944};
+    FrameCreate(Id(), FRAME_STYLE_SIZED | STORE_TAB_EXTRAS, CHILD_EXTRAS, StoreTabBtnProc,
+                TextEncode(TEXT_EXTRAS));
+    FrameCreate(Id(), FRAME_STYLE_SIZED | STORE_TAB_CHAPTERS, CHILD_CHAPTERS, StoreTabBtnProc,
+                TextEncode(TEXT_CHAPTERS));
+    HandleChild(CHILD_EXTRAS, &CCategories::OpenExtras);
+    HandleChild(CHILD_CHAPTERS, &CCategories::OpenChapters);
     Listen<StoreCategoryOpened>(&CCategories::SelectTab);
 }
 
@@ -42,7 +46,7 @@ void CCategories::OpenCategory(u32 category) {
 }
 
 void CCategories::SelectTab(const StoreCategoryOpened & opened) {
-    // With two tabs in reverse order, the tab of a category is the one with the other number.
+    // The two tabs have the reverse order of the categories.
     for (u32 tab = 0; tab < TAB_COUNT; ++tab) StoreTabBtnSetChecked(Child(tab), opened.category != tab);
 }
 

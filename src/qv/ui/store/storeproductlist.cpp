@@ -17,7 +17,7 @@ namespace {
 
 class CListHeader final : public UiCtlInstance {
 public:
-    void ShowCategory(u32 category) {  // STORE_CATEGORIES: fades out
+    void ShowCategory(u32 category) {  // STORE_CATEGORY_NONE: fades out
         constexpr f32 FADE_SECONDS = 0.125f;
         constexpr TextId TEXT_NAMES[STORE_CATEGORIES] = {TextId{32943}, TextId{32944}};
         const FrameId name = Child(CHILD_NAME);
@@ -77,7 +77,7 @@ private:
     // 0: above the page, 1: visible
     MathSpring m_visibility = {0.125f, 0, 0, 0};
     Coord2f m_size = {1, 1};
-    u32 m_category = STORE_CATEGORIES;
+    u32 m_category = STORE_CATEGORY_NONE;
     u32 m_shownProduct = STORE_PRODUCT_NONE;
 };
 
@@ -108,7 +108,7 @@ void CProductList::OnCreate(FrameParam) {
 void CProductList::OnCategoryOpened(const StoreCategoryOpened & opened) {
     if (std::exchange(m_category, opened.category) == opened.category) return;
     m_visibility.target = 0;
-    CtlCall(CtlViewGetHeader(Child(CHILD_VIEW)), &CListHeader::ShowCategory, STORE_CATEGORIES);
+    CtlCall(CtlViewGetHeader(Child(CHILD_VIEW)), &CListHeader::ShowCategory, STORE_CATEGORY_NONE);
 }
 
 void CProductList::FillList() {
@@ -117,7 +117,7 @@ void CProductList::FillList() {
     const i32 scrollPos = CtlViewGetScrollDataV(view).pos;
     CtlFrameListClear(view);
     for (const u32 product : StoreGetCategory(m_category))
-        if (StoreIsSoldHere(product) && StoreIsOffered(product))
+        if (StoreIsSoldInPlayerRegion(product) && StoreIsOffered(product))
             StoreTileSetSelected(CtlFrameListAddItem(view, 0, product, StoreTileProc, &product),
                                  m_shownProduct);
     CtlViewSetScrollPosV(view, scrollPos);

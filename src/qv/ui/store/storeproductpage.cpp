@@ -316,8 +316,14 @@ void CDetails::OpenLink(const LinkClicked & link) {
         u32 lastProduct;
         u32 urls[2];  // for LINK_PRODUCT and LINK_PRODUCT_2
     } LINKS[] = {
-        {58, 58, {41, 46}}, {59, 59, {42, 46}}, {60, 60, {43, 45}}, {61, 61, {40, 0}},
-        {62, 62, {44, 47}}, {68, 86, {50, 0}},  {87, 89, {51, 0}},  {90, 99, {50, 0}},
+        {PRODUCT_NAME_CHANGE, PRODUCT_NAME_CHANGE, {41, 46}},
+        {PRODUCT_MAKEOVER, PRODUCT_MAKEOVER, {42, 46}},
+        {PRODUCT_NAME_CHANGE_AND_MAKEOVER, PRODUCT_NAME_CHANGE_AND_MAKEOVER, {43, 45}},
+        {PRODUCT_MERCENARY, PRODUCT_MERCENARY, {40, 0}},
+        {PRODUCT_FULL_MAKEOVER, PRODUCT_FULL_MAKEOVER, {44, 47}},
+        {PRODUCT_MILLER, PRODUCT_CROWN_PACK, {50, 0}},
+        {PRODUCT_STORAGE_PANE, PRODUCT_ALL_STORAGE_PANES, {51, 0}},
+        {PRODUCT_FALCONER, PRODUCT_FESTIVE_PACKS, {50, 0}},
     };
     if (link.link == LINK_STORE)
         return UiOpenUrlId(GcGetTerritory() == TERRITORY_EUROPE ? URL_STORE_EUROPE : URL_STORE);

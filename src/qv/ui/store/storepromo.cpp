@@ -126,8 +126,9 @@ void CPromo::LayOutLines(const Rect2f & area, f32 unit) {
     static constexpr struct {
         u32 child;
         bool hasBullet;
-    } LINE_ORDER[] = {{12, false}, {8, true},   {9, true},   {10, true}, {11, true},
-                      {14, false}, {13, false}, {16, false}, {15, false}};
+    } LINE_ORDER[] = {{CHILD_LINES + 4, false}, {CHILD_LINES, true},      {CHILD_LINES + 1, true},
+                      {CHILD_LINES + 2, true},  {CHILD_LINES + 3, true},  {CHILD_LINES + 6, false},
+                      {CHILD_LINES + 5, false}, {CHILD_LINES + 8, false}, {CHILD_LINES + 7, false}};
     const f32 rowHeight =
         std::max(1.0f, (area.y1 - area.y0) / (static_cast<f32>(ArrayLength(LINE_ORDER)) + 1));
     const f32 bulletSize = std::clamp(rowHeight * BULLET_HEIGHT_FRACTION, MIN_BULLET_SIZE, MAX_BULLET_SIZE);

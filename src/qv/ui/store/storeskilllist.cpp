@@ -235,11 +235,13 @@ void CSkillList::FillList() {
     static constexpr struct {
         u32 product;
         u32 chapter;
-        u32 professions;
+        u32 professionCount;
         bool includesCore;  // also the skills of chapter 0, shared by all chapters
     } PACKS[] = {
-        {27, 1, 7, true},  {28, 2, 9, true},  {29, 3, 11, true},  {49, 0, 7, false},
-        {50, 1, 7, false}, {51, 2, 9, false}, {52, 3, 11, false}, {53, 4, 11, false},
+        {PRODUCT_FIRST_SKILLS_OLD, 1, 7, true},  {PRODUCT_SECOND_SKILLS_OLD, 2, 9, true},
+        {PRODUCT_THIRD_SKILLS_OLD, 3, 11, true}, {PRODUCT_SHARED_SKILLS, 0, 7, false},
+        {PRODUCT_FIRST_SKILLS, 1, 7, false},     {PRODUCT_SECOND_SKILLS, 2, 9, false},
+        {PRODUCT_THIRD_SKILLS, 3, 11, false},    {PRODUCT_EXPANSION_SKILLS, 4, 11, false},
     };
     m_counts = {0, 0};
     m_nextItemCode = 0;
@@ -247,7 +249,7 @@ void CSkillList::FillList() {
     m_groups.clear();
     CtlFrameListClear(Child(CHILD_LIST));
     for (const auto & pack : PACKS)
-        for (u32 profession = 0; pack.product == m_product && profession < pack.professions; ++profession)
+        for (u32 profession = 0; pack.product == m_product && profession < pack.professionCount; ++profession)
             AddGroup(pack.chapter, profession, pack.includesCore);
     // OnText can run within this call, and needs all groups.
     for (u32 i = 0; i < m_skills.size(); ++i)

@@ -84,7 +84,7 @@ void CCategoryHeader::OnSize(const FrameMsgSize & msg) {
 // --- category: header and a row of products -----------------------------------------------------------------------------
 
 static constexpr StoreProduct NO_PRODUCT = STORE_ENTRIES;
-static constexpr StoreProduct CATEGORY_0_PRODUCTS[] = {  // shown as their regional variants
+static constexpr StoreProduct CHAPTER_PRODUCTS[] = {  // shown as their regional variants
     PRODUCT_ALL_AND_EXPANSION, PRODUCT_ALL_CHAPTERS,        PRODUCT_FIRST_AND_EXPANSION,
     PRODUCT_FIRST_CHAPTER,     PRODUCT_TRAVELLER_EDITION,   PRODUCT_SECOND_AND_EXPANSION,
     PRODUCT_SECOND_CHAPTER,    PRODUCT_THIRD_AND_EXPANSION, PRODUCT_THIRD_CHAPTER,
@@ -92,7 +92,7 @@ static constexpr StoreProduct CATEGORY_0_PRODUCTS[] = {  // shown as their regio
 static constexpr struct {
     u32 offer;  // StoreOffer; the first active one counts. 0: default
     std::array<StoreProduct, 6> products;
-} CATEGORY_1_PRODUCTS[] = {
+} EXTRA_PRODUCTS[] = {
     {0x800,
      {PRODUCT_STORAGE_PANE, PRODUCT_SHARED_SKILLS, PRODUCT_FIRST_SKILLS, PRODUCT_SECOND_SKILLS,
       PRODUCT_THIRD_SKILLS, PRODUCT_EXPANSION_SKILLS}},
@@ -175,11 +175,11 @@ void CCategoryRow::OnCreate(FrameParam category) {
 void CCategoryRow::FillRow() {
     const FrameId productList = Child(CHILD_ROW);
     const StoreCart * cart = StoreGetCart();
-    std::span<const StoreProduct> products = CATEGORY_0_PRODUCTS;
+    std::span<const StoreProduct> products = CHAPTER_PRODUCTS;
     u32 style = STORE_TILE_COMPACT | STORE_TILE_TALL;
-    if (m_category == 1) {
-        const auto & activeRow = *std::find_if(
-            std::begin(CATEGORY_1_PRODUCTS), std::end(CATEGORY_1_PRODUCTS), [&](const auto & candidate) {
+    if (m_category == STORE_CATEGORY_EXTRAS) {
+        const auto & activeRow =
+            *std::find_if(std::begin(EXTRA_PRODUCTS), std::end(EXTRA_PRODUCTS), [&](const auto & candidate) {
                 return !candidate.offer || (cart && cart->TestOffers(candidate.offer));
             });
         products = activeRow.products;

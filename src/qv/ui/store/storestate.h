@@ -12,8 +12,9 @@ enum StoreState : u32 {
     STORE_STATE_PHONE,
     STORE_STATE_PROMO,
     STORE_STATE_START,
-    STORE_STATE_CATEGORY_0,
-    STORE_STATE_CATEGORY_1,
+    STORE_STATE_CHAPTERS,
+    STORE_STATE_EXTRAS,
     STORE_STATES,
     STORE_STATE_SUBMIT = STORE_STATES,  // as the next state: the form is complete, and its button sends it
+    STORE_STATE_FIRST_CATEGORY = STORE_STATE_CHAPTERS,
 };

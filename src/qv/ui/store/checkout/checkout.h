@@ -23,16 +23,16 @@ void PayReadForm(FrameId page, Record * record) {
 
 struct PlayerIdle {};  // no input for 10 minutes
 void PayCheckoutProc(const FrameMsg & msg);
-void PayCheckoutRefresh(FrameId page);  // after a change of the cart
-void PayCheckoutClear(FrameId page);    // clears all typed data
+void PayCheckoutRefresh(FrameId page);     // after a change of the cart
+void PayCheckoutClearInput(FrameId page);  // clears all typed data
 
 // The two forms of the checkout page.
 void PayCardProc(const FrameMsg & msg);
 void PayCardSetAcceptedTypes(FrameId form, const GcShopSubtotal & subtotal);
 void PayCardReset(FrameId form);  // for the next purchase: keeps the name on the card
-void PayCardClear(FrameId form);
+void PayCardClearInput(FrameId form);
 void PayAddressProc(const FrameMsg & msg);
-void PayAddressClear(FrameId form);
+void PayAddressClearInput(FrameId form);
 
 // The confirmation page. Notifies with StoreContinueShopping or StoreLeave.
 void PayDoneProc(const FrameMsg & msg);

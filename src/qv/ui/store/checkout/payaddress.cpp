@@ -8,7 +8,7 @@ namespace {
 
 class CAddress final : public PayForm {
 public:
-    void Clear() {
+    void ClearInput() {
         ClearFields(
             {CHILD_STREET, CHILD_STREET_2, CHILD_CITY, CHILD_OTHER_STATE, CHILD_OTHER_REGION, CHILD_POSTAL});
         UpdateRows();
@@ -80,4 +80,4 @@ void CAddress::FillPayment(const PayRecordQuery<GcShopPayment> & query) {
 }
 
 void PayAddressProc(const FrameMsg & msg) { UiCtlInstanceProc<CAddress>(msg); }
-void PayAddressClear(FrameId form) { CtlCall(form, &CAddress::Clear); }
+void PayAddressClearInput(FrameId form) { CtlCall(form, &CAddress::ClearInput); }

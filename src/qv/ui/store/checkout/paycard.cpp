@@ -17,7 +17,7 @@ namespace {
 class CCard final : public PayForm {
 public:
     void Reset();
-    void Clear() {
+    void ClearInput() {
         ClearFields({CHILD_NAME});
         Reset();
     }
@@ -231,4 +231,4 @@ void PayCardSetAcceptedTypes(FrameId form, const GcShopSubtotal & subtotal) {
     CtlCall(form, &CCard::SetAcceptedTypes, subtotal);
 }
 void PayCardReset(FrameId form) { CtlCall(form, &CCard::Reset); }
-void PayCardClear(FrameId form) { CtlCall(form, &CCard::Clear); }
+void PayCardClearInput(FrameId form) { CtlCall(form, &CCard::ClearInput); }

@@ -16,7 +16,7 @@ class CCheckout final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
     void OnCartChanged();
-    void Clear();
+    void ClearInput();
 
 private:
     enum ChildCode : u32 {
@@ -135,7 +135,8 @@ void CCheckout::OnTimer(const FrameMsgTimer & timer) {
 
 void CCheckout::RequestSubtotal() {
     GcShopCart cart;
-    SetReadyFlags(READY_CART, CopyCartEntries(&cart));
+    const bool isCartComplete = CopyCartEntries(&cart);
+    SetReadyFlags(READY_CART, isCartComplete);
     if (cart.count)
         m_subtotalRequestId = GcShopGetSubtotal(cart);
     else if (const StoreCart * storeCart = StoreGetCart())
@@ -179,12 +180,12 @@ void CCheckout::OnPurchaseDone(const StorePurchaseDone & done) {
     FrameKillTimer(Id(), TIMER_IDLE);
 }
 
-void CCheckout::Clear() {
-    PayCardClear(Child(CHILD_CARD));
-    PayAddressClear(Child(CHILD_ADDRESS));
+void CCheckout::ClearInput() {
+    PayCardClearInput(Child(CHILD_CARD));
+    PayAddressClearInput(Child(CHILD_ADDRESS));
     FrameKillTimer(Id(), TIMER_IDLE);
 }
 
 void PayCheckoutProc(const FrameMsg & msg) { UiCtlInstanceProc<CCheckout>(msg); }
 void PayCheckoutRefresh(FrameId page) { CtlCall(page, &CCheckout::OnCartChanged); }
-void PayCheckoutClear(FrameId page) { CtlCall(page, &CCheckout::Clear); }
+void PayCheckoutClearInput(FrameId page) { CtlCall(page, &CCheckout::ClearInput); }

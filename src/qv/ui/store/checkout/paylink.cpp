@@ -24,8 +24,10 @@ private:
     void OnFieldInput(u32 child) override {
         if (child == CHILD_LOGIN || child == CHILD_PASSWORD) NotifyCompleteness();
     }
-    void OnChoiceChecked(u32 child, const BtnChecked &) { ChooseHasAccount(child == CHILD_USE_EXISTING); }
-    void ChooseHasAccount(bool hasAccount);
+    void OnChoiceChecked(u32 child, const BtnChecked &) {
+        SetUsesExistingAccount(child == CHILD_USE_EXISTING);
+    }
+    void SetUsesExistingAccount(bool hasAccount);
     void UpdateFields();
     void EnableFields(bool isEnabled) {
         for (const u32 field : {CHILD_LOGIN, CHILD_PASSWORD}) FrameEnable(Child(field), isEnabled);
@@ -58,7 +60,7 @@ void CLink::OnCreate(FrameParam) {
     Listen<StoreLinkShown>(&CLink::UpdateFields);
 }
 
-void CLink::ChooseHasAccount(bool hasAccount) {
+void CLink::SetUsesExistingAccount(bool hasAccount) {
     Notify(PayLinkChosen{hasAccount});
     if (IsDestroyed()) return;
     EnableFields(hasAccount);

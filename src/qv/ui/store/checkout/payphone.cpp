@@ -70,7 +70,7 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlDlgProc; }
 
 private:
-    static constexpr u32 STEPS = 6, CHILD_IMAGES = 0, CHILD_TEXTS = 7, CHILD_CLOSE = 14;
+    static constexpr u32 STEPS = 6, COLUMNS = 3, CHILD_IMAGES = 0, CHILD_TEXTS = 7, CHILD_CLOSE = 14;
 
     void OnCreate(FrameParam instruction) override {
         constexpr TextId TEXT_STEPS[STEPS] = {TextId{63377}, TextId{63426}, TextId{63427},
@@ -101,11 +101,12 @@ private:
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 IMAGE_WIDTH = 83, BTN_WIDTH = 100, BTN_HEIGHT = 28;
         for (u32 i = 0; i < STEPS; ++i) {
-            const f32 x = GAP + static_cast<f32>(i % 3) * (COLUMN_WIDTH + GAP);
-            const f32 top = msg.size.y - static_cast<f32>(i / 3) * ROW_HEIGHT - GAP;
-            FrameSetRect(Child(CHILD_IMAGES + i), {x + (COLUMN_WIDTH - IMAGE_WIDTH) / 2, top - IMAGE_HEIGHT},
+            const f32 left = GAP + static_cast<f32>(i % COLUMNS) * (COLUMN_WIDTH + GAP);
+            const f32 top = msg.size.y - static_cast<f32>(i / COLUMNS) * ROW_HEIGHT - GAP;
+            FrameSetRect(Child(CHILD_IMAGES + i),
+                         {left + (COLUMN_WIDTH - IMAGE_WIDTH) / 2, top - IMAGE_HEIGHT},
                          {IMAGE_WIDTH, IMAGE_HEIGHT});
-            FrameSetRect(Child(CHILD_TEXTS + i), {x, top - ROW_HEIGHT + GAP},
+            FrameSetRect(Child(CHILD_TEXTS + i), {left, top - ROW_HEIGHT + GAP},
                          {COLUMN_WIDTH, ROW_HEIGHT - IMAGE_HEIGHT - 2 * GAP});
         }
         FrameSetRect(Child(CHILD_CLOSE), {(msg.size.x - BTN_WIDTH) / 2, GAP}, {BTN_WIDTH, BTN_HEIGHT});
