@@ -132,7 +132,7 @@ private:
 
     // --- navigation
     void ShowCurrentPages();  // shows the pages of the current state, and hides all others
-    void ShowPage(u32 page, bool wasShown);
+    void ShowPage(u32 page, bool wasVisible);
     void UpdateNextButtons();
     void SetNextState(u32 nextState);
     void GoNext() {
