@@ -5,12 +5,10 @@
 #include "qv/ui/uierror.h"
 #include "screenharness.h"
 
-static constexpr u32 ENTER = 0x14;
-
 static void LogIn(Player & player, const std::string & account, const std::string & password = "sandbox") {
     player.Type("EditAccount", account + "@sandbox.invalid");
     player.Type("EditPassword", password);
-    player.PressKey(ENTER);
+    player.PressKey(OS_KEY_ENTER);
 }
 
 TEST(Login, SucceedsAfterWrongPassword) {
@@ -32,7 +30,7 @@ TEST(Login, SucceedsAfterWrongPassword) {
     player.Wait(100);
     player.Type("sandbox");  // the form keeps the account and focuses the password
     player.Type("EditSecurity", "Sorrel Vane");
-    player.PressKey(ENTER);
+    player.PressKey(OS_KEY_ENTER);
     player.WaitUntil([&] { return harness.HasReceived<LoggedIn>(); });
     for (const bool isRemembered : {true, false}) {
         harness.Show(ActFrLoginProc);
@@ -50,9 +48,9 @@ TEST(Login, RequestsFurtherInput) {
     ScreenHarness harness(ActFrLoginProc);
     const struct {
         const char * account;
-        const char * question;  // part of the text
-        const char * no;
-        std::function<void()> yes;
+        const char * prompt;  // part of the text
+        const char * cancelButton;
+        std::function<void()> enterInput;
     } CASES[] = {
         {"licence", "The agreement of the sandbox", "I do not accept", [&] { player.Click("I accept"); }},
         {"mail", "We could not send an e-mail", "Cancel", [&] { player.Click("Continue and decide later"); }},
@@ -71,20 +69,20 @@ TEST(Login, RequestsFurtherInput) {
         {"code", "Enter the code that we have sent", "Cancel",
          [&] {
              player.Type("EditCode", "123456");
-             player.PressKey(ENTER);
+             player.PressKey(OS_KEY_ENTER);
          }},
         {"two", "several accounts", "Cancel", [&] { player.DoubleClick("lantern"); }},
     };
     for (const auto & each : CASES) {
-        for (const bool agrees : {false, true}) {
+        for (const bool entersInput : {false, true}) {
             harness.Reset();
             LogIn(player, each.account);
-            player.WaitUntil([&] { return player.CanSee(each.question); });
-            if (!agrees) player.TakeScreenshot(std::string("login_") + each.account);
-            agrees ? each.yes() : player.Click(each.no);
-            if (!agrees) {
+            player.WaitUntil([&] { return player.CanSee(each.prompt); });
+            if (!entersInput) player.TakeScreenshot(std::string("login_") + each.account);
+            entersInput ? each.enterInput() : player.Click(each.cancelButton);
+            if (!entersInput) {
                 player.WaitForFrame("EditPassword");
-                EXPECT_FALSE(player.CanSee(each.question)) << each.account;
+                EXPECT_FALSE(player.CanSee(each.prompt)) << each.account;
                 LogIn(player, "player");  // an account without further input
                 player.WaitUntil([&] { return harness.HasReceived<LoggedIn>(); });
                 harness.Show(ActFrLoginProc);
@@ -116,7 +114,7 @@ TEST(Login, RemembersChosenGameAccount) {
     UiAuthDialogCreate(harness.frame, 1);
     player.Wait(300);
     player.Type("sandbox");
-    player.PressKey(ENTER);
+    player.PressKey(OS_KEY_ENTER);
     player.WaitUntil([&] { return harness.HasReceived<ErrorRetry>(); });
 }
 
@@ -127,7 +125,7 @@ TEST(Login, CodeDialogStaysOpenUntilResult) {
     LogIn(player, "code");
     player.Type("EditCode", "123456");
     player.Servers().Run([&] { player.Servers().Fail({.messageId = VerifySecurityCodeRequest::ID}); });
-    player.PressKey(ENTER);
+    player.PressKey(OS_KEY_ENTER);
     player.Wait(500);
     EXPECT_TRUE(player.CanSee("Enter the code that we have sent"));
     EXPECT_FALSE(FrameIsEnabled(player.Find("EditCode")));
@@ -163,13 +161,13 @@ TEST(Login, PasswordDialogRetriesAfterWrongPassword) {
     player.Wait(300);
     player.TakeScreenshot("login_again");
     player.Type("nonsense");  // the account is fixed, so the password has the focus
-    player.PressKey(ENTER);
+    player.PressKey(OS_KEY_ENTER);
     player.WaitUntil([&] { return player.CanSee("Incorrect account name or password"); });
     player.Click("OK");
     player.Wait(100);
     EXPECT_FALSE(FrameIsEnabled(player.Find("EditAccount"))) << "the account is fixed";
     player.Type("sandbox");
-    player.PressKey(ENTER);
+    player.PressKey(OS_KEY_ENTER);
     player.WaitUntil([&] { return harness.HasReceived<ErrorRetry>(); });
 }
 

@@ -13,8 +13,8 @@ public:
 
     explicit ScreenHarness(FrameProc proc, FrameParam param = nullptr, u32 styles = 0) {
         s_harness = this;
-        const FrameId shown = FrameGetRelative(FRAME_ROOT, FRAME_FIRST);
-        for (const FrameId child : FrameGetChildren(shown)) FrameDestroyChildren(child);
+        const FrameId clientFrame = FrameGetRelative(FRAME_ROOT, FRAME_FIRST);
+        for (const FrameId child : FrameGetChildren(clientFrame)) FrameDestroyChildren(child);
         frame = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 99, Proc);
         Show(proc, param, styles);
     }
@@ -24,9 +24,9 @@ public:
         screen = FrameCreate(frame, styles & OWN_SIZE ? 0 : FRAME_STYLE_FILL_PARENT | styles, 0, proc, param);
     }
 
-    template <class N>
+    template <class Notification>
     bool HasReceived() const {  // whether this was the last notification
-        return m_lastNotification == &FRAME_MSG_TYPE<N>;
+        return m_lastNotification == &FRAME_MSG_TYPE<Notification>;
     }
     void Reset() { m_lastNotification = nullptr; }
 

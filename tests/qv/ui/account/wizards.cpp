@@ -3,15 +3,13 @@
 #include "qv/ui/account/account.h"
 #include "screenharness.h"
 
-static constexpr u32 ENTER = 0x14, ESCAPE = 0x09, TAB = 0x16;
-
 static void FillAddress(Player & player) {
     player.Type("NameFirstEdit", "Mira");
     player.Type("NameLastEdit", "Holt");
     player.Type("Address2Edit", "Mill Lane 3");  // one address line is enough
     player.Type("CityEdit", "Westbridge");
     player.Type("PostalEdit", "12345");
-    player.PressKey(TAB);
+    player.PressKey(OS_KEY_TAB);
     player.PressKey('G');  // selects Germany: the countries with most players come first
 }
 
@@ -51,7 +49,7 @@ TEST(CreateAccount, NewAccountCanLogIn) {
     harness.Show(ActFrLoginProc);
     player.Type("EditAccount", "newcomer@sandbox.invalid");
     player.Type("EditPassword", "lantern7");
-    player.PressKey(ENTER);
+    player.PressKey(OS_KEY_ENTER);
     player.WaitUntil([&] { return player.Find("I accept") || harness.HasReceived<LoggedIn>(); });
 }
 
@@ -60,7 +58,7 @@ TEST(EditAccount, OpensWebPageStoreAndReset) {
     ScreenHarness harness(ActFrLoginProc);
     player.Type("EditAccount", "player@sandbox.invalid");
     player.Type("EditPassword", "sandbox");
-    player.PressKey(ENTER);
+    player.PressKey(OS_KEY_ENTER);
     player.WaitUntil([&] { return harness.HasReceived<LoggedIn>(); });
 
     harness.Show(ActFrEditProc);
@@ -70,7 +68,7 @@ TEST(EditAccount, OpensWebPageStoreAndReset) {
     player.TakeScreenshot("account_edit");
     player.Click("Next");
     EXPECT_TRUE(player.CanSee("Open this page in your browser?"));
-    player.PressKey(ESCAPE);
+    player.PressKey(OS_KEY_ESCAPE);
     EXPECT_TRUE(player.CanSee("Select what to change."));
     player.Click("Cancel");
     player.WaitUntil([&] { return !FrameIsValid(harness.screen); });

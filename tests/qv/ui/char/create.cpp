@@ -8,6 +8,7 @@
 #include "qv/item/itcliset.h"
 #include "qv/mission/mscli.h"
 #include "qv/pref/prapi.h"
+#include "qv/state/msg/msclicreate.h"
 #include "qv/ui/char/uichslots.h"
 #include "qv/ui/shared/uicardselect.h"
 #include "qv/ui/uiapi.h"
@@ -15,18 +16,18 @@
 #include "testlib/player/town.h"
 
 // As set by the player or by the character creation.
-static std::vector<u32> ShownWeaponSets() {
-    std::vector<u32> shown;
+static std::vector<u32> GetShownWeaponSets() {
+    std::vector<u32> shownSets;
     for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set)
-        if (PrefGetFlag(PrefFlagNth(PREF_FLAG_WEAPON_SET1, set))) shown.push_back(set);
-    return shown;
+        if (PrefGetFlag(PrefFlagNth(PREF_FLAG_WEAPON_SET1, set))) shownSets.push_back(set);
+    return shownSets;
 }
 
 TEST(CharCreate, NewCharacterEntersWorld) {
     Player player{{.screen = {1024, 768}}};
     player.Type("EditAccount", "empty@sandbox.invalid");
     player.Type("EditPassword", "sandbox");
-    player.PressKey(0x14);
+    player.PressKey(OS_KEY_ENTER);
     player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_CREATE_PREPARE; });
     player.Click("Back");
     player.Wait(600);
@@ -67,14 +68,14 @@ TEST(CharCreate, NewCharacterEntersWorld) {
     player.Type("EdtNewName", "Maren Holt");
     player.PressKey(OS_KEY_ENTER);
     player.WaitUntil([] { return UiGetState() == UI_STATE_LOADING; });
-    const CharacterSummary made = UiCharSlotsGetSorted(UI_CHAR_SORT_SLOT)[1];
+    const CharacterSummary created = UiCharSlotsGetSorted(UI_CHAR_SORT_SLOT)[1];
     CharSummary summary;
-    EXPECT_EQ(ToUtf8(made.name), "Maren Holt");
+    EXPECT_EQ(ToUtf8(created.name), "Maren Holt");
     EXPECT_EQ(ToUtf8(PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME)), "Maren Holt")
         << "the next login asks for it";
-    ASSERT_TRUE(CharSummaryRead(made.summaryBytes, made.summary, &summary));
+    ASSERT_TRUE(CharSummaryRead(created.summaryBytes, created.summary, &summary));
     EXPECT_TRUE(summary.isPvp);
-    EXPECT_EQ(ShownWeaponSets(), (std::vector<u32>{0, 1}));
+    EXPECT_EQ(GetShownWeaponSets(), (std::vector<u32>{0, 1}));
     WaitForArrival(player);
     player.TakeScreenshot("create_arrived");
     EXPECT_TRUE(CharCliGetDisplayFlags() & DisplayBits(DISPLAY_HEAD, DISPLAY_IN_TOWNS))
@@ -83,14 +84,14 @@ TEST(CharCreate, NewCharacterEntersWorld) {
 
 // The servers take five seconds for each answer. The player can cancel every step and start again.
 TEST(CharCreate, CanBeCanceledWhileWaiting) {
-    constexpr u32 CREATE = 145, LATE_MS = 5000;
+    constexpr u32 LATE_MS = 5000;
     Player player{{.screen = {800, 600}}};
-    const auto setDelay = [&](u32 ms) {
+    const auto setServerDelay = [&](u32 ms) {
         player.Servers().Run([&] { player.Servers().SetGameDelay(ms, 0); });
     };
-    const auto delay = [&](u32 message) {
+    const auto delayAnswer = [&](u32 messageId) {
         player.Servers().Run([&] {
-            player.Servers().Fail({.messageId = message, .kind = PeerFault::DELAY, .value = LATE_MS});
+            player.Servers().Fail({.messageId = messageId, .kind = PeerFault::DELAY, .value = LATE_MS});
         });
     };
     const auto clickAndCancel = [&](const char * buttonName) {
@@ -103,16 +104,16 @@ TEST(CharCreate, CanBeCanceledWhileWaiting) {
     player.PressKey(OS_KEY_ENTER);
     player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     player.Click("Create");
-    delay(TravelRequest::ID);
+    delayAnswer(TravelRequest::ID);
     clickAndCancel("Next");  // waits for the login server
-    setDelay(LATE_MS);
+    setServerDelay(LATE_MS);
     clickAndCancel("Next");  // waits for the game server
-    setDelay(0);
+    setServerDelay(0);
     player.Click("Next");
     player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
     player.Click("StepName");
     player.Type("EdtNewName", "Maren Holt");
-    delay(CREATE);
+    delayAnswer(CreateCharacter::ID);
     clickAndCancel("StateCreate");
     player.Click("Back");
     player.WaitUntil([] { return UiCharSlotsCountCharacters() == 4; });  // created nevertheless
@@ -152,7 +153,7 @@ TEST(CharCreate, CanBeAbandonedAndRepeated) {
     Player player{{.screen = {800, 600}}};
     player.Type("EditAccount", "player@sandbox.invalid");
     player.Type("EditPassword", "sandbox");
-    player.PressKey(0x14);
+    player.PressKey(OS_KEY_ENTER);
     player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     const bool isFemale = TextGetContext()->isFeminine;
     for (u32 i = 0; i < 2; ++i) {  // twice
@@ -182,15 +183,15 @@ TEST(CharCreate, CanBeAbandonedAndRepeated) {
     player.Click("Play");  // a character that was never played
     WaitForArrival(player);
     player.TakeScreenshot("create_given_up");
-    EXPECT_EQ(ShownWeaponSets(), (std::vector<u32>{0, 1, 2, 3}));
+    EXPECT_EQ(GetShownWeaponSets(), (std::vector<u32>{0, 1, 2, 3}));
 
     FrameBroadcast(LeaveRequested{true});  // the list shows the character's last appearance
     player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     player.Wait(1500);
     player.TakeScreenshot("select_who_was_seen");
-    const auto showsHeadgear = [](const CharacterSummary & one) {
+    const auto showsHeadgear = [](const CharacterSummary & character) {
         CharSummary summary;
-        CharSummaryRead(one.summaryBytes, one.summary, &summary);
+        CharSummaryRead(character.summaryBytes, character.summary, &summary);
         return summary.isCostumeShown &&
                std::any_of(summary.items, summary.items + summary.itemCount, [](const CpsSummaryItem & item) {
                    return ConstCompositeGet(item.compositeId).kind == COMPOSITE_HEADGEAR;

@@ -16,14 +16,12 @@
 #include <filesystem>
 #include <unistd.h>
 
-static constexpr u32 ENTER = 0x14;
-
 class CharSelectTest : public testing::Test {
 protected:
     void LogIn(const std::string & account) {
         m_player.Type("EditAccount", account + "@sandbox.invalid");
         m_player.Type("EditPassword", "sandbox");
-        m_player.PressKey(ENTER);
+        m_player.PressKey(OS_KEY_ENTER);
         m_player.WaitUntil([] {
             return UiGetState() == UI_STATE_CHAR_SELECT || UiGetState() == UI_STATE_CHAR_CREATE_PREPARE;
         });
@@ -44,19 +42,19 @@ TEST_F(CharSelectTest, ArrowKeysSelectAndEnterPlays) {
         m_player.TakeScreenshot("select_" + std::to_string(screen.x));
     }
     const std::string names[] = {NameAt(0), NameAt(1), NameAt(2)};
-    u32 seen = 0;
+    u32 visibleCharacters = 0;
     for (u32 i = 0; i < 6; ++i) {
         m_player.PressKey(OS_KEY_RIGHT);
         m_player.Wait(400);
         if (!FrameGetOpacity(m_player.Find("Info"))) continue;  // an empty slot
         for (const std::string & name : names) {
             if (!m_player.CanSee(name)) continue;
-            ++seen;
+            ++visibleCharacters;
             EXPECT_EQ(TextGetContext()->isFeminine, name != "Josk Tarrow") << "texts use the wrong sex";
         }
     }
-    EXPECT_EQ(seen, 3u) << "and three empty slots";
-    m_player.PressKey(ENTER);
+    EXPECT_EQ(visibleCharacters, 3u) << "and three empty slots";
+    m_player.PressKey(OS_KEY_ENTER);
     m_player.WaitUntil([] { return UiGetState() == UI_STATE_LOADING; });
 }
 
@@ -114,12 +112,13 @@ TEST_F(CharSelectTest, DoesNotDeleteAnotherCharacter) {
 
 // The player cancels the wait, but the server deletes the character nevertheless.
 TEST_F(CharSelectTest, ShowsDeletionAfterCanceledWait) {
-    constexpr u32 DELETE = 14;
     LogIn("player");
     const std::string deletedName = NameAt(0), others[] = {NameAt(1), NameAt(2)};
     while (!m_player.CanSee(deletedName)) m_player.PressKey(OS_KEY_RIGHT);
-    m_player.Servers().Run(
-        [&] { m_player.Servers().Fail({.messageId = DELETE, .kind = PeerFault::DELAY, .value = 6000}); });
+    m_player.Servers().Run([&] {
+        m_player.Servers().Fail(
+            {.messageId = DeleteCharacterRequest::ID, .kind = PeerFault::DELAY, .value = 6000});
+    });
     m_player.Click("Delete");
     m_player.Type("EdtName", deletedName);
     m_player.Click("BtnYes");
@@ -140,8 +139,8 @@ TEST_F(CharSelectTest, RenamesAfterRefusal) {
     m_player.Click("CharRename");
     m_player.TakeScreenshot("rename");
     m_player.Type("PresentName", name);
-    const auto rename = [&](const std::string & to) {
-        m_player.Type("EdtNewName", to);
+    const auto rename = [&](const std::string & newName) {
+        m_player.Type("EdtNewName", newName);
         m_player.TakeScreenshot("rename_typed");
         m_player.Click("BtnRename");
         m_player.Click("Yes");
@@ -201,30 +200,32 @@ TEST_F(CharSelectTest, RequiredRenameComesBeforePlay) {
 // After any server fault, all characters are still there, and the player can try again.
 TEST_F(CharSelectTest, RecoversFromServerFaults) {
     LogIn("player");
-    const auto play = [&] { m_player.Click("Play"); };
-    const auto erase = [&] {
+    const auto clickPlay = [&] { m_player.Click("Play"); };
+    const auto deleteCharacter = [&] {
         m_player.Click("Delete");
         m_player.Type("EdtName", NameAt(0));
         m_player.Click("BtnYes");
     };
     const struct {
-        const char * what;
-        u32 message;
-        std::function<void()> ask;
-    } REQUESTS[] = {{"play", 15, play}, {"delete", 14, erase}};
+        const char * description;
+        u32 messageId;
+        std::function<void()> send;
+    } REQUESTS[] = {{"play", PlayCharacterRequest::ID, clickPlay},
+                    {"delete", DeleteCharacterRequest::ID, deleteCharacter}};
     const std::pair<PeerFault::Kind, const char *> FAULTS[] = {
         {PeerFault::REFUSE, "OK"}, {PeerFault::IGNORE, "Cancel"}, {PeerFault::DISCONNECT, "OK"}};
     while (!m_player.CanSee(NameAt(0))) m_player.PressKey(OS_KEY_RIGHT);
     for (const auto & request : REQUESTS) {
         for (const auto & [fault, button] : FAULTS) {
-            SCOPED_TRACE(std::string(request.what) + " " + std::to_string(fault));
-            const PeerFault next = {.messageId = request.message, .kind = fault, .value = 25};
+            SCOPED_TRACE(std::string(request.description) + " " + std::to_string(fault));
+            const PeerFault nextFault = {
+                .messageId = request.messageId, .kind = fault, .value = NET_NAME_REFUSED};
             m_player.Servers().Run([&] {
                 m_player.Servers().ClearFaults();
                 for (u32 i = 0; i < 2; ++i)
-                    m_player.Servers().Fail(next);  // the client repeats a request to play
+                    m_player.Servers().Fail(nextFault);  // the client repeats a request to play
             });
-            request.ask();
+            request.send();
             m_player.Click(button);
             m_player.WaitForFrame("Play");
             EXPECT_EQ(UiCharSlotsCountCharacters(), 3u);
@@ -237,13 +238,13 @@ TEST_F(CharSelectTest, RecoversFromServerFaults) {
 
 // The servers of the second process have another port.
 static void SetReconnectPort(const std::string & home, const Peer & servers) {
-    constexpr usize PORT = 38, CRC = 69;  // in the record
+    constexpr usize PORT_OFFSET = 38, CRC_OFFSET = 69;
     for (const auto & entry : std::filesystem::recursive_directory_iterator(home)) {
         if (entry.path().filename() != "reconnect.dat") continue;
         std::vector<u8> record = TestReadFile(entry.path());
         const u16 port = static_cast<u16>(servers.GetPort() << 8 | servers.GetPort() >> 8);
-        MemStore(record.data() + PORT, port);
-        MemStore(record.data() + CRC, Crc32(0, record.data(), CRC));
+        MemStore(record.data() + PORT_OFFSET, port);
+        MemStore(record.data() + CRC_OFFSET, Crc32(0, record.data(), CRC_OFFSET));
         TestWriteFile(entry.path(), record.data(), record.size());
         return;
     }
@@ -271,7 +272,7 @@ TEST(CharReconnect, KeepsSummary) {
         SetReconnectPort(home.Path(), player.Servers());
         player.Type("EditAccount", "arena@sandbox.invalid");
         player.Type("EditPassword", "sandbox");
-        player.PressKey(ENTER);
+        player.PressKey(OS_KEY_ENTER);
         player.Click("Yes");
         WaitForArrival(player);
         player.PressKey(LEAVE);

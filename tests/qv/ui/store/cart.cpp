@@ -36,7 +36,7 @@ TEST(StoreCart, LimitsProductsByAccountAndCart) {
         std::vector<u32> cart;
         u32 product;
         StoreRefusal refusal;
-        u32 maximum;
+        u32 maxCount;
     };
     const Case cases[] = {
         {"chapter for an empty account", 0, 0, {}, {}, 0, STORE_MAY_ADD, 1},
@@ -87,15 +87,15 @@ TEST(StoreCart, LimitsProductsByAccountAndCart) {
         StoreCart cart(ACCOUNT);
         for (const u32 product : test.cart) cart.Add(product);
         EXPECT_EQ(cart.GetAddRefusal(test.product), test.refusal) << test.description;
-        EXPECT_EQ(cart.GetMaxCount(test.product), test.maximum) << test.description;
+        EXPECT_EQ(cart.GetMaxCount(test.product), test.maxCount) << test.description;
     }
 }
 
 // Accounts and the store use different feature numbers. No purchase may unlock another product.
 TEST(StoreCart, PurchaseUnlocksOnlyItsOwnFeatures) {
-    const auto sharesFeature = [](u32 feature, u32 other) {
+    const auto sharesAccountFeature = [](u32 feature, u32 otherFeature) {
         for (const StoreAccountFeature & granted : StoreGetAccountFeatures(feature))
-            for (const StoreAccountFeature & otherGranted : StoreGetAccountFeatures(other))
+            for (const StoreAccountFeature & otherGranted : StoreGetAccountFeatures(otherFeature))
                 if (granted.count && otherGranted.count && granted.feature == otherGranted.feature)
                     return true;
         return false;
@@ -103,19 +103,19 @@ TEST(StoreCart, PurchaseUnlocksOnlyItsOwnFeatures) {
     std::set<u32> features;
     for (u32 product = 0; product < STORE_ENTRIES; ++product) features.insert(ConstStoreGet(product).feature);
     features.erase(0);
-    for (const u32 bought : features) {
+    for (const u32 boughtFeature : features) {
         s_features.clear();
-        for (const StoreAccountFeature & granted : StoreGetAccountFeatures(bought))
+        for (const StoreAccountFeature & granted : StoreGetAccountFeatures(boughtFeature))
             s_features[granted.feature] += granted.count;
-        bool isOwned = false;
-        for (const u32 other : features) {
-            const bool owns = StoreCountOwned(other, ACCOUNT.featureCount) != 0;
-            if (sharesFeature(bought, other))
-                isOwned |= owns;
+        bool isBoughtOwned = false;
+        for (const u32 otherFeature : features) {
+            const bool isOtherOwned = StoreCountOwned(otherFeature, ACCOUNT.featureCount) != 0;
+            if (sharesAccountFeature(boughtFeature, otherFeature))
+                isBoughtOwned |= isOtherOwned;
             else
-                EXPECT_FALSE(owns) << other << " by " << bought;
+                EXPECT_FALSE(isOtherOwned) << otherFeature << " by " << boughtFeature;
         }
-        EXPECT_TRUE(isOwned) << bought;
+        EXPECT_TRUE(isBoughtOwned) << boughtFeature;
     }
 }
 
@@ -169,14 +169,15 @@ TEST(StoreCart, RemovesDependentProducts) {
 }
 
 TEST(StoreCart, MergesRegionalVariants) {
-    constexpr u32 HERE = 0, ELSEWHERE = 1, ELSEWHERE_TOO = 2, EVERYWHERE = 16;
+    constexpr u32 OWN_REGION = PRODUCT_FIRST_CHAPTER, SECOND_REGION = OWN_REGION + 1,
+                  THIRD_REGION = OWN_REGION + 2;
     SetAccount(0);
     StoreCart cart(ACCOUNT);
-    for (const u32 product : {ELSEWHERE, EVERYWHERE, ELSEWHERE_TOO}) cart.Add(product);
+    for (const u32 product : {SECOND_REGION, u32{PRODUCT_WORKSHOP}, THIRD_REGION}) cart.Add(product);
     cart.ApplyRegionVariants();
     ASSERT_EQ(cart.Entries().size(), 2u);
-    EXPECT_EQ(cart.GetCount(HERE), 1u) << "the merged count is clamped to the maximum";
-    EXPECT_EQ(cart.GetCount(EVERYWHERE), 1u);
+    EXPECT_EQ(cart.GetCount(OWN_REGION), 1u) << "the merged count is clamped to the maximum";
+    EXPECT_EQ(cart.GetCount(PRODUCT_WORKSHOP), 1u);
 }
 
 // --- prices ---------------------------------------------------------------------------------------------------
@@ -195,29 +196,32 @@ static GcShopCatalog MakeCatalog(u32 currency, std::initializer_list<std::pair<u
 TEST(StoreCart, ComputesDiscountedPrices) {
     SetAccount(1);
     StoreCart cart(ACCOUNT);
-    ASSERT_TRUE(cart.LoadPrices(MakeCatalog(1, {{7, 39.99f}, {14, 39.99f}, {87, 7.49f}, {61, 7.50f}})));
+    ASSERT_TRUE(cart.LoadPrices(MakeCatalog(1, {{PRODUCT_SECOND_CHAPTER, 39.99f},
+                                                {PRODUCT_THIRD_CHAPTER, 39.99f},
+                                                {PRODUCT_STORAGE_PANE, 7.49f},
+                                                {PRODUCT_MERCENARY, 7.50f}})));
     cart.SetOffers(STORE_OFFER_SECOND_CHAPTER | STORE_OFFER_SKILLS | STORE_OFFER_RESPEC);
-    EXPECT_FLOAT_EQ(cart.GetDetailsPrice(87).regularPrice, 9.99f);
-    EXPECT_EQ(cart.GetDetailsPrice(61).regularPrice, 0) << "not a discounted price";
-    cart.Add(7);
-    cart.Add(14);
-    EXPECT_FLOAT_EQ(cart.GetEntryPrice(14).amounts[1], 39.99f)
+    EXPECT_FLOAT_EQ(cart.GetDetailsPrice(PRODUCT_STORAGE_PANE).regularPrice, 9.99f);
+    EXPECT_EQ(cart.GetDetailsPrice(PRODUCT_MERCENARY).regularPrice, 0) << "not a discounted price";
+    cart.Add(PRODUCT_SECOND_CHAPTER);
+    cart.Add(PRODUCT_THIRD_CHAPTER);
+    EXPECT_FLOAT_EQ(cart.GetEntryPrice(PRODUCT_THIRD_CHAPTER).amounts[1], 39.99f)
         << "the first chapter in the list has the full price";
-    EXPECT_FLOAT_EQ(cart.GetEntryPrice(7).regularPrice, 39.99f);
-    EXPECT_NEAR(cart.GetEntryPrice(7).amounts[1], 20.0f, 0.01f);
-    EXPECT_TRUE(cart.IsInCatalog(8)) << "variants for other regions share the price";
-    EXPECT_FALSE(cart.IsInCatalog(17));
+    EXPECT_FLOAT_EQ(cart.GetEntryPrice(PRODUCT_SECOND_CHAPTER).regularPrice, 39.99f);
+    EXPECT_NEAR(cart.GetEntryPrice(PRODUCT_SECOND_CHAPTER).amounts[1], 20.0f, 0.01f);
+    EXPECT_TRUE(cart.IsInCatalog(PRODUCT_SECOND_CHAPTER + 1)) << "variants for other regions share the price";
+    EXPECT_FALSE(cart.IsInCatalog(PRODUCT_EXPANSION));
 }
 
 TEST(StoreCart, RejectsInvalidCatalog) {
     StoreCart cart(ACCOUNT);
-    GcShopCatalog bad[5];
-    for (GcShopCatalog & catalog : bad) catalog = MakeCatalog(1, {{87, 4.99f}});
-    bad[0].currency = SHOP_CURRENCIES;
-    bad[1].discount = SHOP_DISCOUNTS;
-    bad[2].itemCount = SHOP_ITEMS + 1;
-    bad[3].items[0].prices[2] = std::numeric_limits<f32>::quiet_NaN();
-    bad[4].items[0].prices[0] = -1;
-    for (const GcShopCatalog & catalog : bad) EXPECT_FALSE(cart.LoadPrices(catalog));
-    EXPECT_FALSE(cart.HasCatalog() || cart.IsInCatalog(87));
+    GcShopCatalog invalidCatalogs[5];
+    for (GcShopCatalog & catalog : invalidCatalogs) catalog = MakeCatalog(1, {{PRODUCT_STORAGE_PANE, 4.99f}});
+    invalidCatalogs[0].currency = SHOP_CURRENCIES;
+    invalidCatalogs[1].discount = SHOP_DISCOUNTS;
+    invalidCatalogs[2].itemCount = SHOP_ITEMS + 1;
+    invalidCatalogs[3].items[0].prices[2] = std::numeric_limits<f32>::quiet_NaN();
+    invalidCatalogs[4].items[0].prices[0] = -1;
+    for (const GcShopCatalog & catalog : invalidCatalogs) EXPECT_FALSE(cart.LoadPrices(catalog));
+    EXPECT_FALSE(cart.HasCatalog() || cart.IsInCatalog(PRODUCT_STORAGE_PANE));
 }

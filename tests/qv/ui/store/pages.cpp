@@ -15,7 +15,7 @@ namespace {
 
 constexpr StoreAccount ACCOUNT = {[] { return u64{1}; }, [] { return u64{0}; }, [](u32) { return 0u; }};
 
-class CTestShop final : public UiCtlInstance {
+class CTestStore final : public UiCtlInstance {
 public:
     enum ChildCode : u32 {
         TABS,
@@ -26,31 +26,31 @@ public:
         TOTALS,
         BACK,
     };
-    static inline CTestShop * s_shop;
+    static inline CTestStore * s_store;
     StoreCart cart{ACCOUNT};
     u32 category = STORE_CATEGORIES;
     u32 checkouts = 0;
 
 private:
     void OnCreate(FrameParam offers) override {
-        s_shop = this;
+        s_store = this;
         GcShopCatalog catalog = {.currency = 1};
         for (u32 product = 0; product < STORE_ENTRIES && catalog.itemCount < SHOP_ITEMS; ++product) {
             const u32 code = StoreProductCode(product);
-            bool isKnown = false;
-            for (u32 i = 0; i < catalog.itemCount; ++i) isKnown = isKnown || catalog.items[i].code == code;
-            if (isKnown) continue;
+            bool isListed = false;
+            for (u32 i = 0; i < catalog.itemCount; ++i) isListed = isListed || catalog.items[i].code == code;
+            if (isListed) continue;
             const f32 price = product < 19 ? 39.99f : 7.49f;
             catalog.items[catalog.itemCount++] = {code, {price, price, price, price}, {}, {}};
         }
         cart.LoadPrices(catalog);
         if (!VERIFY(offers.Is<u32>())) return;
         cart.SetOffers(*offers.As<u32>());
-        Listen<StoreCartQuery>(&CTestShop::OnCartQuery);
-        Listen<StoreCategoryQuery>(&CTestShop::OnCategoryQuery);
-        Listen<StoreOpenCategory>(&CTestShop::OpenCategory);
-        HandleChild(CATALOG, &CTestShop::OnCartRectQuery);
-        HandleChild<StoreCheckout>(BAR, &CTestShop::Checkout);
+        Listen<StoreCartQuery>(&CTestStore::OnCartQuery);
+        Listen<StoreCategoryQuery>(&CTestStore::OnCategoryQuery);
+        Listen<StoreOpenCategory>(&CTestStore::OpenCategory);
+        HandleChild(CATALOG, &CTestStore::OnCartRectQuery);
+        HandleChild<StoreCheckout>(BAR, &CTestStore::Checkout);
         FrameSetDepth(FrameCreate(Id(), 0, BAR, StoreNavBarProc), 4);
         FrameSetDepth(FrameCreate(Id(), 0, TABS, StoreCategoriesProc), 2);
         FrameCreate(Id(), 0, START, StoreStartPageProc);
@@ -60,11 +60,11 @@ private:
             FrameContentAddColor(Id(), draw.client, 0xFF1A2B45, FRAME_LAYER_BACKGROUND);
     }
     void OnSize(const FrameMsgSize & size) override {
-        const Coord2f page = {size.size.x, size.size.y - 60};
+        const Coord2f pageSize = {size.size.x, size.size.y - 60};
         FrameSetRect(Child(BAR), {0, size.size.y - 36}, {size.size.x, 32});
         FrameSetRect(Child(TABS), {0, 0}, {size.size.x, 60});
         for (const u32 child : {START, CATALOG, PROMO})
-            if (Child(child)) FrameSetRect(Child(child), {0, 0}, page);
+            if (Child(child)) FrameSetRect(Child(child), {0, 0}, pageSize);
     }
     void OnCartQuery(StoreCartQuery & query) { query.cart = &cart; }
     void OnCategoryQuery(StoreCategoryQuery & query) { query.category = category; }
@@ -86,12 +86,12 @@ private:
 class StorePagesTest : public testing::Test {
 protected:
     ~StorePagesTest() override { StoreSetOfferRule(nullptr); }
-    void OpenShop(u32 offers) {
-        shop = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, UiCtlInstanceProc<CTestShop>, &offers);
+    void OpenStore(u32 offers) {
+        store = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, UiCtlInstanceProc<CTestStore>, &offers);
         harness.WaitUntilStill();
     }
-    StoreCart & Cart() { return CTestShop::s_shop->cart; }
-    FrameId Child(u32 code) const { return FrameGetChild(shop, code); }
+    StoreCart & Cart() { return CTestStore::s_store->cart; }
+    FrameId Child(u32 code) const { return FrameGetChild(store, code); }
     void Click(FrameId frame, FrameId within) {
         const FrameGeometry geometry = FrameGetGeometry(frame);
         harness.Click(FrameMapPoint(frame, {geometry.size.x / 2, geometry.size.y / 2}, within));
@@ -100,54 +100,56 @@ protected:
 
     void AddEscapeHandler() {  // below the store's own: counts the presses that the store did not handle
         s_backKeyPresses = 0;
-        const FrameId back = FrameCreate(shop, 0, CTestShop::BACK, [](const FrameMsg & msg) {
+        const FrameId backButton = FrameCreate(store, 0, CTestStore::BACK, [](const FrameMsg & msg) {
             s_backKeyPresses += msg.Is<FrameMsgKeyDown>();
         });
-        FrameSetRect(back, {10, 70}, {80, 30});
-        FrameSetDepth(back, 1);
-        FrameRegisterKey(back, OS_KEY_ESCAPE, FRAME_KEY_PRIORITY);
+        FrameSetRect(backButton, {10, 70}, {80, 30});
+        FrameSetDepth(backButton, 1);
+        FrameRegisterKey(backButton, OS_KEY_ESCAPE, FRAME_KEY_PRIORITY);
     }
 
     static inline u32 s_backKeyPresses;
     UiHarness harness;
-    FrameId shop = FRAME_NONE;
+    FrameId store = FRAME_NONE;
 };
 
 }  // namespace
 
 TEST_F(StorePagesTest, BannerOpensProductThatCanBeAddedToCart) {
-    constexpr u32 OFFER_STORAGE = 0x400, STORAGE = 87, BANNER = 0, ADD = 0, LIST = 3;
-    OpenShop(OFFER_STORAGE);
+    constexpr u32 OFFER_STORAGE = 0x400;
+    constexpr u32 BANNER = 0, PANE = 1, ADD_TO_CART = 0, CART = 0, CART_LIST = 3;  // child codes
+    constexpr u32 REMOVE = 0, COUNT = 1, VIEW = 0, CHECKOUT = 1;  // of the cart list and its entries
+    OpenStore(OFFER_STORAGE);
     harness.TakeScreenshot("store-start");
-    ClickChild(Child(CTestShop::START), BANNER);
+    ClickChild(Child(CTestStore::START), BANNER);
     harness.Advance(1500);
     harness.WaitUntilStill();
     harness.TakeScreenshot("store-product");
-    const FrameId page = CtlViewGetPage(FrameGetChild(Child(CTestShop::CATALOG), 1));
-    ClickChild(page, ADD);
-    EXPECT_EQ(Cart().GetCount(STORAGE), 1u);
+    const FrameId page = CtlViewGetPage(FrameGetChild(Child(CTestStore::CATALOG), PANE));
+    ClickChild(page, ADD_TO_CART);
+    EXPECT_EQ(Cart().GetCount(PRODUCT_STORAGE_PANE), 1u);
     harness.Advance(120);
     harness.TakeScreenshot("store-flying");
     harness.Advance(2000);
 
     // Typing changes the count. 0 disables the checkout.
-    const FrameId list = FrameGetChild(Child(CTestShop::BAR), LIST);
-    const FrameId entry = CtlFrameListGetItem(FrameGetChild(list, 0), CTLFRAMELIST_FIRST).frame;
+    const FrameId list = FrameGetChild(Child(CTestStore::BAR), CART_LIST);
+    const FrameId entry = CtlFrameListGetItem(FrameGetChild(list, VIEW), CTLFRAMELIST_FIRST).frame;
     ASSERT_TRUE(entry);
-    FrameSetFocus(FrameGetChild(entry, 1));
+    FrameSetFocus(FrameGetChild(entry, COUNT));
     harness.Type(u"3");
-    EXPECT_EQ(Cart().GetCount(STORAGE), 3u);
+    EXPECT_EQ(Cart().GetCount(PRODUCT_STORAGE_PANE), 3u);
     harness.Advance(300);
     harness.TakeScreenshot("store-cart");
     FrameSetFocus(FRAME_NONE);
-    FrameSetFocus(FrameGetChild(entry, 1));
+    FrameSetFocus(FrameGetChild(entry, COUNT));
     harness.Type(u"<0>");
     EXPECT_FALSE(Cart().CanCheckout());
-    EXPECT_FALSE(FrameIsEnabled(FrameGetChild(list, 1)));
+    EXPECT_FALSE(FrameIsEnabled(FrameGetChild(list, CHECKOUT)));
     harness.Type(u"9");
-    EXPECT_EQ(Cart().GetCount(STORAGE), 9u);
-    ClickChild(list, 1);
-    EXPECT_EQ(CTestShop::s_shop->checkouts, 1u);
+    EXPECT_EQ(Cart().GetCount(PRODUCT_STORAGE_PANE), 9u);
+    ClickChild(list, CHECKOUT);
+    EXPECT_EQ(CTestStore::s_store->checkouts, 1u);
 
     // Escape first closes the list, then reaches the page below.
     AddEscapeHandler();
@@ -157,54 +159,56 @@ TEST_F(StorePagesTest, BannerOpensProductThatCanBeAddedToCart) {
     EXPECT_EQ(s_backKeyPresses, 0u);
     harness.PressKey(OS_KEY_ESCAPE);
     EXPECT_EQ(s_backKeyPresses, 1u);
-    ClickChild(Child(CTestShop::BAR), 0);
+    ClickChild(Child(CTestStore::BAR), CART);
     harness.Advance(1500);
-    ClickChild(entry, 0);
+    ClickChild(entry, REMOVE);
     EXPECT_TRUE(Cart().Entries().empty());
     harness.Advance(1500);
     EXPECT_FALSE(FrameIsShown(list));
 }
 
 TEST_F(StorePagesTest, ListsOfferedProducts) {
-    constexpr u32 OFFER_NAMES = 0x8;
+    constexpr u32 PANE = 1, PANE_2 = 2, SHOW_SKILLS = 8, SKILLS = 9;  // child codes
     StoreSetOfferRule([](u32) { return true; });
-    OpenShop(OFFER_NAMES);
+    OpenStore(STORE_OFFER_RESPEC);
     harness.TakeScreenshot("store-offered");
-    FrameBroadcast(StoreOpenCategory{1});
-    FrameBroadcast(StoreProductShown{50});
+    FrameBroadcast(StoreOpenCategory{STORE_CATEGORY_EXTRAS});
+    FrameBroadcast(StoreProductShown{PRODUCT_FIRST_SKILLS});
     harness.Advance(3000);
     harness.TakeScreenshot("store-catalog");
-    const FrameId pane = FrameGetChild(Child(CTestShop::CATALOG),
-                                       FrameIsShown(FrameGetChild(Child(CTestShop::CATALOG), 1)) ? 1 : 2);
+    const FrameId pane =
+        FrameGetChild(Child(CTestStore::CATALOG),
+                      FrameIsShown(FrameGetChild(Child(CTestStore::CATALOG), PANE)) ? PANE : PANE_2);
     const FrameId page = CtlViewGetPage(pane);
-    ClickChild(page, 8);
+    ClickChild(page, SHOW_SKILLS);
     harness.Advance(1000);
     harness.TakeScreenshot("store-skills");
-    EXPECT_TRUE(FrameIsShown(FrameGetChild(page, 9)));
-    ClickChild(page, 8);
-    EXPECT_FALSE(FrameIsShown(FrameGetChild(page, 9)));
+    EXPECT_TRUE(FrameIsShown(FrameGetChild(page, SKILLS)));
+    ClickChild(page, SHOW_SKILLS);
+    EXPECT_FALSE(FrameIsShown(FrameGetChild(page, SKILLS)));
     AddEscapeHandler();
-    ClickChild(page, 8);
+    ClickChild(page, SHOW_SKILLS);
     harness.PressKey(OS_KEY_ESCAPE);
-    EXPECT_FALSE(FrameIsShown(FrameGetChild(page, 9)));
+    EXPECT_FALSE(FrameIsShown(FrameGetChild(page, SKILLS)));
     EXPECT_EQ(s_backKeyPresses, 0u);
-    ClickChild(page, 8);
-    FrameEnable(Child(CTestShop::CATALOG), false);  // the page fades out
-    EXPECT_FALSE(FrameIsShown(FrameGetChild(page, 9)));
+    ClickChild(page, SHOW_SKILLS);
+    FrameEnable(Child(CTestStore::CATALOG), false);  // the page fades out
+    EXPECT_FALSE(FrameIsShown(FrameGetChild(page, SKILLS)));
 }
 
 TEST_F(StorePagesTest, PromotionPageFitsItsTexts) {
-    OpenShop(0);
-    const FrameId leave = FrameGetChild(Child(CTestShop::BAR), 2);
-    const f32 width = FrameGetGeometry(leave).size.x;
-    CtlTextSetText(FrameGetChild(leave, 0), u"A text that arrives later and needs more space");
+    OpenStore(0);
+    constexpr u32 CLOSE = 2;  // child code
+    const FrameId closeButton = FrameGetChild(Child(CTestStore::BAR), CLOSE);
+    const f32 oldWidth = FrameGetGeometry(closeButton).size.x;
+    CtlTextSetText(FrameGetChild(closeButton, 0), u"A text that arrives later and needs more space");
     harness.Advance(100);
-    EXPECT_GT(FrameGetGeometry(leave).size.x, width);
-    FrameDestroy(Child(CTestShop::START));
-    FrameCreate(shop, 0, CTestShop::PROMO, StorePromoProc);
-    FrameInvalidateLayout(shop);
+    EXPECT_GT(FrameGetGeometry(closeButton).size.x, oldWidth);
+    FrameDestroy(Child(CTestStore::START));
+    FrameCreate(store, 0, CTestStore::PROMO, StorePromoProc);
+    FrameInvalidateLayout(store);
     harness.WaitUntilStill();
-    const FrameId totals = FrameCreate(shop, FRAME_STYLE_POPUP, CTestShop::TOTALS, StoreTotalsProc);
+    const FrameId totals = FrameCreate(store, FRAME_STYLE_POPUP, CTestStore::TOTALS, StoreTotalsProc);
     FrameSubclass(totals, StorePanelProc, STORE_PANEL_RAISED);
     StoreTotalsSet(totals, {2, 59.97f, 0, 20, 7.6f, 47.57f});
     FrameSetRect(totals, {600, 400}, {300, 160});

@@ -11,13 +11,13 @@
 // Fakes of the login server and the preference.
 static std::vector<CharacterSummary> s_characters;
 static std::u16string s_order;
-static u32 s_slots = 10;
+static u32 s_slotCount = 10;
 
 bool GcGetCharacter(u32 index, CharacterSummary * summary) {
     *summary = index < s_characters.size() ? s_characters[index] : CharacterSummary{};
     return index < s_characters.size();
 }
-u32 GcGetAccountFeatureCount(u32) { return s_slots; }
+u32 GcGetAccountFeatureCount(u32) { return s_slotCount; }
 const char16_t * PrefGetString(PrefString) { return s_order.c_str(); }
 void PrefSetString(PrefString, const char16_t * text) { s_order = text; }
 
@@ -37,43 +37,44 @@ static std::map<std::u16string, u32> GetSlotsByName() {
 
 TEST(CharSlots, ChangesKeepSlotsOfOtherCharacters) {
     TestRandom random;
-    const auto newName = [&] {
+    const auto makeRandomName = [&] {
         std::u16string name(1 + random.Below(3), u'A');
         for (char16_t & letter : name) letter = static_cast<char16_t>(u'A' + random.Below(26));
         return name;
     };
-    std::map<std::u16string, u32> expected;
+    std::map<std::u16string, u32> expectedSlots;
     for (u32 i = 0; i < 4000; ++i) {
-        const std::u16string name = newName();
-        const u32 place = random.Below(s_slots + 2);
+        const std::u16string name = makeRandomName();
+        const u32 slot = random.Below(s_slotCount + 2);
         const bool isFree =
-            std::ranges::none_of(expected, [&](const auto & each) { return each.second == place; });
-        const bool serverIsFirst = random.OneIn(2);  // its list has changed before the answer arrives
+            std::ranges::none_of(expectedSlots, [&](const auto & each) { return each.second == slot; });
+        const bool isServerFirst = random.OneIn(2);  // its list has changed before the answer arrives
         if (!Find(name) && isFree && random.OneIn(2)) {
             CharacterSummary added = {};
             StrCopy(added.name, name.c_str(), CHARACTER_NAME_CHARS);
-            if (serverIsFirst) s_characters.push_back(added);
-            UiCharSlotsAdd(name.c_str(), place);
-            if (!serverIsFirst) s_characters.push_back(added);
-            expected[name] = place;
-        } else if (!expected.empty()) {
-            const auto chosen = std::next(expected.begin(), random.Below(static_cast<u32>(expected.size())));
-            const auto [old, where] = *chosen;
-            CharacterSummary * character = Find(old);
+            if (isServerFirst) s_characters.push_back(added);
+            UiCharSlotsAdd(name.c_str(), slot);
+            if (!isServerFirst) s_characters.push_back(added);
+            expectedSlots[name] = slot;
+        } else if (!expectedSlots.empty()) {
+            const auto changed =
+                std::next(expectedSlots.begin(), random.Below(static_cast<u32>(expectedSlots.size())));
+            const auto [oldName, oldSlot] = *changed;
+            CharacterSummary * character = Find(oldName);
             if (random.OneIn(2)) {
-                if (serverIsFirst) character->deletion = 1;
-                UiCharSlotsRemove(old.c_str());
+                if (isServerFirst) character->deletion = 1;
+                UiCharSlotsRemove(oldName.c_str());
                 character->deletion = 1;
-                expected.erase(old);
+                expectedSlots.erase(oldName);
             } else if (!Find(name)) {
-                if (serverIsFirst) StrCopy(character->name, name.c_str(), CHARACTER_NAME_CHARS);
-                UiCharSlotsRename(old.c_str(), name.c_str());
+                if (isServerFirst) StrCopy(character->name, name.c_str(), CHARACTER_NAME_CHARS);
+                UiCharSlotsRename(oldName.c_str(), name.c_str());
                 StrCopy(character->name, name.c_str(), CHARACTER_NAME_CHARS);
-                expected.erase(old);
-                expected[name] = where;
+                expectedSlots.erase(oldName);
+                expectedSlots[name] = oldSlot;
             }
         }
-        ASSERT_EQ(GetSlotsByName(), expected) << i;
+        ASSERT_EQ(GetSlotsByName(), expectedSlots) << i;
     }
 }
 
@@ -131,29 +132,30 @@ TEST(CharSummary, ReadReturnsWrittenValues) {
 
 TEST(CharSummary, UpdateReportsChanges) {
     const struct {
-        const char * what;
+        const char * description;
         void (*change)(CharSummary *);
         bool hasLocation, isChange;
     } CASES[] = {
-        {"level", [](CharSummary * now) { ++now->level; }, true, true},
-        {"costume", [](CharSummary * now) { now->isCostumeShown = false; }, true, true},
-        {"dye", [](CharSummary * now) { now->items[1].color = 1; }, true, true},
-        {"map", [](CharSummary * now) { now->map = 6; }, true, true},
-        {"mission", [](CharSummary * now) { now->map = 64; }, true, false},
-        {"match", [](CharSummary * now) { now->map = 7; }, true, false},
-        {"map without location", [](CharSummary * now) { now->map = 6; }, false, false},
+        {"level", [](CharSummary * summary) { ++summary->level; }, true, true},
+        {"costume", [](CharSummary * summary) { summary->isCostumeShown = false; }, true, true},
+        {"dye", [](CharSummary * summary) { summary->items[1].color = 1; }, true, true},
+        {"map", [](CharSummary * summary) { summary->map = 6; }, true, true},
+        {"mission", [](CharSummary * summary) { summary->map = 64; }, true, false},
+        {"match", [](CharSummary * summary) { summary->map = 7; }, true, false},
+        {"map without location", [](CharSummary * summary) { summary->map = 6; }, false, false},
     };
     for (const auto & each : CASES) {
-        CharSummary kept = CreateTestSummary(), now = kept;
-        each.change(&now);
-        EXPECT_EQ(CharSummaryUpdate(&kept, now, each.hasLocation), each.isChange) << each.what;
-        EXPECT_FALSE(CharSummaryUpdate(&kept, now, each.hasLocation)) << each.what;
+        CharSummary storedSummary = CreateTestSummary(), summary = storedSummary;
+        each.change(&summary);
+        EXPECT_EQ(CharSummaryUpdate(&storedSummary, summary, each.hasLocation), each.isChange)
+            << each.description;
+        EXPECT_FALSE(CharSummaryUpdate(&storedSummary, summary, each.hasLocation)) << each.description;
     }
 }
 
 FUZZ_TARGET(CharSummaryRead) {
     CharSummary summary;
     if (!CharSummaryRead(static_cast<u32>(bytes), data, &summary) || bytes < 37) return;
-    u8 again[CHARACTER_SUMMARY_BYTES];
-    EXPECT_LE(CharSummaryWrite(summary, again), bytes);
+    u8 rewrittenBytes[CHARACTER_SUMMARY_BYTES];
+    EXPECT_LE(CharSummaryWrite(summary, rewrittenBytes), bytes);
 }

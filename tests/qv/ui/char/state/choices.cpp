@@ -6,32 +6,35 @@
 #include "qv/ui/game/charcreate/crcontext.h"
 #include "testlib/test.h"
 
-static std::vector<std::pair<u32, u32>> s_requests;  // 100: a profession; else a slot
-static u32 s_ms = 1000;
-static u32 s_sets[4];  // visible weapon sets
+static constexpr u32 PROFESSION_REQUEST = 100;
+static std::vector<std::pair<u32, u32>> s_requests;  // PROFESSION_REQUEST or a slot, and the choice
+static u32 s_nowMs = 1000;
+static u32 s_isSetVisible[4];  // by weapon set
 
-bool CharCliRequestProfession(u32, u32 profession) { return s_requests.push_back({100, profession}), true; }
+bool CharCliRequestProfession(u32, u32 profession) {
+    return s_requests.push_back({PROFESSION_REQUEST, profession}), true;
+}
 bool ItemCliRequestColor(u32 slot, u32 color) { return s_requests.push_back({slot, color}), true; }
 u32 ItemCliInventoryGetPlayer() { return 1; }
 u32 ItemCliInventoryGetEquipped(u32, u32 slot, bool * isShown) { return *isShown = true, slot + 1; }
 u32 ItemCliGetEquippedSlot(u32 item) { return item - 1; }
-u32 TimeGetMs() { return s_ms; }
-void PrefSetFlag(PrefFlag pref, u32 value) { s_sets[pref - PREF_FLAG_WEAPON_SET1] = value; }
+u32 TimeGetMs() { return s_nowMs; }
+void PrefSetFlag(PrefFlag pref, u32 value) { s_isSetVisible[pref - PREF_FLAG_WEAPON_SET1] = value; }
 
 static void Advance(CrContext * context, u32 ms) {
-    for (u32 i = 0; i < ms; i += 10, s_ms += 10) context->Update();
+    for (u32 i = 0; i < ms; i += 10, s_nowMs += 10) context->Update();
 }
 
 TEST(CrContext, SendsOneRequestAtATime) {
-    constexpr usize PROFESSION = 1 + CREATE_SLOTS;  // a new profession also resets all colours
+    constexpr usize REQUESTS_PER_PROFESSION = 1 + CREATE_SLOTS;  // a new profession also resets all colours
     CrContext context(FRAME_NONE, false);
-    EXPECT_TRUE(s_sets[0] && !s_sets[1]);
+    EXPECT_TRUE(s_isSetVisible[0] && !s_isSetVisible[1]);
     context.SetStep(CR_STEP_CHAPTER);
     Advance(&context, 1000);
     EXPECT_TRUE(s_requests.empty());
     context.SetChapter(2);
     Advance(&context, 10);
-    ASSERT_EQ(s_requests.size(), PROFESSION);
+    ASSERT_EQ(s_requests.size(), REQUESTS_PER_PROFESSION);
     for (const u32 profession : {7, 3, 8}) {
         context.SetProfession(profession);
         Advance(&context, 20);
@@ -39,16 +42,16 @@ TEST(CrContext, SendsOneRequestAtATime) {
     context.OnProfessionConfirmed(PROFESSION_SHIELDSWORN);
     EXPECT_EQ(context.SelectedProfession(), 8u) << "the answer to a previous choice is ignored";
     Advance(&context, 20);
-    EXPECT_EQ(s_requests.size(), PROFESSION) << "the player is still choosing";
+    EXPECT_EQ(s_requests.size(), REQUESTS_PER_PROFESSION) << "the player is still choosing";
     Advance(&context, 20);
-    ASSERT_EQ(s_requests.size(), 2 * PROFESSION);
-    EXPECT_EQ(s_requests[PROFESSION], (std::pair<u32, u32>{100, 8}));
+    ASSERT_EQ(s_requests.size(), 2 * REQUESTS_PER_PROFESSION);
+    EXPECT_EQ(s_requests[REQUESTS_PER_PROFESSION], (std::pair<u32, u32>{PROFESSION_REQUEST, 8}));
 
     context.SetNameAccepted(true);
     for (const u32 slot : {EQUIP_FEET, EQUIP_LEGS})
         for (const u32 color : {5, 6}) context.SetColor(slot, color);
     Advance(&context, 1000);
-    EXPECT_EQ(s_requests.size(), 2 * PROFESSION) << "the answer is still pending";
+    EXPECT_EQ(s_requests.size(), 2 * REQUESTS_PER_PROFESSION) << "the answer is still pending";
     context.OnProfessionConfirmed(8);
     for (const u32 slot : {EQUIP_LEGS, EQUIP_FEET}) {
         EXPECT_FALSE(context.IsReady());
@@ -64,6 +67,7 @@ TEST(CrContext, SendsOneRequestAtATime) {
     context.SetColor(EQUIP_FEET, 5);
     context.SetChapter(3);  // has other professions
     Advance(&context, 10);
-    EXPECT_EQ(s_requests[s_requests.size() - PROFESSION], (std::pair<u32, u32>{100, PROFESSION_SHIELDSWORN}))
+    EXPECT_EQ(s_requests[s_requests.size() - REQUESTS_PER_PROFESSION],
+              (std::pair<u32, u32>{PROFESSION_REQUEST, PROFESSION_SHIELDSWORN}))
         << "before the colour";
 }

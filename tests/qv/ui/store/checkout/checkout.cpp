@@ -9,34 +9,34 @@
 #include "sandbox/store/storeentrance.h"
 #include "testlib/player/player.h"
 
-static constexpr u32 ENTER = 0x14, TAB = 0x16, OFFERS = 0x400;
+static constexpr u32 OFFERS = 0x400;
 static constexpr char VALID_CARD[] = "1234567890123456";
 static constexpr const char *PLAYER = "player@sandbox.invalid", *FRIEND = "friend@sandbox.invalid";
 
 static void LogIn(Player & player, const char * account) {
     player.Type("EditAccount", account);
     player.Type("EditPassword", "sandbox");
-    player.PressKey(ENTER);
+    player.PressKey(OS_KEY_ENTER);
     player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
 }
 
-static void OpenShop(Player & player, bool opensPromo = false) {
+static void OpenStore(Player & player, bool opensPromo = false) {
     ShopOpen({.offers = OFFERS, .opensPromo = opensPromo});
     player.WaitForFrame(opensPromo ? "Promo" : "StartPage");
     player.Wait(1000);
 }
 
-static void Add(u32 product, u32 count = 1) {
+static void AddToCart(u32 product, u32 count = 1) {
     StoreGetCart()->Add(product);
     if (count > 1) StoreGetCart()->SetCount(product, count);
 }
 
 static void FillAddress(Player & player, const std::string & page) {
-    const bool isCard = page == "Address";
+    const bool isCardForm = page == "Address";
     player.Type(page + "/EditStreet", "Mill Lane 3");
-    player.Type(page + (isCard ? "/EditPostal" : "/EditCity"), isCard ? "12345" : "Westbridge");
-    player.Type(page + (isCard ? "/EditCity" : "/EditPostal"), isCard ? "Westbridge" : "12345");
-    player.PressKey(TAB);
+    player.Type(page + (isCardForm ? "/EditPostal" : "/EditCity"), isCardForm ? "12345" : "Westbridge");
+    player.Type(page + (isCardForm ? "/EditCity" : "/EditPostal"), isCardForm ? "Westbridge" : "12345");
+    player.PressKey(OS_KEY_TAB);
     player.PressKey('G');  // Germany: players' countries come first
 }
 
@@ -61,7 +61,7 @@ static u32 CountPurchases(Player & player, const char * account) {
 TEST(Checkout, PromotionPageOpensStartPage) {
     Player player({.offersAllLanguages = true});
     LogIn(player, PLAYER);
-    OpenShop(player, true);
+    OpenStore(player, true);
     player.TakeScreenshot("store_promo_window");
     player.Click("What each chapter includes");
     player.Wait(500);
@@ -72,23 +72,22 @@ TEST(Checkout, PromotionPageOpensStartPage) {
     EXPECT_FALSE(player.Find("Promo"));
 
     // A change of language replaces the products in the cart by their regional variants.
-    constexpr u32 VELMARK = 0;
-    const u32 before = StoreFindRegionalVariant(VELMARK);
-    Add(before);
+    const u32 oldVariant = StoreFindRegionalVariant(PRODUCT_FIRST_CHAPTER);
+    AddToCart(oldVariant);
     EXPECT_TRUE(UiLanguageTrySet(TEXT_GERMAN, UI_LANGUAGE_TEXT));
     player.WaitUntil([&] { return player.CanSee("Der Laden von Thalvenar"); });
-    EXPECT_NE(StoreFindRegionalVariant(VELMARK), before);
-    EXPECT_TRUE(StoreGetCart()->Has(StoreFindRegionalVariant(VELMARK)));
+    EXPECT_NE(StoreFindRegionalVariant(PRODUCT_FIRST_CHAPTER), oldVariant);
+    EXPECT_TRUE(StoreGetCart()->Has(StoreFindRegionalVariant(PRODUCT_FIRST_CHAPTER)));
 }
 
 TEST(Checkout, PaymentByCardSucceedsAfterDeclinedCard) {
-    constexpr u32 CHARACTER_SLOT = 19, FEATURE_CHARACTER_SLOTS = 1;
+    constexpr u32 FEATURE_CHARACTER_SLOTS = 1;
     Player player;
     LogIn(player, PLAYER);
-    const u32 before = GcGetAccountFeatureCount(FEATURE_CHARACTER_SLOTS);
-    OpenShop(player);
+    const u32 oldSlotCount = GcGetAccountFeatureCount(FEATURE_CHARACTER_SLOTS);
+    OpenStore(player);
     player.TakeScreenshot("store_start_window");
-    Add(CHARACTER_SLOT, 2);
+    AddToCart(PRODUCT_CHARACTER_SLOT, 2);
     player.Wait(1000);
     player.Click("Check out");
     player.WaitForFrame("CardNumber");
@@ -120,11 +119,11 @@ TEST(Checkout, PaymentByCardSucceedsAfterDeclinedCard) {
     player.Wait(500);
     player.TakeScreenshot("store_done");
     EXPECT_EQ(CountPurchases(player, PLAYER), 1u);
-    EXPECT_EQ(GcGetAccountFeatureCount(FEATURE_CHARACTER_SLOTS), before + 2);
+    EXPECT_EQ(GcGetAccountFeatureCount(FEATURE_CHARACTER_SLOTS), oldSlotCount + 2);
 
     player.Click("Keep shopping");
     player.WaitForFrame("StartPage");
-    Add(CHARACTER_SLOT);
+    AddToCart(PRODUCT_CHARACTER_SLOT);
     player.Wait(1000);
     player.Click("Check out");
     player.WaitForFrame("CardNumber");
@@ -139,7 +138,7 @@ TEST(Checkout, PaymentByCardSucceedsAfterDeclinedCard) {
 TEST(Checkout, LogoutClosesShop) {
     Player player;
     LogIn(player, PLAYER);
-    OpenShop(player);
+    OpenStore(player);
     player.PressKey(0x2B);  // F12: log out
     player.Click("Yes");
     player.WaitUntil([] { return UiGetState() == UI_STATE_LOGIN; });
@@ -150,8 +149,8 @@ TEST(Checkout, LogoutClosesShop) {
 TEST(Checkout, CreatesPaymentAccountFirst) {
     Player player;
     LogIn(player, FRIEND);
-    OpenShop(player);
-    Add(61);
+    OpenStore(player);
+    AddToCart(PRODUCT_MERCENARY);
     player.Wait(1000);
     player.Click("Check out");
     player.WaitForFrame("LinkExisting");
@@ -188,7 +187,7 @@ TEST(Checkout, CreatesPaymentAccountFirst) {
     player.TakeScreenshot("store_new_login");
     player.Click("NewNext");
     player.WaitForFrame("CardNumber");
-    EXPECT_TRUE(StoreGetCart()->Has(61)) << "the cart is kept";
+    EXPECT_TRUE(StoreGetCart()->Has(PRODUCT_MERCENARY)) << "the cart is kept";
     player.Click("BtnPrev");
     player.WaitForFrame("StartPage");
 }
@@ -197,8 +196,8 @@ TEST(Checkout, PaymentByPhoneSucceeds) {
     Player player;
     LogIn(player, PLAYER);
     StoreSetOfferRule([](u32) { return true; });
-    OpenShop(player);
-    StoreGetCart()->SelectPhoneProduct(61);
+    OpenStore(player);
+    StoreGetCart()->SelectPhoneProduct(PRODUCT_MERCENARY);
     player.WaitForFrame("Country0");
     player.Wait(1000);
     player.TakeScreenshot("store_phone_countries");
@@ -225,8 +224,8 @@ TEST(Checkout, ServerErrorsNeverCauseDoublePurchase) {
     player.Click("OK");  // closes the store, because there is no catalogue
     player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
 
-    OpenShop(player);
-    Add(61);
+    OpenStore(player);
+    AddToCart(PRODUCT_MERCENARY);
     player.Wait(1000);
     player.Click("Check out");
     player.WaitForFrame("CardNumber");
@@ -239,7 +238,7 @@ TEST(Checkout, ServerErrorsNeverCauseDoublePurchase) {
     player.Click("CheckoutNext");
     player.WaitUntil([&] { return player.CanSee("before you buy again"); });
     player.Click("OK");
-    StoreGetCart()->SetCount(61, 2);  // opens a new connection to get the total
+    StoreGetCart()->SetCount(PRODUCT_MERCENARY, 2);  // opens a new connection to get the total
     EXPECT_FALSE(FrameIsEnabled(player.Find("CheckoutNext")));
     player.WaitUntil([&] { return FrameIsEnabled(player.Find("CheckoutNext")); });
     EXPECT_EQ(CountPurchases(player, PLAYER), 1u) << "the first request was processed, and is not repeated";
