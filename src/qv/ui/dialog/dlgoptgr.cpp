@@ -363,7 +363,7 @@ void COptGraphics::RevertChoice() {
 
 void COptGraphics::SetQuality(u32 quality) {
     if (!VERIFY(quality < QUALITIES)) return;
-    for (const auto & setting : QUALITY_SETTINGS) UiSettingSet(setting.setting, setting.values[quality]);
+    for (const auto & [setting, values] : QUALITY_SETTINGS) UiSettingSet(setting, values[quality]);
     MapApplyTerrainPrefs();
     DlgOptDetailsRefresh(Child(CHILD_DETAILS));
 }
