@@ -65,7 +65,8 @@ private:
 };
 
 void CSelector::OnCreate(FrameParam) {
-    static constexpr UiCardSelectParams CARD_PARAMS = {{0.4f, 0.4f}, 0, 1, PORTRAITS};
+    static constexpr UiCardSelectParams CARD_PARAMS = {
+        .card = {0.4f, 0.4f}, .trackNear = 0, .trackFar = 1, .visibleCards = PORTRAITS};
     FrameIgnoreMouse(Id());
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CARDS, UiCardSelectProc, &CARD_PARAMS, u"Cards");
     constexpr u32 PORTRAIT_SIDE = 256;

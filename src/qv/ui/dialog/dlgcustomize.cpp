@@ -38,25 +38,26 @@ public:
         Listen<UiPlacementShowHandles>(&CWindowList::UpdateNames);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (const auto * box = notify.As<BtnChecked>())
-            PrefSetWindowVisible(static_cast<PrefWindow>(notify.childCode), box->isChecked);
+        if (const auto * checkBox = notify.As<BtnChecked>())
+            PrefSetWindowVisible(static_cast<PrefWindow>(notify.childCode), checkBox->isChecked);
     }
 
 private:
     void AddCheckBox(FrameId parent, const InterfaceWindow & window) {
         if (!FrameGetChild(parent, window.code) || window.isAlwaysShown || !VERIFY(!Child(window.pref)))
             return;
-        const FrameId box = FrameCreate(Id(), CHILD_STYLE | CTLBTN_STYLE_TOGGLE, window.pref, UiCtlBtnProc);
-        CtlBtnSetChecked(box, PrefGetWindowVisible(window.pref));
+        const FrameId checkBox =
+            FrameCreate(Id(), CHILD_STYLE | CTLBTN_STYLE_TOGGLE, window.pref, UiCtlBtnProc);
+        CtlBtnSetChecked(checkBox, PrefGetWindowVisible(window.pref));
         m_boxPrefs.push_back(window.pref);
     }
     // Called whenever the page is selected, because the language may have changed.
     void UpdateNames(const UiPlacementShowHandles &) {
         const InterfaceLayout * layout = FrameQueryAll<InterfaceLayoutQuery>().layout;
         for (u32 i = 0; layout && i < layout->count; ++i) {
-            const FrameId box = Child(layout->windows[i].pref);
+            const FrameId checkBox = Child(layout->windows[i].pref);
             const FrameId window = FrameGetChild(layout->parent, layout->windows[i].code);
-            if (box && window && *FrameGetTitle(window)) CtlBtnSetText(box, FrameGetTitle(window));
+            if (checkBox && window && *FrameGetTitle(window)) CtlBtnSetText(checkBox, FrameGetTitle(window));
         }
     }
     void OnPlacementChanged(const PrefMsgWindow & change) {
@@ -65,7 +66,7 @@ private:
     void BuildLayout() override {
         constexpr f32 BOX_GAP = 2;
         m_layout.BeginColumn(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
-        for (const u32 box : m_boxPrefs) AddLine(box, BOX_GAP);
+        for (const u32 checkBox : m_boxPrefs) AddLine(checkBox, BOX_GAP);
         m_layout.End();
     }
 

@@ -153,8 +153,8 @@ void COptAudio::ShowSettings() {
         CtlSliderSetValue(Child(GetSliderCode(i)),
                           static_cast<i32>(std::min(UiSettingGet(VOLUMES[i].setting), MAX_VOLUME)));
     CtlSliderSetValue(Child(CHILD_QUALITY), static_cast<i32>(UiSettingGet(UI_SETTING_SOUND_QUALITY)));
-    for (const auto & box : BOXES)
-        CtlBtnSetChecked(Child(box.child), (UiSettingGet(box.setting) != 0) != box.isInverted);
+    for (const auto & checkBox : BOXES)
+        CtlBtnSetChecked(Child(checkBox.child), (UiSettingGet(checkBox.setting) != 0) != checkBox.isInverted);
     UpdateDeviceCheckBoxes();
 }
 
@@ -176,8 +176,9 @@ void COptAudio::OnNotify(const FrameNotifyMsg & notify) {
                      static_cast<u32>(CtlSliderGetValue(notify.frame)));
     const auto * checked = notify.As<BtnChecked>();
     if (!checked) return;
-    for (const auto & box : BOXES)
-        if (box.child == child) UiSettingSet(box.setting, checked->isChecked != box.isInverted);
+    for (const auto & checkBox : BOXES)
+        if (checkBox.child == child)
+            UiSettingSet(checkBox.setting, checked->isChecked != checkBox.isInverted);
     UpdateDeviceCheckBoxes();
 }
 
@@ -185,7 +186,7 @@ void COptAudio::RestoreDefaults() {
     SndResetOptions();
     // The sound engine has the defaults now. This stores them as the player's settings.
     for (const auto & volume : VOLUMES) UiSettingSet(volume.setting, UiSettingGet(volume.setting));
-    for (const auto & box : BOXES) UiSettingSet(box.setting, UiSettingGet(box.setting));
+    for (const auto & checkBox : BOXES) UiSettingSet(checkBox.setting, UiSettingGet(checkBox.setting));
     UiSettingSet(UI_SETTING_VOLUME, MAX_VOLUME);
     UiSettingSet(UI_SETTING_SOUND_QUALITY, SndGetQuality());
     ShowSettings();

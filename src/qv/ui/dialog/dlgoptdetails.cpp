@@ -183,10 +183,10 @@ void COptDetails::OnNotify(const FrameNotifyMsg & notify) {
         DetectSettings();
     } else if (notify.Is<SliderChanged>()) {
         UiSettingSet(UI_SETTING_GAMMA, PositionToGamma(CtlSliderGetValue(Child(child))));
-    } else if (const auto * box = notify.As<BtnChecked>()) {
-        UiSettingSet(BOXES[child - CHILD_BOXES].setting, box->isChecked);
-    } else if (const auto * selected = notify.As<ListSelected>()) {
-        const uptr value = CtlDropListGetItemData(Child(child), selected->item);
+    } else if (const auto * checkBox = notify.As<BtnChecked>()) {
+        UiSettingSet(BOXES[child - CHILD_BOXES].setting, checkBox->isChecked);
+    } else if (const auto * selection = notify.As<ListSelected>()) {
+        const uptr value = CtlDropListGetItemData(Child(child), selection->item);
         UiSettingSet(QUALITY_LISTS[child - CHILD_LISTS].setting, static_cast<u32>(value));
     } else {
         return;

@@ -152,11 +152,11 @@ void COptGeneral::OnCreate(FrameParam isPregame) {
 
 void COptGeneral::CreateCheckBoxes() {
     for (u32 i = 0; i < std::size(BOXES); ++i) {
-        const CheckBox & box = BOXES[i];
-        if (box.pref == PREF_FLAG_SHOW_RATING && GcGetAccountTerritory() != TERRITORY_KOREA) continue;
+        const CheckBox & checkBox = BOXES[i];
+        if (checkBox.pref == PREF_FLAG_SHOW_RATING && GcGetAccountTerritory() != TERRITORY_KOREA) continue;
         const FrameId btn = FrameCreate(Id(), CHILD_STYLE | CTLBTN_STYLE_TOGGLE, CHILD_BOXES + i,
-                                        UiCtlBtnProc, TextEncode(box.text), box.name);
-        CtlBtnSetChecked(btn, (PrefGetFlag(box.pref) != 0) != box.isInverted);
+                                        UiCtlBtnProc, TextEncode(checkBox.text), checkBox.name);
+        CtlBtnSetChecked(btn, (PrefGetFlag(checkBox.pref) != 0) != checkBox.isInverted);
     }
     // During the login the preferences still belong to the previous account.
     const UiState state = UiGetState();
@@ -309,8 +309,9 @@ void COptGeneral::ShowRefusal(u32 language, UiLanguageReason reason) {
 
 void COptGeneral::OnNotify(const FrameNotifyMsg & notify) {
     const u32 child = notify.childCode;
-    if (const auto * box = notify.As<BtnChecked>(); box && child >= CHILD_BOXES)
-        PrefSetFlag(BOXES[child - CHILD_BOXES].pref, box->isChecked != BOXES[child - CHILD_BOXES].isInverted);
+    if (const auto * checkBox = notify.As<BtnChecked>(); checkBox && child >= CHILD_BOXES)
+        PrefSetFlag(BOXES[child - CHILD_BOXES].pref,
+                    checkBox->isChecked != BOXES[child - CHILD_BOXES].isInverted);
     if (notify.Is<SliderChanged>() || notify.Is<SliderReleased>()) {
         const u32 value = static_cast<u32>(CtlSliderGetValue(notify.frame));
         if (child == CHILD_FLOATER) PrefSetValue(PREF_VALUE_FLOATER_SCALE, value);

@@ -39,10 +39,10 @@ private:
 }  // namespace
 
 FrameId DlgTimeoutCreate(FrameId parent, u32 childCode, const CodedChar * question, u32 seconds) {
-    const FrameId box = UiMessageCreate(parent, childCode,
-                                        DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION, question);
-    if (!box) return FRAME_NONE;
-    FrameSubclass(box, UiCtlInstanceProc<CTimeout>);
-    CtlCall(box, &CTimeout::StartCountdown, question, seconds);
-    return box;
+    const FrameId messageBox = UiMessageCreate(
+        parent, childCode, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION, question);
+    if (!messageBox) return FRAME_NONE;
+    FrameSubclass(messageBox, UiCtlInstanceProc<CTimeout>);
+    CtlCall(messageBox, &CTimeout::StartCountdown, question, seconds);
+    return messageBox;
 }

@@ -359,9 +359,9 @@ void CTotals::OnCreate(FrameParam) {
     const f32 gap = FrameGetFontHeight(Id()) / 2;
     m_layout.BeginColumn().SetMargins({gap, gap, gap, gap});
     for (u32 row = 0; row < ROW_COUNT; ++row) {
-        const u32 hidden = ROWS[row].isAlwaysShown ? 0 : FRAME_STYLE_HIDDEN;
-        FrameCreate(Id(), hidden | FRAME_STYLE_SIZED | CTLTEXT_STYLE_RIGHT, row, CtlTextProc);
-        FrameCreate(Id(), hidden | FRAME_STYLE_SIZED, FIRST_LABEL + row, CtlTextProc,
+        const u32 hiddenStyle = ROWS[row].isAlwaysShown ? 0 : FRAME_STYLE_HIDDEN;
+        FrameCreate(Id(), hiddenStyle | FRAME_STYLE_SIZED | CTLTEXT_STYLE_RIGHT, row, CtlTextProc);
+        FrameCreate(Id(), hiddenStyle | FRAME_STYLE_SIZED, FIRST_LABEL + row, CtlTextProc,
                     TextEncode(ROWS[row].label));
         m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
         m_layout.AddFrame(row, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP).SetMargins({gap, gap, 0, 0});
