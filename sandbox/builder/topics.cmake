@@ -13,7 +13,7 @@ function(copy_program TARGET OUT)
 endfunction()
 
 # Topics that render models of other topics are built after them.
-set(maps_after things)
+set(maps_after objects)
 set(pregame_after people)
 
 # topic(NAME FOLDER SOURCES CODE): SOURCES are the data files in FOLDER, CODE the files of the topic's program.

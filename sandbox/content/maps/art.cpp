@@ -4,8 +4,8 @@
 #include "engine/map/zones/zonedata.h"
 #include "sandbox/builder/image.h"
 #include "sandbox/content/maps/files.h"
-#include "sandbox/content/things/deck.h"
-#include "sandbox/content/things/files.h"
+#include "sandbox/content/objects/deck.h"
+#include "sandbox/content/objects/files.h"
 #include <algorithm>
 
 // Surface types: determine footstep sounds and footprints.

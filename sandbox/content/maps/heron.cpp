@@ -2,7 +2,7 @@
 #include "engine/map/zones/zonedata.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/town.h"
-#include "sandbox/content/things/deck.h"
+#include "sandbox/content/objects/deck.h"
 
 TownPlan HeronPlan() {
     constexpr f32 BANK = DECK_EDGE[0].y;  // the boardwalk to the deck begins here

@@ -2,7 +2,7 @@
 // square to the gate in the north, and on through a valley.
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/town.h"
-#include "sandbox/content/things/files.h"
+#include "sandbox/content/objects/files.h"
 
 namespace {
 

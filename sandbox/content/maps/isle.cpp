@@ -1,8 +1,8 @@
 // Guild halls: a green island in the morning sun, with a long house on its top.
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/settle.h"
+#include "sandbox/content/objects/files.h"
 #include "sandbox/content/sounds/files.h"
-#include "sandbox/content/things/files.h"
 #include <algorithm>
 
 namespace {

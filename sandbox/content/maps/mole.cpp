@@ -2,8 +2,8 @@
 // The weather is stormy, even more so at night.
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/settle.h"
+#include "sandbox/content/objects/files.h"
 #include "sandbox/content/sounds/files.h"
-#include "sandbox/content/things/files.h"
 #include <algorithm>
 
 namespace {

@@ -1,7 +1,7 @@
 #include "sandbox/content/maps/settle.h"
 #include "engine/map/terrain/terrain.h"
 #include "sandbox/content/maps/files.h"
-#include "sandbox/content/things/files.h"
+#include "sandbox/content/objects/files.h"
 
 static f32 HashFractionAt(const Coord2f & position, u32 seed) {  // 0 to 1, depends only on the position
     constexpr f32 OFFSET = 20000;                                // offset that makes all coordinates positive

@@ -1,8 +1,8 @@
 // Writes a town from its plan. A road leads from the quay through the town, and on through a valley.
 #include "sandbox/content/maps/town.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/content/objects/files.h"
 #include "sandbox/content/sounds/files.h"
-#include "sandbox/content/things/files.h"
 #include <algorithm>
 
 namespace {

@@ -5,7 +5,7 @@
 // members for hire.
 #pragma once
 #include "sandbox/content/maps/files.h"
-#include "sandbox/content/things/files.h"
+#include "sandbox/content/objects/files.h"
 #include <algorithm>
 #include <cmath>
 #include <span>

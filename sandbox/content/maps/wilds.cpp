@@ -3,8 +3,8 @@
 #include "engine/map/zones/zonedata.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/settle.h"
+#include "sandbox/content/objects/files.h"
 #include "sandbox/content/sounds/files.h"
-#include "sandbox/content/things/files.h"
 #include <algorithm>
 
 namespace {

@@ -9,7 +9,7 @@
 #include "qv/const/consteffect.h"
 #include "qv/const/constmission.h"
 #include "sandbox/content/creatures/files.h"
-#include "sandbox/content/things/files.h"
+#include "sandbox/content/objects/files.h"
 #include <algorithm>
 #include <cmath>
 #include <epoxy/gl.h>

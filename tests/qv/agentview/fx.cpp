@@ -10,7 +10,7 @@
 #include "qv/agentview/fx/avshadow.h"
 #include "qv/agentview/fx/avsound.h"
 #include "qv/agentview/fx/avstreak.h"
-#include "sandbox/content/things/files.h"
+#include "sandbox/content/objects/files.h"
 #include <algorithm>
 #include <cmath>
 #include <random>

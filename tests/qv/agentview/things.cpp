@@ -7,7 +7,7 @@
 #include "qv/agentview/avthing.h"
 #include "qv/agentview/avview.h"
 #include "qv/gadget/gdcli.h"
-#include "sandbox/content/things/files.h"
+#include "sandbox/content/objects/files.h"
 #include "testlib/test.h"
 #include <set>
 

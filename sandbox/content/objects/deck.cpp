@@ -1,11 +1,11 @@
 // The edge of Heron Weir's deck: a beam on boards and piles. The model also has planks where the terrain
 // cannot show them: on tiles that the edge cuts diagonally, and at the land, where the terrain would blend
 // into earth.
-#include "sandbox/content/things/deck.h"
+#include "sandbox/content/objects/deck.h"
 #include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
-#include "sandbox/content/things/files.h"
-#include "sandbox/content/things/things.h"
+#include "sandbox/content/objects/files.h"
+#include "sandbox/content/objects/objects.h"
 #include <algorithm>
 
 namespace {

@@ -1,5 +1,5 @@
 // Writes the props, gadgets, items and projectiles of the sandbox's maps.
-#include "sandbox/content/things/things.h"
+#include "sandbox/content/objects/objects.h"
 #include "sandbox/builder/content.h"
 
 void ContentMake() {

@@ -3,9 +3,9 @@
 #include "sandbox/builder/model/icon.h"
 #include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
+#include "sandbox/content/objects/files.h"
+#include "sandbox/content/objects/objects.h"
 #include "sandbox/content/sounds/files.h"
-#include "sandbox/content/things/files.h"
-#include "sandbox/content/things/things.h"
 #include <algorithm>
 
 namespace {

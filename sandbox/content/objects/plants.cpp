@@ -1,8 +1,8 @@
 // Trees, bushes, rocks and ground cover.
 #include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
-#include "sandbox/content/things/files.h"
-#include "sandbox/content/things/things.h"
+#include "sandbox/content/objects/files.h"
+#include "sandbox/content/objects/objects.h"
 #include <algorithm>
 #include <functional>
 #include <span>

@@ -2,13 +2,13 @@
 #include "engine/model/mdlfile.h"
 #include "sandbox/content/creatures/files.h"
 #include "sandbox/content/effects/files.h"
+#include "sandbox/content/objects/files.h"
 #include "sandbox/content/people/files.h"
-#include "sandbox/content/things/files.h"
 #include "sheet.h"
 
-class ThingModelTest : public ContactSheetTest {
+class ObjectModelTest : public ContactSheetTest {
 protected:
-    ThingModelTest() : ContactSheetTest({200, 200}) {}
+    ObjectModelTest() : ContactSheetTest({200, 200}) {}
 
     static constexpr u32 MONSTERS[] = {CREATURE_WOLF, CREATURE_SPIDER, CREATURE_HOUND, MONSTER_BRUTE,
                                        MONSTER_SKELETON};
@@ -40,7 +40,7 @@ protected:
     }
 };
 
-TEST_F(ThingModelTest, MonstersHaveCombatSequencesAndSounds) {
+TEST_F(ObjectModelTest, MonstersHaveCombatSequencesAndSounds) {
     for (const u32 file : MONSTERS) {
         SCOPED_TRACE(file);
         const HModel monster = Load(file);
@@ -67,7 +67,7 @@ TEST_F(ThingModelTest, MonstersHaveCombatSequencesAndSounds) {
 }
 
 // The flinch is layered over the current sequence with full weight. It must not move the feet.
-TEST_F(ThingModelTest, FlinchDoesNotStopFeet) {
+TEST_F(ObjectModelTest, FlinchDoesNotStopFeet) {
     constexpr u32 FEET[] = {AV_ATTACH_FOOT_RIGHT, AV_ATTACH_FOOT_LEFT};
     std::vector<u32> bodies = {BodyFileId(MALE), BodyFileId(FEMALE)};
     bodies.insert(bodies.end(), std::begin(MONSTERS), std::end(MONSTERS));
@@ -89,7 +89,7 @@ TEST_F(ThingModelTest, FlinchDoesNotStopFeet) {
     }
 }
 
-TEST_F(ThingModelTest, GadgetsItemsAndProjectilesHaveSequences) {
+TEST_F(ObjectModelTest, GadgetsItemsAndProjectilesHaveSequences) {
     for (const u32 file : {GADGET_CHEST, GADGET_GATE, GADGET_LEVER, GADGET_CATAPULT}) {
         const HModel gadget = Load(file);
         GetSequenceIndex(gadget, AV_SEQ_GADGET_IDLE);
@@ -117,7 +117,7 @@ TEST_F(ThingModelTest, GadgetsItemsAndProjectilesHaveSequences) {
 }
 
 // Characters must have the attach point that an effect requests.
-TEST_F(ThingModelTest, EffectsAttachToCharacters) {
+TEST_F(ObjectModelTest, EffectsAttachToCharacters) {
     const HModel character = Load(BodyFileId(MALE));
     for (const u32 file : EFFECTS) {
         const HModel effect = Load(file);
@@ -138,7 +138,7 @@ TEST_F(ThingModelTest, EffectsAttachToCharacters) {
     HandleClose(character);
 }
 
-TEST_F(ThingModelTest, RendersProps) {
+TEST_F(ObjectModelTest, RendersProps) {
     DrawModels("models_things", 7,
                {PROP_OAK,         PROP_PINE,        PROP_BUSH,        PROP_ROCK,      PROP_HOUSE,
                 PROP_TOWER,       PROP_WALL,        PROP_FENCE,       PROP_WELL,      PROP_STALL,
@@ -150,7 +150,7 @@ TEST_F(ThingModelTest, RendersProps) {
 }
 
 // Renders each model in full detail and in a lower level of detail, at a larger size than in the game.
-TEST_F(ThingModelTest, LevelsOfDetailLookAlike) {
+TEST_F(ObjectModelTest, LevelsOfDetailLookAlike) {
     static constexpr u32 FILES[] = {PROP_OAK,    PROP_PINE,    PROP_HOUSE,       PROP_TOWER,
                                     PROP_BRIDGE, GADGET_CHEST, MONSTER_SKELETON, CREATURE_WOLF,
                                     PROP_BUSH,   PROP_STALL,   MONSTER_BRUTE,    PROP_LANTERN};
@@ -170,7 +170,7 @@ TEST_F(ThingModelTest, LevelsOfDetailLookAlike) {
 }
 
 // Most of a stall seen from above is its awning, a thin sheet with white stripes.
-TEST_F(ThingModelTest, ThinSheetsAreLitOnTheirVisibleSide) {
+TEST_F(ObjectModelTest, ThinSheetsAreLitOnTheirVisibleSide) {
     constexpr u32 SIDE = 200, MIN_BRIGHTNESS = 0x60;
     BeginSheet(1, 1);
     const HModel stall = Load(PROP_STALL);
@@ -184,7 +184,7 @@ TEST_F(ThingModelTest, ThinSheetsAreLitOnTheirVisibleSide) {
 }
 
 // Smaller mipmap levels mix the boughs' texels with the holes between them, which must not make the tree transparent.
-TEST_F(ThingModelTest, PineKeepsBoughsAtDistance) {
+TEST_F(ObjectModelTest, PineKeepsBoughsAtDistance) {
     constexpr f32 FAR_SCALE = 4;
     BeginSheet(2, 1);
     const HModel pine = Load(PROP_PINE);
@@ -194,7 +194,7 @@ TEST_F(ThingModelTest, PineKeepsBoughsAtDistance) {
     EXPECT_GT(CountCoveredPixels(1) * FAR_SCALE * FAR_SCALE, CountCoveredPixels(0) * 0.8f);
 }
 
-TEST_F(ThingModelTest, RendersMonsters) {  // six sequences at four times each
+TEST_F(ObjectModelTest, RendersMonsters) {  // six sequences at four times each
     static constexpr u32 SEQUENCES[] = {AV_SEQ_IDLE,   AV_SEQ_WALK,   AV_SEQ_RUN,
                                         AV_SEQ_ATTACK, AV_SEQ_FLINCH, AV_SEQ_DIE};
     BeginSheet(12, 2 * std::size(MONSTERS));
@@ -214,7 +214,7 @@ TEST_F(ThingModelTest, RendersMonsters) {  // six sequences at four times each
     WriteSheet("models_beasts");
 }
 
-TEST_F(ThingModelTest, RendersEffects) {  // at four times each
+TEST_F(ObjectModelTest, RendersEffects) {  // at four times each
     BeginSheet(16, std::size(EFFECTS) / 4);
     for (const u32 file : EFFECTS) {
         const HModel effect = Load(file);

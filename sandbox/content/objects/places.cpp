@@ -1,9 +1,9 @@
 // Props of single locations: stairs, stands, huts on stilts, tents.
 #include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
-#include "sandbox/content/things/deck.h"
-#include "sandbox/content/things/files.h"
-#include "sandbox/content/things/things.h"
+#include "sandbox/content/objects/deck.h"
+#include "sandbox/content/objects/files.h"
+#include "sandbox/content/objects/objects.h"
 #include <algorithm>
 
 namespace {

@@ -2,8 +2,8 @@
 #include "qv/agentview/avkeys.h"
 #include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
-#include "sandbox/content/things/files.h"
-#include "sandbox/content/things/things.h"
+#include "sandbox/content/objects/files.h"
+#include "sandbox/content/objects/objects.h"
 #include <algorithm>
 
 namespace {

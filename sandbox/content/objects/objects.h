@@ -1,4 +1,4 @@
-// things.h - one function per group of models, which writes its files.
+// objects.h - one function per group of models, which writes its files.
 #pragma once
 
 void PlantsWrite();

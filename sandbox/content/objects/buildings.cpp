@@ -1,8 +1,8 @@
 // Houses, towers, walls, a bridge, a statue and a signpost.
 #include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
-#include "sandbox/content/things/files.h"
-#include "sandbox/content/things/things.h"
+#include "sandbox/content/objects/files.h"
+#include "sandbox/content/objects/objects.h"
 #include <algorithm>
 
 namespace {
