@@ -37,25 +37,26 @@ void UiOpenUrlId(u32 urlId) {
 void UiOpenUrlW(const char16_t * url) {
     constexpr u32 MAX_BYTES_PER_CHAR = 3;
     if (!VERIFY(url && *url)) return;
-    std::string address(MAX_BYTES_PER_CHAR * StrLen(url) + 1, 0);
-    StrWideToAnsi(address.data(), url, static_cast<u32>(address.size()));
-    UiOpenUrl(address.c_str());
+    std::string narrowUrl(MAX_BYTES_PER_CHAR * StrLen(url) + 1, 0);
+    StrWideToAnsi(narrowUrl.data(), url, static_cast<u32>(narrowUrl.size()));
+    UiOpenUrl(narrowUrl.c_str());
 }
 
 static std::string_view GetHostName(std::string_view url) {
-    constexpr std::string_view SCHEME_END = "://";
-    const usize scheme = url.find(SCHEME_END);
-    if (scheme != url.npos) url.remove_prefix(scheme + SCHEME_END.size());
+    constexpr std::string_view SEPARATOR = "://";
+    const usize separator = url.find(SEPARATOR);
+    if (separator != url.npos) url.remove_prefix(separator + SEPARATOR.size());
     return url.substr(0, url.find_first_of("/?#"));
 }
 
 // Compares the complete host name, because any address may contain the wiki's name somewhere.
 bool UiUrlIsWiki(const char * url) {
     if (!VERIFY(url)) return false;
-    const std::string_view host = GetHostName(url), wiki = GetHostName(ProductGetSite(PRODUCT_SITE_WIKI));
-    return host.size() == wiki.size() &&
-           std::equal(host.begin(), host.end(), wiki.begin(), [](char a, char b) {
-               return (a >= 'A' && a <= 'Z' ? a + 32 : a) == (b >= 'A' && b <= 'Z' ? b + 32 : b);
+    const std::string_view host = GetHostName(url), wikiHost = GetHostName(ProductGetSite(PRODUCT_SITE_WIKI));
+    constexpr int TO_LOWER = 'a' - 'A';
+    return host.size() == wikiHost.size() &&
+           std::equal(host.begin(), host.end(), wikiHost.begin(), [](char a, char b) {
+               return (a >= 'A' && a <= 'Z' ? a + TO_LOWER : a) == (b >= 'A' && b <= 'Z' ? b + TO_LOWER : b);
            });
 }
 
@@ -69,11 +70,11 @@ void UiPlaySound(u32 fileId, bool isUnique) {
 // --- placement of windows
 
 static FrameAnchors FindNearestEdge(f32 position, f32 size, f32 containerSize, bool noCentre,
-                                    FrameAnchors start, FrameAnchors end) {
-    const f32 toStart = std::abs(position), toEnd = std::abs(position + size - containerSize);
-    const f32 toCentre = std::abs(position + size / 2 - containerSize / 2);
-    if (!noCentre && toCentre < std::min(toStart, toEnd)) return FRAME_ANCHOR_NONE;
-    return toStart > toEnd ? end : start;
+                                    FrameAnchors startAnchor, FrameAnchors endAnchor) {
+    const f32 startDistance = std::abs(position), endDistance = std::abs(position + size - containerSize);
+    const f32 centreDistance = std::abs(position + size / 2 - containerSize / 2);
+    if (!noCentre && centreDistance < std::min(startDistance, endDistance)) return FRAME_ANCHOR_NONE;
+    return startDistance > endDistance ? endAnchor : startAnchor;
 }
 
 void UiApplyPlacement(FrameId frame, PrefWindow window) {

@@ -30,8 +30,8 @@ void UiArtDraw(FrameId frame, const Rect2f & rect, const SkinArt & art, FrameLay
     case SkinCut::WHOLE: FrameContentAddArt(frame, rect, frameArt, {{0, 0}, art.dims}, layer, model); return;
     case SkinCut::SLICED_THIRDS: FrameContentAddArtSlicedThirds(frame, rect, frameArt, layer, model); return;
     case SkinCut::SLICED_BORDERS: {
-        const f32 x = static_cast<f32>(art.part.x), y = static_cast<f32>(art.part.y);
-        FrameContentAddArtSliced(frame, rect, frameArt, {x, y, x, y}, layer, model);
+        const f32 borderX = static_cast<f32>(art.part.x), borderY = static_cast<f32>(art.part.y);
+        FrameContentAddArtSliced(frame, rect, frameArt, {borderX, borderY, borderX, borderY}, layer, model);
         return;
     }
     case SkinCut::CELLS:
@@ -77,24 +77,25 @@ void UiArtDrawGlow(FrameId frame, const Coord2f & size, FrameLayer layer) {
 
 // --- quads
 
-HGrGeoset UiGeosetBuildQuad(const Coord2f & size, u32 count, const FrameUvRect * uvRects) {
+HGrGeoset UiGeosetBuildQuad(const Coord2f & size, u32 uvSetCount, const FrameUvRect * uvRects) {
     constexpr u32 CORNERS = 4, MAX_UV_SETS = 8;
     static constexpr u16 INDICES[] = {0, 1, 2, 1, 3, 2};
     f32 vertices[CORNERS * (3 + 2 * MAX_UV_SETS)];
-    if (!VERIFY(count <= MAX_UV_SETS)) return nullptr;
+    if (!VERIFY(uvSetCount <= MAX_UV_SETS)) return nullptr;
     f32 * out = vertices;
     for (u32 corner = 0; corner < CORNERS; ++corner) {
-        const f32 right = corner & 1 ? 1.0f : 0.0f, down = corner & 2 ? 1.0f : 0.0f;
-        *out++ = size.x * right;
-        *out++ = size.y * (1 - down);
+        const f32 xFraction = corner & 1 ? 1.0f : 0.0f, yFraction = corner & 2 ? 1.0f : 0.0f;
+        *out++ = size.x * xFraction;
+        *out++ = size.y * (1 - yFraction);
         *out++ = 0;
-        for (u32 i = 0; i < count; ++i) {
-            *out++ = uvRects[i].position.x + uvRects[i].size.x * right;
-            *out++ = uvRects[i].position.y + uvRects[i].size.y * down;
+        for (u32 i = 0; i < uvSetCount; ++i) {
+            *out++ = uvRects[i].position.x + uvRects[i].size.x * xFraction;
+            *out++ = uvRects[i].position.y + uvRects[i].size.y * yFraction;
         }
     }
     return GrGeosetCreate(
-        {CORNERS, GR_FVF_POSITION | GR_FVF_TEXCOORDS(count), vertices, ArrayLength(INDICES), INDICES}, 0);
+        {CORNERS, GR_FVF_POSITION | GR_FVF_TEXCOORDS(uvSetCount), vertices, ArrayLength(INDICES), INDICES},
+        0);
 }
 
 SkinClose UiArtCloseCell(const FrameMsgDraw & draw) {

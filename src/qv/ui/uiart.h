@@ -34,7 +34,7 @@ void UiArtDrawBottomBar(FrameId frame, f32 width, FrameLayer layer);  // at the 
 void UiArtDrawGlow(FrameId frame, const Coord2f & size, FrameLayer layer);
 
 // A rectangle with one corner at {0, 0} and `count` sets of texture coordinates. The caller must close it.
-HGrGeoset UiGeosetBuildQuad(const Coord2f & size, u32 count, const FrameUvRect * uvRects);
+HGrGeoset UiGeosetBuildQuad(const Coord2f & size, u32 uvSetCount, const FrameUvRect * uvRects);
 
 class UiArtList {
 public:

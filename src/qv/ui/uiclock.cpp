@@ -36,15 +36,16 @@ private:
             LOCAL,
             SERVER,
         };
+        constexpr f32 UPDATE_SECONDS = 1;
         const u32 mode = PrefGetValue(PREF_VALUE_CLOCK_MODE);
-        const u32 format = OsGetTimeFormatFlags();
-        FrameSetTimer(Id(), 0, 1);
+        const u32 formatFlags = OsGetTimeFormatFlags();
+        FrameSetTimer(Id(), 0, UPDATE_SECONDS);
         FrameShow(Child(CHILD_TEXT), mode != HIDDEN);
         if (mode == HIDDEN) return;
         CtlTextSetCodedText(Child(CHILD_TEXT), mode == SERVER
                                                    ? ConstTimeFormatClock(MissionCliGetServerTime(),
-                                                                          format | CONST_TIME_IS_LOCAL)
-                                                   : ConstTimeFormatClock(TimeGetRealTime(), format));
+                                                                          formatFlags | CONST_TIME_IS_LOCAL)
+                                                   : ConstTimeFormatClock(TimeGetRealTime(), formatFlags));
     }
 };
 

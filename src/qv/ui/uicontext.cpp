@@ -26,6 +26,6 @@ void UiContextSetSession(const NetKey & account) {
     if (!VERIFY(s_context) || s_context->account == account) return;
     DistrictCountsReset();
     GmContextReset();
-    const u32 now = TimeGetMs();
-    *s_context = {account, now, now, now};
+    const u32 nowMs = TimeGetMs();
+    *s_context = {.account = account, .startMs = nowMs, .noticeMs = nowMs, .stoppedMs = nowMs};
 }

@@ -10,10 +10,10 @@
 #include <limits>
 #include <utility>
 
-static bool s_isDownloadShown, s_isTracking;
+static bool s_isIconAllowed, s_isTrackingDownloads;
 
-static void SetTracking(bool isTracking) {
-    if (std::exchange(s_isTracking, isTracking) == isTracking) return;
+static void TrackDownloads(bool isTracking) {
+    if (std::exchange(s_isTrackingDownloads, isTracking) == isTracking) return;
     if (isTracking)
         DnTrackBegin();
     else
@@ -21,13 +21,13 @@ static void SetTracking(bool isTracking) {
 }
 
 void DnStatSetAllowed(bool isAllowed) {
-    s_isDownloadShown = isAllowed;
-    if (!isAllowed) SetTracking(false);
+    s_isIconAllowed = isAllowed;
+    if (!isAllowed) TrackDownloads(false);
 }
 
 namespace {
 
-constexpr f32 ICON_SIZE = 16;
+constexpr f32 ICON_SIZE = 16, UPDATE_SECONDS = 1;
 
 class CDownloadIcon : public UiCtlInstance {  // covers the connection's icon
 public:
@@ -39,8 +39,8 @@ public:
 
 class CDnStat : public UiCtlInstance {
 public:
-    static void OnClassInit() { s_icons.Open(); }
-    static void OnClassShutdown() { s_icons.Close(); }
+    static void OnClassInit() { s_qualityIcons.Open(); }
+    static void OnClassShutdown() { s_qualityIcons.Close(); }
 
     void OnCreate(FrameParam) override {
         FrameSetMouseFlags(Id(), FRAME_MOUSE_HOVER, FRAME_MOUSE_DROP | FRAME_MOUSE_WHEEL);
@@ -51,51 +51,52 @@ public:
         FrameIgnoreMouse(download);
         FrameSetTipPlacement(Id(), FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, FRAME_TIP_TOP | FRAME_TIP_LEFT,
                              {0, -12});
-        FrameSetTimer(Id(), 0, 1);
+        FrameSetTimer(Id(), 0, UPDATE_SECONDS);
         UpdateTipAndIcon();
     }
     void OnMeasure(FrameMsgMeasure & measure) override { measure.size = {ICON_SIZE, ICON_SIZE}; }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (m_quality < QUALITIES && draw.Has(FRAME_LAYER_BACKGROUND))
-            s_icons.Draw(Id(), draw.client, m_quality, FRAME_LAYER_BACKGROUND);
+        if (m_quality < UNKNOWN && draw.Has(FRAME_LAYER_BACKGROUND))
+            s_qualityIcons.Draw(Id(), draw.client, m_quality, FRAME_LAYER_BACKGROUND);
     }
     void OnTimer(const FrameMsgTimer &) override {
-        FrameSetTimer(Id(), 0, 1);
+        FrameSetTimer(Id(), 0, UPDATE_SECONDS);
         UpdateTipAndIcon();
     }
     void OnTime(const FrameMsgTime & time) override;
 
 private:
     static constexpr u32 CHILD_DOWNLOAD = 0;
-    enum Quality : u32 {  // cells of s_icons
+    enum Quality : u32 {  // cells of s_qualityIcons
         GOOD,
         FAIR,
         BAD,
-        QUALITIES,  // also: unknown
+        UNKNOWN,  // also the number of cells
     };
-    static inline UiArtList s_icons{SkinCells(277147, {64, 16}, {16, 16}, QUALITIES)};
+    static inline UiArtList s_qualityIcons{SkinCells(277147, {64, 16}, {16, 16}, UNKNOWN)};
 
     void UpdateTipAndIcon();
 
     u32 m_bytesLeft = 0;
     f32 m_idleSeconds = std::numeric_limits<f32>::infinity();  // since the last progress
-    Quality m_quality = QUALITIES;
+    Quality m_quality = UNKNOWN;
 };
 
 void CDnStat::OnTime(const FrameMsgTime & time) {
     constexpr f32 HIDE_AFTER_SECONDS = 3;
     m_idleSeconds += time.rawSeconds;
-    bool isShown = false, hasChanged = false;
-    if (const bool isBusy = s_isDownloadShown && DnIsBusy(); isBusy || (s_isDownloadShown && s_isTracking)) {
-        if (!s_isTracking) m_idleSeconds = 0;
-        SetTracking(true);
-        const u32 bytes = DnGetBytesLeft();
-        hasChanged = std::exchange(m_bytesLeft, bytes) != bytes;
-        isShown = hasChanged || isBusy || m_idleSeconds <= HIDE_AFTER_SECONDS;
+    bool isIconShown = false, hasChanged = false;
+    if (const bool isDownloading = s_isIconAllowed && DnIsBusy();
+        isDownloading || (s_isIconAllowed && s_isTrackingDownloads)) {
+        if (!s_isTrackingDownloads) m_idleSeconds = 0;
+        TrackDownloads(true);
+        const u32 bytesLeft = DnGetBytesLeft();
+        hasChanged = std::exchange(m_bytesLeft, bytesLeft) != bytesLeft;
+        isIconShown = hasChanged || isDownloading || m_idleSeconds <= HIDE_AFTER_SECONDS;
     }
-    if (FrameIsShown(Child(CHILD_DOWNLOAD)) != isShown) {
-        FrameShow(Child(CHILD_DOWNLOAD), isShown);
-        if (!isShown) SetTracking(false);
+    if (FrameIsShown(Child(CHILD_DOWNLOAD)) != isIconShown) {
+        FrameShow(Child(CHILD_DOWNLOAD), isIconShown);
+        if (!isIconShown) TrackDownloads(false);
     }
     if (hasChanged) {
         m_idleSeconds = 0;
@@ -107,15 +108,15 @@ void CDnStat::UpdateTipAndIcon() {
     constexpr u32 FAIR_PING_MS = 250, BAD_PING_MS = 750, KILOBYTE = 1024, MEGABYTE = 1024000;
     constexpr TextId TEXT_FRAMES{47357}, TEXT_PING{47339}, TEXT_SERVER{47338}, TEXT_KILOBYTES{47336},
         TEXT_MEGABYTES{47337};
-    u32 ping = 0, average = 0;
-    GcGetPingStats(&ping, &average);
+    u32 pingMs = 0, averagePingMs = 0;
+    GcGetPingStats(&pingMs, &averagePingMs);
     const CodedChar * tip =
         TextEncode(TEXT_FRAMES, {{TEXT_NUM1, GrPerfGetCounter(GR_COUNTER_FRAMES, GR_PERIOD_SECOND)}});
     const auto AppendLine = [&](TextId id, TextArgs args) {
         tip = TextAppend(TextAppend(tip, TEXT_PARAGRAPH), id, args);
     };
-    const bool isPingKnown = ping || average;
-    if (isPingKnown) AppendLine(TEXT_PING, {{TEXT_NUM1, ping}, {TEXT_NUM2, average}});
+    const bool isPingKnown = pingMs || averagePingMs;
+    if (isPingKnown) AppendLine(TEXT_PING, {{TEXT_NUM1, pingMs}, {TEXT_NUM2, averagePingMs}});
     NetAddr server;
     if (MissionCliGetServerAddress(&server)) {
         char16_t address[32];
@@ -129,10 +130,10 @@ void CDnStat::UpdateTipAndIcon() {
         AppendLine(TEXT_KILOBYTES, {{TEXT_NUM1, m_bytesLeft / KILOBYTE}});
     UiTipSet(Id(), tip);
 
-    const Quality quality = !isPingKnown          ? QUALITIES
-                            : ping < FAIR_PING_MS ? GOOD
-                            : ping < BAD_PING_MS  ? FAIR
-                                                  : BAD;
+    const Quality quality = !isPingKnown            ? UNKNOWN
+                            : pingMs < FAIR_PING_MS ? GOOD
+                            : pingMs < BAD_PING_MS  ? FAIR
+                                                    : BAD;
     if (std::exchange(m_quality, quality) != quality) FrameContentClear(Id());
 }
 

@@ -17,13 +17,13 @@ namespace {
 class CErrorFrame : public UiCtlInstance {
 protected:
     template <class Notification>
-    void CloseWith() {
+    void NotifyAndClose() {
         const FrameId frame = Id();
         Notify(Notification{});
         if (FrameIsValid(frame)) FrameDestroy(frame);
     }
-    void CloseDone() { CloseWith<ErrorDone>(); }
-    void CloseRetry() { CloseWith<ErrorRetry>(); }
+    void CloseAsDone() { NotifyAndClose<ErrorDone>(); }
+    void CloseForRetry() { NotifyAndClose<ErrorRetry>(); }
     void ActivateBox(FrameMsgActivate & msg) {
         if (msg.isActive && Child(CHILD_BOX)) FrameActivate(Child(CHILD_BOX));
     }
@@ -36,7 +36,7 @@ public:
         if (!FrameTestStyles(Id(), DIALOG_STYLE_LINKS)) styles |= DLGMSG_STYLE_NOTICE;
         if (FrameTestStyles(Id(), DIALOG_STYLE_WIDE)) styles |= DLGMSG_STYLE_WIDE;
         HandleChild(CHILD_BOX, &CErrorDialog::OpenLink);
-        HandleChild<DlgOk>(CHILD_BOX, &CErrorDialog::CloseDone);
+        HandleChild<DlgOk>(CHILD_BOX, &CErrorDialog::CloseAsDone);
         Handle<FrameMsgActivate>(&CErrorDialog::ActivateBox);
         UiMessageCreate(Id(), CHILD_BOX, styles, text.As<CodedChar>());
     }
@@ -45,17 +45,17 @@ private:
     void OpenLink(const LinkClicked & clicked) {
         // By link number, from 1: help, network status, publisher account, closed region, bought gold, open proxy,
         // lost password, password reset, password change.
-        constexpr u32 PAGES[] = {URL_ID_NONE, 17, 8, 37, 13, 14, 16, 18, 11, 12};
-        if (clicked.link < ArrayLength(PAGES) && PAGES[clicked.link] != URL_ID_NONE)
-            UiOpenUrlId(PAGES[clicked.link]);
+        constexpr u32 LINK_URL_IDS[] = {URL_ID_NONE, 17, 8, 37, 13, 14, 16, 18, 11, 12};
+        if (clicked.link < ArrayLength(LINK_URL_IDS) && LINK_URL_IDS[clicked.link] != URL_ID_NONE)
+            UiOpenUrlId(LINK_URL_IDS[clicked.link]);
     }
 };
 
 class CErrorQuestion : public CErrorFrame {
 public:
     void OnCreate(FrameParam text) override {
-        HandleChild<DlgOk>(CHILD_BOX, &CErrorQuestion::CloseRetry);
-        HandleChild<DlgCancel>(CHILD_BOX, &CErrorQuestion::CloseDone);
+        HandleChild<DlgOk>(CHILD_BOX, &CErrorQuestion::CloseForRetry);
+        HandleChild<DlgCancel>(CHILD_BOX, &CErrorQuestion::CloseAsDone);
         Handle<FrameMsgActivate>(&CErrorQuestion::ActivateBox);
         UiMessageCreate(Id(), CHILD_BOX, DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL | DLGMSG_STYLE_QUESTION,
                         text.As<CodedChar>());
@@ -65,8 +65,8 @@ public:
 class CAuthFrame : public CErrorFrame {
 public:
     void OnCreate(FrameParam) override {
-        HandleChild<AccountScreenDone>(CHILD_BOX, &CAuthFrame::CloseRetry);
-        HandleChild<DlgCancel>(CHILD_BOX, &CAuthFrame::CloseDone);
+        HandleChild<AccountScreenDone>(CHILD_BOX, &CAuthFrame::CloseForRetry);
+        HandleChild<DlgCancel>(CHILD_BOX, &CAuthFrame::CloseAsDone);
         const FrameId box =
             FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_BOX, ActDlgAuthProc);
         if (box) FrameSubclass(box, UiCtlDlgProc);
@@ -87,33 +87,33 @@ FrameId UiAuthDialogCreate(FrameId parent, u32 childCode) {
 }
 
 // Depending on the error, the player can log in again, retry, or only read the message.
-static FrameId CreateCodeDialog(FrameId parent, u32 childCode, const CodedChar * text, u32 code) {
+static FrameId CreateDialogForCode(FrameId parent, u32 childCode, const CodedChar * text, u32 code) {
     constexpr u32 CODE_WITH_LONG_TEXT = 227;
     constexpr TextId TEXT_WITH_CODE{1240};
-    char16_t number[16];
+    char16_t codeText[16];
     if (code == NET_SESSION_EXPIRED) return UiAuthDialogCreate(parent, childCode);
     if (code == NET_ACCOUNT_IN_USE)
         return FrameCreate(parent, DIALOG_STYLES, childCode, UiCtlInstanceProc<CErrorQuestion>, text);
-    StrPrintf(number, ArrayLength(number), u"%03u", code);
+    StrPrintf(codeText, ArrayLength(codeText), u"%03u", code);
     return UiErrorCreateDialog(parent, childCode,
-                               TextEncode(TEXT_WITH_CODE, {{TEXT_CODED1, text}, {TEXT_STR2, number}}), false,
-                               code == CODE_WITH_LONG_TEXT);
+                               TextEncode(TEXT_WITH_CODE, {{TEXT_CODED1, text}, {TEXT_STR2, codeText}}),
+                               false, code == CODE_WITH_LONG_TEXT);
 }
 
 FrameId UiErrorShowCode(FrameId parent, u32 childCode, u32 code) {
-    return CreateCodeDialog(parent, childCode, UiErrorGetCodeText(code), code);
+    return CreateDialogForCode(parent, childCode, UiErrorGetCodeText(code), code);
 }
 
 FrameId UiErrorShowName(FrameId parent, u32 childCode, u32 code, const char16_t * name) {
-    return CreateCodeDialog(parent, childCode, UiErrorGetNameText(code, name), code);
+    return CreateDialogForCode(parent, childCode, UiErrorGetNameText(code, name), code);
 }
 
 FrameId UiErrorShowTravel(FrameId parent, u32 childCode, const TravelFailed & failed) {
-    return CreateCodeDialog(parent, childCode, UiErrorGetTravelText(failed), failed.code);
+    return CreateDialogForCode(parent, childCode, UiErrorGetTravelText(failed), failed.code);
 }
 
 FrameId UiErrorShowEvent(FrameId parent, u32 childCode, u32 event, const void * record) {
     u32 code = 0;
     const CodedChar * text = UiErrorGetEventText(event, record, &code);
-    return CreateCodeDialog(parent, childCode, text, code);
+    return CreateDialogForCode(parent, childCode, text, code);
 }

@@ -120,28 +120,28 @@ constexpr CodeText PAID_RENAME_CODES[] = {{NET_NAME_REFUSED, TextId{1273}},
                                           {235, TextId{87738}}};
 
 template <usize N>
-const CodeText * FindRow(const CodeText (&rows)[N], u32 code) {
-    const CodeText * row =
-        std::find_if(rows, rows + N, [&](const CodeText & each) { return each.code == code; });
-    return row == rows + N ? nullptr : row;
+const CodeText * FindCodeText(const CodeText (&codeTexts)[N], u32 code) {
+    const CodeText * codeText = std::find_if(
+        codeTexts, codeTexts + N, [&](const CodeText & candidate) { return candidate.code == code; });
+    return codeText == codeTexts + N ? nullptr : codeText;
 }
 
-const CodedChar * EncodeRow(const CodeText & row) {
-    return row.argument ? TextEncode(row.text, {{TEXT_CODED1, TextEncode(row.argument)}})
-                        : TextEncode(row.text);
-}
-
-template <usize N>
-const CodedChar * FindText(const CodeText (&rows)[N], u32 code) {
-    const CodeText * row = FindRow(rows, code);
-    return row ? EncodeRow(*row) : nullptr;
+const CodedChar * EncodeCodeText(const CodeText & codeText) {
+    return codeText.argument ? TextEncode(codeText.text, {{TEXT_CODED1, TextEncode(codeText.argument)}})
+                             : TextEncode(codeText.text);
 }
 
 template <usize N>
-const CodedChar * FindTextWithName(const CodeText (&rows)[N], u32 code, const char16_t * name) {
-    const CodeText * row = FindRow(rows, code);
+const CodedChar * FindEncodedText(const CodeText (&codeTexts)[N], u32 code) {
+    const CodeText * codeText = FindCodeText(codeTexts, code);
+    return codeText ? EncodeCodeText(*codeText) : nullptr;
+}
+
+template <usize N>
+const CodedChar * FindEncodedTextWithName(const CodeText (&codeTexts)[N], u32 code, const char16_t * name) {
+    const CodeText * codeText = FindCodeText(codeTexts, code);
     // The number of characters prevents the name from being parsed as markup.
-    return row ? TextEncode(row->text, {{TEXT_STR1, name}, {TEXT_NUM1, StrLen(name)}}) : nullptr;
+    return codeText ? TextEncode(codeText->text, {{TEXT_STR1, name}, {TEXT_NUM1, StrLen(name)}}) : nullptr;
 }
 
 // --- answers of the store's library: the codes `first` to `last` have consecutive texts
@@ -149,8 +149,8 @@ const CodedChar * FindTextWithName(const CodeText (&rows)[N], u32 code, const ch
 constexpr struct {
     u32 first;
     u32 last;
-    u32 firstText;
-} LIBRARY_CODES[] = {
+    u32 firstTextId;
+} STORE_CODE_RANGES[] = {
     {1001, 1008, 39379}, {1009, 1021, 39388}, {1022, 1022, 38529}, {1023, 1032, 39401}, {1036, 1049, 39411},
     {1051, 1071, 39425}, {1072, 1072, 40463}, {1073, 1078, 39446}, {1079, 1080, 38534}, {1081, 1082, 39452},
     {1083, 1087, 39372}, {1088, 1089, 39454}, {1090, 1090, 39377}, {1091, 1092, 39456}, {1093, 1093, 39378},
@@ -162,21 +162,21 @@ constexpr struct {
     {1323, 1323, 81096}, {1324, 1338, 81451}, {1339, 1339, 81087}, {1340, 1346, 81466},
 };
 
-struct LibraryReply {
+struct StoreReply {
     u32 result;
     u32 detail;
 };
 
-const CodedChar * FindLibraryText(const LibraryReply & reply, u32 * code) {
-    constexpr u32 LIBRARY_LOCKED = 173, LIBRARY_PENDING = 174, LIBRARY_REFUSED = 175, LIBRARY_FAILED = 179;
+const CodedChar * FindStoreText(const StoreReply & reply, u32 * code) {
+    constexpr u32 STORE_LOCKED = 173, STORE_PENDING = 174, STORE_REFUSED = 175, STORE_FAILED = 179;
     constexpr u32 DETAIL_RANGE = 10000;
-    if (reply.result == LIBRARY_LOCKED) return TextEncode(TextId{40825});
-    if (reply.result == LIBRARY_PENDING) return TextEncode(TextId{41252});
-    if (reply.result == LIBRARY_REFUSED || reply.result == LIBRARY_FAILED) {
+    if (reply.result == STORE_LOCKED) return TextEncode(TextId{40825});
+    if (reply.result == STORE_PENDING) return TextEncode(TextId{41252});
+    if (reply.result == STORE_REFUSED || reply.result == STORE_FAILED) {
         *code = reply.result * DETAIL_RANGE + reply.detail % DETAIL_RANGE;
-        for (const auto & range : LIBRARY_CODES)
+        for (const auto & range : STORE_CODE_RANGES)
             if (reply.detail >= range.first && reply.detail <= range.last)
-                return TextEncode(TextId{range.firstText + reply.detail - range.first});
+                return TextEncode(TextId{range.firstTextId + reply.detail - range.first});
     }
     return nullptr;
 }
@@ -192,29 +192,31 @@ const CodedChar * EncodeAddress(const NetAddr & address) {  // null: unknown
 }
 
 const CodedChar * AppendAddresses(u32 code, const NetAddr & address, const CodedChar * text) {
-    const CodedChar * first = EncodeAddress(address);
-    const CodedChar * second = nullptr;
-    NetAddr game;
-    if (code == NET_CONNECTION_LOST && MissionCliGetServerAddress(&game) && AddrCompare(game, address))
-        (first ? second : first) = EncodeAddress(game);
-    if (second)
+    const CodedChar * firstAddress = EncodeAddress(address);
+    const CodedChar * secondAddress = nullptr;
+    NetAddr gameServer;
+    if (code == NET_CONNECTION_LOST && MissionCliGetServerAddress(&gameServer) &&
+        AddrCompare(gameServer, address))
+        (firstAddress ? secondAddress : firstAddress) = EncodeAddress(gameServer);
+    if (secondAddress)
         return TextEncode(TEXT_WITH_TWO_ADDRESSES,
-                          {{TEXT_CODED1, text}, {TEXT_CODED2, first}, {TEXT_CODED3, second}});
-    return first ? TextEncode(TEXT_WITH_ADDRESS, {{TEXT_CODED1, text}, {TEXT_CODED2, first}}) : text;
+                          {{TEXT_CODED1, text}, {TEXT_CODED2, firstAddress}, {TEXT_CODED3, secondAddress}});
+    return firstAddress ? TextEncode(TEXT_WITH_ADDRESS, {{TEXT_CODED1, text}, {TEXT_CODED2, firstAddress}})
+                        : text;
 }
 
 const CodedChar * EncodeWrongTerritory(i32 territory, const NetAddr & address) {
-    const CodedChar * name = TextEncode(UiTerritoryGetTextId(territory));
-    const CodedChar * help = TextEncode(TEXT_HELP_LINK);
-    if (const CodedChar * server = EncodeAddress(address))
+    const CodedChar * territoryName = TextEncode(UiTerritoryGetTextId(territory));
+    const CodedChar * helpLink = TextEncode(TEXT_HELP_LINK);
+    if (const CodedChar * serverText = EncodeAddress(address))
         return TextEncode(TEXT_TERRITORY_AND_ADDRESS,
-                          {{TEXT_CODED1, name}, {TEXT_CODED2, server}, {TEXT_CODED3, help}});
-    return TextEncode(TEXT_TERRITORY, {{TEXT_CODED1, name}, {TEXT_CODED2, help}});
+                          {{TEXT_CODED1, territoryName}, {TEXT_CODED2, serverText}, {TEXT_CODED3, helpLink}});
+    return TextEncode(TEXT_TERRITORY, {{TEXT_CODED1, territoryName}, {TEXT_CODED2, helpLink}});
 }
 
-// text: null for the code's usual text
-const CodedChar * CompleteText(u32 code, const CodedChar * text, const NetAddr & server = {}) {
-    return AppendAddresses(code, server, text ? text : UiErrorGetCodeText(code));
+// specificText: null for the code's usual text
+const CodedChar * BuildErrorText(u32 code, const CodedChar * specificText, const NetAddr & server = {}) {
+    return AppendAddresses(code, server, specificText ? specificText : UiErrorGetCodeText(code));
 }
 
 // --- answers by request
@@ -226,9 +228,9 @@ const CodedChar * EncodeLoginError(const LoginReply & reply) {
     else {
         text = reply.result == NET_SUSPENDED
                    ? UiErrorGetSuspensionText(reply.suspendedMinutes, reply.suspensionKind)
-                   : FindText(LOGIN_CODES, reply.result);
-        if (!text) text = FindTextWithName(LOGIN_NAME_CODES, reply.result, reply.accountName);
-        text = CompleteText(reply.result, text, reply.server);
+                   : FindEncodedText(LOGIN_CODES, reply.result);
+        if (!text) text = FindEncodedTextWithName(LOGIN_NAME_CODES, reply.result, reply.accountName);
+        text = BuildErrorText(reply.result, text, reply.server);
     }
     if (!reply.report.place) return text;
     char16_t report[64];
@@ -251,7 +253,7 @@ const Record & ReadAs(const void * record) {
 }  // namespace
 
 const CodedChar * UiErrorGetCodeText(u32 code) {
-    const CodedChar * text = FindText(GENERAL_CODES, code);
+    const CodedChar * text = FindEncodedText(GENERAL_CODES, code);
     return text ? text : TextEncode(TEXT_GENERAL);
 }
 
@@ -261,50 +263,50 @@ const CodedChar * UiErrorGetEventText(u32 event, const void * record, u32 * code
     switch (event) {
     case GC_EVENT_ACCOUNT_CREATED: {
         const auto & reply = ReadAs<GcAccountCreated>(record);
-        return CompleteText(result, FindTextWithName(EMAIL_TAKEN_CODES, result, reply.accountName),
-                            reply.server);
+        return BuildErrorText(result, FindEncodedTextWithName(EMAIL_TAKEN_CODES, result, reply.accountName),
+                              reply.server);
     }
     case GC_EVENT_LOGIN: return EncodeLoginError(ReadAs<LoginReply>(record));
-    case GC_EVENT_MATRIX_CARD: return CompleteText(result, FindText(LOGIN_CODES, result));
+    case GC_EVENT_MATRIX_CARD: return BuildErrorText(result, FindEncodedText(LOGIN_CODES, result));
     case GC_EVENT_EMAIL_CHANGED: {
         const CodedChar * specificText =
-            FindTextWithName(EMAIL_TAKEN_CODES, result, ReadAs<GcEmailChanged>(record).newAddress);
-        return CompleteText(result, specificText ? specificText : FindText(EMAIL_CODES, result));
+            FindEncodedTextWithName(EMAIL_TAKEN_CODES, result, ReadAs<GcEmailChanged>(record).newAddress);
+        return BuildErrorText(result, specificText ? specificText : FindEncodedText(EMAIL_CODES, result));
     }
     case GC_EVENT_PASSWORD_RESET: {
         const CodedChar * specificText =
-            FindTextWithName(RESET_NAME_CODES, result, ReadAs<GcPasswordReset>(record).address);
-        return CompleteText(result, specificText ? specificText : FindText(RESET_CODES, result));
+            FindEncodedTextWithName(RESET_NAME_CODES, result, ReadAs<GcPasswordReset>(record).address);
+        return BuildErrorText(result, specificText ? specificText : FindEncodedText(RESET_CODES, result));
     }
     case GC_EVENT_TRAVEL:
-        return CompleteText(result, FindTravelText(result, false), ReadAs<GcTravelReply>(record).server);
+        return BuildErrorText(result, FindTravelText(result, false), ReadAs<GcTravelReply>(record).server);
     case GC_EVENT_GAME_CONNECTED:
-    case GC_EVENT_GAME_ENDED: return CompleteText(result, nullptr, ReadAs<GcGameConnection>(record).server);
+    case GC_EVENT_GAME_ENDED: return BuildErrorText(result, nullptr, ReadAs<GcGameConnection>(record).server);
     case GC_EVENT_PLAY: {
         const auto & reply = ReadAs<GcPlayReply>(record);
         if (result == NET_WRONG_TERRITORY) return EncodeWrongTerritory(GcGetAccountTerritory(), reply.server);
-        return CompleteText(result, nullptr, reply.server);
+        return BuildErrorText(result, nullptr, reply.server);
     }
     case GC_EVENT_RENAME:
-        return CompleteText(
-            result, FindTextWithName(CHARACTER_NAME_CODES, result, ReadAs<GcRenameReply>(record).newName));
+        return BuildErrorText(result, FindEncodedTextWithName(CHARACTER_NAME_CODES, result,
+                                                              ReadAs<GcRenameReply>(record).newName));
     case GC_EVENT_PAID_RENAME:
-        return CompleteText(
-            result, FindTextWithName(PAID_RENAME_CODES, result, ReadAs<GcRenameReply>(record).newName));
+        return BuildErrorText(result, FindEncodedTextWithName(PAID_RENAME_CODES, result,
+                                                              ReadAs<GcRenameReply>(record).newName));
     case GC_EVENT_STORE_OPENED:
     case GC_EVENT_STORE_PURCHASE:
     case GC_EVENT_STORE_SUBTOTAL:
-        return CompleteText(result, FindLibraryText(ReadAs<LibraryReply>(record), code));
-    default: return CompleteText(result, nullptr);
+        return BuildErrorText(result, FindStoreText(ReadAs<StoreReply>(record), code));
+    default: return BuildErrorText(result, nullptr);
     }
 }
 
 const CodedChar * UiErrorGetTravelText(const TravelFailed & failed) {
-    return CompleteText(failed.code, FindTravelText(failed.code, failed.wasDistrictChosen), failed.server);
+    return BuildErrorText(failed.code, FindTravelText(failed.code, failed.wasDistrictChosen), failed.server);
 }
 
 const CodedChar * UiErrorGetNameText(u32 code, const char16_t * name) {
-    const CodedChar * specificText = FindTextWithName(CHARACTER_NAME_CODES, code, name);
+    const CodedChar * specificText = FindEncodedTextWithName(CHARACTER_NAME_CODES, code, name);
     return specificText ? specificText : UiErrorGetCodeText(code);
 }
 
@@ -334,10 +336,10 @@ const CodedChar * UiErrorGetSuspensionText(u32 minutes, u32 kind) {
     constexpr TextId TEXT_REASON{81877};
     if (!minutes) return TextEncode(TEXT_SUSPENDED);
     const u32 hours = minutes / MINUTES_PER_HOUR + (minutes % MINUTES_PER_HOUR != 0);
-    const auto * row = KINDS;
-    while (row->kind && row->kind != kind) ++row;
-    if (hours >= PERMANENT_HOURS) return TextEncode(row->permanent);
+    const auto * texts = KINDS;
+    while (texts->kind && texts->kind != kind) ++texts;
+    if (hours >= PERMANENT_HOURS) return TextEncode(texts->permanent);
     if (kind == KIND_WITH_REASON)
-        return TextEncode(row->forHours, {{TEXT_CODED1, TextEncode(TEXT_REASON)}, {TEXT_NUM1, hours}});
-    return TextEncode(row->forHours, {{TEXT_NUM1, hours}});
+        return TextEncode(texts->forHours, {{TEXT_CODED1, TextEncode(TEXT_REASON)}, {TEXT_NUM1, hours}});
+    return TextEncode(texts->forHours, {{TEXT_NUM1, hours}});
 }

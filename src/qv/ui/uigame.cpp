@@ -82,6 +82,8 @@ struct UiTravelTarget {
     bool isFromSummary = false;  // from the stored summary of the character: it may no longer exist
 
     static UiTravelTarget ToMap(u32 map) { return {.map = map, .kind = TO_MAP}; }
+    u32 District() const { return data; }
+    bool IsPvpCharacter() const { return data != 0; }
 };
 
 class CGame : public UiCtlInstance {
@@ -131,9 +133,9 @@ private:
             if (Child(screen)) FrameEnable(Child(screen), isEnabled);
     }
 
-    void OnStateQuery(UiStateQuery & query) { query.state = State(); }
+    void OnStateQuery(UiStateQuery & query) { query.state = GetState(); }
     void LoadSkillIcons(const SkillIconsRequested & icons) { GmSkillIconsPrefetch(icons.count, icons.files); }
-    UiState State() const;
+    UiState GetState() const;
     void ScheduleDownloadMode(DnMode mode);
 
     // --- pre-game
@@ -142,15 +144,15 @@ private:
     void LogOutToPregame();
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
     void OnLoggedIn(const LoggedIn & loggedIn);
-    void CheckLanguage();
+    void ResetForbiddenLanguage();
     void OpenAccountCreate(const AccountCreateRequested & request);
     void OpenAccountEdit(u32 styles);
     void EditAccount() { OpenAccountEdit(0); }
     void ResetPassword() { OpenAccountEdit(ACT_EDIT_STYLE_PASSWORD); }
     void OnAccountDone() { UiPregameShowScreen(Child(CHILD_PREGAME), true); }
     void OpenStorePage() {
-        constexpr u32 PAGE_STORE = 48;
-        UiOpenUrlId(PAGE_STORE);
+        constexpr u32 STORE_URL_ID = 48;
+        UiOpenUrlId(STORE_URL_ID);
     }
     void OpenStore(const StoreRequest & request);
     void OnStoreClosed();
@@ -164,7 +166,7 @@ private:
         BeginTransition(Transition::TO_CHAR_SELECT);
         FrameBroadcast(PlayEnded{});
     }
-    void EndCreation();
+    void CloseCharCreate();
     void OnCharCreated() { BeginTransition(Transition::TO_WORLD); }
     void OnCharCreateFinished(const CharCreateFinished & finished) {
         // Set first: else EnterWorld would reset the preferences that were changed during the creation.
@@ -190,7 +192,7 @@ private:
     void OnTravelToDistrict(const TravelToDistrict & travel);
 
     // --- the world
-    void OnPlay(const UiPlayerCharacter & player) { EnterWorld(player, MISSIONS); }
+    void OnPlay(const UiPlayerCharacter & player) { EnterWorld(player, LAST_LOCATION); }
     void ResetCharacter();
     void SetActiveCharacter(const UiPlayerCharacter & player);
     void EnterWorld(const UiPlayerCharacter & player, u32 map);
@@ -208,7 +210,7 @@ private:
     void OnLeaveRequested(const LeaveRequested & leave);
 
     // --- dialogs
-    void OfferReconnect(u32 childCode, u32 text, bool isTimed);
+    void OfferReconnect(u32 childCode, u32 text, bool hasCountdown);
     void Reconnect();
     void ReconnectAfterLogin();
     void DeclineReconnect() {
@@ -225,21 +227,24 @@ private:
     void StayWithParty() { FrameBroadcast(TravelAborted{}); }
 
     static constexpr u32 PVP_CREATION_MAP = 549;
+    static constexpr u32 LAST_LOCATION = MISSIONS;  // for EnterWorld: where the character was last
+    static constexpr u32 CURRENT_MAP = MISSIONS;    // for SendSummary
+    static constexpr bool WITH_COUNTDOWN = true, WITHOUT_COUNTDOWN = false;
     static constexpr u32 PARTY_TRAVEL_REQUESTED = 1;  // flag: requested by the local player
     static constexpr u32 CONNECT_CINEMATIC = 1;       // flag of MapLoad: a cinematic plays first
 
     UiTravelTarget m_target;
-    LoginReply m_login = {};
+    LoginReply m_loginReply = {};
     CharSummary m_summary;
     u32 m_connectFlags = 0;
-    u32 m_framesUntilMode = 0;
+    u32 m_framesUntilDownloadMode = 0;
     DnMode m_nextDownloadMode = DN_MODE_PREGAME;
     Transition m_transition = Transition::NONE;
 };
 
 // --- state --------------------------------------------------------------------------------------------
 
-UiState CGame::State() const {
+UiState CGame::GetState() const {
     if (LiveChild(CHILD_CHAR_CREATE)) return UI_STATE_CHAR_CREATE;
     if (LiveChild(CHILD_STORE)) return UI_STATE_STORE;
     if (LiveChild(CHILD_VIEW)) return IsLeaving() ? UI_STATE_GAME_LEAVING : UI_STATE_GAME;
@@ -337,12 +342,12 @@ void CGame::OnDestroy() {
 void CGame::ScheduleDownloadMode(DnMode mode) {
     constexpr u32 DELAY_FRAMES = 2;
     m_nextDownloadMode = mode;
-    m_framesUntilMode = DELAY_FRAMES;
+    m_framesUntilDownloadMode = DELAY_FRAMES;
     FrameSubscribe<FrameMsgTime>(Id());
 }
 
 void CGame::OnTime(const FrameMsgTime &) {
-    if (--m_framesUntilMode) return;
+    if (--m_framesUntilDownloadMode) return;
     FrameUnsubscribe<FrameMsgTime>(Id());
     DnSetMode(m_nextDownloadMode);
 }
@@ -366,7 +371,7 @@ void CGame::ReturnToPregame() {
     ObClearWatched();
     if (EndTransition() == Transition::TO_LOGIN) return LogOutToPregame();
     FriendSetStatus(FRIEND_OFFLINE);
-    FrameBroadcast(PlayStateChanged{false, 0});
+    FrameBroadcast(PlayStateChanged{.isPlaying = false, .value = 0});
     if (LiveChild(CHILD_PREGAME) && !LiveChild(CHILD_CHAR_CREATE)) return;
     ScheduleDownloadMode(DN_MODE_PREGAME);
     FrameDestroyChildren(Id());
@@ -379,19 +384,19 @@ void CGame::LogOutToPregame() {
     PrefFlushNow();
     GcDisconnect();
     GcLogout();
-    FrameBroadcast(PlayStateChanged{false, 0});
+    FrameBroadcast(PlayStateChanged{.isPlaying = false, .value = 0});
     EnterPregame();
     ChatLogClearAll();  // last, because the closing chat window has stored its unsent text
 }
 
 void CGame::OnLoggedIn(const LoggedIn & loggedIn) {
-    const LoginReply & reply = m_login = loggedIn.reply;
+    const LoginReply & reply = m_loginReply = loggedIn.reply;
     UiContextSetSession(reply.account);
     PrefResetServerPrefs();
     MissionCliSetAccountKey(reply.account);
-    char16_t login[ACCOUNT_NAME_CHARS];
-    GcGetLoginName(login, ArrayLength(login));
-    SetEmail(login);
+    char16_t loginName[ACCOUNT_NAME_CHARS];
+    GcGetLoginName(loginName, ArrayLength(loginName));
+    SetEmail(loginName);
     TArray<u8> prefs;
     GcGetAccountPrefBlob(&prefs);
     PrefLoadAccountRecord(prefs.Count(), prefs.Data());
@@ -403,16 +408,16 @@ void CGame::OnLoggedIn(const LoggedIn & loggedIn) {
         InSetTerritory(reply.territory);
         PrefSetValue(PREF_VALUE_TERRITORY, static_cast<u32>(reply.territory));
     }
-    CheckLanguage();
+    ResetForbiddenLanguage();
     constexpr u32 TEXT_LEFT_UNEXPECTEDLY = 47344;
     if (MissionCliHasReconnect(reply.account))
-        OfferReconnect(CHILD_LOGIN_RECONNECT, TEXT_LEFT_UNEXPECTEDLY, false);
+        OfferReconnect(CHILD_LOGIN_RECONNECT, TEXT_LEFT_UNEXPECTEDLY, WITHOUT_COUNTDOWN);
     if (PrefGetFlag(PREF_FLAG_OFFER_CONCISE_SKILLS))
         FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_SKILL_OFFER, ActSkillTextOfferProc);
 }
 
 // Not every account may use the language that was shown until the login.
-void CGame::CheckLanguage() {
+void CGame::ResetForbiddenLanguage() {
     constexpr TextId TEXT_LANGUAGE_NOT_ALLOWED{1382};
     const u32 language = static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT));
     UiLanguageReason reason;
@@ -425,11 +430,11 @@ void CGame::CheckLanguage() {
 }
 
 void CGame::OpenAccountCreate(const AccountCreateRequested & request) {
-    constexpr u32 PAGE_CHINA = 26;
+    constexpr u32 CHINA_URL_ID = 26;
     const i32 territory = InGetTerritory();
     if (UiLanguageIsSimplifiedChinese(static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT))) &&
         (territory == TERRITORY_CHINA || territory == TERRITORY_CHINA_2))
-        return UiOpenUrlId(PAGE_CHINA);
+        return UiOpenUrlId(CHINA_URL_ID);
     UiPregameShowScreen(Child(CHILD_PREGAME), false);
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_ACCOUNT_CREATE, ActFrCreateProc, &request.region);
 }
@@ -455,17 +460,17 @@ void CGame::OnStoreClosed() {
 }
 
 void CGame::OnCreationReady() {
-    if (m_transition != Transition::TO_CHAR_CREATE || State() != UI_STATE_CHAR_CREATE_PREPARE) return;
+    if (m_transition != Transition::TO_CHAR_CREATE || GetState() != UI_STATE_CHAR_CREATE_PREPARE) return;
     EndTransition();
     ResetCharacter();
     DnCancelAll();
     ScheduleDownloadMode(DN_MODE_CREATION);
     UiPregameBeginCreation(Child(CHILD_PREGAME));
-    const CharCreateParam param = {m_target.data != 0, Child(CHILD_PREGAME)};
+    const CharCreateParam param = {m_target.IsPvpCharacter(), Child(CHILD_PREGAME)};
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CHAR_CREATE, CharCreateProc, &param), 1);
 }
 
-void CGame::EndCreation() {
+void CGame::CloseCharCreate() {
     EndTransition();
     DestroyChild(CHILD_CHAR_CREATE);
     UiPregameEndCreation(Child(CHILD_PREGAME));
@@ -483,7 +488,7 @@ void CGame::Travel(const UiTravelTarget & target, u32 flags) {
         switch (target.kind) {
         case UiTravelTarget::BY_KEY: PartyTravelByKey(target.key, flags); return;
         case UiTravelTarget::TO_MAP:
-            PartyTravelToMap(target.map, target.territory, target.data, target.language, flags);
+            PartyTravelToMap(target.map, target.territory, target.District(), target.language, flags);
             return;
         case UiTravelTarget::BACK: PartyTravelBack(flags); return;
         case UiTravelTarget::CHAR_CREATE:
@@ -498,11 +503,11 @@ void CGame::Travel(const UiTravelTarget & target, u32 flags) {
     switch (target.kind) {
     case UiTravelTarget::BY_KEY: MissionCliTravelByKey(0, target.key); return;
     case UiTravelTarget::TO_MAP:
-        MissionCliTravel(
-            {MissionCliGetGameType(target.map), target.map, target.territory, target.data, target.language});
+        MissionCliTravel({MissionCliGetGameType(target.map), target.map, target.territory, target.District(),
+                          target.language});
         return;
     case UiTravelTarget::BACK: MissionCliTravel({GAME_TYPE_BACK, 0, target.territory, 0, ~0u}); return;
-    case UiTravelTarget::CHAR_CREATE: MissionCliRequestCharCreate(target.data != 0); return;
+    case UiTravelTarget::CHAR_CREATE: MissionCliRequestCharCreate(target.IsPvpCharacter()); return;
     case UiTravelTarget::NONE: return;
     }
 }
@@ -547,7 +552,7 @@ void CGame::OnTravelFailed(const TravelFailed & failed) {
     const bool isInWorld = LiveChild(CHILD_VIEW);
     if (!isInWorld && (failed.code == NET_NO_CONNECTION || failed.code == NET_GAME_SERVER_TIMEOUT) &&
         MissionCliHasReconnect(MissionCliGetAccountKey()))
-        return OfferReconnect(CHILD_RECONNECT, TEXT_NO_ANSWER, true);
+        return OfferReconnect(CHILD_RECONNECT, TEXT_NO_ANSWER, WITH_COUNTDOWN);
     if (!isInWorld) MissionCliForgetReconnect();
     if (failed.code == NET_CANCELLED) {
         if (!isInWorld) ReturnToPregame();
@@ -575,12 +580,12 @@ void CGame::CancelTravel() {
 // --- the world ----------------------------------------------------------------------------------------
 
 static UiPlayerCharacter GetPlayerCharacter(const char16_t * name) {
-    CharacterSummary known;
-    GcGetCharacterByName(name, &known);
+    CharacterSummary stored;
+    GcGetCharacterByName(name, &stored);
     UiPlayerCharacter player = {
-        .key = known.key, .summaryBytes = known.summaryBytes, .friendStatus = FRIEND_STATUS_UNSET};
+        .key = stored.key, .summaryBytes = stored.summaryBytes, .friendStatus = FRIEND_STATUS_UNSET};
     StrCopy(player.name, name, ArrayLength(player.name));
-    MemCopy(player.summary, known.summary, sizeof player.summary);
+    MemCopy(player.summary, stored.summary, sizeof player.summary);
     return player;
 }
 
@@ -592,10 +597,10 @@ void CGame::ResetCharacter() {
 }
 
 void CGame::SetActiveCharacter(const UiPlayerCharacter & player) {
-    MissionCliSetAccountKey(m_login.account);
+    MissionCliSetAccountKey(m_loginReply.account);
     if (StrCmpI(player.name, MissionCliGetCharacterName())) ResetCharacter();
     MissionCliSetCharacterName(player.name);
-    FrameBroadcast(PlayStateChanged{true, 0});
+    FrameBroadcast(PlayStateChanged{.isPlaying = true, .value = 0});
     FriendSetStatus(player.friendStatus == FRIEND_STATUS_UNSET
                         ? FRIEND_ONLINE
                         : static_cast<FriendStatus>(player.friendStatus));
@@ -618,7 +623,7 @@ void CGame::EnterWorld(const UiPlayerCharacter & player, u32 map) {
 void CGame::EnterWorldByStartRecord() {
     const StartRecord & start = UiGetStartRecord();
     SetEmail(start.email);
-    EnterWorld(GetPlayerCharacter(start.character), MISSIONS);
+    EnterWorld(GetPlayerCharacter(start.character), LAST_LOCATION);
 }
 
 // The character's last location, unless `map` or a command-line switch requests another one.
@@ -714,16 +719,16 @@ void CGame::OnGameLeft(const GameLeft & left) {
     if (left.code == NET_CONNECTION_LOST && MissionCliHasReconnect(MissionCliGetAccountKey())) {
         EndTransition();
         if (!isLoading) LdShowRegion(Id(), CHILD_REGION, MissionCliGetMapId());
-        return OfferReconnect(CHILD_RECONNECT, TEXT_LOST, false);
+        return OfferReconnect(CHILD_RECONNECT, TEXT_LOST, WITHOUT_COUNTDOWN);
     }
-    isCreating && m_transition != Transition::TO_LOGIN ? EndCreation() : ReturnToPregame();
+    isCreating && m_transition != Transition::TO_LOGIN ? CloseCharCreate() : ReturnToPregame();
     if (left.code == NET_SUCCESS || left.code == NET_CANCELLED) return;
     const GcGameConnection reply = {left.code, left.code == NET_CONNECTION_LOST ? left.server : NetAddr{}};
     UiErrorShowEvent(Id(), CHILD_GAME_ERROR, GC_EVENT_GAME_ENDED, &reply);
 }
 
 void CGame::LeaveWorld() {
-    if (MapIsCreated()) SendSummary(MISSIONS, 0);
+    if (MapIsCreated()) SendSummary(CURRENT_MAP, 0);
     CpsSetDefaultPlayer(nullptr);
     GmSkillIconsTrim();
     if (MapIsCreated()) {
@@ -778,8 +783,8 @@ void CGame::SendSummary(u32 map, u32 location) {
 
 // --- dialogs ------------------------------------------------------------------------------------------
 
-void CGame::OfferReconnect(u32 childCode, u32 text, bool isTimed) {
-    const UiReconnectParam param = {isTimed, TextEncode(TextId{text})};
+void CGame::OfferReconnect(u32 childCode, u32 text, bool hasCountdown) {
+    const UiReconnectParam param = {hasCountdown, TextEncode(TextId{text})};
     DestroyChild(childCode);
     FrameCreate(Id(), FRAME_STYLE_POPUP, childCode, UiReconnectProc, &param);
 }
@@ -795,7 +800,7 @@ void CGame::Reconnect() {
 
 void CGame::ReconnectAfterLogin() {
     DestroyChild(CHILD_LOGIN_RECONNECT);
-    SetActiveCharacter(GetPlayerCharacter(m_login.character));
+    SetActiveCharacter(GetPlayerCharacter(m_loginReply.character));
     if (!MissionCliReconnect())
         UiErrorCreateDialog(Id(), CHILD_GAME_ERROR, TextEncode(TEXT_RECONNECT_EXPIRED));
 }

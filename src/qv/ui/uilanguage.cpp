@@ -22,7 +22,7 @@ struct LanguageChoice {
     i32 primary = UI_LANGUAGE_NONE;
     i32 alternate = UI_LANGUAGE_NONE;
 
-    i32 Effective() const { return alternate != UI_LANGUAGE_NONE ? alternate : primary; }
+    i32 GetEffective() const { return alternate != UI_LANGUAGE_NONE ? alternate : primary; }
 };
 static LanguageChoice s_languages[UI_LANGUAGE_USES];
 
@@ -31,7 +31,7 @@ i32 UiLanguageGet(UiLanguageUse use) {
 }
 
 i32 UiLanguageGetEffective(UiLanguageUse use) {
-    return VERIFY(use < UI_LANGUAGE_USES) ? s_languages[use].Effective() : UI_LANGUAGE_NONE;
+    return VERIFY(use < UI_LANGUAGE_USES) ? s_languages[use].GetEffective() : UI_LANGUAGE_NONE;
 }
 
 bool UiLanguageIsSimplifiedChinese(u32 language) { return language == TEXT_CHINESE_SIMPLIFIED; }
@@ -40,7 +40,7 @@ bool UiLanguageIsSimplifiedChinese(u32 language) { return language == TEXT_CHINE
 
 static std::vector<u8> s_completeLanguages;  // listed by the content; empty: no list, all count as complete
 
-static bool IsComplete(u32 language) {
+static bool IsLanguageComplete(u32 language) {
     return s_completeLanguages.empty() ||
            std::ranges::find(s_completeLanguages, language) != s_completeLanguages.end();
 }
@@ -63,7 +63,7 @@ static bool IsAllowedInChina(u32 language, UiLanguageUse use) {
     return UiLanguageIsSimplifiedChinese(language) || (use == UI_LANGUAGE_AUDIO && language == TEXT_ENGLISH);
 }
 
-static UiLanguageReason FindRestriction(u32 language, UiLanguageUse use) {
+static UiLanguageReason GetRestriction(u32 language, UiLanguageUse use) {
     const UiState state = UiGetState();
     if (state == UI_STATE_STORE && (language == TEXT_CHINESE_TRADITIONAL || language >= FALLBACK_LANGUAGES))
         return UI_LANGUAGE_REASON_STORE;
@@ -79,14 +79,14 @@ bool UiLanguageIsAllowed(u32 language, UiLanguageUse use, UiLanguageReason * rea
     if (!VERIFY(use < UI_LANGUAGE_USES) || language >= TEXT_LANGUAGE_COUNT) return false;
     const bool isAvailable =
         use == UI_LANGUAGE_TEXT ? LangIsTextLanguage(language) : LangIsAudioLanguage(language);
-    if (!isAvailable || !IsComplete(language)) {
+    if (!isAvailable || !IsLanguageComplete(language)) {
         refusalReason = UI_LANGUAGE_REASON_UNAVAILABLE;
         return false;
     }
     const UiState state = UiGetState();
     if (state == UI_STATE_LOGIN || state == UI_STATE_NONE)  // without an account, the installation decides
         return !IsChineseTerritory(InGetTerritory()) || IsAllowedInChina(language, use);
-    if (!MissionCliIsGameMaster()) refusalReason = FindRestriction(language, use);
+    if (!MissionCliIsGameMaster()) refusalReason = GetRestriction(language, use);
     return refusalReason == UI_LANGUAGE_REASON_NONE;
 }
 
@@ -95,13 +95,13 @@ u32 UiLanguageGetDefault() {
     if (UiLanguageIsAllowed(systemLanguage, UI_LANGUAGE_TEXT)) return systemLanguage;
     for (u32 language = 0; language < FALLBACK_LANGUAGES; ++language)
         if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT)) return language;
-    return LangIsTextLanguage(systemLanguage) && IsComplete(systemLanguage) ? systemLanguage
-                                                                            : u32{TEXT_ENGLISH};
+    return LangIsTextLanguage(systemLanguage) && IsLanguageComplete(systemLanguage) ? systemLanguage
+                                                                                    : u32{TEXT_ENGLISH};
 }
 
 // --- the player's choice ------------------------------------------------------------------------------
 
-static void SetPrimary(u32 language, UiLanguageUse use) {
+static void SetPrimaryLanguage(u32 language, UiLanguageUse use) {
     if (s_languages[use].primary == static_cast<i32>(language)) return;
     s_languages[use] = {static_cast<i32>(language)};
     if (use == UI_LANGUAGE_AUDIO) {
@@ -119,35 +119,36 @@ static void SetPrimary(u32 language, UiLanguageUse use) {
 
 bool UiLanguageTrySet(u32 language, UiLanguageUse use, UiLanguageReason * reason) {
     if (!UiLanguageIsAllowed(language, use, reason)) return false;
-    SetPrimary(language, use);
+    SetPrimaryLanguage(language, use);
     return true;
 }
 
 void UiLanguageResetToDefault() {
-    const u32 text = UiLanguageGetDefault();
-    SetPrimary(text, UI_LANGUAGE_TEXT);
-    SetPrimary(LangIsAudioLanguage(text) ? text : LangAudioFromText(text), UI_LANGUAGE_AUDIO);
+    const u32 textLanguage = UiLanguageGetDefault();
+    SetPrimaryLanguage(textLanguage, UI_LANGUAGE_TEXT);
+    SetPrimaryLanguage(LangIsAudioLanguage(textLanguage) ? textLanguage : LangAudioFromText(textLanguage),
+                       UI_LANGUAGE_AUDIO);
 }
 
 // --- alternate language -------------------------------------------------------------------------------
 
-static void ShowTextTemporarily(u32 language, u32 fontFlags) {
+static void SetTextLanguageTemporarily(u32 language, u32 fontFlags) {
     TextSetLanguage(static_cast<TextLanguage>(language));
     FrameSetLanguage(language, FRAME_LANGUAGE_TEMPORARY | fontFlags);
 }
 
-static void SetAlternate(u32 language, UiLanguageUse use) {
-    if (s_languages[use].Effective() == static_cast<i32>(language) || !UiLanguageIsAllowed(language, use))
+static void ShowAlternateLanguage(u32 language, UiLanguageUse use) {
+    if (s_languages[use].GetEffective() == static_cast<i32>(language) || !UiLanguageIsAllowed(language, use))
         return;
     s_languages[use].alternate = static_cast<i32>(language);
     if (use == UI_LANGUAGE_TEXT)
-        ShowTextTemporarily(language, language == TEXT_ENGLISH ? FRAME_LANGUAGE_KEEP_FONTS : 0);
+        SetTextLanguageTemporarily(language, language == TEXT_ENGLISH ? FRAME_LANGUAGE_KEEP_FONTS : 0);
 }
 
 void UiLanguageSetAlternate(u32 primary, u32 alternate, UiLanguageUse use) {
     if (!VERIFY(use < UI_LANGUAGE_USES)) return;
-    const bool isPrimaryInUse = s_languages[use].Effective() == static_cast<i32>(primary);
-    SetAlternate(isPrimaryInUse ? alternate : primary, use);
+    const bool isPrimaryInUse = s_languages[use].GetEffective() == static_cast<i32>(primary);
+    ShowAlternateLanguage(isPrimaryInUse ? alternate : primary, use);
 }
 
 void UiLanguageShowDefault() {
@@ -157,16 +158,16 @@ void UiLanguageShowDefault() {
 
 void UiLanguageAlternateKeyDown() {
     const bool isEnglish = UiLanguageGetEffective(UI_LANGUAGE_TEXT) == TEXT_ENGLISH;
-    SetAlternate(isEnglish ? UiLanguageGetDefault() : u32{TEXT_ENGLISH}, UI_LANGUAGE_TEXT);
+    ShowAlternateLanguage(isEnglish ? UiLanguageGetDefault() : u32{TEXT_ENGLISH}, UI_LANGUAGE_TEXT);
 }
 
 void UiLanguageAlternateKeyUp() {
     for (const UiLanguageUse use : {UI_LANGUAGE_TEXT, UI_LANGUAGE_AUDIO}) {
-        LanguageChoice & language = s_languages[use];
-        const u32 primary = static_cast<u32>(language.primary);
-        if (language.alternate == UI_LANGUAGE_NONE || !UiLanguageIsAllowed(primary, use)) continue;
-        language.alternate = UI_LANGUAGE_NONE;
-        if (use == UI_LANGUAGE_TEXT) ShowTextTemporarily(primary, 0);
+        LanguageChoice & choice = s_languages[use];
+        const u32 primary = static_cast<u32>(choice.primary);
+        if (choice.alternate == UI_LANGUAGE_NONE || !UiLanguageIsAllowed(primary, use)) continue;
+        choice.alternate = UI_LANGUAGE_NONE;
+        if (use == UI_LANGUAGE_TEXT) SetTextLanguageTemporarily(primary, 0);
     }
 }
 

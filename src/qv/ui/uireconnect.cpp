@@ -51,7 +51,7 @@ public:
         // fight, and after "No" the player can no longer reconnect.
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER, CHILD_NO, UiCtlBtnProc,
                     TextEncode(TEXT_NO), u"BtnNo");
-        if (param.isTimed) {
+        if (param.hasCountdown) {
             m_countdown.Set(-WAIT_SECONDS);
             FrameCreate(Id(), CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE, CHILD_TIMER, CtlTextProc,
                         m_countdown.Text(), u"TxtTimer");

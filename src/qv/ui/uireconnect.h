@@ -15,7 +15,7 @@ private:
 };
 
 struct UiReconnectParam {
-    bool isTimed;  // "Yes" is disabled for the first seconds, which the server needs
+    bool hasCountdown;  // "Yes" is disabled for the first seconds, which the server needs
     const CodedChar * text;
 };
 void UiReconnectProc(const FrameMsg & msg);  // createParam: UiReconnectParam. Notifies: DlgYes, DlgNo

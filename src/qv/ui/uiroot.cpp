@@ -55,6 +55,7 @@ void UiRootUpdate(f32 seconds) {
 namespace {
 
 constexpr u32 KEY_F10 = 0x29;
+constexpr f32 RATING_FADE_SECONDS = 0.25f;
 
 // The age rating, which one territory requires every hour. It closes automatically.
 class CRatingOverlay : public UiCtlInstance {
@@ -65,7 +66,9 @@ public:
         FrameSetTimer(Id(), 0, SHOWN_SECONDS);
         FrameIgnoreMouse(Id());
     }
-    void OnTimer(const FrameMsgTimer &) override { FrameFadeOpacity(Id(), 1, 0, 0.25f, FRAME_FADE_DESTROY); }
+    void OnTimer(const FrameMsgTimer &) override {
+        FrameFadeOpacity(Id(), 1, 0, RATING_FADE_SECONDS, FRAME_FADE_DESTROY);
+    }
 };
 
 class CRoot : public UiCtlInstance {
@@ -345,7 +348,7 @@ void CRoot::ShowRating() {
         FrameCreate(Id(), FRAME_STYLE_POPUP, CHILD_RATING, UiCtlInstanceProc<CRatingOverlay>, nullptr,
                     u"RatingKorea");
     FrameSetDepth(Child(CHILD_RATING), 1);
-    FrameFadeOpacity(Child(CHILD_RATING), 0, 1, 0.25f, FRAME_FADE_FROM_SOURCE);
+    FrameFadeOpacity(Child(CHILD_RATING), 0, 1, RATING_FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
     FrameSetForm(Id(), u"UiRoot");
 }
 
@@ -420,7 +423,7 @@ void CRoot::ShowNotice(const AccountNoticeSet & notice) {
 void CRoot::AcceptNotice() {
     m_notice = 1;
     MissionCliResetChapterMasks();
-    FrameBroadcast(LeaveRequested{true});
+    FrameBroadcast(LeaveRequested{.toCharSelect = true});
 }
 
 }  // namespace

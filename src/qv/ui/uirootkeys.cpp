@@ -54,7 +54,7 @@ private:
     }
 
     // Warns the player before they leave a party or a match that they cannot rejoin.
-    static const CodedChar * EncodeQuestion() {
+    static const CodedChar * EncodeLeaveQuestion() {
         constexpr TextId TEXT_LEAVE{1145};
         const CodedChar * const text = TextEncode(TEXT_LEAVE);
         if (UiGetState() != UI_STATE_GAME || MissionCliGetMap() != MISSION_MAP_GAME) return text;
@@ -70,7 +70,7 @@ private:
         const FrameId box = UiMessageCreate(Id(), CHILD_LEAVE,
                                             DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION |
                                                 (isInGame ? DLGMSG_STYLE_CANCEL : 0),
-                                            EncodeQuestion());
+                                            EncodeLeaveQuestion());
         if (!isInGame) return;
         DlgMsgSetBtnText(box, DLGMSG_BTN_NO, TextEncode(TEXT_CHARACTERS));
         DlgMsgSetBtnText(box, DLGMSG_BTN_CANCEL, TextEncode(TEXT_NO));

@@ -24,12 +24,12 @@ static constexpr struct {
 } BEST_SETTINGS[] = {
     {UI_SETTING_TERRAIN, 3}, {UI_SETTING_REFLECTIONS, 3}, {UI_SETTING_SHADOWS, 3}, {UI_SETTING_TEXTURES, 0}};
 
-static bool s_isRequested, s_isUiHidden;
+static bool s_isCapturePending, s_isUiHidden;
 static u32 s_previousValues[ArrayLength(BEST_SETTINGS)];
 
 void UiScreenshotBegin(bool keepUi) {
-    if (s_isRequested) return;
-    s_isRequested = true;
+    if (s_isCapturePending) return;
+    s_isCapturePending = true;
     s_isUiHidden = !keepUi;
     if (s_isUiHidden) {
         FrameShowUi(false);
@@ -46,7 +46,7 @@ void UiScreenshotBegin(bool keepUi) {
     MapApplyTerrainPrefs();
 }
 
-static void RestoreSettings() {
+static void RestoreUiAndSettings() {
     if (s_isUiHidden) {
         FrameShowUi(true);
         AvShow();
@@ -73,24 +73,24 @@ static u32 SaveOnThread(void *) {
     auto & [path, dims, bits, thread, isDone, isSaved] = s_screenshot;
     isSaved = !ParamGetFlag(PARAM_FLAG_BMP) && GrImageSave(path, bits, nullptr, GR_FORMAT_XRGB8888, dims, 1);
     if (!isSaved) {
-        const ImgBits rgb = GrImageAlloc(GR_FORMAT_RGB888, dims, 1, nullptr);
-        GrImageBlt(rgb, nullptr, GR_FORMAT_RGB888, bits, nullptr, GR_FORMAT_ARGB8888, dims, 1, 0);
+        const ImgBits rgbBits = GrImageAlloc(GR_FORMAT_RGB888, dims, 1, nullptr);
+        GrImageBlt(rgbBits, nullptr, GR_FORMAT_RGB888, bits, nullptr, GR_FORMAT_ARGB8888, dims, 1, 0);
         PathSetExt(path, path, u".bmp", MAX_PATH);
-        isSaved = GrImageSave(path, rgb, nullptr, GR_FORMAT_RGB888, dims, 1);
-        GrImageFree(rgb);
+        isSaved = GrImageSave(path, rgbBits, nullptr, GR_FORMAT_RGB888, dims, 1);
+        GrImageFree(rgbBits);
     }
     GrImageFree(bits);
     isDone = true;
     return 0;
 }
 
-static void PostResult() {
+static void PostResultToChat() {
     constexpr TextId TEXT_SAVED{1862}, TEXT_FAILED{1863};
     if (s_screenshot.isSaved) return ChatPostFileNotice(TEXT_SAVED, s_screenshot.path);
     CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_FAILED));
 }
 void UiScreenshotRepeatNotice() {
-    if (!s_screenshot.thread) PostResult();  // else UiScreenshotFinish posts the result
+    if (!s_screenshot.thread) PostResultToChat();  // else UiScreenshotFinish posts the result
 }
 
 static bool CaptureAndStartSaving() {
@@ -109,14 +109,14 @@ static bool CaptureAndStartSaving() {
 void UiScreenshotFinish() {
     if (!s_screenshot.thread) return;
     ExeThreadWaitAndClose(std::exchange(s_screenshot.thread, nullptr));
-    PostResult();
+    PostResultToChat();
 }
 
 bool UiScreenshotCapture() {
-    if (std::exchange(s_isRequested, false)) {
+    if (std::exchange(s_isCapturePending, false)) {
         UiScreenshotFinish();
-        if (!CaptureAndStartSaving()) PostResult();
-        RestoreSettings();
+        if (!CaptureAndStartSaving()) PostResultToChat();
+        RestoreUiAndSettings();
     }
     if (s_screenshot.isDone) UiScreenshotFinish();
     return !s_screenshot.thread;
@@ -124,14 +124,14 @@ bool UiScreenshotCapture() {
 
 // --- the file
 
-static constexpr u32 NUMBERS = 1000;
+static constexpr u32 FILE_NUMBER_COUNT = 1000;
 
-static u32 ReadFileNumber(const char16_t * path) {  // "qv012.jpg": 12; NUMBERS for another name
+static u32 ReadFileNumber(const char16_t * path) {  // "qv012.jpg": 12; FILE_NUMBER_COUNT for another name
     constexpr u32 PREFIX_CHARS = 2, DIGITS = 3;
     const char16_t * digits = PathGetFileName(path) + PREFIX_CHARS;
     u32 number = 0;
     for (u32 i = 0; i < DIGITS; ++i) {
-        if (digits[i] < '0' || digits[i] > '9') return NUMBERS;
+        if (digits[i] < '0' || digits[i] > '9') return FILE_NUMBER_COUNT;
         number = number * 10 + digits[i] - '0';
     }
     return number;
@@ -142,7 +142,7 @@ static u32 ReadFileNumber(const char16_t * path) {  // "qv012.jpg": 12; NUMBERS 
 bool UiScreenshotMakePath(char16_t (&path)[MAX_PATH]) {
     char16_t folder[MAX_PATH], name[16];
     TArray<PathFindResult> found;
-    bool isUsed[NUMBERS] = {true};
+    bool isUsed[FILE_NUMBER_COUNT] = {true};
     u32 number = 0;
     InGetUserDataPath(folder, MAX_PATH);
     PathCombine(folder, folder, u"Screens", MAX_PATH);
@@ -151,12 +151,13 @@ bool UiScreenshotMakePath(char16_t (&path)[MAX_PATH]) {
     PathCombine(path, folder, u"qv???.???", MAX_PATH);
     PathFindFiles(&found, path, PATH_FIND_FILES);
     for (const PathFindResult & file : found)
-        if (const u32 used = ReadFileNumber(file.path); used < NUMBERS) {
+        if (const u32 used = ReadFileNumber(file.path); used < FILE_NUMBER_COUNT) {
             isUsed[used] = true;
             number = std::max(number, used);
         }
-    if (++number == NUMBERS) number = static_cast<u32>(std::find(isUsed, isUsed + NUMBERS, false) - isUsed);
-    if (number == NUMBERS) return false;
+    if (++number == FILE_NUMBER_COUNT)
+        number = static_cast<u32>(std::find(isUsed, isUsed + FILE_NUMBER_COUNT, false) - isUsed);
+    if (number == FILE_NUMBER_COUNT) return false;
     StrPrintf(name, ArrayLength(name), u"qv%03u.jpg", number);
     PathCombine(path, folder, name, MAX_PATH);
     return true;

@@ -20,9 +20,9 @@ void UiSetDeviceMetric(GrMetric metric, u32 value) {
 // that rate frames would miss the display's refresh.
 static void UpdateFrameRateCap(bool isSynced) {
     constexpr u32 DEFAULT_REFRESH_RATE = 60;
-    const u32 reported = HostMonitorFromWindow(GrDeviceGetWindow(nullptr)).refreshRate;
-    const u32 refresh = reported ? reported : DEFAULT_REFRESH_RATE,
-              cap = isSynced ? refresh + refresh / 8 : 0;
+    const u32 reportedRate = HostMonitorFromWindow(GrDeviceGetWindow(nullptr)).refreshRate;
+    const u32 refreshRate = reportedRate ? reportedRate : DEFAULT_REFRESH_RATE,
+              cap = isSynced ? refreshRate + refreshRate / 8 : 0;
     if (GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_FRAME_RATE_CAP) != cap)
         UiSetDeviceMetric(GR_METRIC_FRAME_RATE_CAP, cap);
 }
@@ -43,20 +43,20 @@ namespace {
 struct SettingRow {
     void (*apply)(u32 value);
     u32 (*get)() = nullptr;  // null: the preference is the current value
-    // The preference: one of these three
-    PrefEnum option = PREF_ENUMS;
-    PrefValue value = PREF_VALUES;
-    PrefFlag flag = PREF_FLAGS;
+    // The preference: one of three kinds
+    PrefEnum enumPref = PREF_ENUMS;
+    PrefValue valuePref = PREF_VALUES;
+    PrefFlag flagPref = PREF_FLAGS;
 
-    void Store(u32 chosen) const {
-        if (option < PREF_ENUMS) PrefSetEnum(option, static_cast<i32>(chosen));
-        if (value < PREF_VALUES) PrefSetValue(value, chosen);
-        if (flag < PREF_FLAGS) PrefSetFlag(flag, chosen);
+    void Store(u32 newValue) const {
+        if (enumPref < PREF_ENUMS) PrefSetEnum(enumPref, static_cast<i32>(newValue));
+        if (valuePref < PREF_VALUES) PrefSetValue(valuePref, newValue);
+        if (flagPref < PREF_FLAGS) PrefSetFlag(flagPref, newValue);
     }
     u32 GetStored() const {
-        return option < PREF_ENUMS   ? static_cast<u32>(PrefGetEnum(option))
-               : value < PREF_VALUES ? PrefGetValue(value)
-                                     : PrefGetFlag(flag);
+        return enumPref < PREF_ENUMS     ? static_cast<u32>(PrefGetEnum(enumPref))
+               : valuePref < PREF_VALUES ? PrefGetValue(valuePref)
+                                         : PrefGetFlag(flagPref);
     }
 };
 
@@ -69,11 +69,11 @@ u32 GetMetric() {
     return GrDeviceGetMetric(nullptr, METRIC);
 }
 template <MapPref PREF>
-void SetMap(u32 value) {
+void SetMapPref(u32 value) {
     MapSetPref(PREF, value);
 }
 template <MapPref PREF>
-u32 GetMap() {
+u32 GetMapPref() {
     return MapGetPref(PREF);
 }
 
@@ -82,64 +82,65 @@ template <SndType TYPE>
 constexpr SettingRow VolumeRow(PrefValue pref) {
     return {.apply = [](u32 percent) { SndSetVolume(TYPE, PercentToFraction(percent)); },
             .get = [] { return static_cast<u32>(std::lround(SndGetVolume(TYPE) * 100)); },
-            .value = pref};
+            .valuePref = pref};
 }
 template <void (*SET)(bool), bool (*GET)()>
 constexpr SettingRow SwitchRow(PrefFlag pref) {
-    return {.apply = [](u32 isOn) { SET(isOn != 0); }, .get = [] { return u32{GET()}; }, .flag = pref};
+    return {.apply = [](u32 isOn) { SET(isOn != 0); }, .get = [] { return u32{GET()}; }, .flagPref = pref};
 }
 
 const SettingRow & GetRow(UiSetting setting) {
     static constexpr SettingRow ROWS[UI_SETTING_TERM] = {
-        {.apply = SetMap<MAP_PREF_TEX_QUALITY>,
-         .get = GetMap<MAP_PREF_TEX_QUALITY>,
-         .option = PREF_ENUM_TERRAIN_QUALITY},
-        {.apply = SetMap<MAP_PREF_REFLECTIONS>,
-         .get = GetMap<MAP_PREF_REFLECTIONS>,
-         .option = PREF_ENUM_REFLECTIONS},
+        {.apply = SetMapPref<MAP_PREF_TEX_QUALITY>,
+         .get = GetMapPref<MAP_PREF_TEX_QUALITY>,
+         .enumPref = PREF_ENUM_TERRAIN_QUALITY},
+        {.apply = SetMapPref<MAP_PREF_REFLECTIONS>,
+         .get = GetMapPref<MAP_PREF_REFLECTIONS>,
+         .enumPref = PREF_ENUM_REFLECTIONS},
         {.apply = SetMetric<GR_METRIC_TEXTURE_DETAIL>,
          .get = GetMetric<GR_METRIC_TEXTURE_DETAIL>,
-         .value = PREF_VALUE_TEXTURE_LOD},
+         .valuePref = PREF_VALUE_TEXTURE_LOD},
         {.apply = [](u32 value) { AvPrefSet(AV_PREF_SHADOWS, value); },
          .get = [] { return AvPrefGet(AV_PREF_SHADOWS); },
-         .option = PREF_ENUM_SHADOW_QUALITY},
+         .enumPref = PREF_ENUM_SHADOW_QUALITY},
         {.apply = SetMetric<GR_METRIC_SHADER_LEVEL>,
          .get = GetMetric<GR_METRIC_SHADER_LEVEL>,
-         .option = PREF_ENUM_SHADER_QUALITY},
-        {.apply = [](u32) { UiSetFrameRateLimit(0); }, .option = PREF_ENUM_FPS_LIMIT},
+         .enumPref = PREF_ENUM_SHADER_QUALITY},
+        {.apply = [](u32) { UiSetFrameRateLimit(0); }, .enumPref = PREF_ENUM_FPS_LIMIT},
         {.apply = SetMetric<GR_METRIC_MULTISAMPLE>,
          .get = GetMetric<GR_METRIC_MULTISAMPLE>,
-         .option = PREF_ENUM_MULTI_SAMPLE},
+         .enumPref = PREF_ENUM_MULTI_SAMPLE},
         {.apply = SetMetric<GR_METRIC_GAMMA>,
          .get = GetMetric<GR_METRIC_GAMMA>,
-         .value = PREF_VALUE_FULLSCREEN_GAMMA},
+         .valuePref = PREF_VALUE_FULLSCREEN_GAMMA},
         {.apply = SetVerticalSync,
          .get = GetMetric<GR_METRIC_VERTICAL_SYNC>,
-         .flag = PREF_FLAG_VERTICAL_SYNC},
+         .flagPref = PREF_FLAG_VERTICAL_SYNC},
         {.apply = [](u32 isOn) { isOn ? PostProcEnable() : PostProcDisable(); },
          .get = [] { return u32{PostProcIsInitialized()}; },
-         .flag = PREF_FLAG_POST_PROCESS},
+         .flagPref = PREF_FLAG_POST_PROCESS},
         {.apply = SetMetric<GR_METRIC_ANISOTROPIC>,
          .get = GetMetric<GR_METRIC_ANISOTROPIC>,
-         .value = PREF_VALUE_TEX_FILTER_MODE},
-        {.apply = SetMap<MAP_PREF_HIGH_DETAIL>,
-         .get = GetMap<MAP_PREF_HIGH_DETAIL>,
-         .flag = PREF_FLAG_NO_LOD},
+         .valuePref = PREF_VALUE_TEX_FILTER_MODE},
+        {.apply = SetMapPref<MAP_PREF_HIGH_DETAIL>,
+         .get = GetMapPref<MAP_PREF_HIGH_DETAIL>,
+         .flagPref = PREF_FLAG_NO_LOD},
         {.apply = [](u32 percent) { SndSetMasterVolume(PercentToFraction(percent)); },
-         .value = PREF_VALUE_VOL_MASTER},
+         .valuePref = PREF_VALUE_VOL_MASTER},
         VolumeRow<SND_TYPE_MUSIC>(PREF_VALUE_VOL_MUSIC),
         VolumeRow<SND_TYPE_BACKGROUND>(PREF_VALUE_VOL_BACKGROUND),
         VolumeRow<SND_TYPE_EFFECT>(PREF_VALUE_VOL_EFFECT),
         VolumeRow<SND_TYPE_DIALOG>(PREF_VALUE_VOL_DIALOG),
         VolumeRow<SND_TYPE_UI>(PREF_VALUE_VOL_UI),
-        {.apply = SndSetQuality, .get = SndGetQuality, .value = PREF_VALUE_SOUND_QUALITY},
+        {.apply = SndSetQuality, .get = SndGetQuality, .valuePref = PREF_VALUE_SOUND_QUALITY},
         SwitchRow<SndSetGlobalFocus, SndGetGlobalFocus>(PREF_FLAG_SOUND_GLOBAL_FOCUS),
         SwitchRow<SndSetOptimizeStereo, SndGetOptimizeStereo>(PREF_FLAG_SOUND_OPTIMIZE_STEREO),
         SwitchRow<SndSetHardware3d, SndGetHardware3d>(PREF_FLAG_SOUND_HARDWARE_3D),
         SwitchRow<SndSetEnvironmentEnabled, SndGetEnvironmentEnabled>(PREF_FLAG_SOUND_EAX),
-        {.apply = [](u32 degrees) { CamSetFov(static_cast<f32>(degrees)); }, .value = PREF_VALUE_CAMERA_FOV},
+        {.apply = [](u32 degrees) { CamSetFov(static_cast<f32>(degrees)); },
+         .valuePref = PREF_VALUE_CAMERA_FOV},
         {.apply = [](u32 percent) { CamSetRotateSpeed(PercentToFraction(percent)); },
-         .value = PREF_VALUE_CAMERA_ROTATION_SPEED},
+         .valuePref = PREF_VALUE_CAMERA_ROTATION_SPEED},
     };
     return ROWS[VERIFY(setting < UI_SETTING_TERM) ? setting : 0];
 }

@@ -37,10 +37,10 @@
 
 static constexpr u32 FORMS_FILE = 96337;
 
-static StartRecord s_record;
+static StartRecord s_startRecord;
 
-const StartRecord & UiGetStartRecord() { return s_record; }
-void UiForgetPassword() { MemZero(s_record.password, sizeof s_record.password); }
+const StartRecord & UiGetStartRecord() { return s_startRecord; }
+void UiForgetPassword() { MemZero(s_startRecord.password, sizeof s_startRecord.password); }
 
 enum HelpPage : u32 {  // URL_ID_... of base/services/url.h
     HELP_DISPLAY = 1,
@@ -72,11 +72,14 @@ static Coord2u GetFullScreenSize(bool isReset) {
     constexpr Coord2u SAFE_SIZE = {800, 600};
     constexpr u32 MIN_COLOR_BITS = 24;
     if (isReset) return SAFE_SIZE;
-    const Coord2u chosen = {PrefGetValue(PREF_VALUE_SCREEN_SIZE_X), PrefGetValue(PREF_VALUE_SCREEN_SIZE_Y)};
-    Coord2u mode;
-    u32 bits, refresh;
-    for (u32 i = 0; GrDeviceGetDisplayMode(GR_INTERFACE_BEST, 0, i, &mode.x, &mode.y, &bits, &refresh); ++i)
-        if (mode == chosen && bits >= MIN_COLOR_BITS) return chosen;
+    const Coord2u preferredSize = {PrefGetValue(PREF_VALUE_SCREEN_SIZE_X),
+                                   PrefGetValue(PREF_VALUE_SCREEN_SIZE_Y)};
+    Coord2u modeSize;
+    u32 colorBits, refreshRate;
+    for (u32 i = 0;
+         GrDeviceGetDisplayMode(GR_INTERFACE_BEST, 0, i, &modeSize.x, &modeSize.y, &colorBits, &refreshRate);
+         ++i)
+        if (modeSize == preferredSize && colorBits >= MIN_COLOR_BITS) return preferredSize;
     const HostRect desktop = HostMonitorPrimary().rect;
     return {static_cast<u32>(desktop.Width()), static_cast<u32>(desktop.Height())};
 }
@@ -141,7 +144,7 @@ static bool OpenWithFallbackMode(HGrDevice device) {
 static bool OpenWindow(HGrDevice device) {
     constexpr u32 BORDERLESS_FULL_SCREEN = 2;
     const bool isWindowed = PrefGetFlag(PREF_FLAG_WINDOWED) || ParamGetFlag(PARAM_FLAG_WINDOWED);
-    ApplyDeviceSettings(device, GetFullScreenSize(s_record.displayReset != 0));
+    ApplyDeviceSettings(device, GetFullScreenSize(s_startRecord.displayReset != 0));
     if (PrefGetFlag(PREF_FLAG_WINDOWED_FULLSCREEN)) {  // stored by earlier versions
         PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, BORDERLESS_FULL_SCREEN);
         PrefSetFlag(PREF_FLAG_WINDOWED_FULLSCREEN, 0);
@@ -212,44 +215,45 @@ static void SetLanguage(u32 preferred, UiLanguageUse use) {
 }
 
 static void ApplyLanguages() {
-    const u32 text = PrefGetValue(PREF_VALUE_LANGUAGE);
+    const u32 textLanguage = PrefGetValue(PREF_VALUE_LANGUAGE);
     const bool isAudioLikeText = PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT) != 0;
-    const u32 audioForText = LangIsAudioLanguage(text) ? text : LangAudioFromText(text);
-    const u32 audio = isAudioLikeText ? audioForText : PrefGetValue(PREF_VALUE_LANGUAGE_AUDIO);
-    SetLanguage(text, UI_LANGUAGE_TEXT);
-    SetLanguage(audio, UI_LANGUAGE_AUDIO);
+    const u32 audioForText =
+        LangIsAudioLanguage(textLanguage) ? textLanguage : LangAudioFromText(textLanguage);
+    const u32 audioLanguage = isAudioLikeText ? audioForText : PrefGetValue(PREF_VALUE_LANGUAGE_AUDIO);
+    SetLanguage(textLanguage, UI_LANGUAGE_TEXT);
+    SetLanguage(audioLanguage, UI_LANGUAGE_AUDIO);
     // Restores the preferences, because the preferred languages may be available again after the next release.
-    PrefSetValue(PREF_VALUE_LANGUAGE, text);
-    PrefSetValue(PREF_VALUE_LANGUAGE_AUDIO, audio);
+    PrefSetValue(PREF_VALUE_LANGUAGE, textLanguage);
+    PrefSetValue(PREF_VALUE_LANGUAGE_AUDIO, audioLanguage);
 }
 
 static void ApplyWorldSettings() {
-    if (s_record.postProcess) PostProcessStart();
-    UiSettingApply(UI_SETTING_REFLECTIONS, s_record.reflections);
-    UiSettingApply(UI_SETTING_TERRAIN, s_record.terrainQuality);
-    UiSettingApply(UI_SETTING_NO_LOD, s_record.noLod != 0);
-    UiSettingApply(UI_SETTING_SHADOWS, s_record.shadowQuality);
-    UiSettingApply(UI_SETTING_TEXTURES, s_record.textureLod);
+    if (s_startRecord.postProcess) PostProcessStart();
+    UiSettingApply(UI_SETTING_REFLECTIONS, s_startRecord.reflections);
+    UiSettingApply(UI_SETTING_TERRAIN, s_startRecord.terrainQuality);
+    UiSettingApply(UI_SETTING_NO_LOD, s_startRecord.noLod != 0);
+    UiSettingApply(UI_SETTING_SHADOWS, s_startRecord.shadowQuality);
+    UiSettingApply(UI_SETTING_TEXTURES, s_startRecord.textureLod);
     MapApplyTerrainPrefs();
     UiSettingRestore(UI_SETTING_CAMERA_FOV);
     UiSettingRestore(UI_SETTING_CAMERA_TURNING);
 }
 
 static void ApplySoundSettings() {
-    UiSettingApply(UI_SETTING_VOLUME, s_record.volMaster);
-    UiSettingApply(UI_SETTING_VOLUME_MUSIC, s_record.volMusic);
-    UiSettingApply(UI_SETTING_VOLUME_BACKGROUND, s_record.volBackground);
-    UiSettingApply(UI_SETTING_VOLUME_EFFECTS, s_record.volEffect);
-    UiSettingApply(UI_SETTING_VOLUME_DIALOG, s_record.volDialog);
-    UiSettingApply(UI_SETTING_VOLUME_UI, s_record.volUi);
-    UiSettingApply(UI_SETTING_SOUND_QUALITY, s_record.soundQuality);
-    UiSettingApply(UI_SETTING_SOUND_STEREO, s_record.soundOptimizeStereo);
-    UiSettingApply(UI_SETTING_SOUND_HARDWARE, s_record.soundHardware3d);
-    UiSettingApply(UI_SETTING_SOUND_REVERB, s_record.soundEax);
-    UiSettingApply(UI_SETTING_SOUND_IN_BACKGROUND, s_record.soundGlobalFocus);
+    UiSettingApply(UI_SETTING_VOLUME, s_startRecord.volMaster);
+    UiSettingApply(UI_SETTING_VOLUME_MUSIC, s_startRecord.volMusic);
+    UiSettingApply(UI_SETTING_VOLUME_BACKGROUND, s_startRecord.volBackground);
+    UiSettingApply(UI_SETTING_VOLUME_EFFECTS, s_startRecord.volEffect);
+    UiSettingApply(UI_SETTING_VOLUME_DIALOG, s_startRecord.volDialog);
+    UiSettingApply(UI_SETTING_VOLUME_UI, s_startRecord.volUi);
+    UiSettingApply(UI_SETTING_SOUND_QUALITY, s_startRecord.soundQuality);
+    UiSettingApply(UI_SETTING_SOUND_STEREO, s_startRecord.soundOptimizeStereo);
+    UiSettingApply(UI_SETTING_SOUND_HARDWARE, s_startRecord.soundHardware3d);
+    UiSettingApply(UI_SETTING_SOUND_REVERB, s_startRecord.soundEax);
+    UiSettingApply(UI_SETTING_SOUND_IN_BACKGROUND, s_startRecord.soundGlobalFocus);
 }
 
-static void RegisterTexts() {
+static void RegisterFontsAndStyles() {
     const FilePath bullet(SKIN_TEXT_BULLET.file);
     UiTextRegisterFonts();
     UiTextRegisterStyles();
@@ -275,7 +279,7 @@ static bool HasDisplay() {
 
 bool UiInitialize(const StartRecord & record) {
     UiContextCreate();
-    s_record = record;
+    s_startRecord = record;
     if (!FileExists(nullptr, FORMS_FILE)) {
         AlertStartupError("Some of the game's content is missing or damaged.\n\nDelete Qv.dat beside the "
                           "program, and start the game again: it then downloads its content again.");
@@ -307,7 +311,7 @@ bool UiInitialize(const StartRecord & record) {
     FrameSetKeyRemap(OS_KEYS, ConstKeyGetDefaultMap());
     ApplyWorldSettings();
     ApplySoundSettings();
-    RegisterTexts();
+    RegisterFontsAndStyles();
     UiTextFitScreen();
     FrameLoadForms(FilePath(FORMS_FILE));
     return true;

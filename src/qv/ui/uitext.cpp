@@ -44,17 +44,17 @@ void UiTextRegisterFiles(TextDownloadProc download) {
 // --- text size ----------------------------------------------------------------------------------------
 
 // Narrow screens count as lower ones, because larger windows do not fit.
-static u32 GetUsableLines() {
+static u32 GetUsableHeight() {
     return std::min(GrDeviceGetMetric(nullptr, GR_METRIC_CY),
                     GrDeviceGetMetric(nullptr, GR_METRIC_CX) * 3 / 4);
 }
 
 static u32 GetScreenFontScale() {
-    constexpr u32 LINES_AT_SCALE_0 = 1200, BODY_FONT = 0;
+    constexpr u32 HEIGHT_AT_SCALE_0 = 1200, BODY_FONT = 0;
     u32 scale = 0;
     while (scale + CONST_FONT_SIZE_OPTIONS < CONST_FONT_SCALES &&
-           ConstFontHeight(BODY_FONT, scale + 1) * LINES_AT_SCALE_0 <=
-               ConstFontHeight(BODY_FONT, 0) * GetUsableLines())
+           ConstFontHeight(BODY_FONT, scale + 1) * HEIGHT_AT_SCALE_0 <=
+               ConstFontHeight(BODY_FONT, 0) * GetUsableHeight())
         ++scale;
     return scale;
 }

@@ -17,10 +17,14 @@ static void ShowText(FrameId tip, const CodedChar * text) {
 }
 
 static void Measure(const FrameMsg & msg, FrameMsgMeasure * measure) {
-    const f32 maxWidth = msg.styles & UI_TIP_NARROW ? 200 : msg.styles & UI_TIP_WIDE ? 600 : 400;
-    const Coord2f limit = {measure->limit.x ? std::min(maxWidth, measure->limit.x) : maxWidth,
-                           measure->limit.y};
-    if (const FrameId text = FrameGetChild(msg.frame, CHILD_TEXT)) measure->size = FrameCalcSize(text, limit);
+    constexpr f32 NARROW_WIDTH = 200, DEFAULT_WIDTH = 400, WIDE_WIDTH = 600;
+    const f32 maxWidth = msg.styles & UI_TIP_NARROW ? NARROW_WIDTH
+                         : msg.styles & UI_TIP_WIDE ? WIDE_WIDTH
+                                                    : DEFAULT_WIDTH;
+    const Coord2f maxSize = {measure->limit.x ? std::min(maxWidth, measure->limit.x) : maxWidth,
+                             measure->limit.y};
+    if (const FrameId text = FrameGetChild(msg.frame, CHILD_TEXT))
+        measure->size = FrameCalcSize(text, maxSize);
 }
 
 void UiTipSet(FrameId frame, const CodedChar * text, u32 styles) {
