@@ -57,7 +57,7 @@ void UiBarFill::Draw(FrameId frame, const Rect2f & client, f32 fraction, FrameLa
         const f32 t = std::clamp((x - imageX0) / imageWidth, 0.0f, 1.0f);
         return (0.5f + t * (imageWidth - 1)) / imageWidth;
     };
-    const auto add = [&](f32 x0, f32 x1) {
+    const auto addPiece = [&](f32 x0, f32 x1) {
         HGrModel model = nullptr;
         if (x0 >= x1 || !m_material) return;
         FrameContentAddMaterial(
@@ -66,9 +66,9 @@ void UiBarFill::Draw(FrameId frame, const Rect2f & client, f32 fraction, FrameLa
             &model);
         models->Add(model);
     };
-    add(rect.x0, std::min(imageX0, rect.x1));
-    add(std::max(rect.x0, imageX0), std::min(rect.x1, imageX1));
-    add(std::max(rect.x0, imageX1), rect.x1);
+    addPiece(rect.x0, std::min(imageX0, rect.x1));
+    addPiece(std::max(rect.x0, imageX0), std::min(rect.x1, imageX1));
+    addPiece(std::max(rect.x0, imageX1), rect.x1);
     if (isVertical) models->RotateToVertical();
 }
 
@@ -93,23 +93,25 @@ f32 UiBarFraction(u32 value, u32 max) {
 
 // --- arrows
 
-void UiBarDrawRates(FrameId frame, const Rect2f & client, const UiArtList & arrows, i32 rate, f32 height,
+void UiBarDrawRates(FrameId frame, const Rect2f & client, const UiArtList & arrows, i32 rate, f32 arrowHeight,
                     f32 textWidth, FrameLayer layer, UiModels * models) {
-    if (!rate || height <= 0 || MathRectIsEmpty(client)) return;
-    const f32 width = height * SKIN_RATE_ARROWS.part.x / SKIN_RATE_ARROWS.part.y;
-    const f32 textOffset = textWidth > 0 ? (textWidth + 2 * width) / 2 : 1.5f * width;
-    const f32 direction = rate > 0 ? 1 : -1, middle = (client.x0 + client.x1) / 2,
-              y = (client.y0 + client.y1) / 2;
+    if (!rate || arrowHeight <= 0 || MathRectIsEmpty(client)) return;
+    const f32 arrowWidth = arrowHeight * SKIN_RATE_ARROWS.part.x / SKIN_RATE_ARROWS.part.y;
+    const f32 textOffset = textWidth > 0 ? (textWidth + 2 * arrowWidth) / 2 : 1.5f * arrowWidth;
+    const f32 direction = rate > 0 ? 1 : -1, centreX = (client.x0 + client.x1) / 2,
+              centreY = (client.y0 + client.y1) / 2;
     // Limited, because the server may send any rate.
-    const f32 maxArrows = std::max(0.0f, std::floor((client.x1 - client.x0) / width) - 1);
+    const f32 maxArrows = std::max(0.0f, std::floor((client.x1 - client.x0) / arrowWidth) - 1);
     const f32 arrowCount = std::min(std::abs(static_cast<f32>(rate)), maxArrows);
     // Distance of the next arrow from the middle
-    f32 distance = std::min((client.x1 - client.x0) / 2 - width * (arrowCount + 1), textOffset);
-    for (f32 i = 0; i < arrowCount; ++i, distance += width) {
-        const f32 inner = middle + direction * distance, outer = inner + direction * width;
+    f32 distance = std::min((client.x1 - client.x0) / 2 - arrowWidth * (arrowCount + 1), textOffset);
+    for (f32 i = 0; i < arrowCount; ++i, distance += arrowWidth) {
+        const f32 inner = centreX + direction * distance, outer = inner + direction * arrowWidth;
         HGrModel model = nullptr;
         if (std::min(inner, outer) < client.x0 || std::max(inner, outer) > client.x1) return;
-        arrows.Draw(frame, {std::min(inner, outer), y - height / 2, std::max(inner, outer), y + height / 2},
+        arrows.Draw(frame,
+                    {std::min(inner, outer), centreY - arrowHeight / 2, std::max(inner, outer),
+                     centreY + arrowHeight / 2},
                     rate > 0 ? SKIN_RATE_RIGHT : SKIN_RATE_LEFT, layer, &model);
         models->Add(model);
     }
@@ -124,9 +126,9 @@ f32 UiSmoothStep(f32 remainingSeconds, f32 totalSeconds) {
 }
 
 bool UiFadingColor::Set(u32 color) {
-    if (color == m_to) return false;
-    m_from = Current();
-    m_to = color;
+    if (color == m_targetColor) return false;
+    m_startColor = GetCurrent();
+    m_targetColor = color;
     m_remainingSeconds = FADE_SECONDS;
     return true;
 }
@@ -137,13 +139,13 @@ bool UiFadingColor::Advance(f32 seconds) {
     return true;
 }
 
-u32 UiFadingColor::Current() const {
+u32 UiFadingColor::GetCurrent() const {
     const f32 t = UiSmoothStep(m_remainingSeconds, FADE_SECONDS);
     u32 color = 0;
     for (u32 shift = 0; shift < 32; shift += 8) {
-        const f32 from = static_cast<f32>(m_from >> shift & 0xFF),
-                  to = static_cast<f32>(m_to >> shift & 0xFF);
-        color |= static_cast<u32>(from + t * (to - from)) << shift;
+        const f32 start = static_cast<f32>(m_startColor >> shift & 0xFF),
+                  target = static_cast<f32>(m_targetColor >> shift & 0xFF);
+        color |= static_cast<u32>(start + t * (target - start)) << shift;
     }
     return color;
 }

@@ -45,7 +45,7 @@ void UiBarDrawPlain(FrameId frame, const Rect2f & client, f32 fraction, FrameLay
 f32 UiBarFraction(u32 value, u32 max);  // 0 to 1, whatever the values are
 
 // Draws `rate` arrows beside the bar's text: to its right, or to its left if `rate` is negative; only as many as fit.
-void UiBarDrawRates(FrameId frame, const Rect2f & client, const UiArtList & arrows, i32 rate, f32 height,
+void UiBarDrawRates(FrameId frame, const Rect2f & client, const UiArtList & arrows, i32 rate, f32 arrowHeight,
                     f32 textWidth, FrameLayer layer, UiModels * models);
 
 // Progress of an animation from 0 to 1, which eases in and out.
@@ -55,11 +55,11 @@ class UiFadingColor {
 public:
     bool Set(u32 color);        // starts to fade to this colour; returns whether it differs from the last one
     bool Advance(f32 seconds);  // returns whether the colour has changed
-    u32 Current() const;
+    u32 GetCurrent() const;
 
 private:
     static constexpr f32 FADE_SECONDS = 0.5f;
-    u32 m_from = 0xFFFFFFFF;
-    u32 m_to = 0xFFFFFFFF;
+    u32 m_startColor = 0xFFFFFFFF;
+    u32 m_targetColor = 0xFFFFFFFF;
     f32 m_remainingSeconds = 0;
 };

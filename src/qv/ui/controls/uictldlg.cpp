@@ -20,7 +20,7 @@ static Rect2f GetCloseRect(const FrameMsg & msg, const Coord2f & corner) {
     return {right - CLOSE_SIZE, top - CLOSE_SIZE, right, top};
 }
 
-static bool IsIn(const Rect2f & rect, const Coord2f & point) {
+static bool IsPointInRect(const Rect2f & rect, const Coord2f & point) {
     return point.x >= rect.x0 && point.x < rect.x1 && point.y >= rect.y0 && point.y < rect.y1;
 }
 
@@ -46,22 +46,23 @@ static const SkinArt & GetBodyArt(const FrameMsg & msg) {
     }
 }
 
-static void DrawTitled(const FrameMsg & msg, const FrameMsgDraw & draw, const Rect2f & art) {
+static void DrawTitled(const FrameMsg & msg, const FrameMsgDraw & draw, const Rect2f & artRect) {
     constexpr f32 TITLE_ART_HEIGHT = 32, BORDER_X = 10, BORDER_BOTTOM = 14;
-    const Rect2f body = {art.x0, art.y0, art.x1, art.y1 - TITLE_ART_HEIGHT};
+    const Rect2f body = {artRect.x0, artRect.y0, artRect.x1, artRect.y1 - TITLE_ART_HEIGHT};
     if (draw.Has(FRAME_LAYER_BACKGROUND) && UiCtlHasTint(msg))
         FrameContentAddColor(msg.frame,
                              {body.x0 + BORDER_X, body.y0 + BORDER_BOTTOM, body.x1 - BORDER_X, body.y1},
-                             static_cast<u32>(*msg.param), FRAME_LAYER_BACKGROUND);
+                             UiCtlGetTint(msg), FRAME_LAYER_BACKGROUND);
     if (!draw.Has(FRAME_LAYER_BACKGROUND_2)) return;
-    UiArtDraw(msg.frame, {art.x0, body.y1, art.x1, art.y1}, SKIN_WINDOW_TITLE, FRAME_LAYER_BACKGROUND_2);
+    UiArtDraw(msg.frame, {artRect.x0, body.y1, artRect.x1, artRect.y1}, SKIN_WINDOW_TITLE,
+              FRAME_LAYER_BACKGROUND_2);
     UiArtDraw(msg.frame, body, GetBodyArt(msg), FRAME_LAYER_BACKGROUND_2);
 }
 
-static void DrawUntitled(const FrameMsg & msg, const Rect2f & art) {
+static void DrawUntitled(const FrameMsg & msg, const Rect2f & artRect) {
     constexpr u32 TRANSPARENT_WHITE = 0x50FFFFFF;
     HGrModel model;
-    UiArtDraw(msg.frame, art, SKIN_WINDOW_NO_TITLE, FRAME_LAYER_BACKGROUND_2, UI_ART_BLEND, &model);
+    UiArtDraw(msg.frame, artRect, SKIN_WINDOW_NO_TITLE, FRAME_LAYER_BACKGROUND_2, UI_ART_BLEND, &model);
     if (!model) return;
     if (msg.classFlags & UI_DLG_TRANSPARENT) GrModelSetColor(model, TRANSPARENT_WHITE);
     HandleClose(model);
@@ -75,22 +76,23 @@ public:
         StrPrintf(m_textWithKey, ArrayLength(m_textWithKey), u"%s  [%s]", m_text, hotkey);
         m_text = m_textWithKey;
     }
-    f32 Width() const {
+    f32 MeasureWidth() const {
         constexpr f32 UNLIMITED = 1e6f;
-        return FrameMeasureText(m_frame, Text({0, 0, UNLIMITED, TITLE_HEIGHT})).x;
+        return FrameMeasureText(m_frame, MakeText({0, 0, UNLIMITED, TITLE_HEIGHT})).x;
     }
     void Draw(const Rect2f & rect) const {
-        if (*m_text) FrameContentAddText(m_frame, Text(rect), FRAME_LAYER_TITLE);
+        if (*m_text) FrameContentAddText(m_frame, MakeText(rect), FRAME_LAYER_TITLE);
     }
 
 private:
-    FrameText Text(const Rect2f & rect) const {
+    FrameText MakeText(const Rect2f & rect) const {
+        constexpr u32 TITLE_COLOR = 0xFFDCDCDC;
         return {.text = m_text,
                 .rect = rect,
                 .layout = FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE,
                 .style = CONST_STYLE_EMPHASIS,
                 .fontFlags = GR_FONT_GLOW,
-                .color = 0xFFDCDCDC};
+                .color = TITLE_COLOR};
     }
 
     FrameId m_frame;
@@ -107,17 +109,18 @@ void UiDlgShowActionKey(FrameId dlg, u32 action) {
 static constexpr f32 TITLE_PADDING = 16, TITLE_PADDING_WITH_CLOSE = 28;
 
 f32 UiDlgGetTitleWidth(FrameId dlg) {
-    return std::ceil(Title(dlg).Width()) + TITLE_PADDING + TITLE_PADDING_WITH_CLOSE;
+    return std::ceil(Title(dlg).MeasureWidth()) + TITLE_PADDING + TITLE_PADDING_WITH_CLOSE;
 }
 
 static void Draw(const FrameMsg & msg, const FrameMsgDraw & draw) {
     const Rect2f & outer = draw.outer;
     constexpr auto OVERHANG = SKIN_WINDOW_OVERHANG;
-    const Rect2f art = MathRectAdd(outer, {-OVERHANG.left, -OVERHANG.bottom, OVERHANG.right, OVERHANG.top});
+    const Rect2f artRect =
+        MathRectAdd(outer, {-OVERHANG.left, -OVERHANG.bottom, OVERHANG.right, OVERHANG.top});
     if (HasTitle(msg))
-        DrawTitled(msg, draw, art);
+        DrawTitled(msg, draw, artRect);
     else if (draw.Has(FRAME_LAYER_BACKGROUND_2))
-        DrawUntitled(msg, art);
+        DrawUntitled(msg, artRect);
     if (draw.Has(FRAME_LAYER_TITLE) && HasTitle(msg)) {
         const f32 right =
             outer.x1 - (msg.classFlags & UI_DLG_CLOSE ? TITLE_PADDING_WITH_CLOSE : TITLE_PADDING);
@@ -141,15 +144,15 @@ static FrameInsets GetInsets(const FrameMsg & msg) {
     return insets;
 }
 
-static FrameElement FindElement(const FrameMsg & msg, const FrameMsgHitTest & hit) {
+static FrameElement HitTestElement(const FrameMsg & msg, const FrameMsgHitTest & hit) {
     const u32 resizeFlags = msg.classFlags & UI_DLG_RESIZE;
-    if (resizeFlags && IsIn({hit.size.x - GRIP_WIDTH, 0, hit.size.x, GRIP_HEIGHT}, hit.point))
+    if (resizeFlags && IsPointInRect({hit.size.x - GRIP_WIDTH, 0, hit.size.x, GRIP_HEIGHT}, hit.point))
         return resizeFlags == UI_DLG_RESIZE         ? FRAME_ELEMENT_BOTTOM_RIGHT
                : resizeFlags == UI_DLG_RESIZE_WIDTH ? FRAME_ELEMENT_RIGHT
                                                     : FRAME_ELEMENT_BOTTOM;
-    if (msg.classFlags & UI_DLG_CLOSE && IsIn(GetCloseRect(msg, hit.size), hit.point))
+    if (msg.classFlags & UI_DLG_CLOSE && IsPointInRect(GetCloseRect(msg, hit.size), hit.point))
         return FRAME_ELEMENT_CLOSE;
-    if (HasTitle(msg) && IsIn({0, hit.size.y - TITLE_HEIGHT, hit.size.x, hit.size.y}, hit.point))
+    if (HasTitle(msg) && IsPointInRect({0, hit.size.y - TITLE_HEIGHT, hit.size.x, hit.size.y}, hit.point))
         return FRAME_ELEMENT_CAPTION;
     return hit.element;
 }
@@ -173,7 +176,7 @@ void UiCtlDlgProc(const FrameMsg & msg) {
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = GetInsets(msg); return;
     case FrameMsgHitTest::ID: {
         auto & hit = msg.Data<FrameMsgHitTest>();
-        hit.element = FindElement(msg, hit);
+        hit.element = HitTestElement(msg, hit);
         return;
     }
     case FrameMsgDraw::ID: Draw(msg, msg.Data<FrameMsgDraw>()); break;

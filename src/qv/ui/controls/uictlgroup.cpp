@@ -72,10 +72,10 @@ void UiCtlFadePanelProc(const FrameMsg & msg) {
         break;
     case FrameMsgMouseFocusMoved::ID: {
         const auto & moved = msg.Data<FrameMsgMouseFocusMoved>();
-        const auto isIn = [&](FrameId focus) {
+        const auto isInPanel = [&](FrameId focus) {
             return FrameIsValid(focus) && FrameIsDescendant(msg.frame, focus);
         };
-        const bool wasHovered = isIn(moved.before), isHovered = isIn(moved.now);
+        const bool wasHovered = isInPanel(moved.before), isHovered = isInPanel(moved.now);
         if (!wasHovered && isHovered) FrameFadeOpacity(msg.frame, OPACITY_UNFOCUSED, 1, FADE_SECONDS);
         if (wasHovered && !isHovered) FrameFadeOpacity(msg.frame, 1, OPACITY_UNFOCUSED, FADE_SECONDS);
         break;

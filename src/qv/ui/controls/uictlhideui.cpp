@@ -31,7 +31,7 @@ private:
     void OnNotifyParent(FrameMsgNotify & msg) override;
 
     void RestartCountdown();  // on any input
-    void HideUi(bool isHidden);
+    void SetUiHidden(bool isHidden);
     void UpdateCaption();
     static void OnInput(const EventHdr *, const void *) {
         if (VERIFY(s_instance)) s_instance->RestartCountdown();
@@ -79,17 +79,17 @@ void CHideUi::SetActive(bool isActive) {
             EventRemoveHandler(event, OnInput);
     if (isActive) return FrameSetTimer(Id(), TIMER_IDLE, IDLE_SECONDS);
     FrameKillTimer(Id(), TIMER_IDLE);
-    HideUi(false);
+    SetUiHidden(false);
     if (std::exchange(m_remainingSeconds, 0.0f)) UpdateCaption();
 }
 
 void CHideUi::RestartCountdown() {
     if (std::exchange(m_remainingSeconds, 0.0f)) UpdateCaption();
-    HideUi(false);
+    SetUiHidden(false);
     FrameSetTimer(Id(), TIMER_IDLE, IDLE_SECONDS);
 }
 
-void CHideUi::HideUi(bool isHidden) {
+void CHideUi::SetUiHidden(bool isHidden) {
     if (std::exchange(m_isHidden, isHidden) == isHidden) return;
     FrameShowUi(!isHidden);
     FrameShowCursor(!isHidden);
@@ -107,16 +107,16 @@ void CHideUi::OnTime(const FrameMsgTime & time) {
     const f32 previousSeconds = std::ceil(m_remainingSeconds);
     m_remainingSeconds = std::max(0.0f, m_remainingSeconds - time.seconds);
     if (std::ceil(m_remainingSeconds) != previousSeconds) UpdateCaption();
-    if (m_remainingSeconds == 0) HideUi(true);
+    if (m_remainingSeconds == 0) SetUiHidden(true);
 }
 
 void CHideUi::UpdateCaption() {
     const CodedChar * caption = TextEncode(TEXT_HIDE_INTERFACE);
     if (m_remainingSeconds > 0) {
-        const u32 remaining = static_cast<u32>(std::ceil(m_remainingSeconds));
+        const u32 remainingSeconds = static_cast<u32>(std::ceil(m_remainingSeconds));
         char16_t minutes[12], seconds[12];
-        StrPrintf(minutes, ArrayLength(minutes), u"%02u", remaining / 60);
-        StrPrintf(seconds, ArrayLength(seconds), u"%02u", remaining % 60);
+        StrPrintf(minutes, ArrayLength(minutes), u"%02u", remainingSeconds / 60);
+        StrPrintf(seconds, ArrayLength(seconds), u"%02u", remainingSeconds % 60);
         caption = TextConcat(TextAppend(caption, TEXT_PLAIN, {{TEXT_STR1, u" "}}),
                              TextEncode(TEXT_CLOCK, {{TEXT_STR1, minutes}, {TEXT_STR2, seconds}}));
     }

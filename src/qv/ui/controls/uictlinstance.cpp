@@ -1,7 +1,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 
 void UiCtlInstance::OnMessage(const FrameMsg & msg) {
-    CurrentMsg current = {msg, m_current};
+    HandledMsg current = {msg, m_current};
     m_current = &current;
     DispatchMessage(msg);
     if (!current.skipsBase && !IsDestroyed() && msg.id != FrameMsgDestroy::ID) FrameCallBaseProc(msg);
@@ -9,7 +9,7 @@ void UiCtlInstance::OnMessage(const FrameMsg & msg) {
 }
 
 bool UiCtlInstance::CallBase() {
-    CurrentMsg * current = m_current;
+    HandledMsg * current = m_current;
     if (!VERIFY(current) || current->skipsBase) return true;
     current->skipsBase = true;
     FrameCallBaseProc(current->msg);
@@ -22,20 +22,20 @@ void UiCtlInstance::SkipBase() {
 
 // --- registered handlers
 
-void UiCtlInstance::AddHandler(Handler handler, const void * member, usize bytes) {
-    std::memcpy(handler.member, member, bytes);
+void UiCtlInstance::AddHandler(Handler handler, const void * method, usize bytes) {
+    std::memcpy(handler.methodBytes, method, bytes);
     for (Handler & other : m_handlers)
         if (other.messageId == handler.messageId && other.childCode == handler.childCode &&
-            other.type == handler.type) {
+            other.msgType == handler.msgType) {
             other = handler;
             return;
         }
     m_handlers.push_back(handler);
 }
 
-bool UiCtlInstance::CallHandler(u32 messageId, u32 childCode, const void * type, void * data) {
+bool UiCtlInstance::CallHandler(u32 messageId, u32 childCode, const void * msgType, void * data) {
     for (const Handler & handler : m_handlers)
-        if (handler.messageId == messageId && handler.childCode == childCode && handler.type == type) {
+        if (handler.messageId == messageId && handler.childCode == childCode && handler.msgType == msgType) {
             const Handler copy = handler;  // the call may change m_handlers
             copy.call(this, copy, data);
             return true;
@@ -46,7 +46,7 @@ bool UiCtlInstance::CallHandler(u32 messageId, u32 childCode, const void * type,
 // --- dispatching messages
 
 void UiCtlInstance::DispatchMessage(const FrameMsg & msg) {
-    CurrentMsg * current = m_current;
+    HandledMsg * current = m_current;
     if (CallHandler(msg.id, CHILD_NONE, msg.type, msg.data)) {
         // Broadcasts also reach the base class, because it may listen to them, too.
         if (msg.id >= FRAME_MSG_EX && msg.id < FRAME_MSG_EVENT) current->skipsBase = true;

@@ -175,34 +175,34 @@ private:
     struct Handler {
         u32 messageId;
         u32 childCode;
-        const void * type;
+        const void * msgType;
         void (*call)(UiCtlInstance * self, const Handler & handler, void * data);
-        alignas(void *) char member[2 * sizeof(void *)] = {};
+        alignas(void *) char methodBytes[2 * sizeof(void *)] = {};
     };
-    struct CurrentMsg {  // the message that is being handled
+    struct HandledMsg {  // the message that is being handled
         const FrameMsg & msg;
-        CurrentMsg * outer;      // while which this one was sent
+        HandledMsg * outer;      // while which this one was sent
         bool skipsBase = false;  // the base class has been called, or must not be
     };
 
     template <class M, class T, class... Args>
     static void Call(UiCtlInstance * self, const Handler & handler, void * data) {
-        void (T::*member)(Args...);
-        static_assert(sizeof member <= sizeof handler.member);
-        std::memcpy(&member, handler.member, sizeof member);
+        void (T::*method)(Args...);
+        static_assert(sizeof method <= sizeof handler.methodBytes);
+        std::memcpy(&method, handler.methodBytes, sizeof method);
         if constexpr (sizeof...(Args) == 0)
-            (static_cast<T *>(self)->*member)();
+            (static_cast<T *>(self)->*method)();
         else if constexpr (sizeof...(Args) == 2)
-            (static_cast<T *>(self)->*member)(handler.childCode, *static_cast<M *>(data));
+            (static_cast<T *>(self)->*method)(handler.childCode, *static_cast<M *>(data));
         else
-            (static_cast<T *>(self)->*member)(*static_cast<M *>(data));
+            (static_cast<T *>(self)->*method)(*static_cast<M *>(data));
     }
 
-    void AddHandler(Handler handler, const void * member, usize bytes);
-    bool CallHandler(u32 messageId, u32 childCode, const void * type, void * data);
+    void AddHandler(Handler handler, const void * method, usize bytes);
+    bool CallHandler(u32 messageId, u32 childCode, const void * msgType, void * data);
     void DispatchMessage(const FrameMsg & msg);
 
-    CurrentMsg * m_current = nullptr;
+    HandledMsg * m_current = nullptr;
     std::vector<Handler> m_handlers;
 };
 

@@ -88,8 +88,8 @@ private:
     }
     void OnLanguage(const FrameMsgLanguage &) override { UpdateTip(); }  // each language has its own address
     void OnSize(const FrameMsgSize & msg) override {
-        Rect2f free = {0, 0, msg.size.x, msg.size.y};
-        FrameMarginsPlace(Child(CHILD_TEXT), TEXT_MARGINS, &free);
+        Rect2f freeRect = {0, 0, msg.size.x, msg.size.y};
+        FrameMarginsPlace(Child(CHILD_TEXT), TEXT_MARGINS, &freeRect);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 SPACE = 8;
@@ -117,7 +117,8 @@ void CWebLink::UpdateTip() {
     char16_t tip[URL_CHARS];
     UrlGetPage(m_urlId, m_page.c_str(), ArrayLength(url), url);
     std::string_view address = url;
-    if (const usize scheme = address.find("://"); scheme != address.npos) address.remove_prefix(scheme + 3);
+    if (const usize separator = address.find("://"); separator != address.npos)
+        address.remove_prefix(separator + 3);
     if (UiUrlIsWiki(url)) address = address.substr(0, address.find('/'));
     StrFromUtf8(tip, std::string(address).c_str(), ArrayLength(tip));
     UiTipSet(Child(CHILD_TEXT), TextEncode(TEXT_PLAIN, {{TEXT_STR1, tip}}), UI_TIP_WIDE);

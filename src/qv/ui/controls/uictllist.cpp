@@ -14,13 +14,15 @@ void UiCtlListProc(const FrameMsg & msg) {
     case FrameMsgContentRequest::ID: {
         const auto & request = msg.Data<FrameMsgContentRequest>();
         if (request.kind != CTLLIST_PART_SELECTION) break;
-        UiArtDrawHighlight(msg.frame, MathRectAdd(request.rect, {-3, -1, 5, 1}), request.layer, true, false,
-                           request.model);
+        constexpr bool IS_SELECTED = true, IS_HOVERED = false;
+        UiArtDrawHighlight(msg.frame, MathRectAdd(request.rect, {-3, -1, 5, 1}), request.layer, IS_SELECTED,
+                           IS_HOVERED, request.model);
         return;
     }
     }
     if (auto * metrics = msg.As<CtlListMsgMetrics>()) {
-        *metrics = {UiCtlScrollProc, {4, 2, 4, 2}, 2, 2};
+        *metrics = {
+            .scrollClass = UiCtlScrollProc, .borders = {4, 2, 4, 2}, .rowSpacing = 2, .columnSpacing = 2};
         return;
     }
     if (const auto * cell = msg.As<CtlListMsgText>()) {
@@ -55,7 +57,8 @@ void UiCtlDropListProc(const FrameMsg & msg) {
     case FrameMsgMouseFocus::ID: FrameContentClear(msg.frame); break;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {14, 9, 36, 11}; return;
     }
-    if (auto * popup = msg.As<CtlDropListMsgPopup>()) *popup = {UiCtlDropListPopupProc, 4, -4, 5, -5};
+    if (auto * popup = msg.As<CtlDropListMsgPopup>())
+        *popup = {.proc = UiCtlDropListPopupProc, .left = 4, .right = -4, .below = 5, .above = -5};
     if (const auto * choice = msg.As<CtlDropListMsgText>()) {
         FrameText text = choice->text;
         text.color = FrameIsEnabled(msg.frame) ? COLOR_ENABLED : UI_GREY;

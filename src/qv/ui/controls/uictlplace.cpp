@@ -6,7 +6,7 @@
 #include "qv/ui/uiapi.h"
 #include <optional>
 
-static bool IsIn(const Rect2f & rect, const Coord2f & point) {
+static bool IsPointInRect(const Rect2f & rect, const Coord2f & point) {
     return point.x >= rect.x0 && point.x < rect.x1 && point.y >= rect.y0 && point.y < rect.y1;
 }
 
@@ -56,16 +56,17 @@ private:
     void OnShowHandles(const UiPlacementShowHandles & show) { FrameShow(Id(), show.isShown); }
     void OnEnd() { FrameDestroy(Id()); }
 
-    FrameId Window() const { return FrameGetChild(FrameGetParent(Id()), m_param.window); }
+    FrameId GetWindow() const { return FrameGetChild(FrameGetParent(Id()), m_param.window); }
     void FollowWindow();
-    void SetWaiting(bool isWaiting);
-    void SetRect(FrameId frame, const Coord2f & position, const Coord2f & size, const Coord2f & parentSize);
+    void SetAwaitingLayout(bool isAwaitingLayout);
+    void SetAnchoredRect(FrameId frame, const Coord2f & position, const Coord2f & size,
+                         const Coord2f & parentSize);
     void SavePlacement();
 
     UiPlacementParam m_param = {};
-    PrefPlacement m_initial = {};  // restored by a double click
+    PrefPlacement m_initialPlacement = {};  // restored by a double click
     FrameElement m_pressedElement = FRAME_ELEMENT_NONE;
-    bool m_isWaiting = false;  // until the window has its new position
+    bool m_isAwaitingLayout = false;  // until the window has its new position
 
     std::optional<Coord2f> m_positionByKeys;  // since the last layout, which may round the position
 };
@@ -77,7 +78,7 @@ void UiCtlPlaceProc(const FrameMsg & msg) { UiCtlInstanceProc<CPlacementHandle>(
 void CPlacementHandle::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<UiPlacementParam>())) return;
     m_param = *param.As<UiPlacementParam>();
-    PrefGetWindow(m_param.pref, &m_initial);
+    PrefGetWindow(m_param.pref, &m_initialPlacement);
     Handle<FrameMsgHitTest>(&CPlacementHandle::OnHitTest);
     Handle<FrameMsgElementState>(&CPlacementHandle::OnElementState);
     Handle<FrameMsgFocus>(&CPlacementHandle::OnFocus);
@@ -91,32 +92,32 @@ void CPlacementHandle::OnCreate(FrameParam param) {
 
 // --- following the window
 
-void CPlacementHandle::SetWaiting(bool isWaiting) {
-    if (isWaiting == m_isWaiting) return;
-    m_isWaiting = isWaiting;
-    if (isWaiting)
+void CPlacementHandle::SetAwaitingLayout(bool isAwaitingLayout) {
+    if (isAwaitingLayout == m_isAwaitingLayout) return;
+    m_isAwaitingLayout = isAwaitingLayout;
+    if (isAwaitingLayout)
         FrameSubscribe<FrameMsgTime>(Id());
     else
         FrameUnsubscribe<FrameMsgTime>(Id());
 }
 
 void CPlacementHandle::FollowWindow() {
-    const FrameId window = Window();
+    const FrameId window = GetWindow();
     const FrameGeometry geometry = window ? FrameGetGeometry(window) : FrameGeometry{};
     const bool hasSize = geometry.size.x != 0 || geometry.size.y != 0;
-    if (hasSize) SetRect(Id(), geometry.position, geometry.size, geometry.parentSize);
-    SetWaiting(!hasSize);
+    if (hasSize) SetAnchoredRect(Id(), geometry.position, geometry.size, geometry.parentSize);
+    SetAwaitingLayout(!hasSize);
 }
 
-void CPlacementHandle::SetRect(FrameId frame, const Coord2f & position, const Coord2f & size,
-                               const Coord2f & parentSize) {
-    const bool neverCentred = FrameTestStyles(Window(), UI_PLACEMENT_NEVER_CENTRED);
+void CPlacementHandle::SetAnchoredRect(FrameId frame, const Coord2f & position, const Coord2f & size,
+                                       const Coord2f & parentSize) {
+    const bool neverCentred = FrameTestStyles(GetWindow(), UI_PLACEMENT_NEVER_CENTRED);
     FrameSetRectAnchored(frame, position, size,
                          UiCalcPlacementAnchor(position, size, parentSize, neverCentred));
 }
 
 void CPlacementHandle::OnPref(const PrefMsgWindow & change) {
-    if (change.pref == m_param.pref) SetWaiting(true);
+    if (change.pref == m_param.pref) SetAwaitingLayout(true);
 }
 
 // --- moving and resizing the window
@@ -124,18 +125,18 @@ void CPlacementHandle::OnPref(const PrefMsgWindow & change) {
 // The window may allow only certain sizes. Then the edge that the player does not drag stays where it is.
 void CPlacementHandle::OnMoved(const FrameMsgMoved & moved) {
     m_positionByKeys.reset();
-    const FrameId window = Window();
-    if (m_isWaiting || !window) return;
+    const FrameId window = GetWindow();
+    if (m_isAwaitingLayout || !window) return;
     const FrameGeometry geometry = FrameGetGeometry(window);
     if (geometry.position == moved.position && geometry.size == moved.size)  // moved by FollowWindow
         return FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_BACKGROUND));
-    if (!m_pressedElement) return SetWaiting(true);  // moved by the layout, not by the player
+    if (!m_pressedElement) return SetAwaitingLayout(true);  // moved by the layout, not by the player
     Coord2f size = FrameCalcSize(window, moved.size);
     if (size.x == 0) size.x = moved.size.x;
     if (size.y == 0) size.y = moved.size.y;
     const Coord2f position = {moved.position.x + (IsLeftGrip(m_pressedElement) ? moved.size.x - size.x : 0),
                               moved.position.y + (IsTopGrip(m_pressedElement) ? 0 : moved.size.y - size.y)};
-    SetRect(window, position, size, moved.parentSize);
+    SetAnchoredRect(window, position, size, moved.parentSize);
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_BACKGROUND));
 }
 
@@ -145,15 +146,15 @@ void CPlacementHandle::OnDragEnd() {
 }
 
 void CPlacementHandle::SavePlacement() {
-    const FrameId window = Window();
-    PrefPlacement placement = m_initial;
+    const FrameId window = GetWindow();
+    PrefPlacement placement = m_initialPlacement;
     if (!window) return;
     PrefWindowFromPlacement(m_param.pref, FrameGetPosition(window), &placement);
     PrefSetWindow(m_param.pref, placement);
 }
 
 void CPlacementHandle::OnKeyDown(const FrameMsgKeyDown & down) {
-    const FrameId window = Window();
+    const FrameId window = GetWindow();
     const f32 pixel = FrameGetPixelSize();
     Coord2f delta = {0, 0};
     switch (down.key.key) {
@@ -168,26 +169,26 @@ void CPlacementHandle::OnKeyDown(const FrameMsgKeyDown & down) {
     const Coord2f previous = m_positionByKeys.value_or(geometry.position);
     const Coord2f position = {previous.x + delta.x, previous.y + delta.y};
     m_positionByKeys = position;
-    SetRect(window, position, geometry.size, geometry.parentSize);
-    SetRect(Id(), position, geometry.size, geometry.parentSize);
+    SetAnchoredRect(window, position, geometry.size, geometry.parentSize);
+    SetAnchoredRect(Id(), position, geometry.size, geometry.parentSize);
     SavePlacement();
 }
 
 void CPlacementHandle::OnHitTest(FrameMsgHitTest & hit) {
     for (u32 grip = FIRST_GRIP; grip <= LAST_GRIP; ++grip)
-        if (IsIn(GetGripRect(grip, hit.size), hit.point)) {
+        if (IsPointInRect(GetGripRect(grip, hit.size), hit.point)) {
             hit.element = static_cast<FrameElement>(grip);
             return;
         }
-    if (IsIn({0, 0, hit.size.x, hit.size.y}, hit.point)) hit.element = FRAME_ELEMENT_CAPTION;
+    if (IsPointInRect({0, 0, hit.size.x, hit.size.y}, hit.point)) hit.element = FRAME_ELEMENT_CAPTION;
 }
 
 void CPlacementHandle::OnElementState(const FrameMsgElementState & state) {
-    if (!Window()) return;
+    if (!GetWindow()) return;
     if (state.pressedElement) FrameSetFocus(Id());
     if (state.pressedElement == FRAME_ELEMENT_CAPTION && state.isDouble) {
         const bool isShown = PrefGetWindowVisible(m_param.pref);
-        PrefSetWindow(m_param.pref, m_initial);
+        PrefSetWindow(m_param.pref, m_initialPlacement);
         PrefSetWindowVisible(m_param.pref, isShown);
     }
     m_pressedElement = state.pressedElement;
@@ -200,7 +201,7 @@ void CPlacementHandle::OnDraw(const FrameMsgDraw & draw) {
     constexpr u32 COLOR_FOCUSED = 0xFFFFFF00, COLOR_HOVERED = 0xFFFFFFFF, COLOR_NORMAL = 0xFFC8C8C8;
     constexpr u32 SOLID = 0xFFFFFFFF, DASHED = 0x0F0F0F0F;  // line patterns
     constexpr f32 MIN_VISIBLE_DIFFERENCE = 8;               // between the sizes of the window and the handle
-    const FrameId window = Window();
+    const FrameId window = GetWindow();
     if (!window) return;
     const bool hasFocus = FrameHasFocus(Id());
     if (draw.Has(FRAME_LAYER_BACKGROUND)) {

@@ -170,10 +170,10 @@ void CActionBar::DrawFill(const CtlProgressMsgDraw & bar, UiActionSkin skin, Fra
 
 void CActionBar::OnDrawBar(const CtlProgressMsgDraw & bar) {
     const Rect2f & client = bar.draw.client;
-    const Rect2f rim = Enlarge(client, 3, 3, 4, 2);
+    const Rect2f rimRect = Enlarge(client, 3, 3, 4, 2);
     const auto drawArt = [&](const SkinArt & art, UiArtMode mode, FrameLayer layer, UiModels * models) {
         HGrModel model;
-        UiArtDraw(Id(), rim, art, layer, mode, &model);
+        UiArtDraw(Id(), rimRect, art, layer, mode, &model);
         models->Add(model);
     };
     if (bar.draw.Has(FRAME_LAYER_FACE)) {
@@ -241,8 +241,8 @@ private:
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {2, 2, 2, 2}; }
     void OnTime(const FrameMsgTime & time) override {
-        if (m_rimColor.Advance(time.seconds)) m_rim.SetColor(m_rimColor.Current());
-        if (m_fillColor.Advance(time.seconds)) m_fill.SetColor(m_fillColor.Current());
+        if (m_rimColor.Advance(time.seconds)) m_rim.SetColor(m_rimColor.GetCurrent());
+        if (m_fillColor.Advance(time.seconds)) m_fill.SetColor(m_fillColor.GetCurrent());
     }
     void OnClear(const CtlProgressMsgClear & clear) {
         if (clear.parts & CTLPROGRESS_CLEAR_FILL) RedrawLayers(FILL_LAYERS);
@@ -259,24 +259,24 @@ private:
 void CMissionBar::OnDrawBar(const CtlProgressMsgDraw & bar) {
     const Rect2f & client = bar.draw.client;
     const f32 fraction = UiBarFraction(bar.value, bar.max);
-    UiModels others;
+    UiModels otherModels;
     if (bar.draw.Has(FRAME_LAYER_FACE)) {
         m_fill.Clear();
         s_missionFill.Draw(Id(), client, fraction, FRAME_LAYER_FACE, &m_fill);
-        m_fill.SetColor(m_fillColor.Current());
+        m_fill.SetColor(m_fillColor.GetCurrent());
     }
     if (bar.draw.Has(FRAME_LAYER_IMAGE))
-        s_missionMarker.Draw(Id(), client, fraction, FRAME_LAYER_IMAGE, &others);
+        s_missionMarker.Draw(Id(), client, fraction, FRAME_LAYER_IMAGE, &otherModels);
     if (bar.draw.Has(FRAME_LAYER_TEXT))
         UiBarDrawRates(Id(), client, s_missionRateArrows, m_rate, FrameGetFontHeight(Id()), 0,
-                       FRAME_LAYER_TEXT, &others);
+                       FRAME_LAYER_TEXT, &otherModels);
     if (bar.draw.Has(FRAME_LAYER_OVERLAY)) {
         HGrModel model;
         m_rim.Clear();
         UiArtDraw(Id(), Enlarge(client, 3, 3, 3, 3), SKIN_MISSION_RIM, FRAME_LAYER_OVERLAY, UI_ART_COLORED,
                   &model);
         m_rim.Add(model);
-        m_rim.SetColor(m_rimColor.Current());
+        m_rim.SetColor(m_rimColor.GetCurrent());
     }
 }
 
@@ -416,7 +416,7 @@ static constexpr u32 FILL_FIRST_TEAM = SKIN_STATS, FILL_PLAIN = FILL_FIRST_TEAM 
 static std::vector<UiBarFill> s_statFills;
 static UiArtList s_statRateArrows(SKIN_RATE_ARROWS);
 
-static u32 GetStatFill(UiStatSkin skin, u32 team) {
+static u32 GetFillIndex(UiStatSkin skin, u32 team) {
     if (team != UI_STAT_NO_TEAM) return skin == UI_STAT_HEALTH ? FILL_FIRST_TEAM + team : FILL_PLAIN;
     switch (skin) {
     case UI_STAT_HEALTH_BLEEDING: return SKIN_STAT_HEALTH_BLEEDING;
@@ -439,7 +439,7 @@ public:
 
     void SetHovered(bool isHovered) { SetAndRedraw(&m_isHovered, isHovered, FRAME_LAYER_TOP); }
     void SetSelected(bool isSelected) { SetAndRedraw(&m_isSelected, isSelected, FRAME_LAYER_TOP); }
-    void SetAvailable(u32 value) { SetAndRedraw(&m_available, value, FRAME_LAYER_IMAGE); }
+    void SetAvailable(u32 value) { SetAndRedraw(&m_availableValue, value, FRAME_LAYER_IMAGE); }
     void SetRate(i32 rate) { SetAndRedraw(&m_rate, rate, FRAME_LAYER_OVERLAY); }
     void SetSkin(UiStatSkin skin) {
         if (!VERIFY(skin <= UI_STAT_PLAIN)) return;
@@ -467,7 +467,8 @@ private:
         if (CtlSetIfChanged(stored, value)) RedrawLayers(FrameLayerBit(layer));
     }
     void UpdateFill();
-    void DrawFill(const CtlProgressMsgDraw & bar, u32 value, u32 fill, FrameLayer layer, UiModels * models);
+    void DrawFill(const CtlProgressMsgDraw & bar, u32 value, u32 fillIndex, FrameLayer layer,
+                  UiModels * models);
     void DrawTextAndRate(const CtlProgressMsgDraw & bar, UiModels * models);
     void DrawArt(const Rect2f & rect, const SkinArt & art, FrameLayer layer, UiModels * models);
 
@@ -475,10 +476,10 @@ private:
 
     UiStatSkin m_skin = UI_STAT_PLAIN;
     u32 m_team = UI_STAT_NO_TEAM;
-    u32 m_fill = FILL_PLAIN;
-    u32 m_previousFill = FILL_PLAIN;
-    f32 m_fadeRemaining = 0;  // seconds until m_previousFill has faded out
-    u32 m_available = ~0u;
+    u32 m_fillIndex = FILL_PLAIN;
+    u32 m_previousFillIndex = FILL_PLAIN;
+    f32 m_fadeRemaining = 0;  // seconds until m_previousFillIndex has faded out
+    u32 m_availableValue = ~0u;
     i32 m_rate = 0;
     f32 m_maxTextWidth = 0;  // so far, so that the arrows do not move with the text
     bool m_isHovered = false;
@@ -512,11 +513,11 @@ void CStatBar::OnClear(const CtlProgressMsgClear & clear) {
 }
 
 void CStatBar::UpdateFill() {
-    const u32 fill = GetStatFill(m_skin, m_team);
-    if (fill == m_fill) return;
-    m_previousFill = std::exchange(m_fill, fill);
-    const bool fades =
-        m_fill != FILL_PLAIN && m_previousFill != FILL_PLAIN && !FrameTestStyles(Id(), UI_STAT_TRANSPARENT);
+    const u32 fillIndex = GetFillIndex(m_skin, m_team);
+    if (fillIndex == m_fillIndex) return;
+    m_previousFillIndex = std::exchange(m_fillIndex, fillIndex);
+    const bool fades = m_fillIndex != FILL_PLAIN && m_previousFillIndex != FILL_PLAIN &&
+                       !FrameTestStyles(Id(), UI_STAT_TRANSPARENT);
     m_fadeRemaining = fades ? FADE_SECONDS : 0;
     if (fades) FrameSubscribe<FrameMsgTime>(Id());
     RedrawLayers(FILL_LAYERS);
@@ -531,13 +532,13 @@ void CStatBar::OnTime(const FrameMsgTime & time) {
         RedrawLayers(FILL_LAYERS);
 }
 
-void CStatBar::DrawFill(const CtlProgressMsgDraw & bar, u32 value, u32 fill, FrameLayer layer,
+void CStatBar::DrawFill(const CtlProgressMsgDraw & bar, u32 value, u32 fillIndex, FrameLayer layer,
                         UiModels * models) {
     const f32 fraction = UiBarFraction(value, bar.max);
-    if (fill == FILL_PLAIN)
+    if (fillIndex == FILL_PLAIN)
         UiBarDrawPlain(Id(), bar.draw.client, fraction, layer, models);
     else
-        s_statFills[fill].Draw(Id(), bar.draw.client, fraction, layer, models);
+        s_statFills[fillIndex].Draw(Id(), bar.draw.client, fraction, layer, models);
 }
 
 void CStatBar::DrawArt(const Rect2f & rect, const SkinArt & art, FrameLayer layer, UiModels * models) {
@@ -565,31 +566,31 @@ void CStatBar::DrawTextAndRate(const CtlProgressMsgDraw & bar, UiModels * models
 void CStatBar::OnDrawBar(const CtlProgressMsgDraw & bar) {
     constexpr f32 TRANSPARENT_OPACITY = 60 / 255.0f;
     const Rect2f & client = bar.draw.client;
-    UiModels others;
-    if (bar.draw.Has(FRAME_LAYER_FACE)) DrawFill(bar, bar.value, m_fill, FRAME_LAYER_FACE, &others);
+    UiModels otherModels;
+    if (bar.draw.Has(FRAME_LAYER_FACE)) DrawFill(bar, bar.value, m_fillIndex, FRAME_LAYER_FACE, &otherModels);
     if (bar.draw.Has(FRAME_LAYER_IMAGE)) {
         m_previousFillModels.Clear();
-        if (m_available < bar.max) {
-            DrawFill(bar, m_available, SKIN_STAT_UNAVAILABLE, FRAME_LAYER_IMAGE, &others);
+        if (m_availableValue < bar.max) {
+            DrawFill(bar, m_availableValue, SKIN_STAT_UNAVAILABLE, FRAME_LAYER_IMAGE, &otherModels);
         } else if (m_fadeRemaining > 0) {
-            DrawFill(bar, bar.value, m_previousFill, FRAME_LAYER_IMAGE, &m_previousFillModels);
+            DrawFill(bar, bar.value, m_previousFillIndex, FRAME_LAYER_IMAGE, &m_previousFillModels);
             m_previousFillModels.SetAlpha(1 - UiSmoothStep(m_fadeRemaining, FADE_SECONDS));
         }
     }
     if (bar.draw.Has(FRAME_LAYER_TEXT)) {
         if (FrameTestStyles(Id(), UI_STAT_WIDE))
-            DrawArt(Enlarge(client, 7, 2, 7, 2), SKIN_STAT_RIM_WIDE, FRAME_LAYER_TEXT, &others);
+            DrawArt(Enlarge(client, 7, 2, 7, 2), SKIN_STAT_RIM_WIDE, FRAME_LAYER_TEXT, &otherModels);
         else
-            DrawArt(Enlarge(client, 2, 2, 2, 2), SKIN_STAT_RIM, FRAME_LAYER_TEXT, &others);
+            DrawArt(Enlarge(client, 2, 2, 2, 2), SKIN_STAT_RIM, FRAME_LAYER_TEXT, &otherModels);
     }
-    if (bar.draw.Has(FRAME_LAYER_OVERLAY)) DrawTextAndRate(bar, &others);
+    if (bar.draw.Has(FRAME_LAYER_OVERLAY)) DrawTextAndRate(bar, &otherModels);
     if (bar.draw.Has(FRAME_LAYER_TOP) && (m_isHovered || m_isSelected))
         DrawArt(Enlarge(client, 2, 2, 2, 2),
                 !m_isSelected ? SKIN_STAT_HOVERED
                 : m_isHovered ? SKIN_STAT_HOVERED_SELECTED
                               : SKIN_STAT_SELECTED,
-                FRAME_LAYER_TOP, &others);
-    if (FrameTestStyles(Id(), UI_STAT_TRANSPARENT)) others.SetAlpha(TRANSPARENT_OPACITY);
+                FRAME_LAYER_TOP, &otherModels);
+    if (FrameTestStyles(Id(), UI_STAT_TRANSPARENT)) otherModels.SetAlpha(TRANSPARENT_OPACITY);
 }
 
 void UiCtlProgressStatProc(const FrameMsg & msg) { UiCtlInstanceProc<CStatBar>(msg); }

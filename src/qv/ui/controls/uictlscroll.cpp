@@ -34,13 +34,13 @@ static UiArtList s_verticalArrows(SKIN_SCROLL_ARROWS_VERTICAL),
 
 bool UiCtlScrollDraw(const FrameMsg & msg, const UiScrollArt & art) {
     const auto & request = msg.Data<FrameMsgContentRequest>();
-    const CtlScrollElement pressed = CtlScrollGetElement(msg.frame);
+    const CtlScrollElement pressedElement = CtlScrollGetElement(msg.frame);
     const auto drawImage = [&](const SkinArt & image) {
         UiArtDraw(msg.frame, request.rect, image, request.layer, UI_ART_BLEND, request.model);
         return true;
     };
     const auto drawArrow = [&](SkinArrow normalCell, SkinArrow pressedCell, CtlScrollElement element) {
-        const SkinArrow cell = pressed == element ? pressedCell : normalCell;
+        const SkinArrow cell = pressedElement == element ? pressedCell : normalCell;
         art.arrows.Draw(msg.frame, request.rect, cell, request.layer, request.model);
         return true;
     };
@@ -77,7 +77,7 @@ void UiCtlScrollProc(const FrameMsg & msg) {
     }
     }
     if (auto * metrics = msg.As<CtlScrollMsgMetrics>()) {
-        *metrics = {16, 16};
+        *metrics = {.thickness = 16, .arrow = 16};
         return;
     }
     FrameCallBaseProc(msg);

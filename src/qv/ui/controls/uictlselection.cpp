@@ -53,9 +53,11 @@ static HGrMaterial CreateMaterial(HGrTexture texture, bool isAnimated) {
 }
 
 static HGrModel BuildModel(f32 thickness) {
+    constexpr bool IS_STATIC = false, IS_ANIMATED = true;
     const HGrTexture texture =
         GrTextureCreateFromFile(FilePath(SKIN_ANIMATED_OUTLINE.file), GR_TEXTURE_NO_MIPS);
-    const HGrMaterial materials[] = {CreateMaterial(texture, false), CreateMaterial(texture, true)};
+    const HGrMaterial materials[] = {CreateMaterial(texture, IS_STATIC),
+                                     CreateMaterial(texture, IS_ANIMATED)};
     const HGrGeoset borders[] = {BuildBorder(thickness, 0.5f, 1), BuildBorder(thickness, 0, 0.5f)};
     const HGrModel model = GrModelCreate(ArrayLength(borders), borders, materials);
     for (const HGrGeoset border : borders) HandleCloseSafe(border);
@@ -76,12 +78,12 @@ private:
     void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnTimer(const FrameMsgTimer & timer) override;
-    void ApplyPhase();
+    void UpdateTexTransform();
 
     static constexpr f32 TICK_SECONDS = 1.0f / 60;
 
     HGrModel m_model = nullptr;
-    f32 m_speed = 0;  // rounds per second
+    f32 m_roundsPerSecond = 0;
     f32 m_phase = 0;  // position of the texture, 0 to 1
 };
 
@@ -92,9 +94,9 @@ void UiCtlAnimSelectionProc(const FrameMsg & msg) { UiCtlInstanceProc<CAnimatedO
 void CAnimatedOutline::OnCreate(FrameParam) {
     constexpr f32 DESIGN_SIZE = 77;  // the thickness below is for frames of this size
     const bool isLarge = FrameTestStyles(Id(), UI_SELECTION_LARGE);
-    m_speed = isLarge ? 0.2f : 0.5f;
+    m_roundsPerSecond = isLarge ? 0.2f : 0.5f;
     m_model = BuildModel((isLarge ? 4 : 10) / DESIGN_SIZE);
-    ApplyPhase();
+    UpdateTexTransform();
     FrameSetTimer(Id(), 0, TICK_SECONDS);
 }
 
@@ -106,12 +108,12 @@ void CAnimatedOutline::OnDraw(const FrameMsgDraw & draw) {
 
 void CAnimatedOutline::OnTimer(const FrameMsgTimer & timer) {
     FrameSetTimer(Id(), 0, TICK_SECONDS);
-    const f32 phase = m_phase + m_speed * timer.seconds;
+    const f32 phase = m_phase + m_roundsPerSecond * timer.seconds;
     m_phase = phase - std::floor(phase);
-    ApplyPhase();
+    UpdateTexTransform();
 }
 
-void CAnimatedOutline::ApplyPhase() {
+void CAnimatedOutline::UpdateTexTransform() {
     if (!m_model) return;
     const GrTransformScope<GR_TRANSFORM_TEXTURE> scope;
     GrTransformTranslate(GR_TRANSFORM_TEXTURE, {-m_phase, 0, 0});

@@ -87,17 +87,17 @@ class CTextShy final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlTextProc; }
 
-    void SetWatched(u32 childCode) {
+    void SetWatchedChild(u32 childCode) {
         if (childCode == m_watchedChild) return;
         const FrameId focus = FrameGetMouseFocus();
-        Fade(IsHovered(m_watchedChild, focus), IsHovered(childCode, focus));
+        FadeOnHoverChange(IsHovered(m_watchedChild, focus), IsHovered(childCode, focus));
         m_watchedChild = childCode;
     }
 
 private:
     void OnCreate(FrameParam) override { Listen<FrameMsgMouseFocusMoved>(&CTextShy::OnFocusMoved); }
     void OnFocusMoved(const FrameMsgMouseFocusMoved & moved) {
-        Fade(IsHovered(m_watchedChild, moved.before), IsHovered(m_watchedChild, moved.now));
+        FadeOnHoverChange(IsHovered(m_watchedChild, moved.before), IsHovered(m_watchedChild, moved.now));
     }
     bool IsHovered(u32 childCode, FrameId focus) const {
         const FrameId parent = FrameGetParent(Id());
@@ -105,7 +105,7 @@ private:
             parent && childCode != NO_CHILD ? FrameGetChild(parent, childCode) : FRAME_NONE;
         return watched && focus && FrameIsValid(focus) && FrameIsDescendant(watched, focus);
     }
-    void Fade(bool wasHovered, bool isHovered) {
+    void FadeOnHoverChange(bool wasHovered, bool isHovered) {
         constexpr f32 FADED_OPACITY = 0.2f, FADE_OUT_SECONDS = 0.2f, FADE_IN_SECONDS = 0.6f;
         if (!wasHovered && isHovered) FrameFadeOpacity(Id(), 1, FADED_OPACITY, FADE_OUT_SECONDS);
         if (wasHovered && !isHovered) FrameFadeOpacity(Id(), FADED_OPACITY, 1, FADE_IN_SECONDS);
@@ -118,7 +118,9 @@ private:
 }  // namespace
 
 void UiCtlTextShyProc(const FrameMsg & msg) { UiCtlInstanceProc<CTextShy>(msg); }
-void UiCtlTextShySetWatched(FrameId text, u32 childCode) { CtlCall(text, &CTextShy::SetWatched, childCode); }
+void UiCtlTextShySetWatched(FrameId text, u32 childCode) {
+    CtlCall(text, &CTextShy::SetWatchedChild, childCode);
+}
 
 // --- name and value
 

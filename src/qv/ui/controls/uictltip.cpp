@@ -14,7 +14,7 @@ static Rect2f GetCloseRect(const Rect2f & outer, const Coord2f & distance) {
     const f32 right = outer.x1 - distance.x, top = outer.y1 - distance.y;
     return {right - CLOSE_SIZE, top - CLOSE_SIZE, right, top};
 }
-static void RedrawCloseButton(const FrameMsg & msg) {
+static void RedrawCloseButtonIfChanged(const FrameMsg & msg) {
     if (msg.Data<FrameMsgElementState>().changed & 1 << FRAME_ELEMENT_CLOSE)
         FrameContentClearLayers(msg.frame, FrameLayerBit(FRAME_LAYER_BACKGROUND_3));
 }
@@ -28,7 +28,7 @@ static void DrawTip(const FrameMsg & msg, const FrameMsgDraw & draw) {
     constexpr f32 BORDER = 2;
     if (draw.Has(FRAME_LAYER_BACKGROUND) && UiCtlHasTint(msg))
         FrameContentAddColor(msg.frame, MathRectAdd(draw.outer, {BORDER, BORDER, -BORDER, -BORDER}),
-                             static_cast<u32>(*msg.param), FRAME_LAYER_BACKGROUND);
+                             UiCtlGetTint(msg), FRAME_LAYER_BACKGROUND);
     if (draw.Has(FRAME_LAYER_BACKGROUND_2))
         UiArtDraw(msg.frame, draw.outer, UiCtlHasTint(msg) ? SKIN_TIP_TINTED : SKIN_TIP,
                   FRAME_LAYER_BACKGROUND_2);
@@ -48,7 +48,7 @@ void UiCtlTipProc(const FrameMsg & msg) {
             msg.Data<FrameMsgHitTest>().element = FRAME_ELEMENT_CLOSE;
         return;
     case FrameMsgDraw::ID: DrawTip(msg, msg.Data<FrameMsgDraw>()); break;
-    case FrameMsgElementState::ID: RedrawCloseButton(msg); break;
+    case FrameMsgElementState::ID: RedrawCloseButtonIfChanged(msg); break;
     }
     UiCtlOnTint(msg);
     FrameCallBaseProc(msg);
@@ -93,7 +93,7 @@ void UiCtlHintProc(const FrameMsg & msg) {
             msg.Data<FrameMsgHitTest>().element = FRAME_ELEMENT_CLOSE;
         return;
     case FrameMsgDraw::ID: DrawHint(msg, msg.Data<FrameMsgDraw>()); break;
-    case FrameMsgElementState::ID: RedrawCloseButton(msg); break;
+    case FrameMsgElementState::ID: RedrawCloseButtonIfChanged(msg); break;
     }
     FrameCallBaseProc(msg);
 }

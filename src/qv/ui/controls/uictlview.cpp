@@ -75,8 +75,14 @@ void UiCtlPageProc(const FrameMsg & msg) {
     } else if (msg.Is<CtlPageMsgMetrics>()) {
         auto & metrics = msg.Data<CtlPageMsgMetrics>();
         const bool isHidden = metrics.isRowHidden;
-        metrics = isHidden ? CtlPageMsgMetrics{true, nullptr, nullptr, 0, 0, 0, 0, 0}
-                           : CtlPageMsgMetrics{false, PageProc, TabProc, 8, 0, -2, 26, 0};
+        metrics = isHidden ? CtlPageMsgMetrics{.isRowHidden = true, .gap = 0, .height = 0}
+                           : CtlPageMsgMetrics{.isRowHidden = false,
+                                               .pageClass = PageProc,
+                                               .tabClass = TabProc,
+                                               .left = 8,
+                                               .gap = 0,
+                                               .gapBelow = -2,
+                                               .height = 26};
     } else {
         FrameCallBaseProc(msg);
     }

@@ -17,7 +17,7 @@
 static UiArtList s_inputMethodIcons(SKIN_INPUT_METHOD);
 
 // Draws the icon of the input method. The upper half of `status` is the mode of the two Chinese input methods.
-static void DrawInputMethod(const FrameMsg & msg, const FrameMsgContentRequest & part) {
+static void DrawInputMethodIcon(const FrameMsg & msg, const FrameMsgContentRequest & part) {
     constexpr u32 MAX_MODE = 8, MODE_SHIFT = 16, LANGUAGES = 5;
     const auto [status, language] = EventGetInputLanguage();
     if (!FrameHasFocus(msg.frame) || !language || language >= LANGUAGES) return;
@@ -43,7 +43,7 @@ static bool DrawPart(const FrameMsg & msg, const FrameMsgContentRequest & part) 
     case CTL_EDIT_PART_SELECTION:
         FrameContentAddColor(msg.frame, part.rect, SELECTION_COLOR, part.layer, part.model);
         return true;
-    case CTL_EDIT_PART_INPUT_LANGUAGE: DrawInputMethod(msg, part); return true;
+    case CTL_EDIT_PART_INPUT_LANGUAGE: DrawInputMethodIcon(msg, part); return true;
     }
     return false;
 }
@@ -66,7 +66,7 @@ void UiCtlEditBoxProc(const FrameMsg & msg) {
     }
     if (auto * warning = msg.As<CtlEditMsgCapsLock>()) *warning = {TextEncode(TEXT_CAPS_LOCK), UiCtlTipProc};
     if (auto * procs = msg.As<CtlEditMsgProcs>())
-        *procs = {UiCtlImeCandProc, UiCtlImeReadingProc, UiCtlScrollProc};
+        *procs = {.candidates = UiCtlImeCandProc, .reading = UiCtlImeReadingProc, .scroll = UiCtlScrollProc};
     FrameCallBaseProc(msg);
 }
 
@@ -81,7 +81,7 @@ void UiCtlEditProc(const FrameMsg & msg) {
 // --- field with completions
 
 // The popup has no border at the side of the field. Above the field its image is flipped vertically.
-static bool IsAbove(FrameId list) {
+static bool IsAboveField(FrameId list) {
     const FrameId field = FrameGetParent(list);
     return FrameMapPoint(list, {0, 0}, field).y > 0;
 }
@@ -93,13 +93,13 @@ static void CompletionListProc(const FrameMsg & msg) {
         const auto & part = msg.Data<FrameMsgContentRequest>();
         if (part.kind) break;
         const Rect2f & rect = part.rect;
-        UiArtDraw(msg.frame, IsAbove(msg.frame) ? Rect2f{rect.x0, rect.y1, rect.x1, rect.y0} : rect,
+        UiArtDraw(msg.frame, IsAboveField(msg.frame) ? Rect2f{rect.x0, rect.y1, rect.x1, rect.y0} : rect,
                   SKIN_COMPLETION_POPUP, part.layer, UI_ART_BLEND, part.model);
         return;
     }
     case FrameMsgInsets::ID:
         msg.Data<FrameMsgInsets>().insets =
-            IsAbove(msg.frame) ? FrameInsets{4, 2, 4, 4} : FrameInsets{4, 4, 4, 2};
+            IsAboveField(msg.frame) ? FrameInsets{4, 2, 4, 4} : FrameInsets{4, 4, 4, 2};
         return;
     }
     FrameCallBaseProc(msg);
@@ -111,7 +111,7 @@ void UiCtlEditAutoCompleteProc(const FrameMsg & msg) {
     case FrameMsgCreate::ID: FrameSubclass(msg.frame, UiCtlEditBoxProc); return;
     }
     if (auto * list = msg.As<CtlEditAutoCompleteMsgList>()) {
-        *list = {UiCtlTextSelectableProc, CompletionListProc, 1, -1};
+        *list = {.item = UiCtlTextSelectableProc, .list = CompletionListProc, .left = 1, .width = -1};
         return;
     }
     FrameCallBaseProc(msg);

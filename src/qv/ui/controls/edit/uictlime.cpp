@@ -47,7 +47,11 @@ void UiCtlImeCandProc(const FrameMsg & msg) {
     case FrameMsgDraw::ID: return;
     }
     if (auto * parts = msg.As<CtlImeCandMsgParts>()) {
-        *parts = {NextBtnProc, BackBtnProc, EntryProc, UiCtlScrollProc, PageNumberProc};
+        *parts = {.next = NextBtnProc,
+                  .back = BackBtnProc,
+                  .entry = EntryProc,
+                  .scroll = UiCtlScrollProc,
+                  .page = PageNumberProc};
         parts->scrollGap = 3;
         return;
     }

@@ -44,7 +44,7 @@ private:
 
     void OnCreate(FrameParam) override;
     void OnEnable(const FrameMsgEnable &) override { UpdateEnabled(); }
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & measure) override {
         measure.size = FrameCalcSize(List(), measure.limit);
     }
@@ -75,8 +75,8 @@ private:
     void SelectEntry(const Entry & entry);
 
     // --- events
-    void OnOpened();
-    void OnSelected(const ListSelected & selected);
+    void OnListOpened();
+    void OnEntrySelected(const ListSelected & selected);
     void OnCounts(const DistrictCountsReady & counts);
     void OnTravelEnded();
     void OnPartyWaitingChanged(const PartyWaitingChanged & waits) {
@@ -90,7 +90,7 @@ private:
         ChooseDistrict(chosen.district);
     }
     void OnDialogShown(const DistrictShown & shown) { ShowDistrict(shown.district); }
-    void OnYes() {
+    void OnTravelConfirmed() {
         EndWait(WAIT_CONFIRM);
         ChooseDistrict(m_shown);
     }
@@ -116,12 +116,12 @@ void CDistrictControl::OnCreate(FrameParam) {
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LIST, UiCtlDropListProc);
     CtlDropListSetListExtent(List(), LIST_HEIGHT);
     UpdateEnabled();
-    HandleChild<DropListOpened>(CHILD_LIST, &CDistrictControl::OnOpened);
-    HandleChild(CHILD_LIST, &CDistrictControl::OnSelected);
+    HandleChild<DropListOpened>(CHILD_LIST, &CDistrictControl::OnListOpened);
+    HandleChild(CHILD_LIST, &CDistrictControl::OnEntrySelected);
     HandleChild(CHILD_DIALOG, &CDistrictControl::OnDialogChosen);
     HandleChild(CHILD_DIALOG, &CDistrictControl::OnDialogShown);
     HandleChild<ChildDestroying>(CHILD_DIALOG, &CDistrictControl::OnClosed<WAIT_DIALOG>);
-    HandleChild<DlgYes>(CHILD_CONFIRM, &CDistrictControl::OnYes);
+    HandleChild<DlgYes>(CHILD_CONFIRM, &CDistrictControl::OnTravelConfirmed);
     HandleChild<ChildDestroying>(CHILD_CONFIRM, &CDistrictControl::OnClosed<WAIT_CONFIRM>);
     Listen<DistrictCountsReady>(&CDistrictControl::OnCounts);
     Listen<PartyRefused>(&CDistrictControl::OnTravelEnded);
@@ -129,10 +129,10 @@ void CDistrictControl::OnCreate(FrameParam) {
     Listen<TravelAborted>(&CDistrictControl::OnTravelEnded);
 }
 
-void CDistrictControl::OnSize(const FrameMsgSize & size) {
-    const Coord2f listSize = FrameCalcSize(List(), size.size);
+void CDistrictControl::OnSize(const FrameMsgSize & msg) {
+    const Coord2f listSize = FrameCalcSize(List(), msg.size);
     FrameSetRect(List(), {0, 0},
-                 {FrameTestStyles(Id(), UI_DISTRICT_FULL_WIDTH) ? size.size.x : listSize.x, listSize.y});
+                 {FrameTestStyles(Id(), UI_DISTRICT_FULL_WIDTH) ? msg.size.x : listSize.x, listSize.y});
 }
 
 // --- list ---------------------------------------------------------------------------------------------
@@ -233,7 +233,7 @@ void CDistrictControl::SetDistrict(const UiDistrict & district) {
     if (FrameIsEnabled(Id())) ShowDistrict(m_current);
 }
 
-void CDistrictControl::OnOpened() {
+void CDistrictControl::OnListOpened() {
     CtlDropListClose(List());
     if (DistrictCountsGetStatus(m_current.map, m_current.territory) != DISTRICT_COUNTS_REQUESTED) {
         BeginWait(WAIT_COUNTS);
@@ -258,7 +258,7 @@ void CDistrictControl::OnTravelEnded() {
     ShowDistrict(m_current);
 }
 
-void CDistrictControl::OnSelected(const ListSelected & selected) {
+void CDistrictControl::OnEntrySelected(const ListSelected & selected) {
     if (selected.item >= m_entries.size()) return;
     const Entry entry = m_entries[selected.item];
     if (entry.kind == Entry::OTHER_DISTRICTS)

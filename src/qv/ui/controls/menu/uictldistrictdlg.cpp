@@ -32,11 +32,11 @@ public:
 
 private:
     void OnCreate(FrameParam) override;
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
 
     // --- lists; the data of their items: UiRegion, language, number
-    u32 GetSelected(ChildCode list, u32 defaultData) const;
+    u32 GetSelectedData(ChildCode list, u32 defaultData) const;
     bool SelectItem(ChildCode list, u32 data);  // false: no such item
     template <class Fill>
     void RefillList(ChildCode list, u32 defaultData, const Fill & fill);
@@ -87,7 +87,7 @@ void CDistrictDlg::OnCreate(FrameParam) {
 
 // --- lists --------------------------------------------------------------------------------------------
 
-u32 CDistrictDlg::GetSelected(ChildCode list, u32 defaultData) const {
+u32 CDistrictDlg::GetSelectedData(ChildCode list, u32 defaultData) const {
     const FrameId frame = Child(list);
     const u32 selection = CtlDropListGetSelection(frame);
     return selection == CTLDROPLIST_NONE ? defaultData
@@ -108,7 +108,7 @@ bool CDistrictDlg::SelectItem(ChildCode list, u32 data) {
 template <class Fill>
 void CDistrictDlg::RefillList(ChildCode list, u32 defaultData, const Fill & fill) {
     const FrameId frame = Child(list);
-    const u32 previous = GetSelected(list, defaultData);
+    const u32 previous = GetSelectedData(list, defaultData);
     CtlDropListClear(frame);
     fill([&](const CodedChar * text, u32 data) { CtlDropListAddItem(frame, text, data); });
     if (!SelectItem(list, previous) && !SelectItem(list, defaultData) && CtlDropListGetCount(frame))
@@ -143,7 +143,7 @@ void CDistrictDlg::FillRegions() {
 }
 
 void CDistrictDlg::FillLanguages() {
-    const u32 region = GetSelected(CHILD_REGION, UI_REGIONS);
+    const u32 region = GetSelectedData(CHILD_REGION, UI_REGIONS);
     u32 languageBits = 0;  // bit n = language n
     for (const i32 territory : ALL_TERRITORIES) {
         if (UiTerritoryGetRegion(territory) != region || !UiTerritoryIsAllowed(territory)) continue;
@@ -170,10 +170,10 @@ void CDistrictDlg::FillNumbers(i32 requiredNumber) {
 }
 
 UiDistrict CDistrictDlg::GetDistrict() const {
-    const u32 region = GetSelected(CHILD_REGION, UI_REGIONS),
-              language = GetSelected(CHILD_LANGUAGE, TEXT_LANGUAGE_COUNT);
+    const u32 region = GetSelectedData(CHILD_REGION, UI_REGIONS),
+              language = GetSelectedData(CHILD_LANGUAGE, TEXT_LANGUAGE_COUNT);
     UiDistrict district = {.map = m_map,
-                           .number = static_cast<i32>(GetSelected(CHILD_NUMBER, UI_DISTRICT_ANY))};
+                           .number = static_cast<i32>(GetSelectedData(CHILD_NUMBER, UI_DISTRICT_ANY))};
     if (region == UI_REGIONS || language == TEXT_LANGUAGE_COUNT) return district;
     district.territory = UiTerritoryFind(static_cast<UiRegion>(region), language);
     district.language = GmDistrictLanguage(district.territory, language);
@@ -238,25 +238,25 @@ void CDistrictDlg::Cancel() {
 // --- layout: a row of lists, and the buttons below ----------------------------------------------------
 
 void CDistrictDlg::OnMeasure(FrameMsgMeasure & measure) {
-    Coord2f lists = {0, 0}, btns = {0, 0};
+    Coord2f listsSize = {0, 0}, btnsSize = {0, 0};
     for (const u32 list : {CHILD_NUMBER, CHILD_LANGUAGE, CHILD_REGION}) {
         const Coord2f size = FrameCalcSize(Child(list), measure.limit);
         m_listWidths[list] = std::max(m_listWidths[list], size.x);
-        lists = {lists.x + m_listWidths[list], std::max(lists.y, size.y)};
+        listsSize = {listsSize.x + m_listWidths[list], std::max(listsSize.y, size.y)};
     }
     for (const u32 btn : {CHILD_ACCEPT, CHILD_CANCEL}) {
         const Coord2f size = FrameCalcSize(Child(btn), measure.limit);
-        btns = {btns.x + size.x, std::max(btns.y, size.y)};
+        btnsSize = {btnsSize.x + size.x, std::max(btnsSize.y, size.y)};
     }
-    measure.size = {std::max(lists.x, btns.x), lists.y + btns.y};
+    measure.size = {std::max(listsSize.x, btnsSize.x), listsSize.y + btnsSize.y};
 }
 
-void CDistrictDlg::OnSize(const FrameMsgSize & size) {
-    Rect2f freeRect = {0, 0, size.size.x, size.size.y};
+void CDistrictDlg::OnSize(const FrameMsgSize & msg) {
+    Rect2f freeRect = {0, 0, msg.size.x, msg.size.y};
     for (const u32 btn : {CHILD_CANCEL, CHILD_ACCEPT})
         FrameMarginsPlace(Child(btn), FRAME_MARGIN_BOTTOM | FRAME_MARGIN_RIGHT | FRAME_MARGIN_USE_WIDTH,
                           &freeRect);
-    freeRect = {0, 0, size.size.x, size.size.y};
+    freeRect = {0, 0, msg.size.x, msg.size.y};
     for (const u32 list : {CHILD_NUMBER, CHILD_LANGUAGE}) {
         const FrameId frame = Child(list);
         if (!FrameIsShown(frame)) continue;

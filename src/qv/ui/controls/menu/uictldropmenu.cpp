@@ -85,11 +85,13 @@ class CDropMenuEntry final : public UiCtlInstance {
         if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside) Notify(BtnClicked{});
     }
     void OnDraw(const FrameMsgDraw & draw) override {
+        constexpr bool IS_SELECTED = false;
         if (draw.Has(FRAME_LAYER_BACKGROUND))
-            UiArtDrawHighlight(Id(), draw.client, FRAME_LAYER_BACKGROUND, false, FrameHasMouseFocus(Id()));
+            UiArtDrawHighlight(Id(), draw.client, FRAME_LAYER_BACKGROUND, IS_SELECTED,
+                               FrameHasMouseFocus(Id()));
     }
     void OnInsets(FrameMsgInsets & insets) override { insets.insets = {0, 2, 0, 2}; }
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void UpdateContent();
 
@@ -102,9 +104,10 @@ class CDropMenuEntry final : public UiCtlInstance {
 void CDropMenuEntry::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<UiDropMenuEntry>())) return;
     const auto & entry = *param.As<UiDropMenuEntry>();
-    const FrameProc icon = entry.icon.proc;
-    if (icon)
-        FrameCreate(Id(), FRAME_STYLE_SIZED | UI_DROP_MENU_BTN_PASSIVE, CHILD_ICON, icon, &entry.icon.value);
+    const FrameProc iconProc = entry.icon.proc;
+    if (iconProc)
+        FrameCreate(Id(), FRAME_STYLE_SIZED | UI_DROP_MENU_BTN_PASSIVE, CHILD_ICON, iconProc,
+                    &entry.icon.value);
     if (entry.text) {
         const FrameId label =
             FrameCreate(Id(), FRAME_STYLE_SIZE_PARENT | CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE,
@@ -122,8 +125,8 @@ void CDropMenuEntry::UpdateContent() {
     FrameContentClear(Id());
 }
 
-void CDropMenuEntry::OnSize(const FrameMsgSize & size) {
-    Rect2f freeRect = {0, 0, size.size.x, size.size.y};
+void CDropMenuEntry::OnSize(const FrameMsgSize & msg) {
+    Rect2f freeRect = {0, 0, msg.size.x, msg.size.y};
     FrameMarginsInset(PADDING, SIDES, &freeRect);
     if (const FrameId icon = Child(CHILD_ICON)) {
         FrameMarginsPlace(icon, FRAME_MARGIN_CENTRE | FRAME_MARGIN_LEFT | FRAME_MARGIN_USE_WIDTH, &freeRect);
@@ -169,7 +172,7 @@ private:
     void OnMeasure(FrameMsgMeasure & measure) override {
         measure.size = FrameCalcSize(Child(CHILD_BTN), measure.limit);
     }
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnMoved(const FrameMsgMoved &) override {
         if (List()) FrameInvalidateLayout(Id());
     }
@@ -216,8 +219,8 @@ void CDropMenu::Open() {
     Notify(MenuOpened{});
 }
 
-void CDropMenu::OnSize(const FrameMsgSize & size) {
-    if (List()) CtlPopupSetPlacement(List(), {.box = CtlPopupPinBox(List(), size.outer)});
+void CDropMenu::OnSize(const FrameMsgSize & msg) {
+    if (List()) CtlPopupSetPlacement(List(), {.box = CtlPopupPinBox(List(), msg.outer)});
 }
 
 void CDropMenu::OnClosed() {
