@@ -38,29 +38,29 @@ constexpr u32 RING_VERTICES = 4 * (CORNER_STEPS + 1) + 1;  // the last vertex re
 static void AddRing(const Coord2f & cardSize, const Ring & ring, f32 v, std::vector<Vertex> * vertices) {
     constexpr f32 TEXTURE_LENGTH = 0.2f;  // along the rim
     // Centre of the corner's arc in the upper right corner
-    const f32 x = cardSize.x / 2 + ring.outset - ring.cornerRadius,
-              y = cardSize.y / 2 + ring.outset - ring.cornerRadius;
+    const f32 cornerX = cardSize.x / 2 + ring.outset - ring.cornerRadius,
+              cornerY = cardSize.y / 2 + ring.outset - ring.cornerRadius;
     const f32 signX[] = {1, 1, -1, -1, 1}, signY[] = {1, -1, -1, 1, 1};
-    const usize first = vertices->size();
+    const usize firstVertex = vertices->size();
     for (u32 i = 0; i < RING_VERTICES; ++i) {
         const u32 corner = i / (CORNER_STEPS + 1) % 4,
                   step = i == RING_VERTICES - 1 ? 0 : i % (CORNER_STEPS + 1);
         const f32 angle = PI / 2 * (static_cast<f32>(corner) + static_cast<f32>(step) / CORNER_STEPS);
         const f32 outX = std::sin(angle), outY = std::cos(angle);
-        vertices->push_back({signX[corner] * x + ring.cornerRadius * outX,
-                             signY[corner] * y + ring.cornerRadius * outY, ring.z, 0, v,
+        vertices->push_back({signX[corner] * cornerX + ring.cornerRadius * outX,
+                             signY[corner] * cornerY + ring.cornerRadius * outY, ring.z, 0, v,
                              0.5f + 0.5f * ring.outwardSlope * outX, 0.5f - 0.5f * ring.outwardSlope * outY});
     }
     // All rings use the u of the outermost one, otherwise the texture would be slanted.
-    f32 length = 0;
-    for (usize i = first + 1; i < vertices->size(); ++i) {
-        const Vertex &a = (*vertices)[i - 1], &b = (*vertices)[i];
-        length += std::hypot(b.x - a.x, b.y - a.y);
-        (*vertices)[i].u = first ? (*vertices)[i - first].u : length;
+    f32 perimeter = 0;
+    for (usize i = firstVertex + 1; i < vertices->size(); ++i) {
+        const Vertex &previous = (*vertices)[i - 1], &current = (*vertices)[i];
+        perimeter += std::hypot(current.x - previous.x, current.y - previous.y);
+        (*vertices)[i].u = firstVertex ? (*vertices)[i - firstVertex].u : perimeter;
     }
     // Fits a whole number of repetitions into the ring.
-    const f32 uPerLength = first ? 1 : std::round(length / TEXTURE_LENGTH) / length;
-    for (usize i = first; i < vertices->size(); ++i) (*vertices)[i].u *= uPerLength;
+    const f32 uScale = firstVertex ? 1 : std::round(perimeter / TEXTURE_LENGTH) / perimeter;
+    for (usize i = firstVertex; i < vertices->size(); ++i) (*vertices)[i].u *= uScale;
 }
 
 // Connects the rings. maxV: the texture's v at the innermost ring.

@@ -31,10 +31,10 @@ constexpr Coord3f EYE = {0, 0, -1.3032253f};  // from here, a view of 75 degrees
 
 struct Card {
     Card(u32 index, bool isEnabled) : isEnabled(isEnabled), caption(index) {}
-    ~Card() { CloseLabel(); }
-    void CloseLabel() {
-        for (const HGrModel model : label) HandleClose(model);
-        label.Clear();
+    ~Card() { CloseLabelModels(); }
+    void CloseLabelModels() {
+        for (const HGrModel model : labelModels) HandleClose(model);
+        labelModels.Clear();
     }
 
     bool isEnabled;
@@ -47,7 +47,7 @@ struct Card {
     MathSpring uprightness = {0.2f, 0, 1, 0};  // 0: lying, 1: upright
     HandleOwner<HGrModel> image, rim, glow;
     CtlCaption caption;
-    TArray<HGrModel> label;
+    TArray<HGrModel> labelModels;
     f32 labelLength = 1;
 };
 using CardList = std::vector<std::unique_ptr<Card>>;
@@ -57,7 +57,7 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }
     void OnMessage(const FrameMsg & msg);
 
-    void Add(bool isEnabled, HGrMaterial material, const FrameUvRect & uvRect);
+    void AddCard(bool isEnabled, HGrMaterial material, const FrameUvRect & uvRect);
     void Clear();
     void Enable(u32 index, bool isEnabled);
     void RestartAppearance();
@@ -70,7 +70,7 @@ public:
         return index < m_cards.size() && CalcTrackPosition(index) >= 0 && CalcTrackPosition(index) <= 1;
     }
     void SetMaterial(u32 index, HGrMaterial material) const {
-        if (Card * card = Find(index); card && card->image) GrModelSetMaterial(card->image, material);
+        if (Card * card = FindCard(index); card && card->image) GrModelSetMaterial(card->image, material);
     }
     void SetLabel(u32 index, const CodedChar * text, bool isVertical);
 
@@ -78,21 +78,23 @@ private:
     void OnCreate(FrameParam param);
     void OnKey(u32 key);
     void OnMouseDown(const FrameMouse & mouse);
-    Card * Find(u32 index) const { return VERIFY(index < m_cards.size()) ? m_cards[index].get() : nullptr; }
+    Card * FindCard(u32 index) const {
+        return VERIFY(index < m_cards.size()) ? m_cards[index].get() : nullptr;
+    }
 
     void BuildLabel(Card * card) const;
     void BuildLabels() const {
         for (const auto & card : m_cards) BuildLabel(card.get());
     }
 
-    void Choose(u32 index, bool isDouble);
+    void ChooseCard(u32 index, bool isDouble = false);
     u32 FindNextEnabled(u32 from, i32 step) const;
     void ScrollTo(u32 index);
     f32 CalcTrackPosition(u32 index) const;  // visible from 0 to 1
     Coord3f CalcTrackPoint(f32 trackPosition, Coord3f * tangent) const;
 
     void Resize(const Coord2f & size);
-    void Update(f32 seconds);
+    void UpdateCards(f32 seconds);
     void UpdateScrolling(f32 seconds);
     void UpdateAppearance(f32 seconds);
     void UpdateTransforms(Card * card, f32 trackPosition) const;
@@ -100,7 +102,9 @@ private:
     u32 FindCardAt(const Coord2f & point) const;
     void SetCamera() const;  // requires a GrSceneScope
     void Render() const;
-    void Draw(const Card & card, bool isSelected) const;
+    void DrawCard(const Card & card, bool isSelected) const;
+
+    static constexpr u32 LOADING_FRAMES = 2;  // the first ones with these cards
 
     UiCardSelectParams m_params = {};
     HandleOwner<HGrGeoset> m_rimGeoset, m_glowGeoset;
@@ -131,13 +135,13 @@ void CardCarousel::Resize(const Coord2f & size) {
     constexpr f32 TAN_PER_WIDTH = 0.3836635f;
     if (!(size.x > 0) || !(size.y > 0)) return;
     m_size = size;
-    const f32 aspect = size.x / size.y, height = MIN_VIEW_HEIGHT * m_params.card.y;
+    const f32 aspect = size.x / size.y, height = MIN_VIEW_HEIGHT * m_params.cardSize.y;
     const bool isHighEnough = 2 / aspect > height;
     m_viewWidth = isHighEnough ? 2 : aspect * height;
     m_fov = isHighEnough ? MAX_FOV : 2 * std::atan(m_viewWidth * TAN_PER_WIDTH);
 
     const u32 points = m_params.visibleCards - 1;
-    const f32 endX = (m_params.card.x + m_viewWidth) / 2;
+    const f32 endX = (m_params.cardSize.x + m_viewWidth) / 2;
     m_trackPoints.resize(points);
     for (u32 i = 0; i < points; ++i) {
         const f32 angle = points > 1 ? static_cast<f32>(i) / static_cast<f32>(points - 1) * PI : PI / 2;
@@ -149,8 +153,8 @@ void CardCarousel::Resize(const Coord2f & size) {
 }
 
 f32 CardCarousel::CalcTrackPosition(u32 index) const {
-    const f32 step = 1 / static_cast<f32>(m_params.visibleCards - 1);
-    return 0.5f + (static_cast<f32>(index) - static_cast<f32>(m_cards.size() - 1) / 2) * step +
+    const f32 cardSpacing = 1 / static_cast<f32>(m_params.visibleCards - 1);
+    return 0.5f + (static_cast<f32>(index) - static_cast<f32>(m_cards.size() - 1) / 2) * cardSpacing +
            m_scroll.value;
 }
 
@@ -178,17 +182,18 @@ Coord3f CardCarousel::CalcTrackPoint(f32 trackPosition, Coord3f * tangent) const
 }
 
 void CardCarousel::ScrollTo(u32 index) {
-    constexpr f32 EDGE = 0.1f;
+    constexpr f32 EDGE_FRACTION = 0.1f;
     if (index >= m_cards.size()) return;
-    const f32 position = CalcTrackPosition(index), step = 1 / static_cast<f32>(m_params.visibleCards - 1);
+    const f32 position = CalcTrackPosition(index),
+              cardSpacing = 1 / static_cast<f32>(m_params.visibleCards - 1);
     u32 firstVisible = 0;
     while (firstVisible + 1 < m_cards.size() && CalcTrackPosition(firstVisible) < 0) ++firstVisible;
     const f32 firstPosition = CalcTrackPosition(firstVisible);
-    if (position > 1 - EDGE)
-        m_scroll.target = m_scroll.value -
-                          (position - firstPosition - (static_cast<f32>(m_params.visibleCards) - 3) * step);
-    else if (position < EDGE)
-        m_scroll.target = m_scroll.value - (position - firstPosition - step);
+    if (position > 1 - EDGE_FRACTION)
+        m_scroll.target = m_scroll.value - (position - firstPosition -
+                                            (static_cast<f32>(m_params.visibleCards) - 3) * cardSpacing);
+    else if (position < EDGE_FRACTION)
+        m_scroll.target = m_scroll.value - (position - firstPosition - cardSpacing);
 }
 
 // --- cards --------------------------------------------------------------------------------------------
@@ -197,8 +202,8 @@ void CardCarousel::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<UiCardSelectParams>())) return;
     m_params = *param.As<UiCardSelectParams>();
     if (!VERIFY(m_params.visibleCards >= 2)) m_params.visibleCards = 2;
-    m_rimGeoset = UiCardBuildRim(m_params.card);
-    m_glowGeoset = UiCardBuildGlow(m_params.card);
+    m_rimGeoset = UiCardBuildRim(m_params.cardSize);
+    m_glowGeoset = UiCardBuildGlow(m_params.cardSize);
     m_rimMaterial = UiCardCreateRimMaterial();
     m_glowMaterial = UiCardCreateGlowMaterial();
     Resize({1, 1});
@@ -212,9 +217,9 @@ static HGrModel CreateModel(HGrGeoset geoset, HGrMaterial material) {
     return geoset && material ? GrModelCreate(geoset, material) : nullptr;
 }
 
-void CardCarousel::Add(bool isEnabled, HGrMaterial material, const FrameUvRect & uvRect) {
+void CardCarousel::AddCard(bool isEnabled, HGrMaterial material, const FrameUvRect & uvRect) {
     auto card = std::make_unique<Card>(static_cast<u32>(m_cards.size()), isEnabled);
-    const HandleOwner<HGrGeoset> quad = UiGeosetBuildQuad(m_params.card, 1, &uvRect);
+    const HandleOwner<HGrGeoset> quad = UiGeosetBuildQuad(m_params.cardSize, 1, &uvRect);
     card->image = CreateModel(quad, material);
     card->rim = CreateModel(m_rimGeoset, m_rimMaterial);
     card->glow = CreateModel(m_glowGeoset, m_glowMaterial);
@@ -237,12 +242,12 @@ void CardCarousel::RestartAppearance() {
 }
 
 void CardCarousel::Enable(u32 index, bool isEnabled) {
-    Card * card = Find(index);
+    Card * card = FindCard(index);
     if (!card || !CtlSetIfChanged(&card->isEnabled, isEnabled)) return;
     BuildLabel(card);
     if (isEnabled || index != m_selected) return;
     const u32 other = FindNextEnabled(index, 1);
-    if (other != UI_CARD_NONE) Choose(other, false);
+    if (other != UI_CARD_NONE) ChooseCard(other);
 }
 
 // from = UI_CARD_NONE: starts at the first card, or at the last one if `step` is negative.
@@ -256,7 +261,7 @@ u32 CardCarousel::FindNextEnabled(u32 from, i32 step) const {
     return UI_CARD_NONE;
 }
 
-void CardCarousel::Choose(u32 index, bool isDouble) {
+void CardCarousel::ChooseCard(u32 index, bool isDouble) {
     UiPlaySound(UI_SOUND_SELECT);
     m_selected = index;
     if (!Notify(CardChosen{index, isDouble}) || isDouble) return;
@@ -267,7 +272,7 @@ void CardCarousel::Choose(u32 index, bool isDouble) {
 // --- labels -------------------------------------------------------------------------------------------
 
 void CardCarousel::SetLabel(u32 index, const CodedChar * text, bool isVertical) {
-    Card * card = Find(index);
+    Card * card = FindCard(index);
     if (!card) return;
     card->isLabelVertical = isVertical;
     card->caption.SetCoded(Id(), text);
@@ -281,7 +286,7 @@ void CardCarousel::BuildLabel(Card * card) const {
     constexpr f32 MAX_EXTENT = 1000;
     std::u16string text = card->caption.Text();
     const bool isTopToBottom = card->isLabelVertical && IsWrittenTopToBottom();
-    card->CloseLabel();
+    card->CloseLabelModels();
     if (text.empty()) return;
     for (usize i = text.size(); isTopToBottom && --i;) text.insert(i, 1, u'\n');
     Rect2f bounds = {};
@@ -293,7 +298,7 @@ void CardCarousel::BuildLabel(Card * card) const {
                                              : FRAME_TEXT_CENTRE | FRAME_TEXT_BOTTOM | FRAME_TEXT_SINGLE_LINE,
                      .fontFlags = GR_FONT_OUTLINE,
                      .color = card->isEnabled ? COLOR_ENABLED : UI_GREY},
-                    &params, &card->label);
+                    &params, &card->labelModels);
     card->labelLength = std::max(1.0f, isTopToBottom ? bounds.y1 - bounds.y0 : bounds.x1 - bounds.x0);
 }
 
@@ -302,7 +307,8 @@ void CardCarousel::BuildLabel(Card * card) const {
 // The cards appear one after the other.
 void CardCarousel::UpdateAppearance(f32 seconds) {
     constexpr f32 LAST_CARD_SECONDS = 0.5f;
-    if (++m_framesShown > 2) m_secondsShown += seconds;  // loading makes the first frames too long
+    if (++m_framesShown > LOADING_FRAMES)
+        m_secondsShown += seconds;  // skips them, because loading makes them too long
     const f32 delay = m_cards.size() > 1 ? LAST_CARD_SECONDS / static_cast<f32>(m_cards.size() - 1) : 0;
     for (usize i = 0; i < m_cards.size(); ++i) {
         Card & card = *m_cards[i];
@@ -315,16 +321,19 @@ void CardCarousel::UpdateAppearance(f32 seconds) {
 // Scrolls while the mouse is near the left or right end of the control.
 void CardCarousel::UpdateScrolling(f32 seconds) {
     constexpr f32 MAX_REST_DISTANCE = 0.001f, EDGE_X = 0.75f, SPEED = 8;
-    const f32 slots = static_cast<f32>(m_params.visibleCards), count = static_cast<f32>(m_cards.size());
+    const f32 visibleCards = static_cast<f32>(m_params.visibleCards),
+              cardCount = static_cast<f32>(m_cards.size());
     MathSmoothDamp(&m_scroll, seconds);
     if (FrameHasMouseFocus(Id()) && std::abs(m_scroll.value - m_scroll.target) < MAX_REST_DISTANCE) {
         const f32 edgeDepth = std::max(0.0f, std::abs(m_mouse.x) - EDGE_X) * 4,  // 0 to 1
-            delta = edgeDepth * edgeDepth * SPEED / slots * seconds;
+            delta = edgeDepth * edgeDepth * SPEED / visibleCards * seconds;
         m_scroll.value += m_mouse.x < 0 ? delta : -delta;
         m_scroll.target = m_scroll.value;
     }
     const f32 maxScroll =
-        count <= slots - 2 ? 0 : std::max(0.0f, ((count - 1) / 2 - slots / 2 + 2) / (slots - 1));
+        cardCount <= visibleCards - 2
+            ? 0
+            : std::max(0.0f, ((cardCount - 1) / 2 - visibleCards / 2 + 2) / (visibleCards - 1));
     if (std::abs(m_scroll.value) > maxScroll)
         m_scroll.value = m_scroll.target = std::clamp(m_scroll.value, -maxScroll, maxScroll);
 }
@@ -338,7 +347,7 @@ void CardCarousel::UpdateTransforms(Card * card, f32 trackPosition) const {
         {tangent.x, 0, -tangent.z, at.x}, {0, 1, 0, at.y}, {tangent.z, 0, tangent.x, at.z}};
     // The scale at which letters have the font's size on the screen, whatever the card's distance and scale.
     const f32 screenScale = m_viewWidth / m_size.x * (at.z - EYE.z) / (-EYE.z * card->scale.value);
-    const f32 maxLength = (card->isLabelVertical ? m_params.card.y : m_params.card.x) * LABEL_AREA;
+    const f32 maxLength = (card->isLabelVertical ? m_params.cardSize.y : m_params.cardSize.x) * LABEL_AREA;
     const f32 labelScale = std::min(screenScale, maxLength / card->labelLength);
     const auto applyTransform = [](HGrModel model) {
         if (model) GrModelSetTransform(model, 0);
@@ -351,16 +360,16 @@ void CardCarousel::UpdateTransforms(Card * card, f32 trackPosition) const {
     applyTransform(card->rim);
     applyTransform(card->glow);
     GrTransformPush(GR_TRANSFORM_MODEL);
-    GrTransformTranslate(GR_TRANSFORM_MODEL, {-m_params.card.x / 2, -m_params.card.y / 2, IMAGE_Z});
+    GrTransformTranslate(GR_TRANSFORM_MODEL, {-m_params.cardSize.x / 2, -m_params.cardSize.y / 2, IMAGE_Z});
     applyTransform(card->image);
     GrTransformPop(GR_TRANSFORM_MODEL);
     const bool isRotated = card->isLabelVertical && !IsWrittenTopToBottom();
     GrTransformTranslate(GR_TRANSFORM_MODEL,
-                         {isRotated ? -m_params.card.x / 2 * LABEL_AREA : 0,
-                          card->isLabelVertical ? 0 : -m_params.card.y / 2 * LABEL_AREA, LABEL_Z});
+                         {isRotated ? -m_params.cardSize.x / 2 * LABEL_AREA : 0,
+                          card->isLabelVertical ? 0 : -m_params.cardSize.y / 2 * LABEL_AREA, LABEL_Z});
     GrTransformScale(GR_TRANSFORM_MODEL, {labelScale, labelScale, 1});
     if (isRotated) GrTransformRotate(GR_TRANSFORM_MODEL, PI / 2, {0, 0, 1});
-    for (const HGrModel model : card->label) applyTransform(model);
+    for (const HGrModel model : card->labelModels) applyTransform(model);
     GrTransformPop(GR_TRANSFORM_MODEL);
 
     // The highlight on the rim moves as the card rotates.
@@ -372,7 +381,7 @@ void CardCarousel::UpdateTransforms(Card * card, f32 trackPosition) const {
     if (card->glow) GrModelSetTexTransform(card->glow, 0);
 }
 
-void CardCarousel::Update(f32 seconds) {
+void CardCarousel::UpdateCards(f32 seconds) {
     constexpr f32 CHOSEN_SCALE = 1.2f, HOVERED_SCALE = 1.1f, GLOW_SPEED = 0.5f;
     UpdateAppearance(seconds);
     UpdateScrolling(seconds);
@@ -411,7 +420,7 @@ void CardCarousel::UpdateHover() {
     for (u32 i = 0; i < m_cards.size(); ++i) {
         const bool isHovered = i == cardUnderMouse || i == m_selected;
         if (!CtlSetIfChanged(&m_cards[i]->isHovered, isHovered)) continue;
-        if (m_framesShown > 2) UiPlaySound(UI_SOUND_CARD_HOVER);
+        if (m_framesShown > LOADING_FRAMES) UiPlaySound(UI_SOUND_CARD_HOVER);
         if (!Notify(CardHovered{i, i == cardUnderMouse})) return;
     }
 }
@@ -420,7 +429,7 @@ void CardCarousel::OnMouseDown(const FrameMouse & mouse) {
     const u32 card = FindCardAt(mouse.point);
     if (card == UI_CARD_NONE) return;
     if (m_cards[card]->isEnabled)
-        Choose(card, mouse.isDouble && card == m_selected);  // the first click may have hit another card
+        ChooseCard(card, mouse.isDouble && card == m_selected);  // the first click may have hit another card
     else
         Notify(CardRefused{card});
 }
@@ -428,7 +437,7 @@ void CardCarousel::OnMouseDown(const FrameMouse & mouse) {
 void CardCarousel::OnKey(u32 key) {
     if (key != OS_KEY_DOWN && key != OS_KEY_LEFT && key != OS_KEY_RIGHT && key != OS_KEY_UP) return;
     const u32 next = FindNextEnabled(m_selected, key == OS_KEY_RIGHT || key == OS_KEY_UP ? 1 : -1);
-    if (next != UI_CARD_NONE) Choose(next, false);
+    if (next != UI_CARD_NONE) ChooseCard(next);
 }
 
 // --- drawing ------------------------------------------------------------------------------------------
@@ -441,7 +450,7 @@ void CardCarousel::SetCamera() const {
 }
 
 // Draws from back to front, because the models are drawn without a depth test.
-void CardCarousel::Draw(const Card & card, bool isSelected) const {
+void CardCarousel::DrawCard(const Card & card, bool isSelected) const {
     const auto drawModels = [](u32 count, const HGrModel * models) {
         GrModelsCaptureTransform(count, models);
         GrDeviceDrawModels(nullptr, count, models, 0);
@@ -450,7 +459,7 @@ void CardCarousel::Draw(const Card & card, bool isSelected) const {
     if (image) drawModels(1, &image);
     if (rim) drawModels(1, &rim);
     if (glow && isSelected) drawModels(1, &glow);
-    if (!card.label.IsEmpty()) drawModels(card.label.Count(), card.label.Data());
+    if (!card.labelModels.IsEmpty()) drawModels(card.labelModels.Count(), card.labelModels.Data());
 }
 
 void CardCarousel::Render() const {
@@ -462,7 +471,7 @@ void CardCarousel::Render() const {
     SetCamera();
     GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
     const Card * selected = m_selected < m_cards.size() ? m_cards[m_selected].get() : nullptr;
-    for (const Card * card : visibleCards) Draw(*card, card == selected);
+    for (const Card * card : visibleCards) DrawCard(*card, card == selected);
 }
 
 // --- messages -----------------------------------------------------------------------------------------
@@ -480,7 +489,7 @@ void CardCarousel::OnMessage(const FrameMsg & msg) {
         for (const auto & card : m_cards) card->caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>());
         break;
     case FrameMsgTextStyle::ID: BuildLabels(); break;
-    case FrameMsgBeforeRender::ID: Update(msg.Data<FrameMsgBeforeRender>().seconds); break;
+    case FrameMsgBeforeRender::ID: UpdateCards(msg.Data<FrameMsgBeforeRender>().seconds); break;
     case FrameMsgRender::ID: return Render();
     case FrameMsgKeyDown::ID: OnKey(msg.Data<FrameMsgKeyDown>().key.key); break;
     case FrameMsgMouseDown::ID:
@@ -495,7 +504,7 @@ void CardCarousel::OnMessage(const FrameMsg & msg) {
 void UiCardSelectProc(const FrameMsg & msg) { CtlInstanceProc<CardCarousel>(msg); }
 
 void UiCardSelectAdd(FrameId cards, bool isEnabled, HGrMaterial material, const FrameUvRect & uvRect) {
-    CtlCall(cards, &CardCarousel::Add, isEnabled, material, uvRect);
+    CtlCall(cards, &CardCarousel::AddCard, isEnabled, material, uvRect);
 }
 void UiCardSelectAddImage(FrameId cards, bool isEnabled, u32 file) {
     constexpr GrColorAdjustment DIMMED = {.saturation = 0.3f, .value = 0.8f};

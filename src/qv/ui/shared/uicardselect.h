@@ -6,7 +6,7 @@
 #include "engine/frame/frame.h"
 
 struct UiCardSelectParams {  // createParam; lengths in units of the view, which is at least 2 wide
-    Coord2f card;
+    Coord2f cardSize;
     f32 trackNear;     // z of the track's ends
     f32 trackFar;      // z of its centre
     u32 visibleCards;  // at least 2

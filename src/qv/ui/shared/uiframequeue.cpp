@@ -21,14 +21,14 @@ private:
     void OnItemDestroyed(FrameId item) const;
 };
 
-struct Entry {
+struct QueueEntry {
     FrameId queue;
     u32 priority;
 };
 struct {
-    std::vector<Entry> queues;  // sorted by descending priority
-    FrameId active = FRAME_NONE;
-    u32 nextNumber = 0;
+    std::vector<QueueEntry> queues;  // sorted by descending priority
+    FrameId activeItem = FRAME_NONE;
+    u32 nextSequenceNumber = 0;
 } s_queues;
 
 }  // namespace
@@ -37,19 +37,19 @@ struct {
 
 static bool IsQueued(FrameId item) { return FrameGetUserData(item) != UI_FRAME_NOT_QUEUED; }
 
-static void AssignNumber(FrameId item) {
-    FrameSetUserData(item, s_queues.nextNumber);
-    if (++s_queues.nextNumber == UI_FRAME_NOT_QUEUED) s_queues.nextNumber = 0;
+static void AssignSequenceNumber(FrameId item) {
+    FrameSetUserData(item, s_queues.nextSequenceNumber);
+    if (++s_queues.nextSequenceNumber == UI_FRAME_NOT_QUEUED) s_queues.nextSequenceNumber = 0;
 }
 
-static void Hide(FrameId item) {
+static void HideItem(FrameId item) {
     FrameShow(item, false);
     FrameBroadcast(QueueItemShown{false});
 }
 
-static void Activate(FrameId item) {
+static void ActivateItem(FrameId item) {
     const FrameId queue = FrameGetParent(item);
-    s_queues.active = item;
+    s_queues.activeItem = item;
     FrameShow(item, true);
     if (FrameIsValid(item)) FrameSend(item, UiFrameQueueMsgStart{});
     FrameBroadcast(QueueItemShown{true});
@@ -63,18 +63,18 @@ static FrameId FindFirstQueued(FrameId queue) {
     return item;
 }
 
-static void ActivateNext() {
+static void ActivateNextItem() {
     FrameId next = FRAME_NONE;
     u32 priority = 0;
-    s_queues.active = FRAME_NONE;
-    for (const Entry & entry : s_queues.queues) {
+    s_queues.activeItem = FRAME_NONE;
+    for (const QueueEntry & entry : s_queues.queues) {
         if (next && entry.priority != priority) break;
         const FrameId item = FindFirstQueued(entry.queue);
         if (!item || (next && FrameGetUserData(item) >= FrameGetUserData(next))) continue;
         next = item;
         priority = entry.priority;
     }
-    if (next) Activate(next);
+    if (next) ActivateItem(next);
 }
 
 static void RemoveFromQueue(FrameId item) {
@@ -102,10 +102,10 @@ static bool IsFull(FrameId queue) {
 void Queue::OnCreate(FrameParam param) const {
     if (!VERIFY(param.Is<u32>())) return;
     const u32 priority = *param.As<u32>();
-    if (s_queues.queues.empty()) s_queues.nextNumber = 0;
-    const auto at = std::ranges::find_if(s_queues.queues,
-                                         [&](const Entry & entry) { return entry.priority <= priority; });
-    s_queues.queues.insert(at, {Id(), priority});
+    if (s_queues.queues.empty()) s_queues.nextSequenceNumber = 0;
+    const auto insertAt = std::ranges::find_if(
+        s_queues.queues, [&](const QueueEntry & entry) { return entry.priority <= priority; });
+    s_queues.queues.insert(insertAt, {Id(), priority});
 }
 
 FrameId Queue::Add(const UiPlacementItem & item) const {
@@ -114,11 +114,11 @@ FrameId Queue::Add(const UiPlacementItem & item) const {
     if (!frame) return FRAME_NONE;
     FrameShow(frame, false);
     if (!FrameIsValid(frame) || !IsQueued(frame)) return frame;
-    AssignNumber(frame);
-    if (!s_queues.active)
-        Activate(frame);
-    else if (FrameGetParent(s_queues.active) == Id())
-        FrameSend(s_queues.active, UiFrameQueueMsgNextWaiting{});
+    AssignSequenceNumber(frame);
+    if (!s_queues.activeItem)
+        ActivateItem(frame);
+    else if (FrameGetParent(s_queues.activeItem) == Id())
+        FrameSend(s_queues.activeItem, UiFrameQueueMsgNextWaiting{});
     return FrameIsValid(frame) ? frame : FRAME_NONE;
 }
 
@@ -130,15 +130,15 @@ void Queue::Dismiss(u32 childCode) const {
     const auto answer = FrameQuery<UiFrameQueueMsgDismiss>(item);
     if (!FrameIsValid(item)) return;
     RemoveFromQueue(item);
-    if (answer.isHidden) Hide(item);
-    if (item == s_queues.active) ActivateNext();
+    if (answer.isHidden) HideItem(item);
+    if (item == s_queues.activeItem) ActivateNextItem();
 }
 
 void Queue::OnItemDestroyed(FrameId item) const {
-    const bool wasShown = FrameIsShown(item), wasActive = item == s_queues.active;
+    const bool wasShown = FrameIsShown(item), wasActive = item == s_queues.activeItem;
     FrameSetUserData(item, UI_FRAME_NOT_QUEUED);
     if (wasShown) FrameBroadcast(QueueItemShown{false});
-    if (wasActive) ActivateNext();
+    if (wasActive) ActivateNextItem();
     if (!FrameIsValid(Id()) || FrameIsDestroying(Id()) || !FrameTestStyles(Id(), UI_FRAME_QUEUE_CLOSE_EMPTY))
         return;
     FrameId other = FrameGetRelative(Id(), FRAME_FIRST);
@@ -148,20 +148,20 @@ void Queue::OnItemDestroyed(FrameId item) const {
 
 void Queue::OnItemNotify(const FrameNotifyMsg & notify) {
     const FrameId item = notify.frame;
-    const bool isActive = item == s_queues.active;
+    const bool isActive = item == s_queues.activeItem;
     if (notify.Is<ChildDestroying>()) return OnItemDestroyed(item);
     if (auto * query = notify.As<QueueIsActive>()) query->isActive = isActive;
     if (auto * query = notify.As<QueueIsNextWaiting>()) query->isWaiting = HasQueuedSibling(item);
-    if (notify.Is<QueueHide>()) Hide(item);
+    if (notify.Is<QueueHide>()) HideItem(item);
     if (const auto * leave = notify.As<QueueLeave>()) {
         RemoveFromQueue(item);
-        if (!leave->staysShown) Hide(item);
-        if (isActive) ActivateNext();
+        if (!leave->staysShown) HideItem(item);
+        if (isActive) ActivateNextItem();
     }
     if (notify.Is<QueueRejoin>() && !isActive && !IsQueued(item)) {
-        AssignNumber(item);
+        AssignSequenceNumber(item);
         FrameSetSiblingOrder(item, FRAME_ORDER_BEFORE, FRAME_NONE);
-        if (!s_queues.active) ActivateNext();
+        if (!s_queues.activeItem) ActivateNextItem();
     }
 }
 
@@ -169,7 +169,7 @@ void Queue::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;
     case FrameMsgDestroy::ID:
-        std::erase_if(s_queues.queues, [this](const Entry & entry) { return entry.queue == Id(); });
+        std::erase_if(s_queues.queues, [this](const QueueEntry & entry) { return entry.queue == Id(); });
         break;
     case FrameMsgChildNotify::ID: OnItemNotify(msg.Data<FrameMsgChildNotify>().notify); break;
     }

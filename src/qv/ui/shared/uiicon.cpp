@@ -47,9 +47,9 @@ private:
     std::vector<Icon> m_icons;
 };
 
-IconCache s_items(54), s_pvpItems(54), s_unlocks(54), s_skills(64);
-UiArtList s_frames(SKIN_SKILL_FRAMES);
-HandleOwner<HGrTexture> s_lock;
+IconCache s_itemIcons(54), s_pvpItemIcons(54), s_unlockIcons(54), s_skillIcons(64);
+UiArtList s_skillFrames(SKIN_SKILL_FRAMES);
+HandleOwner<HGrTexture> s_lockTexture;
 
 }  // namespace
 
@@ -59,41 +59,43 @@ static HGrTexture LoadIcon(const char16_t * filename) {
 }
 
 HGrTexture UiIconGetItemTexture(u32 item) {
-    return VERIFY(item) ? s_items.GetOrCreate(item, [=] { return CpsCreateItemIcon(item); }) : nullptr;
+    return VERIFY(item) ? s_itemIcons.GetOrCreate(item, [=] { return CpsCreateItemIcon(item); }) : nullptr;
 }
 HGrTexture UiIconGetPvpTexture(u32 pvpItem, u32 color) {
     if (!VERIFY(pvpItem)) return nullptr;
-    return s_pvpItems.GetOrCreate(u64{pvpItem} << 32 | color,
-                                  [=] { return CpsCreatePvpItemIcon(ConstItemPvpGetItem(pvpItem), color); });
+    return s_pvpItemIcons.GetOrCreate(u64{pvpItem} << 32 | color, [=] {
+        return CpsCreatePvpItemIcon(ConstItemPvpGetItem(pvpItem), color);
+    });
 }
 HGrTexture UiIconGetUnlockTexture(u32 unlock) {
     if (!VERIFY(unlock)) return nullptr;
-    return s_unlocks.GetOrCreate(unlock, [=] { return CpsCreateUnlockIcon(ConstItemPvpGetUnlock(unlock)); });
+    return s_unlockIcons.GetOrCreate(unlock,
+                                     [=] { return CpsCreateUnlockIcon(ConstItemPvpGetUnlock(unlock)); });
 }
 static HGrTexture GetSkillTexture(u32 skill) {
-    return s_skills.GetOrCreate(skill, [=] { return LoadIcon(FilePath(UiSkillGetIconFileId(skill))); });
+    return s_skillIcons.GetOrCreate(skill, [=] { return LoadIcon(FilePath(UiSkillGetIconFileId(skill))); });
 }
 
-void UiIconForgetItem(u32 item) { s_items.Forget(item); }
+void UiIconForgetItem(u32 item) { s_itemIcons.Forget(item); }
 void UiIconInvalidateItem(u32 item) {
-    s_items.Forget(item);
+    s_itemIcons.Forget(item);
     FrameBroadcast(ItemIconChanged{item});
 }
 
-void UiIconCreateOverlays() { s_frames.Open(); }
+void UiIconCreateOverlays() { s_skillFrames.Open(); }
 void UiIconClearAll() {
-    s_frames.Close();
-    s_lock = nullptr;
-    for (IconCache * cache : {&s_items, &s_pvpItems, &s_unlocks, &s_skills}) cache->Clear();
+    s_skillFrames.Close();
+    s_lockTexture = nullptr;
+    for (IconCache * cache : {&s_itemIcons, &s_pvpItemIcons, &s_unlockIcons, &s_skillIcons}) cache->Clear();
 }
 
 // --- skill icons --------------------------------------------------------------------------------------
 
-HFrameImageList UiIconCreate(u32 images) {
+HFrameImageList UiIconCreate(u32 imageCount) {
     const FrameImageKind kind;
     const HFrameImageList list = FrameImageListCreate(kind, {UI_ICON_SIZE, UI_ICON_SIZE});
     FrameImageListAddLayer(list, kind);  // for the frames around the icons
-    for (u32 i = 0; i < images; ++i) FrameImageListAlloc(list);
+    for (u32 i = 0; i < imageCount; ++i) FrameImageListAlloc(list);
     return list;
 }
 
@@ -108,13 +110,13 @@ static void Desaturate(HFrameImageList list, u32 image) {
 void UiIconDrawSkill(HFrameImageList list, u32 image, u32 skill, UiIconFlags flags) {
     constexpr u32 BORDER = 4;  // border of the image file that is cut off
     constexpr auto OVER_FRAME = FRAME_IMAGE_BLT_LAYER_2 | FRAME_IMAGE_BLT_BLEND;
-    if (!VERIFY(s_frames.Get())) return;
-    const auto drawFrame = [&](SkinSkillFrame frame, FrameImageBlt mode) {
-        FrameImageListCopy(list, image, s_frames.Get(), frame, mode);
+    if (!VERIFY(s_skillFrames.Get())) return;
+    const auto drawFrame = [&](SkinSkillFrame frame, FrameImageBlt bltMode) {
+        FrameImageListCopy(list, image, s_skillFrames.Get(), frame, bltMode);
     };
     if (flags & UI_ICON_LOCKED) {
-        if (!s_lock) s_lock = LoadIcon(FilePath(SKIN_SKILL_LOCK.file));
-        FrameImageListBlt(list, image, s_lock);
+        if (!s_lockTexture) s_lockTexture = LoadIcon(FilePath(SKIN_SKILL_LOCK.file));
+        FrameImageListBlt(list, image, s_lockTexture);
         drawFrame(SKIN_SKILL_FRAME, FRAME_IMAGE_BLT_LAYER_2);
     } else if (skill) {
         const HandleOwner<HGrTexture> icon = GetSkillTexture(skill);
@@ -130,8 +132,8 @@ void UiIconDrawSkill(HFrameImageList list, u32 image, u32 skill, UiIconFlags fla
 }
 
 void UiIconDrawFile(HFrameImageList list, u32 image, const char16_t * filename) {
-    if (!VERIFY(filename && *filename) || !VERIFY(s_frames.Get())) return;
+    if (!VERIFY(filename && *filename) || !VERIFY(s_skillFrames.Get())) return;
     const HandleOwner<HGrTexture> icon = LoadIcon(filename);
     FrameImageListBlt(list, image, icon);
-    FrameImageListCopy(list, image, s_frames.Get(), SKIN_SKILL_FRAME, FRAME_IMAGE_BLT_LAYER_2);
+    FrameImageListCopy(list, image, s_skillFrames.Get(), SKIN_SKILL_FRAME, FRAME_IMAGE_BLT_LAYER_2);
 }

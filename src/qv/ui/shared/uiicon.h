@@ -16,7 +16,7 @@ void UiIconForgetItem(u32 item);
 void UiIconCreateOverlays();  // before skill icons can be drawn
 void UiIconClearAll();        // overlays and icons
 
-HFrameImageList UiIconCreate(u32 images);
+HFrameImageList UiIconCreate(u32 imageCount);
 enum UiIconFlags : u32 {
     UI_ICON_PLAIN = 0,
     UI_ICON_GREY = 0x1,

@@ -15,8 +15,8 @@ namespace {
 
 struct Rule {
     u32 ruleFlags;              // GmNameRule
-    u32 brokenText;             // the next text id is for a name that fulfils the rule
-    u32 modeTexts[NAME_MODES];  // replace brokenText; 0: none
+    u32 brokenTextId;           // the next text id is for a name that fulfils the rule
+    u32 modeTexts[NAME_MODES];  // replace brokenTextId; 0: none
 };
 
 enum LengthRule : u32 {  // rows of RULES whose texts contain a number
@@ -37,12 +37,12 @@ constexpr Rule RULES[] = {
 }  // namespace
 
 static const CodedChar * EncodeRule(u32 rule, GmNameKind kind, u32 mode, bool isFulfilled) {
-    u32 brokenText = RULES[rule].modeTexts[mode] ? RULES[rule].modeTexts[mode] : RULES[rule].brokenText;
-    if (kind == NAME_KIND_TAG && brokenText == TEXT_KOREAN_NAME) brokenText = TEXT_KOREAN_TAG;
-    u32 limits[2];
-    GmNameGetLengthLimits(kind, mode, &limits[RULE_MIN_LENGTH], &limits[RULE_MAX_LENGTH]);
-    const TextId text{brokenText + isFulfilled};
-    return rule <= RULE_MIN_LENGTH ? TextEncode(text, {{TEXT_NUM1, limits[rule]}}) : TextEncode(text);
+    u32 brokenTextId = RULES[rule].modeTexts[mode] ? RULES[rule].modeTexts[mode] : RULES[rule].brokenTextId;
+    if (kind == NAME_KIND_TAG && brokenTextId == TEXT_KOREAN_NAME) brokenTextId = TEXT_KOREAN_TAG;
+    u32 lengthLimits[2];
+    GmNameGetLengthLimits(kind, mode, &lengthLimits[RULE_MIN_LENGTH], &lengthLimits[RULE_MAX_LENGTH]);
+    const TextId text{brokenTextId + isFulfilled};
+    return rule <= RULE_MIN_LENGTH ? TextEncode(text, {{TEXT_NUM1, lengthLimits[rule]}}) : TextEncode(text);
 }
 
 // --- a rule with its icon -----------------------------------------------------------------------------
@@ -101,7 +101,7 @@ private:
         OnChanged();
     }
     void OnChanged() {
-        CheckName();
+        CheckNameAndShowResult();
         Notify(NameChecked{});
     }
 
@@ -110,7 +110,7 @@ private:
     void FillModes();
     u32 GetMode() const;
     void ShowMode();  // shows the mode's description and rules
-    void CheckName();
+    void CheckNameAndShowResult();
     void ShowStatus(u32 brokenRules, u32 remainingChars);
 
     GmNameKind m_kind = NAME_KIND_CHARACTER;
@@ -127,7 +127,7 @@ void CNameCreator::OnCreate(FrameParam param) {
     BuildLayout();
     FillModes();
     ShowMode();
-    CheckName();
+    CheckNameAndShowResult();
     HandleChild<ListSelected>(PART_MODES, &CNameCreator::OnModeChosen);
     HandleChild<EditChanged>(PART_EDIT, &CNameCreator::OnChanged);
     Handle<FrameMsgFocus>(&CNameCreator::OnFocus);
@@ -159,18 +159,18 @@ void CNameCreator::CreateParts() {
 void CNameCreator::BuildLayout() {
     constexpr f32 EDIT_WIDTH = 250;
     const f32 lineHeight = FrameGetFontHeight(Id());
-    const auto add = [&](u32 part, f32 gap) {
+    const auto addPart = [&](u32 part, f32 gap) {
         return &m_layout.AddFrame(part, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({0, 0, 0, gap});
     };
     m_layout.BeginColumn();
-    add(PART_MODES_LABEL, 0);
-    add(PART_MODES, 0);
+    addPart(PART_MODES_LABEL, 0);
+    addPart(PART_MODES, 0);
     m_layout.AddFrame(PART_EDIT, CTLLAYOUT_LEFT, CTLLAYOUT_TOP)
         .SetExactSize({EDIT_WIDTH, 0})
         .SetMargins({0, 0, 0, lineHeight / 4});
-    add(PART_STATUS, lineHeight / 2);
-    add(PART_DESCRIPTION, lineHeight);
-    for (u32 i = 0; i < ArrayLength(RULES); ++i) add(PART_RULES + i, lineHeight / 2);
+    addPart(PART_STATUS, lineHeight / 2);
+    addPart(PART_DESCRIPTION, lineHeight);
+    for (u32 i = 0; i < ArrayLength(RULES); ++i) addPart(PART_RULES + i, lineHeight / 2);
     m_layout.End();
 }
 
@@ -215,18 +215,18 @@ void CNameCreator::ShowStatus(u32 brokenRules, u32 remainingChars) {
                                                   : TextEncode(TEXT_FULL));
 }
 
-void CNameCreator::CheckName() {
+void CNameCreator::CheckNameAndShowResult() {
     constexpr u32 MAX_CHARS = 33;
-    char16_t name[MAX_CHARS], checked[MAX_CHARS] = {};  // checked: '#' for each invalid character
+    char16_t name[MAX_CHARS], checkedName[MAX_CHARS] = {};  // checkedName: '#' for each invalid character
     u32 highlights[MAX_CHARS], remainingChars = 0;
     const u32 mode = GetMode();
     CtlEditGetText(Child(PART_EDIT), name, MAX_CHARS);
-    const u32 brokenRules = GmNameCheck(m_kind, mode, name, checked, MAX_CHARS, &remainingChars);
+    const u32 brokenRules = GmNameCheck(m_kind, mode, name, checkedName, MAX_CHARS, &remainingChars);
     const u32 length = std::min(CtlEditGetTextLength(Child(PART_EDIT)), MAX_CHARS);
     bool isTooLong = false;
     for (u32 i = 0; i < length; ++i) {
-        isTooLong |= !checked[i];
-        highlights[i] = isTooLong || checked[i] == '#';
+        isTooLong |= !checkedName[i];
+        highlights[i] = isTooLong || checkedName[i] == '#';
     }
     CtlEditSetHighlights(Child(PART_EDIT), length, highlights);
     ShowStatus(brokenRules, remainingChars);

@@ -26,7 +26,9 @@ private:
 }  // namespace
 
 void Container::OnMoved(const FrameMsgMoved & moved) {
-    const FrameAnchors anchors = UiCalcPlacementAnchor(moved.position, moved.size, moved.parentSize, false);
+    constexpr bool NEVER_CENTRED = false;
+    const FrameAnchors anchors =
+        UiCalcPlacementAnchor(moved.position, moved.size, moved.parentSize, NEVER_CENTRED);
     if (CtlSetIfChanged(&m_anchors, anchors)) FrameInvalidateLayout(Id());
 }
 

@@ -32,11 +32,14 @@ private:
     // After a successful login, the friends list replaces this panel.
     void OnLoginDeclined() { FrameEnable(Child(CHILD_LOGIN), true); }
     void OnSize(const FrameMsgSize & msg) override {
+        constexpr f32 TEXT_LEFT = 0.125f, TEXT_BOTTOM = 0.45f, BTN_BOTTOM = 0.25f;  // fractions of the panel
+        constexpr f32 TEXT_WIDTH = 0.75f, TEXT_HEIGHT = 0.5f;
         const auto [width, height] = msg.size;
         const FrameId login = Child(CHILD_LOGIN);
         const Coord2f size = FrameCalcSize(login, msg.size);
-        FrameSetRect(Child(CHILD_TEXT), {0.125f * width, 0.45f * height}, {0.75f * width, 0.5f * height});
-        FrameSetRect(login, {(width - size.x) / 2, 0.25f * height}, size);
+        FrameSetRect(Child(CHILD_TEXT), {TEXT_LEFT * width, TEXT_BOTTOM * height},
+                     {TEXT_WIDTH * width, TEXT_HEIGHT * height});
+        FrameSetRect(login, {(width - size.x) / 2, BTN_BOTTOM * height}, size);
     }
 };
 

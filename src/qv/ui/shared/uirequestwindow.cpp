@@ -10,8 +10,8 @@ void UiRequestWindow::OnClass(FrameMsgClassQuery & query) { query.baseProc = Ctl
 // --- waiting
 
 void UiRequestWindow::WaitForAnswer(u32 event, GcRequest request) {
-    m_event = event;
-    m_request = request;
+    m_awaitedEvent = event;
+    m_cancelableRequest = request;
     FrameEnable(Id(), false);
     if (!Child(CHILD_WAIT)) FrameCreate(Id(), 0, CHILD_WAIT, DlgNetCancelProc);
     FrameSubscribe<FrameMsgAppEvent>(Id());
@@ -20,13 +20,13 @@ void UiRequestWindow::WaitForAnswer(u32 event, GcRequest request) {
 void UiRequestWindow::PauseWaiting() { DestroyChild(CHILD_WAIT); }
 
 void UiRequestWindow::EndWaiting() {
-    m_event = 0;
+    m_awaitedEvent = 0;
     PauseWaiting();
 }
 
 void UiRequestWindow::OnAppEvent(const FrameMsgAppEvent & msg) {
-    if (!m_event) return;
-    if (msg.code != m_event) return OnOtherEvent(msg);
+    if (!m_awaitedEvent) return;
+    if (msg.code != m_awaitedEvent) return OnOtherEvent(msg);
     EndWaiting();
     switch (static_cast<const GcResult *>(msg.data)->result) {
     case NET_SUCCESS: FrameEnable(Id(), true); return OnGranted(msg);
@@ -50,15 +50,15 @@ void UiRequestWindow::ShowError(u32 event, const void * record) {
 void UiRequestWindow::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.childCode == CHILD_WAIT && notify.Is<DlgCancel>()) {
         FrameEnable(Child(CHILD_WAIT), false);
-        if (m_request != GC_REQUEST_NONE && GcCancel(m_request))
+        if (m_cancelableRequest != GC_REQUEST_NONE && GcCancel(m_cancelableRequest))
             return;  // the canceled request is answered, too
         EndWaiting();
         return EnableAndResume();
     }
     if (notify.Is<ErrorRetry>()) m_isRetrying = true;
     // The message box keeps the keyboard until it is destroyed, so the window is enabled by a timer.
-    const bool isBox = notify.childCode == CHILD_ERROR || notify.childCode == CHILD_TEXT;
-    if (isBox && notify.Is<ChildDestroying>() && !FrameIsDestroying(Id())) FrameSetTimer(Id(), 0, 0);
+    const bool isMessageBox = notify.childCode == CHILD_ERROR || notify.childCode == CHILD_TEXT;
+    if (isMessageBox && notify.Is<ChildDestroying>() && !FrameIsDestroying(Id())) FrameSetTimer(Id(), 0, 0);
 }
 
 void UiRequestWindow::EnableAndResume() {

@@ -20,7 +20,7 @@ protected:
     void WaitForAnswer(u32 event, GcRequest request);
     void WaitForGameServer() { WaitForAnswer(~0u, GC_REQUEST_NONE); }  // until the window calls EndWaiting
     void EndWaiting();
-    bool IsWaiting() const { return m_event != 0; }
+    bool IsWaiting() const { return m_awaitedEvent != 0; }
     void PauseWaiting();                    // closes the wait dialog while the server needs further input
     void ShowText(const CodedChar * text);  // calls OnBack when the player closes it
     void ShowError(u32 event, const void * record);
@@ -44,7 +44,7 @@ private:
     };
     void EnableAndResume();
 
-    u32 m_event = 0;  // 0: not waiting
-    GcRequest m_request = GC_REQUEST_NONE;
+    u32 m_awaitedEvent = 0;  // 0: not waiting
+    GcRequest m_cancelableRequest = GC_REQUEST_NONE;
     bool m_isRetrying = false;
 };

@@ -14,6 +14,7 @@
 namespace {
 
 constexpr u32 CELLS_PER_ICON = 4;  // normal, hovered, pressed, both
+constexpr u32 PRESSED_CELL = 2;
 
 class Icon final : public CtlInstance {
 public:
@@ -40,7 +41,7 @@ private:
 
     StartMenuItem m_item = START_MENU_ITEMS;
     bool m_isOpen = false;
-    Coord2f m_pressedAt = {};
+    Coord2f m_pressPoint = {};
     bool m_isDragged = false;
 };
 
@@ -49,8 +50,9 @@ UiArtList s_icons(SKIN_START_MENU);
 }  // namespace
 
 static u32 GetFirstCell(StartMenuItem item) {
-    static constexpr u8 ICONS[START_MENU_ITEMS] = {2, 0, 3, 9, 8, 7, 17, 1, 6, 12, 14, 15, 11, 13, 13, 5, 10};
-    return ICONS[item] * CELLS_PER_ICON;
+    static constexpr u8 ICON_INDICES[START_MENU_ITEMS] = {2,  0,  3,  9,  8,  7,  17, 1, 6,
+                                                          12, 14, 15, 11, 13, 13, 5,  10};
+    return ICON_INDICES[item] * CELLS_PER_ICON;
 }
 
 void Icon::OnCreate(FrameParam param) {
@@ -65,7 +67,8 @@ void Icon::Draw(const Coord2f & size) const {
     if (m_item >= START_MENU_ITEMS) return;
     const bool isHovered = FrameHasMouseFocus(Id()) || FrameHasFocus(Id()) || m_isOpen;
     s_icons.Draw(Id(), {0, -OFFSET_Y, size.x * CELL_SIZE / ICON_SIZE, size.y},
-                 GetFirstCell(m_item) + (CtlBtnIsPushed(Id()) ? 2 : 0) + isHovered, FRAME_LAYER_IMAGE);
+                 GetFirstCell(m_item) + (CtlBtnIsPushed(Id()) ? PRESSED_CELL : 0) + isHovered,
+                 FRAME_LAYER_IMAGE);
 }
 
 // --- dragging -----------------------------------------------------------------------------------------
@@ -84,14 +87,14 @@ HGrModel Icon::CreateModel(const Coord2f & size, const Coord2f & offset) const {
 
 void Icon::OnMouseMove(const FrameMouse & mouse) {
     constexpr f32 MIN_DRAG_DISTANCE = 8, SIDE = 24;
-    constexpr Coord2f SIZE = {SIDE, SIDE}, MIDDLE = {SIDE / 2, SIDE / 2};
-    const f32 x = mouse.point.x - m_pressedAt.x, y = mouse.point.y - m_pressedAt.y;
+    constexpr Coord2f SIZE = {SIDE, SIDE}, CENTRE = {SIDE / 2, SIDE / 2};
+    const f32 deltaX = mouse.point.x - m_pressPoint.x, deltaY = mouse.point.y - m_pressPoint.y;
     if (m_isDragged || !(mouse.buttons & 1u << FRAME_BUTTON_LEFT) ||
-        x * x + y * y < MIN_DRAG_DISTANCE * MIN_DRAG_DISTANCE)
+        deltaX * deltaX + deltaY * deltaY < MIN_DRAG_DISTANCE * MIN_DRAG_DISTANCE)
         return;
     const HandleOwner<HGrModel> model = CreateModel(SIZE, {0, 0});
     m_isDragged = true;
-    FrameDragImageCreate(0, CtlDragModelProc, model.Get(), SIZE, MIDDLE);
+    FrameDragImageCreate(0, CtlDragModelProc, model.Get(), SIZE, CENTRE);
     FrameDragStart(Id(),
                    {.type = START_MENU_DRAG_ICON, .data = reinterpret_cast<const void *>(uptr{m_item})});
     FrameDragIgnoreWindows();
@@ -136,7 +139,7 @@ void Icon::OnMessage(const FrameMsg & msg) {
     case FrameMsgMoved::ID: UpdateTipPlacement(msg.Data<FrameMsgMoved>()); break;
     case FrameMsgMouseFocus::ID: OnHoverChanged(msg.Data<FrameMsgMouseFocus>().hasFocus); break;
     case FrameMsgMouseDown::ID:
-        m_pressedAt = msg.Data<FrameMsgMouseDown>().point;
+        m_pressPoint = msg.Data<FrameMsgMouseDown>().point;
         m_isDragged = false;
         break;
     case FrameMsgMouseMove::ID: OnMouseMove(msg.Data<FrameMsgMouseMove>()); break;

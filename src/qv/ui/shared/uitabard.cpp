@@ -19,28 +19,28 @@
 
 namespace {
 
-struct Key {
+struct TabardKey {
     u32 team;
     bool hasTabard;
     bool isSmall;
     bool isCloth;
     GuildTabard tabard;
 
-    bool operator==(const Key & other) const {
+    bool operator==(const TabardKey & other) const {
         return team == other.team && hasTabard == other.hasTabard && isSmall == other.isSmall &&
                isCloth == other.isCloth && !MemCmp(&tabard, &other.tabard, sizeof tabard);
     }
 };
 
 struct TabardMaterial {
-    Key key;
+    TabardKey key;
     HandleOwner<HGrMaterial> material;  // created when it is first drawn
 };
 using SharedMaterial = std::shared_ptr<TabardMaterial>;
 
 }  // namespace
 
-static SharedMaterial GetSharedMaterial(const Key & key) {
+static SharedMaterial GetSharedMaterial(const TabardKey & key) {
     static std::vector<std::weak_ptr<TabardMaterial>> s_materials;
     std::erase_if(s_materials, [](const auto & entry) { return entry.expired(); });
     for (const auto & entry : s_materials) {
@@ -54,7 +54,7 @@ static SharedMaterial GetSharedMaterial(const Key & key) {
 
 // The cloth's texture is multiplied with the emblem in the same pass: its folds darken the emblem, its alpha clips
 // it.
-static HGrMaterial CreateMaterial(const Key & key) {
+static HGrMaterial CreateMaterial(const TabardKey & key) {
     constexpr u32 FILE_FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
     constexpr u32 TEXTURE_INPUTS = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
 
@@ -90,11 +90,11 @@ private:
 }  // namespace
 
 void TabardFrame::SetTabard(const UiTabard & tabard) {
-    Key key = {tabard.team,
-               tabard.tabard != nullptr,
-               FrameTestStyles(Id(), UI_TABARD_SMALL) != 0,
-               FrameTestStyles(Id(), UI_TABARD_CLOTH) != 0,
-               {}};
+    TabardKey key = {tabard.team,
+                     tabard.tabard != nullptr,
+                     FrameTestStyles(Id(), UI_TABARD_SMALL) != 0,
+                     FrameTestStyles(Id(), UI_TABARD_CLOTH) != 0,
+                     {}};
     if (tabard.tabard) key.tabard = *tabard.tabard;
     m_material = GetSharedMaterial(key);
     FrameContentClear(Id());
@@ -102,7 +102,7 @@ void TabardFrame::SetTabard(const UiTabard & tabard) {
 
 void TabardFrame::ShowOwnGuild() {
     constexpr u32 OWN_GUILD = 0;
-    if (const GuildTabard * tabard = GuildCliGetTabard(OWN_GUILD)) SetTabard({0, tabard});
+    if (const GuildTabard * tabard = GuildCliGetTabard(OWN_GUILD)) SetTabard({.team = 0, .tabard = tabard});
 }
 
 void TabardFrame::OnCreate(FrameParam param) {
