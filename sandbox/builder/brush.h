@@ -1,7 +1,7 @@
 // brush.h - paints sprites of the interface with shapes in a common style.
 //
-//     SpriteWrite(SKIN_CLOSE, [](const Brush & b, u32 cell) {
-//         b.Slab(b.Bounds(), {.face = cell == SKIN_CLOSE_PRESSED ? PRESSED_FACE : RAISED_FACE});
+//     SpriteWrite(SKIN_CLOSE, [](const Brush & brush, u32 cell) {
+//         brush.Slab(brush.Bounds(), {.face = cell == SKIN_CLOSE_PRESSED ? PRESSED_FACE : RAISED_FACE});
 //     });
 //
 // Coordinates are texels from the top left, y down. Edges at whole numbers are sharp. Shapes are clipped to the cell.

@@ -96,8 +96,8 @@ Color LandscapePainter::operator()(f32 u, f32 v) const {
     return Mix(mirrored, m_landscape.sky, Clamp(0.25f + depth * 1.5f));
 }
 
-void LandscapePainter::Fill(const Brush & b) const {
-    const Box & bounds = b.Bounds();
+void LandscapePainter::Fill(const Brush & brush) const {
+    const Box & bounds = brush.Bounds();
     const u32 width = static_cast<u32>(std::ceil(bounds.w)), height = static_cast<u32>(std::ceil(bounds.h));
     const f32 aspectRatio = static_cast<f32>(bounds.w / (2 * bounds.h)),
               visibleWidth = std::min(1.0f, aspectRatio), visibleHeight = std::min(1.0f, 1 / aspectRatio);
@@ -108,7 +108,7 @@ void LandscapePainter::Fill(const Brush & b) const {
     cairo_surface_t * const surface = cairo_image_surface_create_for_data(
         reinterpret_cast<u8 *>(image.argb.data()), CAIRO_FORMAT_RGB24, static_cast<i32>(width),
         static_cast<i32>(height), static_cast<i32>(width * sizeof(u32)));
-    cairo_set_source_surface(b.Cairo(), surface, bounds.x, bounds.y);
-    cairo_paint(b.Cairo());
+    cairo_set_source_surface(brush.Cairo(), surface, bounds.x, bounds.y);
+    cairo_paint(brush.Cairo());
     cairo_surface_destroy(surface);
 }

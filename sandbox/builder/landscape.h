@@ -21,7 +21,7 @@ public:
     // 0 to 1 from the top left of an image with the aspect ratio 2:1
     Color operator()(f32 u, f32 v) const;
 
-    void Fill(const Brush & b) const;  // Fills the brush's bounds. Crops the image around its centre.
+    void Fill(const Brush & brush) const;  // Fills the brush's bounds. Crops the image around its centre.
 
 private:
     static constexpr u32 RANGE_COUNT = 6, COLUMN_COUNT = 4096;

@@ -73,8 +73,8 @@ Sdf SdfTorus(const Coord3f & center, const Coord3f & axis, f32 radius, f32 thick
     const Coord3f up = Normalize(axis);
     return {[=](const Coord3f & p) {
                 const Coord3f q = p - center;
-                const f32 h = MathDot3(q, up), r = Length(q - up * h) - radius;
-                return std::sqrt(h * h + r * r) - thickness;
+                const f32 height = MathDot3(q, up), r = Length(q - up * height) - radius;
+                return std::sqrt(height * height + r * r) - thickness;
             },
             center, radius + thickness};
 }
@@ -140,7 +140,7 @@ Sdf SdfLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
     }
     return {[=](const Coord3f & p) {
                 const Coord3f q = p - from;
-                const f32 h = MathDot3(q, along) - start, inside = Clamp(h, 0, length);
+                const f32 height = MathDot3(q, along) - start, inside = Clamp(height, 0, length);
                 const f32 samplePosition = inside / length * SAMPLES;
                 const u32 row = std::min(static_cast<u32>(samplePosition), SAMPLES - 1);
                 const f32 t = samplePosition - static_cast<f32>(row);
@@ -151,7 +151,7 @@ Sdf SdfLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
                 const f32 ry = y > 0 ? Mix(a.frontDepth, b.frontDepth, t) : Mix(a.backDepth, b.backDepth, t);
                 const f32 n = Mix(a.exponent, b.exponent, t), u = x / rx, v = std::fabs(y) / ry;
                 f32 m = n == 2 ? std::sqrt(u * u + v * v) : std::pow(std::pow(u, n) + std::pow(v, n), 1 / n);
-                const f32 beyond = std::fabs(h - inside), round = std::min(rx, ry) * ends;
+                const f32 beyond = std::fabs(height - inside), round = std::min(rx, ry) * ends;
                 const f32 range = std::sqrt(x * x + y * y + beyond * beyond);
                 if (beyond > 0) m = std::sqrt(m * m + beyond * beyond / (round * round));
                 if (m < 1e-3f) return -std::min(rx, ry);
@@ -178,8 +178,8 @@ Sdf SdfIntersect(const Sdf & a, const Sdf & b) {
 
 static f32 SmoothMin(f32 a, f32 b, f32 blend) {  // smooth minimum: rounded where both are similar
     if (blend <= 0) return std::min(a, b);
-    const f32 h = std::max(blend - std::fabs(a - b), 0.0f) / blend;
-    return std::min(a, b) - h * h * blend / 4;
+    const f32 height = std::max(blend - std::fabs(a - b), 0.0f) / blend;
+    return std::min(a, b) - height * height * blend / 4;
 }
 
 void SdfModel::Add(const Sdf & shape, f32 blend, u8 bone) {
@@ -235,8 +235,8 @@ f32 SdfModel::AmbientOcclusion(const Coord3f & p, const Coord3f & normal, f32 ra
     constexpr u32 STEPS = 5;
     f32 closed = 0, weight = 1, total = 0;
     for (u32 i = 1; i <= STEPS; ++i, weight *= 0.8f) {
-        const f32 h = range * static_cast<f32>(i) / STEPS;
-        closed += weight * Clamp(1 - std::max(Distance(p + normal * h), 0.0f) / h);
+        const f32 height = range * static_cast<f32>(i) / STEPS;
+        closed += weight * Clamp(1 - std::max(Distance(p + normal * height), 0.0f) / height);
         total += weight;
     }
     return 1 - closed / total;

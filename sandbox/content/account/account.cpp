@@ -3,14 +3,14 @@
 #include <cmath>
 
 // Golden letters with a soft shadow, above a thin line.
-static void PaintLogo(const Brush & b, const char * name, f64 baseline) {
+static void PaintLogo(const Brush & brush, const char * name, f64 baseline) {
     constexpr f64 SIZE = 66;
-    cairo_t * cairo = b.Cairo();
+    cairo_t * cairo = brush.Cairo();
     cairo_select_font_face(cairo, "DejaVu Serif", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
     cairo_set_font_size(cairo, SIZE);
     cairo_text_extents_t extents;
     cairo_text_extents(cairo, name, &extents);
-    const f64 x = (b.Bounds().w - extents.width) / 2 - extents.x_bearing;
+    const f64 x = (brush.Bounds().w - extents.width) / 2 - extents.x_bearing;
     const auto addTextPath = [&](f64 dx, f64 dy) {
         cairo_move_to(cairo, x + dx, baseline + dy);
         cairo_text_path(cairo, name);
@@ -34,9 +34,9 @@ static void PaintLogo(const Brush & b, const char * name, f64 baseline) {
     cairo_set_line_width(cairo, 1.2);
     cairo_stroke(cairo);
     cairo_pattern_destroy(gold);
-    const f64 y = baseline + 14, middle = b.Bounds().w / 2;
-    b.FillPolygon({{middle - 190, y}, {middle, y - 1.2}, {middle + 190, y}, {middle, y + 1.2}}, GOLD);
-    b.FillPolygon({{middle - 5, y}, {middle, y - 5}, {middle + 5, y}, {middle, y + 5}}, ICON_GOLD);
+    const f64 y = baseline + 14, middle = brush.Bounds().w / 2;
+    brush.FillPolygon({{middle - 190, y}, {middle, y - 1.2}, {middle + 190, y}, {middle, y + 1.2}}, GOLD);
+    brush.FillPolygon({{middle - 5, y}, {middle, y - 5}, {middle + 5, y}, {middle, y + 5}}, ICON_GOLD);
 }
 
 // The same agreement for all territories and languages.
@@ -49,46 +49,46 @@ static void WriteLicences() {
 }
 
 // A round shield in the campaign's colour, with an emblem.
-static void PaintCampaignEmblem(const Brush & b, const Color & color, u32 emblem) {
+static void PaintCampaignEmblem(const Brush & brush, const Color & color, u32 emblem) {
     constexpr Point MIDDLE = {32, 32};
-    b.FillCircle(MIDDLE, 29, BRONZE_RIM);
-    b.FillCircle(MIDDLE, 25, {color, Hex(0x14181E)});
-    b.StrokeCircle(MIDDLE, 25, OUTLINE, 1.5);
+    brush.FillCircle(MIDDLE, 29, BRONZE_RIM);
+    brush.FillCircle(MIDDLE, 25, {color, Hex(0x14181E)});
+    brush.StrokeCircle(MIDDLE, 25, OUTLINE, 1.5);
     switch (emblem) {
     case 0:  // a flame
-        b.FillPolygon({{32, 12}, {40, 28}, {38, 44}, {32, 50}, {26, 44}, {23, 32}, {29, 34}}, ICON_GOLD);
+        brush.FillPolygon({{32, 12}, {40, 28}, {38, 44}, {32, 50}, {26, 44}, {23, 32}, {29, 34}}, ICON_GOLD);
         break;
     case 1:  // three waves
         for (const f64 y : {24.0, 33.0, 42.0})
-            b.StrokeLine({{14, y}, {20, y - 4}, {26, y}, {32, y - 4}, {38, y}, {44, y - 4}, {50, y}}, GOLD,
-                         3);
+            brush.StrokeLine({{14, y}, {20, y - 4}, {26, y}, {32, y - 4}, {38, y}, {44, y - 4}, {50, y}},
+                             GOLD, 3);
         break;
     case 2:  // a road towards the sun
-        b.FillCircle({32, 22}, 7, ICON_GOLD);
-        b.FillPolygon({{30, 30}, {34, 30}, {46, 50}, {18, 50}}, ICON_GOLD);
+        brush.FillCircle({32, 22}, 7, ICON_GOLD);
+        brush.FillPolygon({{30, 30}, {34, 30}, {46, 50}, {18, 50}}, ICON_GOLD);
         break;
     case 3:  // a gate
-        b.FillPolygon({{18, 50},
-                       {18, 24},
-                       {24, 16},
-                       {40, 16},
-                       {46, 24},
-                       {46, 50},
-                       {39, 50},
-                       {39, 27},
-                       {25, 27},
-                       {25, 50}},
-                      ICON_GOLD);
+        brush.FillPolygon({{18, 50},
+                           {18, 24},
+                           {24, 16},
+                           {40, 16},
+                           {46, 24},
+                           {46, 50},
+                           {39, 50},
+                           {39, 27},
+                           {25, 27},
+                           {25, 50}},
+                          ICON_GOLD);
         break;
     }
 }
 
 // White line art, which the pages tint: a compass rose and a wreath.
 static void WriteOrnaments() {
-    SpriteWrite(SkinWhole(2212000, {256, 256}), [](const Brush & b, u32) {
+    SpriteWrite(SkinWhole(2212000, {256, 256}), [](const Brush & brush, u32) {
         const Point middle = {128, 128};
-        b.StrokeCircle(middle, 112, WHITE, 2);
-        b.StrokeCircle(middle, 104, WHITE, 1);
+        brush.StrokeCircle(middle, 112, WHITE, 2);
+        brush.StrokeCircle(middle, 104, WHITE, 1);
         for (u32 i = 0; i < 16; ++i) {
             const f64 angle = i * 0.392699,
                       length = i % 4 == 0   ? 98
@@ -96,24 +96,24 @@ static void WriteOrnaments() {
                                             : 50,
                       side = angle + 0.2;
             const f64 x = std::cos(angle), y = std::sin(angle), inner = 22;
-            b.FillPolygon({{128 + length * x, 128 + length * y},
-                           {128 + inner * std::cos(side), 128 + inner * std::sin(side)},
-                           {128, 128}},
-                          WHITE);
+            brush.FillPolygon({{128 + length * x, 128 + length * y},
+                               {128 + inner * std::cos(side), 128 + inner * std::sin(side)},
+                               {128, 128}},
+                              WHITE);
         }
     });
-    SpriteWrite(SkinWhole(2212001, {256, 256}), [](const Brush & b, u32) {
+    SpriteWrite(SkinWhole(2212001, {256, 256}), [](const Brush & brush, u32) {
         for (u32 i = 0; i < 26; ++i) {
             const f64 angle = -1.2 + i * 0.215, x = std::cos(angle), y = std::sin(angle);
             for (const f64 leafAngle : {0.45, -0.45}) {
                 const f64 dx = std::cos(angle + 1.5708 + leafAngle),
                           dy = std::sin(angle + 1.5708 + leafAngle);
                 const f64 px = 128 + 92 * x, py = 128 + 92 * y;
-                b.FillPolygon({{px, py},
-                               {px + 14 * dx - 4 * dy, py + 14 * dy + 4 * dx},
-                               {px + 28 * dx, py + 28 * dy},
-                               {px + 14 * dx + 4 * dy, py + 14 * dy - 4 * dx}},
-                              WHITE);
+                brush.FillPolygon({{px, py},
+                                   {px + 14 * dx - 4 * dy, py + 14 * dy + 4 * dx},
+                                   {px + 28 * dx, py + 28 * dy},
+                                   {px + 14 * dx + 4 * dy, py + 14 * dy - 4 * dx}},
+                                  WHITE);
             }
         }
     });
@@ -129,18 +129,19 @@ static void WriteDefaultPreferences() {
 
 void ContentMake() {
     constexpr const char * NAME = "THALVENAR";
-    SpriteWrite(SkinWhole(134737, {512, 128}), [&](const Brush & b, u32) { PaintLogo(b, NAME, 84); });
+    SpriteWrite(SkinWhole(134737, {512, 128}), [&](const Brush & brush, u32) { PaintLogo(brush, NAME, 84); });
     for (const u32 file : {164309, 199311})
-        SpriteWrite(SkinWhole(file, {512, 256}), [&](const Brush & b, u32) { PaintLogo(b, NAME, 150); });
+        SpriteWrite(SkinWhole(file, {512, 256}),
+                    [&](const Brush & brush, u32) { PaintLogo(brush, NAME, 150); });
     SpriteWrite(SkinWhole(282827, {32, 32}),
-                [](const Brush & b, u32) { b.StrokeRect(b.Bounds(), Fade(BRONZE_RIM, 0.7f)); });
+                [](const Brush & brush, u32) { brush.StrokeRect(brush.Bounds(), Fade(BRONZE_RIM, 0.7f)); });
     constexpr struct {
         u32 file;
         Color color;
     } CAMPAIGNS[] = {{164429, RED}, {164431, BLUE}, {205456, ORANGE}, {326477, GREEN}};
     for (u32 i = 0; i < 4; ++i)
         SpriteWrite(SkinWhole(CAMPAIGNS[i].file, {64, 64}),
-                    [&](const Brush & b, u32) { PaintCampaignEmblem(b, CAMPAIGNS[i].color, i); });
+                    [&](const Brush & brush, u32) { PaintCampaignEmblem(brush, CAMPAIGNS[i].color, i); });
     WriteOrnaments();
     WriteLicences();
     WriteDefaultPreferences();

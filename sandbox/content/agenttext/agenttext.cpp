@@ -3,9 +3,9 @@
 #include "sandbox/builder/brush.h"
 
 static void WriteDigits(const SkinArt & art, const Gradient & fill, const Color & outline) {
-    SpriteWrite(art, [&](const Brush & b, u32 cell) {
+    SpriteWrite(art, [&](const Brush & brush, u32 cell) {
         const char text[] = {"0123456789-+"[cell], 0};
-        cairo_t * cairo = b.Cairo();
+        cairo_t * cairo = brush.Cairo();
         cairo_select_font_face(cairo, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
         cairo_set_font_size(cairo, 25);
         cairo_text_extents_t extents;
@@ -27,13 +27,13 @@ static void WriteDigits(const SkinArt & art, const Gradient & fill, const Color 
 
 static void WriteSpeechBubble() {
     Canvas canvas(64, 64);
-    const Brush b(canvas, {0, 0, 64, 64});
+    const Brush brush(canvas, {0, 0, 64, 64});
     const auto tail = [&](f64 inset, const Gradient & gradient) {
-        b.FillPolygon({{28 + inset, 53}, {36 - inset, 53}, {32, 63 - 2 * inset}}, gradient);
+        brush.FillPolygon({{28 + inset, 53}, {36 - inset, 53}, {32, 63 - 2 * inset}}, gradient);
     };
-    b.FillRect({0, 0, 64, 54.5}, BRONZE, 4);
+    brush.FillRect({0, 0, 64, 54.5}, BRONZE, 4);
     tail(0, BRONZE);
-    b.FillRect({1, 1, 62, 52.5}, Hex(0x14181E), 3);
+    brush.FillRect({1, 1, 62, 52.5}, Hex(0x14181E), 3);
     tail(1.3, Hex(0x14181E));
     ImageWrite(AT_ART_BUBBLE.file, canvas);
 }
@@ -45,16 +45,17 @@ void ContentMake() {
     WriteDigits(AT_ART_DAMAGE, {Hex(0xFFF8C0), Hex(0xF0B428)}, Hex(0x2A1A02));
     WriteDigits(AT_ART_PLAIN, {WHITE, Hex(0xB8BEC8)}, Hex(0x0A0C10));
     WriteSpeechBubble();
-    SpriteWrite(AT_ART_MARKER, [](const Brush & b, u32) {  // a small crown
-        b.FillPolygon({{4, 9}, {11, 15}, {16, 6}, {21, 15}, {28, 9}, {25, 26}, {7, 26}}, OUTLINE);
-        b.FillPolygon({{6, 12}, {11.5, 17}, {16, 9}, {20.5, 17}, {26, 12}, {23.5, 24}, {8.5, 24}}, GOLD_RIM);
+    SpriteWrite(AT_ART_MARKER, [](const Brush & brush, u32) {  // a small crown
+        brush.FillPolygon({{4, 9}, {11, 15}, {16, 6}, {21, 15}, {28, 9}, {25, 26}, {7, 26}}, OUTLINE);
+        brush.FillPolygon({{6, 12}, {11.5, 17}, {16, 9}, {20.5, 17}, {26, 12}, {23.5, 24}, {8.5, 24}},
+                          GOLD_RIM);
     });
-    SpriteWrite(AT_ART_PARTY, [](const Brush & b, u32) {  // two people
+    SpriteWrite(AT_ART_PARTY, [](const Brush & brush, u32) {  // two people
         for (const f64 x : {5.0, 10.5}) {
-            b.FillCircle({x, 4.5}, 3.4, OUTLINE);
-            b.FillPolygon({{x - 5, 15}, {x - 3.5, 8}, {x + 3.5, 8}, {x + 5, 15}}, OUTLINE);
-            b.FillCircle({x, 4.5}, 2.3, ICON_GOLD);
-            b.FillPolygon({{x - 3.5, 14}, {x - 2.5, 9}, {x + 2.5, 9}, {x + 3.5, 14}}, ICON_GOLD);
+            brush.FillCircle({x, 4.5}, 3.4, OUTLINE);
+            brush.FillPolygon({{x - 5, 15}, {x - 3.5, 8}, {x + 3.5, 8}, {x + 5, 15}}, OUTLINE);
+            brush.FillCircle({x, 4.5}, 2.3, ICON_GOLD);
+            brush.FillPolygon({{x - 3.5, 14}, {x - 2.5, 9}, {x + 2.5, 9}, {x + 3.5, 14}}, ICON_GOLD);
         }
     });
 }

@@ -3,13 +3,13 @@
 #include "sandbox/builder/brush.h"
 
 void ContentMake() {
-    SpriteWrite(CHAT_ART_STATE, [](const Brush & b, u32 isOpen) {
+    SpriteWrite(CHAT_ART_STATE, [](const Brush & brush, u32 isOpen) {
         const Gradient & fill = isOpen ? GOLD_RIM : ICON_GOLD;
-        b.FillPolygon({{10, 20}, {18, 20}, {9, 29}}, OUTLINE);
-        b.FillRect({3, 3, 33, 19}, OUTLINE, 7);
-        b.FillRect({4, 4, 31, 17}, fill, 6);
-        b.FillPolygon({{11, 19}, {17, 19}, {10.5, 26}}, fill.bottom);
-        b.FillRect({5.5, 5.5, 28, 14}, isOpen ? PRESSED_FACE : RAISED_FACE, 5);
-        for (f64 x = 12; x <= 27; x += 7.5) b.FillCircle({x, 12.5}, 2, fill);
+        brush.FillPolygon({{10, 20}, {18, 20}, {9, 29}}, OUTLINE);
+        brush.FillRect({3, 3, 33, 19}, OUTLINE, 7);
+        brush.FillRect({4, 4, 31, 17}, fill, 6);
+        brush.FillPolygon({{11, 19}, {17, 19}, {10.5, 26}}, fill.bottom);
+        brush.FillRect({5.5, 5.5, 28, 14}, isOpen ? PRESSED_FACE : RAISED_FACE, 5);
+        for (f64 x = 12; x <= 27; x += 7.5) brush.FillCircle({x, 12.5}, 2, fill);
     });
 }

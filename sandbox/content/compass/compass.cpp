@@ -100,9 +100,9 @@ static Color BurstColor(f32 u, f32 v) {
     return WhiteWithAlpha(brightness + 0.5f * std::pow(Clamp(1 - DistanceFromCentre(u, v)), 3.0f));
 }
 
-static void PaintArrow(const Brush & b, const Gradient & face) {  // points up
-    b.FillPolygon({{16, 3}, {27, 28}, {16, 22}, {5, 28}}, OUTLINE);
-    b.FillPolygon({{16, 6.5}, {24.5, 25.5}, {16, 20.5}, {7.5, 25.5}}, face);
+static void PaintArrow(const Brush & brush, const Gradient & face) {  // points up
+    brush.FillPolygon({{16, 3}, {27, 28}, {16, 22}, {5, 28}}, OUTLINE);
+    brush.FillPolygon({{16, 6.5}, {24.5, 25.5}, {16, 20.5}, {7.5, 25.5}}, face);
 }
 
 // --- flags
@@ -114,22 +114,22 @@ constexpr Gradient FLAG_COLORS[] = {{Hex(0xFFE08A), Hex(0xC08A24)},
 
 // Paints a flag with its foot at this point. The number of bars identifies its owner without colours: 0 is the party's, 1
 // that of the first hero.
-static void PaintFlag(const Brush & b, const Point & foot, f64 size, u32 flag, const Gradient & cloth,
+static void PaintFlag(const Brush & brush, const Point & foot, f64 size, u32 flag, const Gradient & cloth,
                       f32 opacity = 1) {
     const auto at = [&](f64 x, f64 y) { return Point{foot.x + x * size, foot.y - y * size}; };
-    b.StrokeLine({at(0, 0), at(0, 1)}, Fade(OUTLINE, opacity), size * 0.17);
-    b.FillPolygon({at(-0.06, 1.04), at(0.86, 0.79), at(-0.06, 0.44)}, Fade(Gradient(OUTLINE), opacity));
-    b.FillPolygon({at(0.02, 0.95), at(0.70, 0.78), at(0.02, 0.54)}, Fade(cloth, opacity));
+    brush.StrokeLine({at(0, 0), at(0, 1)}, Fade(OUTLINE, opacity), size * 0.17);
+    brush.FillPolygon({at(-0.06, 1.04), at(0.86, 0.79), at(-0.06, 0.44)}, Fade(Gradient(OUTLINE), opacity));
+    brush.FillPolygon({at(0.02, 0.95), at(0.70, 0.78), at(0.02, 0.54)}, Fade(cloth, opacity));
     for (u32 bar = 0; bar < flag; ++bar) {
         const f64 x = 0.11 + 0.19 * bar;
-        b.StrokeLine({at(x, 0.93 - 0.25 * x), at(x, 0.57 + 0.35 * x)}, Fade(ICON_GOLD.top, opacity),
-                     size * 0.065);
+        brush.StrokeLine({at(x, 0.93 - 0.25 * x), at(x, 0.57 + 0.35 * x)}, Fade(ICON_GOLD.top, opacity),
+                         size * 0.065);
     }
-    b.StrokeLine({at(0, 0.04), at(0, 0.98)}, Fade(GOLD, opacity), size * 0.08);
+    brush.StrokeLine({at(0, 0.04), at(0, 0.98)}, Fade(GOLD, opacity), size * 0.08);
 }
 
 // The buttons' cells overlap. Each button is in the part of its cell that lies on the ring.
-static void PaintButton(const Brush & b, u32 cell) {
+static void PaintButton(const Brush & brush, u32 cell) {
     constexpr Point CENTRES[] = {{30, 35}, {32, 42}, {32, 42}, {30, 31}}, CLEAR_CENTRE = {43, 22};
     const bool isClear = cell >= COMPASS_BUTTON_CLEAR;
     const u32 flag = cell % 4, state = cell - flag;
@@ -139,17 +139,17 @@ static void PaintButton(const Brush & b, u32 cell) {
     const bool isDisabled = state == COMPASS_BUTTON_DISABLED || cell == COMPASS_BUTTON_CLEAR_DISABLED;
     const Point at = isClear ? CLEAR_CENTRE : CENTRES[flag];
     const f64 radius = isClear ? 11 : 14;
-    if (isHovered) b.FillGlow(at, radius + 6, Hex(0xFFE9B0, 0.6f));
-    if (state == COMPASS_BUTTON_PLACING && !isClear) b.FillGlow(at, radius + 7, Hex(0xFFC050, 0.9f));
-    b.FillCircle(at, radius, OUTLINE);
-    b.FillCircle(at, radius - 1, isDisabled ? DISABLED_RIM : isHovered ? GOLD_RIM : BRONZE_RIM);
-    b.FillCircle(at, radius - 2.5, isOn ? PRESSED_FACE : isDisabled ? DISABLED_FACE : RAISED_FACE);
+    if (isHovered) brush.FillGlow(at, radius + 6, Hex(0xFFE9B0, 0.6f));
+    if (state == COMPASS_BUTTON_PLACING && !isClear) brush.FillGlow(at, radius + 7, Hex(0xFFC050, 0.9f));
+    brush.FillCircle(at, radius, OUTLINE);
+    brush.FillCircle(at, radius - 1, isDisabled ? DISABLED_RIM : isHovered ? GOLD_RIM : BRONZE_RIM);
+    brush.FillCircle(at, radius - 2.5, isOn ? PRESSED_FACE : isDisabled ? DISABLED_FACE : RAISED_FACE);
     if (isClear) {
         const Color crossColor = isDisabled ? Hex(0x6B6E73) : Hex(0xE8705F);
-        b.StrokeLine({{at.x - 4, at.y - 4}, {at.x + 4, at.y + 4}}, crossColor, 2.6);
-        b.StrokeLine({{at.x - 4, at.y + 4}, {at.x + 4, at.y - 4}}, crossColor, 2.6);
+        brush.StrokeLine({{at.x - 4, at.y - 4}, {at.x + 4, at.y + 4}}, crossColor, 2.6);
+        brush.StrokeLine({{at.x - 4, at.y + 4}, {at.x + 4, at.y - 4}}, crossColor, 2.6);
     } else {
-        PaintFlag(b, {at.x - 5, at.y + 8.5}, 17, flag, isDisabled ? DISABLED_RIM : FLAG_COLORS[flag],
+        PaintFlag(brush, {at.x - 5, at.y + 8.5}, 17, flag, isDisabled ? DISABLED_RIM : FLAG_COLORS[flag],
                   isOn ? 0.55f : 1);
     }
 }
@@ -170,11 +170,11 @@ static Color ButtonPlateColor(f32 u, f32 v) {
 // --- markers
 
 static void WriteMarker(u32 file, const std::function<void(const Brush &)> & paintIcon) {
-    SpriteWrite(SkinWhole(file, {32, 32}), [&](const Brush & b, u32) {
-        b.FillCircle({16, 16}, 14, OUTLINE);
-        b.FillCircle({16, 16}, 13, BRONZE_RIM);
-        b.FillCircle({16, 16}, 11, {Hex(0x2E3948), Hex(0x161B22)});
-        paintIcon(b);
+    SpriteWrite(SkinWhole(file, {32, 32}), [&](const Brush & brush, u32) {
+        brush.FillCircle({16, 16}, 14, OUTLINE);
+        brush.FillCircle({16, 16}, 13, BRONZE_RIM);
+        brush.FillCircle({16, 16}, 11, {Hex(0x2E3948), Hex(0x161B22)});
+        paintIcon(brush);
     });
 }
 
@@ -200,45 +200,46 @@ static void WriteIcons() {
         const f32 distance = DistanceFromCentre(u, v);
         return WhiteWithAlpha(0.8f * SmoothStep(0.55f, 0.9f, distance) * SmoothStep(0.98f, 0.92f, distance));
     });
-    SpriteWrite(COMPASS_ART_ARROW, [](const Brush & b, u32) { PaintArrow(b, ICON_GOLD); });
+    SpriteWrite(COMPASS_ART_ARROW, [](const Brush & brush, u32) { PaintArrow(brush, ICON_GOLD); });
     SpriteWrite(COMPASS_ART_ARROW_OTHER,
-                [](const Brush & b, u32) { PaintArrow(b, {Hex(0xBFE0FF), Hex(0x4F86C0)}); });
+                [](const Brush & brush, u32) { PaintArrow(brush, {Hex(0xBFE0FF), Hex(0x4F86C0)}); });
 }
 
 void ContentMake() {
     WriteIcons();
     SpriteWrite(COMPASS_ART_BUTTONS, PaintButton);
-    SpriteWrite(COMPASS_ART_FLAGS, [](const Brush & b, u32 cell) {
-        if (cell >= 4) b.StrokeCircle({16, 16}, 14.5, GOLD_RIM, 2);  // as shown on the map
-        PaintFlag(b, {16 + COMPASS_FLAG_ANCHOR.x, 16 - COMPASS_FLAG_ANCHOR.y}, 23, cell % 4,
+    SpriteWrite(COMPASS_ART_FLAGS, [](const Brush & brush, u32 cell) {
+        if (cell >= 4) brush.StrokeCircle({16, 16}, 14.5, GOLD_RIM, 2);  // as shown on the map
+        PaintFlag(brush, {16 + COMPASS_FLAG_ANCHOR.x, 16 - COMPASS_FLAG_ANCHOR.y}, 23, cell % 4,
                   FLAG_COLORS[cell % 4]);
     });
     const auto cursor = [](const SkinArt & art, u32 flag) {
-        SpriteWrite(art, [=](const Brush & b, u32) { PaintFlag(b, {8, 30}, 26, flag, FLAG_COLORS[flag]); });
+        SpriteWrite(
+            art, [=](const Brush & brush, u32) { PaintFlag(brush, {8, 30}, 26, flag, FLAG_COLORS[flag]); });
     };
     cursor(COMPASS_CURSOR_PARTY, 0);
     for (u32 hero = 0; hero < 3; ++hero) cursor(COMPASS_CURSOR_HERO[hero], hero + 1);
 
-    WriteMarker(MARKER_SQUARE, [](const Brush & b) {  // market stalls
-        b.FillPolygon({{8, 14}, {16, 8}, {24, 14}}, {Hex(0xF0756A), Hex(0x9C2A24)});
-        b.FillRect({10, 14, 12, 8}, ICON_GOLD);
+    WriteMarker(MARKER_SQUARE, [](const Brush & brush) {  // market stalls
+        brush.FillPolygon({{8, 14}, {16, 8}, {24, 14}}, {Hex(0xF0756A), Hex(0x9C2A24)});
+        brush.FillRect({10, 14, 12, 8}, ICON_GOLD);
     });
-    WriteMarker(MARKER_GATE, [](const Brush & b) {
-        b.FillRect({9, 9, 4, 14}, ICON_GOLD), b.FillRect({19, 9, 4, 14}, ICON_GOLD),
-            b.FillRect({9, 9, 14, 4}, ICON_GOLD);
+    WriteMarker(MARKER_GATE, [](const Brush & brush) {
+        brush.FillRect({9, 9, 4, 14}, ICON_GOLD), brush.FillRect({19, 9, 4, 14}, ICON_GOLD),
+            brush.FillRect({9, 9, 14, 4}, ICON_GOLD);
     });
-    WriteMarker(MARKER_QUAY, [](const Brush & b) {  // an anchor
-        b.StrokeCircle({16, 9.5}, 2.6, ICON_GOLD, 1.6);
-        b.StrokeLine({{16, 12}, {16, 23}}, ICON_GOLD.top, 2.2);
-        b.StrokeLine({{12, 14.5}, {20, 14.5}}, ICON_GOLD.top, 1.8);
-        b.StrokeLine({{9.5, 18}, {12, 22}, {16, 23.5}, {20, 22}, {22.5, 18}}, ICON_GOLD.top, 2.2);
+    WriteMarker(MARKER_QUAY, [](const Brush & brush) {  // an anchor
+        brush.StrokeCircle({16, 9.5}, 2.6, ICON_GOLD, 1.6);
+        brush.StrokeLine({{16, 12}, {16, 23}}, ICON_GOLD.top, 2.2);
+        brush.StrokeLine({{12, 14.5}, {20, 14.5}}, ICON_GOLD.top, 1.8);
+        brush.StrokeLine({{9.5, 18}, {12, 22}, {16, 23.5}, {20, 22}, {22.5, 18}}, ICON_GOLD.top, 2.2);
     });
-    WriteMarker(MARKER_BRIDGE, [](const Brush & b) {
-        b.StrokeLine({{7, 15}, {12, 11.5}, {16, 10.5}, {20, 11.5}, {25, 15}}, ICON_GOLD.top, 2.6);
-        for (const f64 x : {11.0, 16.0, 21.0}) b.StrokeLine({{x, 12}, {x, 22}}, ICON_GOLD.top, 1.8);
+    WriteMarker(MARKER_BRIDGE, [](const Brush & brush) {
+        brush.StrokeLine({{7, 15}, {12, 11.5}, {16, 10.5}, {20, 11.5}, {25, 15}}, ICON_GOLD.top, 2.6);
+        for (const f64 x : {11.0, 16.0, 21.0}) brush.StrokeLine({{x, 12}, {x, 22}}, ICON_GOLD.top, 1.8);
     });
-    WriteMarker(MARKER_LAKE, [](const Brush & b) {
+    WriteMarker(MARKER_LAKE, [](const Brush & brush) {
         for (const f64 y : {12.0, 16.5, 21.0})
-            b.StrokeLine({{8, y}, {12, y - 1.8}, {16, y}, {20, y + 1.8}, {24, y}}, ICON_GOLD.top, 2);
+            brush.StrokeLine({{8, y}, {12, y - 1.8}, {16, y}, {20, y + 1.8}, {24, y}}, ICON_GOLD.top, 2);
     });
 }

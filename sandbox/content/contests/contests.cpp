@@ -12,7 +12,7 @@ constexpr Gradient GOLDEN = {Hex(0xFFE9A8), Hex(0xB07A22)}, SILVER = {Hex(0xF4F6
 constexpr Gradient METALS[] = {GOLDEN, SILVER, COPPER, IRON};
 
 // A laurel wreath, open at the top.
-void PaintWreath(const Brush & b, const Point & middle, f64 radius, const Gradient & gradient) {
+void PaintWreath(const Brush & brush, const Point & middle, f64 radius, const Gradient & gradient) {
     constexpr u32 LEAVES = 7;
     for (const f64 side : {-1.0, 1.0})
         for (u32 i = 0; i < LEAVES; ++i) {
@@ -24,7 +24,7 @@ void PaintWreath(const Brush & b, const Point & middle, f64 radius, const Gradie
                                foot.y + size * std::cos(leafAngle)};
             const f64 across = size * 0.28;
             const Point middle = {(foot.x + tip.x) / 2, (foot.y + tip.y) / 2};
-            b.FillPolygon(
+            brush.FillPolygon(
                 {foot,
                  {middle.x + across * std::cos(leafAngle), middle.y - side * across * std::sin(leafAngle)},
                  tip,
@@ -33,27 +33,27 @@ void PaintWreath(const Brush & b, const Point & middle, f64 radius, const Gradie
         }
 }
 
-void PaintStar(const Brush & b, const Point & at, f64 radius, const Gradient & gradient) {
+void PaintStar(const Brush & brush, const Point & at, f64 radius, const Gradient & gradient) {
     const auto point = [&](f64 step, f64 radius) {
         return Point{at.x + radius * std::sin(step * 0.6283), at.y - radius * std::cos(step * 0.6283)};
     };
     const f64 innerRadius = radius * 0.45;
-    b.FillPolygon({point(0, radius), point(1, innerRadius), point(2, radius), point(3, innerRadius),
-                   point(4, radius), point(5, innerRadius), point(6, radius), point(7, innerRadius),
-                   point(8, radius), point(9, innerRadius)},
-                  gradient);
+    brush.FillPolygon({point(0, radius), point(1, innerRadius), point(2, radius), point(3, innerRadius),
+                       point(4, radius), point(5, innerRadius), point(6, radius), point(7, innerRadius),
+                       point(8, radius), point(9, innerRadius)},
+                      gradient);
 }
 
-void PaintMedal(const Brush & b, u32 rank) {
+void PaintMedal(const Brush & brush, u32 rank) {
     const Gradient & metal = METALS[rank];
-    b.FillPolygon({{16, 2}, {29, 2}, {39, 42}, {28, 46}}, Gradient{Hex(0x7C2A22), Hex(0x5A1A14)});
-    b.FillPolygon({{48, 2}, {35, 2}, {25, 42}, {36, 46}}, Gradient{Hex(0xA53C30), Hex(0x6E221A)});
-    b.Shadow({10, 40, 44, 44}, 4, 0.6, 22);
-    b.FillCircle({32, 62}, 23, metal);
-    b.StrokeCircle({32, 62}, 23, Gradient{metal.bottom}, 1.5);
-    b.StrokeCircle({32, 62}, 18.5, Gradient{metal.bottom}, 1.2);
-    PaintWreath(b, {32, 62}, 12, Gradient{metal.bottom});
-    PaintStar(b, {32, 61}, 7, Gradient{metal.bottom});
+    brush.FillPolygon({{16, 2}, {29, 2}, {39, 42}, {28, 46}}, Gradient{Hex(0x7C2A22), Hex(0x5A1A14)});
+    brush.FillPolygon({{48, 2}, {35, 2}, {25, 42}, {36, 46}}, Gradient{Hex(0xA53C30), Hex(0x6E221A)});
+    brush.Shadow({10, 40, 44, 44}, 4, 0.6, 22);
+    brush.FillCircle({32, 62}, 23, metal);
+    brush.StrokeCircle({32, 62}, 23, Gradient{metal.bottom}, 1.5);
+    brush.StrokeCircle({32, 62}, 18.5, Gradient{metal.bottom}, 1.2);
+    PaintWreath(brush, {32, 62}, 12, Gradient{metal.bottom});
+    PaintStar(brush, {32, 61}, 7, Gradient{metal.bottom});
 }
 
 // --- icons next to scores. Red parts are replaced by the team's colour.
@@ -61,86 +61,86 @@ void PaintMedal(const Brush & b, u32 rank) {
 constexpr Gradient TEAM = {Hex(0xF05048), Hex(0x8C1410)};
 constexpr Color TEAM_RIM = Hex(0x4A0806);
 
-void PaintLantern(const Brush & b) {
-    b.StrokeCircle({26, 11}, 5, Gradient{TEAM_RIM}, 2.4);
-    b.FillPolygon({{14, 20}, {26, 12}, {38, 20}}, TEAM);
-    b.FillRect({15, 20, 22, 22}, TEAM, 3);
-    b.FillRect({19, 23, 14, 16}, Hex(0xFFF0D0), 2);
-    b.FillCircle({26, 32}, 5, TEAM);
-    b.FillRect({12, 42, 28, 5}, TEAM, 2);
-    b.StrokeRect({15, 20, 22, 22}, TEAM_RIM, 3, 1.4);
+void PaintLantern(const Brush & brush) {
+    brush.StrokeCircle({26, 11}, 5, Gradient{TEAM_RIM}, 2.4);
+    brush.FillPolygon({{14, 20}, {26, 12}, {38, 20}}, TEAM);
+    brush.FillRect({15, 20, 22, 22}, TEAM, 3);
+    brush.FillRect({19, 23, 14, 16}, Hex(0xFFF0D0), 2);
+    brush.FillCircle({26, 32}, 5, TEAM);
+    brush.FillRect({12, 42, 28, 5}, TEAM, 2);
+    brush.StrokeRect({15, 20, 22, 22}, TEAM_RIM, 3, 1.4);
 }
-void PaintFlag(const Brush & b) {
-    b.StrokeLine({{14, 5}, {14, 47}}, TEAM_RIM, 3.4);
-    b.FillPolygon({{15, 7}, {43, 13}, {34, 20}, {43, 29}, {15, 29}}, TEAM);
-    b.StrokeLine({{15, 7}, {43, 13}, {34, 20}, {43, 29}, {15, 29}}, TEAM_RIM, 1.4, true);
+void PaintFlag(const Brush & brush) {
+    brush.StrokeLine({{14, 5}, {14, 47}}, TEAM_RIM, 3.4);
+    brush.FillPolygon({{15, 7}, {43, 13}, {34, 20}, {43, 29}, {15, 29}}, TEAM);
+    brush.StrokeLine({{15, 7}, {43, 13}, {34, 20}, {43, 29}, {15, 29}}, TEAM_RIM, 1.4, true);
 }
-void PaintShield(const Brush & b) {
-    b.FillPolygon({{9, 9}, {43, 9}, {41, 31}, {26, 46}, {11, 31}}, TEAM);
-    b.StrokeLine({{9, 9}, {43, 9}, {41, 31}, {26, 46}, {11, 31}}, TEAM_RIM, 2, true);
+void PaintShield(const Brush & brush) {
+    brush.FillPolygon({{9, 9}, {43, 9}, {41, 31}, {26, 46}, {11, 31}}, TEAM);
+    brush.StrokeLine({{9, 9}, {43, 9}, {41, 31}, {26, 46}, {11, 31}}, TEAM_RIM, 2, true);
 }
-void PaintBoat(const Brush & b) {
-    b.FillPolygon({{7, 33}, {45, 33}, {38, 45}, {14, 45}}, TEAM);
-    b.StrokeLine({{26, 33}, {26, 5}}, TEAM_RIM, 2.6);
-    b.FillPolygon({{28, 7}, {43, 29}, {28, 29}}, TEAM);
-    b.FillPolygon({{23, 12}, {11, 29}, {23, 29}}, TEAM);
+void PaintBoat(const Brush & brush) {
+    brush.FillPolygon({{7, 33}, {45, 33}, {38, 45}, {14, 45}}, TEAM);
+    brush.StrokeLine({{26, 33}, {26, 5}}, TEAM_RIM, 2.6);
+    brush.FillPolygon({{28, 7}, {43, 29}, {28, 29}}, TEAM);
+    brush.FillPolygon({{23, 12}, {11, 29}, {23, 29}}, TEAM);
 }
-void PaintSwords(const Brush & b) {
+void PaintSwords(const Brush & brush) {
     for (const f64 side : {-1.0, 1.0}) {
-        b.StrokeLine({{26 - 17 * side, 8}, {26 + 13 * side, 41}}, TEAM_RIM, 6);
-        b.StrokeLine({{26 - 17 * side, 8}, {26 + 13 * side, 41}}, TEAM.top, 3.4);
-        b.StrokeLine({{26 + 3 * side, 40}, {26 + 15 * side, 30}}, TEAM_RIM, 4);
+        brush.StrokeLine({{26 - 17 * side, 8}, {26 + 13 * side, 41}}, TEAM_RIM, 6);
+        brush.StrokeLine({{26 - 17 * side, 8}, {26 + 13 * side, 41}}, TEAM.top, 3.4);
+        brush.StrokeLine({{26 + 3 * side, 40}, {26 + 15 * side, 30}}, TEAM_RIM, 4);
     }
 }
 
-void PaintScoreIcon(const Brush & b, u32 icon) {
+void PaintScoreIcon(const Brush & brush, u32 icon) {
     constexpr u32 KINDS = 6;
     const Box ringBox = {4, 4, 44, 44};
-    b.Shadow({12, 12, 28, 28}, 8, 0.5, 14);
+    brush.Shadow({12, 12, 28, 28}, 8, 0.5, 14);
     switch (icon % KINDS) {
-    case 0: PaintLantern(b); break;
-    case 1: PaintFlag(b); break;
-    case 2: PaintShield(b); break;
-    case 3: PaintBoat(b); break;
-    case 4: PaintSwords(b); break;
+    case 0: PaintLantern(brush); break;
+    case 1: PaintFlag(brush); break;
+    case 2: PaintShield(brush); break;
+    case 3: PaintBoat(brush); break;
+    case 4: PaintSwords(brush); break;
     default:
-        b.FillCircle({26, 26}, 19, TEAM);
-        b.StrokeCircle({26, 26}, 19, Gradient{TEAM_RIM}, 2);
-        PaintStar(b, {26, 26}, 13, Gradient{Hex(0xFFE6DC)});
+        brush.FillCircle({26, 26}, 19, TEAM);
+        brush.StrokeCircle({26, 26}, 19, Gradient{TEAM_RIM}, 2);
+        PaintStar(brush, {26, 26}, 13, Gradient{Hex(0xFFE6DC)});
     }
-    if (icon >= KINDS) b.StrokeRect(ringBox, TEAM, 22, 2.4);  // the second set of icons has a ring
+    if (icon >= KINDS) brush.StrokeRect(ringBox, TEAM, 22, 2.4);  // the second set of icons has a ring
 }
 
-void PaintSortIcon(const Brush & b, u32 cell) {
+void PaintSortIcon(const Brush & brush, u32 cell) {
     const Gradient fill =
         cell % 2 ? Gradient{Hex(0xFFFFFF), Hex(0xD8C890)} : Gradient{Hex(0xFFF1CC), Hex(0xC9A55E)};
     if (cell < 2) {  // steps of decreasing height
-        b.FillRect({4, 4, 4, 16}, fill, 1);
-        b.FillRect({10, 9, 4, 11}, fill, 1);
-        b.FillRect({16, 14, 4, 6}, fill, 1);
+        brush.FillRect({4, 4, 4, 16}, fill, 1);
+        brush.FillRect({10, 9, 4, 11}, fill, 1);
+        brush.FillRect({16, 14, 4, 6}, fill, 1);
         return;
     }
-    b.FillRect({4, 4, 9, 5}, fill, 1);
-    b.FillRect({4, 15, 9, 5}, fill, 1);
-    b.StrokeLine({{13, 6.5}, {19, 6.5}, {19, 17.5}, {13, 17.5}}, fill.top, 2);
+    brush.FillRect({4, 4, 9, 5}, fill, 1);
+    brush.FillRect({4, 15, 9, 5}, fill, 1);
+    brush.StrokeLine({{13, 6.5}, {19, 6.5}, {19, 17.5}, {13, 17.5}}, fill.top, 2);
 }
 
 }  // namespace
 
 void ContentMake() {
     SpriteWrite(SCORE_ART_ICONS, PaintScoreIcon);
-    SpriteWrite(FEAT_ART_ICONS, [](const Brush & b, u32 rank) {
-        PaintWreath(b, {16, 16}, 9.5, METALS[rank]);
-        PaintStar(b, {16, 15}, 7, METALS[rank]);
+    SpriteWrite(FEAT_ART_ICONS, [](const Brush & brush, u32 rank) {
+        PaintWreath(brush, {16, 16}, 9.5, METALS[rank]);
+        PaintStar(brush, {16, 15}, 7, METALS[rank]);
     });
     SpriteWrite(FEAT_ART_MEDALS, PaintMedal);
     SpriteWrite(ATN_ART_SORTS, PaintSortIcon);
     // a bracket on the left, with crossed swords at its centre
-    SpriteWrite(ATN_ART_PAIR, [](const Brush & b, u32) {
+    SpriteWrite(ATN_ART_PAIR, [](const Brush & brush, u32) {
         constexpr Color LINE = Hex(0xC9A55E);
-        b.StrokeLine({{16, 12}, {8, 12}, {8, 52}, {16, 52}}, LINE, 2);
-        b.FillCircle({8, 32}, 5, Gradient{Hex(0xFFE9A8), Hex(0x8A5A1C)});
-        b.StrokeLine({{5, 29}, {11, 35}}, Hex(0x3A2412), 1.6);
-        b.StrokeLine({{11, 29}, {5, 35}}, Hex(0x3A2412), 1.6);
+        brush.StrokeLine({{16, 12}, {8, 12}, {8, 52}, {16, 52}}, LINE, 2);
+        brush.FillCircle({8, 32}, 5, Gradient{Hex(0xFFE9A8), Hex(0x8A5A1C)});
+        brush.StrokeLine({{5, 29}, {11, 35}}, Hex(0x3A2412), 1.6);
+        brush.StrokeLine({{11, 29}, {5, 35}}, Hex(0x3A2412), 1.6);
     });
 }

@@ -35,18 +35,18 @@ LayerColors PaintFur(const SurfacePoint & point) {
     constexpr Color RUSSET = {0.47f, 0.25f, 0.12f}, SADDLE = {0.17f, 0.12f, 0.09f},
                     WHITE = {0.84f, 0.79f, 0.70f};
     const Coord3f & p = point.position;
-    const f32 h = -p.z, x = std::fabs(p.x), patches = 5 * (Noise(p * 0.28f) - 0.5f);
+    const f32 height = -p.z, x = std::fabs(p.x), patches = 5 * (Noise(p * 0.28f) - 0.5f);
     const Coord3f fromCollar = p - COLLAR;
     const f32 along = MathDot3(fromCollar, COLLAR_AXIS);
     if (Length(p - BELL) < 1.6f) return {Metal(point, GOLD), {0, 0, 0, 1}};
-    if (std::fabs(along) < 1 && Length(fromCollar - COLLAR_AXIS * along) > 5.7f && h > 37)
+    if (std::fabs(along) < 1 && Length(fromCollar - COLLAR_AXIS * along) > 5.7f && height > 37)
         return {Leather(point, {0.50f, 0.10f, 0.08f}), {0, 0, 0, 1}};
     Color color =
-        Mix(RUSSET, SADDLE, SmoothStep(36, 41, h + patches) * SmoothBand(p.y, -24, 14, 4) * (p.y < 20));
+        Mix(RUSSET, SADDLE, SmoothStep(36, 41, height + patches) * SmoothBand(p.y, -24, 14, 4) * (p.y < 20));
     const f32 blaze = SmoothStep(1.9f, 1.1f, x) * SmoothStep(34, 37, p.y), muzzle = SmoothStep(42, 45, p.y),
-              socks = SmoothStep(19, 14, h + patches),
-              chest = SmoothStep(0.1f, 0.6f, point.normal.z) * (h < 44),
-              tip = SmoothStep(52, 54, h) * (p.y < -30);
+              socks = SmoothStep(19, 14, height + patches),
+              chest = SmoothStep(0.1f, 0.6f, point.normal.z) * (height < 44),
+              tip = SmoothStep(52, 54, height) * (p.y < -30);
     color = Mix(color, WHITE, std::max({blaze, muzzle, socks, chest, tip}));
     const f32 hair = 0.80f + 0.14f * Noise({p.x * 1.7f, p.y * 0.3f, p.z * 1.7f}) +
                      0.16f * Noise({p.x * 4.1f, p.y * 0.5f, p.z * 4.1f});

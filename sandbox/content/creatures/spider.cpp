@@ -81,11 +81,11 @@ SdfModel MakeBody() {
 
 LayerColors PaintShell(const SurfacePoint & point) {
     const Coord3f & p = point.position;
-    const f32 h = -p.z, x = std::fabs(p.x), hair = 0.75f + 0.5f * Noise(p * 1.7f);
+    const f32 height = -p.z, x = std::fabs(p.x), hair = 0.75f + 0.5f * Noise(p * 1.7f);
     Color color =
         Mix(Color{0.46f, 0.35f, 0.26f}, Color{0.27f, 0.20f, 0.16f}, SmoothStep(0.4f, 0.6f, Noise(p * 0.22f)));
     Color overlay = {0, 0, 0, 1};
-    if (p.y < -2 && x < 13 && h > 10) {  // a pattern on the back
+    if (p.y < -2 && x < 13 && height > 10) {  // a pattern on the back
         const f32 lineDistance = std::fabs(x - 2.6f - 2 * std::sin(p.y * 0.42f)),
                   bandDistance = std::fabs(std::remainder(p.y + 3, 7.5f));
         color =
@@ -98,7 +98,7 @@ LayerColors PaintShell(const SurfacePoint & point) {
             Mix(color, {0.58f, 0.38f, 0.20f},
                 SmoothStep(1.6f, 0.9f, std::fabs(std::remainder(Length(p - At(0, 5, 17)), 11.0f))) * 0.8f);
     }
-    if (p.y > 11.3f && h > 17.8f) {
+    if (p.y > 11.3f && height > 17.8f) {
         const f32 eye = std::min(Length(Coord3f{x, p.y, p.z} - At(1.3f, 13.35f, 19.7f)),
                                  Length(Coord3f{x, p.y, p.z} - At(3.4f, 12.6f, 19.2f)) + 0.3f);
         if (eye < 1.3f)
@@ -106,7 +106,7 @@ LayerColors PaintShell(const SurfacePoint & point) {
             overlay =
                 Color{0.75f, 0.10f, 0.06f} * SmoothStep(-0.3f, 0.8f, point.normal.y - point.normal.z * 0.6f);
     }
-    if (p.y > 15.5f && h < 10.6f && x < 4) color = {0.09f, 0.07f, 0.07f};
+    if (p.y > 15.5f && height < 10.6f && x < 4) color = {0.09f, 0.07f, 0.07f};
     return {color * (hair * (0.45f + 0.55f * point.ambientOcclusion) * point.detailLight), overlay};
 }
 

@@ -135,20 +135,20 @@ Color CoatColor(f32 downwards) {  // -1 on the back, 1 on the belly
 LayerColors PaintPelt(const SurfacePoint & point) {
     const Coord3f & p = point.position;
     // 1 on the legs, where fur points down
-    const f32 h = -p.z, leg = SmoothStep(27, 20, h);
+    const f32 height = -p.z, leg = SmoothStep(27, 20, height);
     const auto strands = [&](f32 frequency) {
         const f32 drop = p.z + p.y * 0.3f;
         return Mix(Noise({p.x * frequency, p.y * 0.22f, drop * frequency}),
                    Noise({p.x * frequency, p.y * frequency, p.z * 0.22f}), leg);
     };
     const f32 hair = 0.66f + 0.14f * strands(0.5f) + 0.26f * strands(1.7f) + 0.36f * strands(4.1f);
-    Color color = Mix(CoatColor(point.normal.z), {0.72f, 0.66f, 0.56f}, SmoothStep(16, 8, h) * 0.45f);
+    Color color = Mix(CoatColor(point.normal.z), {0.72f, 0.66f, 0.56f}, SmoothStep(16, 8, height) * 0.45f);
     Color overlay = {0, 0, 0, 1};
     if (p.y > 34) {  // face
-        color = Mix(color, {0.74f, 0.68f, 0.58f}, SmoothStep(49.5f, 47, h) * 0.85f);
+        color = Mix(color, {0.74f, 0.68f, 0.58f}, SmoothStep(49.5f, 47, height) * 0.85f);
         WolfPaintFace(p, {0.86f, 0.60f, 0.16f}, &color);
         if (WolfIsIris(p)) overlay = {0.16f, 0.10f, 0.02f};
-        if (h > 54 && point.normal.y > 0.45f) color = Mix(color, {0.58f, 0.42f, 0.36f}, 0.7f);
+        if (height > 54 && point.normal.y > 0.45f) color = Mix(color, {0.58f, 0.42f, 0.36f}, 0.7f);
     }
     return {color * (hair * (0.45f + 0.55f * point.ambientOcclusion) * point.detailLight), overlay};
 }

@@ -3,10 +3,10 @@
 #include "sandbox/builder/brush.h"
 
 void ContentMake() {
-    SpriteWrite(GUILD_ART_MENU, [](const Brush & b, u32 cell) {  // three lines
+    SpriteWrite(GUILD_ART_MENU, [](const Brush & brush, u32 cell) {  // three lines
         for (const f64 y : {7.0, 11.5, 16.0}) {
-            b.FillRect({5, y, 14, 3}, OUTLINE, 1.5);
-            b.FillRect({6, y + 0.5, 12, 1.8}, cell ? Gradient(GOLD) : ICON_GOLD, 0.9);
+            brush.FillRect({5, y, 14, 3}, OUTLINE, 1.5);
+            brush.FillRect({6, y + 0.5, 12, 1.8}, cell ? Gradient(GOLD) : ICON_GOLD, 0.9);
         }
     });
 }

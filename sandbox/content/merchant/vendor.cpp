@@ -5,84 +5,84 @@
 
 // --- materials, in five shapes and various colours
 
-static void PaintMaterial(const Brush & b, u32 cell) {
+static void PaintMaterial(const Brush & brush, u32 cell) {
     static constexpr u32 COLORS[] = {0x9AA4B0, 0xD9D2BE, 0x9C6B3C, 0xE0D8C0, 0x6D5A43, 0xB84B3A, 0x5E8F4E,
                                      0x3E72B8, 0xD9BE7C, 0x8A5FA8, 0x4C8F8B, 0xC7772E, 0xA9B7C6, 0x7A2F3D};
     const Color color = Hex(COLORS[cell % ArrayLength(COLORS)]);
     const Gradient face = {color, {color.r * 0.5f, color.g * 0.5f, color.b * 0.5f}};
     switch (cell % 5) {
     case 0:  // an ingot
-        b.FillPolygon({{3, 5}, {12, 5}, {14, 12}, {1, 12}}, OUTLINE);
-        b.FillPolygon({{4, 6}, {11, 6}, {13, 11}, {2, 11}}, face);
+        brush.FillPolygon({{3, 5}, {12, 5}, {14, 12}, {1, 12}}, OUTLINE);
+        brush.FillPolygon({{4, 6}, {11, 6}, {13, 11}, {2, 11}}, face);
         break;
     case 1:  // a bolt of cloth
-        b.FillRect({1, 4, 13, 8}, OUTLINE, 3);
-        b.FillRect({2, 5, 11, 6}, face, 2);
-        b.StrokeLine({{5, 5}, {5, 11}}, Fade(OUTLINE, 0.6f), 1);
+        brush.FillRect({1, 4, 13, 8}, OUTLINE, 3);
+        brush.FillRect({2, 5, 11, 6}, face, 2);
+        brush.StrokeLine({{5, 5}, {5, 11}}, Fade(OUTLINE, 0.6f), 1);
         break;
     case 2:  // planks
         for (const f64 y : {2.0, 6.0, 10.0}) {
-            b.FillRect({1, y, 13, 4}, OUTLINE, 1);
-            b.FillRect({2, y + 1, 11, 2}, face);
+            brush.FillRect({1, y, 13, 4}, OUTLINE, 1);
+            brush.FillRect({2, y + 1, 11, 2}, face);
         }
         break;
     case 3:  // a shard
-        b.FillPolygon({{7, 0}, {13, 6}, {9, 14}, {3, 10}}, OUTLINE);
-        b.FillPolygon({{7, 2}, {11, 6}, {8, 12}, {4, 9}}, face);
+        brush.FillPolygon({{7, 0}, {13, 6}, {9, 14}, {3, 10}}, OUTLINE);
+        brush.FillPolygon({{7, 2}, {11, 6}, {8, 12}, {4, 9}}, face);
         break;
     case 4:  // a vial
-        b.FillRect({5, 1, 5, 4}, OUTLINE, 1);
-        b.FillCircle({7.5, 9.5}, 5, OUTLINE);
-        b.FillCircle({7.5, 9.5}, 4, face);
-        b.FillRect({6, 2, 3, 3}, Hex(0xE8E4DA));
+        brush.FillRect({5, 1, 5, 4}, OUTLINE, 1);
+        brush.FillCircle({7.5, 9.5}, 5, OUTLINE);
+        brush.FillCircle({7.5, 9.5}, 4, face);
+        brush.FillRect({6, 2, 3, 3}, Hex(0xE8E4DA));
         break;
     }
 }
 
-static void PaintSkillPoint(const Brush & b, u32) {
-    b.FillGlow({7.5, 7.5}, 7.5, Fade(GOLD, 0.7f));
-    b.FillPolygon(
+static void PaintSkillPoint(const Brush & brush, u32) {
+    brush.FillGlow({7.5, 7.5}, 7.5, Fade(GOLD, 0.7f));
+    brush.FillPolygon(
         {{7.5, 0.5}, {9.5, 5.5}, {14.5, 7.5}, {9.5, 9.5}, {7.5, 14.5}, {5.5, 9.5}, {0.5, 7.5}, {5.5, 5.5}},
         OUTLINE);
-    b.FillPolygon({{7.5, 2.5}, {9, 6}, {12.5, 7.5}, {9, 9}, {7.5, 12.5}, {6, 9}, {2.5, 7.5}, {6, 6}},
-                  ICON_GOLD);
+    brush.FillPolygon({{7.5, 2.5}, {9, 6}, {12.5, 7.5}, {9, 9}, {7.5, 12.5}, {6, 9}, {2.5, 7.5}, {6, 6}},
+                      ICON_GOLD);
 }
 
 // --- bags
 
-static void PaintBag(const Brush & b, u32 cell) {
+static void PaintBag(const Brush & brush, u32 cell) {
     const u32 bag = cell / 4, state = cell % 4;
     const bool isSelected = state >= 2, isPressed = state % 2;
-    b.Slab({1, 1, 29, 29},
-           {.face = isPressed ? PRESSED_FACE : RAISED_FACE, .rim = isSelected ? GOLD_RIM : DISABLED_RIM});
-    if (isSelected) b.InnerGlow({2, 2, 27, 27}, Fade(GOLD, 0.35f), 5);
+    brush.Slab({1, 1, 29, 29},
+               {.face = isPressed ? PRESSED_FACE : RAISED_FACE, .rim = isSelected ? GOLD_RIM : DISABLED_RIM});
+    if (isSelected) brush.InnerGlow({2, 2, 27, 27}, Fade(GOLD, 0.35f), 5);
     const f32 alpha = isSelected ? 1.0f : 0.55f;
     const Gradient leather = {Hex(0xB98A55, alpha), Hex(0x6B4A28, alpha)};
     const f64 offsetY = isPressed ? 1 : 0;
     if (bag == 4) {  // equipped items: a shirt
-        b.FillPolygon({{11, 7 + offsetY},
-                       {20, 7 + offsetY},
-                       {26, 12 + offsetY},
-                       {22, 16 + offsetY},
-                       {21, 25 + offsetY},
-                       {10, 25 + offsetY},
-                       {9, 16 + offsetY},
-                       {5, 12 + offsetY}},
-                      leather);
+        brush.FillPolygon({{11, 7 + offsetY},
+                           {20, 7 + offsetY},
+                           {26, 12 + offsetY},
+                           {22, 16 + offsetY},
+                           {21, 25 + offsetY},
+                           {10, 25 + offsetY},
+                           {9, 16 + offsetY},
+                           {5, 12 + offsetY}},
+                          leather);
         return;
     }
     const f64 size = bag == 0 ? 18 : bag == 1 ? 12 : 15;
     const Box sack = {15.5 - size / 2, 25 - size + offsetY, size, size};
-    b.FillRect(sack, leather, 4);
-    b.FillRect({sack.x, sack.y, sack.w, size / 2.6}, Fade(OUTLINE, 0.35f), 3);
-    b.StrokeCircle({15.5, sack.y}, 3, leather, 1.5);
+    brush.FillRect(sack, leather, 4);
+    brush.FillRect({sack.x, sack.y, sack.w, size / 2.6}, Fade(OUTLINE, 0.35f), 3);
+    brush.StrokeCircle({15.5, sack.y}, 3, leather, 1.5);
     for (u32 dot = 2; dot <= bag; ++dot)
-        b.FillCircle({12.0 + 3.5 * (dot - 2), sack.Bottom() - 4}, 1.3, ICON_GOLD);
+        brush.FillCircle({12.0 + 3.5 * (dot - 2), sack.Bottom() - 4}, 1.3, ICON_GOLD);
 }
 
 // --- professions: an emblem on a round background, normal and pressed
 
-static void PaintEmblem(const Brush & b, u32 cell) {
+static void PaintEmblem(const Brush & brush, u32 cell) {
     // In the order of the professions: Shieldsworn, Thornwalker, Mirrorwright, Stormcaller, Ashreader, Lampbearer,
     // Duskhand, Kithsinger, Reedkeeper, Bannerling; the last one is "none".
     static constexpr u32 BACKGROUNDS[] = {0x8C6A2F, 0x5A7D3A, 0x9A4D8F, 0x3E5FA8, 0x9C3B2E, 0xC08A34,
@@ -91,49 +91,49 @@ static void PaintEmblem(const Brush & b, u32 cell) {
     const f64 offsetY = cell % 2;
     const Color background = Hex(BACKGROUNDS[profession]);
     const Point middle = {15.5, 15.5 + offsetY};
-    b.FillCircle(middle, 14.5, OUTLINE);
-    b.FillCircle(middle, 13.5, BRONZE_RIM);
-    b.FillCircle(middle, 12,
-                 Gradient{background, {background.r * 0.5f, background.g * 0.5f, background.b * 0.5f}});
+    brush.FillCircle(middle, 14.5, OUTLINE);
+    brush.FillCircle(middle, 13.5, BRONZE_RIM);
+    brush.FillCircle(middle, 12,
+                     Gradient{background, {background.r * 0.5f, background.g * 0.5f, background.b * 0.5f}});
     const auto at = [&](f64 x, f64 y) { return Point{x, y + offsetY}; };
     switch (profession) {
     case 0:
-        b.FillPolygon({at(9, 8), at(22, 8), at(21, 18), at(15.5, 24), at(10, 18)}, ICON_GOLD);
+        brush.FillPolygon({at(9, 8), at(22, 8), at(21, 18), at(15.5, 24), at(10, 18)}, ICON_GOLD);
         break;  // a shield
     case 1:
-        b.StrokeLine({at(9, 23), at(13, 15), at(11, 10), at(18, 13), at(22, 8)}, Hex(0xFFF1CC), 2.5);
-        break;                                                               // a thorn
-    case 2: b.StrokeRect({11, 8 + offsetY, 9, 15}, ICON_GOLD, 4, 2); break;  // a mirror
+        brush.StrokeLine({at(9, 23), at(13, 15), at(11, 10), at(18, 13), at(22, 8)}, Hex(0xFFF1CC), 2.5);
+        break;                                                                   // a thorn
+    case 2: brush.StrokeRect({11, 8 + offsetY, 9, 15}, ICON_GOLD, 4, 2); break;  // a mirror
     case 3:
-        b.FillPolygon({at(17, 6), at(10, 17), at(15, 17), at(13, 25), at(21, 13), at(16, 13)}, ICON_GOLD);
+        brush.FillPolygon({at(17, 6), at(10, 17), at(15, 17), at(13, 25), at(21, 13), at(16, 13)}, ICON_GOLD);
         break;  // lightning
     case 4:
-        b.FillPolygon({at(15.5, 7), at(21, 16), at(19, 23), at(12, 23), at(10, 16)}, ICON_GOLD);
+        brush.FillPolygon({at(15.5, 7), at(21, 16), at(19, 23), at(12, 23), at(10, 16)}, ICON_GOLD);
         break;  // a flame
     case 5:     // a lamp
-        b.StrokeCircle(at(15.5, 9.5), 3, ICON_GOLD, 1.5);
-        b.FillPolygon({at(12, 12), at(19, 12), at(21, 22), at(10, 22)}, ICON_GOLD);
-        b.FillCircle(at(15.5, 17.5), 2.5, Hex(0xC0702A));
+        brush.StrokeCircle(at(15.5, 9.5), 3, ICON_GOLD, 1.5);
+        brush.FillPolygon({at(12, 12), at(19, 12), at(21, 22), at(10, 22)}, ICON_GOLD);
+        brush.FillCircle(at(15.5, 17.5), 2.5, Hex(0xC0702A));
         break;
     case 6:
-        b.StrokeLine({at(9, 22), at(22, 9)}, Hex(0xFFF1CC), 3);
-        b.StrokeLine({at(9, 9), at(22, 22)}, Hex(0xFFF1CC), 3);
+        brush.StrokeLine({at(9, 22), at(22, 9)}, Hex(0xFFF1CC), 3);
+        brush.StrokeLine({at(9, 9), at(22, 22)}, Hex(0xFFF1CC), 3);
         break;
     case 7:
-        b.StrokeCircle(middle, 7, ICON_GOLD, 2);
-        b.FillCircle(middle, 2.5, ICON_GOLD);
+        brush.StrokeCircle(middle, 7, ICON_GOLD, 2);
+        brush.FillCircle(middle, 2.5, ICON_GOLD);
         break;
     case 8:  // reeds
         for (const f64 x : {11.0, 15.5, 20.0}) {
-            b.StrokeLine({at(x, 12), at(x, 24)}, Hex(0xFFF1CC), 1.5);
-            b.StrokeLine({at(x, 8), at(x, 13)}, Hex(0xFFF1CC), 3);
+            brush.StrokeLine({at(x, 12), at(x, 24)}, Hex(0xFFF1CC), 1.5);
+            brush.StrokeLine({at(x, 8), at(x, 13)}, Hex(0xFFF1CC), 3);
         }
         break;
     case 9:
-        b.FillPolygon({at(10, 7), at(23, 11), at(10, 15)}, ICON_GOLD);
-        b.StrokeLine({at(10, 7), at(10, 24)}, Hex(0xFFF1CC), 2);
-        break;                                                                       // a banner
-    case 10: b.StrokeLine({at(10, 15.5), at(21, 15.5)}, Hex(0xB4B8BE), 2.5); break;  // none
+        brush.FillPolygon({at(10, 7), at(23, 11), at(10, 15)}, ICON_GOLD);
+        brush.StrokeLine({at(10, 7), at(10, 24)}, Hex(0xFFF1CC), 2);
+        break;                                                                           // a banner
+    case 10: brush.StrokeLine({at(10, 15.5), at(21, 15.5)}, Hex(0xB4B8BE), 2.5); break;  // none
     }
 }
 
@@ -142,10 +142,10 @@ void ContentMake() {
     SpriteWrite(VN_ART_SKILL_POINT, PaintSkillPoint);
     SpriteWrite(VN_ART_BAGS, PaintBag);
     SpriteWrite(VN_ART_PROFESSIONS, PaintEmblem);
-    SpriteWrite(VN_ART_PROFESSION_SELECTED, [](const Brush & b, u32) {
-        b.FillGlow({15.5, 15.5}, 15.5, Fade(GOLD, 0.5f));
-        b.StrokeCircle({15.5, 15.5}, 13.5, Hex(0xFFF1CC), 3);
+    SpriteWrite(VN_ART_PROFESSION_SELECTED, [](const Brush & brush, u32) {
+        brush.FillGlow({15.5, 15.5}, 15.5, Fade(GOLD, 0.5f));
+        brush.StrokeCircle({15.5, 15.5}, 13.5, Hex(0xFFF1CC), 3);
     });
     SpriteWrite(VN_ART_PROFESSION_HOVERED,
-                [](const Brush & b, u32) { b.FillGlow({15.5, 15.5}, 15, Hex(0x4A4230)); });
+                [](const Brush & brush, u32) { brush.FillGlow({15.5, 15.5}, 15, Hex(0x4A4230)); });
 }

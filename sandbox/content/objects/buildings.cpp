@@ -92,27 +92,28 @@ SdfModel House::Build() const {
 }
 
 // A lit window with a cross. x, h: relative to its centre
-LayerColors WindowColors(f32 x, f32 h, const Color & light) {
-    return {{0.16f, 0.17f, 0.20f}, EdgeMask(x, 0.9f) + EdgeMask(h, 0.9f) > 0.3f ? Color{0, 0, 0} : light};
+LayerColors WindowColors(f32 x, f32 height, const Color & light) {
+    return {{0.16f, 0.17f, 0.20f},
+            EdgeMask(x, 0.9f) + EdgeMask(height, 0.9f) > 0.3f ? Color{0, 0, 0} : light};
 }
-bool IsInWindow(f32 x, f32 h, f32 halfWidth) {
-    return std::fabs(x) < halfWidth && std::fabs(h) < halfWidth * 1.15f;
+bool IsInWindow(f32 x, f32 height, f32 halfWidth) {
+    return std::fabs(x) < halfWidth && std::fabs(height) < halfWidth * 1.15f;
 }
 
 LayerColors House::GroundFloorColor(const SurfacePoint & point, f32 across, bool isFront) const {
     constexpr Color DARK = {0, 0, 0};
-    const f32 h = -point.position.z, doorDistance = std::fabs(point.position.x - m_doorX);
-    if (point.position.y > HALF_DEPTH - 4 && doorDistance < 13.6f && h < 53) {
+    const f32 height = -point.position.z, doorDistance = std::fabs(point.position.x - m_doorX);
+    if (point.position.y > HALF_DEPTH - 4 && doorDistance < 13.6f && height < 53) {
         const f32 plank = std::fabs(std::fmod(point.position.x + 100, 5.4f) - 2.7f),
-                  iron = std::max(EdgeMask(h - 14, 1.3f), EdgeMask(h - 42, 1.3f));
+                  iron = std::max(EdgeMask(height - 14, 1.3f), EdgeMask(height - 42, 1.3f));
         return {
             Mix(Wood(point, {0.36f, 0.22f, 0.13f}, VEC_UP) * (0.5f + 0.5f * SmoothStep(2.7f, 2.3f, plank)),
                 Metal(point, {0.25f, 0.25f, 0.27f}), iron),
             DARK};
     }
-    if (point.position.y > HALF_DEPTH && h < 60 && doorDistance < 18)
+    if (point.position.y > HALF_DEPTH && height < 60 && doorDistance < 18)
         return {Wood(point, BEAM * 1.2f, VEC_UP), DARK};
-    const f32 x = isFront && point.position.y > 0 ? across - m_windowX : across, windowH = h - 33;
+    const f32 x = isFront && point.position.y > 0 ? across - m_windowX : across, windowH = height - 33;
     if (IsInWindow(x, windowH, 9)) return WindowColors(x, windowH, {0.55f, 0.36f, 0.13f});
     return {IsInWindow(x, windowH, 11.5f) ? Wood(point, BEAM, VEC_UP) : Masonry(point, m_style.stone, 15),
             DARK};
@@ -122,17 +123,18 @@ LayerColors House::GroundFloorColor(const SurfacePoint & point, f32 across, bool
 LayerColors House::UpperFloorColor(const SurfacePoint & point, f32 across, bool isFront) const {
     constexpr f32 POST_SPACING = 30, SILL = 2, MIDDLE_H = FLOOR_HEIGHT / 2;
     const bool isGable = -point.position.z >= m_eavesHeight;
-    const f32 h = isGable ? -point.position.z - m_eavesHeight
-                          : std::fmod(-point.position.z - GROUND_FLOOR_HEIGHT + FLOOR_HEIGHT, FLOOR_HEIGHT);
+    const f32 height = isGable
+                           ? -point.position.z - m_eavesHeight
+                           : std::fmod(-point.position.z - GROUND_FLOOR_HEIGHT + FLOOR_HEIGHT, FLOOR_HEIGHT);
     const f32 postPosition = (across + (isFront ? POST_SPACING / 2 : 0)) / POST_SPACING,
               postDistance = (postPosition - std::floor(postPosition + 0.5f)) * POST_SPACING;
-    const f32 braceDistance = std::fabs(std::fabs(across) - (isFront ? 66 : 40) + (h - MIDDLE_H) * 0.5f);
-    f32 beam =
-        std::max({EdgeMask(postDistance, 2.4f), EdgeMask(h - SILL, 3),
-                  isGable ? EdgeMask(h - 34, 2.4f)
-                          : std::max(EdgeMask(h - FLOOR_HEIGHT + SILL, 3), EdgeMask(braceDistance, 2.1f))});
-    if (m_style.wall != Style::BEAMS) beam = 0.6f * EdgeMask(h - SILL, 3);
-    const f32 x = isFront ? std::fabs(across) - 30 : across, windowH = h - (isGable ? 16 : MIDDLE_H + 1);
+    const f32 braceDistance = std::fabs(std::fabs(across) - (isFront ? 66 : 40) + (height - MIDDLE_H) * 0.5f);
+    f32 beam = std::max(
+        {EdgeMask(postDistance, 2.4f), EdgeMask(height - SILL, 3),
+         isGable ? EdgeMask(height - 34, 2.4f)
+                 : std::max(EdgeMask(height - FLOOR_HEIGHT + SILL, 3), EdgeMask(braceDistance, 2.1f))});
+    if (m_style.wall != Style::BEAMS) beam = 0.6f * EdgeMask(height - SILL, 3);
+    const f32 x = isFront ? std::fabs(across) - 30 : across, windowH = height - (isGable ? 16 : MIDDLE_H + 1);
     if (!isGable || !isFront) {
         if (IsInWindow(x, windowH, 8)) return WindowColors(x, windowH, {0.60f, 0.40f, 0.15f});
         if (IsInWindow(x, windowH, 10.5f)) beam = 1;
@@ -154,20 +156,21 @@ LayerColors House::UpperFloorColor(const SurfacePoint & point, f32 across, bool 
 }
 
 LayerColors House::ColorAt(const SurfacePoint & point) const {
-    const f32 h = -point.position.z;
+    const f32 height = -point.position.z;
     const bool isFront = std::fabs(point.normal.y) > std::fabs(point.normal.x);
     if (std::fabs(point.position.x - m_chimneyX) < 11 && std::fabs(point.position.y + 20) < 11 &&
-        h > m_eavesHeight + 38)
+        height > m_eavesHeight + 38)
         return {Masonry(point, m_style.stone * 0.9f, 9)};
-    if (point.normal.z < -0.3f && h > m_eavesHeight - 12)
+    if (point.normal.z < -0.3f && height > m_eavesHeight - 12)
         return {m_style.hasStraw ? ThatchColor(point, m_style.tiles)
                                  : TileColor(point, m_style.tiles, point.position.x)};
-    const bool isRoofEdge = h > GROUND_FLOOR_HEIGHT && (std::fabs(point.position.x) > HALF_WIDTH + 5.6f ||
-                                                        std::fabs(point.position.y) > HALF_DEPTH + 5.6f);
+    const bool isRoofEdge =
+        height > GROUND_FLOOR_HEIGHT &&
+        (std::fabs(point.position.x) > HALF_WIDTH + 5.6f || std::fabs(point.position.y) > HALF_DEPTH + 5.6f);
     if (point.normal.z > 0.35f || isRoofEdge) return {Wood(point, BEAM, VEC_RIGHT)};
     const f32 across = isFront ? point.position.x : point.position.y;
-    return h < GROUND_FLOOR_HEIGHT - 1 ? GroundFloorColor(point, across, isFront)
-                                       : UpperFloorColor(point, across, isFront);
+    return height < GROUND_FLOOR_HEIGHT - 1 ? GroundFloorColor(point, across, isFront)
+                                            : UpperFloorColor(point, across, isFront);
 }
 
 void House::Write() const {
@@ -211,14 +214,16 @@ void WriteTower(u32 file, const Color & stone) {
     tower.Add(SdfBox(At(0, 44, 30), {18, 7, 34}, 1));
     tower.Subtract(SdfBox(At(0, 50, 27), {13, 6, 30}, 6));
     const Painter paint = [=](const SurfacePoint & point) {
-        const f32 h = -point.position.z, angle = std::atan2(point.position.x, point.position.y),
+        const f32 height = -point.position.z, angle = std::atan2(point.position.x, point.position.y),
                   slitDistance = std::fabs(std::remainder(angle + 0.5f, 1.5708f)) * 40;
-        if (point.position.y > 42 && std::fabs(point.position.x) < 13.5f && h < 57 && point.normal.y > 0.4f)
+        if (point.position.y > 42 && std::fabs(point.position.x) < 13.5f && height < 57 &&
+            point.normal.y > 0.4f)
             return LayerColors{
                 Wood(point, BEAM * 1.3f, VEC_UP) *
                 (0.6f +
                  0.4f * SmoothStep(0.3f, 0.7f, std::fabs(std::fmod(point.position.x + 50, 5.0f) - 2.5f)))};
-        if (slitDistance < 1.8f && std::fabs(std::remainder(h - 100, 56)) < 9 && h > 80 && h < 175)
+        if (slitDistance < 1.8f && std::fabs(std::remainder(height - 100, 56)) < 9 && height > 80 &&
+            height < 175)
             return LayerColors{{0.05f, 0.05f, 0.06f}};
         return LayerColors{Masonry(point, stone, 17, true)};
     };
@@ -312,14 +317,14 @@ void WriteStatue() {
     keeper.Add(
         SdfRoundCone(At(LAMP_X, LAMP_Y, LAMP_HEIGHT + 7), At(LAMP_X, LAMP_Y, LAMP_HEIGHT + 13), 4.5f, 1.5f));
     const Painter paint = [=](const SurfacePoint & point) {
-        const f32 h = -point.position.z, x = std::fabs(point.position.x - LAMP_X),
+        const f32 height = -point.position.z, x = std::fabs(point.position.x - LAMP_X),
                   y = std::fabs(point.position.y - LAMP_Y);
-        if (std::fabs(h - LAMP_HEIGHT) < 5 && std::max(x, y) > 4.6f && std::min(x, y) < 3.4f &&
+        if (std::fabs(height - LAMP_HEIGHT) < 5 && std::max(x, y) > 4.6f && std::min(x, y) < 3.4f &&
             std::max(x, y) < 5.6f)
             return LayerColors{{0.9f, 0.6f, 0.25f}, {0.9f, 0.58f, 0.22f}};
-        const f32 moss = SmoothStep(0.55f, 0.75f, Grain(point.position * 0.11f)) * SmoothStep(70, 0, h),
+        const f32 moss = SmoothStep(0.55f, 0.75f, Grain(point.position * 0.11f)) * SmoothStep(70, 0, height),
                   hoodShadow =
-                      SmoothStep(0.6f, -0.4f, face.distance(point.position)) * SmoothStep(112, 116, h);
+                      SmoothStep(0.6f, -0.4f, face.distance(point.position)) * SmoothStep(112, 116, height);
         return LayerColors{
             Mix(Rock(point, STONE * 1.15f), Color{0.27f, 0.32f, 0.18f} * Light(point), 0.4f * moss) *
                 (1 - 0.8f * hoodShadow),
@@ -376,12 +381,12 @@ void WriteSignpost() {
     };
     addBoard(1, 72), addBoard(-1, 54);
     const Painter paint = [](const SurfacePoint & point) {
-        const f32 h = -point.position.z, x = std::fabs(point.position.x);
+        const f32 height = -point.position.z, x = std::fabs(point.position.x);
         if (point.position.y < 2.1f) return LayerColors{Wood(point, WOOD * 0.8f, VEC_UP)};
         const Color plank = Wood(point, {0.46f, 0.33f, 0.20f}, VEC_RIGHT);
         if (point.normal.y < 0.7f) return LayerColors{plank * 0.7f};
-        const f32 gateH = point.position.x < 0 ? h - 54 : 99, treeH = point.position.x > 0 ? h - 72 : 99,
-                  across = x - 17;
+        const f32 gateH = point.position.x < 0 ? height - 54 : 99,
+                  treeH = point.position.x > 0 ? height - 72 : 99, across = x - 17;
         const bool isGate =
             std::fabs(gateH) < 4.6f && std::fabs(across) < 5 &&
             (gateH > 1.6f ? std::fmod(x + 0.8f, 3.4f) < 2.2f || gateH < 3.2f : std::fabs(across) > 1.9f);

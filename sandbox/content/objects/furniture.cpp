@@ -38,8 +38,8 @@ void WriteFence() {
     SdfModel fence;
     for (const f32 x : {-44.0f, 0.0f, 44.0f})
         fence.Add(SdfBox(At(x, 0, 15), {3, 3, 21}, 0.8f, {0, x * 0.0006f, 0.1f}));
-    for (const f32 h : {13.0f, 26.0f})
-        fence.Add(SdfBox(At(0, 3, h), {48, 1.5f, 3}, 0.5f, {0, h * 0.001f - 0.02f, 0}));
+    for (const f32 height : {13.0f, 26.0f})
+        fence.Add(SdfBox(At(0, 3, height), {48, 1.5f, 3}, 0.5f, {0, height * 0.001f - 0.02f, 0}));
     ModelFile model(PROP_FENCE, {{MDL_NONE, {}}});
     model.AddTexturedMesh(MeshMakeRigid(fence, {{-50, -5, -38}, {50, 6, 7}},
                                         {1.5f, 190, 128, 64, false,
@@ -74,19 +74,20 @@ void WriteWell() {
             well, {{-35, -31, -98}, {35, 31, 7}},
             {1.8f, 560, 256, 256, false,
              [](const SurfacePoint & point) {
-                 const f32 h = -point.position.z, r = std::hypot(point.position.x, point.position.y);
-                 if (h < 26 && r > 19) return LayerColors{Masonry(point, STONE, 11, true)};
-                 if (h < 13 && r < 20.5f) return LayerColors{{0.05f, 0.10f, 0.13f}};
-                 if (h > 71)
+                 const f32 height = -point.position.z, r = std::hypot(point.position.x, point.position.y);
+                 if (height < 26 && r > 19) return LayerColors{Masonry(point, STONE, 11, true)};
+                 if (height < 13 && r < 20.5f) return LayerColors{{0.05f, 0.10f, 0.13f}};
+                 if (height > 71)
                      return LayerColors{
                          Wood(point, {0.42f, 0.25f, 0.17f}, VEC_FRONT) *
                          (0.6f +
                           0.4f * SmoothStep(0.2f, 0.7f,
                                             std::fabs(std::fmod(point.position.x + 100, 5.6f) - 2.8f)))};
-                 if (r < 2.4f && h > 41 && h < 59) return LayerColors{Cloth(point, {0.62f, 0.54f, 0.38f})};
-                 if (r < 7.5f && h < 42)
+                 if (r < 2.4f && height > 41 && height < 59)
+                     return LayerColors{Cloth(point, {0.62f, 0.54f, 0.38f})};
+                 if (r < 7.5f && height < 42)
                      return LayerColors{Mix(Wood(point, WOOD, VEC_UP), Metal(point, IRON),
-                                            SmoothBand(h, 32, 34) + SmoothBand(h, 38, 40))};
+                                            SmoothBand(height, 32, 34) + SmoothBand(height, 38, 40))};
                  return LayerColors{
                      Wood(point, WOOD * 0.9f, std::fabs(point.position.x) > 21 ? VEC_UP : VEC_RIGHT)};
              }}),
@@ -187,12 +188,12 @@ void AddScrolls(SdfModel * stall) {
 Color PaintWriting(const SurfacePoint & point) {
     constexpr Color PARCHMENT = {0.84f, 0.76f, 0.58f}, INK = {0.26f, 0.20f, 0.24f},
                     RED = {0.62f, 0.09f, 0.08f};
-    const f32 h = -point.position.z - TABLE_HEIGHT;
+    const f32 height = -point.position.z - TABLE_HEIGHT;
     if (point.position.x > 11)
-        return h < 10.7f ? Wood(point, WOOD * 0.8f, VEC_RIGHT)
-                         : Cloth(point, SmoothBand(h, 17, 20.5f) > 0.5f ? RED : PARCHMENT);
+        return height < 10.7f ? Wood(point, WOOD * 0.8f, VEC_RIGHT)
+                              : Cloth(point, SmoothBand(height, 17, 20.5f) > 0.5f ? RED : PARCHMENT);
     if (point.position.x > -1.5f)
-        return h < 7.5f ? Metal(point, {0.16f, 0.19f, 0.30f}) : Cloth(point, {0.90f, 0.90f, 0.88f});
+        return height < 7.5f ? Metal(point, {0.16f, 0.19f, 0.30f}) : Cloth(point, {0.90f, 0.90f, 0.88f});
     const Coord3f offset = point.position - BOOK_CENTRE;
     const f32 aboveBook = offset.y * std::sin(DESK_SLOPE) - offset.z * std::cos(DESK_SLOPE),
               downwards = offset.y * std::cos(DESK_SLOPE) + offset.z * std::sin(DESK_SLOPE),
@@ -220,14 +221,14 @@ void WriteStall(const Stall & params) {
     stall.Add(SdfBox(At(0, 29, 16), {46, 1.4f, 13}, 0.4f));
     params.addGoods(&stall);
     const auto paint = [&](const SurfacePoint & point) {
-        const f32 h = -point.position.z;
-        if (h > TABLE_HEIGHT + 0.5f && std::fabs(point.position.x) < 43 && point.position.y > -8)
+        const f32 height = -point.position.z;
+        if (height > TABLE_HEIGHT + 0.5f && std::fabs(point.position.x) < 43 && point.position.y > -8)
             return LayerColors{params.paint(point)};
-        const bool isPost = std::fabs(point.position.x) > 43 && std::fabs(h - 30) > 2.5f;
+        const bool isPost = std::fabs(point.position.x) > 43 && std::fabs(height - 30) > 2.5f;
         const f32 plank = std::fabs(std::fmod(point.position.x + 100, 7.6f) - 3.8f);
         return LayerColors{
             Wood(point, WOOD, isPost ? VEC_UP : VEC_RIGHT) *
-            (point.position.y > 27 && h < 29 ? 0.6f + 0.4f * SmoothStep(0.2f, 0.6f, plank) : 1.0f)};
+            (point.position.y > 27 && height < 29 ? 0.6f + 0.4f * SmoothStep(0.2f, 0.6f, plank) : 1.0f)};
     };
     ModelFile model(params.file, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
@@ -276,19 +277,19 @@ void WriteBookcase() {
                  constexpr Color BINDINGS[] = {{0.46f, 0.12f, 0.10f}, {0.14f, 0.22f, 0.40f},
                                                {0.60f, 0.44f, 0.18f}, {0.18f, 0.31f, 0.20f},
                                                {0.66f, 0.58f, 0.44f}, {0.33f, 0.17f, 0.32f}};
-                 const f32 h = -point.position.z;
-                 if (h > TOP + 0.3f) return LayerColors{Leather(point, BINDINGS[h > TOP + 4])};
+                 const f32 height = -point.position.z;
+                 if (height > TOP + 0.3f) return LayerColors{Leather(point, BINDINGS[height > TOP + 4])};
                  if (point.normal.y < 0.6f || point.position.y > DEPTH - RECESS / 2)
                      return LayerColors{Wood(point, WOOD, VEC_RIGHT)};
                  // Spines of books with different heights.
                  constexpr f32 BOOK_WIDTH = 3.7f;
-                 const u32 row = h > 2 + SHELF_HEIGHT,
+                 const u32 row = height > 2 + SHELF_HEIGHT,
                            book = static_cast<u32>((point.position.x + HALF_WIDTH) / BOOK_WIDTH);
-                 const f32 height = h - 3 - SHELF_HEIGHT * static_cast<f32>(row),
+                 const f32 heightOnShelf = height - 3 - SHELF_HEIGHT * static_cast<f32>(row),
                            bookHeight = 12.5f + 5 * HashFraction(book, row, 1),
                            edge =
                                std::fabs(std::remainder((point.position.x + HALF_WIDTH) / BOOK_WIDTH, 1.0f));
-                 if (height > bookHeight) return LayerColors{WOOD * 0.25f};
+                 if (heightOnShelf > bookHeight) return LayerColors{WOOD * 0.25f};
                  const Color & binding = BINDINGS[(book * 5 + row * 3 + book / 4) % std::size(BINDINGS)];
                  return LayerColors{
                      Mix(binding, GOLD, SmoothBand(height, bookHeight - 4, bookHeight - 2.6f, 0.3f)) *
@@ -341,17 +342,17 @@ void WriteBanner(u32 file, const Color & dye, const Color & thread, EmblemMask e
     pole.Add(SdfEllipsoid(At(POLE_X, 0, 128), {2, 2, 4}), 0.3f);
     pole.Add(SdfBox(At(POLE_X, 0, 2), {7, 7, 4}, 1));
     ModelFile model(file, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(
-        MeshMakeRigid(pole, {{POLE_X - 9, -9, -134}, {21, 9, 5}},
-                      {1.3f, 200, 64, 128, false,
-                       [](const SurfacePoint & point) {
-                           const f32 h = -point.position.z;
-                           return LayerColors{h > 122.5f ? Metal(point, GOLD)
-                                              : h < 6.5f
-                                                  ? Rock(point, STONE)
-                                                  : Wood(point, WOOD * 0.85f, h > 116 ? VEC_RIGHT : VEC_UP)};
-                       }}),
-        FINISH_PLAIN);
+    model.AddTexturedMesh(MeshMakeRigid(pole, {{POLE_X - 9, -9, -134}, {21, 9, 5}},
+                                        {1.3f, 200, 64, 128, false,
+                                         [](const SurfacePoint & point) {
+                                             const f32 height = -point.position.z;
+                                             return LayerColors{
+                                                 height > 122.5f ? Metal(point, GOLD)
+                                                 : height < 6.5f ? Rock(point, STONE)
+                                                                 : Wood(point, WOOD * 0.85f,
+                                                                        height > 116 ? VEC_RIGHT : VEC_UP)};
+                                         }}),
+                          FINISH_PLAIN);
     // A guild's tabard can replace this texture. It has the same size and is rotated by 90 degrees, too.
     const u32 cloth = model.AddTexture(
         ImagePaint(256, 128,
@@ -414,9 +415,9 @@ void WriteBarrel() {
     barrel.Add(SdfLoft(At(0, 0, 0), At(0, 0, 32), VEC_FRONT,
                        {{0, 9.5f, 9.5f, 9.5f}, {16, 12.4f, 12.4f, 12.4f}, {32, 9.5f, 9.5f, 9.5f}}, 0.001f));
     barrel.Subtract(SdfIntersect(SdfInfiniteCylinder({}, VEC_UP, 8.2f), SdfSlab(30, 40)));
-    const auto hoops = [](f32 h) {
-        return std::max({SmoothBand(h, 3, 5.4f), SmoothBand(h, 10, 12.4f), SmoothBand(h, 20, 22.4f),
-                         SmoothBand(h, 27, 29.4f)});
+    const auto hoops = [](f32 height) {
+        return std::max({SmoothBand(height, 3, 5.4f), SmoothBand(height, 10, 12.4f),
+                         SmoothBand(height, 20, 22.4f), SmoothBand(height, 27, 29.4f)});
     };
     barrel.Displace([=](const Coord3f & p) {
         return 0.35f * hoops(-p.z) * SmoothStep(8.8f, 9.2f, std::hypot(p.x, p.y));
@@ -497,14 +498,14 @@ void WriteLantern() {
         MeshMakeRigid(post, {{-1, -6, -92}, {7, 21, 4}},
                       {1.1f, 150, 64, 128, true,
                        [](const SurfacePoint & point) {
-                           const f32 h = -point.position.z;
-                           if (h > 67.5f && h < 78.5f && point.position.y > 9 &&
+                           const f32 height = -point.position.z;
+                           if (height > 67.5f && height < 78.5f && point.position.y > 9 &&
                                std::fabs(point.position.x) <
                                    3.3f + (std::fabs(point.normal.x) > 0.5f ? 9 : 0) &&
                                (std::fabs(point.normal.y) > 0.5f || std::fabs(point.position.y - 14) < 3.3f))
                                return LayerColors{{0.9f, 0.6f, 0.25f}, {0.9f, 0.58f, 0.22f}};
                            return LayerColors{point.position.y > 8 ? Metal(point, IRON)
-                                              : h < 6.5f           ? Rock(point, STONE)
+                                              : height < 6.5f      ? Rock(point, STONE)
                                                                    : Wood(point, WOOD * 0.75f, VEC_UP)};
                        }}),
         FINISH_GLOWING);
@@ -573,16 +574,17 @@ void WriteBoat() {  // with one mast and a furled sail
         MeshMakeRigid(boat, {{-46, -86, -126}, {46, 94, 12}},
                       {1.7f, 900, 256, 256, false,
                        [](const SurfacePoint & point) {
-                           const f32 h = -point.position.z, plank = std::fabs(std::remainder(h, 5.2f));
-                           if (const f32 belowYard = YARD_HEIGHT - 10 + 0.354f * point.position.y - h;
+                           const f32 height = -point.position.z,
+                                     plank = std::fabs(std::remainder(height, 5.2f));
+                           if (const f32 belowYard = YARD_HEIGHT - 10 + 0.354f * point.position.y - height;
                                belowYard > 1 && belowYard < 14 && point.position.x > -2.5f)
                                return LayerColors{
                                    Cloth(point, {0.80f, 0.73f, 0.60f}) *
                                    (std::fabs(std::remainder(point.position.y, 13.0f)) < 1 ? 0.55f : 1.0f)};
-                           if (h > 24) return LayerColors{Wood(point, WOOD * 1.05f, VEC_UP)};
-                           if (h > 11.5f && std::fabs(point.normal.z) < 0.6f)
+                           if (height > 24) return LayerColors{Wood(point, WOOD * 1.05f, VEC_UP)};
+                           if (height > 11.5f && std::fabs(point.normal.z) < 0.6f)
                                return LayerColors{Wood(point, {0.20f, 0.33f, 0.40f}, VEC_FRONT)};
-                           return LayerColors{Wood(point, WOOD * (h < 2 ? 0.55f : 0.95f), VEC_FRONT) *
+                           return LayerColors{Wood(point, WOOD * (height < 2 ? 0.55f : 0.95f), VEC_FRONT) *
                                               (0.6f + 0.4f * SmoothStep(0.1f, 0.7f, plank))};
                        }}),
         FINISH_PLAIN);

@@ -74,14 +74,14 @@ void WriteBottle() {
                   bottle, {{-5, -5, -16}, {5, 5, 1}},
                   {0.6f, 130, 64, 64, false,
                    [](const SurfacePoint & point) {
-                       const f32 h = -point.position.z,
+                       const f32 height = -point.position.z,
                                  shine = SmoothStep(0.75f, 0.95f,
                                                     MathDot3(point.normal, Normalize({-0.4f, 0.6f, -0.6f}))),
-                                 contentOpacity = SmoothStep(8.2f, 7.8f, h);
-                       Color over = DYE * (0.75f + 0.5f * SmoothStep(0, 8, h) + 1.2f * shine);
+                                 contentOpacity = SmoothStep(8.2f, 7.8f, height);
+                       Color over = DYE * (0.75f + 0.5f * SmoothStep(0, 8, height) + 1.2f * shine);
                        over.a = contentOpacity;
-                       return LayerColors{h > 13 ? Wood(point, WOOD, VEC_UP)
-                                                 : Color{0.42f, 0.50f, 0.50f} * (Light(point) + shine),
+                       return LayerColors{height > 13 ? Wood(point, WOOD, VEC_UP)
+                                                      : Color{0.42f, 0.50f, 0.50f} * (Light(point) + shine),
                                           over};
                    }}),
               FINISH_DYED);

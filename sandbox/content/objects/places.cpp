@@ -73,11 +73,11 @@ void WriteStands() {  // benches under an awning
                               {2.6f, 2.6f, AWNING_HEIGHT / 2 + (y < 0 ? 6 : -8)}, 0.3f));
     const Painter paint = [](const SurfacePoint & point) {
         constexpr Color RED = {0.46f, 0.15f, 0.12f}, LIME = {0.66f, 0.60f, 0.48f};
-        const f32 h = -point.position.z, plank = std::fabs(std::remainder(point.position.x, 13.0f));
+        const f32 height = -point.position.z, plank = std::fabs(std::remainder(point.position.x, 13.0f));
         if (std::fabs(point.normal.z) > 0.6f) return LayerColors{Wood(point, WOOD * 1.3f, VEC_RIGHT)};
-        if (h > ROW_HEIGHT * ROWS + 3 && point.position.y > BACK + 5)
+        if (height > ROW_HEIGHT * ROWS + 3 && point.position.y > BACK + 5)
             return LayerColors{Wood(point, WOOD, VEC_UP)};
-        const bool isRed = static_cast<i32>(std::floor(h / ROW_HEIGHT)) % 2 == 0;
+        const bool isRed = static_cast<i32>(std::floor(height / ROW_HEIGHT)) % 2 == 0;
         return LayerColors{Wood(point, isRed ? RED : LIME, VEC_UP) *
                            (0.6f + 0.4f * SmoothStep(0.3f, 0.9f, plank))};
     };
@@ -126,36 +126,37 @@ void WriteHut() {
     hut.Subtract(SdfBox(At(0, HALF_DEPTH - 8, FLOOR + 24), {13, 5, 23}, 0.3f));
     hut.Add(SdfRidgeRoof(HALF_WIDTH, HALF_DEPTH - 6, EAVES - 2, RIDGE - 12));
     const Painter paint = [](const SurfacePoint & point) {
-        const f32 h = -point.position.z, across = std::fabs(point.position.x);
-        if (h > EAVES - 18 && point.position.y < 74 &&
-            across * 64 / 74 + h > RIDGE - 16 - (h > RIDGE - 14 ? 40 : 0) &&
+        const f32 height = -point.position.z, across = std::fabs(point.position.x);
+        if (height > EAVES - 18 && point.position.y < 74 &&
+            across * 64 / 74 + height > RIDGE - 16 - (height > RIDGE - 14 ? 40 : 0) &&
             std::fabs(point.normal.y) < 0.8f) {  // layers of reeds
-            const f32 layer = std::fmod(h * 1.1f + 2 * Noise(point.position * 0.2f), 11.0f);
+            const f32 layer = std::fmod(height * 1.1f + 2 * Noise(point.position * 0.2f), 11.0f);
             return LayerColors{Wood(point, {0.58f, 0.49f, 0.29f}, {0.7f, 0, 0.7f}) *
                                (0.62f + 0.4f * SmoothStep(0, 5, layer))};
         }
         if (point.position.y > HALF_DEPTH - 15 && point.position.y < HALF_DEPTH - 9 && across < 13.5f &&
-            h > FLOOR && h < FLOOR + 47)
+            height > FLOOR && height < FLOOR + 47)
             return LayerColors{{0.07f, 0.055f, 0.045f}};
         const f32 plank = std::fabs(std::remainder(
             point.normal.x * point.normal.x > 0.5f ? point.position.y : point.position.x, 9.0f));
         return LayerColors{
-            Wood(point, WOOD * (h < FLOOR - 7 ? 0.75f : 1.05f), VEC_UP) *
-            (h > FLOOR - 1 && h < RIDGE ? 0.55f + 0.45f * SmoothStep(4.5f, 4.1f, plank) : 1.0f)};
+            Wood(point, WOOD * (height < FLOOR - 7 ? 0.75f : 1.05f), VEC_UP) *
+            (height > FLOOR - 1 && height < RIDGE ? 0.55f + 0.45f * SmoothStep(4.5f, 4.1f, plank) : 1.0f)};
     };
     // Railings on both sides of the entrance, and a ladder to the boats.
     SdfModel rails;
     for (const f32 side : {1.0f, -1.0f}) {
         for (const f32 x : {24.0f, 64.0f})
             rails.Add(SdfBox(At(side * x, PORCH_END_Y - 5, FLOOR + 12), {2, 2, 13}, 0.2f));
-        for (const f32 h : {12.0f, 23.0f})
-            rails.Add(SdfBox(At(side * 44, PORCH_END_Y - 5, FLOOR + h), {23, 1.5f, 1.8f}, 0.2f));
+        for (const f32 height : {12.0f, 23.0f})
+            rails.Add(SdfBox(At(side * 44, PORCH_END_Y - 5, FLOOR + height), {23, 1.5f, 1.8f}, 0.2f));
     }
     constexpr f32 LEAN = 0.16f, LADDER_X = 74;  // the ladder's foot is further out
     for (const f32 y : {72.0f, 92.0f})
         rails.Add(SdfBox(At(LADDER_X + 6, y, FLOOR - 32), {1.8f, 1.8f, 47}, 0.2f, {0, LEAN, 0}));
-    for (f32 h = -56; h < 12; h += 13)
-        rails.Add(SdfBox(At(LADDER_X + 6 - (h + 32) * LEAN, 82, FLOOR + h), {1.5f, 11, 1.5f}, 0.2f));
+    for (f32 height = -56; height < 12; height += 13)
+        rails.Add(
+            SdfBox(At(LADDER_X + 6 - (height + 32) * LEAN, 82, FLOOR + height), {1.5f, 11, 1.5f}, 0.2f));
     ModelFile model(PROP_HUT, {{MDL_NONE, {}}});
     model.AddTexturedMesh(MeshMakeRigid(hut, {{-2, -82, -RIDGE - 4}, {80, PORCH_END_Y + 4, 134}},
                                         {2.2f, 230, 512, 256, true, paint}),
@@ -188,15 +189,16 @@ void WriteTent() {
     // a bed
     tent.Add(SdfLoft(At(26, -46, 5), At(26, 36, 5), VEC_UP, {{0, 17, 5, 5}, {82, 17, 4, 4}}, 0.2f));
     const Painter paint = [](const SurfacePoint & point) {
-        const f32 h = -point.position.z;
+        const f32 height = -point.position.z;
         if (std::fabs(point.position.y) > HALF_LENGTH + 0.6f) return LayerColors{Wood(point, WOOD, VEC_UP)};
-        if (h < 12 && point.position.x > 8 && std::fabs(point.position.y) < HALF_LENGTH - 8)
+        if (height < 12 && point.position.x > 8 && std::fabs(point.position.y) < HALF_LENGTH - 8)
             return LayerColors{Cloth(point, {0.36f, 0.22f, 0.16f})};
         const f32 seam = std::fabs(std::remainder(point.position.y, 31.0f)),
                   worn = 0.84f + 0.26f * Grain(point.position * 0.07f);
-        const Color canvas = Mix(Color{0.70f, 0.61f, 0.44f}, {0.36f, 0.40f, 0.26f}, SmoothBand(h, 16, 27, 1));
+        const Color canvas =
+            Mix(Color{0.70f, 0.61f, 0.44f}, {0.36f, 0.40f, 0.26f}, SmoothBand(height, 16, 27, 1));
         return LayerColors{Cloth(point, canvas) *
-                           (worn * (seam < 0.9f ? 0.7f : 1.0f) * (0.7f + 0.3f * SmoothStep(-4, 12, h)))};
+                           (worn * (seam < 0.9f ? 0.7f : 1.0f) * (0.7f + 0.3f * SmoothStep(-4, 12, height)))};
     };
     ModelFile model(PROP_TENT, {{MDL_NONE, {}}});
     model.AddTexturedMesh(MeshMakeRigid(tent,

@@ -2,12 +2,12 @@
 #include "sandbox/builder/brush.h"
 
 void ContentMake() {
-    SpriteWrite(SkinCells(153578, {128, 128}, {64, 64}, 4), [](const Brush & b, u32 cell) {
+    SpriteWrite(SkinCells(153578, {128, 128}, {64, 64}, 4), [](const Brush & brush, u32 cell) {
         constexpr Color COLORS[] = {GREEN, RED, BLUE, ORANGE};
-        b.FillCircle({32, 32}, 26, {COLORS[cell], WINDOW_FILL});
-        b.StrokeCircle({32, 32}, 27, BRONZE_RIM, 2);
-        b.FillCircle({26, 42}, 6, ICON_GOLD);
-        b.FillRect({30, 16, 3, 26}, ICON_GOLD);
-        b.FillPolygon({{33, 16}, {44, 22}, {44, 30}, {33, 24}}, ICON_GOLD);
+        brush.FillCircle({32, 32}, 26, {COLORS[cell], WINDOW_FILL});
+        brush.StrokeCircle({32, 32}, 27, BRONZE_RIM, 2);
+        brush.FillCircle({26, 42}, 6, ICON_GOLD);
+        brush.FillRect({30, 16, 3, 26}, ICON_GOLD);
+        brush.FillPolygon({{33, 16}, {44, 22}, {44, 30}, {33, 24}}, ICON_GOLD);
     });
 }

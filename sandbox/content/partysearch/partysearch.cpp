@@ -4,49 +4,51 @@
 
 namespace {
 
-void PaintArrow(const Brush & b, f64 from, f64 to, const Color & color) {
+void PaintArrow(const Brush & brush, f64 from, f64 to, const Color & color) {
     const f64 headLength = to > from ? -6 : 6;
-    b.StrokeLine({{from, 7.5}, {to + headLength, 7.5}}, OUTLINE, 4.5);
-    b.FillPolygon({{to + 1.5 * headLength, 1}, {to, 7.5}, {to + 1.5 * headLength, 14}}, {OUTLINE, OUTLINE});
-    b.StrokeLine({{from, 7.5}, {to + headLength, 7.5}}, color, 2.5);
-    b.FillPolygon({{to + 1.2 * headLength, 3}, {to - 0.3 * headLength, 7.5}, {to + 1.2 * headLength, 12}},
-                  {color, color});
+    brush.StrokeLine({{from, 7.5}, {to + headLength, 7.5}}, OUTLINE, 4.5);
+    brush.FillPolygon({{to + 1.5 * headLength, 1}, {to, 7.5}, {to + 1.5 * headLength, 14}},
+                      {OUTLINE, OUTLINE});
+    brush.StrokeLine({{from, 7.5}, {to + headLength, 7.5}}, color, 2.5);
+    brush.FillPolygon({{to + 1.2 * headLength, 3}, {to - 0.3 * headLength, 7.5}, {to + 1.2 * headLength, 12}},
+                      {color, color});
 }
-void PaintRequest(const Brush & b, u32 cell) {  // a request from another party, from this one, or from both
+void PaintRequest(const Brush & brush,
+                  u32 cell) {  // a request from another party, from this one, or from both
     constexpr Color INCOMING = Hex(0x8FD07A), OUTGOING = Hex(0x8FC3E6), MUTUAL = Hex(0xF0D080);
-    if (cell == 0) return PaintArrow(b, 30, 4, INCOMING);
-    if (cell == 1) return PaintArrow(b, 2, 27, OUTGOING);
-    PaintArrow(b, 16, 1, MUTUAL);
-    PaintArrow(b, 15, 30, MUTUAL);
+    if (cell == 0) return PaintArrow(brush, 30, 4, INCOMING);
+    if (cell == 1) return PaintArrow(brush, 2, 27, OUTGOING);
+    PaintArrow(brush, 16, 1, MUTUAL);
+    PaintArrow(brush, 15, 30, MUTUAL);
 }
 
-void PaintSword(const Brush & b, Point tip, Point hilt) {
+void PaintSword(const Brush & brush, Point tip, Point hilt) {
     const f64 x = (hilt.x - tip.x) / 8, y = (hilt.y - tip.y) / 8;
-    b.StrokeLine({tip, hilt}, OUTLINE, 8);
-    b.StrokeLine({tip, hilt}, Hex(0xCBD3DC), 5);
-    b.StrokeLine({{hilt.x - y - x, hilt.y + x - y}, {hilt.x + y - x, hilt.y - x - y}}, GOLD, 5);
+    brush.StrokeLine({tip, hilt}, OUTLINE, 8);
+    brush.StrokeLine({tip, hilt}, Hex(0xCBD3DC), 5);
+    brush.StrokeLine({{hilt.x - y - x, hilt.y + x - y}, {hilt.x + y - x, hilt.y - x - y}}, GOLD, 5);
 }
-void PaintBattle(const Brush & b, u32 cell) {
+void PaintBattle(const Brush & brush, u32 cell) {
     constexpr Gradient BACKGROUNDS[] = {{Hex(0x6B3A33), Hex(0x2E1714)},
                                         {Hex(0x3D5266), Hex(0x18222C)},
                                         {Hex(0x6D5A2C), Hex(0x2E2511)},
                                         {Hex(0x3F5B3A), Hex(0x192618)}};
-    b.FillRect(b.Bounds(), OUTLINE, 7);
-    b.FillRect(b.Bounds().Inset(1), BACKGROUNDS[cell], 6);
-    b.StrokeRect(b.Bounds().Inset(1), BRONZE_RIM, 6, 2);
+    brush.FillRect(brush.Bounds(), OUTLINE, 7);
+    brush.FillRect(brush.Bounds().Inset(1), BACKGROUNDS[cell], 6);
+    brush.StrokeRect(brush.Bounds().Inset(1), BRONZE_RIM, 6, 2);
     if (cell == PS_BATTLE || cell == PS_BATTLE_RANDOM) {
-        PaintSword(b, {12, 12}, {46, 50});
-        PaintSword(b, {51, 12}, {17, 50});
-        if (cell == PS_BATTLE_RANDOM) b.FillCircle({31.5, 29}, 8, {Hex(0xF0D890), Hex(0xA07A30)});
+        PaintSword(brush, {12, 12}, {46, 50});
+        PaintSword(brush, {51, 12}, {17, 50});
+        if (cell == PS_BATTLE_RANDOM) brush.FillCircle({31.5, 29}, 8, {Hex(0xF0D890), Hex(0xA07A30)});
         return;
     }
-    b.FillPolygon({{18, 12}, {45, 12}, {42, 32}, {34, 38}, {29, 38}, {21, 32}},
-                  {Hex(0xF0D890), Hex(0xA07A30)});
-    b.StrokeCircle({17, 21}, 6, GOLD_RIM, 3);
-    b.StrokeCircle({46, 21}, 6, GOLD_RIM, 3);
-    b.FillRect({29, 38, 5, 8}, Hex(0xB98E3C));
-    b.FillRect({20, 46, 23, 6}, Hex(0xD8B45C), 2);
-    if (cell == PS_BATTLE_JOIN) b.StrokeLine({{26, 24}, {30, 30}, {38, 18}}, OUTLINE, 4);
+    brush.FillPolygon({{18, 12}, {45, 12}, {42, 32}, {34, 38}, {29, 38}, {21, 32}},
+                      {Hex(0xF0D890), Hex(0xA07A30)});
+    brush.StrokeCircle({17, 21}, 6, GOLD_RIM, 3);
+    brush.StrokeCircle({46, 21}, 6, GOLD_RIM, 3);
+    brush.FillRect({29, 38, 5, 8}, Hex(0xB98E3C));
+    brush.FillRect({20, 46, 23, 6}, Hex(0xD8B45C), 2);
+    if (cell == PS_BATTLE_JOIN) brush.StrokeLine({{26, 24}, {30, 30}, {38, 18}}, OUTLINE, 4);
 }
 
 }  // namespace

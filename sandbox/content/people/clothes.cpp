@@ -42,19 +42,19 @@ void MakeLeatherCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
     const Coord3f pouch = At(isWoman ? 5.0f : 5.6f, 2.6f, waist - 2.6f);
     AddBoth(&garment->model, SdfBox(pouch, {1.3f, 1.2f, 1.4f}, 0.4f, {0, 0, -0.7f}), 0.1f, BONE_PELVIS);
     garment->model.Displace([=](const Coord3f & p) {
-        const f32 h = Wearer::Height(p), arm = wearer.PositionOnArm(p);
+        const f32 height = Wearer::Height(p), arm = wearer.PositionOnArm(p);
         if (arm > 0.35f)
             return NarrowAtGlove(arm, 0.3f + Wrinkles(p, arm < 1.55f ? 0.2f : 0.05f) +
                                           0.25f * SmoothBand(arm, 0.35f, 0.42f, 0.02f));
-        const f32 belt = SmoothBand(h, waist - 1.3f, waist + 0.5f, 0.4f),
-                  hem = SmoothBand(h, 0, hip - skirt + 3.0f, 0.4f);
+        const f32 belt = SmoothBand(height, waist - 1.3f, waist + 0.5f, 0.4f),
+                  hem = SmoothBand(height, 0, hip - skirt + 3.0f, 0.4f);
         return 0.35f + (isWoman ? 0.25f : 0.45f) * belt + 0.15f * hem +
-               (h < waist - 1 ? Folds(p, 9, 0.25f) : Wrinkles(p, 0.1f));
+               (height < waist - 1 ? Folds(p, 9, 0.25f) : Wrinkles(p, 0.1f));
     });
     const Sdf neckline = wearer.Neckline();
     garment->paint = [=](const SurfacePoint & point) {
         const Coord3f & p = point.position;
-        const f32 h = Wearer::Height(p), arm = wearer.PositionOnArm(p), x = std::fabs(p.x);
+        const f32 height = Wearer::Height(p), arm = wearer.PositionOnArm(p), x = std::fabs(p.x);
         if (arm > 0.39f) {
             const f32 strap =
                 std::max(SmoothBand(arm, 0.62f, 0.68f, 0.01f), SmoothBand(arm, 0.80f, 0.86f, 0.01f));
@@ -68,28 +68,28 @@ void MakeLeatherCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
             return LayerColors{
                 Mix(Leather(point, Mix(HIDE, DARK_HIDE, rim)) * (1 - 0.6f * seam), Metal(point, GOLD), stud)};
         }
-        const f32 belt = SmoothBand(h, waist - 1.35f, waist + 0.55f, 0.08f);
-        const f32 buckle = SmoothBand(h, waist - 1.2f, waist + 0.4f) * SmoothStep(1.3f, 1.1f, x) *
+        const f32 belt = SmoothBand(height, waist - 1.35f, waist + 0.55f, 0.08f);
+        const f32 buckle = SmoothBand(height, waist - 1.2f, waist + 0.4f) * SmoothStep(1.3f, 1.1f, x) *
                            (p.y > 0 ? 1 : 0) *
-                           (1 - SmoothBand(h, waist - 0.8f, waist) * SmoothStep(0.8f, 0.6f, x));
-        const f32 hem = SmoothStep(hip - skirt + 3.1f, hip - skirt + 2.9f, h),
+                           (1 - SmoothBand(height, waist - 0.8f, waist) * SmoothStep(0.8f, 0.6f, x));
+        const f32 hem = SmoothStep(hip - skirt + 3.1f, hip - skirt + 2.9f, height),
                   collar = isWoman ? SmoothStep(0.45f, 0.35f, neckline.distance(p))
-                                   : SmoothStep(neck - 0.8f, neck - 0.6f, h);
-        const f32 bag = Length(Coord3f{x, p.y, p.z} - pouch) < 2.3f && h < waist - 1.3f ? 1 : 0;
+                                   : SmoothStep(neck - 0.8f, neck - 0.6f, height);
+        const f32 bag = Length(Coord3f{x, p.y, p.z} - pouch) < 2.3f && height < waist - 1.3f ? 1 : 0;
         // A woman's bodice is leather up to the breast and laced over its full height; a man's coat has a
         // placket.
-        const f32 bodice = isWoman ? SmoothBand(h, waist, waist + 5.0f + 0.25f * x, 0.08f) : 0;
-        const f32 laced = isWoman ? bodice : p.y > 0 && h > waist + 1 ? 1.0f : 0.0f;
+        const f32 bodice = isWoman ? SmoothBand(height, waist, waist + 5.0f + 0.25f * x, 0.08f) : 0;
+        const f32 laced = isWoman ? bodice : p.y > 0 && height > waist + 1 ? 1.0f : 0.0f;
         const f32 lace = p.y > 0 ? laced * SmoothStep(0.75f, 0.6f, x) : 0;
-        const f32 cross = lace * (std::fabs(std::fmod(h, 1.6f) - 0.8f - x) < 0.16f ? 1 : 0);
-        const f32 slit = p.y > 0 && h < waist - 1.4f ? SmoothStep(0.22f, 0.1f, x) : 0;
+        const f32 cross = lace * (std::fabs(std::fmod(height, 1.6f) - 0.8f - x) < 0.16f ? 1 : 0);
+        const f32 slit = p.y > 0 && height < waist - 1.4f ? SmoothStep(0.22f, 0.1f, x) : 0;
         const f32 hide = std::max({belt, hem, collar, bodice, bag, lace * 0.999f});
         Color under = Leather(point, Mix(HIDE, DARK_HIDE, std::max({belt, lace, hem * 0.6f})));
         if (isWoman) under = Mix(under, Cloth(point, LINEN), collar);
         under = Mix(under, LINEN * Light(point), cross);
         under = Mix(under, Metal(point, GOLD), buckle);
-        const f32 seam = h > waist + 1 ? SmoothBand(x, 4.1f, 4.2f, 0.06f)
-                                       : SmoothBand(std::fmod(x, 2.4f), 1.2f, 1.3f, 0.06f) * 0.7f;
+        const f32 seam = height > waist + 1 ? SmoothBand(x, 4.1f, 4.2f, 0.06f)
+                                            : SmoothBand(std::fmod(x, 2.4f), 1.2f, 1.3f, 0.06f) * 0.7f;
         const f32 rib = bodice * SmoothBand(std::fmod(x + 0.6f, 1.3f), 0.6f, 0.7f, 0.05f);
         Color over = Leather(point, DYE * 1.05f) * ((1 - 0.5f * seam) * (1 - 0.8f * slit));
         over.a = 1 - hide;
@@ -126,20 +126,20 @@ void MakePlateCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
     const f32 fauld = hip + (isWoman ? 1.2f : 0.4f);  // lower end of the plates over the hips
     const auto edge = [=](const Coord3f & p) { return fauld - 0.22f * std::fabs(p.x); };
     garment->model.Displace([=](const Coord3f & p) {
-        const f32 h = Wearer::Height(p), arm = wearer.PositionOnArm(p);
+        const f32 height = Wearer::Height(p), arm = wearer.PositionOnArm(p);
         if (arm > 0.2f)
             return NarrowAtGlove(arm, 0.35f + 0.2f * SmoothBand(arm, 1.1f, 1.2f, 0.03f) +
                                           0.25f * SmoothStep(1.75f, 1.8f, arm));
-        const f32 belt = SmoothBand(h, waist - 1.2f, waist + 0.3f, 0.4f);
-        if (h < edge(p)) return 0.3f + Folds(p, 8, 0.35f);
-        if (h < waist - 1) return 0.55f + 0.3f * belt - 0.07f * std::fmod(h + 20, 1.5f);
+        const f32 belt = SmoothBand(height, waist - 1.2f, waist + 0.3f, 0.4f);
+        if (height < edge(p)) return 0.3f + Folds(p, 8, 0.35f);
+        if (height < waist - 1) return 0.55f + 0.3f * belt - 0.07f * std::fmod(height + 20, 1.5f);
         const f32 ridge =
             (isWoman ? 0.1f : 0.3f) * SmoothStep(0.9f, 0.1f, std::fabs(p.x)) * (p.y > 0 ? 1.0f : 0.0f);
         return 0.4f + (isWoman ? 0.2f : 0.4f) * belt + ridge;
     });
     garment->paint = [=](const SurfacePoint & point) {
         const Coord3f & p = point.position;
-        const f32 h = Wearer::Height(p), arm = wearer.PositionOnArm(p), x = std::fabs(p.x);
+        const f32 height = Wearer::Height(p), arm = wearer.PositionOnArm(p), x = std::fabs(p.x);
         if (arm > -0.6f && (arm > 0.1f || x > shoulder.x - 2.6f * scale)) {
             const f32 t = MathDot3({x - shoulder.x, p.y - shoulder.y, p.z - shoulder.z}, down) / scale;
             if (arm > 0.5f && arm < 0.82f) return LayerColors{Leather(point, DARK_HIDE)};
@@ -150,17 +150,17 @@ void MakePlateCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
                 plate = Trimmed(point, plate, arm, 1.8f, 0.03f);
             return LayerColors{plate};
         }
-        const f32 belt = SmoothBand(h, waist - 1.25f, waist + 0.35f, 0.06f);
-        if (h < waist - 1.2f) {
-            if (h > edge(p)) {
-                const f32 row = std::fmod(h + 20, 1.5f);
+        const f32 belt = SmoothBand(height, waist - 1.25f, waist + 0.35f, 0.06f);
+        if (height < waist - 1.2f) {
+            if (height > edge(p)) {
+                const f32 row = std::fmod(height + 20, 1.5f);
                 return LayerColors{Trimmed(point,
                                            Forged(point, STEEL) * (0.55f + 0.45f * SmoothStep(0, 0.9f, row)),
-                                           h - edge(p), 0.35f, 0.25f)};
+                                           height - edge(p), 0.35f, 0.25f)};
             }
             const f32 hem =
                 // dyed cloth with a golden hem
-                SmoothBand(h, hip - skirt + 2.4f, hip - skirt + 3.2f, 0.06f);
+                SmoothBand(height, hip - skirt + 2.4f, hip - skirt + 3.2f, 0.06f);
             Color over = Cloth(point, DYE);
             over.a = 1 - hem;
             return LayerColors{Metal(point, GOLD * 0.9f), over};
@@ -170,15 +170,17 @@ void MakePlateCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
         over.a = 0;
         if (p.y > 0) {
             // A man's breastplate has a dyed field down to the belt; a woman's is engraved along its curve.
-            const f32 field =
-                isWoman ? h - (neck - 4.6f + 0.16f * x * x) : 2.3f - x + 0.12f * std::max(0.0f, h - neck + 6);
+            const f32 field = isWoman ? height - (neck - 4.6f + 0.16f * x * x)
+                                      : 2.3f - x + 0.12f * std::max(0.0f, height - neck + 6);
             under = Trimmed(point, under, field, 0, 0.3f);
             if (isWoman)
-                under = Trimmed(point, under, x - 0.14f * (h - waist) * (h - waist) * 0.3f, 2.3f, 0.14f);
-            over.a = SmoothStep(0.2f, 0.35f, field) * (isWoman ? SmoothStep(neck - 1.0f, neck - 1.2f, h) : 1);
+                under = Trimmed(point, under, x - 0.14f * (height - waist) * (height - waist) * 0.3f, 2.3f,
+                                0.14f);
+            over.a =
+                SmoothStep(0.2f, 0.35f, field) * (isWoman ? SmoothStep(neck - 1.0f, neck - 1.2f, height) : 1);
         }
         const f32 collar = CollarWeight(p, neck - 1.0f, isWoman ? 3.7f : 4.5f);
-        under = Mix(under, Trimmed(point, Forged(point, STEEL * 1.1f), h, neck + 0.3f, 0.3f), collar);
+        under = Mix(under, Trimmed(point, Forged(point, STEEL * 1.1f), height, neck + 0.3f, 0.3f), collar);
         under = Mix(under, Leather(point, DARK_HIDE), belt);
         const f32 buckle = belt * (p.y > 0 ? SmoothBand(x, 0.7f, 1.3f, 0.06f) : 0);
         under = Mix(under, Metal(point, GOLD), buckle);
@@ -210,12 +212,12 @@ void MakeRobe(const Wearer & wearer, Garment * garment) {
                (isWoman && p.y > 0 ? 0.3f * std::max(0.0f, 3 - std::fabs(p.x)) : 0);
     };
     garment->model.Displace([=](const Coord3f & p) {
-        const f32 h = Wearer::Height(p), arm = wearer.PositionOnArm(p);
+        const f32 height = Wearer::Height(p), arm = wearer.PositionOnArm(p);
         const f32 over = 0.4f * SmoothStep(-0.1f, 0.1f, mantle(p));
         if (arm > 0.3f) return 0.3f + over + Wrinkles(p, isWoman ? 0.15f : 0.25f);
         const f32 sash = SmoothBand(sashAt(p), -girdle, girdle, 0.3f);
-        return (h < waist - 1.5f ? -0.3f : 0.4f) + over + (isWoman ? 0.3f : 0.45f) * sash +
-               (isWoman && h > waist ? 0 : Folds(p, 10, 0.1f));
+        return (height < waist - 1.5f ? -0.3f : 0.4f) + over + (isWoman ? 0.3f : 0.45f) * sash +
+               (isWoman && height > waist ? 0 : Folds(p, 10, 0.1f));
     });
     garment->model.Subtract(
         SdfIntersect(SdfInfiniteCylinder(wrist, along, 6), SdfPlane(wrist + along * 0.4f, along * -1.0f)));
@@ -223,7 +225,8 @@ void MakeRobe(const Wearer & wearer, Garment * garment) {
     const Color lining = garment->lining;
     garment->paint = [=](const SurfacePoint & point) {
         const Coord3f & p = point.position;
-        const f32 h = Wearer::Height(p), arm = wearer.PositionOnArm(p), x = std::fabs(p.x), top = mantle(p);
+        const f32 height = Wearer::Height(p), arm = wearer.PositionOnArm(p), x = std::fabs(p.x),
+                  top = mantle(p);
         if (arm > 1.9f && std::fabs(point.normal.x) * along.x + point.normal.z * along.z > 0.8f)
             return LayerColors{Cloth(point, lining * 0.75f), {0, 0, 0, 0}};  // the inside of the sleeve
         const f32 cuff = SmoothStep(1.74f, 1.76f, arm);
@@ -245,11 +248,11 @@ void MakeRobe(const Wearer & wearer, Garment * garment) {
         const f32 sash = isTrunk ? SmoothBand(sashAt(p), -girdle, girdle, 0.06f) : 0,
                   rim = isTrunk ? SmoothBand(std::fabs(sashAt(p)), girdle - 0.3f, girdle, 0.05f) : 0;
         if (isWoman) {  // a laced panel from the breast to the belt, and a band around the upper arm
-            const f32 halfWidth = 0.7f + 0.16f * std::max(0.0f, h - waist),
-                      open = isTrunk && p.y > 0 && h > waist ? 1 : 0;
+            const f32 halfWidth = 0.7f + 0.16f * std::max(0.0f, height - waist),
+                      open = isTrunk && p.y > 0 && height > waist ? 1 : 0;
             const f32 panel = open * SmoothStep(halfWidth + 0.05f, halfWidth - 0.05f, x),
                       edge = open * SmoothBand(x, halfWidth, halfWidth + 0.35f, 0.05f);
-            const f32 lace = panel * (std::fabs(std::fmod(h, 1.3f) - 0.65f) < 0.13f ? 1 : 0);
+            const f32 lace = panel * (std::fabs(std::fmod(height, 1.3f) - 0.65f) < 0.13f ? 1 : 0);
             const f32 border = SmoothStep(0.42f, 0.34f, neckline.distance(p)),
                       band = SmoothBand(arm, 0.58f, 0.66f, 0.01f);
             under = Mix(Cloth(point, LINEN * 1.1f), gold, std::max({edge, lace, border, band, sash}));
@@ -268,28 +271,30 @@ void MakeSmock(const Wearer & wearer, Garment * garment) {
     const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight();
     const bool isWoman = wearer.IsWoman();
     garment->model.Displace([=](const Coord3f & p) {
-        const f32 h = Wearer::Height(p), arm = wearer.PositionOnArm(p);
+        const f32 height = Wearer::Height(p), arm = wearer.PositionOnArm(p);
         if (arm > 0.1f)  // sleeves, rolled up below the elbow
             return (arm > 1.45f ? -0.2f
                                 : 0.55f + Wrinkles(p, 0.3f) + 0.5f * SmoothBand(arm, 1.22f, 1.45f, 0.02f));
-        const f32 belt = SmoothBand(h, waist - 0.6f, waist + 0.5f, 0.3f);
-        return 0.4f + 0.35f * belt + (h < waist ? Folds(p, 9, 0.3f) : Wrinkles(p, 0.12f));
+        const f32 belt = SmoothBand(height, waist - 0.6f, waist + 0.5f, 0.3f);
+        return 0.4f + 0.35f * belt + (height < waist ? Folds(p, 9, 0.3f) : Wrinkles(p, 0.12f));
     });
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 h = Wearer::Height(point.position), x = std::fabs(point.position.x),
+        const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
                   arm = wearer.PositionOnArm(point.position);
         const Color linen = Cloth(point, LINEN * 0.92f);
         if (arm > 1.45f) return LayerColors{Cloth(point, LINEN * 0.8f)};
         if (arm > -0.2f) return LayerColors{linen};
-        const f32 belt = SmoothBand(h, waist - 0.6f, waist + 0.5f, 0.08f);
-        const f32 open =
-            point.position.y > 0 ? SmoothStep(0.1f, 0, x - 0.5f - 0.24f * std::max(0.0f, h - waist - 2)) : 0;
-        const f32 lace = open * (std::fabs(std::fmod(h, 1.5f) - 0.75f) < 0.13f && h < neck - 6 ? 1 : 0);
-        const f32 apron = point.position.y > -1 && h < waist ? SmoothStep(4.7f, 4.6f, x) : 0;
+        const f32 belt = SmoothBand(height, waist - 0.6f, waist + 0.5f, 0.08f);
+        const f32 open = point.position.y > 0
+                             ? SmoothStep(0.1f, 0, x - 0.5f - 0.24f * std::max(0.0f, height - waist - 2))
+                             : 0;
+        const f32 lace =
+            open * (std::fabs(std::fmod(height, 1.5f) - 0.75f) < 0.13f && height < neck - 6 ? 1 : 0);
+        const f32 apron = point.position.y > -1 && height < waist ? SmoothStep(4.7f, 4.6f, x) : 0;
         Color under = Mix(linen, Leather(point, HIDE), std::max(belt, lace));
         under = Mix(under, isWoman ? Cloth(point, LINEN * 1.05f) : Cloth(point, LINEN * 0.95f),
                     apron * (1 - belt));
-        under = under * (1 - 0.4f * (h < waist ? SmoothBand(x, 4.6f, 4.8f, 0.06f) : 0));
+        under = under * (1 - 0.4f * (height < waist ? SmoothBand(x, 4.6f, 4.8f, 0.06f) : 0));
         Color over = Cloth(point, DYE * 0.8f);
         over.a = (1 - belt) * (1 - apron) * (1 - open);
         return LayerColors{under, over};
@@ -398,19 +403,20 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
         panel(BONE_SKIRT_FRONT, 1, 1), panel(BONE_SKIRT_FRONT_LOW, 1, -1);
         panel(BONE_SKIRT_BACK, -1, 1), panel(BONE_SKIRT_BACK_LOW, -1, -1);
         garment->paint = [=](const SurfacePoint & point) {
-            const f32 h = Wearer::Height(point.position), x = std::fabs(point.position.x),
+            const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
                       around = 6 * std::atan2(x, point.position.y);
-            const f32 trim = std::max(SmoothBand(h, 5.6f, 6.0f, 0.06f), SmoothBand(h, 2.6f, 3.0f, 0.06f)),
-                      hem = SmoothStep(6.05f, 5.9f, h);
+            const f32 trim = std::max(SmoothBand(height, 5.6f, 6.0f, 0.06f),
+                                      SmoothBand(height, 2.6f, 3.0f, 0.06f)),
+                      hem = SmoothStep(6.05f, 5.9f, height);
             // A woman's skirt opens downward over a light one.
-            const f32 halfWidth = 0.5f + 0.13f * (hip + 5 - h),
+            const f32 halfWidth = 0.5f + 0.13f * (hip + 5 - height),
                       frontWeight = isWoman && point.position.y > 0 ? 1 : 0;
             const f32 panel = frontWeight * SmoothStep(halfWidth + 0.05f, halfWidth - 0.05f, x),
                       edge = frontWeight * SmoothBand(x, halfWidth, halfWidth + 0.4f, 0.05f);
             Color under = Mix(Cloth(point, NIGHT), Cloth(point, LINEN * 1.05f), panel);
             under = Mix(under, Cloth(point, GOLD * 1.1f),
-                        std::max({edge, trim, hem * HemPattern(around, (h - 4.3f) * 0.5f)}));
-            Color over = Cloth(point, DYE) * (0.78f + 0.22f * SmoothStep(2, 24, h));
+                        std::max({edge, trim, hem * HemPattern(around, (height - 4.3f) * 0.5f)}));
+            Color over = Cloth(point, DYE) * (0.78f + 0.22f * SmoothStep(2, 24, height));
             over.a = 1 - std::max({hem, panel, edge});
             return LayerColors{under, over};
         };
@@ -428,17 +434,17 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
         };
     } else if (outfit == LEATHER) {
         garment->model.Displace([=](const Coord3f & p) {
-            const f32 h = Wearer::Height(p);
-            return TuckedThickness(h, hip) +
-                   SmoothStep(hip - 3, hip - 7, h) *
-                       (0.2f + 0.22f * SmoothBand(h, knee - 2, knee + 3.2f, 0.15f) + Wrinkles(p, 0.18f));
+            const f32 height = Wearer::Height(p);
+            return TuckedThickness(height, hip) +
+                   SmoothStep(hip - 3, hip - 7, height) *
+                       (0.2f + 0.22f * SmoothBand(height, knee - 2, knee + 3.2f, 0.15f) + Wrinkles(p, 0.18f));
         });
         garment->paint = [=](const SurfacePoint & point) {
-            const f32 h = Wearer::Height(point.position),
-                      patch =
-                          SmoothBand(h, knee - 2, knee + 3.2f, 0.08f) * (point.position.y > -0.6f ? 1 : 0);
-            const f32 seam = SmoothBand(h, knee + 2.8f, knee + 2.95f, 0.06f) +
-                             SmoothBand(h, knee - 1.75f, knee - 1.6f, 0.06f);
+            const f32 height = Wearer::Height(point.position),
+                      patch = SmoothBand(height, knee - 2, knee + 3.2f, 0.08f) *
+                              (point.position.y > -0.6f ? 1 : 0);
+            const f32 seam = SmoothBand(height, knee + 2.8f, knee + 2.95f, 0.06f) +
+                             SmoothBand(height, knee - 1.75f, knee - 1.6f, 0.06f);
             const f32 side = SmoothStep(0.15f, 0.05f, std::fabs(point.position.y + 0.2f));
             Color over = Cloth(point, DYE * 0.52f) * (1 - 0.35f * side);
             over.a = 1 - patch;
@@ -451,25 +457,26 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
                              Coord3f{2.7f, 2.7f, 2.5f} * (wearer.sex == MALE ? 1 : 0.94f)),
                 0.1f, BONE_SHIN_R);
         garment->model.Displace([=](const Coord3f & p) {
-            const f32 h = Wearer::Height(p), cuisse = SmoothBand(h, knee + 2.6f, hip - 6.5f, 0.4f),
-                      greave = SmoothStep(knee - 2, knee - 2.2f, h);
-            return TuckedThickness(h, hip) + 0.4f * std::max(cuisse, greave) +
+            const f32 height = Wearer::Height(p), cuisse = SmoothBand(height, knee + 2.6f, hip - 6.5f, 0.4f),
+                      greave = SmoothStep(knee - 2, knee - 2.2f, height);
+            return TuckedThickness(height, hip) + 0.4f * std::max(cuisse, greave) +
                    0.2f * greave * SmoothStep(0.6f, 0.1f, std::fabs(std::fabs(p.x) - 4.6f)) *
                        (p.y > 0 ? 1 : 0);
         });
         garment->paint = [=](const SurfacePoint & point) {
-            const f32 h = Wearer::Height(point.position),
-                      cuisse = SmoothBand(h, knee + 2.6f, hip - 7.1f, 0.05f),
-                      greave = SmoothStep(knee - 2, knee - 2.2f, h);
-            const f32 cup =
-                point.position.y > 0.6f
-                    ? std::hypot(std::fabs(point.position.x) - wearer.joints[BONE_SHIN_R].x, h - knee - 0.3f)
-                    : 9;
-            Color plate = Trimmed(point, Trimmed(point, Forged(point, STEEL), h, knee + 3.0f, 0.3f), h,
-                                  knee - 2.5f, 0.3f);
+            const f32 height = Wearer::Height(point.position),
+                      cuisse = SmoothBand(height, knee + 2.6f, hip - 7.1f, 0.05f),
+                      greave = SmoothStep(knee - 2, knee - 2.2f, height);
+            const f32 cup = point.position.y > 0.6f
+                                ? std::hypot(std::fabs(point.position.x) - wearer.joints[BONE_SHIN_R].x,
+                                             height - knee - 0.3f)
+                                : 9;
+            Color plate = Trimmed(point, Trimmed(point, Forged(point, STEEL), height, knee + 3.0f, 0.3f),
+                                  height, knee - 2.5f, 0.3f);
             if (cup < 2.5f) plate = Trimmed(point, Forged(point, STEEL), cup, 1.9f, 0.25f);
             Color over = Cloth(point, DYE * 0.8f);  // quilted cloth between the plates
-            over = over * (0.75f + 0.25f * SmoothStep(0.02f, 0.2f, std::fabs(std::fmod(h, 1.2f) - 0.6f)));
+            over =
+                over * (0.75f + 0.25f * SmoothStep(0.02f, 0.2f, std::fabs(std::fmod(height, 1.2f) - 0.6f)));
             over.a = 1 - std::max({cuisse, greave, cup < 2.5f ? 1.0f : 0.0f});
             return LayerColors{plate, over};
         };
@@ -498,29 +505,29 @@ static void MakeFeet(const Wearer & wearer, Outfit outfit, Garment * garment) {
     }
     const f32 toe = wearer.joints[BONE_TOES_R].y;
     garment->model.Displace([=](const Coord3f & p) {
-        const f32 h = Wearer::Height(p), cuff = SmoothStep(top - 2.3f, top - 2.1f, h),
-                  sole = SmoothStep(0.55f, 0.4f, h);
-        const f32 leg = SmoothStep(ankle, ankle + 2, h);
+        const f32 height = Wearer::Height(p), cuff = SmoothStep(top - 2.3f, top - 2.1f, height),
+                  sole = SmoothStep(0.55f, 0.4f, height);
+        const f32 leg = SmoothStep(ankle, ankle + 2, height);
         const f32 lames =
-            outfit == PLATE && h < ankle + 1 ? 0.14f * std::fabs(std::fmod(p.y + 20, 1.5f) - 0.75f) : 0;
+            outfit == PLATE && height < ankle + 1 ? 0.14f * std::fabs(std::fmod(p.y + 20, 1.5f) - 0.75f) : 0;
         return 0.35f + 0.45f * leg + 0.3f * cuff + 0.15f * sole + lames +
                (outfit == PLATE ? 0 : Wrinkles(p, 0.15f) * leg);
     });
     garment->model.Intersect(SdfPlane(At(0, 0, 0), {0, 0, 1}));
     garment->model.Intersect(SdfPlane(At(0, 0, top), {0, 0, -1}));
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 h = Wearer::Height(point.position), cuff = SmoothStep(top - 2.3f, top - 2.15f, h),
-                  sole = SmoothStep(0.6f, 0.45f, h);
-        const f32 strap = SmoothBand(h, ankle + 0.6f, ankle + 1.5f, 0.08f);
+        const f32 height = Wearer::Height(point.position), cuff = SmoothStep(top - 2.3f, top - 2.15f, height),
+                  sole = SmoothStep(0.6f, 0.45f, height);
+        const f32 strap = SmoothBand(height, ankle + 0.6f, ankle + 1.5f, 0.08f);
         // distance from the edge of a plate
         const f32 between = std::fabs(std::fmod(point.position.y + 20, 1.5f) - 0.75f);
         const Color steel = Forged(point, STEEL * 0.85f) * (0.6f + 0.4f * SmoothStep(0.05f, 0.3f, between));
-        const Color boot = outfit == PLATE ? Trimmed(point, steel, h, top - 0.6f, 0.3f)
+        const Color boot = outfit == PLATE ? Trimmed(point, steel, height, top - 0.6f, 0.3f)
                                            : Leather(point, outfit == ROBE ? Mix(DARK_HIDE, HIDE, 0.3f)
                                                                            : Mix(HIDE, HIDE * 1.25f, cuff));
         Color over = Leather(point, DYE);
         over.a = outfit == LEATHER ? strap
-                 : outfit == PLATE ? SmoothBand(h, top - 2.0f, top - 1.2f, 0.06f)
+                 : outfit == PLATE ? SmoothBand(height, top - 2.0f, top - 1.2f, 0.06f)
                                    : cuff;
         return LayerColors{
             Mix(boot, Leather(point, DARK_HIDE * 0.7f), sole * (point.position.y < toe + 9 ? 1 : 0)), over};

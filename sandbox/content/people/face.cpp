@@ -9,8 +9,8 @@ constexpr f32 EYE_X = 1.34f, EYE_Y = 2.42f, EYE_H = 4.8f, EYE_RADIUS = 0.8f;
 void FaceAdd(SdfModel * model, Sex sex, const Face & face) {
     const Head head(sex);
     const f32 scale = head.scale, softness = sex == MALE ? 0 : 1;
-    const auto section = [&](f32 h, f32 side, f32 front, f32 back, f32 corner) {
-        return LoftSection{h * scale, side * scale, front * scale, back * scale, 0, corner};
+    const auto section = [&](f32 height, f32 side, f32 front, f32 back, f32 corner) {
+        return LoftSection{height * scale, side * scale, front * scale, back * scale, 0, corner};
     };
     model->Add(head.Skull(), 0.5f, BONE_HEAD);
     const f32 jaw = face.jaw * (1 - 0.14f * softness);

@@ -136,7 +136,7 @@ f32 Hair::Thickness(const Coord3f & p) const {
 }
 
 void Hair::AddHangingParts() {
-    const auto at = [this](f32 x, f32 y, f32 h) { return m_head.At(x, y, h); };
+    const auto at = [this](f32 x, f32 y, f32 height) { return m_head.At(x, y, height); };
     switch (m_cut) {
     case LOOSE:
         m_hair.Add(

@@ -12,15 +12,15 @@ struct Head {
     explicit Head(Sex sex)
         : chin(::At(0, 0, sex == MALE ? 62.4f : 60.1f)), scale(sex == MALE ? 1.07f : 1.02f) {}
 
-    Coord3f At(f32 x, f32 y, f32 h) const { return chin + ::At(x, y, h) * scale; }
+    Coord3f At(f32 x, f32 y, f32 height) const { return chin + ::At(x, y, height) * scale; }
     Coord3f Local(const Coord3f & p) const {  // converts a model position to {x, y, h}
         const Coord3f q = (p - chin) * (1 / scale);
         return {q.x, q.y, -q.z};
     }
     f32 Height(const Coord3f & p) const { return (chin.z - p.z) / scale; }
 
-    Sdf Egg(f32 x, f32 y, f32 h, f32 rx, f32 ry, f32 rz, const Coord3f & turn = {}) const {
-        return SdfEllipsoid(At(x, y, h), Coord3f{rx, ry, rz} * scale, turn);
+    Sdf Egg(f32 x, f32 y, f32 height, f32 rx, f32 ry, f32 rz, const Coord3f & turn = {}) const {
+        return SdfEllipsoid(At(x, y, height), Coord3f{rx, ry, rz} * scale, turn);
     }
     Sdf Cone(const Coord3f & a, const Coord3f & b, f32 ra, f32 rb) const {  // a, b: results of At
         return SdfRoundCone(a, b, ra * scale, rb * scale);

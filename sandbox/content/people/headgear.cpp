@@ -28,11 +28,11 @@ void MakeHelm(const Wearer & wearer, Garment * garment) {
     garment->model.Subtract(head.Egg(0, -0.2f, 3.6f, 3.4f, 4.35f, 5.9f));
     garment->model.Add(SdfBox(head.At(0, 4.45f, 4.8f), Coord3f{0.38f, 0.3f, 1.9f} * scale, 0.15f), 0.1f);
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 h = head.Height(point.position),
-                  rim = std::max(SmoothStep(0.1f, 0, h), SmoothBand(h, 5.8f, 6.4f, 0.05f));
+        const f32 height = head.Height(point.position),
+                  rim = std::max(SmoothStep(0.1f, 0, height), SmoothBand(height, 5.8f, 6.4f, 0.05f));
         Color over = Cloth(point, DYE * 1.1f);
         over.a = std::fabs(point.position.x) < 0.5f * scale &&
-                         head.Skull(1.35f).distance(point.position) > 0 && h > 4
+                         head.Skull(1.35f).distance(point.position) > 0 && height > 4
                      ? 1
                      : 0;
         return LayerColors{Mix(Forged(point, STEEL * 1.2f), Metal(point, GOLD), rim), over};
@@ -107,11 +107,12 @@ void MakeHorns(const Wearer & wearer, Garment * garment) {
     for (u32 i = 0; i < 3; ++i)
         garment->model.Add(head.Cone(path[i], path[i + 1], RADII[i], RADII[i + 1]), 0.3f);
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 h = head.Height(point.position),
-                  ring = 0.75f + 0.25f * std::sin(h * 7 + point.position.x * 3);
+        const f32 height = head.Height(point.position),
+                  ring = 0.75f + 0.25f * std::sin(height * 7 + point.position.x * 3);
         Color over = Leather(point, DYE * 0.7f);
         over.a = point.position.x > 3.9f * head.scale ? 0 : 1;
-        return LayerColors{Cloth(point, Mix(BONE * 1.2f, ASH * 0.5f, SmoothStep(11, 15.5f, h))) * ring, over};
+        return LayerColors{Cloth(point, Mix(BONE * 1.2f, ASH * 0.5f, SmoothStep(11, 15.5f, height))) * ring,
+                           over};
     };
 }
 
@@ -136,17 +137,18 @@ void MakeGlassFan(const Wearer & wearer, Garment * garment) {
                         head.At(0, 0, 10), 12},
                        0.05f);
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 h = head.Height(point.position), radius = radiusAt(point.position),
+        const f32 height = head.Height(point.position), radius = radiusAt(point.position),
                   rayPosition = angleAt(point.position) * 4.2f / 3.1415927f;
         const f32 blade =
             std::fabs(rayPosition - std::floor(rayPosition + 0.5f));  // 0 in the middle of a ray
-        const f32 glass = h > 7.6f && radius > 4.6f
+        const f32 glass = height > 7.6f && radius > 4.6f
                               ? SmoothStep(0.36f, 0.30f, blade) *
                                     SmoothStep(7.7f, 7.4f, radius + 0.8f * angleAt(point.position))
                               : 0;
-        const f32 gleam = SmoothBand(std::fmod(point.position.x * 0.8f + h + 20, 3.1f), 0.4f, 1.0f, 0.15f);
+        const f32 gleam =
+            SmoothBand(std::fmod(point.position.x * 0.8f + height + 20, 3.1f), 0.4f, 1.0f, 0.15f);
         Color over = DYE;
-        over.a = SmoothBand(h, 6.8f, 7.3f, 0.05f);
+        over.a = SmoothBand(height, 6.8f, 7.3f, 0.05f);
         return LayerColors{Mix(Metal(point, SILVER),
                                Mix(Color{0.36f, 0.50f, 0.62f}, Color{0.95f, 0.98f, 1.0f}, gleam), glass),
                            over};
@@ -164,9 +166,9 @@ void MakeWeatherHat(const Wearer & wearer, Garment * garment) {  // with a point
     garment->model.Subtract(head.Egg(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.0f));
     garment->model.Displace([=](const Coord3f & q) { return head.Height(q) > 9 ? Wrinkles(q, 0.4f) : 0; });
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 h = head.Height(point.position),
+        const f32 height = head.Height(point.position),
                   radius = std::hypot(point.position.x, point.position.y + 0.5f) / head.scale;
-        const f32 ribbon = SmoothBand(h, 8.6f, 10.0f, 0.06f), rim = SmoothStep(7.7f, 7.9f, radius);
+        const f32 ribbon = SmoothBand(height, 8.6f, 10.0f, 0.06f), rim = SmoothStep(7.7f, 7.9f, radius);
         Color over = Cloth(point, DYE * 0.9f);
         over.a = 1 - std::max(ribbon, rim);
         return LayerColors{Mix(Cloth(point, SKY), Metal(point, GOLD), rim), over};
@@ -230,13 +232,14 @@ void MakeVeil(const Wearer & wearer, Garment * garment) {  // from a band of coi
         {{0, 7.0f * scale, 4 * scale, 3.4f * scale}, {11 * scale, 3.9f * scale, 4 * scale, 3.9f * scale}},
         0.1f));
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 h = head.Height(point.position),
+        const f32 height = head.Height(point.position),
                   around = std::atan2(point.position.x, point.position.y + 0.6f);
-        const f32 band = SmoothBand(h, 7.0f, 8.3f, 0.06f),
-                  coin = SmoothStep(0.42f, 0.34f,
-                                    std::hypot((std::fmod(around * 4 + 40, 1.0f) - 0.5f) * 1.1f, h - 7.65f));
+        const f32 band = SmoothBand(height, 7.0f, 8.3f, 0.06f),
+                  coin = SmoothStep(
+                      0.42f, 0.34f,
+                      std::hypot((std::fmod(around * 4 + 40, 1.0f) - 0.5f) * 1.1f, height - 7.65f));
         Color over = Cloth(point, DYE * 1.05f);
-        over.a = 1 - std::max(band, SmoothStep(-4.3f, -4.6f, h));
+        over.a = 1 - std::max(band, SmoothStep(-4.3f, -4.6f, height));
         return LayerColors{
             Mix(Cloth(point, BONE * 0.5f), Metal(point, GOLD * 1.2f), std::max(coin, 1 - band)), over};
     };
@@ -254,10 +257,11 @@ void MakeCrest(const Wearer & wearer, Garment * garment) {
     garment->model.Intersect(SdfPlane(head.At(0, 0, 5.6f), Normalize(At(0, 0.35f, -1))));  // higher in front
     garment->model.Subtract(head.Egg(0, -0.4f, 5.0f, 3.9f, 4.9f, 5.4f));
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 h = head.Height(point.position), turn = std::atan2(std::fabs(point.position.x), h - 6.4f);
+        const f32 height = head.Height(point.position),
+                  turn = std::atan2(std::fabs(point.position.x), height - 6.4f);
         if (cap.distance(point.position) < 0.3f)
             return LayerColors{
-                Mix(Forged(point, STEEL * 1.2f), Metal(point, GOLD), SmoothBand(h, 6.6f, 7.4f, 0.05f))};
+                Mix(Forged(point, STEEL * 1.2f), Metal(point, GOLD), SmoothBand(height, 6.6f, 7.4f, 0.05f))};
         Color over = Cloth(point, DYE * 1.1f) * (0.85f + 0.15f * std::sin(turn * 40));
         over.a = 1 - SmoothBand(std::fmod(turn * 2.2f, 1.0f), 0.3f, 0.65f, 0.03f);
         return LayerColors{Cloth(point, LINEN * 1.25f), over};
@@ -272,10 +276,10 @@ void MakeKettleHat(const Wearer & wearer, Garment * garment) {
     garment->model.Subtract(head.Egg(0, -0.5f, 5.0f, 7.2f, 7.8f, 1.9f));
     garment->model.Subtract(head.Egg(0, -0.4f, 5.4f, 3.9f, 4.9f, 5.4f));
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 h = head.Height(point.position),
+        const f32 height = head.Height(point.position),
                   radius = std::hypot(point.position.x, point.position.y + 0.5f) / head.scale;
         Color over = Cloth(point, DYE * 1.1f);
-        over.a = SmoothBand(h, 8.2f, 9.3f, 0.06f) * (radius < 5.6f ? 1 : 0);
+        over.a = SmoothBand(height, 8.2f, 9.3f, 0.06f) * (radius < 5.6f ? 1 : 0);
         return LayerColors{Forged(point, STEEL * 1.25f), over};
     };
 }
@@ -287,10 +291,10 @@ void MakeBeret(const Wearer & wearer, Garment * garment) {  // wide and soft, on
     garment->model.Add(head.Egg(0, -1.2f, 10, 7.6f, 8.0f, 2.2f, {0.16f, 0, 0}), 0.4f);
     garment->model.Subtract(head.Egg(0, -0.4f, 5.4f, 3.9f, 4.9f, 4.6f));
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 h = head.Height(point.position),
+        const f32 height = head.Height(point.position),
                   fold = std::sin(std::atan2(point.position.x, point.position.y + 1) * 14);
         Color over = Cloth(point, DYE * 0.9f) * (0.9f + 0.1f * fold);
-        over.a = SmoothStep(7.8f, 8, h + 0.16f * point.position.y / head.scale);
+        over.a = SmoothStep(7.8f, 8, height + 0.16f * point.position.y / head.scale);
         return LayerColors{Metal(point, GOLD * 1.1f), over};
     };
 }

@@ -81,25 +81,25 @@ void WriteBrute() {
                     0.8f, 0.1f),
                 0.2f, BONE_ARM_R);
     body.Displace([=](const Coord3f & p) {
-        const f32 h = -p.z;
-        return 0.5f * SmoothBand(h, waist - 1.2f, waist + 1, 0.12f) * (std::fabs(p.x) < 9.5f ? 1 : 0) +
-               (h < 36 && h > 24 && std::fabs(p.x) < 9.6f
+        const f32 height = -p.z;
+        return 0.5f * SmoothBand(height, waist - 1.2f, waist + 1, 0.12f) * (std::fabs(p.x) < 9.5f ? 1 : 0) +
+               (height < 36 && height > 24 && std::fabs(p.x) < 9.6f
                     ? 0.5f * std::sin(std::atan2(std::fabs(p.x), p.y) * 9)
                     : 0);
     });
     WriteMonster(MONSTER_BRUTE, body, guide, 1050, 0.55f, 2, [=](const SurfacePoint & point) {
         const Coord3f & p = point.position;
-        const f32 h = -p.z, x = std::fabs(p.x), light = Light(point) * (0.8f + 0.4f * Grain(p * 0.5f));
+        const f32 height = -p.z, x = std::fabs(p.x), light = Light(point) * (0.8f + 0.4f * Grain(p * 0.5f));
         Color over = {0, 0, 0, 1}, skin = Mix(Color{0.42f, 0.47f, 0.33f}, Color{0.52f, 0.48f, 0.38f},
                                               SmoothStep(0.3f, 0.8f, point.normal.y));
         const f32 spots = SmoothStep(0.62f, 0.72f, Noise(p * 0.35f)) * SmoothStep(0, -0.5f, point.normal.y);
         skin = Mix(skin, Color{0.28f, 0.33f, 0.24f}, spots) * light;
-        if (h > 24 && h < waist + 1.1f && x < 9.8f)
+        if (height > 24 && height < waist + 1.1f && x < 9.8f)
             return LayerColors{Mix(Leather(point, {0.36f, 0.27f, 0.18f}), Leather(point, DARK_HIDE),
-                                   SmoothBand(h, waist - 1.3f, waist + 1.1f, 0.08f)),
+                                   SmoothBand(height, waist - 1.3f, waist + 1.1f, 0.08f)),
                                over};
         const Coord3f from = Coord3f{x, p.y, p.z} - shoulder;
-        if (h < 62 && from.x > -3.8f && from.x < 6 && Length(from - At(0.4f, 0, 1.8f)) < 5.1f &&
+        if (height < 62 && from.x > -3.8f && from.x < 6 && Length(from - At(0.4f, 0, 1.8f)) < 5.1f &&
             from.z < 1.6f)
             return LayerColors{Length(from - At(0.4f, 0, 1.8f)) > 3.9f && from.z < -4.6f
                                    ? BONE * Light(point)
@@ -107,20 +107,20 @@ void WriteBrute() {
                                over};
         const f32 arm = std::fabs(from.x * 0.66f + from.z * 0.74f - 16);
         if (x > 14 && arm < 1.9f) return LayerColors{Leather(point, DARK_HIDE), over};
-        if (x > 24 || (h < 3 && p.y > 6)) skin = Mix(skin, Color{0.2f, 0.18f, 0.15f} * light, 0.35f);
-        if (h > 60 && p.y > 2.5f) {
-            const f32 eye = std::hypot(x - 1.7f, h - 66);
+        if (x > 24 || (height < 3 && p.y > 6)) skin = Mix(skin, Color{0.2f, 0.18f, 0.15f} * light, 0.35f);
+        if (height > 60 && p.y > 2.5f) {
+            const f32 eye = std::hypot(x - 1.7f, height - 66);
             if (eye < 0.62f && p.y > 4)
                 return LayerColors{Color{0.75f, 0.42f, 0.10f} * (eye < 0.25f ? 0.1f : 1),
                                    eye < 0.25f ? over : Color{0.25f, 0.10f, 0.02f}};
-            if (x > 1.1f && x < 2.8f && p.y > 5.75f && h > 63.4f && h < 66.2f)
+            if (x > 1.1f && x < 2.8f && p.y > 5.75f && height > 63.4f && height < 66.2f)
                 return LayerColors{BONE * (Light(point) * 1.1f), over};
             skin = Mix(skin, {0.13f, 0.07f, 0.06f},
-                       0.85f * SmoothStep(0.3f, 0.12f, std::fabs(h - 63.3f - 0.05f * x * x)) *
+                       0.85f * SmoothStep(0.3f, 0.12f, std::fabs(height - 63.3f - 0.05f * x * x)) *
                            SmoothStep(2.9f, 2.4f, x));
             // War paint
             skin = Mix(skin, Color{0.55f, 0.12f, 0.08f} * light,
-                       0.8f * SmoothBand(h, 64.5f, 65.1f, 0.08f) * SmoothStep(0.6f, 1.2f, x));
+                       0.8f * SmoothBand(height, 64.5f, 65.1f, 0.08f) * SmoothStep(0.6f, 1.2f, x));
         }
         return LayerColors{skin, over};
     });
@@ -157,16 +157,16 @@ void WriteSkeleton() {
     }
     // Spine, ribs, hips, collarbones
     for (u32 i = 0; i < 13; ++i) {
-        const f32 h = 39 + 1.75f * static_cast<f32>(i),
+        const f32 height = 39 + 1.75f * static_cast<f32>(i),
                   y = -2.4f - 1.3f * std::sin(static_cast<f32>(i) * 0.27f);
-        bones.Add(SdfEllipsoid(At(0, y, h), {1.25f, 1.3f, 0.8f}), 0.25f,
-                  h < 43   ? BONE_PELVIS
-                  : h < 48 ? BONE_SPINE
-                           : BONE_CHEST);
-        bones.Add(SdfRoundCone(At(0, y - 0.8f, h), At(0, y - 2.1f, h - 0.5f), 0.4f, 0.25f), 0.2f,
-                  h < 43   ? BONE_PELVIS
-                  : h < 48 ? BONE_SPINE
-                           : BONE_CHEST);
+        bones.Add(SdfEllipsoid(At(0, y, height), {1.25f, 1.3f, 0.8f}), 0.25f,
+                  height < 43   ? BONE_PELVIS
+                  : height < 48 ? BONE_SPINE
+                                : BONE_CHEST);
+        bones.Add(SdfRoundCone(At(0, y - 0.8f, height), At(0, y - 2.1f, height - 0.5f), 0.4f, 0.25f), 0.2f,
+                  height < 43   ? BONE_PELVIS
+                  : height < 48 ? BONE_SPINE
+                                : BONE_CHEST);
     }
     for (u32 i = 0; i < 4; ++i)
         bones.Add(SdfEllipsoid(At(0, -1.8f + 0.25f * static_cast<f32>(i), 60 + 1.2f * static_cast<f32>(i)),
@@ -219,27 +219,27 @@ void WriteSkeleton() {
     });
     WriteMonster(MONSTER_SKELETON, bones, guide, 1350, 0.4f, 3, [](const SurfacePoint & point) {
         const Coord3f & p = point.position;
-        const f32 h = -p.z, x = std::fabs(p.x), r = std::hypot(p.x / 6.5f, (p.y + 0.3f) / 4.7f);
-        if (h > 26 && h < 40.8f && r > 0.88f && x < 7.6f) {
-            const f32 torn = SmoothStep(27.5f, 31, h + 4 * Noise({x * 0.9f, p.y * 0.9f, 0}));
+        const f32 height = -p.z, x = std::fabs(p.x), r = std::hypot(p.x / 6.5f, (p.y + 0.3f) / 4.7f);
+        if (height > 26 && height < 40.8f && r > 0.88f && x < 7.6f) {
+            const f32 torn = SmoothStep(27.5f, 31, height + 4 * Noise({x * 0.9f, p.y * 0.9f, 0}));
             return LayerColors{
                 Cloth(point, Mix(Color{0.12f, 0.09f, 0.08f}, Color{0.34f, 0.13f, 0.12f}, torn)), {0, 0, 0}};
         }
         const Color old =
             Mix(BONE, Color{0.42f, 0.34f, 0.22f}, SmoothStep(0.45f, 0.75f, Grain(p * 0.6f)) * 0.7f) *
             ((0.30f + 0.70f * point.ambientOcclusion) * point.detailLight);
-        if (h > 62 && p.y > 0.5f) {
-            const f32 eye = std::hypot(x - 1.35f, h - 67.4f),
-                      teeth = h > 63.2f && h < 64.5f && p.y > 2.6f && x < 1.7f ? 1.0f : 0.0f;
+        if (height > 62 && p.y > 0.5f) {
+            const f32 eye = std::hypot(x - 1.35f, height - 67.4f),
+                      teeth = height > 63.2f && height < 64.5f && p.y > 2.6f && x < 1.7f ? 1.0f : 0.0f;
             if (eye < 0.85f && p.y < 3.1f)
                 return LayerColors{{0.04f, 0.03f, 0.03f},
                                    Color{0.20f, 0.75f, 0.85f} * SmoothStep(0.55f, 0.1f, eye)};
             if (teeth > 0)
-                return LayerColors{
-                    old * (std::fabs(std::fmod(x + 0.2f, 0.5f) - 0.25f) > 0.2f || std::fabs(h - 63.85f) < 0.1f
-                               ? 0.25f
-                               : 1.15f),
-                    {0, 0, 0}};
+                return LayerColors{old * (std::fabs(std::fmod(x + 0.2f, 0.5f) - 0.25f) > 0.2f ||
+                                                  std::fabs(height - 63.85f) < 0.1f
+                                              ? 0.25f
+                                              : 1.15f),
+                                   {0, 0, 0}};
         }
         return LayerColors{old, {0, 0, 0}};
     });

@@ -11,7 +11,9 @@ void MakeLanternsTorso(const Wearer & wearer, Garment * garment) {
     garment->lining = CREAM;
     ClothesMakeCoat(wearer, ROBE, 3, garment);
     const f32 neck = wearer.NeckHeight(), scale = wearer.IsWoman() ? 0.88f : 1;
-    const auto positionAt = [=](f32 x, f32 y, f32 h) { return At(x * scale, y * scale, neck + h * scale); };
+    const auto positionAt = [=](f32 x, f32 y, f32 height) {
+        return At(x * scale, y * scale, neck + height * scale);
+    };
     const auto gold = [](const SurfacePoint & point) { return LayerColors{Metal(point, GOLD)}; };
     const Coord3f hook[] = {positionAt(4.6f, -3.4f, -2.2f), positionAt(6.4f, -5.6f, 4.2f),
                             positionAt(8.8f, -5.4f, 7.8f), positionAt(11.2f, -4.8f, 7.4f)};
@@ -49,11 +51,11 @@ void MakeAshesTorso(const Wearer & wearer, Garment * garment) {
     ClothesMakeCoat(wearer, ROBE, 3, garment);
     const f32 neck = wearer.NeckHeight(), scale = wearer.IsWoman() ? 0.86f : 1;
     garment->paint = [=, previousPaint = garment->paint](const SurfacePoint & point) {
-        const f32 h = Wearer::Height(point.position), x = std::fabs(point.position.x);
+        const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x);
         const f32 edge = neck - 10.5f + 0.55f * x + 1.3f * std::fabs(std::sin(x * 2.1f + point.position.y));
-        return h > edge && wearer.PositionOnArm(point.position) < 0.35f
+        return height > edge && wearer.PositionOnArm(point.position) < 0.35f
                    ? LayerColors{Mix(Cloth(point, ASH), EMBER * 0.9f,
-                                     SmoothStep(edge + 0.9f, edge + 0.2f, h))}
+                                     SmoothStep(edge + 0.9f, edge + 0.2f, height))}
                    : AshenColors(point, previousPaint(point), wearer.PositionOnArm(point.position));
     };
     const auto ash = [](const SurfacePoint & point) { return LayerColors{Cloth(point, ASH)}; };
@@ -72,9 +74,9 @@ void MakeMirrorsTorso(const Wearer & wearer, Garment * garment) {
               scale = wearer.IsWoman() ? 0.86f : 1;
     garment->softness = 1.6f;
     garment->paint = [=, previousPaint = garment->paint](const SurfacePoint & point) {
-        const f32 h = Wearer::Height(point.position), x = std::fabs(point.position.x),
+        const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
                   arm = wearer.PositionOnArm(point.position);
-        const f32 slit = 0.5f + 0.13f * std::max(0.0f, hip + 2 - h);
+        const f32 slit = 0.5f + 0.13f * std::max(0.0f, hip + 2 - height);
         LayerColors colors = previousPaint(point);
         if (arm > 0.39f) {
             colors = {Cloth(point, NIGHT), Cloth(point, DYE * 0.9f)};
@@ -85,12 +87,12 @@ void MakeMirrorsTorso(const Wearer & wearer, Garment * garment) {
                     std::max(SmoothBand(arm, 0.43f, 0.46f, 0.01f), SmoothBand(arm, 1.7f, 1.74f, 0.01f)));
         } else if (arm > -0.25f) {
             colors = {Mix(Cloth(point, NIGHT), Metal(point, SILVER), SmoothBand(arm, 0.3f, 0.36f, 0.01f))};
-        } else if (h < waist - 1.3f) {
+        } else if (height < waist - 1.3f) {
             const f32 rim = std::max(point.position.y > 0 ? SmoothBand(x, slit, slit + 0.5f, 0.06f) : 0,
-                                     SmoothBand(h, hip - 14.4f, hip - 13.8f, 0.06f));
+                                     SmoothBand(height, hip - 14.4f, hip - 13.8f, 0.06f));
             const f32 open = point.position.y > 0 ? SmoothStep(slit + 0.05f, slit - 0.05f, x) : 0;
             colors = {Mix(Cloth(point, NIGHT), Metal(point, SILVER), rim * (1 - open)), Cloth(point, DYE)};
-            colors.overlay.a = 1 - std::max({open, rim, SmoothStep(hip - 13.9f, hip - 14.1f, h)});
+            colors.overlay.a = 1 - std::max({open, rim, SmoothStep(hip - 13.9f, hip - 14.1f, height)});
         }
         return colors;
     };
@@ -104,11 +106,11 @@ void MakeMirrorsTorso(const Wearer & wearer, Garment * garment) {
                      SdfIntersect(SdfPlane(At(0, -0.6f, 0), Normalize(At(0, 1, -0.25f))),
                                   SdfSlab(neck - 1.5f, neck + 6.4f)));
     garment->Attach(fan, 0.2f, BONE_CHEST, [=](const SurfacePoint & point) {
-        const f32 h = Wearer::Height(point.position),
+        const f32 height = Wearer::Height(point.position),
                   rib = std::fabs(
                       std::fmod(std::atan2(point.position.x, -point.position.y - 1) * 9 + 60, 2.0f) - 1);
         Color over = Cloth(point, DYE);
-        over.a = SmoothStep(neck + 5.6f, neck + 5.4f, h) * SmoothStep(0.18f, 0.3f, rib);
+        over.a = SmoothStep(neck + 5.6f, neck + 5.4f, height) * SmoothStep(0.18f, 0.3f, rib);
         return LayerColors{Metal(point, SILVER), over};
     });
 }
@@ -182,14 +184,15 @@ void MakeBannersTorso(const Wearer & wearer, Garment * garment) {
               scale = wearer.IsWoman() ? 0.86f : 1;
     garment->softness = 1.6f;
     garment->paint = [=, previousPaint = garment->paint](const SurfacePoint & point) {
-        const f32 h = Wearer::Height(point.position), x = std::fabs(point.position.x),
+        const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
                   arm = wearer.PositionOnArm(point.position);
         if (arm > 0.5f)
             return LayerColors{
                 Cloth(point, LINEN * (1.15f - 0.25f * SmoothBand(std::fmod(arm * 8, 1.0f), 0, 0.2f)))};
-        if (arm > -1 || h > neck - 1.5f || std::fabs(h - waist + 0.45f) < 0.85f) return previousPaint(point);
-        const f32 row = std::fmod(h - 0.75f * x + 90, 9.0f),
-                  hem = SmoothStep(hip - SKIRT + 3.3f, hip - SKIRT + 3.1f, h);
+        if (arm > -1 || height > neck - 1.5f || std::fabs(height - waist + 0.45f) < 0.85f)
+            return previousPaint(point);
+        const f32 row = std::fmod(height - 0.75f * x + 90, 9.0f),
+                  hem = SmoothStep(hip - SKIRT + 3.3f, hip - SKIRT + 3.1f, height);
         const f32 light = SmoothBand(row, 0, 3.6f, 0.06f), edge = SmoothBand(row, 3.6f, 4.1f, 0.05f);
         LayerColors colors = {
             Mix(Cloth(point, LINEN * 1.25f), Cloth(point, GOLD * 1.1f), std::max(edge, hem)),
@@ -220,17 +223,18 @@ void MakeScarvesTorso(const Wearer & wearer, Garment * garment) {
     ClothesMakeCoat(wearer, LEATHER, 5, garment);
     const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight(), scale = wearer.IsWoman() ? 0.84f : 1;
     garment->paint = [=, previousPaint = garment->paint](const SurfacePoint & point) {
-        const f32 h = Wearer::Height(point.position), x = std::fabs(point.position.x),
+        const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
                   arm = wearer.PositionOnArm(point.position);
         if (arm > 0.39f) {  // wrapped sleeves
             const f32 turn = std::fabs(std::fmod(arm * 11 + 0.3f * point.position.y, 1.0f) - 0.5f);
             return LayerColors{Cloth(point, NIGHT * (0.9f + 0.5f * turn))};
         }
-        if (h < waist + 0.6f) return previousPaint(point);
-        const f32 strap = SmoothBand(h - waist - 1 - 1.05f * x, -0.8f, 0.8f, 0.08f) * (arm < -0.25f ? 1 : 0);
+        if (height < waist + 0.6f) return previousPaint(point);
+        const f32 strap =
+            SmoothBand(height - waist - 1 - 1.05f * x, -0.8f, 0.8f, 0.08f) * (arm < -0.25f ? 1 : 0);
         const f32 ring =
-            SmoothStep(1.1f, 1.0f, std::hypot(x, h - waist - 1)) * (point.position.y > 0 ? 1 : 0);
-        const f32 stitch = SmoothBand(std::fmod(h + 0.5f * x + 40, 2.6f), 0, 0.16f, 0.05f);
+            SmoothStep(1.1f, 1.0f, std::hypot(x, height - waist - 1)) * (point.position.y > 0 ? 1 : 0);
+        const f32 stitch = SmoothBand(std::fmod(height + 0.5f * x + 40, 2.6f), 0, 0.16f, 0.05f);
         return LayerColors{
             Mix(Mix(Leather(point, NIGHT * 1.15f) * (1 - 0.4f * stitch), Leather(point, HIDE), strap),
                 Metal(point, SILVER), ring)};
@@ -296,27 +300,28 @@ void MakeWatchTorso(const Wearer & wearer, Garment * garment) {
     garment->width = 256;
     // positive on the tabard: wider over the shoulders and below
     const auto tabard = [=](const Coord3f & p) {
-        const f32 h = Wearer::Height(p), x = std::fabs(p.x);
+        const f32 height = Wearer::Height(p), x = std::fabs(p.x);
         const f32 halfWidth =
-            (5.2f + 0.05f * std::max(0.0f, waist - h) + 3.4f * SmoothStep(neck - 6, neck - 3, h)) * scale;
+            (5.2f + 0.05f * std::max(0.0f, waist - height) + 3.4f * SmoothStep(neck - 6, neck - 3, height)) *
+            scale;
         return std::min(halfWidth - x, (0.28f - wearer.PositionOnArm(p)) * 8);
     };
     garment->model.Displace([=](const Coord3f & p) { return 0.5f * SmoothStep(-0.1f, 0.1f, tabard(p)); });
     garment->model.Add(
         SdfTorus(At(0, -0.9f, neck + 0.2f), Normalize(At(0, 0.3f, 1)), 3.7f * scale, 1.1f * scale), 0.6f);
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 h = Wearer::Height(point.position), x = std::fabs(point.position.x),
+        const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
                   edgeDistance = tabard(point.position);
-        if (std::fabs(h - waist) < 0.8f && wearer.PositionOnArm(point.position) < -0.2f)
+        if (std::fabs(height - waist) < 0.8f && wearer.PositionOnArm(point.position) < -0.2f)
             return LayerColors{Mix(Leather(point, DARK_HIDE), Metal(point, GOLD),
                                    point.position.y > 0 ? SmoothStep(1.2f, 1.1f, x) : 0)};
-        if (edgeDistance < 0 || h > neck - 0.6f) {
-            const f32 link = std::sin(h * 6) * std::sin((x + point.position.y) * 6);
+        if (edgeDistance < 0 || height > neck - 0.6f) {
+            const f32 link = std::sin(height * 6) * std::sin((x + point.position.y) * 6);
             return LayerColors{Metal(point, MAIL) * (0.8f + 0.3f * link)};
         }
         const f32 hem = std::max(SmoothStep(0.8f, 0.7f, edgeDistance),
-                                 SmoothStep(hip - SKIRT + 3.2f, hip - SKIRT + 3, h)),
-                  ring = SmoothBand(std::hypot(x, h - neck + 7.5f), 2, 3.1f, 0.06f);
+                                 SmoothStep(hip - SKIRT + 3.2f, hip - SKIRT + 3, height)),
+                  ring = SmoothBand(std::hypot(x, height - neck + 7.5f), 2, 3.1f, 0.06f);
         Color over = Cloth(point, DYE);
         over.a = 1 - std::max(hem, ring);
         return LayerColors{Cloth(point, CREAM), over};
@@ -336,14 +341,15 @@ void MakeOfficeTorso(const Wearer & wearer, Garment * garment) {
     };
     garment->model.Displace([=](const Coord3f & p) { return 1.1f * SmoothStep(-0.2f, 0.2f, fur(p)); });
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 h = Wearer::Height(point.position), x = std::fabs(point.position.x),
+        const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
                   edgeDistance = fur(point.position);
         const f32 chain =
-            point.position.y > 0 ? SmoothBand(h - neck + 12.5f - 0.2f * x * x, -0.6f, 0.6f, 0.08f) : 0;
+            point.position.y > 0 ? SmoothBand(height - neck + 12.5f - 0.2f * x * x, -0.6f, 0.6f, 0.08f) : 0;
         if (chain > 0.5f && x < 6) return LayerColors{Metal(point, GOLD * 1.2f)};
         if (edgeDistance > 0 || wearer.PositionOnArm(point.position) > 1.72f) {
             const f32 tail = SmoothStep(
-                0.35f, 0.25f, std::hypot(std::fmod(x + 60, 2.4f) - 1.2f, (std::fmod(h, 2.6f) - 1.3f) * 0.6f));
+                0.35f, 0.25f,
+                std::hypot(std::fmod(x + 60, 2.4f) - 1.2f, (std::fmod(height, 2.6f) - 1.3f) * 0.6f));
             return LayerColors{Cloth(point, Mix(CREAM * 1.15f, DARK_HIDE, tail))};
         }
         const f32 open = point.position.y > 0 ? SmoothBand(x, 0, 0.25f, 0.05f) : 0;
@@ -361,19 +367,21 @@ void MakeCraftTorso(const Wearer & wearer, Garment * garment) {
     ClothesMakeCoat(wearer, LEATHER, 19, garment, true);
     const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight(), scale = wearer.IsWoman() ? 0.86f : 1;
     const auto bib = [=](const Coord3f & p) {  // positive on the apron
-        const f32 h = Wearer::Height(p), x = std::fabs(p.x);
-        const f32 halfWidth = h > waist ? 4.4f - 0.10f * (h - waist) : 4.4f + 0.30f * (waist - h);
-        return p.y > -0.5f ? std::min(halfWidth * scale - x, neck - 5.5f - h) : -9;
+        const f32 height = Wearer::Height(p), x = std::fabs(p.x);
+        const f32 halfWidth =
+            height > waist ? 4.4f - 0.10f * (height - waist) : 4.4f + 0.30f * (waist - height);
+        return p.y > -0.5f ? std::min(halfWidth * scale - x, neck - 5.5f - height) : -9;
     };
     garment->model.Displace([=](const Coord3f & p) { return 0.45f * SmoothStep(-0.1f, 0.1f, bib(p)); });
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 h = Wearer::Height(point.position), x = std::fabs(point.position.x),
+        const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
                   arm = wearer.PositionOnArm(point.position), edgeDistance = bib(point.position);
         if (arm > 1.45f) return LayerColors{Cloth(point, LINEN * 0.8f)};
         if (arm > -0.2f) return LayerColors{{}, Cloth(point, DYE * 0.8f)};
-        const f32 pocket = SmoothBand(h, waist - 7.5f, waist - 7.1f, 0.06f) * SmoothStep(3.1f, 3.0f, x) +
-                           SmoothBand(x, 2.9f, 3.1f, 0.06f) * SmoothBand(h, waist - 12, waist - 7.1f, 0.06f);
-        const f32 strings = SmoothBand(h, waist - 0.5f, waist + 0.4f, 0.08f);
+        const f32 pocket =
+            SmoothBand(height, waist - 7.5f, waist - 7.1f, 0.06f) * SmoothStep(3.1f, 3.0f, x) +
+            SmoothBand(x, 2.9f, 3.1f, 0.06f) * SmoothBand(height, waist - 12, waist - 7.1f, 0.06f);
+        const f32 strings = SmoothBand(height, waist - 0.5f, waist + 0.4f, 0.08f);
         if (edgeDistance > 0) {
             const f32 seam = SmoothBand(edgeDistance, 0.45f, 0.6f, 0.05f) + pocket,
                       worn = Noise(point.position * 0.35f);
@@ -382,8 +390,8 @@ void MakeCraftTorso(const Wearer & wearer, Garment * garment) {
                     Leather(point, DARK_HIDE), strings)};
         }
         // The straps are crossed at the back.
-        const f32 middle = point.position.y > 0 ? 2.6f * scale : 0.42f * (h - waist);
-        const f32 strap = h > waist ? SmoothBand(x, middle - 0.55f, middle + 0.55f, 0.07f) : 0;
+        const f32 middle = point.position.y > 0 ? 2.6f * scale : 0.42f * (height - waist);
+        const f32 strap = height > waist ? SmoothBand(x, middle - 0.55f, middle + 0.55f, 0.07f) : 0;
         Color over = Cloth(point, DYE * 0.8f);
         over.a = 1 - std::max(strap, strings);
         return LayerColors{Leather(point, DARK_HIDE * 1.2f), over};
@@ -400,27 +408,27 @@ void MakeLeisureTorso(const Wearer & wearer, Garment * garment) {
     const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight(), hip = wearer.HipHeight();
     // positive on the kerchief: a band from each shoulder to the belt
     const auto kerchief = [=](const Coord3f & p) {
-        const f32 h = Wearer::Height(p), x = std::fabs(p.x), arm = wearer.PositionOnArm(p);
+        const f32 height = Wearer::Height(p), x = std::fabs(p.x), arm = wearer.PositionOnArm(p);
         if (!isWoman || arm > 0.12f) return -9.0f;
-        if (p.y < 0) return h - neck + 9.5f - 0.9f * x;
-        return 2.3f - std::fabs(x - 0.42f * (h - waist) - 0.2f);
+        if (p.y < 0) return height - neck + 9.5f - 0.9f * x;
+        return 2.3f - std::fabs(x - 0.42f * (height - waist) - 0.2f);
     };
     garment->model.Displace([=](const Coord3f & p) { return 0.55f * SmoothStep(-0.1f, 0.1f, kerchief(p)); });
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 h = Wearer::Height(point.position), x = std::fabs(point.position.x),
+        const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
                   arm = wearer.PositionOnArm(point.position), kerchiefDistance = kerchief(point.position);
-        const f32 belt = arm < -0.2f ? SmoothBand(h, waist - 0.7f, waist + 0.6f, 0.08f) : 0;
+        const f32 belt = arm < -0.2f ? SmoothBand(height, waist - 0.7f, waist + 0.6f, 0.08f) : 0;
         if (belt > 0.5f)
             return LayerColors{Mix(Leather(point, DARK_HIDE), Metal(point, GOLD),
                                    point.position.y > 0 ? SmoothBand(x, 0.5f, 1.1f, 0.05f) : 0)};
         if (kerchiefDistance > 0) {
-            const f32 check = std::max(SmoothBand(std::fmod(h + x + 60, 2.2f), 0, 0.35f, 0.06f),
-                                       SmoothBand(std::fmod(h - x + 60, 2.2f), 0, 0.35f, 0.06f));
+            const f32 check = std::max(SmoothBand(std::fmod(height + x + 60, 2.2f), 0, 0.35f, 0.06f),
+                                       SmoothBand(std::fmod(height - x + 60, 2.2f), 0, 0.35f, 0.06f));
             return LayerColors{Cloth(point, Mix(CREAM, HIDE, 0.6f * check))};
         }
         // The border around the neck has a point at the front.
-        const f32 ring = h - neck + 3.6f + (point.position.y > 0 ? std::max(0.0f, 3.0f - 1.5f * x) : 0);
-        const f32 trunk = isWoman ? -1 : std::max(ring, hip - skirt + 5 - h);
+        const f32 ring = height - neck + 3.6f + (point.position.y > 0 ? std::max(0.0f, 3.0f - 1.5f * x) : 0);
+        const f32 trunk = isWoman ? -1 : std::max(ring, hip - skirt + 5 - height);
         const f32 edgeDistance = arm > 1 ? (arm - 1.72f) * 8 : arm > -0.2f ? -1 : trunk;
         const f32 border = SmoothStep(-0.05f, 0.05f, edgeDistance),
                   line = SmoothBand(edgeDistance, 0, 0.4f, 0.06f);
@@ -442,26 +450,26 @@ void MakeWinterTorso(const Wearer & wearer, Garment * garment) {
     const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight(), hip = wearer.HipHeight(),
               scale = isWoman ? 0.86f : 1;
     const auto seam = [=](const Coord3f & p) {  // 0 in a seam, 1 between seams
-        const f32 h = Wearer::Height(p), around = 5.2f * std::atan2(std::fabs(p.x), p.y);
-        return std::min(std::fabs(std::fmod(h + around + 60, 3.2f) - 1.6f),
-                        std::fabs(std::fmod(h - around + 60, 3.2f) - 1.6f)) /
+        const f32 height = Wearer::Height(p), around = 5.2f * std::atan2(std::fabs(p.x), p.y);
+        return std::min(std::fabs(std::fmod(height + around + 60, 3.2f) - 1.6f),
+                        std::fabs(std::fmod(height - around + 60, 3.2f) - 1.6f)) /
                0.8f;
     };
     garment->model.Displace([=](const Coord3f & p) { return wearer.PositionOnArm(p) < 1.45f ? 0.5f : 0.3f; });
     garment->model.Add(
         SdfTorus(At(0, -0.9f, neck + 0.6f), Normalize(At(0, 0.3f, 1)), 3.4f * scale, 1.0f * scale), 0.6f);
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 h = Wearer::Height(point.position), x = std::fabs(point.position.x),
+        const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
                   arm = wearer.PositionOnArm(point.position);
-        const f32 fur =
-            std::max({arm > 1 ? SmoothStep(1.72f, 1.75f, arm) : 0, SmoothStep(neck - 0.9f, neck - 0.6f, h),
-                      SmoothStep(hip - skirt + 3.4f, hip - skirt + 3.1f, h)});
+        const f32 fur = std::max({arm > 1 ? SmoothStep(1.72f, 1.75f, arm) : 0,
+                                  SmoothStep(neck - 0.9f, neck - 0.6f, height),
+                                  SmoothStep(hip - skirt + 3.4f, hip - skirt + 3.1f, height)});
         if (fur > 0.5f)
             return LayerColors{Cloth(point, DARK_HIDE * (0.8f + 0.9f * Noise(point.position * 2.6f)))};
-        const f32 belt = arm < -0.2f ? SmoothBand(h, waist - 0.7f, waist + 0.6f, 0.08f) : 0,
+        const f32 belt = arm < -0.2f ? SmoothBand(height, waist - 0.7f, waist + 0.6f, 0.08f) : 0,
                   open = arm < -0.2f && point.position.y > 0 ? SmoothStep(0.2f, 0.1f, x) : 0;
         const f32 button = point.position.y > 0
-                               ? SmoothStep(0.5f, 0.4f, std::hypot(x - 0.9f, std::fmod(h, 2.6f) - 1.3f))
+                               ? SmoothStep(0.5f, 0.4f, std::hypot(x - 0.9f, std::fmod(height, 2.6f) - 1.3f))
                                : 0;
         Color over = Cloth(point, DYE * 0.75f) *
                      (0.62f + 0.38f * SmoothStep(0.05f, 0.45f, seam(point.position))) * (1 - 0.6f * open);
@@ -477,12 +485,13 @@ void MakeLettersTorso(const Wearer & wearer, Garment * garment) {
     ClothesMakeCoat(wearer, ROBE, 3, garment);
     const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight(), scale = wearer.IsWoman() ? 0.84f : 1;
     garment->paint = [=, previousPaint = garment->paint](const SurfacePoint & point) {
-        const f32 h = Wearer::Height(point.position), x = std::fabs(point.position.x),
+        const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
                   arm = wearer.PositionOnArm(point.position);
-        if (arm > 1.6f || (arm < -1 && h < waist + 1.2f)) return previousPaint(point);
-        const f32 button = point.position.y > 0 && arm < -0.2f
-                               ? SmoothStep(0.5f, 0.4f, std::hypot(x, std::fmod(h - waist + 60, 2.4f) - 1.2f))
-                               : 0;
+        if (arm > 1.6f || (arm < -1 && height < waist + 1.2f)) return previousPaint(point);
+        const f32 button =
+            point.position.y > 0 && arm < -0.2f
+                ? SmoothStep(0.5f, 0.4f, std::hypot(x, std::fmod(height - waist + 60, 2.4f) - 1.2f))
+                : 0;
         const f32 seam = point.position.y > 0 ? SmoothBand(x, 3.0f, 3.25f, 0.06f) : 0;
         Color over = Cloth(point, DYE * 0.62f) * (1 - 0.4f * seam);
         over.a = 1 - button;
@@ -508,10 +517,11 @@ void MakeTatteredSkirt(const Wearer & wearer, Garment * garment) {
     };
     garment->model.Intersect({[=](const Coord3f & p) { return 0.6f * (edge(p) + p.z); }, At(0, 0, 36), 60});
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 h = Wearer::Height(point.position), x = std::fabs(point.position.x);
-        const f32 burnt = SmoothStep(15, 5, h + 3 * Noise({x * 0.6f, point.position.y * 0.6f, h * 0.2f}));
-        const f32 glow =
-            SmoothStep(2.6f, 0.4f, h - edge(point.position)) * Noise({x, point.position.y, h * 0.5f});
+        const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x);
+        const f32 burnt =
+            SmoothStep(15, 5, height + 3 * Noise({x * 0.6f, point.position.y * 0.6f, height * 0.2f}));
+        const f32 glow = SmoothStep(2.6f, 0.4f, height - edge(point.position)) *
+                         Noise({x, point.position.y, height * 0.5f});
         Color over = Cloth(point, DYE) * (0.85f - 0.3f * burnt);
         over.a = (1 - 0.85f * burnt) * (1 - SmoothStep(0.1f, 0.3f, glow));
         return AshenColors(point, {Mix(Cloth(point, ASH * 0.45f), EMBER, SmoothStep(0.2f, 0.5f, glow)), over},
@@ -527,16 +537,17 @@ void MakeTieredSkirt(const Wearer & wearer, Garment * garment) {  // three, each
         return std::fmod(Wearer::Height(p) + 0.4f * std::sin(std::atan2(p.x, p.y) * 14) + TIER - 2, TIER);
     };
     garment->model.Displace([=](const Coord3f & p) {
-        const f32 h = Wearer::Height(p);
-        return (0.9f - 0.16f * heightAboveHem(p)) * SmoothStep(hip, hip - 6, h);
+        const f32 height = Wearer::Height(p);
+        return (0.9f - 0.16f * heightAboveHem(p)) * SmoothStep(hip, hip - 6, height);
     });
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 height = heightAboveHem(point.position),
+        const f32 hemDistance = heightAboveHem(point.position),
                   around = std::atan2(point.position.x, point.position.y);
         const f32 thread = 0.5f + 0.5f * std::sin(around * 70);
-        const f32 fringe = SmoothStep(1.9f, 1.7f, height), row = SmoothBand(height, 1.9f, 2.4f, 0.06f);
-        Color over = Cloth(point, DYE) * (0.72f + 0.28f * SmoothStep(TIER, TIER - 3, height));
-        over.a = 1 - std::max({fringe, row, HemPattern(around * 12, (height - 4) * 0.8f)});
+        const f32 fringe = SmoothStep(1.9f, 1.7f, hemDistance),
+                  row = SmoothBand(hemDistance, 1.9f, 2.4f, 0.06f);
+        Color over = Cloth(point, DYE) * (0.72f + 0.28f * SmoothStep(TIER, TIER - 3, hemDistance));
+        over.a = 1 - std::max({fringe, row, HemPattern(around * 12, (hemDistance - 4) * 0.8f)});
         return LayerColors{Mix(Cloth(point, LINEN * 1.1f) * (0.55f + 0.5f * thread), Cloth(point, GOLD), row),
                            over};
     };
@@ -574,14 +585,14 @@ void MakeTornSkirt(const Wearer & wearer, Garment * garment) {
     const Sdf legs = MakeLegsBelowSkirt(wearer, hip - 2, 0.35f, garment);
     garment->model.Add(legs);
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 h = Wearer::Height(point.position), height = heightAboveHem(point.position);
-        const bool isLeg =
-            legs.distance(point.position) < 0.3f && (height < 0 || inside.distance(point.position) < -0.4f);
-        if (h < hip - 3 && isLeg) return LayerColors{Cloth(point, SLATE * 0.62f)};
-        if (h < hip - 3 && inside.distance(point.position) < 0.25f)
+        const f32 height = Wearer::Height(point.position), hemDistance = heightAboveHem(point.position);
+        const bool isLeg = legs.distance(point.position) < 0.3f &&
+                           (hemDistance < 0 || inside.distance(point.position) < -0.4f);
+        if (height < hip - 3 && isLeg) return LayerColors{Cloth(point, SLATE * 0.62f)};
+        if (height < hip - 3 && inside.distance(point.position) < 0.25f)
             return LayerColors{Cloth(point, SLATE * 0.5f)};
-        const f32 rim = SmoothStep(0.9f, 0.8f, height), band = SmoothBand(height, 2, 5, 0.06f);
-        Color over = Cloth(point, DYE) * (0.8f + 0.2f * SmoothStep(0, 12, height));
+        const f32 rim = SmoothStep(0.9f, 0.8f, hemDistance), band = SmoothBand(hemDistance, 2, 5, 0.06f);
+        Color over = Cloth(point, DYE) * (0.8f + 0.2f * SmoothStep(0, 12, hemDistance));
         over.a = 1 - std::max(rim, band);
         return LayerColors{Mix(Cloth(point, SLATE), Cloth(point, GOLD * 1.1f), rim), over};
     };
@@ -601,10 +612,11 @@ void MakeTrousers(const Wearer & wearer, Garment * garment) {  // wide and strip
     AddBoth(&garment->model, SdfRoundCone(thigh, knee, 4.6f, 4.9f), 1.5f, BONE_THIGH_R);
     AddBoth(&garment->model, SdfRoundCone(knee, low, 4.9f, 4.3f), 1.0f, BONE_SHIN_R);
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 h = Wearer::Height(point.position), x = std::fabs(point.position.x);
+        const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x);
         const f32 stripe =
             std::fabs(std::fmod(std::atan2(x - knee.x, point.position.y) * 12 / 3.1415927f + 24, 2.0f) - 1);
-        const f32 sash = SmoothStep(hip - 0.2f, hip, h), cuff = SmoothStep(ankle + 3.2f, ankle + 3, h);
+        const f32 sash = SmoothStep(hip - 0.2f, hip, height),
+                  cuff = SmoothStep(ankle + 3.2f, ankle + 3, height);
         Color over = Cloth(point, DYE) * (1 - 0.3f * sash);
         over.a = 1 - std::max(SmoothStep(0.3f, 0.25f, stripe) * (1 - sash), cuff);
         return LayerColors{Mix(Cloth(point, CREAM), Cloth(point, GOLD), cuff), over};
@@ -615,11 +627,12 @@ void MakeSkirtWithApron(const Wearer & wearer, Garment * garment) {  // over a p
     ClothesMakeLegs(wearer, ROBE, garment);
     const f32 hip = wearer.HipHeight();
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 h = Wearer::Height(point.position), x = std::fabs(point.position.x);
-        const f32 apron = point.position.y > 0 && h > 14 ? SmoothStep(5.0f, 4.9f, x) : 0;
-        const f32 seam = apron * (SmoothBand(x, 4.5f, 4.65f, 0.05f) + SmoothBand(h, 14.8f, 15.0f, 0.05f));
-        Color over = Cloth(point, DYE * 0.8f) * (0.8f + 0.2f * SmoothStep(2, hip, h)) *
-                     (1 - 0.25f * SmoothBand(h, 4, 4.4f, 0.06f));
+        const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x);
+        const f32 apron = point.position.y > 0 && height > 14 ? SmoothStep(5.0f, 4.9f, x) : 0;
+        const f32 seam =
+            apron * (SmoothBand(x, 4.5f, 4.65f, 0.05f) + SmoothBand(height, 14.8f, 15.0f, 0.05f));
+        Color over = Cloth(point, DYE * 0.8f) * (0.8f + 0.2f * SmoothStep(2, hip, height)) *
+                     (1 - 0.25f * SmoothBand(height, 4, 4.4f, 0.06f));
         over.a = 1 - apron;
         return LayerColors{Cloth(point, LINEN * 1.05f) * (1 - 0.3f * std::min(seam, 1.0f)), over};
     };

@@ -2,20 +2,20 @@
 #include "qv/const/constpregame.h"
 #include "sandbox/builder/brush.h"
 
-static void PaintSignalBars(const Brush & b, u32 activeBars, const Color & color) {
+static void PaintSignalBars(const Brush & brush, u32 activeBars, const Color & color) {
     constexpr f64 LEFT = 2, BOTTOM = 14, WIDTH = 3, STEP = 4, HEIGHT_STEP = 3.5;
     for (u32 i = 0; i < 3; ++i) {
         const f64 height = 4 + HEIGHT_STEP * i;
         const Box bar = {LEFT + STEP * i, BOTTOM - height, WIDTH, height};
-        b.FillRect(bar.Inset(-1), OUTLINE);
-        b.FillRect(bar, i < activeBars ? color : Hex(0x3A4048));
+        brush.FillRect(bar.Inset(-1), OUTLINE);
+        brush.FillRect(bar, i < activeBars ? color : Hex(0x3A4048));
     }
 }
 
-static void PaintAgeRating(const Brush & b) {
-    b.FillRect(b.Bounds(), Hex(0x0C0F14, 0.85f), 10);
-    b.StrokeRect(b.Bounds().Inset(2), BRONZE_RIM, 9, 2);
-    cairo_t * cairo = b.Cairo();
+static void PaintAgeRating(const Brush & brush) {
+    brush.FillRect(brush.Bounds(), Hex(0x0C0F14, 0.85f), 10);
+    brush.StrokeRect(brush.Bounds().Inset(2), BRONZE_RIM, 9, 2);
+    cairo_t * cairo = brush.Cairo();
     cairo_select_font_face(cairo, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
     cairo_set_source_rgb(cairo, 0.95, 0.88, 0.68);
     cairo_set_font_size(cairo, 56);
@@ -28,15 +28,15 @@ static void PaintAgeRating(const Brush & b) {
     cairo_show_text(cairo, "from 12 on");
 }
 
-static void PaintAgeRatingReason(const Brush & b) {  // crossed swords: the game contains fights
-    b.FillRect(b.Bounds(), Hex(0x0C0F14, 0.85f), 10);
-    b.StrokeRect(b.Bounds().Inset(2), BRONZE_RIM, 9, 2);
+static void PaintAgeRatingReason(const Brush & brush) {  // crossed swords: the game contains fights
+    brush.FillRect(brush.Bounds(), Hex(0x0C0F14, 0.85f), 10);
+    brush.StrokeRect(brush.Bounds().Inset(2), BRONZE_RIM, 9, 2);
     for (const f64 side : {1.0, -1.0}) {
         const auto at = [&](f64 x, f64 y) { return Point{64 + side * x, y}; };
-        b.StrokeLine({at(-30, 84), at(30, 24)}, Hex(0xF2E0AD), 7);
-        b.StrokeLine({at(-32, 66), at(-14, 84)}, Hex(0xF2E0AD), 5);
+        brush.StrokeLine({at(-30, 84), at(30, 24)}, Hex(0xF2E0AD), 7);
+        brush.StrokeLine({at(-32, 66), at(-14, 84)}, Hex(0xF2E0AD), 5);
     }
-    cairo_t * cairo = b.Cairo();
+    cairo_t * cairo = brush.Cairo();
     cairo_select_font_face(cairo, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
     cairo_set_source_rgb(cairo, 0.95, 0.88, 0.68);
     cairo_set_font_size(cairo, 13);
@@ -47,11 +47,11 @@ static void PaintAgeRatingReason(const Brush & b) {  // crossed swords: the game
 void ContentMake() {
     constexpr Color COLORS[] = {GREEN, ORANGE, RED};
     SpriteWrite(SkinCells(277147, {64, 16}, {16, 16}, 3),
-                [&](const Brush & b, u32 cell) { PaintSignalBars(b, 3 - cell, COLORS[cell]); });
-    SpriteWrite(SkinWhole(8976, {16, 16}), [](const Brush & b, u32) {
-        b.FillPolygon({{6, 2}, {10, 2}, {10, 7}, {13, 7}, {8, 12}, {3, 7}, {6, 7}}, ICON_GOLD);
-        b.FillRect({3, 13, 10, 2}, ICON_GOLD);
+                [&](const Brush & brush, u32 cell) { PaintSignalBars(brush, 3 - cell, COLORS[cell]); });
+    SpriteWrite(SkinWhole(8976, {16, 16}), [](const Brush & brush, u32) {
+        brush.FillPolygon({{6, 2}, {10, 2}, {10, 7}, {13, 7}, {8, 12}, {3, 7}, {6, 7}}, ICON_GOLD);
+        brush.FillRect({3, 13, 10, 2}, ICON_GOLD);
     });
-    SpriteWrite(PREGAME_AGE_RATING, [](const Brush & b, u32) { PaintAgeRating(b); });
-    SpriteWrite(PREGAME_AGE_RATING_REASON, [](const Brush & b, u32) { PaintAgeRatingReason(b); });
+    SpriteWrite(PREGAME_AGE_RATING, [](const Brush & brush, u32) { PaintAgeRating(brush); });
+    SpriteWrite(PREGAME_AGE_RATING_REASON, [](const Brush & brush, u32) { PaintAgeRatingReason(brush); });
 }

@@ -4,167 +4,169 @@
 
 // --- upgrades: the item type that they fit, normal and pressed
 
-static void PaintUpgrade(const Brush & b, u32 cell) {
+static void PaintUpgrade(const Brush & brush, u32 cell) {
     const f64 offsetY = cell % 2;
     const Gradient steel = {Hex(0xE6EAEE), Hex(0x8A939C)}, wood = {Hex(0xB98A55), Hex(0x6B4A28)};
     const Color shaft = Hex(0x8A6238), blade = Hex(0xDDE3E8);
     const auto at = [&](f64 x, f64 y) { return Point{x, y + offsetY}; };
-    b.Slab({1, 1, 29, 29}, {.face = offsetY ? PRESSED_FACE : RAISED_FACE, .rim = DISABLED_RIM});
+    brush.Slab({1, 1, 29, 29}, {.face = offsetY ? PRESSED_FACE : RAISED_FACE, .rim = DISABLED_RIM});
     switch (cell / 2) {
     case 0:
-        b.FillPolygon(
+        brush.FillPolygon(
             {at(10, 7), at(21, 7), at(26, 12), at(21, 16), at(21, 25), at(10, 25), at(10, 16), at(5, 12)},
             wood);
         break;  // a shirt
     case 1:     // a sword
-        b.StrokeLine({at(9, 23), at(22, 8)}, blade, 3);
-        b.StrokeLine({at(9, 16), at(16, 22)}, shaft, 2.5);
+        brush.StrokeLine({at(9, 23), at(22, 8)}, blade, 3);
+        brush.StrokeLine({at(9, 16), at(16, 22)}, shaft, 2.5);
         break;
     case 2:  // an axe
-        b.StrokeLine({at(11, 25), at(19, 7)}, shaft, 2.5);
-        b.FillPolygon({at(17, 7), at(25, 8), at(24, 16), at(15, 13)}, steel);
+        brush.StrokeLine({at(11, 25), at(19, 7)}, shaft, 2.5);
+        brush.FillPolygon({at(17, 7), at(25, 8), at(24, 16), at(15, 13)}, steel);
         break;
     case 3:  // a hammer
-        b.StrokeLine({at(11, 25), at(18, 10)}, shaft, 2.5);
-        b.FillPolygon({at(13, 6), at(25, 11), at(22, 17), at(10, 12)}, steel);
+        brush.StrokeLine({at(11, 25), at(18, 10)}, shaft, 2.5);
+        brush.FillPolygon({at(13, 6), at(25, 11), at(22, 17), at(10, 12)}, steel);
         break;
     case 4:  // a bow
-        b.StrokeLine({at(11, 6), at(20, 11), at(20, 20), at(11, 25)}, shaft, 2.5);
-        b.StrokeLine({at(11, 6), at(11, 25)}, blade, 1);
+        brush.StrokeLine({at(11, 6), at(20, 11), at(20, 20), at(11, 25)}, shaft, 2.5);
+        brush.StrokeLine({at(11, 6), at(11, 25)}, blade, 1);
         break;
     case 5:  // a staff
-        b.StrokeLine({at(15.5, 26), at(15.5, 11)}, shaft, 2.5);
-        b.StrokeCircle(at(15.5, 9), 4, GOLD_RIM, 2);
+        brush.StrokeLine({at(15.5, 26), at(15.5, 11)}, shaft, 2.5);
+        brush.StrokeCircle(at(15.5, 9), 4, GOLD_RIM, 2);
         break;
     case 6:  // two daggers
-        b.StrokeLine({at(8, 22), at(15, 9)}, blade, 2.5);
-        b.StrokeLine({at(17, 24), at(24, 11)}, blade, 2.5);
+        brush.StrokeLine({at(8, 22), at(15, 9)}, blade, 2.5);
+        brush.StrokeLine({at(17, 24), at(24, 11)}, blade, 2.5);
         break;
     case 7:  // a scythe
-        b.StrokeLine({at(12, 26), at(18, 7)}, shaft, 2.5);
-        b.FillPolygon({at(19, 5), at(8, 8), at(5, 15), at(11, 11), at(19, 9)}, steel);
+        brush.StrokeLine({at(12, 26), at(18, 7)}, shaft, 2.5);
+        brush.FillPolygon({at(19, 5), at(8, 8), at(5, 15), at(11, 11), at(19, 9)}, steel);
         break;
     case 8:  // a spear
-        b.StrokeLine({at(8, 25), at(19, 12)}, shaft, 2.5);
-        b.FillPolygon({at(17, 10), at(25, 5), at(22, 14)}, steel);
+        brush.StrokeLine({at(8, 25), at(19, 12)}, shaft, 2.5);
+        brush.FillPolygon({at(17, 10), at(25, 5), at(22, 14)}, steel);
         break;
     case 9:  // an inscription, for any item
         for (const f64 y : {10.0, 15.0, 20.0})
-            b.StrokeLine({at(8, y), at(y > 19 ? 17 : 23, y)}, Hex(0xFFF1CC), 2);
+            brush.StrokeLine({at(8, y), at(y > 19 ? 17 : 23, y)}, Hex(0xFFF1CC), 2);
         break;
-    case 10: b.FillCircle(at(15.5, 15.5), 7, steel); break;  // an orb
+    case 10: brush.FillCircle(at(15.5, 15.5), 7, steel); break;  // an orb
     case 11:
-        b.StrokeLine({at(9, 24), at(19, 11)}, shaft, 2.5);
-        b.FillGlow(at(20, 10), 6, Hex(0xBFE4FF));
+        brush.StrokeLine({at(9, 24), at(19, 11)}, shaft, 2.5);
+        brush.FillGlow(at(20, 10), 6, Hex(0xBFE4FF));
         break;  // a wand
     }
 }
 
 // --- guild hall services: the emblem of the NPC
 
-static void PaintService(const Brush & b, u32 cell) {
+static void PaintService(const Brush & brush, u32 cell) {
     static constexpr u32 BACKGROUNDS[] = {0x8C6A2F, 0x6B4A28, 0x9C3B2E, 0x5C6670, 0x9A4D8F,
                                           0x3E5FA8, 0xA8823C, 0x5A7D3A, 0x3C7F58, 0x2F6F86,
                                           0xB07A1E, 0x54407A, 0x7A3B5C, 0x4A4F9C};
     const Color background = Hex(BACKGROUNDS[cell % ArrayLength(BACKGROUNDS)]);
     const Gradient iconColor = {Hex(0xFFF1CC), Hex(0xC9A867)};
-    b.Slab({2, 2, 59, 59},
-           {.face = {background, {background.r * 0.45f, background.g * 0.45f, background.b * 0.45f}},
-            .rim = GOLD_RIM,
-            .cornerRadius = 6});
+    brush.Slab({2, 2, 59, 59},
+               {.face = {background, {background.r * 0.45f, background.g * 0.45f, background.b * 0.45f}},
+                .rim = GOLD_RIM,
+                .cornerRadius = 6});
     switch (cell) {
     case 0:
-        b.FillCircle({31, 38}, 14, iconColor);
-        b.FillRect({24, 14, 14, 10}, iconColor, 3);
+        brush.FillCircle({31, 38}, 14, iconColor);
+        brush.FillRect({24, 14, 14, 10}, iconColor, 3);
         break;  // a purse
     case 1:
-        b.FillRect({14, 28, 34, 20}, iconColor, 3);
-        b.FillRect({14, 16, 34, 9}, iconColor, 4);
+        brush.FillRect({14, 28, 34, 20}, iconColor, 3);
+        brush.FillRect({14, 16, 34, 9}, iconColor, 4);
         break;  // a chest
     case 2:
-        b.StrokeLine({{16, 46}, {46, 16}}, iconColor.top, 5);
-        b.StrokeLine({{16, 16}, {46, 46}}, iconColor.top, 5);
+        brush.StrokeLine({{16, 46}, {46, 16}}, iconColor.top, 5);
+        brush.StrokeLine({{16, 16}, {46, 46}}, iconColor.top, 5);
         break;
     case 3:
-        b.FillPolygon({{12, 20}, {50, 20}, {40, 32}, {42, 46}, {20, 46}, {24, 32}}, iconColor);
-        break;                                                                                    // an anvil
-    case 4: b.FillPolygon({{31, 12}, {45, 34}, {38, 48}, {24, 48}, {17, 34}}, iconColor); break;  // a drop
+        brush.FillPolygon({{12, 20}, {50, 20}, {40, 32}, {42, 46}, {20, 46}, {24, 32}}, iconColor);
+        break;  // an anvil
+    case 4:
+        brush.FillPolygon({{31, 12}, {45, 34}, {38, 48}, {24, 48}, {17, 34}}, iconColor);
+        break;  // a drop
     case 5:
-        b.StrokeCircle({31, 31}, 16, iconColor, 4);
-        b.StrokeLine({{31, 20}, {31, 42}}, iconColor.top, 4);
+        brush.StrokeCircle({31, 31}, 16, iconColor, 4);
+        brush.StrokeLine({{31, 20}, {31, 42}}, iconColor.top, 4);
         break;  // a rune
     case 6:
-        b.FillRect({18, 14, 26, 34}, iconColor, 2);
-        b.StrokeCircle({18, 48}, 4, iconColor, 3);
+        brush.FillRect({18, 14, 26, 34}, iconColor, 2);
+        brush.StrokeCircle({18, 48}, 4, iconColor, 3);
         break;  // a scroll
     case 7:
-        for (const f64 y : {16.0, 27.0, 38.0}) b.FillRect({14, y, 34, 8}, iconColor, 1);
-        break;                                                                          // planks
-    case 8: b.FillPolygon({{31, 12}, {48, 28}, {31, 50}, {14, 28}}, iconColor); break;  // a gem
+        for (const f64 y : {16.0, 27.0, 38.0}) brush.FillRect({14, y, 34, 8}, iconColor, 1);
+        break;                                                                              // planks
+    case 8: brush.FillPolygon({{31, 12}, {48, 28}, {31, 50}, {14, 28}}, iconColor); break;  // a gem
     case 9:
-        b.FillPolygon({{10, 38}, {52, 38}, {44, 48}, {18, 48}}, iconColor);
-        b.FillPolygon({{30, 12}, {46, 34}, {30, 34}}, iconColor);
+        brush.FillPolygon({{10, 38}, {52, 38}, {44, 48}, {18, 48}}, iconColor);
+        brush.FillPolygon({{30, 12}, {46, 34}, {30, 34}}, iconColor);
         break;
     case 10:
-        b.FillRect({20, 14, 22, 18}, iconColor, 8);
-        b.FillRect({28, 30, 6, 14}, iconColor);
-        b.FillRect({20, 44, 22, 5}, iconColor, 1);
+        brush.FillRect({20, 14, 22, 18}, iconColor, 8);
+        brush.FillRect({28, 30, 6, 14}, iconColor);
+        brush.FillRect({20, 44, 22, 5}, iconColor, 1);
         break;
     case 11:
-        b.FillCircle({31, 31}, 16, iconColor);
-        b.StrokeCircle({31, 31}, 9, {background, background}, 2);
+        brush.FillCircle({31, 31}, 16, iconColor);
+        brush.StrokeCircle({31, 31}, 9, {background, background}, 2);
         break;  // a seal
     case 12:
-        b.FillPolygon({{14, 26}, {40, 14}, {40, 48}, {14, 36}}, iconColor);
-        b.FillRect({42, 26, 8, 10}, iconColor, 2);
+        brush.FillPolygon({{14, 26}, {40, 14}, {40, 48}, {14, 36}}, iconColor);
+        brush.FillRect({42, 26, 8, 10}, iconColor, 2);
         break;
     case 13:
-        b.StrokeLine({{31, 12},
-                      {36, 26},
-                      {50, 26},
-                      {39, 35},
-                      {43, 49},
-                      {31, 41},
-                      {19, 49},
-                      {23, 35},
-                      {12, 26},
-                      {26, 26}},
-                     iconColor.top, 3, true);
+        brush.StrokeLine({{31, 12},
+                          {36, 26},
+                          {50, 26},
+                          {39, 35},
+                          {43, 49},
+                          {31, 41},
+                          {19, 49},
+                          {23, 35},
+                          {12, 26},
+                          {26, 26}},
+                         iconColor.top, 3, true);
         break;
     }
 }
 
 // --- tiles for choosing an emblem
 
-static void PaintEmblemTile(const Brush & b, u32 cell) {
+static void PaintEmblemTile(const Brush & brush, u32 cell) {
     constexpr f64 CORNER = 4;
-    const Box tile = b.Bounds().Inset(1);
+    const Box tile = brush.Bounds().Inset(1);
     switch (cell) {
-    case VN_EMBLEM_RIM: b.StrokeRect(tile, DISABLED_RIM, CORNER, 2); break;
+    case VN_EMBLEM_RIM: brush.StrokeRect(tile, DISABLED_RIM, CORNER, 2); break;
     case VN_EMBLEM_SELECTED:
-        b.InnerGlow(tile.Inset(2), GOLD, 12, CORNER);
-        b.StrokeRect(tile.Inset(2), GOLD_RIM, CORNER, 2);
+        brush.InnerGlow(tile.Inset(2), GOLD, 12, CORNER);
+        brush.StrokeRect(tile.Inset(2), GOLD_RIM, CORNER, 2);
         break;
-    case VN_EMBLEM_BACKGROUND: b.FillRect(tile, RAISED_FACE, CORNER); break;
+    case VN_EMBLEM_BACKGROUND: brush.FillRect(tile, RAISED_FACE, CORNER); break;
     }
 }
 
 // --- arrows (first, previous, next, last) and a magnifying glass
 
-static void PaintArrow(const Brush & b, u32 cell) {
+static void PaintArrow(const Brush & brush, u32 cell) {
     const f64 offsetY = cell % 2;
     const u32 icon = cell / 2;
     const Color iconColor = Hex(0xFFF1CC);
-    b.Slab(b.Bounds(), {.face = offsetY ? PRESSED_FACE : RAISED_FACE, .rim = DISABLED_RIM});
+    brush.Slab(brush.Bounds(), {.face = offsetY ? PRESSED_FACE : RAISED_FACE, .rim = DISABLED_RIM});
     const auto paintChevron = [&](f64 x, f64 direction) {
-        b.StrokeLine({{x + 2 * direction, 5 + offsetY},
-                      {x - 2 * direction, 10 + offsetY},
-                      {x + 2 * direction, 15 + offsetY}},
-                     iconColor, 2);
+        brush.StrokeLine({{x + 2 * direction, 5 + offsetY},
+                          {x - 2 * direction, 10 + offsetY},
+                          {x + 2 * direction, 15 + offsetY}},
+                         iconColor, 2);
     };
     if (icon == 4) {
-        b.StrokeCircle({9, 9 + offsetY}, 5, {iconColor, iconColor}, 2);
-        b.StrokeLine({{12, 12 + offsetY}, {16, 16 + offsetY}}, iconColor, 2.5);
+        brush.StrokeCircle({9, 9 + offsetY}, 5, {iconColor, iconColor}, 2);
+        brush.StrokeLine({{12, 12 + offsetY}, {16, 16 + offsetY}}, iconColor, 2.5);
         return;
     }
     const f64 direction = icon < 2 ? 1 : -1;

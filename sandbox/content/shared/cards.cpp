@@ -3,21 +3,21 @@
 #include <cmath>
 
 // From outside to inside: a dark edge, a bronze band with a diamond, a dark seam.
-static void PaintCardBorder(const Brush & b, u32) {
-    const f64 width = b.Bounds().w + 1;
-    b.FillRect({0, 0, width, 32}, Gradient{Hex(0x6B5934), Hex(0x3A2F1A)});
-    b.FillRect({0, 0, width, 4}, Gradient{Hex(0x14110B), Hex(0x4A3E25)});
-    b.FillRect({0, 8, width, 9}, Gradient{Hex(0xD9BE7C), Hex(0x7A6539)});
-    b.FillRect({0, 17, width, 2}, Hex(0x2A2213));
-    b.FillRect({0, 19, width, 7}, Gradient{Hex(0x8A7346), Hex(0x51431F)});
-    b.FillRect({0, 26, width, 6}, Gradient{Hex(0x1B160D), Hex(0x07060A)});
-    b.FillPolygon({{22, 12.5}, {32, 6.5}, {42, 12.5}, {32, 18.5}}, Hex(0x2A2213));
-    b.FillPolygon({{25, 12.5}, {32, 8.2}, {39, 12.5}, {32, 16.8}}, GOLD_RIM);
+static void PaintCardBorder(const Brush & brush, u32) {
+    const f64 width = brush.Bounds().w + 1;
+    brush.FillRect({0, 0, width, 32}, Gradient{Hex(0x6B5934), Hex(0x3A2F1A)});
+    brush.FillRect({0, 0, width, 4}, Gradient{Hex(0x14110B), Hex(0x4A3E25)});
+    brush.FillRect({0, 8, width, 9}, Gradient{Hex(0xD9BE7C), Hex(0x7A6539)});
+    brush.FillRect({0, 17, width, 2}, Hex(0x2A2213));
+    brush.FillRect({0, 19, width, 7}, Gradient{Hex(0x8A7346), Hex(0x51431F)});
+    brush.FillRect({0, 26, width, 6}, Gradient{Hex(0x1B160D), Hex(0x07060A)});
+    brush.FillPolygon({{22, 12.5}, {32, 6.5}, {42, 12.5}, {32, 18.5}}, Hex(0x2A2213));
+    brush.FillPolygon({{25, 12.5}, {32, 8.2}, {39, 12.5}, {32, 16.8}}, GOLD_RIM);
 }
 
 // The tabard is rotated: its upper edge is on the right. Half grey leaves the emblem's colours unchanged. The lower
 // edge has two tails.
-static void PaintCloth(const Brush & b, u32) {
+static void PaintCloth(const Brush & brush, u32) {
     constexpr f64 LENGTH = 256, WIDTH = 128, TAIL = 46;
     for (f64 y = 0; y < WIDTH; ++y) {
         const f64 position = (y + 0.5) / WIDTH,
@@ -27,11 +27,11 @@ static void PaintCloth(const Brush & b, u32) {
             const f64 down = 1 - x / LENGTH;  // folds get deeper towards the bottom
             const f64 brightness = 0.5 + 0.13 * fold * (0.3 + down);
             if (x + 1 > notch)
-                b.FillRect({x, y, 2, 1}, Color{static_cast<f32>(brightness), static_cast<f32>(brightness),
-                                               static_cast<f32>(brightness)});
+                brush.FillRect({x, y, 2, 1}, Color{static_cast<f32>(brightness), static_cast<f32>(brightness),
+                                                   static_cast<f32>(brightness)});
         }
     }
-    b.FillRect({LENGTH - 8, 0, 8, WIDTH}, Hex(0x5A5A5A));  // the hem around the pole
+    brush.FillRect({LENGTH - 8, 0, 8, WIDTH}, Hex(0x5A5A5A));  // the hem around the pole
 }
 
 void IconsWriteCards() {

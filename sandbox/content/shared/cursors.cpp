@@ -1,16 +1,16 @@
 // Mouse cursors for dragging, using and attacking. Texels are either opaque or transparent.
 #include "sandbox/content/shared/icons.h"
 
-static void PaintOutlined(const Brush & b, std::initializer_list<Point> outer,
+static void PaintOutlined(const Brush & brush, std::initializer_list<Point> outer,
                           std::initializer_list<Point> inner) {
-    cairo_set_antialias(b.Cairo(), CAIRO_ANTIALIAS_NONE);
-    b.FillPolygon(outer, OUTLINE);
-    b.FillPolygon(inner, ICON_GOLD);
+    cairo_set_antialias(brush.Cairo(), CAIRO_ANTIALIAS_NONE);
+    brush.FillPolygon(outer, OUTLINE);
+    brush.FillPolygon(inner, ICON_GOLD);
 }
 
 // An open hand.
-static void PaintGrab(const Brush & b, u32) {
-    PaintOutlined(b,
+static void PaintGrab(const Brush & brush, u32) {
+    PaintOutlined(brush,
                   {{2, 12},
                    {5, 10},
                    {6, 4},
@@ -48,9 +48,9 @@ static void PaintGrab(const Brush & b, u32) {
 }
 
 // A closed hand next to the arrow.
-static void PaintDrop(const Brush & b, u32) {
-    PaintOutlined(b, {{0, 0}, {11, 11}, {4.8, 11.4}, {0, 16}}, {{1.2, 3}, {8, 9.8}, {4, 10}, {1.2, 13}});
-    PaintOutlined(b, {{12, 15}, {15, 12}, {25, 12}, {28, 16}, {27, 24}, {24, 29}, {16, 29}, {12, 22}},
+static void PaintDrop(const Brush & brush, u32) {
+    PaintOutlined(brush, {{0, 0}, {11, 11}, {4.8, 11.4}, {0, 16}}, {{1.2, 3}, {8, 9.8}, {4, 10}, {1.2, 13}});
+    PaintOutlined(brush, {{12, 15}, {15, 12}, {25, 12}, {28, 16}, {27, 24}, {24, 29}, {16, 29}, {12, 22}},
                   {{13.4, 16},
                    {16, 13.4},
                    {24.4, 13.4},
@@ -59,12 +59,12 @@ static void PaintDrop(const Brush & b, u32) {
                    {23, 27.6},
                    {17, 27.6},
                    {13.4, 21.6}});
-    for (const f64 x : {16.5, 20.0, 23.5}) b.StrokeLine({{x, 13.6}, {x, 18.4}}, OUTLINE, 1);
+    for (const f64 x : {16.5, 20.0, 23.5}) brush.StrokeLine({{x, 13.6}, {x, 18.4}}, OUTLINE, 1);
 }
 
 // A sword that points to the target.
-static void PaintAttack(const Brush & b, u32) {
-    PaintOutlined(b,
+static void PaintAttack(const Brush & brush, u32) {
+    PaintOutlined(brush,
                   {{0, 0},
                    {5.5, 1.5},
                    {17, 13},
@@ -96,12 +96,12 @@ static void PaintAttack(const Brush & b, u32) {
 }
 
 // A "forbidden" sign next to the arrow.
-static void PaintRefuse(const Brush & b, u32) {
-    cairo_set_antialias(b.Cairo(), CAIRO_ANTIALIAS_NONE);
-    b.StrokeCircle({22, 23}, 8, OUTLINE, 5);
-    b.StrokeLine({{17, 18}, {27, 28}}, OUTLINE, 5);
-    b.StrokeCircle({22, 23}, 7, RED, 2.4);
-    b.StrokeLine({{18, 19}, {26, 27}}, RED, 2.6);
+static void PaintRefuse(const Brush & brush, u32) {
+    cairo_set_antialias(brush.Cairo(), CAIRO_ANTIALIAS_NONE);
+    brush.StrokeCircle({22, 23}, 8, OUTLINE, 5);
+    brush.StrokeLine({{17, 18}, {27, 28}}, OUTLINE, 5);
+    brush.StrokeCircle({22, 23}, 7, RED, 2.4);
+    brush.StrokeLine({{18, 19}, {26, 27}}, RED, 2.6);
 }
 
 void IconsWriteCursors() {

@@ -2,24 +2,24 @@
 #include "sandbox/content/shared/icons.h"
 
 // A metal frame of four texels.
-static void PaintFrame(const Brush & b, const Gradient & rim) {
-    const Box bounds = b.Bounds();
-    b.StrokeRect(bounds, OUTLINE, 4, 1);
-    b.StrokeRect(bounds.Inset(1), rim, 3.5, 2);
-    b.StrokeRect(bounds.Inset(3), OUTLINE, 2, 1);
-    b.InnerShadow(bounds.Inset(4), 4, 0.45);
+static void PaintFrame(const Brush & brush, const Gradient & rim) {
+    const Box bounds = brush.Bounds();
+    brush.StrokeRect(bounds, OUTLINE, 4, 1);
+    brush.StrokeRect(bounds.Inset(1), rim, 3.5, 2);
+    brush.StrokeRect(bounds.Inset(3), OUTLINE, 2, 1);
+    brush.InnerShadow(bounds.Inset(4), 4, 0.45);
 }
 
 // A golden frame with a gem in each corner.
-static void PaintElite(const Brush & b) {
+static void PaintElite(const Brush & brush) {
     constexpr f64 GEM_OFFSET = 4.5;
-    const Box bounds = b.Bounds();
-    b.StrokeRect(bounds.Inset(1), GOLD_RIM, 3.5, 2);
-    b.InnerGlow(bounds.Inset(3), Fade(GOLD, 0.7f), 4, 2);
+    const Box bounds = brush.Bounds();
+    brush.StrokeRect(bounds.Inset(1), GOLD_RIM, 3.5, 2);
+    brush.InnerGlow(bounds.Inset(3), Fade(GOLD, 0.7f), 4, 2);
     for (const f64 x : {GEM_OFFSET, bounds.w - GEM_OFFSET}) {
         for (const f64 y : {GEM_OFFSET, bounds.h - GEM_OFFSET}) {
             const auto paintGem = [&](f64 size, const Gradient & gradient) {
-                b.FillPolygon({{x - size, y}, {x, y - size}, {x + size, y}, {x, y + size}}, gradient);
+                brush.FillPolygon({{x - size, y}, {x, y - size}, {x + size, y}, {x, y + size}}, gradient);
             };
             paintGem(5, OUTLINE);
             paintGem(4, GOLD_RIM);
@@ -28,10 +28,10 @@ static void PaintElite(const Brush & b) {
     }
 }
 
-static void PaintLock(const Brush & b, u32) {
+static void PaintLock(const Brush & brush, u32) {
     const Box bounds = {0, 0, 56, 56};
-    b.FillRect(bounds, Gradient{Hex(0x20262F), Hex(0x0E1116)}, 4);
-    cairo_t * cairo = b.Cairo();
+    brush.FillRect(bounds, Gradient{Hex(0x20262F), Hex(0x0E1116)}, 4);
+    cairo_t * cairo = brush.Cairo();
     for (const auto & [colour, width] : {std::pair{OUTLINE, 7.5}, std::pair{BRONZE, 4.0}}) {
         cairo_new_path(cairo);
         cairo_move_to(cairo, 20, 28);
@@ -41,29 +41,29 @@ static void PaintLock(const Brush & b, u32) {
         cairo_set_line_width(cairo, width);
         cairo_stroke(cairo);
     }
-    b.Slab({15, 26, 26, 19}, {.face = RAISED_FACE, .rim = BRONZE_RIM});
-    b.FillCircle({28, 33.5}, 2.6, OUTLINE);
-    b.StrokeLine({{28, 34}, {28, 39.5}}, OUTLINE, 2.4);
+    brush.Slab({15, 26, 26, 19}, {.face = RAISED_FACE, .rim = BRONZE_RIM});
+    brush.FillCircle({28, 33.5}, 2.6, OUTLINE);
+    brush.StrokeLine({{28, 34}, {28, 39.5}}, OUTLINE, 2.4);
 }
 
 void IconsWriteSkillFrames() {
-    SpriteWrite(SKIN_SKILL_FRAMES, [](const Brush & b, u32 cell) {
+    SpriteWrite(SKIN_SKILL_FRAMES, [](const Brush & brush, u32 cell) {
         switch (cell) {
-        case SKIN_SKILL_FRAME: PaintFrame(b, BRONZE_RIM); break;
+        case SKIN_SKILL_FRAME: PaintFrame(brush, BRONZE_RIM); break;
         case SKIN_SKILL_FRAME_EMPTY:
-            b.FillRect(b.Bounds(), Gradient{Hex(0x0A0D11), Hex(0x151A21)}, 4);
-            PaintFrame(b, DISABLED_RIM);
+            brush.FillRect(brush.Bounds(), Gradient{Hex(0x0A0D11), Hex(0x151A21)}, 4);
+            PaintFrame(brush, DISABLED_RIM);
             break;
-        case SKIN_SKILL_FRAME_ELITE: PaintElite(b); break;
+        case SKIN_SKILL_FRAME_ELITE: PaintElite(brush); break;
         case SKIN_SKILL_OVERLAY_A:  // a folded corner
-            b.FillPolygon({{35, 55}, {55, 35}, {55, 55}}, OUTLINE);
-            b.FillPolygon({{38, 54}, {54, 38}, {54, 54}}, Gradient{Hex(0x8FC2E8), Hex(0x2E5F94)});
+            brush.FillPolygon({{35, 55}, {55, 35}, {55, 55}}, OUTLINE);
+            brush.FillPolygon({{38, 54}, {54, 38}, {54, 54}}, Gradient{Hex(0x8FC2E8), Hex(0x2E5F94)});
             break;
         case SKIN_SKILL_OVERLAY_B:
-            b.FillCircle({11, 11}, 8, OUTLINE);
-            b.FillCircle({11, 11}, 6.5, Gradient{Hex(0xE8A070), Hex(0x9A3A22)});
-            b.StrokeLine({{11, 7}, {11, 11.5}}, Hex(0xFFF1CC), 2.2);
-            b.FillCircle({11, 14.8}, 1.3, Hex(0xFFF1CC));
+            brush.FillCircle({11, 11}, 8, OUTLINE);
+            brush.FillCircle({11, 11}, 6.5, Gradient{Hex(0xE8A070), Hex(0x9A3A22)});
+            brush.StrokeLine({{11, 7}, {11, 11.5}}, Hex(0xFFF1CC), 2.2);
+            brush.FillCircle({11, 14.8}, 1.3, Hex(0xFFF1CC));
             break;
         }
     });

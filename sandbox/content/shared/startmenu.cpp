@@ -7,8 +7,8 @@ namespace {
 // Draws icons with an optional outline.
 class Pen {
 public:
-    Pen(const Brush & b, const Color & color, f64 outlineWidth, f64 offsetY)
-        : m_brush(b), m_color(color), m_outlineWidth(outlineWidth), m_offsetY(offsetY) {}
+    Pen(const Brush & brush, const Color & color, f64 outlineWidth, f64 offsetY)
+        : m_brush(brush), m_color(color), m_outlineWidth(outlineWidth), m_offsetY(offsetY) {}
 
     void StrokeLine(std::initializer_list<Point> points, f64 width = 1.6, bool isClosed = false) const {
         cairo_t * cairo = Path(points, isClosed);
@@ -59,114 +59,114 @@ private:
     f64 m_offsetY;
 };
 
-void PaintPerson(const Pen & p, f64 x, f64 y, f64 size) {
-    p.FillCircle({x, y - 3.2 * size}, 2.2 * size);
-    p.FillPolygon({{x - 3.6 * size, y + 4 * size},
-                   {x - 2.8 * size, y},
-                   {x, y - 0.6 * size},
-                   {x + 2.8 * size, y},
-                   {x + 3.6 * size, y + 4 * size}});
+void PaintPerson(const Pen & pen, f64 x, f64 y, f64 size) {
+    pen.FillCircle({x, y - 3.2 * size}, 2.2 * size);
+    pen.FillPolygon({{x - 3.6 * size, y + 4 * size},
+                     {x - 2.8 * size, y},
+                     {x, y - 0.6 * size},
+                     {x + 2.8 * size, y},
+                     {x + 3.6 * size, y + 4 * size}});
 }
 
-void PaintBag(const Pen & p, f64 x, f64 y, f64 size) {
-    p.StrokeArc({x, y - 3 * size}, 2.4 * size, 3.14, 6.28);
-    p.FillPolygon({{x - 5 * size, y - 2.4 * size},
-                   {x + 5 * size, y - 2.4 * size},
-                   {x + 5.6 * size, y + 5 * size},
-                   {x - 5.6 * size, y + 5 * size}});
+void PaintBag(const Pen & pen, f64 x, f64 y, f64 size) {
+    pen.StrokeArc({x, y - 3 * size}, 2.4 * size, 3.14, 6.28);
+    pen.FillPolygon({{x - 5 * size, y - 2.4 * size},
+                     {x + 5 * size, y - 2.4 * size},
+                     {x + 5.6 * size, y + 5 * size},
+                     {x - 5.6 * size, y + 5 * size}});
 }
 
-void PaintEye(const Pen & p) {
-    p.StrokeArc({11.5, 17}, 9.4, 3.14 * 1.2, 3.14 * 1.8);
-    p.StrokeArc({11.5, 6}, 9.4, 3.14 * 0.2, 3.14 * 0.8);
-    p.FillCircle({11.5, 11.5}, 2.4);
+void PaintEye(const Pen & pen) {
+    pen.StrokeArc({11.5, 17}, 9.4, 3.14 * 1.2, 3.14 * 1.8);
+    pen.StrokeArc({11.5, 6}, 9.4, 3.14 * 0.2, 3.14 * 0.8);
+    pen.FillCircle({11.5, 11.5}, 2.4);
 }
 
-void PaintIcon(const Pen & p, u32 icon) {
+void PaintIcon(const Pen & pen, u32 icon) {
     switch (icon) {
     case 0:  // attributes: bars of different length
         for (const auto & [y, length] : {std::pair{6.0, 13.0}, {11.0, 8.0}, {16.0, 11.0}})
-            p.StrokeLine({{5, y}, {5 + length, y}}, 2.4);
+            pen.StrokeLine({{5, y}, {5 + length, y}}, 2.4);
         break;
-    case 1: PaintBag(p, 11.5, 11.5, 1.1); break;
+    case 1: PaintBag(pen, 11.5, 11.5, 1.1); break;
     case 2:  // all bags
-        PaintBag(p, 7.5, 9, 0.7);
-        PaintBag(p, 14.5, 14, 0.85);
+        PaintBag(pen, 7.5, 9, 0.7);
+        PaintBag(pen, 14.5, 14, 0.85);
         break;
     case 3:  // skills: a spark
-        p.FillPolygon({{11.5, 4},
-                       {13.4, 9.6},
-                       {19, 11.5},
-                       {13.4, 13.4},
-                       {11.5, 19},
-                       {9.6, 13.4},
-                       {4, 11.5},
-                       {9.6, 9.6}});
+        pen.FillPolygon({{11.5, 4},
+                         {13.4, 9.6},
+                         {19, 11.5},
+                         {13.4, 13.4},
+                         {11.5, 19},
+                         {9.6, 13.4},
+                         {4, 11.5},
+                         {9.6, 9.6}});
         break;
     case 5:  // quests: a scroll
-        p.StrokeLine({{6, 4}, {17, 4}, {17, 19}, {6, 19}}, 1.6, true);
-        for (const f64 y : {8.0, 11.5, 15.0}) p.StrokeLine({{9, y}, {14, y}}, 1.3);
+        pen.StrokeLine({{6, 4}, {17, 4}, {17, 19}, {6, 19}}, 1.6, true);
+        for (const f64 y : {8.0, 11.5, 15.0}) pen.StrokeLine({{9, y}, {14, y}}, 1.3);
         break;
     case 6:  // the world
-        p.StrokeCircle({11.5, 11.5}, 8);
-        p.StrokeLine({{3.5, 11.5}, {19.5, 11.5}}, 1.2);
-        p.StrokeArc({4, 11.5}, 10.5, -0.85, 0.85, 1.2);
-        p.StrokeArc({19, 11.5}, 10.5, 3.1416 - 0.85, 3.1416 + 0.85, 1.2);
+        pen.StrokeCircle({11.5, 11.5}, 8);
+        pen.StrokeLine({{3.5, 11.5}, {19.5, 11.5}}, 1.2);
+        pen.StrokeArc({4, 11.5}, 10.5, -0.85, 0.85, 1.2);
+        pen.StrokeArc({19, 11.5}, 10.5, 3.1416 - 0.85, 3.1416 + 0.85, 1.2);
         break;
     case 7:  // the guild: a banner
-        p.StrokeLine({{6, 3}, {6, 20}}, 1.8);
-        p.FillPolygon({{8, 4}, {18, 4}, {15.5, 8.5}, {18, 13}, {8, 13}});
+        pen.StrokeLine({{6, 3}, {6, 20}}, 1.8);
+        pen.FillPolygon({{8, 4}, {18, 4}, {15.5, 8.5}, {18, 13}, {8, 13}});
         break;
     case 8:  // friends
-        PaintPerson(p, 8, 11, 0.95);
-        PaintPerson(p, 15, 13, 0.95);
+        PaintPerson(pen, 8, 11, 0.95);
+        PaintPerson(pen, 15, 13, 0.95);
         break;
     case 9:  // another character: a door
-        p.StrokeLine({{13, 4}, {5, 4}, {5, 19}, {13, 19}}, 1.8);
-        p.StrokeLine({{9.5, 11.5}, {19, 11.5}}, 1.8);
-        p.StrokeLine({{15.5, 8}, {19, 11.5}, {15.5, 15}}, 1.8);
+        pen.StrokeLine({{13, 4}, {5, 4}, {5, 19}, {13, 19}}, 1.8);
+        pen.StrokeLine({{9.5, 11.5}, {19, 11.5}}, 1.8);
+        pen.StrokeLine({{15.5, 8}, {19, 11.5}, {15.5, 15}}, 1.8);
         break;
     case 10:  // scores: a cup
-        p.FillPolygon({{6.5, 4},
-                       {16.5, 4},
-                       {15.5, 10},
-                       {12.6, 12.5},
-                       {12.6, 16},
-                       {15.5, 18.5},
-                       {7.5, 18.5},
-                       {10.4, 16},
-                       {10.4, 12.5},
-                       {7.5, 10}});
-        p.StrokeArc({6.3, 6.8}, 2.3, 1.57, 4.71, 1.4);
-        p.StrokeArc({16.7, 6.8}, 2.3, -1.57, 1.57, 1.4);
+        pen.FillPolygon({{6.5, 4},
+                         {16.5, 4},
+                         {15.5, 10},
+                         {12.6, 12.5},
+                         {12.6, 16},
+                         {15.5, 18.5},
+                         {7.5, 18.5},
+                         {10.4, 16},
+                         {10.4, 12.5},
+                         {7.5, 10}});
+        pen.StrokeArc({6.3, 6.8}, 2.3, 1.57, 4.71, 1.4);
+        pen.StrokeArc({16.7, 6.8}, 2.3, -1.57, 1.57, 1.4);
         break;
     case 11:  // options: a wheel with teeth
-        p.StrokeCircle({11.5, 11.5}, 4.8, 2.6);
+        pen.StrokeCircle({11.5, 11.5}, 4.8, 2.6);
         for (u32 i = 0; i < 8; ++i) {
             const f64 angle = i * 0.7854, x = std::cos(angle), y = std::sin(angle);
-            p.StrokeLine({{11.5 + 6 * x, 11.5 + 6 * y}, {11.5 + 8.2 * x, 11.5 + 8.2 * y}}, 2.2);
+            pen.StrokeLine({{11.5 + 6 * x, 11.5 + 6 * y}, {11.5 + 8.2 * x, 11.5 + 8.2 * y}}, 2.2);
         }
         break;
     case 12:  // the map: folded
-        p.StrokeLine({{3.5, 6}, {9, 4}, {14, 6}, {19.5, 4}, {19.5, 17}, {14, 19}, {9, 17}, {3.5, 19}}, 1.6,
-                     true);
-        p.StrokeLine({{9, 4}, {9, 17}}, 1.2);
-        p.StrokeLine({{14, 6}, {14, 19}}, 1.2);
+        pen.StrokeLine({{3.5, 6}, {9, 4}, {14, 6}, {19.5, 4}, {19.5, 17}, {14, 19}, {9, 17}, {3.5, 19}}, 1.6,
+                       true);
+        pen.StrokeLine({{9, 4}, {9, 17}}, 1.2);
+        pen.StrokeLine({{14, 6}, {14, 19}}, 1.2);
         break;
     case 13:  // a party
-        PaintPerson(p, 5.8, 12.5, 0.75);
-        PaintPerson(p, 17.2, 12.5, 0.75);
-        PaintPerson(p, 11.5, 12, 1.1);
+        PaintPerson(pen, 5.8, 12.5, 0.75);
+        PaintPerson(pen, 17.2, 12.5, 0.75);
+        PaintPerson(pen, 11.5, 12, 1.1);
         break;
-    case 14: PaintEye(p); break;
+    case 14: PaintEye(pen); break;
     case 15:  // no longer observing
-        PaintEye(p);
-        p.StrokeLine({{4, 19}, {19, 4}}, 2);
+        PaintEye(pen);
+        pen.StrokeLine({{4, 19}, {19, 4}}, 2);
         break;
     case 17:  // help
-        p.StrokeArc({11.5, 8}, 4.2, 3.14, 7.6, 2.2);
-        p.StrokeLine({{12.6, 12}, {11.5, 14.6}}, 2.2);
-        p.FillCircle({11.5, 18.6}, 1.4);
+        pen.StrokeArc({11.5, 8}, 4.2, 3.14, 7.6, 2.2);
+        pen.StrokeLine({{12.6, 12}, {11.5, 14.6}}, 2.2);
+        pen.FillCircle({11.5, 18.6}, 1.4);
         break;
     }
 }
@@ -178,12 +178,12 @@ void IconsWriteStartMenu() {
         HOVERED = 1,
         PRESSED = 2,
     };
-    SpriteWrite(SKIN_START_MENU, [](const Brush & b, u32 cell) {
+    SpriteWrite(SKIN_START_MENU, [](const Brush & brush, u32 cell) {
         const u32 state = cell % 4;
         const f64 offsetY = state & PRESSED ? 0.8 : 0;
         const Color color = state & HOVERED ? Hex(0xFFF1CC) : state & PRESSED ? BRONZE : GOLD;
-        if (state & HOVERED) b.FillGlow({11.5, 11.5}, 12, Fade(GOLD, 0.35f));
-        PaintIcon(Pen(b, Fade(OUTLINE, 0.9f), 1.1, offsetY), cell / 4);
-        PaintIcon(Pen(b, color, 0, offsetY), cell / 4);
+        if (state & HOVERED) brush.FillGlow({11.5, 11.5}, 12, Fade(GOLD, 0.35f));
+        PaintIcon(Pen(brush, Fade(OUTLINE, 0.9f), 1.1, offsetY), cell / 4);
+        PaintIcon(Pen(brush, color, 0, offsetY), cell / 4);
     });
 }

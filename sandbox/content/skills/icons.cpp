@@ -9,14 +9,14 @@
 
 namespace {
 
-using SymbolPainter = void (*)(const Brush & b, const Gradient & fill);
+using SymbolPainter = void (*)(const Brush & brush, const Gradient & fill);
 
 constexpr f64 PI = 3.14159265;
 
 // Fills a smooth closed curve through these points. A repeated point is a corner.
-void FillCurve(const Brush & b, const std::vector<Point> & points, const Gradient & gradient) {
+void FillCurve(const Brush & brush, const std::vector<Point> & points, const Gradient & gradient) {
     const auto point = [&](usize i) { return points[i % points.size()]; };
-    cairo_t * const cairo = b.Cairo();
+    cairo_t * const cairo = brush.Cairo();
     cairo_new_path(cairo);
     cairo_move_to(cairo, points[0].x, points[0].y);
     for (usize i = 0; i < points.size(); ++i) {
@@ -39,38 +39,38 @@ void FillCurve(const Brush & b, const std::vector<Point> & points, const Gradien
 
 // --- symbols, in 64 x 64 texels
 
-void PaintBlade(const Brush & b, const Gradient & fill) {
-    b.FillPolygon({{47, 9}, {52, 14}, {27, 43}, {21, 37}}, fill);
-    b.StrokeLine({{48, 13}, {25, 39}}, Fade(BLACK, 0.4f), 1.4);
-    b.StrokeLine({{15, 34}, {30, 49}}, BRONZE, 5);
-    b.StrokeLine({{21, 43}, {13, 51}}, Hex(0x5A3A22), 5);
-    b.FillCircle({12, 52}, 3.4, GOLD_RIM);
+void PaintBlade(const Brush & brush, const Gradient & fill) {
+    brush.FillPolygon({{47, 9}, {52, 14}, {27, 43}, {21, 37}}, fill);
+    brush.StrokeLine({{48, 13}, {25, 39}}, Fade(BLACK, 0.4f), 1.4);
+    brush.StrokeLine({{15, 34}, {30, 49}}, BRONZE, 5);
+    brush.StrokeLine({{21, 43}, {13, 51}}, Hex(0x5A3A22), 5);
+    brush.FillCircle({12, 52}, 3.4, GOLD_RIM);
 }
-void PaintAxe(const Brush & b, const Gradient & fill) {
-    b.StrokeLine({{16, 53}, {43, 14}}, Hex(0x6B4527), 5);
-    b.FillPolygon({{33, 12}, {47, 8}, {56, 20}, {54, 33}, {43, 26}, {36, 25}}, fill);
-    b.StrokeLine({{48, 9}, {55, 20}, {54, 32}}, WHITE, 1.6);
+void PaintAxe(const Brush & brush, const Gradient & fill) {
+    brush.StrokeLine({{16, 53}, {43, 14}}, Hex(0x6B4527), 5);
+    brush.FillPolygon({{33, 12}, {47, 8}, {56, 20}, {54, 33}, {43, 26}, {36, 25}}, fill);
+    brush.StrokeLine({{48, 9}, {55, 20}, {54, 32}}, WHITE, 1.6);
 }
-void PaintHammer(const Brush & b, const Gradient & fill) {
-    b.StrokeLine({{17, 54}, {38, 24}}, Hex(0x6B4527), 5.5);
-    b.FillPolygon({{24, 15}, {34, 7}, {55, 24}, {47, 34}}, fill);
-    b.StrokeLine({{26, 16}, {47, 33}}, Fade(BLACK, 0.45f), 2);
+void PaintHammer(const Brush & brush, const Gradient & fill) {
+    brush.StrokeLine({{17, 54}, {38, 24}}, Hex(0x6B4527), 5.5);
+    brush.FillPolygon({{24, 15}, {34, 7}, {55, 24}, {47, 34}}, fill);
+    brush.StrokeLine({{26, 16}, {47, 33}}, Fade(BLACK, 0.45f), 2);
 }
-void PaintShield(const Brush & b, const Gradient & fill) {
-    b.FillPolygon({{32, 8}, {52, 15}, {49, 38}, {32, 56}, {15, 38}, {12, 15}}, BRONZE_RIM);
-    b.FillPolygon({{32, 13}, {47, 18}, {45, 36}, {32, 50}, {19, 36}, {17, 18}}, fill);
-    b.FillCircle({32, 29}, 6, GOLD_RIM);
+void PaintShield(const Brush & brush, const Gradient & fill) {
+    brush.FillPolygon({{32, 8}, {52, 15}, {49, 38}, {32, 56}, {15, 38}, {12, 15}}, BRONZE_RIM);
+    brush.FillPolygon({{32, 13}, {47, 18}, {45, 36}, {32, 50}, {19, 36}, {17, 18}}, fill);
+    brush.FillCircle({32, 29}, 6, GOLD_RIM);
 }
-void PaintFeet(const Brush & b, const Gradient & fill) {
+void PaintFeet(const Brush & brush, const Gradient & fill) {
     for (const f64 x : {0.0, 22.0}) {
-        b.FillPolygon({{11 + x, 12}, {22 + x, 12}, {22 + x, 36}, {31 + x, 43}, {31 + x, 50}, {11 + x, 50}},
-                      fill);
-        b.StrokeLine({{10 + x, 50}, {32 + x, 50}}, Hex(0x3A2414), 3);
-        b.StrokeLine({{11 + x, 20}, {22 + x, 20}}, Fade(BLACK, 0.4f), 2);
+        brush.FillPolygon(
+            {{11 + x, 12}, {22 + x, 12}, {22 + x, 36}, {31 + x, 43}, {31 + x, 50}, {11 + x, 50}}, fill);
+        brush.StrokeLine({{10 + x, 50}, {32 + x, 50}}, Hex(0x3A2414), 3);
+        brush.StrokeLine({{11 + x, 20}, {22 + x, 20}}, Fade(BLACK, 0.4f), 2);
     }
 }
-void PaintHorn(const Brush & b, const Gradient & fill) {
-    FillCurve(b,
+void PaintHorn(const Brush & brush, const Gradient & fill) {
+    FillCurve(brush,
               {{8, 15},
                {8, 15},
                {14, 11},
@@ -86,17 +86,17 @@ void PaintHorn(const Brush & b, const Gradient & fill) {
                {24, 47},
                {13, 33}},
               fill);
-    b.StrokeLine({{8, 17}, {15, 12}}, GOLD, 4.5);
-    b.StrokeLine({{22, 45}, {29, 33}}, GOLD, 3.4);
-    b.StrokeLine({{55, 24}, {58, 47}}, GOLD, 4.5);
+    brush.StrokeLine({{8, 17}, {15, 12}}, GOLD, 4.5);
+    brush.StrokeLine({{22, 45}, {29, 33}}, GOLD, 3.4);
+    brush.StrokeLine({{55, 24}, {58, 47}}, GOLD, 4.5);
 }
-void PaintFlag(const Brush & b, const Gradient & fill) {
-    b.StrokeLine({{17, 8}, {17, 57}}, Hex(0x6B4527), 4);
-    b.FillPolygon({{19, 11}, {52, 14}, {43, 24}, {52, 36}, {19, 38}}, fill);
-    b.FillCircle({17, 8}, 3.5, GOLD_RIM);
+void PaintFlag(const Brush & brush, const Gradient & fill) {
+    brush.StrokeLine({{17, 8}, {17, 57}}, Hex(0x6B4527), 4);
+    brush.FillPolygon({{19, 11}, {52, 14}, {43, 24}, {52, 36}, {19, 38}}, fill);
+    brush.FillCircle({17, 8}, 3.5, GOLD_RIM);
 }
-void PaintFlame(const Brush & b, const Gradient & fill) {
-    FillCurve(b,
+void PaintFlame(const Brush & brush, const Gradient & fill) {
+    FillCurve(brush,
               {{34, 5},
                {34, 5},
                {36, 17},
@@ -113,38 +113,38 @@ void PaintFlame(const Brush & b, const Gradient & fill) {
                {22, 31},
                {27, 18}},
               fill);
-    b.FillGlow({32, 46}, 17, Hex(0xFFF7C0));
+    brush.FillGlow({32, 46}, 17, Hex(0xFFF7C0));
 }
-void PaintDrop(const Brush & b, const Gradient & fill) {
-    FillCurve(b, {{32, 6}, {32, 6}, {43, 26}, {48, 40}, {43, 52}, {32, 56}, {21, 52}, {16, 40}, {21, 26}},
+void PaintDrop(const Brush & brush, const Gradient & fill) {
+    FillCurve(brush, {{32, 6}, {32, 6}, {43, 26}, {48, 40}, {43, 52}, {32, 56}, {21, 52}, {16, 40}, {21, 26}},
               fill);
 }
-void PaintLamp(const Brush & b, const Gradient & fill) {
-    b.FillGlow({32, 34}, 26, Fade(fill.top, 0.8f));
-    b.StrokeCircle({32, 13}, 6, BRONZE_RIM, 3);
-    b.FillPolygon({{22, 19}, {42, 19}, {46, 49}, {18, 49}}, Gradient{Hex(0x4A3A20), Hex(0x2A2010)});
-    b.FillPolygon({{25, 23}, {39, 23}, {41, 45}, {23, 45}}, fill);
-    b.FillRect({16, 49, 32, 5}, BRONZE_RIM, 2);
+void PaintLamp(const Brush & brush, const Gradient & fill) {
+    brush.FillGlow({32, 34}, 26, Fade(fill.top, 0.8f));
+    brush.StrokeCircle({32, 13}, 6, BRONZE_RIM, 3);
+    brush.FillPolygon({{22, 19}, {42, 19}, {46, 49}, {18, 49}}, Gradient{Hex(0x4A3A20), Hex(0x2A2010)});
+    brush.FillPolygon({{25, 23}, {39, 23}, {41, 45}, {23, 45}}, fill);
+    brush.FillRect({16, 49, 32, 5}, BRONZE_RIM, 2);
 }
-void PaintSun(const Brush & b, const Gradient & fill) {
+void PaintSun(const Brush & brush, const Gradient & fill) {
     for (u32 i = 0; i < 12; ++i) {
         const f64 angle = PI / 6 * i, radius = i % 2 ? 24 : 28;
-        b.StrokeLine({{32 + 15 * std::cos(angle), 32 + 15 * std::sin(angle)},
-                      {32 + radius * std::cos(angle), 32 + radius * std::sin(angle)}},
-                     fill.top, 3.4);
+        brush.StrokeLine({{32 + 15 * std::cos(angle), 32 + 15 * std::sin(angle)},
+                          {32 + radius * std::cos(angle), 32 + radius * std::sin(angle)}},
+                         fill.top, 3.4);
     }
-    b.FillCircle({32, 32}, 13, fill);
+    brush.FillCircle({32, 32}, 13, fill);
 }
-void PaintHand(const Brush & b, const Gradient & fill) {
+void PaintHand(const Brush & brush, const Gradient & fill) {
     for (u32 i = 0; i < 4; ++i) {
         const f64 x = 19 + 7.5 * i, top = i == 0 || i == 3 ? 17 : 11;
-        b.FillRect({x - 3, top, 6, 26}, fill, 3);
+        brush.FillRect({x - 3, top, 6, 26}, fill, 3);
     }
-    b.FillRect({16, 31, 29, 22}, fill, 8);
-    b.StrokeLine({{45, 43}, {53, 30}}, fill.bottom, 6.5);
+    brush.FillRect({16, 31, 29, 22}, fill, 8);
+    brush.StrokeLine({{45, 43}, {53, 30}}, fill.bottom, 6.5);
 }
-void PaintHeart(const Brush & b, const Gradient & fill) {
-    FillCurve(b,
+void PaintHeart(const Brush & brush, const Gradient & fill) {
+    FillCurve(brush,
               {{32, 19},
                {32, 19},
                {40, 11},
@@ -159,9 +159,9 @@ void PaintHeart(const Brush & b, const Gradient & fill) {
                {24, 11}},
               fill);
 }
-void PaintMoth(const Brush & b, const Gradient & fill) {
+void PaintMoth(const Brush & brush, const Gradient & fill) {
     for (const f64 side : {-1.0, 1.0}) {
-        FillCurve(b,
+        FillCurve(brush,
                   {{32, 27},
                    {32, 27},
                    {32 + side * 11, 14},
@@ -170,7 +170,7 @@ void PaintMoth(const Brush & b, const Gradient & fill) {
                    {32 + side * 17, 33},
                    {32 + side * 5, 36}},
                   fill);
-        FillCurve(b,
+        FillCurve(brush,
                   {{32, 35},
                    {32, 35},
                    {32 + side * 12, 35},
@@ -178,148 +178,149 @@ void PaintMoth(const Brush & b, const Gradient & fill) {
                    {32 + side * 12, 52},
                    {32 + side * 4, 46}},
                   Gradient{fill.bottom, fill.top});
-        b.FillCircle({32 + side * 16, 22}, 3, Fade(BLACK, 0.5f));
-        b.StrokeLine({{32, 20}, {32 + side * 7, 9}}, Hex(0x4A3A28), 1.6);
+        brush.FillCircle({32 + side * 16, 22}, 3, Fade(BLACK, 0.5f));
+        brush.StrokeLine({{32, 20}, {32 + side * 7, 9}}, Hex(0x4A3A28), 1.6);
     }
-    b.FillRect({29, 19, 6, 31}, Hex(0x4A3A28), 3);
+    brush.FillRect({29, 19, 6, 31}, Hex(0x4A3A28), 3);
 }
-void PaintBeam(const Brush & b, const Gradient & fill) {
-    b.FillPolygon({{8, 14}, {14, 8}, {57, 42}, {42, 57}},
-                  Gradient{Fade(fill.top, 1), Fade(fill.bottom, 0.35f)});
-    b.StrokeLine({{12, 12}, {49, 49}}, WHITE, 3);
-    b.FillCircle({12, 12}, 6, fill);
+void PaintBeam(const Brush & brush, const Gradient & fill) {
+    brush.FillPolygon({{8, 14}, {14, 8}, {57, 42}, {42, 57}},
+                      Gradient{Fade(fill.top, 1), Fade(fill.bottom, 0.35f)});
+    brush.StrokeLine({{12, 12}, {49, 49}}, WHITE, 3);
+    brush.FillCircle({12, 12}, 6, fill);
 }
-void PaintEye(const Brush & b, const Gradient & fill) {
+void PaintEye(const Brush & brush, const Gradient & fill) {
     FillCurve(
-        b, {{7, 33}, {7, 33}, {18, 20}, {32, 16}, {46, 20}, {57, 33}, {57, 33}, {46, 44}, {32, 48}, {18, 44}},
+        brush,
+        {{7, 33}, {7, 33}, {18, 20}, {32, 16}, {46, 20}, {57, 33}, {57, 33}, {46, 44}, {32, 48}, {18, 44}},
         Gradient{Hex(0xF4F0E4), Hex(0xB8B0A0)});
-    b.FillCircle({32, 32}, 12, fill);
-    b.FillCircle({32, 32}, 5.5, BLACK);
+    brush.FillCircle({32, 32}, 12, fill);
+    brush.FillCircle({32, 32}, 5.5, BLACK);
 }
-void PaintBolt(const Brush & b, const Gradient & fill) {
-    b.FillPolygon({{36, 6}, {17, 34}, {29, 34}, {22, 58}, {47, 26}, {34, 26}, {44, 6}}, fill);
+void PaintBolt(const Brush & brush, const Gradient & fill) {
+    brush.FillPolygon({{36, 6}, {17, 34}, {29, 34}, {22, 58}, {47, 26}, {34, 26}, {44, 6}}, fill);
 }
-void PaintCrystal(const Brush & b, const Gradient & fill) {
+void PaintCrystal(const Brush & brush, const Gradient & fill) {
     for (u32 i = 0; i < 6; ++i) {
         const f64 angle = PI / 3 * i, c = std::cos(angle), s = std::sin(angle);
-        b.StrokeLine({{32, 32}, {32 + 24 * c, 32 + 24 * s}}, fill.top, 3.4);
+        brush.StrokeLine({{32, 32}, {32 + 24 * c, 32 + 24 * s}}, fill.top, 3.4);
         for (const f64 side : {-0.5, 0.5})
-            b.StrokeLine(
+            brush.StrokeLine(
                 {{32 + 14 * c, 32 + 14 * s},
                  {32 + 14 * c + 8 * std::cos(angle + side), 32 + 14 * s + 8 * std::sin(angle + side)}},
                 fill.top, 2.6);
     }
-    b.FillCircle({32, 32}, 5, fill);
+    brush.FillCircle({32, 32}, 5, fill);
 }
-void PaintStones(const Brush & b, const Gradient & fill) {
-    b.FillPolygon({{9, 50}, {14, 32}, {27, 28}, {36, 40}, {34, 53}, {13, 54}}, fill);
-    b.FillPolygon({{31, 53}, {34, 35}, {47, 30}, {56, 42}, {53, 54}},
-                  Gradient{fill.top * 0.85f, fill.bottom});
-    b.FillPolygon({{21, 29}, {27, 12}, {42, 11}, {46, 27}, {36, 36}}, fill);
+void PaintStones(const Brush & brush, const Gradient & fill) {
+    brush.FillPolygon({{9, 50}, {14, 32}, {27, 28}, {36, 40}, {34, 53}, {13, 54}}, fill);
+    brush.FillPolygon({{31, 53}, {34, 35}, {47, 30}, {56, 42}, {53, 54}},
+                      Gradient{fill.top * 0.85f, fill.bottom});
+    brush.FillPolygon({{21, 29}, {27, 12}, {42, 11}, {46, 27}, {36, 36}}, fill);
 }
-void PaintCloud(const Brush & b, const Gradient & fill) {
-    b.FillCircle({18, 33}, 10, fill);
-    b.FillCircle({30, 24}, 13, fill);
-    b.FillCircle({44, 31}, 11, fill);
-    b.FillRect({12, 31, 42, 12}, fill, 6);
-    for (u32 i = 0; i < 4; ++i) b.StrokeLine({{18 + 9.0 * i, 47}, {14 + 9.0 * i, 56}}, fill.top, 2.6);
+void PaintCloud(const Brush & brush, const Gradient & fill) {
+    brush.FillCircle({18, 33}, 10, fill);
+    brush.FillCircle({30, 24}, 13, fill);
+    brush.FillCircle({44, 31}, 11, fill);
+    brush.FillRect({12, 31, 42, 12}, fill, 6);
+    for (u32 i = 0; i < 4; ++i) brush.StrokeLine({{18 + 9.0 * i, 47}, {14 + 9.0 * i, 56}}, fill.top, 2.6);
 }
-void PaintCup(const Brush & b, const Gradient & fill) {
-    b.FillPolygon({{17, 12}, {47, 12}, {42, 33}, {35, 39}, {29, 39}, {22, 33}}, GOLD_RIM);
-    b.FillRect({20, 14, 24, 6}, fill, 3);
-    b.FillRect({30, 38, 4, 11}, GOLD_RIM);
-    b.FillRect({21, 49, 22, 5}, GOLD_RIM, 2);
+void PaintCup(const Brush & brush, const Gradient & fill) {
+    brush.FillPolygon({{17, 12}, {47, 12}, {42, 33}, {35, 39}, {29, 39}, {22, 33}}, GOLD_RIM);
+    brush.FillRect({20, 14, 24, 6}, fill, 3);
+    brush.FillRect({30, 38, 4, 11}, GOLD_RIM);
+    brush.FillRect({21, 49, 22, 5}, GOLD_RIM, 2);
 }
-void PaintSeal(const Brush & b, const Gradient & fill) {
-    b.FillCircle({32, 32}, 24, BRONZE_RIM);
-    b.FillCircle({32, 32}, 19, fill);
-    b.StrokeCircle({32, 32}, 14, Fade(BLACK, 0.45f), 2);
-    b.FillPolygon({{32, 20}, {41, 32}, {32, 44}, {23, 32}}, Fade(WHITE, 0.7f));
+void PaintSeal(const Brush & brush, const Gradient & fill) {
+    brush.FillCircle({32, 32}, 24, BRONZE_RIM);
+    brush.FillCircle({32, 32}, 19, fill);
+    brush.StrokeCircle({32, 32}, 14, Fade(BLACK, 0.45f), 2);
+    brush.FillPolygon({{32, 20}, {41, 32}, {32, 44}, {23, 32}}, Fade(WHITE, 0.7f));
 }
-void PaintNotes(const Brush & b, const Gradient & fill) {
-    b.FillCircle({19, 47}, 7, fill);
-    b.FillCircle({43, 42}, 7, fill);
-    b.StrokeLine({{25, 46}, {25, 16}, {49, 11}, {49, 41}}, fill.top, 4);
+void PaintNotes(const Brush & brush, const Gradient & fill) {
+    brush.FillCircle({19, 47}, 7, fill);
+    brush.FillCircle({43, 42}, 7, fill);
+    brush.StrokeLine({{25, 46}, {25, 16}, {49, 11}, {49, 41}}, fill.top, 4);
 }
-void PaintArrow(const Brush & b, const Gradient & fill) {
-    b.StrokeLine({{12, 52}, {45, 19}}, Hex(0x8A6238), 4);
-    b.FillPolygon({{56, 8}, {50, 27}, {37, 14}}, fill);
+void PaintArrow(const Brush & brush, const Gradient & fill) {
+    brush.StrokeLine({{12, 52}, {45, 19}}, Hex(0x8A6238), 4);
+    brush.FillPolygon({{56, 8}, {50, 27}, {37, 14}}, fill);
     for (const f64 at : {0.0, 7.0}) {
-        b.StrokeLine({{14 + at, 50 - at}, {8 + at, 43 - at}}, WHITE, 3);
-        b.StrokeLine({{14 + at, 50 - at}, {21 + at, 56 - at}}, WHITE, 3);
+        brush.StrokeLine({{14 + at, 50 - at}, {8 + at, 43 - at}}, WHITE, 3);
+        brush.StrokeLine({{14 + at, 50 - at}, {21 + at, 56 - at}}, WHITE, 3);
     }
 }
-void PaintBeast(const Brush & b, const Gradient & fill) {
-    b.FillPolygon({{13, 9}, {25, 20}, {39, 20}, {51, 9}, {52, 33}, {40, 48}, {32, 55}, {24, 48}, {12, 33}},
-                  fill);
-    for (const f64 x : {23.0, 41.0}) b.FillCircle({x, 30}, 3.2, Gradient{Hex(0xFFF08A), Hex(0xE09A30)});
-    b.FillCircle({32, 45}, 4, BLACK);
+void PaintBeast(const Brush & brush, const Gradient & fill) {
+    brush.FillPolygon(
+        {{13, 9}, {25, 20}, {39, 20}, {51, 9}, {52, 33}, {40, 48}, {32, 55}, {24, 48}, {12, 33}}, fill);
+    for (const f64 x : {23.0, 41.0}) brush.FillCircle({x, 30}, 3.2, Gradient{Hex(0xFFF08A), Hex(0xE09A30)});
+    brush.FillCircle({32, 45}, 4, BLACK);
 }
-void PaintLog(const Brush & b, const Gradient & fill) {  // split by a blow
+void PaintLog(const Brush & brush, const Gradient & fill) {  // split by a blow
     for (const f64 side : {-1.0, 1.0})
-        b.FillPolygon({{32 + side * 3, 30}, {32 + side * 22, 22}, {32 + side * 25, 50}, {32 + side, 55}},
-                      Gradient{Hex(0xC09A62), Hex(0x6B4527)});
-    b.FillPolygon({{28, 7}, {36, 7}, {37, 32}, {32, 48}, {27, 32}}, fill);
+        brush.FillPolygon({{32 + side * 3, 30}, {32 + side * 22, 22}, {32 + side * 25, 50}, {32 + side, 55}},
+                          Gradient{Hex(0xC09A62), Hex(0x6B4527)});
+    brush.FillPolygon({{28, 7}, {36, 7}, {37, 32}, {32, 48}, {27, 32}}, fill);
 }
-void PaintLeaf(const Brush & b, const Gradient & fill) {
-    b.FillPolygon({{52, 10},
-                   {50, 22},
-                   {53, 30},
-                   {43, 36},
-                   {41, 45},
-                   {30, 43},
-                   {20, 45},
-                   {20, 34},
-                   {18, 24},
-                   {28, 22},
-                   {34, 12},
-                   {42, 14}},
-                  fill);
-    b.StrokeLine({{10, 55}, {47, 16}}, Hex(0x35581E), 2.6);
+void PaintLeaf(const Brush & brush, const Gradient & fill) {
+    brush.FillPolygon({{52, 10},
+                       {50, 22},
+                       {53, 30},
+                       {43, 36},
+                       {41, 45},
+                       {30, 43},
+                       {20, 45},
+                       {20, 34},
+                       {18, 24},
+                       {28, 22},
+                       {34, 12},
+                       {42, 14}},
+                      fill);
+    brush.StrokeLine({{10, 55}, {47, 16}}, Hex(0x35581E), 2.6);
     for (const f64 at : {0.0, 8.0, 16.0}) {
-        b.StrokeLine({{24 + at, 40 - at}, {24 + at, 31 - at}}, Hex(0x35581E), 1.8);
-        b.StrokeLine({{24 + at, 40 - at}, {33 + at, 40 - at}}, Hex(0x35581E), 1.8);
+        brush.StrokeLine({{24 + at, 40 - at}, {24 + at, 31 - at}}, Hex(0x35581E), 1.8);
+        brush.StrokeLine({{24 + at, 40 - at}, {33 + at, 40 - at}}, Hex(0x35581E), 1.8);
     }
 }
-void PaintBurs(const Brush & b, const Gradient & fill) {
+void PaintBurs(const Brush & brush, const Gradient & fill) {
     constexpr f64 CENTRES[][3] = {{22, 23, 9}, {43, 30, 7}, {26, 46, 7}};
     for (const auto & [x, y, r] : CENTRES) {
         for (u32 i = 0; i < 10; ++i) {
             const f64 angle = PI / 5 * i;
-            b.StrokeLine({{x, y}, {x + 1.7 * r * std::cos(angle), y + 1.7 * r * std::sin(angle)}},
-                         fill.bottom, 2);
+            brush.StrokeLine({{x, y}, {x + 1.7 * r * std::cos(angle), y + 1.7 * r * std::sin(angle)}},
+                             fill.bottom, 2);
         }
-        b.FillCircle({x, y}, r, fill);
+        brush.FillCircle({x, y}, r, fill);
     }
 }
-void PaintGeese(const Brush & b, const Gradient & fill) {
+void PaintGeese(const Brush & brush, const Gradient & fill) {
     for (const auto & [x, y] : {Point{21, 20}, {43, 40}})
-        b.FillPolygon({{x - 17, y - 8},
-                       {x - 6, y - 8},
-                       {x, y},
-                       {x + 6, y - 8},
-                       {x + 17, y - 8},
-                       {x + 5, y + 5},
-                       {x, y + 14},
-                       {x - 5, y + 5}},
-                      fill);
+        brush.FillPolygon({{x - 17, y - 8},
+                           {x - 6, y - 8},
+                           {x, y},
+                           {x + 6, y - 8},
+                           {x + 17, y - 8},
+                           {x + 5, y + 5},
+                           {x, y + 14},
+                           {x - 5, y + 5}},
+                          fill);
 }
-void PaintDaggers(const Brush & b, const Gradient & fill) {
+void PaintDaggers(const Brush & brush, const Gradient & fill) {
     for (const f64 side : {-1.0, 1.0}) {
-        b.FillPolygon({{32 + side * 21, 9}, {32 + side * 22, 17}, {32 - side * 5, 41}, {32 - side * 10, 36}},
-                      fill);
-        b.StrokeLine({{32 - side * 2, 46}, {32 - side * 14, 33}}, BRONZE, 4);
-        b.StrokeLine({{32 - side * 9, 41}, {32 - side * 17, 50}}, Hex(0x5A3A22), 4.5);
+        brush.FillPolygon(
+            {{32 + side * 21, 9}, {32 + side * 22, 17}, {32 - side * 5, 41}, {32 - side * 10, 36}}, fill);
+        brush.StrokeLine({{32 - side * 2, 46}, {32 - side * 14, 33}}, BRONZE, 4);
+        brush.StrokeLine({{32 - side * 9, 41}, {32 - side * 17, 50}}, Hex(0x5A3A22), 4.5);
     }
 }
-void PaintMask(const Brush & b, const Gradient & fill) {
-    b.FillPolygon({{12, 13}, {52, 13}, {50, 36}, {32, 56}, {14, 36}}, fill);
-    b.FillPolygon({{18, 25}, {28, 28}, {26, 33}, {19, 32}}, BLACK);
-    b.FillPolygon({{46, 25}, {36, 28}, {38, 33}, {45, 32}}, BLACK);
-    b.StrokeLine({{26, 44}, {32, 41}, {38, 44}}, BLACK, 2.6);
+void PaintMask(const Brush & brush, const Gradient & fill) {
+    brush.FillPolygon({{12, 13}, {52, 13}, {50, 36}, {32, 56}, {14, 36}}, fill);
+    brush.FillPolygon({{18, 25}, {28, 28}, {26, 33}, {19, 32}}, BLACK);
+    brush.FillPolygon({{46, 25}, {36, 28}, {38, 33}, {45, 32}}, BLACK);
+    brush.StrokeLine({{26, 44}, {32, 41}, {38, 44}}, BLACK, 2.6);
 }
-void PaintSpiral(const Brush & b, const Gradient & fill) {
-    cairo_t * cairo = b.Cairo();
+void PaintSpiral(const Brush & brush, const Gradient & fill) {
+    cairo_t * cairo = brush.Cairo();
     cairo_new_path(cairo);
     for (u32 i = 0; i < 90; ++i) {
         const f64 angle = 0.16 * i, radius = 2 + 0.27 * i;
@@ -329,24 +330,24 @@ void PaintSpiral(const Brush & b, const Gradient & fill) {
     cairo_set_line_width(cairo, 4.4);
     cairo_stroke(cairo);
 }
-void PaintLoaf(const Brush & b, const Gradient & fill) {
-    b.FillRect({10, 22, 44, 28}, fill, 13);
-    for (const f64 x : {22.0, 32.0, 42.0}) b.StrokeLine({{x + 2, 26}, {x - 4, 38}}, Hex(0xF6DFAE), 3.4);
+void PaintLoaf(const Brush & brush, const Gradient & fill) {
+    brush.FillRect({10, 22, 44, 28}, fill, 13);
+    for (const f64 x : {22.0, 32.0, 42.0}) brush.StrokeLine({{x + 2, 26}, {x - 4, 38}}, Hex(0xF6DFAE), 3.4);
 }
-void PaintPitfall(const Brush & b, const Gradient & fill) {
-    b.FillPolygon({{6, 36}, {32, 26}, {58, 36}, {32, 48}}, Gradient{BLACK, Hex(0x10141C)});
-    for (const f64 x : {19.0, 28.0, 37.0, 46.0}) b.FillPolygon({{x - 4, 42}, {x, 12}, {x + 4, 42}}, fill);
+void PaintPitfall(const Brush & brush, const Gradient & fill) {
+    brush.FillPolygon({{6, 36}, {32, 26}, {58, 36}, {32, 48}}, Gradient{BLACK, Hex(0x10141C)});
+    for (const f64 x : {19.0, 28.0, 37.0, 46.0}) brush.FillPolygon({{x - 4, 42}, {x, 12}, {x + 4, 42}}, fill);
 }
-void PaintBook(const Brush & b, const Gradient & fill) {
-    b.FillPolygon({{9, 15}, {31, 19}, {31, 52}, {9, 47}}, fill);
-    b.FillPolygon({{55, 15}, {33, 19}, {33, 52}, {55, 47}}, fill);
+void PaintBook(const Brush & brush, const Gradient & fill) {
+    brush.FillPolygon({{9, 15}, {31, 19}, {31, 52}, {9, 47}}, fill);
+    brush.FillPolygon({{55, 15}, {33, 19}, {33, 52}, {55, 47}}, fill);
     for (u32 i = 0; i < 4; ++i) {
-        b.StrokeLine({{14, 23 + 6.0 * i}, {27, 25.5 + 6.0 * i}}, Fade(BLACK, 0.5f), 1.6);
-        b.StrokeLine({{50, 23 + 6.0 * i}, {37, 25.5 + 6.0 * i}}, Fade(BLACK, 0.5f), 1.6);
+        brush.StrokeLine({{14, 23 + 6.0 * i}, {27, 25.5 + 6.0 * i}}, Fade(BLACK, 0.5f), 1.6);
+        brush.StrokeLine({{50, 23 + 6.0 * i}, {37, 25.5 + 6.0 * i}}, Fade(BLACK, 0.5f), 1.6);
     }
 }
-void PaintSweep(const Brush & b, const Gradient & fill) {  // a sword that sweeps along the ground
-    cairo_t * const cairo = b.Cairo();
+void PaintSweep(const Brush & brush, const Gradient & fill) {  // a sword that sweeps along the ground
+    cairo_t * const cairo = brush.Cairo();
     for (const f64 radius : {24.0, 31.0, 38.0}) {
         cairo_new_path(cairo);
         cairo_arc(cairo, 40, 11, radius, 0.22 * PI, 0.62 * PI);
@@ -354,33 +355,34 @@ void PaintSweep(const Brush & b, const Gradient & fill) {  // a sword that sweep
         cairo_set_line_width(cairo, radius / 11);
         cairo_stroke(cairo);
     }
-    b.FillPolygon({{34, 22}, {27, 17}, {8, 43}, {7, 53}, {15, 48}}, fill);
-    b.StrokeLine({{31, 20}, {11, 48}}, Fade(BLACK, 0.4f), 1.4);
-    b.StrokeLine({{23, 13}, {39, 25}}, BRONZE, 5);
-    b.StrokeLine({{32, 18}, {39, 9}}, Hex(0x5A3A22), 5.5);
-    b.FillCircle({40, 8}, 3.6, GOLD_RIM);
+    brush.FillPolygon({{34, 22}, {27, 17}, {8, 43}, {7, 53}, {15, 48}}, fill);
+    brush.StrokeLine({{31, 20}, {11, 48}}, Fade(BLACK, 0.4f), 1.4);
+    brush.StrokeLine({{23, 13}, {39, 25}}, BRONZE, 5);
+    brush.StrokeLine({{32, 18}, {39, 9}}, Hex(0x5A3A22), 5.5);
+    brush.FillCircle({40, 8}, 3.6, GOLD_RIM);
 }
-void PaintFist(const Brush & b, const Gradient & fill) {  // in a gauntlet
-    b.FillRect({16, 44, 32, 14}, BRONZE_RIM, 3);
-    b.FillRect({10, 24, 44, 23}, fill, 8);
-    for (const f64 x : {10.0, 21.0, 32.0, 43.0}) b.FillRect({x, 9, 11, 23}, fill, 5);
-    for (const f64 x : {21.0, 32.0, 43.0}) b.StrokeLine({{x, 14}, {x, 31}}, Fade(BLACK, 0.5f), 1.2);
-    b.FillRect({10, 32, 25, 12}, Gradient{WHITE, Mix(fill.top, fill.bottom, 0.6f)}, 6);
+void PaintFist(const Brush & brush, const Gradient & fill) {  // in a gauntlet
+    brush.FillRect({16, 44, 32, 14}, BRONZE_RIM, 3);
+    brush.FillRect({10, 24, 44, 23}, fill, 8);
+    for (const f64 x : {10.0, 21.0, 32.0, 43.0}) brush.FillRect({x, 9, 11, 23}, fill, 5);
+    for (const f64 x : {21.0, 32.0, 43.0}) brush.StrokeLine({{x, 14}, {x, 31}}, Fade(BLACK, 0.5f), 1.2);
+    brush.FillRect({10, 32, 25, 12}, Gradient{WHITE, Mix(fill.top, fill.bottom, 0.6f)}, 6);
 }
-void PaintBow(const Brush & b, const Gradient & fill) {
-    b.StrokeLine({{27, 5}, {12, 32}, {27, 59}}, WHITE, 1.5);
-    b.StrokeLine({{27, 5}, {37, 12}, {44, 23}, {46, 32}, {44, 41}, {37, 52}, {27, 59}}, Hex(0xA8733C), 5.5);
-    b.StrokeLine({{12, 32}, {50, 32}}, Hex(0xE8D2A0), 3);
-    b.FillPolygon({{61, 32}, {48, 25}, {48, 39}}, fill);
+void PaintBow(const Brush & brush, const Gradient & fill) {
+    brush.StrokeLine({{27, 5}, {12, 32}, {27, 59}}, WHITE, 1.5);
+    brush.StrokeLine({{27, 5}, {37, 12}, {44, 23}, {46, 32}, {44, 41}, {37, 52}, {27, 59}}, Hex(0xA8733C),
+                     5.5);
+    brush.StrokeLine({{12, 32}, {50, 32}}, Hex(0xE8D2A0), 3);
+    brush.FillPolygon({{61, 32}, {48, 25}, {48, 39}}, fill);
 }
-void PaintFlask(const Brush & b, const Gradient & fill) {
-    b.FillRect({26, 12, 12, 18}, Gradient{Hex(0xD8E8E8), Hex(0x88A0A4)}, 2);
-    b.FillCircle({32, 40}, 18, Gradient{Hex(0xD8E8E8), Hex(0x88A0A4)});
-    b.FillCircle({32, 41}, 14, Gradient{Mix(fill.top, fill.bottom, 0.6f), fill.bottom * 0.7f});
-    b.FillRect({25, 6, 14, 8}, Hex(0x8A6238), 2);
+void PaintFlask(const Brush & brush, const Gradient & fill) {
+    brush.FillRect({26, 12, 12, 18}, Gradient{Hex(0xD8E8E8), Hex(0x88A0A4)}, 2);
+    brush.FillCircle({32, 40}, 18, Gradient{Hex(0xD8E8E8), Hex(0x88A0A4)});
+    brush.FillCircle({32, 41}, 14, Gradient{Mix(fill.top, fill.bottom, 0.6f), fill.bottom * 0.7f});
+    brush.FillRect({25, 6, 14, 8}, Hex(0x8A6238), 2);
 }
-void PaintGust(const Brush & b, const Gradient & fill) {
-    cairo_t * const cairo = b.Cairo();
+void PaintGust(const Brush & brush, const Gradient & fill) {
+    cairo_t * const cairo = brush.Cairo();
     cairo_new_path(cairo);
     cairo_move_to(cairo, 8, 27), cairo_arc_negative(cairo, 36, 18, 9, PI / 2, -PI);
     cairo_move_to(cairo, 14, 36), cairo_arc_negative(cairo, 49, 29, 7, PI / 2, -PI);
@@ -389,16 +391,16 @@ void PaintGust(const Brush & b, const Gradient & fill) {
     cairo_set_line_width(cairo, 4.6);
     cairo_stroke(cairo);
 }
-void PaintCandle(const Brush & b, const Gradient & fill) {
-    b.FillGlow({32, 19}, 26, Fade(fill.top, 0.8f));
-    b.FillRect({14, 50, 36, 8}, BRONZE_RIM, 3);
-    b.FillRect({24, 34, 16, 18}, Gradient{Hex(0xFFF4DC), Hex(0xB89C78)}, 2);
-    b.StrokeLine({{32, 35}, {32, 28}}, BLACK, 2);
-    FillCurve(b, {{33, 4}, {33, 4}, {39, 17}, {39, 26}, {32, 31}, {25, 26}, {26, 16}}, fill);
-    b.FillGlow({32, 25}, 9, Hex(0xFFF7C0));
+void PaintCandle(const Brush & brush, const Gradient & fill) {
+    brush.FillGlow({32, 19}, 26, Fade(fill.top, 0.8f));
+    brush.FillRect({14, 50, 36, 8}, BRONZE_RIM, 3);
+    brush.FillRect({24, 34, 16, 18}, Gradient{Hex(0xFFF4DC), Hex(0xB89C78)}, 2);
+    brush.StrokeLine({{32, 35}, {32, 28}}, BLACK, 2);
+    FillCurve(brush, {{33, 4}, {33, 4}, {39, 17}, {39, 26}, {32, 31}, {25, 26}, {26, 16}}, fill);
+    brush.FillGlow({32, 25}, 9, Hex(0xFFF7C0));
 }
-void PaintFireball(const Brush & b, const Gradient & fill) {
-    FillCurve(b,
+void PaintFireball(const Brush & brush, const Gradient & fill) {
+    FillCurve(brush,
               {{59, 6},
                {59, 6},
                {49, 20},
@@ -416,7 +418,7 @@ void PaintFireball(const Brush & b, const Gradient & fill) {
                {38, 6},
                {42, 15}},
               Gradient{fill.bottom, fill.top});
-    b.FillGlow({25, 40}, 20, Hex(0xFFF7C0));
+    brush.FillGlow({25, 40}, 20, Hex(0xFFF7C0));
 }
 
 // --- colours of background and symbol
@@ -466,13 +468,13 @@ constexpr struct {
     {1912, PaintFlag, SUNNY},  {2854, PaintMask, NIGHT}, {3068, PaintBook, SUNNY},
 };
 
-void PaintBackground(const Brush & b, const IconColors & colors, u32 seed) {
-    b.FillRect(b.Bounds(), Gradient{colors.background, colors.background * 0.35f});
+void PaintBackground(const Brush & brush, const IconColors & colors, u32 seed) {
+    brush.FillRect(brush.Bounds(), Gradient{colors.background, colors.background * 0.35f});
     for (u32 i = 0; i < 18; ++i)  // patches, different on each icon
-        b.FillGlow({HashFraction(i, 1, seed) * 64.0, HashFraction(i, 2, seed) * 64.0},
-                   8 + 14 * HashFraction(i, 3, seed), Fade(i % 2 ? BLACK : colors.fill.bottom, 0.22f));
-    b.FillGlow({28, 26}, 36, Fade(colors.fill.bottom, 0.5f));
-    b.InnerShadow(b.Bounds(), 12, 0.5);
+        brush.FillGlow({HashFraction(i, 1, seed) * 64.0, HashFraction(i, 2, seed) * 64.0},
+                       8 + 14 * HashFraction(i, 3, seed), Fade(i % 2 ? BLACK : colors.fill.bottom, 0.22f));
+    brush.FillGlow({28, 26}, 36, Fade(colors.fill.bottom, 0.5f));
+    brush.InnerShadow(brush.Bounds(), 12, 0.5);
 }
 
 }  // namespace
@@ -482,16 +484,16 @@ void SkillsWriteIcons() {
     for (const auto & icon : ICONS) {
         ContentUseSet(icon.skill == ON_SERVER ? CONTENT_DEMAND : CONTENT_BASE);
         SpriteWrite(SkinWhole(ConstSkillGet(icon.skill).iconFile, {SKILL_ICON_SIDE, SKILL_ICON_SIDE}),
-                    [&](const Brush & b, u32) {
-                        PaintBackground(b, icon.colors, icon.skill);
+                    [&](const Brush & brush, u32) {
+                        PaintBackground(brush, icon.colors, icon.skill);
                         SkillsPaintRelief(
-                            b, [&](const Brush & relief) { icon.paintSymbol(relief, icon.colors.fill); });
+                            brush, [&](const Brush & relief) { icon.paintSymbol(relief, icon.colors.fill); });
                     });
     }
     ContentUseSet(CONTENT_START);  // needed from the start: without them icons would be black
-    SpriteWrite(SKILL_ART_EMPTY, [](const Brush & b, u32) {
-        b.FillRect(b.Bounds(), Gradient{Hex(0x0A0D11), Hex(0x1A2029)});
-        b.StrokeCircle({32, 32}, 13, Fade(BRONZE, 0.35f), 2);
-        b.FillPolygon({{32, 24}, {40, 32}, {32, 40}, {24, 32}}, Fade(BRONZE, 0.25f));
+    SpriteWrite(SKILL_ART_EMPTY, [](const Brush & brush, u32) {
+        brush.FillRect(brush.Bounds(), Gradient{Hex(0x0A0D11), Hex(0x1A2029)});
+        brush.StrokeCircle({32, 32}, 13, Fade(BRONZE, 0.35f), 2);
+        brush.FillPolygon({{32, 24}, {40, 32}, {32, 40}, {24, 32}}, Fade(BRONZE, 0.25f));
     });
 }

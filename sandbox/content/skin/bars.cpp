@@ -5,135 +5,137 @@
 #include "sandbox/content/skin/skin.h"
 
 // the filled part: a shiny tube
-static void PaintFilledPart(const Brush & b, f64 from, f64 to, const Color & color) {
-    const f64 width = to - from, height = b.Bounds().h;
-    b.FillRect({from, 0, width, height}, {Mix(color, WHITE, 0.10), Mix(color, BLACK, 0.50)});
-    b.FillRect({from, 1, width, height * 0.36}, {Fade(WHITE, 0.26), Fade(WHITE, 0.04)});
-    b.FillRect({from, height - 3, width, 3}, {CLEAR, Fade(Mix(color, WHITE, 0.2), 0.30)});
+static void PaintFilledPart(const Brush & brush, f64 from, f64 to, const Color & color) {
+    const f64 width = to - from, height = brush.Bounds().h;
+    brush.FillRect({from, 0, width, height}, {Mix(color, WHITE, 0.10), Mix(color, BLACK, 0.50)});
+    brush.FillRect({from, 1, width, height * 0.36}, {Fade(WHITE, 0.26), Fade(WHITE, 0.04)});
+    brush.FillRect({from, height - 3, width, 3}, {CLEAR, Fade(Mix(color, WHITE, 0.2), 0.30)});
 }
-static void PaintEmptyPart(const Brush & b, f64 from, const Color & color) {
-    const f64 width = b.Bounds().w - from;
-    b.FillRect({from, 0, width, b.Bounds().h},
-               Gradient{Mix(Hex(0x07090C), color, 0.06), Mix(Hex(0x12161C), color, 0.14)});
-    b.FillRect({from, 0, width, 2}, Fade(BLACK, 0.4));
+static void PaintEmptyPart(const Brush & brush, f64 from, const Color & color) {
+    const f64 width = brush.Bounds().w - from;
+    brush.FillRect({from, 0, width, brush.Bounds().h},
+                   Gradient{Mix(Hex(0x07090C), color, 0.06), Mix(Hex(0x12161C), color, 0.14)});
+    brush.FillRect({from, 0, width, 2}, Fade(BLACK, 0.4));
 }
 
 // --- actions
 
-static void PaintActionFill(const Brush & b, const Color & color) {
-    PaintEmptyPart(b, 180, color);
-    PaintFilledPart(b, 0, 181, color);
+static void PaintActionFill(const Brush & brush, const Color & color) {
+    PaintEmptyPart(brush, 180, color);
+    PaintFilledPart(brush, 0, 181, color);
     for (f64 x = 120; x < 181; ++x) {  // the fill gets brighter towards its end
         const f64 fraction = (x - 120) / 60;
-        b.FillRect({x, 0, 1, b.Bounds().h}, Fade(Mix(color, WHITE, 0.5), 0.45 * fraction * fraction));
+        brush.FillRect({x, 0, 1, brush.Bounds().h}, Fade(Mix(color, WHITE, 0.5), 0.45 * fraction * fraction));
     }
     for (f64 x = 181; x < 186; ++x)
-        b.FillRect({x, 0, 1, b.Bounds().h}, Fade(Mix(color, WHITE, 0.75), 1 - (x - 180.5) / 5.5));
+        brush.FillRect({x, 0, 1, brush.Bounds().h}, Fade(Mix(color, WHITE, 0.75), 1 - (x - 180.5) / 5.5));
 }
-static void PaintActionInterrupted(const Brush & b, u32) { PaintActionFill(b, RED); }
-static void PaintActionLoading(const Brush & b, u32) { PaintActionFill(b, BLUE); }
-static void PaintActionDone(const Brush & b, u32) { PaintActionFill(b, GREEN); }
-static void PaintActionRunning(const Brush & b, u32) { PaintActionFill(b, ORANGE); }
+static void PaintActionInterrupted(const Brush & brush, u32) { PaintActionFill(brush, RED); }
+static void PaintActionLoading(const Brush & brush, u32) { PaintActionFill(brush, BLUE); }
+static void PaintActionDone(const Brush & brush, u32) { PaintActionFill(brush, GREEN); }
+static void PaintActionRunning(const Brush & brush, u32) { PaintActionFill(brush, ORANGE); }
 
 // The border is asymmetric: it extends one unit further to the right.
-static void PaintActionRim(const Brush & b, u32) {
-    const Box box = b.Bounds();
-    b.StrokeRect(box, OUTLINE, 4);
-    b.StrokeRect(box.Inset(1), BRONZE_RIM, 3);
-    b.StrokeRect(box.Inset(2), OUTLINE, 2);
-    b.FillRect({box.Right() - 4, 4, 1, box.h - 8}, OUTLINE);
+static void PaintActionRim(const Brush & brush, u32) {
+    const Box box = brush.Bounds();
+    brush.StrokeRect(box, OUTLINE, 4);
+    brush.StrokeRect(box.Inset(1), BRONZE_RIM, 3);
+    brush.StrokeRect(box.Inset(2), OUTLINE, 2);
+    brush.FillRect({box.Right() - 4, 4, 1, box.h - 8}, OUTLINE);
 }
-static void PaintFlash(const Brush & b, const Color & color) {
-    const Box line = b.Bounds().Inset(2);
-    b.FillRect(b.Bounds(), BLACK);
-    b.FillRect(line.Inset(1), Fade(color, 0.30), 2);
-    b.InnerGlow(line, Fade(color, 0.8), 6, 3);
-    b.StrokeRect(line, Fade(Mix(color, WHITE, 0.35), 0.9), 3);
-    b.Glow(line, Fade(color, 0.6), 2, 3);
+static void PaintFlash(const Brush & brush, const Color & color) {
+    const Box line = brush.Bounds().Inset(2);
+    brush.FillRect(brush.Bounds(), BLACK);
+    brush.FillRect(line.Inset(1), Fade(color, 0.30), 2);
+    brush.InnerGlow(line, Fade(color, 0.8), 6, 3);
+    brush.StrokeRect(line, Fade(Mix(color, WHITE, 0.35), 0.9), 3);
+    brush.Glow(line, Fade(color, 0.6), 2, 3);
 }
-static void PaintFlashInterrupted(const Brush & b, u32) { PaintFlash(b, RED); }
-static void PaintFlashDone(const Brush & b, u32) { PaintFlash(b, GOLD); }
+static void PaintFlashInterrupted(const Brush & brush, u32) { PaintFlash(brush, RED); }
+static void PaintFlashDone(const Brush & brush, u32) { PaintFlash(brush, GOLD); }
 
 // --- health, energy and so on
 
-static void PaintStatFill(const Brush & b, const Color & color) {
-    PaintEmptyPart(b, 5, color);
-    PaintFilledPart(b, 0, 5, color);
+static void PaintStatFill(const Brush & brush, const Color & color) {
+    PaintEmptyPart(brush, 5, color);
+    PaintFilledPart(brush, 0, 5, color);
 }
-static void PaintStatPoisoned(const Brush & b, u32) { PaintStatFill(b, Hex(0xC4587E)); }
-static void PaintStatWithered(const Brush & b, u32) { PaintStatFill(b, Hex(0x7C4FA8)); }
-static void PaintStatDisabled(const Brush & b, u32) { PaintStatFill(b, Hex(0x6A6E75)); }
-static void PaintStatEnergy(const Brush & b, u32) { PaintStatFill(b, Hex(0x2F66C0)); }
-static void PaintStatExperience(const Brush & b, u32) { PaintStatFill(b, Hex(0x3F9450)); }
-static void PaintStatHealth(const Brush & b, u32) { PaintStatFill(b, Hex(0xB8281F)); }
-static void PaintStatTitle(const Brush & b, u32) { PaintStatFill(b, Hex(0xBB923E)); }
-static void PaintStatBleeding(const Brush & b, u32) { PaintStatFill(b, Hex(0x8A8A38)); }
-static void PaintStatUnknown(const Brush & b, u32) { PaintStatFill(b, Hex(0x3C4046)); }
-static void PaintStatTeam(const Brush & b, u32) { PaintStatFill(b, Hex(0xD01010)); }
-static void PaintStatUnavailable(const Brush & b, u32) {
-    b.FillRect({5, 0, 10, b.Bounds().h}, Gradient{Hex(0x07090C, 0.86), Hex(0x12161C, 0.86)});
+static void PaintStatPoisoned(const Brush & brush, u32) { PaintStatFill(brush, Hex(0xC4587E)); }
+static void PaintStatWithered(const Brush & brush, u32) { PaintStatFill(brush, Hex(0x7C4FA8)); }
+static void PaintStatDisabled(const Brush & brush, u32) { PaintStatFill(brush, Hex(0x6A6E75)); }
+static void PaintStatEnergy(const Brush & brush, u32) { PaintStatFill(brush, Hex(0x2F66C0)); }
+static void PaintStatExperience(const Brush & brush, u32) { PaintStatFill(brush, Hex(0x3F9450)); }
+static void PaintStatHealth(const Brush & brush, u32) { PaintStatFill(brush, Hex(0xB8281F)); }
+static void PaintStatTitle(const Brush & brush, u32) { PaintStatFill(brush, Hex(0xBB923E)); }
+static void PaintStatBleeding(const Brush & brush, u32) { PaintStatFill(brush, Hex(0x8A8A38)); }
+static void PaintStatUnknown(const Brush & brush, u32) { PaintStatFill(brush, Hex(0x3C4046)); }
+static void PaintStatTeam(const Brush & brush, u32) { PaintStatFill(brush, Hex(0xD01010)); }
+static void PaintStatUnavailable(const Brush & brush, u32) {
+    brush.FillRect({5, 0, 10, brush.Bounds().h}, Gradient{Hex(0x07090C, 0.86), Hex(0x12161C, 0.86)});
 }
 
-static void PaintStatRimWide(const Brush & b, u32) {
-    const Box box = b.Bounds().Inset(5, 0, 5, 0);
-    b.StrokeRect(box, OUTLINE);
-    b.StrokeRect(box.Inset(1), BRONZE_RIM);
+static void PaintStatRimWide(const Brush & brush, u32) {
+    const Box box = brush.Bounds().Inset(5, 0, 5, 0);
+    brush.StrokeRect(box, OUTLINE);
+    brush.StrokeRect(box.Inset(1), BRONZE_RIM);
     for (const f64 side : {-1.0, 1.0}) {  // clasps at both ends
-        const f64 middle = b.Bounds().w / 2, offset = side * middle, height = b.Bounds().h;
+        const f64 middle = brush.Bounds().w / 2, offset = side * middle, height = brush.Bounds().h;
         const auto paintClasp = [&](f64 inset, const Gradient & gradient) {
             const f64 tip = middle + offset - side * inset * 1.4,
                       root = middle + offset - side * (7 - inset * 0.6);
-            b.FillPolygon({{root, inset},
-                           {tip - side * 3, inset},
-                           {tip, inset + 5},
-                           {tip, height - inset - 5},
-                           {tip - side * 3, height - inset},
-                           {root, height - inset}},
-                          gradient);
+            brush.FillPolygon({{root, inset},
+                               {tip - side * 3, inset},
+                               {tip, inset + 5},
+                               {tip, height - inset - 5},
+                               {tip - side * 3, height - inset},
+                               {root, height - inset}},
+                              gradient);
         };
         paintClasp(0, OUTLINE);
         paintClasp(1, GOLD_RIM);
         paintClasp(2.2, {Hex(0xA08650), Hex(0x5E4C2C)});
     }
 }
-static void PaintStatRim(const Brush & b, u32) {
-    b.StrokeRect(b.Bounds(), OUTLINE, 2);
-    b.StrokeRect(b.Bounds().Inset(1), BRONZE_RIM, 1);
+static void PaintStatRim(const Brush & brush, u32) {
+    brush.StrokeRect(brush.Bounds(), OUTLINE, 2);
+    brush.StrokeRect(brush.Bounds().Inset(1), BRONZE_RIM, 1);
 }
-static void PaintStatHovered(const Brush & b, u32) { b.StrokeRect(b.Bounds(), Fade(WHITE, 0.55), 2, 2); }
-static void PaintStatSelected(const Brush & b, u32) {
-    b.StrokeRect(b.Bounds(), OUTLINE, 2);
-    b.StrokeRect(b.Bounds().Inset(0.5), GOLD_RIM, 2, 1.5);
+static void PaintStatHovered(const Brush & brush, u32) {
+    brush.StrokeRect(brush.Bounds(), Fade(WHITE, 0.55), 2, 2);
 }
-static void PaintStatHoveredSelected(const Brush & b, u32) {
-    b.StrokeRect(b.Bounds(), Hex(0xFFF3D0), 2, 1);
-    b.StrokeRect(b.Bounds().Inset(1), GOLD_RIM, 1, 1);
+static void PaintStatSelected(const Brush & brush, u32) {
+    brush.StrokeRect(brush.Bounds(), OUTLINE, 2);
+    brush.StrokeRect(brush.Bounds().Inset(0.5), GOLD_RIM, 2, 1.5);
+}
+static void PaintStatHoveredSelected(const Brush & brush, u32) {
+    brush.StrokeRect(brush.Bounds(), Hex(0xFFF3D0), 2, 1);
+    brush.StrokeRect(brush.Bounds().Inset(1), GOLD_RIM, 1, 1);
 }
 
 // --- missions: white, since they are tinted when drawn
 
-static void PaintMission(const Brush & b, u32) {
-    b.FillRect({6, 0, 9, 15}, Gradient{Hex(0x303030), Hex(0x484848)});
-    b.FillRect({0, 0, 6, 15}, Gradient{WHITE, Hex(0xA8A8A8)});
-    b.FillRect({0, 0, 6, 6}, Fade(WHITE, 0.4));
+static void PaintMission(const Brush & brush, u32) {
+    brush.FillRect({6, 0, 9, 15}, Gradient{Hex(0x303030), Hex(0x484848)});
+    brush.FillRect({0, 0, 6, 15}, Gradient{WHITE, Hex(0xA8A8A8)});
+    brush.FillRect({0, 0, 6, 6}, Fade(WHITE, 0.4));
 }
-static void PaintMissionMarker(const Brush & b, u32) {
-    b.FillRect({4, 0, 4, 15}, Fade(BLACK, 0.35));
-    b.FillRect({5, 0, 2, 15}, WHITE);
+static void PaintMissionMarker(const Brush & brush, u32) {
+    brush.FillRect({4, 0, 4, 15}, Fade(BLACK, 0.35));
+    brush.FillRect({5, 0, 2, 15}, WHITE);
 }
-static void PaintMissionRim(const Brush & b, u32) {
-    b.StrokeRect(b.Bounds(), Fade(OUTLINE, 0.9), 2);
-    b.StrokeRect(b.Bounds().Inset(1), Gradient{WHITE, Hex(0xB0B0B0)}, 1);
-    b.StrokeRect(b.Bounds().Inset(2), Fade(OUTLINE, 0.5), 0);
+static void PaintMissionRim(const Brush & brush, u32) {
+    brush.StrokeRect(brush.Bounds(), Fade(OUTLINE, 0.9), 2);
+    brush.StrokeRect(brush.Bounds().Inset(1), Gradient{WHITE, Hex(0xB0B0B0)}, 1);
+    brush.StrokeRect(brush.Bounds().Inset(2), Fade(OUTLINE, 0.5), 0);
 }
 
-static void PaintRate(const Brush & b, u32 cell) {
+static void PaintRate(const Brush & brush, u32 cell) {
     const f64 side = cell == SKIN_RATE_LEFT ? -1 : 1, x = 4.5;
     const auto paintArrow = [&](f64 border, const Gradient & gradient) {
-        b.FillPolygon({{x - side * (3 + border), 7.5 - 5 - border * 1.6},
-                       {x + side * (3 + border), 7.5},
-                       {x - side * (3 + border), 12.5 + border * 1.6}},
-                      gradient);
+        brush.FillPolygon({{x - side * (3 + border), 7.5 - 5 - border * 1.6},
+                           {x + side * (3 + border), 7.5},
+                           {x - side * (3 + border), 12.5 + border * 1.6}},
+                          gradient);
     };
     paintArrow(1, Fade(OUTLINE, 0.85));
     paintArrow(0, {WHITE, Hex(0xE8D8A8)});

@@ -10,13 +10,13 @@ struct ButtonStyle {
     bool isGlowing;
 };
 
-static void PaintButton(const Brush & b, f64 margin, const ButtonStyle & style) {
-    const Box box = b.Bounds().Inset(margin, margin, margin, margin);
+static void PaintButton(const Brush & brush, f64 margin, const ButtonStyle & style) {
+    const Box box = brush.Bounds().Inset(margin, margin, margin, margin);
     if (style.isGlowing)
-        b.Glow(box, Fade(GOLD, 0.45), 3, 3);
+        brush.Glow(box, Fade(GOLD, 0.45), 3, 3);
     else
-        b.Shadow(box, 2, 0.35, 3, 1);
-    b.Slab(box, {.face = style.face, .rim = style.rim, .highlight = style.highlight});
+        brush.Shadow(box, 2, 0.35, 3, 1);
+    brush.Slab(box, {.face = style.face, .rim = style.rim, .highlight = style.highlight});
 }
 
 static constexpr f64 MARGIN = 4, LIGHT_MARGIN = 2;
@@ -27,63 +27,63 @@ static constexpr ButtonStyle NORMAL = {RAISED_FACE, BRONZE_RIM, 0.14, false},
 static constexpr Gradient DEFAULT_FACE = {Hex(0x5A4A2B), Hex(0x2E2819)},
                           DEFAULT_FACE_PRESSED = {Hex(0x241D10), Hex(0x40351F)};
 
-static void PaintUp(const Brush & b, u32) { PaintButton(b, MARGIN, NORMAL); }
-static void PaintDown(const Brush & b, u32) { PaintButton(b, MARGIN, PRESSED); }
-static void PaintDisabled(const Brush & b, u32) { PaintButton(b, MARGIN, DISABLED); }
-static void PaintDefaultUp(const Brush & b, u32) {
-    PaintButton(b, MARGIN, {DEFAULT_FACE, GOLD_RIM, 0.18, true});
+static void PaintUp(const Brush & brush, u32) { PaintButton(brush, MARGIN, NORMAL); }
+static void PaintDown(const Brush & brush, u32) { PaintButton(brush, MARGIN, PRESSED); }
+static void PaintDisabled(const Brush & brush, u32) { PaintButton(brush, MARGIN, DISABLED); }
+static void PaintDefaultUp(const Brush & brush, u32) {
+    PaintButton(brush, MARGIN, {DEFAULT_FACE, GOLD_RIM, 0.18, true});
 }
-static void PaintDefaultDown(const Brush & b, u32) {
-    PaintButton(b, MARGIN, {DEFAULT_FACE_PRESSED, GOLD_RIM, -0.5, true});
+static void PaintDefaultDown(const Brush & brush, u32) {
+    PaintButton(brush, MARGIN, {DEFAULT_FACE_PRESSED, GOLD_RIM, -0.5, true});
 }
 
 static constexpr Gradient THIN_RIM = {Hex(0x6F664F), Hex(0x443D2C)};
-static void PaintLightUp(const Brush & b, u32) {
-    PaintButton(b, LIGHT_MARGIN, {{Hex(0x2E3540), Hex(0x20262E)}, THIN_RIM, 0.10, false});
+static void PaintLightUp(const Brush & brush, u32) {
+    PaintButton(brush, LIGHT_MARGIN, {{Hex(0x2E3540), Hex(0x20262E)}, THIN_RIM, 0.10, false});
 }
-static void PaintLightDown(const Brush & b, u32) {
-    PaintButton(b, LIGHT_MARGIN, {PRESSED_FACE, BRONZE_RIM, -0.45, false});
+static void PaintLightDown(const Brush & brush, u32) {
+    PaintButton(brush, LIGHT_MARGIN, {PRESSED_FACE, BRONZE_RIM, -0.45, false});
 }
-static void PaintLightDisabled(const Brush & b, u32) {
-    PaintButton(b, LIGHT_MARGIN,
+static void PaintLightDisabled(const Brush & brush, u32) {
+    PaintButton(brush, LIGHT_MARGIN,
                 {{Hex(0x24272B), Hex(0x1E2024)}, {Hex(0x404348), Hex(0x2E3034)}, 0.02, false});
 }
 
 // Blended over a button: half grey leaves the edge unchanged, and the centre becomes brighter.
-static void PaintHover(const Brush & b, u32) {
+static void PaintHover(const Brush & brush, u32) {
     constexpr Color UNCHANGED = Hex(0x808080), BRIGHTER = Hex(0xA0A0A0);
-    b.FillRect(b.Bounds(), UNCHANGED);
+    brush.FillRect(brush.Bounds(), UNCHANGED);
     for (f32 ring = 1; ring <= 8; ++ring)
-        b.FillRect(b.Bounds().Inset(3 + ring), Mix(UNCHANGED, BRIGHTER, SmoothStep(0, 8, ring)), 6);
+        brush.FillRect(brush.Bounds().Inset(3 + ring), Mix(UNCHANGED, BRIGHTER, SmoothStep(0, 8, ring)), 6);
 }
 
 // --- check boxes
 
-static void PaintTick(const Brush & b, const Point & middle, f64 size, const Color & color, f64 width) {
+static void PaintTick(const Brush & brush, const Point & middle, f64 size, const Color & color, f64 width) {
     const auto at = [&](f64 x, f64 y) { return Point{middle.x + x * size, middle.y + y * size}; };
-    b.StrokeLine({at(-0.46, 0.02), at(-0.12, 0.38), at(0.50, -0.40)}, color, width);
+    brush.StrokeLine({at(-0.46, 0.02), at(-0.12, 0.38), at(0.50, -0.40)}, color, width);
 }
 
-static void PaintCheck(const Brush & b, u32 cell) {
+static void PaintCheck(const Brush & brush, u32 cell) {
     const bool isOn =
         cell == SKIN_CHECK_ON || cell == SKIN_CHECK_ON_PRESSED || cell == SKIN_CHECK_ON_DISABLED;
     const bool isPressed = cell == SKIN_CHECK_ON_PRESSED || cell == SKIN_CHECK_OFF_PRESSED;
     const bool isDisabled = cell == SKIN_CHECK_ON_DISABLED || cell == SKIN_CHECK_OFF_DISABLED;
     const Box box = {2, 2, 16, 16};
-    b.Slab(box, {.face = isDisabled  ? DISABLED_FACE
-                         : isPressed ? Gradient{Hex(0x1C222B), Hex(0x2A323D)}
-                                     : Gradient{Hex(0x0B0E12), Hex(0x161B22)},
-                 .rim = isDisabled  ? DISABLED_RIM
-                        : isPressed ? GOLD_RIM
-                                    : BRONZE_RIM,
-                 .highlight = isDisabled ? 0.0 : -0.5});
+    brush.Slab(box, {.face = isDisabled  ? DISABLED_FACE
+                             : isPressed ? Gradient{Hex(0x1C222B), Hex(0x2A323D)}
+                                         : Gradient{Hex(0x0B0E12), Hex(0x161B22)},
+                     .rim = isDisabled  ? DISABLED_RIM
+                            : isPressed ? GOLD_RIM
+                                        : BRONZE_RIM,
+                     .highlight = isDisabled ? 0.0 : -0.5});
     if (!isOn) return;
-    PaintTick(b, {10, 11}, 8, Fade(BLACK, 0.7), 3);
-    PaintTick(b, {10, 10}, 8, isDisabled ? Hex(0x8D9095) : Hex(0xF2D78F), 2.4);
+    PaintTick(brush, {10, 11}, 8, Fade(BLACK, 0.7), 3);
+    PaintTick(brush, {10, 10}, 8, isDisabled ? Hex(0x8D9095) : Hex(0xF2D78F), 2.4);
 }
 
 // Icons that windows lay over other controls: valid, invalid and so on.
-static void PaintMark(const Brush & b, u32 cell) {
+static void PaintMark(const Brush & brush, u32 cell) {
     const Point middle = {15.5, 15.5};
     const auto drawWithShadow = [&](auto draw) {
         draw(Point{middle.x, middle.y + 1}, Fade(BLACK, 0.75), 1.6);
@@ -95,71 +95,72 @@ static void PaintMark(const Brush & b, u32 cell) {
     };
     if (cell == SKIN_MARK_TICK)
         drawWithShadow([&](const Point & at, const Color & c, f64 extraWidth) {
-            PaintTick(b, at, 19, c, 4.4 + extraWidth);
+            PaintTick(brush, at, 19, c, 4.4 + extraWidth);
         });
     else if (cell == SKIN_MARK_CROSS)
         drawWithShadow([&](const Point & at, const Color & c, f64 extraWidth) {
-            b.StrokeLine({{at.x - 7, at.y - 7}, {at.x + 7, at.y + 7}}, c, 4.4 + extraWidth);
-            b.StrokeLine({{at.x + 7, at.y - 7}, {at.x - 7, at.y + 7}}, c, 4.4 + extraWidth);
+            brush.StrokeLine({{at.x - 7, at.y - 7}, {at.x + 7, at.y + 7}}, c, 4.4 + extraWidth);
+            brush.StrokeLine({{at.x + 7, at.y - 7}, {at.x - 7, at.y + 7}}, c, 4.4 + extraWidth);
         });
     else if (cell == SKIN_MARK_DASH)
         drawWithShadow([&](const Point & at, const Color & c, f64 extraWidth) {
-            b.StrokeLine({{at.x - 7, at.y}, {at.x + 7, at.y}}, c, 4.4 + extraWidth);
+            brush.StrokeLine({{at.x - 7, at.y}, {at.x + 7, at.y}}, c, 4.4 + extraWidth);
         });
     else
-        drawWithShadow(
-            [&](const Point & at, const Color & c, f64 extraWidth) { b.FillCircle(at, 5 + extraWidth, c); });
+        drawWithShadow([&](const Point & at, const Color & c, f64 extraWidth) {
+            brush.FillCircle(at, 5 + extraWidth, c);
+        });
 }
 
-static void PaintExpand(const Brush & b, u32 cell) {
+static void PaintExpand(const Brush & brush, u32 cell) {
     const bool isOpen = cell == SKIN_EXPAND_OPEN || cell == SKIN_EXPAND_OPEN_HOVERED;
     const bool isHovered = cell == SKIN_EXPAND_CLOSED_HOVERED || cell == SKIN_EXPAND_OPEN_HOVERED;
     const Gradient gradient = isHovered ? Gradient{Hex(0xFFF3D0), Hex(0xE2C27A)} : Gradient{GOLD, BRONZE};
-    if (isHovered) b.FillGlow({7.5, 7.5}, 8, Fade(GOLD, 0.5));
+    if (isHovered) brush.FillGlow({7.5, 7.5}, 8, Fade(GOLD, 0.5));
     if (isOpen) {
-        b.FillPolygon({{1.5, 4.5}, {13.5, 4.5}, {7.5, 12}}, Gradient{OUTLINE});
-        b.FillPolygon({{3.5, 5.5}, {11.5, 5.5}, {7.5, 10.5}}, gradient);
+        brush.FillPolygon({{1.5, 4.5}, {13.5, 4.5}, {7.5, 12}}, Gradient{OUTLINE});
+        brush.FillPolygon({{3.5, 5.5}, {11.5, 5.5}, {7.5, 10.5}}, gradient);
     } else {
-        b.FillPolygon({{4.5, 1.5}, {12, 7.5}, {4.5, 13.5}}, Gradient{OUTLINE});
-        b.FillPolygon({{5.5, 3.5}, {10.5, 7.5}, {5.5, 11.5}}, gradient);
+        brush.FillPolygon({{4.5, 1.5}, {12, 7.5}, {4.5, 13.5}}, Gradient{OUTLINE});
+        brush.FillPolygon({{5.5, 3.5}, {10.5, 7.5}, {5.5, 11.5}}, gradient);
     }
 }
 
-static void PaintSwitch(const Brush & b, u32 cell) {
+static void PaintSwitch(const Brush & brush, u32 cell) {
     const bool isOn = cell == SKIN_SWITCH_ON, isDisabled = cell == SKIN_SWITCH_DISABLED;
-    b.Slab({3, 2, 25, 11},
-           {.face = isOn ? Gradient{Hex(0x6A5427), Hex(0x9A7F42)} : Gradient{Hex(0x0B0E12), Hex(0x161B22)},
-            .rim = isDisabled ? DISABLED_RIM
-                   : isOn     ? GOLD_RIM
-                              : BRONZE_RIM,
-            .cornerRadius = 5.5,
-            .highlight = -0.4});
+    brush.Slab({3, 2, 25, 11}, {.face = isOn ? Gradient{Hex(0x6A5427), Hex(0x9A7F42)}
+                                             : Gradient{Hex(0x0B0E12), Hex(0x161B22)},
+                                .rim = isDisabled ? DISABLED_RIM
+                                       : isOn     ? GOLD_RIM
+                                                  : BRONZE_RIM,
+                                .cornerRadius = 5.5,
+                                .highlight = -0.4});
     const Point knob = {isOn ? 22.5 : 8.5, 7.5};
-    b.FillCircle(knob, 5, OUTLINE);
-    b.FillCircle(knob, 4,
-                 isDisabled ? DISABLED_RIM
-                 : isOn     ? GOLD_RIM
-                            : Gradient{Hex(0xA7A9AC), Hex(0x5D636C)});
+    brush.FillCircle(knob, 5, OUTLINE);
+    brush.FillCircle(knob, 4,
+                     isDisabled ? DISABLED_RIM
+                     : isOn     ? GOLD_RIM
+                                : Gradient{Hex(0xA7A9AC), Hex(0x5D636C)});
 }
 
 // Title bar buttons of the game's own window, on desktops without window decorations.
-static void PaintCaption(const Brush & b, u32 cell) {
+static void PaintCaption(const Brush & brush, u32 cell) {
     const bool isPressed = cell % 2 != 0;
-    b.Slab({0, 0, 20, 20}, {.face = isPressed ? PRESSED_FACE : RAISED_FACE,
-                            .rim = isPressed ? GOLD_RIM : BRONZE_RIM,
-                            .highlight = isPressed ? -0.5 : 0.14});
+    brush.Slab({0, 0, 20, 20}, {.face = isPressed ? PRESSED_FACE : RAISED_FACE,
+                                .rim = isPressed ? GOLD_RIM : BRONZE_RIM,
+                                .highlight = isPressed ? -0.5 : 0.14});
     const f64 offsetY = isPressed ? 1 : 0;
     const Color iconColor = isPressed ? GOLD : Hex(0xE6D8B4);
     for (const auto & [shadowY, color] : {std::pair{1.0, Fade(BLACK, 0.7)}, std::pair{0.0, iconColor}}) {
         const f64 y = offsetY + shadowY;
         if (cell / 2 == 0) {
-            b.StrokeLine({{6.5, 6.5 + y}, {13.5, 13.5 + y}}, color, 1.8);
-            b.StrokeLine({{13.5, 6.5 + y}, {6.5, 13.5 + y}}, color, 1.8);
+            brush.StrokeLine({{6.5, 6.5 + y}, {13.5, 13.5 + y}}, color, 1.8);
+            brush.StrokeLine({{13.5, 6.5 + y}, {6.5, 13.5 + y}}, color, 1.8);
         } else if (cell / 2 == 1) {
-            b.StrokeRect({6, 6 + y, 8, 8}, color);
-            b.FillRect({6, 6 + y, 8, 2}, color);
+            brush.StrokeRect({6, 6 + y, 8, 8}, color);
+            brush.FillRect({6, 6 + y, 8, 2}, color);
         } else {
-            b.FillRect({6, 12 + y, 8, 2}, color);
+            brush.FillRect({6, 12 + y, 8, 2}, color);
         }
     }
 }

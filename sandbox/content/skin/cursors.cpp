@@ -1,21 +1,21 @@
 // Mouse cursors: 32 x 32 texels, without partial transparency.
 #include "sandbox/content/skin/skin.h"
 
-static void PaintOutlined(const Brush & b, std::initializer_list<Point> outer,
+static void PaintOutlined(const Brush & brush, std::initializer_list<Point> outer,
                           std::initializer_list<Point> inner, const Gradient & gradient) {
-    cairo_set_antialias(b.Cairo(), CAIRO_ANTIALIAS_NONE);
-    b.FillPolygon(outer, OUTLINE);
-    b.FillPolygon(inner, gradient);
+    cairo_set_antialias(brush.Cairo(), CAIRO_ANTIALIAS_NONE);
+    brush.FillPolygon(outer, OUTLINE);
+    brush.FillPolygon(inner, gradient);
 }
 
-static void PaintArrow(const Brush & b, u32) {
-    PaintOutlined(b, {{0, 0}, {16, 16}, {9.6, 16.6}, {13.6, 24.6}, {9.4, 26.4}, {5.6, 18.2}, {0, 23}},
+static void PaintArrow(const Brush & brush, u32) {
+    PaintOutlined(brush, {{0, 0}, {16, 16}, {9.6, 16.6}, {13.6, 24.6}, {9.4, 26.4}, {5.6, 18.2}, {0, 23}},
                   {{1.2, 3}, {12.8, 14.8}, {7.6, 15.2}, {12, 23.8}, {9.9, 24.8}, {6, 16}, {1.2, 20.2}},
                   {Hex(0xFFF1CC), Hex(0xC29E55)});
 }
 
-static void PaintHand(const Brush & b, u32) {
-    PaintOutlined(b,
+static void PaintHand(const Brush & brush, u32) {
+    PaintOutlined(brush,
                   {{6, 1},
                    {8, 0},
                    {11, 1},
@@ -49,11 +49,11 @@ static void PaintHand(const Brush & b, u32) {
 }
 
 // A double arrow along the direction dx, dy.
-static void PaintResize(const Brush & b, f64 dx, f64 dy) {
+static void PaintResize(const Brush & brush, f64 dx, f64 dy) {
     const auto at = [&](f64 along, f64 across) {
         return Point{16 + dx * along - dy * across, 16 + dy * along + dx * across};
     };
-    PaintOutlined(b,
+    PaintOutlined(brush,
                   {at(-13, 0), at(-5, -7), at(-5, -3), at(5, -3), at(5, -7), at(13, 0), at(5, 7), at(5, 3),
                    at(-5, 3), at(-5, 7)},
                   {at(-11.4, 0), at(-6.2, -4.6), at(-6.2, -1.6), at(6.2, -1.6), at(6.2, -4.6), at(11.4, 0),
@@ -61,10 +61,10 @@ static void PaintResize(const Brush & b, f64 dx, f64 dy) {
                   {Hex(0xFFF1CC), Hex(0xC29E55)});
 }
 static constexpr f64 DIAGONAL = 0.70710678;
-static void PaintResizeHorizontal(const Brush & b, u32) { PaintResize(b, 1, 0); }
-static void PaintResizeVertical(const Brush & b, u32) { PaintResize(b, 0, 1); }
-static void PaintResizeDiagonalUp(const Brush & b, u32) { PaintResize(b, DIAGONAL, -DIAGONAL); }
-static void PaintResizeDiagonalDown(const Brush & b, u32) { PaintResize(b, DIAGONAL, DIAGONAL); }
+static void PaintResizeHorizontal(const Brush & brush, u32) { PaintResize(brush, 1, 0); }
+static void PaintResizeVertical(const Brush & brush, u32) { PaintResize(brush, 0, 1); }
+static void PaintResizeDiagonalUp(const Brush & brush, u32) { PaintResize(brush, DIAGONAL, -DIAGONAL); }
+static void PaintResizeDiagonalDown(const Brush & brush, u32) { PaintResize(brush, DIAGONAL, DIAGONAL); }
 
 void SkinWriteCursors() {
     SpriteWrite(SKIN_CURSORS[0].art, PaintArrow);

@@ -9,48 +9,48 @@ static constexpr f64 BORDER_WIDTH = 6,
                      BORDER_WIDTH_BOTTOM = 8;  // texels between the outer and the inner border
 
 // Paints a bronze plate with a rivet over a corner. dx, dy: 1 or -1, towards the window's centre
-static void PaintCorner(const Brush & b, const Point & corner, f64 dx, f64 dy) {
+static void PaintCorner(const Brush & brush, const Point & corner, f64 dx, f64 dy) {
     const auto at = [&](f64 x, f64 y) { return Point{corner.x + dx * x, corner.y + dy * y}; };
-    b.FillPolygon({at(1, 0), at(14, 0), at(0, 14), at(0, 1)}, OUTLINE);
-    b.FillPolygon({at(1, 0), at(12.2, 0), at(0, 12.2), at(0, 1)}, {Hex(0xC6AB72), Hex(0x7A6438)});
-    b.StrokeLine({at(11, 0.7), at(0.7, 11)}, Hex(0xEED9A4, 0.55), 0.8);
-    b.FillCircle(at(3.8, 3.8), 1.6, Fade(OUTLINE, 0.7));
-    b.FillCircle(at(3.8, 3.4), 1.1, Hex(0xF6E3AE));
+    brush.FillPolygon({at(1, 0), at(14, 0), at(0, 14), at(0, 1)}, OUTLINE);
+    brush.FillPolygon({at(1, 0), at(12.2, 0), at(0, 12.2), at(0, 1)}, {Hex(0xC6AB72), Hex(0x7A6438)});
+    brush.StrokeLine({at(11, 0.7), at(0.7, 11)}, Hex(0xEED9A4, 0.55), 0.8);
+    brush.FillCircle(at(3.8, 3.8), 1.6, Fade(OUTLINE, 0.7));
+    brush.FillCircle(at(3.8, 3.4), 1.1, Hex(0xF6E3AE));
 }
 
 // --- windows with a title: the title bar, and the body below it
 
-static void PaintTitleBar(const Brush & b, const Box & bar, const Gradient & face) {
-    b.Shadow(bar.Inset(0, 0, 0, -9), 3, 0.45, 4, 0);
-    b.Slab(bar, {.face = face,
-                 .rim = {Hex(0xCBB07A), Hex(0x8A7346)},
-                 .cornerRadius = 4,
-                 .highlight = 0.14,
-                 .isOpenBottom = true});
-    b.FillRect({bar.x + 2, bar.Bottom() - 2, bar.w - 4, 1}, BRONZE);
-    b.FillRect({bar.x + 1, bar.Bottom() - 1, bar.w - 2, 1}, OUTLINE);
+static void PaintTitleBar(const Brush & brush, const Box & bar, const Gradient & face) {
+    brush.Shadow(bar.Inset(0, 0, 0, -9), 3, 0.45, 4, 0);
+    brush.Slab(bar, {.face = face,
+                     .rim = {Hex(0xCBB07A), Hex(0x8A7346)},
+                     .cornerRadius = 4,
+                     .highlight = 0.14,
+                     .isOpenBottom = true});
+    brush.FillRect({bar.x + 2, bar.Bottom() - 2, bar.w - 4, 1}, BRONZE);
+    brush.FillRect({bar.x + 1, bar.Bottom() - 1, bar.w - 2, 1}, OUTLINE);
 }
 
-static void PaintWindowTitle(const Brush & b, u32) {
-    const Box bar = b.Bounds().Inset(SHADOW_LEFT, SHADOW_TOP, SHADOW_RIGHT, 0);
-    PaintTitleBar(b, bar, {Hex(0x3B4452), Hex(0x1D232C)});
+static void PaintWindowTitle(const Brush & brush, u32) {
+    const Box bar = brush.Bounds().Inset(SHADOW_LEFT, SHADOW_TOP, SHADOW_RIGHT, 0);
+    PaintTitleBar(brush, bar, {Hex(0x3B4452), Hex(0x1D232C)});
     // studs at both ends, next to the close button
     for (const f64 x : {bar.x + 5.5, bar.Right() - 5.5}) {
-        b.FillPolygon({{x, 17.5}, {x + 3, 21.5}, {x, 25.5}, {x - 3, 21.5}}, OUTLINE);
-        b.FillPolygon({{x, 19}, {x + 1.8, 21.5}, {x, 24}, {x - 1.8, 21.5}}, GOLD_RIM);
+        brush.FillPolygon({{x, 17.5}, {x + 3, 21.5}, {x, 25.5}, {x - 3, 21.5}}, OUTLINE);
+        brush.FillPolygon({{x, 19}, {x + 1.8, 21.5}, {x, 24}, {x - 1.8, 21.5}}, GOLD_RIM);
     }
 }
 
-static void PaintPanelTitle(const Brush & b, u32) {
-    PaintTitleBar(b, b.Bounds().Inset(SHADOW_LEFT, SHADOW_TOP, SHADOW_RIGHT, 0),
+static void PaintPanelTitle(const Brush & brush, u32) {
+    PaintTitleBar(brush, brush.Bounds().Inset(SHADOW_LEFT, SHADOW_TOP, SHADOW_RIGHT, 0),
                   {Hex(0x2B323D), Hex(0x1A1F27)});
 }
 
-static void PaintGrip(const Brush & b, bool resizesWidth, bool resizesHeight) {
+static void PaintGrip(const Brush & brush, bool resizesWidth, bool resizesHeight) {
     const f64 right = 114, bottom = 111;
     const auto line = [&](const Point & from, const Point & to) {
-        b.StrokeLine({{from.x, from.y + 1}, {to.x, to.y + 1}}, Fade(BLACK, 0.8), 1.6);
-        b.StrokeLine({from, to}, Fade(GOLD, 0.9), 1.2);
+        brush.StrokeLine({{from.x, from.y + 1}, {to.x, to.y + 1}}, Fade(BLACK, 0.8), 1.6);
+        brush.StrokeLine({from, to}, Fade(GOLD, 0.9), 1.2);
     };
     for (f64 i = 1; i <= 3; ++i) {
         const f64 length = 4 * i;
@@ -63,170 +63,171 @@ static void PaintGrip(const Brush & b, bool resizesWidth, bool resizesHeight) {
     }
 }
 
-static void PaintBody(const Brush & b, const Color & middle) {
-    const Box body = b.Bounds().Inset(SHADOW_LEFT, 0, SHADOW_RIGHT, SHADOW_BOTTOM),
+static void PaintBody(const Brush & brush, const Color & middle) {
+    const Box body = brush.Bounds().Inset(SHADOW_LEFT, 0, SHADOW_RIGHT, SHADOW_BOTTOM),
               open = body.Inset(0, -8, 0, 0);
-    b.Shadow(open, 3, 0.45, 4, 0);
-    b.Slab(body, {.face = {Hex(0x262D37), Hex(0x1F252E)},
-                  .rim = {Hex(0x8A7346), Hex(0x6B5833)},
-                  .cornerRadius = 4,
-                  .highlight = 0,
-                  .isOpenTop = true});
+    brush.Shadow(open, 3, 0.45, 4, 0);
+    brush.Slab(body, {.face = {Hex(0x262D37), Hex(0x1F252E)},
+                      .rim = {Hex(0x8A7346), Hex(0x6B5833)},
+                      .cornerRadius = 4,
+                      .highlight = 0,
+                      .isOpenTop = true});
     const Box inner = open.Inset(BORDER_WIDTH, 0, BORDER_WIDTH, BORDER_WIDTH_BOTTOM);
-    b.StrokeRect(inner, OUTLINE, 2);
-    b.StrokeRect(inner.Inset(1), Fade(BRONZE, 0.45), 1);
-    cairo_set_operator(b.Cairo(), CAIRO_OPERATOR_SOURCE);
-    b.FillRect(inner.Inset(2), middle);
-    cairo_set_operator(b.Cairo(), CAIRO_OPERATOR_OVER);
-    PaintCorner(b, {body.x + 1, body.Bottom() - 1}, 1, -1);
-    PaintCorner(b, {body.Right() - 1, body.Bottom() - 1}, -1, -1);
+    brush.StrokeRect(inner, OUTLINE, 2);
+    brush.StrokeRect(inner.Inset(1), Fade(BRONZE, 0.45), 1);
+    cairo_set_operator(brush.Cairo(), CAIRO_OPERATOR_SOURCE);
+    brush.FillRect(inner.Inset(2), middle);
+    cairo_set_operator(brush.Cairo(), CAIRO_OPERATOR_OVER);
+    PaintCorner(brush, {body.x + 1, body.Bottom() - 1}, 1, -1);
+    PaintCorner(brush, {body.Right() - 1, body.Bottom() - 1}, -1, -1);
 }
 
-static void PaintPlainBody(const Brush & b, u32) { PaintBody(b, TRANSLUCENT_FILL); }
-static void PaintBodyGrip(const Brush & b, u32) {
-    PaintBody(b, TRANSLUCENT_FILL);
-    PaintGrip(b, true, true);
+static void PaintPlainBody(const Brush & brush, u32) { PaintBody(brush, TRANSLUCENT_FILL); }
+static void PaintBodyGrip(const Brush & brush, u32) {
+    PaintBody(brush, TRANSLUCENT_FILL);
+    PaintGrip(brush, true, true);
 }
-static void PaintBodyGripWidth(const Brush & b, u32) {
-    PaintBody(b, TRANSLUCENT_FILL);
-    PaintGrip(b, true, false);
+static void PaintBodyGripWidth(const Brush & brush, u32) {
+    PaintBody(brush, TRANSLUCENT_FILL);
+    PaintGrip(brush, true, false);
 }
-static void PaintBodyGripHeight(const Brush & b, u32) {
-    PaintBody(b, TRANSLUCENT_FILL);
-    PaintGrip(b, false, true);
+static void PaintBodyGripHeight(const Brush & brush, u32) {
+    PaintBody(brush, TRANSLUCENT_FILL);
+    PaintGrip(brush, false, true);
 }
-static void PaintBodyTinted(const Brush & b, u32) {
-    PaintBody(b, CLEAR);
-    PaintGrip(b, true, true);
+static void PaintBodyTinted(const Brush & brush, u32) {
+    PaintBody(brush, CLEAR);
+    PaintGrip(brush, true, true);
 }
 
 // --- windows without a title
 
 // Message boxes are nearly opaque, so that texts behind them do not show through.
-static void PaintWindowWithoutTitle(const Brush & b, u32) {
-    const Box window = b.Bounds().Inset(SHADOW_LEFT, 4, SHADOW_RIGHT, SHADOW_BOTTOM);
-    b.Shadow(window, 4, 0.45, 4, 0);
-    b.Slab(window, {.face = Fade(WINDOW_FILL, 0.97), .cornerRadius = 4, .highlight = 0.06});
+static void PaintWindowWithoutTitle(const Brush & brush, u32) {
+    const Box window = brush.Bounds().Inset(SHADOW_LEFT, 4, SHADOW_RIGHT, SHADOW_BOTTOM);
+    brush.Shadow(window, 4, 0.45, 4, 0);
+    brush.Slab(window, {.face = Fade(WINDOW_FILL, 0.97), .cornerRadius = 4, .highlight = 0.06});
 }
 
-static void PaintBanner(const Brush & b, u32) {
-    const f64 width = b.Bounds().w, fade = 170, top = 4, bottom = b.Bounds().h - 4;
+static void PaintBanner(const Brush & brush, u32) {
+    const f64 width = brush.Bounds().w, fade = 170, top = 4, bottom = brush.Bounds().h - 4;
     for (f64 x = 0; x < width; ++x) {
         const f64 edge = std::min(1.0, std::min(x + 0.5, width - x - 0.5) / fade),
                   opacity = edge * edge * (3 - 2 * edge);
-        b.FillRect({x, top, 1, bottom - top}, Fade(Gradient{Hex(0x3B4452), Hex(0x171B22)}, opacity * 0.85));
-        b.FillRect({x, top, 1, 1}, Fade(GOLD, opacity * 0.8));
-        b.FillRect({x, bottom - 1, 1, 1}, Fade(BRONZE, opacity * 0.8));
+        brush.FillRect({x, top, 1, bottom - top},
+                       Fade(Gradient{Hex(0x3B4452), Hex(0x171B22)}, opacity * 0.85));
+        brush.FillRect({x, top, 1, 1}, Fade(GOLD, opacity * 0.8));
+        brush.FillRect({x, bottom - 1, 1, 1}, Fade(BRONZE, opacity * 0.8));
     }
 }
 
 // --- close buttons
 
-static void PaintCross(const Brush & b, const Point & middle, f64 size, const Color & color, f64 width) {
-    b.StrokeLine({{middle.x - size, middle.y - size}, {middle.x + size, middle.y + size}}, color, width);
-    b.StrokeLine({{middle.x + size, middle.y - size}, {middle.x - size, middle.y + size}}, color, width);
+static void PaintCross(const Brush & brush, const Point & middle, f64 size, const Color & color, f64 width) {
+    brush.StrokeLine({{middle.x - size, middle.y - size}, {middle.x + size, middle.y + size}}, color, width);
+    brush.StrokeLine({{middle.x + size, middle.y - size}, {middle.x - size, middle.y + size}}, color, width);
 }
 
-static void PaintClose(const Brush & b, u32 cell) {
+static void PaintClose(const Brush & brush, u32 cell) {
     const bool isHovered = cell == SKIN_CLOSE_HOVERED, isPressed = cell == SKIN_CLOSE_PRESSED;
     const Box box = {0, 0, 15, 15};
-    b.Slab(box, {.face = isPressed   ? Gradient{Hex(0x4A1511), Hex(0x7A2A22)}
-                         : isHovered ? Gradient{Hex(0xB5463A), Hex(0x74241D)}
-                                     : Gradient{Hex(0x353D49), Hex(0x20262E)},
-                 .rim = isHovered || isPressed ? GOLD_RIM : BRONZE_RIM,
-                 .highlight = isPressed ? -0.4 : 0.12});
+    brush.Slab(box, {.face = isPressed   ? Gradient{Hex(0x4A1511), Hex(0x7A2A22)}
+                             : isHovered ? Gradient{Hex(0xB5463A), Hex(0x74241D)}
+                                         : Gradient{Hex(0x353D49), Hex(0x20262E)},
+                     .rim = isHovered || isPressed ? GOLD_RIM : BRONZE_RIM,
+                     .highlight = isPressed ? -0.4 : 0.12});
     const Point middle = {7.5, isPressed ? 8.0 : 7.5};
-    PaintCross(b, {middle.x, middle.y + 1}, 2.5, Fade(BLACK, 0.7), 1.8);
-    PaintCross(b, middle, 2.5, isHovered || isPressed ? Hex(0xFFF3D6) : Hex(0xD8C8A0), 1.6);
+    PaintCross(brush, {middle.x, middle.y + 1}, 2.5, Fade(BLACK, 0.7), 1.8);
+    PaintCross(brush, middle, 2.5, isHovered || isPressed ? Hex(0xFFF3D6) : Hex(0xD8C8A0), 1.6);
 }
 
-static void PaintHintClose(const Brush & b, u32 cell) {
+static void PaintHintClose(const Brush & brush, u32 cell) {
     const Point middle = {5.5, 7.5};  // off-centre, since the hint's border is close
-    if (cell) b.FillGlow(middle, 7.5, Fade(GOLD, 0.6));
-    PaintCross(b, {middle.x, middle.y + 1}, 3, Fade(BLACK, 0.7), 2);
-    PaintCross(b, middle, 3, cell ? Hex(0xFFF3D6) : GOLD, 1.7);
+    if (cell) brush.FillGlow(middle, 7.5, Fade(GOLD, 0.6));
+    PaintCross(brush, {middle.x, middle.y + 1}, 3, Fade(BLACK, 0.7), 2);
+    PaintCross(brush, middle, 3, cell ? Hex(0xFFF3D6) : GOLD, 1.7);
 }
-static void PaintHintCloseWarning(const Brush & b, u32 cell) {
+static void PaintHintCloseWarning(const Brush & brush, u32 cell) {
     const Point middle = {5.5, 7.5};
-    if (cell) b.FillGlow(middle, 7.5, Fade(ORANGE, 0.8));
-    PaintCross(b, {middle.x, middle.y + 1}, 3, Fade(BLACK, 0.7), 2);
-    PaintCross(b, middle, 3, cell ? Hex(0xFFF3D6) : Hex(0xF0B068), 1.7);
+    if (cell) brush.FillGlow(middle, 7.5, Fade(ORANGE, 0.8));
+    PaintCross(brush, {middle.x, middle.y + 1}, 3, Fade(BLACK, 0.7), 2);
+    PaintCross(brush, middle, 3, cell ? Hex(0xFFF3D6) : Hex(0xF0B068), 1.7);
 }
 
 // --- tips and hints
 
-static void PaintTip(const Brush & b, u32) {
-    b.Slab(b.Bounds(), {.face = {Hex(0x1B2029, 0.96), Hex(0x11151B, 0.96)}, .highlight = 0.07});
+static void PaintTip(const Brush & brush, u32) {
+    brush.Slab(brush.Bounds(), {.face = {Hex(0x1B2029, 0.96), Hex(0x11151B, 0.96)}, .highlight = 0.07});
 }
-static void PaintTipTinted(const Brush & b, u32) {
-    b.StrokeRect(b.Bounds(), OUTLINE, 3);
-    b.StrokeRect(b.Bounds().Inset(1), BRONZE_RIM, 2);
-    b.StrokeRect(b.Bounds().Inset(2), Fade(BLACK, 0.4), 1);
+static void PaintTipTinted(const Brush & brush, u32) {
+    brush.StrokeRect(brush.Bounds(), OUTLINE, 3);
+    brush.StrokeRect(brush.Bounds().Inset(1), BRONZE_RIM, 2);
+    brush.StrokeRect(brush.Bounds().Inset(2), Fade(BLACK, 0.4), 1);
 }
 
-static void PaintHintBalloon(const Brush & b, const Gradient & face, const Gradient & rim,
+static void PaintHintBalloon(const Brush & brush, const Gradient & face, const Gradient & rim,
                              const Color & glow) {
-    const Box box = b.Bounds().Inset(2, 2, 2, 2);
-    b.Glow(box, glow, 2, 4);
-    b.Slab(box, {.face = face, .rim = rim, .cornerRadius = 4, .highlight = 0.10});
+    const Box box = brush.Bounds().Inset(2, 2, 2, 2);
+    brush.Glow(box, glow, 2, 4);
+    brush.Slab(box, {.face = face, .rim = rim, .cornerRadius = 4, .highlight = 0.10});
 }
-static void PaintHint(const Brush & b, u32) {
-    PaintHintBalloon(b, {Hex(0x2A3340, 0.97), Hex(0x161C25, 0.97)}, GOLD_RIM, Fade(GOLD, 0.35));
+static void PaintHint(const Brush & brush, u32) {
+    PaintHintBalloon(brush, {Hex(0x2A3340, 0.97), Hex(0x161C25, 0.97)}, GOLD_RIM, Fade(GOLD, 0.35));
 }
-static void PaintHintWarning(const Brush & b, u32) {
-    PaintHintBalloon(b, {Hex(0x4A2416, 0.97), Hex(0x26120C, 0.97)}, {Hex(0xF2B066), Hex(0xA5562A)},
+static void PaintHintWarning(const Brush & brush, u32) {
+    PaintHintBalloon(brush, {Hex(0x4A2416, 0.97), Hex(0x26120C, 0.97)}, {Hex(0xF2B066), Hex(0xA5562A)},
                      Fade(ORANGE, 0.4));
 }
-static void PaintHintQuiet(const Brush & b, u32) {
-    PaintHintBalloon(b, {Hex(0x1F3138, 0.97), Hex(0x101B20, 0.97)}, {Hex(0x9CC7C9), Hex(0x456E74)},
+static void PaintHintQuiet(const Brush & brush, u32) {
+    PaintHintBalloon(brush, {Hex(0x1F3138, 0.97), Hex(0x101B20, 0.97)}, {Hex(0x9CC7C9), Hex(0x456E74)},
                      Hex(0x6FB0B5, 0.35));
 }
 
 // --- panels inside windows
 
-static void PaintSunkenPanel(const Brush & b, u32) {
-    b.Slab(b.Bounds(), {.face = {Hex(0x0A0D11, 0.85), Hex(0x10141A, 0.85)},
-                        .rim = {Hex(0x2A2F37), Hex(0x4C4637)},
-                        .highlight = -0.5});
+static void PaintSunkenPanel(const Brush & brush, u32) {
+    brush.Slab(brush.Bounds(), {.face = {Hex(0x0A0D11, 0.85), Hex(0x10141A, 0.85)},
+                                .rim = {Hex(0x2A2F37), Hex(0x4C4637)},
+                                .highlight = -0.5});
 }
-static void PaintRaisedPanel(const Brush & b, u32) {
-    b.Slab(
-        b.Bounds(),
+static void PaintRaisedPanel(const Brush & brush, u32) {
+    brush.Slab(
+        brush.Bounds(),
         {.face = {Hex(0x323A46), Hex(0x262C36)}, .rim = {Hex(0x8A7C5A), Hex(0x4E4530)}, .highlight = 0.08});
 }
-static void PaintInputMethodPanel(const Brush & b, u32) {
-    b.Slab(b.Bounds(), {.face = {Hex(0x1E242D, 0.97), Hex(0x161B22, 0.97)}, .highlight = 0.06});
+static void PaintInputMethodPanel(const Brush & brush, u32) {
+    brush.Slab(brush.Bounds(), {.face = {Hex(0x1E242D, 0.97), Hex(0x161B22, 0.97)}, .highlight = 0.06});
 }
-static void PaintPlainPanel(const Brush & b, u32) {
-    b.FillRect(b.Bounds(), Gradient{Hex(0x0C0F14, 0.55)}, 3);
-    b.StrokeRect(b.Bounds(), Fade(BRONZE, 0.35), 3);
+static void PaintPlainPanel(const Brush & brush, u32) {
+    brush.FillRect(brush.Bounds(), Gradient{Hex(0x0C0F14, 0.55)}, 3);
+    brush.StrokeRect(brush.Bounds(), Fade(BRONZE, 0.35), 3);
 }
-static void PaintPanelBorder(const Brush & b, u32) {
-    b.StrokeRect(b.Bounds(), OUTLINE, 3);
-    b.StrokeRect(b.Bounds().Inset(1), BRONZE_RIM, 2);
-    b.StrokeRect(b.Bounds().Inset(2), Fade(BLACK, 0.6), 1);
-    b.StrokeRect(b.Bounds().Inset(3), Fade(BLACK, 0.25), 0);
+static void PaintPanelBorder(const Brush & brush, u32) {
+    brush.StrokeRect(brush.Bounds(), OUTLINE, 3);
+    brush.StrokeRect(brush.Bounds().Inset(1), BRONZE_RIM, 2);
+    brush.StrokeRect(brush.Bounds().Inset(2), Fade(BLACK, 0.6), 1);
+    brush.StrokeRect(brush.Bounds().Inset(3), Fade(BLACK, 0.25), 0);
 }
-static void PaintGlowingPanel(const Brush & b, u32) {
-    const Box inner = b.Bounds().Inset(2);  // texts begin 4 units from the edge
-    b.FillRect(b.Bounds(), BLACK);
-    b.Glow(inner, Fade(GOLD, 0.55), 2, 3);
-    b.FillRect(inner, Fade(GOLD, 0.22), 3);
+static void PaintGlowingPanel(const Brush & brush, u32) {
+    const Box inner = brush.Bounds().Inset(2);  // texts begin 4 units from the edge
+    brush.FillRect(brush.Bounds(), BLACK);
+    brush.Glow(inner, Fade(GOLD, 0.55), 2, 3);
+    brush.FillRect(inner, Fade(GOLD, 0.22), 3);
 }
 
-static void PaintFramedPanel(const Brush & b, u32) {
-    const Box panel = b.Bounds().Inset(2, 2, 2, 3);
-    b.Shadow(panel, 3, 0.4, 4, 0);
-    b.Slab(panel, {.face = {Hex(0x262D37), Hex(0x1F252E)}, .cornerRadius = 4, .highlight = 0.08});
+static void PaintFramedPanel(const Brush & brush, u32) {
+    const Box panel = brush.Bounds().Inset(2, 2, 2, 3);
+    brush.Shadow(panel, 3, 0.4, 4, 0);
+    brush.Slab(panel, {.face = {Hex(0x262D37), Hex(0x1F252E)}, .cornerRadius = 4, .highlight = 0.08});
     const Box inner = panel.Inset(5);
-    b.StrokeRect(inner, OUTLINE, 2);
-    cairo_set_operator(b.Cairo(), CAIRO_OPERATOR_SOURCE);
-    b.FillRect(inner.Inset(1), TRANSLUCENT_FILL, 1);
-    cairo_set_operator(b.Cairo(), CAIRO_OPERATOR_OVER);
-    b.StrokeRect(inner.Inset(1), Fade(BRONZE, 0.45), 1);
+    brush.StrokeRect(inner, OUTLINE, 2);
+    cairo_set_operator(brush.Cairo(), CAIRO_OPERATOR_SOURCE);
+    brush.FillRect(inner.Inset(1), TRANSLUCENT_FILL, 1);
+    cairo_set_operator(brush.Cairo(), CAIRO_OPERATOR_OVER);
+    brush.StrokeRect(inner.Inset(1), Fade(BRONZE, 0.45), 1);
     for (const f64 x : {panel.x + 1, panel.Right() - 1})
         for (const f64 y : {panel.y + 1, panel.Bottom() - 1})
-            PaintCorner(b, {x, y}, x < 64 ? 1 : -1, y < 64 ? 1 : -1);
+            PaintCorner(brush, {x, y}, x < 64 ? 1 : -1, y < 64 ? 1 : -1);
 }
 
 void SkinWriteWindows() {

@@ -7,7 +7,7 @@ namespace {
 
 // Draws outlined shapes in a coordinate system of 32 x 32, scaled to the icon's size.
 struct Pen {
-    const Brush & b;
+    const Brush & brush;
     f64 scale;
     bool isHovered;
 
@@ -15,17 +15,19 @@ struct Pen {
         return isHovered ? Gradient{Hex(0xFFF8E0), color.top} : color;
     }
     void FillCircle(Point middle, f64 radius, const Gradient & color) const {
-        b.FillCircle({middle.x * scale, middle.y * scale}, (radius + 1.2) * scale, OUTLINE);
-        b.FillCircle({middle.x * scale, middle.y * scale}, radius * scale, FillColor(color));
+        brush.FillCircle({middle.x * scale, middle.y * scale}, (radius + 1.2) * scale, OUTLINE);
+        brush.FillCircle({middle.x * scale, middle.y * scale}, radius * scale, FillColor(color));
     }
     void StrokeCircle(Point middle, f64 radius, const Gradient & color, f64 width) const {
-        b.StrokeCircle({middle.x * scale, middle.y * scale}, radius * scale, OUTLINE, (width + 2) * scale);
-        b.StrokeCircle({middle.x * scale, middle.y * scale}, radius * scale, FillColor(color), width * scale);
+        brush.StrokeCircle({middle.x * scale, middle.y * scale}, radius * scale, OUTLINE,
+                           (width + 2) * scale);
+        brush.StrokeCircle({middle.x * scale, middle.y * scale}, radius * scale, FillColor(color),
+                           width * scale);
     }
     void FillRect(Box box, const Gradient & color, f64 cornerRadius = 1) const {
         const Box scaled = {box.x * scale, box.y * scale, box.w * scale, box.h * scale};
-        b.FillRect(scaled.Inset(-1.2 * scale), OUTLINE, (cornerRadius + 1) * scale);
-        b.FillRect(scaled, FillColor(color), cornerRadius * scale);
+        brush.FillRect(scaled.Inset(-1.2 * scale), OUTLINE, (cornerRadius + 1) * scale);
+        brush.FillRect(scaled, FillColor(color), cornerRadius * scale);
     }
     void StrokeLine(std::initializer_list<Point> points, const Gradient & color, f64 width = 3) const {
         StrokePath(points, OUTLINE, width + 2.4);
@@ -34,7 +36,7 @@ struct Pen {
 
 private:
     void StrokePath(std::initializer_list<Point> points, const Color & color, f64 width) const {
-        cairo_t * cairo = b.Cairo();
+        cairo_t * cairo = brush.Cairo();
         cairo_new_path(cairo);
         for (const Point & point : points) cairo_line_to(cairo, point.x * scale, point.y * scale);
         cairo_set_source_rgba(cairo, color.r, color.g, color.b, color.a);
@@ -58,8 +60,8 @@ void PaintStar(const Pen & pen, const Gradient & color) {
     }
 }
 
-void PaintLargeIcon(const Brush & b, u32 cell) {
-    const Pen pen = {b, 1, cell % 2 != 0};
+void PaintLargeIcon(const Brush & brush, u32 cell) {
+    const Pen pen = {brush, 1, cell % 2 != 0};
     switch (cell / 2) {
     case TALK_CRAFT:
         pen.StrokeLine({{9, 25}, {19, 13}}, TIMBER, 4);
@@ -102,7 +104,7 @@ void PaintLargeIcon(const Brush & b, u32 cell) {
     case TALK_ASK:
         pen.FillRect({5, 6, 22, 15}, PAPER, 6);
         pen.StrokeLine({{10, 21}, {9, 26}, {15, 21}}, PAPER, 2);
-        for (const f64 x : {11.0, 16.0, 21.0}) b.FillCircle({x, 13.5}, 1.6, {Hex(0x4A3B1E)});
+        for (const f64 x : {11.0, 16.0, 21.0}) brush.FillCircle({x, 13.5}, 1.6, {Hex(0x4A3B1E)});
         break;
     case TALK_FIGHT:
         pen.StrokeLine({{7, 7}, {24, 25}}, STEEL, 3.5);
@@ -117,8 +119,8 @@ void PaintLargeIcon(const Brush & b, u32 cell) {
     }
 }
 
-void PaintSmallIcon(const Brush & b, u32 cell) {
-    const Pen pen = {b, 0.5, cell % 2 != 0};
+void PaintSmallIcon(const Brush & brush, u32 cell) {
+    const Pen pen = {brush, 0.5, cell % 2 != 0};
     switch (cell / 2) {
     case TALK_LINK: pen.StrokeLine({{11, 7}, {21, 16}, {11, 25}}, GOLDEN, 5); break;
     case TALK_BYE:

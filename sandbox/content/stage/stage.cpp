@@ -289,17 +289,17 @@ Color LandLight(const Color & ground, const Coord3f & normal) {
 
 // step: distance over which slopes are measured. With a shorter one, distant land would show streaks.
 Color LandColor(f32 x, f32 y, f32 (*heightAt)(f32 x, f32 y), f32 step) {
-    const f32 h = heightAt(x, y), r = std::hypot(x, y);
-    const Coord3f normal =
-        Normalize(Cross(At(0, step, heightAt(x, y + step) - h), At(step, 0, heightAt(x + step, y) - h)));
+    const f32 height = heightAt(x, y), r = std::hypot(x, y);
+    const Coord3f normal = Normalize(
+        Cross(At(0, step, heightAt(x, y + step) - height), At(step, 0, heightAt(x + step, y) - height)));
     const f32 steep = 1 + normal.z;
     const f32 wood = Noise({x * 0.02f, y * 0.02f, 2}) * 0.5f + Noise({x * 0.006f, y * 0.006f, 4}) * 0.5f;
     Color ground =
         Mix(Color{0.085f, 0.125f, 0.10f}, Color{0.045f, 0.075f, 0.070f}, SmoothStep(0.4f, 0.55f, wood));
     ground = Mix(ground, {0.15f, 0.16f, 0.19f},
-                 std::max(SmoothStep(0.16f, 0.36f, steep), SmoothStep(500, 900, h)));
+                 std::max(SmoothStep(0.16f, 0.36f, steep), SmoothStep(500, 900, height)));
     ground = Mix(ground, {0.42f, 0.48f, 0.60f},
-                 SmoothStep(760, 1150, h + 500 * (Grain({x * 0.004f, y * 0.004f, 1}) - 0.5f)) *
+                 SmoothStep(760, 1150, height + 500 * (Grain({x * 0.004f, y * 0.004f, 1}) - 0.5f)) *
                      SmoothStep(0.5f, 0.25f, steep));
     return LandLight(ground, normal) * Mix(1.0f, 0.8f, SmoothStep(300, 900, r));
 }
@@ -451,15 +451,15 @@ Color CastleLight(const SurfacePoint & point, const Color & color) {
 
 LayerColors CastleWall(const SurfacePoint & point) {
     constexpr f32 COURSE_HEIGHT = 5, STONE_WIDTH = 9, STOREY_HEIGHT = 34, WINDOW_SPACING = 17;
-    const f32 h = -point.position.z + 200, along = AlongWall(point);
-    const f32 row = std::floor(h / COURSE_HEIGHT), courseFraction = h / COURSE_HEIGHT - row,
+    const f32 height = -point.position.z + 200, along = AlongWall(point);
+    const f32 row = std::floor(height / COURSE_HEIGHT), courseFraction = height / COURSE_HEIGHT - row,
               stonePosition = along / STONE_WIDTH + 0.5f * std::fmod(row, 2.0f),
               stoneIndex = std::floor(stonePosition);
     const f32 stoneShade = HashFraction(static_cast<u32>(row), static_cast<u32>(stoneIndex), 4);
     const f32 gap =
         std::min(std::min(courseFraction, 1 - courseFraction) * COURSE_HEIGHT,
                  std::min(stonePosition - stoneIndex, stoneIndex + 1 - stonePosition) * STONE_WIDTH);
-    const f32 streak = Noise({along * 0.16f, h * 0.025f, 3});
+    const f32 streak = Noise({along * 0.16f, height * 0.025f, 3});
     Color wall =
         Mix(Color{0.40f, 0.36f, 0.34f}, Color{0.25f, 0.25f, 0.25f}, SmoothStep(0.35f, 0.75f, streak));
     wall = CastleLight(point,
@@ -480,9 +480,9 @@ LayerColors CastleWall(const SurfacePoint & point) {
                                Color{0.60f, 0.30f, 0.10f} * std::exp(-torchDistance * 0.18f)};
     }
     // Windows, some of them lit, and their light on the surrounding stones.
-    const f32 column = std::floor(along / WINDOW_SPACING), storey = std::floor(h / STOREY_HEIGHT),
+    const f32 column = std::floor(along / WINDOW_SPACING), storey = std::floor(height / STOREY_HEIGHT),
               x = std::fabs(along - (column + 0.5f) * WINDOW_SPACING),
-              y = h - (storey + 0.5f) * STOREY_HEIGHT;
+              y = height - (storey + 0.5f) * STOREY_HEIGHT;
     const f32 chance = HashFraction(static_cast<u32>(column), static_cast<u32>(storey), 11);
     if (chance < 0.45f || std::fabs(point.normal.z) > 0.3f) return LayerColors{wall};
     const f32 archHeight = 5.2f - 0.55f * x * x;  // arched
@@ -497,8 +497,8 @@ LayerColors CastleWall(const SurfacePoint & point) {
 
 LayerColors CastleRoof(const SurfacePoint & point) {  // rows of overlapping tiles
     constexpr f32 ROW_HEIGHT = 5, TILE_WIDTH = 5;
-    const f32 h = -point.position.z + 200, row = std::floor(h / ROW_HEIGHT),
-              rowFraction = h / ROW_HEIGHT - row;
+    const f32 height = -point.position.z + 200, row = std::floor(height / ROW_HEIGHT),
+              rowFraction = height / ROW_HEIGHT - row;
     const Tower * nearestTower = TOWERS;
     for (const Tower & tower : TOWERS)
         if (std::hypot(point.position.x - tower.x, point.position.y - tower.y) <
@@ -836,9 +836,9 @@ void WritePool() {
     Mesh stone = MakeCarvedMesh(
         rim, {{-1, -28, -19}, {28, 28, 2}}, 1.3f, 150, 128, 128,
         [&](const SurfacePoint & point) {
-            const f32 h = -point.position.z;
+            const f32 height = -point.position.z;
             return LayerColors{Mix(Stone(point.position, 4), Color{0.58f, 0.44f, 0.22f},
-                                   SmoothBand(h, 14.6f, 15.6f, 0.15f)) *
+                                   SmoothBand(height, 14.6f, 15.6f, 0.15f)) *
                                Light(point)};
         },
         true);

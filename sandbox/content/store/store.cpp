@@ -12,118 +12,119 @@
 namespace {
 
 // Paints a symbol that is about `size` wide and high.
-using ProductPainter = void (*)(const Brush & b, const Point & at, f64 size, const Gradient & fill);
+using ProductPainter = void (*)(const Brush & brush, const Point & at, f64 size, const Gradient & fill);
 
 // --- products
 
 // Scales the coordinates 0 to 100, which `paint` uses, to a square around a point.
-void PaintScaled(const Brush & b, const Point & at, f64 size, const std::function<void()> & paint) {
-    cairo_save(b.Cairo());
-    cairo_translate(b.Cairo(), at.x - size / 2, at.y - size / 2);
-    cairo_scale(b.Cairo(), size / 100, size / 100);
+void PaintScaled(const Brush & brush, const Point & at, f64 size, const std::function<void()> & paint) {
+    cairo_save(brush.Cairo());
+    cairo_translate(brush.Cairo(), at.x - size / 2, at.y - size / 2);
+    cairo_scale(brush.Cairo(), size / 100, size / 100);
     paint();
-    cairo_restore(b.Cairo());
+    cairo_restore(brush.Cairo());
 }
 
-void PaintLantern(const Brush & b, const Point & at, f64 size, const Gradient & fill) {
-    b.FillGlow(at, size * 0.9, Hex(0xFFC766, 0.55f));
-    PaintScaled(b, at, size, [&] {
-        b.StrokeLine({{35, 18}, {50, 4}, {65, 18}}, fill.bottom, 4);
-        b.FillPolygon({{28, 26}, {50, 12}, {72, 26}}, fill);
-        b.FillRect({30, 26, 40, 52}, Gradient{Hex(0xFFF2BF), Hex(0xE0892E)}, 4);
-        b.FillCircle({50, 54}, 10, Gradient{WHITE, Hex(0xFFE08A)});
-        for (const f64 x : {30.0, 48.0, 66.0}) b.FillRect({x, 26, 4, 52}, fill);
-        b.FillRect({24, 78, 52, 9}, fill, 3);
+void PaintLantern(const Brush & brush, const Point & at, f64 size, const Gradient & fill) {
+    brush.FillGlow(at, size * 0.9, Hex(0xFFC766, 0.55f));
+    PaintScaled(brush, at, size, [&] {
+        brush.StrokeLine({{35, 18}, {50, 4}, {65, 18}}, fill.bottom, 4);
+        brush.FillPolygon({{28, 26}, {50, 12}, {72, 26}}, fill);
+        brush.FillRect({30, 26, 40, 52}, Gradient{Hex(0xFFF2BF), Hex(0xE0892E)}, 4);
+        brush.FillCircle({50, 54}, 10, Gradient{WHITE, Hex(0xFFE08A)});
+        for (const f64 x : {30.0, 48.0, 66.0}) brush.FillRect({x, 26, 4, 52}, fill);
+        brush.FillRect({24, 78, 52, 9}, fill, 3);
     });
 }
-void PaintLanterns(const Brush & b, const Point & at, f64 size, const Gradient & fill) {  // from two lands
-    PaintLantern(b, {at.x + size * 0.30, at.y - size * 0.10}, size * 0.7, fill);
-    PaintLantern(b, {at.x - size * 0.12, at.y + size * 0.04}, size, fill);
+void PaintLanterns(const Brush & brush, const Point & at, f64 size,
+                   const Gradient & fill) {  // from two lands
+    PaintLantern(brush, {at.x + size * 0.30, at.y - size * 0.10}, size * 0.7, fill);
+    PaintLantern(brush, {at.x - size * 0.12, at.y + size * 0.04}, size, fill);
 }
-void PaintBook(const Brush & b, const Point & at, f64 size, const Gradient & fill) {
-    PaintScaled(b, at, size, [&] {
-        b.Shadow({16, 10, 68, 80}, 8, 0.6);
-        b.FillRect({16, 10, 68, 80}, fill, 5);
-        b.FillRect({22, 84, 62, 5}, Hex(0xE8DDC2), 1);
-        b.StrokeRect({22, 16, 56, 64}, GOLD_RIM, 3, 2);
-        b.StrokeCircle({50, 48}, 18, GOLD_RIM, 3);
-        b.FillPolygon({{50, 28}, {57, 48}, {50, 68}, {43, 48}}, ICON_GOLD);
-        b.FillPolygon({{30, 48}, {50, 43}, {70, 48}, {50, 53}}, ICON_GOLD);
+void PaintBook(const Brush & brush, const Point & at, f64 size, const Gradient & fill) {
+    PaintScaled(brush, at, size, [&] {
+        brush.Shadow({16, 10, 68, 80}, 8, 0.6);
+        brush.FillRect({16, 10, 68, 80}, fill, 5);
+        brush.FillRect({22, 84, 62, 5}, Hex(0xE8DDC2), 1);
+        brush.StrokeRect({22, 16, 56, 64}, GOLD_RIM, 3, 2);
+        brush.StrokeCircle({50, 48}, 18, GOLD_RIM, 3);
+        brush.FillPolygon({{50, 28}, {57, 48}, {50, 68}, {43, 48}}, ICON_GOLD);
+        brush.FillPolygon({{30, 48}, {50, 43}, {70, 48}, {50, 53}}, ICON_GOLD);
     });
 }
-void PaintCloak(const Brush & b, const Point & at, f64 size, const Gradient & fill) {
-    PaintScaled(b, at, size, [&] {
-        b.FillPolygon(
+void PaintCloak(const Brush & brush, const Point & at, f64 size, const Gradient & fill) {
+    PaintScaled(brush, at, size, [&] {
+        brush.FillPolygon(
             {{40, 14}, {60, 14}, {76, 34}, {90, 92}, {70, 86}, {50, 94}, {30, 86}, {10, 92}, {24, 34}}, fill);
-        b.FillPolygon({{44, 20}, {56, 20}, {60, 90}, {50, 94}, {40, 90}}, Fade(BLACK, 0.35f));
-        b.StrokeLine({{30, 40}, {22, 88}}, Fade(WHITE, 0.2f), 2);
-        b.StrokeLine({{70, 40}, {78, 88}}, Fade(BLACK, 0.3f), 2);
-        b.FillCircle({50, 22}, 6, GOLD_RIM);
+        brush.FillPolygon({{44, 20}, {56, 20}, {60, 90}, {50, 94}, {40, 90}}, Fade(BLACK, 0.35f));
+        brush.StrokeLine({{30, 40}, {22, 88}}, Fade(WHITE, 0.2f), 2);
+        brush.StrokeLine({{70, 40}, {78, 88}}, Fade(BLACK, 0.3f), 2);
+        brush.FillCircle({50, 22}, 6, GOLD_RIM);
     });
 }
-void PaintMask(const Brush & b, const Point & at, f64 size, const Gradient & fill) {
-    PaintScaled(b, at, size, [&] {
-        b.FillPolygon({{8, 34},
-                       {30, 26},
-                       {50, 32},
-                       {70, 26},
-                       {92, 34},
-                       {84, 60},
-                       {64, 66},
-                       {50, 54},
-                       {36, 66},
-                       {16, 60}},
-                      fill);
-        b.FillPolygon({{22, 44}, {34, 38}, {42, 46}, {32, 52}}, OUTLINE);
-        b.FillPolygon({{78, 44}, {66, 38}, {58, 46}, {68, 52}}, OUTLINE);
-        b.StrokeLine({{14, 34}, {2, 8}}, GOLD, 3);
-        b.StrokeLine({{86, 34}, {98, 8}}, GOLD, 3);
-        b.FillCircle({50, 40}, 4, GOLD_RIM);
+void PaintMask(const Brush & brush, const Point & at, f64 size, const Gradient & fill) {
+    PaintScaled(brush, at, size, [&] {
+        brush.FillPolygon({{8, 34},
+                           {30, 26},
+                           {50, 32},
+                           {70, 26},
+                           {92, 34},
+                           {84, 60},
+                           {64, 66},
+                           {50, 54},
+                           {36, 66},
+                           {16, 60}},
+                          fill);
+        brush.FillPolygon({{22, 44}, {34, 38}, {42, 46}, {32, 52}}, OUTLINE);
+        brush.FillPolygon({{78, 44}, {66, 38}, {58, 46}, {68, 52}}, OUTLINE);
+        brush.StrokeLine({{14, 34}, {2, 8}}, GOLD, 3);
+        brush.StrokeLine({{86, 34}, {98, 8}}, GOLD, 3);
+        brush.FillCircle({50, 40}, 4, GOLD_RIM);
     });
 }
-void PaintChest(const Brush & b, const Point & at, f64 size, const Gradient & fill) {
-    PaintScaled(b, at, size, [&] {
-        b.Shadow({10, 24, 80, 62}, 8, 0.6);
-        b.FillRect({10, 24, 80, 30}, fill, 12);
-        b.FillRect({10, 46, 80, 40}, Gradient{fill.bottom, Mix(fill.bottom, BLACK, 0.5f)}, 3);
-        for (const f64 x : {18.0, 74.0}) b.FillRect({x, 24, 8, 62}, BRONZE_RIM, 1);
-        b.FillRect({10, 46, 80, 5}, BRONZE_RIM);
-        b.FillRect({42, 42, 16, 18}, GOLD_RIM, 3);
-        b.FillCircle({50, 50}, 3, OUTLINE);
+void PaintChest(const Brush & brush, const Point & at, f64 size, const Gradient & fill) {
+    PaintScaled(brush, at, size, [&] {
+        brush.Shadow({10, 24, 80, 62}, 8, 0.6);
+        brush.FillRect({10, 24, 80, 30}, fill, 12);
+        brush.FillRect({10, 46, 80, 40}, Gradient{fill.bottom, Mix(fill.bottom, BLACK, 0.5f)}, 3);
+        for (const f64 x : {18.0, 74.0}) brush.FillRect({x, 24, 8, 62}, BRONZE_RIM, 1);
+        brush.FillRect({10, 46, 80, 5}, BRONZE_RIM);
+        brush.FillRect({42, 42, 16, 18}, GOLD_RIM, 3);
+        brush.FillCircle({50, 50}, 3, OUTLINE);
     });
 }
-void PaintQuill(const Brush & b, const Point & at, f64 size, const Gradient & fill) {
-    PaintScaled(b, at, size, [&] {
-        b.FillRect({16, 52, 62, 36}, Gradient{Hex(0xEBDDB8), Hex(0xC2AB7A)}, 3);
-        for (const f64 y : {62.0, 70.0, 78.0}) b.FillRect({24, y, 40, 2}, Hex(0x6B5532));
-        b.FillPolygon({{90, 6}, {84, 34}, {58, 62}, {52, 66}, {58, 40}}, fill);
-        b.StrokeLine({{88, 10}, {48, 72}}, GOLD, 2);
+void PaintQuill(const Brush & brush, const Point & at, f64 size, const Gradient & fill) {
+    PaintScaled(brush, at, size, [&] {
+        brush.FillRect({16, 52, 62, 36}, Gradient{Hex(0xEBDDB8), Hex(0xC2AB7A)}, 3);
+        for (const f64 y : {62.0, 70.0, 78.0}) brush.FillRect({24, y, 40, 2}, Hex(0x6B5532));
+        brush.FillPolygon({{90, 6}, {84, 34}, {58, 62}, {52, 66}, {58, 40}}, fill);
+        brush.StrokeLine({{88, 10}, {48, 72}}, GOLD, 2);
     });
 }
-void PaintMirror(const Brush & b, const Point & at, f64 size, const Gradient & fill) {
-    PaintScaled(b, at, size, [&] {
-        b.FillRect({45, 66, 10, 30}, BRONZE_RIM, 4);
-        b.FillCircle({50, 40}, 34, GOLD_RIM);
-        b.FillCircle({50, 40}, 28, fill);
-        b.StrokeLine({{34, 48}, {56, 20}}, Fade(WHITE, 0.5f), 5);
-        b.StrokeLine({{46, 54}, {64, 32}}, Fade(WHITE, 0.35f), 3);
+void PaintMirror(const Brush & brush, const Point & at, f64 size, const Gradient & fill) {
+    PaintScaled(brush, at, size, [&] {
+        brush.FillRect({45, 66, 10, 30}, BRONZE_RIM, 4);
+        brush.FillCircle({50, 40}, 34, GOLD_RIM);
+        brush.FillCircle({50, 40}, 28, fill);
+        brush.StrokeLine({{34, 48}, {56, 20}}, Fade(WHITE, 0.5f), 5);
+        brush.StrokeLine({{46, 54}, {64, 32}}, Fade(WHITE, 0.35f), 3);
     });
 }
-void PaintFigure(const Brush & b, const Point & at, f64 size, const Gradient & fill) {
-    PaintScaled(b, at, size, [&] {
-        b.FillCircle({50, 22}, 12, Gradient{Hex(0xE7B98F), Hex(0x9B6A45)});
-        b.FillPolygon({{38, 36}, {62, 36}, {74, 52}, {66, 92}, {34, 92}, {26, 52}}, fill);
-        b.StrokeLine({{80, 12}, {80, 92}}, BRONZE, 4);
-        b.FillPolygon({{80, 2}, {86, 16}, {74, 16}}, Gradient{Hex(0xD9E0E8), Hex(0x7C8793)});
-        b.FillRect({34, 62, 32, 5}, GOLD_RIM, 1);
+void PaintFigure(const Brush & brush, const Point & at, f64 size, const Gradient & fill) {
+    PaintScaled(brush, at, size, [&] {
+        brush.FillCircle({50, 22}, 12, Gradient{Hex(0xE7B98F), Hex(0x9B6A45)});
+        brush.FillPolygon({{38, 36}, {62, 36}, {74, 52}, {66, 92}, {34, 92}, {26, 52}}, fill);
+        brush.StrokeLine({{80, 12}, {80, 92}}, BRONZE, 4);
+        brush.FillPolygon({{80, 2}, {86, 16}, {74, 16}}, Gradient{Hex(0xD9E0E8), Hex(0x7C8793)});
+        brush.FillRect({34, 62, 32, 5}, GOLD_RIM, 1);
     });
 }
-void PaintScroll(const Brush & b, const Point & at, f64 size, const Gradient & fill) {
-    PaintScaled(b, at, size, [&] {
-        b.FillRect({22, 16, 56, 68}, Gradient{Hex(0xEBDDB8), Hex(0xC2AB7A)}, 2);
-        for (const f64 y : {10.0, 78.0}) b.FillRect({14, y, 72, 12}, BRONZE_RIM, 6);
-        for (const f64 y : {32.0, 40.0, 48.0}) b.FillRect({32, y, 36, 2}, Hex(0x6B5532));
-        b.FillCircle({50, 64}, 8, fill);
+void PaintScroll(const Brush & brush, const Point & at, f64 size, const Gradient & fill) {
+    PaintScaled(brush, at, size, [&] {
+        brush.FillRect({22, 16, 56, 68}, Gradient{Hex(0xEBDDB8), Hex(0xC2AB7A)}, 2);
+        for (const f64 y : {10.0, 78.0}) brush.FillRect({14, y, 72, 12}, BRONZE_RIM, 6);
+        for (const f64 y : {32.0, 40.0, 48.0}) brush.FillRect({32, y, 36, 2}, Hex(0x6B5532));
+        brush.FillCircle({50, 64}, 8, fill);
     });
 }
 
@@ -135,7 +136,7 @@ struct Appearance {
 };
 
 // Paints one of five landscapes per colour.
-void PaintLandscape(const Brush & b, const Color & color, u32 seed) {
+void PaintLandscape(const Brush & brush, const Color & color, u32 seed) {
     constexpr u32 LANDSCAPE_COUNT = 5;
     static std::map<std::pair<std::array<f32, 3>, u32>, LandscapePainter> s_landscapes;
     seed = 40 + seed % LANDSCAPE_COUNT;
@@ -143,17 +144,17 @@ void PaintLandscape(const Brush & b, const Color & color, u32 seed) {
         {{color.r, color.g, color.b}, seed},
         Landscape{Mix(color, Hex(0x0C1018), 0.72f), Mix(color, Hex(0xF0CE94), 0.55f),
                   Mix(color, Hex(0x14181C), 0.62f), 0.8f, seed % 2 ? 0.18f : 0.0f, seed});
-    landscape->second.Fill(b);
+    landscape->second.Fill(brush);
 }
 
 constexpr Gradient ProductGradient(u32 color) {
     return {Mix(Hex(color), WHITE, 0.35f), Mix(Hex(color), BLACK, 0.35f)};
 }
 
-void PaintFrame(const Brush & b) {
-    b.InnerShadow(b.Bounds(), 16, 0.5, 2);
-    b.StrokeRect(b.Bounds(), OUTLINE, 2, 2);
-    b.StrokeRect(b.Bounds().Inset(2), BRONZE_RIM, 2, 2);
+void PaintFrame(const Brush & brush) {
+    brush.InnerShadow(brush.Bounds(), 16, 0.5, 2);
+    brush.StrokeRect(brush.Bounds(), OUTLINE, 2, 2);
+    brush.StrokeRect(brush.Bounds().Inset(2), BRONZE_RIM, 2, 2);
 }
 
 Appearance GetAppearance(u32 product) {
@@ -233,15 +234,15 @@ void WriteProducts() {
             const u32 side = i == BANNER ? BANNER_SIDE : SIDE;
             const Coord2u dims = i == 0 ? StoreImageDims(product) : Coord2u{side, side};
             SpriteWrite(SkinWhole(file, {side, side}), [&](const Brush & canvasBrush, u32) {
-                const Brush b(canvasBrush.Cairo(),
-                              {0, 0, static_cast<f64>(dims.x), static_cast<f64>(dims.y)});
-                cairo_rectangle(b.Cairo(), 0, 0, b.Bounds().w, b.Bounds().h);
-                cairo_clip(b.Cairo());
-                PaintLandscape(b, Hex(appearance.color), product + 31 * i);
+                const Brush brush(canvasBrush.Cairo(),
+                                  {0, 0, static_cast<f64>(dims.x), static_cast<f64>(dims.y)});
+                cairo_rectangle(brush.Cairo(), 0, 0, brush.Bounds().w, brush.Bounds().h);
+                cairo_clip(brush.Cairo());
+                PaintLandscape(brush, Hex(appearance.color), product + 31 * i);
                 if (appearance.paint && i != 1)
-                    appearance.paint(b, b.Bounds().Middle(), b.Bounds().w * 0.62,
+                    appearance.paint(brush, brush.Bounds().Middle(), brush.Bounds().w * 0.62,
                                      ProductGradient(appearance.color));
-                PaintFrame(b);
+                PaintFrame(brush);
             });
         }
     }
@@ -266,64 +267,65 @@ void WriteBanners() {
     std::set<u32> painted = {0};
     for (u32 banner = 0; banner < STORE_BANNERS; ++banner) {
         if (!painted.insert(STORE_BANNER_FILES[banner]).second) continue;
-        SpriteWrite(SkinWhole(STORE_BANNER_FILES[banner], STORE_BANNER_DIMS), [&](const Brush & b, u32) {
+        SpriteWrite(SkinWhole(STORE_BANNER_FILES[banner], STORE_BANNER_DIMS), [&](const Brush & brush, u32) {
             constexpr f64 RELATIVE_SIZE = 0.76;
             const bool isTextLeft = banner == 1 || banner == 4;
             const Point at = {isTextLeft ? 820.0 : 230.0, 128};
-            PaintLandscape(b, Hex(APPEARANCES[banner].color), banner);
-            b.FillRect(b.Bounds(), Fade(BLACK, 0.12f));
+            PaintLandscape(brush, Hex(APPEARANCES[banner].color), banner);
+            brush.FillRect(brush.Bounds(), Fade(BLACK, 0.12f));
             // a dark background for the text
-            b.FillGlow({isTextLeft ? 240.0 : 800.0, 128}, 330, Fade(BLACK, 0.55f));
+            brush.FillGlow({isTextLeft ? 240.0 : 800.0, 128}, 330, Fade(BLACK, 0.55f));
             if (APPEARANCES[banner].paint) {
-                b.FillGlow(at, 190, Hex(0xFFE6B0, 0.4f));
-                APPEARANCES[banner].paint(b, at, b.Bounds().h * RELATIVE_SIZE,
+                brush.FillGlow(at, 190, Hex(0xFFE6B0, 0.4f));
+                APPEARANCES[banner].paint(brush, at, brush.Bounds().h * RELATIVE_SIZE,
                                           ProductGradient(APPEARANCES[banner].color));
             }
-            b.FillRect({0, 0, b.Bounds().w, 3}, BRONZE_RIM);
-            b.FillRect({0, b.Bounds().h - 3, b.Bounds().w, 3}, BRONZE_RIM);
+            brush.FillRect({0, 0, brush.Bounds().w, 3}, BRONZE_RIM);
+            brush.FillRect({0, brush.Bounds().h - 3, brush.Bounds().w, 3}, BRONZE_RIM);
         });
     }
-    SpriteWrite(STORE_ART_BANNER_SIDE,
-                [](const Brush & b, u32) { b.FillRect(b.Bounds(), Gradient{Hex(0x141A22), Hex(0x0A0D12)}); });
+    SpriteWrite(STORE_ART_BANNER_SIDE, [](const Brush & brush, u32) {
+        brush.FillRect(brush.Bounds(), Gradient{Hex(0x141A22), Hex(0x0A0D12)});
+    });
     for (const SkinArt & art : {STORE_ART_BANNER_BTN, STORE_ART_BANNER_BTN_HOVERED})
-        SpriteWrite(art, [&](const Brush & b, u32) {
+        SpriteWrite(art, [&](const Brush & brush, u32) {
             const bool isHovered = art.file == STORE_ART_BANNER_BTN_HOVERED.file;
-            const Box plate = b.Bounds().Inset(9, 12, 25, 22);
-            b.Shadow(plate, 7, 0.6);
-            b.Slab(plate, {.face = RAISED_FACE, .rim = isHovered ? GOLD_RIM : BRONZE_RIM});
+            const Box plate = brush.Bounds().Inset(9, 12, 25, 22);
+            brush.Shadow(plate, 7, 0.6);
+            brush.Slab(plate, {.face = RAISED_FACE, .rim = isHovered ? GOLD_RIM : BRONZE_RIM});
         });
 }
 
 // --- icons of the tabs
 
-void PaintTabIcon(const Brush & b, u32 icon, const Gradient & fill) {
+void PaintTabIcon(const Brush & brush, u32 icon, const Gradient & fill) {
     switch (icon) {
-    case 0: return PaintBook(b, {32, 32}, 46, fill);
-    case 4: return PaintMask(b, {32, 32}, 50, fill);
+    case 0: return PaintBook(brush, {32, 32}, 46, fill);
+    case 4: return PaintMask(brush, {32, 32}, 50, fill);
     case 1:
-        b.StrokeLine({{18, 18}, {46, 46}}, fill.bottom, 8);
-        b.StrokeLine({{46, 18}, {18, 46}}, fill.top, 8);
+        brush.StrokeLine({{18, 18}, {46, 46}}, fill.bottom, 8);
+        brush.StrokeLine({{46, 18}, {18, 46}}, fill.top, 8);
         return;
     case 2:
-        b.FillPolygon({{12, 22}, {52, 22}, {46, 44}, {18, 44}}, fill);
-        b.StrokeLine({{4, 14}, {12, 14}, {18, 40}}, fill.top, 4);
-        for (const f64 x : {22.0, 42.0}) b.FillCircle({x, 52}, 5, fill);
+        brush.FillPolygon({{12, 22}, {52, 22}, {46, 44}, {18, 44}}, fill);
+        brush.StrokeLine({{4, 14}, {12, 14}, {18, 40}}, fill.top, 4);
+        for (const f64 x : {22.0, 42.0}) brush.FillCircle({x, 52}, 5, fill);
         return;
     case 3:
-        b.FillPolygon({{12, 24}, {34, 24}, {34, 12}, {56, 32}, {34, 52}, {34, 40}, {12, 40}}, fill);
+        brush.FillPolygon({{12, 24}, {34, 24}, {34, 12}, {56, 32}, {34, 52}, {34, 40}, {12, 40}}, fill);
         return;
     }
 }
 
 void WriteTabIcons() {
     for (u32 icon = 0; icon < STORE_ICONS; ++icon)
-        SpriteWrite(STORE_ART_ICONS[icon], [=](const Brush & b, u32 cell) {
+        SpriteWrite(STORE_ART_ICONS[icon], [=](const Brush & brush, u32 cell) {
             constexpr Gradient HOVERED = {Hex(0xFFF6DC), Hex(0xE3BC66)},
                                SELECTED = {Hex(0xFFE3A0), Hex(0xD08A2E)};
-            if (cell == STORE_ICON_GLOW) return b.FillGlow({32, 32}, 30, Hex(0xFFD27A, 0.75f));
+            if (cell == STORE_ICON_GLOW) return brush.FillGlow({32, 32}, 30, Hex(0xFFD27A, 0.75f));
             if (cell != STORE_ICON_NORMAL)
-                b.FillGlow({32, 32}, 30, Hex(0xFFD27A, cell == STORE_ICON_HOVERED ? 0.35f : 0.22f));
-            PaintTabIcon(b, icon,
+                brush.FillGlow({32, 32}, 30, Hex(0xFFD27A, cell == STORE_ICON_HOVERED ? 0.35f : 0.22f));
+            PaintTabIcon(brush, icon,
                          cell == STORE_ICON_HOVERED    ? HOVERED
                          : cell == STORE_ICON_SELECTED ? SELECTED
                                                        : ICON_GOLD);
@@ -334,53 +336,53 @@ void WriteTabIcons() {
 
 void WritePanels() {
     for (const SkinArt & art : {STORE_ART_PANEL, STORE_ART_PANEL_RAISED})
-        SpriteWrite(art, [&](const Brush & b, u32) {
+        SpriteWrite(art, [&](const Brush & brush, u32) {
             constexpr SkinOverhang OVERHANG = STORE_PANEL_OVERHANG;
             const bool isRaised = art.file == STORE_ART_PANEL_RAISED.file;
             const Box panel =
-                b.Bounds().Inset(static_cast<f64>(OVERHANG.left), static_cast<f64>(OVERHANG.top),
-                                 static_cast<f64>(OVERHANG.right), static_cast<f64>(OVERHANG.bottom));
-            b.Shadow(panel, 10, 0.6, 5, 2);
-            b.Slab(panel, {.face = Fade(isRaised ? Gradient{Hex(0x2A313B), Hex(0x1B2028)}
-                                                 : Gradient{Hex(0x1B2129), WINDOW_FILL},
-                                        isRaised ? 1.0f : 0.92f),
-                           .rim = isRaised ? GOLD_RIM : BRONZE_RIM,
-                           .cornerRadius = 5});
+                brush.Bounds().Inset(static_cast<f64>(OVERHANG.left), static_cast<f64>(OVERHANG.top),
+                                     static_cast<f64>(OVERHANG.right), static_cast<f64>(OVERHANG.bottom));
+            brush.Shadow(panel, 10, 0.6, 5, 2);
+            brush.Slab(panel, {.face = Fade(isRaised ? Gradient{Hex(0x2A313B), Hex(0x1B2028)}
+                                                     : Gradient{Hex(0x1B2129), WINDOW_FILL},
+                                            isRaised ? 1.0f : 0.92f),
+                               .rim = isRaised ? GOLD_RIM : BRONZE_RIM,
+                               .cornerRadius = 5});
         });
-    SpriteWrite(STORE_ART_HOVER, [](const Brush & b, u32) {
-        b.Glow(b.Bounds().Inset(5), Hex(0xFFD27A, 0.6f), 4, 3);
-        b.StrokeRect(b.Bounds().Inset(3), GOLD_RIM, 3, 2);
+    SpriteWrite(STORE_ART_HOVER, [](const Brush & brush, u32) {
+        brush.Glow(brush.Bounds().Inset(5), Hex(0xFFD27A, 0.6f), 4, 3);
+        brush.StrokeRect(brush.Bounds().Inset(3), GOLD_RIM, 3, 2);
     });
-    SpriteWrite(STORE_ART_BADGE, [](const Brush & b, u32) {
-        b.FillCircle({64, 64}, 62, Gradient{Hex(0xD9603A), Hex(0x7A2418)});
-        b.StrokeCircle({64, 64}, 58, GOLD_RIM, 3);
+    SpriteWrite(STORE_ART_BADGE, [](const Brush & brush, u32) {
+        brush.FillCircle({64, 64}, 62, Gradient{Hex(0xD9603A), Hex(0x7A2418)});
+        brush.StrokeCircle({64, 64}, 58, GOLD_RIM, 3);
     });
-    SpriteWrite(STORE_ART_DIVIDER, [](const Brush & b, u32) {
-        b.FillRect({0, 5, 16, 4}, Fade(BRONZE, 0.8f));
-        b.FillRect({0, 9, 16, 3}, Fade(BLACK, 0.6f));
+    SpriteWrite(STORE_ART_DIVIDER, [](const Brush & brush, u32) {
+        brush.FillRect({0, 5, 16, 4}, Fade(BRONZE, 0.8f));
+        brush.FillRect({0, 9, 16, 3}, Fade(BLACK, 0.6f));
     });
-    SpriteWrite(STORE_ART_BAND, [](const Brush & b, u32) {
-        b.FillRect({0, 0, 32, 24}, Fade(Gradient{Hex(0x2C3440), Hex(0x171C23)}, 0.92f));
-        b.FillRect({0, 0, 32, 2}, BRONZE_RIM);
-        b.FillRect({0, 22, 32, 2}, BRONZE_RIM);
+    SpriteWrite(STORE_ART_BAND, [](const Brush & brush, u32) {
+        brush.FillRect({0, 0, 32, 24}, Fade(Gradient{Hex(0x2C3440), Hex(0x171C23)}, 0.92f));
+        brush.FillRect({0, 0, 32, 2}, BRONZE_RIM);
+        brush.FillRect({0, 22, 32, 2}, BRONZE_RIM);
     });
-    SpriteWrite(STORE_ART_HIGHLIGHT, [](const Brush & b, u32) {
+    SpriteWrite(STORE_ART_HIGHLIGHT, [](const Brush & brush, u32) {
         for (u32 x = 0; x < 256; ++x)
-            b.FillRect({static_cast<f64>(x), 3, 1, 58}, Hex(0x0C0F14, 0.85f * static_cast<f32>(x) / 255));
+            brush.FillRect({static_cast<f64>(x), 3, 1, 58}, Hex(0x0C0F14, 0.85f * static_cast<f32>(x) / 255));
     });
 }
 
 void WritePromotion() {
-    SpriteWrite(STORE_ART_PROMO_IMAGE, [](const Brush & b, u32) {
-        PaintLandscape(b, Hex(0xA6482A), 3);
-        PaintLantern(b, b.Bounds().Middle(), 150, ProductGradient(0x8A7346));
-        PaintFrame(b);
+    SpriteWrite(STORE_ART_PROMO_IMAGE, [](const Brush & brush, u32) {
+        PaintLandscape(brush, Hex(0xA6482A), 3);
+        PaintLantern(brush, brush.Bounds().Middle(), 150, ProductGradient(0x8A7346));
+        PaintFrame(brush);
     });
     SpriteWrite(STORE_ART_PROMO_BULLET,
-                [](const Brush & b, u32) { PaintLantern(b, {16, 16}, 26, BRONZE_RIM); });
-    SpriteWrite(STORE_ART_PROMO_BACKGROUND, [](const Brush & b, u32) {
-        b.FillRect(b.Bounds(), Gradient{Hex(0x1D2430), Hex(0x2B2230)});
-        b.FillGlow({70, 128}, 160, Hex(0xA6482A, 0.3f));
+                [](const Brush & brush, u32) { PaintLantern(brush, {16, 16}, 26, BRONZE_RIM); });
+    SpriteWrite(STORE_ART_PROMO_BACKGROUND, [](const Brush & brush, u32) {
+        brush.FillRect(brush.Bounds(), Gradient{Hex(0x1D2430), Hex(0x2B2230)});
+        brush.FillGlow({70, 128}, 160, Hex(0xA6482A, 0.3f));
     });
 }
 

@@ -186,19 +186,19 @@ static bool HasSymbolAbove(LocationIconList list) {
 static void WritePlate(const PlateStyle & plate) {
     const LocationIcon & icon = LOCATION_ICONS[plate.list];
     const LocationShape & shape = icon.Shape();
-    SpriteWrite(icon.Art(), [&](const Brush & b, u32 cell) {
+    SpriteWrite(icon.Art(), [&](const Brush & brush, u32 cell) {
         const Point centre = PlateCentre(shape);
         const f64 radius = PlateRadius(shape) * plate.scale;
-        if (cell) b.FillGlow(centre, radius * 1.25, Hex(0xFFE2A0, 0.9f));
-        b.FillCircle({centre.x, centre.y + 1}, radius, OUTLINE);
-        b.FillCircle(centre, radius - 0.5, cell ? GOLD_RIM : BRONZE_RIM);
-        b.FillCircle(centre, radius * 0.86, plate.face);
+        if (cell) brush.FillGlow(centre, radius * 1.25, Hex(0xFFE2A0, 0.9f));
+        brush.FillCircle({centre.x, centre.y + 1}, radius, OUTLINE);
+        brush.FillCircle(centre, radius - 0.5, cell ? GOLD_RIM : BRONZE_RIM);
+        brush.FillCircle(centre, radius * 0.86, plate.face);
         if (!HasSymbolAbove(plate.list))
-            return SymbolPainter(b, centre, radius * 0.80).PaintSymbol(plate.symbol);
+            return SymbolPainter(brush, centre, radius * 0.80).PaintSymbol(plate.symbol);
         const Point above = {centre.x, centre.y - radius * 0.72};
-        b.FillCircle(above, radius * 0.46, OUTLINE);
-        b.FillCircle(above, radius * 0.42, plate.face);
-        SymbolPainter(b, above, radius * 0.40).PaintSymbol(plate.symbol);
+        brush.FillCircle(above, radius * 0.46, OUTLINE);
+        brush.FillCircle(above, radius * 0.42, plate.face);
+        SymbolPainter(brush, above, radius * 0.40).PaintSymbol(plate.symbol);
     });
 }
 
@@ -215,7 +215,7 @@ static constexpr Laurel LAURELS[] = {
 };
 static void WriteLaurel(u32 list, f64 from, f64 to) {
     const LocationIcon & icon = LOCATION_ICONS[list];
-    SpriteWrite(icon.Art(), [&](const Brush & b, u32) {
+    SpriteWrite(icon.Art(), [&](const Brush & brush, u32) {
         const Point centre = PlateCentre(icon.Shape());
         const f64 radius = PlateRadius(icon.Shape()) * 0.9, size = radius * 0.26;
         constexpr f64 DEGREE = 3.14159265 / 180, STEP = 24;
@@ -224,11 +224,11 @@ static void WriteLaurel(u32 list, f64 from, f64 to) {
             const Point at = {centre.x + x * radius * 0.86, centre.y + y * radius * 0.86};
             const auto leaf = [&](f64 scale, const Gradient & gradient) {
                 const f64 s = size * scale;
-                b.FillPolygon({{at.x + x * s, at.y + y * s},
-                               {at.x - y * s * 0.55, at.y + x * s * 0.55},
-                               {at.x - x * s, at.y - y * s},
-                               {at.x + y * s * 0.55, at.y - x * s * 0.55}},
-                              gradient);
+                brush.FillPolygon({{at.x + x * s, at.y + y * s},
+                                   {at.x - y * s * 0.55, at.y + x * s * 0.55},
+                                   {at.x - x * s, at.y - y * s},
+                                   {at.x + y * s * 0.55, at.y - x * s * 0.55}},
+                                  gradient);
             };
             leaf(1.25, OUTLINE), leaf(0.95, GOLD_RIM);
         }
@@ -237,19 +237,20 @@ static void WriteLaurel(u32 list, f64 from, f64 to) {
 
 static void WriteGlow(u32 list) {
     const LocationIcon & icon = LOCATION_ICONS[list];
-    SpriteWrite(icon.Art(), [&](const Brush & b, u32) {
-        b.FillGlow(PlateCentre(icon.Shape()), PlateRadius(icon.Shape()) * 1.2, Hex(0xFFD060, 1));
+    SpriteWrite(icon.Art(), [&](const Brush & brush, u32) {
+        brush.FillGlow(PlateCentre(icon.Shape()), PlateRadius(icon.Shape()) * 1.2, Hex(0xFFD060, 1));
     });
 }
 
 static void WriteFactionPlate() {  // red, since towns replace the colour by that of their faction
     const LocationIcon & icon = LOCATION_ICONS[LOCATION_FACTION_BACKGROUND];
-    SpriteWrite(icon.Art(), [&](const Brush & b, u32 cell) {
+    SpriteWrite(icon.Art(), [&](const Brush & brush, u32 cell) {
         const Point centre = PlateCentre(icon.Shape());
         const f64 radius = PlateRadius(icon.Shape());
-        b.FillCircle(centre, radius, OUTLINE);
-        b.FillCircle(centre, radius - 1,
-                     cell ? Gradient(Hex(0xFF9A90), Hex(0xC04A40)) : Gradient(Hex(0xE07068), Hex(0x8C2C26)));
+        brush.FillCircle(centre, radius, OUTLINE);
+        brush.FillCircle(centre, radius - 1,
+                         cell ? Gradient(Hex(0xFF9A90), Hex(0xC04A40))
+                              : Gradient(Hex(0xE07068), Hex(0x8C2C26)));
     });
 }
 
@@ -265,15 +266,16 @@ static void WriteDistantIcons() {
         const LocationIcon & icon = LOCATION_ICONS[list];
         SpriteWrite(icon.Art(), paint);
     };
-    write(LOCATION_SEALS, [](const Brush & b, u32 seal) {
+    write(LOCATION_SEALS, [](const Brush & brush, u32 seal) {
         constexpr Symbol SYMBOLS[] = {BANNER, TOWN, SWORDS, HALL};
         const Point centre = {16, 16};
-        b.FillCircle({16.5, 17}, 12.5, OUTLINE);
-        b.FillCircle(centre, 12, WAX[seal % 5]);
-        b.StrokeCircle(centre, 9.5, Fade(Gradient(OUTLINE), 0.5f), 1);
-        SymbolPainter(b, centre, 8.5).PaintSymbol(SYMBOLS[seal / 5]);
+        brush.FillCircle({16.5, 17}, 12.5, OUTLINE);
+        brush.FillCircle(centre, 12, WAX[seal % 5]);
+        brush.StrokeCircle(centre, 9.5, Fade(Gradient(OUTLINE), 0.5f), 1);
+        SymbolPainter(brush, centre, 8.5).PaintSymbol(SYMBOLS[seal / 5]);
     });
-    write(LOCATION_SEALS_GLOW, [](const Brush & b, u32) { b.FillGlow({16, 16}, 15.5, Hex(0xFFE080, 1)); });
+    write(LOCATION_SEALS_GLOW,
+          [](const Brush & brush, u32) { brush.FillGlow({16, 16}, 15.5, Hex(0xFFE080, 1)); });
 }
 
 static void WriteLandmarks() {
@@ -287,20 +289,20 @@ static void WriteLandmarks() {
     // the second image is for locations that the player has visited
     for (const Landmark & landmark : LANDMARKS) {
         const LocationIcon & icon = LOCATION_ICONS[landmark.list];
-        SpriteWrite(icon.Art(), [&](const Brush & b, u32 cell) {
+        SpriteWrite(icon.Art(), [&](const Brush & brush, u32 cell) {
             const Point centre = PlateCentre(icon.Shape());
             const f64 radius = PlateRadius(icon.Shape());
-            b.FillGlow(centre, radius, cell ? Hex(0xFFE2A0, 0.8f) : Hex(0x000000, 0.5f));
-            SymbolPainter(b, centre, radius * 0.9).PaintSymbol(landmark.symbol);
+            brush.FillGlow(centre, radius, cell ? Hex(0xFFE2A0, 0.8f) : Hex(0x000000, 0.5f));
+            SymbolPainter(brush, centre, radius * 0.9).PaintSymbol(landmark.symbol);
         });
     }
     const LocationIcon & areaIcon = LOCATION_ICONS[LOCATION_EXPLORABLE];
     // a ribbon behind the name of an explorable area
-    SpriteWrite(areaIcon.Art(), [](const Brush & b, u32 cell) {
-        b.FillPolygon({{66, 40}, {190, 40}, {181, 50}, {190, 60}, {66, 60}, {75, 50}},
-                      cell ? DISABLED_RIM : GOLD_RIM);
-        b.FillPolygon({{69, 41.5}, {187, 41.5}, {179, 50}, {187, 58.5}, {69, 58.5}, {77, 50}},
-                      cell ? DISABLED_FACE : EARTH);
+    SpriteWrite(areaIcon.Art(), [](const Brush & brush, u32 cell) {
+        brush.FillPolygon({{66, 40}, {190, 40}, {181, 50}, {190, 60}, {66, 60}, {75, 50}},
+                          cell ? DISABLED_RIM : GOLD_RIM);
+        brush.FillPolygon({{69, 41.5}, {187, 41.5}, {179, 50}, {187, 58.5}, {69, 58.5}, {77, 50}},
+                          cell ? DISABLED_FACE : EARTH);
     });
 }
 

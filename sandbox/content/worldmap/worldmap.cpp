@@ -37,21 +37,21 @@ static Color FrontierColor(f32 u, f32 v, const Color & color) {
     return paint;
 }
 
-static void PaintMagnifier(const Brush & b, bool zoomsIn) {  // its centre is the hotspot
-    b.StrokeLine({{17, 17}, {28, 28}}, OUTLINE, 6.5);
-    b.StrokeLine({{17.5, 17.5}, {27, 27}}, BRONZE, 3.6);
-    b.FillCircle({11, 11}, 10.5, OUTLINE);
-    b.FillCircle({11, 11}, 9.3, GOLD_RIM);
-    b.FillCircle({11, 11}, 7.2, {Hex(0xB9D4DC), Hex(0x6E94A4)});
-    b.StrokeLine({{7, 11}, {15, 11}}, OUTLINE, 2.2);
-    if (zoomsIn) b.StrokeLine({{11, 7}, {11, 15}}, OUTLINE, 2.2);
+static void PaintMagnifier(const Brush & brush, bool zoomsIn) {  // its centre is the hotspot
+    brush.StrokeLine({{17, 17}, {28, 28}}, OUTLINE, 6.5);
+    brush.StrokeLine({{17.5, 17.5}, {27, 27}}, BRONZE, 3.6);
+    brush.FillCircle({11, 11}, 10.5, OUTLINE);
+    brush.FillCircle({11, 11}, 9.3, GOLD_RIM);
+    brush.FillCircle({11, 11}, 7.2, {Hex(0xB9D4DC), Hex(0x6E94A4)});
+    brush.StrokeLine({{7, 11}, {15, 11}}, OUTLINE, 2.2);
+    if (zoomsIn) brush.StrokeLine({{11, 7}, {11, 15}}, OUTLINE, 2.2);
 }
 
-static void PaintHand(const Brush & b) {  // a closed hand
-    b.FillRect({2, 4, 20, 17}, OUTLINE, 6);
-    b.FillRect({3.2, 5.2, 17.6, 14.6}, ICON_GOLD, 5);
-    for (const f64 x : {7.6, 12.0, 16.4}) b.StrokeLine({{x, 5}, {x, 11.5}}, OUTLINE, 1.2);
-    b.StrokeLine({{3.5, 13}, {9, 14.5}}, OUTLINE, 1.2);
+static void PaintHand(const Brush & brush) {  // a closed hand
+    brush.FillRect({2, 4, 20, 17}, OUTLINE, 6);
+    brush.FillRect({3.2, 5.2, 17.6, 14.6}, ICON_GOLD, 5);
+    for (const f64 x : {7.6, 12.0, 16.4}) brush.StrokeLine({{x, 5}, {x, 11.5}}, OUTLINE, 1.2);
+    brush.StrokeLine({{3.5, 13}, {9, 14.5}}, OUTLINE, 1.2);
 }
 
 void ContentMake() {
@@ -71,8 +71,8 @@ void ContentMake() {
     paint(
         MAP_ART_FRONTIER[1], [](f32 u, f32 v) { return FrontierColor(u, v, Hex(0xC04030)); },
         IMAGE_MIPMAPPED);
-    SpriteWrite(MAP_CURSOR_DRAG, [](const Brush & b, u32) { PaintHand(b); });
-    SpriteWrite(MAP_CURSOR_ZOOM_IN, [](const Brush & b, u32) { PaintMagnifier(b, true); });
-    SpriteWrite(MAP_CURSOR_ZOOM_OUT, [](const Brush & b, u32) { PaintMagnifier(b, false); });
+    SpriteWrite(MAP_CURSOR_DRAG, [](const Brush & brush, u32) { PaintHand(brush); });
+    SpriteWrite(MAP_CURSOR_ZOOM_IN, [](const Brush & brush, u32) { PaintMagnifier(brush, true); });
+    SpriteWrite(MAP_CURSOR_ZOOM_OUT, [](const Brush & brush, u32) { PaintMagnifier(brush, false); });
     LocationIconsWrite();
 }
