@@ -4,10 +4,12 @@
 
 static constexpr f64 PI = 3.14159265358979;
 
-static void SetColor(cairo_t * to, const Color & c) { cairo_set_source_rgba(to, c.r, c.g, c.b, c.a); }
+static void SetColor(cairo_t * cairo, const Color & color) {
+    cairo_set_source_rgba(cairo, color.r, color.g, color.b, color.a);
+}
 
-static void AddStop(cairo_pattern_t * pattern, f64 at, const Color & c) {
-    cairo_pattern_add_color_stop_rgba(pattern, at, c.r, c.g, c.b, c.a);
+static void AddStop(cairo_pattern_t * pattern, f64 offset, const Color & color) {
+    cairo_pattern_add_color_stop_rgba(pattern, offset, color.r, color.g, color.b, color.a);
 }
 
 void Brush::SetGradient(const Gradient & gradient, f64 top, f64 bottom) const {
@@ -18,7 +20,7 @@ void Brush::SetGradient(const Gradient & gradient, f64 top, f64 bottom) const {
     cairo_pattern_destroy(pattern);
 }
 
-void Brush::Path(const Box & box, f64 cornerRadius) const {
+void Brush::AddRectPath(const Box & box, f64 cornerRadius) const {
     const f64 r = std::clamp(cornerRadius, 0.0, std::max(0.0, std::min(box.w, box.h) / 2));
     cairo_new_sub_path(m_cairo);
     if (r == 0) {
@@ -34,7 +36,7 @@ void Brush::Path(const Box & box, f64 cornerRadius) const {
 
 void Brush::FillRect(const Box & box, const Gradient & gradient, f64 cornerRadius) const {
     if (box.w <= 0 || box.h <= 0) return;
-    Path(box, cornerRadius);
+    AddRectPath(box, cornerRadius);
     SetGradient(gradient, box.y, box.Bottom());
     cairo_fill(m_cairo);
 }
@@ -42,8 +44,8 @@ void Brush::FillRect(const Box & box, const Gradient & gradient, f64 cornerRadiu
 void Brush::StrokeRect(const Box & box, const Gradient & gradient, f64 cornerRadius, f64 width) const {
     cairo_save(m_cairo);
     cairo_set_fill_rule(m_cairo, CAIRO_FILL_RULE_EVEN_ODD);
-    Path(box, cornerRadius);
-    Path(box.Inset(width), cornerRadius - width);
+    AddRectPath(box, cornerRadius);
+    AddRectPath(box.Inset(width), cornerRadius - width);
     SetGradient(gradient, box.y, box.Bottom());
     cairo_fill(m_cairo);
     cairo_restore(m_cairo);
@@ -70,7 +72,7 @@ void Brush::Shadow(const Box & box, f64 radius, f64 opacity, f64 cornerRadius, f
 
 void Brush::InnerShadow(const Box & box, f64 radius, f64 opacity, f64 cornerRadius) const {
     cairo_save(m_cairo);
-    Path(box, cornerRadius);
+    AddRectPath(box, cornerRadius);
     cairo_clip(m_cairo);
     for (f64 row = 0; row < radius; ++row) {
         const f64 fraction = 1 - row / radius;
@@ -80,24 +82,25 @@ void Brush::InnerShadow(const Box & box, f64 radius, f64 opacity, f64 cornerRadi
     cairo_restore(m_cairo);
 }
 
-void Brush::Slab(const Box & box, const SlabStyle & plate) const {
+void Brush::Slab(const Box & box, const SlabStyle & style) const {
     // An open side extends beyond the box, and is clipped.
-    const f64 above = plate.isOpenTop ? 8 : 0, below = plate.isOpenBottom ? 8 : 0;
-    const Box outline = box.Inset(0, -above, 0, -below), rim = outline.Inset(1), face = outline.Inset(2);
-    const f64 cornerRadius = plate.cornerRadius;
+    const f64 extraTop = style.isOpenTop ? 8 : 0, extraBottom = style.isOpenBottom ? 8 : 0;
+    const Box outline = box.Inset(0, -extraTop, 0, -extraBottom), rim = outline.Inset(1),
+              face = outline.Inset(2);
+    const f64 cornerRadius = style.cornerRadius;
     cairo_save(m_cairo);
     cairo_rectangle(m_cairo, box.x, box.y, box.w, box.h);
     cairo_clip(m_cairo);
     FillRect(outline, OUTLINE, cornerRadius);
-    StrokeRect(rim, plate.rim, cornerRadius - 1);
+    StrokeRect(rim, style.rim, cornerRadius - 1);
     cairo_set_operator(m_cairo, CAIRO_OPERATOR_SOURCE);
-    FillRect(face, plate.face, cornerRadius - 2);
+    FillRect(face, style.face, cornerRadius - 2);
     cairo_set_operator(m_cairo, CAIRO_OPERATOR_OVER);
-    if (plate.highlight > 0) {
-        FillRect({face.x + 1, face.y, face.w - 2, 1}, Fade(WHITE, plate.highlight));
-        FillRect({face.x + 1, face.Bottom() - 1, face.w - 2, 1}, Fade(BLACK, plate.highlight * 2));
-    } else if (plate.highlight < 0) {
-        InnerShadow(face, 4, -plate.highlight, cornerRadius - 2);
+    if (style.highlight > 0) {
+        FillRect({face.x + 1, face.y, face.w - 2, 1}, Fade(WHITE, style.highlight));
+        FillRect({face.x + 1, face.Bottom() - 1, face.w - 2, 1}, Fade(BLACK, style.highlight * 2));
+    } else if (style.highlight < 0) {
+        InnerShadow(face, 4, -style.highlight, cornerRadius - 2);
     }
     cairo_restore(m_cairo);
 }
@@ -145,7 +148,8 @@ void Brush::StrokeCircle(const Point & middle, f64 radius, const Gradient & grad
 void Brush::FillGlow(const Point & middle, f64 radius, const Color & color) const {
     cairo_pattern_t * pattern =
         cairo_pattern_create_radial(middle.x, middle.y, 0, middle.x, middle.y, radius);
-    for (const f64 at : {0.0, 0.25, 0.5, 0.75, 1.0}) AddStop(pattern, at, Fade(color, (1 - at) * (1 - at)));
+    for (const f64 offset : {0.0, 0.25, 0.5, 0.75, 1.0})
+        AddStop(pattern, offset, Fade(color, (1 - offset) * (1 - offset)));
     cairo_new_path(m_cairo);
     cairo_arc(m_cairo, middle.x, middle.y, radius, 0, 2 * PI);
     cairo_set_source(m_cairo, pattern);
@@ -155,13 +159,13 @@ void Brush::FillGlow(const Point & middle, f64 radius, const Color & color) cons
 
 // --- files
 
-static void RepeatEdges(Image * image, Coord2u at, Coord2u dims) {
-    u32 * const first = image->argb.data() + at.y * image->width + at.x;
+static void RepeatEdges(Image * image, Coord2u corner, Coord2u dims) {
+    u32 * const firstTexel = image->argb.data() + corner.y * image->width + corner.x;
     for (u32 y = 0; y + 1 < dims.y; ++y) {
-        u32 * const row = first + y * image->width;
+        u32 * const row = firstTexel + y * image->width;
         row[dims.x - 1] = row[dims.x - 2];
     }
-    std::copy_n(first + (dims.y - 2) * image->width, dims.x, first + (dims.y - 1) * image->width);
+    std::copy_n(firstTexel + (dims.y - 2) * image->width, dims.x, firstTexel + (dims.y - 1) * image->width);
 }
 
 Image SpritePaint(const SkinArt & art, const SpritePainter & paint) {
@@ -191,13 +195,14 @@ static bool IsStretchable(const SkinArt & art, const Image & image) {
     const u32 last = end - first;
     for (u32 y = 0; y < art.dims.y; ++y) {
         const u32 * const row = image.argb.data() + y * art.dims.x;
-        const auto differs = [&](u32 x, u32 shift) {
+        const auto differsFromFirst = [&](u32 x, u32 shift) {
             return std::abs(static_cast<i32>(row[x] >> shift & 255) -
                             static_cast<i32>(row[first] >> shift & 255)) > 2;
         };
         for (u32 x = first; x <= last; ++x) {
-            if (differs(x, 24)) return false;
-            if (row[x] >> 24 && (differs(x, 16) || differs(x, 8) || differs(x, 0))) return false;
+            if (differsFromFirst(x, 24)) return false;
+            if (row[x] >> 24 && (differsFromFirst(x, 16) || differsFromFirst(x, 8) || differsFromFirst(x, 0)))
+                return false;
         }
     }
     return true;

@@ -59,7 +59,7 @@ public:
     void InnerGlow(const Box & box, const Color & color, f64 radius, f64 cornerRadius = 3) const;
     // cast by the upper edge
     void InnerShadow(const Box & box, f64 radius, f64 opacity, f64 cornerRadius = 2) const;
-    void Slab(const Box & box, const SlabStyle & plate) const;
+    void Slab(const Box & box, const SlabStyle & style) const;
 
     void FillPolygon(std::initializer_list<Point> corners, const Gradient & gradient) const;
     void StrokeLine(std::initializer_list<Point> points, const Color & color, f64 width,
@@ -70,7 +70,7 @@ public:
     void FillGlow(const Point & middle, f64 radius, const Color & color) const;
 
 private:
-    void Path(const Box & box, f64 cornerRadius) const;
+    void AddRectPath(const Box & box, f64 cornerRadius) const;
     void SetGradient(const Gradient & gradient, f64 top, f64 bottom) const;
 
     cairo_t * m_cairo;

@@ -36,22 +36,22 @@ static bool SpreadColors(Image * image, std::vector<bool> * isColored) {
     bool hasUncolored = false;
     for (u32 y = 0; y < image->height; ++y)
         for (u32 x = 0; x < image->width; ++x) {
-            const usize at = usize{y} * image->width + x;
-            if (wasColored[at]) continue;
+            const usize index = usize{y} * image->width + x;
+            if (wasColored[index]) continue;
             u32 sum[3] = {}, count = 0;
-            const auto add = [&](bool isInside, usize neighbour) {
+            const auto addNeighbour = [&](bool isInside, usize neighbour) {
                 if (!isInside || !wasColored[neighbour]) return;
                 for (u32 i = 0; i < 3; ++i) sum[i] += image->argb[neighbour] >> i * 8 & 0xFF;
                 ++count;
             };
-            add(x > 0, at - 1);
-            add(x + 1 < image->width, at + 1);
-            add(y > 0, at - image->width);
-            add(y + 1 < image->height, at + image->width);
+            addNeighbour(x > 0, index - 1);
+            addNeighbour(x + 1 < image->width, index + 1);
+            addNeighbour(y > 0, index - image->width);
+            addNeighbour(y + 1 < image->height, index + image->width);
             hasUncolored |= !count;
             if (!count) continue;
-            image->argb[at] = sum[2] / count << 16 | sum[1] / count << 8 | sum[0] / count;
-            (*isColored)[at] = true;
+            image->argb[index] = sum[2] / count << 16 | sum[1] / count << 8 | sum[0] / count;
+            (*isColored)[index] = true;
         }
     return hasUncolored;
 }
@@ -78,9 +78,9 @@ Canvas::operator Image() const {
 
 // --- images computed by a function
 
-static u32 Texel(const Color & paint, f32 noise) {
+static u32 ToTexel(const Color & color, f32 noise) {
     u32 argb = 0;
-    for (const f32 channel : {paint.a, paint.r, paint.g, paint.b})
+    for (const f32 channel : {color.a, color.r, color.g, color.b})
         argb = argb << 8 | static_cast<u32>(Clamp(channel) * 254.99f + noise);
     return argb;
 }
@@ -89,15 +89,15 @@ Image ImagePaint(u32 width, u32 height, const std::function<Color(f32 u, f32 v)>
     Image image = {width, height, {}};
     for (u32 y = 0; y < height; ++y)
         for (u32 x = 0; x < width; ++x)
-            image.argb.push_back(Texel(paint((static_cast<f32>(x) + 0.5f) / static_cast<f32>(width),
-                                             (static_cast<f32>(y) + 0.5f) / static_cast<f32>(height)),
-                                       hasNoise ? HashFraction(x, y, 7) : 0.5f));
+            image.argb.push_back(ToTexel(paint((static_cast<f32>(x) + 0.5f) / static_cast<f32>(width),
+                                               (static_cast<f32>(y) + 0.5f) / static_cast<f32>(height)),
+                                         hasNoise ? HashFraction(x, y, 7) : 0.5f));
     return image;
 }
 
 // --- files
 
-static GrFormat BlockFormat(const Image & image) {  // the smallest format that keeps the alpha channel
+static GrFormat ChooseBlockFormat(const Image & image) {  // the smallest format that keeps the alpha channel
     for (const u32 texel : image.argb)
         if (const u32 alpha = texel >> 24; alpha != 0 && alpha != 0xFF) return GR_FORMAT_DXT5;
     return GR_FORMAT_DXT1;
@@ -136,7 +136,7 @@ TArray<u8> ImageEncode(const Image & image, ImageKind kind) {
     std::memcpy(levelPixels[0], image.argb.data(), image.argb.size() * sizeof(u32));
     if (levels > 1) GrImageBuildMips(levelPixels, nullptr, UNCOMPRESSED, dims, 1, 0, 1);
     if (kind == IMAGE_COMPRESSED) {
-        const GrFormat format = BlockFormat(image);
+        const GrFormat format = ChooseBlockFormat(image);
         if (format == GR_FORMAT_DXT1) PreserveAlphaCoverage(image, levelPixels, levels);
         const ImgBits blocks = GrImageAlloc(format, dims, 0, nullptr);
         GrImageBlt(blocks, nullptr, format, levelPixels, nullptr, UNCOMPRESSED, dims, levels, 0);

@@ -50,7 +50,7 @@ LandscapePainter::LandscapePainter(const Landscape & landscape)
         }
 }
 
-Color LandscapePainter::Sky(f32 u, f32 height) const {
+Color LandscapePainter::GetSkyColor(f32 u, f32 height) const {
     const f32 distance = std::hypot((u - m_sunX) * 1.4f, height - 0.52f);
     Color color = Mix(m_landscape.horizon, m_landscape.sky, Clamp((height - 0.46f) * 2.1f));
     color = Mix(Hex(0xFFF4D8), color, Clamp(0.35f + distance * 2.2f));
@@ -66,17 +66,18 @@ Color LandscapePainter::Sky(f32 u, f32 height) const {
     return color;
 }
 
-Color LandscapePainter::Land(f32 u, f32 height) const {
+Color LandscapePainter::GetLandColor(f32 u, f32 height) const {
     constexpr i32 SAMPLES = 4;  // columns averaged per texel, against aliasing
-    Color color = Sky(u, height);
+    Color color = GetSkyColor(u, height);
     const i32 column = static_cast<i32>(u * COLUMN_COUNT);
     for (u32 range = 0; range < RANGE_COUNT; ++range) {
         f32 coverage = 0;
         for (i32 i = 0; i < SAMPLES; ++i)
-            coverage += Clamp((RidgeHeight(range, column + i - SAMPLES / 2) - height) * 512 + 0.5f) / SAMPLES;
+            coverage +=
+                Clamp((GetRidgeHeight(range, column + i - SAMPLES / 2) - height) * 512 + 0.5f) / SAMPLES;
         if (coverage <= 0) continue;
         const f32 nearness = static_cast<f32>(range + 1) / RANGE_COUNT,
-                  depth = RidgeHeight(range, column) - height;
+                  depth = GetRidgeHeight(range, column) - height;
         Color hill = Mix(Mix(m_landscape.horizon, m_landscape.ground, 0.25f + 0.75f * nearness),
                          m_landscape.horizon, std::clamp(depth * 2.5f, 0.0f, 0.3f) * (1 - nearness));
         hill = Mix(hill, Hex(0x05070A), nearness * nearness * 0.45f);
@@ -89,10 +90,11 @@ Color LandscapePainter::Land(f32 u, f32 height) const {
 
 Color LandscapePainter::operator()(f32 u, f32 v) const {
     const f32 height = 1 - v, depth = m_landscape.lakeHeight - height;
-    if (depth <= 0) return Land(u, height);
+    if (depth <= 0) return GetLandColor(u, height);
     const f32 wave = 0.006f * std::sin(depth * 900 / (1 + depth * 12)) *
                      (0.4f + HashFraction(static_cast<u32>(v * 511), 0, m_landscape.seed));
-    const Color mirrored = Land(Clamp(u + wave), std::min(m_landscape.lakeHeight + depth * 1.7f, 0.98f));
+    const Color mirrored =
+        GetLandColor(Clamp(u + wave), std::min(m_landscape.lakeHeight + depth * 1.7f, 0.98f));
     return Mix(mirrored, m_landscape.sky, Clamp(0.25f + depth * 1.5f));
 }
 

@@ -26,9 +26,9 @@ public:
 private:
     static constexpr u32 RANGE_COUNT = 6, COLUMN_COUNT = 4096;
 
-    Color Sky(f32 u, f32 height) const;
-    Color Land(f32 u, f32 height) const;
-    f32 RidgeHeight(u32 range, i32 column) const {
+    Color GetSkyColor(f32 u, f32 height) const;
+    Color GetLandColor(f32 u, f32 height) const;
+    f32 GetRidgeHeight(u32 range, i32 column) const {
         return m_ridgeHeights[range]
                              [static_cast<usize>(std::clamp(column, 0, static_cast<i32>(COLUMN_COUNT) - 1))];
     }

@@ -21,18 +21,18 @@ std::string ContentListFormat(const std::vector<ContentListEntry> & entries) {
     return text.str();
 }
 
-static std::string ReadFile(const std::filesystem::path & path, bool * isRead) {
+static std::string ReadFile(const std::filesystem::path & path, bool * wasRead) {
     std::ifstream in(path, std::ios::binary);
     std::ostringstream text;
     text << in.rdbuf();
-    *isRead = !!in;
+    *wasRead = !!in;
     return text.str();
 }
 
 std::vector<ContentListEntry> ContentListRead(const std::filesystem::path & path) {
-    bool isRead;
-    std::istringstream text(ReadFile(path, &isRead));
-    if (!isRead) ContentFail(path.c_str(), 0, "cannot be read");
+    bool wasRead;
+    std::istringstream text(ReadFile(path, &wasRead));
+    if (!wasRead) ContentFail(path.c_str(), 0, "cannot be read");
     std::vector<ContentListEntry> entries;
     for (std::string line; std::getline(text, line);) {
         std::istringstream words(line);
@@ -54,8 +54,8 @@ std::vector<ContentListEntry> ContentListRead(const std::filesystem::path & path
 }
 
 void ContentWriteIfChanged(const std::filesystem::path & path, const std::string & text) {
-    bool isRead;
-    if (ReadFile(path, &isRead) == text && isRead) return;
+    bool wasRead;
+    if (ReadFile(path, &wasRead) == text && wasRead) return;
     std::ofstream out(path, std::ios::binary);
     out << text;
     if (!out.flush()) ContentFail(path.c_str(), 0, "cannot be written");

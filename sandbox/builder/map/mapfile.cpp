@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <bit>
 
-constexpr f32 DEGREE = 3.1415927f / 180;
+constexpr f32 RADIANS_PER_DEGREE = 3.1415927f / 180;
 
 MapFile::MapFile(Coord2u chunks, const std::vector<MapGroundType> & types, u32 flags)
     : m_rect{-static_cast<f32>(chunks.x / 2) * MAP_CHUNK_SIZE,
@@ -18,7 +18,7 @@ MapFile::MapFile(Coord2u chunks, const std::vector<MapGroundType> & types, u32 f
              static_cast<f32>(chunks.y - chunks.y / 2) * MAP_CHUNK_SIZE},
       m_flags(flags), m_types(types) {
     m_ground.Create({chunks.x * MAP_CHUNK_TILES, chunks.y * MAP_CHUNK_TILES});
-    m_ground.sunAngle = 45 * DEGREE;
+    m_ground.sunAngle = 45 * RADIANS_PER_DEGREE;
     m_ground.shadowColor = 0;  // only light from the sky
     for (const MapGroundType & type : types) {
         m_ground.priorities.Add(type.priority);
@@ -69,21 +69,21 @@ void MapFile::SeparateTypes() {
 }
 
 f32 MapFile::GroundHeight(const Coord2f & point) const {
-    const Coord2f at = ToTile(point);
-    const u32 column = static_cast<u32>(Clamp(at.x, 0, static_cast<f32>(m_ground.dims.x - 2))),
-              row = static_cast<u32>(Clamp(at.y, 0, static_cast<f32>(m_ground.dims.y - 2)));
-    const f32 u = Clamp(at.x - static_cast<f32>(column)), v = Clamp(at.y - static_cast<f32>(row));
+    const Coord2f tile = ToTile(point);
+    const u32 column = static_cast<u32>(Clamp(tile.x, 0, static_cast<f32>(m_ground.dims.x - 2))),
+              row = static_cast<u32>(Clamp(tile.y, 0, static_cast<f32>(m_ground.dims.y - 2)));
+    const f32 u = Clamp(tile.x - static_cast<f32>(column)), v = Clamp(tile.y - static_cast<f32>(row));
     const auto & heights = m_ground.heights;
     return -Mix(Mix(heights.At(column, row), heights.At(column + 1, row), u),
                 Mix(heights.At(column, row + 1), heights.At(column + 1, row + 1), u), v);
 }
 
 u8 & MapFile::GroundTypeNear(const Coord2f & point) {
-    const Coord2f at = ToTile(point);
-    const auto nearest = [](f32 tile, u32 count) {
-        return static_cast<u32>(std::clamp(std::round(tile), 0.0f, static_cast<f32>(count - 1)));
+    const Coord2f tile = ToTile(point);
+    const auto nearest = [](f32 position, u32 count) {
+        return static_cast<u32>(std::clamp(std::round(position), 0.0f, static_cast<f32>(count - 1)));
     };
-    return m_ground.tileIds.At(nearest(at.x, m_ground.dims.x), nearest(at.y, m_ground.dims.y));
+    return m_ground.tileIds.At(nearest(tile.x, m_ground.dims.x), nearest(tile.y, m_ground.dims.y));
 }
 
 // --- props and lights
@@ -108,8 +108,8 @@ void MapFile::AddOccluder(const Coord2f & from, const Coord2f & to, f32 height) 
 void MapFile::AddShadow(const Coord2f & point, f32 radius, f32 height) {
     m_shadows.push_back({point, {radius, 0}, 0, GroundHeight(point) + height});
 }
-void MapFile::AddShadow(const Coord2f & point, const Coord2f & half, f32 degrees, f32 height) {
-    m_shadows.push_back({point, half, degrees, GroundHeight(point) + height});
+void MapFile::AddShadow(const Coord2f & point, const Coord2f & halfSize, f32 degrees, f32 height) {
+    m_shadows.push_back({point, halfSize, degrees, GroundHeight(point) + height});
 }
 
 // --- layers
@@ -122,7 +122,7 @@ static void WriteProps(const auto & props, const auto & ids, LayerWriter * layer
     for (const auto & prop : props) {
         const i32 angle = static_cast<i32>(std::lround(prop.degrees * 256 / 360));
         const f32 size = std::round((prop.scale - MIN_SCALE) / SCALE_STEP);
-        layer->Put(layer->NameIndex(prop.file), prop.position, u16{0}, static_cast<u8>(angle),
+        layer->Put(layer->GetNameIndex(prop.file), prop.position, u16{0}, static_cast<u8>(angle),
                    static_cast<u8>(std::clamp(size, 0.0f, 255.0f)), static_cast<u8>(prop.flags), u8{0});
     }
     layer->Put(u8{4}, static_cast<u16>(ids.size()));
@@ -194,7 +194,7 @@ static void WriteShores(const std::vector<MapShore> & shores, LayerWriter * laye
         layer->Put(u32{shore.isLoop}, HEIGHT, OPACITY, shore.wavesPerSecond,
                    static_cast<u32>(shore.points.size()));
         for (const Coord2f & point : shore.points) layer->Put(point);
-        layer->Put(u32{layer->NameIndex(shore.texture)});
+        layer->Put(u32{layer->GetNameIndex(shore.texture)});
     }
     MsChunkWrite(&layer->data, MS_TAG_END, nullptr, 0);
 }
@@ -202,12 +202,12 @@ static void WriteShores(const std::vector<MapShore> & shores, LayerWriter * laye
 static void WriteSounds(const MapFile & map, LayerWriter * layer) {
     constexpr u32 MAGIC = 0x6D736E64, VERSION = 2;
     constexpr u16 UNUSED = 0xFFFF;
-    layer->Put(MAGIC, VERSION, u8{0}, layer->NameIndexOrNone(map.ambience),
-               layer->NameIndexOrNone(map.music));
+    layer->Put(MAGIC, VERSION, u8{0}, layer->GetNameIndexOrNone(map.ambience),
+               layer->GetNameIndexOrNone(map.music));
     layer->Put(u8{1}, static_cast<u16>(map.sounds.size()));
     for (const MapSoundZone & zone : map.sounds) {
         const u32 inner = static_cast<u32>(zone.inner), outer = static_cast<u32>(zone.outer);
-        layer->Put(layer->NameIndex(zone.file), UNUSED, zone.point, inner, outer, outer);
+        layer->Put(layer->GetNameIndex(zone.file), UNUSED, zone.point, inner, outer, outer);
     }
     layer->Put(u8{MS_TAG_END});
 }
@@ -249,11 +249,11 @@ void MapFile::Write(u32 fileId, const SourceLocation & location) {
     m_ground.tileIds.Close();
     GroundShadows shadows(m_ground);
     for (const Shadow & shadow : m_shadows) {
-        const Coord2f at = ToTile(shadow.centre);
-        if (shadow.half.y > 0)
-            shadows.AddBox(at, shadow.half, -shadow.degrees * DEGREE, -shadow.top);
+        const Coord2f tile = ToTile(shadow.centre);
+        if (shadow.halfSize.y > 0)
+            shadows.AddBox(tile, shadow.halfSize, -shadow.degrees * RADIANS_PER_DEGREE, -shadow.top);
         else
-            shadows.AddCone(at, shadow.half.x, -shadow.top);
+            shadows.AddCone(tile, shadow.halfSize.x, -shadow.top);
     }
     shadows.Bake(&m_ground);
 
@@ -278,15 +278,15 @@ void MapFile::Write(u32 fileId, const SourceLocation & location) {
     m_ground.hasShine = wetness.file;
     m_ground.shine = {1, wetness.height, wetness.size, wetness.strength};
     addLayer(MAP_CHUNK_TERRAIN, [&](LayerWriter * layer) {
-        if (wetness.file) layer->NameIndex(wetness.file);
-        for (const MapGroundType & type : m_types) layer->NameIndex(type.file);
+        if (wetness.file) layer->GetNameIndex(wetness.file);
+        for (const MapGroundType & type : m_types) layer->GetNameIndex(type.file);
         TrnDataWrite(m_ground, &layer->data);
     });
     addLayer(MAP_CHUNK_MISSION,
              [&](LayerWriter * layer) { WriteMission(starts, camera, cameraTarget, layer); });
     addLayer(MAP_CHUNK_WATER, [&](LayerWriter * layer) {
         layer->Put(1u, u8{1});
-        for (const u32 file : rippleTextures) layer->NameIndex(file);
+        for (const u32 file : rippleTextures) layer->GetNameIndex(file);
     });
     addLayer(MAP_CHUNK_PATH, [&](LayerWriter * layer) { WritePath(starts, layer); });
     addLayer(MAP_CHUNK_ENVIRONMENT, [&](LayerWriter * layer) { MapWriteWeather(weather, regions, layer); });

@@ -113,7 +113,7 @@ public:
     void AddOccluder(const Coord2f & from, const Coord2f & to, f32 height);
     // Adds a baked shadow: a cone for trees, or a box.
     void AddShadow(const Coord2f & point, f32 radius, f32 height);
-    void AddShadow(const Coord2f & point, const Coord2f & half, f32 degrees, f32 height);
+    void AddShadow(const Coord2f & point, const Coord2f & halfSize, f32 degrees, f32 height);
 
     std::vector<Coord2f> starts;  // one per connected area of the ground
     MapWeather weather;
@@ -154,7 +154,7 @@ private:
     };
     struct Shadow {
         Coord2f centre;
-        Coord2f half;  // y is 0 if round
+        Coord2f halfSize;  // y is 0 if round
         f32 degrees;
         f32 top;
     };

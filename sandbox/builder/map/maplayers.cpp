@@ -1,7 +1,7 @@
 #include "sandbox/builder/map/maplayers.h"
 #include <algorithm>
 
-u16 LayerWriter::NameIndex(u32 file) {
+u16 LayerWriter::GetNameIndex(u32 file) {
     const auto found = std::find(m_names.begin(), m_names.end(), file);
     if (found != m_names.end()) return static_cast<u16>(found - m_names.begin());
     m_names.push_back(file);
@@ -58,36 +58,36 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
     for (const MapRegion & region : regions) weathers.push_back(&region.weather);
     layer->Put(MAGIC, VERSION, REVISION);
 
-    auto table = [&, tag = u8{0}](const auto & put) mutable {
+    auto writeTable = [&, tag = u8{0}](const auto & writeRow) mutable {
         layer->Put(tag++, static_cast<u16>(weathers.size()));
-        for (const MapWeather * weather : weathers) put(*weather);
+        for (const MapWeather * weather : weathers) writeRow(*weather);
     };
-    table([&](const MapWeather & w) {
+    writeTable([&](const MapWeather & w) {
         constexpr f32 FADE = 0.3f, SPEED = 0.2f;
         layer->Put(FractionByte(w.mist ? w.mistStrength : 0), FractionByte(FADE),
                    static_cast<u32>(w.mistHeight), u8{64}, FractionByte(SPEED),
-                   layer->NameIndexOrNone(w.mist));
+                   layer->GetNameIndexOrNone(w.mist));
     });
-    table([&](const MapWeather & w) {
+    writeTable([&](const MapWeather & w) {
         layer->Put(FractionByte(w.bloom), FractionByte(w.saturation), u8{0}, ColorBytes({1, 1, 1}));
     });
-    table([&](const MapWeather & w) {
+    writeTable([&](const MapWeather & w) {
         constexpr i32 HAZE = -1000;
         layer->Put(ColorBytes(w.fog), static_cast<u32>(w.fogStart), static_cast<u32>(w.fogEnd), HAZE, HAZE);
     });
-    table([&](const MapWeather & w) {
+    writeTable([&](const MapWeather & w) {
         layer->Put(ColorBytes(w.ambient), FractionByte(w.ambient.a), ColorBytes(w.sun),
                    FractionByte(w.sun.a));
     });
-    table([&](const MapWeather &) { layer->Put(u16{0xFFFF}); });
-    table([&](const MapWeather & w) {
+    writeTable([&](const MapWeather &) { layer->Put(u16{0xFFFF}); });
+    writeTable([&](const MapWeather & w) {
         constexpr f32 HAZE = 0.15f;  // height of the fog in the sky, relative to the horizon
         const auto scroll = [](f32 speed) { return static_cast<u16>((speed + 1) * 32768); };
-        layer->Put(FractionByte(w.cloudScale), layer->NameIndexOrNone(w.sky),
-                   layer->NameIndexOrNone(w.clouds), u16{0xFFFF}, layer->NameIndexOrNone(w.sunDisc),
+        layer->Put(FractionByte(w.cloudScale), layer->GetNameIndexOrNone(w.sky),
+                   layer->GetNameIndexOrNone(w.clouds), u16{0xFFFF}, layer->GetNameIndexOrNone(w.sunDisc),
                    FractionByte(HAZE), scroll(w.cloudScroll), scroll(0), FractionByte(w.sunSize), u8{0});
     });
-    table([&](const MapWeather & w) {
+    writeTable([&](const MapWeather & w) {
         constexpr u8 STILL = 1, WAVES = 2;
         constexpr u32 MIRRORS_ALL = 7;
         constexpr f32 HEIGHT = 0;
@@ -97,26 +97,26 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
         } const waves = {w.waveHeight}, still = {.wave = 0, .perturb = 0, .fresnel = 0, .specular = 0};
         const auto & params = w.isStill ? still : waves;
         layer->Put(w.isStill ? STILL : WAVES, MIRRORS_ALL, HEIGHT, params, ColorAlphaBytes(w.water),
-                   ColorAlphaBytes(w.waterSurface), layer->NameIndexOrNone(w.waterPattern),
-                   layer->NameIndexOrNone(w.waterBumps));
+                   ColorAlphaBytes(w.waterSurface), layer->GetNameIndexOrNone(w.waterPattern),
+                   layer->GetNameIndexOrNone(w.waterBumps));
     });
-    table([&](const MapWeather & w) {
+    writeTable([&](const MapWeather & w) {
         constexpr f32 GUST_STRENGTH = 0.2f, MAX_WIND = 1000;
         layer->Put(AngleByte(w.windDegrees), u8{0}, FractionByte(GUST_STRENGTH),
                    FractionByte(w.wind / MAX_WIND));
     });
 
-    const auto putRows = [&](u16 row) {
+    const auto writeRowIndices = [&](u16 row) {
         const bool hasSky = weathers[row]->sky != weather.sky || weathers[row]->clouds != weather.clouds;
         for (u32 i = 0; i < TABLES; ++i) layer->Put(i == SKY && !hasSky ? u16{0} : row);
     };
     constexpr u8 SUN = 32;  // matches the sun angle of the terrain
     layer->Put(u8{8});
-    putRows(0);
+    writeRowIndices(0);
     layer->Put(SUN, u8{9}, static_cast<u16>(regions.size()));
     u16 row = 0;
     for (const MapRegion & region : regions) {
-        putRows(++row);
+        writeRowIndices(++row);
         layer->Put(static_cast<i32>(region.centre.x), static_cast<i32>(region.centre.y),
                    static_cast<u32>(region.inner), static_cast<u32>(region.outer));
     }
@@ -145,23 +145,23 @@ void MapWritePlantZones(const std::vector<MapPlantZone> & zones, LayerWriter * l
     constexpr f32 MAX_COVER_RADIUS = 9.6f;
     constexpr u8 COVER_SIZE = 7;  // texture size 128 x 64, encoded
     std::vector<u32> covers;      // indices in the list of file names
-    u32 names = 0;
+    u32 nameCount = 0;
     layer->Put(MAGIC, VERSION, u8{1}, UNUSED, static_cast<u32>(zones.size()));
     for (u32 id = 1; const MapPlantZone & zone : zones) {
         u32 files = 0;
         for (const MapPlant & plant : zone.plants) files += static_cast<u32>(plant.files.size());
         layer->Put(id++, u'\0', static_cast<u32>(zone.plants.size()), files);
-        const auto putAll = [&](const auto & value) {
+        const auto writeColumn = [&](const auto & value) {
             for (const MapPlant & plant : zone.plants) layer->Put(value(plant));
         };
         constexpr f32 VARIATION = 0.2f;
-        putAll([](const MapPlant &) { return 1u; });
-        putAll([](const MapPlant & plant) { return plant.radius; });
-        putAll([](const MapPlant & plant) { return plant.clearance; });
-        putAll([](const MapPlant & plant) { return plant.density; });
-        putAll([](const MapPlant &) { return VARIATION; });
-        putAll([](const MapPlant & plant) { return static_cast<u8>(plant.pattern); });
-        putAll([](const MapPlant & plant) { return static_cast<u32>(plant.files.size()); });
+        writeColumn([](const MapPlant &) { return 1u; });
+        writeColumn([](const MapPlant & plant) { return plant.radius; });
+        writeColumn([](const MapPlant & plant) { return plant.clearance; });
+        writeColumn([](const MapPlant & plant) { return plant.density; });
+        writeColumn([](const MapPlant &) { return VARIATION; });
+        writeColumn([](const MapPlant & plant) { return static_cast<u8>(plant.pattern); });
+        writeColumn([](const MapPlant & plant) { return static_cast<u32>(plant.files.size()); });
         for (const MapPlant & plant : zone.plants)
             for (usize i = 0; i < plant.files.size(); ++i)
                 layer->Put(static_cast<f32>(i + 1) / static_cast<f32>(plant.files.size()));
@@ -170,8 +170,8 @@ void MapWritePlantZones(const std::vector<MapPlantZone> & zones, LayerWriter * l
         for (const MapPlant & plant : zone.plants)
             for (const u32 file : plant.files) {
                 layer->AddName(file);
-                if (plant.radius < MAX_COVER_RADIUS) covers.push_back(names);
-                ++names;
+                if (plant.radius < MAX_COVER_RADIUS) covers.push_back(nameCount);
+                ++nameCount;
             }
     }
 

@@ -14,7 +14,7 @@ static constexpr u32 CellsPerSide(u32 level) {
 static constexpr u32 WINDOWS[ZONE_LEVEL_COUNT] = {0, CellsPerSide(1), CellsPerSide(2), CellsPerSide(3),
                                                   CellsPerSide(4)};
 
-static RenderTexture ReadTile(u32 fileId) {
+static RenderTexture ReadGroundTexture(u32 fileId) {
     const std::string file = ContentReadOutput(fileId);
     TrnTileArt tile;
     if (!tile.Read(static_cast<u32>(file.size()), file.data()))
@@ -27,7 +27,7 @@ static RenderTexture ReadTile(u32 fileId) {
 }
 
 MapRenderer::MapRenderer(const MapFile & map) : m_map(map), m_field(map.m_rect, m_zones, WINDOWS) {
-    for (const MapGroundType & type : map.m_types) m_tiles.push_back(ReadTile(type.file));
+    for (const MapGroundType & type : map.m_types) m_tiles.push_back(ReadGroundTexture(type.file));
     MapProgress progress;
     MapFileNames names;
     TArray<u8> stripped, bloated;
@@ -58,11 +58,11 @@ void MapRenderer::AddGround(SoftwareRenderer * renderer) const {
         const auto height = [&](u32 column, u32 row) {
             return heights.At(std::min(column, columns - 1), std::min(row, rows - 1));
         };
-        const Coord3f at = {m_map.m_rect.x0 + static_cast<f32>(x) * MAP_TILE_SIZE,
-                            m_map.m_rect.y1 - static_cast<f32>(y) * MAP_TILE_SIZE, height(x, y)};
+        const Coord3f position = {m_map.m_rect.x0 + static_cast<f32>(x) * MAP_TILE_SIZE,
+                                  m_map.m_rect.y1 - static_cast<f32>(y) * MAP_TILE_SIZE, height(x, y)};
         const f32 east = height(x + 1, y) - height(x ? x - 1 : 0, y),
                   north = height(x, y ? y - 1 : 0) - height(x, y + 1);
-        mesh.vertices.push_back({at, Normalize({east, north, -2 * MAP_TILE_SIZE}), {}, 0});
+        mesh.vertices.push_back({position, Normalize({east, north, -2 * MAP_TILE_SIZE}), {}, 0});
     }
     for (u32 y = 0; y + 1 < rows; ++y)
         // each tile is split from its upper right to its lower left corner
@@ -77,9 +77,10 @@ void MapRenderer::AddGround(SoftwareRenderer * renderer) const {
     renderer->AddGround(std::move(mesh));
 }
 
-static GrMatrix PropTransform(const Coord3f & at, const Coord3f & forward, const Coord3f & up, f32 scale) {
+static GrMatrix MakePropTransform(const Coord3f & position, const Coord3f & forward, const Coord3f & up,
+                                  f32 scale) {
     f32 rows[3][4];
-    ModelBuildTransform(at, forward, up, scale, rows);
+    ModelBuildTransform(position, forward, up, scale, rows);
     return GrMatrixFromRows(rows);
 }
 
@@ -89,8 +90,8 @@ void MapRenderer::AddProps(SoftwareRenderer * renderer) const {
         const RenderModel & model = RenderGetModel(prop.file);
         if (renderer->ProjectedHeight(prop.position, model.radius * prop.scale) < MIN_HEIGHT) continue;
         const f32 angle = prop.degrees * 0.017453293f;
-        renderer->Add(
-            model, PropTransform(prop.position, {std::sin(angle), std::cos(angle), 0}, VEC_UP, prop.scale));
+        renderer->Add(model, MakePropTransform(prop.position, {std::sin(angle), std::cos(angle), 0}, VEC_UP,
+                                               prop.scale));
     }
 }
 
@@ -102,8 +103,10 @@ void MapRenderer::AddPlants(SoftwareRenderer * renderer, const Coord3f & eye) {
                                 static_cast<i32>(std::floor(eye.y / size))};
         for (i32 y = middle.y - cellRange; y <= middle.y + cellRange; ++y)
             for (i32 x = middle.x - cellRange; x <= middle.x + cellRange; ++x) {
-                const Coord2f at = {(static_cast<f32>(x) + 0.5f) * size, (static_cast<f32>(y) + 0.5f) * size};
-                if (renderer->ProjectedHeight({at.x, at.y, -m_map.GroundHeight(at)}, size) <= 0) continue;
+                const Coord2f centre = {(static_cast<f32>(x) + 0.5f) * size,
+                                        (static_cast<f32>(y) + 0.5f) * size};
+                if (renderer->ProjectedHeight({centre.x, centre.y, -m_map.GroundHeight(centre)}, size) <= 0)
+                    continue;
                 ZonePlant coverPlants[ZONE_PLANTS_PER_CELL];
                 ZoneCell coverCell;
                 if (!level) m_field.Grow(level, {x, y}, &coverCell, coverPlants);
@@ -112,7 +115,7 @@ void MapRenderer::AddPlants(SoftwareRenderer * renderer, const Coord3f & eye) {
                     const ZonePlant & plant = level ? cell.plants[i] : coverPlants[i];
                     renderer->Add(
                         RenderGetModel(m_zones.models[plant.entry->model].fileId),
-                        PropTransform(plant.position, plant.rows.forward, plant.rows.up, plant.scale));
+                        MakePropTransform(plant.position, plant.rows.forward, plant.rows.up, plant.scale));
                 }
             }
     }
@@ -121,7 +124,7 @@ void MapRenderer::AddPlants(SoftwareRenderer * renderer, const Coord3f & eye) {
 // --- colours
 
 // Blends the types of ground between the corners of a tile, with noise in the transition.
-Color MapRenderer::GroundAt(const Coord3f & position, f32 size) const {
+Color MapRenderer::GetGroundColor(const Coord3f & position, f32 size) const {
     // each variant of a tile has 112 texels, plus a border of 8
     constexpr f32 TEXEL = MAP_TILE_SIZE / 112;
     const Coord2f tile = m_map.ToTile({position.x, position.y});
@@ -180,7 +183,7 @@ Image MapRenderer::Render(const RenderCamera & camera, u32 width, u32 height, co
                 return Mix(weather.fog, Mix(DomeAt(sky, direction), cloud, cloud.a),
                            SmoothStep(0, HAZE, -direction.z));
             },
-        .groundColor = [this](const Coord3f & at, f32 size) { return GroundAt(at, size); }};
+        .groundColor = [this](const Coord3f & position, f32 size) { return GetGroundColor(position, size); }};
     for (const MapFile::Light & light : m_map.m_lights)
         environment.pointLights.push_back(
             {light.position, light.color * (0.3f * light.strength), light.reach});

@@ -16,7 +16,7 @@ private:
     void AddGround(SoftwareRenderer * renderer) const;
     void AddProps(SoftwareRenderer * renderer) const;
     void AddPlants(SoftwareRenderer * renderer, const Coord3f & eye);
-    Color GroundAt(const Coord3f & position, f32 size) const;
+    Color GetGroundColor(const Coord3f & position, f32 size) const;
 
     const MapFile & m_map;
     std::vector<RenderTexture> m_tiles;  // one per type of ground

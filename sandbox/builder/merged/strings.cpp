@@ -4,7 +4,7 @@
 #include "sandbox/builder/merged/textkey.h"
 #include "tools/compile/textcompile.h"
 
-static bool IsEnciphered(u32 text) { return ConstTextGetStringTable()[text / 32] >> text % 32 & 1; }
+static bool IsEnciphered(u32 textId) { return ConstTextGetStringTable()[textId / 32] >> textId % 32 & 1; }
 
 static std::u16string ToUtf16(const std::string & text) {
     std::u16string wide(text.size() + 1, 0);

@@ -21,55 +21,57 @@ static bool IsUtf8(const std::string & text) {
     return true;
 }
 
-static std::string WithLineFeeds(std::string text) {
+static std::string UnescapeLineFeeds(std::string text) {
     for (usize at = 0; (at = text.find("\\n", at)) != std::string::npos; ++at) text.replace(at, 2, "\n");
     return text;
 }
 
 // Parses "7", or "7-9,12" for several ids with the same text.
-static std::vector<u32> ParseIds(const std::string & row, const std::string & file, u32 line) {
-    const usize tab = row.find('\t');
-    std::istringstream in(tab == std::string::npos ? "" : row.substr(0, tab));
+static std::vector<u32> ParseIds(const std::string & lineText, const std::string & file, u32 line) {
+    const usize tab = lineText.find('\t');
+    std::istringstream in(tab == std::string::npos ? "" : lineText.substr(0, tab));
     std::vector<u32> ids;
-    for (std::string part; std::getline(in, part, ',') || ids.empty();) {
+    for (std::string range; std::getline(in, range, ',') || ids.empty();) {
         u32 first = 0, last = 0;
-        i32 used = 0;
-        if (sscanf(part.c_str(), "%6u%n-%6u%n", &first, &used, &last, &used) == 1) last = first;
-        if (!used || static_cast<usize>(used) != part.size() || last < first || last > CONST_TEXTS)
+        i32 parsedChars = 0;
+        if (sscanf(range.c_str(), "%6u%n-%6u%n", &first, &parsedChars, &last, &parsedChars) == 1)
+            last = first;
+        if (!parsedChars || static_cast<usize>(parsedChars) != range.size() || last < first ||
+            last > CONST_TEXTS)
             ContentFail(file.c_str(), line, "expected an id up to %u, a tab and the text", CONST_TEXTS);
         for (u32 id = first; id <= last; ++id) ids.push_back(id);
     }
     return ids;
 }
 
-static bool HasText(const std::string & row) { return !row.empty() && row[0] != ';'; }
+static bool HasText(const std::string & lineText) { return !lineText.empty() && lineText[0] != ';'; }
 
 static u32 FindFreeId(u32 id) {
-    std::set<u32> taken;
+    std::set<u32> usedIds;
     for (const std::filesystem::path & path : MergedSources("english.txt")) {
         std::ifstream in(path);
         u32 line = 0;
-        for (std::string row; std::getline(in, row);)
-            if (++line; HasText(row))
-                for (const u32 textId : ParseIds(row, path, line)) taken.insert(textId);
+        for (std::string lineText; std::getline(in, lineText);)
+            if (++line; HasText(lineText))
+                for (const u32 textId : ParseIds(lineText, path, line)) usedIds.insert(textId);
     }
-    while (taken.contains(id)) ++id;
+    while (usedIds.contains(id)) ++id;
     return id;
 }
 
-static void AddLine(MergedTexts * texts, const std::string & row, const std::string & file, u32 line) {
-    const std::vector<u32> ids = ParseIds(row, file, line);
-    const std::string text = row.substr(row.find('\t') + 1);
+static void AddLine(MergedTexts * texts, const std::string & lineText, const std::string & file, u32 line) {
+    const std::vector<u32> ids = ParseIds(lineText, file, line);
+    const std::string text = lineText.substr(lineText.find('\t') + 1);
     // The game would show an empty text instead.
     if (text.find_first_of("\t\r") != std::string::npos)
         ContentFail(file.c_str(), line, "a tab or carriage return in a text");
     if (!IsUtf8(text)) ContentFail(file.c_str(), line, "the text is not valid UTF-8");
-    const MergedText parsed = {WithLineFeeds(text), file, line};
+    const MergedText parsed = {UnescapeLineFeeds(text), file, line};
     for (const u32 id : ids) {
-        const MergedText & first = texts->try_emplace(id, parsed).first->second;
-        if (first.text != parsed.text)  // several topics may repeat the same text
+        const MergedText & existing = texts->try_emplace(id, parsed).first->second;
+        if (existing.text != parsed.text)  // several topics may repeat the same text
             ContentFail(file.c_str(), line, "text %u differs from the one in %s:%u; id %u is free", id,
-                        first.file.c_str(), first.line, FindFreeId(id));
+                        existing.file.c_str(), existing.line, FindFreeId(id));
     }
 }
 
@@ -78,9 +80,9 @@ MergedTexts MergedTextsRead(const char * language) {
     for (const std::filesystem::path & path : MergedSources((std::string(language) + ".txt").c_str())) {
         std::ifstream in(path);
         u32 line = 0;
-        for (std::string row; std::getline(in, row);) {
+        for (std::string lineText; std::getline(in, lineText);) {
             ++line;
-            if (HasText(row)) AddLine(&texts, row, path, line);
+            if (HasText(lineText)) AddLine(&texts, lineText, path, line);
         }
         if (in.bad() || !line) ContentFail(path.c_str(), 0, "cannot be read");
     }

@@ -52,16 +52,16 @@ void Fur::AddTuft(const Tuft & tuft) {
         Normalize(tuft.strandDirection - tuft.normal * MathDot3(tuft.strandDirection, tuft.normal));
     const Coord3f side = Cross(strandDirection, tuft.normal) * (tuft.length * tuft.width / 2);
     // The strands follow the ground and rise towards their tips.
-    Coord3f line[3] = {root - tuft.normal * (tuft.length * 0.06f)};
+    Coord3f spine[3] = {root - tuft.normal * (tuft.length * 0.06f)};
     for (u32 i = 1; i < 3; ++i) {
-        const Coord3f previous = i == 1 ? root : line[1],
-                      direction = i == 1 ? strandDirection : Normalize(line[1] - root);
+        const Coord3f previous = i == 1 ? root : spine[1],
+                      direction = i == 1 ? strandDirection : Normalize(spine[1] - root);
         const Coord3f next = previous + direction * (tuft.length / 2), up = m_ground.Normal(next);
         const f32 height = m_ground.Distance(next) - tuft.tipHeight * tuft.length * (i == 1 ? 0.3f : 1);
-        line[i] = next - up * Clamp(height, -tuft.length * 0.4f, tuft.length * 0.4f);
+        spine[i] = next - up * Clamp(height, -tuft.length * 0.4f, tuft.length * 0.4f);
     }
     Mesh quad = MeshGrid(
-        1, 2, [&](f32 u, f32 v) { return line[static_cast<u32>(v * 2 + 0.5f)] + side * (u * 2 - 1); });
+        1, 2, [&](f32 u, f32 v) { return spine[static_cast<u32>(v * 2 + 0.5f)] + side * (u * 2 - 1); });
     const auto nearest = std::min_element(
         m_coat.vertices.begin(), m_coat.vertices.end(), [&](const MeshVertex & a, const MeshVertex & b) {
             return MathLengthSq3(a.position - root) < MathLengthSq3(b.position - root);

@@ -21,7 +21,7 @@ struct Corner {  // of a triangle, projected
     Coord2f uv;
 };
 
-static Color Sample(const Image & image, const Coord2f & position) {
+static Color SampleTexel(const Image & image, const Coord2f & position) {
     const auto texel = [](f32 fraction, u32 side) {
         return std::min(static_cast<u32>(Clamp(fraction) * static_cast<f32>(side)), side - 1);
     };
@@ -45,11 +45,11 @@ static Color BlendAdd(const Color & light, const Color & below) {  // additive b
 
 // Lights a texel from the upper left, with a specular highlight.
 static Color ApplyLight(Color color, const Coord3f & normal) {
-    const Coord3f light = Normalize({0.5f, 0.62f, -0.6f}), half = Normalize(light + VEC_FRONT);
-    const f32 specular = std::pow(std::max(MathDot3(normal, half), 0.0f), 24.0f) * 0.25f;
-    const f32 fraction = 0.62f + 0.75f * std::max(MathDot3(normal, light), 0.0f);
+    const Coord3f light = Normalize({0.5f, 0.62f, -0.6f}), halfway = Normalize(light + VEC_FRONT);
+    const f32 specular = std::pow(std::max(MathDot3(normal, halfway), 0.0f), 24.0f) * 0.25f;
+    const f32 diffuse = 0.62f + 0.75f * std::max(MathDot3(normal, light), 0.0f);
     const f32 alpha = color.a;
-    color = color * fraction + Color{specular, specular, specular};
+    color = color * diffuse + Color{specular, specular, specular};
     return {Clamp(color.r), Clamp(color.g), Clamp(color.b), alpha};
 }
 
@@ -78,12 +78,12 @@ static void RasterizeTriangle(const Corner (&t)[3], const Mesh & mesh, Finish fi
             const Coord3f normal = Normalize(t[0].normal * a + t[1].normal * b + t[2].normal * c);
             const Coord2f uv = {t[0].uv.x * a + t[1].uv.x * b + t[2].uv.x * c,
                                 t[0].uv.y * a + t[1].uv.y * b + t[2].uv.y * c};
-            Color base = Sample(mesh.baseImage, uv), overlay = {0, 0, 0, 0};
+            Color base = SampleTexel(mesh.baseImage, uv), overlay = {0, 0, 0, 0};
             if (finish != FINISH_ALPHA_TEST) base.a = 1;
             if (base.a < 0.5f) continue;
             if (finish == FINISH_SKIN)
                 base = {base.r * SKIN_COLOR.r, base.g * SKIN_COLOR.g, base.b * SKIN_COLOR.b, 1};
-            if (mesh.overlayImage.width) overlay = Sample(mesh.overlayImage, uv);
+            if (mesh.overlayImage.width) overlay = SampleTexel(mesh.overlayImage, uv);
             base = ApplyLight(base, normal);
             if (finish == FINISH_DYED)
                 ray = {depth, base, ApplyLight(overlay, normal)};
@@ -97,17 +97,18 @@ static void RasterizeTriangle(const Corner (&t)[3], const Mesh & mesh, Finish fi
 static Color AverageRays(const std::vector<Ray> & rays, u32 x, u32 y, Color Ray::* layer) {
     Color sum = {0, 0, 0, 0};
     for (u32 i = 0; i < RAYS_PER_SIDE * RAYS_PER_SIDE; ++i) {
-        const Color & p = rays[(y * RAYS_PER_SIDE + i / RAYS_PER_SIDE) * RAY_COLUMNS + x * RAYS_PER_SIDE +
-                               i % RAYS_PER_SIDE].*
-                          layer;
-        sum = {sum.r + p.r * p.a, sum.g + p.g * p.a, sum.b + p.b * p.a, sum.a + p.a};
+        const Color & color = rays[(y * RAYS_PER_SIDE + i / RAYS_PER_SIDE) * RAY_COLUMNS + x * RAYS_PER_SIDE +
+                                   i % RAYS_PER_SIDE].*
+                              layer;
+        sum = {sum.r + color.r * color.a, sum.g + color.g * color.a, sum.b + color.b * color.a,
+               sum.a + color.a};
     }
     if (sum.a <= 0) return {0, 0, 0, 0};
     return {sum.r / sum.a, sum.g / sum.a, sum.b / sum.a, sum.a / (RAYS_PER_SIDE * RAYS_PER_SIDE)};
 }
 
 // Returns a dark outline, to separate the item from any background.
-static Color OutlineColor(const std::vector<Color> & undyed, u32 x, u32 y) {
+static Color GetOutlineColor(const std::vector<Color> & undyed, u32 x, u32 y) {
     constexpr Color OUTLINE_COLOR = {0.05f, 0.04f, 0.04f, 0};
     f32 coverage = 0;
     for (u32 i = 0; i < 9; ++i) {
@@ -155,7 +156,7 @@ void IconWrite(u32 fileId, const Mesh & mesh, Finish finish, const Rotation & ro
             const u32 x = static_cast<u32>(u * SIDE * 2), y = static_cast<u32>(v * SIDE);
             if (x % SIDE >= VISIBLE_COLUMNS) return Color{0, 0, 0, 0};
             if (x >= SIDE) return AverageRays(rays, x - SIDE, y, &Ray::dyed);
-            return BlendOver(undyed[y * VISIBLE_COLUMNS + x], OutlineColor(undyed, x, y));
+            return BlendOver(undyed[y * VISIBLE_COLUMNS + x], GetOutlineColor(undyed, x, y));
         },
         false);
     const TArray<u8> file = ImageEncode(icon, IMAGE_SINGLE_LEVEL);

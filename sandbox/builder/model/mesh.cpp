@@ -127,14 +127,14 @@ static bool PackCharts(std::vector<Chart> * charts, const MeshParams & params, f
         const auto texels = [&](f32 size) {
             return static_cast<u32>(std::ceil(size * chart.detail * scale + 2 * MARGIN));
         };
-        const u32 w = texels(chart.size.x), h = texels(chart.size.y);
+        const u32 chartWidth = texels(chart.size.x), chartHeight = texels(chart.size.y);
         u32 bestX = 0, bestY = params.height;
-        for (u32 x = 0; x + w <= params.width; ++x) {
-            const u32 y = *std::max_element(usedRows.begin() + x, usedRows.begin() + x + w);
+        for (u32 x = 0; x + chartWidth <= params.width; ++x) {
+            const u32 y = *std::max_element(usedRows.begin() + x, usedRows.begin() + x + chartWidth);
             if (y < bestY) bestX = x, bestY = y;
         }
-        if (bestY + h > params.height) return false;
-        std::fill(usedRows.begin() + bestX, usedRows.begin() + bestX + w, bestY + h);
+        if (bestY + chartHeight > params.height) return false;
+        std::fill(usedRows.begin() + bestX, usedRows.begin() + bestX + chartWidth, bestY + chartHeight);
         chart.offset = {static_cast<f32>(bestX) + MARGIN, static_cast<f32>(bestY) + MARGIN};
     }
     return true;
@@ -358,11 +358,11 @@ void MeshAppendWithTextures(Mesh * mesh, const Mesh & other) {
     const u32 width = left.width + right.width;
     mesh->baseImage = {width, left.height, {}};
     for (u32 y = 0; y < left.height; ++y) {
-        const auto add = [&](const Image & from) {
+        const auto appendRow = [&](const Image & from) {
             const auto row = from.argb.begin() + y * from.width;
             mesh->baseImage.argb.insert(mesh->baseImage.argb.end(), row, row + from.width);
         };
-        add(left), add(right);
+        appendRow(left), appendRow(right);
     }
     const f32 leftFraction = static_cast<f32>(left.width) / static_cast<f32>(width);
     const usize firstVertex = mesh->vertices.size();
@@ -374,13 +374,14 @@ void MeshAppendWithTextures(Mesh * mesh, const Mesh & other) {
 }
 
 void MeshTransform(Mesh * mesh, const Coord3f & offset, f32 degrees, f32 scale, u8 bone) {
-    const f32 c = std::cos(degrees * 0.017453293f), s = std::sin(degrees * 0.017453293f);
+    const f32 cosine = std::cos(degrees * 0.017453293f), sine = std::sin(degrees * 0.017453293f);
     for (MeshVertex & v : mesh->vertices) {
-        v.position =
-            Coord3f{c * v.position.x + s * v.position.y, c * v.position.y - s * v.position.x, v.position.z} *
-                scale +
-            offset;
-        v.normal = {c * v.normal.x + s * v.normal.y, c * v.normal.y - s * v.normal.x, v.normal.z};
+        v.position = Coord3f{cosine * v.position.x + sine * v.position.y,
+                             cosine * v.position.y - sine * v.position.x, v.position.z} *
+                         scale +
+                     offset;
+        v.normal = {cosine * v.normal.x + sine * v.normal.y, cosine * v.normal.y - sine * v.normal.x,
+                    v.normal.z};
         std::fill(v.bones, v.bones + 4, bone);
     }
 }

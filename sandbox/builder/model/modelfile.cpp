@@ -11,13 +11,13 @@ ModelFile::ModelFile(u32 fileId, const std::vector<MdlBone> & bones) : m_fileId(
     for (const MdlBone & bone : bones) file.bones.Add(bone);
 }
 
-static u32 FirstTexture(u32 fileId) {
+static u32 GetFirstTextureId(u32 fileId) {
     constexpr u32 BUILT_IN_IDS = 3000000, TEXTURE_IDS = 10000000;
     return fileId < BUILT_IN_IDS ? TEXTURE_IDS + fileId * 10 : fileId + 1;
 }
 
 u32 ModelFile::AddTexture(const Image & image, ImageKind kind) {
-    file.textures.Add(FirstTexture(m_fileId) + file.textures.Count());
+    file.textures.Add(GetFirstTextureId(m_fileId) + file.textures.Count());
     ImageWrite(file.textures[file.textures.Count() - 1], image, kind);
     return file.textures.Count() - 1;
 }
@@ -77,13 +77,14 @@ void ModelFile::AddLods(const Mesh & mesh, u32 material) {
     f32 size = 0;
     for (const MeshVertex & vertex : mesh.vertices) size = std::max(size, Length(vertex.position));
     for (const MdlBone & bone : file.bones) size = std::max(size, Length(bone.position));
-    usize indices = mesh.indices.size();
+    usize indexCount = mesh.indices.size();
     for (u32 level = 1; level < MDL_LOD_LEVELS; ++level) {
-        const Mesh small = MeshSimplify(mesh, size * ERROR * static_cast<f32>(1 << (level - 1)));
-        if (static_cast<f32>(small.indices.size()) >= MAX_TRIANGLE_FRACTION * static_cast<f32>(indices))
+        const Mesh simplified = MeshSimplify(mesh, size * ERROR * static_cast<f32>(1 << (level - 1)));
+        if (static_cast<f32>(simplified.indices.size()) >=
+            MAX_TRIANGLE_FRACTION * static_cast<f32>(indexCount))
             continue;
-        AddMesh(small, material, level * MDL_MESH_LOD_UNIT);
-        indices = small.indices.size();
+        AddMesh(simplified, material, level * MDL_MESH_LOD_UNIT);
+        indexCount = simplified.indices.size();
     }
 }
 
@@ -205,12 +206,12 @@ void ModelFile::AddObstacle(std::vector<Coord2f> corners) {
 }
 
 void ModelFile::AddRoundObstacle(f32 radius, u32 corners) {
-    std::vector<Coord2f> loop;
+    std::vector<Coord2f> circle;
     for (u32 i = 0; i < corners; ++i) {
         const f32 angle = (static_cast<f32>(i) + 0.5f) * 6.2831853f / static_cast<f32>(corners);
-        loop.push_back({std::sin(angle) * radius, std::cos(angle) * radius});
+        circle.push_back({std::sin(angle) * radius, std::cos(angle) * radius});
     }
-    AddObstacle(loop);
+    AddObstacle(circle);
     file.radii.Add({0, radius});
 }
 

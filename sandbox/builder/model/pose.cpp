@@ -1,7 +1,7 @@
 #include "sandbox/builder/model/pose.h"
 #include <algorithm>
 
-constexpr f32 DEGREE = 0.017453293f;
+constexpr f32 RADIANS_PER_DEGREE = 0.017453293f;
 
 Rotation operator*(const Rotation & a, const Rotation & b) {
     return {a.w * b.x + a.x * b.w + a.y * b.z - a.z * b.y, a.w * b.y - a.x * b.z + a.y * b.w + a.z * b.x,
@@ -14,7 +14,7 @@ Coord3f operator*(const Rotation & t, const Coord3f & v) {
 Rotation Inverse(const Rotation & rotation) { return {-rotation.x, -rotation.y, -rotation.z, rotation.w}; }
 
 Rotation RotationAbout(const Coord3f & unitAxis, f32 degrees) {
-    const f32 halfAngle = degrees * DEGREE / 2, sine = std::sin(halfAngle);
+    const f32 halfAngle = degrees * RADIANS_PER_DEGREE / 2, sine = std::sin(halfAngle);
     return {unitAxis.x * sine, unitAxis.y * sine, unitAxis.z * sine, std::cos(halfAngle)};
 }
 
@@ -23,8 +23,8 @@ Rotation RotationFraction(const Rotation & rotation, f32 fraction) {
     if (length < 1e-6f) return {};
     const f32 halfAngle = std::atan2(length, rotation.w);
     return RotationAbout(Coord3f{rotation.x, rotation.y, rotation.z} * (1 / length),
-                         (halfAngle > 1.5707963f ? halfAngle - 3.1415927f : halfAngle) * 2 / DEGREE *
-                             fraction);
+                         (halfAngle > 1.5707963f ? halfAngle - 3.1415927f : halfAngle) * 2 /
+                             RADIANS_PER_DEGREE * fraction);
 }
 
 Rotation RotationBetween(const Coord3f & fromForward, const Coord3f & fromSide, const Coord3f & forward,

@@ -178,8 +178,8 @@ Sdf SdfIntersect(const Sdf & a, const Sdf & b) {
 
 static f32 SmoothMin(f32 a, f32 b, f32 blend) {  // smooth minimum: rounded where both are similar
     if (blend <= 0) return std::min(a, b);
-    const f32 height = std::max(blend - std::fabs(a - b), 0.0f) / blend;
-    return std::min(a, b) - height * height * blend / 4;
+    const f32 overlap = std::max(blend - std::fabs(a - b), 0.0f) / blend;
+    return std::min(a, b) - overlap * overlap * blend / 4;
 }
 
 void SdfModel::Add(const Sdf & shape, f32 blend, u8 bone) {

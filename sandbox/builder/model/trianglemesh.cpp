@@ -112,7 +112,7 @@ TriangleMesh TriangleMeshMake(const SdfModel & model, const MeshBounds & bounds,
                                       SdfInfiniteCylinder(plane.point, plane.normal, plane.radius)));
     TriangleMesh mesh = ContourModel(clipped, bounds, cellSize);
     const f32 tolerance = cellSize * 0.25f;
-    u32 bit = 1;
+    u32 planeBit = 1;
     std::vector<u32> planesOfPoint(mesh.points.size());  // bit mask of the clip planes that each point is on
     for (const MeshClipPlane & plane : clipPlanes) {
         for (usize i = 0; i < planesOfPoint.size(); ++i) {
@@ -120,11 +120,11 @@ TriangleMesh TriangleMeshMake(const SdfModel & model, const MeshBounds & bounds,
             const f32 distance = MathDot3(offset, plane.normal);
             if (std::fabs(distance) > tolerance || Length(offset - plane.normal * distance) > plane.radius)
                 continue;
-            planesOfPoint[i] |= bit;
+            planesOfPoint[i] |= planeBit;
             mesh.points[i] = mesh.points[i] - plane.normal * distance;
             if (std::fabs(mesh.points[i].x) < 1e-4f) mesh.points[i].x = 0;
         }
-        bit <<= 1;
+        planeBit <<= 1;
     }
     std::erase_if(mesh.triangles, [&](const auto & t) {
         return (planesOfPoint[t[0]] & planesOfPoint[t[1]] & planesOfPoint[t[2]]) != 0;
@@ -213,7 +213,7 @@ private:
         u32 a, b;
         u32 revisions;
         bool isBorder;
-        Coord3f at;
+        Coord3f position;
         bool operator<(const Edge & other) const {
             if (cost != other.cost) return cost > other.cost;
             return a != other.a ? a > other.a : b > other.b;
@@ -226,15 +226,15 @@ private:
         if (m_isBorder[a] && m_isBorder[b] && !isBorder) return;  // would pinch the mesh
         Quadric sum = m_quadrics[a];
         sum.Add(m_quadrics[b]);
-        Coord3f at = Mix(m_points[a], m_points[b], 0.5f);
+        Coord3f position = Mix(m_points[a], m_points[b], 0.5f);
         if (m_isBorder[a] != m_isBorder[b]) {
-            at = m_points[m_isBorder[a] ? a : b];
+            position = m_points[m_isBorder[a] ? a : b];
         } else if (Coord3f best;
-                   sum.Solve(&best) && Length(best - at) < 2 * Length(m_points[a] - m_points[b])) {
-            at = best;
+                   sum.Solve(&best) && Length(best - position) < 2 * Length(m_points[a] - m_points[b])) {
+            position = best;
         }
-        if (m_isBorder[a] && m_isBorder[b] && m_points[a].x == 0 && m_points[b].x == 0) at.x = 0;
-        m_edges.push({sum.Error(at), a, b, m_revisions[a] + m_revisions[b], isBorder, at});
+        if (m_isBorder[a] && m_isBorder[b] && m_points[a].x == 0 && m_points[b].x == 0) position.x = 0;
+        m_edges.push({sum.Error(position), a, b, m_revisions[a] + m_revisions[b], isBorder, position});
     }
 
     bool CanCollapse(const Edge & edge) const {
@@ -245,14 +245,15 @@ private:
                 const auto & t = m_triangles[triangle];
                 u32 k = 0;
                 while (t[k] != ends[i]) ++k;
-                const u32 next = t[(k + 1) % 3], last = t[(k + 2) % 3];
-                neighbours[i].push_back(next), neighbours[i].push_back(last);
-                if (next == ends[1 - i] || last == ends[1 - i]) continue;  // this triangle is removed
-                const Coord3f &p = m_points[next], &q = m_points[last];
+                const u32 next = t[(k + 1) % 3], previous = t[(k + 2) % 3];
+                neighbours[i].push_back(next), neighbours[i].push_back(previous);
+                if (next == ends[1 - i] || previous == ends[1 - i]) continue;  // this triangle is removed
+                const Coord3f &p = m_points[next], &q = m_points[previous];
                 const Coord3f before = Cross(p - m_points[ends[i]], q - m_points[ends[i]]);
-                const Coord3f after = Cross(p - edge.at, q - edge.at);
+                const Coord3f after = Cross(p - edge.position, q - edge.position);
                 const f32 doubleArea = Length(after),
-                          longest = std::max({Length(p - edge.at), Length(q - edge.at), Length(p - q)});
+                          longest =
+                              std::max({Length(p - edge.position), Length(q - edge.position), Length(p - q)});
                 const f32 normalCosine = MathDot3(before, after) / (Length(before) * doubleArea + 1e-12f);
                 // Slivers are harmless on flat faces.
                 const f32 minThinness = normalCosine > 0.9995f ? 0.004f : 0.06f;
@@ -269,7 +270,7 @@ private:
 
     u32 Collapse(const Edge & edge) {  // merges b into a; returns the number of removed triangles
         u32 removed = 0;
-        m_points[edge.a] = edge.at;
+        m_points[edge.a] = edge.position;
         m_quadrics[edge.a].Add(m_quadrics[edge.b]);
         m_isBorder[edge.a] = m_isBorder[edge.a] || m_isBorder[edge.b];
         for (const u32 triangle : m_trianglesOfPoint[edge.b]) {
@@ -292,10 +293,10 @@ private:
                 if (corner != edge.a) neighbours.push_back(corner);
         std::sort(neighbours.begin(), neighbours.end());
         for (usize i = 0; i < neighbours.size();) {
-            usize same = i;
-            while (same < neighbours.size() && neighbours[same] == neighbours[i]) ++same;
-            QueueEdge(edge.a, neighbours[i], same - i == 1);
-            i = same;
+            usize end = i;
+            while (end < neighbours.size() && neighbours[end] == neighbours[i]) ++end;
+            QueueEdge(edge.a, neighbours[i], end - i == 1);
+            i = end;
         }
         return removed;
     }

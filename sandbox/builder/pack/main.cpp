@@ -9,29 +9,29 @@
 namespace fs = std::filesystem;
 
 struct PackedFile {
-    ContentListEntry line;
+    ContentListEntry entry;
     fs::path file;
 };
 using PackedFiles = std::map<StreamId, PackedFile>;
 
 static void ReadTopic(const fs::path & list, PackedFiles * files) {
     const fs::path folder = fs::path(list).replace_extension();
-    for (const ContentListEntry & line : ContentListRead(list)) {
-        const std::string id = ToText(line.id);
-        if (line.id.fileId >= FILE_SIDE_ID_STRIDE || line.id.stream >= FILE_SIDE_STREAMS)
-            ContentFail(line.location.c_str(), 0, "id %s is too high for the archive's index", id.c_str());
-        const auto [at, isNew] = files->emplace(line.id, PackedFile{line, folder / id});
+    for (const ContentListEntry & entry : ContentListRead(list)) {
+        const std::string id = ToText(entry.id);
+        if (entry.id.fileId >= FILE_SIDE_ID_STRIDE || entry.id.stream >= FILE_SIDE_STREAMS)
+            ContentFail(entry.location.c_str(), 0, "id %s is too high for the archive's index", id.c_str());
+        const auto [at, isNew] = files->emplace(entry.id, PackedFile{entry, folder / id});
         if (!isNew)
-            ContentFail(line.location.c_str(), 0, "duplicate id %s, first defined in %s", id.c_str(),
-                        at->second.line.location.c_str());
+            ContentFail(entry.location.c_str(), 0, "duplicate id %s, first defined in %s", id.c_str(),
+                        at->second.entry.location.c_str());
     }
 }
 
 // Clients have side streams from the start, also those of linked files.
 static void AddSideStreams(const fs::path & out, const PackedFiles & files, const PackedFile & link) {
-    const u32 target = link.line.linkTo;
+    const u32 target = link.entry.linkTo;
     for (auto at = files.lower_bound({target, 1}); at != files.end() && at->first.fileId == target; ++at)
-        fs::create_hard_link(at->second.file, out / ToText({link.line.id.fileId, at->first.stream}));
+        fs::create_hard_link(at->second.file, out / ToText({link.entry.id.fileId, at->first.stream}));
 }
 
 static void MakeFolder(const fs::path & out, const PackedFiles & files, ContentSet lastSet) {
@@ -39,13 +39,13 @@ static void MakeFolder(const fs::path & out, const PackedFiles & files, ContentS
     fs::remove_all(out);
     fs::create_directories(out);
     for (const auto & [id, packed] : files) {
-        const bool isDownloadedLater = packed.line.set > lastSet;
+        const bool isDownloadedLater = packed.entry.set > lastSet;
         if (isDownloadedLater && !id.stream) {
-            if (packed.line.linkTo) AddSideStreams(out, files, packed);
+            if (packed.entry.linkTo) AddSideStreams(out, files, packed);
             continue;
         }
-        if (packed.line.linkTo)
-            links += ToText(id) + " " + std::to_string(packed.line.linkTo) + "\n";
+        if (packed.entry.linkTo)
+            links += ToText(id) + " " + std::to_string(packed.entry.linkTo) + "\n";
         else
             fs::create_hard_link(packed.file, out / ToText(id));
     }
@@ -61,9 +61,9 @@ int main(int argumentCount, char ** arguments) {
     PackedFiles files;
     for (i32 i = 1; i < argumentCount - 1; ++i) ReadTopic(arguments[i], &files);
     MakeFolder(out + ".start", files, CONTENT_START);
-    std::erase_if(files, [](const auto & file) { return file.second.line.set == CONTENT_LOCAL; });
+    std::erase_if(files, [](const auto & file) { return file.second.entry.set == CONTENT_LOCAL; });
     MakeFolder(out, files, CONTENT_DEMAND);
-    std::vector<ContentListEntry> lines;
-    for (const auto & [id, packed] : files) lines.push_back(packed.line);
-    ContentWriteIfChanged(out + ".list", ContentListFormat(lines));
+    std::vector<ContentListEntry> entries;
+    for (const auto & [id, packed] : files) entries.push_back(packed.entry);
+    ContentWriteIfChanged(out + ".list", ContentListFormat(entries));
 }

@@ -18,7 +18,7 @@ static void PrintLog(u32, const char16_t * text) {
     std::fputc('\n', stderr);
 }
 
-static std::set<u32> FindFiles(u32 map, const TArray<u8> & bloated) {
+static std::set<u32> FindNeededFiles(u32 map, const TArray<u8> & bloated) {
     const HandleOwner<HRiff> riff(RiffOpen(RIFF_OPEN_NO_COPY, bloated.Count(), bloated.Data()));
     std::set<u32> files = {map};
     for (u32 kind = 0; kind < MAP_CHUNK_KINDS; ++kind) {
@@ -54,7 +54,7 @@ static void BloatMap(u32 map, const fs::path & out) {
     ContentWriteIfChanged(out / std::to_string(map),
                           {reinterpret_cast<const char *>(bloated.Data()), bloated.Count()});
     std::string list;
-    for (const u32 file : FindFiles(map, bloated)) list += std::to_string(file) + "\n";
+    for (const u32 file : FindNeededFiles(map, bloated)) list += std::to_string(file) + "\n";
     ContentWriteIfChanged(out / (std::to_string(map) + ".files"), list);
 }
 

@@ -6,11 +6,11 @@
 
 SoftwareRenderer::SoftwareRenderer(const RenderCamera & camera, u32 width, u32 height)
     : m_camera(camera), m_dims{width, height} {
-    constexpr f32 DEGREE = 0.017453293f;
+    constexpr f32 RADIANS_PER_DEGREE = 0.017453293f;
     m_forward = Normalize(camera.target - camera.eye);
     m_right = Normalize(Cross(VEC_UP, m_forward));
     m_up = Cross(m_forward, m_right);
-    m_scale.y = static_cast<f32>(height) / (2 * std::tan(camera.fovDegrees * DEGREE / 2));
+    m_scale.y = static_cast<f32>(height) / (2 * std::tan(camera.fovDegrees * RADIANS_PER_DEGREE / 2));
     m_scale.x = m_scale.y;
     if (camera.aspectRatio > 0)
         m_scale.x *= static_cast<f32>(width) / (static_cast<f32>(height) * camera.aspectRatio);
@@ -19,14 +19,16 @@ SoftwareRenderer::SoftwareRenderer(const RenderCamera & camera, u32 width, u32 h
 f32 SoftwareRenderer::ProjectedHeight(const Coord3f & position, f32 radius) const {
     constexpr f32 SHADOW = 300;
     const Coord3f offset = position - m_camera.eye;
-    const f32 ahead = MathDot3(offset, m_forward), reach = radius + SHADOW;
+    const f32 distanceAhead = MathDot3(offset, m_forward), reach = radius + SHADOW;
     const f32 halfWidth = static_cast<f32>(m_dims.x) / 2 / m_scale.x,
               halfHeight = static_cast<f32>(m_dims.y) / 2 / m_scale.y;
-    if (ahead < -reach ||
-        std::fabs(MathDot3(offset, m_right)) > std::max(ahead, 0.0f) * halfWidth + reach * (1 + halfWidth) ||
-        std::fabs(MathDot3(offset, m_up)) > std::max(ahead, 0.0f) * halfHeight + reach * (1 + halfHeight))
+    if (distanceAhead < -reach ||
+        std::fabs(MathDot3(offset, m_right)) >
+            std::max(distanceAhead, 0.0f) * halfWidth + reach * (1 + halfWidth) ||
+        std::fabs(MathDot3(offset, m_up)) >
+            std::max(distanceAhead, 0.0f) * halfHeight + reach * (1 + halfHeight))
         return 0;
-    return 2 * radius * m_scale.y / std::max(ahead, 1.0f);
+    return 2 * radius * m_scale.y / std::max(distanceAhead, 1.0f);
 }
 
 void SoftwareRenderer::Add(const RenderModel & model, const GrMatrix & transform) {
@@ -179,11 +181,11 @@ private:
     void ForEachTriangle(const View & view, const F & draw) const;
     RayBuffer TraceView(const View & view) const;
     void RenderShadowMap();
-    f32 SunVisibility(const Coord3f & position) const;  // 0: in the shadow
+    f32 GetSunVisibility(const Coord3f & position) const;  // 0: in the shadow
     Color ShadeRay(const Ray & ray, const Coord3f & position, const Coord3f & direction) const;
-    Color RayColor(const View & view, const RayBuffer & rays, u32 x, u32 y) const;
-    Color WaterColor(const Coord3f & position, const Coord3f & direction, f32 depth, const Color & below,
-                     u32 x, u32 y) const;
+    Color GetRayColor(const View & view, const RayBuffer & rays, u32 x, u32 y) const;
+    Color GetWaterColor(const Coord3f & position, const Coord3f & direction, f32 depth, const Color & below,
+                        u32 x, u32 y) const;
 
     const SoftwareRenderer & m_renderer;
     const RenderEnvironment & m_environment;
@@ -207,7 +209,7 @@ RenderJob::RenderJob(const SoftwareRenderer & renderer, const RenderEnvironment 
     if (environment.waterColor.a <= 0) return;
     const RayBuffer rays = TraceView(m_mirrorView);
     for (u32 i = 0; i < rays.size(); ++i)
-        m_reflection.push_back(RayColor(m_mirrorView, rays, i % renderer.m_dims.x, i / renderer.m_dims.x));
+        m_reflection.push_back(GetRayColor(m_mirrorView, rays, i % renderer.m_dims.x, i / renderer.m_dims.x));
 }
 
 template <class F>
@@ -278,7 +280,7 @@ void RenderJob::RenderShadowMap() {
     });
 }
 
-f32 RenderJob::SunVisibility(const Coord3f & position) const {
+f32 RenderJob::GetSunVisibility(const Coord3f & position) const {
     constexpr u32 FILTER_SIZE = 3;
     const Coord3f viewPosition = m_sunView.ToViewSpace(position);
     const Coord2f texel = m_sunView.ToScreen(viewPosition);
@@ -299,7 +301,7 @@ Color RenderJob::ShadeRay(const Ray & ray, const Coord3f & position, const Coord
     if (ray.material && !ray.material->isLit) return ray.color + ray.emissive;
     const f32 facing = MathDot3(ray.normal, m_environment.sunDirection);
     const f32 sun =
-        facing > 0 ? facing * SunVisibility(position + ray.normal * (2.5f / m_sunView.scale.x)) : 0;
+        facing > 0 ? facing * GetSunVisibility(position + ray.normal * (2.5f / m_sunView.scale.x)) : 0;
     Color light = m_environment.ambient * (0.68f - 0.32f * ray.normal.z) + m_environment.sunColor * sun;
     for (const RenderPointLight & pointLight : m_environment.pointLights) {
         const Coord3f toLight = pointLight.position - position;
@@ -316,15 +318,15 @@ Color RenderJob::ShadeRay(const Ray & ray, const Coord3f & position, const Coord
 }
 
 // x, y: the ray's texel; depth: of the ground below the water
-Color RenderJob::WaterColor(const Coord3f & position, const Coord3f & direction, f32 depth,
-                            const Color & below, u32 x, u32 y) const {
+Color RenderJob::GetWaterColor(const Coord3f & position, const Coord3f & direction, f32 depth,
+                               const Color & below, u32 x, u32 y) const {
     const auto noise = [&](f32 size, u32 seed) {
         return 2 * Noise(position.x / size + 5000, position.y * 2.3f / size + 5000, 16384, seed) - 1;
     };
     const f32 ripple = noise(22, 4), distance = Length(position - m_view.eye),
               slope = (noise(90, 3) + 0.7f * ripple) / (1 + distance * 0.0012f);
-    const auto shiftTexel = [&](u32 ray, f32 by, u32 side) {
-        const f32 texel = static_cast<f32>(ray / m_renderer.m_camera.raysPerSide) + by;
+    const auto shiftTexel = [&](u32 ray, f32 texels, u32 side) {
+        const f32 texel = static_cast<f32>(ray / m_renderer.m_camera.raysPerSide) + texels;
         return static_cast<usize>(Clamp(texel, 0, static_cast<f32>(side) - 1));
     };
     const Color & mirrored =
@@ -338,7 +340,7 @@ Color RenderJob::WaterColor(const Coord3f & position, const Coord3f & direction,
     return Mix(water, Color{0.80f, 0.82f, 0.82f} * day, 0.7f * SmoothStep(17, 5, depth + 7 * ripple));
 }
 
-Color RenderJob::RayColor(const View & view, const RayBuffer & rays, u32 x, u32 y) const {
+Color RenderJob::GetRayColor(const View & view, const RayBuffer & rays, u32 x, u32 y) const {
     const Ray & ray = rays[usize{y} * view.dims.x + x];
     const bool hasHit = ray.depth > 0;
     if (!hasHit && !m_environment.skyColor) return {0, 0, 0, 0};
@@ -350,7 +352,7 @@ Color RenderJob::RayColor(const View & view, const RayBuffer & rays, u32 x, u32 
     const bool isWater = m_environment.waterColor.a > 0 && !view.isMirrored && position.z > 0;
     if (isWater) {
         distance -= position.z / direction.z;
-        color = WaterColor(view.eye + direction * distance, direction, position.z, color, x, y);
+        color = GetWaterColor(view.eye + direction * distance, direction, position.z, color, x, y);
     }
     if (hasHit || isWater)
         color =
@@ -369,9 +371,10 @@ Image RenderJob::ComposeImage() const {
                       top = static_cast<u32>(v * static_cast<f32>(m_renderer.m_dims.y)) * raysPerSide;
             Color sum = {0, 0, 0, 0};
             for (u32 i = 0; i < raysPerSide * raysPerSide; ++i) {
-                const Color p = RayColor(m_view, m_rays, left + i % raysPerSide, top + i / raysPerSide);
-                sum = {sum.r + Clamp(p.r) * p.a, sum.g + Clamp(p.g) * p.a, sum.b + Clamp(p.b) * p.a,
-                       sum.a + p.a};
+                const Color color =
+                    GetRayColor(m_view, m_rays, left + i % raysPerSide, top + i / raysPerSide);
+                sum = {sum.r + Clamp(color.r) * color.a, sum.g + Clamp(color.g) * color.a,
+                       sum.b + Clamp(color.b) * color.a, sum.a + color.a};
             }
             if (sum.a <= 0) return sum;
             return Color{sum.r / sum.a, sum.g / sum.a, sum.b / sum.a,

@@ -87,8 +87,8 @@ static void ApplyTint(u32 argb, RenderTexture * texture) {
     const Color tint = ToColor(argb);
     for (std::vector<u32> & level : texture->levels)
         for (u32 & texel : level) {
-            const Color p = ToColor(texel);
-            texel = ToArgb({p.r * tint.r, p.g * tint.g, p.b * tint.b, p.a});
+            const Color color = ToColor(texel);
+            texel = ToArgb({color.r * tint.r, color.g * tint.g, color.b * tint.b, color.a});
         }
 }
 

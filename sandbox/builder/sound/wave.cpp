@@ -18,40 +18,40 @@ struct NoiseSource {
 // --- sources
 
 // Returns one period of the tone, without harmonics that would alias.
-static std::vector<f32> MakeTable(const std::vector<f32> & partials, f32 hertz) {
+static std::vector<f32> MakeWavetable(const std::vector<f32> & partials, f32 hertz) {
     constexpr usize SIZE = 2048;
-    std::vector<f32> table(SIZE + 1);
+    std::vector<f32> wavetable(SIZE + 1);
     f32 sum = 0;
     for (usize k = 0; k < partials.size(); ++k) {
         const f32 multiple = static_cast<f32>(k + 1);
         if (multiple * hertz > WAVE_RATE * 0.4f) break;
         sum += partials[k];
         for (usize i = 0; i <= SIZE; ++i)
-            table[i] += partials[k] * std::sin(TWO_PI * multiple * static_cast<f32>(i) / SIZE);
+            wavetable[i] += partials[k] * std::sin(TWO_PI * multiple * static_cast<f32>(i) / SIZE);
     }
-    for (f32 & sample : table) sample /= std::max(sum, 0.001f);
-    return table;
+    for (f32 & sample : wavetable) sample /= std::max(sum, 0.001f);
+    return wavetable;
 }
 
 Wave WaveSustained(const WaveTone & tone, f32 hertz, f32 seconds) {
     constexpr f32 VIBRATO_HERTZ = 4.8f, VIBRATO_AFTER = 0.35f;
-    const std::vector<f32> table = MakeTable(tone.partials, hertz);
+    const std::vector<f32> wavetable = MakeWavetable(tone.partials, hertz);
     const u32 voices = tone.unisonDetune > 0 ? 3 : 1;
     Wave wave(WaveSamples(seconds + tone.release));
     for (u32 voice = 0; voice < voices; ++voice) {
         const f32 detune = 1 + tone.unisonDetune * (static_cast<f32>(voice) - static_cast<f32>(voices / 2));
         f32 phase = 0.31f * static_cast<f32>(voice);
         for (usize i = 0; i < wave.size(); ++i) {
-            const f32 time = static_cast<f32>(i) / WAVE_RATE;
-            const f32 depth = tone.vibrato * std::clamp((time - VIBRATO_AFTER) * 2, 0.0f, 1.0f);
-            const f32 bend = depth > 0 ? 1 + depth * std::sin(TWO_PI * VIBRATO_HERTZ * time) : 1;
+            const f32 elapsedSeconds = static_cast<f32>(i) / WAVE_RATE;
+            const f32 depth = tone.vibrato * std::clamp((elapsedSeconds - VIBRATO_AFTER) * 2, 0.0f, 1.0f);
+            const f32 bend = depth > 0 ? 1 + depth * std::sin(TWO_PI * VIBRATO_HERTZ * elapsedSeconds) : 1;
             phase += hertz * detune * bend / WAVE_RATE;
             phase -= std::floor(phase);
-            const f32 at = phase * static_cast<f32>(table.size() - 1);
-            const usize index = std::min(static_cast<usize>(at), table.size() - 2);
+            const f32 at = phase * static_cast<f32>(wavetable.size() - 1);
+            const usize index = std::min(static_cast<usize>(at), wavetable.size() - 2);
             const f32 fraction = at - static_cast<f32>(index);
-            wave[i] +=
-                (table[index] + (table[index + 1] - table[index]) * fraction) / static_cast<f32>(voices);
+            wave[i] += (wavetable[index] + (wavetable[index + 1] - wavetable[index]) * fraction) /
+                       static_cast<f32>(voices);
         }
     }
     if (tone.breath > 0) {
@@ -98,8 +98,9 @@ Wave WaveStruck(const std::vector<f32> & hertz, f32 seconds) {
         const f32 lifetime = seconds / (1 + 0.7f * static_cast<f32>(k)),
                   volume = 1 / (1 + 0.8f * static_cast<f32>(k));
         for (usize i = 0; i < wave.size(); ++i) {
-            const f32 time = static_cast<f32>(i) / WAVE_RATE;
-            wave[i] += volume * std::exp(-6.9f * time / lifetime) * std::sin(TWO_PI * hertz[k] * time);
+            const f32 elapsedSeconds = static_cast<f32>(i) / WAVE_RATE;
+            wave[i] += volume * std::exp(-6.9f * elapsedSeconds / lifetime) *
+                       std::sin(TWO_PI * hertz[k] * elapsedSeconds);
         }
     }
     WaveNormalize(&wave, 1);
@@ -180,25 +181,25 @@ struct FilterAngle {
 };
 
 void WaveLowPass(Wave * wave, f32 hertz) {
-    const FilterAngle w(hertz);
-    const f32 alpha = w.sine * 0.7071f, a0 = 1 + alpha, b = (1 - w.cosine) / a0;
-    Biquad{b / 2, b, b / 2, -2 * w.cosine / a0, (1 - alpha) / a0}.Run(wave);
+    const FilterAngle angle(hertz);
+    const f32 alpha = angle.sine * 0.7071f, a0 = 1 + alpha, b = (1 - angle.cosine) / a0;
+    Biquad{b / 2, b, b / 2, -2 * angle.cosine / a0, (1 - alpha) / a0}.Run(wave);
 }
 void WaveBandPass(Wave * wave, f32 hertz, f32 width) {
-    const FilterAngle w(hertz);
-    const f32 alpha = w.sine * width / 2, a0 = 1 + alpha;
-    Biquad{alpha / a0, 0, -alpha / a0, -2 * w.cosine / a0, (1 - alpha) / a0}.Run(wave);
+    const FilterAngle angle(hertz);
+    const f32 alpha = angle.sine * width / 2, a0 = 1 + alpha;
+    Biquad{alpha / a0, 0, -alpha / a0, -2 * angle.cosine / a0, (1 - alpha) / a0}.Run(wave);
 }
 
 void WaveFade(Wave * wave, f32 inSeconds, f32 outSeconds) {
-    const usize first = std::min(WaveSamples(inSeconds), wave->size()),
-                last = std::min(WaveSamples(outSeconds), wave->size());
-    const auto smooth = [](usize i, usize count) {
+    const usize fadeInSamples = std::min(WaveSamples(inSeconds), wave->size()),
+                fadeOutSamples = std::min(WaveSamples(outSeconds), wave->size());
+    const auto fadeVolume = [](usize i, usize count) {
         const f32 fraction = (static_cast<f32>(i) + 0.5f) / static_cast<f32>(count);
         return fraction * fraction * (3 - 2 * fraction);
     };
-    for (usize i = 0; i < first; ++i) (*wave)[i] *= smooth(i, first);
-    for (usize i = 0; i < last; ++i) (*wave)[wave->size() - 1 - i] *= smooth(i, last);
+    for (usize i = 0; i < fadeInSamples; ++i) (*wave)[i] *= fadeVolume(i, fadeInSamples);
+    for (usize i = 0; i < fadeOutSamples; ++i) (*wave)[wave->size() - 1 - i] *= fadeVolume(i, fadeOutSamples);
 }
 
 void WaveDecay(Wave * wave, f32 seconds) {
@@ -217,16 +218,16 @@ void WaveNormalize(Wave * wave, f32 volume) {
     for (f32 & sample : *wave) sample *= factor;
 }
 
-void WaveAdd(Wave * to, const Wave & wave, f32 seconds, f32 volume) {
+void WaveAdd(Wave * target, const Wave & wave, f32 seconds, f32 volume) {
     const usize start = WaveSamples(seconds);
-    if (to->size() < start + wave.size()) to->resize(start + wave.size());
-    for (usize i = 0; i < wave.size(); ++i) (*to)[start + i] += volume * wave[i];
+    if (target->size() < start + wave.size()) target->resize(start + wave.size());
+    for (usize i = 0; i < wave.size(); ++i) (*target)[start + i] += volume * wave[i];
 }
 
 void WaveLoop(Wave * wave, f32 overlapSeconds) {
-    const usize count = WaveSamples(overlapSeconds), end = wave->size() - count;
-    for (usize i = 0; i < count; ++i) {
-        const f32 fraction = static_cast<f32>(i) / static_cast<f32>(count);
+    const usize overlapSamples = WaveSamples(overlapSeconds), end = wave->size() - overlapSamples;
+    for (usize i = 0; i < overlapSamples; ++i) {
+        const f32 fraction = static_cast<f32>(i) / static_cast<f32>(overlapSamples);
         (*wave)[i] = (*wave)[i] * std::sqrt(fraction) + (*wave)[end + i] * std::sqrt(1 - fraction);
     }
     wave->resize(end);
@@ -270,7 +271,7 @@ void Mix::AddReverb(f32 volume, f32 seconds) {
     }
 }
 
-void Mix::Scale(f32 volume) {
+void Mix::Normalize(f32 volume) {
     const f32 factor = volume / std::max({PeakVolume(left), PeakVolume(right), 1e-6f});
     for (f32 & sample : left) sample *= factor;
     for (f32 & sample : right) sample *= factor;

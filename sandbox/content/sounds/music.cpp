@@ -39,7 +39,7 @@ static Mix PlayPiece(f32 seconds, f32 reverbVolume, f32 volume, const std::funct
     mix.AddReverb(reverbVolume, 2.4f);
     WaveFade(&mix.left, 0.01f, 1.5f);
     WaveFade(&mix.right, 0.01f, 1.5f);
-    mix.Scale(volume);
+    mix.Normalize(volume);
     return mix;
 }
 

@@ -26,7 +26,7 @@ static void WriteLoop(NatureSound sound, f32 volume, const Wave & left, const Wa
     mix.right = right;
     WaveLoop(&mix.left, 1.5f);
     WaveLoop(&mix.right, 1.5f);
-    mix.Scale(volume);
+    mix.Normalize(volume);
     SoundWriteLoop(SOUND_NATURE + sound, mix);
 }
 
