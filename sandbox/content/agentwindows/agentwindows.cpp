@@ -95,8 +95,8 @@ void ContentMake() {
     SpriteWrite(AGENT_ART_MISSION, PaintMissionIcon);
     SpriteWrite(AGENT_ART_COUNTER, [](const Brush & brush, u32) {
         PaintSquare(brush, {Hex(0x23405A), Hex(0x101D2B)});
-        for (const Point & at : {Point{20, 24}, Point{34, 22}, Point{27, 36}})
-            brush.FillCircle(at, 7, {Hex(0x9FE0F2), Hex(0x2F7A9A)});
+        for (const Point & position : {Point{20, 24}, Point{34, 22}, Point{27, 36}})
+            brush.FillCircle(position, 7, {Hex(0x9FE0F2), Hex(0x2F7A9A)});
     });
     SpriteWrite(AGENT_ART_MORALE_UP, [](const Brush & brush, u32) {
         PaintSquare(brush, {Hex(0x3C5A23), Hex(0x16240C)});

@@ -146,8 +146,8 @@ void PaintIllustration(const Brush & brush, u32 imageId) {
                 brush.StrokeLine({{x, y}, {x + 8, y - 9}, {x + 18, y - 7}, {x + 24, y}}, SEPIA, 2);
         break;
     case BOOK_IMAGE_MARSH:
-        for (const Point & at : {Point{60, 236}, {104, 252}, {150, 232}, {186, 262}})
-            brush.FillGlow(at, 20, Hex(0xBFE3F2, 0.95f));
+        for (const Point & position : {Point{60, 236}, {104, 252}, {150, 232}, {186, 262}})
+            brush.FillGlow(position, 20, Hex(0xBFE3F2, 0.95f));
         PaintReeds(brush, 18, 222, 306, imageId);
         break;
     case BOOK_IMAGE_ROAD:
@@ -294,21 +294,24 @@ void WritePages() {
         brush.FillRect({4, 4, 93, 95}, Fade(SEPIA, 0.12f), 4);
         brush.StrokeRect({4, 4, 93, 95}, Gradient{FAINT}, 4, 2);
         brush.StrokeRect({9, 9, 83, 85}, Gradient{Fade(FAINT, 0.6f)}, 2, 1);
-        for (const Point & at : {Point{9, 9}, {92, 9}, {9, 94}, {92, 94}})
-            brush.FillCircle(at, 4, Gradient{FAINT});
+        for (const Point & position : {Point{9, 9}, {92, 9}, {9, 94}, {92, 94}})
+            brush.FillCircle(position, 4, Gradient{FAINT});
     });
 }
 
 void WriteControls() {
     SpriteWrite(BOOK_ART_CLOSE, [](const Brush & brush, u32 state) {
-        PaintTab(brush, state, true, [&](const Point & at, const Gradient & color) {
-            brush.StrokeLine({{at.x - 6, at.y - 6}, {at.x + 6, at.y + 6}}, color.top, 2.6);
-            brush.StrokeLine({{at.x + 6, at.y - 6}, {at.x - 6, at.y + 6}}, color.top, 2.6);
+        PaintTab(brush, state, true, [&](const Point & position, const Gradient & color) {
+            brush.StrokeLine({{position.x - 6, position.y - 6}, {position.x + 6, position.y + 6}}, color.top,
+                             2.6);
+            brush.StrokeLine({{position.x + 6, position.y - 6}, {position.x - 6, position.y + 6}}, color.top,
+                             2.6);
         });
     });
     SpriteWrite(BOOK_ART_CONTENTS, [](const Brush & brush, u32 state) {
-        PaintTab(brush, state, false, [&](const Point & at, const Gradient & color) {
-            for (const f64 y : {-6.0, 0.0, 6.0}) brush.FillRect({at.x - 9, at.y + y - 1, 18, 2.2}, color, 1);
+        PaintTab(brush, state, false, [&](const Point & position, const Gradient & color) {
+            for (const f64 y : {-6.0, 0.0, 6.0})
+                brush.FillRect({position.x - 9, position.y + y - 1, 18, 2.2}, color, 1);
         });
     });
     SpriteWrite(BOOK_ART_ICONS, PaintButtonIcon);

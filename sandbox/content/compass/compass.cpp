@@ -116,16 +116,17 @@ constexpr Gradient FLAG_COLORS[] = {{Hex(0xFFE08A), Hex(0xC08A24)},
 // that of the first hero.
 static void PaintFlag(const Brush & brush, const Point & foot, f64 size, u32 flag, const Gradient & cloth,
                       f32 opacity = 1) {
-    const auto at = [&](f64 x, f64 y) { return Point{foot.x + x * size, foot.y - y * size}; };
-    brush.StrokeLine({at(0, 0), at(0, 1)}, Fade(OUTLINE, opacity), size * 0.17);
-    brush.FillPolygon({at(-0.06, 1.04), at(0.86, 0.79), at(-0.06, 0.44)}, Fade(Gradient(OUTLINE), opacity));
-    brush.FillPolygon({at(0.02, 0.95), at(0.70, 0.78), at(0.02, 0.54)}, Fade(cloth, opacity));
+    const auto pointAt = [&](f64 x, f64 y) { return Point{foot.x + x * size, foot.y - y * size}; };
+    brush.StrokeLine({pointAt(0, 0), pointAt(0, 1)}, Fade(OUTLINE, opacity), size * 0.17);
+    brush.FillPolygon({pointAt(-0.06, 1.04), pointAt(0.86, 0.79), pointAt(-0.06, 0.44)},
+                      Fade(Gradient(OUTLINE), opacity));
+    brush.FillPolygon({pointAt(0.02, 0.95), pointAt(0.70, 0.78), pointAt(0.02, 0.54)}, Fade(cloth, opacity));
     for (u32 bar = 0; bar < flag; ++bar) {
         const f64 x = 0.11 + 0.19 * bar;
-        brush.StrokeLine({at(x, 0.93 - 0.25 * x), at(x, 0.57 + 0.35 * x)}, Fade(ICON_GOLD.top, opacity),
-                         size * 0.065);
+        brush.StrokeLine({pointAt(x, 0.93 - 0.25 * x), pointAt(x, 0.57 + 0.35 * x)},
+                         Fade(ICON_GOLD.top, opacity), size * 0.065);
     }
-    brush.StrokeLine({at(0, 0.04), at(0, 0.98)}, Fade(GOLD, opacity), size * 0.08);
+    brush.StrokeLine({pointAt(0, 0.04), pointAt(0, 0.98)}, Fade(GOLD, opacity), size * 0.08);
 }
 
 // The buttons' cells overlap. Each button is in the part of its cell that lies on the ring.
@@ -137,20 +138,23 @@ static void PaintButton(const Brush & brush, u32 cell) {
                            cell == COMPASS_BUTTON_CLEAR_HOVERED;
     const bool isOn = state == COMPASS_BUTTON_PLACED || state == COMPASS_BUTTON_PLACED_HOVERED;
     const bool isDisabled = state == COMPASS_BUTTON_DISABLED || cell == COMPASS_BUTTON_CLEAR_DISABLED;
-    const Point at = isClear ? CLEAR_CENTRE : CENTRES[flag];
+    const Point position = isClear ? CLEAR_CENTRE : CENTRES[flag];
     const f64 radius = isClear ? 11 : 14;
-    if (isHovered) brush.FillGlow(at, radius + 6, Hex(0xFFE9B0, 0.6f));
-    if (state == COMPASS_BUTTON_PLACING && !isClear) brush.FillGlow(at, radius + 7, Hex(0xFFC050, 0.9f));
-    brush.FillCircle(at, radius, OUTLINE);
-    brush.FillCircle(at, radius - 1, isDisabled ? DISABLED_RIM : isHovered ? GOLD_RIM : BRONZE_RIM);
-    brush.FillCircle(at, radius - 2.5, isOn ? PRESSED_FACE : isDisabled ? DISABLED_FACE : RAISED_FACE);
+    if (isHovered) brush.FillGlow(position, radius + 6, Hex(0xFFE9B0, 0.6f));
+    if (state == COMPASS_BUTTON_PLACING && !isClear)
+        brush.FillGlow(position, radius + 7, Hex(0xFFC050, 0.9f));
+    brush.FillCircle(position, radius, OUTLINE);
+    brush.FillCircle(position, radius - 1, isDisabled ? DISABLED_RIM : isHovered ? GOLD_RIM : BRONZE_RIM);
+    brush.FillCircle(position, radius - 2.5, isOn ? PRESSED_FACE : isDisabled ? DISABLED_FACE : RAISED_FACE);
     if (isClear) {
         const Color crossColor = isDisabled ? Hex(0x6B6E73) : Hex(0xE8705F);
-        brush.StrokeLine({{at.x - 4, at.y - 4}, {at.x + 4, at.y + 4}}, crossColor, 2.6);
-        brush.StrokeLine({{at.x - 4, at.y + 4}, {at.x + 4, at.y - 4}}, crossColor, 2.6);
+        brush.StrokeLine({{position.x - 4, position.y - 4}, {position.x + 4, position.y + 4}}, crossColor,
+                         2.6);
+        brush.StrokeLine({{position.x - 4, position.y + 4}, {position.x + 4, position.y - 4}}, crossColor,
+                         2.6);
     } else {
-        PaintFlag(brush, {at.x - 5, at.y + 8.5}, 17, flag, isDisabled ? DISABLED_RIM : FLAG_COLORS[flag],
-                  isOn ? 0.55f : 1);
+        PaintFlag(brush, {position.x - 5, position.y + 8.5}, 17, flag,
+                  isDisabled ? DISABLED_RIM : FLAG_COLORS[flag], isOn ? 0.55f : 1);
     }
 }
 

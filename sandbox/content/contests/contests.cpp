@@ -33,9 +33,10 @@ void PaintWreath(const Brush & brush, const Point & middle, f64 radius, const Gr
         }
 }
 
-void PaintStar(const Brush & brush, const Point & at, f64 radius, const Gradient & gradient) {
+void PaintStar(const Brush & brush, const Point & position, f64 radius, const Gradient & gradient) {
     const auto point = [&](f64 step, f64 radius) {
-        return Point{at.x + radius * std::sin(step * 0.6283), at.y - radius * std::cos(step * 0.6283)};
+        return Point{position.x + radius * std::sin(step * 0.6283),
+                     position.y - radius * std::cos(step * 0.6283)};
     };
     const f64 innerRadius = radius * 0.45;
     brush.FillPolygon({point(0, radius), point(1, innerRadius), point(2, radius), point(3, innerRadius),

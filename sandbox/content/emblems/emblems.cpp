@@ -7,18 +7,19 @@
 static void AddPath(cairo_t * cairo, const std::string & path, f64 mirror) {
     std::istringstream words(path);
     f64 params[6];
-    const auto read = [&](u32 count) {
+    const auto readNumbers = [&](u32 count) {
         for (u32 i = 0; i < count; ++i) words >> params[i];
         for (u32 i = 0; i < count; i += 2) params[i] *= mirror;
     };
     for (char command; words >> command;) switch (command) {
-        case 'M': read(2), cairo_move_to(cairo, params[0], params[1]); break;
-        case 'L': read(2), cairo_line_to(cairo, params[0], params[1]); break;
+        case 'M': readNumbers(2), cairo_move_to(cairo, params[0], params[1]); break;
+        case 'L': readNumbers(2), cairo_line_to(cairo, params[0], params[1]); break;
         case 'C':
-            read(6), cairo_curve_to(cairo, params[0], params[1], params[2], params[3], params[4], params[5]);
+            readNumbers(6),
+                cairo_curve_to(cairo, params[0], params[1], params[2], params[3], params[4], params[5]);
             break;
         case 'O':
-            read(2), words >> params[2], cairo_new_sub_path(cairo),
+            readNumbers(2), words >> params[2], cairo_new_sub_path(cairo),
                 cairo_arc(cairo, params[0], params[1], params[2], 0, 6.2831853);
             break;
         case 'Z': cairo_close_path(cairo); break;

@@ -69,9 +69,12 @@ void PaintIcon(const Brush & brush, u32 iconId) {
         for (const f64 x : {14.0, 24.0, 34.0}) brush.StrokeLine({{x, 26}, {x + 5, 38}}, Hex(0xF7D9A0), 3);
         break;
     case ITEM_ICON_IRON:
-        for (const Point & at : {Point{8, 34}, {24, 34}, {16, 18}})
-            brush.FillPolygon(
-                {{at.x, at.y + 14}, {at.x + 4, at.y}, {at.x + 18, at.y}, {at.x + 22, at.y + 14}}, STEEL);
+        for (const Point & position : {Point{8, 34}, {24, 34}, {16, 18}})
+            brush.FillPolygon({{position.x, position.y + 14},
+                               {position.x + 4, position.y},
+                               {position.x + 18, position.y},
+                               {position.x + 22, position.y + 14}},
+                              STEEL);
         break;
     case ITEM_ICON_CLOTH:
         for (const f64 y : {38.0, 28.0, 18.0}) {
@@ -80,22 +83,25 @@ void PaintIcon(const Brush & brush, u32 iconId) {
         }
         break;
     case ITEM_ICON_WOOD:
-        for (const Point & at : {Point{6, 38}, {6, 26}, {6, 14}}) {
-            brush.FillRect({at.x, at.y, 40, 11}, TIMBER, 4);
-            brush.FillCircle({at.x + 36, at.y + 5.5}, 4.6, {Hex(0xE9C68F), Hex(0xB98345)});
+        for (const Point & position : {Point{6, 38}, {6, 26}, {6, 14}}) {
+            brush.FillRect({position.x, position.y, 40, 11}, TIMBER, 4);
+            brush.FillCircle({position.x + 36, position.y + 5.5}, 4.6, {Hex(0xE9C68F), Hex(0xB98345)});
         }
         break;
     case ITEM_ICON_STEEL:
-        for (const Point & at : {Point{4, 40}, {10, 26}, {16, 12}})
-            brush.FillPolygon(
-                {{at.x, at.y + 11}, {at.x + 6, at.y}, {at.x + 32, at.y}, {at.x + 26, at.y + 11}},
-                {Hex(0xB9D2EE), Hex(0x3F5E80)});
+        for (const Point & position : {Point{4, 40}, {10, 26}, {16, 12}})
+            brush.FillPolygon({{position.x, position.y + 11},
+                               {position.x + 6, position.y},
+                               {position.x + 32, position.y},
+                               {position.x + 26, position.y + 11}},
+                              {Hex(0xB9D2EE), Hex(0x3F5E80)});
         break;
     case ITEM_ICON_GLASS:
-        for (const Point & at : {Point{16, 6}, {6, 16}}) {
-            brush.FillRect({at.x, at.y, 30, 36}, GLASS, 1);
-            brush.StrokeRect({at.x, at.y, 30, 36}, {Hex(0xEAF6FB)}, 1, 1.5);
-            brush.StrokeLine({{at.x + 6, at.y + 20}, {at.x + 20, at.y + 6}}, Hex(0xFFFFFF, 0.7f), 2);
+        for (const Point & position : {Point{16, 6}, {6, 16}}) {
+            brush.FillRect({position.x, position.y, 30, 36}, GLASS, 1);
+            brush.StrokeRect({position.x, position.y, 30, 36}, {Hex(0xEAF6FB)}, 1, 1.5);
+            brush.StrokeLine({{position.x + 6, position.y + 20}, {position.x + 20, position.y + 6}},
+                             Hex(0xFFFFFF, 0.7f), 2);
         }
         break;
     case ITEM_ICON_CANDLE:

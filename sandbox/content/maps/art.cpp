@@ -89,11 +89,11 @@ MapShore TraceShore(const Coord2f & middle, f32 from, f32 to, const MapFile::Hei
     for (i32 i = 0; i < POINTS; ++i) {
         const f32 angle = (from + (to - from) * static_cast<f32>(i) / POINTS) * 3.1415927f / 180;
         f32 distance = MIN_DISTANCE;
-        const auto at = [&] {
+        const auto pointAt = [&] {
             return Coord2f{middle.x + std::sin(angle) * distance, middle.y + std::cos(angle) * distance};
         };
-        while (distance < MAX_DISTANCE && (height(at().x, at().y) > 0) == isLand) distance += STEP;
-        shore.points.push_back(at());
+        while (distance < MAX_DISTANCE && (height(pointAt().x, pointAt().y) > 0) == isLand) distance += STEP;
+        shore.points.push_back(pointAt());
     }
     return shore;
 }

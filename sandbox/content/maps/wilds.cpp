@@ -193,15 +193,15 @@ std::vector<MapPlantZone> MakeReedZones(const MapFile & map) {
             const Coord2f from = RIVER[i], direction = {RIVER[i + 1].x - from.x, RIVER[i + 1].y - from.y};
             const f32 length = std::hypot(direction.x, direction.y);
             for (f32 along = 0; along < length; along += SPACING) {
-                const auto at = [&](f32 distance) {
+                const auto pointAt = [&](f32 distance) {
                     return Coord2f{from.x + (direction.x * along - direction.y * distance * side) / length,
                                    from.y + (direction.y * along + direction.x * distance * side) / length};
                 };
                 const auto edge = [&](f32 height) {
                     f32 distance = 0;
-                    while (distance < 2.5f * RIVER_HALF_WIDTH && map.GroundHeight(at(distance)) < height)
+                    while (distance < 2.5f * RIVER_HALF_WIDTH && map.GroundHeight(pointAt(distance)) < height)
                         distance += STEP;
-                    return at(distance);
+                    return pointAt(distance);
                 };
                 const Coord2f shallow = edge(DEEPEST);
                 if (std::fabs(shallow.x) < MIN_REED_X || std::fabs(shallow.x) > MAX_REED_X) {

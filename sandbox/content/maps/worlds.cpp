@@ -289,15 +289,16 @@ WorldDrawing::WorldDrawing(u32 world, const WorldHeights & heights, const std::v
 }
 
 Color WorldDrawing::ExploredColor(f32 x, f32 y) const {
-    const auto at = [](const Image & from, u32 column, u32 row) {
+    const auto pointAt = [](const Image & from, u32 column, u32 row) {
         return Hex(
             from.argb[usize{std::min(row, from.height - 1)} * from.width + std::min(column, from.width - 1)]);
     };
     const f32 u = std::max(x / m_step - 0.5f, 0.0f), v = std::max(y / m_step - 0.5f, 0.0f);
     const u32 column = static_cast<u32>(u), row = static_cast<u32>(v);
     const f32 right = u - static_cast<f32>(column), down = v - static_cast<f32>(row);
-    Color color = Mix(Mix(at(m_paper, column, row), at(m_paper, column + 1, row), right),
-                      Mix(at(m_paper, column, row + 1), at(m_paper, column + 1, row + 1), right), down);
+    Color color =
+        Mix(Mix(pointAt(m_paper, column, row), pointAt(m_paper, column + 1, row), right),
+            Mix(pointAt(m_paper, column, row + 1), pointAt(m_paper, column + 1, row + 1), right), down);
     for (const auto & [map, tints] : m_maps)
         if (const f32 weight = map.Weight(x, y, 5); weight > 0) {
             const Color & tint = tints[map.At(x, y)];

@@ -82,7 +82,7 @@ static void PaintBag(const Brush & brush, u32 cell) {
 
 // --- professions: an emblem on a round background, normal and pressed
 
-static void PaintEmblem(const Brush & brush, u32 cell) {
+static void PaintProfession(const Brush & brush, u32 cell) {
     // In the order of the professions: Shieldsworn, Thornwalker, Mirrorwright, Stormcaller, Ashreader, Lampbearer,
     // Duskhand, Kithsinger, Reedkeeper, Bannerling; the last one is "none".
     static constexpr u32 BACKGROUNDS[] = {0x8C6A2F, 0x5A7D3A, 0x9A4D8F, 0x3E5FA8, 0x9C3B2E, 0xC08A34,
@@ -95,29 +95,35 @@ static void PaintEmblem(const Brush & brush, u32 cell) {
     brush.FillCircle(middle, 13.5, BRONZE_RIM);
     brush.FillCircle(middle, 12,
                      Gradient{background, {background.r * 0.5f, background.g * 0.5f, background.b * 0.5f}});
-    const auto at = [&](f64 x, f64 y) { return Point{x, y + offsetY}; };
+    const auto pointAt = [&](f64 x, f64 y) { return Point{x, y + offsetY}; };
     switch (profession) {
     case 0:
-        brush.FillPolygon({at(9, 8), at(22, 8), at(21, 18), at(15.5, 24), at(10, 18)}, ICON_GOLD);
+        brush.FillPolygon(
+            {pointAt(9, 8), pointAt(22, 8), pointAt(21, 18), pointAt(15.5, 24), pointAt(10, 18)}, ICON_GOLD);
         break;  // a shield
     case 1:
-        brush.StrokeLine({at(9, 23), at(13, 15), at(11, 10), at(18, 13), at(22, 8)}, Hex(0xFFF1CC), 2.5);
+        brush.StrokeLine({pointAt(9, 23), pointAt(13, 15), pointAt(11, 10), pointAt(18, 13), pointAt(22, 8)},
+                         Hex(0xFFF1CC), 2.5);
         break;                                                                   // a thorn
     case 2: brush.StrokeRect({11, 8 + offsetY, 9, 15}, ICON_GOLD, 4, 2); break;  // a mirror
     case 3:
-        brush.FillPolygon({at(17, 6), at(10, 17), at(15, 17), at(13, 25), at(21, 13), at(16, 13)}, ICON_GOLD);
+        brush.FillPolygon({pointAt(17, 6), pointAt(10, 17), pointAt(15, 17), pointAt(13, 25), pointAt(21, 13),
+                           pointAt(16, 13)},
+                          ICON_GOLD);
         break;  // lightning
     case 4:
-        brush.FillPolygon({at(15.5, 7), at(21, 16), at(19, 23), at(12, 23), at(10, 16)}, ICON_GOLD);
+        brush.FillPolygon(
+            {pointAt(15.5, 7), pointAt(21, 16), pointAt(19, 23), pointAt(12, 23), pointAt(10, 16)},
+            ICON_GOLD);
         break;  // a flame
     case 5:     // a lamp
-        brush.StrokeCircle(at(15.5, 9.5), 3, ICON_GOLD, 1.5);
-        brush.FillPolygon({at(12, 12), at(19, 12), at(21, 22), at(10, 22)}, ICON_GOLD);
-        brush.FillCircle(at(15.5, 17.5), 2.5, Hex(0xC0702A));
+        brush.StrokeCircle(pointAt(15.5, 9.5), 3, ICON_GOLD, 1.5);
+        brush.FillPolygon({pointAt(12, 12), pointAt(19, 12), pointAt(21, 22), pointAt(10, 22)}, ICON_GOLD);
+        brush.FillCircle(pointAt(15.5, 17.5), 2.5, Hex(0xC0702A));
         break;
     case 6:
-        brush.StrokeLine({at(9, 22), at(22, 9)}, Hex(0xFFF1CC), 3);
-        brush.StrokeLine({at(9, 9), at(22, 22)}, Hex(0xFFF1CC), 3);
+        brush.StrokeLine({pointAt(9, 22), pointAt(22, 9)}, Hex(0xFFF1CC), 3);
+        brush.StrokeLine({pointAt(9, 9), pointAt(22, 22)}, Hex(0xFFF1CC), 3);
         break;
     case 7:
         brush.StrokeCircle(middle, 7, ICON_GOLD, 2);
@@ -125,15 +131,15 @@ static void PaintEmblem(const Brush & brush, u32 cell) {
         break;
     case 8:  // reeds
         for (const f64 x : {11.0, 15.5, 20.0}) {
-            brush.StrokeLine({at(x, 12), at(x, 24)}, Hex(0xFFF1CC), 1.5);
-            brush.StrokeLine({at(x, 8), at(x, 13)}, Hex(0xFFF1CC), 3);
+            brush.StrokeLine({pointAt(x, 12), pointAt(x, 24)}, Hex(0xFFF1CC), 1.5);
+            brush.StrokeLine({pointAt(x, 8), pointAt(x, 13)}, Hex(0xFFF1CC), 3);
         }
         break;
     case 9:
-        brush.FillPolygon({at(10, 7), at(23, 11), at(10, 15)}, ICON_GOLD);
-        brush.StrokeLine({at(10, 7), at(10, 24)}, Hex(0xFFF1CC), 2);
-        break;                                                                           // a banner
-    case 10: brush.StrokeLine({at(10, 15.5), at(21, 15.5)}, Hex(0xB4B8BE), 2.5); break;  // none
+        brush.FillPolygon({pointAt(10, 7), pointAt(23, 11), pointAt(10, 15)}, ICON_GOLD);
+        brush.StrokeLine({pointAt(10, 7), pointAt(10, 24)}, Hex(0xFFF1CC), 2);
+        break;                                                                                     // a banner
+    case 10: brush.StrokeLine({pointAt(10, 15.5), pointAt(21, 15.5)}, Hex(0xB4B8BE), 2.5); break;  // none
     }
 }
 
@@ -141,7 +147,7 @@ void ContentMake() {
     SpriteWrite(VN_ART_ELEMENTS, PaintMaterial);
     SpriteWrite(VN_ART_SKILL_POINT, PaintSkillPoint);
     SpriteWrite(VN_ART_BAGS, PaintBag);
-    SpriteWrite(VN_ART_PROFESSIONS, PaintEmblem);
+    SpriteWrite(VN_ART_PROFESSIONS, PaintProfession);
     SpriteWrite(VN_ART_PROFESSION_SELECTED, [](const Brush & brush, u32) {
         brush.FillGlow({15.5, 15.5}, 15.5, Fade(GOLD, 0.5f));
         brush.StrokeCircle({15.5, 15.5}, 13.5, Hex(0xFFF1CC), 3);

@@ -136,19 +136,19 @@ f32 Hair::Thickness(const Coord3f & p) const {
 }
 
 void Hair::AddHangingParts() {
-    const auto at = [this](f32 x, f32 y, f32 height) { return m_head.At(x, y, height); };
+    const auto pointAt = [this](f32 x, f32 y, f32 height) { return m_head.At(x, y, height); };
     switch (m_cut) {
     case LOOSE:
         m_hair.Add(
             m_head.Loft(
-                at(0, -2.0f, -3.2f), at(0, -1.2f, 5),
+                pointAt(0, -2.0f, -3.2f), pointAt(0, -1.2f, 5),
                 {{0, 3.0f, 0.7f, 1.5f, -1.8f}, {4, 3.3f, 1.2f, 2.6f, -0.9f}, {7, 3.5f, 1.8f, 3.2f, -0.2f}}),
             0.8f);
         break;
     case TAIL:
         m_hair.Add(m_head.Egg(0, -5.0f, 6.6f, 0.85f, 0.8f, 0.7f), 0.3f);
-        m_hair.Add(m_head.Cone(at(0, -5.4f, 6.6f), at(0, -6.3f, 3.6f), 0.75f, 1.15f), 0.4f);
-        m_hair.Add(m_head.Cone(at(0, -6.3f, 3.6f), at(0, -5.4f, -2.2f), 1.15f, 0.3f), 0.4f);
+        m_hair.Add(m_head.Cone(pointAt(0, -5.4f, 6.6f), pointAt(0, -6.3f, 3.6f), 0.75f, 1.15f), 0.4f);
+        m_hair.Add(m_head.Cone(pointAt(0, -6.3f, 3.6f), pointAt(0, -5.4f, -2.2f), 1.15f, 0.3f), 0.4f);
         break;
     case CREST:
         // Spikes, the longest at the crown; every other one is a pair.
@@ -158,8 +158,8 @@ void Hair::AddHangingParts() {
                                1.6f * SmoothStep(-0.5f, -2, angle);
             // spikeAngle: 0 is up, positive is toward the front
             const auto spikePoint = [&](f32 x, f32 spikeAngle, f32 distance) {
-                return at(x, -0.6f + (distance + 0.1f) * std::sin(spikeAngle),
-                          5.6f + distance * std::cos(spikeAngle));
+                return pointAt(x, -0.6f + (distance + 0.1f) * std::sin(spikeAngle),
+                               5.6f + distance * std::cos(spikeAngle));
             };
             m_hair.Add(m_head.Cone(spikePoint(side, angle, 3.6f),
                                    spikePoint(2 * side, angle - 0.14f, 4.0f + length), 1.1f - side, 0.15f),
@@ -167,12 +167,12 @@ void Hair::AddHangingParts() {
         }
         break;
     case BOB:
-        m_hair.Add(m_head.Loft(at(0, -0.8f, 0.2f), at(0, -0.8f, 6),
+        m_hair.Add(m_head.Loft(pointAt(0, -0.8f, 0.2f), pointAt(0, -0.8f, 6),
                                {{0, 3.5f, 1.6f, 3.2f}, {2.7f, 3.9f, 2.2f, 3.9f}, {5.8f, 3.6f, 2.4f, 4.0f}}),
                    0.6f);
         break;
     case LONG:
-        m_hair.Add(m_head.Loft(at(0, -2.8f, -10), at(0, -1.2f, 5),
+        m_hair.Add(m_head.Loft(pointAt(0, -2.8f, -10), pointAt(0, -1.2f, 5),
                                {{0, 3.0f, 0.5f, 0.6f, -2.4f},
                                 {7, 3.4f, 0.8f, 1.2f, -2.2f},
                                 {11, 3.4f, 1.0f, 2.2f, -1.2f},
@@ -181,8 +181,9 @@ void Hair::AddHangingParts() {
         break;
     case BUN:  // low, because hats have no room for it
         m_hair.Add(m_head.Egg(0, -5.3f, 4.2f, 1.9f, 1.4f, 1.7f), 0.25f);
-        m_hair.Add(SdfTorus(at(0, -4.7f, 4.3f), {0, -1, -0.1f}, 1.4f * m_head.scale, 0.4f * m_head.scale),
-                   0.2f);
+        m_hair.Add(
+            SdfTorus(pointAt(0, -4.7f, 4.3f), {0, -1, -0.1f}, 1.4f * m_head.scale, 0.4f * m_head.scale),
+            0.2f);
         break;
     case BRAID:
         for (i32 i = 0; i < 9; ++i) {
@@ -193,7 +194,7 @@ void Hair::AddHangingParts() {
         }
         break;
     case CURLS:
-        m_hair.Add(m_head.Loft(at(0, -1.6f, -1.4f), at(0, -1.2f, 5),
+        m_hair.Add(m_head.Loft(pointAt(0, -1.6f, -1.4f), pointAt(0, -1.2f, 5),
                                {{0, 3.4f, 0.9f, 2.2f, -1.2f},
                                 {3.3f, 4.1f, 1.5f, 3.2f, -0.6f},
                                 {6, 4.0f, 2.0f, 3.6f, -0.2f}}),

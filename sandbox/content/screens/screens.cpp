@@ -32,9 +32,9 @@ static void PaintAgeRatingReason(const Brush & brush) {  // crossed swords: the 
     brush.FillRect(brush.Bounds(), Hex(0x0C0F14, 0.85f), 10);
     brush.StrokeRect(brush.Bounds().Inset(2), BRONZE_RIM, 9, 2);
     for (const f64 side : {1.0, -1.0}) {
-        const auto at = [&](f64 x, f64 y) { return Point{64 + side * x, y}; };
-        brush.StrokeLine({at(-30, 84), at(30, 24)}, Hex(0xF2E0AD), 7);
-        brush.StrokeLine({at(-32, 66), at(-14, 84)}, Hex(0xF2E0AD), 5);
+        const auto pointAt = [&](f64 x, f64 y) { return Point{64 + side * x, y}; };
+        brush.StrokeLine({pointAt(-30, 84), pointAt(30, 24)}, Hex(0xF2E0AD), 7);
+        brush.StrokeLine({pointAt(-32, 66), pointAt(-14, 84)}, Hex(0xF2E0AD), 5);
     }
     cairo_t * cairo = brush.Cairo();
     cairo_select_font_face(cairo, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);

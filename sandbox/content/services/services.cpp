@@ -8,54 +8,55 @@ static void PaintUpgrade(const Brush & brush, u32 cell) {
     const f64 offsetY = cell % 2;
     const Gradient steel = {Hex(0xE6EAEE), Hex(0x8A939C)}, wood = {Hex(0xB98A55), Hex(0x6B4A28)};
     const Color shaft = Hex(0x8A6238), blade = Hex(0xDDE3E8);
-    const auto at = [&](f64 x, f64 y) { return Point{x, y + offsetY}; };
+    const auto pointAt = [&](f64 x, f64 y) { return Point{x, y + offsetY}; };
     brush.Slab({1, 1, 29, 29}, {.face = offsetY ? PRESSED_FACE : RAISED_FACE, .rim = DISABLED_RIM});
     switch (cell / 2) {
     case 0:
-        brush.FillPolygon(
-            {at(10, 7), at(21, 7), at(26, 12), at(21, 16), at(21, 25), at(10, 25), at(10, 16), at(5, 12)},
-            wood);
+        brush.FillPolygon({pointAt(10, 7), pointAt(21, 7), pointAt(26, 12), pointAt(21, 16), pointAt(21, 25),
+                           pointAt(10, 25), pointAt(10, 16), pointAt(5, 12)},
+                          wood);
         break;  // a shirt
     case 1:     // a sword
-        brush.StrokeLine({at(9, 23), at(22, 8)}, blade, 3);
-        brush.StrokeLine({at(9, 16), at(16, 22)}, shaft, 2.5);
+        brush.StrokeLine({pointAt(9, 23), pointAt(22, 8)}, blade, 3);
+        brush.StrokeLine({pointAt(9, 16), pointAt(16, 22)}, shaft, 2.5);
         break;
     case 2:  // an axe
-        brush.StrokeLine({at(11, 25), at(19, 7)}, shaft, 2.5);
-        brush.FillPolygon({at(17, 7), at(25, 8), at(24, 16), at(15, 13)}, steel);
+        brush.StrokeLine({pointAt(11, 25), pointAt(19, 7)}, shaft, 2.5);
+        brush.FillPolygon({pointAt(17, 7), pointAt(25, 8), pointAt(24, 16), pointAt(15, 13)}, steel);
         break;
     case 3:  // a hammer
-        brush.StrokeLine({at(11, 25), at(18, 10)}, shaft, 2.5);
-        brush.FillPolygon({at(13, 6), at(25, 11), at(22, 17), at(10, 12)}, steel);
+        brush.StrokeLine({pointAt(11, 25), pointAt(18, 10)}, shaft, 2.5);
+        brush.FillPolygon({pointAt(13, 6), pointAt(25, 11), pointAt(22, 17), pointAt(10, 12)}, steel);
         break;
     case 4:  // a bow
-        brush.StrokeLine({at(11, 6), at(20, 11), at(20, 20), at(11, 25)}, shaft, 2.5);
-        brush.StrokeLine({at(11, 6), at(11, 25)}, blade, 1);
+        brush.StrokeLine({pointAt(11, 6), pointAt(20, 11), pointAt(20, 20), pointAt(11, 25)}, shaft, 2.5);
+        brush.StrokeLine({pointAt(11, 6), pointAt(11, 25)}, blade, 1);
         break;
     case 5:  // a staff
-        brush.StrokeLine({at(15.5, 26), at(15.5, 11)}, shaft, 2.5);
-        brush.StrokeCircle(at(15.5, 9), 4, GOLD_RIM, 2);
+        brush.StrokeLine({pointAt(15.5, 26), pointAt(15.5, 11)}, shaft, 2.5);
+        brush.StrokeCircle(pointAt(15.5, 9), 4, GOLD_RIM, 2);
         break;
     case 6:  // two daggers
-        brush.StrokeLine({at(8, 22), at(15, 9)}, blade, 2.5);
-        brush.StrokeLine({at(17, 24), at(24, 11)}, blade, 2.5);
+        brush.StrokeLine({pointAt(8, 22), pointAt(15, 9)}, blade, 2.5);
+        brush.StrokeLine({pointAt(17, 24), pointAt(24, 11)}, blade, 2.5);
         break;
     case 7:  // a scythe
-        brush.StrokeLine({at(12, 26), at(18, 7)}, shaft, 2.5);
-        brush.FillPolygon({at(19, 5), at(8, 8), at(5, 15), at(11, 11), at(19, 9)}, steel);
+        brush.StrokeLine({pointAt(12, 26), pointAt(18, 7)}, shaft, 2.5);
+        brush.FillPolygon({pointAt(19, 5), pointAt(8, 8), pointAt(5, 15), pointAt(11, 11), pointAt(19, 9)},
+                          steel);
         break;
     case 8:  // a spear
-        brush.StrokeLine({at(8, 25), at(19, 12)}, shaft, 2.5);
-        brush.FillPolygon({at(17, 10), at(25, 5), at(22, 14)}, steel);
+        brush.StrokeLine({pointAt(8, 25), pointAt(19, 12)}, shaft, 2.5);
+        brush.FillPolygon({pointAt(17, 10), pointAt(25, 5), pointAt(22, 14)}, steel);
         break;
     case 9:  // an inscription, for any item
         for (const f64 y : {10.0, 15.0, 20.0})
-            brush.StrokeLine({at(8, y), at(y > 19 ? 17 : 23, y)}, Hex(0xFFF1CC), 2);
+            brush.StrokeLine({pointAt(8, y), pointAt(y > 19 ? 17 : 23, y)}, Hex(0xFFF1CC), 2);
         break;
-    case 10: brush.FillCircle(at(15.5, 15.5), 7, steel); break;  // an orb
+    case 10: brush.FillCircle(pointAt(15.5, 15.5), 7, steel); break;  // an orb
     case 11:
-        brush.StrokeLine({at(9, 24), at(19, 11)}, shaft, 2.5);
-        brush.FillGlow(at(20, 10), 6, Hex(0xBFE4FF));
+        brush.StrokeLine({pointAt(9, 24), pointAt(19, 11)}, shaft, 2.5);
+        brush.FillGlow(pointAt(20, 10), 6, Hex(0xBFE4FF));
         break;  // a wand
     }
 }

@@ -60,8 +60,8 @@ static void PaintHover(const Brush & brush, u32) {
 // --- check boxes
 
 static void PaintTick(const Brush & brush, const Point & middle, f64 size, const Color & color, f64 width) {
-    const auto at = [&](f64 x, f64 y) { return Point{middle.x + x * size, middle.y + y * size}; };
-    brush.StrokeLine({at(-0.46, 0.02), at(-0.12, 0.38), at(0.50, -0.40)}, color, width);
+    const auto pointAt = [&](f64 x, f64 y) { return Point{middle.x + x * size, middle.y + y * size}; };
+    brush.StrokeLine({pointAt(-0.46, 0.02), pointAt(-0.12, 0.38), pointAt(0.50, -0.40)}, color, width);
 }
 
 static void PaintCheck(const Brush & brush, u32 cell) {
@@ -94,21 +94,24 @@ static void PaintMark(const Brush & brush, u32 cell) {
              0.0);
     };
     if (cell == SKIN_MARK_TICK)
-        drawWithShadow([&](const Point & at, const Color & c, f64 extraWidth) {
-            PaintTick(brush, at, 19, c, 4.4 + extraWidth);
+        drawWithShadow([&](const Point & position, const Color & color, f64 extraWidth) {
+            PaintTick(brush, position, 19, color, 4.4 + extraWidth);
         });
     else if (cell == SKIN_MARK_CROSS)
-        drawWithShadow([&](const Point & at, const Color & c, f64 extraWidth) {
-            brush.StrokeLine({{at.x - 7, at.y - 7}, {at.x + 7, at.y + 7}}, c, 4.4 + extraWidth);
-            brush.StrokeLine({{at.x + 7, at.y - 7}, {at.x - 7, at.y + 7}}, c, 4.4 + extraWidth);
+        drawWithShadow([&](const Point & position, const Color & color, f64 extraWidth) {
+            brush.StrokeLine({{position.x - 7, position.y - 7}, {position.x + 7, position.y + 7}}, color,
+                             4.4 + extraWidth);
+            brush.StrokeLine({{position.x + 7, position.y - 7}, {position.x - 7, position.y + 7}}, color,
+                             4.4 + extraWidth);
         });
     else if (cell == SKIN_MARK_DASH)
-        drawWithShadow([&](const Point & at, const Color & c, f64 extraWidth) {
-            brush.StrokeLine({{at.x - 7, at.y}, {at.x + 7, at.y}}, c, 4.4 + extraWidth);
+        drawWithShadow([&](const Point & position, const Color & color, f64 extraWidth) {
+            brush.StrokeLine({{position.x - 7, position.y}, {position.x + 7, position.y}}, color,
+                             4.4 + extraWidth);
         });
     else
-        drawWithShadow([&](const Point & at, const Color & c, f64 extraWidth) {
-            brush.FillCircle(at, 5 + extraWidth, c);
+        drawWithShadow([&](const Point & position, const Color & color, f64 extraWidth) {
+            brush.FillCircle(position, 5 + extraWidth, color);
         });
 }
 

@@ -50,14 +50,15 @@ static void PaintHand(const Brush & brush, u32) {
 
 // A double arrow along the direction dx, dy.
 static void PaintResize(const Brush & brush, f64 dx, f64 dy) {
-    const auto at = [&](f64 along, f64 across) {
+    const auto pointAt = [&](f64 along, f64 across) {
         return Point{16 + dx * along - dy * across, 16 + dy * along + dx * across};
     };
     PaintOutlined(brush,
-                  {at(-13, 0), at(-5, -7), at(-5, -3), at(5, -3), at(5, -7), at(13, 0), at(5, 7), at(5, 3),
-                   at(-5, 3), at(-5, 7)},
-                  {at(-11.4, 0), at(-6.2, -4.6), at(-6.2, -1.6), at(6.2, -1.6), at(6.2, -4.6), at(11.4, 0),
-                   at(6.2, 4.6), at(6.2, 1.6), at(-6.2, 1.6), at(-6.2, 4.6)},
+                  {pointAt(-13, 0), pointAt(-5, -7), pointAt(-5, -3), pointAt(5, -3), pointAt(5, -7),
+                   pointAt(13, 0), pointAt(5, 7), pointAt(5, 3), pointAt(-5, 3), pointAt(-5, 7)},
+                  {pointAt(-11.4, 0), pointAt(-6.2, -4.6), pointAt(-6.2, -1.6), pointAt(6.2, -1.6),
+                   pointAt(6.2, -4.6), pointAt(11.4, 0), pointAt(6.2, 4.6), pointAt(6.2, 1.6),
+                   pointAt(-6.2, 1.6), pointAt(-6.2, 4.6)},
                   {Hex(0xFFF1CC), Hex(0xC29E55)});
 }
 static constexpr f64 DIAGONAL = 0.70710678;

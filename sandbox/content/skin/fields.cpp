@@ -1,18 +1,19 @@
 // Edit boxes, drop lists, list rows, sliders, scroll bars and tabs.
 #include "sandbox/content/skin/skin.h"
 
-static void PaintTriangle(const Brush & brush, const Point & middle, f64 size, u32 quarter,
+static void PaintTriangle(const Brush & brush, const Point & middle, f64 size, u32 quarterTurns,
                           const Gradient & gradient) {
-    // quarter: 0 points up, 1 right, 2 down, 3 left
-    const auto at = [&](f64 x, f64 y) {
-        for (u32 i = 0; i < quarter; ++i) {
-            const f64 turned = -y;
+    // quarterTurns: 0 points up, 1 right, 2 down, 3 left
+    const auto pointAt = [&](f64 x, f64 y) {
+        for (u32 i = 0; i < quarterTurns; ++i) {
+            const f64 rotatedX = -y;
             y = x;
-            x = turned;
+            x = rotatedX;
         }
         return Point{middle.x + x, middle.y + y};
     };
-    brush.FillPolygon({at(0, -size * 0.62), at(size, size * 0.55), at(-size, size * 0.55)}, gradient);
+    brush.FillPolygon({pointAt(0, -size * 0.62), pointAt(size, size * 0.55), pointAt(-size, size * 0.55)},
+                      gradient);
 }
 
 // --- drop lists
@@ -155,17 +156,17 @@ static void PaintKnobDisabled(const Brush & brush, u32) {
 
 // --- scroll bars
 
-static void PaintScrollArrow(const Brush & brush, u32 cell, u32 backQuarter) {
+static void PaintScrollArrow(const Brush & brush, u32 cell, u32 backQuarterTurns) {
     const bool isPressed = cell == SKIN_ARROW_BACK_PRESSED || cell == SKIN_ARROW_FORWARD_PRESSED;
     const bool isForward = cell == SKIN_ARROW_FORWARD || cell == SKIN_ARROW_FORWARD_PRESSED;
     brush.Slab({0, 0, 15, 15}, {.face = isPressed ? PRESSED_FACE : RAISED_FACE,
                                 .rim = isPressed ? GOLD_RIM : BRONZE_RIM,
                                 .cornerRadius = 2,
                                 .highlight = isPressed ? -0.5 : 0.14});
-    const u32 quarter = (backQuarter + (isForward ? 2 : 0)) % 4;
+    const u32 quarterTurns = (backQuarterTurns + (isForward ? 2 : 0)) % 4;
     const f64 arrowOffset = isPressed ? 1 : 0;
-    PaintTriangle(brush, {7.5, 8.5 + arrowOffset}, 4, quarter, Fade(BLACK, 0.6));
-    PaintTriangle(brush, {7.5, 7.5 + arrowOffset}, 4, quarter,
+    PaintTriangle(brush, {7.5, 8.5 + arrowOffset}, 4, quarterTurns, Fade(BLACK, 0.6));
+    PaintTriangle(brush, {7.5, 7.5 + arrowOffset}, 4, quarterTurns,
                   isPressed ? Gradient{Hex(0xFFF3D0), GOLD} : Gradient{Hex(0xF0DDA8), GOLD});
 }
 static void PaintArrowsVertical(const Brush & brush, u32 cell) { PaintScrollArrow(brush, cell, 0); }

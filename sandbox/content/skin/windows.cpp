@@ -10,12 +10,13 @@ static constexpr f64 BORDER_WIDTH = 6,
 
 // Paints a bronze plate with a rivet over a corner. dx, dy: 1 or -1, towards the window's centre
 static void PaintCorner(const Brush & brush, const Point & corner, f64 dx, f64 dy) {
-    const auto at = [&](f64 x, f64 y) { return Point{corner.x + dx * x, corner.y + dy * y}; };
-    brush.FillPolygon({at(1, 0), at(14, 0), at(0, 14), at(0, 1)}, OUTLINE);
-    brush.FillPolygon({at(1, 0), at(12.2, 0), at(0, 12.2), at(0, 1)}, {Hex(0xC6AB72), Hex(0x7A6438)});
-    brush.StrokeLine({at(11, 0.7), at(0.7, 11)}, Hex(0xEED9A4, 0.55), 0.8);
-    brush.FillCircle(at(3.8, 3.8), 1.6, Fade(OUTLINE, 0.7));
-    brush.FillCircle(at(3.8, 3.4), 1.1, Hex(0xF6E3AE));
+    const auto pointAt = [&](f64 x, f64 y) { return Point{corner.x + dx * x, corner.y + dy * y}; };
+    brush.FillPolygon({pointAt(1, 0), pointAt(14, 0), pointAt(0, 14), pointAt(0, 1)}, OUTLINE);
+    brush.FillPolygon({pointAt(1, 0), pointAt(12.2, 0), pointAt(0, 12.2), pointAt(0, 1)},
+                      {Hex(0xC6AB72), Hex(0x7A6438)});
+    brush.StrokeLine({pointAt(11, 0.7), pointAt(0.7, 11)}, Hex(0xEED9A4, 0.55), 0.8);
+    brush.FillCircle(pointAt(3.8, 3.8), 1.6, Fade(OUTLINE, 0.7));
+    brush.FillCircle(pointAt(3.8, 3.4), 1.1, Hex(0xF6E3AE));
 }
 
 // --- windows with a title: the title bar, and the body below it

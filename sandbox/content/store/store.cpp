@@ -12,22 +12,22 @@
 namespace {
 
 // Paints a symbol that is about `size` wide and high.
-using ProductPainter = void (*)(const Brush & brush, const Point & at, f64 size, const Gradient & fill);
+using ProductPainter = void (*)(const Brush & brush, const Point & position, f64 size, const Gradient & fill);
 
 // --- products
 
 // Scales the coordinates 0 to 100, which `paint` uses, to a square around a point.
-void PaintScaled(const Brush & brush, const Point & at, f64 size, const std::function<void()> & paint) {
+void PaintScaled(const Brush & brush, const Point & position, f64 size, const std::function<void()> & paint) {
     cairo_save(brush.Cairo());
-    cairo_translate(brush.Cairo(), at.x - size / 2, at.y - size / 2);
+    cairo_translate(brush.Cairo(), position.x - size / 2, position.y - size / 2);
     cairo_scale(brush.Cairo(), size / 100, size / 100);
     paint();
     cairo_restore(brush.Cairo());
 }
 
-void PaintLantern(const Brush & brush, const Point & at, f64 size, const Gradient & fill) {
-    brush.FillGlow(at, size * 0.9, Hex(0xFFC766, 0.55f));
-    PaintScaled(brush, at, size, [&] {
+void PaintLantern(const Brush & brush, const Point & position, f64 size, const Gradient & fill) {
+    brush.FillGlow(position, size * 0.9, Hex(0xFFC766, 0.55f));
+    PaintScaled(brush, position, size, [&] {
         brush.StrokeLine({{35, 18}, {50, 4}, {65, 18}}, fill.bottom, 4);
         brush.FillPolygon({{28, 26}, {50, 12}, {72, 26}}, fill);
         brush.FillRect({30, 26, 40, 52}, Gradient{Hex(0xFFF2BF), Hex(0xE0892E)}, 4);
@@ -36,13 +36,13 @@ void PaintLantern(const Brush & brush, const Point & at, f64 size, const Gradien
         brush.FillRect({24, 78, 52, 9}, fill, 3);
     });
 }
-void PaintLanterns(const Brush & brush, const Point & at, f64 size,
+void PaintLanterns(const Brush & brush, const Point & position, f64 size,
                    const Gradient & fill) {  // from two lands
-    PaintLantern(brush, {at.x + size * 0.30, at.y - size * 0.10}, size * 0.7, fill);
-    PaintLantern(brush, {at.x - size * 0.12, at.y + size * 0.04}, size, fill);
+    PaintLantern(brush, {position.x + size * 0.30, position.y - size * 0.10}, size * 0.7, fill);
+    PaintLantern(brush, {position.x - size * 0.12, position.y + size * 0.04}, size, fill);
 }
-void PaintBook(const Brush & brush, const Point & at, f64 size, const Gradient & fill) {
-    PaintScaled(brush, at, size, [&] {
+void PaintBook(const Brush & brush, const Point & position, f64 size, const Gradient & fill) {
+    PaintScaled(brush, position, size, [&] {
         brush.Shadow({16, 10, 68, 80}, 8, 0.6);
         brush.FillRect({16, 10, 68, 80}, fill, 5);
         brush.FillRect({22, 84, 62, 5}, Hex(0xE8DDC2), 1);
@@ -52,8 +52,8 @@ void PaintBook(const Brush & brush, const Point & at, f64 size, const Gradient &
         brush.FillPolygon({{30, 48}, {50, 43}, {70, 48}, {50, 53}}, ICON_GOLD);
     });
 }
-void PaintCloak(const Brush & brush, const Point & at, f64 size, const Gradient & fill) {
-    PaintScaled(brush, at, size, [&] {
+void PaintCloak(const Brush & brush, const Point & position, f64 size, const Gradient & fill) {
+    PaintScaled(brush, position, size, [&] {
         brush.FillPolygon(
             {{40, 14}, {60, 14}, {76, 34}, {90, 92}, {70, 86}, {50, 94}, {30, 86}, {10, 92}, {24, 34}}, fill);
         brush.FillPolygon({{44, 20}, {56, 20}, {60, 90}, {50, 94}, {40, 90}}, Fade(BLACK, 0.35f));
@@ -62,8 +62,8 @@ void PaintCloak(const Brush & brush, const Point & at, f64 size, const Gradient 
         brush.FillCircle({50, 22}, 6, GOLD_RIM);
     });
 }
-void PaintMask(const Brush & brush, const Point & at, f64 size, const Gradient & fill) {
-    PaintScaled(brush, at, size, [&] {
+void PaintMask(const Brush & brush, const Point & position, f64 size, const Gradient & fill) {
+    PaintScaled(brush, position, size, [&] {
         brush.FillPolygon({{8, 34},
                            {30, 26},
                            {50, 32},
@@ -82,8 +82,8 @@ void PaintMask(const Brush & brush, const Point & at, f64 size, const Gradient &
         brush.FillCircle({50, 40}, 4, GOLD_RIM);
     });
 }
-void PaintChest(const Brush & brush, const Point & at, f64 size, const Gradient & fill) {
-    PaintScaled(brush, at, size, [&] {
+void PaintChest(const Brush & brush, const Point & position, f64 size, const Gradient & fill) {
+    PaintScaled(brush, position, size, [&] {
         brush.Shadow({10, 24, 80, 62}, 8, 0.6);
         brush.FillRect({10, 24, 80, 30}, fill, 12);
         brush.FillRect({10, 46, 80, 40}, Gradient{fill.bottom, Mix(fill.bottom, BLACK, 0.5f)}, 3);
@@ -93,16 +93,16 @@ void PaintChest(const Brush & brush, const Point & at, f64 size, const Gradient 
         brush.FillCircle({50, 50}, 3, OUTLINE);
     });
 }
-void PaintQuill(const Brush & brush, const Point & at, f64 size, const Gradient & fill) {
-    PaintScaled(brush, at, size, [&] {
+void PaintQuill(const Brush & brush, const Point & position, f64 size, const Gradient & fill) {
+    PaintScaled(brush, position, size, [&] {
         brush.FillRect({16, 52, 62, 36}, Gradient{Hex(0xEBDDB8), Hex(0xC2AB7A)}, 3);
         for (const f64 y : {62.0, 70.0, 78.0}) brush.FillRect({24, y, 40, 2}, Hex(0x6B5532));
         brush.FillPolygon({{90, 6}, {84, 34}, {58, 62}, {52, 66}, {58, 40}}, fill);
         brush.StrokeLine({{88, 10}, {48, 72}}, GOLD, 2);
     });
 }
-void PaintMirror(const Brush & brush, const Point & at, f64 size, const Gradient & fill) {
-    PaintScaled(brush, at, size, [&] {
+void PaintMirror(const Brush & brush, const Point & position, f64 size, const Gradient & fill) {
+    PaintScaled(brush, position, size, [&] {
         brush.FillRect({45, 66, 10, 30}, BRONZE_RIM, 4);
         brush.FillCircle({50, 40}, 34, GOLD_RIM);
         brush.FillCircle({50, 40}, 28, fill);
@@ -110,8 +110,8 @@ void PaintMirror(const Brush & brush, const Point & at, f64 size, const Gradient
         brush.StrokeLine({{46, 54}, {64, 32}}, Fade(WHITE, 0.35f), 3);
     });
 }
-void PaintFigure(const Brush & brush, const Point & at, f64 size, const Gradient & fill) {
-    PaintScaled(brush, at, size, [&] {
+void PaintFigure(const Brush & brush, const Point & position, f64 size, const Gradient & fill) {
+    PaintScaled(brush, position, size, [&] {
         brush.FillCircle({50, 22}, 12, Gradient{Hex(0xE7B98F), Hex(0x9B6A45)});
         brush.FillPolygon({{38, 36}, {62, 36}, {74, 52}, {66, 92}, {34, 92}, {26, 52}}, fill);
         brush.StrokeLine({{80, 12}, {80, 92}}, BRONZE, 4);
@@ -119,8 +119,8 @@ void PaintFigure(const Brush & brush, const Point & at, f64 size, const Gradient
         brush.FillRect({34, 62, 32, 5}, GOLD_RIM, 1);
     });
 }
-void PaintScroll(const Brush & brush, const Point & at, f64 size, const Gradient & fill) {
-    PaintScaled(brush, at, size, [&] {
+void PaintScroll(const Brush & brush, const Point & position, f64 size, const Gradient & fill) {
+    PaintScaled(brush, position, size, [&] {
         brush.FillRect({22, 16, 56, 68}, Gradient{Hex(0xEBDDB8), Hex(0xC2AB7A)}, 2);
         for (const f64 y : {10.0, 78.0}) brush.FillRect({14, y, 72, 12}, BRONZE_RIM, 6);
         for (const f64 y : {32.0, 40.0, 48.0}) brush.FillRect({32, y, 36, 2}, Hex(0x6B5532));
@@ -270,14 +270,14 @@ void WriteBanners() {
         SpriteWrite(SkinWhole(STORE_BANNER_FILES[banner], STORE_BANNER_DIMS), [&](const Brush & brush, u32) {
             constexpr f64 RELATIVE_SIZE = 0.76;
             const bool isTextLeft = banner == 1 || banner == 4;
-            const Point at = {isTextLeft ? 820.0 : 230.0, 128};
+            const Point position = {isTextLeft ? 820.0 : 230.0, 128};
             PaintLandscape(brush, Hex(APPEARANCES[banner].color), banner);
             brush.FillRect(brush.Bounds(), Fade(BLACK, 0.12f));
             // a dark background for the text
             brush.FillGlow({isTextLeft ? 240.0 : 800.0, 128}, 330, Fade(BLACK, 0.55f));
             if (APPEARANCES[banner].paint) {
-                brush.FillGlow(at, 190, Hex(0xFFE6B0, 0.4f));
-                APPEARANCES[banner].paint(brush, at, brush.Bounds().h * RELATIVE_SIZE,
+                brush.FillGlow(position, 190, Hex(0xFFE6B0, 0.4f));
+                APPEARANCES[banner].paint(brush, position, brush.Bounds().h * RELATIVE_SIZE,
                                           ProductGradient(APPEARANCES[banner].color));
             }
             brush.FillRect({0, 0, brush.Bounds().w, 3}, BRONZE_RIM);

@@ -1,7 +1,7 @@
-// Shared by both maps: clouds, paper, footsteps, frontiers and cursors, and the icons of locations (signs.cpp).
+// Shared by both maps: clouds, paper, footsteps, frontiers and cursors, and the icons of locations (icons.cpp).
 #include "qv/ui/game/map/mapart.h"
 #include "sandbox/builder/brush.h"
-#include "sandbox/content/worldmap/signs.h"
+#include "sandbox/content/worldmap/icons.h"
 #include <algorithm>
 
 static f32 DistanceFromCentre(f32 u, f32 v) { return std::hypot(u - 0.5f, v - 0.5f) * 2; }
@@ -55,20 +55,20 @@ static void PaintHand(const Brush & brush) {  // a closed hand
 }
 
 void ContentMake() {
-    const auto paint = [](const SkinArt & art, const std::function<Color(f32, f32)> & colorAt,
-                          ImageKind kind = IMAGE_SINGLE_LEVEL) {
+    const auto writeImage = [](const SkinArt & art, const std::function<Color(f32, f32)> & colorAt,
+                               ImageKind kind = IMAGE_SINGLE_LEVEL) {
         ImageWrite(art.file, ImagePaint(art.dims.x, art.dims.y, colorAt, false), kind);
     };
-    paint(MAP_ART_COVER, UnexploredColor);
-    paint(MAP_ART_CLOUDS, [](f32 u, f32 v) { return CloudColor(u, v, 200); }, IMAGE_MIPMAPPED);
-    paint(MAP_ART_CLOUDS_2, [](f32 u, f32 v) { return CloudColor(u, v, 205); }, IMAGE_MIPMAPPED);
-    paint(MAP_ART_SHADOWS, CloudShadowColor, IMAGE_MIPMAPPED),
-        paint(MAP_ART_GRAIN, PaperGrainColor, IMAGE_MIPMAPPED);
-    paint(MAP_ART_STEP, FootstepColor), paint(MAP_ART_MARKER_GLOW, MarkerGlowColor);
-    paint(
+    writeImage(MAP_ART_COVER, UnexploredColor);
+    writeImage(MAP_ART_CLOUDS, [](f32 u, f32 v) { return CloudColor(u, v, 200); }, IMAGE_MIPMAPPED);
+    writeImage(MAP_ART_CLOUDS_2, [](f32 u, f32 v) { return CloudColor(u, v, 205); }, IMAGE_MIPMAPPED);
+    writeImage(MAP_ART_SHADOWS, CloudShadowColor, IMAGE_MIPMAPPED),
+        writeImage(MAP_ART_GRAIN, PaperGrainColor, IMAGE_MIPMAPPED);
+    writeImage(MAP_ART_STEP, FootstepColor), writeImage(MAP_ART_MARKER_GLOW, MarkerGlowColor);
+    writeImage(
         MAP_ART_FRONTIER[0], [](f32 u, f32 v) { return FrontierColor(u, v, Hex(0x3C6FC4)); },
         IMAGE_MIPMAPPED);
-    paint(
+    writeImage(
         MAP_ART_FRONTIER[1], [](f32 u, f32 v) { return FrontierColor(u, v, Hex(0xC04030)); },
         IMAGE_MIPMAPPED);
     SpriteWrite(MAP_CURSOR_DRAG, [](const Brush & brush, u32) { PaintHand(brush); });

@@ -1,6 +1,6 @@
 // A round plate for each type of location, with a symbol. Missions have laurels for completed objectives, and a glow
 // while objectives are left.
-#include "sandbox/content/worldmap/signs.h"
+#include "sandbox/content/worldmap/icons.h"
 #include "qv/ui/game/worldmap/locationart.h"
 #include "sandbox/builder/brush.h"
 #include <algorithm>
@@ -32,17 +32,18 @@ public:
         : m_brush(brush), m_centre(centre), m_radius(radius) {}
     Point ToBrush(f64 x, f64 y) const { return {m_centre.x + x * m_radius, m_centre.y + y * m_radius}; }
     void FillRect(f64 x, f64 y, f64 w, f64 h, const Gradient & gradient) const {
-        const Point at = ToBrush(x, y);
-        m_brush.FillRect({at.x, at.y, w * m_radius, h * m_radius}, gradient);
+        const Point position = ToBrush(x, y);
+        m_brush.FillRect({position.x, position.y, w * m_radius, h * m_radius}, gradient);
     }
-    void FillTriangle(f64 x, f64 y, f64 half, f64 height, const Gradient & gradient) const {
-        m_brush.FillPolygon({ToBrush(x - half, y), ToBrush(x, y - height), ToBrush(x + half, y)}, gradient);
+    void FillTriangle(f64 x, f64 y, f64 halfWidth, f64 height, const Gradient & gradient) const {
+        m_brush.FillPolygon({ToBrush(x - halfWidth, y), ToBrush(x, y - height), ToBrush(x + halfWidth, y)},
+                            gradient);
     }
-    void StrokeLine(std::initializer_list<Point> points, const Color & paint, f64 width) const {
+    void StrokeLine(std::initializer_list<Point> points, const Color & color, f64 width) const {
         std::vector<Point> transformed;
         for (const Point & point : points) transformed.push_back(ToBrush(point.x, point.y));
         for (usize i = 0; i + 1 < transformed.size(); ++i)
-            m_brush.StrokeLine({transformed[i], transformed[i + 1]}, paint, width * m_radius);
+            m_brush.StrokeLine({transformed[i], transformed[i + 1]}, color, width * m_radius);
     }
     void PaintSymbol(Symbol symbol) const;
 
@@ -221,16 +222,16 @@ static void WriteLaurel(u32 list, f64 from, f64 to) {
         constexpr f64 DEGREE = 3.14159265 / 180, STEP = 24;
         for (f64 angle = from; angle <= to; angle += STEP) {
             const f64 x = std::sin(angle * DEGREE), y = -std::cos(angle * DEGREE);
-            const Point at = {centre.x + x * radius * 0.86, centre.y + y * radius * 0.86};
-            const auto leaf = [&](f64 scale, const Gradient & gradient) {
+            const Point position = {centre.x + x * radius * 0.86, centre.y + y * radius * 0.86};
+            const auto paintLeaf = [&](f64 scale, const Gradient & gradient) {
                 const f64 s = size * scale;
-                brush.FillPolygon({{at.x + x * s, at.y + y * s},
-                                   {at.x - y * s * 0.55, at.y + x * s * 0.55},
-                                   {at.x - x * s, at.y - y * s},
-                                   {at.x + y * s * 0.55, at.y - x * s * 0.55}},
+                brush.FillPolygon({{position.x + x * s, position.y + y * s},
+                                   {position.x - y * s * 0.55, position.y + x * s * 0.55},
+                                   {position.x - x * s, position.y - y * s},
+                                   {position.x + y * s * 0.55, position.y - x * s * 0.55}},
                                   gradient);
             };
-            leaf(1.25, OUTLINE), leaf(0.95, GOLD_RIM);
+            paintLeaf(1.25, OUTLINE), paintLeaf(0.95, GOLD_RIM);
         }
     });
 }

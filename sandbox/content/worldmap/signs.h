@@ -1,4 +1,0 @@
-// signs.h - paints the icons of map locations (locationart.h).
-#pragma once
-
-void LocationIconsWrite();
