@@ -14,44 +14,46 @@ f32 Grain(const Coord3f & p) {
     return Noise(p * 1.3f) * 0.5f + Noise(p * 3.1f) * 0.3f + Noise(p * 7.3f) * 0.2f;
 }
 
-f32 Light(const SurfacePoint & point) { return (0.42f + 0.58f * point.ambientOcclusion) * point.detailLight; }
-
-Color Cloth(const SurfacePoint & point, const Color & color) {
-    return color * (Light(point) * (0.9f + 0.2f * Noise({point.position.x * 9, point.position.y * 9,
-                                                         point.position.z * 2})));
+f32 SurfaceLight(const SurfacePoint & point) {
+    return (0.42f + 0.58f * point.ambientOcclusion) * point.detailLight;
 }
 
-Color Leather(const SurfacePoint & point, const Color & color) {
+Color ClothColor(const SurfacePoint & point, const Color & color) {
+    return color * (SurfaceLight(point) * (0.9f + 0.2f * Noise({point.position.x * 9, point.position.y * 9,
+                                                                point.position.z * 2})));
+}
+
+Color LeatherColor(const SurfacePoint & point, const Color & color) {
     const f32 wear = SmoothStep(0.55f, 0.8f, Grain(point.position * 0.8f));
-    return color * (Light(point) * (0.78f + 0.35f * Grain(point.position) + 0.18f * wear));
+    return color * (SurfaceLight(point) * (0.78f + 0.35f * Grain(point.position) + 0.18f * wear));
 }
 
 // Reflects a bright sky, a dark tree line and warm ground.
-Color Metal(const SurfacePoint & point, const Color & color) {
+Color MetalColor(const SurfacePoint & point, const Color & color) {
     const f32 up = -point.normal.z + 0.12f * (Grain(point.position * 1.7f) - 0.5f);
     const f32 sky = SmoothStep(-0.05f, 0.75f, up), treeLine = SmoothBand(up, -0.25f, 0.05f, 0.18f),
               ground = SmoothStep(-0.2f, -0.8f, up);
     const Color shine = {0.55f + 0.72f * sky - 0.16f * treeLine + 0.12f * ground,
                          0.55f + 0.74f * sky - 0.16f * treeLine + 0.06f * ground,
                          0.57f + 0.80f * sky - 0.14f * treeLine};
-    const f32 light = Light(point) * (0.9f + 0.2f * Grain(point.position * 2.3f));
+    const f32 light = SurfaceLight(point) * (0.9f + 0.2f * Grain(point.position * 2.3f));
     return {color.r * shine.r * light, color.g * shine.g * light, color.b * shine.b * light};
 }
 
-Color Wood(const SurfacePoint & point, const Color & color, const Coord3f & along) {
+Color WoodColor(const SurfacePoint & point, const Color & color, const Coord3f & along) {
     // stretches the noise along the grain
     const Coord3f across = point.position - along * (MathDot3(point.position, along) * 0.93f);
-    return color * (Light(point) * (0.72f + 0.35f * Noise(across * 5) + 0.25f * Noise(across * 13)));
+    return color * (SurfaceLight(point) * (0.72f + 0.35f * Noise(across * 5) + 0.25f * Noise(across * 13)));
 }
 
-Color Rock(const SurfacePoint & point, const Color & color) {
+Color RockColor(const SurfacePoint & point, const Color & color) {
     const f32 moss = SmoothStep(
         0.55f, 0.75f, Noise(point.position * 0.05f + Coord3f{7, 0, 0}) * (0.7f - 0.5f * point.normal.z));
     return Mix(color, Color{0.26f, 0.33f, 0.20f}, moss * 0.65f) *
-           (Light(point) * (0.66f + 0.68f * Grain(point.position * 0.22f)));
+           (SurfaceLight(point) * (0.66f + 0.68f * Grain(point.position * 0.22f)));
 }
 
-Color Masonry(const SurfacePoint & point, const Color & color, f32 size, bool isRound) {
+Color MasonryColor(const SurfacePoint & point, const Color & color, f32 size, bool isRound) {
     const Coord3f & p = point.position;
     const f32 course = (-p.z + 500) / (size * 0.55f), row = std::floor(course);
     const bool isTop = std::fabs(point.normal.z) > 0.8f;
@@ -65,7 +67,7 @@ Color Masonry(const SurfacePoint & point, const Color & color, f32 size, bool is
                              std::min(course - row, row + 1 - course) * size * 0.55f);
     const f32 brightness = HashFraction(static_cast<u32>(row), static_cast<u32>(static_cast<i32>(stone)), 9);
     const f32 joint = isTop ? 1 : SmoothStep(size * 0.02f, size * 0.07f, gap);
-    return Rock(point, color) * ((0.80f + 0.36f * brightness) * (0.50f + 0.50f * joint));
+    return RockColor(point, color) * ((0.80f + 0.36f * brightness) * (0.50f + 0.50f * joint));
 }
 
 Mesh MeshMakeRigid(const SdfModel & model, const MeshBounds & bounds, const RigidMeshParams & params) {

@@ -14,14 +14,14 @@ constexpr Color DYE = {0.55f, 0.20f, 0.17f}, HIDE = {0.33f, 0.21f, 0.13f}, DARK_
 constexpr Color GOLD = {0.74f, 0.56f, 0.25f}, LINEN = {0.66f, 0.60f, 0.50f}, STEEL = {0.60f, 0.62f, 0.66f};
 constexpr Color WOOD = {0.40f, 0.27f, 0.16f};
 
-f32 Light(const SurfacePoint & point);
-Color Cloth(const SurfacePoint & point, const Color & color);
-Color Leather(const SurfacePoint & point, const Color & color);
-Color Metal(const SurfacePoint & point, const Color & color);
-Color Wood(const SurfacePoint & point, const Color & color, const Coord3f & along);
-Color Rock(const SurfacePoint & point, const Color & color);
+f32 SurfaceLight(const SurfacePoint & point);
+Color ClothColor(const SurfacePoint & point, const Color & color);
+Color LeatherColor(const SurfacePoint & point, const Color & color);
+Color MetalColor(const SurfacePoint & point, const Color & color);
+Color WoodColor(const SurfacePoint & point, const Color & color, const Coord3f & along);
+Color RockColor(const SurfacePoint & point, const Color & color);
 // Stones of about this size, in courses. isRound: courses run around the z axis
-Color Masonry(const SurfacePoint & point, const Color & color, f32 size, bool isRound = false);
+Color MasonryColor(const SurfacePoint & point, const Color & color, f32 size, bool isRound = false);
 constexpr Color STONE = {0.50f, 0.48f, 0.46f}, SANDSTONE = {0.70f, 0.57f, 0.38f};
 
 // for a mesh that follows a single bone

@@ -274,22 +274,22 @@ Mesh MeshMake(const TriangleMesh & triangleMesh, const MeshParams & params) {
                 (1.0f / 3);
             MeshVertex corners[3];
             for (u32 i = 0; i < 3; ++i) {
-                const Coord3f & at = triangleMesh.points[t[i]];
-                Coord3f normal = params.model->Normal(at, params.normalStep);
+                const Coord3f & position = triangleMesh.points[t[i]];
+                Coord3f normal = params.model->Normal(position, params.normalStep);
                 const Coord3f innerNormal =
-                    params.model->Normal(Mix(at, middle, 0.3f), params.normalStep * 0.3f);
+                    params.model->Normal(Mix(position, middle, 0.3f), params.normalStep * 0.3f);
                 if (MathDot3(normal, innerNormal) < params.creaseCosine)
                     normal = innerNormal;  // a sharp edge
-                if (params.isMirrored && at.x == 0) normal = Normalize({0, normal.y, normal.z});
+                if (params.isMirrored && position.x == 0) normal = Normalize({0, normal.y, normal.z});
                 const f32 scale = low * chart.detail;
                 MeshVertex & vertex = corners[i];
-                vertex = {at,
+                vertex = {position,
                           normal,
-                          {(chart.offset.x + (MathDot3(at, chart.u) - chart.min.x) * scale) /
+                          {(chart.offset.x + (MathDot3(position, chart.u) - chart.min.x) * scale) /
                                static_cast<f32>(params.width),
-                           (chart.offset.y + (MathDot3(at, chart.v) - chart.min.y) * scale) /
+                           (chart.offset.y + (MathDot3(position, chart.v) - chart.min.y) * scale) /
                                static_cast<f32>(params.height)},
-                          {MathDot3(at, chart.u), MathDot3(at, chart.v)},
+                          {MathDot3(position, chart.u), MathDot3(position, chart.v)},
                           {}};
                 auto & candidates = verticesOfPoint[t[i]];
                 const auto found = std::find_if(candidates.begin(), candidates.end(), [&](u32 v) {

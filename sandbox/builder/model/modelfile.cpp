@@ -256,10 +256,10 @@ static ModelCylinder MeasureCylinder(const MdlFile & file) {
     const u8 * vertex = file.vertices.Data();
     for (const MdlMesh & mesh : file.meshes)
         for (u32 i = 0; i < mesh.vertexCount; ++i, vertex += GrFvfGetStride(mesh.fvf)) {
-            const Coord3f at = MemLoad<Coord3f>(vertex);
-            cylinder.radius = std::max(cylinder.radius, std::hypot(at.x, at.y));
-            cylinder.top = std::max(cylinder.top, -at.z);
-            cylinder.bottom = std::min(cylinder.bottom, -at.z);
+            const Coord3f position = MemLoad<Coord3f>(vertex);
+            cylinder.radius = std::max(cylinder.radius, std::hypot(position.x, position.y));
+            cylinder.top = std::max(cylinder.top, -position.z);
+            cylinder.bottom = std::min(cylinder.bottom, -position.z);
         }
     return cylinder;
 }

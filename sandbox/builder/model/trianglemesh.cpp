@@ -32,14 +32,14 @@ static TriangleMesh ContourModel(const SdfModel & model, const MeshBounds & boun
     std::vector<Coord3f> sums;
     std::vector<u32> counts;
     std::vector<std::array<u32, 4>> quads;
-    const auto addCrossing = [&](i32 x, i32 y, i32 z, const Coord3f & at, const Coord3f & normal) {
+    const auto addCrossing = [&](i32 x, i32 y, i32 z, const Coord3f & position, const Coord3f & normal) {
         u32 & point = pointOfCell[index(x, y, z)];
         if (point == NONE) {
             point = static_cast<u32>(quadrics.size());
             quadrics.emplace_back(), sums.emplace_back(), counts.push_back(0);
         }
-        quadrics[point].Add(normal, MathDot3(normal, at), 1);
-        sums[point] = sums[point] + at;
+        quadrics[point].Add(normal, MathDot3(normal, position), 1);
+        sums[point] = sums[point] + position;
         ++counts[point];
         return point;
     };
@@ -62,12 +62,13 @@ static TriangleMesh ContourModel(const SdfModel & model, const MeshBounds & boun
                         ((w < 0) == (v0 < 0) ? t0 : t1) = t;
                         ((w < 0) == (v0 < 0) ? w0 : w1) = w;
                     }
-                    const Coord3f at = Mix(p0, p1, t), normal = model.Normal(at, cellSize * 0.02f);
+                    const Coord3f position = Mix(p0, p1, t),
+                                  normal = model.Normal(position, cellSize * 0.02f);
                     std::array<u32, 4> quad = {
-                        addCrossing(x - b[0] - c[0], y - b[1] - c[1], z - b[2] - c[2], at, normal),
-                        addCrossing(x - c[0], y - c[1], z - c[2], at, normal),
-                        addCrossing(x, y, z, at, normal),
-                        addCrossing(x - b[0], y - b[1], z - b[2], at, normal)};
+                        addCrossing(x - b[0] - c[0], y - b[1] - c[1], z - b[2] - c[2], position, normal),
+                        addCrossing(x - c[0], y - c[1], z - c[2], position, normal),
+                        addCrossing(x, y, z, position, normal),
+                        addCrossing(x - b[0], y - b[1], z - b[2], position, normal)};
                     if (v0 >= 0) std::reverse(quad.begin(), quad.end());
                     quads.push_back(quad);
                 }
@@ -82,11 +83,11 @@ static TriangleMesh ContourModel(const SdfModel & model, const MeshBounds & boun
                 const Coord3f mean = sums[point] * (1 / static_cast<f32>(counts[point]));
                 Quadric quadric = quadrics[point];
                 quadric.AddPoint(mean, 0.03);
-                Coord3f at = mean;
-                quadric.Solve(&at);
+                Coord3f position = mean;
+                quadric.Solve(&position);
                 const Coord3f low = corner(x, y, z), high = corner(x + 1, y + 1, z + 1);
-                mesh.points[point] = {Clamp(at.x, low.x, high.x), Clamp(at.y, low.y, high.y),
-                                      Clamp(at.z, low.z, high.z)};
+                mesh.points[point] = {Clamp(position.x, low.x, high.x), Clamp(position.y, low.y, high.y),
+                                      Clamp(position.z, low.z, high.z)};
             }
     for (const auto & q : quads) {
         const auto side = [&](u32 a, u32 b) { return Length(mesh.points[q[a]] - mesh.points[q[b]]); };

@@ -38,9 +38,9 @@ LayerColors PaintFur(const SurfacePoint & point) {
     const f32 height = -p.z, x = std::fabs(p.x), patches = 5 * (Noise(p * 0.28f) - 0.5f);
     const Coord3f fromCollar = p - COLLAR;
     const f32 along = MathDot3(fromCollar, COLLAR_AXIS);
-    if (Length(p - BELL) < 1.6f) return {Metal(point, GOLD), {0, 0, 0, 1}};
+    if (Length(p - BELL) < 1.6f) return {MetalColor(point, GOLD), {0, 0, 0, 1}};
     if (std::fabs(along) < 1 && Length(fromCollar - COLLAR_AXIS * along) > 5.7f && height > 37)
-        return {Leather(point, {0.50f, 0.10f, 0.08f}), {0, 0, 0, 1}};
+        return {LeatherColor(point, {0.50f, 0.10f, 0.08f}), {0, 0, 0, 1}};
     Color color =
         Mix(RUSSET, SADDLE, SmoothStep(36, 41, height + patches) * SmoothBand(p.y, -24, 14, 4) * (p.y < 20));
     const f32 blaze = SmoothStep(1.9f, 1.1f, x) * SmoothStep(34, 37, p.y), muzzle = SmoothStep(42, 45, p.y),

@@ -348,11 +348,12 @@ void WriteFlags() {
     SdfModel pole;
     pole.Add(SdfRoundCone(At(0, 0, -4), At(0, 0, 72), 1.1f, 0.8f));
     pole.Add(SdfEllipsoid(At(0, 0, 74), {1.5f, 1.5f, 3}), 0.2f);
-    const Mesh wood = MeshMakeRigid(
-        pole, {{-3, -3, -79}, {3, 3, 5}},
-        {0.7f, 60, 32, 64, false, [](const SurfacePoint & point) {
-             return LayerColors{-point.position.z > 71.5f ? Metal(point, GOLD) : Wood(point, WOOD, VEC_UP)};
-         }});
+    const Mesh wood =
+        MeshMakeRigid(pole, {{-3, -3, -79}, {3, 3, 5}},
+                      {0.7f, 60, 32, 64, false, [](const SurfacePoint & point) {
+                           return LayerColors{-point.position.z > 71.5f ? MetalColor(point, GOLD)
+                                                                        : WoodColor(point, WOOD, VEC_UP)};
+                       }});
     for (const auto & flag : FLAGS) {
         ModelFile model(flag.file, {{MDL_NONE, {}}});
         model.AddTexturedMesh(wood, FINISH_PLAIN);
@@ -420,13 +421,13 @@ void WriteArrowInHand() {
     SdfModel arrow;
     arrow.Add(SdfRoundCone({0, -4, 0}, {0, 30, 0}, 0.3f, 0.3f));
     arrow.Add(SdfRoundCone({0, 29.5f, 0}, {0, 33.5f, 0}, 0.95f, 0.1f));
-    Mesh mesh =
-        MeshMakeRigid(arrow, {{-2, -6, -2}, {2, 35, 2}},
-                      {0.3f, 50, 32, 32, false, [](const SurfacePoint & point) {
-                           return LayerColors{point.position.y > 29  ? Metal(point, STEEL)
-                                              : point.position.y < 1 ? Cloth(point, {0.74f, 0.70f, 0.62f})
-                                                                     : Wood(point, WOOD * 1.2f, VEC_FRONT)};
-                       }});
+    Mesh mesh = MeshMakeRigid(arrow, {{-2, -6, -2}, {2, 35, 2}},
+                              {0.3f, 50, 32, 32, false, [](const SurfacePoint & point) {
+                                   return LayerColors{point.position.y > 29 ? MetalColor(point, STEEL)
+                                                      : point.position.y < 1
+                                                          ? ClothColor(point, {0.74f, 0.70f, 0.62f})
+                                                          : WoodColor(point, WOOD * 1.2f, VEC_FRONT)};
+                               }});
     // Points towards the bow, in the coordinates of the hand at rest.
     const Rotation rotation =
         RotationBetween(VEC_FRONT, {0, 0, 1}, Normalize({0.655f, -0.3f, 0.69f}), VEC_FRONT);

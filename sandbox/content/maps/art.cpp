@@ -171,9 +171,9 @@ void WriteTiles() {
                    Clamp(0.5f + 0.9f * (drifts - 0.5f) + 0.25f * (crystals - 0.5f)));
     };
     // patches of both
-    const auto blend = [](const auto & one, const auto & other, f32 soft, u32 seed) {
+    const auto blend = [](const auto & first, const auto & other, f32 soft, u32 seed) {
         return [=](f32 u, f32 v, u32 variant) {
-            return Mix(one(u, v, variant), other(u, v, variant),
+            return Mix(first(u, v, variant), other(u, v, variant),
                        SmoothStep(0.49f - soft, 0.49f + soft, MapTileNoise(u, v, variant, 14, 3, seed)));
         };
     };
@@ -209,10 +209,12 @@ void WriteWater() {
     for (u32 i = 0; i < RIPPLES; ++i) {  // an animated pattern that loops
         const f32 angle = static_cast<f32>(i) * 6.2831853f / RIPPLES;
         const auto ripples = [=](f32 u, f32 v) {
-            const f32 one = FractalNoise(u + 0.06f * std::cos(angle), v + 0.06f * std::sin(angle), 5, 2, 61);
-            const f32 other =
+            const f32 firstNoise =
+                FractalNoise(u + 0.06f * std::cos(angle), v + 0.06f * std::sin(angle), 5, 2, 61);
+            const f32 secondNoise =
                 FractalNoise(u - 0.06f * std::sin(angle), v + 0.06f * std::cos(angle), 6, 2, 63);
-            return Color{1, 1, 1, 1} * (0.42f + 0.30f * SmoothStep(0.12f, 0, std::fabs(one - other)));
+            return Color{1, 1, 1, 1} *
+                   (0.42f + 0.30f * SmoothStep(0.12f, 0, std::fabs(firstNoise - secondNoise)));
         };
         ImageWrite(WATER_RIPPLES + i, ImagePaint(64, 64, ripples), IMAGE_MIPMAPPED);
     }

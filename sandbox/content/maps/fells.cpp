@@ -40,26 +40,30 @@ void Build(MapFile * map) {
     Settlement fells(map);
     for (u32 i = 0; i < STONES; ++i) {  // one stone has fallen
         const f32 angle = 6.2832f * static_cast<f32>(i) / STONES;
-        const Coord2f at = {RING.x + 340 * std::sin(angle), RING.y + 340 * std::cos(angle)};
-        if (i != 5 && DistanceToPath(at, ROAD) > 200)
-            fells.AddProp(PROP_STONE, at, angle * 57.3f, 1.2f + 0.5f * HashFraction(i, 1, 81), -8);
+        const Coord2f position = {RING.x + 340 * std::sin(angle), RING.y + 340 * std::cos(angle)};
+        if (i != 5 && DistanceToPath(position, ROAD) > 200)
+            fells.AddProp(PROP_STONE, position, angle * 57.3f, 1.2f + 0.5f * HashFraction(i, 1, 81), -8);
     }
     for (i32 i = -26; i <= 26; ++i) {  // a frontier line across the hills
         const f32 along = static_cast<f32>(i) * 330;
         for (const f32 line : {-4900.0f, 900.0f}) {
-            const Coord2f at = {along, line + 420 * TerrainNoise(along, line, 2400, 2, 82)};
-            if (DistanceToPath(at, ROAD) > 130)
-                fells.AddProp(PROP_STONE, at, 4 * along,
+            const Coord2f position = {along, line + 420 * TerrainNoise(along, line, 2400, 2, 82)};
+            if (DistanceToPath(position, ROAD) > 130)
+                fells.AddProp(PROP_STONE, position, 4 * along,
                               0.9f + 0.7f * HashFraction(static_cast<u32>(i + 30), 2, 81), -10);
         }
     }
     for (u32 i = 0; i < 420; ++i) {
-        const Coord2f at = {(HashFraction(i, 3, 81) - 0.5f) * 21000, (HashFraction(i, 4, 81) - 0.5f) * 21000};
-        if (DistanceToPath(at, ROAD) < 170 || std::hypot(at.x - RING.x, at.y - RING.y) < 700) continue;
-        fells.AddProp(PROP_ROCK, at, HashFraction(i, 5, 81) * 360, 0.6f + 1.5f * HashFraction(i, 6, 81), -6);
+        const Coord2f position = {(HashFraction(i, 3, 81) - 0.5f) * 21000,
+                                  (HashFraction(i, 4, 81) - 0.5f) * 21000};
+        if (DistanceToPath(position, ROAD) < 170 ||
+            std::hypot(position.x - RING.x, position.y - RING.y) < 700)
+            continue;
+        fells.AddProp(PROP_ROCK, position, HashFraction(i, 5, 81) * 360, 0.6f + 1.5f * HashFraction(i, 6, 81),
+                      -6);
     }
-    for (const Coord2f & at : {Coord2f{560, -4300}, {-700, 1500}})
-        fells.AddCampfire(at), fells.AddProp(PROP_CRATE, {at.x + 80, at.y + 30}, 30);
+    for (const Coord2f & position : {Coord2f{560, -4300}, {-700, 1500}})
+        fells.AddCampfire(position), fells.AddProp(PROP_CRATE, {position.x + 80, position.y + 30}, 30);
     fells.AddProp(PROP_SIGNPOST, {240, -8760}, 315);  // points to the town
 }
 

@@ -27,8 +27,8 @@ TownPlan HeronPlan() {
     plan.addProps = [](MapFile * map) {
         map->AddProp(PROP_DECK, {0, 0});
         // Isolated half tiles of the deck, where NPCs stand.
-        for (const Coord2f & at : {Coord2f{-240, -624}, {240, -624}, {-240, -240}, {240, -240}})
-            map->starts.push_back(at);
+        for (const Coord2f & position : {Coord2f{-240, -624}, {240, -624}, {-240, -240}, {240, -240}})
+            map->starts.push_back(position);
     };
     plan.hills = 0.5f, plan.paving = TILE_PLANKS;
     plan.groundReplacements = {{GROUND_SAND, GROUND_DRY_GRASS}};

@@ -48,7 +48,7 @@ void Hollow::AddSquare() {
     // Stalls with their decoration. Each faces its trader.
     const struct {
         PropFile file;
-        Coord2f at;
+        Coord2f position;
         f32 degrees;
         PropFile decoration;
     } STALLS[] = {{PROP_STALL, {-215, 175}, 165, PROP_CRATE},
@@ -70,7 +70,7 @@ void Hollow::AddSquare() {
 void Hollow::AddHouses() {
     const struct {
         PropFile file;
-        Coord2f at;
+        Coord2f position;
         f32 degrees, scale = 1;
     } HOUSES[] = {{PROP_HOUSE_BOARDS, {545, 135}, 258, 1.05f},
                   {PROP_HOUSE, {450, 340}, 233},
@@ -111,8 +111,8 @@ void Hollow::AddHouses() {
     }
     // Gaps between the houses: a garden and a yard, with an old tree each.
     for (u32 i = 0; i < 3; ++i) AddProp(PROP_FENCE, {172, -790 - 94 * static_cast<f32>(i)}, 90);
-    for (const Coord2f & at : {Coord2f{225, -985}, {300, -1000}, {236, -800}, {-330, 700}})
-        AddProp(PROP_BUSH, at, at.x, 1, -3);
+    for (const Coord2f & position : {Coord2f{225, -985}, {300, -1000}, {236, -800}, {-330, 700}})
+        AddProp(PROP_BUSH, position, position.x, 1, -3);
     AddTree(PROP_OAK, {300, -890}), AddTree(PROP_OAK, {-270, 795});
     AddProp(PROP_CRATE, {-300, 880}, 15), AddProp(PROP_BARREL, {-270, 886});
     AddProp(PROP_BOOKCASE, {-200, 513}, 96);  // belongs to the keeper of the archive
@@ -141,7 +141,7 @@ void Hollow::AddQuay() {
     for (const f32 side : {1.0f, -1.0f}) AddLanternPair({side * 350, edge + 14}, {side * 110, edge + 14});
     AddCampfire({330, -1240});
     const struct {
-        Coord2f at;
+        Coord2f position;
         f32 degrees, scale;
     } BOATS[] = {{{225, -1548}, 93, 1.7f},  // the ferry
                  {{-330, -1524}, 262, 0.9f},
@@ -151,18 +151,18 @@ void Hollow::AddQuay() {
 }
 
 void Hollow::AddTrees() {
-    for (const Coord2f & at : {Coord2f{330, 430},
-                               {-640, 20},
-                               {660, -70},
-                               {-1050, 300},
-                               {980, 420},
-                               {-1120, -520},
-                               {1150, -560},
-                               {-560, -560},
-                               {560, -560},
-                               {-820, 1100},
-                               {850, 1120}})
-        AddTree(PROP_OAK, at, 0.95f + 0.25f * HashFraction(static_cast<u32>(at.x + 5000), 3, 3));
+    for (const Coord2f & position : {Coord2f{330, 430},
+                                     {-640, 20},
+                                     {660, -70},
+                                     {-1050, 300},
+                                     {980, 420},
+                                     {-1120, -520},
+                                     {1150, -560},
+                                     {-560, -560},
+                                     {560, -560},
+                                     {-820, 1100},
+                                     {850, 1120}})
+        AddTree(PROP_OAK, position, 0.95f + 0.25f * HashFraction(static_cast<u32>(position.x + 5000), 3, 3));
 }
 
 }  // namespace

@@ -61,7 +61,8 @@ private:
     f32 DistanceToRiver(f32 x, f32 y) const {
         f32 nearest = 1e9f;
         for (const Line & river : m_rivers)
-            for (const Coord2f & at : river) nearest = std::min(nearest, std::hypot(at.x - x, at.y - y));
+            for (const Coord2f & position : river)
+                nearest = std::min(nearest, std::hypot(position.x - x, position.y - y));
         return nearest;
     }
     void StrokePath(const Color & color, f64 width) {
@@ -89,13 +90,15 @@ private:
             Line river = {{x, y}};
             f32 angle = DownhillAngle(x, y);
             for (u32 step = 0; step < 400; ++step) {
-                const Coord2f at = river.back();
-                if (Height(at.x, at.y) < 0 || (step > 6 && DistanceToRiver(at.x, at.y) < 5)) break;
-                const f32 targetAngle = DownhillAngle(at.x, at.y) +
+                const Coord2f position = river.back();
+                if (Height(position.x, position.y) < 0 ||
+                    (step > 6 && DistanceToRiver(position.x, position.y) < 5))
+                    break;
+                const f32 targetAngle = DownhillAngle(position.x, position.y) +
                                         1.1f * std::sin(static_cast<f32>(step) * 0.33f + static_cast<f32>(i)),
                           turn = std::remainder(targetAngle - angle, 6.2831853f);
                 angle += 0.35f * turn;
-                river.push_back({at.x + 6 * std::cos(angle), at.y + 6 * std::sin(angle)});
+                river.push_back({position.x + 6 * std::cos(angle), position.y + 6 * std::sin(angle)});
             }
             if (river.size() > 14 && river.size() < 400) m_rivers.push_back(river);
         }
@@ -271,9 +274,9 @@ private:
                     }
         DrawShipsAndWaves({0, 0});
     }
-    void DrawCompassRose(const Coord2f & at, f32 size) {
+    void DrawCompassRose(const Coord2f & position, f32 size) {
         cairo_save(m_cairo);
-        cairo_translate(m_cairo, at.x, at.y);
+        cairo_translate(m_cairo, position.x, position.y);
         cairo_scale(m_cairo, size, size);
         for (const f64 radius : {0.62, 0.58, 0.30})
             cairo_new_sub_path(m_cairo), cairo_arc(m_cairo, 0, 0, radius, 0, 6.2832);
@@ -314,9 +317,9 @@ private:
             StrokePath(Fade(SEPIA, 0.20f), 1.3);
         }
     }
-    void DrawShip(const Coord2f & at, f64 size, f64 side) {
+    void DrawShip(const Coord2f & position, f64 size, f64 side) {
         cairo_save(m_cairo);
-        cairo_translate(m_cairo, at.x, at.y);
+        cairo_translate(m_cairo, position.x, position.y);
         cairo_scale(m_cairo, size * side, size);
         cairo_move_to(m_cairo, -0.9, -0.36);
         cairo_curve_to(m_cairo, -0.8, 0.1, -0.5, 0.16, 0, 0.16);

@@ -50,12 +50,15 @@ void Build(MapFile * map) {
     for (const f32 y : {290.0f, 130.0f, -670.0f, -780.0f}) isle.AddLanternPair({112, y}, {-112, y});
     isle.AddCampfire({-230, 250});
     for (u32 i = 0, remaining = 130; i < 4000 && remaining; ++i) {
-        const Coord2f at = {(HashFraction(i, 1, 6) - 0.5f) * 3400, (HashFraction(i, 2, 6) - 0.5f) * 3400};
-        const f32 height = map->GroundHeight(at);
-        if (std::hypot(at.x, at.y - 100) < 720 || height < 70 || DistanceToPath(at, PATH) < 260) continue;
+        const Coord2f position = {(HashFraction(i, 1, 6) - 0.5f) * 3400,
+                                  (HashFraction(i, 2, 6) - 0.5f) * 3400};
+        const f32 height = map->GroundHeight(position);
+        if (std::hypot(position.x, position.y - 100) < 720 || height < 70 ||
+            DistanceToPath(position, PATH) < 260)
+            continue;
         if (height < GROUND + 30 && i % 4) continue;  // only a few on the meadow
         --remaining;
-        isle.AddTree(i % 3 ? PROP_PINE : PROP_OAK, at, 0.8f + 0.5f * HashFraction(i, 3, 6));
+        isle.AddTree(i % 3 ? PROP_PINE : PROP_OAK, position, 0.8f + 0.5f * HashFraction(i, 3, 6));
     }
 }
 

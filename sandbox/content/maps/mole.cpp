@@ -53,8 +53,8 @@ void Mole::AddWalls() {
     AddGateWall(3);  // the ends of the wall are in the sea
     for (const f32 side : {1.0f, -1.0f}) {
         for (u32 i = 0; i < 4; ++i) {  // parapets along the narrow land
-            const Coord2f at = {side * 350, 520 + WALL_LENGTH * static_cast<f32>(i)};
-            AddProp(PROP_WALL, at, side > 0 ? 90 : 270, 1, -44);
+            const Coord2f position = {side * 350, 520 + WALL_LENGTH * static_cast<f32>(i)};
+            AddProp(PROP_WALL, position, side > 0 ? 90 : 270, 1, -44);
         }
         AddTower({side * 350, 1230}, side * 90);
     }
@@ -66,26 +66,30 @@ void Mole::AddYard() {
     AddTower({430, -420}, 300), AddCampfire({430, -420}, 216, 1.7f);  // a beacon for ships
     for (const f32 y : {430.0f, 670.0f, 890.0f, 1120.0f, -560.0f}) AddLanternPair({112, y}, {-112, y});
     for (const f32 x : {150.0f, -150.0f}) AddProp(PROP_BANNER, {x, 385}, 180);
-    for (const Coord2f & at :
+    for (const Coord2f & position :
          {Coord2f{-290, 560}, {280, 740}, {-270, 960}, {420, 20}, {-180, -840}, {200, -820}}) {
-        AddProp(PROP_CRATE, at, at.x), AddProp(PROP_CRATE, {at.x + 26, at.y + 24}, at.y);
-        AddProp(PROP_BARREL, {at.x - 30, at.y + 14}, at.x);
+        AddProp(PROP_CRATE, position, position.x),
+            AddProp(PROP_CRATE, {position.x + 26, position.y + 24}, position.y);
+        AddProp(PROP_BARREL, {position.x - 30, position.y + 14}, position.x);
     }
     AddCampfire({-230, 250}), AddCampfire({0, -720});
 }
 
 void Mole::AddRocks() {  // rocks against the waves
     for (u32 i = 0, remaining = 90; i < 6000 && remaining; ++i) {
-        const Coord2f at = {(HashFraction(i, 1, 8) - 0.5f) * 1700, -1200 + HashFraction(i, 2, 8) * 3300};
-        if (std::fabs(DistanceFromLand(at.x, at.y) - 30) > 50 || std::fabs(at.y - TOWN_WALL_Y) < 60) continue;
+        const Coord2f position = {(HashFraction(i, 1, 8) - 0.5f) * 1700,
+                                  -1200 + HashFraction(i, 2, 8) * 3300};
+        if (std::fabs(DistanceFromLand(position.x, position.y) - 30) > 50 ||
+            std::fabs(position.y - TOWN_WALL_Y) < 60)
+            continue;
         --remaining;
-        AddProp(PROP_ROCK, at, HashFraction(i, 3, 8) * 360, 0.9f + 0.9f * HashFraction(i, 4, 8), -8);
+        AddProp(PROP_ROCK, position, HashFraction(i, 3, 8) * 360, 0.9f + 0.9f * HashFraction(i, 4, 8), -8);
     }
     for (u32 i = 0, remaining = 60; i < 3000 && remaining; ++i) {  // woods on the mainland
-        const Coord2f at = {(HashFraction(i, 5, 8) - 0.5f) * 6000, 3800 + HashFraction(i, 6, 8) * 1800};
-        if (m_map->GroundHeight(at) < 50 || DistanceToPath(at, DAM) < 240) continue;
+        const Coord2f position = {(HashFraction(i, 5, 8) - 0.5f) * 6000, 3800 + HashFraction(i, 6, 8) * 1800};
+        if (m_map->GroundHeight(position) < 50 || DistanceToPath(position, DAM) < 240) continue;
         --remaining;
-        AddTree(PROP_PINE, at, 0.8f + 0.5f * HashFraction(i, 7, 8));
+        AddTree(PROP_PINE, position, 0.8f + 0.5f * HashFraction(i, 7, 8));
     }
 }
 

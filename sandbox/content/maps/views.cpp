@@ -77,8 +77,9 @@ void ViewsRender(u32 mapFile, const MapFile & map, Views * views) {
         view.loadingScreen = renderer.Render(camera, WIDTH, HEIGHT, weather);
         view.square = CropSquare(view.loadingScreen, 3, 2);
     };
-    const auto aboveGround = [&](const Coord3f & at) {
-        return At(at.x, at.y, std::max(map.GroundHeight({at.x, at.y}), 0.0f) + at.z);
+    const auto aboveGround = [&](const Coord3f & position) {
+        return At(position.x, position.y,
+                  std::max(map.GroundHeight({position.x, position.y}), 0.0f) + position.z);
     };
     for (const ViewParams & view : VIEWS) {
         const auto location = std::ranges::find(MAP_TO_FILE, view.map, &MapToFile::map);

@@ -57,14 +57,15 @@ f32 DistanceFromRiver(f32 x, f32 y) {
 }
 
 f32 HeightAt(f32 x, f32 y) {
-    const Coord2f at = {x, y};
+    const Coord2f position = {x, y};
     const f32 rim =
         SmoothStep(9500, 14200, std::max(std::fabs(x), std::fabs(y)) + 900 * TerrainNoise(x, y, 2600, 2, 3));
     const f32 rolling = 330 + 360 * TerrainNoise(x, y, 3600, 3, 5) + 36 * TerrainNoise(x, y, 620, 3, 6);
     f32 land = rolling + rim * (1500 + 900 * TerrainNoise(x, y, 2800, 4, 7));
     const f32 cliff = SmoothStep(-120, 60, x * 0.3f + y - 6100 + 500 * TerrainNoise(x, y, 1900, 2, 9)) * 620;
-    land += cliff * SmoothStep(400, 2000, DistanceToPath(at, ROAD)) + 180 * rim * (GullyFactor(x, y) - 1);
-    const f32 roadDistance = std::min(DistanceToPath(at, ROAD), DistanceToPath(at, SIDE_ROAD));
+    land +=
+        cliff * SmoothStep(400, 2000, DistanceToPath(position, ROAD)) + 180 * rim * (GullyFactor(x, y) - 1);
+    const f32 roadDistance = std::min(DistanceToPath(position, ROAD), DistanceToPath(position, SIDE_ROAD));
     land = Mix(210 + rim * 120, land, SmoothStep(60, 1500, roadDistance));
     // The banks next to the bridge are level, so that its ends rest on them.
     const f32 riverDistance = DistanceFromRiver(x, y), bridgeDistance = std::hypot(x, y - BRIDGE_Y);
@@ -109,36 +110,41 @@ void AddVegetation(MapFile * map) {
     Settlement wilds(map);
     u32 remaining = 800;
     for (u32 i = 0; i < 30000 && remaining; ++i) {
-        const Coord2f at = {(HashFraction(i, 1, 9) - 0.5f) * 24000, (HashFraction(i, 2, 9) - 0.5f) * 24000};
-        const f32 height = map->GroundHeight(at);
-        const f32 roadDistance = std::min(DistanceToPath(at, ROAD), DistanceToPath(at, SIDE_ROAD));
-        if (std::hypot(at.x - ARRIVAL.x, at.y - ARRIVAL.y) < 700) continue;
-        if (std::hypot(at.x - SISTERS.x, at.y - SISTERS.y) < 260) continue;
+        const Coord2f position = {(HashFraction(i, 1, 9) - 0.5f) * 24000,
+                                  (HashFraction(i, 2, 9) - 0.5f) * 24000};
+        const f32 height = map->GroundHeight(position);
+        const f32 roadDistance =
+            std::min(DistanceToPath(position, ROAD), DistanceToPath(position, SIDE_ROAD));
+        if (std::hypot(position.x - ARRIVAL.x, position.y - ARRIVAL.y) < 700) continue;
+        if (std::hypot(position.x - SISTERS.x, position.y - SISTERS.y) < 260) continue;
         if (height < 60 || height > 1500 || roadDistance < 230 ||
-            TerrainNoise(at.x, at.y, 2200, 2, 25) < 0.12f)
+            TerrainNoise(position.x, position.y, 2200, 2, 25) < 0.12f)
             continue;
         --remaining;
         const bool isOak = height < 420 && i % 3;
         const f32 scale = 0.95f + 0.4f * HashFraction(i, 3, 9);
-        wilds.AddTree(isOak ? PROP_OAK : PROP_PINE, at, scale);
+        wilds.AddTree(isOak ? PROP_OAK : PROP_PINE, position, scale);
     }
     // heaps of rocks in the river and on its banks
     for (u32 i = 0, remainingRocks = 70; i < 12000 && remainingRocks; ++i) {
-        const Coord2f at = {(HashFraction(i, 1, 11) - 0.5f) * 15000, -3400 + HashFraction(i, 2, 11) * 2400};
-        const f32 riverDistance = DistanceFromRiver(at.x, at.y) - RIVER_HALF_WIDTH;
-        if (riverDistance < -50 || riverDistance > 70 || DistanceToPath(at, ROAD) < 150 ||
-            TerrainNoise(at.x, at.y, 380, 1, 27) < 0.1f)
+        const Coord2f position = {(HashFraction(i, 1, 11) - 0.5f) * 15000,
+                                  -3400 + HashFraction(i, 2, 11) * 2400};
+        const f32 riverDistance = DistanceFromRiver(position.x, position.y) - RIVER_HALF_WIDTH;
+        if (riverDistance < -50 || riverDistance > 70 || DistanceToPath(position, ROAD) < 150 ||
+            TerrainNoise(position.x, position.y, 380, 1, 27) < 0.1f)
             continue;
         --remainingRocks;
-        wilds.AddProp(PROP_ROCK, at, HashFraction(i, 3, 11) * 360, 0.25f + 0.6f * HashFraction(i, 4, 11),
-                      riverDistance < 0 ? std::max(0.0f, -10 - map->GroundHeight(at)) : -5);
+        wilds.AddProp(PROP_ROCK, position, HashFraction(i, 3, 11) * 360,
+                      0.25f + 0.6f * HashFraction(i, 4, 11),
+                      riverDistance < 0 ? std::max(0.0f, -10 - map->GroundHeight(position)) : -5);
     }
     for (u32 i = 0; i < 260; ++i) {
-        const Coord2f at = {(HashFraction(i, 5, 9) - 0.5f) * 21000, (HashFraction(i, 6, 9) - 0.5f) * 21000};
-        if (map->GroundHeight(at) < 20 ||
-            std::min(DistanceToPath(at, ROAD), DistanceToPath(at, SIDE_ROAD)) < 160)
+        const Coord2f position = {(HashFraction(i, 5, 9) - 0.5f) * 21000,
+                                  (HashFraction(i, 6, 9) - 0.5f) * 21000};
+        if (map->GroundHeight(position) < 20 ||
+            std::min(DistanceToPath(position, ROAD), DistanceToPath(position, SIDE_ROAD)) < 160)
             continue;
-        wilds.AddProp(i % 2 ? PROP_ROCK : PROP_BUSH, at, HashFraction(i, 7, 9) * 360,
+        wilds.AddProp(i % 2 ? PROP_ROCK : PROP_BUSH, position, HashFraction(i, 7, 9) * 360,
                       0.8f + 1.1f * HashFraction(i, 8, 9), -4);
     }
 }

@@ -16,15 +16,16 @@ Color TileColor(const SurfacePoint & point, const Color & color, f32 along) {  /
     const f32 shade =
         HashFraction(static_cast<u32>(line), static_cast<u32>(static_cast<i32>(std::floor(column))), 4);
     return color *
-           (Light(point) * (0.66f + 0.5f * shade) * (0.55f + 0.45f * SmoothStep(0.05f, 0.3f, rowFraction)) *
+           (SurfaceLight(point) * (0.66f + 0.5f * shade) *
+            (0.55f + 0.45f * SmoothStep(0.05f, 0.3f, rowFraction)) *
             (0.72f + 0.28f * SmoothStep(0.2f, 0.8f, gap)) * (0.85f + 0.3f * Grain(point.position * 0.2f)));
 }
 
 Color ThatchColor(const SurfacePoint & point, const Color & color) {  // layers with ragged edges
     const f32 stalk = Noise({point.position.x * 1.2f, point.position.y * 0.1f, point.position.z * 0.1f}),
               layer = (-point.position.z + 400 + 4 * stalk) / 17, rowFraction = layer - std::floor(layer);
-    return color *
-           (Light(point) * (0.55f + 0.75f * stalk) * (0.7f + 0.3f * SmoothStep(0, 0.25f, rowFraction)));
+    return color * (SurfaceLight(point) * (0.55f + 0.75f * stalk) *
+                    (0.7f + 0.3f * SmoothStep(0, 0.25f, rowFraction)));
 }
 
 f32 EdgeMask(f32 value, f32 halfWidth) {
@@ -106,16 +107,17 @@ LayerColors House::GroundFloorColor(const SurfacePoint & point, f32 across, bool
     if (point.position.y > HALF_DEPTH - 4 && doorDistance < 13.6f && height < 53) {
         const f32 plank = std::fabs(std::fmod(point.position.x + 100, 5.4f) - 2.7f),
                   iron = std::max(EdgeMask(height - 14, 1.3f), EdgeMask(height - 42, 1.3f));
-        return {
-            Mix(Wood(point, {0.36f, 0.22f, 0.13f}, VEC_UP) * (0.5f + 0.5f * SmoothStep(2.7f, 2.3f, plank)),
-                Metal(point, {0.25f, 0.25f, 0.27f}), iron),
-            DARK};
+        return {Mix(WoodColor(point, {0.36f, 0.22f, 0.13f}, VEC_UP) *
+                        (0.5f + 0.5f * SmoothStep(2.7f, 2.3f, plank)),
+                    MetalColor(point, {0.25f, 0.25f, 0.27f}), iron),
+                DARK};
     }
     if (point.position.y > HALF_DEPTH && height < 60 && doorDistance < 18)
-        return {Wood(point, BEAM * 1.2f, VEC_UP), DARK};
+        return {WoodColor(point, BEAM * 1.2f, VEC_UP), DARK};
     const f32 x = isFront && point.position.y > 0 ? across - m_windowX : across, windowH = height - 33;
     if (IsInWindow(x, windowH, 9)) return WindowColors(x, windowH, {0.55f, 0.36f, 0.13f});
-    return {IsInWindow(x, windowH, 11.5f) ? Wood(point, BEAM, VEC_UP) : Masonry(point, m_style.stone, 15),
+    return {IsInWindow(x, windowH, 11.5f) ? WoodColor(point, BEAM, VEC_UP)
+                                          : MasonryColor(point, m_style.stone, 15),
             DARK};
 }
 
@@ -141,18 +143,19 @@ LayerColors House::UpperFloorColor(const SurfacePoint & point, f32 across, bool 
     }
     Color wall =
         m_style.plaster *
-        (Light(point) * (0.80f + 0.28f * Grain(point.position * 0.09f)) *
+        (SurfaceLight(point) * (0.80f + 0.28f * Grain(point.position * 0.09f)) *
          (0.82f + 0.18f * SmoothStep(GROUND_FLOOR_HEIGHT, GROUND_FLOOR_HEIGHT + 14, -point.position.z)));
     if (m_style.wall == Style::BOARDS) {
         constexpr f32 BOARD_WIDTH = 7.5f;
         const f32 board = across / BOARD_WIDTH + 40,
                   gap = std::fabs(std::remainder(board, 1.0f)) * BOARD_WIDTH;
         wall =
-            Wood(point, m_style.plaster * (0.8f + 0.35f * HashFraction(static_cast<u32>(board + 0.5f), 1, 3)),
-                 VEC_UP) *
+            WoodColor(point,
+                      m_style.plaster * (0.8f + 0.35f * HashFraction(static_cast<u32>(board + 0.5f), 1, 3)),
+                      VEC_UP) *
             (0.5f + 0.5f * SmoothStep(3.7f, 3.1f, gap));
     }
-    return {Mix(wall, Wood(point, BEAM, VEC_UP), beam), {0, 0, 0}};
+    return {Mix(wall, WoodColor(point, BEAM, VEC_UP), beam), {0, 0, 0}};
 }
 
 LayerColors House::ColorAt(const SurfacePoint & point) const {
@@ -160,14 +163,14 @@ LayerColors House::ColorAt(const SurfacePoint & point) const {
     const bool isFront = std::fabs(point.normal.y) > std::fabs(point.normal.x);
     if (std::fabs(point.position.x - m_chimneyX) < 11 && std::fabs(point.position.y + 20) < 11 &&
         height > m_eavesHeight + 38)
-        return {Masonry(point, m_style.stone * 0.9f, 9)};
+        return {MasonryColor(point, m_style.stone * 0.9f, 9)};
     if (point.normal.z < -0.3f && height > m_eavesHeight - 12)
         return {m_style.hasStraw ? ThatchColor(point, m_style.tiles)
                                  : TileColor(point, m_style.tiles, point.position.x)};
     const bool isRoofEdge =
         height > GROUND_FLOOR_HEIGHT &&
         (std::fabs(point.position.x) > HALF_WIDTH + 5.6f || std::fabs(point.position.y) > HALF_DEPTH + 5.6f);
-    if (point.normal.z > 0.35f || isRoofEdge) return {Wood(point, BEAM, VEC_RIGHT)};
+    if (point.normal.z > 0.35f || isRoofEdge) return {WoodColor(point, BEAM, VEC_RIGHT)};
     const f32 across = isFront ? point.position.x : point.position.y;
     return height < GROUND_FLOOR_HEIGHT - 1 ? GroundFloorColor(point, across, isFront)
                                             : UpperFloorColor(point, across, isFront);
@@ -219,13 +222,13 @@ void WriteTower(u32 file, const Color & stone) {
         if (point.position.y > 42 && std::fabs(point.position.x) < 13.5f && height < 57 &&
             point.normal.y > 0.4f)
             return LayerColors{
-                Wood(point, BEAM * 1.3f, VEC_UP) *
+                WoodColor(point, BEAM * 1.3f, VEC_UP) *
                 (0.6f +
                  0.4f * SmoothStep(0.3f, 0.7f, std::fabs(std::fmod(point.position.x + 50, 5.0f) - 2.5f)))};
         if (slitDistance < 1.8f && std::fabs(std::remainder(height - 100, 56)) < 9 && height > 80 &&
             height < 175)
             return LayerColors{{0.05f, 0.05f, 0.06f}};
-        return LayerColors{Masonry(point, stone, 17, true)};
+        return LayerColors{MasonryColor(point, stone, 17, true)};
     };
     ModelFile model(file, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
@@ -248,7 +251,7 @@ void WriteWall(u32 file, const Color & stone) {
     for (const f32 side : {1.0f, -1.0f}) wall.Intersect(SdfPlane(At(side * 95.05f, 0, 0), VEC_RIGHT * side));
     Mesh mesh = MeshMakeRigid(wall, {{-2, -17, -108}, {98, 17, 11}},
                               {2.8f, 130, 256, 256, true, [=](const SurfacePoint & point) {
-                                   return LayerColors{Masonry(point, stone, 16)};
+                                   return LayerColors{MasonryColor(point, stone, 16)};
                                }});
     // Adjacent segments continue the wall, so the normals at both ends must match.
     for (MeshVertex & v : mesh.vertices) v.normal = Normalize({0, v.normal.y, v.normal.z});
@@ -269,11 +272,12 @@ void WriteBlock() {
     block.Add(SdfBox(At(0, 0, 1 - LEDGE), {HALF_WIDTH, HALF_WIDTH, LEDGE}, 0.8f));
     block.Add(SdfBox(At(0, 0, -34), {HALF_WIDTH + 2, HALF_WIDTH + 2, LEDGE}, 0.8f));
     ModelFile model(PROP_BLOCK, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(
-        MeshMakeRigid(block, {{-36, -36, -4}, {36, 36, DEPTH + 2}},
-                      {1.6f, 160, 256, 128, false,
-                       [](const SurfacePoint & point) { return LayerColors{Masonry(point, STONE, 21)}; }}),
-        FINISH_PLAIN);
+    model.AddTexturedMesh(MeshMakeRigid(block, {{-36, -36, -4}, {36, 36, DEPTH + 2}},
+                                        {1.6f, 160, 256, 128, false,
+                                         [](const SurfacePoint & point) {
+                                             return LayerColors{MasonryColor(point, STONE, 21)};
+                                         }}),
+                          FINISH_PLAIN);
     model.AddObstacle({{-HALF_WIDTH, -HALF_WIDTH},
                        {HALF_WIDTH, -HALF_WIDTH},
                        {HALF_WIDTH, HALF_WIDTH},
@@ -325,10 +329,10 @@ void WriteStatue() {
         const f32 moss = SmoothStep(0.55f, 0.75f, Grain(point.position * 0.11f)) * SmoothStep(70, 0, height),
                   hoodShadow =
                       SmoothStep(0.6f, -0.4f, face.distance(point.position)) * SmoothStep(112, 116, height);
-        return LayerColors{
-            Mix(Rock(point, STONE * 1.15f), Color{0.27f, 0.32f, 0.18f} * Light(point), 0.4f * moss) *
-                (1 - 0.8f * hoodShadow),
-            {0, 0, 0}};
+        return LayerColors{Mix(RockColor(point, STONE * 1.15f),
+                               Color{0.27f, 0.32f, 0.18f} * SurfaceLight(point), 0.4f * moss) *
+                               (1 - 0.8f * hoodShadow),
+                           {0, 0, 0}};
     };
     ModelFile model(PROP_STATUE, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
@@ -352,10 +356,10 @@ void WriteQuay(u32 file, const Color & stone) {
         if (point.position.y > HALF_THICKNESS + 0.3f ||
             (point.position.y > HALF_THICKNESS - 1.7f && -point.position.z < 0 &&
              std::fabs(point.normal.x) > 0.7f))
-            return LayerColors{Wood(point, BEAM * 1.2f, VEC_UP)};
+            return LayerColors{WoodColor(point, BEAM * 1.2f, VEC_UP)};
         const f32 weed = SmoothStep(-50, -64, -point.position.z);  // seaweed below the high-water line
-        return LayerColors{
-            Mix(Masonry(point, stone, 20), Color{0.16f, 0.20f, 0.12f} * Light(point), 0.7f * weed)};
+        return LayerColors{Mix(MasonryColor(point, stone, 20),
+                               Color{0.16f, 0.20f, 0.12f} * SurfaceLight(point), 0.7f * weed)};
     };
     ModelFile model(file, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
@@ -382,8 +386,8 @@ void WriteSignpost() {
     addBoard(1, 72), addBoard(-1, 54);
     const Painter paint = [](const SurfacePoint & point) {
         const f32 height = -point.position.z, x = std::fabs(point.position.x);
-        if (point.position.y < 2.1f) return LayerColors{Wood(point, WOOD * 0.8f, VEC_UP)};
-        const Color plank = Wood(point, {0.46f, 0.33f, 0.20f}, VEC_RIGHT);
+        if (point.position.y < 2.1f) return LayerColors{WoodColor(point, WOOD * 0.8f, VEC_UP)};
+        const Color plank = WoodColor(point, {0.46f, 0.33f, 0.20f}, VEC_RIGHT);
         if (point.normal.y < 0.7f) return LayerColors{plank * 0.7f};
         const f32 gateH = point.position.x < 0 ? height - 54 : 99,
                   treeH = point.position.x > 0 ? height - 72 : 99, across = x - 17;
@@ -393,7 +397,7 @@ void WriteSignpost() {
         const bool isTree =
             std::fabs(treeH) < 4.8f &&
             (treeH > -2 ? std::fabs(across) < (4.8f - treeH) * 0.62f : std::fabs(across) < 0.9f);
-        return LayerColors{isGate || isTree ? Color{0.88f, 0.76f, 0.50f} * Light(point) : plank};
+        return LayerColors{isGate || isTree ? Color{0.88f, 0.76f, 0.50f} * SurfaceLight(point) : plank};
     };
     ModelFile model(PROP_SIGNPOST, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
@@ -437,13 +441,13 @@ void WriteBridge() {
                 std::min(std::min(row - line, line + 1 - row) * 9,
                          std::min(column - std::floor(column), std::floor(column) + 1 - column) * 11);
             return LayerColors{
-                Rock(point, STONE * (0.8f + 0.35f * HashFraction(static_cast<u32>(line),
-                                                                 static_cast<u32>(
-                                                                     static_cast<i32>(std::floor(column))),
-                                                                 2))) *
+                RockColor(point, STONE * (0.8f + 0.35f * HashFraction(static_cast<u32>(line),
+                                                                      static_cast<u32>(static_cast<i32>(
+                                                                          std::floor(column))),
+                                                                      2))) *
                 (0.5f + 0.5f * SmoothStep(0.3f, 1.4f, gap))};
         }
-        return LayerColors{Masonry(point, STONE * 0.95f, 14)};
+        return LayerColors{MasonryColor(point, STONE * 0.95f, 14)};
     };
     ModelFile model(PROP_BRIDGE, {{MDL_NONE, {}}});
     model.AddTexturedMesh(MeshMakeRigid(bridge, {{-42, -HALF_LENGTH - 5, -60}, {42, HALF_LENGTH + 5, 24}},

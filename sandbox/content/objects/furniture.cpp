@@ -46,7 +46,7 @@ void WriteFence() {
                                          [](const SurfacePoint & point) {
                                              const bool isRail = point.position.y > 1.3f;
                                              return LayerColors{
-                                                 Wood(point, WOOD * 0.95f, isRail ? VEC_RIGHT : VEC_UP)};
+                                                 WoodColor(point, WOOD * 0.95f, isRail ? VEC_RIGHT : VEC_UP)};
                                          }}),
                           FINISH_PLAIN);
     model.AddObstacle({{-48, -5}, {48, -5}, {48, 6}, {-48, 6}});
@@ -75,21 +75,21 @@ void WriteWell() {
             {1.8f, 560, 256, 256, false,
              [](const SurfacePoint & point) {
                  const f32 height = -point.position.z, r = std::hypot(point.position.x, point.position.y);
-                 if (height < 26 && r > 19) return LayerColors{Masonry(point, STONE, 11, true)};
+                 if (height < 26 && r > 19) return LayerColors{MasonryColor(point, STONE, 11, true)};
                  if (height < 13 && r < 20.5f) return LayerColors{{0.05f, 0.10f, 0.13f}};
                  if (height > 71)
                      return LayerColors{
-                         Wood(point, {0.42f, 0.25f, 0.17f}, VEC_FRONT) *
+                         WoodColor(point, {0.42f, 0.25f, 0.17f}, VEC_FRONT) *
                          (0.6f +
                           0.4f * SmoothStep(0.2f, 0.7f,
                                             std::fabs(std::fmod(point.position.x + 100, 5.6f) - 2.8f)))};
                  if (r < 2.4f && height > 41 && height < 59)
-                     return LayerColors{Cloth(point, {0.62f, 0.54f, 0.38f})};
+                     return LayerColors{ClothColor(point, {0.62f, 0.54f, 0.38f})};
                  if (r < 7.5f && height < 42)
-                     return LayerColors{Mix(Wood(point, WOOD, VEC_UP), Metal(point, IRON),
+                     return LayerColors{Mix(WoodColor(point, WOOD, VEC_UP), MetalColor(point, IRON),
                                             SmoothBand(height, 32, 34) + SmoothBand(height, 38, 40))};
                  return LayerColors{
-                     Wood(point, WOOD * 0.9f, std::fabs(point.position.x) > 21 ? VEC_UP : VEC_RIGHT)};
+                     WoodColor(point, WOOD * 0.9f, std::fabs(point.position.x) > 21 ? VEC_UP : VEC_RIGHT)};
              }}),
         FINISH_PLAIN);
     model.AddRoundObstacle(31, 8);
@@ -125,8 +125,9 @@ Color PaintFruit(const SurfacePoint & point) {
     constexpr Color FRUIT[] = {{0.66f, 0.16f, 0.10f}, {0.78f, 0.52f, 0.14f}, {0.36f, 0.50f, 0.16f}};
     const u32 basket = point.position.x < -14 ? 0 : point.position.x < 13 ? 1 : 2;
     const f32 weave = std::fabs(std::sin(point.position.z * 2.2f)) * 0.4f + 0.6f;
-    return -point.position.z > 39.2f ? FRUIT[basket] * (Light(point) * (0.85f + 0.3f * Noise(point.position)))
-                                     : Wood(point, {0.55f, 0.42f, 0.25f}, VEC_RIGHT) * weave;
+    return -point.position.z > 39.2f
+               ? FRUIT[basket] * (SurfaceLight(point) * (0.85f + 0.3f * Noise(point.position)))
+               : WoodColor(point, {0.55f, 0.42f, 0.25f}, VEC_RIGHT) * weave;
 }
 
 constexpr f32 ROLL_SPACING = 13;  // distance between two rolls of cloth
@@ -143,7 +144,7 @@ Color PaintCloth(const SurfacePoint & point) {
                               {0.22f, 0.40f, 0.26f}, {0.70f, 0.66f, 0.56f}, {0.40f, 0.20f, 0.36f}};
     const bool isUpper = -point.position.z > TABLE_HEIGHT + 10;
     const f32 roll = point.position.x / ROLL_SPACING + (isUpper ? 2 : 2.5f);
-    return Cloth(point, DYES[(static_cast<u32>(roll + 1.5f) + isUpper * 3) % std::size(DYES)]);
+    return ClothColor(point, DYES[(static_cast<u32>(roll + 1.5f) + isUpper * 3) % std::size(DYES)]);
 }
 
 void AddIronGoods(SdfModel * stall) {  // ingots, a kettle and boards
@@ -159,9 +160,9 @@ void AddIronGoods(SdfModel * stall) {  // ingots, a kettle and boards
                           {12, 9, 1.4f}, 0.3f, {0, 0, 0.12f * static_cast<f32>(i)}));
 }
 Color PaintIron(const SurfacePoint & point) {
-    return point.position.x < -12  ? Metal(point, {0.58f, 0.36f, 0.22f})
-           : point.position.x < 14 ? Metal(point, IRON)
-                                   : Wood(point, {0.62f, 0.46f, 0.28f}, VEC_RIGHT);
+    return point.position.x < -12  ? MetalColor(point, {0.58f, 0.36f, 0.22f})
+           : point.position.x < 14 ? MetalColor(point, IRON)
+                                   : WoodColor(point, {0.62f, 0.46f, 0.28f}, VEC_RIGHT);
 }
 
 // A scribe's stall: an open book on a desk, a quill in an inkwell, and a box of scrolls with red ribbons.
@@ -178,9 +179,9 @@ void AddScrolls(SdfModel * stall) {
                        {{0, 4.2f, 4.2f, 4.2f}, {4, 4, 4, 4}, {7, 2.2f, 2.2f, 2.2f}}, 0.05f));
     stall->Add(SdfEllipsoid(At(3.4f, 19, TABLE_HEIGHT + 17), {2.9f, 1.3f, 12}, {0, 0.25f, 0}));
     stall->Add(SdfBox(BOX_CENTRE, {13, 9, 5.5f}, 0.4f));
-    for (const Coord2f & at : SCROLLS)
-        stall->Add(SdfLoft(BOX_CENTRE + At(at.x, at.y, 0), BOX_CENTRE + At(at.x * 1.25f, at.y, 22 - at.y),
-                           VEC_FRONT,
+    for (const Coord2f & position : SCROLLS)
+        stall->Add(SdfLoft(BOX_CENTRE + At(position.x, position.y, 0),
+                           BOX_CENTRE + At(position.x * 1.25f, position.y, 22 - position.y), VEC_FRONT,
                            {{0, SCROLL_RADIUS, SCROLL_RADIUS, SCROLL_RADIUS},
                             {30, SCROLL_RADIUS, SCROLL_RADIUS, SCROLL_RADIUS}},
                            0.001f));
@@ -190,21 +191,22 @@ Color PaintWriting(const SurfacePoint & point) {
                     RED = {0.62f, 0.09f, 0.08f};
     const f32 height = -point.position.z - TABLE_HEIGHT;
     if (point.position.x > 11)
-        return height < 10.7f ? Wood(point, WOOD * 0.8f, VEC_RIGHT)
-                              : Cloth(point, SmoothBand(height, 17, 20.5f) > 0.5f ? RED : PARCHMENT);
+        return height < 10.7f ? WoodColor(point, WOOD * 0.8f, VEC_RIGHT)
+                              : ClothColor(point, SmoothBand(height, 17, 20.5f) > 0.5f ? RED : PARCHMENT);
     if (point.position.x > -1.5f)
-        return height < 7.5f ? Metal(point, {0.16f, 0.19f, 0.30f}) : Cloth(point, {0.90f, 0.90f, 0.88f});
+        return height < 7.5f ? MetalColor(point, {0.16f, 0.19f, 0.30f})
+                             : ClothColor(point, {0.90f, 0.90f, 0.88f});
     const Coord3f offset = point.position - BOOK_CENTRE;
     const f32 aboveBook = offset.y * std::sin(DESK_SLOPE) - offset.z * std::cos(DESK_SLOPE),
               downwards = offset.y * std::cos(DESK_SLOPE) + offset.z * std::sin(DESK_SLOPE),
               across = std::fabs(offset.x);
     if (aboveBook < -0.6f)
-        return aboveBook < -2.2f ? Wood(point, WOOD * 0.8f, VEC_RIGHT) : Leather(point, RED);
+        return aboveBook < -2.2f ? WoodColor(point, WOOD * 0.8f, VEC_RIGHT) : LeatherColor(point, RED);
     if (offset.x > 11 && offset.x < 16 && downwards < -4 && downwards > -9)
-        return Cloth(point, RED);  // an initial
+        return ClothColor(point, RED);  // an initial
     const bool isLine = across > 2.6f && across < 16 && std::fabs(downwards) < 9.4f &&
                         std::fabs(std::remainder(downwards, 3.1f)) < 0.75f;
-    return Cloth(point, isLine ? INK : PARCHMENT) * (0.7f + 0.3f * SmoothStep(0, 2, across));
+    return ClothColor(point, isLine ? INK : PARCHMENT) * (0.7f + 0.3f * SmoothStep(0, 2, across));
 }
 
 constexpr Stall STALLS[] = {{PROP_STALL, {0.58f, 0.14f, 0.12f}, AddFruit, PaintFruit},
@@ -227,7 +229,7 @@ void WriteStall(const Stall & params) {
         const bool isPost = std::fabs(point.position.x) > 43 && std::fabs(height - 30) > 2.5f;
         const f32 plank = std::fabs(std::fmod(point.position.x + 100, 7.6f) - 3.8f);
         return LayerColors{
-            Wood(point, WOOD, isPost ? VEC_UP : VEC_RIGHT) *
+            WoodColor(point, WOOD, isPost ? VEC_UP : VEC_RIGHT) *
             (point.position.y > 27 && height < 29 ? 0.6f + 0.4f * SmoothStep(0.2f, 0.6f, plank) : 1.0f)};
     };
     ModelFile model(params.file, {{MDL_NONE, {}}});
@@ -278,9 +280,9 @@ void WriteBookcase() {
                                                {0.60f, 0.44f, 0.18f}, {0.18f, 0.31f, 0.20f},
                                                {0.66f, 0.58f, 0.44f}, {0.33f, 0.17f, 0.32f}};
                  const f32 height = -point.position.z;
-                 if (height > TOP + 0.3f) return LayerColors{Leather(point, BINDINGS[height > TOP + 4])};
+                 if (height > TOP + 0.3f) return LayerColors{LeatherColor(point, BINDINGS[height > TOP + 4])};
                  if (point.normal.y < 0.6f || point.position.y > DEPTH - RECESS / 2)
-                     return LayerColors{Wood(point, WOOD, VEC_RIGHT)};
+                     return LayerColors{WoodColor(point, WOOD, VEC_RIGHT)};
                  // Spines of books with different heights.
                  constexpr f32 BOOK_WIDTH = 3.7f;
                  const u32 row = height > 2 + SHELF_HEIGHT,
@@ -342,17 +344,17 @@ void WriteBanner(u32 file, const Color & dye, const Color & thread, EmblemMask e
     pole.Add(SdfEllipsoid(At(POLE_X, 0, 128), {2, 2, 4}), 0.3f);
     pole.Add(SdfBox(At(POLE_X, 0, 2), {7, 7, 4}, 1));
     ModelFile model(file, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(MeshMakeRigid(pole, {{POLE_X - 9, -9, -134}, {21, 9, 5}},
-                                        {1.3f, 200, 64, 128, false,
-                                         [](const SurfacePoint & point) {
-                                             const f32 height = -point.position.z;
-                                             return LayerColors{
-                                                 height > 122.5f ? Metal(point, GOLD)
-                                                 : height < 6.5f ? Rock(point, STONE)
-                                                                 : Wood(point, WOOD * 0.85f,
-                                                                        height > 116 ? VEC_RIGHT : VEC_UP)};
-                                         }}),
-                          FINISH_PLAIN);
+    model.AddTexturedMesh(
+        MeshMakeRigid(pole, {{POLE_X - 9, -9, -134}, {21, 9, 5}},
+                      {1.3f, 200, 64, 128, false,
+                       [](const SurfacePoint & point) {
+                           const f32 height = -point.position.z;
+                           return LayerColors{height > 122.5f ? MetalColor(point, GOLD)
+                                              : height < 6.5f ? RockColor(point, STONE)
+                                                              : WoodColor(point, WOOD * 0.85f,
+                                                                          height > 116 ? VEC_RIGHT : VEC_UP)};
+                       }}),
+        FINISH_PLAIN);
     // A guild's tabard can replace this texture. It has the same size and is rotated by 90 degrees, too.
     const u32 cloth = model.AddTexture(
         ImagePaint(256, 128,
@@ -399,8 +401,8 @@ void WriteCampfire() {
                            const f32 r = std::hypot(point.position.x, point.position.y),
                                      ember = SmoothStep(11, 2, r) *
                                              SmoothStep(0.4f, 0.7f, Grain(point.position * 0.5f));
-                           return LayerColors{r > 13.5f ? Rock(point, STONE * 0.8f)
-                                                        : Wood(point, {0.13f, 0.09f, 0.07f}, VEC_UP),
+                           return LayerColors{r > 13.5f ? RockColor(point, STONE * 0.8f)
+                                                        : WoodColor(point, {0.13f, 0.09f, 0.07f}, VEC_UP),
                                               FLAME * (0.9f * ember)};
                        }}),
         FINISH_GLOWING);
@@ -431,9 +433,9 @@ void WriteBarrel() {
                                          std::atan2(point.position.x, point.position.y) * 2.86f, 1.0f)),
                                      isSide = std::fabs(point.normal.z) < 0.7f ? 1.0f : 0.0f;
                            return LayerColors{
-                               Mix(Wood(point, WOOD, VEC_UP) *
+                               Mix(WoodColor(point, WOOD, VEC_UP) *
                                        (0.55f + 0.45f * SmoothStep(0.5f, 0.44f, stave * isSide)),
-                                   Metal(point, IRON), hoops(-point.position.z) * isSide)};
+                                   MetalColor(point, IRON), hoops(-point.position.z) * isSide)};
                        }}),
         FINISH_PLAIN);
     model.AddRoundObstacle(14, 6);
@@ -462,7 +464,7 @@ void WriteCrate() {
                                          std::fmod(point.position.x + point.position.y * 0.3f + 100, 5.2f) -
                                          2.6f);
                            return LayerColors{
-                               Wood(point, centreDistance > 13.6f ? WOOD * 1.1f : WOOD * 0.85f, VEC_UP) *
+                               WoodColor(point, centreDistance > 13.6f ? WOOD * 1.1f : WOOD * 0.85f, VEC_UP) *
                                (centreDistance > 13.6f ? 1 : 0.6f + 0.4f * SmoothStep(2.6f, 2.2f, plank))};
                        }}),
         FINISH_PLAIN);
@@ -504,9 +506,9 @@ void WriteLantern() {
                                    3.3f + (std::fabs(point.normal.x) > 0.5f ? 9 : 0) &&
                                (std::fabs(point.normal.y) > 0.5f || std::fabs(point.position.y - 14) < 3.3f))
                                return LayerColors{{0.9f, 0.6f, 0.25f}, {0.9f, 0.58f, 0.22f}};
-                           return LayerColors{point.position.y > 8 ? Metal(point, IRON)
-                                              : height < 6.5f      ? Rock(point, STONE)
-                                                                   : Wood(point, WOOD * 0.75f, VEC_UP)};
+                           return LayerColors{point.position.y > 8 ? MetalColor(point, IRON)
+                                              : height < 6.5f      ? RockColor(point, STONE)
+                                                                   : WoodColor(point, WOOD * 0.75f, VEC_UP)};
                        }}),
         FINISH_GLOWING);
     AddHalo(&model, At(0, 14, 73), 56, {1.0f, 0.62f, 0.28f, 0.5f});
@@ -533,9 +535,9 @@ void WriteReedLamp() {  // hangs from one of three reeds
                            if (Length(point.position - lamp) < 4)
                                return LayerColors{{0.5f, 0.75f, 1}, {0.35f, 0.6f, 0.9f}};
                            const bool isHead = point.position.x > 4 && point.position.z < -50;
-                           return LayerColors{
-                               Wood(point, isHead ? Color{0.30f, 0.19f, 0.10f} : Color{0.36f, 0.40f, 0.20f},
-                                    VEC_UP)};
+                           return LayerColors{WoodColor(
+                               point, isHead ? Color{0.30f, 0.19f, 0.10f} : Color{0.36f, 0.40f, 0.20f},
+                               VEC_UP)};
                        }}),
         FINISH_GLOWING);
     AddHalo(&model, lamp, 44, {0.45f, 0.72f, 1, 0.8f});
@@ -571,22 +573,22 @@ void WriteBoat() {  // with one mast and a furled sail
     boat.Add(SdfRoundCone(At(14, -62, 16), At(6, 34, 17), 1, 1));  // an oar
     ModelFile model(PROP_BOAT, {{MDL_NONE, {}}});
     model.AddTexturedMesh(
-        MeshMakeRigid(boat, {{-46, -86, -126}, {46, 94, 12}},
-                      {1.7f, 900, 256, 256, false,
-                       [](const SurfacePoint & point) {
-                           const f32 height = -point.position.z,
-                                     plank = std::fabs(std::remainder(height, 5.2f));
-                           if (const f32 belowYard = YARD_HEIGHT - 10 + 0.354f * point.position.y - height;
-                               belowYard > 1 && belowYard < 14 && point.position.x > -2.5f)
-                               return LayerColors{
-                                   Cloth(point, {0.80f, 0.73f, 0.60f}) *
-                                   (std::fabs(std::remainder(point.position.y, 13.0f)) < 1 ? 0.55f : 1.0f)};
-                           if (height > 24) return LayerColors{Wood(point, WOOD * 1.05f, VEC_UP)};
-                           if (height > 11.5f && std::fabs(point.normal.z) < 0.6f)
-                               return LayerColors{Wood(point, {0.20f, 0.33f, 0.40f}, VEC_FRONT)};
-                           return LayerColors{Wood(point, WOOD * (height < 2 ? 0.55f : 0.95f), VEC_FRONT) *
-                                              (0.6f + 0.4f * SmoothStep(0.1f, 0.7f, plank))};
-                       }}),
+        MeshMakeRigid(
+            boat, {{-46, -86, -126}, {46, 94, 12}},
+            {1.7f, 900, 256, 256, false,
+             [](const SurfacePoint & point) {
+                 const f32 height = -point.position.z, plank = std::fabs(std::remainder(height, 5.2f));
+                 if (const f32 belowYard = YARD_HEIGHT - 10 + 0.354f * point.position.y - height;
+                     belowYard > 1 && belowYard < 14 && point.position.x > -2.5f)
+                     return LayerColors{
+                         ClothColor(point, {0.80f, 0.73f, 0.60f}) *
+                         (std::fabs(std::remainder(point.position.y, 13.0f)) < 1 ? 0.55f : 1.0f)};
+                 if (height > 24) return LayerColors{WoodColor(point, WOOD * 1.05f, VEC_UP)};
+                 if (height > 11.5f && std::fabs(point.normal.z) < 0.6f)
+                     return LayerColors{WoodColor(point, {0.20f, 0.33f, 0.40f}, VEC_FRONT)};
+                 return LayerColors{WoodColor(point, WOOD * (height < 2 ? 0.55f : 0.95f), VEC_FRONT) *
+                                    (0.6f + 0.4f * SmoothStep(0.1f, 0.7f, plank))};
+             }}),
         FINISH_PLAIN);
     model.AddSilhouette(70, 120);
     model.Write();

@@ -64,8 +64,9 @@ void WriteChest() {
                       {SmoothBand(x, 17.6f, 21), SmoothBand(x, 7.6f, 10),
                        SmoothBand(-point.position.z, -1, 1.8f) * (std::fabs(point.normal.z) < 0.5f ? 1 : 0)});
         if (point.position.y > 12.7f && x < 3.3f && -point.position.z > 12)
-            return LayerColors{Metal(point, GOLD)};
-        return LayerColors{Mix(Wood(point, {0.40f, 0.24f, 0.14f}, VEC_RIGHT), Metal(point, IRON), band)};
+            return LayerColors{MetalColor(point, GOLD)};
+        return LayerColors{
+            Mix(WoodColor(point, {0.40f, 0.24f, 0.14f}, VEC_RIGHT), MetalColor(point, IRON), band)};
     };
     ModelFile model(GADGET_CHEST, {{MDL_NONE, {}}, {0, hinge}});
     model.AddTexturedMesh(
@@ -93,11 +94,12 @@ void BuildGate(ModelFile * model, bool startsOpen) {
     frame.Subtract(SdfBox(At(0, 0, 20), {44, 40, 42}, 0.2f));
     for (i32 i = -2; i <= 2; ++i)
         frame.Add(SdfBox(At(static_cast<f32>(i) * 38.4f, 0, 141), {10.5f, 14, 8}, 0.5f));
-    model->AddTexturedMesh(
-        MeshMakeRigid(frame, {{-98, -17, -152}, {98, 17, 13}},
-                      {3, 330, 512, 256, false,
-                       [](const SurfacePoint & point) { return LayerColors{Masonry(point, STONE, 16)}; }}),
-        FINISH_PLAIN);
+    model->AddTexturedMesh(MeshMakeRigid(frame, {{-98, -17, -152}, {98, 17, 13}},
+                                         {3, 330, 512, 256, false,
+                                          [](const SurfacePoint & point) {
+                                              return LayerColors{MasonryColor(point, STONE, 16)};
+                                          }}),
+                           FINISH_PLAIN);
     // The portcullis is a flat, alpha-tested texture.
     Mesh bars = MeshGrid(1, 1, [](f32 u, f32 v) { return At((0.5f - u) * 92, 0, 106 * (1 - v)); });
     bars.baseImage = ImagePaint(
@@ -177,9 +179,9 @@ void WriteLever() {
     handle.Add(SdfRoundCone(hinge, At(0, 0, 44), 1.5f, 1.2f));
     handle.Add(SdfSphere(At(0, 0, 46), 2.7f), 0.2f);
     const auto paint = [](const SurfacePoint & point) {
-        return LayerColors{-point.position.z > 42.5f   ? Metal(point, {0.62f, 0.22f, 0.16f})
-                           : -point.position.z > 17.5f ? Metal(point, IRON)
-                                                       : Masonry(point, STONE, 9)};
+        return LayerColors{-point.position.z > 42.5f   ? MetalColor(point, {0.62f, 0.22f, 0.16f})
+                           : -point.position.z > 17.5f ? MetalColor(point, IRON)
+                                                       : MasonryColor(point, STONE, 9)};
     };
     ModelFile model(GADGET_LEVER, {{MDL_NONE, {}}, {0, hinge}});
     model.AddTexturedMesh(MeshMakeRigid(foot, {{-10, -13, -19}, {10, 13, 3}}, {1, 110, 64, 64, false, paint}),
@@ -221,13 +223,13 @@ void WriteCatapult() {
         const f32 x = std::fabs(point.position.x),
                   r = std::hypot(std::fabs(point.position.y) - 44, -point.position.z - 12);
         if (x > 27.6f && r < 14)
-            return LayerColors{Mix(Wood(point, WOOD * 0.8f, VEC_UP), Metal(point, IRON),
+            return LayerColors{Mix(WoodColor(point, WOOD * 0.8f, VEC_UP), MetalColor(point, IRON),
                                    std::max(SmoothStep(11.4f, 11.8f, r), SmoothStep(3.4f, 3, r)))};
         if (x < 20 && std::hypot(point.position.y - 8, -point.position.z - 34) < 6.5f)
-            return LayerColors{
-                LINEN * (Light(point) * (0.55f + 0.5f * std::fabs(std::sin(point.position.x * 2.4f))))};
+            return LayerColors{LINEN * (SurfaceLight(point) *
+                                        (0.55f + 0.5f * std::fabs(std::sin(point.position.x * 2.4f))))};
         return LayerColors{
-            Wood(point, WOOD, std::fabs(point.position.y) > 20 && x > 18 ? VEC_FRONT : VEC_UP)};
+            WoodColor(point, WOOD, std::fabs(point.position.y) > 20 && x > 18 ? VEC_FRONT : VEC_UP)};
     };
     ModelFile model(GADGET_CATAPULT, {{MDL_NONE, {}}, {0, axle}});
     model.AddTexturedMesh(

@@ -27,12 +27,12 @@ void WritePouch() {
     pouch.Displace([](const Coord3f & p) {
         return 0.35f * std::sin(std::atan2(p.x, p.y) * 8) * SmoothStep(5, 10, -p.z);
     });
-    WriteItem(ITEM_POUCH,
-              MeshMakeRigid(pouch, {{-8, -8, -14}, {8, 8, 2}},
-                            {0.7f, 130, 64, 64, false, [](const SurfacePoint & point) {
-                                 return LayerColors{Mix(Leather(point, HIDE * 1.2f), Metal(point, GOLD),
-                                                        SmoothBand(-point.position.z, 8.2f, 9.1f))};
-                             }}));
+    WriteItem(ITEM_POUCH, MeshMakeRigid(pouch, {{-8, -8, -14}, {8, 8, 2}},
+                                        {0.7f, 130, 64, 64, false, [](const SurfacePoint & point) {
+                                             return LayerColors{Mix(
+                                                 LeatherColor(point, HIDE * 1.2f), MetalColor(point, GOLD),
+                                                 SmoothBand(-point.position.z, 8.2f, 9.1f))};
+                                         }}));
 }
 
 void WriteCoins() {
@@ -78,11 +78,12 @@ void WriteBottle() {
                                  shine = SmoothStep(0.75f, 0.95f,
                                                     MathDot3(point.normal, Normalize({-0.4f, 0.6f, -0.6f}))),
                                  contentOpacity = SmoothStep(8.2f, 7.8f, height);
-                       Color over = DYE * (0.75f + 0.5f * SmoothStep(0, 8, height) + 1.2f * shine);
-                       over.a = contentOpacity;
-                       return LayerColors{height > 13 ? Wood(point, WOOD, VEC_UP)
-                                                      : Color{0.42f, 0.50f, 0.50f} * (Light(point) + shine),
-                                          over};
+                       Color overlay = DYE * (0.75f + 0.5f * SmoothStep(0, 8, height) + 1.2f * shine);
+                       overlay.a = contentOpacity;
+                       return LayerColors{height > 13
+                                              ? WoodColor(point, WOOD, VEC_UP)
+                                              : Color{0.42f, 0.50f, 0.50f} * (SurfaceLight(point) + shine),
+                                          overlay};
                    }}),
               FINISH_DYED);
 }
@@ -131,11 +132,11 @@ void WriteProjectiles() {
                                   {0.26f, 90, 32, 64, false,
                                    [](const SurfacePoint & point) {
                                        return LayerColors{
-                                           point.position.y > 11.6f ? Metal(point, STEEL)
+                                           point.position.y > 11.6f ? MetalColor(point, STEEL)
                                            : point.position.y < -10.8f &&
                                                    std::hypot(point.position.x, point.position.z) > 0.4f
-                                               ? Cloth(point, {0.74f, 0.70f, 0.62f})
-                                               : Wood(point, WOOD * 1.2f, VEC_FRONT)};
+                                               ? ClothColor(point, {0.74f, 0.70f, 0.62f})
+                                               : WoodColor(point, WOOD * 1.2f, VEC_FRONT)};
                                    }}),
                     FINISH_PLAIN, 14, false, 0);
     SdfModel bolt;
@@ -163,15 +164,15 @@ void WriteProjectiles() {
     SdfModel stone;
     stone.Add(SdfEllipsoid({}, {7, 7.6f, 6.4f}));
     stone.Displace([](const Coord3f & p) { return 1.5f * (Noise(p * 0.3f) - 0.5f); });
-    WriteProjectile(PROJECTILE_STONE,
-                    MeshMakeRigid(stone, {{-10, -10, -10}, {10, 10, 10}},
-                                  {1.2f, 90, 64, 64, false,
-                                   [](const SurfacePoint & point) {
-                                       return LayerColors{
-                                           STONE *
-                                           (Light(point) * (0.7f + 0.5f * Grain(point.position * 0.5f)))};
-                                   }}),
-                    FINISH_PLAIN, 5, false, SOUND_EARTH);
+    WriteProjectile(
+        PROJECTILE_STONE,
+        MeshMakeRigid(stone, {{-10, -10, -10}, {10, 10, 10}},
+                      {1.2f, 90, 64, 64, false,
+                       [](const SurfacePoint & point) {
+                           return LayerColors{
+                               STONE * (SurfaceLight(point) * (0.7f + 0.5f * Grain(point.position * 0.5f)))};
+                       }}),
+        FINISH_PLAIN, 5, false, SOUND_EARTH);
 }
 
 }  // namespace

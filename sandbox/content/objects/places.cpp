@@ -38,7 +38,7 @@ void WriteStair(u32 file, const Color & stone) {
     for (const f32 end : {1.0f, -1.0f}) stair.Intersect(SdfPlane(At(0, end * HALF_LENGTH, 0), {0, end, 0}));
     const Painter paint = [=](const SurfacePoint & point) {
         if (std::fabs(point.position.x) > STAIR_HALF_WIDTH + 1 || std::fabs(point.normal.x) > 0.7f)
-            return LayerColors{Masonry(point, stone, 19)};
+            return LayerColors{MasonryColor(point, stone, 19)};
         const f32 slab = std::fabs(
             std::remainder(point.position.x + 13 * std::floor(point.position.y / STEP_DEPTH), 32.0f));
         return LayerColors{
@@ -74,11 +74,11 @@ void WriteStands() {  // benches under an awning
     const Painter paint = [](const SurfacePoint & point) {
         constexpr Color RED = {0.46f, 0.15f, 0.12f}, LIME = {0.66f, 0.60f, 0.48f};
         const f32 height = -point.position.z, plank = std::fabs(std::remainder(point.position.x, 13.0f));
-        if (std::fabs(point.normal.z) > 0.6f) return LayerColors{Wood(point, WOOD * 1.3f, VEC_RIGHT)};
+        if (std::fabs(point.normal.z) > 0.6f) return LayerColors{WoodColor(point, WOOD * 1.3f, VEC_RIGHT)};
         if (height > ROW_HEIGHT * ROWS + 3 && point.position.y > BACK + 5)
-            return LayerColors{Wood(point, WOOD, VEC_UP)};
+            return LayerColors{WoodColor(point, WOOD, VEC_UP)};
         const bool isRed = static_cast<i32>(std::floor(height / ROW_HEIGHT)) % 2 == 0;
-        return LayerColors{Wood(point, isRed ? RED : LIME, VEC_UP) *
+        return LayerColors{WoodColor(point, isRed ? RED : LIME, VEC_UP) *
                            (0.6f + 0.4f * SmoothStep(0.3f, 0.9f, plank))};
     };
     ModelFile model(PROP_STANDS, {{MDL_NONE, {}}});
@@ -131,7 +131,7 @@ void WriteHut() {
             across * 64 / 74 + height > RIDGE - 16 - (height > RIDGE - 14 ? 40 : 0) &&
             std::fabs(point.normal.y) < 0.8f) {  // layers of reeds
             const f32 layer = std::fmod(height * 1.1f + 2 * Noise(point.position * 0.2f), 11.0f);
-            return LayerColors{Wood(point, {0.58f, 0.49f, 0.29f}, {0.7f, 0, 0.7f}) *
+            return LayerColors{WoodColor(point, {0.58f, 0.49f, 0.29f}, {0.7f, 0, 0.7f}) *
                                (0.62f + 0.4f * SmoothStep(0, 5, layer))};
         }
         if (point.position.y > HALF_DEPTH - 15 && point.position.y < HALF_DEPTH - 9 && across < 13.5f &&
@@ -140,7 +140,7 @@ void WriteHut() {
         const f32 plank = std::fabs(std::remainder(
             point.normal.x * point.normal.x > 0.5f ? point.position.y : point.position.x, 9.0f));
         return LayerColors{
-            Wood(point, WOOD * (height < FLOOR - 7 ? 0.75f : 1.05f), VEC_UP) *
+            WoodColor(point, WOOD * (height < FLOOR - 7 ? 0.75f : 1.05f), VEC_UP) *
             (height > FLOOR - 1 && height < RIDGE ? 0.55f + 0.45f * SmoothStep(4.5f, 4.1f, plank) : 1.0f)};
     };
     // Railings on both sides of the entrance, and a ladder to the boats.
@@ -165,8 +165,8 @@ void WriteHut() {
         MeshMakeRigid(rails, {{-70, 68, -FLOOR - 30}, {94, PORCH_END_Y + 2, 46}},
                       {1.3f, 330, 128, 128, false,
                        [](const SurfacePoint & point) {
-                           return LayerColors{
-                               Wood(point, WOOD * 1.1f, -point.position.z > FLOOR + 9 ? VEC_RIGHT : VEC_UP)};
+                           return LayerColors{WoodColor(point, WOOD * 1.1f,
+                                                        -point.position.z > FLOOR + 9 ? VEC_RIGHT : VEC_UP)};
                        }}),
         FINISH_PLAIN);
     model.AddObstacle({{-84, -88}, {84, -88}, {84, 108}, {-84, 108}});
@@ -190,14 +190,15 @@ void WriteTent() {
     tent.Add(SdfLoft(At(26, -46, 5), At(26, 36, 5), VEC_UP, {{0, 17, 5, 5}, {82, 17, 4, 4}}, 0.2f));
     const Painter paint = [](const SurfacePoint & point) {
         const f32 height = -point.position.z;
-        if (std::fabs(point.position.y) > HALF_LENGTH + 0.6f) return LayerColors{Wood(point, WOOD, VEC_UP)};
+        if (std::fabs(point.position.y) > HALF_LENGTH + 0.6f)
+            return LayerColors{WoodColor(point, WOOD, VEC_UP)};
         if (height < 12 && point.position.x > 8 && std::fabs(point.position.y) < HALF_LENGTH - 8)
-            return LayerColors{Cloth(point, {0.36f, 0.22f, 0.16f})};
+            return LayerColors{ClothColor(point, {0.36f, 0.22f, 0.16f})};
         const f32 seam = std::fabs(std::remainder(point.position.y, 31.0f)),
                   worn = 0.84f + 0.26f * Grain(point.position * 0.07f);
         const Color canvas =
             Mix(Color{0.70f, 0.61f, 0.44f}, {0.36f, 0.40f, 0.26f}, SmoothBand(height, 16, 27, 1));
-        return LayerColors{Cloth(point, canvas) *
+        return LayerColors{ClothColor(point, canvas) *
                            (worn * (seam < 0.9f ? 0.7f : 1.0f) * (0.7f + 0.3f * SmoothStep(-4, 12, height)))};
     };
     ModelFile model(PROP_TENT, {{MDL_NONE, {}}});

@@ -14,7 +14,7 @@ constexpr Color LEAF = {0.27f, 0.40f, 0.14f}, NEEDLE = {0.17f, 0.28f, 0.13f}, BA
 Color BarkColor(const SurfacePoint & point) {
     const f32 around = std::atan2(point.position.x, point.position.y),
               ridge = Noise({std::sin(around) * 5, std::cos(around) * 5, point.position.z * 0.05f});
-    return BARK * (Light(point) * (0.55f + 0.9f * ridge));
+    return BARK * (SurfaceLight(point) * (0.55f + 0.9f * ridge));
 }
 
 Painter MakeFoliage(const Color & color) {
@@ -287,15 +287,15 @@ void WriteRock() {
                0.6f * std::sin(-p.z * 0.55f + p.x * 0.14f + 3 * Noise(p * 0.05f));
     });
     ModelFile model(PROP_ROCK, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(MeshMakeRigid(rock, {{-52, -46, -46}, {54, 46, 16}},
-                                        {1.9f, 340, 256, 256, false,
-                                         [](const SurfacePoint & point) {
-                                             const f32 layer = std::sin(-point.position.z * 0.55f +
-                                                                        point.position.x * 0.14f +
-                                                                        3 * Noise(point.position * 0.05f));
-                                             return LayerColors{Rock(point, STONE * (0.92f + 0.16f * layer))};
-                                         }}),
-                          FINISH_PLAIN);
+    model.AddTexturedMesh(
+        MeshMakeRigid(rock, {{-52, -46, -46}, {54, 46, 16}},
+                      {1.9f, 340, 256, 256, false,
+                       [](const SurfacePoint & point) {
+                           const f32 layer = std::sin(-point.position.z * 0.55f + point.position.x * 0.14f +
+                                                      3 * Noise(point.position * 0.05f));
+                           return LayerColors{RockColor(point, STONE * (0.92f + 0.16f * layer))};
+                       }}),
+        FINISH_PLAIN);
     model.AddObstacle({{-40, -22}, {-18, -32}, {24, -30}, {42, -6}, {46, 26}, {18, 34}, {-26, 28}, {-42, 6}});
     model.file.radii.Add({0, 46});
     model.AddSilhouette(44, 40);
@@ -311,7 +311,7 @@ void WriteStone() {
     model.AddTexturedMesh(
         MeshMakeRigid(stone, {{-26, -19, -114}, {26, 19, 12}},
                       {2.2f, 240, 128, 256, false,
-                       [](const SurfacePoint & point) { return LayerColors{Rock(point, STONE)}; }}),
+                       [](const SurfacePoint & point) { return LayerColors{RockColor(point, STONE)}; }}),
         FINISH_PLAIN);
     model.AddObstacle({{-18, -11}, {18, -11}, {18, 11}, {-18, 11}});
     model.file.radii.Add({0, 21});

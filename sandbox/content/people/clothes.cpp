@@ -22,11 +22,11 @@ void MakeBareTorso(const Wearer & wearer, Garment * garment) {
     garment->AddOpening(At(0, 0, neck + 2), {0, 0.25f, -1}, 4.6f);
     garment->AddOpening(At(0, 0, hip + 2.2f), {0, 0, 1});
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 light = 0.86f * Light(point);
+        const f32 light = 0.86f * SurfaceLight(point);
         f32 cloth = wearer.sex == FEMALE && wearer.PositionOnArm(point.position) < -1
                         ? SmoothBand(Wearer::Height(point.position), 47.5f, 53.3f)
                         : 0;
-        return LayerColors{Mix(BodySkin(light), Color{0.55f, 0.52f, 0.5f} * Light(point), cloth)};
+        return LayerColors{Mix(BodySkin(light), Color{0.55f, 0.52f, 0.5f} * SurfaceLight(point), cloth)};
     };
 }
 
@@ -58,15 +58,15 @@ void MakeLeatherCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
         if (arm > 0.39f) {
             const f32 strap =
                 std::max(SmoothBand(arm, 0.62f, 0.68f, 0.01f), SmoothBand(arm, 0.80f, 0.86f, 0.01f));
-            return LayerColors{Mix(Cloth(point, LINEN * 0.9f), Leather(point, HIDE), strap)};
+            return LayerColors{Mix(ClothColor(point, LINEN * 0.9f), LeatherColor(point, HIDE), strap)};
         }
         if (arm > (isWoman ? -0.25f : -0.6f)) {  // the shoulder pad: rim, seam, studs
             const f32 rim = SmoothBand(arm, 0.28f, 0.39f, 0.02f),
                       seam = SmoothBand(arm, 0.20f, 0.215f, 0.008f);
             const f32 stud =
                 SmoothStep(0.3f, 0.2f, std::hypot((arm - 0.245f) * 10, std::fmod(p.y + 20, 1.5f) - 0.75f));
-            return LayerColors{
-                Mix(Leather(point, Mix(HIDE, DARK_HIDE, rim)) * (1 - 0.6f * seam), Metal(point, GOLD), stud)};
+            return LayerColors{Mix(LeatherColor(point, Mix(HIDE, DARK_HIDE, rim)) * (1 - 0.6f * seam),
+                                   MetalColor(point, GOLD), stud)};
         }
         const f32 belt = SmoothBand(height, waist - 1.35f, waist + 0.55f, 0.08f);
         const f32 buckle = SmoothBand(height, waist - 1.2f, waist + 0.4f) * SmoothStep(1.3f, 1.1f, x) *
@@ -84,16 +84,16 @@ void MakeLeatherCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
         const f32 cross = lace * (std::fabs(std::fmod(height, 1.6f) - 0.8f - x) < 0.16f ? 1 : 0);
         const f32 slit = p.y > 0 && height < waist - 1.4f ? SmoothStep(0.22f, 0.1f, x) : 0;
         const f32 hide = std::max({belt, hem, collar, bodice, bag, lace * 0.999f});
-        Color under = Leather(point, Mix(HIDE, DARK_HIDE, std::max({belt, lace, hem * 0.6f})));
-        if (isWoman) under = Mix(under, Cloth(point, LINEN), collar);
-        under = Mix(under, LINEN * Light(point), cross);
-        under = Mix(under, Metal(point, GOLD), buckle);
+        Color under = LeatherColor(point, Mix(HIDE, DARK_HIDE, std::max({belt, lace, hem * 0.6f})));
+        if (isWoman) under = Mix(under, ClothColor(point, LINEN), collar);
+        under = Mix(under, LINEN * SurfaceLight(point), cross);
+        under = Mix(under, MetalColor(point, GOLD), buckle);
         const f32 seam = height > waist + 1 ? SmoothBand(x, 4.1f, 4.2f, 0.06f)
                                             : SmoothBand(std::fmod(x, 2.4f), 1.2f, 1.3f, 0.06f) * 0.7f;
         const f32 rib = bodice * SmoothBand(std::fmod(x + 0.6f, 1.3f), 0.6f, 0.7f, 0.05f);
-        Color over = Leather(point, DYE * 1.05f) * ((1 - 0.5f * seam) * (1 - 0.8f * slit));
-        over.a = 1 - hide;
-        return LayerColors{under * (1 - 0.45f * rib), over};
+        Color overlay = LeatherColor(point, DYE * 1.05f) * ((1 - 0.5f * seam) * (1 - 0.8f * slit));
+        overlay.a = 1 - hide;
+        return LayerColors{under * (1 - 0.45f * rib), overlay};
     };
 }
 
@@ -142,7 +142,7 @@ void MakePlateCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
         const f32 height = Wearer::Height(p), arm = wearer.PositionOnArm(p), x = std::fabs(p.x);
         if (arm > -0.6f && (arm > 0.1f || x > shoulder.x - 2.6f * scale)) {
             const f32 t = MathDot3({x - shoulder.x, p.y - shoulder.y, p.z - shoulder.z}, down) / scale;
-            if (arm > 0.5f && arm < 0.82f) return LayerColors{Leather(point, DARK_HIDE)};
+            if (arm > 0.5f && arm < 0.82f) return LayerColors{LeatherColor(point, DARK_HIDE)};
             Color plate = Forged(point, STEEL);
             if (arm < 0.55f)
                 for (const f32 rim : {0.6f, 2.3f, 4.0f}) plate = Trimmed(point, plate, t, rim, 0.26f);
@@ -161,13 +161,13 @@ void MakePlateCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
             const f32 hem =
                 // dyed cloth with a golden hem
                 SmoothBand(height, hip - skirt + 2.4f, hip - skirt + 3.2f, 0.06f);
-            Color over = Cloth(point, DYE);
-            over.a = 1 - hem;
-            return LayerColors{Metal(point, GOLD * 0.9f), over};
+            Color overlay = ClothColor(point, DYE);
+            overlay.a = 1 - hem;
+            return LayerColors{MetalColor(point, GOLD * 0.9f), overlay};
         }
         Color under = Forged(point, STEEL);
-        Color over = Cloth(point, DYE * 1.05f);
-        over.a = 0;
+        Color overlay = ClothColor(point, DYE * 1.05f);
+        overlay.a = 0;
         if (p.y > 0) {
             // A man's breastplate has a dyed field down to the belt; a woman's is engraved along its curve.
             const f32 field = isWoman ? height - (neck - 4.6f + 0.16f * x * x)
@@ -176,16 +176,16 @@ void MakePlateCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
             if (isWoman)
                 under = Trimmed(point, under, x - 0.14f * (height - waist) * (height - waist) * 0.3f, 2.3f,
                                 0.14f);
-            over.a =
+            overlay.a =
                 SmoothStep(0.2f, 0.35f, field) * (isWoman ? SmoothStep(neck - 1.0f, neck - 1.2f, height) : 1);
         }
         const f32 collar = CollarWeight(p, neck - 1.0f, isWoman ? 3.7f : 4.5f);
         under = Mix(under, Trimmed(point, Forged(point, STEEL * 1.1f), height, neck + 0.3f, 0.3f), collar);
-        under = Mix(under, Leather(point, DARK_HIDE), belt);
+        under = Mix(under, LeatherColor(point, DARK_HIDE), belt);
         const f32 buckle = belt * (p.y > 0 ? SmoothBand(x, 0.7f, 1.3f, 0.06f) : 0);
-        under = Mix(under, Metal(point, GOLD), buckle);
-        over.a *= (1 - belt) * (1 - collar);
-        return LayerColors{under, over};
+        under = Mix(under, MetalColor(point, GOLD), buckle);
+        overlay.a *= (1 - belt) * (1 - collar);
+        return LayerColors{under, overlay};
     };
 }
 
@@ -228,15 +228,15 @@ void MakeRobe(const Wearer & wearer, Garment * garment) {
         const f32 height = Wearer::Height(p), arm = wearer.PositionOnArm(p), x = std::fabs(p.x),
                   top = mantle(p);
         if (arm > 1.9f && std::fabs(point.normal.x) * along.x + point.normal.z * along.z > 0.8f)
-            return LayerColors{Cloth(point, lining * 0.75f), {0, 0, 0, 0}};  // the inside of the sleeve
+            return LayerColors{ClothColor(point, lining * 0.75f), {0, 0, 0, 0}};  // the inside of the sleeve
         const f32 cuff = SmoothStep(1.74f, 1.76f, arm);
-        const Color lined = Cloth(point, lining), gold = Cloth(point, GOLD * 1.1f);
-        Color over = Cloth(point, DYE), under = lined;
+        const Color lined = ClothColor(point, lining), gold = ClothColor(point, GOLD * 1.1f);
+        Color overlay = ClothColor(point, DYE), under = lined;
         if (cuff > 0) {
             under = Mix(lined, gold,
                         std::max(SmoothBand(arm, 1.74f, 1.77f, 0.01f), SmoothBand(arm, 1.93f, 1.96f, 0.01f)));
-            over.a = 1 - cuff;
-            return LayerColors{under, over};
+            overlay.a = 1 - cuff;
+            return LayerColors{under, overlay};
         }
         if (top > 0) {
             const f32 edge = std::max(SmoothBand(top, 0, 0.3f, 0.06f), SmoothBand(top, 1.3f, 1.5f, 0.05f));
@@ -255,14 +255,14 @@ void MakeRobe(const Wearer & wearer, Garment * garment) {
             const f32 lace = panel * (std::fabs(std::fmod(height, 1.3f) - 0.65f) < 0.13f ? 1 : 0);
             const f32 border = SmoothStep(0.42f, 0.34f, neckline.distance(p)),
                       band = SmoothBand(arm, 0.58f, 0.66f, 0.01f);
-            under = Mix(Cloth(point, LINEN * 1.1f), gold, std::max({edge, lace, border, band, sash}));
+            under = Mix(ClothColor(point, LINEN * 1.1f), gold, std::max({edge, lace, border, band, sash}));
             under = Mix(under, lined, sash * (1 - rim) * (1 - HemPattern(x, sashAt(p) * 1.2f)));
-            over.a = 1 - std::max({panel, edge, border, band, sash});
-            return LayerColors{under, over};
+            overlay.a = 1 - std::max({panel, edge, border, band, sash});
+            return LayerColors{under, overlay};
         }
         under = Mix(lined, gold, rim);
-        over.a = 1 - sash;
-        return LayerColors{under, over};
+        overlay.a = 1 - sash;
+        return LayerColors{under, overlay};
     };
 }
 
@@ -281,8 +281,8 @@ void MakeSmock(const Wearer & wearer, Garment * garment) {
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
                   arm = wearer.PositionOnArm(point.position);
-        const Color linen = Cloth(point, LINEN * 0.92f);
-        if (arm > 1.45f) return LayerColors{Cloth(point, LINEN * 0.8f)};
+        const Color linen = ClothColor(point, LINEN * 0.92f);
+        if (arm > 1.45f) return LayerColors{ClothColor(point, LINEN * 0.8f)};
         if (arm > -0.2f) return LayerColors{linen};
         const f32 belt = SmoothBand(height, waist - 0.6f, waist + 0.5f, 0.08f);
         const f32 open = point.position.y > 0
@@ -291,13 +291,13 @@ void MakeSmock(const Wearer & wearer, Garment * garment) {
         const f32 lace =
             open * (std::fabs(std::fmod(height, 1.5f) - 0.75f) < 0.13f && height < neck - 6 ? 1 : 0);
         const f32 apron = point.position.y > -1 && height < waist ? SmoothStep(4.7f, 4.6f, x) : 0;
-        Color under = Mix(linen, Leather(point, HIDE), std::max(belt, lace));
-        under = Mix(under, isWoman ? Cloth(point, LINEN * 1.05f) : Cloth(point, LINEN * 0.95f),
+        Color under = Mix(linen, LeatherColor(point, HIDE), std::max(belt, lace));
+        under = Mix(under, isWoman ? ClothColor(point, LINEN * 1.05f) : ClothColor(point, LINEN * 0.95f),
                     apron * (1 - belt));
         under = under * (1 - 0.4f * (height < waist ? SmoothBand(x, 4.6f, 4.8f, 0.06f) : 0));
-        Color over = Cloth(point, DYE * 0.8f);
-        over.a = (1 - belt) * (1 - apron) * (1 - open);
-        return LayerColors{under, over};
+        Color overlay = ClothColor(point, DYE * 0.8f);
+        overlay.a = (1 - belt) * (1 - apron) * (1 - open);
+        return LayerColors{under, overlay};
     };
 }
 
@@ -413,12 +413,12 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
                       frontWeight = isWoman && point.position.y > 0 ? 1 : 0;
             const f32 panel = frontWeight * SmoothStep(halfWidth + 0.05f, halfWidth - 0.05f, x),
                       edge = frontWeight * SmoothBand(x, halfWidth, halfWidth + 0.4f, 0.05f);
-            Color under = Mix(Cloth(point, NIGHT), Cloth(point, LINEN * 1.05f), panel);
-            under = Mix(under, Cloth(point, GOLD * 1.1f),
+            Color under = Mix(ClothColor(point, NIGHT), ClothColor(point, LINEN * 1.05f), panel);
+            under = Mix(under, ClothColor(point, GOLD * 1.1f),
                         std::max({edge, trim, hem * HemPattern(around, (height - 4.3f) * 0.5f)}));
-            Color over = Cloth(point, DYE) * (0.78f + 0.22f * SmoothStep(2, 24, height));
-            over.a = 1 - std::max({hem, panel, edge});
-            return LayerColors{under, over};
+            Color overlay = ClothColor(point, DYE) * (0.78f + 0.22f * SmoothStep(2, 24, height));
+            overlay.a = 1 - std::max({hem, panel, edge});
+            return LayerColors{under, overlay};
         };
         return;
     }
@@ -429,8 +429,8 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
             [=](const Coord3f & p) { return 0.12f * SmoothStep(hip - 6.6f, hip - 6.4f, Wearer::Height(p)); });
         garment->paint = [=](const SurfacePoint & point) {
             const f32 cloth = SmoothStep(hip - 6.6f, hip - 6.4f, Wearer::Height(point.position)),
-                      light = 0.86f * Light(point);
-            return LayerColors{Mix(BodySkin(light), Color{0.50f, 0.47f, 0.45f} * Light(point), cloth)};
+                      light = 0.86f * SurfaceLight(point);
+            return LayerColors{Mix(BodySkin(light), Color{0.50f, 0.47f, 0.45f} * SurfaceLight(point), cloth)};
         };
     } else if (outfit == LEATHER) {
         garment->model.Displace([=](const Coord3f & p) {
@@ -446,9 +446,9 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
             const f32 seam = SmoothBand(height, knee + 2.8f, knee + 2.95f, 0.06f) +
                              SmoothBand(height, knee - 1.75f, knee - 1.6f, 0.06f);
             const f32 side = SmoothStep(0.15f, 0.05f, std::fabs(point.position.y + 0.2f));
-            Color over = Cloth(point, DYE * 0.52f) * (1 - 0.35f * side);
-            over.a = 1 - patch;
-            return LayerColors{Leather(point, HIDE * 0.9f) * (1 - 0.5f * std::min(seam, 1.0f)), over};
+            Color overlay = ClothColor(point, DYE * 0.52f) * (1 - 0.35f * side);
+            overlay.a = 1 - patch;
+            return LayerColors{LeatherColor(point, HIDE * 0.9f) * (1 - 0.5f * std::min(seam, 1.0f)), overlay};
         };
     } else {
         garment->triangles = 400;
@@ -474,11 +474,11 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
             Color plate = Trimmed(point, Trimmed(point, Forged(point, STEEL), height, knee + 3.0f, 0.3f),
                                   height, knee - 2.5f, 0.3f);
             if (cup < 2.5f) plate = Trimmed(point, Forged(point, STEEL), cup, 1.9f, 0.25f);
-            Color over = Cloth(point, DYE * 0.8f);  // quilted cloth between the plates
-            over =
-                over * (0.75f + 0.25f * SmoothStep(0.02f, 0.2f, std::fabs(std::fmod(height, 1.2f) - 0.6f)));
-            over.a = 1 - std::max({cuisse, greave, cup < 2.5f ? 1.0f : 0.0f});
-            return LayerColors{plate, over};
+            Color overlay = ClothColor(point, DYE * 0.8f);  // quilted cloth between the plates
+            overlay = overlay *
+                      (0.75f + 0.25f * SmoothStep(0.02f, 0.2f, std::fabs(std::fmod(height, 1.2f) - 0.6f)));
+            overlay.a = 1 - std::max({cuisse, greave, cup < 2.5f ? 1.0f : 0.0f});
+            return LayerColors{plate, overlay};
         };
     }
 }
@@ -498,7 +498,7 @@ static void MakeFeet(const Wearer & wearer, Outfit outfit, Garment * garment) {
     if (outfit == BARE) {
         garment->AddOpening(At(0, 0, top), {0, 0, -1});
         garment->paint = [](const SurfacePoint & point) {
-            const f32 light = 0.86f * Light(point);
+            const f32 light = 0.86f * SurfaceLight(point);
             return LayerColors{BodySkin(light)};
         };
         return;
@@ -522,15 +522,17 @@ static void MakeFeet(const Wearer & wearer, Outfit outfit, Garment * garment) {
         // distance from the edge of a plate
         const f32 between = std::fabs(std::fmod(point.position.y + 20, 1.5f) - 0.75f);
         const Color steel = Forged(point, STEEL * 0.85f) * (0.6f + 0.4f * SmoothStep(0.05f, 0.3f, between));
-        const Color boot = outfit == PLATE ? Trimmed(point, steel, height, top - 0.6f, 0.3f)
-                                           : Leather(point, outfit == ROBE ? Mix(DARK_HIDE, HIDE, 0.3f)
-                                                                           : Mix(HIDE, HIDE * 1.25f, cuff));
-        Color over = Leather(point, DYE);
-        over.a = outfit == LEATHER ? strap
-                 : outfit == PLATE ? SmoothBand(height, top - 2.0f, top - 1.2f, 0.06f)
-                                   : cuff;
+        const Color boot = outfit == PLATE
+                               ? Trimmed(point, steel, height, top - 0.6f, 0.3f)
+                               : LeatherColor(point, outfit == ROBE ? Mix(DARK_HIDE, HIDE, 0.3f)
+                                                                    : Mix(HIDE, HIDE * 1.25f, cuff));
+        Color overlay = LeatherColor(point, DYE);
+        overlay.a = outfit == LEATHER ? strap
+                    : outfit == PLATE ? SmoothBand(height, top - 2.0f, top - 1.2f, 0.06f)
+                                      : cuff;
         return LayerColors{
-            Mix(boot, Leather(point, DARK_HIDE * 0.7f), sole * (point.position.y < toe + 9 ? 1 : 0)), over};
+            Mix(boot, LeatherColor(point, DARK_HIDE * 0.7f), sole * (point.position.y < toe + 9 ? 1 : 0)),
+            overlay};
     };
 }
 
@@ -551,7 +553,7 @@ static void MakeHands(const Wearer & wearer, Outfit outfit, Garment * garment) {
     if (outfit == BARE || outfit == ROBE) {
         garment->AddOpening(wrist - along * cuffs, along * -1.0f);
         garment->paint = [=](const SurfacePoint & point) {
-            const f32 light = 0.86f * Light(point);
+            const f32 light = 0.86f * SurfaceLight(point);
             return LayerColors{BodySkin(light)};
         };
         return;
@@ -565,14 +567,15 @@ static void MakeHands(const Wearer & wearer, Outfit outfit, Garment * garment) {
     garment->paint = [=](const SurfacePoint & point) {
         const f32 t = from(point.position), cuff = SmoothStep(-0.6f, -0.75f, t),
                   rim = SmoothStep(-cuffs + 0.6f, -cuffs + 0.45f, t);
-        Color over = Leather(point, DYE);
-        over.a = SmoothBand(t, -3.3f, -1.7f, 0.05f);
+        Color overlay = LeatherColor(point, DYE);
+        overlay.a = SmoothBand(t, -3.3f, -1.7f, 0.05f);
         if (outfit == PLATE)
-            return LayerColors{Mix(Mix(Leather(point, DARK_HIDE), Metal(point, STEEL),
+            return LayerColors{Mix(Mix(LeatherColor(point, DARK_HIDE), MetalColor(point, STEEL),
                                        std::max(cuff, SmoothBand(t, 0.2f, 3.4f, 0.06f))),
-                                   Metal(point, GOLD), rim),
-                               over};
-        return LayerColors{Leather(point, Mix(Mix(HIDE * 0.8f, HIDE * 1.2f, cuff), DARK_HIDE, rim)), over};
+                                   MetalColor(point, GOLD), rim),
+                               overlay};
+        return LayerColors{LeatherColor(point, Mix(Mix(HIDE * 0.8f, HIDE * 1.2f, cuff), DARK_HIDE, rim)),
+                           overlay};
     };
 }
 

@@ -91,14 +91,14 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
     const f32 x = std::fabs(p.x), light = (0.78f + 0.22f * point.ambientOcclusion) *
                                           Mix(1, point.detailLight, 0.25f) * (1 - 0.13f * point.normal.z);
     f32 skin = 0.86f * light, blush = 0;
-    Color over = {0, 0, 0, 0};
+    Color overlay = {0, 0, 0, 0};
     const auto blend = [&](const Color & color, f32 opacity) {
         opacity = Clamp(opacity);
-        const f32 alpha = opacity + over.a * (1 - opacity);
+        const f32 alpha = opacity + overlay.a * (1 - opacity);
         if (alpha <= 0) return;
-        over = {(color.r * opacity + over.r * over.a * (1 - opacity)) / alpha,
-                (color.g * opacity + over.g * over.a * (1 - opacity)) / alpha,
-                (color.b * opacity + over.b * over.a * (1 - opacity)) / alpha, alpha};
+        overlay = {(color.r * opacity + overlay.r * overlay.a * (1 - opacity)) / alpha,
+                   (color.g * opacity + overlay.g * overlay.a * (1 - opacity)) / alpha,
+                   (color.b * opacity + overlay.b * overlay.a * (1 - opacity)) / alpha, alpha};
     };
     if (p.z < -1.5f) {  // collarbones, and the hollow between them
         const f32 bone = p.z + 4.1f - 0.28f * x;
@@ -184,7 +184,7 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
     Color under = BodySkin(skin);
     under.g *= (1 - 0.06f * blush) * (1 - 0.22f * shade),
         under.b *= (1 - 0.05f * blush) * (1 - 0.36f * shade);
-    return {under, over};
+    return {under, overlay};
 }
 
 static const Face FACE_PARAMS[SEXES][FACES] = {
@@ -207,15 +207,15 @@ static Mesh BeardMake(Sex sex, const Face & faceParams, const SdfModel & face) {
     const auto strand = [](const Coord3f & p, f32 fine) {
         return Noise({p.x * fine, p.y * fine, p.z * 0.8f});
     };
-    const auto edge = [&face, head](const Coord3f & at) {
-        return face.Distance(at) > 0.6f ? 1 : DistanceFromBeardEdge(head.Local(at));
+    const auto edge = [&face, head](const Coord3f & position) {
+        return face.Distance(position) > 0.6f ? 1 : DistanceFromBeardEdge(head.Local(position));
     };
     SdfModel beard = face;
     beard.Add(
         head.Egg(0, 2.7f, 0.75f - 0.4f * faceParams.beard, 1.35f, 1.1f, 0.7f + 0.45f * faceParams.beard),
         0.8f);
-    beard.Displace([=, &faceParams](const Coord3f & at) {
-        const Coord3f p = head.Local(at);
+    beard.Displace([=, &faceParams](const Coord3f & position) {
+        const Coord3f p = head.Local(position);
         const f32 full = Mix(0.35f, 1, SmoothStep(2.4f, 1, std::fabs(p.x))) * SmoothStep(4.2f, 2.0f, p.z) *
                          faceParams.beard;
         return 0.12f + (0.4f * full + 0.15f * (strand(p, 4) - 0.5f)) *
@@ -224,11 +224,11 @@ static Mesh BeardMake(Sex sex, const Face & faceParams, const SdfModel & face) {
     });
     const Coord3f low = head.At(-1, 0, 6), high = head.At(4.5f, 6, -2.5f);
     TriangleMesh surface = TriangleMeshMake(beard, {low, high}, 0.2f, {MESH_MIRROR_PLANE});
-    TriangleMeshRemoveHidden(&surface, [&](const Coord3f & at) {
-        return edge(at) < -0.4f * BORDER || DistanceFromLips(head.Local(at)) < -0.2f;
+    TriangleMeshRemoveHidden(&surface, [&](const Coord3f & position) {
+        return edge(position) < -0.4f * BORDER || DistanceFromLips(head.Local(position)) < -0.2f;
     });
-    TriangleMeshSimplify(&surface, 200, [&](const Coord3f & at) {
-        const Coord3f p = head.Local(at);
+    TriangleMeshSimplify(&surface, 200, [&](const Coord3f & position) {
+        const Coord3f p = head.Local(position);
         return std::hypot(p.x, p.z - MouthHeightAt(0)) < 1.5f ? 3.0f : 1.0f;
     });
     MeshParams params = {};

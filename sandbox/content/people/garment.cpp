@@ -24,13 +24,13 @@ void Garment::Attach(const Sdf & shape, f32 blend, u8 bone, const Painter & pain
 Color Forged(const SurfacePoint & point, const Color & color) {
     const f32 dents = Noise(point.position * 1.9f),
               scratches = Noise({point.position.x * 7, point.position.y * 7, point.position.z * 1.3f});
-    return Metal(point, color * 0.74f) *
+    return MetalColor(point, color * 0.74f) *
            ((0.72f + 0.28f * point.ambientOcclusion) * (0.86f + 0.18f * dents + 0.10f * scratches));
 }
 Color Trimmed(const SurfacePoint & point, const Color & base, f32 value, f32 middle, f32 halfWidth) {
     const Color dark = Mix(base, Color{0.06f, 0.05f, 0.05f},
                            0.6f * SmoothBand(value, middle - halfWidth, middle + halfWidth, 0.07f));
-    return Mix(dark, Metal(point, GOLD * 0.9f),
+    return Mix(dark, MetalColor(point, GOLD * 0.9f),
                SmoothBand(value, middle - halfWidth * 0.6f, middle + halfWidth * 0.6f, 0.05f));
 }
 f32 HemPattern(f32 along, f32 height) {

@@ -85,12 +85,12 @@ private:
     static f32 HeightAboveFace(const Coord3f & q);
     bool HasHangingHair() const { return m_style.isHanging; }
     void AddHangingParts();
-    f32 StrandNoise(const Coord3f & at, f32 fine) const;  // 0 to 1, constant along each strand
-    f32 CoordAcrossStrands(const Coord3f & at) const;
-    f32 CoordAlongStrands(const Coord3f & at) const;
-    f32 RingletBrightness(const Coord3f & at) const;   // 0 between ringlets, 1 where one faces the light
-    f32 DistanceFromParting(const Coord3f & q) const;  // distance to the right
-    f32 PartingWeight(const Coord3f & at) const;       // 1 on the parting
+    f32 StrandNoise(const Coord3f & position, f32 fine) const;  // 0 to 1, constant along each strand
+    f32 CoordAcrossStrands(const Coord3f & position) const;
+    f32 CoordAlongStrands(const Coord3f & position) const;
+    f32 RingletBrightness(const Coord3f & position) const;  // 0 between ringlets, 1 where one faces the light
+    f32 DistanceFromParting(const Coord3f & q) const;       // distance to the right
+    f32 PartingWeight(const Coord3f & position) const;      // 1 on the parting
 
     const Sex m_sex;
     const Cut m_cut;
@@ -207,35 +207,37 @@ void Hair::AddHangingParts() {
 }
 
 f32 Hair::DistanceFromParting(const Coord3f & q) const { return m_cut == BOB ? q.x + 1.1f : q.x; }
-f32 Hair::PartingWeight(const Coord3f & at) const {
-    const Coord3f q = m_head.Local(at);
+f32 Hair::PartingWeight(const Coord3f & position) const {
+    const Coord3f q = m_head.Local(position);
     if (!HasHangingHair()) return 0;
     return SmoothStep(0.35f, 0.05f, std::fabs(DistanceFromParting(q))) * SmoothStep(-1.5f, 0, q.y) *
            SmoothStep(6.5f, 7.5f, q.z);
 }
 
 // Returns a coordinate across the strands, in units
-f32 Hair::CoordAcrossStrands(const Coord3f & at) const {
-    const Coord3f q = m_head.Local(at);
+f32 Hair::CoordAcrossStrands(const Coord3f & position) const {
+    const Coord3f q = m_head.Local(position);
     if (m_cut == CREST) return 2 * std::atan2(q.y + 0.6f, q.z - 5.6f) + 2.5f * q.x;  // upright strands
     if (m_style.tieBack < 0) return q.y < m_style.tieBack ? q.x : 9 * std::atan2(q.x, q.z - m_style.tieHigh);
     const f32 x = DistanceFromParting(q), y = q.y + 1.8f;
     if (y < 0) return 60 + 3.2f * std::atan2(y, x);
     if (!HasHangingHair()) return 20 + 3.2f * std::atan2(x, y);
     // From the parting along the forehead, then down beside the face
-    return std::copysign(40 + 0.85f * (y - DistanceFromHairline(at)) -
+    return std::copysign(40 + 0.85f * (y - DistanceFromHairline(position)) -
                              1.3f * (std::fabs(x) - 4) * SmoothStep(7, 4.5f, q.z),
                          x);
 }
-f32 Hair::CoordAlongStrands(const Coord3f & at) const { return Length(at - m_head.At(0, -1.8f, 9.5f)); }
-f32 Hair::StrandNoise(const Coord3f & at, f32 fine) const {
-    return Noise({CoordAcrossStrands(at) * fine, CoordAlongStrands(at) * 0.16f,
+f32 Hair::CoordAlongStrands(const Coord3f & position) const {
+    return Length(position - m_head.At(0, -1.8f, 9.5f));
+}
+f32 Hair::StrandNoise(const Coord3f & position, f32 fine) const {
+    return Noise({CoordAcrossStrands(position) * fine, CoordAlongStrands(position) * 0.16f,
                   fine + 7.0f * static_cast<f32>(m_cut)});
 }
-f32 Hair::RingletBrightness(const Coord3f & at) const {
+f32 Hair::RingletBrightness(const Coord3f & position) const {
     if (m_style.ringlets <= 0) return 0.6f;
-    const f32 along = CoordAlongStrands(at) / m_style.ringlets;
-    const f32 across = CoordAcrossStrands(at) / m_style.ringlets + 0.4f * std::sin(along * 2.3f),
+    const f32 along = CoordAlongStrands(position) / m_style.ringlets;
+    const f32 across = CoordAcrossStrands(position) / m_style.ringlets + 0.4f * std::sin(along * 2.3f),
               ringlet = std::floor(across), fraction = across - ringlet;
     const f32 wound = std::sin(6.2831853f * (0.6f * along + fraction + Noise({ringlet * 5.3f, 0, 0})));
     return std::sqrt(std::max(4 * fraction * (1 - fraction), 0.0f)) * (0.78f + 0.22f * wound);

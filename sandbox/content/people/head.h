@@ -34,7 +34,9 @@ struct Head {
                 s.*field *= scale;
         return SdfLoft(from, to, VEC_FRONT, sections, ends);
     }
-    Sdf Skull(f32 grown = 0) const { return Egg(0, -0.55f, 5.6f, 3.1f + grown, 4.1f + grown, 4.0f + grown); }
+    Sdf Skull(f32 outset = 0) const {
+        return Egg(0, -0.55f, 5.6f, 3.1f + outset, 4.1f + outset, 4.0f + outset);
+    }
     // Binds nearby geometry to the head's bone.
     void AddBoneInfluence(SdfModel * model) const {
         model->AddBoneInfluence(Egg(0, 0, 5, 3.8f, 3.8f, 3.8f), BONE_HEAD);

@@ -30,12 +30,12 @@ void MakeHelm(const Wearer & wearer, Garment * garment) {
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = head.Height(point.position),
                   rim = std::max(SmoothStep(0.1f, 0, height), SmoothBand(height, 5.8f, 6.4f, 0.05f));
-        Color over = Cloth(point, DYE * 1.1f);
-        over.a = std::fabs(point.position.x) < 0.5f * scale &&
-                         head.Skull(1.35f).distance(point.position) > 0 && height > 4
-                     ? 1
-                     : 0;
-        return LayerColors{Mix(Forged(point, STEEL * 1.2f), Metal(point, GOLD), rim), over};
+        Color overlay = ClothColor(point, DYE * 1.1f);
+        overlay.a = std::fabs(point.position.x) < 0.5f * scale &&
+                            head.Skull(1.35f).distance(point.position) > 0 && height > 4
+                        ? 1
+                        : 0;
+        return LayerColors{Mix(Forged(point, STEEL * 1.2f), MetalColor(point, GOLD), rim), overlay};
     };
 }
 
@@ -55,9 +55,9 @@ void MakeHood(const Wearer & wearer, Garment * garment) {  // open around the fa
     garment->model.Subtract(head.Egg(0, -0.4f, 4.6f, 3.45f, 4.4f, 4.6f));
     garment->model.Displace([](const Coord3f & q) { return Wrinkles(q, 0.35f); });
     garment->paint = [=](const SurfacePoint & point) {
-        Color over = Cloth(point, DYE);
-        over.a = 1 - SmoothStep(0.65f, 0.5f, std::fabs(opening.distance(point.position)));
-        return LayerColors{Leather(point, HIDE), over};
+        Color overlay = ClothColor(point, DYE);
+        overlay.a = 1 - SmoothStep(0.65f, 0.5f, std::fabs(opening.distance(point.position)));
+        return LayerColors{LeatherColor(point, HIDE), overlay};
     };
 }
 
@@ -72,9 +72,9 @@ void MakeCirclet(const Wearer & wearer, Garment * garment) {
     garment->triangles = 140;
     garment->width = garment->height = 64;
     garment->paint = [=](const SurfacePoint & point) {
-        Color over = DYE * (0.8f + 0.9f * SmoothStep(0.2f, 0.9f, -point.normal.z + point.normal.y * 0.4f));
-        over.a = Length(point.position - stone) < 0.72f * head.scale ? 1 : 0;
-        return LayerColors{Metal(point, GOLD), over};
+        Color overlay = DYE * (0.8f + 0.9f * SmoothStep(0.2f, 0.9f, -point.normal.z + point.normal.y * 0.4f));
+        overlay.a = Length(point.position - stone) < 0.72f * head.scale ? 1 : 0;
+        return LayerColors{MetalColor(point, GOLD), overlay};
     };
 }
 
@@ -92,9 +92,10 @@ void MakeSun(const Wearer & wearer, Garment * garment) {  // a halo behind the h
                            0.1f);
     }
     garment->paint = [=](const SurfacePoint & point) {
-        Color over = DYE * 1.3f;
-        over.a = Length(point.position - middle) < 5.5f * scale && head.Height(point.position) > 7.8f ? 1 : 0;
-        return LayerColors{Metal(point, GOLD * 1.15f), over};
+        Color overlay = DYE * 1.3f;
+        overlay.a =
+            Length(point.position - middle) < 5.5f * scale && head.Height(point.position) > 7.8f ? 1 : 0;
+        return LayerColors{MetalColor(point, GOLD * 1.15f), overlay};
     };
 }
 
@@ -109,10 +110,10 @@ void MakeHorns(const Wearer & wearer, Garment * garment) {
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = head.Height(point.position),
                   ring = 0.75f + 0.25f * std::sin(height * 7 + point.position.x * 3);
-        Color over = Leather(point, DYE * 0.7f);
-        over.a = point.position.x > 3.9f * head.scale ? 0 : 1;
-        return LayerColors{Cloth(point, Mix(BONE * 1.2f, ASH * 0.5f, SmoothStep(11, 15.5f, height))) * ring,
-                           over};
+        Color overlay = LeatherColor(point, DYE * 0.7f);
+        overlay.a = point.position.x > 3.9f * head.scale ? 0 : 1;
+        return LayerColors{
+            ClothColor(point, Mix(BONE * 1.2f, ASH * 0.5f, SmoothStep(11, 15.5f, height))) * ring, overlay};
     };
 }
 
@@ -147,11 +148,11 @@ void MakeGlassFan(const Wearer & wearer, Garment * garment) {
                               : 0;
         const f32 gleam =
             SmoothBand(std::fmod(point.position.x * 0.8f + height + 20, 3.1f), 0.4f, 1.0f, 0.15f);
-        Color over = DYE;
-        over.a = SmoothBand(height, 6.8f, 7.3f, 0.05f);
-        return LayerColors{Mix(Metal(point, SILVER),
+        Color overlay = DYE;
+        overlay.a = SmoothBand(height, 6.8f, 7.3f, 0.05f);
+        return LayerColors{Mix(MetalColor(point, SILVER),
                                Mix(Color{0.36f, 0.50f, 0.62f}, Color{0.95f, 0.98f, 1.0f}, gleam), glass),
-                           over};
+                           overlay};
     };
 }
 
@@ -169,9 +170,9 @@ void MakeWeatherHat(const Wearer & wearer, Garment * garment) {  // with a point
         const f32 height = head.Height(point.position),
                   radius = std::hypot(point.position.x, point.position.y + 0.5f) / head.scale;
         const f32 ribbon = SmoothBand(height, 8.6f, 10.0f, 0.06f), rim = SmoothStep(7.7f, 7.9f, radius);
-        Color over = Cloth(point, DYE * 0.9f);
-        over.a = 1 - std::max(ribbon, rim);
-        return LayerColors{Mix(Cloth(point, SKY), Metal(point, GOLD), rim), over};
+        Color overlay = ClothColor(point, DYE * 0.9f);
+        overlay.a = 1 - std::max(ribbon, rim);
+        return LayerColors{Mix(ClothColor(point, SKY), MetalColor(point, GOLD), rim), overlay};
     };
 }
 
@@ -185,9 +186,9 @@ void MakeStrawHat(const Wearer & wearer, Garment * garment) {
         const f32 radius = std::hypot(point.position.x, point.position.y + 0.4f) / head.scale;
         const f32 weave = 0.8f + 0.2f * std::sin(radius * 9) *
                                      std::sin(std::atan2(point.position.x, point.position.y) * 40);
-        Color over = Cloth(point, DYE);
-        over.a = SmoothBand(head.Height(point.position), 8.9f, 10.2f, 0.06f) * (radius < 5.5f ? 1 : 0);
-        return LayerColors{Cloth(point, STRAW * 1.1f) * weave, over};
+        Color overlay = ClothColor(point, DYE);
+        overlay.a = SmoothBand(head.Height(point.position), 8.9f, 10.2f, 0.06f) * (radius < 5.5f ? 1 : 0);
+        return LayerColors{ClothColor(point, STRAW * 1.1f) * weave, overlay};
     };
 }
 
@@ -208,8 +209,8 @@ void MakeMask(const Wearer & wearer, Garment * garment) {  // a cloth over nose 
     garment->model.Add(head.Cone(head.At(0.5f, -5.3f, 3.2f), head.At(1.5f, -6.2f, -1.5f), 0.5f, 0.7f), 0.2f);
     garment->paint = [=](const SurfacePoint & point) {
         const f32 hem = std::fabs(head.Height(point.position) - top(point.position) + 0.5f);
-        Color over = Cloth(point, DYE * 0.85f) * (1 - 0.35f * SmoothStep(0.14f, 0.06f, hem));
-        return LayerColors{{}, over};
+        Color overlay = ClothColor(point, DYE * 0.85f) * (1 - 0.35f * SmoothStep(0.14f, 0.06f, hem));
+        return LayerColors{{}, overlay};
     };
 }
 
@@ -238,10 +239,11 @@ void MakeVeil(const Wearer & wearer, Garment * garment) {  // from a band of coi
                   coin = SmoothStep(
                       0.42f, 0.34f,
                       std::hypot((std::fmod(around * 4 + 40, 1.0f) - 0.5f) * 1.1f, height - 7.65f));
-        Color over = Cloth(point, DYE * 1.05f);
-        over.a = 1 - std::max(band, SmoothStep(-4.3f, -4.6f, height));
+        Color overlay = ClothColor(point, DYE * 1.05f);
+        overlay.a = 1 - std::max(band, SmoothStep(-4.3f, -4.6f, height));
         return LayerColors{
-            Mix(Cloth(point, BONE * 0.5f), Metal(point, GOLD * 1.2f), std::max(coin, 1 - band)), over};
+            Mix(ClothColor(point, BONE * 0.5f), MetalColor(point, GOLD * 1.2f), std::max(coin, 1 - band)),
+            overlay};
     };
 }
 
@@ -260,11 +262,11 @@ void MakeCrest(const Wearer & wearer, Garment * garment) {
         const f32 height = head.Height(point.position),
                   turn = std::atan2(std::fabs(point.position.x), height - 6.4f);
         if (cap.distance(point.position) < 0.3f)
-            return LayerColors{
-                Mix(Forged(point, STEEL * 1.2f), Metal(point, GOLD), SmoothBand(height, 6.6f, 7.4f, 0.05f))};
-        Color over = Cloth(point, DYE * 1.1f) * (0.85f + 0.15f * std::sin(turn * 40));
-        over.a = 1 - SmoothBand(std::fmod(turn * 2.2f, 1.0f), 0.3f, 0.65f, 0.03f);
-        return LayerColors{Cloth(point, LINEN * 1.25f), over};
+            return LayerColors{Mix(Forged(point, STEEL * 1.2f), MetalColor(point, GOLD),
+                                   SmoothBand(height, 6.6f, 7.4f, 0.05f))};
+        Color overlay = ClothColor(point, DYE * 1.1f) * (0.85f + 0.15f * std::sin(turn * 40));
+        overlay.a = 1 - SmoothBand(std::fmod(turn * 2.2f, 1.0f), 0.3f, 0.65f, 0.03f);
+        return LayerColors{ClothColor(point, LINEN * 1.25f), overlay};
     };
 }
 
@@ -278,9 +280,9 @@ void MakeKettleHat(const Wearer & wearer, Garment * garment) {
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = head.Height(point.position),
                   radius = std::hypot(point.position.x, point.position.y + 0.5f) / head.scale;
-        Color over = Cloth(point, DYE * 1.1f);
-        over.a = SmoothBand(height, 8.2f, 9.3f, 0.06f) * (radius < 5.6f ? 1 : 0);
-        return LayerColors{Forged(point, STEEL * 1.25f), over};
+        Color overlay = ClothColor(point, DYE * 1.1f);
+        overlay.a = SmoothBand(height, 8.2f, 9.3f, 0.06f) * (radius < 5.6f ? 1 : 0);
+        return LayerColors{Forged(point, STEEL * 1.25f), overlay};
     };
 }
 
@@ -293,9 +295,9 @@ void MakeBeret(const Wearer & wearer, Garment * garment) {  // wide and soft, on
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = head.Height(point.position),
                   fold = std::sin(std::atan2(point.position.x, point.position.y + 1) * 14);
-        Color over = Cloth(point, DYE * 0.9f) * (0.9f + 0.1f * fold);
-        over.a = SmoothStep(7.8f, 8, height + 0.16f * point.position.y / head.scale);
-        return LayerColors{Metal(point, GOLD * 1.1f), over};
+        Color overlay = ClothColor(point, DYE * 0.9f) * (0.9f + 0.1f * fold);
+        overlay.a = SmoothStep(7.8f, 8, height + 0.16f * point.position.y / head.scale);
+        return LayerColors{MetalColor(point, GOLD * 1.1f), overlay};
     };
 }
 
@@ -307,7 +309,7 @@ void MakeLinenCap(const Wearer & wearer, Garment * garment) {
     });
     garment->model.Subtract(SdfPlane(head.At(0, 3.6f, 7.9f), Normalize(At(0, -0.9f, 1))));
     garment->model.Subtract(head.Skull(1.1f));
-    garment->paint = [](const SurfacePoint & point) { return LayerColors{Cloth(point, LINEN)}; };
+    garment->paint = [](const SurfacePoint & point) { return LayerColors{ClothColor(point, LINEN)}; };
 }
 
 }  // namespace

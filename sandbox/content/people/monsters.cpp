@@ -89,32 +89,33 @@ void WriteBrute() {
     });
     WriteMonster(MONSTER_BRUTE, body, guide, 1050, 0.55f, 2, [=](const SurfacePoint & point) {
         const Coord3f & p = point.position;
-        const f32 height = -p.z, x = std::fabs(p.x), light = Light(point) * (0.8f + 0.4f * Grain(p * 0.5f));
-        Color over = {0, 0, 0, 1}, skin = Mix(Color{0.42f, 0.47f, 0.33f}, Color{0.52f, 0.48f, 0.38f},
-                                              SmoothStep(0.3f, 0.8f, point.normal.y));
+        const f32 height = -p.z, x = std::fabs(p.x),
+                  light = SurfaceLight(point) * (0.8f + 0.4f * Grain(p * 0.5f));
+        Color overlay = {0, 0, 0, 1}, skin = Mix(Color{0.42f, 0.47f, 0.33f}, Color{0.52f, 0.48f, 0.38f},
+                                                 SmoothStep(0.3f, 0.8f, point.normal.y));
         const f32 spots = SmoothStep(0.62f, 0.72f, Noise(p * 0.35f)) * SmoothStep(0, -0.5f, point.normal.y);
         skin = Mix(skin, Color{0.28f, 0.33f, 0.24f}, spots) * light;
         if (height > 24 && height < waist + 1.1f && x < 9.8f)
-            return LayerColors{Mix(Leather(point, {0.36f, 0.27f, 0.18f}), Leather(point, DARK_HIDE),
+            return LayerColors{Mix(LeatherColor(point, {0.36f, 0.27f, 0.18f}), LeatherColor(point, DARK_HIDE),
                                    SmoothBand(height, waist - 1.3f, waist + 1.1f, 0.08f)),
-                               over};
+                               overlay};
         const Coord3f from = Coord3f{x, p.y, p.z} - shoulder;
         if (height < 62 && from.x > -3.8f && from.x < 6 && Length(from - At(0.4f, 0, 1.8f)) < 5.1f &&
             from.z < 1.6f)
             return LayerColors{Length(from - At(0.4f, 0, 1.8f)) > 3.9f && from.z < -4.6f
-                                   ? BONE * Light(point)
-                                   : Metal(point, {0.36f, 0.33f, 0.32f}),
-                               over};
+                                   ? BONE * SurfaceLight(point)
+                                   : MetalColor(point, {0.36f, 0.33f, 0.32f}),
+                               overlay};
         const f32 arm = std::fabs(from.x * 0.66f + from.z * 0.74f - 16);
-        if (x > 14 && arm < 1.9f) return LayerColors{Leather(point, DARK_HIDE), over};
+        if (x > 14 && arm < 1.9f) return LayerColors{LeatherColor(point, DARK_HIDE), overlay};
         if (x > 24 || (height < 3 && p.y > 6)) skin = Mix(skin, Color{0.2f, 0.18f, 0.15f} * light, 0.35f);
         if (height > 60 && p.y > 2.5f) {
             const f32 eye = std::hypot(x - 1.7f, height - 66);
             if (eye < 0.62f && p.y > 4)
                 return LayerColors{Color{0.75f, 0.42f, 0.10f} * (eye < 0.25f ? 0.1f : 1),
-                                   eye < 0.25f ? over : Color{0.25f, 0.10f, 0.02f}};
+                                   eye < 0.25f ? overlay : Color{0.25f, 0.10f, 0.02f}};
             if (x > 1.1f && x < 2.8f && p.y > 5.75f && height > 63.4f && height < 66.2f)
-                return LayerColors{BONE * (Light(point) * 1.1f), over};
+                return LayerColors{BONE * (SurfaceLight(point) * 1.1f), overlay};
             skin = Mix(skin, {0.13f, 0.07f, 0.06f},
                        0.85f * SmoothStep(0.3f, 0.12f, std::fabs(height - 63.3f - 0.05f * x * x)) *
                            SmoothStep(2.9f, 2.4f, x));
@@ -122,7 +123,7 @@ void WriteBrute() {
             skin = Mix(skin, Color{0.55f, 0.12f, 0.08f} * light,
                        0.8f * SmoothBand(height, 64.5f, 65.1f, 0.08f) * SmoothStep(0.6f, 1.2f, x));
         }
-        return LayerColors{skin, over};
+        return LayerColors{skin, overlay};
     });
 }
 
@@ -223,7 +224,8 @@ void WriteSkeleton() {
         if (height > 26 && height < 40.8f && r > 0.88f && x < 7.6f) {
             const f32 torn = SmoothStep(27.5f, 31, height + 4 * Noise({x * 0.9f, p.y * 0.9f, 0}));
             return LayerColors{
-                Cloth(point, Mix(Color{0.12f, 0.09f, 0.08f}, Color{0.34f, 0.13f, 0.12f}, torn)), {0, 0, 0}};
+                ClothColor(point, Mix(Color{0.12f, 0.09f, 0.08f}, Color{0.34f, 0.13f, 0.12f}, torn)),
+                {0, 0, 0}};
         }
         const Color old =
             Mix(BONE, Color{0.42f, 0.34f, 0.22f}, SmoothStep(0.45f, 0.75f, Grain(p * 0.6f)) * 0.7f) *

@@ -14,22 +14,23 @@ void MakeLanternsTorso(const Wearer & wearer, Garment * garment) {
     const auto positionAt = [=](f32 x, f32 y, f32 height) {
         return At(x * scale, y * scale, neck + height * scale);
     };
-    const auto gold = [](const SurfacePoint & point) { return LayerColors{Metal(point, GOLD)}; };
+    const auto gold = [](const SurfacePoint & point) { return LayerColors{MetalColor(point, GOLD)}; };
     const Coord3f hook[] = {positionAt(4.6f, -3.4f, -2.2f), positionAt(6.4f, -5.6f, 4.2f),
                             positionAt(8.8f, -5.4f, 7.8f), positionAt(11.2f, -4.8f, 7.4f)};
     for (u32 i = 0; i < 3; ++i)
         garment->Attach(SdfRoundCone(hook[i], hook[i + 1], 0.42f, 0.36f), 0.1f, BONE_CHEST, gold);
     const Coord3f middle = positionAt(11.2f, -4.8f, 3.4f);
-    garment->Attach(
-        SdfBox(middle, Coord3f{1.35f, 1.35f, 2.0f} * scale, 0.4f), 0, BONE_CHEST,
-        [=](const SurfacePoint & point) {
-            const Coord3f q =
-                (Coord3f{std::fabs(point.position.x), point.position.y, point.position.z} - middle) *
-                (1 / scale);
-            const f32 pane = SmoothStep(0.95f, 0.8f, std::min(std::fabs(q.x), std::fabs(q.y))) *
-                             SmoothStep(1.7f, 1.5f, std::fabs(q.z));
-            return LayerColors{Mix(Metal(point, GOLD * 0.8f), GLOW * (1 - 0.12f * std::fabs(q.z)), pane)};
-        });
+    garment->Attach(SdfBox(middle, Coord3f{1.35f, 1.35f, 2.0f} * scale, 0.4f), 0, BONE_CHEST,
+                    [=](const SurfacePoint & point) {
+                        const Coord3f q =
+                            (Coord3f{std::fabs(point.position.x), point.position.y, point.position.z} -
+                             middle) *
+                            (1 / scale);
+                        const f32 pane = SmoothStep(0.95f, 0.8f, std::min(std::fabs(q.x), std::fabs(q.y))) *
+                                         SmoothStep(1.7f, 1.5f, std::fabs(q.z));
+                        return LayerColors{
+                            Mix(MetalColor(point, GOLD * 0.8f), GLOW * (1 - 0.12f * std::fabs(q.z)), pane)};
+                    });
     garment->Attach(
         SdfRoundCone(middle + At(0, 0, 2.2f * scale), middle + At(0, 0, 4.0f * scale), 1.5f * scale, 0.25f),
         0, BONE_CHEST, gold);
@@ -41,7 +42,7 @@ LayerColors AshenColors(const SurfacePoint & point, const LayerColors & dyed, f3
                      : point.position.y > 0 ? SmoothStep(2.7f, 2.6f, std::fabs(point.position.x))
                                             : 0;
     LayerColors colors = dyed;
-    colors.base = Mix(Cloth(point, ASH * 0.72f), dyed.base, std::max(left, 1 - dyed.overlay.a));
+    colors.base = Mix(ClothColor(point, ASH * 0.72f), dyed.base, std::max(left, 1 - dyed.overlay.a));
     colors.overlay.a *= left;
     return colors;
 }
@@ -54,11 +55,11 @@ void MakeAshesTorso(const Wearer & wearer, Garment * garment) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x);
         const f32 edge = neck - 10.5f + 0.55f * x + 1.3f * std::fabs(std::sin(x * 2.1f + point.position.y));
         return height > edge && wearer.PositionOnArm(point.position) < 0.35f
-                   ? LayerColors{Mix(Cloth(point, ASH), EMBER * 0.9f,
+                   ? LayerColors{Mix(ClothColor(point, ASH), EMBER * 0.9f,
                                      SmoothStep(edge + 0.9f, edge + 0.2f, height))}
                    : AshenColors(point, previousPaint(point), wearer.PositionOnArm(point.position));
     };
-    const auto ash = [](const SurfacePoint & point) { return LayerColors{Cloth(point, ASH)}; };
+    const auto ash = [](const SurfacePoint & point) { return LayerColors{ClothColor(point, ASH)}; };
     garment->Attach(
         SdfTorus(At(0, -0.9f, neck - 0.3f), Normalize(At(0, 0.35f, 1)), 4.6f * scale, 1.55f * scale), 0.8f,
         BONE_CHEST, ash);
@@ -79,19 +80,21 @@ void MakeMirrorsTorso(const Wearer & wearer, Garment * garment) {
         const f32 slit = 0.5f + 0.13f * std::max(0.0f, hip + 2 - height);
         LayerColors colors = previousPaint(point);
         if (arm > 0.39f) {
-            colors = {Cloth(point, NIGHT), Cloth(point, DYE * 0.9f)};
+            colors = {ClothColor(point, NIGHT), ClothColor(point, DYE * 0.9f)};
             colors.overlay.a =
                 1 - std::max(SmoothBand(arm, 0.39f, 0.46f, 0.01f), SmoothStep(1.7f, 1.72f, arm));
             colors.base =
-                Mix(colors.base, Metal(point, SILVER),
+                Mix(colors.base, MetalColor(point, SILVER),
                     std::max(SmoothBand(arm, 0.43f, 0.46f, 0.01f), SmoothBand(arm, 1.7f, 1.74f, 0.01f)));
         } else if (arm > -0.25f) {
-            colors = {Mix(Cloth(point, NIGHT), Metal(point, SILVER), SmoothBand(arm, 0.3f, 0.36f, 0.01f))};
+            colors = {Mix(ClothColor(point, NIGHT), MetalColor(point, SILVER),
+                          SmoothBand(arm, 0.3f, 0.36f, 0.01f))};
         } else if (height < waist - 1.3f) {
             const f32 rim = std::max(point.position.y > 0 ? SmoothBand(x, slit, slit + 0.5f, 0.06f) : 0,
                                      SmoothBand(height, hip - 14.4f, hip - 13.8f, 0.06f));
             const f32 open = point.position.y > 0 ? SmoothStep(slit + 0.05f, slit - 0.05f, x) : 0;
-            colors = {Mix(Cloth(point, NIGHT), Metal(point, SILVER), rim * (1 - open)), Cloth(point, DYE)};
+            colors = {Mix(ClothColor(point, NIGHT), MetalColor(point, SILVER), rim * (1 - open)),
+                      ClothColor(point, DYE)};
             colors.overlay.a = 1 - std::max({open, rim, SmoothStep(hip - 13.9f, hip - 14.1f, height)});
         }
         return colors;
@@ -109,9 +112,9 @@ void MakeMirrorsTorso(const Wearer & wearer, Garment * garment) {
         const f32 height = Wearer::Height(point.position),
                   rib = std::fabs(
                       std::fmod(std::atan2(point.position.x, -point.position.y - 1) * 9 + 60, 2.0f) - 1);
-        Color over = Cloth(point, DYE);
-        over.a = SmoothStep(neck + 5.6f, neck + 5.4f, height) * SmoothStep(0.18f, 0.3f, rib);
-        return LayerColors{Metal(point, SILVER), over};
+        Color overlay = ClothColor(point, DYE);
+        overlay.a = SmoothStep(neck + 5.6f, neck + 5.4f, height) * SmoothStep(0.18f, 0.3f, rib);
+        return LayerColors{MetalColor(point, SILVER), overlay};
     });
 }
 
@@ -127,7 +130,7 @@ void MakeStormsTorso(const Wearer & wearer, Garment * garment) {  // with wing-s
                          (0.40f - wearer.PositionOnArm(point.position)) * 8);
             return yoke < 0 || wearer.Neckline().distance(point.position) < 0.42f
                        ? previousPaint(point)
-                       : LayerColors{Mix(Cloth(point, SLATE), Cloth(point, GOLD * 1.1f),
+                       : LayerColors{Mix(ClothColor(point, SLATE), ClothColor(point, GOLD * 1.1f),
                                          SmoothStep(0.4f, 0.3f, yoke))};
         };
     for (u32 i = 0; i < 5; ++i) {
@@ -142,8 +145,8 @@ void MakeStormsTorso(const Wearer & wearer, Garment * garment) {  // with wing-s
                     Length(Coord3f{std::fabs(point.position.x), point.position.y, point.position.z} - root) /
                     length;
                 return LayerColors{
-                    Mix(Cloth(point, SKY) * (1.1f - 0.3f * SmoothBand(fraction, 0.55f, 0.75f, 0.05f)),
-                        Metal(point, GOLD), SmoothStep(0.84f, 0.88f, fraction))};
+                    Mix(ClothColor(point, SKY) * (1.1f - 0.3f * SmoothBand(fraction, 0.55f, 0.75f, 0.05f)),
+                        MetalColor(point, GOLD), SmoothStep(0.84f, 0.88f, fraction))};
             });
     }
 }
@@ -171,8 +174,8 @@ void MakeReedsTorso(const Wearer & wearer, Garment * garment) {  // a cape of st
                                    point.position.z * 0.4f);
         const f32 cord =
             SmoothBand(edgeDistance, 3.9f, 4.4f, 0.06f) + SmoothBand(edgeDistance, 7.9f, 8.4f, 0.06f);
-        return LayerColors{
-            Mix(Cloth(point, STRAW) * (0.62f + 0.5f * blade), Cloth(point, HIDE), std::min(cord, 1.0f))};
+        return LayerColors{Mix(ClothColor(point, STRAW) * (0.62f + 0.5f * blade), ClothColor(point, HIDE),
+                               std::min(cord, 1.0f))};
     };
 }
 
@@ -188,32 +191,32 @@ void MakeBannersTorso(const Wearer & wearer, Garment * garment) {
                   arm = wearer.PositionOnArm(point.position);
         if (arm > 0.5f)
             return LayerColors{
-                Cloth(point, LINEN * (1.15f - 0.25f * SmoothBand(std::fmod(arm * 8, 1.0f), 0, 0.2f)))};
+                ClothColor(point, LINEN * (1.15f - 0.25f * SmoothBand(std::fmod(arm * 8, 1.0f), 0, 0.2f)))};
         if (arm > -1 || height > neck - 1.5f || std::fabs(height - waist + 0.45f) < 0.85f)
             return previousPaint(point);
         const f32 row = std::fmod(height - 0.75f * x + 90, 9.0f),
                   hem = SmoothStep(hip - SKIRT + 3.3f, hip - SKIRT + 3.1f, height);
         const f32 light = SmoothBand(row, 0, 3.6f, 0.06f), edge = SmoothBand(row, 3.6f, 4.1f, 0.05f);
         LayerColors colors = {
-            Mix(Cloth(point, LINEN * 1.25f), Cloth(point, GOLD * 1.1f), std::max(edge, hem)),
-            Cloth(point, DYE)};
+            Mix(ClothColor(point, LINEN * 1.25f), ClothColor(point, GOLD * 1.1f), std::max(edge, hem)),
+            ClothColor(point, DYE)};
         colors.overlay.a = 1 - std::max({light, edge, hem});
         return colors;
     };
     const Coord3f foot = At(4.3f * scale, -4.2f, neck - 3),
                   top = At(7.8f * scale, -8.4f, neck + 17);  // above a cape
     garment->Attach(SdfRoundCone(foot, top, 0.5f, 0.42f), 0.1f, BONE_CHEST, [](const SurfacePoint & point) {
-        return LayerColors{Mix(Cloth(point, WOOD * 0.7f), Metal(point, GOLD), 0.3f)};
+        return LayerColors{Mix(ClothColor(point, WOOD * 0.7f), MetalColor(point, GOLD), 0.3f)};
     });
     const Coord3f bannerTop = Mix(foot, top, 0.80f), bannerOffset = At(2.9f, -0.2f, 0);
     garment->Attach(
         SdfIntersect(SdfBox(bannerTop + bannerOffset, {2.9f, 0.3f, 5.0f}, 0.1f, {-0.1f, 0.11f, 0}),
                      SdfPlane(bannerTop + bannerOffset + At(0, 0, -3.6f), Normalize(At(0.75f, 0, -1)))),
         0.05f, BONE_CHEST, [=](const SurfacePoint & point) {
-            Color over = Cloth(point, DYE);
-            over.a =
+            Color overlay = ClothColor(point, DYE);
+            overlay.a =
                 1 - SmoothBand(std::fabs(point.position.x), bannerTop.x + 2.2f, bannerTop.x + 3.6f, 0.08f);
-            return LayerColors{Cloth(point, LINEN * 1.2f), over};
+            return LayerColors{ClothColor(point, LINEN * 1.2f), overlay};
         });
 }
 
@@ -227,7 +230,7 @@ void MakeScarvesTorso(const Wearer & wearer, Garment * garment) {
                   arm = wearer.PositionOnArm(point.position);
         if (arm > 0.39f) {  // wrapped sleeves
             const f32 turn = std::fabs(std::fmod(arm * 11 + 0.3f * point.position.y, 1.0f) - 0.5f);
-            return LayerColors{Cloth(point, NIGHT * (0.9f + 0.5f * turn))};
+            return LayerColors{ClothColor(point, NIGHT * (0.9f + 0.5f * turn))};
         }
         if (height < waist + 0.6f) return previousPaint(point);
         const f32 strap =
@@ -235,14 +238,14 @@ void MakeScarvesTorso(const Wearer & wearer, Garment * garment) {
         const f32 ring =
             SmoothStep(1.1f, 1.0f, std::hypot(x, height - waist - 1)) * (point.position.y > 0 ? 1 : 0);
         const f32 stitch = SmoothBand(std::fmod(height + 0.5f * x + 40, 2.6f), 0, 0.16f, 0.05f);
-        return LayerColors{
-            Mix(Mix(Leather(point, NIGHT * 1.15f) * (1 - 0.4f * stitch), Leather(point, HIDE), strap),
-                Metal(point, SILVER), ring)};
+        return LayerColors{Mix(
+            Mix(LeatherColor(point, NIGHT * 1.15f) * (1 - 0.4f * stitch), LeatherColor(point, HIDE), strap),
+            MetalColor(point, SILVER), ring)};
     };
     const auto wool = [=](const SurfacePoint & point) {
         const f32 rib =
             0.86f + 0.14f * std::sin(Wearer::Height(point.position) * 5 + point.position.x * 1.5f);
-        return LayerColors{{}, Cloth(point, DYE) * rib};
+        return LayerColors{{}, ClothColor(point, DYE) * rib};
     };
     const Coord3f axis = Normalize(At(0, 0.28f, 1));
     garment->Attach(SdfTorus(At(0, -0.5f, neck - 0.6f), axis, 3.9f * scale, 1.45f * scale), 0.3f, BONE_CHEST,
@@ -279,13 +282,13 @@ void MakeFringesTorso(const Wearer & wearer, Garment * garment) {
                                     std::hypot(std::fmod(x + 0.9f, 1.8f) - 0.9f,
                                                (h - neck + 4.6f - 0.09f * x * x) * 1.0f)) *
                          (point.position.y > 0 ? 1 : 0);
-        Color over = Cloth(point, DYE * (0.9f + 0.1f * thread));
-        over.a =
+        Color overlay = ClothColor(point, DYE * (0.9f + 0.1f * thread));
+        overlay.a =
             1 - std::max({fringe, row, coin, HemPattern(x + point.position.y, (edgeDistance - 4.2f) * 0.8f)});
         return LayerColors{
-            Mix(Mix(Cloth(point, LINEN * 1.1f) * (0.55f + 0.5f * thread), Cloth(point, GOLD), row),
-                Metal(point, GOLD * 1.15f), coin),
-            over};
+            Mix(Mix(ClothColor(point, LINEN * 1.1f) * (0.55f + 0.5f * thread), ClothColor(point, GOLD), row),
+                MetalColor(point, GOLD * 1.15f), coin),
+            overlay};
     };
 }
 
@@ -313,18 +316,18 @@ void MakeWatchTorso(const Wearer & wearer, Garment * garment) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
                   edgeDistance = tabard(point.position);
         if (std::fabs(height - waist) < 0.8f && wearer.PositionOnArm(point.position) < -0.2f)
-            return LayerColors{Mix(Leather(point, DARK_HIDE), Metal(point, GOLD),
+            return LayerColors{Mix(LeatherColor(point, DARK_HIDE), MetalColor(point, GOLD),
                                    point.position.y > 0 ? SmoothStep(1.2f, 1.1f, x) : 0)};
         if (edgeDistance < 0 || height > neck - 0.6f) {
             const f32 link = std::sin(height * 6) * std::sin((x + point.position.y) * 6);
-            return LayerColors{Metal(point, MAIL) * (0.8f + 0.3f * link)};
+            return LayerColors{MetalColor(point, MAIL) * (0.8f + 0.3f * link)};
         }
         const f32 hem = std::max(SmoothStep(0.8f, 0.7f, edgeDistance),
                                  SmoothStep(hip - SKIRT + 3.2f, hip - SKIRT + 3, height)),
                   ring = SmoothBand(std::hypot(x, height - neck + 7.5f), 2, 3.1f, 0.06f);
-        Color over = Cloth(point, DYE);
-        over.a = 1 - std::max(hem, ring);
-        return LayerColors{Cloth(point, CREAM), over};
+        Color overlay = ClothColor(point, DYE);
+        overlay.a = 1 - std::max(hem, ring);
+        return LayerColors{ClothColor(point, CREAM), overlay};
     };
 }
 
@@ -345,15 +348,15 @@ void MakeOfficeTorso(const Wearer & wearer, Garment * garment) {
                   edgeDistance = fur(point.position);
         const f32 chain =
             point.position.y > 0 ? SmoothBand(height - neck + 12.5f - 0.2f * x * x, -0.6f, 0.6f, 0.08f) : 0;
-        if (chain > 0.5f && x < 6) return LayerColors{Metal(point, GOLD * 1.2f)};
+        if (chain > 0.5f && x < 6) return LayerColors{MetalColor(point, GOLD * 1.2f)};
         if (edgeDistance > 0 || wearer.PositionOnArm(point.position) > 1.72f) {
             const f32 tail = SmoothStep(
                 0.35f, 0.25f,
                 std::hypot(std::fmod(x + 60, 2.4f) - 1.2f, (std::fmod(height, 2.6f) - 1.3f) * 0.6f));
-            return LayerColors{Cloth(point, Mix(CREAM * 1.15f, DARK_HIDE, tail))};
+            return LayerColors{ClothColor(point, Mix(CREAM * 1.15f, DARK_HIDE, tail))};
         }
         const f32 open = point.position.y > 0 ? SmoothBand(x, 0, 0.25f, 0.05f) : 0;
-        return LayerColors{{}, Cloth(point, DYE * 0.85f) * (1 - 0.6f * open)};
+        return LayerColors{{}, ClothColor(point, DYE * 0.85f) * (1 - 0.6f * open)};
     };
 }
 
@@ -376,8 +379,8 @@ void MakeCraftTorso(const Wearer & wearer, Garment * garment) {
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
                   arm = wearer.PositionOnArm(point.position), edgeDistance = bib(point.position);
-        if (arm > 1.45f) return LayerColors{Cloth(point, LINEN * 0.8f)};
-        if (arm > -0.2f) return LayerColors{{}, Cloth(point, DYE * 0.8f)};
+        if (arm > 1.45f) return LayerColors{ClothColor(point, LINEN * 0.8f)};
+        if (arm > -0.2f) return LayerColors{{}, ClothColor(point, DYE * 0.8f)};
         const f32 pocket =
             SmoothBand(height, waist - 7.5f, waist - 7.1f, 0.06f) * SmoothStep(3.1f, 3.0f, x) +
             SmoothBand(x, 2.9f, 3.1f, 0.06f) * SmoothBand(height, waist - 12, waist - 7.1f, 0.06f);
@@ -386,15 +389,15 @@ void MakeCraftTorso(const Wearer & wearer, Garment * garment) {
             const f32 seam = SmoothBand(edgeDistance, 0.45f, 0.6f, 0.05f) + pocket,
                       worn = Noise(point.position * 0.35f);
             return LayerColors{
-                Mix(Leather(point, HIDE * (0.85f + 0.4f * worn)) * (1 - 0.5f * std::min(seam, 1.0f)),
-                    Leather(point, DARK_HIDE), strings)};
+                Mix(LeatherColor(point, HIDE * (0.85f + 0.4f * worn)) * (1 - 0.5f * std::min(seam, 1.0f)),
+                    LeatherColor(point, DARK_HIDE), strings)};
         }
         // The straps are crossed at the back.
         const f32 middle = point.position.y > 0 ? 2.6f * scale : 0.42f * (height - waist);
         const f32 strap = height > waist ? SmoothBand(x, middle - 0.55f, middle + 0.55f, 0.07f) : 0;
-        Color over = Cloth(point, DYE * 0.8f);
-        over.a = 1 - std::max(strap, strings);
-        return LayerColors{Leather(point, DARK_HIDE * 1.2f), over};
+        Color overlay = ClothColor(point, DYE * 0.8f);
+        overlay.a = 1 - std::max(strap, strings);
+        return LayerColors{LeatherColor(point, DARK_HIDE * 1.2f), overlay};
     };
 }
 
@@ -419,12 +422,12 @@ void MakeLeisureTorso(const Wearer & wearer, Garment * garment) {
                   arm = wearer.PositionOnArm(point.position), kerchiefDistance = kerchief(point.position);
         const f32 belt = arm < -0.2f ? SmoothBand(height, waist - 0.7f, waist + 0.6f, 0.08f) : 0;
         if (belt > 0.5f)
-            return LayerColors{Mix(Leather(point, DARK_HIDE), Metal(point, GOLD),
+            return LayerColors{Mix(LeatherColor(point, DARK_HIDE), MetalColor(point, GOLD),
                                    point.position.y > 0 ? SmoothBand(x, 0.5f, 1.1f, 0.05f) : 0)};
         if (kerchiefDistance > 0) {
             const f32 check = std::max(SmoothBand(std::fmod(height + x + 60, 2.2f), 0, 0.35f, 0.06f),
                                        SmoothBand(std::fmod(height - x + 60, 2.2f), 0, 0.35f, 0.06f));
-            return LayerColors{Cloth(point, Mix(CREAM, HIDE, 0.6f * check))};
+            return LayerColors{ClothColor(point, Mix(CREAM, HIDE, 0.6f * check))};
         }
         // The border around the neck has a point at the front.
         const f32 ring = height - neck + 3.6f + (point.position.y > 0 ? std::max(0.0f, 3.0f - 1.5f * x) : 0);
@@ -433,11 +436,11 @@ void MakeLeisureTorso(const Wearer & wearer, Garment * garment) {
         const f32 border = SmoothStep(-0.05f, 0.05f, edgeDistance),
                   line = SmoothBand(edgeDistance, 0, 0.4f, 0.06f);
         const f32 along = arm > 1 ? point.position.y : x + point.position.y;
-        Color over = Cloth(point, DYE * 0.9f);
-        over.a = 1 - border;
-        return LayerColors{Mix(Cloth(point, CREAM), Cloth(point, NIGHT * 1.6f),
+        Color overlay = ClothColor(point, DYE * 0.9f);
+        overlay.a = 1 - border;
+        return LayerColors{Mix(ClothColor(point, CREAM), ClothColor(point, NIGHT * 1.6f),
                                std::max(line, HemPattern(along, (edgeDistance - 1.5f) * 0.8f))),
-                           over};
+                           overlay};
     };
 }
 
@@ -465,16 +468,17 @@ void MakeWinterTorso(const Wearer & wearer, Garment * garment) {
                                   SmoothStep(neck - 0.9f, neck - 0.6f, height),
                                   SmoothStep(hip - skirt + 3.4f, hip - skirt + 3.1f, height)});
         if (fur > 0.5f)
-            return LayerColors{Cloth(point, DARK_HIDE * (0.8f + 0.9f * Noise(point.position * 2.6f)))};
+            return LayerColors{ClothColor(point, DARK_HIDE * (0.8f + 0.9f * Noise(point.position * 2.6f)))};
         const f32 belt = arm < -0.2f ? SmoothBand(height, waist - 0.7f, waist + 0.6f, 0.08f) : 0,
                   open = arm < -0.2f && point.position.y > 0 ? SmoothStep(0.2f, 0.1f, x) : 0;
         const f32 button = point.position.y > 0
                                ? SmoothStep(0.5f, 0.4f, std::hypot(x - 0.9f, std::fmod(height, 2.6f) - 1.3f))
                                : 0;
-        Color over = Cloth(point, DYE * 0.75f) *
-                     (0.62f + 0.38f * SmoothStep(0.05f, 0.45f, seam(point.position))) * (1 - 0.6f * open);
-        over.a = 1 - std::max(belt, button);
-        return LayerColors{Mix(Leather(point, HIDE), Metal(point, GOLD), button * (1 - belt)), over};
+        Color overlay = ClothColor(point, DYE * 0.75f) *
+                        (0.62f + 0.38f * SmoothStep(0.05f, 0.45f, seam(point.position))) * (1 - 0.6f * open);
+        overlay.a = 1 - std::max(belt, button);
+        return LayerColors{Mix(LeatherColor(point, HIDE), MetalColor(point, GOLD), button * (1 - belt)),
+                           overlay};
     };
 }
 
@@ -493,9 +497,9 @@ void MakeLettersTorso(const Wearer & wearer, Garment * garment) {
                 ? SmoothStep(0.5f, 0.4f, std::hypot(x, std::fmod(height - waist + 60, 2.4f) - 1.2f))
                 : 0;
         const f32 seam = point.position.y > 0 ? SmoothBand(x, 3.0f, 3.25f, 0.06f) : 0;
-        Color over = Cloth(point, DYE * 0.62f) * (1 - 0.4f * seam);
-        over.a = 1 - button;
-        return LayerColors{Metal(point, GOLD * 1.1f), over};
+        Color overlay = ClothColor(point, DYE * 0.62f) * (1 - 0.4f * seam);
+        overlay.a = 1 - button;
+        return LayerColors{MetalColor(point, GOLD * 1.1f), overlay};
     };
     const Coord3f axis = Normalize(At(0, 0.22f, 1)), middle = At(0, -0.6f, neck + 0.9f);
     garment->Attach(SdfIntersect(SdfTorus(middle, axis, 4.5f * scale, 2.1f * scale),
@@ -504,7 +508,7 @@ void MakeLettersTorso(const Wearer & wearer, Garment * garment) {
                     0.05f, BONE_CHEST, [=](const SurfacePoint & point) {
                         const f32 fold = std::sin(std::atan2(point.position.x, point.position.y + 0.6f) * 22 +
                                                   point.position.z * 2);
-                        return LayerColors{Cloth(point, CREAM * 1.2f) * (0.84f + 0.16f * fold)};
+                        return LayerColors{ClothColor(point, CREAM * 1.2f) * (0.84f + 0.16f * fold)};
                     });
 }
 
@@ -522,10 +526,10 @@ void MakeTatteredSkirt(const Wearer & wearer, Garment * garment) {
             SmoothStep(15, 5, height + 3 * Noise({x * 0.6f, point.position.y * 0.6f, height * 0.2f}));
         const f32 glow = SmoothStep(2.6f, 0.4f, height - edge(point.position)) *
                          Noise({x, point.position.y, height * 0.5f});
-        Color over = Cloth(point, DYE) * (0.85f - 0.3f * burnt);
-        over.a = (1 - 0.85f * burnt) * (1 - SmoothStep(0.1f, 0.3f, glow));
-        return AshenColors(point, {Mix(Cloth(point, ASH * 0.45f), EMBER, SmoothStep(0.2f, 0.5f, glow)), over},
-                           -9);
+        Color overlay = ClothColor(point, DYE) * (0.85f - 0.3f * burnt);
+        overlay.a = (1 - 0.85f * burnt) * (1 - SmoothStep(0.1f, 0.3f, glow));
+        return AshenColors(
+            point, {Mix(ClothColor(point, ASH * 0.45f), EMBER, SmoothStep(0.2f, 0.5f, glow)), overlay}, -9);
     };
 }
 
@@ -546,15 +550,16 @@ void MakeTieredSkirt(const Wearer & wearer, Garment * garment) {  // three, each
         const f32 thread = 0.5f + 0.5f * std::sin(around * 70);
         const f32 fringe = SmoothStep(1.9f, 1.7f, hemDistance),
                   row = SmoothBand(hemDistance, 1.9f, 2.4f, 0.06f);
-        Color over = Cloth(point, DYE) * (0.72f + 0.28f * SmoothStep(TIER, TIER - 3, hemDistance));
-        over.a = 1 - std::max({fringe, row, HemPattern(around * 12, (hemDistance - 4) * 0.8f)});
-        return LayerColors{Mix(Cloth(point, LINEN * 1.1f) * (0.55f + 0.5f * thread), Cloth(point, GOLD), row),
-                           over};
+        Color overlay = ClothColor(point, DYE) * (0.72f + 0.28f * SmoothStep(TIER, TIER - 3, hemDistance));
+        overlay.a = 1 - std::max({fringe, row, HemPattern(around * 12, (hemDistance - 4) * 0.8f)});
+        return LayerColors{
+            Mix(ClothColor(point, LINEN * 1.1f) * (0.55f + 0.5f * thread), ClothColor(point, GOLD), row),
+            overlay};
     };
 }
 
 // Legs that are visible below a torn robe. top: upper end
-Sdf MakeLegsBelowSkirt(const Wearer & wearer, f32 top, f32 grown, Garment * garment) {
+Sdf MakeLegsBelowSkirt(const Wearer & wearer, f32 top, f32 outset, Garment * garment) {
     const f32 ankle = wearer.AnkleHeight();
     garment->AddOpening(At(0, 0, ankle - 0.8f), {0, 0, 1});
     garment->triangles = 460;
@@ -565,7 +570,7 @@ Sdf MakeLegsBelowSkirt(const Wearer & wearer, f32 top, f32 grown, Garment * garm
             SdfRoundCone(wearer.joints[thigh + 1], wearer.joints[thigh + 2], 3.4f, 3),
             static_cast<u8>(thigh + 1));
     }
-    const auto legs = [body = wearer.body, grown](const Coord3f & p) { return body.Distance(p) - grown; };
+    const auto legs = [body = wearer.body, outset](const Coord3f & p) { return body.Distance(p) - outset; };
     return SdfIntersect({legs, At(0, 0, 36), 60}, SdfSlab(ankle - 3, top));
 }
 
@@ -588,13 +593,13 @@ void MakeTornSkirt(const Wearer & wearer, Garment * garment) {
         const f32 height = Wearer::Height(point.position), hemDistance = heightAboveHem(point.position);
         const bool isLeg = legs.distance(point.position) < 0.3f &&
                            (hemDistance < 0 || inside.distance(point.position) < -0.4f);
-        if (height < hip - 3 && isLeg) return LayerColors{Cloth(point, SLATE * 0.62f)};
+        if (height < hip - 3 && isLeg) return LayerColors{ClothColor(point, SLATE * 0.62f)};
         if (height < hip - 3 && inside.distance(point.position) < 0.25f)
-            return LayerColors{Cloth(point, SLATE * 0.5f)};
+            return LayerColors{ClothColor(point, SLATE * 0.5f)};
         const f32 rim = SmoothStep(0.9f, 0.8f, hemDistance), band = SmoothBand(hemDistance, 2, 5, 0.06f);
-        Color over = Cloth(point, DYE) * (0.8f + 0.2f * SmoothStep(0, 12, hemDistance));
-        over.a = 1 - std::max(rim, band);
-        return LayerColors{Mix(Cloth(point, SLATE), Cloth(point, GOLD * 1.1f), rim), over};
+        Color overlay = ClothColor(point, DYE) * (0.8f + 0.2f * SmoothStep(0, 12, hemDistance));
+        overlay.a = 1 - std::max(rim, band);
+        return LayerColors{Mix(ClothColor(point, SLATE), ClothColor(point, GOLD * 1.1f), rim), overlay};
     };
 }
 
@@ -617,9 +622,9 @@ void MakeTrousers(const Wearer & wearer, Garment * garment) {  // wide and strip
             std::fabs(std::fmod(std::atan2(x - knee.x, point.position.y) * 12 / 3.1415927f + 24, 2.0f) - 1);
         const f32 sash = SmoothStep(hip - 0.2f, hip, height),
                   cuff = SmoothStep(ankle + 3.2f, ankle + 3, height);
-        Color over = Cloth(point, DYE) * (1 - 0.3f * sash);
-        over.a = 1 - std::max(SmoothStep(0.3f, 0.25f, stripe) * (1 - sash), cuff);
-        return LayerColors{Mix(Cloth(point, CREAM), Cloth(point, GOLD), cuff), over};
+        Color overlay = ClothColor(point, DYE) * (1 - 0.3f * sash);
+        overlay.a = 1 - std::max(SmoothStep(0.3f, 0.25f, stripe) * (1 - sash), cuff);
+        return LayerColors{Mix(ClothColor(point, CREAM), ClothColor(point, GOLD), cuff), overlay};
     };
 }
 
@@ -631,10 +636,10 @@ void MakeSkirtWithApron(const Wearer & wearer, Garment * garment) {  // over a p
         const f32 apron = point.position.y > 0 && height > 14 ? SmoothStep(5.0f, 4.9f, x) : 0;
         const f32 seam =
             apron * (SmoothBand(x, 4.5f, 4.65f, 0.05f) + SmoothBand(height, 14.8f, 15.0f, 0.05f));
-        Color over = Cloth(point, DYE * 0.8f) * (0.8f + 0.2f * SmoothStep(2, hip, height)) *
-                     (1 - 0.25f * SmoothBand(height, 4, 4.4f, 0.06f));
-        over.a = 1 - apron;
-        return LayerColors{Cloth(point, LINEN * 1.05f) * (1 - 0.3f * std::min(seam, 1.0f)), over};
+        Color overlay = ClothColor(point, DYE * 0.8f) * (0.8f + 0.2f * SmoothStep(2, hip, height)) *
+                        (1 - 0.25f * SmoothBand(height, 4, 4.4f, 0.06f));
+        overlay.a = 1 - apron;
+        return LayerColors{ClothColor(point, LINEN * 1.05f) * (1 - 0.3f * std::min(seam, 1.0f)), overlay};
     };
 }
 
@@ -642,7 +647,7 @@ void MakePlainSkirt(const Wearer & wearer, Garment * garment) {  // of the same 
     ClothesMakeLegs(wearer, ROBE, garment);
     garment->paint = [](const SurfacePoint & point) {
         return LayerColors{{},
-                           Cloth(point, DYE * 0.62f) *
+                           ClothColor(point, DYE * 0.62f) *
                                (1 - 0.45f * SmoothBand(Wearer::Height(point.position), 5, 5.4f, 0.06f))};
     };
 }

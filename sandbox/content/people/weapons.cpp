@@ -27,12 +27,12 @@ constexpr f32 SHAFT_FOOT = 1.4f - RESTING_HAND_HEIGHT;
 
 Color Blade(SurfacePoint point, const Color & color) {  // its sides reflect the sky, its edges the forest
     point.normal = {point.normal.y, point.normal.z, -std::fabs(point.normal.x)};
-    return Metal(point, color);
+    return MetalColor(point, color);
 }
 
 Color Grip(const SurfacePoint & point) {  // wrapped with a strap
     const f32 turn = point.position.y * 1.6f + std::atan2(point.position.x, point.position.z) / 6.283f;
-    return Leather(point, DARK_HIDE) *
+    return LeatherColor(point, DARK_HIDE) *
            (0.75f + 0.5f * SmoothStep(0.1f, 0.5f, std::fabs(turn - std::floor(turn) - 0.5f) * 2));
 }
 
@@ -53,7 +53,7 @@ Weapon MakeSword() {
         if (y > 2.6f)
             return LayerColors{
                 Blade(point, STEEL * (1.12f - 0.3f * SmoothStep(0.3f, 0.15f, std::fabs(point.position.z))))};
-        return LayerColors{y < 1.6f && y > -2.5f ? Grip(point) : Metal(point, GOLD)};
+        return LayerColors{y < 1.6f && y > -2.5f ? Grip(point) : MetalColor(point, GOLD)};
     };
     weapon.edge[0] = 6, weapon.edge[1] = 27;
     return weapon;
@@ -73,7 +73,7 @@ Weapon MakeAxe() {
             return LayerColors{
                 Blade(point, Mix(STEEL * 0.8f, STEEL * 1.25f, SmoothStep(4.2f, 5, point.position.z)))};
         return LayerColors{point.position.y < 3 && point.position.y > -3 ? Grip(point)
-                                                                         : Wood(point, WOOD, VEC_FRONT)};
+                                                                         : WoodColor(point, WOOD, VEC_FRONT)};
     };
     weapon.edge[0] = 12, weapon.edge[1] = 21;
     return weapon;
@@ -93,9 +93,10 @@ Weapon MakeHammer() {
         if (y > 20.8f)
             return LayerColors{Mix(Blade(point, STEEL * 0.85f), Blade(point, GOLD),
                                    SmoothBand(std::fabs(point.position.z), 1.9f, 2.9f))};
-        return LayerColors{y < -8.3f                                ? Metal(point, GOLD)
-                           : (y > -3 && y < 3) || (y > 7 && y < 12) ? Grip(point)
-                                                                    : Wood(point, WOOD * 0.8f, VEC_FRONT)};
+        return LayerColors{y < -8.3f ? MetalColor(point, GOLD)
+                           : (y > -3 && y < 3) || (y > 7 && y < 12)
+                               ? Grip(point)
+                               : WoodColor(point, WOOD * 0.8f, VEC_FRONT)};
     };
     weapon.edge[0] = 20, weapon.edge[1] = 28;
     return weapon;
@@ -117,9 +118,9 @@ Weapon MakeBow() {  // the ends are bent toward the archer, -z, with the string 
         const f32 y = std::fabs(point.position.y);
         if (point.position.z < -5.3f && y < 21.5f) return LayerColors{LINEN * 0.9f};
         const f32 band = std::max(SmoothBand(y, 3, 3.6f), SmoothBand(y, 17.2f, 17.8f));
-        return LayerColors{
-            y < 3 ? Grip(point)
-                  : Mix(Wood(point, Mix(WOOD, HIDE, 0.4f) * 1.15f, VEC_FRONT), Metal(point, GOLD), band)};
+        return LayerColors{y < 3 ? Grip(point)
+                                 : Mix(WoodColor(point, Mix(WOOD, HIDE, 0.4f) * 1.15f, VEC_FRONT),
+                                       MetalColor(point, GOLD), band)};
     };
     return weapon;
 }
@@ -144,8 +145,8 @@ Weapon MakeStaff() {
             return LayerColors{Color{0.15f, 0.35f, 0.5f} * shine,
                                {0.10f * shine, 0.42f * shine, 0.62f * shine}};
         return LayerColors{std::fabs(point.position.y) < 3 ? Grip(point)
-                           : point.position.y > 23.4f      ? Metal(point, GOLD)
-                                                           : Wood(point, WOOD * 0.9f, VEC_FRONT),
+                           : point.position.y > 23.4f      ? MetalColor(point, GOLD)
+                                                           : WoodColor(point, WOOD * 0.9f, VEC_FRONT),
                            {0, 0, 0}};
     };
     return weapon;
@@ -160,8 +161,8 @@ Weapon MakeWand() {
     weapon.paint = [](const SurfacePoint & point) {
         if (point.position.y > 11.7f) return LayerColors{{0.5f, 0.25f, 0.1f}, {0.55f, 0.28f, 0.08f}};
         return LayerColors{point.position.y < 2      ? Grip(point)
-                           : point.position.y < 2.7f ? Metal(point, GOLD)
-                                                     : Wood(point, DARK_HIDE * 1.6f, VEC_FRONT),
+                           : point.position.y < 2.7f ? MetalColor(point, GOLD)
+                                                     : WoodColor(point, DARK_HIDE * 1.6f, VEC_FRONT),
                            {0, 0, 0}};
     };
     return weapon;
@@ -179,7 +180,7 @@ Weapon MakeDagger() {
     weapon.model.Add(SdfRoundCone(Y(1.5f), Y(-2.2f), 0.42f, 0.45f));
     weapon.paint = [](const SurfacePoint & point) {
         return LayerColors{point.position.y > 2      ? Blade(point, STEEL * 1.1f)
-                           : point.position.y > 1.2f ? Metal(point, GOLD)
+                           : point.position.y > 1.2f ? MetalColor(point, GOLD)
                                                      : Grip(point)};
     };
     weapon.edge[0] = 2, weapon.edge[1] = 12;
@@ -207,7 +208,7 @@ Weapon MakeScythe() {
     weapon.paint = [](const SurfacePoint & point) {
         if (point.position.z > 0.95f) return LayerColors{Blade(point, STEEL)};
         return LayerColors{std::fabs(point.position.y) < 3 ? Grip(point)
-                                                           : Wood(point, WOOD * 0.85f, VEC_FRONT)};
+                                                           : WoodColor(point, WOOD * 0.85f, VEC_FRONT)};
     };
     weapon.edge[0] = 18, weapon.edge[1] = 29;
     return weapon;
@@ -224,12 +225,12 @@ Weapon MakeSpear() {
                              0.1f));
     weapon.paint = [](const SurfacePoint & point) {
         const f32 tassel = SmoothBand(point.position.y, 24.2f, 26.2f);
-        Color over = Cloth(point, DYE);
-        over.a = tassel;
+        Color overlay = ClothColor(point, DYE);
+        overlay.a = tassel;
         return LayerColors{point.position.y > 26.2f             ? Blade(point, STEEL * 1.1f)
                            : std::fabs(point.position.y) < 3.5f ? Grip(point)
-                                                                : Wood(point, WOOD, VEC_FRONT),
-                           over};
+                                                                : WoodColor(point, WOOD, VEC_FRONT),
+                           overlay};
     };
     weapon.edge[0] = 24, weapon.edge[1] = 34, weapon.finish = FINISH_DYED;
     return weapon;
@@ -248,13 +249,14 @@ Weapon MakeShield() {  // its face points along y
         const f32 x = std::fabs(point.position.x), z = point.position.z + 1.5f,
                   relativeRadius = std::hypot(x / 9.6f, z / 10.5f),
                   boss = SmoothStep(2.6f, 2.4f, std::hypot(x, point.position.z + 1));
-        if (point.normal.y < 0) return LayerColors{Wood(point, WOOD, {0, 0, 1})};
+        if (point.normal.y < 0) return LayerColors{WoodColor(point, WOOD, {0, 0, 1})};
         const f32 rim = SmoothStep(0.84f, 0.86f, relativeRadius),
                   cross =
                       std::max(SmoothStep(0.9f, 0.75f, x), SmoothStep(0.9f, 0.75f, std::fabs(z))) * (1 - rim);
-        Color over = Cloth(point, DYE);
-        over.a = 1 - std::max({rim, boss, cross});
-        return LayerColors{Mix(Metal(point, STEEL), Metal(point, GOLD), std::max(cross, boss)), over};
+        Color overlay = ClothColor(point, DYE);
+        overlay.a = 1 - std::max({rim, boss, cross});
+        return LayerColors{Mix(MetalColor(point, STEEL), MetalColor(point, GOLD), std::max(cross, boss)),
+                           overlay};
     };
     return weapon;
 }
@@ -266,7 +268,7 @@ Weapon MakeBundle() {
     weapon.model.Add(SdfRoundCone(Y(3.4f), Y(6), 0.9f, 1.7f), 0.5f);
     weapon.model.Displace([](const Coord3f & p) { return 0.35f * Noise(p * 0.7f); });
     weapon.paint = [](const SurfacePoint & point) {
-        return LayerColors{Mix(Cloth(point, LINEN * 0.8f), Leather(point, DARK_HIDE),
+        return LayerColors{Mix(ClothColor(point, LINEN * 0.8f), LeatherColor(point, DARK_HIDE),
                                SmoothBand(point.position.y, 3.6f, 4.3f))};
     };
     return weapon;
@@ -290,7 +292,7 @@ Weapon MakeTambourine() {  // held at its rim
         if (distance < 4.55f)
             return LayerColors{Mix(LINEN, DYE * 0.9f, SmoothBand(distance, 2.6f, 3.4f)) *
                                (0.75f + 0.25f * point.ambientOcclusion)};
-        return LayerColors{distance > 5.4f ? Metal(point, GOLD) : Wood(point, WOOD, VEC_FRONT)};
+        return LayerColors{distance > 5.4f ? MetalColor(point, GOLD) : WoodColor(point, WOOD, VEC_FRONT)};
     };
     return weapon;
 }
@@ -306,10 +308,11 @@ Weapon MakeFan() {  // half open
         const f32 distance = std::hypot(point.position.y + 1, point.position.z),
                   foldPosition = std::atan2(point.position.z, point.position.y + 1) * 9,
                   fold = std::fabs(foldPosition - std::round(foldPosition)) * 2;
-        Color over = Cloth(point, DYE) * (0.65f + 0.45f * fold);
-        over.a = distance > 4.5f ? 1 - SmoothBand(distance, 10, 10.6f) : 0;
-        return LayerColors{
-            distance > 4.5f ? Metal(point, GOLD) : Wood(point, WOOD * (0.5f + 0.7f * fold), VEC_FRONT), over};
+        Color overlay = ClothColor(point, DYE) * (0.65f + 0.45f * fold);
+        overlay.a = distance > 4.5f ? 1 - SmoothBand(distance, 10, 10.6f) : 0;
+        return LayerColors{distance > 4.5f ? MetalColor(point, GOLD)
+                                           : WoodColor(point, WOOD * (0.5f + 0.7f * fold), VEC_FRONT),
+                           overlay};
     };
     return weapon;
 }

@@ -60,7 +60,7 @@ Mesh MakeMedal(const Color & metal, const Color & ribbon, u32 points, u32 gems) 
         medal, {{-1, -7, -42}, {42, 7, 54}},
         {0.9f, 800, 256, 256, true, [=](const SurfacePoint & point) {
              if (-point.position.z < BOW_HEIGHT + 4.2f && point.position.x < 17) {
-                 const Color cloth = Cloth(point, ribbon);
+                 const Color cloth = ClothColor(point, ribbon);
                  return LayerColors{cloth, cloth * 0.15f};
              }
              for (u32 i = 0; i < gems; ++i)
@@ -73,7 +73,7 @@ Mesh MakeMedal(const Color & metal, const Color & ribbon, u32 points, u32 gems) 
                  }
              const bool isField = std::hypot(point.position.x, point.position.z) < COIN_RADIUS - 4 &&
                                   std::fabs(point.position.y) < 2.6f;
-             return LayerColors{Metal(point, metal) * (isField ? 0.7f : 1.0f), metal * 0.10f};
+             return LayerColors{MetalColor(point, metal) * (isField ? 0.7f : 1.0f), metal * 0.10f};
          }});
 }
 
@@ -238,11 +238,11 @@ void RollerWrite() {
     Mesh mesh = MeshMakeRigid(roller, {{-1, -4, -4}, {17, 4, 4}},
                               {0.4f, 180, 128, 64, true, [](const SurfacePoint & point) {
                                    const f32 x = std::fabs(point.position.x);
-                                   if (x > 14.4f) return LayerColors{Metal(point, GOLD)};
+                                   if (x > 14.4f) return LayerColors{MetalColor(point, GOLD)};
                                    const f32 angle = std::atan2(point.position.y, point.position.z);
                                    return LayerColors{
                                        Color{0.80f, 0.70f, 0.50f} *
-                                       (Light(point) * (0.84f + 0.24f * Grain(point.position * 0.9f)) *
+                                       (SurfaceLight(point) * (0.84f + 0.24f * Grain(point.position * 0.9f)) *
                                         (0.8f + 0.2f * SmoothStep(0.05f, 0.3f, std::fabs(angle - 1))))};
                                }});
     MeshTransform(&mesh, {}, 0, SIZE, 1);

@@ -52,7 +52,7 @@ Color BrazierLight(const SurfacePoint & point, const Color & color) {
 }
 
 LayerColors LightByBraziers(const SurfacePoint & point, const Color & color) {
-    return {color * Light(point), BrazierLight(point, color)};
+    return {color * SurfaceLight(point), BrazierLight(point, color)};
 }
 
 Color Stone(const Coord3f & p, f32 seed = 0) {
@@ -151,7 +151,7 @@ Mesh MakeArch(f32 collapseX, f32 seed) {
                                           : 1 - course / 5.75f;
             // The edges catch the dusk's light, so that a dark-haired character stands out against the arch.
             const Color stone = Stone(point.position, seed) *
-                                (Light(point) * (0.55f + 0.45f * SmoothStep(0.97f, 0.85f, joint)));
+                                (SurfaceLight(point) * (0.55f + 0.45f * SmoothStep(0.97f, 0.85f, joint)));
             return LayerColors{stone * 1.6f,
                                stone * 0.26f + Color{0.34f, 0.19f, 0.15f} *
                                                    SmoothStep(0.1f, 0.9f, std::fabs(point.normal.x))};
@@ -175,7 +175,7 @@ Mesh MakeBrazier() {
                                    ? 1
                                    : 0,
                       warm = SmoothStep(20, 42, -point.position.z);
-            const Color iron = Metal(point, {0.34f, 0.31f, 0.30f});
+            const Color iron = MetalColor(point, {0.34f, 0.31f, 0.30f});
             return LayerColors{iron, Mix(FLAME * (0.20f * warm), Color{1, 0.55f, 0.2f}, inside * 0.9f)};
         },
         true);
@@ -193,11 +193,11 @@ void WriteTerrace() {
                            solid.Add(SdfBox(At(19, 9, 3), {8, 6, 5}, 1.2f, {0.5f, 0.1f, 1.2f}));
                            solid.Add(SdfBox(At(-16, 12, 2), {5, 5, 4}, 1, {0.2f, 0.6f, 0.2f}));
                            solid.Displace([](const Coord3f & p) { return 1.2f * (Grain(p * 0.16f) - 0.5f); });
-                           rubble =
-                               MakeCarvedMesh(solid, {{-26, -14, -13}, {30, 22, 3}}, 1.6f, 190, 128, 128,
-                                              [](const SurfacePoint & point) {
-                                                  return LayerColors{Stone(point.position, 9) * Light(point)};
-                                              });
+                           rubble = MakeCarvedMesh(solid, {{-26, -14, -13}, {30, 22, 3}}, 1.6f, 190, 128, 128,
+                                                   [](const SurfacePoint & point) {
+                                                       return LayerColors{Stone(point.position, 9) *
+                                                                          SurfaceLight(point)};
+                                                   });
                        }});
     model.AddTexturedMesh(floor, FINISH_GLOWING);
     // The arches are beyond the braziers' light.
@@ -787,9 +787,9 @@ void WriteFires() {
     pole.Add(SdfBox(At(0, 0, 2), {6, 6, 3}, 1));
     Mesh wood = MakeCarvedMesh(
         pole, {{-9, -9, -162}, {50, 9, 2}}, 1.3f, 150, 64, 128, [](const SurfacePoint & point) {
-            return LayerColors{-point.position.z > 148.5f ? Metal(point, GOLD)
-                               : -point.position.z < 5    ? Stone(point.position) * Light(point)
-                                                          : Wood(point, WOOD * 0.8f, VEC_UP)};
+            return LayerColors{-point.position.z > 148.5f ? MetalColor(point, GOLD)
+                               : -point.position.z < 5    ? Stone(point.position) * SurfaceLight(point)
+                                                          : WoodColor(point, WOOD * 0.8f, VEC_UP)};
         });
     MeshTransform(&wood, foot);
     model.AddTexturedMesh(wood, FINISH_PLAIN);
@@ -839,7 +839,7 @@ void WritePool() {
             const f32 height = -point.position.z;
             return LayerColors{Mix(Stone(point.position, 4), Color{0.58f, 0.44f, 0.22f},
                                    SmoothBand(height, 14.6f, 15.6f, 0.15f)) *
-                               Light(point)};
+                               SurfaceLight(point)};
         },
         true);
     MeshTransform(&stone, position);
