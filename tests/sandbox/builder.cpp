@@ -85,14 +85,14 @@ TEST_F(BuilderTest, OffersLanguagesWithFewMissingTexts) {
 }
 
 TEST_F(BuilderTest, RefusesDuplicateFiles) {
-    const auto write = [&](const std::string & name, const std::string & list) {
+    const auto writeTopic = [&](const std::string & name, const std::string & list) {
         std::filesystem::create_directories(folder.File(name.c_str()));
         TestWriteFile(folder.File(name.c_str()) + "/12", "twelve", 6);
         TestWriteFile(folder.File((name + ".list").c_str()), list.data(), list.size());
     };
-    write("a", "12 start 6 ab a.cpp:3\n13 base = 12 a.cpp:4\n");
-    write("b", "12 demand 6 ab b.cpp:9\n");
-    write("c", "");
+    writeTopic("a", "12 start 6 ab a.cpp:3\n13 base = 12 a.cpp:4\n");
+    writeTopic("b", "12 demand 6 ab b.cpp:9\n");
+    writeTopic("c", "");
     Pack(0, "a.list c.list");
     EXPECT_EQ(TestReadFile(folder.File("all/12")).size(), 6u);
     EXPECT_TRUE(std::filesystem::exists(folder.File("all.start/12")));

@@ -8,13 +8,14 @@
 static CodedChar s_encodedText[16];
 
 // Encodes an encrypted text as servers do: the key follows the text's id.
-static const CodedChar * EncodeWithKey(u32 text) {
+static const CodedChar * EncodeWithKey(u32 textId) {
+    constexpr u64 DIGIT_BASE = 0x7F00;
     TextBuffer id;
-    u32 count = TextCodedLen(TextBufferEncode(&id, TextId{text}));
+    u32 count = TextCodedLen(TextBufferEncode(&id, TextId{textId}));
     MemCopy(s_encodedText, id.Data(), count * sizeof(CodedChar));
-    for (u64 power = 0x7F00ull * 0x7F00 * 0x7F00 * 0x7F00; power; power /= 0x7F00)
+    for (u64 power = DIGIT_BASE * DIGIT_BASE * DIGIT_BASE * DIGIT_BASE; power; power /= DIGIT_BASE)
         s_encodedText[count++] = CodedChar{
-            static_cast<char16_t>((TextKey(text) / power % 0x7F00 + 0x100) | (power > 1 ? 0x8000 : 0))};
+            static_cast<char16_t>((TextKey(textId) / power % DIGIT_BASE + 0x100) | (power > 1 ? 0x8000 : 0))};
     s_encodedText[count] = {};
     return s_encodedText;
 }

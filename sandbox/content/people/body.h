@@ -7,7 +7,7 @@ SdfModel BodyModel(Sex sex);  // from the neck to the ankles
 void BodyAddHand(SdfModel * model, Sex sex);
 void BodyAddFoot(SdfModel * model, Sex sex);
 
-constexpr Color BodySkin(f32 light) {
+constexpr Color BodySkinColor(f32 light) {
     return {light, light * 0.93f, light * 0.86f};
 }  // multiplied by the skin colour
 

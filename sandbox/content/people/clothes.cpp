@@ -26,7 +26,7 @@ void MakeBareTorso(const Wearer & wearer, Garment * garment) {
         f32 cloth = wearer.sex == FEMALE && wearer.PositionOnArm(point.position) < -1
                         ? SmoothBand(Wearer::Height(point.position), 47.5f, 53.3f)
                         : 0;
-        return LayerColors{Mix(BodySkin(light), Color{0.55f, 0.52f, 0.5f} * SurfaceLight(point), cloth)};
+        return LayerColors{Mix(BodySkinColor(light), Color{0.55f, 0.52f, 0.5f} * SurfaceLight(point), cloth)};
     };
 }
 
@@ -44,12 +44,12 @@ void MakeLeatherCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
     garment->model.Displace([=](const Coord3f & p) {
         const f32 height = Wearer::Height(p), arm = wearer.PositionOnArm(p);
         if (arm > 0.35f)
-            return NarrowAtGlove(arm, 0.3f + Wrinkles(p, arm < 1.55f ? 0.2f : 0.05f) +
+            return NarrowAtGlove(arm, 0.3f + WrinkleDisplacement(p, arm < 1.55f ? 0.2f : 0.05f) +
                                           0.25f * SmoothBand(arm, 0.35f, 0.42f, 0.02f));
         const f32 belt = SmoothBand(height, waist - 1.3f, waist + 0.5f, 0.4f),
                   hem = SmoothBand(height, 0, hip - skirt + 3.0f, 0.4f);
         return 0.35f + (isWoman ? 0.25f : 0.45f) * belt + 0.15f * hem +
-               (height < waist - 1 ? Folds(p, 9, 0.25f) : Wrinkles(p, 0.1f));
+               (height < waist - 1 ? FoldDisplacement(p, 9, 0.25f) : WrinkleDisplacement(p, 0.1f));
     });
     const Sdf neckline = wearer.Neckline();
     garment->paint = [=](const SurfacePoint & point) {
@@ -131,7 +131,7 @@ void MakePlateCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
             return NarrowAtGlove(arm, 0.35f + 0.2f * SmoothBand(arm, 1.1f, 1.2f, 0.03f) +
                                           0.25f * SmoothStep(1.75f, 1.8f, arm));
         const f32 belt = SmoothBand(height, waist - 1.2f, waist + 0.3f, 0.4f);
-        if (height < edge(p)) return 0.3f + Folds(p, 8, 0.35f);
+        if (height < edge(p)) return 0.3f + FoldDisplacement(p, 8, 0.35f);
         if (height < waist - 1) return 0.55f + 0.3f * belt - 0.07f * std::fmod(height + 20, 1.5f);
         const f32 ridge =
             (isWoman ? 0.1f : 0.3f) * SmoothStep(0.9f, 0.1f, std::fabs(p.x)) * (p.y > 0 ? 1.0f : 0.0f);
@@ -143,20 +143,20 @@ void MakePlateCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
         if (arm > -0.6f && (arm > 0.1f || x > shoulder.x - 2.6f * scale)) {
             const f32 t = MathDot3({x - shoulder.x, p.y - shoulder.y, p.z - shoulder.z}, down) / scale;
             if (arm > 0.5f && arm < 0.82f) return LayerColors{LeatherColor(point, DARK_HIDE)};
-            Color plate = Forged(point, STEEL);
+            Color plate = ForgedMetalColor(point, STEEL);
             if (arm < 0.55f)
-                for (const f32 rim : {0.6f, 2.3f, 4.0f}) plate = Trimmed(point, plate, t, rim, 0.26f);
+                for (const f32 rim : {0.6f, 2.3f, 4.0f}) plate = TrimmedColor(point, plate, t, rim, 0.26f);
             else
-                plate = Trimmed(point, plate, arm, 1.8f, 0.03f);
+                plate = TrimmedColor(point, plate, arm, 1.8f, 0.03f);
             return LayerColors{plate};
         }
         const f32 belt = SmoothBand(height, waist - 1.25f, waist + 0.35f, 0.06f);
         if (height < waist - 1.2f) {
             if (height > edge(p)) {
                 const f32 row = std::fmod(height + 20, 1.5f);
-                return LayerColors{Trimmed(point,
-                                           Forged(point, STEEL) * (0.55f + 0.45f * SmoothStep(0, 0.9f, row)),
-                                           height - edge(p), 0.35f, 0.25f)};
+                return LayerColors{TrimmedColor(
+                    point, ForgedMetalColor(point, STEEL) * (0.55f + 0.45f * SmoothStep(0, 0.9f, row)),
+                    height - edge(p), 0.35f, 0.25f)};
             }
             const f32 hem =
                 // dyed cloth with a golden hem
@@ -165,22 +165,24 @@ void MakePlateCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
             overlay.a = 1 - hem;
             return LayerColors{MetalColor(point, GOLD * 0.9f), overlay};
         }
-        Color under = Forged(point, STEEL);
+        Color under = ForgedMetalColor(point, STEEL);
         Color overlay = ClothColor(point, DYE * 1.05f);
         overlay.a = 0;
         if (p.y > 0) {
             // A man's breastplate has a dyed field down to the belt; a woman's is engraved along its curve.
             const f32 field = isWoman ? height - (neck - 4.6f + 0.16f * x * x)
                                       : 2.3f - x + 0.12f * std::max(0.0f, height - neck + 6);
-            under = Trimmed(point, under, field, 0, 0.3f);
+            under = TrimmedColor(point, under, field, 0, 0.3f);
             if (isWoman)
-                under = Trimmed(point, under, x - 0.14f * (height - waist) * (height - waist) * 0.3f, 2.3f,
-                                0.14f);
+                under = TrimmedColor(point, under, x - 0.14f * (height - waist) * (height - waist) * 0.3f,
+                                     2.3f, 0.14f);
             overlay.a =
                 SmoothStep(0.2f, 0.35f, field) * (isWoman ? SmoothStep(neck - 1.0f, neck - 1.2f, height) : 1);
         }
         const f32 collar = CollarWeight(p, neck - 1.0f, isWoman ? 3.7f : 4.5f);
-        under = Mix(under, Trimmed(point, Forged(point, STEEL * 1.1f), height, neck + 0.3f, 0.3f), collar);
+        under =
+            Mix(under, TrimmedColor(point, ForgedMetalColor(point, STEEL * 1.1f), height, neck + 0.3f, 0.3f),
+                collar);
         under = Mix(under, LeatherColor(point, DARK_HIDE), belt);
         const f32 buckle = belt * (p.y > 0 ? SmoothBand(x, 0.7f, 1.3f, 0.06f) : 0);
         under = Mix(under, MetalColor(point, GOLD), buckle);
@@ -214,10 +216,10 @@ void MakeRobe(const Wearer & wearer, Garment * garment) {
     garment->model.Displace([=](const Coord3f & p) {
         const f32 height = Wearer::Height(p), arm = wearer.PositionOnArm(p);
         const f32 over = 0.4f * SmoothStep(-0.1f, 0.1f, mantle(p));
-        if (arm > 0.3f) return 0.3f + over + Wrinkles(p, isWoman ? 0.15f : 0.25f);
+        if (arm > 0.3f) return 0.3f + over + WrinkleDisplacement(p, isWoman ? 0.15f : 0.25f);
         const f32 sash = SmoothBand(sashAt(p), -girdle, girdle, 0.3f);
         return (height < waist - 1.5f ? -0.3f : 0.4f) + over + (isWoman ? 0.3f : 0.45f) * sash +
-               (isWoman && height > waist ? 0 : Folds(p, 10, 0.1f));
+               (isWoman && height > waist ? 0 : FoldDisplacement(p, 10, 0.1f));
     });
     garment->model.Subtract(
         SdfIntersect(SdfInfiniteCylinder(wrist, along, 6), SdfPlane(wrist + along * 0.4f, along * -1.0f)));
@@ -273,10 +275,12 @@ void MakeSmock(const Wearer & wearer, Garment * garment) {
     garment->model.Displace([=](const Coord3f & p) {
         const f32 height = Wearer::Height(p), arm = wearer.PositionOnArm(p);
         if (arm > 0.1f)  // sleeves, rolled up below the elbow
-            return (arm > 1.45f ? -0.2f
-                                : 0.55f + Wrinkles(p, 0.3f) + 0.5f * SmoothBand(arm, 1.22f, 1.45f, 0.02f));
+            return (arm > 1.45f
+                        ? -0.2f
+                        : 0.55f + WrinkleDisplacement(p, 0.3f) + 0.5f * SmoothBand(arm, 1.22f, 1.45f, 0.02f));
         const f32 belt = SmoothBand(height, waist - 0.6f, waist + 0.5f, 0.3f);
-        return 0.4f + 0.35f * belt + (height < waist ? Folds(p, 9, 0.3f) : Wrinkles(p, 0.12f));
+        return 0.4f + 0.35f * belt +
+               (height < waist ? FoldDisplacement(p, 9, 0.3f) : WrinkleDisplacement(p, 0.12f));
     });
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
@@ -387,7 +391,7 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
                                               {hip + 6.3f - HEM, 5.2f, 3.2f, 2.9f}},
                                              0.1f));
         garment->model.Displace([=](const Coord3f & p) {
-            return Folds(p, 9, 0.12f + 0.7f * SmoothStep(hip, 0, Wearer::Height(p)));
+            return FoldDisplacement(p, 9, 0.12f + 0.7f * SmoothStep(hip, 0, Wearer::Height(p)));
         });
         garment->model.Intersect(SdfPlane(At(0, 0, HEM), {0, 0, 1}));
         // The front and back panels have their own bones, and the sides are bound to both.
@@ -430,14 +434,16 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
         garment->paint = [=](const SurfacePoint & point) {
             const f32 cloth = SmoothStep(hip - 6.6f, hip - 6.4f, Wearer::Height(point.position)),
                       light = 0.86f * SurfaceLight(point);
-            return LayerColors{Mix(BodySkin(light), Color{0.50f, 0.47f, 0.45f} * SurfaceLight(point), cloth)};
+            return LayerColors{
+                Mix(BodySkinColor(light), Color{0.50f, 0.47f, 0.45f} * SurfaceLight(point), cloth)};
         };
     } else if (outfit == LEATHER) {
         garment->model.Displace([=](const Coord3f & p) {
             const f32 height = Wearer::Height(p);
             return TuckedThickness(height, hip) +
                    SmoothStep(hip - 3, hip - 7, height) *
-                       (0.2f + 0.22f * SmoothBand(height, knee - 2, knee + 3.2f, 0.15f) + Wrinkles(p, 0.18f));
+                       (0.2f + 0.22f * SmoothBand(height, knee - 2, knee + 3.2f, 0.15f) +
+                        WrinkleDisplacement(p, 0.18f));
         });
         garment->paint = [=](const SurfacePoint & point) {
             const f32 height = Wearer::Height(point.position),
@@ -471,9 +477,10 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
                                 ? std::hypot(std::fabs(point.position.x) - wearer.joints[BONE_SHIN_R].x,
                                              height - knee - 0.3f)
                                 : 9;
-            Color plate = Trimmed(point, Trimmed(point, Forged(point, STEEL), height, knee + 3.0f, 0.3f),
-                                  height, knee - 2.5f, 0.3f);
-            if (cup < 2.5f) plate = Trimmed(point, Forged(point, STEEL), cup, 1.9f, 0.25f);
+            Color plate = TrimmedColor(
+                point, TrimmedColor(point, ForgedMetalColor(point, STEEL), height, knee + 3.0f, 0.3f), height,
+                knee - 2.5f, 0.3f);
+            if (cup < 2.5f) plate = TrimmedColor(point, ForgedMetalColor(point, STEEL), cup, 1.9f, 0.25f);
             Color overlay = ClothColor(point, DYE * 0.8f);  // quilted cloth between the plates
             overlay = overlay *
                       (0.75f + 0.25f * SmoothStep(0.02f, 0.2f, std::fabs(std::fmod(height, 1.2f) - 0.6f)));
@@ -499,7 +506,7 @@ static void MakeFeet(const Wearer & wearer, Outfit outfit, Garment * garment) {
         garment->AddOpening(At(0, 0, top), {0, 0, -1});
         garment->paint = [](const SurfacePoint & point) {
             const f32 light = 0.86f * SurfaceLight(point);
-            return LayerColors{BodySkin(light)};
+            return LayerColors{BodySkinColor(light)};
         };
         return;
     }
@@ -511,7 +518,7 @@ static void MakeFeet(const Wearer & wearer, Outfit outfit, Garment * garment) {
         const f32 lames =
             outfit == PLATE && height < ankle + 1 ? 0.14f * std::fabs(std::fmod(p.y + 20, 1.5f) - 0.75f) : 0;
         return 0.35f + 0.45f * leg + 0.3f * cuff + 0.15f * sole + lames +
-               (outfit == PLATE ? 0 : Wrinkles(p, 0.15f) * leg);
+               (outfit == PLATE ? 0 : WrinkleDisplacement(p, 0.15f) * leg);
     });
     garment->model.Intersect(SdfPlane(At(0, 0, 0), {0, 0, 1}));
     garment->model.Intersect(SdfPlane(At(0, 0, top), {0, 0, -1}));
@@ -521,9 +528,10 @@ static void MakeFeet(const Wearer & wearer, Outfit outfit, Garment * garment) {
         const f32 strap = SmoothBand(height, ankle + 0.6f, ankle + 1.5f, 0.08f);
         // distance from the edge of a plate
         const f32 between = std::fabs(std::fmod(point.position.y + 20, 1.5f) - 0.75f);
-        const Color steel = Forged(point, STEEL * 0.85f) * (0.6f + 0.4f * SmoothStep(0.05f, 0.3f, between));
+        const Color steel =
+            ForgedMetalColor(point, STEEL * 0.85f) * (0.6f + 0.4f * SmoothStep(0.05f, 0.3f, between));
         const Color boot = outfit == PLATE
-                               ? Trimmed(point, steel, height, top - 0.6f, 0.3f)
+                               ? TrimmedColor(point, steel, height, top - 0.6f, 0.3f)
                                : LeatherColor(point, outfit == ROBE ? Mix(DARK_HIDE, HIDE, 0.3f)
                                                                     : Mix(HIDE, HIDE * 1.25f, cuff));
         Color overlay = LeatherColor(point, DYE);
@@ -554,7 +562,7 @@ static void MakeHands(const Wearer & wearer, Outfit outfit, Garment * garment) {
         garment->AddOpening(wrist - along * cuffs, along * -1.0f);
         garment->paint = [=](const SurfacePoint & point) {
             const f32 light = 0.86f * SurfaceLight(point);
-            return LayerColors{BodySkin(light)};
+            return LayerColors{BodySkinColor(light)};
         };
         return;
     }

@@ -181,7 +181,7 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
                   (p.y > 3.5f ? 1 : 0));
     }
     const f32 shade = Clamp(1 - light);  // warm, because grey shadows also look like bruises
-    Color under = BodySkin(skin);
+    Color under = BodySkinColor(skin);
     under.g *= (1 - 0.06f * blush) * (1 - 0.22f * shade),
         under.b *= (1 - 0.05f * blush) * (1 - 0.36f * shade);
     return {under, overlay};
@@ -239,7 +239,7 @@ static Mesh BeardMake(Sex sex, const Face & faceParams, const SdfModel & face) {
         const f32 streak = 0.5f * strand(p, 5) + 0.5f * strand(p, 13);
         const f32 light = (0.6f + 0.4f * point.ambientOcclusion) * Mix(1, point.detailLight, 0.5f) *
                           (0.55f + 0.5f * streak);
-        Color paint = HairPaint(light);
+        Color paint = HairColor(light);
         const f32 teeth = 2 * strand(p, 7) - 1;
         if (edge(point.position) < BORDER * teeth || DistanceFromLips(p) < 0.1f * teeth)
             paint.a = HAIR_MIN_ALPHA;

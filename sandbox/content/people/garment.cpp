@@ -1,12 +1,12 @@
 #include "sandbox/content/people/garment.h"
 #include <algorithm>
 
-f32 Folds(const Coord3f & p, f32 count, f32 depth) {
+f32 FoldDisplacement(const Coord3f & p, f32 count, f32 depth) {
     const f32 around = std::atan2(std::fabs(p.x), p.y + 0.5f);
     return depth *
            std::sin(around * count + 1.6f * Noise({std::fabs(p.x) * 0.3f, p.y * 0.3f, p.z * 0.12f}) * 2);
 }
-f32 Wrinkles(const Coord3f & p, f32 depth) {
+f32 WrinkleDisplacement(const Coord3f & p, f32 depth) {
     return depth * (std::sin(p.z * 1.9f + 3 * Noise({std::fabs(p.x) * 0.5f, p.y * 0.5f, p.z * 0.3f})) * 0.5f +
                     Noise({std::fabs(p.x), p.y, p.z * 0.8f}) - 0.5f);
 }
@@ -21,13 +21,13 @@ void Garment::Attach(const Sdf & shape, f32 blend, u8 bone, const Painter & pain
     };
 }
 
-Color Forged(const SurfacePoint & point, const Color & color) {
+Color ForgedMetalColor(const SurfacePoint & point, const Color & color) {
     const f32 dents = Noise(point.position * 1.9f),
               scratches = Noise({point.position.x * 7, point.position.y * 7, point.position.z * 1.3f});
     return MetalColor(point, color * 0.74f) *
            ((0.72f + 0.28f * point.ambientOcclusion) * (0.86f + 0.18f * dents + 0.10f * scratches));
 }
-Color Trimmed(const SurfacePoint & point, const Color & base, f32 value, f32 middle, f32 halfWidth) {
+Color TrimmedColor(const SurfacePoint & point, const Color & base, f32 value, f32 middle, f32 halfWidth) {
     const Color dark = Mix(base, Color{0.06f, 0.05f, 0.05f},
                            0.6f * SmoothBand(value, middle - halfWidth, middle + halfWidth, 0.07f));
     return Mix(dark, MetalColor(point, GOLD * 0.9f),

@@ -71,13 +71,13 @@ struct Garment {
 };
 
 // Vertical folds of hanging cloth, and wrinkles across sleeves and legs at the joints
-f32 Folds(const Coord3f & p, f32 count, f32 depth);
-f32 Wrinkles(const Coord3f & p, f32 depth);
+f32 FoldDisplacement(const Coord3f & p, f32 count, f32 depth);
+f32 WrinkleDisplacement(const Coord3f & p, f32 depth);
 
 // Forged plates: darker than their reflection, with hammered dents and bright worn edges
-Color Forged(const SurfacePoint & point, const Color & color);
+Color ForgedMetalColor(const SurfacePoint & point, const Color & color);
 // A golden line between two dark ones, engraved or sewn on
-Color Trimmed(const SurfacePoint & point, const Color & base, f32 value, f32 middle, f32 halfWidth);
+Color TrimmedColor(const SurfacePoint & point, const Color & base, f32 value, f32 middle, f32 halfWidth);
 f32 HemPattern(f32 along, f32 height);  // 1 on a row of diamonds along a hem; `height` is 0 in their middle
 
 Mesh GarmentMakeMesh(Sex sex, const std::function<void(const Wearer & wearer, Garment * garment)> & design);

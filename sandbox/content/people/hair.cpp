@@ -4,7 +4,7 @@
 #include "sandbox/content/people/head.h"
 #include <algorithm>
 
-Color HairPaint(f32 light) {
+Color HairColor(f32 light) {
     const f32 dark = Clamp(1 - light);
     return {light, light * (1 - 0.16f * dark), light * (1 - 0.27f * dark)};
 }
@@ -275,7 +275,7 @@ Mesh Hair::Make() {
             (0.56f + 0.30f * SmoothStep(0.22f, 0.78f, streak) + 0.10f * ring * (0.4f + streak)) *
             (0.55f + 0.45f * point.ambientOcclusion) * Mix(1, point.detailLight, 0.5f) *
             (0.64f + 0.6f * RingletBrightness(point.position)) * (1 - 0.5f * PartingWeight(point.position));
-        Color color = HairPaint(light);
+        Color color = HairColor(light);
         const f32 teeth =
             0.6f * StrandNoise(point.position, 4.3f) + 0.4f * StrandNoise(point.position, 12.7f) - 0.5f;
         bool hasHair = DistanceFromEdge(point.position) > (m_cut == CROP ? 1.3f : 0.35f) * teeth;

@@ -5,7 +5,7 @@
 
 Mesh HairMake(Sex sex, u32 style);
 
-Color HairPaint(f32 light);  // warmer in dark places
+Color HairColor(f32 light);  // warmer in dark places
 // Alpha of texels without hair. With 0 a texel would lose its colour, and white hair would get a black
 // outline.
 constexpr f32 HAIR_MIN_ALPHA = 0.25f;

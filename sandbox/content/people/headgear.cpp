@@ -35,7 +35,7 @@ void MakeHelm(const Wearer & wearer, Garment * garment) {
                             head.Skull(1.35f).distance(point.position) > 0 && height > 4
                         ? 1
                         : 0;
-        return LayerColors{Mix(Forged(point, STEEL * 1.2f), MetalColor(point, GOLD), rim), overlay};
+        return LayerColors{Mix(ForgedMetalColor(point, STEEL * 1.2f), MetalColor(point, GOLD), rim), overlay};
     };
 }
 
@@ -53,7 +53,7 @@ void MakeHood(const Wearer & wearer, Garment * garment) {  // open around the fa
     const Sdf opening = head.Egg(0, 3.6f, 3.9f, 2.75f, 3.6f, 4.0f);
     garment->model.Subtract(opening, 0.3f);
     garment->model.Subtract(head.Egg(0, -0.4f, 4.6f, 3.45f, 4.4f, 4.6f));
-    garment->model.Displace([](const Coord3f & q) { return Wrinkles(q, 0.35f); });
+    garment->model.Displace([](const Coord3f & q) { return WrinkleDisplacement(q, 0.35f); });
     garment->paint = [=](const SurfacePoint & point) {
         Color overlay = ClothColor(point, DYE);
         overlay.a = 1 - SmoothStep(0.65f, 0.5f, std::fabs(opening.distance(point.position)));
@@ -165,7 +165,8 @@ void MakeWeatherHat(const Wearer & wearer, Garment * garment) {  // with a point
     for (u32 i = 0; i < 3; ++i)
         garment->model.Add(head.Cone(path[i], path[i + 1], RADII[i], RADII[i + 1]), 0.5f);
     garment->model.Subtract(head.Egg(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.0f));
-    garment->model.Displace([=](const Coord3f & q) { return head.Height(q) > 9 ? Wrinkles(q, 0.4f) : 0; });
+    garment->model.Displace(
+        [=](const Coord3f & q) { return head.Height(q) > 9 ? WrinkleDisplacement(q, 0.4f) : 0; });
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = head.Height(point.position),
                   radius = std::hypot(point.position.x, point.position.y + 0.5f) / head.scale;
@@ -200,7 +201,7 @@ void MakeMask(const Wearer & wearer, Garment * garment) {  // a cloth over nose 
     };  // above the nose, below the ears
     garment->model.Add(head.Egg(0, -0.2f, 3.0f, 3.55f, 4.55f, 4.6f));
     garment->model.Add(head.Cone(head.At(0, 3.6f, 3.6f), head.At(0, 3.0f, 0.4f), 1.1f, 1.3f), 1);
-    garment->model.Displace([](const Coord3f & q) { return Wrinkles(q, 0.18f); });
+    garment->model.Displace([](const Coord3f & q) { return WrinkleDisplacement(q, 0.18f); });
     garment->model.Intersect(
         {[=](const Coord3f & q) { return (head.Height(q) - top(q)) * scale; }, head.At(0, 0, 4), 20});
     garment->model.Subtract(SdfPlane(head.At(0, 0, -1.2f), Normalize(At(0, 0.5f, 1))));
@@ -224,7 +225,7 @@ void MakeVeil(const Wearer & wearer, Garment * garment) {  // from a band of coi
                                 {11.5f * scale, 4.1f * scale, 4.0f * scale, 4.2f * scale}},
                                0.1f),
                        0.6f);
-    garment->model.Displace([](const Coord3f & q) { return Folds(q, 12, 0.22f); });
+    garment->model.Displace([](const Coord3f & q) { return FoldDisplacement(q, 12, 0.22f); });
     garment->model.Subtract(SdfIntersect(SdfPlane(head.At(0, 1.4f, 0), {0, -1, 0}),
                                          SdfPlane(head.At(0, 0, 7.2f), Normalize(At(0, 0.2f, 1)))));
     garment->model.Subtract(head.Egg(0, -0.5f, 4.6f, 3.85f, 4.75f, 5.4f));
@@ -262,7 +263,7 @@ void MakeCrest(const Wearer & wearer, Garment * garment) {
         const f32 height = head.Height(point.position),
                   turn = std::atan2(std::fabs(point.position.x), height - 6.4f);
         if (cap.distance(point.position) < 0.3f)
-            return LayerColors{Mix(Forged(point, STEEL * 1.2f), MetalColor(point, GOLD),
+            return LayerColors{Mix(ForgedMetalColor(point, STEEL * 1.2f), MetalColor(point, GOLD),
                                    SmoothBand(height, 6.6f, 7.4f, 0.05f))};
         Color overlay = ClothColor(point, DYE * 1.1f) * (0.85f + 0.15f * std::sin(turn * 40));
         overlay.a = 1 - SmoothBand(std::fmod(turn * 2.2f, 1.0f), 0.3f, 0.65f, 0.03f);
@@ -282,7 +283,7 @@ void MakeKettleHat(const Wearer & wearer, Garment * garment) {
                   radius = std::hypot(point.position.x, point.position.y + 0.5f) / head.scale;
         Color overlay = ClothColor(point, DYE * 1.1f);
         overlay.a = SmoothBand(height, 8.2f, 9.3f, 0.06f) * (radius < 5.6f ? 1 : 0);
-        return LayerColors{Forged(point, STEEL * 1.25f), overlay};
+        return LayerColors{ForgedMetalColor(point, STEEL * 1.25f), overlay};
     };
 }
 

@@ -25,12 +25,13 @@ constexpr Coord3f Y(f32 y, f32 z = 0, f32 x = 0) { return {x, y, z}; }
 // Staffs, scythes and spears touch the ground when the hand is at rest.
 constexpr f32 SHAFT_FOOT = 1.4f - RESTING_HAND_HEIGHT;
 
-Color Blade(SurfacePoint point, const Color & color) {  // its sides reflect the sky, its edges the forest
+Color BladeColor(SurfacePoint point,
+                 const Color & color) {  // its sides reflect the sky, its edges the forest
     point.normal = {point.normal.y, point.normal.z, -std::fabs(point.normal.x)};
     return MetalColor(point, color);
 }
 
-Color Grip(const SurfacePoint & point) {  // wrapped with a strap
+Color GripColor(const SurfacePoint & point) {  // wrapped with a strap
     const f32 turn = point.position.y * 1.6f + std::atan2(point.position.x, point.position.z) / 6.283f;
     return LeatherColor(point, DARK_HIDE) *
            (0.75f + 0.5f * SmoothStep(0.1f, 0.5f, std::fabs(turn - std::floor(turn) - 0.5f) * 2));
@@ -51,9 +52,9 @@ Weapon MakeSword() {
     weapon.paint = [](const SurfacePoint & point) {
         const f32 y = point.position.y;
         if (y > 2.6f)
-            return LayerColors{
-                Blade(point, STEEL * (1.12f - 0.3f * SmoothStep(0.3f, 0.15f, std::fabs(point.position.z))))};
-        return LayerColors{y < 1.6f && y > -2.5f ? Grip(point) : MetalColor(point, GOLD)};
+            return LayerColors{BladeColor(
+                point, STEEL * (1.12f - 0.3f * SmoothStep(0.3f, 0.15f, std::fabs(point.position.z))))};
+        return LayerColors{y < 1.6f && y > -2.5f ? GripColor(point) : MetalColor(point, GOLD)};
     };
     weapon.edge[0] = 6, weapon.edge[1] = 27;
     return weapon;
@@ -71,8 +72,8 @@ Weapon MakeAxe() {
     weapon.paint = [](const SurfacePoint & point) {
         if (std::fabs(point.position.z) > 0.75f || point.position.y > 12.4f)
             return LayerColors{
-                Blade(point, Mix(STEEL * 0.8f, STEEL * 1.25f, SmoothStep(4.2f, 5, point.position.z)))};
-        return LayerColors{point.position.y < 3 && point.position.y > -3 ? Grip(point)
+                BladeColor(point, Mix(STEEL * 0.8f, STEEL * 1.25f, SmoothStep(4.2f, 5, point.position.z)))};
+        return LayerColors{point.position.y < 3 && point.position.y > -3 ? GripColor(point)
                                                                          : WoodColor(point, WOOD, VEC_FRONT)};
     };
     weapon.edge[0] = 12, weapon.edge[1] = 21;
@@ -91,11 +92,11 @@ Weapon MakeHammer() {
     weapon.paint = [](const SurfacePoint & point) {
         const f32 y = point.position.y;
         if (y > 20.8f)
-            return LayerColors{Mix(Blade(point, STEEL * 0.85f), Blade(point, GOLD),
+            return LayerColors{Mix(BladeColor(point, STEEL * 0.85f), BladeColor(point, GOLD),
                                    SmoothBand(std::fabs(point.position.z), 1.9f, 2.9f))};
         return LayerColors{y < -8.3f ? MetalColor(point, GOLD)
                            : (y > -3 && y < 3) || (y > 7 && y < 12)
-                               ? Grip(point)
+                               ? GripColor(point)
                                : WoodColor(point, WOOD * 0.8f, VEC_FRONT)};
     };
     weapon.edge[0] = 20, weapon.edge[1] = 28;
@@ -118,7 +119,7 @@ Weapon MakeBow() {  // the ends are bent toward the archer, -z, with the string 
         const f32 y = std::fabs(point.position.y);
         if (point.position.z < -5.3f && y < 21.5f) return LayerColors{LINEN * 0.9f};
         const f32 band = std::max(SmoothBand(y, 3, 3.6f), SmoothBand(y, 17.2f, 17.8f));
-        return LayerColors{y < 3 ? Grip(point)
+        return LayerColors{y < 3 ? GripColor(point)
                                  : Mix(WoodColor(point, Mix(WOOD, HIDE, 0.4f) * 1.15f, VEC_FRONT),
                                        MetalColor(point, GOLD), band)};
     };
@@ -144,7 +145,7 @@ Weapon MakeStaff() {
         if (isStone)
             return LayerColors{Color{0.15f, 0.35f, 0.5f} * shine,
                                {0.10f * shine, 0.42f * shine, 0.62f * shine}};
-        return LayerColors{std::fabs(point.position.y) < 3 ? Grip(point)
+        return LayerColors{std::fabs(point.position.y) < 3 ? GripColor(point)
                            : point.position.y > 23.4f      ? MetalColor(point, GOLD)
                                                            : WoodColor(point, WOOD * 0.9f, VEC_FRONT),
                            {0, 0, 0}};
@@ -160,7 +161,7 @@ Weapon MakeWand() {
     weapon.model.Add(SdfTorus(Y(2.3f), VEC_FRONT, 0.55f, 0.25f), 0.1f);
     weapon.paint = [](const SurfacePoint & point) {
         if (point.position.y > 11.7f) return LayerColors{{0.5f, 0.25f, 0.1f}, {0.55f, 0.28f, 0.08f}};
-        return LayerColors{point.position.y < 2      ? Grip(point)
+        return LayerColors{point.position.y < 2      ? GripColor(point)
                            : point.position.y < 2.7f ? MetalColor(point, GOLD)
                                                      : WoodColor(point, DARK_HIDE * 1.6f, VEC_FRONT),
                            {0, 0, 0}};
@@ -179,9 +180,9 @@ Weapon MakeDagger() {
     weapon.model.Add(SdfBox(Y(1.6f), {0.38f, 0.3f, 1.5f}, 0.2f));
     weapon.model.Add(SdfRoundCone(Y(1.5f), Y(-2.2f), 0.42f, 0.45f));
     weapon.paint = [](const SurfacePoint & point) {
-        return LayerColors{point.position.y > 2      ? Blade(point, STEEL * 1.1f)
+        return LayerColors{point.position.y > 2      ? BladeColor(point, STEEL * 1.1f)
                            : point.position.y > 1.2f ? MetalColor(point, GOLD)
-                                                     : Grip(point)};
+                                                     : GripColor(point)};
     };
     weapon.edge[0] = 2, weapon.edge[1] = 12;
     return weapon;
@@ -206,8 +207,8 @@ Weapon MakeScythe() {
             0.05f);
     }
     weapon.paint = [](const SurfacePoint & point) {
-        if (point.position.z > 0.95f) return LayerColors{Blade(point, STEEL)};
-        return LayerColors{std::fabs(point.position.y) < 3 ? Grip(point)
+        if (point.position.z > 0.95f) return LayerColors{BladeColor(point, STEEL)};
+        return LayerColors{std::fabs(point.position.y) < 3 ? GripColor(point)
                                                            : WoodColor(point, WOOD * 0.85f, VEC_FRONT)};
     };
     weapon.edge[0] = 18, weapon.edge[1] = 29;
@@ -227,8 +228,8 @@ Weapon MakeSpear() {
         const f32 tassel = SmoothBand(point.position.y, 24.2f, 26.2f);
         Color overlay = ClothColor(point, DYE);
         overlay.a = tassel;
-        return LayerColors{point.position.y > 26.2f             ? Blade(point, STEEL * 1.1f)
-                           : std::fabs(point.position.y) < 3.5f ? Grip(point)
+        return LayerColors{point.position.y > 26.2f             ? BladeColor(point, STEEL * 1.1f)
+                           : std::fabs(point.position.y) < 3.5f ? GripColor(point)
                                                                 : WoodColor(point, WOOD, VEC_FRONT),
                            overlay};
     };
