@@ -21,7 +21,7 @@ struct Actions {
 };
 
 constexpr u32 ActionBit(GmAction action) { return 1u << action; }
-constexpr Actions GO_ONLY = {ActionBit(GM_ACTION_GO), GM_ACTION_NONE};
+constexpr Actions GO_NOT_DEFAULT = {ActionBit(GM_ACTION_GO), GM_ACTION_NONE};
 
 bool IsDead(u32 agent) { return AvIsCharKnown(agent) && (AvGetCharFlags(agent) & CHAR_STATUS_DEAD); }
 
@@ -45,7 +45,7 @@ Actions GetCharacterActions(u32 agent) {
     case CHAR_SELF:
     case CHAR_ALLY:
     case CHAR_MINION: return MissionCliGetMap() == MISSION_MAP_OUTPOST && AvIsHenchman(agent) ? TALK : GO;
-    default: return GO_ONLY;
+    default: return GO_NOT_DEFAULT;
     }
 }
 
@@ -57,7 +57,7 @@ Actions GetActions(u32 agent) {
     case AV_TYPE_CHAR: break;
     case AV_TYPE_GADGET: return {ActionBit(GM_ACTION_GO) | ActionBit(GM_ACTION_USE), GM_ACTION_USE};
     case AV_TYPE_ITEM: return {ActionBit(GM_ACTION_GO) | ActionBit(GM_ACTION_PICK_UP), GM_ACTION_PICK_UP};
-    default: return GO_ONLY;
+    default: return GO_NOT_DEFAULT;
     }
     Actions actions = GetCharacterActions(agent);
     if (AvGetPlayerId(agent) && AvGetAllegiance(agent) != CHAR_ENEMY)
@@ -75,15 +75,15 @@ static void AnnounceTarget(u32 agent) {
     CharCliCallTarget(IsDead(agent) ? CHAR_CALL_DEAD : CHAR_CALL_TARGET, agent);
 }
 
-static void AttackAgent(u32 agent, bool isCalled) {
-    CharCliAttack(agent, isCalled);
+static void AttackAgent(u32 agent, bool isAnnounced) {
+    CharCliAttack(agent, isAnnounced);
     if (agent == AvSelectGetAutoTarget()) AvSelectSetTarget(agent);
 }
 
-static void GoTo(u32 agent, bool isCalled) {
+static void GoTo(u32 agent, bool isAnnounced) {
     if (AvGetType(agent) == AV_TYPE_CHAR && !IsDead(agent)) {
         CharCliFollow(agent);
-        if (isCalled) CharCliCallTarget(CHAR_CALL_FOLLOW, agent);
+        if (isAnnounced) CharCliCallTarget(CHAR_CALL_FOLLOW, agent);
         return;
     }
     const MapPos point = AgentGetPoint(agent);
@@ -92,14 +92,14 @@ static void GoTo(u32 agent, bool isCalled) {
 
 void GmAgentPerformAction(GmAction action, u32 agent) {
     if (!AvValidate(agent)) return;
-    const bool isCalled = GmChatIsCallKeyDown();
+    const bool isAnnounced = GmChatIsCallKeyDown();
     switch (action) {
-    case GM_ACTION_ATTACK: return AttackAgent(agent, isCalled);
-    case GM_ACTION_GO: return GoTo(agent, isCalled);
-    case GM_ACTION_TALK: CharCliTalkTo(agent, isCalled); return;
-    case GM_ACTION_PICK_UP: CharCliPickUp(agent, isCalled); return;
+    case GM_ACTION_ATTACK: return AttackAgent(agent, isAnnounced);
+    case GM_ACTION_GO: return GoTo(agent, isAnnounced);
+    case GM_ACTION_TALK: CharCliTalkTo(agent, isAnnounced); return;
+    case GM_ACTION_PICK_UP: CharCliPickUp(agent, isAnnounced); return;
     case GM_ACTION_TRADE: return FrameBroadcast(TradeStart{agent});
-    case GM_ACTION_USE: CharCliUseGadget(agent, isCalled); return;
+    case GM_ACTION_USE: CharCliUseGadget(agent, isAnnounced); return;
     case GM_ACTION_NONE: return;
     }
 }
@@ -109,7 +109,7 @@ void GmAgentPerformAction(GmAction action, u32 agent) {
 namespace {
 
 // values of menu entries; actions start at MENU_FIRST_ACTION
-constexpr uptr MENU_CALL = 3, MENU_NOTHING = 31, MENU_FIRST_ACTION = 24;
+constexpr uptr MENU_CALL_TARGET = 3, MENU_NO_ACTIONS = 31, MENU_FIRST_ACTION = 24;
 
 class CAgentAction final : public UiCtlInstance {
 public:
@@ -133,8 +133,8 @@ private:
     void FillMenu();
     void OnEntryChosen(const MenuChosen & chosen) {
         // The agent may have disappeared while the menu was open.
-        if (!AvValidate(m_agent) || chosen.value == MENU_NOTHING) return;
-        if (chosen.value == MENU_CALL) return AnnounceTarget(m_agent);
+        if (!AvValidate(m_agent) || chosen.value == MENU_NO_ACTIONS) return;
+        if (chosen.value == MENU_CALL_TARGET) return AnnounceTarget(m_agent);
         GmAgentPerformAction(static_cast<GmAction>(chosen.value - MENU_FIRST_ACTION), m_agent);
     }
 
@@ -147,22 +147,23 @@ void GmAgentActionProc(const FrameMsg & msg) { UiCtlInstanceProc<CAgentAction>(m
 void GmAgentActionSetAgent(FrameId menu, u32 agent) { CtlCall(menu, &CAgentAction::SetAgent, agent); }
 
 void CAgentAction::FillMenu() {
-    constexpr TextId TEXT_NOTHING{38889}, TEXT_CALL{38888}, TEXT_WALK_TO{38891};
-    constexpr TextId TEXTS[] = {TextId{38887}, TextId{38890}, TextId{38892},
-                                TextId{38893}, TextId{38894}, TextId{38895}};  // indexed by GmAction
+    constexpr TextId TEXT_NO_ACTIONS{38889}, TEXT_CALL_TARGET{38888}, TEXT_WALK_TO{38891};
+    constexpr TextId ACTION_TEXTS[] = {TextId{38887}, TextId{38890}, TextId{38892},
+                                       TextId{38893}, TextId{38894}, TextId{38895}};  // indexed by GmAction
     constexpr GmAction MENU_ORDER[] = {GM_ACTION_ATTACK, GM_ACTION_PICK_UP, GM_ACTION_USE,
                                        GM_ACTION_GO,     GM_ACTION_TALK,    GM_ACTION_TRADE};
     const FrameId menu = Child(CHILD_MENU);
     if (!AvValidate(m_agent) || MissionCliIsObserver())
-        return UiCtlDropMenuAddEntry(menu, {.value = MENU_NOTHING, .text = TextEncode(TEXT_NOTHING)}, false);
+        return UiCtlDropMenuAddEntry(menu, {.value = MENU_NO_ACTIONS, .text = TextEncode(TEXT_NO_ACTIONS)},
+                                     false);
     const Actions actions = GetActions(m_agent);
     const bool isAlive = AvGetType(m_agent) == AV_TYPE_CHAR && !IsDead(m_agent);
     const auto addEntry = [&](GmAction action) {
-        const TextId text = action == GM_ACTION_GO && !isAlive ? TEXT_WALK_TO : TEXTS[action];
+        const TextId text = action == GM_ACTION_GO && !isAlive ? TEXT_WALK_TO : ACTION_TEXTS[action];
         UiCtlDropMenuAddEntry(menu, {.value = MENU_FIRST_ACTION + action, .text = TextEncode(text)});
     };
     if (actions.defaultAction != GM_ACTION_NONE) addEntry(actions.defaultAction);
     for (const GmAction action : MENU_ORDER)
         if (action != actions.defaultAction && (actions.allowedMask & ActionBit(action))) addEntry(action);
-    UiCtlDropMenuAddEntry(menu, {.value = MENU_CALL, .text = TextEncode(TEXT_CALL)});
+    UiCtlDropMenuAddEntry(menu, {.value = MENU_CALL_TARGET, .text = TextEncode(TEXT_CALL_TARGET)});
 }

@@ -41,8 +41,8 @@ public:
     void Enable(bool isEnabled);
     void SetSelected(bool isSelected);
     void SetName(const CodedChar * name) { CallChild(CHILD_NAME, GmAgentNameSetName, name); }
-    void SetProfessions(u32 primary, u32 secondary, u32 number) {
-        CallChild(CHILD_NAME, GmAgentNameSetProfessions, primary, secondary, number);
+    void SetProfessions(u32 primary, u32 secondary, u32 level) {
+        CallChild(CHILD_NAME, GmAgentNameSetProfessions, primary, secondary, level);
     }
 
 private:
@@ -81,8 +81,8 @@ private:
     void RefreshReadyIcon();
 
     // --- events
-    void OnTargetChanged(const TargetChanged & event) { SetTarget(event.manual); }
-    void SetTarget(u32 target);
+    void OnTargetChanged(const TargetChanged & event) { UpdateSelection(event.manual); }
+    void UpdateSelection(u32 target);
     void OnViewCreated(const AgentViewCreated & event);
     void OnViewDestroyed(const AgentViewDestroyed & event) { SetAbsent(event.agent, true); }
     void SetAbsent(u32 agent, bool isAbsent);
@@ -143,8 +143,8 @@ void GmAgentStatusSetSelected(FrameId status, bool isSelected) {
 void GmAgentStatusSetName(FrameId status, const CodedChar * name) {
     CtlCall(status, &CAgentStatus::SetName, name);
 }
-void GmAgentStatusSetProfessions(FrameId status, u32 primary, u32 secondary, u32 number) {
-    CtlCall(status, &CAgentStatus::SetProfessions, primary, secondary, number);
+void GmAgentStatusSetProfessions(FrameId status, u32 primary, u32 secondary, u32 level) {
+    CtlCall(status, &CAgentStatus::SetProfessions, primary, secondary, level);
 }
 
 void CAgentStatus::OnCreate(FrameParam agent) {
@@ -299,14 +299,15 @@ void CAgentStatus::RefreshHighlight() {
 }
 
 void CAgentStatus::RefreshNameColor() {
-    constexpr u32 DEFAULT = 0xFFFFFFFF, DISABLED = 0xFF808080, ABSENT = 0xFFC0C0C0, SELECTED = 0xFFFFEB46;
+    constexpr u32 DEFAULT_COLOR = 0xFFFFFFFF, DISABLED_COLOR = 0xFF808080, ABSENT_COLOR = 0xFFC0C0C0,
+                  SELECTED_COLOR = 0xFFFFEB46;
     const bool isHighlighted = m_isSelected && HasStyle(GM_AGENT_STATUS_HIGHLIGHT);
     CallChild(CHILD_NAME, GmAgentNameSetColor,
-              !m_isEnabled    ? DISABLED
+              !m_isEnabled    ? DISABLED_COLOR
               : m_isDead      ? UI_GREY
-              : m_isAbsent    ? ABSENT
-              : isHighlighted ? SELECTED
-                              : DEFAULT);
+              : m_isAbsent    ? ABSENT_COLOR
+              : isHighlighted ? SELECTED_COLOR
+                              : DEFAULT_COLOR);
 }
 
 // Only in outposts, for the other members of the player's party.
@@ -335,7 +336,7 @@ void CAgentStatus::RefreshReadyIcon() {
 // --- events
 
 // In outposts the last agent stays selected, because the party window works without a target there.
-void CAgentStatus::SetTarget(u32 target) {
+void CAgentStatus::UpdateSelection(u32 target) {
     const bool isTarget = m_agent && m_agent == target;
     if (isTarget || !IsInOutpost()) SetSelected(isTarget);
 }

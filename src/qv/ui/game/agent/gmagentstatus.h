@@ -31,4 +31,4 @@ void GmAgentStatusEnable(FrameId status, bool isEnabled);
 void GmAgentStatusSetSelected(FrameId status, bool isSelected);
 // These replace the agent's own data.
 void GmAgentStatusSetName(FrameId status, const CodedChar * name);
-void GmAgentStatusSetProfessions(FrameId status, u32 primary, u32 secondary, u32 number);
+void GmAgentStatusSetProfessions(FrameId status, u32 primary, u32 secondary, u32 level);

@@ -36,14 +36,14 @@ private:
     };
 
     void OnCreate(FrameParam) override {
-        constexpr u32 COLOR = 0xFFFF8080;
+        constexpr u32 TEXT_COLOR = 0xFFFF8080;
         FrameIgnoreMouse(Id());
         FrameSetMouseFlags(FrameCreate(Id(), 0, CHILD_ICON, GmSkillImageProc), FRAME_MOUSE_HOVER,
                            FRAME_MOUSE_ALL);
         for (const u32 child : {CHILD_NAME, CHILD_COUNT}) {
             CtlTextSetColor(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_SINGLE_LINE, child,
                                         CtlTextProc),
-                            COLOR);
+                            TEXT_COLOR);
             CtlTextSetTextFlags(Child(child), GR_FONT_SHADOW);
             FrameSetTextStyle(Child(child), CONST_STYLE_HEADER_1);
         }
@@ -59,7 +59,7 @@ private:
                FrameGetGeometry(FRAME_ROOT).size.x * 0.75f;
     }
 
-    static constexpr GmPop POP = {
+    static constexpr GmPop POP_ANIMATION = {
         .startScale = 0.25f, .peakScale = 1.5f, .riseSeconds = 0.05f, .settleSeconds = 0.1f};
 
     u32 m_skill = 0, m_count = 0;
@@ -88,7 +88,7 @@ void CEntry::OnBeforeRender(const FrameMsgBeforeRender & render) {
     constexpr f32 HOLD_SECONDS = 4.75f, FADE_SECONDS = 0.25f, MIN_OPACITY = 0.05f;
     if (!m_skill) return;
     m_idleSeconds += render.seconds;
-    if (m_idleSeconds - render.seconds < POP.TotalSeconds()) UpdateIconRect();
+    if (m_idleSeconds - render.seconds < POP_ANIMATION.TotalSeconds()) UpdateIconRect();
     const bool isDead = AvGetHealth(CharCliAgentGetControlled()).status & CHAR_STATUS_DEAD;
     if (m_idleSeconds < HOLD_SECONDS || (isDead && !MissionCliIsObserver()) ||
         FrameHasMouseFocus(Child(CHILD_ICON)))
@@ -100,7 +100,7 @@ void CEntry::OnBeforeRender(const FrameMsgBeforeRender & render) {
 }
 
 void CEntry::UpdateIconRect() {
-    const f32 size = ICON_SIZE * POP.CalcScale(m_idleSeconds), offset = (ICON_SIZE - size) / 2;
+    const f32 size = ICON_SIZE * POP_ANIMATION.CalcScale(m_idleSeconds), offset = (ICON_SIZE - size) / 2;
     FrameSetRect(Child(CHILD_ICON), {m_iconPosition.x + offset, m_iconPosition.y + offset}, {size, size});
 }
 
@@ -155,11 +155,11 @@ class CDamageMonitor final : public UiCtlInstance {
     void OnPlayerDamaged(const PlayerDamaged & damaged) {
         if (!damaged.skill) return;
         HelpGuideNoteSkill(damaged.skill);
-        CtlCall(GetEntryForHit(damaged.skill), &CEntry::AddHit, damaged.skill);
+        CtlCall(FindOrAddEntry(damaged.skill), &CEntry::AddHit, damaged.skill);
     }
     // Returns the skill's entry; else one that has faded out, a new one if there is space, or the one without a hit
     // for the longest time.
-    FrameId GetEntryForHit(u32 skill) {
+    FrameId FindOrAddEntry(u32 skill) {
         const FrameId list = Child(CHILD_ENTRIES);
         FrameId unused = FRAME_NONE, oldest = FRAME_NONE;
         f32 longestIdleSeconds = -1;

@@ -30,7 +30,7 @@ namespace {
 class CEffectIcon : public UiCtlInstance {
 public:
     virtual GmEffectUpdate Update() = 0;
-    void PlayNewAnimation() {
+    void PlayPopAnimation() {
         m_popSeconds = 0;
         FrameSubscribe<FrameMsgTime>(Id());
         UpdateImageRect();
@@ -114,7 +114,7 @@ class CSkillEffect final : public CEffectIcon {
     void Announce() override;
     void OnTime(const FrameMsgTime & time) override;
     void SetRemainingTime(f32 seconds);
-    void ShowPermanent();
+    void ShowAsPermanent();
     void ScheduleBlink() {
         m_nextBlinkSecondsLeft -= std::clamp(m_nextBlinkSecondsLeft / 8, 0.0625f, 0.333f);
     }
@@ -145,7 +145,7 @@ GmEffectUpdate CSkillEffect::Update() {
     const bool isRenewed =
         buffCount > m_buffCount || (buffCount == m_buffCount && startTimesSum != m_startTimesSum);
     if (buffCount < m_buffCount || (isRenewed && secondsLeft > m_secondsLeft)) SetRemainingTime(secondsLeft);
-    if (hasPermanent && secondsLeft <= 0) ShowPermanent();
+    if (hasPermanent && secondsLeft <= 0) ShowAsPermanent();
     m_buffCount = buffCount;
     m_startTimesSum = startTimesSum;
     if (level >= LEVEL_OFFSET) level -= LEVEL_OFFSET;
@@ -164,7 +164,7 @@ void CSkillEffect::SetRemainingTime(f32 seconds) {
 }
 
 // The buff with a time limit has ended, but a permanent one remains.
-void CSkillEffect::ShowPermanent() {
+void CSkillEffect::ShowAsPermanent() {
     m_secondsLeft = m_totalSeconds = 0;
     FrameSetOpacity(Child(CHILD_IMAGE), 1);
     GmSkillImageSetDuration(Child(CHILD_IMAGE), {0, 0});
@@ -322,10 +322,11 @@ private:
         return {.hasEnded = !exists};
     }
     void RefreshTip() override {
-        constexpr TextId TEXT_OTHERS{50498}, TEXT_OWN{50499};
-        SetTip(IsOwnAgent() ? TextEncode(TEXT_OWN, {{TEXT_NUM1, m_value}})
-                            : TextEncode(TEXT_OTHERS, {{TEXT_NUM1, m_value},
-                                                       {TEXT_CODED1, CharCliAgentGetName(m_effect.agent)}}));
+        constexpr TextId TEXT_OTHERS_COUNTER{50498}, TEXT_OWN_COUNTER{50499};
+        SetTip(IsOwnAgent()
+                   ? TextEncode(TEXT_OWN_COUNTER, {{TEXT_NUM1, m_value}})
+                   : TextEncode(TEXT_OTHERS_COUNTER,
+                                {{TEXT_NUM1, m_value}, {TEXT_CODED1, CharCliAgentGetName(m_effect.agent)}}));
     }
     void Announce() override { CharCliCallTarget(CHAR_CALL_COUNTER, m_effect.agent); }
 
@@ -384,7 +385,7 @@ private:
                     buffs, [](const BuffTarget & buff) { return buff.skill == SKILL_MISSION; })};
     }
     void RefreshProgress() {
-        constexpr u32 DONE_COLOR = 0xFFCCAA00, COLOR = 0xFFCC0000;
+        constexpr u32 DONE_COLOR = 0xFFCCAA00, INCOMPLETE_COLOR = 0xFFCC0000;
         const u32 doneCount = CharCliMissionGetObjectiveDone(),
                   remainingCount = CharCliMissionGetObjectiveLeft();
         const bool isDone = IsCompleted(remainingCount);
@@ -392,10 +393,10 @@ private:
         const FrameId progressBar = Child(CHILD_PROGRESS);
         CtlProgressSetMax(progressBar, std::max(doneCount + remainingCount, 1u));
         CtlProgressSetValue(progressBar, doneCount);
-        UiCtlProgressSmoothSetColor(progressBar, isDone ? DONE_COLOR : COLOR);
+        UiCtlProgressSmoothSetColor(progressBar, isDone ? DONE_COLOR : INCOMPLETE_COLOR);
         FrameShow(progressBar, doneCount || remainingCount);
         if (doneCount > m_doneCount) UiCtlProgressSmoothFlash(progressBar);
-        if (doneCount != m_doneCount && doneCount && !remainingCount) PlayNewAnimation();
+        if (doneCount != m_doneCount && doneCount && !remainingCount) PlayPopAnimation();
         m_doneCount = doneCount;
         CtlTextSetCodedText(Child(CHILD_TEXT), TextEncode(TEXT_NUMBER, {{TEXT_NUM1, doneCount}}));
         FrameShow(Child(CHILD_TEXT), remainingCount != 0);
@@ -408,11 +409,12 @@ private:
     }
     static bool IsFactionMap() { return MissionCliGetMapFlags() & MISSION_SHOWS_FACTION; }
     void RefreshTip() override {
-        constexpr TextId TEXT_ALL{64879}, TEXT_SOME{64880};
-        constexpr TextId TEXTS[] = {TextId{64878}, TextId{64877}, TextId{64876}, TextId{64875}};
+        constexpr TextId TEXT_ALL_DONE{64879}, TEXT_SOME_REMAIN{64880};
+        constexpr TextId STATE_TEXTS[] = {TextId{64878}, TextId{64877}, TextId{64876}, TextId{64875}};
         const TextArgs count = {{TEXT_NUM1, m_doneCount}};
-        SetTip(IsFactionMap() ? TextEncode(CharCliMissionGetObjectiveLeft() ? TEXT_SOME : TEXT_ALL, count)
-                              : TextEncode(TEXTS[GetMissionState(MissionCliGetMapId())]));
+        SetTip(IsFactionMap()
+                   ? TextEncode(CharCliMissionGetObjectiveLeft() ? TEXT_SOME_REMAIN : TEXT_ALL_DONE, count)
+                   : TextEncode(STATE_TEXTS[GetMissionState(MissionCliGetMapId())]));
     }
     void Announce() override { CharCliCallTarget(CHAR_CALL_MISSION, m_effect.agent); }
 
@@ -434,7 +436,7 @@ FrameProc GmEffectGetIconProc(GmEffect::Kind kind) {
     return nullptr;
 }
 GmEffectUpdate GmEffectIconUpdate(FrameId icon) { return CtlCall(icon, &CEffectIcon::Update); }
-void GmEffectIconPop(FrameId icon) { CtlCall(icon, &CEffectIcon::PlayNewAnimation); }
+void GmEffectIconPlayPopAnimation(FrameId icon) { CtlCall(icon, &CEffectIcon::PlayPopAnimation); }
 void GmEffectIconSetTips(FrameId icon, FrameTipAnchor iconAnchor, FrameTipAnchor tipAnchor) {
     CtlCall(icon, &CEffectIcon::SetTipAnchors, iconAnchor, tipAnchor);
 }

@@ -24,5 +24,5 @@ struct GmEffectUpdate {
     bool isRenewed = false;  // the effect was applied again
 };
 GmEffectUpdate GmEffectIconUpdate(FrameId icon);  // call it after changes of the agent's effects
-void GmEffectIconPop(FrameId icon);               // plays the animation of a new effect
+void GmEffectIconPlayPopAnimation(FrameId icon);  // plays the animation of a new effect
 void GmEffectIconSetTips(FrameId icon, FrameTipAnchor iconAnchor, FrameTipAnchor tipAnchor);

@@ -50,32 +50,33 @@ private:
     void OnBuffAdded(const BuffAdded & event) {
         if (event.agent == m_agent) AddOrUpdateSkill(event.buff->skill);
     }
-    void OnBuffRenewed() { UpdateKind(GmEffect::SKILL); }
+    void OnBuffRenewed() { UpdateIconsOfKind(GmEffect::SKILL); }
     void OnBuffRemoved() {
-        UpdateKind(GmEffect::SKILL);
-        UpdateKind(GmEffect::MISSION);
+        UpdateIconsOfKind(GmEffect::SKILL);
+        UpdateIconsOfKind(GmEffect::MISSION);
     }
     void OnUpkeepStarted(const UpkeepStarted & event) {
-        if (event.agent == m_agent) AddOrUpdate(GmEffect::UPKEEP, event.buff->buff);
+        if (event.agent == m_agent) AddOrUpdateEffect(GmEffect::UPKEEP, event.buff->buff);
     }
     void OnUpkeepEnded(const UpkeepEnded & event) {
-        if (event.agent == m_agent) UpdateKind(GmEffect::UPKEEP);
+        if (event.agent == m_agent) UpdateIconsOfKind(GmEffect::UPKEEP);
     }
     void OnCounterChanged(const CounterChanged & event) {
-        if (event.agent == m_agent) AddOrUpdate(GmEffect::COUNTER, 0);
+        if (event.agent == m_agent) AddOrUpdateEffect(GmEffect::COUNTER, 0);
     }
     void OnMoraleChanged(const MoraleChanged & event) {
-        if (event.agent == m_agent) AddOrUpdate(GmEffect::MORALE, 0);
+        if (event.agent == m_agent) AddOrUpdateEffect(GmEffect::MORALE, 0);
     }
-    void OnMissionChanged() { UpdateKind(GmEffect::MISSION); }
+    void OnMissionChanged() { UpdateIconsOfKind(GmEffect::MISSION); }
 
     // --- icons
     void AddOrUpdateSkill(u32 skill) {
-        skill == SKILL_MISSION ? AddOrUpdate(GmEffect::MISSION, 0) : AddOrUpdate(GmEffect::SKILL, skill);
+        skill == SKILL_MISSION ? AddOrUpdateEffect(GmEffect::MISSION, 0)
+                               : AddOrUpdateEffect(GmEffect::SKILL, skill);
         if (skill < SKILLS && ConstSkillGet(skill).type != SKILL_TYPE_KNACK) HelpGuideNoteSkill(skill);
     }
-    void AddOrUpdate(GmEffect::Kind kind, u32 id);
-    void UpdateKind(GmEffect::Kind kind);
+    void AddOrUpdateEffect(GmEffect::Kind kind, u32 id);
+    void UpdateIconsOfKind(GmEffect::Kind kind);
     void UpdateIcon(FrameId icon, bool isNew);
     void MoveToGroupEnd(FrameId icon, bool isNew);
     FrameId GetNextIcon(FrameId icon) const { return FrameGetRelative(Id(), FRAME_NEXT, icon); }
@@ -119,26 +120,26 @@ void CEffects::SetAgent(const GmSetAgent & msg) {
     if (!m_agent) return;
     if (HasStyle(GM_EFFECTS_UPKEEP)) {
         for (const BuffSource & upkeep : CharCliAgentGetUpkeeps(m_agent))
-            AddOrUpdate(GmEffect::UPKEEP, upkeep.buff);
+            AddOrUpdateEffect(GmEffect::UPKEEP, upkeep.buff);
         return;
     }
-    AddOrUpdate(GmEffect::COUNTER, 0);
-    AddOrUpdate(GmEffect::MORALE, 0);
+    AddOrUpdateEffect(GmEffect::COUNTER, 0);
+    AddOrUpdateEffect(GmEffect::MORALE, 0);
     for (const BuffTarget & buff : CharCliAgentGetBuffs(m_agent)) AddOrUpdateSkill(buff.skill);
 }
 
 // --- updates
 
-void CEffects::AddOrUpdate(GmEffect::Kind kind, u32 id) {
+void CEffects::AddOrUpdateEffect(GmEffect::Kind kind, u32 id) {
     const u32 code = ToChildCode(kind, id);
-    const FrameId existing = Child(code);
-    if (existing) return UpdateIcon(existing, false);
+    const FrameId existingIcon = Child(code);
+    if (existingIcon) return UpdateIcon(existingIcon, false);
     const GmEffect effect = {kind, id, m_agent};
     const u32 styles = FRAME_STYLE_SIZED | (HasStyle(GM_EFFECTS_COMPACT) ? GM_EFFECT_ICON_COMPACT : 0);
     UpdateIcon(FrameCreate(Id(), styles, code, GmEffectGetIconProc(kind), &effect), true);
 }
 
-void CEffects::UpdateKind(GmEffect::Kind kind) {
+void CEffects::UpdateIconsOfKind(GmEffect::Kind kind) {
     for (const FrameId icon : FrameGetChildren(Id()))
         if (GetKind(FrameGetChildId(icon)) == kind) UpdateIcon(icon, false);
 }
@@ -162,7 +163,7 @@ void CEffects::MoveToGroupEnd(FrameId icon, bool isNew) {
         FrameInvalidateLayout(Id());
     }
     if (!isMoved && !isNew) return;
-    GmEffectIconPop(icon);
+    GmEffectIconPlayPopAnimation(icon);
     FrameSetDepth(icon, m_topDepth++);
 }
 

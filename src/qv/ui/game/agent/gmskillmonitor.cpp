@@ -36,21 +36,23 @@ class CWarmup final : public UiCtlInstance {
         if (event.agent != CharCliAgentGetControlled() || event.impactSeconds < MIN_SECONDS) return;
         const FrameId row = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | GM_SKILL_PROGRESS_NO_ICON,
                                         ++m_newestCode, GmSkillProgressProc, &event.skill);
-        GmSkillProgressRun(row, event.impactSeconds);
+        GmSkillProgressStart(row, event.impactSeconds);
         FrameSetDepth(row, static_cast<i32>(m_newestCode));
         FrameFadeOpacity(row, 0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
     }
-    void OnExecuted(const SkillExecuted & event) { FinishSkill(event.agent, GmSkillProgressExecuted, 1); }
+    void OnExecuted(const SkillExecuted & event) { FinishSkill(event.agent, GmSkillProgressShowExecuted, 1); }
     void OnInterrupted(const SkillInterrupted & event) {
-        FinishSkill(event.agent, GmSkillProgressInterrupted, 2);
+        FinishSkill(event.agent, GmSkillProgressShowInterrupted, 2);
     }
-    void OnCanceled(const SkillCanceled & event) { FinishSkill(event.agent, GmSkillProgressInterrupted, 1); }
-    void FinishSkill(u32 agent, void (*finish)(FrameId), f32 seconds) {
+    void OnCanceled(const SkillCanceled & event) {
+        FinishSkill(event.agent, GmSkillProgressShowInterrupted, 1);
+    }
+    void FinishSkill(u32 agent, void (*showResult)(FrameId), f32 fadeSeconds) {
         const FrameId row = Child(m_newestCode);
         if (!row || agent != CharCliAgentGetControlled()) return;
         ++m_newestCode;
-        finish(row);
-        FrameFadeOpacity(row, 1, 0, seconds, FADE_OUT);
+        showResult(row);
+        FrameFadeOpacity(row, 1, 0, fadeSeconds, FADE_OUT);
     }
     // The server may not report how the skill ended.
     void OnNotify(const FrameNotifyMsg & notify) override {
@@ -88,21 +90,21 @@ class CMonitorAgent final : public UiCtlInstance {
     void NotifyHelpGuide(u32 agent, u32 skill) {
         if (agent == m_agent && agent == AvSelectGetTarget()) HelpGuideNoteSkill(skill);
     }
-    void OnCanceled(const SkillCanceled & event) { FinishSkill(event.agent, GmSkillProgressInterrupted); }
+    void OnCanceled(const SkillCanceled & event) { FinishSkill(event.agent, GmSkillProgressShowInterrupted); }
     void OnExecuted(const SkillExecuted & event) {
-        FinishSkill(event.agent, GmSkillProgressExecuted);
+        FinishSkill(event.agent, GmSkillProgressShowExecuted);
         NotifyHelpGuide(event.agent, event.skill);
     }
     void OnInterrupted(const SkillInterrupted & event) {
-        FinishSkill(event.agent, GmSkillProgressInterrupted);
+        FinishSkill(event.agent, GmSkillProgressShowInterrupted);
         NotifyHelpGuide(event.agent, event.skill);
     }
-    void FinishSkill(u32 agent, void (*finish)(FrameId)) {
+    void FinishSkill(u32 agent, void (*showResult)(FrameId)) {
         if (agent != m_agent || !m_runningCode) return;
-        if (const FrameId row = Child(std::exchange(m_runningCode, 0))) finish(row);
+        if (const FrameId row = Child(std::exchange(m_runningCode, 0))) showResult(row);
     }
 
-    void RemoveOldest() {
+    void RemoveOldestRow() {
         constexpr u32 MAX_ROWS = 64;
         for (const u32 flag : {0u, INSTANT_FLAG}) {
             const u32 code = (m_newestCode - MAX_ROWS) | flag;
@@ -116,15 +118,15 @@ class CMonitorAgent final : public UiCtlInstance {
         constexpr f32 HOLD_SECONDS = 5, FADE_SECONDS = 0.1f, MAX_SECONDS = 1000;
         const f32 seconds =
             std::isfinite(activationSeconds) ? std::clamp(activationSeconds, 0.0f, MAX_SECONDS) : MAX_SECONDS;
-        RemoveOldest();
+        RemoveOldestRow();
         const u32 code = ++m_newestCode | (seconds > 0 ? 0 : INSTANT_FLAG);
         const FrameId row = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, code, GmSkillProgressProc, &skill);
         FrameSetUserData(row, skill);
         if (seconds > 0) {
             m_runningCode = code;
-            GmSkillProgressRun(row, seconds);
+            GmSkillProgressStart(row, seconds);
         } else {
-            GmSkillProgressInstant(row);
+            GmSkillProgressShowInstant(row);
         }
         FrameSetDepth(row, static_cast<i32>(m_newestCode));
         FrameFadeOpacity(row, 0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
@@ -170,7 +172,7 @@ class CMonitor final : public UiCtlInstance {
                                           UiCtlInstanceProc<CMonitorAgent>, &event.agent);
         FrameSend(frame, event);
         if (event.agent == m_target)
-            FrameSetDepth(frame, ++m_depth);
+            FrameSetDepth(frame, ++m_topDepth);
         else
             FrameSetOpacity(frame, 0);
     }
@@ -182,13 +184,13 @@ class CMonitor final : public UiCtlInstance {
             FrameFadeOpacity(frame, 1, 0, FADE_SECONDS);
         if (const FrameId frame = Child(m_target); m_target && frame) {
             FrameFadeOpacity(frame, 0, 1, FADE_SECONDS);
-            FrameSetDepth(frame, ++m_depth);
+            FrameSetDepth(frame, ++m_topDepth);
         }
     }
     void OnViewDestroyed(const AgentViewDestroyed & event) { DestroyChild(event.agent); }
 
     u32 m_target = 0;
-    i32 m_depth = 0;
+    i32 m_topDepth = 0;
 };
 
 }  // namespace

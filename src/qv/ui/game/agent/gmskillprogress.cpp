@@ -88,7 +88,7 @@ private:
     void OnCreate(FrameParam skill) override;
     void OnMoved(const FrameMsgMoved &) override {
         const bool isUpper = GmGetScreenQuadrant(Id()).isUpper;
-        if (std::exchange(m_isUpper, isUpper) != isUpper) FrameInvalidateLayout(Id());
+        if (std::exchange(m_isInUpperHalf, isUpper) != isUpper) FrameInvalidateLayout(Id());
     }
     void OnSize(const FrameMsgSize & msg) override;
 
@@ -96,7 +96,8 @@ private:
         if (!HasIcon() || Child(CHILD_FLASH + flash)) return;
         const FrameId frame =
             FrameCreate(Id(), 0, CHILD_FLASH + flash, UiCtlInstanceProc<CFlash>, &FLASHES[flash]);
-        FrameSetDepth(frame, 4 - static_cast<i32>(flash));
+        constexpr i32 TOP_DEPTH = 4;
+        FrameSetDepth(frame, TOP_DEPTH - static_cast<i32>(flash));
         FrameInvalidateLayout(Id());
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
@@ -107,16 +108,18 @@ private:
     FrameId GetBar() const { return Child(CHILD_BAR); }
     bool HasIcon() const { return !FrameTestStyles(Id(), GM_SKILL_PROGRESS_NO_ICON); }
 
-    bool m_isUpper = false;
+    bool m_isInUpperHalf = false;
 };
 
 }  // namespace
 
 void GmSkillProgressProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillProgress>(msg); }
-void GmSkillProgressRun(FrameId progress, f32 seconds) { CtlCall(progress, &CSkillProgress::Start, seconds); }
-void GmSkillProgressExecuted(FrameId progress) { CtlCall(progress, &CSkillProgress::Finish); }
-void GmSkillProgressInstant(FrameId progress) { CtlCall(progress, &CSkillProgress::ShowInstant); }
-void GmSkillProgressInterrupted(FrameId progress) { CtlCall(progress, &CSkillProgress::Interrupt); }
+void GmSkillProgressStart(FrameId progress, f32 seconds) {
+    CtlCall(progress, &CSkillProgress::Start, seconds);
+}
+void GmSkillProgressShowExecuted(FrameId progress) { CtlCall(progress, &CSkillProgress::Finish); }
+void GmSkillProgressShowInstant(FrameId progress) { CtlCall(progress, &CSkillProgress::ShowInstant); }
+void GmSkillProgressShowInterrupted(FrameId progress) { CtlCall(progress, &CSkillProgress::Interrupt); }
 
 void CSkillProgress::OnCreate(FrameParam param) {
     const u32 skill = VERIFY(param.Is<u32>()) ? *param.As<u32>() : 0;
@@ -132,7 +135,7 @@ void CSkillProgress::OnCreate(FrameParam param) {
     FrameIgnoreMouse(GetBar());
     UiCtlProgressActionSetSkin(GetBar(), UI_ACTION_RUNNING);
     CtlProgressSetCodedText(GetBar(), TextEncode(ConstSkillGet(skill).nameText));
-    m_isUpper = GmGetScreenQuadrant(Id()).isUpper;
+    m_isInUpperHalf = GmGetScreenQuadrant(Id()).isUpper;
 }
 
 // The bar is beside the icon. In a narrow frame, it is on the side of the icon that faces the screen's centre.
@@ -146,7 +149,7 @@ void CSkillProgress::OnSize(const FrameMsgSize & msg) {
         const f32 height = std::min(barHeight, size.y), bottom = (size.y - height) / 2;
         barRect = {iconSize, bottom, size.x, bottom + height};
     } else {
-        const f32 bottom = m_isUpper ? iconRect.y0 - barHeight : size.y;
+        const f32 bottom = m_isInUpperHalf ? iconRect.y0 - barHeight : size.y;
         barRect = {0, bottom, iconSize, bottom + barHeight};
     }
     const auto setRect = [](FrameId frame, const Rect2f & rect) {
@@ -158,8 +161,9 @@ void CSkillProgress::OnSize(const FrameMsgSize & msg) {
     setRect(Child(CHILD_FLASH + FLASH_BAR), barRect);
     setRect(Child(CHILD_FLASH + FLASH_ICON), iconRect);
     if (!HasIcon()) return;
-    const Coord2f offset = {barRect.x0 - iconRect.x0, barRect.y0 - iconRect.y0 + (m_isUpper ? 0 : barHeight)};
-    if (m_isUpper)
+    const Coord2f offset = {barRect.x0 - iconRect.x0,
+                            barRect.y0 - iconRect.y0 + (m_isInUpperHalf ? 0 : barHeight)};
+    if (m_isInUpperHalf)
         FrameSetTipPlacement(Child(CHILD_ICON), FRAME_TIP_BOTTOM | FRAME_TIP_LEFT,
                              FRAME_TIP_TOP | FRAME_TIP_LEFT, offset);
     else

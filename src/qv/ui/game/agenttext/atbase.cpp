@@ -32,9 +32,9 @@ bool CAgentText::ProjectAnchor() {
                                                : OFFSET_BELOW;
     GrTransformPoints(GR_TRANSFORM_VIEW, false, 1, &point);
     GrTransformPoints(GR_TRANSFORM_CAMERA, false, 1, &point);
-    const Coord2f screen = {point.x / point.z, point.y / point.z};
-    if (!(point.z > 0) || !(std::fabs(screen.x) <= 1) || !(std::fabs(screen.y) <= 1)) return false;
-    m_anchor = FrameMapScreenPoint(FrameGetParent(Id()), screen);
+    const Coord2f screenPoint = {point.x / point.z, point.y / point.z};
+    if (!(point.z > 0) || !(std::fabs(screenPoint.x) <= 1) || !(std::fabs(screenPoint.y) <= 1)) return false;
+    m_anchor = FrameMapScreenPoint(FrameGetParent(Id()), screenPoint);
     return true;
 }
 
@@ -78,19 +78,19 @@ void AtResolveOverlaps(u32 count, Rect2f * const * rects) {
 }
 
 void AgentTextUpdate() {
-    static std::vector<CAgentText *> s_visible;
+    static std::vector<CAgentText *> s_avoidingTexts;
     static std::vector<Rect2f *> s_rects;
-    s_visible.clear(), s_rects.clear();
+    s_avoidingTexts.clear(), s_rects.clear();
     for (CAgentText * text : s_texts) {
         if (text->IsDestroyed() || !text->UpdatePlacement()) continue;
         if (text->AvoidsOverlap())
-            s_visible.push_back(text);
+            s_avoidingTexts.push_back(text);
         else
             text->ApplyPlacement();
     }
-    const auto getCentreY = [](CAgentText * text) { return text->Rect().y0 + text->Rect().y1; };
-    std::ranges::stable_sort(s_visible, {}, getCentreY);
-    for (CAgentText * text : s_visible) s_rects.push_back(&text->Rect());
+    const auto getDoubledCentreY = [](CAgentText * text) { return text->Rect().y0 + text->Rect().y1; };
+    std::ranges::stable_sort(s_avoidingTexts, {}, getDoubledCentreY);
+    for (CAgentText * text : s_avoidingTexts) s_rects.push_back(&text->Rect());
     AtResolveOverlaps(static_cast<u32>(s_rects.size()), s_rects.data());
-    for (CAgentText * text : s_visible) text->ApplyPlacement();
+    for (CAgentText * text : s_avoidingTexts) text->ApplyPlacement();
 }

@@ -27,7 +27,7 @@ protected:
     virtual Coord2f GetBoxSize() = 0;  // {0, 0}: not known yet
 
     // True once after font glyphs have been loaded: texts must be measured again.
-    bool HaveGlyphsChanged() { return CtlSetIfChanged(&m_lateRanges, GrFontCountLateRanges()); }
+    bool ConsumeGlyphChange() { return CtlSetIfChanged(&m_loadedGlyphRanges, GrFontCountLateRanges()); }
     bool ProjectAnchor();  // sets m_anchor to the agent's position on the screen; false: not visible
     void SetRect(const Coord2f & size);
     void SetVisible(bool isVisible);
@@ -40,7 +40,7 @@ protected:
     Rect2f m_rect = {};
 
 private:
-    u32 m_lateRanges = GrFontCountLateRanges();
+    u32 m_loadedGlyphRanges = GrFontCountLateRanges();
 };
 
 // Moves each rectangle above the previous ones that it would overlap. They must be sorted by their centres, lowest

@@ -36,7 +36,7 @@ class CBubble final : public CAgentText {
     std::u16string m_originalText, m_text;
     Coord2f m_textSize = {};
     f32 m_tailX = 0;
-    bool m_isPlayer = false, m_hasDuration = false;
+    bool m_isPlayer = false, m_isTimerSet = false;
 };
 
 }  // namespace
@@ -47,8 +47,8 @@ void CBubble::OnCreate(FrameParam param) {
     m_agent = bubble.agent;
     m_anchorHeight = AT_ABOVE_HEAD;
     m_isPlayer = bubble.isPlayer;
-    m_hasDuration = bubble.ms != 0;
-    if (m_hasDuration) FrameSetTimer(Id(), 0, static_cast<f32>(bubble.ms) / 1000);
+    m_isTimerSet = bubble.ms != 0;
+    if (m_isTimerSet) FrameSetTimer(Id(), 0, static_cast<f32>(bubble.ms) / 1000);
     FrameIgnoreMouse(Id());
     SetVisible(false);
     Listen<ChatFilterChanged>(&CBubble::RefreshText);
@@ -58,8 +58,8 @@ void CBubble::OnCreate(FrameParam param) {
 void CBubble::OnText(const FrameMsgDecodedText & text) {
     m_originalText = text.text;
     RefreshText();
-    if (!m_hasDuration) FrameSetTimer(Id(), 0, GmTextDisplaySeconds(m_text.c_str()));
-    m_hasDuration = true;
+    if (!m_isTimerSet) FrameSetTimer(Id(), 0, GmTextDisplaySeconds(m_text.c_str()));
+    m_isTimerSet = true;
 }
 
 void CBubble::RefreshText() {
@@ -71,7 +71,7 @@ void CBubble::RefreshText() {
 
 Coord2f CBubble::MeasureText() {
     constexpr f32 MAX_WIDTH = 256;
-    if (HaveGlyphsChanged()) m_textSize = {0, 0};
+    if (ConsumeGlyphChange()) m_textSize = {0, 0};
     if (m_textSize.x > 0 || m_text.empty()) return m_textSize;
     m_textSize = FrameMeasureText(Id(), {.text = m_text.c_str(), .rect = {0, 0, MAX_WIDTH, 1000}});
     return m_textSize = {std::max(std::ceil(m_textSize.x), TAIL_WIDTH + BORDER) + 2,
@@ -97,7 +97,8 @@ void CBubble::ApplyPlacement() {
 
 // The art is cut into five columns and three rows, so that only the parts beside and between the tail are stretched.
 void CBubble::OnDraw(const FrameMsgDraw & draw) {
-    constexpr u32 COLUMNS[] = {0, 4, 28, 36, 60, 64}, ROWS[] = {0, 4, 54, 64};  // texels, from the top left
+    constexpr u32 COLUMN_EDGES[] = {0, 4, 28, 36, 60, 64},
+                  ROW_EDGES[] = {0, 4, 54, 64};  // texels, from the top left
     const Rect2f & outer = draw.outer;
     const f32 x[] = {outer.x0,           outer.x0 + BORDER,
                      outer.x0 + m_tailX, outer.x0 + m_tailX + TAIL_WIDTH,
@@ -108,8 +109,8 @@ void CBubble::OnDraw(const FrameMsgDraw & draw) {
         for (u32 column = 0; column < 5; ++column) {
             const Rect2f cell = {x[column], y[row + 1], x[column + 1], y[row]};
             const FrameArtRegion region = {
-                {COLUMNS[column], ROWS[row]},
-                {COLUMNS[column + 1] - COLUMNS[column], ROWS[row + 1] - ROWS[row]}};
+                {COLUMN_EDGES[column], ROW_EDGES[row]},
+                {COLUMN_EDGES[column + 1] - COLUMN_EDGES[column], ROW_EDGES[row + 1] - ROW_EDGES[row]}};
             if (!MathRectIsEmpty(cell))
                 FrameContentAddArt(Id(), cell, {file, AT_ART_BUBBLE.dims}, region, FRAME_LAYER_BACKGROUND);
         }

@@ -26,12 +26,12 @@ static constexpr AtKeyframe GAIN_SCALE[] = {{0, 0.757401f}},
 static constexpr AtKeyframe RISE[] = {{0, 42.1021f}, {1.25f, 150}};
 static constexpr AtKeyframe LOSS_SCALE[] = {{0, 0.757401f}, {0.07879f, 1.2301f}, {0.248886f, 0.88414f}};
 static constexpr AtKeyframe LATE_ALPHA[] = {{0, 1}, {1.12f, 1}, {1.25f, 0}};
-static constexpr AtKeyframe WORDS_SCALE[] = {{0, 0.432134f}, {0.218691f, 0.757401f}},
-                            WORDS_RISE[] = {{0, 22.1021f}};
+static constexpr AtKeyframe SKILL_NAME_SCALE[] = {{0, 0.432134f}, {0.218691f, 0.757401f}},
+                            SKILL_NAME_RISE[] = {{0, 22.1021f}};
 
 const AtMotion AT_MOTION_GAIN = {{GAIN_SCALE}, {GAIN_ALPHA, true}, {RISE}, 1.25f};
 const AtMotion AT_MOTION_LOSS = {{LOSS_SCALE, true}, {LATE_ALPHA, true}, {RISE, true}, 1.25f};
-const AtMotion AT_MOTION_WORDS = {{WORDS_SCALE}, {LATE_ALPHA}, {WORDS_RISE}, 1.25f};
+const AtMotion AT_MOTION_SKILL_NAME = {{SKILL_NAME_SCALE}, {LATE_ALPHA}, {SKILL_NAME_RISE}, 1.25f};
 
 static constexpr AtKeyframe ONE[] = {{0, 1}};
 static constexpr AtKeyframe SLOW_ALPHA[] = {{0, 0}, {0.5f, 1}, {1.5f, 1}, {2, 0}},

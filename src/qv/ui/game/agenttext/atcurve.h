@@ -18,7 +18,7 @@ struct AtMotion {
     bool isScaled = true;  // by distance, and by the player's preference
 };
 extern const AtMotion AT_MOTION_GAIN, AT_MOTION_LOSS;   // numbers
-extern const AtMotion AT_MOTION_WORDS;                  // names of skills
+extern const AtMotion AT_MOTION_SKILL_NAME;             // names of skills
 extern const AtMotion AT_MOTION_SLOW, AT_MOTION_QUICK;  // other texts
 
 // Draws text at any scale, independent of font sizes. The text's rectangle is for a scale of 1.

@@ -18,20 +18,21 @@
 
 namespace {
 
-class CFloat : public CAgentText {
+class CFloater : public CAgentText {
 public:
-    CFloat() { ++s_floatCount; }
-    ~CFloat() override {
-        --s_floatCount;
-        std::erase(s_placedFloats, this);
+    CFloater() { ++s_floaterCount; }
+    ~CFloater() override {
+        --s_floaterCount;
+        std::erase(s_placedFloaters, this);
     }
     bool AvoidsOverlap() const override { return false; }
     bool UpdatePlacement() override;
     void ApplyPlacement() override;
 
 protected:
-    // lowerBy: offset below the motion's height, not scaled.
-    void StartMotion(u32 agent, const AtMotion & motion, f32 spacing, AnchorHeight height, f32 lowerBy = 0);
+    // downwardOffset: offset below the motion's height, not scaled.
+    void StartMotion(u32 agent, const AtMotion & motion, f32 spacing, AnchorHeight height,
+                     f32 downwardOffset = 0);
     void OnTick(const FrameMsgTick & tick) override;
     void OnDraw(const FrameMsgDraw & draw) override { DrawContent(draw, m_scale); }
 
@@ -46,22 +47,23 @@ protected:
 private:
     void AvoidOverlaps();
 
-    static inline std::vector<CFloat *> s_placedFloats;  // those with a final position
-    static inline u32 s_floatCount = 0;                  // all
+    static inline std::vector<CFloater *> s_placedFloaters;  // those with a final position
+    static inline u32 s_floaterCount = 0;                    // all
     static inline bool s_avoidsLeft = false;
 
     const AtMotion * m_motion = nullptr;
-    f32 m_spacing = 0, m_lowerBy = 0, m_elapsedSeconds = 0, m_baseScale = 1, m_scale = 1;
+    f32 m_spacing = 0, m_downwardOffset = 0, m_elapsedSeconds = 0, m_baseScale = 1, m_scale = 1;
     bool m_hasFinalOffset = false;
 };
 
 }  // namespace
 
-void CFloat::StartMotion(u32 agent, const AtMotion & motion, f32 spacing, AnchorHeight height, f32 lowerBy) {
+void CFloater::StartMotion(u32 agent, const AtMotion & motion, f32 spacing, AnchorHeight height,
+                           f32 downwardOffset) {
     m_agent = agent;
     m_motion = &motion;
     m_spacing = spacing;
-    m_lowerBy = lowerBy;
+    m_downwardOffset = downwardOffset;
     m_anchorHeight = height;
     m_baseScale = motion.isScaled ? CalcBaseScale() : 1;
     m_scale = m_baseScale * AtCurveEvaluate(motion.scale, 0);
@@ -70,12 +72,12 @@ void CFloat::StartMotion(u32 agent, const AtMotion & motion, f32 spacing, Anchor
     SetVisible(false);
     FrameSubscribe<FrameMsgTick>(Id());
     // Limits the cost if a server sends too many: each new text is compared with all others.
-    constexpr u32 MAX_FLOATS = 256;
-    if (s_floatCount > MAX_FLOATS) FrameDestroy(Id());
+    constexpr u32 MAX_FLOATERS = 256;
+    if (s_floaterCount > MAX_FLOATERS) FrameDestroy(Id());
 }
 
 // Smaller at a distance; scaled by the player's preference.
-f32 CFloat::CalcBaseScale() const {
+f32 CFloater::CalcBaseScale() const {
     constexpr f32 MIN_SCALE = 0.5f, DISTANCE_RANGE_SQ = 3000 * 1000;
     const f32 preference = static_cast<f32>(std::min(PrefGetValue(PREF_VALUE_FLOATER_SCALE), 100u)) / 100;
     const f32 scale =
@@ -85,16 +87,16 @@ f32 CFloat::CalcBaseScale() const {
     return std::max(MIN_SCALE, scale * distanceFactor);  // also if the distance is invalid
 }
 
-void CFloat::OnTick(const FrameMsgTick & tick) {
+void CFloater::OnTick(const FrameMsgTick & tick) {
     m_elapsedSeconds += tick.seconds;
     if (!(m_elapsedSeconds <= m_motion->seconds)) return FrameDestroy(Id());
     const f32 scale = m_baseScale * std::max(AtCurveEvaluate(m_motion->scale, m_elapsedSeconds), 0.0f);
-    m_offset.y = m_baseScale * AtCurveEvaluate(m_motion->rise, m_elapsedSeconds) - m_lowerBy;
+    m_offset.y = m_baseScale * AtCurveEvaluate(m_motion->rise, m_elapsedSeconds) - m_downwardOffset;
     FrameSetOpacity(Id(), std::clamp(AtCurveEvaluate(m_motion->alpha, m_elapsedSeconds), 0.0f, 1.0f));
     if (std::exchange(m_scale, scale) != scale) FrameContentClear(Id());
 }
 
-bool CFloat::UpdatePlacement() {
+bool CFloater::UpdatePlacement() {
     const Coord2f size = GetUnscaledSize();
     const bool isVisible = size.x > 0 && ProjectAnchor();
     SetVisible(isVisible);
@@ -106,12 +108,12 @@ bool CFloat::UpdatePlacement() {
     SetRect(GetBoxSize());
     return true;
 }
-void CFloat::ApplyPlacement() {
+void CFloater::ApplyPlacement() {
     FrameSetRect(Id(), {m_rect.x0, m_rect.y0}, {m_rect.x1 - m_rect.x0, m_rect.y1 - m_rect.y0});
 }
 
-void CFloat::AvoidOverlaps() {
-    const auto overlaps = [this](const CFloat * other) {
+void CFloater::AvoidOverlaps() {
+    const auto overlaps = [this](const CFloater * other) {
         const Rect2f &a = m_rect, &b = other->m_rect;
         return std::min(a.x1, b.x1) > std::max(a.x0, b.x0) && std::min(a.y1, b.y1) > std::max(a.y0, b.y0);
     };
@@ -120,22 +122,22 @@ void CFloat::AvoidOverlaps() {
     };
     s_avoidsLeft = !s_avoidsLeft;
     bool hasMoved = false;
-    for (usize i = 0; i <= s_placedFloats.size(); ++i) {  // each existing text is avoided once
-        const auto other = std::ranges::find_if(s_placedFloats, overlaps);
-        if (other == s_placedFloats.end()) break;
+    for (usize i = 0; i <= s_placedFloaters.size(); ++i) {  // each existing text is avoided once
+        const auto other = std::ranges::find_if(s_placedFloaters, overlaps);
+        if (other == s_placedFloaters.end()) break;
         moveBy(s_avoidsLeft ? (*other)->m_rect.x0 - m_rect.x1 : (*other)->m_rect.x1 - m_rect.x0);
         hasMoved = true;
     }
     if (hasMoved) moveBy(s_avoidsLeft ? -m_spacing : m_spacing);
     m_hasFinalOffset = true;
-    s_placedFloats.push_back(this);
+    s_placedFloaters.push_back(this);
 }
 
 // --- texts
 
 namespace {
 
-class CTextFloat : public CFloat {
+class CTextFloater : public CFloater {
 protected:
     void SetTextAndStyle(const CodedChar * text, u32 color, u32 style) {
         m_color = color;
@@ -173,7 +175,7 @@ private:
     u32 m_color = 0, m_style = 0;
 };
 
-class CFloatText final : public CTextFloat {
+class CFloatText final : public CTextFloater {
     void OnCreate(FrameParam param) override {
         constexpr f32 SPACING = 4;
         if (!VERIFY(param.Is<FloatText>())) return;
@@ -183,19 +185,19 @@ class CFloatText final : public CTextFloat {
     }
 };
 
-class CFloatModelText final : public CTextFloat {
+class CFloatModelText final : public CTextFloater {
     void OnCreate(FrameParam param) override {
         constexpr f32 SPACING = 10;
         if (!VERIFY(param.Is<FloatModelText>())) return;
         const auto & text = *param.As<FloatModelText>();
-        StartMotion(text.agent, AT_MOTION_WORDS, SPACING, AT_CHEST);
+        StartMotion(text.agent, AT_MOTION_SKILL_NAME, SPACING, AT_CHEST);
         SetTextAndStyle(text.text, text.color, text.style);
     }
 };
 
 // --- numbers: digits, with the icon or name of the skill
 
-class CFloatNumber final : public CTextFloat {
+class CFloatNumber final : public CTextFloater {
 public:
     static void OnClassInit() {
         for (UiArtList & digits : s_digits) digits.Open();
@@ -234,13 +236,14 @@ private:
 }  // namespace
 
 void CFloatNumber::OnCreate(FrameParam param) {
-    constexpr u32 MAX_DIGITS = 5, KIND_GAIN = 2, WITH_ICON = 1, WITH_NAME = 2;
+    constexpr u32 MAX_DIGITS = 5, KIND_HEALTH = 0, KIND_GAIN = 2, WITH_ICON = 1, WITH_NAME = 2;
     constexpr u32 YELLOW = 0xFFFFFF00, RED = 0xFFFF8080;
-    constexpr f32 SPACING = 10, LOWER_BY = 20;
+    constexpr f32 SPACING = 10, DOWNWARD_OFFSET = 20;
     if (!VERIFY(param.Is<FloatNumber>())) return;
     const auto & event = *param.As<FloatNumber>();
     const bool isByFoe = !AvValidate(event.source) || AvGetAllegiance(event.source) == CHAR_ENEMY;
-    if (event.kind == 0) m_digitStyle = event.number > 0 ? HEALED : isByFoe ? DAMAGE_BY_FOE : DAMAGE;
+    if (event.kind == KIND_HEALTH)
+        m_digitStyle = event.number > 0 ? HEALED : isByFoe ? DAMAGE_BY_FOE : DAMAGE;
     if (event.kind == KIND_GAIN) m_digitStyle = GAINED;
 
     u32 remaining = event.number < 0 ? 0u - static_cast<u32>(event.number) : static_cast<u32>(event.number);
@@ -252,7 +255,8 @@ void CFloatNumber::OnCreate(FrameParam param) {
         m_icon = UiIconCreate(1);
         UiIconDrawSkill(m_icon, 0, event.skill);
     }
-    StartMotion(event.agent, event.number > 0 ? AT_MOTION_GAIN : AT_MOTION_LOSS, SPACING, AT_CHEST, LOWER_BY);
+    StartMotion(event.agent, event.number > 0 ? AT_MOTION_GAIN : AT_MOTION_LOSS, SPACING, AT_CHEST,
+                DOWNWARD_OFFSET);
     if (event.skill && event.extra == WITH_NAME && event.caption)
         SetTextAndStyle(event.caption, isByFoe ? RED : YELLOW, event.style);
 }

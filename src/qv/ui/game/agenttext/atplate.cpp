@@ -28,9 +28,9 @@ protected:
         Handle<FrameMsgHitTestClient>(&CClickableText::OnHitTest);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_LEFT);
     }
-    void OnDestroy() override { SetPinned(false); }
+    void OnDestroy() override { SetHoverPinned(false); }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
-        SetPinned(focus.hasFocus && m_isClickable);
+        SetHoverPinned(focus.hasFocus && m_isClickable);
     }
     virtual bool IsClickablePoint(const Coord2f &, const Coord2f &) const { return true; }
 
@@ -40,11 +40,12 @@ private:
     void OnHitTest(FrameMsgHitTestClient & hit) {
         if (!m_isClickable || !IsClickablePoint(hit.point, hit.size)) hit.element = FRAME_ELEMENT_NONE;
     }
-    void SetPinned(bool isPinned) {
-        if (std::exchange(m_isPinned, isPinned) != isPinned) FrameBroadcast(HoverPin{isPinned ? m_agent : 0});
+    void SetHoverPinned(bool isHoverPinned) {
+        if (std::exchange(m_isHoverPinned, isHoverPinned) != isHoverPinned)
+            FrameBroadcast(HoverPin{isHoverPinned ? m_agent : 0});
     }
 
-    bool m_isPinned = false;
+    bool m_isHoverPinned = false;
 };
 
 // --- name plates
@@ -69,8 +70,8 @@ class CNamePlate final : public CClickableText {
     void OnFlagsChanged(const AgentFlagsChanged & flags) { UpdateMarker(flags.flags); }
     void SetPlate(const NamePlate & plate);
     void UpdateMarker(u32 flags) {
-        constexpr u32 IS_MARKED = 0x80000000;
-        const bool isMarked = (flags & IS_MARKED) != 0;
+        constexpr u32 MARKED_FLAG = 0x80000000;
+        const bool isMarked = (flags & MARKED_FLAG) != 0;
         if (std::exchange(m_isMarked, isMarked) != isMarked) FrameContentClear(Id());
     }
     bool HasSecondText() const { return FrameIsShown(Child(CHILD_SECOND_TEXT)); }
@@ -81,7 +82,7 @@ class CNamePlate final : public CClickableText {
     f32 m_secondTextHeight = 0;  // height of the second text below the name
 };
 
-constexpr f32 NAME_WIDTH = 400, GAP = 5;
+constexpr f32 MAX_NAME_WIDTH = 400, GAP = 5;
 
 }  // namespace
 
@@ -122,14 +123,14 @@ void CNamePlate::SetPlate(const NamePlate & plate) {
 }
 
 void CNamePlate::OnMeasure(FrameMsgMeasure & measure) {
-    const f32 width = measure.limit.x > 0 ? std::min(measure.limit.x, NAME_WIDTH) : NAME_WIDTH;
+    const f32 width = measure.limit.x > 0 ? std::min(measure.limit.x, MAX_NAME_WIDTH) : MAX_NAME_WIDTH;
     const Coord2f nameSize = CalcChildSize(CHILD_NAME, width),
-                  secondSize = HasSecondText() ? CalcChildSize(CHILD_SECOND_TEXT, width) : Coord2f{0, 0};
-    measure.size = {std::max(nameSize.x, secondSize.x) + 2,
-                    nameSize.y + secondSize.y + 1 + (secondSize.y > 0 ? GAP : 0)};
+                  secondTextSize = HasSecondText() ? CalcChildSize(CHILD_SECOND_TEXT, width) : Coord2f{0, 0};
+    measure.size = {std::max(nameSize.x, secondTextSize.x) + 2,
+                    nameSize.y + secondTextSize.y + 1 + (secondTextSize.y > 0 ? GAP : 0)};
 }
 void CNamePlate::OnSize(const FrameMsgSize & msg) {
-    const f32 width = std::min(msg.size.x - 2, NAME_WIDTH);
+    const f32 width = std::min(msg.size.x - 2, MAX_NAME_WIDTH);
     const Coord2f nameSize = CalcChildSize(CHILD_NAME, width);
     const f32 y = msg.size.y - nameSize.y - 1;
     FrameSetRect(Child(CHILD_NAME), {1, y}, nameSize);
@@ -137,10 +138,10 @@ void CNamePlate::OnSize(const FrameMsgSize & msg) {
 }
 
 Coord2f CNamePlate::GetBoxSize() {
-    if (HaveGlyphsChanged()) m_needsMeasuring = true;
+    if (ConsumeGlyphChange()) m_needsMeasuring = true;
     if (std::exchange(m_needsMeasuring, false)) {
-        m_nameSize = CalcChildSize(CHILD_NAME, NAME_WIDTH);
-        m_secondTextHeight = HasSecondText() ? CalcChildSize(CHILD_SECOND_TEXT, NAME_WIDTH).y + GAP : 0;
+        m_nameSize = CalcChildSize(CHILD_NAME, MAX_NAME_WIDTH);
+        m_secondTextHeight = HasSecondText() ? CalcChildSize(CHILD_SECOND_TEXT, MAX_NAME_WIDTH).y + GAP : 0;
     }
     return m_nameSize;
 }
@@ -201,15 +202,15 @@ private:
     void OnDraw(const FrameMsgDraw & draw) override;
     Coord2f GetBoxSize() override;
 
-    FrameText GetNumberText() const {
-        return {.text = m_sizeText.c_str(),
-                .rect = {0, 0, NAME_WIDTH, NAME_WIDTH},
+    FrameText GetPartySizeText() const {
+        return {.text = m_partySizeText.c_str(),
+                .rect = {0, 0, MAX_NAME_WIDTH, MAX_NAME_WIDTH},
                 .layout = FRAME_TEXT_SINGLE_LINE,
                 .fontFlags = TEXT_FLAGS,
                 .color = m_color};
     }
 
-    std::u16string m_sizeText;  // empty for a single player, whose name is shown instead
+    std::u16string m_partySizeText;  // empty for a single player, whose name is shown instead
     u32 m_color = 0;
     Coord2f m_size = {};
 };
@@ -223,10 +224,10 @@ void CPartyText::OnCreate(FrameParam param) {
     m_agent = CharCliPlayerGetAgent(party.player);
     m_anchorHeight = AT_ABOVE_HEAD;
     m_color = party.color;
-    if (party.size > 1) {
+    if (party.partySize > 1) {
         char16_t number[12];
-        StrPrintf(number, ArrayLength(number), u"%u", party.size);
-        m_sizeText = number;
+        StrPrintf(number, ArrayLength(number), u"%u", party.partySize);
+        m_partySizeText = number;
     } else {
         constexpr u32 STYLES = FRAME_STYLE_SIZED | GM_AGENT_NAME_CHARACTER;
         const FrameId name = FrameCreate(Id(), STYLES, CHILD_NAME, GmAgentNameProc);
@@ -238,19 +239,19 @@ void CPartyText::OnCreate(FrameParam param) {
 }
 
 Coord2f CPartyText::GetBoxSize() {
-    if (HaveGlyphsChanged()) m_size = {0, 0};
+    if (ConsumeGlyphChange()) m_size = {0, 0};
     if (m_size.x > 0) return m_size;
     const FrameId name = Child(CHILD_NAME);
-    const Coord2f textSize = name ? FrameCalcSize(name, {0, 0}) : FrameMeasureText(Id(), GetNumberText());
+    const Coord2f textSize = name ? FrameCalcSize(name, {0, 0}) : FrameMeasureText(Id(), GetPartySizeText());
     if (!(textSize.x > 0)) return {0, 0};
     const f32 iconWidth = name ? 0 : ICON_GAP + ICON_SIZE;
     return m_size = {textSize.x + iconWidth + 2 * PADDING, std::max(textSize.y, ICON_SIZE) + 2 * PADDING};
 }
 
 void CPartyText::OnDraw(const FrameMsgDraw & draw) {
-    if (m_sizeText.empty()) return;
+    if (m_partySizeText.empty()) return;
     const f32 iconX = draw.size.x - PADDING - ICON_SIZE, iconY = (draw.size.y - ICON_SIZE) / 2;
-    FrameText text = GetNumberText();
+    FrameText text = GetPartySizeText();
     text.rect = {PADDING, 0, iconX, draw.size.y};
     text.layout = text.layout | FRAME_TEXT_MIDDLE;
     if (draw.Has(FRAME_LAYER_TEXT)) FrameContentAddText(Id(), text);

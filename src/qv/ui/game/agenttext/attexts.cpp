@@ -13,25 +13,25 @@
 namespace {
 
 enum CodeRange : u32 {  // first child codes; add the agent's id
-    FLOATS = 0x1000000,
-    BUBBLES = 0x2000000,
-    PLATES = 0x3000000,
-    PARTY_TEXTS = 0x4000000,
+    FLOATER_CODES = 0x1000000,
+    BUBBLE_CODES = 0x2000000,
+    PLATE_CODES = 0x3000000,
+    PARTY_TEXT_CODES = 0x4000000,
 };
 
 class CAgentTexts final : public UiCtlInstance {
     void OnCreate(FrameParam) override;
 
     void CreateText(FrameProc proc, CodeRange range, u32 agent, FrameParam param, u32 styles = 0) {
-        constexpr u32 AGENTS = 0x1000000;
-        constexpr i32 BELOW_NAMES = -7;  // name plates set their own depth, -6 to -4
-        if (!VERIFY(agent < AGENTS)) return;
+        constexpr u32 MAX_AGENTS = 0x1000000;
+        constexpr i32 DEPTH_BELOW_PLATES = -7;  // name plates set their own depth, -6 to -4
+        if (!VERIFY(agent < MAX_AGENTS)) return;
         const FrameId frame = FrameCreate(Id(), styles, range + agent, proc, param);
-        if (frame && range != PLATES) FrameSetDepth(frame, BELOW_NAMES);
+        if (frame && range != PLATE_CODES) FrameSetDepth(frame, DEPTH_BELOW_PLATES);
     }
     template <FrameProc PROC, class M>
     void OnFloatEvent(const M & event) {
-        CreateText(PROC, FLOATS, event.agent, &event);
+        CreateText(PROC, FLOATER_CODES, event.agent, &event);
     }
     template <CodeRange RANGE, class M>
     void RemoveTexts(const M & event) {
@@ -39,19 +39,20 @@ class CAgentTexts final : public UiCtlInstance {
             DestroyChild(RANGE + event.agent);  // there may be several numbers
     }
     void OnBubbleShow(const BubbleShow & bubble) {
-        DestroyChild(BUBBLES + bubble.agent);
-        CreateText(AtBubbleProc, BUBBLES, bubble.agent, &bubble);
+        DestroyChild(BUBBLE_CODES + bubble.agent);
+        CreateText(AtBubbleProc, BUBBLE_CODES, bubble.agent, &bubble);
     }
     void OnNamePlateCreate(const NamePlateCreate & plate) {
-        CreateText(AtNamePlateProc, PLATES, plate.plate.agent, &plate.plate, FRAME_STYLE_RELAYOUT_PARENT);
+        CreateText(AtNamePlateProc, PLATE_CODES, plate.plate.agent, &plate.plate,
+                   FRAME_STYLE_RELAYOUT_PARENT);
     }
     void OnNamePlateChange(const NamePlateChange & plate) {
-        if (const FrameId frame = Child(PLATES + plate.plate.agent))
+        if (const FrameId frame = Child(PLATE_CODES + plate.plate.agent))
             FrameSend(frame, NamePlateUpdate{plate.plate});
     }
     void OnFlagsChanged(const AgentFlagsChanged & flags) {
-        constexpr u32 IS_MARKED = 0x80000000;
-        const FrameId frame = flags.changed & IS_MARKED ? Child(PLATES + flags.agent) : FRAME_NONE;
+        constexpr u32 MARKED_FLAG = 0x80000000;
+        const FrameId frame = flags.changed & MARKED_FLAG ? Child(PLATE_CODES + flags.agent) : FRAME_NONE;
         if (frame) FrameSend(frame, flags);
     }
     void OnViewCreated(const AgentViewCreated & created) { RefreshPartyText(AvGetPlayerId(created.agent)); }
@@ -73,13 +74,13 @@ void CAgentTexts::OnCreate(FrameParam) {
     Listen<FloatText>(&CAgentTexts::OnFloatEvent<AtFloatTextProc, FloatText>);
     Listen<FloatNumber>(&CAgentTexts::OnFloatEvent<AtFloatNumberProc, FloatNumber>);
     Listen<FloatModelText>(&CAgentTexts::OnFloatEvent<AtFloatModelTextProc, FloatModelText>);
-    Listen<FloatTextClear>(&CAgentTexts::RemoveTexts<FLOATS, FloatTextClear>);
-    Listen<FloatNumberClear>(&CAgentTexts::RemoveTexts<FLOATS, FloatNumberClear>);
-    Listen<FloatModelTextClear>(&CAgentTexts::RemoveTexts<FLOATS, FloatModelTextClear>);
+    Listen<FloatTextClear>(&CAgentTexts::RemoveTexts<FLOATER_CODES, FloatTextClear>);
+    Listen<FloatNumberClear>(&CAgentTexts::RemoveTexts<FLOATER_CODES, FloatNumberClear>);
+    Listen<FloatModelTextClear>(&CAgentTexts::RemoveTexts<FLOATER_CODES, FloatModelTextClear>);
     Listen<BubbleShow>(&CAgentTexts::OnBubbleShow);
-    Listen<BubbleClear>(&CAgentTexts::RemoveTexts<BUBBLES, BubbleClear>);
+    Listen<BubbleClear>(&CAgentTexts::RemoveTexts<BUBBLE_CODES, BubbleClear>);
     Listen<NamePlateCreate>(&CAgentTexts::OnNamePlateCreate);
-    Listen<NamePlateRemove>(&CAgentTexts::RemoveTexts<PLATES, NamePlateRemove>);
+    Listen<NamePlateRemove>(&CAgentTexts::RemoveTexts<PLATE_CODES, NamePlateRemove>);
     Listen<NamePlateChange>(&CAgentTexts::OnNamePlateChange);
     Listen<AgentFlagsChanged>(&CAgentTexts::OnFlagsChanged);
     Listen<AgentViewCreated>(&CAgentTexts::OnViewCreated);
@@ -103,23 +104,23 @@ static bool HasPartyTexts() {
 
 // Shows the party's size over the leaders of other parties, in outposts.
 void CAgentTexts::RefreshPartyText(PlayerId player) {
-    constexpr u32 SINGLE_COLOR = 0xFFFFFFFF, PARTY_COLOR = 0xFF00FFFF;
+    constexpr u32 SINGLE_PLAYER_COLOR = 0xFFFFFFFF, PARTY_COLOR = 0xFF00FFFF;
     const u32 agent = player ? CharCliPlayerGetAgent(player) : 0;
     if (!agent || !HasPartyTexts()) return;
-    DestroyChild(PARTY_TEXTS + agent);
-    const u32 size = CharCliPlayerGetPartySize(player);
-    if (!AvValidate(agent) || !size || player == MissionCliGetPlayerId()) return;
-    const AtPartyText text = {player, size, size == 1 ? SINGLE_COLOR : PARTY_COLOR};
-    CreateText(AtPartyTextProc, PARTY_TEXTS, agent, &text, FRAME_STYLE_RELAYOUT_PARENT);
+    DestroyChild(PARTY_TEXT_CODES + agent);
+    const u32 partySize = CharCliPlayerGetPartySize(player);
+    if (!AvValidate(agent) || !partySize || player == MissionCliGetPlayerId()) return;
+    const AtPartyText text = {player, partySize, partySize == 1 ? SINGLE_PLAYER_COLOR : PARTY_COLOR};
+    CreateText(AtPartyTextProc, PARTY_TEXT_CODES, agent, &text, FRAME_STYLE_RELAYOUT_PARENT);
 }
 
 // --- speech
 
 static void ShowBubble(u32 agent, const CodedChar * text, bool isPlayer) {
-    constexpr u32 SHOWN_MS = 3000;
+    constexpr u32 DURATION_MS = 3000;
     const bool isMatch =
         MissionCliGetMap() == MISSION_MAP_GAME && MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP;
-    if (!isMatch && agent) FrameBroadcast(BubbleShow{agent, text, SHOWN_MS, isPlayer});
+    if (!isMatch && agent) FrameBroadcast(BubbleShow{agent, text, DURATION_MS, isPlayer});
 }
 
 void CAgentTexts::OnAgentLine(const ChatAgentLine & line) {

@@ -13,7 +13,7 @@ void AtFloatModelTextProc(const FrameMsg & msg);
 
 struct AtPartyText {  // over the leaders of other parties, in outposts
     PlayerId player;
-    u32 size;
+    u32 partySize;
     u32 color;
 };
 

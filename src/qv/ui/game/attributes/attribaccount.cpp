@@ -15,7 +15,7 @@ namespace {
 class CAccountPage final : public GmDockPanel {
     enum : u32 {
         CHILD_NAME,
-        CHILD_ABOUT,
+        CHILD_UNLOCKS,
         CHILD_HEADING,
         CHILD_POINTS,
     };
@@ -27,7 +27,7 @@ private:
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_HEADING{68600}, TEXT_POINTS{68598}, TEXT_POINTS_TIP{68599};
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextMlProc);
-        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ABOUT, CtlTextMlProc);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_UNLOCKS, CtlTextMlProc);
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_CENTRE, CHILD_HEADING, UiCtlLabelProc,
                     TextEncode(TEXT_HEADING));
         const FrameId points = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_POINTS, UiCtlStatProc);
@@ -55,8 +55,8 @@ private:
                            account ? static_cast<i32>(account->values[ACCOUNT_REWARD_POINTS]) : 0);
     }
     void RefreshUnlocks() {
-        constexpr TextId TEXT_ABOUT{59946};
-        CtlTextMlSetCodedText(Child(CHILD_ABOUT), TextEncode(TEXT_ABOUT));
+        constexpr TextId TEXT_UNLOCKS{59946};
+        CtlTextMlSetCodedText(Child(CHILD_UNLOCKS), TextEncode(TEXT_UNLOCKS));
     }
 
     void OnLayout(GmDockLayout & layout) override {
@@ -65,7 +65,7 @@ private:
             layout.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
             layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
         }
-        layout.Add(Child(CHILD_ABOUT), GM_DOCK_TOP_ROW);
+        layout.Add(Child(CHILD_UNLOCKS), GM_DOCK_TOP_ROW);
         layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
         layout.Add(Child(CHILD_HEADING), GM_DOCK_TOP_ROW);
         layout.Add(Child(CHILD_POINTS), GM_DOCK_TOP_ROW);

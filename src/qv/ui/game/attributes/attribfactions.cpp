@@ -112,7 +112,7 @@ class CFactionsPage final : public UiCtlInstance {
             areAllShown |= faction != ALWAYS_SHOWN_FACTION && CharCliStatGet(FACTIONS[faction].total);
         for (u32 faction = 0; faction < CHAR_FACTION_KINDS; ++faction)
             CtlFrameListShowItem(Child(CHILD_LIST), faction, faction == ALWAYS_SHOWN_FACTION || areAllShown);
-        AttribRowsUpdateEdges(Child(CHILD_LIST));
+        AttribListUpdateSeparators(Child(CHILD_LIST));
     }
 };
 

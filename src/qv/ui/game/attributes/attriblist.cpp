@@ -109,7 +109,7 @@ void SetTip(FrameId owner, TipKind kind, const AttribKey & key, FrameTipAnchor t
 
 constexpr u32 IS_INCREASE_BUTTON = 0x1;  // class flag: the button increases
 
-UiArtList s_steps(ATTRIB_ART_STEPS);
+UiArtList s_stepIcons(ATTRIB_ART_STEPS);
 
 bool IsHighlighted(FrameId btn) { return FrameHasMouseFocus(btn) || FrameHasFocus(btn); }
 
@@ -121,9 +121,9 @@ void DrawStep(const FrameMsg & msg, const FrameMsgContentRequest & request) {
                                   : CtlBtnIsPushed(msg.frame) ? ATTRIB_STEP_PRESSED
                                   : IsHighlighted(msg.frame)  ? ATTRIB_STEP_HOVERED
                                                               : ATTRIB_STEP;
-    s_steps.Draw(msg.frame, {x, y, x + ICON_SIZE.x, y + ICON_SIZE.y},
-                 (msg.classFlags & IS_INCREASE_BUTTON ? u32{ATTRIB_STEP_STATES} : 0) + state, request.layer,
-                 request.model);
+    s_stepIcons.Draw(msg.frame, {x, y, x + ICON_SIZE.x, y + ICON_SIZE.y},
+                     (msg.classFlags & IS_INCREASE_BUTTON ? u32{ATTRIB_STEP_STATES} : 0) + state,
+                     request.layer, request.model);
 }
 
 // Aligns the number with the arrow, which moves with the button's state.
@@ -142,8 +142,8 @@ void DrawCost(const FrameMsg & msg, FrameText text) {
 void StepProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlBtnProc; return;
-    case FrameMsgClassInit::ID: s_steps.Open(); return;
-    case FrameMsgClassShutdown::ID: s_steps.Close(); return;
+    case FrameMsgClassInit::ID: s_stepIcons.Open(); return;
+    case FrameMsgClassShutdown::ID: s_stepIcons.Close(); return;
     case FrameMsgContentRequest::ID:
         if (msg.Data<FrameMsgContentRequest>().kind != CTLBTN_PART_FACE) break;
         return DrawStep(msg, msg.Data<FrameMsgContentRequest>());

@@ -17,12 +17,12 @@ FrameId AttribListCreate(FrameId page, u32 childCode, CtlFrameListSortProc sort)
     return view;
 }
 
-void AttribRowsUpdateEdges(FrameId list) {
+void AttribListUpdateSeparators(FrameId list) {
     const u32 first = CtlFrameListGetShownItem(list, CTLFRAMELIST_FIRST).frame;
     const u32 last = CtlFrameListGetShownItem(list, CTLFRAMELIST_LAST).frame;
     for (CtlFrameListItem item = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST); item.frame;
          item = CtlFrameListGetItem(list, CTLFRAMELIST_AFTER, item.code))
-        CtlCall(item.frame, &AttribRow::SetEdges, item.frame == first, item.frame == last);
+        CtlCall(item.frame, &AttribRow::SetPositionInList, item.frame == first, item.frame == last);
 }
 
 void AttribRow::OnCreate(FrameParam) {
@@ -33,12 +33,12 @@ void AttribRow::OnCreate(FrameParam) {
                     UI_CREAM);
 }
 
-void AttribRow::SetEdges(bool isFirst, bool isLast) {
-    constexpr f32 LINE_OPACITY = 0.5f;
+void AttribRow::SetPositionInList(bool isFirst, bool isLast) {
+    constexpr f32 SEPARATOR_OPACITY = 0.5f;
     if (isFirst == m_isFirst && isLast == m_isLast) return;
     if (m_isLast && !isLast)
-        FrameSetOpacity(FrameCreate(Id(), 0, CHILD_LINE, UiCtlSeparatorProc), LINE_OPACITY);
-    if (!m_isLast && isLast) DestroyChild(CHILD_LINE);
+        FrameSetOpacity(FrameCreate(Id(), 0, CHILD_SEPARATOR, UiCtlSeparatorProc), SEPARATOR_OPACITY);
+    if (!m_isLast && isLast) DestroyChild(CHILD_SEPARATOR);
     m_isFirst = isFirst;
     m_isLast = isLast;
     FrameRelayout(Id());
@@ -51,7 +51,7 @@ f32 AttribRow::CalcTextHeight(f32 width) const {
 void AttribRow::OnMeasure(FrameMsgMeasure & msg) {
     const Coord2f iconSize = FrameCalcSize(Child(CHILD_ICON), {0, 0});
     const f32 separatorHeight =
-        m_isLast ? 0 : SEPARATOR_SPACING + FrameCalcSize(Child(CHILD_LINE), {msg.limit.x, 0}).y;
+        m_isLast ? 0 : SEPARATOR_SPACING + FrameCalcSize(Child(CHILD_SEPARATOR), {msg.limit.x, 0}).y;
     const f32 textHeight = CalcTextHeight(std::max(msg.limit.x - iconSize.x - ICON_SPACING, 1.0f));
     msg.size = {msg.limit.x,
                 (m_isFirst ? 0 : SEPARATOR_SPACING) + std::max(iconSize.y, textHeight) + separatorHeight};
@@ -66,6 +66,6 @@ void AttribRow::OnSize(const FrameMsgSize & msg) {
     FrameSetRect(Child(CHILD_NAME), {left, top - nameHeight}, {width, nameHeight});
     FrameSetRect(Child(CHILD_BAR), {left, top - textHeight}, {width, textHeight - nameHeight});
     if (!m_isLast)
-        FrameSetRect(Child(CHILD_LINE), {0, 0},
-                     {msg.size.x, FrameCalcSize(Child(CHILD_LINE), {msg.size.x, 0}).y});
+        FrameSetRect(Child(CHILD_SEPARATOR), {0, 0},
+                     {msg.size.x, FrameCalcSize(Child(CHILD_SEPARATOR), {msg.size.x, 0}).y});
 }

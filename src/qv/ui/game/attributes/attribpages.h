@@ -1,7 +1,7 @@
 // attribpages.h - the pages of the character window, and the list rows that factions and titles share.
 //
 // A row has an icon, a name above a progress bar, and a separator below. The first row has no padding above it, and
-// the last one no separator: call AttribRowsUpdateEdges after rows are added, moved, shown or hidden.
+// the last one no separator: call AttribListUpdateSeparators after rows are added, moved, shown or hidden.
 #pragma once
 #include "engine/controls/list/ctlframelist.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -14,17 +14,17 @@ void AttribAccountPageProc(const FrameMsg & msg);
 
 // a scrolling list of rows
 FrameId AttribListCreate(FrameId page, u32 childCode, CtlFrameListSortProc sort = nullptr);
-void AttribRowsUpdateEdges(FrameId list);
+void AttribListUpdateSeparators(FrameId list);
 
 class AttribRow : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
-    void SetEdges(bool isFirst, bool isLast);
+    void SetPositionInList(bool isFirst, bool isLast);
 
 protected:
     enum : u32 {
-        CHILD_LINE,
+        CHILD_SEPARATOR,
         CHILD_ICON,  // created by the derived class; takes up space even while hidden
         CHILD_BAR,
         CHILD_NAME,

@@ -28,7 +28,8 @@ private:
 };
 
 const CodedChar * CStatTip::GetCodedText() {
-    constexpr TextId TEXT_TO_NEXT{774}, TEXT_TO_SKILL_POINT{775}, TEXT_LEVEL{769}, TEXT_SKILL_POINTS{773};
+    constexpr TextId TEXT_TO_NEXT_LEVEL{774}, TEXT_TO_SKILL_POINT{775}, TEXT_LEVEL{769},
+        TEXT_SKILL_POINTS{773};
     if (m_stat == CHAR_STAT_LEVEL) return TextEncode(TEXT_LEVEL);
     if (m_stat == CHAR_STAT_SKILL_POINTS) {
         const u32 unspent = CharCliStatGet(CHAR_STAT_SKILL_POINTS),
@@ -40,7 +41,7 @@ const CodedChar * CStatTip::GetCodedText() {
     u32 levelStart = 0, nextLevelStart = 0;
     CharCliGetLevelRange(experience, &levelStart, &nextLevelStart);
     return TextEncode(
-        CharCliStatGet(CHAR_STAT_LEVEL) < CHAR_MAX_LEVEL ? TEXT_TO_NEXT : TEXT_TO_SKILL_POINT,
+        CharCliStatGet(CHAR_STAT_LEVEL) < CHAR_MAX_LEVEL ? TEXT_TO_NEXT_LEVEL : TEXT_TO_SKILL_POINT,
         {{TEXT_NUM1,
           nextLevelStart == NO_NEXT_LEVEL ? 0 : nextLevelStart - std::min(experience, nextLevelStart)}});
 }

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr u32 MAX_TENTHS = 1000;  // tenths of a percent
+constexpr u32 HUNDRED_PERCENT_IN_TENTHS = 1000;  // tenths of a percent
 
 bool IsPlayerFemale() {
     const CharClass * player = CharCliPlayerGetClassData(MissionCliGetPlayerId());
@@ -25,7 +25,8 @@ struct Progress {  // from the current tier to the next
     f32 GetFraction() const { return static_cast<f32>(value) / static_cast<f32>(maxValue); }
 };
 Progress GetProgress(const TitleRecord & title) {
-    if (title.flags & TITLE_IN_TENTHS) return {std::min(title.points, MAX_TENTHS), MAX_TENTHS};
+    if (title.flags & TITLE_IN_TENTHS)
+        return {std::min(title.points, HUNDRED_PERCENT_IN_TENTHS), HUNDRED_PERCENT_IN_TENTHS};
     if (IsComplete(title)) return {1, 1};
     const u32 maxValue = title.nextTierPoints - title.tierPoints;
     return {std::min(title.points - title.tierPoints, maxValue), maxValue};
@@ -47,13 +48,13 @@ private:
 };
 
 const CodedChar * CTitleTip::GetCodedText() {
-    constexpr TextId TEXT_REACHED{27531};  // %str1%: the tier, %str2%: the title
+    constexpr TextId TEXT_COMPLETED{27531};  // %str1%: the tier, %str2%: the title
     constexpr TextId TEXT_SHOWN_FROM{32619};
     const TitleRecord * title = CharCliTitleGet(m_title);
     if (!title) return TextEncode(ConstTitleGetName(m_title));
     if (IsComplete(*title))
-        return TextEncode(TEXT_REACHED, {{TEXT_CODED1, CharCliTitleTierName(title->tier, IsPlayerFemale())},
-                                         {TEXT_CODED2, TextEncode(ConstTitleGetName(m_title))}});
+        return TextEncode(TEXT_COMPLETED, {{TEXT_CODED1, CharCliTitleTierName(title->tier, IsPlayerFemale())},
+                                           {TEXT_CODED2, TextEncode(ConstTitleGetName(m_title))}});
     const CodedChar * text = TextEncodeFromCoded(
         title->name, {{TEXT_CODED1, CharCliTitleTierName(title->nextTier, IsPlayerFemale())},
                       {TEXT_CODED2, CharCliTitleFormatPoints(title->flags, title->nextTierPoints)}});
@@ -111,20 +112,20 @@ void CTitleRow::Refresh() {
     constexpr TextId TEXT_NO_TIER{30909};   // %str1%: the title
     const TitleRecord * title = CharCliTitleGet(m_title);
     if (!title) return;
-    const bool canShow = title->tier >= title->firstShownTier;
+    const bool canDisplay = title->tier >= title->firstShownTier;
     CtlBtnSetChecked(Child(CHILD_ICON),
                      CharCliPlayerGetDisplayedTitle(MissionCliGetPlayerId()) == title->tier);
-    FrameEnable(Child(CHILD_ICON), canShow);
-    FrameShow(Child(CHILD_ICON), canShow);
+    FrameEnable(Child(CHILD_ICON), canDisplay);
+    FrameShow(Child(CHILD_ICON), canDisplay);
 
     const Progress progress = GetProgress(*title);
     CtlProgressSetMax(Child(CHILD_BAR), progress.maxValue);
     CtlProgressSetValue(Child(CHILD_BAR), progress.value);
-    const bool showsNext = (title->flags & (TITLE_IN_TENTHS | TITLE_SHOWS_NEXT)) == TITLE_SHOWS_NEXT;
+    const bool showsNextTier = (title->flags & (TITLE_IN_TENTHS | TITLE_SHOWS_NEXT)) == TITLE_SHOWS_NEXT;
     const u32 nextPoints = IsComplete(*title) ? title->tierPoints : title->nextTierPoints;
     const CodedChar * points =
-        showsNext ? TextEncode(TEXT_PROGRESS, {{TEXT_NUM1, title->points}, {TEXT_NUM2, nextPoints}})
-                  : CharCliTitleFormatPoints(title->flags, title->points);
+        showsNextTier ? TextEncode(TEXT_PROGRESS, {{TEXT_NUM1, title->points}, {TEXT_NUM2, nextPoints}})
+                      : CharCliTitleFormatPoints(title->flags, title->points);
     CtlProgressSetCodedText(Child(CHILD_BAR), TextEncodeFromCoded(title->label, {{TEXT_CODED1, points}}));
 
     const TitleTier * tier = CharCliTitleTierGet(title->tier);
@@ -163,7 +164,7 @@ class CTitlesPage final : public UiCtlInstance {
         AttribListCreate(Id(), CHILD_LIST, IsTitleAfter);
         u32 cursor = 0;
         for (i32 title; (title = CharCliTitleNext(&cursor)) >= 0;) AddRow(static_cast<u32>(title));
-        AttribRowsUpdateEdges(Child(CHILD_LIST));
+        AttribListUpdateSeparators(Child(CHILD_LIST));
         Listen<TitleChanged>(&CTitlesPage::OnTitleChanged);
     }
     void AddRow(u32 title) {
@@ -176,7 +177,7 @@ class CTitlesPage final : public UiCtlInstance {
             CtlFrameListResortItem(Child(CHILD_LIST), changed.title);
         else if (title && title->points)
             AddRow(changed.title);
-        AttribRowsUpdateEdges(Child(CHILD_LIST));
+        AttribListUpdateSeparators(Child(CHILD_LIST));
     }
 };
 

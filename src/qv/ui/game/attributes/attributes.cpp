@@ -72,13 +72,13 @@ void CAttributes::AddPages() {
 void CAttributes::RefreshProfessions() {
     constexpr TextId TEXT_TWO_PROFESSIONS{767};  // %str1% / %str2%
     const u32 player = CharCliAgentGetControlled();
-    const auto getName = [](u32 profession) -> const CodedChar * {
+    const auto getProfessionName = [](u32 profession) -> const CodedChar * {
         return profession == PROFESSION_NONE || profession >= CHAR_PROFESSIONS
                    ? nullptr
                    : TextEncode(ConstCharGetProfessionName(profession));
     };
-    const CodedChar * primary = getName(CharCliAgentGetProfessionPrimary(player));
-    const CodedChar * secondary = getName(CharCliAgentGetProfessionSecondary(player));
+    const CodedChar * primary = getProfessionName(CharCliAgentGetProfessionPrimary(player));
+    const CodedChar * secondary = getProfessionName(CharCliAgentGetProfessionSecondary(player));
     CtlTextSetCodedText(
         Child(CHILD_PROFESSIONS),
         secondary ? TextEncode(TEXT_TWO_PROFESSIONS, {{TEXT_CODED1, primary}, {TEXT_CODED2, secondary}})

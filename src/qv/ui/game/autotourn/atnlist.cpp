@@ -41,7 +41,7 @@ private:
         CHILD_NAME,
         CHILD_DESCRIPTION,
         CHILD_TIMES,
-        CHILD_SIZE,
+        CHILD_PARTY_SIZE,
         CHILD_PRIZE,
         CHILD_FEE,
         CHILD_COUNT,
@@ -82,14 +82,14 @@ const CodedChar * FormatDescription(const Tournament & tournament) {
     struct Maps {
         u32 fifth, second, third, first, fourth;
     };
-    static constexpr Maps MONTHS[] = {
+    static constexpr Maps MAPS_BY_MONTH[] = {
         {10666, 10690, 10696, 41160, 39732}, {10696, 22078, 22072, 39738, 22084},
         {10690, 39732, 41564, 10660, 10666}, {39738, 22084, 22078, 10702, 41564},
         {10666, 10690, 22072, 39738, 22078}, {39732, 22078, 10690, 22066, 22084},
         {39738, 41564, 39732, 10660, 22078}, {41160, 10666, 22072, 10702, 10690},
         {39732, 22066, 41160, 41564, 10696}, {41564, 10702, 22084, 22072, 39732},
         {22084, 22072, 10678, 41160, 22078}, {39732, 10666, 10690, 10660, 10696}};
-    constexpr TextId TEXT_THREE{88057};
+    constexpr TextId TEXT_LIST_OF_THREE{88057};
     const auto text = [](u32 id) { return TextEncode(TextId{id}); };
     if (tournament.description == TEXT_NONE) return nullptr;
     if (!tournament.isForGuilds)
@@ -99,12 +99,12 @@ const CodedChar * FormatDescription(const Tournament & tournament) {
     TimeDesc desc;
     TimeToDesc(TimeSecondsToRealTime(tournament.endTime), &desc);
     const u32 month = static_cast<u32>(desc.month);
-    const Maps & maps = MONTHS[month - 1 < ArrayLength(MONTHS) ? month - 1 : 0];
+    const Maps & maps = MAPS_BY_MONTH[month - 1 < ArrayLength(MAPS_BY_MONTH) ? month - 1 : 0];
     return TextEncode(tournament.description,
                       {{TEXT_CODED1, text(maps.first)},
-                       {TEXT_CODED2, TextEncode(TEXT_THREE, {{TEXT_CODED1, text(maps.fourth)},
-                                                             {TEXT_CODED2, text(maps.third)},
-                                                             {TEXT_CODED3, text(maps.second)}})},
+                       {TEXT_CODED2, TextEncode(TEXT_LIST_OF_THREE, {{TEXT_CODED1, text(maps.fourth)},
+                                                                     {TEXT_CODED2, text(maps.third)},
+                                                                     {TEXT_CODED3, text(maps.second)}})},
                        {TEXT_CODED3, text(maps.fifth)}});
 }
 
@@ -135,14 +135,14 @@ const CodedChar * FormatTimes(const Tournament & tournament) {
 }
 
 void CTournamentDetails::Refresh() {
-    constexpr TextId TEXT_SIZE{59856}, TEXT_SIZE_OF_GUILDS{61748}, TEXT_PRIZE{63452}, TEXT_FEE{69946};
+    constexpr TextId TEXT_PARTY_SIZE{59856}, TEXT_GUILD_PARTY_SIZE{61748}, TEXT_PRIZE{63452}, TEXT_FEE{69946};
     const Tournament * const tournament = MissionCliGetTournament(m_tournament);
     if (!tournament) return;
     ShowText(CHILD_NAME, FormatName(*tournament));
     ShowText(CHILD_DESCRIPTION, FormatDescription(*tournament));
     ShowText(CHILD_TIMES, FormatTimes(*tournament));
-    ShowText(CHILD_SIZE,
-             TextEncode(tournament->isForGuilds ? TEXT_SIZE_OF_GUILDS : TEXT_SIZE,
+    ShowText(CHILD_PARTY_SIZE,
+             TextEncode(tournament->isForGuilds ? TEXT_GUILD_PARTY_SIZE : TEXT_PARTY_SIZE,
                         {{TEXT_NUM1, tournament->minPartySize}, {TEXT_NUM2, tournament->maxPartySize}}));
     ShowText(CHILD_PRIZE,
              tournament->prize ? TextEncode(TEXT_PRIZE, {{TEXT_NUM1, tournament->prize}}) : nullptr);
@@ -202,7 +202,7 @@ void CTournamentRow::Refresh() {
 class CTournamentList final : public UiCtlInstance {
     enum ChildCode : u32 {
         CHILD_CLOSE,
-        CHILD_VIEW,
+        CHILD_VIEW_BUTTON,
         CHILD_HEADING,
         CHILD_TOURNAMENTS,
         CHILD_DETAIL,
@@ -212,27 +212,27 @@ class CTournamentList final : public UiCtlInstance {
     void OnSize(const FrameMsgSize & msg) override;
     void Refresh();
     void SelectTournament(u32 tournament);
-    void OnSelected(const ListSelected & line) { SelectTournament(line.item); }
+    void OnSelected(const ListSelected & selected) { SelectTournament(selected.item); }
     void OnDeselected() { SelectTournament(0); }
     void OnCloseClicked() { Notify(AtnCloseRequested{}); }
-    void ViewTeams() {
-        if (m_selected) Notify(AtnViewRequested{m_selected});
+    void ViewParties() {
+        if (m_selectedTournament) Notify(AtnViewRequested{m_selectedTournament});
     }
 
-    u32 m_selected = 0;
+    u32 m_selectedTournament = 0;
 };
 
 void CTournamentList::OnCreate(FrameParam) {
-    constexpr TextId TEXT_HEADING{59773}, TEXT_VIEW{59774}, TEXT_CLOSE{40};
+    constexpr TextId TEXT_HEADING{59773}, TEXT_VIEW_PARTIES{59774}, TEXT_CLOSE{40};
     static const CtlViewPage PAGE = {CTLFRAMELIST_STYLE_KEEP_SELECTION, CtlFrameListSelProc};
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CLOSE, UiCtlBtnProc, TextEncode(TEXT_CLOSE));
-    FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_VIEW, UiCtlBtnProc, TextEncode(TEXT_VIEW));
+    FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_VIEW_BUTTON, UiCtlBtnProc, TextEncode(TEXT_VIEW_PARTIES));
     FrameCreate(Id(), 0, CHILD_HEADING, CtlTextProc, TextEncode(TEXT_HEADING));
     const FrameId list =
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TOURNAMENTS, UiCtlViewProc, &PAGE);
     FrameSubclass(list, UiCtlPanelSkinProc);
     FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_DETAIL, AtnDetailProc);
-    FrameEnable(Child(CHILD_VIEW), false);
+    FrameEnable(Child(CHILD_VIEW_BUTTON), false);
     CtlFrameListSetSortHandler(list, [](FrameId a, FrameId b) {
         const Tournament *const first = MissionCliGetTournament(FrameGetChildId(a)),
                                 *const second = MissionCliGetTournament(FrameGetChildId(b));
@@ -241,10 +241,10 @@ void CTournamentList::OnCreate(FrameParam) {
                                                      : first->id > second->id;
     });
     HandleChild(CHILD_CLOSE, &CTournamentList::OnCloseClicked);
-    HandleChild(CHILD_VIEW, &CTournamentList::ViewTeams);
+    HandleChild(CHILD_VIEW_BUTTON, &CTournamentList::ViewParties);
     HandleChild(CHILD_TOURNAMENTS, &CTournamentList::OnSelected);
     HandleChild<ListDeselected>(CHILD_TOURNAMENTS, &CTournamentList::OnDeselected);
-    HandleChild<ListActivated>(CHILD_TOURNAMENTS, &CTournamentList::ViewTeams);
+    HandleChild<ListActivated>(CHILD_TOURNAMENTS, &CTournamentList::ViewParties);
     Handle<AtnRefresh>(&CTournamentList::Refresh);
     Refresh();
 }
@@ -254,11 +254,11 @@ void CTournamentList::Refresh() {
     const FrameId list = Child(CHILD_TOURNAMENTS);
     const std::vector<u32> tournaments = MissionCliGetTournaments();
     const bool wasEmpty = CtlFrameListIsEmpty(list);
-    std::vector<u32> removed;
+    std::vector<u32> removedTournaments;
     for (CtlFrameListItem row = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST); row.frame;
          row = CtlFrameListGetItem(list, CTLFRAMELIST_AFTER, row.code))
-        if (!std::ranges::count(tournaments, row.code)) removed.push_back(row.code);
-    for (const u32 tournament : removed) CtlFrameListRemoveItem(list, tournament);
+        if (!std::ranges::count(tournaments, row.code)) removedTournaments.push_back(row.code);
+    for (const u32 tournament : removedTournaments) CtlFrameListRemoveItem(list, tournament);
     for (const u32 & tournament : tournaments)
         if (const FrameId row = CtlFrameListGetItemFrameId(list, tournament))
             FrameSend(row, AtnRefresh{});
@@ -272,9 +272,9 @@ void CTournamentList::Refresh() {
 }
 
 void CTournamentList::SelectTournament(u32 tournament) {
-    m_selected = MissionCliGetTournament(tournament) ? tournament : 0;
-    FrameEnable(Child(CHILD_VIEW), m_selected != 0);
-    if (m_selected) FrameSend(Child(CHILD_DETAIL), AtnSetTournament{m_selected});
+    m_selectedTournament = MissionCliGetTournament(tournament) ? tournament : 0;
+    FrameEnable(Child(CHILD_VIEW_BUTTON), m_selectedTournament != 0);
+    if (m_selectedTournament) FrameSend(Child(CHILD_DETAIL), AtnSetTournament{m_selectedTournament});
     FrameInvalidateLayout(Id());
 }
 
@@ -285,7 +285,7 @@ void CTournamentList::OnSize(const FrameMsgSize & msg) {
               buttonHeight = FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y;
     GmDockLayout buttons(FrameMsgSize{{msg.size.x, buttonHeight}});
     buttons.Add(Child(CHILD_CLOSE), GM_DOCK_RIGHT, BUTTON_SIZE);
-    buttons.Add(Child(CHILD_VIEW), GM_DOCK_RIGHT, BUTTON_SIZE);
+    buttons.Add(Child(CHILD_VIEW_BUTTON), GM_DOCK_RIGHT, BUTTON_SIZE);
     GmDockLayout layout(msg);
     layout.Add(Child(CHILD_HEADING), GM_DOCK_TOP_ROW);
     layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
@@ -293,7 +293,7 @@ void CTournamentList::OnSize(const FrameMsgSize & msg) {
     const Rect2f freeArea = layout.Free();
     const FrameId detail = Child(CHILD_DETAIL);
     const f32 detailHeight = FrameCalcSize(detail, {freeArea.x1 - freeArea.x0, 0}).y;
-    const bool showsDetail = m_selected && detailHeight <= (freeArea.y1 - freeArea.y0) * 0.6f;
+    const bool showsDetail = m_selectedTournament && detailHeight <= (freeArea.y1 - freeArea.y0) * 0.6f;
     FrameShow(detail, showsDetail);
     if (showsDetail) {
         FrameSetRect(detail, {freeArea.x0, freeArea.y0}, {freeArea.x1 - freeArea.x0, detailHeight});

@@ -77,10 +77,10 @@ class CColumnHeaders final : public UiCtlInstance {
         constexpr struct {
             u32 text, tip;
         } TEXTS[COLUMNS] = {{59851, 61752}, {59850, 61750}, {59853, 61751}, {59852, 61753}, {61754, 61755}},
-          GUILDS = {59849, 61749};
+          GUILD_NAME_TEXTS = {59849, 61749};
         const bool isForGuilds = param.Or(0u);
         for (u32 column = 0; column < COLUMNS; ++column) {
-            const auto & texts = isForGuilds && column == COLUMN_NAME ? GUILDS : TEXTS[column];
+            const auto & texts = isForGuilds && column == COLUMN_NAME ? GUILD_NAME_TEXTS : TEXTS[column];
             const FrameId cell = FrameCreate(
                 Id(), CTLTEXT_STYLE_SINGLE_LINE | (column == COLUMN_NAME ? 0 : CTLTEXT_STYLE_CENTRE), column,
                 CtlTextProc, TextEncode(TextId{texts.text}));
@@ -105,15 +105,15 @@ class CColumnHeaders final : public UiCtlInstance {
 // --- row of a party
 
 struct PartyRow {  // createParam
-    enum Pair : u8 {
-        FIRST,   // upper one of two opponents
-        SECOND,  // lower one
-        ALONE,
+    enum PairPosition : u8 {
+        FIRST_OF_PAIR,   // upper one of two opponents
+        SECOND_OF_PAIR,  // lower one
+        UNPAIRED,
     };
     const TournamentParty * party;
     Group group;
     Stage stage;
-    Pair pair;
+    PairPosition pair;
     bool isDimmed;  // every other pair has a darker background
 };
 
@@ -139,15 +139,15 @@ private:
     }
     void OnInsets(FrameMsgInsets & msg) override {
         constexpr f32 BRACKET_WIDTH = 11, PAIR_SPACING = 4;
-        if (m_pair == PartyRow::ALONE) return;
-        msg.insets = {BRACKET_WIDTH, m_pair == PartyRow::SECOND ? PAIR_SPACING : 0, 0,
-                      m_pair == PartyRow::FIRST ? PAIR_SPACING : 0};
+        if (m_pairPosition == PartyRow::UNPAIRED) return;
+        msg.insets = {BRACKET_WIDTH, m_pairPosition == PartyRow::SECOND_OF_PAIR ? PAIR_SPACING : 0, 0,
+                      m_pairPosition == PartyRow::FIRST_OF_PAIR ? PAIR_SPACING : 0};
     }
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, HEIGHT}; }
     void OnSize(const FrameMsgSize & msg) override { LayOutColumns(Id(), msg.size); }
 
-    PartyRow::Pair m_pair = PartyRow::ALONE;
+    PartyRow::PairPosition m_pairPosition = PartyRow::UNPAIRED;
     bool m_isDimmed = false;
 };
 
@@ -158,7 +158,7 @@ void CPartyRow::OnCreate(FrameParam param) {
     const PartyRow & row = *param.As<PartyRow>();
     const TournamentParty & party = *row.party;
     const u32 color = row.group == GROUP_FINAL && row.stage == STAGE_FINALS ? UI_GREY : UI_OFF_WHITE;
-    m_pair = row.pair;
+    m_pairPosition = row.pair;
     m_isDimmed = row.isDimmed;
     FrameIgnoreMouse(Id());
     const CodedChar * name =
@@ -190,9 +190,9 @@ void CPartyRow::OnCreate(FrameParam param) {
 void CPartyRow::OnDraw(const FrameMsgDraw & draw) {
     constexpr u32 NORMAL_COLOR = 0x40FFFFFF, DIMMED_COLOR = 0x20FFFFFF;
     constexpr f32 BRACKET_SIZE = 48, BORDER = 3, PADDING = 4;
-    if (m_pair == PartyRow::ALONE) return;
+    if (m_pairPosition == PartyRow::UNPAIRED) return;
     const Rect2f & rect = draw.outer;
-    const bool isFirst = m_pair == PartyRow::FIRST;
+    const bool isFirst = m_pairPosition == PartyRow::FIRST_OF_PAIR;
     if (draw.Has(FRAME_LAYER_BACKGROUND))
         FrameContentAddColor(Id(), {rect.x0 + PADDING, rect.y0, rect.x1 - PADDING, rect.y1},
                              m_isDimmed ? DIMMED_COLOR : NORMAL_COLOR, FRAME_LAYER_BACKGROUND);
@@ -266,12 +266,12 @@ private:
     void OnSize(const FrameMsgSize & msg) override;
     void OnSetTournament(const AtnSetTournament & set);
     void Refresh();
-    void UpdateStateText(const Tournament & it);
-    void UpdateInstances(const Tournament & it);
-    void UpdateParties(const Tournament & it);
+    void UpdateStateText(const Tournament & tournament);
+    void UpdateInstances(const Tournament & tournament);
+    void UpdateParties(const Tournament & tournament);
 
-    void AddRanking(Group group, Stage stage);
-    void AddMatches(Group group, Stage stage);
+    void AddPartiesByRank(Group group, Stage stage);
+    void AddPartiesByMatch(Group group, Stage stage);
     void AddParty(const PartyRow & row);
     FrameId GetOrCreateList(Group group, Stage stage);
 
@@ -342,11 +342,11 @@ void CPartiesPage::Refresh() {
         const bool hasList = FrameIsShown(Child(CHILD_BACK));
         return hasList ? OnBack() : OnCloseClicked();
     }
-    const Tournament copy = *tournament;
+    const Tournament tournamentCopy = *tournament;
     FrameSend(Child(CHILD_DETAIL), AtnRefresh{});
-    UpdateStateText(copy);
-    UpdateInstances(copy);
-    UpdateParties(copy);
+    UpdateStateText(tournamentCopy);
+    UpdateInstances(tournamentCopy);
+    UpdateParties(tournamentCopy);
     FrameInvalidateLayout(Id());
 }
 
@@ -404,23 +404,24 @@ void CPartiesPage::UpdateParties(const Tournament & tournament) {
     if (!hasParties) return;
     CtlViewSetHeader(Child(CHILD_PARTIES), 0, UiCtlInstanceProc<CColumnHeaders>, &tournament.isForGuilds);
     CtlViewShowHeader(Child(CHILD_PARTIES), stage != STAGE_REGISTRATION);
-    if (stage == STAGE_REGISTRATION) return AddRanking(GROUP_ALL, stage);
+    if (stage == STAGE_REGISTRATION) return AddPartiesByRank(GROUP_ALL, stage);
     const Group group = stage == STAGE_ENDED ? GROUP_FINAL : GROUP_ACTIVE;
     if (IsSortedByRank())
-        AddRanking(group, stage);
+        AddPartiesByRank(group, stage);
     else
-        AddMatches(group, stage);
-    if (stage == STAGE_FINALS) AddRanking(GROUP_FINAL, stage);
+        AddPartiesByMatch(group, stage);
+    if (stage == STAGE_FINALS) AddPartiesByRank(GROUP_FINAL, stage);
 }
 
-void CPartiesPage::AddRanking(Group group, Stage stage) {
+void CPartiesPage::AddPartiesByRank(Group group, Stage stage) {
     for (u32 i = 0; const TournamentParty * party = MissionCliGetTournamentParty(m_tournament, m_instance, i);
          ++i)
-        if (group != GROUP_ACTIVE || party->isActive) AddParty({party, group, stage, PartyRow::ALONE, false});
+        if (group != GROUP_ACTIVE || party->isActive)
+            AddParty({party, group, stage, PartyRow::UNPAIRED, false});
 }
 
 // Parties that are each other's opponents are shown as a pair, all others after them.
-void CPartiesPage::AddMatches(Group group, Stage stage) {
+void CPartiesPage::AddPartiesByMatch(Group group, Stage stage) {
     constexpr u32 STATUS_BYE = 5;
     const auto getParty = [&](u32 index) {
         return MissionCliGetTournamentParty(m_tournament, m_instance, index);
@@ -439,12 +440,12 @@ void CPartiesPage::AddMatches(Group group, Stage stage) {
             unpaired.push_back(i);
             continue;
         }
-        AddParty({party, group, stage, PartyRow::FIRST, isDimmed});
-        AddParty({opponent, group, stage, PartyRow::SECOND, isDimmed});
+        AddParty({party, group, stage, PartyRow::FIRST_OF_PAIR, isDimmed});
+        AddParty({opponent, group, stage, PartyRow::SECOND_OF_PAIR, isDimmed});
         isAdded[i] = isAdded[opponentIndex] = true;
         isDimmed = !isDimmed;
     }
-    for (const u32 i : unpaired) AddParty({getParty(i), group, stage, PartyRow::ALONE, false});
+    for (const u32 i : unpaired) AddParty({getParty(i), group, stage, PartyRow::UNPAIRED, false});
 }
 
 void CPartiesPage::AddParty(const PartyRow & row) {
@@ -455,26 +456,26 @@ void CPartiesPage::AddParty(const PartyRow & row) {
 }
 
 // Returns the preference that stores whether the player has closed the group.
-PrefFlag GetClosedFlag(u32 group) {
+PrefFlag GetGroupClosedPref(u32 group) {
     return group == GROUP_ACTIVE ? PREF_FLAG_TOURNAMENT_ACTIVE_CLOSED : PREF_FLAG_TOURNAMENT_FINAL_CLOSED;
 }
 
 FrameId CPartiesPage::GetOrCreateList(Group group, Stage stage) {
     constexpr TextId TEXT_ACTIVE{73507}, TEXT_CURRENT_RANKS{73509}, TEXT_FINAL_RANKS{73508};
     const FrameId groupList = Child(CHILD_PARTIES);
-    if (const FrameId existing = CtlFrameListGetItemFrameId(groupList, group))
-        return group == GROUP_ALL ? existing : GmGroupGetList(existing);
+    if (const FrameId existingGroup = CtlFrameListGetItemFrameId(groupList, group))
+        return group == GROUP_ALL ? existingGroup : GmGroupGetList(existingGroup);
     if (group == GROUP_ALL) return CtlFrameListAddItem(groupList, 0, group, CtlFrameListProc);
     const GmGroup groupParam = {TextEncode(group == GROUP_ACTIVE   ? TEXT_ACTIVE
                                            : stage == STAGE_FINALS ? TEXT_CURRENT_RANKS
                                                                    : TEXT_FINAL_RANKS),
-                                !PrefGetFlag(GetClosedFlag(group))};
+                                !PrefGetFlag(GetGroupClosedPref(group))};
     return GmGroupGetList(CtlFrameListAddItem(groupList, GM_GROUP_FLUSH, group, GmGroupProc, &groupParam));
 }
 
 void CPartiesPage::OnGroupNotify(const ItemNotified & notify) {
     if (const auto * opened = notify.what.As<GroupOpened>())
-        PrefSetFlag(GetClosedFlag(notify.item), !opened->isOpen);
+        PrefSetFlag(GetGroupClosedPref(notify.item), !opened->isOpen);
 }
 
 void CPartiesPage::OnSize(const FrameMsgSize & msg) {
