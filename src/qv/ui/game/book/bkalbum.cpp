@@ -46,21 +46,21 @@ class CTile final : public UiCtlInstance {
     void OnSetPage(const BkSetPage & msg);
     void RefreshTip(const BkPage & page) const;
 
-    bool CanTakeOut() const {
+    bool CanTakeOutPage() const {
         const BkPage page = BkGetPage(m_page);
         return page.isFound && page.def && page.def->flags & BOOK_PAGE_IS_REMOVABLE;
     }
     void OnMouseFocus(const FrameMsgMouseFocus & msg) override {
-        UiDragSetHoverCursor(Id(), msg.hasFocus && CanTakeOut());
+        UiDragSetHoverCursor(Id(), msg.hasFocus && CanTakeOutPage());
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT && CanTakeOut()) m_drag.Press(mouse);
+        if (mouse.button == FRAME_BUTTON_LEFT && CanTakeOutPage()) m_drag.Press(mouse);
     }
     void OnMouseUp(const FrameMsgMouseUp &) override { m_drag.Release(); }
     void OnMouseMove(const FrameMsgMouseMove & mouse) override {
-        if (!m_drag.DetectDrag(mouse) || !CanTakeOut()) return;
-        m_dragged = {BkGetBook().item, m_page - 1};
-        GmDragStart(Id(), {.type = GM_DRAG_PAGE, .data = &m_dragged}, {TILE_SIZE, TILE_SIZE},
+        if (!m_drag.DetectDrag(mouse) || !CanTakeOutPage()) return;
+        m_draggedPage = {BkGetBook().item, m_page - 1};
+        GmDragStart(Id(), {.type = GM_DRAG_PAGE, .data = &m_draggedPage}, {TILE_SIZE, TILE_SIZE},
                     UiCtlInstanceProc<CDragImage>, &m_page);
     }
     void OnDragMove(const FrameMsgDragMove & drag) { UiDragSetDropCursor(Id(), drag.result); }
@@ -68,7 +68,7 @@ class CTile final : public UiCtlInstance {
 
     u32 m_page = BK_CONTENTS;
     GmDragSource m_drag;
-    GmDragPage m_dragged = {};
+    GmDragPage m_draggedPage = {};
 };
 
 void CTile::OnSetPage(const BkSetPage & msg) {
@@ -81,9 +81,9 @@ void CTile::OnSetPage(const BkSetPage & msg) {
 }
 
 void CTile::RefreshTip(const BkPage & page) const {
-    const CodedChar * const title = page.isFound ? BkGetTitle(page) : ItemCliGetName(page.heldItem);
-    const GmTipItem tipItem = {page.heldItem};
-    if (!title && page.heldItem) return FrameSetTip(Id(), 0, GmTipItemProc, &tipItem, sizeof tipItem);
+    const CodedChar * const title = page.isFound ? BkGetTitle(page) : ItemCliGetName(page.insertableItem);
+    const GmTipItem tipItem = {page.insertableItem};
+    if (!title && page.insertableItem) return FrameSetTip(Id(), 0, GmTipItemProc, &tipItem, sizeof tipItem);
     UiTipSet(Id(), title);
 }
 
@@ -148,7 +148,7 @@ private:
     // Returns the missing page that the dragged item can be; BK_NO_PAGE: none.
     static u32 FindMissingPage(const FrameDrag & drag) {
         const u32 page =
-            drag.type == GM_DRAG_ITEM ? BkFindPage(static_cast<u32>(drag.data)) : u32{BK_NO_PAGE};
+            drag.type == GM_DRAG_ITEM ? BkFindPageForItem(static_cast<u32>(drag.data)) : u32{BK_NO_PAGE};
         return page != BK_NO_PAGE && !BkGetPage(page).isFound ? page : u32{BK_NO_PAGE};
     }
     void OnDragOver(FrameMsgDragOver & drag) {

@@ -14,7 +14,7 @@ void BkOpen(u32 item) {
     const ConstBook & def = ItemBookDefGet(s_book.book);
     s_book.type = static_cast<BookType>(def.type);
     s_book.pageCount = std::min<u32>(def.endPage - def.firstPage, ITEM_BOOK_PAGES) + 1;
-    s_book.pages = ItemCliGetBookPages(item) & ((1u << (s_book.pageCount - 1)) - 1);
+    s_book.foundPageMask = ItemCliGetBookPages(item) & ((1u << (s_book.pageCount - 1)) - 1);
 }
 
 // --- pages
@@ -23,7 +23,7 @@ BkPage BkGetPage(u32 page) {
     if (page == BK_CONTENTS || !VERIFY(page < s_book.pageCount)) return {BK_CONTENTS, true, 0, nullptr};
     const ConstBookPage * const def = ItemBookPageGet(s_book.book, page - 1);
     const bool isItem = def && def->itemDef != ~0u;
-    return {page, (s_book.pages >> (page - 1) & 1) != 0,
+    return {page, (s_book.foundPageMask >> (page - 1) & 1) != 0,
             isItem ? ItemCliFindNextItemOfDef(def->itemDef, 0) : 0, def};
 }
 
@@ -45,7 +45,7 @@ const CodedChar * BkGetNote(const BkPage & page) {
 const CodedChar * BkGetName() { return ItemCliGetName(s_book.item); }
 
 // Several pages may need the same kind of item.
-u32 BkFindPage(u32 item) {
+u32 BkFindPageForItem(u32 item) {
     const u32 def = ItemCliGetItemDef(item);
     for (u32 page = 1; def && page < s_book.pageCount; ++page) {
         const ConstBookPage * const pageData = ItemBookPageGet(s_book.book, page - 1);

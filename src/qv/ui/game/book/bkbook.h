@@ -15,8 +15,8 @@ struct BkBook {
     u32 item = 0;
     u32 book = ITEM_BOOKS;
     BookType type = BOOK_TYPES;
-    u32 pageCount = 0;  // including the contents
-    u32 pages = 0;      // bit flags: the book contains page 1, 2, ...
+    u32 pageCount = 0;      // including the contents
+    u32 foundPageMask = 0;  // bit flags: the book contains page 1, 2, ...
 };
 const BkBook & BkGetBook();
 void BkOpen(u32 item);  // 0: no book
@@ -25,20 +25,20 @@ void BkSetView(FrameId view);
 struct BkPage {
     u32 page;
     bool isFound;
-    u32 heldItem;               // an item of the player that can be inserted as this page; 0: none
+    u32 insertableItem;         // an item of the player that can be inserted as this page; 0: none
     const ConstBookPage * def;  // null: the contents
 };
 BkPage BkGetPage(u32 page);
 const CodedChar * BkGetTitle(const BkPage & page);  // may be null
 const CodedChar * BkGetBody(const BkPage & page);
 const CodedChar * BkGetNote(const BkPage & page);
-const CodedChar * BkGetName();  // the book's name
-u32 BkFindPage(u32 item);       // the first page that the item can be; BK_NO_PAGE: none
+const CodedChar * BkGetName();    // the book's name
+u32 BkFindPageForItem(u32 item);  // the first page that the item can be; BK_NO_PAGE: none
 
 struct BkRequest {
     enum Kind : u32 {
         CLOSE,
-        ACT,
+        PERFORM_ACTION,
         INSERT,
         TAKE_OUT,
         GO_TO,  // handled by the view

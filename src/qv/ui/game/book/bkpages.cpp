@@ -21,7 +21,7 @@ void SetTextOrHide(FrameId child, const CodedChar * text) {
     FrameShow(child, text != nullptr);
     CtlTextSetCodedText(child, text);
 }
-const CodedChar * FormatNumber(u32 page) { return TextEncode(TEXT_NUMBER, {{TEXT_NUM1, page}}); }
+const CodedChar * FormatPageNumber(u32 page) { return TextEncode(TEXT_NUMBER, {{TEXT_NUM1, page}}); }
 
 // --- entry of the contents
 
@@ -66,7 +66,7 @@ void CContentsEntry::OnCreate(FrameParam) {
 
 void CContentsEntry::OnSetPage(const BkSetPage & msg) {
     const BkPage page = BkGetPage(msg.page);
-    const bool isScroll = BkGetBook().type == BOOK_SCROLL, canInsert = !page.isFound && page.heldItem;
+    const bool isScroll = BkGetBook().type == BOOK_SCROLL, canInsert = !page.isFound && page.insertableItem;
     const u32 insertIcon = isScroll ? BOOK_ICON_INSERT_SCROLL : BOOK_ICON_INSERT;
     const FrameId icon = Child(CHILD_ICON);
     m_page = msg.page;
@@ -79,7 +79,7 @@ void CContentsEntry::OnSetPage(const BkSetPage & msg) {
     FrameSetMouseFlags(icon, canInsert ? FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER : FRAME_MOUSE_NONE,
                        FRAME_MOUSE_ALL);
     FrameShow(Child(CHILD_NUMBER), !isScroll);
-    CtlTextSetCodedText(Child(CHILD_NUMBER), FormatNumber(m_page));
+    CtlTextSetCodedText(Child(CHILD_NUMBER), FormatPageNumber(m_page));
     const CodedChar * const title = BkGetTitle(page);
     FrameShow(Child(CHILD_TITLE), title != nullptr);
     CtlTextBtnSetCodedText(Child(CHILD_TITLE), title);
@@ -114,28 +114,28 @@ public:
 
 private:
     enum ChildCode : u32 {
-        CHILD_LINE,
+        CHILD_SEPARATOR,
         CHILD_COVER,
         CHILD_ROWS,
-        CHILD_ABOUT,
+        CHILD_DESCRIPTION,
         CHILD_NAME,
     };
 
     void OnCreate(FrameParam) override {
         static const CtlViewPage PAGE = {0, CtlFrameListProc};
-        FrameCreate(Id(), RELAYOUT, CHILD_LINE, UiCtlSeparatorProc);
+        FrameCreate(Id(), RELAYOUT, CHILD_SEPARATOR, UiCtlSeparatorProc);
         FrameCreate(Id(), RELAYOUT, CHILD_COVER, BkPictureProc);
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROWS, BkPaperViewProc, &PAGE);
-        FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, CHILD_ABOUT, BkTitleProc);
+        FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, CHILD_DESCRIPTION, BkTitleProc);
         FrameCreate(Id(), RELAYOUT, CHILD_NAME, BkHeadingProc);
         for (const FrameId ignoringMouse : {Id(), Child(CHILD_ROWS), CtlViewGetPage(Child(CHILD_ROWS))})
             FrameIgnoreMouse(ignoringMouse);
     }
-    bool HasCorner() const override { return m_isRight; }
+    bool HasTurnableCorner() const override { return m_isRight; }
     void OnLayout(GmDockLayout & layout) override {
         const f32 lineHeight = FrameGetFontHeight(Id());
         layout.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
-        layout.Add(Child(CHILD_LINE), GM_DOCK_TOP_ROW);
+        layout.Add(Child(CHILD_SEPARATOR), GM_DOCK_TOP_ROW);
         layout.AddSpace(lineHeight / 2, FRAME_MARGIN_TOP);
         if (FrameIsShown(Child(CHILD_ROWS))) {
             layout.AddSpace(FOOTER_HEIGHT, FRAME_MARGIN_BOTTOM);
@@ -143,7 +143,7 @@ private:
         }
         layout.Add(Child(CHILD_COVER), GM_DOCK_TOP);
         layout.AddSpace(lineHeight / 2, FRAME_MARGIN_TOP);
-        layout.Add(Child(CHILD_ABOUT), GM_DOCK_FILL);
+        layout.Add(Child(CHILD_DESCRIPTION), GM_DOCK_FILL);
     }
 
     bool m_isRight = false;
@@ -160,7 +160,7 @@ void CContents::SetRange(u32 firstPage, u32 endPage, bool isRight) {
     FrameShow(Child(CHILD_ROWS), !isEmpty);
     FrameShow(Child(CHILD_COVER), isEmpty && def.coverFile);
     if (isEmpty && def.coverFile) BkPictureSetFile(Child(CHILD_COVER), def.coverFile, BK_PICTURE_LARGE);
-    SetTextOrHide(Child(CHILD_ABOUT),
+    SetTextOrHide(Child(CHILD_DESCRIPTION),
                   isEmpty && def.contentsText != TEXT_NONE ? TextEncode(def.contentsText) : nullptr);
     CtlTextSetCodedText(Child(CHILD_NAME), BkGetName());
     Refresh();
@@ -176,17 +176,17 @@ private:
     enum ChildCode : u32 {
         CHILD_TAKE_OUT,
         CHILD_ACTION,
-        CHILD_LINE,
+        CHILD_SEPARATOR,
         CHILD_PICTURE,
         CHILD_NAME,
     };
 
     void OnCreate(FrameParam) override {
-        constexpr TextId TEXT_TAKE_OUT{69950}, TEXT_ACT{31437};
+        constexpr TextId TEXT_TAKE_OUT{69950}, TEXT_ACTION{31437};
         FrameCreate(Id(), RELAYOUT | CTLBTN_STYLE_PLAIN, CHILD_TAKE_OUT, UiCtlBtnProc,
                     TextEncode(TEXT_TAKE_OUT));
-        FrameCreate(Id(), RELAYOUT | CTLBTN_STYLE_PLAIN, CHILD_ACTION, UiCtlBtnProc, TextEncode(TEXT_ACT));
-        FrameCreate(Id(), RELAYOUT, CHILD_LINE, UiCtlSeparatorProc);
+        FrameCreate(Id(), RELAYOUT | CTLBTN_STYLE_PLAIN, CHILD_ACTION, UiCtlBtnProc, TextEncode(TEXT_ACTION));
+        FrameCreate(Id(), RELAYOUT, CHILD_SEPARATOR, UiCtlSeparatorProc);
         FrameCreate(Id(), RELAYOUT, CHILD_PICTURE, BkPictureProc);
         FrameCreate(Id(), RELAYOUT, CHILD_NAME, BkTitleProc);
         FrameIgnoreMouse(Id());
@@ -196,12 +196,12 @@ private:
     }
     void OnSetPage(const BkSetPage & msg);
     void OnTakeOutClicked() { BkSendRequest(BkRequest::TAKE_OUT, m_page); }
-    void OnActionClicked() { BkSendRequest(BkRequest::ACT); }
-    bool HasCorner() const override { return true; }
+    void OnActionClicked() { BkSendRequest(BkRequest::PERFORM_ACTION); }
+    bool HasTurnableCorner() const override { return true; }
     void OnLayout(GmDockLayout & layout) override {
         constexpr GmDockLayout::Params BUTTON = GmDockLayout::MinWidth(100);
         layout.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
-        layout.Add(Child(CHILD_LINE), GM_DOCK_TOP_ROW);
+        layout.Add(Child(CHILD_SEPARATOR), GM_DOCK_TOP_ROW);
         layout.Add(Child(CHILD_ACTION), GM_DOCK_BOTTOM, BUTTON);
         layout.Add(Child(CHILD_TAKE_OUT), GM_DOCK_BOTTOM, BUTTON);
         layout.Add(Child(CHILD_PICTURE), FRAME_MARGIN_CENTRE);
@@ -244,7 +244,7 @@ public:
 private:
     enum ChildCode : u32 {
         CHILD_INSERT,
-        CHILD_LINE,
+        CHILD_SEPARATOR,
         CHILD_PORTRAIT,
         CHILD_TEXT,
         CHILD_INSERT_HINT,
@@ -256,7 +256,7 @@ private:
     void OnCreate(FrameParam) override;
     void OnSetPage(const BkSetPage & msg);
     void OnInsertClicked() { BkSendRequest(BkRequest::INSERT, m_page); }
-    bool HasCorner() const override { return m_page + 1 != BkGetBook().pageCount; }
+    bool HasTurnableCorner() const override { return m_page + 1 != BkGetBook().pageCount; }
     void OnLayout(GmDockLayout & layout) override;
     void LayOutMissing(GmDockLayout & layout);
 
@@ -268,7 +268,7 @@ void CRightPage::OnCreate(FrameParam) {
     static const CtlViewPage PAGE = {0, BkTextProc};
     FrameCreate(Id(), RELAYOUT, CHILD_INSERT, BkIconBtnProc);
     BkIconBtnSetIcon(Child(CHILD_INSERT), BOOK_ICON_INSERT);
-    FrameCreate(Id(), RELAYOUT, CHILD_LINE, UiCtlSeparatorProc);
+    FrameCreate(Id(), RELAYOUT, CHILD_SEPARATOR, UiCtlSeparatorProc);
     FrameCreate(Id(), RELAYOUT, CHILD_PORTRAIT, PortraitProc);
     FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, BkPaperViewProc, &PAGE);
     FrameCreate(Id(), RELAYOUT, CHILD_INSERT_HINT, BkTitleProc, TextEncode(TEXT_INSERT));
@@ -288,18 +288,18 @@ void CRightPage::OnSetPage(const BkSetPage & msg) {
     if (hasChanged) CtlViewSetScrollPosV(Child(CHILD_TEXT), 0);
     FrameShow(Child(CHILD_TEXT), body != nullptr);
     SetTextOrHide(Child(CHILD_TITLE), page.isFound ? BkGetTitle(page) : nullptr);
-    CtlTextSetCodedText(Child(CHILD_NUMBER), FormatNumber(m_page));
-    FrameShow(Child(CHILD_LINE), page.isFound);
+    CtlTextSetCodedText(Child(CHILD_NUMBER), FormatPageNumber(m_page));
+    FrameShow(Child(CHILD_SEPARATOR), page.isFound);
     for (const u32 code : {CHILD_PORTRAIT, CHILD_MISSING}) FrameShow(Child(code), !page.isFound);
     for (const u32 code : {CHILD_INSERT, CHILD_INSERT_HINT})
-        FrameShow(Child(code), !page.isFound && page.heldItem);
+        FrameShow(Child(code), !page.isFound && page.insertableItem);
     Refresh();
 }
 
 void CRightPage::OnLayout(GmDockLayout & layout) {
     if (FrameIsShown(Child(CHILD_MISSING))) return LayOutMissing(layout);
     layout.Add(Child(CHILD_TITLE), GM_DOCK_TOP_ROW);
-    layout.Add(Child(CHILD_LINE), GM_DOCK_TOP_ROW);
+    layout.Add(Child(CHILD_SEPARATOR), GM_DOCK_TOP_ROW);
     layout.AddSpace(FrameGetFontHeight(Id()) / 2, FRAME_MARGIN_TOP);
     layout.Add(Child(CHILD_NUMBER), FRAME_MARGIN_BOTTOM | FRAME_MARGIN_CENTRE);
     layout.AddSpace(FOOTER_HEIGHT, FRAME_MARGIN_BOTTOM);

@@ -15,12 +15,12 @@
 #include "qv/ui/game/book/bookart.h"
 #include "qv/ui/uiart.h"
 
-void BkDrawArt(FrameId frame, const Rect2f & rect, const SkinArt & art, const Coord2u & part,
+void BkDrawArt(FrameId frame, const Rect2f & rect, const SkinArt & art, const Coord2u & usedSize,
                FrameLayer layer) {
-    const Coord2f dims = {static_cast<f32>(art.dims.x), static_cast<f32>(art.dims.y)};
+    const Coord2f artSize = {static_cast<f32>(art.dims.x), static_cast<f32>(art.dims.y)};
     const FrameUvRect uvRect = {
-        {0.5f / dims.x, 0.5f / dims.y},
-        {(static_cast<f32>(part.x) - 1) / dims.x, (static_cast<f32>(part.y) - 1) / dims.y}};
+        {0.5f / artSize.x, 0.5f / artSize.y},
+        {(static_cast<f32>(usedSize.x) - 1) / artSize.x, (static_cast<f32>(usedSize.y) - 1) / artSize.y}};
     const HandleOwner<HGrMaterial> material(FrameArtMaterial({FilePath(art.file), art.dims}));
     if (material) FrameContentAddMaterial(frame, rect, material, uvRect, layer);
 }
@@ -52,9 +52,9 @@ static void HandleButtonMsg(const FrameMsg & msg, UiArtList * art) {
     FrameCallBaseProc(msg);
 }
 
-static UiArtList s_close(BOOK_ART_CLOSE), s_contents(BOOK_ART_CONTENTS);
-void BkCloseBtnProc(const FrameMsg & msg) { HandleButtonMsg(msg, &s_close); }
-void BkContentsBtnProc(const FrameMsg & msg) { HandleButtonMsg(msg, &s_contents); }
+static UiArtList s_closeArt(BOOK_ART_CLOSE), s_contentsArt(BOOK_ART_CONTENTS);
+void BkCloseBtnProc(const FrameMsg & msg) { HandleButtonMsg(msg, &s_closeArt); }
+void BkContentsBtnProc(const FrameMsg & msg) { HandleButtonMsg(msg, &s_contentsArt); }
 
 namespace {
 
@@ -100,15 +100,15 @@ void BkIconBtnSetIcon(FrameId btn, u32 icon, bool isFixed) {
 
 // --- scroll views
 
-static UiArtList s_arrows(BOOK_ART_ARROWS);
+static UiArtList s_arrowArt(BOOK_ART_ARROWS);
 
 static void ScrollBarProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlScrollProc; return;
-    case FrameMsgClassInit::ID: s_arrows.Open(); return;
-    case FrameMsgClassShutdown::ID: s_arrows.Close(); return;
+    case FrameMsgClassInit::ID: s_arrowArt.Open(); return;
+    case FrameMsgClassShutdown::ID: s_arrowArt.Close(); return;
     case FrameMsgContentRequest::ID:
-        if (UiCtlScrollDraw(msg, {s_arrows, BOOK_ART_TRACK, BOOK_ART_THUMB})) return;
+        if (UiCtlScrollDraw(msg, {s_arrowArt, BOOK_ART_TRACK, BOOK_ART_THUMB})) return;
         break;
     }
     FrameCallBaseProc(msg);
@@ -125,9 +125,9 @@ void BkPaperViewProc(const FrameMsg & msg) {
 
 // --- text
 
-static void HandleTextMsg(const FrameMsg & msg, FrameProc base, u32 textStyle, bool ignoresMouse) {
+static void HandleTextMsg(const FrameMsg & msg, FrameProc baseProc, u32 textStyle, bool ignoresMouse) {
     if (msg.id == FrameMsgClassQuery::ID) {
-        msg.Data<FrameMsgClassQuery>().baseProc = base;
+        msg.Data<FrameMsgClassQuery>().baseProc = baseProc;
         return;
     }
     if (msg.id == FrameMsgCreate::ID) {
@@ -206,7 +206,7 @@ void BkPaperPage::OnDraw(const FrameMsgDraw & draw) {
                           : m_paper == BkPaper::RIGHT        ? BOOK_ART_RIGHT
                                                              : BOOK_ART_SCROLL;
     BkDrawArt(Id(), draw.outer, art, BOOK_PAGE);
-    if (!HasCorner()) return;
+    if (!HasTurnableCorner()) return;
     const f32 y = draw.outer.y0 + CORNER_OFFSET_Y;
     const Rect2f right = {draw.outer.x1 - CORNER_SIZE, y, draw.outer.x1, y + CORNER_SIZE};
     const Rect2f left = {draw.outer.x0 + CORNER_SIZE, y, draw.outer.x0, y + CORNER_SIZE};  // mirrored

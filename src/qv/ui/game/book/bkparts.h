@@ -5,9 +5,9 @@
 #include "qv/ui/game/book/bkbook.h"
 #include "qv/ui/game/controls/gmdocklayout.h"
 
-// For paper art, which is higher than wide and not supported by UiArtDraw. `part`: the size that is used, from the
+// For paper art, which is higher than wide and not supported by UiArtDraw. usedSize: the size that is used, from the
 // top left.
-void BkDrawArt(FrameId frame, const Rect2f & rect, const SkinArt & art, const Coord2u & part,
+void BkDrawArt(FrameId frame, const Rect2f & rect, const SkinArt & art, const Coord2u & usedSize,
                FrameLayer layer = FRAME_LAYER_BACKGROUND);
 
 // Buttons
@@ -49,7 +49,7 @@ protected:
     void OnInsets(FrameMsgInsets & msg) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnMeasure(FrameMsgMeasure & msg) override;
-    virtual bool HasCorner() const { return false; }  // the corner that turns the page
+    virtual bool HasTurnableCorner() const { return false; }  // the corner that turns the page
 
     void SetPaper(BkPaper paper);
     void Refresh() {  // after children have been shown or hidden

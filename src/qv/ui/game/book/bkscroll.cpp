@@ -27,7 +27,7 @@ namespace {
 
 constexpr u32 RELAYOUT = FRAME_STYLE_RELAYOUT_PARENT;
 
-void ClearOffer();
+void ClearOfferedItem();
 
 // --- page
 
@@ -38,7 +38,7 @@ public:
 private:
     enum ChildCode : u32 {
         CHILD_TAKE_OUT,
-        CHILD_LINE,
+        CHILD_SEPARATOR,
         CHILD_TEXT,
         CHILD_TITLE,
     };
@@ -48,7 +48,7 @@ private:
         static const CtlViewPage PAGE = {0, BkTextProc};
         FrameCreate(Id(), RELAYOUT | CTLBTN_STYLE_PLAIN, CHILD_TAKE_OUT, UiCtlBtnProc,
                     TextEncode(TEXT_TAKE_OUT));
-        FrameCreate(Id(), RELAYOUT, CHILD_LINE, UiCtlSeparatorProc);
+        FrameCreate(Id(), RELAYOUT, CHILD_SEPARATOR, UiCtlSeparatorProc);
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, BkPaperViewProc, &PAGE);
         FrameCreate(Id(), RELAYOUT, CHILD_TITLE, BkTitleProc);
         Handle<BkSetPage>(&CScrollPage::OnSetPage);
@@ -67,7 +67,7 @@ private:
     void OnTakeOutClicked() { BkSendRequest(BkRequest::TAKE_OUT, m_page); }
     void OnLayout(GmDockLayout & layout) override {
         layout.Add(Child(CHILD_TITLE), GM_DOCK_TOP_ROW);
-        layout.Add(Child(CHILD_LINE), GM_DOCK_TOP_ROW);
+        layout.Add(Child(CHILD_SEPARATOR), GM_DOCK_TOP_ROW);
         layout.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
         layout.Add(Child(CHILD_TAKE_OUT), GM_DOCK_BOTTOM);
         layout.Add(Child(CHILD_TEXT), GM_DOCK_FILL);
@@ -78,7 +78,7 @@ private:
 
 // --- slot for the dropped item, which can be dragged out again
 
-class COffer final : public UiCtlInstance {
+class COfferedItem final : public UiCtlInstance {
 public:
     void SetItem(u32 item) { m_item = item; }
 
@@ -90,9 +90,9 @@ private:
         const FrameId picture = FrameCreate(Id(), 0, CHILD_PICTURE, BkPictureProc);
         FrameSetRect(picture, {6, 0}, {52, 64});
         FrameSetDepth(picture, -1);
-        Handle<BkSetPage>(&COffer::OnSetPage);
-        Handle<FrameMsgDragMove>(&COffer::OnDragMove);
-        Handle<FrameMsgDragEnd>(&COffer::OnDragEnd);
+        Handle<BkSetPage>(&COfferedItem::OnSetPage);
+        Handle<FrameMsgDragMove>(&COfferedItem::OnDragMove);
+        Handle<FrameMsgDragEnd>(&COfferedItem::OnDragEnd);
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = SIZE; }
     void OnDraw(const FrameMsgDraw & draw) override {
@@ -121,7 +121,7 @@ private:
     void OnDragMove(const FrameMsgDragMove & drag) { UiDragSetDropCursor(Id(), drag.result); }
     void OnDragEnd(const FrameMsgDragEnd & drag) {
         GmDragEnd(Id());
-        if (drag.result) ClearOffer();
+        if (drag.result) ClearOfferedItem();
     }
 
     GmDragSource m_drag;
@@ -132,13 +132,13 @@ class CPageChoice final : public BkPaperPage {
 public:
     CPageChoice() : BkPaperPage(BkPaper::SCROLL) {}
 
-    void SetOffer(u32 item);  // the item that the player has dropped on the scroll; 0: none
+    void SetOfferedItem(u32 item);  // the item that the player has dropped on the scroll; 0: none
 
 private:
     enum ChildCode : u32 {
         CHILD_HINT,
-        CHILD_LINE,
-        CHILD_OFFER,
+        CHILD_SEPARATOR,
+        CHILD_OFFERED_ITEM,
         CHILD_ROWS,
         CHILD_NAME,
         CHILD_QUESTION,
@@ -148,8 +148,8 @@ private:
         constexpr TextId TEXT_QUESTION{77603};
         static const CtlViewPage PAGE = {0, CtlFrameListProc};
         FrameCreate(Id(), RELAYOUT, CHILD_HINT, BkTextProc);
-        FrameCreate(Id(), RELAYOUT, CHILD_LINE, UiCtlSeparatorProc);
-        FrameCreate(Id(), RELAYOUT, CHILD_OFFER, UiCtlInstanceProc<COffer>);
+        FrameCreate(Id(), RELAYOUT, CHILD_SEPARATOR, UiCtlSeparatorProc);
+        FrameCreate(Id(), RELAYOUT, CHILD_OFFERED_ITEM, UiCtlInstanceProc<COfferedItem>);
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROWS, BkPaperViewProc, &PAGE);
         FrameCreate(Id(), RELAYOUT, CHILD_NAME, BkHeadingProc);
         FrameCreate(Id(), RELAYOUT, CHILD_QUESTION, BkTextProc, TextEncode(TEXT_QUESTION));
@@ -160,9 +160,9 @@ private:
         constexpr f32 PADDING_LEFT = 20, PADDING_RIGHT = 10, FOOTER_HEIGHT = 32;
         const f32 halfLine = FrameGetFontHeight(Id()) / 2;
         layout.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
-        layout.Add(Child(CHILD_LINE), GM_DOCK_TOP_ROW);
+        layout.Add(Child(CHILD_SEPARATOR), GM_DOCK_TOP_ROW);
         layout.AddSpace(halfLine, FRAME_MARGIN_TOP);
-        layout.Add(Child(CHILD_OFFER), GM_DOCK_TOP);
+        layout.Add(Child(CHILD_OFFERED_ITEM), GM_DOCK_TOP);
         layout.AddSpace(halfLine, FRAME_MARGIN_TOP);
         layout.AddSpace(FOOTER_HEIGHT, FRAME_MARGIN_BOTTOM);
         layout.AddSpace(PADDING_LEFT, FRAME_MARGIN_LEFT);
@@ -176,7 +176,7 @@ private:
 };
 
 // If the item can be several pages, the hint is that of the last one.
-void CPageChoice::SetOffer(u32 item) {
+void CPageChoice::SetOfferedItem(u32 item) {
     constexpr TextId TEXT_HINT{72194};
     const u32 itemDef = item ? ItemCliGetItemDef(item) : 0;
     u32 lastPage = std::min(1u, BkGetBook().pageCount - 1);
@@ -188,8 +188,8 @@ void CPageChoice::SetOffer(u32 item) {
         lastPage = page;
     }
     const CodedChar * const note = itemDef ? BkGetNote(BkGetPage(lastPage)) : TextEncode(TEXT_HINT);
-    CtlCall(Child(CHILD_OFFER), &COffer::SetItem, item);
-    FrameSend(Child(CHILD_OFFER), BkSetPage{lastPage});
+    CtlCall(Child(CHILD_OFFERED_ITEM), &COfferedItem::SetItem, item);
+    FrameSend(Child(CHILD_OFFERED_ITEM), BkSetPage{lastPage});
     FrameShow(Child(CHILD_HINT), note != nullptr);
     CtlTextMlSetCodedText(Child(CHILD_HINT), note);
     FrameShow(Child(CHILD_QUESTION), itemDef != 0);
@@ -212,14 +212,14 @@ class CScrollBook final : public BkView {
 public:
     void SetOfferedItem(u32 item) {
         m_offeredItem = item;
-        CtlCall(FrameGetChild(Child(CHILD_CHOICE), 0), &CPageChoice::SetOffer, item);
+        CtlCall(FrameGetChild(Child(CHILD_PAGE_CHOICE), 0), &CPageChoice::SetOfferedItem, item);
     }
 
 private:
     enum ChildCode : u32 {
         CHILD_CLOSE,
         CHILD_ROLLER,
-        CHILD_CHOICE,
+        CHILD_PAGE_CHOICE,
         CHILD_PAGE,
         CHILD_STRIP,
     };
@@ -245,12 +245,13 @@ private:
         if (m_offeredItem && removed.item == m_offeredItem) SetOfferedItem(0);
     }
 
-    u32 GetHeldPage() const {
-        return BkGetBook().pages ? static_cast<u32>(std::bit_width(BkGetBook().pages)) : BK_CONTENTS;
+    u32 GetInsertedPage() const {
+        return BkGetBook().foundPageMask ? static_cast<u32>(std::bit_width(BkGetBook().foundPageMask))
+                                         : BK_CONTENTS;
     }
-    void StartRollingUp(u32 page);
+    void StartRollingUp(u32 targetPage);
     void StartUnrolling();
-    void RefreshContents();
+    void ShowChoiceOrPage();
     void LayOutParts();
 
     u32 m_offeredItem = 0;
@@ -270,8 +271,8 @@ void CScrollBook::OnCreate(FrameParam param) {
     Ctl3dModelSetModel(roller, FilePath(BOOK_FILE_ROLLER));
     Ctl3dModelSetEye(roller, CAMERA_POSITION);
     Ctl3dModelSetLight(roller, {.direction = {1, -1, -1}, .intensity = 0.75f, .ambientIntensity = 0.1f});
-    for (const u32 holder : {CHILD_CHOICE, CHILD_PAGE}) FrameCreate(Id(), 0, holder, BkHolderProc);
-    BkHolderSetPage(Child(CHILD_CHOICE), UiCtlInstanceProc<CPageChoice>);
+    for (const u32 holder : {CHILD_PAGE_CHOICE, CHILD_PAGE}) FrameCreate(Id(), 0, holder, BkHolderProc);
+    BkHolderSetPage(Child(CHILD_PAGE_CHOICE), UiCtlInstanceProc<CPageChoice>);
     BkHolderSetPage(Child(CHILD_PAGE), UiCtlInstanceProc<CScrollPage>);
     FrameSetDepth(FrameCreate(Id(), 0, CHILD_STRIP, StripProc), 1);
     FrameIgnoreMouse(Child(CHILD_STRIP));
@@ -286,28 +287,28 @@ void CScrollBook::OnCreate(FrameParam param) {
 
 bool CScrollBook::CanAccept(const FrameDrag & drag) const {
     const u32 item = static_cast<u32>(drag.data);
-    return drag.type == GM_DRAG_ITEM && !BkGetBook().pages && item != m_offeredItem &&
-           BkFindPage(item) != BK_NO_PAGE;
+    return drag.type == GM_DRAG_ITEM && !BkGetBook().foundPageMask && item != m_offeredItem &&
+           BkFindPageForItem(item) != BK_NO_PAGE;
 }
 
 void CScrollBook::OnChanged(BkChange change) {
     if (change == BkChange::OPENED) {
         m_offeredItem = 0;
-        m_targetPage = GetHeldPage();
+        m_targetPage = GetInsertedPage();
         m_isOpen = true;
         m_openFraction = {1, 1, 1, 0};
-        RefreshContents();
-    } else if (m_isOpen && m_targetPage != GetHeldPage()) {  // changed without a request from this client
-        m_targetPage = GetHeldPage();
-        RefreshContents();
+        ShowChoiceOrPage();
+    } else if (m_isOpen && m_targetPage != GetInsertedPage()) {  // changed without a request from this client
+        m_targetPage = GetInsertedPage();
+        ShowChoiceOrPage();
     }
     SetOfferedItem(m_offeredItem);
-    if (GetHeldPage()) FrameSend(FrameGetChild(Child(CHILD_PAGE), 0), BkSetPage{GetHeldPage()});
+    if (GetInsertedPage()) FrameSend(FrameGetChild(Child(CHILD_PAGE), 0), BkSetPage{GetInsertedPage()});
 }
 
-void CScrollBook::RefreshContents() {
-    FrameShow(Child(CHILD_CHOICE), !GetHeldPage());
-    FrameShow(Child(CHILD_PAGE), GetHeldPage() != 0);
+void CScrollBook::ShowChoiceOrPage() {
+    FrameShow(Child(CHILD_PAGE_CHOICE), !GetInsertedPage());
+    FrameShow(Child(CHILD_PAGE), GetInsertedPage() != 0);
     LayOutParts();
 }
 
@@ -323,29 +324,29 @@ void CScrollBook::OnRequest(const BkRequest & request) {
 
 // --- rolling
 
-void CScrollBook::StartRollingUp(u32 page) {
-    m_targetPage = page;
+void CScrollBook::StartRollingUp(u32 targetPage) {
+    m_targetPage = targetPage;
     m_isOpen = false;
     m_openFraction.target = 0;
     Ctl3dModelPlay(Child(CHILD_ROLLER), BOOK_ROLLER_ROLLS, MODEL_PLAY_ONCE);
-    for (const u32 holder : {CHILD_CHOICE, CHILD_PAGE}) FrameEnable(Child(holder), false);
+    for (const u32 holder : {CHILD_PAGE_CHOICE, CHILD_PAGE}) FrameEnable(Child(holder), false);
 }
 
 void CScrollBook::StartUnrolling() {
     constexpr f32 START_FRACTION = 0.1f;
-    m_targetPage = GetHeldPage();
+    m_targetPage = GetInsertedPage();
     m_isOpen = true;
     m_openFraction.value = START_FRACTION;
     m_openFraction.target = 1;
-    for (const u32 holder : {CHILD_CHOICE, CHILD_PAGE}) FrameEnable(Child(holder), true);
-    RefreshContents();
+    for (const u32 holder : {CHILD_PAGE_CHOICE, CHILD_PAGE}) FrameEnable(Child(holder), true);
+    ShowChoiceOrPage();
 }
 
 void CScrollBook::OnTime(const FrameMsgTime & time) {
     constexpr f32 ROLLED_UP_FRACTION = 0.1f;
     const f32 previous = m_openFraction.value;
     MathSmoothDamp(&m_openFraction, time.seconds);
-    if (!m_isOpen && m_openFraction.value < ROLLED_UP_FRACTION && !m_targetPage == !GetHeldPage())
+    if (!m_isOpen && m_openFraction.value < ROLLED_UP_FRACTION && !m_targetPage == !GetInsertedPage())
         StartUnrolling();
     if (m_openFraction.value != previous) LayOutParts();
 }
@@ -361,7 +362,7 @@ void CScrollBook::LayOutParts() {
     FrameShow(Child(CHILD_STRIP), stripFraction >= MIN_STRIP);
     if (stripFraction >= MIN_STRIP)
         FrameSetRect(Child(CHILD_STRIP), {STRIP_WIDTH, PADDING}, {STRIP_WIDTH * stripFraction, height});
-    for (const u32 holder : {CHILD_CHOICE, CHILD_PAGE}) {
+    for (const u32 holder : {CHILD_PAGE_CHOICE, CHILD_PAGE}) {
         FrameSetRect(Child(holder), {x, PADDING}, {std::max(PAGE_WIDTH * pageFraction, 1.0f), height});
         FrameSetScrollOffset(Child(holder), {-(1 - pageFraction) * PAGE_WIDTH, 0});
     }
@@ -369,7 +370,7 @@ void CScrollBook::LayOutParts() {
                  FrameCalcSize(Child(CHILD_CLOSE), {0, 0}));
 }
 
-void ClearOffer() { CtlCall(BkGetBook().view, &CScrollBook::SetOfferedItem, 0); }
+void ClearOfferedItem() { CtlCall(BkGetBook().view, &CScrollBook::SetOfferedItem, 0); }
 
 }  // namespace
 

@@ -15,12 +15,12 @@ void BkTurner::Open(u32 pageCount) {
 
 void BkTurner::SetPageCount(u32 pageCount) {
     m_pageCount = pageCount;
-    if (m_frontPage >= pageCount || m_targetPage >= pageCount) StopAt(0);
+    if (m_currentPage >= pageCount || m_targetPage >= pageCount) StopAt(0);
 }
 
 void BkTurner::StopAt(u32 page) {
     m_edge = {AUTO_SMOOTH_SECONDS, LEFT_END, LEFT_END, 0};
-    m_frontPage = m_targetPage = page;
+    m_currentPage = m_targetPage = page;
     m_turningPage = NO_PAGE;
     m_direction = NO_DIRECTION;
     m_pressedPart = OUTSIDE;
@@ -31,7 +31,7 @@ void BkTurner::StartTurning(Direction direction) {
     m_direction = direction;
     m_edge.value = direction == FORWARD ? RIGHT_END : LEFT_END;
     m_edge.target = direction == FORWARD ? LEFT_END : RIGHT_END;
-    m_turningPage = direction == FORWARD ? m_frontPage + 1 : m_frontPage - 1;
+    m_turningPage = direction == FORWARD ? m_currentPage + 1 : m_currentPage - 1;
 }
 
 // --- automatic turning
@@ -39,23 +39,23 @@ void BkTurner::StartTurning(Direction direction) {
 BkSound BkTurner::GoTo(u32 page) {
     constexpr u32 MAX_TURNS = 3;
     if (page >= m_pageCount) return BkSound::NONE;
-    const bool isForward = page > m_frontPage;
-    if ((isForward ? page - m_frontPage : m_frontPage - page) > MAX_TURNS)
+    const bool isForward = page > m_currentPage;
+    if ((isForward ? page - m_currentPage : m_currentPage - page) > MAX_TURNS)
         StopAt(isForward ? page - MAX_TURNS : page + MAX_TURNS);
-    const u32 distance = isForward ? page - m_frontPage : m_frontPage - page;
+    const u32 turnCount = isForward ? page - m_currentPage : m_currentPage - page;
     m_edge.smoothTime = AUTO_SMOOTH_SECONDS;
     m_pressedPart = OUTSIDE;
     m_targetPage = page;
-    m_playsEachTurn = distance < MAX_TURNS;
-    if (!distance) {
+    m_playsEachTurn = turnCount < MAX_TURNS;
+    if (!turnCount) {
         if (!IsAtRest())
             m_edge.target = m_direction == FORWARD ? RIGHT_END : LEFT_END;  // the page falls back
         return BkSound::TURN;
     }
     const bool wasAtRest = IsAtRest();
-    const f32 edge = m_edge.value;
+    const f32 previousEdge = m_edge.value;
     StartTurning(isForward ? FORWARD : BACK);
-    if (!wasAtRest) m_edge.value = edge;  // continues from the current position
+    if (!wasAtRest) m_edge.value = previousEdge;  // continues from the current position
     return m_playsEachTurn ? BkSound::TURN : BkSound::RIFFLE;
 }
 
@@ -65,10 +65,10 @@ BkSound BkTurner::Tick(f32 seconds) {
         m_edge.value = std::clamp(m_edge.value, LEFT_END, RIGHT_END);
         if (std::fabs(m_edge.value - m_edge.target) < 1) m_edge.value = m_edge.target;
     }
-    if (m_targetPage == m_frontPage || m_pressedPart != OUTSIDE || !IsAtRest()) return BkSound::NONE;
-    const Direction direction = m_targetPage > m_frontPage ? FORWARD : BACK;
-    m_frontPage = direction == FORWARD ? m_frontPage + 1 : m_frontPage - 1;
-    if (m_frontPage == m_targetPage) {
+    if (m_targetPage == m_currentPage || m_pressedPart != OUTSIDE || !IsAtRest()) return BkSound::NONE;
+    const Direction direction = m_targetPage > m_currentPage ? FORWARD : BACK;
+    m_currentPage = direction == FORWARD ? m_currentPage + 1 : m_currentPage - 1;
+    if (m_currentPage == m_targetPage) {
         m_turningPage = NO_PAGE;
         return BkSound::NONE;
     }
@@ -90,8 +90,8 @@ BkTurner::Part BkTurner::GetPartAt(const Coord2f & point) {
 
 bool BkTurner::Press(const Coord2f & point, u32 ms) {
     const Part part = GetPartAt(point);
-    if (m_targetPage != m_frontPage || part == OUTSIDE || !m_pageCount) return false;
-    if (IsRight(part) ? m_frontPage + 1 >= m_pageCount : !m_frontPage) return false;
+    if (m_targetPage != m_currentPage || part == OUTSIDE || !m_pageCount) return false;
+    if (IsRight(part) ? m_currentPage + 1 >= m_pageCount : !m_currentPage) return false;
     StartTurning(IsRight(part) ? FORWARD : BACK);
     m_edge.smoothTime = DRAG_SMOOTH_SECONDS;
     m_pressedPart = part;
@@ -107,13 +107,13 @@ void BkTurner::Drag(f32 x) {
 BkSound BkTurner::Release(const Coord2f & point, u32 ms) {
     constexpr f32 MIN_X_TO_TURN_BACK = 0.35f * BOOK.x, MAX_X_TO_TURN_FORWARD = 0.65f * BOOK.x;
     constexpr i32 MAX_QUICK_TURN_MS = 1000;
-    const Part pressed = std::exchange(m_pressedPart, OUTSIDE);
-    if (pressed == OUTSIDE) return BkSound::NONE;
+    const Part pressedPart = std::exchange(m_pressedPart, OUTSIDE);
+    if (pressedPart == OUTSIDE) return BkSound::NONE;
     const bool isForward = m_direction == FORWARD;
-    const bool isClick = IsCorner(pressed) && GetPartAt(point) == pressed;
+    const bool isClick = IsCorner(pressedPart) && GetPartAt(point) == pressedPart;
     const bool isTurning =
         isClick || (isForward ? point.x < MAX_X_TO_TURN_FORWARD : point.x > MIN_X_TO_TURN_BACK);
-    if (isTurning) m_targetPage = isForward ? m_frontPage + 1 : m_frontPage - 1;
+    if (isTurning) m_targetPage = isForward ? m_currentPage + 1 : m_currentPage - 1;
     m_edge.target = isForward == isTurning ? LEFT_END : RIGHT_END;
     return isTurning && ExeTimeDiff(ms, m_pressMs) < MAX_QUICK_TURN_MS ? BkSound::TURN : BkSound::FALL;
 }

@@ -32,7 +32,7 @@ public:
     void Drag(f32 x);
     BkSound Release(const Coord2f & point, u32 ms);
 
-    u32 CurrentPage() const { return m_frontPage; }
+    u32 CurrentPage() const { return m_currentPage; }
     u32 TurningPage() const { return m_turningPage; }  // the page that becomes visible; NO_PAGE: none
     f32 Edge() const { return m_edge.value; }
     Direction GetDirection() const { return m_direction; }
@@ -60,7 +60,7 @@ private:
     Part m_pressedPart = OUTSIDE;  // where the player holds the page
     u32 m_pressMs = 0;
     u32 m_pageCount = 0;
-    u32 m_frontPage = 0;
+    u32 m_currentPage = 0;
     u32 m_targetPage = 0;
     u32 m_turningPage = NO_PAGE;
     bool m_playsEachTurn = false;  // plays a sound for each page

@@ -79,7 +79,7 @@ void CSheet::OnCreate(FrameParam) {
 }
 
 void CSheet::OnSetPage(const BkSetPage & msg) {
-    constexpr u32 FIRST_RIGHT_PAGE = 10;  // first page that is listed on the right side
+    constexpr u32 FIRST_PAGE_LISTED_RIGHT = 10;  // first page that is listed on the right side
     m_page = msg.page;
     if (m_page == BK_NO_PAGE) {
         for (const u32 code : {CHILD_LEFT, CHILD_RIGHT}) BkHolderSetPage(Child(code), nullptr);
@@ -88,10 +88,11 @@ void CSheet::OnSetPage(const BkSetPage & msg) {
     const bool isContents = m_page == BK_CONTENTS;
     const FrameId left = BkHolderSetPage(Child(CHILD_LEFT), isContents ? BkContentsProc : BkLeftPageProc),
                   right = BkHolderSetPage(Child(CHILD_RIGHT), isContents ? BkContentsProc : BkRightPageProc);
-    const u32 count = BkGetBook().pageCount;
+    const u32 pageCount = BkGetBook().pageCount;
     if (isContents) {
-        BkContentsSetRange(left, std::min(1u, count), std::min(FIRST_RIGHT_PAGE, count), false);
-        BkContentsSetRange(right, std::min(FIRST_RIGHT_PAGE, count), count, true);
+        BkContentsSetRange(left, std::min(1u, pageCount), std::min(FIRST_PAGE_LISTED_RIGHT, pageCount),
+                           false);
+        BkContentsSetRange(right, std::min(FIRST_PAGE_LISTED_RIGHT, pageCount), pageCount, true);
     } else {
         FrameSend(left, msg);
         FrameSend(right, msg);
@@ -137,8 +138,8 @@ void CSheet::LayOutShadows(const Fold & fold, f32 foldX, f32 width) {
 
 class CTurningBook final : public BkView {
     enum ChildCode : u32 {
-        CHILD_SHEET,
-        CHILD_OTHER_SHEET,
+        CHILD_FIRST_SHEET,
+        CHILD_SECOND_SHEET,
         CHILD_CLOSE,
         CHILD_CONTENTS,
     };
@@ -170,13 +171,13 @@ class CTurningBook final : public BkView {
     void RefreshSheets();
 
     BkTurner m_turner;
-    u32 m_pages[SHEETS] = {BK_NO_PAGE, BK_NO_PAGE};
+    u32 m_pageBySheet[SHEETS] = {BK_NO_PAGE, BK_NO_PAGE};
 };
 
 void CTurningBook::OnCreate(FrameParam param) {
     BkView::OnCreate(param);
-    FrameCreate(Id(), 0, CHILD_SHEET, UiCtlInstanceProc<CSheet>);
-    FrameCreate(Id(), 0, CHILD_OTHER_SHEET, UiCtlInstanceProc<CSheet>);
+    FrameCreate(Id(), 0, CHILD_FIRST_SHEET, UiCtlInstanceProc<CSheet>);
+    FrameCreate(Id(), 0, CHILD_SECOND_SHEET, UiCtlInstanceProc<CSheet>);
     FrameSetDepth(FrameCreate(Id(), 0, CHILD_CLOSE, BkCloseBtnProc), 1);
     FrameSetDepth(FrameCreate(Id(), 0, CHILD_CONTENTS, BkContentsBtnProc), 1);
     HandleChild(CHILD_CLOSE, &CTurningBook::OnCloseBtn);
@@ -190,7 +191,7 @@ void CTurningBook::OnCreate(FrameParam param) {
 
 void CTurningBook::OnSize(const FrameMsgSize &) {
     constexpr Coord2f CLOSE_POSITION = {506, 380}, CONTENTS_POSITION = {-58, 380};
-    for (const u32 sheet : {CHILD_SHEET, CHILD_OTHER_SHEET})
+    for (const u32 sheet : {CHILD_FIRST_SHEET, CHILD_SECOND_SHEET})
         FrameSetRect(Child(sheet), {0, 0}, BkTurner::BOOK);
     FrameSetRect(Child(CHILD_CLOSE), CLOSE_POSITION, FrameCalcSize(Child(CHILD_CLOSE), {0, 0}));
     FrameSetRect(Child(CHILD_CONTENTS), CONTENTS_POSITION, FrameCalcSize(Child(CHILD_CONTENTS), {0, 0}));
@@ -204,24 +205,26 @@ void CTurningBook::OnChanged(BkChange change) {
 }
 
 void CTurningBook::RefreshSheets() {
-    for (u32 sheet = 0; sheet < SHEETS; ++sheet) FrameSend(Child(sheet), BkSetPage{m_pages[sheet]});
+    for (u32 sheet = 0; sheet < SHEETS; ++sheet) FrameSend(Child(sheet), BkSetPage{m_pageBySheet[sheet]});
 }
 
 void CTurningBook::OnTime(const FrameMsgTime & time) {
     if (BkGetBook().book == ITEM_BOOKS) return;
-    const f32 edgeX = m_turner.Edge();
-    const u32 front = m_turner.CurrentPage();
+    const f32 previousEdgeX = m_turner.Edge();
+    const u32 previousPage = m_turner.CurrentPage();
     PlaySound(m_turner.Tick(time.seconds));
-    if (edgeX != m_turner.Edge() || front != m_turner.CurrentPage()) AssignPages();
+    if (previousEdgeX != m_turner.Edge() || previousPage != m_turner.CurrentPage()) AssignPages();
 }
 
 void CTurningBook::AssignPages() {
-    const u32 front = m_turner.CurrentPage(), turning = m_turner.TurningPage();
+    const u32 currentPage = m_turner.CurrentPage(), turningPage = m_turner.TurningPage();
     // the sheet with the front page
-    u32 frontSheet = m_pages[1] == front || (m_pages[0] == turning && m_pages[0] != front);
-    const u32 sheetPages[SHEETS] = {frontSheet ? turning : front, frontSheet ? front : turning};
+    u32 frontSheet = m_pageBySheet[1] == currentPage ||
+                     (m_pageBySheet[0] == turningPage && m_pageBySheet[0] != currentPage);
+    const u32 sheetPages[SHEETS] = {frontSheet ? turningPage : currentPage,
+                                    frontSheet ? currentPage : turningPage};
     for (u32 i = 0; i < SHEETS; ++i) {
-        if (std::exchange(m_pages[i], sheetPages[i]) != sheetPages[i])
+        if (std::exchange(m_pageBySheet[i], sheetPages[i]) != sheetPages[i])
             FrameSend(Child(i), BkSetPage{sheetPages[i]});
         FrameSetDepth(Child(i), i == frontSheet ? -1 : 0);
         CtlCall(Child(i), &CSheet::SetFold, Fold{m_turner.Edge(), i == frontSheet, m_turner.GetDirection()});
@@ -229,8 +232,8 @@ void CTurningBook::AssignPages() {
 }
 
 void CTurningBook::PlaySound(BkSound sound) {
-    constexpr u32 FILES[] = {0, 332789, 332791, 332785};
-    if (sound != BkSound::NONE) UiPlaySound(FILES[static_cast<u32>(sound)]);
+    constexpr u32 SOUND_FILES[] = {0, 332789, 332791, 332785};
+    if (sound != BkSound::NONE) UiPlaySound(SOUND_FILES[static_cast<u32>(sound)]);
 }
 
 }  // namespace

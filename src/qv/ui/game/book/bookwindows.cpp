@@ -83,10 +83,10 @@ void CBookWindow::ToggleBook(u32 item, u32 sound) {
 }
 
 void CBookWindow::ShowBook(u32 item, BkChange change) {
-    constexpr FrameProc VIEWS[BOOK_TYPES] = {BkTurningProc, BkScrollProc, BkAlbumProc, BkLetterProc};
+    constexpr FrameProc VIEW_PROCS[BOOK_TYPES] = {BkTurningProc, BkScrollProc, BkAlbumProc, BkLetterProc};
     BkOpen(item);
     if (BkGetBook().book == ITEM_BOOKS) return Close();
-    const FrameProc proc = VIEWS[BkGetBook().type];
+    const FrameProc proc = VIEW_PROCS[BkGetBook().type];
     FrameId view = Child(CHILD_VIEW);
     if (view && !FrameHasClass(view, proc)) {
         FrameDestroy(view);
@@ -99,16 +99,16 @@ void CBookWindow::ShowBook(u32 item, BkChange change) {
 
 void CBookWindow::HandleRequest(const BkRequest & request) {
     const BkBook & book = BkGetBook();
-    const bool isPage = request.page != BK_CONTENTS && request.page < book.pageCount;
+    const bool isValidPage = request.page != BK_CONTENTS && request.page < book.pageCount;
     switch (request.kind) {
     case BkRequest::CLOSE: return Close();
-    case BkRequest::ACT: ItemCliBookAction(book.item); return;
+    case BkRequest::PERFORM_ACTION: ItemCliBookAction(book.item); return;
     case BkRequest::INSERT:
-        if (const u32 heldItem = isPage ? BkGetPage(request.page).heldItem : 0)
-            ItemCliBookInsertPage(book.item, heldItem, request.page - 1);
+        if (const u32 insertableItem = isValidPage ? BkGetPage(request.page).insertableItem : 0)
+            ItemCliBookInsertPage(book.item, insertableItem, request.page - 1);
         return;
     case BkRequest::TAKE_OUT:
-        if (isPage) ItemCliBookRemovePage(book.item, request.page - 1);
+        if (isValidPage) ItemCliBookRemovePage(book.item, request.page - 1);
         return;
     case BkRequest::GO_TO: return;
     }

@@ -161,8 +161,8 @@ void FadeAgentNearCamera(const CamView & view) {
     constexpr f32 FADE_END = 55, FADE_START = 65;  // distances from the eye
     constexpr f32 MAX_ALPHA = 255;
     Camera & camera = GetCamera();
-    const Coord3f d = MathSub3(view.target, view.eye);
-    const f32 distance = std::sqrt(MathDot3(d, d));
+    const Coord3f eyeToTarget = MathSub3(view.target, view.eye);
+    const f32 distance = std::sqrt(MathDot3(eyeToTarget, eyeToTarget));
     const bool isNear = distance < FADE_START;
     const u32 agent = isNear ? AvGetFocusAgent() : 0;
     const u32 alpha =
@@ -183,7 +183,7 @@ bool HasEffect(u32 skill) {
 }
 
 // Effects on three maps with a huge enemy: the camera frames both.
-bool IsPairEffect(u32 skill) {
+bool IsPairViewEffect(u32 skill) {
     const u32 map = MissionCliGetMapId();
     return map >= 686 && map <= 688 &&
            ((skill >= 2310 && skill <= 2327) || (skill >= 2401 && skill <= 2408) || skill == 2410);
@@ -268,10 +268,10 @@ void CamOnAgentDestroyed(u32 agent) {
 }
 
 void CamSetLookAtAgent(u32 agent) {
-    u32 & lookAt = GetCamera().subject.lookAtAgent;
-    if (agent == GetCamera().subject.agent || agent == lookAt) agent = 0;
-    if (!agent && !lookAt) return;
-    lookAt = agent;
+    u32 & lookAtAgent = GetCamera().subject.lookAtAgent;
+    if (agent == GetCamera().subject.agent || agent == lookAtAgent) agent = 0;
+    if (!agent && !lookAtAgent) return;
+    lookAtAgent = agent;
     RebuildController();
 }
 
@@ -350,7 +350,7 @@ void CamAddEffect(u32 skill, u32 buff) {
     constexpr usize MAX_EFFECTS = 1024;  // limits the memory that a server can make us use
     Camera & camera = GetCamera();
     if (camera.effects.size() >= MAX_EFFECTS) return;
-    if (IsPairEffect(skill)) CamSetMode(CAM_MODE_PAIR, true);
+    if (IsPairViewEffect(skill)) CamSetMode(CAM_MODE_PAIR, true);
     camera.effects[buff] = skill;
     if (camera.controller) camera.controller->OnEffectChanged(skill, true);
 }
@@ -362,7 +362,7 @@ void CamRemoveEffect(u32 buff) {
     const u32 skill = effect->second;
     camera.effects.erase(effect);
     if (camera.controller) camera.controller->OnEffectChanged(skill, false);
-    if (IsPairEffect(skill)) CamSetMode(CAM_MODE_PAIR, false);
+    if (IsPairViewEffect(skill)) CamSetMode(CAM_MODE_PAIR, false);
 }
 
 void CamClearEffects() {

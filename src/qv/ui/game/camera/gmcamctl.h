@@ -48,11 +48,15 @@ std::unique_ptr<CamController> CamCreateSpectatorController(CamControllerType ty
 constexpr u32 CAM_SKILL_FAR_VIEW = 2504;
 constexpr u32 CAM_SKILL_RAISED_VIEW = 3401;
 
-// --- Goals, shared by the controllers. isImmediate: the current value changes, too, without smoothing.
+// --- Goals, shared by the controllers. smoothing: CAM_IMMEDIATE changes the current value, too.
+enum CamSmoothing : bool {
+    CAM_SMOOTH,
+    CAM_IMMEDIATE,
+};
 void CamRestorePersistentView(CamState * state);  // continues with the view that the player chose last
 void CamSetYawGoal(CamState * state, f32 yaw);
-void CamAddYaw(CamState * state, f32 delta, bool isImmediate);
-void CamAddPitch(CamState * state, f32 delta, bool isImmediate);
-void CamAddDistance(CamState * state, f32 delta, bool isImmediate);
+void CamAddYaw(CamState * state, f32 delta, CamSmoothing smoothing);
+void CamAddPitch(CamState * state, f32 delta, CamSmoothing smoothing);
+void CamAddDistance(CamState * state, f32 delta, CamSmoothing smoothing);
 f32 CamClampPitch(f32 pitch);
 f32 CamGetViewYaw(const CamState & state);  // yaw of the view as last shown, with smoothing

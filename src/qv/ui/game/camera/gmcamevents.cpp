@@ -16,8 +16,8 @@ namespace {
 
 void ShakeWithFalloff(f32 magnitude, f32 seconds, f32 distance) {
     constexpr f32 FALLOFF_PER_UNIT = 0.0032f;
-    const f32 attenuated = magnitude - FALLOFF_PER_UNIT * distance;
-    if (attenuated > 0) CamShake(attenuated, seconds);
+    const f32 attenuatedMagnitude = magnitude - FALLOFF_PER_UNIT * distance;
+    if (attenuatedMagnitude > 0) CamShake(attenuatedMagnitude, seconds);
 }
 
 class CCamEvents final : public UiCtlInstance {
@@ -51,8 +51,8 @@ class CCamEvents final : public UiCtlInstance {
     void OnShakeAtAgent(const CameraShakeAtAgent & shake) {
         const u32 focusAgent = AvGetFocusAgent();
         if (!AvValidate(focusAgent) || !AvValidate(shake.agent)) return;
-        const Coord3f d = MathSub3(AvGetPosition(shake.agent), AvGetPosition(focusAgent));
-        ShakeWithFalloff(shake.magnitude, shake.seconds, std::sqrt(MathDot3(d, d)));
+        const Coord3f offset = MathSub3(AvGetPosition(shake.agent), AvGetPosition(focusAgent));
+        ShakeWithFalloff(shake.magnitude, shake.seconds, std::sqrt(MathDot3(offset, offset)));
     }
     void OnShakeAtPoint(const CameraShakeAtPoint & shake) {
         const u32 focusAgent = AvGetFocusAgent();
@@ -70,7 +70,8 @@ class CCamEvents final : public UiCtlInstance {
     void OnControlledPlayerChanged(const ControlledPlayerChanged & changed) {
         if (MissionCliIsObserver()) return;
         GmWalkSetPlayer(changed.player);
-        GmWalkApplyHeldKeys(true);  // the player may have held them since the previous map
+        constexpr bool IGNORE_BACKWARD = true;
+        GmWalkApplyHeldKeys(IGNORE_BACKWARD);  // the player may have held them since the previous map
         CamClearEffects();
         for (const BuffTarget & effect : CharCliAgentGetBuffs(CharCliAgentGetControlled()))
             CamAddEffect(effect.skill, effect.buff);

@@ -69,9 +69,9 @@ void CamSetYawGoal(CamState * state, f32 yaw) {
     CamUnwrapYaw(state);
 }
 
-void CamAddYaw(CamState * state, f32 delta, bool isImmediate) {
+void CamAddYaw(CamState * state, f32 delta, CamSmoothing smoothing) {
     CamSetYawGoal(state, CamWrapAngle(state->yawGoal + delta));
-    if (isImmediate) state->yaw = state->yawGoal;
+    if (smoothing == CAM_IMMEDIATE) state->yaw = state->yawGoal;
 }
 
 f32 CamClampPitch(f32 pitch) {
@@ -79,18 +79,18 @@ f32 CamClampPitch(f32 pitch) {
     return std::fmin(std::fmax(pitch, -MAX_PITCH), MAX_PITCH);
 }
 
-void CamAddPitch(CamState * state, f32 delta, bool isImmediate) {
+void CamAddPitch(CamState * state, f32 delta, CamSmoothing smoothing) {
     state->isPitchManual = true;
     state->pitchGoal = CamClampPitch(state->pitchGoal + delta);
     if (state->flags & CAM_FLAG_PERSIST_VIEW) state->persistentPitch = state->pitchGoal;
-    if (isImmediate) state->pitch = state->pitchGoal;
+    if (smoothing == CAM_IMMEDIATE) state->pitch = state->pitchGoal;
 }
 
-void CamAddDistance(CamState * state, f32 delta, bool isImmediate) {
+void CamAddDistance(CamState * state, f32 delta, CamSmoothing smoothing) {
     state->distanceGoal =
         std::fmin(std::fmax(state->distanceGoal + delta, state->minDistance), state->maxDistance);
     if (state->flags & CAM_FLAG_PERSIST_VIEW) state->persistentDistance = state->distanceGoal;
-    if (isImmediate) state->distance = state->distanceGoal;
+    if (smoothing == CAM_IMMEDIATE) state->distance = state->distanceGoal;
 }
 
 f32 CamGetViewYaw(const CamState & state) {
@@ -100,26 +100,26 @@ f32 CamGetViewYaw(const CamState & state) {
                : 0;
 }
 
-static void RotateByDrag(CamState * state, const Coord2f & delta, bool isImmediate) {
+static void RotateByDrag(CamState * state, const Coord2f & delta, CamSmoothing smoothing) {
     const f32 radiansPerPixel = -CamGetSettings().rotateSpeed * RADIANS_PER_PIXEL;
-    if (delta.x != 0) CamAddYaw(state, radiansPerPixel * delta.x, isImmediate);
-    if (delta.y != 0) CamAddPitch(state, radiansPerPixel * delta.y, isImmediate);
+    if (delta.x != 0) CamAddYaw(state, radiansPerPixel * delta.x, smoothing);
+    if (delta.y != 0) CamAddPitch(state, radiansPerPixel * delta.y, smoothing);
 }
 
 void CamController::OnDrag(CamState * state, u32 buttons, const Coord2f & delta) {
     constexpr f32 DISTANCE_PER_SCREEN = 750, MIN_SPEED_FACTOR = 0.2f, SLOWDOWN_RANGE = 375;
-    if (buttons & CAM_DRAG_ROTATE) return RotateByDrag(state, delta, true);
+    if (buttons & CAM_DRAG_ROTATE) return RotateByDrag(state, delta, CAM_IMMEDIATE);
     if (!(buttons & CAM_DRAG_ZOOM) || delta.y == 0) return;
     // Zooming in slows down near the character.
     const f32 speedFactor =
         std::fmax(MIN_SPEED_FACTOR, std::fmin(1, (state->distanceGoal - MIN_DISTANCE) / SLOWDOWN_RANGE));
-    CamAddDistance(state, -delta.y * DISTANCE_PER_SCREEN * (delta.y > 0 ? speedFactor : 1), true);
+    CamAddDistance(state, -delta.y * DISTANCE_PER_SCREEN * (delta.y > 0 ? speedFactor : 1), CAM_IMMEDIATE);
     state->zoomTimer = 0;
 }
 
 void CamController::OnZoom(CamState * state, i32 steps) {
     if (!steps) return;
-    CamAddDistance(state, -static_cast<f32>(steps) * DISTANCE_PER_ZOOM_STEP, true);
+    CamAddDistance(state, -static_cast<f32>(steps) * DISTANCE_PER_ZOOM_STEP, CAM_IMMEDIATE);
     state->zoomTimer = 0;
 }
 
@@ -184,8 +184,9 @@ protected:
         constexpr f32 IDLE_SECONDS = 60, IDLE_DISTANCE = 275, DISTANCE_PER_SECOND = 5;
         if (state->selectTimer >= IDLE_SECONDS && state->clickTimer >= IDLE_SECONDS &&
             state->zoomTimer == CAM_UNSET && state->distanceGoal > IDLE_DISTANCE)
-            CamAddDistance(
-                state, std::fmax(-DISTANCE_PER_SECOND * seconds, IDLE_DISTANCE - state->distanceGoal), false);
+            CamAddDistance(state,
+                           std::fmax(-DISTANCE_PER_SECOND * seconds, IDLE_DISTANCE - state->distanceGoal),
+                           CAM_SMOOTH);
     }
 
     static bool TurnToAgent(CamState * state, u32 agent, u32 targetAgent, f32 * tension) {
@@ -286,7 +287,7 @@ public:
         return Solve(state, seconds, tension, GetLookAtPoint(agent), facing);
     }
     void OnDrag(CamState * state, u32, const Coord2f & delta) override {
-        if (!m_lookAtAgent) RotateByDrag(state, delta, false);
+        if (!m_lookAtAgent) RotateByDrag(state, delta, CAM_SMOOTH);
     }
     void OnZoom(CamState *, i32) override {}
     void Detach(CamState * state) override {

@@ -54,8 +54,9 @@ void CamUnwrapYaw(CamState * state) {
 // --- smoothed points ----------------------------------------------------------------------------------
 
 void CamSmoothPoint::SmoothTowards(f32 seconds, f32 maxSpeed, f32 rate, const Coord3f & newGoal,
-                                   bool allowSnap) {
-    if (current.x == CAM_UNSET || (allowSnap && IsTeleport(goal, newGoal))) return SnapTo(newGoal);
+                                   CamSnapping snapping) {
+    if (current.x == CAM_UNSET || (snapping == CAM_SNAP_IF_FAR && IsTeleport(goal, newGoal)))
+        return SnapTo(newGoal);
     goal = newGoal;
     const Coord3f step = MathSub3(MathLerp3(current, goal, CamLerpWeight(rate, seconds)), current);
     const f32 length = std::sqrt(MathDot3(step, step)), maxLength = seconds * maxSpeed;
@@ -347,10 +348,10 @@ void CamSolve(CamState * state, f32 seconds, f32 tension, const Coord3f & lookAt
     AvoidWalls(*state, &eye, &target);
     // eye.goal stores the unobstructed eye, because an eye that moves far only due to a wall must not snap.
     if (IsTeleport(state->eye.goal, unobstructedEye)) state->eye.SnapTo(eye);
-    state->eye.SmoothTowards(seconds, INFINITY, SMOOTHING_RATE, eye, false);
+    state->eye.SmoothTowards(seconds, CAM_NO_SPEED_LIMIT, SMOOTHING_RATE, eye, CAM_NEVER_SNAP);
     state->eye.goal = unobstructedEye;
-    state->reverseEye.SmoothTowards(seconds, INFINITY, SMOOTHING_RATE, reverseEye, true);
-    state->target.SmoothTowards(seconds, INFINITY, SMOOTHING_RATE, target, true);
+    state->reverseEye.SmoothTowards(seconds, CAM_NO_SPEED_LIMIT, SMOOTHING_RATE, reverseEye, CAM_SNAP_IF_FAR);
+    state->target.SmoothTowards(seconds, CAM_NO_SPEED_LIMIT, SMOOTHING_RATE, target, CAM_SNAP_IF_FAR);
     state->fovGoal = fov;
     state->fov = Lerp(state->fov, fov, CamLerpWeight(SMOOTHING_RATE, seconds));
     for (f32 * timer : {&state->moveTimer, &state->inputTimer, &state->clickTimer, &state->selectTimer,

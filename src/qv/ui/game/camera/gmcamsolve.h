@@ -10,13 +10,20 @@
 
 constexpr f32 CAM_UNSET = INFINITY;  // yaw, coordinate or timer that has no value yet
 
+constexpr f32 CAM_NO_SPEED_LIMIT = INFINITY;
+
+enum CamSnapping : bool {  // how a smoothed point follows a goal that jumps far
+    CAM_NEVER_SNAP,
+    CAM_SNAP_IF_FAR,
+};
+
 struct CamSmoothPoint {
     Coord3f current = {CAM_UNSET, CAM_UNSET, CAM_UNSET};
     Coord3f goal = {CAM_UNSET, CAM_UNSET, CAM_UNSET};
 
     void SnapTo(const Coord3f & point) { current = goal = point; }
-    // rate: fraction of the remaining way per second. allowSnap: a goal that jumps far is reached immediately.
-    void SmoothTowards(f32 seconds, f32 maxSpeed, f32 rate, const Coord3f & newGoal, bool allowSnap);
+    // rate: fraction of the remaining distance per second.
+    void SmoothTowards(f32 seconds, f32 maxSpeed, f32 rate, const Coord3f & newGoal, CamSnapping snapping);
     // Interpolates angles and radius around the centre, instead of a straight line.
     void OrbitTowards(f32 seconds, const Coord3f & newGoal, const Coord3f & centre);
 };

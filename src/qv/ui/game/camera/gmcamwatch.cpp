@@ -48,7 +48,7 @@ public:
             constexpr f32 SMOOTHING_RATE = 10;
             state->eye.OrbitTowards(seconds, eye, target);
             state->reverseEye.OrbitTowards(seconds, reverseEye, target);
-            state->target.SmoothTowards(seconds, INFINITY, SMOOTHING_RATE, target, true);
+            state->target.SmoothTowards(seconds, CAM_NO_SPEED_LIMIT, SMOOTHING_RATE, target, CAM_SNAP_IF_FAR);
             state->fov += (camera.fov - state->fov) * CamLerpWeight(SMOOTHING_RATE, seconds);
         } else {
             state->eye.SnapTo(eye);
@@ -81,7 +81,7 @@ public:
         constexpr f32 RADIANS_PER_SECOND = 0.04f, MAX_HEIGHT_SPEED = 100, HEAD_HEIGHT_FRACTION = 0.92f,
                       TENSION = 0.2f;
         if (!AvValidate(agent)) return false;
-        if (m_isAutoTurning) CamAddYaw(state, m_turnDirection * seconds * RADIANS_PER_SECOND, false);
+        if (m_isAutoTurning) CamAddYaw(state, m_turnDirection * seconds * RADIANS_PER_SECOND, CAM_SMOOTH);
         const f32 height =
             AvGetHealth(agent).status & CHAR_STATUS_DEAD ? 0 : -HEAD_HEIGHT_FRACTION * AvGetHeight(agent);
         const f32 maxStep = MAX_HEIGHT_SPEED * seconds;
@@ -236,8 +236,8 @@ private:
     void Turn(CamState * state, f32 seconds) const {
         constexpr f32 RADIANS_PER_UNIT = 0.05f * DEG_TO_RAD;
         const f32 step = seconds * m_turnSpeed * RADIANS_PER_UNIT;
-        CamAddYaw(state, GetAxis(TURN_LEFT, TURN_RIGHT) * step, true);
-        CamAddPitch(state, GetAxis(LOOK_DOWN, LOOK_UP) * step, true);
+        CamAddYaw(state, GetAxis(TURN_LEFT, TURN_RIGHT) * step, CAM_IMMEDIATE);
+        CamAddPitch(state, GetAxis(LOOK_DOWN, LOOK_UP) * step, CAM_IMMEDIATE);
     }
     void Move(const CamState & state, f32 seconds) {
         constexpr f32 VERTICAL_FACTOR = 0.2f;
@@ -280,7 +280,8 @@ public:
     }
     bool Update(CamState * state, f32 seconds, u32 agent) override {
         constexpr f32 SMOOTHING_RATE = 2.5f;
-        m_lookAt.SmoothTowards(seconds, INFINITY, SMOOTHING_RATE, GetLookAtGoal(agent), false);
+        m_lookAt.SmoothTowards(seconds, CAM_NO_SPEED_LIMIT, SMOOTHING_RATE, GetLookAtGoal(agent),
+                               CAM_NEVER_SNAP);
         return Solve(state, seconds);
     }
     void Detach(CamState * state) override {
@@ -397,10 +398,10 @@ private:
                 ? 1
                 : std::fmax(state->inputTimer - PASSIVE_SECONDS, 0) * WEIGHT_PER_SECOND;
         const f32 lerpWeight = CamLerpWeight(directorWeight, seconds);
-        CamAddYaw(state, CamLerpWeight(m_turnRate * directorWeight, seconds) * yawDelta, false);
+        CamAddYaw(state, CamLerpWeight(m_turnRate * directorWeight, seconds) * yawDelta, CAM_SMOOTH);
         CamAddPitch(state, lerpWeight * (CamPitchForDistance(*state, targetDistance) - state->pitchGoal),
-                    false);
-        CamAddDistance(state, lerpWeight * (targetDistance - state->distanceGoal), false);
+                    CAM_SMOOTH);
+        CamAddDistance(state, lerpWeight * (targetDistance - state->distanceGoal), CAM_SMOOTH);
     }
 
     void FollowGroup(CamState * state, f32 seconds, const Coord3f & groupCentre, bool isOutsideGroup) {
@@ -409,7 +410,7 @@ private:
                                       : std::fmax(m_followRate - seconds, 0);
         const f32 zoomFactor = state->distanceGoal / MIN_GROUP_DISTANCE;
         m_lookAt.SmoothTowards(seconds, std::fmin(zoomFactor * zoomFactor, MAX_SPEED_FACTOR) * BASE_SPEED,
-                               m_followRate * BASE_RATE, groupCentre, false);
+                               m_followRate * BASE_RATE, groupCentre, CAM_NEVER_SNAP);
     }
 
     // Rates that grow while the camera is off target, so that it starts and stops smoothly.

@@ -35,6 +35,8 @@ enum MoveAxis : u32 {
     AXIS_TURN,
     AXIS_COUNT,
 };
+constexpr u32 POSITIVE_KEY = 0, NEGATIVE_KEY = 1;  // indices of KeyAxis::keys
+
 // Two opposite keys. The one that was pressed last wins; when it is released, the other one has effect again.
 struct KeyAxis {
     MoveKey keys[2];
@@ -123,10 +125,17 @@ void RequestTurnAround() {
 
 // --- commands to the character client
 
+// Arguments of MoveInDirection
+constexpr i32 FORWARD = 1, NO_STRAFE = 0;
+enum MoveScope : bool {
+    MOVE_LOCALLY,  // only corrects the movement in this client
+    MOVE_ON_SERVER,
+};
+
 void MoveInDirection(const Coord2f & position, const Coord2f & direction, f32 length, i32 forward, i32 strafe,
-                     bool sendToServer) {
+                     MoveScope scope) {
     // A move would cancel the skill that the player requested last.
-    if (CharCliIsSkillPending()) sendToServer = false;
+    if (CharCliIsSkillPending()) scope = MOVE_LOCALLY;
     const Coord2f unitDirection = MathNormalizeCopy2(direction);
     if (!(unitDirection.x != 0 || unitDirection.y != 0) || !std::isfinite(unitDirection.x))
         return;  // the cursor is exactly at the character's position
@@ -135,8 +144,8 @@ void MoveInDirection(const Coord2f & position, const Coord2f & direction, f32 le
     if (dest.x == s_walk.lastDest.x && dest.y == s_walk.lastDest.y &&
         s_walk.lastDest.plane == DIRECTION_PLANE)
         return;
-    if (sendToServer) s_walk.lastDest = dest;
-    CharCliMoveDirection(unitDirection, length, forward, strafe, sendToServer);
+    if (scope == MOVE_ON_SERVER) s_walk.lastDest = dest;
+    CharCliMoveDirection(unitDirection, length, forward, strafe, scope == MOVE_ON_SERVER);
 }
 
 void GoToPoint(const MapPoint & point) {
@@ -153,7 +162,7 @@ void SetTurnRate(f32 rate) {
     CharCliSetRotation(rate);
 }
 
-void Stop() {
+void StopCharacter() {
     s_walk.lastDest = NO_DEST;
     CharCliReportPosition();
 }
@@ -179,7 +188,8 @@ bool UpdateCursorSteering(const Coord2f & position, f32 seconds) {
     Coord3f hit;
     u32 plane;
     if (CharCliAcceptsMoveInput() && RaycastGround(mouse.cursor, &hit, &plane))
-        MoveInDirection(position, {hit.x - position.x, hit.y - position.y}, DIRECTION_LENGTH, 1, 0, true);
+        MoveInDirection(position, {hit.x - position.x, hit.y - position.y}, DIRECTION_LENGTH, FORWARD,
+                        NO_STRAFE, MOVE_ON_SERVER);
     if (std::exchange(mouse.moveMode, MOUSE_MOVE_TO_CURSOR) != MOUSE_MOVE_TO_CURSOR)
         CamSetMode(CAM_MODE_CURSOR_MOVE, true);
     mouse.lastCommandMs = NowMs();
@@ -192,7 +202,7 @@ bool UpdateTurnAround(const Coord2f & position) {
     s_walk.isTurnAroundPending = false;
     const Coord2f cameraDir = GetCameraDir(), facing = {-cameraDir.x, -cameraDir.y};
     SetTurnRate(0);
-    MoveInDirection(position, facing, STEP_LENGTH, 1, 0, true);
+    MoveInDirection(position, facing, STEP_LENGTH, FORWARD, NO_STRAFE, MOVE_ON_SERVER);
     CharCliSetFacing(facing);
     return true;
 }
@@ -207,7 +217,8 @@ bool UpdateStickMovement(const Coord2f & position) {
     if (CharCliAcceptsMoveInput() && isDue && !isCentred) {
         const Coord2f cameraDir = GetCameraDir();
         const f32 angle = std::atan2(cameraDir.y, cameraDir.x) + std::atan2(stick.y, stick.x) - PI / 2;
-        MoveInDirection(position, {std::cos(angle), std::sin(angle)}, DIRECTION_LENGTH, 1, 0, true);
+        MoveInDirection(position, {std::cos(angle), std::sin(angle)}, DIRECTION_LENGTH, FORWARD, NO_STRAFE,
+                        MOVE_ON_SERVER);
         s_walk.lastStickSendMs = NowMs();
     }
     if (!s_walk.isStickModeOn) {
@@ -216,7 +227,7 @@ bool UpdateStickMovement(const Coord2f & position) {
     } else if (isCentred) {
         CharCliSetFacing(GetCameraDir());
         CamSetMode(CAM_MODE_STICK_MOVE, false);
-        Stop();
+        StopCharacter();
         s_walk.isStickModeOn = false;
         s_walk.lastStickSendMs = 0;
     }
@@ -326,7 +337,7 @@ void SendMoveInput(const MoveInput & input, const Coord2f & direction, const Coo
                wasMoving = s_walk.lastInput.forward || s_walk.lastInput.strafe;
     // A turn on the spot must not interrupt the current action.
     if (needsServerUpdate && !isMoving && wasMoving) {
-        Stop();
+        StopCharacter();
         // Players who change from the keys to the mouse may click before they release the key.
         const bool hasRecentClick = s_walk.clickedMs && NowMs() - s_walk.clickedMs < MAX_CLICK_AGE_MS;
         if (hasRecentClick && !CharCliIsSkillPending()) {
@@ -337,10 +348,10 @@ void SendMoveInput(const MoveInput & input, const Coord2f & direction, const Coo
     }
     SetTurnRate(input.turn);
     if (needsServerUpdate && isMoving)
-        MoveInDirection(position, direction, DIRECTION_LENGTH, input.forward, input.strafe, true);
+        MoveInDirection(position, direction, DIRECTION_LENGTH, input.forward, input.strafe, MOVE_ON_SERVER);
     else if (isMoving && NowMs() - s_walk.lastSendMs >= CORRECTION_INTERVAL_MS &&
              GetDeviationSq(direction, position) >= SMALL_DEVIATION_SQ)
-        MoveInDirection(position, direction, DIRECTION_LENGTH, input.forward, input.strafe, false);
+        MoveInDirection(position, direction, DIRECTION_LENGTH, input.forward, input.strafe, MOVE_LOCALLY);
     if (needsServerUpdate || hasTurnChanged) s_walk.lastSendMs = NowMs();
 }
 
@@ -394,10 +405,10 @@ void EndCursorSteering() {
     CamSetMode(CAM_MODE_CURSOR_MOVE, false);
     if (!CharCliAcceptsMoveInput()) return;
     CharCliSetFacing(GetCameraDir());
-    Stop();
+    StopCharacter();
 }
 
-void Reset() {
+void ResetInput() {
     if (s_walk.isKeyboardModeOn) CamSetMode(CAM_MODE_KEYBOARD_MOVE, false);
     if (s_walk.mouse.moveMode == MOUSE_MOVE_TO_CURSOR) CamSetMode(CAM_MODE_CURSOR_MOVE, false);
     if (s_walk.isStickModeOn) CamSetMode(CAM_MODE_STICK_MOVE, false);
@@ -409,7 +420,7 @@ void Reset() {
 
 }  // namespace
 
-static void Update(f32 seconds) {
+static void UpdateMovement(f32 seconds) {
     if (!s_walk.player) return;
     const u32 agent = CharCliPlayerGetAgent(s_walk.player);
     if (!AvValidate(agent)) return;
@@ -423,7 +434,7 @@ static void Update(f32 seconds) {
 }
 
 void GmWalkUpdate(f32 seconds) {
-    Update(seconds);
+    UpdateMovement(seconds);
     for (KeyAxis & axis : s_walk.axes)
         for (MoveKey & key : axis.keys) {
             key.wasPressedThisFrame = false;
@@ -434,12 +445,12 @@ void GmWalkUpdate(f32 seconds) {
 // --- lifetime -----------------------------------------------------------------------------------------
 
 void GmWalkSetPlayer(PlayerId player) {
-    Reset();
+    ResetInput();
     s_walk.player = player;
 }
 
 void GmWalkShutdown() {
-    Reset();
+    ResetInput();
     s_walk = {};
 }
 
@@ -514,7 +525,7 @@ static bool RegisterTap(u32 action) {
 static void PressForwardOrBackward(u32 index) {
     MoveKey & key = s_walk.axes[AXIS_FORWARD].keys[index];
     if (key.isEnabled && s_walk.axes[AXIS_FORWARD].lastPressed == index) return;  // held by another key
-    const bool isForward = index == 0,
+    const bool isForward = index == POSITIVE_KEY,
                isDoubleTap = (isForward || !s_walk.mouse.buttons) && RegisterTap(key.action);
     if (isDoubleTap && !isForward) return RequestTurnAround();
     s_walk.isAutoRunning = isDoubleTap;
@@ -524,12 +535,12 @@ static void PressForwardOrBackward(u32 index) {
 
 bool GmWalkKeyDown(u32 action) {
     switch (action) {
-    case CONST_KEY_STRAFE_RIGHT: s_walk.axes[AXIS_STRAFE].Press(0); break;
-    case CONST_KEY_STRAFE_LEFT: s_walk.axes[AXIS_STRAFE].Press(1); break;
-    case CONST_KEY_TURN_LEFT: s_walk.axes[AXIS_TURN].Press(0); break;
-    case CONST_KEY_TURN_RIGHT: s_walk.axes[AXIS_TURN].Press(1); break;
-    case CONST_KEY_MOVE_FORWARD: PressForwardOrBackward(0); break;
-    case CONST_KEY_MOVE_BACKWARD: PressForwardOrBackward(1); break;
+    case CONST_KEY_STRAFE_RIGHT: s_walk.axes[AXIS_STRAFE].Press(POSITIVE_KEY); break;
+    case CONST_KEY_STRAFE_LEFT: s_walk.axes[AXIS_STRAFE].Press(NEGATIVE_KEY); break;
+    case CONST_KEY_TURN_LEFT: s_walk.axes[AXIS_TURN].Press(POSITIVE_KEY); break;
+    case CONST_KEY_TURN_RIGHT: s_walk.axes[AXIS_TURN].Press(NEGATIVE_KEY); break;
+    case CONST_KEY_MOVE_FORWARD: PressForwardOrBackward(POSITIVE_KEY); break;
+    case CONST_KEY_MOVE_BACKWARD: PressForwardOrBackward(NEGATIVE_KEY); break;
     case CONST_KEY_TURN_AROUND: RequestTurnAround(); break;
     case CONST_KEY_AUTORUN:
         for (MoveKey & key : s_walk.axes[AXIS_FORWARD].keys) key.isEnabled = key.wasPressedThisFrame = false;

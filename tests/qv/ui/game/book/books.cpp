@@ -14,7 +14,7 @@ static u32 FindBook(BookType type) {
             return item;
     return 0;
 }
-static u32 CountPages() { return static_cast<u32>(std::popcount(BkGetBook().pages)); }
+static u32 CountPages() { return static_cast<u32>(std::popcount(BkGetBook().foundPageMask)); }
 
 namespace {
 
