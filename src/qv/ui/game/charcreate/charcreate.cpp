@@ -57,7 +57,7 @@ private:
     };
     struct StepChild {
         UiChild child;
-        u32 steps;  // bit flags: steps in which the child is visible
+        u32 stepMask;  // bit flags: steps in which the child is visible
     };
     static const StepChild CHILDREN[];
 
@@ -107,9 +107,9 @@ private:
     void OnRetry() override { EnterWorld(); }
 
     std::unique_ptr<CrContext> m_context;
-    UiPlayerCharacter m_record = {};
+    UiPlayerCharacter m_character = {};
     u32 m_map = 0;
-    bool m_hasBeenClose = false;  // the camera has been close to the character
+    bool m_hasShownCloseUp = false;  // the camera has been close to the character
     bool m_isCreated = false;
 };
 
@@ -174,14 +174,14 @@ void CCharCreate::OnDestroy() {
 // --- steps ----------------------------------------------------------------------------------------------------
 
 void CCharCreate::RefreshStep() {
-    constexpr u32 TITLES[CR_STEPS] = {362, 364, 366, 360, 361, 365};
-    constexpr UiPregameView VIEWS[CR_STEPS] = {UI_PREGAME_VIEW_FAR,        UI_PREGAME_VIEW_FAR,
-                                               UI_PREGAME_VIEW_FAR,        UI_PREGAME_VIEW_UPPER_BODY,
-                                               UI_PREGAME_VIEW_MAX_HEIGHT, UI_PREGAME_VIEW_FULL_BODY};
+    constexpr u32 TITLE_TEXTS[CR_STEPS] = {362, 364, 366, 360, 361, 365};
+    constexpr UiPregameView CAMERA_VIEWS[CR_STEPS] = {UI_PREGAME_VIEW_FAR,        UI_PREGAME_VIEW_FAR,
+                                                      UI_PREGAME_VIEW_FAR,        UI_PREGAME_VIEW_UPPER_BODY,
+                                                      UI_PREGAME_VIEW_MAX_HEIGHT, UI_PREGAME_VIEW_FULL_BODY};
     const CrStep step = m_context->Step();
     for (const StepChild & stepChild : CHILDREN) {
         const UiChild & child = stepChild.child;
-        const bool isVisible = (stepChild.steps & StepBit(step)) != 0;
+        const bool isVisible = (stepChild.stepMask & StepBit(step)) != 0;
         if (isVisible && !Child(child.code)) {
             const FrameParam childParam =
                 child.text != TEXT_EMPTY ? FrameParam(TextEncode(child.text)) : m_context.get();
@@ -191,14 +191,14 @@ void CCharCreate::RefreshStep() {
         if (Child(child.code)) FrameShow(Child(child.code), isVisible);
     }
     FrameShow(Child(CHILD_TITLE), true);
-    CtlTextSetCodedText(Child(CHILD_TITLE), TextEncode(TextId{TITLES[step]}));
+    CtlTextSetCodedText(Child(CHILD_TITLE), TextEncode(TextId{TITLE_TEXTS[step]}));
     FrameSetForm(Id(), u"CharCreate");
 
-    const bool isClose = step >= CR_STEP_APPEARANCE;
-    m_hasBeenClose |= isClose;
+    const bool isCloseUp = step >= CR_STEP_APPEARANCE;
+    m_hasShownCloseUp |= isCloseUp;
     UiPregameSetCamera(m_context->Scene(),
-                       isClose || !m_hasBeenClose ? VIEWS[step] : UI_PREGAME_VIEW_FULL_BODY);
-    UiPregameShowCreation(m_context->Scene(), isClose);
+                       isCloseUp || !m_hasShownCloseUp ? CAMERA_VIEWS[step] : UI_PREGAME_VIEW_FULL_BODY);
+    UiPregameShowCreation(m_context->Scene(), isCloseUp);
     RefreshCharacter();
     RefreshButtons();
 }
@@ -222,9 +222,10 @@ void CCharCreate::OnCancel() {
 void CCharCreate::RefreshItem(const CrItemChanged & changed) {
     if (m_context->IsColorPending(changed.slot))
         return;  // keeps the old colour until the server has answered
-    const bool isHead = changed.slot == EQUIP_HEAD, isOptional = isHead || changed.slot <= EQUIP_OFF_HAND;
+    const bool isHeadgear = changed.slot == EQUIP_HEAD,
+               isOptional = isHeadgear || changed.slot <= EQUIP_OFF_HAND;
     const bool isVisible =
-        !isOptional || (m_context->Step() == CR_STEP_BODY && (!isHead || m_context->ShowsHeadgear()));
+        !isOptional || (m_context->Step() == CR_STEP_BODY && (!isHeadgear || m_context->ShowsHeadgear()));
     const u32 item = isVisible ? m_context->GetEquippedItem(changed.slot) : 0;
     UiPregameSetItem(m_context->Scene(), item, changed.slot);
 }
@@ -237,33 +238,33 @@ void CCharCreate::RefreshCharacter() {
 // --- creation
 
 void CCharCreate::CreateCharacter() {
-    CrNameGet(Child(CHILD_NAME), m_record.name, CHARACTER_NAME_CHARS);
+    CrNameGet(Child(CHILD_NAME), m_character.name, CHARACTER_NAME_CHARS);
     SendCreateRequest();
 }
 
 void CCharCreate::SendCreateRequest() {
     UiPlaySound(UI_SOUND_PAGE_CHANGE);
-    if (MissionCliCreateCharacter(m_record.name, m_context->GetCurrentAppearance())) WaitForGameServer();
+    if (MissionCliCreateCharacter(m_character.name, m_context->GetCurrentAppearance())) WaitForGameServer();
 }
 
 void CCharCreate::OnCreationRefused(const CreationRefused & refused) {
     EndWaiting();
     FrameEnable(Id(), true);
-    UiErrorShowName(Id(), CHILD_ERROR, refused.error, m_record.name);
+    UiErrorShowName(Id(), CHILD_ERROR, refused.error, m_character.name);
 }
 
 void CCharCreate::OnCreated(const CharCreated & created) {
-    m_context->SetCreated();
+    m_context->MarkAsCreated();
     m_isCreated = true;
     UiCharSlotsAdd(created.name, UiPregameGetCreationSlot(m_context->Scene()));
     if (PrefGetFlag(PREF_FLAG_EMAIL_ADDRESS))  // The security question of the next login needs the name.
         PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, created.name);
-    StrCopy(m_record.name, created.name, CHARACTER_NAME_CHARS);
-    MemCopy(&m_record.key, created.key, sizeof m_record.key);
-    m_record.summaryBytes = std::min(created.summaryBytes, CHARACTER_SUMMARY_BYTES);
-    MemCopy(m_record.summary, created.summary, m_record.summaryBytes);
+    StrCopy(m_character.name, created.name, CHARACTER_NAME_CHARS);
+    MemCopy(&m_character.key, created.key, sizeof m_character.key);
+    m_character.summaryBytes = std::min(created.summaryBytes, CHARACTER_SUMMARY_BYTES);
+    MemCopy(m_character.summary, created.summary, m_character.summaryBytes);
     constexpr u32 FRIEND_STATUS_UNSET = 4;
-    m_record.friendStatus = FRIEND_STATUS_UNSET;
+    m_character.friendStatus = FRIEND_STATUS_UNSET;
     m_map = created.map;
     FrameBroadcast(PlayStateChanged{false, 0});
     EnterWorld();
@@ -271,10 +272,10 @@ void CCharCreate::OnCreated(const CharCreated & created) {
 
 void CCharCreate::EnterWorld() {
     WaitForAnswer(GC_EVENT_PLAY, GC_REQUEST_PLAY);
-    GcPlayCharacter(m_record.name);
+    GcPlayCharacter(m_character.name);
 }
 
-void CCharCreate::OnGranted(const FrameMsgAppEvent &) { Notify(CharCreateFinished{m_record, m_map}); }
+void CCharCreate::OnGranted(const FrameMsgAppEvent &) { Notify(CharCreateFinished{m_character, m_map}); }
 
 // Requests cannot be withdrawn. If the player stops waiting, the screen closes; a character that was created after
 // all appears in the character selection.

@@ -75,7 +75,7 @@ private:
         return std::min(ConstCharGetAppearanceCount(m_params.slot, context.Race()), MAX_HEADS);
     }
     u32 CountRows() const { return (CountOptions() + COLUMNS - 1) / COLUMNS; }
-    u32 GetSelected() const {
+    u32 GetSelectedOption() const {
         return CharCliAppearanceGetSlot(m_params.slot, m_params.context->GetCurrentAppearance());
     }
     static Coord2f GetCell(u32 head) {  // column and row
@@ -117,7 +117,7 @@ void CPicker::SetExpanded(bool isExpanded) {
     if (m_isExpanded) {
         RestartFadeIn();
         CreateNextHead();
-        m_highlight.value = GetCell(GetSelected());
+        m_highlight.value = GetCell(GetSelectedOption());
         FrameSubscribe<FrameMsgTime>(Id());
         FrameSetFocus(Id());
     }
@@ -137,22 +137,23 @@ void CPicker::RecreateHeads() {
 void CPicker::CreateNextHead() {
     constexpr u32 FACE_AND_HAIR = 1u << CPS_PART_FACE | 1u << CPS_PART_HAIR;
     constexpr f32 STEP_SECONDS = 0.03125f;
+    constexpr bool CAN_TURN = false, HAS_CURSOR = false, IS_IMMEDIATE = true;
     if (!m_isExpanded || m_createdHeads >= CountOptions()) return;
     FrameSetTimer(Id(), 0, STEP_SECONDS);
     const u32 code = CHILD_HEADS + m_createdHeads;
-    const u32 cleared = CharCliAppearanceMakeSlot(m_params.slot, ~0u) |
-                        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u);
-    const u32 appearance = (m_params.context->GetCurrentAppearance() & ~cleared) |
+    const u32 clearedMask = CharCliAppearanceMakeSlot(m_params.slot, ~0u) |
+                            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u);
+    const u32 appearance = (m_params.context->GetCurrentAppearance() & ~clearedMask) |
                            CharCliAppearanceMakeSlot(m_params.slot, m_createdHeads);
     if (!Child(code)) {
         FrameCreate(Id(), DOLL_STYLE_NO_ITEMS, code, GmDollProc);
-        GmDollSetCamera(Child(code), false, false, DOLL_VIEW_BODY);
+        GmDollSetCamera(Child(code), CAN_TURN, HAS_CURSOR, DOLL_VIEW_BODY);
         GmDollPause(Child(code), RandomFloatRange(0, 2));  // prevents synchronous idle animations
         LayOutHead(m_createdHeads);
     }
     GmDollSetAppearance(Child(code), appearance);
     GmDollSetHiddenParts(Child(code), ~FACE_AND_HAIR);
-    GmDollSetView(Child(code), m_params.view, true);
+    GmDollSetView(Child(code), m_params.view, IS_IMMEDIATE);
     GmDollSetAlpha(Child(code), m_opacity);
     FrameShow(Child(code), true);
     ++m_createdHeads;
@@ -169,7 +170,7 @@ void CPicker::FadeIn(f32 seconds) {
 void CPicker::AnimateSelection(f32 seconds) {
     constexpr f32 MIN_DISTANCE = 0.01f;
     const auto isMoving = [](f32 value, f32 target) { return std::abs(value - target) > MIN_DISTANCE; };
-    const u32 selected = GetSelected();
+    const u32 selected = GetSelectedOption();
     bool hasMoved = false;
     for (u32 i = 0; i < m_createdHeads; ++i) {
         MathSpring & growth = m_growth[i];
@@ -219,7 +220,7 @@ void CPicker::OnNotify(const FrameNotifyMsg & notify) {
 
 // Arrow keys wrap around: vertically within the column, horizontally through all rows.
 void CPicker::OnKeyDown(const FrameMsgKeyDown & msg) {
-    const u32 count = CountOptions(), selected = std::min(GetSelected(), count - 1);
+    const u32 count = CountOptions(), selected = std::min(GetSelectedOption(), count - 1);
     u32 newSelection = selected;
     if (!m_isExpanded || !count) return;
     switch (msg.key.key) {
@@ -266,24 +267,24 @@ class CAppearancePage final : public UiCtlInstance {
         FrameSubscribe<FrameMsgMouseFocusMoved>(Id());
         Handle<FrameMsgMouseFocusMoved>(&CAppearancePage::OnPointerMoved);
         for (u32 i = 0; i < CHILDREN; ++i) HandleChild(i, &CAppearancePage::OnTabbed);
-        ExpandOnly(CHILD_STYLE);
+        ExpandPicker(CHILD_STYLE);
     }
     void OnTabbed(const PickerTabbed & tabbed) {
-        ExpandOnly((m_expanded + (tabbed.isBack ? CHILDREN - 1 : 1)) % CHILDREN);
+        ExpandPicker((m_expandedPicker + (tabbed.isBack ? CHILDREN - 1 : 1)) % CHILDREN);
     }
     void OnShow(const FrameMsgShow & msg) override {  // A hidden page has lost the keyboard focus.
-        if (!msg.isShown || !Child(m_expanded)) return;
-        CtlCall(Child(m_expanded), &CPicker::RestartFadeIn);
-        FrameSetFocus(Child(m_expanded));
+        if (!msg.isShown || !Child(m_expandedPicker)) return;
+        CtlCall(Child(m_expandedPicker), &CPicker::RestartFadeIn);
+        FrameSetFocus(Child(m_expandedPicker));
     }
     void OnPointerMoved(const FrameMsgMouseFocusMoved & moved) {
         if (!moved.now) return;
         for (u32 i = 0; i < CHILDREN; ++i)
-            if (FrameIsDescendant(Child(i), moved.now)) return ExpandOnly(i);
+            if (FrameIsDescendant(Child(i), moved.now)) return ExpandPicker(i);
     }
-    void ExpandOnly(u32 expanded) {
-        m_expanded = expanded;
-        for (u32 i = 0; i < CHILDREN; ++i) CtlCall(Child(i), &CPicker::SetExpanded, i == expanded);
+    void ExpandPicker(u32 picker) {
+        m_expandedPicker = picker;
+        for (u32 i = 0; i < CHILDREN; ++i) CtlCall(Child(i), &CPicker::SetExpanded, i == picker);
     }
     // Two columns, with the character between them.
     void OnSize(const FrameMsgSize & msg) override {
@@ -299,7 +300,7 @@ class CAppearancePage final : public UiCtlInstance {
         }
     }
 
-    u32 m_expanded = CHILD_STYLE;
+    u32 m_expandedPicker = CHILD_STYLE;
 };
 
 }  // namespace

@@ -53,9 +53,10 @@ class CHeightPage final : public CPage {
     static constexpr i32 MIN_HEIGHT_VALUE = -8, MAX_HEIGHT_VALUE = 7;
 
     void OnCreatePage() override {
+        constexpr TextId TEXT_HEIGHT{418};
         static constexpr CtlRange RANGE = {MIN_HEIGHT_VALUE, MAX_HEIGHT_VALUE};
         FrameIgnoreMouse(Id());
-        FrameCreate(Id(), 0, CHILD_LABEL, CtlTextProc, TextEncode(TextId{418}));
+        FrameCreate(Id(), 0, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_HEIGHT));
         FrameSetTextStyle(Child(CHILD_LABEL), CONST_STYLE_HEADER_2);
         FrameCreate(Id(), CTLSLIDER_STYLE_VERTICAL, CHILD_SLIDER, UiCtlSliderProc, &RANGE, u"HeightSlider");
         HandleChild<SliderChanged>(CHILD_SLIDER, &CHeightPage::OnSliderChanged);
@@ -123,7 +124,7 @@ class CColorsPage final : public UiCtlLayoutPanelOn<CPage> {
     static constexpr u32 CHILD_SHOW_HEADGEAR = 30;
 
     void OnCreatePage() override {
-        constexpr u32 LABELS[ITEM_EQUIP_SLOTS] = {390, 391, 386, 387, 385, 389, 388};
+        constexpr u32 LABEL_TEXTS[ITEM_EQUIP_SLOTS] = {390, 391, 386, 387, 385, 389, 388};
         for (u32 i = 0; ConstItemColorGetChoice(i); ++i) m_colors.push_back(ConstItemColorGetChoice(i));
         const GmColorPick pickParams = {
             .colors = m_colors.data(), .count = static_cast<u32>(m_colors.size()), .rows = 2};
@@ -131,14 +132,14 @@ class CColorsPage final : public UiCtlLayoutPanelOn<CPage> {
         for (const u32 slot : SLOTS) {
             const GmItemImage imageParams = {.flags = GM_ITEM_IMAGE_NO_TIP,
                                              .item = m_context->GetEquippedItem(slot)};
-            FrameCreate(Id(), 0, CHILD_LABELS + slot, CtlTextProc, TextEncode(TextId{LABELS[slot]}));
+            FrameCreate(Id(), 0, CHILD_LABELS + slot, CtlTextProc, TextEncode(TextId{LABEL_TEXTS[slot]}));
             FrameSetTextStyle(Child(CHILD_LABELS + slot), CONST_STYLE_HEADER_2);
             FrameCreate(Id(), 0, CHILD_ITEMS + slot, GmItemImageProc, &imageParams);
             FrameCreate(Id(), 0, CHILD_COLORS + slot, GmColorPickProc, &pickParams);
             HandleChild(CHILD_COLORS + slot, &CColorsPage::OnColorPicked);
             m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
             m_layout.AddFrame(CHILD_LABELS + slot, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE);
-            if (slot == EQUIP_HEAD) AddHeadgearBox();
+            if (slot == EQUIP_HEAD) AddHeadgearCheckBox();
             m_layout.End();
             m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 6, 0, 2});
             m_layout.AddFrame(CHILD_ITEMS + slot, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({39, 48});
@@ -189,17 +190,17 @@ class CColorsPage final : public UiCtlLayoutPanelOn<CPage> {
         CtlBtnSetChecked(Child(CHILD_SHOW_HEADGEAR), true);
         m_context->SetShowsHeadgear(true);
     }
-    void AddHeadgearBox() {
-        constexpr TextId TEXT_SHOW{409};
-        FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_SHOW_HEADGEAR, UiCtlBtnProc, TextEncode(TEXT_SHOW),
-                    u"ShowHead");
+    void AddHeadgearCheckBox() {
+        constexpr TextId TEXT_SHOW_HEADGEAR{409};
+        FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_SHOW_HEADGEAR, UiCtlBtnProc,
+                    TextEncode(TEXT_SHOW_HEADGEAR), u"ShowHead");
         CtlBtnSetChecked(Child(CHILD_SHOW_HEADGEAR), m_context->ShowsHeadgear());
-        HandleChild(CHILD_SHOW_HEADGEAR, &CColorsPage::OnHeadgearBox);
+        HandleChild(CHILD_SHOW_HEADGEAR, &CColorsPage::OnHeadgearChecked);
         m_layout.AddFrame(CHILD_SHOW_HEADGEAR, CTLLAYOUT_RIGHT, CTLLAYOUT_MIDDLE);
     }
-    void OnHeadgearBox(const BtnChecked & box) {
+    void OnHeadgearChecked(const BtnChecked & checked) {
         UiPlaySound(UI_SOUND_SELECT);
-        m_context->SetShowsHeadgear(box.isChecked);
+        m_context->SetShowsHeadgear(checked.isChecked);
     }
     // Bare hands and the headgear of two professions cannot be dyed.
     static bool CanDye(u32 slot, u32 item) {
@@ -213,9 +214,9 @@ class CColorsPage final : public UiCtlLayoutPanelOn<CPage> {
         GmItemImageSetItem(Child(CHILD_ITEMS + changed.slot), m_context->GetEquippedItem(changed.slot));
         FrameShow(Child(CHILD_COLORS + changed.slot),
                   CanDye(changed.slot, m_context->GetEquippedItem(changed.slot)));
-        const auto at = std::ranges::find(m_colors, m_context->GetColor(changed.slot));
+        const auto currentColor = std::ranges::find(m_colors, m_context->GetColor(changed.slot));
         GmColorPickSetColors(Child(CHILD_COLORS + changed.slot), m_colors.data(),
-                             static_cast<u32>(at - m_colors.begin()));
+                             static_cast<u32>(currentColor - m_colors.begin()));
     }
     void OnSexChanged() {  // Women's clothes have different icons.
         for (const u32 slot : SLOTS) {
@@ -243,11 +244,12 @@ private:
     };
 
     void OnCreatePage() override {
-        static constexpr GmNameKind KIND = NAME_KIND_CHARACTER;
-        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LABEL, CtlTextProc, TextEncode(TextId{359}));
+        constexpr TextId TEXT_NAME{359};
+        static constexpr GmNameKind NAME_KIND = NAME_KIND_CHARACTER;
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_NAME));
         FrameSetTextStyle(Child(CHILD_LABEL), CONST_STYLE_HEADER_1);
         CtlTextSetColor(Child(CHILD_LABEL), UI_CREAM);
-        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, UiNameCreatorProc, &KIND, u"NewName");
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, UiNameCreatorProc, &NAME_KIND, u"NewName");
         m_layout.BeginColumn().SetMargins({14, 12, 14, 12});
         m_layout.AddFrame(CHILD_LABEL, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({0, 8, 0, 0});
         m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
@@ -289,13 +291,19 @@ void MouseIconProc(const FrameMsg & msg) {
 }
 
 class CCameraHelp final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_TEXT,
+        CHILD_MOUSE_ICON,
+    };
+
     void OnCreate(FrameParam) override {
-        static constexpr UiChild CHILDREN[] = {{0, u"TxtHelp", CtlTextProc, TextId{438}},
-                                               {1, u"ImgHelp", MouseIconProc}};
+        constexpr u32 WHITE = 0xFFFFFFFF;
+        static constexpr UiChild CHILDREN[] = {{CHILD_TEXT, u"TxtHelp", CtlTextProc, TextId{438}},
+                                               {CHILD_MOUSE_ICON, u"ImgHelp", MouseIconProc}};
         FrameIgnoreMouse(Id());
         CreateChildren(CHILDREN, u"CharCreate-CameraHelp");
-        CtlTextSetColor(Child(0), 0xFFFFFFFF);
-        CtlTextSetTextFlags(Child(0), GR_FONT_SHADOW);
+        CtlTextSetColor(Child(CHILD_TEXT), WHITE);
+        CtlTextSetTextFlags(Child(CHILD_TEXT), GR_FONT_SHADOW);
         FrameSubclass(Id(), UiPanelProc);
     }
 };

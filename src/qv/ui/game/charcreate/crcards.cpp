@@ -21,6 +21,8 @@
 namespace {
 
 constexpr u32 CHILD_CARDS = 0;
+constexpr u32 FIRST_CHAPTER = 1;
+constexpr bool IS_ENABLED = true, IS_VERTICAL = true;  // arguments of AddCard
 
 class CCardPage : public UiCtlInstance {
 protected:
@@ -35,7 +37,7 @@ protected:
         if (msg.isShown && Child(CHILD_CARDS)) UiCardSelectFadeIn(Child(CHILD_CARDS));
     }
     void OnCardChosen(const CardChosen & chosen) {
-        OnSelected(chosen.card);
+        OnCardSelected(chosen.card);
         if (chosen.isDouble && !IsDestroyed()) Notify(PageDone{});
     }
     void BeginCards(const UiCardSelectParams & params) {
@@ -50,7 +52,7 @@ protected:
         UiCardSelectSetLabel(Child(CHILD_CARDS), m_cardCount++, TextEncode(label), isVertical);
     }
     virtual void CreateCards() = 0;
-    virtual void OnSelected(u32 card) = 0;
+    virtual void OnCardSelected(u32 card) = 0;
 
     CrContext * m_context = nullptr;
     u32 m_cardCount = 0;  // number of cards
@@ -59,7 +61,7 @@ protected:
 // --- campaigns
 
 // Shown when the player selects a campaign that the account does not own.
-class COffer final : public UiCtlInstance {
+class CCampaignOffer final : public UiCtlInstance {
     enum ChildCode : u32 {
         CHILD_TEXT,
         CHILD_SITE,
@@ -76,7 +78,7 @@ class COffer final : public UiCtlInstance {
         };
         if (!VERIFY(art.Is<SkinArt>())) return;
         m_art = *art.As<SkinArt>();
-        HandleChild(CHILD_OK, &COffer::CloseOffer);
+        HandleChild(CHILD_OK, &CCampaignOffer::CloseOffer);
         CreateChildren(CHILDREN, u"CharCreate-AdDravelin");
         CtlTextSetColor(Child(CHILD_TEXT), 0xFFFFFFFF);
         for (const u32 text : {CHILD_TEXT, CHILD_SITE}) FrameSetTextStyle(Child(text), CONST_STYLE_HEADER_2);
@@ -117,11 +119,11 @@ class CChapterPage final : public CCardPage {
         UiCardSelectSelect(Child(CHILD_CARDS), newestOwned - 1);
         m_context->SetChapter(newestOwned);
     }
-    void OnSelected(u32 card) override { m_context->SetChapter(card + 1); }
+    void OnCardSelected(u32 card) override { m_context->SetChapter(card + 1); }
     void ShowOffer(const CardRefused & refused) {
         DestroyChild(CHILD_OFFER);
-        FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_OFFER, UiCtlInstanceProc<COffer>,
-                    &PREGAME_CHAPTER_CARDS[refused.card], u"Offer");
+        FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_OFFER,
+                    UiCtlInstanceProc<CCampaignOffer>, &PREGAME_CHAPTER_CARDS[refused.card], u"Offer");
         FrameSetForm(Id(), u"CharCreate-Chapter");
     }
 };
@@ -154,30 +156,31 @@ class CProfessionPage final : public CCardPage {
     }
     void CreateCards() override {
         // The first campaign has no professions of its own.
-        const u32 slotCount = m_context->Chapter() == 1 ? 8 : 10;
+        const u32 slotCount = m_context->Chapter() == FIRST_CHAPTER ? 8 : 10;
         BeginCards({{0.332962f, 1.3f}, 0, 0.988989f, slotCount});
         m_professions.clear();
         for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
             const u32 homeChapter = ConstCharGetProfessionChapter(profession);
-            if (homeChapter && homeChapter != 1 && homeChapter != m_context->Chapter()) continue;
+            if (homeChapter && homeChapter != FIRST_CHAPTER && homeChapter != m_context->Chapter()) continue;
             m_professions.push_back(profession);
-            AddCard(PregameProfessionCard(profession), true, ConstCharGetProfessionName(profession), true);
+            AddCard(PregameProfessionCard(profession), IS_ENABLED, ConstCharGetProfessionName(profession),
+                    IS_VERTICAL);
         }
         SelectCurrentCard();
     }
     void SelectCurrentCard() {
-        const auto at = std::ranges::find(m_professions, m_context->SelectedProfession());
-        if (at != m_professions.end())
-            UiCardSelectSelect(Child(CHILD_CARDS), static_cast<u32>(at - m_professions.begin()));
+        const auto currentCard = std::ranges::find(m_professions, m_context->SelectedProfession());
+        if (currentCard != m_professions.end())
+            UiCardSelectSelect(Child(CHILD_CARDS), static_cast<u32>(currentCard - m_professions.begin()));
     }
     void OnLanguage(const FrameMsgLanguage & msg) override { RefreshNameVisibility(msg.language); }
     // The cards' vertical labels are hard to read in these languages.
     void RefreshNameVisibility(u32 language) {
-        constexpr u32 HARD_TO_READ = 1u << TEXT_KOREAN | 1u << TEXT_CHINESE_TRADITIONAL |
-                                     1u << TEXT_CHINESE_SIMPLIFIED | 1u << TEXT_JAPANESE;
-        FrameShow(Child(CHILD_NAME), HARD_TO_READ >> language & 1);
+        constexpr u32 HARD_TO_READ_LANGUAGES = 1u << TEXT_KOREAN | 1u << TEXT_CHINESE_TRADITIONAL |
+                                               1u << TEXT_CHINESE_SIMPLIFIED | 1u << TEXT_JAPANESE;
+        FrameShow(Child(CHILD_NAME), HARD_TO_READ_LANGUAGES >> language & 1);
     }
-    void OnSelected(u32 card) override {
+    void OnCardSelected(u32 card) override {
         if (VERIFY(card < m_professions.size())) m_context->SetProfession(m_professions[card]);
     }
     void OnProfessionChanged() {
@@ -189,12 +192,13 @@ class CProfessionPage final : public CCardPage {
         RefreshDescription();
     }
     void RefreshDescription() {
-        constexpr u32 TEXTS[CHAR_PROFESSIONS] = {0, 425, 428, 429, 430, 431, 432, 426, 427, 31546, 31547};
+        constexpr u32 DESCRIPTION_TEXTS[CHAR_PROFESSIONS] = {0,   425, 428, 429,   430,  431,
+                                                             432, 426, 427, 31546, 31547};
         const u32 profession = m_context->Profession();
         const CodedChar * name = TextEncode(ConstCharGetProfessionName(profession));
         CtlTextSetCodedText(Child(CHILD_NAME), name);
         CtlTextSetCodedText(Child(CHILD_DESCRIPTION),
-                            TextEncode(TextId{TEXTS[profession]}, {{TEXT_CODED1, name}}));
+                            TextEncode(TextId{DESCRIPTION_TEXTS[profession]}, {{TEXT_CODED1, name}}));
     }
 
     std::vector<u32> m_professions;  // indexed by card
@@ -219,10 +223,10 @@ private:
     void OnDestroy() override { UiCharModelReleaseLightRef(); }
     void CreateCards() override {
         static constexpr UiCardSelectParams CARD_PARAMS = {{0.4f, 0.8f}, -0.2f, 0, 4};
-        constexpr TextId LABELS[] = {TextId{421}, TextId{420}};
+        constexpr TextId SEX_TEXTS[] = {TextId{421}, TextId{420}};
         BeginCards(CARD_PARAMS);
         for (u32 sex = 0; sex < 2; ++sex) {
-            AddCard(PREGAME_SEX_CARDS[sex], true, LABELS[sex]);
+            AddCard(PREGAME_SEX_CARDS[sex], IS_ENABLED, SEX_TEXTS[sex]);
             m_backgrounds[sex] = UiCharPortraitCreateBackground(PREGAME_SEX_CARDS[sex].file);
             m_figures[sex] = std::make_shared<UiCharPreviewModel>();
             m_hasPortraits = m_hasPortraits && m_portraits[sex].Create(PORTRAIT_SIZE);
@@ -230,7 +234,7 @@ private:
         UiCardSelectSelect(Child(CHILD_CARDS), m_context->Sex());
         EquipFigures();
     }
-    void OnSelected(u32 card) override { m_context->SetSex(card); }
+    void OnCardSelected(u32 card) override { m_context->SetSex(card); }
     void EquipFigures() {
         const u32 chapter = std::max(m_context->Chapter(), 1u);
         for (u32 sex = 0; sex < 2; ++sex) {

@@ -15,10 +15,10 @@
 // --- appearance
 
 static u32 PickCommonColor(const ConstBodyColors & choices) {
-    std::vector<u32> common;
+    std::vector<u32> commonColors;
     for (u32 i = 0; i < choices.count; ++i)
-        if (choices.colors[i].isCommon) common.push_back(i);
-    return common.empty() ? 0 : common[RandomRange(0, static_cast<u32>(common.size()))];
+        if (choices.colors[i].isCommon) commonColors.push_back(i);
+    return commonColors.empty() ? 0 : commonColors[RandomRange(0, static_cast<u32>(commonColors.size()))];
 }
 
 static u32 MakeRandomAppearance(u32 race, u32 profession, u32 sex) {
@@ -52,8 +52,8 @@ CrContext::CrContext(FrameId scene, bool isPvp)
     const u32 color = colorCount ? ConstItemColorGetChoice(RandomRange(0, colorCount)) : 0;
     for (u32 & slotColor : m_colors) slotColor = color;
     // Shows one weapon set; for PvP characters two.
-    for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set)
-        PrefSetFlag(PrefFlagNth(PREF_FLAG_WEAPON_SET1, set), set < (isPvp ? 2u : 1u));
+    for (u32 weaponSet = 0; weaponSet < ITEM_WEAPON_SETS; ++weaponSet)
+        PrefSetFlag(PrefFlagNth(PREF_FLAG_WEAPON_SET1, weaponSet), weaponSet < (isPvp ? 2u : 1u));
 }
 
 void CrContext::SetSex(u32 sex) {
@@ -72,7 +72,7 @@ void CrContext::SetAppearanceSlot(CharAppearance slot, u32 value) {
 
 // --- steps ------------------------------------------------------------------------------------------------
 
-void CrContext::PlayMusic() const {
+void CrContext::PlayProfessionMusic() const {
     constexpr i32 MODE = 4;
     constexpr u32 TRACKS[CHAR_PROFESSIONS] = {0,          0xBD8403A2, 0xBFC032E8, 0x84342CB6,
                                               0x4362D1C8, 0xC7B94686, 0x57339EEC, 0xA068CDB1,
@@ -83,7 +83,7 @@ void CrContext::PlayMusic() const {
 void CrContext::SetStep(CrStep step) {
     if (!VERIFY(step < CR_STEPS) || std::exchange(m_step, step) == step) return;
     FrameBroadcast(CrStepChanged{});
-    if (step == CR_STEP_PROFESSION) PlayMusic();
+    if (step == CR_STEP_PROFESSION) PlayProfessionMusic();
 }
 
 // --- server requests
@@ -91,7 +91,7 @@ void CrContext::SetStep(CrStep step) {
 static constexpr u32 PROFESSION_DELAY_MS = 50, COLOR_DELAY_MS = 500;
 
 bool CrContext::IsReady() const {
-    return m_isNameAccepted && !m_isCreated && !m_isRequestPending && !m_pendingColors &&
+    return m_isNameAccepted && !m_isCreated && !m_isRequestPending && !m_pendingColorSlots &&
            !m_pendingProfession;
 }
 
@@ -105,7 +105,7 @@ void CrContext::ApplyChange(ChangeFunction && change) {
 void CrContext::SetNameAccepted(bool isAccepted) {
     ApplyChange([&] { m_isNameAccepted = isAccepted; });
 }
-void CrContext::SetCreated() {
+void CrContext::MarkAsCreated() {
     ApplyChange([&] { m_isCreated = true; });
 }
 void CrContext::EndRequest() {
@@ -132,8 +132,8 @@ void CrContext::SetProfession(u32 profession) {
 
 void CrContext::SetColor(u32 slot, u32 color) {
     if (!VERIFY(slot < ITEM_EQUIP_SLOTS) || std::exchange(m_colors[slot], color) == color) return;
-    if (m_isPvp && !GetEquippedItem(slot)) return ApplyChange([&] { m_pendingColors &= ~(1u << slot); });
-    ApplyChange([&] { m_pendingColors |= 1u << slot; });
+    if (m_isPvp && !GetEquippedItem(slot)) return ApplyChange([&] { m_pendingColorSlots &= ~(1u << slot); });
+    ApplyChange([&] { m_pendingColorSlots |= 1u << slot; });
     RestartDelay(&m_colorDelayStartMs, COLOR_DELAY_MS);
 }
 
@@ -157,8 +157,8 @@ void CrContext::SendProfessionRequest() {
 }
 
 void CrContext::SendColorRequest() {
-    const u32 slot = static_cast<u32>(std::countr_zero(m_pendingColors));
-    m_pendingColors &= ~(1u << slot);
+    const u32 slot = static_cast<u32>(std::countr_zero(m_pendingColorSlots));
+    m_pendingColorSlots &= ~(1u << slot);
     m_colorDelayStartMs = TimeGetMs();
     // The server does not answer for an empty slot.
     m_isRequestPending = ItemCliRequestColor(slot, m_colors[slot]) && GetEquippedItem(slot);
@@ -169,7 +169,7 @@ void CrContext::Update() {
     const u32 nowMs = TimeGetMs();
     if (m_pendingProfession && nowMs - m_professionDelayStartMs >= PROFESSION_DELAY_MS)
         ApplyChange([&] { SendProfessionRequest(); });
-    else if (m_pendingColors && nowMs - m_colorDelayStartMs >= COLOR_DELAY_MS)
+    else if (m_pendingColorSlots && nowMs - m_colorDelayStartMs >= COLOR_DELAY_MS)
         ApplyChange([&] { SendColorRequest(); });
 }
 
@@ -179,7 +179,7 @@ void CrContext::OnProfessionConfirmed(u32 profession) {
     FrameBroadcast(CrProfessionChanged{});
     FrameBroadcast(CrAppearanceChanged{CHAR_APPEARANCE_PROFESSION});
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) FrameBroadcast(CrItemChanged{slot});
-    if (m_step == CR_STEP_PROFESSION) PlayMusic();
+    if (m_step == CR_STEP_PROFESSION) PlayProfessionMusic();
 }
 
 void CrContext::OnItemConfirmed(u32 item) {

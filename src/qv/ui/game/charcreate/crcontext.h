@@ -54,7 +54,7 @@ public:
     u32 GetAppearance(u32 sex) const { return m_appearances[m_race][sex][m_profession]; }
     u32 GetColor(u32 slot) const { return m_colors[slot]; }
     u32 GetEquippedItem(u32 slot) const;  // 0: none
-    bool IsColorPending(u32 slot) const { return (m_pendingColors >> slot & 1) != 0; }
+    bool IsColorPending(u32 slot) const { return (m_pendingColorSlots >> slot & 1) != 0; }
     bool IsReady() const;  // the character can be created
 
     void SetStep(CrStep step);
@@ -65,7 +65,7 @@ public:
     void SetColor(u32 slot, u32 color);
     void SetShowsHeadgear(bool showsHeadgear);
     void SetNameAccepted(bool isAccepted);
-    void SetCreated();  // The character exists: no further requests.
+    void MarkAsCreated();  // The character exists: no further requests.
 
     void OnProfessionConfirmed(u32 profession);  // server's answers
     void OnItemConfirmed(u32 item);
@@ -76,7 +76,7 @@ private:
     void RestartDelay(u32 * delayStartMs, u32 delayMs) const;
     void SendProfessionRequest();
     void SendColorRequest();
-    void PlayMusic() const;
+    void PlayProfessionMusic() const;
     // Runs `change`, and broadcasts CrReadyChanged if it affects IsReady.
     template <class ChangeFunction>
     void ApplyChange(ChangeFunction && change);
@@ -93,7 +93,7 @@ private:
     u32 m_profession = PROFESSION_SHIELDSWORN;
     u32 m_sex;
     u32 m_pendingProfession = PROFESSION_NONE;                  // not requested yet
-    u32 m_pendingColors = 0;                                    // a bit for each equipment slot
+    u32 m_pendingColorSlots = 0;                                // a bit for each equipment slot
     u32 m_professionDelayStartMs = 0, m_colorDelayStartMs = 0;  // when the delay of the next request started
     u32 m_colors[ITEM_EQUIP_SLOTS];
     u32 m_appearances[CONST_RACES][2][CHAR_PROFESSIONS];

@@ -19,11 +19,11 @@ class CDownload final : public UiCtlInstance {
     static constexpr f32 FADE_SECONDS = 0.5f;
 
     void OnCreate(FrameParam createParam) override {
-        constexpr TextId TEXT_ALMOST{684};
+        constexpr TextId TEXT_ALMOST_DONE{684};
         if (!VERIFY(createParam)) return;
         m_context = createParam.As<CrContext>();
         FrameIgnoreMouse(Id());
-        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_TEXT, CtlTextProc, TextEncode(TEXT_ALMOST));
+        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_TEXT, CtlTextProc, TextEncode(TEXT_ALMOST_DONE));
         FrameSetOpacity(Child(CHILD_TEXT), 0);
         FrameSubscribe<FrameMsgTime>(Id());
     }
@@ -33,22 +33,22 @@ class CDownload final : public UiCtlInstance {
     }
 
     // Requests missing files of the item for the character's sex. True: all exist.
-    bool RequestFiles(u32 item) const {
+    bool RequestMissingFiles(u32 item) const {
         const ConstComposite & composite = ConstCompositeGet(ItemCliGetData(item).file);
-        bool areComplete = true;
+        bool hasAllFiles = true;
         for (const u32 file : (m_context->Sex() ? composite.women : composite.men).pieces) {
             if (!file || FileExists(nullptr, file)) continue;
             DnRequestFiles(1, &file, DN_REQUEST_HIGH_PRIORITY);
-            areComplete = false;
+            hasAllFiles = false;
         }
-        return areComplete;
+        return hasAllFiles;
     }
     void RefreshItems() {
         const bool wasDownloading = IsDownloading();
         for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
             const u32 item = m_context->GetEquippedItem(slot);
             // Weapons are requested, but not shown.
-            const bool isShown = item && !RequestFiles(item) && slot > EQUIP_OFF_HAND;
+            const bool isShown = item && !RequestMissingFiles(item) && slot > EQUIP_OFF_HAND;
             const u32 shownItem = isShown ? item : 0;
             if (std::exchange(m_shownItems[slot], shownItem) == shownItem) continue;
             shownItem ? ShowIcon(slot)
@@ -66,7 +66,7 @@ class CDownload final : public UiCtlInstance {
         FrameCreate(Id(), 0, slot, GmItemImageProc, &image);
         FrameIgnoreMouse(Child(slot));
         FrameFadeOpacity(Child(slot), 0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
-        m_positions[slot] = {.toX = GetTargetX(slot)};
+        m_positions[slot] = {.targetX = GetTargetX(slot)};
     }
 
     // Icons form a row. When one disappears, the following ones slide to the left.
@@ -81,7 +81,8 @@ class CDownload final : public UiCtlInstance {
         for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
             if (!m_shownItems[slot]) continue;
             SlidingPosition & position = m_positions[slot];
-            if (const f32 toX = GetTargetX(slot); toX != position.toX) position = {position.GetX(), toX, 0};
+            if (const f32 targetX = GetTargetX(slot); targetX != position.targetX)
+                position = {position.GetX(), targetX, 0};
             position.elapsedSeconds = std::min(1.0f, position.elapsedSeconds + seconds);
             FrameSetRect(Child(slot), {position.GetX() + (SLOT_WIDTH - ICON_WIDTH) / 2, 0},
                          {ICON_WIDTH, SLOT_WIDTH});
@@ -93,9 +94,9 @@ class CDownload final : public UiCtlInstance {
     }
 
     struct SlidingPosition {
-        f32 fromX = 0, toX = 0;
+        f32 startX = 0, targetX = 0;
         f32 elapsedSeconds = 1;  // since the movement started; it takes 1 s
-        f32 GetX() const { return std::lerp(fromX, toX, elapsedSeconds); }
+        f32 GetX() const { return std::lerp(startX, targetX, elapsedSeconds); }
     };
     static constexpr f32 SLOT_WIDTH = 24, ICON_WIDTH = 19.5f;  // each icon is centred in its slot
     const CrContext * m_context = nullptr;

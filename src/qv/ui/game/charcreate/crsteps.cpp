@@ -79,11 +79,12 @@ class CSteps final : public UiCtlInstance {
     // A row in the bottom bar, between the buttons at both ends.
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 BAR_HEIGHT = 64, GAP = 4;
-        const u32 current = m_context->Step();
-        const f32 currentWidth = current < CR_STEPS ? FrameCalcSize(Child(current), {0, 0}).x : BUTTON_SIZE;
+        const u32 currentStep = m_context->Step();
+        const f32 currentWidth =
+            currentStep < CR_STEPS ? FrameCalcSize(Child(currentStep), {0, 0}).x : BUTTON_SIZE;
         f32 x = (msg.size.x - currentWidth - (CR_STEPS - 1) * (BUTTON_SIZE + GAP)) / 2;
         for (u32 step = 0; step < CR_STEPS; ++step) {
-            const f32 width = step == current ? currentWidth : BUTTON_SIZE;
+            const f32 width = step == currentStep ? currentWidth : BUTTON_SIZE;
             FrameSetRect(Child(step), {x, (BAR_HEIGHT - BUTTON_SIZE) / 2 - 5}, {width, BUTTON_SIZE});
             x += width + GAP;
         }

@@ -69,7 +69,7 @@ static bool ShowWiki(const CommandArgs & args) {
     UiOpenUrl(url);
     return true;
 }
-static bool OpenReport(const CommandArgs & args) {
+static bool OpenReportDialog(const CommandArgs & args) {
     if (args.tab != CHAT_TAB_WHISPER || *args.text || !*args.name) return false;
     FrameBroadcast(VoteOpened{false, args.name});
     return true;
@@ -89,7 +89,7 @@ bool ChatRunCommand(ChatTab tab, const char16_t * name, const char16_t * text) {
         {u".examine", ExamineSelected, true},
         {u".toggleexamine", ToggleExamine, true},
         {u"wiki", ShowWiki},
-        {u"report", OpenReport},
+        {u"report", OpenReportDialog},
         {u"help", OpenHelp},
         {u"도움", OpenHelp},
         {u"도움줘", OpenHelp},

@@ -41,7 +41,7 @@ private:
 
     void DecodeTypeNames();
     void AddLine(ChatChannel channel, const CodedChar * text, u64 time, bool isExpired);
-    u32 GetFreeLine();
+    u32 AddOrReuseLine();
     void UpdateText(Line * line);
     void UpdateVisibility(const Line & line);
     void UpdateAllVisibility() {
@@ -157,7 +157,7 @@ static i32 GetMaxScrollPos(const CtlViewScroll & scroll) {
     return std::max(scroll.range.max - static_cast<i32>(scroll.page) + 1, scroll.range.min);
 }
 
-u32 CChatLog::GetFreeLine() {
+u32 CChatLog::AddOrReuseLine() {
     constexpr u32 STYLES = FRAME_STYLE_SIZED | CTLTEXTML_STYLE_ON_PRESS;
     constexpr u32 TEXT_FLAGS = GR_FONT_OUTLINE | GR_FONT_SHADOW;  // readable in front of the world
     constexpr u32 HOVER_COLOR = 0xFFFF0000;
@@ -185,8 +185,8 @@ u32 CChatLog::GetFreeLine() {
 
 void CChatLog::AddLine(ChatChannel channel, const CodedChar * text, u64 time, bool isExpired) {
     if (channel == CHAT_ERROR || !text) return;
-    constexpr f32 SHOWN_SECONDS = 18.5f;
-    const u32 code = GetFreeLine();
+    constexpr f32 DISPLAY_SECONDS = 18.5f;
+    const u32 code = AddOrReuseLine();
     Line & line = m_lines[code];
     line.channel = channel;
     line.time = time;
@@ -194,23 +194,23 @@ void CChatLog::AddLine(ChatChannel channel, const CodedChar * text, u64 time, bo
     TextBufferSet(&line.text, text);
     UpdateText(&line);
     UpdateVisibility(line);
-    if (!isExpired) FrameSetTimer(Id(), code, SHOWN_SECONDS);
+    if (!isExpired) FrameSetTimer(Id(), code, DISPLAY_SECONDS);
 }
 
 void CChatLog::UpdateText(Line * line) {
-    constexpr TextId TEXT_TIME{100270}, TEXT_STAFF{57736};  // %str1%: a colour, %str2%: the time
+    constexpr TextId TEXT_TIME{100270}, TEXT_STAFF_PREFIX{57736};  // %str1%: a colour, %str2%: the time
     constexpr char16_t TIME_COLOR[] = u"0xC8FFFFFF";
-    const CodedChar * text = nullptr;
+    const CodedChar * prefix = nullptr;
     if (PrefGetFlag(PREF_FLAG_CHAT_TIMES)) {
         const CodedChar * timeText = ConstTimeFormatClock(line->time, OsGetTimeFormatFlags());
-        text = TextConcat(TextEncode(TEXT_TIME, {{TEXT_STR1, TIME_COLOR}, {TEXT_CODED2, timeText}}),
-                          TextEncode(TEXT_PLAIN, {{TEXT_STR1, u" "}}));
+        prefix = TextConcat(TextEncode(TEXT_TIME, {{TEXT_STR1, TIME_COLOR}, {TEXT_CODED2, timeText}}),
+                            TextEncode(TEXT_PLAIN, {{TEXT_STR1, u" "}}));
     }
-    if (line->channel == CHAT_STAFF) text = TextConcat(text, TextEncode(TEXT_STAFF));
+    if (line->channel == CHAT_STAFF) prefix = TextConcat(prefix, TextEncode(TEXT_STAFF_PREFIX));
     line->isEmpty = false;
     CtlTextMlSetColor(line->frame, GmChatGetChannelColor(line->channel));
     CtlTextMlSetLinkColor(line->frame, GmChatGetChannelNameColor(line->channel));
-    CtlTextMlSetCodedText(line->frame, TextConcat(text, line->text.Data()));
+    CtlTextMlSetCodedText(line->frame, TextConcat(prefix, line->text.Data()));
 }
 
 void CChatLog::UpdateVisibility(const Line & line) {
@@ -247,8 +247,9 @@ void CChatLog::OnPrefFlag(const PrefMsgFlag & pref) {
 // --- content
 
 void CChatLog::DecodeTypeNames() {
-    constexpr TextId TEXTS[TEMPLATE_NONE] = {TextId{75648}, TextId{75647}};
-    for (u32 type = 0; type < TEMPLATE_NONE; ++type) FrameDecodeText(Id(), TextEncode(TEXTS[type]), type);
+    constexpr TextId TYPE_NAME_TEXTS[TEMPLATE_NONE] = {TextId{75648}, TextId{75647}};
+    for (u32 type = 0; type < TEMPLATE_NONE; ++type)
+        FrameDecodeText(Id(), TextEncode(TYPE_NAME_TEXTS[type]), type);
 }
 
 void CChatLog::OnText(const FrameMsgDecodedText & text) {
@@ -281,9 +282,9 @@ void CChatLog::OnLinkClicked(const Line & line, const LinkClicked & clicked) {
     if (clicked.link == SENDER_LINK) {
         const std::u16string name = CtlTextMlGetLinkText(line.frame, clicked.link);
         if (!clicked.isDouble) return Notify(ChatSenderClicked{name.c_str()});
-        char16_t plain[CHAT_EDIT_CHARS];
-        ChatCopyWithoutSuffix(plain, name.c_str(), ArrayLength(plain));
-        const u32 agent = CharCliPlayerGetAgent(CharCliPlayerFindByName(plain));
+        char16_t plainName[CHAT_EDIT_CHARS];
+        ChatCopyWithoutSuffix(plainName, name.c_str(), ArrayLength(plainName));
+        const u32 agent = CharCliPlayerGetAgent(CharCliPlayerFindByName(plainName));
         if (!AvValidate(agent)) return;
         FrameSetFocus(FRAME_NONE);
         return AvSelectSetTarget(agent);

@@ -2,7 +2,7 @@
 #include "net/gamelib/gmchat.h"
 #include "qv/ui/game/chat/gmchat.h"
 
-constexpr std::u16string_view QUOTE = u"<quote>", PARAGRAPH = u"<p>";
+constexpr std::u16string_view QUOTE_TAG = u"<quote>", PARAGRAPH_TAG = u"<p>";
 constexpr u32 FIRST_TEMPLATE_LINK = 2;
 
 namespace {
@@ -13,13 +13,13 @@ struct TemplateRange {  // positions of the template's delimiters: '[', ';' and 
 
 }  // namespace
 
-static bool FindTemplate(std::u16string_view text, usize from, TemplateRange * range) {
-    constexpr usize NONE = std::u16string_view::npos;
-    for (usize separator = from; (separator = text.find(u';', separator)) != NONE; ++separator) {
+static bool FindTemplate(std::u16string_view text, usize searchStart, TemplateRange * range) {
+    constexpr usize NOT_FOUND = std::u16string_view::npos;
+    for (usize separator = searchStart; (separator = text.find(u';', separator)) != NOT_FOUND; ++separator) {
         const usize start = text.find_last_of(u"[]", separator), end = text.find(u']', separator);
-        if (end == NONE) return false;
+        if (end == NOT_FOUND) return false;
         *range = {start, separator, end};
-        if (start != NONE && start >= from && text[start] == u'[' && start + 1 < separator &&
+        if (start != NOT_FOUND && start >= searchStart && text[start] == u'[' && start + 1 < separator &&
             separator + 1 < end)
             return true;
     }
@@ -28,40 +28,40 @@ static bool FindTemplate(std::u16string_view text, usize from, TemplateRange * r
 
 static std::u16string RemoveParagraphs(std::u16string_view text) {
     std::u16string result(text);
-    for (usize position = 0; (position = result.find(PARAGRAPH, position)) != std::u16string::npos;)
-        result.erase(position, PARAGRAPH.size());
+    for (usize position = 0; (position = result.find(PARAGRAPH_TAG, position)) != std::u16string::npos;)
+        result.erase(position, PARAGRAPH_TAG.size());
     return result;
 }
 
-static std::u16string ToText(u32 number) {
+static std::u16string FormatNumber(u32 number) {
     const std::string digits = std::to_string(number);
     return {digits.begin(), digits.end()};
 }
 
 static std::u16string QuoteText(std::u16string_view text) {
     if (text.empty()) return {};
-    return (u"<quote=" + ToText(static_cast<u32>(text.size())) + u">").append(text);
+    return (u"<quote=" + FormatNumber(static_cast<u32>(text.size())) + u">").append(text);
 }
 
 static std::u16string FormatLinkTag(u32 link, const std::u16string & color) {
-    return u"<a=" + ToText(link) + u" color=" + color + u">";
+    return u"<a=" + FormatNumber(link) + u" color=" + color + u">";
 }
 
 // Codes are read from the uncensored text, and names are taken from the censored one. Both have the same length.
 std::u16string ChatMarkUpLine(std::u16string_view line, const ChatMarkup & markup) {
     markup.templates->clear();
-    const usize marker = line.find(QUOTE);
-    if (marker == std::u16string_view::npos) return std::u16string(line);
+    const usize quotePosition = line.find(QUOTE_TAG);
+    if (quotePosition == std::u16string_view::npos) return std::u16string(line);
 
-    const std::u16string_view written = line.substr(marker + QUOTE.size());
+    const std::u16string_view playerText = line.substr(quotePosition + QUOTE_TAG.size());
     const std::u16string text =
-        markup.channel == CHAT_TEAM ? RemoveParagraphs(written) : std::u16string(written);
-    std::u16string censored = text;
-    ChatFilterApply(censored.data(), markup.censorLevel);
+        markup.channel == CHAT_TEAM ? RemoveParagraphs(playerText) : std::u16string(playerText);
+    std::u16string censoredText = text;
+    ChatFilterApply(censoredText.data(), markup.censorLevel);
 
-    std::u16string result(line.substr(0, marker));
-    const auto getCensored = [&](usize from, usize to) {
-        return std::u16string_view(censored).substr(from, to - from);
+    std::u16string result(line.substr(0, quotePosition));
+    const auto getCensoredText = [&](usize from, usize to) {
+        return std::u16string_view(censoredText).substr(from, to - from);
     };
     const bool hasTemplates = markup.channel != CHAT_ALL && markup.channel != CHAT_TRADE;
     usize position = 0;
@@ -70,15 +70,16 @@ std::u16string ChatMarkUpLine(std::u16string_view line, const ChatMarkup & marku
         const std::u16string code = text.substr(range.separator + 1, range.end - range.separator - 1);
         const TemplateType type = AcctCliTemplateCodeGetType(code.c_str());
         if (type >= TEMPLATE_NONE || markup.typeNames[type].empty()) break;
-        const std::u16string_view name = getCensored(range.start + 1, range.separator);
+        const std::u16string_view name = getCensoredText(range.start + 1, range.separator);
         const u32 link = FIRST_TEMPLATE_LINK + static_cast<u32>(markup.templates->size());
         const std::u16string bracketTag = FormatLinkTag(link, u"@Quest");
-        result += QuoteText(getCensored(position, range.start)) + bracketTag + u"[" + markup.typeNames[type] +
-                  u"</a>" + FormatLinkTag(link, ToText(GmChatGetChannelColor(markup.channel))) +
-                  QuoteText(name) + u"</a>" + bracketTag + u"]</a>";
+        result += QuoteText(getCensoredText(position, range.start)) + bracketTag + u"[" +
+                  markup.typeNames[type] + u"</a>" +
+                  FormatLinkTag(link, FormatNumber(GmChatGetChannelColor(markup.channel))) + QuoteText(name) +
+                  u"</a>" + bracketTag + u"]</a>";
         markup.templates->push_back({link, type, code, std::u16string(name)});
     }
-    return result + QuoteText(getCensored(position, censored.size()));
+    return result + QuoteText(getCensoredText(position, censoredText.size()));
 }
 
 std::u16string ChatGetBubbleText(std::u16string_view text, u32 censorLevel, bool isShort) {

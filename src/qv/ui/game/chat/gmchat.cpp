@@ -132,7 +132,7 @@ void TabsProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgClassQuery::ID)
         msg.Data<FrameMsgClassQuery>().baseProc = CtlPageProc;
     else if (msg.Is<CtlPageMsgMetrics>())
-        msg.Data<CtlPageMsgMetrics>() = {false, nullptr, TabProc, 0, 1, 0, HEIGHT, 0};
+        msg.Data<CtlPageMsgMetrics>() = {.isRowHidden = false, .tabClass = TabProc, .height = HEIGHT};
     else
         FrameCallBaseProc(msg);
 }
@@ -149,8 +149,8 @@ public:
     void OpenForOneLine() {
         if (IsClosed()) SetState(OPEN_FOR_ONE_LINE, m_tab);
     }
-    void Focus();
-    void StartLineInTab(ChatTab tab, const char16_t * name);
+    void FocusInput();
+    void StartMessageInTab(ChatTab tab, const char16_t * name);
 
 private:
     void OnCreate(FrameParam) override;
@@ -168,7 +168,9 @@ private:
     State GetOpenState() const { return m_state == CLOSED ? OPEN_FOR_ONE_LINE : m_state; }
     void CreateTabs();
     void RefreshTabs();
-    bool HasTab(ChatTab tab) const { return CtlPageIsPageEnabled(Child(CHILD_TABS), static_cast<i32>(tab)); }
+    bool IsTabEnabled(ChatTab tab) const {
+        return CtlPageIsPageEnabled(Child(CHILD_TABS), static_cast<i32>(tab));
+    }
     ChatTab GetTabOrDefault(ChatTab tab) const;
     ChatTab GetDefaultTab() const;
     // The tab is kept for the next map, but not while observing: observers have different tabs.
@@ -187,27 +189,27 @@ private:
     std::u16string GetText(u32 child) const;
     void SetMessage(const char16_t * text);
     void OnMessageChanged();
-    void StartLine(const char16_t * text) {  // starts another line
+    void StartNewMessage(const char16_t * text) {
         ChatEditResetHistory();
         SetMessage(text);
     }
-    u32 RemainingChars() const;  // characters that the message may still have
-    void SetMaxChars() { CtlEditSetMaxChars(Child(CHILD_MESSAGE), RemainingChars() + 1); }
-    void CheckText();
+    u32 GetMaxMessageChars() const;  // depends on the recipient
+    void UpdateMaxMessageChars() { CtlEditSetMaxChars(Child(CHILD_MESSAGE), GetMaxMessageChars() + 1); }
+    void ValidateMessage();
     void ShowWarning(TextId text);
-    void Send();
+    void SubmitMessage();
     void EndTyping();  // returns the keyboard focus to the game
     void RestoreState();
-    void RefreshNames();
+    void RefreshNameCandidates();
 
     // --- events
     void OnMessageKey(EditKey & query);
     void OnNameKey(EditKey & query);
     void OnNameChar(EditChar & query);
     void OnColorQuery(EditColor & query);
-    void OnNameChanged() { SetMaxChars(), CheckText(); }
+    void OnNameChanged() { UpdateMaxMessageChars(), ValidateMessage(); }
     void OnNameFocus(const EditFocusChanged & name) {
-        if (name.hasFocus) RefreshNames();
+        if (name.hasFocus) RefreshNameCandidates();
     }
     void OnMessageDestroying() {
         // The tab must be stored with an unsent message, because it decides on the recipients.
@@ -217,7 +219,9 @@ private:
     void OnNameDestroying() {
         ChatEditSaveName(GetText(CHILD_NAME).c_str(), FrameHasFocus(Child(CHILD_NAME)));
     }
-    void OnSenderClicked(const ChatSenderClicked & sender) { StartLineInTab(CHAT_TAB_WHISPER, sender.name); }
+    void OnSenderClicked(const ChatSenderClicked & sender) {
+        StartMessageInTab(CHAT_TAB_WHISPER, sender.name);
+    }
     void OnTabSelected(const PageSelected & selected);
     void OnStateButtonClicked() { SetState(m_state == CLOSED ? OPEN : CLOSED, m_tab); }
 
@@ -241,7 +245,7 @@ void CGmChat::OnCreate(FrameParam) {
     constexpr u32 NAME_STYLES = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE |
                                 CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_MULTIWORD |
                                 CTL_EDIT_STYLE_NUMERIC | CTL_EDITAUTOCOMPLETE_STYLE_SHOW_ALL;
-    constexpr TextId TEXT_NAME{730};
+    constexpr TextId TEXT_NAME_HINT{730};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_STATE_BUTTON, u"BtnStateSwitch", UiCtlInstanceProc<CStateButton>, TEXT_EMPTY,
          CTLBTN_STYLE_ON_PRESS},
@@ -258,7 +262,7 @@ void CGmChat::OnCreate(FrameParam) {
         FrameSetMouseFlags(Child(edit), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
     }
     CtlEditSetMaxChars(Child(CHILD_NAME), NAME_CHARS + 1);
-    CtlEditSetHintText(Child(CHILD_NAME), TextEncode(TEXT_NAME));
+    CtlEditSetHintText(Child(CHILD_NAME), TextEncode(TEXT_NAME_HINT));
     CreateTabs();
 
     HandleChild(CHILD_STATE_BUTTON, &CGmChat::OnStateButtonClicked);
@@ -267,7 +271,7 @@ void CGmChat::OnCreate(FrameParam) {
     HandleChild(CHILD_MESSAGE, &CGmChat::OnColorQuery);
     HandleChild<ChildDestroying>(CHILD_MESSAGE, &CGmChat::OnMessageDestroying);
     HandleChild<EditChanged>(CHILD_NAME, &CGmChat::OnNameChanged);
-    HandleChild<EditCandidateSelected>(CHILD_NAME, &CGmChat::Focus);
+    HandleChild<EditCandidateSelected>(CHILD_NAME, &CGmChat::FocusInput);
     HandleChild(CHILD_NAME, &CGmChat::OnNameFocus);
     HandleChild(CHILD_NAME, &CGmChat::OnNameKey);
     HandleChild(CHILD_NAME, &CGmChat::OnNameChar);
@@ -315,7 +319,7 @@ void CGmChat::OnDraw(const FrameMsgDraw & draw) {
 // --- state
 
 void CGmChat::SetState(State state, ChatTab tab) {
-    constexpr TextId TEXT_FIRST{728}, TEXT_WHISPER{729};
+    constexpr TextId TEXT_FIRST_HINT{728}, TEXT_MESSAGE_HINT{729};
     if (state == m_state && tab == m_tab) return;
     const bool isOpen = state != CLOSED, isWhisper = tab == CHAT_TAB_WHISPER;
     if (!isOpen && (FrameHasFocus(Child(CHILD_MESSAGE)) || FrameHasFocus(Child(CHILD_NAME))))
@@ -334,14 +338,14 @@ void CGmChat::SetState(State state, ChatTab tab) {
     CtlCall(Child(CHILD_STATE_BUTTON), &CStateButton::SetOpen, isOpen);
     if (isOpen) FrameSetForm(Id(), isWhisper ? u"GmChat-NameAndMessage" : u"GmChat-MessageOnly");
     CtlPageSelectPage(Child(CHILD_TABS), static_cast<i32>(tab));
-    CtlEditSetHintText(Child(CHILD_MESSAGE), isWhisper          ? TextEncode(TEXT_WHISPER)
-                                             : NeedsFirstHint() ? TextEncode(TEXT_FIRST)
+    CtlEditSetHintText(Child(CHILD_MESSAGE), isWhisper          ? TextEncode(TEXT_MESSAGE_HINT)
+                                             : NeedsFirstHint() ? TextEncode(TEXT_FIRST_HINT)
                                                                 : nullptr);
     FrameContentClear(Id());
     FrameContentClear(Child(CHILD_MESSAGE));
     FrameInvalidateLayout(Id());
-    SetMaxChars();
-    CheckText();
+    UpdateMaxMessageChars();
+    ValidateMessage();
 }
 
 void CGmChat::CreateTabs() {
@@ -374,34 +378,34 @@ void CGmChat::RefreshTabs() {
 
 // An unsent message keeps its tab, even if the tab is disabled: guild data may arrive later.
 ChatTab CGmChat::GetTabOrDefault(ChatTab tab) const {
-    return HasTab(tab) || CtlEditGetTextLength(Child(CHILD_MESSAGE)) ? tab : GetDefaultTab();
+    return IsTabEnabled(tab) || CtlEditGetTextLength(Child(CHILD_MESSAGE)) ? tab : GetDefaultTab();
 }
 ChatTab CGmChat::GetDefaultTab() const {
     if (MissionCliIsObserver()) return CHAT_TAB_TEAM;  // other observers
     u32 tab = 0;
-    while (tab < CHAT_TABS - 1 && !HasTab(static_cast<ChatTab>(tab))) ++tab;
+    while (tab < CHAT_TABS - 1 && !IsTabEnabled(static_cast<ChatTab>(tab))) ++tab;
     return static_cast<ChatTab>(tab);
 }
 
 // Starts a new line in a tab. name: the recipient of a whisper. If it is missing, keeps the entered name, or else
 // takes the last one the player whispered to.
-void CGmChat::StartLineInTab(ChatTab tab, const char16_t * name) {
-    if (!HasTab(tab)) return;
-    char16_t plain[CHAT_EDIT_CHARS] = {};
-    if (name) ChatCopyWithoutSuffix(plain, name, ArrayLength(plain));
+void CGmChat::StartMessageInTab(ChatTab tab, const char16_t * name) {
+    if (!IsTabEnabled(tab)) return;
+    char16_t plainName[CHAT_EDIT_CHARS] = {};
+    if (name) ChatCopyWithoutSuffix(plainName, name, ArrayLength(plainName));
     SelectTab(GetOpenState(), tab);
-    StartLine(u"");
+    StartNewMessage(u"");
     if (tab == CHAT_TAB_WHISPER) {
         const char16_t * const lastName =
             GetText(CHILD_NAME).empty() ? ChatEditGetLastWhisperName() : nullptr;
-        if (const char16_t * const recipient = plain[0] ? plain : lastName)
+        if (const char16_t * const recipient = plainName[0] ? plainName : lastName)
             CtlEditSetText(Child(CHILD_NAME), recipient);
         OnNameChanged();
     }
-    Focus();
+    FocusInput();
 }
 
-void CGmChat::Focus() {
+void CGmChat::FocusInput() {
     if (m_state == CLOSED) return;
     const bool needsName = m_tab == CHAT_TAB_WHISPER && GetText(CHILD_NAME).empty();
     FrameSetFocus(Child(needsName ? CHILD_NAME : CHILD_MESSAGE));
@@ -411,7 +415,7 @@ void CGmChat::OnTabSelected(const PageSelected & selected) {
     const auto tab = static_cast<ChatTab>(selected.page);
     if (!VERIFY(tab < CHAT_TABS)) return;
     SelectTab(m_state, tab);
-    Focus();
+    FocusInput();
 }
 
 // --- message
@@ -424,18 +428,18 @@ std::u16string CGmChat::GetText(u32 child) const {
 
 void CGmChat::SetMessage(const char16_t * text) {
     CtlEditSetText(Child(CHILD_MESSAGE), text);
-    CheckText();
+    ValidateMessage();
 }
 
-u32 CGmChat::RemainingChars() const {
+u32 CGmChat::GetMaxMessageChars() const {
     const u32 nameChars = m_tab == CHAT_TAB_WHISPER ? static_cast<u32>(GetText(CHILD_NAME).size()) : 0;
     return CHAT_TYPED_CHARS - std::min(nameChars, CHAT_TYPED_CHARS);
 }
 
 // Highlights characters that other players could not read, and disables sending.
-void CGmChat::CheckText() {
+void CGmChat::ValidateMessage() {
     if (m_tab >= CHAT_TABS) return;
-    constexpr TextId TEXT_NO_TEXT{715}, TEXT_OTHER_SCRIPT{714};
+    constexpr TextId TEXT_INVALID_CHARACTER{715}, TEXT_OTHER_SCRIPT{714};
     const std::u16string text = GetText(CHILD_MESSAGE);
     const ChatChannel channel = ChatTabGetInfo(m_tab).channel;
     const bool isDistrictChannel = channel == CHAT_ALL || channel == CHAT_TEAM || channel == CHAT_TRADE;
@@ -455,7 +459,7 @@ void CGmChat::CheckText() {
     CtlEditSetHighlights(Child(CHILD_MESSAGE), hasHighlights ? static_cast<u32>(highlights.size()) : 0,
                          highlights.data());
     if (std::exchange(m_failures, failures) == failures) return;
-    ShowWarning(failures & GM_CHAT_INVALID_CHARACTER ? TEXT_NO_TEXT
+    ShowWarning(failures & GM_CHAT_INVALID_CHARACTER ? TEXT_INVALID_CHARACTER
                 : failures & GM_CHAT_OTHER_SCRIPT    ? TEXT_OTHER_SCRIPT
                                                      : TEXT_NONE);
 }
@@ -475,38 +479,39 @@ void CGmChat::ShowWarning(TextId text) {
 void CGmChat::OnMessageChanged() {
     std::u16string text = GetText(CHILD_MESSAGE), name;
     const ChatTab tab = ChatTabFromPrefix(text[0]);
-    if (tab == CHAT_TABS || !HasTab(tab) || CtlEditIsComposing(Child(CHILD_MESSAGE))) return CheckText();
+    if (tab == CHAT_TABS || !IsTabEnabled(tab) || CtlEditIsComposing(Child(CHILD_MESSAGE)))
+        return ValidateMessage();
     text.erase(0, 1);
     const usize comma = text.find(u',');  // whispers have the form "Name,text
     if (tab == CHAT_TAB_WHISPER && comma && comma <= NAME_CHARS) {
         name = text.substr(0, comma);
         text.erase(0, comma + 1);
     }
-    StartLineInTab(tab, name.c_str());
+    StartMessageInTab(tab, name.c_str());
     SetMessage(text.c_str());
 }
 
 void CGmChat::EndTyping() {
-    StartLine(u"");
+    StartNewMessage(u"");
     FrameSetFocus(FRAME_NONE);
     if (m_state == OPEN_FOR_ONE_LINE) SetState(CLOSED, m_tab);
 }
 
-void CGmChat::Send() {
+void CGmChat::SubmitMessage() {
     const std::u16string text = GetText(CHILD_MESSAGE), name = GetText(CHILD_NAME);
     // A message for a guild that the player does not have is sent unchanged, so that the server reports the error.
     const ChatTab requestedTab = ChatTabFromPrefix(text[0]);
     const bool hasNoRecipient =
-        (requestedTab == CHAT_TAB_GUILD || requestedTab == CHAT_TAB_ALLIANCE) && !HasTab(requestedTab);
+        (requestedTab == CHAT_TAB_GUILD || requestedTab == CHAT_TAB_ALLIANCE) && !IsTabEnabled(requestedTab);
     const bool isMessage = !text.empty() && text[0] != '/' && !hasNoRecipient;
-    if (isMessage && m_tab == CHAT_TAB_WHISPER && name.empty()) return Focus();
+    if (isMessage && m_tab == CHAT_TAB_WHISPER && name.empty()) return FocusInput();
     // shows the new recipients before anything is sent
-    if (isMessage && !HasTab(m_tab)) return SetState(m_state, GetDefaultTab());
+    if (isMessage && !IsTabEnabled(m_tab)) return SetState(m_state, GetDefaultTab());
     const std::u16string line = hasNoRecipient ? text : ChatBuildLine(m_tab, name.c_str(), text.c_str());
     if (!line.empty()) {
         ChatEditAddHistory(text.c_str());
-        const bool isDone = ChatRunCommand(m_tab, name.c_str(), text.c_str());
-        if (!isDone) {
+        const bool wasCommand = ChatRunCommand(m_tab, name.c_str(), text.c_str());
+        if (!wasCommand) {
             CommSendChat(line.c_str(), text[0] == '/' ? AvSelectGetManualTarget() : 0);
             SaveTab(m_tab);
         }
@@ -524,13 +529,13 @@ void CGmChat::OnInsert(const ChatInsert & insert) {
     if (!insert.text) return;
     if (m_state == CLOSED) SetState(OPEN, m_tab);
     const std::u16string text = GetText(CHILD_MESSAGE) + insert.text;
-    if (text.size() > RemainingChars()) return CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_NO_SPACE));
+    if (text.size() > GetMaxMessageChars()) return CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_NO_SPACE));
     SetMessage(text.c_str());
     OnMessageChanged();
-    if (!IsDestroyed()) Focus();
+    if (!IsDestroyed()) FocusInput();
 }
 
-void CGmChat::RefreshNames() {
+void CGmChat::RefreshNameCandidates() {
     TArray<char16_t> names;
     ChatEditGetNameSet(&names);
     std::vector<const CodedChar *> texts;
@@ -545,7 +550,7 @@ void CGmChat::RefreshNames() {
 void CGmChat::OnKeyDown(const FrameMsgKeyDown & key) {
     if (key.key.key == CONST_KEY_COMMAND_LINE) {
         SetState(GetOpenState(), m_tab);
-        StartLine(u"/");
+        StartNewMessage(u"/");
         FrameSetFocus(Child(CHILD_MESSAGE));
         return;
     }
@@ -564,14 +569,14 @@ void CGmChat::OnChar(const FrameMsgChar & typed) {
 void CGmChat::SelectPressedTab(ChatTab tab) {
     if (std::exchange(m_pressedTab, CHAT_TABS) == CHAT_TABS) return;
     FrameUnregisterChars(Id());
-    StartLineInTab(tab, nullptr);
+    StartMessageInTab(tab, nullptr);
 }
 
 // The name control accepts no prefixes, so they select the tab here.
 void CGmChat::OnNameChar(EditChar & query) {
     const ChatTab tab = ChatTabFromPrefix(query.character);
     query.isHandled = tab < CHAT_TABS && GetText(CHILD_NAME).empty();
-    if (query.isHandled) StartLineInTab(tab, nullptr);
+    if (query.isHandled) StartMessageInTab(tab, nullptr);
 }
 
 void CGmChat::OnMessageKey(EditKey & query) {
@@ -581,7 +586,7 @@ void CGmChat::OnMessageKey(EditKey & query) {
     case OS_KEY_ESCAPE: return EndTyping();
     case OS_KEY_ENTER:
     // a repeated Enter comes from the key press that opened the chat
-    case OS_KEY_PAD_ENTER: return m_failures || query.isRepeat ? void() : Send();
+    case OS_KEY_PAD_ENTER: return m_failures || query.isRepeat ? void() : SubmitMessage();
     case OS_KEY_TAB:
         if (m_tab == CHAT_TAB_WHISPER) FrameSetFocus(Child(CHILD_NAME));
         return;
@@ -618,9 +623,9 @@ bool GmChatIsClosed(FrameId chat) { return CtlCallOr(true, chat, &CGmChat::IsClo
 void GmChatClose(FrameId chat) { CtlCall(chat, &CGmChat::Close); }
 void GmChatOpen(FrameId chat) { CtlCall(chat, &CGmChat::Open); }
 void GmChatOpenForOneLine(FrameId chat) { CtlCall(chat, &CGmChat::OpenForOneLine); }
-void GmChatFocus(FrameId chat) { CtlCall(chat, &CGmChat::Focus); }
+void GmChatFocus(FrameId chat) { CtlCall(chat, &CGmChat::FocusInput); }
 void GmChatWhisper(FrameId chat, const char16_t * name) {
-    CtlCall(chat, &CGmChat::StartLineInTab, CHAT_TAB_WHISPER, name);
+    CtlCall(chat, &CGmChat::StartMessageInTab, CHAT_TAB_WHISPER, name);
 }
 
 // --- functions for other windows
@@ -628,18 +633,18 @@ void GmChatWhisper(FrameId chat, const char16_t * name) {
 bool GmChatIsCallKeyDown() { return !MissionCliIsObserver() && GmIsActionHeld(CONST_KEY_CALL); }
 bool GmChatIsCallClick(const FrameMouse & press) { return !press.isDouble && GmChatIsCallKeyDown(); }
 
-static constexpr u32 OTHER_COLOR = 0xFFCCCCCC;
+static constexpr u32 DEFAULT_COLOR = 0xFFCCCCCC;
 static constexpr struct {
     u32 text, name;
-} COLORS[COMM_TYPES] = {
+} CHANNEL_COLORS[COMM_TYPES] = {
     {0xFFE0E0E0, 0xFFFFC060}, {0xFFE0E0E0, 0xFF60A0FF}, {0xFFC0D0FF, 0xFFC0D0FF}, {0xFFFFFFFF, 0xFFFFFF80},
     {0xFFB0B0B0, 0xFFCCCCCC}, {0xFF50FFDF, 0xFF50FFDF}, {0xFFFFFFFF, 0xFFFFFFFF}, {0xFFCCCCCC, 0xFFCCCCCC},
     {0xFF50FFDF, 0xFFCCCCCC}, {0xFFE0E0E0, 0xFF00FF60}, {0xFF80FF80, 0xFF80FF80}, {0xFFE0E0E0, 0xFF80C0FF},
     {0xFFFFC4C0, 0xFFFFC0C4}, {0xFFFF9020, 0xFFFF9020}, {0xFFE0E0E0, 0xFF80C0FF},
 };
 u32 GmChatGetChannelColor(ChatChannel channel) {
-    return channel < COMM_TYPES ? COLORS[channel].text : OTHER_COLOR;
+    return channel < COMM_TYPES ? CHANNEL_COLORS[channel].text : DEFAULT_COLOR;
 }
 u32 GmChatGetChannelNameColor(ChatChannel channel) {
-    return channel < COMM_TYPES ? COLORS[channel].name : OTHER_COLOR;
+    return channel < COMM_TYPES ? CHANNEL_COLORS[channel].name : DEFAULT_COLOR;
 }

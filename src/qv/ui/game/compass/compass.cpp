@@ -26,9 +26,15 @@
 
 constexpr f32 HEIGHT_PER_WIDTH = 1.1f;  // the buttons extend below the disc
 constexpr f32 DOUBLE_PRESS_SECONDS = 0.2f;
-constexpr u32 TIMER_KEY = 0, CHILD_BURST = 0;
+constexpr u32 DROP_ACCEPTED = 1;
+constexpr u32 TIMER_DOUBLE_PRESS = 0, CHILD_QUEST_EFFECT = 0;
 
 namespace {
+
+enum QuestEffect : bool {
+    NO_QUEST_EFFECT,
+    PLAY_QUEST_EFFECT,
+};
 
 class CCompass final : public UiCtlInstance {
 public:
@@ -36,7 +42,7 @@ public:
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnTick(const FrameMsgTick & tick) override { m_canvas->Update(tick.seconds); }
-    void OnBeforeRender(const FrameMsgBeforeRender & frame) override { Update(frame.seconds); }
+    void OnBeforeRender(const FrameMsgBeforeRender & frame) override { UpdateLayers(frame.seconds); }
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
     void OnMouseMove(const FrameMsgMouseMove & mouse) override;
@@ -47,18 +53,18 @@ public:
 
     void ToggleFlag(u32 flag);
     u32 GetActiveFlag() const { return m_activeFlag; }
-    void ClearFlags() { CompassFlagRemove(COMPASS_FLAGS), SetActiveFlag(COMPASS_FLAGS); }
+    void ClearFlags() { CompassFlagRemove(COMPASS_ALL_FLAGS), SetActiveFlag(COMPASS_NO_FLAG); }
     void PlaceFlagAt(const Coord2f & point) { PlaceActiveFlag({point.x, point.y, 0}); }
-    void DropFlag(const Coord2f & point);
+    void PlaceFlagAtViewPoint(const Coord2f & point);
     void SetRoute(u32 count, const Coord2f * points) { m_canvas->SetRoute(count, points); }
 
 private:
     void Redraw() { FrameContentClear(Id()); }
-    void Update(f32 seconds);
+    void UpdateLayers(f32 seconds);
     void FollowCamera(f32 seconds);
 
     // --- flags
-    void SetActiveFlag(u32 flag);  // COMPASS_FLAGS: none
+    void SetActiveFlag(u32 flag);
     void SetHoveredButton(const CompassHit & hit);
     void PressButton(const CompassHit & hit);
     void PlaceActiveFlag(const MapPoint & point);
@@ -77,7 +83,10 @@ private:
         m_canvas->AddKnots(line.agent, line.path, line.count, line.knots);
     }
     void OnPinged(const MinimapPinged & ping) {
-        m_canvas->AddPing({static_cast<f32>(ping.x) * 96, static_cast<f32>(ping.y) * 96}, ping.color);
+        constexpr f32 UNITS_PER_KNOT = 96;  // as in the messages for lines
+        m_canvas->AddPing(
+            {static_cast<f32>(ping.x) * UNITS_PER_KNOT, static_cast<f32>(ping.y) * UNITS_PER_KNOT},
+            ping.color);
     }
     void OnTargetCalled(const CalledTargetChanged & call) {
         constexpr u32 RED = 0xFFFF0000;
@@ -92,19 +101,19 @@ private:
     }
     template <class Event>
     void OnQuestChanged(const Event & quest) {
-        ShowQuest(quest.marker, true);
+        ShowQuest(quest.marker, PLAY_QUEST_EFFECT);
     }
-    void ShowQuest(const QuestMarker & marker, bool isNew);
+    void ShowQuest(const QuestMarker & marker, QuestEffect effect);
     void ClearQuest();
     void OnQuestRemoved(const QuestRemoved & quest) {
-        if (m_agents->Quest() == quest.quest) ClearQuest();
+        if (m_agents->GetQuestId() == quest.quest) ClearQuest();
     }
 
     CompassView m_view;
     Coord2f m_lookDir = {0, 1};  // the camera's horizontal direction; unit vector
     MathSpring2 m_centre = {0.5f, {}, {}, {}};
-    u32 m_activeFlag = COMPASS_FLAGS;
-    u32 m_pendingFlag = COMPASS_FLAGS;  // selected by a key; waits for a possible double press
+    u32 m_activeFlag = COMPASS_NO_FLAG;
+    u32 m_pendingFlag = COMPASS_NO_FLAG;  // selected by a key; waits for a possible double press
     bool m_shouldStartDrag = false;
     u32 m_hoveredMarker = 0;
     CompassMarkers m_markers;
@@ -154,7 +163,7 @@ void CCompass::OnCreate(FrameParam) {
     Listen<ActiveQuestCleared>(&CCompass::ClearQuest);
     Listen<QuestRemoved>(&CCompass::OnQuestRemoved);
     QuestMarker marker;
-    if (CharCliQuestGetActive(&marker)) ShowQuest(marker, false);
+    if (CharCliQuestGetActive(&marker)) ShowQuest(marker, NO_QUEST_EFFECT);
 }
 
 void CCompass::OnMeasure(FrameMsgMeasure & measure) {
@@ -167,13 +176,13 @@ void CCompass::OnDraw(const FrameMsgDraw & draw) {
     const f32 discSize = std::min(draw.size.y / HEIGHT_PER_WIDTH, draw.size.x);
     m_view.disc = {0, draw.size.y - discSize, discSize, draw.size.y};
     if (draw.layers != FRAME_LAYERS_ALL) return Redraw();
-    Update(0);  // Must be first, because new markers create new models.
+    UpdateLayers(0);  // Must be first, because new markers create new models.
     m_map->AddContent(Id());
     m_canvas->AddContent();
     m_agents->AddContent(Id());
     m_markers.AddContent(Id());
     m_flags->AddFlags(Id());
-    if (CompassCanCommand()) m_flags->AddContent(Id(), discSize, m_activeFlag);
+    if (CompassCanCommand()) m_flags->AddButtons(Id(), discSize, m_activeFlag);
 }
 
 // --- updates
@@ -201,7 +210,7 @@ void CCompass::FollowCamera(f32 seconds) {
     m_view.direction = PrefGetFlag(PREF_FLAG_COMPASS_LOCKED) ? Coord2f{0, 1} : m_lookDir;
 }
 
-void CCompass::Update(f32 seconds) {
+void CCompass::UpdateLayers(f32 seconds) {
     if (std::exchange(m_shouldStartDrag, false)) {
         FrameDragStart(Id(), {.type = COMPASS_DRAG, .dropsAtPress = true});
         Redraw();
@@ -213,31 +222,32 @@ void CCompass::Update(f32 seconds) {
     m_agents->Update(m_view, m_lookDir, PrefGetFlag(PREF_FLAG_COMPASS_LOCKED), seconds);
     if (m_markers.Update(m_view)) Redraw();
     m_flags->Update(m_view, m_markers);
-    if (const FrameId burst = Child(CHILD_BURST)) {
+    if (const FrameId questEffect = Child(CHILD_QUEST_EFFECT)) {
         const Coord2f & questPoint = m_agents->GetQuestFramePoint();
-        const Coord2f size = FrameGetGeometry(burst).size;
-        FrameMove(burst, {questPoint.x - size.x / 2, questPoint.y - size.y / 2});
+        const Coord2f size = FrameGetGeometry(questEffect).size;
+        FrameMove(questEffect, {questPoint.x - size.x / 2, questPoint.y - size.y / 2});
     }
 }
 
-void CCompass::ShowQuest(const QuestMarker & marker, bool isNew) {
+void CCompass::ShowQuest(const QuestMarker & marker, QuestEffect effect) {
     constexpr f32 EFFECT_SIZE = 65;
     QuestMarker active;
     if (CharCliQuestGetActive(&active) && active.quest != marker.quest) return;
     if (!std::isfinite(marker.point.x) || !std::isfinite(marker.point.y)) return ClearQuest();
     // A new quest is followed by its activation: one effect for both.
-    const bool hasEffect = Child(CHILD_BURST) && m_agents->Quest() == marker.quest;
+    const bool hasEffect = Child(CHILD_QUEST_EFFECT) && m_agents->GetQuestId() == marker.quest;
     m_agents->SetQuest(marker.quest, {marker.point.x, marker.point.y});
-    if (!isNew || hasEffect) return;
-    DestroyChild(CHILD_BURST);
-    const FrameId burst = FrameCreate(Id(), 0, CHILD_BURST, CompassQuestEffectProc, &EFFECT_SIZE);
-    FrameSetDepth(burst, 1);
-    FrameSetSize(burst, {EFFECT_SIZE, EFFECT_SIZE});
+    if (effect == NO_QUEST_EFFECT || hasEffect) return;
+    DestroyChild(CHILD_QUEST_EFFECT);
+    const FrameId questEffect =
+        FrameCreate(Id(), 0, CHILD_QUEST_EFFECT, CompassQuestEffectProc, &EFFECT_SIZE);
+    FrameSetDepth(questEffect, 1);
+    FrameSetSize(questEffect, {EFFECT_SIZE, EFFECT_SIZE});
     SndPlay(FilePath(COMPASS_SOUND_QUEST), SND_TYPE_UI | SND_FLAG_NO_HANDLE);
 }
 void CCompass::ClearQuest() {
     m_agents->ClearQuest();
-    DestroyChild(CHILD_BURST);
+    DestroyChild(CHILD_QUEST_EFFECT);
 }
 
 // --- flags
@@ -252,10 +262,10 @@ void CCompass::SetActiveFlag(u32 flag) {
 void CCompass::PlaceActiveFlag(const MapPoint & point) {
     if (m_activeFlag >= COMPASS_FLAGS) return;
     CompassFlagPlace(m_activeFlag, point);
-    SetActiveFlag(COMPASS_FLAGS);
+    SetActiveFlag(COMPASS_NO_FLAG);
 }
 
-void CCompass::DropFlag(const Coord2f & point) {
+void CCompass::PlaceFlagAtViewPoint(const Coord2f & point) {
     if (m_activeFlag >= COMPASS_FLAGS) return;
     const Coord3f rayStart = GrTransformViewToWorldPoint(point.x, point.y, false);
     const Coord3f direction = GrTransformViewToWorldPoint(point.x, point.y, true) - rayStart;
@@ -264,27 +274,27 @@ void CCompass::DropFlag(const Coord2f & point) {
     if (MapIsCreated() && MapQueryRayHit(rayStart, MathNormalizeCopy(direction), &hitPoint, &plane))
         PlaceActiveFlag({hitPoint.x, hitPoint.y, plane});
     else
-        SetActiveFlag(COMPASS_FLAGS);
+        SetActiveFlag(COMPASS_NO_FLAG);
 }
 
 // Pressing a flag's key activates it after a short delay; pressing it twice removes the flag.
 void CCompass::ToggleFlag(u32 flag) {
     if (!CompassCanCommand()) return;
-    FrameKillTimer(Id(), TIMER_KEY);
-    const u32 pending = std::exchange(m_pendingFlag, COMPASS_FLAGS);
-    if (flag >= COMPASS_FLAGS) return SetActiveFlag(COMPASS_FLAGS);
+    FrameKillTimer(Id(), TIMER_DOUBLE_PRESS);
+    const u32 pending = std::exchange(m_pendingFlag, COMPASS_NO_FLAG);
+    if (flag >= COMPASS_FLAGS) return SetActiveFlag(COMPASS_NO_FLAG);
     if (!CompassFlagIsAvailable(flag)) return;
     if (flag == pending) {
         if (!CompassFlagIsPlaced(flag)) return;
         CompassFlagRemove(flag);
-        return SetActiveFlag(COMPASS_FLAGS);
+        return SetActiveFlag(COMPASS_NO_FLAG);
     }
     m_pendingFlag = flag;
-    FrameSetTimer(Id(), TIMER_KEY, DOUBLE_PRESS_SECONDS);
+    FrameSetTimer(Id(), TIMER_DOUBLE_PRESS, DOUBLE_PRESS_SECONDS);
 }
 void CCompass::OnTimer(const FrameMsgTimer &) {
-    const u32 flag = std::exchange(m_pendingFlag, COMPASS_FLAGS);
-    SetActiveFlag(flag == m_activeFlag ? COMPASS_FLAGS : flag);
+    const u32 flag = std::exchange(m_pendingFlag, COMPASS_NO_FLAG);
+    SetActiveFlag(flag == m_activeFlag ? COMPASS_NO_FLAG : flag);
 }
 
 void CCompass::SetHoveredButton(const CompassHit & hit) {
@@ -294,11 +304,11 @@ void CCompass::SetHoveredButton(const CompassHit & hit) {
 }
 
 void CCompass::PressButton(const CompassHit & hit) {
-    m_pendingFlag = COMPASS_FLAGS;
-    FrameKillTimer(Id(), TIMER_KEY);
-    if (hit.isClear) CompassFlagRemove(COMPASS_FLAGS);
+    m_pendingFlag = COMPASS_NO_FLAG;
+    FrameKillTimer(Id(), TIMER_DOUBLE_PRESS);
+    if (hit.isClear) CompassFlagRemove(COMPASS_ALL_FLAGS);
     const bool isSelected = hit.button < COMPASS_FLAGS && CompassFlagIsAvailable(hit.button);
-    SetActiveFlag(isSelected && hit.button != m_activeFlag ? hit.button : COMPASS_FLAGS);
+    SetActiveFlag(isSelected && hit.button != m_activeFlag ? hit.button : COMPASS_NO_FLAG);
 }
 
 // --- mouse
@@ -344,7 +354,7 @@ void CCompass::OnDragEnd(FrameMsgDragEnd & drag) {
     FrameClearCursor(Id());
     SetHoveredMarker(0);
     if (!drag.result && m_activeFlag < COMPASS_FLAGS) {
-        m_activeFlag = COMPASS_FLAGS;
+        m_activeFlag = COMPASS_NO_FLAG;
         Redraw();
     }
 }
@@ -352,7 +362,7 @@ void CCompass::OnDragTarget(FrameMsgDragTarget &) { SetHoveredMarker(0); }
 
 void CCompass::OnDragOver(FrameMsgDragOver & drag) {
     if (drag.type != COMPASS_DRAG) return;
-    drag.result = 1;
+    drag.result = DROP_ACCEPTED;
     SetHoveredButton(m_flags->HitTest(drag.point, m_view.Size()));
     SetHoveredMarker(m_markers.FindAtFramePoint(m_view, drag.point));
 }
@@ -379,22 +389,22 @@ void CCompass::SetHoveredMarker(u32 markerId) {
 
 void CCompass::OnDrop(FrameMsgDrop & drop) {
     if (drop.type != COMPASS_DRAG) return;
-    drop.result = 1;
+    drop.result = DROP_ACCEPTED;
     const CompassHit hit = CompassCanCommand() ? m_flags->HitTest(drop.point, m_view.Size()) : CompassHit{};
     const u32 active = m_activeFlag;
     if (hit.isClear || drop.isDouble) {
-        CompassFlagRemove(hit.isClear ? COMPASS_FLAGS : hit.button);
-        return SetActiveFlag(COMPASS_FLAGS);
+        CompassFlagRemove(hit.isClear ? COMPASS_ALL_FLAGS : hit.button);
+        return SetActiveFlag(COMPASS_NO_FLAG);
     }
     if (hit.button < COMPASS_FLAGS) {  // Restarts the drag for another flag.
-        m_activeFlag = COMPASS_FLAGS;
+        m_activeFlag = COMPASS_NO_FLAG;
         return SetActiveFlag(hit.button != active && CompassFlagIsAvailable(hit.button) ? hit.button
-                                                                                        : COMPASS_FLAGS);
+                                                                                        : COMPASS_NO_FLAG);
     }
     MapMarker marker;
     if (CharCliMarkerGet(m_markers.FindAtFramePoint(m_view, drop.point), &marker))
         return PlaceActiveFlag(marker.point);
-    if (!m_view.Contains(drop.point)) return SetActiveFlag(COMPASS_FLAGS);
+    if (!m_view.Contains(drop.point)) return SetActiveFlag(COMPASS_NO_FLAG);
     const Coord2f position = m_view.FrameToWorld(drop.point);
     PlaceActiveFlag({position.x, position.y, 0});
 }
@@ -402,13 +412,15 @@ void CCompass::OnDrop(FrameMsgDrop & drop) {
 void CompassProc(const FrameMsg & msg) { UiCtlInstanceProc<CCompass>(msg); }
 void CompassToggleFlag(FrameId compass, u32 flag) { CtlCall(compass, &CCompass::ToggleFlag, flag); }
 u32 CompassGetActiveFlag(FrameId compass) {
-    return CtlCallOr(COMPASS_FLAGS, compass, &CCompass::GetActiveFlag);
+    return CtlCallOr(COMPASS_NO_FLAG, compass, &CCompass::GetActiveFlag);
 }
 void CompassClearFlags(FrameId compass) { CtlCall(compass, &CCompass::ClearFlags); }
 void CompassPlaceFlag(FrameId compass, const Coord2f & point) {
     CtlCall(compass, &CCompass::PlaceFlagAt, point);
 }
-void CompassDropFlag(FrameId compass, const Coord2f & point) { CtlCall(compass, &CCompass::DropFlag, point); }
+void CompassDropFlag(FrameId compass, const Coord2f & point) {
+    CtlCall(compass, &CCompass::PlaceFlagAtViewPoint, point);
+}
 void CompassSetRoute(FrameId compass, u32 count, const Coord2f * points) {
     CtlCall(compass, &CCompass::SetRoute, count, points);
 }

@@ -7,11 +7,12 @@
 
 void CompassProc(const FrameMsg & msg);  // no createParam
 
-constexpr u32 COMPASS_FLAGS = 8;  // as a flag index: none
+constexpr u32 COMPASS_FLAGS = 8;
+constexpr u32 COMPASS_NO_FLAG = COMPASS_FLAGS, COMPASS_ALL_FLAGS = COMPASS_FLAGS;  // instead of a flag
 
 constexpr u32 COMPASS_DRAG = 0;  // FrameDrag::type of a flag that is dragged to its position
 
-// Activates the flag, or deactivates it if it is active. Twice in a row removes it. COMPASS_FLAGS: deactivates any.
+// Activates the flag, or deactivates it if it is active. Twice in a row removes it. COMPASS_NO_FLAG: deactivates any.
 void CompassToggleFlag(FrameId compass, u32 flag);
 u32 CompassGetActiveFlag(FrameId compass);
 void CompassClearFlags(FrameId compass);

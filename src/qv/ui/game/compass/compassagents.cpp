@@ -37,15 +37,16 @@ static constexpr DotKind DOT_KINDS[] = {{0xFC0008, DOT_DIM}, {0x140900, DOT_DIM}
 void CompassAgents::AddDots(const CompassView & view, bool isLocked) {
     constexpr f32 HALF_SIZE = 6, TARGET_HALF_SIZE = 9, DOT_HEIGHT = 0.484375f;
     constexpr u32 YELLOW = 0xFFFFFF00;
-    const u32 focus = AvGetFocusAgent();
-    const u32 target = MissionCliIsObserver() ? focus : AvSelectGetTarget();
+    const u32 focusAgent = AvGetFocusAgent();
+    const u32 target = MissionCliIsObserver() ? focusAgent : AvSelectGetTarget();
     for (const DotKind & dotKind : DOT_KINDS) {
         m_agents.Clear();
         AvEnumAgents(dotKind.mask, &m_agents);
         for (const u32 agent : m_agents) {
             const Coord3f position = AvGetPosition(agent);
             const Coord2f offset = view.WorldToOffset({position.x, position.y});
-            if ((isLocked && agent == focus) || !(std::hypot(offset.x, offset.y) <= COMPASS_RADIUS)) continue;
+            if ((isLocked && agent == focusAgent) || !(std::hypot(offset.x, offset.y) <= COMPASS_RADIUS))
+                continue;
             const Coord2f framePoint = view.OffsetToFrame(offset);
             const f32 u = dotKind.style == DOT_RING ? 0.5f : 0;
             u32 color = AvGetNameColor(agent, false) | 0xFF000000;
@@ -82,11 +83,11 @@ void CompassAgents::AddQuestMarker(const CompassView & view, f32 seconds) {
 void CompassAgents::Update(const CompassView & view, const Coord2f & lookDir, bool isLocked, f32 seconds) {
     // from the player to the arrow's centre
     constexpr f32 ARROW_HALF_SIZE = 9.6f, ARROW_DISTANCE = 2.7f;
-    const u32 focus = AvGetFocusAgent();
+    const u32 focusAgent = AvGetFocusAgent();
     AddDots(view, isLocked);
     AddQuestMarker(view, seconds);
-    if (isLocked && focus && AvValidate(focus)) {
-        const Coord3f position = AvGetPosition(focus);
+    if (isLocked && focusAgent && AvValidate(focusAgent)) {
+        const Coord3f position = AvGetPosition(focusAgent);
         const Coord2f framePoint = view.OffsetToFrame(view.WorldToOffset({position.x, position.y}));
         const f32 arrowDistance = view.ToFrameSize(ARROW_DISTANCE);
         m_arrow.Add({framePoint.x + lookDir.x * arrowDistance, framePoint.y + lookDir.y * arrowDistance},

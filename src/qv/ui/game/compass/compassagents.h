@@ -7,12 +7,12 @@ class CompassAgents {
 public:
     CompassAgents();
     void AddContent(FrameId frame) const;
-    // lookDir: the camera's direction. While the compass is locked, view.direction is north.
+    // lookDir: the camera's direction. While the compass is locked, view.topDirection is north.
     void Update(const CompassView & view, const Coord2f & lookDir, bool isLocked, f32 seconds);
 
     void SetQuest(u32 quest, const Coord2f & position) { m_quest = quest, m_questPosition = position; }
     void ClearQuest() { m_questPosition = {INFINITY, INFINITY}; }
-    u32 Quest() const { return m_quest; }
+    u32 GetQuestId() const { return m_quest; }
     const Coord2f & GetQuestFramePoint() const { return m_questFramePoint; }  // in frame coordinates
 
 private:

@@ -33,26 +33,27 @@ void CompassCanvas::AddContent() const {
 
 static Coord2i ToKnot(const Coord2f & position) {
     constexpr f32 MAX_KNOT = 32767;
-    const auto toKnot = [=](f32 coordinate) {
+    const auto toKnotCoordinate = [=](f32 coordinate) {
         return MathRoundToInt(std::clamp(coordinate / UNITS_PER_KNOT, -MAX_KNOT, MAX_KNOT));
     };
-    return {toKnot(position.x), toKnot(position.y)};
+    return {toKnotCoordinate(position.x), toKnotCoordinate(position.y)};
 }
 
-void CompassCanvas::QueueKnot(const Coord2f & position) { m_unsent.push_back(ToKnot(position)); }
+void CompassCanvas::QueueKnot(const Coord2f & position) { m_unsentKnots.push_back(ToKnot(position)); }
 
 void CompassCanvas::SendQueuedKnots() {
-    for (usize sent = 0; sent < m_unsent.size(); sent += MAX_DRAW_KNOTS)
-        CharCliDrawMinimapSend(m_playerLineNumber,
-                               static_cast<u32>(std::min<usize>(m_unsent.size() - sent, MAX_DRAW_KNOTS)),
-                               m_unsent.data() + sent);
-    m_unsent.clear();
+    for (usize sentCount = 0; sentCount < m_unsentKnots.size(); sentCount += MAX_DRAW_KNOTS)
+        CharCliDrawMinimapSend(
+            m_playerLineNumber,
+            static_cast<u32>(std::min<usize>(m_unsentKnots.size() - sentCount, MAX_DRAW_KNOTS)),
+            m_unsentKnots.data() + sentCount);
+    m_unsentKnots.clear();
 }
 
 void CompassCanvas::BeginLine(const Coord2f & position) {
     // Large enough that a number's previous line has expired when it is reused.
     constexpr u32 LINE_NUMBERS = 64;
-    if (m_isDrawing || !m_unsent.empty() || !HasSpace()) return;
+    if (m_isDrawing || !m_unsentKnots.empty() || !HasSpaceForPoints()) return;
     m_playerLineNumber = m_playerLineNumber % LINE_NUMBERS + 1;
     m_isDrawing = true;
     m_secondsSincePoint = 0;
@@ -68,12 +69,12 @@ void CompassCanvas::MovePen(const Coord2f & position) {
     const bool isClick =
         !points.empty() && points.size() <= 2 &&
         std::hypot(position.x - points[0].position.x, position.y - points[0].position.y) < CLICK_DISTANCE;
-    if (points.empty() || isClick || m_secondsSincePoint <= SECONDS_PER_KNOT || !HasSpace()) {
+    if (points.empty() || isClick || m_secondsSincePoint <= SECONDS_PER_KNOT || !HasSpaceForPoints()) {
         if (!points.empty()) points.back() = {position, 0};
         return;
     }
     m_secondsSincePoint = 0;
-    if (m_unsent.empty() && points.size() == 2) QueueKnot(points[0].position);
+    if (m_unsentKnots.empty() && points.size() == 2) QueueKnot(points[0].position);
     points.push_back({position, 0});
     QueueKnot(position);
 }
@@ -83,17 +84,17 @@ void CompassCanvas::EndLine(const Coord2f & position) {
     Line & line = GetPlayerLine();
     if (!line.points.empty()) line.points.back() = {position, 0};
     QueueKnot(position);
-    if (line.points.size() > 2 || m_unsent.size() != 1) return;
+    if (line.points.size() > 2 || m_unsentKnots.size() != 1) return;
     m_lines.erase({0, m_playerLineNumber});  // a click
     AddPing(position, RED);
 }
 
 // --- other players' drawings
 
-bool CompassCanvas::HasSpace() const {
-    usize points = 0;
-    for (const auto & [id, line] : m_lines) points += line.points.size();
-    return points < MAX_POINTS;
+bool CompassCanvas::HasSpaceForPoints() const {
+    usize pointCount = 0;
+    for (const auto & [id, line] : m_lines) pointCount += line.points.size();
+    return pointCount < MAX_POINTS;
 }
 
 void CompassCanvas::AddKnots(u32 agent, u32 lineNumber, u32 count, const Coord2i * knots) {
@@ -101,9 +102,9 @@ void CompassCanvas::AddKnots(u32 agent, u32 lineNumber, u32 count, const Coord2i
         return Coord2f{static_cast<f32>(knots[i].x) * UNITS_PER_KNOT,
                        static_cast<f32>(knots[i].y) * UNITS_PER_KNOT};
     };
-    const bool isNew = !m_lines.contains({agent, lineNumber});
-    if (isNew && count == 1) return AddPing(toPosition(0), RED);
-    if (!HasSpace()) return;
+    const bool isNewLine = !m_lines.contains({agent, lineNumber});
+    if (isNewLine && count == 1) return AddPing(toPosition(0), RED);
+    if (!HasSpaceForPoints()) return;
     Line & line = m_lines[{agent, lineNumber}];
     line.color = WHITE;
     for (u32 i = 0; i < count; ++i)
@@ -134,10 +135,11 @@ void CompassCanvas::AddLine(const CompassView & view, const Line & line) {
     };
     std::vector<CurvePoint> points;
     for (const Point & point : line.points) {
-        if (point.age < -SECONDS_PER_KNOT) break;  // The following points are not visible yet.
-        const f32 ageFraction = std::max(point.age, 0.0f) / LINE_SECONDS;
-        points.push_back({CompassClampOffset(view.WorldToOffset(point.position), MAX_RADIUS),
-                          point.age < 0 ? 1 + point.age / SECONDS_PER_KNOT : 1 - ageFraction * ageFraction});
+        if (point.ageSeconds < -SECONDS_PER_KNOT) break;  // The following points are not visible yet.
+        const f32 ageFraction = std::max(point.ageSeconds, 0.0f) / LINE_SECONDS;
+        points.push_back(
+            {CompassClampOffset(view.WorldToOffset(point.position), MAX_RADIUS),
+             point.ageSeconds < 0 ? 1 + point.ageSeconds / SECONDS_PER_KNOT : 1 - ageFraction * ageFraction});
     }
     const usize count = points.size();
     if (count < 2) return;
@@ -207,17 +209,17 @@ void CompassCanvas::AddPings(const CompassView & view) {
     constexpr f32 DOT_HALF_SIZE = 9.6f, DOT_FADE_START = 2, LATER_WAVES_FRACTION = 0.4f,
                   AGENT_PING_FRACTION = 0.5f, MIN_FRACTION = 0.001f;
     for (const Ping & ping : m_pings) {
-        const f32 progress = ping.age - std::floor(ping.age), opacity = 1 - progress * progress;
+        const f32 progress = ping.ageSeconds - std::floor(ping.ageSeconds), opacity = 1 - progress * progress;
         const Coord2f offset = view.WorldToOffset(ping.position);
         const auto toColor = [&](f32 alpha) {
             return (ping.color & 0xFFFFFF) | static_cast<u32>(static_cast<f32>(ping.color >> 24) * alpha)
                                                  << 24;
         };
-        const f32 radiusFraction =
-            progress * (ping.age > 1 ? LATER_WAVES_FRACTION : 1) * (ping.agent ? AGENT_PING_FRACTION : 1);
+        const f32 radiusFraction = progress * (ping.ageSeconds > 1 ? LATER_WAVES_FRACTION : 1) *
+                                   (ping.agent ? AGENT_PING_FRACTION : 1);
         AddWave(view, offset, std::max(radiusFraction, MIN_FRACTION), toColor(opacity));
         m_dots.Add(view.OffsetToFrame(CompassClampOffset(offset, MAX_RADIUS)), DOT_HALF_SIZE,
-                   toColor(ping.age > DOT_FADE_START ? opacity : 1));
+                   toColor(ping.ageSeconds > DOT_FADE_START ? opacity : 1));
     }
 }
 
@@ -231,21 +233,24 @@ void CompassCanvas::Update(f32 seconds) {
     for (auto line = m_lines.begin(); line != m_lines.end();) {
         std::vector<Point> & points = line->second.points;
         const bool isBeingDrawn = m_isDrawing && line->first == LineId{0, m_playerLineNumber};
-        for (Point & point : points) point.age += seconds;
-        if (isBeingDrawn && !points.empty()) points.back().age = 0;  // the pointer holds the last point
-        const auto firstUnexpired = std::find_if(
-            points.begin(), points.end(), [](const Point & point) { return point.age <= LINE_SECONDS; });
+        for (Point & point : points) point.ageSeconds += seconds;
+        if (isBeingDrawn && !points.empty())
+            points.back().ageSeconds = 0;  // the pointer holds the last point
+        const auto firstUnexpired = std::find_if(points.begin(), points.end(), [](const Point & point) {
+            return point.ageSeconds <= LINE_SECONDS;
+        });
         points.erase(points.begin(), firstUnexpired);
         line = points.empty() ? m_lines.erase(line) : std::next(line);
     }
     for (Ping & ping : m_pings) {
-        ping.age += seconds;
+        ping.ageSeconds += seconds;
         if (!ping.agent || !AvValidate(ping.agent)) continue;
-        const Coord3f at = AvGetPosition(ping.agent);
-        ping.position = {at.x, at.y};
+        const Coord3f agentPosition = AvGetPosition(ping.agent);
+        ping.position = {agentPosition.x, agentPosition.y};
     }
-    m_pings.remove_if(
-        [](const Ping & ping) { return ping.age > PING_SECONDS || (ping.agent && !AvValidate(ping.agent)); });
+    m_pings.remove_if([](const Ping & ping) {
+        return ping.ageSeconds > PING_SECONDS || (ping.agent && !AvValidate(ping.agent));
+    });
 }
 
 void CompassCanvas::UpdateModels(const CompassView & view) {

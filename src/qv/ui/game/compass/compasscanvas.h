@@ -29,7 +29,7 @@ public:
 private:
     struct Point {
         Coord2f position;
-        f32 age;  // seconds; negative: not visible yet
+        f32 ageSeconds;  // negative: not visible yet
     };
     struct Line {
         u32 color;
@@ -39,14 +39,14 @@ private:
         Coord2f position;
         u32 color;
         u32 agent;
-        f32 age;
+        f32 ageSeconds;
     };
     // the drawing agent, 0 for the player; and the agent's number of the line
     using LineId = std::pair<u32, u32>;
 
     void SendQueuedKnots();
     void QueueKnot(const Coord2f & position);
-    bool HasSpace() const;
+    bool HasSpaceForPoints() const;
     void AddLine(const CompassView & view, const Line & line);
     void AddWave(const CompassView & view, const Coord2f & centre, f32 radiusFraction, u32 color);
     void AddPings(const CompassView & view);
@@ -59,6 +59,6 @@ private:
     u32 m_playerLineNumber = 0;
     f32 m_secondsSincePoint = 0;
     f32 m_secondsSinceSend = 0;
-    std::vector<Coord2i> m_unsent;
+    std::vector<Coord2i> m_unsentKnots;
     GmSprites m_ribbon, m_dots, m_waves;
 };

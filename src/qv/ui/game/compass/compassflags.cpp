@@ -11,8 +11,8 @@
 #include "qv/ui/uiart.h"
 #include "qv/ui/uitip.h"
 
-constexpr TextId TEXT_MOVE{51741}, TEXT_CLEAR{24}, TEXT_PARTY{50495}, TEXT_PARTY_LEADER{51766},
-    TEXT_HERO{50496};
+constexpr TextId TEXT_MOVE_FLAG{51741}, TEXT_REMOVE_FLAGS{24}, TEXT_PARTY_FLAG{50495},
+    TEXT_PARTY_FLAG_AS_LEADER{51766}, TEXT_HERO_FLAG{50496};
 
 // --- owners
 
@@ -22,23 +22,23 @@ static const ActiveHero * FindHero(u32 flag) {  // flag: 1 to 7
         if (!--flag) return hero;
     return nullptr;
 }
-static bool LeadsParty() {
+static bool LeadsHenchmenOrHeroes() {
     return PartyCliIsLeader() && (PartyCliGetHenchmanCount() || PartyCliGetHeroCount());
 }
 
 bool CompassCanCommand() {
-    return MissionCliGetMap() == MISSION_MAP_GAME && (LeadsParty() || CharCliHeroGetCount());
+    return MissionCliGetMap() == MISSION_MAP_GAME && (LeadsHenchmenOrHeroes() || CharCliHeroGetCount());
 }
 bool CompassFlagIsAvailable(u32 flag) {
     if (MissionCliGetMap() != MISSION_MAP_GAME || flag >= COMPASS_FLAGS) return false;
-    return flag ? FindHero(flag) != nullptr : FindHero(1) || LeadsParty();
+    return flag ? FindHero(flag) != nullptr : FindHero(1) || LeadsHenchmenOrHeroes();
 }
 
 MapPoint CompassFlagGetPoint(u32 flag) {
-    constexpr MapPoint NOT_PLACED = {INFINITY, INFINITY, 0};
+    constexpr MapPoint NO_POINT = {INFINITY, INFINITY, 0};
     if (!flag) return CharCliPartyFlagGet();
     const ActiveHero * hero = flag < COMPASS_FLAGS ? FindHero(flag) : nullptr;
-    return hero ? CharCliHeroFlagGet(hero->agent) : NOT_PLACED;
+    return hero ? CharCliHeroFlagGet(hero->agent) : NO_POINT;
 }
 bool CompassFlagIsPlaced(u32 flag) {
     const MapPoint point = CompassFlagGetPoint(flag);
@@ -60,7 +60,7 @@ void CompassFlagPlace(u32 flag, const MapPoint & point) {
 }
 void CompassFlagRemove(u32 flag) {
     for (u32 i = 0; i < COMPASS_FLAGS; ++i)
-        if ((i == flag || flag == COMPASS_FLAGS) && CompassFlagIsPlaced(i))
+        if ((i == flag || flag == COMPASS_ALL_FLAGS) && CompassFlagIsPlaced(i))
             CompassFlagPlace(i, {INFINITY, INFINITY, 0});
 }
 
@@ -82,16 +82,16 @@ static u32 GetButtonCell(u32 flag, bool isHovered, bool isActive) {
                               : COMPASS_BUTTON_PLAIN);
 }
 
-void CompassFlags::AddContent(FrameId frame, f32 size, u32 active) const {
-    const f32 scale = size / COMPASS_ART_SIZE, cellSize = 64 * scale;
-    UiArtDraw(frame, {0, 0, size, size}, COMPASS_ART_BUTTON_RING, FRAME_LAYER_FACE);
+void CompassFlags::AddButtons(FrameId frame, f32 discSize, u32 activeFlag) const {
+    const f32 scale = discSize / COMPASS_ART_SIZE, cellSize = 64 * scale;
+    UiArtDraw(frame, {0, 0, discSize, discSize}, COMPASS_ART_BUTTON_RING, FRAME_LAYER_FACE);
     const auto addButton = [&](u32 cell, f32 x, f32 y) {
         const f32 left = x * scale, bottom = y * scale;
         FrameContentAddImage(frame, {left, bottom, left + cellSize, bottom + cellSize}, m_buttons, cell,
                              FRAME_LAYER_IMAGE);
     };
     for (u32 button = 0; button < COMPASS_BUTTONS; ++button)
-        addButton(GetButtonCell(button, m_hovered.button == button, active == button),
+        addButton(GetButtonCell(button, m_hovered.button == button, activeFlag == button),
                   53 + 32 * static_cast<f32>(button), -1);
     addButton(!CompassFlagIsAnyPlaced() ? COMPASS_BUTTON_CLEAR_DISABLED
               : m_hovered.isClear       ? COMPASS_BUTTON_CLEAR_HOVERED
@@ -101,11 +101,11 @@ void CompassFlags::AddContent(FrameId frame, f32 size, u32 active) const {
 
 // The buttons are on the lower half of a ring, each between two angles.
 CompassHit CompassFlags::HitTest(const Coord2f & point, f32 size) const {
-    constexpr f32 INNER_SQ = 0.129150390625f, OUTER_SQ = 0.234619140625f;
+    constexpr f32 INNER_RADIUS_SQ = 0.129150390625f, OUTER_RADIUS_SQ = 0.234619140625f;
     constexpr f32 EDGE_SINES[] = {-0.520667f, -0.251113f, 0.0528229f, 0.337979f, 0.619561f, 0.887481f};
     const f32 u = point.x / size - 0.5f, v = point.y / size - 0.5f, distanceSq = u * u + v * v;
     CompassHit hit;
-    if (!(distanceSq > INNER_SQ && distanceSq < OUTER_SQ && v < 0)) return hit;
+    if (!(distanceSq > INNER_RADIUS_SQ && distanceSq < OUTER_RADIUS_SQ && v < 0)) return hit;
     hit.isOnRing = true;
     const f32 sine = u / std::sqrt(distanceSq);
     for (u32 i = 0; i <= COMPASS_BUTTONS; ++i) {
@@ -122,7 +122,7 @@ bool CompassFlags::SetHovered(const CompassHit & hit) {
     CompassHit newHovered = hit;
     newHovered.isOnRing = false;
     if (newHovered.button < COMPASS_FLAGS && !CompassFlagIsAvailable(newHovered.button))
-        newHovered.button = COMPASS_FLAGS;
+        newHovered.button = COMPASS_NO_FLAG;
     return std::exchange(m_hovered, newHovered) != newHovered;
 }
 
@@ -145,11 +145,12 @@ void CompassFlags::RefreshTip(FrameId frame, f32 size) {
     if (tip == std::exchange(m_tip, tip) && (tip == TIP_NONE || FrameHasTip(frame))) return;
     if (tip == TIP_NONE) return FrameClearTip(frame);
     const ActiveHero * hero = tip > TIP_HEROES ? FindHero(button) : nullptr;
-    const CodedChar * text = hero ? TextEncode(TEXT_HERO, {{TEXT_CODED1, CharCliAgentGetName(hero->agent)}})
-                                  : TextEncode(tip == TIP_CLEAR   ? TEXT_CLEAR
-                                               : tip == TIP_MOVE  ? TEXT_MOVE
-                                               : tip == TIP_PARTY ? TEXT_PARTY
-                                                                  : TEXT_PARTY_LEADER);
+    const CodedChar * text =
+        hero ? TextEncode(TEXT_HERO_FLAG, {{TEXT_CODED1, CharCliAgentGetName(hero->agent)}})
+             : TextEncode(tip == TIP_CLEAR   ? TEXT_REMOVE_FLAGS
+                          : tip == TIP_MOVE  ? TEXT_MOVE_FLAG
+                          : tip == TIP_PARTY ? TEXT_PARTY_FLAG
+                                             : TEXT_PARTY_FLAG_AS_LEADER);
     const bool isRight = FrameMapPoint(frame, {0, 0}, FRAME_ROOT).x > FrameGetGeometry(FRAME_ROOT).size.x / 4;
     UiTipSet(frame, text);
     FrameSetTipPlacement(frame,

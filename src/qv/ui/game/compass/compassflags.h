@@ -18,10 +18,10 @@ MapPoint CompassFlagGetPoint(u32 flag);
 bool CompassFlagIsPlaced(u32 flag);
 bool CompassFlagIsAnyPlaced();
 void CompassFlagPlace(u32 flag, const MapPoint & point);
-void CompassFlagRemove(u32 flag);  // COMPASS_FLAGS: removes all
+void CompassFlagRemove(u32 flag);  // COMPASS_ALL_FLAGS: removes all
 
 struct CompassHit {  // result of a hit test on the buttons
-    u32 button = COMPASS_FLAGS;
+    u32 button = COMPASS_NO_FLAG;
     bool isClear = false;
     bool isOnRing = false;  // on the ring of buttons
     bool operator==(const CompassHit &) const = default;
@@ -30,7 +30,7 @@ struct CompassHit {  // result of a hit test on the buttons
 class CompassFlags {
 public:
     CompassFlags();
-    void AddContent(FrameId frame, f32 size, u32 active) const;  // size: of the disc
+    void AddButtons(FrameId frame, f32 discSize, u32 activeFlag) const;
     void AddFlags(FrameId frame) const;
     void Update(const CompassView & view, const CompassMarkers & markers);
     CompassHit HitTest(const Coord2f & point, f32 size) const;

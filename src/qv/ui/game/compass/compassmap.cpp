@@ -25,7 +25,7 @@ constexpr f32 UNITS_PER_PIXEL = 96;
 
 // --- images
 
-CompassMap::Image CompassMap::Load(u32 file) {
+CompassMap::Image CompassMap::LoadOrRequestImage(u32 file) {
     Image image;
     ImgBits bits = nullptr;
     GrFormat format;
@@ -46,20 +46,21 @@ CompassMap::Image CompassMap::Load(u32 file) {
 }
 
 CompassMap::CompassMap()
-    : m_unknown(Load(COMPASS_ART_UNKNOWN.file)), m_rose(COMPASS_ART_ROSE), m_rim(COMPASS_ART_RIM),
-      m_shading(COMPASS_ART_SHADE, GR_TEXOP_MODULATE_2X) {
+    : m_unknownAreaImage(LoadOrRequestImage(COMPASS_ART_UNKNOWN.file)), m_rose(COMPASS_ART_ROSE),
+      m_rim(COMPASS_ART_RIM), m_shading(COMPASS_ART_SHADE, GR_TEXOP_MODULATE_2X) {
     constexpr u32 SEGMENTS = 32, BLACK = 0xFF000000;
     const HandleOwner<HGrMaterial> black = GrMaterialCreateSolid(BLACK, FRAME_MATERIAL_FLAGS);
     m_disc = GrBuildDisc({}, COMPASS_RADIUS, SEGMENTS, GR_BUILD_UV_CENTERED, black);
     m_mapRect = MapIsCreated() ? MapGetRect() : Rect2f{};
     const u32 map = MissionCliGetMapId();
     if (map < MISSIONS)
-        m_missionImage = Load(ConstMissionGet(map).imageFile);  // none before a mission is entered
+        m_missionImage =
+            LoadOrRequestImage(ConstMissionGet(map).imageFile);  // none before a mission is entered
 }
 
 CompassMap::~CompassMap() {
     for (const Image & image : m_chunks) GrImageFree(image.bits);
-    GrImageFree(m_unknown.bits), GrImageFree(m_missionImage.bits);
+    GrImageFree(m_unknownAreaImage.bits), GrImageFree(m_missionImage.bits);
 }
 
 const CompassMap::Image * CompassMap::FindOrLoadChunk(const Coord2i & chunk) {
@@ -73,10 +74,12 @@ const CompassMap::Image * CompassMap::FindOrLoadChunk(const Coord2i & chunk) {
         if (image.lastUse < oldest->lastUse) oldest = &image;
     }
     const u32 world = MissionCliGetMapWorld();
-    const Coord2u chunks = ConstWorldGet(world).chunks;
-    const Coord2u at = {static_cast<u32>(chunk.x), static_cast<u32>(chunk.y)};
+    const Coord2u chunkCounts = ConstWorldGet(world).chunks;
+    const Coord2u chunkIndex = {static_cast<u32>(chunk.x), static_cast<u32>(chunk.y)};
     GrImageFree(oldest->bits);
-    *oldest = at.x < chunks.x && at.y < chunks.y ? Load(ConstWorldMapGetChunkFile(world, at)) : Image{};
+    *oldest = chunkIndex.x < chunkCounts.x && chunkIndex.y < chunkCounts.y
+                  ? LoadOrRequestImage(ConstWorldMapGetChunkFile(world, chunkIndex))
+                  : Image{};
     if (oldest->bits && (oldest->dims.x != CHUNK_SIZE || oldest->dims.y != CHUNK_SIZE))
         GrImageFree(std::exchange(oldest->bits, nullptr));
     oldest->chunk = chunk, oldest->lastUse = m_useCount;
@@ -91,10 +94,11 @@ void CompassMap::LoadDownloadedImages(f32 seconds) {
     const auto isDownloaded = [](const Image & image) {
         return image.pendingFile && FileExists(nullptr, image.pendingFile);
     };
-    for (Image * image : {&m_unknown, &m_missionImage})
-        if (isDownloaded(*image)) *image = Load(image->pendingFile), m_corner = NO_CORNER;
+    for (Image * image : {&m_unknownAreaImage, &m_missionImage})
+        if (isDownloaded(*image))
+            *image = LoadOrRequestImage(image->pendingFile), m_textureCorner = NO_TEXTURE_CORNER;
     for (Image & image : m_chunks)
-        if (isDownloaded(image)) image = {}, m_corner = NO_CORNER;
+        if (isDownloaded(image)) image = {}, m_textureCorner = NO_TEXTURE_CORNER;
 }
 
 // --- texture of the visible area
@@ -132,8 +136,9 @@ void CompassMap::RebuildTexture(const Coord2i & corner) {
     for (i32 y = 0; y < static_cast<i32>(TEXTURE_SIZE); y += BLOCK_SIZE)
         for (i32 x = 0; x < static_cast<i32>(TEXTURE_SIZE); x += BLOCK_SIZE, destination += BLOCK_BYTES) {
             const u8 * block = FindBlock(corner.x + x, corner.y + y);
-            if (!block && m_unknown.bits)
-                block = GetBlock(m_unknown.bits, m_unknown.dims, static_cast<u32>(x), static_cast<u32>(y));
+            if (!block && m_unknownAreaImage.bits)
+                block = GetBlock(m_unknownAreaImage.bits, m_unknownAreaImage.dims, static_cast<u32>(x),
+                                 static_cast<u32>(y));
             if (block)
                 MemCopy(destination, block, BLOCK_BYTES);
             else
@@ -144,7 +149,7 @@ void CompassMap::RebuildTexture(const Coord2i & corner) {
     const HandleOwner<HGrMaterial> material =
         FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, GR_TEXFLAG_TRANSFORM);
     GrModelSetSubmodelMaterial(m_disc, 0, material);
-    m_corner = corner;
+    m_textureCorner = corner;
 }
 
 // --- updates
@@ -166,13 +171,13 @@ void CompassMap::Update(const CompassView & view, f32 seconds) {
     const Coord2i newCorner = {calcCorner(std::clamp(x, -1e6f, 1e6f)),
                                calcCorner(std::clamp(y, -1e6f, 1e6f))};
     LoadDownloadedImages(seconds);
-    if (newCorner.x != m_corner.x || newCorner.y != m_corner.y) RebuildTexture(newCorner);
+    if (newCorner.x != m_textureCorner.x || newCorner.y != m_textureCorner.y) RebuildTexture(newCorner);
 
     // Texture coordinates of the disc range from -1 to 1.
     const f32 textureRadius = COMPASS_WORLD_RADIUS / UNITS_PER_PIXEL / TEXTURE_SIZE;
     const f32 u = (x - static_cast<f32>(newCorner.x)) / TEXTURE_SIZE,
               v = (y - static_cast<f32>(newCorner.y)) / TEXTURE_SIZE;
-    const Coord2f & up = view.direction;
+    const Coord2f & up = view.topDirection;
     GrTransformPush(GR_TRANSFORM_TEXTURE);
     GrTransformLoad(GR_TRANSFORM_TEXTURE,
                     GrMatrixFromRows({{up.y * textureRadius, up.x * textureRadius, 0, u},

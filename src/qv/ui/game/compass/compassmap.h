@@ -21,19 +21,19 @@ private:
         Coord2i chunk = {-1, -1};
         u32 lastUse = 0;
     };
-    static Image Load(u32 file);
+    static Image LoadOrRequestImage(u32 file);
     void LoadDownloadedImages(f32 seconds);
     const Image * FindOrLoadChunk(const Coord2i & chunk);
     const u8 * FindBlock(i32 x, i32 y);
     void RebuildTexture(const Coord2i & corner);
 
-    Image m_unknown;
+    Image m_unknownAreaImage;
     Image m_missionImage;  // the mission's own map image
     Image m_chunks[CHUNKS];
     u32 m_useCount = 0;
     Rect2f m_mapRect = {};
-    static constexpr Coord2i NO_CORNER = {0x7FFFFFFF, 0};
-    Coord2i m_corner = NO_CORNER;  // of the texture, in pixels of the map
+    static constexpr Coord2i NO_TEXTURE_CORNER = {0x7FFFFFFF, 0};
+    Coord2i m_textureCorner = NO_TEXTURE_CORNER;  // in pixels of the map
     f32 m_secondsSinceFileCheck = 0;
     HandleOwner<HGrModel> m_disc;
     GmSprites m_rose, m_rim, m_shading;

@@ -20,7 +20,7 @@ static bool IsVisible(const MapMarker & marker) {
     return GmMapIsExplored(GmMapWorldToMapPoint(rect, {marker.point.x, marker.point.y}));
 }
 
-void CompassMarkers::CollectVisible() {
+void CompassMarkers::CollectVisibleMarkers() {
     m_markers.clear();
     m_isValid = true;
     u32 cursor = 0;
@@ -47,10 +47,10 @@ static u32 CalcAlpha(f32 distance) {
 bool CompassMarkers::Update(const CompassView & view) {
     constexpr f32 HALF_SIZE = 16;
     constexpr usize MAX_IMAGES = 256;
-    const bool isFull = !m_isValid && m_sprites.size() > MAX_IMAGES;
-    if (isFull) m_sprites.clear();  // frees images of old markers
+    const bool isCacheFull = !m_isValid && m_sprites.size() > MAX_IMAGES;
+    if (isCacheFull) m_sprites.clear();  // frees images of old markers
     const usize imageCount = m_sprites.size();
-    if (!m_isValid) CollectVisible();
+    if (!m_isValid) CollectVisibleMarkers();
     for (Marker & marker : m_markers) {
         const Coord2f offset = view.WorldToOffset(marker.position);
         const u32 alpha = marker.id == m_hovered ? 255 : CalcAlpha(std::hypot(offset.x, offset.y));
@@ -59,7 +59,7 @@ bool CompassMarkers::Update(const CompassView & view) {
                             0xFFFFFF | alpha << 24);
     }
     for (const auto & [image, sprites] : m_sprites) sprites->UpdateModel();
-    return isFull || m_sprites.size() != imageCount;
+    return isCacheFull || m_sprites.size() != imageCount;
 }
 
 // --- hit tests
@@ -68,21 +68,21 @@ constexpr f32 HIT_RADIUS = 0.046875f;  // fraction of the disc's size
 
 u32 CompassMarkers::FindAtFramePoint(const CompassView & view, const Coord2f & point) const {
     const Coord2f offset = view.FrameToOffset(point);
-    f32 nearest = HIT_RADIUS;
-    u32 found = 0;
+    f32 nearestDistance = HIT_RADIUS;
+    u32 nearestMarker = 0;
     for (const Marker & marker : m_markers) {
         const f32 distance = std::hypot(marker.offset.x - offset.x, marker.offset.y - offset.y);
-        if (distance < nearest) nearest = distance, found = marker.id;
+        if (distance < nearestDistance) nearestDistance = distance, nearestMarker = marker.id;
     }
-    return found;
+    return nearestMarker;
 }
 
 u32 CompassMarkers::FindAtPosition(const Coord2f & position) const {
-    f32 nearest = HIT_RADIUS * COMPASS_WORLD_RADIUS / COMPASS_RADIUS;
-    u32 found = 0;
+    f32 nearestDistance = HIT_RADIUS * COMPASS_WORLD_RADIUS / COMPASS_RADIUS;
+    u32 nearestMarker = 0;
     for (const Marker & marker : m_markers) {
         const f32 distance = std::hypot(marker.position.x - position.x, marker.position.y - position.y);
-        if (distance <= nearest) nearest = distance, found = marker.id;
+        if (distance <= nearestDistance) nearestDistance = distance, nearestMarker = marker.id;
     }
-    return found;
+    return nearestMarker;
 }

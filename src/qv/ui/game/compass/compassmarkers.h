@@ -24,7 +24,7 @@ private:
         GmSprites * sprites;
         Coord2f offset;  // current offset on the compass
     };
-    void CollectVisible();
+    void CollectVisibleMarkers();
 
     using ImageKey = std::pair<u32, u32>;  // file, team
     std::map<ImageKey, std::unique_ptr<GmSprites>> m_sprites;

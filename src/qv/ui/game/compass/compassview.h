@@ -14,14 +14,14 @@ constexpr f32 COMPASS_ART_SIZE = 256;       // disc size for which the art is dr
 struct CompassView {
     Rect2f disc = {};  // in frame coordinates
     Coord2f centre = {};
-    Coord2f direction = {0, 1};  // the world direction at the top; unit vector
+    Coord2f topDirection = {0, 1};  // the world direction at the top; unit vector
 
     f32 Size() const { return MathMin(disc.x1 - disc.x0, disc.y1 - disc.y0); }
     f32 ToFrameSize(f32 texels) const { return Size() * texels / COMPASS_ART_SIZE; }
     Coord2f WorldToOffset(const Coord2f & position) const {
         constexpr f32 SCALE = COMPASS_RADIUS / COMPASS_WORLD_RADIUS;
         const f32 x = (position.x - centre.x) * SCALE, y = (position.y - centre.y) * SCALE;
-        return {direction.y * x - direction.x * y, direction.x * x + direction.y * y};
+        return {topDirection.y * x - topDirection.x * y, topDirection.x * x + topDirection.y * y};
     }
     Coord2f OffsetToFrame(const Coord2f & offset) const {
         return {disc.x0 + (offset.x + 0.5f) * (disc.x1 - disc.x0),
@@ -34,8 +34,8 @@ struct CompassView {
     Coord2f FrameToWorld(const Coord2f & point) const {
         constexpr f32 SCALE = COMPASS_WORLD_RADIUS / COMPASS_RADIUS;
         const Coord2f offset = FrameToOffset(point);
-        return {centre.x + SCALE * (direction.y * offset.x + direction.x * offset.y),
-                centre.y + SCALE * (direction.y * offset.y - direction.x * offset.x)};
+        return {centre.x + SCALE * (topDirection.y * offset.x + topDirection.x * offset.y),
+                centre.y + SCALE * (topDirection.y * offset.y - topDirection.x * offset.x)};
     }
     bool Contains(const Coord2f & point) const {
         const Coord2f offset = FrameToOffset(point);

@@ -113,13 +113,13 @@ TEST_F(CompassTest, ConvertsPositionsInBothDirections) {
     CompassView view;
     view.disc = {0, 20, 300, 320}, view.centre = {1000, -500};
     for (f32 turn = 0; turn < 6; turn += 0.7f) {
-        view.direction = {std::sin(turn), std::cos(turn)};
+        view.topDirection = {std::sin(turn), std::cos(turn)};
         const Coord2f there = {2200, 700},
                       back = view.FrameToWorld(view.OffsetToFrame(view.WorldToOffset(there)));
         EXPECT_NEAR(back.x, there.x, 1);
         EXPECT_NEAR(back.y, there.y, 1);
         const Coord2f ahead = view.WorldToOffset(
-            {view.centre.x + view.direction.x * 900, view.centre.y + view.direction.y * 900});
+            {view.centre.x + view.topDirection.x * 900, view.centre.y + view.topDirection.y * 900});
         EXPECT_NEAR(ahead.x, 0, 1e-4f);
         EXPECT_GT(ahead.y, 0);
     }
@@ -281,11 +281,11 @@ protected:
 
 TEST_F(CompassFlagsTest, FlagKeyPlacesAndRemovesFlag) {
     CompassToggleFlag(m_compass, 1);
-    EXPECT_EQ(GetActiveFlag(), u32{COMPASS_FLAGS}) << "waits for a possible double press";
+    EXPECT_EQ(GetActiveFlag(), u32{COMPASS_NO_FLAG}) << "waits for a possible double press";
     m_harness.Advance(300);
     EXPECT_EQ(GetActiveFlag(), 1u);
     CompassPlaceFlag(m_compass, {500, -2500});
-    EXPECT_EQ(GetActiveFlag(), u32{COMPASS_FLAGS});
+    EXPECT_EQ(GetActiveFlag(), u32{COMPASS_NO_FLAG});
     m_harness.AnswerRequests();
     EXPECT_EQ(GetFirstHeroFlag().x, 500);
     EXPECT_TRUE(CompassFlagIsPlaced(1));
@@ -296,7 +296,7 @@ TEST_F(CompassFlagsTest, FlagKeyPlacesAndRemovesFlag) {
     EXPECT_TRUE(std::isinf(GetFirstHeroFlag().x)) << "a double press removes the flag";
     CompassToggleFlag(m_compass, 5);
     m_harness.Advance(300);
-    EXPECT_EQ(GetActiveFlag(), u32{COMPASS_FLAGS}) << "the player has no such hero";
+    EXPECT_EQ(GetActiveFlag(), u32{COMPASS_NO_FLAG}) << "the player has no such hero";
 
     CompassToggleFlag(m_compass, 0);
     m_harness.Advance(300);
@@ -310,7 +310,7 @@ TEST_F(CompassFlagsTest, FlagKeyPlacesAndRemovesFlag) {
     s_map = MISSION_MAP_OUTPOST;
     CompassToggleFlag(m_compass, 0);
     m_harness.Advance(300);
-    EXPECT_EQ(GetActiveFlag(), u32{COMPASS_FLAGS}) << "heroes cannot be commanded in outposts";
+    EXPECT_EQ(GetActiveFlag(), u32{COMPASS_NO_FLAG}) << "heroes cannot be commanded in outposts";
 }
 
 TEST_F(CompassFlagsTest, ButtonAndClickPlaceFlag) {
@@ -321,14 +321,14 @@ TEST_F(CompassFlagsTest, ButtonAndClickPlaceFlag) {
     m_harness.Click(At({1500, -4000}));
     m_harness.Advance(50);
     m_harness.AnswerRequests();
-    EXPECT_EQ(GetActiveFlag(), u32{COMPASS_FLAGS});
+    EXPECT_EQ(GetActiveFlag(), u32{COMPASS_NO_FLAG});
     EXPECT_NEAR(GetFirstHeroFlag().x, 1500, 50);
     EXPECT_NEAR(GetFirstHeroFlag().y, -4000, 50);
     m_harness.Click(HERO);
     m_harness.Advance(50);
     m_harness.Click(HERO);
     m_harness.Advance(50);
-    EXPECT_EQ(GetActiveFlag(), u32{COMPASS_FLAGS}) << "a second click cancels the flag";
+    EXPECT_EQ(GetActiveFlag(), u32{COMPASS_NO_FLAG}) << "a second click cancels the flag";
 }
 
 // The flag is placed and removed while the cursor stays on its button.
