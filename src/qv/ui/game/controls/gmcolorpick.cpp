@@ -89,10 +89,11 @@ void CSwatch::SetTint(const GrColorAdjustment * tint) {
 class CColorPick final : public UiCtlInstance {
 public:
     u32 GetSelected() const { return m_params.selected; }
-    void Select(u32 index) {
+    void ClickSwatch(u32 index) {
         if (VERIFY(index < m_params.count)) CtlBtnClick(Child(index));
     }
     void SetColors(const u32 * colors, u32 selected) {
+        constexpr u32 DYE_COLOR_MASK = 15;
         for (u32 i = 0; i < m_params.count; ++i) {
             const GrColorAdjustment tint = m_params.areGuildColors
                                                ? ConstColorGuildGetAdjust(ConstColorGuildUnpack(colors[i]))
@@ -100,7 +101,7 @@ public:
             CtlCall(Child(i), &CSwatch::SetTint, m_params.isFirstBlank && !i ? nullptr : &tint);
             CtlBtnSetChecked(Child(i), i == selected);
             if (!m_params.areGuildColors)
-                UiTipSet(Child(i), TextEncode(ConstItemColorGet(colors[i] & 15).nameText));
+                UiTipSet(Child(i), TextEncode(ConstItemColorGet(colors[i] & DYE_COLOR_MASK).nameText));
         }
         m_params.selected = selected;
     }
@@ -145,7 +146,7 @@ private:
 
 void GmColorPickProc(const FrameMsg & msg) { UiCtlInstanceProc<CColorPick>(msg); }
 u32 GmColorPickGetSelected(FrameId pick) { return CtlCall(pick, &CColorPick::GetSelected); }
-void GmColorPickSelect(FrameId pick, u32 index) { CtlCall(pick, &CColorPick::Select, index); }
+void GmColorPickSelect(FrameId pick, u32 index) { CtlCall(pick, &CColorPick::ClickSwatch, index); }
 void GmColorPickSetColors(FrameId pick, const u32 * colors, u32 selected) {
     CtlCall(pick, &CColorPick::SetColors, colors, selected);
 }

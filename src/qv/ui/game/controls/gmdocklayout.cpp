@@ -3,7 +3,7 @@
 
 void GmDockLayout::Add(FrameId child, FrameMargins flags, const Params & params) {
     if (!FrameIsValid(child) || !FrameIsShown(child)) return;
-    if (m_measure) return Measure(child, flags, params);
+    if (m_measure) return MeasureChild(child, flags, params);
     Params childParams = params;
     FrameMarginsPlace(child, flags, &m_free, &childParams);
 }
@@ -19,10 +19,11 @@ void GmDockLayout::AddSpace(f32 space, FrameMargins edges) {
 
 // --- measuring: a child that fills the free space counts with its preferred size
 
-static f32 ApplyConstraint(f32 given, f32 preferred, u32 mask, u32 exactBit, u32 atMostBit, u32 atLeastBit) {
-    if (mask & exactBit) return given;
-    if (mask & atMostBit) return std::min(given, preferred);
-    return mask & atLeastBit ? std::max(given, preferred) : preferred;
+static f32 ApplyConstraint(f32 requested, f32 preferred, u32 mask, u32 exactBit, u32 atMostBit,
+                           u32 atLeastBit) {
+    if (mask & exactBit) return requested;
+    if (mask & atMostBit) return std::min(requested, preferred);
+    return mask & atLeastBit ? std::max(requested, preferred) : preferred;
 }
 
 Coord2f GmDockLayout::GetRemainingLimit() const {  // remaining limit; 0: unlimited
@@ -31,7 +32,7 @@ Coord2f GmDockLayout::GetRemainingLimit() const {  // remaining limit; 0: unlimi
             limit.y > 0 ? std::max(limit.y - m_usedSize.y, 1.0f) : 0};
 }
 
-void GmDockLayout::Measure(FrameId child, FrameMargins flags, const Params & params) {
+void GmDockLayout::MeasureChild(FrameId child, FrameMargins flags, const Params & params) {
     Coord2f limit = GetRemainingLimit(), size = params.given;
     const u32 mask = params.inputMask;
     if (mask & Params::WIDTH_IS) limit.x = size.x;

@@ -57,7 +57,7 @@ public:
     const Rect2f & Free() const { return m_free; }  // remaining space; only while laying out
 
 private:
-    void Measure(FrameId child, FrameMargins flags, const Params & params);
+    void MeasureChild(FrameId child, FrameMargins flags, const Params & params);
     void GrowToFit(const Coord2f & size);
     Coord2f GetRemainingLimit() const;
 

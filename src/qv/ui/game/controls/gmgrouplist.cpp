@@ -15,13 +15,13 @@ enum ChildCode : u32 {
 class CGroupList final : public UiCtlInstance {
 public:
     u32 GetSelection() const { return m_selected; }
-    void Select(u32 code) {
-        m_isSilent = true;
+    void SelectItem(u32 code) {
+        m_isNotifySuppressed = true;
         if (!code)
             ClearSelection(std::exchange(m_selectedGroup, FRAME_NONE));
         else if (const FrameId group = GmGroupListGetGroup(Id(), GmGroupListGetItemGroup(Id(), code)))
             CtlFrameListSetSelection(GmGroupGetList(group), code);
-        m_isSilent = false;
+        m_isNotifySuppressed = false;
     }
 
 private:
@@ -61,21 +61,23 @@ private:
         }
     }
     void SetSelected(u32 code) {
-        if (std::exchange(m_selected, code) != code && !m_isSilent && !FrameIsDestroying(Id()))
+        if (std::exchange(m_selected, code) != code && !m_isNotifySuppressed && !FrameIsDestroying(Id()))
             Notify(ListSelected{code});
     }
 
     FrameId m_selectedGroup = FRAME_NONE;  // the group that contains the selected item
     u32 m_selected = 0;
-    bool m_isSilent = false;
+    bool m_isNotifySuppressed = false;
 };
 
-FrameId GetGroupList(FrameId list) { return FrameGetChild(list, CHILD_VIEW); }
+FrameId GetGroupsView(FrameId list) { return FrameGetChild(list, CHILD_VIEW); }
 
 template <class Proc>
 void ForEachGroup(FrameId list, Proc proc) {
-    for (CtlFrameListItem group = CtlFrameListGetItem(GetGroupList(list), CTLFRAMELIST_FIRST); group.frame;) {
-        const CtlFrameListItem next = CtlFrameListGetItem(GetGroupList(list), CTLFRAMELIST_AFTER, group.code);
+    for (CtlFrameListItem group = CtlFrameListGetItem(GetGroupsView(list), CTLFRAMELIST_FIRST);
+         group.frame;) {
+        const CtlFrameListItem next =
+            CtlFrameListGetItem(GetGroupsView(list), CTLFRAMELIST_AFTER, group.code);
         if (!proc(group)) return;
         group = next;
     }
@@ -105,7 +107,7 @@ FrameId GmGroupListAddItem(FrameId list, const GmGroupDesc & group, u32 code, Fr
     groupParams.list = CtlFrameListSelProc;
     const u32 styles = FrameTestStyles(list, GM_GROUP_LIST_INDENTED) ? 0 : GM_GROUP_FLUSH;
     if (!frame)
-        frame = CtlFrameListAddItem(GetGroupList(list), styles, group.code, GmGroupProc, &groupParams);
+        frame = CtlFrameListAddItem(GetGroupsView(list), styles, group.code, GmGroupProc, &groupParams);
     const FrameId item = CtlFrameListAddItem(GmGroupGetList(frame), 0, code, proc, param);
     FrameShow(frame, true);
     return item;
@@ -116,13 +118,13 @@ void GmGroupListRemoveItem(FrameId list, u32 code) {
     CtlFrameListRemoveItem(GmGroupGetList(group.frame), code);
     if (!FrameIsValid(group.frame)) return;
     if (CtlFrameListIsEmpty(GmGroupGetList(group.frame)))
-        CtlFrameListRemoveItem(GetGroupList(list), group.code);
+        CtlFrameListRemoveItem(GetGroupsView(list), group.code);
     else
         UpdateGroupVisibility(group);
 }
 void GmGroupListClear(FrameId list) {
     GmGroupListSelect(list, 0);
-    CtlFrameListClear(GetGroupList(list));
+    CtlFrameListClear(GetGroupsView(list));
 }
 void GmGroupListShowItem(FrameId list, u32 code, bool isShown) {
     const CtlFrameListItem group = FindGroupOfItem(list, code);
@@ -140,7 +142,7 @@ FrameId GmGroupListGetItem(FrameId list, u32 code) {
     return group.frame ? CtlFrameListGetItemFrameId(GmGroupGetList(group.frame), code) : FRAME_NONE;
 }
 FrameId GmGroupListGetGroup(FrameId list, u32 group) {
-    return CtlFrameListGetItemFrameId(GetGroupList(list), group);
+    return CtlFrameListGetItemFrameId(GetGroupsView(list), group);
 }
 u32 GmGroupListGetItemGroup(FrameId list, u32 code) { return FindGroupOfItem(list, code).code; }
 void GmGroupListForEach(FrameId list, void (*proc)(u32 group, u32 code, FrameId item, void * param),
@@ -155,7 +157,7 @@ void GmGroupListForEach(FrameId list, void (*proc)(u32 group, u32 code, FrameId 
 }
 
 u32 GmGroupListGetSelection(FrameId list) { return CtlCall(list, &CGroupList::GetSelection); }
-void GmGroupListSelect(FrameId list, u32 code) { CtlCall(list, &CGroupList::Select, code); }
+void GmGroupListSelect(FrameId list, u32 code) { CtlCall(list, &CGroupList::SelectItem, code); }
 void GmGroupListSelectFirst(FrameId list) {
     CtlFrameListItem first;
     ForEachGroup(list, [&](const CtlFrameListItem & group) {

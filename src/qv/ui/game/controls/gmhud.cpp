@@ -6,8 +6,8 @@
 // --- grids
 
 static f32 CalcCellSize(f32 length, u32 count, f32 overlap) {
-    const f32 countF = static_cast<f32>(count);
-    return length / (countF - (countF - 1) * overlap);
+    const f32 cellCount = static_cast<f32>(count);
+    return length / (cellCount - (cellCount - 1) * overlap);
 }
 
 GmGrid GmGridFit(const Coord2f & size, u32 cells, f32 overlap) {

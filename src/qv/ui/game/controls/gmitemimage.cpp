@@ -48,12 +48,12 @@ ItemIcon GetItemIcon(const GmItemImage & item) {
     return icon;
 }
 
-bool IsDownloaded(const GmItemImage & item) {
+bool IsIconDownloaded(const GmItemImage & item) {
     const u32 file = GetItemIcon(item).file;
     return file && FileExists(nullptr, file, CPS_ICON_STREAM);
 }
 
-HGrTexture GetTexture(const GmItemImage & item) {
+HGrTexture GetIconTexture(const GmItemImage & item) {
     switch (item.type) {
     case GM_ITEM_IMAGE_ITEM: return UiIconGetItemTexture(item.item);
     case GM_ITEM_IMAGE_PVP_ITEM: return UiIconGetPvpTexture(item.item, item.color);
@@ -64,14 +64,18 @@ HGrTexture GetTexture(const GmItemImage & item) {
 }
 
 u32 GetRarityColor(u32 flags) {
-    constexpr u32 WHITE = 0xFFFFFFFF;
+    constexpr u32 IS_UNCOMMON = 0x400000;
+    constexpr u32 WHITE = 0xFFFFFFFF, RED = 0xFFED1C24, GREEN = 0xFF00FF00, PURPLE = 0xFFAF78FF,
+                  GOLD = 0xFFFFD232;
     constexpr struct {
         u32 requiredFlags, color;
-    } COLORS[] = {
-        {0x10000010, 0xFFED1C24}, {0x10, 0xFF00FF00}, {0x400000, 0xFFAF78FF}, {0x20000, 0xFFFFD232}};
+    } COLORS[] = {{ITEM_IS_PVP | ITEM_IS_PROTECTED, RED},
+                  {ITEM_IS_PROTECTED, GREEN},
+                  {IS_UNCOMMON, PURPLE},
+                  {ITEM_IS_RARE, GOLD}};
     if (!PrefGetFlag(PREF_FLAG_BAGS_RARITY)) return WHITE;
-    for (const auto & data : COLORS)
-        if ((flags & data.requiredFlags) == data.requiredFlags) return data.color;
+    for (const auto & rarity : COLORS)
+        if ((flags & rarity.requiredFlags) == rarity.requiredFlags) return rarity.color;
     return WHITE;
 }
 
@@ -94,7 +98,7 @@ private:
             UiArtDraw(Id(), draw.client, GM_ART_ITEM_LOADING, FRAME_LAYER_BACKGROUND);
     }
     void OnTimer(const FrameMsgTimer &) override {
-        if (!IsDownloaded(m_item)) return FrameSetTimer(Id(), 0, CHECK_SECONDS);
+        if (!IsIconDownloaded(m_item)) return FrameSetTimer(Id(), 0, CHECK_SECONDS);
         if (m_item.type == GM_ITEM_IMAGE_ITEM) UiIconInvalidateItem(m_item.item);
         FrameFadeOpacity(Id(), 1, 0, FADE_SECONDS);
         Notify(IconDownloaded{});
@@ -108,10 +112,10 @@ private:
 class CItemImage final : public UiCtlInstance {
 public:
     static void OnClassInit() {
-        for (UiArtList * list : LISTS) list->Open();
+        for (UiArtList * list : ART_LISTS) list->Open();
     }
     static void OnClassShutdown() {
-        for (UiArtList * list : LISTS) list->Close();
+        for (UiArtList * list : ART_LISTS) list->Close();
     }
 
     void SetItem(u32 item, GmItemImageType type, u32 color);
@@ -147,7 +151,7 @@ private:
 
     static inline UiArtList s_backgrounds{GM_ART_ITEM_BACKGROUND, UI_ART_COLORED},
         s_overlays{GM_ART_ITEM_OVERLAY}, s_digits{GM_ART_ITEM_DIGITS}, s_keys{GM_ART_KEYS};
-    static constexpr UiArtList * LISTS[] = {&s_backgrounds, &s_overlays, &s_digits, &s_keys};
+    static constexpr UiArtList * ART_LISTS[] = {&s_backgrounds, &s_overlays, &s_digits, &s_keys};
 
     void OnCreate(FrameParam param) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
@@ -202,17 +206,18 @@ void CItemImage::RefreshTip() {
 }
 
 void CItemImage::SetTip() {
-    constexpr FrameProc PROCS[] = {GmTipItemProc, GmTipItemPvpProc, GmTipItemUnlockProc};
+    constexpr FrameProc TIP_PROCS[] = {GmTipItemProc, GmTipItemPvpProc, GmTipItemUnlockProc};
     const GmTipItem tip = {m_item.item};
     if (m_item.type >= GM_ITEM_IMAGE_TYPES) return;
-    FrameSetTip(Id(), 0, PROCS[m_item.type], &tip, sizeof tip);
+    FrameSetTip(Id(), 0, TIP_PROCS[m_item.type], &tip, sizeof tip);
 }
 
 // --- drawing
 
 void CItemImage::OnDraw(const FrameMsgDraw & draw) {
-    constexpr Rect2f KEY = {22, -2, 54, 30}, SMALL_BADGE = {28, 4, 48, 24}, LARGE_BADGE = {20, 0, 52, 32};
-    constexpr u32 BADGE = 11;
+    constexpr Rect2f KEY_RECT = {22, -2, 54, 30}, SMALL_BADGE_RECT = {28, 4, 48, 24},
+                     LARGE_BADGE_RECT = {20, 0, 52, 32};
+    constexpr u32 BADGE_CELL = 11;
     const Rect2f & slotRect = draw.client;
     if (draw.Has(FRAME_LAYER_BACKGROUND_2) && !(m_item.flags & GM_ITEM_IMAGE_NO_BACKGROUND))
         DrawBackground(slotRect);
@@ -227,14 +232,14 @@ void CItemImage::OnDraw(const FrameMsgDraw & draw) {
     if (draw.Has(FRAME_LAYER_BACKGROUND_3)) DrawIcon(slotRect);
     if (draw.Has(FRAME_LAYER_IMAGE)) {
         if (m_item.flags & GM_ITEM_IMAGE_LARGE_BADGE)
-            UiArtDraw(Id(), ScaleRect(draw, LARGE_BADGE), GM_ART_ITEM_BADGE, FRAME_LAYER_IMAGE);
+            UiArtDraw(Id(), ScaleRect(draw, LARGE_BADGE_RECT), GM_ART_ITEM_BADGE, FRAME_LAYER_IMAGE);
         else if (m_item.flags & GM_ITEM_IMAGE_BADGE)
-            s_digits.Draw(Id(), ScaleRect(draw, SMALL_BADGE), BADGE, FRAME_LAYER_IMAGE);
+            s_digits.Draw(Id(), ScaleRect(draw, SMALL_BADGE_RECT), BADGE_CELL, FRAME_LAYER_IMAGE);
         if (const u32 label = m_key ? GmKeyGetLabel(m_key) : GM_KEY_NO_LABEL; label != GM_KEY_NO_LABEL)
-            s_keys.Draw(Id(), ScaleRect(draw, KEY), label, FRAME_LAYER_IMAGE);
+            s_keys.Draw(Id(), ScaleRect(draw, KEY_RECT), label, FRAME_LAYER_IMAGE);
     }
     if (draw.Has(FRAME_LAYER_TEXT) && m_item.flags & GM_ITEM_IMAGE_COUNT) DrawCount(draw, GetCount());
-    if (Child(CHILD_DOWNLOADING) || IsDownloaded(m_item)) return;
+    if (Child(CHILD_DOWNLOADING) || IsIconDownloaded(m_item)) return;
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_DOWNLOADING,
                               UiCtlInstanceProc<CDownloading>, &m_item),
                   1);
@@ -253,18 +258,18 @@ void CItemImage::DrawBackground(const Rect2f & rect) {
 }
 
 void CItemImage::DrawIcon(const Rect2f & rect) {
-    constexpr FrameUvRect USED_PART = {{0, 0}, {52.0f / 64, 1}};
-    constexpr u32 FADED = 0xC0FFFFFF;
+    constexpr FrameUvRect USED_TEXTURE_PART = {{0, 0}, {52.0f / 64, 1}};
+    constexpr u32 FADED_COLOR = 0xC0FFFFFF;
     if (m_item.flags & GM_ITEM_IMAGE_GENERIC)
         return UiArtDraw(Id(), rect, GM_ART_ITEM_GENERIC, FRAME_LAYER_BACKGROUND_3);
-    const HandleOwner<HGrTexture> texture(GetTexture(m_item));
+    const HandleOwner<HGrTexture> texture(GetIconTexture(m_item));
     if (!texture) return;
     const HandleOwner<HGrMaterial> material(
         FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED));
     HGrModel model = nullptr;
-    FrameContentAddMaterial(Id(), rect, material, USED_PART, FRAME_LAYER_BACKGROUND_3, &model);
+    FrameContentAddMaterial(Id(), rect, material, USED_TEXTURE_PART, FRAME_LAYER_BACKGROUND_3, &model);
     if (!model) return;
-    if (m_item.flags & GM_ITEM_IMAGE_FADED) GrModelSetColor(model, FADED);
+    if (m_item.flags & GM_ITEM_IMAGE_FADED) GrModelSetColor(model, FADED_COLOR);
     HandleClose(model);
 }
 

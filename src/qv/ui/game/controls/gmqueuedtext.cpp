@@ -17,15 +17,15 @@ void GmQueuedText::OnTimer(const FrameMsgTimer &) {
 }
 
 void GmQueuedText::OnDecoded(const char16_t * text) {
-    if (m_seconds > 0) return;
-    m_seconds = std::max(GmTextDisplaySeconds(text), m_minSeconds);
+    if (m_displaySeconds > 0) return;
+    m_displaySeconds = std::max(GmTextDisplaySeconds(text), m_minSeconds);
     QueueIsActive query;
     Notify(query);
     if (query.isActive) StartDisplay();
 }
 
 void GmQueuedText::OnStart() {
-    if (m_seconds > 0)
+    if (m_displaySeconds > 0)
         StartDisplay();
     else if (!m_hasText)  // would never be shown
         FrameDestroy(Id());
@@ -38,7 +38,7 @@ void GmQueuedText::OnDismiss(UiFrameQueueMsgDismiss & msg) {
 
 void GmQueuedText::StartDisplay() {
     FrameFadeOpacity(Id(), 0, 1, FADE_SECONDS);
-    const f32 seconds = OnShown(m_seconds + FADE_SECONDS);
+    const f32 seconds = OnShown(m_displaySeconds + FADE_SECONDS);
     if (!IsDestroyed()) FrameSetTimer(Id(), 0, seconds);
 }
 

@@ -19,7 +19,7 @@ protected:
     void OnTimer(const FrameMsgTimer &) override;
     virtual f32 OnShown(f32 seconds) = 0;  // returns the display time
 
-    void SetSeconds(f32 seconds) { m_seconds = seconds; }  // 0: reading time of the text
+    void SetSeconds(f32 seconds) { m_displaySeconds = seconds; }  // 0: reading time of the text
     void OnDecoded(const char16_t * text);
 
     f32 m_minSeconds = 0;
@@ -31,5 +31,5 @@ private:
     void StartDisplay();
     void FadeOut();
 
-    f32 m_seconds = 0;  // 0: not known yet
+    f32 m_displaySeconds = 0;  // 0: not known yet
 };

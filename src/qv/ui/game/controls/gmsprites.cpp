@@ -13,7 +13,7 @@ constexpr GrFvf VERTEX_FORMAT = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOO
 constexpr u32 MAX_VERTICES = 0xFFFF;
 
 GmSprites::GmSprites(u32 file, GrTexOp op, u32 team, u32 textureFlags)
-    : m_set(GrDynasetCreate(VERTEX_FORMAT, 0)) {
+    : m_dynaset(GrDynasetCreate(VERTEX_FORMAT, 0)) {
     const HandleOwner<HGrTexture> texture =
         GrTextureCreateFromFile(FilePath(file), textureFlags | (team ? GR_TEXTURE_ENABLE_MODIFICATION : 0));
     if (team) GrTextureAdjustColor(texture, ConstColorGetTeamShift(team));
@@ -21,7 +21,7 @@ GmSprites::GmSprites(u32 file, GrTexOp op, u32 team, u32 textureFlags)
         FrameMaterialCreate(texture, op,
                             GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA |
                                 GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V);
-    m_model = GrModelCreate(m_set.Get(), material);
+    m_model = GrModelCreate(m_dynaset.Get(), material);
     GrModelResetTransform(m_model, 0);
     UpdateModel();
 }
@@ -33,15 +33,15 @@ void GmSprites::AddTriangle(u32 a, u32 b, u32 c) {
     for (const u32 index : {a, b, c}) m_indices.Add(static_cast<u16>(index));
 }
 
-void GmSprites::Add(const Coord2f & position, f32 halfSize, u32 color, const Rect2f & part, f32 angle) {
+void GmSprites::Add(const Coord2f & position, f32 halfSize, u32 color, const Rect2f & uvRect, f32 angle) {
     const u32 firstVertex = m_vertices.Count();
     if (firstVertex + 4 > MAX_VERTICES) return;
     const f32 x = halfSize * std::cos(angle), y = halfSize * std::sin(angle);
     const auto addCorner = [&](f32 right, f32 up, f32 u, f32 v) {
         AddVertex({position.x + right * x - up * y, position.y + right * y + up * x}, color, {u, v});
     };
-    addCorner(-1, 1, part.x0, part.y0), addCorner(1, 1, part.x1, part.y0);
-    addCorner(-1, -1, part.x0, part.y1), addCorner(1, -1, part.x1, part.y1);
+    addCorner(-1, 1, uvRect.x0, uvRect.y0), addCorner(1, 1, uvRect.x1, uvRect.y0);
+    addCorner(-1, -1, uvRect.x0, uvRect.y1), addCorner(1, -1, uvRect.x1, uvRect.y1);
     AddTriangle(firstVertex, firstVertex + 1, firstVertex + 2),
         AddTriangle(firstVertex + 2, firstVertex + 1, firstVertex + 3);
 }
@@ -53,9 +53,10 @@ void GmSprites::UpdateModel() {
         min = {MathMin(min.x, vertex.position.x), MathMin(min.y, vertex.position.y), 0};
         max = {MathMax(max.x, vertex.position.x), MathMax(max.y, vertex.position.y), 0};
     }
-    void * const locked = GrDynasetLockVertices(m_set, m_vertices.Count());
-    if (locked) MemCopy(locked, m_vertices.Data(), usize{m_vertices.Count()} * sizeof(Vertex));
-    GrDynasetUnlockVertices(m_set, min, max);
-    GrDynasetSetIndices(m_set, m_indices.Count(), m_indices.Data());
+    void * const lockedVertices = GrDynasetLockVertices(m_dynaset, m_vertices.Count());
+    if (lockedVertices)
+        MemCopy(lockedVertices, m_vertices.Data(), usize{m_vertices.Count()} * sizeof(Vertex));
+    GrDynasetUnlockVertices(m_dynaset, min, max);
+    GrDynasetSetIndices(m_dynaset, m_indices.Count(), m_indices.Data());
     m_vertices.Clear(), m_indices.Clear();
 }

@@ -19,8 +19,8 @@ public:
 
     HGrModel Model() const { return m_model; }
 
-    // angle: radians, anticlockwise. part: the used part of the texture, from its top left corner, 0 to 1.
-    void Add(const Coord2f & position, f32 halfSize, u32 color, const Rect2f & part = {0, 0, 1, 1},
+    // angle: radians, anticlockwise. uvRect: the used part of the texture, from its top left corner, 0 to 1.
+    void Add(const Coord2f & position, f32 halfSize, u32 color, const Rect2f & uvRect = {0, 0, 1, 1},
              f32 angle = 0);
     void AddVertex(const Coord2f & position, u32 color, const Coord2f & texCoord);
     void AddTriangle(u32 a, u32 b, u32 c);
@@ -30,6 +30,6 @@ public:
 private:
     TArray<Vertex> m_vertices;
     TArray<u16> m_indices;
-    HandleOwner<HGrDynaset> m_set;
+    HandleOwner<HGrDynaset> m_dynaset;
     HandleOwner<HGrModel> m_model;
 };

@@ -27,10 +27,10 @@ void GmEditProc(const FrameMsg & msg) {
         break;
     case FrameMsgNotify::ID: {
         const FrameNotifyMsg & notify = msg.Data<FrameMsgNotify>().notify;
-        const u32 pressed = (notify.Is<EditEnter>() ? GM_EDIT_KEEPS_ENTER : 0) |
-                            (notify.Is<EditEscape>() ? GM_EDIT_KEEPS_ESCAPE : 0) |
-                            (notify.Is<EditTab>() ? GM_EDIT_KEEPS_TAB : 0);
-        if (pressed & ~msg.classFlags) FrameSetFocus(FRAME_NONE);
+        const u32 leaveKeys = (notify.Is<EditEnter>() ? GM_EDIT_KEEPS_ENTER : 0) |
+                              (notify.Is<EditEscape>() ? GM_EDIT_KEEPS_ESCAPE : 0) |
+                              (notify.Is<EditTab>() ? GM_EDIT_KEEPS_TAB : 0);
+        if (leaveKeys & ~msg.classFlags) FrameSetFocus(FRAME_NONE);
         break;
     }
     }

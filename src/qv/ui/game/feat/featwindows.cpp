@@ -25,7 +25,7 @@ namespace {
 
 constexpr struct {
     TextId tab, header;
-} LISTS[FEAT_LISTS] = {
+} LIST_TEXTS[FEAT_LISTS] = {
     {TextId{31715}, TextId{32232}}, {TextId{31843}, TextId{32233}}, {TextId{58890}, TextId{58891}}};
 
 // Title of each board: the feat and its location.
@@ -57,11 +57,15 @@ public:
 
 private:
     enum ChildCode : u32 {
-        CHILD_LINE,
+        CHILD_RANK_AND_SCORE,
         CHILD_MAP,
-        CHILD_OTHERS,  // MAX_FEAT_PARTICIPANTS codes
+        CHILD_PARTICIPANTS,  // MAX_FEAT_PARTICIPANTS codes
         // A bullet before each participant except the first.
-        CHILD_BULLETS = CHILD_OTHERS + MAX_FEAT_PARTICIPANTS,
+        CHILD_BULLETS = CHILD_PARTICIPANTS + MAX_FEAT_PARTICIPANTS,
+    };
+    enum LayoutMode : bool {
+        MEASURE_ONLY,
+        APPLY_LAYOUT,
     };
     static constexpr Coord2f MEDAL_SIZE = {64, 96};
     static constexpr f32 GAP = 4, WIDTH = 224;
@@ -81,39 +85,41 @@ private:
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         const f32 width = std::max(WIDTH, FrameCalcSize(Child(CHILD_MAP), {0, 0}).x);
-        msg.size = {MEDAL_SIZE.x + GAP + width, std::max(MEDAL_SIZE.y, LayOut(width, 0, false))};
+        msg.size = {MEDAL_SIZE.x + GAP + width,
+                    std::max(MEDAL_SIZE.y, LayOutChildren(width, 0, MEASURE_ONLY))};
     }
     void OnSize(const FrameMsgSize & msg) override {
-        LayOut(msg.size.x - MEDAL_SIZE.x - GAP, msg.size.y, true);
+        LayOutChildren(msg.size.x - MEDAL_SIZE.x - GAP, msg.size.y, APPLY_LAYOUT);
     }
-    f32 LayOut(f32 width, f32 top, bool appliesLayout);
+    f32 LayOutChildren(f32 width, f32 top, LayoutMode mode);
 
     u32 m_rank = 0;
-    u32 m_otherCount = 0;
+    u32 m_participantCount = 0;
 };
 
 void CFeatTip::OnCreate(FrameParam param) {
-    constexpr TextId TEXT_LINE{34034};
+    constexpr TextId TEXT_RANK_AND_SCORE{34034};
     if (!VERIFY(param.Is<FeatPosition>())) return;
     const FeatPosition & position = *param.As<FeatPosition>();
     const FeatEntry * const entry = FindEntry(position);
     if (!entry) return;
     m_rank = position.rank;
     AddText(CHILD_MAP, TextEncode(ConstMissionGet(MissionCliGetMapId()).nameText), CONST_STYLE_HEADER_2);
-    AddText(CHILD_LINE,
-            TextEncode(TEXT_LINE, {{TEXT_CODED1, TextEncode(LISTS[position.list].tab)},
-                                   {TEXT_CODED2, FormatRank(position.rank)},
-                                   {TEXT_NUM1, entry->score}}),
+    AddText(CHILD_RANK_AND_SCORE,
+            TextEncode(TEXT_RANK_AND_SCORE, {{TEXT_CODED1, TextEncode(LIST_TEXTS[position.list].tab)},
+                                             {TEXT_CODED2, FormatRank(position.rank)},
+                                             {TEXT_NUM1, entry->score}}),
             CONST_STYLE_HEADER_1);
     for (const std::u16string & other : entry->others) {
-        if (m_otherCount)
-            UiCtlBulletSetDone(FrameCreate(Id(), 0, CHILD_BULLETS + m_otherCount, UiCtlBulletProc), false);
-        AddText(CHILD_OTHERS + m_otherCount++, EncodeLiteral(other), CONST_STYLE_BODY);
+        if (m_participantCount)
+            UiCtlBulletSetDone(FrameCreate(Id(), 0, CHILD_BULLETS + m_participantCount, UiCtlBulletProc),
+                               false);
+        AddText(CHILD_PARTICIPANTS + m_participantCount++, EncodeLiteral(other), CONST_STYLE_BODY);
     }
 }
 
 // Layout: the map, the rank, then the participants in as few rows as possible. Returns the height.
-f32 CFeatTip::LayOut(f32 width, f32 top, bool appliesLayout) {
+f32 CFeatTip::LayOutChildren(f32 width, f32 top, LayoutMode mode) {
     constexpr f32 LINE_SPACING = 2, NAME_SPACING = 14, BULLET_SIZE = 10;
     const f32 initialTop = top, textX = MEDAL_SIZE.x + GAP;
     f32 x = 0, rowHeight = 0;
@@ -123,23 +129,24 @@ f32 CFeatTip::LayOut(f32 width, f32 top, bool appliesLayout) {
             top -= rowHeight + LINE_SPACING;
             x = rowHeight = 0;
         }
-        if (appliesLayout && bullet) {  // not at the start of a row
+        if (mode == APPLY_LAYOUT && bullet) {  // not at the start of a row
             FrameShow(bullet, x > 0);
             FrameSetRect(bullet, {textX + x - BULLET_SIZE, top - (size.y + BULLET_SIZE) / 2},
                          {BULLET_SIZE, BULLET_SIZE});
         }
-        if (appliesLayout) FrameSetRect(child, {textX + x, top - size.y}, size);
+        if (mode == APPLY_LAYOUT) FrameSetRect(child, {textX + x, top - size.y}, size);
         x += size.x + NAME_SPACING;
         rowHeight = std::max(rowHeight, size.y);
     };
-    for (const u32 code : {CHILD_MAP, CHILD_LINE}) {
+    for (const u32 code : {CHILD_MAP, CHILD_RANK_AND_SCORE}) {
         if (!Child(code)) continue;
         addToRow(Child(code));
         top -= rowHeight + LINE_SPACING;
         x = rowHeight = 0;
     }
     top -= FrameGetFontHeight(Id());
-    for (u32 i = 0; i < m_otherCount; ++i) addToRow(Child(CHILD_OTHERS + i), Child(CHILD_BULLETS + i));
+    for (u32 i = 0; i < m_participantCount; ++i)
+        addToRow(Child(CHILD_PARTICIPANTS + i), Child(CHILD_BULLETS + i));
     return initialTop - (top - rowHeight);
 }
 
@@ -241,7 +248,7 @@ private:
         if (!VERIFY(param.Is<u32>())) return;
         m_list = *param.As<u32>();
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, CHILD_HEADER,
-                    UiCtlLabelProc, TextEncode(LISTS[m_list].header));
+                    UiCtlLabelProc, TextEncode(LIST_TEXTS[m_list].header));
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ENTRIES, CtlFrameListProc);
     }
     void OnLayout(GmDockLayout & layout) override {
@@ -268,7 +275,7 @@ class CFeatBoard final : public UiCtlInstance {
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LISTS, UiCtlPageProc);
         for (u32 list = 0; list < FEAT_LISTS; ++list) {
             const CtlViewPage page = {0, UiCtlInstanceProc<CFeatList>, &list};
-            CtlPageAddPage(Child(CHILD_LISTS), TextEncode(LISTS[list].tab), CTLVIEW_STYLE_SCROLL_RIGHT,
+            CtlPageAddPage(Child(CHILD_LISTS), TextEncode(LIST_TEXTS[list].tab), CTLVIEW_STYLE_SCROLL_RIGHT,
                            static_cast<i32>(list), UiCtlViewProc, &page);
         }
         HandleChild<PageSelected>(CHILD_LISTS, &CFeatBoard::RequestList);

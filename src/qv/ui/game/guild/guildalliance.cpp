@@ -98,11 +98,11 @@ private:
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override;
     void OnSelected(const ListSelected & selected) { m_selectedGuild = selected.item, UpdateButtons(); }
-    void OnActivated();
+    void VisitOrLeaveHall();
     void OnGroupOpened(const ListGroupOpened & opened) {
         const u32 bit = 1u << opened.group;
-        u32 & closed = GuildContextGet().closedRoles;
-        closed = opened.isOpen ? closed & ~bit : closed | bit;
+        u32 & closedMask = GuildContextGet().closedRoles;
+        closedMask = opened.isOpen ? closedMask & ~bit : closedMask | bit;
     }
 
     FrameId GetList() const { return Child(CHILD_GUILDS); }
@@ -157,12 +157,13 @@ bool IsGuildAfter(FrameId a, FrameId b) {
 
 // Returns the name of the role, with the number of guilds if there are several.
 const CodedChar * FormatGroupName(u32 role) {
-    constexpr u32 NAMES[ROLES] = {3, 506, 505, 504};
+    constexpr u32 ROLE_TEXTS[ROLES] = {3, 506, 505, 504};
     constexpr TextId TEXT_WITH_TOTAL{33692};
-    u32 cursor = 0, total = 0;
-    while (const GuildRecord * guild = GuildCliNextAllianceGuild(&cursor)) total += guild->role == role;
-    const CodedChar * name = TextEncode(TextId{NAMES[role]});
-    return total > 1 ? TextEncode(TEXT_WITH_TOTAL, {{TEXT_CODED1, name}, {TEXT_NUM1, total}}) : name;
+    u32 cursor = 0, guildCount = 0;
+    while (const GuildRecord * guild = GuildCliNextAllianceGuild(&cursor)) guildCount += guild->role == role;
+    const CodedChar * name = TextEncode(TextId{ROLE_TEXTS[role]});
+    return guildCount > 1 ? TextEncode(TEXT_WITH_TOTAL, {{TEXT_CODED1, name}, {TEXT_NUM1, guildCount}})
+                          : name;
 }
 GmGroupDesc MakeGroupDesc(u32 role) {
     return {role, {FormatGroupName(role), !(GuildContextGet().closedRoles >> role & 1), IsGuildAfter}};
@@ -185,7 +186,7 @@ void CAlliance::OnCreate(FrameParam) {
     while (const GuildRecord * guild = GuildCliNextAllianceGuild(&cursor)) AddGuild(*guild);
     UpdateInviteRow(), UpdateInvitations(), UpdateTabard(), UpdateButtons();
     HandleChild(CHILD_GUILDS, &CAlliance::OnSelected);
-    HandleChild<ListActivated>(CHILD_GUILDS, &CAlliance::OnActivated);
+    HandleChild<ListActivated>(CHILD_GUILDS, &CAlliance::VisitOrLeaveHall);
     HandleChild(CHILD_GUILDS, &CAlliance::OnGroupOpened);
     HandleChild(CHILD_REMOVE, &CAlliance::ConfirmRemoveGuild);
     HandleChild(CHILD_LEAVE, &CAlliance::ConfirmLeaveAlliance);
@@ -269,7 +270,7 @@ void CAlliance::RefreshGuild(u32 guild) {
     if (const FrameId row = GmGroupListGetItem(GetList(), guild)) CtlCall(row, &CAllyRow::Refresh);
 }
 
-void CAlliance::OnActivated() {
+void CAlliance::VisitOrLeaveHall() {
     for (const u32 button : {CHILD_LEAVE_HALL, CHILD_VISIT})
         if (FrameIsShown(Child(button)) && FrameIsEnabled(Child(button))) return CtlBtnClick(Child(button));
 }
@@ -315,29 +316,33 @@ void CAlliance::UpdateInvitations() {
 
 void CAlliance::UpdateButtons() {
     const GuildRecord * guild = m_selectedGuild ? GuildCliGet(m_selectedGuild) : nullptr;
-    const bool isOwn = guild && guild->guild == GuildCliGetPlayerGuildId();
-    const bool canAct = guild && !m_pendingRequest, leadsAlliance = GuildCliIsAllianceLeader();
+    const bool isOwnGuild = guild && guild->guild == GuildCliGetPlayerGuildId();
+    const bool canSendRequest = guild && !m_pendingRequest, leadsAlliance = GuildCliIsAllianceLeader();
     const bool isInvited = guild && guild->role == GUILD_ALLY_INVITED;
     const bool isLeader = GuildCliGetPlayerRank() == GUILD_LEADER, isInOwnHall = GuildIsInHall();
     const auto updateButton = [this](u32 code, bool isVisible, bool isEnabled) {
         FrameShow(Child(code), isVisible), FrameEnable(Child(code), isVisible && isEnabled);
     };
-    updateButton(CHILD_VISIT, MissionCliGetMapWorld() != WORLD_WITHOUT_HALL_TRAVEL && !(isOwn && isInOwnHall),
-                 canAct && guild->status >= GUILD_STATUS_HALL && !isInvited);
-    updateButton(CHILD_REMOVE, guild && leadsAlliance && !isOwn && !isInvited, canAct);
-    updateButton(CHILD_LEAVE, isOwn && isLeader, canAct && guild->role != GUILD_ALLY_LEADER);
-    updateButton(CHILD_LEAVE_HALL, isOwn && isInOwnHall, canAct);
-    updateButton(CHILD_CANCEL_INVITE, leadsAlliance && isInvited, canAct);
+    updateButton(CHILD_VISIT,
+                 MissionCliGetMapWorld() != WORLD_WITHOUT_HALL_TRAVEL && !(isOwnGuild && isInOwnHall),
+                 canSendRequest && guild->status >= GUILD_STATUS_HALL && !isInvited);
+    updateButton(CHILD_REMOVE, guild && leadsAlliance && !isOwnGuild && !isInvited, canSendRequest);
+    updateButton(CHILD_LEAVE, isOwnGuild && isLeader, canSendRequest && guild->role != GUILD_ALLY_LEADER);
+    updateButton(CHILD_LEAVE_HALL, isOwnGuild && isInOwnHall, canSendRequest);
+    updateButton(CHILD_CANCEL_INVITE, leadsAlliance && isInvited, canSendRequest);
     FrameInvalidateLayout(Id());
 }
 
 void CAlliance::ConfirmRequest(GuildRequest request) {
     const GuildRecord * guild = m_selectedGuild ? GuildCliGet(m_selectedGuild) : nullptr;
     if (!guild || m_pendingRequest || Child(CHILD_CONFIRM)) return;
-    const u32 question = request == GUILD_REMOVE_GUILD ? 612 : request == GUILD_LEAVE_ALLIANCE ? 597 : 1850;
+    constexpr u32 TEXT_REMOVE_GUILD = 612, TEXT_LEAVE_ALLIANCE = 597, TEXT_CANCEL_INVITE = 1850;
+    const u32 question = request == GUILD_REMOVE_GUILD     ? TEXT_REMOVE_GUILD
+                         : request == GUILD_LEAVE_ALLIANCE ? TEXT_LEAVE_ALLIANCE
+                                                           : TEXT_CANCEL_INVITE;
     m_unconfirmedRequest = request;
-    GuildConfirm(Id(), CHILD_CONFIRM,
-                 TextEncode(TextId{question}, {{TEXT_CODED1, GmEscapeMarkup(guild->name)}}));
+    GuildCreateConfirmDialog(Id(), CHILD_CONFIRM,
+                             TextEncode(TextId{question}, {{TEXT_CODED1, GmEscapeMarkup(guild->name)}}));
 }
 
 void CAlliance::OnConfirmed() {
@@ -345,10 +350,10 @@ void CAlliance::OnConfirmed() {
     const GuildRecord * leader = GuildCliGetAllianceLeader();
     const auto request = static_cast<GuildRequest>(std::exchange(m_unconfirmedRequest, 0));
     if (!request || !guild) return;
-    const GuildRecord subject = request == GUILD_LEAVE_ALLIANCE && leader ? *leader : *guild;
-    const u32 pending = GuildRequestStart(request, subject.name, subject.guild);
+    const GuildRecord targetGuild = request == GUILD_LEAVE_ALLIANCE && leader ? *leader : *guild;
+    const u32 newRequest = GuildRequestStart(request, targetGuild.name, targetGuild.guild);
     if (IsDestroyed()) return;
-    m_pendingRequest = pending;
+    m_pendingRequest = newRequest;
     UpdateButtons();
 }
 

@@ -42,8 +42,8 @@ private:
             if (const FrameId text = Child(child))
                 CtlTextMlSetColor(text, isSelected ? UI_CREAM : UI_OFF_WHITE);
     }
-    void OnTimer(const FrameMsgTimer &) override { UpdateTime(); }
-    void UpdateTime();
+    void OnTimer(const FrameMsgTimer &) override { UpdateRemainingTime(); }
+    void UpdateRemainingTime();
 
     u32 m_index = 0;
 };
@@ -66,11 +66,11 @@ void CInvitation::OnCreate(FrameParam param) {
         Child(CHILD_INVITER),
         TextEncode(TEXT_INVITER, {{TEXT_CODED1, GmEscapeMarkup(invitation->inviter)},
                                   {TEXT_CODED2, ConstTimeFormatDate(invitation->sent, CONST_DATE_LONG)}}));
-    if (invitation->kind == GUILD_INVITE_GUEST) UpdateTime();
+    if (invitation->kind == GUILD_INVITE_GUEST) UpdateRemainingTime();
 }
 
 // Shows the remaining time of an invitation for guests.
-void CInvitation::UpdateTime() {
+void CInvitation::UpdateRemainingTime() {
     constexpr u32 LIFETIME_MINUTES = 480, MINUTES_PER_HOUR = 60, MS_PER_MINUTE = 60000;
     constexpr TextId TEXT_HOURS{519}, TEXT_MINUTES{520};
     constexpr f32 UPDATE_SECONDS = 30;
@@ -123,23 +123,23 @@ private:
         if (completed.transaction == m_pendingRequest) m_pendingRequest = 0;
         UpdateButtons();
     }
-    void OnActivated() {
-        if (FrameIsEnabled(Child(CHILD_ACCEPT))) Accept();
+    void AcceptIfEnabled() {
+        if (FrameIsEnabled(Child(CHILD_ACCEPT))) AcceptInvitation();
     }
-    const GuildInvitation * GetSelected() const {
+    const GuildInvitation * GetSelectedInvitation() const {
         u32 index = 0;
         return CtlFrameListGetSelection(Child(CHILD_LIST), &index) ? GuildCliGetInvitation(index) : nullptr;
     }
     void UpdateButtons();
-    void Accept();
-    void Decline() {
+    void AcceptInvitation();
+    void DeclineInvitation() {
         SendAnswer(m_kind == GUILD_INVITE_MEMBER ? GUILD_DECLINE_MEMBERSHIP : GUILD_DECLINE_ALLIANCE);
     }
     void SendAnswer(GuildRequest request);
 
     u32 m_kind = GUILD_INVITE_ALLIANCE;
     u32 m_pendingRequest = 0, m_pendingIndex = 0;
-    const char16_t * m_form = nullptr;
+    const char16_t * m_formName = nullptr;
 };
 
 }  // namespace
@@ -163,9 +163,9 @@ void CInviteList::OnCreate(FrameParam param) {
     FrameSubclass(Child(CHILD_LIST), UiCtlPanelSkinProc);
     HandleChild<ListSelected>(CHILD_LIST, &CInviteList::UpdateButtons);
     HandleChild<ListDeselected>(CHILD_LIST, &CInviteList::UpdateButtons);
-    HandleChild<ListActivated>(CHILD_LIST, &CInviteList::OnActivated);
-    HandleChild(CHILD_ACCEPT, &CInviteList::Accept);
-    HandleChild(CHILD_DECLINE, &CInviteList::Decline);
+    HandleChild<ListActivated>(CHILD_LIST, &CInviteList::AcceptIfEnabled);
+    HandleChild(CHILD_ACCEPT, &CInviteList::AcceptInvitation);
+    HandleChild(CHILD_DECLINE, &CInviteList::DeclineInvitation);
     Listen<GuildRankChanged>(&CInviteList::UpdateButtons);
     Listen<GuildInvited>(&CInviteList::OnInvited);
     Listen<GuildInviteRemoved>(&CInviteList::OnInviteRemoved);
@@ -185,31 +185,31 @@ void CInviteList::UpdateButtons() {
                                ? MissionCliGetMapWorld() != WORLD_WITHOUT_HALL_TRAVEL
                                : true;
     const bool canDecline = m_kind == GUILD_INVITE_ALLIANCE ? isLeader : m_kind == GUILD_INVITE_MEMBER;
-    const bool isEnabled = GetSelected() && !m_pendingRequest;
+    const bool isEnabled = GetSelectedInvitation() && !m_pendingRequest;
     FrameShow(Child(CHILD_ACCEPT), canAccept), FrameShow(Child(CHILD_DECLINE), canDecline);
     FrameEnable(Child(CHILD_ACCEPT), canAccept && isEnabled),
         FrameEnable(Child(CHILD_DECLINE), canDecline && isEnabled);
     const char16_t * form = canDecline  ? u"GuildInvitationList-AcceptDecline"
                             : canAccept ? u"GuildInvitationList-Accept"
                                         : u"GuildInvitationList";
-    if (std::exchange(m_form, form) != form) FrameSetForm(Id(), form);
+    if (std::exchange(m_formName, form) != form) FrameSetForm(Id(), form);
 }
 
-void CInviteList::Accept() {
-    const GuildInvitation * invitation = GetSelected();
+void CInviteList::AcceptInvitation() {
+    const GuildInvitation * invitation = GetSelectedInvitation();
     if (!invitation || m_pendingRequest) return;
     if (invitation->isVisit) return GuildTravelToHall(invitation->key.bytes);
     SendAnswer(m_kind == GUILD_INVITE_MEMBER ? GUILD_ACCEPT_MEMBERSHIP : GUILD_ACCEPT_ALLIANCE);
 }
 
 void CInviteList::SendAnswer(GuildRequest request) {
-    const GuildInvitation * invitation = GetSelected();
+    const GuildInvitation * invitation = GetSelectedInvitation();
     if (!invitation || m_pendingRequest) return;
-    const GuildInvitation answered = *invitation;
-    m_pendingIndex = answered.index;
-    const u32 pending = GuildRequestStart(request, answered.guildName, answered.index);
+    const GuildInvitation answeredInvitation = *invitation;
+    m_pendingIndex = answeredInvitation.index;
+    const u32 newRequest = GuildRequestStart(request, answeredInvitation.guildName, answeredInvitation.index);
     if (IsDestroyed()) return;
-    m_pendingRequest = pending;
+    m_pendingRequest = newRequest;
     UpdateButtons();
 }
 
@@ -230,14 +230,15 @@ class CInvitesPage final : public UiCtlInstance {
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_CREATE_TITLE{526}, TEXT_CREATE{527};
         static constexpr GuildInviteKind GUEST = GUILD_INVITE_GUEST, MEMBER = GUILD_INVITE_MEMBER;
-        static constexpr UiChild ALWAYS[] = {
+        static constexpr UiChild COMMON_CHILDREN[] = {
             {CHILD_GUEST, u"InviteGuest", GuildInviteListProc, TEXT_EMPTY, 0, 0, &GUEST}};
-        static constexpr UiChild WITHOUT_GUILD[] = {
+        static constexpr UiChild CHILDREN_WITHOUT_GUILD[] = {
             {CHILD_CREATE_TITLE, u"TxtCreateTitle", CtlTextProc, TEXT_CREATE_TITLE},
             {CHILD_CREATE, u"TxtCreate", CtlTextProc, TEXT_CREATE},
             {CHILD_MEMBER, u"InviteMember", GuildInviteListProc, TEXT_EMPTY, 0, 0, &MEMBER}};
         const bool hasGuild = GuildCliGetPlayerGuildId() != 0;
-        if (!CreateChildren(ALWAYS) || (!hasGuild && !CreateChildren(WITHOUT_GUILD))) return;
+        if (!CreateChildren(COMMON_CHILDREN) || (!hasGuild && !CreateChildren(CHILDREN_WITHOUT_GUILD)))
+            return;
         if (const FrameId title = Child(CHILD_CREATE_TITLE)) {
             FrameSetTextStyle(title, CONST_STYLE_HEADER_2);
             CtlTextSetColor(title, UI_CREAM);
@@ -295,9 +296,9 @@ void CInviteEdit::OnCreate(FrameParam param) {
     constexpr TextId TEXT_INVITE{521};
     if (!VERIFY(param.Is<GuildRequest>())) return;
     const auto request = *param.As<GuildRequest>();
-    const InviteKind * found = std::ranges::find(INVITE_KINDS, request, &InviteKind::request);
-    if (!VERIFY(found != std::end(INVITE_KINDS))) return;
-    m_inviteKind = found;
+    const InviteKind * inviteKind = std::ranges::find(INVITE_KINDS, request, &InviteKind::request);
+    if (!VERIFY(inviteKind != std::end(INVITE_KINDS))) return;
+    m_inviteKind = inviteKind;
     static constexpr UiChild CHILDREN[] = {
         {CHILD_INVITE, u"BtnInvite", UiCtlBtnProc, TEXT_INVITE, CTLBTN_STYLE_PLAIN},
         {CHILD_NAME, u"EditInvite", GmEditProc, TEXT_EMPTY,
@@ -326,9 +327,10 @@ void CInviteEdit::ConfirmInvite() {
                                        {{TEXT_CODED1, missingGold}, {TEXT_CODED2, name}}));
         return;
     }
-    GuildConfirm(Id(), CHILD_CONFIRM,
-                 TextEncode(TextId{m_inviteKind->confirmText},
-                            {{TEXT_CODED1, ItemCliFormatGold(m_inviteKind->price)}, {TEXT_CODED2, name}}));
+    GuildCreateConfirmDialog(
+        Id(), CHILD_CONFIRM,
+        TextEncode(TextId{m_inviteKind->confirmText},
+                   {{TEXT_CODED1, ItemCliFormatGold(m_inviteKind->price)}, {TEXT_CODED2, name}}));
 }
 
 void CInviteEdit::SendInvite() {

@@ -25,15 +25,15 @@ constexpr RequestTexts REQUEST_TEXTS[GUILD_REQUESTS] = {
 
 struct Refusal {
     u32 requests;  // bit n = GuildRequest n
-    u32 result;    // GuildResult; ANY: all results not listed earlier
+    u32 result;    // GuildResult; ANY_RESULT: all results not listed earlier
     u32 text;
 };
-constexpr u32 ANY = ~0u;
+constexpr u32 ANY_RESULT = ~0u;
 constexpr u32 ToBit(GuildRequest request) { return 1u << request; }
-constexpr u32 INVITES = ToBit(GUILD_INVITE_AS_MEMBER) | ToBit(GUILD_INVITE_AS_GUEST),
-              REMOVES = ToBit(GUILD_CANCEL_INVITE) | ToBit(GUILD_KICK),
-              MEMBERSHIP = ToBit(GUILD_ACCEPT_MEMBERSHIP) | ToBit(GUILD_DECLINE_MEMBERSHIP),
-              ALLIANCE = ToBit(GUILD_ACCEPT_ALLIANCE) | ToBit(GUILD_DECLINE_ALLIANCE);
+constexpr u32 INVITE_REQUESTS = ToBit(GUILD_INVITE_AS_MEMBER) | ToBit(GUILD_INVITE_AS_GUEST),
+              REMOVE_REQUESTS = ToBit(GUILD_CANCEL_INVITE) | ToBit(GUILD_KICK),
+              MEMBERSHIP_ANSWERS = ToBit(GUILD_ACCEPT_MEMBERSHIP) | ToBit(GUILD_DECLINE_MEMBERSHIP),
+              ALLIANCE_ANSWERS = ToBit(GUILD_ACCEPT_ALLIANCE) | ToBit(GUILD_DECLINE_ALLIANCE);
 
 constexpr Refusal REFUSALS[] = {
     {ToBit(GUILD_DEMOTE), GUILD_RESULT_RANK_TOO_LOW, 619},
@@ -43,8 +43,8 @@ constexpr Refusal REFUSALS[] = {
     {ToBit(GUILD_SET_LEADER), GUILD_RESULT_TARGET_RANK_TOO_HIGH, 623},
     {ToBit(GUILD_DISBAND), GUILD_RESULT_HAS_ALLIES, 1852},
     {ToBit(GUILD_DISBAND), GUILD_RESULT_NOT_A_MEMBER, 643},
-    {ToBit(GUILD_DISBAND), ANY, 641},
-    {MEMBERSHIP, GUILD_RESULT_NO_INVITATION, 1835},
+    {ToBit(GUILD_DISBAND), ANY_RESULT, 641},
+    {MEMBERSHIP_ANSWERS, GUILD_RESULT_NO_INVITATION, 1835},
     {ToBit(GUILD_INVITE_GUILD), GUILD_RESULT_UNKNOWN_GUILD, 1842},
     {ToBit(GUILD_INVITE_GUILD), GUILD_RESULT_OTHER_FACTION, 32230},
     {ToBit(GUILD_INVITE_GUILD), GUILD_RESULT_IN_OTHER_ALLIANCE, 1843},
@@ -55,19 +55,19 @@ constexpr Refusal REFUSALS[] = {
     {ToBit(GUILD_INVITE_GUILD), GUILD_RESULT_ALLIANCE_FULL, 31698},
     {ToBit(GUILD_INVITE_GUILD), GUILD_RESULT_NOT_ENOUGH_GOLD, 28237},
     {ToBit(GUILD_INVITE_GUILD), GUILD_RESULT_RANK_TOO_LOW, 632},
-    {INVITES, GUILD_RESULT_TOO_SMALL, 1095},
-    {INVITES, GUILD_RESULT_UNKNOWN_PLAYER, 629},
-    {INVITES, GUILD_RESULT_ALREADY_MEMBER, 625},
-    {INVITES, GUILD_RESULT_IN_OTHER_GUILD, 626},
-    {INVITES, GUILD_RESULT_ALREADY_INVITED, 628},
-    {INVITES, GUILD_RESULT_FULL, 627},
-    {INVITES, GUILD_RESULT_REFUSES_INVITES, 630},
-    {INVITES, GUILD_RESULT_NOT_ENOUGH_GOLD, 631},
-    {INVITES, GUILD_RESULT_RANK_TOO_LOW, 632},
-    {INVITES, GUILD_RESULT_TARGET_RANK_TOO_HIGH, 633},
-    {REMOVES, GUILD_RESULT_NOT_A_MEMBER, 643},
-    {REMOVES, GUILD_RESULT_RANK_TOO_LOW, 634},
-    {REMOVES, GUILD_RESULT_TARGET_RANK_TOO_HIGH, 635},
+    {INVITE_REQUESTS, GUILD_RESULT_TOO_SMALL, 1095},
+    {INVITE_REQUESTS, GUILD_RESULT_UNKNOWN_PLAYER, 629},
+    {INVITE_REQUESTS, GUILD_RESULT_ALREADY_MEMBER, 625},
+    {INVITE_REQUESTS, GUILD_RESULT_IN_OTHER_GUILD, 626},
+    {INVITE_REQUESTS, GUILD_RESULT_ALREADY_INVITED, 628},
+    {INVITE_REQUESTS, GUILD_RESULT_FULL, 627},
+    {INVITE_REQUESTS, GUILD_RESULT_REFUSES_INVITES, 630},
+    {INVITE_REQUESTS, GUILD_RESULT_NOT_ENOUGH_GOLD, 631},
+    {INVITE_REQUESTS, GUILD_RESULT_RANK_TOO_LOW, 632},
+    {INVITE_REQUESTS, GUILD_RESULT_TARGET_RANK_TOO_HIGH, 633},
+    {REMOVE_REQUESTS, GUILD_RESULT_NOT_A_MEMBER, 643},
+    {REMOVE_REQUESTS, GUILD_RESULT_RANK_TOO_LOW, 634},
+    {REMOVE_REQUESTS, GUILD_RESULT_TARGET_RANK_TOO_HIGH, 635},
     {ToBit(GUILD_REMOVE_GUILD), GUILD_RESULT_ALLIED, 28239},
     {ToBit(GUILD_REMOVE_GUILD), GUILD_RESULT_RANK_TOO_LOW, 28238},
     {ToBit(GUILD_LEAVE_ALLIANCE), GUILD_RESULT_IS_LEADER, 28240},
@@ -80,19 +80,19 @@ constexpr Refusal REFUSALS[] = {
     {ToBit(GUILD_CANCEL_GUILD_INVITE), GUILD_RESULT_RANK_TOO_LOW, 1839},
     {ToBit(GUILD_CANCEL_GUEST), GUILD_RESULT_NO_INVITATION, 27928},
     {ToBit(GUILD_CANCEL_GUEST), GUILD_RESULT_RANK_TOO_LOW, 27929},
-    {ALLIANCE, GUILD_RESULT_UNKNOWN_GUILD, 34372},
-    {ALLIANCE, GUILD_RESULT_NO_INVITATION, 642},
-    {ANY, GUILD_RESULT_BUSY, 71292},
+    {ALLIANCE_ANSWERS, GUILD_RESULT_UNKNOWN_GUILD, 34372},
+    {ALLIANCE_ANSWERS, GUILD_RESULT_NO_INVITATION, 642},
+    {ANY_RESULT, GUILD_RESULT_BUSY, 71292},
 };
 
 struct PendingRequest {
-    u32 number;
+    u32 requestId;
     GuildRequest request;
     std::u16string name;
 };
 struct PendingRequests {
     FrameId window = FRAME_NONE;
-    u32 lastNumber = 0;  // never reset, so that a late answer cannot match a request of a new window
+    u32 lastRequestId = 0;  // never reset, so that a late answer cannot match a request of a new window
     std::vector<PendingRequest> pending;
 } s_requests;
 
@@ -101,19 +101,19 @@ struct PendingRequests {
 void GuildRequestsBegin(FrameId window) { s_requests.window = window; }
 void GuildRequestsEnd() { s_requests.window = FRAME_NONE, s_requests.pending.clear(); }
 
-static PendingRequest * FindPending(u32 number) {
-    const auto found = std::ranges::find(s_requests.pending, number, &PendingRequest::number);
+static PendingRequest * FindPendingRequest(u32 requestId) {
+    const auto found = std::ranges::find(s_requests.pending, requestId, &PendingRequest::requestId);
     return found == s_requests.pending.end() ? nullptr : &*found;
 }
 
 u32 GuildRequestStart(GuildRequest request, const char16_t * name, u32 targetId) {
     if (!VERIFY(request && request < GUILD_REQUESTS)) return 0;
-    const u32 requestNumber = ++s_requests.lastNumber;
-    s_requests.pending.push_back({requestNumber, request, name ? name : u""});
-    if (!GuildCliSendRequest(request, requestNumber, name, targetId))
+    const u32 newRequestId = ++s_requests.lastRequestId;
+    s_requests.pending.push_back({newRequestId, request, name ? name : u""});
+    if (!GuildCliSendRequest(request, newRequestId, name, targetId))
         std::erase_if(s_requests.pending,
-                      [=](const PendingRequest & pending) { return pending.number == requestNumber; });
-    return FindPending(requestNumber) ? requestNumber : 0;
+                      [=](const PendingRequest & pending) { return pending.requestId == newRequestId; });
+    return FindPendingRequest(newRequestId) ? newRequestId : 0;
 }
 
 static const CodedChar * GetErrorText(const PendingRequest & pending, u32 result) {
@@ -121,7 +121,7 @@ static const CodedChar * GetErrorText(const PendingRequest & pending, u32 result
     const CodedChar * name = GmEscapeMarkup(pending.name.c_str());
     const auto refusalRow = std::ranges::find_if(REFUSALS, [&](const Refusal & refusal) {
         return refusal.requests & ToBit(pending.request) &&
-               (refusal.result == result || refusal.result == ANY);
+               (refusal.result == result || refusal.result == ANY_RESULT);
     });
     if (refusalRow != std::end(REFUSALS)) return TextEncode(TextId{refusalRow->text}, {{TEXT_CODED1, name}});
     return TextEncode(TEXT_UNKNOWN_ERROR,
@@ -130,13 +130,13 @@ static const CodedChar * GetErrorText(const PendingRequest & pending, u32 result
                        {TEXT_NUM1, result}});
 }
 
-void GuildRequestAnswered(const GuildRequestCompleted & answer) {
+void GuildReportRequestResult(const GuildRequestCompleted & answer) {
     constexpr u32 JOIN_SOUND = 122703;
-    const auto * found = FindPending(answer.transaction);
+    const auto * found = FindPendingRequest(answer.transaction);
     if (!found) return;
     const PendingRequest pending = *found;
     std::erase_if(s_requests.pending,
-                  [&](const PendingRequest & each) { return each.number == pending.number; });
+                  [&](const PendingRequest & other) { return other.requestId == pending.requestId; });
     if (answer.result) {
         constexpr u32 CHILD_ERROR = 0x100;
         UiErrorCreateDialog(s_requests.window, CHILD_ERROR, GetErrorText(pending, answer.result));
@@ -148,7 +148,7 @@ void GuildRequestAnswered(const GuildRequestCompleted & answer) {
                                               {{TEXT_CODED1, GmEscapeMarkup(pending.name.c_str())}}));
 }
 
-FrameId GuildConfirm(FrameId parent, u32 childCode, const CodedChar * question) {
+FrameId GuildCreateConfirmDialog(FrameId parent, u32 childCode, const CodedChar * question) {
     const FrameId dialog = FrameCreate(parent, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                                        childCode, UiCtlDlgMsgProc, question);
     FrameSubclass(dialog, UiCtlDlgProc);

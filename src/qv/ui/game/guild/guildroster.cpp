@@ -70,7 +70,7 @@ private:
         layout.Add(Child(CHILD_NAME), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CENTRE);
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.isDouble && mouse.button == FRAME_BUTTON_LEFT) Whisper();
+        if (mouse.isDouble && mouse.button == FRAME_BUTTON_LEFT) StartWhisper();
     }
     void ShowTip(const GuildMember & member, const CodedChar * status);
     void FillMenu();
@@ -81,7 +81,7 @@ private:
     void AddOthersEntries(const GuildMember & member);
     void OnMenuChosen(const MenuChosen & notify);
     void OnConfirmed();
-    void Whisper() const;
+    void StartWhisper() const;
 
     u32 m_member = 0;
     u32 m_unconfirmedRequest = 0;  // GuildRequest for which a confirmation dialog is open
@@ -90,9 +90,9 @@ private:
 }  // namespace
 
 void CMemberRow::OnCreate(FrameParam param) {
-    static constexpr UiDropMenuIcon MENU = {UiCtlInstanceProc<CMenuIcon>, 0};
+    static constexpr UiDropMenuIcon MENU_BUTTON_ICON = {UiCtlInstanceProc<CMenuIcon>, 0};
     const UiChild CHILDREN[] = {
-        {CHILD_MENU, nullptr, UiCtlDropMenuProc, TEXT_EMPTY, 0, 0, &MENU},
+        {CHILD_MENU, nullptr, UiCtlDropMenuProc, TEXT_EMPTY, 0, 0, &MENU_BUTTON_ICON},
         {CHILD_NAME, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_SINGLE_LINE},
         {CHILD_STATUS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_RIGHT}};
     if (!VERIFY(param.Is<u32>())) return;
@@ -106,7 +106,7 @@ void CMemberRow::OnCreate(FrameParam param) {
 }
 
 void CMemberRow::Refresh() {
-    static constexpr u32 STATUS[] = {493, 494, 492, 491};
+    static constexpr u32 STATUS_TEXTS[] = {493, 494, 492, 491};
     constexpr TextId TEXT_STATUS{557}, TEXT_AWAY{38395};
     const GuildMember * member = GuildCliGetMember(m_member);
     if (!member) return;
@@ -115,7 +115,7 @@ void CMemberRow::Refresh() {
     const bool isGuest = member->rank == GUILD_GUEST;
     const u32 color = isOnline || isGuest ? UI_CREAM : UI_GREY;
     const CodedChar * status =
-        TextEncode(TextId{STATUS[std::min<u32>(member->status, ArrayLength(STATUS) - 1)]});
+        TextEncode(TextId{STATUS_TEXTS[std::min<u32>(member->status, ArrayLength(STATUS_TEXTS) - 1)]});
     const CodedChar * offlineTime = isOnline || !GetOfflineSeconds(*member)
                                         ? nullptr
                                         : ConstTimeFormatElapsed(GetOfflineSeconds(*member));
@@ -207,13 +207,14 @@ void CMemberRow::OnMenuChosen(const MenuChosen & chosen) {
                          {GUILD_CANCEL_INVITE, 611}, {GUILD_KICK, 613},        {GUILD_LEAVE, 614},
                          {GUILD_PROMOTE, 615},       {GUILD_CANCEL_GUEST, 616}};
     const GuildMember * member = GuildCliGetMember(m_member);
-    if (chosen.value == MENU_WHISPER) return Whisper();
-    const auto * row =
-        std::ranges::find(CONFIRMATIONS, chosen.value, [](const auto & each) { return uptr{each.request}; });
-    if (!member || row == std::end(CONFIRMATIONS) || Child(CHILD_CONFIRM)) return;
-    m_unconfirmedRequest = row->request;
-    GuildConfirm(Id(), CHILD_CONFIRM,
-                 TextEncode(TextId{row->question}, {{TEXT_CODED1, GmEscapeMarkup(member->accountName)}}));
+    if (chosen.value == MENU_WHISPER) return StartWhisper();
+    const auto * confirmation = std::ranges::find(CONFIRMATIONS, chosen.value,
+                                                  [](const auto & entry) { return uptr{entry.request}; });
+    if (!member || confirmation == std::end(CONFIRMATIONS) || Child(CHILD_CONFIRM)) return;
+    m_unconfirmedRequest = confirmation->request;
+    GuildCreateConfirmDialog(
+        Id(), CHILD_CONFIRM,
+        TextEncode(TextId{confirmation->question}, {{TEXT_CODED1, GmEscapeMarkup(member->accountName)}}));
 }
 
 void CMemberRow::OnConfirmed() {
@@ -223,7 +224,7 @@ void CMemberRow::OnConfirmed() {
     if (request && member) GuildRequestStart(request, isOwn ? GuildCliGetName(0) : member->accountName);
 }
 
-void CMemberRow::Whisper() const {
+void CMemberRow::StartWhisper() const {
     const GuildMember * member = GuildCliGetMember(m_member);
     if (member && member->status != FRIEND_OFFLINE)
         FrameBroadcast(WhisperStart{member->characterName[0] ? member->characterName : member->accountName});
@@ -250,8 +251,8 @@ private:
 
     void OnGroupOpened(const ListGroupOpened & opened) {
         const u32 bit = 1u << opened.group;
-        u32 & closed = GuildContextGet().closedRanks;
-        closed = opened.isOpen ? closed & ~bit : closed | bit;
+        u32 & closedMask = GuildContextGet().closedRanks;
+        closedMask = opened.isOpen ? closedMask & ~bit : closedMask | bit;
     }
     void OnMemberAdded(const GuildMemberAdded & added) { AddMember(*added.member), UpdateInviteRows(); }
     void OnMemberRemoved(const GuildMemberRemoved & removed) {
@@ -291,15 +292,17 @@ bool IsMemberAfter(FrameId a, FrameId b) {
 
 // Returns the name of the rank with the number of its members.
 const CodedChar * FormatGroupName(u32 rank) {
-    constexpr u32 NAMES[GUILD_RANKS] = {3, 35881, 36692, 36696, 36699, 36697};
+    constexpr u32 RANK_TEXTS[GUILD_RANKS] = {3, 35881, 36692, 36696, 36699, 36697};
     constexpr TextId TEXT_WITH_TOTAL{33692}, TEXT_WITH_ONLINE{35880};
-    u32 cursor = 0, total = 0, online = 0;
+    u32 cursor = 0, memberCount = 0, onlineCount = 0;
     while (const GuildMember * member = GuildCliNextMember(&cursor))
-        if (member->rank == rank) ++total, online += member->status != FRIEND_OFFLINE;
-    const CodedChar * name = TextEncode(TextId{NAMES[rank]});
-    if (rank == GUILD_LEADER || !total) return name;
-    if (rank == GUILD_GUEST) return TextEncode(TEXT_WITH_TOTAL, {{TEXT_CODED1, name}, {TEXT_NUM1, total}});
-    return TextEncode(TEXT_WITH_ONLINE, {{TEXT_CODED1, name}, {TEXT_NUM1, online}, {TEXT_NUM2, total}});
+        if (member->rank == rank) ++memberCount, onlineCount += member->status != FRIEND_OFFLINE;
+    const CodedChar * name = TextEncode(TextId{RANK_TEXTS[rank]});
+    if (rank == GUILD_LEADER || !memberCount) return name;
+    if (rank == GUILD_GUEST)
+        return TextEncode(TEXT_WITH_TOTAL, {{TEXT_CODED1, name}, {TEXT_NUM1, memberCount}});
+    return TextEncode(TEXT_WITH_ONLINE,
+                      {{TEXT_CODED1, name}, {TEXT_NUM1, onlineCount}, {TEXT_NUM2, memberCount}});
 }
 GmGroupDesc MakeGroupDesc(u32 rank) {
     return {rank, {FormatGroupName(rank), !(GuildContextGet().closedRanks >> rank & 1), IsMemberAfter}};
@@ -354,19 +357,19 @@ void CRoster::OnMemberChanged(const GuildMemberChanged & changed) {
 
 // Officers can invite guests, and also new members if the guild has a hall. Other players only see a hint.
 void CRoster::UpdateInviteRows() {
-    constexpr u32 HINTS_NO_PERMISSION[] = {36693, 36694}, HINT_NO_HALL = 36695, HINTS[] = {516, 515};
+    constexpr u32 HINTS_NO_PERMISSION[] = {36693, 36694}, HINT_NO_HALL = 36695, INVITE_HINTS[] = {516, 515};
     constexpr GuildRequest REQUESTS[] = {GUILD_INVITE_AS_GUEST, GUILD_INVITE_AS_MEMBER};
     const bool isObserver = MissionCliIsObserver();
     const bool canInvite = GuildCliGetPlayerRank() >= GUILD_OFFICER && !isObserver;
     for (const u32 rank : {GUILD_GUEST, GUILD_INVITED}) {
         const u32 row = rank == GUILD_INVITED;
-        const bool meetsStatus = rank == GUILD_GUEST || GuildCliGetStatus(0) >= GUILD_STATUS_HALL;
-        const u32 hint = isObserver    ? 0
-                         : !canInvite  ? HINTS_NO_PERMISSION[row]
-                         : meetsStatus ? HINTS[row]
-                                       : HINT_NO_HALL;
+        const bool allowsInvites = rank == GUILD_GUEST || GuildCliGetStatus(0) >= GUILD_STATUS_HALL;
+        const u32 hint = isObserver      ? 0
+                         : !canInvite    ? HINTS_NO_PERMISSION[row]
+                         : allowsInvites ? INVITE_HINTS[row]
+                                         : HINT_NO_HALL;
         GuildListUpdateInviteRows(GetList(), MakeGroupDesc(rank),
-                                  {hint, canInvite, canInvite && meetsStatus ? &REQUESTS[row] : nullptr});
+                                  {hint, canInvite, canInvite && allowsInvites ? &REQUESTS[row] : nullptr});
     }
 }
 

@@ -31,14 +31,14 @@ private:
     void UpdateMessage();
     void UpdateButtons();
     void SetEditing(bool isEditing);
-    void Edit() { SetEditing(true), FrameSetFocus(Child(CHILD_MESSAGE)); }
-    void Cancel() { SetEditing(false); }
-    void Submit();
+    void StartEditing() { SetEditing(true), FrameSetFocus(Child(CHILD_MESSAGE)); }
+    void CancelEditing() { SetEditing(false); }
+    void SubmitMessage();
     void OnMotdChanged() {
         if (!m_isEditing) UpdateMessage();
     }
     void OnGuildRankChanged() {
-        if (m_isEditing && GuildCliGetPlayerRank() < GUILD_OFFICER) return Cancel();
+        if (m_isEditing && GuildCliGetPlayerRank() < GUILD_OFFICER) return CancelEditing();
         UpdateButtons();
     }
     // If the server refuses a new message, shows the previous one again.
@@ -65,11 +65,11 @@ void CMotd::OnCreate(FrameParam) {
     if (!CreateChildren(CHILDREN, u"GuildMotd")) return;
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
     CtlEditSetMaxChars(Child(CHILD_MESSAGE), GUILD_MOTD_CHARS);
-    HandleChild(CHILD_EDIT, &CMotd::Edit);
-    HandleChild(CHILD_CANCEL, &CMotd::Cancel);
-    HandleChild(CHILD_SUBMIT, &CMotd::Submit);
-    HandleChild<EditEnter>(CHILD_MESSAGE, &CMotd::Submit);
-    HandleChild<EditEscape>(CHILD_MESSAGE, &CMotd::Cancel);
+    HandleChild(CHILD_EDIT, &CMotd::StartEditing);
+    HandleChild(CHILD_CANCEL, &CMotd::CancelEditing);
+    HandleChild(CHILD_SUBMIT, &CMotd::SubmitMessage);
+    HandleChild<EditEnter>(CHILD_MESSAGE, &CMotd::SubmitMessage);
+    HandleChild<EditEscape>(CHILD_MESSAGE, &CMotd::CancelEditing);
     Listen<GuildMotdChanged>(&CMotd::OnMotdChanged);
     Listen<GuildRankChanged>(&CMotd::OnGuildRankChanged);
     Listen<GuildRequestCompleted>(&CMotd::OnRequestCompleted);
@@ -100,7 +100,7 @@ void CMotd::SetEditing(bool isEditing) {
     UpdateMessage(), UpdateButtons();
 }
 
-void CMotd::Submit() {
+void CMotd::SubmitMessage() {
     if (!m_isEditing) return;
     char16_t text[GUILD_MOTD_CHARS];
     CtlEditGetText(Child(CHILD_MESSAGE), text, GUILD_MOTD_CHARS);

@@ -78,7 +78,7 @@ private:
     void UpdateName();
     void UpdateSummary();
     void UpdateTravelButton();
-    void Travel();
+    void TravelToOrFromHall();
     void OnPageSelected(const PageSelected & selected) { GuildContextGet().page = selected.page; }
     void OnGuildStatusChanged(const GuildStatusChanged & changed) {
         if (changed.guild == GuildCliGetPlayerGuildId()) UpdateTravelButton();
@@ -111,7 +111,7 @@ void CGuildPages::OnCreate(FrameParam) {
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
     FrameSetForm(Id(), u"GuildNav");
     HandleChild(CHILD_PAGES, &CGuildPages::OnPageSelected);
-    HandleChild(CHILD_TRAVEL, &CGuildPages::Travel);
+    HandleChild(CHILD_TRAVEL, &CGuildPages::TravelToOrFromHall);
     Listen<AllyChanged>(&CGuildPages::UpdateSummary);
     Listen<AllyRemoved>(&CGuildPages::UpdateSummary);
     Listen<GuildDataChanged>(&CGuildPages::UpdateSummary);
@@ -135,7 +135,7 @@ void CGuildPages::UpdateName() {
 
 void CGuildPages::UpdateSummary() {
     const GuildSummary summary = GuildCliGetSummary();
-    const TextId region = UiTerritoryGetTextId(summary.territory);
+    const TextId regionText = UiTerritoryGetTextId(summary.territory);
     const auto formatNumber = [](u32 value) {
         return value ? TextEncode(TEXT_NUMBER, {{TEXT_NUM1, value}}) : TextEncode(TEXT_NONE_LOWERCASE);
     };
@@ -147,7 +147,7 @@ void CGuildPages::UpdateSummary() {
                    {{TEXT_NUM1, summary.rating},
                     {TEXT_NUM2, summary.factionAmount},
                     {TEXT_NUM3, summary.wins},
-                    {TEXT_CODED1, TextEncode(region == TEXT_NONE ? TEXT_NONE_LOWERCASE : region)},
+                    {TEXT_CODED1, TextEncode(regionText == TEXT_NONE ? TEXT_NONE_LOWERCASE : regionText)},
                     {TEXT_CODED2, formatNumber(summary.ladderRank)},
                     {TEXT_CODED3, faction}}));
 }
@@ -159,7 +159,7 @@ void CGuildPages::UpdateTravelButton() {
     FrameShow(button, world != WORLD_WITHOUT_HALL_TRAVEL && GuildCliGetStatus(0) >= GUILD_STATUS_HALL);
 }
 
-void CGuildPages::Travel() {
+void CGuildPages::TravelToOrFromHall() {
     u8 key[16];
     FrameEnable(Child(CHILD_TRAVEL), false);  // before the broadcast, whose receivers may close this window
     if (GuildIsInHall()) return FrameBroadcast(TravelFromGuildHall{});
@@ -183,7 +183,7 @@ private:
         CreateContent();
     }
     void OnDestroy() override { GuildRequestsEnd(); }
-    void OnRequestCompleted(const GuildRequestCompleted & answer) { GuildRequestAnswered(answer); }
+    void OnRequestCompleted(const GuildRequestCompleted & answer) { GuildReportRequestResult(answer); }
     void CreateContent() {
         DestroyChild(CHILD_CONTENT);
         if (!GuildCliHasData()) return;
