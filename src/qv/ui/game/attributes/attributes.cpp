@@ -45,7 +45,7 @@ void CAttributes::OnCreate(FrameParam) {
     const char16_t * name = CharCliPlayerGetCharName(MissionCliGetPlayerId());
     GmAgentDollSetAgent(doll, CharCliAgentGetControlled());
     GmAgentDollSetCamera(doll, 0, true);
-    GmAgentDollSetView(doll, VIEW_FULL_BODY);
+    GmAgentDollSetZoomView(doll, VIEW_FULL_BODY);
     FrameSetTextStyle(FrameCreate(Id(), RELAYOUT | CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc,
                                   name ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}) : nullptr),
                       CONST_STYLE_HEADER_2);

@@ -19,7 +19,7 @@
 #include "qv/ui/uitip.h"
 #include <algorithm>
 
-static const CodedChar * GetNameText(u32 agent) {
+static const CodedChar * GetNameOrUnknown(u32 agent) {
     constexpr TextId TEXT_NO_NAME{704};
     const CodedChar * const name = AvValidate(agent) ? CharCliAgentGetName(agent) : nullptr;
     return name ? name : TextEncode(TEXT_NO_NAME);
@@ -31,14 +31,15 @@ static bool IsEnemy(u32 agent) {
 
 // The tip of the target lock button, for heroes and pets.
 static const CodedChar * GetTargetTip(u32 agent, u32 lockedTarget) {
-    constexpr TextId TEXT_LOCK{56285}, TEXT_LOCKED{56286}, TEXT_NO_ENEMY{56287};
+    constexpr TextId TEXT_LOCK_TARGET{56285}, TEXT_LOCKED{56286}, TEXT_NO_ENEMY{56287};
     const u32 target = AvSelectGetTarget();
     if (lockedTarget)
-        return TextEncode(TEXT_LOCKED,
-                          {{TEXT_CODED1, GetNameText(agent)}, {TEXT_CODED2, GetNameText(lockedTarget)}});
+        return TextEncode(TEXT_LOCKED, {{TEXT_CODED1, GetNameOrUnknown(agent)},
+                                        {TEXT_CODED2, GetNameOrUnknown(lockedTarget)}});
     if (IsEnemy(target))
-        return TextEncode(TEXT_LOCK, {{TEXT_CODED1, GetNameText(agent)}, {TEXT_CODED2, GetNameText(target)}});
-    return TextEncode(TEXT_NO_ENEMY, {{TEXT_CODED1, GetNameText(agent)}});
+        return TextEncode(TEXT_LOCK_TARGET,
+                          {{TEXT_CODED1, GetNameOrUnknown(agent)}, {TEXT_CODED2, GetNameOrUnknown(target)}});
+    return TextEncode(TEXT_NO_ENEMY, {{TEXT_CODED1, GetNameOrUnknown(agent)}});
 }
 
 namespace {
@@ -59,7 +60,8 @@ class CModeBtn final : public GmIconBtn<HERO_ART_MODES> {
     }
     u32 GetCell() override {
         const ActiveHero * const hero = CharCliHeroGetByAgent(m_agent);
-        return 2 * m_mode + (hero && hero->mode == m_mode);
+        constexpr u32 CELLS_PER_MODE = 2;  // inactive, active
+        return CELLS_PER_MODE * m_mode + (hero && hero->mode == m_mode);
     }
     void Press() override {
         if (CharCliHeroGetByAgent(m_agent)) CharCliHeroSetAiMode(m_agent, m_mode);
@@ -98,17 +100,17 @@ class CTargetLockBtn final : public GmIconBtn<HERO_ART_FLAG> {
         if (const u32 bundle = CharCliAgentGetBundle(m_agent))
             return TextEncode(
                 TEXT_DROP_BUNDLE,
-                {{TEXT_CODED1, GetNameText(m_agent)},
+                {{TEXT_CODED1, GetNameOrUnknown(m_agent)},
                  {TEXT_CODED2, ItemCliValidate(bundle) ? ItemCliGetName(bundle) : TextEncode(TEXT_UNKNOWN)}});
         if (MissionCliGetMap() == MISSION_MAP_OUTPOST)
-            return TextEncode(TEXT_IN_OUTPOST, {{TEXT_CODED1, GetNameText(m_agent)}});
+            return TextEncode(TEXT_IN_OUTPOST, {{TEXT_CODED1, GetNameOrUnknown(m_agent)}});
         return GetTargetTip(m_agent, GetLockedTarget());
     }
     u32 GetCell() override {
         if (!FrameIsEnabled(Id())) return HERO_FLAG_DISABLED;
         return CharCliAgentGetBundle(m_agent) ? HERO_FLAG_BUNDLE
                : GetLockedTarget()            ? HERO_FLAG_LOCKED
-                                              : HERO_FLAG;
+                                              : HERO_FLAG_UNLOCKED;
     }
     void Press() override {
         if (CharCliAgentGetBundle(m_agent))
@@ -140,14 +142,14 @@ protected:
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode)
             FrameCreate(Id(), RELAYOUT, CHILD_MODES + mode, modeBtn, &mode);
         const FrameId doll = FrameCreate(Id(), GM_AGENT_DOLL_BUTTON, CHILD_DOLL, GmAgentDollProc);
-        GmAgentDollSetView(doll, DOLL_VIEW_BODY);
+        GmAgentDollSetZoomView(doll, DOLL_VIEW_BODY);
         GmAgentDollSetCamera(doll, DOLL_VIEW_FITTED, true);
         FrameCreate(Id(), GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_NUMBERS, CHILD_HEALTH, GmAgentStatusProc);
         // The effects are drawn below the window.
         FrameCreate(Id(), RELAYOUT | GM_EFFECTS_COMPACT, CHILD_EFFECTS, GmEffectsProc);
         FrameCreate(Id(), RELAYOUT | GM_EFFECTS_COMPACT | GM_EFFECTS_UPKEEP, CHILD_UPKEEP, GmEffectsProc);
     }
-    void SetCommonAgent(u32 agent) {
+    void SetAgentOfCommonChildren(u32 agent) {
         for (const u32 child : {CHILD_EFFECTS, CHILD_UPKEEP}) FrameSend(Child(child), GmSetAgent{agent});
         GmAgentStatusSetAgent(Child(CHILD_HEALTH), agent);
         GmAgentDollSetAgent(Child(CHILD_DOLL), agent);
@@ -190,12 +192,12 @@ class CHeroCommander final : public CCommander {
     }
     void OnSetAgent(const GmSetAgent & set) {
         if (std::exchange(m_agent, set.agent) == set.agent) return;
-        SetCommonAgent(m_agent);
+        SetAgentOfCommonChildren(m_agent);
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode) FrameSend(Child(CHILD_MODES + mode), set);
         FrameSend(Child(CHILD_TARGET_LOCK), set);
         GmSkillBarSetAgent(Child(CHILD_SKILLS), m_agent);
         GmAgentStatusSetAgent(Child(CHILD_ENERGY), m_agent);
-        ShowTitle();
+        UpdateTitle();
         FrameBroadcast(CommanderOpened{m_agent});
     }
     void OnIsOpenQuery(IsCommanderOpen & query) {
@@ -203,14 +205,14 @@ class CHeroCommander final : public CCommander {
     }
     template <class Event>
     void OnAgentChanged(const Event & event) {
-        if (event.agent == m_agent) ShowTitle();
+        if (event.agent == m_agent) UpdateTitle();
     }
-    void ShowTitle() {
+    void UpdateTitle() {
         constexpr TextId TEXT_NUMBERED{50497}, TEXT_PLAIN_TITLE{44155};
         const ActiveHero * const hero = CharCliHeroGetByAgent(m_agent);
         const GmCommander * const commander = hero ? GmHeroCommanderFind(hero->hero) : nullptr;
         const CodedChar * const professions = GmAgentGetProfessionText(m_agent, true);
-        const CodedChar * const name = GetNameText(m_agent);
+        const CodedChar * const name = GetNameOrUnknown(m_agent);
         FrameSetTitle(
             Id(),
             commander
@@ -265,27 +267,29 @@ private:
         if (!m_mode) Listen<TargetChanged>(&CPetModeBtn::UpdateState);
     }
     void UpdateState() {
-        constexpr TextId TEXTS[CHAR_AI_MODES] = {TextId{58774}, TextId{58775}, TextId{58776}};
+        constexpr TextId PET_MODE_TEXTS[CHAR_AI_MODES] = {TextId{58774}, TextId{58775}, TextId{58776}};
         const PetData * const pet = CharCliPetGet(m_pet);
         const u32 lockedTarget = pet ? pet->target : 0, target = AvSelectGetTarget();
         const bool removesLock = !target || target == lockedTarget;  // same condition as in Press
         if (!m_mode) FrameEnable(Id(), pet && (lockedTarget || IsEnemy(target)));
         UiTipSet(Id(), !pet     ? nullptr
-                       : m_mode ? TextEncode(TEXTS[m_mode])
+                       : m_mode ? TextEncode(PET_MODE_TEXTS[m_mode])
                                 : GetTargetTip(m_pet, removesLock ? lockedTarget : 0));
         Refresh();
     }
     u32 GetCell() override {
         const PetData * const pet = CharCliPetGet(m_pet);
-        return 2 * m_mode + (pet && (pet->target ? 0 : pet->mode) == m_mode);
+        constexpr u32 CELLS_PER_MODE = 2;  // inactive, active
+        return CELLS_PER_MODE * m_mode + (pet && (pet->target ? 0 : pet->mode) == m_mode);
     }
     void Press() override {  // the first button also locks and unlocks the target
         const PetData * const pet = CharCliPetGet(m_pet);
         if (!pet) return;
-        const u32 lockedTarget = pet->target, previous = pet->mode, target = m_mode ? 0 : AvSelectGetTarget();
+        const u32 lockedTarget = pet->target, currentMode = pet->mode,
+                  target = m_mode ? 0 : AvSelectGetTarget();
         const bool removesLock = !m_mode && (!target || target == lockedTarget);
         CharCliHeroLockTarget(m_pet, removesLock ? 0 : target);
-        CharCliHeroSetAiMode(m_pet, removesLock ? previous : m_mode);
+        CharCliHeroSetAiMode(m_pet, removesLock ? currentMode : m_mode);
     }
 
     u32 m_mode = 0, m_pet = 0;
@@ -300,26 +304,28 @@ private:
         if (!VERIFY(pet.Is<u32>())) return;
         m_pet = *pet.As<u32>();
         CreateCommonChildren(UiCtlInstanceProc<CPetModeBtn>);
-        SetCommonAgent(m_pet);
+        SetAgentOfCommonChildren(m_pet);
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode)
             CtlCall(Child(CHILD_MODES + mode), &CPetModeBtn::SetPet, m_pet);
         Listen<IsPetCommanderOpen>(&CPetCommander::OnIsOpenQuery);
-        Listen<PetChanged>(&CPetCommander::OnAgentChanged);
+        Listen<PetChanged>(&CPetCommander::OnPetChanged);
         Listen<PetRemoved>(&CPetCommander::OnPetRemoved);
         // The pet's number can change.
-        Listen(UiEvents<HeroActivated, HeroDeactivated>(), &CPetCommander::ShowTitle);
-        ShowTitle();
+        Listen(UiEvents<HeroActivated, HeroDeactivated>(), &CPetCommander::UpdateTitle);
+        UpdateTitle();
         FrameBroadcast(PetCommanderOpened{m_pet});
     }
     void OnDestroy() override { FrameBroadcast(PetCommanderClosed{m_pet}); }
     void OnIsOpenQuery(IsPetCommanderOpen & query) {
         if (query.pet == m_pet) query.answer = true;
     }
-    void OnPetRemoved(const PetRemoved & removed) { removed.pet == m_pet ? FrameDestroy(Id()) : ShowTitle(); }
-    void OnAgentChanged(const PetChanged & changed) {
-        if (changed.pet == m_pet) ShowTitle();
+    void OnPetRemoved(const PetRemoved & removed) {
+        removed.pet == m_pet ? FrameDestroy(Id()) : UpdateTitle();
     }
-    void ShowTitle() {
+    void OnPetChanged(const PetChanged & changed) {
+        if (changed.pet == m_pet) UpdateTitle();
+    }
+    void UpdateTitle() {
         constexpr TextId TEXT_TITLE{63271}, TEXT_NO_NAME{704};
         const PetData * const pet = CharCliPetGet(m_pet);
         TextBuffer name;

@@ -27,11 +27,14 @@ public:
     void SetAgent(u32 agent) {
         if (agent != m_agent) ShowAgent(agent);
     }
-    void SetView(u32 view) { GmDollSetCamera(Child(CHILD_DOLL), false, false, view); }
-    void SetCamera(u32 view, bool isEnabled) {
-        constexpr u32 ALL_BUT_HEAD_AND_CHEST = 0xFF70;
-        m_hiddenParts = isEnabled && view == DOLL_VIEW_FITTED ? ALL_BUT_HEAD_AND_CHEST : 0;
-        GmDollSetView(Child(CHILD_DOLL), view, isEnabled);
+    void SetZoomView(u32 view) {
+        constexpr bool CAN_TURN = false, HAS_CURSOR = false;
+        GmDollSetCamera(Child(CHILD_DOLL), CAN_TURN, HAS_CURSOR, view);
+    }
+    void SetView(u32 view, bool isPortrait) {
+        constexpr u32 PARTS_BELOW_CHEST = 0xFF70;
+        m_hiddenParts = isPortrait && view == DOLL_VIEW_FITTED ? PARTS_BELOW_CHEST : 0;
+        GmDollSetView(Child(CHILD_DOLL), view, isPortrait);
         if (m_agent) GmDollSetHiddenParts(Child(CHILD_DOLL), m_hiddenParts);
     }
     void SetTabard(const GuildTabard * tabard) {
@@ -169,9 +172,10 @@ void CAgentDoll::ShowAgent(u32 agent) {
 // --- appearance -----------------------------------------------------------------------------------------
 
 void CAgentDoll::ShowEquipment() {
-    constexpr u32 WEAPONS = 0x3, ALL = 0x1FF;
+    constexpr u32 WEAPON_SLOTS = 0x3, ALL_SLOTS = 0x1FF;
     const CharModelOverride * const disguise = CharCliAgentGetModelOverride(m_agent);
-    GmOutfitSetItems(Child(CHILD_DOLL), GmItemAgentGetInventory(m_agent), disguise ? WEAPONS : ALL);
+    GmOutfitSetItems(Child(CHILD_DOLL), GmItemAgentGetInventory(m_agent),
+                     disguise ? WEAPON_SLOTS : ALL_SLOTS);
     if (disguise) GmOutfitSetDisguise(Child(CHILD_DOLL), *disguise);
 }
 
@@ -231,9 +235,9 @@ void CAgentDoll::OnDragOver(FrameMsgDragOver & drag) {
 
 void GmAgentDollProc(const FrameMsg & msg) { UiCtlInstanceProc<CAgentDoll>(msg); }
 void GmAgentDollSetAgent(FrameId doll, u32 agent) { CtlCall(doll, &CAgentDoll::SetAgent, agent); }
-void GmAgentDollSetView(FrameId doll, u32 view) { CtlCall(doll, &CAgentDoll::SetView, view); }
-void GmAgentDollSetCamera(FrameId doll, u32 view, bool isEnabled) {
-    CtlCall(doll, &CAgentDoll::SetCamera, view, isEnabled);
+void GmAgentDollSetZoomView(FrameId doll, u32 view) { CtlCall(doll, &CAgentDoll::SetZoomView, view); }
+void GmAgentDollSetCamera(FrameId doll, u32 view, bool isPortrait) {
+    CtlCall(doll, &CAgentDoll::SetView, view, isPortrait);
 }
 void GmAgentDollSetTabard(FrameId doll, const GuildTabard * tabard) {
     CtlCall(doll, &CAgentDoll::SetTabard, tabard);

@@ -13,8 +13,10 @@ constexpr u32 GM_AGENT_DOLL_NAME_TIP = 0x4000;
 
 void GmAgentDollProc(const FrameMsg & msg);  // no createParam. Notifies with MousePressed and HoverChanged
 void GmAgentDollSetAgent(FrameId doll, u32 agent);  // 0: none
-void GmAgentDollSetView(FrameId doll, u32 view);
-void GmAgentDollSetCamera(FrameId doll, u32 view, bool isEnabled);
+// What the player can zoom in to. DOLL_VIEW_BODY: no zoom.
+void GmAgentDollSetZoomView(FrameId doll, u32 view);
+// isPortrait: without a transition; a fitted view hides the parts below the chest.
+void GmAgentDollSetCamera(FrameId doll, u32 view, bool isPortrait);
 void GmAgentDollSetTabard(FrameId doll, const GuildTabard * tabard);  // null: the agent's own
 void GmAgentDollSetBackground(FrameId doll, u32 color);               // ARGB
 void GmAgentDollSetSelected(FrameId doll, bool isSelected);           // with a border

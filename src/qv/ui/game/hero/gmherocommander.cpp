@@ -32,7 +32,8 @@ const GmCommander * GmHeroCommanderGetBySlot(u32 slot) {
 // Returns null if all seven windows are in use.
 static GmCommander * FindOrAssignCommander(u32 hero) {
     GmContext * const context = GmContextGet();
-    if (GmCommander * const existing = FindCommander(hero); existing || !context) return existing;
+    if (GmCommander * const existingCommander = FindCommander(hero); existingCommander || !context)
+        return existingCommander;
     const auto freeSlot = std::ranges::find(context->commanderHeroes, 0u);
     if (freeSlot == std::end(context->commanderHeroes)) return nullptr;
     *freeSlot = hero;
@@ -40,7 +41,7 @@ static GmCommander * FindOrAssignCommander(u32 hero) {
     context->commanders.Add({-1, slot, hero});
     return FindCommander(hero);
 }
-static void UpdateNumbers() {
+static void UpdateRosterPositions() {
     const std::vector<u32> heroes = ListOwnHeroes();
     for (u32 i = 0; i < heroes.size(); ++i) {
         GmCommander * const commander = FindCommander(heroes[i]);
@@ -53,15 +54,15 @@ static void UpdateNumbers() {
 }
 
 void GmHeroCommanderAddPartyHero(u32 hero) {
-    if (FindOrAssignCommander(hero)) UpdateNumbers();
+    if (FindOrAssignCommander(hero)) UpdateRosterPositions();
 }
 void GmHeroCommanderRemove(u32 hero) {
     GmContext * const context = GmContextGet();
-    const GmCommander * const removed = FindCommander(hero);
-    if (!removed) return;
-    context->commanderHeroes[removed->slot] = 0;
-    context->commanders.Delete(static_cast<u32>(removed - context->commanders.Data()));
-    UpdateNumbers();
+    const GmCommander * const commander = FindCommander(hero);
+    if (!commander) return;
+    context->commanderHeroes[commander->slot] = 0;
+    context->commanders.Delete(static_cast<u32>(commander - context->commanders.Data()));
+    UpdateRosterPositions();
 }
 
 void GmHeroCommanderSync() {
@@ -72,7 +73,7 @@ void GmHeroCommanderSync() {
             GmHeroCommanderRemove(hero);
     for (const u32 hero : heroes) {
         const GmCommander * const commander = FindOrAssignCommander(hero);
-        UpdateNumbers();
+        UpdateRosterPositions();
         if (commander &&
             PrefGetWindowVisible(
                 GmWindowGetRow(static_cast<GmWindow>(GM_WINDOW_COMMANDER1 + commander->slot)).pref))

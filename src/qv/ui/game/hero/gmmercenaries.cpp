@@ -24,7 +24,7 @@ namespace {
 
 // --- confirmation to release a mercenary: the player must type the name
 
-class CConfirm final : public GmDockPanel {  // createParam: const char16_t *, the name
+class CReleaseDialog final : public GmDockPanel {  // createParam: const char16_t *, the name
     enum ChildCode : u32 {
         CHILD_TEXT,
         CHILD_NAME,
@@ -55,17 +55,17 @@ private:
                     UiCtlBtnProc, TextEncode(TEXT_DELETE));
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL,
                     UiCtlBtnProc, TextEncode(TEXT_CANCEL));
-        HandleChild<EditChanged>(CHILD_NAME, &CConfirm::Refresh);
-        HandleChild(CHILD_OK, &CConfirm::Confirm);
-        HandleChild(CHILD_CANCEL, &CConfirm::Close);
-        Refresh();
+        HandleChild<EditChanged>(CHILD_NAME, &CReleaseDialog::UpdateOkButton);
+        HandleChild(CHILD_OK, &CReleaseDialog::Confirm);
+        HandleChild(CHILD_CANCEL, &CReleaseDialog::Close);
+        UpdateOkButton();
         FrameSetFocus(edit);
     }
-    void Refresh() {
-        char16_t typed[NAME_CHARS];
-        CtlEditGetText(Child(CHILD_NAME), typed, NAME_CHARS);
-        GmNameNormalize(typed);
-        FrameEnable(Child(CHILD_OK), std::u16string_view(typed) == m_name);
+    void UpdateOkButton() {
+        char16_t typedName[NAME_CHARS];
+        CtlEditGetText(Child(CHILD_NAME), typedName, NAME_CHARS);
+        GmNameNormalize(typedName);
+        FrameEnable(Child(CHILD_OK), std::u16string_view(typedName) == m_name);
     }
     void Confirm() {
         Notify(BtnClicked{});
@@ -129,12 +129,13 @@ class CMercenaries final : public UiCtlInstance {
         return data && data->model[1] ? data : nullptr;
     }
     static void SetAppearance(FrameId doll, const HeroData & hero) {
-        constexpr u32 COMPOSITE_MASK = 0xFFFF;
+        constexpr u32 NO_INVENTORY = 0, NO_SLOTS = 0, COMPOSITE_MASK = 0xFFFF, MATERIAL_SHIFT = 16;
         GmDollSetAppearance(doll, hero.model[1]);
-        GmOutfitSetItems(doll, 0, 0);
+        GmOutfitSetItems(doll, NO_INVENTORY, NO_SLOTS);
         for (u32 i = 0; i < ArrayLength(hero.items); ++i)
             if (hero.items[i])
-                GmDollSetCostume(doll, hero.items[i] & COMPOSITE_MASK, hero.items[i] >> 16, hero.dyes[i]);
+                GmDollSetCostume(doll, hero.items[i] & COMPOSITE_MASK, hero.items[i] >> MATERIAL_SHIFT,
+                                 hero.dyes[i]);
     }
     static void SetPortraitAppearance(FrameId doll, u32 slot, uptr) {
         const HeroData * const data = GetMercenary(slot);
@@ -156,19 +157,20 @@ class CMercenaries final : public UiCtlInstance {
     void OnSelected(const ListSelected & selected) { SelectSlot(selected.item); }
     void SelectSlot(u32 slot);
     void ShowPreview();
-    void StepVoice(u32 step) {
+    void ChangeVoice(u32 step) {
         m_voice = (m_voice + step) % VOICES;
         ShowVoice();
     }
-    void SelectPreviousVoice() { StepVoice(VOICES - 1); }
-    void SelectNextVoice() { StepVoice(1); }
+    void SelectPreviousVoice() { ChangeVoice(VOICES - 1); }
+    void SelectNextVoice() { ChangeVoice(1); }
     void ShowVoice() {
-        constexpr u32 TEXTS[VOICES] = {93735, 93751, 93767, 93783, 93799, 93815, 93831,
-                                       93847, 93863, 93879, 93927, 93943, 93895, 93911};
-        CtlTextMlSetCodedText(Child(CHILD_VOICE), TextEncode(TextId{TEXTS[m_voice]}));
+        constexpr u32 VOICE_TEXTS[VOICES] = {93735, 93751, 93767, 93783, 93799, 93815, 93831,
+                                             93847, 93863, 93879, 93927, 93943, 93895, 93911};
+        CtlTextMlSetCodedText(Child(CHILD_VOICE), TextEncode(TextId{VOICE_TEXTS[m_voice]}));
     }
 
-    void Create() {  // the button stays disabled, because IsRegistered is false until the server has answered
+    // The button stays disabled, because IsRegistered is false until the server has answered.
+    void RegisterMercenary() {
         FrameEnable(Child(CHILD_CREATE), false);
         CharCliMercenaryCreate(ConstCharMercenaryHero(m_selectedSlot), m_voice);
     }
@@ -176,10 +178,10 @@ class CMercenaries final : public UiCtlInstance {
         const HeroData * const data = GetMercenary(m_selectedSlot);
         if (!data) return;
         DestroyChild(CHILD_CONFIRM);
-        FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_CONFIRM, UiCtlInstanceProc<CConfirm>,
-                    data->name);
+        FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_CONFIRM,
+                    UiCtlInstanceProc<CReleaseDialog>, data->name);
     }
-    void Release() { CharCliMercenaryRelease(ConstCharMercenaryHero(m_selectedSlot)); }
+    void ReleaseMercenary() { CharCliMercenaryRelease(ConstCharMercenaryHero(m_selectedSlot)); }
     void Cancel() { FrameDestroy(Id()); }
     void OnTimer(const FrameMsgTimer & timer) override {
         if (m_fade.OnTimer(Id(), TIMER_FADE, timer.seconds))
@@ -203,10 +205,10 @@ void CMercenaries::OnCreate(FrameParam) {
     HandleChild(CHILD_PICKER, &CMercenaries::OnSelected);
     HandleChild(CHILD_RELEASE, &CMercenaries::ConfirmRelease);
     HandleChild(CHILD_CANCEL, &CMercenaries::Cancel);
-    HandleChild(CHILD_CREATE, &CMercenaries::Create);
+    HandleChild(CHILD_CREATE, &CMercenaries::RegisterMercenary);
     HandleChild(CHILD_PREVIOUS_VOICE, &CMercenaries::SelectPreviousVoice);
     HandleChild(CHILD_NEXT_VOICE, &CMercenaries::SelectNextVoice);
-    HandleChild(CHILD_CONFIRM, &CMercenaries::Release);
+    HandleChild(CHILD_CONFIRM, &CMercenaries::ReleaseMercenary);
     Listen<HeroAddedToPool>(&CMercenaries::Refresh);
     Listen<HeroDisabled>(&CMercenaries::Refresh);
     Listen<HeroAppearanceChanged>(&CMercenaries::Refresh);
@@ -220,11 +222,11 @@ void CMercenaries::OnCreate(FrameParam) {
 // Mercenaries are registered without weapons, and with a costume only if it is visible outside of towns.
 static u32 GetSlotsForMercenary() {
     constexpr u32 ARMOUR_SLOTS = 0x7C;
-    const auto costume = [](DisplayPiece piece, u32 slot) {
+    const auto getVisibleSlot = [](DisplayPiece piece, u32 slot) {
         return CharCliGetDisplayFlags() & DisplayBits(piece, DISPLAY_OUTSIDE) ? 1u << slot : 0;
     };
-    return ARMOUR_SLOTS | costume(DISPLAY_COSTUME, EQUIP_COSTUME) |
-           costume(DISPLAY_COSTUME_HEAD, EQUIP_COSTUME_HEAD);
+    return ARMOUR_SLOTS | getVisibleSlot(DISPLAY_COSTUME, EQUIP_COSTUME) |
+           getVisibleSlot(DISPLAY_COSTUME_HEAD, EQUIP_COSTUME_HEAD);
 }
 void CMercenaries::ShowPreview() {
     const FrameId preview = Child(CHILD_PREVIEW);

@@ -16,30 +16,30 @@ u32 GmOutfitGetOwnAppearance() {
     return characterClass ? characterClass->appearance : 0;
 }
 
-void GmOutfitSetItems(FrameId doll, u32 inventory, u32 slots) {
+void GmOutfitSetItems(FrameId doll, u32 inventory, u32 slotMask) {
     for (u32 slot = 0; slot < DOLL_SLOTS; ++slot) {
         bool isShown = false;
         const u32 item =
-            inventory && slots >> slot & 1 ? ItemCliInventoryGetEquipped(inventory, slot, &isShown) : 0;
+            inventory && slotMask >> slot & 1 ? ItemCliInventoryGetEquipped(inventory, slot, &isShown) : 0;
         GmDollSetItem(doll, isShown ? item : 0, slot, 0);
     }
 }
 
 void GmOutfitSetDisguise(FrameId doll, const CharModelOverride & disguise) {
-    constexpr u32 COMPOSITE_MASK = 0xFFFF;
+    constexpr u32 COMPOSITE_MASK = 0xFFFF, MATERIAL_SHIFT = 16;
     for (u32 i = 0; i < ArrayLength(disguise.items); ++i)
         if (disguise.items[i] & COMPOSITE_MASK)
-            GmDollSetCostume(doll, disguise.items[i] & COMPOSITE_MASK, disguise.items[i] >> 16,
+            GmDollSetCostume(doll, disguise.items[i] & COMPOSITE_MASK, disguise.items[i] >> MATERIAL_SHIFT,
                              disguise.dyes[i]);
 }
 
 void GmOutfitApplyVisibility(FrameId doll, bool isPlayer) {
-    constexpr u32 FLAGS[DISPLAY_PIECES] = {DOLL_FLAG_OWN_COLORS, DOLL_FLAG_HIDE_HEAD, DOLL_FLAG_HIDE_COSTUME,
-                                           DOLL_FLAG_HIDE_COSTUME_HEAD};
+    constexpr u32 HIDE_FLAGS[DISPLAY_PIECES] = {DOLL_FLAG_OWN_COLORS, DOLL_FLAG_HIDE_HEAD,
+                                                DOLL_FLAG_HIDE_COSTUME, DOLL_FLAG_HIDE_COSTUME_HEAD};
     const u32 displayFlag = MissionCliGetMap() == MISSION_MAP_OUTPOST ? DISPLAY_IN_TOWNS : DISPLAY_OUTSIDE;
     u32 flags = 0;
     for (u32 piece = 0; isPlayer && piece < DISPLAY_PIECES; ++piece)
-        if (!(CharCliGetDisplayFlags() & DisplayBits(piece, displayFlag))) flags |= FLAGS[piece];
+        if (!(CharCliGetDisplayFlags() & DisplayBits(piece, displayFlag))) flags |= HIDE_FLAGS[piece];
     const bool hidesCostumes =
         (MissionCliGetMapFlags() & (MISSION_IS_TEAM_MAP | MISSION_SHOWS_COSTUMES)) == MISSION_IS_TEAM_MAP &&
         MissionCliGetMap() == MISSION_MAP_GAME;
@@ -49,16 +49,16 @@ void GmOutfitApplyVisibility(FrameId doll, bool isPlayer) {
 
 // --- fading
 
-static constexpr f32 FADE_SECONDS = 1, FADE_STEP = 1.0f / 60;
+static constexpr f32 FADE_SECONDS = 1, FADE_STEP_SECONDS = 1.0f / 60;
 
 void GmOutfitFade::Start(FrameId owner, u32 timer) {
     m_alpha = 0;
-    FrameSetTimer(owner, timer, FADE_STEP);
+    FrameSetTimer(owner, timer, FADE_STEP_SECONDS);
 }
 bool GmOutfitFade::OnTimer(FrameId owner, u32 timer, f32 seconds) {
     if (m_alpha >= 1) return false;
     m_alpha = std::min(1.0f, m_alpha + seconds / FADE_SECONDS);
-    if (m_alpha < 1) FrameSetTimer(owner, timer, FADE_STEP);
+    if (m_alpha < 1) FrameSetTimer(owner, timer, FADE_STEP_SECONDS);
     return true;
 }
 
@@ -139,7 +139,7 @@ public:
         ApplyFade();
     }
 
-    void Select(u32 index, bool scrollsTo) {
+    void SelectPortrait(u32 index, bool scrollsTo) {
         if (const FrameId previous = GetPortrait(m_selectedIndex))
             CtlCall(previous, &CPortrait::SetSelected, false);
         m_selectedIndex = index;
@@ -189,5 +189,5 @@ void GmPortraitsSet(FrameId row, const GmPortraits & portraits) {
     CtlCall(row, &CPortraits::SetPortraits, portraits);
 }
 void GmPortraitsSelect(FrameId row, u32 index, bool scrollsTo) {
-    CtlCall(row, &CPortraits::Select, index, scrollsTo);
+    CtlCall(row, &CPortraits::SelectPortrait, index, scrollsTo);
 }

@@ -4,8 +4,8 @@
 #include "qv/ui/game/panels/gmdoll.h"
 
 u32 GmOutfitGetOwnAppearance();  // of the player's character, without a disguise
-// Shows the items that are equipped in this inventory. slots: bit flags; all others are shown empty.
-void GmOutfitSetItems(FrameId doll, u32 inventory, u32 slots);
+// Shows the items that are equipped in this inventory. slotMask: bit flags; all others are shown empty.
+void GmOutfitSetItems(FrameId doll, u32 inventory, u32 slotMask);
 void GmOutfitSetDisguise(FrameId doll, const struct CharModelOverride & disguise);  // only its clothes
 // Hides what the player has chosen to hide on this type of map. isPlayer false: shows everything.
 void GmOutfitApplyVisibility(FrameId doll, bool isPlayer);

@@ -44,9 +44,9 @@ private:
         if (VERIFY(s_rowCount) && !--s_rowCount) s_selectedAgent = 0;
     }
 
-    FrameId GetDoll(u32 agent) const { return agent ? Child(CHILD_FIRST_AGENT + agent) : FRAME_NONE; }
+    FrameId FindDoll(u32 agent) const { return agent ? Child(CHILD_FIRST_AGENT + agent) : FRAME_NONE; }
     void AddDoll(u32 agent) {
-        if (!agent || GetDoll(agent)) return;
+        if (!agent || FindDoll(agent)) return;
         const FrameId doll = CreateDoll(CHILD_FIRST_AGENT + agent, GM_AGENT_DOLL_NAME_TIP);
         GmAgentDollSetAgent(doll, agent);
         SetDollSelected(agent, agent == m_selectedAgent);
@@ -55,14 +55,14 @@ private:
         constexpr u32 COMMON_STYLES =
             FRAME_STYLE_RELAYOUT_PARENT | GM_AGENT_DOLL_BACKGROUND | GM_AGENT_DOLL_BUTTON;
         const FrameId doll = FrameCreate(Id(), COMMON_STYLES | styles, code, GmAgentDollProc);
-        GmAgentDollSetView(doll, DOLL_VIEW_BODY);
+        GmAgentDollSetZoomView(doll, DOLL_VIEW_BODY);
         GmAgentDollSetCamera(doll, DOLL_VIEW_FITTED, true);
         return doll;
     }
     void SetDollSelected(u32 agent, bool isSelected) {
-        if (!GetDoll(agent)) return;
-        GmAgentDollSetBackground(GetDoll(agent), isSelected ? PORTRAIT_COLOR_SELECTED : PORTRAIT_COLOR);
-        GmAgentDollSetSelected(GetDoll(agent), isSelected);
+        if (!FindDoll(agent)) return;
+        GmAgentDollSetBackground(FindDoll(agent), isSelected ? PORTRAIT_COLOR_SELECTED : PORTRAIT_COLOR);
+        GmAgentDollSetSelected(FindDoll(agent), isSelected);
     }
 
     // The player's character, their heroes, then empty dolls.
@@ -70,19 +70,19 @@ private:
         std::vector<u32> agents = {CharCliAgentGetControlled()};
         for (u32 i = 0; const PartyHero * const hero = PartyCliGetHero(0, i); ++i)
             if (hero->owner == MissionCliGetPlayerId()) agents.push_back(hero->agent);
-        std::vector<FrameId> removed;
+        std::vector<FrameId> removedDolls;
         for (const FrameId doll : FrameGetChildren(Id())) {
             const u32 code = FrameGetChildId(doll);
             if (code < CHILD_FIRST_AGENT ||
                 std::ranges::find(agents, code - CHILD_FIRST_AGENT) == agents.end())
-                removed.push_back(doll);
+                removedDolls.push_back(doll);
         }
-        for (const FrameId doll : removed) FrameDestroy(doll);
+        for (const FrameId doll : removedDolls) FrameDestroy(doll);
         for (const u32 agent : agents) AddDoll(agent);
         for (u32 slot = static_cast<u32>(agents.size()); slot < MAX_DOLLS; ++slot)
             GmAgentDollSetBackground(CreateDoll(slot), PORTRAIT_COLOR_EMPTY);
         FrameRecalcSize(Id());
-        if (m_selectedAgent && !GetDoll(m_selectedAgent)) SelectAgent(CharCliAgentGetControlled());
+        if (m_selectedAgent && !FindDoll(m_selectedAgent)) SelectAgent(CharCliAgentGetControlled());
     }
     void OnHeroRemoved(const PartyHeroRemoved & removed) {
         if (removed.party || removed.owner != MissionCliGetPlayerId()) return;

@@ -17,7 +17,7 @@
 #include "qv/ui/uimessage.h"
 #include <utility>
 
-static u32 WithAppearance(u32 appearance, CharAppearance slot, u32 value) {
+static u32 ReplaceAppearanceValue(u32 appearance, CharAppearance slot, u32 value) {
     return (appearance & ~CharCliAppearanceMakeSlot(slot, ~0u)) | CharCliAppearanceMakeSlot(slot, value);
 }
 
@@ -33,7 +33,7 @@ class CStylist final : public UiCtlInstance {
         CHILD_PREVIEW,
         CHILD_COLOR_LABEL,
         CHILD_STYLE_LABEL,
-        CHILD_SIZE_LABEL,
+        CHILD_HEIGHT_LABEL,
         CHILD_SKIN_LABEL,
         CHILD_FACE_LABEL,
         CHILD_INFO,
@@ -41,24 +41,28 @@ class CStylist final : public UiCtlInstance {
         CHILD_SEX,
         CHILD_SHOW_HELM,
         CHILD_PICKERS,  // one per element of PICKER_SLOTS
-        CHILD_SIZE = CHILD_PICKERS + 4,
+        CHILD_HEIGHT = CHILD_PICKERS + 4,
         CHILD_CONFIRM,
+    };
+    enum PreviewFade : bool {
+        KEEP_VISIBLE,
+        FADE_IN,
     };
     enum Timer : u32 {
         TIMER_FADE
     };
     static constexpr CharAppearance PICKER_SLOTS[] = {CHAR_APPEARANCE_HAIR_STYLE, CHAR_APPEARANCE_HAIR_COLOR,
                                                       CHAR_APPEARANCE_FACE, CHAR_APPEARANCE_SKIN_COLOR};
-    static constexpr u32 BTN = CTLBTN_STYLE_PLAIN, CHECK_BOX = CTLBTN_STYLE_TOGGLE;
-    static constexpr CtlRange HEIGHTS = {0, 15};
+    static constexpr u32 PLAIN_BUTTON = CTLBTN_STYLE_PLAIN, CHECK_BOX = CTLBTN_STYLE_TOGGLE;
+    static constexpr CtlRange HEIGHT_RANGE = {0, 15};
     static constexpr UiChild CHILDREN[] = {
-        {CHILD_APPLY, u"Apply", UiCtlBtnProc, TextId{87740}, BTN},
-        {CHILD_CANCEL, u"Cancel", UiCtlBtnProc, TEXT_CANCEL, BTN},
-        {CHILD_RANDOM, u"Random", UiCtlBtnProc, TextId{34}, BTN},
+        {CHILD_APPLY, u"Apply", UiCtlBtnProc, TextId{87740}, PLAIN_BUTTON},
+        {CHILD_CANCEL, u"Cancel", UiCtlBtnProc, TEXT_CANCEL, PLAIN_BUTTON},
+        {CHILD_RANDOM, u"Random", UiCtlBtnProc, TextId{34}, PLAIN_BUTTON},
         {CHILD_PREVIEW, u"Preview", GmDollProc, TEXT_EMPTY, DOLL_STYLE_BACKGROUND},
         {CHILD_COLOR_LABEL, u"ColorLabel", UiCtlSmallLabelProc, TextId{84435}},
         {CHILD_STYLE_LABEL, u"StyleLabel", UiCtlSmallLabelProc, TextId{84434}},
-        {CHILD_SIZE_LABEL, u"ScaleLabel", UiCtlSmallLabelProc, TextId{84438}},
+        {CHILD_HEIGHT_LABEL, u"ScaleLabel", UiCtlSmallLabelProc, TextId{84438}},
         {CHILD_SKIN_LABEL, u"SkinColorLabel", UiCtlSmallLabelProc, TextId{84437}},
         {CHILD_FACE_LABEL, u"FaceLabel", UiCtlSmallLabelProc, TextId{84436}},
         {CHILD_INFO, u"InfoText", CtlTextMlProc},
@@ -69,7 +73,7 @@ class CStylist final : public UiCtlInstance {
         {CHILD_PICKERS + 1, u"HairColorPicker", GmPortraitsProc},
         {CHILD_PICKERS + 2, u"FacePicker", GmPortraitsProc},
         {CHILD_PICKERS + 3, u"SkinColorPicker", GmPortraitsProc},
-        {CHILD_SIZE, u"SizeSlider", UiCtlSliderProc, TEXT_EMPTY, 0, 0, &HEIGHTS},
+        {CHILD_HEIGHT, u"SizeSlider", UiCtlSliderProc, TEXT_EMPTY, 0, 0, &HEIGHT_RANGE},
     };
 
     void OnCreate(FrameParam) override;
@@ -81,7 +85,8 @@ class CStylist final : public UiCtlInstance {
     }
     void SelectValue(u32 picker, u32 value, bool scrollsTo = false) {
         const CharAppearance slot = PICKER_SLOTS[picker];
-        m_newAppearance = WithAppearance(m_newAppearance, slot, std::min(value, CountValues(slot) - 1));
+        m_newAppearance =
+            ReplaceAppearanceValue(m_newAppearance, slot, std::min(value, CountValues(slot) - 1));
         GmPortraitsSelect(Child(CHILD_PICKERS + picker), GetValue(slot), scrollsTo);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
@@ -93,15 +98,15 @@ class CStylist final : public UiCtlInstance {
     }
     void OnHeightChanged(const SliderChanged & height) {
         constexpr u32 MEDIUM_HEIGHT = 8, VIEW_WHOLE_BODY = 6;
-        m_newAppearance = WithAppearance(m_newAppearance, CHAR_APPEARANCE_HEIGHT,
-                                         static_cast<u32>(height.value) + MEDIUM_HEIGHT);
-        ShowPreview(false);
+        m_newAppearance = ReplaceAppearanceValue(m_newAppearance, CHAR_APPEARANCE_HEIGHT,
+                                                 static_cast<u32>(height.value) + MEDIUM_HEIGHT);
+        ShowPreview(KEEP_VISIBLE);
         m_isZoomedOut = true;  // a change of height is not visible in a close-up
         GmDollSetView(Child(CHILD_PREVIEW), VIEW_WHOLE_BODY, false);
     }
     void ToggleSex() {
         m_newAppearance =
-            WithAppearance(m_newAppearance, CHAR_APPEARANCE_SEX, !GetValue(CHAR_APPEARANCE_SEX));
+            ReplaceAppearanceValue(m_newAppearance, CHAR_APPEARANCE_SEX, !GetValue(CHAR_APPEARANCE_SEX));
         FillPickers();
         ShowPreview();
     }
@@ -112,7 +117,7 @@ class CStylist final : public UiCtlInstance {
         ShowPreview();
     }
 
-    void ShowPreview(bool fades = true);
+    void ShowPreview(PreviewFade fade = FADE_IN);
     void OnTimer(const FrameMsgTimer & timer) override {
         if (m_fade.OnTimer(Id(), TIMER_FADE, timer.seconds))
             GmDollSetAlpha(Child(CHILD_PREVIEW), m_fade.Alpha());
@@ -127,7 +132,7 @@ class CStylist final : public UiCtlInstance {
                                                                                : FEATURE_MAKEOVER;
     }
     void ConfirmChange();
-    void Apply() {
+    void ApplyChange() {
         constexpr u32 SOUND = UI_SOUND_STYLIST;
         CharCliSetAppearance(m_newAppearance);
         UiPlaySound(SOUND);
@@ -141,7 +146,7 @@ class CStylist final : public UiCtlInstance {
     };
     static void SetPortraitAppearance(FrameId doll, u32 index, uptr data) {
         const Picker & picker = *reinterpret_cast<const Picker *>(data);
-        GmDollSetAppearance(doll, WithAppearance(picker.appearance, picker.slot, index));
+        GmDollSetAppearance(doll, ReplaceAppearanceValue(picker.appearance, picker.slot, index));
     }
 
     u32 m_originalAppearance = 0;
@@ -168,15 +173,15 @@ void CStylist::OnCreate(FrameParam) {
     GmDollSetBackgroundColor(Child(CHILD_PREVIEW), GREY, true);
     GmDollSetCamera(Child(CHILD_PREVIEW), true, true, DOLL_VIEW_FITTED);
     GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_FITTED, true);
-    CtlSliderSetValue(Child(CHILD_SIZE),
+    CtlSliderSetValue(Child(CHILD_HEIGHT),
                       static_cast<i32>((GetValue(CHAR_APPEARANCE_HEIGHT) + MEDIUM_HEIGHT) & HEIGHT_MASK));
     HandleChild(CHILD_APPLY, &CStylist::ConfirmChange);
     HandleChild(CHILD_CANCEL, &CStylist::Cancel);
     HandleChild(CHILD_RANDOM, &CStylist::Randomize);
     HandleChild(CHILD_SEX, &CStylist::ToggleSex);
     HandleChild(CHILD_SHOW_HELM, &CStylist::OnOutfitChanged);
-    HandleChild(CHILD_SIZE, &CStylist::OnHeightChanged);
-    HandleChild<DlgYes>(CHILD_CONFIRM, &CStylist::Apply);
+    HandleChild(CHILD_HEIGHT, &CStylist::OnHeightChanged);
+    HandleChild<DlgYes>(CHILD_CONFIRM, &CStylist::ApplyChange);
     Listen<ItemEquipped>(&CStylist::OnOutfitChanged);
     Listen<ItemUnequipped>(&CStylist::OnOutfitChanged);
     FillPickers();
@@ -185,15 +190,15 @@ void CStylist::OnCreate(FrameParam) {
 
 void CStylist::FillPickers() {
     for (u32 i = 0; i < ArrayLength(PICKER_SLOTS); ++i) {
-        m_pickers[i] = {PICKER_SLOTS[i], WithAppearance(m_originalAppearance, CHAR_APPEARANCE_SEX,
-                                                        GetValue(CHAR_APPEARANCE_SEX))};
+        m_pickers[i] = {PICKER_SLOTS[i], ReplaceAppearanceValue(m_originalAppearance, CHAR_APPEARANCE_SEX,
+                                                                GetValue(CHAR_APPEARANCE_SEX))};
         GmPortraitsSet(Child(CHILD_PICKERS + i), {CountValues(PICKER_SLOTS[i]), SetPortraitAppearance,
                                                   reinterpret_cast<uptr>(&m_pickers[i])});
         SelectValue(i, GetValue(PICKER_SLOTS[i]), true);
     }
 }
 
-void CStylist::ShowPreview(bool fades) {
+void CStylist::ShowPreview(PreviewFade fade) {
     constexpr TextId TEXT_COSTS_MAKEOVER{87541}, TEXT_COSTS_FULL_MAKEOVER{87542};
     constexpr u32 HEAD_SLOTS = 1u << EQUIP_HEAD | 1u << EQUIP_COSTUME_HEAD, ALL_SLOTS = 0x1FF;
     const FrameId preview = Child(CHILD_PREVIEW);
@@ -202,7 +207,7 @@ void CStylist::ShowPreview(bool fades) {
     GmOutfitApplyVisibility(preview, true);
     GmDollSetFlags(preview, DOLL_FLAG_HIDE_HEAD, 0);  // only the check box hides the helm
     GmDollSetAppearance(preview, m_newAppearance);
-    if (fades) {
+    if (fade == FADE_IN) {
         m_fade.Start(Id(), TIMER_FADE);
         GmDollSetAlpha(preview, 0);
     }
@@ -218,11 +223,11 @@ void CStylist::ShowPreview(bool fades) {
 }
 
 void CStylist::ConfirmChange() {
-    constexpr TextId TEXT_CONFIRM_MAKEOVER{87543}, TEXT_CONFIRM_FULL_MAKEOVER{87544}, TEXT_NONE_LEFT{87741},
-        TEXT_NO_FULL_MAKEOVER{87742};
+    constexpr TextId TEXT_CONFIRM_MAKEOVER{87543}, TEXT_CONFIRM_FULL_MAKEOVER{87544},
+        TEXT_NO_MAKEOVERS_LEFT{87741}, TEXT_NO_FULL_MAKEOVER{87742};
     if (!MissionCliIsGameMaster() && !AcctCliFeatureGetAvailable(GetRequiredFeature())) {
         UiMessageCreate(Id(), CHILD_CONFIRM, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
-                        TextEncode(IsSexChanged() ? TEXT_NO_FULL_MAKEOVER : TEXT_NONE_LEFT));
+                        TextEncode(IsSexChanged() ? TEXT_NO_FULL_MAKEOVER : TEXT_NO_MAKEOVERS_LEFT));
         return;
     }
     UiMessageCreate(Id(), CHILD_CONFIRM, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,

@@ -7,7 +7,7 @@ constexpr SkinArt HERO_ART_MODES = SkinCells(265563, {128, 64}, {32, 32}, 6);
 constexpr SkinArt HERO_ART_PET_MODES = SkinCells(283999, {128, 64}, {32, 32}, 6);
 
 enum HeroFlagCell : u32 {
-    HERO_FLAG,
+    HERO_FLAG_UNLOCKED,
     HERO_FLAG_LOCKED,
     HERO_FLAG_DISABLED,
     HERO_FLAG_BUNDLE,  // drops the carried bundle

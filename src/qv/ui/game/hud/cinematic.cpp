@@ -56,7 +56,7 @@ class CCinematic final : public UiCtlInstance {
 
     void OnCreate(FrameParam) override;
     void OnMeasure(FrameMsgMeasure & measure) override { measure.size = measure.limit; }
-    void OnSize(const FrameMsgSize & layout) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnTimer(const FrameMsgTimer &) override { DestroyChild(CHILD_TEXT); }
     void OnKeyDown(const FrameMsgKeyDown & key) override;
 
@@ -162,7 +162,8 @@ void CCinematic::OnSubtitle(const CinematicText & text) {
 }
 
 void CCinematic::CreateTitle(const CodedChar * title, const CodedChar * subtitle, f32 seconds) {
-    if (const FrameId label = LabelShow(Id(), CHILD_TITLE, {title, subtitle, false, seconds, WHITE}))
+    if (const FrameId label = LabelShow(
+            Id(), CHILD_TITLE, {.title = title, .subtitle = subtitle, .seconds = seconds, .color = WHITE}))
         FrameSetDepth(label, 0);
 }
 
@@ -202,9 +203,9 @@ void CCinematic::FadeFromColor(f32 seconds) {
     if (layer) FrameFadeOpacity(layer, 1, 0, seconds > 0 ? seconds : 0, FRAME_FADE_DESTROY);
 }
 
-void CCinematic::OnSize(const FrameMsgSize & layout) {
+void CCinematic::OnSize(const FrameMsgSize & msg) {
     constexpr f32 TEXT_WIDTH_FRACTION = 0.8f;
-    const Coord2f size = layout.size;
+    const Coord2f size = msg.size;
     const f32 barHeight = GetBarHeight();
     if (Child(CHILD_BAR_BOTTOM)) FrameSetRect(Child(CHILD_BAR_BOTTOM), {0, 0}, {size.x, barHeight});
     if (Child(CHILD_BAR_TOP))

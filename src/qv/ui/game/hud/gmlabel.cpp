@@ -23,6 +23,12 @@ struct LabelParams {
     f32 holdSeconds;  // from the start until the fade-out
 };
 
+enum LabelTimer : u32 {
+    TIMER_TITLE,
+    TIMER_SUBTITLE,
+    TIMER_END,
+};
+
 std::vector<FrameId> s_labels;
 
 class CLabel final : public UiCtlInstance {
@@ -34,15 +40,10 @@ private:
         CHILD_TITLE,
         CHILD_SUBTITLE
     };
-    enum Timer : u32 {
-        TIMER_TITLE,
-        TIMER_SUBTITLE,
-        TIMER_END,
-    };
 
     void OnCreate(FrameParam param) override;
     void OnDestroy() override { std::erase(s_labels, Id()); }
-    void OnSize(const FrameMsgSize & layout) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnTimer(const FrameMsgTimer & timer) override;
     void AddLine(u32 code, const CodedChar * text, u32 style, u32 color);
 
@@ -82,14 +83,14 @@ void CLabel::OnTimer(const FrameMsgTimer & timer) {
     }
 }
 
-void CLabel::OnSize(const FrameMsgSize & layout) {
+void CLabel::OnSize(const FrameMsgSize & msg) {
     constexpr f32 GAP = 12;
     const FrameId title = Child(CHILD_TITLE), subtitle = Child(CHILD_SUBTITLE);
-    const Coord2f titleSize = FrameCalcSize(title, layout.size),
-                  subtitleSize = FrameCalcSize(subtitle, layout.size);
-    const f32 y = (layout.size.y - titleSize.y - subtitleSize.y - GAP) / 2;
-    FrameSetRect(subtitle, {(layout.size.x - subtitleSize.x) / 2, y}, subtitleSize);
-    FrameSetRect(title, {(layout.size.x - titleSize.x) / 2, y + subtitleSize.y + GAP}, titleSize);
+    const Coord2f titleSize = FrameCalcSize(title, msg.size),
+                  subtitleSize = FrameCalcSize(subtitle, msg.size);
+    const f32 y = (msg.size.y - titleSize.y - subtitleSize.y - GAP) / 2;
+    FrameSetRect(subtitle, {(msg.size.x - subtitleSize.x) / 2, y}, subtitleSize);
+    FrameSetRect(title, {(msg.size.x - titleSize.x) / 2, y + subtitleSize.y + GAP}, titleSize);
 }
 
 FrameId CreateLabel(FrameId parent, u32 childCode, const LabelParams & params) {
@@ -102,7 +103,7 @@ FrameId CreateLabel(FrameId parent, u32 childCode, const LabelParams & params) {
 void LabelClearAll() {
     constexpr f32 FADE_SECONDS = 1;
     for (const FrameId label : std::exchange(s_labels, {})) {
-        for (const u32 timer : {0u, 1u, 2u}) FrameKillTimer(label, timer);
+        for (const u32 timer : {TIMER_TITLE, TIMER_SUBTITLE, TIMER_END}) FrameKillTimer(label, timer);
         FrameFadeOpacity(label, 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
     }
 }
@@ -124,27 +125,29 @@ static const CodedChar * FormatGuild(const char16_t * name, const char16_t * tag
 }
 
 static const CodedChar * FormatMapKind(u32 kind) {
-    static constexpr u32 TEXTS[] = {819,   23682, 23681, 0,     0,     31435, 31435, 818, 1213,  820,
-                                    32240, 31434, 23682, 32241, 23681, 23682, 0,     0,   71287, 77605};
+    static constexpr u32 KIND_TEXTS[] = {819,   23682, 23681, 0,     0,     31435, 31435, 818, 1213,  820,
+                                         32240, 31434, 23682, 32241, 23681, 23682, 0,     0,   71287, 77605};
     if (kind == MISSION_TYPE_GUILD_HALL) {
         // the district of a guild hall is its guild's id
         const u32 guild = static_cast<u32>(MissionCliGetDistrict());
         const char16_t * const name = GuildCliGetName(guild);
         return guild && name ? FormatGuild(name, GuildCliGetTag(guild)) : nullptr;
     }
-    return kind < ArrayLength(TEXTS) && TEXTS[kind] ? TextEncode(TextId{TEXTS[kind]}) : nullptr;
+    return kind < ArrayLength(KIND_TEXTS) && KIND_TEXTS[kind] ? TextEncode(TextId{KIND_TEXTS[kind]})
+                                                              : nullptr;
 }
 
 void LabelShowMapName(FrameId view, u32 childCode) {
     constexpr u32 UNNAMED_MAP = 646;
-    constexpr u32 SHOWN_IN_MISSIONS[] = {MISSION_TYPE_EXPLORABLE, MISSION_TYPE_HIDDEN,
-                                         MISSION_TYPE_LANDMARK_2};
+    constexpr u32 KINDS_SHOWN_IN_MISSIONS[] = {MISSION_TYPE_EXPLORABLE, MISSION_TYPE_HIDDEN,
+                                               MISSION_TYPE_LANDMARK_2};
     constexpr f32 DELAY_SECONDS = 3, HOLD_SECONDS = 6;
     constexpr TextId TEXT_OWNED_BY{33061};
     const u32 map = MissionCliGetMapId();
     if (map >= MISSIONS || map == UNNAMED_MAP) return;
     const u32 kind = GmMapGetMissionKind(map);
-    if (!std::ranges::count(SHOWN_IN_MISSIONS, kind) && MissionCliGetMap() != MISSION_MAP_OUTPOST) return;
+    if (!std::ranges::count(KINDS_SHOWN_IN_MISSIONS, kind) && MissionCliGetMap() != MISSION_MAP_OUTPOST)
+        return;
     const CodedChar * subtitle = FormatMapKind(kind);
     u32 style = kind == MISSION_TYPE_GUILD_HALL ? CONST_STYLE_HEADER_2 : CONST_STYLE_BANNER_SUB;
     if (const TownOwner * owner = GuildCliGetMapOwner(map)) {

@@ -17,13 +17,13 @@ namespace {
 
 class CLevelProgress final : public UiCtlInstance {
     enum : u32 {
-        CHILD_SPEND,
+        CHILD_SPEND_BUTTON,
         CHILD_BAR
     };
 
     void OnCreate(FrameParam) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
-    void OnSize(const FrameMsgSize & layout) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnMoved(const FrameMsgMoved & moved) override;
 
     void OnStatChanged(const StatChanged & change);
@@ -43,7 +43,7 @@ class CLevelProgress final : public UiCtlInstance {
     void RefreshExperience();
     void RefreshLevel();
 
-    bool m_isLower = true, m_isRight = false;  // relative to the screen's centre
+    bool m_isInLowerHalf = true, m_isInRightHalf = false;  // relative to the screen's centre
 };
 
 void CLevelProgress::OnCreate(FrameParam) {
@@ -55,7 +55,7 @@ void CLevelProgress::OnCreate(FrameParam) {
     SetButtonVisible(PrefGetFlag(PREF_FLAG_POINTS_TO_SPEND) != 0);
     RefreshExperience();
     RefreshLevel();
-    HandleChild(CHILD_SPEND, &CLevelProgress::OnSpendClicked);
+    HandleChild(CHILD_SPEND_BUTTON, &CLevelProgress::OnSpendClicked);
     HandleChild(CHILD_BAR, &CLevelProgress::OnBarPressed);
     Listen<StatChanged>(&CLevelProgress::OnStatChanged);
     Listen<PrefMsgFlag>(&CLevelProgress::OnPrefFlag);
@@ -88,11 +88,11 @@ void CLevelProgress::RefreshLevel() {
 }
 
 void CLevelProgress::SetButtonVisible(bool isShown) {
-    constexpr TextId TEXT_SPEND{822};
-    if (!isShown) return DestroyChild(CHILD_SPEND);
-    if (Child(CHILD_SPEND)) return;
-    FrameCreate(Id(), CTLBTN_STYLE_PLAIN | FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_POPUP, CHILD_SPEND,
-                UiCtlBtnProc, TextEncode(TEXT_SPEND));
+    constexpr TextId TEXT_SPEND_POINTS{822};
+    if (!isShown) return DestroyChild(CHILD_SPEND_BUTTON);
+    if (Child(CHILD_SPEND_BUTTON)) return;
+    FrameCreate(Id(), CTLBTN_STYLE_PLAIN | FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_POPUP,
+                CHILD_SPEND_BUTTON, UiCtlBtnProc, TextEncode(TEXT_SPEND_POINTS));
 }
 
 // Like a health bar, it selects the character; with the call key it announces the level.
@@ -116,23 +116,23 @@ void CLevelProgress::OnMeasure(FrameMsgMeasure & measure) {
 void CLevelProgress::OnMoved(const FrameMsgMoved & moved) {
     const bool isLower = moved.position.y + moved.size.y / 2 < moved.parentSize.y / 2;
     const bool isRight = moved.position.x + moved.size.x / 2 > moved.parentSize.x / 2;
-    if (isLower == m_isLower && isRight == m_isRight) return;
-    m_isLower = isLower;
-    m_isRight = isRight;
+    if (isLower == m_isInLowerHalf && isRight == m_isInRightHalf) return;
+    m_isInLowerHalf = isLower;
+    m_isInRightHalf = isRight;
     FrameInvalidateLayout(Id());
 }
 
-void CLevelProgress::OnSize(const FrameMsgSize & layout) {
-    const FrameId button = Child(CHILD_SPEND);
+void CLevelProgress::OnSize(const FrameMsgSize & msg) {
+    const FrameId button = Child(CHILD_SPEND_BUTTON);
     if (!button) return;
-    const Coord2f barSize = layout.size;
+    const Coord2f barSize = msg.size;
     Coord2f size = FrameCalcSize(button, {0, 0});
     f32 x = (barSize.x - size.x) / 2;
     if (barSize.x >= barSize.y) {
         size.x = std::max(size.x, barSize.x);
-        x = m_isRight ? barSize.x - size.x : 0;
+        x = m_isInRightHalf ? barSize.x - size.x : 0;
     }
-    FrameSetRect(button, {x, m_isLower ? barSize.y + 1 : -1 - size.y}, size);
+    FrameSetRect(button, {x, m_isInLowerHalf ? barSize.y + 1 : -1 - size.y}, size);
 }
 
 }  // namespace

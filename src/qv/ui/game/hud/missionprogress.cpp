@@ -29,7 +29,7 @@ private:
     void OnCreate(FrameParam param) override;
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {5, 5, 5, 5}; }
     void OnMeasure(FrameMsgMeasure & measure) override;
-    void OnSize(const FrameMsgSize & layout) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnMoved(const FrameMsgMoved &) override { GmTipPlaceBeside(Id()); }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND)) UiArtDraw(Id(), draw.outer, SKIN_TIP, FRAME_LAYER_BACKGROUND);
@@ -103,8 +103,8 @@ void CProgressEntry::OnMeasure(FrameMsgMeasure & measure) {
                                           THICKNESS + FrameCalcSize(Child(CHILD_CAPTION), {limit.x, 0}).y};
 }
 
-void CProgressEntry::OnSize(const FrameMsgSize & layout) {
-    const Coord2f size = layout.size;
+void CProgressEntry::OnSize(const FrameMsgSize & msg) {
+    const Coord2f size = msg.size;
     const Coord2f captionSize =
         m_isVertical ? Coord2f{0, 0} : FrameCalcSize(Child(CHILD_CAPTION), {size.x, 0});
     FrameSetRect(Child(CHILD_BAR), {0, 0}, {size.x, std::max(1.0f, size.y - captionSize.y)});
@@ -116,7 +116,7 @@ void CProgressEntry::OnSize(const FrameMsgSize & layout) {
 class CMissionProgress final : public UiCtlInstance {
     void OnCreate(FrameParam) override;
     void OnMeasure(FrameMsgMeasure & measure) override { measure.size = measure.limit; }
-    void OnSize(const FrameMsgSize & layout) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnMoved(const FrameMsgMoved & moved) override;
     void OnAdded(const ProgressAdded & added) { AddEntry(added.entry); }
     void OnRemoved(const ProgressRemoved & removed) {
@@ -126,7 +126,7 @@ class CMissionProgress final : public UiCtlInstance {
     }
     void AddEntry(u32 entry);
 
-    bool m_isLower = false, m_isLeft = false;  // relative to the screen's centre
+    bool m_isInLowerHalf = false, m_isInLeftHalf = false;  // relative to the screen's centre
 };
 
 void CMissionProgress::OnCreate(FrameParam) {
@@ -151,25 +151,26 @@ void CMissionProgress::AddEntry(u32 entry) {
 void CMissionProgress::OnMoved(const FrameMsgMoved & moved) {
     const bool isLower = moved.position.y + moved.size.y / 2 < moved.parentSize.y / 2;
     const bool isLeft = moved.position.x + moved.size.x / 2 < moved.parentSize.x / 2;
-    if (isLower == m_isLower && isLeft == m_isLeft) return;
-    m_isLower = isLower;
-    m_isLeft = isLeft;
+    if (isLower == m_isInLowerHalf && isLeft == m_isInLeftHalf) return;
+    m_isInLowerHalf = isLower;
+    m_isInLeftHalf = isLeft;
     FrameInvalidateLayout(Id());
 }
 
-void CMissionProgress::OnSize(const FrameMsgSize & layout) {
-    constexpr f32 GAP = 3, GAP_VERTICAL = 2;
-    const Coord2f size = layout.size;
+void CMissionProgress::OnSize(const FrameMsgSize & msg) {
+    constexpr f32 GAP = 3, VERTICAL_GAP = 2;
+    const Coord2f size = msg.size;
     const bool isVertical = size.y > size.x;
     f32 offset = 0;
     for (const FrameId entry : FrameGetChildren(Id())) {
         CtlCall(entry, &CProgressEntry::SetVertical, isVertical);
         const Coord2f entrySize = FrameCalcSize(entry, isVertical ? Coord2f{0, size.y} : Coord2f{size.x, 0});
         const f32 x = isVertical ? offset : 0, y = isVertical ? 0 : offset;
-        FrameSetRect(entry,
-                     {m_isLeft ? x : size.x - entrySize.x - x, m_isLower ? y : size.y - entrySize.y - y},
-                     entrySize);
-        offset += isVertical ? entrySize.x + GAP_VERTICAL : entrySize.y + GAP;
+        FrameSetRect(
+            entry,
+            {m_isInLeftHalf ? x : size.x - entrySize.x - x, m_isInLowerHalf ? y : size.y - entrySize.y - y},
+            entrySize);
+        offset += isVertical ? entrySize.x + VERTICAL_GAP : entrySize.y + GAP;
     }
 }
 

@@ -55,7 +55,7 @@ class CPanel final : public UiCtlInstance {
     void OnCreate(FrameParam param) override;
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {7, 9, 7, 9}; }
     void OnMeasure(FrameMsgMeasure & measure) override;
-    void OnSize(const FrameMsgSize & layout) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnTimer(const FrameMsgTimer & timer) override { UpdateClock(timer.seconds); }
 
     void UpdateClock(f32 seconds);
@@ -68,9 +68,9 @@ class CPanel final : public UiCtlInstance {
     void OnJoinClicked() { FrameBroadcast(BattleChosen{m_params.tournament}); }
     void OnCancelClicked() {
         FrameEnable(Child(CHILD_CANCEL), false);
-        if (!PartyCliSendStateRequest()) OnRefused();
+        if (!PartyCliSendStateRequest()) EnableCancelButton();
     }
-    void OnRefused() {
+    void EnableCancelButton() {
         if (Child(CHILD_CANCEL)) FrameEnable(Child(CHILD_CANCEL), true);
     }
     void OnTournamentClicked() { FrameBroadcast(TournamentOpen{m_params.tournament}); }
@@ -114,7 +114,7 @@ void CPanel::OnCreate(FrameParam param) {
     HandleChild(CHILD_CANCEL, &CPanel::OnCancelClicked);
     HandleChild(CHILD_TOURNAMENT, &CPanel::OnTournamentClicked);
     Listen<TournamentWindowChanged>(&CPanel::OnTournamentWindow);
-    Listen<PartyRefused>(&CPanel::OnRefused);
+    Listen<PartyRefused>(&CPanel::EnableCancelButton);
     if (m_params.timer == Timer::NONE) return;
     AddText(CHILD_CLOCK, CTLTEXT_STYLE_SINGLE_LINE, nullptr);
     m_seconds = m_params.seconds;
@@ -159,12 +159,12 @@ void CPanel::OnMeasure(FrameMsgMeasure & measure) {
     }
 }
 
-void CPanel::OnSize(const FrameMsgSize & layout) {
-    f32 top = layout.size.y;
+void CPanel::OnSize(const FrameMsgSize & msg) {
+    f32 top = msg.size.y;
     for (const u32 code : CHILDREN_TOP_DOWN) {
         const Coord2f size = CalcChildSize(code);
         if (!Child(code)) continue;
-        FrameSetRect(Child(code), {(layout.size.x - size.x) / 2, top - size.y}, size);
+        FrameSetRect(Child(code), {(msg.size.x - size.x) / 2, top - size.y}, size);
         top -= size.y + GetGapBelow(code);
     }
 }
@@ -179,13 +179,13 @@ class CMissionStatus final : public UiCtlInstance {
         CHILD_CLOCK
     };
     static constexpr u32 PANELS = 3;
-    static constexpr u32 LEFT_TO_RIGHT[PANELS] = {CHILD_REDIRECT, CHILD_WAIT, CHILD_CLOCK},
-                         TOP_TO_BOTTOM[PANELS] = {CHILD_REDIRECT, CHILD_CLOCK, CHILD_WAIT};
+    static constexpr u32 PANELS_LEFT_TO_RIGHT[PANELS] = {CHILD_REDIRECT, CHILD_WAIT, CHILD_CLOCK},
+                         PANELS_TOP_TO_BOTTOM[PANELS] = {CHILD_REDIRECT, CHILD_CLOCK, CHILD_WAIT};
     static constexpr f32 GAP = 10;
 
     void OnCreate(FrameParam) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
-    void OnSize(const FrameMsgSize & layout) override;
+    void OnSize(const FrameMsgSize & msg) override;
 
     void OnClockSet(const ClockSet & clock);
     void OnClockRemoved() { RemovePanel(CHILD_CLOCK); }
@@ -257,22 +257,22 @@ void CMissionStatus::OnRedirect(const RedirectNotice & notice) {
 }
 
 void CMissionStatus::OnTournamentWait(const TournamentWait & wait) {
-    constexpr u32 ALERT = 0x1, CANCEL = 0x2, WINDOW = 0x4;
+    constexpr u32 ALERT_FLAG = 0x1, CANCEL_FLAG = 0x2, WINDOW_FLAG = 0x4;
     if (!wait.text || *wait.text == CodedChar{}) return RemovePanel(CHILD_WAIT);
     CreatePanel(CHILD_WAIT, {.text = wait.text,
                              .timer = wait.seconds ? Timer::COUNTDOWN : Timer::NONE,
                              .seconds = wait.seconds,
                              .tournament = wait.tournament,
-                             .isAlert = (wait.flags & ALERT) != 0,
-                             .hasJoinButton = (wait.flags & ALERT) != 0,
-                             .hasCancelButton = (wait.flags & CANCEL) != 0,
-                             .hasTournamentButton = (wait.flags & WINDOW) != 0});
+                             .isAlert = (wait.flags & ALERT_FLAG) != 0,
+                             .hasJoinButton = (wait.flags & ALERT_FLAG) != 0,
+                             .hasCancelButton = (wait.flags & CANCEL_FLAG) != 0,
+                             .hasTournamentButton = (wait.flags & WINDOW_FLAG) != 0});
 }
 
 // While the party is locked, its members wait for the leader. The leader may change, or the player may leave the
 // party.
 void CMissionStatus::RefreshLeaderPanel() {
-    constexpr TextId TEXT_WAITING_FOR{59834}, TEXT_NAMELESS{3};
+    constexpr TextId TEXT_WAITING_FOR{59834}, TEXT_UNNAMED{3};
     if (!PartyCliIsLocked() || PartyCliIsLeader()) {
         if (std::exchange(m_isWaitingForLeader, false)) RemovePanel(CHILD_REDIRECT);
         return;
@@ -280,7 +280,7 @@ void CMissionStatus::RefreshLeaderPanel() {
     const PartyPlayer * leader = PartyCliGetPlayer(0, 0);
     const char16_t * name = leader ? CharCliPlayerGetName(leader->player) : nullptr;
     const CodedChar * leaderName =
-        name && *name ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}) : TextEncode(TEXT_NAMELESS);
+        name && *name ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}) : TextEncode(TEXT_UNNAMED);
     CreatePanel(CHILD_REDIRECT, {.text = TextEncode(TEXT_WAITING_FOR, {{TEXT_CODED1, leaderName}})});
     m_isWaitingForLeader = true;
 }
@@ -289,7 +289,7 @@ void CMissionStatus::RefreshLeaderPanel() {
 
 Coord2f CMissionStatus::CalcPanelsSize(bool isRow) const {
     Coord2f panelsSize = {0, 0};
-    for (const u32 code : TOP_TO_BOTTOM) {
+    for (const u32 code : PANELS_TOP_TO_BOTTOM) {
         if (!Child(code)) continue;
         const Coord2f size = FrameCalcSize(Child(code), {0, 0});
         if (isRow)
@@ -311,12 +311,12 @@ void CMissionStatus::OnMeasure(FrameMsgMeasure & measure) {
     measure.size = {std::max(size.x, measure.limit.x), std::max(size.y, measure.limit.y)};
 }
 
-void CMissionStatus::OnSize(const FrameMsgSize & layout) {
-    const Coord2f area = layout.size;
+void CMissionStatus::OnSize(const FrameMsgSize & msg) {
+    const Coord2f area = msg.size;
     const bool isRow = IsRowLayout(area);
     const Coord2f panelsSize = CalcPanelsSize(isRow);
     f32 x = (area.x - panelsSize.x) / 2, top = area.y;
-    for (const u32 code : isRow ? LEFT_TO_RIGHT : TOP_TO_BOTTOM) {
+    for (const u32 code : isRow ? PANELS_LEFT_TO_RIGHT : PANELS_TOP_TO_BOTTOM) {
         if (!Child(code)) continue;
         const Coord2f size = FrameCalcSize(Child(code), {0, 0});
         FrameSetRect(Child(code), {isRow ? x : (area.x - size.x) / 2, top - size.y}, size);

@@ -91,8 +91,8 @@ private:
 };
 
 void CHint::AddSkill(u32 slot) {
-    u32 skill = 0, copy = 0;
-    CharCliSkillGetHotKey(CharCliAgentGetControlled(), slot, &skill, &copy);
+    u32 skill = 0, copiedSkill = 0;
+    CharCliSkillGetHotKey(CharCliAgentGetControlled(), slot, &skill, &copiedSkill);
     if (!skill) return;
     const FrameId image = FrameCreate(Id(), 0, CHILD_SKILL, GmSkillImageProc);
     FrameIgnoreMouse(image);

@@ -15,8 +15,8 @@
 
 namespace {
 
-constexpr const char16_t * SERIES[] = {u"Sounds", u"Streams", u"Scripts", u"Memory", u"Cache Misses"};
-constexpr u32 COLORS[] = {0xFF00FF00, 0xFFFFFF40, 0xFF8080FF, 0xFFFF0000, 0xFFFF00FF};
+constexpr const char16_t * SERIES_NAMES[] = {u"Sounds", u"Streams", u"Scripts", u"Memory", u"Cache Misses"};
+constexpr u32 SERIES_COLORS[] = {0xFF00FF00, 0xFFFFFF40, 0xFF8080FF, 0xFFFF0000, 0xFFFF00FF};
 
 class CPerformance final : public UiCtlInstance {
     static constexpr u32 CHILD_TEXT = 0;
@@ -28,8 +28,8 @@ class CPerformance final : public UiCtlInstance {
         const FrameId text = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_TEXT, CtlTextProc);
         CtlTextSetTextFlags(text, GR_FONT_SHADOW);
         CtlTextSetColor(text, WHITE);
-        m_graph =
-            GrPerfGraphCreate({u"Sounds", ArrayLength(SERIES), SERIES, COLORS, 0, MAX_VALUE, 0, nullptr});
+        m_graph = GrPerfGraphCreate(
+            {u"Sounds", ArrayLength(SERIES_NAMES), SERIES_NAMES, SERIES_COLORS, 0, MAX_VALUE, 0, nullptr});
         FrameSubscribe<FrameMsgBeforeRender>(Id());
         RefreshText();
     }
@@ -37,24 +37,25 @@ class CPerformance final : public UiCtlInstance {
     void OnTimer(const FrameMsgTimer &) override { RefreshText(); }
     void OnBeforeRender(const FrameMsgBeforeRender &) override {
         constexpr f32 BYTES_PER_MB = 1 << 20;
-        f32 values[ArrayLength(SERIES)];
-        for (u32 i = 0; i < ArrayLength(SERIES); ++i)
+        f32 values[ArrayLength(SERIES_NAMES)];
+        for (u32 i = 0; i < ArrayLength(SERIES_NAMES); ++i)
             values[i] = static_cast<f32>(SndGetStat(static_cast<SndStat>(i)));
         values[SND_STAT_CACHE_BYTES] /= BYTES_PER_MB;
         if (m_graph) GrPerfGraphSetValues(m_graph, values);
     }
     void RefreshText() {
-        constexpr TextId TEXT_FIGURES{1115}, TEXT_NAME_AND_VALUE{1864};  // %str1%: %str2%
+        constexpr TextId TEXT_STATISTICS{1115}, TEXT_NAME_AND_VALUE{1864};  // %str1%: %str2%
         constexpr f32 REFRESH_SECONDS = 1;
+        constexpr u32 RECEIVED = 0, SENT = 1;
         const u32 triangles = GrPerfGetCounter(GR_COUNTER_TRIANGLES, GR_PERIOD_LAST);
         const u32 frames = GrPerfGetCounter(GR_COUNTER_FRAMES, GR_PERIOD_SECOND);
-        const u32 bytes = std::max(MsgPerfGetRate(0), MsgPerfGetRate(1));
+        const u32 bytes = std::max(MsgPerfGetRate(RECEIVED), MsgPerfGetRate(SENT));
         f32 cpuFraction = 0;
         char16_t cpuText[16];
         GcGetServerCpu(&cpuFraction);
         StrPrintf(cpuText, ArrayLength(cpuText), u"%.2f%%", 100 * f64{cpuFraction});
         const CodedChar * const text = TextConcat(
-            TextEncode(TEXT_FIGURES, {{TEXT_NUM1, triangles}, {TEXT_NUM2, frames}, {TEXT_NUM3, bytes}}),
+            TextEncode(TEXT_STATISTICS, {{TEXT_NUM1, triangles}, {TEXT_NUM2, frames}, {TEXT_NUM3, bytes}}),
             TextEncode(TEXT_NAME_AND_VALUE, {{TEXT_STR1, u" SrvCpu"}, {TEXT_STR2, cpuText}}));
         CtlTextSetCodedText(Child(CHILD_TEXT), text);
         FrameSetTimer(Id(), 0, REFRESH_SECONDS);

@@ -114,7 +114,7 @@ bool StartMenuIconIsPlaced(StartMenuItem item) {
 }
 
 static FrameId RecreateIcon(StartMenuItem item, FrameId view, u32 childCode) {
-    if (const FrameId old = FrameGetChild(view, childCode)) FrameDestroy(old);
+    if (const FrameId oldIcon = FrameGetChild(view, childCode)) FrameDestroy(oldIcon);
     return FrameCreate(view, 0, childCode, StartMenuIconProc, &item);
 }
 

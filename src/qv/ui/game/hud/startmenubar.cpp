@@ -51,7 +51,7 @@ private:
 
     void OnCreate(FrameParam param) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
-    void OnSize(const FrameMsgSize & layout) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override { SetHovered(focus.hasFocus); }
     void OnIconHovered(const HoverChanged & hover) { SetHovered(hover.isOver); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
@@ -107,9 +107,9 @@ void CMenuEntry::OnMeasure(FrameMsgMeasure & measure) {
                     ENTRY_HEIGHT};
 }
 
-void CMenuEntry::OnSize(const FrameMsgSize & layout) {
+void CMenuEntry::OnSize(const FrameMsgSize & msg) {
     constexpr f32 KEY_PADDING = 4;
-    const Coord2f size = layout.size;
+    const Coord2f size = msg.size;
     FrameSetRect(Child(CHILD_ICON), {0, (size.y - ICON_SIZE) / 2}, {ICON_SIZE, ICON_SIZE});
     const FrameId name = Child(CHILD_NAME), key = Child(CHILD_KEY);
     FrameSetRect(name, {NAME_X, 0}, {FrameCalcSize(name, {0, 0}).x, size.y});
@@ -169,6 +169,11 @@ constexpr u8 ROWS[] = {  // from bottom to top
     START_MENU_INVENTORY,
     START_MENU_ATTRIBUTES};
 
+enum ButtonState : bool {
+    BUTTON_HELD,
+    BUTTON_RELEASED,
+};
+
 class CStartMenu final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
@@ -176,19 +181,19 @@ public:
     }
 
     // The player has pressed the button, and moves to an entry or releases the button there.
-    void OnButtonDrag(const Coord2f & point, bool isReleased);
+    void OnButtonDrag(const Coord2f & point, ButtonState button);
 
 private:
     void OnCreate(FrameParam) override;
     void OnInsets(FrameMsgInsets & msg) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
-    void OnSize(const FrameMsgSize & layout) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnNotify(const FrameNotifyMsg & notify) override { Forward(notify); }
     void OnHitTest(FrameMsgHitTest & hit);
     GmScreenQuadrant GetQuadrant() const { return GmGetScreenQuadrant(FrameGetParent(Id())); }
 
-    FrameId m_hovered = FRAME_NONE;
+    FrameId m_hoveredEntry = FRAME_NONE;
 };
 
 void CStartMenu::OnCreate(FrameParam) {
@@ -228,11 +233,11 @@ void CStartMenu::OnMeasure(FrameMsgMeasure & measure) {
     measure.size = size;
 }
 
-void CStartMenu::OnSize(const FrameMsgSize & layout) {
+void CStartMenu::OnSize(const FrameMsgSize & msg) {
     f32 y = 0;
     for (const FrameId entry : FrameGetChildren(Id())) {
         const f32 height = FrameCalcSize(entry, {0, 0}).y;
-        FrameSetRect(entry, {0, y}, {layout.size.x, height});
+        FrameSetRect(entry, {0, y}, {msg.size.x, height});
         y += height;
     }
 }
@@ -245,23 +250,23 @@ void CStartMenu::OnDraw(const FrameMsgDraw & draw) {
     UiArtDraw(Id(), rect, HUD_ART_START_MENU, FRAME_LAYER_BACKGROUND);
 }
 
-void CStartMenu::OnButtonDrag(const Coord2f & point, bool isReleased) {
-    FrameId target = FRAME_NONE;
+void CStartMenu::OnButtonDrag(const Coord2f & point, ButtonState button) {
+    FrameId entryAtPoint = FRAME_NONE;
     for (const FrameId entry : FrameGetChildren(Id())) {
         const FrameGeometry geometry = FrameGetGeometry(entry);
         const f32 x = point.x - geometry.position.x, y = point.y - geometry.position.y;
         if (x >= 0 && y >= 0 && x < geometry.size.x && y < geometry.size.y &&
             FrameGetChildId(entry) < START_MENU_ITEMS)
-            target = entry;
+            entryAtPoint = entry;
     }
-    if (isReleased) {
-        if (target) Notify(StartMenuChosen{static_cast<StartMenuItem>(FrameGetChildId(target))});
+    if (button == BUTTON_RELEASED) {
+        if (entryAtPoint) Notify(StartMenuChosen{static_cast<StartMenuItem>(FrameGetChildId(entryAtPoint))});
         return;
     }
-    if (target == m_hovered) return;
-    if (m_hovered) CtlCall(m_hovered, &CMenuEntry::SetHovered, false);
-    if (target) CtlCall(target, &CMenuEntry::SetHovered, true);
-    m_hovered = target;
+    if (entryAtPoint == m_hoveredEntry) return;
+    if (m_hoveredEntry) CtlCall(m_hoveredEntry, &CMenuEntry::SetHovered, false);
+    if (entryAtPoint) CtlCall(entryAtPoint, &CMenuEntry::SetHovered, true);
+    m_hoveredEntry = entryAtPoint;
 }
 
 // --- button
@@ -297,8 +302,8 @@ private:
     void OnSize(const FrameMsgSize &) override { UpdateMenuPosition(); }
     void OnMoved(const FrameMsgMoved & moved) override {
         const bool isRight = moved.position.x >= moved.parentSize.x / 2;
-        if (isRight == m_isRight) return;
-        m_isRight = isRight;
+        if (isRight == m_isInRightHalf) return;
+        m_isInRightHalf = isRight;
         FrameContentClear(Id());
     }
     void OnContent(const FrameMsgContentRequest & request) override;
@@ -322,7 +327,7 @@ private:
     void UpdateMenuPosition() const;
     void CloseMenu() { DestroyChild(CHILD_MENU); }
 
-    bool m_isRight = false;  // relative to the screen's centre
+    bool m_isInRightHalf = false;  // relative to the screen's centre
     Coord2f m_pressPoint = {};
     bool m_isDragged = false;  // from the button into the menu
 };
@@ -347,7 +352,7 @@ void CStartMenuBar::OnContent(const FrameMsgContentRequest & request) {
     const bool isPressed = CtlBtnIsPushed(Id()) || CtlBtnIsChecked(Id());
     Rect2f rect = {request.rect.x0, request.rect.y0 - BORDER * scale, request.rect.x0 + width,
                    request.rect.y1 + BORDER * scale};
-    if (m_isRight) rect.x0 = request.rect.x1, rect.x1 = request.rect.x1 - width;
+    if (m_isInRightHalf) rect.x0 = request.rect.x1, rect.x1 = request.rect.x1 - width;
     s_buttonArt.Draw(Id(), rect, (isPressed ? 2 : 0) + isHovered, request.layer, request.model);
 }
 
@@ -359,8 +364,8 @@ void CStartMenuBar::DrawCaption(const CtlBtnMsgText & caption) {
     text.style = CONST_STYLE_HEADER_1;
     const f32 iconWidth =
         std::clamp(text.rect.x1 - PADDING - FrameMeasureText(Id(), text).x, 0.0f, ICON_WIDTH);
-    text.rect.x0 = m_isRight ? PADDING : iconWidth;
-    text.rect.x1 -= m_isRight ? iconWidth : PADDING;
+    text.rect.x0 = m_isInRightHalf ? PADDING : iconWidth;
+    text.rect.x1 -= m_isInRightHalf ? iconWidth : PADDING;
     FrameContentAddText(Id(), text);
 }
 
@@ -393,13 +398,14 @@ void CStartMenuBar::OnMouseMove(const FrameMsgMouseMove & mouse) {
     if (!GetMenu() || !(mouse.buttons & 1u << FRAME_BUTTON_LEFT)) return;
     if (!m_isDragged && !IsDragDistance(m_pressPoint, mouse.point)) return;
     m_isDragged = true;
-    CtlCall(GetMenu(), &CStartMenu::OnButtonDrag, FrameMapPoint(Id(), mouse.point, GetMenu()), false);
+    CtlCall(GetMenu(), &CStartMenu::OnButtonDrag, FrameMapPoint(Id(), mouse.point, GetMenu()), BUTTON_HELD);
 }
 
 void CStartMenuBar::OnMouseUp(const FrameMsgMouseUp & mouse) {
     const bool wasDragged = std::exchange(m_isDragged, false);
     if (!CallBase() || mouse.button != FRAME_BUTTON_LEFT || !wasDragged || !GetMenu()) return;
-    CtlCall(GetMenu(), &CStartMenu::OnButtonDrag, FrameMapPoint(Id(), mouse.point, GetMenu()), true);
+    CtlCall(GetMenu(), &CStartMenu::OnButtonDrag, FrameMapPoint(Id(), mouse.point, GetMenu()),
+            BUTTON_RELEASED);
 }
 
 // --- notifications from the menu
