@@ -19,22 +19,26 @@
 #include <algorithm>
 #include <utility>
 
-static u32 GetTransferable(u32 available, u32 stored, u32 capacity) {
+static u32 GetTransferableGold(u32 available, u32 stored, u32 capacity) {
     return stored < capacity ? std::min(available, capacity - stored) : 0;
 }
-u32 GmGoldGetMaxDeposit() { return GetTransferable(ItemCliGetGold(), ItemCliGetStorageGold(), GOLD_STORAGE); }
-u32 GmGoldGetMaxWithdraw() { return GetTransferable(ItemCliGetStorageGold(), ItemCliGetGold(), GOLD_PURSE); }
+u32 GmGoldGetMaxDeposit() {
+    return GetTransferableGold(ItemCliGetGold(), ItemCliGetStorageGold(), GOLD_STORAGE);
+}
+u32 GmGoldGetMaxWithdraw() {
+    return GetTransferableGold(ItemCliGetStorageGold(), ItemCliGetGold(), GOLD_PURSE);
+}
 
 // --- coin
 
 namespace {
 
 constexpr f32 COIN_SIZE = 32;
-constexpr TextId TEXT_GOLD{765}, TEXT_PLATINUM{766}, TEXT_GOLD_AFTER{31685};
+constexpr TextId TEXT_GOLD{765}, TEXT_PLATINUM{766}, TEXT_GOLD_SUFFIX{31685};
 
 struct Coin {
     bool isGold;
-    u32 drag = 0;  // GM_DRAG_GOLD or GM_DRAG_STORAGE_GOLD; 0: cannot be dragged
+    u32 dragType = 0;  // GM_DRAG_GOLD or GM_DRAG_STORAGE_GOLD; 0: cannot be dragged
 };
 constexpr Coin PLATINUM = {false}, GOLD = {true};
 
@@ -58,9 +62,9 @@ private:
         if (draw.Has(FRAME_LAYER_IMAGE)) s_coins.Draw(Id(), draw.client, m_coin.isGold, FRAME_LAYER_IMAGE);
     }
     bool CanDrag() const {
-        return m_coin.drag == GM_DRAG_GOLD           ? ItemCliGetGold() > 0
-               : m_coin.drag == GM_DRAG_STORAGE_GOLD ? ItemCliGetStorageGold() > 0
-                                                     : false;
+        return m_coin.dragType == GM_DRAG_GOLD           ? ItemCliGetGold() > 0
+               : m_coin.dragType == GM_DRAG_STORAGE_GOLD ? ItemCliGetStorageGold() > 0
+                                                         : false;
     }
     void UpdateCursor() {
         if (CanDrag() && FrameHasMouseFocus(Id()))
@@ -72,7 +76,8 @@ private:
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT || !CanDrag()) return;
         const Coin image = {m_coin.isGold};
-        GmDragStart(Id(), {.type = m_coin.drag}, {COIN_SIZE, COIN_SIZE}, UiCtlInstanceProc<CCoin>, &image);
+        GmDragStart(Id(), {.type = m_coin.dragType}, {COIN_SIZE, COIN_SIZE}, UiCtlInstanceProc<CCoin>,
+                    &image);
     }
     void OnDragMove(const FrameMsgDragMove & drag) { UiDragSetDropCursor(Id(), drag.result); }
     void OnDragEnd(const FrameMsgDragEnd & end) {
@@ -106,15 +111,15 @@ private:
         if (notify.childCode >= CHILD_GOLD_TEXT && notify.Is<TextDecoded>()) Relayout();
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        msg.size = LayOut(msg.limit.y > 0 ? std::min(msg.limit.y, COIN_SIZE) : COIN_SIZE, nullptr);
+        msg.size = MeasureOrLayOut(msg.limit.y > 0 ? std::min(msg.limit.y, COIN_SIZE) : COIN_SIZE, nullptr);
     }
     void OnSize(const FrameMsgSize & msg) override {
         const f32 rowHeight = std::min(msg.size.y, COIN_SIZE);
-        const Coord2f size = LayOut(rowHeight, nullptr);
+        const Coord2f size = MeasureOrLayOut(rowHeight, nullptr);
         const Coord2f start = {HasStyle(GM_GOLD_LEFT) ? 0 : msg.size.x - size.x, 0};
-        LayOut(rowHeight, &start);
+        MeasureOrLayOut(rowHeight, &start);
     }
-    Coord2f LayOut(f32 rowHeight, const Coord2f * start);  // start null: only measures
+    Coord2f MeasureOrLayOut(f32 rowHeight, const Coord2f * start);  // start null: only measures
 
     void Relayout() { FrameRelayout(Id()); }
 
@@ -123,7 +128,7 @@ private:
     void OnStorageGoldChanged() {
         SetAmount(HasStyle(GM_GOLD_OF_STORAGE) ? ItemCliGetStorageGold() : m_amount);
     }
-    void ShowNumber(u32 text, u32 coin, bool isShown, u32 number);
+    void ShowNumber(u32 textChild, u32 coinChild, bool isShown, u32 number);
 
     u32 m_amount = 0;
 };
@@ -137,7 +142,7 @@ void CGold::OnCreate(FrameParam) {
     for (const u32 code : {CHILD_GOLD_TEXT, CHILD_PLATINUM_TEXT, CHILD_LABEL}) {
         if (code == CHILD_LABEL && !HasStyle(GM_GOLD_ONE_NUMBER)) continue;
         const FrameId text = FrameCreate(Id(), 0, code, CtlTextProc,
-                                         code == CHILD_LABEL ? TextEncode(TEXT_GOLD_AFTER) : nullptr);
+                                         code == CHILD_LABEL ? TextEncode(TEXT_GOLD_SUFFIX) : nullptr);
         CtlTextSetTextFlags(text, GR_FONT_SHADOW);
     }
     for (const u32 code : {CHILD_PLATINUM, CHILD_GOLD}) {
@@ -153,10 +158,10 @@ void CGold::OnCreate(FrameParam) {
                                              : 0);
 }
 
-void CGold::ShowNumber(u32 text, u32 coin, bool isShown, u32 number) {
-    FrameShow(Child(text), isShown);
-    FrameShow(Child(coin), isShown);
-    if (isShown) CtlTextSetCodedText(Child(text), TextEncode(TEXT_NUMBER, {{TEXT_NUM1, number}}));
+void CGold::ShowNumber(u32 textChild, u32 coinChild, bool isShown, u32 number) {
+    FrameShow(Child(textChild), isShown);
+    FrameShow(Child(coinChild), isShown);
+    if (isShown) CtlTextSetCodedText(Child(textChild), TextEncode(TEXT_NUMBER, {{TEXT_NUM1, number}}));
 }
 
 void CGold::SetAmount(u32 amount) {
@@ -174,23 +179,24 @@ void CGold::SetAmount(u32 amount) {
     Relayout();
 }
 
-Coord2f CGold::LayOut(f32 rowHeight, const Coord2f * start) {
-    Coord2f total = {0, rowHeight};
+Coord2f CGold::MeasureOrLayOut(f32 rowHeight, const Coord2f * start) {
+    constexpr bool IS_TEXT = false, IS_COIN = true;
+    Coord2f usedSize = {0, rowHeight};
     const auto addChild = [&](u32 code, bool isCoin) {
         const FrameId child = Child(code);
         if (!child || !FrameIsShown(child)) return;
         const Coord2f size = isCoin ? Coord2f{rowHeight, rowHeight} : FrameCalcSize(child, {0, 0});
-        if (start) FrameSetRect(child, {start->x + total.x, start->y + (rowHeight - size.y) / 2}, size);
-        total.x += size.x;
-        total.y = std::max(total.y, size.y);
+        if (start) FrameSetRect(child, {start->x + usedSize.x, start->y + (rowHeight - size.y) / 2}, size);
+        usedSize.x += size.x;
+        usedSize.y = std::max(usedSize.y, size.y);
     };
-    addChild(CHILD_PLATINUM_TEXT, false);
-    addChild(CHILD_PLATINUM, true);
-    if (total.x > 0) total.x += GAP;
-    addChild(CHILD_GOLD_TEXT, false);
-    addChild(CHILD_GOLD, true);
-    addChild(CHILD_LABEL, false);
-    return total;
+    addChild(CHILD_PLATINUM_TEXT, IS_TEXT);
+    addChild(CHILD_PLATINUM, IS_COIN);
+    if (usedSize.x > 0) usedSize.x += GAP;
+    addChild(CHILD_GOLD_TEXT, IS_TEXT);
+    addChild(CHILD_GOLD, IS_COIN);
+    addChild(CHILD_LABEL, IS_TEXT);
+    return usedSize;
 }
 
 }  // namespace
@@ -208,14 +214,14 @@ public:
     void SetAutoMax(bool isEnabled);
     u32 GetAmount() const { return m_amount; }
     u32 GetMax() const { return m_max; }
-    void SetAmount(u32 amount) { ChangeAmount(amount, false); }
+    void SetAmount(u32 amount) { ChangeAmount(amount, SILENT); }
     void SetMax(u32 max) {
         m_max = max;
-        ChangeAmount(m_amount, false);
+        ChangeAmount(m_amount, SILENT);
     }
     void SetMin(u32 min) {
         m_min = min;
-        ChangeAmount(m_amount, false);
+        ChangeAmount(m_amount, SILENT);
     }
 
 private:
@@ -245,11 +251,19 @@ private:
     }
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnTyped(u32 field);
-    void Step(u32 step, bool isUp);
+    void StepAmount(u32 step, bool isUp);
 
     u32 Clamp(u32 amount) const { return std::max(m_min, std::min(m_max, amount)); }
-    void ChangeAmount(u32 amount, bool notifies);
-    void ShowNumberInField(u32 field, bool isAlwaysWritten);
+    enum Notification : bool {
+        SILENT,
+        NOTIFY_PARENT,
+    };
+    void ChangeAmount(u32 amount, Notification notification);
+    enum WriteMode : bool {
+        WRITE_IF_CHANGED,
+        WRITE_ALWAYS,
+    };
+    void ShowNumberInField(u32 field, WriteMode mode);
     void UpdateMax();
 
     u32 m_amount = 0;
@@ -267,7 +281,7 @@ void CGoldEdit::OnCreate(FrameParam) {
         CtlScrollSetRange(Child(arrows), {0, 1});
     Handle<GoldChanged>(&CGoldEdit::UpdateMax);
     Handle<StorageGoldChanged>(&CGoldEdit::UpdateMax);
-    for (const u32 field : {CHILD_GOLD, CHILD_PLATINUM}) ShowNumberInField(field, true);
+    for (const u32 field : {CHILD_GOLD, CHILD_PLATINUM}) ShowNumberInField(field, WRITE_ALWAYS);
     SetAutoMax(true);
     UpdateMax();
 }
@@ -292,21 +306,21 @@ void CGoldEdit::UpdateMax() {
                                                      : ItemCliGetGold();
     if (max == m_max) return;
     m_max = max;
-    ChangeAmount(m_amount, true);
+    ChangeAmount(m_amount, NOTIFY_PARENT);
     if (!IsDestroyed()) Notify(GoldMaxChanged{});
     if (!IsDestroyed() && max < m_min) Notify(GoldBelowMin{});
 }
 
-void CGoldEdit::ChangeAmount(u32 amount, bool notifies) {
+void CGoldEdit::ChangeAmount(u32 amount, Notification notification) {
     const u32 previousAmount = std::exchange(m_amount, Clamp(amount));
-    for (const u32 field : {CHILD_GOLD, CHILD_PLATINUM}) ShowNumberInField(field, false);
-    if (notifies && m_amount != previousAmount) Notify(GoldTyped{m_amount});
+    for (const u32 field : {CHILD_GOLD, CHILD_PLATINUM}) ShowNumberInField(field, WRITE_IF_CHANGED);
+    if (notification == NOTIFY_PARENT && m_amount != previousAmount) Notify(GoldTyped{m_amount});
 }
 
 // Does not touch a field that already shows the right number, because the player may be typing there.
-void CGoldEdit::ShowNumberInField(u32 field, bool isAlwaysWritten) {
+void CGoldEdit::ShowNumberInField(u32 field, WriteMode mode) {
     const u32 number = field == CHILD_GOLD ? m_amount % GOLD_PER_PLATINUM : m_amount / GOLD_PER_PLATINUM;
-    if (!isAlwaysWritten && m_shownNumbers[field] == number) return;
+    if (mode == WRITE_IF_CHANGED && m_shownNumbers[field] == number) return;
     m_shownNumbers[field] = number;
     char16_t text[16];
     StrPrintf(text, ArrayLength(text), u"%u", number);
@@ -317,25 +331,25 @@ void CGoldEdit::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.Is<EditChanged>()) OnTyped(notify.childCode);
     if (notify.Is<EditEnter>() || notify.Is<EditEscape>()) Forward(notify);
     if (const auto * arrows = notify.As<ScrollStepped>())
-        Step(notify.childCode == CHILD_GOLD_ARROWS ? 1 : GOLD_PER_PLATINUM, arrows->lines < 0);
+        StepAmount(notify.childCode == CHILD_GOLD_ARROWS ? 1 : GOLD_PER_PLATINUM, arrows->lines < 0);
 }
 
 void CGoldEdit::OnTyped(u32 field) {
     char16_t text[8];
     CtlEditGetText(Child(field), text, ArrayLength(text));
-    const u32 typed = StrToUnsigned(text);
-    const u32 amount = field == CHILD_GOLD ? typed + m_amount / GOLD_PER_PLATINUM * GOLD_PER_PLATINUM
-                                           : typed * GOLD_PER_PLATINUM + m_amount % GOLD_PER_PLATINUM;
-    if (amount != Clamp(amount)) return ShowNumberInField(field, true);
-    m_shownNumbers[field] = text[0] == '0' && text[1] ? ~0u : typed;  // replaces "05" by "5"
-    ChangeAmount(amount, true);
+    const u32 typedNumber = StrToUnsigned(text);
+    const u32 amount = field == CHILD_GOLD ? typedNumber + m_amount / GOLD_PER_PLATINUM * GOLD_PER_PLATINUM
+                                           : typedNumber * GOLD_PER_PLATINUM + m_amount % GOLD_PER_PLATINUM;
+    if (amount != Clamp(amount)) return ShowNumberInField(field, WRITE_ALWAYS);
+    m_shownNumbers[field] = text[0] == '0' && text[1] ? ~0u : typedNumber;  // replaces "05" by "5"
+    ChangeAmount(amount, NOTIFY_PARENT);
 }
 
-void CGoldEdit::Step(u32 step, bool isUp) {
+void CGoldEdit::StepAmount(u32 step, bool isUp) {
     if (isUp)
-        ChangeAmount(m_amount + step < m_amount ? m_max : m_amount + step, true);
+        ChangeAmount(m_amount + step < m_amount ? m_max : m_amount + step, NOTIFY_PARENT);
     else if (m_amount >= step)
-        ChangeAmount(m_amount - step, true);
+        ChangeAmount(m_amount - step, NOTIFY_PARENT);
 }
 
 }  // namespace

@@ -73,14 +73,14 @@ private:
 };
 
 void CItemSplit::OnCreate(FrameParam param) {
-    constexpr u32 DIGITS = 7;
+    constexpr u32 MAX_DIGITS = 7;
     if (!VERIFY(param.Is<GmSplit>())) return;
     const auto & split = *param.As<GmSplit>();
     m_item = split.item;
     if (!CreateChildren(CHILDREN, u"GmItemSplit")) return;
     CtlTextMlSetCodedText(Child(CHILD_PROMPT), split.title);
     CtlBtnSetCodedText(Child(CHILD_OK), split.button);
-    CtlEditSetMaxChars(Child(CHILD_VALUE), DIGITS + 1);
+    CtlEditSetMaxChars(Child(CHILD_VALUE), MAX_DIGITS + 1);
     CtlScrollSetRange(Child(CHILD_ARROWS), {0, 1});
     Listen<ItemRemoved>(&CItemSplit::OnItemRemoved);
     Listen<ItemChanged>(&CItemSplit::OnItemChanged);
@@ -118,8 +118,8 @@ void CItemSplit::SetValue(u32 value) {
 void CItemSplit::OnTyped() {
     char16_t text[16];
     CtlEditGetText(Child(CHILD_VALUE), text, ArrayLength(text));
-    const u32 typed = StrToUnsigned(text);
-    SetValue(typed > m_max ? m_value : typed);
+    const u32 typedValue = StrToUnsigned(text);
+    SetValue(typedValue > m_max ? m_value : typedValue);
 }
 
 void CItemSplit::OnOk() {

@@ -86,7 +86,7 @@ class CInvAllBags final : public UiCtlInstance {
 
 class CInvExtraBag final : public UiCtlInstance {
     enum ChildCode : u32 {
-        CHILD_ALL,
+        CHILD_TAKE_ALL,
         CHILD_FIRST_SLOT
     };
     static constexpr u32 COLUMNS = 4;
@@ -103,9 +103,9 @@ class CInvExtraBag final : public UiCtlInstance {
             m_slots.push_back(slot);
             if (item) ++m_itemCount;
         }
-        FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_ALL, UiCtlBtnProc, TextEncode(TEXT_TAKE_ALL));
-        HandleChild(CHILD_ALL, &CInvExtraBag::TakeAll);
-        Listen<ItemRemoved>(&CInvExtraBag::OnRemoved);
+        FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_TAKE_ALL, UiCtlBtnProc, TextEncode(TEXT_TAKE_ALL));
+        HandleChild(CHILD_TAKE_ALL, &CInvExtraBag::TakeAllItems);
+        Listen<ItemRemoved>(&CInvExtraBag::OnItemRemoved);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         const usize rows = std::max<usize>(1, (m_slots.size() + COLUMNS - 1) / COLUMNS);
@@ -117,12 +117,12 @@ class CInvExtraBag final : public UiCtlInstance {
                          {SLOT_SPACING.x * static_cast<f32>(i % COLUMNS),
                           msg.size.y - INV_SLOT_SIZE.y - SLOT_SPACING.y * static_cast<f32>(i / COLUMNS)},
                          INV_SLOT_SIZE);
-        FrameSetRect(Child(CHILD_ALL), {0, 0}, {msg.size.x, BTN_HEIGHT});
+        FrameSetRect(Child(CHILD_TAKE_ALL), {0, 0}, {msg.size.x, BTN_HEIGHT});
     }
-    void TakeAll() {
+    void TakeAllItems() {
         if (m_itemCount) ItemCliAcceptAuxItems();
     }
-    void OnRemoved(const ItemRemoved & removed) {
+    void OnItemRemoved(const ItemRemoved & removed) {
         for (const FrameId slot : m_slots)
             if (removed.item && InvSlotGetItem(slot) == removed.item) {
                 InvSlotSetItem(slot, 0);

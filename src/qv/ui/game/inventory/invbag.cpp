@@ -55,29 +55,29 @@ class CInvBag final : public UiCtlInstance {
         return inventory == ItemCliInventoryGetPlayer() && bag == m_bag;
     }
 
-    void ShowName();
-    void Resize();
-    void ShowSlot(u32 slotIndex);
-    void ShowAllSlots() {
-        for (u32 slotIndex = 0; slotIndex < m_slots.size(); ++slotIndex) ShowSlot(slotIndex);
+    void ShowBagName();
+    void UpdateSlotCount();
+    void RefreshSlot(u32 slotIndex);
+    void RefreshAllSlots() {
+        for (u32 slotIndex = 0; slotIndex < m_slots.size(); ++slotIndex) RefreshSlot(slotIndex);
     }
     template <class Function>
-    void ForSlotsOfItem(u32 item, Function function) {
+    void ForEachSlotWithItem(u32 item, Function function) {
         for (u32 slotIndex = 0; slotIndex < m_slots.size(); ++slotIndex)
             if (item && InvSlotGetItem(m_slots[slotIndex]) == item) function(slotIndex);
     }
 
     void OnItemPlaced(const ItemPlaced & event) {
-        if (IsThisBag(event.inventory, event.bag)) ShowSlot(event.slot);
+        if (IsThisBag(event.inventory, event.bag)) RefreshSlot(event.slot);
     }
     void OnItemRemoved(const ItemRemoved & event) {
-        if (IsThisBag(event.inventory, event.bag)) ShowSlot(event.slot);
+        if (IsThisBag(event.inventory, event.bag)) RefreshSlot(event.slot);
     }
     void OnBagReplaced(const BagReplaced & event) {
-        if (IsThisBag(event.inventory, event.bag)) ShowAllSlots();
+        if (IsThisBag(event.inventory, event.bag)) RefreshAllSlots();
     }
     void OnBagResized(const BagResized & event) {
-        if (IsThisBag(event.inventory, event.bag)) Resize();
+        if (IsThisBag(event.inventory, event.bag)) UpdateSlotCount();
     }
     void OnBagsSwapped(const BagsSwapped & event) {
         if (IsThisBag(event.inventory, event.bag) || IsThisBag(event.inventory, event.otherBag))
@@ -87,13 +87,13 @@ class CInvBag final : public UiCtlInstance {
         if (IsThisBag(event.inventory, event.bag)) FrameDestroy(Id());
     }
     void OnItemChanged(const ItemChanged & event) {
-        ForSlotsOfItem(event.item, [&](u32 slotIndex) { ShowSlot(slotIndex); });
+        ForEachSlotWithItem(event.item, [&](u32 slotIndex) { RefreshSlot(slotIndex); });
     }
     void OnTradeItemAdded(const TradeItemAdded & event) {
-        ForSlotsOfItem(event.item, [&](u32 slotIndex) { InvSlotSetOffered(m_slots[slotIndex], true); });
+        ForEachSlotWithItem(event.item, [&](u32 slotIndex) { InvSlotSetOffered(m_slots[slotIndex], true); });
     }
     void OnTradeItemRemoved(const TradeItemRemoved & event) {
-        ForSlotsOfItem(event.item, [&](u32 slotIndex) { InvSlotSetOffered(m_slots[slotIndex], false); });
+        ForEachSlotWithItem(event.item, [&](u32 slotIndex) { InvSlotSetOffered(m_slots[slotIndex], false); });
     }
     void OnPrefFlag(const PrefMsgFlag & event) {
         if (event.pref != PREF_FLAG_BAGS_RARITY) return;
@@ -115,8 +115,8 @@ void CInvBag::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<u32>())) return;
     m_bag = *param.As<u32>();
     FrameIgnoreMouse(Id());
-    Resize();
-    ShowName();
+    UpdateSlotCount();
+    ShowBagName();
     Handle<InvBagAddItem>(&CInvBag::OnAddItem);
     Listen<ItemPlaced>(&CInvBag::OnItemPlaced);
     Listen<ItemRemoved>(&CInvBag::OnItemRemoved);
@@ -131,24 +131,24 @@ void CInvBag::OnCreate(FrameParam param) {
     if (!HasStyle(INV_BAG_NO_FRAME)) FrameSubclass(Id(), UiCtlTitledPanelProc);
 }
 
-void CInvBag::ShowName() {
+void CInvBag::ShowBagName() {
     if (!ItemCliBagSlotIsCarried(m_bag)) return;
     const CodedChar * const name = ItemCliGetName(ItemCliGetBagContainer(m_bag));
     if (!name) return;
     FrameSetTitle(Id(), name);
 }
 
-void CInvBag::Resize() {
-    const usize size = GetItems().size();
-    for (; m_slots.size() > size; m_slots.pop_back()) FrameDestroy(m_slots.back());
-    while (m_slots.size() < size)
+void CInvBag::UpdateSlotCount() {
+    const usize slotCount = GetItems().size();
+    for (; m_slots.size() > slotCount; m_slots.pop_back()) FrameDestroy(m_slots.back());
+    while (m_slots.size() < slotCount)
         m_slots.push_back(
             FrameCreate(Id(), 0, CHILD_FIRST_SLOT + static_cast<u32>(m_slots.size()), InvSlotProc));
-    ShowAllSlots();
+    RefreshAllSlots();
     FrameRelayout(Id());
 }
 
-void CInvBag::ShowSlot(u32 slotIndex) {
+void CInvBag::RefreshSlot(u32 slotIndex) {
     constexpr InvSlotFlags FLAGS =
         INV_SLOT_TAKES_EMPTY_BAGS | INV_SLOT_TAKES_ITEMS | INV_SLOT_REFUSES_EQUIPPED | INV_SLOT_COUNT;
     if (slotIndex >= m_slots.size() || slotIndex >= GetItems().size()) return;
@@ -161,12 +161,12 @@ void CInvBag::ShowSlot(u32 slotIndex) {
 // --- layout
 
 CInvBag::SlotGrid CInvBag::GetGrid(f32 width) const {
-    u32 columns = MIN_COLUMNS, slotsBefore = 0;
+    u32 columns = MIN_COLUMNS, previousSlotCount = 0;
     if (HasStyle(INV_BAG_FITS_WIDTH))
         columns = std::max(columns, static_cast<u32>(std::max(width, 0.0f) / SLOT_SPACING.x));
     if (HasStyle(INV_BAG_CONTINUES))
-        for (u32 bag = 0; bag < m_bag; ++bag) slotsBefore += ItemCliGetBagSize(bag);
-    return {columns, slotsBefore % columns};
+        for (u32 bag = 0; bag < m_bag; ++bag) previousSlotCount += ItemCliGetBagSize(bag);
+    return {columns, previousSlotCount % columns};
 }
 
 void CInvBag::OnSize(const FrameMsgSize & msg) {
@@ -183,13 +183,15 @@ void CInvBag::OnSize(const FrameMsgSize & msg) {
 }
 
 void CInvBag::OnMeasure(FrameMsgMeasure & msg) {
+    constexpr f32 BORDERS = 6;  // both sides
     const SlotGrid grid = GetGrid(msg.limit.x);
     const u32 count = static_cast<u32>(m_slots.size()),
               slotsInFirstRow = grid.firstColumn ? grid.columns - grid.firstColumn : 0;
     const u32 rows =
         count > slotsInFirstRow ? (count - slotsInFirstRow + grid.columns - 1) / grid.columns : 0;
-    msg.size.x = SLOT_SPACING.x * static_cast<f32>(grid.columns) + 6;
-    msg.size.y = rows ? SLOT_SPACING.y * static_cast<f32>(rows) + (HasStyle(INV_BAG_CONTINUES) ? 0 : 6) : 1;
+    msg.size.x = SLOT_SPACING.x * static_cast<f32>(grid.columns) + BORDERS;
+    msg.size.y =
+        rows ? SLOT_SPACING.y * static_cast<f32>(rows) + (HasStyle(INV_BAG_CONTINUES) ? 0 : BORDERS) : 1;
 }
 
 // --- input
@@ -232,12 +234,12 @@ void CInvBag::UseItem(u32 item, FrameId slot) {
     } else if (data.type == ITEM_TYPE_UPGRADE) {
         InvSlotBeginUse(slot, GM_DRAG_UPGRADE, LoadCursor(INV_CURSOR_UPGRADE));
     } else if (data.type == ITEM_TYPE_DYE) {
-        const HandleOwner<HGrTexture> flask =
+        const HandleOwner<HGrTexture> cursor =
             LoadCursor(INV_CURSOR_DYE, GR_TEXTURE_BLIT_SOURCE | GR_TEXTURE_ENABLE_MODIFICATION);
         if (!ConstItemColorIsIdentity(data.color, data.flags))
-            GrTextureAdjustColor(flask, ConstItemColorGetShift(data.color, data.flags));
+            GrTextureAdjustColor(cursor, ConstItemColorGetShift(data.color, data.flags));
         UiPlaySound(SOUND_DYE);
-        InvSlotBeginUse(slot, GM_DRAG_USE_DYE, flask);
+        InvSlotBeginUse(slot, GM_DRAG_USE_DYE, cursor);
     } else if (data.type == ITEM_TYPE_TARGET) {
         InvSlotBeginUse(slot, GM_DRAG_TARGET, LoadCursor(INV_CURSOR_DYE));
     } else if (data.type == ITEM_TYPE_TOOL) {

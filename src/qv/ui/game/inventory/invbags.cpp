@@ -36,7 +36,7 @@ class CTrash final : public UiCtlInstance {
         if (draw.Has(FRAME_LAYER_IMAGE)) UiArtDraw(Id(), draw.client, INV_ART_TRASH, FRAME_LAYER_IMAGE);
     }
 
-    static bool Accepts(const FrameDrag & drag) {
+    static bool CanDestroy(const FrameDrag & drag) {
         if (drag.type == GM_DRAG_ITEM) return true;
         u32 itemsInside = 0;
         return drag.type == GM_DRAG_BAG &&
@@ -44,25 +44,25 @@ class CTrash final : public UiCtlInstance {
                !itemsInside;
     }
     void OnDragOver(FrameMsgDragOver & drag) {
-        drag.result = Accepts(drag) ? GM_DROP_DESTROY : GM_DROP_REFUSED;
+        drag.result = CanDestroy(drag) ? GM_DROP_DESTROY : GM_DROP_REFUSED;
     }
     void OnDrop(const FrameMsgDrop & drag) {
         constexpr TextId TEXT_DESTROY{793};
         const u32 item = static_cast<u32>(drag.data);
-        if (!Accepts(drag) || !ItemCliValidate(item)) return;
+        if (!CanDestroy(drag) || !ItemCliValidate(item)) return;
         const CodedChar * const name = ItemCliFormatQuantity(ItemCliGetName(item), ItemCliGetQuantity(item));
-        const FrameId box =
+        const FrameId dialog =
             UiMessageCreate(Id(), CHILD_CONFIRM, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_WARNING,
                             TextEncode(TEXT_DESTROY, {{TEXT_CODED1, name}}));
-        DlgMsgSetBtnText(box, DLGMSG_BTN_YES, TextEncode(TEXT_OK));
-        DlgMsgSetBtnText(box, DLGMSG_BTN_NO, TextEncode(TEXT_CANCEL));
-        FrameSetUserData(box, item);
+        DlgMsgSetBtnText(dialog, DLGMSG_BTN_YES, TextEncode(TEXT_OK));
+        DlgMsgSetBtnText(dialog, DLGMSG_BTN_NO, TextEncode(TEXT_CANCEL));
+        FrameSetUserData(dialog, item);
     }
     void DestroyItem() { ItemCliDestroyItem(static_cast<u32>(FrameGetUserData(Child(CHILD_CONFIRM)))); }
     template <class Event>
     void OnItemRemoved(const Event & removed) {  // its id can be reused: never destroy another item
-        const FrameId box = Child(CHILD_CONFIRM);
-        if (box && FrameGetUserData(box) == removed.item) FrameDestroy(box);
+        const FrameId dialog = Child(CHILD_CONFIRM);
+        if (dialog && FrameGetUserData(dialog) == removed.item) FrameDestroy(dialog);
     }
 };
 
@@ -97,13 +97,13 @@ private:
         }
     }
     void Refresh() {
-        constexpr InvSlotKind KINDS[BAG_COUNT] = {INV_SLOT_BACKPACK, INV_SLOT_POUCH, INV_SLOT_BAG,
-                                                  INV_SLOT_BAG, INV_SLOT_POUCH};
+        constexpr InvSlotKind EMPTY_SLOT_KINDS[BAG_COUNT] = {INV_SLOT_BACKPACK, INV_SLOT_POUCH, INV_SLOT_BAG,
+                                                             INV_SLOT_BAG, INV_SLOT_POUCH};
         for (u32 bag = 0; bag < BAG_COUNT; ++bag) {
             InvSlotSetItem(Child(bag), ItemCliGetBagContainer(bag));
             InvSlotSetFlags(Child(bag),
                             INV_SLOT_TAKES_EMPTY_BAGS | INV_SLOT_TAKES_FULL_BAGS | INV_SLOT_TAKES_ITEMS);
-            InvSlotSetKind(Child(bag), bag == m_openBag ? INV_SLOT_OPEN_BAG : KINDS[bag]);
+            InvSlotSetKind(Child(bag), bag == m_openBag ? INV_SLOT_OPEN_BAG : EMPTY_SLOT_KINDS[bag]);
         }
     }
 

@@ -23,7 +23,7 @@ public:
         if (GetSavedBag() < CARRIED_BAGS) ShowBag(GetSavedBag());
     }
     void OpenBag(u32 bag) {
-        if (!HasAllBags()) ShowBag(bag);
+        if (!AreAllBagsOpen()) ShowBag(bag);
     }
 
 private:
@@ -50,7 +50,7 @@ private:
     void OnDrop(const FrameMsgDrop &) {}  // the storage window withdraws the gold
 
     // --- open bag
-    bool HasAllBags() const {  // the window with all bags is open
+    bool AreAllBagsOpen() const {  // the window with all bags is open
         IsAllBagsWindowOpen query;
         FrameNotify(Id(), query);
         return query.answer;
@@ -101,7 +101,7 @@ void CInventory::OnCreate(FrameParam) {
     Listen<BagRemoved>(&CInventory::OnBagRemoved);
     for (u32 bag = 0; bag < BAG_KEYS; ++bag)
         FrameRegisterKey(Id(), CONST_KEY_BAG1 + bag, FRAME_KEY_ANY_MODIFIERS);
-    if (HasAllBags())
+    if (AreAllBagsOpen())
         ShowBag(BAG_EQUIPMENT);
     else if (GetSavedBag() < CARRIED_BAGS)
         ShowBag(GetSavedBag());
@@ -120,8 +120,8 @@ bool CInventory::IsBagBesideEquipment() const {
 void CInventory::OnLayout(GmDockLayout & layout) {
     constexpr f32 SEPARATOR_SPACING = 2, SPACING = 5, BAG_MARGIN = 8;
     const bool hasBag = m_openBag < ITEM_BAGS && Child(m_openBag),
-               isBeside = hasBag && IsBagBesideEquipment();
-    if (isBeside) {
+               isBagBeside = hasBag && IsBagBesideEquipment();
+    if (isBagBeside) {
         layout.Add(Child(m_openBag), GM_DOCK_RIGHT_TOP);
         layout.AddSpace(BAG_MARGIN, FRAME_MARGIN_RIGHT);
     }
@@ -132,7 +132,7 @@ void CInventory::OnLayout(GmDockLayout & layout) {
     layout.Add(Child(CHILD_EQUIPMENT), GM_DOCK_TOP);
     layout.AddSpace(SPACING, FRAME_MARGIN_TOP);
     layout.Add(Child(CHILD_BAGS), GM_DOCK_TOP);
-    if (!hasBag || isBeside) return;
+    if (!hasBag || isBagBeside) return;
     layout.AddSpace(BAG_MARGIN, FRAME_MARGIN_TOP);
     layout.Add(Child(m_openBag), GM_DOCK_TOP);
 }
@@ -159,14 +159,14 @@ void CInventory::ShowBag(u32 bag) {
     else
         FrameCreate(Id(), FRAME_STYLE_SIZED, bag, InvBagProc, &bag);
     SetOpenBag(bag);
-    if (!HasAllBags()) PrefSetValue(PREF_VALUE_INVENTORY_BAG, bag + 1);
+    if (!AreAllBagsOpen()) PrefSetValue(PREF_VALUE_INVENTORY_BAG, bag + 1);
     Notify(BagChosen{bag});
 }
 
 // Hides the source bag of the drag: destroying it would cancel the drag.
 void CInventory::OnBagHeldOver(const BagHeldOver & held) {
     const u32 bag = held.bag;
-    if (bag == m_openBag || !ItemCliGetBagContainer(bag) || HasAllBags()) return;
+    if (bag == m_openBag || !ItemCliGetBagContainer(bag) || AreAllBagsOpen()) return;
     if (m_openBag < ITEM_BAGS && Child(m_openBag)) FrameShow(Child(m_openBag), false);
     m_openBag = ITEM_BAGS;
     ShowBag(bag);

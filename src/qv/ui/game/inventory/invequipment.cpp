@@ -36,7 +36,7 @@ enum ChildCode : u32 {
 constexpr u32 SlotCode(u32 slot) { return CHILD_FIRST_SLOT + slot; }
 constexpr u32 DisplayCode(u32 piece) { return CHILD_FIRST_DISPLAY + piece; }
 constexpr u32 PIECES[DISPLAY_PIECES] = {DISPLAY_CAPE, DISPLAY_HEAD, DISPLAY_COSTUME, DISPLAY_COSTUME_HEAD};
-constexpr u32 BTN = CTLBTN_STYLE_PLAIN;
+constexpr u32 PLAIN_BUTTON = CTLBTN_STYLE_PLAIN;
 constexpr UiChild CHILDREN[] = {
     {CHILD_DOLL, u"Doll", GmAgentDollProc},
     {SlotCode(EQUIP_MAIN_HAND), u"PrimaryHand", InvSlotProc},
@@ -49,7 +49,7 @@ constexpr UiChild CHILDREN[] = {
     {SlotCode(EQUIP_COSTUME), u"Costume1", InvSlotProc},
     {SlotCode(EQUIP_COSTUME_HEAD), u"Costume2", InvSlotProc},
     {CHILD_CAPE, u"Cape", InvSlotProc},
-    {CHILD_WEAPON_SETS, u"ConfigEquipSets", UiCtlBtnProc, TextId{1160}, BTN, UI_BTN_LIGHT},
+    {CHILD_WEAPON_SETS, u"ConfigEquipSets", UiCtlBtnProc, TextId{1160}, PLAIN_BUTTON, UI_BTN_LIGHT},
     {CHILD_GOLD, u"Gold", GmGoldProc, TEXT_EMPTY, GM_GOLD_OF_CHARACTER | GM_GOLD_LEFT},
     {DisplayCode(DISPLAY_CAPE), u"VisCape", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[0]},
     {DisplayCode(DISPLAY_HEAD), u"VisHelm", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[1]},
@@ -57,7 +57,7 @@ constexpr UiChild CHILDREN[] = {
     {DisplayCode(DISPLAY_COSTUME_HEAD), u"VisCostume2", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[3]},
     {CHILD_TEMPLATES, u"SaveLoad", TmplMenuProc},
     // Must be last: only for PvP.
-    {CHILD_PVP_ITEMS, u"PvpItem", UiCtlBtnProc, TextId{50515}, BTN, UI_BTN_LIGHT},
+    {CHILD_PVP_ITEMS, u"PvpItem", UiCtlBtnProc, TextId{50515}, PLAIN_BUTTON, UI_BTN_LIGHT},
 };
 constexpr InvSlotKind EMPTY_KINDS[ITEM_EQUIP_SLOTS] = {
     INV_SLOT_MAIN_HAND, INV_SLOT_OFF_HAND, INV_SLOT_CHEST,   INV_SLOT_LEGS,        INV_SLOT_HEAD,
@@ -80,14 +80,14 @@ private:
         if (m_agent) query.agent = m_agent;
     }
 
-    void ShowSlot(u32 slot);
-    void ShowItem(u32 item);
-    void OnItemEquipped(const ItemEquipped & event) { ShowItem(event.item); }
-    void OnItemUnequipped(const ItemUnequipped & event) { ShowItem(event.item); }
-    void OnItemChanged(const ItemChanged & event) { ShowItem(event.item); }
-    void ShowCape();
+    void RefreshSlot(u32 slot);
+    void RefreshSlotsWithItem(u32 item);
+    void OnItemEquipped(const ItemEquipped & event) { RefreshSlotsWithItem(event.item); }
+    void OnItemUnequipped(const ItemUnequipped & event) { RefreshSlotsWithItem(event.item); }
+    void OnItemChanged(const ItemChanged & event) { RefreshSlotsWithItem(event.item); }
+    void RefreshCape();
     void OnGuildStatus(const GuildStatusChanged & event) {
-        if (!event.guild || event.guild == GuildCliGetPlayerGuildId()) ShowCape();
+        if (!event.guild || event.guild == GuildCliGetPlayerGuildId()) RefreshCape();
     }
 
     u32 m_agent = 0;
@@ -102,8 +102,8 @@ void CInvEquipment::OnCreate(FrameParam) {
     Listen<ItemEquipped>(&CInvEquipment::OnItemEquipped);
     Listen<ItemUnequipped>(&CInvEquipment::OnItemUnequipped);
     Listen<ItemChanged>(&CInvEquipment::OnItemChanged);
-    Listen<GuildLoaded>(&CInvEquipment::ShowCape);
-    Listen<GuildCleared>(&CInvEquipment::ShowCape);
+    Listen<GuildLoaded>(&CInvEquipment::RefreshCape);
+    Listen<GuildCleared>(&CInvEquipment::RefreshCape);
     Listen<GuildStatusChanged>(&CInvEquipment::OnGuildStatus);
     TmplMenuSetType(Child(CHILD_TEMPLATES), TEMPLATE_EQUIPMENT);
     FrameSetTipPlacement(Child(CHILD_CAPE), FRAME_TIP_TOP | FRAME_TIP_LEFT,
@@ -111,9 +111,9 @@ void CInvEquipment::OnCreate(FrameParam) {
     FrameShow(Child(CHILD_TEMPLATES), CharCliPlayerIsPvp());
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
         InvSlotSetEquipMask(Child(SlotCode(slot)), 1u << slot);
-        ShowSlot(slot);
+        RefreshSlot(slot);
     }
-    ShowCape();
+    RefreshCape();
 }
 
 void CInvEquipment::SetAgent(u32 agent) {
@@ -122,14 +122,14 @@ void CInvEquipment::SetAgent(u32 agent) {
                            SlotCode(EQUIP_COSTUME_HEAD), DisplayCode(DISPLAY_HEAD),
                            DisplayCode(DISPLAY_COSTUME), DisplayCode(DISPLAY_COSTUME_HEAD)})
         FrameShow(Child(code), !IsHero());
-    ShowCape();
-    for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) ShowSlot(slot);
+    RefreshCape();
+    for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) RefreshSlot(slot);
     GmAgentDollSetAgent(Child(CHILD_DOLL), m_agent);
     TmplMenuSetAgent(Child(CHILD_TEMPLATES), m_agent);
     FrameContentClear(Id());
 }
 
-void CInvEquipment::ShowSlot(u32 slot) {
+void CInvEquipment::RefreshSlot(u32 slot) {
     const u32 inventory = GmItemAgentGetInventory(m_agent);
     const FrameId frame = Child(SlotCode(slot));
     const bool isWeapon = (1u << slot & EQUIP_MASK_WEAPONS) != 0;
@@ -145,15 +145,15 @@ void CInvEquipment::ShowSlot(u32 slot) {
 }
 
 // Refreshes the slot that shows the item, and the slot that it is in now.
-void CInvEquipment::ShowItem(u32 item) {
+void CInvEquipment::RefreshSlotsWithItem(u32 item) {
     const u32 inventory = GmItemAgentGetInventory(m_agent);
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot)
         if (InvSlotGetItem(Child(SlotCode(slot))) == item ||
             (inventory && ItemCliInventoryGetEquipped(inventory, slot, nullptr) == item))
-            ShowSlot(slot);
+            RefreshSlot(slot);
 }
 
-void CInvEquipment::ShowCape() {
+void CInvEquipment::RefreshCape() {
     constexpr u32 STATUS_HAS_TABARD = 20;
     constexpr TextId TEXT_CAPE{804}, TEXT_NO_CAPE{805};
     const u32 guild = GuildCliGetPlayerGuildId();

@@ -41,7 +41,7 @@ GmDrop GetSalvageDropResult(u32 item, u32 tool) {
     return yieldsUpgrades ? GM_DROP_SALVAGE : GM_DROP_SALVAGE_MATERIALS;
 }
 
-bool FitsUpgrade(u32 item, u32 component) {
+bool CanAttachUpgrade(u32 item, u32 component) {
     return !ItemCliIsOperationPending() && ItemCliComponentFits(item, component) &&
            (!(ItemCliGetData(component).flags & PVP_INSCRIPTION) ||
             ItemCliGetData(item).flags & ITEM_TAKES_INSCRIPTIONS);
@@ -116,8 +116,8 @@ private:
     InvSlotKind m_kind = INV_SLOT_BARE;
     u32 m_equipMask = 0;
     u32 m_item = 0;
-    u32 m_heldItem = 0;      // the last item that was dragged over the slot
-    bool m_isInUse = false;  // dragged, or used on another item
+    u32 m_draggedOverItem = 0;  // the last item that was dragged over the slot
+    bool m_isInUse = false;     // dragged, or used on another item
     bool m_isOffered = false;
     bool m_isHovered = false;
 };
@@ -139,7 +139,7 @@ void CInvSlot::OnCreate(FrameParam) {
 void CInvSlot::SetItem(u32 item) {
     if (m_item == item) return;
     m_item = item;
-    m_heldItem = 0;
+    m_draggedOverItem = 0;
     GmItemImageSetItem(Id(), m_item);
     Refresh();
     UpdateCursor();
@@ -155,8 +155,8 @@ void CInvSlot::Refresh() {
                        {INV_SLOT_TIP_BESIDE, GM_ITEM_IMAGE_TIP_BESIDE},
                        {INV_SLOT_HIGHLIGHT, GM_ITEM_IMAGE_HIGHLIGHT}};
     GmItemImageFlags flags = GM_ITEM_IMAGE_PLAIN;
-    for (const auto & row : IMAGE_FLAGS)
-        if (m_flags & row.slot) flags = flags | row.image;
+    for (const auto & mapping : IMAGE_FLAGS)
+        if (m_flags & mapping.slot) flags = flags | mapping.image;
     if (m_isHovered) flags = flags | GM_ITEM_IMAGE_HIGHLIGHT;
     if (IsDimmed())
         flags = flags | GM_ITEM_IMAGE_DRAGGED;
@@ -266,7 +266,7 @@ GmDrop CInvSlot::GetDropResult(const FrameDrag & drag) const {
     }
     if (!m_item || m_item == item) return GM_DROP_REFUSED;
     switch (drag.type) {  // used on the item in this slot
-    case GM_DRAG_UPGRADE: return FitsUpgrade(m_item, item) ? GM_DROP_UPGRADE : GM_DROP_REFUSED;
+    case GM_DRAG_UPGRADE: return CanAttachUpgrade(m_item, item) ? GM_DROP_UPGRADE : GM_DROP_REFUSED;
     case GM_DRAG_USE_DYE: return GmDyeCanDye(m_item) ? GM_DROP_DYE : GM_DROP_REFUSED;
     case GM_DRAG_KIT: return GM_DROP_KIT;
     case GM_DRAG_SALVAGE: return GetSalvageDropResult(m_item, item);
@@ -289,12 +289,13 @@ void CInvSlot::OnDragTarget(const FrameMsgDragTarget & target) {
 void CInvSlot::OnDragOver(FrameMsgDragOver & drag) {
     drag.result = GetDropResult(drag);
     if (!drag.result && CanOpenBag(drag)) drag.result = GM_DROP_OPEN_BAG;
-    if (IsItemDrag(drag)) m_heldItem = static_cast<u32>(drag.data);
+    if (IsItemDrag(drag)) m_draggedOverItem = static_cast<u32>(drag.data);
     SetHovered(drag.result != GM_DROP_REFUSED);
 }
 
 void CInvSlot::OnTimer(const FrameMsgTimer &) {
-    if (!IsEquipmentPack() || !m_heldItem || ItemCliIsEquippable(m_heldItem)) Notify(InvSlotHeldOver{});
+    if (!IsEquipmentPack() || !m_draggedOverItem || ItemCliIsEquippable(m_draggedOverItem))
+        Notify(InvSlotHeldOver{});
 }
 
 void CInvSlot::OnDrop(const FrameMsgDrop & drag) {

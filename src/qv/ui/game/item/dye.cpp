@@ -78,19 +78,19 @@ private:
         return (drag.type == GM_DRAG_ITEM || drag.type == GM_DRAG_DYE) &&
                ItemCliGetDyeColor(static_cast<u32>(drag.data)) != ITEM_NO_DYE_COLOR;
     }
-    void Highlight(bool isHighlighted) {
+    void SetHighlighted(bool isHighlighted) {
         GmItemImageSetFlags(Id(), isHighlighted ? GM_ITEM_IMAGE_NO_TIP | GM_ITEM_IMAGE_HIGHLIGHT
                                                 : GM_ITEM_IMAGE_NO_TIP);
     }
     void OnDragOver(FrameMsgDragOver & drag) {
         drag.result = IsDye(drag) ? GM_DROP_PLACE : GM_DROP_REFUSED;
-        Highlight(drag.result != GM_DROP_REFUSED);
+        SetHighlighted(drag.result != GM_DROP_REFUSED);
     }
     void OnDragTarget(const FrameMsgDragTarget & target) {
-        if (!target.isTarget) Highlight(false);
+        if (!target.isTarget) SetHighlighted(false);
     }
     void OnDrop(const FrameMsgDrop & drop) {
-        Highlight(false);
+        SetHighlighted(false);
         if (IsDye(drop)) Notify(DyeSlotChanged{static_cast<u32>(drop.data)});
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
@@ -165,16 +165,16 @@ private:
             if (slot != dyedSlot) GmDollSetItem(Id(), isShown && !isHidden ? item : 0, slot, 0);
         }
     }
-    static bool Accepts(const FrameDrag & drag) {
+    static bool CanPreview(const FrameDrag & drag) {
         const u32 item = static_cast<u32>(drag.data);
         return drag.type == GM_DRAG_ITEM && GmDyeCanDye(item) &&
                ItemCliTypeGetEquipSlot(ItemCliGetData(item).type) < ITEM_EQUIP_SLOTS;
     }
     void OnDragOver(FrameMsgDragOver & drag) {
-        drag.result = Accepts(drag) ? GM_DROP_PLACE : GM_DROP_REFUSED;
+        drag.result = CanPreview(drag) ? GM_DROP_PLACE : GM_DROP_REFUSED;
     }
     void OnDrop(const FrameMsgDrop & drop) {
-        if (Accepts(drop)) Notify(PreviewItemChanged{static_cast<u32>(drop.data)});
+        if (CanPreview(drop)) Notify(PreviewItemChanged{static_cast<u32>(drop.data)});
     }
     void OnItemRemoved(const ItemRemoved & removed) {
         if (m_item && removed.item == m_item) Notify(PreviewItemChanged{0});
@@ -184,16 +184,17 @@ private:
 };
 
 void CDyePreview::SetItem(u32 item, u32 mix) {
-    constexpr u32 VIEWS[ITEM_EQUIP_SLOTS] = {7, 8, 9, 10, 11, 12, 13, 9, 11};
+    constexpr u32 DOLL_VIEWS[ITEM_EQUIP_SLOTS] = {7, 8, 9, 10, 11, 12, 13, 9, 11};
+    constexpr bool CAN_TURN = true, HAS_CURSOR = true, IS_IMMEDIATE = false;
     const u32 slot = ItemCliTypeGetEquipSlot(ItemCliGetData(item).type);
     if (CtlSetIfChanged(&m_item, item)) ShowOtherEquipment(slot);
     if (slot < ITEM_EQUIP_SLOTS && m_item) {
         GmDollSetItem(Id(), m_item, slot, mix);
-        GmDollSetCamera(Id(), true, true, VIEWS[slot]);
-        GmDollSetView(Id(), VIEWS[slot], false);
+        GmDollSetCamera(Id(), CAN_TURN, HAS_CURSOR, DOLL_VIEWS[slot]);
+        GmDollSetView(Id(), DOLL_VIEWS[slot], IS_IMMEDIATE);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);  // GmDollSetCamera has cleared it
     }
-    GmDollSetBackgroundColor(Id(), GetMixedColor(mix), false);
+    GmDollSetBackgroundColor(Id(), GetMixedColor(mix), IS_IMMEDIATE);
 }
 
 // --- window
@@ -220,7 +221,7 @@ class CDye final : public UiCtlInstance {  // createParam: a DyeOpen
     void SetDyeInSlot(u32 slot, u32 dye);
     void Refresh();
     TextId GetWarning(u32 mix) const;
-    void Apply();
+    void ApplyDyes();
     void Destroy() { FrameDestroy(Id()); }
 
     std::array<u32, ITEM_DYE_MIX_MAX> m_dyes = {};
@@ -246,7 +247,7 @@ void CDye::OnCreate(FrameParam param) {
     FrameSetMinSize(Id(), MIN_SIZE);
     FrameSetMaxSize(Id(), MAX_SIZE);
     CtlTextSetColor(Child(CHILD_WARNING), UI_RED);
-    HandleChild(CHILD_APPLY, &CDye::Apply);
+    HandleChild(CHILD_APPLY, &CDye::ApplyDyes);
     HandleChild(CHILD_CANCEL, &CDye::Destroy);
     HandleChild(CHILD_PREVIEW, &CDye::OnPreviewItem);
     Listen<ItemChanged>(&CDye::OnItemChanged);
@@ -258,9 +259,9 @@ void CDye::OnCreate(FrameParam param) {
 // If the stack has too few dyes for all slots, other slots are emptied.
 void CDye::SetDyeInSlot(u32 slot, u32 dye) {
     if (m_dyes[slot] == dye) return;
-    u32 available = ItemCliGetQuantity(dye);
+    u32 availableCount = ItemCliGetQuantity(dye);
     for (u32 i = 0; dye && i < ITEM_DYE_MIX_MAX; ++i)
-        if (i != slot && m_dyes[i] == dye && (available <= 1 || !--available)) {
+        if (i != slot && m_dyes[i] == dye && (availableCount <= 1 || !--availableCount)) {
             m_dyes[i] = 0;
             CtlCall(Child(CHILD_DYE + i), &CDyeSlot::SetDye, 0);
         }
@@ -270,9 +271,9 @@ void CDye::SetDyeInSlot(u32 slot, u32 dye) {
 }
 
 void CDye::OnItemChanged(const ItemChanged & changed) {  // the stack may have become smaller
-    u32 used = 0;
+    u32 usedCount = 0;
     for (u32 i = 0; i < ITEM_DYE_MIX_MAX; ++i)
-        if (m_dyes[i] == changed.item && ++used > std::max(ItemCliGetQuantity(changed.item), 1u))
+        if (m_dyes[i] == changed.item && ++usedCount > std::max(ItemCliGetQuantity(changed.item), 1u))
             SetDyeInSlot(i, 0);
 }
 
@@ -298,32 +299,32 @@ void CDye::Refresh() {
 }
 
 TextId CDye::GetWarning(u32 mix) const {
-    constexpr TextId TEXT_NO_ITEM{56451}, TEXT_NO_DYE{56450}, TEXT_MIXED_WITH_SIMPLE{56400},
+    constexpr TextId TEXT_NO_ITEM{56451}, TEXT_NO_DYE{56450}, TEXT_MIXED_WITH_SINGLE{56400},
         TEXT_SAME_COLORS{56453}, TEXT_ALREADY_DYED{56452};
-    bool hasSimple = false, hasMixed = false;
+    bool hasSingleColors = false, hasMixedColors = false;
     for (const u32 dye : m_dyes) {
         u32 colors = 0;
         ItemCliGetDyeColor(dye, &colors);
-        hasSimple |= GetSortedColors(colors).size() == 1;
-        hasMixed |= GetSortedColors(colors).size() > 1;
+        hasSingleColors |= GetSortedColors(colors).size() == 1;
+        hasMixedColors |= GetSortedColors(colors).size() > 1;
     }
     const ItemData data = ItemCliGetData(m_item);
     const std::vector<u32> colors = GetSortedColors(mix);
     if (!m_item) return TEXT_NO_ITEM;
     if (colors.empty()) return TEXT_NO_DYE;
-    if (hasSimple && hasMixed) return TEXT_MIXED_WITH_SIMPLE;
+    if (hasSingleColors && hasMixedColors) return TEXT_MIXED_WITH_SINGLE;
     if (colors.size() > 1 && colors.front() == colors.back()) return TEXT_SAME_COLORS;
     return data.flags & ITEM_DYEABLE && GetSortedColors(data.color) == colors ? TEXT_ALREADY_DYED
                                                                               : TEXT_EMPTY;
 }
 
-void CDye::Apply() {
-    constexpr u32 SOUND = 91632;
+void CDye::ApplyDyes() {
+    constexpr u32 DYE_SOUND = 91632;
     u32 dyes[ITEM_DYE_MIX_MAX], count = 0;
     for (const u32 dye : m_dyes)
         if (dye) dyes[count++] = dye;
     if (!m_item || !count || !ItemCliDyeItem(m_item, count, dyes)) return;
-    UiPlaySound(SOUND);
+    UiPlaySound(DYE_SOUND);
     Destroy();
 }
 

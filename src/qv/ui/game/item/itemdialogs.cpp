@@ -24,15 +24,15 @@ class CWeaponSets final : public UiCtlInstance {
         FrameCreate(Id(), 0, CHILD_TEXT, CtlTextProc, TextEncode(TEXT_SHOWN_SETS), u"Text");
         for (u32 set = 1; set <= ITEM_WEAPON_SETS; ++set) {
             const std::u16string name = u"CheckF" + std::u16string(1, static_cast<char16_t>('0' + set));
-            const FrameId check = FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, set, UiCtlBtnProc,
-                                              TextEncode(TEXT_SET, {{TEXT_NUM1, set}}), name.c_str());
-            CtlBtnSetChecked(check, PrefGetFlag(GetPref(set)) != 0);
+            const FrameId checkBox = FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, set, UiCtlBtnProc,
+                                                 TextEncode(TEXT_SET, {{TEXT_NUM1, set}}), name.c_str());
+            CtlBtnSetChecked(checkBox, PrefGetFlag(GetPref(set)) != 0);
         }
         FrameSetForm(Id(), u"Inventory-EquipSet");
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (const auto * set = notify.As<BtnChecked>())
-            PrefSetFlag(GetPref(notify.childCode), set->isChecked);
+        if (const auto * checked = notify.As<BtnChecked>())
+            PrefSetFlag(GetPref(notify.childCode), checked->isChecked);
     }
     static PrefFlag GetPref(u32 set) { return PrefFlagNth(PREF_FLAG_WEAPON_SET1, set - 1); }
 };
@@ -49,13 +49,14 @@ class CReplaceUpgrade final : public GmDockPanel {  // createParam: a GmUpgrade
 
     void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_REPLACE{39909}, TEXT_QUESTION{52391};
-        constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
+        constexpr u32 BTN_STYLES = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
         if (!VERIFY(param.Is<GmUpgrade>())) return;
         const auto & upgrade = *param.As<GmUpgrade>();
         const CodedChar *name = nullptr, *description = nullptr;
         ItemCliGetDescription(upgrade.present, &name, &description);
-        FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_KEEP, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
-        FrameCreate(Id(), BTN, CHILD_REPLACE, UiCtlBtnProc, TextEncode(TEXT_REPLACE));
+        FrameCreate(Id(), BTN_STYLES | CTLBTN_STYLE_CANCEL, CHILD_KEEP, UiCtlBtnProc,
+                    TextEncode(TEXT_CANCEL));
+        FrameCreate(Id(), BTN_STYLES, CHILD_REPLACE, UiCtlBtnProc, TextEncode(TEXT_REPLACE));
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_QUESTION, CtlTextMlProc,
                     TextEncode(TEXT_QUESTION, {{TEXT_CODED1, ItemCliGetName(upgrade.component)},
                                                {TEXT_CODED2, ItemCliGetName(upgrade.item)}}));
@@ -65,9 +66,9 @@ class CReplaceUpgrade final : public GmDockPanel {  // createParam: a GmUpgrade
                           CONST_STYLE_HEADER_1);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_DESCRIPTION, CtlTextMlProc, description);
         HandleChild(CHILD_KEEP, &CReplaceUpgrade::Close);
-        HandleChild(CHILD_REPLACE, &CReplaceUpgrade::Replace);
+        HandleChild(CHILD_REPLACE, &CReplaceUpgrade::ReplaceUpgrade);
     }
-    void Replace() {
+    void ReplaceUpgrade() {
         ItemCliUpgradeConfirm();
         FrameDestroy(Id());
     }
@@ -80,9 +81,9 @@ class CReplaceUpgrade final : public GmDockPanel {  // createParam: a GmUpgrade
         layout.Add(Child(CHILD_QUESTION), GM_DOCK_TOP_ROW);
         layout.AddSpace(spacing, FRAME_MARGIN_TOP);
         if (!layout.IsMeasuring()) {
-            const Rect2f free = layout.Free();
-            FrameSetRect(Child(CHILD_REPLACE), {free.x1 - 2 * btnSize.x - spacing, 0}, btnSize);
-            FrameSetRect(Child(CHILD_KEEP), {free.x1 - btnSize.x, 0}, btnSize);
+            const Rect2f freeArea = layout.Free();
+            FrameSetRect(Child(CHILD_REPLACE), {freeArea.x1 - 2 * btnSize.x - spacing, 0}, btnSize);
+            FrameSetRect(Child(CHILD_KEEP), {freeArea.x1 - btnSize.x, 0}, btnSize);
         }
         layout.AddSpace(btnSize.y, FRAME_MARGIN_BOTTOM);
         layout.AddSpace(spacing, FRAME_MARGIN_EDGES);

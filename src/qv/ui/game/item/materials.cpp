@@ -22,8 +22,8 @@ namespace {
 
 bool CanBeStored(u32 element) {
     if (element >= ITEM_ELEMENTS) return false;
-    const ConstElement & row = ConstItemGetElement(element);
-    return !(row.flags & ELEMENT_NOT_STORED) && row.storageRow < ITEM_ELEMENTS;
+    const ConstElement & data = ConstItemGetElement(element);
+    return !(data.flags & ELEMENT_NOT_STORED) && data.storageRow < ITEM_ELEMENTS;
 }
 u32 GetStoredItem(u32 element) {
     const auto items = ItemCliGetBagItems(BAG_MATERIALS);
@@ -38,11 +38,11 @@ public:
     static void OnClassShutdown() { s_icons.Close(); }
 
     void Refresh() {
-        constexpr u32 HIGHLIGHTED = 0xFFFFFFFF;
+        constexpr u32 HIGHLIGHTED_COLOR = 0xFFFFFFFF;
         const u32 item = GetStoredItem(m_element), count = item ? ItemCliGetQuantity(item) : 0;
         if (std::exchange(m_item, item) != item) ShowTip();
         CtlTextSetCodedText(Child(CHILD_COUNT), TextEncode(TEXT_NUMBER, {{TEXT_NUM1, count}}));
-        CtlTextSetColor(Child(CHILD_COUNT), m_isHighlighted ? HIGHLIGHTED : count ? UI_CREAM : UI_GREY);
+        CtlTextSetColor(Child(CHILD_COUNT), m_isHighlighted ? HIGHLIGHTED_COLOR : count ? UI_CREAM : UI_GREY);
         FrameContentClear(Id());
     }
     void SetHighlighted(bool isHighlighted) {
@@ -72,8 +72,8 @@ private:
         FrameSetRect(Child(CHILD_COUNT), {0, -3}, {msg.size.x - 23, msg.size.y + 3});
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr GrColorAdjustment HIGHLIGHTED = {.value = 1.25f},
-                                    EMPTY = {.saturation = 0.3f, .value = 0.8f};
+        constexpr GrColorAdjustment BRIGHTENED = {.value = 1.25f},
+                                    GREYED_OUT = {.saturation = 0.3f, .value = 0.8f};
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
         const Rect2f rect = {draw.size.x - draw.size.y, 0, draw.size.x, draw.size.y};
         if (!m_isHighlighted && GetStoredItem(m_element))
@@ -81,7 +81,7 @@ private:
         FrameUvRect texels;
         const HandleOwner<HGrTexture> icon(FrameImageListCopyToTexture(s_icons.Get(), m_element, &texels));
         if (!icon) return;
-        GrTextureAdjustColor(icon, m_isHighlighted ? HIGHLIGHTED : EMPTY);
+        GrTextureAdjustColor(icon, m_isHighlighted ? BRIGHTENED : GREYED_OUT);
         const HandleOwner<HGrMaterial> material(
             FrameMaterialCreate(icon, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES));
         FrameContentAddMaterial(Id(), rect, material, texels, FRAME_LAYER_IMAGE);
@@ -155,7 +155,7 @@ class CMaterials final : public UiCtlInstance {
         const u32 element = ItemCliGetElement(request.item);
         if (CanBeStored(element)) InvRequestMove(request.item, BAG_MATERIALS, element, request.isSplit);
     }
-    void Highlight(u32 element) {  // ITEM_ELEMENTS: none
+    void HighlightSlot(u32 element) {  // ITEM_ELEMENTS: none
         for (const u32 changed : {std::exchange(m_highlightedElement, element), element})
             if (changed < ITEM_ELEMENTS && Child(changed))
                 CtlCall(Child(changed), &CMaterialSlot::SetHighlighted, changed == element);
@@ -164,13 +164,13 @@ class CMaterials final : public UiCtlInstance {
         const u32 element =
             drag.type == GM_DRAG_ITEM ? ItemCliGetElement(static_cast<u32>(drag.data)) : ITEM_ELEMENTS;
         drag.result = CanBeStored(element) ? GM_DROP_PLACE : GM_DROP_REFUSED;
-        if (drag.result) Highlight(element);
+        if (drag.result) HighlightSlot(element);
     }
     void OnDragTarget(const FrameMsgDragTarget & target) {
-        if (!target.isTarget) Highlight(ITEM_ELEMENTS);
+        if (!target.isTarget) HighlightSlot(ITEM_ELEMENTS);
     }
     void OnDrop(const FrameMsgDrop & drop) {
-        Highlight(ITEM_ELEMENTS);
+        HighlightSlot(ITEM_ELEMENTS);
         if (drop.type == GM_DRAG_ITEM)
             OnAddItem({static_cast<u32>(drop.data), (drop.modifiers & FRAME_MODIFIER_CTRL) != 0});
     }

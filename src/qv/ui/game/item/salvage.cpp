@@ -30,7 +30,7 @@ namespace {
 
 constexpr u32 OPTION_MATERIALS = 3;  // the option for materials; 0 to 2: components
 
-class COption final : public GmDockPanelOn<GmRow> {  // createParam: const u32 *, a component, or 0
+class CSalvageOption final : public GmDockPanelOn<GmRow> {  // createParam: const u32 *, a component, or 0
 public:
     static void OnClassInit() { s_backgrounds.Open(); }
     static void OnClassShutdown() { s_backgrounds.Close(); }
@@ -117,7 +117,7 @@ private:
     void OnCreate(FrameParam param) override;
     void OnSelected(const ListSelected & selected) { ShowOption(selected.item); }
     void ShowOption(u32 option);
-    void OnSalvage();
+    void SalvageSelectedOption();
     void SalvageMaterials() {
         ItemCliSalvageMaterials();
         FrameDestroy(Id());
@@ -135,9 +135,9 @@ private:
         layout.Add(Child(CHILD_PROMPT), GM_DOCK_TOP_ROW);
         layout.AddSpace(halfLine, FRAME_MARGIN_TOP);
         if (!layout.IsMeasuring()) {
-            const Rect2f free = layout.Free();
-            FrameSetRect(Child(CHILD_SALVAGE), {free.x1 - 2 * btnSize.x - halfLine, 0}, btnSize);
-            FrameSetRect(Child(CHILD_CANCEL), {free.x1 - btnSize.x, 0}, btnSize);
+            const Rect2f freeArea = layout.Free();
+            FrameSetRect(Child(CHILD_SALVAGE), {freeArea.x1 - 2 * btnSize.x - halfLine, 0}, btnSize);
+            FrameSetRect(Child(CHILD_CANCEL), {freeArea.x1 - btnSize.x, 0}, btnSize);
         }
         layout.AddSpace(btnSize.y + halfLine, FRAME_MARGIN_BOTTOM);
         layout.Add(Child(CHILD_OPTIONS), GM_DOCK_TOP_ROW);
@@ -160,18 +160,21 @@ private:
 };
 
 void CSalvage::OnCreate(FrameParam param) {
-    constexpr TextId TEXT_SALVAGE{38526}, TEXT_STACK{50580}, TEXT_CHOOSE{38527}, TEXT_MATERIALS_ONLY{51162};
-    constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
+    constexpr TextId TEXT_SALVAGE{38526}, TEXT_SALVAGE_ONE_PIECE{50580}, TEXT_CHOOSE_OPTION{38527},
+        TEXT_MATERIALS_ONLY{51162};
+    constexpr u32 BTN_STYLES = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
     if (!VERIFY(param.Is<GmSalvage>())) return;
     m_salvage = *param.As<GmSalvage>();
     const u32 slot = ItemCliGetEquippedSlot(m_salvage.salvaged);
     const bool isStack = ItemCliGetQuantity(m_salvage.salvaged) > 1;
     m_hasComponent = std::ranges::any_of(m_salvage.components, [](u32 item) { return item != 0; });
-    const TextId prompt = isStack ? TEXT_STACK : m_hasComponent ? TEXT_CHOOSE : TEXT_MATERIALS_ONLY;
+    const TextId prompt = isStack          ? TEXT_SALVAGE_ONE_PIECE
+                          : m_hasComponent ? TEXT_CHOOSE_OPTION
+                                           : TEXT_MATERIALS_ONLY;
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PROMPT, CtlTextMlProc,
                 TextEncode(prompt, {{TEXT_CODED1, ItemCliGetName(m_salvage.item)}}));
-    FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
-    FrameCreate(Id(), BTN, CHILD_SALVAGE, UiCtlBtnProc, TextEncode(TEXT_SALVAGE), u"BtnSalvage");
+    FrameCreate(Id(), BTN_STYLES | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
+    FrameCreate(Id(), BTN_STYLES, CHILD_SALVAGE, UiCtlBtnProc, TextEncode(TEXT_SALVAGE), u"BtnSalvage");
     const bool isEquippedByHero = slot >= EQUIP_CHEST && slot < ITEM_EQUIP_SLOTS &&
                                   ItemCliGetInventoryId(m_salvage.salvaged) != ItemCliInventoryGetPlayer();
     if (!isEquippedByHero) FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_EXPLANATION, CtlTextMlProc);
@@ -180,7 +183,7 @@ void CSalvage::OnCreate(FrameParam param) {
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_MATERIALS_ICON, CtlImageListProc, &materialsIcon);
     const FrameId options = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_OPTIONS, CtlFrameListSelProc);
     const auto addOption = [&](u32 option, u32 item) {
-        CtlFrameListAddItem(options, 0, option, UiCtlInstanceProc<COption>, &item);
+        CtlFrameListAddItem(options, 0, option, UiCtlInstanceProc<CSalvageOption>, &item);
         if (m_option == OPTION_MATERIALS) m_option = option;
     };
     for (u32 i = 0; i < OPTION_MATERIALS; ++i)
@@ -190,7 +193,7 @@ void CSalvage::OnCreate(FrameParam param) {
         addOption(OPTION_MATERIALS, 0);
     HandleChild(CHILD_OPTIONS, &CSalvage::OnSelected);
     HandleChild(CHILD_CANCEL, &CSalvage::Close);
-    HandleChild(CHILD_SALVAGE, &CSalvage::OnSalvage);
+    HandleChild(CHILD_SALVAGE, &CSalvage::SalvageSelectedOption);
     HandleChild<DlgYes>(CHILD_CONFIRM, &CSalvage::SalvageMaterials);
     Listen<ItemRemoved>(&CSalvage::OnItemRemoved);
     CtlFrameListSetSelection(options, m_option);
@@ -201,12 +204,12 @@ void CSalvage::OnCreate(FrameParam param) {
 u32 CSalvage::GetLossPercent() const {
     constexpr u32 TITLES[] = {45, 46}, BASE_PERCENT = 50, PERCENT_PER_RANK = 3;
     if (ItemCliGetUsageKind(m_salvage.tool) == ITEM_USAGE_SALVAGE_UPGRADES) return 0;
-    u32 ranks = 0;
+    u32 rankSum = 0;
     for (const u32 title : TITLES)
         if (const TitleRecord * record = CharCliTitleGet(title))
             if (const TitleTier * tier = CharCliTitleTierGet(record->tier))
-                ranks += std::min(tier->rank, BASE_PERCENT);
-    return BASE_PERCENT - std::min(BASE_PERCENT, PERCENT_PER_RANK * ranks);
+                rankSum += std::min(tier->rank, BASE_PERCENT);
+    return BASE_PERCENT - std::min(BASE_PERCENT, PERCENT_PER_RANK * rankSum);
 }
 
 void CSalvage::ShowOption(u32 option) {
@@ -223,7 +226,7 @@ void CSalvage::ShowOption(u32 option) {
     CtlTextMlSetCodedText(explanation, text);
 }
 
-void CSalvage::OnSalvage() {
+void CSalvage::SalvageSelectedOption() {
     constexpr TextId TEXT_LOSES_COMPONENTS{44177};
     if (m_option < OPTION_MATERIALS) {
         ItemCliSalvageComponent(m_option);

@@ -31,10 +31,10 @@ constexpr u32 PAGES = ITEM_BAGS - BAG_STORAGE;  // item panes; also the page num
 
 // One pane per campaign, up to four, and those that the account has bought.
 u32 CountOwnPages() {
-    constexpr u32 NO_CAMPAIGN = 1, MAX_FREE = 4, FEATURE_PAGES = 100, MAX_BOUGHT = 9;
+    constexpr u32 NO_CAMPAIGN = 1, MAX_FREE_PAGES = 4, FEATURE_EXTRA_PAGES = 100, MAX_BOUGHT_PAGES = 9;
     const u32 campaigns = MissionCliGetChapterMask() & ~NO_CAMPAIGN;
-    return std::min(static_cast<u32>(std::popcount(campaigns)) + 1, MAX_FREE) +
-           std::min(AcctCliGetFeatureCount(FEATURE_PAGES), MAX_BOUGHT);
+    return std::min(static_cast<u32>(std::popcount(campaigns)) + 1, MAX_FREE_PAGES) +
+           std::min(AcctCliGetFeatureCount(FEATURE_EXTRA_PAGES), MAX_BOUGHT_PAGES);
 }
 
 // --- tab with an icon (subclasses the button of the page control)
@@ -74,21 +74,23 @@ private:
         SkipBase();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr u32 DIMMED = 0x80FFFFFF;
+        constexpr u32 DIMMED_COLOR = 0x80FFFFFF;
         constexpr Rect2f ICON_RECT = {10, -4, 42, 28};
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
         HGrModel model = nullptr;
         s_icons.Draw(Id(), ICON_RECT, STORAGE_TAB_ICONS[m_icon], FRAME_LAYER_IMAGE, &model);
         if (!model) return;
-        if (!FrameIsEnabled(Id())) GrModelSetColor(model, DIMMED);
+        if (!FrameIsEnabled(Id())) GrModelSetColor(model, DIMMED_COLOR);
         HandleClose(model);
     }
 
-    bool Accepts(const FrameDrag & drag) const {
+    bool CanAcceptDrop(const FrameDrag & drag) const {
         if (drag.type != GM_DRAG_ITEM || !FrameIsEnabled(Id())) return false;
         return GetPage() != PAGES || ItemCliGetElement(static_cast<u32>(drag.data)) < ITEM_ELEMENTS;
     }
-    void OnDragOver(FrameMsgDragOver & drag) { drag.result = Accepts(drag) ? GM_DROP_TAKE : GM_DROP_REFUSED; }
+    void OnDragOver(FrameMsgDragOver & drag) {
+        drag.result = CanAcceptDrop(drag) ? GM_DROP_TAKE : GM_DROP_REFUSED;
+    }
     void OnDragTarget(const FrameMsgDragTarget & target) {
         constexpr f32 HOLD_SECONDS = 0.5f;
         FrameKillTimer(Id(), 0);
@@ -96,7 +98,7 @@ private:
     }
     void OnTimer(const FrameMsgTimer &) override { CtlBtnClick(Id()); }
     void OnDrop(const FrameMsgDrop & drop) {
-        if (!Accepts(drop)) return;
+        if (!CanAcceptDrop(drop)) return;
         const InvBagAddItem request = {static_cast<u32>(drop.data),
                                        (drop.modifiers & FRAME_MODIFIER_CTRL) != 0};
         if (request.isSplit) CtlBtnClick(Id());  // shows the pane that will receive the items
@@ -126,6 +128,7 @@ class CStorage final : public GmDockPanel {  // createParam: a StorageOpened
         CHILD_PROMPT_WITHDRAW,
     };
     static constexpr f32 BTN_WIDTH = 120;
+    static constexpr bool DEPOSIT = true, WITHDRAW = false;  // values of isDeposit
 
     void OnCreate(FrameParam param) override;
     void AddPages(const StorageOpened & opened);
@@ -140,11 +143,11 @@ class CStorage final : public GmDockPanel {  // createParam: a StorageOpened
         UiTipSet(Child(CHILD_WITHDRAW),
                  canWithdraw || !ItemCliGetStorageGold() ? nullptr : TextEncode(TEXT_PURSE_IS_FULL));
     }
-    void Deposit() { PromptAmount(GmGoldGetMaxDeposit(), true); }
-    void Withdraw() { PromptAmount(GmGoldGetMaxWithdraw(), false); }
+    void PromptDeposit() { PromptAmount(GmGoldGetMaxDeposit(), DEPOSIT); }
+    void PromptWithdraw() { PromptAmount(GmGoldGetMaxWithdraw(), WITHDRAW); }
     void PromptAmount(u32 maxAmount, bool isDeposit);
-    void OnDeposit(const SplitDone & split) { MoveGold(split.number, true); }
-    void OnWithdraw(const SplitDone & split) { MoveGold(split.number, false); }
+    void DepositGold(const SplitDone & split) { MoveGold(split.number, DEPOSIT); }
+    void WithdrawGold(const SplitDone & split) { MoveGold(split.number, WITHDRAW); }
     void MoveGold(u32 amount, bool isDeposit) {
         const u32 gold = ItemCliGetGold(), stored = ItemCliGetStorageGold();
         if (isDeposit && amount <= GmGoldGetMaxDeposit()) ItemCliChangeGold(gold - amount, stored + amount);
@@ -157,7 +160,7 @@ class CStorage final : public GmDockPanel {  // createParam: a StorageOpened
         drag.result = drag.type == GM_DRAG_GOLD && GmGoldGetMaxDeposit() ? GM_DROP_TAKE : GM_DROP_REFUSED;
     }
     void OnDrop(const FrameMsgDrop & drop) {
-        if (drop.type == GM_DRAG_GOLD && GmGoldGetMaxDeposit()) Deposit();
+        if (drop.type == GM_DRAG_GOLD && GmGoldGetMaxDeposit()) PromptDeposit();
     }
 
     void OnLayout(GmDockLayout & layout) override {
@@ -191,10 +194,10 @@ void CStorage::OnCreate(FrameParam param) {
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_WITHDRAW, UiCtlBtnProc, TextEncode(TEXT_WITHDRAW));
     HandleChild(CHILD_PAGES, &CStorage::OnPageSelected);
     HandleChild(CHILD_GOLD, &CStorage::OnGoldDragEnded);
-    HandleChild(CHILD_DEPOSIT, &CStorage::Deposit);
-    HandleChild(CHILD_WITHDRAW, &CStorage::Withdraw);
-    HandleChild(CHILD_PROMPT_DEPOSIT, &CStorage::OnDeposit);
-    HandleChild(CHILD_PROMPT_WITHDRAW, &CStorage::OnWithdraw);
+    HandleChild(CHILD_DEPOSIT, &CStorage::PromptDeposit);
+    HandleChild(CHILD_WITHDRAW, &CStorage::PromptWithdraw);
+    HandleChild(CHILD_PROMPT_DEPOSIT, &CStorage::DepositGold);
+    HandleChild(CHILD_PROMPT_WITHDRAW, &CStorage::WithdrawGold);
     Listen<GoldChanged>(&CStorage::RefreshGold);
     Listen<StorageGoldChanged>(&CStorage::RefreshGold);
     Handle<FrameMsgDragOver>(&CStorage::OnDragOver);

@@ -70,7 +70,7 @@ private:
 
     // --- events of the trade client
     void OnPartnerActed() {  // any action of the partner means that they accepted the trade
-        if (!m_isInvited) PostStart();
+        if (!m_isInvited) PostStartNotice();
         RefreshPartner(), Refresh();
     }
     void OnSubmitted() {  // a changed offer cannot be accepted immediately, so that the player notices it
@@ -98,10 +98,11 @@ private:
         m_pendingRemovals.clear();
         OnAnswer();
     }
-    void PostStart() {
-        constexpr TextId TEXT_TRADES{1103};
+    void PostStartNotice() {
+        constexpr TextId TEXT_TRADE_STARTED{1103};
         if (!std::exchange(m_isStartPosted, true))
-            CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_TRADES, {{TEXT_STR1, m_partnerName.c_str()}}));
+            CommPostCodedText(CHAT_NOTICE,
+                              TextEncode(TEXT_TRADE_STARTED, {{TEXT_STR1, m_partnerName.c_str()}}));
     }
     void OnEnded();
     void OnDone();
@@ -116,19 +117,19 @@ private:
     // --- input
     void ViewTrade();
     void SubmitOrChange();
-    void OnAccept();
-    void Accept() {
+    void AcceptAfterWarning();
+    void AcceptTrade() {
         if (TradeCliGetStage() == TRADE_SUBMITTED && TradeCliHasPartnerOffer() && TradeCliAccept()) Refresh();
     }
-    void OnCartAdd(const TradeCartAdd & add) {
-        if (TradeCliAddItem(add.item, add.quantity)) Refresh();
+    void OnCartAdd(const TradeCartAdd & added) {
+        if (TradeCliAddItem(added.item, added.quantity)) Refresh();
     }
     void OnCartRemove(const TradeCartRemove & remove) {
         m_pendingRemovals.push_back({remove.item, remove.quantity});
         SendNextRequest();
     }
     void OnGoldTyped(const GoldTyped & gold) {  // also sent if the player now has less gold than offered
-        if (gold.amount < TradeCliGetPlayerOffer().gold && TradeCliGetStage() != TRADE_EDIT) Reopen();
+        if (gold.amount < TradeCliGetPlayerOffer().gold && TradeCliGetStage() != TRADE_EDIT) ReopenOffer();
     }
     void OnItemRemoved(const ItemRemoved & removed) {
         for (const TradeItem & offered : TradeCliGetPlayerOffer().items)
@@ -142,7 +143,7 @@ private:
             TradeCartShow(Child(CHILD_OWN_CART), TradeCliGetPlayerOffer());
     }
     void SendNextRequest();
-    bool Reopen() {
+    bool ReopenOffer() {
         return TradeCliGetStage() == TRADE_ACCEPTED ? TradeCliCancelAccept() : TradeCliChangeOffer();
     }
     void OnClose(FrameMsgClose & close) override {  // the answer to the request closes the window
@@ -194,8 +195,8 @@ void CTrade::OnCreate(FrameParam param) {
     HandleChild(CHILD_DECLINE, &CTrade::Close);
     HandleChild(CHILD_VIEW, &CTrade::ViewTrade);
     HandleChild(CHILD_SUBMIT, &CTrade::SubmitOrChange);
-    HandleChild(CHILD_ACCEPT, &CTrade::OnAccept);
-    HandleChild<DlgYes>(CHILD_CONFIRM, &CTrade::Accept);
+    HandleChild(CHILD_ACCEPT, &CTrade::AcceptAfterWarning);
+    HandleChild<DlgYes>(CHILD_CONFIRM, &CTrade::AcceptTrade);
     HandleChild(CHILD_OWN_CART, &CTrade::OnCartAdd);
     HandleChild(CHILD_OWN_CART, &CTrade::OnCartRemove);
     HandleChild(CHILD_OWN_GOLD, &CTrade::OnGoldTyped);
@@ -258,16 +259,16 @@ void CTrade::Refresh() {
         return;
     }
     const TradeStage stage = TradeCliGetStage();
-    const bool canAct = !TradeCliIsBusy() && stage != TRADE_LOCKED;
+    const bool canSendRequest = !TradeCliIsBusy() && stage != TRADE_LOCKED;
     CtlBtnSetCodedText(Child(CHILD_SUBMIT), TextEncode(stage == TRADE_EDIT ? TEXT_SUBMIT : TEXT_CHANGE));
-    FrameEnable(Child(CHILD_SUBMIT), canAct);
-    FrameEnable(Child(CHILD_CANCEL), canAct);
-    FrameEnable(Child(CHILD_ACCEPT),
-                canAct && stage == TRADE_SUBMITTED && TradeCliHasPartnerOffer() && !m_isAcceptDelayed);
+    FrameEnable(Child(CHILD_SUBMIT), canSendRequest);
+    FrameEnable(Child(CHILD_CANCEL), canSendRequest);
+    FrameEnable(Child(CHILD_ACCEPT), canSendRequest && stage == TRADE_SUBMITTED &&
+                                         TradeCliHasPartnerOffer() && !m_isAcceptDelayed);
     UiTipSet(Child(CHILD_ACCEPT), stage == TRADE_EDIT ? TextEncode(TEXT_SUBMIT_FIRST) : nullptr);
-    FrameEnable(Child(CHILD_OWN_GOLD), canAct && stage == TRADE_EDIT);
+    FrameEnable(Child(CHILD_OWN_GOLD), canSendRequest && stage == TRADE_EDIT);
     GmGoldEditSetAutoMax(Child(CHILD_OWN_GOLD), stage != TRADE_LOCKED);
-    TradeCartSetEditable(Child(CHILD_OWN_CART), canAct && stage == TRADE_EDIT);
+    TradeCartSetEditable(Child(CHILD_OWN_CART), canSendRequest && stage == TRADE_EDIT);
 }
 
 // --- events
@@ -280,31 +281,31 @@ void CTrade::OnAnswer() {
 }
 
 void CTrade::OnEnded() {
-    constexpr u32 SOUND = 134907;
+    constexpr u32 TRADE_ENDED_SOUND = 134907;
     constexpr TextId TEXT_ENDED{1113};
     if (!m_isInvited) CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_ENDED));
-    CloseTrade(SOUND);
+    CloseTrade(TRADE_ENDED_SOUND);
 }
 
 void CTrade::PostOffer(TextId text, const TradeOffer & offer) {
     const CodedChar * list = nullptr;
-    const auto add = [&](const CodedChar * name) {
+    const auto addToList = [&](const CodedChar * name) {
         list = list ? TextConcat(TextAppend(list, TEXT_LIST_SEPARATOR), name) : name;
     };
     for (const TradeItem & offered : offer.items)
-        add(ItemCliFormatQuantity(ItemCliGetName(offered.item), offered.quantity));
-    if (offer.gold) add(ItemCliFormatGold(offer.gold));
+        addToList(ItemCliFormatQuantity(ItemCliGetName(offered.item), offered.quantity));
+    if (offer.gold) addToList(ItemCliFormatGold(offer.gold));
     if (list)
         CommPostCodedText(CHAT_NOTICE,
                           TextEncode(text, {{TEXT_STR1, m_partnerName.c_str()}, {TEXT_CODED2, list}}));
 }
 
 void CTrade::OnDone() {
-    constexpr u32 SOUND = 134909;
-    constexpr TextId TEXT_GAVE{1100}, TEXT_GOT{1101};
-    PostOffer(TEXT_GAVE, TradeCliGetPartnerOffer());
-    PostOffer(TEXT_GOT, TradeCliGetPlayerOffer());
-    CloseTrade(SOUND);
+    constexpr u32 TRADE_DONE_SOUND = 134909;
+    constexpr TextId TEXT_PARTNER_GAVE{1100}, TEXT_PLAYER_GAVE{1101};
+    PostOffer(TEXT_PARTNER_GAVE, TradeCliGetPartnerOffer());
+    PostOffer(TEXT_PLAYER_GAVE, TradeCliGetPlayerOffer());
+    CloseTrade(TRADE_DONE_SOUND);
 }
 
 // --- input
@@ -312,20 +313,20 @@ void CTrade::OnDone() {
 void CTrade::ViewTrade() {
     if (!std::exchange(m_isInvited, false)) return;
     for (const u32 child : {CHILD_PROMPT, CHILD_DECLINE, CHILD_VIEW}) DestroyChild(child);
-    PostStart();
+    PostStartNotice();
     CreateOffers();
 }
 
 void CTrade::SubmitOrChange() {
     if (TradeCliGetStage() != TRADE_EDIT)
-        Reopen();
+        ReopenOffer();
     else
         TradeCliSubmitOffer(GmGoldEditGetAmount(Child(CHILD_OWN_GOLD)));
     Refresh();
 }
 
 // Before the trade, warns about customized and unusual items, whose value can be misleading.
-void CTrade::OnAccept() {
+void CTrade::AcceptAfterWarning() {
     constexpr TextId TEXT_CUSTOMIZED{1110}, TEXT_UNUSUAL{77619}, TEXT_CONFIRM{77620};
     const CodedChar * lists[2] = {};  // [isUnusual]: customized items, unusual items
     for (const TradeItem & offered : TradeCliGetPartnerOffer().items) {
@@ -335,7 +336,7 @@ void CTrade::OnAccept() {
         const CodedChar * name = ItemCliGetName(offered.item);
         list = list ? TextConcat(TextAppend(list, TEXT_LINE_BREAK), name) : name;
     }
-    if (!lists[0] && !lists[1]) return Accept();
+    if (!lists[0] && !lists[1]) return AcceptTrade();
     const CodedChar * text = TextEncode(TEXT_EMPTY);
     for (const auto & [list, warning] :
          {std::pair{lists[0], TEXT_CUSTOMIZED}, std::pair{lists[1], TEXT_UNUSUAL}})
@@ -355,8 +356,10 @@ void CTrade::SendNextRequest() {
     while (!m_pendingRemovals.empty() && !TradeCliIsOffered(m_pendingRemovals.front().item))
         m_pendingRemovals.pop_front();
     if (m_pendingRemovals.empty() || TradeCliIsBusy()) return;
-    const TradeItem next = m_pendingRemovals.front();
-    if (TradeCliGetStage() == TRADE_EDIT ? TradeCliRemoveItem(next.item, next.quantity) : Reopen()) Refresh();
+    const TradeItem nextRemoval = m_pendingRemovals.front();
+    if (TradeCliGetStage() == TRADE_EDIT ? TradeCliRemoveItem(nextRemoval.item, nextRemoval.quantity)
+                                         : ReopenOffer())
+        Refresh();
 }
 
 // --- layout
@@ -380,11 +383,12 @@ void CTrade::OnLayout(GmDockLayout & layout) {
     const auto addOfferRow = [&](u32 name, u32 gold) {
         constexpr f32 GOLD_WIDTH = 212, ROW_HEIGHT = 26;
         if (!layout.IsMeasuring()) {
-            const Rect2f free = layout.Free();
+            const Rect2f freeArea = layout.Free();
             const f32 height = FrameGetFontHeight(Id());
-            FrameSetRect(Child(name), {0, free.y1 - (ROW_HEIGHT + height) / 2},
-                         {free.x1 - GOLD_WIDTH, height});
-            FrameSetRect(Child(gold), {free.x1 - GOLD_WIDTH, free.y1 - ROW_HEIGHT}, {GOLD_WIDTH, ROW_HEIGHT});
+            FrameSetRect(Child(name), {0, freeArea.y1 - (ROW_HEIGHT + height) / 2},
+                         {freeArea.x1 - GOLD_WIDTH, height});
+            FrameSetRect(Child(gold), {freeArea.x1 - GOLD_WIDTH, freeArea.y1 - ROW_HEIGHT},
+                         {GOLD_WIDTH, ROW_HEIGHT});
         }
         layout.AddSpace(ROW_HEIGHT + spacing, FRAME_MARGIN_TOP);
     };

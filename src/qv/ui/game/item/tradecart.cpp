@@ -72,14 +72,15 @@ private:
     }
     void OnMouseUp(const FrameMsgMouseUp &) override { m_drag.Release(); }
     void OnMouseMove(const FrameMsgMouseMove & mouse) override {
-        constexpr Coord2f SIZE = {39, 48};
-        constexpr auto FLAGS = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_BACKGROUND | GM_ITEM_IMAGE_COUNT;
+        constexpr Coord2f DRAG_IMAGE_SIZE = {39, 48};
+        constexpr auto DRAG_IMAGE_FLAGS =
+            GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_BACKGROUND | GM_ITEM_IMAGE_COUNT;
         if (!m_drag.DetectDrag(mouse) || !GetItem()) return;
         m_isDragged = true;
         UpdateFlags();
-        const GmItemImage image = {.flags = FLAGS, .item = GetItem()};
-        const FrameId dragImage =
-            FrameDragImageCreate(0, GmItemImageProc, &image, SIZE, {SIZE.x / 2, SIZE.y / 2});
+        const GmItemImage image = {.flags = DRAG_IMAGE_FLAGS, .item = GetItem()};
+        const FrameId dragImage = FrameDragImageCreate(0, GmItemImageProc, &image, DRAG_IMAGE_SIZE,
+                                                       {DRAG_IMAGE_SIZE.x / 2, DRAG_IMAGE_SIZE.y / 2});
         GmItemImageSetCount(dragImage, GetCount());  // not the quantity of the stack in the bag
         FrameDragStart(Id(), {.type = GM_DRAG_OFFER, .data = reinterpret_cast<void *>(uptr{GetItem()})});
         FrameDragIgnoreWindows();
@@ -97,19 +98,19 @@ private:
     }
 
     // --- adding an item
-    bool Accepts(const FrameDrag & drag) {
+    bool CanAcceptDrop(const FrameDrag & drag) {
         return (drag.type == GM_DRAG_ITEM || drag.type == GM_DRAG_BAG) && m_isEditable &&
                CanOffer(static_cast<u32>(drag.data));
     }
     void OnDragOver(FrameMsgDragOver & drag) {
-        drag.result = Accepts(drag) ? GM_DROP_PLACE : GM_DROP_REFUSED;
+        drag.result = CanAcceptDrop(drag) ? GM_DROP_PLACE : GM_DROP_REFUSED;
     }
     void OnDragTarget(const FrameMsgDragTarget & target) {
         m_isDropTarget = target.isTarget;
         UpdateFlags();
     }
     void OnDrop(const FrameMsgDrop & drop) {
-        if (Accepts(drop)) Notify(ItemDropped{static_cast<u32>(drop.data)});
+        if (CanAcceptDrop(drop)) Notify(ItemDropped{static_cast<u32>(drop.data)});
     }
 
     GmDragSource m_drag;
@@ -122,7 +123,7 @@ private:
 
 class CCart final : public UiCtlInstance {
 public:
-    void Show(const TradeOffer & offer);
+    void ShowOffer(const TradeOffer & offer);
     void SetEditable(bool isEditable) {
         for (u32 i = 0; i < TRADE_ITEMS; ++i) CtlCall(Child(i), &CCartSlot::SetEditable, isEditable);
     }
@@ -161,8 +162,8 @@ private:
     }
 };
 
-void CCart::Show(const TradeOffer & offer) {
-    constexpr TextId TEXT_ONE{75295};
+void CCart::ShowOffer(const TradeOffer & offer) {
+    constexpr TextId TEXT_SINGLE_ITEM{75295};
     const CodedChar * names = nullptr;
     for (u32 i = 0; i < TRADE_ITEMS; ++i) {
         const TradeItem offered = i < offer.items.size() ? offer.items[i] : TradeItem{};
@@ -170,7 +171,7 @@ void CCart::Show(const TradeOffer & offer) {
         GmItemImageSetCount(Child(i), offered.item ? offered.quantity : GM_ITEM_IMAGE_STACK_COUNT);
         if (!offered.item) continue;
         const CodedChar * name = ItemCliFormatQuantity(ItemCliGetName(offered.item), offered.quantity);
-        if (offered.quantity < 2) name = TextEncode(TEXT_ONE, {{TEXT_CODED1, name}});
+        if (offered.quantity < 2) name = TextEncode(TEXT_SINGLE_ITEM, {{TEXT_CODED1, name}});
         names = names ? TextConcat(TextAppend(names, TEXT_PLAIN, {{TEXT_STR1, u". "}}), name) : name;
     }
     CtlTextMlSetCodedText(Child(CHILD_NAMES), names);
@@ -189,5 +190,5 @@ void CCart::AddItem(u32 item) {
 }  // namespace
 
 void TradeCartProc(const FrameMsg & msg) { UiCtlInstanceProc<CCart>(msg); }
-void TradeCartShow(FrameId cart, const TradeOffer & offer) { CtlCall(cart, &CCart::Show, offer); }
+void TradeCartShow(FrameId cart, const TradeOffer & offer) { CtlCall(cart, &CCart::ShowOffer, offer); }
 void TradeCartSetEditable(FrameId cart, bool isEditable) { CtlCall(cart, &CCart::SetEditable, isEditable); }

@@ -78,7 +78,9 @@ private:
     void OnKeyRemap() override { FrameContentClear(Id()); }
     void OnHitTest(FrameMsgHitTestClient & hit) {
         const f32 border = hit.size.x * (1 - m_scale) / 2;
-        const auto isInside = [&](f32 at) { return at >= border && at < hit.size.x - border; };
+        const auto isInside = [&](f32 coordinate) {
+            return coordinate >= border && coordinate < hit.size.x - border;
+        };
         if (!isInside(hit.point.x) || !isInside(hit.point.y)) hit.element = FRAME_ELEMENT_NONE;
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
@@ -86,9 +88,10 @@ private:
     }
 
     static bool IsWeapon(const FrameDrag & drag) {
-        constexpr u32 WEAPONS = 1u << EQUIP_MAIN_HAND | 1u << EQUIP_OFF_HAND;
+        constexpr u32 WEAPON_SLOTS = 1u << EQUIP_MAIN_HAND | 1u << EQUIP_OFF_HAND;
         const u32 item = static_cast<u32>(drag.data);
-        return drag.type == GM_DRAG_ITEM && ItemCliIsEquippable(item) && ItemCliGetEquipMask(item) & WEAPONS;
+        return drag.type == GM_DRAG_ITEM && ItemCliIsEquippable(item) &&
+               ItemCliGetEquipMask(item) & WEAPON_SLOTS;
     }
     void OnDragOver(FrameMsgDragOver & drag) {
         drag.result = IsWeapon(drag) ? GM_DROP_EQUIP : GM_DROP_REFUSED;
@@ -124,33 +127,34 @@ void CWeaponSet::OnCreate(FrameParam param) {
 
 void CWeaponSet::ShowTip() {
     const WeaponSet weapons = ItemCliGetWeaponSet(m_set);
-    const GmTipItemPair both = {{weapons.mainHand, weapons.offHand}};
+    const GmTipItemPair weaponPair = {{weapons.mainHand, weapons.offHand}};
     const GmTipItem firstWeapon = {weapons.mainHand ? weapons.mainHand : weapons.offHand};
     if (!firstWeapon.id) return FrameClearTip(Id());
     if (weapons.mainHand && weapons.offHand)
-        FrameSetTip(Id(), 0, GmTipItemPairProc, &both, sizeof both);
+        FrameSetTip(Id(), 0, GmTipItemPairProc, &weaponPair, sizeof weaponPair);
     else
         FrameSetTip(Id(), 0, GmTipItemProc, &firstWeapon, sizeof firstWeapon);
 }
 
 void CWeaponSet::DrawItem(u32 item, const Rect2f & rect, FrameLayer layer) {
-    constexpr FrameUvRect LEFT_COLUMNS = {{0, 0}, {52.0f / 64, 1}};
+    constexpr FrameUvRect USED_TEXTURE_PART = {{0, 0}, {52.0f / 64, 1}};
     const HandleOwner<HGrTexture> texture(UiIconGetItemTexture(item));
     const HGrTexture icon = texture;
     if (!icon) return;
     const HandleOwner<HGrMaterial> material(
         FrameMaterialCreate(icon, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED));
-    FrameContentAddMaterial(Id(), rect, material, LEFT_COLUMNS, layer);
+    FrameContentAddMaterial(Id(), rect, material, USED_TEXTURE_PART, layer);
 }
 
 // Each element has its own layer, because the drawing order within a layer is undefined.
 void CWeaponSet::OnDraw(const FrameMsgDraw & draw) {
     constexpr f32 ICON_WIDTH_FRACTION = 52.0f / 64, KEY_FRACTION = 0.46f;
+    constexpr u32 CELL_INACTIVE = 0, CELL_ACTIVE = 1;
     const f32 size = draw.size.x * m_scale, border = (draw.size.x - size) / 2;
     const Rect2f rect = {border, border, border + size, border + size};
-    s_backgrounds.Draw(Id(), rect, 0, FRAME_LAYER_BACKGROUND_2);
+    s_backgrounds.Draw(Id(), rect, CELL_INACTIVE, FRAME_LAYER_BACKGROUND_2);
     HGrModel highlight = nullptr;
-    s_backgrounds.Draw(Id(), rect, 1, FRAME_LAYER_BACKGROUND_3, &highlight);
+    s_backgrounds.Draw(Id(), rect, CELL_ACTIVE, FRAME_LAYER_BACKGROUND_3, &highlight);
     if (highlight) {
         const u32 alpha = static_cast<u32>((m_scale - INACTIVE_SCALE) / (1 - INACTIVE_SCALE) * 255);
         GrModelSetColor(highlight, alpha << 24 | 0xFFFFFF);
@@ -173,8 +177,8 @@ void CWeaponSet::OnDraw(const FrameMsgDraw & draw) {
 
 class CWeaponBar final : public UiCtlInstance {
 public:
-    void Select(u32 set);
-    void Cycle(bool isForward);
+    void SelectSet(u32 set);
+    void CycleSets(bool isForward);
 
 private:
     static constexpr u32 NONE = ~0u;
@@ -186,20 +190,20 @@ private:
         Listen<WeaponSetActivated>(&CWeaponBar::OnActivated);
         Listen<WeaponSetRefused>(&CWeaponBar::OnRequestEnded);
         Listen<PrefMsgFlag>(&CWeaponBar::OnPrefFlag);
-        for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set) Refresh(set);
+        for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set) RefreshSet(set);
     }
-    void Refresh(u32 set) {
+    void RefreshSet(u32 set) {
         if (!IsSetShown(set)) return DestroyChild(set);
         if (!Child(set))
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, set, UiCtlInstanceProc<CWeaponSet>, &set);
     }
     void OnPrefFlag(const PrefMsgFlag & pref) {
         const u32 set = u32{pref.pref} - PREF_FLAG_WEAPON_SET1;
-        if (set < ITEM_WEAPON_SETS) Refresh(set);
+        if (set < ITEM_WEAPON_SETS) RefreshSet(set);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         const auto * clicked = notify.As<WeaponSetClicked>();
-        if (clicked && (!clicked->item || GetShownSet() != clicked->set)) Select(clicked->set);
+        if (clicked && (!clicked->item || GetShownSet() != clicked->set)) SelectSet(clicked->set);
         if (clicked && clicked->item && GetShownSet() == clicked->set)
             FrameBroadcast(ItemEquip{clicked->item, CharCliAgentGetControlled()});
     }
@@ -233,14 +237,14 @@ private:
     u32 m_pendingSet = NONE;  // requested from the server; NONE: no request
 };
 
-void CWeaponBar::Cycle(bool isForward) {
+void CWeaponBar::CycleSets(bool isForward) {
     const u32 step = isForward ? 1 : ITEM_WEAPON_SETS - 1;
     u32 next = (m_activeSet + step) % ITEM_WEAPON_SETS;
     while (next != m_activeSet && !IsSetShown(next)) next = (next + step) % ITEM_WEAPON_SETS;
-    Select(next);
+    SelectSet(next);
 }
 
-void CWeaponBar::Select(u32 set) {
+void CWeaponBar::SelectSet(u32 set) {
     if (!VERIFY(set < ITEM_WEAPON_SETS) || m_pendingSet != NONE || !IsSetShown(set)) return;
     if (set != m_activeSet) {
         if (!CharCliSetWeaponSet(set)) return;
@@ -257,34 +261,34 @@ void CWeaponBar::Select(u32 set) {
 // --- button to drop a bundle
 
 class CBundle final : public UiCtlInstance {
-    static constexpr u32 CHILD_DROP = 0;
+    static constexpr u32 CHILD_DROP_BUTTON = 0;
 
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_DROP{762};
         FrameIgnoreMouse(Id());
-        FrameCreate(Id(), CTLBTN_STYLE_PLAIN | FRAME_STYLE_FILL_PARENT | FRAME_STYLE_DISABLED, CHILD_DROP,
-                    UiCtlBtnProc, TextEncode(TEXT_DROP));
-        FrameSetOpacity(Child(CHILD_DROP), 0);
-        HandleChild(CHILD_DROP, &CBundle::DropBundle);
+        FrameCreate(Id(), CTLBTN_STYLE_PLAIN | FRAME_STYLE_FILL_PARENT | FRAME_STYLE_DISABLED,
+                    CHILD_DROP_BUTTON, UiCtlBtnProc, TextEncode(TEXT_DROP));
+        FrameSetOpacity(Child(CHILD_DROP_BUTTON), 0);
+        HandleChild(CHILD_DROP_BUTTON, &CBundle::DropBundle);
         Listen<BundlePickedUp>(&CBundle::OnBundlePickedUp);
         Listen<BundleDropped>(&CBundle::OnBundleDropped);
-        Show(CharCliAgentGetBundle(CharCliAgentGetControlled()) != 0);
+        SetButtonVisible(CharCliAgentGetBundle(CharCliAgentGetControlled()) != 0);
     }
     void DropBundle() { CharCliBundleDrop(); }
     void OnBundlePickedUp(const BundlePickedUp & pickedUp) {
-        if (pickedUp.agent == CharCliAgentGetControlled()) Show(true);
+        if (pickedUp.agent == CharCliAgentGetControlled()) SetButtonVisible(true);
     }
     void OnBundleDropped(const BundleDropped & dropped) {
-        if (dropped.agent == CharCliAgentGetControlled()) Show(false);
+        if (dropped.agent == CharCliAgentGetControlled()) SetButtonVisible(false);
     }
-    void Show(bool isShown) {
+    void SetButtonVisible(bool isShown) {
         constexpr f32 FADE_SECONDS = 0.15f;
         if (std::exchange(m_isShown, isShown) == isShown) return;
-        FrameEnable(Child(CHILD_DROP), isShown);
-        FrameFadeOpacity(Child(CHILD_DROP), !isShown, isShown, FADE_SECONDS);
+        FrameEnable(Child(CHILD_DROP_BUTTON), isShown);
+        FrameFadeOpacity(Child(CHILD_DROP_BUTTON), !isShown, isShown, FADE_SECONDS);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        msg.size = FrameCalcSize(Child(CHILD_DROP), msg.limit);
+        msg.size = FrameCalcSize(Child(CHILD_DROP_BUTTON), msg.limit);
         msg.size.x = std::max(msg.size.x, msg.limit.x);
     }
 
@@ -294,6 +298,6 @@ class CBundle final : public UiCtlInstance {
 }  // namespace
 
 void WeaponBarProc(const FrameMsg & msg) { UiCtlInstanceProc<CWeaponBar>(msg); }
-void GmWeaponBarSelect(FrameId bar, u32 set) { CtlCall(bar, &CWeaponBar::Select, set); }
-void GmWeaponBarCycle(FrameId bar, bool isForward) { CtlCall(bar, &CWeaponBar::Cycle, isForward); }
+void GmWeaponBarSelect(FrameId bar, u32 set) { CtlCall(bar, &CWeaponBar::SelectSet, set); }
+void GmWeaponBarCycle(FrameId bar, bool isForward) { CtlCall(bar, &CWeaponBar::CycleSets, isForward); }
 void BundleProc(const FrameMsg & msg) { UiCtlInstanceProc<CBundle>(msg); }
