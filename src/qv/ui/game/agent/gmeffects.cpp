@@ -32,6 +32,11 @@ u32 GetSortGroup(u32 code) {
     return GmEffect::SKILL + static_cast<u32>(std::ranges::find(TYPE_ORDER, type) - std::begin(TYPE_ORDER));
 }
 
+enum IconAge : bool {
+    EXISTING_ICON,
+    NEW_ICON,
+};
+
 class CEffects final : public UiCtlInstance {
 public:
     void SetIconSize(f32 size) {
@@ -77,8 +82,8 @@ private:
     }
     void AddOrUpdateEffect(GmEffect::Kind kind, u32 id);
     void UpdateIconsOfKind(GmEffect::Kind kind);
-    void UpdateIcon(FrameId icon, bool isNew);
-    void MoveToGroupEnd(FrameId icon, bool isNew);
+    void UpdateIcon(FrameId icon, IconAge age);
+    void MoveToGroupEnd(FrameId icon, IconAge age);
     FrameId GetNextIcon(FrameId icon) const { return FrameGetRelative(Id(), FRAME_NEXT, icon); }
 
     f32 CalcIconSize(const Coord2f & area) const;
@@ -133,27 +138,27 @@ void CEffects::SetAgent(const GmSetAgent & msg) {
 void CEffects::AddOrUpdateEffect(GmEffect::Kind kind, u32 id) {
     const u32 code = ToChildCode(kind, id);
     const FrameId existingIcon = Child(code);
-    if (existingIcon) return UpdateIcon(existingIcon, false);
+    if (existingIcon) return UpdateIcon(existingIcon, EXISTING_ICON);
     const GmEffect effect = {kind, id, m_agent};
     const u32 styles = FRAME_STYLE_SIZED | (HasStyle(GM_EFFECTS_COMPACT) ? GM_EFFECT_ICON_COMPACT : 0);
-    UpdateIcon(FrameCreate(Id(), styles, code, GmEffectGetIconProc(kind), &effect), true);
+    UpdateIcon(FrameCreate(Id(), styles, code, GmEffectGetIconProc(kind), &effect), NEW_ICON);
 }
 
 void CEffects::UpdateIconsOfKind(GmEffect::Kind kind) {
     for (const FrameId icon : FrameGetChildren(Id()))
-        if (GetKind(FrameGetChildId(icon)) == kind) UpdateIcon(icon, false);
+        if (GetKind(FrameGetChildId(icon)) == kind) UpdateIcon(icon, EXISTING_ICON);
 }
 
-void CEffects::UpdateIcon(FrameId icon, bool isNew) {
+void CEffects::UpdateIcon(FrameId icon, IconAge age) {
     if (!icon) return;
     const GmEffectUpdate update = GmEffectIconUpdate(icon);
     if (update.hasEnded) return FrameDestroy(icon);
-    if (isNew) RefreshTipAnchors(icon);
-    if (isNew || update.isRenewed) MoveToGroupEnd(icon, isNew);
+    if (age == NEW_ICON) RefreshTipAnchors(icon);
+    if (age == NEW_ICON || update.isRenewed) MoveToGroupEnd(icon, age);
 }
 
 // Moves the icon to the end of its group. Plays the animation if it is new or has moved.
-void CEffects::MoveToGroupEnd(FrameId icon, bool isNew) {
+void CEffects::MoveToGroupEnd(FrameId icon, IconAge age) {
     const u32 group = GetSortGroup(FrameGetChildId(icon));
     FrameId next = FrameGetRelative(Id(), FRAME_FIRST);
     while (next && GetSortGroup(FrameGetChildId(next)) <= group) next = GetNextIcon(next);
@@ -162,7 +167,7 @@ void CEffects::MoveToGroupEnd(FrameId icon, bool isNew) {
         FrameSetSiblingOrder(icon, FRAME_ORDER_BEFORE, next);  // no next icon: moves it to the end
         FrameInvalidateLayout(Id());
     }
-    if (!isMoved && !isNew) return;
+    if (!isMoved && age == EXISTING_ICON) return;
     GmEffectIconPlayPopAnimation(icon);
     FrameSetDepth(icon, m_topDepth++);
 }

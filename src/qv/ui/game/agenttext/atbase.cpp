@@ -22,6 +22,7 @@ f32 CAgentText::CameraDistanceSquared() const {
 }
 
 bool CAgentText::ProjectAnchor() {
+    constexpr bool IS_INVERSE = false;
     constexpr f32 OFFSET_ABOVE = 12, OFFSET_BELOW = 2, CHEST_FRACTION = 0.75f;
     constexpr f32 MAX_DISTANCE = 5000;  // farther away, agents are not drawn
     if (!AvValidate(m_agent) || CameraDistanceSquared() > MAX_DISTANCE * MAX_DISTANCE) return false;
@@ -30,8 +31,8 @@ bool CAgentText::ProjectAnchor() {
     point.z += m_anchorHeight == AT_ABOVE_HEAD ? -(height + OFFSET_ABOVE)
                : m_anchorHeight == AT_CHEST    ? -(CHEST_FRACTION * height + OFFSET_ABOVE)
                                                : OFFSET_BELOW;
-    GrTransformPoints(GR_TRANSFORM_VIEW, false, 1, &point);
-    GrTransformPoints(GR_TRANSFORM_CAMERA, false, 1, &point);
+    GrTransformPoints(GR_TRANSFORM_VIEW, IS_INVERSE, 1, &point);
+    GrTransformPoints(GR_TRANSFORM_CAMERA, IS_INVERSE, 1, &point);
     const Coord2f screenPoint = {point.x / point.z, point.y / point.z};
     if (!(point.z > 0) || !(std::fabs(screenPoint.x) <= 1) || !(std::fabs(screenPoint.y) <= 1)) return false;
     m_anchor = FrameMapScreenPoint(FrameGetParent(Id()), screenPoint);

@@ -116,19 +116,29 @@ void CAgentTexts::RefreshPartyText(PlayerId player) {
 
 // --- speech
 
-static void ShowBubble(u32 agent, const CodedChar * text, bool isPlayer) {
+namespace {
+
+enum Speaker : bool {
+    SPEAKER_NPC,
+    SPEAKER_PLAYER,
+};
+
+}  // namespace
+
+static void ShowBubble(u32 agent, const CodedChar * text, Speaker speaker) {
     constexpr u32 DURATION_MS = 3000;
     const bool isMatch =
         MissionCliGetMap() == MISSION_MAP_GAME && MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP;
-    if (!isMatch && agent) FrameBroadcast(BubbleShow{agent, text, DURATION_MS, isPlayer});
+    if (!isMatch && agent) FrameBroadcast(BubbleShow{agent, text, DURATION_MS, speaker == SPEAKER_PLAYER});
 }
 
 void CAgentTexts::OnAgentLine(const ChatAgentLine & line) {
     if (!line.hasNoBubble && (line.channel == CHAT_ALLIES || line.channel == CHAT_TEAM))
-        ShowBubble(line.agent, line.text, false);
+        ShowBubble(line.agent, line.text, SPEAKER_NPC);
 }
 
 void CAgentTexts::OnPlayerLine(const ChatPlayerLine & line) {
     if (line.channel != CHAT_ALLIES && line.channel != CHAT_ALL && line.channel != CHAT_TEAM) return;
-    ShowBubble(CharCliPlayerGetAgent(line.player), TextEncode(TEXT_PLAIN, {{TEXT_STR1, line.text}}), true);
+    ShowBubble(CharCliPlayerGetAgent(line.player), TextEncode(TEXT_PLAIN, {{TEXT_STR1, line.text}}),
+               SPEAKER_PLAYER);
 }

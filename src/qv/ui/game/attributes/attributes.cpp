@@ -7,6 +7,7 @@
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/game/attributes/attribpages.h"
 #include "qv/ui/game/hero/gmagentdoll.h"
+#include "qv/ui/game/panels/gmdoll.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include <algorithm>
 
@@ -40,12 +41,12 @@ class CAttributes final : public UiCtlInstance {
 
 void CAttributes::OnCreate(FrameParam) {
     constexpr u32 RELAYOUT = FRAME_STYLE_RELAYOUT_PARENT;
-    constexpr u32 VIEW_FULL_BODY = 14;
+    constexpr bool IS_PORTRAIT = true;
     const FrameId doll = FrameCreate(Id(), RELAYOUT | GM_AGENT_DOLL_BUTTON, CHILD_PORTRAIT, GmAgentDollProc);
     const char16_t * name = CharCliPlayerGetCharName(MissionCliGetPlayerId());
     GmAgentDollSetAgent(doll, CharCliAgentGetControlled());
-    GmAgentDollSetCamera(doll, 0, true);
-    GmAgentDollSetZoomView(doll, VIEW_FULL_BODY);
+    GmAgentDollSetCamera(doll, DOLL_VIEW_HEAD, IS_PORTRAIT);
+    GmAgentDollSetZoomView(doll, DOLL_VIEW_BODY);
     FrameSetTextStyle(FrameCreate(Id(), RELAYOUT | CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc,
                                   name ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}) : nullptr),
                       CONST_STYLE_HEADER_2);

@@ -114,7 +114,7 @@ struct PartyRow {  // createParam
     Group group;
     Stage stage;
     PairPosition pair;
-    bool isDimmed;  // every other pair has a darker background
+    bool isDimmed = false;  // every other pair has a darker background
 };
 
 const CodedChar * GetStatusText(u32 status) {
@@ -416,8 +416,7 @@ void CPartiesPage::UpdateParties(const Tournament & tournament) {
 void CPartiesPage::AddPartiesByRank(Group group, Stage stage) {
     for (u32 i = 0; const TournamentParty * party = MissionCliGetTournamentParty(m_tournament, m_instance, i);
          ++i)
-        if (group != GROUP_ACTIVE || party->isActive)
-            AddParty({party, group, stage, PartyRow::UNPAIRED, false});
+        if (group != GROUP_ACTIVE || party->isActive) AddParty({party, group, stage, PartyRow::UNPAIRED});
 }
 
 // Parties that are each other's opponents are shown as a pair, all others after them.
@@ -445,7 +444,7 @@ void CPartiesPage::AddPartiesByMatch(Group group, Stage stage) {
         isAdded[i] = isAdded[opponentIndex] = true;
         isDimmed = !isDimmed;
     }
-    for (const u32 i : unpaired) AddParty({getParty(i), group, stage, PartyRow::UNPAIRED, false});
+    for (const u32 i : unpaired) AddParty({getParty(i), group, stage, PartyRow::UNPAIRED});
 }
 
 void CPartiesPage::AddParty(const PartyRow & row) {

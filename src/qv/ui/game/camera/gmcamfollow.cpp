@@ -133,9 +133,10 @@ public:
         if (skill == CAM_SKILL_FAR_VIEW) m_isFarView = isActive;
         if (skill == CAM_SKILL_RAISED_VIEW) m_isRaisedView = isActive;
     }
-    void Detach(CamState * state) override { SetDistanceLimits(state, false); }
+    void Detach(CamState * state) override { SetDistanceLimits(state, THIRD_PERSON); }
 
 protected:
+    static constexpr bool THIRD_PERSON = false;  // value of isFirstPerson
     void SetDistanceLimits(CamState * state, bool isFirstPerson) const {
         constexpr f32 FIRST_PERSON_MIN = 1, FIRST_PERSON_MAX = 2, FAR_VIEW_MIN = 400, FAR_VIEW_MAX = 550;
         state->minDistance = isFirstPerson ? FIRST_PERSON_MIN : m_isFarView ? FAR_VIEW_MIN : MIN_DISTANCE;
@@ -171,7 +172,7 @@ protected:
         if (!s_firstPerson.isActive) return;
         if (s_firstPerson.zoomOutSteps > MAX_ZOOM_OUT_STEPS) {
             s_firstPerson = {};
-            SetDistanceLimits(state, false);
+            SetDistanceLimits(state, THIRD_PERSON);
             OnZoom(state, -1);
         } else {
             s_firstPerson.zoomOutSteps =

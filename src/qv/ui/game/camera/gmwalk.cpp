@@ -169,8 +169,9 @@ void StopCharacter() {
 
 bool RaycastGround(const Coord2f & viewPoint, Coord3f * hit, u32 * plane) {
     if (!std::isfinite(viewPoint.x) || !std::isfinite(viewPoint.y)) return false;
-    const Coord3f near = GrTransformViewToWorldPoint(viewPoint.x, viewPoint.y, false);
-    const Coord3f far = GrTransformViewToWorldPoint(viewPoint.x, viewPoint.y, true);
+    constexpr bool NEAR_PLANE = false, FAR_PLANE = true;
+    const Coord3f near = GrTransformViewToWorldPoint(viewPoint.x, viewPoint.y, NEAR_PLANE);
+    const Coord3f far = GrTransformViewToWorldPoint(viewPoint.x, viewPoint.y, FAR_PLANE);
     return MapQueryRayHit(near, MathNormalizeCopy(MathSub3(far, near)), hit, plane);
 }
 

@@ -71,7 +71,7 @@ static bool ShowWiki(const CommandArgs & args) {
 }
 static bool OpenReportDialog(const CommandArgs & args) {
     if (args.tab != CHAT_TAB_WHISPER || *args.text || !*args.name) return false;
-    FrameBroadcast(VoteOpened{false, args.name});
+    FrameBroadcast(VoteOpened{.canReport = false, .player = args.name});
     return true;
 }
 static bool OpenHelp(const CommandArgs &) { return FrameBroadcast(HelpOpen{}), true; }

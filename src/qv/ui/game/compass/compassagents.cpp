@@ -36,7 +36,8 @@ static constexpr DotKind DOT_KINDS[] = {{0xFC0008, DOT_DIM}, {0x140900, DOT_DIM}
 
 void CompassAgents::AddDots(const CompassView & view, bool isLocked) {
     constexpr f32 HALF_SIZE = 6, TARGET_HALF_SIZE = 9, DOT_HEIGHT = 0.484375f;
-    constexpr u32 YELLOW = 0xFFFFFF00;
+    constexpr u32 YELLOW = 0xFFFFFF00, OPAQUE = 0xFF000000;
+    constexpr bool IS_LIGHT = false;
     const u32 focusAgent = AvGetFocusAgent();
     const u32 target = MissionCliIsObserver() ? focusAgent : AvSelectGetTarget();
     for (const DotKind & dotKind : DOT_KINDS) {
@@ -49,8 +50,8 @@ void CompassAgents::AddDots(const CompassView & view, bool isLocked) {
                 continue;
             const Coord2f framePoint = view.OffsetToFrame(offset);
             const f32 u = dotKind.style == DOT_RING ? 0.5f : 0;
-            u32 color = AvGetNameColor(agent, false) | 0xFF000000;
-            if (dotKind.style == DOT_DIM) color = 0xFF000000 | (color >> 1 & 0x7F7F7F);
+            u32 color = AvGetNameColor(agent, IS_LIGHT) | OPAQUE;
+            if (dotKind.style == DOT_DIM) color = OPAQUE | (color >> 1 & 0x7F7F7F);
             m_dots.Add(framePoint, view.ToFrameSize(HALF_SIZE), color, {u, 0, u + 0.5f, DOT_HEIGHT});
             if (agent == target) m_target.Add(framePoint, view.ToFrameSize(TARGET_HALF_SIZE), YELLOW);
         }

@@ -52,11 +52,12 @@ private:
         SetDollSelected(agent, agent == m_selectedAgent);
     }
     FrameId CreateDoll(u32 code, u32 styles = 0) {
+        constexpr bool IS_PORTRAIT = true;
         constexpr u32 COMMON_STYLES =
             FRAME_STYLE_RELAYOUT_PARENT | GM_AGENT_DOLL_BACKGROUND | GM_AGENT_DOLL_BUTTON;
         const FrameId doll = FrameCreate(Id(), COMMON_STYLES | styles, code, GmAgentDollProc);
         GmAgentDollSetZoomView(doll, DOLL_VIEW_BODY);
-        GmAgentDollSetCamera(doll, DOLL_VIEW_FITTED, true);
+        GmAgentDollSetCamera(doll, DOLL_VIEW_FITTED, IS_PORTRAIT);
         return doll;
     }
     void SetDollSelected(u32 agent, bool isSelected) {

@@ -201,10 +201,11 @@ void CStylist::FillPickers() {
 void CStylist::ShowPreview(PreviewFade fade) {
     constexpr TextId TEXT_COSTS_MAKEOVER{87541}, TEXT_COSTS_FULL_MAKEOVER{87542};
     constexpr u32 HEAD_SLOTS = 1u << EQUIP_HEAD | 1u << EQUIP_COSTUME_HEAD, ALL_SLOTS = 0x1FF;
+    constexpr bool IS_PLAYER = true;
     const FrameId preview = Child(CHILD_PREVIEW);
     GmOutfitSetItems(preview, ItemCliInventoryGetPlayer(),
                      CtlBtnIsChecked(Child(CHILD_SHOW_HELM)) ? ALL_SLOTS : ALL_SLOTS & ~HEAD_SLOTS);
-    GmOutfitApplyVisibility(preview, true);
+    GmOutfitApplyVisibility(preview, IS_PLAYER);
     GmDollSetFlags(preview, DOLL_FLAG_HIDE_HEAD, 0);  // only the check box hides the helm
     GmDollSetAppearance(preview, m_newAppearance);
     if (fade == FADE_IN) {

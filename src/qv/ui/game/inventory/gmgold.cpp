@@ -165,6 +165,7 @@ void CGold::ShowNumber(u32 textChild, u32 coinChild, bool isShown, u32 number) {
 }
 
 void CGold::SetAmount(u32 amount) {
+    constexpr bool IS_SHOWN = true;
     const bool isOneNumber = HasStyle(GM_GOLD_ONE_NUMBER);
     m_amount = amount;
     u32 affordable = amount;
@@ -175,7 +176,7 @@ void CGold::SetAmount(u32 amount) {
     const u32 platinum = amount / GOLD_PER_PLATINUM;
     ShowNumber(CHILD_PLATINUM_TEXT, CHILD_PLATINUM, !isOneNumber && (platinum || HasStyle(GM_GOLD_PLATINUM)),
                platinum);
-    ShowNumber(CHILD_GOLD_TEXT, CHILD_GOLD, true, isOneNumber ? amount : amount % GOLD_PER_PLATINUM);
+    ShowNumber(CHILD_GOLD_TEXT, CHILD_GOLD, IS_SHOWN, isOneNumber ? amount : amount % GOLD_PER_PLATINUM);
     Relayout();
 }
 
