@@ -237,14 +237,14 @@ BarState CAgentStatus::CalcBar(const AvBar & stat, UiStatSkin skin, f32 pointsPe
 }
 
 BarState CAgentStatus::CalcEnergyBar() const {
-    constexpr f32 POINTS_PER_ARROW = 0.33f;
+    constexpr f32 POINTS_PER_ARROW = 0.33f, MIN_POINTS = 0;
     if (!m_isEnabled) return {.skin = UI_STAT_DISABLED};
     if (!AvIsCharKnown(m_agent)) return {.skin = UI_STAT_UNKNOWN};
-    return CalcBar(AvGetEnergy(m_agent), UI_STAT_ENERGY, POINTS_PER_ARROW, 0);
+    return CalcBar(AvGetEnergy(m_agent), UI_STAT_ENERGY, POINTS_PER_ARROW, MIN_POINTS);
 }
 
 BarState CAgentStatus::CalcHealthBar() const {
-    constexpr f32 POINTS_PER_ARROW = 2, WOUNDED_SCALE = 0.8f;
+    constexpr f32 POINTS_PER_ARROW = 2, MIN_POINTS = 1, WOUNDED_SCALE = 0.8f;
     constexpr u32 TEAM_UNKNOWN = UI_STAT_NO_TEAM - 1;
     if (!m_isEnabled) return {.skin = UI_STAT_DISABLED};
     if (!AvIsCharKnown(m_agent)) {
@@ -254,7 +254,7 @@ BarState CAgentStatus::CalcHealthBar() const {
     }
     const AvBar health = AvGetHealth(m_agent);
     if (HasStyle(GM_AGENT_STATUS_TEAM_COLOR)) {
-        BarState bar = CalcBar(health, UI_STAT_HEALTH, POINTS_PER_ARROW, 1);
+        BarState bar = CalcBar(health, UI_STAT_HEALTH, POINTS_PER_ARROW, MIN_POINTS);
         bar.team = AvValidate(m_agent) ? std::min(AvGetTeamColor(m_agent), TEAM_UNKNOWN) : TEAM_UNKNOWN;
         return bar;
     }
@@ -262,7 +262,7 @@ BarState CAgentStatus::CalcHealthBar() const {
                             : health.status & CHAR_STATUS_POISONED  ? UI_STAT_HEALTH_POISONED
                             : health.status & CHAR_STATUS_WITHERING ? UI_STAT_HEALTH_WITHERED
                                                                     : UI_STAT_HEALTH;
-    return CalcBar(health, skin, POINTS_PER_ARROW, 1,
+    return CalcBar(health, skin, POINTS_PER_ARROW, MIN_POINTS,
                    health.status & CHAR_STATUS_WOUNDED ? WOUNDED_SCALE : 1);
 }
 

@@ -46,10 +46,10 @@ const CodedChar * BkGetName() { return ItemCliGetName(s_book.item); }
 
 // Several pages may need the same kind of item.
 u32 BkFindPageForItem(u32 item) {
-    const u32 def = ItemCliGetItemDef(item);
-    for (u32 page = 1; def && page < s_book.pageCount; ++page) {
+    const u32 itemDef = ItemCliGetItemDef(item);
+    for (u32 page = 1; itemDef && page < s_book.pageCount; ++page) {
         const ConstBookPage * const pageData = ItemBookPageGet(s_book.book, page - 1);
-        if (pageData && pageData->itemDef == def) return page;
+        if (pageData && pageData->itemDef == itemDef) return page;
     }
     return BK_NO_PAGE;
 }

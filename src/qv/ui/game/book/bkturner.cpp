@@ -19,7 +19,7 @@ void BkTurner::SetPageCount(u32 pageCount) {
 }
 
 void BkTurner::StopAt(u32 page) {
-    m_edge = {AUTO_SMOOTH_SECONDS, LEFT_END, LEFT_END, 0};
+    m_pageEdge = {AUTO_SMOOTH_SECONDS, LEFT_END, LEFT_END, 0};
     m_currentPage = m_targetPage = page;
     m_turningPage = NO_PAGE;
     m_direction = NO_DIRECTION;
@@ -29,41 +29,41 @@ void BkTurner::StopAt(u32 page) {
 // Starts to turn the next sheet from its resting position.
 void BkTurner::StartTurning(Direction direction) {
     m_direction = direction;
-    m_edge.value = direction == FORWARD ? RIGHT_END : LEFT_END;
-    m_edge.target = direction == FORWARD ? LEFT_END : RIGHT_END;
+    m_pageEdge.value = direction == FORWARD ? RIGHT_END : LEFT_END;
+    m_pageEdge.target = direction == FORWARD ? LEFT_END : RIGHT_END;
     m_turningPage = direction == FORWARD ? m_currentPage + 1 : m_currentPage - 1;
 }
 
 // --- automatic turning
 
-BkSound BkTurner::GoTo(u32 page) {
+BkSound BkTurner::GoToPage(u32 page) {
     constexpr u32 MAX_TURNS = 3;
     if (page >= m_pageCount) return BkSound::NONE;
     const bool isForward = page > m_currentPage;
     if ((isForward ? page - m_currentPage : m_currentPage - page) > MAX_TURNS)
         StopAt(isForward ? page - MAX_TURNS : page + MAX_TURNS);
     const u32 turnCount = isForward ? page - m_currentPage : m_currentPage - page;
-    m_edge.smoothTime = AUTO_SMOOTH_SECONDS;
+    m_pageEdge.smoothTime = AUTO_SMOOTH_SECONDS;
     m_pressedPart = OUTSIDE;
     m_targetPage = page;
     m_playsEachTurn = turnCount < MAX_TURNS;
     if (!turnCount) {
         if (!IsAtRest())
-            m_edge.target = m_direction == FORWARD ? RIGHT_END : LEFT_END;  // the page falls back
+            m_pageEdge.target = m_direction == FORWARD ? RIGHT_END : LEFT_END;  // the page falls back
         return BkSound::TURN;
     }
     const bool wasAtRest = IsAtRest();
-    const f32 previousEdge = m_edge.value;
+    const f32 previousEdge = m_pageEdge.value;
     StartTurning(isForward ? FORWARD : BACK);
-    if (!wasAtRest) m_edge.value = previousEdge;  // continues from the current position
+    if (!wasAtRest) m_pageEdge.value = previousEdge;  // continues from the current position
     return m_playsEachTurn ? BkSound::TURN : BkSound::RIFFLE;
 }
 
 BkSound BkTurner::Tick(f32 seconds) {
     if (!IsAtRest()) {
-        MathSmoothDamp(&m_edge, seconds);
-        m_edge.value = std::clamp(m_edge.value, LEFT_END, RIGHT_END);
-        if (std::fabs(m_edge.value - m_edge.target) < 1) m_edge.value = m_edge.target;
+        MathSmoothDamp(&m_pageEdge, seconds);
+        m_pageEdge.value = std::clamp(m_pageEdge.value, LEFT_END, RIGHT_END);
+        if (std::fabs(m_pageEdge.value - m_pageEdge.target) < 1) m_pageEdge.value = m_pageEdge.target;
     }
     if (m_targetPage == m_currentPage || m_pressedPart != OUTSIDE || !IsAtRest()) return BkSound::NONE;
     const Direction direction = m_targetPage > m_currentPage ? FORWARD : BACK;
@@ -93,7 +93,7 @@ bool BkTurner::Press(const Coord2f & point, u32 ms) {
     if (m_targetPage != m_currentPage || part == OUTSIDE || !m_pageCount) return false;
     if (IsRight(part) ? m_currentPage + 1 >= m_pageCount : !m_currentPage) return false;
     StartTurning(IsRight(part) ? FORWARD : BACK);
-    m_edge.smoothTime = DRAG_SMOOTH_SECONDS;
+    m_pageEdge.smoothTime = DRAG_SMOOTH_SECONDS;
     m_pressedPart = part;
     m_pressMs = ms;
     Drag(point.x);
@@ -101,7 +101,7 @@ bool BkTurner::Press(const Coord2f & point, u32 ms) {
 }
 
 void BkTurner::Drag(f32 x) {
-    if (m_pressedPart != OUTSIDE) m_edge.target = std::clamp(x, LEFT_END, RIGHT_END);
+    if (m_pressedPart != OUTSIDE) m_pageEdge.target = std::clamp(x, LEFT_END, RIGHT_END);
 }
 
 BkSound BkTurner::Release(const Coord2f & point, u32 ms) {
@@ -114,6 +114,6 @@ BkSound BkTurner::Release(const Coord2f & point, u32 ms) {
     const bool isTurning =
         isClick || (isForward ? point.x < MAX_X_TO_TURN_FORWARD : point.x > MIN_X_TO_TURN_BACK);
     if (isTurning) m_targetPage = isForward ? m_currentPage + 1 : m_currentPage - 1;
-    m_edge.target = isForward == isTurning ? LEFT_END : RIGHT_END;
+    m_pageEdge.target = isForward == isTurning ? LEFT_END : RIGHT_END;
     return isTurning && ExeTimeDiff(ms, m_pressMs) < MAX_QUICK_TURN_MS ? BkSound::TURN : BkSound::FALL;
 }

@@ -25,7 +25,7 @@ public:
     void Open(u32 pageCount);  // at the contents
     void SetPageCount(u32 pageCount);
 
-    BkSound GoTo(u32 page);  // Turns at most the last three pages.
+    BkSound GoToPage(u32 page);  // Turns at most the last three pages.
     BkSound Tick(f32 seconds);
 
     bool Press(const Coord2f & point, u32 ms);  // false: there is no page to turn at this point
@@ -34,7 +34,7 @@ public:
 
     u32 CurrentPage() const { return m_currentPage; }
     u32 TurningPage() const { return m_turningPage; }  // the page that becomes visible; NO_PAGE: none
-    f32 Edge() const { return m_edge.value; }
+    f32 Edge() const { return m_pageEdge.value; }
     Direction GetDirection() const { return m_direction; }
 
 private:
@@ -53,9 +53,9 @@ private:
 
     void StopAt(u32 page);
     void StartTurning(Direction direction);
-    bool IsAtRest() const { return m_edge.value == m_edge.target; }
+    bool IsAtRest() const { return m_pageEdge.value == m_pageEdge.target; }
 
-    MathSpring m_edge = {0.15f, 0, 0, 0};
+    MathSpring m_pageEdge = {0.15f, 0, 0, 0};
     Direction m_direction = NO_DIRECTION;
     Part m_pressedPart = OUTSIDE;  // where the player holds the page
     u32 m_pressMs = 0;

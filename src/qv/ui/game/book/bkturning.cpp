@@ -150,7 +150,7 @@ class CTurningBook final : public BkView {
     void OnSize(const FrameMsgSize & msg) override;
     void OnChanged(BkChange change) override;
     void OnRequest(const BkRequest & request) override {
-        if (request.kind == BkRequest::GO_TO) return PlaySound(m_turner.GoTo(request.page));
+        if (request.kind == BkRequest::GO_TO) return PlaySound(m_turner.GoToPage(request.page));
         Notify(request);
     }
     void OnTime(const FrameMsgTime & time) override;

@@ -63,21 +63,24 @@ void CompassAgents::AddDots(const CompassView & view, bool isLocked) {
 // On the map the marker rotates and pulsates, and fades near the player. A distant quest is shown as an arrow at the
 // rim.
 void CompassAgents::AddQuestMarker(const CompassView & view, f32 seconds) {
-    constexpr f32 ROTATIONS_PER_SECOND = 0.0625f, FADE_DISTANCE = 0.1015625f, HALF_SIZE = 8;
+    constexpr f32 ROTATIONS_PER_SECOND = 0.0625f, FADE_DISTANCE = 0.1015625f, HALF_SIZE = 8,
+                  ARROW_PULSES_PER_ROTATION = 12, MARKER_PULSES_PER_ROTATION = 8;
+    constexpr Rect2f MARKER_UV_RECT = {0, 0, 0.5f, 1}, ARROW_UV_RECT = {0.5f, 0, 1, 1};
+    constexpr u32 WHITE = 0xFFFFFFFF;
     if (!std::isfinite(m_questPosition.x) || !std::isfinite(m_questPosition.y)) return;
     m_rotation = std::fmod(m_rotation + (1 - seconds * ROTATIONS_PER_SECOND) * 2 * PI, 2 * PI);
     const Coord2f offset = view.WorldToOffset(m_questPosition);
     const f32 distance = std::hypot(offset.x, offset.y), angle = std::atan2(offset.y, offset.x);
     m_questFramePoint = view.OffsetToFrame(CompassClampOffset(offset, COMPASS_RADIUS));
     if (distance > COMPASS_RADIUS) {
-        const f32 scale = 1.5f + 0.1f * std::sin(m_rotation * 12);
-        m_questMarker.Add(m_questFramePoint, view.ToFrameSize(HALF_SIZE) * scale, 0xFFFFFFFF, {0.5f, 0, 1, 1},
+        const f32 scale = 1.5f + 0.1f * std::sin(m_rotation * ARROW_PULSES_PER_ROTATION);
+        m_questMarker.Add(m_questFramePoint, view.ToFrameSize(HALF_SIZE) * scale, WHITE, ARROW_UV_RECT,
                           angle);
     } else {
-        const f32 scale = 1 + 0.2f * std::sin(m_rotation * 8);
+        const f32 scale = 1 + 0.2f * std::sin(m_rotation * MARKER_PULSES_PER_ROTATION);
         const u32 alpha = distance < FADE_DISTANCE ? static_cast<u32>(distance * 255 / FADE_DISTANCE) : 255;
         m_questMarker.Add(m_questFramePoint, view.ToFrameSize(HALF_SIZE) * scale, 0xFFFFFF | alpha << 24,
-                          {0, 0, 0.5f, 1}, angle + m_rotation);
+                          MARKER_UV_RECT, angle + m_rotation);
     }
 }
 

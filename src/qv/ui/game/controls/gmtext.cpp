@@ -6,10 +6,10 @@
 
 const CodedChar * GmEscapeMarkup(const char16_t * text) {
     constexpr TextId TEXT_QUOTE{26200};  // escapes the next %num1% characters
-    const std::u16string_view view = text ? text : u"";
-    const auto chars = std::ranges::count_if(view, [](char16_t c) { return c >= ' ' || c == '\n'; });
-    return chars ? TextEncode(TEXT_QUOTE, {{TEXT_NUM1, static_cast<u32>(chars)}, {TEXT_STR1, text}})
-                 : nullptr;
+    const std::u16string_view textView = text ? text : u"";
+    const auto charCount = std::ranges::count_if(textView, [](char16_t c) { return c >= ' ' || c == '\n'; });
+    return charCount ? TextEncode(TEXT_QUOTE, {{TEXT_NUM1, static_cast<u32>(charCount)}, {TEXT_STR1, text}})
+                     : nullptr;
 }
 
 const CodedChar * GmColored(const CodedChar * text, const char16_t * color, bool isColored) {

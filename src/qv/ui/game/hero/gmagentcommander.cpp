@@ -73,20 +73,20 @@ class CModeBtn final : public GmIconBtn<HERO_ART_MODES> {
 class CTargetLockBtn final : public GmIconBtn<HERO_ART_FLAG> {
     void OnCreate(FrameParam) override {
         Handle<GmSetAgent>(&CTargetLockBtn::OnSetAgent);
-        Listen<AgentViewCreated>(&CTargetLockBtn::Update);
-        Listen<TargetChanged>(&CTargetLockBtn::Update);
-        Listen<BundlePickedUp>(&CTargetLockBtn::Update);
-        Listen<BundleDropped>(&CTargetLockBtn::Update);
-        Listen<HeroTargetLocked>(&CTargetLockBtn::Update);
+        Listen<AgentViewCreated>(&CTargetLockBtn::UpdateState);
+        Listen<TargetChanged>(&CTargetLockBtn::UpdateState);
+        Listen<BundlePickedUp>(&CTargetLockBtn::UpdateState);
+        Listen<BundleDropped>(&CTargetLockBtn::UpdateState);
+        Listen<HeroTargetLocked>(&CTargetLockBtn::UpdateState);
     }
-    void OnSetAgent(const GmSetAgent & set) { m_agent = set.agent, Update(); }
+    void OnSetAgent(const GmSetAgent & set) { m_agent = set.agent, UpdateState(); }
 
     u32 GetLockedTarget() const {
         const ActiveHero * const hero = CharCliHeroGetByAgent(m_agent);
         return hero ? hero->target : 0;
     }
 
-    void Update() {
+    void UpdateState() {
         const bool isInMission = MissionCliGetMap() == MISSION_MAP_GAME;
         FrameEnable(
             Id(), isInMission && CharCliHeroGetByAgent(m_agent) &&

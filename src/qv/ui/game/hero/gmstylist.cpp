@@ -133,9 +133,8 @@ class CStylist final : public UiCtlInstance {
     }
     void ConfirmChange();
     void ApplyChange() {
-        constexpr u32 SOUND = UI_SOUND_STYLIST;
         CharCliSetAppearance(m_newAppearance);
-        UiPlaySound(SOUND);
+        UiPlaySound(UI_SOUND_STYLIST);
         FrameDestroy(Id());
     }
     void Cancel() { FrameDestroy(Id()); }

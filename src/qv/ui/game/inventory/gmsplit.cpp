@@ -50,8 +50,8 @@ private:
         const u32 value = step.lines > 0 ? m_value - 1 : m_value + 1;
         if (value && value <= m_max) SetValue(value);
     }
-    void OnOk();
-    void OnMax() {
+    void ConfirmInput();
+    void SetToMax() {
         SetValue(m_max);
         FrameSetFocus(Child(CHILD_VALUE));
     }
@@ -85,10 +85,10 @@ void CItemSplit::OnCreate(FrameParam param) {
     Listen<ItemRemoved>(&CItemSplit::OnItemRemoved);
     Listen<ItemChanged>(&CItemSplit::OnItemChanged);
     HandleChild<EditChanged>(CHILD_VALUE, &CItemSplit::OnTyped);
-    HandleChild<EditEnter>(CHILD_VALUE, &CItemSplit::OnOk);
+    HandleChild<EditEnter>(CHILD_VALUE, &CItemSplit::ConfirmInput);
     HandleChild(CHILD_ARROWS, &CItemSplit::OnArrowClicked);
-    HandleChild(CHILD_OK, &CItemSplit::OnOk);
-    HandleChild(CHILD_MAX, &CItemSplit::OnMax);
+    HandleChild(CHILD_OK, &CItemSplit::ConfirmInput);
+    HandleChild(CHILD_MAX, &CItemSplit::SetToMax);
     HandleChild(CHILD_CANCEL, &CItemSplit::Destroy);
     UpdateMax();
     SetValue(1);
@@ -122,7 +122,7 @@ void CItemSplit::OnTyped() {
     SetValue(typedValue > m_max ? m_value : typedValue);
 }
 
-void CItemSplit::OnOk() {
+void CItemSplit::ConfirmInput() {
     if (!m_value) return;
     Notify(SplitDone{m_value, m_item});
     if (!IsDestroyed()) Destroy();
@@ -150,11 +150,11 @@ private:
         CtlBtnSetCodedText(Child(CHILD_MAX),
                            TextEncode(TEXT_MAX, {{TEXT_CODED1, ItemCliFormatGold(max, 1)}}));
     }
-    void OnMax() {
+    void SetToMax() {
         GmGoldEditSetToMax(Child(CHILD_GOLD));
         FrameEnable(Child(CHILD_OK), GmGoldEditGetAmount(Child(CHILD_GOLD)) != 0);
     }
-    void OnOk() {
+    void ConfirmInput() {
         const u32 amount = GmGoldEditGetAmount(Child(CHILD_GOLD));
         if (!amount) return;
         Notify(SplitDone{amount});
@@ -182,10 +182,10 @@ void CGoldSplit::OnCreate(FrameParam param) {
     HandleChild(CHILD_GOLD, &CGoldSplit::OnGoldTyped);
     HandleChild<GoldMaxChanged>(CHILD_GOLD, &CGoldSplit::ShowMax);
     HandleChild<GoldBelowMin>(CHILD_GOLD, &CGoldSplit::Destroy);
-    HandleChild<EditEnter>(CHILD_GOLD, &CGoldSplit::OnOk);
+    HandleChild<EditEnter>(CHILD_GOLD, &CGoldSplit::ConfirmInput);
     HandleChild<EditEscape>(CHILD_GOLD, &CGoldSplit::Destroy);
-    HandleChild(CHILD_MAX, &CGoldSplit::OnMax);
-    HandleChild(CHILD_OK, &CGoldSplit::OnOk);
+    HandleChild(CHILD_MAX, &CGoldSplit::SetToMax);
+    HandleChild(CHILD_OK, &CGoldSplit::ConfirmInput);
     HandleChild(CHILD_CANCEL, &CGoldSplit::Destroy);
     CtlTextMlSetCodedText(Child(CHILD_PROMPT), split.title);
     CtlBtnSetCodedText(Child(CHILD_OK), split.button);

@@ -7,7 +7,8 @@
 
 namespace {
 
-constexpr u32 VISIBILITY_FLAGS[] = {DISPLAY_OUTSIDE | DISPLAY_IN_TOWNS, DISPLAY_OUTSIDE, DISPLAY_IN_TOWNS, 0};
+constexpr u32 VISIBILITY_FLAGS[] = {DISPLAY_OUTSIDE | DISPLAY_IN_TOWNS, DISPLAY_OUTSIDE, DISPLAY_IN_TOWNS, 0},
+              VISIBLE_EVERYWHERE = VISIBILITY_FLAGS[0];
 constexpr TextId OPTION_TEXTS[DISPLAY_PIECES][4] = {{TextId{812}, TextId{813}, TextId{815}, TextId{817}},
                                                     {TextId{812}, TextId{813}, TextId{814}, TextId{816}},
                                                     {TextId{89054}, TextId{813}, TextId{814}, TextId{816}},
@@ -56,10 +57,10 @@ class CInvDisplay final : public UiCtlInstance {
         const u32 option = static_cast<u32>(chosen.value);
         if (option != GetCurrentOption())
             CharCliSetDisplayFlags(DisplayBits(m_piece, VISIBILITY_FLAGS[option]),
-                                   DisplayBits(m_piece, VISIBILITY_FLAGS[0]));
+                                   DisplayBits(m_piece, VISIBLE_EVERYWHERE));
     }
     void OnFlagsChanged(const DisplayFlagsChanged & changed) {
-        if (!(changed.changed & DisplayBits(m_piece, VISIBILITY_FLAGS[0]))) return;
+        if (!(changed.changed & DisplayBits(m_piece, VISIBLE_EVERYWHERE))) return;
         UiCtlDropMenuSetValue(Child(CHILD_MENU), GetCurrentOption());
         ShowTip();
     }

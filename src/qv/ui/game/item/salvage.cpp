@@ -202,13 +202,13 @@ void CSalvage::OnCreate(FrameParam param) {
 
 // The probability that salvaging an upgrade destroys the item. Ranks of two titles reduce it.
 u32 CSalvage::GetLossPercent() const {
-    constexpr u32 TITLES[] = {45, 46}, BASE_PERCENT = 50, PERCENT_PER_RANK = 3;
+    constexpr u32 SALVAGE_TITLES[] = {45, 46}, BASE_PERCENT = 50, PERCENT_PER_RANK = 3, MAX_RANK = 50;
     if (ItemCliGetUsageKind(m_salvage.tool) == ITEM_USAGE_SALVAGE_UPGRADES) return 0;
     u32 rankSum = 0;
-    for (const u32 title : TITLES)
+    for (const u32 title : SALVAGE_TITLES)
         if (const TitleRecord * record = CharCliTitleGet(title))
             if (const TitleTier * tier = CharCliTitleTierGet(record->tier))
-                rankSum += std::min(tier->rank, BASE_PERCENT);
+                rankSum += std::min(tier->rank, MAX_RANK);
     return BASE_PERCENT - std::min(BASE_PERCENT, PERCENT_PER_RANK * rankSum);
 }
 

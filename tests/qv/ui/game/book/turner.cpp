@@ -30,7 +30,7 @@ TEST(BookTurner, SettlesOnTargetPageAfterRandomInput) {
         const Coord2f at = {static_cast<f32>(random.Below(620)) - 50,
                             static_cast<f32>(random.Below(520)) - 30};
         switch (random.Below(6)) {
-        case 0: turner.GoTo(random.Below(PAGES + 3)); break;
+        case 0: turner.GoToPage(random.Below(PAGES + 3)); break;
         case 1: turner.Press(at, ms); break;
         case 2: turner.Drag(at.x); break;
         case 3: turner.Release(at, ms); break;
@@ -43,7 +43,7 @@ TEST(BookTurner, SettlesOnTargetPageAfterRandomInput) {
     turner.Release({0, 0}, ms);
     Settle(&turner);
     for (const u32 page : {9u, 0u, 18u, 17u, 2u}) {
-        turner.GoTo(page);
+        turner.GoToPage(page);
         Settle(&turner);
         EXPECT_EQ(turner.CurrentPage(), page);
     }
@@ -53,7 +53,7 @@ TEST(BookTurner, ClicksAndDragsTurnOnePage) {
     const auto getPageAfterDrag = [](Coord2f pressed, Coord2f released, u32 from, u32 ms = 200) {
         BkTurner turner;
         turner.Open(6);
-        turner.GoTo(from);
+        turner.GoToPage(from);
         Settle(&turner);
         turner.Press(pressed, 0);
         turner.Drag(released.x);
@@ -71,15 +71,15 @@ TEST(BookTurner, ClicksAndDragsTurnOnePage) {
 
     BkTurner turner;
     turner.Open(19);
-    EXPECT_EQ(turner.GoTo(9), BkSound::RIFFLE);
+    EXPECT_EQ(turner.GoToPage(9), BkSound::RIFFLE);
     EXPECT_EQ(Settle(&turner), 3u) << "a long jump only shows its last pages";
-    EXPECT_EQ(turner.GoTo(11), BkSound::TURN);
+    EXPECT_EQ(turner.GoToPage(11), BkSound::TURN);
     EXPECT_EQ(Settle(&turner), 2u);
 
     for (const u32 other : {10u, 12u}) {  // a new target while a sheet is moving
-        turner.GoTo(other);
+        turner.GoToPage(other);
         turner.Tick(0.05f);
-        turner.GoTo(11);
+        turner.GoToPage(11);
         Settle(&turner);
         EXPECT_EQ(GetVisiblePage(turner), 11u);
     }
