@@ -23,30 +23,30 @@
 #include <map>
 
 static AvBar s_health;
-static u32 s_target, s_agentOfFriend, s_calls, s_secondAgent;
+static u32 s_target, s_agentOfFriend, s_callCount, s_otherValidAgent;
 static MissionMap s_map = MISSION_MAP_GAME;
 
 AvBar AvGetHealth(u32) { return s_health; }
 AvBar AvGetEnergy(u32) { return {0.5f, 30, 0.033f, 1, 0}; }
 bool AvIsCharKnown(u32 agent) { return agent == 5; }
-bool AvValidate(u32 agent) { return agent == 5 || (agent && agent == s_secondAgent); }
+bool AvValidate(u32 agent) { return agent == 5 || (agent && agent == s_otherValidAgent); }
 u32 CharCliAgentGetControlled() { return 5; }
 u32 CharCliPlayerGetAgent(PlayerId) { return s_agentOfFriend; }
 u32 AvGetCharFlags(u32) { return s_health.status; }
 u32 AvSelectGetManualTarget() { return s_target; }
 u32 AvSelectGetTarget() { return s_target; }
 MissionMap MissionCliGetMap() { return s_map; }
-bool CharCliCallTarget(CharCall, u32) { return ++s_calls; }
+bool CharCliCallTarget(CharCall, u32) { return ++s_callCount; }
 
 TEST(AgentStatus, HealthBarShowsHealth) {
-    constexpr u32 HEALTH = 3, VALUES = GM_AGENT_STATUS_NUMBERS | GM_AGENT_STATUS_HEALTH;
+    constexpr u32 CHILD_HEALTH = 3, STYLES = GM_AGENT_STATUS_NUMBERS | GM_AGENT_STATUS_HEALTH;
     UiHarness harness;
-    const FrameId status = FrameCreate(FRAME_ROOT, VALUES, 1, GmAgentStatusProc);
+    const FrameId status = FrameCreate(FRAME_ROOT, STYLES, 1, GmAgentStatusProc);
     FrameSetRect(status, {50, 50}, {200, 22});
     GmAgentStatusSetAgent(status, 5);
     const struct {
-        AvBar bar;
-        u32 value;  // 0 to 2048
+        AvBar health;
+        u32 barValue;  // 0 to 2048
         const char * condition;
     } CASES[] = {
         {{1, 480, 0, 1, 0}, 2048, "full"},
@@ -56,42 +56,43 @@ TEST(AgentStatus, HealthBarShowsHealth) {
         {{1, 480, 0, 1, CHAR_STATUS_WOUNDED}, 1638, "wounded"},
         {{NAN, 480, INFINITY, NAN, 0}, 0, "invalid"},
     };
-    for (const auto & row : CASES) {
-        s_health = row.bar;
+    for (const auto & testCase : CASES) {
+        s_health = testCase.health;
         harness.WaitUntilStill();
-        if (std::isnan(row.bar.fraction)) continue;  // any value is fine, if nothing fails
-        EXPECT_EQ(CtlProgressGetValue(FrameGetChild(status, HEALTH)), row.value) << row.condition;
+        if (std::isnan(testCase.health.fraction)) continue;  // any value is fine, if nothing fails
+        EXPECT_EQ(CtlProgressGetValue(FrameGetChild(status, CHILD_HEALTH)), testCase.barValue)
+            << testCase.condition;
     }
 }
 
 // Party members can be known before their agent is close enough to exist.
 TEST(AgentStatus, ShowsPlayerWhenAgentIsCreated) {
-    constexpr u32 HEALTH = 3, AGENT = 5;
+    constexpr u32 CHILD_HEALTH = 3, AGENT = 5;
     UiHarness harness;
     const FrameId status = FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_FULL_IF_UNKNOWN,
                                        1, GmAgentStatusProc);
     FrameSetRect(status, {50, 50}, {200, 22});
-    const auto health = [&] {
+    const auto getBarValue = [&] {
         harness.WaitUntilStill();
-        return CtlProgressGetValue(FrameGetChild(status, HEALTH));
+        return CtlProgressGetValue(FrameGetChild(status, CHILD_HEALTH));
     };
     s_health = {0.5f, 480, 0, 1, 0};
     GmAgentStatusSetPlayer(status, PlayerId{7});
-    EXPECT_EQ(health(), 2048u);
+    EXPECT_EQ(getBarValue(), 2048u);
     FrameBroadcast(AgentViewCreated{AGENT});
-    EXPECT_EQ(health(), 2048u) << "the agent belongs to another player";
+    EXPECT_EQ(getBarValue(), 2048u) << "the agent belongs to another player";
     s_agentOfFriend = AGENT;
     FrameBroadcast(AgentViewCreated{AGENT});
-    EXPECT_EQ(health(), 1024u);
+    EXPECT_EQ(getBarValue(), 1024u);
 }
 
 // In an outpost, the bar stays picked when the target changes.
 TEST(AgentStatus, ClickSelectsAgentAndNotifiesOnce) {
     UiHarness harness;
-    static u32 notified;
+    static u32 s_pickedCount;
     const FrameId parent = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, [](const FrameMsg & msg) {
         if (msg.id == FrameMsgChildNotify::ID)
-            notified += msg.Data<FrameMsgChildNotify>().notify.Is<AgentPicked>();
+            s_pickedCount += msg.Data<FrameMsgChildNotify>().notify.Is<AgentPicked>();
         FrameCallBaseProc(msg);
     });
     s_map = MISSION_MAP_OUTPOST;
@@ -100,16 +101,16 @@ TEST(AgentStatus, ClickSelectsAgentAndNotifiesOnce) {
     FrameSetRect(status, {50, 50}, {200, 22});
     GmAgentStatusSetAgent(status, 5);
     harness.WaitUntilStill();
-    EventSpy<AgentSelect> select;
+    EventSpy<AgentSelect> selectSpy;
     harness.Click({150, 60});
-    EXPECT_EQ(select.TakeCount(), 1u);
-    EXPECT_TRUE(select.last.agent == 5 && select.last.flags == (SELECT_BY_CLICK | SELECT_NO_ACTION));
-    EXPECT_EQ(notified, 1u);
+    EXPECT_EQ(selectSpy.TakeCount(), 1u);
+    EXPECT_TRUE(selectSpy.last.agent == 5 && selectSpy.last.flags == (SELECT_BY_CLICK | SELECT_NO_ACTION));
+    EXPECT_EQ(s_pickedCount, 1u);
     FrameBroadcast(TargetChanged{.manual = 5});
-    EXPECT_EQ(notified, 2u);
+    EXPECT_EQ(s_pickedCount, 2u);
     FrameBroadcast(TargetChanged{.manual = 9});
     FrameBroadcast(TargetChanged{.manual = 5});
-    EXPECT_EQ(notified, 2u) << "it was still picked";
+    EXPECT_EQ(s_pickedCount, 2u) << "it was still picked";
     s_map = MISSION_MAP_GAME;
 }
 
@@ -124,12 +125,12 @@ TEST(AgentStatus, DoubleClickCallsTargetOnce) {
     keys[OS_KEY_CTRL] = CONST_KEY_CALL;
     FrameSetKeyRemap(OS_KEYS, keys);
     harness.WaitUntilStill();
-    s_calls = 0;
+    s_callCount = 0;
     harness.DoubleClick({150, 60});
-    EXPECT_EQ(s_calls, 0u);
+    EXPECT_EQ(s_callCount, 0u);
     harness.KeyDown(OS_KEY_CTRL);
     harness.DoubleClick({150, 60});
-    EXPECT_EQ(s_calls, 1u);
+    EXPECT_EQ(s_callCount, 1u);
     harness.KeyUp(OS_KEY_CTRL);
 }
 
@@ -151,18 +152,18 @@ protected:
     UiHarness m_harness;
 };
 
-// Compares the icons with a map of the effects that the server has sent. GetIcons of the same type of skill are
+// Compares the icons with a map of the effects that the server has sent. Icons of the same type of skill are
 // adjacent.
 TEST_F(EffectsTest, IconsMatchServerMessages) {
     TestRandom random;
-    std::map<u32, u32> skills;  // effects on agent 5, by buff
+    std::map<u32, u32> activeSkills;  // effects on agent 5, by buff
     const FrameId window = FrameCreate(FRAME_ROOT, GM_EFFECTS_FILL, 1, GmEffectsProc);
     FrameSetRect(window, {0, 0}, {300, 200});
     FrameSend(window, GmSetAgent{5});
-    for (u32 i = 0; i < 1500; ++i) {
+    for (u32 step = 0; step < 1500; ++step) {
         const u32 buff = 1 + random.Below(40), skill = 1 + random.Below(30), agent = random.OneIn(4) ? 6 : 5;
-        const f32 values[] = {0, 5, 60, -1, INFINITY, NAN},
-                  seconds = values[random.Below(ArrayLength(values))];
+        const f32 durations[] = {0, 5, 60, -1, INFINITY, NAN},
+                  seconds = durations[random.Below(ArrayLength(durations))];
         const bool isValid = seconds >= 0 && std::isfinite(seconds);
         switch (random.Below(4)) {
         case 0:
@@ -173,29 +174,29 @@ TEST_F(EffectsTest, IconsMatchServerMessages) {
                                           .level = random.Below(120),
                                           .buff = buff + (agent == 6 ? 100 : 0),
                                           .seconds = seconds});
-            if (isValid && agent == 5) skills.emplace(buff, skill);
+            if (isValid && agent == 5) activeSkills.emplace(buff, skill);
             break;
         case 2: TopicHarness::Receive(BuffRenewedMsg{.buff = buff, .level = 3, .seconds = seconds}); break;
         case 3:
             TopicHarness::Receive(BuffRemovedMsg{.buff = buff});
-            skills.erase(buff);
+            activeSkills.erase(buff);
             break;
         }
         if (random.OneIn(20)) m_harness.Step();
-        std::set<u32> expected;
-        for (const auto & [id, activeSkill] : skills) expected.insert(activeSkill);
+        std::set<u32> expectedIcons;
+        for (const auto & [id, activeSkill] : activeSkills) expectedIcons.insert(activeSkill);
         const std::vector<u32> icons = GetIcons(window);
-        ASSERT_EQ(std::set<u32>(icons.begin(), icons.end()), expected) << i;
-        ASSERT_EQ(icons.size(), expected.size());
-        std::set<SkillType> done;
-        for (usize k = 1; k < icons.size(); ++k)
-            if (const SkillType type = ConstSkillGet(icons[k]).type,
-                before = ConstSkillGet(icons[k - 1]).type;
-                type != before) {
-                done.insert(before);
+        ASSERT_EQ(std::set<u32>(icons.begin(), icons.end()), expectedIcons) << step;
+        ASSERT_EQ(icons.size(), expectedIcons.size());
+        std::set<SkillType> finishedTypes;
+        for (usize iconIndex = 1; iconIndex < icons.size(); ++iconIndex)
+            if (const SkillType type = ConstSkillGet(icons[iconIndex]).type,
+                previousType = ConstSkillGet(icons[iconIndex - 1]).type;
+                type != previousType) {
+                finishedTypes.insert(previousType);
                 const bool isOrdered =
                     type == SKILL_TYPE_BANE || type == SKILL_TYPE_VOW || type == SKILL_TYPE_SPELL;
-                ASSERT_FALSE(isOrdered && done.contains(type)) << i;
+                ASSERT_FALSE(isOrdered && finishedTypes.contains(type)) << step;
             }
     }
 }
@@ -226,31 +227,31 @@ TEST_F(EffectsTest, UpkeepTipNamesTargetOnceItIsKnown) {
         return std::u16string(CtlTextMlGetDecodedText(FrameGetChild(FrameGetTip()->id, 0)));
     };
     EXPECT_NE(readTip().find(u"Unknown"), std::u16string::npos);
-    s_secondAgent = TARGET;
+    s_otherValidAgent = TARGET;
     EXPECT_EQ(readTip().find(u"Unknown"), std::u16string::npos);
-    s_secondAgent = 0;
+    s_otherValidAgent = 0;
 }
 
 TEST_F(EffectsTest, AllDisplaysRenderTogether) {
     s_health = {0.62f, 480, 0.01f, 1, CHAR_STATUS_POISONED | CHAR_STATUS_VOW | CHAR_STATUS_BANE};
     s_target = 5;
-    const FrameId window = FrameCreate(FRAME_ROOT, GM_EFFECTS_FILL, 1, GmEffectsProc);
-    FrameSetRect(window, {20, 500}, {300, 120});
+    const FrameId effects = FrameCreate(FRAME_ROOT, GM_EFFECTS_FILL, 1, GmEffectsProc);
+    FrameSetRect(effects, {20, 500}, {300, 120});
     const FrameId target = FrameCreate(FRAME_ROOT, 0, 2, GmTargetProc);
     FrameSetRect(target, {340, 560}, {320, 40});
-    const FrameId health =
+    const FrameId slimStatus =
         FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_NUMBERS | GM_AGENT_STATUS_SLIM | GM_AGENT_STATUS_HEALTH, 3,
                     GmAgentStatusProc);
-    FrameSetRect(health, {340, 500}, {200, 20});
-    GmAgentStatusSetAgent(health, 5);
-    const FrameId monitor = FrameCreate(FRAME_ROOT, 0, 4, GmSkillMonitorProc);
-    FrameSetRect(monitor, {700, 300}, {200, 48});
-    const FrameId damage = FrameCreate(FRAME_ROOT, 0, 5, GmDamageMonitorProc);
-    FrameSetRect(damage, {20, 250}, {240, 160});
-    const FrameId row =
+    FrameSetRect(slimStatus, {340, 500}, {200, 20});
+    GmAgentStatusSetAgent(slimStatus, 5);
+    const FrameId skillMonitor = FrameCreate(FRAME_ROOT, 0, 4, GmSkillMonitorProc);
+    FrameSetRect(skillMonitor, {700, 300}, {200, 48});
+    const FrameId damageMonitor = FrameCreate(FRAME_ROOT, 0, 5, GmDamageMonitorProc);
+    FrameSetRect(damageMonitor, {20, 250}, {240, 160});
+    const FrameId highlightStatus =
         FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_HIGHLIGHT, 6, GmAgentStatusProc);
-    FrameSetRect(row, {340, 440}, {220, 22});
-    GmAgentStatusSetAgent(row, 5);
+    FrameSetRect(highlightStatus, {340, 440}, {220, 22});
+    GmAgentStatusSetAgent(highlightStatus, 5);
     u32 buff = 0;
     for (const u32 skill : {6u, 8u, 30u, 31u, 38u})
         TopicHarness::Receive(BuffMsg{.agent = 5, .skill = skill, .level = 8, .buff = ++buff, .seconds = 20});
@@ -258,7 +259,7 @@ TEST_F(EffectsTest, AllDisplaysRenderTogether) {
     TopicHarness::Receive(BuffCounterMsg{.agent = 5, .hasCounter = 1, .value = 7});
     TopicHarness::Receive(BuffObjectiveMsg{.done = 4, .left = 6});
     TopicHarness::Receive(BuffMsg{.agent = 5, .skill = 1912, .buff = ++buff});
-    FrameSend(window, GmSetAgent{5});
+    FrameSend(effects, GmSetAgent{5});
     m_harness.Advance(200);
     FrameBroadcast(SkillActivating{5, 7, 1.5f, 3});
     for (const u32 skill : {7u, 8u, 7u}) FrameBroadcast(PlayerDamaged{12, skill});
@@ -267,17 +268,17 @@ TEST_F(EffectsTest, AllDisplaysRenderTogether) {
 }
 
 TEST_F(EffectsTest, RepeatedHitDoesNotMoveNameInDamageMonitor) {
-    constexpr u32 NAME = 1;
+    constexpr u32 CHILD_NAME = 1;
     const FrameId monitor = FrameCreate(FRAME_ROOT, 0, 1, GmDamageMonitorProc);
     FrameSetRect(monitor, {20, 250}, {240, 160});
-    const auto hit = [&] {
+    const auto getNameXAfterHit = [&] {
         FrameBroadcast(PlayerDamaged{12, 7});
         m_harness.Advance(50);
         const FrameId line = CtlFrameListGetItemFrameId(FrameGetChild(monitor, 0), 0);
-        return FrameGetGeometry(FrameGetChild(line, NAME)).position.x;
+        return FrameGetGeometry(FrameGetChild(line, CHILD_NAME)).position.x;
     };
-    const f32 first = hit();
-    EXPECT_EQ(hit(), first);
+    const f32 firstNameX = getNameXAfterHit();
+    EXPECT_EQ(getNameXAfterHit(), firstNameX);
 }
 
 TEST_F(EffectsTest, SkillMonitorLimitsNumberOfRows) {
@@ -285,11 +286,11 @@ TEST_F(EffectsTest, SkillMonitorLimitsNumberOfRows) {
     FrameSetRect(monitor, {700, 300}, {200, 48});
     for (u32 i = 0; i < 500; ++i) FrameBroadcast(SkillUsed{5, 7});
     m_harness.Advance(50);
-    const FrameId agent = FrameGetChild(monitor, 5);
-    ASSERT_TRUE(agent);
-    const usize rows = GetIcons(agent).size();
-    EXPECT_GT(rows, 0u);
-    EXPECT_LT(rows, 100u);
+    const FrameId skillList = FrameGetChild(monitor, 5);
+    ASSERT_TRUE(skillList);
+    const usize rowCount = GetIcons(skillList).size();
+    EXPECT_GT(rowCount, 0u);
+    EXPECT_LT(rowCount, 100u);
 }
 
 // The server does not send how the first skill ended.
@@ -342,42 +343,47 @@ TEST_F(EffectsTest, DisplaysSurviveRandomEvents) {
     };
     TestRandom random;
     for (u32 i = 0; i < 2000; ++i) {
-        const auto any = [&] { return static_cast<u32>(random.Next()); };
-        const auto agent = [&] { return random.OneIn(4) ? any() : 5u; };
-        const auto skill = [&] { return random.Below(SKILLS); };
-        const auto seconds = [&] {
-            constexpr f32 WILD[] = {0, 0.01f, 2, 1e30f, -1, INFINITY, NAN};
-            return WILD[random.Below(ArrayLength(WILD))];
+        const auto getAnyNumber = [&] { return static_cast<u32>(random.Next()); };
+        const auto pickAgent = [&] { return random.OneIn(4) ? getAnyNumber() : 5u; };
+        const auto pickSkill = [&] { return random.Below(SKILLS); };
+        const auto pickSeconds = [&] {
+            constexpr f32 VALUES[] = {0, 0.01f, 2, 1e30f, -1, INFINITY, NAN};
+            return VALUES[random.Below(ArrayLength(VALUES))];
         };
-        const u32 at = random.Below(ArrayLength(WINDOWS));
-        FrameId window = FrameGetChild(FRAME_ROOT, 10 + at);
+        const u32 windowIndex = random.Below(ArrayLength(WINDOWS));
+        FrameId window = FrameGetChild(FRAME_ROOT, 10 + windowIndex);
         switch (random.Below(16)) {
         case 0:
             if (window && random.OneIn(4)) FrameDestroy(window);
-            if (FrameGetChild(FRAME_ROOT, 10 + at)) break;
-            window = FrameCreate(FRAME_ROOT, WINDOWS[at].styles, 10 + at, WINDOWS[at].proc);
-            FrameSetRect(window, {10, 10 + 90.0f * static_cast<f32>(at)},
+            if (FrameGetChild(FRAME_ROOT, 10 + windowIndex)) break;
+            window = FrameCreate(FRAME_ROOT, WINDOWS[windowIndex].styles, 10 + windowIndex,
+                                 WINDOWS[windowIndex].proc);
+            FrameSetRect(window, {10, 10 + 90.0f * static_cast<f32>(windowIndex)},
                          {static_cast<f32>(random.Below(300)), static_cast<f32>(random.Below(80))});
             break;
         case 1:
-            if (window && at < 3) GmAgentStatusSetAgent(window, agent());
+            if (window && windowIndex < 3) GmAgentStatusSetAgent(window, pickAgent());
             break;
         case 2:
-            s_target = agent();
+            s_target = pickAgent();
             FrameBroadcast(TargetChanged{.manual = s_target});
             break;
-        case 3: FrameBroadcast(SkillActivating{agent(), skill(), seconds(), seconds()}); break;
-        case 4: FrameBroadcast(SkillExecuted{agent(), skill()}); break;
-        case 5: FrameBroadcast(SkillInterrupted{agent(), skill()}); break;
-        case 6: FrameBroadcast(SkillCanceled{agent(), skill()}); break;
-        case 7: FrameBroadcast(PlayerDamaged{any(), skill()}); break;
-        case 8: FrameBroadcast(MoraleChanged{agent(), any()}); break;
-        case 9: FrameBroadcast(CounterChanged{agent(), any()}); break;
-        case 10: FrameBroadcast(ObjectiveCountChanged{any(), any()}); break;
-        case 11: FrameBroadcast(AgentComboChanged{agent(), random.Below(4)}); break;
-        case 12: FrameBroadcast(AgentFlagsChanged{agent(), any(), any()}); break;
-        case 13: FrameBroadcast(AgentViewDestroyed{agent()}); break;
-        case 14: s_health = {seconds(), any(), seconds(), seconds(), any()}; break;
+        case 3:
+            FrameBroadcast(SkillActivating{pickAgent(), pickSkill(), pickSeconds(), pickSeconds()});
+            break;
+        case 4: FrameBroadcast(SkillExecuted{pickAgent(), pickSkill()}); break;
+        case 5: FrameBroadcast(SkillInterrupted{pickAgent(), pickSkill()}); break;
+        case 6: FrameBroadcast(SkillCanceled{pickAgent(), pickSkill()}); break;
+        case 7: FrameBroadcast(PlayerDamaged{getAnyNumber(), pickSkill()}); break;
+        case 8: FrameBroadcast(MoraleChanged{pickAgent(), getAnyNumber()}); break;
+        case 9: FrameBroadcast(CounterChanged{pickAgent(), getAnyNumber()}); break;
+        case 10: FrameBroadcast(ObjectiveCountChanged{getAnyNumber(), getAnyNumber()}); break;
+        case 11: FrameBroadcast(AgentComboChanged{pickAgent(), random.Below(4)}); break;
+        case 12: FrameBroadcast(AgentFlagsChanged{pickAgent(), getAnyNumber(), getAnyNumber()}); break;
+        case 13: FrameBroadcast(AgentViewDestroyed{pickAgent()}); break;
+        case 14:
+            s_health = {pickSeconds(), getAnyNumber(), pickSeconds(), pickSeconds(), getAnyNumber()};
+            break;
         case 15: m_harness.Step(random.Below(400)); break;
         }
     }

@@ -58,18 +58,18 @@ static void ResolveOverlapsSlowly(std::vector<Rect2f> * rects) {
 
 TEST(AgentTexts, OverlapsAreResolvedAsByReference) {
     std::minstd_rand random(TestSeed());
-    const auto below = [&](u32 limit) { return static_cast<f32>(random() % limit); };
+    const auto pickBelow = [&](u32 limit) { return static_cast<f32>(random() % limit); };
     for (u32 round = 0; round < 300; ++round) {
         std::vector<Rect2f> rects(random() % 60);
         for (Rect2f & rect : rects) {
-            rect.x0 = below(500), rect.y0 = below(300);
-            rect.x1 = rect.x0 + 1 + below(150), rect.y1 = rect.y0 + 1 + below(40);
+            rect.x0 = pickBelow(500), rect.y0 = pickBelow(300);
+            rect.x1 = rect.x0 + 1 + pickBelow(150), rect.y1 = rect.y0 + 1 + pickBelow(40);
         }
-        std::ranges::stable_sort(rects, {}, [](const Rect2f & r) { return r.y0 + r.y1; });
+        std::ranges::stable_sort(rects, {}, [](const Rect2f & rect) { return rect.y0 + rect.y1; });
         std::vector<Rect2f> expected = rects;
-        std::vector<Rect2f *> places;
-        for (Rect2f & rect : rects) places.push_back(&rect);
-        AtResolveOverlaps(static_cast<u32>(places.size()), places.data());
+        std::vector<Rect2f *> rectPointers;
+        for (Rect2f & rect : rects) rectPointers.push_back(&rect);
+        AtResolveOverlaps(static_cast<u32>(rectPointers.size()), rectPointers.data());
         ResolveOverlapsSlowly(&expected);
         ASSERT_EQ(rects, expected) << "round " << round;
     }
@@ -79,11 +79,12 @@ TEST(AgentTexts, MotionCurvesInterpolateSmoothly) {
     EXPECT_EQ(AtCurveEvaluate(AT_MOTION_SLOW.alpha, 0.5f), 1);
     EXPECT_EQ(AtCurveEvaluate(AT_MOTION_SLOW.alpha, 1.75f), 0.5f);
     EXPECT_EQ(AtCurveEvaluate(AT_MOTION_SLOW.rise, 1), 10) << "25 units per second";
-    const AtKeyframe keys[] = {{1, 2}, {2, 5}, {3, 1}, {5, 4}};
-    const AtCurve curve = {keys, true};
+    const AtKeyframe keyframes[] = {{1, 2}, {2, 5}, {3, 1}, {5, 4}};
+    const AtCurve curve = {keyframes, true};
     EXPECT_EQ(AtCurveEvaluate(curve, 0), 2);
     EXPECT_EQ(AtCurveEvaluate(curve, 9), 4);
-    for (const AtKeyframe & key : keys) EXPECT_NEAR(AtCurveEvaluate(curve, key.seconds), key.value, 1e-5f);
+    for (const AtKeyframe & keyframe : keyframes)
+        EXPECT_NEAR(AtCurveEvaluate(curve, keyframe.seconds), keyframe.value, 1e-5f);
     EXPECT_NEAR(AtCurveEvaluate(curve, 1.999f), AtCurveEvaluate(curve, 2.001f), 0.02f) << "no discontinuity";
 }
 
@@ -114,13 +115,14 @@ protected:
     }
 
     FrameId CreateText(FrameProc proc, FrameParam param) {
-        return FrameCreate(m_view, 0, ++m_code, proc, param);
+        return FrameCreate(m_view, 0, ++m_lastChildCode, proc, param);
     }
-    FrameId CreatePlate(u32 agent, const char16_t * name, const char16_t * more = nullptr,
+    FrameId CreatePlate(u32 agent, const char16_t * name, const char16_t * secondLine = nullptr,
                         bool isShown = true) {
-        const NamePlate plate = {agent,      isShown, MakeText(name),  more ? -4 : -6,
-                                 0xFFA0FFA0, 0,       more != nullptr, more ? MakeText(more) : nullptr,
-                                 0xFFC0C0C0, 0};
+        const NamePlate plate = {
+            agent,      isShown, MakeText(name),        secondLine ? -4 : -6,
+            0xFFA0FFA0, 0,       secondLine != nullptr, secondLine ? MakeText(secondLine) : nullptr,
+            0xFFC0C0C0, 0};
         return CreateText(AtNamePlateProc, &plate);
     }
     FrameId CreateNumber(u32 agent, i32 number, u32 source, u32 skill = 0, u32 extra = 0, u32 kind = 0) {
@@ -130,7 +132,7 @@ protected:
 
     UiHarness m_harness;
     FrameId m_view;
-    u32 m_code = 100;
+    u32 m_lastChildCode = 100;
 };
 
 TEST_F(AgentTextsTest, RendersAllKindsAndRemovesFadedNumbers) {
@@ -165,34 +167,37 @@ TEST_F(AgentTextsTest, RendersAllKindsAndRemovesFadedNumbers) {
     m_harness.Advance(600);
     m_harness.TakeScreenshot("agent-texts");
     m_harness.Advance(2000);
-    EXPECT_EQ(FrameGetChild(m_view, m_code), FRAME_NONE) << "its animation has ended";
+    EXPECT_EQ(FrameGetChild(m_view, m_lastChildCode), FRAME_NONE) << "its animation has ended";
 }
 
 TEST_F(AgentTextsTest, NamesAreDrawnAboveNumbersAndBubbles) {
     constexpr u32 AGENT = 2;
     const FrameId texts = FrameCreate(m_view, FRAME_STYLE_FILL_PARENT, 1, AgentTextsProc);
-    const auto create = [&](auto event) {
-        const std::vector<FrameId> before = FrameGetChildren(texts);
+    const auto getDepthOfNewText = [&](auto event) {
+        const std::vector<FrameId> previousChildren = FrameGetChildren(texts);
         FrameBroadcast(event);
         for (const FrameId child : FrameGetChildren(texts))
-            if (std::ranges::find(before, child) == before.end()) return FrameFind(child)->depth;
+            if (std::ranges::find(previousChildren, child) == previousChildren.end())
+                return FrameFind(child)->depth;
         ADD_FAILURE() << "no text was created";
         return 0;
     };
-    const i32 name = create(NamePlateCreate{{.agent = AGENT, .text = MakeText(u"Tarn Ovelle"), .depth = -6}});
-    EXPECT_EQ(name, -6);
-    EXPECT_LT(create(FloatNumber{.agent = AGENT, .number = -5}), name);
-    EXPECT_LT(create(BubbleShow{AGENT, MakeText(u"Hm."), 60000, true}), name);
+    const i32 nameDepth =
+        getDepthOfNewText(NamePlateCreate{{.agent = AGENT, .text = MakeText(u"Tarn Ovelle"), .depth = -6}});
+    EXPECT_EQ(nameDepth, -6);
+    EXPECT_LT(getDepthOfNewText(FloatNumber{.agent = AGENT, .number = -5}), nameDepth);
+    EXPECT_LT(getDepthOfNewText(BubbleShow{AGENT, MakeText(u"Hm."), 60000, true}), nameDepth);
 }
 
 TEST_F(AgentTextsTest, NamePlateFollowsVisibleAgent) {
     s_positions[1] = {0, 0, 1};
-    const FrameId plate = CreatePlate(1, u"Ilse Marwen"), other = CreatePlate(1, u"Ilse Marwen");
+    const FrameId plate = CreatePlate(1, u"Ilse Marwen"), upperPlate = CreatePlate(1, u"Ilse Marwen");
     m_harness.Advance(100);
-    const FrameGeometry low = FrameGetGeometry(plate), high = FrameGetGeometry(other);
-    EXPECT_GE(high.position.y, low.position.y + low.size.y) << "plates must not overlap";
-    for (const Coord3f & away : {Coord3f{0, 0, -100}, Coord3f{1.5f, 0, 1}, Coord3f{0, 0, 5100}}) {
-        s_positions[1] = away;
+    const FrameGeometry lowerGeometry = FrameGetGeometry(plate), upperGeometry = FrameGetGeometry(upperPlate);
+    EXPECT_GE(upperGeometry.position.y, lowerGeometry.position.y + lowerGeometry.size.y)
+        << "plates must not overlap";
+    for (const Coord3f & hiddenPosition : {Coord3f{0, 0, -100}, Coord3f{1.5f, 0, 1}, Coord3f{0, 0, 5100}}) {
+        s_positions[1] = hiddenPosition;
         m_harness.Advance(50);
         EXPECT_FALSE(FrameIsShown(plate));
         s_positions[1] = {-0.999f, 0, 4900};
@@ -206,8 +211,8 @@ TEST_F(AgentTextsTest, NamePlateFollowsVisibleAgent) {
         if (msg.Is<FrameMsgCreate>()) FrameSubscribe<HoverPin>(msg.frame);
         if (msg.Is<HoverPin>()) s_pinned = msg.Data<HoverPin>().agent;
     });
-    const FrameGeometry now = FrameGetGeometry(plate);
-    m_harness.MoveMouse({now.position.x + 20, now.position.y + now.size.y - 5});
+    const FrameGeometry geometry = FrameGetGeometry(plate);
+    m_harness.MoveMouse({geometry.position.x + 20, geometry.position.y + geometry.size.y - 5});
     EXPECT_EQ(s_pinned, 1u);
     FrameDestroy(plate);
     EXPECT_EQ(s_pinned, 0u) << "a destroyed plate must release its agent";
@@ -224,8 +229,8 @@ TEST_F(AgentTextsTest, HiddenNpcNameReactsToCursor) {
         s_positions[agent] = {0, 0, 1};
         const FrameId plate = CreatePlate(agent, u"Dorrin Vail", nullptr, false);
         m_harness.Advance(100);
-        const FrameGeometry at = FrameGetGeometry(plate);
-        m_harness.MoveMouse({at.position.x + 20, at.position.y + at.size.y - 5});
+        const FrameGeometry geometry = FrameGetGeometry(plate);
+        m_harness.MoveMouse({geometry.position.x + 20, geometry.position.y + geometry.size.y - 5});
         EXPECT_EQ(s_pinned, agent == NPC ? NPC : 0u);
         FrameDestroy(plate);
     }
@@ -233,11 +238,12 @@ TEST_F(AgentTextsTest, HiddenNpcNameReactsToCursor) {
 
 TEST_F(AgentTextsTest, SurvivesRandomEvents) {
     std::mt19937 random(TestSeed());
-    const auto part = [&] { return static_cast<f32>(random() % 2000) / 1000 - 1; };
-    for (u32 i = 0; i < 1000; ++i) {
+    const auto pickCoordinate = [&] { return static_cast<f32>(random() % 2000) / 1000 - 1; };
+    for (u32 step = 0; step < 1000; ++step) {
         const u32 agent = random() % (AGENTS + 20);
         if (agent < AGENTS)
-            s_positions[agent] = random() % 50 ? Coord3f{part(), part(), 1} : Coord3f{NAN, INFINITY, 1};
+            s_positions[agent] =
+                random() % 50 ? Coord3f{pickCoordinate(), pickCoordinate(), 1} : Coord3f{NAN, INFINITY, 1};
         const BubbleShow bubble = {agent, MakeText(random() % 2 ? u"" : u"[x;y] <p> <quote> hello"),
                                    static_cast<u32>(random() % 3 * 200), true};
         if (random() % 4 == 0)
@@ -245,10 +251,10 @@ TEST_F(AgentTextsTest, SurvivesRandomEvents) {
         else
             CreateNumber(agent, static_cast<i32>(random()), random() % AGENTS, random() % 5, random() % 3,
                          random() % 4);
-        if (i % 10 == 0) m_harness.Step(30);
+        if (step % 10 == 0) m_harness.Step(30);
     }
     CreateNumber(1, INT32_MIN, 1);
-    for (u32 i = 0; i < 40; ++i) m_harness.Step(100);
+    for (u32 step = 0; step < 40; ++step) m_harness.Step(100);
 }
 
 // Resolving overlaps gets slow with too many texts, and a server can send thousands of hits at once.

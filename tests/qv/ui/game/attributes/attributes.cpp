@@ -22,11 +22,11 @@ protected:
 
     AttributesTest() {
         s_isInMatch = false;
-        harness.ServerPlayer().agentId = OWN_AGENT;
-        harness.ServerPlayer().character->appearance =
+        m_harness.ServerPlayer().agentId = OWN_AGENT;
+        m_harness.ServerPlayer().character->appearance =
             CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
-        GameSendAttributes(harness.ServerPlayer());
-        harness.AnswerRequests();
+        GameSendAttributes(m_harness.ServerPlayer());
+        m_harness.AnswerRequests();
     }
     static FrameId Open() {
         const FrameId list = FrameCreate(FRAME_ROOT, 0, 1, AttribListProc);
@@ -35,13 +35,13 @@ protected:
         return list;
     }
 
-    GameHarness harness{{TOPIC_CHCLIATTRIB}};
+    GameHarness m_harness{{TOPIC_CHCLIATTRIB}};
 };
 
 TEST_F(AttributesTest, PointsMatchServerAfterFastChanges) {
     Open();
-    const u32 total = CharCliAttribGetPointsAvail(OWN_AGENT);
-    ASSERT_GT(total, 0u);
+    const u32 totalPoints = CharCliAttribGetPointsAvail(OWN_AGENT);
+    ASSERT_GT(totalPoints, 0u);
 
     std::vector<u32> attributes;
     u32 cursor = 0;
@@ -57,49 +57,51 @@ TEST_F(AttributesTest, PointsMatchServerAfterFastChanges) {
                 sum += CharAttribGetCost(--base);
         return sum;
     };
-    u32 raised = 0, lowered = 0;
-    for (u32 i = 0; i < 500; ++i) {
+    u32 raiseCount = 0, lowerCount = 0;
+    for (u32 step = 0; step < 500; ++step) {
         const u32 attribute = attributes[random() % attributes.size()];
-        const u32 before = CharCliAttribGet(OWN_AGENT, attribute)->base;
+        const u32 previousBase = CharCliAttribGet(OWN_AGENT, attribute)->base;
         if (random() % 3) {
             if (!CharCliAttribIncrease(OWN_AGENT, attribute)) continue;
-            ++raised;
-            EXPECT_EQ(CharCliAttribGet(OWN_AGENT, attribute)->base, before + 1);
+            ++raiseCount;
+            EXPECT_EQ(CharCliAttribGet(OWN_AGENT, attribute)->base, previousBase + 1);
         } else if (CharCliAttribDecrease(OWN_AGENT, attribute)) {
-            ++lowered;
-            EXPECT_EQ(CharCliAttribGet(OWN_AGENT, attribute)->base, before - 1);
+            ++lowerCount;
+            EXPECT_EQ(CharCliAttribGet(OWN_AGENT, attribute)->base, previousBase - 1);
         }
-        EXPECT_EQ(countAllPoints(), total);
-        if (random() % 5 == 0) harness.AnswerRequests();
-        if (random() % 50 == 0) harness.DiscardRequests();  // lost requests are corrected by the next answer
+        EXPECT_EQ(countAllPoints(), totalPoints);
+        if (random() % 5 == 0) m_harness.AnswerRequests();
+        // Lost requests are corrected by the next answer.
+        if (random() % 50 == 0) m_harness.DiscardRequests();
     }
-    EXPECT_GT(raised, 20u);
-    EXPECT_GT(lowered, 20u);
+    EXPECT_GT(raiseCount, 20u);
+    EXPECT_GT(lowerCount, 20u);
     CharCliAttribDecrease(OWN_AGENT, attributes[0]) || CharCliAttribIncrease(OWN_AGENT, attributes[0]);
-    harness.AnswerRequests();
-    std::vector<u32> shown;
-    for (const u32 attribute : attributes) shown.push_back(CharCliAttribGet(OWN_AGENT, attribute)->base);
-    GameSendAttributes(harness.ServerPlayer());  // as on the next map
-    harness.AnswerRequests();
+    m_harness.AnswerRequests();
+    std::vector<u32> shownBases;
+    for (const u32 attribute : attributes) shownBases.push_back(CharCliAttribGet(OWN_AGENT, attribute)->base);
+    GameSendAttributes(m_harness.ServerPlayer());  // as on the next map
+    m_harness.AnswerRequests();
     for (usize i = 0; i < attributes.size(); ++i)
-        EXPECT_EQ(CharCliAttribGet(OWN_AGENT, attributes[i])->base, shown[i]);
+        EXPECT_EQ(CharCliAttribGet(OWN_AGENT, attributes[i])->base, shownBases[i]);
 
-    harness.WaitUntilStill();
-    harness.TakeScreenshot("attribute-list");
+    m_harness.WaitUntilStill();
+    m_harness.TakeScreenshot("attribute-list");
 }
 
 TEST_F(AttributesTest, AttributesCannotChangeDuringMatch) {
-    constexpr u32 VIEW = 0, DECREASE = 0, INCREASE = 1;
+    constexpr u32 CHILD_VIEW = 0, CHILD_DECREASE = 0, CHILD_INCREASE = 1;
     u32 cursor = 0;
     const u32 attribute = CharCliAgentAttribNext(OWN_AGENT, &cursor)->attribute;
     ASSERT_TRUE(CharCliAttribGet(OWN_AGENT, attribute)->base || CharCliAttribIncrease(OWN_AGENT, attribute));
-    harness.AnswerRequests();
+    m_harness.AnswerRequests();
     for (const bool isInMatch : {false, true}) {
         s_isInMatch = isInMatch;
         const FrameId list = Open();
-        const FrameId row = CtlFrameListGetItemFrameId(CtlViewGetPage(FrameGetChild(list, VIEW)), attribute);
-        for (const u32 step : {DECREASE, INCREASE})
-            EXPECT_EQ(FrameIsEnabled(FrameGetChild(row, step)), !isInMatch) << step;
+        const FrameId row =
+            CtlFrameListGetItemFrameId(CtlViewGetPage(FrameGetChild(list, CHILD_VIEW)), attribute);
+        for (const u32 button : {CHILD_DECREASE, CHILD_INCREASE})
+            EXPECT_EQ(FrameIsEnabled(FrameGetChild(row, button)), !isInMatch) << button;
         FrameDestroy(list);
     }
 }

@@ -6,7 +6,7 @@
 #include "testlib/player/town.h"
 
 TEST(CharacterWindow, ClickDisplaysAndHidesTitle) {
-    constexpr u32 OATHS = 1;
+    constexpr u32 TITLE_OATHS = 1;
     Player player;
     const FrameId view = EnterTown(player);
     const auto sendCommand = [&](const char16_t * command) {
@@ -28,7 +28,7 @@ TEST(CharacterWindow, ClickDisplaysAndHidesTitle) {
     EXPECT_EQ(CharCliPlayerGetDisplayedTitle(MissionCliGetPlayerId()), 0u);
     player.Click("Bound by Oaths (2)");
     player.WaitUntil([&] { return CharCliPlayerGetDisplayedTitle(MissionCliGetPlayerId()) != 0; });
-    EXPECT_EQ(CharCliPlayerGetDisplayedTitle(MissionCliGetPlayerId()), CharCliTitleGet(OATHS)->tier);
+    EXPECT_EQ(CharCliPlayerGetDisplayedTitle(MissionCliGetPlayerId()), CharCliTitleGet(TITLE_OATHS)->tier);
     player.TakeScreenshot("character_titles");
     player.Click("Bound by Oaths (2)");
     player.WaitUntil([&] { return CharCliPlayerGetDisplayedTitle(MissionCliGetPlayerId()) == 0; });

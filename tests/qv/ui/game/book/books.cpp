@@ -27,7 +27,7 @@ struct BookHarness : GameHarness {
         Advance(1500);
         return window;
     }
-    void Request(BkRequest::Kind kind, u32 page) {  // and waits for the answer
+    void RequestAndWait(BkRequest::Kind kind, u32 page) {  // for the answer
         BkSendRequest(kind, page);
         Advance(1500);
         AnswerRequests();
@@ -50,12 +50,12 @@ TEST(Books, PagesCanBeInsertedAndTakenOut) {
     harness.TakeScreenshot("book turning");
     harness.Advance(1500);
     EXPECT_TRUE(harness.Find("This page is missing"));
-    const u32 before = CountPages();
-    harness.Request(BkRequest::INSERT, 3);
-    EXPECT_EQ(CountPages(), before + 1);
+    const u32 previousCount = CountPages();
+    harness.RequestAndWait(BkRequest::INSERT, 3);
+    EXPECT_EQ(CountPages(), previousCount + 1);
     EXPECT_TRUE(harness.Find("Twice a day the sea"));
-    harness.Request(BkRequest::TAKE_OUT, 3);
-    EXPECT_EQ(CountPages(), before);
+    harness.RequestAndWait(BkRequest::TAKE_OUT, 3);
+    EXPECT_EQ(CountPages(), previousCount);
     GmBookShow(book, FindBook(BOOK_TWO_PAGES), 0);  // opening an open book closes it
     harness.WaitUntilStill();
     EXPECT_FALSE(FrameIsValid(book));
@@ -66,10 +66,10 @@ TEST(Books, ScrollIsDisabledUntilServerAnswers) {
     BookHarness harness;
     harness.Open(BOOK_SCROLL);
     EXPECT_TRUE(harness.Find("Drag a leaf with half a verse here"));
-    harness.Request(BkRequest::INSERT, 2);
+    harness.RequestAndWait(BkRequest::INSERT, 2);
     EXPECT_TRUE(harness.Find("it is asleep behind the hill"));
     harness.TakeScreenshot("scroll");
-    harness.Request(BkRequest::TAKE_OUT, 2);
+    harness.RequestAndWait(BkRequest::TAKE_OUT, 2);
     EXPECT_TRUE(harness.Find("Drag a leaf with half a verse here"));
     BkSendRequest(BkRequest::INSERT, 1);
     harness.DiscardRequests();  // the server never receives the request
@@ -83,7 +83,7 @@ TEST(Books, AlbumPageReturnsAfterInvalidDrop) {
     harness.Open(BOOK_ALBUM);
     harness.TakeScreenshot("album");
     EXPECT_FALSE(BkGetPage(3).isFound);
-    harness.Request(BkRequest::INSERT, 3);
+    harness.RequestAndWait(BkRequest::INSERT, 3);
     EXPECT_TRUE(BkGetPage(3).isFound);
     const FrameId tile = FrameGetChild(FrameGetChild(BkGetBook().view, 0), 3);
     harness.MoveMouse(FrameMapPoint(tile, {32, 32}, FRAME_ROOT));

@@ -4,20 +4,20 @@
 
 // Runs until no sheet moves, and returns the number of pages that were turned.
 static u32 Settle(BkTurner * turner) {
-    u32 turnedPages = 0, front = turner->CurrentPage();
-    for (u32 i = 0; i < 600; ++i) {
+    u32 turnedPages = 0, previousPage = turner->CurrentPage();
+    for (u32 step = 0; step < 600; ++step) {
         turner->Tick(0.016f);
-        turnedPages += front != turner->CurrentPage();
-        front = turner->CurrentPage();
+        turnedPages += previousPage != turner->CurrentPage();
+        previousPage = turner->CurrentPage();
     }
     return turnedPages;
 }
 
 // Returns the page that is visible when no sheet moves.
 static u32 GetVisiblePage(const BkTurner & turner) {
-    const f32 end = turner.GetDirection() == BkTurner::FORWARD ? 0 : BkTurner::BOOK.x;
-    return turner.TurningPage() != BkTurner::NO_PAGE && turner.Edge() == end ? turner.TurningPage()
-                                                                             : turner.CurrentPage();
+    const f32 turnedEdge = turner.GetDirection() == BkTurner::FORWARD ? 0 : BkTurner::BOOK.x;
+    return turner.TurningPage() != BkTurner::NO_PAGE && turner.Edge() == turnedEdge ? turner.TurningPage()
+                                                                                    : turner.CurrentPage();
 }
 
 TEST(BookTurner, SettlesOnTargetPageAfterRandomInput) {
@@ -26,18 +26,18 @@ TEST(BookTurner, SettlesOnTargetPageAfterRandomInput) {
     BkTurner turner;
     turner.Open(PAGES);
     u32 ms = 0;
-    for (u32 i = 0; i < 3000; ++i, ms += random.Below(600)) {
-        const Coord2f at = {static_cast<f32>(random.Below(620)) - 50,
-                            static_cast<f32>(random.Below(520)) - 30};
+    for (u32 step = 0; step < 3000; ++step, ms += random.Below(600)) {
+        const Coord2f point = {static_cast<f32>(random.Below(620)) - 50,
+                               static_cast<f32>(random.Below(520)) - 30};
         switch (random.Below(6)) {
         case 0: turner.GoToPage(random.Below(PAGES + 3)); break;
-        case 1: turner.Press(at, ms); break;
-        case 2: turner.Drag(at.x); break;
-        case 3: turner.Release(at, ms); break;
+        case 1: turner.Press(point, ms); break;
+        case 2: turner.Drag(point.x); break;
+        case 3: turner.Release(point, ms); break;
         default: turner.Tick(0.001f * static_cast<f32>(random.Below(200)));
         }
         ASSERT_LT(turner.CurrentPage(), PAGES);
-        ASSERT_TRUE(turner.TurningPage() < PAGES || turner.TurningPage() == BkTurner::NO_PAGE) << i;
+        ASSERT_TRUE(turner.TurningPage() < PAGES || turner.TurningPage() == BkTurner::NO_PAGE) << step;
         ASSERT_TRUE(turner.Edge() >= -1 && turner.Edge() <= BkTurner::BOOK.x + 1) << turner.Edge();
     }
     turner.Release({0, 0}, ms);
@@ -50,14 +50,14 @@ TEST(BookTurner, SettlesOnTargetPageAfterRandomInput) {
 }
 
 TEST(BookTurner, ClicksAndDragsTurnOnePage) {
-    const auto getPageAfterDrag = [](Coord2f pressed, Coord2f released, u32 from, u32 ms = 200) {
+    const auto getPageAfterDrag = [](Coord2f pressPoint, Coord2f releasePoint, u32 startPage, u32 ms = 200) {
         BkTurner turner;
         turner.Open(6);
-        turner.GoToPage(from);
+        turner.GoToPage(startPage);
         Settle(&turner);
-        turner.Press(pressed, 0);
-        turner.Drag(released.x);
-        turner.Release(released, ms);
+        turner.Press(pressPoint, 0);
+        turner.Drag(releasePoint.x);
+        turner.Release(releasePoint, ms);
         Settle(&turner);
         return turner.CurrentPage();
     };
@@ -76,8 +76,8 @@ TEST(BookTurner, ClicksAndDragsTurnOnePage) {
     EXPECT_EQ(turner.GoToPage(11), BkSound::TURN);
     EXPECT_EQ(Settle(&turner), 2u);
 
-    for (const u32 other : {10u, 12u}) {  // a new target while a sheet is moving
-        turner.GoToPage(other);
+    for (const u32 firstTarget : {10u, 12u}) {  // a new target while a sheet is moving
+        turner.GoToPage(firstTarget);
         turner.Tick(0.05f);
         turner.GoToPage(11);
         Settle(&turner);

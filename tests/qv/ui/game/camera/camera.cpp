@@ -15,18 +15,22 @@ static f32 s_heights[SIDE * SIDE];
 static bool s_isAgentValid = true;
 static f32 s_freeFraction = 1;         // of every line of sight
 static f32 s_wallDistance = INFINITY;  // of a wall south of the character
-static Coord3f s_agent = {1000, -1000, 0};
-static Coord2f s_facing = {0, 1};
-static u32 s_alpha = 255;  // of the character
+static Coord3f s_agentPosition = {1000, -1000, 0};
+static Coord2f s_agentFacing = {0, 1};
+static u32 s_agentAlpha = 255;  // of the character
 
 static f32 GetHeight(f32 x, f32 y) {  // two triangles per tile, as the terrain is drawn
     x = std::fmin(std::fmax(x / MAP_TILE_SIZE, 0), SIDE - 1.001f);
     y = std::fmin(std::fmax(-y / MAP_TILE_SIZE, 0), SIDE - 1.001f);
     const u32 column = static_cast<u32>(x), row = static_cast<u32>(y);
     const f32 u = x - static_cast<f32>(column), v = y - static_cast<f32>(row);
-    const auto At = [&](u32 c, u32 r) { return s_heights[(row + r) * SIDE + column + c]; };
-    return u + v < 1 ? At(0, 0) + u * (At(1, 0) - At(0, 0)) + v * (At(0, 1) - At(0, 0))
-                     : At(1, 1) + (1 - u) * (At(0, 1) - At(1, 1)) + (1 - v) * (At(1, 0) - At(1, 1));
+    const auto getVertexHeight = [&](u32 columnOffset, u32 rowOffset) {
+        return s_heights[(row + rowOffset) * SIDE + column + columnOffset];
+    };
+    return u + v < 1 ? getVertexHeight(0, 0) + u * (getVertexHeight(1, 0) - getVertexHeight(0, 0)) +
+                           v * (getVertexHeight(0, 1) - getVertexHeight(0, 0))
+                     : getVertexHeight(1, 1) + (1 - u) * (getVertexHeight(0, 1) - getVertexHeight(1, 1)) +
+                           (1 - v) * (getVertexHeight(1, 0) - getVertexHeight(1, 1));
 }
 
 // --- stubs for the world
@@ -46,88 +50,92 @@ TTileGridIter<const f32> MapQueryTerrainGrid(const GrRectu & rect) {
 bool MapQueryTerrainLine(const Coord2f & from, const Coord2f & to, TArray<Coord3f> * points) {
     constexpr u32 POINTS = 64;
     for (u32 i = 0; i <= POINTS; ++i) {
-        const f32 t = static_cast<f32>(i) / POINTS, x = from.x + (to.x - from.x) * t,
-                  y = from.y + (to.y - from.y) * t;
+        const f32 fraction = static_cast<f32>(i) / POINTS, x = from.x + (to.x - from.x) * fraction,
+                  y = from.y + (to.y - from.y) * fraction;
         points->Add({x, y, GetHeight(x, y)});
     }
     return true;
 }
 bool AvValidate(u32 agent) { return agent && s_isAgentValid; }
-Coord3f AvGetPosition(u32) { return s_agent; }
-Coord2f AvGetFacing(u32) { return s_facing; }
+Coord3f AvGetPosition(u32) { return s_agentPosition; }
+Coord2f AvGetFacing(u32) { return s_agentFacing; }
 f32 AvGetHeight(u32) { return 75; }
 u32 AvGetCharFlags(u32) { return 0; }
 u32 AvGetFocusAgent() { return 1; }
-void AvSetBaseAlpha(u32, u32 alpha) { s_alpha = alpha; }
+void AvSetBaseAlpha(u32, u32 alpha) { s_agentAlpha = alpha; }
 AvBar AvGetHealth(u32) { return {}; }
 void AvEnumAgents(AvMask, TArray<u32> * agents) { agents->Add(2); }
 void AvEnumAgentsInRect(const Rect2f &, AvMask, TArray<u32> * agents) { agents->Add(2); }
-Coord2f CharCliGetControlledFacing() { return s_facing; }
+Coord2f CharCliGetControlledFacing() { return s_agentFacing; }
 void CharCliSetFacing(const Coord2f &) {}
 bool CharCliIsAutoMoving() { return false; }
 void CharCliSetCameraHidden(bool) {}
 u32 PrefGetFlag(PrefFlag) { return 0; }
 
 static bool s_hasMarker;
-bool CharCliMarkerGet(u32 marker, MapMarker * out) {
-    if (s_hasMarker) *out = {.marker = marker, .point = {EXTENT / 2, -EXTENT / 2, 0}};
+bool CharCliMarkerGet(u32 marker, MapMarker * mapMarker) {
+    if (s_hasMarker) *mapMarker = {.marker = marker, .point = {EXTENT / 2, -EXTENT / 2, 0}};
     return s_hasMarker;
 }
 
 static void MakeHills(TestRandom * random) {
-    const f32 rough = random->Unit() * 400;
-    for (u32 i = 0; i < SIDE * SIDE; ++i) s_heights[i] = -50 - rough * random->Unit();
+    const f32 roughness = random->Unit() * 400;
+    for (u32 i = 0; i < SIDE * SIDE; ++i) s_heights[i] = -50 - roughness * random->Unit();
 }
 
 // --- distance from the ground
 
-static f64 DistanceTo(const Coord3f & point, const Coord3f (&t)[3]) {
-    const Coord3f normal = MathNormalizeCopy(MathVecCross(MathSub3(t[1], t[0]), MathSub3(t[2], t[0])));
-    const f32 height = MathDot3(MathSub3(point, t[0]), normal);
-    const Coord3f foot = CamAddScaled(point, normal, -height);
+static f64 GetDistanceToTriangle(const Coord3f & point, const Coord3f (&triangle)[3]) {
+    const Coord3f normal = MathNormalizeCopy(
+        MathVecCross(MathSub3(triangle[1], triangle[0]), MathSub3(triangle[2], triangle[0])));
+    const f32 height = MathDot3(MathSub3(point, triangle[0]), normal);
+    const Coord3f projection = CamAddScaled(point, normal, -height);
     bool isInside = true;
-    f64 best = INFINITY;
+    f64 minDistance = INFINITY;
     for (u32 i = 0; i < 3; ++i) {
-        const Coord3f &a = t[i], &b = t[(i + 1) % 3];
-        isInside &= MathDot3(MathVecCross(MathSub3(b, a), MathSub3(foot, a)), normal) >= 0;
-        const Coord3f d = MathSub3(point, MathClosestPointOnSegment(point, a, b));
-        best = std::fmin(best, std::sqrt(MathDot3(d, d)));
+        const Coord3f &start = triangle[i], &end = triangle[(i + 1) % 3];
+        isInside &= MathDot3(MathVecCross(MathSub3(end, start), MathSub3(projection, start)), normal) >= 0;
+        const Coord3f offset = MathSub3(point, MathClosestPointOnSegment(point, start, end));
+        minDistance = std::fmin(minDistance, std::sqrt(MathDot3(offset, offset)));
     }
-    return isInside ? std::abs(height) : best;
+    return isInside ? std::abs(height) : minDistance;
 }
 
-static f64 DistanceToGround(const Coord3f & point) {
-    f64 best = INFINITY;
-    const auto Corner = [](u32 x, u32 y) -> Coord3f {
+static f64 GetDistanceToGround(const Coord3f & point) {
+    f64 minDistance = INFINITY;
+    const auto getVertex = [](u32 x, u32 y) -> Coord3f {
         return {static_cast<f32>(x) * MAP_TILE_SIZE, -static_cast<f32>(y) * MAP_TILE_SIZE,
                 s_heights[y * SIDE + x]};
     };
     for (u32 y = 0; y + 1 < SIDE; ++y)
         for (u32 x = 0; x + 1 < SIDE; ++x) {
-            best = std::fmin(best, DistanceTo(point, {Corner(x, y), Corner(x + 1, y), Corner(x, y + 1)}));
-            best = std::fmin(best,
-                             DistanceTo(point, {Corner(x + 1, y), Corner(x + 1, y + 1), Corner(x, y + 1)}));
+            minDistance = std::fmin(
+                minDistance,
+                GetDistanceToTriangle(point, {getVertex(x, y), getVertex(x + 1, y), getVertex(x, y + 1)}));
+            minDistance = std::fmin(
+                minDistance, GetDistanceToTriangle(
+                                 point, {getVertex(x + 1, y), getVertex(x + 1, y + 1), getVertex(x, y + 1)}));
         }
-    return best;
+    return minDistance;
 }
 
 TEST(Camera, StaysAboveGround) {
     constexpr f32 RADIUS = 50, TOLERANCE = 0.5f;
     TestRandom random;
-    u32 lifted = 0;
+    u32 raisedCount = 0;
     for (u32 i = 0; i < 400; ++i) {
         if (i % 20 == 0) MakeHills(&random);
         const f32 x = 200 + random.Unit() * (EXTENT - 400), y = -200 - random.Unit() * (EXTENT - 400);
         const Coord3f requested = {x, y, GetHeight(x, y) + 100 - random.Unit() * 250};
-        const Coord3f clear = CamRaiseAboveTerrain(requested, RADIUS);
-        ASSERT_EQ(clear.x, x);
-        ASSERT_LE(clear.z, requested.z + TOLERANCE) << "must never move down";
-        ASSERT_GE(DistanceToGround(clear), RADIUS - TOLERANCE) << x << ", " << y;
-        if (clear.z > requested.z - TOLERANCE) continue;
-        ++lifted;
-        ASSERT_LE(DistanceToGround(clear), RADIUS + TOLERANCE) << "must not move higher than necessary";
+        const Coord3f raised = CamRaiseAboveTerrain(requested, RADIUS);
+        ASSERT_EQ(raised.x, x);
+        ASSERT_LE(raised.z, requested.z + TOLERANCE) << "must never move down";
+        ASSERT_GE(GetDistanceToGround(raised), RADIUS - TOLERANCE) << x << ", " << y;
+        if (raised.z > requested.z - TOLERANCE) continue;
+        ++raisedCount;
+        ASSERT_LE(GetDistanceToGround(raised), RADIUS + TOLERANCE) << "must not move higher than necessary";
     }
-    EXPECT_GT(lifted, 100u);
+    EXPECT_GT(raisedCount, 100u);
 }
 
 // --- views
@@ -138,39 +146,41 @@ TEST(Camera, ViewStaysFiniteUnderRandomInput) {
     CamFollowAgent(1);
     CamView view = {};
     bool hasView = false;
-    const f32 numbers[] = {0, 0.001f, 1, -1, 30, 1e9f, INFINITY, -INFINITY, NAN};
-    const auto Any = [&] { return numbers[random.Below(ArrayLength(numbers))]; };
-    for (u32 i = 0; i < 40000; ++i) {
-        if (i % 500 == 0) MakeHills(&random);
+    const f32 values[] = {0, 0.001f, 1, -1, 30, 1e9f, INFINITY, -INFINITY, NAN};
+    const auto pickValue = [&] { return values[random.Below(ArrayLength(values))]; };
+    for (u32 step = 0; step < 40000; ++step) {
+        if (step % 500 == 0) MakeHills(&random);
         switch (random.Below(20)) {
         case 0: CamSetMode(static_cast<CamMode>(random.Below(CAM_MODE_COUNT)), random.OneIn(2)); break;
         case 1: CamSetMode(static_cast<CamMode>(random.Below(CAM_MODE_COUNT)), false); break;
-        case 2: CamDrag(random.Below(8), {Any(), Any()}); break;
+        case 2: CamDrag(random.Below(8), {pickValue(), pickValue()}); break;
         case 3: CamDrag(CAM_DRAG_ROTATE, {random.Unit() * 200 - 100, random.Unit() * 200 - 100}); break;
         case 4: CamZoom(static_cast<i32>(random.Below(9)) - 4); break;
         case 5: CamFollowAgent(random.Below(3)); break;
         case 6: CamOnAgentDestroyed(random.Below(3)); break;
         case 7: CamSetLookAtAgent(random.Below(3)); break;
-        case 8: CamShake(Any(), Any()); break;
-        case 9: CamShakeSmooth(Any(), Any(), Any()); break;
+        case 8: CamShake(pickValue(), pickValue()); break;
+        case 9: CamShakeSmooth(pickValue(), pickValue(), pickValue()); break;
         case 10: CamAddEffect(random.OneIn(2) ? 2504 : 3401, random.Below(4)); break;
         case 11: CamRemoveEffect(random.Below(4)); break;
-        case 12: CamSetRotateRate({Any(), Any()}); break;
+        case 12: CamSetRotateRate({pickValue(), pickValue()}); break;
         case 13: CamSetReverse(random.OneIn(2)); break;
         case 14: s_isAgentValid = !random.OneIn(4); break;
         case 15: s_freeFraction = random.Unit(); break;
         case 16: CamFreeKeyDown('A' + random.Below(26)); break;
         case 17: CamFreeKeyUp('A' + random.Below(26)); break;
-        case 18: s_agent = {random.Unit() * EXTENT, -random.Unit() * EXTENT, -100}; break;
+        case 18: s_agentPosition = {random.Unit() * EXTENT, -random.Unit() * EXTENT, -100}; break;
         case 19:
-            s_facing = random.OneIn(5) ? Coord2f{0, 0} : Coord2f{std::cos(Any() + 1), std::sin(Any())};
-            if (!std::isfinite(s_facing.x + s_facing.y)) s_facing = {1, 0};
+            s_agentFacing =
+                random.OneIn(5) ? Coord2f{0, 0} : Coord2f{std::cos(pickValue() + 1), std::sin(pickValue())};
+            if (!std::isfinite(s_agentFacing.x + s_agentFacing.y)) s_agentFacing = {1, 0};
             break;
         }
         hasView |= CamUpdate(random.OneIn(50) ? 5.0f : random.Unit() * 0.1f, &view);
         if (!hasView) continue;
-        const f32 sum = view.eye.x + view.eye.y + view.eye.z + view.target.x + view.target.y + view.target.z;
-        ASSERT_TRUE(std::isfinite(sum)) << i;
+        const f32 coordinateSum =
+            view.eye.x + view.eye.y + view.eye.z + view.target.x + view.target.y + view.target.z;
+        ASSERT_TRUE(std::isfinite(coordinateSum)) << step;
         ASSERT_GT(view.fov, 0);
     }
     EXPECT_TRUE(hasView);
@@ -180,15 +190,16 @@ TEST(Camera, ViewStaysFiniteUnderRandomInput) {
 // Without any earlier view to start from.
 TEST(Camera, ObserverSeesFollowedAgent) {
     std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
-    s_isAgentValid = true, s_freeFraction = 1, s_agent = {EXTENT / 2, -EXTENT / 2, 0};
+    s_isAgentValid = true, s_freeFraction = 1, s_agentPosition = {EXTENT / 2, -EXTENT / 2, 0};
     for (const CamMode mode : {CAM_MODE_DIRECTOR, CAM_MODE_OBSERVE}) {
         CamView view = {};
         CamReset();
         CamSetMode(mode, true);
         CamFollowAgent(1);
         for (u32 i = 0; i < 100; ++i) CamUpdate(0.02f, &view);
-        EXPECT_LT(std::hypot(view.target.x - s_agent.x, view.target.y - s_agent.y), 10) << mode;
-        EXPECT_GT(std::hypot(view.eye.x - s_agent.x, view.eye.y - s_agent.y), 100) << mode;
+        EXPECT_LT(std::hypot(view.target.x - s_agentPosition.x, view.target.y - s_agentPosition.y), 10)
+            << mode;
+        EXPECT_GT(std::hypot(view.eye.x - s_agentPosition.x, view.eye.y - s_agentPosition.y), 100) << mode;
     }
     CamReset();
 }
@@ -201,35 +212,36 @@ TEST(Camera, ObserverStaysAtRemovedMarker) {
     CamReset();
     CamSetMode(CAM_MODE_OBSERVE, true);
     CamFollowMarker(1);
-    const auto look = [&] {
+    const auto getDistanceToMarker = [&] {
         for (u32 i = 0; i < 500; ++i) CamUpdate(0.02f, &view);
         return std::hypot(view.target.x - EXTENT / 2, view.target.y + EXTENT / 2);
     };
-    EXPECT_LT(look(), 10);
+    EXPECT_LT(getDistanceToMarker(), 10);
     s_hasMarker = false;
     CamSetMode(CAM_MODE_DIRECTOR, true);
-    EXPECT_LT(look(), 10);
+    EXPECT_LT(getDistanceToMarker(), 10);
     CamReset();
 }
 
 // If the wall is too close behind the character, the character is hidden.
 TEST(Camera, StaysInFrontOfWall) {
     std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
-    s_isAgentValid = true, s_freeFraction = 1, s_agent = {1500, -1500, 0}, s_facing = {0, 1};
-    const auto look = [](f32 wall) {
+    s_isAgentValid = true, s_freeFraction = 1, s_agentPosition = {1500, -1500, 0}, s_agentFacing = {0, 1};
+    const auto getEyeOffset = [](f32 wallDistance) {
         CamView view = {};
-        s_wallDistance = wall;
+        s_wallDistance = wallDistance;
         CamReset();
         CamFollowAgent(1);
         for (u32 i = 0; i < 500; ++i) CamUpdate(0.02f, &view);
         return MathSub3(view.eye, view.target);
     };
-    const Coord3f free = look(INFINITY);
-    for (const f32 wall : {200.0f, 45.0f}) {
-        const Coord3f eye = look(wall);
-        EXPECT_NEAR(eye.y, -wall, 1);
-        EXPECT_NEAR(eye.z / eye.y, free.z / free.y, 0.01f) << "the angle must not change";
-        EXPECT_EQ(s_alpha, wall > 100 ? 255u : 0u);
+    const Coord3f freeOffset = getEyeOffset(INFINITY);
+    for (const f32 wallDistance : {200.0f, 45.0f}) {
+        const Coord3f eyeOffset = getEyeOffset(wallDistance);
+        EXPECT_NEAR(eyeOffset.y, -wallDistance, 1);
+        EXPECT_NEAR(eyeOffset.z / eyeOffset.y, freeOffset.z / freeOffset.y, 0.01f)
+            << "the angle must not change";
+        EXPECT_EQ(s_agentAlpha, wallDistance > 100 ? 255u : 0u);
     }
     s_wallDistance = INFINITY;
     CamReset();
@@ -238,42 +250,42 @@ TEST(Camera, StaysInFrontOfWall) {
 // From a distance, corners of houses often block the view for a moment, so the camera must not jump for each of them.
 TEST(Camera, MovesSmoothlyToWallButJumpsWithTeleport) {
     std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
-    s_isAgentValid = true, s_freeFraction = 1, s_agent = {1500, -500, 0}, s_facing = {0, 1};
+    s_isAgentValid = true, s_freeFraction = 1, s_agentPosition = {1500, -500, 0}, s_agentFacing = {0, 1};
     CamReset();
     CamFollowAgent(1);
-    const auto getDistanceAfter = [](u32 frames) {
+    const auto getDistanceAfterFrames = [](u32 frameCount) {
         CamView view = {};
-        for (u32 i = 0; i < frames; ++i) CamUpdate(0.02f, &view);
-        return std::hypot(view.eye.x - s_agent.x, view.eye.y - s_agent.y);
+        for (u32 i = 0; i < frameCount; ++i) CamUpdate(0.02f, &view);
+        return std::hypot(view.eye.x - s_agentPosition.x, view.eye.y - s_agentPosition.y);
     };
-    getDistanceAfter(1);
+    getDistanceAfterFrames(1);
     CamZoom(-50);
-    EXPECT_GT(getDistanceAfter(500), 700);
+    EXPECT_GT(getDistanceAfterFrames(500), 700);
     s_wallDistance = 200;
-    EXPECT_GT(getDistanceAfter(1), 500);
-    EXPECT_LT(getDistanceAfter(100), 250);
-    s_agent.y -= 1500;
-    EXPECT_LT(getDistanceAfter(1), 250);
+    EXPECT_GT(getDistanceAfterFrames(1), 500);
+    EXPECT_LT(getDistanceAfterFrames(100), 250);
+    s_agentPosition.y -= 1500;
+    EXPECT_LT(getDistanceAfterFrames(1), 250);
     s_wallDistance = INFINITY;
-    EXPECT_LT(getDistanceAfter(1), 500);
+    EXPECT_LT(getDistanceAfterFrames(1), 500);
     CamReset();
 }
 
 // In first person, the eye moves back from a close wall, which the near plane would otherwise cut away.
 TEST(Camera, FirstPersonSeesCloseWall) {
-    constexpr f32 WALL = 10, NEAR_PLANE = 47;
+    constexpr f32 WALL_DISTANCE = 10, NEAR_PLANE = 47;
     std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
-    s_isAgentValid = true, s_freeFraction = 1, s_agent = {1500, -1500, 0}, s_facing = {0, -1};
+    s_isAgentValid = true, s_freeFraction = 1, s_agentPosition = {1500, -1500, 0}, s_agentFacing = {0, -1};
     CamReset();
     CamFollowAgent(1);
     CamView view = {};
     CamUpdate(0.02f, &view);
     CamZoom(50);
     CamZoom(1);
-    for (const f32 wall : {INFINITY, WALL}) {
-        s_wallDistance = wall;
+    for (const f32 wallDistance : {INFINITY, WALL_DISTANCE}) {
+        s_wallDistance = wallDistance;
         for (u32 i = 0; i < 500; ++i) CamUpdate(0.02f, &view);
-        EXPECT_EQ(view.eye.y - s_agent.y > NEAR_PLANE - WALL, wall == WALL);
+        EXPECT_EQ(view.eye.y - s_agentPosition.y > NEAR_PLANE - WALL_DISTANCE, wallDistance == WALL_DISTANCE);
         EXPECT_LT(view.target.y, view.eye.y) << "the camera looks at the wall";
     }
     s_wallDistance = INFINITY;
@@ -283,21 +295,21 @@ TEST(Camera, FirstPersonSeesCloseWall) {
 // While the character is dead, the camera looks down.
 TEST(Camera, ResurrectionRestoresPitch) {
     std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
-    s_isAgentValid = true, s_freeFraction = 1, s_agent = {1500, -1500, 0}, s_facing = {0, 1};
+    s_isAgentValid = true, s_freeFraction = 1, s_agentPosition = {1500, -1500, 0}, s_agentFacing = {0, 1};
     CamReset();
     CamFollowAgent(1);
-    const auto look = [] {
+    const auto getEyeOffset = [] {
         CamView view = {};
         for (u32 i = 0; i < 500; ++i) CamUpdate(0.02f, &view);
         return MathSub3(view.eye, view.target);
     };
-    look();
+    getEyeOffset();
     CamDrag(CAM_DRAG_ROTATE, {0, -60});
-    const Coord3f before = look();
+    const Coord3f previousOffset = getEyeOffset();
     CamSetMode(CAM_MODE_DEAD, true);
-    EXPECT_LT(look().z, before.z - 50);
+    EXPECT_LT(getEyeOffset().z, previousOffset.z - 50);
     CamSetMode(CAM_MODE_DEAD, false);
-    EXPECT_NEAR(look().z, before.z, 1);
+    EXPECT_NEAR(getEyeOffset().z, previousOffset.z, 1);
     CamReset();
 }
 
@@ -305,8 +317,8 @@ TEST(Camera, StartsBehindCharacterAndZoomsToFirstPerson) {
     for (f32 & height : s_heights) height = 0;
     s_isAgentValid = true;
     s_freeFraction = 1;
-    s_agent = {1500, -1500, 0};
-    s_facing = {0, 1};
+    s_agentPosition = {1500, -1500, 0};
+    s_agentFacing = {0, 1};
     CamReset();
     CamFollowAgent(1);
     CamView view;
@@ -318,12 +330,12 @@ TEST(Camera, StartsBehindCharacterAndZoomsToFirstPerson) {
     ASSERT_TRUE(CamUpdate(1, &view));
     ASSERT_TRUE(CamUpdate(1, &view));
     EXPECT_LT(std::hypot(view.eye.x - view.target.x, view.eye.y - view.target.y), 5) << "first person";
-    EXPECT_EQ(s_alpha, 0u);
+    EXPECT_EQ(s_agentAlpha, 0u);
 
     constexpr u32 FAR_VIEW_SKILL = 2504;
     CamAddEffect(FAR_VIEW_SKILL, 1);
     CamZoom(-3);
     for (u32 i = 0; i < 5; ++i) ASSERT_TRUE(CamUpdate(1, &view));
-    EXPECT_EQ(s_alpha, 255u) << "the character must be visible again";
+    EXPECT_EQ(s_agentAlpha, 255u) << "the character must be visible again";
     CamReset();
 }

@@ -17,15 +17,16 @@
 #include "testlib/fuzz.h"
 #include "testlib/player/gameharness.h"
 
-static std::vector<std::u16string> s_sent;
+static std::vector<std::u16string> s_sentLines;
 
-bool CommSendChat(const char16_t * line, u32) { return s_sent.emplace_back(line), true; }
+bool CommSendChat(const char16_t * line, u32) { return s_sentLines.emplace_back(line), true; }
 TemplateType AcctCliTemplateCodeGetType(const char16_t * code) {
     return code[0] == 'O' ? TEMPLATE_SKILLS : TEMPLATE_NONE;
 }
 void ChatFilterApply(char16_t * text, u32 level) {  // censors "moss"
-    std::u16string_view all = text;
-    for (usize at = 0; level && (at = all.find(u"moss", at)) != all.npos;) std::fill_n(text + at, 4, u'*');
+    std::u16string_view textView = text;
+    for (usize position = 0; level && (position = textView.find(u"moss", position)) != textView.npos;)
+        std::fill_n(text + position, 4, u'*');
 }
 MissionMap MissionCliGetMap() { return MISSION_MAP_GAME; }
 u32 CharCliPlayerGetAgent(PlayerId player) { return player; }
@@ -34,25 +35,27 @@ PlayerId CharCliPlayerFindByName(const char16_t *) { return PlayerId{3}; }
 // --- markup
 
 TEST(ChatMarkup, PlayerTextIsEscapedAndFiltered) {
-    const std::u16string kinds[] = {u"Skills: ", u"Equipment: "};
+    const std::u16string templateLabels[] = {u"Skills: ", u"Equipment: "};
     std::vector<ChatTemplate> templates;
-    const auto mark = [&](ChatChannel channel, std::u16string_view line) {
-        return ChatMarkUpLine(line, {channel, 1, kinds, &templates});
+    const auto markUp = [&](ChatChannel channel, std::u16string_view line) {
+        return ChatMarkUpLine(line, {channel, 1, templateLabels, &templates});
     };
-    EXPECT_EQ(mark(CHAT_NOTICE, u"<b>moss</b>"), u"<b>moss</b>") << "the game's own notices are not changed";
-    EXPECT_EQ(mark(CHAT_ALL, u"<a=1>Ilse</a>: <quote><b>moss</b>"), u"<a=1>Ilse</a>: <quote=11><b>****</b>");
-    EXPECT_EQ(mark(CHAT_TEAM, u"A: <quote>one<p>moss<p>"), u"A: <quote=7>one****")
+    EXPECT_EQ(markUp(CHAT_NOTICE, u"<b>moss</b>"), u"<b>moss</b>")
+        << "the game's own notices are not changed";
+    EXPECT_EQ(markUp(CHAT_ALL, u"<a=1>Ilse</a>: <quote><b>moss</b>"),
+              u"<a=1>Ilse</a>: <quote=11><b>****</b>");
+    EXPECT_EQ(markUp(CHAT_TEAM, u"A: <quote>one<p>moss<p>"), u"A: <quote=7>one****")
         << "also after the last paragraph tag";
-    EXPECT_EQ(mark(CHAT_ALL, u"A: <quote>[My bar;OQx]"), u"A: <quote=12>[My bar;OQx]")
+    EXPECT_EQ(markUp(CHAT_ALL, u"A: <quote>[My bar;OQx]"), u"A: <quote=12>[My bar;OQx]")
         << "no template links in the public channel";
-    EXPECT_EQ(mark(CHAT_GUILD, u"A: <quote>try [moss;OQx]!"),
+    EXPECT_EQ(markUp(CHAT_GUILD, u"A: <quote>try [moss;OQx]!"),
               u"A: <quote=4>try <a=2 color=@Quest>[Skills: </a><a=2 color=4292927712><quote=4>****</a>"
               u"<a=2 color=@Quest>]</a><quote=1>!");
     ASSERT_EQ(templates.size(), 1u);
     EXPECT_EQ(templates[0].code, u"OQx");
-    EXPECT_NE(mark(CHAT_GUILD, u"<quote>ok ;) [a] ; [b;OQx]").find(u"[Skills: </a>"), std::u16string::npos);
+    EXPECT_NE(markUp(CHAT_GUILD, u"<quote>ok ;) [a] ; [b;OQx]").find(u"[Skills: </a>"), std::u16string::npos);
     for (const char16_t * plain : {u"[;OQx]", u"[a;]", u"[a;Zx]", u"a;b]", u"[a;OQ"})
-        EXPECT_EQ(mark(CHAT_GUILD, std::u16string(u"<quote>") + plain).find(u"<a="), std::u16string::npos);
+        EXPECT_EQ(markUp(CHAT_GUILD, std::u16string(u"<quote>") + plain).find(u"<a="), std::u16string::npos);
 }
 
 TEST(ChatMarkup, BubbleTextIsShortened) {
@@ -65,13 +68,13 @@ TEST(ChatMarkup, BubbleTextIsShortened) {
 
 // A marked-up line must show exactly the typed text, except for censored words.
 FUZZ_TARGET(ChatMarkup) {
-    const std::u16string kinds[] = {u"Skills: ", u"Equipment: "};
+    const std::u16string templateLabels[] = {u"Skills: ", u"Equipment: "};
     std::vector<ChatTemplate> templates;
-    std::u16string typed(data, data + bytes);
-    std::erase_if(typed, [](char16_t c) { return c < ' '; });
+    std::u16string typedText(data, data + bytes);
+    std::erase_if(typedText, [](char16_t c) { return c < ' '; });
     for (const ChatChannel channel : {CHAT_ALL, CHAT_GUILD, CHAT_TEAM}) {
         const std::u16string line =
-            ChatMarkUpLine(u"<a=1>A</a>: <quote>" + typed, {channel, 1, kinds, &templates});
+            ChatMarkUpLine(u"<a=1>A</a>: <quote>" + typedText, {channel, 1, templateLabels, &templates});
         CtlMarkup markup;
         markup.Read(line, {}, {});
         std::u16string visibleText;
@@ -82,10 +85,10 @@ FUZZ_TARGET(ChatMarkup) {
         for (const CtlMarkupFormat & format : markup.Formats())
             ASSERT_TRUE(!format.isLink || format.linkId <= 1 + templates.size());
         ASSERT_EQ(visibleText.find(u"moss"), std::u16string::npos);
-        std::u16string expected = typed;
-        ChatFilterApply(expected.data(), 1);
+        std::u16string expectedText = typedText;
+        ChatFilterApply(expectedText.data(), 1);
         if (channel == CHAT_ALL) {
-            ASSERT_EQ(visibleText, u"A: " + expected);
+            ASSERT_EQ(visibleText, u"A: " + expectedText);
         }
     }
 }
@@ -104,7 +107,7 @@ protected:
         WARNING
     };
     ChatTest() {
-        s_sent.clear();
+        s_sentLines.clear();
         ChatLogOpen();
         ChatLogSetReady(true);
         m_background = FrameCreate(FRAME_ROOT, 0, 2, [](const FrameMsg & msg) {  // instead of the world
@@ -123,10 +126,10 @@ protected:
         FrameSetRect(m_chat, {20, 20}, {380, 250});
         m_harness.WaitUntilStill();
     }
-    FrameId At(Child child) const { return FrameGetChild(m_chat, child); }
-    std::u16string Text(Child child) const {
+    FrameId GetChild(Child child) const { return FrameGetChild(m_chat, child); }
+    std::u16string GetText(Child child) const {
         char16_t text[200];
-        CtlEditGetText(At(child), text, 200);
+        CtlEditGetText(GetChild(child), text, 200);
         return text;
     }
     void Write(const char16_t * text) {
@@ -174,38 +177,38 @@ TEST_F(ChatTest, Renders) {
 
 TEST_F(ChatTest, LinesAreSentToTheirChannel) {
     const struct {
-        const char16_t *typed, *sent;
+        const char16_t *typedLine, *sentLine;
     } CASES[] = {{u"hello", u"!hello"},
                  {u"/dance", u"/dance"},
                  {u"#over here", u"#over here"},
                  {u"@hello", u"@hello"},
                  {u"!hello", u"!hello"}};
     PrefSetFlag(PREF_FLAG_HIDE_CHAT_TEAM, true);
-    for (const auto & line : CASES) {  // a prefix selects the channel
-        Write(line.typed);
+    for (const auto & testCase : CASES) {  // a prefix selects the channel
+        Write(testCase.typedLine);
         m_harness.PressKey(OS_KEY_ENTER);
-        ASSERT_FALSE(s_sent.empty());
-        EXPECT_EQ(s_sent.back(), line.sent);
+        ASSERT_FALSE(s_sentLines.empty());
+        EXPECT_EQ(s_sentLines.back(), testCase.sentLine);
         EXPECT_TRUE(IsClosed()) << "it was only open for one line";
     }
     EXPECT_TRUE(PrefGetFlag(PREF_FLAG_HIDE_CHAT_TEAM)) << "sending must not change the player's filters";
     GmChatWhisper(m_chat, u"Maren Tal [Owl]");
     m_harness.Type(u"are you there?");
     m_harness.PressKey(OS_KEY_ENTER);
-    EXPECT_EQ(s_sent.back(), u"\"Maren Tal,are you there?");
+    EXPECT_EQ(s_sentLines.back(), u"\"Maren Tal,are you there?");
 
-    const usize sent = s_sent.size();
+    const usize sentCount = s_sentLines.size();
     for (const char16_t * unsentLine : {u"", u"   ", u"/help", u"/HILFE"}) {
         Write(unsentLine);
         m_harness.PressKey(OS_KEY_ENTER);
     }
-    EXPECT_EQ(s_sent.size(), sent);
+    EXPECT_EQ(s_sentLines.size(), sentCount);
     Write(u"not yet");
     m_harness.PressKey(OS_KEY_ESCAPE);
-    EXPECT_EQ(Text(MESSAGE), u"");
+    EXPECT_EQ(GetText(MESSAGE), u"");
     Write(u"");
     m_harness.PressKey(OS_KEY_UP);
-    EXPECT_EQ(Text(MESSAGE), u"/HILFE") << "the last entry of the history";
+    EXPECT_EQ(GetText(MESSAGE), u"/HILFE") << "the last entry of the history";
 }
 
 TEST_F(ChatTest, PrefixesAndNamesSelectRecipient) {
@@ -214,11 +217,11 @@ TEST_F(ChatTest, PrefixesAndNamesSelectRecipient) {
     m_harness.Type(u"$");
     m_harness.KeyUp(static_cast<OsKey>('4'));
     m_harness.KeyUp(OS_KEY_SHIFT);
-    EXPECT_EQ(Text(MESSAGE), u"") << "the prefix selects the channel and is removed";
+    EXPECT_EQ(GetText(MESSAGE), u"") << "the prefix selects the channel and is removed";
     m_harness.Type(u"dyes!");
     m_harness.PressKey(OS_KEY_ENTER);
-    ASSERT_FALSE(s_sent.empty());
-    EXPECT_EQ(s_sent.back(), u"$dyes!");
+    ASSERT_FALSE(s_sentLines.empty());
+    EXPECT_EQ(s_sentLines.back(), u"$dyes!");
 
     GmChatOpen(m_chat);
     GmChatFocus(m_chat);
@@ -226,16 +229,16 @@ TEST_F(ChatTest, PrefixesAndNamesSelectRecipient) {
     m_harness.PressKey(OS_KEY_TAB);
     m_harness.Type(u"well?");
     m_harness.PressKey(OS_KEY_ENTER);
-    EXPECT_EQ(s_sent.back(), u"\"Ilsa Wend,well?");
-    const OsKey quote = static_cast<OsKey>(ChatTabGetInfo(CHAT_TAB_WHISPER).key);
+    EXPECT_EQ(s_sentLines.back(), u"\"Ilsa Wend,well?");
+    const OsKey quoteKey = static_cast<OsKey>(ChatTabGetInfo(CHAT_TAB_WHISPER).key);
     m_harness.KeyDown(OS_KEY_SHIFT);
-    m_harness.KeyDown(quote);
+    m_harness.KeyDown(quoteKey);
     m_harness.Type(u"\"");
-    m_harness.KeyUp(quote);
+    m_harness.KeyUp(quoteKey);
     m_harness.KeyUp(OS_KEY_SHIFT);
     m_harness.Type(u"and you?");
     m_harness.PressKey(OS_KEY_ENTER);
-    EXPECT_EQ(s_sent.back(), u"\"Ilsa Wend,and you?");
+    EXPECT_EQ(s_sentLines.back(), u"\"Ilsa Wend,and you?");
 
     GmChatOpen(m_chat);
     GmChatFocus(m_chat);
@@ -243,112 +246,112 @@ TEST_F(ChatTest, PrefixesAndNamesSelectRecipient) {
     ChatEditAddWhisper(u"Josk Tarrow", false);
     m_harness.WaitUntilStill();
     m_harness.ClickText("Whisper");
-    EXPECT_EQ(Text(NAME), u"Ilsa Wend") << "an incoming whisper must not change the recipient";
+    EXPECT_EQ(GetText(NAME), u"Ilsa Wend") << "an incoming whisper must not change the recipient";
 
     ReceiveLine(CHAT_ALL, u"Maren Tal", u"Are you there?");
     m_harness.WaitUntilStill();
-    const Coord2f log = FrameMapPoint(At(LOG), {0, 0}, FRAME_ROOT);
-    m_harness.Click({log.x + 35, log.y + 9});
-    EXPECT_EQ(Text(NAME), u"Ilsa Wend") << "a click right after the log has moved must be ignored";
+    const Coord2f logPosition = FrameMapPoint(GetChild(LOG), {0, 0}, FRAME_ROOT);
+    m_harness.Click({logPosition.x + 35, logPosition.y + 9});
+    EXPECT_EQ(GetText(NAME), u"Ilsa Wend") << "a click right after the log has moved must be ignored";
     m_harness.Advance(500);
-    m_harness.Click({log.x + 35, log.y + 9});
-    EXPECT_EQ(Text(NAME), u"Maren Tal");
-    EXPECT_TRUE(FrameHasFocus(At(MESSAGE)));
+    m_harness.Click({logPosition.x + 35, logPosition.y + 9});
+    EXPECT_EQ(GetText(NAME), u"Maren Tal");
+    EXPECT_TRUE(FrameHasFocus(GetChild(MESSAGE)));
     FrameSetFocus(FRAME_NONE);
-    constexpr OsKey COMMAND = static_cast<OsKey>('9');
+    constexpr OsKey COMMAND_KEY = static_cast<OsKey>('9');
     u32 keys[OS_KEYS];
     FrameGetKeyRemap(OS_KEYS, keys);
-    keys[COMMAND] = CONST_KEY_COMMAND_LINE;
+    keys[COMMAND_KEY] = CONST_KEY_COMMAND_LINE;
     FrameSetKeyRemap(OS_KEYS, keys);
-    m_harness.PressKey(COMMAND);
-    EXPECT_EQ(Text(MESSAGE), u"/");
+    m_harness.PressKey(COMMAND_KEY);
+    EXPECT_EQ(GetText(MESSAGE), u"/");
 
     constexpr u32 CHILD_NAMES = 10;
     ChatEditAddWhisper(u"Maren Tal", true);
     FrameSetFocus(FRAME_NONE);
-    CtlEditSetText(At(NAME), u"");
-    FrameSetFocus(At(NAME));
+    CtlEditSetText(GetChild(NAME), u"");
+    FrameSetFocus(GetChild(NAME));
     m_harness.WaitUntilStill();
-    const FrameId names = FrameGetChild(At(NAME), CHILD_NAMES);
-    ASSERT_TRUE(names);
-    const Coord2f size = FrameGetGeometry(names).size;
-    m_harness.Click(FrameMapPoint(names, {size.x / 2, size.y / 2}, FRAME_ROOT));
-    EXPECT_TRUE(FrameHasFocus(At(MESSAGE))) << "after choosing a name, the player can type the message";
+    const FrameId nameList = FrameGetChild(GetChild(NAME), CHILD_NAMES);
+    ASSERT_TRUE(nameList);
+    const Coord2f size = FrameGetGeometry(nameList).size;
+    m_harness.Click(FrameMapPoint(nameList, {size.x / 2, size.y / 2}, FRAME_ROOT));
+    EXPECT_TRUE(FrameHasFocus(GetChild(MESSAGE))) << "after choosing a name, the player can type the message";
 }
 
 TEST_F(ChatTest, DisplayedRecipientIsWhereLineGoes) {
-    const auto IsWhisper = [&] { return FrameIsShown(At(NAME)); };
+    const auto isWhispering = [&] { return FrameIsShown(GetChild(NAME)); };
     GmChatWhisper(m_chat, u"Maren Tal");
     m_harness.Type(u"40 gold");
     m_harness.PressKey(OS_KEY_HOME);
     m_harness.Type(u"$");
-    EXPECT_EQ(Text(MESSAGE), u"40 gold");
-    EXPECT_FALSE(IsWhisper()) << "the prefix has changed the channel to trade";
+    EXPECT_EQ(GetText(MESSAGE), u"40 gold");
+    EXPECT_FALSE(isWhispering()) << "the prefix has changed the channel to trade";
     m_harness.PressKey(OS_KEY_ENTER);
-    EXPECT_EQ(s_sent.back(), u"$40 gold");
+    EXPECT_EQ(s_sentLines.back(), u"$40 gold");
 
     FrameBroadcast(ChatInsert{u"\"Bram Oddly,and you?"});
-    EXPECT_TRUE(IsWhisper());
-    EXPECT_EQ(Text(NAME), u"Bram Oddly");
-    EXPECT_TRUE(FrameHasFocus(At(MESSAGE)));
+    EXPECT_TRUE(isWhispering());
+    EXPECT_EQ(GetText(NAME), u"Bram Oddly");
+    EXPECT_TRUE(FrameHasFocus(GetChild(MESSAGE)));
     m_harness.PressKey(OS_KEY_ENTER);
-    EXPECT_EQ(s_sent.back(), u"\"Bram Oddly,and you?");
+    EXPECT_EQ(s_sentLines.back(), u"\"Bram Oddly,and you?");
 
     // On other keyboard layouts, the typed character counts, not the key.
     m_harness.KeyDown(OS_KEY_SHIFT);
     m_harness.KeyDown(static_cast<OsKey>('2'));
     m_harness.Type(u"\"");
     m_harness.KeyUp(static_cast<OsKey>('2'));
-    EXPECT_TRUE(IsWhisper());
+    EXPECT_TRUE(isWhispering());
     FrameSetFocus(FRAME_NONE);
     m_harness.KeyDown(static_cast<OsKey>('2'));
     m_harness.Type(u"2");
     m_harness.KeyUp(static_cast<OsKey>('2'));
     m_harness.KeyUp(OS_KEY_SHIFT);
-    EXPECT_FALSE(IsWhisper());
+    EXPECT_FALSE(isWhispering());
     m_harness.Type(u"at the gate");
 
     // After the player has lost the guild, a guild line must not go to the public channel.
-    const usize sent = s_sent.size();
+    const usize sentCount = s_sentLines.size();
     FrameBroadcast(GuildCleared{});
     m_harness.PressKey(OS_KEY_ENTER);
-    EXPECT_EQ(s_sent.size(), sent);
-    EXPECT_EQ(Text(MESSAGE), u"at the gate");
+    EXPECT_EQ(s_sentLines.size(), sentCount);
+    EXPECT_EQ(GetText(MESSAGE), u"at the gate");
     m_harness.PressKey(OS_KEY_ENTER);
-    EXPECT_EQ(s_sent.back(), u"!at the gate");
+    EXPECT_EQ(s_sentLines.back(), u"!at the gate");
     Write(u"@at the gate");
     m_harness.PressKey(OS_KEY_ENTER);
-    EXPECT_EQ(s_sent.back(), u"@at the gate") << "nor with the prefix of the guild channel";
+    EXPECT_EQ(s_sentLines.back(), u"@at the gate") << "nor with the prefix of the guild channel";
 
     FrameDestroy(m_chat);  // a new map
     m_harness.Advance(50);
     Open();
     Write(u"all here?");
     m_harness.PressKey(OS_KEY_ENTER);
-    EXPECT_EQ(s_sent.back(), u"!all here?") << "the channel of the last line is kept";
+    EXPECT_EQ(s_sentLines.back(), u"!all here?") << "the channel of the last line is kept";
 }
 
 TEST_F(ChatTest, InvalidTextIsNotSent) {
     Write(u"a\xFFFF");
     m_harness.WaitUntilStill();
-    CtlEditSetText(At(MESSAGE), u"");
+    CtlEditSetText(GetChild(MESSAGE), u"");
     FrameBroadcast(ChatInsert{u"odd \xD800 half"});
     m_harness.WaitUntilStill();
-    EXPECT_NE(At(WARNING), FRAME_NONE);
+    EXPECT_NE(GetChild(WARNING), FRAME_NONE);
     m_harness.TakeScreenshot("chat-refused");
     m_harness.PressKey(OS_KEY_ENTER);
-    EXPECT_TRUE(s_sent.empty());
+    EXPECT_TRUE(s_sentLines.empty());
     m_harness.PressKey(OS_KEY_ESCAPE);
-    EXPECT_EQ(At(WARNING), FRAME_NONE);
+    EXPECT_EQ(GetChild(WARNING), FRAME_NONE);
     FrameBroadcast(ChatInsert{std::u16string(121, u'x').c_str()});
-    EXPECT_EQ(Text(MESSAGE), u"") << "the text is too long";
+    EXPECT_EQ(GetText(MESSAGE), u"") << "the text is too long";
     FrameBroadcast(ChatInsert{u"odd \xD800 half"});
-    EXPECT_NE(At(WARNING), FRAME_NONE);
+    EXPECT_NE(GetChild(WARNING), FRAME_NONE);
     GmChatClose(m_chat);
-    EXPECT_EQ(At(WARNING), FRAME_NONE) << "the warning disappears with its line";
+    EXPECT_EQ(GetChild(WARNING), FRAME_NONE) << "the warning disappears with its line";
     GmChatWhisper(m_chat, u"Maren Tal");
     FrameBroadcast(ChatInsert{std::u16string(115, u'x').c_str()});
-    EXPECT_EQ(Text(MESSAGE), u"") << "the name of the recipient counts, too";
+    EXPECT_EQ(GetText(MESSAGE), u"") << "the name of the recipient counts, too";
 }
 
 TEST_F(ChatTest, UnsentTextIsKeptOnNextMap) {
@@ -359,8 +362,8 @@ TEST_F(ChatTest, UnsentTextIsKeptOnNextMap) {
     m_harness.Advance(50);
     Open();
     EXPECT_FALSE(IsClosed());
-    EXPECT_EQ(Text(MESSAGE), u"wait for");
-    EXPECT_TRUE(FrameHasFocus(At(MESSAGE)));
+    EXPECT_EQ(GetText(MESSAGE), u"wait for");
+    EXPECT_TRUE(FrameHasFocus(GetChild(MESSAGE)));
     FrameBroadcast(GuildCleared{});
     m_harness.PressKey(OS_KEY_ESCAPE);
     m_harness.Advance(50);
@@ -371,10 +374,10 @@ TEST_F(ChatTest, LinesFadeUnlessChatIsOpen) {
     const auto runSeconds = [&](u32 seconds) {
         for (u32 step = 0; step < 10 * seconds; ++step) m_harness.Step(100);
     };
-    const auto log = [](const char16_t * text) {
+    const auto logWhisper = [](const char16_t * text) {
         ChatLogAppend(CHAT_WHISPER, TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}));
     };
-    log(u"Are you coming?");
+    logWhisper(u"Are you coming?");
     ReceiveLine(CHAT_ALL, u"Maren Tal", u"Are you there?");
     m_harness.WaitUntilStill();
     const FrameId line = m_harness.Find("Maren Tal: Are you there?");
@@ -393,18 +396,18 @@ TEST_F(ChatTest, LinesFadeUnlessChatIsOpen) {
     EXPECT_FALSE(m_harness.Find("Where are you?"));
 
     // Lines received during or shortly before the loading screen are shown on arrival; older ones are not.
-    log(u"Wait, I sell first");
+    logWhisper(u"Wait, I sell first");
     runSeconds(1);
     FrameDestroy(m_chat);
     ChatLogSetReady(false);
-    log(u"I wait at the well");
+    logWhisper(u"I wait at the well");
     ChatLogSetReady(true);
     Open();
     EXPECT_TRUE(m_harness.Find("I wait at the well"));
     EXPECT_TRUE(m_harness.Find("Wait, I sell first"));
     EXPECT_FALSE(m_harness.Find("Are you coming?"));
 
-    log(u"Good night!");
+    logWhisper(u"Good night!");
     FrameDestroy(m_chat);
     ChatLogSetReady(false);
     ChatLogOpen();  // another login
@@ -423,16 +426,16 @@ TEST_F(ChatTest, LatestLineStaysVisibleWhenWindowShrinks) {
     m_harness.WaitUntilStill();
     const FrameId line = m_harness.Find("Maren Tal: Here it comes");
     ASSERT_TRUE(line);
-    EXPECT_GE(FrameMapPoint(line, {0, 0}, At(LOG)).y, -1);
+    EXPECT_GE(FrameMapPoint(line, {0, 0}, GetChild(LOG)).y, -1);
 }
 
 TEST_F(ChatTest, LogKeepsLast512Lines) {
-    constexpr u32 FIRST = 1000;  // all numbers have four digits, so none is the beginning of another
+    constexpr u32 FIRST_NUMBER = 1000;  // all numbers have four digits, so none is the beginning of another
     GmChatOpen(m_chat);
-    for (u32 i = 0; i < CHAT_LOG_SIZE + 40; ++i) {
-        const std::string word = "Word " + std::to_string(FIRST + i);
-        ReceiveLine(CHAT_ALL, u"Bram", std::u16string(word.begin(), word.end()).c_str());
-        if (i % 64 == 0) m_harness.Step();
+    for (u32 index = 0; index < CHAT_LOG_SIZE + 40; ++index) {
+        const std::string line = "Word " + std::to_string(FIRST_NUMBER + index);
+        ReceiveLine(CHAT_ALL, u"Bram", std::u16string(line.begin(), line.end()).c_str());
+        if (index % 64 == 0) m_harness.Step();
     }
     GmChatClose(m_chat);
     for (u32 second = 0; second < 30; ++second) m_harness.Step(1000);
@@ -440,7 +443,7 @@ TEST_F(ChatTest, LogKeepsLast512Lines) {
     PrefSetFlag(PREF_FLAG_HIDE_CHAT_TEAM, false);
     GmChatOpen(m_chat);
     m_harness.WaitUntilStill();
-    EXPECT_TRUE(m_harness.Find("Bram: Word " + std::to_string(FIRST + CHAT_LOG_SIZE + 39)));
-    EXPECT_TRUE(m_harness.Find("Bram: Word " + std::to_string(FIRST + 40)));
-    EXPECT_FALSE(m_harness.Find("Bram: Word " + std::to_string(FIRST + 39)));
+    EXPECT_TRUE(m_harness.Find("Bram: Word " + std::to_string(FIRST_NUMBER + CHAT_LOG_SIZE + 39)));
+    EXPECT_TRUE(m_harness.Find("Bram: Word " + std::to_string(FIRST_NUMBER + 40)));
+    EXPECT_FALSE(m_harness.Find("Bram: Word " + std::to_string(FIRST_NUMBER + 39)));
 }

@@ -21,22 +21,24 @@
 TEST(GameControls, GridFitsIntoAnyRectangle) {
     const struct {
         Coord2f size;
-        u32 cells;
+        u32 cellCount;
         f32 overlap;
         u32 columns;
         f32 side;
     } CASES[] = {{{512, 64}, 8, 0, 8, 64},       {{256, 128}, 8, 0, 4, 64},     {{128, 128}, 8, 0, 2, 32},
                  {{64, 512}, 8, 0, 1, 64},       {{125, 100}, 8, 0, 2, 25},     {{400, 0}, 8, 0, 8, 0},
                  {{325, 100}, 4, 0.25f, 4, 100}, {{175, 175}, 4, 0.25f, 2, 100}};
-    for (const auto & row : CASES) {
-        const GmGrid grid = GmGridFit(row.size, row.cells, row.overlap);
-        EXPECT_EQ(grid.columns, row.columns) << row.size.x;
-        EXPECT_FLOAT_EQ(grid.side, row.side) << row.size.x;
+    for (const auto & testCase : CASES) {
+        const GmGrid grid = GmGridFit(testCase.size, testCase.cellCount, testCase.overlap);
+        EXPECT_EQ(grid.columns, testCase.columns) << testCase.size.x;
+        EXPECT_FLOAT_EQ(grid.side, testCase.side) << testCase.size.x;
         const Coord2f size = GmGridGetSize(grid);
-        EXPECT_LE(size.x, row.size.x + 0.01f);
-        for (u32 cell = 0; grid.side > 0 && cell < row.cells; ++cell) {
-            const Coord2f at = GmGridGetPosition(grid, cell, row.size.y);
-            EXPECT_TRUE(at.x >= 0 && at.y >= -0.01f && at.x + grid.side <= row.size.x + 0.01f) << cell;
+        EXPECT_LE(size.x, testCase.size.x + 0.01f);
+        for (u32 cell = 0; grid.side > 0 && cell < testCase.cellCount; ++cell) {
+            const Coord2f position = GmGridGetPosition(grid, cell, testCase.size.y);
+            EXPECT_TRUE(position.x >= 0 && position.y >= -0.01f &&
+                        position.x + grid.side <= testCase.size.x + 0.01f)
+                << cell;
         }
     }
 }
@@ -55,19 +57,19 @@ TEST(GameControls, KeyLabelsAreFound) {
 }
 
 TEST(GameControls, DragBeginsAfterMinimumDistance) {
-    const auto Mouse = [](f32 x, f32 y) {
+    const auto makeMouse = [](f32 x, f32 y) {
         FrameMouse mouse = {};
         mouse.point = {x, y};
         return mouse;
     };
     GmDragSource source;
-    source.Press(Mouse(10, 10));
-    EXPECT_FALSE(source.DetectDrag(Mouse(12, 12)));
+    source.Press(makeMouse(10, 10));
+    EXPECT_FALSE(source.DetectDrag(makeMouse(12, 12)));
     EXPECT_TRUE(source.Release()) << "a click";
-    EXPECT_FALSE(source.DetectDrag(Mouse(50, 50))) << "nothing is pressed";
-    source.Press(Mouse(10, 10));
-    EXPECT_TRUE(source.DetectDrag(Mouse(13, 10)));
-    EXPECT_FALSE(source.DetectDrag(Mouse(30, 10))) << "the drag has already begun";
+    EXPECT_FALSE(source.DetectDrag(makeMouse(50, 50))) << "nothing is pressed";
+    source.Press(makeMouse(10, 10));
+    EXPECT_TRUE(source.DetectDrag(makeMouse(13, 10)));
+    EXPECT_FALSE(source.DetectDrag(makeMouse(30, 10))) << "the drag has already begun";
     EXPECT_FALSE(source.Release());
 }
 
@@ -96,18 +98,18 @@ class CRow final : public GmRow {
         FrameCreate(Id(), 0, CHILD_ICON, UiCtlInstanceProc<CIcon>);
         FrameCreate(Id(), 0, CHILD_NAME, CtlTextMlProc, GmEscapeMarkup(name.As<char16_t>()));
     }
-    void OnLayout(GmDockLayout & place) {
-        place.Add(Child(CHILD_ICON), GM_DOCK_LEFT);
-        place.AddSpace(4, FRAME_MARGIN_LEFT);
-        place.Add(Child(CHILD_NAME), GM_DOCK_LEFT);
+    void OnLayout(GmDockLayout & layout) {
+        layout.Add(Child(CHILD_ICON), GM_DOCK_LEFT);
+        layout.AddSpace(4, FRAME_MARGIN_LEFT);
+        layout.Add(Child(CHILD_NAME), GM_DOCK_LEFT);
     }
     void OnSize(const FrameMsgSize & msg) override {
-        GmDockLayout place(msg);
-        OnLayout(place);
+        GmDockLayout layout(msg);
+        OnLayout(layout);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        GmDockLayout place(&msg);
-        OnLayout(place);
+        GmDockLayout layout(&msg);
+        OnLayout(layout);
     }
 };
 
@@ -131,25 +133,25 @@ TEST(GameControls, GroupOpensAndRowIsSelectedByClick) {
     FrameSetRect(window, {60, 60}, {300, 400});
     FrameSubclass(window, UiCtlDlgProc);
     FrameId lists[2];
-    for (u32 i = 0; i < 2; ++i) {
+    for (u32 groupIndex = 0; groupIndex < 2; ++groupIndex) {
         const GmGroup group = {
-            TextEncode(TEXT_PLAIN, {{TEXT_STR1, i ? u"Closed at first" : u"Open at first"}}), !i, nullptr,
-            CtlFrameListSelProc};
-        lists[i] = GmGroupGetList(CtlFrameListAddItem(window, 0, i, GmGroupProc, &group));
+            TextEncode(TEXT_PLAIN, {{TEXT_STR1, groupIndex ? u"Closed at first" : u"Open at first"}}),
+            !groupIndex, nullptr, CtlFrameListSelProc};
+        lists[groupIndex] = GmGroupGetList(CtlFrameListAddItem(window, 0, groupIndex, GmGroupProc, &group));
         for (u32 row = 0; row < 3; ++row)
-            CtlFrameListAddItem(lists[i], 0, row, UiCtlInstanceProc<CRow>,
+            CtlFrameListAddItem(lists[groupIndex], 0, row, UiCtlInstanceProc<CRow>,
                                 row == 1 ? u"<c=red>Ann</c> & <br>" : u"Tess");
     }
     harness.WaitUntilStill();
-    u32 chosen = 99;
-    const Rect2f second = CtlFrameListGetItemRect(lists[0], 1);
-    const f32 closed = FrameCalcSize(window, {300, 0}).y;
-    EXPECT_FALSE(CtlFrameListGetSelection(lists[0], &chosen));
-    harness.Click({second.x1 - 10, (second.y0 + second.y1) / 2});
-    EXPECT_TRUE(CtlFrameListGetSelection(lists[0], &chosen) && chosen == 1);
+    u32 selectedRow = 99;
+    const Rect2f rowRect = CtlFrameListGetItemRect(lists[0], 1);
+    const f32 closedHeight = FrameCalcSize(window, {300, 0}).y;
+    EXPECT_FALSE(CtlFrameListGetSelection(lists[0], &selectedRow));
+    harness.Click({rowRect.x1 - 10, (rowRect.y0 + rowRect.y1) / 2});
+    EXPECT_TRUE(CtlFrameListGetSelection(lists[0], &selectedRow) && selectedRow == 1);
     GmGroupSetOpen(FrameGetParent(lists[1]), true);
     harness.WaitUntilStill();
-    EXPECT_GT(FrameCalcSize(window, {300, 0}).y, closed + 60);
+    EXPECT_GT(FrameCalcSize(window, {300, 0}).y, closedHeight + 60);
     harness.TakeScreenshot("game-controls");
 }
 
@@ -157,8 +159,8 @@ TEST(GameControls, EmptyGroupIsRemoved) {
     UiHarness harness;
     const FrameId list = FrameCreate(FRAME_ROOT, 0, 1, GmGroupListProc);
     FrameSetRect(list, {60, 60}, {300, 400});
-    for (const u32 code : {1, 2})
-        GmGroupListAddItem(list, {code, {TextEncode(TEXT_NUMBER, {{TEXT_NUM1, code}})}}, code,
+    for (const u32 groupCode : {1, 2})
+        GmGroupListAddItem(list, {groupCode, {TextEncode(TEXT_NUMBER, {{TEXT_NUM1, groupCode}})}}, groupCode,
                            UiCtlInstanceProc<CRow>, u"Ann");
     GmGroupListSelect(list, 1);
     GmGroupListRemoveItem(list, 1);

@@ -44,7 +44,7 @@ protected:
         CtlPageSelectPage(FrameGetChild(FrameGetChild(m_window, 0), CHILD_PAGES), page);
         m_harness.Advance(200);
     }
-    FrameId Page(i32 page) const {
+    FrameId GetPage(i32 page) const {
         return CtlPageGetPageFrame(FrameGetChild(FrameGetChild(m_window, 0), 3), page);
     }
     static const GuildMember * FindMember(const char16_t * name) {
@@ -67,17 +67,17 @@ TEST_F(GuildWindowTest, LeavingGuildClearsMembers) {
     m_harness.TakeScreenshot("guild-none");
     EXPECT_EQ(GuildCliGetPlayerRank(), 0u);
     EXPECT_EQ(FindMember(u"Halle Wick"), nullptr) << "members of the previous guild must be removed";
-    const FrameId page = FrameGetChild(m_window, 0);
+    const FrameId guildPage = FrameGetChild(m_window, 0);
     TopicHarness::Receive(OwnGuildMsg{});
-    EXPECT_EQ(FrameGetChild(m_window, 0), page) << "a repeated message must not recreate the page";
+    EXPECT_EQ(FrameGetChild(m_window, 0), guildPage) << "a repeated message must not recreate the page";
 }
 
 TEST_F(GuildWindowTest, TipShowsTimeSinceLogin) {
-    GuildMemberMsg offline = {.member = 90, .rank = GUILD_MEMBER, .minutes = 3 * 24 * 60};
-    GameCopyText(offline.accountName, u"Ilse Tarn");
-    TopicHarness::Receive(offline);
+    GuildMemberMsg offlineMember = {.member = 90, .rank = GUILD_MEMBER, .minutes = 3 * 24 * 60};
+    GameCopyText(offlineMember.accountName, u"Ilse Tarn");
+    TopicHarness::Receive(offlineMember);
     m_harness.Advance(200);
-    const FrameId memberRow = GmGroupListGetItem(FrameGetChild(Page(0), 0), 90);
+    const FrameId memberRow = GmGroupListGetItem(FrameGetChild(GetPage(0), 0), 90);
     m_harness.MoveMouse(FrameMapPoint(memberRow, {60, 8}, FRAME_ROOT));
     m_harness.Advance(2000);
     m_harness.TakeScreenshot("guild-away");
@@ -86,23 +86,24 @@ TEST_F(GuildWindowTest, TipShowsTimeSinceLogin) {
 
 // For officers, an empty group remains, since it has the field to invite others.
 TEST_F(GuildWindowTest, EmptyGroupIsRemovedUnlessPlayerCanInvite) {
-    constexpr u32 PETRA = 9, WARDENS = 3;  // a guest, and an invited guild
+    constexpr u32 PETRA_ID = 9, WARDENS_ID = 3;  // a guest, and an invited guild
     for (const u32 rank : {GUILD_LEADER, GUILD_MEMBER}) {
         const bool canInvite = rank == GUILD_LEADER;
         m_harness.SendCommand("rank 0"), m_harness.SendCommand("rank " + std::to_string(rank));
         SelectPage(3), SelectPage(0);
-        const FrameId people = FrameGetChild(Page(0), 0), allies = FrameGetChild(Page(3), 0);
-        ASSERT_TRUE(GmGroupListGetItem(people, PETRA) && GmGroupListGetItem(allies, WARDENS));
-        const std::u16string before = GmGroupGetName(GmGroupListGetGroup(people, GUILD_GUEST));
-        TopicHarness::Receive(GuildMemberRemovedMsg{.member = PETRA});
-        GuildMsg refused = {.guild = WARDENS};
-        GameCopyText(refused.name, u"Weir Wardens");
-        TopicHarness::Receive(refused);
+        const FrameId memberList = FrameGetChild(GetPage(0), 0), allianceList = FrameGetChild(GetPage(3), 0);
+        ASSERT_TRUE(GmGroupListGetItem(memberList, PETRA_ID) && GmGroupListGetItem(allianceList, WARDENS_ID));
+        const std::u16string previousName = GmGroupGetName(GmGroupListGetGroup(memberList, GUILD_GUEST));
+        TopicHarness::Receive(GuildMemberRemovedMsg{.member = PETRA_ID});
+        GuildMsg refusedGuild = {.guild = WARDENS_ID};
+        GameCopyText(refusedGuild.name, u"Weir Wardens");
+        TopicHarness::Receive(refusedGuild);
         m_harness.Advance(200);
-        const FrameId guests = GmGroupListGetGroup(people, GUILD_GUEST);
-        EXPECT_EQ(guests != FRAME_NONE, canInvite);
-        EXPECT_EQ(GmGroupListGetGroup(allies, GUILD_ALLY_INVITED) != FRAME_NONE, canInvite);
-        if (guests) EXPECT_NE(GmGroupGetName(guests), before) << "the number of guests must be updated";
+        const FrameId guestGroup = GmGroupListGetGroup(memberList, GUILD_GUEST);
+        EXPECT_EQ(guestGroup != FRAME_NONE, canInvite);
+        EXPECT_EQ(GmGroupListGetGroup(allianceList, GUILD_ALLY_INVITED) != FRAME_NONE, canInvite);
+        if (guestGroup)
+            EXPECT_NE(GmGroupGetName(guestGroup), previousName) << "the number of guests must be updated";
     }
 }
 
@@ -111,14 +112,14 @@ TEST_F(GuildWindowTest, RequestFailsLocallyIfRankIsTooLow) {
     for (u32 rank = GUILD_GUEST; rank < GUILD_RANKS; ++rank) {
         m_harness.SendCommand("rank " + std::to_string(rank));
         m_harness.DiscardRequests(), answers.TakeCount();
-        for (const auto & [request, needed] :
+        for (const auto & [request, requiredRank] :
              {std::pair(GUILD_PROMOTE, u32{GUILD_OFFICER}), std::pair(GUILD_KICK, u32{GUILD_OFFICER}),
               std::pair(GUILD_DEMOTE, u32{GUILD_LEADER}), std::pair(GUILD_SET_LEADER, u32{GUILD_LEADER}),
               std::pair(GUILD_INVITE_GUILD, u32{GUILD_LEADER}), std::pair(GUILD_LEAVE, 0u)}) {
-            const u32 number = GuildRequestStart(request, u"Tova Brask");
+            const u32 transaction = GuildRequestStart(request, u"Tova Brask");
             const bool isSent = m_harness.CountRequests() != 0;
-            EXPECT_EQ(isSent, rank >= needed) << request << " by " << rank;
-            EXPECT_EQ(number != 0, isSent);
+            EXPECT_EQ(isSent, rank >= requiredRank) << request << " by " << rank;
+            EXPECT_EQ(transaction != 0, isSent);
             EXPECT_EQ(answers.TakeCount(), isSent ? 0u : 1u);
             EXPECT_EQ(answers.last.result, isSent ? answers.last.result : u32{GUILD_RESULT_RANK_TOO_LOW});
             m_harness.DiscardRequests();
@@ -129,9 +130,9 @@ TEST_F(GuildWindowTest, RequestFailsLocallyIfRankIsTooLow) {
 TEST_F(GuildWindowTest, RequestResultIsReportedOnce) {
     EventSpy<ChatNotice> notices;
     EventSpy<GuildRequestCompleted> answers;
-    const u32 first = GuildRequestStart(GUILD_PROMOTE, u"Tova Brask");
-    const u32 second = GuildRequestStart(GUILD_KICK, u"nobody at all");
-    EXPECT_EQ(second, first + 1);
+    const u32 firstTransaction = GuildRequestStart(GUILD_PROMOTE, u"Tova Brask");
+    const u32 secondTransaction = GuildRequestStart(GUILD_KICK, u"nobody at all");
+    EXPECT_EQ(secondTransaction, firstTransaction + 1);
     m_harness.AnswerRequests();
     EXPECT_EQ(FindMember(u"Tova Brask")->rank, u32{GUILD_OFFICER});
     EXPECT_EQ(notices.TakeCount(), 1u);
@@ -140,27 +141,27 @@ TEST_F(GuildWindowTest, RequestResultIsReportedOnce) {
     m_harness.Advance(200);
     m_harness.TakeScreenshot("guild-refused");
     answers.TakeCount();
-    TopicHarness::Receive(GuildResultMsg{.transaction = first});
+    TopicHarness::Receive(GuildResultMsg{.transaction = firstTransaction});
     EXPECT_EQ(notices.TakeCount(), 0u) << "this request has already completed";
 }
 
 TEST_F(GuildWindowTest, TravelButtonIsEnabledAgainAfterFailure) {
     constexpr u32 CHILD_TRAVEL = 2;
-    const FrameId travel = FrameGetChild(FrameGetChild(m_window, 0), CHILD_TRAVEL);
+    const FrameId travelButton = FrameGetChild(FrameGetChild(m_window, 0), CHILD_TRAVEL);
     for (const bool isRefused : {true, false}) {
-        ASSERT_TRUE(FrameIsEnabled(travel));
-        CtlBtnClick(travel);
+        ASSERT_TRUE(FrameIsEnabled(travelButton));
+        CtlBtnClick(travelButton);
         FrameBroadcast(PartyWaitingChanged{true});
-        EXPECT_FALSE(FrameIsEnabled(travel));
+        EXPECT_FALSE(FrameIsEnabled(travelButton));
         isRefused ? FrameBroadcast(PartyRefused{}) : FrameBroadcast(PartyWaitingChanged{false});
     }
-    EXPECT_TRUE(FrameIsEnabled(travel));
+    EXPECT_TRUE(FrameIsEnabled(travelButton));
 }
 
 TEST_F(GuildWindowTest, LeadershipNeedsAnotherExistingAccount) {
-    const std::u16string own = m_harness.ServerPlayer().character->name;
-    for (const char16_t * named : {own.c_str(), u"Tova Brask"}) {  // no account plays this member
-        GuildRequestStart(GUILD_SET_LEADER, named);
+    const std::u16string ownName = m_harness.ServerPlayer().character->name;
+    for (const char16_t * memberName : {ownName.c_str(), u"Tova Brask"}) {  // no account plays this member
+        GuildRequestStart(GUILD_SET_LEADER, memberName);
         m_harness.AnswerRequests();
         EXPECT_EQ(GuildCliGetPlayerRank(), u32{GUILD_LEADER});
     }
@@ -168,18 +169,18 @@ TEST_F(GuildWindowTest, LeadershipNeedsAnotherExistingAccount) {
 
 TEST_F(GuildWindowTest, OfficerEditsMessageOfTheDay) {
     SelectPage(1);
-    const FrameId motd = FrameGetChild(Page(1), 0);
+    const FrameId motdFrame = FrameGetChild(GetPage(1), 0);
     constexpr u32 CHILD_MESSAGE = 2, CHILD_EDIT = 3, CHILD_SUBMIT = 5;
-    const FrameId message = FrameGetChild(motd, CHILD_MESSAGE);
+    const FrameId message = FrameGetChild(motdFrame, CHILD_MESSAGE);
     EXPECT_TRUE(CtlEditIsReadOnly(message));
-    CtlBtnClick(FrameGetChild(motd, CHILD_EDIT));
+    CtlBtnClick(FrameGetChild(motdFrame, CHILD_EDIT));
     EXPECT_FALSE(CtlEditIsReadOnly(message));
     EXPECT_TRUE(FrameTestStyles(message, CTL_EDIT_STYLE_ENABLE_IME)) << "needed for Korean";
-    GuildMotdMsg other = {};
-    GameCopyText(other.text, u"from somebody else");
-    TopicHarness::Receive(other);
+    GuildMotdMsg otherMotd = {};
+    GameCopyText(otherMotd.text, u"from somebody else");
+    TopicHarness::Receive(otherMotd);
     CtlEditSetText(message, u"<img=5 is shown as it stands");
-    CtlBtnClick(FrameGetChild(motd, CHILD_SUBMIT));
+    CtlBtnClick(FrameGetChild(motdFrame, CHILD_SUBMIT));
     m_harness.AnswerRequests();
     EXPECT_EQ(std::u16string_view(GuildCliGetMotd().text), u"<img=5 is shown as it stands");
     EXPECT_TRUE(CtlEditIsReadOnly(message));
@@ -187,12 +188,12 @@ TEST_F(GuildWindowTest, OfficerEditsMessageOfTheDay) {
 
 TEST_F(GuildWindowTest, HistoryIsLimited) {
     SelectPage(1);
-    const FrameId history = FrameGetChild(Page(1), 1);
-    const FrameId lines = CtlViewGetPage(FrameGetChild(history, 1));
-    GuildHistoryMsg entry = {};
-    GameCopyText(entry.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Somebody sneezed."}}));
-    for (u32 i = 0; i < 1100; ++i) TopicHarness::Receive(entry);
-    EXPECT_EQ(FrameGetChildren(lines).size(), 1024u);
+    const FrameId history = FrameGetChild(GetPage(1), 1);
+    const FrameId lineList = CtlViewGetPage(FrameGetChild(history, 1));
+    GuildHistoryMsg historyEntry = {};
+    GameCopyText(historyEntry.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Somebody sneezed."}}));
+    for (u32 i = 0; i < 1100; ++i) TopicHarness::Receive(historyEntry);
+    EXPECT_EQ(FrameGetChildren(lineList).size(), 1024u);
 }
 
 TEST_F(GuildWindowTest, ChangingGuildClearsMembersAndMessage) {

@@ -40,31 +40,31 @@ static u32 GetFirstPet() {
 static void LockPetTarget(Player & player, u32 pet) {
     constexpr u32 MAX_HEALTH = 100000;
     u32 enemies[2] = {};
-    GameInstance * here = nullptr;
+    GameInstance * petInstance = nullptr;
     player.Servers().Run([&] {
         PeerGame & game = player.Servers().Game();
         game.areMonstersPassive = true;
         for (GameInstance & instance : game.Instances())
-            if (instance.key.map == WILDS) here = &instance;
-        const Coord2f at = GameGetPosition(*here, *GameFindAgent(*here, pet));
+            if (instance.key.map == WILDS) petInstance = &instance;
+        const Coord2f petPosition = GameGetPosition(*petInstance, *GameFindAgent(*petInstance, pet));
         for (u32 & enemy : enemies) {
-            GameAgent wolf = GameMakeMonster(CLASS_WOLF, {at.x + 100, at.y});
+            GameAgent wolf = GameMakeMonster(CLASS_WOLF, {petPosition.x + 100, petPosition.y});
             wolf.maxHealth = MAX_HEALTH;
-            enemy = GameAddAgent(*here, wolf).id;
+            enemy = GameAddAgent(*petInstance, wolf).id;
         }
     });
     player.WaitUntil([&] { return AvValidate(enemies[0]) && AvValidate(enemies[1]); });
-    const FrameId fight = FrameGetChild(FindFrame(GmPetCommanderProc), 0);
+    const FrameId attackButton = FrameGetChild(FindFrame(GmPetCommanderProc), 0);
     AvSelectSetTarget(enemies[0]);
-    player.Click(fight);
+    player.Click(attackButton);
     player.WaitUntil([&] { return CharCliPetGet(pet)->target == enemies[0]; });
     player.WaitUntil([&] { return player.CanSee("Click again to unlock the target"); });
     AvSelectSetTarget(enemies[1]);
     player.WaitUntil([&] { return player.CanSee("Lock target"); });
-    player.Click(fight);
+    player.Click(attackButton);
     player.WaitUntil([&] { return CharCliPetGet(pet)->target == enemies[1]; });
     player.Servers().Run([&] {
-        for (const u32 enemy : enemies) GameRemoveAgent(*here, enemy);
+        for (const u32 enemy : enemies) GameRemoveAgent(*petInstance, enemy);
     });
     player.WaitUntil([&] { return !CharCliPetGet(pet)->target; });
 }
@@ -90,13 +90,13 @@ TEST(Heroes, CommanderWindowsControlHeroesAndPets) {
     player.WaitUntil([&] { return hasTitleNumber("2. "); });
     player.ChooseInList("Party/LstHeroes", "Sh1 Orsa Venn");
     player.WaitUntil([&] { return hasTitleNumber("3. "); });
-    constexpr u32 HEEL = 2;  // child code of the button, and the mode that it sets
-    player.Click(FrameGetChild(FindFrame(GmPetCommanderProc), HEEL));
-    player.WaitUntil([] { return CharCliPetGet(GetFirstPet())->mode == HEEL; });
+    constexpr u32 HEEL_MODE = 2;  // child code of the button, and the mode that it sets
+    player.Click(FrameGetChild(FindFrame(GmPetCommanderProc), HEEL_MODE));
+    player.WaitUntil([] { return CharCliPetGet(GetFirstPet())->mode == HEEL_MODE; });
     FrameBroadcast(PetCommanderClose{GetFirstPet()});
     u32 cursor = 0;
-    while (const ActiveHero * const one = CharCliHeroEnum(&cursor))
-        if (one->hero != hero) EXPECT_TRUE(CharCliHeroKickFromParty(one->hero));
+    while (const ActiveHero * const activeHero = CharCliHeroEnum(&cursor))
+        if (activeHero->hero != hero) EXPECT_TRUE(CharCliHeroKickFromParty(activeHero->hero));
     player.WaitUntil([] { return PartyCliGetHeroCount() == 1; });
 
     TravelTo(player, WILDS);
@@ -111,12 +111,12 @@ TEST(Heroes, CommanderWindowsControlHeroesAndPets) {
     constexpr u32 CHILD_FLAG = 8;
     player.PressKey('C');  // selects the nearest enemy
     player.WaitUntil([] { return AvSelectGetTarget() != 0; });
-    const FrameId flag = FrameGetChild(FindFrame(GmAgentCommanderProc), CHILD_FLAG);
-    player.DoubleClick(flag);
+    const FrameId flagButton = FrameGetChild(FindFrame(GmAgentCommanderProc), CHILD_FLAG);
+    player.DoubleClick(flagButton);
     player.Wait(500);
     EXPECT_EQ(GetFirstHero()->target, AvSelectGetTarget())
         << "the second click of a double click must not unlock the target";
-    player.Click(flag);
+    player.Click(flagButton);
     player.WaitUntil([] { return !GetFirstHero()->target; });
     const auto hasUsedSkill = [] {
         for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
@@ -144,92 +144,92 @@ TEST(Heroes, CommanderWindowsControlHeroesAndPets) {
 
     // A dead player can watch a party member until the resurrection. The hero's skills are disabled, because one of
     // them would resurrect the player immediately.
-    const u32 own = CharCliAgentGetControlled();
+    const u32 ownAgent = CharCliAgentGetControlled();
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) CharCliHeroToggleSkill(GetFirstHero()->agent, slot);
     player.Wait(200);
     EXPECT_TRUE(CommSendChat(u"/death", 0));
-    player.WaitUntil([=] { return CharCliAgentIsDead(own) && CamGetMode(CAM_MODE_DEAD); });
+    player.WaitUntil([=] { return CharCliAgentIsDead(ownAgent) && CamGetMode(CAM_MODE_DEAD); });
     constexpr AvMask DIM_ON_COMPASS = 0x40001;
-    player.WaitUntil([=] { return AvFilter(own, DIM_ON_COMPASS); });
+    player.WaitUntil([=] { return AvFilter(ownAgent, DIM_ON_COMPASS); });
     FrameBroadcast(AgentSelect{SELECT_NO_ACTION, GetFirstHero()->agent});
     player.WaitUntil([] { return AvGetFocusAgent() == GetFirstHero()->agent; });
-    EXPECT_EQ(CharCliAgentGetControlled(), own);
+    EXPECT_EQ(CharCliAgentGetControlled(), ownAgent);
     EXPECT_TRUE(CamGetMode(CAM_MODE_DEAD));
-    player.WaitUntil([=] { return AvGetFocusAgent() == own; });
+    player.WaitUntil([=] { return AvGetFocusAgent() == ownAgent; });
     EXPECT_FALSE(CamGetMode(CAM_MODE_DEAD));
 }
 
 // Returns the fraction of pixels that differ.
-static f32 CompareImages(const std::vector<u32> & before, const std::vector<u32> & after) {
+static f32 GetDifferentFraction(const std::vector<u32> & before, const std::vector<u32> & after) {
     constexpr i32 MIN_DIFFERENCE = 32;
-    u32 different = 0;
-    for (usize i = 0; i < std::min(before.size(), after.size()); ++i)
-        different += std::abs(static_cast<i32>(before[i] >> 8 & 0xFF) -
-                              static_cast<i32>(after[i] >> 8 & 0xFF)) > MIN_DIFFERENCE;
-    return static_cast<f32>(different) / static_cast<f32>(before.size());
+    u32 differentPixels = 0;
+    for (usize pixel = 0; pixel < std::min(before.size(), after.size()); ++pixel)
+        differentPixels += std::abs(static_cast<i32>(before[pixel] >> 8 & 0xFF) -
+                                    static_cast<i32>(after[pixel] >> 8 & 0xFF)) > MIN_DIFFERENCE;
+    return static_cast<f32>(differentPixels) / static_cast<f32>(before.size());
 }
 
 TEST(Heroes, PreviewsShowAppearanceAndMercenaryIsRegistered) {
     constexpr f32 VISIBLE_FRACTION = 0.04f;
     Player player;
     const FrameId view = EnterTown(player);
-    const u32 previous = GmOutfitGetOwnAppearance();
+    const u32 previousAppearance = GmOutfitGetOwnAppearance();
     const FrameId inventory = GmViewOpenWindow(view, GM_WINDOW_INVENTORY);
     player.Wait(1500);
-    const auto figure = [&](const char * name) {
+    const auto takeFigureImage = [&](const char * name) {
         return player.TakeScreenshot(name, FindFrame(GmAgentDollProc));
     };
-    const auto own = figure("hero_own_figure");
+    const auto ownImage = takeFigureImage("hero_own_figure");
     ASSERT_TRUE(CommSendChat(u"/disguise 3", 0));  // a temporary appearance, which must not be saved
     player.WaitUntil([] { return CharCliAgentGetModelOverride(CharCliAgentGetControlled()); });
     player.Wait(1500);
-    const auto disguised = figure("hero_disguised_figure");
-    EXPECT_GT(CompareImages(own, disguised), VISIBLE_FRACTION);
+    const auto disguisedImage = takeFigureImage("hero_disguised_figure");
+    EXPECT_GT(GetDifferentFraction(ownImage, disguisedImage), VISIBLE_FRACTION);
     FrameBroadcast(StylistOpened{});
     player.WaitForFrame("HairStyle");
     player.Wait(1500);
     player.TakeScreenshot("hero_stylist");
-    const auto stylist = [&](const char * name) {
+    const auto takeStylistImage = [&](const char * name) {
         return player.TakeScreenshot(name, player.Find("HairStyle/Preview"));
     };
-    const auto head = stylist("hero_stylist_head");
+    const auto headImage = takeStylistImage("hero_stylist_head");
     CharCliSetDisplayFlags(0, DisplayBits(DISPLAY_HEAD, DISPLAY_IN_TOWNS));
     player.Click("HairStyle/CheckboxHelm");
     player.Wait(1500);
-    EXPECT_GT(CompareImages(head, stylist("hero_stylist_helmet")), VISIBLE_FRACTION)
+    EXPECT_GT(GetDifferentFraction(headImage, takeStylistImage("hero_stylist_helmet")), VISIBLE_FRACTION)
         << "only the checkbox decides whether the helmet is shown";
     player.Click("HairStyle/CheckboxHelm");
     player.Wait(1500);
     FrameNotify(player.Find("SizeSlider"), SliderChanged{15});
     player.Wait(1500);
-    EXPECT_GT(CompareImages(head, stylist("hero_stylist_tall")), 0.25f)
+    EXPECT_GT(GetDifferentFraction(headImage, takeStylistImage("hero_stylist_tall")), 0.25f)
         << "the preview must show the complete body, to show the height";
     player.Click("Randomise");
     player.Click("Apply");
     player.Click("Yes");
-    player.WaitUntil([&] { return GmOutfitGetOwnAppearance() != previous; });
+    player.WaitUntil([&] { return GmOutfitGetOwnAppearance() != previousAppearance; });
     EXPECT_EQ(CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, GmOutfitGetOwnAppearance()),
-              CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, previous));
+              CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, previousAppearance));
     ASSERT_TRUE(CommSendChat(u"/disguise 0", 0));
     player.Wait(1500);
-    EXPECT_GT(CompareImages(disguised, figure("hero_new_figure")), VISIBLE_FRACTION);
+    EXPECT_GT(GetDifferentFraction(disguisedImage, takeFigureImage("hero_new_figure")), VISIBLE_FRACTION);
     FrameClose(inventory);
 
     FrameBroadcast(MercenariesOpened{});
     player.WaitForFrame("MercenaryRoster");
-    const auto preview = [&](const char * name) {
+    const auto takeMercenaryImage = [&](const char * name) {
         player.Wait(1500);
         return player.TakeScreenshot(name, player.Find("MercenaryRoster/Preview"));
     };
-    const auto armed = preview("hero_signs_on");
+    const auto armedImage = takeMercenaryImage("hero_signs_on");
     ASSERT_TRUE(CommSendChat(u"/item 24", 0));
     player.WaitUntil([] { return FindItem(ITEM_TYPE_COSTUME); });
     ASSERT_TRUE(CharCliEquipItem(FindItem(ITEM_TYPE_COSTUME)));
     player.WaitUntil([] { return !FindItem(ITEM_TYPE_COSTUME); });
-    const auto festive = preview("hero_signs_on_festive");
-    EXPECT_GT(CompareImages(armed, festive), VISIBLE_FRACTION);
+    const auto costumeImage = takeMercenaryImage("hero_signs_on_festive");
+    EXPECT_GT(GetDifferentFraction(armedImage, costumeImage), VISIBLE_FRACTION);
     CharCliSetDisplayFlags(0, DisplayBits(DISPLAY_COSTUME, DISPLAY_OUTSIDE));
-    EXPECT_LT(CompareImages(armed, preview("hero_signs_on_hidden")), VISIBLE_FRACTION)
+    EXPECT_LT(GetDifferentFraction(armedImage, takeMercenaryImage("hero_signs_on_hidden")), VISIBLE_FRACTION)
         << "the player has hidden the costume outside of towns";
     player.Click("Register");
     const u32 hero = ConstCharMercenaryHero(0);
@@ -259,14 +259,15 @@ TEST(Heroes, TemplateIsAppliedAndKept) {
     TemplateBuild build = TmplCaptureSkills(GetFirstHero()->agent);
     EXPECT_GT(build.skills.attribCount, 0u) << "heroes spend their first attribute points automatically";
 
-    const ConstSkill & row = ConstSkillGet(FIRE_BOLT);
-    const u32 others = build.skills.skills[1];
-    build.skills = {build.skills.primary, row.profession, 1, {{row.attribute, RANK}}, {FIRE_BOLT, others}};
-    const auto hasAll = [&] {
+    const ConstSkill & fireBolt = ConstSkillGet(FIRE_BOLT);
+    const u32 secondSkill = build.skills.skills[1];
+    build.skills = {
+        build.skills.primary, fireBolt.profession, 1, {{fireBolt.attribute, RANK}}, {FIRE_BOLT, secondSkill}};
+    const auto hasBuild = [&] {
         return GetFirstHero() && TmplCaptureSkills(GetFirstHero()->agent).skills == build.skills;
     };
     EXPECT_TRUE(TmplApply(GetFirstHero()->agent, build));
-    player.WaitUntil(hasAll);
+    player.WaitUntil(hasBuild);
     player.Wait(800);
     player.TakeScreenshot("hero_template");
     for (const u32 item :
@@ -275,9 +276,9 @@ TEST(Heroes, TemplateIsAppliedAndKept) {
             EXPECT_EQ(GmItemEquipOnAgent(item, GetFirstHero()->agent),
                       ItemCliTypeGetEquipSlot(ItemCliGetData(item).type) <= EQUIP_OFF_HAND);
 
-    TemplateBuild unspent = build;
-    unspent.skills.attribCount = 0;
-    EXPECT_TRUE(TmplApply(GetFirstHero()->agent, unspent));
+    TemplateBuild unspentBuild = build;
+    unspentBuild.skills.attribCount = 0;
+    EXPECT_TRUE(TmplApply(GetFirstHero()->agent, unspentBuild));
     const auto hasUnspentPoints = [] {
         const u32 agent = GetFirstHero() ? GetFirstHero()->agent : 0;
         return agent && CharCliAttribGetTotal(agent) &&
@@ -291,7 +292,7 @@ TEST(Heroes, TemplateIsAppliedAndKept) {
     player.WaitUntil([&] { return player.CanSee("attribute points to spend"); });
     EXPECT_TRUE(hasUnspentPoints());
     EXPECT_TRUE(TmplApply(GetFirstHero()->agent, build));
-    player.WaitUntil(hasAll);
+    player.WaitUntil(hasBuild);
     TravelTo(player, WILDS);
-    player.WaitUntil(hasAll);
+    player.WaitUntil(hasBuild);
 }

@@ -37,9 +37,9 @@ TEST(Hud, ShowsLevelUpTimersHintsAndCinematic) {
     EXPECT_TRUE(player.CanSee("Mending the reed bridge"));
     TopicHarness::Receive(
         StatusProgressRemovedMsg{.entry = 1});  // followed by a new one with the same number
-    StatusProgressMsg another = {.entry = 1, .fraction = 0.5f};
-    GameCopyText(another.caption, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Drying the eel nets"}}));
-    TopicHarness::Receive(another);
+    StatusProgressMsg secondProgress = {.entry = 1, .fraction = 0.5f};
+    GameCopyText(secondProgress.caption, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Drying the eel nets"}}));
+    TopicHarness::Receive(secondProgress);
     player.Wait(500);
     EXPECT_TRUE(player.CanSee("Drying the eel nets"));
     sendCommand(u"/hint 2");

@@ -44,12 +44,12 @@ class CView final : public UiCtlInstance {  // replaces the game view, which han
         FrameIgnoreMouse(Id());
         Listen<ItemEquip>(&CView::OnEquip);
         Listen<ItemMove>(&CView::OnMove);
-        Listen<DyeOpen>(&CView::OnDye);
-        HandleChild(SPLIT, &CView::OnSplit);
-        HandleChild(SPLIT_GOLD, &CView::OnGold);
+        Listen<DyeOpen>(&CView::OnDyeOpened);
+        HandleChild(SPLIT, &CView::OnItemSplit);
+        HandleChild(SPLIT_GOLD, &CView::OnGoldSplit);
     }
-    void OnGold(const SplitDone & split) { gold = split.number; }
-    void OnDye(const DyeOpen & open) { dyed = open; }
+    void OnGoldSplit(const SplitDone & split) { gold = split.number; }
+    void OnDyeOpened(const DyeOpen & open) { lastDyeRequest = open; }
     void OnEquip(const ItemEquip & equip) { GmItemEquipOnAgent(equip.item, equip.agent); }
     void OnMove(const ItemMove & move) {
         if (!move.promptsAmount)
@@ -61,7 +61,7 @@ class CView final : public UiCtlInstance {  // replaces the game view, which han
         FrameSubclass(frame, UiCtlDlgProc);
         GmSplitSetTarget(frame, {move.bag, move.slot});
     }
-    void OnSplit(const SplitDone & split) {
+    void OnItemSplit(const SplitDone & split) {
         const auto target = GmSplitGetTarget(Child(SPLIT));
         GmItemMoveToBag(split.item, split.number, target.bag, target.slot);
     }
@@ -73,7 +73,7 @@ public:
         SPLIT_GOLD,
     };
     static inline u32 gold;
-    static inline DyeOpen dyed;
+    static inline DyeOpen lastDyeRequest;
 };
 
 struct InventoryHarness {  // a game harness with one window
@@ -93,38 +93,38 @@ struct InventoryHarness {  // a game harness with one window
     FrameId Slot(u32 bag, u32 slot) const { return FrameGetChild(FrameGetChild(window, bag), slot + 2); }
     FrameId BagButton(u32 bag) const { return FrameGetChild(FrameGetChild(window, 6), bag); }
     FrameId EquipSlot(u32 slot) const { return FrameGetChild(FrameGetChild(window, 7), slot + 2); }
-    Coord2f GetMiddle(FrameId frame) const {
+    Coord2f GetMiddlePoint(FrameId frame) const {
         const Coord2f size = FrameGetGeometry(frame).size;
         return FrameMapPoint(frame, {size.x / 2, size.y / 2}, FRAME_ROOT);
     }
     void BeginDrag(FrameId from) {
-        const Coord2f middle = GetMiddle(from);
+        const Coord2f middle = GetMiddlePoint(from);
         harness.MoveMouse(middle);
         harness.PressMouse();
         harness.MoveMouse({middle.x + 6, middle.y});
     }
     void Drag(FrameId from, FrameId to) {
         BeginDrag(from);
-        harness.MoveMouse(GetMiddle(to));
+        harness.MoveMouse(GetMiddlePoint(to));
         harness.ReleaseMouse();
     }
     GameInventory & ServerInventory() { return GameGetInventory(harness.ServerPlayer()); }
     u32 FindSlot(u32 def, u32 bag = BAG_BACKPACK) {
         for (u32 place = 0; place < ServerInventory().bags[bag].size; ++place)
-            if (const GameItem * thing = ServerInventory().FindAt(bag, place); thing && thing->def == def)
+            if (const GameItem * item = ServerInventory().FindAt(bag, place); item && item->def == def)
                 return place;
         return ITEM_ANY_SLOT;
     }
     void ExpectMatchesServer() {
         for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
-            const GameItem * const thing = ServerInventory().FindEquipped(slot);
-            EXPECT_EQ(InvSlotGetItem(EquipSlot(slot)), thing ? thing->id : 0) << "equipment slot " << slot;
+            const GameItem * const item = ServerInventory().FindEquipped(slot);
+            EXPECT_EQ(InvSlotGetItem(EquipSlot(slot)), item ? item->id : 0) << "equipment slot " << slot;
         }
         for (u32 bag = 0; bag <= BAG_EQUIPMENT; ++bag) {
             EXPECT_EQ(InvSlotGetItem(BagButton(bag)), ServerInventory().bags[bag].itemId) << bag;
             for (u32 place = 0; Slot(bag, 0) && place < ServerInventory().bags[bag].size; ++place) {
-                const GameItem * const thing = ServerInventory().FindAt(bag, place);
-                EXPECT_EQ(InvSlotGetItem(Slot(bag, place)), thing ? thing->id : 0) << bag << " " << place;
+                const GameItem * const item = ServerInventory().FindAt(bag, place);
+                EXPECT_EQ(InvSlotGetItem(Slot(bag, place)), item ? item->id : 0) << bag << " " << place;
             }
         }
     }
@@ -139,12 +139,12 @@ TEST(Inventory, MatchesServerAfterRandomDrags) {
     InventoryHarness ui;
     bool isLate = false;
     TestRandom random;
-    ui.harness.Click(ui.GetMiddle(ui.BagButton(BAG_BACKPACK)));
+    ui.harness.Click(ui.GetMiddlePoint(ui.BagButton(BAG_BACKPACK)));
     ui.harness.Step();
     ASSERT_TRUE(ui.Slot(BAG_BACKPACK, 0));
     ui.ExpectMatchesServer();
-    for (u32 i = 0; i < 150; ++i) {
-        const auto Any = [&]() -> FrameId {
+    for (u32 step = 0; step < 150; ++step) {
+        const auto pickSlotFrame = [&]() -> FrameId {
             switch (random.Below(5)) {
             case 0: return ui.EquipSlot(random.Below(ITEM_EQUIP_SLOTS));
             case 1: return ui.BagButton(random.Below(5));
@@ -156,46 +156,46 @@ TEST(Inventory, MatchesServerAfterRandomDrags) {
             }
             }
         };
-        const FrameId from = Any(), to = Any();
+        const FrameId from = pickSlotFrame(), to = pickSlotFrame();
         if (!from || !to) continue;
         ui.Drag(from, to);
-        if (random.OneIn(6)) ui.harness.DoubleClick(ui.GetMiddle(Any()));
+        if (random.OneIn(6)) ui.harness.DoubleClick(ui.GetMiddlePoint(pickSlotFrame()));
         if (random.OneIn(8)) ui.harness.DiscardRequests();  // the server drops the requests
         isLate = !random.OneIn(3);
         if (isLate) continue;
         ui.harness.AnswerRequests();
         ui.harness.Step();
-        ASSERT_NO_FATAL_FAILURE(ui.ExpectMatchesServer()) << i;
-        if (::testing::Test::HasFailure()) FAIL() << "step " << i;
+        ASSERT_NO_FATAL_FAILURE(ui.ExpectMatchesServer()) << step;
+        if (::testing::Test::HasFailure()) FAIL() << "step " << step;
     }
 }
 
 TEST(Inventory, ItemsAreEquippedAndMovedByMouse) {
     InventoryHarness ui;
     PrefSetValue(PREF_VALUE_INVENTORY_BAG, 0);
-    ui.harness.Click(ui.GetMiddle(ui.BagButton(BAG_BACKPACK)));
+    ui.harness.Click(ui.GetMiddlePoint(ui.BagButton(BAG_BACKPACK)));
     ui.harness.WaitUntilStill();
     ui.harness.TakeScreenshot("inventory");
-    const u32 plate = ui.FindSlot(GAME_ITEM_PLATE), bread = ui.FindSlot(GAME_ITEM_BREAD);
-    const u32 worn = ui.ServerInventory().FindEquipped(EQUIP_CHEST)->id;
-    ui.Drag(ui.Slot(BAG_BACKPACK, plate), ui.EquipSlot(EQUIP_CHEST));
+    const u32 plateSlot = ui.FindSlot(GAME_ITEM_PLATE), breadSlot = ui.FindSlot(GAME_ITEM_BREAD);
+    const u32 wornItem = ui.ServerInventory().FindEquipped(EQUIP_CHEST)->id;
+    ui.Drag(ui.Slot(BAG_BACKPACK, plateSlot), ui.EquipSlot(EQUIP_CHEST));
     ui.harness.AnswerRequests();
     EXPECT_EQ(ui.ServerInventory().FindEquipped(EQUIP_CHEST)->def, GAME_ITEM_PLATE);
-    EXPECT_EQ(InvSlotGetItem(ui.Slot(BAG_BACKPACK, plate)), worn);
-    ui.harness.DoubleClick(ui.GetMiddle(ui.Slot(BAG_BACKPACK, plate)));
+    EXPECT_EQ(InvSlotGetItem(ui.Slot(BAG_BACKPACK, plateSlot)), wornItem);
+    ui.harness.DoubleClick(ui.GetMiddlePoint(ui.Slot(BAG_BACKPACK, plateSlot)));
     ui.harness.AnswerRequests();
-    EXPECT_EQ(ui.ServerInventory().FindEquipped(EQUIP_CHEST)->id, worn);
+    EXPECT_EQ(ui.ServerInventory().FindEquipped(EQUIP_CHEST)->id, wornItem);
 
-    ui.Drag(ui.Slot(BAG_BACKPACK, bread), ui.EquipSlot(EQUIP_CHEST));
+    ui.Drag(ui.Slot(BAG_BACKPACK, breadSlot), ui.EquipSlot(EQUIP_CHEST));
     EXPECT_EQ(ui.harness.CountRequests(), 0u) << "bread cannot be equipped";
 
     // Holding the dragged item over another bag opens that bag.
-    ui.BeginDrag(ui.Slot(BAG_BACKPACK, bread));
-    ui.harness.MoveMouse(ui.GetMiddle(ui.BagButton(BAG_BELT_POUCH)));
+    ui.BeginDrag(ui.Slot(BAG_BACKPACK, breadSlot));
+    ui.harness.MoveMouse(ui.GetMiddlePoint(ui.BagButton(BAG_BELT_POUCH)));
     for (u32 i = 0; i < 40; ++i) ui.harness.Step();
     ASSERT_TRUE(ui.Slot(BAG_BELT_POUCH, 2));
     ui.harness.TakeScreenshot("inventory-drag");
-    ui.harness.MoveMouse(ui.GetMiddle(ui.Slot(BAG_BELT_POUCH, 2)));
+    ui.harness.MoveMouse(ui.GetMiddlePoint(ui.Slot(BAG_BELT_POUCH, 2)));
     ui.harness.ReleaseMouse();
     ui.harness.AnswerRequests();
     ui.harness.Step();
@@ -207,21 +207,21 @@ TEST(Inventory, ItemsAreEquippedAndMovedByMouse) {
 
 TEST(Inventory, BagsCanBeEquippedReplacedAndStored) {
     InventoryHarness ui;
-    ui.harness.Click(ui.GetMiddle(ui.BagButton(BAG_BACKPACK)));
+    ui.harness.Click(ui.GetMiddlePoint(ui.BagButton(BAG_BACKPACK)));
     ui.harness.Step();
-    const auto Do = [&](FrameId from, FrameId to) {
+    const auto dragAndWait = [&](FrameId from, FrameId to) {
         ui.Drag(from, to);
         ui.harness.AnswerRequests();
         ui.harness.Step();
     };
-    const u32 linen = InvSlotGetItem(ui.Slot(BAG_BACKPACK, ui.FindSlot(GAME_ITEM_BAG)));
-    Do(ui.Slot(BAG_BACKPACK, ui.FindSlot(GAME_ITEM_BAG)), ui.BagButton(BAG_1));
-    EXPECT_EQ(ui.ServerInventory().bags[BAG_1].itemId, linen) << "the free bag slot takes the bag";
-    Do(ui.Slot(BAG_BACKPACK, ui.FindSlot(GAME_ITEM_KEY)), ui.BagButton(BAG_BELT_POUCH));
+    const u32 linenBag = InvSlotGetItem(ui.Slot(BAG_BACKPACK, ui.FindSlot(GAME_ITEM_BAG)));
+    dragAndWait(ui.Slot(BAG_BACKPACK, ui.FindSlot(GAME_ITEM_BAG)), ui.BagButton(BAG_1));
+    EXPECT_EQ(ui.ServerInventory().bags[BAG_1].itemId, linenBag) << "the free bag slot takes the bag";
+    dragAndWait(ui.Slot(BAG_BACKPACK, ui.FindSlot(GAME_ITEM_KEY)), ui.BagButton(BAG_BELT_POUCH));
     EXPECT_NE(ui.FindSlot(GAME_ITEM_KEY, BAG_BELT_POUCH), ITEM_ANY_SLOT);
-    Do(ui.BagButton(BAG_BELT_POUCH), ui.BagButton(BAG_2));
+    dragAndWait(ui.BagButton(BAG_BELT_POUCH), ui.BagButton(BAG_2));
     EXPECT_NE(ui.FindSlot(GAME_ITEM_KEY, BAG_2), ITEM_ANY_SLOT) << "the bag moves with its content";
-    Do(ui.BagButton(BAG_1), ui.BagButton(BAG_BACKPACK));
+    dragAndWait(ui.BagButton(BAG_1), ui.BagButton(BAG_BACKPACK));
     EXPECT_EQ(ui.ServerInventory().bags[BAG_1].size, 0u);
     EXPECT_NE(ui.FindSlot(GAME_ITEM_BAG), ITEM_ANY_SLOT) << "an empty bag can be stored in another one";
     ui.ExpectMatchesServer();
@@ -229,83 +229,83 @@ TEST(Inventory, BagsCanBeEquippedReplacedAndStored) {
 
 TEST(Inventory, SplitAsksForAmountAndTrashForConfirmation) {
     InventoryHarness ui;
-    ui.harness.Click(ui.GetMiddle(ui.BagButton(BAG_BACKPACK)));
+    ui.harness.Click(ui.GetMiddlePoint(ui.BagButton(BAG_BACKPACK)));
     ui.harness.Step();
-    const u32 iron = ui.FindSlot(GAME_ITEM_IRON), key = ui.FindSlot(GAME_ITEM_KEY);
-    ui.BeginDrag(ui.Slot(BAG_BACKPACK, iron));
-    ui.harness.MoveMouse(ui.GetMiddle(ui.Slot(BAG_BACKPACK, 18)));
+    const u32 ironSlot = ui.FindSlot(GAME_ITEM_IRON), keySlot = ui.FindSlot(GAME_ITEM_KEY);
+    ui.BeginDrag(ui.Slot(BAG_BACKPACK, ironSlot));
+    ui.harness.MoveMouse(ui.GetMiddlePoint(ui.Slot(BAG_BACKPACK, 18)));
     ui.harness.KeyDown(OS_KEY_CTRL);
     ui.harness.ReleaseMouse();
     ui.harness.KeyUp(OS_KEY_CTRL);
     ui.harness.WaitUntilStill();
     FrameId split = FrameGetChild(ui.view, CView::SPLIT);
     ASSERT_TRUE(split);
-    const FrameId value = FrameGetChild(split, 1);
-    const auto Type = [&](const char16_t * text) {
-        CtlEditSetSelection(value, 0, CtlEditGetTextLength(value));
+    const FrameId amountEdit = FrameGetChild(split, 1);
+    const auto typeAmount = [&](const char16_t * text) {
+        CtlEditSetSelection(amountEdit, 0, CtlEditGetTextLength(amountEdit));
         ui.harness.Type(text);
-        char16_t shown[16];
-        CtlEditGetText(value, shown, 16);
-        return std::u16string(shown);
+        char16_t shownText[16];
+        CtlEditGetText(amountEdit, shownText, 16);
+        return std::u16string(shownText);
     };
-    EXPECT_EQ(Type(u"41"), u"4") << "there are 40";
-    EXPECT_EQ(Type(u"0"), u"");
+    EXPECT_EQ(typeAmount(u"41"), u"4") << "there are 40";
+    EXPECT_EQ(typeAmount(u"0"), u"");
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(split, 3)));
-    EXPECT_EQ(Type(u"15"), u"15");
+    EXPECT_EQ(typeAmount(u"15"), u"15");
     ui.harness.TakeScreenshot("inventory-split");
-    ui.harness.Click(ui.GetMiddle(FrameGetChild(split, 3)));
+    ui.harness.Click(ui.GetMiddlePoint(FrameGetChild(split, 3)));
     ui.harness.AnswerRequests();
     ASSERT_TRUE(ui.ServerInventory().FindAt(BAG_BACKPACK, 18));
     EXPECT_EQ(ui.ServerInventory().FindAt(BAG_BACKPACK, 18)->quantity, 15u);
-    EXPECT_EQ(ui.ServerInventory().FindAt(BAG_BACKPACK, iron)->quantity, 25u);
+    EXPECT_EQ(ui.ServerInventory().FindAt(BAG_BACKPACK, ironSlot)->quantity, 25u);
 
     const FrameId trash = ui.BagButton(5);
     ui.Drag(ui.BagButton(BAG_BACKPACK), trash);
     EXPECT_FALSE(FrameGetChild(trash, 0)) << "a bag with content cannot be destroyed";
-    ui.Drag(ui.Slot(BAG_BACKPACK, key), trash);
+    ui.Drag(ui.Slot(BAG_BACKPACK, keySlot), trash);
     ui.harness.WaitUntilStill();
     ASSERT_TRUE(FrameGetChild(trash, 0));
     ui.harness.TakeScreenshot("inventory-destroy");
-    ui.harness.Click(ui.GetMiddle(FrameGetChild(FrameGetChild(trash, 0), DLGMSG_BTN_YES)));
+    ui.harness.Click(ui.GetMiddlePoint(FrameGetChild(FrameGetChild(trash, 0), DLGMSG_BTN_YES)));
     ui.harness.AnswerRequests();
-    EXPECT_FALSE(ui.ServerInventory().FindAt(BAG_BACKPACK, key));
+    EXPECT_FALSE(ui.ServerInventory().FindAt(BAG_BACKPACK, keySlot));
 
-    const u32 stack = InvSlotGetItem(ui.Slot(BAG_BACKPACK, iron));
+    const u32 stack = InvSlotGetItem(ui.Slot(BAG_BACKPACK, ironSlot));
     ui.harness.WaitUntilStill();
-    ui.Drag(ui.Slot(BAG_BACKPACK, iron), trash);
+    ui.Drag(ui.Slot(BAG_BACKPACK, ironSlot), trash);
     ASSERT_TRUE(FrameGetChild(trash, 0));
-    FrameBroadcast(ItemRemoved{0, stack, BAG_BACKPACK, iron});
+    FrameBroadcast(ItemRemoved{0, stack, BAG_BACKPACK, ironSlot});
     EXPECT_FALSE(FrameGetChild(trash, 0)) << "another item may get the same ID";
 }
 
 TEST(Inventory, ToolsAreUsedOnOtherItems) {
     InventoryHarness ui(InventoryProc, {1024, 768},
                         {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_ITCLITOOL, TOPIC_CHCLIDISPLAY});
-    ui.harness.Click(ui.GetMiddle(ui.BagButton(BAG_BACKPACK)));
+    ui.harness.Click(ui.GetMiddlePoint(ui.BagButton(BAG_BACKPACK)));
     ui.harness.Step();
-    const auto Slot = [&](u32 def) { return ui.Slot(BAG_BACKPACK, ui.FindSlot(def)); };
-    const auto Use = [&](u32 def, FrameId target) {
-        CView::dyed = {};
-        ui.harness.DoubleClick(ui.GetMiddle(Slot(def)));
-        ui.harness.Click(ui.GetMiddle(target));
+    const auto findSlotFrame = [&](u32 def) { return ui.Slot(BAG_BACKPACK, ui.FindSlot(def)); };
+    const auto useItemOn = [&](u32 def, FrameId target) {
+        CView::lastDyeRequest = {};
+        ui.harness.DoubleClick(ui.GetMiddlePoint(findSlotFrame(def)));
+        ui.harness.Click(ui.GetMiddlePoint(target));
         ui.harness.Step();
     };
     const u32 jerkin = ui.ServerInventory().FindEquipped(EQUIP_CHEST)->id,
-              plate = InvSlotGetItem(Slot(GAME_ITEM_PLATE));
-    Use(GAME_ITEM_DYE, Slot(GAME_ITEM_DYE));
-    EXPECT_EQ(CView::dyed.item, 0u) << "dye cannot be used on itself";
-    Use(GAME_ITEM_DYE, ui.EquipSlot(EQUIP_CHEST));
-    EXPECT_EQ(CView::dyed.item, jerkin);
-    EXPECT_EQ(CView::dyed.dye, InvSlotGetItem(Slot(GAME_ITEM_DYE)));
-    Use(GAME_ITEM_SALVAGE_KIT, Slot(GAME_ITEM_KEY));
+              plate = InvSlotGetItem(findSlotFrame(GAME_ITEM_PLATE));
+    useItemOn(GAME_ITEM_DYE, findSlotFrame(GAME_ITEM_DYE));
+    EXPECT_EQ(CView::lastDyeRequest.item, 0u) << "dye cannot be used on itself";
+    useItemOn(GAME_ITEM_DYE, ui.EquipSlot(EQUIP_CHEST));
+    EXPECT_EQ(CView::lastDyeRequest.item, jerkin);
+    EXPECT_EQ(CView::lastDyeRequest.dye, InvSlotGetItem(findSlotFrame(GAME_ITEM_DYE)));
+    useItemOn(GAME_ITEM_SALVAGE_KIT, findSlotFrame(GAME_ITEM_KEY));
     EXPECT_FALSE(ItemCliIsOperationPending()) << "keys cannot be salvaged";
-    Use(GAME_ITEM_SALVAGE_KIT, Slot(GAME_ITEM_PLATE));
+    useItemOn(GAME_ITEM_SALVAGE_KIT, findSlotFrame(GAME_ITEM_PLATE));
     EXPECT_EQ(ItemCliGetOperation().item, plate);
 
     // Tools used while the server is still answering are ignored: the answer is about the plate.
     const u32 weapon = ui.ServerInventory().FindEquipped(EQUIP_MAIN_HAND)->id;
-    Use(GAME_ITEM_SALVAGE_KIT, ui.EquipSlot(EQUIP_CHEST));
-    Use(GAME_ITEM_POMMEL, ui.EquipSlot(EQUIP_MAIN_HAND));
+    useItemOn(GAME_ITEM_SALVAGE_KIT, ui.EquipSlot(EQUIP_CHEST));
+    useItemOn(GAME_ITEM_POMMEL, ui.EquipSlot(EQUIP_MAIN_HAND));
     ui.harness.AnswerRequests();
     EXPECT_EQ(ItemCliGetOperation().item, plate);
     EXPECT_TRUE(ItemCliSalvageMaterials());
@@ -315,7 +315,7 @@ TEST(Inventory, ToolsAreUsedOnOtherItems) {
     EXPECT_EQ(ui.ServerInventory().FindEquipped(EQUIP_CHEST)->id, jerkin);
     EXPECT_FALSE(ItemCliSalvageCancel()) << "no operation is pending";
 
-    Use(GAME_ITEM_POMMEL, ui.EquipSlot(EQUIP_MAIN_HAND));
+    useItemOn(GAME_ITEM_POMMEL, ui.EquipSlot(EQUIP_MAIN_HAND));
     EXPECT_EQ(ItemCliGetOperation().item, weapon);
     for (u32 i = 0; i < 2; ++i) ui.harness.AnswerRequests();  // the start, then the upgrade
     EXPECT_EQ(ui.ServerInventory().FindEquipped(EQUIP_MAIN_HAND)->upgradeDef, u32{GAME_ITEM_POMMEL});
@@ -337,7 +337,7 @@ TEST(Inventory, ExtraBagIsEmptiedIntoOtherBags) {
     ui.Open(InvExtraBagProc);
     ui.harness.WaitUntilStill();
     ui.harness.TakeScreenshot("inventory-waiting");
-    ui.harness.Click(ui.GetMiddle(FrameGetChild(ui.window, 0)));
+    ui.harness.Click(ui.GetMiddlePoint(FrameGetChild(ui.window, 0)));
     ui.harness.AnswerRequests();
     ui.harness.Step();
     EXPECT_FALSE(FrameIsValid(ui.window)) << "an empty extra bag closes its window";
@@ -355,15 +355,16 @@ TEST(Inventory, AllBagsCanBeJoined) {
 
     // The belt pouch continues the last row of the backpack, and its slots accept items there.
     const FrameId list = CtlViewGetPage(FrameGetChild(ui.window, 0));
-    const auto SlotOf = [&](u32 bag, u32 place) {
+    const auto getSlotFrame = [&](u32 bag, u32 place) {
         return FrameGetChild(CtlFrameListGetItemFrameId(list, bag), place + 2);
     };
-    const u32 key = ui.FindSlot(GAME_ITEM_KEY);
-    EXPECT_FLOAT_EQ(ui.GetMiddle(SlotOf(BAG_BELT_POUCH, 0)).y, ui.GetMiddle(SlotOf(BAG_BACKPACK, 19)).y);
-    ui.Drag(SlotOf(BAG_BACKPACK, key), SlotOf(BAG_BELT_POUCH, 0));
+    const u32 keySlot = ui.FindSlot(GAME_ITEM_KEY);
+    EXPECT_FLOAT_EQ(ui.GetMiddlePoint(getSlotFrame(BAG_BELT_POUCH, 0)).y,
+                    ui.GetMiddlePoint(getSlotFrame(BAG_BACKPACK, 19)).y);
+    ui.Drag(getSlotFrame(BAG_BACKPACK, keySlot), getSlotFrame(BAG_BELT_POUCH, 0));
     ui.harness.AnswerRequests();
     ASSERT_TRUE(ui.ServerInventory().FindAt(BAG_BELT_POUCH, 0));
-    ui.Drag(SlotOf(BAG_BELT_POUCH, 0), SlotOf(BAG_BACKPACK, 19));
+    ui.Drag(getSlotFrame(BAG_BELT_POUCH, 0), getSlotFrame(BAG_BACKPACK, 19));
     ui.harness.AnswerRequests();
     EXPECT_TRUE(ui.ServerInventory().FindAt(BAG_BACKPACK, 19));
 
@@ -375,35 +376,36 @@ TEST(Inventory, AllBagsCanBeJoined) {
                                           .size = 21});
     ui.harness.AnswerRequests();
     ui.harness.WaitUntilStill();
-    EXPECT_LT(ui.GetMiddle(SlotOf(BAG_BELT_POUCH, 0)).y, ui.GetMiddle(SlotOf(BAG_BACKPACK, 20)).y);
+    EXPECT_LT(ui.GetMiddlePoint(getSlotFrame(BAG_BELT_POUCH, 0)).y,
+              ui.GetMiddlePoint(getSlotFrame(BAG_BACKPACK, 20)).y);
 
     // A bag whose item is unknown is shown, too.
     ui.harness.ServerPlayer().Send(BagMsg{
         .inventory = ItemCliInventoryGetPlayer(), .slot = BAG_2, .bag = 77, .item = 999999, .size = 5});
     ui.harness.AnswerRequests();
-    EXPECT_TRUE(SlotOf(BAG_2, 4));
+    EXPECT_TRUE(getSlotFrame(BAG_2, 4));
 
     // A bag that fits into the previous row needs no additional height.
     ui.harness.ServerPlayer().Send(BagMsg{
         .inventory = ItemCliInventoryGetPlayer(), .slot = BAG_1, .bag = 78, .item = 999998, .size = 1});
     ui.harness.AnswerRequests();
     ui.harness.WaitUntilStill();
-    EXPECT_FLOAT_EQ(ui.GetMiddle(SlotOf(BAG_2, 0)).y, ui.GetMiddle(SlotOf(BAG_1, 0)).y);
+    EXPECT_FLOAT_EQ(ui.GetMiddlePoint(getSlotFrame(BAG_2, 0)).y, ui.GetMiddlePoint(getSlotFrame(BAG_1, 0)).y);
 }
 
 TEST(Inventory, DisplayFlagsOfEquipmentCanBeChanged) {
     InventoryHarness ui(InventoryProc, {1920, 1080});
-    const FrameId helm = FrameGetChild(FrameGetChild(ui.window, 7), 14 + DISPLAY_HEAD);
-    ASSERT_TRUE(helm);
-    ui.harness.Click(ui.GetMiddle(helm));
+    const FrameId helmetButton = FrameGetChild(FrameGetChild(ui.window, 7), 14 + DISPLAY_HEAD);
+    ASSERT_TRUE(helmetButton);
+    ui.harness.Click(ui.GetMiddlePoint(helmetButton));
     ui.harness.WaitUntilStill();
     ui.harness.TakeScreenshot("inventory-display");
-    constexpr u32 HEAD = DisplayBits(DISPLAY_HEAD, DISPLAY_OUTSIDE | DISPLAY_IN_TOWNS);
-    const u32 shown = CharCliGetDisplayFlags();
-    ASSERT_EQ(shown & HEAD, HEAD);
-    CharCliSetDisplayFlags(0, HEAD);
+    constexpr u32 HEAD_FLAGS = DisplayBits(DISPLAY_HEAD, DISPLAY_OUTSIDE | DISPLAY_IN_TOWNS);
+    const u32 previousFlags = CharCliGetDisplayFlags();
+    ASSERT_EQ(previousFlags & HEAD_FLAGS, HEAD_FLAGS);
+    CharCliSetDisplayFlags(0, HEAD_FLAGS);
     ui.harness.AnswerRequests();
-    EXPECT_EQ(CharCliGetDisplayFlags(), shown & ~HEAD);
+    EXPECT_EQ(CharCliGetDisplayFlags(), previousFlags & ~HEAD_FLAGS);
     ui.harness.WaitUntilStill();
 }
 
@@ -414,15 +416,15 @@ TEST(GoldEdit, TypedAmountStaysWithinLimits) {
     const FrameId edit = ui.window;
     GmGoldEditSetMax(edit, 12000);
     GmGoldEditSetAmount(edit, 2345);
-    const auto Type = [&](u32 field, const char16_t * text) {
-        ui.harness.Click(ui.GetMiddle(FrameGetChild(edit, field)));
+    const auto typeIntoField = [&](u32 field, const char16_t * text) {
+        ui.harness.Click(ui.GetMiddlePoint(FrameGetChild(edit, field)));
         CtlEditSetSelection(FrameGetChild(edit, field), 0, CtlEditGetTextLength(FrameGetChild(edit, field)));
         ui.harness.Type(text);
         return GmGoldEditGetAmount(edit);
     };
-    EXPECT_EQ(Type(1, u"5"), 5345u);
-    EXPECT_EQ(Type(1, u"12"), 1345u) << "12345 is too much";
-    EXPECT_EQ(Type(0, u"7"), 1007u);
+    EXPECT_EQ(typeIntoField(1, u"5"), 5345u);
+    EXPECT_EQ(typeIntoField(1, u"12"), 1345u) << "12345 is too much";
+    EXPECT_EQ(typeIntoField(0, u"7"), 1007u);
     GmGoldEditSetMax(edit, 500);
     EXPECT_EQ(GmGoldEditGetAmount(edit), 500u);
     GmGoldEditSetMin(edit, 600);
@@ -440,14 +442,14 @@ TEST(GoldSplit, AmountFollowsSpentGold) {
     const FrameId edit = FrameGetChild(frame, 1), ok = FrameGetChild(frame, 3);
     EXPECT_FALSE(FrameIsEnabled(ok));
     EXPECT_EQ(GmGoldEditGetMax(edit), 1250u);
-    ui.harness.Click(ui.GetMiddle(FrameGetChild(edit, 0)));
+    ui.harness.Click(ui.GetMiddlePoint(FrameGetChild(edit, 0)));
     ui.harness.Type(u"75");
     ui.harness.WaitUntilStill();
     ui.harness.TakeScreenshot("inventory-gold");
     GameSetGold(ui.harness.ServerPlayer(), 40);  // gold is spent while the dialog is open
     ui.harness.AnswerRequests();
     EXPECT_EQ(GmGoldEditGetAmount(edit), 40u);
-    ui.harness.Click(ui.GetMiddle(ok));
+    ui.harness.Click(ui.GetMiddlePoint(ok));
     EXPECT_EQ(CView::gold, 40u);
     EXPECT_FALSE(FrameIsValid(frame) && !FrameIsDestroying(frame));
 }
@@ -470,7 +472,7 @@ struct TradePartner {  // a second player on the server, controlled by the test
     ~TradePartner() { harness.Game().Leave(&player); }
 
     template <class Record>
-    void Do(const Record & record) {
+    void SendRequest(const Record & record) {
         PeerMessage message = {.id = Record::ID};
         message.record.resize(sizeof record / sizeof(u32));
         std::memcpy(message.record.data(), &record, sizeof record);
@@ -484,18 +486,18 @@ struct TradePartner {  // a second player on the server, controlled by the test
 
 // Counts the items and gold of all players, by item definition.
 std::map<u32, u32> CountItems(std::initializer_list<GamePlayer *> players) {
-    std::map<u32, u32> all;
+    std::map<u32, u32> counts;
     for (GamePlayer * player : players) {
-        all[GAME_ITEM_NONE] += GameGetInventory(*player).gold;
-        for (const GameItem & thing : GameGetInventory(*player).items) all[thing.def] += thing.quantity;
+        counts[GAME_ITEM_NONE] += GameGetInventory(*player).gold;
+        for (const GameItem & item : GameGetInventory(*player).items) counts[item.def] += item.quantity;
     }
-    return all;
+    return counts;
 }
 
 }  // namespace
 
 TEST(PlayerTrade, DragImageShowsOfferedCount) {
-    constexpr u32 OWN_CART = 8, OFFERED = 15;
+    constexpr u32 CHILD_OWN_CART = 8, OFFERED_COUNT = 15;
     InventoryHarness ui(InventoryProc, {1280, 800},
                         {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIDISPLAY, TOPIC_TRDCLI});
     const TradePartner partner(&ui.harness);
@@ -503,49 +505,49 @@ TEST(PlayerTrade, DragImageShowsOfferedCount) {
     const TradeRequested request = {0, partner.player.id};
     const FrameId window = FrameCreate(ui.view, FRAME_STYLE_POPUP, 9, TradeProc, &request);
     FrameSetRectAnchored(window, {700, 40}, {0, 0}, FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP);
-    ASSERT_TRUE(
-        TradeCliAddItem(ui.ServerInventory().FindAt(BAG_BACKPACK, ui.FindSlot(GAME_ITEM_IRON))->id, OFFERED));
+    ASSERT_TRUE(TradeCliAddItem(ui.ServerInventory().FindAt(BAG_BACKPACK, ui.FindSlot(GAME_ITEM_IRON))->id,
+                                OFFERED_COUNT));
     ui.harness.AnswerRequests();
     ui.harness.Advance(500);
-    ui.BeginDrag(FrameGetChild(FrameGetChild(window, OWN_CART), 0));
+    ui.BeginDrag(FrameGetChild(FrameGetChild(window, CHILD_OWN_CART), 0));
     ui.harness.MoveMouse({1100, 100});
     ui.harness.Advance(500);
     ui.harness.TakeScreenshot("trade-drag");
     const FrameId image = FrameGetChild(FRAME_ROOT, FRAME_CHILD_DRAG_IMAGE);
     ASSERT_TRUE(image);
-    EXPECT_EQ(GmItemImageGetCount(image), OFFERED);
+    EXPECT_EQ(GmItemImageGetCount(image), OFFERED_COUNT);
 }
 
 // Both players act randomly, and the server refuses some requests or is slow. The window must show the current
 // offers, the player must only accept offers that were visible, and no item or gold may be lost or duplicated.
 TEST(PlayerTrade, OffersStayConsistentUnderRandomActions) {
     enum : u32 {
-        SUBMIT,
-        CANCEL,
-        ACCEPT,
-        OWN_CART = 8,
+        CHILD_SUBMIT,
+        CHILD_CANCEL,
+        CHILD_ACCEPT,
+        CHILD_OWN_CART = 8,
         CHILD_CONFIRM = 11,
         CHILD_AMOUNT = TRADE_ITEMS + 1,
-        OK = 3
+        CHILD_OK = 3
     };
     constexpr u32 COMPLETION_MS = 500;  // time that the server needs to complete a trade
     constexpr u32 MIN_STEPS = 200, MAX_STEPS = 8000;
     InventoryHarness ui(InventoryProc, {1280, 800},
                         {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIDISPLAY, TOPIC_TRDCLI});
     TradePartner partner(&ui.harness);
-    ui.harness.Click(ui.GetMiddle(ui.BagButton(BAG_BACKPACK)));
+    ui.harness.Click(ui.GetMiddlePoint(ui.BagButton(BAG_BACKPACK)));
     ui.harness.Step();
     TestRandom random;
     const auto totalItems = CountItems({&ui.harness.ServerPlayer(), &partner.player});
     FrameId window = FRAME_NONE;
     u32 completedTrades = 0;
-    usize offered = 0;
-    EventSpy<TradeDone> done;
-    const auto child = [&](u32 code) { return FrameGetChild(window, code); };
-    const auto press = [&](FrameId frame) {
-        if (frame && FrameIsEnabled(frame)) ui.harness.Click(ui.GetMiddle(frame));
+    usize offeredCount = 0;
+    EventSpy<TradeDone> doneSpy;
+    const auto getChild = [&](u32 code) { return FrameGetChild(window, code); };
+    const auto clickIfEnabled = [&](FrameId frame) {
+        if (frame && FrameIsEnabled(frame)) ui.harness.Click(ui.GetMiddlePoint(frame));
     };
-    for (u32 i = 0; i < MIN_STEPS || (!completedTrades && i < MAX_STEPS); ++i) {
+    for (u32 step = 0; step < MIN_STEPS || (!completedTrades && step < MAX_STEPS); ++step) {
         if (!FrameIsValid(window)) {
             ui.harness.AnswerRequests();
             ui.harness.SendCommand("trade");
@@ -554,62 +556,64 @@ TEST(PlayerTrade, OffersStayConsistentUnderRandomActions) {
             FrameSetRectAnchored(window, {700, 40}, {0, 0}, FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP);
             ui.harness.Step();
         }
-        const auto cart = [&] { return FrameGetChild(child(OWN_CART), random.Below(TRADE_ITEMS)); };
+        const auto pickCartSlot = [&] {
+            return FrameGetChild(getChild(CHILD_OWN_CART), random.Below(TRADE_ITEMS));
+        };
         switch (random.Below(16)) {
         case 0:
         case 1:
         case 2:
         case 3:
             ui.Drag(ui.Slot(BAG_BACKPACK, random.Below(ui.ServerInventory().bags[BAG_BACKPACK].size)),
-                    cart());
+                    pickCartSlot());
             break;
-        case 4: ui.harness.DoubleClick(ui.GetMiddle(cart())); break;
+        case 4: ui.harness.DoubleClick(ui.GetMiddlePoint(pickCartSlot())); break;
         case 5:
-        case 6: press(child(SUBMIT)); break;
+        case 6: clickIfEnabled(getChild(CHILD_SUBMIT)); break;
         case 7:
         case 8: {
             const bool wasOfferVisible = TradeCliHasPartnerOffer(), wasBusy = TradeCliIsBusy();
-            press(child(ACCEPT));
+            clickIfEnabled(getChild(CHILD_ACCEPT));
             if (wasBusy || !TradeCliIsBusy() || TradeCliGetStage() != TRADE_SUBMITTED) break;
             ASSERT_TRUE(wasOfferVisible);
             ui.harness.AnswerRequests();
-            if (random.OneIn(2)) partner.Do(TradeAccept{});
+            if (random.OneIn(2)) partner.SendRequest(TradeAccept{});
             break;
         }
-        case 9: partner.Do(TradeSubmit{.gold = random.Below(100)}); break;
-        case 10: partner.Do(TradeSubmit{}); break;
+        case 9: partner.SendRequest(TradeSubmit{.gold = random.Below(100)}); break;
+        case 10: partner.SendRequest(TradeSubmit{}); break;
         case 11:
-            if (random.OneIn(4)) partner.Do(TradeChangeOffer{});
+            if (random.OneIn(4)) partner.SendRequest(TradeChangeOffer{});
             break;
         case 12:
-            if (const auto & things = GameGetInventory(partner.player).items; !things.empty())
-                partner.Do(TradeAddItem{.item = things.front().id, .quantity = 1});
+            if (const auto & items = GameGetInventory(partner.player).items; !items.empty())
+                partner.SendRequest(TradeAddItem{.item = items.front().id, .quantity = 1});
             break;
         case 13:
-            if (random.OneIn(8)) press(child(CANCEL));
+            if (random.OneIn(8)) clickIfEnabled(getChild(CHILD_CANCEL));
             break;
         case 14: ui.harness.ServerPlayer().forcedResult = random.OneIn(3) ? 11 : 0; break;
-        case 15: partner.Do(TradeAccept{}); break;
+        case 15: partner.SendRequest(TradeAccept{}); break;
         }
         if (const FrameId amountDialog =
-                FrameIsValid(window) ? FrameGetChild(child(OWN_CART), CHILD_AMOUNT) : FRAME_NONE)
-            press(FrameGetChild(amountDialog, OK));
+                FrameIsValid(window) ? FrameGetChild(getChild(CHILD_OWN_CART), CHILD_AMOUNT) : FRAME_NONE)
+            clickIfEnabled(FrameGetChild(amountDialog, CHILD_OK));
         if (random.OneIn(3)) continue;
         ui.harness.AnswerRequests();
         ui.harness.Game().Tick(COMPLETION_MS);
         ui.harness.AnswerRequests();
         ui.harness.Step();
-        completedTrades += done.TakeCount();
+        completedTrades += doneSpy.TakeCount();
         if (!FrameIsValid(window) || TradeCliIsBusy()) continue;
-        const TradeOffer own = TradeCliGetPlayerOffer();
-        offered += own.items.size();
+        const TradeOffer ownOffer = TradeCliGetPlayerOffer();
+        offeredCount += ownOffer.items.size();
         for (u32 place = 0; place < TRADE_ITEMS; ++place) {
-            ASSERT_EQ(GmItemImageGetItem(FrameGetChild(child(OWN_CART), place)),
-                      place < own.items.size() ? own.items[place].item : 0)
-                << "step " << i;
+            ASSERT_EQ(GmItemImageGetItem(FrameGetChild(getChild(CHILD_OWN_CART), place)),
+                      place < ownOffer.items.size() ? ownOffer.items[place].item : 0)
+                << "step " << step;
         }
-        ASSERT_EQ(CountItems({&ui.harness.ServerPlayer(), &partner.player}), totalItems) << "step " << i;
+        ASSERT_EQ(CountItems({&ui.harness.ServerPlayer(), &partner.player}), totalItems) << "step " << step;
     }
     EXPECT_GT(completedTrades, 0u);
-    EXPECT_GT(offered, 0u) << "the player must be able to offer items";
+    EXPECT_GT(offeredCount, 0u) << "the player must be able to offer items";
 }

@@ -26,9 +26,9 @@ static void RefuseNextRequest(Player & player, u32 message) {
 TEST(PlayerTrade, CompletesWithOfferThatBothHaveSeen) {
     Player player;
     const FrameId view = EnterTown(player);
-    const u32 potion = FindItem(ITEM_TYPE_USABLE), gold = ItemCliGetGold();
-    const u32 potions = ItemCliGetQuantity(potion);
-    ASSERT_GE(potions, 3u);
+    const u32 potion = FindItem(ITEM_TYPE_USABLE), previousGold = ItemCliGetGold();
+    const u32 potionCount = ItemCliGetQuantity(potion);
+    ASSERT_GE(potionCount, 3u);
 
     ASSERT_TRUE(CommSendChat(u"/trade", 0));
     player.Click("Decline");
@@ -67,11 +67,11 @@ TEST(PlayerTrade, CompletesWithOfferThatBothHaveSeen) {
         return FrameMapPoint(player.Find("BtnModify"), {0, 0}, FRAME_ROOT).y;
     };
     const bool isFirst = !TradeCliHasPartnerOffer();
-    const f32 before = getSubmitButtonY();
+    const f32 previousY = getSubmitButtonY();
     player.Wait(1600);
     player.WaitUntil([] { return TradeCliHasPartnerOffer(); });
     player.Wait(100);
-    if (isFirst) EXPECT_EQ(getSubmitButtonY(), before) << "the button must not move under the cursor";
+    if (isFirst) EXPECT_EQ(getSubmitButtonY(), previousY) << "the button must not move under the cursor";
 
     RefuseNextRequest(player, TradeAddItem::ID);
     EXPECT_TRUE(TradeCliAddItem(potion, 2));
@@ -79,13 +79,13 @@ TEST(PlayerTrade, CompletesWithOfferThatBothHaveSeen) {
     player.WaitUntil([] { return !TradeCliIsBusy(); });
     EXPECT_FALSE(TradeCliIsOffered(potion));
     for (const bool isUsed : {false, true}) {  // moving an item, or using one of a stack, withdraws the offer
-        EXPECT_TRUE(TradeCliAddItem(potion, potions));
+        EXPECT_TRUE(TradeCliAddItem(potion, potionCount));
         player.WaitUntil([=] { return TradeCliIsOffered(potion); });
         if (isUsed) ASSERT_TRUE(CommSendChat(u"/damage 30", 0));  // potions cannot be used at full health
         if (isUsed)
             EXPECT_TRUE(ItemCliUseItem(potion));
         else
-            GmItemMoveToBag(potion, potions, BAG_BACKPACK, 19);
+            GmItemMoveToBag(potion, potionCount, BAG_BACKPACK, 19);
         player.WaitUntil([=] { return !TradeCliIsOffered(potion) && !TradeCliIsBusy(); });
     }
     EXPECT_TRUE(TradeCliAddItem(potion, 2));
@@ -106,10 +106,10 @@ TEST(PlayerTrade, CompletesWithOfferThatBothHaveSeen) {
     EXPECT_TRUE(player.CanSee("A fair price"));
     player.Servers().Run([&] {  // the partner's items are customised for another player
         const GamePlayer & self = *player.Servers().Game().FindPlayer(u"Sorrel Vane");
-        for (GamePlayer * other : self.instance->players)
-            if (other->isBot)
-                for (GameItem & thing : GameGetInventory(*other).items)
-                    thing.customerMark = GameGetCustomerMark(self) ^ 1;
+        for (GamePlayer * partner : self.instance->players)
+            if (partner->isBot)
+                for (GameItem & item : GameGetInventory(*partner).items)
+                    item.customerMark = GameGetCustomerMark(self) ^ 1;
     });
     player.Click("Submit");
 
@@ -135,8 +135,8 @@ TEST(PlayerTrade, CompletesWithOfferThatBothHaveSeen) {
     player.Wait(1500);
     player.WaitUntil([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
     player.Wait(300);
-    EXPECT_EQ(ItemCliGetQuantity(potion), potions - 3) << "one used, two given away";
-    EXPECT_EQ(ItemCliGetGold(), gold + 25);
+    EXPECT_EQ(ItemCliGetQuantity(potion), potionCount - 3) << "one used, two given away";
+    EXPECT_EQ(ItemCliGetGold(), previousGold + 25);
 }
 
 TEST(Items, StorageWeaponSetsDyesSalvageAndUpgradesWork) {
@@ -145,14 +145,14 @@ TEST(Items, StorageWeaponSetsDyesSalvageAndUpgradesWork) {
 
     // Storage: gold and materials.
     ASSERT_TRUE(CommSendChat(u"/storage", 0));
-    const u32 gold = ItemCliGetGold(), stored = ItemCliGetStorageGold();
+    const u32 previousGold = ItemCliGetGold(), previousStorageGold = ItemCliGetStorageGold();
     player.Click("Deposit");
     player.WaitForFrame("How much gold do you want to deposit?");
     player.TakeScreenshot("storage_gold");
     player.Type("10");
     player.PressKey(OS_KEY_ENTER);
-    player.WaitUntil([=] { return ItemCliGetStorageGold() == stored + 10; });
-    EXPECT_EQ(ItemCliGetGold(), gold - 10);
+    player.WaitUntil([=] { return ItemCliGetStorageGold() == previousStorageGold + 10; });
+    EXPECT_EQ(ItemCliGetGold(), previousGold - 10);
     const u32 material = FindItem(ITEM_TYPE_MATERIAL), element = ItemCliGetElement(material);
     ASSERT_LT(element, ITEM_ELEMENTS);
     ASSERT_TRUE(ItemCliMoveToBag(material, BAG_MATERIALS, element));
@@ -165,21 +165,21 @@ TEST(Items, StorageWeaponSetsDyesSalvageAndUpgradesWork) {
     player.TakeScreenshot("storage_materials");
 
     // Weapon sets.
-    const u32 held = ItemCliGetActiveWeaponSet(), other = held ? 0 : 1;
-    const u32 weapon = ItemCliGetWeaponSet(other).mainHand;
+    const u32 activeSet = ItemCliGetActiveWeaponSet(), otherSet = activeSet ? 0 : 1;
+    const u32 weapon = ItemCliGetWeaponSet(otherSet).mainHand;
     ASSERT_TRUE(weapon);
     RefuseNextRequest(player, 0);
-    CharCliSetWeaponSet(other);
+    CharCliSetWeaponSet(otherSet);
     player.Wait(400);
-    CharCliSetWeaponSet(other);
-    player.WaitUntil([=] { return ItemCliGetActiveWeaponSet() == other; });
+    CharCliSetWeaponSet(otherSet);
+    player.WaitUntil([=] { return ItemCliGetActiveWeaponSet() == otherSet; });
     player.WaitUntil([=] { return ItemCliGetEquippedSlot(weapon) == EQUIP_MAIN_HAND; });
     player.TakeScreenshot("weaponbar");
 
     // Two mixed dyes.
     const u32 dye = FindItem(ITEM_TYPE_DYE), dyes[] = {dye, FindItem(ITEM_TYPE_DYE, dye)};
     const u32 coat = ItemCliInventoryGetEquipped(ItemCliInventoryGetPlayer(), EQUIP_CHEST, nullptr);
-    const u32 before = ItemCliGetData(coat).color;
+    const u32 previousColor = ItemCliGetData(coat).color;
     ASSERT_TRUE(dyes[0] && dyes[1]);
     FrameBroadcast(DyeOpen{.dye = dye, .item = coat});
     player.WaitUntil([&] { return GmViewGetWindow(view, GM_WINDOW_DYE) != FRAME_NONE; });
@@ -193,7 +193,7 @@ TEST(Items, StorageWeaponSetsDyesSalvageAndUpgradesWork) {
     player.Wait(1000);
     player.TakeScreenshot("dye_shield");
     ASSERT_TRUE(ItemCliDyeItem(coat, 2, dyes));
-    player.WaitUntil([=] { return ItemCliGetData(coat).color != before; });
+    player.WaitUntil([=] { return ItemCliGetData(coat).color != previousColor; });
 
     // Salvaging a weapon of a weapon set needs a confirmation.
     const u32 tool = FindItem(ITEM_TYPE_TOOL);
@@ -250,7 +250,7 @@ TEST(Items, StorageWeaponSetsDyesSalvageAndUpgradesWork) {
     player.WaitUntil([&] { return !GmViewGetWindow(view, GM_WINDOW_SALVAGE); });
 
     // An item dropped on a weapon set is added to it. While another set is pending at the server, this has no effect.
-    constexpr u32 FIRST = 2, SECOND = 3;
+    constexpr u32 FIRST_SET = 2, SECOND_SET = 3;
     ASSERT_TRUE(CommSendChat(u"/item 4", 0));
     player.WaitUntil([] { return FindItem(ITEM_TYPE_SWORD) != 0; });
     sword = FindItem(ITEM_TYPE_SWORD);
@@ -259,17 +259,17 @@ TEST(Items, StorageWeaponSetsDyesSalvageAndUpgradesWork) {
     player.Servers().Run([&] {
         player.Servers().Fail({.messageId = WeaponSetTake::ID, .kind = PeerFault::DELAY, .value = 3000});
     });
-    const FrameId bar = player.WaitForFrame("WeaponBar");
-    player.Click(FrameGetChild(bar, FIRST));
-    player.Drag(FindItemFrame(sword), FrameGetChild(bar, SECOND));
-    player.WaitUntil([] { return ItemCliGetActiveWeaponSet() == FIRST; });
+    const FrameId weaponBar = player.WaitForFrame("WeaponBar");
+    player.Click(FrameGetChild(weaponBar, FIRST_SET));
+    player.Drag(FindItemFrame(sword), FrameGetChild(weaponBar, SECOND_SET));
+    player.WaitUntil([] { return ItemCliGetActiveWeaponSet() == FIRST_SET; });
     player.Wait(300);
-    EXPECT_EQ(ItemCliGetActiveWeaponSet(), u32{FIRST});
+    EXPECT_EQ(ItemCliGetActiveWeaponSet(), u32{FIRST_SET});
     EXPECT_NE(ItemCliGetEquippedSlot(sword), u32{EQUIP_MAIN_HAND});
-    player.Drag(FindItemFrame(sword), FrameGetChild(bar, SECOND));
+    player.Drag(FindItemFrame(sword), FrameGetChild(weaponBar, SECOND_SET));
     player.WaitUntil([=] { return ItemCliGetEquippedSlot(sword) == EQUIP_MAIN_HAND; });
-    player.WaitUntil([] { return ItemCliGetActiveWeaponSet() == SECOND; });
+    player.WaitUntil([] { return ItemCliGetActiveWeaponSet() == SECOND_SET; });
     player.Wait(300);
-    EXPECT_EQ(ItemCliGetWeaponSet(SECOND).mainHand, sword);
-    EXPECT_NE(ItemCliGetWeaponSet(FIRST).mainHand, sword);
+    EXPECT_EQ(ItemCliGetWeaponSet(SECOND_SET).mainHand, sword);
+    EXPECT_NE(ItemCliGetWeaponSet(FIRST_SET).mainHand, sword);
 }

@@ -14,16 +14,16 @@ static void SendChat(Player & player, const std::string & line) {
 }
 
 TEST(ChatInWorld, LinesBubblesAndDamageAreShown) {
-    constexpr u32 BUBBLES = 0x2000000, FLOATS = 0x1000000;
+    constexpr u32 FIRST_BUBBLE = 0x2000000, FIRST_FLOAT = 0x1000000;
     Player player;
     FrameId view = EnterTown(player);
-    const auto text = [&](u32 code) {
-        return FrameGetChild(FrameGetChild(view, GM_CHILD_AGENT_TEXTS), code);
+    const auto findAgentText = [&](u32 childCode) {
+        return FrameGetChild(FrameGetChild(view, GM_CHILD_AGENT_TEXTS), childCode);
     };
     u32 cursor = 0;
-    ChatLogLine first = {};
-    ASSERT_TRUE(ChatLogGetNext(&cursor, &first));
-    const std::u16string_view firstText = reinterpret_cast<const char16_t *>(first.text);
+    ChatLogLine firstLine = {};
+    ASSERT_TRUE(ChatLogGetNext(&cursor, &firstLine));
+    const std::u16string_view firstText = reinterpret_cast<const char16_t *>(firstLine.text);
     EXPECT_NE(firstText.find(u"Bram Oddly"), firstText.npos)
         << "new players must read the introduction first";
     const Coord3f position = AvGetPosition(CharCliAgentGetControlled());
@@ -31,7 +31,7 @@ TEST(ChatInWorld, LinesBubblesAndDamageAreShown) {
     player.WaitUntil([&] { return player.CanSee("we want water"); });
     EXPECT_EQ(AvGetPosition(CharCliAgentGetControlled()).x, position.x)
         << "typing must not move the character";
-    EXPECT_TRUE(text(BUBBLES + CharCliAgentGetControlled()));
+    EXPECT_TRUE(findAgentText(FIRST_BUBBLE + CharCliAgentGetControlled()));
     player.Wait(200);
     player.TakeScreenshot("chat_town");
     ChatLogDump();
@@ -42,7 +42,9 @@ TEST(ChatInWorld, LinesBubblesAndDamageAreShown) {
     const u32 enemy = AvSelectGetTarget();
     ASSERT_TRUE(enemy);
     SendChat(player, "/damage 25");
-    player.WaitUntil([=] { return text(FLOATS + enemy) || text(FLOATS + CharCliAgentGetControlled()); });
+    player.WaitUntil([=] {
+        return findAgentText(FIRST_FLOAT + enemy) || findAgentText(FIRST_FLOAT + CharCliAgentGetControlled());
+    });
     player.Wait(400);
     player.TakeScreenshot("chat_damage");
 }
