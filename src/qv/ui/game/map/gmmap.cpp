@@ -8,66 +8,68 @@
 #include "qv/ui/game/map/mapexplored.h"
 #include <algorithm>
 
-static Rect2f GetWorldRect() { return MapIsCreated() ? MapGetRect() : Rect2f{}; }
+static Rect2f GetCurrentMapBounds() { return MapIsCreated() ? MapGetRect() : Rect2f{}; }
 
-static const ConstMission & GetCurrentMapRow() {
-    static constexpr ConstMission EMPTY_ROW = {};
+static const ConstMission & GetCurrentMission() {
+    static constexpr ConstMission NO_MISSION = {};
     const u32 map = MissionCliGetMapId();
-    return map < MISSIONS ? ConstMissionGet(map) : EMPTY_ROW;
+    return map < MISSIONS ? ConstMissionGet(map) : NO_MISSION;
 }
 
 // --- Locations --------------------------------------------------------------------------------------
 
 static bool IsEmpty(const ConstRect & rect) { return !rect.x0 && !rect.y0 && !rect.x1 && !rect.y1; }
 
-static const ConstRect & GetCurrentRect(const ConstMission & row) {
-    const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
-    const ConstRect & preferredRect = isOutpost ? row.outpostRect : row.gameRect;
-    return !IsEmpty(preferredRect) ? preferredRect : isOutpost ? row.gameRect : row.outpostRect;
+static const ConstRect & GetOutpostOrGameRect(const ConstMission & mission) {
+    const bool isInOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
+    const ConstRect & preferredRect = isInOutpost ? mission.outpostRect : mission.gameRect;
+    return !IsEmpty(preferredRect) ? preferredRect : isInOutpost ? mission.gameRect : mission.outpostRect;
 }
 
 ConstRect GmMapGetMissionRect(u32 map) {
     if (map >= MISSIONS) return {};
-    const ConstMission & row = ConstMissionGet(map);
-    const ConstRect & rect = GetCurrentRect(row);
-    const ConstPoint & icon = row.location;
-    return IsEmpty(rect) ? ConstRect{icon.x, icon.y, icon.x, icon.y} : rect;
+    const ConstMission & mission = ConstMissionGet(map);
+    const ConstRect & rect = GetOutpostOrGameRect(mission);
+    const ConstPoint & iconPoint = mission.location;
+    return IsEmpty(rect) ? ConstRect{iconPoint.x, iconPoint.y, iconPoint.x, iconPoint.y} : rect;
 }
 
 Coord2f GmMapGetMissionPoint(u32 map) {
     if (map >= MISSIONS) return {};
-    const ConstPoint & icon = ConstMissionGet(map).location;
-    return icon.x || icon.y ? Coord2f{static_cast<f32>(icon.x), static_cast<f32>(icon.y)}
-                            : GmMapRectMiddle(GmMapGetMissionRect(map));
+    const ConstPoint & iconPoint = ConstMissionGet(map).location;
+    return iconPoint.x || iconPoint.y ? Coord2f{static_cast<f32>(iconPoint.x), static_cast<f32>(iconPoint.y)}
+                                      : GmMapRectMiddle(GmMapGetMissionRect(map));
 }
 
-Coord2f GmMapWorldToMapPoint(const ConstRect & rect, const Coord2f & position) {
-    const Coord2f corner = {static_cast<f32>(rect.x0), static_cast<f32>(rect.y0)};
-    const Rect2f world = GetWorldRect();
-    if (!GmMapIsValidRect(rect)) return corner;
-    return {(position.x - world.x0) / GM_MAP_PIXEL_SIZE + corner.x,
-            (world.y1 - position.y) / GM_MAP_PIXEL_SIZE + corner.y};
+Coord2f GmMapWorldToMapPoint(const ConstRect & mapRect, const Coord2f & position) {
+    const Coord2f corner = {static_cast<f32>(mapRect.x0), static_cast<f32>(mapRect.y0)};
+    const Rect2f mapBounds = GetCurrentMapBounds();
+    if (!GmMapIsValidRect(mapRect)) return corner;
+    return {(position.x - mapBounds.x0) / GM_MAP_PIXEL_SIZE + corner.x,
+            (mapBounds.y1 - position.y) / GM_MAP_PIXEL_SIZE + corner.y};
 }
-Coord2f GmMapPointToWorld(const ConstRect & rect, const Coord2f & point) {
-    const Rect2f world = GetWorldRect();
-    return {(point.x - static_cast<f32>(rect.x0)) * GM_MAP_PIXEL_SIZE + world.x0,
-            world.y1 - (point.y - static_cast<f32>(rect.y0)) * GM_MAP_PIXEL_SIZE};
+Coord2f GmMapPointToWorld(const ConstRect & mapRect, const Coord2f & point) {
+    const Rect2f mapBounds = GetCurrentMapBounds();
+    return {(point.x - static_cast<f32>(mapRect.x0)) * GM_MAP_PIXEL_SIZE + mapBounds.x0,
+            mapBounds.y1 - (point.y - static_cast<f32>(mapRect.y0)) * GM_MAP_PIXEL_SIZE};
 }
 bool GmMapIsOnCurrentMap(const Coord2f & position) {
-    const Rect2f world = GetWorldRect();
-    return position.x >= world.x0 && position.x < world.x1 && position.y >= world.y0 && position.y < world.y1;
+    const Rect2f mapBounds = GetCurrentMapBounds();
+    return position.x >= mapBounds.x0 && position.x < mapBounds.x1 && position.y >= mapBounds.y0 &&
+           position.y < mapBounds.y1;
 }
 
-Coord2f GmMapGetMissionIconPoint(const ConstRect & rect, u32 map) {
+Coord2f GmMapGetMissionIconPoint(const ConstRect & currentMapRect, u32 map) {
     constexpr f32 ICON_OFFSET_Y = 35;
-    if (map >= MISSIONS || !GmMapIsValidRect(rect)) return GM_MAP_NOWHERE;
-    const ConstMission & row = ConstMissionGet(map);
-    if (row.world != MissionCliGetMapWorld()) return GM_MAP_NOWHERE;
-    if (row.location.x || row.location.y)
-        return {static_cast<f32>(row.location.x), static_cast<f32>(row.location.y) - ICON_OFFSET_Y};
-    const ConstRect & area = GetCurrentRect(row);
-    if (IsEmpty(area)) return GM_MAP_NOWHERE;
-    return {static_cast<f32>((area.x0 + area.x1) / 2), static_cast<f32>((area.y0 + area.y1) / 2)};
+    if (map >= MISSIONS || !GmMapIsValidRect(currentMapRect)) return GM_MAP_NOWHERE;
+    const ConstMission & mission = ConstMissionGet(map);
+    if (mission.world != MissionCliGetMapWorld()) return GM_MAP_NOWHERE;
+    if (mission.location.x || mission.location.y)
+        return {static_cast<f32>(mission.location.x), static_cast<f32>(mission.location.y) - ICON_OFFSET_Y};
+    const ConstRect & missionRect = GetOutpostOrGameRect(mission);
+    if (IsEmpty(missionRect)) return GM_MAP_NOWHERE;
+    return {static_cast<f32>((missionRect.x0 + missionRect.x1) / 2),
+            static_cast<f32>((missionRect.y0 + missionRect.y1) / 2)};
 }
 
 u32 GmMapGetActiveQuestMap() {
@@ -81,7 +83,7 @@ bool GmMapShowsTrail() {
 
 bool GmMapUsesMissionImage() {
     return MissionCliIsObserver() ||
-           (GetCurrentMapRow().imageFile && MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP &&
+           (GetCurrentMission().imageFile && MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP &&
             MissionCliGetMap() != MISSION_MAP_OUTPOST);
 }
 
@@ -93,12 +95,13 @@ bool GmMapIsExplored(const Coord2f & point) {
 // --- Travel -----------------------------------------------------------------------------------------
 
 u32 GmMapGetTravelTarget(u32 map) {
-    const ConstMission & row = ConstMissionGet(map);
-    return row.flags & MISSION_HAS_SUCCESSOR && VERIFY(row.successor < MISSIONS) ? row.successor : map;
+    const ConstMission & mission = ConstMissionGet(map);
+    return mission.flags & MISSION_HAS_SUCCESSOR && VERIFY(mission.successor < MISSIONS) ? mission.successor
+                                                                                         : map;
 }
 
-static u32 GetTravelFlagsOfType(u32 type) {
-    switch (type) {
+static u32 GetTravelFlagsByType(u32 missionType) {
+    switch (missionType) {
     case MISSION_TYPE_EXPLORABLE: return GM_MAP_TRAVEL_FLAG_NAME;
     case MISSION_TYPE_HIDDEN: return 0;
     case MISSION_TYPE_LANDMARK:
@@ -110,35 +113,35 @@ static u32 GetTravelFlagsOfType(u32 type) {
 u32 GmMapGetTravelFlags(u32 map) {
     if (!VERIFY(map < MISSIONS)) return 0;
     const u32 target = GmMapGetTravelTarget(map);
-    const ConstMission & row = ConstMissionGet(target);
-    const u32 flags = GetTravelFlagsOfType(row.type);
-    const bool isLocked = !(row.flags & MISSION_USES_PORTS) && !CharCliMapIsUnlocked(target);
-    const bool hasLocation = row.location.x || row.location.y;
-    const bool isBlocked =
-        row.flags & MISSION_NOT_SELECTABLE || isLocked || (flags & GM_MAP_TRAVEL_FLAG_IMAGE && !hasLocation);
+    const ConstMission & mission = ConstMissionGet(target);
+    const u32 flags = GetTravelFlagsByType(mission.type);
+    const bool isLocked = !(mission.flags & MISSION_USES_PORTS) && !CharCliMapIsUnlocked(target);
+    const bool hasLocation = mission.location.x || mission.location.y;
+    const bool isBlocked = mission.flags & MISSION_NOT_SELECTABLE || isLocked ||
+                           (flags & GM_MAP_TRAVEL_FLAG_IMAGE && !hasLocation);
     if (!isBlocked) return flags;
     return target == GmMapGetActiveQuestMap() ? flags & GM_MAP_TRAVEL_FLAG_NAME : 0;
 }
 
 std::vector<u32> GmMapGetPortList(u32 sourceWorld) {
-    constexpr u32 PVP_WORLD = 3, FAR_PORT = 857;
+    constexpr u32 PVP_WORLD = 3, EXTRA_PORT = 857;
     std::vector<u32> ports;
     if (!VERIFY(sourceWorld < WORLDS) || MissionCliIsObserver()) return ports;
     const u32 commonPort = ConstChapterGetPort(0);
     const auto isUnlocked = [](u32 port) { return port < MISSIONS && CharCliMapIsUnlocked(port); };
     if (!CharCliPlayerIsPvp()) {
-        const u32 chapters = MissionCliGetPvmChapters();
+        const u32 chapterMask = MissionCliGetPvmChapters();
         for (u32 chapter = CHAPTERS - 1; chapter; --chapter)
-            if (const u32 port = ConstChapterGetPort(chapter); chapters >> chapter & 1 && isUnlocked(port))
+            if (const u32 port = ConstChapterGetPort(chapter); chapterMask >> chapter & 1 && isUnlocked(port))
                 ports.push_back(port);
         if (!ports.empty() && commonPort < MISSIONS && !std::ranges::count(ports, commonPort))
             ports.push_back(commonPort);
     } else if (sourceWorld != PVP_WORLD && commonPort < MISSIONS) {
         ports.push_back(commonPort);
     }
-    const u32 farWorld = ConstMissionGet(FAR_PORT).world;
-    const auto isInFarWorld = [=](u32 port) { return ConstMissionGet(port).world == farWorld; };
-    if (std::ranges::any_of(ports, isInFarWorld) && isUnlocked(FAR_PORT)) ports.push_back(FAR_PORT);
+    const u32 extraPortWorld = ConstMissionGet(EXTRA_PORT).world;
+    const auto isInExtraPortWorld = [=](u32 port) { return ConstMissionGet(port).world == extraPortWorld; };
+    if (std::ranges::any_of(ports, isInExtraPortWorld) && isUnlocked(EXTRA_PORT)) ports.push_back(EXTRA_PORT);
     return ports;
 }
 
@@ -146,14 +149,14 @@ std::vector<u32> GmMapGetPortList(u32 sourceWorld) {
 
 u32 GmMapGetMissionFaction(u32 map) {
     constexpr u32 CONTESTED_WORLD = 2;
-    const ConstMission & row = ConstMissionGet(map);
-    if (row.world != CONTESTED_WORLD) return GM_MAP_FACTION_NONE;
-    if (row.faction != MISSION_FACTION_BY_BALANCE) return row.faction;
-    if (!row.factionThreshold) return GM_MAP_FACTION_NONE;
-    return GuildCliGetFactionBalance() < static_cast<i32>(row.factionThreshold) ? 1 : 0;
+    const ConstMission & mission = ConstMissionGet(map);
+    if (mission.world != CONTESTED_WORLD) return GM_MAP_FACTION_NONE;
+    if (mission.faction != MISSION_FACTION_BY_BALANCE) return mission.faction;
+    if (!mission.factionThreshold) return GM_MAP_FACTION_NONE;
+    return GuildCliGetFactionBalance() < static_cast<i32>(mission.factionThreshold) ? 1 : 0;
 }
 
 u32 GmMapGetFactionTeamColor(u32 faction) {
-    constexpr u32 COLORS[GM_MAP_FACTIONS] = {1, 2}, NEUTRAL = 5;
-    return faction < GM_MAP_FACTIONS ? COLORS[faction] : NEUTRAL;
+    constexpr u32 TEAM_COLORS[GM_MAP_FACTIONS] = {1, 2}, NEUTRAL_COLOR = 5;
+    return faction < GM_MAP_FACTIONS ? TEAM_COLORS[faction] : NEUTRAL_COLOR;
 }

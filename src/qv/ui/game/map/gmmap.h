@@ -26,12 +26,12 @@ inline Coord2f GmMapRectMiddle(const ConstRect & rect) {
 ConstRect GmMapGetMissionRect(u32 map);
 Coord2f GmMapGetMissionPoint(u32 map);  // its icon, or the middle of its area
 
-// rect: the area of the player's current map.
-Coord2f GmMapWorldToMapPoint(const ConstRect & rect, const Coord2f & position);
-Coord2f GmMapPointToWorld(const ConstRect & rect, const Coord2f & point);
+// mapRect: the area of the player's current map.
+Coord2f GmMapWorldToMapPoint(const ConstRect & mapRect, const Coord2f & position);
+Coord2f GmMapPointToWorld(const ConstRect & mapRect, const Coord2f & point);
 bool GmMapIsOnCurrentMap(const Coord2f & position);
 // GM_MAP_NOWHERE: the map is in another world
-Coord2f GmMapGetMissionIconPoint(const ConstRect & rect, u32 map);
+Coord2f GmMapGetMissionIconPoint(const ConstRect & currentMapRect, u32 map);
 
 u32 GmMapGetActiveQuestMap();  // MISSIONS: no active quest
 bool GmMapShowsTrail();        // the player's footprints are shown on the current map

@@ -30,7 +30,7 @@ private:
     std::vector<Dot> m_dots;
     GmSprites m_sprites{COMPASS_ART_DOTS}, m_followedSprite{COMPASS_ART_DOTS};
     u32 m_tipAgent = 0;
-    bool m_wasClickedHere = false;  // then the map does not move to the agent
+    bool m_ignoresNextFocusChange = false;  // set by clicks on this map, which then does not move
 };
 
 enum DotStyle : u32 {
@@ -41,8 +41,8 @@ enum DotStyle : u32 {
 constexpr struct {  // later dots are drawn on top
     AvMask mask;
     u32 style;
-} DOT_KINDS[] = {{0xFC0008, DARK}, {0x140900, DARK}, {0x40001, DARK}, {0x1F8D0, RING},
-                 {0x1F808, PLAIN}, {0x5F900, PLAIN}, {0x801, PLAIN}};
+} DOTS_BY_AGENT_KIND[] = {{0xFC0008, DARK}, {0x140900, DARK}, {0x40001, DARK}, {0x1F8D0, RING},
+                          {0x1F808, PLAIN}, {0x5F900, PLAIN}, {0x801, PLAIN}};
 
 constexpr f32 DOT_RADIUS = 7;
 
@@ -50,26 +50,27 @@ constexpr f32 DOT_RADIUS = 7;
 
 void CGmMapAgentLayer::Update(f32) {
     constexpr u32 YELLOW = 0xFFFFFF00;
-    constexpr f32 COLUMN = 0.5f, BOTTOM = 0.484375f;  // the dots are the upper half of the texture
+    constexpr f32 CELL_WIDTH = 0.5f, CELL_HEIGHT = 0.484375f;  // the dots are the upper half of the texture
     const f32 radius = DOT_RADIUS / Camera().Zoom();
-    const u32 followed = AvGetFocusAgent();
+    const u32 followedAgent = AvGetFocusAgent();
     TArray<u32> agents;
     m_dots.clear();
-    for (const auto & kind : DOT_KINDS) {
+    for (const auto & dotKind : DOTS_BY_AGENT_KIND) {
         agents.Clear();
-        AvEnumAgents(kind.mask, &agents);
+        AvEnumAgents(dotKind.mask, &agents);
         for (const u32 agent : agents) {
             const Coord3f position = AvGetPosition(agent);
             const Coord2f point = Camera().WorldToMap({position.x, position.y});
             const u32 nameColor = AvGetNameColor(agent, false);
             const u32 dotColor =
-                kind.style & DARK ? (nameColor & 0xFF000000) | (nameColor >> 1 & 0x7F7F7F) : nameColor;
-            const f32 u = kind.style & RING ? COLUMN : 0;
+                dotKind.style & DARK ? (nameColor & 0xFF000000) | (nameColor >> 1 & 0x7F7F7F) : nameColor;
+            const f32 u = dotKind.style & RING ? CELL_WIDTH : 0;
             if (!GmMapIsValidPoint(point)) continue;
             m_dots.push_back({agent, point});
-            m_sprites.Add({point.x, -point.y}, radius, dotColor, {u, 0, u + COLUMN, BOTTOM});
-            if (agent == followed)
-                m_followedSprite.Add({point.x, -point.y}, 1.5f * radius, YELLOW, {COLUMN, 0, 1, BOTTOM});
+            m_sprites.Add({point.x, -point.y}, radius, dotColor, {u, 0, u + CELL_WIDTH, CELL_HEIGHT});
+            if (agent == followedAgent)
+                m_followedSprite.Add({point.x, -point.y}, 1.5f * radius, YELLOW,
+                                     {CELL_WIDTH, 0, 1, CELL_HEIGHT});
         }
     }
     m_sprites.UpdateModel(), m_followedSprite.UpdateModel();
@@ -95,7 +96,7 @@ u32 CGmMapAgentLayer::FindAgentAt(const Coord2f & pointer) const {
 bool CGmMapAgentLayer::OnMouseDown(const FrameMouse & mouse) {
     const u32 agent = FindAgentAt(mouse.point);
     if (!agent) return false;
-    m_wasClickedHere = true;
+    m_ignoresNextFocusChange = true;
     FrameBroadcast(
         AgentSelect{SELECT_BY_CLICK | (mouse.isDouble ? SELECT_DOUBLE_CLICK : SELECT_NO_ACTION), agent});
     return true;
@@ -108,8 +109,8 @@ void CGmMapAgentLayer::OnMouseMove(const FrameMouse & mouse) {
 }
 
 void CGmMapAgentLayer::OnEvent(const FrameMsg & msg) {
-    if (msg.Is<FocusChanged>() && !std::exchange(m_wasClickedHere, false))
-        Camera().SetCentre(Camera().GetFocusPoint(), false);
+    if (msg.Is<FocusChanged>() && !std::exchange(m_ignoresNextFocusChange, false))
+        Camera().SetCentre(Camera().GetFocusPoint(), CGmMapCamera::SMOOTH);
 }
 
 GmMapLayerOwner GmMapCreateAgentLayer(CGmMapCamera * camera) {

@@ -3,9 +3,10 @@
 #include "engine/gr/model/grgeo.h"
 #include "qv/ui/game/map/mapdraw.h"
 
-static void AddWedge(TArray<MapVertex> * vertices, const Coord2f & tip, const Coord2f & a,
-                     const Coord2f & b) {
-    for (const Coord2f & corner : {tip, a, b}) vertices->Add({{corner.x, corner.y, 0}, {0.5f, 0.5f}});
+static void AddWedge(TArray<MapVertex> * vertices, const Coord2f & tip, const Coord2f & baseStart,
+                     const Coord2f & baseEnd) {
+    for (const Coord2f & corner : {tip, baseStart, baseEnd})
+        vertices->Add({{corner.x, corner.y, 0}, {0.5f, 0.5f}});
 }
 
 void GmMapDrawCallout(FrameId frame, const FrameMsgDraw & draw, const Coord2f & anchor) {

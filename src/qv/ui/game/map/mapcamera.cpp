@@ -14,17 +14,17 @@ static bool DoOverlap(const ConstRect & a, const ConstRect & b) {
 CGmMapCamera::CGmMapCamera(FrameId frame, bool isEmbedded)
     : m_frame(frame), m_isEmbedded(isEmbedded), m_world(MissionCliGetMapWorld()),
       m_missionRect(GmMapGetMissionRect(MissionCliGetMapId())) {
-    const ConstRect & world = ConstWorldGet(m_world).bounds;
-    m_bounds = DoOverlap(world, m_missionRect) ? world : m_missionRect;
+    const ConstRect & worldBounds = ConstWorldGet(m_world).bounds;
+    m_bounds = DoOverlap(worldBounds, m_missionRect) ? worldBounds : m_missionRect;
     if (GmMapUsesMissionImage()) {
         const Rect2f mapBounds = MapIsCreated() ? MapGetRect() : Rect2f{};
-        const auto toPixels = [](f32 units) { return MathFloorToInt(units / GM_MAP_PIXEL_SIZE); };
-        m_bounds = m_missionRect = {0, 0, toPixels(mapBounds.x1 - mapBounds.x0),
-                                    toPixels(mapBounds.y1 - mapBounds.y0)};
+        const auto toMapPixels = [](f32 units) { return MathFloorToInt(units / GM_MAP_PIXEL_SIZE); };
+        m_bounds = m_missionRect = {0, 0, toMapPixels(mapBounds.x1 - mapBounds.x0),
+                                    toMapPixels(mapBounds.y1 - mapBounds.y0)};
     }
 }
 
-void CGmMapCamera::Advance(f32 seconds) { MathSmoothDamp2(&m_centre, seconds); }
+void CGmMapCamera::AnimateCentre(f32 seconds) { MathSmoothDamp2(&m_centre, seconds); }
 
 f32 CGmMapCamera::Zoom() const {
     const GmContext * context = GmContextGet();
@@ -34,11 +34,11 @@ void CGmMapCamera::SetZoom(f32 zoom) {
     if (m_isEmbedded) return;  // the saved zoom belongs to the map window
     if (GmContext * context = GmContextGet())
         context->mapZoom = std::clamp(zoom, GM_MAP_ZOOM_MIN, GM_MAP_ZOOM_MAX);
-    SetCentre(m_centre.target, true);
+    SetCentre(m_centre.target, IMMEDIATE);
 }
 void CGmMapCamera::SetSize(const Coord2f & size) {
     m_size = size;
-    SetCentre(m_centre.target, true);
+    SetCentre(m_centre.target, IMMEDIATE);
 }
 
 Coord2f CGmMapCamera::Clamp(const Coord2f & point) const {
@@ -52,16 +52,16 @@ Coord2f CGmMapCamera::Clamp(const Coord2f & point) const {
             clampAxis(point.y, m_size.y, m_bounds.y0, m_bounds.y1)};
 }
 
-void CGmMapCamera::SetCentre(const Coord2f & point, bool isImmediate) {
+void CGmMapCamera::SetCentre(const Coord2f & point, Motion motion) {
     if (!GmMapIsValidPoint(point)) return;
     m_centre.target = m_isEmbedded ? GmMapRectMiddle(m_missionRect) : Clamp(point);
-    if (isImmediate || m_isEmbedded) m_centre.value = m_centre.target, m_centre.velocity = {0, 0};
+    if (motion == IMMEDIATE || m_isEmbedded) m_centre.value = m_centre.target, m_centre.velocity = {0, 0};
 }
 
 Rect2f CGmMapCamera::View() const {
-    const f32 x = m_size.x / Zoom() / 2, y = m_size.y / Zoom() / 2;
+    const f32 halfWidth = m_size.x / Zoom() / 2, halfHeight = m_size.y / Zoom() / 2;
     const Coord2f & centre = m_centre.value;
-    return {centre.x - x, centre.y - y, centre.x + x, centre.y + y};
+    return {centre.x - halfWidth, centre.y - halfHeight, centre.x + halfWidth, centre.y + halfHeight};
 }
 
 Coord2f CGmMapCamera::PointerToMap(const Coord2f & pointer) const {
@@ -85,12 +85,12 @@ Coord2f CGmMapCamera::GetFocusPoint() {
 // --- Layers -----------------------------------------------------------------------------------------
 
 void CGmMapLayer::ShowTip(const FrameMouse & mouse, const CodedChar * text) const {
-    constexpr f32 OFFSET = 32;
+    constexpr f32 TIP_OFFSET = 32;
     const FrameId frame = m_camera->Frame();
     const Coord2f & size = m_camera->Size();
     if (!text) return FrameClearTip(frame);
     UiTipSet(frame, text);
     FrameSetTipPlacement(
         frame, FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_TOP,
-        {(mouse.point.x + 1) / 2 * size.x + OFFSET, (mouse.point.y - 1) / 2 * size.y - OFFSET});
+        {(mouse.point.x + 1) / 2 * size.x + TIP_OFFSET, (mouse.point.y - 1) / 2 * size.y - TIP_OFFSET});
 }

@@ -10,6 +10,10 @@ constexpr f32 GM_MAP_ZOOM_MIN = 1, GM_MAP_ZOOM_MAX = 3.5f;  // interface units p
 
 class CGmMapCamera {
 public:
+    enum Motion : bool {
+        SMOOTH,
+        IMMEDIATE
+    };
     CGmMapCamera(FrameId frame, bool isEmbedded);
 
     FrameId Frame() const { return m_frame; }
@@ -17,12 +21,12 @@ public:
     const ConstRect & MissionRect() const { return m_missionRect; }  // area of the player's map
     const ConstRect & Bounds() const { return m_bounds; }            // the view stays inside
 
-    void Advance(f32 seconds);
+    void AnimateCentre(f32 seconds);
     void SetSize(const Coord2f & size);
     const Coord2f & Size() const { return m_size; }
     f32 Zoom() const;
     void SetZoom(f32 zoom);
-    void SetCentre(const Coord2f & point, bool isImmediate);
+    void SetCentre(const Coord2f & point, Motion motion);
     const Coord2f & Centre() const { return m_centre.value; }
     Rect2f View() const;  // the part of the map that fits into the frame
 

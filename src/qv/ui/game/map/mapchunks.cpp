@@ -17,16 +17,18 @@ constexpr f32 FADE_SECONDS = 0.25f;
 GmMapChunks::GmMapChunks(u32 world)
     : m_world(ConstWorldGet(world)), m_worldIndex(world),
       m_chunks(usize{m_world.chunks.x} * m_world.chunks.y),
-      m_coverRamp(GrTextureCreateFromFile(FilePath(MAP_ART_COVER.file), GR_TEXTURE_NO_DETAIL_REDUCTION)) {}
+      m_opacityRamp(GrTextureCreateFromFile(FilePath(MAP_ART_COVER.file), GR_TEXTURE_NO_DETAIL_REDUCTION)) {}
 
 GmMapChunks::ChunkRange GmMapChunks::ToChunkRange(const Rect2f & rect, f32 margin) const {
     constexpr f32 CHUNK_SIZE = MAP_CHUNK_PIXELS;
-    const auto toFirst = [=](f32 edge) { return std::max(MathFloorToInt((edge - margin) / CHUNK_SIZE), 0); };
-    const auto toEnd = [=](f32 edge, u32 count) {
+    const auto toFirstChunk = [=](f32 edge) {
+        return std::max(MathFloorToInt((edge - margin) / CHUNK_SIZE), 0);
+    };
+    const auto toEndChunk = [=](f32 edge, u32 count) {
         return std::min(MathCeilToInt((edge + margin) / CHUNK_SIZE), static_cast<i32>(count));
     };
-    return {toFirst(rect.x0), toFirst(rect.y0), toEnd(rect.x1, m_world.chunks.x),
-            toEnd(rect.y1, m_world.chunks.y)};
+    return {toFirstChunk(rect.x0), toFirstChunk(rect.y0), toEndChunk(rect.x1, m_world.chunks.x),
+            toEndChunk(rect.y1, m_world.chunks.y)};
 }
 
 // --- Loading ----------------------------------------------------------------------------------------
@@ -41,36 +43,37 @@ void GmMapChunks::RequestVisibleChunks() {
     ForEachChunk(m_window, [this](u32 index) {
         Chunk & chunk = m_chunks[index];
         chunk.lastVisibleTime = m_clockSeconds;
-        if (chunk.isRequested || !m_canDraw || m_clockSeconds < chunk.nextAttemptTime) return;
-        chunk.fadeSeconds = m_isFirstLoad ? 0 : FADE_SECONDS;
-        const u32 file =
+        if (chunk.isRequested || !m_isMaterialSupported || m_clockSeconds < chunk.nextAttemptTime) return;
+        chunk.fadeSeconds = m_isInitialLoad ? 0 : FADE_SECONDS;
+        const u32 fileId =
             ConstWorldMapGetChunkFile(m_worldIndex, {index % m_world.chunks.x, index / m_world.chunks.x});
-        if (file) chunk.file = FileOpenId(file, FILE_OPEN_READ);
+        if (fileId) chunk.file = FileOpenId(fileId, FILE_OPEN_READ);
         chunk.isRequested = chunk.file;
         if (!chunk.isRequested) {  // it may still be downloading
             chunk.nextAttemptTime = m_clockSeconds + RETRY_SECONDS;
             return;
         }
-        if (m_isFirstLoad)
+        if (m_isInitialLoad)
             BuildChunk(index, true);
         else
             m_loadingChunks.push_back(index);
     });
-    if (m_window.x1 > m_window.x0 && m_window.y1 > m_window.y0) m_isFirstLoad = false;
+    if (m_window.x1 > m_window.x0 && m_window.y1 > m_window.y0) m_isInitialLoad = false;
 }
 
 void GmMapChunks::Update(f32 seconds) {
-    constexpr f64 KEEP_SECONDS = 10;
+    constexpr f64 UNLOAD_DELAY_SECONDS = 10;
     m_clockSeconds += seconds;
     for (Chunk & chunk : m_chunks)
         if (chunk.model) chunk.fadeSeconds = std::max(chunk.fadeSeconds - seconds, 0.0f);
     // Builds at most one per frame.
-    const auto ready =
+    const auto builtChunk =
         std::ranges::find_if(m_loadingChunks, [this](u32 index) { return BuildChunk(index, false); });
-    if (ready != m_loadingChunks.end()) m_loadingChunks.erase(ready);
+    if (builtChunk != m_loadingChunks.end()) m_loadingChunks.erase(builtChunk);
     RequestVisibleChunks();
     for (u32 index = 0; index < m_chunks.size(); ++index) {
-        if (!m_chunks[index].isRequested || m_clockSeconds - m_chunks[index].lastVisibleTime < KEEP_SECONDS)
+        if (!m_chunks[index].isRequested ||
+            m_clockSeconds - m_chunks[index].lastVisibleTime < UNLOAD_DELAY_SECONDS)
             continue;
         m_chunks[index] = {};
         std::erase(m_loadingChunks, index);
@@ -112,7 +115,7 @@ static HGrGeoset BuildChunkGeoset(Coord2u chunk, const GmMapExplored & explored)
 }
 
 // Draws the image with the opacity of the ramp, times the opacity of the model.
-static HGrMaterial CreateMaterial(HGrTexture ramp, HGrTexture image) {
+static HGrMaterial CreateChunkMaterial(HGrTexture ramp, HGrTexture image) {
     constexpr u32 TEXTURE = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
     constexpr u32 CLAMP = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
     const GrMaterialStage stages[] = {
@@ -121,7 +124,7 @@ static HGrMaterial CreateMaterial(HGrTexture ramp, HGrTexture image) {
     return GrMaterialCreateStages(stages, GR_TEXOP_BLEND_ALPHA, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
 }
 
-static MapTexture LoadTexture(HFile file) {
+static MapTexture DecodeChunkTexture(HFile file) {
     u32 bytes = 0, levels = 0;
     GrFormat format;
     ImgBits bits = nullptr;
@@ -138,13 +141,13 @@ bool GmMapChunks::BuildChunk(u32 index, bool mustWait) {
     Chunk & chunk = m_chunks[index];
     if (!mustWait && !FileIsLoaded(chunk.file)) return false;
     const HandleOwner<HFile> file = std::move(chunk.file);
-    if (!m_canDraw) return true;
-    const MapTexture image = LoadTexture(file);
+    if (!m_isMaterialSupported) return true;
+    const MapTexture image = DecodeChunkTexture(file);
     if (!image)
         return true;  // an invalid file leaves the chunk empty, and is not read again while it is visible
-    const MapMaterial material = CreateMaterial(m_coverRamp, image);
-    m_canDraw = material && GrDeviceValidateMaterial(nullptr, material);
-    if (!m_canDraw) return true;
+    const MapMaterial material = CreateChunkMaterial(m_opacityRamp, image);
+    m_isMaterialSupported = material && GrDeviceValidateMaterial(nullptr, material);
+    if (!m_isMaterialSupported) return true;
     const HandleOwner<HGrGeoset> geoset = BuildChunkGeoset(
         {index % m_world.chunks.x, index / m_world.chunks.x}, GmMapExplored(MapGetWorldBlocks(m_world)));
     chunk.model = MapCreateModel(geoset, material);
@@ -162,11 +165,12 @@ void GmMapChunks::UpdateExplored(const Rect2f & rect) {
     });
 }
 
-void GmMapChunks::Collect(f32 opacity, TArray<HGrModel> * models) const {
+void GmMapChunks::CollectModels(f32 opacity, TArray<HGrModel> * models) const {
     ForEachChunk(m_window, [&](u32 index) {
         const Chunk & chunk = m_chunks[index];
         if (!chunk.model) return;
-        GrModelSetColor(chunk.model, MapWhite(MapAlpha(opacity * (1 - chunk.fadeSeconds / FADE_SECONDS))));
+        GrModelSetColor(chunk.model, MapWhiteWithAlpha(
+                                         MapOpacityToByte(opacity * (1 - chunk.fadeSeconds / FADE_SECONDS))));
         models->Add(chunk.model);
     });
 }

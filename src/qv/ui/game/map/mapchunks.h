@@ -18,7 +18,7 @@ public:
     void Update(f32 seconds);
     void UpdateExplored(const Rect2f & rect);
     // Appends the loaded models in the window, and sets their opacity.
-    void Collect(f32 opacity, TArray<HGrModel> * models) const;
+    void CollectModels(f32 opacity, TArray<HGrModel> * models) const;
 
 private:
     struct Chunk {
@@ -47,8 +47,8 @@ private:
     std::vector<Chunk> m_chunks;  // in rows
     std::deque<u32> m_loadingChunks;
     ChunkRange m_window;
-    MapTexture m_coverRamp;  // opacity by how much of the surroundings is explored
+    MapTexture m_opacityRamp;  // opacity by how much of the surroundings is explored
     f64 m_clockSeconds = 0;
-    bool m_isFirstLoad = true;
-    bool m_canDraw = true;  // false: the device does not support the material
+    bool m_isInitialLoad = true;
+    bool m_isMaterialSupported = true;  // false: the device does not support the material
 };

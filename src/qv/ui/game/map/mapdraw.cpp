@@ -23,11 +23,11 @@ void MapScene::Draw(u32 count, const HGrModel * models) const {
 
 HGrModel MapCreateModel(HGrGeoset geoset, HGrMaterial material) {
     const HGrModel model = GrModelCreate(geoset, material);
-    MapPlaceModel(model, {0, 0}, 1);
+    MapSetModelTransform(model, {0, 0}, 1);
     return model;
 }
 
-void MapPlaceModel(HGrModel model, const Coord2f & point, f32 size, f32 angle) {
+void MapSetModelTransform(HGrModel model, const Coord2f & point, f32 size, f32 angle) {
     const GrTransformScope<GR_TRANSFORM_MODEL> scope;
     GrTransformTranslate(GR_TRANSFORM_MODEL, {point.x, -point.y, 0});
     if (angle != 0) GrTransformRotate(GR_TRANSFORM_MODEL, angle, {0, 0, -1});
@@ -47,7 +47,7 @@ void MapQuads::Add(const Rect2f & rect, const Rect2f & textureRect) {
     m_vertices.Add({{rect.x1, rect.y0, 0}, {textureRect.x1, textureRect.y1}});
     for (const u16 corner : CORNERS) m_indices.Add(static_cast<u16>(firstVertex + corner));
 }
-HGrGeoset MapQuads::Create() const {
+HGrGeoset MapQuads::CreateGeoset() const {
     if (m_indices.IsEmpty()) return nullptr;
     return GrGeosetCreate(
         {m_vertices.Count(), MAP_FVF, m_vertices.Data(), m_indices.Count(), m_indices.Data()}, 0);
@@ -65,11 +65,11 @@ HGrModel GmMapBuildTileGrid(const MapTileGrid & grid, const HGrMaterial * materi
             MapQuads quad;
             quad.Add({x, y - tileSize, x + tileSize, y},
                      {halfTexel, halfTexel, 1 - halfTexel, 1 - halfTexel});
-            geosets.Add(quad.Create());
+            geosets.Add(quad.CreateGeoset());
         }
     if (geosets.IsEmpty()) return nullptr;
     const HGrModel model = GrModelCreate(geosets.Count(), geosets.Data(), materials);
-    MapPlaceModel(model, {0, 0}, 1);
+    MapSetModelTransform(model, {0, 0}, 1);
     for (const HGrGeoset geoset : geosets) HandleClose(geoset);
     return model;
 }
@@ -80,7 +80,7 @@ HGrModel GmMapBuildQuad(Coord2u chunks, HGrMaterial material) {
               height = static_cast<f32>(chunks.y) * CHUNK_SIZE;
     MapQuads quad;
     quad.Add({0, -height, width, 0}, {0, 0, 1, height / width});
-    const HandleOwner<HGrGeoset> geoset = quad.Create();
+    const HandleOwner<HGrGeoset> geoset = quad.CreateGeoset();
     return MapCreateModel(geoset, material);
 }
 
@@ -88,12 +88,12 @@ HGrModel GmMapBuildQuad(Coord2u chunks, HGrMaterial material) {
 
 constexpr u32 RAMP_TEXELS = 32;  // from hidden to visible
 
-static HGrMaterial CreateFade() {
+static HGrMaterial CreateFadeMaterial() {
     constexpr u32 SORT_LAST = 15;  // drawn on top
     const ImgBits bits = GrImageAlloc(GR_FORMAT_ARGB8888, {RAMP_TEXELS, RAMP_TEXELS}, 1, nullptr);
-    for (u32 i = 0; i < RAMP_TEXELS * RAMP_TEXELS; ++i)
-        MemStore(bits[0] + usize{i} * 4,
-                 0xFF000000 | (255 - 255 * (i / RAMP_TEXELS) / (RAMP_TEXELS - 1)) * 0x010101);
+    for (u32 texel = 0; texel < RAMP_TEXELS * RAMP_TEXELS; ++texel)
+        MemStore(bits[0] + usize{texel} * 4,
+                 0xFF000000 | (255 - 255 * (texel / RAMP_TEXELS) / (RAMP_TEXELS - 1)) * 0x010101);
     const MapTexture texture =
         GrTextureCreate(bits, GR_FORMAT_ARGB8888, {RAMP_TEXELS, RAMP_TEXELS}, 1,
                         GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
@@ -101,16 +101,17 @@ static HGrMaterial CreateFade() {
 }
 
 // Four fading bands inside the rectangle, and the hidden area outside.
-static HGrGeoset CreateFadeGeoset(const Rect2f & r, f32 w, const Rect2f & cover) {
+static HGrGeoset CreateFadeGeoset(const Rect2f & rect, f32 width, const Rect2f & cover) {
     constexpr Coord2f HIDDEN = {0.5f, 0.5f / RAMP_TEXELS}, CLEAR = {0.5f, 1 - 0.5f / RAMP_TEXELS};
-    const MapVertex vertices[] = {{{r.x0, r.y1, 0}, HIDDEN},         {{r.x0 + w, r.y1, 0}, CLEAR},
-                                  {{r.x0, r.y0, 0}, HIDDEN},         {{r.x0 + w, r.y0, 0}, CLEAR},
-                                  {{r.x1 - w, r.y1, 0}, CLEAR},      {{r.x1, r.y1, 0}, HIDDEN},
-                                  {{r.x1 - w, r.y0, 0}, CLEAR},      {{r.x1, r.y0, 0}, HIDDEN},
-                                  {{r.x0, r.y1 - w, 0}, CLEAR},      {{r.x1, r.y1 - w, 0}, CLEAR},
-                                  {{r.x0, r.y0 + w, 0}, CLEAR},      {{r.x1, r.y0 + w, 0}, CLEAR},
-                                  {{cover.x0, cover.y1, 0}, HIDDEN}, {{cover.x1, cover.y1, 0}, HIDDEN},
-                                  {{cover.x0, cover.y0, 0}, HIDDEN}, {{cover.x1, cover.y0, 0}, HIDDEN}};
+    const MapVertex vertices[] = {
+        {{rect.x0, rect.y1, 0}, HIDDEN},        {{rect.x0 + width, rect.y1, 0}, CLEAR},
+        {{rect.x0, rect.y0, 0}, HIDDEN},        {{rect.x0 + width, rect.y0, 0}, CLEAR},
+        {{rect.x1 - width, rect.y1, 0}, CLEAR}, {{rect.x1, rect.y1, 0}, HIDDEN},
+        {{rect.x1 - width, rect.y0, 0}, CLEAR}, {{rect.x1, rect.y0, 0}, HIDDEN},
+        {{rect.x0, rect.y1 - width, 0}, CLEAR}, {{rect.x1, rect.y1 - width, 0}, CLEAR},
+        {{rect.x0, rect.y0 + width, 0}, CLEAR}, {{rect.x1, rect.y0 + width, 0}, CLEAR},
+        {{cover.x0, cover.y1, 0}, HIDDEN},      {{cover.x1, cover.y1, 0}, HIDDEN},
+        {{cover.x0, cover.y0, 0}, HIDDEN},      {{cover.x1, cover.y0, 0}, HIDDEN}};
     static constexpr u16 INDICES[] = {0, 1, 3,  0,  3,  2,  4, 5,  7,  4, 7,  6,  0,  5,  9,  0,
                                       9, 8, 10, 11, 7,  10, 7, 2,  12, 0, 2,  12, 2,  14, 13, 15,
                                       5, 5, 15, 7,  12, 13, 5, 12, 5,  0, 14, 2,  15, 2,  7,  15};
@@ -120,6 +121,6 @@ static HGrGeoset CreateFadeGeoset(const Rect2f & r, f32 w, const Rect2f & cover)
 void MapEdgeFade::Build(const Rect2f & rect, f32 width, const Rect2f & cover) {
     const HandleOwner<HGrGeoset> geoset = CreateFadeGeoset(rect, width, cover);
     if (m_model) return GrModelSetSubmodelGeoset(m_model, 0, geoset);
-    const MapMaterial material = CreateFade();
+    const MapMaterial material = CreateFadeMaterial();
     m_model = MapCreateModel(geoset, material);
 }

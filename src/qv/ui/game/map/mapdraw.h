@@ -14,12 +14,12 @@ using MapTexture = HandleOwner<HGrTexture>;
 
 inline Rect2f MapPlaneRect(const Rect2f & rect) { return {rect.x0, -rect.y1, rect.x1, -rect.y0}; }
 // Converts an opacity of 0 to 1 into 0 to 255.
-inline u32 MapAlpha(f32 opacity) {
+inline u32 MapOpacityToByte(f32 opacity) {
     return static_cast<u32>(MathFloorToInt(255 * MathMin(MathMax(opacity, 0.0f), 1.0f)));
 }
-constexpr u32 MapWhite(u32 alpha) { return alpha << 24 | 0xFFFFFF; }
+constexpr u32 MapWhiteWithAlpha(u32 alpha) { return alpha << 24 | 0xFFFFFF; }
 // For GR_TEXOP_MODULATE_INV, where the colour controls how much a layer darkens.
-constexpr u32 MapGrey(u32 strength) { return strength * 0x01010101; }
+constexpr u32 MapGreyColor(u32 strength) { return strength * 0x01010101; }
 
 // While it exists, the drawing frame shows this part of the map.
 class MapScene {
@@ -35,7 +35,7 @@ private:
 };
 HGrModel MapCreateModel(HGrGeoset geoset, HGrMaterial material);
 // Places a model of size 1 on the map. angle: counterclockwise.
-void MapPlaceModel(HGrModel model, const Coord2f & point, f32 size, f32 angle = 0);
+void MapSetModelTransform(HGrModel model, const Coord2f & point, f32 size, f32 angle = 0);
 
 constexpr u32 MAP_TEXFLAGS = FRAME_TEXFLAGS_TINTED | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
 
@@ -51,7 +51,7 @@ constexpr GrFvf MAP_FVF = GR_FVF_POSITION | GR_FVF_TEXCOORDS(1);
 class MapQuads {
 public:
     void Add(const Rect2f & rect, const Rect2f & textureRect);  // textureRect: y0 is the top
-    HGrGeoset Create() const;                                   // null if it is empty
+    HGrGeoset CreateGeoset() const;                             // null if it is empty
 
 private:
     TArray<MapVertex> m_vertices;

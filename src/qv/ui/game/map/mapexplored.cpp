@@ -17,9 +17,12 @@ u32 GmMapExplored::GetNeighbours(i32 x, i32 y) const {
 }
 
 GmMapCorners GmMapExplored::GetCorners(i32 x, i32 y) const {
-    const u32 mask = GetNeighbours(x, y);
-    const auto getFraction = [=](u32 blocks) {
-        return static_cast<f32>(__builtin_popcount(mask & blocks)) / 4;
+    const u32 exploredBlocks = GetNeighbours(x, y);
+    // The four blocks around each corner, as returned by GetNeighbours.
+    constexpr u32 TOP_LEFT = 0x1B, TOP_RIGHT = 0x36, BOTTOM_LEFT = 0xD8, BOTTOM_RIGHT = 0x1B0;
+    const auto getExploredFraction = [=](u32 cornerBlocks) {
+        return static_cast<f32>(__builtin_popcount(exploredBlocks & cornerBlocks)) / 4;
     };
-    return {getFraction(0x1B), getFraction(0x36), getFraction(0xD8), getFraction(0x1B0)};
+    return {getExploredFraction(TOP_LEFT), getExploredFraction(TOP_RIGHT), getExploredFraction(BOTTOM_LEFT),
+            getExploredFraction(BOTTOM_RIGHT)};
 }

@@ -13,16 +13,17 @@
 // --- Influence --------------------------------------------------------------------------------------
 
 // By distance in map pixels: hyperbolic up to LINEAR_FROM, then linear down to 0 at MAX_DISTANCE.
-constexpr f32 STEEPNESS = 0.05f, LINEAR_FROM = 500, MAX_DISTANCE = 1000;
-constexpr f32 LINEAR_START = 1 / (STEEPNESS * LINEAR_FROM + 1),
-              SLOPE = LINEAR_START / (MAX_DISTANCE - LINEAR_FROM);
+constexpr f32 STEEPNESS = 0.05f, LINEAR_START_DISTANCE = 500, MAX_DISTANCE = 1000;
+constexpr f32 LINEAR_START_INFLUENCE = 1 / (STEEPNESS * LINEAR_START_DISTANCE + 1),
+              LINEAR_SLOPE = LINEAR_START_INFLUENCE / (MAX_DISTANCE - LINEAR_START_DISTANCE);
 
 static f32 GetInfluence(f32 distanceSq) {
     const f32 distance = std::sqrt(distanceSq);
-    const f32 hyperbolic = 1 / (STEEPNESS * distance + 1), linear = SLOPE * (MAX_DISTANCE - distance);
-    return distance < LINEAR_FROM ? hyperbolic : linear > 0 ? linear : 0;
+    const f32 hyperbolicValue = 1 / (STEEPNESS * distance + 1),
+              linearValue = LINEAR_SLOPE * (MAX_DISTANCE - distance);
+    return distance < LINEAR_START_DISTANCE ? hyperbolicValue : linearValue > 0 ? linearValue : 0;
 }
-static f32 ToUnitRange(f32 sum) { return 1 - 1 / (sum + 1); }  // maps 0 to infinity to 0 to 1
+static f32 ToUnitRange(f32 value) { return 1 - 1 / (value + 1); }  // maps 0 to infinity to 0 to 1
 
 namespace {
 struct InfluencePoint {  // as in FrontierKnot
@@ -39,12 +40,13 @@ static InfluencePoint ComputeInfluence(const std::vector<FrontierTown> & towns, 
         const f32 influence = GetInfluence(distance * distance);
         result.influence[town.faction] += influence;
         if (distance <= 0) continue;  // the gradient at the town itself is undefined
-        const f32 slope = (distance < LINEAR_FROM ? STEEPNESS * influence * influence : SLOPE) / distance;
+        const f32 slope =
+            (distance < LINEAR_START_DISTANCE ? STEEPNESS * influence * influence : LINEAR_SLOPE) / distance;
         gradient[town.faction].x -= x * slope, gradient[town.faction].y -= y * slope;
     }
     const auto getWeight = [&](u32 faction) {  // converts a gradient of the sum into one of ToUnitRange(sum)
-        const f32 sum = result.influence[faction];
-        return sum > 0 ? ToUnitRange(sum) / sum : 0;
+        const f32 value = result.influence[faction];
+        return value > 0 ? ToUnitRange(value) / value : 0;
     };
     const Coord2f direction = {gradient[0].x * getWeight(0) - gradient[1].x * getWeight(1),
                                gradient[0].y * getWeight(0) - gradient[1].y * getWeight(1)};
@@ -82,8 +84,8 @@ private:
     void ComputeSamples();
     void FindCrossings();
     void ConnectCrossings();
-    void Link(u32 a, u32 b);
-    u32 AddCrossing(u32 from, u32 to);
+    void LinkCrossings(u32 a, u32 b);
+    u32 AddCrossingIfAny(u32 from, u32 to);
     Coord2f GetSamplePoint(u32 sample) const {
         return {m_corner.x + GRID_STEP * static_cast<f32>(sample % m_columns),
                 m_corner.y + GRID_STEP * static_cast<f32>(sample / m_columns)};
@@ -139,10 +141,10 @@ void Tracer::ComputeSamples() {
         m_samples[i] = ToUnitRange(sums[0][i]) - ToUnitRange(sums[1][i]);
 }
 
-u32 Tracer::AddCrossing(u32 from, u32 to) {
-    const f32 a = m_samples[from], b = m_samples[to];
-    if (!(a * b < 0)) return NONE;
-    const f32 fraction = a / (a - b);
+u32 Tracer::AddCrossingIfAny(u32 from, u32 to) {
+    const f32 fromValue = m_samples[from], toValue = m_samples[to];
+    if (!(fromValue * toValue < 0)) return NONE;
+    const f32 fraction = fromValue / (fromValue - toValue);
     const Coord2f start = GetSamplePoint(from), end = GetSamplePoint(to);
     m_crossings.push_back({{start.x + (end.x - start.x) * fraction, start.y + (end.y - start.y) * fraction}});
     return static_cast<u32>(m_crossings.size()) - 1;
@@ -153,12 +155,12 @@ void Tracer::FindCrossings() {
     for (u32 row = 0; row < m_rows; ++row)
         for (u32 column = 0; column < m_columns; ++column) {
             const u32 sample = row * m_columns + column;
-            if (column + 1 < m_columns) m_rightCrossings[sample] = AddCrossing(sample, sample + 1);
-            if (row + 1 < m_rows) m_downCrossings[sample] = AddCrossing(sample, sample + m_columns);
+            if (column + 1 < m_columns) m_rightCrossings[sample] = AddCrossingIfAny(sample, sample + 1);
+            if (row + 1 < m_rows) m_downCrossings[sample] = AddCrossingIfAny(sample, sample + m_columns);
         }
 }
 
-void Tracer::Link(u32 a, u32 b) {
+void Tracer::LinkCrossings(u32 a, u32 b) {
     for (const auto & [crossing, other] : {std::pair(a, b), std::pair(b, a)}) {
         u32(&links)[2] = m_crossings[crossing].links;
         links[links[0] != NONE] = other;
@@ -176,7 +178,7 @@ void Tracer::ConnectCrossings() {
             u32 crossings[4], count = 0;
             for (const u32 edge : edges)
                 if (edge != NONE) crossings[count++] = edge;
-            for (u32 i = 0; i + 1 < count; i += 2) Link(crossings[i], crossings[i + 1]);
+            for (u32 i = 0; i + 1 < count; i += 2) LinkCrossings(crossings[i], crossings[i + 1]);
         }
 }
 
@@ -187,8 +189,8 @@ std::vector<FrontierLine> Tracer::CollectLines() {
         for (u32 current = first; current != NONE;) {
             Crossing & crossing = m_crossings[current];
             crossing.isVisited = true;
-            const InfluencePoint here = ComputeInfluence(m_towns, crossing.point);
-            line.knots.push_back({crossing.point, here.inward, {here.influence[0], here.influence[1]}});
+            const InfluencePoint sample = ComputeInfluence(m_towns, crossing.point);
+            line.knots.push_back({crossing.point, sample.inward, {sample.influence[0], sample.influence[1]}});
             current = NONE;
             for (const u32 next : crossing.links)
                 if (next != NONE && !m_crossings[next].isVisited) current = next;
@@ -219,8 +221,8 @@ struct Vertex {
 class Band {  // the geometry of one faction's band
 public:
     explicit Band(u32 faction) : m_faction(faction) {}
-    void Add(const FrontierLine & line);
-    HGrGeoset Create() const {
+    void AddLine(const FrontierLine & line);
+    HGrGeoset CreateGeoset() const {
         constexpr GrFvf FORMAT = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1);
         return m_indices.IsEmpty() ? nullptr
                                    : GrGeosetCreate({m_vertices.Count(), FORMAT, m_vertices.Data(),
@@ -236,7 +238,8 @@ private:
     }
     u32 GetAlpha(const FrontierKnot & knot) const {
         constexpr f32 MIN_INFLUENCE = 0.17f, OPAQUE_INFLUENCE = 0.18f;  // of the other faction
-        return MapAlpha((knot.influence[!m_faction] - MIN_INFLUENCE) / (OPAQUE_INFLUENCE - MIN_INFLUENCE));
+        return MapOpacityToByte((knot.influence[!m_faction] - MIN_INFLUENCE) /
+                                (OPAQUE_INFLUENCE - MIN_INFLUENCE));
     }
     void AddVertexPair(const FrontierKnot & knot, f32 textureU);
 
@@ -249,37 +252,37 @@ private:
 
 void Band::AddVertexPair(const FrontierKnot & knot, f32 textureU) {
     const Coord2f outer = GetOuterPoint(knot);
-    const u32 color = MapWhite(GetAlpha(knot));
+    const u32 color = MapWhiteWithAlpha(GetAlpha(knot));
     m_vertices.Add({{outer.x, -outer.y, 0}, color, {textureU, 1}});
     m_vertices.Add({{knot.point.x, -knot.point.y, 0}, color, {textureU, 0}});
 }
 
-void Band::Add(const FrontierLine & line) {
+void Band::AddLine(const FrontierLine & line) {
     constexpr f32 TEXTURE_REPEAT = 0.5f, MAX_TEXTURE_U = 1000;
     constexpr u32 MAX_VERTICES = 0xFFFF - 4;
     const usize knots = line.knots.size(), segments = knots - (line.isClosed ? 0 : 1);
     f32 textureU = 0;
-    bool startsPiece = true;  // the next segment is not connected to the previous one
+    bool startsNewStrip = true;  // the next segment is not connected to the previous one
     for (usize i = 0; i < segments && m_vertices.Count() < MAX_VERTICES; ++i) {
-        const FrontierKnot & from = line.knots[i];
-        const FrontierKnot & to = line.knots[(i + 1) % knots];
-        if (textureU > MAX_TEXTURE_U) textureU -= MAX_TEXTURE_U, startsPiece = true;
-        const Coord2f outerFrom = GetOuterPoint(from), outerTo = GetOuterPoint(to);
-        const Coord2f middleFrom = GetOuterPoint(from, 0.5f), middleTo = GetOuterPoint(to, 0.5f);
-        const f32 width = std::hypot(outerFrom.x + outerTo.x - from.point.x - to.point.x,
-                                     outerFrom.y + outerTo.y - from.point.y - to.point.y) /
+        const FrontierKnot & fromKnot = line.knots[i];
+        const FrontierKnot & toKnot = line.knots[(i + 1) % knots];
+        if (textureU > MAX_TEXTURE_U) textureU -= MAX_TEXTURE_U, startsNewStrip = true;
+        const Coord2f outerFrom = GetOuterPoint(fromKnot), outerTo = GetOuterPoint(toKnot);
+        const Coord2f middleFrom = GetOuterPoint(fromKnot, 0.5f), middleTo = GetOuterPoint(toKnot, 0.5f);
+        const f32 width = std::hypot(outerFrom.x + outerTo.x - fromKnot.point.x - toKnot.point.x,
+                                     outerFrom.y + outerTo.y - fromKnot.point.y - toKnot.point.y) /
                           2;
         if (width <= 0) continue;
         const f32 length = std::hypot(middleTo.x - middleFrom.x, middleTo.y - middleFrom.y);
         const f32 nextU = textureU + length / width * TEXTURE_REPEAT;
-        if (GetAlpha(from) || GetAlpha(to)) {
-            if (std::exchange(startsPiece, false)) AddVertexPair(from, textureU);
-            AddVertexPair(to, nextU);
+        if (GetAlpha(fromKnot) || GetAlpha(toKnot)) {
+            if (std::exchange(startsNewStrip, false)) AddVertexPair(fromKnot, textureU);
+            AddVertexPair(toKnot, nextU);
             const u32 firstVertex = m_vertices.Count() - 4;
             for (const u32 corner : {0u, 1u, 2u, 2u, 1u, 3u})
                 m_indices.Add(static_cast<u16>(firstVertex + corner));
         } else {
-            startsPiece = true;
+            startsNewStrip = true;
         }
         textureU = nextU;
     }
@@ -287,17 +290,18 @@ void Band::Add(const FrontierLine & line) {
 
 // --- Towns and their factions -----------------------------------------------------------------------
 
-static HGrMaterial CreateMaterial(u32 faction) {
-    constexpr u32 PLAIN = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_ALPHA | GR_TEXFLAG_CLAMP_V;
-    constexpr u32 ARGS = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA | GR_STAGE_VERTEX_ALPHA_2;
+static HGrMaterial CreateBandMaterial(u32 faction) {
+    constexpr u32 FALLBACK_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_ALPHA | GR_TEXFLAG_CLAMP_V;
+    constexpr u32 STAGE_ARGS = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA | GR_STAGE_VERTEX_ALPHA_2;
 
     const MapTexture texture = GrTextureCreateFromFile(FilePath(MAP_ART_FRONTIER[faction].file), 0);
-    const GrMaterialStage stages[] = {{ARGS, texture, GR_TEXOP_LOAD, GR_TEXOP_MODULATE, GR_TEXFLAG_CLAMP_V},
-                                      {GR_STAGE_CONSTANT_ALPHA, nullptr, GR_TEXOP_KEEP, GR_TEXOP_MODULATE}};
+    const GrMaterialStage stages[] = {
+        {STAGE_ARGS, texture, GR_TEXOP_LOAD, GR_TEXOP_MODULATE, GR_TEXFLAG_CLAMP_V},
+        {GR_STAGE_CONSTANT_ALPHA, nullptr, GR_TEXOP_KEEP, GR_TEXOP_MODULATE}};
     MapMaterial material =
         GrMaterialCreateStages(stages, GR_TEXOP_BLEND_ALPHA, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
     if (material && GrDeviceValidateMaterial(nullptr, material)) return material.Take();
-    return FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, PLAIN);
+    return FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FALLBACK_FLAGS);
 }
 
 GmMapFrontier::GmMapFrontier(u32 world) : m_world(world) { Rebuild(); }
@@ -318,16 +322,16 @@ void GmMapFrontier::Rebuild() {
     const std::vector<FrontierLine> lines = TraceFrontier(m_towns);
     for (u32 faction = 0; faction < GM_MAP_FACTIONS; ++faction) {
         Band band(faction);
-        for (const FrontierLine & line : lines) band.Add(line);
-        const HandleOwner<HGrGeoset> geoset = band.Create();
+        for (const FrontierLine & line : lines) band.AddLine(line);
+        const HandleOwner<HGrGeoset> geoset = band.CreateGeoset();
         m_bands[faction] = nullptr;
         if (!geoset) continue;
-        if (!m_materials[faction]) m_materials[faction] = CreateMaterial(faction);
+        if (!m_materials[faction]) m_materials[faction] = CreateBandMaterial(faction);
         m_bands[faction] = MapCreateModel(geoset, m_materials[faction]);
     }
 }
 
-void GmMapFrontier::Collect(TArray<HGrModel> * models) const {
+void GmMapFrontier::CollectModels(TArray<HGrModel> * models) const {
     for (const MapModel & band : m_bands)
         if (band) models->Add(band);
 }

@@ -26,7 +26,7 @@ class GmMapFrontier {
 public:
     explicit GmMapFrontier(u32 world);
     void Rebuild();  // must be called when a town changes its faction
-    void Collect(TArray<HGrModel> * models) const;
+    void CollectModels(TArray<HGrModel> * models) const;
 
 private:
     u32 m_world;

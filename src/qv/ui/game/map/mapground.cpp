@@ -10,7 +10,7 @@
 #include <algorithm>
 #include <bit>
 
-constexpr u32 BLOCK = 4;         // texels per side
+constexpr u32 BLOCK_TEXELS = 4;  // texels per side
 constexpr u32 TEXEL_PIXELS = 8;  // map pixels per texel
 constexpr u32 BLOCK_BYTES = 16;  // DXT3: 8 bytes of alpha, 8 bytes of colour
 constexpr u32 TILE_FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
@@ -29,8 +29,8 @@ static Rect2f GetPlaneRect(const ConstWorld & world) {
             static_cast<f32>(world.chunks.x * MAP_CHUNK_PIXELS), 0};
 }
 
-static HGrModel BuildGrid(const MapTileGrid & grid, const std::vector<MapMaterial> & owners) {
-    const std::vector<HGrMaterial> materials(owners.begin(), owners.end());
+static HGrModel BuildTileModel(const MapTileGrid & grid, const std::vector<MapMaterial> & materialOwners) {
+    const std::vector<HGrMaterial> materials(materialOwners.begin(), materialOwners.end());
     return GmMapBuildTileGrid(grid, materials.data());
 }
 
@@ -47,7 +47,7 @@ void GmMapGround::BuildParchment() {
             materials.push_back(FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS));
         }
     m_parchment =
-        BuildGrid({GetPlaneRect(m_world), m_world.parchments, m_world.parchmentSize, true}, materials);
+        BuildTileModel({GetPlaneRect(m_world), m_world.parchments, m_world.parchmentSize, true}, materials);
 }
 
 void GmMapGround::BuildSatellite() {
@@ -64,58 +64,63 @@ void GmMapGround::BuildSatellite() {
             m_satelliteTiles.push_back(std::move(tile));
         }
     UpdateAlpha({0, 0, m_satelliteTexels.x, m_satelliteTexels.y});
-    m_satellite = BuildGrid({GetPlaneRect(m_world), m_world.satellites, m_tileTexels, false}, materials);
+    m_satellite = BuildTileModel({GetPlaneRect(m_world), m_world.satellites, m_tileTexels, false}, materials);
 }
 
 // --- Explored area ----------------------------------------------------------------------------------
 
 // Interpolates the alpha of a block's texels between its corners: 4 bits per texel.
 static u64 PackAlpha(const GmMapCorners & corners) {
-    const auto mix = [](f32 a, f32 b, u32 step) { return a + (b - a) * static_cast<f32>(step) / BLOCK; };
+    const auto mix = [](f32 a, f32 b, u32 step) {
+        return a + (b - a) * static_cast<f32>(step) / BLOCK_TEXELS;
+    };
     u64 packed = 0;
-    for (u32 y = 0; y < BLOCK; ++y)
-        for (u32 x = 0; x < BLOCK; ++x) {
+    for (u32 y = 0; y < BLOCK_TEXELS; ++y)
+        for (u32 x = 0; x < BLOCK_TEXELS; ++x) {
             const f32 alpha = mix(mix(corners.topLeft, corners.bottomLeft, y),
                                   mix(corners.topRight, corners.bottomRight, y), x);
-            packed |= static_cast<u64>(alpha * 15) << 4 * (y * BLOCK + x);
+            packed |= static_cast<u64>(alpha * 15) << 4 * (y * BLOCK_TEXELS + x);
         }
     return packed;
 }
 
 // Returns the part of the tile to update. Its sides are powers of two, so it may begin before the change, in order to
 // end within the image.
-static GrRectu GetUpdateRect(const GrRectu & changed, const GrRectu & tile, Coord2u size) {
-    const auto span = [](u32 from, u32 to, u32 side, u32 end) {
-        const u32 length = std::clamp(std::bit_ceil(to - from), BLOCK, side);
+static GrRectu GetUpdateRect(const GrRectu & changed, const GrRectu & tile, Coord2u imageSize) {
+    const auto getSpan = [](u32 from, u32 to, u32 tileSide, u32 end) {
+        const u32 length = std::clamp(std::bit_ceil(to - from), BLOCK_TEXELS, tileSide);
         return std::pair(std::min(from, end - length), length);
     };
-    const u32 side = tile.x1 - tile.x0;
-    const auto [x, width] = span(std::max(changed.x0, tile.x0), std::min(changed.x1, tile.x1), side, size.x);
-    const auto [y, height] = span(std::max(changed.y0, tile.y0), std::min(changed.y1, tile.y1), side, size.y);
+    const u32 tileSide = tile.x1 - tile.x0;
+    const auto [x, width] =
+        getSpan(std::max(changed.x0, tile.x0), std::min(changed.x1, tile.x1), tileSide, imageSize.x);
+    const auto [y, height] =
+        getSpan(std::max(changed.y0, tile.y0), std::min(changed.y1, tile.y1), tileSide, imageSize.y);
     return {x, y, x + width, y + height};
 }
 
-void GmMapGround::UpdateAlpha(const GrRectu & texels) {
+void GmMapGround::UpdateAlpha(const GrRectu & changedTexels) {
     constexpr u32 FLAGS = GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_BLIT_SOURCE | TILE_FLAGS;
     const GmMapExplored explored(MapGetWorldBlocks(m_world));
-    const GrRectu changed = {texels.x0 / BLOCK * BLOCK, texels.y0 / BLOCK * BLOCK,
-                             std::min(texels.x1, m_satelliteTexels.x),
-                             std::min(texels.y1, m_satelliteTexels.y)};
+    const GrRectu changedBlocks = {
+        changedTexels.x0 / BLOCK_TEXELS * BLOCK_TEXELS, changedTexels.y0 / BLOCK_TEXELS * BLOCK_TEXELS,
+        std::min(changedTexels.x1, m_satelliteTexels.x), std::min(changedTexels.y1, m_satelliteTexels.y)};
     for (u32 i = 0; i < m_satelliteTiles.size(); ++i) {
         const Coord2u tileCorner = {i % m_world.satellites.x * m_tileTexels,
                                     i / m_world.satellites.x * m_tileTexels};
         const GrRectu tile = {tileCorner.x, tileCorner.y, tileCorner.x + m_tileTexels,
                               tileCorner.y + m_tileTexels};
-        if (std::max(changed.x0, tile.x0) >= std::min(changed.x1, tile.x1) ||
-            std::max(changed.y0, tile.y0) >= std::min(changed.y1, tile.y1))
+        if (std::max(changedBlocks.x0, tile.x0) >= std::min(changedBlocks.x1, tile.x1) ||
+            std::max(changedBlocks.y0, tile.y0) >= std::min(changedBlocks.y1, tile.y1))
             continue;
-        const GrRectu updateRect = GetUpdateRect(changed, tile, m_satelliteTexels);
+        const GrRectu updateRect = GetUpdateRect(changedBlocks, tile, m_satelliteTexels);
         const Coord2u dims = {updateRect.x1 - updateRect.x0, updateRect.y1 - updateRect.y0};
         const ImgBits bits = GrImageAlloc(GR_FORMAT_DXT3, dims, 1, nullptr);
         u8 * target = bits[0];
-        for (u32 y = updateRect.y0; y < updateRect.y1; y += BLOCK)
-            for (u32 x = updateRect.x0; x < updateRect.x1; x += BLOCK, target += BLOCK_BYTES) {
-                const i32 column = static_cast<i32>(x / BLOCK), row = static_cast<i32>(y / BLOCK);
+        for (u32 y = updateRect.y0; y < updateRect.y1; y += BLOCK_TEXELS)
+            for (u32 x = updateRect.x0; x < updateRect.x1; x += BLOCK_TEXELS, target += BLOCK_BYTES) {
+                const i32 column = static_cast<i32>(x / BLOCK_TEXELS),
+                          row = static_cast<i32>(y / BLOCK_TEXELS);
                 MemStore(target, PackAlpha(explored.GetCorners(column, row)));
                 MemStore(target + BLOCK_BYTES / 2, u64{0});
             }

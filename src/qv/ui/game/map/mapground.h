@@ -17,7 +17,7 @@ public:
 private:
     void BuildParchment();
     void BuildSatellite();
-    void UpdateAlpha(const GrRectu & texels);  // in the satellite image as a whole
+    void UpdateAlpha(const GrRectu & changedTexels);  // in the satellite image as a whole
 
     const ConstWorld & m_world;
     u32 m_worldIndex;

@@ -24,26 +24,26 @@ private:
     u32 m_pendingFile = 0;  // the image's file, while it is downloading
     f32 m_secondsSinceFileCheck = 0;
     MapModel m_tiles;
-    MapEdgeFade m_fade;
+    MapEdgeFade m_edgeFade;
     Rect2f m_fadeCover = {0, 0, 0, 0};  // m_fade hides the surroundings up to here
 };
 
-constexpr u32 TILE = 256, BLOCK_TEXELS = 4, BLOCK_BYTES = 8;
+constexpr u32 TILE_TEXELS = 256, BLOCK_TEXELS = 4, BLOCK_BYTES = 8;
 
 }  // namespace
 
 // Parts of the tile outside the image are black.
 static HGrTexture CutTile(ImgBits image, Coord2u dims, Coord2u tile) {
-    constexpr u32 TILE_BLOCKS = TILE / BLOCK_TEXELS;
+    constexpr u32 TILE_BLOCKS = TILE_TEXELS / BLOCK_TEXELS;
     const Coord2u blocks = {(dims.x + BLOCK_TEXELS - 1) / BLOCK_TEXELS,
                             (dims.y + BLOCK_TEXELS - 1) / BLOCK_TEXELS};
-    const ImgBits bits = ImgAlloc(GR_FORMAT_DXT1, {TILE, TILE}, 1, nullptr, MEM_FLAG_ZERO);
+    const ImgBits bits = ImgAlloc(GR_FORMAT_DXT1, {TILE_TEXELS, TILE_TEXELS}, 1, nullptr, MEM_FLAG_ZERO);
     const u32 x = tile.x * TILE_BLOCKS, width = std::min(TILE_BLOCKS, blocks.x - x);
     for (u32 row = 0; row < TILE_BLOCKS && tile.y * TILE_BLOCKS + row < blocks.y; ++row)
         MemCopy(bits[0] + usize{row} * TILE_BLOCKS * BLOCK_BYTES,
                 image[0] + (usize{tile.y * TILE_BLOCKS + row} * blocks.x + x) * BLOCK_BYTES,
                 usize{width} * BLOCK_BYTES);
-    return GrTextureCreate(bits, GR_FORMAT_DXT1, {TILE, TILE}, 1,
+    return GrTextureCreate(bits, GR_FORMAT_DXT1, {TILE_TEXELS, TILE_TEXELS}, 1,
                            GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_NO_MIPS);
 }
 
@@ -55,7 +55,8 @@ static HGrModel BuildTiles(u32 file) {
     if (!file || !GrImageLoad(FilePath(file), &image, nullptr, &format, &dims, &levels)) return nullptr;
     HGrModel model = nullptr;
     if (format == GR_FORMAT_DXT1) {
-        const Coord2u tiles = {(dims.x + TILE - 1) / TILE, (dims.y + TILE - 1) / TILE};
+        const Coord2u tiles = {(dims.x + TILE_TEXELS - 1) / TILE_TEXELS,
+                               (dims.y + TILE_TEXELS - 1) / TILE_TEXELS};
         std::vector<MapMaterial> owners;
         std::vector<HGrMaterial> materials;
         for (u32 y = 0; y < tiles.y; ++y)
@@ -64,8 +65,9 @@ static HGrModel BuildTiles(u32 file) {
                 owners.push_back(FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS));
                 materials.push_back(owners.back());
             }
-        const Rect2f rect = {0, -static_cast<f32>(tiles.y * TILE), static_cast<f32>(tiles.x * TILE), 0};
-        model = GmMapBuildTileGrid({rect, tiles, TILE, false}, materials.data());
+        const Rect2f rect = {0, -static_cast<f32>(tiles.y * TILE_TEXELS),
+                             static_cast<f32>(tiles.x * TILE_TEXELS), 0};
+        model = GmMapBuildTileGrid({rect, tiles, TILE_TEXELS, false}, materials.data());
     }
     GrImageFree(image);
     return model;
@@ -94,14 +96,14 @@ void CGmMapImageLayer::Draw(const Rect2f & visible) {
     if (!m_tiles) return;
     const bool isFadeLargeEnough = visible.x0 >= m_fadeCover.x0 && visible.y0 >= m_fadeCover.y0 &&
                                    visible.x1 <= m_fadeCover.x1 && visible.y1 <= m_fadeCover.y1;
-    if (!isFadeLargeEnough || !m_fade.Model()) {
+    if (!isFadeLargeEnough || !m_edgeFade.Model()) {
         const ConstRect & bounds = Camera().Bounds();
         m_fadeCover = visible;
-        m_fade.Build({static_cast<f32>(bounds.x0), -static_cast<f32>(bounds.y1), static_cast<f32>(bounds.x1),
-                      -static_cast<f32>(bounds.y0)},
-                     FADE_WIDTH, MapPlaneRect(visible));
+        m_edgeFade.Build({static_cast<f32>(bounds.x0), -static_cast<f32>(bounds.y1),
+                          static_cast<f32>(bounds.x1), -static_cast<f32>(bounds.y0)},
+                         FADE_WIDTH, MapPlaneRect(visible));
     }
-    const HGrModel tiles = m_tiles, fade = m_fade.Model();
+    const HGrModel tiles = m_tiles, fade = m_edgeFade.Model();
     const MapScene scene(visible);
     scene.Draw(tiles), scene.Draw(fade);
 }

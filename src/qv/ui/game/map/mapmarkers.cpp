@@ -16,7 +16,7 @@ public:
     bool OnMouseDown(const FrameMouse & mouse) override;
     void OnMouseMove(const FrameMouse & mouse) override;
     void OnEvent(const FrameMsg & msg) override {
-        if (msg.Is<ExploredChanged>() || msg.Is<MarkerChanged>()) m_isUpToDate = false;
+        if (msg.Is<ExploredChanged>() || msg.Is<MarkerChanged>()) m_areMarkersCollected = false;
     }
     void Draw(const Rect2f & visible) override;
 
@@ -36,7 +36,7 @@ private:
     GmSprites m_glow{MAP_ART_MARKER_GLOW};  // behind the marker that the camera follows
     u32 m_tipMarker = 0;
     f32 m_spriteZoom = 0;  // zoom for which the sprites were built; 0: they must be rebuilt
-    bool m_isUpToDate = false;
+    bool m_areMarkersCollected = false;
 };
 
 }  // namespace
@@ -50,7 +50,7 @@ void CGmMapMarkerLayer::CollectMarkers() {
     constexpr usize MAX_ICONS = 256;
     m_markers.clear();
     if (m_icons.size() > MAX_ICONS) m_icons.clear();  // removes icons that no marker uses any more
-    m_isUpToDate = true;
+    m_areMarkersCollected = true;
     m_spriteZoom = 0;
     u32 cursor = 0;
     for (MapMarker marker; CharCliMarkerEnum(&cursor, &marker);) {
@@ -77,11 +77,11 @@ void CGmMapMarkerLayer::Draw(const Rect2f & visible) {
     constexpr f32 ICON_RADIUS = 16;
     const f32 zoom = Camera().Zoom();
     const MapScene scene(visible);
-    MapMarker followed;
-    if (!m_isUpToDate) CollectMarkers();
+    MapMarker followedMarker;
+    if (!m_areMarkersCollected) CollectMarkers();
     if (zoom != m_spriteZoom) BuildSprites(zoom);
-    if (const u32 marker = AvGetFocusMarker(); marker && CharCliMarkerGet(marker, &followed)) {
-        const Coord2f point = Camera().WorldToMap({followed.point.x, followed.point.y});
+    if (const u32 marker = AvGetFocusMarker(); marker && CharCliMarkerGet(marker, &followedMarker)) {
+        const Coord2f point = Camera().WorldToMap({followedMarker.point.x, followedMarker.point.y});
         m_glow.Add({point.x, -point.y}, ICON_RADIUS / zoom, 0xFFFFFFFF);
         m_glow.UpdateModel();
         scene.Draw(m_glow.Model());
@@ -91,7 +91,7 @@ void CGmMapMarkerLayer::Draw(const Rect2f & visible) {
 
 u32 CGmMapMarkerLayer::FindMarkerAt(const Coord2f & pointer) {
     constexpr f32 HOVER_RADIUS = 13;
-    if (!m_isUpToDate) CollectMarkers();
+    if (!m_areMarkersCollected) CollectMarkers();
     const Coord2f mapPoint = Camera().PointerToMap(pointer);
     f32 nearestDistance = HOVER_RADIUS / Camera().Zoom();
     u32 nearestMarker = 0;

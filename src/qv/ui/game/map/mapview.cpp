@@ -11,39 +11,40 @@
 #include <algorithm>
 #include <cmath>
 
-constexpr f32 FULL_TURN = 6.2831853f;
+constexpr f32 TWO_PI = 6.2831853f;
 
 // --- Layers over the whole world --------------------------------------------------------------------
 
-static MapTexture OpenTexture(const SkinArt & art) {
+static MapTexture LoadArtTexture(const SkinArt & art) {
     return GrTextureCreateFromFile(FilePath(art.file), GR_TEXTURE_NO_DETAIL_REDUCTION);
 }
 
 constexpr u32 OVERLAY_TEXFLAGS = FRAME_TEXFLAGS_TINTED | GR_TEXFLAG_TRANSFORM;
 
-static HGrModel BuildDarkening(const ConstWorld & world, const SkinArt & art) {
-    const MapTexture texture = OpenTexture(art);
+static HGrModel BuildDarkeningLayer(const ConstWorld & world, const SkinArt & art) {
+    const MapTexture texture = LoadArtTexture(art);
     const MapMaterial material = FrameMaterialCreate(texture, GR_TEXOP_MODULATE_INV, OVERLAY_TEXFLAGS);
     return GmMapBuildQuad(world.chunks, material);
 }
 
 // Two cloud textures that drift in different directions.
-static HGrModel BuildClouds(const ConstWorld & world) {
+static HGrModel BuildCloudLayer(const ConstWorld & world) {
     constexpr GrTexOp OPS[] = {GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA};
     constexpr u32 FLAGS[] = {OVERLAY_TEXFLAGS, OVERLAY_TEXFLAGS};
     constexpr i32 TRANSFORMS[] = {0, 1};
-    const MapTexture clouds = OpenTexture(MAP_ART_CLOUDS), moreClouds = OpenTexture(MAP_ART_CLOUDS_2);
-    const HGrTexture textures[] = {clouds, moreClouds};
+    const MapTexture firstClouds = LoadArtTexture(MAP_ART_CLOUDS),
+                     secondClouds = LoadArtTexture(MAP_ART_CLOUDS_2);
+    const HGrTexture textures[] = {firstClouds, secondClouds};
     const MapMaterial material = GrMaterialCreate(ArrayLength(OPS), textures, OPS, FLAGS, nullptr, TRANSFORMS,
                                                   FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
     return GmMapBuildQuad(world.chunks, material);
 }
 
-static void SetTextureRepeat(HGrModel model, u32 slot, f32 repeats, const Coord2f & offset) {
+static void SetTextureRepeat(HGrModel model, u32 textureSlot, f32 repeats, const Coord2f & offset) {
     const GrTransformScope<GR_TRANSFORM_TEXTURE> scope;
     GrTransformTranslate(GR_TRANSFORM_TEXTURE, {offset.x, offset.y, 0});
     GrTransformScaleUniform(GR_TRANSFORM_TEXTURE, repeats);
-    GrModelSetTexTransform(model, slot);
+    GrModelSetTexTransform(model, textureSlot);
 }
 
 static f32 GetShorterSide(const ConstWorld & world) {
@@ -54,11 +55,11 @@ static f32 GetShorterSide(const ConstWorld & world) {
 
 static HGrModel BuildMarker(bool isArrow) {
     constexpr Rect2f UNIT = {-0.5f, -0.5f, 0.5f, 0.5f};
-    const MapTexture texture = OpenTexture(COMPASS_ART_QUEST);
+    const MapTexture texture = LoadArtTexture(COMPASS_ART_QUEST);
     const MapMaterial material = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS);
     MapQuads quad;
     quad.Add(UNIT, {isArrow ? 0.5f : 0, 0, isArrow ? 1 : 0.5f, 1});
-    const HandleOwner<HGrGeoset> geoset = quad.Create();
+    const HandleOwner<HGrGeoset> geoset = quad.CreateGeoset();
     return MapCreateModel(geoset, material);
 }
 
@@ -69,16 +70,16 @@ CGmMapView::CGmMapView(u32 world, Clouds clouds)
     m_bounds = m_fadeCover = {static_cast<f32>(bounds.x0), -static_cast<f32>(bounds.y1),
                               static_cast<f32>(bounds.x1), -static_cast<f32>(bounds.y0)};
     if (clouds == WITH_CLOUDS) {
-        m_clouds = BuildClouds(m_world);
-        m_cloudShadows = BuildDarkening(m_world, MAP_ART_SHADOWS);
+        m_clouds = BuildCloudLayer(m_world);
+        m_cloudShadows = BuildDarkeningLayer(m_world, MAP_ART_SHADOWS);
     }
-    m_grain = BuildDarkening(m_world, MAP_ART_GRAIN);
+    m_grain = BuildDarkeningLayer(m_world, MAP_ART_GRAIN);
     SetTextureRepeat(m_grain, 0, GetShorterSide(m_world) / GRAIN_REPEAT, {0, 0});
     BuildEdgeFade();
 
     m_trailGeometry = GrDynasetCreate(MAP_FVF, 0);
-    const MapTexture step = OpenTexture(MAP_ART_STEP);
-    const MapMaterial material = FrameMaterialCreate(step, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS);
+    const MapTexture footprint = LoadArtTexture(MAP_ART_STEP);
+    const MapMaterial material = FrameMaterialCreate(footprint, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS);
     m_trail = MapCreateModel(m_trailGeometry.Get(), material);
     for (u32 marker = 0; marker < MARKERS; ++marker) m_markers[marker].model = BuildMarker(marker == ARROW);
     Update(0);
@@ -86,7 +87,7 @@ CGmMapView::CGmMapView(u32 world, Clouds clouds)
 
 void CGmMapView::Update(f32 seconds) {
     constexpr f32 CLOUD_REPEAT = 6144;  // map pixels
-    constexpr f32 CLOUD_REPEATS_PER_SECOND = 0.01f, STAR_TURN_SECONDS = 16;
+    constexpr f32 CLOUD_REPEATS_PER_SECOND = 0.01f, STAR_ROTATION_SECONDS = 16;
     m_clockSeconds += seconds;
     m_chunks.Update(seconds);
     if (m_clouds) {
@@ -98,7 +99,7 @@ void CGmMapView::Update(f32 seconds) {
     }
     f32 & angle = m_markers[STAR].angle;
     if (GmMapIsValidPoint(m_markers[STAR].point))
-        angle = std::fmod(angle - seconds * FULL_TURN / STAR_TURN_SECONDS, FULL_TURN);
+        angle = std::fmod(angle - seconds * TWO_PI / STAR_ROTATION_SECONDS, TWO_PI);
 }
 
 void CGmMapView::UpdateExplored(const Coord2f & point) {
@@ -117,8 +118,10 @@ void CGmMapView::SetDetailAmount(f32 amount) { m_detailAmount = std::clamp(amoun
 void CGmMapView::BuildEdgeFade() {
     constexpr f32 WIDE_FADE = 85, NARROW_FADE = 16;
     const auto & worldBounds = m_world.bounds;
-    const f32 inset = 4 * (static_cast<f32>(std::max({m_world.parchments.x, m_world.parchments.y, 1u})) - 1);
-    const Rect2f rect = {m_bounds.x0 + inset, m_bounds.y0 + inset, m_bounds.x1 - inset, m_bounds.y1 - inset};
+    const f32 edgeInset =
+        4 * (static_cast<f32>(std::max({m_world.parchments.x, m_world.parchments.y, 1u})) - 1);
+    const Rect2f rect = {m_bounds.x0 + edgeInset, m_bounds.y0 + edgeInset, m_bounds.x1 - edgeInset,
+                         m_bounds.y1 - edgeInset};
     const bool overlapsWorld =
         m_bounds.x0 < static_cast<f32>(worldBounds.x1) && m_bounds.x1 > static_cast<f32>(worldBounds.x0) &&
         -m_bounds.y1 < static_cast<f32>(worldBounds.y1) && -m_bounds.y0 > static_cast<f32>(worldBounds.y0);
@@ -126,9 +129,9 @@ void CGmMapView::BuildEdgeFade() {
 }
 
 void CGmMapView::SetViewRect(const Rect2f & rect) {
-    const Rect2f plane = MapPlaneRect(rect);
-    const Rect2f cover = {std::min(m_fadeCover.x0, plane.x0), std::min(m_fadeCover.y0, plane.y0),
-                          std::max(m_fadeCover.x1, plane.x1), std::max(m_fadeCover.y1, plane.y1)};
+    const Rect2f planeRect = MapPlaneRect(rect);
+    const Rect2f cover = {std::min(m_fadeCover.x0, planeRect.x0), std::min(m_fadeCover.y0, planeRect.y0),
+                          std::max(m_fadeCover.x1, planeRect.x1), std::max(m_fadeCover.y1, planeRect.y1)};
     m_view = rect;
     if (cover == m_fadeCover) return;
     m_fadeCover = cover;
@@ -136,10 +139,10 @@ void CGmMapView::SetViewRect(const Rect2f & rect) {
 }
 
 void CGmMapView::SetBounds(const ConstRect & bounds) {
-    const Rect2f plane = {static_cast<f32>(bounds.x0), -static_cast<f32>(bounds.y1),
-                          static_cast<f32>(bounds.x1), -static_cast<f32>(bounds.y0)};
-    if (plane == m_bounds) return;
-    m_bounds = m_fadeCover = plane;
+    const Rect2f planeRect = {static_cast<f32>(bounds.x0), -static_cast<f32>(bounds.y1),
+                              static_cast<f32>(bounds.x1), -static_cast<f32>(bounds.y0)};
+    if (planeRect == m_bounds) return;
+    m_bounds = m_fadeCover = planeRect;
     BuildEdgeFade();
 }
 
@@ -161,9 +164,9 @@ void CGmMapView::SetMarkers(u32 quest, const Coord2f & arrow, const Coord2f & st
 }
 
 void CGmMapView::SetPlayerPoint(const Coord2f & point) {
-    const bool isFirst = m_playerPoint.x == 0 && m_playerPoint.y == 0;
+    const bool wasUnknown = m_playerPoint.x == 0 && m_playerPoint.y == 0;
     m_playerPoint = point;
-    if (isFirst) SetMarkers(m_quest, m_markers[ARROW].point, m_markers[STAR].point);
+    if (wasUnknown) SetMarkers(m_quest, m_markers[ARROW].point, m_markers[STAR].point);
 }
 
 void CGmMapView::DrawMarker() {
@@ -172,8 +175,8 @@ void CGmMapView::DrawMarker() {
     if (!GmMapIsValidPoint(marker.point)) return;
     const f32 distance = std::hypot(marker.point.x - m_playerPoint.x, marker.point.y - m_playerPoint.y);
     const f32 distanceOpacity = m_detailAmount >= 1 ? std::min(distance / FADE_DISTANCE, 1.0f) : 1;
-    MapPlaceModel(marker.model, marker.point, SIZE * m_markerScale, marker.angle);
-    GrModelSetColor(marker.model, MapWhite(MapAlpha(m_markerOpacity * distanceOpacity)));
+    MapSetModelTransform(marker.model, marker.point, SIZE * m_markerScale, marker.angle);
+    GrModelSetColor(marker.model, MapWhiteWithAlpha(MapOpacityToByte(m_markerOpacity * distanceOpacity)));
     MapScene(m_view).Draw(marker.model);
 }
 
@@ -223,11 +226,11 @@ void CGmMapView::BuildTrail() {
 void CGmMapView::DrawTerrain(TArray<HGrModel> * models, const MapScene & scene) {
     const f32 detailOpacity = std::sqrt(std::sqrt(m_detailAmount)), satelliteOpacity = 1 - m_detailAmount;
     if (const HGrModel parchment = m_ground.Parchment()) {
-        GrModelSetColor(parchment, MapWhite(MapAlpha(m_opacity)));
+        GrModelSetColor(parchment, MapWhiteWithAlpha(MapOpacityToByte(m_opacity)));
         scene.Draw(parchment);
     }
     if (m_detailAmount > 0) {
-        m_chunks.Collect(detailOpacity * m_opacity, models);
+        m_chunks.CollectModels(detailOpacity * m_opacity, models);
         scene.Draw(models->Count(), models->Data());
         models->Clear();
         m_visibleMarker = GmMapIsValidPoint(m_markers[ARROW].point) ? ARROW : STAR;
@@ -235,7 +238,7 @@ void CGmMapView::DrawTerrain(TArray<HGrModel> * models, const MapScene & scene) 
     }
     if (m_detailAmount >= 1) return;
     if (const HGrModel satellite = m_ground.Satellite()) {
-        GrModelSetColor(satellite, MapWhite(MapAlpha(satelliteOpacity * m_opacity)));
+        GrModelSetColor(satellite, MapWhiteWithAlpha(MapOpacityToByte(satelliteOpacity * m_opacity)));
         scene.Draw(satellite);
     }
     m_visibleMarker = STAR;
@@ -248,8 +251,9 @@ void CGmMapView::Draw() {
     TArray<HGrModel> models;
     if (m_isTrailVisible) BuildTrail();
     DrawTerrain(&models, scene);
-    m_frontier.Collect(&models);
-    for (const HGrModel frontierBand : models) GrModelSetColor(frontierBand, MapWhite(MapAlpha(m_opacity)));
+    m_frontier.CollectModels(&models);
+    for (const HGrModel frontierBand : models)
+        GrModelSetColor(frontierBand, MapWhiteWithAlpha(MapOpacityToByte(m_opacity)));
     scene.Draw(models.Count(), models.Data());
 
     const auto drawLayer = [&](HGrModel model, u32 color) {
@@ -259,9 +263,9 @@ void CGmMapView::Draw() {
     };
     const f32 cloudOpacity = std::clamp(
         1 - (m_detailAmount - CLOUDS_FADE_START) / (CLOUDS_FADE_END - CLOUDS_FADE_START), 0.0f, 1.0f);
-    drawLayer(m_grain, MapGrey(MapAlpha(m_detailAmount * m_opacity)));
-    drawLayer(m_cloudShadows, MapGrey(MapAlpha(m_detailAmount * m_opacity)));
-    drawLayer(m_clouds, MapWhite(MapAlpha(cloudOpacity * m_opacity)));
-    if (m_isTrailVisible) drawLayer(m_trail, MapWhite(MapAlpha(m_detailAmount * m_opacity)));
-    drawLayer(m_edgeFade.Model(), MapGrey(MapAlpha(m_opacity)));
+    drawLayer(m_grain, MapGreyColor(MapOpacityToByte(m_detailAmount * m_opacity)));
+    drawLayer(m_cloudShadows, MapGreyColor(MapOpacityToByte(m_detailAmount * m_opacity)));
+    drawLayer(m_clouds, MapWhiteWithAlpha(MapOpacityToByte(cloudOpacity * m_opacity)));
+    if (m_isTrailVisible) drawLayer(m_trail, MapWhiteWithAlpha(MapOpacityToByte(m_detailAmount * m_opacity)));
+    drawLayer(m_edgeFade.Model(), MapGreyColor(MapOpacityToByte(m_opacity)));
 }

@@ -31,14 +31,14 @@ public:
         for (const GmMapLayerOwner & layer : m_layers) layer->OnEvent(msg);
     }
     void SetAnchor(const Coord2f & point) {
-        m_anchor = point;
+        m_calloutTip = point;
         FrameContentClear(Id());
     }
 
 private:
     void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (m_isEmbedded) GmMapDrawCallout(Id(), draw, m_anchor);
+        if (m_isEmbedded) GmMapDrawCallout(Id(), draw, m_calloutTip);
     }
     void OnSize(const FrameMsgSize & size) override { m_camera->SetSize(size.size); }
     void OnBeforeRender(const FrameMsgBeforeRender & frame) override;
@@ -61,9 +61,9 @@ private:
     std::unique_ptr<CGmMapCamera> m_camera;
     std::vector<GmMapLayerOwner> m_layers;
     std::unique_ptr<MapModel> m_arrow;
-    Coord2f m_anchor = GM_MAP_NOWHERE;
-    Coord2f m_lastFocus = GM_MAP_NOWHERE;
-    Coord2f m_dragPointer = {0, 0};  // previous cursor position, while the player drags the map
+    Coord2f m_calloutTip = GM_MAP_NOWHERE;
+    Coord2f m_lastFocusPoint = GM_MAP_NOWHERE;
+    Coord2f m_lastDragPointer = {0, 0};  // previous cursor position, while the player drags the map
     bool m_isDragged = false;
     f32 m_followDelaySeconds = 0;  // after a drag, until the map follows the player again
 };
@@ -89,7 +89,8 @@ void CMapWindow::AddLayers() {
     } else {
         m_layers.push_back(GmMapCreateViewLayer(camera));
     }
-    if (MissionCliGetMap() == MISSION_MAP_GAME) m_layers.push_back(GmMapCreateFlagLayer(camera));
+    const bool canPlaceFlags = MissionCliGetMap() == MISSION_MAP_GAME;
+    if (canPlaceFlags) m_layers.push_back(GmMapCreateFlagLayer(camera));
     m_layers.push_back(GmMapCreateMarkerLayer(camera));
     if (MissionCliIsObserver()) m_layers.push_back(GmMapCreateAgentLayer(camera));
 }
@@ -103,7 +104,7 @@ static HGrModel CreateArrow() {
     const MapMaterial material = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS);
     MapQuads quad;
     quad.Add(ARROW, {TEXTURE_BORDER, TEXTURE_BORDER, 1 - TEXTURE_BORDER, 1 - TEXTURE_BORDER});
-    const HandleOwner<HGrGeoset> geoset = quad.Create();
+    const HandleOwner<HGrGeoset> geoset = quad.CreateGeoset();
     return MapCreateModel(geoset, material);
 }
 
@@ -118,35 +119,36 @@ void CMapWindow::OnCreate(FrameParam) {
     Handle<FrameMsgMouseWheel>(&CMapWindow::OnWheel);
     Handle<FrameMsgDragOver>(&CMapWindow::OnDragOver);
     Handle<FrameMsgDrop>(&CMapWindow::OnDrop);
-    m_lastFocus = m_camera->GetFocusPoint();
-    m_camera->SetCentre(m_lastFocus, true);
+    m_lastFocusPoint = m_camera->GetFocusPoint();
+    m_camera->SetCentre(m_lastFocusPoint, CGmMapCamera::IMMEDIATE);
 }
 
 // --- Following the player ---------------------------------------------------------------------------
 
 void CMapWindow::FollowPlayer(f32 seconds) {
-    constexpr f32 MOVED_SQ = 0.0004f, DELAY_SECONDS = 1, OBSERVER_DELAY_SECONDS = 6, EDGE_FRACTION = 0.125f;
-    const Coord2f focus = m_camera->GetFocusPoint(), previous = std::exchange(m_lastFocus, focus);
-    const f32 x = focus.x - previous.x, y = focus.y - previous.y;
-    const bool hasMoved = x * x + y * y > MOVED_SQ;
+    constexpr f32 MIN_MOVE_SQ = 0.0004f, FOLLOW_DELAY_SECONDS = 1, OBSERVER_FOLLOW_DELAY_SECONDS = 6,
+                  EDGE_FRACTION = 0.125f;
+    const Coord2f focus = m_camera->GetFocusPoint(), previous = std::exchange(m_lastFocusPoint, focus);
+    const f32 deltaX = focus.x - previous.x, deltaY = focus.y - previous.y;
+    const bool hasMoved = deltaX * deltaX + deltaY * deltaY > MIN_MOVE_SQ;
     m_followDelaySeconds = std::max(m_followDelaySeconds - seconds, 0.0f);
     if (m_isDragged) {
-        m_followDelaySeconds = MissionCliIsObserver() ? OBSERVER_DELAY_SECONDS
-                               : hasMoved             ? DELAY_SECONDS
+        m_followDelaySeconds = MissionCliIsObserver() ? OBSERVER_FOLLOW_DELAY_SECONDS
+                               : hasMoved             ? FOLLOW_DELAY_SECONDS
                                                       : m_followDelaySeconds;
     } else if (!MissionCliIsObserver()) {
-        if (hasMoved && m_followDelaySeconds <= 0) m_camera->SetCentre(focus, false);
+        if (hasMoved && m_followDelaySeconds <= 0) m_camera->SetCentre(focus, CGmMapCamera::SMOOTH);
     } else {  // for observers, the map only moves when the watched agent gets close to its edge
         const Rect2f view = m_camera->View();
-        const f32 edge = EDGE_FRACTION * std::min(view.x1 - view.x0, view.y1 - view.y0);
-        const bool isInside = focus.x > view.x0 + edge && focus.x < view.x1 - edge &&
-                              focus.y > view.y0 + edge && focus.y < view.y1 - edge;
-        if (!isInside && m_followDelaySeconds <= 0) m_camera->SetCentre(focus, false);
+        const f32 edgeWidth = EDGE_FRACTION * std::min(view.x1 - view.x0, view.y1 - view.y0);
+        const bool isInside = focus.x > view.x0 + edgeWidth && focus.x < view.x1 - edgeWidth &&
+                              focus.y > view.y0 + edgeWidth && focus.y < view.y1 - edgeWidth;
+        if (!isInside && m_followDelaySeconds <= 0) m_camera->SetCentre(focus, CGmMapCamera::SMOOTH);
     }
 }
 
 void CMapWindow::OnBeforeRender(const FrameMsgBeforeRender & frame) {
-    m_camera->Advance(frame.seconds);
+    m_camera->AnimateCentre(frame.seconds);
     FollowPlayer(frame.seconds);
     for (const GmMapLayerOwner & layer : m_layers) layer->Update(frame.seconds);
 }
@@ -156,13 +158,13 @@ void CMapWindow::OnBeforeRender(const FrameMsgBeforeRender & frame) {
 // Returns the part of the map in the viewport, which covers only the part of the window that is on the screen.
 Rect2f CMapWindow::GetVisibleMapRect(const FrameMsgRender & render) const {
     const Rect2f view = m_camera->View();
-    const Coord2f size = m_camera->Size(), root = FrameGetGeometry(FRAME_ROOT).size;
+    const Coord2f size = m_camera->Size(), screenSize = FrameGetGeometry(FRAME_ROOT).size;
     const Coord2f corner = FrameMapPoint(Id(), {0, 0}, FRAME_ROOT);
     const auto toMapX = [&](f32 fraction) {
-        return view.x0 + (fraction * root.x - corner.x) / size.x * (view.x1 - view.x0);
+        return view.x0 + (fraction * screenSize.x - corner.x) / size.x * (view.x1 - view.x0);
     };
     const auto toMapY = [&](f32 fraction) {
-        return view.y1 - (fraction * root.y - corner.y) / size.y * (view.y1 - view.y0);
+        return view.y1 - (fraction * screenSize.y - corner.y) / size.y * (view.y1 - view.y0);
     };
     return {toMapX(render.viewport.x0), toMapY(render.viewport.y1), toMapX(render.viewport.x1),
             toMapY(render.viewport.y0)};
@@ -174,8 +176,8 @@ void CMapWindow::DrawArrow(const Rect2f & visible) {
     const Coord2f point =
         MissionCliIsObserver() ? m_camera->WorldToMap({eye.x, eye.y}) : m_camera->GetFocusPoint();
     if (!GmMapIsValidRect(m_camera->MissionRect()) || !GmMapIsValidPoint(point)) return;
-    MapPlaceModel(*m_arrow, point, 1 / m_camera->Zoom(), std::atan2(-lookDir.x, lookDir.y));
-    GrModelSetColor(*m_arrow, MapWhite(MapAlpha(FrameGetOpacity(Id()))));
+    MapSetModelTransform(*m_arrow, point, 1 / m_camera->Zoom(), std::atan2(-lookDir.x, lookDir.y));
+    GrModelSetColor(*m_arrow, MapWhiteWithAlpha(MapOpacityToByte(FrameGetOpacity(Id()))));
     MapScene(visible).Draw(m_arrow->Get());
 }
 
@@ -204,7 +206,7 @@ void CMapWindow::OnMouseDown(const FrameMsgMouseDown & mouse) {
     for (usize i = m_layers.size(); i-- > 0;)
         if (m_layers[i]->OnMouseDown(mouse)) return;
     m_isDragged = true;
-    m_dragPointer = mouse.point;
+    m_lastDragPointer = mouse.point;
     FrameSetCursorFile(Id(), FilePath(MAP_CURSOR_DRAG.file), MAP_CURSOR_DRAG_HOTSPOT);
 }
 
@@ -216,11 +218,13 @@ void CMapWindow::OnMouseMove(const FrameMsgMouseMove & mouse) {
         for (const GmMapLayerOwner & layer : m_layers) layer->OnMouseMove(mouse);
         return;
     }
-    const Coord2f previous = std::exchange(m_dragPointer, mouse.point);
+    const Coord2f previous = std::exchange(m_lastDragPointer, mouse.point);
     if (mouse.buttons & LEFT_BUTTON) {
-        const Coord2f from = m_camera->PointerToMap(previous), to = m_camera->PointerToMap(mouse.point);
+        const Coord2f previousPoint = m_camera->PointerToMap(previous),
+                      point = m_camera->PointerToMap(mouse.point);
         const Coord2f centre = m_camera->Centre();
-        m_camera->SetCentre({centre.x + from.x - to.x, centre.y + from.y - to.y}, true);
+        m_camera->SetCentre({centre.x + previousPoint.x - point.x, centre.y + previousPoint.y - point.y},
+                            CGmMapCamera::IMMEDIATE);
     }
     if (mouse.buttons & MIDDLE_BUTTON)
         m_camera->SetZoom(m_camera->Zoom() + (mouse.point.y - previous.y) * ZOOM_PER_HALF_HEIGHT);
