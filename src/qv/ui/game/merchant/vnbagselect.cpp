@@ -11,7 +11,7 @@
 namespace {
 
 constexpr Coord2f BTN_SIZE = {32, 32};
-UiArtList s_bags(VN_ART_BAGS);
+UiArtList s_bagIcons(VN_ART_BAGS);
 
 u32 GetFirstCell(u32 bag) {  // index into VN_ART_BAGS
     constexpr u32 CELLS_PER_BAG = 4, EQUIPPED_ROW = 4;
@@ -21,21 +21,21 @@ u32 GetFirstCell(u32 bag) {  // index into VN_ART_BAGS
 }
 
 // The button's child code is the bag.
-void BagProc(const FrameMsg & msg) {
+void BagButtonProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlBtnProc; return;
-    case FrameMsgClassInit::ID: s_bags.Open(); return;
-    case FrameMsgClassShutdown::ID: s_bags.Close(); return;
+    case FrameMsgClassInit::ID: s_bagIcons.Open(); return;
+    case FrameMsgClassShutdown::ID: s_bagIcons.Close(); return;
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = BTN_SIZE; return;
     case FrameMsgContentRequest::ID: {
-        const auto & part = msg.Data<FrameMsgContentRequest>();
-        if (part.kind != CTLBTN_PART_FACE) break;
+        const auto & request = msg.Data<FrameMsgContentRequest>();
+        if (request.kind != CTLBTN_PART_FACE) break;
         const u32 stateCell =
             !FrameIsEnabled(msg.frame) ? 1 : 2 * CtlBtnIsChecked(msg.frame) + CtlBtnIsPushed(msg.frame);
-        s_bags.Draw(msg.frame, part.rect, GetFirstCell(FrameGetChildId(msg.frame)) + stateCell, part.layer,
-                    part.model);
+        s_bagIcons.Draw(msg.frame, request.rect, GetFirstCell(FrameGetChildId(msg.frame)) + stateCell,
+                        request.layer, request.model);
         if (FrameHasMouseFocus(msg.frame))
-            UiArtDraw(msg.frame, part.rect, SKIN_HOVER, part.layer, UI_ART_MODULATE);
+            UiArtDraw(msg.frame, request.rect, SKIN_HOVER, request.layer, UI_ART_MODULATE);
         return;
     }
     }
@@ -44,15 +44,17 @@ void BagProc(const FrameMsg & msg) {
 
 class CBagSelect final : public UiCtlInstance {
     void OnCreate(FrameParam) override {
-        AddBtn(VN_BAG_EQUIPPED);
+        AddBagButton(VN_BAG_EQUIPPED);
         CtlBtnSetChecked(Child(VN_BAG_EQUIPPED), FrameTestStyles(Id(), VN_BAGS_SHOW_EQUIPPED) != 0);
-        for (u32 bag = 0; ItemCliBagSlotIsCarried(bag); ++bag) AddBtn(bag);
+        for (u32 bag = 0; ItemCliBagSlotIsCarried(bag); ++bag) AddBagButton(bag);
         Listen<BagPlaced>(&CBagSelect::OnBagPlaced);
         Listen<BagRemoved>(&CBagSelect::OnBagRemoved);
-        ShowBags();
+        RefreshBagButtons();
     }
-    void AddBtn(u32 bag) { FrameCreate(Id(), CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_PLAIN, bag, BagProc); }
-    void ShowBags() {
+    void AddBagButton(u32 bag) {
+        FrameCreate(Id(), CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_PLAIN, bag, BagButtonProc);
+    }
+    void RefreshBagButtons() {
         constexpr TextId TEXT_EQUIPPED{1042};
         SetTip(VN_BAG_EQUIPPED, TextEncode(TEXT_EQUIPPED));
         for (u32 bag = 0; ItemCliBagSlotIsCarried(bag); ++bag) {
@@ -70,12 +72,12 @@ class CBagSelect final : public UiCtlInstance {
     void OnBagPlaced(const BagPlaced & placed) {  // new bags are shown by default
         if (placed.inventory != ItemCliInventoryGetPlayer() || !ItemCliBagSlotIsCarried(placed.bag)) return;
         PrefSetFlag(VnBagGetPrefFlag(placed.bag), true);
-        ShowBags();
+        RefreshBagButtons();
         Notify(VnBagsChanged{});
     }
     void OnBagRemoved(const BagRemoved & removed) {
         if (removed.inventory != ItemCliInventoryGetPlayer()) return;
-        ShowBags();
+        RefreshBagButtons();
         Notify(VnBagsChanged{});
     }
     void OnNotify(const FrameNotifyMsg & notify) override {

@@ -46,7 +46,7 @@ private:
                                                                     : MAX_NON_STACKABLE;
         return unitPrice ? std::clamp(ItemCliGetGold() / unitPrice, 1u, maxQuantity) : maxQuantity;
     }
-    VnGoods Describe(u32 item, u32 quantity) override {
+    VnGoods GetGoods(u32 item, u32 quantity) override {
         return {.item = item, .price = GetPrice(item, quantity), .maxQuantity = GetMaxQuantity(item)};
     }
     const CodedChar * GetRefusalText(u32 item, u32 quantity) override {

@@ -25,8 +25,10 @@ constexpr VnGoodsNames NAMES = {.form = nullptr,
 
 constexpr Coord2u FORM_SIZE = {380, 456};
 constexpr char16_t FORM_NAME[] = u"VnCollect";
-constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP, WIDE = TOP | FRAME_FORM_RIGHT;
-constexpr FrameFormBits BOTTOM = FRAME_FORM_BOTTOM | FRAME_FORM_RIGHT, BOTTOM_WIDE = BOTTOM | FRAME_FORM_LEFT;
+constexpr FrameFormBits TOP_LEFT = FRAME_FORM_LEFT | FRAME_FORM_TOP,
+                        TOP_FULL_WIDTH = TOP_LEFT | FRAME_FORM_RIGHT;
+constexpr FrameFormBits BOTTOM_RIGHT = FRAME_FORM_BOTTOM | FRAME_FORM_RIGHT,
+                        BOTTOM_FULL_WIDTH = BOTTOM_RIGHT | FRAME_FORM_LEFT;
 
 class CCollect final : public VnGoodsTab {
 public:
@@ -36,21 +38,21 @@ private:
     enum : u32 {
         CHILD_TROPHY = CHILD_EX,
         CHILD_COUNT,
-        CHILD_MISSING,
+        CHILD_MISSING_COUNT,
         CHILD_TEXT,
     };
 
     void OnCreate(FrameParam param) override;
-    void ShowMissing();
-    void OnRefresh() override { ShowMissing(); }
+    void ShowMissingTrophies();
+    void OnRefresh() override { ShowMissingTrophies(); }
 
     bool IsTrophy(u32 item) const;
     std::vector<u32> ListTrophyStacks() const;  // smallest first
-    u32 CountMissing() const;
+    u32 CountMissingTrophies() const;
 
-    VnGoods Describe(u32 item, u32) override { return {.item = item}; }
+    VnGoods GetGoods(u32 item, u32) override { return {.item = item}; }
     const CodedChar * GetRefusalText(u32, u32) override {
-        return CountMissing() ? TextEncode(VnGoodsTab::TEXT_MISSING) : nullptr;
+        return CountMissingTrophies() ? TextEncode(VnGoodsTab::TEXT_MISSING) : nullptr;
     }
     void RequestTransaction(u32 item, u32) override;
 
@@ -61,10 +63,14 @@ private:
 void CCollect::OnCreate(FrameParam param) {
     constexpr TextId TEXT_TAKE{971};
     static constexpr FrameFormControl FORM[] = {
-        {CHILD_TROPHY, 4, 4, 52, 64, TOP},           {CHILD_COUNT, 4, 68, 52, 28, TOP},
-        {CHILD_TEXT, 64, 4, 312, 86, WIDE},          {CHILD_ITEMS, 2, 98, 376, 190, WIDE | FRAME_FORM_BOTTOM},
-        {CHILD_PANE, 2, 294, 376, 104, BOTTOM_WIDE}, {CHILD_MISSING, 4, 400, 372, 20, BOTTOM_WIDE},
-        {CHILD_TRANSACT, 190, 426, 100, 26, BOTTOM}, {CHILD_EXIT, 296, 426, 80, 26, BOTTOM}};
+        {CHILD_TROPHY, 4, 4, 52, 64, TOP_LEFT},
+        {CHILD_COUNT, 4, 68, 52, 28, TOP_LEFT},
+        {CHILD_TEXT, 64, 4, 312, 86, TOP_FULL_WIDTH},
+        {CHILD_ITEMS, 2, 98, 376, 190, TOP_FULL_WIDTH | FRAME_FORM_BOTTOM},
+        {CHILD_PANE, 2, 294, 376, 104, BOTTOM_FULL_WIDTH},
+        {CHILD_MISSING_COUNT, 4, 400, 372, 20, BOTTOM_FULL_WIDTH},
+        {CHILD_TRANSACT, 190, 426, 100, 26, BOTTOM_RIGHT},
+        {CHILD_EXIT, 296, 426, 80, 26, BOTTOM_RIGHT}};
     if (!VERIFY(param.Is<ServiceOffer>())) return;
     const auto & offer = *param.As<ServiceOffer>();
     m_trophy = offer.trophyItem;
@@ -79,14 +85,14 @@ void CCollect::OnCreate(FrameParam param) {
                     TextEncode(TEXT_NUMBER, {{TEXT_NUM1, m_trophyCount}}));
         FrameSetTextStyle(Child(CHILD_COUNT), CONST_STYLE_BANNER_SUB);
         FrameSetTextStyle(
-            FrameCreate(Id(), CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_BOTTOM, CHILD_MISSING, CtlTextProc),
+            FrameCreate(Id(), CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_BOTTOM, CHILD_MISSING_COUNT, CtlTextProc),
             CONST_STYLE_DEEMPHASIS);
     } else {
         CtlBtnSetCodedText(Child(CHILD_TRANSACT), TextEncode(TEXT_TAKE));
     }
     FrameSetFormFromTable(Id(), FORM_NAME, FORM_SIZE, ArrayLength(FORM), FORM);
     AddGoods(offer.count, offer.items);
-    ShowMissing();
+    ShowMissingTrophies();
 }
 
 bool CCollect::IsTrophy(u32 item) const {
@@ -97,14 +103,14 @@ bool CCollect::IsTrophy(u32 item) const {
 }
 
 std::vector<u32> CCollect::ListTrophyStacks() const {
-    constexpr u32 ALL = 1000;
-    std::vector<u32> items = ItemCliInventoryListItems(ItemCliInventoryGetPlayer(), ALL);
+    constexpr u32 MAX_ITEMS = 1000;
+    std::vector<u32> items = ItemCliInventoryListItems(ItemCliInventoryGetPlayer(), MAX_ITEMS);
     std::erase_if(items, [&](u32 item) { return !IsTrophy(item); });
     std::ranges::stable_sort(items, {}, ItemCliGetQuantity);
     return items;
 }
 
-u32 CCollect::CountMissing() const {
+u32 CCollect::CountMissingTrophies() const {
     u32 missing = m_trophyCount;
     if (missing)
         for (const u32 stack : ListTrophyStacks()) missing -= std::min(missing, ItemCliGetQuantity(stack));
@@ -112,21 +118,21 @@ u32 CCollect::CountMissing() const {
 }
 
 // The missing count takes space only while it is shown.
-void CCollect::ShowMissing() {
+void CCollect::ShowMissingTrophies() {
     constexpr TextId TEXT_MISSING{969};  // %num1% of %str1%
-    static constexpr FrameFormControl NONE_MISSING[] = {
-        {CHILD_ITEMS, 2, 98, 376, 214, WIDE | FRAME_FORM_BOTTOM},
-        {CHILD_PANE, 2, 318, 376, 104, BOTTOM_WIDE}};
-    const u32 missing = CountMissing();
+    static constexpr FrameFormControl LAYOUT_WITHOUT_MISSING[] = {
+        {CHILD_ITEMS, 2, 98, 376, 214, TOP_FULL_WIDTH | FRAME_FORM_BOTTOM},
+        {CHILD_PANE, 2, 318, 376, 104, BOTTOM_FULL_WIDTH}};
+    const u32 missing = CountMissingTrophies();
     if (missing)
         FrameSetForm(Id(), FORM_NAME);
     else
-        FrameSetFormFromTable(Id(), u"VnCollect-NoneMissing", FORM_SIZE, ArrayLength(NONE_MISSING),
-                              NONE_MISSING);
-    if (!Child(CHILD_MISSING)) return;
-    FrameShow(Child(CHILD_MISSING), missing != 0);
+        FrameSetFormFromTable(Id(), u"VnCollect-NoneMissing", FORM_SIZE, ArrayLength(LAYOUT_WITHOUT_MISSING),
+                              LAYOUT_WITHOUT_MISSING);
+    if (!Child(CHILD_MISSING_COUNT)) return;
+    FrameShow(Child(CHILD_MISSING_COUNT), missing != 0);
     CtlTextSetCodedText(
-        Child(CHILD_MISSING),
+        Child(CHILD_MISSING_COUNT),
         TextEncode(TEXT_MISSING, {{TEXT_NUM1, missing}, {TEXT_CODED1, ItemCliGetName(m_trophy)}}));
 }
 

@@ -49,22 +49,23 @@ private:
         if (formula.gold) maxQuantity = std::min(maxQuantity, ItemCliGetGold() / formula.gold);
         if (formula.skillPoints)
             maxQuantity = std::min(maxQuantity, CharCliStatGet(CHAR_STAT_SKILL_POINTS) / formula.skillPoints);
-        for (const ConstFormulaPart & part : formula.parts)
-            if (const u64 needed = u64{part.count} * ItemCliGetFormulaScale(item))
-                maxQuantity =
-                    std::min(maxQuantity, static_cast<u32>(VnMaterialsGetCount(part.element) / needed));
+        for (const ConstFormulaPart & formulaPart : formula.parts)
+            if (const u64 neededCount = u64{formulaPart.count} * ItemCliGetFormulaScale(item))
+                maxQuantity = std::min(
+                    maxQuantity, static_cast<u32>(VnMaterialsGetCount(formulaPart.element) / neededCount));
         return maxQuantity;
     }
-    VnGoods Describe(u32 item, u32 quantity) override {
+    VnGoods GetGoods(u32 item, u32 quantity) override {
         return {.item = item,
                 .price = GetGoldCost(item, quantity),
                 .maxQuantity = std::max(GetMaxQuantity(item), 1u),
                 .craftQuantity = quantity};
     }
     const CodedChar * GetRefusalText(u32 item, u32 quantity) override {
-        const CodedChar * const tooExpensive =
+        const CodedChar * const tooExpensiveText =
             GetTooExpensiveText(ItemCliGetName(item), GetGoldCost(item, quantity));
-        return tooExpensive || quantity <= GetMaxQuantity(item) ? tooExpensive : TextEncode(TEXT_MISSING);
+        return tooExpensiveText || quantity <= GetMaxQuantity(item) ? tooExpensiveText
+                                                                    : TextEncode(TEXT_MISSING);
     }
 
     void RequestTransaction(u32 item, u32 quantity) override {
@@ -72,14 +73,14 @@ private:
         const ConstFormula & formula = ConstItemGetFormula(ItemCliGetFormula(item));
         TransactSide give = {.gold = GetGoldCost(item, quantity)}, receive;
         receive.Add(item, quantity);
-        for (const ConstFormulaPart & part : formula.parts) {
-            const u64 needed = u64{part.count} * ItemCliGetFormulaScale(item) * quantity;
-            u64 taken = 0;
-            for (const u32 stack : VnMaterialsGetStacks(part.element)) {
-                if (taken >= needed) break;
+        for (const ConstFormulaPart & formulaPart : formula.parts) {
+            const u64 neededCount = u64{formulaPart.count} * ItemCliGetFormulaScale(item) * quantity;
+            u64 givenCount = 0;
+            for (const u32 stack : VnMaterialsGetStacks(formulaPart.element)) {
+                if (givenCount >= neededCount) break;
                 if (give.count == TRANSACT_ITEMS) return ShowError(TextEncode(TEXT_TOO_MANY_STACKS));
                 give.Add(stack);
-                taken += ItemCliGetQuantity(stack);
+                givenCount += ItemCliGetQuantity(stack);
             }
         }
         TrackRequest(CharCliTransact(SERVICE_CRAFT, give, receive));

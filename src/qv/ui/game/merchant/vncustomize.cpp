@@ -29,10 +29,10 @@ private:
         m_price = param.As<ServiceOffer>()->price;
         VnGoodsTab::OnCreate(param);
     }
-    VnGoods Describe(u32 item, u32) override {
-        const bool isShown = ItemCliGetData(item).flags & ITEM_IS_WEAPON &&
-                             (ItemCliHasDetailText(item) || ItemCliIsPlainSingle(item));
-        return {.item = isShown ? item : 0, .price = m_price};
+    VnGoods GetGoods(u32 item, u32) override {
+        const bool isCustomizable = ItemCliGetData(item).flags & ITEM_IS_WEAPON &&
+                                    (ItemCliHasDetailText(item) || ItemCliIsPlainSingle(item));
+        return {.item = isCustomizable ? item : 0, .price = m_price};
     }
     const CodedChar * GetRefusalText(u32 item, u32) override {
         constexpr TextId TEXT_CUSTOMIZED{979};

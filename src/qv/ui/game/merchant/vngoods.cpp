@@ -40,25 +40,25 @@ void VnGoodsTab::OnCreate(FrameParam offer) {
     if (!CreateChildren(children.data(), children.size(), m_names.form)) return;
     if (m_names.list) FrameSubclass(Child(CHILD_ITEMS), UiCtlPanelSkinProc);
     if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), UI_CREAM);
-    Listen<GoldChanged>(&VnGoodsTab::RefreshSoon);
-    Listen<ItemPlaced>(&VnGoodsTab::RefreshSoon);
+    Listen<GoldChanged>(&VnGoodsTab::ScheduleRefresh);
+    Listen<ItemPlaced>(&VnGoodsTab::ScheduleRefresh);
     Listen<ItemRemoved>(&VnGoodsTab::OnItemRemoved);
-    Listen<ItemChanged>(&VnGoodsTab::RefreshSoon);
-    Listen<ItemEquipped>(&VnGoodsTab::RefreshSoon);
-    Listen<ItemUnequipped>(&VnGoodsTab::RefreshSoon);
-    Listen<StatChanged>(&VnGoodsTab::RefreshSoon);
+    Listen<ItemChanged>(&VnGoodsTab::ScheduleRefresh);
+    Listen<ItemEquipped>(&VnGoodsTab::ScheduleRefresh);
+    Listen<ItemUnequipped>(&VnGoodsTab::ScheduleRefresh);
+    Listen<StatChanged>(&VnGoodsTab::ScheduleRefresh);
 }
 
 void VnGoodsTab::AddGoods(u32 count, const u32 * items) {
     for (u32 i = 0; i < count; ++i) {
         if (CtlFrameListGetItemFrameId(Child(CHILD_ITEMS), items[i])) continue;
-        VnItemShow(CtlFrameListAddItem(Child(CHILD_ITEMS), 0, items[i], VnItemProc, m_names.kind),
-                   Describe(items[i], 1));
+        VnItemSetGoods(CtlFrameListAddItem(Child(CHILD_ITEMS), 0, items[i], VnItemProc, m_names.kind),
+                       GetGoods(items[i], 1));
     }
 }
 
 // A transaction sends an event per moved item. The timer combines them into one refresh.
-void VnGoodsTab::RefreshSoon() { FrameSetTimer(Id(), 0, 0); }
+void VnGoodsTab::ScheduleRefresh() { FrameSetTimer(Id(), 0, 0); }
 void VnGoodsTab::OnTimer(const FrameMsgTimer &) {
     if (FrameIsShown(Id())) Refresh();
 }
@@ -67,17 +67,17 @@ void VnGoodsTab::OnShow(const FrameMsgShow & show) {
 }
 
 void VnGoodsTab::Refresh() {
-    const FrameId source = Child(CHILD_ITEMS);
-    const CtlFrameListItem first =
-        m_names.inventory ? CtlFrameListItem{} : CtlFrameListGetItem(source, CTLFRAMELIST_FIRST);
+    const FrameId itemsFrame = Child(CHILD_ITEMS);
+    const CtlFrameListItem firstRow =
+        m_names.inventory ? CtlFrameListItem{} : CtlFrameListGetItem(itemsFrame, CTLFRAMELIST_FIRST);
     // The merchant's goods have been replaced.
-    if (first.frame && !ItemCliValidate(first.code)) return CloseVendor();
+    if (firstRow.frame && !ItemCliValidate(firstRow.code)) return CloseVendor();
     if (m_names.inventory) {
-        VnInventoryRefresh(source);
+        VnInventoryRefresh(itemsFrame);
     } else {
-        for (CtlFrameListItem row = CtlFrameListGetItem(source, CTLFRAMELIST_FIRST); row.frame;
-             row = CtlFrameListGetItem(source, CTLFRAMELIST_AFTER, row.code))
-            VnItemShow(row.frame, Describe(row.code, 1));
+        for (CtlFrameListItem row = CtlFrameListGetItem(itemsFrame, CTLFRAMELIST_FIRST); row.frame;
+             row = CtlFrameListGetItem(itemsFrame, CTLFRAMELIST_AFTER, row.code))
+            VnItemSetGoods(row.frame, GetGoods(row.code, 1));
     }
     OnRefresh();
     RefreshPane();
@@ -89,7 +89,7 @@ void VnGoodsTab::RefreshPane() {
     u32 quantity;
     do {
         quantity = VnItemGetQuantity(pane);
-        VnItemShow(pane, m_selectedItem ? DescribeInPane(m_selectedItem, quantity) : VnGoods{});
+        VnItemSetGoods(pane, m_selectedItem ? GetPaneGoods(m_selectedItem, quantity) : VnGoods{});
     } while (quantity != VnItemGetQuantity(pane));  // showing a lower maximum has reduced the quantity
     SetButtonState(CHILD_TRANSACT, m_selectedItem,
                    m_selectedItem ? GetRefusalText(m_selectedItem, quantity) : nullptr);
@@ -121,14 +121,14 @@ void VnGoodsTab::OnNotify(const FrameNotifyMsg & notify) {
     case CHILD_PANE:
         if (notify.Is<VnQuantityChanged>()) RefreshPane();
         return;
-    case CHILD_ITEMS: return OnSourceNotified(notify);
+    case CHILD_ITEMS: return OnItemsNotified(notify);
     }
 }
 
-void VnGoodsTab::OnSourceNotified(const FrameNotifyMsg & notify) {
+void VnGoodsTab::OnItemsNotified(const FrameNotifyMsg & notify) {
     if (const auto * selected = notify.As<ListSelected>()) SelectItem(selected->item);
     if (notify.Is<ListDeselected>()) SelectItem(0);
     if (notify.Is<ListActivated>()) CtlBtnClick(Child(CHILD_TRANSACT));
-    if (auto * query = notify.As<VnDescribeQuery>())
-        query->goods = Describe(query->item, ItemCliGetQuantity(query->item));
+    if (auto * query = notify.As<VnGoodsQuery>())
+        query->goods = GetGoods(query->item, ItemCliGetQuantity(query->item));
 }

@@ -37,13 +37,13 @@ protected:
         CHILD_EX,
     };
 
-    VnGoodsTab(CharService service, u32 doneSound, const VnGoodsNames & names)
-        : VnTab(service, doneSound), m_names(names) {}
+    VnGoodsTab(CharService service, u32 successSound, const VnGoodsNames & names)
+        : VnTab(service, successSound), m_names(names) {}
     void OnCreate(FrameParam offer) override;  // call AddGoods afterwards
 
     // Returns what to show for an item. With VnGoods::item 0, the item is hidden.
-    virtual VnGoods Describe(u32 item, u32 quantity) = 0;
-    virtual VnGoods DescribeInPane(u32 item, u32 quantity) { return Describe(item, quantity); }
+    virtual VnGoods GetGoods(u32 item, u32 quantity) = 0;
+    virtual VnGoods GetPaneGoods(u32 item, u32 quantity) { return GetGoods(item, quantity); }
     // Null if the transaction is possible.
     virtual const CodedChar * GetRefusalText(u32 item, u32 quantity) = 0;
     virtual void RequestTransaction(u32 item, u32 quantity) = 0;  // after a click on the button
@@ -65,12 +65,12 @@ protected:
     void OnNotify(const FrameNotifyMsg & notify) override;
 
 private:
-    void RefreshSoon();
+    void ScheduleRefresh();
     void OnItemRemoved(const ItemRemoved & removed) {
         ForgetItem(removed.item);
-        RefreshSoon();
+        ScheduleRefresh();
     }
-    void OnSourceNotified(const FrameNotifyMsg & notify);
+    void OnItemsNotified(const FrameNotifyMsg & notify);
     void SelectItem(u32 item);
     void OnTransactClicked();
 

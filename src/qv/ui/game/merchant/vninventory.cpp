@@ -36,7 +36,7 @@ private:
 
     static std::vector<u32> ListItems(u32 bag);
     FrameId GetBagList(u32 bag) const { return CtlFrameListGetItemFrameId(Child(CHILD_LIST), bag); }
-    void FillBag(u32 bag, std::vector<u32> * shownItems);
+    void RefreshBag(u32 bag, std::vector<u32> * shownItems);
     void ShowHeading(u32 bag, bool isEmpty);
     template <class Event>
     void OnItemRemoved(const Event & removed) {  // immediately, because the item's id can be reused
@@ -106,7 +106,7 @@ void CVnInventory::ShowHeading(u32 bag, bool isEmpty) {
     CtlTextSetCodedText(heading, isEmpty ? TextEncode(TEXT_EMPTY_BAG, {{TEXT_CODED1, name}}) : name);
 }
 
-void CVnInventory::FillBag(u32 bag, std::vector<u32> * shownItems) {
+void CVnInventory::RefreshBag(u32 bag, std::vector<u32> * shownItems) {
     const std::vector<u32> items = ListItems(bag);
     const bool isShown = VnBagSelectIsShown(Child(CHILD_BAGS), bag);
     std::vector<u32> removed;
@@ -119,22 +119,23 @@ void CVnInventory::FillBag(u32 bag, std::vector<u32> * shownItems) {
     for (const u32 item : items) {
         FrameId row = CtlFrameListGetItemFrameId(GetBagList(bag), item);
         if (!row) row = CtlFrameListAddItem(GetBagList(bag), 0, item, VnItemProc, m_kind);
-        VnDescribeQuery query = {.item = item};
+        VnGoodsQuery query = {.item = item};
         Notify(query);
         const VnGoods & goods = query.goods;
         CtlFrameListShowItem(GetBagList(bag), item, goods.item != 0);
         if (!goods.item) continue;
-        VnItemShow(row, goods);
+        VnItemSetGoods(row, goods);
         isEmpty = false;
         if (isShown) shownItems->push_back(item);
     }
     ShowHeading(bag, isEmpty);
-    for (const u32 code : {bag, CHILD_HEADINGS + bag}) CtlFrameListShowItem(Child(CHILD_LIST), code, isShown);
+    for (const u32 itemCode : {bag, CHILD_HEADINGS + bag})
+        CtlFrameListShowItem(Child(CHILD_LIST), itemCode, isShown);
 }
 
 void CVnInventory::Refresh() {
     const std::vector<u32> previousItems = std::exchange(m_shownItems, {});
-    for (const u32 bag : BAG_ORDER) FillBag(bag, &m_shownItems);
+    for (const u32 bag : BAG_ORDER) RefreshBag(bag, &m_shownItems);
     RestoreSelection(previousItems);
 }
 

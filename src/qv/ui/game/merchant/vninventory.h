@@ -1,6 +1,6 @@
 // vninventory.h - a list to select one of the player's items: equipped ones, and those in bags that are shown.
 //
-// The parent decides for each item whether it is listed, and with which price (VnDescribeQuery).
+// The parent decides for each item whether it is listed, and with which price (VnGoodsQuery).
 #pragma once
 #include "qv/ui/game/merchant/vnitem.h"
 
@@ -8,7 +8,7 @@ struct VnInventory {  // createParam
     const VnItemKind * kind;
     bool showsEquipment = false;
 };
-struct VnDescribeQuery {  // sent to the parent, which fills in `goods`
+struct VnGoodsQuery {  // sent to the parent, which fills in `goods`
     u32 item;
     VnGoods goods;
 };

@@ -22,7 +22,7 @@ namespace {
 
 class CVnItem final : public GmRow {
 public:
-    void Show(const VnGoods & goods);
+    void SetGoods(const VnGoods & goods);
     u32 GetQuantity() const { return Child(CHILD_QUANTITY) ? VnQuantityGet(Child(CHILD_QUANTITY)) : 1; }
     void SetQuantity(u32 quantity) {
         if (Child(CHILD_QUANTITY)) VnQuantitySet(Child(CHILD_QUANTITY), quantity);
@@ -62,7 +62,7 @@ private:
     void ApplyCraftForm();
     void ShowItem();
     void ShowPrice();
-    void SetPartShown(u32 child, bool isShown) {
+    void SetChildShown(u32 child, bool isShown) {
         if (Child(child)) FrameShow(Child(child), isShown);
     }
 
@@ -134,12 +134,12 @@ void CVnItem::ApplyCraftForm() {
         FrameSetFormFromTable(Id(), u"VnCraft-Item", {372, 52}, static_cast<u32>(std::size(ROW)), ROW);
 }
 
-void CVnItem::Show(const VnGoods & goods) {
-    const bool isNew = goods.item != m_goods.item || goods.lotSize != m_goods.lotSize;
+void CVnItem::SetGoods(const VnGoods & goods) {
+    const bool hasItemChanged = goods.item != m_goods.item || goods.lotSize != m_goods.lotSize;
     m_goods = goods;
     if (IsPane()) FrameShow(Id(), m_goods.item != 0);
     if (!m_goods.item) return;
-    if (isNew) ShowItem();
+    if (hasItemChanged) ShowItem();
     ShowPrice();
 }
 
@@ -157,16 +157,16 @@ void CVnItem::ShowItem() {
     if (Child(CHILD_TEXT)) UiCtlViewSetText(Child(CHILD_TEXT), text);
     if (m_kind->parts & VN_ITEM_CUSTOMIZED) {
         CtlTextMlSetColor(Child(CHILD_NAME), ItemCliHasDetailText(m_goods.item) ? UI_GREY : UI_OFF_WHITE);
-        SetPartShown(CHILD_CUSTOMIZED, ItemCliHasDetailText(m_goods.item));
+        SetChildShown(CHILD_CUSTOMIZED, ItemCliHasDetailText(m_goods.item));
     }
-    SetPartShown(CHILD_UNLOCKED, !ItemCliGetUnlockCost(m_goods.item));
+    SetChildShown(CHILD_UNLOCKED, !ItemCliGetUnlockCost(m_goods.item));
     if (IsPane()) return;
-    const GmTipItem tip = {m_goods.item};
-    const GmTipItemValue tipOfLot = {m_goods.item, m_goods.lotSize};
+    const GmTipItem itemTip = {m_goods.item};
+    const GmTipItemValue lotTip = {m_goods.item, m_goods.lotSize};
     if (m_goods.lotSize > 1 && Child(CHILD_COUNT))
-        FrameSetTip(Id(), 0, GmTipItemStackProc, &tipOfLot, sizeof tipOfLot);
+        FrameSetTip(Id(), 0, GmTipItemStackProc, &lotTip, sizeof lotTip);
     else
-        FrameSetTip(Id(), 0, GmTipItemProc, &tip, sizeof tip);
+        FrameSetTip(Id(), 0, GmTipItemProc, &itemTip, sizeof itemTip);
     GmTipPlaceBeside(Id());
 }
 
@@ -174,18 +174,18 @@ void CVnItem::ShowPrice() {
     constexpr TextId TEXT_COUNT{1044};
     const bool isKnown = m_goods.price != VN_NO_PRICE;
     if (Child(CHILD_GOLD)) {
-        SetPartShown(CHILD_GOLD, isKnown);
+        SetChildShown(CHILD_GOLD, isKnown);
         GmGoldSetAmount(Child(CHILD_GOLD), isKnown ? m_goods.price : 0);
     }
-    SetPartShown(CHILD_GOLD_UNKNOWN, !isKnown);
+    SetChildShown(CHILD_GOLD_UNKNOWN, !isKnown);
     if (Child(CHILD_COUNT)) {
-        SetPartShown(CHILD_COUNT, m_goods.count > 1 || m_goods.lotSize > 1 || m_goods.isInsufficient);
+        SetChildShown(CHILD_COUNT, m_goods.count > 1 || m_goods.lotSize > 1 || m_goods.isInsufficient);
         CtlTextSetCodedText(Child(CHILD_COUNT), TextEncode(TEXT_COUNT, {{TEXT_NUM1, m_goods.count}}));
         CtlTextSetColor(Child(CHILD_COUNT), m_goods.isInsufficient ? UI_RED : UI_CREAM);
     }
     if (Child(CHILD_QUANTITY)) {
         VnQuantitySetMax(Child(CHILD_QUANTITY), m_goods.maxQuantity);
-        SetPartShown(CHILD_QUANTITY, m_goods.maxQuantity > 1);
+        SetChildShown(CHILD_QUANTITY, m_goods.maxQuantity > 1);
     }
     if (Child(CHILD_FORMULA)) VnFormulaShow(Child(CHILD_FORMULA), m_goods.item, m_goods.craftQuantity);
 }
@@ -193,6 +193,6 @@ void CVnItem::ShowPrice() {
 }  // namespace
 
 void VnItemProc(const FrameMsg & msg) { UiCtlInstanceProc<CVnItem>(msg); }
-void VnItemShow(FrameId frame, const VnGoods & goods) { CtlCall(frame, &CVnItem::Show, goods); }
+void VnItemSetGoods(FrameId frame, const VnGoods & goods) { CtlCall(frame, &CVnItem::SetGoods, goods); }
 u32 VnItemGetQuantity(FrameId pane) { return CtlCallOr(1u, pane, &CVnItem::GetQuantity); }
 void VnItemSetQuantity(FrameId pane, u32 quantity) { CtlCall(pane, &CVnItem::SetQuantity, quantity); }

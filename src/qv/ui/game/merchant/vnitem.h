@@ -4,7 +4,7 @@
 //
 //     static constexpr VnItemKind KIND = {u"VnBuy-Item", u"VnBuy-Item-Detail", VN_ITEM_PRICE | VN_ITEM_PANE_QUANTITY};
 //     FrameId row = CtlFrameListAddItem(list, 0, item, VnItemProc, &KIND);
-//     VnItemShow(row, {.item = item, .price = 120});
+//     VnItemSetGoods(row, {.item = item, .price = 120});
 #pragma once
 #include "engine/frame/frame.h"
 #include "engine/text/text.h"
@@ -42,6 +42,6 @@ struct VnGoods {
     u32 lotSize = 0;              // quantity in the item's name and tip; 0: its actual quantity
     u32 craftQuantity = 1;        // multiplies the materials
 };
-void VnItemShow(FrameId frame, const VnGoods & goods);  // hides a pane without an item
+void VnItemSetGoods(FrameId frame, const VnGoods & goods);  // hides a pane without an item
 u32 VnItemGetQuantity(FrameId pane);
 void VnItemSetQuantity(FrameId pane, u32 quantity);

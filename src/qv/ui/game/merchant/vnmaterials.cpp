@@ -12,7 +12,7 @@
 
 // --- the player's materials
 
-constexpr u32 NO_LIMIT = 1000;
+constexpr u32 MAX_ITEMS = 1000;
 
 u32 VnMaterialsGetCount(u32 element) {
     u32 count = 0;
@@ -21,7 +21,7 @@ u32 VnMaterialsGetCount(u32 element) {
 }
 
 std::vector<u32> VnMaterialsGetStacks(u32 element) {
-    std::vector<u32> items = ItemCliInventoryListItems(ItemCliInventoryGetPlayer(), NO_LIMIT);
+    std::vector<u32> items = ItemCliInventoryListItems(ItemCliInventoryGetPlayer(), MAX_ITEMS);
     std::erase_if(items, [=](u32 item) {
         return ItemCliGetData(item).type != ITEM_TYPE_MATERIAL || ItemCliGetElement(item) != element;
     });
@@ -33,7 +33,7 @@ std::vector<u32> VnMaterialsGetStacks(u32 element) {
 
 namespace {
 
-UiArtList s_elements(VN_ART_ELEMENTS);
+UiArtList s_materialIcons(VN_ART_ELEMENTS);
 
 constexpr u32 SKILL_POINT = ITEM_ELEMENTS;
 
@@ -46,8 +46,8 @@ struct Cost {
 
 class CCost final : public UiCtlInstance {  // createParam: a Cost
 public:
-    static void OnClassInit() { s_elements.Open(); }
-    static void OnClassShutdown() { s_elements.Close(); }
+    static void OnClassInit() { s_materialIcons.Open(); }
+    static void OnClassShutdown() { s_materialIcons.Close(); }
 
 private:
     static constexpr u32 CHILD_NUMBER = 0;
@@ -89,7 +89,7 @@ private:
         if (m_element == SKILL_POINT)
             UiArtDraw(Id(), rect, VN_ART_SKILL_POINT, FRAME_LAYER_IMAGE);
         else
-            s_elements.Draw(Id(), rect, VnElementCell(m_element), FRAME_LAYER_IMAGE);
+            s_materialIcons.Draw(Id(), rect, VnElementCell(m_element), FRAME_LAYER_IMAGE);
     }
 
     u32 m_element = SKILL_POINT;
@@ -97,27 +97,28 @@ private:
 
 class CFormula final : public UiCtlInstance {
 public:
-    void Show(u32 item, u32 quantity) {
+    void ShowFormula(u32 item, u32 quantity) {
         constexpr TextId TEXT_SKILL_POINTS{69952};
         FrameDestroyChildren(Id());
         const u32 formulaId = ItemCliGetFormula(item);
         if (!item || formulaId >= ITEM_FORMULAS) return;
         const ConstFormula & formula = ConstItemGetFormula(formulaId);
-        const u32 scale = ItemCliGetFormulaScale(item) * quantity;
-        u32 code = 0;
+        const u32 elementScale = ItemCliGetFormulaScale(item) * quantity;
+        u32 childCode = 0;
         for (const ConstFormulaPart & part : formula.parts)
             if (part.count)
-                AddCost(code++, {part.element, part.count * scale, VnMaterialsGetCount(part.element),
-                                 ConstItemGetElement(part.element).nameText});
+                AddCost(childCode++,
+                        {part.element, part.count * elementScale, VnMaterialsGetCount(part.element),
+                         ConstItemGetElement(part.element).nameText});
         if (formula.skillPoints)
-            AddCost(code, {SKILL_POINT, formula.skillPoints * quantity,
-                           CharCliStatGet(CHAR_STAT_SKILL_POINTS), TEXT_SKILL_POINTS});
+            AddCost(childCode, {SKILL_POINT, formula.skillPoints * quantity,
+                                CharCliStatGet(CHAR_STAT_SKILL_POINTS), TEXT_SKILL_POINTS});
     }
 
 private:
     void OnCreate(FrameParam) override { FrameIgnoreMouse(Id()); }
-    void AddCost(u32 code, const Cost & cost) {
-        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, code, UiCtlInstanceProc<CCost>, &cost);
+    void AddCost(u32 childCode, const Cost & cost) {
+        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, childCode, UiCtlInstanceProc<CCost>, &cost);
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 GAP = 6;
@@ -135,5 +136,5 @@ private:
 
 void VnFormulaProc(const FrameMsg & msg) { UiCtlInstanceProc<CFormula>(msg); }
 void VnFormulaShow(FrameId formula, u32 item, u32 quantity) {
-    CtlCall(formula, &CFormula::Show, item, quantity);
+    CtlCall(formula, &CFormula::ShowFormula, item, quantity);
 }

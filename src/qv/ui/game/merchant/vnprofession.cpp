@@ -8,47 +8,52 @@
 #include "qv/ui/uiart.h"
 #include "qv/ui/uitip.h"
 
-static UiArtList s_professions(VN_ART_PROFESSIONS), s_upgrades(VN_ART_UPGRADES);
+static UiArtList s_professionIcons(VN_ART_PROFESSIONS), s_upgradeIcons(VN_ART_UPGRADES);
 
 namespace {
 
-struct Emblem {
+struct FilterIcon {
     UiArtList * art;
     const SkinArt * hoverArt;
     u32 kind;  // profession, or item type
     u32 cell;  // normal state; the next cell is the pressed state
 };
-const Emblem PROFESSIONS[VN_PROFESSION_BTNS] = {
-    {&s_professions, &VN_ART_PROFESSION_HOVERED, 1, 0},   {&s_professions, &VN_ART_PROFESSION_HOVERED, 2, 2},
-    {&s_professions, &VN_ART_PROFESSION_HOVERED, 3, 10},  {&s_professions, &VN_ART_PROFESSION_HOVERED, 4, 8},
-    {&s_professions, &VN_ART_PROFESSION_HOVERED, 5, 4},   {&s_professions, &VN_ART_PROFESSION_HOVERED, 6, 6},
-    {&s_professions, &VN_ART_PROFESSION_HOVERED, 7, 12},  {&s_professions, &VN_ART_PROFESSION_HOVERED, 8, 14},
-    {&s_professions, &VN_ART_PROFESSION_HOVERED, 10, 16}, {&s_professions, &VN_ART_PROFESSION_HOVERED, 9, 18},
-    {&s_professions, &VN_ART_PROFESSION_HOVERED, 0, 20}};
+const FilterIcon PROFESSION_ICONS[VN_PROFESSION_BTNS] = {
+    {&s_professionIcons, &VN_ART_PROFESSION_HOVERED, 1, 0},
+    {&s_professionIcons, &VN_ART_PROFESSION_HOVERED, 2, 2},
+    {&s_professionIcons, &VN_ART_PROFESSION_HOVERED, 3, 10},
+    {&s_professionIcons, &VN_ART_PROFESSION_HOVERED, 4, 8},
+    {&s_professionIcons, &VN_ART_PROFESSION_HOVERED, 5, 4},
+    {&s_professionIcons, &VN_ART_PROFESSION_HOVERED, 6, 6},
+    {&s_professionIcons, &VN_ART_PROFESSION_HOVERED, 7, 12},
+    {&s_professionIcons, &VN_ART_PROFESSION_HOVERED, 8, 14},
+    {&s_professionIcons, &VN_ART_PROFESSION_HOVERED, 10, 16},
+    {&s_professionIcons, &VN_ART_PROFESSION_HOVERED, 9, 18},
+    {&s_professionIcons, &VN_ART_PROFESSION_HOVERED, 0, 20}};
 
 constexpr u32 ITEM_TYPE_ANY = 40;  // inscriptions go on all weapons
-const Emblem UPGRADES[VN_UPGRADE_BTNS] = {
-    {&s_upgrades, &GM_ART_ICON_HOVERED, 0, 0},
-    {&s_upgrades, &GM_ART_ICON_HOVERED, ITEM_TYPE_SWORD, 2},
-    {&s_upgrades, &GM_ART_ICON_HOVERED, ITEM_TYPE_AXE, 4},
-    {&s_upgrades, &GM_ART_ICON_HOVERED, ITEM_TYPE_HAMMER, 6},
-    {&s_upgrades, &GM_ART_ICON_HOVERED, ITEM_TYPE_BOW, 8},
-    {&s_upgrades, &GM_ART_ICON_HOVERED, ITEM_TYPE_STAFF, 10},
-    {&s_upgrades, &GM_ART_ICON_HOVERED, ITEM_TYPE_DAGGERS, 12},
-    {&s_upgrades, &GM_ART_ICON_HOVERED, ITEM_TYPE_SCYTHE, 14},
-    {&s_upgrades, &GM_ART_ICON_HOVERED, ITEM_TYPE_SPEAR, 16},
-    {&s_upgrades, &GM_ART_ICON_HOVERED, ITEM_TYPE_FOCUS, 20},
-    {&s_upgrades, &GM_ART_ICON_HOVERED, ITEM_TYPE_WAND, 22},
-    {&s_upgrades, &GM_ART_ICON_HOVERED, ITEM_TYPE_ANY, 18},
+const FilterIcon UPGRADE_ICONS[VN_UPGRADE_BTNS] = {
+    {&s_upgradeIcons, &GM_ART_ICON_HOVERED, 0, 0},
+    {&s_upgradeIcons, &GM_ART_ICON_HOVERED, ITEM_TYPE_SWORD, 2},
+    {&s_upgradeIcons, &GM_ART_ICON_HOVERED, ITEM_TYPE_AXE, 4},
+    {&s_upgradeIcons, &GM_ART_ICON_HOVERED, ITEM_TYPE_HAMMER, 6},
+    {&s_upgradeIcons, &GM_ART_ICON_HOVERED, ITEM_TYPE_BOW, 8},
+    {&s_upgradeIcons, &GM_ART_ICON_HOVERED, ITEM_TYPE_STAFF, 10},
+    {&s_upgradeIcons, &GM_ART_ICON_HOVERED, ITEM_TYPE_DAGGERS, 12},
+    {&s_upgradeIcons, &GM_ART_ICON_HOVERED, ITEM_TYPE_SCYTHE, 14},
+    {&s_upgradeIcons, &GM_ART_ICON_HOVERED, ITEM_TYPE_SPEAR, 16},
+    {&s_upgradeIcons, &GM_ART_ICON_HOVERED, ITEM_TYPE_FOCUS, 20},
+    {&s_upgradeIcons, &GM_ART_ICON_HOVERED, ITEM_TYPE_WAND, 22},
+    {&s_upgradeIcons, &GM_ART_ICON_HOVERED, ITEM_TYPE_ANY, 18},
 };
 
-const CodedChar * GetUpgradeTip(u32 type) {
+const CodedChar * GetUpgradeTip(u32 itemType) {
     constexpr TextId TEXT_LINE{54505}, TEXT_TWO_LINES{54506};
     constexpr u32 PREFIX = 0x10000, SUFFIX = 0x100000, INSCRIPTION = 0x4000000;
-    TextId names[] = {GmItemTypeGetText(type, type ? PREFIX : SUFFIX),
-                      GmItemTypeGetText(type, type ? SUFFIX : PREFIX)};
-    if (type == ITEM_TYPE_ANY) names[0] = GmItemTypeGetText(type, INSCRIPTION);
-    if (type == ITEM_TYPE_FOCUS)  // this button is also for shields
+    TextId names[] = {GmItemTypeGetText(itemType, itemType ? PREFIX : SUFFIX),
+                      GmItemTypeGetText(itemType, itemType ? SUFFIX : PREFIX)};
+    if (itemType == ITEM_TYPE_ANY) names[0] = GmItemTypeGetText(itemType, INSCRIPTION);
+    if (itemType == ITEM_TYPE_FOCUS)  // this button is also for shields
         names[0] = std::exchange(names[1], GmItemTypeGetText(ITEM_TYPE_SHIELD, SUFFIX));
     const CodedChar * tip = nullptr;
     for (const TextId name : names) {
@@ -59,7 +64,7 @@ const CodedChar * GetUpgradeTip(u32 type) {
     return tip;
 }
 
-void BtnProc(const FrameMsg & msg) {  // createParam: a static Emblem
+void FilterButtonProc(const FrameMsg & msg) {  // createParam: a static FilterIcon
     switch (msg.id) {
     case FrameMsgClassQuery::ID: {
         auto & query = msg.Data<FrameMsgClassQuery>();
@@ -68,73 +73,75 @@ void BtnProc(const FrameMsg & msg) {  // createParam: a static Emblem
         return;
     }
     case FrameMsgClassInit::ID:
-        s_professions.Open();
-        s_upgrades.Open();
+        s_professionIcons.Open();
+        s_upgradeIcons.Open();
         return;
     case FrameMsgClassShutdown::ID:
-        s_professions.Close();
-        s_upgrades.Close();
+        s_professionIcons.Close();
+        s_upgradeIcons.Close();
         return;
     case FrameMsgCreate::ID: {
-        const auto & newEmblem = *msg.Data<FrameMsgCreate>().param.As<Emblem>();
-        *msg.param = reinterpret_cast<uptr>(&newEmblem);
+        const auto & newIcon = *msg.Data<FrameMsgCreate>().param.As<FilterIcon>();
+        *msg.param = reinterpret_cast<uptr>(&newIcon);
         constexpr TextId TEXT_FOR_ALL{25451};
-        const CodedChar * tip = newEmblem.art == &s_upgrades ? GetUpgradeTip(newEmblem.kind)
-                                : newEmblem.kind ? TextEncode(ConstCharGetProfessionName(newEmblem.kind))
-                                                 : TextEncode(TEXT_FOR_ALL);
+        const CodedChar * tip = newIcon.art == &s_upgradeIcons ? GetUpgradeTip(newIcon.kind)
+                                : newIcon.kind ? TextEncode(ConstCharGetProfessionName(newIcon.kind))
+                                               : TextEncode(TEXT_FOR_ALL);
         UiTipSet(msg.frame, tip);
         FrameSetTipPlacement(msg.frame, FRAME_TIP_TOP, FRAME_TIP_BOTTOM);
         return;
     }
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {32, 32}; return;
     case FrameMsgContentRequest::ID: {
-        const auto & part = msg.Data<FrameMsgContentRequest>();
-        const auto & emblem = *reinterpret_cast<const Emblem *>(*msg.param);
-        if (part.kind != CTLBTN_PART_FACE) break;
-        emblem.art->Draw(msg.frame, part.rect, emblem.cell + CtlBtnIsPushed(msg.frame), part.layer,
-                         part.model);
+        const auto & request = msg.Data<FrameMsgContentRequest>();
+        const auto & icon = *reinterpret_cast<const FilterIcon *>(*msg.param);
+        if (request.kind != CTLBTN_PART_FACE) break;
+        icon.art->Draw(msg.frame, request.rect, icon.cell + CtlBtnIsPushed(msg.frame), request.layer,
+                       request.model);
         // Separate layers, because the drawing order within a layer is undefined.
         if (CtlBtnIsChecked(msg.frame))
-            UiArtDraw(msg.frame, part.rect, VN_ART_PROFESSION_SELECTED, FRAME_LAYER_BACKGROUND_2);
+            UiArtDraw(msg.frame, request.rect, VN_ART_PROFESSION_SELECTED, FRAME_LAYER_BACKGROUND_2);
         if (FrameHasMouseFocus(msg.frame))
-            UiArtDraw(msg.frame, part.rect, *emblem.hoverArt, FRAME_LAYER_BACKGROUND_3, UI_ART_ADD);
+            UiArtDraw(msg.frame, request.rect, *icon.hoverArt, FRAME_LAYER_BACKGROUND_3, UI_ART_ADD);
         return;
     }
     }
     FrameCallBaseProc(msg);
 }
 
-UiChild MakeBtn(u32 code, const char16_t * name, bool startsGroup, const Emblem & emblem) {
+UiChild DescribeButton(u32 code, const char16_t * name, bool startsGroup, const FilterIcon & icon) {
     return {code,
             name,
-            BtnProc,
+            FilterButtonProc,
             TEXT_EMPTY,
             CTLBTN_STYLE_RADIO | CTLBTN_STYLE_PLAIN | (startsGroup ? CTLBTN_STYLE_GROUP : 0),
             0,
-            &emblem};
+            &icon};
 }
 
 }  // namespace
 
-void VnProfessionBtnsAdd(std::vector<UiChild> * children, u32 first, u32 count) {
+void VnProfessionBtnsAdd(std::vector<UiChild> * children, u32 firstChildCode, u32 count) {
     static constexpr const char16_t * NAMES[VN_PROFESSION_BTNS] = {
         u"profBtn0", u"profBtn1", u"profBtn2", u"profBtn3", u"profBtn4", u"profBtn5",
         u"profBtn6", u"profBtn7", u"profBtn8", u"profBtn9", u"profBtn10"};
     for (u32 i = count; i--;)
-        children->push_back(MakeBtn(first + i, NAMES[i], i + 1 == count, PROFESSIONS[i]));
+        children->push_back(
+            DescribeButton(firstChildCode + i, NAMES[i], i + 1 == count, PROFESSION_ICONS[i]));
 }
-void VnUpgradeBtnsAdd(std::vector<UiChild> * children, u32 first) {
+void VnUpgradeBtnsAdd(std::vector<UiChild> * children, u32 firstChildCode) {
     for (u32 i = VN_UPGRADE_BTNS; i--;)
-        children->push_back(MakeBtn(first + i, nullptr, i + 1 == VN_UPGRADE_BTNS, UPGRADES[i]));
+        children->push_back(
+            DescribeButton(firstChildCode + i, nullptr, i + 1 == VN_UPGRADE_BTNS, UPGRADE_ICONS[i]));
 }
 
 u32 VnProfessionBtnGetProfession(u32 btn) {
-    return VERIFY(btn < VN_PROFESSION_BTNS) ? PROFESSIONS[btn].kind : 0;
+    return VERIFY(btn < VN_PROFESSION_BTNS) ? PROFESSION_ICONS[btn].kind : 0;
 }
-u32 VnUpgradeBtnGetItemType(u32 btn) { return VERIFY(btn < VN_UPGRADE_BTNS) ? UPGRADES[btn].kind : 0; }
+u32 VnUpgradeBtnGetItemType(u32 btn) { return VERIFY(btn < VN_UPGRADE_BTNS) ? UPGRADE_ICONS[btn].kind : 0; }
 
-void VnProfessionBtnCheck(FrameId window, u32 first, u32 profession) {
+void VnProfessionBtnCheck(FrameId window, u32 firstChildCode, u32 profession) {
     for (u32 i = 0; i < VN_PROFESSION_BTNS; ++i)
-        if (const FrameId btn = FrameGetChild(window, first + i))
-            CtlBtnSetChecked(btn, PROFESSIONS[i].kind == profession);
+        if (const FrameId btn = FrameGetChild(window, firstChildCode + i))
+            CtlBtnSetChecked(btn, PROFESSION_ICONS[i].kind == profession);
 }

@@ -12,14 +12,18 @@ namespace {
 
 class CQuantity final : public UiCtlInstance {
 public:
-    u32 Get() const { return m_value; }
-    void Set(u32 value) { SetValue(value, true); }
-    void SetMax(u32 max) {
+    u32 GetQuantity() const { return m_value; }
+    void SetQuantity(u32 value) { ChangeValue(value, UPDATE_TEXT); }
+    void SetMaxQuantity(u32 max) {
         m_max = std::max(max, 1u);
-        SetValue(m_value, true);
+        ChangeValue(m_value, UPDATE_TEXT);
     }
 
 private:
+    enum TextUpdate : bool {
+        KEEP_TEXT,
+        UPDATE_TEXT
+    };
     enum : u32 {
         CHILD_VALUE,
         CHILD_ARROWS,
@@ -41,23 +45,23 @@ private:
         HandleChild(CHILD_ARROWS, &CQuantity::OnArrowClicked);
         ShowValue();
     }
-    bool SetValue(u32 newValue, bool updatesText) {
+    bool ChangeValue(u32 newValue, TextUpdate update) {
         const u32 value = std::clamp(newValue, 1u, m_max);
         if (std::exchange(m_value, value) == value) return false;
-        if (updatesText) ShowValue();
+        if (update == UPDATE_TEXT) ShowValue();
         return true;
     }
     // The typed text is not corrected before the field loses the focus.
     void OnTyped() {
         char16_t text[16];
         CtlEditGetText(Child(CHILD_VALUE), text, ArrayLength(text));
-        if (SetValue(StrToUnsigned(text), false)) Notify(VnQuantityChanged{});
+        if (ChangeValue(StrToUnsigned(text), KEEP_TEXT)) Notify(VnQuantityChanged{});
     }
     void OnFocusChanged(const EditFocusChanged & edit) {
         if (!edit.hasFocus) ShowValue();
     }
     void OnArrowClicked(const ScrollStepped & step) {
-        if (SetValue(step.lines > 0 ? m_value - 1 : m_value + 1, true)) Notify(VnQuantityChanged{});
+        if (ChangeValue(step.lines > 0 ? m_value - 1 : m_value + 1, UPDATE_TEXT)) Notify(VnQuantityChanged{});
     }
     void ShowValue() {
         char16_t text[16];
@@ -72,6 +76,6 @@ private:
 }  // namespace
 
 void VnQuantityProc(const FrameMsg & msg) { UiCtlInstanceProc<CQuantity>(msg); }
-u32 VnQuantityGet(FrameId quantity) { return CtlCall(quantity, &CQuantity::Get); }
-void VnQuantitySet(FrameId quantity, u32 value) { CtlCall(quantity, &CQuantity::Set, value); }
-void VnQuantitySetMax(FrameId quantity, u32 max) { CtlCall(quantity, &CQuantity::SetMax, max); }
+u32 VnQuantityGet(FrameId quantity) { return CtlCall(quantity, &CQuantity::GetQuantity); }
+void VnQuantitySet(FrameId quantity, u32 value) { CtlCall(quantity, &CQuantity::SetQuantity, value); }
+void VnQuantitySetMax(FrameId quantity, u32 max) { CtlCall(quantity, &CQuantity::SetMaxQuantity, max); }

@@ -51,8 +51,8 @@ private:
         msg.isRefused = true;
         Notify(DlgNo{});
     }
-    template <class A>
-    void NotifyAndClose(const A & answer) {
+    template <class Answer>
+    void NotifyAndClose(const Answer & answer) {
         Notify(answer);
         if (!IsDestroyed()) FrameDestroy(Id());
     }

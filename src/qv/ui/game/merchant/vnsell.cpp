@@ -29,7 +29,7 @@ private:
 
     void OnCreate(FrameParam param) override {
         VnGoodsTab::OnCreate(param);
-        HandleChild<DlgYes>(CHILD_CONFIRM, &CSell::Sell);
+        HandleChild<DlgYes>(CHILD_CONFIRM, &CSell::SendSale);
     }
 
     static u32 GetPrice(u32 item, u32 quantity) {
@@ -37,9 +37,12 @@ private:
         return price < VN_NO_PRICE ? static_cast<u32>(price) : VN_NO_PRICE;
     }
     u32 GetInitialQuantity(u32 item) override { return ItemCliGetQuantity(item); }
-    VnGoods Describe(u32 item, u32 quantity) override {
-        const u32 stack = ItemCliGetQuantity(item);
-        return {.item = item, .price = GetPrice(item, quantity), .count = stack, .maxQuantity = stack};
+    VnGoods GetGoods(u32 item, u32 quantity) override {
+        const u32 ownedQuantity = ItemCliGetQuantity(item);
+        return {.item = item,
+                .price = GetPrice(item, quantity),
+                .count = ownedQuantity,
+                .maxQuantity = ownedQuantity};
     }
     const CodedChar * GetRefusalText(u32 item, u32 quantity) override {
         const u32 price = GetPrice(item, quantity);
@@ -49,14 +52,14 @@ private:
     void RequestTransaction(u32 item, u32) override {
         constexpr TextId TEXT_CONFIRM{36303};
         if (IsWaiting() && item == m_lastSoldItem) return;  // a second click would sell it twice
-        if (!ItemCliNeedsConfirmation(item)) return Sell();
-        const FrameId box =
+        if (!ItemCliNeedsConfirmation(item)) return SendSale();
+        const FrameId confirmDialog =
             UiMessageCreate(Id(), CHILD_CONFIRM, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                             TextEncode(TEXT_CONFIRM, {{TEXT_CODED1, ItemCliGetName(item)}}));
-        DlgMsgSetBtnText(box, DLGMSG_BTN_YES, TextEncode(TEXT_YES));
-        DlgMsgSetBtnText(box, DLGMSG_BTN_NO, TextEncode(TEXT_NO));
+        DlgMsgSetBtnText(confirmDialog, DLGMSG_BTN_YES, TextEncode(TEXT_YES));
+        DlgMsgSetBtnText(confirmDialog, DLGMSG_BTN_NO, TextEncode(TEXT_NO));
     }
-    void Sell() {
+    void SendSale() {
         const u32 item = GetSelectedItem(), quantity = VnItemGetQuantity(Child(CHILD_PANE));
         if (!item || GetRefusalText(item, quantity)) return;
         TransactSide give;

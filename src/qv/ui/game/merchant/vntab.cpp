@@ -12,8 +12,8 @@ void VnTab::OnCreate(FrameParam) {
 void VnTab::OnServiceDone(const ServiceDone & done) {
     if (done.service != m_service || !m_pendingRequests) return;
     --m_pendingRequests;
-    if (m_doneSound) UiPlaySound(m_doneSound);
-    OnDone();
+    if (m_successSound) UiPlaySound(m_successSound);
+    OnSuccess();
     if (!IsDestroyed()) OnAnswer();
 }
 

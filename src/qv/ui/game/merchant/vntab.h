@@ -22,7 +22,8 @@ public:
 protected:
     static constexpr u32 CHILD_ERROR = 0x10000;  // above the child codes of all tabs
 
-    explicit VnTab(CharService service, u32 doneSound = 0) : m_service(service), m_doneSound(doneSound) {}
+    explicit VnTab(CharService service, u32 successSound = 0)
+        : m_service(service), m_successSound(successSound) {}
     void OnCreate(FrameParam) override;
 
     void TrackRequest(bool wasSent) { m_pendingRequests += wasSent; }
@@ -37,16 +38,16 @@ protected:
 
     virtual const CodedChar * GetErrorText(u32 error);
     virtual bool HandlesRefusals() const { return IsWaiting(); }
-    virtual void OnDone() {}                  // a request has succeeded
+    virtual void OnSuccess() {}               // a request has succeeded
     virtual void OnRefused(u32 /*error*/) {}  // before the error is shown
-    virtual void OnAnswer() {}                // after OnDone and OnRefused
+    virtual void OnAnswer() {}                // after OnSuccess and OnRefused
 
 private:
     void OnServiceDone(const ServiceDone & done);
     void OnServiceRefused(const ServiceRefused & refused);
 
     CharService m_service;
-    u32 m_doneSound;
+    u32 m_successSound;
     u32 m_pendingRequests = 0;
 };
 

@@ -42,18 +42,18 @@ protected:
     // Without the gold.
     virtual TransactSide GetGivenItems(u32 item) const = 0;
     virtual TransactSide GetReceivedItems(u32 item) const = 0;
-    virtual const CodedChar * GetCannotTradeText(u32 item) const = 0;  // null if the player can accept
+    virtual const CodedChar * GetQuoteRefusalText(u32 item) const = 0;  // null if the player can accept
     virtual bool CanRequestQuote(u32 item) const = 0;
 
     u32 GetLastPrice(u32 item) const {
-        const auto known = m_lastPrices.find(item);
-        return known == m_lastPrices.end() || !known->second ? VN_NO_PRICE : known->second;
+        const auto lastPrice = m_lastPriceByItem.find(item);
+        return lastPrice == m_lastPriceByItem.end() || !lastPrice->second ? VN_NO_PRICE : lastPrice->second;
     }
     u32 GetQuotedPrice() const { return m_quotedPrice; }
     u32 GetLotSize() const { return m_lotSize; }
-    void SetPrice(u32 item, u32 price) { m_lastPrices[item] = price; }
-    void ForgetItem(u32 item) override { m_lastPrices.erase(item); }
-    virtual void OnPrices(const ServiceGoods &) {}
+    void SetLastPrice(u32 item, u32 price) { m_lastPriceByItem[item] = price; }
+    void ForgetItem(u32 item) override { m_lastPriceByItem.erase(item); }
+    virtual void OnPricesReceived(const ServiceGoods &) {}
 
     void OnNotify(const FrameNotifyMsg & notify) override {
         // A double click must not accept a quote.
@@ -68,24 +68,24 @@ private:
     void RequestQuote();
     void OnQuote(const ServiceQuote & quote);
     void OnServiceGoods(const ServiceGoods & goods) {
-        if (goods.service == m_service) OnPrices(goods);
+        if (goods.service == m_service) OnPricesReceived(goods);
     }
     void OnTabLeft() override { CancelQuote(); }
     void OnSelectionChanged() override { CancelQuote(); }
-    void OnDone() override {
-        SetPrice(m_quotedItem, m_quotedPrice);
+    void OnSuccess() override {
+        SetLastPrice(m_quotedItem, m_quotedPrice);
         m_state = IDLE;
     }
     void OnAnswer() override { Refresh(); }
 
-    VnGoods DescribeInPane(u32 item, u32 quantity) override {
+    VnGoods GetPaneGoods(u32 item, u32 quantity) override {
         const bool isQuoted = m_state == QUOTED || m_state == TRANSACTION_REQUESTED;
-        VnGoods goods = isQuoted && item == m_quotedItem ? Describe(item, quantity) : VnGoods{};
+        VnGoods goods = isQuoted && item == m_quotedItem ? GetGoods(item, quantity) : VnGoods{};
         goods.price = m_quotedPrice;
         return goods;
     }
     const CodedChar * GetRefusalText(u32 item, u32) override {
-        return m_state == QUOTED && item == m_quotedItem ? GetCannotTradeText(item)
+        return m_state == QUOTED && item == m_quotedItem ? GetQuoteRefusalText(item)
                                                          : TextEncode(m_requestText);
     }
     void RequestTransaction(u32 item, u32) override;
@@ -96,7 +96,7 @@ private:
     u32 m_lotSize = 1;
     u32 m_quotedItem = 0;  // set when the quote is requested
     u32 m_quotedPrice = 0;
-    std::unordered_map<u32, u32> m_lastPrices;  // by item
+    std::unordered_map<u32, u32> m_lastPriceByItem;
 };
 
 void CTrader::OnCreate(FrameParam param) {
@@ -204,21 +204,21 @@ private:
         if (!IsDestroyed() && trader == TRADER_KIND_14)
             CtlTextSetCodedText(Child(CHILD_HELP), TextEncode(TEXT_HELP_14));
     }
-    void OnPrices(const ServiceGoods & goods) override {
+    void OnPricesReceived(const ServiceGoods & goods) override {
         CancelQuote();
-        for (u32 i = 0; i < goods.count; ++i) SetPrice(goods.items[i], goods.prices[i]);
+        for (u32 i = 0; i < goods.count; ++i) SetLastPrice(goods.items[i], goods.prices[i]);
         CtlFrameListClear(Child(CHILD_ITEMS));
         AddGoods(goods.count, goods.items);
         if (!m_hasProfessions) return;
         const u32 profession = CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
         VnProfessionBtnCheck(Id(), CHILD_PROFESSIONS, profession);
-        ShowProfession(profession);
+        ShowItemsOfProfession(profession);
     }
     static u32 GetItemProfession(u32 item) {
         const u32 profession = ItemCliGetProfession(item);
         return profession < CHAR_PROFESSIONS ? profession : 0;
     }
-    void ShowProfession(u32 profession) {
+    void ShowItemsOfProfession(u32 profession) {
         const FrameId list = Child(CHILD_ITEMS);
         for (CtlFrameListItem row = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST); row.frame;
              row = CtlFrameListGetItem(list, CTLFRAMELIST_AFTER, row.code))
@@ -227,8 +227,8 @@ private:
     void OnNotify(const FrameNotifyMsg & notify) override {
         const u32 btn = notify.childCode - CHILD_PROFESSIONS;
         if (btn >= VN_PROFESSION_BTNS) return CTrader::OnNotify(notify);
-        const auto * set = notify.As<BtnChecked>();
-        if (set && set->isChecked) ShowProfession(VnProfessionBtnGetProfession(btn));
+        const auto * button = notify.As<BtnChecked>();
+        if (button && button->isChecked) ShowItemsOfProfession(VnProfessionBtnGetProfession(btn));
     }
     void OnRefused(u32 error) override {
         const u32 item = GetSelectedItem();
@@ -243,11 +243,11 @@ private:
         receive.Add(item);
         return receive;
     }
-    const CodedChar * GetCannotTradeText(u32 item) const override {
+    const CodedChar * GetQuoteRefusalText(u32 item) const override {
         return GetTooExpensiveText(ItemCliGetName(item), GetQuotedPrice());
     }
     bool CanRequestQuote(u32) const override { return true; }
-    VnGoods Describe(u32 item, u32) override {
+    VnGoods GetGoods(u32 item, u32) override {
         return {.item = item, .price = GetLastPrice(item), .lotSize = GetLotSize()};
     }
 
@@ -275,25 +275,25 @@ constexpr VnGoodsNames SELL_NAMES = {.form = u"VnTradeSell",
                                      .transact = {u"BtnSell", TextId{1045}},
                                      .kind = &SOLD_KIND};
 
-bool TradesIn(u32 trader, u32 item) {
+bool TraderBuysItem(u32 trader, u32 item) {
     constexpr u32 UNDYED = 0, GREY = 1;
-    const ItemData data = ItemCliGetData(item);
-    const u32 dye = ItemCliGetDyeColor(item);
+    const ItemData itemData = ItemCliGetData(item);
+    const u32 dyeColor = ItemCliGetDyeColor(item);
     switch (trader) {
     case TRADER_DYES:
-        return data.type == ITEM_TYPE_DYE && !(data.flags & ITEM_IS_BOUND) && dye != UNDYED && dye != GREY &&
-               dye != ITEM_NO_DYE_COLOR;
+        return itemData.type == ITEM_TYPE_DYE && !(itemData.flags & ITEM_IS_BOUND) && dyeColor != UNDYED &&
+               dyeColor != GREY && dyeColor != ITEM_NO_DYE_COLOR;
     case TRADER_MATERIALS:
-        return data.type == ITEM_TYPE_MATERIAL &&
-               (data.flags & (ITEM_IS_BOUND | ITEM_IS_COMMON_MATERIAL)) == ITEM_IS_COMMON_MATERIAL;
+        return itemData.type == ITEM_TYPE_MATERIAL &&
+               (itemData.flags & (ITEM_IS_BOUND | ITEM_IS_COMMON_MATERIAL)) == ITEM_IS_COMMON_MATERIAL;
     case TRADER_KIND_14:
-    case TRADER_SCROLLS: return data.type == trader;
+    case TRADER_SCROLLS: return itemData.type == trader;
     case TRADER_RUNES:
-        return data.type == ITEM_TYPE_UPGRADE && !ItemCliComponentGetTargetType(item) &&
-               !(data.flags & ITEM_NO_UPGRADE_SALVAGE);
+        return itemData.type == ITEM_TYPE_UPGRADE && !ItemCliComponentGetTargetType(item) &&
+               !(itemData.flags & ITEM_NO_UPGRADE_SALVAGE);
     case TRADER_RARE_MATERIALS:
-        return data.type == ITEM_TYPE_MATERIAL &&
-               !(data.flags & (ITEM_IS_BOUND | ITEM_IS_COMMON_MATERIAL | ITEM_IS_RARE));
+        return itemData.type == ITEM_TYPE_MATERIAL &&
+               !(itemData.flags & (ITEM_IS_BOUND | ITEM_IS_COMMON_MATERIAL | ITEM_IS_RARE));
     default: return false;
     }
 }
@@ -307,14 +307,14 @@ private:
         if (!VERIFY(param.Is<ServiceOffer>())) return;
         m_trader = param.As<ServiceOffer>()->trader;
         CTrader::OnCreate(param);
-        if (!IsDestroyed()) RequestPrices();
+        if (!IsDestroyed()) RequestMissingPrices();
     }
     void OnRefresh() override {
         CTrader::OnRefresh();
-        RequestPrices();
+        RequestMissingPrices();
     }
     // Each shown item once.
-    void RequestPrices() {
+    void RequestMissingPrices() {
         while (!m_itemsWithoutPrice.empty()) {
             TransactSide give;
             while (!m_itemsWithoutPrice.empty() && give.count < TRANSACT_ITEMS) {
@@ -324,8 +324,8 @@ private:
             CharCliTransactQuote(SERVICE_TRADE_SELL, true, give, {});
         }
     }
-    void OnPrices(const ServiceGoods & goods) override {
-        for (u32 i = 0; i < goods.count; ++i) SetPrice(goods.items[i], goods.prices[i]);
+    void OnPricesReceived(const ServiceGoods & goods) override {
+        for (u32 i = 0; i < goods.count; ++i) SetLastPrice(goods.items[i], goods.prices[i]);
         VnInventoryRefresh(Child(CHILD_ITEMS));
     }
     void ForgetItem(u32 item) override {
@@ -339,14 +339,14 @@ private:
         return give;
     }
     TransactSide GetReceivedItems(u32) const override { return {}; }
-    const CodedChar * GetCannotTradeText(u32 item) const override {
+    const CodedChar * GetQuoteRefusalText(u32 item) const override {
         return CanRequestQuote(item) ? nullptr : TextEncode(TEXT_MISSING);
     }
     bool CanRequestQuote(u32 item) const override {
         return ItemCliIsInBag(item) && ItemCliGetQuantity(item) >= GetLotSize();
     }
-    VnGoods Describe(u32 item, u32) override {
-        if (!TradesIn(m_trader, item)) return {};
+    VnGoods GetGoods(u32 item, u32) override {
+        if (!TraderBuysItem(m_trader, item)) return {};
         if (m_requestedItems.insert(item).second) m_itemsWithoutPrice.push_back(item);
         const u32 quantity = ItemCliGetQuantity(item);
         return {.item = item,

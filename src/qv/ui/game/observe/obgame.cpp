@@ -26,14 +26,16 @@ static const CodedChar * FormatTeams(const ObserveGame & game) {
 static u32 GetIcon(const ObserveGame & game) {
     // indexed by event - 1
     constexpr u32 EVENT_ICONS[] = {22, 23, 24, 4, 5, 6, 7, 8, 9, 10, 11, 12, 29, 28};
-    constexpr u32 MATCH = 0, SMALL = 1, LARGE = 2, LAST_STAND = 3, TOURNAMENT = 30, LAST_STAND_MAP = 75,
-                  MAX_SMALL_SIZE = 6;
+    constexpr u32 ICON_MATCH = 0, ICON_SMALL = 1, ICON_LARGE = 2, ICON_LAST_STAND = 3, ICON_TOURNAMENT = 30,
+                  LAST_STAND_MAP = 75, MAX_SMALL_TEAM_SIZE = 6;
     if (game.event - 1 < ArrayLength(EVENT_ICONS)) return EVENT_ICONS[game.event - 1];
     const ConstMission & mission = ConstMissionGet(game.map);
-    if (mission.type == MISSION_TYPE_MATCH) return MATCH;
-    if (mission.type == MISSION_TYPE_TOURNAMENT) return TOURNAMENT;
-    if (game.map == LAST_STAND_MAP) return LAST_STAND;
-    return !mission.observeIcon ? ICON_NONE : mission.observeIcon <= MAX_SMALL_SIZE ? SMALL : LARGE;
+    if (mission.type == MISSION_TYPE_MATCH) return ICON_MATCH;
+    if (mission.type == MISSION_TYPE_TOURNAMENT) return ICON_TOURNAMENT;
+    if (game.map == LAST_STAND_MAP) return ICON_LAST_STAND;
+    return !mission.observeIcon                         ? ICON_NONE
+           : mission.observeIcon <= MAX_SMALL_TEAM_SIZE ? ICON_SMALL
+                                                        : ICON_LARGE;
 }
 
 namespace {
@@ -90,13 +92,13 @@ public:
         for (const UiChild & child : CHILDREN) FrameShow(Child(child.code), game != nullptr);
         FrameKillTimer(Id(), TIMER_REFRESH);
         if (!game) return;
-        for (u32 i = 0; i < ArrayLength(game->teams); ++i)
-            RefreshTeam(i, i < game->teamCount ? &game->teams[i] : nullptr);
+        for (u32 teamIndex = 0; teamIndex < ArrayLength(game->teams); ++teamIndex)
+            RefreshTeam(teamIndex, teamIndex < game->teamCount ? &game->teams[teamIndex] : nullptr);
         const u32 map = game->map;
         CtlTextMlSetCodedText(Child(CHILD_MAP), TextEncode(ConstMissionGet(map).nameText));
         UiCtlMapThumbSetMap(Child(CHILD_IMAGE), map);
         m_minutes = game->minutes;
-        m_countedMs = ExeTimeGetMs();
+        m_minutesUpdatedMs = ExeTimeGetMs();
         RefreshTime();
     }
 
@@ -129,13 +131,14 @@ private:
         for (u32 i = 0; i < 2; ++i) FrameSetTextStyle(Child(CHILD_TEAM + i), CONST_STYLE_HEADER_2);
         FrameSetTextStyle(Child(CHILD_MAP), CONST_STYLE_HEADER_1);
     }
-    void RefreshTeam(u32 i, const ObserveTeam * team) {
+    void RefreshTeam(u32 teamIndex, const ObserveTeam * team) {
         constexpr u32 NO_TEAM = 7;
-        const u32 color = team ? team->color : 0;
-        CtlTextMlSetCodedText(Child(CHILD_TEAM + i), team ? team->name : TextEncode(TEXT_NO_TEAM));
-        CtlTextMlSetColor(Child(CHILD_TEAM + i), color ? ConstColorGetTeamColorLight(color) : UI_OFF_WHITE);
-        UiCtlTabardSet(Child(CHILD_TABARD + i),
-                       {color ? color : NO_TEAM, team && team->hasTabard ? &team->tabard : nullptr});
+        const u32 teamColor = team ? team->color : 0;
+        CtlTextMlSetCodedText(Child(CHILD_TEAM + teamIndex), team ? team->name : TextEncode(TEXT_NO_TEAM));
+        CtlTextMlSetColor(Child(CHILD_TEAM + teamIndex),
+                          teamColor ? ConstColorGetTeamColorLight(teamColor) : UI_OFF_WHITE);
+        UiCtlTabardSet(Child(CHILD_TABARD + teamIndex),
+                       {teamColor ? teamColor : NO_TEAM, team && team->hasTabard ? &team->tabard : nullptr});
     }
     void RefreshTime() {
         constexpr TextId TEXT_RUNNING{829}, TEXT_STARTING{50514};
@@ -148,14 +151,14 @@ private:
     }
     void OnTimer(const FrameMsgTimer &) override {
         constexpr u32 MINUTE_MS = 60000;
-        const u32 elapsedMinutes = (ExeTimeGetMs() - m_countedMs) / MINUTE_MS;
+        const u32 elapsedMinutes = (ExeTimeGetMs() - m_minutesUpdatedMs) / MINUTE_MS;
         m_minutes += elapsedMinutes;
-        m_countedMs += elapsedMinutes * MINUTE_MS;
+        m_minutesUpdatedMs += elapsedMinutes * MINUTE_MS;
         RefreshTime();
     }
 
     u32 m_minutes = 0;
-    u32 m_countedMs = 0;
+    u32 m_minutesUpdatedMs = 0;
 };
 
 }  // namespace

@@ -12,7 +12,7 @@ static void Shuffle(std::vector<u32> & keys) {
     for (usize i = keys.size(); i > 1; --i) std::swap(keys[i - 1], keys[RandomUnsigned() % i]);
 }
 
-void ObPicker::Update(const std::vector<u32> & listed) {
+void ObPicker::UpdateListed(const std::vector<u32> & listed) {
     const auto isUnlisted = [&](u32 key) { return !Contains(listed, key); };
     std::erase_if(m_unwatched, isUnlisted);
     m_cursor -= static_cast<usize>(std::count_if(

@@ -8,7 +8,7 @@
 
 class ObPicker {
 public:
-    void Update(const std::vector<u32> & listed);  // the keys of all available matches
+    void UpdateListed(const std::vector<u32> & listed);  // the keys of all available matches
     void Exclude(std::vector<u32> keys) { m_excluded = std::move(keys); }  // never picks these
     u32 PickNext();
 

@@ -69,8 +69,8 @@ class CObSelect final : public UiCtlInstance {
 
     void OnCreate(FrameParam) override;
     void RequestList() {
-        constexpr f32 PAUSE_SECONDS = 15;
-        FrameSetTimer(Id(), TIMER_LIST, PAUSE_SECONDS);
+        constexpr f32 REFRESH_SECONDS = 15;
+        FrameSetTimer(Id(), TIMER_LIST, REFRESH_SECONDS);
         MissionCliObserveRequestList();
     }
     void RefreshList();
@@ -90,18 +90,19 @@ class CObSelect final : public UiCtlInstance {
     void ClickWatch() {
         if (FrameIsEnabled(Child(CHILD_WATCH))) CtlBtnClick(Child(CHILD_WATCH));
     }
-    void Watch() {
+    void WatchSelectedGame() {
         if (!m_selectedKey || m_isRequestPending) return;
         m_isRequestPending = true;
         FrameEnable(Child(CHILD_WATCH), false);
         MissionCliObserveGame(m_selectedKey);
     }
-    void OnAnswered(const ObserveAnswered & answer) {
+    void OnWatchAnswered(const ObserveAnswered & answer) {
         constexpr TextId TEXT_ENDED{1302};
         if (answer.error) CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_ENDED));
         m_isRequestPending = false;
         SelectGame(m_selectedKey);
-        if (PrefGetFlag(PREF_FLAG_OBSERVE_AUTO)) SetAuto(true);  // the next match, if this one was refused
+        if (PrefGetFlag(PREF_FLAG_OBSERVE_AUTO))
+            SetAutoWatch(true);  // the next match, if this one was refused
     }
 
     // --- automatic mode: watches one match after another
@@ -113,24 +114,24 @@ class CObSelect final : public UiCtlInstance {
                                        ConstTimeFormatDuration(seconds)));
         FrameSetTimer(Id(), TIMER_COUNTDOWN, 1);
     }
-    void SetAuto(bool isEnabled) {
-        constexpr u32 PAUSE_SECONDS = 15;
+    void SetAutoWatch(bool isEnabled) {
+        constexpr u32 COUNTDOWN_SECONDS = 15;
         PrefSetFlag(PREF_FLAG_OBSERVE_AUTO, isEnabled);
         FrameShow(Child(CHILD_COUNTDOWN), isEnabled);
         FrameInvalidateLayout(Id());
-        isEnabled ? SetCountdown(PAUSE_SECONDS) : FrameKillTimer(Id(), TIMER_COUNTDOWN);
+        isEnabled ? SetCountdown(COUNTDOWN_SECONDS) : FrameKillTimer(Id(), TIMER_COUNTDOWN);
     }
-    void OnAutoChecked(const BtnChecked & checked) { SetAuto(checked.isChecked); }
-    void WatchNext() {
+    void OnAutoChecked(const BtnChecked & checked) { SetAutoWatch(checked.isChecked); }
+    void WatchNextGame() {
         const u32 key = s_picker.PickNext();
-        if (!MissionCliObserveFind(key)) return SetAuto(true);  // restarts the countdown
+        if (!MissionCliObserveFind(key)) return SetAutoWatch(true);  // restarts the countdown
         GmGroupListSelect(Child(CHILD_LIST), key);
         SelectGame(key);
-        Watch();
+        WatchSelectedGame();
     }
     void OnTimer(const FrameMsgTimer & timer) override {
         if (timer.code == TIMER_LIST) return RequestList();
-        m_secondsLeft > 1 ? SetCountdown(m_secondsLeft - 1) : WatchNext();
+        m_secondsLeft > 1 ? SetCountdown(m_secondsLeft - 1) : WatchNextGame();
     }
 
     void OnSize(const FrameMsgSize & msg) override;
@@ -197,28 +198,28 @@ void CObSelect::OnCreate(FrameParam) {
     HandleChild<ListActivated>(CHILD_LIST, &CObSelect::ClickWatch);
     HandleChild(CHILD_LIST, &CObSelect::OnGroupOpened);
     HandleChild(CHILD_CLOSE, &CObSelect::Close);
-    HandleChild(CHILD_WATCH, &CObSelect::Watch);
+    HandleChild(CHILD_WATCH, &CObSelect::WatchSelectedGame);
     HandleChild(CHILD_AUTO, &CObSelect::OnAutoChecked);
-    Listen<ObserveAnswered>(&CObSelect::OnAnswered);
+    Listen<ObserveAnswered>(&CObSelect::OnWatchAnswered);
     Listen<ObserveListChanged>(&CObSelect::RefreshList);
 
     if (PrefGetFlag(PREF_FLAG_OBSERVE_AUTO)) {
         CtlBtnSetChecked(Child(CHILD_AUTO), true);
-        SetAuto(true);
+        SetAutoWatch(true);
     }
     RequestList();
 }
 
 void CObSelect::RefreshList() {
     const FrameId list = Child(CHILD_LIST);
-    std::vector<u32> removed;
+    std::vector<u32> endedGames;
     GmGroupListForEach(
         list,
         [](u32, u32 key, FrameId, void * param) {
             if (!MissionCliObserveFind(key)) static_cast<std::vector<u32> *>(param)->push_back(key);
         },
-        &removed);
-    for (const u32 key : removed) GmGroupListRemoveItem(list, key);
+        &endedGames);
+    for (const u32 key : endedGames) GmGroupListRemoveItem(list, key);
     for (u32 i = 0; const ObserveGame * const game = MissionCliObserveGetByIndex(i); ++i) {
         const u32 key = game->key, group = GetGroup(*game);
         const GmGroup groupParams = {FormatGroupName(*game),
@@ -240,18 +241,18 @@ void CObSelect::RefreshList() {
 void CObSelect::RefreshPicker() {
     struct Keys {
         FrameId list;
-        std::vector<u32> all, closed;
+        std::vector<u32> listed, inClosedGroups;
     } keys = {Child(CHILD_LIST), {}, {}};
     GmGroupListForEach(
         keys.list,
         [](u32 group, u32 key, FrameId, void * param) {
             auto & result = *static_cast<Keys *>(param);
-            result.all.push_back(key);
-            if (!GmGroupIsOpen(GmGroupListGetGroup(result.list, group))) result.closed.push_back(key);
+            result.listed.push_back(key);
+            if (!GmGroupIsOpen(GmGroupListGetGroup(result.list, group))) result.inClosedGroups.push_back(key);
         },
         &keys);
-    s_picker.Update(keys.all);
-    s_picker.Exclude(std::move(keys.closed));
+    s_picker.UpdateListed(keys.listed);
+    s_picker.Exclude(std::move(keys.inClosedGroups));
 }
 
 void CObSelect::OnSize(const FrameMsgSize & msg) {

@@ -26,7 +26,7 @@ constexpr f32 PI = 3.1415927f, BODY_FOV = 0.9075712f;
 constexpr Coord3f UP = {0, 0, -1};
 constexpr u32 HIDE_COMPLETELY = ~0u;
 
-struct View {
+struct CameraView {
     u32 attachKey;  // attach point that the camera looks at
     f32 offsetUp;   // from the attach point
     f32 fov;        // radians; 0: computed from the size of the model
@@ -34,7 +34,7 @@ struct View {
     bool turnsToCamera = false;  // rotates the model so that the attach point faces the camera
 };
 // By DollView.
-constexpr View VIEWS[DOLL_VIEW_BODY] = {
+constexpr CameraView VIEWS[DOLL_VIEW_BODY] = {
     {AV_ATTACH_CHEST, 8.7f, 0.22f},     {AV_ATTACH_CHEST, -13.5f, 0.51f, 0, true},
     {AV_ATTACH_HEAD, -9.5f, 0.53f},     {AV_ATTACH_HEAD, 0.1f, 0},
     {AV_ATTACH_HEAD, 0, 0.09f},         {AV_ATTACH_HEAD, 0.1f, 0.18f, -27.7f},
@@ -57,7 +57,7 @@ struct Spring3 {
     Coord3f value, target;
     Coord3f velocity = {};
 
-    void Snap() { value = target; }
+    void SnapToTarget() { value = target; }
     void Update(f32 seconds) {
         constexpr f32 SMOOTH_SECONDS = 0.25f;
         for (f32 Coord3f::* axis : {&Coord3f::x, &Coord3f::y, &Coord3f::z}) {
@@ -80,7 +80,7 @@ public:
 
 private:
     HandleOwner<HGrModel> m_model;
-    f32 m_color[3] = {}, m_target[3] = {};  // red, green, blue
+    f32 m_color[3] = {}, m_targetColor[3] = {};  // red, green, blue
     f32 m_alpha = 1;
     f32 m_scroll = 0;
 };
@@ -104,8 +104,8 @@ void Background::Create() {
 
 void Background::SetColor(u32 color, bool isImmediate) {
     for (u32 i = 0; i < 3; ++i) {
-        m_target[i] = static_cast<f32>(color >> (16 - 8 * i) & 255);
-        if (isImmediate) m_color[i] = m_target[i];
+        m_targetColor[i] = static_cast<f32>(color >> (16 - 8 * i) & 255);
+        if (isImmediate) m_color[i] = m_targetColor[i];
     }
 }
 
@@ -117,7 +117,7 @@ void Background::DrawModel(FrameId frame, f32 seconds) {
     const f32 step = std::min(seconds / FADE_SECONDS, 1.0f);
     u32 color = static_cast<u32>(m_alpha * 255) << 24;
     for (u32 i = 0; i < 3; ++i) {
-        m_color[i] = std::lerp(m_color[i], m_target[i], step);
+        m_color[i] = std::lerp(m_color[i], m_targetColor[i], step);
         color |= static_cast<u32>(m_color[i]) << (16 - 8 * i);
     }
     m_scroll = std::fmod(m_scroll + seconds * SCROLL_SPEED, SCROLL_PERIOD);
@@ -170,7 +170,7 @@ public:
     void SetBackgroundColor(u32 color, bool isImmediate) {
         if (VERIFY(m_background.IsCreated())) m_background.SetColor(color, isImmediate);
     }
-    void Pause(f32 seconds) { m_pauseSeconds = seconds; }
+    void PauseAnimation(f32 seconds) { m_pauseSeconds = seconds; }
 
 private:
     void OnCreate(FrameParam) override;
@@ -184,10 +184,14 @@ private:
     Coord3f GetBodyCenter() const { return {0, 0, HasStyle(DOLL_STYLE_SAME_HEIGHT) ? -34.0f : -40.12f}; }
 
     // --- model
-    void BuildPlayer();
+    void BuildPlayerModel();
     void ApplyItems();
     void ScaleToCommonHeight();
-    void ApplyItem(u32 slot, bool isImmediate);
+    enum ItemChange : bool {
+        BLENDED,
+        IMMEDIATE
+    };
+    void ApplyItem(u32 slot, ItemChange change);
     void ApplyColors();
     void ApplyHiddenParts() {
         if (m_player && m_hiddenParts != HIDE_COMPLETELY) CpsSetPartMask(m_player, ~m_hiddenParts);
@@ -200,7 +204,7 @@ private:
     }
 
     // --- camera
-    bool ComputeGoal(u32 view, CameraGoal * goal);  // false: the model is not loaded yet
+    bool ComputeCameraGoal(u32 view, CameraGoal * goal);  // false: the model is not loaded yet
     void FollowZoomView();  // moves the camera between the complete body and m_zoomView, by m_zoom
     void Zoom(f32 delta);
     void UpdateLights(f32 yaw) const;
@@ -224,14 +228,14 @@ private:
     HandleOwner<HGrLightZone> m_lightZone;
     HandleOwner<HGrLight> m_lights[2];
     TArray<HGrModel> m_visibleModels;
-    Spring3 m_target = {};
+    Spring3 m_cameraTarget = {};
     MathSpring m_fov = {0.25f, BODY_FOV, BODY_FOV, 0};
     MathSpring m_yaw = {0.25f, PI / 2, PI / 2, 0};
     MathSpring m_zoom = {0.5f, 0, 0, 0};  // 0: complete body, 1: m_zoomView
     u32 m_zoomView = DOLL_VIEW_BODY;      // DollView that the player can zoom to
     u32 m_currentView = DOLL_VIEW_BODY;
     u32 m_pendingView = DOLL_VIEW_BODY;  // set when the model is loaded
-    bool m_isPendingImmediate = false;
+    bool m_isPendingViewImmediate = false;
     f32 m_eyeHeight = 0;
     f32 m_pauseSeconds = 0;
     bool m_canTurn = true;
@@ -242,14 +246,14 @@ void CDoll::OnCreate(FrameParam) {
     for (auto & light : m_lights) light = GrLightCreateInZone(m_lightZone, GR_LIGHT_DIRECTIONAL, 0, 0);
     SetCamera(true, false, DOLL_VIEW_BODY);
     if (HasStyle(DOLL_STYLE_BACKGROUND)) m_background.Create();
-    m_target.value = m_target.target = GetBodyCenter();
+    m_cameraTarget.value = m_cameraTarget.target = GetBodyCenter();
     Handle<FrameMsgMouseDrag>(&CDoll::OnDrag);
     Handle<FrameMsgMouseWheel>(&CDoll::OnWheel);
 }
 
 // --- Model --------------------------------------------------------------------------------------------------
 
-void CDoll::BuildPlayer() {
+void CDoll::BuildPlayerModel() {
     if (m_composite) return;
     HModel model = nullptr;
     m_player = CpsCreatePlayer(m_appearance, {}, &model, nullptr);
@@ -270,9 +274,9 @@ void CDoll::ApplyColors() {
 }
 
 void CDoll::ApplyItems() {
-    for (u32 slot = 0; slot < DOLL_SLOTS; ++slot) ApplyItem(slot, false);
+    for (u32 slot = 0; slot < DOLL_SLOTS; ++slot) ApplyItem(slot, BLENDED);
     ScaleToCommonHeight();
-    ApplyItem(0, true);
+    ApplyItem(0, IMMEDIATE);
 }
 
 void CDoll::ScaleToCommonHeight() {
@@ -282,10 +286,11 @@ void CDoll::ScaleToCommonHeight() {
     if (bounds.top != bounds.bottom) ModelSetScale(m_model, HEIGHT / std::abs(bounds.top - bounds.bottom));
 }
 
-void CDoll::ApplyItem(u32 slot, bool isImmediate) {
+void CDoll::ApplyItem(u32 slot, ItemChange change) {
     if (!m_composite || HasStyle(DOLL_STYLE_NO_ITEMS) || (!m_player && slot > CPS_SLOT_OFF_HAND)) return;
     UiCharModelSetSlot(m_composite, m_model, m_items, m_dyes, slot,
-                       (m_flags >> 1 & UI_CHAR_MODEL_NO_HEAD) | (isImmediate ? UI_CHAR_MODEL_NO_BLEND : 0) |
+                       (m_flags >> 1 & UI_CHAR_MODEL_NO_HEAD) |
+                           (change == IMMEDIATE ? UI_CHAR_MODEL_NO_BLEND : 0) |
                            (m_flags & DOLL_FLAG_HIDE_COSTUME ? UI_CHAR_MODEL_NO_COSTUME : 0) |
                            (m_flags & DOLL_FLAG_HIDE_COSTUME_HEAD ? UI_CHAR_MODEL_NO_COSTUME_HEAD : 0));
 }
@@ -294,17 +299,17 @@ void CDoll::SetAppearance(u32 appearance) {
     const u32 changed = std::exchange(m_appearance, appearance) ^ appearance;
     if (m_composite && !m_player) return;
     if (m_player && !CpsUpdateAppearance(m_player, m_appearance, nullptr)) CloseModel();
-    BuildPlayer();
+    BuildPlayerModel();
     if (changed & CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u) && m_zoomView != DOLL_VIEW_BODY) {
         FollowZoomView();
-        m_target.Snap();
+        m_cameraTarget.SnapToTarget();
     }
 }
 
 void CDoll::SetHiddenParts(u32 mask) {
     m_hiddenParts = mask;
     if (m_composite && !m_player) return;
-    BuildPlayer();
+    BuildPlayerModel();
     ApplyHiddenParts();
 }
 
@@ -313,7 +318,7 @@ void CDoll::SetComposite(HComposite composite, bool isLying) {
     if (!composite && !hadComposite) return;
     CloseModel();
     m_isLying = isLying;
-    if (!composite) return BuildPlayer();
+    if (!composite) return BuildPlayerModel();
     m_composite = HandleDuplicate(composite);
     m_model = CpsGetModel(composite);
     ApplyItems();
@@ -323,13 +328,13 @@ void CDoll::SetItem(u32 item, u32 slot, u32 dye) {
     if (!VERIFY(slot < DOLL_SLOTS) || HasStyle(DOLL_STYLE_NO_ITEMS)) return;
     m_items[slot] = item;
     m_dyes[slot] = dye;
-    if (!m_composite) return BuildPlayer();
-    ApplyItem(slot, false);
+    if (!m_composite) return BuildPlayerModel();
+    ApplyItem(slot, BLENDED);
 }
 
 void CDoll::SetCostume(u32 composite, u32 material, u32 dye) {
     if (composite >= CPS_COMPOSITES) return;
-    BuildPlayer();
+    BuildPlayerModel();
     if (m_player) CpsSetItem(m_player, composite, dye, material ? material : CPS_MATERIAL_DEFAULT);
 }
 
@@ -337,33 +342,33 @@ void CDoll::SetFlags(u32 mask, u32 flags) {
     const u32 changed = m_flags ^ ((m_flags & ~mask) | flags);
     m_flags ^= changed;
     if (changed & DOLL_FLAG_OWN_COLORS) ApplyColors();
-    if (changed & DOLL_FLAG_HIDE_HEAD) ApplyItem(CPS_SLOT_HEAD, false);
-    if (changed & DOLL_FLAG_HIDE_COSTUME) ApplyItem(CPS_SLOT_COSTUME, false);
-    if (changed & DOLL_FLAG_HIDE_COSTUME_HEAD) ApplyItem(CPS_SLOT_COSTUME_HEAD, false);
+    if (changed & DOLL_FLAG_HIDE_HEAD) ApplyItem(CPS_SLOT_HEAD, BLENDED);
+    if (changed & DOLL_FLAG_HIDE_COSTUME) ApplyItem(CPS_SLOT_COSTUME, BLENDED);
+    if (changed & DOLL_FLAG_HIDE_COSTUME_HEAD) ApplyItem(CPS_SLOT_COSTUME_HEAD, BLENDED);
 }
 
 // --- Camera -------------------------------------------------------------------------------------------------
 
-bool CDoll::ComputeGoal(u32 view, CameraGoal * goal) {
+bool CDoll::ComputeCameraGoal(u32 view, CameraGoal * goal) {
     constexpr f32 EYE_DISTANCE = 110, MIN_FOV = 0.17453294f, VISIBLE_FRACTION = 0.7f;
     if (!m_model || view >= DOLL_VIEW_BODY || !ModelIsLoaded(m_model)) return false;
     if (!ModelHasPose(m_model)) ModelAnimate(m_model, 0, nullptr, 0);
-    const View & row = VIEWS[view];
+    const CameraView & viewData = VIEWS[view];
     f32 radius = 0;
     static TArray<Coord3f> points, directions;  // static, to avoid allocations in each frame
     points.Clear();
     directions.Clear();
-    ModelGetAttachPoints(m_model, row.attachKey, &points, &directions);
+    ModelGetAttachPoints(m_model, viewData.attachKey, &points, &directions);
     if (points.IsEmpty()) points.Add({0, 0, 0});
     if (directions.IsEmpty()) directions.Add({0, 1, 0});
-    *goal = {points[0], row.fov, row.eyeHeight, row.turnsToCamera, m_yaw.value};
-    goal->point.z -= row.offsetUp;
+    *goal = {points[0], viewData.fov, viewData.eyeHeight, viewData.turnsToCamera, m_yaw.value};
+    goal->point.z -= viewData.offsetUp;
     const bool isCreature = ModelGetFramingPoint(m_model, 0, &goal->point, &radius);
-    if (row.turnsToCamera) {
+    if (viewData.turnsToCamera) {
         const f32 yaw = std::atan2(-directions[0].y, -directions[0].x);
         goal->yaw = m_yaw.value + std::remainder(yaw - m_yaw.value, 2 * PI);
     }
-    if (!row.fov) {
+    if (!viewData.fov) {
         const f32 scale = ModelGetScale(m_model);
         const f32 halfHeight =
             isCreature
@@ -375,39 +380,40 @@ bool CDoll::ComputeGoal(u32 view, CameraGoal * goal) {
 }
 
 void CDoll::SetView(u32 view, bool isImmediate) {
-    constexpr f32 ZOOMED_IN = 0.9f;
+    constexpr f32 MIN_ZOOMED_IN = 0.9f;
     CameraGoal goal;
-    if (!ComputeGoal(view, &goal)) {
+    if (!ComputeCameraGoal(view, &goal)) {
         m_pendingView = view;
-        m_isPendingImmediate = isImmediate;
+        m_isPendingViewImmediate = isImmediate;
         return;
     }
     m_pendingView = DOLL_VIEW_BODY;
     m_currentView = view;
     m_eyeHeight = goal.eyeHeight;
     if (view == VIEW_GROUND && m_zoomView != DOLL_VIEW_BODY) {
-        if (m_zoom.target > ZOOMED_IN) m_zoom.target = 0;
+        if (m_zoom.target > MIN_ZOOMED_IN) m_zoom.target = 0;
     } else {
         m_zoom.target = view == m_zoomView;
-        m_target.target = goal.point;
+        m_cameraTarget.target = goal.point;
         m_fov.target = goal.fov;
     }
     if (goal.turnsToCamera) m_yaw.target = goal.yaw;
     if (!isImmediate) return;
-    m_target.Snap();
+    m_cameraTarget.SnapToTarget();
     for (MathSpring * spring : {&m_fov, &m_yaw, &m_zoom}) spring->value = spring->target;
 }
 
 void CDoll::FollowZoomView() {
     CameraGoal goal;
     const Coord3f bodyCenter = GetBodyCenter();
-    if (!ComputeGoal(m_zoomView, &goal)) goal = {m_target.value, m_fov.value, m_eyeHeight, false, 0};
+    if (!ComputeCameraGoal(m_zoomView, &goal))
+        goal = {m_cameraTarget.value, m_fov.value, m_eyeHeight, false, 0};
     const f32 zoom = m_zoom.value;
     m_fov.value = m_fov.target = std::lerp(BODY_FOV, goal.fov, zoom);
-    m_target.target = {std::lerp(bodyCenter.x, goal.point.x, zoom),
-                       std::lerp(bodyCenter.y, goal.point.y, zoom),
-                       std::lerp(bodyCenter.z, goal.point.z, zoom)};
-    m_target.Snap();
+    m_cameraTarget.target = {std::lerp(bodyCenter.x, goal.point.x, zoom),
+                             std::lerp(bodyCenter.y, goal.point.y, zoom),
+                             std::lerp(bodyCenter.z, goal.point.z, zoom)};
+    m_cameraTarget.SnapToTarget();
 }
 
 void CDoll::Zoom(f32 delta) {
@@ -452,15 +458,15 @@ void CDoll::UpdateLights(f32 yaw) const {
         f32 intensity;
         u32 secondaryColor;
         f32 heading, pitch;
-    } constexpr ROWS[] = {{0xFFD1A486, 0.347f, 0xFF626270, 0.25386599f, 0.50773197f},
-                          {0xFF7DCDFF, 0.323232f, 0xFF000000, 0, 0}};
-    for (u32 i = 0; i < ArrayLength(ROWS); ++i) {
-        const f32 heading = yaw + ROWS[i].heading, horizontal = std::cos(ROWS[i].pitch);
-        GrLightSetColor(m_lights[i], ROWS[i].color, ROWS[i].intensity * 1.5f);
-        GrLightSetColorSecondary(m_lights[i], ROWS[i].secondaryColor, 1);
+    } constexpr LIGHTS[] = {{0xFFD1A486, 0.347f, 0xFF626270, 0.25386599f, 0.50773197f},
+                            {0xFF7DCDFF, 0.323232f, 0xFF000000, 0, 0}};
+    for (u32 i = 0; i < ArrayLength(LIGHTS); ++i) {
+        const f32 heading = yaw + LIGHTS[i].heading, horizontal = std::cos(LIGHTS[i].pitch);
+        GrLightSetColor(m_lights[i], LIGHTS[i].color, LIGHTS[i].intensity * 1.5f);
+        GrLightSetColorSecondary(m_lights[i], LIGHTS[i].secondaryColor, 1);
         GrLightSetDirection(
             m_lights[i],
-            {-std::cos(heading) * horizontal, -std::sin(heading) * horizontal, std::sin(ROWS[i].pitch)},
+            {-std::cos(heading) * horizontal, -std::sin(heading) * horizontal, std::sin(LIGHTS[i].pitch)},
             false);
     }
 }
@@ -474,10 +480,10 @@ void CDoll::DrawModel(f32 seconds, const Coord3f & eye) {
     if (m_background.IsCreated() && !GrDeviceGetRenderTarget(nullptr)) m_background.DrawModel(Id(), seconds);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
-    GrTransformLookAt(GR_TRANSFORM_VIEW, eye, m_target.value, UP);
+    GrTransformLookAt(GR_TRANSFORM_VIEW, eye, m_cameraTarget.value, UP);
     FrameSetPerspective(Id(), m_fov.value, FAR_PLANE, GR_PERSPECTIVE_DIAGONAL);
     ModelViewPush();
-    ModelViewSet(eye, MathNormalizeCopy(MathSub3(m_target.value, eye)));
+    ModelViewSet(eye, MathNormalizeCopy(MathSub3(m_cameraTarget.value, eye)));
     const Coord3f wind = ModelSetWind({});  // no wind in the interface
     m_visibleModels.Clear();
     if (m_hiddenParts != HIDE_COMPLETELY)
@@ -499,25 +505,25 @@ void CDoll::OnRender(const FrameMsgRender & msg) {
     constexpr f32 BODY_DISTANCE = 109.18008f, BODY_EYE_HEIGHT = -13.405627f, VIEW_DISTANCE = 110;
     if (!m_model) return;
     for (MathSpring * spring : {&m_fov, &m_yaw, &m_zoom}) MathSmoothDamp(spring, msg.seconds);
-    m_target.Update(msg.seconds);
+    m_cameraTarget.Update(msg.seconds);
     if (!m_isLoaded && ModelIsLoaded(m_model)) {
         m_isLoaded = true;
         ScaleToCommonHeight();  // the height is only known now
-        if (m_pendingView != DOLL_VIEW_BODY) SetView(m_pendingView, m_isPendingImmediate);
+        if (m_pendingView != DOLL_VIEW_BODY) SetView(m_pendingView, m_isPendingViewImmediate);
     }
     CameraGoal goal;
     if (m_zoomView != DOLL_VIEW_BODY)
         FollowZoomView();
     else if (m_currentView == DOLL_VIEW_FITTED &&
-             ComputeGoal(m_currentView, &goal)) {  // follows the animated head
-        m_target.target = goal.point;
-        m_target.Snap();
+             ComputeCameraGoal(m_currentView, &goal)) {  // follows the animated head
+        m_cameraTarget.target = goal.point;
+        m_cameraTarget.SnapToTarget();
     }
     const f32 zoom = m_zoom.value, distance = std::lerp(BODY_DISTANCE, VIEW_DISTANCE, zoom);
     UpdateLights(m_yaw.value);
-    DrawModel(msg.seconds, {m_target.value.x + std::cos(m_yaw.value) * distance,
-                            m_target.value.y + std::sin(m_yaw.value) * distance,
-                            m_target.value.z + std::lerp(BODY_EYE_HEIGHT, m_eyeHeight, zoom)});
+    DrawModel(msg.seconds, {m_cameraTarget.value.x + std::cos(m_yaw.value) * distance,
+                            m_cameraTarget.value.y + std::sin(m_yaw.value) * distance,
+                            m_cameraTarget.value.z + std::lerp(BODY_EYE_HEIGHT, m_eyeHeight, zoom)});
 }
 
 }  // namespace
@@ -548,4 +554,4 @@ void GmDollSetAlpha(FrameId doll, f32 alpha) { CtlCall(doll, &CDoll::SetAlpha, a
 void GmDollSetBackgroundColor(FrameId doll, u32 color, bool isImmediate) {
     CtlCall(doll, &CDoll::SetBackgroundColor, color, isImmediate);
 }
-void GmDollPause(FrameId doll, f32 seconds) { CtlCall(doll, &CDoll::Pause, seconds); }
+void GmDollPause(FrameId doll, f32 seconds) { CtlCall(doll, &CDoll::PauseAnimation, seconds); }

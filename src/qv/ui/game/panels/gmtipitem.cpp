@@ -26,9 +26,9 @@ protected:
         SetLine(2 * section, text);
         if (title) FrameSetTextStyle(Child(2 * section + 1), CONST_STYLE_HEADER_1);
     }
-    void SetLine(u32 code, const CodedChar * text) {
-        FrameId child = Child(code);
-        if (!child) child = FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextMlProc);
+    void SetLine(u32 childCode, const CodedChar * text) {
+        FrameId child = Child(childCode);
+        if (!child) child = FrameCreate(Id(), FRAME_STYLE_SIZED, childCode, CtlTextMlProc);
         FrameShow(child, text != nullptr);
         CtlTextMlSetCodedText(child, text);
     }
@@ -108,13 +108,14 @@ class CLotTip final : public CUpdatedTip<GmTipItemValue> {
         constexpr TextId TEXT_LOTS{1060}, TEXT_LOT_SIZE{1061};
         if (!VERIFY(m_tip.value)) return;
         SetItem(0, m_tip.item);
-        const u32 lotSize = m_tip.value, lots = ItemCliGetQuantity(m_tip.item) / lotSize;
+        const u32 lotSize = m_tip.value, lotCount = ItemCliGetQuantity(m_tip.item) / lotSize;
         const CodedChar * const name = ItemCliGetName(m_tip.item);
         if (!name) return;
-        const CodedChar * const line =
-            lots ? TextEncode(TEXT_LOTS, {{TEXT_CODED1, name}, {TEXT_NUM1, lots}, {TEXT_NUM2, lotSize}})
-                 : TextEncode(TEXT_LOT_SIZE, {{TEXT_CODED1, name}, {TEXT_NUM1, lotSize}});
-        SetLine(CHILD_LOTS, line);
+        const CodedChar * const lotText =
+            lotCount
+                ? TextEncode(TEXT_LOTS, {{TEXT_CODED1, name}, {TEXT_NUM1, lotCount}, {TEXT_NUM2, lotSize}})
+                : TextEncode(TEXT_LOT_SIZE, {{TEXT_CODED1, name}, {TEXT_NUM1, lotSize}});
+        SetLine(CHILD_LOTS, lotText);
     }
     void OnLayout(GmDockLayout & layout) override {
         LayOutSection(layout, 0);
@@ -137,13 +138,13 @@ class CPairTip final : public CUpdatedTip<GmTipItemPair> {
 
 // --- rows of built-in tables, which never change
 
-template <bool (*DESCRIBE)(u32 id, const CodedChar ** title, const CodedChar ** text)>
+template <bool (*GET_DESCRIPTION)(u32 id, const CodedChar ** title, const CodedChar ** text)>
 class CTableRowTip final : public CItemTip {
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<GmTipItem>())) return;
         const auto & tip = *param.As<GmTipItem>();
         const CodedChar *title = nullptr, *text = nullptr;
-        DESCRIBE(tip.id, &title, &text);
+        GET_DESCRIPTION(tip.id, &title, &text);
         SetSection(0, title, text);
     }
 };

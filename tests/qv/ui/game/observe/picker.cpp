@@ -8,7 +8,7 @@ TEST(ObPicker, PicksEachMatchOnceThenRepeats) {
     ObPicker picker;
     std::vector<u32> listed = {1, 2, 3, 4, 5}, picked;
     EXPECT_EQ(picker.PickNext(), 0u);
-    picker.Update(listed);
+    picker.UpdateListed(listed);
     picker.Exclude({4});
     for (u32 i = 0; i < 4; ++i) picked.push_back(picker.PickNext());
     EXPECT_EQ(std::set<u32>(picked.begin(), picked.end()), (std::set<u32>{1, 2, 3, 5}));
@@ -17,7 +17,7 @@ TEST(ObPicker, PicksEachMatchOnceThenRepeats) {
 
     // Ended and excluded matches are never picked; the others repeat endlessly.
     std::erase(listed, picked[0]);
-    picker.Update(listed);
+    picker.UpdateListed(listed);
     picker.Exclude({4, picked[3]});
     for (u32 i = 0, last = picked[1]; i < 20; ++i) {
         const u32 next = picker.PickNext();
@@ -27,6 +27,6 @@ TEST(ObPicker, PicksEachMatchOnceThenRepeats) {
     }
     picker.Exclude({});
     EXPECT_EQ(picker.PickNext(), 4u) << "the only match that was not picked yet";
-    picker.Update({4});
+    picker.UpdateListed({4});
     EXPECT_EQ(picker.PickNext(), 0u) << "the player is already watching it";
 }

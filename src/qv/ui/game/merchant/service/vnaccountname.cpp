@@ -47,9 +47,9 @@ private:
     void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_TYPE_NAME{58768};
         constexpr u32 BTN = CTLBTN_STYLE_PLAIN;
-        m_name = param.As<char16_t>();
+        m_expectedName = param.As<char16_t>();
         FrameCreate(Id(), 0, CHILD_TEXT, CtlTextMlProc,
-                    TextEncode(TEXT_TYPE_NAME, {{TEXT_STR1, m_name.c_str()}}));
+                    TextEncode(TEXT_TYPE_NAME, {{TEXT_STR1, m_expectedName.c_str()}}));
         FrameCreate(Id(),
                     CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_ALPHA |
                         CTL_EDIT_STYLE_NUMERIC | CTL_EDIT_STYLE_MULTIWORD | CTL_EDIT_STYLE_LOWER_CASE |
@@ -60,16 +60,16 @@ private:
         FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
         CtlEditSetMaxChars(Child(CHILD_NAME), PUBLIC_NAME_CHARS);
         HandleChild<EditChanged>(CHILD_NAME, &CConfirm::OnTyped);
-        HandleChild(CHILD_SET, &CConfirm::OnSet);
+        HandleChild(CHILD_SET, &CConfirm::OnSetClicked);
         HandleChild(CHILD_CANCEL, &CConfirm::OnCancel);
         FrameSetFocus(Child(CHILD_NAME));
     }
     void OnTyped() {
         char16_t text[PUBLIC_NAME_CHARS];
         CtlEditGetText(Child(CHILD_NAME), text, ArrayLength(text));
-        FrameEnable(Child(CHILD_SET), m_name == text);
+        FrameEnable(Child(CHILD_SET), m_expectedName == text);
     }
-    void OnSet() { Notify(DlgYes{}); }
+    void OnSetClicked() { Notify(DlgYes{}); }
     void OnCancel() { Notify(DlgCancel{}); }
 
     void OnLayout(GmDockLayout & layout) override {
@@ -88,7 +88,7 @@ private:
         msg.size.x = WIDTH;
     }
 
-    std::u16string m_name;
+    std::u16string m_expectedName;
 };
 
 // --- row with a name
@@ -143,22 +143,22 @@ public:
 private:
     void OnCreate(FrameParam param) override;
     void FillList();
-    void UpdateButton();
-    void OnActivated(const ListActivated & name) {
+    void UpdateSetButton();
+    void OnNameActivated(const ListActivated & name) {
         if (name.isDouble) CtlBtnClick(Child(CHILD_SET));
     }
-    void OnSet();
+    void OnSetClicked();
     void OnConfirmed();
     void OnCanceled() {
         DestroyChild(CHILD_CONFIRM);
-        UpdateButton();
+        UpdateSetButton();
     }
-    void OnDone() override {
+    void OnSuccess() override {
         constexpr TextId TEXT_SUCCESS{58769};
         CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_SUCCESS, {{TEXT_STR1, m_requestedName.c_str()}}));
         CloseVendor();
     }
-    void OnAnswer() override { UpdateButton(); }
+    void OnAnswer() override { UpdateSetButton(); }
 
     const std::u16string * GetSelectedName() const {
         u32 code = 0;
@@ -191,9 +191,9 @@ void CAccountName::OnCreate(FrameParam param) {
     if (!CreateChildren(CHILDREN)) return;
     FrameSetFormFromTable(Id(), u"VnAccountName", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
     FrameSubclass(Child(CHILD_NAMES), UiCtlPanelSkinProc);
-    HandleChild<ListSelected>(CHILD_NAMES, &CAccountName::UpdateButton);
-    HandleChild(CHILD_NAMES, &CAccountName::OnActivated);
-    HandleChild(CHILD_SET, &CAccountName::OnSet);
+    HandleChild<ListSelected>(CHILD_NAMES, &CAccountName::UpdateSetButton);
+    HandleChild(CHILD_NAMES, &CAccountName::OnNameActivated);
+    HandleChild(CHILD_SET, &CAccountName::OnSetClicked);
     HandleChild(CHILD_EXIT, &CAccountName::CloseVendor);
     HandleChild<DlgYes>(CHILD_CONFIRM, &CAccountName::OnConfirmed);
     HandleChild<DlgCancel>(CHILD_CONFIRM, &CAccountName::OnCanceled);
@@ -215,22 +215,22 @@ void CAccountName::FillList() {
                             TextEncode(TEXT_PLAIN, {{TEXT_STR1, m_names[i].c_str()}}));
     }
     if (!m_names.empty()) CtlFrameListSetSelection(Child(CHILD_NAMES), 0);
-    UpdateButton();
+    UpdateSetButton();
 }
 
-void CAccountName::UpdateButton() {
+void CAccountName::UpdateSetButton() {
     const std::u16string * selectedName = GetSelectedName();
     FrameEnable(Child(CHILD_SET),
                 selectedName && !IsWaiting() && !Child(CHILD_CONFIRM) && *selectedName != GetCurrentName());
 }
 
-void CAccountName::OnSet() {
+void CAccountName::OnSetClicked() {
     const std::u16string * selectedName = GetSelectedName();
     if (!selectedName || Child(CHILD_CONFIRM)) return;
-    const FrameId box = FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_CONFIRM,
-                                    UiCtlInstanceProc<CConfirm>, selectedName->c_str());
-    FrameSubclass(box, UiCtlDlgProc);
-    UpdateButton();
+    const FrameId confirmDialog = FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_CONFIRM,
+                                              UiCtlInstanceProc<CConfirm>, selectedName->c_str());
+    FrameSubclass(confirmDialog, UiCtlDlgProc);
+    UpdateSetButton();
 }
 
 void CAccountName::OnConfirmed() {
@@ -239,7 +239,7 @@ void CAccountName::OnConfirmed() {
         m_requestedName = *selectedName;
         TrackRequest(CharCliSetAccountName(m_requestedName.c_str()));
     }
-    UpdateButton();
+    UpdateSetButton();
 }
 
 }  // namespace

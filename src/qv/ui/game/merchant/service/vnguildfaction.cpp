@@ -21,15 +21,15 @@ namespace {
 
 constexpr u32 DONATION_POINTS = 5000, ALMOST_ENOUGH_POINTS = 2500;
 
-struct Faction {
+struct FactionTexts {
     CharStat stat;
-    TextId title, canDonate, wrongFaction, notEnough, otherAlliance, almost, noGuild, confirm, prompt;
+    TextId title, canDonate, wrongFaction, notEnough, otherAlliance, almostEnough, noGuild, confirm, prompt;
 };
-constexpr Faction FACTIONS[] = {{CHAR_STAT_FACTION_A, TextId{1012}, TextId{1011}, TextId{1013}, TextId{1014},
-                                 TextId{1015}, TextId{1016}, TextId{1017}, TextId{1021}, TextId{1020}},
-                                {CHAR_STAT_FACTION_B, TextId{1018}, TextId{31190}, TextId{31191},
-                                 TextId{31192}, TextId{31193}, TextId{31194}, TextId{31195}, TextId{1022},
-                                 TextId{1019}}};
+constexpr FactionTexts FACTIONS[] = {
+    {CHAR_STAT_FACTION_A, TextId{1012}, TextId{1011}, TextId{1013}, TextId{1014}, TextId{1015}, TextId{1016},
+     TextId{1017}, TextId{1021}, TextId{1020}},
+    {CHAR_STAT_FACTION_B, TextId{1018}, TextId{31190}, TextId{31191}, TextId{31192}, TextId{31193},
+     TextId{31194}, TextId{31195}, TextId{1022}, TextId{1019}}};
 
 // --- the player confirms with the character's name
 
@@ -83,14 +83,14 @@ public:
 private:
     void OnCreate(FrameParam param) override;
     void Refresh();
-    void OnDonate() {
+    void OnDonateClicked() {
         if (!IsNameTyped()) return;
         TrackRequest(CharCliGuildDonateFaction(m_faction, DONATION_POINTS));
         Refresh();
     }
     void OnAnswer() override { Refresh(); }
 
-    u32 GetPoints() const { return CharCliStatGet(FACTIONS[m_faction].stat); }
+    u32 GetFactionPoints() const { return CharCliStatGet(FACTIONS[m_faction].stat); }
     bool SupportsOtherFaction() const {
         const u32 supportedFaction = CharCliGetFactionLean();
         return supportedFaction != CHAR_FACTION_LEAN_NONE && supportedFaction != m_faction;
@@ -105,13 +105,13 @@ private:
     bool IsNameTyped() const {
         char16_t text[PUBLIC_NAME_CHARS];
         CtlEditGetText(GetNameField(), text, ArrayLength(text));
-        return *m_name && !StrCmp(text, m_name);
+        return *m_characterName && !StrCmp(text, m_characterName);
     }
 
     void OnLayout(GmDockLayout & layout) override;
 
     u32 m_faction = 0;
-    char16_t m_name[PUBLIC_NAME_CHARS] = {};  // of the player's character
+    char16_t m_characterName[PUBLIC_NAME_CHARS] = {};  // of the player's character
 };
 
 void CGuildFaction::OnCreate(FrameParam param) {
@@ -121,7 +121,7 @@ void CGuildFaction::OnCreate(FrameParam param) {
     if (!VERIFY(m_faction < ArrayLength(FACTIONS))) return;
     VnTab::OnCreate(param);
     if (const char16_t * name = CharCliPlayerGetCharName(MissionCliGetPlayerId()))
-        ChatCopyWithoutSuffix(m_name, name, ArrayLength(m_name));
+        ChatCopyWithoutSuffix(m_characterName, name, ArrayLength(m_characterName));
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_STATUS, CtlTextMlProc);
     FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_RIGHT, CHILD_TITLE, CtlTextProc,
                                   TextEncode(FACTIONS[m_faction].title,
@@ -135,8 +135,8 @@ void CGuildFaction::OnCreate(FrameParam param) {
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_EXIT, UiCtlBtnProc,
                 TextEncode(TEXT_EXIT));
     HandleChild<EditChanged>(CHILD_CONFIRM, &CGuildFaction::Refresh);
-    HandleChild<EditEnter>(CHILD_CONFIRM, &CGuildFaction::OnDonate);
-    HandleChild(CHILD_DONATE, &CGuildFaction::OnDonate);
+    HandleChild<EditEnter>(CHILD_CONFIRM, &CGuildFaction::OnDonateClicked);
+    HandleChild(CHILD_DONATE, &CGuildFaction::OnDonateClicked);
     HandleChild(CHILD_EXIT, &CGuildFaction::CloseVendor);
     Listen<StatChanged>(&CGuildFaction::Refresh);
     Listen<GuildLoaded>(&CGuildFaction::Refresh);
@@ -146,27 +146,27 @@ void CGuildFaction::OnCreate(FrameParam param) {
 }
 
 TextId CGuildFaction::GetStatusText() const {
-    const Faction & row = FACTIONS[m_faction];
-    if (SupportsOtherFaction()) return row.wrongFaction;
-    if (!GuildCliGetPlayerGuildId()) return row.noGuild;
-    if (!CanDonateToAlliance()) return row.otherAlliance;
-    return GetPoints() >= DONATION_POINTS        ? row.canDonate
-           : GetPoints() >= ALMOST_ENOUGH_POINTS ? row.almost
-                                                 : row.notEnough;
+    const FactionTexts & texts = FACTIONS[m_faction];
+    if (SupportsOtherFaction()) return texts.wrongFaction;
+    if (!GuildCliGetPlayerGuildId()) return texts.noGuild;
+    if (!CanDonateToAlliance()) return texts.otherAlliance;
+    return GetFactionPoints() >= DONATION_POINTS        ? texts.canDonate
+           : GetFactionPoints() >= ALMOST_ENOUGH_POINTS ? texts.almostEnough
+                                                        : texts.notEnough;
 }
 
 void CGuildFaction::Refresh() {
     const GuildRecord * leader = GuildCliGetAllianceLeader();
     const CodedChar * alliance = GmEscapeMarkup(leader ? leader->name : GuildCliGetName(0));
-    const bool canDonate = CanDonateToAlliance() && GetPoints() >= DONATION_POINTS;
+    const bool canDonate = CanDonateToAlliance() && GetFactionPoints() >= DONATION_POINTS;
     CtlTextMlSetCodedText(Child(CHILD_STATUS),
                           TextEncode(GetStatusText(), {{TEXT_NUM1, GuildCliGetSummary().factionAmount},
-                                                       {TEXT_NUM2, GetPoints()},
+                                                       {TEXT_NUM2, GetFactionPoints()},
                                                        {TEXT_NUM3, DONATION_POINTS},
-                                                       {TEXT_STR1, m_name},
+                                                       {TEXT_STR1, m_characterName},
                                                        {TEXT_CODED2, alliance}}));
-    CtlTextMlSetCodedText(
-        GetPrompt(), TextEncode(FACTIONS[m_faction].prompt, {{TEXT_STR1, m_name}, {TEXT_CODED2, alliance}}));
+    CtlTextMlSetCodedText(GetPrompt(), TextEncode(FACTIONS[m_faction].prompt,
+                                                  {{TEXT_STR1, m_characterName}, {TEXT_CODED2, alliance}}));
     FrameShow(Child(CHILD_TITLE), CanDonateToAlliance());
     for (const u32 child : {CHILD_CONFIRM, CHILD_DONATE}) FrameShow(Child(child), canDonate);
     FrameEnable(GetNameField(), !IsWaiting());

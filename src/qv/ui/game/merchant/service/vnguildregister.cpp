@@ -30,7 +30,7 @@ class CNameFields final : public GmDockPanel {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
-    bool AreValid() const {
+    bool AreNamesValid() const {
         return UiNameCreatorIsValid(Child(CHILD_NAME)) && UiNameCreatorIsValid(Child(CHILD_TAG));
     }
     void GetName(char16_t * text, u32 chars) const { UiNameCreatorGetText(Child(CHILD_NAME), text, chars); }
@@ -81,35 +81,35 @@ private:
         if (!VERIFY(param.Is<ServiceOffer>())) return;
         m_price = param.As<ServiceOffer>()->price;
         VnTab::OnCreate(param);
-        HandleChild(CHILD_REGISTER, &CGuildRegister::OnRegister);
+        HandleChild(CHILD_REGISTER, &CGuildRegister::OnRegisterClicked);
         HandleChild(CHILD_EXIT, &CGuildRegister::CloseVendor);
-        HandleChild<NameChecked>(CHILD_NAMES, &CGuildRegister::UpdateButton);
-        Listen<GoldChanged>(&CGuildRegister::UpdateButton);
+        HandleChild<NameChecked>(CHILD_NAMES, &CGuildRegister::UpdateRegisterButton);
+        Listen<GoldChanged>(&CGuildRegister::UpdateRegisterButton);
         Listen<GuildLoaded>(&CGuildRegister::CloseVendor);
-        Listen<GuildCleared>(&CGuildRegister::OnNoGuild);
+        Listen<GuildCleared>(&CGuildRegister::OnGuildCleared);
         CreatePage();
     }
     void CreatePage();
     void OnShow(const FrameMsgShow & show) override {  // hidden tabs cannot take the keyboard focus
         if (show.isShown) CtlCall(Child(CHILD_NAMES), &CNameFields::FocusName);
     }
-    void OnNoGuild() {  // GuildCleared can be sent repeatedly: keep the typed text
+    void OnGuildCleared() {  // GuildCleared can be sent repeatedly: keep the typed text
         if (Child(CHILD_NOTICE)) CreatePage();
     }
-    void UpdateButton() {
+    void UpdateRegisterButton() {
         constexpr TextId TEXT_GUILD{27360};
         if (Child(CHILD_REGISTER))
             SetButtonState(CHILD_REGISTER,
                            !IsWaiting() && !GuildCliGetPlayerGuildId() &&
-                               CtlCall(Child(CHILD_NAMES), &CNameFields::AreValid),
+                               CtlCall(Child(CHILD_NAMES), &CNameFields::AreNamesValid),
                            GetTooExpensiveText(TextEncode(TEXT_GUILD), m_price));
     }
-    void OnRegister() {
+    void OnRegisterClicked() {
         char16_t name[GUILD_NAME_CHARS], tag[5];
         CtlCall(Child(CHILD_NAMES), &CNameFields::GetName, name, ArrayLength(name));
         CtlCall(Child(CHILD_NAMES), &CNameFields::GetTag, tag, ArrayLength(tag));
         TrackRequest(CharCliGuildRegister(m_price, name, tag));
-        UpdateButton();
+        UpdateRegisterButton();
     }
     const CodedChar * GetErrorText(u32 error) override {
         constexpr TextId TEXT_TAKEN{1034};
@@ -118,8 +118,8 @@ private:
         CtlCall(Child(CHILD_NAMES), &CNameFields::GetName, name, ArrayLength(name));
         return TextEncode(TEXT_TAKEN, {{TEXT_STR1, name}});
     }
-    void OnDone() override { CloseVendor(); }
-    void OnAnswer() override { UpdateButton(); }
+    void OnSuccess() override { CloseVendor(); }
+    void OnAnswer() override { UpdateRegisterButton(); }
 
     u32 m_price = 0;
 };
@@ -146,7 +146,7 @@ void CGuildRegister::CreatePage() {
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_REGISTER, UiCtlBtnProc, TextEncode(TextId{35}));
     }
     FrameSetFormFromTable(Id(), u"VnGuildRegister", {576, 530}, static_cast<u32>(std::size(FORM)), FORM);
-    UpdateButton();
+    UpdateRegisterButton();
     CtlCall(Child(CHILD_NAMES), &CNameFields::FocusName);
 }
 

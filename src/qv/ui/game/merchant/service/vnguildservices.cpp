@@ -51,7 +51,7 @@ constexpr TextId TEXT_OWNED{981};
 
 UiArtList s_icons(VN_ART_GUILD_SERVICES);
 
-void IconProc(const FrameMsg & msg) {  // user data of the frame: the service
+void ServiceIconProc(const FrameMsg & msg) {  // user data of the frame: the service
     switch (msg.id) {
     case FrameMsgClassInit::ID: s_icons.Open(); return;
     case FrameMsgClassShutdown::ID: s_icons.Close(); return;
@@ -86,7 +86,7 @@ private:
     void OnCreate(FrameParam param) override {
         constexpr u32 STYLES = CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE;
         GmRow::OnCreate(param);
-        FrameCreate(Id(), 0, CHILD_ICON, IconProc);
+        FrameCreate(Id(), 0, CHILD_ICON, ServiceIconProc);
         FrameCreate(Id(), STYLES, CHILD_NAME, CtlTextProc);
         FrameSetTextStyle(
             FrameCreate(Id(), STYLES | CTLTEXT_STYLE_RIGHT, CHILD_OWNED, CtlTextProc, TextEncode(TEXT_OWNED)),
@@ -132,9 +132,9 @@ private:
     void OnCreate(FrameParam param) override;
     void AddServices(u32 offeredServices);
     void Refresh();
-    void UpdateButton(u32 service);
-    void OnBuy();
-    void OnDone() override;
+    void UpdateBuyButton(u32 service);
+    void OnBuyClicked();
+    void OnSuccess() override;
     void OnAnswer() override {
         m_requestedService = GUILD_SERVICES;
         Refresh();
@@ -172,7 +172,7 @@ void CGuildServices::OnCreate(FrameParam param) {
         {CHILD_HELP, nullptr, CtlTextProc, TextId{985}},
         {CHILD_BUY, nullptr, UiCtlBtnProc, TextId{982}, CTLBTN_STYLE_PLAIN},
         {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
-        {CHILD_ICON, nullptr, IconProc},
+        {CHILD_ICON, nullptr, ServiceIconProc},
         {CHILD_NAME, nullptr, CtlTextProc},
         {CHILD_PRICE, nullptr, GmGoldProc, TEXT_EMPTY, GM_GOLD_NO_DRAG | GM_GOLD_AFFORDABLE},
         {CHILD_OWNED, nullptr, CtlTextProc, TEXT_OWNED, CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE},
@@ -215,10 +215,10 @@ void CGuildServices::Refresh() {
         CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(SERVICES[service].name));
         UiCtlViewSetText(Child(CHILD_DESCRIPTION), TextEncode(SERVICES[service].description));
     }
-    UpdateButton(service);
+    UpdateBuyButton(service);
 }
 
-void CGuildServices::UpdateButton(u32 service) {
+void CGuildServices::UpdateBuyButton(u32 service) {
     constexpr TextId TEXT_ALREADY_OWNED{984};
     if (m_requestedService < GUILD_SERVICES || service >= GUILD_SERVICES)
         return SetButtonState(CHILD_BUY, false, nullptr);
@@ -228,7 +228,7 @@ void CGuildServices::UpdateButton(u32 service) {
                                     : GetTooExpensiveText(name, ConstGuildGetServiceCost(service)));
 }
 
-void CGuildServices::OnBuy() {
+void CGuildServices::OnBuyClicked() {
     const u32 service = GetSelectedService();
     if (service >= GUILD_SERVICES || m_requestedService < GUILD_SERVICES) return;
     const bool wasSent = CharCliGuildBuyService(service, ConstGuildGetServiceCost(service));
@@ -237,7 +237,7 @@ void CGuildServices::OnBuy() {
     Refresh();
 }
 
-void CGuildServices::OnDone() {
+void CGuildServices::OnSuccess() {
     constexpr TextId TEXT_BOUGHT{1834};
     if (m_requestedService >= GUILD_SERVICES) return;
     m_ownedServices |= 1u << m_requestedService;
@@ -247,7 +247,7 @@ void CGuildServices::OnDone() {
 
 void CGuildServices::OnNotify(const FrameNotifyMsg & notify) {
     if (FrameIsDestroying(Id())) return;
-    if (notify.childCode == CHILD_BUY && notify.Is<BtnClicked>()) return OnBuy();
+    if (notify.childCode == CHILD_BUY && notify.Is<BtnClicked>()) return OnBuyClicked();
     if (notify.childCode == CHILD_EXIT && notify.Is<BtnClicked>()) return CloseVendor();
     if (notify.childCode != CHILD_SERVICES) return;
     if (notify.Is<ListSelected>()) return Refresh();

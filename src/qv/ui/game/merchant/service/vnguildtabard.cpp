@@ -37,13 +37,13 @@ private:
         m_price = param.As<ServiceOffer>()->price;
         VnTab::OnCreate(param);
         HandleChild(CHILD_ZOOM, &CGuildTabard::ToggleZoom);
-        HandleChild(CHILD_BUY, &CGuildTabard::OnBuy);
+        HandleChild(CHILD_BUY, &CGuildTabard::OnBuyClicked);
         HandleChild(CHILD_SHUFFLE, &CGuildTabard::Shuffle);
         HandleChild(CHILD_EXIT, &CGuildTabard::CloseVendor);
         for (const u32 picker : {CHILD_COLORS, CHILD_EMBLEM, CHILD_PATTERN})
             HandleChild<VnTabardChanged>(picker, &CGuildTabard::UpdatePreview);
-        Listen<GoldChanged>(&CGuildTabard::UpdateButton);
-        Listen<GuildRankChanged>(&CGuildTabard::UpdateButton);
+        Listen<GoldChanged>(&CGuildTabard::UpdateBuyButton);
+        Listen<GuildRankChanged>(&CGuildTabard::UpdateBuyButton);
         Listen<GuildLoaded>(&CGuildTabard::OnGuildChanged);
         Listen<GuildCleared>(&CGuildTabard::OnGuildChanged);
         CreateChildrenForGuild();
@@ -60,16 +60,16 @@ private:
         for (const u32 picker : {CHILD_COLORS, CHILD_EMBLEM, CHILD_PATTERN})
             VnTabardGet(Child(picker), &m_tabard);
         GmAgentDollSetTabard(Child(CHILD_DOLL), &m_tabard);
-        UpdateButton();
+        UpdateBuyButton();
     }
-    void UpdateButton() {
-        constexpr u32 MIN_RANK = 5;
+    void UpdateBuyButton() {
+        constexpr u32 MIN_GUILD_RANK = 5;
         constexpr TextId TEXT_CAPE{1036};
         const GuildTabard * currentTabard = GuildCliGetTabard(0);
-        const bool isNew = !currentTabard || std::memcmp(currentTabard, &m_tabard, sizeof m_tabard);
+        const bool isChanged = !currentTabard || std::memcmp(currentTabard, &m_tabard, sizeof m_tabard);
         if (Child(CHILD_BUY))
-            SetButtonState(CHILD_BUY, !IsWaiting() && GuildCliGetPlayerGuildId() && isNew,
-                           GuildCliGetPlayerRank() < MIN_RANK
+            SetButtonState(CHILD_BUY, !IsWaiting() && GuildCliGetPlayerGuildId() && isChanged,
+                           GuildCliGetPlayerRank() < MIN_GUILD_RANK
                                ? GetErrorText(VENDOR_RANK_TOO_LOW)
                                : GetTooExpensiveText(TextEncode(TEXT_CAPE), m_price));
     }
@@ -78,12 +78,12 @@ private:
         m_isZoomedIn = !m_isZoomedIn;
         GmAgentDollSetCamera(Child(CHILD_DOLL), m_isZoomedIn ? CAMERA_CAPE : CAMERA_BODY, false);
     }
-    void OnBuy() {
+    void OnBuyClicked() {
         TrackRequest(CharCliGuildSetTabard(m_price, m_tabard));
-        UpdateButton();
+        UpdateBuyButton();
     }
-    void OnDone() override { CloseVendor(); }
-    void OnAnswer() override { UpdateButton(); }
+    void OnSuccess() override { CloseVendor(); }
+    void OnAnswer() override { UpdateBuyButton(); }
 
     u32 m_price = 0;
     bool m_isZoomedIn = false;
@@ -93,10 +93,11 @@ private:
 void CGuildTabard::CreateChildrenForGuild() {
     constexpr u32 BTN = CTLBTN_STYLE_PLAIN, CAMERA_BODY = 1;
     constexpr UiChild EXIT = {CHILD_EXIT, u"BtnCancel", UiCtlBtnProc, TextId{967}, BTN};
-    static constexpr UiChild EMPTY[] = {{CHILD_HELP, u"TxtHelp", CtlTextProc, TextId{1037}}, EXIT};
+    static constexpr UiChild CHILDREN_WITHOUT_GUILD[] = {{CHILD_HELP, u"TxtHelp", CtlTextProc, TextId{1037}},
+                                                         EXIT};
     FrameDestroyChildren(Id());
     if (!GuildCliGetPlayerGuildId()) {
-        CreateChildren(EMPTY, u"VnGuildTabard-Empty");
+        CreateChildren(CHILDREN_WITHOUT_GUILD, u"VnGuildTabard-Empty");
         return;
     }
     const GuildTabard * currentTabard = GuildCliGetTabard(0);

@@ -41,8 +41,8 @@ private:
     void AddSkills(const ServiceOffer & offer);
     void ShowTitle();
     void ShowCost();
-    void OnLearn();
-    void OnLearned(const SkillLearned & learned);
+    void OnLearnClicked();
+    void OnSkillLearned(const SkillLearned & learned);
     void OnProfessionsChanged(const ProfessionsChanged & changed) {
         // The offered skills depend on the professions.
         if (changed.agent == CharCliAgentGetControlled()) CloseVendor();
@@ -54,9 +54,9 @@ private:
     }
 
     static u32 GetPrice() {
-        const u32 total = CharCliStatGet(CHAR_STAT_SKILL_POINTS_TOTAL),
-                  unspent = CharCliStatGet(CHAR_STAT_SKILL_POINTS);
-        return CharCliSkillPrice(total > unspent ? total - unspent : 0);
+        const u32 totalPoints = CharCliStatGet(CHAR_STAT_SKILL_POINTS_TOTAL),
+                  unspentPoints = CharCliStatGet(CHAR_STAT_SKILL_POINTS);
+        return CharCliSkillPrice(totalPoints > unspentPoints ? totalPoints - unspentPoints : 0);
     }
 
     u32 m_requestedSkill = 0;
@@ -71,10 +71,10 @@ void CLearnSkill::OnCreate(FrameParam param) {
     AddSkills(*param.As<ServiceOffer>());
     ShowTitle();
     ShowCost();
-    HandleChild(CHILD_LEARN, &CLearnSkill::OnLearn);
+    HandleChild(CHILD_LEARN, &CLearnSkill::OnLearnClicked);
     HandleChild(CHILD_EXIT, &CLearnSkill::CloseVendor);
     HandleChild<ListSelected>(CHILD_SKILLS, &CLearnSkill::ShowCost);
-    Listen<SkillLearned>(&CLearnSkill::OnLearned);
+    Listen<SkillLearned>(&CLearnSkill::OnSkillLearned);
     Listen<ProfessionsChanged>(&CLearnSkill::OnProfessionsChanged);
     Listen<StatChanged>(&CLearnSkill::ShowCost);
     Listen<GoldChanged>(&CLearnSkill::ShowCost);
@@ -93,16 +93,18 @@ void CLearnSkill::AddSkills(const ServiceOffer & offer) {
 
 void CLearnSkill::ShowTitle() {
     constexpr TextId TEXT_TWO_PROFESSIONS{58900}, TEXT_ONE_PROFESSION{58901};
-    const u32 player = CharCliAgentGetControlled(), second = CharCliAgentGetProfessionSecondary(player);
-    const auto getName = [](u32 profession) {
+    const u32 playerAgent = CharCliAgentGetControlled(),
+              secondaryProfession = CharCliAgentGetProfessionSecondary(playerAgent);
+    const auto getProfessionName = [](u32 profession) {
         return TextEncode(ConstCharGetProfessionName(profession < CHAR_PROFESSIONS ? profession : 0));
     };
-    const CodedChar * first = getName(CharCliAgentGetProfessionPrimary(player));
+    const CodedChar * primaryName = getProfessionName(CharCliAgentGetProfessionPrimary(playerAgent));
     GmSkillListSetTitle(
         Child(CHILD_SKILLS),
-        second && second < CHAR_PROFESSIONS
-            ? TextEncode(TEXT_TWO_PROFESSIONS, {{TEXT_CODED1, first}, {TEXT_CODED2, getName(second)}})
-            : TextEncode(TEXT_ONE_PROFESSION, {{TEXT_CODED1, first}}));
+        secondaryProfession && secondaryProfession < CHAR_PROFESSIONS
+            ? TextEncode(TEXT_TWO_PROFESSIONS,
+                         {{TEXT_CODED1, primaryName}, {TEXT_CODED2, getProfessionName(secondaryProfession)}})
+            : TextEncode(TEXT_ONE_PROFESSION, {{TEXT_CODED1, primaryName}}));
 }
 
 void CLearnSkill::ShowCost() {
@@ -117,7 +119,7 @@ void CLearnSkill::ShowCost() {
                    refusalText);
 }
 
-void CLearnSkill::OnLearn() {
+void CLearnSkill::OnLearnClicked() {
     const u32 skill = ConstSkillGetBaseVersion(GmSkillListGetSelection(Child(CHILD_SKILLS)).skill);
     if (!skill || m_requestedSkill || !CharCliSendDialog(SERVICE_ANSWER_LEARN | skill)) return;
     TrackRequest(true);
@@ -125,7 +127,7 @@ void CLearnSkill::OnLearn() {
     ShowCost();
 }
 
-void CLearnSkill::OnLearned(const SkillLearned & learned) {
+void CLearnSkill::OnSkillLearned(const SkillLearned & learned) {
     const u32 listedSkill = GmSkillToMapVersion(learned.skill);
     const bool isUnique = !(ConstSkillGet(learned.skill).flags & SKILL_MULTIPLE_COPIES);
     if (isUnique && GmSkillListCount(Child(CHILD_SKILLS), listedSkill)) {

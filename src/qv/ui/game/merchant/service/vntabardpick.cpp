@@ -32,15 +32,16 @@ void VnArrowBtnProc(const FrameMsg & msg) {
     case FrameMsgClassShutdown::ID: s_arrows.Close(); return;
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {21, 21}; return;
     case FrameMsgContentRequest::ID: {
-        const auto & part = msg.Data<FrameMsgContentRequest>();
-        if (part.kind != CTLBTN_PART_FACE) break;
+        const auto & request = msg.Data<FrameMsgContentRequest>();
+        if (request.kind != CTLBTN_PART_FACE) break;
         const u32 flags = msg.classFlags;
         const u32 cell = flags & VN_ARROW_FAR_LEFT    ? 0
                          : flags & VN_ARROW_RIGHT     ? 4
                          : flags & VN_ARROW_FAR_RIGHT ? 6
                          : flags & VN_ARROW_ZOOM      ? 8
                                                       : 2;
-        s_arrows.Draw(msg.frame, part.rect, cell + CtlBtnIsPushed(msg.frame), part.layer, part.model);
+        s_arrows.Draw(msg.frame, request.rect, cell + CtlBtnIsPushed(msg.frame), request.layer,
+                      request.model);
         return;
     }
     }
@@ -57,12 +58,12 @@ public:
 protected:
     void OnCreate(FrameParam param) override {
         CreateControls();
-        if (const auto * tabard = param.As<GuildTabard>(); tabard && !IsDestroyed()) ReadFrom(*tabard);
+        if (const auto * tabard = param.As<GuildTabard>(); tabard && !IsDestroyed()) ShowTabard(*tabard);
     }
     void NotifyChanged() { Notify(VnTabardChanged{}); }
 
     virtual void CreateControls() = 0;
-    virtual void ReadFrom(const GuildTabard & tabard) = 0;
+    virtual void ShowTabard(const GuildTabard & tabard) = 0;
 };
 
 // --- colours of three parts, edited one at a time
@@ -92,22 +93,22 @@ class CColors final : public CPicker {
         if (!CreateChildren(children, u"VnGuildTabardColor")) return;
         CtlBtnSetChecked(Child(EMBLEM), true);
         CtlSliderSetRange(Child(CHILD_BRIGHTNESS), {0, COLOR_COUNT_GUILD_BRIGHTNESS - 1});
-        ShowPart();
+        ShowCurrentPart();
     }
     void FillPalette(u32 (&palette)[COLOR_COUNT_GUILD]) const {
         for (u32 i = 0; i < COLOR_COUNT_GUILD; ++i)
             palette[i] = ConstColorGuildPack({i, m_colors[m_currentPart].brightness});
     }
-    void ShowPart() {
+    void ShowCurrentPart() {
         u32 palette[COLOR_COUNT_GUILD];
         FillPalette(palette);
         GmColorPickSetColors(Child(CHILD_PALETTE), palette, m_colors[m_currentPart].color);
         CtlSliderSetValue(Child(CHILD_BRIGHTNESS), static_cast<i32>(m_colors[m_currentPart].brightness));
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (const auto * set = notify.As<BtnChecked>(); set && set->isChecked) {
+        if (const auto * button = notify.As<BtnChecked>(); button && button->isChecked) {
             m_currentPart = notify.childCode;
-            return ShowPart();
+            return ShowCurrentPart();
         }
         if (const auto * picked = notify.As<ColorPicked>()) {
             m_colors[m_currentPart].color = picked->color % COLOR_COUNT_GUILD;
@@ -116,20 +117,20 @@ class CColors final : public CPicker {
         if (!notify.Is<SliderChanged>() && !notify.Is<SliderReleased>()) return;
         m_colors[m_currentPart].brightness =
             static_cast<u32>(CtlSliderGetValue(Child(CHILD_BRIGHTNESS))) % COLOR_COUNT_GUILD_BRIGHTNESS;
-        ShowPart();
+        ShowCurrentPart();
         NotifyChanged();
     }
 
     void Shuffle() override {
         for (GuildColor & color : m_colors)
             color = {RandomUnsigned() % COLOR_COUNT_GUILD, RandomUnsigned() % COLOR_COUNT_GUILD_BRIGHTNESS};
-        ShowPart();
+        ShowCurrentPart();
     }
-    void ReadFrom(const GuildTabard & tabard) override {
+    void ShowTabard(const GuildTabard & tabard) override {
         m_colors[BACKGROUND] = ConstColorGuildUnpack(tabard.background);
         m_colors[EMBLEM] = ConstColorGuildUnpack(tabard.emblemColor);
         m_colors[PATTERN] = ConstColorGuildUnpack(tabard.patternColor);
-        ShowPart();
+        ShowCurrentPart();
     }
     void WriteTo(GuildTabard * tabard) const override {
         tabard->background = ConstColorGuildPack(m_colors[BACKGROUND]);
@@ -143,9 +144,9 @@ class CColors final : public CPicker {
 
 // --- emblems, in two rows that scroll horizontally
 
-class CEmblem final : public GmRow {  // the frame's child code is the emblem
+class CEmblemTile final : public GmRow {  // the frame's child code is the emblem
 public:
-    ~CEmblem() noexcept override {}
+    ~CEmblemTile() noexcept override {}
     static void OnClassInit() { s_tile.Open(); }
     static void OnClassShutdown() { s_tile.Close(); }
 
@@ -171,7 +172,7 @@ private:
     HandleOwner<HGrMaterial> m_material;  // loaded when the emblem first becomes visible
 };
 
-void CEmblem::LoadEmblem() {
+void CEmblemTile::LoadEmblem() {
     constexpr GuildColor WHITE = {COLOR_COUNT_GUILD - 1, COLOR_COUNT_GUILD_BRIGHTNESS - 1};
     const HandleOwner<HGrTexture> texture =
         GrTextureCreateFromFile(FilePath(ConstGuildGetEmblem(FrameGetChildId(Id()))),
@@ -193,11 +194,11 @@ class CEmblems final : public CPicker {
         CtlViewSetLineStep(Child(CHILD_EMBLEMS), 2 * static_cast<i32>(TILE_SIZE));
         CtlFrameListSetLayoutHandler(
             Child(CHILD_EMBLEMS), [](u32 count, const FrameId * items, const FrameMsgSize & msg) {
-                const u32 perRow = (count + 1) / 2;
+                const u32 tilesPerRow = (count + 1) / 2;
                 for (u32 i = 0; i < count; ++i)
                     FrameSetRect(items[i],
-                                 {TILE_SIZE * static_cast<f32>(i % perRow),
-                                  msg.size.y - TILE_SIZE * (i < perRow ? 1.0f : 2.0f)},
+                                 {TILE_SIZE * static_cast<f32>(i % tilesPerRow),
+                                  msg.size.y - TILE_SIZE * (i < tilesPerRow ? 1.0f : 2.0f)},
                                  {TILE_SIZE, TILE_SIZE});
             });
         CtlFrameListSetMeasureHandler(
@@ -205,17 +206,17 @@ class CEmblems final : public CPicker {
                 measure->size = {TILE_SIZE * static_cast<f32>((count + 1) / 2), 2 * TILE_SIZE};
             });
         for (u32 i = 0; i < GUILD_EMBLEMS_OFFERED; ++i)
-            CtlFrameListAddItem(Child(CHILD_EMBLEMS), 0, i, UiCtlInstanceProc<CEmblem>);
+            CtlFrameListAddItem(Child(CHILD_EMBLEMS), 0, i, UiCtlInstanceProc<CEmblemTile>);
         SelectEmblem(0);
     }
     void SelectEmblem(u32 emblem) {
-        constexpr u32 PER_ROW = (GUILD_EMBLEMS_OFFERED + 1) / 2;
+        constexpr u32 TILES_PER_ROW = (GUILD_EMBLEMS_OFFERED + 1) / 2;
         m_emblem = emblem < GUILD_EMBLEMS_OFFERED ? emblem : 0;
         m_isSelecting = true;
         CtlFrameListSetSelection(Child(CHILD_EMBLEMS), m_emblem);
         m_isSelecting = false;
         CtlViewSetScrollPosH(Child(CHILD_EMBLEMS),
-                             static_cast<i32>(TILE_SIZE) * static_cast<i32>(m_emblem % PER_ROW));
+                             static_cast<i32>(TILE_SIZE) * static_cast<i32>(m_emblem % TILES_PER_ROW));
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         const auto * selected = notify.As<ListSelected>();
@@ -227,7 +228,7 @@ class CEmblems final : public CPicker {
         const u32 emblem = RandomUnsigned() % GUILD_EMBLEMS_OFFERED;
         SelectEmblem(emblem == m_emblem ? (emblem + 1) % GUILD_EMBLEMS_OFFERED : emblem);
     }
-    void ReadFrom(const GuildTabard & tabard) override { SelectEmblem(tabard.emblem); }
+    void ShowTabard(const GuildTabard & tabard) override { SelectEmblem(tabard.emblem); }
     void WriteTo(GuildTabard * tabard) const override { tabard->emblem = m_emblem; }
 
     u32 m_emblem = 0;
@@ -244,7 +245,7 @@ class CPatterns final : public CPicker {
         CHILD_RIGHT,
         CHILD_FAR_RIGHT,
     };
-    static constexpr u32 VARIANTS_TOTAL = GUILD_PATTERNS * GUILD_PATTERN_VARIANTS;
+    static constexpr u32 TOTAL_VARIANTS = GUILD_PATTERNS * GUILD_PATTERN_VARIANTS;
 
     void CreateControls() override {
         constexpr u32 BTN = CTLBTN_STYLE_PLAIN;
@@ -259,26 +260,26 @@ class CPatterns final : public CPicker {
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.childCode == CHILD_TEXT || !notify.Is<BtnClicked>()) return;
-        const u32 step = notify.childCode == CHILD_FAR_LEFT ? VARIANTS_TOTAL - GUILD_PATTERN_VARIANTS
-                         : notify.childCode == CHILD_LEFT   ? VARIANTS_TOTAL - 1
+        const u32 step = notify.childCode == CHILD_FAR_LEFT ? TOTAL_VARIANTS - GUILD_PATTERN_VARIANTS
+                         : notify.childCode == CHILD_LEFT   ? TOTAL_VARIANTS - 1
                          : notify.childCode == CHILD_RIGHT  ? 1
                                                             : GUILD_PATTERN_VARIANTS;
-        m_index = (m_index + step) % VARIANTS_TOTAL;
+        m_variantIndex = (m_variantIndex + step) % TOTAL_VARIANTS;
         NotifyChanged();
     }
-    void Shuffle() override { m_index = RandomUnsigned() % VARIANTS_TOTAL; }
-    void ReadFrom(const GuildTabard & tabard) override {
-        m_index = (tabard.pattern * GUILD_PATTERN_VARIANTS + tabard.variant % GUILD_PATTERN_VARIANTS) %
-                  VARIANTS_TOTAL;
+    void Shuffle() override { m_variantIndex = RandomUnsigned() % TOTAL_VARIANTS; }
+    void ShowTabard(const GuildTabard & tabard) override {
+        m_variantIndex = (tabard.pattern * GUILD_PATTERN_VARIANTS + tabard.variant % GUILD_PATTERN_VARIANTS) %
+                         TOTAL_VARIANTS;
     }
     void WriteTo(GuildTabard * tabard) const override {
         const GuildTabard * currentTabard = GuildCliGetTabard(0);
-        tabard->pattern = m_index / GUILD_PATTERN_VARIANTS;
-        tabard->variant = m_index % GUILD_PATTERN_VARIANTS;
+        tabard->pattern = m_variantIndex / GUILD_PATTERN_VARIANTS;
+        tabard->variant = m_variantIndex % GUILD_PATTERN_VARIANTS;
         tabard->flags = currentTabard ? currentTabard->flags : 0;
     }
 
-    u32 m_index = 0;  // pattern * GUILD_PATTERN_VARIANTS + variant
+    u32 m_variantIndex = 0;  // pattern * GUILD_PATTERN_VARIANTS + variant
 };
 
 }  // namespace

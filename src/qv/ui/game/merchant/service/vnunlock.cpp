@@ -16,12 +16,12 @@ static const CodedChar * GetTypeName(UiUnlockType type) {
     return TextEncode(name == TEXT_NONE ? TEXT_UNKNOWN : name);
 }
 static UiUnlockType GetUnlockType(VnUnlock unlock) {
-    const auto orUpgrade = [](UiUnlockType specificType) {
+    const auto getTypeOrUpgrade = [](UiUnlockType specificType) {
         return UiAccountFeatureGetCount(specificType) ? specificType : UI_UNLOCK_UPGRADE;
     };
     switch (unlock) {
-    case VN_UNLOCK_RUNE: return orUpgrade(UI_UNLOCK_RUNE);
-    case VN_UNLOCK_UPGRADE: return orUpgrade(UI_UNLOCK_WEAPON_UPGRADE);
+    case VN_UNLOCK_RUNE: return getTypeOrUpgrade(UI_UNLOCK_RUNE);
+    case VN_UNLOCK_UPGRADE: return getTypeOrUpgrade(UI_UNLOCK_WEAPON_UPGRADE);
     case VN_UNLOCK_SKILL: return UI_UNLOCK_SKILL;
     case VN_UNLOCK_ELITE: return UI_UNLOCK_ELITE;
     case VN_UNLOCK_NONE: break;
@@ -47,9 +47,9 @@ static const CodedChar * GetUnusedText(VnUnlock current) {
     }
     if (entries.empty()) return nullptr;
     const CodedChar * list = entries.back();
-    const TextId last = entries.size() == 2 ? TEXT_TWO : TEXT_LAST;
+    const TextId lastPairText = entries.size() == 2 ? TEXT_TWO : TEXT_LAST;
     for (usize i = entries.size() - 1; i--;)
-        list = TextEncode(i + 2 == entries.size() ? last : TEXT_MORE,
+        list = TextEncode(i + 2 == entries.size() ? lastPairText : TEXT_MORE,
                           {{TEXT_CODED1, entries[i]}, {TEXT_CODED2, list}});
     return TextEncode(TEXT_UNUSED, {{TEXT_CODED1, list}});
 }
@@ -58,13 +58,13 @@ void VnUnlockShowUnused(FrameId panel, VnUnlock current) {
     CtlTextMlSetCodedText(panel, GetUnusedText(current));
 }
 
-f32 VnUnlockPlaceUnused(FrameId panel, f32 width, f32 bottom, f32 maxTop) {
+f32 VnUnlockLayOutUnused(FrameId panel, f32 width, f32 bottom, f32 maxTop) {
     constexpr f32 SPACING = 2;
     const f32 height = FrameCalcSize(panel, {width, 0}).y, top = bottom + height + SPACING;
-    u32 unused = 0;
+    u32 unusedCount = 0;
     for (u32 type = 0; type < UI_UNLOCK_TYPES; ++type)
-        unused += UiAccountFeatureGetCount(static_cast<UiUnlockType>(type));
-    if (!FrameShow(panel, unused && top <= maxTop)) return bottom;
+        unusedCount += UiAccountFeatureGetCount(static_cast<UiUnlockType>(type));
+    if (!FrameShow(panel, unusedCount && top <= maxTop)) return bottom;
     FrameSetRect(panel, {0, bottom}, {width, height});
     return top;
 }
@@ -99,10 +99,11 @@ void VnUnlockShowCost(FrameId text, VnUnlock unlock, u32 points) {
 
 const CodedChar * VnCostGetText(u32 gold, u32 skillPoints) {
     constexpr TextId TEXT_SKILL_POINTS{2507};
-    const CodedChar * text = GmColored(ItemCliFormatGold(gold, 1), GM_COLOR_WARNING, ItemCliGetGold() < gold);
-    if (!skillPoints) return text;
-    const CodedChar * points =
+    const CodedChar * goldText =
+        GmColored(ItemCliFormatGold(gold, 1), GM_COLOR_WARNING, ItemCliGetGold() < gold);
+    if (!skillPoints) return goldText;
+    const CodedChar * pointsText =
         GmColored(TextEncode(TEXT_SKILL_POINTS, {{TEXT_NUM1, skillPoints}}), GM_COLOR_WARNING,
                   CharCliStatGet(CHAR_STAT_SKILL_POINTS) < skillPoints);
-    return TextConcat(TextAppend(points, TEXT_LIST_SEPARATOR), text);
+    return TextConcat(TextAppend(pointsText, TEXT_LIST_SEPARATOR), goldText);
 }

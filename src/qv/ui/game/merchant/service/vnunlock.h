@@ -20,7 +20,7 @@ void VnUnlockShowCost(FrameId text, VnUnlock unlock, u32 points);
 void VnUnlockShowUnused(FrameId panel, VnUnlock current);
 // Places the panel above `bottom` and returns its upper edge. Hides it and returns `bottom` if there are no unused
 // unlocks, or if the panel would reach above `maxTop`.
-f32 VnUnlockPlaceUnused(FrameId panel, f32 width, f32 bottom, f32 maxTop);
+f32 VnUnlockLayOutUnused(FrameId panel, f32 width, f32 bottom, f32 maxTop);
 
 const CodedChar * VnUnlockGetPointsText();  // the player's reward points
 // "1 skill point, 50 gold", in red if the player lacks it.

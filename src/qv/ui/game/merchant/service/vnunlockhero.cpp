@@ -31,16 +31,16 @@ u32 GetCostColor(const HeroOffer & offer) {
 
 class CHeroRow final : public GmRow {
 public:
-    void Show(const HeroOffer & offer) {
+    void ShowOffer(const HeroOffer & offer) {
         constexpr TextId TEXT_HERO{56262}, TEXT_UNLOCKED{1076};  // %str1%, %str2%
-        const ConstHero & row = ConstHeroGet(offer.hero);
+        const ConstHero & heroData = ConstHeroGet(offer.hero);
         CtlTextSetCodedText(
             Child(CHILD_NAME),
-            TextEncode(TEXT_HERO, {{TEXT_CODED1, TextEncode(row.nameText)},
+            TextEncode(TEXT_HERO, {{TEXT_CODED1, TextEncode(heroData.nameText)},
                                    {TEXT_CODED2, TextEncode(ConstCharGetProfessionName(offer.profession))}}));
         CtlTextSetCodedText(Child(CHILD_COST), offer.isUnlocked
                                                    ? TextEncode(TEXT_UNLOCKED)
-                                                   : TextEncode(TEXT_NUMBER, {{TEXT_NUM1, row.cost}}));
+                                                   : TextEncode(TEXT_NUMBER, {{TEXT_NUM1, heroData.cost}}));
         CtlTextSetColor(Child(CHILD_COST), GetCostColor(offer));
     }
 
@@ -92,8 +92,8 @@ private:
     void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnHeroesOffered(const ServiceHeroes & heroes);
-    void OnUnlock();
-    void OnDone() override { m_offers[m_requestedHero].isUnlocked = true; }
+    void OnUnlockClicked();
+    void OnSuccess() override { m_offers[m_requestedHero].isUnlocked = true; }
     void OnAnswer() override {
         m_requestedHero = 0;
         Refresh();
@@ -174,7 +174,7 @@ void CUnlockHero::OnHeroesOffered(const ServiceHeroes & heroes) {
 void CUnlockHero::Refresh() {
     for (const auto & [hero, offer] : m_offers)
         if (const FrameId row = CtlFrameListGetItemFrameId(Child(CHILD_HEROES), hero))
-            CtlCall(row, &CHeroRow::Show, offer);
+            CtlCall(row, &CHeroRow::ShowOffer, offer);
     CtlTextSetCodedText(Child(CHILD_POINTS), VnUnlockGetPointsText());
     ShowCost();
 }
@@ -201,21 +201,21 @@ void CUnlockHero::ShowCost() {
 void CUnlockHero::SelectHero(u32 hero) {
     m_selectedHero = hero;
     if (const auto offer = m_offers.find(hero); offer != m_offers.end()) {
-        const ConstHero & row = ConstHeroGet(hero);
+        const ConstHero & heroData = ConstHeroGet(hero);
         const u32(&model)[2] = offer->second.model;
         const HandleOwner<HComposite> body(model[0]
                                                ? CpsCreateMonster(model[0], model[1], {}, nullptr, nullptr)
                                                : CpsCreateMonsterById(0, model[1], {}, nullptr, nullptr));
         GmDollSetComposite(Child(CHILD_DOLL), body);
-        CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(row.nameText));
+        CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(heroData.nameText));
         CtlTextSetCodedText(Child(CHILD_PROFESSION),
                             TextEncode(ConstCharGetProfessionName(offer->second.profession)));
-        UiCtlViewSetText(Child(CHILD_STORY), TextEncode(row.descriptionText));
+        UiCtlViewSetText(Child(CHILD_STORY), TextEncode(heroData.descriptionText));
     }
     ShowCost();
 }
 
-void CUnlockHero::OnUnlock() {
+void CUnlockHero::OnUnlockClicked() {
     if (!m_selectedHero || m_requestedHero || !CharCliSendDialog(SERVICE_ANSWER_UNLOCK_HERO | m_selectedHero))
         return;
     TrackRequest(true);
@@ -225,7 +225,7 @@ void CUnlockHero::OnUnlock() {
 
 void CUnlockHero::OnNotify(const FrameNotifyMsg & notify) {
     if (FrameIsDestroying(Id())) return;
-    if (notify.childCode == CHILD_UNLOCK && notify.Is<BtnClicked>()) return OnUnlock();
+    if (notify.childCode == CHILD_UNLOCK && notify.Is<BtnClicked>()) return OnUnlockClicked();
     if (notify.childCode == CHILD_EXIT && notify.Is<BtnClicked>()) return CloseVendor();
     if (notify.childCode != CHILD_HEROES) return;
     if (const auto * selected = notify.As<ListSelected>()) return SelectHero(selected->item);

@@ -29,7 +29,7 @@ const char16_t * GetItemForm(u32 item, bool isPane) {
     if (ItemCliGetUnlockCost(item)) return isPane ? u"VnUnlockItem-Item-Detail" : u"VnUnlockItem-Item";
     return isPane ? u"VnUnlockItem-Item-Unlocked-Detail" : u"VnUnlockItem-Item-Unlocked";
 }
-constexpr VnItemKind KIND = {.parts = VN_ITEM_UNLOCKED, .getForm = GetItemForm};
+constexpr VnItemKind ITEM_KIND = {.parts = VN_ITEM_UNLOCKED, .getForm = GetItemForm};
 constexpr u32 GROUP_WITHOUT_HEADING = CHAR_PROFESSIONS;  // a plain list; the other groups are professions
 
 FrameId GetItemList(const CtlFrameListItem & group) {
@@ -66,9 +66,9 @@ public:
 private:
     void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & msg) override;
-    void OnItems(const ServiceItems & items);
-    void OnReplaced(const ServiceItemReplaced & replaced);
-    void OnUnlock();
+    void OnItemsOffered(const ServiceItems & items);
+    void OnItemReplaced(const ServiceItemReplaced & replaced);
+    void OnUnlockClicked();
     void OnAnswer() override { Refresh(); }
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnListNotified(const FrameNotifyMsg & notify);
@@ -108,7 +108,7 @@ void CUnlockItem::OnCreate(FrameParam param) {
         {CHILD_POINTS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
         {CHILD_UNUSED, nullptr, CtlTextMlProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT},
         {CHILD_COST, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
-        {CHILD_PANE, nullptr, VnItemProc, TEXT_EMPTY, VN_ITEM_PANE, 0, &KIND},
+        {CHILD_PANE, nullptr, VnItemProc, TEXT_EMPTY, VN_ITEM_PANE, 0, &ITEM_KIND},
         {CHILD_UNLOCK, nullptr, UiCtlBtnProc, TextId{1072}, CTLBTN_STYLE_PLAIN},
         {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
         {CHILD_ITEMS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &GROUPS}};
@@ -119,8 +119,8 @@ void CUnlockItem::OnCreate(FrameParam param) {
     FrameSubclass(Child(CHILD_ITEMS), UiCtlPanelSkinProc);
     FrameSubclass(Child(CHILD_UNUSED), UiCtlPanelSkinProc, UI_PANEL_GLOW);
     CtlBtnSetChecked(Child(CHILD_TYPES), true);  // the server sends the items of this type first
-    Listen<ServiceItems>(&CUnlockItem::OnItems);
-    Listen<ServiceItemReplaced>(&CUnlockItem::OnReplaced);
+    Listen<ServiceItems>(&CUnlockItem::OnItemsOffered);
+    Listen<ServiceItemReplaced>(&CUnlockItem::OnItemReplaced);
     Listen<StatChanged>(&CUnlockItem::Refresh);
     Listen<AccountFeatureChanged>(&CUnlockItem::Refresh);
     Refresh();
@@ -129,8 +129,8 @@ void CUnlockItem::OnCreate(FrameParam param) {
 void CUnlockItem::OnSize(const FrameMsgSize & msg) {
     constexpr f32 TOP_HEIGHT = 100, BOTTOM_HEIGHT = 63, PANE_HEIGHT = 84, SPACING = 8, MIN_ITEMS_HEIGHT = 60;
     const f32 top = msg.size.y - TOP_HEIGHT;
-    const f32 paneY = VnUnlockPlaceUnused(Child(CHILD_UNUSED), msg.size.x, BOTTOM_HEIGHT,
-                                          top - MIN_ITEMS_HEIGHT - SPACING - PANE_HEIGHT);
+    const f32 paneY = VnUnlockLayOutUnused(Child(CHILD_UNUSED), msg.size.x, BOTTOM_HEIGHT,
+                                           top - MIN_ITEMS_HEIGHT - SPACING - PANE_HEIGHT);
     const f32 itemsY = paneY + PANE_HEIGHT + SPACING;
     FrameSetRect(Child(CHILD_PANE), {0, paneY}, {msg.size.x, PANE_HEIGHT});
     FrameSetRect(Child(CHILD_ITEMS), {0, itemsY}, {msg.size.x, std::max(top - itemsY, 1.0f)});
@@ -147,8 +147,8 @@ FrameId CUnlockItem::AddGroup(u32 group) {
         return CtlFrameListAddItem(Child(CHILD_ITEMS), 0, group, CtlFrameListSelProc);
     const bool isOpen = !group || group == CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
     const TextId name = group ? ConstCharGetProfessionName(group) : TEXT_FOR_ALL;
-    const GmGroup param = {TextEncode(name), isOpen, nullptr, CtlFrameListSelProc};
-    return CtlFrameListAddItem(Child(CHILD_ITEMS), GM_GROUP_FLUSH, group, GmGroupProc, &param);
+    const GmGroup groupParams = {TextEncode(name), isOpen, nullptr, CtlFrameListSelProc};
+    return CtlFrameListAddItem(Child(CHILD_ITEMS), GM_GROUP_FLUSH, group, GmGroupProc, &groupParams);
 }
 
 void CUnlockItem::AddItem(u32 item) {
@@ -157,17 +157,17 @@ void CUnlockItem::AddItem(u32 item) {
     if (!frame) frame = AddGroup(group);
     const FrameId list = GetItemList({frame, group});
     if (!CtlFrameListGetItemFrameId(list, item))
-        VnItemShow(CtlFrameListAddItem(list, 0, item, VnItemProc, &KIND), {.item = item});
+        VnItemSetGoods(CtlFrameListAddItem(list, 0, item, VnItemProc, &ITEM_KIND), {.item = item});
 }
 
-void CUnlockItem::OnItems(const ServiceItems & items) {
+void CUnlockItem::OnItemsOffered(const ServiceItems & items) {
     if (items.service != SERVICE_UNLOCK_ITEM) return;
     ClearList();
     for (u32 i = 0; i < items.count; ++i) AddItem(items.items[i]);
 }
 
 // The server replaces an item that was unlocked. The new one gets the same position in the list.
-void CUnlockItem::OnReplaced(const ServiceItemReplaced & replaced) {
+void CUnlockItem::OnItemReplaced(const ServiceItemReplaced & replaced) {
     if (replaced.service != SERVICE_UNLOCK_ITEM) return;
     FrameId list = FRAME_NONE;
     ForEachList([&](FrameId candidate) {
@@ -179,7 +179,8 @@ void CUnlockItem::OnReplaced(const ServiceItemReplaced & replaced) {
     CtlFrameListRemoveItem(list, replaced.item);
     if (wasSelected) SelectItem(0);
     if (!replaced.newItem || CtlFrameListGetItemFrameId(list, replaced.newItem)) return;
-    VnItemShow(CtlFrameListAddItem(list, 0, replaced.newItem, VnItemProc, &KIND), {.item = replaced.newItem});
+    VnItemSetGoods(CtlFrameListAddItem(list, 0, replaced.newItem, VnItemProc, &ITEM_KIND),
+                   {.item = replaced.newItem});
     CtlFrameListMoveItem(list, replaced.newItem, previousRow.frame ? CTLFRAMELIST_AFTER : CTLFRAMELIST_FIRST,
                          previousRow.code);
     if (wasSelected) CtlFrameListSetSelection(list, replaced.newItem);
@@ -190,20 +191,20 @@ void CUnlockItem::SelectItem(u32 item) {
     ForEachList([&](FrameId list) {
         if (!CtlFrameListGetItemFrameId(list, item)) CtlFrameListClearSelection(list);
     });
-    VnItemShow(Child(CHILD_PANE), {.item = item});
+    VnItemSetGoods(Child(CHILD_PANE), {.item = item});
     Refresh();
 }
 
 void CUnlockItem::Refresh() {
-    const u32 points = ItemCliGetUnlockCost(m_selectedItem);
-    const VnUnlock type = GetUnlockType(m_selectedItem);
+    const u32 costPoints = ItemCliGetUnlockCost(m_selectedItem);
+    const VnUnlock unlock = GetUnlockType(m_selectedItem);
     CtlTextSetCodedText(Child(CHILD_POINTS), VnUnlockGetPointsText());
-    VnUnlockShowUnused(Child(CHILD_UNUSED), type);
-    VnUnlockShowCost(Child(CHILD_COST), type, points);
-    FrameEnable(Child(CHILD_UNLOCK), !IsWaiting() && VnUnlockCanPay(type, points));
+    VnUnlockShowUnused(Child(CHILD_UNUSED), unlock);
+    VnUnlockShowCost(Child(CHILD_COST), unlock, costPoints);
+    FrameEnable(Child(CHILD_UNLOCK), !IsWaiting() && VnUnlockCanPay(unlock, costPoints));
 }
 
-void CUnlockItem::OnUnlock() {
+void CUnlockItem::OnUnlockClicked() {
     TransactSide receive;
     receive.Add(m_selectedItem, 1);
     if (m_selectedItem && !IsWaiting()) TrackRequest(CharCliTransact(SERVICE_UNLOCK_ITEM, {}, receive));
@@ -212,13 +213,13 @@ void CUnlockItem::OnUnlock() {
 
 void CUnlockItem::OnNotify(const FrameNotifyMsg & notify) {
     if (FrameIsDestroying(Id())) return;
-    if (const auto * set = notify.As<BtnChecked>(); set && set->isChecked) {
+    if (const auto * button = notify.As<BtnChecked>(); button && button->isChecked) {
         ClearList();
         CharCliSendDialog(SERVICE_ANSWER_LIST_ITEMS |
                           VnUpgradeBtnGetItemType(notify.childCode - CHILD_TYPES));
         return;
     }
-    if (notify.Is<BtnClicked>() && notify.childCode == CHILD_UNLOCK) OnUnlock();
+    if (notify.Is<BtnClicked>() && notify.childCode == CHILD_UNLOCK) OnUnlockClicked();
     if (notify.Is<BtnClicked>() && notify.childCode == CHILD_EXIT) return CloseVendor();
     if (const auto * row = notify.As<RowNotified>()) OnListNotified(row->what);
     if (const auto * item = notify.As<ItemNotified>(); item && item->item == GROUP_WITHOUT_HEADING)

@@ -40,11 +40,11 @@ private:
     void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & msg) override;
     void ShowTitle(u32 profession);
-    void ShowProfession(u32 profession);
+    void RequestSkillsOfProfession(u32 profession);
     void Refresh();
-    void OnSkills(const ServiceSkills & skills);
-    void OnUnlocked(const SkillUnlocked & unlocked);
-    void OnUnlock();
+    void OnSkillsOffered(const ServiceSkills & skills);
+    void OnSkillUnlocked(const SkillUnlocked & unlocked);
+    void OnUnlockClicked();
     void OnAnswer() override { Refresh(); }
     void OnNotify(const FrameNotifyMsg & notify) override;
 
@@ -52,9 +52,9 @@ private:
         if (!entry.skill || entry.flags & GM_SKILL_DIMMED) return VN_UNLOCK_NONE;
         return ConstSkillGet(entry.skill).flags & SKILL_ELITE ? VN_UNLOCK_ELITE : VN_UNLOCK_SKILL;
     }
-    static u32 GetCost(VnUnlock type) {  // in reward points
+    static u32 GetCostPoints(VnUnlock unlock) {  // in reward points
         constexpr u32 ELITE_POINTS = 3000, POINTS = 1000;
-        return type == VN_UNLOCK_ELITE ? ELITE_POINTS : POINTS;
+        return unlock == VN_UNLOCK_ELITE ? ELITE_POINTS : POINTS;
     }
 };
 
@@ -94,8 +94,8 @@ void CUnlockSkill::OnCreate(FrameParam param) {
     FrameSubclass(Child(CHILD_UNUSED), UiCtlPanelSkinProc, UI_PANEL_GLOW);
     GmSkillListSetAgent(Child(CHILD_SKILLS), CharCliAgentGetControlled());
     GmSkillListSetKind(Child(CHILD_SKILLS), GM_SKILL_LIST_UNLOCK);
-    Listen<ServiceSkills>(&CUnlockSkill::OnSkills);
-    Listen<SkillUnlocked>(&CUnlockSkill::OnUnlocked);
+    Listen<ServiceSkills>(&CUnlockSkill::OnSkillsOffered);
+    Listen<SkillUnlocked>(&CUnlockSkill::OnSkillUnlocked);
     Listen<StatChanged>(&CUnlockSkill::Refresh);
     Listen<AccountFeatureChanged>(&CUnlockSkill::Refresh);
     const u32 profession = CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
@@ -109,7 +109,7 @@ void CUnlockSkill::OnSize(const FrameMsgSize & msg) {
     constexpr f32 TOP_HEIGHT = 104, BOTTOM_HEIGHT = 65, MIN_SKILLS_HEIGHT = 250;
     const f32 top = msg.size.y - TOP_HEIGHT;
     const f32 bottom =
-        VnUnlockPlaceUnused(Child(CHILD_UNUSED), msg.size.x, BOTTOM_HEIGHT, top - MIN_SKILLS_HEIGHT);
+        VnUnlockLayOutUnused(Child(CHILD_UNUSED), msg.size.x, BOTTOM_HEIGHT, top - MIN_SKILLS_HEIGHT);
     FrameSetRect(Child(CHILD_SKILLS), {0, bottom}, {msg.size.x, std::max(top - bottom, 1.0f)});
 }
 
@@ -120,7 +120,7 @@ void CUnlockSkill::ShowTitle(u32 profession) {
         TextEncode(TEXT_SKILLS_OF, {{TEXT_CODED1, TextEncode(ConstCharGetProfessionName(profession))}}));
 }
 
-void CUnlockSkill::ShowProfession(u32 profession) {
+void CUnlockSkill::RequestSkillsOfProfession(u32 profession) {
     GmSkillListClear(Child(CHILD_SKILLS));
     CharCliSendDialog(ServiceAnswerListSkills(profession));
     ShowTitle(profession);
@@ -128,25 +128,25 @@ void CUnlockSkill::ShowProfession(u32 profession) {
 }
 
 void CUnlockSkill::Refresh() {
-    const VnUnlock type = GetUnlockType(GmSkillListGetSelection(Child(CHILD_SKILLS)));
+    const VnUnlock unlock = GetUnlockType(GmSkillListGetSelection(Child(CHILD_SKILLS)));
     CtlTextSetCodedText(Child(CHILD_POINTS), VnUnlockGetPointsText());
-    VnUnlockShowUnused(Child(CHILD_UNUSED), type);
-    VnUnlockShowCost(Child(CHILD_COST), type, GetCost(type));
-    FrameEnable(Child(CHILD_UNLOCK), !IsWaiting() && VnUnlockCanPay(type, GetCost(type)));
+    VnUnlockShowUnused(Child(CHILD_UNUSED), unlock);
+    VnUnlockShowCost(Child(CHILD_COST), unlock, GetCostPoints(unlock));
+    FrameEnable(Child(CHILD_UNLOCK), !IsWaiting() && VnUnlockCanPay(unlock, GetCostPoints(unlock)));
 }
 
-void CUnlockSkill::OnSkills(const ServiceSkills & skills) {
-    constexpr u32 UNLOCKED = GM_SKILL_DIMMED | GM_SKILL_IS_UNLOCKED;
+void CUnlockSkill::OnSkillsOffered(const ServiceSkills & skills) {
+    constexpr u32 UNLOCKED_FLAGS = GM_SKILL_DIMMED | GM_SKILL_IS_UNLOCKED;
     if (skills.service != SERVICE_UNLOCK_SKILL) return;
     GmSkillListClear(Child(CHILD_SKILLS));
     for (u32 i = 0; i < skills.unlockedCount; ++i)
-        GmSkillListAdd(Child(CHILD_SKILLS), {ConstSkillGetPvpVersion(skills.unlocked[i]), UNLOCKED});
+        GmSkillListAdd(Child(CHILD_SKILLS), {ConstSkillGetPvpVersion(skills.unlocked[i]), UNLOCKED_FLAGS});
     for (u32 i = 0; i < skills.lockedCount; ++i)
         GmSkillListAdd(Child(CHILD_SKILLS), {ConstSkillGetPvpVersion(skills.locked[i]), 0});
     Refresh();
 }
 
-void CUnlockSkill::OnUnlocked(const SkillUnlocked & unlocked) {
+void CUnlockSkill::OnSkillUnlocked(const SkillUnlocked & unlocked) {
     const u32 skill = ConstSkillGetPvpVersion(unlocked.skill);
     if (!GmSkillListCount(Child(CHILD_SKILLS), skill)) return;
     GmSkillListRemove(Child(CHILD_SKILLS), skill);
@@ -154,7 +154,7 @@ void CUnlockSkill::OnUnlocked(const SkillUnlocked & unlocked) {
     Refresh();
 }
 
-void CUnlockSkill::OnUnlock() {
+void CUnlockSkill::OnUnlockClicked() {
     const u32 skill = ConstSkillGetBaseVersion(GmSkillListGetSelection(Child(CHILD_SKILLS)).skill);
     if (skill) TrackRequest(CharCliSendDialog(SERVICE_ANSWER_UNLOCK_SKILL + skill));
     Refresh();
@@ -162,11 +162,11 @@ void CUnlockSkill::OnUnlock() {
 
 void CUnlockSkill::OnNotify(const FrameNotifyMsg & notify) {
     if (FrameIsDestroying(Id())) return;
-    if (const auto * set = notify.As<BtnChecked>(); set && set->isChecked)
-        return ShowProfession(VnProfessionBtnGetProfession(notify.childCode - CHILD_PROFESSIONS));
+    if (const auto * button = notify.As<BtnChecked>(); button && button->isChecked)
+        return RequestSkillsOfProfession(VnProfessionBtnGetProfession(notify.childCode - CHILD_PROFESSIONS));
     if (notify.Is<ListSelected>()) Refresh();
     if (!notify.Is<BtnClicked>()) return;
-    if (notify.childCode == CHILD_UNLOCK) OnUnlock();
+    if (notify.childCode == CHILD_UNLOCK) OnUnlockClicked();
     if (notify.childCode == CHILD_EXIT) CloseVendor();
 }
 
