@@ -93,16 +93,17 @@ u32 s_closedGroups = 0;  // bit n = HelpGroup n; kept until the program ends
 // Returns the type of a map, such as "outpost".
 TextId GetMapTypeText(const RecentMap & recentMap) {
     static constexpr struct {
-        u32 first, last;
-        u32 game, outpost;  // text IDs; 0: maps of this type do not have one
-    } ROWS[] = {{0, 0, 70143, 70144},   {1, 1, 70150, 70151}, {2, 2, 70145, 0},   {3, 3, 70146, 0},
-                {4, 4, 0, 70147},       {5, 9, 70148, 70149}, {10, 10, 0, 70152}, {11, 11, 70153, 70154},
-                {12, 12, 70150, 70151}, {13, 13, 0, 70155},   {15, 15, 0, 70142}, {16, 16, 70140, 70141},
-                {18, 18, 71286, 0},     {19, 19, 0, 77604}};
-    const u32 type = ConstMissionGet(recentMap.map).type;
-    for (const auto & row : ROWS)
-        if (type >= row.first && type <= row.last)
-            if (const u32 text = recentMap.mapKind == MISSION_MAP_GAME ? row.game : row.outpost)
+        u32 firstType, lastType;
+        u32 gameText, outpostText;  // text IDs; 0: maps of this type do not have one
+    } MAP_TYPES[] = {{0, 0, 70143, 70144},   {1, 1, 70150, 70151}, {2, 2, 70145, 0},   {3, 3, 70146, 0},
+                     {4, 4, 0, 70147},       {5, 9, 70148, 70149}, {10, 10, 0, 70152}, {11, 11, 70153, 70154},
+                     {12, 12, 70150, 70151}, {13, 13, 0, 70155},   {15, 15, 0, 70142}, {16, 16, 70140, 70141},
+                     {18, 18, 71286, 0},     {19, 19, 0, 77604}};
+    const u32 missionType = ConstMissionGet(recentMap.map).type;
+    for (const auto & mapType : MAP_TYPES)
+        if (missionType >= mapType.firstType && missionType <= mapType.lastType)
+            if (const u32 text =
+                    recentMap.mapKind == MISSION_MAP_GAME ? mapType.gameText : mapType.outpostText)
                 return TextId{text};
     LogMsg(LOG_ERROR,
            "CHelpEntryGroupFrame::CreateEntryForWikiMission() ERROR: There's no type string for missionId %u "
@@ -124,8 +125,8 @@ private:
     };
 
     void OnCreate(FrameParam) override;
-    void OnGroupNotify(const ItemNotified & group);
-    void OnLinkNotify(const RowNotified & link);
+    void OnGroupToggled(const ItemNotified & group);
+    void OnLinkDecoded(const RowNotified & link);
     void OnLayout(GmDockLayout & layout) override;
 
     FrameId GetGroupList(HelpGroup group) const {
@@ -142,13 +143,13 @@ private:
     void FillGroup(HelpGroup group);
     FrameId AddLink(const CodedChar * text);  // to the group that FillGroup is filling
 
-    void AddQuests();
-    void AddGuilds();
-    void AddRecentSkills();
-    void AddCharacter();
-    void AddGeneral();
-    void AddMap(const RecentMap & recentMap);
-    void AddSkill(u32 skill) {
+    void AddQuestLinks();
+    void AddGuildLinks();
+    void AddRecentSkillLinks();
+    void AddCharacterLinks();
+    void AddGeneralLinks();
+    void AddMapLink(const RecentMap & recentMap);
+    void AddSkillLink(u32 skill) {
         UiCtlWebLinkSetSkill(AddLink(TextEncode(ConstSkillGet(skill).nameText)), skill);
     }
 
@@ -156,7 +157,7 @@ private:
     u32 m_linkCount = 0;
 };
 
-u32 GetOwnSkill(u32 slot) {
+u32 GetSkillOnBar(u32 slot) {
     u32 skill = 0, copy = 0;
     CharCliSkillGetHotKey(CharCliAgentGetControlled(), slot, &skill, &copy);
     return skill;
@@ -167,11 +168,11 @@ void CHelpLinks::OnCreate(FrameParam) {
     static constexpr struct {
         HelpGroup group;
         TextId title;
-    } ROWS[] = {{HELP_QUESTS, TextId{69095}},
-                {HELP_CHARACTER, TextId{70162}},
-                {HELP_RECENT_SKILLS, TextId{70161}},
-                {HELP_RECENT_MAPS, TextId{70160}},
-                {HELP_GUILDS, TextId{70159}}};
+    } GROUPS[] = {{HELP_QUESTS, TextId{69095}},
+                  {HELP_CHARACTER, TextId{70162}},
+                  {HELP_RECENT_SKILLS, TextId{70161}},
+                  {HELP_RECENT_MAPS, TextId{70160}},
+                  {HELP_GUILDS, TextId{70159}}};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_GENERAL_TITLE, nullptr, CtlTextProc, TEXT_GENERAL,
          FRAME_STYLE_SIZED | CTLTEXT_STYLE_SINGLE_LINE},
@@ -182,7 +183,7 @@ void CHelpLinks::OnCreate(FrameParam) {
     for (const u32 title : {CHILD_GENERAL_TITLE, CHILD_GROUPS_TITLE})
         FrameSetTextStyle(Child(title), CONST_STYLE_HEADER_2);
     FillGroup(HELP_GENERAL);
-    for (const auto & row : ROWS) {
+    for (const auto & row : GROUPS) {
         const GmGroup group = {TextEncode(row.title), !(s_closedGroups >> row.group & 1)};
         const FrameId frame = CtlFrameListAddItem(Child(CHILD_GROUPS), 0, row.group, GmGroupProc, &group);
         if (row.group == HELP_QUESTS || row.group == HELP_GUILDS)
@@ -191,8 +192,8 @@ void CHelpLinks::OnCreate(FrameParam) {
             });
         FillGroup(row.group);
     }
-    HandleChild(CHILD_GROUPS, &CHelpLinks::OnGroupNotify);
-    HandleChild(CHILD_GROUPS, &CHelpLinks::OnLinkNotify);
+    HandleChild(CHILD_GROUPS, &CHelpLinks::OnGroupToggled);
+    HandleChild(CHILD_GROUPS, &CHelpLinks::OnLinkDecoded);
     Listen<QuestAdded>(&CHelpLinks::RefillGroup<HELP_QUESTS>);
     Listen<QuestRemoved>(&CHelpLinks::RefillGroup<HELP_QUESTS>);
     Listen<ObjectiveAdded>(&CHelpLinks::RefillGroup<HELP_QUESTS>);
@@ -214,13 +215,13 @@ void CHelpLinks::OnAgentChanged(u32 agent) {
     FillGroup(HELP_CHARACTER);
 }
 
-void CHelpLinks::OnGroupNotify(const ItemNotified & group) {
-    const u32 bit = 1u << group.item;
+void CHelpLinks::OnGroupToggled(const ItemNotified & group) {
+    const u32 groupBit = 1u << group.item;
     if (const auto * opened = group.what.As<GroupOpened>())
-        s_closedGroups = opened->isOpen ? s_closedGroups & ~bit : s_closedGroups | bit;
+        s_closedGroups = opened->isOpen ? s_closedGroups & ~groupBit : s_closedGroups | groupBit;
 }
 
-void CHelpLinks::OnLinkNotify(const RowNotified & link) {
+void CHelpLinks::OnLinkDecoded(const RowNotified & link) {
     if (link.what.Is<TextDecoded>())
         CtlFrameListResortItem(GetGroupList(static_cast<HelpGroup>(link.group)), link.row);
 }
@@ -241,15 +242,15 @@ void CHelpLinks::FillGroup(HelpGroup group) {
     m_linkCount = 0;
     CtlFrameListClear(m_filledList);
     switch (group) {
-    case HELP_QUESTS: AddQuests(); break;
-    case HELP_GUILDS: AddGuilds(); break;
+    case HELP_QUESTS: AddQuestLinks(); break;
+    case HELP_GUILDS: AddGuildLinks(); break;
     case HELP_RECENT_MAPS:
         if (s_recent)
-            for (const RecentMap & recentMap : s_recent->maps.items) AddMap(recentMap);
+            for (const RecentMap & recentMap : s_recent->maps.items) AddMapLink(recentMap);
         break;
-    case HELP_RECENT_SKILLS: AddRecentSkills(); break;
-    case HELP_CHARACTER: AddCharacter(); break;
-    case HELP_GENERAL: return AddGeneral();
+    case HELP_RECENT_SKILLS: AddRecentSkillLinks(); break;
+    case HELP_CHARACTER: AddCharacterLinks(); break;
+    case HELP_GENERAL: return AddGeneralLinks();
     case HELP_GROUPS: return;
     }
     CtlFrameListShowItem(Child(CHILD_GROUPS), group, m_linkCount != 0);
@@ -262,7 +263,7 @@ FrameId CHelpLinks::AddLink(const CodedChar * text) {
     return link;
 }
 
-void CHelpLinks::AddMap(const RecentMap & recentMap) {
+void CHelpLinks::AddMapLink(const RecentMap & recentMap) {
     constexpr TextId TEXT_MAP{70139};
     UiCtlWebLinkSetMission(
         AddLink(TextEncode(TEXT_MAP, {{TEXT_CODED1, TextEncode(ConstMissionGet(recentMap.map).nameText)},
@@ -270,18 +271,18 @@ void CHelpLinks::AddMap(const RecentMap & recentMap) {
         recentMap.map, recentMap.mapKind == MISSION_MAP_OUTPOST);
 }
 
-void CHelpLinks::AddQuests() {
+void CHelpLinks::AddQuestLinks() {
     u32 cursor = 0;
     QuestInfo info = {};
     for (i32 quest; (quest = CharCliQuestEnum(&cursor)) >= 0;)
         if (CharCliQuestGetInfo(static_cast<u32>(quest), &info))
             UiCtlWebLinkSetQuest(AddLink(info.name), static_cast<u32>(quest));
     cursor = 0;
-    if (CharCliObjectiveEnum(&cursor) >= 0) AddMap({MissionCliGetMapId(), MissionCliGetMap()});
+    if (CharCliObjectiveEnum(&cursor) >= 0) AddMapLink({MissionCliGetMapId(), MissionCliGetMap()});
 }
 
 // Lists the player's guild, its allies, and guilds that have invited the player.
-void CHelpLinks::AddGuilds() {
+void CHelpLinks::AddGuildLinks() {
     std::set<std::u16string_view> names;
     if (const GuildRecord * ownGuild = GuildCliGet(0)) names.insert(ownGuild->name);
     for (u32 cursor = 0; const GuildRecord * guild = GuildCliNextAllianceGuild(&cursor);)
@@ -292,17 +293,17 @@ void CHelpLinks::AddGuilds() {
         UiCtlWebLinkSetGuild(AddLink(TextEncode(TEXT_PLAIN, {{TEXT_STR1, name.data()}})), name.data());
 }
 
-void CHelpLinks::AddRecentSkills() {
+void CHelpLinks::AddRecentSkillLinks() {
     constexpr u32 MAX_RECENT_SKILLS = 10;
     if (!s_recent) return;
     for (const u32 skill : s_recent->skills.items) {
         bool isOnBar = false;
-        for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) isOnBar |= GetOwnSkill(slot) == skill;
-        if (!isOnBar && m_linkCount < MAX_RECENT_SKILLS) AddSkill(skill);
+        for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) isOnBar |= GetSkillOnBar(slot) == skill;
+        if (!isOnBar && m_linkCount < MAX_RECENT_SKILLS) AddSkillLink(skill);
     }
 }
 
-void CHelpLinks::AddCharacter() {
+void CHelpLinks::AddCharacterLinks() {
     constexpr TextId TEXT_PROFESSION{70157};
     const u32 ownAgent = CharCliAgentGetControlled();
     for (const u32 profession :
@@ -313,16 +314,16 @@ void CHelpLinks::AddCharacter() {
                                    {{TEXT_CODED1, TextEncode(ConstCharGetProfessionName(profession))}})),
                 profession);
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
-        if (const u32 skill = GetOwnSkill(slot)) AddSkill(skill);
+        if (const u32 skill = GetSkillOnBar(slot)) AddSkillLink(skill);
 }
 
-void CHelpLinks::AddGeneral() {
+void CHelpLinks::AddGeneralLinks() {
     static constexpr struct {
         TextId text;
-        u32 url;
-    } ROWS[] = {
+        u32 urlId;
+    } LINKS[] = {
         {TextId{69093}, 4}, {TextId{69091}, 5}, {TextId{70158}, 19}, {TextId{69090}, 3}, {TextId{91435}, 39}};
-    for (const auto & row : ROWS) UiCtlWebLinkSetUrl(AddLink(TextEncode(row.text)), row.url);
+    for (const auto & row : LINKS) UiCtlWebLinkSetUrl(AddLink(TextEncode(row.text)), row.urlId);
 }
 
 // --- window
@@ -342,10 +343,10 @@ class CHelpGuide final : public UiCtlInstance {
         FrameCreate(Id(), CTL_EDIT_STYLE_ENABLE_IME, CHILD_SEARCH_FIELD, GmEditProc);
         FrameCreate(Id(), 0, CHILD_SEPARATOR, UiCtlSeparatorProc);
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LINKS, UiCtlViewProc, &PAGE);
-        HandleChild(CHILD_SEARCH_BUTTON, &CHelpGuide::Search);
-        HandleChild<EditEnter>(CHILD_SEARCH_FIELD, &CHelpGuide::Search);
+        HandleChild(CHILD_SEARCH_BUTTON, &CHelpGuide::OpenSearchPage);
+        HandleChild<EditEnter>(CHILD_SEARCH_FIELD, &CHelpGuide::OpenSearchPage);
     }
-    void Search() {
+    void OpenSearchPage() {
         constexpr u32 MAX_CHARS = 256;
         char url[UrlSearchChars(MAX_CHARS)];
         char16_t text[MAX_CHARS];

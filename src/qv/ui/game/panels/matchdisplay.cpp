@@ -16,7 +16,7 @@
 
 namespace {
 
-struct Card {  // createParam of CMatchCard
+struct TeamCard {  // createParam of CMatchCard
     u32 team;
     f32 delaySeconds;  // until the card fades in
 };
@@ -38,7 +38,7 @@ private:
     };
 
     void OnCreate(FrameParam param) override;
-    void AddText(u32 code, u32 textStyle, const CodedChar * text, u32 styles = 0);
+    void AddText(u32 childCode, u32 textStyle, const CodedChar * text, u32 styles = 0);
     void OnTimer(const FrameMsgTimer & timer) override {
         constexpr f32 FADE_IN_SECONDS = 1, HOLD_SECONDS = 10, FADE_OUT_SECONDS = 0.5f;
         if (timer.code == TIMER_HIDE)
@@ -51,17 +51,17 @@ private:
     }
     void OnMeasure(FrameMsgMeasure & msg) override;
     void OnSize(const FrameMsgSize & msg) override;
-    f32 GetTextHeight(u32 code, f32 width) const;
+    f32 GetTextHeight(u32 childCode, f32 width) const;
 
-    static constexpr u32 TEXTS[] = {CHILD_NAME, CHILD_HOME, CHILD_RANK};  // from top to bottom
+    static constexpr u32 TEXT_CHILDREN[] = {CHILD_NAME, CHILD_HOME, CHILD_RANK};  // from top to bottom
     static constexpr f32 PADDING = 6, TABARD_SIZE = 96, SPACING = 4;
 };
 
 void CMatchCard::OnCreate(FrameParam param) {
     constexpr TextId TEXT_RANK{531}, TEXT_TOURNAMENT_RANK{61746}, TEXT_NO_RANK{537}, TEXT_NUMBER{4};
     constexpr u32 DEFAULT_RATING = 1000;
-    if (!VERIFY(param.Is<Card>())) return;
-    const Card & card = *param.As<Card>();
+    if (!VERIFY(param.Is<TeamCard>())) return;
+    const TeamCard & card = *param.As<TeamCard>();
     const u32 party = MissionCliGetTeamPartyId(card.team, 0);
     FrameIgnoreMouse(Id());
     AddText(CHILD_NAME, CONST_STYLE_HEADER_2, MissionCliGetTeamPartyName(party));
@@ -80,21 +80,22 @@ void CMatchCard::OnCreate(FrameParam param) {
     FrameSetTimer(Id(), TIMER_SHOW, card.delaySeconds);
 }
 
-void CMatchCard::AddText(u32 code, u32 textStyle, const CodedChar * text, u32 styles) {
-    const FrameId child = FrameCreate(Id(), styles, code, CtlTextProc, text);
+void CMatchCard::AddText(u32 childCode, u32 textStyle, const CodedChar * text, u32 styles) {
+    const FrameId child = FrameCreate(Id(), styles, childCode, CtlTextProc, text);
     FrameSetTextStyle(child, textStyle);
 }
 
-f32 CMatchCard::GetTextHeight(u32 code, f32 width) const {
-    const f32 minHeight = code == CHILD_NAME ? 2 * FrameGetFontHeight(Child(code)) : 0;
-    return std::max(FrameCalcSize(Child(code), {width, 0}).y, minHeight);
+f32 CMatchCard::GetTextHeight(u32 childCode, f32 width) const {
+    const f32 minHeight = childCode == CHILD_NAME ? 2 * FrameGetFontHeight(Child(childCode)) : 0;
+    return std::max(FrameCalcSize(Child(childCode), {width, 0}).y, minHeight);
 }
 
 // The card is as high as the tabard, unless large fonts need more.
 void CMatchCard::OnMeasure(FrameMsgMeasure & msg) {
     constexpr f32 WIDTH = 300 - 2 * PADDING;
     f32 height = -SPACING;
-    for (const u32 code : TEXTS) height += GetTextHeight(code, WIDTH - TABARD_SIZE - SPACING) + SPACING;
+    for (const u32 childCode : TEXT_CHILDREN)
+        height += GetTextHeight(childCode, WIDTH - TABARD_SIZE - SPACING) + SPACING;
     msg.size = {WIDTH, std::max(height, TABARD_SIZE)};
 }
 
@@ -102,9 +103,9 @@ void CMatchCard::OnSize(const FrameMsgSize & msg) {
     FrameSetRect(Child(CHILD_TABARD), {0, (msg.size.y - TABARD_SIZE) / 2}, {TABARD_SIZE, TABARD_SIZE});
     f32 y = msg.size.y;
     const f32 left = TABARD_SIZE + SPACING, width = std::max(msg.size.x - left, 1.0f);
-    for (const u32 code : TEXTS) {
-        const f32 height = GetTextHeight(code, width);
-        FrameSetRect(Child(code), {left, y - height}, {width, height});
+    for (const u32 childCode : TEXT_CHILDREN) {
+        const f32 height = GetTextHeight(childCode, width);
+        FrameSetRect(Child(childCode), {left, y - height}, {width, height});
         y -= height + SPACING;
     }
 }
@@ -129,10 +130,10 @@ void CMatchDisplay::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     u32 count = 0;
     const u32 * const teams = MissionCliGetTeams(&count);
-    std::vector<Card> cards;
+    std::vector<TeamCard> cards;
     for (u32 i = 0; i < count; ++i) cards.push_back({teams[i], FIRST_DELAY_SECONDS});
     // Teams without a rank have rank 0: the subtraction wraps, and puts them last.
-    std::ranges::stable_sort(cards, {}, [](const Card & card) {
+    std::ranges::stable_sort(cards, {}, [](const TeamCard & card) {
         return MissionCliGetTeamPartyRank(MissionCliGetTeamPartyId(card.team, 0)) - 1;
     });
     for (u32 i = 0; i < count; ++i) {
@@ -143,13 +144,13 @@ void CMatchDisplay::OnCreate(FrameParam) {
 }
 
 void CMatchDisplay::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 FULL_CIRCLE = 6.2831853f;
+    constexpr f32 TWO_PI = 6.2831853f;
     const usize count = m_cards.size();
     const f32 radius = count <= 2 ? 100.0f : count <= 4 ? 200.0f : 240.0f;
     for (usize i = 0; i < count; ++i) {
         if (!m_cards[i]) continue;
         const Coord2f size = FrameCalcSize(m_cards[i], msg.size);
-        const f32 angle = FULL_CIRCLE * static_cast<f32>(i) / static_cast<f32>(count);
+        const f32 angle = TWO_PI * static_cast<f32>(i) / static_cast<f32>(count);
         FrameSetRect(m_cards[i],
                      {msg.size.x / 2 + radius * std::sin(angle) - size.x / 2,
                       msg.size.y / 2 + radius * std::cos(angle) - size.y / 2},
@@ -163,7 +164,8 @@ void MatchDisplayStart(FrameId view, u32 childCode) {
     const u32 type = MissionCliGetMapType();
     const bool isMatch = type == MISSION_TYPE_MATCH || type == MISSION_TYPE_MATCH_OF_PARTIES ||
                          type == MISSION_TYPE_TOURNAMENT;
-    if (MissionCliGetMap() == MISSION_MAP_GAME && isMatch && MissionCliGetTeamCount() >= 2)
+    const bool isInMission = MissionCliGetMap() == MISSION_MAP_GAME;
+    if (isInMission && isMatch && MissionCliGetTeamCount() >= 2)
         FrameCreate(view, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP, childCode,
                     UiCtlInstanceProc<CMatchDisplay>);
 }

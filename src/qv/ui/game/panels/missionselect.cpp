@@ -148,7 +148,7 @@ class CMissionSelect final : public UiCtlInstance {
     void OnMapSelected(const ListSelected & selected) {
         CtlCall(Child(CHILD_OPPONENT), &COpponentPanel::SetMap, selected.item);
     }
-    void Confirm();
+    void ConfirmSelection();
 
     std::vector<u32> m_maps;
 };
@@ -169,12 +169,12 @@ void CMissionSelect::OnCreate(FrameParam param) {
     HandleChild(CHILD_MAPS, &CMissionSelect::OnMapSelected);
     CtlFrameListAddItem(list, 0, RANDOM_MAP, UiCtlInstanceProc<CMissionRow>, &RANDOM_MAP);
     for (const u32 & map : m_maps) CtlFrameListAddItem(list, 0, map, UiCtlInstanceProc<CMissionRow>, &map);
-    HandleChild(CHILD_OK, &CMissionSelect::Confirm);
+    HandleChild(CHILD_OK, &CMissionSelect::ConfirmSelection);
     HandleChild(CHILD_CANCEL, &CMissionSelect::Close);
-    HandleChild<ListActivated>(CHILD_MAPS, &CMissionSelect::Confirm);
+    HandleChild<ListActivated>(CHILD_MAPS, &CMissionSelect::ConfirmSelection);
 }
 
-void CMissionSelect::Confirm() {
+void CMissionSelect::ConfirmSelection() {
     u32 map = RANDOM_MAP;
     if (m_maps.empty()) return;
     CtlFrameListGetSelection(Child(CHILD_MAPS), &map);

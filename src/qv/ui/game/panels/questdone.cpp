@@ -23,12 +23,12 @@ struct Trophy {
 constexpr Trophy TROPHY_EARNED = {301094, 0x35E6AE29}, TROPHY_LOGGED = {301107, 0x35E6AE29},
                  TROPHY_PROGRESS = {293044, 0xD08981E2};
 
-Trophy GetMedalTrophy(const MissionMedal & earned) {
+Trophy GetMedalTrophy(const MissionMedal & event) {
     constexpr u32 HARD_MODE_FILE = 293044, ISLES_FILE = 175190, DEFAULT_FILE = 229493, ISLES_WORLD = 2;
     constexpr u32 HARD_MODE_FIRST_MEDAL = 0xEED59343,
                   SEQUENCES[REWARD_MEDALS] = {0, 0x31E4DA33, 0x36375250, 0x3000A470};
-    const u32 sequence = SEQUENCES[earned.medal < REWARD_MEDALS ? earned.medal : 1];
-    if (PartyCliGetModeFlag()) return {HARD_MODE_FILE, earned.medal == 1 ? HARD_MODE_FIRST_MEDAL : sequence};
+    const u32 sequence = SEQUENCES[event.medal < REWARD_MEDALS ? event.medal : 1];
+    if (PartyCliGetModeFlag()) return {HARD_MODE_FILE, event.medal == 1 ? HARD_MODE_FIRST_MEDAL : sequence};
     return {MissionCliGetMapWorld() == ISLES_WORLD ? ISLES_FILE : DEFAULT_FILE, sequence};
 }
 
@@ -50,7 +50,7 @@ Trophy GetMissionTrophy(const MissionDone & done) {
 }
 
 // Describes a reward without a medal. Every amount but the experience may be 0.
-const CodedChar * DescribeReward(const RewardLine & line) {
+const CodedChar * FormatReward(const RewardLine & line) {
     constexpr TextId TEXT_EXPERIENCE{1237}, TEXT_WITH_SKILL_POINTS{61802}, TEXT_WITH_GOLD{64899},
         TEXT_WITH_BOTH{61803};
     const auto & [experience, skillPoints, gold] = line.amounts;
@@ -68,6 +68,10 @@ class CQuestDone final : public UiCtlInstance {
         CHILD_REWARDS,
         CHILD_TROPHY,
     };
+    enum ChatPost : bool {
+        WITHOUT_CHAT,
+        WITH_CHAT
+    };
     // all other timers have the code of the child that they remove
     static constexpr u32 TIMER_CLOSE_IF_EMPTY = 3;
 
@@ -75,20 +79,26 @@ class CQuestDone final : public UiCtlInstance {
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnSize(const FrameMsgSize & msg) override;
 
-    void OnEarned(const RewardEarned & event) { ShowReward(TROPHY_EARNED, event.reward, false); }
-    void OnLogged(const RewardEarnedLogged & event) { ShowReward(TROPHY_LOGGED, event.reward, true); }
-    void OnProgress(const ProgressReward & event) { ShowReward(TROPHY_PROGRESS, event.reward, true); }
-    void OnMedal(const MissionMedal & event) { ShowReward(GetMedalTrophy(event), event.reward, true); }
-    void OnMission(const MissionDone & event) {
-        ShowReward(GetMissionTrophy(event), event.reward, true, event.newGoals);
+    void OnRewardEarned(const RewardEarned & event) { ShowReward(TROPHY_EARNED, event.reward, WITHOUT_CHAT); }
+    void OnLoggedRewardEarned(const RewardEarnedLogged & event) {
+        ShowReward(TROPHY_LOGGED, event.reward, WITH_CHAT);
+    }
+    void OnProgressRewarded(const ProgressReward & event) {
+        ShowReward(TROPHY_PROGRESS, event.reward, WITH_CHAT);
+    }
+    void OnMedalEarned(const MissionMedal & event) {
+        ShowReward(GetMedalTrophy(event), event.reward, WITH_CHAT);
+    }
+    void OnMissionDone(const MissionDone & event) {
+        ShowReward(GetMissionTrophy(event), event.reward, WITH_CHAT, event.newGoals);
     }
 
-    void ShowReward(const Trophy & trophy, const Reward & reward, bool postsToChat, u32 newGoals = 0);
+    void ShowReward(const Trophy & trophy, const Reward & reward, ChatPost post, u32 newGoals = 0);
     void ShowTrophy(const Trophy & trophy);
-    void ShowPanel(u32 code, const CodedChar * text);
-    void RemoveChild(u32 code) {
-        FrameKillTimer(Id(), code);
-        DestroyChild(code);
+    void ShowPanel(u32 childCode, const CodedChar * text);
+    void RemoveChild(u32 childCode) {
+        FrameKillTimer(Id(), childCode);
+        DestroyChild(childCode);
     }
 };
 
@@ -98,15 +108,15 @@ void QuestDoneProc(const FrameMsg & msg) { UiCtlInstanceProc<CQuestDone>(msg); }
 
 void CQuestDone::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
-    Listen<RewardEarned>(&CQuestDone::OnEarned);
-    Listen<RewardEarnedLogged>(&CQuestDone::OnLogged);
-    Listen<MissionMedal>(&CQuestDone::OnMedal);
-    Listen<MissionDone>(&CQuestDone::OnMission);
-    Listen<ProgressReward>(&CQuestDone::OnProgress);
+    Listen<RewardEarned>(&CQuestDone::OnRewardEarned);
+    Listen<RewardEarnedLogged>(&CQuestDone::OnLoggedRewardEarned);
+    Listen<MissionMedal>(&CQuestDone::OnMedalEarned);
+    Listen<MissionDone>(&CQuestDone::OnMissionDone);
+    Listen<ProgressReward>(&CQuestDone::OnProgressRewarded);
     FrameSetTimer(Id(), TIMER_CLOSE_IF_EMPTY, 1);
 }
 
-void CQuestDone::ShowReward(const Trophy & trophy, const Reward & reward, bool postsToChat, u32 newGoals) {
+void CQuestDone::ShowReward(const Trophy & trophy, const Reward & reward, ChatPost post, u32 newGoals) {
     constexpr TextId TEXT_OBJECTIVE_DONE{1235}, TEXT_BONUS_DONE{1236};
     constexpr TextId TEXT_HEADING{33631}, TEXT_LINE{33630}, TEXT_LOGGED{33632};
     ShowTrophy(trophy);
@@ -116,9 +126,9 @@ void CQuestDone::ShowReward(const Trophy & trophy, const Reward & reward, bool p
     if (newGoals & GOAL_BONUS) CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_BONUS_DONE));
     if (!reward.count) return RemoveChild(CHILD_REWARDS);
     if (reward.lines->medal == REWARD_NO_MEDAL) {
-        const CodedChar * const text = DescribeReward(*reward.lines);
+        const CodedChar * const text = FormatReward(*reward.lines);
         ShowPanel(CHILD_REWARDS, text);
-        if (postsToChat) CommPostCodedText(CHAT_NOTICE, text);
+        if (post == WITH_CHAT) CommPostCodedText(CHAT_NOTICE, text);
         return;
     }
     const CodedChar * rewardText = TextEncode(TEXT_HEADING);
@@ -130,7 +140,7 @@ void CQuestDone::ShowReward(const Trophy & trophy, const Reward & reward, bool p
         rewardText = TextAppend(
             rewardText, TEXT_LINE,
             {{TEXT_NUM1, experience}, {TEXT_NUM2, skillPoints}, {TEXT_NUM3, gold}, {TEXT_CODED1, medal}});
-        if (postsToChat)
+        if (post == WITH_CHAT)
             CommPostCodedText(
                 CHAT_NOTICE,
                 TextEncode(TEXT_LOGGED,
@@ -159,15 +169,15 @@ void CQuestDone::ShowTrophy(const Trophy & trophy) {
     FrameSetTimer(Id(), CHILD_TROPHY, seconds);
 }
 
-void CQuestDone::ShowPanel(u32 code, const CodedChar * text) {
+void CQuestDone::ShowPanel(u32 childCode, const CodedChar * text) {
     constexpr f32 HOLD_SECONDS = 7, FADE_IN_SECONDS = 1;
-    RemoveChild(code);
+    RemoveChild(childCode);
     if (!text) return;
-    const FrameId panel = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, code, CtlTextMlProc, text);
+    const FrameId panel = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, childCode, CtlTextMlProc, text);
     FrameSubclass(panel, UiCtlTipProc);
     FrameIgnoreMouse(panel);
     FrameFadeOpacity(panel, 0, 1, FADE_IN_SECONDS, FRAME_FADE_FROM_SOURCE);
-    FrameSetTimer(Id(), code, HOLD_SECONDS);
+    FrameSetTimer(Id(), childCode, HOLD_SECONDS);
 }
 
 void CQuestDone::OnTimer(const FrameMsgTimer & timer) {
@@ -183,16 +193,17 @@ void CQuestDone::OnTimer(const FrameMsgTimer & timer) {
 }
 
 void CQuestDone::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 BELOW_UPPER_BAR = 70, ABOVE_LOWER_BAR = 60, WIDTH_FRACTION = 0.6f;
+    constexpr f32 UPPER_BAR_SPACING = 70, LOWER_BAR_SPACING = 60, WIDTH_FRACTION = 0.6f;
     const Rect2f bars = CinematicGetBarMargins();
-    const auto placePanel = [&](u32 code, bool isUpper) {
-        if (!Child(code)) return;
-        const Coord2f size = FrameCalcSize(Child(code), {msg.size.x * WIDTH_FRACTION, 0});
-        FrameSetRect(Child(code),
-                     {(msg.size.x - size.x) / 2,
-                      isUpper ? msg.size.y - bars.y1 - BELOW_UPPER_BAR - size.y : bars.y0 + ABOVE_LOWER_BAR},
+    constexpr bool UPPER = true, LOWER = false;
+    const auto placePanel = [&](u32 childCode, bool isUpper) {
+        if (!Child(childCode)) return;
+        const Coord2f size = FrameCalcSize(Child(childCode), {msg.size.x * WIDTH_FRACTION, 0});
+        FrameSetRect(Child(childCode),
+                     {(msg.size.x - size.x) / 2, isUpper ? msg.size.y - bars.y1 - UPPER_BAR_SPACING - size.y
+                                                         : bars.y0 + LOWER_BAR_SPACING},
                      size);
     };
-    placePanel(CHILD_NOTES, true);
-    placePanel(CHILD_REWARDS, false);
+    placePanel(CHILD_NOTES, UPPER);
+    placePanel(CHILD_REWARDS, LOWER);
 }

@@ -48,11 +48,11 @@ private:
     };
 
     void OnCreate(FrameParam param) override;
-    Content ShowHero(const GmUnlock & unlock);
-    Content ShowItem(const GmUnlock & unlock);
-    Content ShowSkill(const GmUnlock & unlock);
-    Content ShowMap(const GmUnlock & unlock);
-    void AddText(u32 code, u32 textStyle, const CodedChar * text);
+    Content CreateHeroContent(const GmUnlock & unlock);
+    Content CreateItemContent(const GmUnlock & unlock);
+    Content CreateSkillContent(const GmUnlock & unlock);
+    Content CreateMapContent(const GmUnlock & unlock);
+    void AddText(u32 childCode, u32 textStyle, const CodedChar * text);
 
     void OnTextDecoded() { OnDecoded(CtlTextMlGetDecodedText(Child(CHILD_TEXT))); }
     f32 OnShown(f32 seconds) override;
@@ -89,10 +89,10 @@ void CUnlockBlurb::OnCreate(FrameParam param) {
     if (!IsValid(unlock)) return;  // without a text, the queue removes it immediately
     Content content = {};
     switch (unlock.kind) {
-    case GmUnlock::HERO: content = ShowHero(unlock); break;
-    case GmUnlock::ITEM: content = ShowItem(unlock); break;
-    case GmUnlock::SKILL: content = ShowSkill(unlock); break;
-    case GmUnlock::MISSION: content = ShowMap(unlock); break;
+    case GmUnlock::HERO: content = CreateHeroContent(unlock); break;
+    case GmUnlock::ITEM: content = CreateItemContent(unlock); break;
+    case GmUnlock::SKILL: content = CreateSkillContent(unlock); break;
+    case GmUnlock::MISSION: content = CreateMapContent(unlock); break;
     }
     m_minSeconds = 6;
     m_chatLine = content.chatLine;
@@ -106,8 +106,8 @@ void CUnlockBlurb::OnCreate(FrameParam param) {
     if (m_hasText) AddText(CHILD_TEXT, CONST_STYLE_BODY, content.text);
 }
 
-void CUnlockBlurb::AddText(u32 code, u32 textStyle, const CodedChar * text) {
-    const FrameId child = FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextMlProc);
+void CUnlockBlurb::AddText(u32 childCode, u32 textStyle, const CodedChar * text) {
+    const FrameId child = FrameCreate(Id(), FRAME_STYLE_SIZED, childCode, CtlTextMlProc);
     FrameIgnoreMouse(child);
     FrameSetTextStyle(child, textStyle);
     CtlTextMlSetCodedText(child, text);
@@ -115,7 +115,7 @@ void CUnlockBlurb::AddText(u32 code, u32 textStyle, const CodedChar * text) {
 
 // --- content
 
-CUnlockBlurb::Content CUnlockBlurb::ShowHero(const GmUnlock & unlock) {
+CUnlockBlurb::Content CUnlockBlurb::CreateHeroContent(const GmUnlock & unlock) {
     constexpr u32 WHITE = 0xFFFFFFFF;
     const HandleOwner<HComposite> hero =
         CpsCreateMonsterById(0, AcctCliGetHeroClass(unlock.id), {}, nullptr, nullptr);
@@ -129,11 +129,12 @@ CUnlockBlurb::Content CUnlockBlurb::ShowHero(const GmUnlock & unlock) {
     GmDollSetCamera(doll, false, false, DOLL_VIEW_BODY);
     GmDollSetView(doll, DOLL_VIEW_FITTED, true);
     FrameSubscribe<FrameMsgTick>(Id());
-    const ConstHero & row = ConstHeroGet(unlock.id);
-    return {TextId{55785}, TextId{55786}, TextEncode(row.nameText), TextEncode(row.descriptionText)};
+    const ConstHero & heroData = ConstHeroGet(unlock.id);
+    return {TextId{55785}, TextId{55786}, TextEncode(heroData.nameText),
+            TextEncode(heroData.descriptionText)};
 }
 
-CUnlockBlurb::Content CUnlockBlurb::ShowItem(const GmUnlock & unlock) {
+CUnlockBlurb::Content CUnlockBlurb::CreateItemContent(const GmUnlock & unlock) {
     m_iconSize.x = 52;
     if (unlock.id) {
         const HandleOwner<HGrTexture> texture = UiIconGetUnlockTexture(unlock.id);
@@ -147,16 +148,16 @@ CUnlockBlurb::Content CUnlockBlurb::ShowItem(const GmUnlock & unlock) {
     return content;
 }
 
-CUnlockBlurb::Content CUnlockBlurb::ShowSkill(const GmUnlock & unlock) {
+CUnlockBlurb::Content CUnlockBlurb::CreateSkillContent(const GmUnlock & unlock) {
     GmSkillImageSetSkill(FrameCreate(Id(), 0, CHILD_ICON, GmSkillImageProc), unlock.id);
     return {TextId{1156}, TextId{1159}, TextEncode(ConstSkillGet(unlock.id).nameText),
             GmSkillGetDescriptionFull(unlock.id)};
 }
 
-CUnlockBlurb::Content CUnlockBlurb::ShowMap(const GmUnlock & unlock) {
+CUnlockBlurb::Content CUnlockBlurb::CreateMapContent(const GmUnlock & unlock) {
     FrameCreate(Id(), 0, CHILD_ICON, UiCtlMapThumbProc, &unlock.id);
-    const ConstMission & row = ConstMissionGet(unlock.id);
-    return {TextId{1155}, TextId{1158}, TextEncode(row.nameText), TextEncode(row.descriptionText)};
+    const ConstMission & mission = ConstMissionGet(unlock.id);
+    return {TextId{1155}, TextId{1158}, TextEncode(mission.nameText), TextEncode(mission.descriptionText)};
 }
 
 // --- display

@@ -22,10 +22,10 @@ namespace {
 
 constexpr struct {
     TextId label, tip;
-} ACTIONS[PT_ACTIONS] = {{TextId{1209}, TextId{1209}},
-                         {TextId{1212}, TextId{39942}},
-                         {TextId{79358}, TextId{79355}},
-                         {TextId{57810}, TextId{52266}}};
+} ACTION_TEXTS[PT_ACTIONS] = {{TextId{1209}, TextId{1209}},
+                              {TextId{1212}, TextId{39942}},
+                              {TextId{79358}, TextId{79355}},
+                              {TextId{57810}, TextId{52266}}};
 
 class CActionBtn final : public UiCtlInstance {
 public:
@@ -36,7 +36,7 @@ public:
             CTLBTN_STYLE_PLAIN | (action == PT_ACTION_LEAVE ? CTLBTN_STYLE_IGNORE_EARLY_CLICKS : 0);
         query.baseProc = UiCtlBtnProc;
         query.baseFlags = UI_BTN_LIGHT | UI_BTN_WIDE;
-        query.baseParam = TextEncode(ACTIONS[action].label);
+        query.baseParam = TextEncode(ACTION_TEXTS[action].label);
     }
     void SetSelection(const PtMemberSelection & selection) {
         m_selection = selection;
@@ -50,20 +50,21 @@ private:
         Listen(PT_SIZE_EVENTS, &CActionBtn::Refresh);
         Listen<PartyLeaderChanged>(&CActionBtn::Refresh);
         Listen<PartyMembersLocked>(&CActionBtn::Refresh);
-        SetTip(Id(), ACTIONS[m_action].tip);
+        SetTip(Id(), ACTION_TEXTS[m_action].tip);
         Refresh();
     }
 
     void Refresh() {
         const bool isLocked = PartyCliIsMembershipLocked(), wasShown = FrameIsShown(Id());
-        const u32 count = PartyCliGetPlayerCount() + PartyCliGetHenchmanCount() + PartyCliGetHeroCount();
+        const u32 memberCount =
+            PartyCliGetPlayerCount() + PartyCliGetHenchmanCount() + PartyCliGetHeroCount();
         switch (m_action) {
         case PT_ACTION_KICK:
             FrameShow(Id(), !isLocked);
             FrameEnable(Id(), !isLocked && CanKick());
             SetTip(Id(), GetKickTip());
             break;
-        case PT_ACTION_LEAVE: FrameShow(Id(), !isLocked && count > 1); break;
+        case PT_ACTION_LEAVE: FrameShow(Id(), !isLocked && memberCount > 1); break;
         default: return;
         }
         if (FrameIsShown(Id()) != wasShown) Notify(PtSizeChanged{});
@@ -74,24 +75,24 @@ private:
         return owner;
     }
     bool CanKick() const {
-        const u32 self = MissionCliGetPlayerId();
+        const u32 ownPlayer = MissionCliGetPlayerId();
         switch (m_selection.memberType) {
         case PT_MEMBER_NONE: return false;
-        case PT_MEMBER_HERO: return GetHeroOwner() == self;
-        case PT_MEMBER_PLAYER: return m_selection.id != self && PartyCliIsLeader();
+        case PT_MEMBER_HERO: return GetHeroOwner() == ownPlayer;
+        case PT_MEMBER_PLAYER: return m_selection.id != ownPlayer && PartyCliIsLeader();
         default: return PartyCliIsLeader();
         }
     }
     TextId GetKickTip() const {
         constexpr TextId KICK{1209}, WITHDRAW{1211}, NOT_YOUR_HERO{51805}, LEADER_ONLY{51806};
-        const PtMemberType type = m_selection.memberType;
-        if (FrameIsEnabled(Id())) return type == PT_MEMBER_INVITE_OUT ? WITHDRAW : KICK;
-        if (type == PT_MEMBER_NONE) return KICK;
-        if (type == PT_MEMBER_HERO) return NOT_YOUR_HERO;
-        return type == PT_MEMBER_PLAYER && PartyCliIsLeader() ? KICK : LEADER_ONLY;
+        const PtMemberType memberType = m_selection.memberType;
+        if (FrameIsEnabled(Id())) return memberType == PT_MEMBER_INVITE_OUT ? WITHDRAW : KICK;
+        if (memberType == PT_MEMBER_NONE) return KICK;
+        if (memberType == PT_MEMBER_HERO) return NOT_YOUR_HERO;
+        return memberType == PT_MEMBER_PLAYER && PartyCliIsLeader() ? KICK : LEADER_ONLY;
     }
 
-    void Kick() {
+    void KickSelectedMember() {
         const PtMemberSelection selection = std::exchange(m_selection, {});
         switch (selection.memberType) {
         case PT_MEMBER_HENCHMAN: PartyCliKickHenchman(selection.id); break;
@@ -112,7 +113,7 @@ private:
         const auto * clicked = msg.notify.As<BtnClicked>();
         if (!clicked || clicked->isDouble) return;
         switch (m_action) {
-        case PT_ACTION_KICK: return Kick();
+        case PT_ACTION_KICK: return KickSelectedMember();
         case PT_ACTION_LEAVE:
             PartyCliLeave();
             CharCliHeroKickFromParty(HEROES);
@@ -152,19 +153,19 @@ constexpr TextId MODE_TEXTS[] = {TextId{64897}, TextId{61769}};
 class CModeBtn final : public GmIconBtn<PT_ART_MODE> {
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<bool>())) return;
-        m_mode = *param.As<bool>();
-        SetTip(Id(), MODE_TEXTS[m_mode]);
+        m_isHardMode = *param.As<bool>();
+        SetTip(Id(), MODE_TEXTS[m_isHardMode]);
     }
     u32 GetCell() override {
         constexpr u32 SELECTABLE = 0, SELECTED = 1, DISABLED = 2, CELLS_PER_MODE = 3;
         const bool canChange = PartyCliIsLeader() && !PartyCliIsMembershipLocked();
-        return m_mode * CELLS_PER_MODE + (PartyCliGetModeFlag() == m_mode ? SELECTED
-                                          : canChange                     ? SELECTABLE
-                                                                          : DISABLED);
+        return m_isHardMode * CELLS_PER_MODE + (PartyCliGetModeFlag() == m_isHardMode ? SELECTED
+                                                : canChange                           ? SELECTABLE
+                                                                                      : DISABLED);
     }
-    void Press() override { PartyCliSetMode(m_mode); }
+    void Press() override { PartyCliSetMode(m_isHardMode); }
 
-    bool m_mode = false;
+    bool m_isHardMode = false;
 };
 
 class CModeRow final : public GmDockPanel {
@@ -175,9 +176,9 @@ class CModeRow final : public GmDockPanel {
     };
 
     void OnCreate(FrameParam) override {
-        for (const bool mode : {false, true})
-            FrameCreate(Id(), FRAME_STYLE_SIZED, mode ? CHILD_HARD : CHILD_NORMAL,
-                        UiCtlInstanceProc<CModeBtn>, &mode);
+        for (const bool isHardMode : {false, true})
+            FrameCreate(Id(), FRAME_STYLE_SIZED, isHardMode ? CHILD_HARD : CHILD_NORMAL,
+                        UiCtlInstanceProc<CModeBtn>, &isHardMode);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc);
         Listen<PartyModeChanged>(&CModeRow::Refresh);
         Listen<PartyLeaderChanged>(&CModeRow::Refresh);
@@ -216,8 +217,8 @@ class CJoinRequests final : public GmDockPanel {
         HandleChild(CHILD_LIST, &CJoinRequests::OnRosterFilled);
         HandleChild<PtMemberSelection>(CHILD_LIST, &CJoinRequests::Refresh);
         HandleChild<ViewChanged>(CHILD_LIST, &CJoinRequests::OnListSizeChanged);
-        HandleChild(CHILD_ACCEPT, &CJoinRequests::Accept);
-        HandleChild(CHILD_DECLINE, &CJoinRequests::Decline);
+        HandleChild(CHILD_ACCEPT, &CJoinRequests::AcceptSelectedParty);
+        HandleChild(CHILD_DECLINE, &CJoinRequests::DeclineSelectedParty);
         Listen<PartyLeaderChanged>(&CJoinRequests::Refresh);
         Listen<PartyRefused>(&CJoinRequests::Refresh);
         Listen(UiEvents<PartyInvited, PartyInviteRemoved>(), &CJoinRequests::OnInvitesChanged);
@@ -245,12 +246,12 @@ class CJoinRequests final : public GmDockPanel {
         for (const u32 btn : {CHILD_ACCEPT, CHILD_DECLINE}) FrameShow(Child(btn), PartyCliIsLeader());
         EnableButtons(GetSelectedParty() != 0);
     }
-    void Accept() {  // the answer selects the next party and enables the buttons again
+    void AcceptSelectedParty() {  // the answer selects the next party and enables the buttons again
         const u32 party = GetSelectedParty();
         EnableButtons(false);
         PartyCliAcceptInvite(party);
     }
-    void Decline() {
+    void DeclineSelectedParty() {
         const u32 party = GetSelectedParty();
         EnableButtons(false);
         PartyCliDeclineInvite(party);

@@ -45,16 +45,16 @@ class CMembers final : public UiCtlInstance {
         constexpr u32 NAME_STYLES = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_NUMERIC | CTL_EDIT_STYLE_MULTIWORD |
                                     CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE |
                                     CTL_EDIT_STYLE_ENABLE_IME;
-        const FrameId name = FrameCreate(Id(), FRAME_STYLE_SIZED | CTL_STYLE_TAB_STOP | NAME_STYLES,
-                                         CHILD_NAME, GmEditProc, nullptr, u"EdtInvite");
-        FrameSubclassFlags(name, GmEditProc, GM_EDIT_KEEPS_ENTER, 0);
-        CtlEditSetMaxChars(name, NAME_CHARS);
-        HandleChild(CHILD_LIST, &CMembers::OnSelected);
+        const FrameId nameField = FrameCreate(Id(), FRAME_STYLE_SIZED | CTL_STYLE_TAB_STOP | NAME_STYLES,
+                                              CHILD_NAME, GmEditProc, nullptr, u"EdtInvite");
+        FrameSubclassFlags(nameField, GmEditProc, GM_EDIT_KEEPS_ENTER, 0);
+        CtlEditSetMaxChars(nameField, NAME_CHARS);
+        HandleChild(CHILD_LIST, &CMembers::OnMemberSelected);
         HandleChild<ViewChanged>(CHILD_LIST, &CMembers::OnListSizeChanged);
-        HandleChild(CHILD_INVITE, &CMembers::Invite);
+        HandleChild(CHILD_INVITE, &CMembers::SendInvitation);
         HandleChild<EditChanged>(CHILD_NAME, &CMembers::Refresh);
-        HandleChild(CHILD_NAME, &CMembers::OnNameFocus);
-        HandleChild<EditEnter>(CHILD_NAME, &CMembers::Invite);
+        HandleChild(CHILD_NAME, &CMembers::OnNameFocusChanged);
+        HandleChild<EditEnter>(CHILD_NAME, &CMembers::SendInvitation);
         Listen<TargetChanged>(&CMembers::OnTargetChanged);
         Listen(PT_SIZE_EVENTS, &CMembers::OnPartyChanged);
         Listen(UiEvents<PartyInviteSent, PartyInviteRemoved, PartyLeaderChanged, PartyMembersLocked>(),
@@ -95,14 +95,14 @@ class CMembers final : public UiCtlInstance {
                     m_targetAgent || m_targetPlayer || CtlEditGetTextLength(Child(CHILD_NAME)));
         CtlEditSetHintText(Child(CHILD_NAME), GetTargetName());
     }
-    void OnNameFocus(const EditFocusChanged & name) {
+    void OnNameFocusChanged(const EditFocusChanged & name) {
         if (!name.hasFocus) ClearName();
     }
     void ClearName() {
         CtlEditSetText(Child(CHILD_NAME), u"");
         Refresh();
     }
-    void Invite() {
+    void SendInvitation() {
         constexpr i32 MIN_INTERVAL_MS = 1000;
         const u32 nowMs = ExeTimeGetMs();
         if (m_hasInvited && ExeTimeDiff(nowMs, m_lastInviteMs) < MIN_INTERVAL_MS) return;
@@ -122,7 +122,7 @@ class CMembers final : public UiCtlInstance {
         ClearName();
     }
 
-    void OnSelected(const PtMemberSelection & selection) { Notify(selection); }
+    void OnMemberSelected(const PtMemberSelection & selection) { Notify(selection); }
     void OnListSizeChanged() {
         if (PtRosterUpdateHeight(Child(CHILD_LIST))) Notify(PtSizeChanged{});
     }
@@ -160,8 +160,8 @@ class CMembers final : public UiCtlInstance {
 
 class CFormation final : public GmDockPanel {
 public:
-    void Start(const GmMissionChosen & mission) {
-        SetRequestState(false, true);
+    void StartMission(const GmMissionChosen & mission) {
+        SetRequestState(NOT_CHOOSING, PENDING);
         PartyCliEnterMission(mission.map, mission.foe);
     }
     void SetMissionChoiceOpen(bool isOpen) { SetRequestState(isOpen, m_isRequestPending); }
@@ -189,9 +189,12 @@ private:
     // --- start of the mission
     void RefreshEnterButton();
     void OnEnterClicked();
-    void SendRequest(bool needsConfirmation);
-    void RetryRequest() { SendRequest(false); }
-    void ConfirmRequest() { SendRequest(true); }
+    static constexpr bool NEEDS_CONFIRMATION = true, ALREADY_CONFIRMED = false;
+    void SendEnterRequest(bool needsConfirmation);
+    void RetryEnterRequest() { SendEnterRequest(ALREADY_CONFIRMED); }
+    void ConfirmEnterRequest() { SendEnterRequest(NEEDS_CONFIRMATION); }
+    static constexpr bool CHOOSING = true, NOT_CHOOSING = false;
+    static constexpr bool PENDING = true, NOT_PENDING = false;
     void SetRequestState(bool isChoosingMission, bool isRequestPending) {
         constexpr f32 MS_PER_SECOND = 1000;
         m_isChoosingMission = isChoosingMission, m_isRequestPending = isRequestPending;
@@ -199,19 +202,19 @@ private:
                          : FrameKillTimer(Id(), 0);
         RefreshEnterButton();
     }
-    void OnTimer(const FrameMsgTimer &) override { SetRequestState(m_isChoosingMission, false); }
-    void OnLocked(const PartyLocked & locked);
-    void OnRefused() {
+    void OnTimer(const FrameMsgTimer &) override { SetRequestState(m_isChoosingMission, NOT_PENDING); }
+    void OnPartyLocked(const PartyLocked & locked);
+    void OnPartyRefused() {
         m_pendingBattle = 0;
-        SetRequestState(m_isChoosingMission, false);
+        SetRequestState(m_isChoosingMission, NOT_PENDING);
     }
     void OnFormationRefused(const FormationRefused & refused);
     void OnMembersLocked(const PartyMembersLocked & locked) {
-        SetRequestState(m_isChoosingMission, false);
+        SetRequestState(m_isChoosingMission, NOT_PENDING);
         if (Child(CHILD_SEARCH)) FrameShow(Child(CHILD_SEARCH), !locked.isLocked);
     }
     void OnMissionsOffered(const MissionsOffered & offered) {
-        SetRequestState(true, false);
+        SetRequestState(CHOOSING, NOT_PENDING);
         if (offered.missions) Notify(*offered.missions);
     }
     void OnBattleChosen(const BattleChosen & chosen);
@@ -229,7 +232,7 @@ private:
         FrameShow(Child(CHILD_SEPARATOR), isShown);
         NotifySizeChanged();
     }
-    void OnSelected(const PtMemberSelection & selection) {
+    void OnMemberSelected(const PtMemberSelection & selection) {
         PtActionSetSelection(Child(CHILD_KICK), selection);
     }
     void NotifySizeChanged() {
@@ -259,10 +262,10 @@ void CFormation::OnCreate(FrameParam) {
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_ENTER, UiCtlBtnProc);
         FrameSubclassFlags(Child(CHILD_ENTER), UiCtlBtnProc, UI_BTN_LIGHT | UI_BTN_WIDE, 0);
         HandleChild(CHILD_ENTER, &CFormation::OnEnterClicked);
-        HandleChild<DlgYes>(CHILD_CONFIRM_SIZE, &CFormation::ConfirmRequest);
-        HandleChild<DlgYes>(CHILD_CONFIRM_REFUSED, &CFormation::RetryRequest);
-        Listen<PartyLocked>(&CFormation::OnLocked);
-        Listen<PartyRefused>(&CFormation::OnRefused);
+        HandleChild<DlgYes>(CHILD_CONFIRM_SIZE, &CFormation::ConfirmEnterRequest);
+        HandleChild<DlgYes>(CHILD_CONFIRM_REFUSED, &CFormation::RetryEnterRequest);
+        Listen<PartyLocked>(&CFormation::OnPartyLocked);
+        Listen<PartyRefused>(&CFormation::OnPartyRefused);
         Listen<PartyMembersLocked>(&CFormation::OnMembersLocked);
         Listen<FormationRefused>(&CFormation::OnFormationRefused);
         Listen<MissionsOffered>(&CFormation::OnMissionsOffered);
@@ -282,24 +285,25 @@ void CFormation::CreatePartyControls() {
     FrameSubclass(members, UiCtlPanelSkinProc);
     CreateActionButton(CHILD_KICK, PT_ACTION_KICK);
     CreateActionButton(CHILD_LEAVE, PT_ACTION_LEAVE);
-    HandleChild(CHILD_MEMBERS, &CFormation::OnSelected);
+    HandleChild(CHILD_MEMBERS, &CFormation::OnMemberSelected);
     for (const u32 child : {CHILD_MEMBERS, CHILD_KICK, CHILD_LEAVE, CHILD_JOIN})
         HandleChild<PtSizeChanged>(child, &CFormation::NotifySizeChanged);
     HandleChild(CHILD_JOIN, &CFormation::OnJoinRequestsFilled);
     Listen<PartyModesChanged>(&CFormation::UpdateModeRow);
 
-    u32 count = 0;
-    PartyCliGetInvitesIn(&count);
+    u32 joinRequestCount = 0;
+    PartyCliGetInvitesIn(&joinRequestCount);
     FrameCreate(Id(), FRAME_STYLE_SIZED | FRAME_STYLE_HIDDEN, CHILD_SEPARATOR, UiCtlSeparatorProc);
-    const FrameId join = FrameCreate(Id(), FRAME_STYLE_SIZED | FRAME_STYLE_HIDDEN, CHILD_JOIN, PtJoinProc);
-    FrameSubclass(join, UiCtlPanelSkinProc);
+    const FrameId joinPanel =
+        FrameCreate(Id(), FRAME_STYLE_SIZED | FRAME_STYLE_HIDDEN, CHILD_JOIN, PtJoinProc);
+    FrameSubclass(joinPanel, UiCtlPanelSkinProc);
     UpdateModeRow();
-    ShowJoinRequests(count != 0);
+    ShowJoinRequests(joinRequestCount != 0);
 }
 
 // --- start of the mission -------------------------------------------------------------------------------
 
-static TextId GetEnterText() {
+static TextId GetEnterButtonText() {
     constexpr TextId TEXT_FIND{1214}, TEXT_CHALLENGE{36701}, TEXT_FIGHT{31436}, TEXT_MISSION{26946},
         TEXT_BATTLE{61768}, TEXT_MATCH{61767};
     const u32 type = MissionCliGetMapType(), flags = MissionCliGetMapFlags();
@@ -317,7 +321,7 @@ void CFormation::RefreshEnterButton() {
     if (!btn) return;
     const bool isShown = PartyCliIsLeader() && !PartyCliIsMembershipLocked();
     FrameEnable(btn, !m_isChoosingMission && !m_isRequestPending);
-    CtlBtnSetCodedText(btn, TextEncode(GetEnterText()));
+    CtlBtnSetCodedText(btn, TextEncode(GetEnterButtonText()));
     if (FrameIsShown(btn) == isShown) return;
     FrameShow(btn, isShown);
     NotifySizeChanged();
@@ -325,35 +329,36 @@ void CFormation::RefreshEnterButton() {
 
 void CFormation::OnEnterClicked() {
     constexpr TextId TEXT_TOO_FEW_MEMBERS{1223};
-    const u32 count = PtGetMemberCount();
+    const u32 memberCount = PtGetMemberCount();
     const bool needsPartySize = MissionCliGetMapFlags() & MISSION_KIND_BY_QUEST && PtMapAllowsParty();
-    if (!needsPartySize || count >= GetCurrentMission().recommendedPartySize) return SendRequest(true);
+    if (!needsPartySize || memberCount >= GetCurrentMission().recommendedPartySize)
+        return SendEnterRequest(NEEDS_CONFIRMATION);
     UiMessageCreate(Id(), CHILD_CONFIRM_SIZE, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                     TextEncode(TEXT_TOO_FEW_MEMBERS, {{TEXT_CODED1, TextEncode(GetCurrentMission().nameText)},
                                                       {TEXT_NUM1, GetCurrentMission().partySize},
-                                                      {TEXT_NUM2, count}}));
+                                                      {TEXT_NUM2, memberCount}}));
 }
 
 // Sets the state before each request, because a refusal can arrive within the call and destroy the window.
-void CFormation::SendRequest(bool needsConfirmation) {
+void CFormation::SendEnterRequest(bool needsConfirmation) {
     if (PtIsLeaderLockMap()) {
-        SetRequestState(false, true);
+        SetRequestState(NOT_CHOOSING, PENDING);
         PartyCliIsLocked() ? PartyCliUnlock() : PartyCliLock();
     } else if (PartyCliHasState()) {
-        SetRequestState(false, true);
+        SetRequestState(NOT_CHOOSING, PENDING);
         PartyCliSendStateRequest();
     } else if (MissionCliGetMapFlags() & MISSION_HAS_MATCHMAKING) {
-        SetRequestState(false, true);
+        SetRequestState(NOT_CHOOSING, PENDING);
         PartyCliRequestParty();
     } else {
-        SetRequestState(false, true);
+        SetRequestState(NOT_CHOOSING, PENDING);
         PartyCliEnterMap(needsConfirmation);
     }
 }
 
-void CFormation::OnLocked(const PartyLocked & locked) {
+void CFormation::OnPartyLocked(const PartyLocked & locked) {
     const u32 battle = std::exchange(m_pendingBattle, 0);
-    SetRequestState(m_isChoosingMission, false);
+    SetRequestState(m_isChoosingMission, NOT_PENDING);
     if (battle)
         PartyCliStartBattle(battle);
     else if (locked.isLocked)
@@ -361,7 +366,7 @@ void CFormation::OnLocked(const PartyLocked & locked) {
 }
 
 void CFormation::OnFormationRefused(const FormationRefused & refused) {
-    SetRequestState(m_isChoosingMission, false);
+    SetRequestState(m_isChoosingMission, NOT_PENDING);
     if (!PartyCliIsLeader() || refused.reason == FORMATION_ERROR || !refused.text) return;
     UiMessageCreate(Id(), CHILD_CONFIRM_REFUSED, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                     refused.text);
@@ -398,7 +403,7 @@ void CFormation::OnLayout(GmDockLayout & layout) {
 
 void PtFormationProc(const FrameMsg & msg) { UiCtlInstanceProc<CFormation>(msg); }
 void PtFormationStart(FrameId formation, const GmMissionChosen & mission) {
-    CtlCall(formation, &CFormation::Start, mission);
+    CtlCall(formation, &CFormation::StartMission, mission);
 }
 void PtFormationSetMissionChoiceOpen(FrameId formation, bool isOpen) {
     CtlCall(formation, &CFormation::SetMissionChoiceOpen, isOpen);

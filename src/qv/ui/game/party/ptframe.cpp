@@ -43,20 +43,20 @@ protected:
     void OnPartyEvent(const Event & event) {
         if (!event.party) OnPartyChanged();
     }
-    virtual void OnPartyChanged() { FitSize(); }
+    virtual void OnPartyChanged() { FitSizeToContent(); }
     virtual f32 GetMinWidth() const { return 200; }
 
     void OnRosterSizeChanged() {
-        if (PtRosterUpdateHeight(Child(CHILD_ROSTER))) FitSize();
+        if (PtRosterUpdateHeight(Child(CHILD_ROSTER))) FitSizeToContent();
     }
-    void FitSize();
+    void FitSizeToContent();
     void OnMeasure(FrameMsgMeasure & msg) override {
         for (const u32 child : {CHILD_ROSTER, CHILD_FORMATION, CHILD_OBSERVE})
             if (Child(child)) msg.size = FrameCalcSize(Child(child), msg.limit);
     }
 };
 
-void CPartyWindow::FitSize() {
+void CPartyWindow::FitSizeToContent() {
     constexpr f32 MIN_LIST_HEIGHT = 66, MIN_HEIGHT = 50;
     const f32 minWidth = GetMinWidth();
     f32 minHeight = MIN_HEIGHT;
@@ -83,13 +83,13 @@ public:
                           : PtMapAllowsParty() ? UI_DLG_TITLE | UI_DLG_RESIZE
                                                : UI_DLG_TITLE;
     }
-    void Start(const GmMissionChosen & mission) {
+    void StartMission(const GmMissionChosen & mission) {
         if (Child(CHILD_FORMATION)) PtFormationStart(Child(CHILD_FORMATION), mission);
     }
     void SetMissionChoiceOpen(bool isOpen) {
         if (Child(CHILD_FORMATION)) PtFormationSetMissionChoiceOpen(Child(CHILD_FORMATION), isOpen);
     }
-    void Observe(u32 party) {
+    void ShowObservedParty(u32 party) {
         if (Child(CHILD_OBSERVE)) PtObserveShow(Child(CHILD_OBSERVE), party);
     }
 
@@ -97,17 +97,18 @@ private:
     void OnCreate(FrameParam) override;
     void OnPartyChanged() override {
         ShowTitle();
-        FitSize();
+        FitSizeToContent();
     }
     // The rows must update their layout first.
     void FitSizeAfterLayout() { FrameSubscribe<FrameMsgAfterRender>(Id()); }
     void OnMoved(const FrameMsgMoved &) override {
-        const f32 pixel = FrameGetPixelSize();
-        if (std::exchange(m_pixelSize, pixel) != pixel) FitSizeAfterLayout();  // the font has another size
+        const f32 pixelSize = FrameGetPixelSize();
+        if (std::exchange(m_pixelSize, pixelSize) != pixelSize)
+            FitSizeAfterLayout();  // the font has another size
     }
     void OnAfterRender() {
         FrameUnsubscribe<FrameMsgAfterRender>(Id());
-        FitSize();
+        FitSizeToContent();
     }
     f32 GetMinWidth() const override {  // wide enough for the name of an observed team
         return std::max(CPartyWindow::GetMinWidth(), m_observedParty ? UiDlgGetTitleWidth(Id()) : 0);
@@ -119,7 +120,7 @@ private:
     void SetTeamColor(u32 party);
 
     void OnMissionChoice(const MissionChoice & choice) { Notify(choice); }
-    void OnObserved(const PtPartyShown & shown) {
+    void OnPartyShown(const PtPartyShown & shown) {
         m_observedParty = shown.party;
         SetTeamColor(m_observedParty);
         ShowTitle();
@@ -134,13 +135,13 @@ void CFrame::OnCreate(FrameParam) {
     constexpr f32 MIN_WIDTH = 150, MIN_HEIGHT = 50;
     const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
     if (MissionCliIsObserver()) {
-        HandleChild(CHILD_OBSERVE, &CFrame::OnObserved);
+        HandleChild(CHILD_OBSERVE, &CFrame::OnPartyShown);
         HandleChild(CHILD_OBSERVE, &CFrame::OnWindowRequested);
-        HandleChild<PtSizeChanged>(CHILD_OBSERVE, &CFrame::FitSize);
+        HandleChild<PtSizeChanged>(CHILD_OBSERVE, &CFrame::FitSizeToContent);
         FrameCreate(Id(), FILL_STYLES, CHILD_OBSERVE, PtObserveProc);
     } else if (isOutpost) {
         HandleChild(CHILD_FORMATION, &CFrame::OnMissionChoice);
-        HandleChild<PtSizeChanged>(CHILD_FORMATION, &CFrame::FitSize);
+        HandleChild<PtSizeChanged>(CHILD_FORMATION, &CFrame::FitSizeToContent);
         FrameCreate(Id(), FILL_STYLES, CHILD_FORMATION, PtFormationProc);
     } else {
         CreateRoster(0);
@@ -158,9 +159,9 @@ void CFrame::OnCreate(FrameParam) {
 }
 
 void CFrame::SetTeamColor(u32 party) {
-    constexpr u32 ALPHA = 0xBE000000, RGB = 0xFFFFFF;
+    constexpr u32 ALPHA = 0xBE000000, RGB_MASK = 0xFFFFFF;
     const u32 color = MissionCliGetPartyTeamColor(party);
-    UiCtlSetTint(Id(), color ? (ConstColorGetTeamColor(color) & RGB) | ALPHA : 0);
+    UiCtlSetTint(Id(), color ? (ConstColorGetTeamColor(color) & RGB_MASK) | ALPHA : 0);
 }
 
 void CFrame::ShowTitle() {
@@ -189,9 +190,9 @@ class CMinions final : public CPartyWindow {
 void PtFrameProc(const FrameMsg & msg) { UiCtlInstanceProc<CFrame>(msg); }
 void PtMinionsProc(const FrameMsg & msg) { UiCtlInstanceProc<CMinions>(msg); }
 void GmPartyStart(FrameId window, const GmMissionChosen & mission) {
-    CtlCall(window, &CFrame::Start, mission);
+    CtlCall(window, &CFrame::StartMission, mission);
 }
-void GmPartyObserve(FrameId window, u32 party) { CtlCall(window, &CFrame::Observe, party); }
+void GmPartyObserve(FrameId window, u32 party) { CtlCall(window, &CFrame::ShowObservedParty, party); }
 void GmPartyMissionsOpen(FrameId window, bool isOpen) {
     CtlCall(window, &CFrame::SetMissionChoiceOpen, isOpen);
 }
