@@ -37,11 +37,11 @@ HGrMaterial CreateTeamMaterial(u32 party) {
     constexpr u32 NO_TEAM = 7, RED = 0xFFFF0000;
     constexpr f32 BACKGROUND_BRIGHTNESS = -0.3f, EMBLEM_BRIGHTNESS = 0.6f;
     constexpr u32 FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION;
-    const u32 color = MissionCliGetPartyTeamColor(party);
+    const u32 teamColor = MissionCliGetPartyTeamColor(party);
     const auto adjustColor = [&](HGrTexture texture, f32 brightness) {
-        GrColorAdjustment shift = ConstColorGetTeamShift(color ? color : NO_TEAM);
-        shift.brightness += brightness;
-        GrTextureAdjustColor(texture, shift);
+        GrColorAdjustment adjustment = ConstColorGetTeamShift(teamColor ? teamColor : NO_TEAM);
+        adjustment.brightness += brightness;
+        GrTextureAdjustColor(texture, adjustment);
     };
     const HandleOwner<HGrTexture> background = GrTextureCreateSolidEx(RED, FLAGS);
     adjustColor(background, BACKGROUND_BRIGHTNESS);
@@ -59,8 +59,8 @@ HGrMaterial CreateTeamMaterial(u32 party) {
 
 class CTeamBtn final : public GmBareBtn {  // createParam: const u32 *, its party; 0: opens another window
 public:
-    static void OnClassInit() { s_art.Open(); }
-    static void OnClassShutdown() { s_art.Close(); }
+    static void OnClassInit() { s_teamIcons.Open(); }
+    static void OnClassShutdown() { s_teamIcons.Close(); }
 
 private:
     void OnCreate(FrameParam param) override {
@@ -94,12 +94,13 @@ private:
                                       : PT_TEAM;
         if (draw.Has(FRAME_LAYER_BACKGROUND) && m_material)
             UiTabardDrawUpright(Id(), outer, m_material, FRAME_LAYER_BACKGROUND);
-        if (draw.Has(FRAME_LAYER_BACKGROUND_2)) s_art.Draw(Id(), borderRect, cell, FRAME_LAYER_BACKGROUND_2);
+        if (draw.Has(FRAME_LAYER_BACKGROUND_2))
+            s_teamIcons.Draw(Id(), borderRect, cell, FRAME_LAYER_BACKGROUND_2);
         if (draw.Has(FRAME_LAYER_BACKGROUND_3) && isHovered)
             GmIconDrawHovered(Id(), outer, FRAME_LAYER_BACKGROUND_3);
     }
 
-    static inline UiArtList s_art{PT_ART_TEAMS};
+    static inline UiArtList s_teamIcons{PT_ART_TEAMS};
 
     u32 m_party = 0;
     HandleOwner<HGrMaterial> m_material;
@@ -122,22 +123,22 @@ private:
         u32 count = 0;
         const u32 * const teams = MissionCliGetTeams(&count);
         const std::vector<u32> teamList(teams, teams + count);
-        HandleChild(CHILD_NEW_WINDOW, &CTeamSelect::RequestWindow);
+        HandleChild(CHILD_NEW_WINDOW, &CTeamSelect::RequestNewWindow);
         for (const u32 team : teamList)
             if (const u32 party = MissionCliGetTeamPartyId(team, 0))
                 FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_ON_PRESS,
                             CHILD_TEAMS + party, UiCtlInstanceProc<CTeamBtn>, &party);
-        constexpr u32 NONE = 0;
-        FrameCreate(Id(), 0, CHILD_NEW_WINDOW, UiCtlInstanceProc<CTeamBtn>, &NONE);
-        const u32 first = teamList.empty() ? 0 : MissionCliGetTeamPartyId(teamList[0], 0);
-        if (first) SelectParty(first);
+        constexpr u32 NO_PARTY = 0;
+        FrameCreate(Id(), 0, CHILD_NEW_WINDOW, UiCtlInstanceProc<CTeamBtn>, &NO_PARTY);
+        const u32 firstParty = teamList.empty() ? 0 : MissionCliGetTeamPartyId(teamList[0], 0);
+        if (firstParty) SelectParty(firstParty);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        const auto * set = notify.As<BtnChecked>();
-        if (set && set->isChecked && notify.childCode > CHILD_TEAMS)
+        const auto * button = notify.As<BtnChecked>();
+        if (button && button->isChecked && notify.childCode > CHILD_TEAMS)
             SelectParty(notify.childCode - CHILD_TEAMS);
     }
-    void RequestWindow() {
+    void RequestNewWindow() {
         const FrameGeometry btnRect = FrameGetGeometry(Child(CHILD_NEW_WINDOW));
         Notify(GmPartyWindowRequest{{btnRect.position.x, btnRect.position.y, btnRect.position.x + BTN_SIZE,
                                      btnRect.position.y + BTN_SIZE},
@@ -219,11 +220,11 @@ private:
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROSTER, UiCtlViewProc, &page);
         Notify(shown);
     }
-    void OnWindowRequested(const GmPartyWindowRequest & another) {
-        GmPartyWindowRequest window = another;
+    void OnWindowRequested(const GmPartyWindowRequest & request) {
+        GmPartyWindowRequest movedRequest = request;
         const Coord2f offset = FrameGetGeometry(Child(CHILD_TEAMS)).position;
-        window.beside = MathRectAdd(window.beside, {offset.x, offset.y, offset.x, offset.y});
-        Notify(window);
+        movedRequest.beside = MathRectAdd(movedRequest.beside, {offset.x, offset.y, offset.x, offset.y});
+        Notify(movedRequest);
     }
     void OnRosterSizeChanged() {
         if (PtRosterUpdateHeight(Child(CHILD_ROSTER))) Notify(PtSizeChanged{});
@@ -243,7 +244,7 @@ private:
 
 // --- strip of parties close to the observed agent
 
-class CStrip final : public UiCtlInstance {
+class CPartyStrip final : public UiCtlInstance {
     static constexpr f32 GAP = 4;
     struct Team {
         u32 team, party;
@@ -251,11 +252,11 @@ class CStrip final : public UiCtlInstance {
     };
 
     void OnCreate(FrameParam) override {
-        Handle<FrameMsgMouseFocusMoved>(&CStrip::OnMouseFocusMoved);
+        Handle<FrameMsgMouseFocusMoved>(&CPartyStrip::OnMouseFocusMoved);
         FrameSubscribe<FrameMsgMouseFocusMoved>(Id());
-        Listen<ObserveTeamsChanged>(&CStrip::OnTeamsChanged);
-        Listen<FocusChanged>(&CStrip::RequestTeams);
-        Listen<TeamPartyChanged>(&CStrip::RequestTeams);
+        Listen<ObserveTeamsChanged>(&CPartyStrip::OnTeamsChanged);
+        Listen<FocusChanged>(&CPartyStrip::RequestTeams);
+        Listen<TeamPartyChanged>(&CPartyStrip::RequestTeams);
         RequestTeams();
     }
     void RequestTeams() { CharCliObserverUpdateTeams(); }
@@ -276,10 +277,10 @@ class CStrip final : public UiCtlInstance {
     // The closest teams that fit into the width. Sorted by team, so that they keep their order when the camera moves.
     std::vector<Team> GetShownTeams(f32 width) const {
         constexpr f32 MIN_WIDTH = 220;
-        std::vector<Team> shown = m_parties;
-        shown.resize(std::min(shown.size(), static_cast<usize>(std::ceil(width / MIN_WIDTH))));
-        std::ranges::sort(shown, {}, &Team::team);
-        return shown;
+        std::vector<Team> shownTeams = m_parties;
+        shownTeams.resize(std::min(shownTeams.size(), static_cast<usize>(std::ceil(width / MIN_WIDTH))));
+        std::ranges::sort(shownTeams, {}, &Team::team);
+        return shownTeams;
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 DEFAULT_WIDTH = 280;
@@ -328,8 +329,8 @@ class CObservedParties final : public UiCtlInstance {
     }
     void CreateStrip() {
         if (Child(CHILD_STRIP)) return;
-        const FrameId strip =
-            FrameCreate(Id(), FRAME_STYLE_SIZED | FRAME_STYLE_HIDDEN, CHILD_STRIP, UiCtlInstanceProc<CStrip>);
+        const FrameId strip = FrameCreate(Id(), FRAME_STYLE_SIZED | FRAME_STYLE_HIDDEN, CHILD_STRIP,
+                                          UiCtlInstanceProc<CPartyStrip>);
         FrameSubclass(strip, UiCtlPanelSkinProc, UI_PANEL_INPUT | UI_PANEL_TRANSPARENT);
     }
     void OnMoved(const FrameMsgMoved &) override { FrameInvalidateLayout(Id()); }

@@ -25,7 +25,7 @@
 
 namespace {
 
-constexpr f32 INDENT = 20;  // of heroes below their player
+constexpr f32 HERO_INDENT = 20;  // of heroes below their player
 
 // --- hero
 
@@ -51,8 +51,8 @@ private:
         const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
         const u32 styles = PtGetStatusStyles(Id()) & ~(isOutpost ? GM_AGENT_STATUS_DIM_IF_ABSENT : 0);
         FrameCreate(Id(), styles, CHILD_STATUS, PtStatusBarProc, &m_agent);
-        HandleChild<AgentPicked>(CHILD_STATUS, &CHero::OnPicked);
-        Handle<PtSelect>(&CHero::OnSelect);
+        HandleChild<AgentPicked>(CHILD_STATUS, &CHero::OnAgentPicked);
+        Handle<PtSelect>(&CHero::ShowSelection);
         if (m_owner == MissionCliGetPlayerId()) CreateCommanderBtn();
     }
     void CreateCommanderBtn() {
@@ -62,9 +62,9 @@ private:
         Listen<CommanderClosed>(&CHero::OnCommanderClosed);
         CtlBtnSetChecked(btn, FrameQueryAll(IsCommanderOpen{m_agent}).answer);
     }
-    void ToggleCommander(const BtnChecked & set) {
-        set.isChecked ? FrameBroadcast(HeroCommanderOpen{m_hero})
-                      : FrameBroadcast(HeroCommanderClose{m_hero});
+    void ToggleCommander(const BtnChecked & button) {
+        button.isChecked ? FrameBroadcast(HeroCommanderOpen{m_hero})
+                         : FrameBroadcast(HeroCommanderClose{m_hero});
     }
     void OnCommanderOpened(const CommanderOpened & opened) {
         if (opened.agent == m_agent) CtlBtnSetChecked(Child(CHILD_COMMANDER), true);
@@ -73,13 +73,13 @@ private:
         if (closed.agent == m_agent) CtlBtnSetChecked(Child(CHILD_COMMANDER), false);
     }
 
-    void OnPicked() {
+    void OnAgentPicked() {
         Notify(PtMemberSelection{PT_MEMBER_HERO, true, PtMakeHeroSelectionId(m_owner, m_agent)});
     }
-    void OnSelect(const PtSelect & select) {
-        if (select.selection.memberType == PT_MEMBER_HERO &&
-            select.selection.id == PtMakeHeroSelectionId(m_owner, m_agent))
-            GmAgentStatusSetSelected(Child(CHILD_STATUS), select.selection.isSelected);
+    void ShowSelection(const PtSelect & msg) {
+        if (msg.selection.memberType == PT_MEMBER_HERO &&
+            msg.selection.id == PtMakeHeroSelectionId(m_owner, m_agent))
+            GmAgentStatusSetSelected(Child(CHILD_STATUS), msg.selection.isSelected);
     }
 
     void OnLayout(GmDockLayout & layout) override {
@@ -87,7 +87,7 @@ private:
         if (Child(CHILD_COMMANDER))
             layout.Add(Child(CHILD_COMMANDER), GM_DOCK_LEFT);
         else
-            layout.AddSpace(INDENT, FRAME_MARGIN_LEFT);
+            layout.AddSpace(HERO_INDENT, FRAME_MARGIN_LEFT);
         layout.AddSpace(GAP, FRAME_MARGIN_LEFT);
         layout.Add(Child(CHILD_STATUS), layout.IsMeasuring() ? GM_DOCK_TOP_ROW : GM_DOCK_FILL);
     }
@@ -100,8 +100,8 @@ private:
 
 class CCalledTargetBtn final : public GmBareBtn {
 public:
-    static void OnClassInit() { s_art.Open(); }
-    static void OnClassShutdown() { s_art.Close(); }
+    static void OnClassInit() { s_arrows.Open(); }
+    static void OnClassShutdown() { s_arrows.Close(); }
 
     void SetSide(bool isRight) { m_isRight = isRight, FrameContentClear(Id()); }
     void SetLatest(bool isLatest) { m_isLatest = isLatest, FrameContentClear(Id()); }
@@ -128,8 +128,8 @@ private:
         const Coord2f growth = FrameHasMouseFocus(Id())
                                    ? Coord2f{HOVER_GROWTH * draw.size.x, HOVER_GROWTH * draw.size.y}
                                    : Coord2f{0, 0};
-        s_art.Draw(Id(), MathRectAdd(draw.client, {-growth.x, -growth.y, growth.x, growth.y}),
-                   2 * m_isLatest + m_isRight, FRAME_LAYER_BACKGROUND);
+        s_arrows.Draw(Id(), MathRectAdd(draw.client, {-growth.x, -growth.y, growth.x, growth.y}),
+                      2 * m_isLatest + m_isRight, FRAME_LAYER_BACKGROUND);
     }
     void OnDrawCaption(const CtlBtnMsgText & caption) {  // there is only space for short key names
         constexpr u32 MAX_CHARS = 2;
@@ -143,7 +143,7 @@ private:
         if (focus.hasFocus) FrameActivate(Id());
     }
 
-    static inline UiArtList s_art{PT_ART_CALLED_TARGET};
+    static inline UiArtList s_arrows{PT_ART_CALLED_TARGET};
 
     bool m_isRight = false, m_isLatest = false;
 };
@@ -160,7 +160,7 @@ class CAddHero final : public GmDockPanel {
         const FrameId list = FrameCreate(Id(), FRAME_STYLE_SIZED | CTLDROPLIST_STYLE_SINGLE_LINE, CHILD_LIST,
                                          UiCtlDropListProc, nullptr, u"LstHeroes");
         CtlDropListSetListExtent(list, LIST_HEIGHT);
-        HandleChild(CHILD_LIST, &CAddHero::OnSelected);
+        HandleChild(CHILD_LIST, &CAddHero::OnHeroSelected);
         HandleChild<DropListClosed>(CHILD_LIST, &CAddHero::FillList);
         Listen<HeroActivated>(&CAddHero::Refresh);
         Listen<HeroAddedToPool>(&CAddHero::Refresh);
@@ -185,13 +185,13 @@ class CAddHero final : public GmDockPanel {
             u32 cursor = 0;
             while (const HeroData * const hero = CharCliHeroPoolEnum(&cursor)) {
                 if (hero->agent || hero->primary != profession) continue;
-                const auto add =
+                const auto addItem =
                     CharCliHeroIsDisabled(hero->hero) ? CtlDropListAddItemDisabled : CtlDropListAddItem;
-                add(list,
-                    PtFormatMember(GmAgentFormatProfessions(hero->primary, hero->secondary, hero->level),
-                                   hero->hasName ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, hero->name}})
-                                                 : TextEncode(ConstHeroGet(hero->hero).nameText)),
-                    hero->hero);
+                addItem(list,
+                        PtFormatMember(GmAgentFormatProfessions(hero->primary, hero->secondary, hero->level),
+                                       hero->hasName ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, hero->name}})
+                                                     : TextEncode(ConstHeroGet(hero->hero).nameText)),
+                        hero->hero);
             }
         }
         CtlDropListSetSelection(list, 0);
@@ -204,7 +204,7 @@ class CAddHero final : public GmDockPanel {
         FrameShow(Child(CHILD_LIST), canAddHero);
         FrameRecalcSize(Id());
     }
-    void OnSelected(const ListSelected & selected) {
+    void OnHeroSelected(const ListSelected & selected) {
         const uptr hero = CtlDropListGetItemData(Child(CHILD_LIST), selected.item);
         CtlDropListSetSelection(Child(CHILD_LIST), 0);
         if (hero < HEROES) CharCliHeroAddToParty(static_cast<u32>(hero));
@@ -212,7 +212,7 @@ class CAddHero final : public GmDockPanel {
 
     void OnLayout(GmDockLayout & layout) override {
         if (!FrameIsShown(Child(CHILD_LIST))) return;
-        layout.AddSpace(INDENT, FRAME_MARGIN_LEFT);
+        layout.AddSpace(HERO_INDENT, FRAME_MARGIN_LEFT);
         layout.Add(Child(CHILD_LIST), GM_DOCK_TOP_ROW);
     }
 };
@@ -253,9 +253,9 @@ class CPlayer final : public GmDockPanel {
         const PtRow row = {m_party, hero.agent};
         FrameCreate(Id(), FRAME_STYLE_SIZED | FrameTestStyles(Id(), PT_ROW_STYLES), CHILD_HEROES + hero.agent,
                     PtHeroProc, &row);
-        NumberHeroes();
+        RenumberHeroes();
     }
-    void NumberHeroes() {
+    void RenumberHeroes() {
         u32 index = 0;
         ForEachHero([&](FrameId row) { CtlCall(row, &CHero::SetIndex, index++); });
         FrameRecalcSize(Id());
@@ -279,7 +279,7 @@ class CPlayer final : public GmDockPanel {
         if (m_party) return;
         if (called.player == m_player) FrameShow(Child(CHILD_CALLED_TARGET), called.target != 0);
         UpdateLatestCall();
-        LayOutCalledTarget();  // the window can have moved since the last layout of this row
+        PositionCalledTargetBtn();  // the window can have moved since the last layout of this row
     }
     void UpdateLatestCall() {
         CtlCall(Child(CHILD_CALLED_TARGET), &CCalledTargetBtn::SetLatest, PartyCliGetCaller() == m_player);
@@ -323,18 +323,18 @@ class CPlayer final : public GmDockPanel {
         if (isReady != PartyCliGetPlayerFlag(0, m_player)) PartyCliSetReady(isReady);
     }
 
-    void OnPicked() { Notify(PtMemberSelection{PT_MEMBER_PLAYER, true, m_player}); }
+    void OnAgentPicked() { Notify(PtMemberSelection{PT_MEMBER_PLAYER, true, m_player}); }
     void OnNotify(const FrameNotifyMsg & notify) override {  // from heroes
         if (notify.Is<PtMemberSelection>()) Forward(notify);
     }
-    void OnSelect(const PtSelect & select) {
-        const PtMemberSelection & selection = select.selection;
+    void ShowSelection(const PtSelect & msg) {
+        const PtMemberSelection & selection = msg.selection;
         if (selection.memberType == PT_MEMBER_PLAYER && selection.id == m_player)
             GmAgentStatusSetSelected(Child(CHILD_STATUS), selection.isSelected);
         if (selection.memberType != PT_MEMBER_HERO) return;
         u32 agent = 0;
         PtSplitHeroSelectionId(selection.id, nullptr, &agent);
-        if (const FrameId row = Child(CHILD_HEROES + agent)) FrameSend(row, select);
+        if (const FrameId row = Child(CHILD_HEROES + agent)) FrameSend(row, msg);
     }
 
     void OnLayout(GmDockLayout & layout) override {
@@ -345,11 +345,11 @@ class CPlayer final : public GmDockPanel {
     }
     void OnSize(const FrameMsgSize & msg) override {
         GmDockPanel::OnSize(msg);
-        LayOutCalledTarget();
+        PositionCalledTargetBtn();
     }
-    void OnMoved(const FrameMsgMoved &) override { LayOutCalledTarget(); }
+    void OnMoved(const FrameMsgMoved &) override { PositionCalledTargetBtn(); }
     // On the side of the window that has more space on the screen.
-    void LayOutCalledTarget() {
+    void PositionCalledTargetBtn() {
         const FrameGeometry status = FrameGetGeometry(Child(CHILD_STATUS)),
                             rowGeometry = FrameGetGeometry(Id());
         const Coord2f size = FrameCalcSize(Child(CHILD_CALLED_TARGET), {0, 0});
@@ -383,11 +383,11 @@ void CPlayer::OnCreate(FrameParam param) {
                 UiCtlInstanceProc<CCalledTargetBtn>);
     UpdateLatestCall();
 
-    HandleChild<AgentPicked>(CHILD_STATUS, &CPlayer::OnPicked);
+    HandleChild<AgentPicked>(CHILD_STATUS, &CPlayer::OnAgentPicked);
     HandleChild<MenuOpened>(CHILD_READY, &CPlayer::FillReadyMenu);
     HandleChild(CHILD_READY, &CPlayer::OnReadyChosen);
     HandleChild(CHILD_CALLED_TARGET, &CPlayer::SelectCalledTarget);
-    Handle<PtSelect>(&CPlayer::OnSelect);
+    Handle<PtSelect>(&CPlayer::ShowSelection);
     Listen<PartyHeroAdded>(&CPlayer::OnHeroAdded);
     Listen<PartyHeroRemoved>(&CPlayer::OnHeroRemoved);
     Listen<PartyPlayerPresent>(&CPlayer::OnPlayerPresent);
@@ -408,7 +408,7 @@ void CPlayer::OnHeroRemoved(const PartyHeroRemoved & removed) {
     Notify(PtMemberSelection{PT_MEMBER_HERO, false, PtMakeHeroSelectionId(removed.owner, removed.agent)});
     if (IsDestroyed()) return;
     FrameDestroy(row);
-    NumberHeroes();
+    RenumberHeroes();
 }
 
 }  // namespace

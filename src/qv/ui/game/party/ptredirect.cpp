@@ -20,7 +20,7 @@ class CRedirect final : public UiCtlInstance {
 
     void OnCreate(FrameParam) override {
         if (!CreateChildren(CHILDREN, u"PtRedirect")) return;
-        HandleChild(CHILD_FOLLOW, &CRedirect::Follow);
+        HandleChild(CHILD_FOLLOW, &CRedirect::FollowRedirect);
         Listen<PartyLeaderChanged>(&CRedirect::Refresh);
         Refresh();
     }
@@ -29,7 +29,7 @@ class CRedirect final : public UiCtlInstance {
         CtlTextSetCodedText(Child(CHILD_TEXT), TextEncode(isLeader ? TEXT_LEADER : TEXT_OTHERS));
         FrameShow(Child(CHILD_FOLLOW), isLeader);
     }
-    void Follow() { PartyCliFollowRedirect(); }
+    void FollowRedirect() { PartyCliFollowRedirect(); }
 };
 
 }  // namespace

@@ -27,12 +27,12 @@ enum Group : u32 {  // from top to bottom; also child codes
     GROUPS,
     CHILD_NAME,
 };
-struct GroupRow {
-    FrameProc row;
+struct GroupInfo {
+    FrameProc rowProc;
     PtMemberType type = PT_MEMBER_NONE;  // PT_MEMBER_NONE: rows cannot be selected
     TextId name = TEXT_NONE;             // heading
 };
-constexpr GroupRow GROUP_ROWS[GROUPS] = {
+constexpr GroupInfo GROUP_INFOS[GROUPS] = {
     {PtPlayerProc, PT_MEMBER_PLAYER},
     {PtHenchmanProc, PT_MEMBER_HENCHMAN},
     {PtPartyEntryProc, PT_MEMBER_INVITE_IN},
@@ -55,12 +55,12 @@ private:
     void OnCreate(FrameParam param) override;
     void CreatePartyGroups();
     void CreateGroup(Group group);
-    void FillInvites(Group group, const u32 * (*get)(u32 * count));
+    void AddInviteRows(Group group, const u32 * (*get)(u32 * count));
 
     // --- rows
     FrameId GetList(u32 group) const {
-        return GROUP_ROWS[group].name == TEXT_NONE || !Child(group) ? Child(group)
-                                                                    : GmGroupGetList(Child(group));
+        return GROUP_INFOS[group].name == TEXT_NONE || !Child(group) ? Child(group)
+                                                                     : GmGroupGetList(Child(group));
     }
     FrameId FindRow(u32 group, u32 id) const {
         return GetList(group) ? CtlFrameListGetItemFrameId(GetList(group), id) : FRAME_NONE;
@@ -71,26 +71,26 @@ private:
     Group GetTeamAgentGroup(u32 teamAgent) const;  // GROUPS: not shown
 
     // --- selection
-    bool IsSelected(PtMemberType type, u32 id) const {
-        return m_selection.memberType == type && m_selection.id == id;
+    bool IsSelected(PtMemberType memberType, u32 id) const {
+        return m_selection.memberType == memberType && m_selection.id == id;
     }
     void SendSelection(const PtMemberSelection & selection);
-    void Select(const PtMemberSelection & selection);
-    void Deselect() { Select({m_selection.memberType, false, m_selection.id}); }
+    void UpdateSelection(const PtMemberSelection & selection);
+    void ClearSelection() { UpdateSelection({m_selection.memberType, false, m_selection.id}); }
     void SelectNextInvite();
 
     // --- party events
     void OnPlayerAdded(const PartyPlayerAdded & event) {
-        OnAdded(event.party, GROUP_PLAYERS, event.player->player);
+        OnMemberAdded(event.party, GROUP_PLAYERS, event.player->player);
     }
     void OnPlayerRemoved(const PartyPlayerRemoved & event) {
-        OnRemoved(event.party, GROUP_PLAYERS, event.player);
+        OnMemberRemoved(event.party, GROUP_PLAYERS, event.player);
     }
     void OnHenchmanAdded(const HenchmanAdded & event) {
-        OnAdded(event.party, GROUP_HENCHMEN, event.henchman->agent);
+        OnMemberAdded(event.party, GROUP_HENCHMEN, event.henchman->agent);
     }
     void OnHenchmanRemoved(const HenchmanRemoved & event) {
-        OnRemoved(event.party, GROUP_HENCHMEN, event.agent);
+        OnMemberRemoved(event.party, GROUP_HENCHMEN, event.agent);
     }
     void OnHenchmenCleared(const HenchmenCleared & event);
     void OnInvited(const PartyInvited & event) {
@@ -102,22 +102,22 @@ private:
     void AddInvite(Group group, u32 party) {
         AddRow(group, party);
         if (PtIsMember(party, AvSelectGetTarget()))  // the buttons then act on the current target
-            Select({GROUP_ROWS[group].type, true, party});
+            UpdateSelection({GROUP_INFOS[group].type, true, party});
     }
     void OnInviteRemoved(const PartyInviteRemoved & event) {
         RemoveRow(event.kind % 2 ? GROUP_INVITES_OUT : GROUP_INVITES_IN, event.party);
     }
     void OnTeamAgentAdded(const TeamAgentAdded & event) {
-        OnAdded(event.party, GetTeamAgentGroup(event.agent), event.agent);
+        OnMemberAdded(event.party, GetTeamAgentGroup(event.agent), event.agent);
     }
     void OnTeamAgentRemoved(const TeamAgentRemoved & event) {  // its group can no longer be determined
         for (const Group group : {GROUP_PETS, GROUP_ALLIES, GROUP_MINIONS, GROUP_SPIRITS})
-            OnRemoved(event.party, group, event.agent);
+            OnMemberRemoved(event.party, group, event.agent);
     }
-    void OnAdded(u32 party, Group group, u32 id) {
+    void OnMemberAdded(u32 party, Group group, u32 id) {
         if (party == m_party && group < GROUPS) AddRow(group, id);
     }
-    void OnRemoved(u32 party, Group group, u32 id) {
+    void OnMemberRemoved(u32 party, Group group, u32 id) {
         if (party == m_party) RemoveRow(group, id);
     }
     void SelectFirstInvite() {
@@ -150,7 +150,7 @@ void CRoster::OnCreate(FrameParam param) {
         CreateGroup(GROUP_INVITES_IN);
         Listen<PartyInvited>(&CRoster::OnInvited);
         Listen<PartyInviteRemoved>(&CRoster::OnInviteRemoved);
-        FillInvites(GROUP_INVITES_IN, PartyCliGetInvitesIn);
+        AddInviteRows(GROUP_INVITES_IN, PartyCliGetInvitesIn);
         return SelectNextInvite();
     }
     Listen<TeamAgentAdded>(&CRoster::OnTeamAgentAdded);
@@ -165,10 +165,10 @@ void CRoster::OnCreate(FrameParam param) {
         CreateGroup(GROUP_INVITES_OUT);
         Listen<PartyInviteSent>(&CRoster::OnInviteSent);
         Listen<PartyInviteRemoved>(&CRoster::OnInviteRemoved);
-        FillInvites(GROUP_INVITES_OUT, PartyCliGetInvitesOut);
+        AddInviteRows(GROUP_INVITES_OUT, PartyCliGetInvitesOut);
     }
     for (u32 i = 0; const u32 agent = PartyCliGetTeamAgent(m_party, i); ++i)
-        OnAdded(m_party, GetTeamAgentGroup(agent), agent);
+        OnMemberAdded(m_party, GetTeamAgentGroup(agent), agent);
 }
 
 void CRoster::CreatePartyGroups() {
@@ -191,7 +191,7 @@ void CRoster::CreatePartyGroups() {
 }
 
 void CRoster::CreateGroup(Group group) {
-    const TextId name = GROUP_ROWS[group].name;
+    const TextId name = GROUP_INFOS[group].name;
     if (name == TEXT_NONE) {
         FrameCreate(Id(), FRAME_STYLE_SIZED, group, CtlFrameListProc);
         return;
@@ -201,9 +201,9 @@ void CRoster::CreateGroup(Group group) {
                 &header);
 }
 
-void CRoster::FillInvites(Group group, const u32 * (*get)(u32 * count)) {
+void CRoster::AddInviteRows(Group group, const u32 * (*getInvites)(u32 * count)) {
     u32 count = 0;
-    const u32 * const invites = get(&count);
+    const u32 * const invites = getInvites(&count);
     const std::vector<u32> parties(invites, invites + count);
     for (const u32 party : parties) AddRow(group, party);
 }
@@ -217,20 +217,20 @@ void CRoster::AddRow(Group group, u32 id) {
     const u32 styles = group == GROUP_INVITES_IN    ? PT_ENTRY_INVITES
                        : group == GROUP_INVITES_OUT ? 0
                                                     : FrameTestStyles(Id(), PT_ROW_STYLES);
-    CtlFrameListAddItem(list, styles, id, GROUP_ROWS[group].row, &row);
+    CtlFrameListAddItem(list, styles, id, GROUP_INFOS[group].rowProc, &row);
     if (!IsDestroyed()) OnGroupChanged(group);
 }
 
 void CRoster::RemoveRow(Group group, u32 id) {
     if (!FindRow(group, id)) return;
-    if (GROUP_ROWS[group].type && IsSelected(GROUP_ROWS[group].type, id)) {
+    if (GROUP_INFOS[group].type && IsSelected(GROUP_INFOS[group].type, id)) {
         SelectNextInvite();
         if (IsDestroyed()) return;
-        if (IsSelected(GROUP_ROWS[group].type, id)) Deselect();
+        if (IsSelected(GROUP_INFOS[group].type, id)) ClearSelection();
     }
     if (u32 owner = 0; group == GROUP_PLAYERS && m_selection.memberType == PT_MEMBER_HERO) {
         PtSplitHeroSelectionId(m_selection.id, &owner, nullptr);
-        if (owner == id) Deselect();
+        if (owner == id) ClearSelection();
     }
     if (IsDestroyed() || !FindRow(group, id)) return;
     CtlFrameListRemoveItem(GetList(group), id);
@@ -238,18 +238,19 @@ void CRoster::RemoveRow(Group group, u32 id) {
 }
 
 void CRoster::OnGroupChanged(u32 group) {
-    if (GROUP_ROWS[group].name != TEXT_NONE) FrameShow(Child(group), !CtlFrameListIsEmpty(GetList(group)));
+    if (GROUP_INFOS[group].name != TEXT_NONE) FrameShow(Child(group), !CtlFrameListIsEmpty(GetList(group)));
     FrameRelayout(Id());
     bool isFilled = false;
-    for (u32 other = 0; other < GROUPS; ++other)
-        isFilled |= GROUP_ROWS[other].type && GetList(other) && !CtlFrameListIsEmpty(GetList(other));
+    for (u32 otherGroup = 0; otherGroup < GROUPS; ++otherGroup)
+        isFilled |=
+            GROUP_INFOS[otherGroup].type && GetList(otherGroup) && !CtlFrameListIsEmpty(GetList(otherGroup));
     if (std::exchange(m_isFilled, isFilled) != isFilled) Notify(PtRosterFilled{isFilled});
 }
 
 Group CRoster::GetTeamAgentGroup(u32 teamAgent) const {
     constexpr u32 IS_FOR_OBSERVERS = 0x400, IS_SPIRIT = 0x4000;
-    const CharClass * const data = CharCliAgentGetClassData(teamAgent);
-    const u32 flags = data ? data->flags : 0;
+    const CharClass * const classData = CharCliAgentGetClassData(teamAgent);
+    const u32 flags = classData ? classData->flags : 0;
     if (FrameTestStyles(Id(), PT_ROSTER_FEWER_AGENTS) && !(flags & IS_FOR_OBSERVERS)) return GROUPS;
     return CharCliPetGet(teamAgent)    ? GROUP_PETS
            : flags & IS_SPIRIT         ? GROUP_SPIRITS
@@ -259,7 +260,7 @@ Group CRoster::GetTeamAgentGroup(u32 teamAgent) const {
 
 void CRoster::OnHenchmenCleared(const HenchmenCleared & event) {
     if (event.party != m_party) return;
-    if (m_selection.memberType == PT_MEMBER_HENCHMAN) Deselect();
+    if (m_selection.memberType == PT_MEMBER_HENCHMAN) ClearSelection();
     if (IsDestroyed()) return;
     CtlFrameListClear(GetList(GROUP_HENCHMEN));
     OnGroupChanged(GROUP_HENCHMEN);
@@ -273,12 +274,12 @@ void CRoster::SendSelection(const PtMemberSelection & selection) {
     if (selection.memberType == PT_MEMBER_HERO)
         PtSplitHeroSelectionId(selection.id, &id, nullptr);
     else
-        while (group < GROUPS && GROUP_ROWS[group].type != selection.memberType) ++group;
+        while (group < GROUPS && GROUP_INFOS[group].type != selection.memberType) ++group;
     if (const FrameId row = group < GROUPS ? FindRow(group, id) : FRAME_NONE)
         FrameSend(row, PtSelect{selection});
 }
 
-void CRoster::Select(const PtMemberSelection & selection) {
+void CRoster::UpdateSelection(const PtMemberSelection & selection) {
     const bool wasSelected = IsSelected(selection.memberType, selection.id);
     if (!selection.isSelected && !wasSelected) return;
     if (!selection.isSelected || !wasSelected) {
@@ -303,14 +304,14 @@ void CRoster::SelectNextInvite() {
     } else {
         next = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST);
     }
-    if (next.frame) Select({PT_MEMBER_INVITE_IN, true, next.code});
+    if (next.frame) UpdateSelection({PT_MEMBER_INVITE_IN, true, next.code});
 }
 
 // --- notifications --------------------------------------------------------------------------------------
 
 void CRoster::OnNotify(const FrameNotifyMsg & notify) {
     if (const auto * item = notify.As<ItemNotified>())
-        if (const auto * selection = item->what.As<PtMemberSelection>()) Select(*selection);
+        if (const auto * selection = item->what.As<PtMemberSelection>()) UpdateSelection(*selection);
     const auto * row = notify.As<RowNotified>();
     if (!row || !row->what.Is<PtPetFound>() || row->group != GROUP_ALLIES) return;
     const u32 agent = row->row;

@@ -30,16 +30,16 @@ const CodedChar * PtFormatMember(const CodedChar * professions, const CodedChar 
 
 // --- status bars
 
-u32 PtGetStatusStyles(FrameId row) {
+u32 PtGetStatusStyles(FrameId rowFrame) {
     constexpr struct {
-        u32 row, status;
+        u32 rowStyle, statusStyle;
     } STYLES[] = {{PT_ROSTER_FEWER_AGENTS, GM_AGENT_STATUS_NO_DOT},
                   {PT_ROSTER_OWN_COLORS, GM_AGENT_STATUS_TEAM_COLOR},
                   {PT_ROSTER_OTHER_BARS, GM_AGENT_STATUS_GHOST_BARS}};
     u32 styles = FRAME_STYLE_SIZED | GM_AGENT_STATUS_HIGHLIGHT | GM_AGENT_STATUS_HEALTH |
                  GM_AGENT_STATUS_DIM_IF_ABSENT | GM_AGENT_STATUS_FULL_IF_UNKNOWN;
     for (const auto & style : STYLES)
-        if (FrameTestStyles(row, style.row)) styles |= style.status;
+        if (FrameTestStyles(rowFrame, style.rowStyle)) styles |= style.statusStyle;
     return styles;
 }
 
@@ -65,8 +65,8 @@ public:
         query.baseProc = CtlBtnProc;
         *query.styles |= CTLBTN_STYLE_TOGGLE;
     }
-    static void OnClassInit() { s_art.Open(); }
-    static void OnClassShutdown() { s_art.Close(); }
+    static void OnClassInit() { s_icons.Open(); }
+    static void OnClassShutdown() { s_icons.Close(); }
 
 private:
     void OnInsets(FrameMsgInsets &) override { SkipBase(); }
@@ -79,7 +79,7 @@ private:
         const bool isHovered = FrameHasMouseFocus(Id());
         SkipBase();
         if (draw.Has(FRAME_LAYER_BACKGROUND))
-            s_art.Draw(Id(), draw.client, CtlBtnIsChecked(Id()), FRAME_LAYER_BACKGROUND);
+            s_icons.Draw(Id(), draw.client, CtlBtnIsChecked(Id()), FRAME_LAYER_BACKGROUND);
         if (draw.Has(FRAME_LAYER_BACKGROUND_3) && isHovered)
             GmIconDrawHovered(Id(), draw.client, FRAME_LAYER_BACKGROUND_3);
         if (draw.Has(FRAME_LAYER_TEXT))
@@ -91,7 +91,7 @@ private:
                                                                       : NORMAL});
     }
 
-    static inline UiArtList s_art{PT_ART_COMMANDER};
+    static inline UiArtList s_icons{PT_ART_COMMANDER};
 };
 
 // --- henchman
@@ -105,13 +105,13 @@ class CHenchman final : public UiCtlInstance {
         if (!VERIFY(param.Is<PtRow>())) return;
         m_agent = param.As<PtRow>()->id;
         FrameCreate(Id(), PtGetStatusStyles(Id()), CHILD_STATUS, PtStatusBarProc, &m_agent);
-        HandleChild<AgentPicked>(CHILD_STATUS, &CHenchman::OnPicked);
-        Handle<PtSelect>(&CHenchman::OnSelect);
+        HandleChild<AgentPicked>(CHILD_STATUS, &CHenchman::OnAgentPicked);
+        Handle<PtSelect>(&CHenchman::ShowSelection);
     }
-    void OnPicked() { Notify(PtMemberSelection{PT_MEMBER_HENCHMAN, true, m_agent}); }
-    void OnSelect(const PtSelect & select) {
-        if (select.selection.memberType == PT_MEMBER_HENCHMAN && select.selection.id == m_agent)
-            GmAgentStatusSetSelected(Child(CHILD_STATUS), select.selection.isSelected);
+    void OnAgentPicked() { Notify(PtMemberSelection{PT_MEMBER_HENCHMAN, true, m_agent}); }
+    void ShowSelection(const PtSelect & msg) {
+        if (msg.selection.memberType == PT_MEMBER_HENCHMAN && msg.selection.id == m_agent)
+            GmAgentStatusSetSelected(Child(CHILD_STATUS), msg.selection.isSelected);
     }
     void OnSize(const FrameMsgSize & msg) override { FrameSetRect(Child(CHILD_STATUS), {0, 0}, msg.size); }
     void OnMeasure(FrameMsgMeasure & msg) override {
@@ -144,14 +144,14 @@ class CTeamAgent final : public GmDockPanel {
         Listen<PetNumberQuery>(&CTeamAgent::OnNumberQuery);
         UpdateCommanderBtn();
     }
-    u32 GetNumber() const {  // of the command window; 0: not the player's pet
+    u32 GetCommanderNumber() const {  // of the command window; 0: not the player's pet
         u32 cursor = 0, number = CharCliHeroGetCount();
         while (const PetData * const pet = CharCliPetEnum(&cursor))
             if (++number; pet->agent == m_agent) return number;
         return 0;
     }
     bool UpdateCommanderBtn() {  // returns whether it is the player's pet
-        const u32 number = GetNumber();
+        const u32 number = GetCommanderNumber();
         FrameShow(Child(CHILD_COMMANDER), number != 0);
         if (!number) return false;
         PtAgentCommanderBtnSetNumber(Child(CHILD_COMMANDER), number);
@@ -169,11 +169,11 @@ class CTeamAgent final : public GmDockPanel {
         if (opened.pet == m_agent) CtlBtnSetChecked(Child(CHILD_COMMANDER), true);
     }
     void OnNumberQuery(PetNumberQuery & query) {
-        if (query.pet == m_agent) query.number = GetNumber();
+        if (query.pet == m_agent) query.number = GetCommanderNumber();
     }
-    void ToggleCommander(const BtnChecked & set) {
-        set.isChecked ? FrameBroadcast(PetCommanderOpen{m_agent})
-                      : FrameBroadcast(PetCommanderClose{m_agent});
+    void ToggleCommander(const BtnChecked & button) {
+        button.isChecked ? FrameBroadcast(PetCommanderOpen{m_agent})
+                         : FrameBroadcast(PetCommanderClose{m_agent});
     }
 
     void OnLayout(GmDockLayout & layout) override {
@@ -189,7 +189,7 @@ class CTeamAgent final : public GmDockPanel {
 class CPartyTip final : public UiTipContent {  // lists the members
 public:
     explicit CPartyTip(u32 party) : m_party(party) {}
-    static std::unique_ptr<UiTipContent> Make(uptr party) {
+    static std::unique_ptr<UiTipContent> CreateContent(uptr party) {
         return std::make_unique<CPartyTip>(static_cast<u32>(party));
     }
 
@@ -238,7 +238,7 @@ class CPartyEntry final : public UiCtlInstance {
         FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
         if (!CreateChildren(CHILDREN)) return;
         FrameSetDepth(Child(CHILD_SELECTION), -1);
-        Handle<PtSelect>(&CPartyEntry::OnSelect);
+        Handle<PtSelect>(&CPartyEntry::ShowSelection);
         Listen<TargetChanged>(&CPartyEntry::OnTargetChanged);
         ListenToParty(PT_SIZE_EVENTS);
         Refresh();
@@ -259,13 +259,13 @@ class CPartyEntry final : public UiCtlInstance {
     }
     void Refresh() {
         constexpr TextId TEXT_COUNT{1221};
-        const u32 count = PtGetMemberCount(m_party);
+        const u32 memberCount = PtGetMemberCount(m_party);
         GmAgentNameSetPlayer(Child(CHILD_NAME), GetLeader());
-        FrameShow(Child(CHILD_COUNT), count > 1);
-        FrameSetForm(Id(), count > 1 ? u"PartyEntry" : u"PartyEntry-NoCount");
-        if (count < 2) return FrameClearTip(Id());
-        CtlTextSetCodedText(Child(CHILD_COUNT), TextEncode(TEXT_COUNT, {{TEXT_NUM1, count}}));
-        const UiTipSource source = {CPartyTip::Make, m_party};
+        FrameShow(Child(CHILD_COUNT), memberCount > 1);
+        FrameSetForm(Id(), memberCount > 1 ? u"PartyEntry" : u"PartyEntry-NoCount");
+        if (memberCount < 2) return FrameClearTip(Id());
+        CtlTextSetCodedText(Child(CHILD_COUNT), TextEncode(TEXT_COUNT, {{TEXT_NUM1, memberCount}}));
+        const UiTipSource source = {CPartyTip::CreateContent, m_party};
         FrameSetTip(Id(), 0, UiTipFactoryProc, &source, sizeof source);
         GmTipPlaceBeside(Id());
     }
@@ -276,23 +276,23 @@ class CPartyEntry final : public UiCtlInstance {
     PtMemberType GetType() const {
         return FrameTestStyles(Id(), PT_ENTRY_INVITES) ? PT_MEMBER_INVITE_IN : PT_MEMBER_INVITE_OUT;
     }
-    void Pick() { Notify(PtMemberSelection{GetType(), true, m_party}); }
+    void NotifySelected() { Notify(PtMemberSelection{GetType(), true, m_party}); }
     void OnTargetChanged(const TargetChanged & target) {
-        if (PtIsMember(m_party, target.target)) Pick();
+        if (PtIsMember(m_party, target.target)) NotifySelected();
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT) return;
         const u32 action = mouse.isDouble ? SELECT_DOUBLE_CLICK : SELECT_NO_ACTION;
         if (GetLeader()) FrameBroadcast(PlayerSelect{SELECT_BY_CLICK | action, GetLeader()});
-        if (!IsDestroyed()) Pick();
+        if (!IsDestroyed()) NotifySelected();
     }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
         GmSelectionSetHovered(Child(CHILD_SELECTION), focus.hasFocus);
     }
-    void OnSelect(const PtSelect & select) {
-        if (select.selection.memberType != GetType() || select.selection.id != m_party) return;
-        GmSelectionSetSelected(Child(CHILD_SELECTION), select.selection.isSelected);
-        SetColor(select.selection.isSelected);
+    void ShowSelection(const PtSelect & msg) {
+        if (msg.selection.memberType != GetType() || msg.selection.id != m_party) return;
+        GmSelectionSetSelected(Child(CHILD_SELECTION), msg.selection.isSelected);
+        SetColor(msg.selection.isSelected);
     }
     void SetColor(bool isSelected) {
         const u32 color = isSelected ? UI_CREAM : UI_OFF_WHITE;

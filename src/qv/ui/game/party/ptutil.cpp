@@ -10,8 +10,8 @@
 #include <algorithm>
 
 u32 PtMakeHeroSelectionId(PlayerId player, u32 heroAgent) {
-    constexpr u32 LIMIT = 0xFFFF;
-    return VERIFY(player < LIMIT && heroAgent < LIMIT) ? player << 16 | heroAgent : 0;
+    constexpr u32 ID_LIMIT = 0xFFFF;
+    return VERIFY(player < ID_LIMIT && heroAgent < ID_LIMIT) ? player << 16 | heroAgent : 0;
 }
 void PtSplitHeroSelectionId(u32 id, u32 * player, u32 * heroAgent) {
     if (player) *player = id >> 16;
@@ -47,15 +47,16 @@ const CodedChar * PtGetTeamPartyName(u32 party) {
 bool PtMapAllowsParty() { return !(MissionCliGetMapFlags() & MISSION_IS_ONE_PARTY); }
 
 bool PtMapHasEnterButton() {
-    constexpr u32 TYPES = 0x9BF3;  // bit n: map type n
-    const u32 type = MissionCliGetMapType();
-    return type < 32 && TYPES >> type & 1 && !(MissionCliGetMapFlags() & MISSION_NOT_ENTERABLE);
+    constexpr u32 ENTERABLE_TYPES = 0x9BF3;  // bit n: map type n
+    const u32 mapType = MissionCliGetMapType();
+    return mapType < 32 && ENTERABLE_TYPES >> mapType & 1 &&
+           !(MissionCliGetMapFlags() & MISSION_NOT_ENTERABLE);
 }
 
 bool PtIsLeaderLockMap() {
-    const u32 type = MissionCliGetMapType();
+    const u32 mapType = MissionCliGetMapType();
     return MissionCliGetMap() == MISSION_MAP_OUTPOST &&
-           (type == MISSION_TYPE_GUILD_HALL || type == MISSION_TYPE_BATTLE_OUTPOST);
+           (mapType == MISSION_TYPE_GUILD_HALL || mapType == MISSION_TYPE_BATTLE_OUTPOST);
 }
 
 bool PtIsInvitable(u32 agent, PlayerId * player) {
@@ -68,31 +69,32 @@ bool PtIsInvitable(u32 agent, PlayerId * player) {
 
 // --- party search
 
-static constexpr u32 SEARCH_ORDER[PT_SEARCH_CATEGORIES] = {1, 2, 0, 4, 3};
-static constexpr TextId SEARCH_TEXTS[PT_SEARCH_CATEGORIES] = {TextId{57782}, TextId{57784}, TextId{57785},
-                                                              TextId{57786}, TextId{57833}};
+static constexpr u32 CATEGORY_ORDER[PT_SEARCH_CATEGORIES] = {1, 2, 0, 4, 3};
+static constexpr TextId CATEGORY_TEXTS[PT_SEARCH_CATEGORIES] = {TextId{57782}, TextId{57784}, TextId{57785},
+                                                                TextId{57786}, TextId{57833}};
 
 u32 PtGetSearchCategory(u32 index) {
-    return index < PT_SEARCH_CATEGORIES ? SEARCH_ORDER[index] : PT_SEARCH_CATEGORIES;
+    return index < PT_SEARCH_CATEGORIES ? CATEGORY_ORDER[index] : PT_SEARCH_CATEGORIES;
 }
 i32 PtGetSearchCategoryIndex(u32 category) {
-    const auto found = std::ranges::find(SEARCH_ORDER, category);
-    return found == std::end(SEARCH_ORDER) ? -1 : static_cast<i32>(found - std::begin(SEARCH_ORDER));
+    const auto position = std::ranges::find(CATEGORY_ORDER, category);
+    return position == std::end(CATEGORY_ORDER) ? -1
+                                                : static_cast<i32>(position - std::begin(CATEGORY_ORDER));
 }
 TextId PtGetSearchCategoryText(u32 category) {
-    return category < PT_SEARCH_CATEGORIES ? SEARCH_TEXTS[category] : TEXT_NONE;
+    return category < PT_SEARCH_CATEGORIES ? CATEGORY_TEXTS[category] : TEXT_NONE;
 }
 bool PtSearchFiltersLanguage() { return GcGetTerritory() == TERRITORY_EUROPE; }
 
 // --- events
 
 template <class... Events>
-static void Subscribe(FrameId frame, UiEvents<Events...>) {
+static void SubscribeEvents(FrameId frame, UiEvents<Events...>) {
     (FrameSubscribe<Events>(frame), ...);
 }
 template <class... Events>
 static bool IsPartyEvent(const FrameMsg & msg, u32 party, UiEvents<Events...>) {
     return ((msg.Is<Events>() && msg.Data<Events>().party == party) || ...);
 }
-void PtSubscribePartyEvents(FrameId frame) { Subscribe(frame, PT_SIZE_EVENTS); }
+void PtSubscribePartyEvents(FrameId frame) { SubscribeEvents(frame, PT_SIZE_EVENTS); }
 bool PtIsEventOfParty(const FrameMsg & msg, u32 party) { return IsPartyEvent(msg, party, PT_SIZE_EVENTS); }

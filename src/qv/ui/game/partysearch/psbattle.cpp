@@ -29,36 +29,37 @@ namespace {
 
 bool IsInGuildHall() { return MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL; }
 
-struct BattleRow {
+struct BattleInfo {
     struct Texts {
         TextId name = TEXT_NONE;
         TextId description = TEXT_EMPTY;
     };
     u32 sortOrder = 0;
     PsBattleCell icon = PS_BATTLE;
-    TextId start = TEXT_NONE;  // caption of the start button
-    Texts texts[2];            // in a guild hall, in an outpost
+    TextId startText = TEXT_NONE;  // caption of the start button
+    Texts texts[2];                // in a guild hall, in an outpost
 
-    bool IsKnown() const { return start != TEXT_NONE; }
+    bool IsKnown() const { return startText != TEXT_NONE; }
 };
-constexpr TextId START_NONE{59780}, START{59871}, START_NAMED{63140}, ENTER{59783}, JOIN{59784};
+constexpr TextId TEXT_START_NONE{59780}, TEXT_START{59871}, TEXT_START_NAMED{63140}, TEXT_ENTER{59783},
+    TEXT_JOIN{59784};
 
-constexpr BattleRow BATTLES[PARTY_BATTLE_TYPES] = {
-    {2, PS_BATTLE_RANDOM, START, {{TextId{59785}, TextId{59786}}, {TextId{59787}, TextId{59788}}}},
-    {3, PS_BATTLE, START, {{TextId{59892}, TextId{59893}}, {TextId{59892}, TextId{59893}}}},
-    {5, PS_BATTLE, START, {{TextId{59807}, TextId{59808}}, {TextId{59811}, TextId{59812}}}},
-    {4, PS_BATTLE, START_NAMED, {{TextId{59805}, TextId{59806}}, {TextId{59809}, TextId{59810}}}},
-    {7, PS_BATTLE, START, {{TextId{59791}, TextId{59792}}, {TextId{59874}, TextId{59875}}}},
-    {6, PS_BATTLE, START_NAMED, {{TextId{59789}, TextId{59790}}, {TextId{59872}, TextId{59873}}}},
-    {0, PS_BATTLE_TOURNAMENT, ENTER, {{TextId{59795}, TextId{59796}}, {TextId{59801}, TextId{59802}}}},
-    {1, PS_BATTLE_JOIN, JOIN, {{TextId{59797}, TextId{59798}}, {TextId{59803}, TextId{59804}}}},
+constexpr BattleInfo BATTLES[PARTY_BATTLE_TYPES] = {
+    {2, PS_BATTLE_RANDOM, TEXT_START, {{TextId{59785}, TextId{59786}}, {TextId{59787}, TextId{59788}}}},
+    {3, PS_BATTLE, TEXT_START, {{TextId{59892}, TextId{59893}}, {TextId{59892}, TextId{59893}}}},
+    {5, PS_BATTLE, TEXT_START, {{TextId{59807}, TextId{59808}}, {TextId{59811}, TextId{59812}}}},
+    {4, PS_BATTLE, TEXT_START_NAMED, {{TextId{59805}, TextId{59806}}, {TextId{59809}, TextId{59810}}}},
+    {7, PS_BATTLE, TEXT_START, {{TextId{59791}, TextId{59792}}, {TextId{59874}, TextId{59875}}}},
+    {6, PS_BATTLE, TEXT_START_NAMED, {{TextId{59789}, TextId{59790}}, {TextId{59872}, TextId{59873}}}},
+    {0, PS_BATTLE_TOURNAMENT, TEXT_ENTER, {{TextId{59795}, TextId{59796}}, {TextId{59801}, TextId{59802}}}},
+    {1, PS_BATTLE_JOIN, TEXT_JOIN, {{TextId{59797}, TextId{59798}}, {TextId{59803}, TextId{59804}}}},
     {},  // not available to players
     {},  // not available to players
-    {0, PS_BATTLE_TOURNAMENT, ENTER, {{TextId{63135}, TextId{63136}}, {TextId{63137}, TextId{63138}}}},
+    {0, PS_BATTLE_TOURNAMENT, TEXT_ENTER, {{TextId{63135}, TextId{63136}}, {TextId{63137}, TextId{63138}}}},
 };
-const BattleRow & GetBattleRow(const PartyBattle & battle) {
-    static constexpr BattleRow NONE;
-    return battle.type < PARTY_BATTLE_TYPES ? BATTLES[battle.type] : NONE;
+const BattleInfo & GetBattleInfo(const PartyBattle & battle) {
+    static constexpr BattleInfo UNKNOWN_BATTLE;
+    return battle.type < PARTY_BATTLE_TYPES ? BATTLES[battle.type] : UNKNOWN_BATTLE;
 }
 
 const CodedChar * FormatBattleText(const PartyBattle & battle, TextId text) {
@@ -80,7 +81,7 @@ const CodedChar * FormatBattleText(const PartyBattle & battle, TextId text) {
 
 // --- row of a battle: icon, name and description
 
-class CBattle final : public GmRow {  // createParam: const u32 *
+class CBattleRow final : public GmRow {  // createParam: const u32 *
     enum ChildCode : u32 {
         CHILD_NAME,
         CHILD_TEXT,
@@ -88,8 +89,8 @@ class CBattle final : public GmRow {  // createParam: const u32 *
     static constexpr f32 ICON_SIZE = 64;
 
 public:
-    static void OnClassInit() { s_art.Open(); }
-    static void OnClassShutdown() { s_art.Close(); }
+    static void OnClassInit() { s_icons.Open(); }
+    static void OnClassShutdown() { s_icons.Close(); }
 
 private:
     void OnCreate(FrameParam param) override {
@@ -97,9 +98,9 @@ private:
         const PartyBattle * const battle =
             VERIFY(param.Is<u32>()) ? PartyCliGetBattle(*param.As<u32>()) : nullptr;
         if (!battle) return;
-        const BattleRow & row = GetBattleRow(*battle);
-        const BattleRow::Texts & texts = row.texts[!IsInGuildHall()];
-        m_icon = row.icon;
+        const BattleInfo & info = GetBattleInfo(*battle);
+        const BattleInfo::Texts & texts = info.texts[!IsInGuildHall()];
+        m_icon = info.icon;
         FrameSetTextStyle(
             FrameCreate(Id(), 0, CHILD_NAME, CtlTextMlProc, FormatBattleText(*battle, texts.name)),
             CONST_STYLE_HEADER_2);
@@ -112,8 +113,8 @@ private:
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         const f32 width = msg.limit.x,
-                  texts = GetTextHeight(CHILD_NAME, width) + GetTextHeight(CHILD_TEXT, width);
-        msg.size = {width, 3 * GetSpacing() + std::max(ICON_SIZE, texts)};
+                  textHeight = GetTextHeight(CHILD_NAME, width) + GetTextHeight(CHILD_TEXT, width);
+        msg.size = {width, 3 * GetSpacing() + std::max(ICON_SIZE, textHeight)};
     }
     void OnSize(const FrameMsgSize & msg) override {
         const f32 gap = GetSpacing(), x = 2 * gap + ICON_SIZE, width = std::max(msg.size.x - x - gap, 1.0f);
@@ -127,17 +128,17 @@ private:
     void OnDraw(const FrameMsgDraw & draw) override {
         const f32 gap = GetSpacing(), top = draw.size.y - gap;
         if (draw.Has(FRAME_LAYER_IMAGE))
-            s_art.Draw(Id(), {gap, top - ICON_SIZE, gap + ICON_SIZE, top}, m_icon, FRAME_LAYER_IMAGE);
+            s_icons.Draw(Id(), {gap, top - ICON_SIZE, gap + ICON_SIZE, top}, m_icon, FRAME_LAYER_IMAGE);
     }
 
-    static inline UiArtList s_art{PS_ART_BATTLES};
+    static inline UiArtList s_icons{PS_ART_BATTLES};
 
     PsBattleCell m_icon = PS_BATTLE;
 };
 
 u32 GetSortOrder(FrameId item) {
     const PartyBattle * const battle = PartyCliGetBattle(FrameGetChildId(item));
-    return battle ? GetBattleRow(*battle).sortOrder : 0;
+    return battle ? GetBattleInfo(*battle).sortOrder : 0;
 }
 bool IsSortedAfter(FrameId a, FrameId b) { return GetSortOrder(a) > GetSortOrder(b); }
 
@@ -159,8 +160,8 @@ class CBattleGuide final : public UiCtlInstance {
     void OnBattlesChanged();
 
     const PartyBattle * GetSelectedBattle() const {
-        u32 code = 0;
-        return CtlFrameListGetSelection(Child(CHILD_LIST), &code) ? PartyCliGetBattle(code) : nullptr;
+        u32 battleId = 0;
+        return CtlFrameListGetSelection(Child(CHILD_LIST), &battleId) ? PartyCliGetBattle(battleId) : nullptr;
     }
     static u32 FindTournamentBattle(u32 tournament) {  // 0: none
         u32 cursor = 0;
@@ -174,20 +175,21 @@ class CBattleGuide final : public UiCtlInstance {
     void ClickStart() {
         if (FrameIsEnabled(Child(CHILD_START))) CtlBtnClick(Child(CHILD_START));
     }
-    void Start();
-    void Confirm(const PartyBattle & battle);
+    void StartSelectedBattle();
+    void ConfirmTournament(const PartyBattle & battle);
     void OnConfirmed() {
-        if (const u32 battle = FindTournamentBattle(m_tournamentToConfirm)) StartBattle(battle);
+        if (const u32 battle = FindTournamentBattle(m_tournamentToConfirm)) StartBattleAndClose(battle);
     }
-    void StartBattle(u32 battle, const char16_t * name = u"") {  // does not unlock the party, unlike OnClose
+    // Does not unlock the party, unlike OnClose.
+    void StartBattleAndClose(u32 battle, const char16_t * name = u"") {
         PartyCliStartBattle(battle, name);
         if (!IsDestroyed()) FrameDestroy(Id());
     }
-    void ShowDetails() {
+    void ShowTournament() {
         if (const PartyBattle * const battle = GetSelectedBattle())
             FrameBroadcast(TournamentOpen{battle->tournament});
     }
-    void Cancel() {
+    void UnlockPartyAndClose() {
         PartyCliUnlock();
         if (!IsDestroyed()) FrameDestroy(Id());
     }
@@ -218,7 +220,7 @@ void CBattleGuide::OnCreate(FrameParam) {
     constexpr TextId TITLE_HALL{61770}, TITLE{61771};
     constexpr u32 HALL_NAME_CHARS = 32, NAME_CHARS = 20, BTN_STYLE = CTLBTN_STYLE_PLAIN;
     constexpr UiChild CHILDREN[] = {
-        {CHILD_START, u"BtnStart", UiCtlBtnProc, START_NONE, BTN_STYLE},
+        {CHILD_START, u"BtnStart", UiCtlBtnProc, TEXT_START_NONE, BTN_STYLE},
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, BTN_STYLE},
         {CHILD_DETAILS, u"BtnDetails", UiCtlBtnProc, TextId{63141}, BTN_STYLE},
         {CHILD_NAME, u"EdtName", GmEditProc, TEXT_EMPTY,
@@ -233,9 +235,9 @@ void CBattleGuide::OnCreate(FrameParam) {
     CtlEditSetMaxChars(Child(CHILD_NAME), IsInGuildHall() ? HALL_NAME_CHARS : NAME_CHARS);
     FrameSetTitle(Id(), TextEncode(IsInGuildHall() ? TITLE_HALL : TITLE));
 
-    HandleChild(CHILD_START, &CBattleGuide::Start);
-    HandleChild(CHILD_CANCEL, &CBattleGuide::Cancel);
-    HandleChild(CHILD_DETAILS, &CBattleGuide::ShowDetails);
+    HandleChild(CHILD_START, &CBattleGuide::StartSelectedBattle);
+    HandleChild(CHILD_CANCEL, &CBattleGuide::UnlockPartyAndClose);
+    HandleChild(CHILD_DETAILS, &CBattleGuide::ShowTournament);
     HandleChild<DlgYes>(CHILD_CONFIRM, &CBattleGuide::OnConfirmed);
     HandleChild<EditChanged>(CHILD_NAME, &CBattleGuide::Refresh);
     HandleChild<EditEnter>(CHILD_NAME, &CBattleGuide::ClickStart);
@@ -261,20 +263,20 @@ void CBattleGuide::OnCreate(FrameParam) {
 }
 
 void CBattleGuide::FillList() {
-    const PartyBattle * const selected = GetSelectedBattle();
-    const u32 previous = selected ? selected->id : 0;
+    const PartyBattle * const selectedBattle = GetSelectedBattle();
+    const u32 previousId = selectedBattle ? selectedBattle->id : 0;
     const FrameId list = Child(CHILD_LIST);
     CtlFrameListClear(list);
     CtlFrameListSetSortHandler(list, nullptr);
     u32 cursor = 0;
     while (const PartyBattle * const battle = PartyCliEnumBattles(&cursor)) {
         const u32 id = battle->id;
-        if (GetBattleRow(*battle).IsKnown())
-            CtlFrameListAddItem(list, 0, id, UiCtlInstanceProc<CBattle>, &id);
+        if (GetBattleInfo(*battle).IsKnown())
+            CtlFrameListAddItem(list, 0, id, UiCtlInstanceProc<CBattleRow>, &id);
     }
     // Sorting after the list was filled keeps the order of equal entries.
     CtlFrameListSetSortHandler(list, IsSortedAfter);
-    if (CtlFrameListGetItemFrameId(list, previous)) CtlFrameListSetSelection(list, previous);
+    if (CtlFrameListGetItemFrameId(list, previousId)) CtlFrameListSetSelection(list, previousId);
 }
 void CBattleGuide::OnBattlesChanged() {
     FillList();
@@ -293,30 +295,31 @@ bool CBattleGuide::CanStart(const PartyBattle * battle) const {
 }
 
 void CBattleGuide::Refresh() {
-    constexpr TextId NAME_IN_HALL{59813}, NAME{59814};
+    constexpr TextId TEXT_GUILD_NAME{59813}, TEXT_LEADER_NAME{59814};
     if (FrameIsDestroying(Id())) return;
     const PartyBattle * const battle = GetSelectedBattle();
-    const bool isNamed = battle && battle->type == PARTY_BATTLE_CHALLENGE;
-    CtlBtnSetCodedText(Child(CHILD_START), TextEncode(battle ? GetBattleRow(*battle).start : START_NONE));
+    const bool needsOpponentName = battle && battle->type == PARTY_BATTLE_CHALLENGE;
+    CtlBtnSetCodedText(Child(CHILD_START),
+                       TextEncode(battle ? GetBattleInfo(*battle).startText : TEXT_START_NONE));
     FrameEnable(Child(CHILD_START), CanStart(battle));
     FrameShow(Child(CHILD_DETAILS), battle && battle->type >= PARTY_BATTLE_TOURNAMENT);
-    CtlTextMlSetCodedText(Child(CHILD_LABEL), TextEncode(!isNamed          ? TEXT_EMPTY
-                                                         : IsInGuildHall() ? NAME_IN_HALL
-                                                                           : NAME));
-    for (const u32 child : {CHILD_LABEL, CHILD_NAME}) FrameShow(Child(child), isNamed);
+    CtlTextMlSetCodedText(Child(CHILD_LABEL), TextEncode(!needsOpponentName ? TEXT_EMPTY
+                                                         : IsInGuildHall()  ? TEXT_GUILD_NAME
+                                                                            : TEXT_LEADER_NAME));
+    for (const u32 child : {CHILD_LABEL, CHILD_NAME}) FrameShow(Child(child), needsOpponentName);
     FrameInvalidateLayout(Id());
 }
 
-void CBattleGuide::Start() {
+void CBattleGuide::StartSelectedBattle() {
     const PartyBattle * const battle = GetSelectedBattle();
     if (!CanStart(battle)) return;
-    if (battle->type == PARTY_BATTLE_TOURNAMENT_JOIN) return Confirm(*battle);
+    if (battle->type == PARTY_BATTLE_TOURNAMENT_JOIN) return ConfirmTournament(*battle);
     char16_t name[32];
     CtlEditGetText(Child(CHILD_NAME), name, ArrayLength(name));
-    StartBattle(battle->id, battle->type == PARTY_BATTLE_CHALLENGE ? name : u"");
+    StartBattleAndClose(battle->id, battle->type == PARTY_BATTLE_CHALLENGE ? name : u"");
 }
 
-void CBattleGuide::Confirm(const PartyBattle & battle) {
+void CBattleGuide::ConfirmTournament(const PartyBattle & battle) {
     constexpr TextId TEXT_CONFIRM_IN_HALL{63142}, TEXT_CONFIRM{63143};
     m_tournamentToConfirm = battle.tournament;
     const TextId name = MissionCliGetTournament(m_tournamentToConfirm)->name;
