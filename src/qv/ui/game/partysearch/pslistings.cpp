@@ -41,20 +41,25 @@ static bool IsHiddenByLanguage(const PartyListing & listing) {
 
 // --- texts
 
+enum TextLength : bool {
+    SHORT,
+    LONG
+};
+
 // The number of members, in a colour for a party that both could form: with free places, full, or too large.
-static const CodedChar * FormatMembers(const PartyListing & listing, bool isLong) {
+static const CodedChar * FormatMembers(const PartyListing & listing, TextLength length) {
     constexpr TextId TEXTS[3][3] = {{TextId{52271}, TextId{57787}, TextId{57788}},
                                     {TextId{52272}, TextId{57789}, TextId{57790}},
                                     {TextId{52273}, TextId{57791}, TextId{57792}}};
     const u32 maxSize = PtGetMaxPartySize(), combinedSize = PtGetPartySize(0) + listing.size;
     const bool isOwn = listing.id == PartyCliGetOwnSearchId();
-    const u32 row = isOwn || combinedSize < maxSize ? 0 : combinedSize == maxSize ? 1 : 2;
-    return TextEncode(TEXTS[row][!listing.henchmen ? 0
-                                 : isLong          ? 1
-                                                   : 2],
+    const u32 sizeRow = isOwn || combinedSize < maxSize ? 0 : combinedSize == maxSize ? 1 : 2;
+    return TextEncode(TEXTS[sizeRow][!listing.henchmen ? 0
+                                     : length == LONG  ? 1
+                                                       : 2],
                       {{TEXT_NUM1, listing.size}, {TEXT_NUM2, maxSize}, {TEXT_NUM3, listing.henchmen}});
 }
-static const CodedChar * FormatDistrict(const PartyListing & listing, bool isLong) {
+static const CodedChar * FormatDistrict(const PartyListing & listing, TextLength length) {
     constexpr TextId TEXT_SAME_DISTRICT{52270}, TEXT_SAME_DISTRICT_LANGUAGE{57762}, TEXT_DISTRICT{52269},
         TEXT_DISTRICT_LANGUAGE{57761};
     const bool hasLanguages = GcGetTerritory() == TERRITORY_EUROPE;
@@ -62,7 +67,7 @@ static const CodedChar * FormatDistrict(const PartyListing & listing, bool isLon
                                 listing.district == static_cast<u32>(MissionCliGetDistrict()) &&
                                 listing.language == MissionCliGetDistrictLanguage();
     const TextId language =
-        isLong ? LangGetNameTextId(listing.language) : LangGetShortNameTextId(listing.language);
+        length == LONG ? LangGetNameTextId(listing.language) : LangGetShortNameTextId(listing.language);
     return TextEncode(isSameDistrict ? (hasLanguages ? TEXT_SAME_DISTRICT_LANGUAGE : TEXT_SAME_DISTRICT)
                       : hasLanguages ? TEXT_DISTRICT_LANGUAGE
                                      : TEXT_DISTRICT,
@@ -120,8 +125,8 @@ private:
         ShowLine(CHILD_REQUESTS, requests ? TextEncode(REQUEST_TEXTS[requests],
                                                        {{TEXT_CODED1, GmEscapeMarkup(listing->leader)}})
                                           : nullptr);
-        ShowLine(CHILD_MEMBERS, TextEncode(TEXT_MEMBERS, {{TEXT_CODED1, FormatMembers(*listing, true)}}));
-        ShowLine(CHILD_DISTRICT, TextEncode(TEXT_DISTRICT, {{TEXT_CODED1, FormatDistrict(*listing, true)}}));
+        ShowLine(CHILD_MEMBERS, TextEncode(TEXT_MEMBERS, {{TEXT_CODED1, FormatMembers(*listing, LONG)}}));
+        ShowLine(CHILD_DISTRICT, TextEncode(TEXT_DISTRICT, {{TEXT_CODED1, FormatDistrict(*listing, LONG)}}));
         const CodedChar * const description = FormatDescription(*listing);
         ShowLine(CHILD_DESCRIPTION,
                  description ? TextEncode(TEXT_DESCRIPTION, {{TEXT_CODED1, description}}) : nullptr);
@@ -176,15 +181,15 @@ void LayOutColumns(FrameId row, const Coord2f & size) {
 
 class CListing final : public GmRow {  // createParam: const u32 *
 public:
-    static void OnClassInit() { s_art.Open(); }
-    static void OnClassShutdown() { s_art.Close(); }
+    static void OnClassInit() { s_requestIcons.Open(); }
+    static void OnClassShutdown() { s_requestIcons.Close(); }
 
     void Refresh() {
         const PartyListing * const listing = PartyCliGetSearchParty(m_listing);
         if (!listing) return;
         CtlTextMlSetCodedText(Child(COLUMN_LEADER), FormatLeader(*listing));
-        CtlTextMlSetCodedText(Child(COLUMN_MEMBERS), FormatMembers(*listing, false));
-        CtlTextMlSetCodedText(Child(COLUMN_DISTRICT), FormatDistrict(*listing, false));
+        CtlTextMlSetCodedText(Child(COLUMN_MEMBERS), FormatMembers(*listing, SHORT));
+        CtlTextMlSetCodedText(Child(COLUMN_DISTRICT), FormatDistrict(*listing, SHORT));
         CtlTextMlSetCodedText(Child(COLUMN_DESCRIPTION), FormatDescription(*listing));
         ShowColors();
         FrameContentClear(Id());
@@ -216,10 +221,10 @@ private:
         const u32 requests = GetRequests(m_listing);
         const f32 y = (draw.size.y - HEIGHT) / 2;
         if (requests && draw.Has(FRAME_LAYER_IMAGE))
-            s_art.Draw(Id(), {LEFT, y, LEFT + WIDTH, y + HEIGHT}, requests - 1, FRAME_LAYER_IMAGE);
+            s_requestIcons.Draw(Id(), {LEFT, y, LEFT + WIDTH, y + HEIGHT}, requests - 1, FRAME_LAYER_IMAGE);
     }
 
-    static inline UiArtList s_art{PS_ART_REQUESTS};
+    static inline UiArtList s_requestIcons{PS_ART_REQUESTS};
 
     u32 m_listing = 0;
 };
@@ -272,7 +277,7 @@ class CParties final : public UiCtlInstance {
         CHILD_HEADER,
         CHILD_LIST,
     };
-    static constexpr PrefFlag PREFS[PT_SEARCH_CATEGORIES] = {
+    static constexpr PrefFlag CLOSED_PREFS[PT_SEARCH_CATEGORIES] = {
         PREF_FLAG_PARTY_SEARCH_CLOSED0, PREF_FLAG_PARTY_SEARCH_CLOSED1, PREF_FLAG_PARTY_SEARCH_CLOSED2,
         PREF_FLAG_PARTY_SEARCH_CLOSED3, PREF_FLAG_PARTY_SEARCH_CLOSED4};
 
@@ -291,33 +296,33 @@ class CParties final : public UiCtlInstance {
         Listen<ListingWeRequested>(&CParties::OnRequestsChanged<ListingWeRequested>);
         Listen<ListingRequestsCleared>(&CParties::OnRequestsChanged<ListingRequestsCleared>);
         Listen<OwnListingChanged>(&CParties::OnOwnListingChanged);
-        Listen<PartyModeChanged>(&CParties::RefreshAll);
-        Listen<DistrictChanged>(&CParties::RefreshAll);
-        Listen<ChatFilterChanged>(&CParties::RefreshAll);
-        Listen(PT_SIZE_EVENTS, &CParties::RefreshAll);
+        Listen<PartyModeChanged>(&CParties::RefreshAllRows);
+        Listen<DistrictChanged>(&CParties::RefreshAllRows);
+        Listen<ChatFilterChanged>(&CParties::RefreshAllRows);
+        Listen(PT_SIZE_EVENTS, &CParties::RefreshAllRows);
         Listen<PrefMsgFlag>(&CParties::OnPrefFlag);
         u32 cursor = 0;
         while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor)) AddListing(*listing);
         UpdateCategoryNames();
-        SelectFirst();
+        SelectFirstListing();
     }
-    void SelectFirst() {  // in the order of category ids, not of the list
+    void SelectFirstListing() {  // in the order of category ids, not of the list
         const FrameId list = Child(CHILD_LIST);
         for (u32 category = 0; category < PT_SEARCH_CATEGORIES; ++category) {
             const FrameId group = GmGroupListGetGroup(list, category);
             if (!group) continue;
-            const u32 first = CtlFrameListGetShownItem(GmGroupGetList(group), CTLFRAMELIST_FIRST).code;
-            if (first) return GmGroupListSelect(list, first);
+            const u32 firstListing = CtlFrameListGetShownItem(GmGroupGetList(group), CTLFRAMELIST_FIRST).code;
+            if (firstListing) return GmGroupListSelect(list, firstListing);
         }
     }
     void AddListing(const PartyListing & listing) {
         const u32 id = listing.id, category = listing.category;
-        const GmGroup group = {TextEncode(PtGetSearchCategoryText(category)), !PrefGetFlag(PREFS[category]),
-                               IsListingSortedAfter};
+        const GmGroup group = {TextEncode(PtGetSearchCategoryText(category)),
+                               !PrefGetFlag(CLOSED_PREFS[category]), IsListingSortedAfter};
         GmGroupListAddItem(Child(CHILD_LIST), {category, group}, id, UiCtlInstanceProc<CListing>, &id);
-        UpdateVisibility(listing);
+        UpdateListingVisibility(listing);
     }
-    void UpdateVisibility(const PartyListing & listing) {
+    void UpdateListingVisibility(const PartyListing & listing) {
         GmGroupListShowItem(Child(CHILD_LIST), listing.id, !IsHiddenByLanguage(listing));
     }
     void UpdateCategoryNames() {
@@ -343,7 +348,7 @@ class CParties final : public UiCtlInstance {
         AddListing(*added.listing);
         UpdateCategoryName(added.listing->category);
         if (GmGroupListGetSelection(Child(CHILD_LIST))) return;
-        SelectFirst();
+        SelectFirstListing();
         NotifySelection();
     }
     void NotifySelection() { Notify(ListSelected{GmGroupListGetSelection(Child(CHILD_LIST))}); }
@@ -372,7 +377,7 @@ class CParties final : public UiCtlInstance {
         if (!listing) return;
         RefreshRow(event.listing);
         GmGroupListResortItem(Child(CHILD_LIST), event.listing);
-        UpdateVisibility(*listing);
+        UpdateListingVisibility(*listing);
         UpdateCategoryName(listing->category);
     }
     void RefreshRow(u32 listing) {
@@ -383,12 +388,12 @@ class CParties final : public UiCtlInstance {
         u32 cursor = 0;
         while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor)) {
             GmGroupListResortItem(Child(CHILD_LIST), listing->id);
-            UpdateVisibility(*listing);
+            UpdateListingVisibility(*listing);
         }
         UpdateCategoryNames();
-        RefreshAll();
+        RefreshAllRows();
     }
-    void RefreshAll() {
+    void RefreshAllRows() {
         GmGroupListForEach(
             Child(CHILD_LIST), [](u32, u32, FrameId row, void *) { CtlCall(row, &CListing::Refresh); },
             nullptr);
@@ -397,7 +402,7 @@ class CParties final : public UiCtlInstance {
         if (changed.pref != PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES) return;
         u32 cursor = 0;
         while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor))
-            UpdateVisibility(*listing);
+            UpdateListingVisibility(*listing);
         UpdateCategoryNames();
     }
 
@@ -405,9 +410,10 @@ class CParties final : public UiCtlInstance {
         query.selection = GmGroupListGetSelection(Child(CHILD_LIST));
     }
     void OnSelected(const ListSelected & selected) { Notify(selected); }
-    void OnActivated(const ListActivated & acted) { Notify(acted); }
+    void OnActivated(const ListActivated & activated) { Notify(activated); }
     void OnGroupOpened(const ListGroupOpened & opened) {
-        if (VERIFY(opened.group < PT_SEARCH_CATEGORIES)) PrefSetFlag(PREFS[opened.group], !opened.isOpen);
+        if (VERIFY(opened.group < PT_SEARCH_CATEGORIES))
+            PrefSetFlag(CLOSED_PREFS[opened.group], !opened.isOpen);
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 LIST_BORDER = 6;  // aligns the header with the rows

@@ -24,15 +24,15 @@ namespace {
 
 struct Heroes {  // id: hero
     static const CodedChar * FormatName(u32 id) {
-        const HeroData * const data = CharCliHeroDataGet(id);
-        if (!data) return nullptr;
-        return PtFormatMember(GmAgentFormatProfessions(data->primary, data->secondary, data->level),
-                              data->hasName ? GmEscapeMarkup(data->name)
-                                            : TextEncode(ConstHeroGet(id).nameText));
+        const HeroData * const heroData = CharCliHeroDataGet(id);
+        if (!heroData) return nullptr;
+        return PtFormatMember(
+            GmAgentFormatProfessions(heroData->primary, heroData->secondary, heroData->level),
+            heroData->hasName ? GmEscapeMarkup(heroData->name) : TextEncode(ConstHeroGet(id).nameText));
     }
     static bool IsInParty(u32 id) {
-        const HeroData * const data = CharCliHeroDataGet(id);
-        return data && data->agent;
+        const HeroData * const heroData = CharCliHeroDataGet(id);
+        return heroData && heroData->agent;
     }
     template <class Proc>
     static void ForEach(Proc proc) {  // grouped by profession
@@ -114,36 +114,36 @@ class CPeople final : public UiCtlInstance {
         const FrameId view = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
                                          CHILD_LIST, UiCtlViewProc, &PAGE);
         FrameSubclass(view, UiCtlPanelSkinProc);
-        People::ForEach([this](u32 id) { Add(id); });
+        People::ForEach([this](u32 id) { AddRow(id); });
         HandleChild(CHILD_LIST, &CPeople::OnActivated);
         HandleChild(CHILD_LIST, &CPeople::OnSelected);
         HandleChild<ListDeselected>(CHILD_LIST, &CPeople::OnDeselected);
         Handle<PsSelectionQuery>(&CPeople::OnSelectionQuery);
-        Listen<OwnPartyChanged>(&CPeople::RefreshAll);
+        Listen<OwnPartyChanged>(&CPeople::RefreshAllRows);
         if constexpr (std::is_same_v<People, Heroes>) {
             Listen<HeroAddedToPool>(&CPeople::OnHeroAdded);
-            Listen<HeroActivated>(&CPeople::RefreshAll);
-            Listen<HeroDeactivated>(&CPeople::RefreshAll);
-            Listen<HeroAppearanceChanged>(&CPeople::RefreshAll);
+            Listen<HeroActivated>(&CPeople::RefreshAllRows);
+            Listen<HeroDeactivated>(&CPeople::RefreshAllRows);
+            Listen<HeroAppearanceChanged>(&CPeople::RefreshAllRows);
         } else {
             Listen<HenchmanOffered>(&CPeople::OnHenchmanOffered);
             Listen<HenchmanWithdrawn>(&CPeople::OnHenchmanWithdrawn);
-            Listen<HenchmanAdded>(&CPeople::RefreshAll);
-            Listen<HenchmanRemoved>(&CPeople::RefreshAll);
-            Listen<HenchmenCleared>(&CPeople::RefreshAll);
-            Listen<AgentLevelChanged>(&CPeople::RefreshAll);
+            Listen<HenchmanAdded>(&CPeople::RefreshAllRows);
+            Listen<HenchmanRemoved>(&CPeople::RefreshAllRows);
+            Listen<HenchmenCleared>(&CPeople::RefreshAllRows);
+            Listen<AgentLevelChanged>(&CPeople::RefreshAllRows);
         }
     }
-    void Add(u32 id) {
+    void AddRow(u32 id) {
         if (!CtlFrameListGetItemFrameId(Child(CHILD_LIST), id))
             CtlFrameListAddItem(Child(CHILD_LIST), 0, id, UiCtlInstanceProc<CPersonRow<People>>, &id);
     }
-    void OnHeroAdded(const HeroAddedToPool & joined) { Add(joined.hero->hero); }
-    void OnHenchmanOffered(const HenchmanOffered & offered) { Add(offered.agent); }
+    void OnHeroAdded(const HeroAddedToPool & joined) { AddRow(joined.hero->hero); }
+    void OnHenchmanOffered(const HenchmanOffered & offered) { AddRow(offered.agent); }
     void OnHenchmanWithdrawn(const HenchmanWithdrawn & withdrawn) {
         CtlFrameListRemoveItem(Child(CHILD_LIST), withdrawn.agent);
     }
-    void RefreshAll() {
+    void RefreshAllRows() {
         const FrameId list = Child(CHILD_LIST);
         for (CtlFrameListItem item = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST); item.frame;
              item = CtlFrameListGetItem(list, CTLFRAMELIST_AFTER, item.code))
@@ -153,7 +153,7 @@ class CPeople final : public UiCtlInstance {
     void OnSelectionQuery(PsSelectionQuery & query) {
         if (!CtlFrameListGetSelection(Child(CHILD_LIST), &query.selection)) query.selection = 0;
     }
-    void OnActivated(const ListActivated & acted) { Notify(acted); }
+    void OnActivated(const ListActivated & activated) { Notify(activated); }
     void OnSelected(const ListSelected & selected) { Notify(selected); }
     void OnDeselected() { Notify(ListSelected{0}); }
 };

@@ -53,7 +53,7 @@ class CSearch final : public UiCtlInstance {
     void OnDestroy() override { FrameBroadcast(PartySearchClosed{}); }
 
     // --- pages
-    bool IsUsable(PsPage page) const;
+    bool IsPageUsable(PsPage page) const;
     void RefreshPages();
     void SelectPage(PsPage page);
     void OnPageSelected(const PageSelected & selected) { SelectPage(static_cast<PsPage>(selected.page)); }
@@ -68,41 +68,45 @@ class CSearch final : public UiCtlInstance {
         for (const u32 btn : btns)
             if (FrameIsShown(Child(btn)) && FrameIsEnabled(Child(btn))) return CtlBtnClick(Child(btn));
     }
-    u32 GetSelection(PsPage page) const {
+    u32 GetSelectionOnPage(PsPage page) const {
         if (m_page != page) return 0;
         return FrameQuery<PsSelectionQuery>(CtlPageGetPageFrame(Child(CHILD_PAGES), page)).selection;
     }
-    void Accept() { PartyCliSearchRequest(GetSelection(PS_PAGE_PARTIES)); }
-    void Decline() { PartyCliSearchWithdraw(GetSelection(PS_PAGE_PARTIES)); }
-    void AddHero() { CharCliHeroAddToParty(GetSelection(PS_PAGE_HEROES)); }
-    void AddHenchman() { PartyCliInviteAgent(GetSelection(PS_PAGE_HENCHMEN)); }
+    void AcceptSelectedParty() { PartyCliSearchRequest(GetSelectionOnPage(PS_PAGE_PARTIES)); }
+    void DeclineSelectedParty() { PartyCliSearchWithdraw(GetSelectionOnPage(PS_PAGE_PARTIES)); }
+    void AddSelectedHero() { CharCliHeroAddToParty(GetSelectionOnPage(PS_PAGE_HEROES)); }
+    void AddSelectedHenchman() { PartyCliInviteAgent(GetSelectionOnPage(PS_PAGE_HENCHMEN)); }
     void RequestToJoin() {
-        const u32 listing = GetSelection(PS_PAGE_PARTIES);
+        const u32 listing = GetSelectionOnPage(PS_PAGE_PARTIES);
         PartyCliGetOwnSearchId() ? static_cast<void>(PartyCliSearchRequest(listing)) : PostListing(listing);
     }
-    void Kick() {
-        if (const u32 hero = GetSelection(PS_PAGE_HEROES)) CharCliHeroKickFromParty(hero);
-        if (const u32 agent = GetSelection(PS_PAGE_HENCHMEN)) PartyCliKickHenchman(agent);
+    void KickSelectedMember() {
+        if (const u32 hero = GetSelectionOnPage(PS_PAGE_HEROES)) CharCliHeroKickFromParty(hero);
+        if (const u32 agent = GetSelectionOnPage(PS_PAGE_HENCHMEN)) PartyCliKickHenchman(agent);
     }
-    void Whisper() {
-        if (const PartyListing * const listing = PartyCliGetSearchParty(GetSelection(PS_PAGE_PARTIES)))
+    void WhisperToSelectedLeader() {
+        if (const PartyListing * const listing = PartyCliGetSearchParty(GetSelectionOnPage(PS_PAGE_PARTIES)))
             FrameBroadcast(WhisperStart{listing->leader});
     }
-    void Vote() {
-        if (const PartyListing * const listing = PartyCliGetSearchParty(GetSelection(PS_PAGE_PARTIES)))
+    void OpenVote() {
+        if (const PartyListing * const listing = PartyCliGetSearchParty(GetSelectionOnPage(PS_PAGE_PARTIES)))
             FrameBroadcast(VoteOpened{false, listing->leader});
     }
 
     // --- the player's own listing
     static bool AllowsListings() {
-        const ConstMission & here = ConstMissionGet(MissionCliGetMapId());
-        return here.type != MISSION_TYPE_GUILD_HALL && here.partySize != 1 && here.players != 1;
+        const ConstMission & mission = ConstMissionGet(MissionCliGetMapId());
+        return mission.type != MISSION_TYPE_GUILD_HALL && mission.partySize != 1 && mission.players != 1;
     }
     static const PartyListing * GetOwnListing() { return PartyCliGetSearchParty(PartyCliGetOwnSearchId()); }
-    void ShowOwnListing(bool clearsFields);
+    enum FieldReset : bool {
+        KEEP_FIELDS,
+        CLEAR_FIELDS
+    };
+    void ShowOwnListing(FieldReset reset);
     void PostListing(u32 requestedListing);
-    void OnListUsChecked(const BtnChecked & set) {
-        if (set.isChecked)
+    void OnListUsChecked(const BtnChecked & button) {
+        if (button.isChecked)
             PostListing(0);
         else
             PartyCliRemoveListing();
@@ -116,7 +120,7 @@ class CSearch final : public UiCtlInstance {
     }
     void OnRefused(const PartyRefused & refused) {
         if (refused.code == PARTY_REFUSED_LISTING || refused.code == PARTY_REFUSED_DESCRIPTION)
-            ShowOwnListing(false);
+            ShowOwnListing(KEEP_FIELDS);
         Refresh();
     }
 
@@ -126,8 +130,8 @@ class CSearch final : public UiCtlInstance {
         if (changed.pref == PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES)
             CtlBtnSetChecked(Child(CHILD_ALL_LANGUAGES), PrefGetFlag(PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES));
     }
-    void OnAllLanguagesChecked(const BtnChecked & set) {
-        PrefSetFlag(PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES, set.isChecked);
+    void OnAllLanguagesChecked(const BtnChecked & button) {
+        PrefSetFlag(PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES, button.isChecked);
     }
 
     void OnSize(const FrameMsgSize & msg) override;
@@ -181,15 +185,15 @@ void CSearch::OnCreate(FrameParam) {
     constexpr struct {
         u32 btn;
         void (CSearch::*handler)();
-    } BUTTON_HANDLERS[] = {{CHILD_ACCEPT, &CSearch::Accept},
-                           {CHILD_ADD_HERO, &CSearch::AddHero},
-                           {CHILD_ADD_HENCHMAN, &CSearch::AddHenchman},
-                           {CHILD_DECLINE, &CSearch::Decline},
+    } BUTTON_HANDLERS[] = {{CHILD_ACCEPT, &CSearch::AcceptSelectedParty},
+                           {CHILD_ADD_HERO, &CSearch::AddSelectedHero},
+                           {CHILD_ADD_HENCHMAN, &CSearch::AddSelectedHenchman},
+                           {CHILD_DECLINE, &CSearch::DeclineSelectedParty},
                            {CHILD_REQUEST, &CSearch::RequestToJoin},
-                           {CHILD_KICK, &CSearch::Kick},
-                           {CHILD_WITHDRAW, &CSearch::Decline},
-                           {CHILD_WHISPER, &CSearch::Whisper},
-                           {CHILD_VOTE, &CSearch::Vote},
+                           {CHILD_KICK, &CSearch::KickSelectedMember},
+                           {CHILD_WITHDRAW, &CSearch::DeclineSelectedParty},
+                           {CHILD_WHISPER, &CSearch::WhisperToSelectedLeader},
+                           {CHILD_VOTE, &CSearch::OpenVote},
                            {CHILD_CLOSE, &CSearch::Close}};
     for (const auto & row : BUTTON_HANDLERS) HandleChild(row.btn, row.handler);
     HandleChild<EditEnter>(CHILD_DESCRIPTION, &CSearch::PostTypedListing);
@@ -208,14 +212,14 @@ void CSearch::OnCreate(FrameParam) {
 
     CtlBtnSetChecked(Child(CHILD_ALL_LANGUAGES), PrefGetFlag(PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES));
     FrameShow(Child(CHILD_ALL_LANGUAGES), PtSearchFiltersLanguage());
-    ShowOwnListing(true);
+    ShowOwnListing(CLEAR_FIELDS);
     RefreshPages();
     FrameBroadcast(PartySearchOpened{});
 }
 
 // --- pages ----------------------------------------------------------------------------------------------
 
-bool CSearch::IsUsable(PsPage page) const {
+bool CSearch::IsPageUsable(PsPage page) const {
     u32 cursor = 0;
     switch (page) {
     case PS_PAGE_PARTIES: return AllowsListings();
@@ -231,9 +235,9 @@ void CSearch::RefreshPages() {
     const GmContext * const context = GmContextGet();
     u32 page = m_page != PS_PAGES ? m_page : context ? context->partySearchTab : 0;
     for (u32 i = 0; i < PS_PAGES; ++i)
-        (IsUsable(static_cast<PsPage>(i)) ? CtlPageEnablePage : CtlPageDisablePage)(Child(CHILD_PAGES),
-                                                                                    static_cast<i32>(i));
-    for (u32 i = 0; i < PS_PAGES && !IsUsable(static_cast<PsPage>(page % PS_PAGES)); ++i) ++page;
+        (IsPageUsable(static_cast<PsPage>(i)) ? CtlPageEnablePage : CtlPageDisablePage)(Child(CHILD_PAGES),
+                                                                                        static_cast<i32>(i));
+    for (u32 i = 0; i < PS_PAGES && !IsPageUsable(static_cast<PsPage>(page % PS_PAGES)); ++i) ++page;
     page %= PS_PAGES;
     CtlPageSelectPage(Child(CHILD_PAGES), static_cast<i32>(page));
     SelectPage(static_cast<PsPage>(page));
@@ -261,7 +265,7 @@ void CSearch::OnPageNotified(const PageNotified & notify) {
 // --- commands -------------------------------------------------------------------------------------------
 
 CSearch::Commands CSearch::GetListingCommands() const {
-    const PartyListing * const listing = PartyCliGetSearchParty(GetSelection(PS_PAGE_PARTIES));
+    const PartyListing * const listing = PartyCliGetSearchParty(GetSelectionOnPage(PS_PAGE_PARTIES));
     if (!listing) return {};
     const bool isOwn = listing->id == PartyCliGetOwnSearchId();
     Commands commands = {1u << CHILD_WHISPER, 0};
@@ -285,12 +289,12 @@ CSearch::Commands CSearch::GetListingCommands() const {
     return commands;
 }
 CSearch::Commands CSearch::GetHeroCommands() const {
-    const HeroData * const hero = CharCliHeroDataGet(GetSelection(PS_PAGE_HEROES));
+    const HeroData * const hero = CharCliHeroDataGet(GetSelectionOnPage(PS_PAGE_HEROES));
     if (!hero) return {};
     return {1u << CHILD_ADD_HERO | 1u << CHILD_KICK, 1u << (hero->agent ? CHILD_ADD_HERO : CHILD_KICK)};
 }
 CSearch::Commands CSearch::GetHenchmanCommands() const {
-    const u32 agent = GetSelection(PS_PAGE_HENCHMEN);
+    const u32 agent = GetSelectionOnPage(PS_PAGE_HENCHMEN);
     if (!agent || !PartyCliIsLeader()) return {};
     const bool isInParty = PartyCliFindHenchman(0, agent, nullptr);
     return {1u << CHILD_ADD_HENCHMAN | 1u << CHILD_KICK, 1u << (isInParty ? CHILD_ADD_HENCHMAN : CHILD_KICK)};
@@ -309,21 +313,22 @@ void CSearch::RefreshCommands() {
 
 // --- the player's own listing ---------------------------------------------------------------------------
 
-void CSearch::ShowOwnListing(bool clearsFields) {
+void CSearch::ShowOwnListing(FieldReset reset) {
     const PartyListing * const ownListing = GetOwnListing();
-    if (ownListing || clearsFields)
+    if (ownListing || reset == CLEAR_FIELDS)
         CtlEditSetText(Child(CHILD_DESCRIPTION), ownListing ? ownListing->description : u"");
-    if (ownListing || clearsFields || CtlDropListGetSelection(Child(CHILD_CATEGORY)) == CTLDROPLIST_NONE) {
+    if (ownListing || reset == CLEAR_FIELDS ||
+        CtlDropListGetSelection(Child(CHILD_CATEGORY)) == CTLDROPLIST_NONE) {
         const i32 index = PtGetSearchCategoryIndex(ownListing ? ownListing->category : DEFAULT_CATEGORY);
         if (index >= 0) CtlDropListSetSelection(Child(CHILD_CATEGORY), static_cast<u32>(index));
     }
 }
 
 void CSearch::PostListing(u32 requestedListing) {
-    const u32 chosen = CtlDropListGetSelection(Child(CHILD_CATEGORY));
-    const u32 category = chosen == CTLDROPLIST_NONE
+    const u32 selectedIndex = CtlDropListGetSelection(Child(CHILD_CATEGORY));
+    const u32 category = selectedIndex == CTLDROPLIST_NONE
                              ? DEFAULT_CATEGORY
-                             : static_cast<u32>(CtlDropListGetItemData(Child(CHILD_CATEGORY), chosen));
+                             : static_cast<u32>(CtlDropListGetItemData(Child(CHILD_CATEGORY), selectedIndex));
     char16_t description[DESCRIPTION_CHARS];
     CtlEditGetText(Child(CHILD_DESCRIPTION), description, DESCRIPTION_CHARS);
     const PartyListing * const ownListing = GetOwnListing();
@@ -336,26 +341,27 @@ void CSearch::PostListing(u32 requestedListing) {
 // --- window ---------------------------------------------------------------------------------------------
 
 const CodedChar * CSearch::FormatHeading() const {
-    constexpr TextId HEROES{57769}, HENCHMEN{57766}, HENCHMEN_OF{57767}, PARTIES{52135}, LISTED{57317},
-        LISTED_AS{57764}, ASK_LEADER{57318};
+    constexpr TextId TEXT_HEROES{57769}, TEXT_HENCHMEN{57766}, TEXT_HENCHMEN_OF_LEADER{57767},
+        TEXT_PARTIES{52135}, TEXT_LISTED{57317}, TEXT_LISTED_AS{57764}, TEXT_ASK_LEADER{57318};
     // Only the leader can invite; for other members, the text names the leader.
     const CodedChar * const leader = GmEscapeMarkup(PtGetLeaderName(0));
-    if (m_page == PS_PAGE_HEROES) return TextEncode(HEROES);
+    if (m_page == PS_PAGE_HEROES) return TextEncode(TEXT_HEROES);
     if (m_page == PS_PAGE_HENCHMEN)
-        return PartyCliIsLeader() ? TextEncode(HENCHMEN) : TextEncode(HENCHMEN_OF, {{TEXT_CODED1, leader}});
-    if (PartyCliIsLeader()) return TextEncode(PARTIES);
+        return PartyCliIsLeader() ? TextEncode(TEXT_HENCHMEN)
+                                  : TextEncode(TEXT_HENCHMEN_OF_LEADER, {{TEXT_CODED1, leader}});
+    if (PartyCliIsLeader()) return TextEncode(TEXT_PARTIES);
     const PartyListing * const ownListing = GetOwnListing();
-    if (!ownListing) return TextEncode(ASK_LEADER, {{TEXT_CODED1, leader}});
+    if (!ownListing) return TextEncode(TEXT_ASK_LEADER, {{TEXT_CODED1, leader}});
     return *ownListing->description
-               ? TextEncode(LISTED_AS, {{TEXT_CODED1, GmEscapeMarkup(ownListing->leader)},
-                                        {TEXT_CODED2, GmEscapeMarkup(ownListing->description)}})
-               : TextEncode(LISTED, {{TEXT_CODED1, GmEscapeMarkup(ownListing->leader)}});
+               ? TextEncode(TEXT_LISTED_AS, {{TEXT_CODED1, GmEscapeMarkup(ownListing->leader)},
+                                             {TEXT_CODED2, GmEscapeMarkup(ownListing->description)}})
+               : TextEncode(TEXT_LISTED, {{TEXT_CODED1, GmEscapeMarkup(ownListing->leader)}});
 }
 
 void CSearch::Refresh() {
     const bool canList = AllowsListings() && PartyCliIsLeader();
     CtlBtnSetChecked(Child(CHILD_LIST_US), GetOwnListing() != nullptr);
-    if (canList && !FrameIsShown(Child(CHILD_LIST_US))) ShowOwnListing(true);
+    if (canList && !FrameIsShown(Child(CHILD_LIST_US))) ShowOwnListing(CLEAR_FIELDS);
     for (const u32 child : {CHILD_LIST_US, CHILD_DESCRIPTION, CHILD_CATEGORY})
         FrameShow(Child(child), canList);
     CtlTextMlSetCodedText(Child(CHILD_HEADING), FormatHeading());

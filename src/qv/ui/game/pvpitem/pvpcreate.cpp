@@ -29,8 +29,8 @@ struct PageParam {
 
 class CPage final : public UiCtlInstance {
 public:
-    void Reset();  // selects the current equipment
-    TemplatePiece GetPiece() const;
+    void SelectCurrentEquipment();
+    TemplatePiece GetSelectedPiece() const;
     void SetAgent(u32 agent) {
         m_agent = agent;
         ShowColors();
@@ -51,7 +51,7 @@ private:
     void OnSize(const FrameMsgSize & msg) override;
 
     void ShowColors();
-    void ShowUpgrades(u32 itemType, const TemplatePiece & chosen);
+    void ShowUpgrades(u32 itemType, const TemplatePiece & selectedPiece);
 
     u32 m_page = 0, m_agent = 0;
 };
@@ -84,41 +84,41 @@ void CPage::ShowColors() {  // armour of heroes, and the head of some profession
     FrameInvalidateLayout(Id());
 }
 
-void CPage::Reset() {
+void CPage::SelectCurrentEquipment() {
     const u32 inventory = GmItemAgentGetInventory(m_agent), slot = PvpPageGetSlot(m_page);
     const TemplateEquipment * equipment = ItemCliPvpGetEquipment(inventory);
     if (!inventory || !equipment) return;
     const FrameId pieces = Child(CHILD_PIECES);
     PvpListSetFilter(pieces, {m_agent, m_page});
-    const TemplatePiece * current = nullptr;
-    for (u32 i = 0; i < equipment->count && !current; ++i)
+    const TemplatePiece * currentPiece = nullptr;
+    for (u32 i = 0; i < equipment->count && !currentPiece; ++i)
         if (equipment->pieces[i].slot == slot &&
             (!equipment->pieces[i].item ||
              PvpPageHasType(m_page, ConstItemPvpGetItem(equipment->pieces[i].item).itemType)))
-            current = &equipment->pieces[i];
-    const bool isKept = PvpListKeepsItem(pieces);
-    PvpListSelect(pieces, current && !isKept ? current->item : 0);
+            currentPiece = &equipment->pieces[i];
+    const bool keepsItem = PvpListKeepsItem(pieces);
+    PvpListSelect(pieces, currentPiece && !keepsItem ? currentPiece->item : 0);
     const u32 item = PvpListGetSelected(pieces);  // 0: the current piece
     bool isActive = false;
-    const u32 type = item ? ConstItemPvpGetItem(item).itemType
-                          : ItemCliGetData(ItemCliInventoryGetEquipped(inventory, slot, &isActive)).type;
-    const bool isFound = current && (isKept || current->item == item);
-    ShowUpgrades(type ? type : u32{ITEM_TYPES}, isFound ? *current : TemplatePiece());
+    const u32 itemType = item ? ConstItemPvpGetItem(item).itemType
+                              : ItemCliGetData(ItemCliInventoryGetEquipped(inventory, slot, &isActive)).type;
+    const bool isFound = currentPiece && (keepsItem || currentPiece->item == item);
+    ShowUpgrades(itemType ? itemType : u32{ITEM_TYPES}, isFound ? *currentPiece : TemplatePiece());
 }
 
-void CPage::ShowUpgrades(u32 itemType, const TemplatePiece & chosen) {
+void CPage::ShowUpgrades(u32 itemType, const TemplatePiece & selectedPiece) {
     for (u32 i = 0; i < ArrayLength(UPGRADE_KINDS); ++i) {
         const FrameId list = Child(CHILD_UPGRADES + i);
         PvpListSetFilter(list, {m_agent, m_page, itemType});
-        for (u32 unlock = 0; unlock < chosen.unlockCount; ++unlock)
-            if (ConstItemPvpGetUnlock(chosen.unlocks[unlock]).kind & UPGRADE_KINDS[i])
-                PvpListSelect(list, chosen.unlocks[unlock]);
+        for (u32 unlockIndex = 0; unlockIndex < selectedPiece.unlockCount; ++unlockIndex)
+            if (ConstItemPvpGetUnlock(selectedPiece.unlocks[unlockIndex]).kind & UPGRADE_KINDS[i])
+                PvpListSelect(list, selectedPiece.unlocks[unlockIndex]);
         FrameShow(list, !PvpListIsEmpty(list));
     }
     FrameInvalidateLayout(Id());
 }
 
-TemplatePiece CPage::GetPiece() const {
+TemplatePiece CPage::GetSelectedPiece() const {
     const u32 color = GmColorPickGetSelected(Child(CHILD_COLORS));
     TemplatePiece piece = {.slot = PvpPageGetSlot(m_page), .item = PvpListGetSelected(Child(CHILD_PIECES))};
     for (u32 i = 0; i < ArrayLength(UPGRADE_KINDS); ++i)
@@ -183,12 +183,13 @@ class CPvpCreate final : public UiCtlInstance {
     FrameId GetPage(u32 page) const {
         return CtlPageGetPageFrame(Child(CHILD_PAGES), static_cast<i32>(page));
     }
-    TemplatePiece GetPiece() const {
-        return CtlCall(GetPage(static_cast<u32>(CtlPageGetCurrent(Child(CHILD_PAGES)))), &CPage::GetPiece);
+    TemplatePiece GetSelectedPiece() const {
+        return CtlCall(GetPage(static_cast<u32>(CtlPageGetCurrent(Child(CHILD_PAGES)))),
+                       &CPage::GetSelectedPiece);
     }
-    void OnReady() {
+    void OnDataReady() {
         if (!AcctCliPvpUnlocksReady() || !ItemCliPvpGetEquipment(GmItemAgentGetInventory(GetAgent()))) return;
-        for (u32 page = 0; page < PVP_PAGES; ++page) CtlCall(GetPage(page), &CPage::Reset);
+        for (u32 page = 0; page < PVP_PAGES; ++page) CtlCall(GetPage(page), &CPage::SelectCurrentEquipment);
         m_isWaiting = false;
         ShowButtons();
     }
@@ -196,8 +197,8 @@ class CPvpCreate final : public UiCtlInstance {
     void OnPageNotified(const PageNotified & notify);
     void SelectWeaponPage();
     void ShowButtons();
-    void Create();
-    void SendRequest();
+    void CreateItem();
+    void SendCreateRequest();
     bool IsEquipChecked() const {
         return FrameIsShown(Child(CHILD_EQUIP)) && CtlBtnIsChecked(Child(CHILD_EQUIP));
     }
@@ -229,10 +230,10 @@ void CPvpCreate::OnCreate(FrameParam) {
     HandleChild<AgentChosen>(CHILD_POSSE, &CPvpCreate::OnAgentChosen);
     HandleChild<PageSelected>(CHILD_PAGES, &CPvpCreate::ShowButtons);
     HandleChild(CHILD_PAGES, &CPvpCreate::OnPageNotified);
-    HandleChild(CHILD_CREATE, &CPvpCreate::Create);
-    HandleChild<DlgYes>(CHILD_CONFIRM, &CPvpCreate::SendRequest);
-    Listen<PvpUnlocksReady>(&CPvpCreate::OnReady);
-    Listen<PvpItemsReady>(&CPvpCreate::OnReady);
+    HandleChild(CHILD_CREATE, &CPvpCreate::CreateItem);
+    HandleChild<DlgYes>(CHILD_CONFIRM, &CPvpCreate::SendCreateRequest);
+    Listen<PvpUnlocksReady>(&CPvpCreate::OnDataReady);
+    Listen<PvpItemsReady>(&CPvpCreate::OnDataReady);
     OnAgentChosen();
 }
 
@@ -264,7 +265,7 @@ void CPvpCreate::OnPageNotified(const PageNotified & notify) {
 
 void CPvpCreate::ShowButtons() {
     const u32 agent = GetAgent();
-    const bool canEquip = agent == CharCliAgentGetControlled() && GetPiece().item;
+    const bool canEquip = agent == CharCliAgentGetControlled() && GetSelectedPiece().item;
     FrameShow(Child(CHILD_EQUIP), canEquip);
     FrameShow(Child(CHILD_HINT), !canEquip);
     FrameEnable(Child(CHILD_CREATE), !m_isWaiting && AcctCliPvpUnlocksReady() &&
@@ -273,9 +274,9 @@ void CPvpCreate::ShowButtons() {
 }
 
 // Replacing an item that is not PvP equipment needs a confirmation.
-void CPvpCreate::Create() {
+void CPvpCreate::CreateItem() {
     constexpr TextId TEXT_REPLACE_CUSTOM{55532}, TEXT_CREATE{50505}, TEXT_PROTECTED{70164};
-    const TemplatePiece piece = GetPiece();
+    const TemplatePiece piece = GetSelectedPiece();
     bool isActive = false;
     const u32 currentItem =
         IsEquipChecked()
@@ -283,20 +284,20 @@ void CPvpCreate::Create() {
             : 0;
     const u32 flags = currentItem ? ItemCliGetData(currentItem).flags : u32{ITEM_IS_PVP};
     if (!(flags & ITEM_IS_PVP)) {
-        const FrameId box =
+        const FrameId confirmDialog =
             UiMessageCreate(Id(), CHILD_CONFIRM, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_WARNING,
                             TextEncode(TEXT_REPLACE_CUSTOM));
-        return DlgMsgSetBtnText(box, DLGMSG_BTN_YES, TextEncode(TEXT_CREATE));
+        return DlgMsgSetBtnText(confirmDialog, DLGMSG_BTN_YES, TextEncode(TEXT_CREATE));
     }
     if ((flags & ITEM_IS_PROTECTED) && piece.item)
         UiMessageCreate(Id(), CHILD_PROTECTED, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
                         TextEncode(TEXT_PROTECTED));
     else
-        SendRequest();
+        SendCreateRequest();
 }
 
-void CPvpCreate::SendRequest() {
-    TemplatePiece piece = GetPiece();
+void CPvpCreate::SendCreateRequest() {
+    TemplatePiece piece = GetSelectedPiece();
     const bool isEquipped = IsEquipChecked();
     if (!isEquipped) piece.slot = ITEM_EQUIP_SLOTS;
     m_isWaiting = ItemCliPvpCreate(GmItemAgentGetInventory(GetAgent()), piece,

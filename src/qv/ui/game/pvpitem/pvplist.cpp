@@ -30,7 +30,7 @@
 static constexpr struct {
     u32 slot;
     u8 types[5];
-} PAGES[PVP_PAGES] = {
+} PAGE_FILTERS[PVP_PAGES] = {
     {EQUIP_MAIN_HAND,
      {ITEM_TYPE_BOW, ITEM_TYPE_HAMMER, ITEM_TYPE_STAFF, ITEM_TYPE_DAGGERS, ITEM_TYPE_SCYTHE}},
     {EQUIP_MAIN_HAND, {ITEM_TYPE_AXE, ITEM_TYPE_WAND, ITEM_TYPE_SWORD, 28, ITEM_TYPE_SPEAR}},
@@ -41,14 +41,16 @@ static constexpr struct {
     {EQUIP_LEGS, {ITEM_TYPE_LEGS}},
     {EQUIP_FEET, {ITEM_TYPE_BOOTS}},
 };
-u32 PvpPageGetSlot(u32 page) { return VERIFY(page < PVP_PAGES) ? PAGES[page].slot : u32{ITEM_EQUIP_SLOTS}; }
+u32 PvpPageGetSlot(u32 page) {
+    return VERIFY(page < PVP_PAGES) ? PAGE_FILTERS[page].slot : u32{ITEM_EQUIP_SLOTS};
+}
 bool PvpPageHasType(u32 page, u32 itemType) {
-    return page < PVP_PAGES && itemType && std::ranges::count(PAGES[page].types, itemType);
+    return page < PVP_PAGES && itemType && std::ranges::count(PAGE_FILTERS[page].types, itemType);
 }
 
 namespace {
 
-struct Row {  // common data of ConstPvpItem and ConstPvpUnlock
+struct RowData {  // common data of ConstPvpItem and ConstPvpUnlock
     TextId name, description;
     u32 chapter;
     u32 order;
@@ -108,11 +110,11 @@ private:
         ShowTexts();
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        constexpr u32 SOUND = 175330;
-        if (mouse.button == FRAME_BUTTON_LEFT) UiPlaySound(SOUND);
+        constexpr u32 CLICK_SOUND = 175330;
+        if (mouse.button == FRAME_BUTTON_LEFT) UiPlaySound(CLICK_SOUND);
         GmRow::OnMouseDown(mouse);
     }
-    Row ReadRow() const {
+    RowData ReadRow() const {
         if (!m_params.row) return {};
         if (!m_params.listsItems) {
             const ConstPvpUnlock & row = ConstItemPvpGetUnlock(m_params.row);
@@ -149,9 +151,9 @@ private:
     f32 GetIconSize() const { return m_params.listsItems ? 52.0f : 26.0f; }
     void OnMeasure(FrameMsgMeasure & msg) override {
         const f32 width = std::max(msg.limit.x - GetIconSize() - 2 * GAP, 1.0f);
-        const f32 texts =
+        const f32 textHeight =
             FrameCalcSize(Child(CHILD_NAME), {width, 0}).y + FrameCalcSize(Child(CHILD_TEXT), {width, 0}).y;
-        msg.size = {msg.limit.x, std::max(GetIconSize(), texts) + GAP};
+        msg.size = {msg.limit.x, std::max(GetIconSize(), textHeight) + GAP};
     }
     void OnSize(const FrameMsgSize & msg) override {
         const f32 iconSize = GetIconSize(), x = iconSize + GAP, width = std::max(msg.size.x - x - GAP, 1.0f);
@@ -167,7 +169,7 @@ private:
     static constexpr f32 GAP = 6;
 
     EntryParam m_params = {};
-    Row m_data = {};
+    RowData m_data = {};
 };
 
 bool IsSortedAfter(FrameId a, FrameId b) {
@@ -183,7 +185,7 @@ public:
         CtlFrameListClear(GetEntryList());  // also clears the selection, which FillList would restore
         FillList();
     }
-    void Select(u32 row);
+    void SelectRow(u32 row);
     u32 GetSelectedRow() const {
         u32 row = 0;
         return CtlFrameListGetSelection(GetEntryList(), &row) ? row : 0;
@@ -206,9 +208,9 @@ private:
             FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ENTRIES, UiCtlViewProc, &ENTRIES);
         FrameSubclass(entries, UiCtlPanelSkinProc);
         CtlFrameListSetSortHandler(entries, IsSortedAfter);
-        HandleChild<ListSelected>(CHILD_ENTRIES, &CList::OnSelected);
+        HandleChild<ListSelected>(CHILD_ENTRIES, &CList::OnEntrySelected);
         Listen<AttribChanged>(&CList::OnAttributeChanged);
-        Listen<ItemUnlocked>(&CList::OnUnlocked);
+        Listen<ItemUnlocked>(&CList::OnItemUnlocked);
         if (!m_kind.listsItems) return;
         Listen<ItemEquipped>(&CList::OnEquipmentChanged<ItemEquipped>);
         Listen<ItemUnequipped>(&CList::OnEquipmentChanged<ItemUnequipped>);
@@ -229,8 +231,8 @@ private:
         if (selected)
             CtlViewMakeVisible(GetEntryList(), MathRectFromPosSize(geometry.position, geometry.size));
     }
-    void OnSelected() { Notify(ListSelected{GetSelectedRow()}); }
-    void OnUnlocked(const ItemUnlocked & event) {
+    void OnEntrySelected() { Notify(ListSelected{GetSelectedRow()}); }
+    void OnItemUnlocked(const ItemUnlocked & event) {
         if (!m_kind.listsItems && CtlFrameListGetItemFrameId(GetEntryList(), event.unlock)) FillList();
     }
     void OnAttributeChanged(const AttribChanged & event) {
@@ -264,16 +266,16 @@ void PvpListProc(const FrameMsg & msg) { UiCtlInstanceProc<CList>(msg); }
 void PvpListSetFilter(FrameId list, const PvpListFilter & filter) {
     CtlCall(list, &CList::SetFilter, filter);
 }
-void PvpListSelect(FrameId list, u32 row) { CtlCall(list, &CList::Select, row); }
+void PvpListSelect(FrameId list, u32 row) { CtlCall(list, &CList::SelectRow, row); }
 u32 PvpListGetSelected(FrameId list) { return CtlCall(list, &CList::GetSelectedRow); }
 bool PvpListIsEmpty(FrameId list) { return CtlCallOr(true, list, &CList::IsEmpty); }
 bool PvpListKeepsItem(FrameId list) { return CtlCall(list, &CList::KeepsItem); }
 
-void CList::Select(u32 row) {
+void CList::SelectRow(u32 row) {
     const bool isListed = CtlFrameListGetItemFrameId(GetEntryList(), row);
-    const u32 first = CtlFrameListGetShownItem(GetEntryList(), CTLFRAMELIST_FIRST).code;
+    const u32 firstRow = CtlFrameListGetShownItem(GetEntryList(), CTLFRAMELIST_FIRST).code;
     if (!CtlFrameListIsEmpty(GetEntryList()))
-        CtlFrameListSetSelection(GetEntryList(), isListed ? row : first);
+        CtlFrameListSetSelection(GetEntryList(), isListed ? row : firstRow);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 }
 
@@ -304,7 +306,7 @@ u32 CList::GetKeptItem() const {
 
 void CList::FillList() {
     constexpr TextId TEXT_PIECES{394}, TEXT_UPGRADES{54505};
-    const u32 selected = GetSelectedRow();
+    const u32 selectedRow = GetSelectedRow();
     if (m_filter.page >= PVP_PAGES) return;
     CtlFrameListClear(GetEntryList());
     if (m_kind.listsItems) {
@@ -317,10 +319,11 @@ void CList::FillList() {
         for (u32 row = 1; row < ITEM_PVP_UNLOCKS; ++row)
             if (IsAvailable(row)) AddEntry(row);
         if (!CtlFrameListIsEmpty(GetEntryList())) AddEntry(0);
-        const TextId kind = GmItemTypeGetText(m_filter.itemType, m_kind.kinds);
+        const TextId kindName = GmItemTypeGetText(m_filter.itemType, m_kind.kinds);
         CtlTextSetCodedText(Child(CHILD_TITLE),
-                            kind == TEXT_NONE ? nullptr
-                                              : TextEncode(TEXT_UPGRADES, {{TEXT_CODED1, TextEncode(kind)}}));
+                            kindName == TEXT_NONE
+                                ? nullptr
+                                : TextEncode(TEXT_UPGRADES, {{TEXT_CODED1, TextEncode(kindName)}}));
     }
-    Select(selected);
+    SelectRow(selectedRow);
 }

@@ -27,7 +27,7 @@ constexpr Entry ENTRY_MISSION = 0, ENTRY_NONE = ~0u;
 constexpr Entry ToEntry(u32 quest) { return quest + 1; }
 constexpr u32 ToQuest(Entry entry) { return entry - 1; }
 
-QuestInfo GetInfo(Entry entry) {
+QuestInfo GetQuestInfo(Entry entry) {
     QuestInfo info = {nullptr, nullptr, QUEST_IS_MAP_BOUND};
     if (entry != ENTRY_MISSION) CharCliQuestGetInfo(ToQuest(entry), &info);
     return info;
@@ -51,7 +51,7 @@ std::vector<Group> s_groups;  // indexed by group code
 u32 GetOrCreateGroup(Entry entry) {
     // %str1%: the map or category
     constexpr TextId TEXT_MAP{1123}, TEXT_STORY{1124}, TEXT_REGION{71288}, TEXT_OTHER{1125};
-    const QuestInfo info = GetInfo(entry);
+    const QuestInfo info = GetQuestInfo(entry);
     const CodedChar * title;
     GroupOrder order;
     if (info.flags & QUEST_IS_MAP_BOUND) {
@@ -66,13 +66,13 @@ u32 GetOrCreateGroup(Entry entry) {
         title = TextEncode(order == GROUP_REGION ? TEXT_REGION : TEXT_OTHER, {{TEXT_CODED1, info.category}});
     }
     const std::u16string key(reinterpret_cast<const char16_t *>(title));
-    const auto found = std::find_if(s_groups.begin(), s_groups.end(),
-                                    [&](const Group & group) { return group.title == key; });
-    const u32 code = static_cast<u32>(found - s_groups.begin());
+    const auto existingGroup = std::find_if(s_groups.begin(), s_groups.end(),
+                                            [&](const Group & group) { return group.title == key; });
+    const u32 groupCode = static_cast<u32>(existingGroup - s_groups.begin());
     constexpr u32 MAX_GROUPS = 4096;  // Limits memory: further groups share the last one.
-    if (code == MAX_GROUPS) return MAX_GROUPS - 1;
-    if (found == s_groups.end()) s_groups.push_back({key, order});
-    return code;
+    if (groupCode == MAX_GROUPS) return MAX_GROUPS - 1;
+    if (existingGroup == s_groups.end()) s_groups.push_back({key, order});
+    return groupCode;
 }
 
 bool IsGroupAfter(FrameId a, FrameId b) {
@@ -93,19 +93,19 @@ class CQuestRow final : public GmRow {
         FrameIgnoreMouse(Child(CHILD_NAME));
         CtlTextMlSetColor(Child(CHILD_NAME), UI_OFF_WHITE);
         HandleChild<TextDecoded>(CHILD_NAME, &CQuestRow::OnNameDecoded);
-        Listen<QuestDone>(&CQuestRow::OnChanged<QuestDone>);
-        Listen<QuestAdded>(&CQuestRow::OnChanged<QuestAdded>);
+        Listen<QuestDone>(&CQuestRow::OnQuestChanged<QuestDone>);
+        Listen<QuestAdded>(&CQuestRow::OnQuestChanged<QuestAdded>);
         RefreshName();
     }
     void OnNameDecoded() { Notify(TextDecoded{}); }
     template <class Changed>
-    void OnChanged(const Changed & changed) {
+    void OnQuestChanged(const Changed & changed) {
         if (ToEntry(changed.marker.quest) == FrameGetChildId(Id())) RefreshName();
     }
     void RefreshName() {
         constexpr TextId TEXT_MISSION{1122}, TEXT_SUCCESS{1121};  // %str1%: the quest
         const Entry entry = FrameGetChildId(Id());
-        const QuestInfo info = GetInfo(entry);
+        const QuestInfo info = GetQuestInfo(entry);
         CtlTextMlSetCodedText(Child(CHILD_NAME), entry == ENTRY_MISSION ? TextEncode(TEXT_MISSION)
                                                  : info.flags & QUEST_IS_DONE
                                                      ? TextEncode(TEXT_SUCCESS, {{TEXT_CODED1, info.name}})
@@ -121,9 +121,9 @@ public:
     }
 };
 
-bool IsRowAfter(FrameId a, FrameId b) {
-    const bool isGuideA = GetInfo(FrameGetChildId(a)).flags & QUEST_IS_GUIDE;
-    const bool isGuideB = GetInfo(FrameGetChildId(b)).flags & QUEST_IS_GUIDE;
+bool IsQuestAfter(FrameId a, FrameId b) {
+    const bool isGuideA = GetQuestInfo(FrameGetChildId(a)).flags & QUEST_IS_GUIDE;
+    const bool isGuideB = GetQuestInfo(FrameGetChildId(b)).flags & QUEST_IS_GUIDE;
     return isGuideA != isGuideB ? isGuideB
                                 : std::u16string_view(CQuestRow::GetName(a)) > CQuestRow::GetName(b);
 }
@@ -161,7 +161,9 @@ class CQuestLog final : public UiCtlInstance {
     void ShowDetails(Entry entry);
     void RefreshAbandonButton();
     void ConfirmAbandon();
-    void Abandon() { CharCliQuestAbandon(static_cast<u32>(FrameGetUserData(Child(CHILD_CONFIRM_ABANDON)))); }
+    void AbandonQuest() {
+        CharCliQuestAbandon(static_cast<u32>(FrameGetUserData(Child(CHILD_CONFIRM_ABANDON))));
+    }
 
     void OnQuestAdded(const QuestAdded & added);
     void OnQuestRemoved(const QuestRemoved & removed);
@@ -169,8 +171,8 @@ class CQuestLog final : public UiCtlInstance {
     void OnObjectiveAdded();
 
     static constexpr u32 NO_GROUP = ~0u;
-    Entry m_selected = ENTRY_NONE;  // the selection in the list
-    Entry m_shownDetails = ENTRY_NONE;
+    Entry m_selectedEntry = ENTRY_NONE;  // the selection in the list
+    Entry m_detailedEntry = ENTRY_NONE;
 };
 
 void CQuestLog::OnCreate(FrameParam) {
@@ -187,7 +189,7 @@ void CQuestLog::OnCreate(FrameParam) {
     FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_PAGE, UiCtlViewProc);
 
     HandleChild(CHILD_ABANDON, &CQuestLog::ConfirmAbandon);
-    HandleChild<DlgYes>(CHILD_CONFIRM_ABANDON, &CQuestLog::Abandon);
+    HandleChild<DlgYes>(CHILD_CONFIRM_ABANDON, &CQuestLog::AbandonQuest);
     HandleChild(CHILD_LIST, &CQuestLog::OnGroupNotified);
     HandleChild(CHILD_LIST, &CQuestLog::OnEntryNotified);
     u32 cursor = 0;
@@ -202,12 +204,14 @@ void CQuestLog::OnCreate(FrameParam) {
 // Selects the active quest. If the mission has objectives, they come first unless the quest has a known location.
 void CQuestLog::SelectInitialEntry() {
     u32 cursor = 0;
-    QuestMarker active;
-    const bool hasMission = CharCliObjectiveEnum(&cursor) >= 0, hasActive = CharCliQuestGetActive(&active);
-    const bool isLocationKnown = hasActive && (!std::isinf(active.point.x) || !std::isinf(active.point.y));
+    QuestMarker activeMarker;
+    const bool hasMission = CharCliObjectiveEnum(&cursor) >= 0,
+               hasActive = CharCliQuestGetActive(&activeMarker);
+    const bool isLocationKnown =
+        hasActive && (!std::isinf(activeMarker.point.x) || !std::isinf(activeMarker.point.y));
     if (hasMission) AddEntry(ENTRY_MISSION);
     if (hasActive && (isLocationKnown || !hasMission))
-        SelectEntry(ToEntry(active.quest));
+        SelectEntry(ToEntry(activeMarker.quest));
     else if (hasMission)
         SelectEntry(ENTRY_MISSION);
 }
@@ -223,16 +227,16 @@ u32 CQuestLog::FindGroup(Entry entry) const {
 }
 
 void CQuestLog::AddEntry(Entry entry) {
-    const u32 code = GetOrCreateGroup(entry), previousGroup = FindGroup(entry);
-    if (code == previousGroup) return;
+    const u32 groupCode = GetOrCreateGroup(entry), previousGroup = FindGroup(entry);
+    if (groupCode == previousGroup) return;
     if (previousGroup != NO_GROUP) RemoveEntry(entry);  // Its category has changed.
-    if (!FindGroupList(code)) {
-        const std::u16string title = s_groups[code].title;
-        const GmGroup group = {TextValidateCoded(title.c_str()), s_groups[code].isOpen, IsRowAfter,
+    if (!FindGroupList(groupCode)) {
+        const std::u16string title = s_groups[groupCode].title;
+        const GmGroup group = {TextValidateCoded(title.c_str()), s_groups[groupCode].isOpen, IsQuestAfter,
                                CtlFrameListSelProc};
-        CtlFrameListAddItem(Child(CHILD_LIST), 0, code, GmGroupProc, &group);
+        CtlFrameListAddItem(Child(CHILD_LIST), 0, groupCode, GmGroupProc, &group);
     }
-    CtlFrameListAddItem(FindGroupList(code), 0, entry, UiCtlInstanceProc<CQuestRow>);
+    CtlFrameListAddItem(FindGroupList(groupCode), 0, entry, UiCtlInstanceProc<CQuestRow>);
 }
 
 void CQuestLog::RemoveEntry(Entry entry) {
@@ -259,8 +263,8 @@ void CQuestLog::OnEntryNotified(const RowNotified & notified) {
     if (notified.what.Is<ListSelected>()) {
         OnSelected(notified.group, notified.row);
     } else if (notified.what.Is<ListDeselected>()) {
-        if (notified.row != m_selected) return;
-        m_selected = ENTRY_NONE;
+        if (notified.row != m_selectedEntry) return;
+        m_selectedEntry = ENTRY_NONE;
         ShowDetails(ENTRY_NONE);
     } else if (notified.what.Is<TextDecoded>() && FindGroupList(notified.group)) {
         CtlFrameListResortItem(FindGroupList(notified.group), notified.row);
@@ -269,21 +273,21 @@ void CQuestLog::OnEntryNotified(const RowNotified & notified) {
 
 // Only one entry is selected across all groups. It also becomes the active quest.
 void CQuestLog::OnSelected(u32 group, Entry entry) {
-    const Entry previous = std::exchange(m_selected, entry);
+    const Entry previous = std::exchange(m_selectedEntry, entry);
     const u32 previousGroup = previous == ENTRY_NONE ? NO_GROUP : FindGroup(previous);
     if (previousGroup != NO_GROUP && previousGroup != group)
         CtlFrameListClearSelection(FindGroupList(previousGroup));
     ShowDetails(entry);
     if (entry == ENTRY_MISSION) return CharCliQuestClearActive();
-    QuestMarker active;
-    if (!CharCliQuestGetActive(&active) || ToEntry(active.quest) != entry)
+    QuestMarker activeMarker;
+    if (!CharCliQuestGetActive(&activeMarker) || ToEntry(activeMarker.quest) != entry)
         CharCliQuestSetActive(ToQuest(entry));
 }
 
 // --- selection
 
 void CQuestLog::ShowDetails(Entry entry) {
-    if (std::exchange(m_shownDetails, entry) != entry) {
+    if (std::exchange(m_detailedEntry, entry) != entry) {
         const u32 quest = ToQuest(entry);
         if (entry == ENTRY_NONE)
             CtlViewSetPage(Child(CHILD_PAGE), 0, CtlDefProc);
@@ -297,8 +301,8 @@ void CQuestLog::ShowDetails(Entry entry) {
 void CQuestLog::RefreshAbandonButton() {
     constexpr TextId TEXT_NOT_ABANDONABLE{73947}, TEXT_ONLY_IN_OUTPOSTS{1119};
     const FrameId button = Child(CHILD_ABANDON);
-    const bool isQuest = m_selected != ENTRY_NONE && m_selected != ENTRY_MISSION;
-    const u32 flags = isQuest ? GetInfo(m_selected).flags : 0;
+    const bool isQuest = m_selectedEntry != ENTRY_NONE && m_selectedEntry != ENTRY_MISSION;
+    const u32 flags = isQuest ? GetQuestInfo(m_selectedEntry).flags : 0;
     const bool isInOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
     FrameShow(button, isQuest && !(flags & QUEST_IS_MAP_BOUND));
     FrameEnable(button, !(flags & QUEST_NOT_ABANDONABLE) && isInOutpost);
@@ -310,13 +314,13 @@ void CQuestLog::RefreshAbandonButton() {
 
 void CQuestLog::ConfirmAbandon() {
     constexpr TextId TEXT_CONFIRM{1118};
-    if (m_selected == ENTRY_NONE || m_selected == ENTRY_MISSION) return;
+    if (m_selectedEntry == ENTRY_NONE || m_selectedEntry == ENTRY_MISSION) return;
     const FrameId dialog =
         UiMessageCreate(Id(), CHILD_CONFIRM_ABANDON,
                         DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION, TextEncode(TEXT_CONFIRM));
     DlgMsgSetBtnText(dialog, DLGMSG_BTN_YES, TextEncode(TEXT_OK));
     DlgMsgSetBtnText(dialog, DLGMSG_BTN_NO, TextEncode(TEXT_CANCEL));
-    FrameSetUserData(dialog, ToQuest(m_selected));
+    FrameSetUserData(dialog, ToQuest(m_selectedEntry));
 }
 
 // --- events
@@ -324,7 +328,7 @@ void CQuestLog::ConfirmAbandon() {
 void CQuestLog::OnQuestAdded(const QuestAdded & added) {
     const Entry entry = ToEntry(added.marker.quest);
     // Adding the entry may move it to another group, which deselects it.
-    const bool isSelected = added.isNew || m_selected == entry;
+    const bool isSelected = added.isNew || m_selectedEntry == entry;
     AddEntry(entry);
     if (isSelected) SelectEntry(entry);
     RefreshAbandonButton();
@@ -338,7 +342,7 @@ void CQuestLog::OnQuestRemoved(const QuestRemoved & removed) {
 
 void CQuestLog::OnObjectiveAdded() {
     AddEntry(ENTRY_MISSION);
-    if (m_selected == ENTRY_NONE) SelectEntry(ENTRY_MISSION);
+    if (m_selectedEntry == ENTRY_NONE) SelectEntry(ENTRY_MISSION);
 }
 
 // Layout: the list takes two fifths of the height, the details the rest.
