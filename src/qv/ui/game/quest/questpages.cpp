@@ -65,9 +65,9 @@ class CQuestPage final : public GmDockPanel {
     };
 
     void OnCreate(FrameParam param) override;
-    bool Refresh();
+    bool RefreshIfLoaded();
     void OnDetailChanged(const QuestDetailChanged & changed) {
-        if (changed.quest == m_quest) Refresh();
+        if (changed.quest == m_quest) RefreshIfLoaded();
     }
     void OnText(const FrameMsgDecodedText & msg) override { RefreshTasks(msg.text); }
     void RefreshTasks(std::u16string_view text);
@@ -90,7 +90,7 @@ void CQuestPage::OnCreate(FrameParam param) {
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_DESCRIPTION, CtlTextMlProc);
     FrameSubscribe<FrameMsgLanguage>(Id());
     Listen<QuestDetailChanged>(&CQuestPage::OnDetailChanged);
-    if (!Refresh()) CharCliQuestRequestDetail(m_quest);
+    if (!RefreshIfLoaded()) CharCliQuestRequestDetail(m_quest);
 }
 
 // Returns the quest giver's location and map; either may be unknown.
@@ -100,11 +100,11 @@ const CodedChar * FormatLocation(const QuestDetail & detail) {
         detail.map < MISSIONS ? TextEncode(ConstMissionGet(detail.map).nameText) : nullptr;
     if (map && detail.location)
         return TextEncode(TEXT_LOCATION_AND_MAP, {{TEXT_CODED1, detail.location}, {TEXT_CODED2, map}});
-    const CodedChar * known = map ? map : detail.location;
-    return known ? TextEncode(TEXT_LOCATION, {{TEXT_CODED1, known}}) : nullptr;
+    const CodedChar * knownText = map ? map : detail.location;
+    return knownText ? TextEncode(TEXT_LOCATION, {{TEXT_CODED1, knownText}}) : nullptr;
 }
 
-bool CQuestPage::Refresh() {
+bool CQuestPage::RefreshIfLoaded() {
     QuestDetail detail;
     if (!CharCliQuestGetDetail(m_quest, &detail)) return false;
     const CodedChar * location = FormatLocation(detail);
@@ -155,10 +155,10 @@ void CQuestPage::OnLayout(GmDockLayout & layout) {
 // --- mission objectives: a task list whose item codes are the objectives' ids
 
 void AddObjective(FrameId list, u32 objective) {
-    Objective data;
-    if (!CharCliObjectiveGet(objective, &data)) return;
-    const Task task = {data.text, (data.flags & OBJECTIVE_IS_DONE) != 0};
-    CtlFrameListAddItem(list, data.flags & OBJECTIVE_HAS_BULLET ? 0 : TASK_NO_BULLET, objective,
+    Objective objectiveData;
+    if (!CharCliObjectiveGet(objective, &objectiveData)) return;
+    const Task task = {objectiveData.text, (objectiveData.flags & OBJECTIVE_IS_DONE) != 0};
+    CtlFrameListAddItem(list, objectiveData.flags & OBJECTIVE_HAS_BULLET ? 0 : TASK_NO_BULLET, objective,
                         UiCtlInstanceProc<CTask>, &task);
 }
 
@@ -181,9 +181,10 @@ private:
             CtlCall(task, &CTask::SetDone, true);
     }
     void OnObjectiveChanged(const ObjectiveChanged & changed) {
-        Objective data;
+        Objective objectiveData;
         const FrameId task = CtlFrameListGetItemFrameId(Id(), changed.objective);
-        if (task && CharCliObjectiveGet(changed.objective, &data)) CtlCall(task, &CTask::SetText, data.text);
+        if (task && CharCliObjectiveGet(changed.objective, &objectiveData))
+            CtlCall(task, &CTask::SetText, objectiveData.text);
     }
 };
 

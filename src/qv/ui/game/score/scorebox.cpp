@@ -25,7 +25,7 @@ namespace {
 
 bool HasText(const CodedChar * text) { return text && *text != CodedChar{}; }
 
-std::u16string CopyText(const CodedChar * text) {
+std::u16string CopyCodedText(const CodedChar * text) {
     return text ? std::u16string(reinterpret_cast<const char16_t *>(text), TextCodedLen(text))
                 : std::u16string();
 }
@@ -43,18 +43,23 @@ class CScoreBox final : public UiCtlInstance {
     void OnCreate(FrameParam param) override {
         FrameIgnoreMouse(Id());
         Handle<ScoreDisplayChanged>(&CScoreBox::OnDisplayChanged);
-        if (VERIFY(param.Is<ScoreDisplayChanged>())) Refresh(*param.As<ScoreDisplayChanged>(), false);
+        if (VERIFY(param.Is<ScoreDisplayChanged>()))
+            Refresh(*param.As<ScoreDisplayChanged>(), WITHOUT_HIGHLIGHT);
     }
-    void OnDisplayChanged(const ScoreDisplayChanged & changed) { Refresh(changed, true); }
+    void OnDisplayChanged(const ScoreDisplayChanged & changed) { Refresh(changed, HIGHLIGHT_CHANGE); }
     void OnTimer(const FrameMsgTimer &) override { RefreshTimer(); }
     void OnMeasure(FrameMsgMeasure & msg) override;
     void OnSize(const FrameMsgSize & msg) override;
 
-    void Refresh(const ScoreDisplayChanged & changed, bool showsChange);
-    void RefreshValue(const ScoreDisplay & display, bool showsChange);
+    enum Highlight : bool {
+        WITHOUT_HIGHLIGHT,
+        HIGHLIGHT_CHANGE
+    };
+    void Refresh(const ScoreDisplayChanged & changed, Highlight highlight);
+    void RefreshValue(const ScoreDisplay & display, Highlight highlight);
     void RefreshIcon(u32 icon, u32 team);
     void RefreshTimer();
-    FrameId SetChildText(u32 code, const CodedChar * text, u32 color, u32 style);
+    FrameId SetChildText(u32 childCode, const CodedChar * text, u32 color, u32 style);
     FrameId GetValueFrame() const { return Child(CHILD_VALUE) ? Child(CHILD_VALUE) : Child(CHILD_TIMER); }
     f32 GetIconWidth() const { return Child(CHILD_ICON) ? ICON_SIZE : 0; }
     Coord2f CalcValueSize(f32 boxWidth) const;
@@ -65,7 +70,7 @@ class CScoreBox final : public UiCtlInstance {
     std::u16string m_value;
 };
 
-void CScoreBox::Refresh(const ScoreDisplayChanged & changed, bool showsChange) {
+void CScoreBox::Refresh(const ScoreDisplayChanged & changed, Highlight highlight) {
     constexpr u32 WHITE = 0xFFFFFFFF;
     const ScoreDisplay & display = *changed.record;
     m_display = changed.display;
@@ -79,7 +84,7 @@ void CScoreBox::Refresh(const ScoreDisplayChanged & changed, bool showsChange) {
     } else {
         DestroyChild(CHILD_TIMER);
     }
-    RefreshValue(display, showsChange);
+    RefreshValue(display, highlight);
     RefreshIcon(display.icon, display.team);
     if (HasText(display.caption))
         SetChildText(CHILD_CAPTION, display.caption, display.captionColor, CONST_STYLE_HEADER_2);
@@ -88,9 +93,9 @@ void CScoreBox::Refresh(const ScoreDisplayChanged & changed, bool showsChange) {
     FrameRelayout(Id());
 }
 
-FrameId CScoreBox::SetChildText(u32 code, const CodedChar * text, u32 color, u32 style) {
-    FrameId child = Child(code);
-    if (!child) child = FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_CENTRE, code, CtlTextProc);
+FrameId CScoreBox::SetChildText(u32 childCode, const CodedChar * text, u32 color, u32 style) {
+    FrameId child = Child(childCode);
+    if (!child) child = FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_CENTRE, childCode, CtlTextProc);
     FrameSetTextStyle(child, style);
     CtlTextSetTextFlags(child, GR_FONT_OUTLINE);
     CtlTextSetColor(child, color);
@@ -107,14 +112,14 @@ void CScoreBox::RefreshTimer() {
 }
 
 // A changed value is highlighted by a burst of light.
-void CScoreBox::RefreshValue(const ScoreDisplay & display, bool showsChange) {
-    const std::u16string value = CopyText(display.value);
+void CScoreBox::RefreshValue(const ScoreDisplay & display, Highlight highlight) {
+    const std::u16string value = CopyCodedText(display.value);
     const bool hasChanged = std::exchange(m_value, value) != value;
     if (!HasText(display.value)) return DestroyChild(CHILD_VALUE);
     const FrameId text =
         SetChildText(CHILD_VALUE, display.value, display.valueColor,
                      display.flags & SCORE_DISPLAY_LARGE ? CONST_STYLE_BANNER : CONST_STYLE_BODY);
-    if (!hasChanged || !showsChange) return;
+    if (!hasChanged || highlight == WITHOUT_HIGHLIGHT) return;
     const f32 size = 2 * FrameGetFontHeight(text);
     DestroyChild(CHILD_BURST);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_BURST, CompassQuestEffectProc, &size),
@@ -122,8 +127,8 @@ void CScoreBox::RefreshValue(const ScoreDisplay & display, bool showsChange) {
 }
 
 void CScoreBox::RefreshIcon(u32 icon, u32 team) {
-    constexpr u32 FIRST_GAP = 11, LAST_ICONS[] = {14, 16, 17};  // All other cells above FIRST_GAP are empty.
-    if (icon >= FIRST_GAP && !std::ranges::count(LAST_ICONS, icon)) return DestroyChild(CHILD_ICON);
+    constexpr u32 CONTIGUOUS_ICONS = 11, OTHER_ICONS[] = {14, 16, 17};  // the remaining cells are empty
+    if (icon >= CONTIGUOUS_ICONS && !std::ranges::count(OTHER_ICONS, icon)) return DestroyChild(CHILD_ICON);
     UiArtList iconList(SCORE_ART_ICONS);
     iconList.Open();
     FrameUvRect uvRect;
@@ -166,13 +171,13 @@ void CScoreBox::OnSize(const FrameMsgSize & msg) {
     }
     const Coord2f rowSize = CalcRowSize(msg.size.x);
     f32 x = (msg.size.x - rowSize.x) / 2;
-    for (const FrameId part : {GetValueFrame(), Child(CHILD_ICON)}) {
-        if (!part) continue;
+    for (const FrameId child : {GetValueFrame(), Child(CHILD_ICON)}) {
+        if (!child) continue;
         const Coord2f size =
-            part == Child(CHILD_ICON) ? Coord2f{ICON_SIZE, ICON_SIZE} : CalcValueSize(msg.size.x);
+            child == Child(CHILD_ICON) ? Coord2f{ICON_SIZE, ICON_SIZE} : CalcValueSize(msg.size.x);
         const Coord2f position = {x, top - (rowSize.y + size.y) / 2};
-        FrameSetRect(part, position, size);
-        if (part == Child(CHILD_VALUE) && Child(CHILD_BURST))
+        FrameSetRect(child, position, size);
+        if (child == Child(CHILD_VALUE) && Child(CHILD_BURST))
             FrameSetRect(Child(CHILD_BURST), position, size);
         x += size.x;
     }

@@ -59,9 +59,9 @@ private:
 };
 
 void CChartLines::OnDraw(const FrameMsgDraw & draw) {
-    constexpr u32 DARK = 0xC0000000;
+    constexpr u32 BACKGROUND_COLOR = 0xC0000000;
     if (draw.Has(FRAME_LAYER_BACKGROUND))
-        FrameContentAddColor(Id(), draw.client, DARK, FRAME_LAYER_BACKGROUND);
+        FrameContentAddColor(Id(), draw.client, BACKGROUND_COLOR, FRAME_LAYER_BACKGROUND);
     if (draw.Has(FRAME_LAYER_BACKGROUND_2)) DrawGrid(draw.size);
     if (draw.Has(FRAME_LAYER_TEXT)) DrawTimeLabels(draw.size);
     if (draw.Has(FRAME_LAYER_FACE))
@@ -174,7 +174,7 @@ class CScoreChart final : public UiCtlInstance {
         s_selectedType = static_cast<u32>(CtlDropListGetItemData(Child(CHILD_TYPES), selected.item));
         RefreshChart();
     }
-    void OnStepped(const ScrollStepped & step) {
+    void OnScrollStepped(const ScrollStepped & step) {
         constexpr i32 LINE_STEP = 32, PAGE_STEP = 128;
         ScrollTo(CtlScrollGetPos(Child(CHILD_SCROLL)) + LINE_STEP * step.lines + PAGE_STEP * step.pages);
     }
@@ -184,7 +184,7 @@ class CScoreChart final : public UiCtlInstance {
         RefreshChart();
     }
     void OnSampled(const ScoreSampled & sampled) { UpdateScrollRange(sampled.samples); }
-    void UpdateScrollRange(u32 samples);
+    void UpdateScrollRange(u32 sampleCount);
     void RefreshChart() {
         CtlCall(Child(CHILD_HISTORY), &CChartLines::SetView, s_selectedType,
                 static_cast<f32>(CtlScrollGetPos(Child(CHILD_SCROLL))));
@@ -206,24 +206,24 @@ void CScoreChart::OnCreate(FrameParam) {
     FrameCreate(Id(), 0, CHILD_HISTORY, UiCtlInstanceProc<CChartLines>);
     FrameCreate(Id(), CTLSCROLL_STYLE_HORIZONTAL, CHILD_SCROLL, UiCtlScrollProc);
     HandleChild(CHILD_TYPES, &CScoreChart::OnTypeSelected);
-    HandleChild(CHILD_SCROLL, &CScoreChart::OnStepped);
+    HandleChild(CHILD_SCROLL, &CScoreChart::OnScrollStepped);
     HandleChild(CHILD_SCROLL, &CScoreChart::OnThumbMoved);
     Listen<ScoreSampled>(&CScoreChart::OnSampled);
     RefreshChart();
 }
 
 // Scrolls to new samples only if the end was visible.
-void CScoreChart::UpdateScrollRange(u32 samples) {
+void CScoreChart::UpdateScrollRange(u32 sampleCount) {
     const FrameId scroll = Child(CHILD_SCROLL);
-    const i32 end = static_cast<i32>(SAMPLE_DISTANCE * static_cast<f32>(samples) + COLUMN_WIDTH),
+    const i32 chartEnd = static_cast<i32>(SAMPLE_DISTANCE * static_cast<f32>(sampleCount) + COLUMN_WIDTH),
               previousMax = CtlScrollGetRange(scroll).max;
-    const i32 page = std::max(1, static_cast<i32>(m_visibleWidth));
-    const i32 previousPage = static_cast<i32>(CtlScrollGetPage(scroll));
+    const i32 pageWidth = std::max(1, static_cast<i32>(m_visibleWidth));
+    const i32 previousPageWidth = static_cast<i32>(CtlScrollGetPage(scroll));
     const bool isAtEnd =
-        CtlScrollGetPos(scroll) + previousPage + static_cast<i32>(COLUMN_WIDTH) > previousMax;
-    CtlScrollSetPage(scroll, static_cast<u32>(page));
-    CtlScrollSetRange(scroll, {0, std::max(end, page) - 1});
-    if (isAtEnd) CtlScrollSetPos(scroll, std::max(0, end - page));
+        CtlScrollGetPos(scroll) + previousPageWidth + static_cast<i32>(COLUMN_WIDTH) > previousMax;
+    CtlScrollSetPage(scroll, static_cast<u32>(pageWidth));
+    CtlScrollSetRange(scroll, {0, std::max(chartEnd, pageWidth) - 1});
+    if (isAtEnd) CtlScrollSetPos(scroll, std::max(0, chartEnd - pageWidth));
     RefreshChart();
 }
 
@@ -237,10 +237,10 @@ void CScoreChart::OnSize(const FrameMsgSize & msg) {
     FrameSetRect(Child(CHILD_SCROLL), {0, 0}, {msg.size.x, SCROLL_BAR_HEIGHT});
     FrameSetRect(Child(CHILD_HISTORY), {0, SCROLL_BAR_HEIGHT},
                  {msg.size.x, std::max(top - SCROLL_BAR_HEIGHT, 1.0f)});
-    usize samples = 0;
+    usize sampleCount = 0;
     for (const u32 team : CharCliScoreGetTeams())
-        samples = std::max(samples, CharCliScoreGetHistory(team, s_selectedType).size());
-    UpdateScrollRange(static_cast<u32>(samples));
+        sampleCount = std::max(sampleCount, CharCliScoreGetHistory(team, s_selectedType).size());
+    UpdateScrollRange(static_cast<u32>(sampleCount));
 }
 
 }  // namespace

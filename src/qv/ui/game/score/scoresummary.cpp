@@ -15,7 +15,11 @@ namespace {
 
 class CScoreSummary final : public UiCtlInstance {
 public:
-    void Refresh(const ScoreSummary & summary, bool showsChange);
+    enum ChangeEffect : bool {
+        WITHOUT_EFFECT,
+        WITH_EFFECT
+    };
+    void Refresh(const ScoreSummary & summary, ChangeEffect effect);
 
 private:
     enum ChildCode : u32 {
@@ -29,17 +33,17 @@ private:
 
     void OnCreate(FrameParam param) override {
         FrameIgnoreMouse(Id());
-        if (VERIFY(param.Is<ScoreSummary>())) Refresh(*param.As<ScoreSummary>(), false);
+        if (VERIFY(param.Is<ScoreSummary>())) Refresh(*param.As<ScoreSummary>(), WITHOUT_EFFECT);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {msg.limit.x, CalcTextHeight(CHILD_TEXT, msg.limit.x) + CalcTeamsHeight(msg.limit.x)};
     }
     void OnSize(const FrameMsgSize & msg) override;
 
-    void SetChildText(u32 code, const CodedChar * text, u32 styles, u32 textStyle, u32 color);
-    void PlayChangeEffect(u32 i);
-    f32 CalcTextHeight(u32 code, f32 width) const {
-        return Child(code) ? FrameCalcSize(Child(code), {std::max(width, 1.0f), 0}).y : 0;
+    void SetChildText(u32 childCode, const CodedChar * text, u32 styles, u32 textStyle, u32 color);
+    void PlayChangeEffect(u32 teamIndex);
+    f32 CalcTextHeight(u32 childCode, f32 width) const {
+        return Child(childCode) ? FrameCalcSize(Child(childCode), {std::max(width, 1.0f), 0}).y : 0;
     }
     f32 CalcTeamsHeight(f32 width) const {
         return std::max(CalcTextHeight(CHILD_TEXT_A, width / 2), CalcTextHeight(CHILD_TEXT_B, width / 2));
@@ -48,10 +52,11 @@ private:
     std::u16string m_texts[TEAMS];
 };
 
-void CScoreSummary::SetChildText(u32 code, const CodedChar * text, u32 styles, u32 textStyle, u32 color) {
-    FrameId child = Child(code);
+void CScoreSummary::SetChildText(u32 childCode, const CodedChar * text, u32 styles, u32 textStyle,
+                                 u32 color) {
+    FrameId child = Child(childCode);
     if (!child) {
-        child = FrameCreate(Id(), FRAME_STYLE_SIZED | styles, code, CtlTextProc);
+        child = FrameCreate(Id(), FRAME_STYLE_SIZED | styles, childCode, CtlTextProc);
         FrameSetTextStyle(child, textStyle);
         CtlTextSetTextFlags(child, GR_FONT_OUTLINE);
     }
@@ -59,11 +64,11 @@ void CScoreSummary::SetChildText(u32 code, const CodedChar * text, u32 styles, u
     if (text) CtlTextSetCodedText(child, text);
 }
 
-void CScoreSummary::Refresh(const ScoreSummary & summary, bool showsChange) {
+void CScoreSummary::Refresh(const ScoreSummary & summary, ChangeEffect effect) {
     constexpr u32 WHITE = 0xFFFFFFFF;
     const bool hasTeams = summary.teamA || summary.teamB;
-    for (const u32 code : {CHILD_TEXT_A, CHILD_TEXT_B, CHILD_TEXT})
-        if ((code == CHILD_TEXT) == hasTeams) DestroyChild(code);
+    for (const u32 childCode : {CHILD_TEXT_A, CHILD_TEXT_B, CHILD_TEXT})
+        if ((childCode == CHILD_TEXT) == hasTeams) DestroyChild(childCode);
     if (!hasTeams)
         return SetChildText(CHILD_TEXT, summary.textA, CTLTEXT_STYLE_CENTRE, CONST_STYLE_HEADER_2, WHITE);
     const struct {
@@ -72,29 +77,31 @@ void CScoreSummary::Refresh(const ScoreSummary & summary, bool showsChange) {
         u32 styles;
     } TEAM_TEXTS[TEAMS] = {{summary.teamA, summary.textA, 0},
                            {summary.teamB, summary.textB, CTLTEXT_STYLE_RIGHT}};
-    for (u32 i = 0; i < TEAMS; ++i) {
-        const auto & teamText = TEAM_TEXTS[i];
-        SetChildText(CHILD_TEXT_A + i, teamText.text, teamText.styles | CTLTEXT_STYLE_MIDDLE,
+    for (u32 teamIndex = 0; teamIndex < TEAMS; ++teamIndex) {
+        const auto & teamText = TEAM_TEXTS[teamIndex];
+        SetChildText(CHILD_TEXT_A + teamIndex, teamText.text, teamText.styles | CTLTEXT_STYLE_MIDDLE,
                      CONST_STYLE_BANNER, teamText.team ? ConstColorGetTeamColorLight(teamText.team) : 0);
         if (!teamText.text) continue;
         const std::u16string text(reinterpret_cast<const char16_t *>(teamText.text),
                                   TextCodedLen(teamText.text));
-        const std::u16string previous = std::exchange(m_texts[i], text);
-        if (showsChange && !previous.empty() && previous != text) PlayChangeEffect(i);
+        const std::u16string previousText = std::exchange(m_texts[teamIndex], text);
+        if (effect == WITH_EFFECT && !previousText.empty() && previousText != text)
+            PlayChangeEffect(teamIndex);
     }
 }
 
 // Plays the effect at the number, which is near the outer edge.
-void CScoreSummary::PlayChangeEffect(u32 i) {
+void CScoreSummary::PlayChangeEffect(u32 teamIndex) {
     constexpr f32 MIN_SIZE = 24, EFFECT_INSET = 12;
-    const FrameGeometry text = FrameGetGeometry(Child(CHILD_TEXT_A + i));
-    const f32 size = 2 * std::max(MIN_SIZE, text.size.y);
-    const u32 code = CHILD_BURST_A + i;
-    DestroyChild(code);
-    const FrameId burst = FrameCreate(Id(), 0, code, CompassQuestEffectProc, &size);
+    const FrameGeometry textGeometry = FrameGetGeometry(Child(CHILD_TEXT_A + teamIndex));
+    const f32 size = 2 * std::max(MIN_SIZE, textGeometry.size.y);
+    const u32 childCode = CHILD_BURST_A + teamIndex;
+    DestroyChild(childCode);
+    const FrameId burst = FrameCreate(Id(), 0, childCode, CompassQuestEffectProc, &size);
     FrameSetRect(burst,
-                 {i ? text.position.x + text.size.x - EFFECT_INSET : text.position.x + EFFECT_INSET,
-                  text.position.y + text.size.y / 2},
+                 {teamIndex ? textGeometry.position.x + textGeometry.size.x - EFFECT_INSET
+                            : textGeometry.position.x + EFFECT_INSET,
+                  textGeometry.position.y + textGeometry.size.y / 2},
                  {1, 1});
 }
 
@@ -111,5 +118,5 @@ void CScoreSummary::OnSize(const FrameMsgSize & msg) {
 
 void ScoreSummaryProc(const FrameMsg & msg) { UiCtlInstanceProc<CScoreSummary>(msg); }
 void GmScoreSummaryShow(FrameId window, const ScoreSummary & summary) {
-    CtlCall(window, &CScoreSummary::Refresh, summary, true);
+    CtlCall(window, &CScoreSummary::Refresh, summary, CScoreSummary::WITH_EFFECT);
 }

@@ -22,7 +22,7 @@ HGrModel GmClock::CreateModel(const Rect2f & rect) {
     return GrModelCreate(m_fan.Get(), material);
 }
 
-void GmClock::Set(f32 elapsedSeconds, f32 totalSeconds) {
+void GmClock::SetTimes(f32 elapsedSeconds, f32 totalSeconds) {
     m_totalSeconds = std::max(totalSeconds, 0.0f);
     m_elapsedSeconds = std::clamp(elapsedSeconds, 0.0f, m_totalSeconds);
     BuildFan();
@@ -57,18 +57,18 @@ void GmClock::BuildFan() {
     const auto addVertex = [&](const Coord2f & point) {
         vertices[count++] = {point.x, point.y, 0, 0.5f, 0.5f};
     };
-    Coord2f previous = FindEdgePoint(m_rect, angle);
+    Coord2f previousPoint = FindEdgePoint(m_rect, angle);
     for (u32 corner = 0; corner <= 4 && fraction < 1; ++corner) {
         const f32 nextAngle = corner < 4 ? PI / 4 + PI / 2 * static_cast<f32>(corner) : 2 * PI;
         if (nextAngle <= angle) continue;
-        const Coord2f next = FindEdgePoint(m_rect, nextAngle);
+        const Coord2f nextPoint = FindEdgePoint(m_rect, nextAngle);
         addVertex({(m_rect.x0 + m_rect.x1) / 2, (m_rect.y0 + m_rect.y1) / 2});
-        addVertex(previous);
-        addVertex(next);
-        previous = next;
+        addVertex(previousPoint);
+        addVertex(nextPoint);
+        previousPoint = nextPoint;
     }
-    void * const locked = GrDynasetLockVertices(m_fan, count);
-    if (locked) std::copy(vertices, vertices + count, static_cast<Vertex *>(locked));
+    void * const lockedVertices = GrDynasetLockVertices(m_fan, count);
+    if (lockedVertices) std::copy(vertices, vertices + count, static_cast<Vertex *>(lockedVertices));
     GrDynasetUnlockVertices(m_fan, {m_rect.x0, m_rect.y0, 0}, {m_rect.x1, m_rect.y1, 0});
     for (u32 i = 0; i < count; ++i) indices[i] = static_cast<u16>(i);
     GrDynasetSetIndices(m_fan, count, indices);

@@ -13,7 +13,7 @@ public:
     GmClock();
 
     HGrModel CreateModel(const Rect2f & rect);  // the caller closes it
-    void Set(f32 elapsedSeconds, f32 totalSeconds);
+    void SetTimes(f32 elapsedSeconds, f32 totalSeconds);
     bool Advance(f32 seconds);  // false: the time is up
 
 private:

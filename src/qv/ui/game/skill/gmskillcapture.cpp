@@ -19,7 +19,7 @@ namespace {
 struct Ring {
     Rect2f texels;  // in a texture of 256 x 256, y downwards
     f32 startScale, endScale;
-    f32 endTurn;  // half turns
+    f32 endHalfTurns;  // rotation at the end, in half turns
 };
 constexpr Ring RINGS[] = {
     {{-2, 6, 102, 110}, 1, 0.75f, 1},
@@ -28,9 +28,9 @@ constexpr Ring RINGS[] = {
 };
 constexpr u32 RING_COUNT = ArrayLength(RINGS);
 
-class CCapture final : public UiCtlInstance {
+class CCaptureEffect final : public UiCtlInstance {
 public:
-    ~CCapture() noexcept override {}
+    ~CCaptureEffect() noexcept override {}
 
 private:
     void OnCreate(FrameParam) override;
@@ -44,7 +44,7 @@ private:
 
 }  // namespace
 
-void GmSkillCaptureProc(const FrameMsg & msg) { UiCtlInstanceProc<CCapture>(msg); }
+void GmSkillCaptureProc(const FrameMsg & msg) { UiCtlInstanceProc<CCaptureEffect>(msg); }
 
 // Three squares with a side of two units. Each has its own transform.
 static HGrGeoset BuildRings() {
@@ -53,25 +53,25 @@ static HGrGeoset BuildRings() {
         u32 group;
         f32 u, v;
     };
-    constexpr u32 CORNERS = 4;
-    constexpr f32 SIDE = 256;
-    Vertex vertices[CORNERS * RING_COUNT];
+    constexpr u32 CORNERS_PER_RING = 4;
+    constexpr f32 TEXTURE_SIZE = 256;
+    Vertex vertices[CORNERS_PER_RING * RING_COUNT];
     u16 indices[6 * RING_COUNT];
     u32 transforms[RING_COUNT];
     for (u32 ring = 0; ring < RING_COUNT; ++ring) {
-        const Rect2f & part = RINGS[ring].texels;
-        for (u32 corner = 0; corner < CORNERS; ++corner) {
+        const Rect2f & texels = RINGS[ring].texels;
+        for (u32 corner = 0; corner < CORNERS_PER_RING; ++corner) {
             const bool isRight = corner == 1 || corner == 2, isLower = corner >= 2;
-            vertices[CORNERS * ring + corner] = {isRight ? 1.0f : -1.0f,
-                                                 isLower ? -1.0f : 1.0f,
-                                                 0,
-                                                 ring,
-                                                 (isRight ? part.x1 : part.x0) / SIDE,
-                                                 (isLower ? part.y1 : part.y0) / SIDE};
+            vertices[CORNERS_PER_RING * ring + corner] = {isRight ? 1.0f : -1.0f,
+                                                          isLower ? -1.0f : 1.0f,
+                                                          0,
+                                                          ring,
+                                                          (isRight ? texels.x1 : texels.x0) / TEXTURE_SIZE,
+                                                          (isLower ? texels.y1 : texels.y0) / TEXTURE_SIZE};
         }
         static constexpr u16 CORNER_OF_INDEX[] = {0, 2, 1, 0, 3, 2};
         for (u32 i = 0; i < ArrayLength(CORNER_OF_INDEX); ++i)
-            indices[6 * ring + i] = static_cast<u16>(CORNERS * ring + CORNER_OF_INDEX[i]);
+            indices[6 * ring + i] = static_cast<u16>(CORNERS_PER_RING * ring + CORNER_OF_INDEX[i]);
         transforms[ring] = ring;
     }
     return GrGeosetCreate({.vertexCount = ArrayLength(vertices),
@@ -85,7 +85,7 @@ static HGrGeoset BuildRings() {
                           0);
 }
 
-void CCapture::OnCreate(FrameParam) {
+void CCaptureEffect::OnCreate(FrameParam) {
     const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(FilePath(SKILL_ART_CAPTURE.file), 0);
     const HandleOwner<HGrMaterial> material = FrameMaterialCreate(
         texture, GR_TEXOP_ADD_BY_ALPHA, FRAME_TEXFLAGS_TINTED | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V);
@@ -95,14 +95,14 @@ void CCapture::OnCreate(FrameParam) {
     UpdateRings();
 }
 
-void CCapture::OnDraw(const FrameMsgDraw & draw) {
+void CCaptureEffect::OnDraw(const FrameMsgDraw & draw) {
     const HGrModel model = m_model;
     if (!model || !draw.Has(FRAME_LAYER_FACE)) return;
     UpdateRings();
     FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_FACE);
 }
 
-void CCapture::UpdateRings() {
+void CCaptureEffect::UpdateRings() {
     constexpr f32 DURATION_SECONDS = 3, FADE_FRACTION = 0.1f;
     const f32 progress = std::min(m_seconds / DURATION_SECONDS, 1.0f);
     const f32 brightness = std::clamp(std::min(progress, 1 - progress) / FADE_FRACTION, 0.0f, 1.0f);
@@ -116,12 +116,12 @@ void CCapture::UpdateRings() {
         const GrTransformScope<GR_TRANSFORM_MODEL> scope;
         GrTransformTranslate(GR_TRANSFORM_MODEL, {size.x / 2, size.y / 2, 0});
         GrTransformScale(GR_TRANSFORM_MODEL, {scale * size.x / 2, scale * size.y / 2, 1});
-        GrTransformRotate(GR_TRANSFORM_MODEL, ring.endTurn * PI * progress, {0, 0, -1});
+        GrTransformRotate(GR_TRANSFORM_MODEL, ring.endHalfTurns * PI * progress, {0, 0, -1});
         GrModelSetTransform(m_model, i);
     }
 }
 
-void CCapture::OnBeforeRender(const FrameMsgBeforeRender & render) {
+void CCaptureEffect::OnBeforeRender(const FrameMsgBeforeRender & render) {
     constexpr f32 DURATION_SECONDS = 3;
     m_seconds += render.seconds;
     UpdateRings();

@@ -52,16 +52,17 @@ static void CloseSharedIcons() {
     GmSkillIconsClose();
 }
 
-static HGrMaterial BuildMaterial(u32 file, bool isGrey) {
+static HGrMaterial BuildIconMaterial(u32 file, bool isGrey) {
     constexpr u32 LAYER_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR |
                                 GR_TEXFLAG_CONSTANT_ALPHA | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
     constexpr GrTexOp OPS[] = {GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA};
     constexpr u32 FLAGS[] = {LAYER_FLAGS, LAYER_FLAGS};
-    constexpr i32 COORDS[] = {0, 1};
+    constexpr i32 TEX_COORDS[] = {0, 1};
     const HandleOwner<HGrTexture> icon = GmSkillIconGet(file, isGrey);
     const HGrTexture textures[] = {icon, s_frameTexture};
     if (!textures[0] || !textures[1]) return nullptr;
-    return GrMaterialCreate(2, textures, OPS, FLAGS, COORDS, nullptr, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+    return GrMaterialCreate(2, textures, OPS, FLAGS, TEX_COORDS, nullptr, FRAME_MATERIAL_FLAGS,
+                            GR_SORT_DEFAULT);
 }
 
 static u32 GetFrameCell(u32 skill, bool hasTypeFrame) {
@@ -121,7 +122,7 @@ private:
     void OnSize(const FrameMsgSize & msg) override;
     void OnDraw(const FrameMsgDraw & draw) override;
 
-    bool EnsureModel();
+    bool CreateModelIfNeeded();
     void DiscardModel();
 
     FrameId GetOverlay(GmSkillOverlay overlay) const { return Child(overlay); }
@@ -136,8 +137,8 @@ private:
     void OnAgentFlags(const AgentFlagsChanged & changed) {
         if (changed.agent && changed.agent == AvSelectGetTarget()) RefreshRequirements();
     }
-    template <class M>
-    void OnWeaponChanged(const M & changed) {
+    template <class Event>
+    void OnWeaponChanged(const Event & changed) {
         if (m_agent && !changed.slot && changed.inventory == GmItemAgentGetInventory(m_agent))
             RefreshRequirements();
     }
@@ -242,17 +243,17 @@ void CSkillImage::DiscardModel() {
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));
 }
 
-bool CSkillImage::EnsureModel() {
+bool CSkillImage::CreateModelIfNeeded() {
     if (m_model) return true;
     const HandleOwner<HGrMaterial> material =
-        BuildMaterial(m_iconFile ? m_iconFile : SKILL_ART_EMPTY.file, m_isGrey);
+        BuildIconMaterial(m_iconFile ? m_iconFile : SKILL_ART_EMPTY.file, m_isGrey);
     const HGrGeoset quad = s_quads[GetFrameCell(m_skill, HasTypeFrame())];
     if (material && quad) m_model = GrModelCreate(quad, material);
     return m_model != nullptr;
 }
 
 void CSkillImage::OnDraw(const FrameMsgDraw & draw) {
-    if (!draw.Has(FRAME_LAYER_IMAGE) || MathRectIsEmpty(draw.client) || !EnsureModel()) return;
+    if (!draw.Has(FRAME_LAYER_IMAGE) || MathRectIsEmpty(draw.client) || !CreateModelIfNeeded()) return;
     FrameModelStretch(m_model, draw.client);
     const HGrModel model = m_model;
     FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_IMAGE);
@@ -291,9 +292,9 @@ void CSkillImage::SetCharge(u32 current, u32 needed) {
 
 void CSkillImage::SetDuration(const GmSkillImageTimes & times) {
     if (!(times.secondsLeft > 0)) return SetOverlay(GM_SKILL_OVERLAY_DURATION, false);
-    const bool isNew = !GetOverlay(GM_SKILL_OVERLAY_DURATION);
+    const bool wasHidden = !GetOverlay(GM_SKILL_OVERLAY_DURATION);
     const FrameId bar = GetOrCreateOverlay(GM_SKILL_OVERLAY_DURATION);
-    if (isNew) GmSkillOverlaySetColor(bar, GetDurationColor(m_skill, HasTypeFrame()));
+    if (wasHidden) GmSkillOverlaySetColor(bar, GetDurationColor(m_skill, HasTypeFrame()));
     GmSkillOverlaySetDuration(bar, times);
 }
 
@@ -315,18 +316,18 @@ void CSkillImage::OnNotify(const FrameNotifyMsg & notify) {
 // Overlays hide each other by priority: not usable here, recharging, pending, charging. The ready glow needs all of
 // them absent.
 void CSkillImage::UpdateOverlayVisibility() {
-    const auto has = [&](GmSkillOverlay overlay) { return GetOverlay(overlay) != FRAME_NONE; };
-    const auto show = [&](GmSkillOverlay overlay, bool isShown) {
-        if (has(overlay)) FrameShow(GetOverlay(overlay), isShown);
-        return has(overlay) && isShown;
+    const auto hasOverlay = [&](GmSkillOverlay overlay) { return GetOverlay(overlay) != FRAME_NONE; };
+    const auto showOverlay = [&](GmSkillOverlay overlay, bool isShown) {
+        if (hasOverlay(overlay)) FrameShow(GetOverlay(overlay), isShown);
+        return hasOverlay(overlay) && isShown;
     };
-    const bool isDimmed = has(GM_SKILL_OVERLAY_DIMMED);
-    const bool isRecharging = show(GM_SKILL_OVERLAY_RECHARGE, !isDimmed);
-    const bool isPending = show(GM_SKILL_OVERLAY_PENDING, !isDimmed && !isRecharging);
-    const bool isCharging = show(GM_SKILL_OVERLAY_CHARGE, !isDimmed && !isPending);
+    const bool isDimmed = hasOverlay(GM_SKILL_OVERLAY_DIMMED);
+    const bool isRecharging = showOverlay(GM_SKILL_OVERLAY_RECHARGE, !isDimmed);
+    const bool isPending = showOverlay(GM_SKILL_OVERLAY_PENDING, !isDimmed && !isRecharging);
+    const bool isCharging = showOverlay(GM_SKILL_OVERLAY_CHARGE, !isDimmed && !isPending);
     const bool isReady = m_canShowReady && !isDimmed && !isRecharging && !isPending && !isCharging &&
                          !m_requirements.hasFailed;
-    if (isReady == has(GM_SKILL_OVERLAY_READY)) return;
+    if (isReady == hasOverlay(GM_SKILL_OVERLAY_READY)) return;
     if (isReady)
         GmSkillOverlayCreate(Id(), GM_SKILL_OVERLAY_READY);
     else

@@ -89,7 +89,8 @@ private:
 
     void OnCreate(FrameParam) override { FrameSubscribe<FrameMsgTime>(Id()); }
     void OnTime(const FrameMsgTime & time) override {
-        if (m_flipbook.Advance(time.seconds)) FrameContentClear(Id());
+        const bool hasNewFrame = m_flipbook.Advance(time.seconds);
+        if (hasNewFrame) FrameContentClear(Id());
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND))
@@ -120,21 +121,22 @@ private:
 
     void OnCreate(FrameParam) override { FrameSubscribe<FrameMsgTime>(Id()); }
     void OnTime(const FrameMsgTime & time) override {
-        constexpr f32 MIN_INTERVAL = 0.0625f, MAX_INTERVAL = 1.0f / 3, INTERVAL_FRACTION = 0.125f;
-        bool isChanged = m_flipbook.Advance(time.seconds);
+        constexpr f32 MIN_BLINK_SECONDS = 0.0625f, MAX_BLINK_SECONDS = 1.0f / 3, BLINK_FRACTION = 0.125f;
+        bool needsRedraw = m_flipbook.Advance(time.seconds);
         if (m_decaySeconds > 0) {
             m_decaySeconds -= time.seconds;
             if (m_decaySeconds <= 0) {
-                isChanged |= !std::exchange(m_isHidden, true);
+                needsRedraw |= !std::exchange(m_isHidden, true);
             } else if (m_decaySeconds <= m_nextBlinkSeconds) {
                 m_isHidden = !m_isHidden;
-                m_nextBlinkSeconds = std::max(m_decaySeconds - std::clamp(m_decaySeconds * INTERVAL_FRACTION,
-                                                                          MIN_INTERVAL, MAX_INTERVAL),
-                                              0.0f);
-                isChanged = true;
+                m_nextBlinkSeconds =
+                    std::max(m_decaySeconds - std::clamp(m_decaySeconds * BLINK_FRACTION, MIN_BLINK_SECONDS,
+                                                         MAX_BLINK_SECONDS),
+                             0.0f);
+                needsRedraw = true;
             }
         }
-        if (isChanged) FrameContentClear(Id());
+        if (needsRedraw) FrameContentClear(Id());
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (!draw.Has(FRAME_LAYER_BACKGROUND)) return;
@@ -179,8 +181,8 @@ private:
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 WIDTH_FRACTION = 0.85f, BOTTOM_FRACTION = 0.04f;
         const FrameId bar = Child(CHILD_BAR);
-        const f32 width = WIDTH_FRACTION * msg.size.x, pixel = FrameGetPixelSize();
-        const f32 y = std::floor(BOTTOM_FRACTION * msg.size.y / pixel) * pixel;
+        const f32 width = WIDTH_FRACTION * msg.size.x, pixelSize = FrameGetPixelSize();
+        const f32 y = std::floor(BOTTOM_FRACTION * msg.size.y / pixelSize) * pixelSize;
         FrameSetRect(bar, {(msg.size.x - width) / 2, y}, {width, FrameCalcSize(bar, {width, 0}).y});
     }
 };
@@ -205,15 +207,16 @@ public:
 
     void SetTimes(const GmSkillImageTimes & times) {
         const auto [secondsLeft, totalSeconds] = times;
-        m_clock.Set(std::isfinite(totalSeconds) ? std::max(totalSeconds - secondsLeft, 0.0f) : 0,
-                    totalSeconds);
+        m_clock.SetTimes(std::isfinite(totalSeconds) ? std::max(totalSeconds - secondsLeft, 0.0f) : 0,
+                         totalSeconds);
         FrameSubscribe<FrameMsgTime>(Id());
     }
 
 private:
     void OnCreate(FrameParam) override { m_model = m_clock.CreateModel({0, 0, 1, 1}); }
     void OnTime(const FrameMsgTime & time) override {
-        if (m_clock.Advance(time.seconds)) return;
+        const bool isRunning = m_clock.Advance(time.seconds);
+        if (isRunning) return;
         FrameUnsubscribe<FrameMsgTime>(Id());
         Notify(GmSkillRechargeDone{});
     }
@@ -283,9 +286,9 @@ private:
     static inline UiArtList s_art{GM_ART_KEYS_SKILL};
 
     void OnMeasure(FrameMsgMeasure & msg) override {
-        constexpr f32 SIDE = 24;
-        const auto side = [=](f32 limit) { return limit > 0 && limit < SIDE ? limit : SIDE; };
-        msg.size = {side(msg.limit.x), side(msg.limit.y)};
+        constexpr f32 MAX_SIDE = 24;
+        const auto limitSide = [=](f32 limit) { return limit > 0 && limit < MAX_SIDE ? limit : MAX_SIDE; };
+        msg.size = {limitSide(msg.limit.x), limitSide(msg.limit.y)};
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND) && m_labelCell != GM_KEY_NO_LABEL)
