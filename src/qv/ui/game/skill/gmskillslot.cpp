@@ -71,36 +71,36 @@ private:
 
     // --- state events
     void OnBarChanged(const SkillBarChanged & event);
-    void OnAdrenaline(const AdrenalineChanged & event) {
+    void OnAdrenalineChanged(const AdrenalineChanged & event) {
         if (event.agent == m_agent) RefreshAdrenaline();
     }
     void OnAdrenalineGained(const AdrenalineGained & event) {
-        if (event.agent == m_agent) GmSkillImageSetChargeTimer(Image(), event.seconds);
+        if (event.agent == m_agent) GmSkillImageSetChargeTimer(GetImage(), event.seconds);
     }
-    void OnDisabled(const SkillSlotDisabled & event);
+    void OnSlotDisabled(const SkillSlotDisabled & event);
     void OnPending(const SkillPending & event) {
-        if (IsForThisSkill(event)) GmSkillImageSetPending(Image(), event.isPending);
+        if (IsForThisSkill(event)) GmSkillImageSetPending(GetImage(), event.isPending);
     }
     void OnCasting(const SkillCasting & event) {
-        if (IsForThisSkill(event)) GmSkillImageSetCasting(Image(), event.isCasting);
+        if (IsForThisSkill(event)) GmSkillImageSetCasting(GetImage(), event.isCasting);
     }
-    void OnRecharge(const SkillRecharging & event) {
-        if (IsForThisSkill(event)) GmSkillImageSetRecharge(Image(), {event.seconds, event.total});
+    void OnRecharging(const SkillRecharging & event) {
+        if (IsForThisSkill(event)) GmSkillImageSetRecharge(GetImage(), {event.seconds, event.total});
     }
     void OnPrefFlag(const PrefMsgFlag & event) {
         if (event.pref == PREF_FLAG_NO_SKILL_BAR_TIPS) RefreshTip();
     }
-    void OnDeckBuilder(const DeckBuilderAgentChanged & event) { SetShaded(event.agent); }
-    void OnHint(const HintPointsAt & event) {
+    void OnDeckBuilderAgentChanged(const DeckBuilderAgentChanged & event) { SetShaded(event.agent); }
+    void OnHintShown(const HintPointsAt & event) {
         constexpr u32 FIRST_SLOT_HINT = 6;
-        if (event.kind == FIRST_SLOT_HINT + m_slot && IsPlayerSlot()) GmSkillImagePlayCapture(Image());
+        if (event.kind == FIRST_SLOT_HINT + m_slot && IsPlayerSlot()) GmSkillImagePlayCapture(GetImage());
     }
 
-    template <class M>
-    bool IsForThisSkill(const M & event) const {
+    template <class Event>
+    bool IsForThisSkill(const Event & event) const {
         return m_skill && event.agent == m_agent && event.skill == m_skill && event.copy == m_copy;
     }
-    FrameId Image() const { return Child(CHILD_IMAGE); }
+    FrameId GetImage() const { return Child(CHILD_IMAGE); }
 
     u32 m_agent = 0;
     u32 m_slot = 0;
@@ -131,15 +131,15 @@ void CSkillSlot::OnCreate(FrameParam slot) {
     if (FrameTestStyles(Id(), GM_SKILL_BAR_OPENS_DECK))
         Listen<FrameMsgMouseFocusMoved>(&CSkillSlot::OnPointerMoved);
     Listen<SkillBarChanged>(&CSkillSlot::OnBarChanged);
-    Listen<AdrenalineChanged>(&CSkillSlot::OnAdrenaline);
+    Listen<AdrenalineChanged>(&CSkillSlot::OnAdrenalineChanged);
     Listen<AdrenalineGained>(&CSkillSlot::OnAdrenalineGained);
-    Listen<SkillSlotDisabled>(&CSkillSlot::OnDisabled);
+    Listen<SkillSlotDisabled>(&CSkillSlot::OnSlotDisabled);
     Listen<SkillPending>(&CSkillSlot::OnPending);
     Listen<SkillCasting>(&CSkillSlot::OnCasting);
-    Listen<SkillRecharging>(&CSkillSlot::OnRecharge);
+    Listen<SkillRecharging>(&CSkillSlot::OnRecharging);
     Listen<PrefMsgFlag>(&CSkillSlot::OnPrefFlag);
-    Listen<DeckBuilderAgentChanged>(&CSkillSlot::OnDeckBuilder);
-    Listen<HintPointsAt>(&CSkillSlot::OnHint);
+    Listen<DeckBuilderAgentChanged>(&CSkillSlot::OnDeckBuilderAgentChanged);
+    Listen<HintPointsAt>(&CSkillSlot::OnHintShown);
     Refresh();
     RefreshKey();
 }
@@ -148,7 +148,7 @@ void CSkillSlot::OnCreate(FrameParam slot) {
 
 void CSkillSlot::SetAgent(u32 agent) {
     if (!CtlSetIfChanged(&m_agent, agent)) return;
-    GmSkillImageSetAgent(Image(), m_agent);
+    GmSkillImageSetAgent(GetImage(), m_agent);
     CharCliSkillGetHotKey(m_agent, m_slot, &m_skill, &m_copy);
     Refresh();
     RefreshKey();
@@ -162,10 +162,10 @@ void CSkillSlot::OnBarChanged(const SkillBarChanged & event) {
     CharCliSkillGetHotKey(m_agent, m_slot, &m_skill, &m_copy);
     Refresh();
     if (m_skill && m_skill != previousSkill && MissionCliGetMap() == MISSION_MAP_GAME)
-        GmSkillImagePlayCapture(Image());
+        GmSkillImagePlayCapture(GetImage());
 }
 
-static GmSkillImageTimes GetRecharge(u32 agent, u32 slot, u32 skill) {
+static GmSkillImageTimes GetRechargeTimes(u32 agent, u32 slot, u32 skill) {
     constexpr f32 ENDLESS = std::numeric_limits<f32>::infinity();
     const u32 remainingMs = CharCliSkillGetRechargeMs(agent, slot),
               defaultSeconds = ConstSkillGet(skill).recharge;
@@ -177,28 +177,29 @@ static GmSkillImageTimes GetRecharge(u32 agent, u32 slot, u32 skill) {
 }
 
 void CSkillSlot::Refresh() {
-    const bool isGame = MissionCliGetMap() == MISSION_MAP_GAME;
-    GmSkillImageSetSkill(Image(), m_skill);
+    const bool isInMission = MissionCliGetMap() == MISSION_MAP_GAME;
+    GmSkillImageSetSkill(GetImage(), m_skill);
     RefreshAdrenaline();
-    GmSkillImageSetDisabled(Image(), m_skill && CharCliSkillIsHotKeyDisabled(m_agent, m_slot));
-    GmSkillImageSetPending(Image(), m_skill && CharCliSkillIsPending(m_agent, m_slot));
-    GmSkillImageSetCasting(Image(), m_skill && CharCliSkillIsCasting(m_agent, m_slot));
-    GmSkillImageSetRecharge(Image(),
-                            m_skill ? GetRecharge(m_agent, m_slot, m_skill) : GmSkillImageTimes{0, 0});
-    GmSkillImageSetDimmed(Image(), !GmSkillIsAvailable(m_skill));
-    GmSkillImageSetShowReady(Image(), m_skill && isGame && FrameTestStyles(Id(), GM_SKILL_BAR_USES_SKILLS));
+    GmSkillImageSetDisabled(GetImage(), m_skill && CharCliSkillIsHotKeyDisabled(m_agent, m_slot));
+    GmSkillImageSetPending(GetImage(), m_skill && CharCliSkillIsPending(m_agent, m_slot));
+    GmSkillImageSetCasting(GetImage(), m_skill && CharCliSkillIsCasting(m_agent, m_slot));
+    GmSkillImageSetRecharge(GetImage(),
+                            m_skill ? GetRechargeTimes(m_agent, m_slot, m_skill) : GmSkillImageTimes{0, 0});
+    GmSkillImageSetDimmed(GetImage(), !GmSkillIsAvailable(m_skill));
+    GmSkillImageSetShowReady(GetImage(),
+                             m_skill && isInMission && FrameTestStyles(Id(), GM_SKILL_BAR_USES_SKILLS));
     RefreshTip();
 }
 
 void CSkillSlot::RefreshAdrenaline() {
     const bool isShown = m_skill && MissionCliGetMap() == MISSION_MAP_GAME;
-    GmSkillImageSetCharge(Image(), isShown ? CharCliSkillGetAdrenaline(m_agent, m_slot) : 0,
+    GmSkillImageSetCharge(GetImage(), isShown ? CharCliSkillGetAdrenaline(m_agent, m_slot) : 0,
                           isShown ? ConstSkillGet(m_skill).adrenaline : 0);
 }
 
 void CSkillSlot::RefreshKey() {
     const bool isShown = FrameTestStyles(Id(), GM_SKILL_BAR_USES_SKILLS) && IsPlayerSlot();
-    GmSkillImageSetKey(Image(), isShown ? GmGetActionKey(CONST_KEY_SKILL1 + m_slot) : u32{OS_KEYS});
+    GmSkillImageSetKey(GetImage(), isShown ? GmGetActionKey(CONST_KEY_SKILL1 + m_slot) : u32{OS_KEYS});
 }
 
 void CSkillSlot::RefreshTip() {
@@ -213,39 +214,41 @@ void CSkillSlot::RefreshTip() {
     FrameSetTip(Id(), 0, GmSkillTipProc, &tip, sizeof(tip));
 }
 
-void CSkillSlot::OnDisabled(const SkillSlotDisabled & event) {
+void CSkillSlot::OnSlotDisabled(const SkillSlotDisabled & event) {
     if (event.agent != m_agent || event.slot != m_slot) return;
-    GmSkillImageSetDisabled(Image(), event.isDisabled);
+    GmSkillImageSetDisabled(GetImage(), event.isDisabled);
     RefreshTip();
 }
 
 // The deck builder is open: the bar itself cannot be used.
 void CSkillSlot::SetShaded(bool isShaded) {
-    constexpr u32 DARK = 0xA0000000;
+    constexpr u32 SHADE_COLOR = 0xA0000000;
     isShaded = isShaded && FrameTestStyles(Id(), GM_SKILL_BAR_OPENS_DECK);
-    GmSkillImageSetGrey(Image(), isShaded);
+    GmSkillImageSetGrey(GetImage(), isShaded);
     const FrameId shade = Child(CHILD_SHADE);
     if (isShaded == (shade != FRAME_NONE)) return;
     if (!isShaded) return FrameDestroy(shade);
-    const FrameId frame = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_SHADE, [](const FrameMsg & msg) {
-        if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
-            FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, DARK, FRAME_LAYER_BACKGROUND);
-        FrameCallBaseProc(msg);
-    });
-    FrameIgnoreMouse(frame);
-    FrameSetDepth(frame, 2);
+    const FrameId newShade =
+        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_SHADE, [](const FrameMsg & msg) {
+            if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
+                FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, SHADE_COLOR,
+                                     FRAME_LAYER_BACKGROUND);
+            FrameCallBaseProc(msg);
+        });
+    FrameIgnoreMouse(newShade);
+    FrameSetDepth(newShade, 2);
 }
 
 // --- pointer
 
 void CSkillSlot::OnMouseFocus(const FrameMsgMouseFocus & focus) {
     if (!FrameTestStyles(Id(), GM_SKILL_BAR_OPENS_DECK))
-        GmSkillImageSetHovered(Image(), focus.hasFocus && m_skill);
+        GmSkillImageSetHovered(GetImage(), focus.hasFocus && m_skill);
 }
 
 // One click anywhere on the bar opens the deck builder, so all slots are highlighted together.
 void CSkillSlot::OnPointerMoved(const FrameMsgMouseFocusMoved & focus) {
-    GmSkillImageSetHovered(Image(), focus.now && FrameIsDescendant(FrameGetParent(Id()), focus.now));
+    GmSkillImageSetHovered(GetImage(), focus.now && FrameIsDescendant(FrameGetParent(Id()), focus.now));
 }
 
 void CSkillSlot::OnMouseDown(const FrameMsgMouseDown & mouse) {
@@ -278,11 +281,11 @@ void CSkillSlot::OnMouseDown(const FrameMsgMouseDown & mouse) {
 // --- drags
 
 void CSkillSlot::StartDrag() {
-    const GmDragSkill dragged = {.skill = m_skill, .agent = m_agent, .slot = m_slot};
+    const GmDragSkill draggedSkill = {.skill = m_skill, .agent = m_agent, .slot = m_slot};
     const Coord2f size = FrameGetGeometry(Child(CHILD_IMAGE)).size;
     const FrameId image = FrameDragImageCreate(0, GmSkillImageProc, nullptr, size, {size.x / 2, size.y / 2});
     GmSkillImageSetSkill(image, m_skill);
-    FrameDragStart(Id(), {.type = GM_DRAG_SKILL, .data = &dragged, .bytes = sizeof(dragged)});
+    FrameDragStart(Id(), {.type = GM_DRAG_SKILL, .data = &draggedSkill, .bytes = sizeof(draggedSkill)});
     FrameDragIgnoreWindows();
 }
 
@@ -292,7 +295,7 @@ void CSkillSlot::OnDragEnd(const FrameMsgDragEnd & drag) {
 }
 
 void CSkillSlot::OnDragTarget(const FrameMsgDragTarget & target) {
-    if (!target.isTarget) GmSkillImageSetSelected(Image(), false);
+    if (!target.isTarget) GmSkillImageSetSelected(GetImage(), false);
 }
 
 static const GmDragSkill & GetDraggedSkill(const FrameDrag & drag) {
@@ -301,22 +304,23 @@ static const GmDragSkill & GetDraggedSkill(const FrameDrag & drag) {
 
 void CSkillSlot::OnDragOver(FrameMsgDragOver & drag) {
     if (drag.type != GM_DRAG_SKILL) return;
-    const GmDragSkill & dragged = GetDraggedSkill(drag);
-    const bool isAccepted = m_agent && dragged.agent == m_agent && dragged.skill != m_skill &&
-                            (dragged.slot < SKILL_SLOTS || MissionCliGetMap() == MISSION_MAP_OUTPOST);
-    GmSkillImageSetSelected(Image(), isAccepted);
+    const GmDragSkill & draggedSkill = GetDraggedSkill(drag);
+    const bool isAccepted = m_agent && draggedSkill.agent == m_agent && draggedSkill.skill != m_skill &&
+                            (draggedSkill.slot < SKILL_SLOTS || MissionCliGetMap() == MISSION_MAP_OUTPOST);
+    GmSkillImageSetSelected(GetImage(), isAccepted);
     drag.result = isAccepted ? GM_DROP_PLACE : GM_DROP_REFUSED;
 }
 
 void CSkillSlot::OnDrop(FrameMsgDrop & drag) {
     if (drag.type != GM_DRAG_SKILL) return;
-    const GmDragSkill dragged = GetDraggedSkill(drag);
-    GmSkillImageSetSelected(Image(), false);
-    if (!m_agent || dragged.agent != m_agent || !dragged.skill) return;
-    if (dragged.slot == GM_DRAG_FROM_LIST) return PlaceSkill(dragged.skill);
+    const GmDragSkill draggedSkill = GetDraggedSkill(drag);
+    GmSkillImageSetSelected(GetImage(), false);
+    if (!m_agent || draggedSkill.agent != m_agent || !draggedSkill.skill) return;
+    if (draggedSkill.slot == GM_DRAG_FROM_LIST) return PlaceSkill(draggedSkill.skill);
     u32 skill = 0, copy = 0;
-    if (VERIFY(dragged.slot < SKILL_SLOTS)) CharCliSkillGetHotKey(m_agent, dragged.slot, &skill, &copy);
-    if (skill == dragged.skill) CharCliSkillSwapHotKeys(m_agent, dragged.slot, m_slot);
+    if (VERIFY(draggedSkill.slot < SKILL_SLOTS))
+        CharCliSkillGetHotKey(m_agent, draggedSkill.slot, &skill, &copy);
+    if (skill == draggedSkill.skill) CharCliSkillSwapHotKeys(m_agent, draggedSkill.slot, m_slot);
 }
 
 // --- skills from the deck builder
@@ -324,12 +328,13 @@ void CSkillSlot::OnDrop(FrameMsgDrop & drag) {
 u32 CSkillSlot::CountAllowedCopies(u32 skill) const {
     if (!IsPlayerSlot()) return IsHeroSlot() && AcctCliIsSkillUnlocked(skill);
     const u32 map = MissionCliGetMapId(), sealedSeed = PrefGetValue(PREF_VALUE_SEALED_SEED);
-    const ConstSkill & row = ConstSkillGet(skill);
-    const bool isElite = row.flags & SKILL_ELITE;
-    const bool isFreeOnMap = ConstSealedDeckIsMap(map) && sealedSeed
-                                 ? ConstSealedDeckHasSkill(skill, sealedSeed, row.profession, isElite) ||
-                                       ConstSealedDeckHasSkill(skill, sealedSeed, PROFESSION_NONE, isElite)
-                                 : ConstIsFreeSkillMap(map);
+    const ConstSkill & skillData = ConstSkillGet(skill);
+    const bool isElite = skillData.flags & SKILL_ELITE;
+    const bool isFreeOnMap =
+        ConstSealedDeckIsMap(map) && sealedSeed
+            ? ConstSealedDeckHasSkill(skill, sealedSeed, skillData.profession, isElite) ||
+                  ConstSealedDeckHasSkill(skill, sealedSeed, PROFESSION_NONE, isElite)
+            : ConstIsFreeSkillMap(map);
     return isFreeOnMap ? 1 : CharCliSkillGetInventoryCount(skill);
 }
 

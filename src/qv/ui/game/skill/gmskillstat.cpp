@@ -41,18 +41,20 @@ static const CodedChar * FormatValue(const GmSkillStat & stat) {
     constexpr TextId TEXT_PERCENT{858};
     constexpr u32 ADRENALINE_PER_STRIKE = 25;
     const ConstSkill & skillData = ConstSkillGet(stat.skill);
-    const auto number = [](u32 value) { return TextEncode(TEXT_NUMBER, {{TEXT_NUM1, value}}); };
-    const auto percent = [&](u32 value) { return TextEncode(TEXT_PERCENT, {{TEXT_CODED1, number(value)}}); };
+    const auto formatNumber = [](u32 value) { return TextEncode(TEXT_NUMBER, {{TEXT_NUM1, value}}); };
+    const auto formatPercent = [&](u32 value) {
+        return TextEncode(TEXT_PERCENT, {{TEXT_CODED1, formatNumber(value)}});
+    };
     switch (stat.type) {
     case GM_SKILL_STAT_ADRENALINE:
-        return number((skillData.adrenaline + ADRENALINE_PER_STRIKE - 1) / ADRENALINE_PER_STRIKE);
-    case GM_SKILL_STAT_FIXED_FIVE: return percent(5);
-    case GM_SKILL_STAT_ENERGY: return number(ConstSkillGetEnergyCost(skillData.energy));
-    case GM_SKILL_STAT_SACRIFICE: return percent(skillData.sacrifice);
+        return formatNumber((skillData.adrenaline + ADRENALINE_PER_STRIKE - 1) / ADRENALINE_PER_STRIKE);
+    case GM_SKILL_STAT_FIXED_FIVE: return formatPercent(5);
+    case GM_SKILL_STAT_ENERGY: return formatNumber(ConstSkillGetEnergyCost(skillData.energy));
+    case GM_SKILL_STAT_SACRIFICE: return formatPercent(skillData.sacrifice);
     case GM_SKILL_STAT_ACTIVATION: return GmSkillFormatSeconds(skillData.activation);
-    case GM_SKILL_STAT_RECHARGE: return number(skillData.recharge);
+    case GM_SKILL_STAT_RECHARGE: return formatNumber(skillData.recharge);
     case GM_SKILL_STAT_UPKEEP: return TextEncode(TEXT_NEGATIVE, {{TEXT_NUM1, 1u}});
-    case GM_SKILL_STAT_STRAIN: return number(skillData.strain);
+    case GM_SKILL_STAT_STRAIN: return formatNumber(skillData.strain);
     default: return TextEncode(TEXT_UNKNOWN);
     }
 }
@@ -78,11 +80,11 @@ private:
         const CodedChar * value = FormatValue(stat);
         const CtlListImage icon = {s_icons.Get(), STATS[stat.type].icon};
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ICON, CtlImageListProc, &icon);
-        const FrameId text =
+        const FrameId valueText =
             FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_RIGHT,
                         CHILD_VALUE, CtlTextProc, value);
-        FrameSetTextStyle(text, CONST_STYLE_EMPHASIS);
-        for (const FrameId child : {Child(CHILD_ICON), text}) FrameIgnoreMouse(child);
+        FrameSetTextStyle(valueText, CONST_STYLE_EMPHASIS);
+        for (const FrameId child : {Child(CHILD_ICON), valueText}) FrameIgnoreMouse(child);
         UiTipSet(Id(), TextEncode(STATS[stat.type].tipText, {{TEXT_CODED1, value}}));
     }
     void OnLayout(GmDockLayout & layout) override {
@@ -109,12 +111,12 @@ void GmSkillStatsCreate(FrameId parent, u32 firstChild, u32 skill) {
         {u"SkillStat1", {GM_SKILL_STAT_UPKEEP, GM_SKILL_STAT_SACRIFICE, GM_SKILL_STAT_STRAIN}},
     };
     for (u32 slot = 0; slot < GM_SKILL_STAT_SLOTS; ++slot) {
-        if (const FrameId previous = FrameGetChild(parent, firstChild + slot)) FrameDestroy(previous);
-        const auto & types = SLOTS[slot].types;
-        const auto type = std::ranges::find_if(
-            types, [=](GmSkillStatType candidate) { return skill && GmSkillHasStat(skill, candidate); });
-        if (type == std::end(types)) continue;
-        const GmSkillStat stat = {skill, *type};
+        if (const FrameId previousStat = FrameGetChild(parent, firstChild + slot)) FrameDestroy(previousStat);
+        const auto & slotTypes = SLOTS[slot].types;
+        const auto shownType = std::ranges::find_if(
+            slotTypes, [=](GmSkillStatType candidate) { return skill && GmSkillHasStat(skill, candidate); });
+        if (shownType == std::end(slotTypes)) continue;
+        const GmSkillStat stat = {skill, *shownType};
         FrameCreate(parent, 0, firstChild + slot, GmSkillStatProc, &stat, SLOTS[slot].name);
     }
 }

@@ -21,16 +21,16 @@
 namespace {
 
 struct TypeTexts {  // 0: no such text; the plain one is used
-    u32 plain, elite, half, eliteHalf, touch, eliteTouch;
+    u32 plain, elite, halfRange, eliteHalfRange, touch, eliteTouch;
 };
 struct AttackTexts {
     u32 weapons, combo;
-    u32 plain, elite, half, eliteHalf, touch, eliteTouch;
+    u32 plain, elite, halfRange, eliteHalfRange, touch, eliteTouch;
 };
 
 }  // namespace
 
-static constexpr TypeTexts TYPES[] = {
+static constexpr TypeTexts TYPE_TEXTS[] = {
     {},
     {34036},
     {931},
@@ -62,8 +62,8 @@ static constexpr TypeTexts TYPES[] = {
     {18450, 18451},
     {51773},
 };
-static constexpr TypeTexts VOW_VARIANT = {92313, 92312};
-static constexpr AttackTexts ATTACKS[] = {
+static constexpr TypeTexts VOW_VARIANT_TEXTS = {92313, 92312};
+static constexpr AttackTexts ATTACK_TEXTS[] = {
     {SKILL_WEAPON_AXE, 0, 913, 914},
     {SKILL_WEAPON_BOW, 0, 915, 916, 64883, 71973},
     {SKILL_WEAPON_HAMMER, 0, 917, 918},
@@ -85,19 +85,20 @@ template <class Texts>
 static u32 ChooseText(const Texts & texts, u32 flags) {
     const bool isElite = flags & SKILL_ELITE;
     const u32 plainOrElite = isElite && texts.elite ? texts.elite : texts.plain;
-    const u32 half = isElite ? texts.eliteHalf : texts.half, touch = isElite ? texts.eliteTouch : texts.touch;
+    const u32 halfRange = isElite ? texts.eliteHalfRange : texts.halfRange,
+              touch = isElite ? texts.eliteTouch : texts.touch;
     if (flags & SKILL_TOUCH && touch) return touch;
-    if (flags & SKILL_HALF_RANGE && half) return half;
+    if (flags & SKILL_HALF_RANGE && halfRange) return halfRange;
     return plainOrElite;
 }
 
 static u32 GetGlobalTypeText(const ConstSkill & skillData, u32 flags) {
     constexpr u32 GLOBAL_SKILLS_TITLE = 40;
-    const u32 elite = flags & SKILL_ELITE ? 1 : 0;
-    if (skillData.title == GLOBAL_SKILLS_TITLE) return 73526 + elite;
+    const u32 eliteOffset = flags & SKILL_ELITE ? 1 : 0;
+    if (skillData.title == GLOBAL_SKILLS_TITLE) return 73526 + eliteOffset;
     switch (skillData.profession) {
-    case PROFESSION_THORNWALKER: return 932 + elite;
-    case PROFESSION_KITHSINGER: return 934 + elite;
+    case PROFESSION_THORNWALKER: return 932 + eliteOffset;
+    case PROFESSION_KITHSINGER: return 934 + eliteOffset;
     default: return 0;
     }
 }
@@ -113,15 +114,15 @@ TextId GmSkillGetTypeText(u32 skill, bool isForGrouping) {
     if (isForGrouping || !PrefGetFlag(PREF_FLAG_CONCISE_SKILLS))
         flags &= ~u32{SKILL_TOUCH | SKILL_HALF_RANGE};
     if (skillData.type == SKILL_TYPE_ATTACK) {
-        for (const AttackTexts & attack : ATTACKS)
-            if (attack.weapons == skillData.weapons && attack.combo == skillData.givesCombo)
-                text = ChooseText(attack, flags);
+        for (const AttackTexts & attackTexts : ATTACK_TEXTS)
+            if (attackTexts.weapons == skillData.weapons && attackTexts.combo == skillData.givesCombo)
+                text = ChooseText(attackTexts, flags);
     } else if (skillData.type == SKILL_TYPE_GLOBAL) {
         text = GetGlobalTypeText(skillData, flags);
     } else if (skillData.type == SKILL_TYPE_VOW && flags & SKILL_VOW_VARIANT) {
-        text = ChooseText(VOW_VARIANT, flags);
-    } else if (skillData.type < ArrayLength(TYPES)) {
-        text = ChooseText(TYPES[skillData.type], flags);
+        text = ChooseText(VOW_VARIANT_TEXTS, flags);
+    } else if (skillData.type < ArrayLength(TYPE_TEXTS)) {
+        text = ChooseText(TYPE_TEXTS[skillData.type], flags);
     }
     if (text) return TextId{text};
     LogMsg(LOG_ERROR, "Skill %u has no words for its type %u (weapons 0x%04x, combo %u).", skill,
@@ -131,7 +132,7 @@ TextId GmSkillGetTypeText(u32 skill, bool isForGrouping) {
 
 // --- descriptions
 
-static const CodedChar * FormatRange(const SkillValueRange & range, u32 lowRank, u32 highRank) {
+static const CodedChar * FormatValueRange(const SkillValueRange & range, u32 lowRank, u32 highRank) {
     constexpr TextId TEXT_RANGE{859};  // %num1% to %num2%
     const u32 low = SkillScaleValue(lowRank, range.low, range.high);
     const u32 high = SkillScaleValue(highRank, range.low, range.high);
@@ -160,16 +161,18 @@ static const CodedChar * FormatSourceLine(u32 skill) {  // the line that names t
 const CodedChar * GmSkillGetDescription(u32 skill, u32 lowRank, u32 highRank, bool isConcise) {
     constexpr TextId TEXT_TYPED{876}, TEXT_UNTYPED{877};
     const ConstSkill & skillData = ConstSkillGet(skill);
-    const auto number = [&](u32 i) { return FormatRange(skillData.valueRanges[i], lowRank, highRank); };
-    const CodedChar * body =
-        TextEncode(isConcise ? skillData.conciseText : skillData.fullText,
-                   {{TEXT_CODED1, number(0)}, {TEXT_CODED2, number(1)}, {TEXT_CODED3, number(2)}});
-    const TextId type = GmSkillGetTypeText(skill, false);
-    if (type == SKILL_TEXT_NONE)
+    const auto formatValue = [&](u32 i) {
+        return FormatValueRange(skillData.valueRanges[i], lowRank, highRank);
+    };
+    const CodedChar * body = TextEncode(
+        isConcise ? skillData.conciseText : skillData.fullText,
+        {{TEXT_CODED1, formatValue(0)}, {TEXT_CODED2, formatValue(1)}, {TEXT_CODED3, formatValue(2)}});
+    const TextId typeText = GmSkillGetTypeText(skill, false);
+    if (typeText == SKILL_TEXT_NONE)
         return TextEncode(TEXT_UNTYPED, {{TEXT_CODED1, body}, {TEXT_CODED2, FormatSourceLine(skill)}});
     return TextEncode(
         TEXT_TYPED,
-        {{TEXT_CODED1, TextEncode(type)}, {TEXT_CODED2, body}, {TEXT_CODED3, FormatSourceLine(skill)}});
+        {{TEXT_CODED1, TextEncode(typeText)}, {TEXT_CODED2, body}, {TEXT_CODED3, FormatSourceLine(skill)}});
 }
 
 const CodedChar * GmSkillGetDescriptionFullConcise(u32 skill, bool isConcise) {

@@ -36,11 +36,11 @@ private:
         return std::max(MIN_STAT_WIDTH, FrameCalcSize(Child(type), {0, 0}).x);
     }
     void Refresh();
-    void OnAttribute(const AttribChanged & changed) {
+    void OnAttributeChanged(const AttribChanged & changed) {
         if (changed.agent == m_tip.agent && changed.attrib->attribute == ConstSkillGet(m_tip.skill).attribute)
             Refresh();
     }
-    void OnTitle(const TitleChanged & changed) {
+    void OnTitleChanged(const TitleChanged & changed) {
         if (changed.title == ConstSkillGet(m_tip.skill).title) Refresh();
     }
     void OnPrefFlag(const PrefMsgFlag & changed) {
@@ -70,8 +70,8 @@ void CSkillTip::OnCreate(FrameParam param) {
     CtlTextMlSetColor(Child(CHILD_NAME), UI_CREAM);
     Refresh();
     if (m_tip.rankMode == GmSkillTip::RANK_OF_AGENT) {
-        Listen<AttribChanged>(&CSkillTip::OnAttribute);
-        Listen<TitleChanged>(&CSkillTip::OnTitle);
+        Listen<AttribChanged>(&CSkillTip::OnAttributeChanged);
+        Listen<TitleChanged>(&CSkillTip::OnTitleChanged);
     }
     Listen<PrefMsgFlag>(&CSkillTip::OnPrefFlag);
 }
@@ -103,28 +103,28 @@ void CSkillTip::OnSize(const FrameMsgSize & msg) {
     constexpr FrameMargins NAME_MARGINS = FRAME_MARGIN_TOP | FRAME_MARGIN_LEFT | FRAME_MARGIN_USE_WIDTH;
     constexpr FrameMargins STAT_MARGINS = FRAME_MARGIN_TOP | FRAME_MARGIN_RIGHT | FRAME_MARGIN_USE_WIDTH;
     constexpr FrameMargins TEXT_MARGINS = FRAME_MARGIN_TOP | FRAME_MARGIN_LEFT;
-    const Rect2f area = {0, 0, msg.size.x, msg.size.y};
-    Rect2f freeArea = area;
-    FrameMarginsParams name;
-    FrameMarginsPlace(Child(CHILD_NAME), NAME_MARGINS, &freeArea, &name);
-    f32 headerHeight = name.size.y;
+    const Rect2f fullArea = {0, 0, msg.size.x, msg.size.y};
+    Rect2f freeArea = fullArea;
+    FrameMarginsParams nameParams;
+    FrameMarginsPlace(Child(CHILD_NAME), NAME_MARGINS, &freeArea, &nameParams);
+    f32 headerHeight = nameParams.size.y;
     freeArea.y1 += STAT_RAISE;
     for (const GmSkillStatType type : GM_SKILL_STATS_SHOWN) {
         if (!Child(type)) continue;
         const f32 width = CalcStatWidth(type);
-        FrameMarginsParams stat = {.inputMask = FrameMarginsParams::WIDTH_IS, .given = {width, 0}};
-        FrameMarginsPlace(Child(type), STAT_MARGINS, &freeArea, &stat);
-        headerHeight = std::max(headerHeight, stat.size.y - STAT_RAISE);
+        FrameMarginsParams statParams = {.inputMask = FrameMarginsParams::WIDTH_IS, .given = {width, 0}};
+        FrameMarginsPlace(Child(type), STAT_MARGINS, &freeArea, &statParams);
+        headerHeight = std::max(headerHeight, statParams.size.y - STAT_RAISE);
     }
-    freeArea = area;
+    freeArea = fullArea;
     freeArea.y1 = std::max(freeArea.y1 - headerHeight - TEXT_GAP, freeArea.y0);
     FrameMarginsPlace(Child(CHILD_TEXT), TEXT_MARGINS, &freeArea);
 }
 
 void CSkillTip::OnMeasure(FrameMsgMeasure & msg) {
     constexpr f32 MIN_WIDTH = 200, NAME_SPACING = 2;
-    const Coord2f name = FrameCalcSize(Child(CHILD_NAME), {0, 0});
-    f32 width = name.x + NAME_SPACING, headerHeight = name.y;
+    const Coord2f nameSize = FrameCalcSize(Child(CHILD_NAME), {0, 0});
+    f32 width = nameSize.x + NAME_SPACING, headerHeight = nameSize.y;
     for (const GmSkillStatType type : GM_SKILL_STATS_SHOWN) {
         if (!Child(type)) continue;
         width += CalcStatWidth(type);

@@ -51,14 +51,14 @@ private:
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_HEADER, UiCtlGroupHeaderProc);
         UiCtlGroupHeaderSetOpen(Child(CHILD_HEADER), isOpen);
         HandleChild(CHILD_HEADER, &CAttributes::OnOpened);
-        Listen<AttribPointsChanged>(&CAttributes::OnPoints<AttribPointsChanged>);
-        Listen<AttribTotalChanged>(&CAttributes::OnPoints<AttribTotalChanged>);
+        Listen<AttribPointsChanged>(&CAttributes::OnPointsChanged<AttribPointsChanged>);
+        Listen<AttribTotalChanged>(&CAttributes::OnPointsChanged<AttribTotalChanged>);
         Listen<PrefMsgFlag>(&CAttributes::OnPrefFlag);
         RefreshTitle();
     }
     void OnOpened(const GroupOpened & opened) { PrefSetFlag(PREF_FLAG_DECK_SHOWS_ATTRIBUTES, opened.isOpen); }
     template <class Event>
-    void OnPoints(const Event & event) {
+    void OnPointsChanged(const Event & event) {
         if (event.agent == m_agent) RefreshTitle();
     }
     void OnPrefFlag(const PrefMsgFlag & changed) {
@@ -109,16 +109,16 @@ class CDeckBuilder final : public UiCtlInstance {
 
     void SetAgent(u32 agent);
     void OnAgentChosen(const AgentChosen & chosen) { SetAgent(chosen.agent); }
-    void OnProfession(const ListSelected & selected) {
+    void OnProfessionSelected(const ListSelected & selected) {
         CharCliAgentSetSecondary(
             m_agent, static_cast<u32>(CtlDropListGetItemData(Child(CHILD_PROFESSION), selected.item)));
     }
-    void RefreshProfessions();
+    void RefreshProfessionList();
     template <class Event>
     void OnProfessionsChanged(const Event & event) {
-        if (event.agent == m_agent) RefreshProfessions();
+        if (event.agent == m_agent) RefreshProfessionList();
     }
-    void OnQuery(DeckBuilderQuery & query) { query.agent = m_agent; }
+    void OnAgentQuery(DeckBuilderQuery & query) { query.agent = m_agent; }
     void OnDragOver(FrameMsgDragOver & drag) {  // Skills dropped on the window are removed from the bar.
         if (drag.type != GM_DRAG_SKILL || MissionCliGetMap() != MISSION_MAP_OUTPOST) return;
         if (reinterpret_cast<const GmDragSkill *>(drag.data)->slot != GM_DRAG_FROM_LIST)
@@ -150,7 +150,7 @@ void CDeckBuilder::OnCreate(FrameParam param) {
     FrameCreate(Id(), RELAYOUT | editStyles, CHILD_POSSE, GmPosseProc);
     FrameCreate(Id(), RELAYOUT, CHILD_AREA, GmDeckAreaProc);
     HandleChild(CHILD_POSSE, &CDeckBuilder::OnAgentChosen);
-    HandleChild(CHILD_PROFESSION, &CDeckBuilder::OnProfession);
+    HandleChild(CHILD_PROFESSION, &CDeckBuilder::OnProfessionSelected);
     Handle<FrameMsgDragOver>(&CDeckBuilder::OnDragOver);
 
     const auto * toggle = param.As<DeckBuilderToggle>();
@@ -161,7 +161,7 @@ void CDeckBuilder::OnCreate(FrameParam param) {
     if (!editStyles) PrefSetFlag(PREF_FLAG_POINTS_TO_SPEND, false);
     Listen<SecondaryChoicesChanged>(&CDeckBuilder::OnProfessionsChanged<SecondaryChoicesChanged>);
     Listen<ProfessionsChanged>(&CDeckBuilder::OnProfessionsChanged<ProfessionsChanged>);
-    Listen<DeckBuilderQuery>(&CDeckBuilder::OnQuery);
+    Listen<DeckBuilderQuery>(&CDeckBuilder::OnAgentQuery);
 }
 
 void CDeckBuilder::SetAgent(u32 agent) {
@@ -171,7 +171,7 @@ void CDeckBuilder::SetAgent(u32 agent) {
     CtlCall(Child(CHILD_ATTRIBUTES), &CAttributes::SetAgent, agent);
     GmDeckAreaSetAgent(Child(CHILD_AREA), agent);
     TmplMenuSetAgent(Child(CHILD_TEMPLATES), agent);
-    RefreshProfessions();
+    RefreshProfessionList();
     const bool isFixed = MissionCliIsChapter5Map();
     const CodedChar * title = TextEncode(isFixed ? TEXT_TITLE_FIXED : TEXT_TITLE);
     const CodedChar * name = agent && !isFixed ? CharCliAgentGetName(agent) : nullptr;
@@ -180,18 +180,21 @@ void CDeckBuilder::SetAgent(u32 agent) {
     FrameBroadcast(DeckBuilderAgentChanged{agent});
 }
 
-static const CodedChar * FormatProfession(u32 agent, u32 primary, u32 profession) {
+static const CodedChar * FormatProfessionChoice(u32 agent, u32 primary, u32 profession) {
     constexpr TextId TEXT_BOTH{44162};  // %str1% / %str2%
-    const auto name = [](u32 id) { return TextEncode(id ? ConstCharGetProfessionName(id) : TEXT_UNKNOWN); };
-    const CodedChar * text =
-        profession ? TextEncode(TEXT_BOTH, {{TEXT_CODED1, name(primary)}, {TEXT_CODED2, name(profession)}})
-                   : name(primary);
+    const auto formatName = [](u32 id) {
+        return TextEncode(id ? ConstCharGetProfessionName(id) : TEXT_UNKNOWN);
+    };
+    const CodedChar * text = profession ? TextEncode(TEXT_BOTH, {{TEXT_CODED1, formatName(primary)},
+                                                                 {TEXT_CODED2, formatName(profession)}})
+                                        : formatName(primary);
     const ActiveHero * hero = CharCliHeroGetByAgent(agent);
-    const HeroData * data = hero ? CharCliHeroDataGet(hero->hero) : nullptr;
-    return data ? TextConcat(TextEncode(data->flags ? TEXT_SUBJECT_FEMALE : TEXT_SUBJECT_MALE), text) : text;
+    const HeroData * heroData = hero ? CharCliHeroDataGet(hero->hero) : nullptr;
+    return heroData ? TextConcat(TextEncode(heroData->flags ? TEXT_SUBJECT_FEMALE : TEXT_SUBJECT_MALE), text)
+                    : text;
 }
 
-void CDeckBuilder::RefreshProfessions() {
+void CDeckBuilder::RefreshProfessionList() {
     constexpr u32 ALL_PROFESSIONS = (1u << CHAR_PROFESSIONS) - 1;
     const FrameId list = Child(CHILD_PROFESSION);
     const u32 primary = CharCliAgentGetProfessionPrimary(m_agent);
@@ -200,16 +203,16 @@ void CDeckBuilder::RefreshProfessions() {
     const u32 offeredMask =
         CharCliHeroGetByAgent(m_agent) ? ALL_PROFESSIONS : CharCliAgentGetSecondaryBits(m_agent);
     CtlDropListClear(list);
-    u32 count = 0, selected = 0;
+    u32 listedCount = 0, selectedIndex = 0;
     for (u32 profession = 0; m_agent && profession < CHAR_PROFESSIONS; ++profession) {
         const bool isOffered = profession && profession != primary && (offeredMask >> profession & 1);
         if (profession != secondary && !isOffered) continue;
-        if (profession == secondary) selected = count;
-        CtlDropListAddItem(list, FormatProfession(m_agent, primary, profession), profession);
-        ++count;
+        if (profession == secondary) selectedIndex = listedCount;
+        CtlDropListAddItem(list, FormatProfessionChoice(m_agent, primary, profession), profession);
+        ++listedCount;
     }
-    if (count) CtlDropListSetSelection(list, selected);
-    FrameEnable(list, count > 1 && MissionCliGetMap() == MISSION_MAP_OUTPOST);
+    if (listedCount) CtlDropListSetSelection(list, selectedIndex);
+    FrameEnable(list, listedCount > 1 && MissionCliGetMap() == MISSION_MAP_OUTPOST);
 }
 
 void CDeckBuilder::OnSize(const FrameMsgSize & msg) {

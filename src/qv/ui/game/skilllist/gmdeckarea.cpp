@@ -71,14 +71,14 @@ private:
             FrameCreate(Id(), FRAME_STYLE_SIZED, slot, GmSkillImageProc);
             FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT + slot, CtlTextMlProc);
         }
-        Listen<AttribChanged>(&CDeckView::OnChanged<AttribChanged>);
-        Listen<SkillBarChanged>(&CDeckView::OnChanged<SkillBarChanged>);
+        Listen<AttribChanged>(&CDeckView::OnAgentChanged<AttribChanged>);
+        Listen<SkillBarChanged>(&CDeckView::OnAgentChanged<SkillBarChanged>);
         Listen<TitleChanged>(&CDeckView::Refresh);
         Listen<PrefMsgFlag>(&CDeckView::OnPrefFlag);
         Refresh();
     }
     template <class Event>
-    void OnChanged(const Event & event) {
+    void OnAgentChanged(const Event & event) {
         if (event.agent == m_agent) Refresh();
     }
     void OnPrefFlag(const PrefMsgFlag & changed) {
@@ -91,9 +91,13 @@ private:
     }
     void Refresh();
     const CodedChar * FormatSkill(u32 skill) const;
-    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, LayOut(msg.limit.x, false)}; }
-    void OnSize(const FrameMsgSize & msg) override { LayOut(msg.size.x, true, msg.size.y); }
-    f32 LayOut(f32 width, bool appliesLayout, f32 top = 0);
+    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, LayOut(msg.limit.x, MEASURE)}; }
+    void OnSize(const FrameMsgSize & msg) override { LayOut(msg.size.x, APPLY, msg.size.y); }
+    enum LayoutPass : bool {
+        MEASURE,
+        APPLY
+    };
+    f32 LayOut(f32 width, LayoutPass pass, f32 top = 0);  // returns the height
 
     u32 m_agent = 0;
 };
@@ -118,7 +122,7 @@ const CodedChar * CDeckView::FormatSkill(u32 skill) const {
                       {{TEXT_CODED1, TextEncode(ConstSkillGet(skill).nameText)}, {TEXT_CODED2, text}});
 }
 
-f32 CDeckView::LayOut(f32 width, bool appliesLayout, f32 top) {
+f32 CDeckView::LayOut(f32 width, LayoutPass pass, f32 top) {
     const f32 lineHeight = FrameGetFontHeight(Id()), iconSize = 3 * lineHeight + 4, gap = lineHeight / 4;
     f32 usedHeight = 0;
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
@@ -126,7 +130,7 @@ f32 CDeckView::LayOut(f32 width, bool appliesLayout, f32 top) {
         const f32 textWidth = std::max(width - iconSize - gap, 1.0f),
                   height = FrameCalcSize(text, {textWidth, 0}).y;
         if (slot) usedHeight += lineHeight;
-        if (appliesLayout) {
+        if (pass == APPLY) {
             FrameSetRect(Child(slot), {0, top - usedHeight - iconSize}, {iconSize, iconSize});
             FrameSetRect(text, {iconSize + gap, top - usedHeight - height}, {textWidth, height});
         }
@@ -137,14 +141,14 @@ f32 CDeckView::LayOut(f32 width, bool appliesLayout, f32 top) {
 
 // --- the button that switches the view
 
-class CToggle final : public GmBareBtn {
+class CViewToggle final : public GmBareBtn {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         GmBareBtn::OnClass(query);
         *query.styles |= CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_ON_PRESS;
     }
-    static void OnClassInit() { s_art.Open(); }
-    static void OnClassShutdown() { s_art.Close(); }
+    static void OnClassInit() { s_toggleArt.Open(); }
+    static void OnClassShutdown() { s_toggleArt.Close(); }
 
 private:
     void OnMeasure(FrameMsgMeasure & msg) override {
@@ -155,10 +159,11 @@ private:
         constexpr f32 HEIGHT_BELOW = 5, ART_HEIGHT = 16;
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
         const u32 cell = 2 * CtlBtnIsChecked(Id()) + FrameHasMouseFocus(Id());
-        s_art.Draw(Id(), {0, -HEIGHT_BELOW, draw.size.x, ART_HEIGHT - HEIGHT_BELOW}, cell, FRAME_LAYER_IMAGE);
+        s_toggleArt.Draw(Id(), {0, -HEIGHT_BELOW, draw.size.x, ART_HEIGHT - HEIGHT_BELOW}, cell,
+                         FRAME_LAYER_IMAGE);
     }
 
-    static inline UiArtList s_art{SKILL_ART_DECK_TOGGLE};
+    static inline UiArtList s_toggleArt{SKILL_ART_DECK_TOGGLE};
 };
 
 // --- both views
@@ -182,7 +187,7 @@ private:
     void OnSize(const FrameMsgSize & msg) override;
 
     void SwitchView() { PrefSetFlag(PREF_FLAG_DECK_SHOWS_LIST, !PrefGetFlag(PREF_FLAG_DECK_SHOWS_LIST)); }
-    void AllowDrag(SkillDragQuery & query);
+    void OnDragQuery(SkillDragQuery & query);
 
     // --- list
     void RefillList();
@@ -200,15 +205,15 @@ private:
     }
 
     // --- events
-    void OnProfessions(const ProfessionsChanged & event) {
+    void OnProfessionsChanged(const ProfessionsChanged & event) {
         if (event.agent == m_agent && IsHero(m_agent)) RefillList();
     }
-    void OnLearned(const SkillLearned & event) {
+    void OnSkillLearned(const SkillLearned & event) {
         if (!IsPlayer(m_agent)) return;
         AddSkill(event.skill);
         RefreshEmptyNotice();
     }
-    void OnForgotten(const SkillForgotten & event) {
+    void OnSkillForgotten(const SkillForgotten & event) {
         if (!IsPlayer(m_agent)) return;
         GmSkillListRemove(Child(CHILD_LIST), GmSkillToMapVersion(event.skill));
         RefreshEmptyNotice();
@@ -219,7 +224,7 @@ private:
     void OnSkillsReplaced() {
         if (IsPlayer(m_agent)) RefillList();
     }
-    void OnUnlocked(const SkillUnlocked & event) {
+    void OnSkillUnlocked(const SkillUnlocked & event) {
         if (!IsHero(m_agent) || !CanHeroUse(m_agent, event.skill)) return;
         AddSkill(event.skill);
         RefreshEmptyNotice();
@@ -254,7 +259,7 @@ void CDeckArea::OnCreate(FrameParam) {
     constexpr TextId TEXT_SEALED_DECK{82871}, TEXT_ONLY_IN_OUTPOSTS{43669}, TEXT_FIXED_BAR{78941};
     constexpr u32 RELAYOUT = FRAME_STYLE_RELAYOUT_PARENT;
     static const CtlViewPage VIEW = {0, UiCtlInstanceProc<CDeckView>};
-    FrameSetDepth(FrameCreate(Id(), RELAYOUT, CHILD_TOGGLE, UiCtlInstanceProc<CToggle>), 1);
+    FrameSetDepth(FrameCreate(Id(), RELAYOUT, CHILD_TOGGLE, UiCtlInstanceProc<CViewToggle>), 1);
     CtlBtnSetChecked(Child(CHILD_TOGGLE), !PrefGetFlag(PREF_FLAG_DECK_SHOWS_LIST));
     FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_VIEW, UiCtlViewProc, &VIEW);
     FrameCreate(Id(), RELAYOUT | GM_SKILL_BAR_ALWAYS_TIPS | GM_SKILL_BAR_ONE_ROW, CHILD_BAR, GmSkillBarProc);
@@ -276,13 +281,13 @@ void CDeckArea::OnCreate(FrameParam) {
         UiCtlTextShySetWatched(notice, CHILD_BAR);
     }
     HandleChild(CHILD_TOGGLE, &CDeckArea::SwitchView);
-    HandleChild(CHILD_LIST, &CDeckArea::AllowDrag);
-    Listen<ProfessionsChanged>(&CDeckArea::OnProfessions);
-    Listen<SkillLearned>(&CDeckArea::OnLearned);
-    Listen<SkillForgotten>(&CDeckArea::OnForgotten);
+    HandleChild(CHILD_LIST, &CDeckArea::OnDragQuery);
+    Listen<ProfessionsChanged>(&CDeckArea::OnProfessionsChanged);
+    Listen<SkillLearned>(&CDeckArea::OnSkillLearned);
+    Listen<SkillForgotten>(&CDeckArea::OnSkillForgotten);
     Listen<SkillsReplaced>(&CDeckArea::OnSkillsReplaced);
     Listen<SkillBarChanged>(&CDeckArea::OnBarChanged);
-    Listen<SkillUnlocked>(&CDeckArea::OnUnlocked);
+    Listen<SkillUnlocked>(&CDeckArea::OnSkillUnlocked);
     Listen<SkillUnlocksReplaced>(&CDeckArea::OnUnlocksReplaced);
     Listen<SealedDeckChanged>(&CDeckArea::OnDeckChanged);
     Listen<SealedDeckChosen>(&CDeckArea::OnDeckChosen);
@@ -307,9 +312,9 @@ void CDeckArea::SetAgent(u32 agent) {
 }
 
 // The drag image has the size of the bar's icons. Bars can only be changed in outposts.
-void CDeckArea::AllowDrag(SkillDragQuery & query) {
-    const Coord2f icon = GmSkillBarGetIconSize(Child(CHILD_BAR));
-    if (icon.x > 0) query.size = icon;
+void CDeckArea::OnDragQuery(SkillDragQuery & query) {
+    const Coord2f iconSize = GmSkillBarGetIconSize(Child(CHILD_BAR));
+    if (iconSize.x > 0) query.size = iconSize;
     query.isAllowed = MissionCliGetMap() == MISSION_MAP_OUTPOST;
 }
 
@@ -336,7 +341,7 @@ u32 * CDeckArea::FindRememberedSelection() const {
 void CDeckArea::RefillList() {
     const FrameId list = Child(CHILD_LIST);
     const u32 * remembered = FindRememberedSelection();
-    const u32 selected = remembered ? *remembered : 0;
+    const u32 selectedSkill = remembered ? *remembered : 0;
     GmSkillListClear(list);
     if (!m_agent) {
     } else if (MissionCliIsChapter5Map()) {
@@ -350,7 +355,7 @@ void CDeckArea::RefillList() {
         AddHeroSkills(m_agent);
     }
     RefreshEmptyNotice();
-    if (selected) GmSkillListSelect(list, selected);
+    if (selectedSkill) GmSkillListSelect(list, selectedSkill);
 }
 
 void CDeckArea::AddBarSkills() {
@@ -370,8 +375,8 @@ void CDeckArea::AddSealedDeck() {
     for (const u32 skill : deck) {
         if (!skill) continue;
         const ConstSkill & skillData = ConstSkillGet(skill);
-        const bool isOfSecondary = skillData.profession == secondary && !(skillData.flags & SKILL_ELITE);
-        if (showsAll || !skillData.profession || skillData.profession == primary || isOfSecondary)
+        const bool isFromSecondary = skillData.profession == secondary && !(skillData.flags & SKILL_ELITE);
+        if (showsAll || !skillData.profession || skillData.profession == primary || isFromSecondary)
             AddSkill(skill);
     }
 }

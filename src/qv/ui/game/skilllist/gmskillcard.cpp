@@ -13,22 +13,22 @@
 #include "qv/ui/game/skill/gmskillstat.h"
 #include "qv/ui/game/skill/gmskilltext.h"
 
-TextId GmSkillGetTag(u32 flags) {
+TextId GmSkillGetTagText(u32 flags) {
     constexpr TextId TEXT_KNOWN{903}, TEXT_UNLOCKED{904};
     return flags & GM_SKILL_IS_KNOWN ? TEXT_KNOWN : flags & GM_SKILL_IS_UNLOCKED ? TEXT_UNLOCKED : TEXT_EMPTY;
 }
 
-FrameId GmSkillDrag(FrameId queried, FrameId source, const GmSkillEntry & entry, u32 agent) {
+FrameId GmSkillStartDrag(FrameId requester, FrameId source, const GmSkillEntry & entry, u32 agent) {
     constexpr f32 DEFAULT_SIZE = 56;
     SkillDragQuery query = {{DEFAULT_SIZE, DEFAULT_SIZE}};
-    FrameNotify(queried, query);
+    FrameNotify(requester, query);
     if (!query.isAllowed || !entry.skill || !FrameIsValid(source)) return FRAME_NONE;
-    const GmDragSkill dragged = {.skill = entry.skill, .agent = agent, .slot = GM_DRAG_FROM_LIST};
-    const FrameId image =
+    const GmDragSkill draggedSkill = {.skill = entry.skill, .agent = agent, .slot = GM_DRAG_FROM_LIST};
+    const FrameId dragImage =
         FrameDragImageCreate(0, GmSkillImageProc, nullptr, query.size, {query.size.x / 2, query.size.y / 2});
-    GmSkillImageSetSkill(image, entry.skill);
-    FrameDragStart(source, {.type = GM_DRAG_SKILL, .data = &dragged, .bytes = sizeof(dragged)});
-    return image;
+    GmSkillImageSetSkill(dragImage, entry.skill);
+    FrameDragStart(source, {.type = GM_DRAG_SKILL, .data = &draggedSkill, .bytes = sizeof(draggedSkill)});
+    return dragImage;
 }
 
 namespace {
@@ -51,16 +51,17 @@ private:
 
     void OnCreate(FrameParam) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT && m_entry.skill) GmSkillDrag(Id(), Id(), m_entry, m_agent);
+        if (mouse.button == FRAME_BUTTON_LEFT && m_entry.skill)
+            GmSkillStartDrag(Id(), Id(), m_entry, m_agent);
     }
     void OnDragEnd() { GmDragEnd(Id()); }
 
     void RefreshTexts();
-    void OnAttribute(const AttribChanged & changed) {
+    void OnAttributeChanged(const AttribChanged & changed) {
         if (changed.agent == m_agent && changed.attrib->attribute == ConstSkillGet(m_entry.skill).attribute)
             RefreshTexts();
     }
-    void OnTitle(const TitleChanged & changed) {
+    void OnTitleChanged(const TitleChanged & changed) {
         if (m_entry.skill && changed.title == ConstSkillGet(m_entry.skill).title) RefreshTexts();
     }
     void OnPrefFlag(const PrefMsgFlag & changed) {
@@ -92,22 +93,22 @@ void CCard::OnCreate(FrameParam) {
     FrameSetTextStyle(Child(CHILD_TAG), CONST_STYLE_DEEMPHASIS);
     FrameShow(Child(CHILD_TAG), false);
     Handle<FrameMsgDragEnd>(&CCard::OnDragEnd);
-    Listen<AttribChanged>(&CCard::OnAttribute);
-    Listen<TitleChanged>(&CCard::OnTitle);
+    Listen<AttribChanged>(&CCard::OnAttributeChanged);
+    Listen<TitleChanged>(&CCard::OnTitleChanged);
     Listen<PrefMsgFlag>(&CCard::OnPrefFlag);
 }
 
 void CCard::SetEntry(const GmSkillEntry & entry) {
-    const GmSkillEntry previous = std::exchange(m_entry, entry);
-    if (previous.skill == m_entry.skill && previous.flags == m_entry.flags) return;
+    const GmSkillEntry previousEntry = std::exchange(m_entry, entry);
+    if (previousEntry.skill == m_entry.skill && previousEntry.flags == m_entry.flags) return;
     GmSkillImageSetGrey(Child(CHILD_ICON), (m_entry.flags & GM_SKILL_DIMMED) != 0);
-    if (previous.skill != m_entry.skill) {
+    if (previousEntry.skill != m_entry.skill) {
         GmSkillImageSetSkill(Child(CHILD_ICON), m_entry.skill);
         GmSkillImageSetDimmed(Child(CHILD_ICON), m_entry.skill && !GmSkillIsAvailable(m_entry.skill));
         GmSkillStatsCreate(Id(), CHILD_STATS, m_entry.skill);
     }
     RefreshTexts();
-    if (previous.skill != m_entry.skill) CtlViewSetScrollPosV(Child(CHILD_TEXT), 0);
+    if (previousEntry.skill != m_entry.skill) CtlViewSetScrollPosV(Child(CHILD_TEXT), 0);
 }
 
 void CCard::RefreshTexts() {
@@ -117,7 +118,7 @@ void CCard::RefreshTexts() {
                                        : GmSkillGetDescriptionFull(skill);
     CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_TEXT)), text);
     CtlTextSetCodedText(Child(CHILD_NAME), skill ? TextEncode(ConstSkillGet(skill).nameText) : nullptr);
-    const TextId tag = skill ? GmSkillGetTag(m_entry.flags) : TEXT_EMPTY;
+    const TextId tag = skill ? GmSkillGetTagText(m_entry.flags) : TEXT_EMPTY;
     CtlTextSetCodedText(Child(CHILD_TAG), tag == TEXT_EMPTY ? nullptr : TextEncode(tag));
     FrameShow(Child(CHILD_TAG), tag != TEXT_EMPTY);
     FrameSetForm(Id(), tag == TEXT_EMPTY ? u"GmCtlSkList-Description-NoTag" : u"GmCtlSkList-Description-Tag");

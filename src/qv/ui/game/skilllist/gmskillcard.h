@@ -8,7 +8,7 @@ void GmSkillCardProc(const FrameMsg & msg);  // no createParam
 void GmSkillCardSetAgent(FrameId card, u32 agent);
 void GmSkillCardSetEntry(FrameId card, const GmSkillEntry & entry);
 
-// Starts a drag of the skill from `source`, if the parent of `queried` allows it. Returns the drag image, or
+// Starts a drag of the skill from `source`, if the parent of `requester` allows it. Returns the drag image, or
 // FRAME_NONE.
-FrameId GmSkillDrag(FrameId queried, FrameId source, const GmSkillEntry & entry, u32 agent);
-TextId GmSkillGetTag(u32 flags);  // the tag beside the skill's name, such as "known"; may be TEXT_EMPTY
+FrameId GmSkillStartDrag(FrameId requester, FrameId source, const GmSkillEntry & entry, u32 agent);
+TextId GmSkillGetTagText(u32 flags);  // the tag beside the skill's name, such as "known"; may be TEXT_EMPTY

@@ -62,7 +62,7 @@ private:
     void OnMoved(const FrameMsgMoved &) override { UpdateTipPlacement(); }
 
     void CreateChildFrames();
-    void CreateRow();
+    void CreateRowChildren();
     void RefreshName();
     void RefreshSelection();
     void RefreshTip();
@@ -114,13 +114,13 @@ void CEntry::CreateChildFrames() {
     FrameIgnoreMouse(image);
     GmSkillImageSetSkill(image, entry.skill);
     ApplyAvailability(image, entry);
-    if (IsRowView()) CreateRow();
+    if (IsRowView()) CreateRowChildren();
     RefreshSelection();
     UpdateTipPlacement();
     FrameInvalidateLayout(Id());
 }
 
-void CEntry::CreateRow() {
+void CEntry::CreateRowChildren() {
     constexpr u32 ELITE_COLOR = 0xFFE6B932, SPECIAL_COLOR = 0xFFB932E6;
     const GmSkillEntry entry = m_params.entry;
     const u32 flags = ConstSkillGet(entry.skill).flags;
@@ -130,9 +130,9 @@ void CEntry::CreateRow() {
                                        : flags & SKILL_ELITE        ? ELITE_COLOR
                                                                     : 0);
     RefreshName();
-    if ((entry.flags & GM_SKILL_DIMMED) && GmSkillGetTag(entry.flags) != TEXT_EMPTY) {
+    if ((entry.flags & GM_SKILL_DIMMED) && GmSkillGetTagText(entry.flags) != TEXT_EMPTY) {
         const FrameId tag = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_RIGHT, CHILD_TAG,
-                                        CtlTextProc, TextEncode(GmSkillGetTag(entry.flags)));
+                                        CtlTextProc, TextEncode(GmSkillGetTagText(entry.flags)));
         FrameSetTextStyle(tag, CONST_STYLE_DEEMPHASIS);
         return;
     }
@@ -150,7 +150,7 @@ void CEntry::OnText(const FrameMsgDecodedText & text) {
 void CEntry::RefreshName() {
     constexpr TextId TEXT_NAME_WITH_TAG{31485};  // %str1%: the name, %str2%: the tag
     const FrameId name = Child(CHILD_NAME);
-    const TextId tag = GmSkillGetTag(m_params.entry.flags);
+    const TextId tag = GmSkillGetTagText(m_params.entry.flags);
     if (!name) return;
     if (tag == TEXT_EMPTY || (m_params.entry.flags & GM_SKILL_DIMMED))
         return CtlTextSetText(name, m_name.c_str());
@@ -185,8 +185,8 @@ void CEntry::OnMouseDown(const FrameMsgMouseDown & mouse) {
     const GmSkillListEntry params = m_params;
     GmSkillListOnPressed(params.list, Id());
     if (IsDestroyed()) return;
-    const FrameId image = GmSkillDrag(params.list, Id(), params.entry, params.agent);
-    if (image) ApplyAvailability(image, params.entry);
+    const FrameId dragImage = GmSkillStartDrag(params.list, Id(), params.entry, params.agent);
+    if (dragImage) ApplyAvailability(dragImage, params.entry);
 }
 
 void CEntry::OnMouseFocus(const FrameMsgMouseFocus & focus) {
