@@ -23,11 +23,11 @@ constexpr u32 NO_ATTRIBUTE = ATTRIBUTES, FIRST_TITLE = ATTRIBUTES + 1;
 static u32 GetTypeGroup(const ConstSkill & skillData) {
     const u32 type = skillData.type == SKILL_TYPE_SEAL ? u32{SKILL_TYPE_SPELL} : u32{skillData.type};
     constexpr u32 NO_COMBO = 4, NO_PROFESSION = 11;
-    u32 combo = NO_COMBO, detail = 0, profession = NO_PROFESSION;
-    if (skillData.type == SKILL_TYPE_VOW) detail = (skillData.flags & SKILL_VOW_VARIANT) != 0;
-    if (skillData.type == SKILL_TYPE_ATTACK) combo = skillData.givesCombo, detail = skillData.weapons;
+    u32 combo = NO_COMBO, variant = 0, profession = NO_PROFESSION;
+    if (skillData.type == SKILL_TYPE_VOW) variant = (skillData.flags & SKILL_VOW_VARIANT) != 0;
+    if (skillData.type == SKILL_TYPE_ATTACK) combo = skillData.givesCombo, variant = skillData.weapons;
     if (skillData.type == SKILL_TYPE_GLOBAL) profession = skillData.profession;
-    return (type + (combo << 20) + detail * 256) << 8 | profession;
+    return (type + (combo << 20) + variant * 256) << 8 | profession;
 }
 
 static u32 GetCostGroup(const ConstSkill & skillData) {
@@ -114,21 +114,21 @@ GmSkillGroup GmSkillDescribeGroup(GmSkillSort sort, u32 skill, u32 agent) {
 
 namespace {
 
-constexpr u32 USER_PLAYER = 0, USER_NONE = ~0u;  // A hero's user id is 1 + the hero's id.
+constexpr u32 USER_ID_PLAYER = 0, USER_ID_NONE = ~0u;  // A hero's user id is 1 + the hero's id.
 
-struct GroupMemory {
-    std::map<std::tuple<u32, u32, u32, u32>, bool> isOpen;  // key: user, kind, sort order, group
-    std::set<std::pair<u32, u32>> hasPoints;                // user, attribute
+struct GroupStates {
+    std::map<std::tuple<u32, u32, u32, u32>, bool> openStates;  // key: user, kind, sort order, group
+    std::set<std::pair<u32, u32>> attributesWithPoints;         // user, attribute
 };
 
 }  // namespace
 
-static GroupMemory s_memory;
+static GroupStates s_groupStates;
 
-static u32 GetUser(u32 agent) {
-    if (agent && agent == CharCliAgentGetControlled()) return USER_PLAYER;
+static u32 GetUserId(u32 agent) {
+    if (agent && agent == CharCliAgentGetControlled()) return USER_ID_PLAYER;
     const ActiveHero * hero = CharCliHeroGetByAgent(agent);
-    return hero ? 1 + hero->hero : USER_NONE;
+    return hero ? 1 + hero->hero : USER_ID_NONE;
 }
 
 static bool IsOpenByDefault(GmSkillListKind kind, GmSkillSort sort, u32 group) {
@@ -136,31 +136,32 @@ static bool IsOpenByDefault(GmSkillListKind kind, GmSkillSort sort, u32 group) {
 }
 
 bool GmSkillGroupIsOpen(u32 agent, GmSkillListKind kind, GmSkillSort sort, u32 group) {
-    const u32 user = GetUser(agent);
-    if (user == USER_NONE || kind >= GM_SKILL_LIST_KINDS) return true;
-    const auto found = s_memory.isOpen.find({user, kind, sort, group});
-    return found == s_memory.isOpen.end() ? IsOpenByDefault(kind, sort, group) : found->second;
+    const u32 userId = GetUserId(agent);
+    if (userId == USER_ID_NONE || kind >= GM_SKILL_LIST_KINDS) return true;
+    const auto savedState = s_groupStates.openStates.find({userId, kind, sort, group});
+    return savedState == s_groupStates.openStates.end() ? IsOpenByDefault(kind, sort, group)
+                                                        : savedState->second;
 }
 
 void GmSkillGroupSetOpen(u32 agent, GmSkillListKind kind, GmSkillSort sort, u32 group, bool isOpen) {
-    const u32 user = GetUser(agent);
-    if (user == USER_NONE || kind >= GM_SKILL_LIST_KINDS ||
+    const u32 userId = GetUserId(agent);
+    if (userId == USER_ID_NONE || kind >= GM_SKILL_LIST_KINDS ||
         GmSkillGroupIsOpen(agent, kind, sort, group) == isOpen)
         return;
-    s_memory.isOpen[{user, kind, sort, group}] = isOpen;
+    s_groupStates.openStates[{userId, kind, sort, group}] = isOpen;
     FrameBroadcast(SkillGroupExpanded{agent, kind, sort, group, isOpen});
 }
 
 static void UpdateAttributeGroup(u32 agent, u32 attribute) {
-    const u32 user = GetUser(agent);
-    if (user == USER_NONE || attribute >= ATTRIBUTES) return;
+    const u32 userId = GetUserId(agent);
+    if (userId == USER_ID_NONE || attribute >= ATTRIBUTES) return;
     const AttribRecord * record = CharCliAttribGet(agent, attribute);
     const bool hasPoints = record && record->base;
-    if (s_memory.hasPoints.contains({user, attribute}) == hasPoints) return;
+    if (s_groupStates.attributesWithPoints.contains({userId, attribute}) == hasPoints) return;
     if (hasPoints)
-        s_memory.hasPoints.insert({user, attribute});
+        s_groupStates.attributesWithPoints.insert({userId, attribute});
     else
-        s_memory.hasPoints.erase({user, attribute});
+        s_groupStates.attributesWithPoints.erase({userId, attribute});
     GmSkillGroupSetOpen(agent, GM_SKILL_LIST_DECK, GM_SKILL_SORT_ATTRIBUTE, attribute, hasPoints);
 }
 
@@ -195,4 +196,4 @@ class CSkillGroups final : public UiCtlInstance {
 }  // namespace
 
 void GmSkillGroupsProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillGroups>(msg); }
-void GmSkillGroupsClear() { s_memory = {}; }
+void GmSkillGroupsClear() { s_groupStates = {}; }

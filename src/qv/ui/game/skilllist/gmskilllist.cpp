@@ -34,7 +34,7 @@ struct MenuChoice {
     SkillMenuIcon icon;
     TextId name, tip;
 };
-constexpr MenuChoice SORTS[] = {
+constexpr MenuChoice SORT_CHOICES[] = {
     {GM_SKILL_SORT_ATTRIBUTE, SKILL_MENU_ATTRIBUTE, TextId{901}, TextId{57811}},
     {GM_SKILL_SORT_PROFESSION, SKILL_MENU_PROFESSION, TextId{57816}, TextId{57817}},
     {GM_SKILL_SORT_TYPE, SKILL_MENU_TYPE, TextId{57825}, TextId{57826}},
@@ -44,12 +44,12 @@ constexpr MenuChoice SORTS[] = {
     {GM_SKILL_SORT_ELITE, SKILL_MENU_ELITE, TextId{59867}, TextId{59868}},
     {GM_SKILL_SORT_CHAPTER, SKILL_MENU_CHAPTER, TextId{57812}, TextId{57813}},
 };
-constexpr MenuChoice VIEWS[] = {
+constexpr MenuChoice VIEW_CHOICES[] = {
     {GM_SKILL_VIEW_ROWS, SKILL_MENU_ROWS, TextId{57751}, TextId{57752}},
     {GM_SKILL_VIEW_SMALL, SKILL_MENU_SMALL, TextId{57755}, TextId{57756}},
     {GM_SKILL_VIEW_LARGE, SKILL_MENU_LARGE, TextId{57753}, TextId{57754}},
 };
-constexpr MenuChoice DECKS[] = {
+constexpr MenuChoice DECK_CHOICES[] = {
     {1, SKILL_MENU_DECK_ALL, TextId{89070}, TextId{89071}},
     {0, SKILL_MENU_DECK_OWN, TextId{89072}, TextId{89073}},
 };
@@ -79,7 +79,7 @@ struct Group {
     u32 count = 0;
     u32 sampleSkill = 0;  // any skill of the group; used to describe it
     // The count is only written before a layout, because up to a thousand skills are added at once.
-    bool isNameCurrent = false;
+    bool isNameUpToDate = false;
 };
 struct Entry {
     GmSkillEntry entry;
@@ -94,13 +94,15 @@ public:
     u32 Count(u32 skill) const {  // skill 0: counts all entries
         return skill ? CountCopies(skill) : static_cast<u32>(m_entries.size());
     }
-    GmSkillEntry GetSelection() const { return m_selected ? GmSkillEntryGet(m_selected) : GmSkillEntry(); }
-    void Select(u32 skill) {
+    GmSkillEntry GetSelection() const {
+        return m_selectedEntry ? GmSkillEntryGet(m_selectedEntry) : GmSkillEntry();
+    }
+    void SelectSkill(u32 skill) {
         SelectFrame(FindEntryFrame(skill, 0));
         FrameSubscribe<FrameMsgBeforeRender>(Id());
     }
     void SelectFrame(FrameId entry);
-    void Resort(FrameId entry) { CtlFrameListResortItem(FrameGetParent(entry), FrameGetChildId(entry)); }
+    void ResortEntry(FrameId entry) { CtlFrameListResortItem(FrameGetParent(entry), FrameGetChildId(entry)); }
     void SetAgent(u32 agent);
     void SetKind(GmSkillListKind kind) {
         if (CtlSetIfChanged(&m_kind, kind)) RefreshOpenGroups();
@@ -132,12 +134,12 @@ private:
     void CreateEntryFrame(const Entry & entry);
     void RefreshGroupNames();
 
-    void InvalidateName(Group * group) {
+    void InvalidateGroupName(Group * group) {
         group->isNameCurrent = false;
         FrameInvalidateLayout(Id());
     }
 
-    void Regroup();
+    void RegroupEntries();
     void RefreshOpenGroups();
     FrameId FindEntryFrame(u32 skill, u32 copy) const;
     static u32 GetItemCode(const Entry & entry) { return entry.entry.skill | entry.copy << 16; }
@@ -145,7 +147,7 @@ private:
 
     // --- events
     void OnProfessionsChanged(const ProfessionsChanged & event) {
-        if (event.agent == m_agent && m_sort == GM_SKILL_SORT_PROFESSION) Regroup();
+        if (event.agent == m_agent && m_sort == GM_SKILL_SORT_PROFESSION) RegroupEntries();
     }
     void OnGroupExpanded(const SkillGroupExpanded & event);
     void OnPrefValue(const PrefMsgValue & changed) {
@@ -155,17 +157,17 @@ private:
     void SetSort(u32 sort);
     void SetView(u32 view);
     void ApplyView(FrameId list);
-    void FillSortMenu() { AddMenuEntries(Child(CHILD_SORT), SORTS); }
-    void FillViewMenu() { AddMenuEntries(Child(CHILD_VIEW), VIEWS); }
-    void FillDeckMenu() { AddMenuEntries(Child(CHILD_DECK), DECKS); }
-    void ChooseSort(const MenuChosen & chosen) {
+    void FillSortMenu() { AddMenuEntries(Child(CHILD_SORT), SORT_CHOICES); }
+    void FillViewMenu() { AddMenuEntries(Child(CHILD_VIEW), VIEW_CHOICES); }
+    void FillDeckMenu() { AddMenuEntries(Child(CHILD_DECK), DECK_CHOICES); }
+    void OnSortChosen(const MenuChosen & chosen) {
         PrefSetValue(PREF_VALUE_SKILL_LIST_SORT_METHOD, static_cast<u32>(chosen.value));
     }
-    void ChooseView(const MenuChosen & chosen) {
+    void OnViewChosen(const MenuChosen & chosen) {
         PrefSetValue(PREF_VALUE_SKILL_LIST_VIEW_MODE, static_cast<u32>(chosen.value));
     }
-    void ChooseDeck(const MenuChosen & chosen);
-    void ForwardDrag(SkillDragQuery & query) { Notify(query); }
+    void OnDeckChosen(const MenuChosen & chosen);
+    void ForwardDragQuery(SkillDragQuery & query) { Notify(query); }
 
     u32 m_agent = 0;
     GmSkillListKind m_kind = GM_SKILL_LIST_KINDS;
@@ -173,7 +175,7 @@ private:
     GmSkillView m_view = GM_SKILL_VIEWS;
     std::vector<Entry> m_entries;  // in the order in which they were added
     std::unordered_map<u32, Group> m_groups;
-    FrameId m_selected = FRAME_NONE;
+    FrameId m_selectedEntry = FRAME_NONE;
 };
 
 // --- sort order
@@ -186,27 +188,27 @@ bool IsEntryAfter(FrameId a, FrameId b) { return StrCmp(GmSkillEntryGetName(a), 
 
 // --- grid layout of icons: centred rows
 
-u32 CountPerRow(f32 width, const Coord2f & itemSize) {
+u32 CountItemsPerRow(f32 width, const Coord2f & itemSize) {
     return std::max(static_cast<u32>(std::max(width, 0.0f) / std::max(itemSize.x, 1.0f)), 1u);
 }
 void LayOutGrid(u32 count, const FrameId * items, const FrameMsgSize & msg) {
     if (!count) return;
     const Coord2f itemSize = FrameCalcSize(items[0], msg.size);
-    const u32 perRow = CountPerRow(msg.size.x, itemSize);
-    const f32 left = (msg.size.x - static_cast<f32>(perRow) * itemSize.x) / 2;
+    const u32 itemsPerRow = CountItemsPerRow(msg.size.x, itemSize);
+    const f32 left = (msg.size.x - static_cast<f32>(itemsPerRow) * itemSize.x) / 2;
     for (u32 i = 0; i < count; ++i)
         FrameSetRect(items[i],
-                     {left + static_cast<f32>(i % perRow) * itemSize.x,
-                      msg.size.y - static_cast<f32>(i / perRow + 1) * itemSize.y},
+                     {left + static_cast<f32>(i % itemsPerRow) * itemSize.x,
+                      msg.size.y - static_cast<f32>(i / itemsPerRow + 1) * itemSize.y},
                      itemSize);
 }
 void MeasureGrid(u32 count, const FrameId * items, FrameMsgMeasure * msg) {
     msg->size = {0, 0};
     if (!count) return;
     const Coord2f itemSize = FrameCalcSize(items[0], msg->limit);
-    const u32 perRow = CountPerRow(msg->limit.x, itemSize);
-    msg->size = {static_cast<f32>(perRow) * itemSize.x,
-                 static_cast<f32>((count + perRow - 1) / perRow) * itemSize.y};
+    const u32 itemsPerRow = CountItemsPerRow(msg->limit.x, itemSize);
+    msg->size = {static_cast<f32>(itemsPerRow) * itemSize.x,
+                 static_cast<f32>((count + itemsPerRow - 1) / itemsPerRow) * itemSize.y};
 }
 
 }  // namespace
@@ -217,13 +219,13 @@ void GmSkillListAdd(FrameId list, const GmSkillEntry & entry) { CtlCall(list, &C
 void GmSkillListRemove(FrameId list, u32 skill) { CtlCall(list, &CSkillList::Remove, skill); }
 u32 GmSkillListCount(FrameId list, u32 skill) { return CtlCall(list, &CSkillList::Count, skill); }
 bool GmSkillListIsEmpty(FrameId list) { return !GmSkillListCount(list, 0); }
-void GmSkillListSelect(FrameId list, u32 skill) { CtlCall(list, &CSkillList::Select, skill); }
+void GmSkillListSelect(FrameId list, u32 skill) { CtlCall(list, &CSkillList::SelectSkill, skill); }
 GmSkillEntry GmSkillListGetSelection(FrameId list) { return CtlCall(list, &CSkillList::GetSelection); }
 void GmSkillListSetAgent(FrameId list, u32 agent) { CtlCall(list, &CSkillList::SetAgent, agent); }
 void GmSkillListSetKind(FrameId list, GmSkillListKind kind) { CtlCall(list, &CSkillList::SetKind, kind); }
 void GmSkillListSetTitle(FrameId list, const CodedChar * text) { CtlCall(list, &CSkillList::SetTitle, text); }
 void GmSkillListOnPressed(FrameId list, FrameId entry) { CtlCall(list, &CSkillList::SelectFrame, entry); }
-void GmSkillListOnNameDecoded(FrameId list, FrameId entry) { CtlCall(list, &CSkillList::Resort, entry); }
+void GmSkillListOnNameDecoded(FrameId list, FrameId entry) { CtlCall(list, &CSkillList::ResortEntry, entry); }
 
 void CSkillList::OnCreate(FrameParam) {
     constexpr i32 SCROLL_STEP = 64;
@@ -236,9 +238,9 @@ void CSkillList::OnCreate(FrameParam) {
     CtlFrameListSetSortHandler(groups, IsGroupAfter);
     if (ConstSealedDeckIsMap(MissionCliGetMapId())) {
         RefreshMenu(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_DECK, UiCtlDropMenuProc, &ICON),
-                    DECKS, 0);
+                    DECK_CHOICES, 0);
         HandleChild<MenuOpened>(CHILD_DECK, &CSkillList::FillDeckMenu);
-        HandleChild(CHILD_DECK, &CSkillList::ChooseDeck);
+        HandleChild(CHILD_DECK, &CSkillList::OnDeckChosen);
     }
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_SORT, UiCtlDropMenuProc, &ICON);
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_VIEW, UiCtlDropMenuProc, &ICON);
@@ -251,10 +253,10 @@ void CSkillList::OnCreate(FrameParam) {
 
     HandleChild(CHILD_GROUPS, &CSkillList::OnGroupNotified);
     HandleChild<MenuOpened>(CHILD_SORT, &CSkillList::FillSortMenu);
-    HandleChild(CHILD_SORT, &CSkillList::ChooseSort);
+    HandleChild(CHILD_SORT, &CSkillList::OnSortChosen);
     HandleChild<MenuOpened>(CHILD_VIEW, &CSkillList::FillViewMenu);
-    HandleChild(CHILD_VIEW, &CSkillList::ChooseView);
-    HandleChild(CHILD_CARD, &CSkillList::ForwardDrag);
+    HandleChild(CHILD_VIEW, &CSkillList::OnViewChosen);
+    HandleChild(CHILD_CARD, &CSkillList::ForwardDragQuery);
     Listen<ProfessionsChanged>(&CSkillList::OnProfessionsChanged);
     Listen<SkillGroupExpanded>(&CSkillList::OnGroupExpanded);
     Listen<PrefMsgValue>(&CSkillList::OnPrefValue);
@@ -281,14 +283,14 @@ void CSkillList::Remove(u32 skill) {
     const Entry removed = {{skill}, copies - 1};
     std::erase_if(m_entries,
                   [&](const Entry & candidate) { return GetItemCode(candidate) == GetItemCode(removed); });
-    const u32 value = GmSkillGetGroup(m_sort, skill);
-    Group & group = m_groups[value];
+    const u32 groupCode = GmSkillGetGroup(m_sort, skill);
+    Group & group = m_groups[groupCode];
     const FrameId frame = FindEntryFrame(skill, removed.copy);
-    if (frame == m_selected) SelectFrame(FRAME_NONE);
+    if (frame == m_selectedEntry) SelectFrame(FRAME_NONE);
     CtlFrameListRemoveItem(GmGroupGetList(group.frame), GetItemCode(removed));
-    if (--group.count) return InvalidateName(&group);
-    CtlFrameListRemoveItem(Child(CHILD_GROUPS), value);
-    m_groups.erase(value);
+    if (--group.count) return InvalidateGroupName(&group);
+    CtlFrameListRemoveItem(Child(CHILD_GROUPS), groupCode);
+    m_groups.erase(groupCode);
 }
 
 void CSkillList::CreateEntryFrame(const Entry & entry) {
@@ -296,7 +298,7 @@ void CSkillList::CreateEntryFrame(const Entry & entry) {
     const GmSkillListEntry createParam = {entry.entry, Id(), m_agent, m_view};
     CtlFrameListAddItem(GmGroupGetList(group.frame), 0, GetItemCode(entry), GmSkillEntryProc, &createParam);
     ++group.count;
-    InvalidateName(&group);
+    InvalidateGroupName(&group);
 }
 
 Group & CSkillList::GetOrCreateGroup(u32 skill) {
@@ -329,9 +331,9 @@ FrameId CSkillList::FindEntryFrame(u32 skill, u32 copy) const {
 }
 
 void CSkillList::SelectFrame(FrameId entry) {
-    const FrameId previous = std::exchange(m_selected, entry);
-    if (previous == entry || IsPlain()) return;
-    if (FrameIsValid(previous)) GmSkillEntrySetSelected(previous, false);
+    const FrameId previousEntry = std::exchange(m_selectedEntry, entry);
+    if (previousEntry == entry || IsPlain()) return;
+    if (FrameIsValid(previousEntry)) GmSkillEntrySetSelected(previousEntry, false);
     if (entry) GmSkillEntrySetSelected(entry, true);
     const GmSkillEntry selected = entry ? GmSkillEntryGet(entry) : GmSkillEntry();
     GmSkillCardSetEntry(Child(CHILD_CARD), selected);
@@ -340,25 +342,26 @@ void CSkillList::SelectFrame(FrameId entry) {
 
 // After the layout, scrolls to a skill that was selected by code.
 void CSkillList::OnBeforeRender(const FrameMsgBeforeRender &) {
-    const auto group = m_selected ? m_groups.find(GmSkillGetGroup(m_sort, GmSkillEntryGet(m_selected).skill))
-                                  : m_groups.end();
+    const auto group = m_selectedEntry
+                           ? m_groups.find(GmSkillGetGroup(m_sort, GmSkillEntryGet(m_selectedEntry).skill))
+                           : m_groups.end();
     const bool isVisible = group != m_groups.end() && GmGroupIsOpen(group->second.frame);
-    const Coord2f size = isVisible ? FrameGetGeometry(m_selected).size : Coord2f{0, 0};
+    const Coord2f size = isVisible ? FrameGetGeometry(m_selectedEntry).size : Coord2f{0, 0};
     if (isVisible && size.y <= 0) return;  // not laid out yet, because the list is hidden
     FrameUnsubscribe<FrameMsgBeforeRender>(Id());
     const FrameId view = Child(CHILD_GROUPS);
     if (isVisible)
         CtlViewMakeVisible(
-            view, MathRectFromPosSize(FrameMapPoint(m_selected, {0, 0}, CtlViewGetPage(view)), size));
+            view, MathRectFromPosSize(FrameMapPoint(m_selectedEntry, {0, 0}, CtlViewGetPage(view)), size));
 }
 
-void CSkillList::Regroup() {
-    const u32 selected = m_selected ? GmSkillEntryGet(m_selected).skill : 0;
-    m_selected = FRAME_NONE;
+void CSkillList::RegroupEntries() {
+    const u32 selectedSkill = m_selectedEntry ? GmSkillEntryGet(m_selectedEntry).skill : 0;
+    m_selectedEntry = FRAME_NONE;
     m_groups.clear();
     CtlFrameListClear(Child(CHILD_GROUPS));
     for (const Entry & entry : m_entries) CreateEntryFrame(entry);
-    SelectFrame(FindEntryFrame(selected, 0));
+    SelectFrame(FindEntryFrame(selectedSkill, 0));
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 }
 
@@ -389,7 +392,7 @@ void CSkillList::SetAgent(u32 agent) {
     if (!CtlSetIfChanged(&m_agent, agent)) return;
     CtlViewSetScrollPosV(Child(CHILD_GROUPS), 0);
     if (!IsPlain()) GmSkillCardSetAgent(Child(CHILD_CARD), m_agent);
-    if (m_sort == GM_SKILL_SORT_PROFESSION) return Regroup();
+    if (m_sort == GM_SKILL_SORT_PROFESSION) return RegroupEntries();
     for (const Entry & entry : m_entries)
         GmSkillEntrySetAgent(FindEntryFrame(entry.entry.skill, entry.copy), m_agent);
     RefreshOpenGroups();
@@ -398,21 +401,21 @@ void CSkillList::SetAgent(u32 agent) {
 // --- preferences
 
 void CSkillList::SetSort(u32 sort) {
-    const GmSkillSort newValue =
+    const GmSkillSort newSort =
         sort < GM_SKILL_SORTS ? static_cast<GmSkillSort>(sort) : GM_SKILL_SORT_ATTRIBUTE;
-    if (m_sort == newValue) return;
-    m_sort = newValue;
-    RefreshMenu(Child(CHILD_SORT), SORTS, newValue);
-    Regroup();
+    if (m_sort == newSort) return;
+    m_sort = newSort;
+    RefreshMenu(Child(CHILD_SORT), SORT_CHOICES, newSort);
+    RegroupEntries();
 }
 
 void CSkillList::SetView(u32 view) {
-    const GmSkillView newValue = view < GM_SKILL_VIEWS ? static_cast<GmSkillView>(view) : GM_SKILL_VIEW_ROWS;
-    if (m_view == newValue) return;
-    m_view = newValue;
-    RefreshMenu(Child(CHILD_VIEW), VIEWS, newValue);
+    const GmSkillView newView = view < GM_SKILL_VIEWS ? static_cast<GmSkillView>(view) : GM_SKILL_VIEW_ROWS;
+    if (m_view == newView) return;
+    m_view = newView;
+    RefreshMenu(Child(CHILD_VIEW), VIEW_CHOICES, newView);
     for (const Entry & entry : m_entries)
-        GmSkillEntrySetView(FindEntryFrame(entry.entry.skill, entry.copy), newValue);
+        GmSkillEntrySetView(FindEntryFrame(entry.entry.skill, entry.copy), newView);
     for (const auto & [value, group] : m_groups) ApplyView(GmGroupGetList(group.frame));
 }
 
@@ -423,12 +426,12 @@ void CSkillList::ApplyView(FrameId list) {
     FrameRelayout(list);
 }
 
-void CSkillList::ChooseDeck(const MenuChosen & chosen) {
+void CSkillList::OnDeckChosen(const MenuChosen & chosen) {
     SealedDeckChosen deck = {
         PrefGetValue(PREF_VALUE_SEALED_SEED), PrefGetValue(PREF_VALUE_SEALED_COUNT), {}, chosen.value != 0};
     for (u32 i = 0; i < ArrayLength(deck.choices); ++i)
         deck.choices[i] = PrefGetFlag(PrefFlagNth(PREF_FLAG_SEALED_C0, i));
-    RefreshMenu(Child(CHILD_DECK), DECKS, static_cast<u32>(chosen.value));
+    RefreshMenu(Child(CHILD_DECK), DECK_CHOICES, static_cast<u32>(chosen.value));
     FrameBroadcast(deck);
 }
 

@@ -33,25 +33,25 @@ class CCapture final : public UiCtlInstance {
     void OnClose(FrameMsgClose &) override { CharCliSkillCaptureCancel(); }
     void OnSize(const FrameMsgSize & msg) override;
 
-    void Capture() {
+    void CaptureSelectedSkill() {
         const u32 skill = GmSkillListGetSelection(Child(CHILD_SKILLS)).skill;
         if (!skill) return;
         CharCliSkillCapture(skill);
         FrameDestroy(Id());
     }
-    void Decline() {
+    void DeclineOffer() {
         CharCliSkillCaptureCancel();
         FrameDestroy(Id());
     }
-    void OnEnded() { FrameDestroy(Id()); }
+    void OnOfferEnded() { FrameDestroy(Id()); }
     void OnSkillLearned(const SkillLearned & event) {
         const FrameId list = Child(CHILD_SKILLS);
         if (!GmSkillListCount(list, event.skill)) return;
         GmSkillListRemove(list, event.skill);
         GmSkillListAdd(list, {event.skill, GM_SKILL_DIMMED_KNOWN});
-        RefreshButton();
+        RefreshCaptureButton();
     }
-    void RefreshButton();
+    void RefreshCaptureButton();
     void SetTitle();
 };
 
@@ -91,12 +91,12 @@ void CCapture::OnCreate(FrameParam param) {
     CtlTextMlSetCodedText(Child(CHILD_STATUS), TextEncode(!offered.skillCount ? TEXT_NOTHING
                                                           : !unknownCount     ? TEXT_ALL_KNOWN
                                                                               : TEXT_CHOOSE));
-    HandleChild(CHILD_CAPTURE, &CCapture::Capture);
-    HandleChild(CHILD_DECLINE, &CCapture::Decline);
-    HandleChild<ListSelected>(CHILD_SKILLS, &CCapture::RefreshButton);
+    HandleChild(CHILD_CAPTURE, &CCapture::CaptureSelectedSkill);
+    HandleChild(CHILD_DECLINE, &CCapture::DeclineOffer);
+    HandleChild<ListSelected>(CHILD_SKILLS, &CCapture::RefreshCaptureButton);
     Listen<SkillLearned>(&CCapture::OnSkillLearned);
-    Listen<SkillCaptureEnded>(&CCapture::OnEnded);
-    RefreshButton();
+    Listen<SkillCaptureEnded>(&CCapture::OnOfferEnded);
+    RefreshCaptureButton();
 }
 
 void CCapture::SetTitle() {
@@ -114,7 +114,7 @@ void CCapture::SetTitle() {
 }
 
 // Only an unknown skill can be captured, and only if the account owns its chapter.
-void CCapture::RefreshButton() {
+void CCapture::RefreshCaptureButton() {
     constexpr TextId TEXT_NEEDS_CHAPTER{71304};  // %str1%: the skill, %str2%: the chapter
     const GmSkillEntry selected = GmSkillListGetSelection(Child(CHILD_SKILLS));
     const bool isNew = selected.skill && !(selected.flags & GM_SKILL_DIMMED);

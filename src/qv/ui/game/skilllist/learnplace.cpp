@@ -21,8 +21,8 @@ static void SlotIconProc(const FrameMsg & msg) {
         FrameContentClear(msg.frame);
     } else if (msg.Is<FrameMsgDraw>() && FrameHasMouseFocus(msg.frame)) {
         FrameMsgDraw & draw = msg.Data<FrameMsgDraw>();
-        const f32 x = GROWTH_FRACTION * draw.size.x, y = GROWTH_FRACTION * draw.size.y;
-        draw.client = {-x, -y, draw.size.x + x, draw.size.y + y};
+        const f32 growthX = GROWTH_FRACTION * draw.size.x, growthY = GROWTH_FRACTION * draw.size.y;
+        draw.client = {-growthX, -growthY, draw.size.x + growthX, draw.size.y + growthY};
     }
     FrameCallBaseProc(msg);
 }
@@ -50,8 +50,8 @@ class CSlotChooser final : public UiCtlInstance {
             SelectSlot(notify.childCode - CHILD_SLOT);
     }
     void SelectSlot(u32 slot);
-    void Equip() {
-        CharCliSkillPlaceLearned(m_slot);
+    void EquipInSelectedSlot() {
+        CharCliSkillPlaceLearned(m_selectedSlot);
         FrameDestroy(Id());
     }
     void Cancel() { Close(); }
@@ -60,7 +60,7 @@ class CSlotChooser final : public UiCtlInstance {
     }
     void RefreshSlots();
 
-    u32 m_slot = SKILL_SLOTS;  // SKILL_SLOTS: none selected
+    u32 m_selectedSlot = SKILL_SLOTS;  // SKILL_SLOTS: none selected
 };
 
 }  // namespace
@@ -100,7 +100,7 @@ void CSlotChooser::OnCreate(FrameParam param) {
     for (const u32 child : {CHILD_BORDER, CHILD_NEW}) FrameIgnoreMouse(Child(child));
     GmSkillImageSetSkill(Child(CHILD_NEW), offered.skill);
     FrameSetDepth(Child(CHILD_NEW), 2);
-    HandleChild(CHILD_EQUIP, &CSlotChooser::Equip);
+    HandleChild(CHILD_EQUIP, &CSlotChooser::EquipInSelectedSlot);
     HandleChild(CHILD_CANCEL, &CSlotChooser::Cancel);
     Listen<SkillBarChanged>(&CSlotChooser::OnBarChanged);
     RefreshSlots();
@@ -123,9 +123,9 @@ void CSlotChooser::RefreshSlots() {
 
 void CSlotChooser::SelectSlot(u32 slot) {
     constexpr f32 GAP = 2;
-    if (slot == m_slot) return;
-    if (m_slot < SKILL_SLOTS) GmSkillImageSetOutline(Child(CHILD_SLOT + m_slot), false);
-    m_slot = slot;
+    if (slot == m_selectedSlot) return;
+    if (m_selectedSlot < SKILL_SLOTS) GmSkillImageSetOutline(Child(CHILD_SLOT + m_selectedSlot), false);
+    m_selectedSlot = slot;
     const FrameId icon = Child(CHILD_SLOT + slot);
     const FrameGeometry geometry = FrameGetGeometry(icon);
     GmSkillImageSetOutline(icon, true);

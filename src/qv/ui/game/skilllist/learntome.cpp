@@ -28,11 +28,11 @@ class CTome final : public UiCtlInstance {
     void OnSize(const FrameMsgSize & msg) override;
 
     void RefillList();
-    void RefreshButton() {
+    void RefreshLearnButton() {
         const GmSkillEntry selected = GmSkillListGetSelection(Child(CHILD_SKILLS));
         FrameEnable(Child(CHILD_LEARN), selected.skill && !(selected.flags & GM_SKILL_IS_KNOWN));
     }
-    void Learn() {
+    void LearnSelectedSkill() {
         const u32 skill = GmSkillListGetSelection(Child(CHILD_SKILLS)).skill;
         if (!skill) return;
         ItemCliUseTome(m_tome.item, skill);
@@ -73,9 +73,9 @@ void CTome::OnCreate(FrameParam param) {
     GmSkillListSetTitle(
         list, TextEncode(m_tome.isElite ? TEXT_ELITE : TEXT_NORMAL,
                          {{TEXT_CODED1, TextEncode(ConstCharGetProfessionName(m_tome.profession))}}));
-    HandleChild(CHILD_LEARN, &CTome::Learn);
+    HandleChild(CHILD_LEARN, &CTome::LearnSelectedSkill);
     HandleChild(CHILD_CANCEL, &CTome::Cancel);
-    HandleChild<ListSelected>(CHILD_SKILLS, &CTome::RefreshButton);
+    HandleChild<ListSelected>(CHILD_SKILLS, &CTome::RefreshLearnButton);
     Listen<ProfessionsChanged>(&CTome::OnProfessionsChanged);
     Listen<SkillLearned>(&CTome::RefillList);
     Listen<SkillForgotten>(&CTome::RefillList);
@@ -84,7 +84,7 @@ void CTome::OnCreate(FrameParam param) {
     Listen<SkillUnlocksReplaced>(&CTome::RefillList);
     Listen<ItemRemoved>(&CTome::OnItemRemoved);
     RefillList();
-    RefreshButton();
+    RefreshLearnButton();
 }
 
 // Offers the unlocked skills of the tome's profession and kind, from chapters that the account owns.

@@ -25,15 +25,15 @@ constexpr struct {
 } COLUMN_LAYOUT[COLUMNS] = {{0, 0.085f}, {0.1f, 0.335f}, {0.45f, 0.16f}, {0.625f, 0.39f}};
 
 void LayOutColumns(FrameId parent, f32 width, f32 bottom, f32 height) {
-    for (u32 i = 0; i < COLUMNS; ++i)
-        if (const FrameId text = FrameGetChild(parent, i))
-            FrameSetRect(text, {COLUMN_LAYOUT[i].left * width, bottom},
-                         {COLUMN_LAYOUT[i].width * width, height});
+    for (u32 column = 0; column < COLUMNS; ++column)
+        if (const FrameId text = FrameGetChild(parent, column))
+            FrameSetRect(text, {COLUMN_LAYOUT[column].left * width, bottom},
+                         {COLUMN_LAYOUT[column].width * width, height});
 }
 
 class CAnimEntry final : public UiCtlInstance {
     void OnCreate(FrameParam) override {
-        for (u32 i = 0; i < COLUMNS; ++i) FrameCreate(Id(), 0, i, CtlTextProc);
+        for (u32 column = 0; column < COLUMNS; ++column) FrameCreate(Id(), 0, column, CtlTextProc);
         Handle<AnimMonitorAdd>(&CAnimEntry::OnReport);
     }
     void OnReport(const AnimMonitorAdd & report) {
@@ -44,9 +44,9 @@ class CAnimEntry final : public UiCtlInstance {
     }
     void OnSize(const FrameMsgSize & msg) override { LayOutColumns(Id(), msg.size.x, 0, msg.size.y); }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        for (u32 i = 0; i < COLUMNS; ++i)  // rows never shrink, else the list would jump
-            m_height =
-                std::max(m_height, FrameCalcSize(Child(i), {COLUMN_LAYOUT[i].width * msg.limit.x, 0}).y);
+        for (u32 column = 0; column < COLUMNS; ++column)  // rows never shrink, else the list would jump
+            m_height = std::max(
+                m_height, FrameCalcSize(Child(column), {COLUMN_LAYOUT[column].width * msg.limit.x, 0}).y);
         msg.size = {msg.limit.x, m_height};
     }
 
@@ -65,10 +65,10 @@ class CAnimMonitor final : public UiCtlInstance {
         static const CtlViewPage PAGE = {0, CtlFrameListProc};
         FrameSubclass(Id(), UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_RESIZE);
         FrameSetTitle(Id(), TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Animation Monitor"}}));
-        for (u32 i = 0; i < COLUMNS; ++i) {
-            FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, i, CtlTextProc,
-                        TextEncode(TEXT_PLAIN, {{TEXT_STR1, NAMES[i]}}));
-            CtlTextSetColor(FrameGetChild(Id(), i), HEADER_COLOR);
+        for (u32 column = 0; column < COLUMNS; ++column) {
+            FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, column, CtlTextProc,
+                        TextEncode(TEXT_PLAIN, {{TEXT_STR1, NAMES[column]}}));
+            CtlTextSetColor(FrameGetChild(Id(), column), HEADER_COLOR);
         }
         FrameCreate(Id(), 0, CHILD_SEPARATOR, UiCtlSeparatorProc);
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &PAGE);

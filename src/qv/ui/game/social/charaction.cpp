@@ -11,7 +11,7 @@
 
 namespace {
 
-class CEntry final : public UiCtlInstance {  // createParam: its text
+class CMenuEntry final : public UiCtlInstance {  // createParam: its text
 public:
     void SetHovered(bool isHovered) {
         m_isHovered = isHovered;
@@ -119,7 +119,7 @@ private:
         if (action == m_hoveredAction || !menu) return;
         for (const u32 entry : {std::exchange(m_hoveredAction, action), action})
             if (const FrameId frame = CtlFrameListGetItemFrameId(menu, entry))
-                CtlCall(frame, &CEntry::SetHovered, entry == action);
+                CtlCall(frame, &CMenuEntry::SetHovered, entry == action);
     }
     u32 FindActionAt(const Coord2f & point) const;  // CHAR_ACTIONS: none
 
@@ -141,7 +141,7 @@ void CCharAction::OpenMenu() {
     FrameSubclass(menu, UiCtlTipProc);
     for (u32 action = 0; action < CHAR_ACTIONS; ++action)
         if (m_actions >> action & 1)
-            CtlFrameListAddItem(menu, 0, action, UiCtlInstanceProc<CEntry>,
+            CtlFrameListAddItem(menu, 0, action, UiCtlInstanceProc<CMenuEntry>,
                                 TextEncode(TEXTS[action], {{TEXT_STR1, m_name.c_str()}}));
     const Coord2f size = FrameCalcSize(menu, {0, 0});
     FrameSetRect(menu, {0, -size.y}, size);

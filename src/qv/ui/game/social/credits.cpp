@@ -32,71 +32,73 @@ class CCreditsEntry final : public GmDockPanel {  // createParam: a ConstCredits
 
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param)) return;
-        m_row = param.As<ConstCredits>();
+        m_credits = param.As<ConstCredits>();
         FrameIgnoreMouse(Id());
-        AddHeading(CHILD_HEADING, m_row->headingText, CONST_STYLE_BANNER_SUB);
-        AddHeading(CHILD_SUBHEADING, m_row->subheadingText, CONST_STYLE_HEADER_2);
+        AddHeading(CHILD_HEADING, m_credits->headingText, CONST_STYLE_BANNER_SUB);
+        AddHeading(CHILD_SUBHEADING, m_credits->subheadingText, CONST_STYLE_HEADER_2);
         FrameSubscribe<FrameMsgLanguage>(Id());
         DecodeNames();
     }
-    void AddHeading(u32 code, TextId text, u32 style) {
+    void AddHeading(u32 childCode, TextId text, u32 style) {
         if (text == TEXT_NONE) return;
-        const FrameId heading = FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextProc, TextEncode(text));
+        const FrameId heading =
+            FrameCreate(Id(), FRAME_STYLE_SIZED, childCode, CtlTextProc, TextEncode(text));
         FrameSetTextStyle(heading, style);
         CtlTextSetTextFlags(heading, GR_FONT_GLOW);
     }
     void OnLanguage(const FrameMsgLanguage &) override { DecodeNames(); }
     void DecodeNames() {
-        if (m_row->centredText != TEXT_NONE)
-            FrameDecodeText(Id(), TextEncode(m_row->centredText), CHILD_CENTRED);
-        if (m_row->pairedText != TEXT_NONE)
-            FrameDecodeText(Id(), TextEncode(m_row->pairedText), CHILD_PAIRED);
+        if (m_credits->centredText != TEXT_NONE)
+            FrameDecodeText(Id(), TextEncode(m_credits->centredText), CHILD_CENTRED);
+        if (m_credits->pairedText != TEXT_NONE)
+            FrameDecodeText(Id(), TextEncode(m_credits->pairedText), CHILD_PAIRED);
     }
 
     // Names are separated by semicolons. A single name is centred.
     void OnText(const FrameMsgDecodedText & msg) override {
         std::u16string_view text = msg.text;
-        u32 code = static_cast<u32>(msg.param);
-        const bool isSingle = text.find(u';') == text.npos && m_row->centredText == TEXT_NONE;
-        if (isSingle) code = CHILD_CENTRED;
-        if (m_row->centredText == TEXT_NONE)  // the previous language may have had another number of names
-            RemoveLines(isSingle ? CHILD_PAIRED : CHILD_CENTRED);
-        for (const u32 end = code + MAX_NAMES; !text.empty() && code < end;) {
+        u32 childCode = static_cast<u32>(msg.param);
+        const bool isSingle = text.find(u';') == text.npos && m_credits->centredText == TEXT_NONE;
+        if (isSingle) childCode = CHILD_CENTRED;
+        // The previous language may have had another number of names.
+        if (m_credits->centredText == TEXT_NONE) RemoveLines(isSingle ? CHILD_PAIRED : CHILD_CENTRED);
+        for (const u32 end = childCode + MAX_NAMES; !text.empty() && childCode < end;) {
             const std::u16string name(text.substr(0, text.find(u';')));
             text.remove_prefix(std::min(text.size(), name.size() + 1));
-            if (!name.empty()) SetLine(code++, name.c_str());
+            if (!name.empty()) SetLine(childCode++, name.c_str());
         }
-        RemoveLines(code);
+        RemoveLines(childCode);
         FrameRelayout(Id());
     }
     void RemoveLines(u32 firstCode) {
         while (const FrameId name = Child(firstCode++)) FrameDestroy(name);
     }
-    void SetLine(u32 code, const char16_t * text) {
-        FrameId name = Child(code);
-        if (!name) name = FrameCreate(Id(), 0, code, CtlTextProc);
+    void SetLine(u32 childCode, const char16_t * text) {
+        FrameId name = Child(childCode);
+        if (!name) name = FrameCreate(Id(), 0, childCode, CtlTextProc);
         CtlTextSetTextFlags(name, GR_FONT_GLOW);
         CtlTextSetText(name, text);
     }
 
     void OnLayout(GmDockLayout & layout) override {
-        const auto add = [&](u32 code, f32 spaceAbove, f32 spaceBelow) {
-            if (!Child(code)) return;
+        const auto addChild = [&](u32 childCode, f32 spaceAbove, f32 spaceBelow) {
+            if (!Child(childCode)) return;
             layout.AddSpace(spaceAbove, FRAME_MARGIN_TOP);
-            layout.Add(Child(code), GM_DOCK_TOP);
+            layout.Add(Child(childCode), GM_DOCK_TOP);
             layout.AddSpace(spaceBelow, FRAME_MARGIN_TOP);
         };
-        add(CHILD_HEADING, 64, 16);
-        add(CHILD_SUBHEADING, 32, 8);
-        for (u32 code = CHILD_CENTRED; Child(code); ++code) add(code, MARGIN, MARGIN);
+        addChild(CHILD_HEADING, 64, 16);
+        addChild(CHILD_SUBHEADING, 32, 8);
+        for (u32 childCode = CHILD_CENTRED; Child(childCode); ++childCode)
+            addChild(childCode, MARGIN, MARGIN);
     }
     void OnSize(const FrameMsgSize & msg) override {
         GmDockLayout layout(msg);
         OnLayout(layout);
         const f32 middle = msg.size.x / 2;
         f32 top = layout.Free().y1;
-        for (u32 code = CHILD_PAIRED; const FrameId left = Child(code); code += 2) {
-            const FrameId right = Child(code + 1);
+        for (u32 childCode = CHILD_PAIRED; const FrameId left = Child(childCode); childCode += 2) {
+            const FrameId right = Child(childCode + 1);
             const Coord2f leftSize = FrameCalcSize(left, {middle - MARGIN, 0});
             const Coord2f rightSize = right ? FrameCalcSize(right, {middle - MARGIN, 0}) : Coord2f{0, 0};
             top -= std::max(leftSize.y, rightSize.y) + 2 * MARGIN;
@@ -107,18 +109,18 @@ class CCreditsEntry final : public GmDockPanel {  // createParam: a ConstCredits
     void OnMeasure(FrameMsgMeasure & msg) override {
         GmDockPanel::OnMeasure(msg);
         f32 maxWidth = 0;
-        for (u32 code = CHILD_PAIRED; const FrameId left = Child(code); code += 2) {
+        for (u32 childCode = CHILD_PAIRED; const FrameId left = Child(childCode); childCode += 2) {
             const f32 limit = msg.limit.x > 0 ? msg.limit.x / 2 - MARGIN : 0;
             const Coord2f leftSize = FrameCalcSize(left, {limit, 0});
             const Coord2f rightSize =
-                Child(code + 1) ? FrameCalcSize(Child(code + 1), {limit, 0}) : Coord2f{0, 0};
+                Child(childCode + 1) ? FrameCalcSize(Child(childCode + 1), {limit, 0}) : Coord2f{0, 0};
             msg.size.y += std::max(leftSize.y, rightSize.y) + 2 * MARGIN;
             maxWidth = std::max({maxWidth, leftSize.x, rightSize.x});
         }
         msg.size.x = std::max(msg.size.x, 2 * (maxWidth + MARGIN));
     }
 
-    const ConstCredits * m_row = nullptr;
+    const ConstCredits * m_credits = nullptr;
 };
 
 // --- chapter
@@ -145,7 +147,7 @@ private:
         if (!m_isInWindow) {
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_ENTRIES, CtlFrameListProc);
             for (const FrameId frame : {Id(), Child(CHILD_ENTRIES)}) FrameIgnoreMouse(frame);
-            m_lastMs = TimeGetMs();
+            m_lastTickMs = TimeGetMs();
             FrameSubscribe<FrameMsgTime>(Id());
             return;
         }
@@ -163,8 +165,8 @@ private:
     void ShowEntries(u32 chapter) {
         u32 cursor = 0;
         CtlFrameListClear(Child(CHILD_ENTRIES));
-        while (const ConstCredits * row = ConstCreditsNext(chapter, &cursor))
-            CtlFrameListAddItem(Child(CHILD_ENTRIES), 0, cursor, UiCtlInstanceProc<CCreditsEntry>, row);
+        while (const ConstCredits * credits = ConstCreditsNext(chapter, &cursor))
+            CtlFrameListAddItem(Child(CHILD_ENTRIES), 0, cursor, UiCtlInstanceProc<CCreditsEntry>, credits);
     }
 
     void OnSize(const FrameMsgSize & msg) override {
@@ -183,13 +185,13 @@ private:
         constexpr f32 UNITS_PER_SECOND = 16, MS_PER_SECOND = 1000;
         const u32 nowMs = TimeGetMs();
         m_scrollY +=
-            static_cast<f32>(nowMs - std::exchange(m_lastMs, nowMs)) * UNITS_PER_SECOND / MS_PER_SECOND;
+            static_cast<f32>(nowMs - std::exchange(m_lastTickMs, nowMs)) * UNITS_PER_SECOND / MS_PER_SECOND;
         if (m_endY > 0 && m_scrollY > m_endY) return FrameDestroy(Id());
         FrameSetScrollOffset(Id(), {0, m_scrollY});
     }
 
     bool m_isInWindow = false;
-    u32 m_lastMs = 0;
+    u32 m_lastTickMs = 0;
     f32 m_scrollY = 0;
     f32 m_endY = 0;  // 0: before the first layout
 };

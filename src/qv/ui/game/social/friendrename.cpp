@@ -34,22 +34,22 @@ private:
 
     void OnCreate(FrameParam param) override;
     void OnTyped();
-    void OnOk();
+    void OnOkClicked();
     void OnRenamed(const FriendRenamed & answer);
     void ShowError(const CodedChar * text) {  // null: none
         if (text) CtlTextSetCodedText(Child(CHILD_ERROR), text);
         if (FrameIsShown(Child(CHILD_ERROR)) == !text) FrameShow(Child(CHILD_ERROR), text != nullptr);
         FrameRelayout(Id());
     }
-    void Destroy() { FrameDestroy(Id()); }
+    void CloseDialog() { FrameDestroy(Id()); }
 
     void OnLayout(GmDockLayout & layout) override {
         constexpr f32 LABEL_SPACING = 2, FIELD_SPACING = 10;
         constexpr Coord2f BTN_SIZE = {120, 26};
         constexpr f32 WIDTH = 250;
-        const auto addRow = [&](u32 code, f32 spaceBelow) {
-            layout.Add(Child(code), GM_DOCK_TOP_ROW, GmDockLayout::MinWidth(WIDTH));
-            if (FrameIsShown(Child(code))) layout.AddSpace(spaceBelow, FRAME_MARGIN_TOP);
+        const auto addRow = [&](u32 childCode, f32 spaceBelow) {
+            layout.Add(Child(childCode), GM_DOCK_TOP_ROW, GmDockLayout::MinWidth(WIDTH));
+            if (FrameIsShown(Child(childCode))) layout.AddSpace(spaceBelow, FRAME_MARGIN_TOP);
         };
         addRow(CHILD_OLD_LABEL, LABEL_SPACING);
         addRow(CHILD_OLD_NAME, FIELD_SPACING);
@@ -87,8 +87,8 @@ void CFriendRename::OnCreate(FrameParam param) {
     CtlEditSetMaxChars(Child(CHILD_NEW_NAME), NAME_CHARS);
     CtlTextSetColor(Child(CHILD_ERROR), UI_RED);
     HandleChild<EditChanged>(CHILD_NEW_NAME, &CFriendRename::OnTyped);
-    HandleChild(CHILD_OK, &CFriendRename::OnOk);
-    HandleChild(CHILD_CANCEL, &CFriendRename::Destroy);
+    HandleChild(CHILD_OK, &CFriendRename::OnOkClicked);
+    HandleChild(CHILD_CANCEL, &CFriendRename::CloseDialog);
     Listen<FriendRenamed>(&CFriendRename::OnRenamed);
     FrameSetFocus(Child(CHILD_NEW_NAME));
 }
@@ -119,9 +119,9 @@ void CFriendRename::OnTyped() {
     FrameEnable(Child(CHILD_OK), !isEmpty && errorText == TEXT_NONE);
 }
 
-void CFriendRename::OnOk() {
+void CFriendRename::OnOkClicked() {
     const FriendRecord * record = FriendFindByAccount(m_account);
-    if (!record) return Destroy();
+    if (!record) return CloseDialog();
     char16_t name[NAME_CHARS];
     CtlEditGetText(Child(CHILD_NEW_NAME), name, NAME_CHARS);
     // Disabled until the answer. The player can still cancel.
@@ -130,7 +130,7 @@ void CFriendRename::OnOk() {
 }
 
 void CFriendRename::OnRenamed(const FriendRenamed & answer) {
-    if (!answer.error) return Destroy();
+    if (!answer.error) return CloseDialog();
     FrameEnable(Child(CHILD_NEW_NAME), true);
     ShowError(TextEncode(CommErrorTextId(answer.error), {{TEXT_STR1, answer.name}}));
 }

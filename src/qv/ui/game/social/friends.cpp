@@ -25,10 +25,10 @@
 
 namespace {
 
-constexpr u32 ActionBits(std::initializer_list<CharAction> actions) {
-    u32 bits = 0;
-    for (const CharAction action : actions) bits |= 1u << action;
-    return bits;
+constexpr u32 MakeActionMask(std::initializer_list<CharAction> actions) {
+    u32 mask = 0;
+    for (const CharAction action : actions) mask |= 1u << action;
+    return mask;
 }
 
 enum Group : u32 {
@@ -39,7 +39,7 @@ enum Group : u32 {
     GROUP_TRADED,
     GROUPS,
 };
-struct GroupRow {
+struct GroupInfo {
     FriendCategory category;
     TextId name;
     u32 actions;
@@ -47,18 +47,18 @@ struct GroupRow {
     u32 maxEntries = 0;  // 0: players cannot be added by name
     TextId hint = TEXT_NONE;
 };
-constexpr GroupRow GROUP_ROWS[GROUPS] = {
+constexpr GroupInfo GROUP_INFOS[GROUPS] = {
     {FRIEND_FRIEND, TextId{486},
-     ActionBits({CHAR_ACTION_WHISPER, CHAR_ACTION_REMOVE, CHAR_ACTION_IGNORE, CHAR_ACTION_RENAME}), UI_CREAM,
-     100, TextId{497}},
-    {FRIEND_FRIEND, TextId{487}, ActionBits({CHAR_ACTION_REMOVE, CHAR_ACTION_IGNORE, CHAR_ACTION_RENAME}),
+     MakeActionMask({CHAR_ACTION_WHISPER, CHAR_ACTION_REMOVE, CHAR_ACTION_IGNORE, CHAR_ACTION_RENAME}),
+     UI_CREAM, 100, TextId{497}},
+    {FRIEND_FRIEND, TextId{487}, MakeActionMask({CHAR_ACTION_REMOVE, CHAR_ACTION_IGNORE, CHAR_ACTION_RENAME}),
      UI_GREY},
     {FRIEND_IGNORED, TextId{488},
-     ActionBits({CHAR_ACTION_ADD, CHAR_ACTION_REMOVE_IGNORED, CHAR_ACTION_RENAME}), UI_OFF_WHITE, 20,
+     MakeActionMask({CHAR_ACTION_ADD, CHAR_ACTION_REMOVE_IGNORED, CHAR_ACTION_RENAME}), UI_OFF_WHITE, 20,
      TextId{498}},
-    {FRIEND_MET, TextId{59771}, ActionBits({CHAR_ACTION_WHISPER, CHAR_ACTION_ADD, CHAR_ACTION_IGNORE}),
+    {FRIEND_MET, TextId{59771}, MakeActionMask({CHAR_ACTION_WHISPER, CHAR_ACTION_ADD, CHAR_ACTION_IGNORE}),
      UI_OFF_WHITE},
-    {FRIEND_TRADED, TextId{59772}, ActionBits({CHAR_ACTION_WHISPER, CHAR_ACTION_ADD, CHAR_ACTION_IGNORE}),
+    {FRIEND_TRADED, TextId{59772}, MakeActionMask({CHAR_ACTION_WHISPER, CHAR_ACTION_ADD, CHAR_ACTION_IGNORE}),
      UI_OFF_WHITE},
 };
 
@@ -76,7 +76,7 @@ Group GetGroup(const FriendRecord & record) {  // GROUPS: none
 
 // --- row of a player
 
-class CFriend final : public GmDockPanel {  // createParam: a FriendRecord. Notifies with CharActionChosen
+class CFriendRow final : public GmDockPanel {  // createParam: a FriendRecord. Notifies with CharActionChosen
 public:
     void Refresh(const FriendRecord & record);
     bool IsSameAccount(const FriendRecord & record) const { return m_account == record.accountName; }
@@ -89,8 +89,8 @@ private:
     };
 
     void OnCreate(FrameParam param) override;
-    void OnAction(const CharActionChosen & chosen) { Notify(chosen); }
-    bool CanWhisper() const { return GROUP_ROWS[m_group].actions & 1u << CHAR_ACTION_WHISPER; }
+    void OnActionChosen(const CharActionChosen & chosen) { Notify(chosen); }
+    bool CanWhisper() const { return GROUP_INFOS[m_group].actions & 1u << CHAR_ACTION_WHISPER; }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.isDouble && mouse.button == FRAME_BUTTON_LEFT && CanWhisper())
             Notify(CharActionChosen{CHAR_ACTION_WHISPER});
@@ -98,7 +98,8 @@ private:
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
         constexpr u32 HOVERED_COLOR = 0xFFFFF5DF;
         if (const FrameId name = Child(CHILD_NAME))  // null while the row is being destroyed
-            CtlTextSetColor(name, focus.hasFocus && CanWhisper() ? HOVERED_COLOR : GROUP_ROWS[m_group].color);
+            CtlTextSetColor(name,
+                            focus.hasFocus && CanWhisper() ? HOVERED_COLOR : GROUP_INFOS[m_group].color);
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 1, 0, 1}; }
     void OnLayout(GmDockLayout & layout) override {
@@ -135,7 +136,7 @@ void EllipsisTextProc(const FrameMsg & msg) {
     const auto * draw = msg.As<FrameMsgDraw>();
     if (!draw || !draw->Has(FRAME_LAYER_TEXT)) return FrameCallBaseProc(msg);
     const std::u16string name = CtlTextGetDecodedText(msg.frame), dots = u"...";
-    const auto makeText = [&](const std::u16string & text, f32 width) {
+    const auto makeFrameText = [&](const std::u16string & text, f32 width) {
         return FrameText{.text = text.c_str(),
                          .rect = {0, 0, width, draw->size.y},
                          .layout = FRAME_TEXT_SINGLE_LINE,
@@ -144,30 +145,30 @@ void EllipsisTextProc(const FrameMsg & msg) {
     const auto countFittingChars = [&](f32 width) {
         u32 chars = 0;
         FrameTextLayoutParams params = {.chars = &chars};
-        FrameTextLayout(msg.frame, makeText(name, width), &params, nullptr);
+        FrameTextLayout(msg.frame, makeFrameText(name, width), &params, nullptr);
         return chars;
     };
     if (countFittingChars(draw->size.x) == name.size()) return FrameCallBaseProc(msg);
-    const u32 keptChars =
-        countFittingChars(draw->size.x - FrameMeasureText(msg.frame, makeText(dots, NO_LIMIT)).x);
-    FrameContentAddText(msg.frame, makeText(name.substr(0, keptChars) + dots, NO_LIMIT));
+    const u32 visibleChars =
+        countFittingChars(draw->size.x - FrameMeasureText(msg.frame, makeFrameText(dots, NO_LIMIT)).x);
+    FrameContentAddText(msg.frame, makeFrameText(name.substr(0, visibleChars) + dots, NO_LIMIT));
 }
 
-void CFriend::OnCreate(FrameParam param) {
+void CFriendRow::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<FriendRecord>())) return;
     const auto & record = *param.As<FriendRecord>();
     m_group = GetGroup(record);
     m_account = record.accountName;
-    const CharActionParam actions = {GROUP_ROWS[m_group].actions, record.accountName};
+    const CharActionParam actions = {GROUP_INFOS[m_group].actions, record.accountName};
     FrameCreate(Id(), 0, CHILD_ACTIONS, CharActionProc, &actions);
-    HandleChild(CHILD_ACTIONS, &CFriend::OnAction);
+    HandleChild(CHILD_ACTIONS, &CFriendRow::OnActionChosen);
     const FrameId name = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc);
     FrameSubclass(name, EllipsisTextProc);
-    CtlTextSetColor(name, GROUP_ROWS[m_group].color);
+    CtlTextSetColor(name, GROUP_INFOS[m_group].color);
     Refresh(record);
 }
 
-void CFriend::Refresh(const FriendRecord & record) {
+void CFriendRow::Refresh(const FriendRecord & record) {
     constexpr TextId TEXT_BUSY{496}, TEXT_AWAY{495};
     CtlTextSetCodedText(Child(CHILD_NAME), FormatName(record));
     DestroyChild(CHILD_STATUS);
@@ -180,9 +181,9 @@ void CFriend::Refresh(const FriendRecord & record) {
 
 // The field to add a player has no record, and comes first.
 bool IsSortedAfter(FrameId a, FrameId b) {
-    const FriendRecord *first = FriendGet(static_cast<u32>(FrameGetUserData(a))),
-                       *second = FriendGet(static_cast<u32>(FrameGetUserData(b)));
-    return first && (!second || StrCmpI(first->accountName, second->accountName) > 0);
+    const FriendRecord *recordA = FriendGet(static_cast<u32>(FrameGetUserData(a))),
+                       *recordB = FriendGet(static_cast<u32>(FrameGetUserData(b)));
+    return recordA && (!recordB || StrCmpI(recordA->accountName, recordB->accountName) > 0);
 }
 
 // --- the player's own status
@@ -241,21 +242,21 @@ class CFriends final : public UiCtlInstance {
         return GmGroupGetList(CtlFrameListGetItemFrameId(Child(CHILD_VIEW), group));
     }
     FrameId GetAddField(u32 group) const {
-        return GROUP_ROWS[group].maxEntries ? CtlFrameListGetItemFrameId(GetList(group), ITEM_ADD_FIELD)
-                                            : FRAME_NONE;
+        return GROUP_INFOS[group].maxEntries ? CtlFrameListGetItemFrameId(GetList(group), ITEM_ADD_FIELD)
+                                             : FRAME_NONE;
     }
 
     void OnCreate(FrameParam) override;
     void OnGroupNotified(const ItemNotified & notify);
     void OnRowNotified(const RowNotified & row);
     void OnAddFieldNotified(u32 group, const FrameNotifyMsg & notify);
-    void OnAction(u32 friendId, u32 action);
+    void PerformAction(u32 friendId, u32 action);
 
     void AddRow(const FriendRecord & record) {
         const u32 group = GetGroup(record);
         if (group == GROUPS) return;
         const FrameId item =
-            CtlFrameListAddItem(GetList(group), 0, record.friendId, UiCtlInstanceProc<CFriend>, &record);
+            CtlFrameListAddItem(GetList(group), 0, record.friendId, UiCtlInstanceProc<CFriendRow>, &record);
         FrameSetUserData(item, record.friendId);
         CtlFrameListResortItem(GetList(group), record.friendId);
     }
@@ -278,8 +279,8 @@ class CFriends final : public UiCtlInstance {
         const u32 group = GetGroup(record);
         const FrameId row =
             group < GROUPS ? CtlFrameListGetItemFrameId(GetList(group), record.friendId) : FRAME_NONE;
-        if (row && CtlCall(row, &CFriend::IsSameAccount, record)) {  // keep the row: its menu may be open
-            CtlCall(row, &CFriend::Refresh, record);
+        if (row && CtlCall(row, &CFriendRow::IsSameAccount, record)) {  // keep the row: its menu may be open
+            CtlCall(row, &CFriendRow::Refresh, record);
         } else {
             RemoveRow(record.friendId);
             AddRow(record);
@@ -293,9 +294,9 @@ class CFriends final : public UiCtlInstance {
     }
     void ClearAddField(FriendCategory category) {  // the requested player was added
         for (u32 group = 0; group < GROUPS; ++group) {
-            const u32 bit = 1u << group;
-            if (!(m_pendingGroups & bit) || GROUP_ROWS[group].category != category) continue;
-            m_pendingGroups &= ~bit;
+            const u32 groupBit = 1u << group;
+            if (!(m_pendingGroups & groupBit) || GROUP_INFOS[group].category != category) continue;
+            m_pendingGroups &= ~groupBit;
             CtlEditSetText(GetAddField(group), u"");
         }
     }
@@ -315,12 +316,12 @@ void CFriends::OnCreate(FrameParam) {
                                      UiCtlViewProc, &PAGE);
     CtlFrameListAddItem(view, FRAME_STYLE_SIZED, ITEM_STATUS, UiCtlInstanceProc<COwnStatus>);
     for (u32 i = 0; i < GROUPS; ++i) {
-        const GmGroup group = {TextEncode(GROUP_ROWS[i].name), !(s_closedGroups >> i & 1), IsSortedAfter};
+        const GmGroup group = {TextEncode(GROUP_INFOS[i].name), !(s_closedGroups >> i & 1), IsSortedAfter};
         CtlFrameListAddItem(view, 0, i, GmGroupProc, &group);
-        if (!GROUP_ROWS[i].maxEntries) continue;
+        if (!GROUP_INFOS[i].maxEntries) continue;
         const FrameId edit = CtlFrameListAddItem(GetList(i), EDIT_STYLES, ITEM_ADD_FIELD, GmEditProc);
         CtlEditSetMaxChars(edit, NAME_CHARS);
-        CtlEditSetHintText(edit, TextEncode(GROUP_ROWS[i].hint));
+        CtlEditSetHintText(edit, TextEncode(GROUP_INFOS[i].hint));
     }
     HandleChild(CHILD_VIEW, &CFriends::OnGroupNotified);
     HandleChild(CHILD_VIEW, &CFriends::OnRowNotified);
@@ -335,18 +336,19 @@ void CFriends::OnCreate(FrameParam) {
 
 // Hides empty groups, unless players can be added to them.
 void CFriends::Refresh(u32 removedFriend) {
-    u32 counts[GROUPS] = {}, cursor = 0;
+    u32 groupCounts[GROUPS] = {}, cursor = 0;
     while (const FriendRecord * record = FriendEnum(&cursor))
-        if (record->friendId != removedFriend && GetGroup(*record) < GROUPS) ++counts[GetGroup(*record)];
+        if (record->friendId != removedFriend && GetGroup(*record) < GROUPS) ++groupCounts[GetGroup(*record)];
     for (u32 group = 0; group < GROUPS; ++group) {
-        const u32 total =
-            group == GROUP_ONLINE ? counts[GROUP_ONLINE] + counts[GROUP_OFFLINE] : counts[group];
+        const u32 totalCount = group == GROUP_ONLINE ? groupCounts[GROUP_ONLINE] + groupCounts[GROUP_OFFLINE]
+                                                     : groupCounts[group];
         if (const FrameId addField = GetAddField(group)) {
-            const bool hasSpace = total < GROUP_ROWS[group].maxEntries;
+            const bool hasSpace = totalCount < GROUP_INFOS[group].maxEntries;
             FrameEnable(addField, hasSpace && !(m_pendingGroups >> group & 1));
             CtlFrameListShowItem(GetList(group), ITEM_ADD_FIELD, hasSpace);
         }
-        CtlFrameListShowItem(Child(CHILD_VIEW), group, counts[group] || total < GROUP_ROWS[group].maxEntries);
+        CtlFrameListShowItem(Child(CHILD_VIEW), group,
+                             groupCounts[group] || totalCount < GROUP_INFOS[group].maxEntries);
     }
 }
 
@@ -357,7 +359,7 @@ void CFriends::OnGroupNotified(const ItemNotified & notify) {
 
 void CFriends::OnRowNotified(const RowNotified & row) {
     if (row.row == ITEM_ADD_FIELD) return OnAddFieldNotified(row.group, row.what);
-    if (const auto * chosen = row.what.As<CharActionChosen>()) OnAction(row.row, chosen->action);
+    if (const auto * chosen = row.what.As<CharActionChosen>()) PerformAction(row.row, chosen->action);
 }
 
 void CFriends::OnAddFieldNotified(u32 group, const FrameNotifyMsg & notify) {
@@ -368,7 +370,7 @@ void CFriends::OnAddFieldNotified(u32 group, const FrameNotifyMsg & notify) {
     CtlEditGetText(addField, name, ArrayLength(name));
     GmNameNormalize(name);
     if (!name[0]) return;
-    const FriendCategory category = GROUP_ROWS[group].category;
+    const FriendCategory category = GROUP_INFOS[group].category;
     const FriendRecord * existing = FriendFindByName(name);
     // The server would not answer.
     if (existing && existing->category == category) return CtlEditSetText(addField, u"");
@@ -380,7 +382,7 @@ void CFriends::OnAddFieldNotified(u32 group, const FrameNotifyMsg & notify) {
         FriendAdd(name, name, category);
 }
 
-void CFriends::OnAction(u32 friendId, u32 action) {
+void CFriends::PerformAction(u32 friendId, u32 action) {
     const FriendRecord * record = FriendGet(friendId);
     if (!record) return;
     switch (action) {

@@ -86,10 +86,10 @@ private:
         m_needsSound |= isFirst;
         CtlFrameListAddItem(list, 0, m_nextLine++, UiCtlInstanceProc<CNoticeLine>, &notice);
         constexpr u32 MAX_LINES = 64;
-        const u32 oldest = m_nextLine - MAX_LINES - 1;
-        if (CtlFrameListGetItemFrameId(list, oldest)) CtlFrameListRemoveItem(list, oldest);
-        const FrameId first = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST).frame;
-        if (first) CtlCall(first, &CNoticeLine::ShowBullet, !isFirst);
+        const u32 oldestLine = m_nextLine - MAX_LINES - 1;
+        if (CtlFrameListGetItemFrameId(list, oldestLine)) CtlFrameListRemoveItem(list, oldestLine);
+        const FrameId firstLine = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST).frame;
+        if (firstLine) CtlCall(firstLine, &CNoticeLine::ShowBullet, !isFirst);
     }
     void OnNoticeAdded(const NoticeAdded & added) {
         AddNotice({added.text, added.isTitle, added.replacesOthers});
@@ -101,33 +101,33 @@ private:
     }
     void OnNoticesCleared() {
         m_isCleared = true;
-        Leave();
+        LeaveQueue();
     }
 
     void ShowNotices() {
         constexpr f32 SHOWN_SECONDS = 21;
-        constexpr u32 SOUND = 175323;
+        constexpr u32 NOTICE_SOUND = 175323;
         StopTimers();
         FrameFadeOpacity(Id(), FrameGetOpacity(Id()), 1, FADE_SECONDS);
         FrameSetTimer(Id(), TIMER_SHOWN, SHOWN_SECONDS);
-        if (std::exchange(m_needsSound, false)) UiPlaySound(SOUND);
+        if (std::exchange(m_needsSound, false)) UiPlaySound(NOTICE_SOUND);
         FrameActivate(Id());
     }
-    void FadeAway() {
+    void FadeOut() {
         StopTimers();
         FrameFadeOpacity(Id(), FrameGetOpacity(Id()), 0, FADE_SECONDS);
         FrameSetTimer(Id(), TIMER_FADED, FADE_SECONDS);
     }
-    void Leave() {
-        FadeAway();
+    void LeaveQueue() {
+        FadeOut();
         Notify(QueueLeave{.staysShown = true});
     }
     void OnDismiss(UiFrameQueueMsgDismiss & msg) {
         msg.isHidden = false;
-        FadeAway();
+        FadeOut();
     }
     void OnTimer(const FrameMsgTimer & timer) override {
-        if (timer.code == TIMER_SHOWN) return Leave();
+        if (timer.code == TIMER_SHOWN) return LeaveQueue();
         Notify(QueueHide{});
     }
     void StopTimers() {

@@ -60,15 +60,15 @@ class CPersonEvents final : public UiCtlInstance {
             FindOrAddNotice(isOnline, member->characterName).member = member->accountName;
     }
 
-    static void RecordMet(PlayerId player) {
+    static void RecordPlayerMet(PlayerId player) {
         if (player && player != MissionCliGetPlayerId()) GmRecordPlayerMet(player, FRIEND_MET);
     }
     void OnOwnPartyChanged(const OwnPartyChanged & changed) {
         for (u32 i = 0; const PartyPlayer * player = PartyCliGetPlayer(changed.party, i); ++i)
-            RecordMet(player->player);
+            RecordPlayerMet(player->player);
     }
     void OnPartyPlayerAdded(const PartyPlayerAdded & added) {
-        if (added.player && !added.party) RecordMet(added.player->player);
+        if (added.player && !added.party) RecordPlayerMet(added.player->player);
     }
 };
 

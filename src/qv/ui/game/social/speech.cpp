@@ -21,7 +21,7 @@
 
 namespace {
 
-constexpr u32 SPEECH_RIGHT = FRAME_STYLE_EX;  // style: portrait at the right
+constexpr u32 SPEECH_PORTRAIT_RIGHT = FRAME_STYLE_EX;  // style: portrait at the right
 constexpr f32 FADE_SECONDS = 1;
 
 class CSpeech final : public GmDockPanel {  // createParam: an AgentSpoke
@@ -42,14 +42,14 @@ private:
     void OnCreate(FrameParam param) override;
     void CreatePortrait();
     void OnTextDecoded();
-    void OnStart();
+    void OnQueueStart();
     void OnDismiss(UiFrameQueueMsgDismiss & msg) {
         msg.isHidden = false;
-        FadeAway();
+        FadeOut();
     }
     void OnNextWaiting();
     void OnTimer(const FrameMsgTimer &) override {
-        FadeAway();
+        FadeOut();
         Notify(QueueLeave{.staysShown = true});
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
@@ -58,7 +58,7 @@ private:
     void OnTime(const FrameMsgTime &) override {
         if (const FrameId portrait = Child(CHILD_PORTRAIT)) GmDollSetAlpha(portrait, FrameGetOpacity(Id()));
     }
-    void FadeAway() {
+    void FadeOut() {
         FrameKillTimer(Id(), 0);
         FrameFadeOpacity(Id(), 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
     }
@@ -72,7 +72,7 @@ private:
     void OnLayout(GmDockLayout & layout) override {
         constexpr Coord2f PORTRAIT_SIZE = {70, 70};
         constexpr f32 SPACING = 4;
-        const bool isPortraitRight = FrameTestStyles(Id(), SPEECH_RIGHT) != 0;
+        const bool isPortraitRight = FrameTestStyles(Id(), SPEECH_PORTRAIT_RIGHT) != 0;
         if (const FrameId portrait = Child(CHILD_PORTRAIT)) {
             layout.Add(portrait, isPortraitRight ? GM_DOCK_RIGHT_TOP : GM_DOCK_LEFT_TOP, PORTRAIT_SIZE);
             layout.AddSpace(SPACING, isPortraitRight ? FRAME_MARGIN_RIGHT : FRAME_MARGIN_LEFT);
@@ -96,7 +96,7 @@ void CSpeech::OnCreate(FrameParam param) {
     m_displaySeconds = static_cast<f32>(spoke.ms) / MS_PER_SECOND;
     FrameSetOpacity(Id(), 0);
     HandleChild<TextDecoded>(CHILD_TEXT, &CSpeech::OnTextDecoded);
-    Handle<UiFrameQueueMsgStart>(&CSpeech::OnStart);
+    Handle<UiFrameQueueMsgStart>(&CSpeech::OnQueueStart);
     Handle<UiFrameQueueMsgDismiss>(&CSpeech::OnDismiss);
     Handle<UiFrameQueueMsgNextWaiting>(&CSpeech::OnNextWaiting);
     for (const auto & [code, style, text] : {std::tuple{CHILD_NAME, CONST_STYLE_HEADER_2, spoke.speaker},
@@ -113,11 +113,11 @@ void CSpeech::OnCreate(FrameParam param) {
 // Copies the agent's model from the world. Agents that are out of sight have no portrait.
 void CSpeech::CreatePortrait() {
     if (Child(CHILD_PORTRAIT)) return;
-    HModel copy = nullptr;
-    HComposite body = nullptr;
-    AvCharGetDollModels(m_agent, &copy, &body);
-    const HandleOwner<HModel> model(copy);
-    const HandleOwner<HComposite> composite(body);
+    HModel modelCopy = nullptr;
+    HComposite compositeCopy = nullptr;
+    AvCharGetDollModels(m_agent, &modelCopy, &compositeCopy);
+    const HandleOwner<HModel> model(modelCopy);
+    const HandleOwner<HComposite> composite(compositeCopy);
     if (!composite) return;
     const FrameId portrait = FrameCreate(Id(), DOLL_STYLE_RICH_BACKGROUND, CHILD_PORTRAIT, GmDollProc);
     FrameSubclass(portrait, UiCtlPanelSkinProc, UI_PANEL_RIM);
@@ -137,11 +137,11 @@ void CSpeech::CreatePortrait() {
 void CSpeech::OnTextDecoded() {
     if (m_displaySeconds > 0) return;
     m_displaySeconds = GmTextDisplaySeconds(CtlTextMlGetDecodedText(Child(CHILD_TEXT)));
-    if (SendQuery<QueueIsActive>().isActive) OnStart();
+    if (SendQuery<QueueIsActive>().isActive) OnQueueStart();
 }
 
-void CSpeech::OnStart() {
-    constexpr u32 SOUND = 175322;
+void CSpeech::OnQueueStart() {
+    constexpr u32 SPEECH_SOUND = 175322;
     if (m_displaySeconds <= 0 || std::exchange(m_isShown, true)) return;
     CreatePortrait();
     FrameFadeOpacity(Id(), 0, 1, FADE_SECONDS);
@@ -150,7 +150,7 @@ void CSpeech::OnStart() {
         isNextWaiting && m_displaySeconds > MIN_SECONDS ? MIN_SECONDS : m_displaySeconds + FADE_SECONDS;
     FrameSetTimer(Id(), 0, m_displaySeconds);
     m_shownSinceMs = TimeGetMs();
-    UiPlaySound(SOUND);
+    UiPlaySound(SPEECH_SOUND);
     const FrameId text = Child(CHILD_TEXT), name = Child(CHILD_NAME);
     FrameBroadcast(
         ChatAgentLine{CHAT_TEAM, CtlTextMlGetCodedText(text), CtlTextMlGetCodedText(name), m_agent, true});

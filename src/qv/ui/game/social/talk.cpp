@@ -208,7 +208,7 @@ private:
     static constexpr u32 LINK_CLOSE = 128;  // also the answer of a button that closes the dialogue
 
     void OnCreate(FrameParam param) override;
-    void OnLinks(const CtlTextMlLinks & links);
+    void OnLinksExtracted(const CtlTextMlLinks & links);
     void OnButtonAdded(const DialogButtonAdded & button) {
         constexpr u32 MAX_BUTTONS = 500;  // limits the memory that a server can use
         if (m_buttonCount == MAX_BUTTONS) return;
@@ -216,9 +216,9 @@ private:
         if (button.kind == DIALOG_FOOTER) return Notify(button);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CHOICE, UiCtlInstanceProc<CTalkChoice>, &button);
     }
-    void OnChoice(const DialogButtonAdded & choice);
+    void OnChoiceSelected(const DialogButtonAdded & choice);
     void OnUrlClosed() {  // the web page was opened, or the player declined
-        if (const auto pending = std::exchange(m_pendingAnswer, {})) SendAnswer(*pending);
+        if (const auto answer = std::exchange(m_pendingAnswer, {})) SendAnswer(*answer);
     }
     void OnLayout(GmDockLayout & layout, f32 width);
     void OnSize(const FrameMsgSize & msg) override {
@@ -242,9 +242,9 @@ void CTalkBody::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<DialogOpened>())) return;
     const auto & opened = *param.As<DialogOpened>();
     m_isGadget = opened.isGadget;
-    HandleChild(CHILD_TEXT, &CTalkBody::OnLinks);
-    HandleChild(CHILD_CHOICE, &CTalkBody::OnChoice);
-    HandleChild(CHILD_LINK, &CTalkBody::OnChoice);
+    HandleChild(CHILD_TEXT, &CTalkBody::OnLinksExtracted);
+    HandleChild(CHILD_CHOICE, &CTalkBody::OnChoiceSelected);
+    HandleChild(CHILD_LINK, &CTalkBody::OnChoiceSelected);
     Listen<DialogButtonAdded>(&CTalkBody::OnButtonAdded);
     Listen<UrlOpened>(&CTalkBody::OnUrlClosed);
     Listen<UrlRefused>(&CTalkBody::OnUrlClosed);
@@ -254,9 +254,9 @@ void CTalkBody::OnCreate(FrameParam param) {
     CtlTextMlSetCodedText(text, opened.text);
 }
 
-void CTalkBody::OnLinks(const CtlTextMlLinks & links) {
-    for (const FrameId old : FrameGetChildren(Id()))  // links of the previous language
-        if (FrameGetChildId(old) == CHILD_LINK) FrameDestroy(old);
+void CTalkBody::OnLinksExtracted(const CtlTextMlLinks & links) {
+    for (const FrameId previousLink : FrameGetChildren(Id()))  // links of the previous language
+        if (FrameGetChildId(previousLink) == CHILD_LINK) FrameDestroy(previousLink);
     FrameId previousSibling = Child(CHILD_CHOICE);
     for (u32 i = 0; i < links.count; ++i) {
         const CtlTextMlLink & link = links.links[i];
@@ -272,7 +272,7 @@ void CTalkBody::OnLinks(const CtlTextMlLinks & links) {
     }
 }
 
-void CTalkBody::OnChoice(const DialogButtonAdded & choice) {
+void CTalkBody::OnChoiceSelected(const DialogButtonAdded & choice) {
     if (choice.answer == LINK_CLOSE) return Notify(TalkEnded{});
     if (choice.kind != DIALOG_WEB_PAGE || !choice.extra || m_isAnswered) return SendAnswer(choice.answer);
     m_pendingAnswer = choice.answer;
@@ -328,22 +328,22 @@ class CTalk final : public UiCtlInstance {
     // The height fits the text, up to a maximum. A longer text scrolls.
     void OnLayout(GmDockLayout & layout, f32 bodyHeight) {
         constexpr f32 MIN_WIDTH = 100, SPACING = 4;
-        const Coord2f footer = GetFooterSize(MIN_WIDTH);
+        const Coord2f footerSize = GetFooterSize(MIN_WIDTH);
         const FrameMargins row = GM_DOCK_TOP_ROW;
         layout.Add(Child(CHILD_NAME), GM_DOCK_TOP);
         if (Child(CHILD_NAME)) layout.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
         if (layout.IsMeasuring()) {
             layout.Add(Child(CHILD_BODY), row, GmDockLayout::MaxHeight(bodyHeight));
-            if (footer.y > 0) layout.AddSpace(footer.y + SPACING, FRAME_MARGIN_BOTTOM);
+            if (footerSize.y > 0) layout.AddSpace(footerSize.y + SPACING, FRAME_MARGIN_BOTTOM);
             return;
         }
         f32 right = layout.Free().x1;
         for (const FrameId child : FrameGetChildren(Id())) {
             if (FrameGetChildId(child) != CHILD_FOOTER) continue;
             const f32 width = std::max(FrameCalcSize(child, {0, 0}).x, MIN_WIDTH);
-            FrameSetRect(child, {right -= width, 0}, {width, footer.y});
+            FrameSetRect(child, {right -= width, 0}, {width, footerSize.y});
         }
-        if (footer.y > 0) layout.AddSpace(footer.y + SPACING, FRAME_MARGIN_BOTTOM);
+        if (footerSize.y > 0) layout.AddSpace(footerSize.y + SPACING, FRAME_MARGIN_BOTTOM);
         layout.Add(Child(CHILD_BODY), GM_DOCK_FILL);
     }
     Coord2f GetFooterSize(f32 minWidth) {

@@ -61,11 +61,11 @@ class CVote final : public UiCtlInstance {  // createParam: a VoteOpened
         CtlTextMlSetCodedText(Child(CHILD_DESCRIPTION), TextEncode(REASONS[reason].description));
         FrameInvalidateLayout(Id());
     }
-    void Vote() {
+    void SendVote() {
         CharCliVoteKick(m_player.c_str(), REASONS[m_reason].vote);
         FrameDestroy(Id());
     }
-    void Cancel() { FrameDestroy(Id()); }
+    void CloseDialog() { FrameDestroy(Id()); }
 
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & msg) override;
@@ -91,8 +91,8 @@ void CVote::OnCreate(FrameParam param) {
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_OK, UiCtlBtnProc, TextEncode(TEXT_VOTE));
     for (const u32 button : {CHILD_CANCEL, CHILD_OK})
         FrameSubclassFlags(Child(button), UiCtlBtnProc, UI_BTN_WIDE, 0);
-    HandleChild(CHILD_CANCEL, &CVote::Cancel);
-    HandleChild(CHILD_OK, &CVote::Vote);
+    HandleChild(CHILD_CANCEL, &CVote::CloseDialog);
+    HandleChild(CHILD_OK, &CVote::SendVote);
 
     const auto isSavedReason = [](const Reason & reason) {
         return reason.vote == PrefGetValue(PREF_VALUE_VOTE);

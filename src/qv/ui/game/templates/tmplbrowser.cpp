@@ -28,12 +28,12 @@ void CTmplBrowser::CreateBrowser(TemplateType type, TextId actionText) {
 void CTmplBrowser::OnListChanged() {
     // While the window is destroyed, the list still removes its entries, but other children are gone.
     if (FrameIsDestroying(Id())) return;
-    OnSelectionChanged(TmplListGetSelection(List()));
+    OnSelectionChanged(TmplListGetSelection(GetList()));
     RefreshButtons();
 }
 
 void CTmplBrowser::RefreshButtons() {
-    const TmplSelection selection = TmplListGetSelection(List());
+    const TmplSelection selection = TmplListGetSelection(GetList());
     const bool isFolder = selection.kind == TmplSelection::FOLDER || selection.kind == TmplSelection::UP;
     CtlBtnSetCodedText(Child(CHILD_ENTER),
                        TextEncode(selection.kind == TmplSelection::UP ? TEXT_UP : TEXT_OPEN));
@@ -85,5 +85,5 @@ void CTmplBrowser::LayOutSummaryAndList(GmDockLayout & layout, const FrameMsgSiz
                     {0, std::ceil(borderHeight + layout.Free().y0 + summaryHeight + GAP + MIN_LIST_HEIGHT)});
     layout.Add(Child(CHILD_SUMMARY), GM_DOCK_BOTTOM_ROW);
     layout.AddSpace(GAP, FRAME_MARGIN_BOTTOM);
-    layout.Add(List(), GM_DOCK_FILL);
+    layout.Add(GetList(), GM_DOCK_FILL);
 }

@@ -38,10 +38,10 @@ protected:
     void DestroyWindow() { FrameDestroy(Id()); }
     // Fills the remaining space. Sets the window's minimum size so that both fit.
     void LayOutSummaryAndList(GmDockLayout & layout, const FrameMsgSize & msg);
-    FrameId List() const { return Child(CHILD_LIST); }
+    FrameId GetList() const { return Child(CHILD_LIST); }
 
 private:
     void OnListChanged();
-    void OpenFolder() { TmplListOpenFolder(List()); }
-    void Refresh() { TmplListRefresh(List()); }
+    void OpenFolder() { TmplListOpenFolder(GetList()); }
+    void Refresh() { TmplListRefresh(GetList()); }
 };

@@ -155,7 +155,7 @@ void CCode::OnTyped() {
 
 void CCode::RefreshButtons() {
     const bool hasBuild = m_build.type != TEMPLATE_NONE;
-    const bool canLoad = hasBuild && !TmplCheck(CharCliAgentGetControlled(), m_build).problems &&
+    const bool canLoad = hasBuild && !TmplCheckBuild(CharCliAgentGetControlled(), m_build).problems &&
                          !(m_type == TEMPLATE_SKILLS && PartyCliIsMembershipLocked());
     FrameEnable(Child(CHILD_LOAD), canLoad);
     FrameEnable(Child(CHILD_SAVE), hasBuild);

@@ -32,8 +32,8 @@ struct EntryFitChanged {};  // The template fits now, or no longer: its position
 
 class CEntry final : public GmRow {
 public:
-    static void OnClassInit() { s_art.Open(); }
-    static void OnClassShutdown() { s_art.Close(); }
+    static void OnClassInit() { s_icons.Open(); }
+    static void OnClassShutdown() { s_icons.Close(); }
 
     std::u16string GetName() const {
         if (m_selection.kind == TmplSelection::UP) return u"..";
@@ -76,7 +76,7 @@ private:
                          : m_selection.kind == TmplSelection::FOLDER ? TMPL_ICON_FOLDER
                                                                      : TMPL_ICON_TEMPLATE;
         if (draw.Has(FRAME_LAYER_FACE))
-            s_art.Draw(
+            s_icons.Draw(
                 Id(),
                 {2, draw.size.y - BASELINE_OFFSET - ICON_SIZE, 2 + ICON_SIZE, draw.size.y - BASELINE_OFFSET},
                 icon, FRAME_LAYER_FACE);
@@ -111,7 +111,7 @@ private:
         FrameSetTip(Id(), 0, TmplTipProc, &tip, sizeof(tip));
         TemplateBuild build;
         const bool isDimmed = m_agent && (AcctCliTemplateGet(m_selection.id, &build) != TEMPLATE_DONE ||
-                                          TmplCheck(m_agent, build).problems);
+                                          TmplCheckBuild(m_agent, build).problems);
         const bool wasDimmed = std::exchange(m_isDimmed, isDimmed);
         RefreshColor();
         if (wasDimmed != isDimmed) Notify(EntryFitChanged{});
@@ -122,7 +122,7 @@ private:
     }
 
     static constexpr f32 HEIGHT = 21;
-    static inline UiArtList s_art{TMPL_ART_LIST};
+    static inline UiArtList s_icons{TMPL_ART_LIST};
 
     TmplSelection m_selection;
     u32 m_agent = 0;
@@ -141,23 +141,23 @@ bool IsEntryAfter(FrameId a, FrameId b) {
 u32 ToItemCode(const TmplSelection & selection) {
     return selection.id * 2 + (selection.kind == TmplSelection::TEMPLATE);
 }
-TmplSelection ToSelection(u32 code) {
-    if (code & 1) return {TmplSelection::TEMPLATE, code / 2};
-    return code ? TmplSelection{TmplSelection::FOLDER, code / 2} : TmplSelection{TmplSelection::UP};
+TmplSelection ToSelection(u32 itemCode) {
+    if (itemCode & 1) return {TmplSelection::TEMPLATE, itemCode / 2};
+    return itemCode ? TmplSelection{TmplSelection::FOLDER, itemCode / 2} : TmplSelection{TmplSelection::UP};
 }
 
 class CList final : public UiCtlInstance {
 public:
     TmplSelection GetSelection() const {
-        u32 code = 0;
-        return CtlFrameListGetSelection(Entries(), &code) ? ToSelection(code) : TmplSelection();
+        u32 itemCode = 0;
+        return CtlFrameListGetSelection(GetEntryList(), &itemCode) ? ToSelection(itemCode) : TmplSelection();
     }
     const char16_t * GetFolder() const { return m_folder.c_str(); }
-    void Select(const TmplSelection & selection) {
-        const u32 code = ToItemCode(selection);
-        if (selection.kind == TmplSelection::NOTHING || !CtlFrameListGetItemFrameId(Entries(), code))
-            return CtlFrameListClearSelection(Entries());
-        CtlFrameListSetSelection(Entries(), code);
+    void SelectEntry(const TmplSelection & selection) {
+        const u32 itemCode = ToItemCode(selection);
+        if (selection.kind == TmplSelection::NOTHING || !CtlFrameListGetItemFrameId(GetEntryList(), itemCode))
+            return CtlFrameListClearSelection(GetEntryList());
+        CtlFrameListSetSelection(GetEntryList(), itemCode);
     }
     void OpenFolder();
     void Refresh() {
@@ -182,8 +182,8 @@ private:
         const FrameId entries =
             FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ENTRIES, UiCtlViewProc, &ENTRIES_PAGE);
         FrameSubclass(entries, UiCtlPanelSkinProc);
-        HandleChild<ListSelected>(CHILD_ENTRIES, &CList::OnChanged);
-        HandleChild<ListDeselected>(CHILD_ENTRIES, &CList::OnChanged);
+        HandleChild<ListSelected>(CHILD_ENTRIES, &CList::NotifyChanged);
+        HandleChild<ListDeselected>(CHILD_ENTRIES, &CList::NotifyChanged);
         HandleChild(CHILD_ENTRIES, &CList::OnEntryNotified);
         HandleChild(CHILD_ENTRIES, &CList::OnActivated);
         Listen<TemplateAdded>(&CList::RefillList);  // its folder may be new, too
@@ -198,10 +198,10 @@ private:
         layout.Add(Child(CHILD_ENTRIES), GM_DOCK_FILL);
     }
 
-    FrameId Entries() const { return Child(CHILD_ENTRIES); }
-    void OnChanged() { Notify(TmplListChanged{}); }
+    FrameId GetEntryList() const { return Child(CHILD_ENTRIES); }
+    void NotifyChanged() { Notify(TmplListChanged{}); }
     void OnEntryNotified(const ItemNotified & notified) {
-        if (notified.what.Is<EntryFitChanged>()) CtlFrameListResortItem(Entries(), notified.item);
+        if (notified.what.Is<EntryFitChanged>()) CtlFrameListResortItem(GetEntryList(), notified.item);
     }
     void OnActivated(const ListActivated & activated) {
         ToSelection(activated.item).kind == TmplSelection::TEMPLATE ? Notify(activated) : OpenFolder();
@@ -211,39 +211,41 @@ private:
     }
     void RefreshPath() {
         const std::u16string path = AcctCliTemplateGetRoot(m_type) + m_folder;
-        const TArray<char16_t> native = PathGetNative(path.c_str());
+        const TArray<char16_t> nativePath = PathGetNative(path.c_str());
         std::u16string label;
-        for (const char16_t c : native[0] ? std::u16string_view(native.Data()) : std::u16string_view(path))
+        for (const char16_t c :
+             nativePath[0] ? std::u16string_view(nativePath.Data()) : std::u16string_view(path))
             label.append(c == u'_' ? 2 : 1, c);  // In a label, a single underscore marks a shortcut key.
         CtlTextSetText(Child(CHILD_PATH), label.c_str());
     }
     // Keeps entries that remain, and with them the selection. Sorting is off while entries are added, to sort only
     // once.
     void RefillList() {
-        std::vector<u32> expected, removed;
-        if (m_folder.size() > 1) expected.push_back(ToItemCode({TmplSelection::UP}));
+        std::vector<u32> expectedCodes, removedCodes;
+        if (m_folder.size() > 1) expectedCodes.push_back(ToItemCode({TmplSelection::UP}));
         for (u32 id = 0; AcctCliTemplateNextFolder(m_type, m_folder.c_str(), &id);)
-            expected.push_back(ToItemCode({TmplSelection::FOLDER, id}));
+            expectedCodes.push_back(ToItemCode({TmplSelection::FOLDER, id}));
         for (u32 id = 0; AcctCliTemplateNext(m_type, m_folder.c_str(), &id);)
-            expected.push_back(ToItemCode({TmplSelection::TEMPLATE, id}));
-        std::ranges::sort(expected);
-        for (CtlFrameListItem entry = CtlFrameListGetItem(Entries(), CTLFRAMELIST_FIRST); entry.frame;
-             entry = CtlFrameListGetItem(Entries(), CTLFRAMELIST_AFTER, entry.code))
-            if (!std::ranges::binary_search(expected, entry.code)) removed.push_back(entry.code);
+            expectedCodes.push_back(ToItemCode({TmplSelection::TEMPLATE, id}));
+        std::ranges::sort(expectedCodes);
+        for (CtlFrameListItem entry = CtlFrameListGetItem(GetEntryList(), CTLFRAMELIST_FIRST); entry.frame;
+             entry = CtlFrameListGetItem(GetEntryList(), CTLFRAMELIST_AFTER, entry.code))
+            if (!std::ranges::binary_search(expectedCodes, entry.code)) removedCodes.push_back(entry.code);
         RefreshPath();
-        for (const u32 code : removed) CtlFrameListRemoveItem(Entries(), code);
-        CtlFrameListSetSortHandler(Entries(), nullptr);
-        for (const u32 code : expected)
-            if (!CtlFrameListGetItemFrameId(Entries(), code)) AddEntry(ToSelection(code));
-        CtlFrameListSetSortHandler(Entries(), IsEntryAfter);
+        for (const u32 itemCode : removedCodes) CtlFrameListRemoveItem(GetEntryList(), itemCode);
+        CtlFrameListSetSortHandler(GetEntryList(), nullptr);
+        for (const u32 itemCode : expectedCodes)
+            if (!CtlFrameListGetItemFrameId(GetEntryList(), itemCode)) AddEntry(ToSelection(itemCode));
+        CtlFrameListSetSortHandler(GetEntryList(), IsEntryAfter);
     }
     void AddEntry(const TmplSelection & selection) {
         const EntryParams params = {selection, m_agent};
-        CtlFrameListAddItem(Entries(), 0, ToItemCode(selection), UiCtlInstanceProc<CEntry>, &params);
+        CtlFrameListAddItem(GetEntryList(), 0, ToItemCode(selection), UiCtlInstanceProc<CEntry>, &params);
     }
     void OnTemplateRemoved(const TemplateRemoved & event) {
-        const u32 code = ToItemCode({TmplSelection::TEMPLATE, event.templateId});
-        if (CtlFrameListGetItemFrameId(Entries(), code)) CtlFrameListRemoveItem(Entries(), code);
+        const u32 itemCode = ToItemCode({TmplSelection::TEMPLATE, event.templateId});
+        if (CtlFrameListGetItemFrameId(GetEntryList(), itemCode))
+            CtlFrameListRemoveItem(GetEntryList(), itemCode);
     }
 
     TemplateType m_type = TEMPLATE_NONE;
@@ -267,13 +269,13 @@ void CList::OpenFolder() {
 
 void CList::SetAgent(u32 agent) {
     if (!CtlSetIfChanged(&m_agent, agent)) return;
-    CtlFrameListItem entry = CtlFrameListGetItem(Entries(), CTLFRAMELIST_FIRST);
+    CtlFrameListItem entry = CtlFrameListGetItem(GetEntryList(), CTLFRAMELIST_FIRST);
     std::vector<FrameId> entries;  // Sorting is off meanwhile, to sort only once.
-    for (; entry.frame; entry = CtlFrameListGetItem(Entries(), CTLFRAMELIST_AFTER, entry.code))
+    for (; entry.frame; entry = CtlFrameListGetItem(GetEntryList(), CTLFRAMELIST_AFTER, entry.code))
         entries.push_back(entry.frame);
-    CtlFrameListSetSortHandler(Entries(), nullptr);
+    CtlFrameListSetSortHandler(GetEntryList(), nullptr);
     for (const FrameId entryFrame : entries) CtlCall(entryFrame, &CEntry::SetAgent, m_agent);
-    CtlFrameListSetSortHandler(Entries(), IsEntryAfter);
+    CtlFrameListSetSortHandler(GetEntryList(), IsEntryAfter);
 }
 
 }  // namespace
@@ -283,7 +285,7 @@ void TmplListProc(const FrameMsg & msg) { UiCtlInstanceProc<CList>(msg); }
 TmplSelection TmplListGetSelection(FrameId list) { return CtlCall(list, &CList::GetSelection); }
 const char16_t * TmplListGetFolder(FrameId list) { return CtlCallOr(u"\\", list, &CList::GetFolder); }
 void TmplListSelect(FrameId list, const TmplSelection & selection) {
-    CtlCall(list, &CList::Select, selection);
+    CtlCall(list, &CList::SelectEntry, selection);
 }
 void TmplListOpenFolder(FrameId list) { CtlCall(list, &CList::OpenFolder); }
 void TmplListRefresh(FrameId list) { CtlCall(list, &CList::Refresh); }

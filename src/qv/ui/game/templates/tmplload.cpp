@@ -49,7 +49,7 @@ void CLoad::OnCreate(FrameParam param) {
     CreateBrowser(m_type, TEXT_LOAD);
     HandleChild<ListActivated>(CHILD_LIST, &CLoad::PressDefaultButton);
     FrameCreate(Id(), TMPL_SUMMARY_CODE, CHILD_SUMMARY, TmplSummaryProc);
-    TmplListSetAgent(List(), m_agent);
+    TmplListSetAgent(GetList(), m_agent);
     TmplSummarySetAgent(Child(CHILD_SUMMARY), m_agent);
     if (m_type == TEMPLATE_EQUIPMENT) TmplRequestEquippedItems(m_agent);
     Listen<HeroDeactivated>(&CLoad::OnHeroLeft);
@@ -58,14 +58,14 @@ void CLoad::OnCreate(FrameParam param) {
 }
 
 bool CLoad::CanRunAction() {
-    const TmplSelection selection = TmplListGetSelection(List());
+    const TmplSelection selection = TmplListGetSelection(GetList());
     TemplateBuild build;
     const FrameId button = Child(CHILD_ACTION);
     FrameClearTip(button);
     if (!m_agent || selection.kind != TmplSelection::TEMPLATE ||
         AcctCliTemplateGet(selection.id, &build) != TEMPLATE_DONE)
         return false;
-    const TmplFit fit = TmplCheck(m_agent, build);
+    const TmplFit fit = TmplCheckBuild(m_agent, build);
     UiTipSet(button, TmplGetProblemText(m_agent, fit));
     return !fit.problems && !(m_type == TEMPLATE_SKILLS && PartyCliIsMembershipLocked());
 }
@@ -73,7 +73,7 @@ bool CLoad::CanRunAction() {
 // Checks the template again: it may have changed since it was selected.
 void CLoad::RunAction() {
     constexpr TextId TEXT_SUCCESS{50524}, TEXT_BAD_CODE{54096}, TEXT_BAD_FILE{54097}, TEXT_FAILED{54098};
-    const u32 id = TmplListGetSelection(List()).id;
+    const u32 id = TmplListGetSelection(GetList()).id;
     const std::u16string name = AcctCliTemplateGetName(id);
     TemplateBuild build;
     const TemplateResult result = AcctCliTemplateGet(id, &build);
@@ -96,7 +96,7 @@ void CLoad::OnHeroLeft(const HeroDeactivated & event) {
     m_agent = 0;
     ShowNotice(TextEncode(TEXT_HERO_LEFT,
                           {{TEXT_CODED1, reinterpret_cast<const CodedChar *>(m_agentName.c_str())}}));
-    TmplListSetAgent(List(), 0);
+    TmplListSetAgent(GetList(), 0);
     TmplSummarySetAgent(Child(CHILD_SUMMARY), 0);
     RefreshButtons();
 }

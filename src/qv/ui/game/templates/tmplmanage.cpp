@@ -65,25 +65,25 @@ class CRename final : public UiCtlLayoutPanel {
         m_layout.End();
         m_layout.End();
         HandleChild(CHILD_CANCEL, &CRename::DestroyWindow);
-        HandleChild(CHILD_RENAME, &CRename::Rename);
+        HandleChild(CHILD_RENAME, &CRename::RenameTemplate);
         HandleChild<EditChanged>(CHILD_NAME, &CRename::OnTyped);
-        HandleChild<EditEnter>(CHILD_NAME, &CRename::Rename);
+        HandleChild<EditEnter>(CHILD_NAME, &CRename::RenameTemplate);
     }
 
     void DestroyWindow() { FrameDestroy(Id()); }
     void OnTyped() { FrameEnable(Child(CHILD_RENAME), CtlEditGetTextLength(Child(CHILD_NAME)) > 0); }
-    void Rename() {
+    void RenameTemplate() {
         constexpr TextId TEXT_SUCCESS{63269}, TEXT_FAILED{63270};
         char16_t name[NAME_CHARS];
         CtlEditGetText(Child(CHILD_NAME), name, NAME_CHARS);
         if (!name[0]) return;
-        const std::u16string previous = AcctCliTemplateGetName(m_id);
+        const std::u16string previousName = AcctCliTemplateGetName(m_id);
         const TemplateType type = AcctCliTemplateGetType(m_id);
         const TemplateResult result = AcctCliTemplateRename(m_id, m_folder.c_str(), name);
         CommPostCodedText(CHAT_NOTICE, TextEncode(result == TEMPLATE_DONE ? TEXT_SUCCESS : TEXT_FAILED,
                                                   {{TEXT_CODED1, TmplGetTypeName(type)},
-                                                   {TEXT_CODED2, GmEscapeMarkup(previous.c_str())},
-                                                   {TEXT_CODED3, TmplGetShownPath(m_folder + name)}}));
+                                                   {TEXT_CODED2, GmEscapeMarkup(previousName.c_str())},
+                                                   {TEXT_CODED3, TmplFormatPath(m_folder + name)}}));
         DestroyWindow();
     }
 
@@ -107,9 +107,9 @@ class CPage final : public CTmplBrowser {
         CreateBrowser(m_type, TEXT_DELETE);
         CtlBtnSetCodedText(Child(CHILD_CLOSE), TextEncode(TEXT_CLOSE));
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_RENAME, UiCtlBtnProc, TextEncode(TEXT_RENAME));
-        HandleChild(CHILD_RENAME, &CPage::OpenRename);
+        HandleChild(CHILD_RENAME, &CPage::OpenRenameDialog);
         HandleChild(CHILD_CLOSE, &CPage::NotifyClose);
-        HandleChild<DlgYes>(CHILD_CONFIRM_DELETE, &CPage::Delete);
+        HandleChild<DlgYes>(CHILD_CONFIRM_DELETE, &CPage::DeleteTemplate);
         OnSelectionChanged({});  // disables "Rename"
         RefreshButtons();
     }
@@ -117,18 +117,18 @@ class CPage final : public CTmplBrowser {
         FrameEnable(Child(CHILD_RENAME), selection.kind == TmplSelection::TEMPLATE);
         DestroyChild(CHILD_CONFIRM_DELETE);  // The question was about the previous selection.
     }
-    bool CanRunAction() override { return TmplListGetSelection(List()).kind == TmplSelection::TEMPLATE; }
+    bool CanRunAction() override { return TmplListGetSelection(GetList()).kind == TmplSelection::TEMPLATE; }
     void RunAction() override {  // Cannot be undone, so the player must confirm it.
         constexpr TextId TEXT_CONFIRM{27131};
         if (Child(CHILD_CONFIRM_DELETE)) return;
-        const char16_t * const name = AcctCliTemplateGetName(TmplListGetSelection(List()).id);
+        const char16_t * const name = AcctCliTemplateGetName(TmplListGetSelection(GetList()).id);
         UiMessageCreate(Id(), CHILD_CONFIRM_DELETE,
                         DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                         TextEncode(TEXT_CONFIRM, {{TEXT_CODED1, GmEscapeMarkup(name)}}));
     }
-    void Delete() {
+    void DeleteTemplate() {
         constexpr TextId TEXT_SUCCESS{54102}, TEXT_FAILED{54100};
-        const u32 id = TmplListGetSelection(List()).id;
+        const u32 id = TmplListGetSelection(GetList()).id;
         const std::u16string name = AcctCliTemplateGetName(id);
         const TemplateResult result = AcctCliTemplateDelete(id);
         CommPostCodedText(CHAT_NOTICE, TextEncode(result == TEMPLATE_DONE ? TEXT_SUCCESS : TEXT_FAILED,
@@ -136,10 +136,10 @@ class CPage final : public CTmplBrowser {
                                                    {TEXT_CODED2, GmEscapeMarkup(name.c_str())}}));
     }
     void NotifyClose() { Notify(BtnClicked{}); }
-    void OpenRename() {
-        const TmplSelection selection = TmplListGetSelection(List());
+    void OpenRenameDialog() {
+        const TmplSelection selection = TmplListGetSelection(GetList());
         if (selection.kind != TmplSelection::TEMPLATE || Child(CHILD_RENAME_DLG)) return;
-        const RenameParam params = {selection.id, TmplListGetFolder(List())};
+        const RenameParam params = {selection.id, TmplListGetFolder(GetList())};
         const FrameId dialog = FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_RENAME_DLG,
                                            UiCtlInstanceProc<CRename>, &params);
         FrameSubclass(dialog, UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_TITLE);
@@ -148,7 +148,7 @@ class CPage final : public CTmplBrowser {
         GmDockLayout layout(msg);
         LayOutButtons(layout, {CHILD_CLOSE, CHILD_ACTION, CHILD_ENTER}, FRAME_MARGIN_TOP);
         LayOutButtons(layout, {CHILD_REFRESH, CHILD_RENAME}, FRAME_MARGIN_TOP);
-        layout.Add(List(), GM_DOCK_FILL);
+        layout.Add(GetList(), GM_DOCK_FILL);
     }
 
     TemplateType m_type = TEMPLATE_NONE;

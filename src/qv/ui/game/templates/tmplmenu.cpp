@@ -18,7 +18,7 @@ enum Dialog : u32 {
     DIALOG_MANAGE = 4,
     DIALOG_SAVE = 5,
 };
-enum Entry : u32 {
+enum MenuEntry : u32 {
     ENTRY_CODE,
     ENTRY_LOAD,
     ENTRY_MANAGE,
@@ -55,22 +55,23 @@ private:
 
     void RefillMenu() { UiCtlDropMenuRefill(Child(0)); }
 
-    void AddEntry(Entry entry, TmplMenuIcon icon, u32 text, u32 dialog) {
+    void AddEntry(MenuEntry entry, TmplMenuIcon icon, u32 text, u32 dialog) {
         const auto query = FrameQueryAll(IsTemplateOpen{dialog});
-        const bool isForbiddenHere = entry == ENTRY_LOAD && MissionCliGetMap() == MISSION_MAP_GAME;
+        // Builds can only be changed in outposts.
+        const bool isLoadForbidden = entry == ENTRY_LOAD && MissionCliGetMap() == MISSION_MAP_GAME;
         UiCtlDropMenuAddEntry(
             Child(0),
             {.value = entry, .icon = {UiCtlInstanceProc<CIcon>, icon}, .text = TextEncode(TextId{text})},
-            !query.answer && !isForbiddenHere);
+            !query.answer && !isLoadForbidden);
     }
     void FillMenu() {
         const bool hasType = m_type < TEMPLATE_NONE, hasAgent = hasType && m_agent;
-        const u32 skillsOffset = m_type == TEMPLATE_SKILLS;
+        const u32 skillDialogOffset = m_type == TEMPLATE_SKILLS;
         if (hasType) AcctCliTemplateLoad(m_type);
-        if (hasAgent) AddEntry(ENTRY_LOAD, TMPL_MENU_LOAD, 54455, DIALOG_LOAD + skillsOffset);
-        if (hasAgent) AddEntry(ENTRY_SAVE, TMPL_MENU_SAVE, 54457, DIALOG_SAVE + skillsOffset);
+        if (hasAgent) AddEntry(ENTRY_LOAD, TMPL_MENU_LOAD, 54455, DIALOG_LOAD + skillDialogOffset);
+        if (hasAgent) AddEntry(ENTRY_SAVE, TMPL_MENU_SAVE, 54457, DIALOG_SAVE + skillDialogOffset);
         AddEntry(ENTRY_MANAGE, TMPL_MENU_MANAGE, 54456, DIALOG_MANAGE);
-        if (hasType) AddEntry(ENTRY_CODE, TMPL_MENU_CODE, 59953, DIALOG_CODE + skillsOffset);
+        if (hasType) AddEntry(ENTRY_CODE, TMPL_MENU_CODE, 59953, DIALOG_CODE + skillDialogOffset);
     }
     void OnEntryChosen(const MenuChosen & chosen) {
         switch (chosen.value) {

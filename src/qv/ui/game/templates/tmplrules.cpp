@@ -20,12 +20,12 @@ static_assert(TEMPLATE_SKILL_SLOTS == SKILL_SLOTS);
 constexpr u32 SKILL_CAPTURE = 411, SKILL_CAPTURE_SEALED = 3068;
 
 static bool IsPlayer(u32 agent) { return agent == CharCliAgentGetControlled(); }
-static u32 GetChapter(u32 profession) { return ConstProfessionGet(profession).chapter; }
+static u32 GetProfessionChapter(u32 profession) { return ConstProfessionGet(profession).chapter; }
 
 // --- checks
 
 static u32 CheckSecondary(u32 agent, u32 secondary) {
-    const u32 chapter = GetChapter(secondary);
+    const u32 chapter = GetProfessionChapter(secondary);
     const bool hasPveChapter = MissionCliGetPvmChapters() >> chapter & 1,
                hasPvpChapter = MissionCliGetPvpChapters() >> chapter & 1;
     u32 problems = 0;
@@ -61,18 +61,18 @@ static TmplFit CheckEquipment(u32 agent, const TemplateEquipment & equipment) {
     return fit;
 }
 
-TmplFit TmplCheck(u32 agent, const TemplateBuild & build) {
-    if (MissionCliIsObserver() || !agent) return {TMPL_NOT_HERE};
+TmplFit TmplCheckBuild(u32 agent, const TemplateBuild & build) {
+    if (MissionCliIsObserver() || !agent) return {TMPL_NOT_ON_THIS_MAP};
     TmplFit fit;
     if (build.type == TEMPLATE_EQUIPMENT) {
         fit = CheckEquipment(agent, build.equipment);
     } else {
-        fit = {TMPL_FITS, build.skills.primary, build.skills.secondary};
+        fit = {TMPL_NO_PROBLEM, build.skills.primary, build.skills.secondary};
         if (CharCliAgentGetProfessionPrimary(agent) != fit.primary) fit.problems |= TMPL_OTHER_PROFESSION;
         if (IsPlayer(agent) && AcctCliTemplateUsesSecondary(build.skills))
             fit.problems |= CheckSecondary(agent, fit.secondary);
     }
-    if (MissionCliGetMap() != MISSION_MAP_OUTPOST) fit.problems |= TMPL_NOT_HERE;
+    if (MissionCliGetMap() != MISSION_MAP_OUTPOST) fit.problems |= TMPL_NOT_ON_THIS_MAP;
     return fit;
 }
 
@@ -93,8 +93,9 @@ const CodedChar * TmplGetProblemText(u32 agent, const TmplFit & fit) {
         const TextId text = (fit.problems & CHAPTER_PROBLEMS) == CHAPTER_PROBLEMS ? TEXT_NO_CHAPTER
                             : fit.problems & TMPL_CHAPTER_MISSING                 ? TEXT_NO_PVE_CHAPTER
                                                                                   : TEXT_NO_PVP_CHAPTER;
-        return TextEncode(text, {{TEXT_CODED1, encodeName(fit.secondary)},
-                                 {TEXT_CODED2, TextEncode(ConstChapterGetName(GetChapter(fit.secondary)))}});
+        return TextEncode(
+            text, {{TEXT_CODED1, encodeName(fit.secondary)},
+                   {TEXT_CODED2, TextEncode(ConstChapterGetName(GetProfessionChapter(fit.secondary)))}});
     }
     if (fit.problems & TMPL_SECONDARY_LOCKED)
         return TextEncode(TEXT_SECONDARY_LOCKED, {{TEXT_CODED1, encodeName(fit.secondary)}});
@@ -106,7 +107,7 @@ const CodedChar * TmplGetTypeName(TemplateType type) {
     return TextEncode(type == TEMPLATE_EQUIPMENT ? TEXT_EQUIPMENT : TEXT_SKILLS);
 }
 
-const CodedChar * TmplGetShownPath(std::u16string path) {
+const CodedChar * TmplFormatPath(std::u16string path) {
     path.erase(0, path.find_first_not_of(u'\\'));
     std::ranges::replace(path, u'\\', u'/');
     return GmEscapeMarkup(path.c_str());
@@ -129,7 +130,7 @@ static bool ApplySkills(u32 agent, const TemplateSkills & skills) {
 
 // Returns the row of an equipped item in the table of PvP items. 0: the server's last record does not contain the
 // item.
-static u32 FindEquippedRow(u32 inventory, u32 slot, u32 item) {
+static u32 FindPvpItemRow(u32 inventory, u32 slot, u32 item) {
     if (const TemplateEquipment * equipment = ItemCliPvpGetEquipment(inventory))
         for (u32 i = 0; i < equipment->count; ++i)
             if (equipment->pieces[i].slot == slot &&
@@ -146,7 +147,7 @@ void TmplRequestEquippedItems(u32 agent) {
         bool isActive = false;
         const u32 item = ItemCliInventoryGetEquipped(inventory, slot, &isActive);
         if (item && ItemCliGetData(item).flags & ITEM_IS_PVP)
-            isComplete &= FindEquippedRow(inventory, slot, item) != 0;
+            isComplete &= FindPvpItemRow(inventory, slot, item) != 0;
     }
     if (!isComplete) ItemCliPvpRequest(inventory);
 }
@@ -155,21 +156,21 @@ void TmplRequestEquippedItems(u32 agent) {
 static bool ApplyEquipment(u32 agent, const TemplateEquipment & equipment) {
     const u32 inventory = GmItemAgentGetInventory(agent);
     const bool isPlayer = IsPlayer(agent);
-    bool hasRequested = false;
+    bool wasRequested = false;
     for (u32 i = 0; i < equipment.count; ++i) {
         TemplatePiece piece = equipment.pieces[i];
         bool isActive = false;
         const u32 equippedItem = ItemCliInventoryGetEquipped(inventory, piece.slot, &isActive);
         if (equippedItem && !(ItemCliGetData(equippedItem).flags & ITEM_IS_PVP)) continue;
         if (!piece.item && equippedItem && isPlayer)
-            piece.item = FindEquippedRow(inventory, piece.slot, equippedItem);
-        if (piece.item || !isPlayer) hasRequested |= ItemCliPvpCreate(inventory, piece, PVP_ITEM_STORE);
+            piece.item = FindPvpItemRow(inventory, piece.slot, equippedItem);
+        if (piece.item || !isPlayer) wasRequested |= ItemCliPvpCreate(inventory, piece, PVP_ITEM_STORE);
     }
-    return hasRequested;
+    return wasRequested;
 }
 
 bool TmplApply(u32 agent, const TemplateBuild & build) {
-    if (TmplCheck(agent, build).problems) return false;
+    if (TmplCheckBuild(agent, build).problems) return false;
     return build.type == TEMPLATE_EQUIPMENT ? ApplyEquipment(agent, build.equipment)
                                             : ApplySkills(agent, build.skills);
 }
@@ -189,9 +190,11 @@ u32 TmplToMapSkill(u32 skill) {
 TemplateBuild TmplCaptureSkills(u32 agent) {
     TemplateBuild build = {.type = TEMPLATE_SKILLS};
     TemplateSkills & skills = build.skills;
-    const auto toKnown = [](u32 profession) { return profession < CHAR_PROFESSIONS ? profession : 0; };
-    skills.primary = toKnown(CharCliAgentGetProfessionPrimary(agent));
-    skills.secondary = toKnown(CharCliAgentGetProfessionSecondary(agent));
+    const auto toKnownProfession = [](u32 profession) {
+        return profession < CHAR_PROFESSIONS ? profession : 0;
+    };
+    skills.primary = toKnownProfession(CharCliAgentGetProfessionPrimary(agent));
+    skills.secondary = toKnownProfession(CharCliAgentGetProfessionSecondary(agent));
     u32 cursor = 0;
     while (const AttribRecord * record = CharCliAgentAttribNext(agent, &cursor))
         if (record->base && skills.attribCount < TEMPLATE_ATTRIBS)

@@ -6,8 +6,8 @@
 #include <string>
 
 enum TmplProblem : u32 {  // bit flags
-    TMPL_FITS = 0,
-    TMPL_NOT_HERE = 0x1,             // only in outposts
+    TMPL_NO_PROBLEM = 0,
+    TMPL_NOT_ON_THIS_MAP = 0x1,      // only in outposts
     TMPL_SECONDARY_LOCKED = 0x2,     // the character has not learned the secondary profession
     TMPL_CHAPTER_MISSING = 0x4,      // of the secondary profession, for PvE
     TMPL_CHAPTER_MISSING_PVP = 0x8,  // the same for PvP
@@ -15,15 +15,15 @@ enum TmplProblem : u32 {  // bit flags
     TMPL_WRONG_CHARACTER = 0x20,  // equipment, which is only for PvP characters and heroes
 };
 struct TmplFit {
-    u32 problems = TMPL_FITS;  // TmplProblem
-    u32 primary = 0;           // professions of the template; 0: any
+    u32 problems = TMPL_NO_PROBLEM;  // TmplProblem
+    u32 primary = 0;                 // professions of the template; 0: any
     u32 secondary = 0;
 };
-TmplFit TmplCheck(u32 agent, const TemplateBuild & build);
+TmplFit TmplCheckBuild(u32 agent, const TemplateBuild & build);
 const CodedChar * TmplGetProblemText(u32 agent, const TmplFit & fit);  // null: no explanation
 const CodedChar * TmplGetTypeName(TemplateType type);
 // for notices: relative to the templates' root folder, with slashes
-const CodedChar * TmplGetShownPath(std::u16string path);
+const CodedChar * TmplFormatPath(std::u16string path);
 
 // The server's record of the PvP equipment is needed to apply templates that only change upgrades. Requests it, if it
 // is missing or lacks an equipped item.

@@ -120,8 +120,9 @@ void CSave::OnNameTyped() {
     std::u16string name = GetName();
     // An empty name can mean that the edit control was cleared when a folder was selected. Then the folder stays
     // selected.
-    if (name.empty() && TmplListGetSelection(List()).kind != TmplSelection::TEMPLATE) return RefreshButtons();
-    const std::u16string folder = TmplListGetFolder(List());
+    if (name.empty() && TmplListGetSelection(GetList()).kind != TmplSelection::TEMPLATE)
+        return RefreshButtons();
+    const std::u16string folder = TmplListGetFolder(GetList());
     TmplSelection match;
     const bool isFolder = !name.empty() && name.back() == '\\';
     if (isFolder) name.pop_back();
@@ -135,7 +136,7 @@ void CSave::OnNameTyped() {
     if (isFolder && match.kind == TmplSelection::NOTHING) return RefreshButtons();
     if (isFolder) CtlEditSetText(Child(CHILD_NAME), u"");
     m_isSelectingTyped = true;
-    TmplListSelect(List(), match);
+    TmplListSelect(GetList(), match);
     m_isSelectingTyped = false;
     RefreshSummary();
     RefreshButtons();
@@ -146,7 +147,7 @@ void CSave::RefreshSummary() {
     const FrameId summary = Child(CHILD_SUMMARY);
     const std::u16string name = GetName();
     if (!summary) return;
-    const bool isReplacing = AcctCliTemplateFind(m_type, TmplListGetFolder(List()), name.c_str()) != 0;
+    const bool isReplacing = AcctCliTemplateFind(m_type, TmplListGetFolder(GetList()), name.c_str()) != 0;
     CtlBtnSetCodedText(Child(CHILD_ACTION), TextEncode(isReplacing ? TEXT_REPLACE : TEXT_SAVE));
     TmplSummarySetTitle(
         summary, !name.empty() ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, name.c_str()}})
@@ -159,13 +160,13 @@ void CSave::RefreshSummary() {
 
 void CSave::RunAction() {
     constexpr TextId TEXT_SUCCESS{50529}, TEXT_BAD_FILE{54103}, TEXT_FAILED{54104};
-    const std::u16string name = GetName(), folder = TmplListGetFolder(List());
+    const std::u16string name = GetName(), folder = TmplListGetFolder(GetList());
     const TemplateResult result = AcctCliTemplateSave(folder.c_str(), name.c_str(), m_build);
     const TextId text = result == TEMPLATE_DONE       ? TEXT_SUCCESS
                         : result == TEMPLATE_BAD_FILE ? TEXT_BAD_FILE
                                                       : TEXT_FAILED;
     CommPostCodedText(CHAT_NOTICE, TextEncode(text, {{TEXT_CODED1, TmplGetTypeName(m_type)},
-                                                     {TEXT_CODED2, TmplGetShownPath(folder + name)}}));
+                                                     {TEXT_CODED2, TmplFormatPath(folder + name)}}));
     DestroyWindow();
 }
 

@@ -166,7 +166,7 @@ const CodedChar * CSummary::FormatProfessions() const {
         TMPL_SECONDARY_LOCKED | TMPL_CHAPTER_MISSING | TMPL_CHAPTER_MISSING_PVP;
     const bool isEquipment = m_build.type == TEMPLATE_EQUIPMENT;
     const u32 agent = m_agent || !isEquipment ? m_agent : CharCliAgentGetControlled();
-    const TmplFit fit = agent ? TmplCheck(agent, m_build) : TmplFit();
+    const TmplFit fit = agent ? TmplCheckBuild(agent, m_build) : TmplFit();
     const bool isWrongProfession = fit.problems & TMPL_OTHER_PROFESSION;
     if (isEquipment) return fit.primary ? FormatProfession(fit.primary, isWrongProfession) : nullptr;
     const TemplateSkills & skills = m_build.skills;
