@@ -32,13 +32,13 @@ class CSave final : public CTmplBrowser {
     void OnSize(const FrameMsgSize & msg) override;
 
     void OnSelectionChanged(const TmplSelection & selection) override;
-    bool CanRunAction() override { return m_build.type != TEMPLATE_NONE && !GetName().empty(); }
+    bool CanRunAction() override { return m_build.type != TEMPLATE_NONE && !GetTypedName().empty(); }
     void RunAction() override;
     void OnEquipmentReady(const PvpItemsReady & event);
     void OnHeroLeft(const HeroDeactivated & event);
     void OnNameTyped();
     void RefreshSummary();
-    std::u16string GetName() const {
+    std::u16string GetTypedName() const {
         char16_t name[NAME_CHARS];
         CtlEditGetText(Child(CHILD_NAME), name, NAME_CHARS);
         return name;
@@ -47,8 +47,8 @@ class CSave final : public CTmplBrowser {
     TemplateType m_type = TEMPLATE_NONE;
     TemplateBuild m_build;  // type NONE until the equipment has arrived
     u32 m_agent = 0;
-    std::u16string m_agentName;       // the character's name, coded
-    bool m_isSelectingTyped = false;  // set while the selection follows the typed name
+    std::u16string m_agentName;          // the character's name, coded
+    bool m_isSelectionFromName = false;  // set while a typed name selects its entry
 };
 
 }  // namespace
@@ -108,36 +108,36 @@ void CSave::OnHeroLeft(const HeroDeactivated & event) {  // A build that has bee
 
 // Selecting a template enters its name; typing a name selects the template.
 void CSave::OnSelectionChanged(const TmplSelection & selection) {
-    if (!m_isSelectingTyped && selection.kind == TmplSelection::TEMPLATE)
+    if (!m_isSelectionFromName && selection.kind == TmplSelection::TEMPLATE)
         CtlEditSetText(Child(CHILD_NAME), AcctCliTemplateGetName(selection.id));
-    if (!m_isSelectingTyped &&
+    if (!m_isSelectionFromName &&
         (selection.kind == TmplSelection::FOLDER || selection.kind == TmplSelection::UP))
         CtlEditSetText(Child(CHILD_NAME), u"");
     RefreshSummary();
 }
 
 void CSave::OnNameTyped() {
-    std::u16string name = GetName();
+    std::u16string name = GetTypedName();
     // An empty name can mean that the edit control was cleared when a folder was selected. Then the folder stays
     // selected.
     if (name.empty() && TmplListGetSelection(GetList()).kind != TmplSelection::TEMPLATE)
         return RefreshButtons();
     const std::u16string folder = TmplListGetFolder(GetList());
-    TmplSelection match;
+    TmplSelection matchingEntry;
     const bool isFolder = !name.empty() && name.back() == '\\';
     if (isFolder) name.pop_back();
-    if (isFolder && name == u"..") match = {TmplSelection::UP};
+    if (isFolder && name == u"..") matchingEntry = {TmplSelection::UP};
     for (u32 id = 0; isFolder && AcctCliTemplateNextFolder(m_type, folder.c_str(), &id);)
         if (!StrCmpI(AcctCliTemplateFolderGetPath(id), (folder + name + u'\\').c_str()))
-            match = {TmplSelection::FOLDER, id};
+            matchingEntry = {TmplSelection::FOLDER, id};
     const u32 existingId = isFolder ? 0 : AcctCliTemplateFind(m_type, folder.c_str(), name.c_str());
     for (u32 id = 0; existingId && AcctCliTemplateNext(m_type, folder.c_str(), &id);)
-        if (id == existingId) match = {TmplSelection::TEMPLATE, id};
-    if (isFolder && match.kind == TmplSelection::NOTHING) return RefreshButtons();
+        if (id == existingId) matchingEntry = {TmplSelection::TEMPLATE, id};
+    if (isFolder && matchingEntry.kind == TmplSelection::NOTHING) return RefreshButtons();
     if (isFolder) CtlEditSetText(Child(CHILD_NAME), u"");
-    m_isSelectingTyped = true;
-    TmplListSelect(GetList(), match);
-    m_isSelectingTyped = false;
+    m_isSelectionFromName = true;
+    TmplListSelect(GetList(), matchingEntry);
+    m_isSelectionFromName = false;
     RefreshSummary();
     RefreshButtons();
 }
@@ -145,7 +145,7 @@ void CSave::OnNameTyped() {
 void CSave::RefreshSummary() {
     constexpr TextId TEXT_SKILLS_OF{58904}, TEXT_EQUIPMENT_OF{58903};
     const FrameId summary = Child(CHILD_SUMMARY);
-    const std::u16string name = GetName();
+    const std::u16string name = GetTypedName();
     if (!summary) return;
     const bool isReplacing = AcctCliTemplateFind(m_type, TmplListGetFolder(GetList()), name.c_str()) != 0;
     CtlBtnSetCodedText(Child(CHILD_ACTION), TextEncode(isReplacing ? TEXT_REPLACE : TEXT_SAVE));
@@ -160,7 +160,7 @@ void CSave::RefreshSummary() {
 
 void CSave::RunAction() {
     constexpr TextId TEXT_SUCCESS{50529}, TEXT_BAD_FILE{54103}, TEXT_FAILED{54104};
-    const std::u16string name = GetName(), folder = TmplListGetFolder(GetList());
+    const std::u16string name = GetTypedName(), folder = TmplListGetFolder(GetList());
     const TemplateResult result = AcctCliTemplateSave(folder.c_str(), name.c_str(), m_build);
     const TextId text = result == TEMPLATE_DONE       ? TEXT_SUCCESS
                         : result == TEMPLATE_BAD_FILE ? TEXT_BAD_FILE

@@ -61,9 +61,9 @@ private:
 
     void OnCreate(FrameParam) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
-        msg.size = {msg.limit.x, LayOut(msg.limit.x, false, 0)};
+        msg.size = {msg.limit.x, LayOut(msg.limit.x, MEASURE, 0)};
     }
-    void OnSize(const FrameMsgSize & msg) override { LayOut(msg.size.x, true, msg.size.y); }
+    void OnSize(const FrameMsgSize & msg) override { LayOut(msg.size.x, APPLY, msg.size.y); }
 
     void OnTemplateChanged(const TemplateChanged & event) {
         if (event.templateId == m_templateId) Refresh();
@@ -80,7 +80,11 @@ private:
     const CodedChar * FormatAttributes() const;
     void RefreshSkills();
     void RefreshPieces();
-    f32 LayOut(f32 width, bool appliesLayout, f32 top);
+    enum LayoutPass : bool {
+        MEASURE,
+        APPLY
+    };
+    f32 LayOut(f32 width, LayoutPass pass, f32 top);
     bool HasStyle(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
 
     u32 m_agent = 0, m_templateId = 0;
@@ -166,15 +170,17 @@ const CodedChar * CSummary::FormatProfessions() const {
         TMPL_SECONDARY_LOCKED | TMPL_CHAPTER_MISSING | TMPL_CHAPTER_MISSING_PVP;
     const bool isEquipment = m_build.type == TEMPLATE_EQUIPMENT;
     const u32 agent = m_agent || !isEquipment ? m_agent : CharCliAgentGetControlled();
-    const TmplFit fit = agent ? TmplCheckBuild(agent, m_build) : TmplFit();
-    const bool isWrongProfession = fit.problems & TMPL_OTHER_PROFESSION;
-    if (isEquipment) return fit.primary ? FormatProfession(fit.primary, isWrongProfession) : nullptr;
+    const TmplFit buildFit = agent ? TmplCheckBuild(agent, m_build) : TmplFit();
+    const bool isWrongProfession = buildFit.problems & TMPL_OTHER_PROFESSION;
+    if (isEquipment)
+        return buildFit.primary ? FormatProfession(buildFit.primary, isWrongProfession) : nullptr;
     const TemplateSkills & skills = m_build.skills;
     const CodedChar * primary = FormatProfession(skills.primary, isWrongProfession);
     if (!AcctCliTemplateUsesSecondary(skills)) return primary;
-    return TextEncode(TEXT_BOTH, {{TEXT_CODED1, primary},
-                                  {TEXT_CODED2, FormatProfession(skills.secondary,
-                                                                 (fit.problems & SECONDARY_PROBLEMS) != 0)}});
+    return TextEncode(
+        TEXT_BOTH,
+        {{TEXT_CODED1, primary},
+         {TEXT_CODED2, FormatProfession(skills.secondary, (buildFit.problems & SECONDARY_PROBLEMS) != 0)}});
 }
 
 // Sorted by points, lowest first.
@@ -223,18 +229,19 @@ void CSummary::RefreshSkills() {
 }
 
 void CSummary::RefreshPieces() {
-    const TemplateEquipment none, &equipment = m_build.type == TEMPLATE_EQUIPMENT ? m_build.equipment : none;
+    const TemplateEquipment noEquipment,
+        &equipment = m_build.type == TEMPLATE_EQUIPMENT ? m_build.equipment : noEquipment;
     if (!CtlSetIfChanged(&m_shownPieces, equipment)) return;  // New icons would close an open tip.
     for (u32 i = 0; i < TEMPLATE_PIECES; ++i) {
         const TemplatePiece & piece = equipment.pieces[i];
         const bool isShown = i < equipment.count && piece.item && piece.slot < EQUIP_COSTUME;
-        for (u32 part = 0; part < CHILDREN_PER_PIECE; ++part) {
-            const u32 code = CHILD_PIECE + i * CHILDREN_PER_PIECE + part;
-            DestroyChild(code);
-            if (!isShown || part > piece.unlockCount) continue;
-            const FrameId image = FrameCreate(Id(), 0, code, GmItemImageProc);
-            if (part)
-                GmItemImageSetItem(image, piece.unlocks[part - 1], GM_ITEM_IMAGE_PVP_UNLOCK);
+        for (u32 iconIndex = 0; iconIndex < CHILDREN_PER_PIECE; ++iconIndex) {
+            const u32 childCode = CHILD_PIECE + i * CHILDREN_PER_PIECE + iconIndex;
+            DestroyChild(childCode);
+            if (!isShown || iconIndex > piece.unlockCount) continue;
+            const FrameId image = FrameCreate(Id(), 0, childCode, GmItemImageProc);
+            if (iconIndex)
+                GmItemImageSetItem(image, piece.unlocks[iconIndex - 1], GM_ITEM_IMAGE_PVP_UNLOCK);
             else
                 GmItemImageSetItem(image, piece.item, GM_ITEM_IMAGE_PVP_ITEM, piece.dye);
         }
@@ -243,25 +250,25 @@ void CSummary::RefreshPieces() {
 
 // --- layout
 
-f32 CSummary::LayOut(f32 width, bool appliesLayout, f32 top) {
+f32 CSummary::LayOut(f32 width, LayoutPass pass, f32 top) {
     constexpr f32 GAP = 2, SMALL_ICON_SIZE = 32, PIECE_ICON_SIZE = 36;
     const f32 halfLine = FrameGetFontHeight(Id()) / 2;
     f32 usedHeight = 0;
-    const auto addRow = [&](u32 child) {
+    const auto addRowIfShown = [&](u32 child) {
         if (!Child(child) || !FrameIsShown(Child(child))) return;
         const f32 height = FrameCalcSize(Child(child), {width, 0}).y;
         if (height <= 0) return;
-        if (appliesLayout)
+        if (pass == APPLY)
             FrameSetRect(Child(child), {0, top - usedHeight - height}, {std::max(width, 1.0f), height});
         usedHeight += height + GAP;
     };
-    addRow(CHILD_TITLE);
-    addRow(CHILD_PROFESSIONS);
-    addRow(CHILD_ATTRIBUTES);
+    addRowIfShown(CHILD_TITLE);
+    addRowIfShown(CHILD_PROFESSIONS);
+    addRowIfShown(CHILD_ATTRIBUTES);
     if (m_build.type == TEMPLATE_SKILLS) {
         const f32 iconSize =
             HasStyle(TMPL_SUMMARY_READ_ONLY) ? SMALL_ICON_SIZE : width / TEMPLATE_SKILL_SLOTS;
-        for (u32 slot = 0; appliesLayout && slot < TEMPLATE_SKILL_SLOTS; ++slot)
+        for (u32 slot = 0; pass == APPLY && slot < TEMPLATE_SKILL_SLOTS; ++slot)
             FrameSetRect(Child(CHILD_SKILL + slot),
                          {static_cast<f32>(slot) * iconSize, top - usedHeight - iconSize},
                          {iconSize, iconSize});
@@ -270,19 +277,20 @@ f32 CSummary::LayOut(f32 width, bool appliesLayout, f32 top) {
     for (u32 i = 0; i < TEMPLATE_PIECES; ++i) {
         const u32 firstChild = CHILD_PIECE + i * CHILDREN_PER_PIECE;
         if (!Child(firstChild)) continue;
-        for (u32 part = 0; appliesLayout && part < CHILDREN_PER_PIECE; ++part)
-            if (const FrameId image = Child(firstChild + part))
-                FrameSetRect(image,
-                             {static_cast<f32>(part) * PIECE_ICON_SIZE, top - usedHeight - PIECE_ICON_SIZE},
-                             {PIECE_ICON_SIZE, PIECE_ICON_SIZE});
+        for (u32 iconIndex = 0; pass == APPLY && iconIndex < CHILDREN_PER_PIECE; ++iconIndex)
+            if (const FrameId image = Child(firstChild + iconIndex))
+                FrameSetRect(
+                    image,
+                    {static_cast<f32>(iconIndex) * PIECE_ICON_SIZE, top - usedHeight - PIECE_ICON_SIZE},
+                    {PIECE_ICON_SIZE, PIECE_ICON_SIZE});
         usedHeight += PIECE_ICON_SIZE;
     }
     if (FrameIsShown(Child(CHILD_ERROR))) usedHeight += halfLine;
-    addRow(CHILD_ERROR);
-    if (const FrameId code = Child(CHILD_CODE); code && FrameIsShown(code)) {
-        const Coord2f size = FrameCalcSize(code, {0, 0});
+    addRowIfShown(CHILD_ERROR);
+    if (const FrameId codeButton = Child(CHILD_CODE); codeButton && FrameIsShown(codeButton)) {
+        const Coord2f size = FrameCalcSize(codeButton, {0, 0});
         usedHeight += halfLine;
-        if (appliesLayout) FrameSetRect(code, {0, top - usedHeight - size.y}, size);
+        if (pass == APPLY) FrameSetRect(codeButton, {0, top - usedHeight - size.y}, size);
         usedHeight += size.y + GAP;
     }
     return usedHeight;

@@ -144,7 +144,7 @@ TEST_F(MapWindowTest, ObserverSelectsAgentByClick) {
     m_harness.TakeScreenshot("map-observer");
     CGmMapCamera camera(m_window, false);
     camera.SetSize(SIZE);
-    camera.SetCentre(camera.WorldToMap(s_at), true);
+    camera.SetCentre(camera.WorldToMap(s_at), CGmMapCamera::IMMEDIATE);
     EventSpy<AgentSelect> selected;
     const Coord3f other = AvGetPosition(3);
     m_harness.Click(At({other.x, other.y}, camera));
@@ -162,11 +162,11 @@ TEST_F(MapWindowTest, CameraStaysWithinWorld) {
         EXPECT_NEAR(converted.x, position.x, 0.1f);
         EXPECT_NEAR(converted.y, position.y, 0.1f);
     }
-    camera.SetCentre({-5000, 90000}, true);
+    camera.SetCentre({-5000, 90000}, CGmMapCamera::IMMEDIATE);
     const Rect2f view = camera.View();
     EXPECT_NEAR(view.x0, 0, 0.01f) << "nothing outside the world is visible";
     EXPECT_NEAR(view.y1, static_cast<f32>(ConstWorldGet(0).bounds.y1), 0.01f);
-    camera.SetCentre({NAN, 5}, true);
+    camera.SetCentre({NAN, 5}, CGmMapCamera::IMMEDIATE);
     EXPECT_TRUE(GmMapIsValidPoint(camera.Centre()));
     EXPECT_NEAR(camera.PointerToMap({0, 0}).x, camera.Centre().x, 1e-3f);
 }
