@@ -79,8 +79,9 @@ struct LocationIcon {
 
     constexpr const LocationShape & Shape() const;
     constexpr SkinArt Art() const {
-        const LocationShape & row = Shape();
-        return SkinCells(file, isSingle ? row.dims : row.art, row.dims, isSingle ? 1 : row.count);
+        const LocationShape & imageShape = Shape();
+        return SkinCells(file, isSingle ? imageShape.dims : imageShape.art, imageShape.dims,
+                         isSingle ? 1 : imageShape.count);
     }
 };
 

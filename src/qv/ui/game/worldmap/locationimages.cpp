@@ -54,51 +54,57 @@ enum World : u32 {
 class LocationImageChooser {
 public:
     LocationImageChooser(u32 map, const LocationImageParams & params)
-        : m_map(map), m_params(params), m_row(ConstMissionGet(map)), m_type(GmMapGetMissionKind(map)) {}
-    std::vector<LocationImage> Choose();
+        : m_map(map), m_params(params), m_mission(ConstMissionGet(map)), m_type(GmMapGetMissionKind(map)) {}
+    std::vector<LocationImage> ChooseImages();
 
 private:
     void AddIcon(u32 list, u32 image, bool isPulsing = false) {
         m_images.push_back({LocationImage::ICON, static_cast<u8>(list), static_cast<u8>(image), isPulsing});
     }
-    void AddHoverable(u32 list) { AddIcon(list, m_params.isHovered); }
-    void AddPulsing(u32 list) { AddIcon(list, 0, true); }
-    void AddSpecial(LocationImage::Kind kind) { m_images.push_back({kind, 0, m_params.isHovered, false}); }
+    void AddHoverableIcon(u32 list) { AddIcon(list, m_params.isHovered); }
+    void AddPulsingIcon(u32 list, u32 image = 0) { AddIcon(list, image, true); }
+    void AddSpecialImage(LocationImage::Kind kind) {
+        m_images.push_back({kind, 0, m_params.isHovered, false});
+    }
     template <usize N>
-    bool AddByType(const TypeIcon (&icons)[N]) {
+    bool AddIconOfType(const TypeIcon (&icons)[N]) {
         const TypeIcon * icon = std::ranges::find(icons, m_type, &TypeIcon::type);
         if (icon == std::end(icons)) return false;
-        AddHoverable(icon->list);
+        AddHoverableIcon(icon->list);
         return true;
     }
 
-    bool IsMission() const {
+    bool HasMissionIcon() const {
         return m_type == MISSION_TYPE_MISSION ||
-               (m_row.world == WORLD_CONTESTED && m_type == MISSION_TYPE_CHALLENGE);
+               (m_mission.world == WORLD_CONTESTED && m_type == MISSION_TYPE_CHALLENGE);
     }
     bool IsGoalDone(MissionGoal goal) const {
         return CharCliMissionGoalWasDone(m_map, goal, m_params.isHardMode);
     }
     bool IsUnfinished() const {
-        if (m_row.world == WORLD_FIRST) return IsMission() && !IsGoalDone(MISSION_GOAL_PRIMARY);
-        const bool hasMedals =
-            m_row.world == WORLD_CONTESTED || m_row.world == WORLD_EAST || m_row.world == WORLD_NORTH;
-        return hasMedals && IsMission() && !CharCliMissionGetProgress(m_map, m_params.isHardMode);
+        if (m_mission.world == WORLD_FIRST) return HasMissionIcon() && !IsGoalDone(MISSION_GOAL_PRIMARY);
+        const bool hasMedals = m_mission.world == WORLD_CONTESTED || m_mission.world == WORLD_EAST ||
+                               m_mission.world == WORLD_NORTH;
+        return hasMedals && HasMissionIcon() && !CharCliMissionGetProgress(m_map, m_params.isHardMode);
     }
 
-    void AddSuccessor();
-    void AddSeal();
-    void AddCommon();
-    void AddCommonMission();
-    void AddMedals(u32 missionList, u32 glowList, u32 firstMedalList, bool isContested);
-    void AddFactionControl();
-    void AddLandmark(u32 normalList, u32 hardList) {
+    void AddGateOrPass();
+    void AddSealIcon();
+    void AddCommonIcons();
+    void AddCommonMissionIcons();
+    enum FactionDisplay : bool {
+        HIDE_FACTION,
+        SHOW_FACTION
+    };
+    void AddMissionWithMedals(u32 missionList, u32 glowList, u32 firstMedalList, FactionDisplay faction);
+    void AddControllingFaction();
+    void AddLandmarkIcon(u32 normalList, u32 hardList) {
         AddIcon(m_params.isHardMode ? hardList : normalList, IsGoalDone(MISSION_GOAL_PRIMARY));
     }
 
     u32 m_map;
     LocationImageParams m_params;
-    const ConstMission & m_row;
+    const ConstMission & m_mission;
     u32 m_type;
     std::vector<LocationImage> m_images;
 };
@@ -106,20 +112,20 @@ private:
 }  // namespace
 
 // Gates and mountain passes represent the map behind them.
-void LocationImageChooser::AddSuccessor() {
+void LocationImageChooser::AddGateOrPass() {
     constexpr u32 GATES[] = {374, 383}, PASSES[] = {756, 757, 758};
     if (std::ranges::count(GATES, m_map)) {
         AddIcon(m_params.isZoomedOut ? LOCATION_GATE_ZOOMED_OUT : LOCATION_GATE, 0);
-        AddHoverable(m_params.isZoomedOut ? LOCATION_GATE_OPEN_ZOOMED_OUT : LOCATION_GATE_OPEN);
+        AddHoverableIcon(m_params.isZoomedOut ? LOCATION_GATE_OPEN_ZOOMED_OUT : LOCATION_GATE_OPEN);
     } else if (std::ranges::count(PASSES, m_map)) {
-        AddHoverable(m_params.isZoomedOut ? LOCATION_PASS_ZOOMED_OUT : LOCATION_PASS);
+        AddHoverableIcon(m_params.isZoomedOut ? LOCATION_PASS_ZOOMED_OUT : LOCATION_PASS);
     } else {
-        AddSpecial(LocationImage::UNKNOWN);
+        AddSpecialImage(LocationImage::UNKNOWN);
     }
 }
 
 // In the view of the complete world, each location has one of a few seals, so that neighbours differ.
-void LocationImageChooser::AddSeal() {
+void LocationImageChooser::AddSealIcon() {
     struct SealRange {
         u32 type, first, end;
     };
@@ -137,86 +143,91 @@ void LocationImageChooser::AddSeal() {
     if (range == std::end(SEAL_RANGES)) return;
     const u32 seal = range->first + m_map % (range->end - range->first);
     AddIcon(LOCATION_SEALS, seal);
-    if (IsUnfinished()) AddIcon(LOCATION_SEALS_GLOW, seal, true);
+    if (IsUnfinished()) AddPulsingIcon(LOCATION_SEALS_GLOW, seal);
 }
 
-void LocationImageChooser::AddCommonMission() {
+void LocationImageChooser::AddCommonMissionIcons() {
     const bool isHardMode = m_params.isHardMode, isPrimaryDone = IsGoalDone(MISSION_GOAL_PRIMARY),
                isSecondaryDone = IsGoalDone(MISSION_GOAL_SECONDARY);
     if (isSecondaryDone) AddIcon(isHardMode ? LOCATION_HARD_SECONDARY : LOCATION_MISSION_SECONDARY, 0);
     if (isPrimaryDone) AddIcon(isHardMode ? LOCATION_HARD_PRIMARY : LOCATION_MISSION_PRIMARY, 0);
-    AddHoverable(!isHardMode                        ? LOCATION_MISSION
-                 : isPrimaryDone && isSecondaryDone ? LOCATION_HARD_DONE
-                                                    : LOCATION_HARD_MISSION);
-    if (IsUnfinished()) AddPulsing(isHardMode ? LOCATION_HARD_GLOW : LOCATION_MISSION_GLOW);
+    AddHoverableIcon(!isHardMode                        ? LOCATION_MISSION
+                     : isPrimaryDone && isSecondaryDone ? LOCATION_HARD_DONE
+                                                        : LOCATION_HARD_MISSION);
+    if (IsUnfinished()) AddPulsingIcon(isHardMode ? LOCATION_HARD_GLOW : LOCATION_MISSION_GLOW);
 }
 
-void LocationImageChooser::AddCommon() {
-    if (m_row.flags & MISSION_USES_PORTS)
-        AddHoverable(m_params.isZoomedOut ? LOCATION_PORT_ZOOMED_OUT : LOCATION_PORT);
-    if (m_params.isZoomedOut) return AddSeal();
+void LocationImageChooser::AddCommonIcons() {
+    if (m_mission.flags & MISSION_USES_PORTS)
+        AddHoverableIcon(m_params.isZoomedOut ? LOCATION_PORT_ZOOMED_OUT : LOCATION_PORT);
+    if (m_params.isZoomedOut) return AddSealIcon();
     switch (m_type) {
     case MISSION_TYPE_EXPLORABLE:
         if (m_params.isHardMode) AddIcon(LOCATION_EXPLORABLE, !CharCliMapIsCleared(m_map));
         return;
-    case MISSION_TYPE_MISSION: return AddCommonMission();
-    case MISSION_TYPE_LANDMARK: return AddLandmark(LOCATION_LANDMARK, LOCATION_HARD_LANDMARK);
-    case MISSION_TYPE_LANDMARK_2: return AddLandmark(LOCATION_LANDMARK_2, LOCATION_HARD_LANDMARK_2);
+    case MISSION_TYPE_MISSION: return AddCommonMissionIcons();
+    case MISSION_TYPE_LANDMARK: return AddLandmarkIcon(LOCATION_LANDMARK, LOCATION_HARD_LANDMARK);
+    case MISSION_TYPE_LANDMARK_2: return AddLandmarkIcon(LOCATION_LANDMARK_2, LOCATION_HARD_LANDMARK_2);
     default:
-        if (!AddByType(COMMON_ICONS)) AddSpecial(LocationImage::UNKNOWN);
+        if (!AddIconOfType(COMMON_ICONS)) AddSpecialImage(LocationImage::UNKNOWN);
     }
 }
 
-void LocationImageChooser::AddFactionControl() {
-    if (m_row.world != WORLD_CONTESTED || GmMapGetMissionFaction(m_map) == GM_MAP_FACTION_NONE) return;
-    AddSpecial(LocationImage::FACTION_BACKGROUND);
-    AddSpecial(LocationImage::EMBLEM);
+void LocationImageChooser::AddControllingFaction() {
+    if (m_mission.world != WORLD_CONTESTED || GmMapGetMissionFaction(m_map) == GM_MAP_FACTION_NONE) return;
+    AddSpecialImage(LocationImage::FACTION_BACKGROUND);
+    AddSpecialImage(LocationImage::EMBLEM);
 }
 
 // firstMedalList: the first of three lists, one per medal.
-void LocationImageChooser::AddMedals(u32 missionList, u32 glowList, u32 firstMedalList, bool isContested) {
+void LocationImageChooser::AddMissionWithMedals(u32 missionList, u32 glowList, u32 firstMedalList,
+                                                FactionDisplay faction) {
     const bool isHardMode = m_params.isHardMode;
     const u32 medalCount = CharCliMissionGetProgress(m_map, isHardMode),
               shownMedalList = isHardMode ? LOCATION_HARD_PRIMARY : firstMedalList;
-    if (!isHardMode) AddHoverable(missionList);
-    if (isContested) AddFactionControl();
+    if (!isHardMode) AddHoverableIcon(missionList);
+    if (faction == SHOW_FACTION) AddControllingFaction();
     for (u32 i = 0; i < medalCount; ++i) AddIcon(shownMedalList + i, 0);
-    if (IsUnfinished()) AddPulsing(isHardMode ? u32{LOCATION_HARD_GLOW} : glowList);
-    if (isHardMode) AddHoverable(medalCount < 3 ? LOCATION_HARD_MISSION : LOCATION_HARD_DONE);
+    if (IsUnfinished()) AddPulsingIcon(isHardMode ? u32{LOCATION_HARD_GLOW} : glowList);
+    if (isHardMode) AddHoverableIcon(medalCount < 3 ? LOCATION_HARD_MISSION : LOCATION_HARD_DONE);
 }
 
-std::vector<LocationImage> LocationImageChooser::Choose() {
-    const bool isWorldIndependent = m_params.isZoomedOut || m_row.flags & MISSION_USES_PORTS ||
+std::vector<LocationImage> LocationImageChooser::ChooseImages() {
+    const bool isWorldIndependent = m_params.isZoomedOut || m_mission.flags & MISSION_USES_PORTS ||
                                     m_type == MISSION_TYPE_EXPLORABLE || m_type == MISSION_TYPE_LANDMARK_2;
-    if (m_row.flags & MISSION_HAS_SUCCESSOR) {
-        AddSuccessor();
-    } else if (m_row.world >= WORLDS_WITH_ICONS) {
-        AddSpecial(LocationImage::UNKNOWN);
+    if (m_mission.flags & MISSION_HAS_SUCCESSOR) {
+        AddGateOrPass();
+    } else if (m_mission.world >= WORLDS_WITH_ICONS) {
+        AddSpecialImage(LocationImage::UNKNOWN);
     } else if (isWorldIndependent) {
-        AddCommon();
-    } else if (m_row.world == WORLD_CONTESTED) {
-        if (IsMission())
-            AddMedals(LOCATION_FACTION_MISSION, LOCATION_FACTION_GLOW, LOCATION_FACTION_MEDAL, true);
-        else if (!AddByType(CONTESTED_ICONS))
-            AddSpecial(LocationImage::UNKNOWN);
+        AddCommonIcons();
+    } else if (m_mission.world == WORLD_CONTESTED) {
+        if (HasMissionIcon())
+            AddMissionWithMedals(LOCATION_FACTION_MISSION, LOCATION_FACTION_GLOW, LOCATION_FACTION_MEDAL,
+                                 SHOW_FACTION);
+        else if (!AddIconOfType(CONTESTED_ICONS))
+            AddSpecialImage(LocationImage::UNKNOWN);
         else if (m_images[0].list != LOCATION_FACTION_ARENA)
-            AddFactionControl();
-    } else if (m_row.world == WORLD_EAST) {
-        if (IsMission())
-            AddMedals(LOCATION_EAST_MISSION, LOCATION_LATE_GLOW, LOCATION_EAST_MEDAL, false);
-        else if (!AddByType(EAST_ICONS))
-            AddSpecial(LocationImage::UNKNOWN);
-    } else if (m_row.world == WORLD_NORTH) {
-        if (IsMission())
-            AddMedals(LOCATION_NORTH_MISSION, LOCATION_LATE_GLOW, LOCATION_NORTH_MEDAL, false);
-        else if (!AddByType(NORTH_ICONS))
-            AddSpecial(LocationImage::UNKNOWN);
+            AddControllingFaction();
+    } else if (m_mission.world == WORLD_EAST) {
+        if (HasMissionIcon())
+            AddMissionWithMedals(LOCATION_EAST_MISSION, LOCATION_LATE_GLOW, LOCATION_EAST_MEDAL,
+                                 HIDE_FACTION);
+        else if (!AddIconOfType(EAST_ICONS))
+            AddSpecialImage(LocationImage::UNKNOWN);
+    } else if (m_mission.world == WORLD_NORTH) {
+        if (HasMissionIcon())
+            AddMissionWithMedals(LOCATION_NORTH_MISSION, LOCATION_LATE_GLOW, LOCATION_NORTH_MEDAL,
+                                 HIDE_FACTION);
+        else if (!AddIconOfType(NORTH_ICONS))
+            AddSpecialImage(LocationImage::UNKNOWN);
     } else {
-        AddCommon();
+        AddCommonIcons();
     }
     return std::move(m_images);
 }
 
 std::vector<LocationImage> LocationGetImages(u32 map, const LocationImageParams & params) {
-    return VERIFY(map < MISSIONS) ? LocationImageChooser(map, params).Choose() : std::vector<LocationImage>();
+    return VERIFY(map < MISSIONS) ? LocationImageChooser(map, params).ChooseImages()
+                                  : std::vector<LocationImage>();
 }

@@ -13,7 +13,7 @@ struct LocationImage {
     };
     Kind kind;
     u8 list;         // a LocationIconList
-    u8 image;        // index in the list; other kinds: 1 if hovered
+    u8 imageIndex;   // in the list; other kinds: 1 if hovered
     bool isPulsing;  // marks an unfinished mission
     bool operator==(const LocationImage &) const = default;
 };

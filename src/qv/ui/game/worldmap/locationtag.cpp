@@ -26,12 +26,12 @@
 namespace {
 
 // Image lists by LocationIconList. Each is loaded with its first icon, and freed with the last location tag.
-std::vector<std::optional<UiArtList>> s_lists;
+std::vector<std::optional<UiArtList>> s_imageLists;
 
-HFrameImageList GetImageList(u32 index) {
-    if (!VERIFY(index < s_lists.size())) return nullptr;
-    if (!s_lists[index]) s_lists[index].emplace(LOCATION_ICONS[index].Art()).Open();
-    return s_lists[index]->Get();
+HFrameImageList GetImageList(u32 list) {
+    if (!VERIFY(list < s_imageLists.size())) return nullptr;
+    if (!s_imageLists[list]) s_imageLists[list].emplace(LOCATION_ICONS[list].Art()).Open();
+    return s_imageLists[list]->Get();
 }
 
 struct Shape {  // as in LocationShape; visibleDims: without the transparent border
@@ -42,23 +42,28 @@ Shape GetShape(const LocationImage & image) {
     if (image.kind == LocationImage::EMBLEM) return EMBLEM;
     if (image.kind == LocationImage::UNKNOWN) return UNKNOWN;
     const u32 list = image.kind == LocationImage::ICON ? image.list : u32{LOCATION_FACTION_BACKGROUND};
-    const LocationShape & row = LOCATION_ICONS[list].Shape();
-    const auto & insets = row.insets;
+    const LocationShape & iconShape = LOCATION_ICONS[list].Shape();
+    const auto & insets = iconShape.insets;
     const auto toFloats = [](u32 x, u32 y) { return Coord2f{static_cast<f32>(x), static_cast<f32>(y)}; };
-    return {toFloats(row.dims.x, row.dims.y), toFloats(row.anchor.x, row.anchor.y),
-            toFloats(row.dims.x - insets.left - insets.right, row.dims.y - insets.top - insets.bottom)};
+    return {toFloats(iconShape.dims.x, iconShape.dims.y), toFloats(iconShape.anchor.x, iconShape.anchor.y),
+            toFloats(iconShape.dims.x - insets.left - insets.right,
+                     iconShape.dims.y - insets.top - insets.bottom)};
 }
 
 constexpr u32 CHILD_PULSING_ICONS = 0;
+enum Timer : u32 {
+    TIMER_FADE_IN,
+    TIMER_FADE_OUT
+};
 
 // All icons of a location. Pulsing icons are in a child frame, whose opacity changes.
 class CLocationIcons final : public UiCtlInstance {
 public:
-    static void OnClassInit() { s_lists.resize(LOCATION_ICON_LISTS); }
+    static void OnClassInit() { s_imageLists.resize(LOCATION_ICON_LISTS); }
     static void OnClassShutdown() {
-        for (auto & list : s_lists)
+        for (auto & list : s_imageLists)
             if (list) list->Close();
-        s_lists.clear();
+        s_imageLists.clear();
     }
     void SetZoomedOut(bool isZoomedOut) { m_isZoomedOut = isZoomedOut, Refresh(); }
 
@@ -75,12 +80,12 @@ private:
         if (mouse.button == FRAME_BUTTON_LEFT) Notify(BtnClicked{mouse.isDouble});
     }
     void OnTimer(const FrameMsgTimer & timer) override;
-    void OnHit(FrameMsgHitTestClient & hit);
+    void OnHitTest(FrameMsgHitTestClient & hit);
     void OnTownControlChanged() {
         if (ConstMissionGet(m_map).factionThreshold) FrameContentClear(Id());
     }
     void Refresh();
-    void UpdatePulse();
+    void UpdatePulsingIcons();
 
     u32 m_map = 0;
     bool m_isZoomedOut = false;
@@ -91,11 +96,12 @@ private:
 
 // --- Drawing ----------------------------------------------------------------------------------------
 
-static HGrMaterial CreateFactionBackground(u32 map, u32 image, FrameUvRect * texels) {
-    const HandleOwner<HGrTexture> copy =
-        FrameImageListCopyToTexture(GetImageList(LOCATION_FACTION_BACKGROUND), image, texels);
-    GrTextureAdjustColor(copy, ConstColorGetTeamShift(GmMapGetFactionTeamColor(GmMapGetMissionFaction(map))));
-    return FrameMaterialCreate(copy, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
+static HGrMaterial CreateFactionBackground(u32 map, u32 imageIndex, FrameUvRect * texels) {
+    const HandleOwner<HGrTexture> texture =
+        FrameImageListCopyToTexture(GetImageList(LOCATION_FACTION_BACKGROUND), imageIndex, texels);
+    GrTextureAdjustColor(texture,
+                         ConstColorGetTeamShift(GmMapGetFactionTeamColor(GmMapGetMissionFaction(map))));
+    return FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
 }
 
 static HGrMaterial CreateEmblem(u32 map, bool isHovered) {
@@ -111,14 +117,14 @@ static HGrMaterial CreateEmblem(u32 map, bool isHovered) {
 
 // Content in the same layer is drawn in any order, so each image has its own layer. Six are enough: background and
 // emblem of the faction, three medals, and the icon.
-static FrameLayer GetLayer(usize image) {
+static FrameLayer GetImageLayer(usize imageIndex) {
     constexpr FrameLayer LAYERS[] = {FRAME_LAYER_BACKGROUND, FRAME_LAYER_BACKGROUND_2, FRAME_LAYER_FACE,
                                      FRAME_LAYER_IMAGE,      FRAME_LAYER_TEXT,         FRAME_LAYER_OVERLAY};
-    return LAYERS[std::min(image, std::size(LAYERS) - 1)];
+    return LAYERS[std::min(imageIndex, std::size(LAYERS) - 1)];
 }
 
-static void DrawIcon(FrameId frame, u32 map, const LocationImage & image, const Coord2f & center,
-                     FrameLayer layer) {
+static void DrawImage(FrameId frame, u32 map, const LocationImage & image, const Coord2f & center,
+                      FrameLayer layer) {
     constexpr u32 UNKNOWN_COLOR = 0xFFB000B0, UNKNOWN_COLOR_HOVERED = 0xFFFF00FF;
     const Shape shape = GetShape(image);
     const f32 left = center.x - shape.anchor.x, bottom = center.y - shape.anchor.y;
@@ -127,19 +133,20 @@ static void DrawIcon(FrameId frame, u32 map, const LocationImage & image, const 
     switch (image.kind) {
     case LocationImage::ICON:
         if (const HFrameImageList list = GetImageList(image.list))
-            FrameContentAddImage(frame, rect, list, image.image, layer);
+            FrameContentAddImage(frame, rect, list, image.imageIndex, layer);
         return;
     case LocationImage::FACTION_BACKGROUND: {
-        const MapMaterial background = CreateFactionBackground(map, image.image, &texels);
+        const MapMaterial background = CreateFactionBackground(map, image.imageIndex, &texels);
         return FrameContentAddMaterial(frame, rect, background, texels, layer);
     }
     case LocationImage::EMBLEM: {
-        const MapMaterial emblem = CreateEmblem(map, image.image);
+        const MapMaterial emblem = CreateEmblem(map, image.imageIndex);
         if (emblem) FrameContentAddMaterial(frame, rect, emblem, texels, layer);
         return;
     }
     case LocationImage::UNKNOWN:
-        return FrameContentAddColor(frame, rect, image.image ? UNKNOWN_COLOR_HOVERED : UNKNOWN_COLOR, layer);
+        return FrameContentAddColor(frame, rect, image.imageIndex ? UNKNOWN_COLOR_HOVERED : UNKNOWN_COLOR,
+                                    layer);
     }
 }
 
@@ -152,15 +159,15 @@ static void PulsingIconsProc(const FrameMsg & msg) {
             reinterpret_cast<const std::vector<LocationImage> *>(FrameGetUserData(msg.frame));
         for (usize i = 0; images && i < images->size(); ++i)
             if ((*images)[i].isPulsing)
-                DrawIcon(msg.frame, 0, (*images)[i], {size.x / 2, size.y / 2}, FRAME_LAYER_IMAGE);
+                DrawImage(msg.frame, 0, (*images)[i], {size.x / 2, size.y / 2}, FRAME_LAYER_IMAGE);
     }
     FrameCallBaseProc(msg);
 }
 
 void CLocationIcons::OnDraw(const FrameMsgDraw & draw) {
     for (usize i = 0; i < m_images.size(); ++i)
-        if (!m_images[i].isPulsing && draw.Has(GetLayer(i)))
-            DrawIcon(Id(), m_map, m_images[i], {draw.size.x / 2, draw.size.y / 2}, GetLayer(i));
+        if (!m_images[i].isPulsing && draw.Has(GetImageLayer(i)))
+            DrawImage(Id(), m_map, m_images[i], {draw.size.x / 2, draw.size.y / 2}, GetImageLayer(i));
 }
 
 // --- Choice of the icons ----------------------------------------------------------------------------
@@ -169,7 +176,7 @@ void CLocationIcons::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<u32>())) return;
     m_map = *param.As<u32>();
     if (GmMapGetTravelFlags(m_map) & GM_MAP_TRAVEL_FLAG_TRAVEL) FrameSetCursor(Id(), FRAME_CURSOR_HAND);
-    Handle<FrameMsgHitTestClient>(&CLocationIcons::OnHit);
+    Handle<FrameMsgHitTestClient>(&CLocationIcons::OnHitTest);
     Listen<TownControlChanged>(&CLocationIcons::OnTownControlChanged);
     Listen<PartyModeChanged>(&CLocationIcons::Refresh);
     Listen<QuestRemoved>(&CLocationIcons::Refresh);
@@ -183,17 +190,19 @@ void CLocationIcons::Refresh() {
     auto images = LocationGetImages(m_map, {m_isZoomedOut, isHovered, PartyCliGetModeFlag()});
     if (images == m_images) return;
     m_images = std::move(images);
-    UpdatePulse();
+    UpdatePulsingIcons();
     FrameContentClear(Id());
     FrameRecalcSize(Id());
 }
 
-void CLocationIcons::UpdatePulse() {
+static constexpr f32 MIN_OPACITY = 0.2f;  // of the pulsing icons
+
+void CLocationIcons::UpdatePulsingIcons() {
     constexpr f32 MAX_DELAY_SECONDS = 1.3f;  // depends on the map, so that neighbours do not pulse in step
     const bool isPulsing = std::ranges::any_of(m_images, &LocationImage::isPulsing);
     FrameId pulsingIcons = Child(CHILD_PULSING_ICONS);
     if (!isPulsing) {
-        FrameKillTimer(Id(), 0), FrameKillTimer(Id(), 1);
+        FrameKillTimer(Id(), TIMER_FADE_IN), FrameKillTimer(Id(), TIMER_FADE_OUT);
         if (pulsingIcons) FrameDestroy(pulsingIcons);
     } else if (pulsingIcons) {
         FrameContentClear(pulsingIcons);
@@ -201,19 +210,22 @@ void CLocationIcons::UpdatePulse() {
         pulsingIcons = FrameCreate(Id(), 0, CHILD_PULSING_ICONS, PulsingIconsProc);
         FrameSetUserData(pulsingIcons, reinterpret_cast<uptr>(&m_images));
         FrameSetRect(pulsingIcons, {0, 0}, FrameGetGeometry(Id()).size);
-        FrameSetOpacity(pulsingIcons, 0.2f);
-        FrameSetTimer(Id(), 0, MAX_DELAY_SECONDS * static_cast<f32>(m_map * 2654435761u >> 16 & 0xFF) / 0xFF);
+        FrameSetOpacity(pulsingIcons, MIN_OPACITY);
+        constexpr u32 HASH_FACTOR = 2654435761u;
+        const u32 mapHash = m_map * HASH_FACTOR >> 16 & 0xFF;
+        FrameSetTimer(Id(), TIMER_FADE_IN, MAX_DELAY_SECONDS * static_cast<f32>(mapHash) / 0xFF);
     }
 }
 
 void CLocationIcons::OnTimer(const FrameMsgTimer & timer) {
-    constexpr f32 MIN_OPACITY = 0.2f, MAX_OPACITY = 0.5f, FADE_IN_SECONDS = 0.2f, FADE_OUT_SECONDS = 1.1f;
+    constexpr f32 MAX_OPACITY = 0.5f, FADE_IN_SECONDS = 0.2f, FADE_OUT_SECONDS = 1.1f;
     const FrameId pulsingIcons = Child(CHILD_PULSING_ICONS);
-    const bool isFadingIn = timer.code == 0;
+    const bool isFadingIn = timer.code == TIMER_FADE_IN;
     if (!pulsingIcons) return;
     FrameFadeOpacity(pulsingIcons, isFadingIn ? MIN_OPACITY : MAX_OPACITY,
                      isFadingIn ? MAX_OPACITY : MIN_OPACITY, isFadingIn ? FADE_IN_SECONDS : FADE_OUT_SECONDS);
-    FrameSetTimer(Id(), isFadingIn, isFadingIn ? FADE_IN_SECONDS : FADE_OUT_SECONDS);
+    FrameSetTimer(Id(), isFadingIn ? TIMER_FADE_OUT : TIMER_FADE_IN,
+                  isFadingIn ? FADE_IN_SECONDS : FADE_OUT_SECONDS);
 }
 
 void CLocationIcons::OnMeasure(FrameMsgMeasure & measure) {
@@ -223,10 +235,10 @@ void CLocationIcons::OnMeasure(FrameMsgMeasure & measure) {
     }
 }
 
-void CLocationIcons::OnHit(FrameMsgHitTestClient & hit) {
-    const ConstMission & row = ConstMissionGet(m_map);
-    const bool isSeal = m_isZoomedOut && !(row.flags & (MISSION_HAS_SUCCESSOR | MISSION_USES_PORTS));
-    if (isSeal || row.type == MISSION_TYPE_EXPLORABLE) hit.element = FRAME_ELEMENT_NONE;
+void CLocationIcons::OnHitTest(FrameMsgHitTestClient & hit) {
+    const ConstMission & mission = ConstMissionGet(m_map);
+    const bool isSeal = m_isZoomedOut && !(mission.flags & (MISSION_HAS_SUCCESSOR | MISSION_USES_PORTS));
+    if (isSeal || mission.type == MISSION_TYPE_EXPLORABLE) hit.element = FRAME_ELEMENT_NONE;
 }
 
 // --- Icons and name ---------------------------------------------------------------------------------
@@ -292,10 +304,10 @@ void CLocationTag::OnCreate(FrameParam param) {
 }
 
 void CLocationTag::UpdateIcons() {
-    const ConstMission & row = ConstMissionGet(m_map);
+    const ConstMission & mission = ConstMissionGet(m_map);
     const u32 flags = GmMapGetTravelFlags(m_map);
-    const bool canBeCleared =
-        row.type == MISSION_TYPE_EXPLORABLE && row.flags & MISSION_SHOWS_FACTION && PartyCliGetModeFlag();
+    const bool canBeCleared = mission.type == MISSION_TYPE_EXPLORABLE &&
+                              mission.flags & MISSION_SHOWS_FACTION && PartyCliGetModeFlag();
     const bool needsIcons = flags & GM_MAP_TRAVEL_FLAG_IMAGE || canBeCleared;
     const FrameId icons = Child(CHILD_ICONS);
     if (needsIcons == (icons != FRAME_NONE)) return;
@@ -303,24 +315,26 @@ void CLocationTag::UpdateIcons() {
     const FrameId newIcons =
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ICONS, UiCtlInstanceProc<CLocationIcons>, &m_map);
     if ((flags & GM_MAP_TRAVEL_FLAG_NAME) || !(flags & GM_MAP_TRAVEL_FLAG_IMAGE)) return;
-    UiTipSet(newIcons, TextEncode(row.nameText));
+    UiTipSet(newIcons, TextEncode(mission.nameText));
 }
 
 void CLocationTag::UpdateNameColor() {
     constexpr u32 GREEN = 0xFF00FF00;
-    constexpr u32 TOWN = 17, TOWN_LATER = 837;  // two versions of a town, which share this tag
-    const u32 quest = GmMapGetActiveQuestMap();
+    constexpr u32 EARLY_TOWN = 17, LATE_TOWN = 837;  // two versions of a town, which share this tag
+    const u32 questMap = GmMapGetActiveQuestMap();
     if (const FrameId name = Child(CHILD_NAME))
-        CtlTextSetColor(name, quest == m_map || (m_map == TOWN && quest == TOWN_LATER) ? GREEN : 0);
+        CtlTextSetColor(name,
+                        questMap == m_map || (m_map == EARLY_TOWN && questMap == LATE_TOWN) ? GREEN : 0);
 }
 
 // The parent centres the tag on the location. To keep the icons there, the tag has as much space above them as the
 // name takes below.
 void CLocationTag::OnMeasure(FrameMsgMeasure & measure) {
     const FrameId name = Child(CHILD_NAME), icons = Child(CHILD_ICONS);
-    const Coord2f text = name && FrameIsShown(name) ? FrameCalcSize(name, {0, 0}) : Coord2f{0, 0};
-    const Coord2f image = icons ? FrameCalcSize(icons, {0, 0}) : Coord2f{0, 0};
-    measure.size = icons ? Coord2f{std::max(text.x, image.x), 2 * text.y + image.y} : text;
+    const Coord2f nameSize = name && FrameIsShown(name) ? FrameCalcSize(name, {0, 0}) : Coord2f{0, 0};
+    const Coord2f iconsSize = icons ? FrameCalcSize(icons, {0, 0}) : Coord2f{0, 0};
+    measure.size =
+        icons ? Coord2f{std::max(nameSize.x, iconsSize.x), 2 * nameSize.y + iconsSize.y} : nameSize;
 }
 
 void LocationTagProc(const FrameMsg & msg) { UiCtlInstanceProc<CLocationTag>(msg); }

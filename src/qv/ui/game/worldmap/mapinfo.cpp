@@ -21,7 +21,7 @@
 #include "qv/ui/uiapi.h"
 
 constexpr TextId TEXT_TRAVEL{687}, TEXT_PORTS{697}, TEXT_UNKNOWN_FACTION{3}, TEXT_GUILD{510},
-    TEXT_CONTROLLED_BY{692}, TEXT_CONTROLLED_BY_NOBODY{693}, TEXT_FACTION_POINTS{694}, TEXT_LINE{2};
+    TEXT_CONTROLLED_BY{692}, TEXT_CONTROLLED_BY_NOBODY{693}, TEXT_FACTION_POINTS{694};
 
 namespace {
 
@@ -49,13 +49,13 @@ public:
 private:
     void OnCreate(FrameParam param) override;
     void OnDraw(const FrameMsgDraw & draw) override { GmMapDrawCallout(Id(), draw, m_anchor); }
-    bool AddChildren(u32 map);
-    bool AddPorts(u32 world);
+    bool CreateControls(u32 map);
+    bool CreatePortList(u32 world);
     void SetTargetMap(u32 map);
     void Refresh();
 
-    void OnTravel() { Notify(TravelRequested{m_target}); }
-    void OnCancel() { FrameDestroy(Id()); }
+    void OnTravelClicked() { Notify(TravelRequested{m_target}); }
+    void OnCancelClicked() { FrameDestroy(Id()); }
     void OnPortSelected(const ListSelected & port) { SetTargetMap(port.item); }
     void OnPortActivated(const ListActivated & port) {
         if (port.isDouble) CtlBtnClick(Child(CHILD_TRAVEL));
@@ -76,50 +76,50 @@ private:
 // --- Children ---------------------------------------------------------------------------------------
 
 // Lists only the ports of other worlds. Ports of the same world can be reached on the map.
-bool CMapInfo::AddPorts(u32 world) {
+bool CMapInfo::CreatePortList(u32 world) {
     constexpr u32 LIST_STYLES = CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT;
-    static constexpr CtlViewPage PAGE = {LIST_STYLES, CtlFrameListSelProc};
-    const UiChild CHILDREN[] = {
+    static constexpr CtlViewPage LIST_PAGE = {LIST_STYLES, CtlFrameListSelProc};
+    const UiChild PORT_CONTROLS[] = {
         {CHILD_PORTS_GAP, u"GapPorts", UiCtlSeparatorProc},
         {CHILD_PORTS_TITLE, u"TxtPorts", CtlTextProc, TEXT_PORTS},
-        {CHILD_PORTS, u"ListPorts", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &PAGE}};
-    if (!CreateChildren(CHILDREN)) return false;
+        {CHILD_PORTS, u"ListPorts", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &LIST_PAGE}};
+    if (!CreateChildren(PORT_CONTROLS)) return false;
     FrameSubclass(Child(CHILD_PORTS), UiCtlPanelSkinProc);
     FrameSetTextStyle(Child(CHILD_PORTS_TITLE), CONST_STYLE_HEADER_2);
     for (const u32 port : GmMapGetPortList(world)) {
-        const ConstMission & row = ConstMissionGet(port);
-        if (row.world != world)
+        const ConstMission & mission = ConstMissionGet(port);
+        if (mission.world != world)
             CtlFrameListAddItem(Child(CHILD_PORTS), 0, port, UiCtlTextSelectableProc,
-                                TextEncode(row.nameText));
+                                TextEncode(mission.nameText));
     }
     return true;
 }
 
-bool CMapInfo::AddChildren(u32 map) {
-    static constexpr CtlViewPage DESCRIPTION = {0, CtlTextMlProc};
-    const ConstMission & row = ConstMissionGet(map);
-    const bool isHall = row.type == MISSION_TYPE_GUILD_HALL;
-    const bool hasPorts = row.flags & MISSION_USES_PORTS && !isHall;
-    const UiChild CHILDREN[] = {
+bool CMapInfo::CreateControls(u32 map) {
+    static constexpr CtlViewPage DESCRIPTION_PAGE = {0, CtlTextMlProc};
+    const ConstMission & mission = ConstMissionGet(map);
+    const bool isGuildHall = mission.type == MISSION_TYPE_GUILD_HALL;
+    const bool hasPorts = mission.flags & MISSION_USES_PORTS && !isGuildHall;
+    const UiChild COMMON_CONTROLS[] = {
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
         {CHILD_TRAVEL, u"BtnTravel", UiCtlBtnProc, TEXT_TRAVEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
         {CHILD_THUMB, u"ImgThumb", UiCtlMapThumbProc, TEXT_EMPTY, 0, 0, &map},
         {CHILD_DESCRIPTION, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0,
-         &DESCRIPTION},
-        {CHILD_TITLE, u"TxtTitle", CtlTextProc, row.nameText,
+         &DESCRIPTION_PAGE},
+        {CHILD_TITLE, u"TxtTitle", CtlTextProc, mission.nameText,
          CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE},
         {CHILD_TABARD, u"TabardAlliance", UiCtlTabardProc}};
-    const UiChild DISTRICT[] = {
+    const UiChild DISTRICT_SELECTOR[] = {
         {CHILD_DISTRICT, u"District", UiCtlDistrictProc, TEXT_EMPTY, UI_DISTRICT_FULL_WIDTH}};
-    if (!CreateChildren(CHILDREN) || (!isHall && !CreateChildren(DISTRICT)) ||
-        (hasPorts && !AddPorts(row.world)))
+    if (!CreateChildren(COMMON_CONTROLS) || (!isGuildHall && !CreateChildren(DISTRICT_SELECTOR)) ||
+        (hasPorts && !CreatePortList(mission.world)))
         return false;
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
     FrameSubclass(Child(CHILD_TABARD), UiCtlPanelSkinProc, UI_PANEL_RIM);
     FrameSetDepth(Child(CHILD_TABARD), 1);
-    FrameSetForm(Id(), isHall     ? u"GmMapInfo-GuildHall"
-                       : hasPorts ? u"GmMapInfo-UsingPortList"
-                                  : u"GmMapInfo");
+    FrameSetForm(Id(), isGuildHall ? u"GmMapInfo-GuildHall"
+                       : hasPorts  ? u"GmMapInfo-UsingPortList"
+                                   : u"GmMapInfo");
     return true;
 }
 
@@ -127,27 +127,28 @@ void CMapInfo::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<MapInfoParam>())) return;
     const MapInfoParam & info = *param.As<MapInfoParam>();
     m_anchor = info.anchor;
-    if (!AddChildren(info.map)) return;
-    HandleChild(CHILD_CANCEL, &CMapInfo::OnCancel);
-    HandleChild(CHILD_TRAVEL, &CMapInfo::OnTravel);
+    if (!CreateControls(info.map)) return;
+    HandleChild(CHILD_CANCEL, &CMapInfo::OnCancelClicked);
+    HandleChild(CHILD_TRAVEL, &CMapInfo::OnTravelClicked);
     HandleChild(CHILD_DISTRICT, &CMapInfo::OnDistrictChosen);
     HandleChild(CHILD_PORTS, &CMapInfo::OnPortSelected);
     HandleChild(CHILD_PORTS, &CMapInfo::OnPortActivated);
     Listen<TownControlChanged>(&CMapInfo::Refresh);
     Listen<PartyLeaderChanged>(&CMapInfo::Refresh);
-    u32 port = MISSIONS;
-    const FrameId ports = Child(CHILD_PORTS);
-    const bool hasTarget = !ports || CtlFrameListGetSelection(ports, &port);  // ships need a destination
+    u32 selectedPort = MISSIONS;
+    const FrameId portList = Child(CHILD_PORTS);
+    const bool hasTarget =
+        !portList || CtlFrameListGetSelection(portList, &selectedPort);  // ships need a destination
     FrameEnable(Child(CHILD_TRAVEL), hasTarget);
-    SetTargetMap(ports && hasTarget ? port : info.map);
+    SetTargetMap(portList && hasTarget ? selectedPort : info.map);
 }
 
 // --- Content ----------------------------------------------------------------------------------------
 
-static const CodedChar * ComposeDescription(u32 map, const TownOwner * owner) {
-    const ConstMission & row = ConstMissionGet(map);
-    const CodedChar * description = TextEncode(row.descriptionText);
-    if (!row.factionThreshold) return description;
+static const CodedChar * FormatDescription(u32 map, const TownOwner * owner) {
+    const ConstMission & mission = ConstMissionGet(map);
+    const CodedChar * description = TextEncode(mission.descriptionText);
+    if (!mission.factionThreshold) return description;
     if (!owner)
         return TextConcat(TextAppend(TextEncode(TEXT_CONTROLLED_BY_NOBODY), TEXT_PARAGRAPH), description);
     const u32 faction = GmMapGetMissionFaction(map);
@@ -155,9 +156,11 @@ static const CodedChar * ComposeDescription(u32 map, const TownOwner * owner) {
         TEXT_GUILD, {{TEXT_CODED1, GmEscapeMarkup(owner->name)}, {TEXT_CODED2, GmEscapeMarkup(owner->tag)}});
     const CodedChar * factionName =
         TextEncode(faction < GM_MAP_FACTIONS ? ConstCharGetFactionName(faction) : TEXT_UNKNOWN_FACTION);
-    const CodedChar * text = TextAppend(TextEncode(TEXT_CONTROLLED_BY, {{TEXT_CODED1, guild}}), TEXT_LINE);
-    text = TextAppend(text, TEXT_FACTION_POINTS, {{TEXT_CODED1, factionName}, {TEXT_NUM1, owner->faction}});
-    return TextConcat(TextAppend(text, TEXT_PARAGRAPH), description);
+    const CodedChar * fullDescription =
+        TextAppend(TextEncode(TEXT_CONTROLLED_BY, {{TEXT_CODED1, guild}}), TEXT_LINE_BREAK);
+    fullDescription = TextAppend(fullDescription, TEXT_FACTION_POINTS,
+                                 {{TEXT_CODED1, factionName}, {TEXT_NUM1, owner->faction}});
+    return TextConcat(TextAppend(fullDescription, TEXT_PARAGRAPH), description);
 }
 
 void CMapInfo::SetTargetMap(u32 map) {
@@ -168,17 +171,18 @@ void CMapInfo::SetTargetMap(u32 map) {
 }
 
 void CMapInfo::Refresh() {
-    const ConstMission & row = ConstMissionGet(m_target.map);
-    const TownOwner * owner = row.factionThreshold ? GuildCliGetMapOwner(m_target.map) : nullptr;
+    const ConstMission & mission = ConstMissionGet(m_target.map);
+    const TownOwner * townOwner = mission.factionThreshold ? GuildCliGetMapOwner(m_target.map) : nullptr;
     UiDistrict district = m_target;
     district.map = GmMapGetTravelTarget(m_target.map);
     if (const FrameId selector = Child(CHILD_DISTRICT)) UiCtlDistrictSet(selector, district);
     UiCtlMapThumbSetMap(Child(CHILD_THUMB), m_target.map);
-    CtlTextSetCodedText(Child(CHILD_TITLE), TextEncode(row.nameText));
-    UiCtlViewSetText(Child(CHILD_DESCRIPTION), UiPrependLossWarning(ComposeDescription(m_target.map, owner),
-                                                                    !MissionCliIsPartyTravel()));
-    if (owner) UiCtlTabardSet(Child(CHILD_TABARD), {0, &owner->tabard});
-    FrameShow(Child(CHILD_TABARD), owner != nullptr);
+    CtlTextSetCodedText(Child(CHILD_TITLE), TextEncode(mission.nameText));
+    UiCtlViewSetText(
+        Child(CHILD_DESCRIPTION),
+        UiPrependLossWarning(FormatDescription(m_target.map, townOwner), !MissionCliIsPartyTravel()));
+    if (townOwner) UiCtlTabardSet(Child(CHILD_TABARD), {0, &townOwner->tabard});
+    FrameShow(Child(CHILD_TABARD), townOwner != nullptr);
 }
 
 void MapInfoProc(const FrameMsg & msg) { UiCtlInstanceProc<CMapInfo>(msg); }

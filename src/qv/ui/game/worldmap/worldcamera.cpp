@@ -8,11 +8,11 @@ WorldCamera::WorldCamera(const ConstRect & bounds)
 bool WorldCamera::SetSize(const Coord2f & size) {
     if (size.x == m_size.x && size.y == m_size.y) return false;
     m_size = size;
-    SetCentre(m_centre.target, true);
+    SetCentre(m_centre.target, IMMEDIATE);
     return true;
 }
 
-void WorldCamera::SetCentre(const Coord2f & point, bool isImmediate) {
+void WorldCamera::SetCentre(const Coord2f & point, Motion motion) {
     const auto clampAxis = [](f32 centre, f32 size, f32 minEdge, f32 maxEdge) {
         return size < maxEdge - minEdge ? std::clamp(centre, minEdge + size / 2, maxEdge - size / 2)
                                         : (minEdge + maxEdge) / 2;
@@ -20,14 +20,14 @@ void WorldCamera::SetCentre(const Coord2f & point, bool isImmediate) {
     if (!GmMapIsValidPoint(point)) return;
     m_centre.target = {clampAxis(point.x, m_size.x, m_bounds.x0, m_bounds.x1),
                        clampAxis(point.y, m_size.y, m_bounds.y0, m_bounds.y1)};
-    if (isImmediate) m_centre.value = m_centre.target, m_centre.velocity = {0, 0};
+    if (motion == IMMEDIATE) m_centre.value = m_centre.target, m_centre.velocity = {0, 0};
 }
 
 bool WorldCamera::Advance(f32 seconds) {
-    constexpr f32 MAX_DISTANCE = 0.01f;
-    const f32 x = m_centre.target.x - m_centre.value.x, y = m_centre.target.y - m_centre.value.y;
-    if (x == 0 && y == 0) return false;
-    if (x * x + y * y < MAX_DISTANCE * MAX_DISTANCE)
+    constexpr f32 SNAP_DISTANCE = 0.01f;
+    const f32 deltaX = m_centre.target.x - m_centre.value.x, deltaY = m_centre.target.y - m_centre.value.y;
+    if (deltaX == 0 && deltaY == 0) return false;
+    if (deltaX * deltaX + deltaY * deltaY < SNAP_DISTANCE * SNAP_DISTANCE)
         m_centre.value = m_centre.target, m_centre.velocity = {0, 0};
     else
         MathSmoothDamp2(&m_centre, seconds);

@@ -4,12 +4,16 @@
 
 class WorldCamera {
 public:
+    enum Motion : bool {
+        SMOOTH,
+        IMMEDIATE
+    };
     explicit WorldCamera(const ConstRect & bounds);
 
     bool SetSize(const Coord2f & size);  // false: the size has not changed
     const Coord2f & Size() const { return m_size; }
-    void SetZoom(f32 zoom) { m_zoom = zoom; }                 // 0: complete world, 1: one map pixel per unit
-    void SetCentre(const Coord2f & point, bool isImmediate);  // clamped to the bounds of the world
+    void SetZoom(f32 zoom) { m_zoom = zoom; }              // 0: complete world, 1: one map pixel per unit
+    void SetCentre(const Coord2f & point, Motion motion);  // clamped to the bounds of the world
     const Coord2f & Centre() const { return m_centre.value; }
     bool Advance(f32 seconds);  // true: the view has changed
 

@@ -37,7 +37,7 @@
 #include <memory>
 
 constexpr TextId TEXT_CLOSE{40}, TEXT_LEAVE_HALL{512}, TEXT_LOCAL_MAP{699}, TEXT_WORLD{689},
-    TEXT_WORLD_OF{688}, TEXT_LINE{2}, TEXT_HELP{698};
+    TEXT_WORLD_OF{688}, TEXT_HELP{698};
 
 namespace {
 
@@ -46,13 +46,13 @@ enum Child : u32 {
     CHILD_LEAVE_HALL,
     CHILD_LOCAL_BUTTON,
     CHILD_ARROW = 4,
-    CHILD_INFO,
+    CHILD_MAP_INFO,
     CHILD_LOCAL_MAP,  // map window with the player's surroundings, if they are outside the image of the world
     CHILD_TITLE,
 };
 enum Timer : u32 {
     TIMER_CLOSE,
-    TIMER_CLICK
+    TIMER_ZOOM_OUT
 };
 
 enum class Mode : u8 {
@@ -94,7 +94,7 @@ private:
     Coord2f GetPlayerPoint();
 
     // --- view
-    Coord2f ToFrame(const Coord2f & pointer) const {
+    Coord2f PointerToFrame(const Coord2f & pointer) const {
         const Coord2f & size = m_camera->Size();
         return {size.x * (pointer.x + 1) / 2, size.y * (pointer.y + 1) / 2};
     }
@@ -109,10 +109,10 @@ private:
     void ZoomOut();
 
     // --- the local map
-    bool CanShowLocalMap() const { return m_isOutsideWorldImage && HasIcon(); }
-    bool HasIcon() const {
-        const ConstPoint & icon = ConstMissionGet(m_map).location;
-        return icon.x || icon.y;
+    bool CanShowLocalMap() const { return m_isOutsideWorldImage && HasLocation(); }
+    bool HasLocation() const {
+        const ConstPoint & location = ConstMissionGet(m_map).location;
+        return location.x || location.y;
     }
     Rect2f GetLocalMapRect() const;
     void ToggleLocalMap();
@@ -121,14 +121,14 @@ private:
     void OnLocalMapClosed();
 
     // --- travel and quests
-    void OpenInfo(u32 map);
-    void Travel(const UiDistrict & target);
+    void OpenMapInfo(u32 map);
+    void TravelTo(const UiDistrict & target);
     void ShowQuestMarker(const QuestMarker & marker);
     template <class Event>
-    void OnQuest(const Event & event) {
+    void OnQuestMarkerEvent(const Event & event) {
         ShowQuestMarker(event.marker);
     }
-    void OnQuestCleared() {
+    void OnActiveQuestCleared() {
         m_view->ClearMarkers();
         // some locations are only shown while they are the quest's destination
         m_tags->UpdateTags(WorldTags::WHOLE_WORLD);
@@ -136,7 +136,7 @@ private:
     void OnQuestRemoved(const QuestRemoved & quest) {
         if (quest.quest == m_view->MarkerQuest()) m_view->ClearMarkers();
     }
-    void OnExplored() { m_view->UpdateExplored(GetPlayerPoint()); }
+    void OnExploredChanged() { m_view->UpdateExplored(GetPlayerPoint()); }
     void OnTownControlChanged() { m_view->RebuildFrontier(); }
     void OnGuildChanged() { m_tags->UpdateTags(WorldTags::WHOLE_WORLD); }
 
@@ -159,7 +159,9 @@ class CWorldArrow final : public UiCtlInstance {
 public:
     static constexpr f32 SIDE = 32;
     void SetAngle(f32 angle) {
-        m_arrow->Add({SIDE / 2, SIDE / 2}, SIDE / 2, 0xFFFFFFFF, {0, 0, 1, 1}, angle);
+        constexpr u32 WHITE = 0xFFFFFFFF;
+        constexpr Rect2f WHOLE_TEXTURE = {0, 0, 1, 1};
+        m_arrow->Add({SIDE / 2, SIDE / 2}, SIDE / 2, WHITE, WHOLE_TEXTURE, angle);
         m_arrow->UpdateModel();
     }
 
@@ -184,29 +186,29 @@ Coord2f s_lastPlayerPoint = {0, 0};  // used while the character has no agent, f
 
 void CWorldMap::ReadMapInfo() {
     m_map = MissionCliGetMapId() < MISSIONS ? MissionCliGetMapId() : 0;
-    const ConstRect & bounds = ConstWorldGet(m_world).bounds;
-    m_canZoom = static_cast<f32>(bounds.x1 - bounds.x0) > MIN_ZOOMABLE_SIZE ||
-                static_cast<f32>(bounds.y1 - bounds.y0) > MIN_ZOOMABLE_SIZE;
+    const ConstRect & worldBounds = ConstWorldGet(m_world).bounds;
+    m_canZoom = static_cast<f32>(worldBounds.x1 - worldBounds.x0) > MIN_ZOOMABLE_SIZE ||
+                static_cast<f32>(worldBounds.y1 - worldBounds.y0) > MIN_ZOOMABLE_SIZE;
     if (MissionCliIsObserver()) return;
     m_mapRect = GmMapGetMissionRect(m_map);
-    m_isOutsideWorldImage = GmMapIsValidRect(m_mapRect) && bounds.y1 < m_mapRect.y0;
+    m_isOutsideWorldImage = GmMapIsValidRect(m_mapRect) && worldBounds.y1 < m_mapRect.y0;
 }
 
 Coord2f CWorldMap::GetPlayerPoint() {
     if (MissionCliIsObserver()) return {0, 0};
     if (m_isOutsideWorldImage) return GmMapGetMissionPoint(m_map);
     if (const u32 agent = CharCliAgentGetControlled(); agent && AvValidate(agent)) {
-        const Coord3f position = AvGetPosition(agent);
-        s_lastPlayerPoint = GmMapWorldToMapPoint(m_mapRect, {position.x, position.y});
+        const Coord3f worldPosition = AvGetPosition(agent);
+        s_lastPlayerPoint = GmMapWorldToMapPoint(m_mapRect, {worldPosition.x, worldPosition.y});
     }
     return s_lastPlayerPoint;
 }
 
 void CWorldMap::CreateControls() {
     constexpr u32 BUTTON_STYLE = CTLBTN_STYLE_PLAIN;
-    const TextId name = ConstMissionGet(m_map).nameText;
-    const bool isNamed = !MissionCliIsObserver() && name != TEXT_NONE;
-    const UiChild CHILDREN[] = {
+    const TextId mapName = ConstMissionGet(m_map).nameText;
+    const bool hasMapName = !MissionCliIsObserver() && mapName != TEXT_NONE;
+    const UiChild COMMON_CONTROLS[] = {
         {CHILD_ARROW, nullptr, UiCtlInstanceProc<CWorldArrow>},
         {CHILD_TITLE, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_CENTRE},
         {CHILD_CLOSE, nullptr, UiCtlBtnProc, TEXT_CLOSE, BUTTON_STYLE | CTLBTN_STYLE_CANCEL}};
@@ -214,16 +216,16 @@ void CWorldMap::CreateControls() {
     const UiChild LOCAL_MAP_BUTTON[] = {
         {CHILD_LOCAL_BUTTON, nullptr, UiCtlBtnProc, TEXT_LOCAL_MAP, BUTTON_STYLE}};
     const CodedChar * title =
-        isNamed ? TextEncode(TEXT_WORLD_OF, {{TEXT_CODED1, TextEncode(name)}}) : TextEncode(TEXT_WORLD);
-    CreateChildren(CHILDREN);
+        hasMapName ? TextEncode(TEXT_WORLD_OF, {{TEXT_CODED1, TextEncode(mapName)}}) : TextEncode(TEXT_WORLD);
+    CreateChildren(COMMON_CONTROLS);
     if (MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL) CreateChildren(LEAVE_BUTTON);
     if (CanShowLocalMap()) CreateChildren(LOCAL_MAP_BUTTON);
     FrameSubclass(Child(CHILD_TITLE), UiCtlTipProc);
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
-    CtlTextSetCodedText(Child(CHILD_TITLE), TextAppend(TextAppend(title, TEXT_LINE), TEXT_HELP));
+    CtlTextSetCodedText(Child(CHILD_TITLE), TextAppend(TextAppend(title, TEXT_LINE_BREAK), TEXT_HELP));
     FrameSetDepth(Child(CHILD_ARROW), 1);
     for (const u32 child : {CHILD_CLOSE, CHILD_LEAVE_HALL, CHILD_LOCAL_BUTTON, CHILD_TITLE})
-        if (const FrameId frame = Child(child)) FrameSetDepth(frame, 2);
+        if (const FrameId control = Child(child)) FrameSetDepth(control, 2);
 }
 
 void CWorldMap::OnCreate(FrameParam param) {
@@ -241,7 +243,7 @@ void CWorldMap::OnCreate(FrameParam param) {
 
     const Coord2f player = GetPlayerPoint();
     const bool isKnown = std::fabs(player.x) > 1e-4f || std::fabs(player.y) > 1e-4f;
-    m_camera->SetCentre(isKnown ? player : GmMapRectMiddle(bounds), true);
+    m_camera->SetCentre(isKnown ? player : GmMapRectMiddle(bounds), WorldCamera::IMMEDIATE);
     SetMode(isKnown || !m_canZoom ? Mode::ZOOMED_IN : Mode::ZOOMED_OUT);
     SetZoom(m_mode == Mode::ZOOMED_IN ? 1 : 0);
     m_tags->SetZoomedOut(m_mode == Mode::ZOOMED_OUT);
@@ -250,16 +252,16 @@ void CWorldMap::OnCreate(FrameParam param) {
     HandleChild<ChildClosing>(CHILD_LOCAL_MAP, &CWorldMap::OnLocalMapClosed);
     HandleChild(CHILD_LOCAL_BUTTON, &CWorldMap::ToggleLocalMap);
     FrameSubscribe<FrameMsgTime>(Id());
-    Listen<ExploredChanged>(&CWorldMap::OnExplored);
+    Listen<ExploredChanged>(&CWorldMap::OnExploredChanged);
     Listen<TownControlChanged>(&CWorldMap::OnTownControlChanged);
     Listen<GuildLoaded>(&CWorldMap::OnGuildChanged);
     Listen<GuildCleared>(&CWorldMap::OnGuildChanged);
     Listen<GuildHallChanged>(&CWorldMap::OnGuildChanged);
-    Listen<QuestAdded>(&CWorldMap::OnQuest<QuestAdded>);
-    Listen<QuestMarkerChanged>(&CWorldMap::OnQuest<QuestMarkerChanged>);
-    Listen<QuestActivated>(&CWorldMap::OnQuest<QuestActivated>);
-    Listen<QuestDone>(&CWorldMap::OnQuest<QuestDone>);
-    Listen<ActiveQuestCleared>(&CWorldMap::OnQuestCleared);
+    Listen<QuestAdded>(&CWorldMap::OnQuestMarkerEvent<QuestAdded>);
+    Listen<QuestMarkerChanged>(&CWorldMap::OnQuestMarkerEvent<QuestMarkerChanged>);
+    Listen<QuestActivated>(&CWorldMap::OnQuestMarkerEvent<QuestActivated>);
+    Listen<QuestDone>(&CWorldMap::OnQuestMarkerEvent<QuestDone>);
+    Listen<ActiveQuestCleared>(&CWorldMap::OnActiveQuestCleared);
     Listen<QuestRemoved>(&CWorldMap::OnQuestRemoved);
     QuestMarker quest;
     if (CharCliQuestGetActive(&quest)) ShowQuestMarker(quest);
@@ -283,7 +285,7 @@ void CWorldMap::SetMode(Mode mode) {
             MAP_CURSOR_ZOOM_HOTSPOT);
     else if (mode == Mode::ZOOMED_IN)
         FrameClearCursor(Id());
-    m_tags->Enable(IsZoomIdle());
+    m_tags->SetEnabled(IsZoomIdle());
 }
 
 void CWorldMap::SetZoom(f32 zoom) {
@@ -305,20 +307,21 @@ void CWorldMap::UpdateView() {
 void CWorldMap::UpdatePlayerArrow() {
     constexpr f32 HALF_SIDE = CWorldArrow::SIDE / 2;
     const FrameId arrow = Child(CHILD_ARROW);
-    const Coord2f player = GetPlayerPoint(), position = m_camera->MapToFrame(player);
+    const Coord2f playerPoint = GetPlayerPoint(), arrowPosition = m_camera->MapToFrame(playerPoint);
     const Coord3f lookDir = CamGetLookDir();
-    m_view->SetPlayerPoint(player);
+    m_view->SetPlayerPoint(playerPoint);
     const bool isZoomedOut = m_mode == Mode::ZOOMED_OUT || m_mode == Mode::ZOOMING_OUT;
     FrameShow(arrow,
               GmMapIsValidRect(m_mapRect) && !Child(CHILD_LOCAL_MAP) && !m_areTagsHidden && !isZoomedOut);
-    FrameSetRect(arrow, {position.x - HALF_SIDE, position.y - HALF_SIDE}, {2 * HALF_SIDE, 2 * HALF_SIDE});
+    FrameSetRect(arrow, {arrowPosition.x - HALF_SIDE, arrowPosition.y - HALF_SIDE},
+                 {2 * HALF_SIDE, 2 * HALF_SIDE});
     CtlCall(arrow, &CWorldArrow::SetAngle, std::atan2(-lookDir.x, lookDir.y));
 }
 
 void CWorldMap::OnSize(const FrameMsgSize & size) {
     constexpr f32 MARGIN = 4, MIN_BUTTON_WIDTH = 120;
     if (size.size.x <= 0 || size.size.y <= 0) return;
-    if (m_camera->SetSize(size.size)) DestroyChild(CHILD_INFO);  // its location has moved on the screen
+    if (m_camera->SetSize(size.size)) DestroyChild(CHILD_MAP_INFO);  // its location has moved on the screen
     const bool isZoomedIn = m_mode == Mode::ZOOMED_IN || m_mode == Mode::PANNING;
     m_tags->UpdateTags(isZoomedIn ? WorldTags::VISIBLE_AREA : WorldTags::WHOLE_WORLD);
     UpdateView();
@@ -347,10 +350,10 @@ void CWorldMap::OnSize(const FrameMsgSize & size) {
 }
 
 void CWorldMap::OnTime(const FrameMsgTime & time) {
-    const bool hasMoved = m_camera->Advance(time.seconds);
+    const bool hasViewMoved = m_camera->Advance(time.seconds);
     if (!IsZoomIdle() && m_mode != Mode::PANNING) {
         UpdateZoom(time.seconds);
-    } else if (hasMoved) {
+    } else if (hasViewMoved) {
         m_tags->UpdateTags(m_mode == Mode::ZOOMED_OUT ? WorldTags::WHOLE_WORLD : WorldTags::VISIBLE_AREA);
         UpdateView();
     } else {
@@ -365,10 +368,10 @@ void CWorldMap::OnTime(const FrameMsgTime & time) {
 
 void CWorldMap::ZoomIn(const Coord2f & point) {
     constexpr f32 FADE_SECONDS = 0.16f;
-    DestroyChild(CHILD_INFO);  // its location moves on the screen
+    DestroyChild(CHILD_MAP_INFO);  // its location moves on the screen
     m_zoomProgress = 0;
     SetMode(Mode::ZOOMING_IN);
-    m_camera->SetCentre(point, true);
+    m_camera->SetCentre(point, WorldCamera::IMMEDIATE);
     m_tags->Fade(1, 0, FADE_SECONDS);
     m_areTagsHidden = true;
     // Loads the images of the final view while zooming.
@@ -382,11 +385,11 @@ void CWorldMap::ZoomOut() {
     m_zoomProgress = 0;
     SetMode(Mode::ZOOMING_OUT);
     for (const u32 child : {CHILD_LOCAL_MAP, CHILD_LOCAL_BUTTON})
-        if (const FrameId frame = Child(child)) FrameShow(frame, false);
+        if (const FrameId control = Child(child)) FrameShow(control, false);
     m_tags->UpdateTags(WorldTags::WHOLE_WORLD);
     m_tags->Fade(1, 0, FADE_SECONDS);
     m_areTagsHidden = true;
-    if (const FrameId info = Child(CHILD_INFO)) {
+    if (const FrameId info = Child(CHILD_MAP_INFO)) {
         FrameEnable(info, false);
         FrameFadeOpacity(info, 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
     }
@@ -419,47 +422,48 @@ void CWorldMap::UpdateZoom(f32 seconds) {
 // --- Mouse and keys ---------------------------------------------------------------------------------
 
 void CWorldMap::StartPanning() {
-    DestroyChild(CHILD_INFO);
+    DestroyChild(CHILD_MAP_INFO);
     SetMode(Mode::PANNING);
 }
 
 void CWorldMap::OnMouseDown(const FrameMsgMouseDown & mouse) {
-    constexpr f32 MAX_CLICK_SECONDS = 0.2f;  // zooms out after this time, unless the player pans the map
+    constexpr f32 ZOOM_OUT_DELAY_SECONDS = 0.2f;  // zooms out after this time, unless the player pans the map
     if (!GmMapIsValidPoint(mouse.point)) return;
-    m_pressPoint = m_cursorPoint = ToFrame(mouse.point);
+    m_pressPoint = m_cursorPoint = PointerToFrame(mouse.point);
     if (m_mode == Mode::ZOOMED_IN && mouse.button == FRAME_BUTTON_RIGHT) return StartPanning();
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     if (m_mode == Mode::ZOOMED_OUT) return ZoomIn(m_camera->FrameToMap(m_pressPoint));
     if (m_mode != Mode::ZOOMED_IN || !m_canZoom) return;
-    FrameSetTimer(Id(), TIMER_CLICK, MAX_CLICK_SECONDS);
+    FrameSetTimer(Id(), TIMER_ZOOM_OUT, ZOOM_OUT_DELAY_SECONDS);
 }
 
 void CWorldMap::OnMouseMove(const FrameMsgMouseMove & mouse) {
     constexpr f32 MIN_DRAG_DISTANCE = 3;
     if (!GmMapIsValidPoint(mouse.point)) return;
-    const Coord2f point = ToFrame(mouse.point), previous = std::exchange(m_cursorPoint, point);
-    if (!GmMapIsValidPoint(previous)) return;
+    const Coord2f point = PointerToFrame(mouse.point), previousPoint = std::exchange(m_cursorPoint, point);
+    if (!GmMapIsValidPoint(previousPoint)) return;
     if (m_mode == Mode::ZOOMED_IN && mouse.buttons & 1u << FRAME_BUTTON_LEFT &&
         std::hypot(point.x - m_pressPoint.x, point.y - m_pressPoint.y) >= MIN_DRAG_DISTANCE) {
-        FrameKillTimer(Id(), TIMER_CLICK);
+        FrameKillTimer(Id(), TIMER_ZOOM_OUT);
         StartPanning();
     }
     if (m_mode != Mode::PANNING) return;
-    const Coord2f from = m_camera->FrameToMap(previous), to = m_camera->FrameToMap(point);
+    const Coord2f dragStart = m_camera->FrameToMap(previousPoint), dragEnd = m_camera->FrameToMap(point);
     const Coord2f centre = m_camera->Centre();
-    m_camera->SetCentre({centre.x + from.x - to.x, centre.y + from.y - to.y}, true);
+    m_camera->SetCentre({centre.x + dragStart.x - dragEnd.x, centre.y + dragStart.y - dragEnd.y},
+                        WorldCamera::IMMEDIATE);
     m_tags->UpdateTags(WorldTags::VISIBLE_AREA);
     UpdateView();
 }
 
 void CWorldMap::OnMouseUp(const FrameMsgMouseUp & mouse) {
-    constexpr u32 DRAGGING = 1u << FRAME_BUTTON_LEFT | 1u << FRAME_BUTTON_RIGHT;
-    if (m_mode == Mode::PANNING && !(mouse.buttons & DRAGGING)) SetMode(Mode::ZOOMED_IN);
+    constexpr u32 PANNING_BUTTONS = 1u << FRAME_BUTTON_LEFT | 1u << FRAME_BUTTON_RIGHT;
+    if (m_mode == Mode::PANNING && !(mouse.buttons & PANNING_BUTTONS)) SetMode(Mode::ZOOMED_IN);
 }
 
 void CWorldMap::OnTimer(const FrameMsgTimer & timer) {
     if (timer.code == TIMER_CLOSE) return CtlBtnClick(Child(CHILD_CLOSE));
-    if (timer.code == TIMER_CLICK && m_mode == Mode::ZOOMED_IN) ZoomOut();
+    if (timer.code == TIMER_ZOOM_OUT && m_mode == Mode::ZOOMED_IN) ZoomOut();
 }
 
 void CWorldMap::OnKeyDown(const FrameMsgKeyDown & msg) {
@@ -473,28 +477,31 @@ void CWorldMap::OnKeyDown(const FrameMsgKeyDown & msg) {
 
 // Next to the player's location, on the side towards the middle of the world.
 Rect2f CWorldMap::GetLocalMapRect() const {
-    constexpr f32 OFFSET = 28;
-    const ConstRect & bounds = ConstWorldGet(m_world).bounds;
-    const Coord2f point = GmMapGetMissionPoint(m_map);
+    constexpr f32 DISTANCE = 28;
+    const ConstRect & worldBounds = ConstWorldGet(m_world).bounds;
+    const Coord2f location = GmMapGetMissionPoint(m_map);
     const f32 width = static_cast<f32>(m_mapRect.x1 - m_mapRect.x0),
               height = static_cast<f32>(m_mapRect.y1 - m_mapRect.y0);
     const auto placeBeside = [](f32 coordinate, f32 size, i32 min, i32 max) {
-        return coordinate < static_cast<f32>(min + max) / 2 ? coordinate + OFFSET
-                                                            : coordinate - size - OFFSET;
+        return coordinate < static_cast<f32>(min + max) / 2 ? coordinate + DISTANCE
+                                                            : coordinate - size - DISTANCE;
     };
-    const f32 x = placeBeside(point.x, width, bounds.x0, bounds.x1),
-              y = placeBeside(point.y, height, bounds.y0, bounds.y1);
-    return {x, y, x + width, y + height};
+    const f32 left = placeBeside(location.x, width, worldBounds.x0, worldBounds.x1),
+              top = placeBeside(location.y, height, worldBounds.y0, worldBounds.y1);
+    return {left, top, left + width, top + height};
 }
 
 void CWorldMap::UpdateLocalMapPosition() {
+    constexpr f32 TOLERANCE = 0.01f;
     const FrameId localMap = Child(CHILD_LOCAL_MAP);
     if (!localMap) return;
     const Rect2f rect = GetLocalMapRect();
     const Coord2f lowerLeft = m_camera->MapToFrame({rect.x0, rect.y1}),
                   upperRight = m_camera->MapToFrame({rect.x1, rect.y0});
-    const Coord2f position = FrameGetGeometry(localMap).position;
-    if (std::fabs(position.x - lowerLeft.x) < 0.01f && std::fabs(position.y - lowerLeft.y) < 0.01f) return;
+    const Coord2f currentPosition = FrameGetGeometry(localMap).position;
+    if (std::fabs(currentPosition.x - lowerLeft.x) < TOLERANCE &&
+        std::fabs(currentPosition.y - lowerLeft.y) < TOLERANCE)
+        return;
     FrameSetRect(localMap, lowerLeft, {upperRight.x - lowerLeft.x, upperRight.y - lowerLeft.y});
     GmMapSetAnchor(localMap, m_camera->MapToFrame(GmMapGetMissionPoint(m_map)));
 }
@@ -510,7 +517,7 @@ void CWorldMap::OpenLocalMap() {
     const Rect2f rect = GetLocalMapRect(), view = m_camera->View();
     const Coord2f middle = {(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2};
     if (middle.x < view.x0 || middle.x > view.x1 || middle.y < view.y0 || middle.y > view.y1)
-        m_camera->SetCentre(middle, false);
+        m_camera->SetCentre(middle, WorldCamera::SMOOTH);
 }
 
 void CWorldMap::OnLocalMapClosed() { PrefSetFlag(PREF_FLAG_WORLD_MAP_LOCAL, false); }
@@ -526,67 +533,69 @@ void CWorldMap::ToggleLocalMap() {
 
 void CWorldMap::OnNotify(const FrameNotifyMsg & notify) {
     if (const auto * request = notify.As<TravelRequested>()) {
-        Travel(request->target);
+        TravelTo(request->target);
         if (!IsDestroyed() && FrameIsValid(notify.frame)) FrameDestroy(notify.frame);
     }
-    const u32 code = notify.childCode;
+    const u32 childCode = notify.childCode;
     const auto * clicked = notify.As<BtnClicked>();
     if (!clicked) return;
-    if (code == CHILD_CLOSE) return Notify(*clicked);
-    if (code == CHILD_LEAVE_HALL) return FrameBroadcast(TravelFromGuildHall{});
-    if (code < WORLD_CHILD_TAGS || code >= WORLD_CHILD_TAGS + MISSIONS) return;
-    const u32 map = code - WORLD_CHILD_TAGS;
+    if (childCode == CHILD_CLOSE) return Notify(*clicked);
+    if (childCode == CHILD_LEAVE_HALL) return FrameBroadcast(TravelFromGuildHall{});
+    if (childCode < WORLD_CHILD_TAGS || childCode >= WORLD_CHILD_TAGS + MISSIONS) return;
+    const u32 map = childCode - WORLD_CHILD_TAGS;
     if (!(GmMapGetTravelFlags(map) & GM_MAP_TRAVEL_FLAG_TRAVEL)) return;
-    if (!clicked->isDouble) return OpenInfo(map);
+    if (!clicked->isDouble) return OpenMapInfo(map);
     UiDistrict target = UiGetPreferredDistrict(map);
     target.number = 0;
-    Travel(target);
+    TravelTo(target);
 }
 
-void CWorldMap::OpenInfo(u32 map) {
-    constexpr f32 OFFSET = 28;
+void CWorldMap::OpenMapInfo(u32 map) {
+    constexpr f32 DISTANCE = 28;
     const Coord2f anchor = m_camera->MapToFrame(GmMapGetMissionPoint(map)), mapSize = m_camera->Size();
     const MapInfoParam param = {map, anchor};
-    DestroyChild(CHILD_INFO);
-    const FrameId info = FrameCreate(Id(), 0, CHILD_INFO, MapInfoProc, &param);
+    DestroyChild(CHILD_MAP_INFO);
+    const FrameId info = FrameCreate(Id(), 0, CHILD_MAP_INFO, MapInfoProc, &param);
     if (!info) return;
     FrameSetDepth(info, 3);
-    const Coord2f size = FrameCalcSize(info, {0, 0});
-    const auto placeBeside = [](f32 coordinate, f32 infoSize, f32 frameSize) {
+    const Coord2f dialogSize = FrameCalcSize(info, {0, 0});
+    const auto placeBeside = [](f32 coordinate, f32 dialogExtent, f32 frameExtent) {
         const f32 position =
-            coordinate < frameSize / 2 ? coordinate + OFFSET : coordinate - infoSize - OFFSET;
-        return std::max(std::min(position, frameSize - infoSize), 0.0f);
+            coordinate < frameExtent / 2 ? coordinate + DISTANCE : coordinate - dialogExtent - DISTANCE;
+        return std::max(std::min(position, frameExtent - dialogExtent), 0.0f);
     };
-    FrameSetRect(info, {placeBeside(anchor.x, size.x, mapSize.x), placeBeside(anchor.y, size.y, mapSize.y)},
-                 size);
+    FrameSetRect(
+        info,
+        {placeBeside(anchor.x, dialogSize.x, mapSize.x), placeBeside(anchor.y, dialogSize.y, mapSize.y)},
+        dialogSize);
 }
 
 // The broadcasts come last, because their receivers may close the map.
-void CWorldMap::Travel(const UiDistrict & target) {
+void CWorldMap::TravelTo(const UiDistrict & target) {
     constexpr f32 CLOSE_DELAY_SECONDS = 0.5f;
     if (target.map >= MISSIONS) return;
     const u32 map = GmMapGetTravelTarget(target.map);
-    const ConstMission & row = ConstMissionGet(map);
-    if (row.flags & MISSION_USES_PORTS) return;
+    const ConstMission & mission = ConstMissionGet(map);
+    if (mission.flags & MISSION_USES_PORTS) return;
     FrameSetTimer(Id(), TIMER_CLOSE, CLOSE_DELAY_SECONDS);
-    TravelToGuildHall hall;
-    if (row.type != MISSION_TYPE_GUILD_HALL)
+    TravelToGuildHall hallTravel;
+    if (mission.type != MISSION_TYPE_GUILD_HALL)
         FrameBroadcast(TravelToDistrict{map, static_cast<u32>(target.territory), target.language,
                                         static_cast<u32>(std::max(target.number, 0))});
-    else if (GuildCliGetHallKey(&hall.key))
-        FrameBroadcast(hall);
+    else if (GuildCliGetHallKey(&hallTravel.key))
+        FrameBroadcast(hallTravel);
 }
 
 void CWorldMap::ShowQuestMarker(const QuestMarker & marker) {
-    QuestMarker active;
-    if (CharCliQuestGetActive(&active) && active.quest != marker.quest) return;
-    const Coord2f position = {marker.point.x, marker.point.y};
-    const Coord2f point =
-        GmMapIsValidPoint(position) ? GmMapWorldToMapPoint(m_mapRect, position) : GM_MAP_NOWHERE;
+    QuestMarker activeQuest;
+    if (CharCliQuestGetActive(&activeQuest) && activeQuest.quest != marker.quest) return;
+    const Coord2f worldPosition = {marker.point.x, marker.point.y};
+    const Coord2f mapPoint =
+        GmMapIsValidPoint(worldPosition) ? GmMapWorldToMapPoint(m_mapRect, worldPosition) : GM_MAP_NOWHERE;
     if (marker.map >= MISSIONS || marker.map == MissionCliGetMapId())
-        m_view->SetMarkers(marker.quest, GM_MAP_NOWHERE, point);
+        m_view->SetMarkers(marker.quest, GM_MAP_NOWHERE, mapPoint);
     else
-        m_view->SetMarkers(marker.quest, point, GmMapGetMissionIconPoint(m_mapRect, marker.map));
+        m_view->SetMarkers(marker.quest, mapPoint, GmMapGetMissionIconPoint(m_mapRect, marker.map));
     // the quest's destination gets a name, even if it is not visible
     m_tags->UpdateTags(WorldTags::WHOLE_WORLD);
 }

@@ -13,10 +13,10 @@ void WorldTags::ForEachTag(Visit visit) const {
 }
 
 bool WorldTags::IsTagNeeded(u32 map, bool hasPorts, bool onlyGuildHalls) const {
-    const ConstMission & row = ConstMissionGet(map);
-    const bool isHall = row.type == MISSION_TYPE_GUILD_HALL;
-    if (row.flags & MISSION_USES_PORTS && !hasPorts) return false;
-    if (isHall ? map != GuildCliGetHallMap() : onlyGuildHalls) return false;
+    const ConstMission & mission = ConstMissionGet(map);
+    const bool isGuildHall = mission.type == MISSION_TYPE_GUILD_HALL;
+    if (mission.flags & MISSION_USES_PORTS && !hasPorts) return false;
+    if (isGuildHall ? map != GuildCliGetHallMap() : onlyGuildHalls) return false;
     return GmMapGetTravelFlags(map) & (GM_MAP_TRAVEL_FLAG_IMAGE | GM_MAP_TRAVEL_FLAG_NAME);
 }
 
@@ -65,7 +65,7 @@ void WorldTags::SetZoomedOut(bool isZoomedOut) {
     ForEachTag([=](FrameId tag, u32) { LocationTagSetZoomedOut(tag, isZoomedOut); });
     UpdatePositions();
 }
-void WorldTags::Enable(bool isEnabled) {
+void WorldTags::SetEnabled(bool isEnabled) {
     if (std::exchange(m_isEnabled, isEnabled) == isEnabled) return;
     ForEachTag([=](FrameId tag, u32) { FrameEnable(tag, isEnabled); });
 }

@@ -19,7 +19,7 @@ public:
     void UpdateTags(Area area);  // creates the missing tags in the area, and destroys all others
     void UpdatePositions();
     void SetZoomedOut(bool isZoomedOut);
-    void Enable(bool isEnabled);
+    void SetEnabled(bool isEnabled);
     void Fade(f32 from, f32 to, f32 seconds);
 
 private:

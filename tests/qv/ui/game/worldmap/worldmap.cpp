@@ -204,7 +204,7 @@ static std::string DescribeIcons(u32 map, const LocationImageParams & params) {
         constexpr char KINDS[] = {'L', 'F', 'E', 'S'};
         all += (all.empty() ? "" : " ") + std::string(1, KINDS[image.kind]);
         if (image.kind == LocationImage::ICON) all += std::to_string(image.list);
-        all += "." + std::to_string(image.image) + (image.isPulsing ? "!" : "");
+        all += "." + std::to_string(image.imageIndex) + (image.isPulsing ? "!" : "");
     }
     return all;
 }
