@@ -59,6 +59,6 @@ private:
 }  // namespace
 
 void VendorProc(const FrameMsg & msg) { UiCtlInstanceProc<CVendor>(msg); }
-void GmVendorOffer(FrameId vendor, const ServiceOffer & offer) {
+void GmVendorAddService(FrameId vendor, const ServiceOffer & offer) {
     CtlCall(vendor, &CVendor::AddService, offer);
 }

@@ -189,10 +189,12 @@ class CMinions final : public CPartyWindow {
 
 void PtFrameProc(const FrameMsg & msg) { UiCtlInstanceProc<CFrame>(msg); }
 void PtMinionsProc(const FrameMsg & msg) { UiCtlInstanceProc<CMinions>(msg); }
-void GmPartyStart(FrameId window, const GmMissionChosen & mission) {
+void GmPartyStartMission(FrameId window, const GmMissionChosen & mission) {
     CtlCall(window, &CFrame::StartMission, mission);
 }
-void GmPartyObserve(FrameId window, u32 party) { CtlCall(window, &CFrame::ShowObservedParty, party); }
-void GmPartyMissionsOpen(FrameId window, bool isOpen) {
+void GmPartyShowObservedParty(FrameId window, u32 party) {
+    CtlCall(window, &CFrame::ShowObservedParty, party);
+}
+void GmPartySetMissionsOpen(FrameId window, bool isOpen) {
     CtlCall(window, &CFrame::SetMissionChoiceOpen, isOpen);
 }

@@ -125,7 +125,6 @@ class CCreditsEntry final : public GmDockPanel {  // createParam: a ConstCredits
 
 // --- chapter
 
-constexpr u32 CREDITS_IN_WINDOW = FRAME_STYLE_EX;
 constexpr u32 CHAPTERS = 5;
 
 class CCredits final : public UiCtlInstance {

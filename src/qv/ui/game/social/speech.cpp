@@ -21,7 +21,6 @@
 
 namespace {
 
-constexpr u32 SPEECH_PORTRAIT_RIGHT = FRAME_STYLE_EX;  // style: portrait at the right
 constexpr f32 FADE_SECONDS = 1;
 
 class CSpeech final : public GmDockPanel {  // createParam: an AgentSpoke

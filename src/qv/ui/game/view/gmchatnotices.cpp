@@ -24,7 +24,7 @@ static const CodedChar * GetAgentName(u32 agent) {
     return name ? name : TextEncode(TEXT_UNKNOWN);
 }
 
-static void PostHeroLine(const CodedChar * name, const CodedChar * text) {
+static void PostHeroSpeech(const CodedChar * name, const CodedChar * text) {
     CommPostCodedText(CHAT_TEAM, TextEncode(TEXT_SAYS, {{TEXT_CODED1, name}, {TEXT_CODED2, text}}));
 }
 
@@ -34,28 +34,29 @@ static const CodedChar * GetActionKeyName(u32 action) {
 }
 
 static const CodedChar * GetHeroName(const ActiveHero & hero) {
-    const HeroData * data = CharCliHeroDataGet(hero.hero);
-    return data && data->hasName ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, data->name}})
-                                 : GetAgentName(hero.agent);
+    const HeroData * heroData = CharCliHeroDataGet(hero.hero);
+    return heroData && heroData->hasName ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, heroData->name}})
+                                         : GetAgentName(hero.agent);
 }
 
 static bool HasSkills(u32 agent) {
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
-        u32 skill = 0, copy = 0;
-        CharCliSkillGetHotKey(agent, slot, &skill, &copy);
+        u32 skill = 0, skillCopy = 0;
+        CharCliSkillGetHotKey(agent, slot, &skill, &skillCopy);
         if (skill) return true;
     }
     return false;
 }
 
-static void RemindOfAttributePoints(const ActiveHero & hero) {
+static void RemindOfUnusedPoints(const ActiveHero & hero) {
     constexpr TextId TEXT_UNUSED_POINTS{56362};
-    constexpr u32 MIN_POINTS = 10;
-    const u32 points = CharCliAttribGetPointsAvail(hero.agent);
-    if (points >= MIN_POINTS && points > CharCliAttribGetTotal(hero.agent) / 2)
-        PostHeroLine(GetHeroName(hero), TextEncode(TEXT_UNUSED_POINTS,
-                                                   {{TEXT_NUM1, points},
-                                                    {TEXT_CODED1, GetActionKeyName(CONST_KEY_OPEN_SKILLS)}}));
+    constexpr u32 MIN_UNUSED_POINTS = 10;
+    const u32 unusedPoints = CharCliAttribGetPointsAvail(hero.agent);
+    if (unusedPoints >= MIN_UNUSED_POINTS && unusedPoints > CharCliAttribGetTotal(hero.agent) / 2)
+        PostHeroSpeech(
+            GetHeroName(hero),
+            TextEncode(TEXT_UNUSED_POINTS,
+                       {{TEXT_NUM1, unusedPoints}, {TEXT_CODED1, GetActionKeyName(CONST_KEY_OPEN_SKILLS)}}));
 }
 
 static void WarnIfMercenaryExcluded(u32 hero) {
@@ -67,8 +68,8 @@ static void WarnIfMercenaryExcluded(u32 hero) {
 }
 
 template <class... Events>
-static void SetSubscribed(FrameId frame, bool listens) {
-    ((listens ? FrameSubscribe<Events>(frame) : FrameUnsubscribe<Events>(frame)), ...);
+static void SetSubscribed(FrameId frame, bool isSubscribed) {
+    ((isSubscribed ? FrameSubscribe<Events>(frame) : FrameUnsubscribe<Events>(frame)), ...);
 }
 
 namespace {
@@ -93,8 +94,8 @@ private:
     void OnQuestAdded(const QuestAdded & added);
     void OnNoticeRequested() { FrameBroadcast(AccountNoticeSet{1}); }
 
-    template <class M>
-    void PostSkillEvent(const M & event);
+    template <class Event>
+    void PostSkillEvent(const Event & event);
 };
 
 }  // namespace
@@ -115,7 +116,8 @@ void CGmChatNotices::OnCreate(FrameParam) {
     Handle<SkillInterrupted>(&CGmChatNotices::PostSkillEvent<SkillInterrupted>);
     Handle<SkillActivating>(&CGmChatNotices::PostSkillEvent<SkillActivating>);
 
-    if (MissionCliGetMap() != MISSION_MAP_GAME) PostInvitationCounts();
+    const bool isInOutpost = MissionCliGetMap() != MISSION_MAP_GAME;
+    if (isInOutpost) PostInvitationCounts();
     u32 cursor = 0;
     while (const ActiveHero * hero = CharCliHeroEnum(&cursor)) ReportHeroProblems(*hero);
 }
@@ -125,15 +127,16 @@ static constexpr TextId TEXT_HERO_MODES[] = {TextId{56359}, TextId{56360}, TextI
 
 void CGmChatNotices::ReportHeroProblems(const ActiveHero & hero) {
     constexpr TextId TEXT_NO_SKILLS{56560}, TEXT_NO_WEAPON{56561};
-    RemindOfAttributePoints(hero);
-    if (MissionCliGetMap() == MISSION_MAP_GAME) {
+    RemindOfUnusedPoints(hero);
+    const bool isInMission = MissionCliGetMap() == MISSION_MAP_GAME;
+    if (isInMission) {
         bool isVisible;
         if (!HasSkills(hero.agent))
-            PostHeroLine(
+            PostHeroSpeech(
                 GetHeroName(hero),
                 TextEncode(TEXT_NO_SKILLS, {{TEXT_CODED1, GetActionKeyName(CONST_KEY_OPEN_SKILLS)}}));
         if (hero.inventory && !ItemCliInventoryGetEquipped(hero.inventory, 0, &isVisible))
-            PostHeroLine(
+            PostHeroSpeech(
                 GetHeroName(hero),
                 TextEncode(TEXT_NO_WEAPON, {{TEXT_CODED1, GetActionKeyName(CONST_KEY_OPEN_INVENTORY)}}));
     }
@@ -144,20 +147,20 @@ void CGmChatNotices::OnHeroActivated(const HeroActivated & activated) {
     if (VERIFY(activated.hero)) ReportHeroProblems(*activated.hero);
 }
 
-void CGmChatNotices::OnHeroModeChanged(const HeroModeChanged & mode) {
-    if (mode.mode < ArrayLength(TEXT_HERO_MODES))
-        PostHeroLine(GetAgentName(mode.agent), TextEncode(TEXT_HERO_MODES[mode.mode]));
+void CGmChatNotices::OnHeroModeChanged(const HeroModeChanged & modeChanged) {
+    if (modeChanged.mode < ArrayLength(TEXT_HERO_MODES))
+        PostHeroSpeech(GetAgentName(modeChanged.agent), TextEncode(TEXT_HERO_MODES[modeChanged.mode]));
 }
 
 void CGmChatNotices::OnGuildInvited(const GuildInvited & invited) {
-    constexpr TextId TEXTS[] = {TextId{32919}, TextId{1844}, TextId{32920}};
+    constexpr TextId TEXT_INVITATIONS[] = {TextId{32919}, TextId{1844}, TextId{32920}};
     const GuildInvitation * invitation = invited.invitation;
-    if (!invitation || invitation->kind >= ArrayLength(TEXTS)) return;
+    if (!invitation || invitation->kind >= ArrayLength(TEXT_INVITATIONS)) return;
     const bool isToPlayer = invitation->kind == 0;
-    const char16_t * const guild = invitation->guildName;
-    CommPostCodedText(
-        CHAT_NOTICE, TextEncode(TEXTS[invitation->kind],
-                                {{TEXT_STR1, isToPlayer ? guild : invitation->inviter}, {TEXT_STR2, guild}}));
+    const char16_t * const guildName = invitation->guildName;
+    CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_INVITATIONS[invitation->kind],
+                                              {{TEXT_STR1, isToPlayer ? guildName : invitation->inviter},
+                                               {TEXT_STR2, guildName}}));
 }
 
 // Posts the number of invitations to the player and to the guild.
@@ -165,13 +168,14 @@ void CGmChatNotices::PostInvitationCounts() {
     constexpr struct {
         GuildInviteKind kind;
         TextId text;  // %num1%
-    } ROWS[] = {{GUILD_INVITE_MEMBER, TextId{32923}},
-                {GUILD_INVITE_ALLIANCE, TextId{32921}},
-                {GUILD_INVITE_GUEST, TextId{32922}}};
-    u32 counts[GUILD_INVITE_KINDS] = {}, cursor = 0;
-    while (const GuildInvitation * invitation = GuildCliNextInvitation(&cursor)) ++counts[invitation->kind];
-    for (const auto & row : ROWS)
-        if (const u32 count = counts[row.kind])
+    } INVITATION_TEXTS[] = {{GUILD_INVITE_MEMBER, TextId{32923}},
+                            {GUILD_INVITE_ALLIANCE, TextId{32921}},
+                            {GUILD_INVITE_GUEST, TextId{32922}}};
+    u32 invitationCounts[GUILD_INVITE_KINDS] = {}, cursor = 0;
+    while (const GuildInvitation * invitation = GuildCliNextInvitation(&cursor))
+        ++invitationCounts[invitation->kind];
+    for (const auto & row : INVITATION_TEXTS)
+        if (const u32 count = invitationCounts[row.kind])
             CommPostCodedText(CHAT_NOTICE, TextEncode(row.text, {{TEXT_NUM1, count}}));
 }
 
@@ -186,14 +190,14 @@ void CGmChatNotices::OnListingRequested(const ListingRequestedUs & request) {
 }
 
 void CGmChatNotices::OnAccountFeatureChanged(const AccountFeatureChanged & changed) {
-    constexpr TextId TEXT_YOU_HAVE{1728};
-    const UiUnlockType type = UiAccountFeatureToUnlockType(changed.feature);
-    const u32 count = type < UI_UNLOCK_TYPES ? UiAccountFeatureGetCount(type) : 0;
-    if (count)
+    constexpr TextId TEXT_UNLOCK_COUNT{1728};
+    const UiUnlockType unlockType = UiAccountFeatureToUnlockType(changed.feature);
+    const u32 unlockCount = unlockType < UI_UNLOCK_TYPES ? UiAccountFeatureGetCount(unlockType) : 0;
+    if (unlockCount)
         CommPostCodedText(
             CHAT_NOTICE,
-            TextEncode(TEXT_YOU_HAVE,
-                       {{TEXT_NUM1, count}, {TEXT_CODED1, TextEncode(UiAccountFeatureGetText(type))}}));
+            TextEncode(TEXT_UNLOCK_COUNT, {{TEXT_NUM1, unlockCount},
+                                           {TEXT_CODED1, TextEncode(UiAccountFeatureGetText(unlockType))}}));
 }
 
 void CGmChatNotices::OnPartyRefused(const PartyRefused & refused) {
@@ -207,13 +211,13 @@ void CGmChatNotices::OnQuestAdded(const QuestAdded & added) {
         FrameBroadcast(NotifyText{TextEncode(TEXT_NEW_QUEST, {{TEXT_CODED1, quest.name}})});
 }
 
-template <class M>
-void CGmChatNotices::PostSkillEvent(const M & event) {
+template <class Event>
+void CGmChatNotices::PostSkillEvent(const Event & event) {
     const auto getVerb = []() -> const char16_t * {
-        if constexpr (std::is_same_v<M, SkillCanceled>) return u" canceled ";
-        if constexpr (std::is_same_v<M, SkillExecuted>) return u" executed ";
-        if constexpr (std::is_same_v<M, SkillUsed>) return u" used ";
-        if constexpr (std::is_same_v<M, SkillInterrupted>) return u" was interrupted while using ";
+        if constexpr (std::is_same_v<Event, SkillCanceled>) return u" canceled ";
+        if constexpr (std::is_same_v<Event, SkillExecuted>) return u" executed ";
+        if constexpr (std::is_same_v<Event, SkillUsed>) return u" used ";
+        if constexpr (std::is_same_v<Event, SkillInterrupted>) return u" was interrupted while using ";
         return u" is warming up ";
     };
     const CodedChar * line =

@@ -52,31 +52,31 @@ f32 GmTextDisplaySeconds(const char16_t * text) {
 
 // --- names of upgrade types ---------------------------------------------------------------------------
 
-TextId GmItemTypeGetText(u32 type, u32 flags) {
+TextId GmItemTypeGetText(u32 itemType, u32 flags) {
     constexpr u32 IS_PREFIX = 0x10000, IS_SUFFIX = 0x100000, IS_INSCRIPTION = 0x4000000,
-                  ARMOUR_TYPES = 1u << 0 | 1u << 4 | 1u << 7 | 1u << 13 | 1u << 16 | 1u << 19;
+                  ARMOUR_TYPE_BITS = 1u << 0 | 1u << 4 | 1u << 7 | 1u << 13 | 1u << 16 | 1u << 19;
     constexpr TextId TEXT_INSCRIPTION{39906}, TEXT_ARMOUR_UPGRADE{8629}, TEXT_ARMOUR_PREFIX{53717};
     static constexpr struct {
-        u32 type;
+        u32 itemType;
         u32 prefixText;
         u32 suffixText;
-    } ROWS[] = {{2, 8624, 8636},  {5, 8625, 8637},    {15, 8626, 8638},   {26, 8627, 8639},
-                {27, 8628, 8640}, {32, 21694, 21697}, {35, 39535, 39539}, {36, 39536, 39540}};
+    } WEAPON_UPGRADE_TEXTS[] = {{2, 8624, 8636},  {5, 8625, 8637},    {15, 8626, 8638},   {26, 8627, 8639},
+                                {27, 8628, 8640}, {32, 21694, 21697}, {35, 39535, 39539}, {36, 39536, 39540}};
     static constexpr struct {
-        u32 type;
+        u32 itemType;
         u32 suffixText;
-    } SUFFIX_ONLY_ROWS[] = {{12, 39659}, {22, 39660}, {24, 39661}};
+    } SUFFIX_ONLY_TEXTS[] = {{12, 39659}, {22, 39660}, {24, 39661}};
 
     if (flags & IS_INSCRIPTION) return TEXT_INSCRIPTION;
-    if (type < 32 && ARMOUR_TYPES >> type & 1)
+    if (itemType < 32 && ARMOUR_TYPE_BITS >> itemType & 1)
         return flags & IS_PREFIX ? TEXT_ARMOUR_PREFIX : TEXT_ARMOUR_UPGRADE;
-    for (const auto & row : ROWS)
-        if (row.type == type)
+    for (const auto & row : WEAPON_UPGRADE_TEXTS)
+        if (row.itemType == itemType)
             return flags & IS_PREFIX   ? TextId{row.prefixText}
                    : flags & IS_SUFFIX ? TextId{row.suffixText}
                                        : TEXT_NONE;
-    for (const auto & row : SUFFIX_ONLY_ROWS)
-        if (row.type == type && flags & IS_SUFFIX) return TextId{row.suffixText};
+    for (const auto & row : SUFFIX_ONLY_TEXTS)
+        if (row.itemType == itemType && flags & IS_SUFFIX) return TextId{row.suffixText};
     return TEXT_NONE;
 }
 

@@ -17,7 +17,7 @@
 #include "qv/ui/shared/uiicon.h"
 #include "qv/ui/uimessage.h"
 
-static constexpr u32 TRADE_WARNING_MS = 60000;  // after a trade, dropping an item needs a confirmation
+static constexpr u32 TRADE_WARNING_PERIOD_MS = 60000;  // after a trade, dropping an item needs a confirmation
 
 static void DropOnGround(u32 item, u32 quantity) {
     if (ItemCliValidate(item) && MissionCliGetMap() == MISSION_MAP_GAME) CharCliDropItem(item, quantity);
@@ -27,7 +27,7 @@ namespace {
 
 class CGmItemActions final : public UiCtlInstance {
 public:
-    void DropOnWorld(u32 item) { item ? DropItem(item) : DropGold(); }
+    void DropItemOrGold(u32 item) { item ? DropItem(item) : DropGold(); }
 
 private:
     enum ChildCode : u32 {
@@ -49,19 +49,19 @@ private:
     void CloseWindow() {
         GmViewCloseWindow(GetView(), WINDOW);
     }
-    FrameId Confirm(u32 child, u32 styles, const CodedChar * text) {
+    FrameId OpenConfirmDialog(u32 child, u32 styles, const CodedChar * text) {
         return UiMessageCreate(Id(), child, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | styles, text);
     }
-    FrameId PromptAmount(u32 child, FrameProc proc, const GmSplit & split) {
+    FrameId OpenAmountDialog(u32 child, FrameProc proc, const GmSplit & params) {
         DestroyChild(child);
-        const FrameId frame = FrameCreate(Id(), GM_STYLE_MODAL, child, proc, &split);
-        if (frame) FrameSubclass(frame, UiCtlDlgProc);
-        return frame;
+        const FrameId dialog = FrameCreate(Id(), GM_STYLE_MODAL, child, proc, &params);
+        if (dialog) FrameSubclass(dialog, UiCtlDlgProc);
+        return dialog;
     }
 
     void OnItemEquip(const ItemEquip & equip);
     void OnItemMove(const ItemMove & move);
-    void OnMoveAmount(const SplitDone & split);
+    void OnMoveAmountEntered(const SplitDone & entered);
     void OnItemPickedUp(const ItemPickedUp & picked);
     void OnBagPlaced(const BagPlaced & placed);
     void OnItemRemoved(const ItemRemoved & removed);
@@ -73,8 +73,8 @@ private:
 
     void DropItem(u32 item);
     void DropGold();
-    void OnDropAmount(const SplitDone & split) { DropOnGround(split.item, split.number); }
-    void OnDropGoldAmount(const SplitDone & split) { CharCliDropGold(split.number); }
+    void OnDropAmountEntered(const SplitDone & entered) { DropOnGround(entered.item, entered.number); }
+    void OnDropGoldAmountEntered(const SplitDone & entered) { CharCliDropGold(entered.number); }
     void OnDropConfirmed() { DropOnGround(static_cast<u32>(FrameGetUserData(Child(CHILD_CONFIRM_DROP))), 1); }
     void OnTradeEnded() { m_lastTradeMs = TimeGetMs(); }
 
@@ -89,7 +89,7 @@ private:
     }
     void OnUpgradeReady();
 
-    u32 m_lastTradeMs = TimeGetMs() - TRADE_WARNING_MS;
+    u32 m_lastTradeMs = TimeGetMs() - TRADE_WARNING_PERIOD_MS;
 };
 
 }  // namespace
@@ -112,9 +112,9 @@ void CGmItemActions::OnCreate(FrameParam) {
     Listen<UpgradeReady>(&CGmItemActions::OnUpgradeReady);
     Listen<UpgradeEnded>(&CGmItemActions::CloseWindow<GM_WINDOW_UPGRADE>);
     Listen<GmTradeEnded>(&CGmItemActions::OnTradeEnded);
-    HandleChild(CHILD_MOVE_AMOUNT, &CGmItemActions::OnMoveAmount);
-    HandleChild(CHILD_DROP_AMOUNT, &CGmItemActions::OnDropAmount);
-    HandleChild(CHILD_DROP_GOLD_AMOUNT, &CGmItemActions::OnDropGoldAmount);
+    HandleChild(CHILD_MOVE_AMOUNT, &CGmItemActions::OnMoveAmountEntered);
+    HandleChild(CHILD_DROP_AMOUNT, &CGmItemActions::OnDropAmountEntered);
+    HandleChild(CHILD_DROP_GOLD_AMOUNT, &CGmItemActions::OnDropGoldAmountEntered);
     HandleChild<DlgYes>(CHILD_CONFIRM_DROP, &CGmItemActions::OnDropConfirmed);
     HandleChild<DlgYes>(CHILD_CONFIRM_MATERIALS, &CGmItemActions::SalvageMaterials);
     HandleChild<DlgYes>(CHILD_CONFIRM_CUSTOMIZED, &CGmItemActions::AcceptSalvage);
@@ -133,18 +133,18 @@ void CGmItemActions::OnItemEquip(const ItemEquip & equip) {
 
 // Opens the inventory when a new player picks up the first item.
 void CGmItemActions::OnItemPickedUp(const ItemPickedUp & picked) {
-    constexpr u32 FIRST_WORLD = 1, TYPE_KEY = 6, TYPE_GOLD = 20;
+    constexpr u32 NEW_PLAYER_WORLD = 1, TYPE_KEY = 6, TYPE_GOLD = 20;
     if (!PrefGetFlag(PREF_FLAG_OPEN_FIRST_BAG)) return;
-    if (MissionCliGetMapWorld() == FIRST_WORLD) {
-        const u32 type = ItemCliGetData(picked.item).type;
-        if (type == TYPE_KEY || type == TYPE_GOLD) return;
+    if (MissionCliGetMapWorld() == NEW_PLAYER_WORLD) {
+        const u32 itemType = ItemCliGetData(picked.item).type;
+        if (itemType == TYPE_KEY || itemType == TYPE_GOLD) return;
         if (const FrameId inventory = OpenWindow(GM_WINDOW_INVENTORY)) GmInventoryOpenBag(inventory, 0);
     }
     PrefSetFlag(PREF_FLAG_OPEN_FIRST_BAG, 0);
 }
 
 void CGmItemActions::OnBagPlaced(const BagPlaced & placed) {
-    if (const PrefFlag flag = VnBagGetPrefFlag(placed.bag); flag < PREF_FLAGS) PrefSetFlag(flag, 1);
+    if (const PrefFlag bagFlag = VnBagGetPrefFlag(placed.bag); bagFlag < PREF_FLAGS) PrefSetFlag(bagFlag, 1);
 }
 
 void CGmItemActions::OnItemRemoved(const ItemRemoved & removed) {
@@ -170,8 +170,8 @@ void CGmItemActions::OnItemMove(const ItemMove & move) {
     if (!move.promptsAmount)
         return GmItemMoveToBag(move.item, ItemCliGetQuantity(move.item), move.bag, move.slot);
     const GmSplit split = {move.item, TextEncode(TEXT_HOW_MANY), TextEncode(TEXT_MOVE)};
-    if (const FrameId frame = PromptAmount(CHILD_MOVE_AMOUNT, GmItemSplitProc, split))
-        GmSplitSetTarget(frame, {move.bag, move.slot});
+    if (const FrameId amountDialog = OpenAmountDialog(CHILD_MOVE_AMOUNT, GmItemSplitProc, split))
+        GmSplitSetTarget(amountDialog, {move.bag, move.slot});
 }
 
 void CGmItemActions::DropItem(u32 item) {
@@ -179,17 +179,17 @@ void CGmItemActions::DropItem(u32 item) {
     if (!ItemCliValidate(item)) return;
     if (ItemCliGetQuantity(item) > 1) {
         const GmSplit split = {item, TextEncode(TEXT_HOW_MANY), TextEncode(TEXT_DROP)};
-        PromptAmount(CHILD_DROP_AMOUNT, GmItemSplitProc, split);
+        OpenAmountDialog(CHILD_DROP_AMOUNT, GmItemSplitProc, split);
         return;
     }
     const FrameId tradeWindow = GmViewGetWindow(GetView(), GM_WINDOW_TRADE);
     // During and shortly after a trade, the other player may have talked the player into dropping the item.
     const bool isTrading = tradeWindow && GmTradeIsBusy(tradeWindow);
-    const bool isAfterTrade = TimeGetMs() - m_lastTradeMs < TRADE_WARNING_MS;
+    const bool isAfterTrade = TimeGetMs() - m_lastTradeMs < TRADE_WARNING_PERIOD_MS;
     if (!isTrading && !isAfterTrade) return DropOnGround(item, 1);
-    const CodedChar * text =
+    const CodedChar * warning =
         TextEncode(isTrading ? TEXT_WHILE_TRADING : TEXT_AFTER_TRADE, {{TEXT_CODED1, ItemCliGetName(item)}});
-    if (const FrameId dialog = Confirm(CHILD_CONFIRM_DROP, DLGMSG_STYLE_NOTICE, text))
+    if (const FrameId dialog = OpenConfirmDialog(CHILD_CONFIRM_DROP, DLGMSG_STYLE_NOTICE, warning))
         FrameSetUserData(dialog, item);
 }
 
@@ -200,7 +200,7 @@ void CGmItemActions::DropGold() {
         return;
     }
     const GmSplit split = {0, TextEncode(TEXT_HOW_MUCH), TextEncode(TEXT_DROP)};
-    PromptAmount(CHILD_DROP_GOLD_AMOUNT, GmGoldSplitProc, split);
+    OpenAmountDialog(CHILD_DROP_GOLD_AMOUNT, GmGoldSplitProc, split);
 }
 
 // --- salvage and upgrades -------------------------------------------------------------------------------
@@ -223,8 +223,8 @@ void CGmItemActions::OnSalvageOffered(const SalvageOffered & offered) {
         if (!(flags & ITEM_IS_VALUABLE) && !needsConfirmation)
             ItemCliSalvageMaterials();
         else
-            Confirm(CHILD_CONFIRM_MATERIALS, DLGMSG_STYLE_QUESTION,
-                    TextEncode(TEXT_MAY_DESTROY_ITEM, {{TEXT_CODED1, itemName}}));
+            OpenConfirmDialog(CHILD_CONFIRM_MATERIALS, DLGMSG_STYLE_QUESTION,
+                              TextEncode(TEXT_MAY_DESTROY_ITEM, {{TEXT_CODED1, itemName}}));
         return;
     }
     if (hasMaterials && !needsConfirmation &&
@@ -233,8 +233,8 @@ void CGmItemActions::OnSalvageOffered(const SalvageOffered & offered) {
         return;
     }
     if (flags & ITEM_NO_UPGRADE_SALVAGE) {
-        Confirm(CHILD_CONFIRM_CUSTOMIZED, DLGMSG_STYLE_QUESTION,
-                TextEncode(TEXT_IS_CUSTOMIZED, {{TEXT_CODED1, itemName}}));
+        OpenConfirmDialog(CHILD_CONFIRM_CUSTOMIZED, DLGMSG_STYLE_QUESTION,
+                          TextEncode(TEXT_IS_CUSTOMIZED, {{TEXT_CODED1, itemName}}));
         return;
     }
     const GmSalvage salvage = {offered.item,
@@ -251,12 +251,12 @@ void CGmItemActions::OnUpgradeReady() {
     if (!OpenWindow(GM_WINDOW_UPGRADE, &upgrade)) ItemCliUpgradeCancel();
 }
 
-void CGmItemActions::OnMoveAmount(const SplitDone & split) {
+void CGmItemActions::OnMoveAmountEntered(const SplitDone & entered) {
     const auto target = GmSplitGetTarget(Child(CHILD_MOVE_AMOUNT));
-    GmItemMoveToBag(split.item, split.number, target.bag, target.slot);
+    GmItemMoveToBag(entered.item, entered.number, target.bag, target.slot);
 }
 
 void GmItemActionsProc(const FrameMsg & msg) { UiCtlInstanceProc<CGmItemActions>(msg); }
 void GmItemActionsDropItem(FrameId itemActions, u32 item) {
-    CtlCall(itemActions, &CGmItemActions::DropOnWorld, item);
+    CtlCall(itemActions, &CGmItemActions::DropItemOrGold, item);
 }

@@ -18,14 +18,14 @@
 
 namespace {
 
-constexpr FrameKeyBits MASTER_KEY = FRAME_KEY_PRIORITY | FRAME_KEY_CTRL | FRAME_KEY_SHIFT;
+constexpr FrameKeyBits MASTER_KEY_FLAGS = FRAME_KEY_PRIORITY | FRAME_KEY_CTRL | FRAME_KEY_SHIFT;
 constexpr u32 F2 = 0x21, F3 = 0x22, F5 = 0x24, F6 = 0x25, F7 = 0x26, F8 = 0x27, F9 = 0x28, F10 = 0x29,
               F11 = 0x2A;
-constexpr u32 KEYS[] = {
+constexpr u32 MASTER_KEYS[] = {
     'A',           'D', 'E', 'F',       'K', 'L', 'O', 'P', 'R', 'S', 'T', 'V',
     'Z',           F2,  F3,  OS_KEY_F4, F5,  F6,  F7,  F8,  F9,  F10, F11, OS_KEY_PAGE_DOWN,
     OS_KEY_PAGE_UP};
-constexpr u32 SPAWN_POINTS = 1;
+constexpr u32 SPAWN_POINT_TYPE = 1;
 
 void SendChatCommand(const char16_t * line) { CommSendChat(line, AvSelectGetTarget()); }
 
@@ -33,14 +33,14 @@ class CGmMaster final : public UiCtlInstance {
     void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
         FrameSetHideWithUi(Id(), false);  // the keys also work while the interface is hidden for screenshots
-        for (const u32 key : KEYS) FrameRegisterKey(Id(), key, MASTER_KEY);
+        for (const u32 key : MASTER_KEYS) FrameRegisterKey(Id(), key, MASTER_KEY_FLAGS);
         Handle<FrameMsgKeyUp>(&CGmMaster::OnKeyUp);
         Listen<TargetChanged>(&CGmMaster::OnTargetChanged);
-        Listen<ExamineTarget>(&CGmMaster::Examine);
-        Listen<ExamineToggle>(&CGmMaster::ToggleExamine);
+        Listen<ExamineTarget>(&CGmMaster::ExamineSelectedAgent);
+        Listen<ExamineToggle>(&CGmMaster::ToggleExamineMode);
     }
     void OnDestroy() override {
-        if (m_isFullDetail) ToggleDetail();
+        if (m_isFullDetail) ToggleFullDetail();
         RestoreSkillDescriptions();
     }
     void OnKeyDown(const FrameMsgKeyDown & msg) override;
@@ -48,18 +48,18 @@ class CGmMaster final : public UiCtlInstance {
         if (msg.key.key == 'D') RestoreSkillDescriptions();
     }
     void OnTargetChanged(const TargetChanged & target) {
-        if (target.hasChanged && m_isExamining) Examine();
+        if (target.hasChanged && m_isExamining) ExamineSelectedAgent();
     }
 
     FrameId GetView() const { return FrameGetParent(Id()); }
     // Closes the window and returns FRAME_NONE, or opens it and returns its frame.
-    FrameId ToggleWindow(u32 code, FrameProc proc, const char16_t * name = nullptr) {
-        const FrameId openWindow = FrameGetChild(GetView(), code);
-        if (!openWindow) return FrameCreate(GetView(), FRAME_STYLE_POPUP, code, proc, nullptr, name);
+    FrameId ToggleWindow(u32 childCode, FrameProc proc, const char16_t * name = nullptr) {
+        const FrameId openWindow = FrameGetChild(GetView(), childCode);
+        if (!openWindow) return FrameCreate(GetView(), FRAME_STYLE_POPUP, childCode, proc, nullptr, name);
         FrameDestroy(openWindow);
         return FRAME_NONE;
     }
-    void ToggleDetail() {
+    void ToggleFullDetail() {
         m_isFullDetail = !m_isFullDetail;
         ModelSuppressAnimLod(m_isFullDetail);
         ModelSuppressImpostors(m_isFullDetail);
@@ -68,8 +68,8 @@ class CGmMaster final : public UiCtlInstance {
     void RestoreSkillDescriptions();
     void ShowNextPostEffect();
     void LogPropUnderCursor();
-    void Examine();
-    void ToggleExamine();
+    void ExamineSelectedAgent();
+    void ToggleExamineMode();
 
     bool m_isEchoingSkills = false;
     bool m_isExamining = false;
@@ -77,7 +77,7 @@ class CGmMaster final : public UiCtlInstance {
     bool m_isFullDetail = false;
     bool m_isClothDisabled = false;
     i32 m_locationIndex = 0;
-    u32 m_postEffect = 0;
+    u32 m_nextPostEffect = 0;
 };
 
 }  // namespace
@@ -85,9 +85,9 @@ class CGmMaster final : public UiCtlInstance {
 void GmMasterProc(const FrameMsg & msg) { UiCtlInstanceProc<CGmMaster>(msg); }
 
 void CGmMaster::TeleportToNextLocation(i32 step) {
-    const i32 count = static_cast<i32>(MapMissionGetStartCount(SPAWN_POINTS));
-    if (!count) return;
-    m_locationIndex = (m_locationIndex + step + count) % count;
+    const i32 locationCount = static_cast<i32>(MapMissionGetStartCount(SPAWN_POINT_TYPE));
+    if (!locationCount) return;
+    m_locationIndex = (m_locationIndex + step + locationCount) % locationCount;
     GmWalkMoveToLocation(static_cast<u32>(m_locationIndex));
 }
 
@@ -97,7 +97,7 @@ void CGmMaster::OnKeyDown(const FrameMsgKeyDown & msg) {
     case OS_KEY_PAGE_DOWN: return TeleportToNextLocation(-1);
     case OS_KEY_PAGE_UP: return TeleportToNextLocation(1);
     case F2: return MapVisToggleVisData();
-    case F3: return ToggleDetail();
+    case F3: return ToggleFullDetail();
     case OS_KEY_F4: return ModelToggleDebug();
     case F5:
         if (const FrameId frame = ToggleWindow(GM_CHILD_DEV_SOUND, DlgDevSoundProc))
@@ -132,7 +132,7 @@ void CGmMaster::OnKeyDown(const FrameMsgKeyDown & msg) {
     case 'O': return MapTogglePathDebugTexture();
     case 'P': return MapTogglePathModel(PATH_COLOR);
     case 'S': return AgentResyncAll();
-    case 'T': return GmWalkMoveToScreenPoint(GmViewGetCursorForRay(GetView()));
+    case 'T': return GmWalkMoveToScreenPoint(GmViewPrepareCursorRay(GetView()));
     case 'V':
         MapSetPref(MAP_PREF_VIS_DEBUG, !MapGetPref(MAP_PREF_VIS_DEBUG));
         MapReportOcclusionPlanes();
@@ -150,26 +150,26 @@ void CGmMaster::RestoreSkillDescriptions() {
 
 // Shows each effect in turn, then none.
 void CGmMaster::ShowNextPostEffect() {
-    const bool isLast = m_postEffect == GM_POST_EFFECTS;
-    GmPostEffectShow(m_postEffect, isLast ? 0 : 1);
-    m_postEffect = isLast ? 0 : m_postEffect + 1;
+    const bool hasShownAll = m_nextPostEffect == GM_POST_EFFECTS;
+    GmPostEffectShow(m_nextPostEffect, hasShownAll ? 0 : 1);
+    m_nextPostEffect = hasShownAll ? 0 : m_nextPostEffect + 1;
 }
 
 void CGmMaster::LogPropUnderCursor() {
-    const Coord2f cursor = GmViewGetCursorForRay(GetView());
+    const Coord2f cursor = GmViewPrepareCursorRay(GetView());
     const Coord3f rayOrigin = GrTransformViewToWorldPoint(cursor.x, cursor.y, false);
-    f32 length = 25000;  // maximum distance
-    u32 prop = 0;
-    if (!MapQueryPropRay(rayOrigin, GrTransformViewToWorld(cursor.x, cursor.y), &length, &prop))
+    f32 distance = 25000;  // maximum distance
+    u32 propIndex = 0;
+    if (!MapQueryPropRay(rayOrigin, GrTransformViewToWorld(cursor.x, cursor.y), &distance, &propIndex))
         return LogMsg(LOG_NOTICE, "No prop intersection found");
-    const char16_t * name = MapGetPropFileName(prop);
-    if (const u32 file = name ? ExtractArchiveFileId(name) : 0)
-        LogMsg(LOG_NOTICE, "Intersection with prop file 0x%x found", file);
+    const char16_t * fileName = MapGetPropFileName(propIndex);
+    if (const u32 fileId = fileName ? ExtractArchiveFileId(fileName) : 0)
+        LogMsg(LOG_NOTICE, "Intersection with prop file 0x%x found", fileId);
     else
-        LogMsgW(LOG_NOTICE, u"Intersection with prop file \"%s\" found", name ? name : u"");
+        LogMsgW(LOG_NOTICE, u"Intersection with prop file \"%s\" found", fileName ? fileName : u"");
 }
 
-void CGmMaster::Examine() {
+void CGmMaster::ExamineSelectedAgent() {
     char command[32];
     char16_t wideCommand[ArrayLength(command)];
     std::snprintf(command, sizeof command, "/.examine %u", AvSelectGetTarget());
@@ -178,11 +178,11 @@ void CGmMaster::Examine() {
     AvCharMonitor(AvSelectGetTarget(), true);
 }
 
-void CGmMaster::ToggleExamine() {
+void CGmMaster::ToggleExamineMode() {
     m_isExamining = !m_isExamining;
-    TArray<u32> agents;
-    if (!m_isExamining) AvEnumAgents(AV_TYPE_CHAR, &agents);
-    for (const u32 agent : agents) AvCharMonitor(agent, false);
+    TArray<u32> characters;
+    if (!m_isExamining) AvEnumAgents(AV_TYPE_CHAR, &characters);
+    for (const u32 agent : characters) AvCharMonitor(agent, false);
     CommPostCodedText(CHAT_NOTICE,
                       TextEncode(TEXT_PLAIN, {{TEXT_STR1, m_isExamining ? u"Examine mode enabled."
                                                                         : u"Examine mode disabled."}}));

@@ -55,7 +55,7 @@ const GmWindowRow & GmWindowGetRow(GmWindow window) {
     return WINDOWS[VERIFY(window < GM_WINDOW_COUNT) ? window : 0];
 }
 
-const InterfaceLayout & GmGetLayout(bool isObserving) {
+const InterfaceLayout & GmGetInterfaceLayout(bool isObserving) {
     static constexpr InterfaceLayout LAYOUTS[] = {
         {FRAME_NONE, ArrayLength(PLAYER_WINDOWS), PLAYER_WINDOWS, GM_CHILD_DRAG_HANDLES},
         {FRAME_NONE, ArrayLength(OBSERVER_WINDOWS), OBSERVER_WINDOWS, GM_CHILD_DRAG_HANDLES},

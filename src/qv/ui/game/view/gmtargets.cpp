@@ -27,24 +27,28 @@ private:
     }
     void OnPrefFlag(const PrefMsgFlag & pref);
 
-    void OnSelect(const AgentSelect & select);
-    void OnSelectPlayer(const PlayerSelect & select);
-    void Select(u32 agent, PlayerId player, u32 flags);
-    void Interact(u32 agent, bool isCall, u32 flags);
-    void TrackOutpostAttack();
+    void OnAgentSelect(const AgentSelect & select);
+    void OnPlayerSelect(const PlayerSelect & select);
+    void SelectTarget(u32 agent, PlayerId player, u32 flags);
+    enum CallMode : bool {
+        WITHOUT_CALL,
+        WITH_CALL
+    };
+    void InteractWith(u32 agent, CallMode callMode, u32 flags);
+    void CountOutpostAttack();
 
     void SelectMainTarget();
-    void CycleParty(bool isForward);
+    void CyclePartyMembers(bool isForward);
     // What the keys for enemies select: in an outpost, other players.
     AvMask GetMainTargetMask() const {
-        return m_isGameMap ? AvAllegianceMask(CHAR_ENEMY) | AvMaskNoDead(CHAR_ENEMY)
-                           : AvAllegianceMask(CHAR_SELF) | AV_MASK_NO_FOCUS;
+        return m_isInMission ? AvAllegianceMask(CHAR_ENEMY) | AvMaskNoDead(CHAR_ENEMY)
+                             : AvAllegianceMask(CHAR_SELF) | AV_MASK_NO_FOCUS;
     }
     AvMask GetSelfExclusionMask() const { return m_isObserver ? 0 : AV_MASK_NO_FOCUS; }
     void UpdateDetailMask();
 
     const bool m_isObserver = MissionCliIsObserver();
-    const bool m_isGameMap = MissionCliGetMap() == MISSION_MAP_GAME;
+    const bool m_isInMission = MissionCliGetMap() == MISSION_MAP_GAME;
     f32 m_recentOutpostAttacks = 0;
 };
 
@@ -63,8 +67,8 @@ void CGmTargets::OnCreate(FrameParam) {
     UpdateDetailMask();
     FrameSubscribe<FrameMsgTime>(Id());
     Listen<PrefMsgFlag>(&CGmTargets::OnPrefFlag);
-    Listen<AgentSelect>(&CGmTargets::OnSelect);
-    Listen<PlayerSelect>(&CGmTargets::OnSelectPlayer);
+    Listen<AgentSelect>(&CGmTargets::OnAgentSelect);
+    Listen<PlayerSelect>(&CGmTargets::OnPlayerSelect);
 }
 
 void CGmTargets::OnPrefFlag(const PrefMsgFlag & pref) {
@@ -83,22 +87,22 @@ void CGmTargets::OnPrefFlag(const PrefMsgFlag & pref) {
 
 // The options decide which names are visible; holding a key inverts them.
 void CGmTargets::UpdateNameMask() {
-    constexpr AvMask OTHERS = 0x6A0, OTHERS_IN_GAME = 0x693 | AV_MASK_NEUTRAL_LAST;
-    const auto isHeld = [this](u32 action) { return FrameOwnsKeyPress(FrameGetParent(Id()), action); };
-    const auto areShown = [&](PrefFlag namesPref, u32 action) {
-        return isHeld(CONST_KEY_SHOW_ALL) || isHeld(action) != (PrefGetFlag(namesPref) != 0);
+    constexpr AvMask OTHERS_IN_OUTPOST = 0x6A0, OTHERS_IN_MISSION = 0x693 | AV_MASK_NEUTRAL_LAST;
+    const auto isKeyHeld = [this](u32 action) { return FrameOwnsKeyPress(FrameGetParent(Id()), action); };
+    const auto areNamesShown = [&](PrefFlag namesPref, u32 action) {
+        return isKeyHeld(CONST_KEY_SHOW_ALL) || isKeyHeld(action) != (PrefGetFlag(namesPref) != 0);
     };
-    AvMask mask = areShown(PREF_FLAG_PLATES_OF_TARGETS, CONST_KEY_CALL) ? GetMainTargetMask() : 0;
-    if (areShown(PREF_FLAG_PLATES_OF_OTHERS, CONST_KEY_SHOW_FOES))
-        mask |= m_isGameMap ? OTHERS_IN_GAME | GetSelfExclusionMask() : OTHERS;
-    AvSetNameMask(mask);
+    AvMask nameMask = areNamesShown(PREF_FLAG_PLATES_OF_TARGETS, CONST_KEY_CALL) ? GetMainTargetMask() : 0;
+    if (areNamesShown(PREF_FLAG_PLATES_OF_OTHERS, CONST_KEY_SHOW_FOES))
+        nameMask |= m_isInMission ? OTHERS_IN_MISSION | GetSelfExclusionMask() : OTHERS_IN_OUTPOST;
+    AvSetNameMask(nameMask);
 }
 
 void CGmTargets::UpdateDetailMask() {
     constexpr AvMask DEFAULT_MASK = 0x404, MATCH_MASK = 0x249F | AV_MASK_NEUTRAL_LAST;
-    const bool isMatch = m_isGameMap && MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP &&
-                         PrefGetFlag(PREF_FLAG_TARGET_HIGHLIGHT);
-    AvSetDetailMask(isMatch ? MATCH_MASK | GetSelfExclusionMask() : DEFAULT_MASK);
+    const bool highlightsMatch = m_isInMission && MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP &&
+                                 PrefGetFlag(PREF_FLAG_TARGET_HIGHLIGHT);
+    AvSetDetailMask(highlightsMatch ? MATCH_MASK | GetSelfExclusionMask() : DEFAULT_MASK);
 }
 
 // --- keys -----------------------------------------------------------------------------------------------
@@ -125,7 +129,7 @@ void CGmTargets::SelectMainTarget() {
         AvTargetNearest(GetMainTargetMask());
 }
 
-void CGmTargets::CycleParty(bool isForward) {
+void CGmTargets::CyclePartyMembers(bool isForward) {
     const u32 slotCount = PartyCliGetPlayerCount() + PartyCliGetHenchmanCount() + PartyCliGetHeroCount() +
                           PartyCliGetExtraCount();
     const u32 ownAgent = CharCliAgentGetControlled();
@@ -147,7 +151,7 @@ void CGmTargets::CycleParty(bool isForward) {
 }
 
 bool CGmTargets::HandleKey(const FrameKey & key) {
-    constexpr AvMask OUTPOST_FRIENDS = 0xA0, FRIENDS = 0x93 | AV_MASK_NEUTRAL_LAST;
+    constexpr AvMask FRIENDS_IN_OUTPOST = 0xA0, FRIENDS_IN_MISSION = 0x93 | AV_MASK_NEUTRAL_LAST;
     constexpr AvMask ITEMS = AV_TYPE_GADGET | AV_TYPE_ITEM | AV_MASK_NO_FOREIGN_ITEMS;
     const bool isForward = !(key.modifiers & FRAME_MODIFIER_SHIFT);
     const auto selectNext = [](AvMask mask, bool isNext) {
@@ -158,25 +162,25 @@ bool CGmTargets::HandleKey(const FrameKey & key) {
     if (key.key >= CONST_KEY_TARGET_PARTY9 && key.key <= CONST_KEY_TARGET_PARTY12)
         return SelectPartySlot(key.key - CONST_KEY_TARGET_PARTY9 + 8), true;
     switch (key.key) {
-    case CONST_KEY_INTERACT: Interact(AvSelectGetTarget(), false, 0); return true;
-    case CONST_KEY_INTERACT_AND_CALL: Interact(AvSelectGetTarget(), true, 0); return true;
+    case CONST_KEY_INTERACT: InteractWith(AvSelectGetTarget(), WITHOUT_CALL, 0); return true;
+    case CONST_KEY_INTERACT_AND_CALL: InteractWith(AvSelectGetTarget(), WITH_CALL, 0); return true;
     case CONST_KEY_TARGET_NEAREST_FOE: AvTargetNearest(GetMainTargetMask()); return true;
     case CONST_KEY_TARGET_NEXT_FOE: selectNext(GetMainTargetMask(), isForward); return true;
     case CONST_KEY_TARGET_PREVIOUS_FOE: selectNext(GetMainTargetMask(), !isForward); return true;
     case CONST_KEY_TARGET_NEAREST_FRIEND:
-        AvTargetNearest(m_isGameMap ? FRIENDS | GetSelfExclusionMask() : OUTPOST_FRIENDS);
+        AvTargetNearest(m_isInMission ? FRIENDS_IN_MISSION | GetSelfExclusionMask() : FRIENDS_IN_OUTPOST);
         return true;
     case CONST_KEY_TARGET_NEAREST_ITEM: AvTargetNearest(ITEMS); return true;
     case CONST_KEY_TARGET_NEXT_ITEM: selectNext(ITEMS, isForward); return true;
     case CONST_KEY_TARGET_PREVIOUS_ITEM: selectNext(ITEMS, !isForward); return true;
     case CONST_KEY_TARGET_CALLED:
-        if (const u32 called = PartyCliGetCalledTarget())
-            FrameBroadcast(AgentSelect{SELECT_NO_ACTION, called});
+        if (const u32 calledTarget = PartyCliGetCalledTarget())
+            FrameBroadcast(AgentSelect{SELECT_NO_ACTION, calledTarget});
         return true;
     case CONST_KEY_TARGET_SELF: AvSelectSetTarget(CharCliAgentGetControlled()); return true;
     case CONST_KEY_TARGET_CLEAR: AvSelectSetTarget(0); return true;
-    case CONST_KEY_TARGET_PARTY_NEXT: CycleParty(isForward); return true;
-    case CONST_KEY_TARGET_PARTY_PREVIOUS: CycleParty(!isForward); return true;
+    case CONST_KEY_TARGET_PARTY_NEXT: CyclePartyMembers(isForward); return true;
+    case CONST_KEY_TARGET_PARTY_PREVIOUS: CyclePartyMembers(!isForward); return true;
     case CONST_KEY_TARGET_RIGHT: AvTargetRight(GetMainTargetMask()); return true;
     case CONST_KEY_TARGET_LEFT: AvTargetLeft(GetMainTargetMask()); return true;
     case CONST_KEY_TARGET_OR_NEXT: SelectMainTarget(); return true;
@@ -193,15 +197,15 @@ bool CGmTargets::HandleKey(const FrameKey & key) {
 
 // --- interaction ----------------------------------------------------------------------------------------
 
-void CGmTargets::OnSelect(const AgentSelect & select) {
-    Select(select.agent, AvGetPlayerId(select.agent), select.flags);
+void CGmTargets::OnAgentSelect(const AgentSelect & select) {
+    SelectTarget(select.agent, AvGetPlayerId(select.agent), select.flags);
 }
 
-void CGmTargets::OnSelectPlayer(const PlayerSelect & select) {
-    Select(CharCliPlayerGetAgent(select.player), select.player, select.flags);
+void CGmTargets::OnPlayerSelect(const PlayerSelect & select) {
+    SelectTarget(CharCliPlayerGetAgent(select.player), select.player, select.flags);
 }
 
-void CGmTargets::Select(u32 agent, PlayerId player, u32 flags) {
+void CGmTargets::SelectTarget(u32 agent, PlayerId player, u32 flags) {
     if (AvValidate(agent)) AvSelectSetTarget(agent);
     // Observers and dead players watch whom they select.
     if (!GmIsActionHeld(CONST_KEY_SUPPRESS_ACTION)) {
@@ -214,7 +218,7 @@ void CGmTargets::Select(u32 agent, PlayerId player, u32 flags) {
         FrameSetFocus(FRAME_NONE);  // keys go to the game view again, not to a text field
         CamResetSelectTimer();
     }
-    if (!(flags & SELECT_NO_ACTION)) Interact(agent, false, flags);
+    if (!(flags & SELECT_NO_ACTION)) InteractWith(agent, WITHOUT_CALL, flags);
 }
 
 // A single click only selects these agents.
@@ -223,7 +227,7 @@ static bool IsFriendlyCharacter(u32 agent) {
            AvGetAllegiance(agent) != CHAR_ENEMY;
 }
 
-void CGmTargets::Interact(u32 agent, bool isCall, u32 flags) {
+void CGmTargets::InteractWith(u32 agent, CallMode callMode, u32 flags) {
     if (!VERIFY(!(flags & SELECT_NO_ACTION)) || !AvValidate(agent) || m_isObserver) return;
     const u32 ownAgent = CharCliAgentGetControlled();
     const bool isSingleClick = (flags & (SELECT_BY_CLICK | SELECT_DOUBLE_CLICK)) == SELECT_BY_CLICK;
@@ -232,27 +236,27 @@ void CGmTargets::Interact(u32 agent, bool isCall, u32 flags) {
         (AvGetCharFlags(ownAgent) & CHAR_STATUS_DEAD) ||
         (isSingleClick && (!PrefGetFlag(PREF_FLAG_MOUSE_ACTION) || IsFriendlyCharacter(agent)));
     GmAction action = canOnlyCall ? GM_ACTION_NONE : GmAgentGetAction(agent);
-    if (isCall && action != GM_ACTION_NONE && action != GM_ACTION_TRADE) action = GM_ACTION_GO;
+    if (callMode == WITH_CALL && action != GM_ACTION_NONE && action != GM_ACTION_TRADE) action = GM_ACTION_GO;
     if (action == GM_ACTION_NONE) {
         if (isSingleClick || !GmChatIsCallKeyDown()) return;
         const bool isDead = AvIsCharKnown(agent) && AvGetCharFlags(agent) & CHAR_STATUS_DEAD;
         CharCliCallTarget(isDead ? CHAR_CALL_DEAD : CHAR_CALL_TARGET, agent);
         return;
     }
-    if (action == GM_ACTION_ATTACK) TrackOutpostAttack();
+    if (action == GM_ACTION_ATTACK) CountOutpostAttack();
     if (flags & SELECT_BY_CLICK) CamResetClickTimer();
     GmAgentPerformAction(action, agent);
 }
 
 // Shows a hint when the player tries to attack in an outpost several times in a row.
-void CGmTargets::TrackOutpostAttack() {
+void CGmTargets::CountOutpostAttack() {
     constexpr f32 ATTACKS_UNTIL_HINT = 5;
-    constexpr u32 HINT_ID = 0x10000000, SHOWN_MS = 15000, HINT_KIND = 18;
+    constexpr u32 HINT_ID = 0x10000000, HINT_MS = 15000, HINT_KIND = 18;
     constexpr u32 PEACEFUL_REGIONS[] = {7, 11};
     const u32 region = ConstMissionGet(MissionCliGetMapId()).region;
     if (MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP || !std::ranges::count(PEACEFUL_REGIONS, region))
         return;
     if (++m_recentOutpostAttacks < ATTACKS_UNTIL_HINT) return;
     m_recentOutpostAttacks = 0;
-    FrameBroadcast(HintShow{HINT_ID, TextEncode(TEXT_NO_COMBAT_HERE), 0, SHOWN_MS, HINT_KIND});
+    FrameBroadcast(HintShow{HINT_ID, TextEncode(TEXT_NO_COMBAT_HERE), 0, HINT_MS, HINT_KIND});
 }

@@ -59,25 +59,25 @@ Coord2f GmViewGetSize() { return s_viewSize; }
 
 static CGmView * GetView(FrameId view) { return VERIFY(s_view && s_view->Id() == view) ? s_view : nullptr; }
 FrameId GmViewOpenWindow(FrameId view, GmWindow window, FrameParam param) {
-    CGmView * self = GetView(view);
-    return self ? self->OpenWindow(window, param) : FRAME_NONE;
+    CGmView * gameView = GetView(view);
+    return gameView ? gameView->OpenWindow(window, param) : FRAME_NONE;
 }
 void GmViewCloseWindow(FrameId view, GmWindow window) {
-    if (CGmView * self = GetView(view)) self->CloseWindow(window);
+    if (CGmView * gameView = GetView(view)) gameView->CloseWindow(window);
 }
 void GmViewToggleWindow(FrameId view, GmWindow window, FrameParam param) {
-    if (CGmView * self = GetView(view)) self->ToggleWindow(window, param);
+    if (CGmView * gameView = GetView(view)) gameView->ToggleWindow(window, param);
 }
 FrameId GmViewGetWindow(FrameId view, GmWindow window) {
-    CGmView * self = GetView(view);
-    return self && VERIFY(window < GM_WINDOW_COUNT) ? self->Window(window) : FRAME_NONE;
+    CGmView * gameView = GetView(view);
+    return gameView && VERIFY(window < GM_WINDOW_COUNT) ? gameView->GetWindow(window) : FRAME_NONE;
 }
 void GmViewRegisterKeys(FrameId view) {
-    if (CGmView * self = GetView(view)) self->RegisterKeys();
+    if (CGmView * gameView = GetView(view)) gameView->RegisterKeys();
 }
-Coord2f GmViewGetCursorForRay(FrameId view) {
-    CGmView * self = GetView(view);
-    return self ? self->GetCursorForRay() : Coord2f{0, 0};
+Coord2f GmViewPrepareCursorRay(FrameId view) {
+    CGmView * gameView = GetView(view);
+    return gameView ? gameView->PrepareCursorRay() : Coord2f{0, 0};
 }
 
 // --- head-up display ----------------------------------------------------------------------------------
@@ -141,21 +141,21 @@ constexpr HudRow HUD_PARTS[] = {
 
 }  // namespace
 
-static bool IsHudPartAvailable(u32 code, bool isGameMap) {
-    switch (code) {
-    case GM_CHILD_WEAPON_BAR: return !(isGameMap && MissionCliIsChapter5Map());
+static bool IsHudPartAvailable(u32 childCode, bool isInMission) {
+    switch (childCode) {
+    case GM_CHILD_WEAPON_BAR: return !(isInMission && MissionCliIsChapter5Map());
     case GM_CHILD_DISTRICT:
-        return !isGameMap && MissionCliGetDistrict() >= 0 &&
+        return !isInMission && MissionCliGetDistrict() >= 0 &&
                MissionCliGetMapType() != MISSION_TYPE_GUILD_HALL;
     case GM_CHILD_PERFORMANCE: return ParamGetFlag(PARAM_FLAG_PERF);
     default: return true;
     }
 }
 
-void CGmView::InitHudPart(u32 code, FrameId part) {
+void CGmView::InitHudPart(u32 childCode, FrameId part) {
     constexpr TextId TEXT_TRADE{1094};
     const u32 ownAgent = CharCliAgentGetControlled();
-    switch (code) {
+    switch (childCode) {
     case GM_CHILD_EFFECTS:
     case GM_CHILD_SKILL_UPKEEP: return FrameSend(part, GmSetAgent{ownAgent});
     case GM_CHILD_ENERGY:
@@ -163,8 +163,8 @@ void CGmView::InitHudPart(u32 code, FrameId part) {
     case GM_CHILD_SKILL_BAR: return GmSkillBarSetAgent(part, ownAgent);
     case GM_CHILD_TRADE_BUTTON:
         CtlBtnSetCodedText(part, TextEncode(TEXT_TRADE));
-        return ShowChild(code, false, GM_HIDE_NOT_NEEDED);
-    case GM_CHILD_DISTRICT: return UpdateDistrict();
+        return SetChildVisible(childCode, false, GM_HIDE_NOT_NEEDED);
+    case GM_CHILD_DISTRICT: return UpdateDistrictSelector();
     case GM_CHILD_BLURB: UiFrameQueueAdd(part, {0, 0, NoticesProc}); return;
     case GM_CHILD_MISSION_STATUS: UiPlacementContainerAddItem(part, {0, 0, HudMissionStatusProc}); return;
     }
@@ -173,9 +173,9 @@ void CGmView::InitHudPart(u32 code, FrameId part) {
 void CGmView::CreateHud() {
     for (const HudRow & row : HUD_PARTS) {
         if (row.when != ALWAYS && (row.when == WHILE_OBSERVING) != m_isObserver) continue;
-        if (!IsHudPartAvailable(row.code, m_isGameMap)) continue;
+        if (!IsHudPartAvailable(row.code, m_isInMission)) continue;
         u32 styles = row.styles;
-        if (row.code == GM_CHILD_SKILL_BAR && !m_isGameMap) styles |= GM_SKILL_BAR_OPENS_DECK;
+        if (row.code == GM_CHILD_SKILL_BAR && !m_isInMission) styles |= GM_SKILL_BAR_OPENS_DECK;
         const FrameId part = CreateChild(row.proc, row.code, styles,
                                          row.proc == UiFrameQueueProc ? &row.priority : nullptr, row.name);
         if (!part) continue;
@@ -183,9 +183,9 @@ void CGmView::CreateHud() {
         FrameSetDepth(part, row.depth);
         InitHudPart(row.code, part);
     }
-    constexpr u32 EXTRA_BAG = 6;
-    if (!m_isGameMap && ItemCliBagSlotHolds(EXTRA_BAG)) OpenWindow(GM_WINDOW_EXTRA_BAG, nullptr);
-    CreateStartIcons();
+    constexpr u32 EXTRA_BAG_SLOT = 6;
+    if (!m_isInMission && ItemCliBagSlotHolds(EXTRA_BAG_SLOT)) OpenWindow(GM_WINDOW_EXTRA_BAG, nullptr);
+    CreateStartMenuIcons();
 }
 
 void CGmView::ReopenWindows() {
@@ -204,8 +204,8 @@ void CGmView::ReopenWindows() {
 
 void CGmView::ReadMapInfo() {
     m_isObserver = MissionCliIsObserver();
-    m_isGameMap = MissionCliGetMap() == MISSION_MAP_GAME;
-    m_reflectsAgents = m_isGameMap && MissionCliGetMapFlags() & MAP_FLAG_REFLECTS_AGENTS;
+    m_isInMission = MissionCliGetMap() == MISSION_MAP_GAME;
+    m_reflectsAgents = m_isInMission && MissionCliGetMapFlags() & MAP_FLAG_REFLECTS_AGENTS;
     m_isGuildNameAwaited = MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL && !GuildCliHasData();
 }
 
@@ -221,7 +221,7 @@ void CGmView::OnCreate(FrameParam connectFlags) {
     CamReset();
     CamSetMode(CAM_MODE_OBSERVE, m_isObserver);
     CamSetMode(CAM_MODE_DIRECTOR, m_isObserver && PrefGetFlag(PREF_FLAG_OBSERVE_DIRECTOR));
-    CamSetMode(CAM_MODE_OUTPOST, !m_isGameMap);
+    CamSetMode(CAM_MODE_OUTPOST, !m_isInMission);
     CamSetInvertY(PrefGetFlag(PREF_FLAG_MOUSE_INVERT_VERTICAL));
     if (const u32 agent = AvGetFocusAgent())
         CamFollowAgent(agent);
@@ -244,13 +244,13 @@ void CGmView::OnCreate(FrameParam connectFlags) {
     if (IsDestroyed()) return;
     ReopenWindows();
     FrameSetForm(Id(), u"GmView");
-    const InterfaceLayout & layout = GmGetLayout(m_isObserver);
-    for (u32 i = 0; i < layout.count; ++i) ApplyLayout(layout.windows[i]);
+    const InterfaceLayout & layout = GmGetInterfaceLayout(m_isObserver);
+    for (u32 i = 0; i < layout.count; ++i) ApplyWindowPrefs(layout.windows[i]);
     RegisterKeys();
     FrameSetMouseFlags(Id(), FRAME_MOUSE_ALL, FRAME_MOUSE_NONE);
 
     m_isWorldHidden = m_isMapNameDelayed = connectFlags.Or(0u) & CONNECT_WITH_CINEMATIC;
-    if (m_isWorldHidden) ShowAllChildren(false, GM_HIDE_CINEMATIC);
+    if (m_isWorldHidden) SetAllChildrenVisible(false, GM_HIDE_CINEMATIC);
     constexpr u32 STYLE_STARTS_BLACK = FRAME_STYLE_EX;
     const u32 cinematicStyles = FRAME_STYLE_FILL_PARENT | (m_isWorldHidden ? STYLE_STARTS_BLACK : 0);
     constexpr i32 CINEMATIC_DEPTH = 5;
@@ -316,9 +316,9 @@ void CGmView::SetCameraTransforms() {
 
 void CGmView::LogInvalidFrustum() const {
     constexpr f32 MAX_COORDINATE = 1000000;
-    const auto isInvalid = [](const Coord3f & p) {
-        return !(std::abs(p.x) <= MAX_COORDINATE && std::abs(p.y) <= MAX_COORDINATE &&
-                 p.z >= -MAX_COORDINATE);
+    const auto isInvalid = [](const Coord3f & point) {
+        return !(std::abs(point.x) <= MAX_COORDINATE && std::abs(point.y) <= MAX_COORDINATE &&
+                 point.z >= -MAX_COORDINATE);
     };
     Coord3f corners[8];
     bool hasInvalidCorner = false;
@@ -356,7 +356,7 @@ void CGmView::OnTime(const FrameMsgTime & time) {
 // Highlights the agent under the cursor, and sets the cursor for it.
 void CGmView::UpdateHoveredAgent(f32 seconds) {
     constexpr f32 INTERVAL_SECONDS = 0.06f;
-    constexpr AvMask MASK = 0x26DB | AV_MASK_DEAD_LAST;
+    constexpr AvMask PICKABLE_AGENTS = 0x26DB | AV_MASK_DEAD_LAST;
     if (CinematicCliIsRunning()) {
         m_cursorFile = 0;
         return FrameClearCursor(Id());
@@ -365,14 +365,14 @@ void CGmView::UpdateHoveredAgent(f32 seconds) {
     if (m_secondsSincePick < INTERVAL_SECONDS) return;
     m_secondsSincePick = 0;
     const AvMask pickMask =
-        (m_isDragOver ? u32{AV_TYPE_GADGET} : MASK) | (m_isObserver ? 0 : AV_MASK_NO_FOCUS);
+        (m_isDragOver ? u32{AV_TYPE_GADGET} : PICKABLE_AGENTS) | (m_isObserver ? 0 : AV_MASK_NO_FOCUS);
     // Agents behind a window are not hovered. Name plates are windows, too, but pin their agent.
     const bool isOverWorld =
         m_isCursorOverWorld && (m_isHoverPinned || m_isDragOver || FrameHasMouseFocus(Id()));
     // mask 0 also hides names under the cursor
     const u32 agent = AvPick(isOverWorld ? pickMask : 0, m_cursor);
-    const bool isPressed = EventIsButtonDown(0) || EventIsButtonDown(1) || EventIsButtonDown(2);
-    if (m_hasCursorMoved && !m_isHoverPinned && !isPressed) AvSelectSetHover(agent);
+    const bool isButtonHeld = EventIsButtonDown(0) || EventIsButtonDown(1) || EventIsButtonDown(2);
+    if (m_hasCursorMoved && !m_isHoverPinned && !isButtonHeld) AvSelectSetHover(agent);
     const bool isEnemy = AvGetType(agent) == AV_TYPE_CHAR && AvGetAllegiance(agent) == CHAR_ENEMY;
     const u32 cursorFile = !agent ? 0 : (isEnemy ? SKIN_CURSOR_ATTACK : SKIN_CURSOR_DROP).file;
     if (std::exchange(m_cursorFile, cursorFile) == cursorFile) return;
@@ -391,11 +391,11 @@ void CGmView::OnBeforeRender(const FrameMsgBeforeRender & render) {
     m_models.Clear();
     m_extraModels.Clear();
 
-    u32 first = 0, count = 0;
+    u32 firstAgentModel = 0, agentModelCount = 0;
     MapSelectEnvLightZone(1);  // zone 0, the sun, would leave characters dark on one side
-    AvAnimate(render.seconds, &m_models, &first, &count);
-    if (VERIFY(first + count <= m_models.Count()))
-        GrModelsSetCurrentLightZone(count, m_models.Data() + first);
+    AvAnimate(render.seconds, &m_models, &firstAgentModel, &agentModelCount);
+    if (VERIFY(firstAgentModel + agentModelCount <= m_models.Count()))
+        GrModelsSetCurrentLightZone(agentModelCount, m_models.Data() + firstAgentModel);
     MapSelectEnvLightZone(0);
     UpdateHoveredAgent(render.seconds);
 
@@ -416,11 +416,12 @@ void CGmView::OnRender(const FrameMsgRender &) {
 }
 
 void CGmView::OnSize(const FrameMsgSize & size) {
-    constexpr f32 TOP_MARGIN = 95, CINEMATIC_MARGIN = 100, WIDTH_FRACTION = 0.4f;
+    constexpr f32 SUMMARY_TOP_MARGIN = 95, CINEMATIC_MARGIN = 100, SUMMARY_WIDTH_FRACTION = 0.4f;
     s_viewSize = size.size;
     if (const FrameId summary = LiveChild(GM_CHILD_SCORE_SUMMARY)) {
-        const f32 top = size.size.y - TOP_MARGIN - (m_isWorldHidden ? CINEMATIC_MARGIN : 0);
-        const Coord2f summarySize = FrameCalcSize(summary, {WIDTH_FRACTION * size.size.x, size.size.y});
+        const f32 top = size.size.y - SUMMARY_TOP_MARGIN - (m_isWorldHidden ? CINEMATIC_MARGIN : 0);
+        const Coord2f summarySize =
+            FrameCalcSize(summary, {SUMMARY_WIDTH_FRACTION * size.size.x, size.size.y});
         FrameSetRect(summary, {(size.size.x - summarySize.x) / 2, top - summarySize.y}, summarySize);
     }
     const bool isWindowed = GrDeviceGetMode(nullptr) == GR_MODE_WINDOWED;
@@ -429,18 +430,19 @@ void CGmView::OnSize(const FrameMsgSize & size) {
 
 // --- visibility of the children -----------------------------------------------------------------------
 
-void CGmView::ShowChild(u32 code, bool isVisible, GmHideReason reason) {
-    if (!VERIFY(code < GM_CHILD_HIDEABLE_TERM && reason < GM_HIDE_REASONS)) return;
-    const u8 bit = static_cast<u8>(1u << reason);
-    m_hideReasons[code] = static_cast<u8>(isVisible ? m_hideReasons[code] & ~bit : m_hideReasons[code] | bit);
-    if (const FrameId child = LiveChild(code)) FrameShow(child, !m_hideReasons[code]);
+void CGmView::SetChildVisible(u32 childCode, bool isVisible, GmHideReason reason) {
+    if (!VERIFY(childCode < GM_CHILD_HIDEABLE_TERM && reason < GM_HIDE_REASONS)) return;
+    const u8 reasonBit = static_cast<u8>(1u << reason);
+    m_hideReasons[childCode] = static_cast<u8>(isVisible ? m_hideReasons[childCode] & ~reasonBit
+                                                         : m_hideReasons[childCode] | reasonBit);
+    if (const FrameId child = LiveChild(childCode)) FrameShow(child, !m_hideReasons[childCode]);
 }
 
-void CGmView::ShowAllChildren(bool isVisible, GmHideReason reason) {
-    const bool isWorldMap = reason == GM_HIDE_WORLD_MAP;
-    for (u32 code = isWorldMap ? GM_CHILD_BUNDLE : GM_CHILD_BOOK;
-         code < GM_CHILD_WORLD_MAP + (isWorldMap ? 0 : 1); ++code)
-        ShowChild(code, isVisible, reason);
+void CGmView::SetAllChildrenVisible(bool isVisible, GmHideReason reason) {
+    const bool isForWorldMap = reason == GM_HIDE_WORLD_MAP;
+    for (u32 childCode = isForWorldMap ? GM_CHILD_BUNDLE : GM_CHILD_BOOK;
+         childCode < GM_CHILD_WORLD_MAP + (isForWorldMap ? 0 : 1); ++childCode)
+        SetChildVisible(childCode, isVisible, reason);
     if (!m_isObserver) return;
     for (const FrameId child : FrameGetChildren(Id()))
         if (FrameGetChildId(child) == GM_CHILD_EXTRA_PARTY) FrameShow(child, !m_hideReasons[GM_CHILD_PARTY]);
@@ -467,17 +469,17 @@ void CGmView::OpenWorldMap() {
     FrameSetUserData(map, WORLD_MAP_OPENING);
     FrameFadeOpacity(map, 0, 1, WORLD_MAP_FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
     FrameSetTimer(Id(), TIMER_WORLD_MAP, WORLD_MAP_FADE_SECONDS);
-    GmWorldMapShow(map, true);
+    GmWorldMapEnableMouse(map, true);
 }
 
 void CGmView::CloseWorldMap() {
     const FrameId map = LiveChild(GM_CHILD_WORLD_MAP);
     if (!map || FrameGetUserData(map) == WORLD_MAP_CLOSING) return;
     FrameKillTimer(Id(), TIMER_WORLD_MAP);
-    if (m_isCoveredByWorldMap) ShowAllChildren(true, GM_HIDE_WORLD_MAP);
+    if (m_isCoveredByWorldMap) SetAllChildrenVisible(true, GM_HIDE_WORLD_MAP);
     m_isCoveredByWorldMap = false;
     FrameSetUserData(map, WORLD_MAP_CLOSING);
-    GmWorldMapShow(map, false);
+    GmWorldMapEnableMouse(map, false);
     FrameFadeOpacity(map, 1, 0, WORLD_MAP_FADE_SECONDS, FRAME_FADE_DESTROY);
 }
 
@@ -497,6 +499,6 @@ void CGmView::OnTimer(const FrameMsgTimer & timer) {
     } else if (const FrameId map = LiveChild(GM_CHILD_WORLD_MAP)) {
         FrameSetUserData(map, WORLD_MAP_SHOWN);
         m_isCoveredByWorldMap = true;
-        ShowAllChildren(false, GM_HIDE_WORLD_MAP);
+        SetAllChildrenVisible(false, GM_HIDE_WORLD_MAP);
     }
 }

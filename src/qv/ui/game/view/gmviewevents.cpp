@@ -42,7 +42,7 @@ static void AddToQueue(FrameId queue, FrameProc proc, FrameParam param, u32 chil
     if (queue) UiFrameQueueAdd(queue, {styles, childCode, proc, param});
 }
 
-static void PlayUiSound(u32 file) { SndPlay(FilePath(file), SND_TYPE_UI | SND_FLAG_NO_HANDLE); }
+static void PlayUiSound(u32 fileId) { SndPlay(FilePath(fileId), SND_TYPE_UI | SND_FLAG_NO_HANDLE); }
 
 // --- cinematics, camera, screen effects ---------------------------------------------------------------
 
@@ -51,7 +51,7 @@ void CGmView::ListenToWorldEvents() {
     Listen<CinematicEnded>(&CGmView::OnCinematicEnded);
     Listen<GuildLoaded>(&CGmView::OnGuildDataChanged);
     Listen<GuildCleared>(&CGmView::OnGuildDataChanged);
-    Listen<TitleLabelShow>(&CGmView::OnTitleLabel);
+    Listen<TitleLabelShow>(&CGmView::OnTitleLabelShow);
     Listen<PlayerDied>(&CGmView::EnterDeadState);
     Listen<PlayerDamaged>(&CGmView::OnPlayerDamaged);
     Listen<PlayerResurrected>(&CGmView::OnPlayerResurrected);
@@ -73,12 +73,12 @@ void CGmView::OnCinematicBegan() {
     RevealWorld();
     const FrameId focusedFrame = FrameGetFocus(), chat = LiveChild(GM_CHILD_CHAT);
     if (!m_isInCinematic)
-        m_chatFocus =
+        m_chatFocusToRestore =
             focusedFrame && chat && FrameIsDescendant(chat, focusedFrame) ? focusedFrame : FRAME_NONE;
     CamSetMode(CAM_MODE_CINEMATIC, true);
     GmWalkMouseUp();
     if (!m_isObserver) GmWalkSuspend();
-    ShowAllChildren(false, GM_HIDE_CINEMATIC);
+    SetAllChildrenVisible(false, GM_HIDE_CINEMATIC);
     if (!std::exchange(m_isInCinematic, true)) AvHide();
     LabelClearAll();
 }
@@ -86,8 +86,8 @@ void CGmView::OnCinematicBegan() {
 void CGmView::OnCinematicEnded() {
     RevealWorld();  // OnCinematicBegan is not called if the cinematic began before the player arrived
     CamSetMode(CAM_MODE_CINEMATIC, false);
-    ShowAllChildren(true, GM_HIDE_CINEMATIC);
-    if (const FrameId chatFocus = std::exchange(m_chatFocus, FRAME_NONE);
+    SetAllChildrenVisible(true, GM_HIDE_CINEMATIC);
+    if (const FrameId chatFocus = std::exchange(m_chatFocusToRestore, FRAME_NONE);
         FrameIsValid(chatFocus) && !FrameGetFocus())
         FrameSetFocus(chatFocus);
     if (!m_hasMatchDisplayStarted) MatchDisplayStart(Id(), GM_CHILD_MATCH);
@@ -109,7 +109,7 @@ void CGmView::ShowMapName() {
     if (!m_isMapNameDelayed && !m_isGuildNameAwaited) LabelShowMapName(Id(), GM_CHILD_LABEL);
 }
 
-void CGmView::OnTitleLabel(const TitleLabelShow & label) {
+void CGmView::OnTitleLabelShow(const TitleLabelShow & label) {
     LabelShow(Id(), GM_CHILD_LABEL,
               {label.title, label.subtitle, label.isSubtitleLarge,
                std::isfinite(label.seconds) ? label.seconds : 0, label.color});
@@ -148,7 +148,8 @@ void CGmView::LeaveDeadState() {
     GmWalkStopAutoRun();
     if (m_isObserver) return;
     // The player may be far from the previous target: the next attack key would make the character run back to it.
-    const u32 target = AvSelectGetManualTarget(), allegiance = target ? AvGetAllegiance(target) : 0;
+    const u32 previousTarget = AvSelectGetManualTarget(),
+              allegiance = previousTarget ? AvGetAllegiance(previousTarget) : 0;
     if (allegiance == CHAR_ANIMAL || allegiance == CHAR_ENEMY) AvSelectSetTarget(0);
     PostProcEffectsEnd(FADE_SECONDS);
     PlayUiSound(RESURRECTION_SOUND);
@@ -231,60 +232,60 @@ void CGmView::OnPrefFlag(const PrefMsgFlag & pref) {
 
 void CGmView::OnPlayerFlagsChanged() {
     RegisterKeys();
-    CreateStartIcons();
+    CreateStartMenuIcons();
 }
 
 // --- windows ------------------------------------------------------------------------------------------
 
 void CGmView::ListenToWindowEvents() {
     Listen<Announcement>(&CGmView::OnAnnouncement);
-    Listen<StorageOpened>(&CGmView::OpenWith<GM_WINDOW_STORAGE, StorageOpened>);
-    Listen<TournamentOpened>(&CGmView::OpenWith<GM_WINDOW_TOURNAMENT, TournamentOpened>);
-    Listen<TournamentOpen>(&CGmView::OnTournament);
-    Listen<TournamentToggle>(&CGmView::Toggle<GM_WINDOW_TOURNAMENT>);
-    Listen<FeatBoardOpened>(&CGmView::OnFeats);
-    Listen<StylistOpened>(&CGmView::Open<GM_WINDOW_STYLIST>);
-    Listen<StylistOpen>(&CGmView::Open<GM_WINDOW_STYLIST>);
-    Listen<MercenariesOpened>(&CGmView::Open<GM_WINDOW_MERCENARIES>);
-    Listen<SkillCaptureOffered>(&CGmView::OpenWith<GM_WINDOW_SKILL_CAPTURE, SkillCaptureOffered>);
-    Listen<VoteOpened>(&CGmView::OpenWith<GM_WINDOW_VOTE, VoteOpened>);
+    Listen<StorageOpened>(&CGmView::OpenWindowWithEvent<GM_WINDOW_STORAGE, StorageOpened>);
+    Listen<TournamentOpened>(&CGmView::OpenWindowWithEvent<GM_WINDOW_TOURNAMENT, TournamentOpened>);
+    Listen<TournamentOpen>(&CGmView::OnTournamentOpen);
+    Listen<TournamentToggle>(&CGmView::ToggleWindowOnEvent<GM_WINDOW_TOURNAMENT>);
+    Listen<FeatBoardOpened>(&CGmView::OnFeatBoardOpened);
+    Listen<StylistOpened>(&CGmView::OpenWindowOnEvent<GM_WINDOW_STYLIST>);
+    Listen<StylistOpen>(&CGmView::OpenWindowOnEvent<GM_WINDOW_STYLIST>);
+    Listen<MercenariesOpened>(&CGmView::OpenWindowOnEvent<GM_WINDOW_MERCENARIES>);
+    Listen<SkillCaptureOffered>(&CGmView::OpenWindowWithEvent<GM_WINDOW_SKILL_CAPTURE, SkillCaptureOffered>);
+    Listen<VoteOpened>(&CGmView::OpenWindowWithEvent<GM_WINDOW_VOTE, VoteOpened>);
     Listen<StatChanged>(&CGmView::OnStatChanged);
-    Listen<DeckBuilderToggle>(&CGmView::OnDeckBuilder);
-    Listen<DyeOpen>(&CGmView::OpenWith<GM_WINDOW_DYE, DyeOpen>);
-    Listen<HelpOpen>(&CGmView::Open<GM_WINDOW_HELP>);
-    Listen<BattleGuideShow>(&CGmView::OnBattleGuide);
-    Listen<PartySearchToggle>(&CGmView::Toggle<GM_WINDOW_PARTY_SEARCH>);
-    Listen<TomeOffered>(&CGmView::OnTome);
-    Listen<SkillPlacementOffered>(&CGmView::OnSkillPlace);
-    Listen<DialogOpened>(&CGmView::OnDialog);
-    Listen<BookOpened>(&CGmView::OnBook);
+    Listen<DeckBuilderToggle>(&CGmView::OnDeckBuilderToggle);
+    Listen<DyeOpen>(&CGmView::OpenWindowWithEvent<GM_WINDOW_DYE, DyeOpen>);
+    Listen<HelpOpen>(&CGmView::OpenWindowOnEvent<GM_WINDOW_HELP>);
+    Listen<BattleGuideShow>(&CGmView::OnBattleGuideShow);
+    Listen<PartySearchToggle>(&CGmView::ToggleWindowOnEvent<GM_WINDOW_PARTY_SEARCH>);
+    Listen<TomeOffered>(&CGmView::OnTomeOffered);
+    Listen<SkillPlacementOffered>(&CGmView::OnSkillPlacementOffered);
+    Listen<DialogOpened>(&CGmView::OnDialogOpened);
+    Listen<BookOpened>(&CGmView::OnBookOpened);
     Listen<RedirectChanged>(&CGmView::OnRedirectChanged);
-    Listen<ScoreSummaryShow>(&CGmView::OnScoreSummary);
+    Listen<ScoreSummaryShow>(&CGmView::OnScoreSummaryShow);
     Listen<RewardEarned>(&CGmView::OnReward<RewardEarned>);
     Listen<RewardEarnedLogged>(&CGmView::OnReward<RewardEarnedLogged>);
     Listen<MissionMedal>(&CGmView::OnReward<MissionMedal>);
     Listen<MissionDone>(&CGmView::OnReward<MissionDone>);
     Listen<ProgressReward>(&CGmView::OnReward<ProgressReward>);
-    Listen<CreditsRequested>(&CGmView::OnCredits);
-    Listen<CreditsOpen>(&CGmView::OnCreditsWindow);
-    Listen<AnimMonitorAdd>(&CGmView::OnAnimMonitor);
-    Listen<InterfaceLayoutQuery>(&CGmView::OnLayoutQuery);
-    Listen<PrefMsgWindow>(&CGmView::OnPrefWindow);
-    Listen<UiDlgPlacementChanged>(&CGmView::OnWindowPlaced);
+    Listen<CreditsRequested>(&CGmView::OnCreditsRequested);
+    Listen<CreditsOpen>(&CGmView::OnCreditsOpen);
+    Listen<AnimMonitorAdd>(&CGmView::OnAnimMonitorAdd);
+    Listen<InterfaceLayoutQuery>(&CGmView::OnInterfaceLayoutQuery);
+    Listen<PrefMsgWindow>(&CGmView::OnWindowPrefChanged);
+    Listen<UiDlgPlacementChanged>(&CGmView::OnWindowPlacementChanged);
     Listen<TemplateClose>(&CGmView::OnTemplateClose);
-    Listen<IsTemplateOpen>(&CGmView::OnTemplateQuery);
+    Listen<IsTemplateOpen>(&CGmView::OnIsTemplateOpen);
     Listen<TemplateLoad>(&CGmView::OnTemplateLoad);
     Listen<TemplateManage>(&CGmView::OnTemplateManage);
     Listen<TemplateSave>(&CGmView::OnTemplateSave);
     Listen<TemplateCode>(&CGmView::OnTemplateCode);
-    Listen<HeroCommanderClose>(&CGmView::OnCommanderClose);
-    Listen<HeroCommanderOpen>(&CGmView::OnCommanderOpen);
-    Listen<HeroCommanderToggle>(&CGmView::OnCommanderToggle);
+    Listen<HeroCommanderClose>(&CGmView::OnHeroCommanderClose);
+    Listen<HeroCommanderOpen>(&CGmView::OnHeroCommanderOpen);
+    Listen<HeroCommanderToggle>(&CGmView::OnHeroCommanderToggle);
     Listen<CommanderRenumbered>(&CGmView::OnKeyRemap);
-    Listen<PetCommanderClose>(&CGmView::OnPetClose);
-    Listen<PetCommanderOpen>(&CGmView::OnPetOpen);
-    Listen<PetCommanderToggle>(&CGmView::OnPetToggle);
-    Listen<DistrictChanged>(&CGmView::UpdateDistrict);
+    Listen<PetCommanderClose>(&CGmView::OnPetCommanderClose);
+    Listen<PetCommanderOpen>(&CGmView::OnPetCommanderOpen);
+    Listen<PetCommanderToggle>(&CGmView::OnPetCommanderToggle);
+    Listen<DistrictChanged>(&CGmView::UpdateDistrictSelector);
     Listen<ServiceOffered>(&CGmView::OnServiceOffered);
     Listen<TradeStart>(&CGmView::OnTradeStart);
     Listen<TradeRequested>(&CGmView::OnTradeRequested);
@@ -294,45 +295,45 @@ void CGmView::OnAnnouncement(const Announcement & announcement) {
     if (announcement.text) OpenWindow(GM_WINDOW_ANNOUNCEMENT, announcement.text);
 }
 
-void CGmView::OnTournament(const TournamentOpen & open) {
-    if (const FrameId frame = OpenWindow(GM_WINDOW_TOURNAMENT, nullptr))
-        GmTournamentShow(frame, open.tournament);
+void CGmView::OnTournamentOpen(const TournamentOpen & open) {
+    if (const FrameId tournamentWindow = OpenWindow(GM_WINDOW_TOURNAMENT, nullptr))
+        GmTournamentShow(tournamentWindow, open.tournament);
 }
 
-void CGmView::OnFeats(const FeatBoardOpened & opened) {
-    if (Window(GM_WINDOW_FEATS)) return;
-    if (const FrameId frame = OpenWindow(GM_WINDOW_FEATS, nullptr)) FrameSend(frame, opened);
+void CGmView::OnFeatBoardOpened(const FeatBoardOpened & opened) {
+    if (GetWindow(GM_WINDOW_FEATS)) return;
+    if (const FrameId featBoard = OpenWindow(GM_WINDOW_FEATS, nullptr)) FrameSend(featBoard, opened);
 }
 
 // Introduces new players to skills at their first level-up.
 void CGmView::OnStatChanged(const StatChanged & changed) {
-    constexpr u32 FIRST_LEVEL_UP = 2, TRAINING_MAP = 212;
+    constexpr u32 INTRODUCTION_LEVEL = 2, TRAINING_MAP = 212;
     const bool isMatch = MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP;
     if (changed.stat != CHAR_STAT_LEVEL || isMatch || MissionCliGetMapId() == TRAINING_MAP) return;
-    if (CharCliStatGet(CHAR_STAT_LEVEL) == FIRST_LEVEL_UP) OpenWindow(GM_WINDOW_DECK_BUILDER, nullptr);
+    if (CharCliStatGet(CHAR_STAT_LEVEL) == INTRODUCTION_LEVEL) OpenWindow(GM_WINDOW_DECK_BUILDER, nullptr);
 }
 
-void CGmView::OnTome(const TomeOffered & offered) {
+void CGmView::OnTomeOffered(const TomeOffered & offered) {
     if (!ItemCliValidate(offered.item)) return CloseWindow(GM_WINDOW_TOME);
-    const FrameId frame = OpenWindow(GM_WINDOW_TOME, &offered);
-    const CodedChar * const name = ItemCliGetName(offered.item);
-    if (frame && name) FrameSetTitle(frame, name);
+    const FrameId tomeWindow = OpenWindow(GM_WINDOW_TOME, &offered);
+    const CodedChar * const tomeName = ItemCliGetName(offered.item);
+    if (tomeWindow && tomeName) FrameSetTitle(tomeWindow, tomeName);
 }
 
-void CGmView::OnSkillPlace(const SkillPlacementOffered & offered) {
+void CGmView::OnSkillPlacementOffered(const SkillPlacementOffered & offered) {
     CloseNpcWindows();
     OpenWindow(GM_WINDOW_SKILL_PLACE, &offered);
     m_npcAgent = offered.agent;
 }
 
-void CGmView::OnDialog(const DialogOpened & dialog) {
+void CGmView::OnDialogOpened(const DialogOpened & dialog) {
     if (!TextCodedLen(dialog.text)) return CloseWindow(GM_WINDOW_TALK);
     CloseNpcWindows();
     OpenWindow(GM_WINDOW_TALK, &dialog);
     m_npcAgent = dialog.agent;
 }
 
-void CGmView::OnBook(const BookOpened & opened) {
+void CGmView::OnBookOpened(const BookOpened & opened) {
     CloseNpcWindows();
     if (!LiveChild(GM_CHILD_BOOK)) {
         CreateChild(BookProc, GM_CHILD_BOOK, FRAME_STYLE_POPUP, nullptr, u"Book");
@@ -341,7 +342,7 @@ void CGmView::OnBook(const BookOpened & opened) {
     CallChild(GM_CHILD_BOOK, GmBookShow, opened.item, opened.sound);
 }
 
-void CGmView::OnBattleGuide(const BattleGuideShow & show) {
+void CGmView::OnBattleGuideShow(const BattleGuideShow & show) {
     if (!PartyCliIsLeader()) return;
     if (show.isShown)
         OpenWindow(GM_WINDOW_BATTLE, nullptr);
@@ -352,69 +353,69 @@ void CGmView::OnBattleGuide(const BattleGuideShow & show) {
 void CGmView::OnRedirectChanged() {
     DestroyChild(GM_CHILD_REDIRECT);
     if (!PartyCliIsRedirectPending()) return;
-    const FrameId frame = CreateChild(PtRedirectProc, GM_CHILD_REDIRECT, 0, nullptr, u"DlgRedirect");
-    if (!frame) return;
-    FrameSubclass(frame, UiCtlTipProc);
-    FrameSetDepth(frame, 2);
+    const FrameId redirectDialog = CreateChild(PtRedirectProc, GM_CHILD_REDIRECT, 0, nullptr, u"DlgRedirect");
+    if (!redirectDialog) return;
+    FrameSubclass(redirectDialog, UiCtlTipProc);
+    FrameSetDepth(redirectDialog, 2);
     FrameSetForm(Id(), u"GmView-Popup");
 }
 
-void CGmView::OnScoreSummary(const ScoreSummaryShow & show) {
+void CGmView::OnScoreSummaryShow(const ScoreSummaryShow & show) {
     constexpr i32 DEPTH = 3;
     if (!VERIFY(show.summary)) return;
     if (LiveChild(GM_CHILD_SCORE_SUMMARY))
         return CallChild(GM_CHILD_SCORE_SUMMARY, GmScoreSummaryShow, *show.summary);
-    const FrameId frame =
+    const FrameId summaryFrame =
         CreateChild(ScoreSummaryProc, GM_CHILD_SCORE_SUMMARY, FRAME_STYLE_RELAYOUT_PARENT, show.summary);
-    if (frame) FrameSetDepth(frame, DEPTH);
+    if (summaryFrame) FrameSetDepth(summaryFrame, DEPTH);
 }
 
-template <class M>
-void CGmView::OnReward(const M & reward) {
+template <class Event>
+void CGmView::OnReward(const Event & reward) {
     constexpr i32 DEPTH = 6;
     if (LiveChild(GM_CHILD_QUEST_DONE)) return;  // an open window receives the event itself
-    const FrameId frame = CreateChild(QuestDoneProc, GM_CHILD_QUEST_DONE, FRAME_STYLE_FILL_PARENT);
-    if (!frame) return;
-    FrameSetDepth(frame, DEPTH);
-    FrameSend(frame, reward);
+    const FrameId rewardFrame = CreateChild(QuestDoneProc, GM_CHILD_QUEST_DONE, FRAME_STYLE_FILL_PARENT);
+    if (!rewardFrame) return;
+    FrameSetDepth(rewardFrame, DEPTH);
+    FrameSend(rewardFrame, reward);
 }
 
-void CGmView::OnCredits(const CreditsRequested & show) {
+void CGmView::OnCreditsRequested(const CreditsRequested & request) {
     constexpr i32 BACKMOST_DEPTH = -4;
     if (LiveChild(GM_CHILD_CREDITS)) return;
-    const FrameId frame = CreateChild(CreditsProc, GM_CHILD_CREDITS, FRAME_STYLE_FILL_PARENT);
-    if (!frame) return;
-    FrameSetDepth(frame, BACKMOST_DEPTH);
-    GmCreditsShow(frame, show.chapter);
+    const FrameId credits = CreateChild(CreditsProc, GM_CHILD_CREDITS, FRAME_STYLE_FILL_PARENT);
+    if (!credits) return;
+    FrameSetDepth(credits, BACKMOST_DEPTH);
+    GmCreditsShow(credits, request.chapter);
 }
 
-void CGmView::OnCreditsWindow() {
+void CGmView::OnCreditsOpen() {
     constexpr Coord2f SIZE = {300, 300}, POSITION = {362, 234};
     constexpr u32 LAST_CHAPTER = 5;
     if (LiveChild(GM_CHILD_CREDITS_WINDOW)) return;
-    const FrameId frame =
-        CreateChild(CreditsProc, GM_CHILD_CREDITS_WINDOW, FRAME_STYLE_POPUP | FRAME_STYLE_EX);
-    if (!frame) return;
-    FrameSubclass(frame, UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_TITLE | UI_DLG_RESIZE);
-    FrameSetMinSize(frame, SIZE);
-    FrameSetRect(frame, POSITION, SIZE);
-    GmCreditsShow(frame, LAST_CHAPTER);
+    const FrameId creditsWindow =
+        CreateChild(CreditsProc, GM_CHILD_CREDITS_WINDOW, FRAME_STYLE_POPUP | CREDITS_IN_WINDOW);
+    if (!creditsWindow) return;
+    FrameSubclass(creditsWindow, UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_TITLE | UI_DLG_RESIZE);
+    FrameSetMinSize(creditsWindow, SIZE);
+    FrameSetRect(creditsWindow, POSITION, SIZE);
+    GmCreditsShow(creditsWindow, LAST_CHAPTER);
 }
 
-void CGmView::OnAnimMonitor(const AnimMonitorAdd & add) {
+void CGmView::OnAnimMonitorAdd(const AnimMonitorAdd & add) {
     if (LiveChild(GM_CHILD_ANIM_MONITOR)) return;
-    const FrameId frame =
+    const FrameId animMonitor =
         CreateChild(AnimMonitorProc, GM_CHILD_ANIM_MONITOR, FRAME_STYLE_POPUP, nullptr, u"AnimMonitor");
-    if (!frame) return;
+    if (!animMonitor) return;
     FrameSetForm(Id(), u"GmView");
-    FrameSend(frame, add);
+    FrameSend(animMonitor, add);
 }
 
-void CGmView::UpdateDistrict() {
-    const FrameId control = LiveChild(GM_CHILD_DISTRICT);
-    if (control)
-        UiCtlDistrictSet(control, {MissionCliGetMapId(), GcGetTerritory(), MissionCliGetDistrictLanguage(),
-                                   MissionCliGetDistrict()});
+void CGmView::UpdateDistrictSelector() {
+    const FrameId selector = LiveChild(GM_CHILD_DISTRICT);
+    if (selector)
+        UiCtlDistrictSet(selector, {MissionCliGetMapId(), GcGetTerritory(), MissionCliGetDistrictLanguage(),
+                                    MissionCliGetDistrict()});
 }
 
 // --- commander windows of heroes and pets ---------------------------------------------------------------
@@ -427,40 +428,42 @@ static GmWindow FindCommanderWindow(u32 hero) {
     return GM_WINDOW_COUNT;
 }
 
-void CGmView::OnCommanderClose(const HeroCommanderClose & close) {
+void CGmView::OnHeroCommanderClose(const HeroCommanderClose & close) {
     const GmWindow window = FindCommanderWindow(close.hero);
-    if (const FrameId frame = window < GM_WINDOW_COUNT ? Window(window) : FRAME_NONE) FrameClose(frame);
+    if (const FrameId commanderFrame = window < GM_WINDOW_COUNT ? GetWindow(window) : FRAME_NONE)
+        FrameClose(commanderFrame);
 }
 
-void CGmView::OnCommanderOpen(const HeroCommanderOpen & open) {
+void CGmView::OnHeroCommanderOpen(const HeroCommanderOpen & open) {
     const GmWindow window = FindCommanderWindow(open.hero);
     const HeroData * hero = CharCliHeroDataGet(open.hero);
     if (window >= GM_WINDOW_COUNT || !hero || !hero->agent) return;
-    if (const FrameId frame = OpenWindow(window, nullptr)) FrameSend(frame, GmSetAgent{hero->agent});
+    if (const FrameId commanderFrame = OpenWindow(window, nullptr))
+        FrameSend(commanderFrame, GmSetAgent{hero->agent});
 }
 
-void CGmView::OnCommanderToggle(const HeroCommanderToggle & toggle) {
+void CGmView::OnHeroCommanderToggle(const HeroCommanderToggle & toggle) {
     const GmWindow window = FindCommanderWindow(toggle.hero);
     if (window >= GM_WINDOW_COUNT) return;
-    if (Window(window))
-        OnCommanderClose({toggle.hero});
+    if (GetWindow(window))
+        OnHeroCommanderClose({toggle.hero});
     else
-        OnCommanderOpen({toggle.hero});
+        OnHeroCommanderOpen({toggle.hero});
 }
 
 FrameId CGmView::FindPetWindow(u32 pet) const {
     for (u32 i = GM_WINDOW_PET; i <= GM_WINDOW_HERO_PET7; ++i) {
-        const FrameId frame = Window(static_cast<GmWindow>(i));
-        if (frame && GmPetCommanderGetPet(frame) == pet) return frame;
+        const FrameId petWindow = GetWindow(static_cast<GmWindow>(i));
+        if (petWindow && GmPetCommanderGetPet(petWindow) == pet) return petWindow;
     }
     return FRAME_NONE;
 }
 
-void CGmView::OnPetClose(const PetCommanderClose & close) {
-    if (const FrameId frame = FindPetWindow(close.pet)) FrameClose(frame);
+void CGmView::OnPetCommanderClose(const PetCommanderClose & close) {
+    if (const FrameId petWindow = FindPetWindow(close.pet)) FrameClose(petWindow);
 }
 
-void CGmView::OnPetOpen(const PetCommanderOpen & open) {
+void CGmView::OnPetCommanderOpen(const PetCommanderOpen & open) {
     const PetData * pet = CharCliPetGet(open.pet);
     if (!pet) return;
     if (pet->owner == CharCliAgentGetControlled()) {
@@ -473,25 +476,25 @@ void CGmView::OnPetOpen(const PetCommanderOpen & open) {
     OpenWindow(static_cast<GmWindow>(GM_WINDOW_HERO_PET1 + window - GM_WINDOW_COMMANDER1), &open.pet);
 }
 
-void CGmView::OnPetToggle(const PetCommanderToggle & toggle) {
+void CGmView::OnPetCommanderToggle(const PetCommanderToggle & toggle) {
     if (FrameQueryAll(IsPetCommanderOpen{toggle.pet}).answer)
-        OnPetClose({toggle.pet});
+        OnPetCommanderClose({toggle.pet});
     else
-        OnPetOpen({toggle.pet});
+        OnPetCommanderOpen({toggle.pet});
 }
 
 // --- notices ------------------------------------------------------------------------------------------
 
 void CGmView::ListenToNoticeEvents() {
     Listen<AgentSpoke>(&CGmView::OnAgentSpoke);
-    Listen<ChatNotice>(&CGmView::OnNotice);
+    Listen<ChatNotice>(&CGmView::OnChatNotice);
     Listen<NotifyText>(&CGmView::OnNotifyText);
-    Listen<WhisperStart>(&CGmView::OnWhisper);
-    Listen<HintShow>(&CGmView::OnHint);
+    Listen<WhisperStart>(&CGmView::OnWhisperStart);
+    Listen<HintShow>(&CGmView::OnHintShow);
     Listen<HintClear>(&CGmView::OnHintClear);
     Listen<HintCenter>(&CGmView::OnHintCenter);
     Listen<HintCorner>(&CGmView::OnHintCorner);
-    Listen<HintCornerQuiet>(&CGmView::OnHintQuiet);
+    Listen<HintCornerQuiet>(&CGmView::OnHintCornerQuiet);
     Listen<HeroUnlocked>(&CGmView::OnHeroUnlocked);
     Listen<ItemUnlocked>(&CGmView::OnItemUnlocked);
     Listen<SkillUnlocked>(&CGmView::OnSkillUnlocked);
@@ -499,14 +502,15 @@ void CGmView::ListenToNoticeEvents() {
 }
 
 void CGmView::OnAgentSpoke(const AgentSpoke & spoke) {
-    const u32 code = spoke.isSpeech ? GM_CHILD_SPEECH : GM_CHILD_REMARKS;
-    if (!LiveChild(code) || IsHiddenBy(code, GM_HIDE_PREFERENCE))
+    const u32 queueCode = spoke.isSpeech ? GM_CHILD_SPEECH : GM_CHILD_REMARKS;
+    if (!LiveChild(queueCode) || IsHiddenBy(queueCode, GM_HIDE_PREFERENCE))
         return FrameBroadcast(ChatAgentLine{CHAT_TEAM, spoke.text, spoke.speaker, spoke.agent, false});
-    AddToQueue(LiveChild(code), SpeechProc, &spoke, spoke.agent, spoke.isSpeech ? 0 : FRAME_STYLE_EX);
+    AddToQueue(LiveChild(queueCode), SpeechProc, &spoke, spoke.agent,
+               spoke.isSpeech ? 0 : SPEECH_PORTRAIT_RIGHT);
 }
 
 // Shows error messages in the middle of the screen for a moment.
-void CGmView::OnNotice(const ChatNotice & notice) {
+void CGmView::OnChatNotice(const ChatNotice & notice) {
     constexpr u32 TEXT_STYLE = 8, TEXT_SHADOW = 8, ERROR_SOUND = 230194;
     constexpr f32 SHOWN_SECONDS = 1.5f;
     if (notice.channel != CHAT_ERROR) return;
@@ -530,7 +534,7 @@ void CGmView::OnNotifyText(const NotifyText & notice) {
     AddToQueue(LiveChild(GM_CHILD_NOTICES), HudNoticeProc, &notice);
 }
 
-void CGmView::OnHint(const HintShow & hint) {
+void CGmView::OnHintShow(const HintShow & hint) {
     const FrameId queue = LiveChild(GM_CHILD_HINTS);
     if (!queue || IsHiddenBy(GM_CHILD_HINTS, GM_HIDE_PREFERENCE) || UiFrameQueueGetItem(queue, hint.hint))
         return;
@@ -595,13 +599,13 @@ void CGmView::OnMissionUnlocked(const MissionUnlocked & unlocked) {
 
 void CGmView::ListenToPartyEvents() {
     if (m_isObserver)
-        Listen<ObservedPartiesReady>(&CGmView::OnObservedParties);
+        Listen<ObservedPartiesReady>(&CGmView::OnObservedPartiesReady);
     else
         Listen<OwnPartyChanged>(&CGmView::OnOwnPartyChanged);
     Listen<PartyHeroAdded>(&CGmView::OnPartyHeroAdded);
     Listen<PartyHeroRemoved>(&CGmView::OnPartyHeroRemoved);
     Listen<PartyLocked>(&CGmView::OnPartyLocked);
-    Listen<PartyMembersLocked>(&CGmView::OnMembersLocked);
+    Listen<PartyMembersLocked>(&CGmView::OnPartyMembersLocked);
     Listen<PartyWaitingChanged>(&CGmView::OnPartyWaitingChanged);
     Listen<FormationRefused>(&CGmView::OnFormationRefused);
 }
@@ -610,9 +614,10 @@ void CGmView::OnOwnPartyChanged() {
     DestroyChild(GM_CHILD_PARTY);
     OpenPartyWindow();
     // The party window opens automatically, so keep it below the windows that the player has opened.
-    const FrameId party = LiveChild(GM_CHILD_PARTY);
-    for (u32 window = 0; party && window < GM_WINDOW_COUNT; ++window)
-        if (const FrameId frame = Window(static_cast<GmWindow>(window))) FrameLowerBelow(party, frame);
+    const FrameId partyWindow = LiveChild(GM_CHILD_PARTY);
+    for (u32 window = 0; partyWindow && window < GM_WINDOW_COUNT; ++window)
+        if (const FrameId openWindow = GetWindow(static_cast<GmWindow>(window)))
+            FrameLowerBelow(partyWindow, openWindow);
     GmHeroCommanderSync();
 }
 
@@ -631,19 +636,19 @@ void CGmView::OnPartyLocked(const PartyLocked & locked) {
     if (!locked.isLocked && PartyCliIsLeader()) CloseWindow(GM_WINDOW_BATTLE);
 }
 
-void CGmView::OnMembersLocked(const PartyMembersLocked & locked) {
+void CGmView::OnPartyMembersLocked(const PartyMembersLocked & locked) {
     if (locked.isLocked) CloseWindow(GM_WINDOW_PARTY_SEARCH);
 }
 
 void CGmView::OnPartyWaitingChanged(const PartyWaitingChanged & waiting) {
-    if (m_isGameMap || !(MissionCliGetMapFlags() & MISSION_IS_ONE_PARTY)) return;
-    ShowChild(GM_CHILD_PARTY, !waiting.isWaiting, GM_HIDE_NOT_NEEDED);
+    if (m_isInMission || !(MissionCliGetMapFlags() & MISSION_IS_ONE_PARTY)) return;
+    SetChildVisible(GM_CHILD_PARTY, !waiting.isWaiting, GM_HIDE_NOT_NEEDED);
     if (!waiting.isWaiting && PartyCliIsLocked() && PartyCliIsLeader()) OpenWindow(GM_WINDOW_BATTLE, nullptr);
 }
 
-void CGmView::OnObservedParties() {
+void CGmView::OnObservedPartiesReady() {
     DestroyChild(GM_CHILD_PARTY);
-    ShowChild(GM_CHILD_PARTY, PrefGetFlag(PREF_FLAG_OBSERVE_PARTY), GM_HIDE_NOT_NEEDED);
+    SetChildVisible(GM_CHILD_PARTY, PrefGetFlag(PREF_FLAG_OBSERVE_PARTY), GM_HIDE_NOT_NEEDED);
     OpenPartyWindow();
     OpenWindow(GM_WINDOW_MAP, nullptr);
 }

@@ -141,15 +141,16 @@ void CGmView::StartChat(bool isWhisper) {
         CallChild(GM_CHILD_CHAT, GmChatOpenForOneLine);
         return CallChild(GM_CHILD_CHAT, GmChatFocus);
     }
-    const u32 target = AvSelectGetTarget();
-    if (AvValidate(target) && AvIsPlayer(target))
-        CallChild(GM_CHILD_CHAT, GmChatWhisper, CharCliPlayerGetCharName(AvGetPlayerId(target)));
+    const u32 targetAgent = AvSelectGetTarget();
+    if (AvValidate(targetAgent) && AvIsPlayer(targetAgent))
+        CallChild(GM_CHILD_CHAT, GmChatWhisper, CharCliPlayerGetCharName(AvGetPlayerId(targetAgent)));
 }
 
 // --- keys for windows
 
 bool CGmView::HandleWindowKey(u32 action) {
-    if (IsBetween(action, CONST_KEY_TEMPLATES1, CONST_KEY_TEMPLATES5)) return ToggleTemplate(action), true;
+    if (IsBetween(action, CONST_KEY_TEMPLATES1, CONST_KEY_TEMPLATES5))
+        return ToggleTemplateWindow(action), true;
     switch (action) {
     case CONST_KEY_CLOSE_WINDOWS: CloseAllWindows(); return true;
     case CONST_KEY_TARGET_OR_WINDOWS_CLEAR:
@@ -157,30 +158,30 @@ bool CGmView::HandleWindowKey(u32 action) {
         return true;
     case CONST_KEY_OPEN_MINIONS: ToggleWindow(GM_WINDOW_MINIONS); return true;
     case CONST_KEY_OPEN_PVP_ITEMS:
-        if (!m_isGameMap && CharCliPlayerIsPvp()) ToggleWindow(GM_WINDOW_PVP_ITEMS);
+        if (!m_isInMission && CharCliPlayerIsPvp()) ToggleWindow(GM_WINDOW_PVP_ITEMS);
         return true;
     default: return false;
     }
 }
 
-void CGmView::ToggleTemplate(u32 action) {
+void CGmView::ToggleTemplateWindow(u32 action) {
     constexpr u32 LOAD_EQUIPMENT = 2, LOAD_SKILLS = 3, MANAGE = 4, SAVE_EQUIPMENT = 5, ANY_TEMPLATE_TYPE = 2;
-    const u32 dialog = action - CONST_KEY_TEMPLATES1 + LOAD_EQUIPMENT;
-    const bool isEquipment = dialog == LOAD_EQUIPMENT || dialog == SAVE_EQUIPMENT;
-    IsTemplateOpen query = {dialog};
+    const u32 templateDialog = action - CONST_KEY_TEMPLATES1 + LOAD_EQUIPMENT;
+    const bool isEquipment = templateDialog == LOAD_EQUIPMENT || templateDialog == SAVE_EQUIPMENT;
+    IsTemplateOpen query = {templateDialog};
     if (isEquipment && !CharCliPlayerIsPvp()) return;
     FrameBroadcast(query);
     const u32 ownAgent = CharCliAgentGetControlled();
-    if (query.answer) return FrameBroadcast(TemplateClose{dialog});
-    if (dialog == MANAGE) return FrameBroadcast(TemplateManage{ANY_TEMPLATE_TYPE});
-    if (dialog <= LOAD_SKILLS) return FrameBroadcast(TemplateLoad{isEquipment, ownAgent});
+    if (query.answer) return FrameBroadcast(TemplateClose{templateDialog});
+    if (templateDialog == MANAGE) return FrameBroadcast(TemplateManage{ANY_TEMPLATE_TYPE});
+    if (templateDialog <= LOAD_SKILLS) return FrameBroadcast(TemplateLoad{isEquipment, ownAgent});
     FrameBroadcast(TemplateSave{isEquipment, ownAgent, nullptr});
 }
 
 // --- keys for the player's character and heroes
 
 // rosterPosition: the hero's number in the party window and in the titles of commander windows. Returns 0 for none.
-static u32 FindHeroByPosition(u32 rosterPosition) {
+static u32 FindHeroByRosterPosition(u32 rosterPosition) {
     const GmContext * context = GmContextGet();
     if (!context) return 0;
     for (const GmCommander & commander : context->commanders)
@@ -191,7 +192,8 @@ static u32 FindHeroByPosition(u32 rosterPosition) {
 bool CGmView::HandlePlayerKey(u32 action, bool isBackward) {
     const u32 ownAgent = CharCliAgentGetControlled();
     const auto toggleCommander = [](u32 rosterPosition) {
-        if (const u32 hero = FindHeroByPosition(rosterPosition)) FrameBroadcast(HeroCommanderToggle{hero});
+        if (const u32 hero = FindHeroByRosterPosition(rosterPosition))
+            FrameBroadcast(HeroCommanderToggle{hero});
     };
     const auto togglePetCommander = [](u32 owner) {
         u32 cursor = 0;
@@ -199,11 +201,11 @@ bool CGmView::HandlePlayerKey(u32 action, bool isBackward) {
             if (pet->owner == owner) return FrameBroadcast(PetCommanderToggle{pet->agent});
     };
     const auto getHeroAgent = [](u32 rosterPosition) -> u32 {
-        const HeroData * hero = CharCliHeroDataGet(FindHeroByPosition(rosterPosition));
+        const HeroData * hero = CharCliHeroDataGet(FindHeroByRosterPosition(rosterPosition));
         return hero ? hero->agent : 0;
     };
     if (IsBetween(action, CONST_KEY_SKILL1, CONST_KEY_SKILL8)) {
-        if (!GmSkillUseHotKey(ownAgent, action - CONST_KEY_SKILL1) && !m_isGameMap)
+        if (!GmSkillUseHotKey(ownAgent, action - CONST_KEY_SKILL1) && !m_isInMission)
             CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_NO_COMBAT_HERE));
         return true;
     }
@@ -224,7 +226,7 @@ bool CGmView::HandlePlayerKey(u32 action, bool isBackward) {
     if (IsBetween(action, CONST_KEY_HERO_PET_WINDOW4, CONST_KEY_HERO_PET_WINDOW7))
         return togglePetCommander(getHeroAgent(3 + action - CONST_KEY_HERO_PET_WINDOW4)), true;
     if (IsBetween(action, CONST_KEY_BAG1, CONST_KEY_BAG4)) {
-        if (!Window(GM_WINDOW_INVENTORY) && !MissionCliIsChapter5Map() &&
+        if (!GetWindow(GM_WINDOW_INVENTORY) && !MissionCliIsChapter5Map() &&
             OpenWindow(GM_WINDOW_INVENTORY, nullptr))
             CallChild(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryOpenBag, action - CONST_KEY_BAG1);
         return true;
@@ -236,48 +238,48 @@ bool CGmView::HandlePlayerKey(u32 action, bool isBackward) {
     case CONST_KEY_BUNDLE_DROP: CharCliBundleDrop(); return true;
     case CONST_KEY_PET_WINDOW: togglePetCommander(ownAgent); return true;
     case CONST_KEY_ACTION_CANCEL:
-        DeclineSkillCapture();
+        CloseSkillCaptureUnlessCasting();
         CharCliCancelAction();
         CharCliReportPosition();
         GmWalkSuspend();
         [[fallthrough]];
-    default: return HandleCommandKey(action);
+    default: return HandlePartyFlagKey(action);
     }
 }
 
 // Closing the window declines the captured skill, so it stays open if the key only cancels a spell.
-void CGmView::DeclineSkillCapture() {
+void CGmView::CloseSkillCaptureUnlessCasting() {
     const u32 ownAgent = CharCliAgentGetControlled();
     bool isCasting = CharCliIsSkillPending();
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
         isCasting |= CharCliSkillIsCasting(ownAgent, slot) || CharCliSkillIsPending(ownAgent, slot);
-    const FrameId captureWindow = Window(GM_WINDOW_SKILL_CAPTURE);
+    const FrameId captureWindow = GetWindow(GM_WINDOW_SKILL_CAPTURE);
     if (captureWindow && !isCasting && !PrefGetFlag(PREF_FLAG_ESCAPE_KEEPS_WINDOWS))
         FrameClose(captureWindow);
 }
 
-bool CGmView::HandleCommandKey(u32 action) {
+bool CGmView::HandlePartyFlagKey(u32 action) {
     if (action == CONST_KEY_COMMAND_PARTY_CANCEL) return CallChild(GM_CHILD_COMPASS, CompassClearFlags), true;
-    u32 flag = COMPASS_FLAGS;
+    u32 flagIndex = COMPASS_FLAGS;
     if (IsBetween(action, CONST_KEY_COMMAND_HENCHMEN, CONST_KEY_COMMAND_HERO3))
-        flag = action - CONST_KEY_COMMAND_HENCHMEN;
+        flagIndex = action - CONST_KEY_COMMAND_HENCHMEN;
     else if (IsBetween(action, CONST_KEY_COMMAND_HERO4, CONST_KEY_COMMAND_HERO7))
-        flag = action - CONST_KEY_COMMAND_HERO4 + 4;
+        flagIndex = action - CONST_KEY_COMMAND_HERO4 + 4;
     else if (action != CONST_KEY_ACTION_CANCEL)
         return false;
-    return CallChild(GM_CHILD_COMPASS, CompassToggleFlag, flag), true;
+    return CallChild(GM_CHILD_COMPASS, CompassToggleFlag, flagIndex), true;
 }
 
 void CGmView::UseHeroSkill(u32 heroPosition, u32 slot) {
     constexpr u32 HERO_WITHOUT_SKILL_KEYS = 38;
-    const u32 heroId = FindHeroByPosition(heroPosition);
+    const u32 heroId = FindHeroByRosterPosition(heroPosition);
     const HeroData * hero = heroId != HERO_WITHOUT_SKILL_KEYS ? CharCliHeroDataGet(heroId) : nullptr;
-    u32 skill = 0, copy = 0;
-    if (hero && hero->agent) CharCliSkillGetHotKey(hero->agent, slot, &skill, &copy);
+    u32 skill = 0, skillCopy = 0;
+    if (hero && hero->agent) CharCliSkillGetHotKey(hero->agent, slot, &skill, &skillCopy);
     if (!skill) return;
     if (GmIsActionHeld(CONST_KEY_SUPPRESS_ACTION))
         CharCliHeroToggleSkill(hero->agent, slot);
-    else if (m_isGameMap)
+    else if (m_isInMission)
         CharCliHeroUseSkill(hero->agent, slot,
                             ConstSkillGet(skill).target == SKILL_TARGET_NONE ? 0 : AvSelectGetTarget());
 }
@@ -318,7 +320,7 @@ void CGmView::OnMouseDown(const FrameMsgMouseDown & mouse) {
 }
 
 void CGmView::ClickWorld(const FrameMouse & mouse) {
-    constexpr AvMask PICK_MASK = 0x26DB | AV_MASK_DEAD_LAST;
+    constexpr AvMask PICKABLE_AGENTS = 0x26DB | AV_MASK_DEAD_LAST;
     constexpr u32 CREDITS_MAP = 467,
                   ALL_MODIFIERS = FRAME_MODIFIER_ALT | FRAME_MODIFIER_CTRL | FRAME_MODIFIER_SHIFT;
     if (!std::isfinite(mouse.point.x) || !std::isfinite(mouse.point.y)) return;
@@ -326,7 +328,7 @@ void CGmView::ClickWorld(const FrameMouse & mouse) {
     FrameSetFocus(FRAME_NONE);
     const u32 agent = AvValidate(m_hoveredNameAgent)
                           ? m_hoveredNameAgent
-                          : AvPick(PICK_MASK | (m_isObserver ? 0 : AV_MASK_NO_FOCUS), mouse.point);
+                          : AvPick(PICKABLE_AGENTS | (m_isObserver ? 0 : AV_MASK_NO_FOCUS), mouse.point);
     if ((mouse.modifiers & ALL_MODIFIERS) == ALL_MODIFIERS && MissionCliIsDeveloper() &&
         AvGetType(agent) == AV_TYPE_CHAR)
         return CamFollowAgent(agent);
@@ -370,20 +372,20 @@ void CGmView::OnMouseDrag(const FrameMsgMouseDrag & mouse) {
 }
 
 void CGmView::OnMouseWheel(const FrameMsgMouseWheel & mouse) {
-    constexpr i32 UNITS_PER_STEP = 120;
-    if (!IsWorldMapShown() && !CinematicCliIsRunning()) CamZoom(mouse.wheel / UNITS_PER_STEP);
+    constexpr i32 WHEEL_UNITS_PER_STEP = 120;
+    if (!IsWorldMapShown() && !CinematicCliIsRunning()) CamZoom(mouse.wheel / WHEEL_UNITS_PER_STEP);
 }
 
-void CGmView::OnSteer(const GmViewSteer & steer) {
-    CamSetRotateRate(steer.rotate);
-    if (!m_isObserver) GmWalkSetSteer(steer.steer);
+void CGmView::OnSteer(const GmViewSteer & motion) {
+    CamSetRotateRate(motion.rotate);
+    if (!m_isObserver) GmWalkSetSteer(motion.steer);
 }
 
 // --- drag and drop on the world -----------------------------------------------------------------------------
 
 void CGmView::OnDragOver(FrameMsgDragOver & drag) {
     constexpr u32 GADGET_TAKES_ITEMS = 4;
-    const bool canDrop = m_isGameMap && !CinematicCliIsRunning();
+    const bool canDrop = m_isInMission && !CinematicCliIsRunning();
     const u32 item = static_cast<u32>(drag.data);
     switch (drag.type) {
     case COMPASS_DRAG: drag.result = !CinematicCliIsRunning(); return;
@@ -399,7 +401,7 @@ void CGmView::OnDragOver(FrameMsgDragOver & drag) {
     case GM_DRAG_OFFER: drag.result = GM_DROP_TAKE; return;
     case GM_DRAG_SKILL: {
         const GmDragSkill * skill = reinterpret_cast<const GmDragSkill *>(drag.data);
-        if (skill && skill->slot != GM_DRAG_FROM_LIST && !m_isGameMap) drag.result = GM_DROP_TAKE;
+        if (skill && skill->slot != GM_DRAG_FROM_LIST && !m_isInMission) drag.result = GM_DROP_TAKE;
         return;
     }
     case START_MENU_DRAG_LINE:

@@ -59,7 +59,7 @@ enum GmChild : u32 {  // codes of the view's children
     GM_CHILD_MISSION_PROGRESS,
     GM_CHILD_MISSION_STATUS,
     GM_CHILD_OBSERVE_AUTO,
-    GM_CHILD_CONFIRM_LEAVE,
+    GM_CHILD_STOP_OBSERVING,
     GM_CHILD_OBSERVED_PARTIES,
     GM_CHILD_PARTY,
     GM_CHILD_REDIRECT,
@@ -112,10 +112,10 @@ enum GmHideReason : u32 {  // a child is visible only if it has none of them
     GM_HIDE_REASONS,
 };
 
-const InterfaceLayout & GmGetLayout(bool isObserving);  // the parent is not set
+const InterfaceLayout & GmGetInterfaceLayout(bool isObserving);  // the parent is not set
 void GmViewRegisterKeys(FrameId view);  // must be called when the free camera is switched on or off
 // Returns the cursor, -1 to 1, and sets the transforms that convert it into a ray through the world.
-Coord2f GmViewGetCursorForRay(FrameId view);
+Coord2f GmViewPrepareCursorRay(FrameId view);
 
 // Screen effects of conditions such as dazed, poisoned or drunk.
 constexpr u32 GM_POST_EFFECTS = 9;
@@ -132,11 +132,11 @@ public:
     void CloseWindow(GmWindow window);
     void SaveOpenState(const GmWindowRow & row, bool isOpen) const;
     void ToggleWindow(GmWindow window, FrameParam param = nullptr);
-    FrameId Window(GmWindow window) const { return LiveChild(GmWindowCode(window)); }
+    FrameId GetWindow(GmWindow window) const { return LiveChild(GmWindowCode(window)); }
 
     // For gmmaster.cpp
     void RegisterKeys();
-    const Coord2f & GetCursorForRay() {
+    const Coord2f & PrepareCursorRay() {
         SetCameraTransforms();
         return m_cursor;
     }
@@ -162,7 +162,7 @@ private:
         TIMER_ERROR,
         TIMER_WORLD_MAP,
     };
-    enum WorldMap : u32 {  // its frame's user data
+    enum WorldMapState : u32 {  // its frame's user data
         WORLD_MAP_OPENING,
         WORLD_MAP_CLOSING,
         WORLD_MAP_SHOWN,
@@ -177,7 +177,9 @@ private:
                         const char16_t * name = nullptr) {
         return FrameCreate(Id(), styles, code, proc, param, name);
     }
-    bool IsHiddenBy(u32 code, GmHideReason reason) const { return m_hideReasons[code] >> reason & 1; }
+    bool IsHiddenBy(u32 childCode, GmHideReason reason) const {
+        return m_hideReasons[childCode] >> reason & 1;
+    }
     bool IsWorldVisible() const {
         return !m_isWorldHidden && (!m_isCoveredByWorldMap || m_hideReasons[GM_CHILD_WORLD_MAP]);
     }
@@ -186,32 +188,32 @@ private:
     // --- gmview.cpp: creation, frame loop
     void ReadMapInfo();
     void CreateHud();
-    void InitHudPart(u32 code, FrameId part);
+    void InitHudPart(u32 childCode, FrameId part);
     void ReopenWindows();
     void RegisterHandlers();
     void SetCameraTransforms();
     void LogInvalidFrustum() const;
     void UpdateHoveredAgent(f32 seconds);
-    void ShowChild(u32 code, bool isVisible, GmHideReason reason);
-    void ShowAllChildren(bool isVisible, GmHideReason reason);
+    void SetChildVisible(u32 childCode, bool isVisible, GmHideReason reason);
+    void SetAllChildrenVisible(bool isVisible, GmHideReason reason);
     void OpenWorldMap();
     void CloseWorldMap();
     void ToggleWorldMap();
 
     // --- gmviewwindows.cpp: windows and their notifications
     void OnWindowNotify(GmWindow window, const FrameNotifyMsg & notify);
-    void OnStartIcon(StartMenuItem item, const FrameNotifyMsg & notify);
-    void OnChildClicked(u32 code);
-    void OnPartyClosing(u32 code, ChildClosing & closing);
+    void OnStartIconNotify(StartMenuItem item, const FrameNotifyMsg & notify);
+    void OnChildClicked(u32 childCode);
+    void OnPartyClosing(u32 childCode, ChildClosing & closing);
     void CloseNpcWindows();
     void CloseAllWindows();
-    void ApplyLayout(const InterfaceWindow & window);
-    void OnWindowPlaced(const struct UiDlgPlacementChanged & placed);
-    void OnLayoutQuery(InterfaceLayoutQuery & query);
-    void OnPrefWindow(const PrefMsgWindow & pref);
-    void CreateStartIcons();
+    void ApplyWindowPrefs(const InterfaceWindow & window);
+    void OnWindowPlacementChanged(const struct UiDlgPlacementChanged & placed);
+    void OnInterfaceLayoutQuery(InterfaceLayoutQuery & query);
+    void OnWindowPrefChanged(const PrefMsgWindow & pref);
+    void CreateStartMenuIcons();
     void ActivateStartMenuItem(StartMenuItem item);
-    void ConfirmLeave();
+    void AskToStopObserving();
     void OpenPartyWindow();
     void TogglePartyWindow();
     void OpenExtraPartyWindow(const GmPartyWindowRequest & request, FrameId requester);
@@ -220,7 +222,7 @@ private:
     void OnTradeRequested(const TradeRequested & request);
     void RefreshTradeButton();
     void OnTemplateClose(const TemplateClose & close);
-    void OnTemplateQuery(IsTemplateOpen & query);
+    void OnIsTemplateOpen(IsTemplateOpen & query);
     void OnTemplateLoad(const TemplateLoad & load);
     void OnTemplateManage(const TemplateManage & manage);
     void OnTemplateSave(const TemplateSave & save);
@@ -228,19 +230,19 @@ private:
 
     // --- gmviewevents.cpp: events of the game
     template <GmWindow WINDOW>
-    void Open() {
+    void OpenWindowOnEvent() {
         OpenWindow(WINDOW, nullptr);
     }
-    template <GmWindow WINDOW, class M>
-    void OpenWith(const M & event) {
+    template <GmWindow WINDOW, class Event>
+    void OpenWindowWithEvent(const Event & event) {
         OpenWindow(WINDOW, &event);
     }
     template <GmWindow WINDOW>
-    void Toggle() {
+    void ToggleWindowOnEvent() {
         ToggleWindow(WINDOW);
     }
-    template <class M>
-    void OnReward(const M & reward);
+    template <class Event>
+    void OnReward(const Event & reward);
     template <GmUnlock::Kind KIND>
     void ShowUnlock(u32 id);
 
@@ -253,7 +255,7 @@ private:
     void RevealWorld();
     void OnGuildDataChanged();
     void ShowMapName();
-    void OnTitleLabel(const TitleLabelShow & label);
+    void OnTitleLabelShow(const TitleLabelShow & label);
     void EnterDeadState();
     void LeaveDeadState();
     void OnPlayerResurrected();
@@ -268,38 +270,42 @@ private:
     void OnPlayerFlagsChanged();
 
     void OnAnnouncement(const Announcement & announcement);
-    void OnTournament(const TournamentOpen & open);
-    void OnFeats(const FeatBoardOpened & opened);
-    void OnDeckBuilder(const DeckBuilderToggle & toggle) { ToggleWindow(GM_WINDOW_DECK_BUILDER, &toggle); }
+    void OnTournamentOpen(const TournamentOpen & open);
+    void OnFeatBoardOpened(const FeatBoardOpened & opened);
+    void OnDeckBuilderToggle(const DeckBuilderToggle & toggle) {
+        ToggleWindow(GM_WINDOW_DECK_BUILDER, &toggle);
+    }
     void OnStatChanged(const StatChanged & changed);
-    void OnTome(const TomeOffered & offered);
-    void OnSkillPlace(const SkillPlacementOffered & offered);
-    void OnDialog(const DialogOpened & dialog);
-    void OnBook(const BookOpened & opened);
-    void OnBattleGuide(const BattleGuideShow & show);
-    void OnAnimMonitor(const AnimMonitorAdd & add);
-    void OnScoreSummary(const ScoreSummaryShow & show);
-    void OnCredits(const CreditsRequested & show);
-    void OnCreditsWindow();
+    void OnTomeOffered(const TomeOffered & offered);
+    void OnSkillPlacementOffered(const SkillPlacementOffered & offered);
+    void OnDialogOpened(const DialogOpened & dialog);
+    void OnBookOpened(const BookOpened & opened);
+    void OnBattleGuideShow(const BattleGuideShow & show);
+    void OnAnimMonitorAdd(const AnimMonitorAdd & add);
+    void OnScoreSummaryShow(const ScoreSummaryShow & show);
+    void OnCreditsRequested(const CreditsRequested & request);
+    void OnCreditsOpen();
     void OnRedirectChanged();
-    void UpdateDistrict();
-    void OnCommanderClose(const HeroCommanderClose & close);
-    void OnCommanderOpen(const HeroCommanderOpen & open);
-    void OnCommanderToggle(const HeroCommanderToggle & toggle);
+    void UpdateDistrictSelector();
+    void OnHeroCommanderClose(const HeroCommanderClose & close);
+    void OnHeroCommanderOpen(const HeroCommanderOpen & open);
+    void OnHeroCommanderToggle(const HeroCommanderToggle & toggle);
     FrameId FindPetWindow(u32 pet) const;
-    void OnPetClose(const PetCommanderClose & close);
-    void OnPetOpen(const PetCommanderOpen & open);
-    void OnPetToggle(const PetCommanderToggle & toggle);
+    void OnPetCommanderClose(const PetCommanderClose & close);
+    void OnPetCommanderOpen(const PetCommanderOpen & open);
+    void OnPetCommanderToggle(const PetCommanderToggle & toggle);
 
     void OnAgentSpoke(const AgentSpoke & spoke);
-    void OnNotice(const ChatNotice & notice);
+    void OnChatNotice(const ChatNotice & notice);
     void OnNotifyText(const NotifyText & notice);
-    void OnWhisper(const WhisperStart & whisper) { CallChild(GM_CHILD_CHAT, GmChatWhisper, whisper.name); }
-    void OnHint(const HintShow & hint);
+    void OnWhisperStart(const WhisperStart & whisper) {
+        CallChild(GM_CHILD_CHAT, GmChatWhisper, whisper.name);
+    }
+    void OnHintShow(const HintShow & hint);
     void OnHintClear(const HintClear & clear);
     void OnHintCenter(const HintCenter & hint) { ShowHint(hint.popup, true); }
     void OnHintCorner(const HintCorner & hint) { ShowHint(hint.popup, false); }
-    void OnHintQuiet(const HintCornerQuiet & hint) { ShowHint(hint.popup, false); }
+    void OnHintCornerQuiet(const HintCornerQuiet & hint) { ShowHint(hint.popup, false); }
     void ShowHint(const HintPopup & hint, bool isCentred);
     void OnHeroUnlocked(const HeroUnlocked & unlocked) { ShowUnlock<GmUnlock::HERO>(unlocked.hero); }
     void OnItemUnlocked(const ItemUnlocked & unlocked) { ShowUnlock<GmUnlock::ITEM>(unlocked.unlock); }
@@ -310,16 +316,16 @@ private:
     void OnPartyHeroAdded(const PartyHeroAdded & added);
     void OnPartyHeroRemoved(const PartyHeroRemoved & removed);
     void OnPartyLocked(const PartyLocked & locked);
-    void OnMembersLocked(const PartyMembersLocked & locked);
+    void OnPartyMembersLocked(const PartyMembersLocked & locked);
     void OnPartyWaitingChanged(const PartyWaitingChanged & waiting);
-    void OnObservedParties();
+    void OnObservedPartiesReady();
     void OnFormationRefused(const FormationRefused & refused);
 
     // --- gmviewinput.cpp: keys and mouse
     void OnKeyUp(const FrameMsgKeyUp & msg);
     void OnMouseDrag(const FrameMsgMouseDrag & mouse);
     void OnMouseWheel(const FrameMsgMouseWheel & mouse);
-    void OnSteer(const GmViewSteer & steer);
+    void OnSteer(const GmViewSteer & motion);
     void OnDragOver(FrameMsgDragOver & drag);
     void OnDrop(const FrameMsgDrop & drop);
     bool HandleWindowKey(u32 action);
@@ -327,10 +333,10 @@ private:
     void HandleActionKey(const FrameKey & key);
     void MoveCursor(const Coord2f & point, bool isOverWorld);
     void ClickWorld(const FrameMouse & mouse);
-    bool HandleCommandKey(u32 action);
-    void DeclineSkillCapture();
+    bool HandlePartyFlagKey(u32 action);
+    void CloseSkillCaptureUnlessCasting();
     void UseHeroSkill(u32 heroPosition, u32 slot);
-    void ToggleTemplate(u32 action);
+    void ToggleTemplateWindow(u32 action);
     void StartChat(bool isWhisper);
 
     // --- state
@@ -348,7 +354,7 @@ private:
     u32 m_cursorFile = 0;  // 0: the default cursor
 
     bool m_isObserver = false;
-    bool m_isGameMap = false;
+    bool m_isInMission = false;
     bool m_reflectsAgents = false;  // in water
 
     bool m_hasCursorMoved = false;
@@ -364,7 +370,7 @@ private:
     bool m_hasMatchDisplayStarted = false;
     bool m_isCoveredByWorldMap = false;
 
-    u32 m_npcAgent = 0;  // who the dialog or merchant window belongs to
+    u32 m_npcAgent = 0;  // whose dialog or merchant window is open
     u32 m_extraPartyWindows = 0;
-    FrameId m_chatFocus = FRAME_NONE;  // regains the focus after a cinematic
+    FrameId m_chatFocusToRestore = FRAME_NONE;  // regains the focus after a cinematic
 };

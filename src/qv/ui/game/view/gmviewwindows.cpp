@@ -17,21 +17,23 @@
 // --- opening and closing ------------------------------------------------------------------------------
 
 // The key of a hero's window depends on the hero's position in the party, which can change while the window is open.
-static const GmWindowRow & GetRowWithKey(GmWindow window) {
-    for (const u32 first : {GM_WINDOW_COMMANDER1, GM_WINDOW_HERO_PET1}) {
-        const GmCommander * commander = window >= first ? GmHeroCommanderGetBySlot(window - first) : nullptr;
+static const GmWindowRow & GetRowOfActionKey(GmWindow window) {
+    for (const u32 firstWindow : {GM_WINDOW_COMMANDER1, GM_WINDOW_HERO_PET1}) {
+        const GmCommander * commander =
+            window >= firstWindow ? GmHeroCommanderGetBySlot(window - firstWindow) : nullptr;
         if (commander && commander->rosterPosition >= 0)
-            return GmWindowGetRow(static_cast<GmWindow>(first + static_cast<u32>(commander->rosterPosition)));
+            return GmWindowGetRow(
+                static_cast<GmWindow>(firstWindow + static_cast<u32>(commander->rosterPosition)));
     }
     return GmWindowGetRow(window);
 }
 
-static void ShowHotkey(FrameId frame, GmWindow window) {
-    const GmWindowRow & row = GetRowWithKey(window);
+static void ShowActionKeyInTitle(FrameId frame, GmWindow window) {
+    const GmWindowRow & row = GetRowOfActionKey(window);
     UiDlgShowActionKey(frame, row.item < START_MENU_ITEMS ? StartMenuItemGetAction(row.item) : row.action);
 }
 
-static void SavePlacement(FrameId frame, PrefWindow pref) {
+static void SaveWindowPlacement(FrameId frame, PrefWindow pref) {
     PrefPlacement placement;
     PrefGetWindow(pref, &placement);
     PrefWindowFromPlacement(pref, FrameGetPosition(frame), &placement);
@@ -47,20 +49,20 @@ FrameId CGmView::OpenWindow(GmWindow window, FrameParam param) {
     if (!VERIFY(window < GM_WINDOW_COUNT)) return FRAME_NONE;
     const GmWindowRow & row = GmWindowGetRow(window);
     SaveOpenState(row, true);
-    const u32 code = GmWindowCode(window);
-    if (const FrameId openFrame = LiveChild(code)) {
+    const u32 childCode = GmWindowCode(window);
+    if (const FrameId openFrame = LiveChild(childCode)) {
         if (!param) {
             FrameActivate(openFrame);
             return openFrame;
         }
         FrameDestroy(openFrame);
     }
-    const FrameId frame = CreateChild(row.proc, code, row.styles, param, row.name);
+    const FrameId frame = CreateChild(row.proc, childCode, row.styles, param, row.name);
     if (!frame) return FRAME_NONE;
-    if (m_hideReasons[code]) FrameShow(frame, false);
+    if (m_hideReasons[childCode]) FrameShow(frame, false);
     FrameSubclass(frame, UiCtlDlgProc, row.dialogFlags);
     if (row.title != TEXT_NONE) FrameSetTitle(frame, TextEncode(row.title));
-    ShowHotkey(frame, window);
+    ShowActionKeyInTitle(frame, window);
     FrameSetForm(Id(), u"GmView-Dialog");
     if (row.pref != PREF_WINDOWS) {
         UiApplyPlacement(frame, row.pref);
@@ -78,7 +80,7 @@ void CGmView::CloseWindow(GmWindow window) {
 }
 
 void CGmView::ToggleWindow(GmWindow window, FrameParam param) {
-    if (Window(window))
+    if (GetWindow(window))
         CloseWindow(window);
     else
         OpenWindow(window, param);
@@ -91,57 +93,59 @@ void CGmView::CloseNpcWindows() {
 
 void CGmView::CloseAllWindows() {
     for (u32 window = 0; window < GM_WINDOW_COUNT; ++window)
-        if (const FrameId frame = Window(static_cast<GmWindow>(window)); frame && window != GM_WINDOW_TRADE)
-            FrameClose(frame);
+        if (const FrameId openWindow = GetWindow(static_cast<GmWindow>(window));
+            openWindow && window != GM_WINDOW_TRADE)
+            FrameClose(openWindow);
     CallChild(GM_CHILD_CHAT, GmChatClose);
 }
 
 void CGmView::OnKeyRemap() {
     for (u32 window = 0; window < GM_WINDOW_COUNT; ++window)
-        if (const FrameId frame = Window(static_cast<GmWindow>(window)))
-            ShowHotkey(frame, static_cast<GmWindow>(window));
+        if (const FrameId openWindow = GetWindow(static_cast<GmWindow>(window)))
+            ShowActionKeyInTitle(openWindow, static_cast<GmWindow>(window));
 }
 
 // --- placement ----------------------------------------------------------------------------------------
 
-void CGmView::OnWindowPlaced(const UiDlgPlacementChanged & placed) {
+void CGmView::OnWindowPlacementChanged(const UiDlgPlacementChanged & placed) {
     if (!FrameIsValid(placed.frame) || FrameGetParent(placed.frame) != Id()) return;
-    const u32 code = FrameGetChildId(placed.frame);
-    if (code == GM_CHILD_PARTY) return SavePlacement(placed.frame, PREF_WINDOW_PARTY);
-    if (code < GM_CHILD_WINDOWS || code >= GmWindowCode(GM_WINDOW_COUNT)) return;
-    const GmWindow window = static_cast<GmWindow>(code - GM_CHILD_WINDOWS);
+    const u32 childCode = FrameGetChildId(placed.frame);
+    if (childCode == GM_CHILD_PARTY) return SaveWindowPlacement(placed.frame, PREF_WINDOW_PARTY);
+    if (childCode < GM_CHILD_WINDOWS || childCode >= GmWindowCode(GM_WINDOW_COUNT)) return;
+    const GmWindow window = static_cast<GmWindow>(childCode - GM_CHILD_WINDOWS);
     const PrefWindow pref = window == GM_WINDOW_VENDOR ? PREF_WINDOW_VENDOR : GmWindowGetRow(window).pref;
-    if (pref != PREF_WINDOWS) SavePlacement(placed.frame, pref);
+    if (pref != PREF_WINDOWS) SaveWindowPlacement(placed.frame, pref);
 }
 
-void CGmView::ApplyLayout(const InterfaceWindow & window) {
+void CGmView::ApplyWindowPrefs(const InterfaceWindow & window) {
     const FrameId frame = LiveChild(window.code);
     if (!frame) return;
     UiApplyPlacement(frame, window.pref);
-    ShowChild(window.code, window.isAlwaysShown || PrefGetWindowVisible(window.pref), GM_HIDE_PREFERENCE);
+    SetChildVisible(window.code, window.isAlwaysShown || PrefGetWindowVisible(window.pref),
+                    GM_HIDE_PREFERENCE);
 }
 
-void CGmView::OnLayoutQuery(InterfaceLayoutQuery & query) {
+void CGmView::OnInterfaceLayoutQuery(InterfaceLayoutQuery & query) {
     static InterfaceLayout s_layout;
-    s_layout = GmGetLayout(m_isObserver);
+    s_layout = GmGetInterfaceLayout(m_isObserver);
     s_layout.parent = Id();
     query.layout = &s_layout;
 }
 
-void CGmView::OnPrefWindow(const PrefMsgWindow & pref) {
-    const InterfaceLayout & layout = GmGetLayout(m_isObserver);
+void CGmView::OnWindowPrefChanged(const PrefMsgWindow & pref) {
+    const InterfaceLayout & layout = GmGetInterfaceLayout(m_isObserver);
     for (u32 i = layout.count; i--;)
-        if (layout.windows[i].pref == pref.pref) return ApplyLayout(layout.windows[i]);
+        if (layout.windows[i].pref == pref.pref) return ApplyWindowPrefs(layout.windows[i]);
 }
 
 // --- the start menu -----------------------------------------------------------------------------------
 
-void CGmView::CreateStartIcons() {
+void CGmView::CreateStartMenuIcons() {
     for (u32 i = START_MENU_ITEMS; i--;) {
         const StartMenuItem item = static_cast<StartMenuItem>(i);
-        const u32 code = GmStartIconCode(item);
-        if (StartMenuItemExists(item) && StartMenuIconIsPlaced(item) && !LiveChild(code))
-            StartMenuIconCreate(item, Id(), code);
+        const u32 childCode = GmStartIconCode(item);
+        if (StartMenuItemExists(item) && StartMenuIconIsPlaced(item) && !LiveChild(childCode))
+            StartMenuIconCreate(item, Id(), childCode);
     }
 }
 
@@ -150,7 +154,7 @@ void CGmView::ActivateStartMenuItem(StartMenuItem item) {
     switch (item) {
     case START_MENU_CHARACTERS: return FrameBroadcast(QuitRequest{});
     case START_MENU_WORLD_MAP: return ToggleWorldMap();
-    case START_MENU_OBSERVE_STOP: return ConfirmLeave();
+    case START_MENU_OBSERVE_STOP: return AskToStopObserving();
     case START_MENU_OPTIONS: return FrameBroadcast(OptionsOpen{});
     case START_MENU_PARTY: return TogglePartyWindow();
     default:
@@ -160,35 +164,36 @@ void CGmView::ActivateStartMenuItem(StartMenuItem item) {
     }
 }
 
-void CGmView::ConfirmLeave() {
+void CGmView::AskToStopObserving() {
     constexpr TextId TEXT_STOP_WATCHING{830};
-    UiMessageCreate(Id(), GM_CHILD_CONFIRM_LEAVE, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+    UiMessageCreate(Id(), GM_CHILD_STOP_OBSERVING, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                     TextEncode(TEXT_STOP_WATCHING));
 }
 
 // --- party windows ------------------------------------------------------------------------------------
 
 void CGmView::OpenPartyWindow() {
-    if (const FrameId openFrame = LiveChild(GM_CHILD_PARTY)) return FrameActivate(openFrame);
+    if (const FrameId openWindow = LiveChild(GM_CHILD_PARTY)) return FrameActivate(openWindow);
     if (!(m_isObserver ? PartyCliIsObservedParty() : PartyCliGetPartyId() != 0)) return;
-    const FrameId frame = CreateChild(PtFrameProc, GM_CHILD_PARTY, FRAME_STYLE_POPUP, nullptr, u"Party");
-    if (!frame) return;
-    if (m_hideReasons[GM_CHILD_PARTY]) FrameShow(frame, false);
-    if (Window(GM_WINDOW_MISSIONS)) GmPartyMissionsOpen(frame, true);
-    FrameSetForm(Id(), m_isGameMap ? u"GmView-Party" : u"GmView-Party-Town");
-    UiApplyPlacement(frame, PREF_WINDOW_PARTY);
-    FrameSetHeight(frame, 0);
+    const FrameId partyWindow =
+        CreateChild(PtFrameProc, GM_CHILD_PARTY, FRAME_STYLE_POPUP, nullptr, u"Party");
+    if (!partyWindow) return;
+    if (m_hideReasons[GM_CHILD_PARTY]) FrameShow(partyWindow, false);
+    if (GetWindow(GM_WINDOW_MISSIONS)) GmPartySetMissionsOpen(partyWindow, true);
+    FrameSetForm(Id(), m_isInMission ? u"GmView-Party" : u"GmView-Party-Town");
+    UiApplyPlacement(partyWindow, PREF_WINDOW_PARTY);
+    FrameSetHeight(partyWindow, 0);
 }
 
 void CGmView::TogglePartyWindow() {
     const bool isOpen = LiveChild(GM_CHILD_PARTY);
     if (!m_isObserver) {
-        if (m_isGameMap && isOpen) return DestroyChild(GM_CHILD_PARTY);
-        if (m_isGameMap || isOpen) OpenPartyWindow();
+        if (m_isInMission && isOpen) return DestroyChild(GM_CHILD_PARTY);
+        if (m_isInMission || isOpen) OpenPartyWindow();
         return;
     }
     const bool mustShow = IsHiddenBy(GM_CHILD_PARTY, GM_HIDE_NOT_NEEDED);
-    ShowChild(GM_CHILD_PARTY, mustShow, GM_HIDE_NOT_NEEDED);
+    SetChildVisible(GM_CHILD_PARTY, mustShow, GM_HIDE_NOT_NEEDED);
     for (const FrameId child : FrameGetChildren(Id()))
         if (FrameGetChildId(child) == GM_CHILD_EXTRA_PARTY) FrameShow(child, mustShow);
     PrefSetFlag(PREF_FLAG_OBSERVE_PARTY, mustShow);
@@ -202,7 +207,7 @@ void CGmView::OpenExtraPartyWindow(const GmPartyWindowRequest & request, FrameId
     const FrameId frame = CreateChild(PtFrameProc, GM_CHILD_EXTRA_PARTY, FRAME_STYLE_POPUP);
     if (!frame) return;
     ++m_extraPartyWindows;
-    GmPartyObserve(frame, request.party);
+    GmPartyShowObservedParty(frame, request.party);
     const f32 width = FrameGetGeometry(requester).size.x;  // a party window has no preferred width
     const Coord2f size = {width, FrameCalcSize(frame, {width, 0}).y};
     const Coord2f anchor =
@@ -211,10 +216,10 @@ void CGmView::OpenExtraPartyWindow(const GmPartyWindowRequest & request, FrameId
 }
 
 // An observer's main party window is hidden instead of closed.
-void CGmView::OnPartyClosing(u32 code, ChildClosing & closing) {
+void CGmView::OnPartyClosing(u32 childCode, ChildClosing & closing) {
     if (!m_isObserver) return;
-    if (code == GM_CHILD_PARTY) {
-        ShowChild(GM_CHILD_PARTY, false, GM_HIDE_NOT_NEEDED);
+    if (childCode == GM_CHILD_PARTY) {
+        SetChildVisible(GM_CHILD_PARTY, false, GM_HIDE_NOT_NEEDED);
         closing.isRefused = true;
     } else if (m_extraPartyWindows) {
         --m_extraPartyWindows;
@@ -236,7 +241,7 @@ void CGmView::OnServiceOffered(const ServiceOffered & offered) {
         CloseNpcWindows();
         for (const GmWindow previous : {GM_WINDOW_VENDOR, GM_WINDOW_FACTION_VENDOR}) CloseWindow(previous);
     }
-    FrameId frame = Window(window);
+    FrameId frame = GetWindow(window);
     const bool wasOpen = frame;
     if (!wasOpen) frame = OpenWindow(window, nullptr);
     if (!frame) return;
@@ -252,7 +257,7 @@ void CGmView::OnServiceOffered(const ServiceOffered & offered) {
         const CodedChar * name = AvValidate(offer->agent) ? CharCliAgentGetName(offer->agent) : nullptr;
         FrameSetTitle(frame, name ? name : TextEncode(TEXT_UNKNOWN));
     }
-    GmVendorOffer(frame, *offer);
+    GmVendorAddService(frame, *offer);
 }
 
 static bool IsTradePartner(u32 agent) {
@@ -262,15 +267,15 @@ static bool IsTradePartner(u32 agent) {
 
 void CGmView::RefreshTradeButton() {
     if (!LiveChild(GM_CHILD_TRADE_BUTTON)) return;
-    const FrameId tradeWindow = Window(GM_WINDOW_TRADE);
-    ShowChild(GM_CHILD_TRADE_BUTTON,
-              !(tradeWindow && GmTradeIsBusy(tradeWindow)) && IsTradePartner(AvSelectGetTarget()),
-              GM_HIDE_NOT_NEEDED);
+    const FrameId tradeWindow = GetWindow(GM_WINDOW_TRADE);
+    SetChildVisible(GM_CHILD_TRADE_BUTTON,
+                    !(tradeWindow && GmTradeIsBusy(tradeWindow)) && IsTradePartner(AvSelectGetTarget()),
+                    GM_HIDE_NOT_NEEDED);
 }
 
 void CGmView::OnTradeStart(const TradeStart & start) {
     if (!IsTradePartner(start.agent)) return;
-    if (const FrameId tradeWindow = Window(GM_WINDOW_TRADE)) {
+    if (const FrameId tradeWindow = GetWindow(GM_WINDOW_TRADE)) {
         if (GmTradeGetPartner(tradeWindow) == AvGetPlayerId(start.agent)) return GmTradeShow(tradeWindow);
         if (!TradeCliCancel()) return;  // an earlier request to the server is still pending
         CloseWindow(GM_WINDOW_TRADE);
@@ -286,7 +291,7 @@ void CGmView::OnTradeRequested(const TradeRequested & request) {
         UiPlaySound(TRADE_REQUEST_SOUND);
     } else {
         OpenWindow(GM_WINDOW_INVENTORY, nullptr);
-        ShowChild(GM_CHILD_TRADE_BUTTON, false, GM_HIDE_NOT_NEEDED);
+        SetChildVisible(GM_CHILD_TRADE_BUTTON, false, GM_HIDE_NOT_NEEDED);
     }
     OpenWindow(GM_WINDOW_TRADE, &request);
     FrameSetForm(Id(), request.prompt ? u"GmView-Trade-Prompt" : u"GmView-Trade");
@@ -306,19 +311,19 @@ static GmWindow GetTemplateWindow(GmWindow equipmentWindow, u32 type) {
 void CGmView::OnTemplateClose(const TemplateClose & close) {
     if (close.dialog < GM_TEMPLATE_WINDOWS) CloseWindow(GetTemplateWindow(close.dialog));
 }
-void CGmView::OnTemplateQuery(IsTemplateOpen & query) {
-    query.answer = query.dialog < GM_TEMPLATE_WINDOWS && Window(GetTemplateWindow(query.dialog));
+void CGmView::OnIsTemplateOpen(IsTemplateOpen & query) {
+    query.answer = query.dialog < GM_TEMPLATE_WINDOWS && GetWindow(GetTemplateWindow(query.dialog));
 }
 void CGmView::OnTemplateLoad(const TemplateLoad & load) {
     const GmWindow window = GetTemplateWindow(GM_WINDOW_TEMPLATE_LOAD_EQUIPMENT, load.type);
-    if (!m_isGameMap && !Window(window)) OpenWindow(window, &load);
+    if (!m_isInMission && !GetWindow(window)) OpenWindow(window, &load);
 }
 void CGmView::OnTemplateManage(const TemplateManage & manage) {
-    if (!Window(GM_WINDOW_TEMPLATE_MANAGE)) OpenWindow(GM_WINDOW_TEMPLATE_MANAGE, &manage);
+    if (!GetWindow(GM_WINDOW_TEMPLATE_MANAGE)) OpenWindow(GM_WINDOW_TEMPLATE_MANAGE, &manage);
 }
 void CGmView::OnTemplateSave(const TemplateSave & save) {
     const GmWindow window = GetTemplateWindow(GM_WINDOW_TEMPLATE_SAVE_EQUIPMENT, save.type);
-    if (!Window(window)) OpenWindow(window, &save);
+    if (!GetWindow(window)) OpenWindow(window, &save);
 }
 void CGmView::OnTemplateCode(const TemplateCode & code) {
     OpenWindow(GetTemplateWindow(GM_WINDOW_TEMPLATE_CODE_EQUIPMENT, code.type), &code);
@@ -330,7 +335,7 @@ void CGmView::OnWindowNotify(GmWindow window, const FrameNotifyMsg & notify) {
     const bool isOpened = notify.Is<ChildCreated>(), isClosed = notify.Is<ChildDestroying>();
     const GmWindowRow & row = GmWindowGetRow(window);
     if (notify.Is<ChildClosing>()) SaveOpenState(row, false);
-    if (window == GM_WINDOW_MISSIONS && isClosed) CallChild(GM_CHILD_PARTY, GmPartyMissionsOpen, false);
+    if (window == GM_WINDOW_MISSIONS && isClosed) CallChild(GM_CHILD_PARTY, GmPartySetMissionsOpen, false);
     if (window == GM_WINDOW_TRADE && isClosed) RefreshTradeButton();
     if (window == GM_WINDOW_ALL_BAGS && isOpened)
         CallChild(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryAllBagsOpened);
@@ -338,20 +343,20 @@ void CGmView::OnWindowNotify(GmWindow window, const FrameNotifyMsg & notify) {
         CallChild(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryAllBagsClosed);
 }
 
-void CGmView::OnStartIcon(StartMenuItem item, const FrameNotifyMsg & notify) {
-    const u32 code = GmStartIconCode(item);
+void CGmView::OnStartIconNotify(StartMenuItem item, const FrameNotifyMsg & notify) {
+    const u32 childCode = GmStartIconCode(item);
     if (const auto * click = notify.As<BtnClicked>()) {
         if (!click->isDouble)
             ActivateStartMenuItem(item);  // a second click would close the window that the first one opened
         return;
     }
-    if (notify.Is<StartMenuIconRemoved>()) return StartMenuIconRemove(item, Id(), code);
+    if (notify.Is<StartMenuIconRemoved>()) return StartMenuIconRemove(item, Id(), childCode);
     if (const auto * moved = notify.As<StartMenuIconMoved>())
-        StartMenuIconDrop(item, Id(), code, FrameMapPoint(FRAME_ROOT, moved->point, Id()));
+        StartMenuIconDrop(item, Id(), childCode, FrameMapPoint(FRAME_ROOT, moved->point, Id()));
 }
 
-void CGmView::OnChildClicked(u32 code) {
-    switch (code) {
+void CGmView::OnChildClicked(u32 childCode) {
+    switch (childCode) {
     case GM_CHILD_LEVEL_PROGRESS: OpenWindow(GM_WINDOW_DECK_BUILDER, nullptr); return;
     case GM_CHILD_TRADE_BUTTON: return FrameBroadcast(TradeStart{AvSelectGetTarget()});
     case GM_CHILD_WORLD_MAP: return CloseWorldMap();
@@ -364,9 +369,9 @@ void CGmView::OnNotify(const FrameNotifyMsg & notify) {
     if (code >= GM_CHILD_WINDOWS && code < GmWindowCode(GM_WINDOW_COUNT))
         OnWindowNotify(static_cast<GmWindow>(code - GM_CHILD_WINDOWS), notify);
     if (code >= GM_CHILD_START_ICONS && code < GmStartIconCode(START_MENU_ITEMS))
-        return OnStartIcon(static_cast<StartMenuItem>(code - GM_CHILD_START_ICONS), notify);
+        return OnStartIconNotify(static_cast<StartMenuItem>(code - GM_CHILD_START_ICONS), notify);
     if (notify.Is<BtnClicked>()) return OnChildClicked(code);
-    if (notify.Is<DlgYes>() && code == GM_CHILD_CONFIRM_LEAVE) return FrameBroadcast(TravelToOwnMap{});
+    if (notify.Is<DlgYes>() && code == GM_CHILD_STOP_OBSERVING) return FrameBroadcast(TravelToOwnMap{});
     if (notify.Is<DlgYes>() && code == GM_CHILD_NOTICES) return EventQuit();
 
     if (const auto * chosen = notify.As<StartMenuChosen>()) return ActivateStartMenuItem(chosen->item);
@@ -375,19 +380,19 @@ void CGmView::OnNotify(const FrameNotifyMsg & notify) {
 
     if (notify.Is<GmInventoryBagRequested>()) return CloseWindow(GM_WINDOW_ALL_BAGS);
     if (auto * query = notify.As<IsAllBagsWindowOpen>())
-        query->answer = Window(GM_WINDOW_ALL_BAGS) != FRAME_NONE;
+        query->answer = GetWindow(GM_WINDOW_ALL_BAGS) != FRAME_NONE;
     if (notify.Is<WeaponSetsRequested>()) return ToggleWindow(GM_WINDOW_WEAPON_SETS);
-    if (notify.Is<PvpItemsRequested>() && !m_isGameMap && CharCliPlayerIsPvp())
+    if (notify.Is<PvpItemsRequested>() && !m_isInMission && CharCliPlayerIsPvp())
         ToggleWindow(GM_WINDOW_PVP_ITEMS);
 
     if (notify.Is<GmTradeBegan>()) {
         OpenWindow(GM_WINDOW_INVENTORY, nullptr);
         FrameSetForm(Id(), u"GmView-Trade");
-        ShowChild(GM_CHILD_TRADE_BUTTON, false, GM_HIDE_NOT_NEEDED);
+        SetChildVisible(GM_CHILD_TRADE_BUTTON, false, GM_HIDE_NOT_NEEDED);
     }
 
     if (const auto * mission = notify.As<GmMissionChosen>())
-        CallChild(GM_CHILD_PARTY, GmPartyStart, *mission);
+        CallChild(GM_CHILD_PARTY, GmPartyStartMission, *mission);
     if (const auto * choice = notify.As<MissionChoice>()) OpenWindow(GM_WINDOW_MISSIONS, choice);
     if (const auto * party = notify.As<GmPartyWindowRequest>()) OpenExtraPartyWindow(*party, notify.frame);
     if (auto * closing = notify.As<ChildClosing>(); code == GM_CHILD_PARTY || code == GM_CHILD_EXTRA_PARTY)

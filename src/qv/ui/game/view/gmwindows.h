@@ -226,7 +226,7 @@ void GmWeaponBarCycle(FrameId bar, bool isForward);
 void GmCreditsShow(FrameId credits, u32 chapter);
 void GmBookShow(FrameId window, u32 item, u32 sound);
 void GmScoreSummaryShow(FrameId window, const ScoreSummary & summary);
-void GmWorldMapShow(FrameId map, bool isOpen);
+void GmWorldMapEnableMouse(FrameId map, bool isEnabled);
 void GmTournamentShow(FrameId window, u32 tournament);
 u32 GmPetCommanderGetPet(FrameId window);
 struct GmUnlock {
@@ -287,16 +287,16 @@ bool GmTradeIsBusy(FrameId trade);
 PlayerId GmTradeGetPartner(FrameId trade);
 struct GmTradeBegan {};  // notification from the trade window
 struct GmTradeEnded {};  // event
-void GmVendorOffer(FrameId vendor, const ServiceOffer & offer);
+void GmVendorAddService(FrameId vendor, const ServiceOffer & offer);
 
 // Parties.
 struct GmMissionChosen {  // notification from the mission selection
     u32 map;
     u32 foe;
 };
-void GmPartyStart(FrameId window, const GmMissionChosen & mission);
-void GmPartyObserve(FrameId window, u32 party);
-void GmPartyMissionsOpen(FrameId window, bool isOpen);  // the mission selection has opened or closed
+void GmPartyStartMission(FrameId window, const GmMissionChosen & mission);
+void GmPartyShowObservedParty(FrameId window, u32 party);
+void GmPartySetMissionsOpen(FrameId window, bool isOpen);  // the mission selection has opened or closed
 struct GmPartyWindowRequest {  // notification from a party window: an observer opens another one
     Rect2f beside;             // the clicked button, relative to the notifying window
     u32 party;

@@ -69,10 +69,11 @@ constexpr f32 MIN_ZOOMABLE_SIZE = 2048;  // smaller worlds are always zoomed in
 class CWorldMap final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }
-    void SetOpen(bool isOpen) {
-        constexpr FrameMouseBits BUTTONS =
+    void EnableMouse(bool isEnabled) {
+        constexpr FrameMouseBits MOUSE_INPUT =
             FRAME_MOUSE_LEFT | FRAME_MOUSE_RIGHT | FRAME_MOUSE_HOVER | FRAME_MOUSE_DROP;
-        FrameSetMouseFlags(Id(), isOpen ? BUTTONS : FRAME_MOUSE_NONE, isOpen ? FRAME_MOUSE_NONE : BUTTONS);
+        FrameSetMouseFlags(Id(), isEnabled ? MOUSE_INPUT : FRAME_MOUSE_NONE,
+                           isEnabled ? FRAME_MOUSE_NONE : MOUSE_INPUT);
     }
 
 private:
@@ -601,4 +602,4 @@ void CWorldMap::ShowQuestMarker(const QuestMarker & marker) {
 }
 
 void WorldMapProc(const FrameMsg & msg) { UiCtlInstanceProc<CWorldMap>(msg); }
-void GmWorldMapShow(FrameId map, bool isOpen) { CtlCall(map, &CWorldMap::SetOpen, isOpen); }
+void GmWorldMapEnableMouse(FrameId map, bool isEnabled) { CtlCall(map, &CWorldMap::EnableMouse, isEnabled); }

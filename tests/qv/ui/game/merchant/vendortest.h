@@ -24,7 +24,7 @@ class VendorView final : public UiCtlInstance {  // replaces the game view, whic
                           UI_DLG_TITLE);
             FrameSetRect(Child(WINDOW), {100, 100}, {420, 520});
         }
-        GmVendorOffer(Child(WINDOW), *offered.offer);
+        GmVendorAddService(Child(WINDOW), *offered.offer);
     }
 
 public:

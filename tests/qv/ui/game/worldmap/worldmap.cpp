@@ -61,7 +61,7 @@ protected:
         s_map = map;
         const u32 world = ConstMissionGet(map).world;
         m_map = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP, 1, WorldMapProc, &world);
-        GmWorldMapShow(m_map, true);
+        GmWorldMapEnableMouse(m_map, true);
         m_harness.Advance(1200);  // not Settle: animations never end
     }
     FrameId Tag(u32 map) const { return FrameGetChild(m_map, WORLD_CHILD_TAGS + map); }
