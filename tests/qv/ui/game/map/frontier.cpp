@@ -4,75 +4,78 @@
 #include <algorithm>
 #include <random>
 
-static f32 ComputeInfluence(const std::vector<FrontierTown> & towns, const Coord2f & at, u32 faction) {
-    f32 sum = 0;
+static f32 ComputeInfluence(const std::vector<FrontierTown> & towns, const Coord2f & point, u32 faction) {
+    f32 influence = 0;
     for (const FrontierTown & town : towns) {
-        const f32 distance = std::hypot(at.x - town.point.x, at.y - town.point.y);
+        const f32 distance = std::hypot(point.x - town.point.x, point.y - town.point.y);
         if (town.faction != faction || distance >= 1000) continue;
-        sum += distance < 500 ? 1 / (0.05f * distance + 1) : (1000 - distance) / 500 / 26;
+        influence += distance < 500 ? 1 / (0.05f * distance + 1) : (1000 - distance) / 500 / 26;
     }
-    return sum;
+    return influence;
 }
 
 TEST(MapFrontier, RunsWhereInfluenceIsEqual) {
     constexpr f32 SAMPLE_STEP = 25;  // the frontier is interpolated between samples
     std::minstd_rand random(TestSeed());
-    const auto number = [&](u32 below) { return random() % below; };
+    const auto randomBelow = [&](u32 limit) { return random() % limit; };
     for (u32 round = 0; round < 60; ++round) {
-        std::vector<FrontierTown> towns(number(12));
+        std::vector<FrontierTown> towns(randomBelow(12));
         for (FrontierTown & town : towns)
-            town = {{static_cast<f32>(number(4096)), static_cast<f32>(number(4096))},
-                    static_cast<u32>(number(2))};
-        usize knots = 0;
+            town = {{static_cast<f32>(randomBelow(4096)), static_cast<f32>(randomBelow(4096))},
+                    static_cast<u32>(randomBelow(2))};
+        usize knotCount = 0;
         for (const FrontierLine & line : TraceFrontier(towns)) {
             ASSERT_FALSE(line.knots.empty());
             if (line.isClosed) EXPECT_GE(line.knots.size(), 3u);
             for (const FrontierKnot & knot : line.knots) {
-                const f32 first = ComputeInfluence(towns, knot.point, 0),
-                          second = ComputeInfluence(towns, knot.point, 1);
-                const f32 length = std::hypot(knot.inward.x, knot.inward.y);
+                const f32 firstInfluence = ComputeInfluence(towns, knot.point, 0),
+                          secondInfluence = ComputeInfluence(towns, knot.point, 1);
+                const f32 inwardLength = std::hypot(knot.inward.x, knot.inward.y);
                 const auto isFirstStronger = [&](f32 x, f32 y) {
-                    const Coord2f at = {knot.point.x + x, knot.point.y + y};
-                    return ComputeInfluence(towns, at, 0) > ComputeInfluence(towns, at, 1);
+                    const Coord2f samplePoint = {knot.point.x + x, knot.point.y + y};
+                    return ComputeInfluence(towns, samplePoint, 0) > ComputeInfluence(towns, samplePoint, 1);
                 };
                 const auto isSameWithin = [&](f32 distance) {
-                    const bool here = isFirstStronger(0, 0);
-                    return isFirstStronger(distance, 0) == here && isFirstStronger(-distance, 0) == here &&
-                           isFirstStronger(0, distance) == here && isFirstStronger(0, -distance) == here;
+                    const bool isStrongerHere = isFirstStronger(0, 0);
+                    return isFirstStronger(distance, 0) == isStrongerHere &&
+                           isFirstStronger(-distance, 0) == isStrongerHere &&
+                           isFirstStronger(0, distance) == isStrongerHere &&
+                           isFirstStronger(0, -distance) == isStrongerHere;
                 };
                 f32 error = 0;  // distance to the exact frontier
                 while (error <= SAMPLE_STEP && isSameWithin(error)) ++error;
                 EXPECT_LE(error, SAMPLE_STEP);
-                EXPECT_NEAR(knot.influence[0], first, 1e-3f);
-                EXPECT_NEAR(knot.influence[1], second, 1e-3f);
-                EXPECT_TRUE(length == 0 || std::fabs(length - 1) < 1e-3f);
+                EXPECT_NEAR(knot.influence[0], firstInfluence, 1e-3f);
+                EXPECT_NEAR(knot.influence[1], secondInfluence, 1e-3f);
+                EXPECT_TRUE(inwardLength == 0 || std::fabs(inwardLength - 1) < 1e-3f);
                 const bool isBesideTown = std::ranges::any_of(towns, [&](const FrontierTown & town) {
                     return std::hypot(town.point.x - knot.point.x, town.point.y - knot.point.y) < 60;
                 });
-                if (length > 0 &&
+                if (inwardLength > 0 &&
                     !isBesideTown) {  // close to a town, influence changes too fast for a step of 20
-                    const Coord2f in = {knot.point.x + 20 * knot.inward.x, knot.point.y + 20 * knot.inward.y};
-                    EXPECT_GE(ComputeInfluence(towns, in, 0) - ComputeInfluence(towns, in, 1),
-                              first - second - 0.02f);
+                    const Coord2f innerPoint = {knot.point.x + 20 * knot.inward.x,
+                                                knot.point.y + 20 * knot.inward.y};
+                    EXPECT_GE(ComputeInfluence(towns, innerPoint, 0) - ComputeInfluence(towns, innerPoint, 1),
+                              firstInfluence - secondInfluence - 0.02f);
                 }
-                ++knots;
+                ++knotCount;
             }
         }
-        bool has[2] = {};
-        for (const FrontierTown & town : towns) has[town.faction] = true;
-        if (!has[0] || !has[1]) EXPECT_EQ(knots, 0u) << "a single faction has no frontier";
+        bool hasFaction[2] = {};
+        for (const FrontierTown & town : towns) hasFaction[town.faction] = true;
+        if (!hasFaction[0] || !hasFaction[1]) EXPECT_EQ(knotCount, 0u) << "a single faction has no frontier";
     }
 }
 
 TEST(MapFrontier, SeparatesTwoTownsHalfway) {
     const auto lines = TraceFrontier({{{1000, 1000}, 0}, {{1150, 1000}, 1}});
     ASSERT_FALSE(lines.empty());
-    f32 nearest = 1000;
+    f32 minDistanceY = 1000;
     for (const FrontierLine & line : lines)
         for (const FrontierKnot & knot : line.knots) {
             EXPECT_NEAR(knot.point.x, 1075, 12);
-            nearest = std::min(nearest, std::fabs(knot.point.y - 1000));
+            minDistanceY = std::min(minDistanceY, std::fabs(knot.point.y - 1000));
         }
-    EXPECT_LT(nearest, 25);
+    EXPECT_LT(minDistanceY, 25);
     EXPECT_TRUE(TraceFrontier({{{0, 0}, 0}, {{2100, 0}, 1}}).empty()) << "they are too far from each other";
 }

@@ -30,8 +30,8 @@ static u32 s_map = WILDS;
 static bool s_isObserver;
 static u32 s_chapters = 0x6;
 static u32 s_heroes = 1;
-static Coord2f s_at = {0, -3000};
-static Coord3f s_look = {0, 1, 0};
+static Coord2f s_playerPosition = {0, -3000};
+static Coord3f s_lookDir = {0, 1, 0};
 
 MissionMap MissionCliGetMap() { return s_map == WILDS ? MISSION_MAP_GAME : MISSION_MAP_OUTPOST; }
 u32 MissionCliGetMapId() { return s_map; }
@@ -41,16 +41,17 @@ u32 MissionCliGetPvmChapters() { return s_chapters; }
 bool MissionCliIsObserver() { return s_isObserver; }
 bool MapIsCreated() { return true; }
 Rect2f MapGetRect() {
-    const f32 half = s_map == WILDS ? 15360 : 6144;
-    return {-half, -half, half, half};
+    const f32 halfSize = s_map == WILDS ? 15360 : 6144;
+    return {-halfSize, -halfSize, halfSize, halfSize};
 }
-Coord3f CamGetLookDir(bool) { return s_look; }
+Coord3f CamGetLookDir(bool) { return s_lookDir; }
 u32 AvGetFocusAgent() { return 1; }
 bool AvValidate(u32 agent) { return agent && agent < 30; }
 Coord3f AvGetPosition(u32 agent) {
-    const f32 angle = static_cast<f32>(agent) * 2.4f,
+    const f32 direction = static_cast<f32>(agent) * 2.4f,
               distance = agent == 1 ? 0 : 700 * std::sqrt(static_cast<f32>(agent));
-    return {s_at.x + distance * std::cos(angle), s_at.y + distance * std::sin(angle), 0};
+    return {s_playerPosition.x + distance * std::cos(direction),
+            s_playerPosition.y + distance * std::sin(direction), 0};
 }
 void AvEnumAgents(AvMask mask, TArray<u32> * agents) {
     for (u32 agent = 1; agent < 24; ++agent)
@@ -69,14 +70,15 @@ u32 CharCliHeroGetCount() { return s_heroes; }
 class MapWindowTest : public testing::Test {
 protected:
     MapWindowTest() {
-        s_map = WILDS, s_isObserver = false, s_heroes = 1, s_at = {0, -3000}, s_look = {0, 1, 0};
+        s_map = WILDS, s_isObserver = false, s_heroes = 1, s_playerPosition = {0, -3000},
+        s_lookDir = {0, 1, 0};
         GmContextCreate();
     }
     ~MapWindowTest() override {
         if (m_window) FrameDestroy(m_window);
         GmContextDestroy();
     }
-    void Open(u32 map) {
+    void OpenMap(u32 map) {
         s_map = map;
         GamePlayer & player = m_harness.ServerPlayer();
         player.instance->key.map = map;
@@ -87,18 +89,18 @@ protected:
         FrameSetRect(m_window, CORNER, SIZE);
         m_harness.WaitUntilStill();
     }
-    static void Explore(u32 quarters) {  // of the world
+    static void ExploreQuarters(u32 quarters) {  // of the world
         MapExploredMsg explored = {};
         explored.words.count = MAP_EXPLORED_WORDS;
         std::fill_n(explored.words.items, MAP_EXPLORED_WORDS * quarters / 4, ~0u);
         TopicHarness::Receive(explored);
     }
     // Converts a position in the world to a point on the screen.
-    Coord2f At(const Coord2f & place, const CGmMapCamera & camera) const {
-        const Coord2f point = camera.WorldToMap(place);
-        const Rect2f view = camera.View();
-        return {CORNER.x + (point.x - view.x0) / (view.x1 - view.x0) * SIZE.x,
-                CORNER.y + (view.y1 - point.y) / (view.y1 - view.y0) * SIZE.y};
+    Coord2f ToScreenPoint(const Coord2f & position, const CGmMapCamera & camera) const {
+        const Coord2f mapPoint = camera.WorldToMap(position);
+        const Rect2f visibleRect = camera.View();
+        return {CORNER.x + (mapPoint.x - visibleRect.x0) / (visibleRect.x1 - visibleRect.x0) * SIZE.x,
+                CORNER.y + (visibleRect.y1 - mapPoint.y) / (visibleRect.y1 - visibleRect.y0) * SIZE.y};
     }
 
     static constexpr Coord2f CORNER = {200, 100}, SIZE = {500, 400};
@@ -107,8 +109,8 @@ protected:
 };
 
 TEST_F(MapWindowTest, ZoomsByWheelWithinLimits) {
-    Open(WILDS);
-    Explore(3);
+    OpenMap(WILDS);
+    ExploreQuarters(3);
     TopicHarness::Receive(MapFlagMsg{.point = {2500, -4200}});
     FrameBroadcast(QuestAdded{{3, {9000, 2000, 0}, WILDS, 0}});
     m_harness.Advance(400);
@@ -116,7 +118,7 @@ TEST_F(MapWindowTest, ZoomsByWheelWithinLimits) {
     m_harness.MoveMouse({450, 300});
     m_harness.Wheel(3);
     EXPECT_NEAR(GmContextGet()->mapZoom, 2.5f, 1e-3f);
-    s_look = {0.8f, 0.6f, 0.2f};
+    s_lookDir = {0.8f, 0.6f, 0.2f};
     m_harness.Advance(400);
     m_harness.TakeScreenshot("map-near");
     m_harness.Wheel(9);
@@ -126,34 +128,34 @@ TEST_F(MapWindowTest, ZoomsByWheelWithinLimits) {
 // The map can be reopened before the server has sent the heroes.
 TEST_F(MapWindowTest, ShowsFlagOfHeroWhoArrivesLater) {
     s_heroes = 0;
-    Open(WILDS);
+    OpenMap(WILDS);
     m_harness.Advance(400);
-    const std::vector<u32> before = m_harness.TakeScreenshot("map-flag");
+    const std::vector<u32> previousPicture = m_harness.TakeScreenshot("map-flag");
     m_harness.Advance(400);
-    ASSERT_EQ(m_harness.TakeScreenshot("map-flag"), before) << "the map has no other animation";
+    ASSERT_EQ(m_harness.TakeScreenshot("map-flag"), previousPicture) << "the map has no other animation";
     s_heroes = 1;
     TopicHarness::Receive(MapFlagMsg{.point = {5000, -8000}});
     m_harness.Advance(400);
-    EXPECT_NE(m_harness.TakeScreenshot("map-flag"), before);
+    EXPECT_NE(m_harness.TakeScreenshot("map-flag"), previousPicture);
 }
 
 TEST_F(MapWindowTest, ObserverSelectsAgentByClick) {
     s_isObserver = true;
-    Open(WILDS);
+    OpenMap(WILDS);
     m_harness.Advance(200);
     m_harness.TakeScreenshot("map-observer");
     CGmMapCamera camera(m_window, false);
     camera.SetSize(SIZE);
-    camera.SetCentre(camera.WorldToMap(s_at), CGmMapCamera::IMMEDIATE);
-    EventSpy<AgentSelect> selected;
-    const Coord3f other = AvGetPosition(3);
-    m_harness.Click(At({other.x, other.y}, camera));
-    EXPECT_EQ(selected.TakeCount(), 1u);
-    EXPECT_EQ(selected.last.agent, 3u);
+    camera.SetCentre(camera.WorldToMap(s_playerPosition), CGmMapCamera::IMMEDIATE);
+    EventSpy<AgentSelect> selections;
+    const Coord3f otherPosition = AvGetPosition(3);
+    m_harness.Click(ToScreenPoint({otherPosition.x, otherPosition.y}, camera));
+    EXPECT_EQ(selections.TakeCount(), 1u);
+    EXPECT_EQ(selections.last.agent, 3u);
 }
 
 TEST_F(MapWindowTest, CameraStaysWithinWorld) {
-    Open(WILDS);
+    OpenMap(WILDS);
     CGmMapCamera camera(m_window, false);
     EXPECT_EQ(camera.World(), 0u);
     camera.SetSize(SIZE);
@@ -172,62 +174,64 @@ TEST_F(MapWindowTest, CameraStaysWithinWorld) {
 }
 
 TEST_F(MapWindowTest, ExploredBlockHasSoftEdge) {
-    Open(WILDS);
+    OpenMap(WILDS);
     EXPECT_TRUE(GmMapExplored().Dims().x);
     MapExploredMsg explored = {};
     explored.words.count = MAP_EXPLORED_WORDS;
     explored.words.items[2 * 10] = 1u << 5;  // only block {5, 10}; a row has 64 blocks
     TopicHarness::Receive(explored);
-    const GmMapExplored known;
-    EXPECT_TRUE(known.IsBlockExplored(5, 10));
-    EXPECT_FALSE(known.IsBlockExplored(4, 10));
-    EXPECT_FALSE(known.IsBlockExplored(-59, 11)) << "a negative column must not read the previous row";
-    EXPECT_EQ(known.GetNeighbours(5, 10), 1u << 4);
-    EXPECT_EQ(known.GetNeighbours(6, 11), 1u << 0);
-    const GmMapCorners own = known.GetCorners(5, 10), right = known.GetCorners(6, 10);
-    for (const f32 corner : {own.topLeft, own.topRight, own.bottomLeft, own.bottomRight})
+    const GmMapExplored exploredMap;
+    EXPECT_TRUE(exploredMap.IsBlockExplored(5, 10));
+    EXPECT_FALSE(exploredMap.IsBlockExplored(4, 10));
+    EXPECT_FALSE(exploredMap.IsBlockExplored(-59, 11)) << "a negative column must not read the previous row";
+    EXPECT_EQ(exploredMap.GetNeighbours(5, 10), 1u << 4);
+    EXPECT_EQ(exploredMap.GetNeighbours(6, 11), 1u << 0);
+    const GmMapCorners blockCorners = exploredMap.GetCorners(5, 10),
+                       rightCorners = exploredMap.GetCorners(6, 10);
+    for (const f32 corner :
+         {blockCorners.topLeft, blockCorners.topRight, blockCorners.bottomLeft, blockCorners.bottomRight})
         EXPECT_EQ(corner, 0.25f);
-    EXPECT_EQ(right.topLeft, 0.25f);
-    EXPECT_EQ(right.topRight, 0);
-    EXPECT_TRUE(known.IsPointExplored({5.5f * 32, 10.5f * 32}));
-    for (const Coord2f & wild :
+    EXPECT_EQ(rightCorners.topLeft, 0.25f);
+    EXPECT_EQ(rightCorners.topRight, 0);
+    EXPECT_TRUE(exploredMap.IsPointExplored({5.5f * 32, 10.5f * 32}));
+    for (const Coord2f & invalidPoint :
          {Coord2f{NAN, 0}, Coord2f{-1, 330}, Coord2f{INFINITY, 0}, Coord2f{1e30f, 1e30f}})
-        EXPECT_FALSE(known.IsPointExplored(wild));
+        EXPECT_FALSE(exploredMap.IsPointExplored(invalidPoint));
     EXPECT_FALSE(GmMapExplored(Coord2u{128, 128}).IsBlockExplored(5, 10))
         << "the dimensions are those of another world";
 }
 
 TEST_F(MapWindowTest, TravelNeedsUnlockedMap) {
-    constexpr u32 PORT_OF_SOUTH = 40, FERRY = 20, LANDMARK = 27, LOCKED = 26, CAVE = 30, CAMP = 60,
-                  MISSION = 64;
-    constexpr u32 ALL = GM_MAP_TRAVEL_FLAG_TRAVEL | GM_MAP_TRAVEL_FLAG_IMAGE | GM_MAP_TRAVEL_FLAG_NAME;
-    Open(WILDS);
-    EXPECT_EQ(GmMapGetTravelFlags(TOWN), ALL);
+    constexpr u32 PORT_OF_SOUTH = 40, FERRY = 20, LANDMARK = 27, LOCKED_MAP = 26, CAVE = 30, CAMP = 60,
+                  MISSION_MAP = 64;
+    constexpr u32 ALL_FLAGS = GM_MAP_TRAVEL_FLAG_TRAVEL | GM_MAP_TRAVEL_FLAG_IMAGE | GM_MAP_TRAVEL_FLAG_NAME;
+    OpenMap(WILDS);
+    EXPECT_EQ(GmMapGetTravelFlags(TOWN), ALL_FLAGS);
     EXPECT_EQ(GmMapGetTravelFlags(WILDS), u32{GM_MAP_TRAVEL_FLAG_NAME});
     EXPECT_EQ(GmMapGetTravelFlags(LANDMARK), u32{GM_MAP_TRAVEL_FLAG_IMAGE});
-    EXPECT_EQ(GmMapGetTravelFlags(FERRY), ALL);
-    EXPECT_EQ(GmMapGetTravelFlags(LOCKED), 0u);
+    EXPECT_EQ(GmMapGetTravelFlags(FERRY), ALL_FLAGS);
+    EXPECT_EQ(GmMapGetTravelFlags(LOCKED_MAP), 0u);
     EXPECT_EQ(GmMapGetTravelFlags(CAVE), 0u) << "caves are not on the world map";
     for (const u32 chapters : {0x6, 0x4}) {  // the port that all chapters share is always listed
         s_chapters = chapters;
         EXPECT_EQ(GmMapGetPortList(0), (std::vector<u32>{PORT_OF_SOUTH, TOWN}));
     }
     s_chapters = 0x6;
-    const ConstRect & bounds = ConstWorldGet(0).bounds;
-    for (const u32 map : {CAMP, MISSION}) {  // the map shows the player's position
-        const Coord2f at = GmMapGetMissionPoint(map);
-        EXPECT_TRUE(at.x > 0 && at.y > 0 && at.x < static_cast<f32>(bounds.x1) &&
-                    at.y < static_cast<f32>(bounds.y1))
+    const ConstRect & worldBounds = ConstWorldGet(0).bounds;
+    for (const u32 map : {CAMP, MISSION_MAP}) {  // the map shows the player's position
+        const Coord2f point = GmMapGetMissionPoint(map);
+        EXPECT_TRUE(point.x > 0 && point.y > 0 && point.x < static_cast<f32>(worldBounds.x1) &&
+                    point.y < static_cast<f32>(worldBounds.y1))
             << map;
     }
     TopicHarness::Receive(ProgressSetMsg{.set = PROGRESS_UNLOCKED});
     EXPECT_EQ(GmMapGetTravelFlags(TOWN), 0u);
-    EXPECT_EQ(GmMapGetTravelFlags(FERRY), ALL) << "ports need no unlocking";
+    EXPECT_EQ(GmMapGetTravelFlags(FERRY), ALL_FLAGS) << "ports need no unlocking";
     EXPECT_TRUE(GmMapGetPortList(0).empty());
 }
 
 TEST_F(MapWindowTest, FactionBalanceDecidesWhoControlsTown) {
-    Open(CONTESTED);
+    OpenMap(CONTESTED);
     for (const auto & [balance, faction] : {std::pair(199, 1u), std::pair(200, 0u), std::pair(-5, 1u)}) {
         TopicHarness::Receive(TownBalanceMsg{.balance = static_cast<u32>(balance)});
         EXPECT_EQ(GmMapGetMissionFaction(CONTESTED), faction) << balance;

@@ -8,55 +8,55 @@ TEST(Vendors, EachMerchantOpensItsWindow) {
         const char16_t * command;
         const char * expectedText;
         const char * otherTabs[3] = {};
-    } WINDOWS[] = {{u"/merchant 0", "Select an item to buy.", {"Sell"}},
-                   {u"/merchant 2", "Keys! Every key opens a story.", {"Buy"}},
-                   {u"/merchant 3", "Items for sale", {"Sell"}},
-                   {u"/service 0", "Skills for"},
-                   {u"/service 1", "can use unlocked skills", {"Unlock upgrades", "Unlock heroes"}},
-                   {u"/service 2", "Design the cape of your guild", {"Guild hall"}},
-                   {u"/service 3", "Other players see the name"},
-                   {u"/service 4", "Salt Court points"}};
+    } MERCHANTS[] = {{u"/merchant 0", "Select an item to buy.", {"Sell"}},
+                     {u"/merchant 2", "Keys! Every key opens a story.", {"Buy"}},
+                     {u"/merchant 3", "Items for sale", {"Sell"}},
+                     {u"/service 0", "Skills for"},
+                     {u"/service 1", "can use unlocked skills", {"Unlock upgrades", "Unlock heroes"}},
+                     {u"/service 2", "Design the cape of your guild", {"Guild hall"}},
+                     {u"/service 3", "Other players see the name"},
+                     {u"/service 4", "Salt Court points"}};
     Player player;
     const FrameId view = EnterTown(player);
-    u32 picture = 0;
-    for (const auto & window : WINDOWS) {
-        EXPECT_TRUE(CommSendChat(window.command, 0));
-        player.WaitUntil([&] { return player.CanSee(window.expectedText); });
-        player.TakeScreenshot("vendor_" + std::to_string(picture++));
-        for (const char * tab : window.otherTabs) {
+    u32 pictureNumber = 0;
+    for (const auto & merchant : MERCHANTS) {
+        EXPECT_TRUE(CommSendChat(merchant.command, 0));
+        player.WaitUntil([&] { return player.CanSee(merchant.expectedText); });
+        player.TakeScreenshot("vendor_" + std::to_string(pictureNumber++));
+        for (const char * tab : merchant.otherTabs) {
             if (!tab) continue;
             player.Click(tab);
             player.Wait(500);
-            player.TakeScreenshot("vendor_" + std::to_string(picture++));
+            player.TakeScreenshot("vendor_" + std::to_string(pictureNumber++));
         }
     }
     EXPECT_FALSE(GmViewGetWindow(view, GM_WINDOW_VENDOR)) << "the last merchant replaces the previous window";
 }
 
 TEST(Vendors, UnusedUnlocksAreListedIfSpaceAllows) {
-    constexpr u32 SKILLS = 2, RUNES = 5;  // account features
-    constexpr char UNUSED[] = "Your account has";
+    constexpr u32 SKILL_UNLOCKS = 2, RUNE_UNLOCKS = 5;  // account features
+    constexpr char UNUSED_UNLOCKS_TEXT[] = "Your account has";
     Player player;
     player.Servers().Run([&] {
         std::map<u32, u32> & features = player.Servers().Accounts().Find("player@sandbox.invalid")->features;
-        features[SKILLS] = 3;
-        features[RUNES] = 1;
+        features[SKILL_UNLOCKS] = 3;
+        features[RUNE_UNLOCKS] = 1;
     });
     const FrameId view = EnterTown(player);
     EXPECT_TRUE(CommSendChat(u"/service 1", 0));
-    player.WaitUntil([&] { return player.CanSee(UNUSED); });
+    player.WaitUntil([&] { return player.CanSee(UNUSED_UNLOCKS_TEXT); });
     player.TakeScreenshot("unlock_skills");
     player.Click("Unlock upgrades");
     player.Wait(500);
-    EXPECT_TRUE(player.CanSee(UNUSED));
+    EXPECT_TRUE(player.CanSee(UNUSED_UNLOCKS_TEXT));
     player.TakeScreenshot("unlock_upgrades");
 
     FrameSetSize(GmViewGetWindow(view, GM_WINDOW_VENDOR), {456, 460});
     player.Wait(500);
-    EXPECT_TRUE(player.CanSee(UNUSED));
+    EXPECT_TRUE(player.CanSee(UNUSED_UNLOCKS_TEXT));
     player.TakeScreenshot("unlock_upgrades_small");
     player.Click("Unlock skills");
     player.Wait(500);
-    EXPECT_FALSE(player.CanSee(UNUSED)) << "the skills need the space";
+    EXPECT_FALSE(player.CanSee(UNUSED_UNLOCKS_TEXT)) << "the skills need the space";
     player.TakeScreenshot("unlock_skills_small");
 }

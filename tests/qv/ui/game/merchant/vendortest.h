@@ -15,20 +15,20 @@
 class VendorView final : public UiCtlInstance {  // replaces the game view, which opens the window
     void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
-        Listen<ServiceOffered>(&VendorView::OnOffer);
+        Listen<ServiceOffered>(&VendorView::OnServiceOffered);
     }
-    void OnOffer(const ServiceOffered & offered) {
-        if (offered.offer->isNew && Child(WINDOW)) FrameDestroy(Child(WINDOW));
-        if (!Child(WINDOW)) {
-            FrameSubclass(FrameCreate(Id(), FRAME_STYLE_POPUP, WINDOW, VendorProc), UiCtlDlgProc,
+    void OnServiceOffered(const ServiceOffered & offered) {
+        if (offered.offer->isNew && Child(CHILD_WINDOW)) FrameDestroy(Child(CHILD_WINDOW));
+        if (!Child(CHILD_WINDOW)) {
+            FrameSubclass(FrameCreate(Id(), FRAME_STYLE_POPUP, CHILD_WINDOW, VendorProc), UiCtlDlgProc,
                           UI_DLG_TITLE);
-            FrameSetRect(Child(WINDOW), {100, 100}, {420, 520});
+            FrameSetRect(Child(CHILD_WINDOW), {100, 100}, {420, 520});
         }
-        GmVendorAddService(Child(WINDOW), *offered.offer);
+        GmVendorAddService(Child(CHILD_WINDOW), *offered.offer);
     }
 
 public:
-    static constexpr u32 WINDOW = 1;
+    static constexpr u32 CHILD_WINDOW = 1;
 };
 
 class VendorTest : public testing::Test {
@@ -39,16 +39,16 @@ protected:
     }
     // Opens the window of a merchant, by the topic's last chat command.
     void OpenMerchant(const PeerTopic & topic, const char * merchant) {
-        BeginOpen(topic, merchant);
+        StartOpeningMerchant(topic, merchant);
         harness.WaitUntilStill();
     }
-    // For windows with an endless animation, where Settle would not return.
-    void BeginOpen(const PeerTopic & topic, const char * merchant) {
+    // For windows with an endless animation, where WaitUntilStill would not return.
+    void StartOpeningMerchant(const PeerTopic & topic, const char * merchant) {
         harness.SendCommand(std::string(topic.commands.back().name) + " " + merchant);
         harness.AnswerRequests();
     }
-    FrameId Window() const { return FrameGetChild(view, VendorView::WINDOW); }
-    FrameId Tab(i32 page) const { return CtlPageGetPageFrame(FrameGetChild(Window(), 0), page); }
+    FrameId GetVendorWindow() const { return FrameGetChild(view, VendorView::CHILD_WINDOW); }
+    FrameId GetTab(i32 page) const { return CtlPageGetPageFrame(FrameGetChild(GetVendorWindow(), 0), page); }
 
     GameHarness harness;
     FrameId view;

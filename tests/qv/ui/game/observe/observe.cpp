@@ -43,85 +43,88 @@ TEST(Observe, ObserverWatchesMatchAndReturnsToOwnMap) {
     EXPECT_TRUE(player.Find("Kills"));
     player.Resize({1366, 768});
     player.Wait(100);
-    const auto rect = [&](const char * what) { return FrameFind(player.Find(what))->outer; };
-    const Rect2f map = rect("MapWindow"), skills = rect("SkillMonitor");
-    EXPECT_TRUE(skills.x1 <= map.x0 || skills.y0 >= map.y1) << "the map must not cover the skill monitor";
+    const auto getRect = [&](const char * frameName) { return FrameFind(player.Find(frameName))->outer; };
+    const Rect2f mapRect = getRect("MapWindow"), skillMonitorRect = getRect("SkillMonitor");
+    EXPECT_TRUE(skillMonitorRect.x1 <= mapRect.x0 || skillMonitorRect.y0 >= mapRect.y1)
+        << "the map must not cover the skill monitor";
     player.Resize({1024, 768});
 
     // An observer has no agent, and can follow any player.
     EXPECT_FALSE(CharCliPlayerGetAgent(MissionCliGetPlayerId()));
-    u32 count = 0;
-    const u32 * const teams = MissionCliGetTeams(&count);
-    ASSERT_EQ(count, 2u);
-    const PlayerId last = PartyCliGetPlayer(MissionCliGetTeamPartyId(teams[1], 0), 3)->player;
-    ASSERT_NE(AvGetFocusAgent(), CharCliPlayerGetAgent(last));
-    FrameBroadcast(PlayerSelect{SELECT_BY_CLICK | SELECT_DOUBLE_CLICK, last});
-    player.WaitUntil([=] { return AvGetFocusAgent() == CharCliPlayerGetAgent(last); });
+    u32 teamCount = 0;
+    const u32 * const teams = MissionCliGetTeams(&teamCount);
+    ASSERT_EQ(teamCount, 2u);
+    const PlayerId lastPlayer = PartyCliGetPlayer(MissionCliGetTeamPartyId(teams[1], 0), 3)->player;
+    ASSERT_NE(AvGetFocusAgent(), CharCliPlayerGetAgent(lastPlayer));
+    FrameBroadcast(PlayerSelect{SELECT_BY_CLICK | SELECT_DOUBLE_CLICK, lastPlayer});
+    player.WaitUntil([=] { return AvGetFocusAgent() == CharCliPlayerGetAgent(lastPlayer); });
     EXPECT_EQ(CharCliAgentGetAllegiance(AvGetFocusAgent()), CHAR_SELF);
-    const auto bars = [&](u32 team) {  // the health bars of a team at the lower edge of the screen
-        const FrameId strip = FrameGetChild(player.Find("ObservedPartiesHud"), 0);
-        return FrameGetGeometry(FrameGetChild(strip, MissionCliGetTeamPartyId(team, 0)));
+    const auto getHealthBars = [&](u32 team) {  // the health bars of a team at the lower edge of the screen
+        const FrameId barContainer = FrameGetChild(player.Find("ObservedPartiesHud"), 0);
+        return FrameGetGeometry(FrameGetChild(barContainer, MissionCliGetTeamPartyId(team, 0)));
     };
     player.Wait(100);
-    EXPECT_LT(bars(teams[0]).position.x, bars(teams[1]).position.x) << "each team keeps its side";
+    EXPECT_LT(getHealthBars(teams[0]).position.x, getHealthBars(teams[1]).position.x)
+        << "each team keeps its side";
 
     // The chat is shared with other observers, and does not change the settings of the normal chat.
-    const u32 tabAtHome = PrefGetValue(PREF_VALUE_CHAT_TAB);
+    const u32 ownChatTab = PrefGetValue(PREF_VALUE_CHAT_TAB);
     GmChatOpen(player.Find("Chat"));
     EXPECT_EQ(CtlPageGetCurrent(player.WaitForFrame("Chat/Tabs")), CHAT_TAB_TEAM);
     player.Click("Chat/Tabs/Alliance");
     EXPECT_EQ(CtlPageGetCurrent(player.Find("Chat/Tabs")), CHAT_TAB_ALLIANCE);
-    EXPECT_EQ(PrefGetValue(PREF_VALUE_CHAT_TAB), tabAtHome);
-    constexpr char SAID[] = "Hold the left side";
+    EXPECT_EQ(PrefGetValue(PREF_VALUE_CHAT_TAB), ownChatTab);
+    constexpr char CHAT_LINE[] = "Hold the left side";
     CommPostCodedText(CHAT_TEAM, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Hold the left side"}}));
     GmChatClose(player.Find("Chat"));  // it was only open for one line
     GmChatOpen(player.Find("Chat"));
-    player.WaitUntil([&] { return player.CanSee(SAID); });
+    player.WaitUntil([&] { return player.CanSee(CHAT_LINE); });
     player.Click("Chat/Filters/Observers");
-    player.WaitUntil([&] { return !player.CanSee(SAID); });
+    player.WaitUntil([&] { return !player.CanSee(CHAT_LINE); });
     GmChatClose(player.Find("Chat"));
 
     player.PressKey(GmGetActionKey(CONST_KEY_OPEN_PARTY));
-    const FrameId window = player.WaitForFrame("Party");
+    const FrameId partyWindow = player.WaitForFrame("Party");
     player.Wait(500);
     player.TakeScreenshot("observe_party");
-    EXPECT_GE(FrameGetGeometry(window).size.x, UiDlgGetTitleWidth(window)) << "the team's name is cut";
+    EXPECT_GE(FrameGetGeometry(partyWindow).size.x, UiDlgGetTitleWidth(partyWindow))
+        << "the team's name is cut";
 
     // One more party window opens above the button that requests it.
-    const FrameId another = FrameGetChild(FrameGetChild(FindFrame(PtObserveProc), 0), 0);
-    FrameMove(window, {300, 200});
+    const FrameId openButton = FrameGetChild(FrameGetChild(FindFrame(PtObserveProc), 0), 0);
+    FrameMove(partyWindow, {300, 200});
     player.Wait(100);
-    const Rect2f button = FrameFind(another)->outer;
-    player.Click(another);
+    const Rect2f buttonRect = FrameFind(openButton)->outer;
+    player.Click(openButton);
     player.Wait(100);
-    const FrameId second = FrameGetChild(GameView(), GM_CHILD_EXTRA_PARTY);
-    ASSERT_TRUE(second);
-    const Rect2f opened = FrameFind(second)->outer;
+    const FrameId secondWindow = FrameGetChild(GameView(), GM_CHILD_EXTRA_PARTY);
+    ASSERT_TRUE(secondWindow);
+    const Rect2f secondRect = FrameFind(secondWindow)->outer;
     player.TakeScreenshot("observe_second_party");
-    EXPECT_NEAR(opened.y0, button.y1, 1);
-    EXPECT_NEAR(opened.x0 + opened.x1, button.x0 + button.x1, 2);
-    FrameClose(second);
+    EXPECT_NEAR(secondRect.y0, buttonRect.y1, 1);
+    EXPECT_NEAR(secondRect.x0 + secondRect.x1, buttonRect.x0 + buttonRect.x1, 2);
+    FrameClose(secondWindow);
 
     // A party leaves and returns with another ID, as after a lost connection.
-    constexpr u32 ANOTHER = 77;
+    constexpr u32 NEW_PARTY = 77;
     const auto getPartyButton = [](u32 party) {
         constexpr u32 TEAMS = 0;
         return FrameGetChild(FrameGetChild(FindFrame(PtObserveProc), TEAMS), 1 + party);
     };
-    const u32 team = teams[0], other = teams[1], previous = MissionCliGetTeamPartyId(team, 0);
-    EXPECT_TRUE(getPartyButton(previous));
+    const u32 team = teams[0], otherTeam = teams[1], previousParty = MissionCliGetTeamPartyId(team, 0);
+    EXPECT_TRUE(getPartyButton(previousParty));
     player.Servers().Run([&] {
         GamePlayer & observer = *player.Servers().Game().FindPlayer(u"Sorrel Vane");
-        TeamPartyMsg msg = {.team = team, .party = ANOTHER, .color = team};
+        TeamPartyMsg msg = {.team = team, .party = NEW_PARTY, .color = team};
         GameCopyText(msg.name, u"The Quay Lanterns");
         observer.Send(TeamRemovedMsg{.team = team});
         observer.Send(msg);
     });
-    player.WaitUntil([=] { return getPartyButton(ANOTHER) != FRAME_NONE; });
-    EXPECT_FALSE(getPartyButton(previous));
+    player.WaitUntil([=] { return getPartyButton(NEW_PARTY) != FRAME_NONE; });
+    EXPECT_FALSE(getPartyButton(previousParty));
     player.Wait(100);
-    EXPECT_LT(bars(team).position.x, bars(other).position.x);
-    EXPECT_GT(bars(team).size.x, 0) << "the new party must have bars";
+    EXPECT_LT(getHealthBars(team).position.x, getHealthBars(otherTeam).position.x);
+    EXPECT_GT(getHealthBars(team).size.x, 0) << "the new party must have bars";
 
     // Windows that are opened or closed while observing do not change those of the player's own map.
     player.PressKey(GmGetActionKey(CONST_KEY_OPEN_MAP));
@@ -139,9 +142,9 @@ TEST(Observe, ObserverWatchesMatchAndReturnsToOwnMap) {
     EXPECT_FALSE(player.Find("Friends"));
 
     // The same for a guild hall, which can only be entered with its key.
-    TravelToGuildHall hall = {};
-    ASSERT_TRUE(GuildCliGetHallKey(&hall.key));
-    FrameBroadcast(hall);
+    TravelToGuildHall hallTravel = {};
+    ASSERT_TRUE(GuildCliGetHallKey(&hallTravel.key));
+    FrameBroadcast(hallTravel);
     for (const bool isOwnMapRequested : {false, true}) {
         player.WaitUntil([] { return MissionCliGetMapId() == GAME_HALL_MAP; });
         WaitForArrival(player);

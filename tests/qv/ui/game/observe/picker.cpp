@@ -6,24 +6,24 @@
 // The choice of the next match in the automatic mode of observers.
 TEST(ObPicker, PicksEachMatchOnceThenRepeats) {
     ObPicker picker;
-    std::vector<u32> listed = {1, 2, 3, 4, 5}, picked;
+    std::vector<u32> listedMatches = {1, 2, 3, 4, 5}, pickedMatches;
     EXPECT_EQ(picker.PickNext(), 0u);
-    picker.UpdateListed(listed);
+    picker.UpdateListed(listedMatches);
     picker.Exclude({4});
-    for (u32 i = 0; i < 4; ++i) picked.push_back(picker.PickNext());
-    EXPECT_EQ(std::set<u32>(picked.begin(), picked.end()), (std::set<u32>{1, 2, 3, 5}));
-    EXPECT_EQ(picker.PickNext(), picked[2]);
-    EXPECT_EQ(picker.PickNext(), picked[1]);
+    for (u32 i = 0; i < 4; ++i) pickedMatches.push_back(picker.PickNext());
+    EXPECT_EQ(std::set<u32>(pickedMatches.begin(), pickedMatches.end()), (std::set<u32>{1, 2, 3, 5}));
+    EXPECT_EQ(picker.PickNext(), pickedMatches[2]);
+    EXPECT_EQ(picker.PickNext(), pickedMatches[1]);
 
     // Ended and excluded matches are never picked; the others repeat endlessly.
-    std::erase(listed, picked[0]);
-    picker.UpdateListed(listed);
-    picker.Exclude({4, picked[3]});
-    for (u32 i = 0, last = picked[1]; i < 20; ++i) {
-        const u32 next = picker.PickNext();
-        EXPECT_TRUE(next == picked[1] || next == picked[2]) << next;
-        EXPECT_NE(next, last);
-        last = next;
+    std::erase(listedMatches, pickedMatches[0]);
+    picker.UpdateListed(listedMatches);
+    picker.Exclude({4, pickedMatches[3]});
+    for (u32 i = 0, previousMatch = pickedMatches[1]; i < 20; ++i) {
+        const u32 nextMatch = picker.PickNext();
+        EXPECT_TRUE(nextMatch == pickedMatches[1] || nextMatch == pickedMatches[2]) << nextMatch;
+        EXPECT_NE(nextMatch, previousMatch);
+        previousMatch = nextMatch;
     }
     picker.Exclude({});
     EXPECT_EQ(picker.PickNext(), 4u) << "the only match that was not picked yet";

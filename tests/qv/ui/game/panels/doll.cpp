@@ -14,7 +14,7 @@ TEST(Doll, RendersFromDifferentViews) {
     CpsInitialize();
     const struct {
         u32 style, view;
-        f32 x, y, side;
+        f32 x, y, size;
     } DOLLS[] = {{DOLL_STYLE_BACKGROUND, DOLL_VIEW_BODY, 10, 10, 480},
                  {DOLL_STYLE_BACKGROUND | DOLL_STYLE_SAME_HEIGHT, DOLL_VIEW_CHEST, 500, 10, 240},
                  {0, DOLL_VIEW_FITTED, 750, 10, 240},
@@ -24,11 +24,12 @@ TEST(Doll, RendersFromDifferentViews) {
     for (u32 i = 0; i < ArrayLength(DOLLS); ++i) {
         const auto & row = DOLLS[i];
         const FrameId doll = FrameCreate(FRAME_ROOT, row.style, i, GmDollProc);
-        FrameSetRect(doll, {row.x, row.y}, {row.side, row.side});
+        FrameSetRect(doll, {row.x, row.y}, {row.size, row.size});
         if (row.style & DOLL_STYLE_BACKGROUND) GmDollSetBackgroundColor(doll, 0xFF305078, true);
         if (row.view != DOLL_VIEW_BODY) GmDollSetView(doll, row.view, true);  // before the model exists
         GmDollSetAppearance(doll, MakeAppearance(i & 1, i));
-        for (const u32 piece : {6u, 7u, 8u, 9u}) GmDollSetCostume(doll, piece, CPS_MATERIAL_DEFAULT, 5);
+        for (const u32 costumePiece : {6u, 7u, 8u, 9u})
+            GmDollSetCostume(doll, costumePiece, CPS_MATERIAL_DEFAULT, 5);
         dolls.push_back(doll);
     }
     harness.Advance(1500);

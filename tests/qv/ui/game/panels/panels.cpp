@@ -21,7 +21,7 @@ struct PanelHarness : GameHarness {
         ServerPlayer().Send(MissionInstanceMsg{.map = TOWN, .ownMap = TOWN, .kind = MISSION_MAP_OUTPOST});
         AnswerRequests();
     }
-    FrameId Open(FrameProc proc, const Coord2f & size, FrameParam param = nullptr) {
+    FrameId OpenPanel(FrameProc proc, const Coord2f & size, FrameParam param = nullptr) {
         const FrameId panel = FrameCreate(FRAME_ROOT, 0, 1, proc, param);
         FrameSetRect(panel, {100, 100}, size);
         Advance(600);
@@ -42,12 +42,12 @@ TEST(GamePanels, UnlockedContentIsNamed) {
                    {{GmUnlock::ITEM, 1}, "New equipment"},
                    {{GmUnlock::MISSION, WILDS}, "New location"}};
     constexpr u32 PRIORITY = 0;
-    const FrameId queue = panels.Open(UiFrameQueueProc, {300, 200}, &PRIORITY);
-    for (const auto & it : UNLOCKS) {
-        const FrameId blurb = UiFrameQueueAdd(queue, {0, 0, UnlockBlurbProc, &it.unlock});
+    const FrameId queue = panels.OpenPanel(UiFrameQueueProc, {300, 200}, &PRIORITY);
+    for (const auto & row : UNLOCKS) {
+        const FrameId blurb = UiFrameQueueAdd(queue, {0, 0, UnlockBlurbProc, &row.unlock});
         panels.Advance(1500);
-        EXPECT_TRUE(panels.Find(it.title));
-        panels.TakeScreenshot(it.title);
+        EXPECT_TRUE(panels.Find(row.title));
+        panels.TakeScreenshot(row.title);
         if (FrameIsValid(blurb)) FrameDestroy(blurb);
         panels.WaitUntilStill();
     }
@@ -55,7 +55,7 @@ TEST(GamePanels, UnlockedContentIsNamed) {
 
 TEST(GamePanels, RewardIsReplacedByNextOneThenCloses) {
     PanelHarness panels;
-    const FrameId done = panels.Open(QuestDoneProc, {800, 600});
+    const FrameId rewardPanel = panels.OpenPanel(QuestDoneProc, {800, 600});
     panels.SendCommand("reward");
     panels.Advance(1800);
     EXPECT_TRUE(panels.Find("The lanterns of the north quay"));
@@ -66,7 +66,7 @@ TEST(GamePanels, RewardIsReplacedByNextOneThenCloses) {
     EXPECT_TRUE(panels.Find("Silver"));
     panels.TakeScreenshot("reward medal");
     panels.Advance(20000);
-    EXPECT_FALSE(FrameIsValid(done)) << "it closes automatically";
+    EXPECT_FALSE(FrameIsValid(rewardPanel)) << "it closes automatically";
 }
 
 TEST(GamePanels, HelpGuideListsCurrentTopics) {
@@ -75,7 +75,7 @@ TEST(GamePanels, HelpGuideListsCurrentTopics) {
     for (u32 skill = 1; skill <= 20; ++skill) HelpGuideNoteSkill(skill);
     HelpGuideNoteMission(TOWN, MISSION_MAP_OUTPOST);
     HelpGuideNoteMission(WILDS, MISSION_MAP_GAME);
-    panels.Open(HelpGuideProc, {360, 500});
+    panels.OpenPanel(HelpGuideProc, {360, 500});
     EXPECT_TRUE(panels.Find("(wilderness)"));
     EXPECT_FALSE(panels.Find("(town)"));
     panels.TakeScreenshot("help");
@@ -100,7 +100,7 @@ TEST(GamePanels, RandomMissionPicksListedMapAndOpponent) {
     static const MissionFoe FOES[] = {{11, TextId{26930}, TextId{26932}}, {12, TextId{26931}, TextId{26933}}};
     const MissionChoice choice = {ArrayLength(MAPS), MAPS, ArrayLength(FOES), FOES};
     PanelHarness panels;
-    FrameSubclass(panels.Open(MissionSelectProc, {400, 400}, &choice), [](const FrameMsg & msg) {
+    FrameSubclass(panels.OpenPanel(MissionSelectProc, {400, 400}, &choice), [](const FrameMsg & msg) {
         if (msg.id == FrameMsgNotify::ID)
             if (const auto * chosen = msg.Data<FrameMsgNotify>().notify.As<GmMissionChosen>())
                 s_chosen = *chosen;

@@ -7,31 +7,31 @@
 #include "testlib/player/player.h"
 
 static u32 FindItem(GameHarness & harness, u32 def) {
-    for (const GameItem & thing : GameGetInventory(harness.ServerPlayer()).items)
-        if (thing.def == def) return thing.id;
+    for (const GameItem & item : GameGetInventory(harness.ServerPlayer()).items)
+        if (item.def == def) return item.id;
     return 0;
 }
 
 TEST(ItemTips, ShowDescriptionAndFollowItem) {
     GameHarness harness({TOPIC_ITCLI, TOPIC_ITCLIINV});
     const u32 iron = FindItem(harness, GAME_ITEM_IRON), sword = FindItem(harness, GAME_ITEM_SWORD);
-    const u32 element = 0;
-    const GmTipItem thing = {sword}, unlock = {1};
-    const GmTipItemValue price = {sword, 4321}, stack = {iron, 10};
-    const GmTipItemPair pair = {{sword, FindItem(harness, GAME_ITEM_SHIELD)}};
+    const u32 elementParam = 0;
+    const GmTipItem itemParam = {sword}, unlockParam = {1};
+    const GmTipItemValue priceParam = {sword, 4321}, stackParam = {iron, 10};
+    const GmTipItemPair pairParam = {{sword, FindItem(harness, GAME_ITEM_SHIELD)}};
     const struct {
         FrameProc proc;
         FrameParam param;
         const char * lastLine;  // of the lowest text
-    } TIPS[] = {
-        {GmTipItemProc, &thing, "gold"},
-        {GmTipItemUnlockProc, &unlock, ""},
-        {GmTipItemValueProc, &price, "Value: 4 platinum, 321 gold"},
-        {GmTipItemStackProc, &stack, "Iron Bar: 4 lots of 10"},
-        {GmTipItemPairProc, &pair, "gold"},
-        {GmTipItemElementProc, &element, "Common crafting material. It has its own slot in your storage."}};
+    } TIPS[] = {{GmTipItemProc, &itemParam, "gold"},
+                {GmTipItemUnlockProc, &unlockParam, ""},
+                {GmTipItemValueProc, &priceParam, "Value: 4 platinum, 321 gold"},
+                {GmTipItemStackProc, &stackParam, "Iron Bar: 4 lots of 10"},
+                {GmTipItemPairProc, &pairParam, "gold"},
+                {GmTipItemElementProc, &elementParam,
+                 "Common crafting material. It has its own slot in your storage."}};
     std::vector<FrameId> tips;
-    const auto GetLowestText = [&](u32 tip) {
+    const auto getLowestText = [&](u32 tip) {
         FrameId text = FrameGetChild(tips[tip], 2);
         return ToUtf8(CtlTextMlGetDecodedText(text ? text : FrameGetChild(tips[tip], 0)));
     };
@@ -41,7 +41,7 @@ TEST(ItemTips, ShowDescriptionAndFollowItem) {
         const Coord2f size = FrameCalcSize(tips[i], {0, 0});
         EXPECT_LE(size.x, 420);
         FrameSetRect(tips[i], {20 + 330.0f * static_cast<f32>(i % 3), i < 3 ? 420.0f : 120.0f}, size);
-        EXPECT_TRUE(GetLowestText(i).ends_with(TIPS[i].lastLine)) << GetLowestText(i);
+        EXPECT_TRUE(getLowestText(i).ends_with(TIPS[i].lastLine)) << getLowestText(i);
     }
     harness.WaitUntilStill();
     harness.TakeScreenshot("itemtips");
@@ -49,7 +49,7 @@ TEST(ItemTips, ShowDescriptionAndFollowItem) {
     GameRemoveItem(harness.ServerPlayer(), iron, 35);
     harness.AnswerRequests();
     harness.WaitUntilStill();
-    EXPECT_EQ(GetLowestText(3), "Iron Bar: traded in lots of 10");
+    EXPECT_EQ(getLowestText(3), "Iron Bar: traded in lots of 10");
     GameRemoveItem(harness.ServerPlayer(), iron, 5);  // removes the item while its tip is open
     harness.AnswerRequests();
     harness.WaitUntilStill();
@@ -57,8 +57,8 @@ TEST(ItemTips, ShowDescriptionAndFollowItem) {
 
 TEST(ItemTips, ItemIconHasTipOnlyWithItem) {
     GameHarness harness({TOPIC_ITCLI, TOPIC_ITCLIINV});
-    const GmItemImage none;
-    const FrameId image = FrameCreate(FRAME_ROOT, 0, 1, GmItemImageProc, &none);
+    const GmItemImage noItem;
+    const FrameId image = FrameCreate(FRAME_ROOT, 0, 1, GmItemImageProc, &noItem);
     FrameSetRect(image, {300, 300}, {64, 64});
     EXPECT_FALSE(FrameHasTip(image));
     GmItemImageSetItem(image, FindItem(harness, GAME_ITEM_IRON));

@@ -34,23 +34,26 @@ static u32 FindCharacter(const char16_t * name) {
 }
 
 // The party window and the chat must not overlap, at any resolution and with large fonts.
-static void ExpectPartyAndChatApart(Player & player) {
+static void ExpectNoPartyChatOverlap(Player & player) {
     constexpr struct {
         Coord2u screen;
         i32 textSize;
     } SCREENS[] = {{{1024, 768}, 0}, {{800, 600}, 0}, {{1024, 768}, 2}, {{1280, 720}, 0}, {{1024, 768}, 0}};
-    std::map<std::pair<u32, i32>, f32> heights;  // must be the same each time a setting returns
+    std::map<std::pair<u32, i32>, f32> partyHeights;  // must be the same each time a setting returns
     for (const auto & [screen, textSize] : SCREENS) {
         FrameSetTextSize(textSize);
         player.Resize(screen);
         player.Wait(300);
         player.StepFrame();
-        const FrameGeometry party = FrameGetGeometry(player.Find("Party")),
-                            chat = FrameGetGeometry(player.Find("Chat"));
-        EXPECT_GE(party.position.y, chat.position.y + chat.size.y) << screen.x << " " << textSize;
-        EXPECT_GE(chat.size.y, 100) << screen.x << " " << textSize;
-        const f32 height = heights.try_emplace({screen.x, textSize}, party.size.y).first->second;
-        EXPECT_NEAR(party.size.y, height, 5) << screen.x << " " << textSize;  // less than a row
+        const FrameGeometry partyGeometry = FrameGetGeometry(player.Find("Party")),
+                            chatGeometry = FrameGetGeometry(player.Find("Chat"));
+        EXPECT_GE(partyGeometry.position.y, chatGeometry.position.y + chatGeometry.size.y)
+            << screen.x << " " << textSize;
+        EXPECT_GE(chatGeometry.size.y, 100) << screen.x << " " << textSize;
+        const f32 previousHeight =
+            partyHeights.try_emplace({screen.x, textSize}, partyGeometry.size.y).first->second;
+        EXPECT_NEAR(partyGeometry.size.y, previousHeight, 5)
+            << screen.x << " " << textSize;  // less than a row
     }
 }
 
@@ -81,14 +84,14 @@ TEST(PartyWindow, PartyIsFormedAndTravelsTogether) {
     player.ChooseInList("Party/LstHeroes", "Sh1 Orsa Venn");
     player.Click("Party/LstHeroes");
     const FrameId heroes = player.Find("Party/LstHeroes");
-    const u32 before = CtlDropListGetCount(heroes);
+    const u32 heroesBefore = CtlDropListGetCount(heroes);
     EXPECT_EQ(PartyCliGetHeroCount(), 0u);
     player.WaitUntil([] { return PartyCliGetHeroCount() == 1; });
     setDelay(0);
     player.Wait(300);
     EXPECT_TRUE(CtlDropListIsOpen(heroes));
     player.Click("Party/LstHeroes");
-    EXPECT_EQ(CtlDropListGetCount(heroes), before - 1);
+    EXPECT_EQ(CtlDropListGetCount(heroes), heroesBefore - 1);
     const u32 henchman = FindHenchman();
     ASSERT_TRUE(henchman);
     AvSelectSetTarget(henchman);
@@ -99,17 +102,17 @@ TEST(PartyWindow, PartyIsFormedAndTravelsTogether) {
     player.Wait(300);
     player.TakeScreenshot("party_town");
 
-    const auto text = [&] {
+    const auto getChatText = [&] {
         char16_t message[20];
         CtlEditGetText(player.Find("Chat/EditMessage"), message, 20);
         return std::u16string(message);
     };
     player.PressKey(OS_KEY_ENTER);
     player.Type("wait");
-    EXPECT_EQ(text(), u"wait");
+    EXPECT_EQ(getChatText(), u"wait");
     player.Click("Party/Orsa Venn");  // selecting a party member removes the focus from the chat
     EXPECT_EQ(FrameGetFocus(), FRAME_NONE);
-    EXPECT_EQ(text(), u"wait") << "the unfinished line must be kept";
+    EXPECT_EQ(getChatText(), u"wait") << "the unfinished line must be kept";
     player.PressKey(OS_KEY_ENTER);
     player.PressKey(OS_KEY_ESCAPE);
 
@@ -123,7 +126,7 @@ TEST(PartyWindow, PartyIsFormedAndTravelsTogether) {
     player.Wait(800);
     EXPECT_EQ(PartyCliGetPlayerCount(), 1u);
     player.TakeScreenshot("party_join");
-    ExpectPartyAndChatApart(player);
+    ExpectNoPartyChatOverlap(player);
     player.Wait(600);
     player.Click("Accept");
     player.WaitUntil([] { return PartyCliGetPlayerCount() == 3; });
@@ -134,19 +137,21 @@ TEST(PartyWindow, PartyIsFormedAndTravelsTogether) {
     const auto send = [&](const auto & record) {
         player.Servers().Run([&] { player.Servers().Game().FindPlayer(u"Sorrel Vane")->Send(record); });
     };
-    const u32 theirs = PartyCliGetPartyId();
-    const PlayerId leader = PartyCliGetPlayer(0, 0)->player, other = PartyCliGetPlayer(0, 1)->player;
+    const u32 joinedParty = PartyCliGetPartyId();
+    const PlayerId leaderPlayer = PartyCliGetPlayer(0, 0)->player,
+                   otherPlayer = PartyCliGetPlayer(0, 1)->player;
     // Frees a slot.
-    send(PartyMemberRemovedMsg{.party = theirs, .member = PARTY_MEMBER_PLAYER, .memberId = other});
+    send(PartyMemberRemovedMsg{.party = joinedParty, .member = PARTY_MEMBER_PLAYER, .memberId = otherPlayer});
     player.WaitUntil([] { return PartyCliGetPlayerCount() == 2; });
     player.Click("Party/LstHeroes");
-    const FrameId box = player.Find("Party/LstHeroes"), open = FrameGetRelative(box, FRAME_LAST);
-    const auto lowEdge = [](FrameId frame) { return FrameMapPoint(frame, {0, 0}, FRAME_ROOT).y; };
+    const FrameId heroList = player.Find("Party/LstHeroes"),
+                  openList = FrameGetRelative(heroList, FRAME_LAST);
+    const auto getLowerEdge = [](FrameId frame) { return FrameMapPoint(frame, {0, 0}, FRAME_ROOT).y; };
     player.StepFrame();
-    const f32 boxBefore = lowEdge(box), openBefore = lowEdge(open);
-    send(PartyHeroMsg{.party = theirs, .agent = 901, .owner = leader, .hero = 3, .level = 1});
-    EXPECT_TRUE(TestUntil([&] { return player.StepFrame(), lowEdge(box) < boxBefore - 10; }));
-    EXPECT_NEAR(lowEdge(open), openBefore, 1);
+    const f32 listEdgeBefore = getLowerEdge(heroList), openEdgeBefore = getLowerEdge(openList);
+    send(PartyHeroMsg{.party = joinedParty, .agent = 901, .owner = leaderPlayer, .hero = 3, .level = 1});
+    EXPECT_TRUE(TestUntil([&] { return player.StepFrame(), getLowerEdge(heroList) < listEdgeBefore - 10; }));
+    EXPECT_NEAR(getLowerEdge(openList), openEdgeBefore, 1);
     player.Click("Party/LstHeroes");
     player.Wait(600);
     player.Click("Leave party");
@@ -185,11 +190,11 @@ TEST(PartyWindow, PartyIsFormedAndTravelsTogether) {
     EXPECT_EQ(PartyCliGetTeamAgentCount(), 1u) << "the hero's pet";
     player.TakeScreenshot("party_wilds");
     const FrameId window = player.Find("Party");
-    u32 keys[OS_KEYS];
-    FrameGetKeyRemap(OS_KEYS, keys);
+    u32 keyRemap[OS_KEYS];
+    FrameGetKeyRemap(OS_KEYS, keyRemap);
     const auto getHotkeyWith = [&](u32 action) {
-        keys[u'P'] = action;
-        FrameSetKeyRemap(OS_KEYS, keys);
+        keyRemap[u'P'] = action;
+        FrameSetKeyRemap(OS_KEYS, keyRemap);
         player.StepFrame();
         return std::u16string(FrameGetHotkey(window));
     };
@@ -214,25 +219,25 @@ TEST(PartyWindow, PartyIsFormedAndTravelsTogether) {
     // Another player, who took longer to load, arrives with a hero.
     constexpr u32 FRIEND = 900, HERO = 901;
     const u32 party = PartyCliGetPartyId();
-    const auto height = [&] { return FrameGetGeometry(player.Find("Party")).size.y; };
+    const auto getPartyHeight = [&] { return FrameGetGeometry(player.Find("Party")).size.y; };
     const auto sendAndAwaitGrowth = [&](const auto & record) {
-        const f32 before = height();
+        const f32 heightBefore = getPartyHeight();
         player.Servers().Run([&] { player.Servers().Game().FindPlayer(u"Sorrel Vane")->Send(record); });
-        player.WaitUntil([&] { return height() > before; });
+        player.WaitUntil([&] { return getPartyHeight() > heightBefore; });
         player.Wait(100);
     };
     sendAndAwaitGrowth(PartyPlayerMsg{.party = party, .player = PlayerId{FRIEND}});
     sendAndAwaitGrowth(
         PartyHeroMsg{.party = party, .agent = HERO, .owner = PlayerId{FRIEND}, .hero = 3, .level = 1});
-    const f32 fullHeight = height();
+    const f32 fullHeight = getPartyHeight();
     FrameSetHeight(player.Find("Party"), fullHeight - 30);  // as if dragged by the player
     player.Wait(300);
-    EXPECT_LT(height(), fullHeight);
+    EXPECT_LT(getPartyHeight(), fullHeight);
 }
 
 // If the target has invited the player, or was invited, that invitation is selected instead of an earlier one.
 TEST(PartyWindow, InvitationOfTargetIsSelected) {
-    constexpr u32 THEIRS = 900, STRANGERS = 901, TARGETS = 902;
+    constexpr u32 INVITED_PARTY = 900, STRANGER_PARTY = 901, TARGET_PARTY = 902;
     Player player;
     EnterTown(player);
     player.WaitUntil([] { return CharCliPlayerFindByName(u"Wren Hallow") != 0; });
@@ -241,38 +246,39 @@ TEST(PartyWindow, InvitationOfTargetIsSelected) {
     AvSelectSetTarget(CharCliPlayerGetAgent(wren));
     player.Wait(100);
     EXPECT_FALSE(FrameIsEnabled(player.Find("Party/Remove")));
-    const auto invite = [&](u32 party, PlayerId member, PartyInvite kind) {
+    const auto invite = [&](u32 party, PlayerId member, PartyInvite inviteKind) {
         player.Servers().Run([&] {
-            GamePlayer & own = *player.Servers().Game().FindPlayer(u"Sorrel Vane");
-            own.Send(PartyAddedMsg{.party = party});
-            own.Send(PartyPlayerMsg{.party = party, .player = member});
-            own.Send(PartyInviteMsg{.party = party, .invite = kind});
+            GamePlayer & ownPlayer = *player.Servers().Game().FindPlayer(u"Sorrel Vane");
+            ownPlayer.Send(PartyAddedMsg{.party = party});
+            ownPlayer.Send(PartyPlayerMsg{.party = party, .player = member});
+            ownPlayer.Send(PartyInviteMsg{.party = party, .invite = inviteKind});
         });
     };
-    invite(THEIRS, wren, PARTY_INVITE_OUT);
+    invite(INVITED_PARTY, wren, PARTY_INVITE_OUT);
     player.WaitUntil([&] { return FrameIsEnabled(player.Find("Party/Remove")); });
     const auto getSelection = [] {
         return PtRosterGetSelection(FindFrame(PtRosterProc, [](FrameId roster) {
             return FrameTestStyles(roster, PT_ROSTER_INCOMING_INVITES) != 0;
         }));
     };
-    invite(STRANGERS, PlayerId{STRANGERS}, PARTY_INVITE_IN);
-    player.WaitUntil([&] { return getSelection().id == STRANGERS; });
-    invite(TARGETS, wren, PARTY_INVITE_IN);
-    player.WaitUntil([&] { return getSelection().id == TARGETS; });
+    invite(STRANGER_PARTY, PlayerId{STRANGER_PARTY}, PARTY_INVITE_IN);
+    player.WaitUntil([&] { return getSelection().id == STRANGER_PARTY; });
+    invite(TARGET_PARTY, wren, PARTY_INVITE_IN);
+    player.WaitUntil([&] { return getSelection().id == TARGET_PARTY; });
 }
 
 // Refusals that arrive meanwhile are about other requests. A second click would reset the selection.
 TEST(PartyWindow, StartButtonIsDisabledDuringMissionSelection) {
-    constexpr u32 CROSSED_OARS = 63;
+    constexpr u32 ARENA_OUTPOST = 63;
     Player player;
     EnterTown(player);
-    TravelTo(player, CROSSED_OARS);
+    TravelTo(player, ARENA_OUTPOST);
     player.Click("Find opponents");
     player.WaitUntil([] { return GmViewGetWindow(GameView(), GM_WINDOW_MISSIONS) != FRAME_NONE; });
     player.Servers().Run([&] {
-        GamePlayer & own = *player.Servers().Game().FindPlayer(u"Sorrel Vane");
-        own.Send(PartyRefusedMsg{}), own.Send(PartyFormationRefusedMsg{.reason = FORMATION_ERROR});
+        GamePlayer & ownPlayer = *player.Servers().Game().FindPlayer(u"Sorrel Vane");
+        ownPlayer.Send(PartyRefusedMsg{}),
+            ownPlayer.Send(PartyFormationRefusedMsg{.reason = FORMATION_ERROR});
     });
     player.Wait(300);
     EXPECT_FALSE(FrameIsEnabled(player.Find("Find opponents")));
@@ -280,22 +286,23 @@ TEST(PartyWindow, StartButtonIsDisabledDuringMissionSelection) {
 
 // One invitation replaces another while the player is about to click.
 TEST(PartyWindow, ClickOnJustReplacedInvitationIsIgnored) {
-    constexpr u32 FRIENDS = 900;
+    constexpr u32 NEW_PARTY = 900;
     Player player;
     EnterTown(player);
     SendChat(player, "/invite");
     player.WaitForFrame("Decline");
     player.Wait(800);
-    u32 invites = 0;
-    const u32 strangers = *PartyCliGetInvitesIn(&invites);
+    u32 inviteCount = 0;
+    const u32 replacedParty = *PartyCliGetInvitesIn(&inviteCount);
     player.Servers().Run([&] {
-        GamePlayer & own = *player.Servers().Game().FindPlayer(u"Sorrel Vane");
-        own.Send(PartyAddedMsg{.party = FRIENDS});
-        own.Send(PartyPlayerMsg{.party = FRIENDS, .player = PlayerId{FRIENDS}});
-        own.Send(PartyInviteMsg{.party = FRIENDS, .invite = PARTY_INVITE_IN});
-        own.Send(PartyInviteMsg{.party = strangers, .invite = PARTY_INVITE_IN, .isRemoved = 1});
+        GamePlayer & ownPlayer = *player.Servers().Game().FindPlayer(u"Sorrel Vane");
+        ownPlayer.Send(PartyAddedMsg{.party = NEW_PARTY});
+        ownPlayer.Send(PartyPlayerMsg{.party = NEW_PARTY, .player = PlayerId{NEW_PARTY}});
+        ownPlayer.Send(PartyInviteMsg{.party = NEW_PARTY, .invite = PARTY_INVITE_IN});
+        ownPlayer.Send(PartyInviteMsg{.party = replacedParty, .invite = PARTY_INVITE_IN, .isRemoved = 1});
     });
-    EXPECT_TRUE(TestUntil([&] { return player.StepFrame(), *PartyCliGetInvitesIn(&invites) == FRIENDS; }));
+    EXPECT_TRUE(
+        TestUntil([&] { return player.StepFrame(), *PartyCliGetInvitesIn(&inviteCount) == NEW_PARTY; }));
     player.Click("Decline");
     player.Wait(800);
     EXPECT_TRUE(FrameIsEnabled(player.Find("Decline"))) << "the click was meant for the previous invitation";

@@ -37,14 +37,14 @@ TEST(PartySearch, ListingFindsMembersAndBattleStarts) {
     player.Type("PartySearch/EdtWhat", "the mill at noon");
     player.PressKey(OS_KEY_ENTER);
     player.WaitUntil([] { return PartyCliGetOwnSearchId() != 0; });
-    const u32 ysolde = FindListing(u"Ysolde Penn");
-    player.WaitUntil([=] { return PartyCliSearchRequestedUs(ysolde); });
+    const u32 ysoldeListing = FindListing(u"Ysolde Penn");
+    player.WaitUntil([=] { return PartyCliSearchRequestedUs(ysoldeListing); });
     player.Click("La7 Ysolde Penn");
     player.Wait(300);
     player.TakeScreenshot("search_asked");
     player.Click("PartySearch/BtnAccept");
     player.WaitUntil([] { return PartyCliGetPlayerCount() == 2; });
-    EXPECT_FALSE(PartyCliGetSearchParty(ysolde));
+    EXPECT_FALSE(PartyCliGetSearchParty(ysoldeListing));
     EXPECT_EQ(PartyCliGetSearchParty(PartyCliGetOwnSearchId())->size, 2u);
 
     player.Click("Henchmen");
@@ -70,9 +70,9 @@ TEST(PartySearch, ListingFindsMembersAndBattleStarts) {
     player.TakeScreenshot("battle_guide");
     EXPECT_FALSE(FrameIsEnabled(player.Find("PartyBattle/BtnStart")));
     // Only half of the list is visible: scroll down to the last entry.
-    constexpr Coord2i LIST = {500, 260};
+    constexpr Coord2i LIST_POINT = {500, 260};
     constexpr u32 WHEEL_STEPS = 10;
-    for (u32 step = 0; step < WHEEL_STEPS; ++step) TurnWheel(player, -1, LIST);
+    for (u32 step = 0; step < WHEEL_STEPS; ++step) TurnWheel(player, -1, LIST_POINT);
     player.Click("Specific guild");
     EXPECT_FALSE(FrameIsEnabled(player.Find("PartyBattle/BtnStart"))) << "the guild's name is missing";
     player.Type("PartyBattle/EdtName", "Nobody");
@@ -81,9 +81,9 @@ TEST(PartySearch, ListingFindsMembersAndBattleStarts) {
     player.WaitUntil([] { return !PartyCliIsLocked(); });
     player.Click("Select a match");
     player.WaitForFrame("PartyBattle");
-    char16_t name[32] = {};
-    CtlEditGetText(player.WaitForFrame("PartyBattle/EdtName"), name, ArrayLength(name));
-    EXPECT_EQ(ToUtf8(name), "Nobody") << "the typed name must be kept";
+    char16_t guildName[32] = {};
+    CtlEditGetText(player.WaitForFrame("PartyBattle/EdtName"), guildName, ArrayLength(guildName));
+    EXPECT_EQ(ToUtf8(guildName), "Nobody") << "the typed name must be kept";
     player.Click("PartyBattle/BtnCancel");
     player.WaitUntil([] { return !PartyCliIsLocked(); });
 

@@ -16,8 +16,8 @@ TEST(PvpItems, CreatedItemsAreEquippedWithChosenUpgrades) {
         bool isActive = false;
         return ItemCliInventoryGetEquipped(inventory, slot, &isActive);
     };
-    const u32 first = getEquipped();
-    ASSERT_TRUE(first);
+    const u32 firstWeapon = getEquipped();
+    ASSERT_TRUE(firstWeapon);
     player.PressKey('I');
     player.Click("PvP equipment");
     player.WaitForFrame("PvpItemCreate");
@@ -31,18 +31,18 @@ TEST(PvpItems, CreatedItemsAreEquippedWithChosenUpgrades) {
     player.Click("of the Long Watch");
     player.TakeScreenshot("pvp_items");
     player.Click("Create");
-    player.WaitUntil([=] { return getEquipped() != first; });
+    player.WaitUntil([=] { return getEquipped() != firstWeapon; });
     EXPECT_TRUE(ItemCliGetData(getEquipped()).flags & ITEM_IS_PVP);
-    constexpr u32 UPGRADE = 44, LONG_WATCH = 4;
-    EXPECT_EQ(ItemCliGetModifier(getEquipped(), UPGRADE, 0), LONG_WATCH) << "the selected upgrade";
-    EXPECT_FALSE(ItemCliGetData(first).type) << "the previous weapon must be destroyed";
+    constexpr u32 UPGRADE_MODIFIER = 44, LONG_WATCH = 4;
+    EXPECT_EQ(ItemCliGetModifier(getEquipped(), UPGRADE_MODIFIER, 0), LONG_WATCH) << "the selected upgrade";
+    EXPECT_FALSE(ItemCliGetData(firstWeapon).type) << "the previous weapon must be destroyed";
 
     constexpr u32 JERKIN = 13;  // from a template of another character
     const u32 slot = ItemCliTypeGetEquipSlot(ConstItemPvpGetItem(JERKIN).itemType),
-              before = getEquipped(slot);
+              previousItem = getEquipped(slot);
     EXPECT_TRUE(TmplApply(ownAgent,
                           {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {{.slot = slot, .item = JERKIN}}}}));
-    player.WaitUntil([=] { return getEquipped(slot) != before; });
+    player.WaitUntil([=] { return getEquipped(slot) != previousItem; });
 
     constexpr u32 FIRST_COLOR = 9;
     const u32 jerkin = getEquipped(slot);
@@ -57,16 +57,16 @@ TEST(PvpItems, CreatedItemsAreEquippedWithChosenUpgrades) {
     player.Click("Harbour Sword");
     player.Click("Create");
     player.WaitUntil([=] { return getEquipped() != spear; });
-    EXPECT_EQ(ItemCliGetModifier(getEquipped(), UPGRADE, 0), 0u)
+    EXPECT_EQ(ItemCliGetModifier(getEquipped(), UPGRADE_MODIFIER, 0), 0u)
         << "the upgrade was selected for the spear only";
 
     // A template that only has upgrades keeps the item.
     const u32 sword = getEquipped(), modelFile = ItemCliGetData(sword).file;
-    const TemplatePiece blade = {.slot = EQUIP_MAIN_HAND, .unlockCount = 1, .unlocks = {LONG_WATCH}};
-    EXPECT_TRUE(TmplApply(ownAgent, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {blade}}}));
+    const TemplatePiece bladeOnly = {.slot = EQUIP_MAIN_HAND, .unlockCount = 1, .unlocks = {LONG_WATCH}};
+    EXPECT_TRUE(TmplApply(ownAgent, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {bladeOnly}}}));
     player.WaitUntil([=] { return getEquipped() != sword; });
     EXPECT_EQ(ItemCliGetData(getEquipped()).file, modelFile);
-    EXPECT_EQ(ItemCliGetModifier(getEquipped(), UPGRADE, 0), LONG_WATCH);
+    EXPECT_EQ(ItemCliGetModifier(getEquipped(), UPGRADE_MODIFIER, 0), LONG_WATCH);
 
     // The same for a weapon from the bags, which is missing in the server's last list of PvP equipment.
     constexpr u32 BANNER_SPEAR = 7;
@@ -74,11 +74,11 @@ TEST(PvpItems, CreatedItemsAreEquippedWithChosenUpgrades) {
         ItemCliPvpCreate(inventory, {.slot = ITEM_EQUIP_SLOTS, .item = BANNER_SPEAR}, PVP_ITEM_STORE));
     player.WaitUntil([] { return FindItem(ITEM_TYPE_SPEAR) != 0; });
     player.Wait(200);
-    const u32 upgraded = getEquipped();
+    const u32 upgradedWeapon = getEquipped();
     ASSERT_TRUE(CharCliEquipItem(FindItem(ITEM_TYPE_SPEAR)));
-    player.WaitUntil([=] { return getEquipped() != upgraded; });
+    player.WaitUntil([=] { return getEquipped() != upgradedWeapon; });
     TmplRequestEquippedItems(ownAgent);
     player.WaitUntil([=] { return ItemCliPvpGetEquipment(inventory); });
-    EXPECT_TRUE(TmplApply(ownAgent, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {blade}}}));
-    player.WaitUntil([=] { return ItemCliGetModifier(getEquipped(), UPGRADE, 0) == LONG_WATCH; });
+    EXPECT_TRUE(TmplApply(ownAgent, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {bladeOnly}}}));
+    player.WaitUntil([=] { return ItemCliGetModifier(getEquipped(), UPGRADE_MODIFIER, 0) == LONG_WATCH; });
 }

@@ -11,7 +11,8 @@
 #include "testlib/player/gameharness.h"
 #include <algorithm>
 
-static FrameId Open(GameHarness & harness, FrameProc proc, const Coord2f & size, FrameParam param = nullptr) {
+static FrameId OpenWindow(GameHarness & harness, FrameProc proc, const Coord2f & size,
+                          FrameParam param = nullptr) {
     const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, proc, param);
     FrameSetRect(window, {40, 40}, size);
     harness.WaitUntilStill();
@@ -20,7 +21,7 @@ static FrameId Open(GameHarness & harness, FrameProc proc, const Coord2f & size,
 
 TEST(FeatBoard, ShowsBestPlayersOfPeriod) {
     GameHarness harness({TOPIC_MSCLIFEAT});
-    const FrameId window = Open(harness, FeatBoardProc, {600, 460});
+    const FrameId window = OpenWindow(harness, FeatBoardProc, {600, 460});
     FrameSend(window, FeatBoardOpened{0, 1});
     harness.AnswerRequests();
     harness.WaitUntilStill();
@@ -40,22 +41,23 @@ TEST(FeatBoard, ShowsBestPlayersOfPeriod) {
 
 TEST(MissionScores, BoxAndChartShowScores) {
     GameHarness harness({TOPIC_MSCLISCORE});
-    const FrameId boxes = FrameCreate(FRAME_ROOT, 0, 2, GmScoreBoxProc);
-    FrameSetRect(boxes, {280, 540}, {466, 208});
+    const FrameId scoreBoxes = FrameCreate(FRAME_ROOT, 0, 2, GmScoreBoxProc);
+    FrameSetRect(scoreBoxes, {280, 540}, {466, 208});
     harness.WaitUntilStill();
     EXPECT_FALSE(harness.Find("Lanterns"));
     harness.SendCommand("scores");
     harness.WaitUntilStill();
     EXPECT_TRUE(harness.Find("Lanterns"));
     EXPECT_GE(CharCliScoreGetHistory(1, 0).size(), 300u) << "the history from before the player's arrival";
-    constexpr u32 SCROLL = 2;
-    const FrameId chart = Open(harness, ScoreChartProc, {600, 400}), scroll = FrameGetChild(chart, SCROLL);
+    constexpr u32 SCROLL_BAR = 2;
+    const FrameId chart = OpenWindow(harness, ScoreChartProc, {600, 400}),
+                  scrollBar = FrameGetChild(chart, SCROLL_BAR);
     harness.Advance(300);
     harness.TakeScreenshot("scores");
 
     const auto isAtEnd = [&] {
-        return CtlScrollGetPos(scroll) + static_cast<i32>(CtlScrollGetPage(scroll)) >
-               CtlScrollGetRange(scroll).max;
+        return CtlScrollGetPos(scrollBar) + static_cast<i32>(CtlScrollGetPage(scrollBar)) >
+               CtlScrollGetRange(scrollBar).max;
     };
     EXPECT_TRUE(isAtEnd());
     FrameSetSize(chart, {300, 400});
@@ -63,13 +65,13 @@ TEST(MissionScores, BoxAndChartShowScores) {
     EXPECT_TRUE(isAtEnd()) << "also in a narrower window";
 
     constexpr u32 ICON = 3;
-    ScoreDisplayMsg display = {.display = 3, .icon = ICON, .team = 1};
-    GameCopyText(display.value, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Both teams carry lanterns"}}));
-    harness.ServerPlayer().Send(display);
+    ScoreDisplayMsg displayMsg = {.display = 3, .icon = ICON, .team = 1};
+    GameCopyText(displayMsg.value, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Both teams carry lanterns"}}));
+    harness.ServerPlayer().Send(displayMsg);
     harness.AnswerRequests();
     harness.WaitUntilStill();
-    const FrameId value = harness.Find("Both teams");
-    EXPECT_LE(FrameGetGeometry(value).size.x + 52, FrameGetGeometry(FrameGetParent(value)).size.x)
+    const FrameId valueText = harness.Find("Both teams");
+    EXPECT_LE(FrameGetGeometry(valueText).size.x + 52, FrameGetGeometry(FrameGetParent(valueText)).size.x)
         << "the text must leave space for the icon";
     harness.TakeScreenshot("score box");
 }
@@ -78,34 +80,36 @@ TEST(Tournaments, EachPeriodHasItsTexts) {
     constexpr struct {
         TournamentPeriod period;
         u32 round;
-        const char *times, *state;
-        const char * group;  // heading above the parties
-    } ROWS[] = {{TOURNAMENT_UPCOMING, 0, "Starts at", "Registration closed", nullptr},
-                {TOURNAMENT_REGISTRATION, 0, "Registration closes at", "Registration open", nullptr},
-                {TOURNAMENT_RUNNING, 0, "In progress: Opening round", "Opening round", "Still competing"},
-                {TOURNAMENT_PAUSED, 3, "In progress: Semi-final", "Semi-final", "Current ranks"},
-                {TOURNAMENT_ENDED, 5, "Ending: Final", "Final", "Final ranks"},
-                {TOURNAMENT_CANCELED, 0, "This tournament was cancelled.", "Registration closed", nullptr}};
+        const char *timeText, *stateText;
+        const char * groupTitle;  // heading above the parties
+    } PERIODS[] = {
+        {TOURNAMENT_UPCOMING, 0, "Starts at", "Registration closed", nullptr},
+        {TOURNAMENT_REGISTRATION, 0, "Registration closes at", "Registration open", nullptr},
+        {TOURNAMENT_RUNNING, 0, "In progress: Opening round", "Opening round", "Still competing"},
+        {TOURNAMENT_PAUSED, 3, "In progress: Semi-final", "Semi-final", "Current ranks"},
+        {TOURNAMENT_ENDED, 5, "Ending: Final", "Final", "Final ranks"},
+        {TOURNAMENT_CANCELED, 0, "This tournament was cancelled.", "Registration closed", nullptr}};
     GameHarness harness({TOPIC_MSCLITOURN});
-    Open(harness, TournamentsProc, {640, 600});
+    OpenWindow(harness, TournamentsProc, {640, 600});
     harness.ClickText("Lantern Cup");
-    Tournament it = *MissionCliGetTournament(1);
+    Tournament tournament = *MissionCliGetTournament(1);
     for (const bool isOpen : {false, true}) {
-        for (const auto & row : ROWS) {
-            it.period = row.period, it.round = row.round, it.roundKind = std::min(row.round, 4u);
-            harness.ServerPlayer().Send(TournamentMsg{.tournament = it});
+        for (const auto & row : PERIODS) {
+            tournament.period = row.period, tournament.round = row.round,
+            tournament.roundKind = std::min(row.round, 4u);
+            harness.ServerPlayer().Send(TournamentMsg{.tournament = tournament});
             harness.AnswerRequests();
             harness.WaitUntilStill();
-            EXPECT_TRUE(harness.Find(row.times));
+            EXPECT_TRUE(harness.Find(row.timeText));
             if (!isOpen) continue;
-            EXPECT_TRUE(harness.Find(row.state)) << row.times;
-            if (row.group) EXPECT_TRUE(harness.Find(row.group)) << row.times;
+            EXPECT_TRUE(harness.Find(row.stateText)) << row.timeText;
+            if (row.groupTitle) EXPECT_TRUE(harness.Find(row.groupTitle)) << row.timeText;
         }
         if (!isOpen) harness.ClickText("View teams");
     }
     EXPECT_TRUE(harness.Find("The Quay Lanterns"));
-    it.instanceCount = 0;  // the tournament has no parties any more
-    harness.ServerPlayer().Send(TournamentMsg{.tournament = it});
+    tournament.instanceCount = 0;  // the tournament has no parties any more
+    harness.ServerPlayer().Send(TournamentMsg{.tournament = tournament});
     harness.AnswerRequests();
     harness.WaitUntilStill();
     EXPECT_FALSE(harness.Find("The Quay Lanterns"));
@@ -113,7 +117,7 @@ TEST(Tournaments, EachPeriodHasItsTexts) {
 
 TEST(Tournaments, PartiesAreSortedByRankOrByMatch) {
     GameHarness harness({TOPIC_MSCLITOURN});
-    Open(harness, TournamentsProc, {640, 600});
+    OpenWindow(harness, TournamentsProc, {640, 600});
     harness.TakeScreenshot("tournaments");
     harness.ClickText("Lantern Cup");
     harness.ClickText("View teams");

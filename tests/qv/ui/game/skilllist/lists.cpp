@@ -28,17 +28,17 @@ u32 CharCliAgentGetProfessionSecondary(u32) { return 0; }
 
 // Returns the groups with their skills, as displayed.
 static std::vector<std::pair<u32, std::vector<u32>>> GetDisplayedGroups(FrameId list) {
-    std::vector<std::pair<u32, std::vector<u32>>> shown;
-    const FrameId groups = FrameGetChild(list, 0);
-    for (CtlFrameListItem group = CtlFrameListGetItem(groups, CTLFRAMELIST_FIRST); group.frame;
-         group = CtlFrameListGetItem(groups, CTLFRAMELIST_AFTER, group.code)) {
-        shown.push_back({group.code, {}});
-        const FrameId entries = GmGroupGetList(group.frame);
-        for (CtlFrameListItem entry = CtlFrameListGetItem(entries, CTLFRAMELIST_FIRST); entry.frame;
-             entry = CtlFrameListGetItem(entries, CTLFRAMELIST_AFTER, entry.code))
-            shown.back().second.push_back(GmSkillEntryGet(entry.frame).skill);
+    std::vector<std::pair<u32, std::vector<u32>>> displayedGroups;
+    const FrameId groupList = FrameGetChild(list, 0);
+    for (CtlFrameListItem group = CtlFrameListGetItem(groupList, CTLFRAMELIST_FIRST); group.frame;
+         group = CtlFrameListGetItem(groupList, CTLFRAMELIST_AFTER, group.code)) {
+        displayedGroups.push_back({group.code, {}});
+        const FrameId entryList = GmGroupGetList(group.frame);
+        for (CtlFrameListItem entry = CtlFrameListGetItem(entryList, CTLFRAMELIST_FIRST); entry.frame;
+             entry = CtlFrameListGetItem(entryList, CTLFRAMELIST_AFTER, entry.code))
+            displayedGroups.back().second.push_back(GmSkillEntryGet(entry.frame).skill);
     }
-    return shown;
+    return displayedGroups;
 }
 
 TEST(SkillList, MatchesModelAfterRandomChanges) {
@@ -48,14 +48,14 @@ TEST(SkillList, MatchesModelAfterRandomChanges) {
     FrameSetRect(list, {100, 50}, {500, 600});
     GmSkillListSetKind(list, GM_SKILL_LIST_TOME);
     std::map<u32, u32> copies;
-    u32 sort = GM_SKILL_SORT_ATTRIBUTE;
-    PrefSetValue(PREF_VALUE_SKILL_LIST_SORT_METHOD, sort);
+    u32 sortMethod = GM_SKILL_SORT_ATTRIBUTE;
+    PrefSetValue(PREF_VALUE_SKILL_LIST_SORT_METHOD, sortMethod);
     for (u32 i = 0; i < 400; ++i) {
         const u32 skill = 1 + random.Below(62);
         switch (random.Below(8)) {
         case 0:
-            sort = random.Below(GM_SKILL_SORTS);
-            PrefSetValue(PREF_VALUE_SKILL_LIST_SORT_METHOD, sort);
+            sortMethod = random.Below(GM_SKILL_SORTS);
+            PrefSetValue(PREF_VALUE_SKILL_LIST_SORT_METHOD, sortMethod);
             break;
         case 1: PrefSetValue(PREF_VALUE_SKILL_LIST_VIEW_MODE, random.Below(GM_SKILL_VIEWS)); break;
         case 2:
@@ -69,26 +69,28 @@ TEST(SkillList, MatchesModelAfterRandomChanges) {
         if (random.OneIn(8)) harness.Step();  // otherwise the layout is still pending
         std::map<u32, std::map<u32, u32>> expected, displayed;
         for (const auto & [id, count] : copies)
-            expected[GmSkillGetGroup(static_cast<GmSkillSort>(sort), id)][id] = count;
+            expected[GmSkillGetGroup(static_cast<GmSkillSort>(sortMethod), id)][id] = count;
         for (const auto & [group, skills] : GetDisplayedGroups(list))
             for (const u32 id : skills) ++displayed[group][id];
         ASSERT_EQ(displayed, expected) << i;
-        const auto orderOf = [&](const auto & group) {
-            return GmSkillDescribeGroup(static_cast<GmSkillSort>(sort), group.second[0], 0).order;
+        const auto getGroupOrder = [&](const auto & group) {
+            return GmSkillDescribeGroup(static_cast<GmSkillSort>(sortMethod), group.second[0], 0).order;
         };
-        ASSERT_TRUE(std::ranges::is_sorted(GetDisplayedGroups(list), {}, orderOf)) << i << ", by " << sort;
-        const u32 selected = GmSkillListGetSelection(list).skill;
-        ASSERT_TRUE(!selected || copies.contains(selected)) << i;
+        ASSERT_TRUE(std::ranges::is_sorted(GetDisplayedGroups(list), {}, getGroupOrder))
+            << i << ", by " << sortMethod;
+        const u32 selectedSkill = GmSkillListGetSelection(list).skill;
+        ASSERT_TRUE(!selectedSkill || copies.contains(selectedSkill)) << i;
     }
     harness.WaitUntilStill();
     for (const auto & [group, skills] :
          GetDisplayedGroups(list))  // sorted by name, once the names are decoded
         for (usize k = 1; k < skills.size(); ++k) {
-            const FrameId entries = GmGroupGetList(CtlFrameListGetItemFrameId(FrameGetChild(list, 0), group));
-            const auto name = [&](u32 skill) {
-                return std::u16string(GmSkillEntryGetName(CtlFrameListGetItemFrameId(entries, skill)));
+            const FrameId entryList =
+                GmGroupGetList(CtlFrameListGetItemFrameId(FrameGetChild(list, 0), group));
+            const auto getSkillName = [&](u32 skill) {
+                return std::u16string(GmSkillEntryGetName(CtlFrameListGetItemFrameId(entryList, skill)));
             };
-            EXPECT_LE(name(skills[k - 1]), name(skills[k]));
+            EXPECT_LE(getSkillName(skills[k - 1]), getSkillName(skills[k]));
         }
 }
 
@@ -114,7 +116,7 @@ TEST(SkillList, RendersRowsAndIcons) {
 
 // Skills unlocked while the window is open must follow the same rules as after reopening it.
 TEST(DeckArea, HeroIsOfferedOnlyUsableSkills) {
-    constexpr u32 LIST = 3;
+    constexpr u32 SKILL_LIST = 3;
     UiHarness harness;
     TopicsRegister();
     GmContextCreate();
@@ -123,18 +125,19 @@ TEST(DeckArea, HeroIsOfferedOnlyUsableSkills) {
     GmDeckAreaSetAgent(area, HERO);
     for (u32 skill = 1; skill < 63; ++skill)
         TopicHarness::Receive(UnlockMsg{.kind = UNLOCK_SKILL, .number = static_cast<u16>(skill)});
-    constexpr u32 OF_OWN_PROFESSION = 13, OF_OTHER_PROFESSION = 27, OF_A_TITLE = 59, NOT_FOR_HEROES = 61;
-    const auto offered = GetDisplayedGroups(FrameGetChild(area, LIST));
+    constexpr u32 OWN_PROFESSION_SKILL = 13, OTHER_PROFESSION_SKILL = 27, TITLE_SKILL = 59,
+                  PLAYER_ONLY_SKILL = 61;
+    const auto offeredGroups = GetDisplayedGroups(FrameGetChild(area, SKILL_LIST));
     const auto isOffered = [&](u32 skill) {
         return std::ranges::any_of(
-            offered, [=](const auto & group) { return std::ranges::count(group.second, skill) != 0; });
+            offeredGroups, [=](const auto & group) { return std::ranges::count(group.second, skill) != 0; });
     };
-    EXPECT_TRUE(isOffered(OF_OWN_PROFESSION));
-    for (const u32 skill : {OF_OTHER_PROFESSION, OF_A_TITLE, NOT_FOR_HEROES})
+    EXPECT_TRUE(isOffered(OWN_PROFESSION_SKILL));
+    for (const u32 skill : {OTHER_PROFESSION_SKILL, TITLE_SKILL, PLAYER_ONLY_SKILL})
         EXPECT_FALSE(isOffered(skill)) << skill;
     GmDeckAreaSetAgent(area, 0);
     GmDeckAreaSetAgent(area, HERO);
-    EXPECT_EQ(offered, GetDisplayedGroups(FrameGetChild(area, LIST)));
+    EXPECT_EQ(offeredGroups, GetDisplayedGroups(FrameGetChild(area, SKILL_LIST)));
     FrameDestroy(area);
     GmContextDestroy();
     for (const MsgProtocol protocol : {MSG_PROTOCOL_GAME, MSG_PROTOCOL_LOGIN})

@@ -26,7 +26,7 @@ constexpr u32 TOWN = 5, BREAKWATER = 22, CAVE = 30, FERRY = 20, SOUTH = 40, MILL
 // --- stubs for the world and the camera
 
 static u32 s_map = TOWN;
-static bool s_isHard, s_isInMatch;
+static bool s_isHardMode, s_isInMatch;
 
 MissionMap MissionCliGetMap() { return s_map == CAVE ? MISSION_MAP_GAME : MISSION_MAP_OUTPOST; }
 u32 MissionCliGetMapId() { return s_map; }
@@ -35,37 +35,37 @@ u32 MissionCliGetMapWorld() { return ConstMissionGet(s_map).world; }
 u32 MissionCliGetPvmChapters() { return 0x6; }
 bool MapIsCreated() { return true; }
 Rect2f MapGetRect() {
-    const f32 half = s_map == CAVE ? 15360 : 6144;
-    return {-half, -half, half, half};
+    const f32 halfSize = s_map == CAVE ? 15360 : 6144;
+    return {-halfSize, -halfSize, halfSize, halfSize};
 }
 Coord3f CamGetLookDir(bool) { return {0.7f, 0.7f, 0}; }
 u32 CharCliAgentGetControlled() { return 1; }
 u32 AvGetFocusAgent() { return 1; }
 bool AvValidate(u32 agent) { return agent == 1; }
 Coord3f AvGetPosition(u32) { return {400, -900, 0}; }
-bool PartyCliGetModeFlag() { return s_isHard; }
+bool PartyCliGetModeFlag() { return s_isHardMode; }
 bool MissionCliScoreIsInMatch() { return s_isInMatch; }
 bool MissionCliIsPartyTravel() { return false; }
 
 class WorldMapTest : public testing::Test {
 protected:
     WorldMapTest() {
-        s_isHard = s_isInMatch = false;
+        s_isHardMode = s_isInMatch = false;
         GmContextCreate();
     }
     ~WorldMapTest() override {
         if (m_map) FrameDestroy(m_map);
         GmContextDestroy();
     }
-    void Open(u32 map) {
+    void OpenWorldMap(u32 map) {
         s_map = map;
         const u32 world = ConstMissionGet(map).world;
         m_map = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP, 1, WorldMapProc, &world);
         GmWorldMapEnableMouse(m_map, true);
-        m_harness.Advance(1200);  // not Settle: animations never end
+        m_harness.Advance(1200);  // not WaitUntilStill: animations never end
     }
-    FrameId Tag(u32 map) const { return FrameGetChild(m_map, WORLD_CHILD_TAGS + map); }
-    Coord2f MiddleOf(FrameId frame) const {
+    FrameId GetTag(u32 map) const { return FrameGetChild(m_map, WORLD_CHILD_TAGS + map); }
+    Coord2f GetMiddle(FrameId frame) const {
         const Coord2f size = FrameGetGeometry(frame).size;
         return FrameMapPoint(frame, {size.x / 2, size.y / 2}, FRAME_ROOT);
     }
@@ -75,92 +75,92 @@ protected:
 };
 
 TEST_F(WorldMapTest, DoubleClickOnLocationTravels) {
-    Open(TOWN);
+    OpenWorldMap(TOWN);
     m_harness.TakeScreenshot("world-first");
-    ASSERT_TRUE(Tag(TOWN));
-    EXPECT_TRUE(Tag(BREAKWATER));
-    EXPECT_FALSE(Tag(SOUTH)) << "it is in another world";
-    EventSpy<TravelToDistrict> travel;
-    m_harness.Click(MiddleOf(FrameGetChild(Tag(BREAKWATER), 0)));
+    ASSERT_TRUE(GetTag(TOWN));
+    EXPECT_TRUE(GetTag(BREAKWATER));
+    EXPECT_FALSE(GetTag(SOUTH)) << "it is in another world";
+    EventSpy<TravelToDistrict> travelEvents;
+    m_harness.Click(GetMiddle(FrameGetChild(GetTag(BREAKWATER), 0)));
     m_harness.Advance(300);
     m_harness.TakeScreenshot("world-place");
-    EXPECT_EQ(travel.TakeCount(), 0u);
-    m_harness.DoubleClick(MiddleOf(FrameGetChild(Tag(BREAKWATER), 0)));
+    EXPECT_EQ(travelEvents.TakeCount(), 0u);
+    m_harness.DoubleClick(GetMiddle(FrameGetChild(GetTag(BREAKWATER), 0)));
     m_harness.Advance(20);
-    EXPECT_EQ(travel.TakeCount(), 1u);
-    EXPECT_EQ(travel.last.map, BREAKWATER);
-    EXPECT_EQ(travel.last.district, 0u);
+    EXPECT_EQ(travelEvents.TakeCount(), 1u);
+    EXPECT_EQ(travelEvents.last.map, BREAKWATER);
+    EXPECT_EQ(travelEvents.last.district, 0u);
 }
 
 TEST_F(WorldMapTest, TravelDialogWarnsDuringMatch) {
-    constexpr u32 CHILD_INFO = 5;
-    Open(CAVE);
-    EventSpy<TravelToDistrict> travel;
-    ASSERT_TRUE(Tag(TOWN));
+    constexpr u32 CHILD_MAP_INFO = 5;
+    OpenWorldMap(CAVE);
+    EventSpy<TravelToDistrict> travelEvents;
+    ASSERT_TRUE(GetTag(TOWN));
     for (const bool isInMatch : {false, true}) {
         s_isInMatch = isInMatch;
-        FrameNotify(Tag(TOWN), BtnClicked{});  // the tag is outside the visible area
-        EXPECT_EQ(travel.TakeCount(), 0u);
-        EXPECT_TRUE(FrameGetChild(m_map, CHILD_INFO));
+        FrameNotify(GetTag(TOWN), BtnClicked{});  // the tag is outside the visible area
+        EXPECT_EQ(travelEvents.TakeCount(), 0u);
+        EXPECT_TRUE(FrameGetChild(m_map, CHILD_MAP_INFO));
         EXPECT_EQ(m_harness.Find("count as a loss") != FRAME_NONE, isInMatch);
     }
-    FrameNotify(Tag(TOWN), BtnClicked{.isDouble = true});
-    EXPECT_EQ(travel.TakeCount(), 1u);
+    FrameNotify(GetTag(TOWN), BtnClicked{.isDouble = true});
+    EXPECT_EQ(travelEvents.TakeCount(), 1u);
 }
 
 TEST_F(WorldMapTest, FerryTravelsToOtherWorld) {
-    Open(TOWN);
-    EventSpy<TravelToDistrict> travel;
-    ASSERT_TRUE(Tag(FERRY));
-    m_harness.Click(MiddleOf(FrameGetChild(Tag(FERRY), 0)));
+    OpenWorldMap(TOWN);
+    EventSpy<TravelToDistrict> travelEvents;
+    ASSERT_TRUE(GetTag(FERRY));
+    m_harness.Click(GetMiddle(FrameGetChild(GetTag(FERRY), 0)));
     m_harness.Advance(400);
     m_harness.TakeScreenshot("world-ferry");
-    constexpr u32 CHILD_INFO = 5, CHILD_TRAVEL = 2;
-    const FrameId info = FrameGetChild(m_map, CHILD_INFO);
-    ASSERT_TRUE(info);
-    CtlBtnClick(FrameGetChild(info, CHILD_TRAVEL));
-    EXPECT_EQ(travel.TakeCount(), 1u);
-    EXPECT_EQ(travel.last.map, SOUTH);
-    EXPECT_FALSE(FrameIsValid(info));
+    constexpr u32 CHILD_MAP_INFO = 5, CHILD_TRAVEL = 2;
+    const FrameId mapInfo = FrameGetChild(m_map, CHILD_MAP_INFO);
+    ASSERT_TRUE(mapInfo);
+    CtlBtnClick(FrameGetChild(mapInfo, CHILD_TRAVEL));
+    EXPECT_EQ(travelEvents.TakeCount(), 1u);
+    EXPECT_EQ(travelEvents.last.map, SOUTH);
+    EXPECT_FALSE(FrameIsValid(mapInfo));
 }
 
 TEST_F(WorldMapTest, TravelsToDisplayedDistrictAfterAbortedChoice) {
-    constexpr u32 CHILD_INFO = 5, CHILD_TRAVEL = 2, CHILD_DISTRICT = 3;
-    Open(TOWN);
-    const auto open = [&] {
-        m_harness.Click(MiddleOf(FrameGetChild(Tag(BREAKWATER), 0)));
+    constexpr u32 CHILD_MAP_INFO = 5, CHILD_TRAVEL = 2, CHILD_DISTRICT = 3;
+    OpenWorldMap(TOWN);
+    const auto openMapInfo = [&] {
+        m_harness.Click(GetMiddle(FrameGetChild(GetTag(BREAKWATER), 0)));
         m_harness.Advance(300);
-        return FrameGetChild(m_map, CHILD_INFO);
+        return FrameGetChild(m_map, CHILD_MAP_INFO);
     };
-    ASSERT_TRUE(open());
+    ASSERT_TRUE(openMapInfo());
     m_harness.Resize({900, 700});
-    EXPECT_FALSE(FrameGetChild(m_map, CHILD_INFO)) << "its location has moved on the screen";
-    const FrameId info = open();
-    ASSERT_TRUE(info);
+    EXPECT_FALSE(FrameGetChild(m_map, CHILD_MAP_INFO)) << "its location has moved on the screen";
+    const FrameId mapInfo = openMapInfo();
+    ASSERT_TRUE(mapInfo);
 
-    const FrameId list = FrameGetChild(FrameGetChild(info, CHILD_DISTRICT), 0);
-    const auto choose = [&](u32 item) {
-        CtlDropListSetSelection(list, item);
-        FrameNotify(list, ListSelected{item});
+    const FrameId districtList = FrameGetChild(FrameGetChild(mapInfo, CHILD_DISTRICT), 0);
+    const auto chooseDistrict = [&](u32 item) {
+        CtlDropListSetSelection(districtList, item);
+        FrameNotify(districtList, ListSelected{item});
         m_harness.Advance(600);
     };
-    const auto shown = [&] {
-        return std::u16string(CtlDropListGetItemText(list, CtlDropListGetSelection(list)));
+    const auto getShownDistrict = [&] {
+        return std::u16string(CtlDropListGetItemText(districtList, CtlDropListGetSelection(districtList)));
     };
-    choose(CtlDropListGetCount(list) - 2);
-    const std::u16string chosen = shown();
-    choose(CtlDropListGetCount(list) - 1);
+    chooseDistrict(CtlDropListGetCount(districtList) - 2);
+    const std::u16string chosenDistrict = getShownDistrict();
+    chooseDistrict(CtlDropListGetCount(districtList) - 1);
     m_harness.PressKey(OS_KEY_ESCAPE);
     m_harness.Advance(600);
-    EXPECT_EQ(shown(), chosen);
-    EventSpy<TravelToDistrict> travel;
-    CtlBtnClick(FrameGetChild(info, CHILD_TRAVEL));
-    EXPECT_EQ(travel.TakeCount(), 1u);
-    EXPECT_EQ(static_cast<i32>(travel.last.territory), TERRITORY_INTERNATIONAL);
+    EXPECT_EQ(getShownDistrict(), chosenDistrict);
+    EventSpy<TravelToDistrict> travelEvents;
+    CtlBtnClick(FrameGetChild(mapInfo, CHILD_TRAVEL));
+    EXPECT_EQ(travelEvents.TakeCount(), 1u);
+    EXPECT_EQ(static_cast<i32>(travelEvents.last.territory), TERRITORY_INTERNATIONAL);
 }
 
 TEST_F(WorldMapTest, ClickZoomsOutAndIn) {
-    Open(MILLRACE);
+    OpenWorldMap(MILLRACE);
     m_harness.TakeScreenshot("world-contested");
     m_harness.MoveMouse({900, 700});
     m_harness.PressMouse();
@@ -168,75 +168,75 @@ TEST_F(WorldMapTest, ClickZoomsOutAndIn) {
     m_harness.ReleaseMouse();
     m_harness.Advance(300);
     m_harness.TakeScreenshot("world-far");
-    EXPECT_TRUE(Tag(SOUTH)) << "the complete world is visible";
+    EXPECT_TRUE(GetTag(SOUTH)) << "the complete world is visible";
     m_harness.Click({560, 160});  // south of everything
     m_harness.Advance(900);
-    EXPECT_FALSE(Tag(MILLRACE)) << "it is far outside the visible area";
-    const FrameId south = Tag(SOUTH);
-    ASSERT_TRUE(south);
-    const Coord2f before = MiddleOf(south);
+    EXPECT_FALSE(GetTag(MILLRACE)) << "it is far outside the visible area";
+    const FrameId southTag = GetTag(SOUTH);
+    ASSERT_TRUE(southTag);
+    const Coord2f previousMiddle = GetMiddle(southTag);
     m_harness.MoveMouse({500, 500});
     m_harness.PressMouse(FRAME_BUTTON_RIGHT);
     m_harness.MoveMouse({460, 520});
     m_harness.ReleaseMouse(FRAME_BUTTON_RIGHT);
     m_harness.Advance(50);
-    EXPECT_NEAR(MiddleOf(Tag(SOUTH)).x, before.x - 40, 1.5f) << "the map follows the cursor";
-    EXPECT_NEAR(MiddleOf(Tag(SOUTH)).y, before.y + 20, 1.5f);
+    EXPECT_NEAR(GetMiddle(GetTag(SOUTH)).x, previousMiddle.x - 40, 1.5f) << "the map follows the cursor";
+    EXPECT_NEAR(GetMiddle(GetTag(SOUTH)).y, previousMiddle.y + 20, 1.5f);
 }
 
 TEST_F(WorldMapTest, CaveOpensLocalMap) {
-    Open(CAVE);
-    constexpr u32 CHILD_LOCAL_BUTTON = 2, CHILD_LOCAL = 6;
-    if (!FrameGetChild(m_map, CHILD_LOCAL)) CtlBtnClick(FrameGetChild(m_map, CHILD_LOCAL_BUTTON));
+    OpenWorldMap(CAVE);
+    constexpr u32 CHILD_LOCAL_BUTTON = 2, CHILD_LOCAL_MAP = 6;
+    if (!FrameGetChild(m_map, CHILD_LOCAL_MAP)) CtlBtnClick(FrameGetChild(m_map, CHILD_LOCAL_BUTTON));
     m_harness.Advance(600);
     m_harness.TakeScreenshot("world-cave");
-    ASSERT_TRUE(FrameGetChild(m_map, CHILD_LOCAL));
+    ASSERT_TRUE(FrameGetChild(m_map, CHILD_LOCAL_MAP));
     CtlBtnClick(FrameGetChild(m_map, CHILD_LOCAL_BUTTON));
-    EXPECT_FALSE(FrameGetChild(m_map, CHILD_LOCAL));
+    EXPECT_FALSE(FrameGetChild(m_map, CHILD_LOCAL_MAP));
 }
 
 // --- Icons
 
 // Describes the icons of a location: "L7.1!" is image 1 of list 7, pulsing.
 static std::string DescribeIcons(u32 map, const LocationImageParams & params) {
-    std::string all;
+    std::string description;
     for (const LocationImage & image : LocationGetImages(map, params)) {
         constexpr char KINDS[] = {'L', 'F', 'E', 'S'};
-        all += (all.empty() ? "" : " ") + std::string(1, KINDS[image.kind]);
-        if (image.kind == LocationImage::ICON) all += std::to_string(image.list);
-        all += "." + std::to_string(image.imageIndex) + (image.isPulsing ? "!" : "");
+        description += (description.empty() ? "" : " ") + std::string(1, KINDS[image.kind]);
+        if (image.kind == LocationImage::ICON) description += std::to_string(image.list);
+        description += "." + std::to_string(image.imageIndex) + (image.isPulsing ? "!" : "");
     }
-    return all;
+    return description;
 }
 
 TEST_F(WorldMapTest, IconsShowProgress) {
-    const auto setProgress = [](u32 set, u32 map, u32 bits, u32 value) {
+    const auto setProgress = [](u32 set, u32 map, u32 bitsPerMap, u32 value) {
         ProgressSetMsg message = {.set = set};
         message.words.count = PROGRESS_WORDS;
-        message.words.items[map * bits / 32] = value << map * bits % 32;
+        message.words.items[map * bitsPerMap / 32] = value << map * bitsPerMap % 32;
         TopicHarness::Receive(message);
     };
-    const auto zoomedIn = [](bool isHovered = false, bool isHardMode = false) {
+    const auto makeZoomedInParams = [](bool isHovered = false, bool isHardMode = false) {
         return LocationImageParams{false, isHovered, isHardMode};
     };
     for (u32 set = 0; set < PROGRESS_SETS; ++set) setProgress(set, 0, 1, 0);
-    EXPECT_EQ(DescribeIcons(BREAKWATER, zoomedIn()), "L7.0 L8.0!");
+    EXPECT_EQ(DescribeIcons(BREAKWATER, makeZoomedInParams()), "L7.0 L8.0!");
     setProgress(PROGRESS_PRIMARY, BREAKWATER, 1, 1);
-    EXPECT_EQ(DescribeIcons(BREAKWATER, zoomedIn(true)), "L9.0 L7.1");
+    EXPECT_EQ(DescribeIcons(BREAKWATER, makeZoomedInParams(true)), "L9.0 L7.1");
     setProgress(PROGRESS_SECONDARY, BREAKWATER, 1, 1);
-    EXPECT_EQ(DescribeIcons(BREAKWATER, zoomedIn()), "L10.0 L9.0 L7.0");
-    EXPECT_EQ(DescribeIcons(BREAKWATER, zoomedIn(false, true)), "L50.0 L51.0!")
+    EXPECT_EQ(DescribeIcons(BREAKWATER, makeZoomedInParams()), "L10.0 L9.0 L7.0");
+    EXPECT_EQ(DescribeIcons(BREAKWATER, makeZoomedInParams(false, true)), "L50.0 L51.0!")
         << "hard mode has its own progress";
     setProgress(PROGRESS_HARD_PRIMARY, BREAKWATER, 1, 1),
         setProgress(PROGRESS_HARD_SECONDARY, BREAKWATER, 1, 1);
-    EXPECT_EQ(DescribeIcons(BREAKWATER, zoomedIn(false, true)), "L53.0 L52.0 L55.0");
+    EXPECT_EQ(DescribeIcons(BREAKWATER, makeZoomedInParams(false, true)), "L53.0 L52.0 L55.0");
 
-    EXPECT_EQ(DescribeIcons(DYKE, zoomedIn()), "L16.0 F.0 E.0 L17.0!");
+    EXPECT_EQ(DescribeIcons(DYKE, makeZoomedInParams()), "L16.0 F.0 E.0 L17.0!");
     setProgress(PROGRESS_MEDALS, DYKE, 2, 2);
-    EXPECT_EQ(DescribeIcons(DYKE, zoomedIn()), "L16.0 F.0 E.0 L18.0 L19.0");
-    EXPECT_EQ(DescribeIcons(MILLRACE, zoomedIn(true)), "L23.1 F.1 E.1");
-    EXPECT_EQ(DescribeIcons(FERRY, zoomedIn()), "L3.0 L12.0");
-    EXPECT_EQ(DescribeIcons(TOWN, zoomedIn()), "L13.0");
+    EXPECT_EQ(DescribeIcons(DYKE, makeZoomedInParams()), "L16.0 F.0 E.0 L18.0 L19.0");
+    EXPECT_EQ(DescribeIcons(MILLRACE, makeZoomedInParams(true)), "L23.1 F.1 E.1");
+    EXPECT_EQ(DescribeIcons(FERRY, makeZoomedInParams()), "L3.0 L12.0");
+    EXPECT_EQ(DescribeIcons(TOWN, makeZoomedInParams()), "L13.0");
     EXPECT_EQ(DescribeIcons(TOWN, {true, false, false}), "L1.5") << "zoomed out";
     EXPECT_EQ(DescribeIcons(FERRY, {true, false, false}), "L4.0");
 }
@@ -246,11 +246,11 @@ TEST(WorldCamera, ConvertsPointsInBothDirections) {
     camera.SetSize({1280, 720});
     for (const f32 zoom : {0.0f, 0.3f, 1.0f}) {
         camera.SetZoom(zoom);
-        camera.SetCentre({700, 2900}, true);
+        camera.SetCentre({700, 2900}, WorldCamera::IMMEDIATE);
         const Rect2f view = camera.View();
-        const Coord2f there = camera.FrameToMap({300, 200}), back = camera.MapToFrame(there);
-        EXPECT_NEAR(back.x, 300, 0.01f);
-        EXPECT_NEAR(back.y, 200, 0.01f);
+        const Coord2f mapPoint = camera.FrameToMap({300, 200}), framePoint = camera.MapToFrame(mapPoint);
+        EXPECT_NEAR(framePoint.x, 300, 0.01f);
+        EXPECT_NEAR(framePoint.y, 200, 0.01f);
         EXPECT_LE(view.y1, 3000.01f);
         EXPECT_NEAR((view.x1 - view.x0) / (view.y1 - view.y0), 1280.0f / 720, 1e-3f)
             << "the aspect ratio is kept";

@@ -8,13 +8,15 @@
 #include "testlib/player/town.h"
 
 // Returns the first slot whose skill damages an enemy immediately.
-static u32 FindAttack(u32 ownAgent) {
+static u32 FindAttackSlot(u32 ownAgent) {
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
-        u32 skill = 0, copy = 0;
-        CharCliSkillGetHotKey(ownAgent, slot, &skill, &copy);
-        const ConstSkill & row = ConstSkillGet(skill);
-        const bool damagesImmediately = row.type == SKILL_TYPE_SPELL || row.type == SKILL_TYPE_ATTACK;
-        if (skill && row.target == SKILL_TARGET_FOE && damagesImmediately && !row.adrenaline) return slot;
+        u32 skill = 0, skillCopy = 0;
+        CharCliSkillGetHotKey(ownAgent, slot, &skill, &skillCopy);
+        const ConstSkill & skillData = ConstSkillGet(skill);
+        const bool damagesImmediately =
+            skillData.type == SKILL_TYPE_SPELL || skillData.type == SKILL_TYPE_ATTACK;
+        if (skill && skillData.target == SKILL_TARGET_FOE && damagesImmediately && !skillData.adrenaline)
+            return slot;
     }
     return SKILL_SLOTS;
 }
@@ -25,7 +27,7 @@ TEST(SkillBar, KeyUsesSkillOnTarget) {
     EXPECT_TRUE(player.Find("SkillBar"));
     player.TakeScreenshot("skills_town");
     TravelTo(player, WILDS);
-    const u32 ownAgent = CharCliAgentGetControlled(), slot = FindAttack(ownAgent);
+    const u32 ownAgent = CharCliAgentGetControlled(), slot = FindAttackSlot(ownAgent);
     ASSERT_LT(slot, SKILL_SLOTS);
     player.PressKey(GmGetActionKey(CONST_KEY_TARGET_NEAREST_FOE));
     const u32 enemy = AvSelectGetTarget();

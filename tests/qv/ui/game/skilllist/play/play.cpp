@@ -22,8 +22,8 @@ static void SendCommand(Player & player, const char16_t * command) {
     player.Wait(500);
 }
 static u32 GetSkill(u32 slot) {
-    u32 skill = 0, copy = 0;
-    CharCliSkillGetHotKey(CharCliAgentGetControlled(), slot, &skill, &copy);
+    u32 skill = 0, skillCopy = 0;
+    CharCliSkillGetHotKey(CharCliAgentGetControlled(), slot, &skill, &skillCopy);
     return skill;
 }
 
@@ -50,7 +50,7 @@ TEST(DeckBuilder, SkillTemplateCanBeSavedLoadedAndDeleted) {
     EXPECT_TRUE(player.Find("DeckBuilder"));
 
     // Save the skills as a template, change them, and load the template.
-    const u32 first = GetSkill(0);
+    const u32 firstSkill = GetSkill(0);
     FrameBroadcast(TemplateSave{0, ownAgent, nullptr});
     player.WaitForFrame("TempltSaveSkill");
     player.TakeScreenshot("template_save");
@@ -64,7 +64,7 @@ TEST(DeckBuilder, SkillTemplateCanBeSavedLoadedAndDeleted) {
     player.Click("Harbour watch");
     player.TakeScreenshot("template_load");
     player.Click("TempltLoadSkill/BtnAct");
-    player.WaitUntil([=] { return GetSkill(0) == first; });
+    player.WaitUntil([=] { return GetSkill(0) == firstSkill; });
     FrameBroadcast(TemplateCode{ownAgent, 0, u"", nullptr});
     player.WaitForFrame("TempltCodeSkill");
     player.TakeScreenshot("template_code");
@@ -101,15 +101,15 @@ TEST(Learning, LearnedSkillIsPlacedOnBar) {
     player.TakeScreenshot("learn_place");
     player.Click("DlgSkillPlace/BtnEquip");
     player.WaitUntil([] { return GetSkill(2) == 40; });
-    const auto learn = [&](u32 skill, u32 slot) {
+    const auto learnSkill = [&](u32 skill, u32 slot) {
         CommSendChat((u"/learn " + std::u16string(1, static_cast<char16_t>(u'0' + skill))).c_str(), 0);
         player.Click("DlgSkillPlace/SkillIcon" + std::to_string(slot + 1));
         player.Click("DlgSkillPlace/BtnEquip");
         player.WaitUntil([=] { return GetSkill(slot) == skill; });
     };
     // An oath and a vow exclude each other.
-    learn(5, 0);
-    learn(6, 1);
+    learnSkill(5, 0);
+    learnSkill(6, 1);
     EXPECT_FALSE(GetSkill(0));
     const u32 bosses[] = {CharCliAgentGetControlled()}, skills[] = {31, 40, 55, 56};
     FrameBroadcast(SkillCaptureOffered{1, bosses, 4, skills});
