@@ -55,13 +55,14 @@ TEST(Social, DialogNoticesVoteAndCreditsWork) {
     player.Wait(8000);
     player.WaitUntil([&] { return player.CanSee("They are still waiting for her"); });
     const FrameId speech = FindFrame(SpeechProc);
-    const FrameGeometry at = FrameGetGeometry(speech);
-    const Coord2f end = {at.position.x + at.size.x, at.position.y + at.size.y},
-                  corner = FrameMapPoint(FrameGetParent(speech), end, FRAME_ROOT);
+    const FrameGeometry speechGeometry = FrameGetGeometry(speech);
+    const Coord2f lowerRight = {speechGeometry.position.x + speechGeometry.size.x,
+                                speechGeometry.position.y + speechGeometry.size.y},
+                  closeBoxCorner = FrameMapPoint(FrameGetParent(speech), lowerRight, FRAME_ROOT);
     constexpr f32 CLOSE_BOX_OFFSET = 12, SCREEN_HEIGHT = 768;
     HoldMouseButton(player,
-                    {static_cast<i32>(corner.x - CLOSE_BOX_OFFSET),
-                     static_cast<i32>(SCREEN_HEIGHT - corner.y + CLOSE_BOX_OFFSET)},
+                    {static_cast<i32>(closeBoxCorner.x - CLOSE_BOX_OFFSET),
+                     static_cast<i32>(SCREEN_HEIGHT - closeBoxCorner.y + CLOSE_BOX_OFFSET)},
                     FRAME_BUTTON_LEFT, 50);
     EXPECT_FALSE(FrameIsValid(speech)) << "the close box must close it";
 
@@ -109,19 +110,19 @@ TEST(Friends, CanBeAddedMovedRenamedAndRemoved) {
     player.TakeScreenshot("friends");
 
     // The menu of a friend.
-    const FrameId row = FrameGetParent(player.WaitForFrame("Wren Hallow [Hollow Quay]"));
-    player.Click(FrameGetChild(row, 0));
+    const FrameId friendRow = FrameGetParent(player.WaitForFrame("Wren Hallow [Hollow Quay]"));
+    player.Click(FrameGetChild(friendRow, 0));
     player.WaitForFrame("Ignore Wren Hallow");
     player.TakeScreenshot("friends_menu");
-    FriendMsg above = {.category = FRIEND_FRIEND, .status = FRIEND_ONLINE, .account = {{1}}};
-    StrCopy(above.name, u"Ada Brook", ArrayLength(above.name));
-    TopicHarness::Receive(above, MSG_PROTOCOL_LOGIN);
+    FriendMsg newFriend = {.category = FRIEND_FRIEND, .status = FRIEND_ONLINE, .account = {{1}}};
+    StrCopy(newFriend.name, u"Ada Brook", ArrayLength(newFriend.name));
+    TopicHarness::Receive(newFriend, MSG_PROTOCOL_LOGIN);
     player.WaitUntil([&] { return player.CanSee("Ada Brook"); });
     player.Wait(100);
     EXPECT_FALSE(player.Find("Ignore Wren Hallow")) << "rows move, so a click would choose another entry";
-    TopicHarness::Receive(FriendRemovedMsg{.account = above.account}, MSG_PROTOCOL_LOGIN);
+    TopicHarness::Receive(FriendRemovedMsg{.account = newFriend.account}, MSG_PROTOCOL_LOGIN);
     player.Wait(100);
-    player.Click(FrameGetChild(row, 0));
+    player.Click(FrameGetChild(friendRow, 0));
     player.Click("Ignore Wren Hallow");
     player.WaitUntil([] { return FriendFindByName(u"Wren Hallow")->category == FRIEND_IGNORED; });
     FriendMove(FriendFindByName(u"Wren Hallow")->friendId, FRIEND_FRIEND);
@@ -133,9 +134,10 @@ TEST(Friends, CanBeAddedMovedRenamedAndRemoved) {
     EXPECT_EQ(GetStatus(u"Wren Hallow"), FRIEND_ONLINE);
 
     // After a reconnect, the server sends changes that were missed meanwhile.
-    FriendMsg old = {.category = FRIEND_FRIEND, .account = FriendFindByName(u"Wren Hallow")->account};
-    StrCopy(old.name, u"Wren Hallow", ArrayLength(old.name));
-    TopicHarness::Receive(old, MSG_PROTOCOL_LOGIN);
+    FriendMsg outdatedFriend = {.category = FRIEND_FRIEND,
+                                .account = FriendFindByName(u"Wren Hallow")->account};
+    StrCopy(outdatedFriend.name, u"Wren Hallow", ArrayLength(outdatedFriend.name));
+    TopicHarness::Receive(outdatedFriend, MSG_PROTOCOL_LOGIN);
     EXPECT_EQ(GetStatus(u"Wren Hallow"), FRIEND_OFFLINE);
     player.Servers().Run([&] {
         for (PeerClient & client : player.Servers().Listener().Clients())
@@ -147,45 +149,46 @@ TEST(Friends, CanBeAddedMovedRenamedAndRemoved) {
 
     const FrameId window = GmViewGetWindow(view, GM_WINDOW_FRIENDS);
     // Adding friends by name: an unknown name, a new friend, an ignored player.
-    const FrameId first = CtlFrameListGetItemFrameId(FrameGetChild(FrameGetChild(window, 0), 0), 0),
-                  field = CtlFrameListGetItemFrameId(GmGroupGetList(first), 0);
-    const auto add = [&](const std::string & name) {
-        CtlEditSetText(field, u"");
-        player.Click(field);
+    const FrameId friendGroup = CtlFrameListGetItemFrameId(FrameGetChild(FrameGetChild(window, 0), 0), 0),
+                  nameField = CtlFrameListGetItemFrameId(GmGroupGetList(friendGroup), 0);
+    const auto addFriend = [&](const std::string & name) {
+        CtlEditSetText(nameField, u"");
+        player.Click(nameField);
         player.Type(name);
         player.PressKey(OS_KEY_ENTER);
         player.Wait(300);
     };
-    add("nobody at all");
-    char16_t left[32] = {};
-    CtlEditGetText(field, left, ArrayLength(left));
-    EXPECT_TRUE(left[0]) << "a name that failed stays, so that the player can correct it";
-    add("ilsa wend");
+    addFriend("nobody at all");
+    char16_t remainingName[32] = {};
+    CtlEditGetText(nameField, remainingName, ArrayLength(remainingName));
+    EXPECT_TRUE(remainingName[0]) << "a name that failed stays, so that the player can correct it";
+    addFriend("ilsa wend");
     EXPECT_EQ(FriendCountInCategory(FRIEND_FRIEND), 5u);
     EXPECT_EQ(GetStatus(u"Ilsa Wend"), FRIEND_OFFLINE);
-    add("loud larkin");
+    addFriend("loud larkin");
     EXPECT_EQ(FriendCountInCategory(FRIEND_IGNORED), 0u);
 
-    for (const auto & [typed, isName] : {std::pair{"  ", false}, {"<3 Ilsa", false}, {"Ilsa", true}}) {
+    for (const auto & [typedName, isValidName] :
+         {std::pair{"  ", false}, {"<3 Ilsa", false}, {"Ilsa", true}}) {
         const FrameId dialog = FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, 99,
                                            FriendRenameProc, FriendFindByName(u"Ilsa Wend"));
-        player.Type(typed);
-        EXPECT_EQ(FrameIsEnabled(FrameGetChild(dialog, 0)), isName) << typed;
+        player.Type(typedName);
+        EXPECT_EQ(FrameIsEnabled(FrameGetChild(dialog, 0)), isValidName) << typedName;
         FrameDestroy(dialog);
     }
 
     // A refused name changes nothing.
-    const u32 ilsa = FriendFindByName(u"Ilsa Wend")->friendId;
+    const u32 ilsaId = FriendFindByName(u"Ilsa Wend")->friendId;
     player.Servers().Run([&] {
         player.Servers().Fail({.messageId = FriendRenameRequest::ID, .kind = PeerFault::REFUSE, .value = 37});
     });
-    FriendRename(ilsa, u"Ilsa");
+    FriendRename(ilsaId, u"Ilsa");
     player.Wait(300);
     EXPECT_TRUE(FriendFindByName(u"Ilsa Wend"));
-    FriendRename(ilsa, u"Ilsa");
+    FriendRename(ilsaId, u"Ilsa");
     player.WaitUntil([] { return FriendFindByName(u"Ilsa") != nullptr; });
-    FriendRemove(ilsa);
-    player.WaitUntil([=] { return !FriendGet(ilsa); });
+    FriendRemove(ilsaId);
+    player.WaitUntil([=] { return !FriendGet(ilsaId); });
 
     // Recent players are stored by the client only.
     FriendAddRecent(u"Perrin Loam", nullptr, FRIEND_MET);

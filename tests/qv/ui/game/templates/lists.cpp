@@ -42,26 +42,26 @@ TEST(TemplateLists, AllOpenListsFollowFiles) {
     harness.WaitUntilStill();
     for (const FrameId list : lists) EXPECT_EQ(CountRows(list), 3u);
 
-    u32 first = 0;
-    ASSERT_TRUE(AcctCliTemplateNext(TEMPLATE_SKILLS, u"\\", &first));
-    TmplListSelect(lists[0], {TmplSelection::TEMPLATE, first});
-    const std::u16string other = AcctCliTemplateGetRoot(TEMPLATE_SKILLS) + u"\\Night walk.txt";
-    ASSERT_TRUE(HostPathDelete(other.c_str()));  // by another program
+    u32 firstTemplate = 0;
+    ASSERT_TRUE(AcctCliTemplateNext(TEMPLATE_SKILLS, u"\\", &firstTemplate));
+    TmplListSelect(lists[0], {TmplSelection::TEMPLATE, firstTemplate});
+    const std::u16string otherFile = AcctCliTemplateGetRoot(TEMPLATE_SKILLS) + u"\\Night walk.txt";
+    ASSERT_TRUE(HostPathDelete(otherFile.c_str()));  // by another program
     TmplListRefresh(lists[1]);
     for (const FrameId list : lists) EXPECT_EQ(CountRows(list), 2u);
-    EXPECT_EQ(TmplListGetSelection(lists[0]).id, first);
+    EXPECT_EQ(TmplListGetSelection(lists[0]).id, firstTemplate);
     harness.WaitUntilStill();
     harness.TakeScreenshot("template lists");
-    const FrameId line = CtlFrameListGetItemFrameId(FrameGetChild(lists[1], 0), 2 * first + 1);
-    harness.MoveMouse(FrameMapPoint(line, {40, 8}, FRAME_ROOT));
+    const FrameId templateRow = CtlFrameListGetItemFrameId(FrameGetChild(lists[1], 0), 2 * firstTemplate + 1);
+    harness.MoveMouse(FrameMapPoint(templateRow, {40, 8}, FRAME_ROOT));
     harness.Advance(1000);
     harness.TakeScreenshot("template tip");
     ASSERT_TRUE(FrameGetTip());
-    EXPECT_GE(FrameGetTip()->outer.y0, FrameFind(line)->outer.y1) << "the tip must not cover the row";
+    EXPECT_GE(FrameGetTip()->outer.y0, FrameFind(templateRow)->outer.y1) << "the tip must not cover the row";
 
-    u32 ferry = 0;
-    ASSERT_TRUE(AcctCliTemplateNextFolder(TEMPLATE_SKILLS, u"\\", &ferry));
-    TmplListSelect(lists[0], {TmplSelection::FOLDER, ferry});
+    u32 ferryFolder = 0;
+    ASSERT_TRUE(AcctCliTemplateNextFolder(TEMPLATE_SKILLS, u"\\", &ferryFolder));
+    TmplListSelect(lists[0], {TmplSelection::FOLDER, ferryFolder});
     TmplListOpenFolder(lists[0]);
     EXPECT_EQ(CountRows(lists[0]), 2u) << "the parent folder and one template";
     ASSERT_EQ(AcctCliTemplateSave(u"\\", u"Dawn", build), TEMPLATE_DONE);
@@ -78,27 +78,27 @@ TEST(TemplateSummaries, EquipmentIconsHaveTips) {
     OsSetDataFolder(ToProgramPath(folder.Path()).c_str());
     const TemplateBuild build = MakeFullEquipment();
     ASSERT_EQ(AcctCliTemplateSave(u"\\", u"Harbour watch", build), TEMPLATE_DONE);
-    const TemplateSave opened = {TEMPLATE_EQUIPMENT, 0, &build};
-    const FrameId window = FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 1, TmplSaveProc, &opened);
+    const TemplateSave saveParam = {TEMPLATE_EQUIPMENT, 0, &build};
+    const FrameId window = FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 1, TmplSaveProc, &saveParam);
     FrameSubclass(window, UiCtlDlgProc, UI_DLG_TITLE);
     FrameSetRect(window, {200, 200}, {420, 200});
     harness.WaitUntilStill();
     harness.ClickText("Harbour watch");
     harness.TakeScreenshot("template summary");
     EXPECT_TRUE(FrameIsEnabled(harness.Find("Replace"))) << "an existing template is selected";
-    for (const u32 part : {0, 1}) {
-        const FrameId icon = FrameGetChild(FrameGetChild(window, SUMMARY), FIRST_PIECE + part);
-        EXPECT_TRUE(FrameHasTip(icon)) << part;
+    for (const u32 iconIndex : {0, 1}) {
+        const FrameId icon = FrameGetChild(FrameGetChild(window, SUMMARY), FIRST_PIECE + iconIndex);
+        EXPECT_TRUE(FrameHasTip(icon)) << iconIndex;
     }
 }
 
 TEST(TemplateCodes, SurroundingSpacesAreIgnored) {
     GameHarness harness({});
     const std::u16string code = AcctCliTemplateEncode({.type = TEMPLATE_SKILLS});
-    for (const auto & [typed, isValidCode] :
+    for (const auto & [typedCode, isValidCode] :
          {std::pair{code, true}, {u" " + code + u"\u00A0 ", true}, {code + u"!", false}}) {
-        const TemplateCode opened = {0, TEMPLATE_SKILLS, typed.c_str(), nullptr};
-        const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, TmplCodeProc, &opened);
+        const TemplateCode codeParam = {0, TEMPLATE_SKILLS, typedCode.c_str(), nullptr};
+        const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, TmplCodeProc, &codeParam);
         FrameSetRect(window, {100, 100}, {500, 400});
         harness.WaitUntilStill();
         EXPECT_EQ(FrameIsEnabled(harness.Find("Save")), isValidCode);
@@ -113,10 +113,10 @@ TEST(TemplateCodeWindow, SevenPiecesFit) {
     constexpr u32 SUMMARY = 6, LAST_PIECE = 32 + 4 * (TEMPLATE_PIECES - 1);
     GameHarness harness({});
     const std::u16string equipment = AcctCliTemplateEncode(MakeFullEquipment());
-    const TemplateCode opened = {0, TEMPLATE_EQUIPMENT, equipment.c_str(), u"Harbour watch"},
-                       invalid = {0, TEMPLATE_SKILLS, u"no code", u"Night walk"};
-    const FrameId windows[] = {FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 1, TmplCodeProc, &opened),
-                               FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 2, TmplCodeProc, &invalid)};
+    const TemplateCode equipmentCode = {0, TEMPLATE_EQUIPMENT, equipment.c_str(), u"Harbour watch"},
+                       invalidCode = {0, TEMPLATE_SKILLS, u"no code", u"Night walk"};
+    const FrameId windows[] = {FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 1, TmplCodeProc, &equipmentCode),
+                               FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 2, TmplCodeProc, &invalidCode)};
     for (const FrameId window : windows) FrameSubclass(window, UiCtlDlgProc, UI_DLG_TITLE);
     FrameSetRect(windows[0], {20, 100}, {460, 440});
     FrameSetRect(windows[1], {500, 100}, {460, 300});

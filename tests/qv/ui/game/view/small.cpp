@@ -26,20 +26,21 @@ static void ExpectNoOverlap(const Frame * window) {
     std::vector<const Frame *> texts;
     FindTexts(window, &texts);
     for (const Frame * text : texts) {
-        const Rect2f &rect = text->outer, &windowRect = window->outer;
+        const Rect2f &textRect = text->outer, &windowRect = window->outer;
         const std::string name = Player::GetFrameText(text->id);
-        EXPECT_GE(rect.x0, windowRect.x0) << name;
-        EXPECT_LE(rect.x1, windowRect.x1) << name;
-        EXPECT_GE(rect.y0, windowRect.y0) << name;
-        EXPECT_LE(rect.y1, windowRect.y1) << name;
-        for (const Frame * other : texts) {
-            const Rect2f & otherRect = other->outer;
+        EXPECT_GE(textRect.x0, windowRect.x0) << name;
+        EXPECT_LE(textRect.x1, windowRect.x1) << name;
+        EXPECT_GE(textRect.y0, windowRect.y0) << name;
+        EXPECT_LE(textRect.y1, windowRect.y1) << name;
+        for (const Frame * otherText : texts) {
+            const Rect2f & otherRect = otherText->outer;
             const bool isNested =
-                FrameIsDescendant(text->id, other->id) || FrameIsDescendant(other->id, text->id);
+                FrameIsDescendant(text->id, otherText->id) || FrameIsDescendant(otherText->id, text->id);
             EXPECT_TRUE(isNested ||
-                        std::min(rect.x1, otherRect.x1) - std::max(rect.x0, otherRect.x0) < TOLERANCE ||
-                        std::min(rect.y1, otherRect.y1) - std::max(rect.y0, otherRect.y0) < TOLERANCE)
-                << name << " overlaps " << Player::GetFrameText(other->id);
+                        std::min(textRect.x1, otherRect.x1) - std::max(textRect.x0, otherRect.x0) <
+                            TOLERANCE ||
+                        std::min(textRect.y1, otherRect.y1) - std::max(textRect.y0, otherRect.y0) < TOLERANCE)
+                << name << " overlaps " << Player::GetFrameText(otherText->id);
         }
     }
 }
@@ -65,12 +66,12 @@ TEST(GameWindows, TextsDoNotOverlapAtMinimumSize) {
 
 // Lets every file access behave as if the file were not in the system's cache.
 static void SimulateUncachedFiles() {
-    static const ExeOps s_host = ExeOpsGet();
-    static ExeOps s_late = s_host;
-    s_late.fileRead = [](IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, void * user) {
-        return flags & IO_ONLY_IF_CACHED ? 0 : s_host.fileRead(file, offset, buffer, bytes, flags, user);
+    static const ExeOps s_hostOps = ExeOpsGet();
+    static ExeOps s_uncachedOps = s_hostOps;
+    s_uncachedOps.fileRead = [](IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, void * user) {
+        return flags & IO_ONLY_IF_CACHED ? 0 : s_hostOps.fileRead(file, offset, buffer, bytes, flags, user);
     };
-    ExeOpsSet(&s_late);
+    ExeOpsSet(&s_uncachedOps);
 }
 
 TEST(GameWindows, LayoutIsUpdatedWhenTextsLoadLate) {
@@ -81,11 +82,11 @@ TEST(GameWindows, LayoutIsUpdatedWhenTextsLoadLate) {
     TextUpdate(TEXT_CACHE_MS);
     const FrameId window = GmViewOpenWindow(GameView(), GM_WINDOW_PARTY_SEARCH);
     FrameLayoutPass();  // layout of the first frame, without texts
-    const Frame * box = FrameFind(player.WaitForFrame("List my party"));
-    const Rect2f previous = box->outer;
+    const Frame * checkbox = FrameFind(player.WaitForFrame("List my party"));
+    const Rect2f previousRect = checkbox->outer;
     FrameRelayoutAll();
     player.WaitForFrame("List my party");
-    EXPECT_EQ(box->outer, previous);
+    EXPECT_EQ(checkbox->outer, previousRect);
     ExpectNoOverlap(FrameFind(window));
     FrameDestroy(window);
 

@@ -26,23 +26,23 @@ protected:
     TownTest() { m_view = EnterTown(m_player); }
 
     static Coord3f GetPosition() { return AvGetPosition(CharCliAgentGetControlled()); }
-    static f32 DistanceFrom(const Coord3f & from) {
+    static f32 GetDistanceFrom(const Coord3f & startPosition) {
         const Coord3f position = GetPosition();
-        return std::hypot(position.x - from.x, position.y - from.y);
+        return std::hypot(position.x - startPosition.x, position.y - startPosition.y);
     }
     bool IsRunning() {
         m_player.Wait(300);
-        const Coord3f at = GetPosition();
+        const Coord3f startPosition = GetPosition();
         m_player.Wait(300);
-        return DistanceFrom(at) > 30;
+        return GetDistanceFrom(startPosition) > 30;
     }
     static f32 GetCameraYaw() {
-        const Coord3f look = CamGetLookDir();
-        return std::atan2(look.y, look.x);
+        const Coord3f lookDir = CamGetLookDir();
+        return std::atan2(lookDir.y, lookDir.x);
     }
     static f32 GetCameraDistance() {
-        const Coord3f look = CamGetLookDir();
-        return std::sqrt(MathDot3(look, look));
+        const Coord3f lookDir = CamGetLookDir();
+        return std::sqrt(MathDot3(lookDir, lookDir));
     }
 
     Player m_player;
@@ -50,63 +50,63 @@ protected:
 };
 
 TEST_F(TownTest, KeysMoveAndTurnCharacter) {
-    std::map<u32, usize> colors;
-    const std::vector<u32> picture = m_player.TakeScreenshot("town");
-    for (const u32 pixel : picture) ++colors[pixel];
-    EXPECT_GT(colors.size(), 5000u) << "the world must be visible";
-    for (const auto & [color, pixels] : colors)
-        EXPECT_LT(pixels, picture.size() / 10) << std::hex << color << " covers too much of the screen";
-    Coord3f at = GetPosition();
+    std::map<u32, usize> pixelsByColor;
+    const std::vector<u32> screenshot = m_player.TakeScreenshot("town");
+    for (const u32 pixel : screenshot) ++pixelsByColor[pixel];
+    EXPECT_GT(pixelsByColor.size(), 5000u) << "the world must be visible";
+    for (const auto & [color, pixels] : pixelsByColor)
+        EXPECT_LT(pixels, screenshot.size() / 10) << std::hex << color << " covers too much of the screen";
+    Coord3f startPosition = GetPosition();
     HoldKey(m_player, 'W', 1500);
-    EXPECT_GT(DistanceFrom(at), 200) << "the speed is 235 units per second";
+    EXPECT_GT(GetDistanceFrom(startPosition), 200) << "the speed is 235 units per second";
     m_player.Wait(500);
-    at = GetPosition();
+    startPosition = GetPosition();
     m_player.Wait(1000);
-    EXPECT_LT(DistanceFrom(at), 5) << "the character stops without a key";
-    const f32 yaw = GetCameraYaw();
+    EXPECT_LT(GetDistanceFrom(startPosition), 5) << "the character stops without a key";
+    const f32 previousYaw = GetCameraYaw();
     HoldKey(m_player, 'A', 700);
     m_player.Wait(1000);
-    EXPECT_GT(std::abs(std::remainder(GetCameraYaw() - yaw, 6.2831853f)), 0.5f)
+    EXPECT_GT(std::abs(std::remainder(GetCameraYaw() - previousYaw, 6.2831853f)), 0.5f)
         << "the camera turns with the character";
-    at = GetPosition();
+    startPosition = GetPosition();
     m_player.PressKey('R');
     m_player.Wait(1500);
-    EXPECT_GT(DistanceFrom(at), 150) << "auto-run";
+    EXPECT_GT(GetDistanceFrom(startPosition), 150) << "auto-run";
     m_player.PressKey('S');
     m_player.Wait(500);
-    at = GetPosition();
+    startPosition = GetPosition();
     m_player.Wait(500);
-    EXPECT_LT(DistanceFrom(at), 5);
+    EXPECT_LT(GetDistanceFrom(startPosition), 5);
     m_player.TakeScreenshot("town_walked");
 
     OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, 'W', 0, nullptr});
     m_player.Wait(300);
     OsInputPostEvent({OS_INPUT_ACTIVATE, 0, 0, 0, 0, nullptr});
     m_player.Wait(500);
-    at = GetPosition();
+    startPosition = GetPosition();
     m_player.Wait(500);
-    EXPECT_LT(DistanceFrom(at), 5) << "switching to another application releases the keys";
+    EXPECT_LT(GetDistanceFrom(startPosition), 5) << "switching to another application releases the keys";
 }
 
-static void KeyDown(u32 key) { OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, key, 0, nullptr}); }
-static void KeyUp(u32 key) { OsInputPostEvent({OS_INPUT_KEY_UP, 0, 0, key, 0, nullptr}); }
+static void PressKeyDown(u32 key) { OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, key, 0, nullptr}); }
+static void ReleaseKey(u32 key) { OsInputPostEvent({OS_INPUT_KEY_UP, 0, 0, key, 0, nullptr}); }
 
 // Two keys for the same direction, double taps, and keys held across the chat, cinematics and a change of map.
 TEST_F(TownTest, MovementFollowsHeldKeys) {
-    KeyDown('W');
-    KeyDown(OS_KEY_UP);
+    PressKeyDown('W');
+    PressKeyDown(OS_KEY_UP);
     EXPECT_TRUE(IsRunning());
-    KeyUp('W');
+    ReleaseKey('W');
     EXPECT_TRUE(IsRunning()) << "the arrow key is still held";
-    KeyUp(OS_KEY_UP);
+    ReleaseKey(OS_KEY_UP);
     EXPECT_FALSE(IsRunning());
 
     PrefSetFlag(PREF_FLAG_WALK_DOUBLE_TAP, true);
     OsInputPostEvent({OS_INPUT_BUTTON_DOWN, 512, 300, FRAME_BUTTON_RIGHT, 0, nullptr});
     HoldKey(m_player, 'S', 40);
-    KeyDown('S');
+    PressKeyDown('S');
     EXPECT_TRUE(IsRunning()) << "while the mouse steers, a double tap must not turn the character round";
-    KeyUp('S');
+    ReleaseKey('S');
     OsInputPostEvent({OS_INPUT_BUTTON_UP, 512, 300, FRAME_BUTTON_RIGHT, 0, nullptr});
     m_player.Wait(300);
     for (const bool isDoubleTap : {true, false}) {
@@ -115,40 +115,40 @@ TEST_F(TownTest, MovementFollowsHeldKeys) {
         EXPECT_EQ(IsRunning(), isDoubleTap) << "a double tap starts auto-run, a single tap ends it";
     }
     m_player.SetStepMs(100);
-    for (u32 i = 0; i < 2; ++i) KeyDown('W'), KeyUp('W');
+    for (u32 i = 0; i < 2; ++i) PressKeyDown('W'), ReleaseKey('W');
     EXPECT_TRUE(IsRunning()) << "also if both taps arrive in the same frame";
     m_player.SetStepMs(16);
     HoldKey(m_player, 'W', 40);
     EXPECT_FALSE(IsRunning());
-    const f32 ahead = GetCameraYaw();
+    const f32 previousYaw = GetCameraYaw();
     for (u32 i = 0; i < 2; ++i) HoldKey(m_player, 'S', 40);
     m_player.Wait(1500);
-    EXPECT_GT(std::abs(std::remainder(GetCameraYaw() - ahead, 6.2831853f)), 2.5f)
+    EXPECT_GT(std::abs(std::remainder(GetCameraYaw() - previousYaw, 6.2831853f)), 2.5f)
         << "a double tap backwards turns the character round";
     PrefSetFlag(PREF_FLAG_WALK_DOUBLE_TAP, false);
 
-    KeyDown('W');
+    PressKeyDown('W');
     EXPECT_TRUE(IsRunning());
     m_player.PressKey(OS_KEY_ENTER);
     m_player.Wait(100);
-    KeyDown('S');  // typed in the chat, before W is released
+    PressKeyDown('S');  // typed in the chat, before W is released
     m_player.Wait(20);
-    KeyUp('W');
+    ReleaseKey('W');
     m_player.Wait(50);
-    KeyUp('S');
+    ReleaseKey('S');
     EXPECT_FALSE(IsRunning()) << "a key pressed in the chat does not move the character";
     m_player.PressKey(OS_KEY_ESCAPE);
     m_player.Wait(300);
 
-    const f32 yaw = GetCameraYaw();
+    const f32 yawBeforeTap = GetCameraYaw();
     m_player.SetStepMs(80);
-    KeyDown('A');
-    KeyUp('A');  // in the same frame
+    PressKeyDown('A');
+    ReleaseKey('A');  // in the same frame
     m_player.Wait(800);
-    EXPECT_GT(std::abs(std::remainder(GetCameraYaw() - yaw, 6.2831853f)), 0.05f)
+    EXPECT_GT(std::abs(std::remainder(GetCameraYaw() - yawBeforeTap, 6.2831853f)), 0.05f)
         << "a tap turns the character slightly";
 
-    KeyDown('W');
+    PressKeyDown('W');
     EXPECT_TRUE(CommSendChat(u"/scene", 0));
     m_player.WaitUntil(CinematicCliIsRunning);
     m_player.Wait(500);
@@ -158,42 +158,42 @@ TEST_F(TownTest, MovementFollowsHeldKeys) {
     EXPECT_TRUE(IsRunning());
     TravelTo(m_player, WILDS);
     EXPECT_TRUE(IsRunning()) << "the character continues to run on the next map";
-    KeyUp('W');
+    ReleaseKey('W');
     EXPECT_FALSE(IsRunning());
-    KeyDown('S');
+    PressKeyDown('S');
     TravelTo(m_player, TOWN);
     EXPECT_FALSE(IsRunning()) << "running backwards would lead through the portal again";
-    KeyUp('S');
+    ReleaseKey('S');
 }
 
 // Mouse buttons pressed during a cinematic, or held while changing maps, still work afterwards.
 TEST_F(TownTest, MovementFollowsHeldMouseButtons) {
-    const auto mouse = [&](u32 type, Coord2i pixel, FrameButton button = FRAME_BUTTON_LEFT) {
+    const auto postMouseEvent = [&](u32 type, Coord2i pixel, FrameButton button = FRAME_BUTTON_LEFT) {
         OsInputPostEvent({type, pixel.x, pixel.y, button, 0, nullptr});
         m_player.Wait(20);
     };
-    constexpr Coord2i GROUND = {512, 300};
-    mouse(OS_INPUT_MOUSE_MOVE, GROUND);
+    constexpr Coord2i GROUND_PIXEL = {512, 300};
+    postMouseEvent(OS_INPUT_MOUSE_MOVE, GROUND_PIXEL);
     EXPECT_TRUE(CommSendChat(u"/scene", 0));
     m_player.WaitUntil(CinematicCliIsRunning);
     m_player.Wait(500);
-    mouse(OS_INPUT_BUTTON_DOWN, GROUND, FRAME_BUTTON_RIGHT);
+    postMouseEvent(OS_INPUT_BUTTON_DOWN, GROUND_PIXEL, FRAME_BUTTON_RIGHT);
     EXPECT_TRUE(CinematicCliRequestSkip());
     m_player.WaitUntil([] { return !CinematicCliIsRunning(); });
     m_player.Wait(300);
-    const f32 yaw = GetCameraYaw();
-    for (u32 i = 0; i < 10; ++i) mouse(OS_INPUT_MOUSE_MOVE, {20, 0});
-    EXPECT_GT(std::abs(std::remainder(GetCameraYaw() - yaw, 6.2831853f)), 0.1f) << "the camera turns";
-    mouse(OS_INPUT_BUTTON_DOWN, GROUND);
+    const f32 previousYaw = GetCameraYaw();
+    for (u32 i = 0; i < 10; ++i) postMouseEvent(OS_INPUT_MOUSE_MOVE, {20, 0});
+    EXPECT_GT(std::abs(std::remainder(GetCameraYaw() - previousYaw, 6.2831853f)), 0.1f) << "the camera turns";
+    postMouseEvent(OS_INPUT_BUTTON_DOWN, GROUND_PIXEL);
     EXPECT_TRUE(IsRunning());
     TravelTo(m_player, WILDS);
     EXPECT_TRUE(IsRunning());
-    mouse(OS_INPUT_BUTTON_UP, GROUND);
+    postMouseEvent(OS_INPUT_BUTTON_UP, GROUND_PIXEL);
     EXPECT_FALSE(IsRunning());
-    mouse(OS_INPUT_BUTTON_DOWN, GROUND);
+    postMouseEvent(OS_INPUT_BUTTON_DOWN, GROUND_PIXEL);
     EXPECT_TRUE(IsRunning()) << "the right button may still be held";
-    mouse(OS_INPUT_BUTTON_UP, GROUND);
-    mouse(OS_INPUT_BUTTON_UP, GROUND, FRAME_BUTTON_RIGHT);
+    postMouseEvent(OS_INPUT_BUTTON_UP, GROUND_PIXEL);
+    postMouseEvent(OS_INPUT_BUTTON_UP, GROUND_PIXEL, FRAME_BUTTON_RIGHT);
     EXPECT_FALSE(IsRunning());
 }
 
@@ -201,22 +201,22 @@ TEST_F(TownTest, MovementFollowsHeldMouseButtons) {
 TEST_F(TownTest, ClickDoesNotMoveWhileActionsAreSuppressed) {
     HoldKey(m_player, 'D', 750);  // faces open ground
     m_player.Wait(1500);
-    const Coord3f at = GetPosition();
+    const Coord3f startPosition = GetPosition();
     for (const bool isSuppressed : {true, false}) {
         m_player.PressKey(OS_KEY_ENTER);
         m_player.WaitUntil([] { return FrameGetFocus() != FRAME_NONE; });
-        if (isSuppressed) KeyDown(GmGetActionKey(CONST_KEY_SUPPRESS_ACTION));
+        if (isSuppressed) PressKeyDown(GmGetActionKey(CONST_KEY_SUPPRESS_ACTION));
         HoldMouseButton(m_player, {560, 620}, FRAME_BUTTON_LEFT, 50);
         m_player.Wait(2000);
-        EXPECT_EQ(DistanceFrom(at) < 5, isSuppressed);
-        if (isSuppressed) KeyUp(GmGetActionKey(CONST_KEY_SUPPRESS_ACTION));
+        EXPECT_EQ(GetDistanceFrom(startPosition) < 5, isSuppressed);
+        if (isSuppressed) ReleaseKey(GmGetActionKey(CONST_KEY_SUPPRESS_ACTION));
     }
 }
 
 TEST_F(TownTest, ClickMovesCharacterDespiteSlowFrame) {
     HoldKey(m_player, 'D', 750);  // faces open ground
     m_player.Wait(1500);
-    const Coord3f at = GetPosition();
+    const Coord3f startPosition = GetPosition();
     OsInputPostEvent({OS_INPUT_MOUSE_MOVE, 560, 620, 0, 0, nullptr});
     m_player.Wait(20);
     OsInputPostEvent({OS_INPUT_BUTTON_DOWN, 560, 620, FRAME_BUTTON_LEFT, 0, nullptr});
@@ -227,37 +227,37 @@ TEST_F(TownTest, ClickMovesCharacterDespiteSlowFrame) {
     m_player.SetStepMs(16);
     EXPECT_FALSE(CamGetMode(CAM_MODE_CURSOR_MOVE));
     m_player.Wait(2000);
-    EXPECT_GT(DistanceFrom(at), 40) << "the click must not count as a long press";
+    EXPECT_GT(GetDistanceFrom(startPosition), 40) << "the click must not count as a long press";
 }
 
 TEST_F(TownTest, ClickCountsShortlyBeforeKeyIsReleased) {
     HoldKey(m_player, 'D', 750);  // faces open ground
     m_player.Wait(1500);
-    KeyDown('S');
+    PressKeyDown('S');
     m_player.Wait(300);
     HoldMouseButton(m_player, {560, 620}, FRAME_BUTTON_LEFT, 50);
-    KeyUp('S');
+    ReleaseKey('S');
     m_player.Wait(50);
-    const Coord3f at = GetPosition();
+    const Coord3f startPosition = GetPosition();
     m_player.Wait(2000);
-    EXPECT_GT(DistanceFrom(at), 40) << "releasing the key must not cancel the click";
+    EXPECT_GT(GetDistanceFrom(startPosition), 40) << "releasing the key must not cancel the click";
 }
 
 TEST_F(TownTest, TurnSpeedIsIndependentOfFrameRate) {
-    for (const u32 step : {33, 16, 7}) {
-        m_player.SetStepMs(step);
-        f32 turned = 0;
+    for (const u32 stepMs : {33, 16, 7}) {
+        m_player.SetStepMs(stepMs);
+        f32 turnedAngle = 0;
         OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, 'A', 0, nullptr});
-        for (u32 passed = 0; passed < 1000; passed += step) {
-            const Coord2f before = CharCliGetControlledFacing();
+        for (u32 elapsedMs = 0; elapsedMs < 1000; elapsedMs += stepMs) {
+            const Coord2f previousFacing = CharCliGetControlledFacing();
             m_player.StepFrame();
-            const Coord2f after = CharCliGetControlledFacing();
-            turned +=
-                std::atan2(before.x * after.y - before.y * after.x, before.x * after.x + before.y * after.y);
+            const Coord2f facing = CharCliGetControlledFacing();
+            turnedAngle += std::atan2(previousFacing.x * facing.y - previousFacing.y * facing.x,
+                                      previousFacing.x * facing.x + previousFacing.y * facing.y);
         }
         OsInputPostEvent({OS_INPUT_KEY_UP, 0, 0, 'A', 0, nullptr});
         m_player.Wait(500);
-        EXPECT_NEAR(turned, 2.0943952f, 0.15f) << step;
+        EXPECT_NEAR(turnedAngle, 2.0943952f, 0.15f) << stepMs;
     }
 }
 
@@ -267,23 +267,25 @@ TEST_F(TownTest, CharacterMovesInCameraDirection) {
         const Coord2f velocity = AgentGetVelocity(CharCliAgentGetControlled());
         return std::atan2(velocity.y, velocity.x);
     };
-    const auto angleBetween = [](f32 from, f32 to) { return std::remainder(to - from, 6.2831853f); };
-    const f32 yaw = GetCameraYaw();
+    const auto getAngleBetween = [](f32 from, f32 to) { return std::remainder(to - from, 6.2831853f); };
+    const f32 initialYaw = GetCameraYaw();
     OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, 'W', 0, nullptr});
     for (u32 quarter = 0; quarter < 12; ++quarter) {
         m_player.Wait(250);
-        ASSERT_NEAR(angleBetween(yaw, GetCameraYaw()), 0, 0.05f) << quarter;
+        ASSERT_NEAR(getAngleBetween(initialYaw, GetCameraYaw()), 0, 0.05f) << quarter;
     }
     OsInputPostEvent({OS_INPUT_KEY_UP, 0, 0, 'W', 0, nullptr});
     m_player.Wait(1000);
-    EXPECT_NEAR(angleBetween(yaw, GetCameraYaw()), 0, 0.05f) << "also after the character has stopped";
+    EXPECT_NEAR(getAngleBetween(initialYaw, GetCameraYaw()), 0, 0.05f)
+        << "also after the character has stopped";
 
     OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, 'S', 0, nullptr});
     m_player.Wait(300);
     DragMouse(m_player, {640, 300}, {300, 0}, FRAME_BUTTON_RIGHT);
     m_player.Wait(300);
-    EXPECT_GT(std::abs(angleBetween(yaw, GetCameraYaw())), 0.2f) << "the right button steers the character";
-    EXPECT_NEAR(std::abs(angleBetween(getMoveYaw(), GetCameraYaw())), 3.14159265f, 0.1f);
+    EXPECT_GT(std::abs(getAngleBetween(initialYaw, GetCameraYaw())), 0.2f)
+        << "the right button steers the character";
+    EXPECT_NEAR(std::abs(getAngleBetween(getMoveYaw(), GetCameraYaw())), 3.14159265f, 0.1f);
     OsInputPostEvent({OS_INPUT_KEY_UP, 0, 0, 'S', 0, nullptr});
 }
 
@@ -301,18 +303,20 @@ TEST_F(TownTest, DoubleClickDoesNotCloseWhatItOpened) {
     m_player.Click("SkillBar");
     m_player.Wait(300);
 
-    const DialogOpened talk = {CharCliAgentGetControlled(),
-                               TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"This water is older than the quay."}})};
-    const auto press = [&](u32 isDouble) {
+    const DialogOpened dialog = {
+        CharCliAgentGetControlled(),
+        TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"This water is older than the quay."}})};
+    const auto clickGround = [&](u32 isDouble) {
         OsInputPostEvent({OS_INPUT_BUTTON_DOWN, 560, 620, FRAME_BUTTON_LEFT, isDouble, nullptr});
         OsInputPostEvent({OS_INPUT_BUTTON_UP, 560, 620, FRAME_BUTTON_LEFT, 0, nullptr});
         m_player.Wait(100);
     };
-    press(false);
-    ASSERT_TRUE(GmViewOpenWindow(m_view, GM_WINDOW_TALK, &talk));  // the answer of an NPC to the first click
-    press(true);
+    clickGround(false);
+    ASSERT_TRUE(
+        GmViewOpenWindow(m_view, GM_WINDOW_TALK, &dialog));  // the answer of an NPC to the first click
+    clickGround(true);
     EXPECT_TRUE(GmViewGetWindow(m_view, GM_WINDOW_TALK));
-    press(false);
+    clickGround(false);
     EXPECT_FALSE(GmViewGetWindow(m_view, GM_WINDOW_TALK));
 }
 
@@ -357,15 +361,15 @@ TEST_F(TownTest, OnlyManualTargetIsHighlighted) {
 
 TEST_F(TownTest, KeysSelectTargetsAndToggleWindows) {
     m_player.PressKey('V');
-    const u32 nearest = AvSelectGetManualTarget();
+    const u32 nearestTarget = AvSelectGetManualTarget();
     m_player.PressKey('V');
-    EXPECT_TRUE(nearest && AvSelectGetManualTarget() == nearest);
+    EXPECT_TRUE(nearestTarget && AvSelectGetManualTarget() == nearestTarget);
     m_player.PressKey(OS_KEY_TAB);
-    const u32 first = AvSelectGetManualTarget();
+    const u32 firstTarget = AvSelectGetManualTarget();
     m_player.PressKey(OS_KEY_TAB);
-    EXPECT_TRUE(first && AvSelectGetManualTarget() != first) << "selects the next target";
+    EXPECT_TRUE(firstTarget && AvSelectGetManualTarget() != firstTarget) << "selects the next target";
     m_player.PressKey(OS_KEY_TAB, FRAME_MODIFIER_SHIFT);
-    EXPECT_EQ(AvSelectGetManualTarget(), first);
+    EXPECT_EQ(AvSelectGetManualTarget(), firstTarget);
     m_player.PressKey('I');
     m_player.Wait(500);
     EXPECT_TRUE(GmViewGetWindow(m_view, GM_WINDOW_INVENTORY));
@@ -387,76 +391,84 @@ TEST_F(TownTest, KeysSelectTargetsAndToggleWindows) {
 // At a common resolution, with default placements.
 TEST_F(TownTest, WindowsThatAreUsedTogetherDoNotOverlap) {
     m_player.Resize({1280, 800});
-    const auto isOverlapping = [](FrameId a, FrameId b) {
-        const FrameGeometry x = FrameGetGeometry(a), y = FrameGetGeometry(b);
-        const auto doOverlap = [](f32 p, f32 width, f32 q, f32 otherWidth) {
-            return std::fmin(p + width, q + otherWidth) > std::fmax(p, q);
+    const auto areOverlapping = [](FrameId first, FrameId second) {
+        const FrameGeometry firstGeometry = FrameGetGeometry(first),
+                            secondGeometry = FrameGetGeometry(second);
+        const auto doRangesOverlap = [](f32 start, f32 length, f32 otherStart, f32 otherLength) {
+            return std::fmin(start + length, otherStart + otherLength) > std::fmax(start, otherStart);
         };
-        return doOverlap(x.position.x, x.size.x, y.position.x, y.size.x) &&
-               doOverlap(x.position.y, x.size.y, y.position.y, y.size.y);
+        return doRangesOverlap(firstGeometry.position.x, firstGeometry.size.x, secondGeometry.position.x,
+                               secondGeometry.size.x) &&
+               doRangesOverlap(firstGeometry.position.y, firstGeometry.size.y, secondGeometry.position.y,
+                               secondGeometry.size.y);
     };
-    const auto check = [&](const char * picture, std::vector<std::string> names) {
+    const auto expectNoOverlap = [&](const char * picture, std::vector<std::string> windowNames) {
         SCOPED_TRACE(picture);
         m_player.Wait(500);
         m_player.TakeScreenshot(picture);
-        names.insert(names.end(), {"Party", "Chat"});
-        for (const std::string & a : names)
-            for (const std::string & b : names)
-                if (a < b) EXPECT_FALSE(isOverlapping(m_player.Find(a), m_player.Find(b))) << a << ", " << b;
+        windowNames.insert(windowNames.end(), {"Party", "Chat"});
+        for (const std::string & first : windowNames)
+            for (const std::string & second : windowNames)
+                if (first < second)
+                    EXPECT_FALSE(areOverlapping(m_player.Find(first), m_player.Find(second)))
+                        << first << ", " << second;
     };
-    const auto press = [&](std::initializer_list<u32> actions) {
+    const auto pressActionKeys = [&](std::initializer_list<u32> actions) {
         for (const u32 action : actions) m_player.PressKey(GmGetActionKey(action));
     };
-    press({CONST_KEY_OPEN_INVENTORY, CONST_KEY_OPEN_ALL_BAGS});
-    check("town_bags", {"Inventory", "InvAggregate"});
+    pressActionKeys({CONST_KEY_OPEN_INVENTORY, CONST_KEY_OPEN_ALL_BAGS});
+    expectNoOverlap("town_bags", {"Inventory", "InvAggregate"});
     ASSERT_TRUE(CommSendChat(u"/merchant 0", 0));
     m_player.WaitForFrame("Vendor");
-    check("town_merchant", {"Inventory", "InvAggregate", "Vendor"});
+    expectNoOverlap("town_merchant", {"Inventory", "InvAggregate", "Vendor"});
     m_player.PressKey(OS_KEY_ESCAPE);
-    press({CONST_KEY_OPEN_ALL_BAGS, CONST_KEY_OPEN_SKILLS});
-    check("town_skills", {"Inventory", "DeckBuilder"});
-    press({CONST_KEY_OPEN_SKILLS, CONST_KEY_OPEN_QUESTS});
-    const DialogOpened talk = {CharCliAgentGetControlled(),
-                               TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"This water is older than the quay."}})};
-    ASSERT_TRUE(GmViewOpenWindow(m_view, GM_WINDOW_TALK, &talk));
-    check("town_talk", {"Inventory", "Quest", "NPCInteract"});
-    press({CONST_KEY_OPEN_QUESTS});
+    pressActionKeys({CONST_KEY_OPEN_ALL_BAGS, CONST_KEY_OPEN_SKILLS});
+    expectNoOverlap("town_skills", {"Inventory", "DeckBuilder"});
+    pressActionKeys({CONST_KEY_OPEN_SKILLS, CONST_KEY_OPEN_QUESTS});
+    const DialogOpened dialog = {
+        CharCliAgentGetControlled(),
+        TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"This water is older than the quay."}})};
+    ASSERT_TRUE(GmViewOpenWindow(m_view, GM_WINDOW_TALK, &dialog));
+    expectNoOverlap("town_talk", {"Inventory", "Quest", "NPCInteract"});
+    pressActionKeys({CONST_KEY_OPEN_QUESTS});
 
     // Books are items in the bags.
-    const auto book = [] {
+    const auto findBook = [] {
         for (const u32 item : ItemCliGetBagItems(BAG_BACKPACK))
             if (item && ItemCliGetBook(item) != ITEM_BOOKS) return item;
         return 0u;
     };
     EXPECT_TRUE(CommSendChat(u"/books", 0));
-    m_player.WaitUntil([=] { return book() != 0; });
-    FrameBroadcast(BookOpened{book(), 0});
+    m_player.WaitUntil([=] { return findBook() != 0; });
+    FrameBroadcast(BookOpened{findBook(), 0});
     m_player.WaitForFrame("Book");
-    check("town_book", {"Inventory", "Book"});
+    expectNoOverlap("town_book", {"Inventory", "Book"});
 }
 
 // The camera must stay between the character and a house, instead of above its roof.
 TEST_F(TownTest, HousesBlockCamera) {
     constexpr Coord2f HOUSE = {-540, 150};
-    constexpr f32 HEAD = 70 + 66, BESIDE = 110, FAR = 400, PITCHES[] = {0, 0.2f, 0.4f, 0.6f};
+    constexpr f32 HEAD_HEIGHT = 70 + 66, HOUSE_DISTANCE = 110, CAMERA_DISTANCE = 400,
+                  PITCHES[] = {0, 0.2f, 0.4f, 0.6f};
     for (u32 i = 0; i < 16; ++i)
         for (const f32 pitch : PITCHES) {
-            const f32 turn = static_cast<f32>(i) * 0.3926991f, x = std::cos(turn), y = std::sin(turn);
-            const Coord3f head = {HOUSE.x + BESIDE * x, HOUSE.y + BESIDE * y, -HEAD};
-            const Coord3f eye = {head.x - FAR * x, head.y - FAR * y, head.z - FAR * std::tan(pitch)};
+            const f32 angle = static_cast<f32>(i) * 0.3926991f, x = std::cos(angle), y = std::sin(angle);
+            const Coord3f head = {HOUSE.x + HOUSE_DISTANCE * x, HOUSE.y + HOUSE_DISTANCE * y, -HEAD_HEIGHT};
+            const Coord3f eye = {head.x - CAMERA_DISTANCE * x, head.y - CAMERA_DISTANCE * y,
+                                 head.z - CAMERA_DISTANCE * std::tan(pitch)};
             f32 fraction = 1;
             EXPECT_TRUE(MapQueryLineOfSight(head, eye, MAP_OBSTACLE_SIGHT, &fraction)) << i << " " << pitch;
-            EXPECT_LT(fraction * FAR, BESIDE) << i << " " << pitch;
+            EXPECT_LT(fraction * CAMERA_DISTANCE, HOUSE_DISTANCE) << i << " " << pitch;
         }
 }
 
 TEST_F(TownTest, MouseRotatesZoomsAndMoves) {
     HoldKey(m_player, 'D', 750);  // faces open ground
     m_player.Wait(1500);
-    const f32 yaw = GetCameraYaw(), previousDistance = GetCameraDistance();
+    const f32 previousYaw = GetCameraYaw(), previousDistance = GetCameraDistance();
     DragMouse(m_player, {512, 300}, {400, 0}, FRAME_BUTTON_RIGHT);
     m_player.Wait(500);
-    EXPECT_GT(std::abs(std::remainder(GetCameraYaw() - yaw, 6.2831853f)), 0.3f) << "the camera turns";
+    EXPECT_GT(std::abs(std::remainder(GetCameraYaw() - previousYaw, 6.2831853f)), 0.3f) << "the camera turns";
     TurnWheel(m_player, 2);
     m_player.Wait(500);
     EXPECT_LT(GetCameraDistance(), previousDistance - 100);
@@ -470,18 +482,18 @@ TEST_F(TownTest, MouseRotatesZoomsAndMoves) {
     EXPECT_GT(GetCameraDistance(), 20) << "first person has ended";
     TurnWheel(m_player, -3);
 
-    Coord3f at = GetPosition();
+    Coord3f startPosition = GetPosition();
     HoldMouseButton(m_player, {560, 620}, FRAME_BUTTON_LEFT, 50);
     m_player.Wait(1500);
-    EXPECT_GT(DistanceFrom(at), 30) << "the character moves to the clicked point";
+    EXPECT_GT(GetDistanceFrom(startPosition), 30) << "the character moves to the clicked point";
     m_player.Wait(1500);
-    at = GetPosition();
+    startPosition = GetPosition();
     HoldMouseButton(m_player, {520, 300}, FRAME_BUTTON_LEFT, 2500);
-    EXPECT_GT(DistanceFrom(at), 150) << "the character follows the cursor";
+    EXPECT_GT(GetDistanceFrom(startPosition), 150) << "the character follows the cursor";
     m_player.Wait(500);
-    at = GetPosition();
+    startPosition = GetPosition();
     m_player.Wait(500);
-    EXPECT_LT(DistanceFrom(at), 5);
+    EXPECT_LT(GetDistanceFrom(startPosition), 5);
 
     OsInputPostEvent({OS_INPUT_BUTTON_DOWN, 520, 300, FRAME_BUTTON_LEFT, 0, nullptr});
     m_player.Wait(1500);
