@@ -20,7 +20,7 @@ public:
     }
 
 private:
-    enum TextUpdate : bool {
+    enum FieldUpdate : bool {
         KEEP_TEXT,
         UPDATE_TEXT
     };
@@ -45,7 +45,7 @@ private:
         HandleChild(CHILD_ARROWS, &CQuantity::OnArrowClicked);
         ShowValue();
     }
-    bool ChangeValue(u32 newValue, TextUpdate update) {
+    bool ChangeValue(u32 newValue, FieldUpdate update) {
         const u32 value = std::clamp(newValue, 1u, m_max);
         if (std::exchange(m_value, value) == value) return false;
         if (update == UPDATE_TEXT) ShowValue();

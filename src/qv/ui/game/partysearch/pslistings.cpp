@@ -41,13 +41,13 @@ static bool IsHiddenByLanguage(const PartyListing & listing) {
 
 // --- texts
 
-enum TextLength : bool {
+enum TextVariant : bool {
     SHORT,
     LONG
 };
 
 // The number of members, in a colour for a party that both could form: with free places, full, or too large.
-static const CodedChar * FormatMembers(const PartyListing & listing, TextLength length) {
+static const CodedChar * FormatMembers(const PartyListing & listing, TextVariant variant) {
     constexpr TextId TEXTS[3][3] = {{TextId{52271}, TextId{57787}, TextId{57788}},
                                     {TextId{52272}, TextId{57789}, TextId{57790}},
                                     {TextId{52273}, TextId{57791}, TextId{57792}}};
@@ -55,11 +55,11 @@ static const CodedChar * FormatMembers(const PartyListing & listing, TextLength 
     const bool isOwn = listing.id == PartyCliGetOwnSearchId();
     const u32 sizeRow = isOwn || combinedSize < maxSize ? 0 : combinedSize == maxSize ? 1 : 2;
     return TextEncode(TEXTS[sizeRow][!listing.henchmen ? 0
-                                     : length == LONG  ? 1
+                                     : variant == LONG  ? 1
                                                        : 2],
                       {{TEXT_NUM1, listing.size}, {TEXT_NUM2, maxSize}, {TEXT_NUM3, listing.henchmen}});
 }
-static const CodedChar * FormatDistrict(const PartyListing & listing, TextLength length) {
+static const CodedChar * FormatDistrict(const PartyListing & listing, TextVariant variant) {
     constexpr TextId TEXT_SAME_DISTRICT{52270}, TEXT_SAME_DISTRICT_LANGUAGE{57762}, TEXT_DISTRICT{52269},
         TEXT_DISTRICT_LANGUAGE{57761};
     const bool hasLanguages = GcGetTerritory() == TERRITORY_EUROPE;
@@ -67,7 +67,7 @@ static const CodedChar * FormatDistrict(const PartyListing & listing, TextLength
                                 listing.district == static_cast<u32>(MissionCliGetDistrict()) &&
                                 listing.language == MissionCliGetDistrictLanguage();
     const TextId language =
-        length == LONG ? LangGetNameTextId(listing.language) : LangGetShortNameTextId(listing.language);
+        variant == LONG ? LangGetNameTextId(listing.language) : LangGetShortNameTextId(listing.language);
     return TextEncode(isSameDistrict ? (hasLanguages ? TEXT_SAME_DISTRICT_LANGUAGE : TEXT_SAME_DISTRICT)
                       : hasLanguages ? TEXT_DISTRICT_LANGUAGE
                                      : TEXT_DISTRICT,

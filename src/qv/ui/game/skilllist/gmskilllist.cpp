@@ -135,7 +135,7 @@ private:
     void RefreshGroupNames();
 
     void InvalidateGroupName(Group * group) {
-        group->isNameCurrent = false;
+        group->isNameUpToDate = false;
         FrameInvalidateLayout(Id());
     }
 
@@ -318,7 +318,7 @@ Group & CSkillList::GetOrCreateGroup(u32 skill) {
 void CSkillList::RefreshGroupNames() {
     constexpr TextId TEXT_GROUP{59833};  // %str1%: the name, %num1%: the number of skills
     for (auto & [value, group] : m_groups) {
-        if (std::exchange(group.isNameCurrent, true)) continue;
+        if (std::exchange(group.isNameUpToDate, true)) continue;
         const CodedChar * name = GmSkillDescribeGroup(m_sort, group.sampleSkill, m_agent).name;
         GmGroupSetName(group.frame, TextEncode(TEXT_GROUP, {{TEXT_CODED1, name}, {TEXT_NUM1, group.count}}));
     }
