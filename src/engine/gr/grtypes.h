@@ -69,9 +69,9 @@ constexpr u32 GR_FVF_TEXCOORD_COUNT(GrFvf fvf) {  // the format must have coordi
 }
 
 constexpr u32 GrFvfGetStride(GrFvf fvf) {  // bytes of one vertex
-    const GrFvf vectors =
+    const GrFvf vec3Elements =
         GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BITANGENT | GR_FVF_TANGENT_FRAME;
-    return 12u * static_cast<u32>(__builtin_popcount(fvf & vectors)) +
+    return 12u * static_cast<u32>(__builtin_popcount(fvf & vec3Elements)) +
            4u * static_cast<u32>(__builtin_popcount(fvf & (GR_FVF_GROUP | GR_FVF_DIFFUSE))) +
            8u * static_cast<u32>(__builtin_popcount(fvf & GR_FVF_TEXCOORD_MASK));
 }

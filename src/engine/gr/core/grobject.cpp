@@ -18,13 +18,13 @@ constinit std::atomic<IdTable *> g_idTables[DDI_IDS];
 
 static uptr MakeFreeSlot(u32 nextFree) { return uptr{nextFree} << 1 | 1; }
 
-static IdTable * IdTableGrow(IdTable * older) {
-    const u32 capacity = older ? older->capacity * 2 : FIRST_CAPACITY;
+static IdTable * IdTableGrow(IdTable * oldTable) {
+    const u32 capacity = oldTable ? oldTable->capacity * 2 : FIRST_CAPACITY;
     auto * table = static_cast<IdTable *>(
         MemAlloc(sizeof(IdTable) + usize{capacity} * sizeof(std::atomic<uptr>), MEM_FLAG_ZERO));
-    table->older = older;
+    table->older = oldTable;
     table->capacity = capacity;
-    for (u32 i = 0; older && i < older->capacity; ++i) table->slots[i].store(older->slots[i].load());
+    for (u32 i = 0; oldTable && i < oldTable->capacity; ++i) table->slots[i].store(oldTable->slots[i].load());
     return table;
 }
 
@@ -57,12 +57,12 @@ void IdMgrRemove(DdiIdType type, u32 id) {
     --mgr.liveCount;
 }
 
-u32 IdMgrLimit(u32 type) {
+u32 IdMgrGetEndId(u32 type) {
     CritSectGuard guard(&s_idMgr[type].lock);
     return s_idMgr[type].highestId + 1;
 }
 
-u32 IdMgrCount(u32 type) {
+u32 IdMgrCountLive(u32 type) {
     CritSectGuard guard(&s_idMgr[type].lock);
     return s_idMgr[type].liveCount;
 }
@@ -70,7 +70,7 @@ u32 IdMgrCount(u32 type) {
 // --- Objects --------------------------------------------------------------------------------------
 
 GrIdObject::~GrIdObject() {
-    if (m_type < DDI_IDS) DropId();
+    if (m_type < DDI_IDS) ReleaseId();
 }
 
 void GrIdObject::AssignId(DdiIdType type) {
@@ -79,7 +79,7 @@ void GrIdObject::AssignId(DdiIdType type) {
     m_type = type;
 }
 
-void GrIdObject::DropId() {
+void GrIdObject::ReleaseId() {
     if (!VERIFY(m_type < DDI_IDS)) return;
     DdiIdRelease(m_type, m_id);
     IdMgrRemove(m_type, m_id);

@@ -23,7 +23,7 @@ public:
     DdiIdType IdType() const { return m_type; }  // DDI_IDS: none
 
     void AssignId(DdiIdType type);  // the object must not have an id yet
-    void DropId();
+    void ReleaseId();
 
 protected:
     GrIdObject() = default;  // without an id
@@ -39,8 +39,8 @@ private:
 
 u32 IdMgrAdd(DdiIdType type, GrIdObject * object);
 void IdMgrRemove(DdiIdType type, u32 id);
-u32 IdMgrCount(u32 type);  // objects with an id
-u32 IdMgrLimit(u32 type);  // all ids are below this
+u32 IdMgrCountLive(u32 type);  // objects with an id
+u32 IdMgrGetEndId(u32 type);   // all ids are below this
 
 // A slot contains a pointer to an object or, if its lowest bit is set, the next free id. Since readers take no lock,
 // a full table is not freed but replaced by one of twice the size: other threads may still read it.
@@ -121,7 +121,7 @@ void DdiResidencyFreeDevice(GrDevice * device);
 
 // Marks textures as used, so that the next flush makes them resident. Bit n of the mask selects textures[n]; from 32
 // textures on, all are selected. Skips DDI_INVALID_ID.
-void DdiTextureMarkUsed(GrDevice * device, u32 count, const u32 * textures, u32 mask);
+void DdiTextureMarkUsed(GrDevice * device, u32 count, const u32 * textures, u32 usedMask);
 void DdiTextureUsedSend(GrDevice * device);                 // call at the start of a flush
 void DdiTextureUsedClear(GrDevice * device);                // call at the end of a flush
 void DdiTextureChanged(u32 texture, const GrRectu & rect);  // devices with a copy update this rectangle

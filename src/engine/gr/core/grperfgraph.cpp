@@ -55,10 +55,10 @@ void IGrPerfGraphSetValues(GrPerfGraph * graph, const f32 * values) {
     if (!device) return;
     const u32 count = graph->seriesColors.Count();
     const u32 bytes = count * static_cast<u32>(sizeof(f32));
-    auto * record = GrDeviceAllocCommand<DdiCmdPerfGraphValues>(device, GR_QUEUE_FRAME, bytes);
-    record->graph = graph->Id();
-    record->count = count;
-    MemCopy(record->Values(), values, bytes);
+    auto * command = GrDeviceAllocCommand<DdiCmdPerfGraphValues>(device, GR_QUEUE_FRAME, bytes);
+    command->graph = graph->Id();
+    command->count = count;
+    MemCopy(command->Values(), values, bytes);
 }
 
 HGrPerfGraph GrPerfGraphCreate(const GrPerfGraphDef & def) {

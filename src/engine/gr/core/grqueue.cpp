@@ -3,13 +3,13 @@
 
 static constexpr u32 QUEUE_GROWTH_BYTES = 65536;
 
-static DdiExecuteProc s_backEnd = Dx9DdiExecute;
+static DdiExecuteProc s_executeDx9 = Dx9DdiExecute;
 
-DdiExecuteProc DdiSetBackEnd(DdiExecuteProc proc) { return std::exchange(s_backEnd, proc); }
+DdiExecuteProc DdiSetBackEnd(DdiExecuteProc proc) { return std::exchange(s_executeDx9, proc); }
 
 static DdiResult Execute(GrInterface interfaceId, u32 deviceId, u32 bytes, const void * records) {
     switch (interfaceId) {
-    case GR_INTERFACE_DX9: return s_backEnd(deviceId, bytes, records);
+    case GR_INTERFACE_DX9: return s_executeDx9(deviceId, bytes, records);
     case GR_INTERFACE_STUB: return DDI_NOT_POSSIBLE;
     default: ASSERT_NO_CASE(interfaceId);
     }

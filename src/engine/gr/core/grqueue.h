@@ -51,9 +51,9 @@ inline T * GrDeviceAllocCommand(GrDevice * device, GrQueue queue = GR_QUEUE_FRAM
     return GrDeviceGetQueues(device)->Alloc<T>(queue, T::TYPE, trailingBytes);
 }
 template <class T>
-inline T * GrDeviceAllocCommandById(u32 device, GrQueue queue = GR_QUEUE_FRAME, u32 trailingBytes = 0) {
-    GrDevice * object = GrDeviceFromId(device);
-    return object ? GrDeviceAllocCommand<T>(object, queue, trailingBytes) : nullptr;
+inline T * GrDeviceAllocCommandById(u32 deviceId, GrQueue queue = GR_QUEUE_FRAME, u32 trailingBytes = 0) {
+    GrDevice * device = GrDeviceFromId(deviceId);
+    return device ? GrDeviceAllocCommand<T>(device, queue, trailingBytes) : nullptr;
 }
 
 // Sends a single command immediately, past the queues.

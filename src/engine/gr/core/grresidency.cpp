@@ -5,9 +5,9 @@ static bool s_wasEverResident[DDI_IDS];  // by type; skips the search for types 
 
 // Calls visit for each device with a copy, from the highest id to the lowest.
 template <class F>
-static void ForDevicesWithCopy(DdiIdType type, u32 id, const F & visit) {
+static void ForEachDeviceWithCopy(DdiIdType type, u32 id, const F & visit) {
     if (!s_wasEverResident[type]) return;
-    for (u32 i = IdMgrLimit(DDI_ID_DEVICE); --i;) {
+    for (u32 i = IdMgrGetEndId(DDI_ID_DEVICE); --i;) {
         auto * device = static_cast<GrDevice *>(IdMgrGet(DDI_ID_DEVICE, i));
         if (device && device->m_residency.residentIds[type].Test(id)) visit(device);
     }
@@ -22,7 +22,7 @@ void DdiIdMarkResident(u32 deviceId, DdiIdType type, u32 id) {
 
 void DdiIdRelease(DdiIdType type, u32 id) {
     if (!VERIFY(type < DDI_IDS)) return;
-    ForDevicesWithCopy(type, id, [&](GrDevice * device) {
+    ForEachDeviceWithCopy(type, id, [&](GrDevice * device) {
         device->m_residency.residentIds[type].Reset(id);
         auto * command = GrDeviceAllocCommand<DdiCmdFree>(device, GR_QUEUE_FREES);
         command->idType = type;
@@ -32,9 +32,9 @@ void DdiIdRelease(DdiIdType type, u32 id) {
 
 void DdiResidencyFreeDevice(GrDevice * device) { device->m_residency = {}; }
 
-void DdiTextureMarkUsed(GrDevice * device, u32 count, const u32 * textures, u32 mask) {
+void DdiTextureMarkUsed(GrDevice * device, u32 count, const u32 * textures, u32 usedMask) {
     for (u32 i = 0; i < count; ++i) {
-        if (textures[i] != DDI_INVALID_ID && (count >= 32 || mask >> i & 1))
+        if (textures[i] != DDI_INVALID_ID && (count >= 32 || usedMask >> i & 1))
             device->m_residency.usedTextures.Set(textures[i]);
     }
 }
@@ -44,9 +44,9 @@ void DdiTextureUsedSend(GrDevice * device) {
     const TArray<u32> & words = device->m_residency.usedTextures.words;
     if (words.IsEmpty()) return;
     const u32 bytes = words.Count() * static_cast<u32>(sizeof(u32));
-    auto * used = GrDeviceAllocCommand<DdiCmdTexturesUsed>(device, GR_QUEUE_RESOURCES, bytes);
-    used->wordCount = words.Count();
-    MemCopy(used->Words(), words.Data(), bytes);
+    auto * command = GrDeviceAllocCommand<DdiCmdTexturesUsed>(device, GR_QUEUE_RESOURCES, bytes);
+    command->wordCount = words.Count();
+    MemCopy(command->Words(), words.Data(), bytes);
 }
 
 void DdiTextureUsedClear(GrDevice * device) {
@@ -55,9 +55,9 @@ void DdiTextureUsedClear(GrDevice * device) {
 }
 
 void DdiTextureChanged(u32 texture, const GrRectu & rect) {
-    ForDevicesWithCopy(DDI_ID_TEXTURE, texture, [&](GrDevice * device) {
-        auto * changed = GrDeviceAllocCommand<DdiCmdTextureRect>(device, GR_QUEUE_RESOURCES);
-        changed->texture = texture;
-        changed->rect = rect;
+    ForEachDeviceWithCopy(DDI_ID_TEXTURE, texture, [&](GrDevice * device) {
+        auto * command = GrDeviceAllocCommand<DdiCmdTextureRect>(device, GR_QUEUE_RESOURCES);
+        command->texture = texture;
+        command->rect = rect;
     });
 }

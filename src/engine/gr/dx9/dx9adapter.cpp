@@ -26,8 +26,8 @@ static u32 GetTextureCaps(const D3DCAPS9 & caps, u32 compatFlags) {
     }
     if (filters & D3DPTFILTERCAPS_MIPFLINEAR) flags |= DX_CAP_MIP_LINEAR;
     if (caps.CubeTextureFilterCaps & D3DPTFILTERCAPS_MIPFPOINT) flags |= DX_CAP_CUBE_MIPS;
-    const u32 sizes = caps.TextureCaps & (D3DPTEXTURECAPS_POW2 | D3DPTEXTURECAPS_NONPOW2CONDITIONAL);
-    if (sizes != D3DPTEXTURECAPS_POW2) flags |= DX_CAP_ANY_TEXTURE_SIZE;
+    const u32 sizeCaps = caps.TextureCaps & (D3DPTEXTURECAPS_POW2 | D3DPTEXTURECAPS_NONPOW2CONDITIONAL);
+    if (sizeCaps != D3DPTEXTURECAPS_POW2) flags |= DX_CAP_ANY_TEXTURE_SIZE;
     return flags;
 }
 
@@ -53,19 +53,19 @@ static u32 GetShaderCaps(DxDeviceDesc * desc) {
 // Prefers antialiasing by samples; otherwise uses the adapter's quality levels.
 static u32 GetMultisampleCaps(IDirect3D9 * direct3D, DxDeviceDesc * desc, bool hasExtraQualityLevel) {
     if (desc->compatFlags & DX_COMPAT_NO_MULTISAMPLE) return 0;
-    auto check = [&](u32 type, u32 * quality) {
+    auto checkSampleType = [&](u32 type, u32 * quality) {
         return SUCCEEDED(direct3D->CheckDeviceMultiSampleType(desc->adapter, desc->deviceType,
                                                               D3DFMT_X8R8G8B8, false, type, quality));
     };
-    static const u32 SAMPLES[] = {D3DMULTISAMPLE_2_SAMPLES, D3DMULTISAMPLE_3_SAMPLES,
-                                  D3DMULTISAMPLE_4_SAMPLES, D3DMULTISAMPLE_8_SAMPLES};
+    static const u32 SAMPLE_TYPES[] = {D3DMULTISAMPLE_2_SAMPLES, D3DMULTISAMPLE_3_SAMPLES,
+                                       D3DMULTISAMPLE_4_SAMPLES, D3DMULTISAMPLE_8_SAMPLES};
     u32 flags = 0;
-    for (u32 i = 0; i < ArrayLength(SAMPLES); i++)
-        if (check(SAMPLES[i], nullptr)) flags |= DX_CAP_MULTISAMPLE_1 << i;
+    for (u32 i = 0; i < ArrayLength(SAMPLE_TYPES); i++)
+        if (checkSampleType(SAMPLE_TYPES[i], nullptr)) flags |= DX_CAP_MULTISAMPLE_1 << i;
     if (flags & (DX_CAP_MULTISAMPLE_1 | DX_CAP_MULTISAMPLE_2 | DX_CAP_MULTISAMPLE_3)) return flags;
 
     u32 quality = 0;
-    if (!check(D3DMULTISAMPLE_NONMASKABLE, &quality)) return flags;
+    if (!checkSampleType(D3DMULTISAMPLE_NONMASKABLE, &quality)) return flags;
     static const u8 QUALITY_LEVELS[2][DX_MULTISAMPLE_LEVELS] = {{0, 0, 0, 1, 1}, {0, 0, 1, 2, 2}};
     desc->nonMaskable = true;
     MemCopy(desc->quality, QUALITY_LEVELS[hasExtraQualityLevel], sizeof(desc->quality));
@@ -117,7 +117,7 @@ static void AddAdapterDesc(IDirect3D9 * direct3D, u32 adapter) {
     s_binding.descs.Add(desc);
 }
 
-IDirect3D9 * DxBindingGet() {
+IDirect3D9 * DxGetDirect3D() {
     if (s_binding.direct3D) return s_binding.direct3D;
     s_binding.direct3D = Direct3DCreate9(D3D_SDK_VERSION);
     if (!s_binding.direct3D) return nullptr;
@@ -128,7 +128,7 @@ IDirect3D9 * DxBindingGet() {
 }
 
 bool DxBindingAcquire() {
-    if (!DxBindingGet()) return false;
+    if (!DxGetDirect3D()) return false;
     s_binding.refCount++;
     return true;
 }

@@ -93,7 +93,7 @@ struct DxDeviceDesc {
 // Initialises Direct3D and describes the adapters. Each success needs a DxBindingRelease.
 bool DxBindingAcquire();
 void DxBindingRelease();
-IDirect3D9 * DxBindingGet();  // initialises if needed, without adding a reference; null: no Direct3D
+IDirect3D9 * DxGetDirect3D();  // initialises if needed, without adding a reference; null: no Direct3D
 bool DxAdapterGetDesc(u32 index, DxDeviceDesc * desc);
 
 // Properties of a GPU model and its driver, from the tables in dx9chips.cpp.

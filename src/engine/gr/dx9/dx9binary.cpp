@@ -38,8 +38,8 @@ private:
     u64 m_bytes;
 };
 
-static bool ReadBlock(const Dx9sReader & reader, i64 linkOffset, u64 words, EDxStateKind kind,
-                      Dx9sBlock * block) {
+static bool ReadStateBlock(const Dx9sReader & reader, i64 linkOffset, u64 words, EDxStateKind kind,
+                           Dx9sBlock * block) {
     block->words = reader.GetLinkedWords(linkOffset, words);
     block->count = static_cast<u32>(words);
     return block->words && DxBlockIsValid(kind, block->count, block->words);
@@ -51,7 +51,7 @@ static bool ReadSampler(const Dx9sReader & reader, i64 offset, Dx9sFile * file) 
     Dx9sSampler sampler = {record[0], {}};
     static const u32 NONE = 0;
     sampler.states = {&NONE, 1};
-    if (record[1] && !ReadBlock(reader, offset + 8, record[1] + 1, DX_STATE_SAMPLER, &sampler.states))
+    if (record[1] && !ReadStateBlock(reader, offset + 8, record[1] + 1, DX_STATE_SAMPLER, &sampler.states))
         return false;
     file->samplers.push_back(sampler);
     return true;
@@ -91,7 +91,8 @@ static bool ReadPass(const Dx9sReader & reader, i64 offset, const Dx9sFile & fil
     const u32 * record = reader.GetWords(offset, 13);
     if (!record || record[0] != YMAT_DATA_CHUNK_PASS) return false;
     Dx9sPass pass = {};
-    if (record[2] && !ReadBlock(reader, offset + 12, record[2], DX_STATE_RENDER, &pass.states)) return false;
+    if (record[2] && !ReadStateBlock(reader, offset + 12, record[2], DX_STATE_RENDER, &pass.states))
+        return false;
     if (!ReadPrograms(file, record, &pass)) return false;
 
     pass.samplerCount = record[4];

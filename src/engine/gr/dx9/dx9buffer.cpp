@@ -41,26 +41,28 @@ static inline DxBufferAllocator * GetAllocator(DxDeviceContext * context) {
 
 //===== Buffers =====
 
-static HRESULT CreateBufferObject(DxDeviceContext * context, DxBuffer * buffer, bool vertices, D3DPOOL pool) {
-    // Static buffers are also dynamic for Direct3D, because EmptyBuffer discards their content.
+static HRESULT CreateBufferObject(DxDeviceContext * context, DxBuffer * buffer, bool isVertexBuffer,
+                                  D3DPOOL pool) {
+    // Static buffers are also dynamic for Direct3D, because DiscardBufferContents discards their content.
     u32 usage = D3DUSAGE_WRITEONLY | D3DUSAGE_DYNAMIC;
     if (context->softwareVertices) usage |= D3DUSAGE_SOFTWAREPROCESSING;
-    if (vertices) return context->device->CreateVertexBuffer(buffer->bytes, usage, pool, &buffer->vertex);
+    if (isVertexBuffer)
+        return context->device->CreateVertexBuffer(buffer->bytes, usage, pool, &buffer->vertex);
     return context->device->CreateIndexBuffer(buffer->bytes, usage, D3DFMT_INDEX16, pool, &buffer->index);
 }
 
 // If video memory is full, evicts managed resources, and finally uses system memory.
-static DxBuffer * BufferCreate(DxDeviceContext * context, u32 bytes, bool vertices, bool dynamic) {
+static DxBuffer * BufferCreate(DxDeviceContext * context, u32 bytes, bool isVertexBuffer, bool isDynamic) {
     DxBuffer * buffer = new DxBuffer;
     buffer->bytes = bytes;
-    buffer->dynamic = dynamic;
-    HRESULT result = CreateBufferObject(context, buffer, vertices, D3DPOOL_DEFAULT);
+    buffer->dynamic = isDynamic;
+    HRESULT result = CreateBufferObject(context, buffer, isVertexBuffer, D3DPOOL_DEFAULT);
     if (FAILED(result) && result != D3DERR_DRIVERINTERNALERROR) {
         context->device->EvictManagedResources();
-        result = CreateBufferObject(context, buffer, vertices, D3DPOOL_DEFAULT);
+        result = CreateBufferObject(context, buffer, isVertexBuffer, D3DPOOL_DEFAULT);
     }
     if (FAILED(result) && result != D3DERR_DRIVERINTERNALERROR)
-        result = CreateBufferObject(context, buffer, vertices, D3DPOOL_SYSTEMMEM);
+        result = CreateBufferObject(context, buffer, isVertexBuffer, D3DPOOL_SYSTEMMEM);
     if (SUCCEEDED(result)) return buffer;
     if (result == D3DERR_DRIVERINTERNALERROR) context->resetPending = true;
     if (result == E_OUTOFMEMORY) MemOutOfMemory();
@@ -87,30 +89,31 @@ static void BufferDestroy(DxDeviceContext * context, DxBuffer * buffer) {
 
 static u32 Padding(u32 used, u32 stride) { return (stride - used % stride) % stride; }
 
-static DxBuffer * FindOrCreateBuffer(DxDeviceContext * context, u32 bytes, u32 stride, bool vertices,
-                                     bool dynamic) {
+static DxBuffer * FindOrCreateBuffer(DxDeviceContext * context, u32 bytes, u32 stride, bool isVertexBuffer,
+                                     bool isDynamic) {
     DxBufferAllocator * allocator = GetAllocator(context);
-    auto & buffers = vertices ? allocator->vertexBuffers : allocator->indexBuffers;
-    const bool dedicated = bytes >= POOLED_REQUEST_BYTES;
-    if (!dedicated) {
+    auto & buffers = isVertexBuffer ? allocator->vertexBuffers : allocator->indexBuffers;
+    const bool isDedicated = bytes >= POOLED_REQUEST_BYTES;
+    if (!isDedicated) {
         for (DxBuffer * buffer = buffers.Head(); buffer; buffer = buffers.Next(buffer)) {
-            if (buffer->dedicated || buffer->dynamic != dynamic) continue;
+            if (buffer->dedicated || buffer->dynamic != isDynamic) continue;
             if (buffer->usedBytes + Padding(buffer->usedBytes, stride) + bytes <= buffer->bytes)
                 return buffer;
         }
     }
-    DxBuffer * buffer = BufferCreate(context, dedicated ? bytes : POOLED_BUFFER_BYTES, vertices, dynamic);
+    DxBuffer * buffer =
+        BufferCreate(context, isDedicated ? bytes : POOLED_BUFFER_BYTES, isVertexBuffer, isDynamic);
     if (!buffer) return nullptr;
-    buffer->dedicated = dedicated;
+    buffer->dedicated = isDedicated;
     buffer->lastUsedFrame = allocator->frame;
     buffers.LinkHead(buffer);
     return buffer;
 }
 
-DxBufferAlloc * BufferAllocate(DxDeviceContext * context, u32 fvf, u32 stride, u32 count, bool dynamic) {
+DxBufferAlloc * BufferAllocate(DxDeviceContext * context, u32 fvf, u32 stride, u32 count, bool isDynamic) {
     const u64 bytes = u64{stride} * count;
     if (!VERIFY(bytes && bytes < MAX_ALLOC)) return nullptr;
-    DxBuffer * buffer = FindOrCreateBuffer(context, static_cast<u32>(bytes), stride, fvf, dynamic);
+    DxBuffer * buffer = FindOrCreateBuffer(context, static_cast<u32>(bytes), stride, fvf, isDynamic);
     if (!buffer) return nullptr;
 
     DxBufferAllocator * allocator = GetAllocator(context);
@@ -127,7 +130,7 @@ DxBufferAlloc * BufferAllocate(DxDeviceContext * context, u32 fvf, u32 stride, u
     buffer->allocs.LinkTail(alloc);
     buffer->usedBytes += alloc->paddedBytes;
     buffer->liveBytes += alloc->paddedBytes;
-    if (dynamic) allocator->released.LinkTail(alloc);
+    if (isDynamic) allocator->released.LinkTail(alloc);
     return alloc;
 }
 
@@ -174,7 +177,7 @@ void BufferSelectIndices(DxDeviceContext * context, DxBufferAlloc * alloc) {
 
 //===== End of frame =====
 
-static void FreeReleased(DxDeviceContext * context, DxBufferAllocator * allocator) {
+static void FreeReleasedAllocs(DxDeviceContext * context, DxBufferAllocator * allocator) {
     while (DxBufferAlloc * alloc = allocator->released.PopHead()) {
         VERIFY(alloc->guardValue == BUFFER_GUARD_VALUE);
         DxBuffer * buffer = alloc->buffer;
@@ -189,26 +192,26 @@ static void FreeReleased(DxDeviceContext * context, DxBufferAllocator * allocato
 }
 
 // For buffers with little live data. The geosets in it will be converted again for their next draw.
-static void EmptyBuffer(DxBuffer * buffer) {
+static void DiscardBufferContents(DxBuffer * buffer) {
     void * data = nullptr;
     OrphanAllocs(buffer);
     if (SUCCEEDED(buffer->Lock(0, 0, &data, D3DLOCK_DISCARD))) buffer->Unlock();
 }
 
-static void MaintainBuffer(DxDeviceContext * context, DxBuffer * buffer, u32 frame) {
+static void RecycleBuffer(DxDeviceContext * context, DxBuffer * buffer, u32 frame) {
     if (frame - buffer->lastUsedFrame >= BUFFER_IDLE_FRAMES) return BufferDestroy(context, buffer);
     if (buffer->dynamic) return OrphanAllocs(buffer);
     const u32 quarter = buffer->bytes / 4;
     if (!buffer->dedicated && buffer->usedBytes > quarter * 3 && buffer->liveBytes < quarter)
-        EmptyBuffer(buffer);
+        DiscardBufferContents(buffer);
 }
 
 void BufferEndFrame(DxDeviceContext * context) {
     DxBufferAllocator * allocator = context->buffers.bufferAllocator;
     if (!allocator) return;
-    FreeReleased(context, allocator);
-    for (DxBuffer * buffer : allocator->vertexBuffers) MaintainBuffer(context, buffer, allocator->frame);
-    for (DxBuffer * buffer : allocator->indexBuffers) MaintainBuffer(context, buffer, allocator->frame);
+    FreeReleasedAllocs(context, allocator);
+    for (DxBuffer * buffer : allocator->vertexBuffers) RecycleBuffer(context, buffer, allocator->frame);
+    for (DxBuffer * buffer : allocator->indexBuffers) RecycleBuffer(context, buffer, allocator->frame);
     if (!++allocator->frame) allocator->frame = 1;
 }
 

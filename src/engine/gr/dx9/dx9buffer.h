@@ -51,7 +51,7 @@ struct DxBuffers {
     TArray<Geoset> geosets;                         // by id
 };
 
-DxBufferAlloc * BufferAllocate(DxDeviceContext * context, u32 fvf, u32 stride, u32 count, bool dynamic);
+DxBufferAlloc * BufferAllocate(DxDeviceContext * context, u32 fvf, u32 stride, u32 count, bool isDynamic);
 void * BufferLock(DxDeviceContext * context, DxBufferAlloc * alloc);  // null: failed
 void BufferUnlock(DxBufferAlloc * alloc);
 void BufferRelease(DxDeviceContext * context, DxBufferAlloc * alloc);  // takes effect at the end of the frame

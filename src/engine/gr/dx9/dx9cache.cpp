@@ -16,7 +16,7 @@ struct DxProgram {
     DxPixelShader pixel;
 };
 
-static std::string JoinNames(const DxProgramSource & source) {
+static std::string JoinConstantNames(const DxProgramSource & source) {
     std::string names;
     for (const char * name : source.names) names.append(name).push_back(0);
     return names;
@@ -25,8 +25,8 @@ static std::string JoinNames(const DxProgramSource & source) {
 // Files may refer to registers that do not exist. Up to four registers per constant are loaded, for a matrix; bones
 // are clamped later.
 static bool IsInRegisterRange(const DxProgram & program, const DxConstantRegister & constant) {
-    if (program.isPixelShader) return constant.First() < DEVICE_PIXEL_CONSTANTS;
-    return constant.First() + std::min(constant.Count(), 4u) <= DEVICE_VERTEX_CONSTANTS;
+    if (program.isPixelShader) return constant.FirstRegister() < DEVICE_PIXEL_CONSTANTS;
+    return constant.FirstRegister() + std::min(constant.RegisterCount(), 4u) <= DEVICE_VERTEX_CONSTANTS;
 }
 
 // All names except those of scene constants are material constants, and get their index from the core.
@@ -76,13 +76,13 @@ TArray<DxVertexShader *> DxVertexShaderTable::All() const {
 DxShaderCache::~DxShaderCache() {
     for (DxProgram * program : m_shaderData)
         if (program) DestroyProgram(program);
-    for (const DxVertexShader * entry : m_vertexShaders.All()) delete entry;
+    for (const DxVertexShader * vertexShader : m_vertexShaders.All()) delete vertexShader;
 }
 
 void DxShaderCache::DestroyProgram(DxProgram * program) {
-    if (const DxVertexShader * entry = m_vertexShaders.Find({.vertexProgram = program->id})) {
-        m_vertexShaders.Remove(entry);
-        delete entry;
+    if (const DxVertexShader * vertexShader = m_vertexShaders.Find({.vertexProgram = program->id})) {
+        m_vertexShaders.Remove(vertexShader);
+        delete vertexShader;
     }
     if (program->pixel.shader) program->pixel.shader->Release();
     delete program;
@@ -91,7 +91,7 @@ void DxShaderCache::DestroyProgram(DxProgram * program) {
 //===== Programs from material files =====
 
 DxProgram * DxShaderCache::FindProgram(const DxProgramSource & source, u32 hash) const {
-    const std::string names = JoinNames(source);
+    const std::string names = JoinConstantNames(source);
     const u32 constantCount = static_cast<u32>(source.names.size());
     for (DxProgram * program : m_shaderData) {
         if (!program || program->hash != hash || program->names != names) continue;
@@ -115,7 +115,7 @@ u32 DxShaderCache::AddProgram(const DxProgramSource & source) {
         program->isPixelShader = source.IsPixel();
         program->tokens.AddArray(source.tokens, source.tokenCount);
         program->registers.AddArray(source.registers, static_cast<u32>(source.names.size()));
-        program->names = JoinNames(source);
+        program->names = JoinConstantNames(source);
         program->id = m_freeIds.IsEmpty() ? m_shaderData.Add(nullptr) : m_freeIds.Pop();
         m_shaderData[program->id] = program;
     }
@@ -174,57 +174,58 @@ bool DxShaderCache::IsProgramSupported(u32 id) {
 u32 DxShaderCache::InternCoords(u32 count, const u32 * words) {
     for (u32 i = 0; i < m_coords.Count(); i++)
         if (m_coords[i].count == count && std::equal(words, words + count, m_coords[i].words)) return i;
-    DxCoords added = {count, {}};
-    std::copy(words, words + count, added.words);
-    return m_coords.Add(added);
+    DxCoords newCoords = {count, {}};
+    std::copy(words, words + count, newCoords.words);
+    return m_coords.Add(newCoords);
 }
 
 // Creates a program, or tries again after an error such as a lost device.
 const DxVertexShader * DxShaderCache::BuildVertexShader(const DxVertexKey & key, u32 boneLimit) {
-    DxVertexShader * entry = m_vertexShaders.Find(key);
-    if (!entry) {
-        entry = new DxVertexShader;
-        entry->key = key;
-        m_vertexShaders.Add(entry);
+    DxVertexShader * vertexShader = m_vertexShaders.Find(key);
+    if (!vertexShader) {
+        vertexShader = new DxVertexShader;
+        vertexShader->key = key;
+        m_vertexShaders.Add(vertexShader);
     }
     if (key.vertexProgram == DX_NO_PROGRAM)
-        BuildGenerated(entry, boneLimit);
+        GenerateVertexShader(vertexShader, boneLimit);
     else
-        BuildFromProgram(entry);
-    return entry;
+        CreateProgramVertexShader(vertexShader);
+    return vertexShader;
 }
 
-void DxShaderCache::BuildFromProgram(DxVertexShader * entry) {
-    DxProgram * program = Program(entry->key.vertexProgram, false);
+void DxShaderCache::CreateProgramVertexShader(DxVertexShader * vertexShader) {
+    DxProgram * program = Program(vertexShader->key.vertexProgram, false);
     if (!program) return;
     const TArray<u32> & tokens = program->tokens;
-    BuildConstantTable(*program, &entry->constants);
-    const HRESULT result = m_device->CreateVertexShader(tokens.Data(), tokens.Count(), &entry->shader);
+    BuildConstantTable(*program, &vertexShader->constants);
+    const HRESULT result = m_device->CreateVertexShader(tokens.Data(), tokens.Count(), &vertexShader->shader);
     ReportCreationResult(result);
-    entry->isResolved = IsDefiniteResult(result);
+    vertexShader->isResolved = IsDefiniteResult(result);
 }
 
 // Removes an omni light, else a directional light, else the haze. False: nothing left to remove.
 static bool ReduceComplexity(u32 * keyWord) {
-    const u32 dir = VsKeyDirLights(*keyWord), omni = VsKeyOmniLights(*keyWord);
-    if (!dir && !omni && VsKeyHaze(*keyWord) == VS_HAZE_NONE) return false;
-    const u32 haze = dir || omni ? VsKeyHaze(*keyWord) : VS_HAZE_NONE;
-    *keyWord = VsKeyWord(omni ? dir : dir - !!dir, omni - !!omni, haze, VsKeyFeatures(*keyWord));
+    const u32 dirLights = VsKeyDirLights(*keyWord), omniLights = VsKeyOmniLights(*keyWord);
+    if (!dirLights && !omniLights && VsKeyHaze(*keyWord) == VS_HAZE_NONE) return false;
+    const u32 haze = dirLights || omniLights ? VsKeyHaze(*keyWord) : VS_HAZE_NONE;
+    *keyWord = VsKeyWord(omniLights ? dirLights : dirLights - !!dirLights, omniLights - !!omniLights, haze,
+                         VsKeyFeatures(*keyWord));
     return true;
 }
 
 // A reduced program is stored under the original key, so that the next search finds it directly.
-void DxShaderCache::BuildGenerated(DxVertexShader * entry, u32 boneLimit) {
-    const DxVertexKey & key = entry->key;
+void DxShaderCache::GenerateVertexShader(DxVertexShader * vertexShader, u32 boneLimit) {
+    const DxVertexKey & key = vertexShader->key;
     const DxCoords & coords = m_coords[key.coords];
     u32 keyWord = key.keyWord;
     do {
         HRESULT result = D3DERR_INVALIDCALL;
-        if (VsGenerate(&m_tokens, &entry->constants, keyWord, key.format, coords.count, coords.words,
+        if (VsGenerate(&m_tokens, &vertexShader->constants, keyWord, key.format, coords.count, coords.words,
                        boneLimit))
-            result = m_device->CreateVertexShader(m_tokens.Data(), m_tokens.Count(), &entry->shader);
-        entry->isResolved = IsDefiniteResult(result);
-        if (SUCCEEDED(result) || !entry->isResolved) return;
+            result = m_device->CreateVertexShader(m_tokens.Data(), m_tokens.Count(), &vertexShader->shader);
+        vertexShader->isResolved = IsDefiniteResult(result);
+        if (SUCCEEDED(result) || !vertexShader->isResolved) return;
         LogMsg(LOG_ERROR, "Failed to create vertex shader, reducing complexity.\n");
     } while (ReduceComplexity(&keyWord));
 }

@@ -110,8 +110,8 @@ private:
 
     DxProgram * Program(u32 id, bool isPixelShader) const;
     DxProgram * FindProgram(const DxProgramSource & source, u32 hash) const;
-    void BuildGenerated(DxVertexShader * entry, u32 boneLimit);
-    void BuildFromProgram(DxVertexShader * entry);
+    void GenerateVertexShader(DxVertexShader * vertexShader, u32 boneLimit);
+    void CreateProgramVertexShader(DxVertexShader * vertexShader);
     void DestroyProgram(DxProgram * program);
 
     IDirect3DDevice9 * m_device;

@@ -175,7 +175,7 @@ static const struct {  // families that are not listed have the highest class, 2
     u8 lastChip;
     u8 vertexClass;
     u8 pixelClass;
-} CLASSES[] = {
+} CHIP_CLASSES[] = {
     {13, 15, 1, 0}, {16, 17, 1, 1}, {19, 24, 1, 1}, {26, 29, 0, 0}, {30, 32, 1, 1}, {38, 42, 0, 0},
     {43, 44, 1, 1}, {45, 45, 0, 1}, {46, 46, 1, 1}, {47, 48, 0, 1}, {49, 49, 1, 1}, {57, 57, 1, 1},
 };
@@ -190,7 +190,7 @@ static const struct {
     u64 firstVersion;
     u64 endVersion;
     u32 flags;
-} RULES[] = {
+} COMPAT_RULES[] = {
     {VENDOR_ATI, 8, 9, 0, NEWEST, DX_COMPAT_NO_32_BIT_TEXTURES},
     {VENDOR_NVIDIA, 38, 38, 0, NEWEST, 0x20},
     {VENDOR_NVIDIA, 0, 255, 0, DxDriverVersion(6, 0, 0, 0), DX_COMPAT_WINDOWED_DEPTH_16},
@@ -253,12 +253,12 @@ DxChip DxChipFind(u32 vendorId, u32 deviceId, u64 driverVersion) {
         vendor = row.vendor;
         result.vendorName = row.name;
     }
-    for (const auto & row : CLASSES) {
+    for (const auto & row : CHIP_CLASSES) {
         if (chip < row.firstChip || chip > row.lastChip) continue;
         result.vertexClass = row.vertexClass;
         result.pixelClass = row.pixelClass;
     }
-    for (const auto & rule : RULES) {
+    for (const auto & rule : COMPAT_RULES) {
         if (rule.vendor != vendor || chip < rule.firstChip || chip > rule.lastChip) continue;
         if (driverVersion >= rule.firstVersion && driverVersion < rule.endVersion)
             result.compatFlags |= rule.flags;

@@ -93,8 +93,8 @@ struct DxDeviceContext {
     HCursor cursor = nullptr;
     u32 cursorTexture = DDI_INVALID_ID;
     Coord2i cursorHotspot = {};
-    u64 lastPresent = 0;       // time of the last frame, in 100 ns
-    u32 minFrameInterval = 0;  // ms
+    u64 lastPresentTime = 0;     // time of the last frame, in 100 ns
+    u32 minFrameIntervalMs = 0;  // ms
 };
 
 extern DdiCallbackTable g_ddi;  // callbacks of the core, from the last DdiCmdCreateDevice
@@ -115,9 +115,9 @@ inline T * DxGetSlot(TArray<T> * array, u32 id) {
 }
 
 // Whether a record has a valid size. left: remaining bytes of the buffer.
-inline bool DdiRecordFits(const GrCommand * record, u32 left) {
-    return left >= sizeof(GrCommand) && record->size >= sizeof(GrCommand) && record->size <= left &&
-           record->size % 8 == 0;
+inline bool DdiIsRecordValid(const GrCommand * record, u32 remainingBytes) {
+    return remainingBytes >= sizeof(GrCommand) && record->size >= sizeof(GrCommand) &&
+           record->size <= remainingBytes && record->size % 8 == 0;
 }
 
 // Casts a record to command C. Null: it is too short.

@@ -48,12 +48,12 @@ static DdiResult SetHaze(DxDeviceContext * context, const DdiCmdHaze & command) 
 static DdiResult SetLight(DxDeviceContext * context, const DdiCmdLight & command) {
     if (!VERIFY(command.slot < GR_LIGHT_SLOTS)) return DDI_OK;
     const f32 range = std::min(command.farDistance, 1e19f);
-    const bool omni = command.light == GR_LIGHT_OMNI;
+    const bool isOmni = command.light == GR_LIGHT_OMNI;
     context->lights[command.slot] = {
         command.light,
         {command.positionOrDirection.x, command.positionOrDirection.y, command.positionOrDirection.z,
-         omni ? range / 32 : 0},
-        {command.color.r, command.color.g, command.color.b, omni ? range : 0},
+         isOmni ? range / 32 : 0},
+        {command.color.r, command.color.g, command.color.b, isOmni ? range : 0},
         {command.ambient.r, command.ambient.g, command.ambient.b, 0},
     };
     return DDI_OK;
@@ -139,7 +139,7 @@ static DdiResult DestroyDevice(u32 deviceId) {
 }
 
 static DdiResult DescribeAdapter(const DdiCmdAdapter & command) {
-    IDirect3D9 * direct3D = DxBindingGet();
+    IDirect3D9 * direct3D = DxGetDirect3D();
     DxDeviceDesc desc;
     D3DADAPTER_IDENTIFIER9 identifier = {};
     if (!direct3D) return DDI_NO_DIRECT3D;
@@ -154,7 +154,7 @@ static DdiResult DescribeAdapter(const DdiCmdAdapter & command) {
 }
 
 static DdiResult DescribeMode(const DdiCmdDisplayMode & command) {
-    IDirect3D9 * direct3D = DxBindingGet();
+    IDirect3D9 * direct3D = DxGetDirect3D();
     DxDeviceDesc desc;
     D3DDISPLAYMODE mode = {};
     if (!direct3D) return DDI_NO_DIRECT3D;
@@ -178,7 +178,7 @@ static DdiResult CallHandler(DdiResult (*proc)(DxDeviceContext *, const C &), Dx
     return command ? proc(context, *command) : DDI_UNKNOWN_COMMAND;
 }
 
-static DdiResult ExecuteGlobal(u32 deviceId, const GrCommand * record) {
+static DdiResult ExecuteWithoutDevice(u32 deviceId, const GrCommand * record) {
     switch (record->type) {
     case DDI_CMD_CREATE_DEVICE:
         if (const auto * command = DdiRecordAs<DdiCmdCreateDevice>(record))
@@ -238,29 +238,29 @@ static DdiResult ExecuteOnDevice(DxDeviceContext * context, const GrCommand * re
 }
 
 // Returns the size of a command, including all records of a batch. 0: invalid.
-static u32 CommandBytes(const GrCommand * record, u32 left) {
-    if (!DdiRecordFits(record, left)) return 0;
+static u32 GetCommandBytes(const GrCommand * record, u32 remainingBytes) {
+    if (!DdiIsRecordValid(record, remainingBytes)) return 0;
     if (record->type != DDI_CMD_BATCH) return record->size;
     if (record->size < sizeof(DdiCmdBatch)) return 0;
     const u32 bytes = static_cast<const DdiCmdBatch *>(record)->batchBytes;
-    return bytes >= record->size && bytes <= left && bytes % 8 == 0 ? bytes : 0;
+    return bytes >= record->size && bytes <= remainingBytes && bytes % 8 == 0 ? bytes : 0;
 }
 
 static DdiResult Dx9DdiExecuteCommand(u32 deviceId, const GrCommand * record) {
-    const DdiResult result = ExecuteGlobal(deviceId, record);
+    const DdiResult result = ExecuteWithoutDevice(deviceId, record);
     if (result != DDI_UNKNOWN_COMMAND) return result;
     DxDeviceContext * context = FindContext(deviceId);
     return context ? ExecuteOnDevice(context, record) : DDI_UNKNOWN_COMMAND;
 }
 
-static DdiResult ExecuteAll(u32 device, u32 bytes, const void * records) {
+static DdiResult ExecuteAll(u32 deviceId, u32 bytes, const void * records) {
     DdiResult result = DDI_OK;
     const u8 * cursor = static_cast<const u8 *>(records);
     while (bytes) {
         const GrCommand * record = reinterpret_cast<const GrCommand *>(cursor);
-        const u32 commandBytes = CommandBytes(record, bytes);
+        const u32 commandBytes = GetCommandBytes(record, bytes);
         if (!VERIFY(commandBytes)) return DDI_UNKNOWN_COMMAND;
-        result = Dx9DdiExecuteCommand(device, record);
+        result = Dx9DdiExecuteCommand(deviceId, record);
         if (result == DDI_DEVICE_LOST || result == DDI_DRIVER_ERROR)
             result = DDI_OK;  // the core is notified by an input message instead
         cursor += commandBytes;
@@ -269,12 +269,12 @@ static DdiResult ExecuteAll(u32 device, u32 bytes, const void * records) {
     return result;
 }
 
-DdiResult Dx9DdiExecute(u32 device, u32 bytes, const void * records) {
+DdiResult Dx9DdiExecute(u32 deviceId, u32 bytes, const void * records) {
     const u32 threadId = HostThreadCurrentId();
     if (!s_threadId) s_threadId = threadId;
     VERIFY(s_threadId == threadId);
-    const DdiResult result = ExecuteAll(device, bytes, records);
-    if (DxDeviceContext * context = FindContext(device)) DrawUnbind(context);
+    const DdiResult result = ExecuteAll(deviceId, bytes, records);
+    if (DxDeviceContext * context = FindContext(deviceId)) DrawUnbind(context);
     if (s_contexts.IsEmpty()) s_threadId = 0;
     return result;
 }

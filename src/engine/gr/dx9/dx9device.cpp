@@ -13,19 +13,19 @@ const u32 DIRTY_NEEDS_RESET = DDI_DIRTY_COLOR_DEPTH | DDI_DIRTY_RESET | DDI_DIRT
 // Changes after which materials must be compiled again.
 const u32 DIRTY_NEEDS_SHADERS = DDI_DIRTY_SHADER_LEVEL | DDI_DIRTY_ANISOTROPIC | DDI_DIRTY_MIP_LINEAR;
 
-static bool s_updating;  // prevents recursive updates by window messages
+static bool s_isUpdating;  // prevents recursive updates by window messages
 
 u32 DeviceGetMetric(const DxDeviceContext * context, GrMetric metric, u32 fallback) {
     u32 value = 0;
     return g_ddi.deviceGetMetric(context->deviceId, metric, &value) ? value : fallback;
 }
 
-bool DeviceIsUpdating() { return s_updating; }
+bool DeviceIsUpdating() { return s_isUpdating; }
 
-void DeviceSetMetric(const DxDeviceContext * context, GrMetric metric, u32 value, bool raiseDirty) {
+void DeviceSetMetric(const DxDeviceContext * context, GrMetric metric, u32 value, bool setsDirtyFlag) {
     GrMode mode = GR_MODES;  // not set while the window is being created
     if (g_ddi.deviceGetMode(context->deviceId, &mode) && mode < GR_MODES)
-        g_ddi.deviceSetMetric(context->deviceId, mode, metric, value, raiseDirty);
+        g_ddi.deviceSetMetric(context->deviceId, mode, metric, value, setsDirtyFlag);
 }
 
 static void SetMetricOfAllModes(const DxDeviceContext * context, GrMetric metric, u32 value) {
@@ -50,7 +50,7 @@ DdiResult DeviceDisableCaps(DxDeviceContext * context, const DdiCmdDisableCaps &
 
 //===== Creation and reset of the Direct3D device =====
 
-static void ReleaseForReset(DxDeviceContext * context) {
+static void ReleaseResourcesForReset(DxDeviceContext * context) {
     for (DxDeclaration & declaration : context->declarations) DxRelease(&declaration.declaration);
     context->declarations.Clear();
     BufferDestroyAll(context);
@@ -81,11 +81,11 @@ static void ChooseMultisampling(const DxDeviceContext * context, D3DPRESENT_PARA
     if (context->desc.nonMaskable) parameters->MultiSampleQuality = context->desc.quality[level];
 }
 
-static D3DPRESENT_PARAMETERS ChoosePresentation(DxDeviceContext * context) {
+static D3DPRESENT_PARAMETERS ChoosePresentParameters(DxDeviceContext * context) {
     D3DPRESENT_PARAMETERS parameters = {};
     const bool fullScreen = context->devMode == GR_MODE_FULL_SCREEN;
-    const u32 unset = ~0u;
-    const u32 verticalSync = DeviceGetMetric(context, GR_METRIC_VERTICAL_SYNC, unset);
+    const u32 UNSET = ~0u;
+    const u32 verticalSync = DeviceGetMetric(context, GR_METRIC_VERTICAL_SYNC, UNSET);
     parameters.BackBufferWidth = static_cast<u32>(std::max(context->windowRect.Width(), 1));
     parameters.BackBufferHeight = static_cast<u32>(std::max(context->windowRect.Height(), 1));
     parameters.BackBufferFormat = ChooseBackBufferFormat(context);
@@ -95,18 +95,18 @@ static D3DPRESENT_PARAMETERS ChoosePresentation(DxDeviceContext * context) {
     parameters.Windowed = !fullScreen;
     parameters.EnableAutoDepthStencil = true;
     parameters.FullScreen_RefreshRateInHz = fullScreen ? DeviceGetMetric(context, GR_METRIC_REFRESH_RATE) : 0;
-    parameters.PresentationInterval = verticalSync == unset ? D3DPRESENT_INTERVAL_DEFAULT
+    parameters.PresentationInterval = verticalSync == UNSET ? D3DPRESENT_INTERVAL_DEFAULT
                                       : verticalSync        ? D3DPRESENT_INTERVAL_ONE
                                                             : D3DPRESENT_INTERVAL_IMMEDIATE;
     return parameters;
 }
 
-static bool TryReset(DxDeviceContext * context, D3DPRESENT_PARAMETERS parameters) {
+static bool TryResetDevice(DxDeviceContext * context, D3DPRESENT_PARAMETERS parameters) {
     return context->device->TestCooperativeLevel() != D3DERR_DEVICELOST &&
            SUCCEEDED(context->device->Reset(&parameters));
 }
 
-static bool TryCreate(DxDeviceContext * context, D3DPRESENT_PARAMETERS parameters) {
+static bool TryCreateDevice(DxDeviceContext * context, D3DPRESENT_PARAMETERS parameters) {
     const DxDeviceDesc & desc = context->desc;
     const bool usesSoftwareVertices = desc.compatFlags & DX_COMPAT_DISABLE_HARDWARE_VERTEX_PROCESSING ||
                                       !(desc.caps & DX_CAP_VERTEX_SHADERS);
@@ -115,8 +115,8 @@ static bool TryCreate(DxDeviceContext * context, D3DPRESENT_PARAMETERS parameter
     const u32 behavioursToTry[] = {D3DCREATE_PUREDEVICE | preferredBehaviour, preferredBehaviour,
                                    D3DCREATE_SOFTWARE_VERTEXPROCESSING};
     for (const u32 behaviour : behavioursToTry) {
-        if (FAILED(DxBindingGet()->CreateDevice(desc.adapter, desc.deviceType, context->devWindow, behaviour,
-                                                &parameters, &context->device)))
+        if (FAILED(DxGetDirect3D()->CreateDevice(desc.adapter, desc.deviceType, context->devWindow, behaviour,
+                                                 &parameters, &context->device)))
             continue;
         context->softwareVertices = behaviour & D3DCREATE_SOFTWARE_VERTEXPROCESSING;
         return true;
@@ -141,7 +141,7 @@ static void ReportAdapterOnce(const DxDeviceContext * context) {
     static bool s_reported;
     D3DADAPTER_IDENTIFIER9 identifier = {};
     if (std::exchange(s_reported, true)) return;
-    DxCheck(DxBindingGet()->GetAdapterIdentifier(context->desc.adapter, &identifier));
+    DxCheck(DxGetDirect3D()->GetAdapterIdentifier(context->desc.adapter, &identifier));
     const u64 version = identifier.DriverVersion;
     char text[1024];
     StrPrintfA(text, ArrayLength(text),
@@ -174,16 +174,16 @@ static void NotifyCore(DxDeviceContext * context, bool isNewDevice) {
 }
 
 static bool ResetOrCreate(DxDeviceContext * context) {
-    ReleaseForReset(context);
+    ReleaseResourcesForReset(context);
     const bool isNewDevice = !context->device;
-    D3DPRESENT_PARAMETERS parameters = ChoosePresentation(context);
+    D3DPRESENT_PARAMETERS parameters = ChoosePresentParameters(context);
     ImeSetSystemUi(parameters.Windowed);
     const bool isDepth16Only = parameters.Windowed && context->desc.compatFlags & DX_COMPAT_WINDOWED_DEPTH_16;
     bool succeeded = false;
     for (const D3DFORMAT depth : {D3DFMT_D24S8, D3DFMT_D16}) {
         if (depth == D3DFMT_D24S8 && isDepth16Only) continue;
         parameters.AutoDepthStencilFormat = depth;
-        succeeded = isNewDevice ? TryCreate(context, parameters) : TryReset(context, parameters);
+        succeeded = isNewDevice ? TryCreateDevice(context, parameters) : TryResetDevice(context, parameters);
         if (succeeded) break;
     }
     context->devLost = !succeeded;
@@ -203,7 +203,7 @@ static bool ResetOrCreate(DxDeviceContext * context) {
     SetInitialStates(context);
     DrawSelectedReset(context);
     ShaderStateReset(context);
-    TextureRecreate(context);
+    TextureRecreateLost(context);
     WindowSetGamma(context);
     NotifyCore(context, isNewDevice);
     return true;
@@ -216,47 +216,47 @@ static void ApplyMode(DxDeviceContext * context) {
     g_ddi.deviceGetMode(context->deviceId, &mode);
     if (mode == GR_MODE_WINDOWED && context->desc.compatFlags & DX_COMPAT_NO_WINDOWED)
         mode = GR_MODE_FULL_SCREEN;
-    WindowCountVisible((mode != GR_MODE_HIDDEN) - (context->devMode != GR_MODE_HIDDEN));
+    WindowAddVisibleCount((mode != GR_MODE_HIDDEN) - (context->devMode != GR_MODE_HIDDEN));
     context->devMode = mode;
     g_ddi.deviceSetMode(context->deviceId, mode, false);
 }
 
-static bool ApplyReset(DxDeviceContext * context, u32 dirty) {
+static bool ApplyReset(DxDeviceContext * context, u32 dirtyFlags) {
     WindowSetStyle(context);
-    WindowUpdateRect(context, dirty);
+    WindowUpdateRect(context, dirtyFlags);
     if (!ResetOrCreate(context)) return false;  // keeps the requested size for the next attempt
     if (DeviceAcquireBackBuffer(context)) {
         DeviceSetMetric(context, GR_METRIC_CX, context->backBufferDesc.Width, false);
         DeviceSetMetric(context, GR_METRIC_CY, context->backBufferDesc.Height, false);
     }
-    WindowMove(context, dirty);
+    WindowMove(context, dirtyFlags);
     HostWindowShow(context->devWindow, context->devMode != GR_MODE_HIDDEN);
     return true;
 }
 
 // False: the window's size must change as well, which requires a reset.
-static bool ApplyPosition(DxDeviceContext * context, u32 dirty) {
+static bool MoveWindowIfSizeUnchanged(DxDeviceContext * context, u32 dirtyFlags) {
     const HostRect previous = context->windowRect;
-    WindowUpdateRect(context, dirty);
+    WindowUpdateRect(context, dirtyFlags);
     const HostRect & rect = context->windowRect;
     if (rect.Width() != previous.Width() || rect.Height() != previous.Height()) return false;
-    WindowMove(context, dirty);
+    WindowMove(context, dirtyFlags);
     return true;
 }
 
-static void ApplyWithoutReset(DxDeviceContext * context, u32 dirty) {
+static void ApplySettingsWithoutReset(DxDeviceContext * context, u32 dirtyFlags) {
     if (!context->device || context->devLost) return;
-    if (dirty & (DDI_DIRTY_CLIP_PLANES | DDI_DIRTY_MODE | DDI_DIRTY_DIMS))
+    if (dirtyFlags & (DDI_DIRTY_CLIP_PLANES | DDI_DIRTY_MODE | DDI_DIRTY_DIMS))
         DeviceApplyClipPlanes(context, DDI_INVALID_ID, nullptr);
-    if (dirty & (DDI_DIRTY_MODE | DDI_DIRTY_DIMS)) WindowBuildCursor(context);
-    if (dirty & (DDI_DIRTY_GAMMA | DDI_DIRTY_MODE | DDI_DIRTY_DIMS)) WindowSetGamma(context);
-    if (dirty & (DDI_DIRTY_VIEWPORT | DDI_DIRTY_MODE | DDI_DIRTY_DIMS)) DeviceApplyViewport(context);
+    if (dirtyFlags & (DDI_DIRTY_MODE | DDI_DIRTY_DIMS)) WindowBuildCursor(context);
+    if (dirtyFlags & (DDI_DIRTY_GAMMA | DDI_DIRTY_MODE | DDI_DIRTY_DIMS)) WindowSetGamma(context);
+    if (dirtyFlags & (DDI_DIRTY_VIEWPORT | DDI_DIRTY_MODE | DDI_DIRTY_DIMS)) DeviceApplyViewport(context);
 }
 
 // Reads the settings of the current mode. True: materials must be compiled again.
 static bool ReadSettings(DxDeviceContext * context) {
     const u32 rate = DeviceGetMetric(context, GR_METRIC_FRAME_RATE_CAP);
-    context->minFrameInterval = rate ? 1000 / rate : 0;
+    context->minFrameIntervalMs = rate ? 1000 / rate : 0;
     const u32 level = DeviceGetMetric(context, GR_METRIC_SHADER_LEVEL, 3);
     const bool trilinear =
         DeviceGetMetric(context, GR_METRIC_MIP_LINEAR) && context->desc.caps & DX_CAP_MIP_LINEAR;
@@ -266,38 +266,39 @@ static bool ReadSettings(DxDeviceContext * context) {
     return needsNewShaders;
 }
 
-static bool ApplyDirtySettings(DxDeviceContext * context, u32 dirty) {
+static bool ApplyDirtySettings(DxDeviceContext * context, u32 dirtyFlags) {
     ApplyMode(context);
-    if (context->devMode == GR_MODE_WINDOWED || dirty & (DDI_DIRTY_MODE | DDI_DIRTY_PRESENTATION))
+    if (context->devMode == GR_MODE_WINDOWED || dirtyFlags & (DDI_DIRTY_MODE | DDI_DIRTY_PRESENTATION))
         WindowReadDesktop(context);
-    if (dirty & DDI_DIRTY_TITLE) WindowSetTitle(context);
-    if (ReadSettings(context)) dirty |= DDI_DIRTY_SHADER_LEVEL;
-    if (dirty & DIRTY_NEEDS_SHADERS && context->device) ShaderDestroyAll(context);
+    if (dirtyFlags & DDI_DIRTY_TITLE) WindowSetTitle(context);
+    if (ReadSettings(context)) dirtyFlags |= DDI_DIRTY_SHADER_LEVEL;
+    if (dirtyFlags & DIRTY_NEEDS_SHADERS && context->device) ShaderDestroyAll(context);
 
-    const bool onlyMoves = dirty & DDI_DIRTY_WINDOW_POSITION && !(dirty & DIRTY_NEEDS_RESET);
-    if (onlyMoves && !ApplyPosition(context, dirty)) dirty |= DDI_DIRTY_DIMS;
+    const bool onlyMoves = dirtyFlags & DDI_DIRTY_WINDOW_POSITION && !(dirtyFlags & DIRTY_NEEDS_RESET);
+    if (onlyMoves && !MoveWindowIfSizeUnchanged(context, dirtyFlags)) dirtyFlags |= DDI_DIRTY_DIMS;
     const bool isMinimized = HostWindowIsMinimized(context->devWindow);
     if (isMinimized)
-        context->deferredDirtyFlags |= dirty & DIRTY_NEEDS_RESET;  // applied when the window is restored
-    if (dirty & DIRTY_NEEDS_RESET && !isMinimized) {
-        if (!ApplyReset(context, dirty)) return false;
-    } else if (dirty & DIRTY_NEEDS_SHADERS && context->device && !context->devLost) {
+        context->deferredDirtyFlags |= dirtyFlags & DIRTY_NEEDS_RESET;  // applied when the window is restored
+    if (dirtyFlags & DIRTY_NEEDS_RESET && !isMinimized) {
+        if (!ApplyReset(context, dirtyFlags)) return false;
+    } else if (dirtyFlags & DIRTY_NEEDS_SHADERS && context->device && !context->devLost) {
         ShaderStateReset(context);
     }
-    ApplyWithoutReset(context, dirty);
+    ApplySettingsWithoutReset(context, dirtyFlags);
     TextureSetBias(context, DeviceGetMetric(context, GR_METRIC_TEXTURE_DETAIL));
     return true;
 }
 
-DdiResult DeviceApplyParameters(DxDeviceContext * context, u32 dirty) {
-    if (!DxBindingGet()) return DDI_NO_DIRECT3D;
+DdiResult DeviceApplyParameters(DxDeviceContext * context, u32 dirtyFlags) {
+    if (!DxGetDirect3D()) return DDI_NO_DIRECT3D;
     if (!context->devWindow) return DDI_OK;
-    if (!VERIFY(!s_updating)) return DDI_NOT_APPLIED;
+    if (!VERIFY(!s_isUpdating)) return DDI_NOT_APPLIED;
     DeviceEndScene(context);
     const HostRect previous = HostWindowGetClient(context->devWindow);
-    s_updating = true;
-    const bool succeeded = ApplyDirtySettings(context, dirty | std::exchange(context->deferredDirtyFlags, 0));
-    s_updating = false;
+    s_isUpdating = true;
+    const bool succeeded =
+        ApplyDirtySettings(context, dirtyFlags | std::exchange(context->deferredDirtyFlags, 0));
+    s_isUpdating = false;
     if (succeeded) WindowSyncSize(context, previous);
     return succeeded ? DDI_OK : DDI_NOT_APPLIED;
 }
@@ -316,7 +317,7 @@ DdiResult DeviceCreate(DxDeviceContext * context, u32 adapter) {
     if (!context->hasBinding) return DDI_NO_DIRECT3D;
     if (!DxAdapterGetDesc(adapter, &context->desc)) return DDI_NO_DEVICE;
     if (!WindowCreate(context)) return DDI_NO_DEVICE;
-    WindowCountVisible(1);
+    WindowAddVisibleCount(1);
     context->devMode = GR_MODE_WINDOWED;
     if (context->desc.caps & DX_CAP_VERTEX_SHADER_1_1)
         context->maxBones = (context->desc.vertexConstants - SHADER_MAX_VS_CONST) / 3;
@@ -324,18 +325,18 @@ DdiResult DeviceCreate(DxDeviceContext * context, u32 adapter) {
 }
 
 void DeviceDestroy(DxDeviceContext * context) {
-    VERIFY(!s_updating);
-    s_updating = true;
+    VERIFY(!s_isUpdating);
+    s_isUpdating = true;
     if (context->device) {
         DeviceEndScene(context);
         context->devRenderTarget = DDI_INVALID_ID;
         PerfDestroy(context);
         ShaderDestroyAll(context);
-        ReleaseForReset(context);
+        ReleaseResourcesForReset(context);
         TextureDestroyAll(context);
         DxRelease(&context->device);
     }
     if (context->devWindow) HostWindowDestroy(context->devWindow);
-    s_updating = false;
+    s_isUpdating = false;
     if (context->hasBinding) DxBindingRelease();
 }

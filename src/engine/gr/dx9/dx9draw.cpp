@@ -32,24 +32,24 @@ struct FormatBins {
     } bins[BIN_COUNT];
     u32 tail = LIST_END;  // last draw in the list
 
-    void Add(u32 index, u32 format) {
+    void Add(u32 entryIndex, u32 format) {
         u32 bin = 0;
         while (bin < BIN_COUNT - 1 && bins[bin].format && bins[bin].format != format) bin++;
         bins[bin].format = format;
-        Link(&bins[bin].first, &bins[bin].last, index, index);
+        AppendList(&bins[bin].first, &bins[bin].last, entryIndex, entryIndex);
     }
     void Flush() {
         for (auto & bin : bins) {
-            if (bin.first != LIST_END) Link(&s_firstDraw, &tail, bin.first, bin.last);
+            if (bin.first != LIST_END) AppendList(&s_firstDraw, &tail, bin.first, bin.last);
             bin = {};
         }
     }
-    static void Link(u32 * first, u32 * last, u32 begin, u32 end) {
-        if (*first == LIST_END)
-            *first = begin;
+    static void AppendList(u32 * listHead, u32 * listTail, u32 first, u32 last) {
+        if (*listHead == LIST_END)
+            *listHead = first;
         else
-            s_entries[*last].next = begin;
-        *last = end;
+            s_entries[*listTail].next = first;
+        *listTail = last;
     }
 };
 
@@ -63,7 +63,7 @@ static void AddDraw(DxDeviceContext * context, const DdiCmdDraw * draw, const Dd
     if (entry.geometry.vertices) bins->Add(s_entries.Add(entry), entry.geometry.vertices->fvf);
 }
 
-static void CountVertices() {
+static void ReportVertexCounts() {
     u32 counts[2] = {};
     for (const DrawEntry & entry : s_entries)
         counts[entry.geometry.worldSpace] += entry.geometry.vertices->elementCount;
@@ -79,11 +79,11 @@ static void BuildDrawList(DxDeviceContext * context, const DdiCmdBatch & batch) 
     s_entries.Clear();
     s_firstDraw = LIST_END;
     const u8 * cursor = reinterpret_cast<const u8 *>(&batch) + batch.size;
-    for (u32 left = batch.batchBytes - batch.size; left;) {
+    for (u32 remainingBytes = batch.batchBytes - batch.size; remainingBytes;) {
         const GrCommand * record = reinterpret_cast<const GrCommand *>(cursor);
-        if (!VERIFY(DdiRecordFits(record, left))) break;
+        if (!VERIFY(DdiIsRecordValid(record, remainingBytes))) break;
         cursor += record->size;
-        left -= record->size;
+        remainingBytes -= record->size;
         if (record->type == DDI_CMD_COLLAGE) collage = DdiRecordAs<DdiCmdCollage>(record);
         if (record->type == DDI_CMD_SHADER) shader = DdiRecordAs<DdiCmdShader>(record);
         if (record->type != DDI_CMD_DRAW_DYNASET && record->type != DDI_CMD_DRAW_GEOSET) continue;
@@ -96,7 +96,7 @@ static void BuildDrawList(DxDeviceContext * context, const DdiCmdBatch & batch) 
         AddDraw(context, draw, collage, shader, &bins);
     }
     bins.Flush();
-    CountVertices();
+    ReportVertexCounts();
 }
 
 //===== Batches =====
@@ -111,11 +111,11 @@ public:
         for (f32 & value : m_time) value = seconds;
     }
     void Draw();
-    void Finish();
+    void ReportCounters();
 
 private:
     bool IsStopped() const { return m_context->resetPending || m_context->devLost; }
-    u32 DrawRun(u32 index, const DxPass & pass);
+    u32 DrawEntriesWithPass(u32 index, const DxPass & pass);
     void DrawItem(const DrawEntry & entry);
 
     bool SelectDrawStates(const DrawEntry & entry);
@@ -129,9 +129,9 @@ private:
     void SetObliqueNearPlane();
 
     void LoadConstants(const DrawEntry & entry, const DrawEntry * previousDraw);
-    const f32 * LightConstant(u32 index) const;
-    const f32 * VectorConstant(u32 index) const;
-    const f32 * MaterialConstant(const DrawEntry & entry, u32 index) const;
+    const f32 * GetLightConstant(u32 index) const;
+    const f32 * GetVectorConstant(u32 index) const;
+    const f32 * FindMaterialConstant(const DrawEntry & entry, u32 index) const;
     void LoadMatrix(const DrawEntry & entry, const DxConstantRegister & constant);
     void LoadBones(const DrawEntry & entry, const DxConstantRegister & constant);
     void FetchGroupMatrices(const DrawEntry & entry);
@@ -184,7 +184,7 @@ static bool IsSameShader(const DdiCmdShader * a, const DdiCmdShader * b) {
 }
 
 // Draws all consecutive entries with the same shader. Returns the first entry after them.
-u32 BatchRenderer::DrawRun(u32 index, const DxPass & pass) {
+u32 BatchRenderer::DrawEntriesWithPass(u32 index, const DxPass & pass) {
     const DdiCmdShader * shader = s_entries[index].shader;
     m_pass = &pass;
     m_boundCollage = nullptr;
@@ -200,17 +200,17 @@ void BatchRenderer::Draw() {
     for (u32 runStart = s_firstDraw; runStart != LIST_END && !IsStopped();) {
         const DdiCmdShader * shader = s_entries[runStart].shader;
         u32 nextRunStart = s_entries[runStart].next;  // if the shader has no passes
-        bool lastPass = false;
-        for (m_passIndex = 0; !lastPass && !IsStopped(); m_passIndex++) {
-            const DxPass * pass = ShaderBeginPass(m_context, shader->shader, m_passIndex, &lastPass);
+        bool isLastPass = false;
+        for (m_passIndex = 0; !isLastPass && !IsStopped(); m_passIndex++) {
+            const DxPass * pass = ShaderBeginPass(m_context, shader->shader, m_passIndex, &isLastPass);
             if (!pass) break;
-            nextRunStart = DrawRun(runStart, *pass);
+            nextRunStart = DrawEntriesWithPass(runStart, *pass);
         }
         runStart = nextRunStart;
     }
 }
 
-void BatchRenderer::Finish() {
+void BatchRenderer::ReportCounters() {
     g_ddi.perfAddCounter(GR_COUNTER_DRAW_CALLS, m_drawCallCount);
     g_ddi.perfAddCounter(GR_COUNTER_MATERIALS, m_materialCount);
     g_ddi.perfAddCounter(GR_COUNTER_MATERIAL_PASSES, m_materialPassCount);
@@ -239,7 +239,7 @@ DdiResult DrawBatchExecute(DxDeviceContext * context, const DdiCmdBatch & batch)
         BatchRenderer renderer(context);
         context->isDrawStateBound = true;
         renderer.Draw();
-        renderer.Finish();
+        renderer.ReportCounters();
     }
     context->drawInBatch = false;
     return context->resetPending ? DDI_DRIVER_ERROR : DDI_OK;
@@ -249,9 +249,10 @@ DdiResult DrawBatchExecute(DxDeviceContext * context, const DdiCmdBatch & batch)
 
 // Whether two draws with the same state key have the same shader constants.
 static bool HaveSameConstants(const DrawEntry & a, const DrawEntry & b) {
-    const DdiCmdDraw &x = *a.draw, &y = *b.draw;
-    return x.model == y.model && x.submodel == y.submodel && x.state == y.state && x.color == y.color &&
-           !x.constantCount && !y.constantCount && a.geometry.worldSpace == b.geometry.worldSpace;
+    const DdiCmdDraw &drawA = *a.draw, &drawB = *b.draw;
+    return drawA.model == drawB.model && drawA.submodel == drawB.submodel && drawA.state == drawB.state &&
+           drawA.color == drawB.color && !drawA.constantCount && !drawB.constantCount &&
+           a.geometry.worldSpace == b.geometry.worldSpace;
 }
 
 void BatchRenderer::DrawItem(const DrawEntry & entry) {
@@ -442,16 +443,16 @@ void BatchRenderer::SelectTransform(u32 transformId) {
 
 //===== Shader constants =====
 
-const f32 * BatchRenderer::LightConstant(u32 index) const {
+const f32 * BatchRenderer::GetLightConstant(u32 index) const {
     const u32 lightIndex = (index - DX_CONST_LIGHT_DIR_DIFFUSE) % 8;
     const u32 arrayIndex = (index - DX_CONST_LIGHT_DIR_DIFFUSE) / 8;
     const bool isOmni = index >= DX_CONST_LIGHT_PT_DIFFUSE;
     if (lightIndex >= (isOmni ? m_omniCount : m_dirCount)) return ZERO;
-    const DxLight & slot = m_context->lights[isOmni ? m_omniLights[lightIndex] : m_dirLights[lightIndex]];
-    return arrayIndex % 2 ? slot.positionOrDirection : slot.color;
+    const DxLight & light = m_context->lights[isOmni ? m_omniLights[lightIndex] : m_dirLights[lightIndex]];
+    return arrayIndex % 2 ? light.positionOrDirection : light.color;
 }
 
-const f32 * BatchRenderer::VectorConstant(u32 index) const {
+const f32 * BatchRenderer::GetVectorConstant(u32 index) const {
     switch (index) {
     case DX_CONST_LIGHT_AMBIENT: return m_ambientSum;
     case DX_CONST_CAMERA_POSITION: return m_selected.cameraPosition;
@@ -460,17 +461,17 @@ const f32 * BatchRenderer::VectorConstant(u32 index) const {
     case DX_CONST_HAZE_COLOR: return m_context->fog.colorFloat;
     case DX_CONST_HAZE_HEIGHT: return m_context->fog.height;
     case DX_CONST_HAZE_PARAMS: return m_context->fog.range;
-    default: return LightConstant(index);
+    default: return GetLightConstant(index);
     }
 }
 
 // Returns the value of the draw, else that of the device, else null.
-const f32 * BatchRenderer::MaterialConstant(const DrawEntry & entry, u32 index) const {
+const f32 * BatchRenderer::FindMaterialConstant(const DrawEntry & entry, u32 index) const {
     const DdiConstant * begin = entry.draw->Constants();
     const DdiConstant * end = begin + entry.draw->constantCount;
-    const DdiConstant * ownValue = std::partition_point(
+    const DdiConstant * drawValue = std::partition_point(
         begin, end, [=](const DdiConstant & constant) { return constant.index < index; });
-    if (ownValue != end && ownValue->index == index) return ownValue->value;
+    if (drawValue != end && drawValue->index == index) return drawValue->value;
     u32 count = 0;
     const GrFloat4 * values = g_ddi.deviceGetConstants(m_context->deviceId, &count);
     return index < count ? values[index].v : nullptr;
@@ -486,12 +487,12 @@ static bool IsCameraConstant(u32 index) {
 
 // previousDraw has the same state key, so its scene constants are still valid. Null: none.
 void BatchRenderer::LoadConstants(const DrawEntry & entry, const DrawEntry * previousDraw) {
-    const bool keepsScene = previousDraw,
-               keepsCamera = previousDraw && previousDraw->draw->state == entry.draw->state;
+    const bool isSceneLoaded = previousDraw,
+               isCameraLoaded = previousDraw && previousDraw->draw->state == entry.draw->state;
     m_groupMatrices = nullptr;
     for (const DxConstantRegister & constant : m_vertexShader->constants) {
-        if ((keepsScene && IsSceneConstant(constant.index)) ||
-            (keepsCamera && IsCameraConstant(constant.index)))
+        if ((isSceneLoaded && IsSceneConstant(constant.index)) ||
+            (isCameraLoaded && IsCameraConstant(constant.index)))
             continue;
         if (constant.index < DX_CONST_LIGHT_AMBIENT)
             LoadMatrix(entry, constant);
@@ -500,34 +501,35 @@ void BatchRenderer::LoadConstants(const DrawEntry & entry, const DrawEntry * pre
         else if (constant.index >= DX_CONST_TEX_TRANS && constant.index < DX_CONST_TEX_TRANS + 8)
             LoadTexTransform(entry, constant);
         else if (constant.index < DX_CONSTS)
-            SetVsConstant(m_context, constant.First(), VectorConstant(constant.index));
-        else if (const f32 * value = MaterialConstant(entry, constant.index - DX_CONSTS))
-            SetVsConstant(m_context, constant.First(), value);
+            SetVsConstant(m_context, constant.FirstRegister(), GetVectorConstant(constant.index));
+        else if (const f32 * value = FindMaterialConstant(entry, constant.index - DX_CONSTS))
+            SetVsConstant(m_context, constant.FirstRegister(), value);
     }
 }
 
 void BatchRenderer::LoadMatrix(const DrawEntry & entry, const DxConstantRegister & constant) {
-    const u32 count = std::min(constant.Count(), 4u);
+    const u32 count = std::min(constant.RegisterCount(), 4u);
     const DxMatrix * sceneMatrix = constant.index == DX_CONST_VIEW         ? &m_selected.view
                                    : constant.index == DX_CONST_PROJECTION ? &m_selected.projection
                                    : constant.index == DX_CONST_VIEW_PROJ  ? &m_selected.viewProj
                                                                            : nullptr;
-    if (sceneMatrix) return SetVsConstants(m_context, constant.First(), sceneMatrix->m[0], count);
+    if (sceneMatrix) return SetVsConstants(m_context, constant.FirstRegister(), sceneMatrix->m[0], count);
     if (!m_groupMatrices) FetchGroupMatrices(entry);
     static const DxMatrix IDENTITY_4X4 = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
     const DxMatrix & fromWorld = constant.index == DX_CONST_WORLD        ? IDENTITY_4X4
                                  : constant.index == DX_CONST_WORLD_VIEW ? m_selected.view
                                                                          : m_selected.viewProj;
     const DxMatrix matrix = DxMatrixMulAffine(fromWorld, m_groupMatrices[0].m);
-    SetVsConstants(m_context, constant.First(), matrix.m[0], count);
+    SetVsConstants(m_context, constant.FirstRegister(), matrix.m[0], count);
 }
 
 void BatchRenderer::LoadBones(const DrawEntry & entry, const DxConstantRegister & constant) {
     if (!m_groupMatrices) FetchGroupMatrices(entry);
-    const u32 maxMatrices =
-        (m_context->desc.vertexConstants - std::min(constant.First(), m_context->desc.vertexConstants)) / 3;
+    const u32 maxMatrices = (m_context->desc.vertexConstants -
+                             std::min(constant.FirstRegister(), m_context->desc.vertexConstants)) /
+                            3;
     const u32 count = std::min(m_groupCount, maxMatrices);
-    if (count) SetVsConstants(m_context, constant.First(), m_groupMatrices[0].m[0], count * 3);
+    if (count) SetVsConstants(m_context, constant.FirstRegister(), m_groupMatrices[0].m[0], count * 3);
 }
 
 void BatchRenderer::FetchGroupMatrices(const DrawEntry & entry) {
@@ -547,7 +549,7 @@ void BatchRenderer::LoadTexTransform(const DrawEntry & entry, const DxConstantRe
         g_ddi.getTexTransformMatrices(entry.draw->model, 1, &m_pass->transforms[stage], &is3d);
     if (!matrix) return;
     const DxMatrix columns = DxMatrixFromRows(*matrix);
-    SetVsConstants(m_context, constant.First(), columns.m[0], std::min(constant.Count(), 4u));
+    SetVsConstants(m_context, constant.FirstRegister(), columns.m[0], std::min(constant.RegisterCount(), 4u));
 }
 
 // Helps authors of materials. Each constant is only logged once.
@@ -568,13 +570,13 @@ void BatchRenderer::LoadPixelConstants(const DrawEntry & entry) {
         case DX_CONST_LIGHT_DIR_DIFFUSE:
         case DX_CONST_LIGHT_DIR_DIR:
         case DX_CONST_MODEL_COLOR:
-        case DX_CONST_HAZE_COLOR: value = VectorConstant(constant.index); break;
+        case DX_CONST_HAZE_COLOR: value = GetVectorConstant(constant.index); break;
         default:
             if (constant.index < DX_CONSTS) continue;
-            value = MaterialConstant(entry, constant.index - DX_CONSTS);
+            value = FindMaterialConstant(entry, constant.index - DX_CONSTS);
             if (!value) ReportMissingConstant(constant.index - DX_CONSTS, entry.draw->model);
         }
-        SetPsConstant(m_context, constant.First(), value ? value : ZERO);
+        SetPsConstant(m_context, constant.FirstRegister(), value ? value : ZERO);
     }
 }
 
@@ -604,7 +606,7 @@ void DrawSelectedReset(DxDeviceContext * context) {
     context->selected.transformId = DDI_INVALID_ID;
 }
 
-void DrawPlainState(DxDeviceContext * context) {
+void DrawSetPlainStates(DxDeviceContext * context) {
     DxSelected & selected = context->selected;
     SetCachedRenderState(context, &selected.colorWriteMask, D3DRS_COLORWRITEENABLE, 15);
     SetCachedRenderState(context, &selected.zEnable, D3DRS_ZENABLE, 0);
@@ -615,20 +617,21 @@ void DrawPlainState(DxDeviceContext * context) {
 
 void DrawForgetVertexFormat(DxDeviceContext * context) { context->selected.vertexFormat = 0; }
 
-static IDirect3DVertexDeclaration9 * GetDeclaration(DxDeviceContext * context, u32 fvf) {
+static IDirect3DVertexDeclaration9 * GetOrCreateVertexDeclaration(DxDeviceContext * context, u32 fvf) {
     for (const DxDeclaration & cached : context->declarations)
         if (cached.fvf == fvf) return cached.declaration;
     D3DVERTEXELEMENT9 elements[DX_FVF_MAX_ELEMENTS];
-    DxDeclaration created = {fvf, nullptr};
+    DxDeclaration newDeclaration = {fvf, nullptr};
     DxFvfGetElements(fvf, elements);
-    if (!DxCheck(context->device->CreateVertexDeclaration(elements, &created.declaration))) return nullptr;
-    context->declarations.Add(created);
-    return created.declaration;
+    if (!DxCheck(context->device->CreateVertexDeclaration(elements, &newDeclaration.declaration)))
+        return nullptr;
+    context->declarations.Add(newDeclaration);
+    return newDeclaration.declaration;
 }
 
 bool DxSetVertexFormat(DxDeviceContext * context, u32 fvf) {
     if (fvf & D3DFVF_PROGRAM_BITS) {
-        IDirect3DVertexDeclaration9 * declaration = GetDeclaration(context, fvf);
+        IDirect3DVertexDeclaration9 * declaration = GetOrCreateVertexDeclaration(context, fvf);
         if (!declaration || !DxCheck(context->device->SetVertexDeclaration(declaration))) return false;
     } else if (!DxCheck(context->device->SetFVF(fvf))) {
         return false;

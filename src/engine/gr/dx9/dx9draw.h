@@ -51,6 +51,6 @@ struct DxSelected {
 DdiResult DrawBatchExecute(DxDeviceContext * context, const DdiCmdBatch & batch);
 void DrawUnbind(DxDeviceContext * context);                  // call after the last of several batches
 void DrawSelectedReset(DxDeviceContext * context);           // call when the device has its default states
-void DrawPlainState(DxDeviceContext * context);              // writes all colours, no depth, no fog
+void DrawSetPlainStates(DxDeviceContext * context);          // writes all colours, no depth, no fog
 void DrawForgetVertexFormat(DxDeviceContext * context);      // call after setting it directly
 bool DxSetVertexFormat(DxDeviceContext * context, u32 fvf);  // false: failed

@@ -62,7 +62,7 @@ void DeviceReleaseBackBuffer(DxDeviceContext * context) {
 }
 
 // All textures that are larger than the back buffer share one depth buffer, which only grows.
-static DdiResult GrowTargetDepth(DxDeviceContext * context, u32 width, u32 height) {
+static DdiResult GrowTargetDepthSurface(DxDeviceContext * context, u32 width, u32 height) {
     if (context->targetDepth && width <= context->targetDepthWidth && height <= context->targetDepthHeight)
         return DDI_OK;
     width = std::max(width, context->targetDepthWidth);
@@ -78,15 +78,15 @@ static DdiResult GrowTargetDepth(DxDeviceContext * context, u32 width, u32 heigh
     return DDI_OK;
 }
 
-static DdiResult ChooseDepthSurface(DxDeviceContext * context, const DxSurface & target, bool useDepth,
+static DdiResult ChooseDepthSurface(DxDeviceContext * context, const DxSurface & target, bool needsDepth,
                                     IDirect3DSurface9 ** depth) {
     *depth = nullptr;
-    if (!useDepth && !(context->desc.compatFlags & DX_COMPAT_TARGETS_NEED_DEPTH)) return DDI_OK;
+    if (!needsDepth && !(context->desc.compatFlags & DX_COMPAT_TARGETS_NEED_DEPTH)) return DDI_OK;
     const D3DSURFACE_DESC & backBuffer = context->backBufferDesc;
     *depth = context->backBufferDepth;
     if (target.width <= backBuffer.Width && target.height <= backBuffer.Height && !context->multiSampleType)
         return DDI_OK;
-    const DdiResult result = GrowTargetDepth(context, target.width, target.height);
+    const DdiResult result = GrowTargetDepthSurface(context, target.width, target.height);
     *depth = context->targetDepth;
     return result;
 }
@@ -191,47 +191,48 @@ bool DeviceApplyClipPlanes(DxDeviceContext * context, u32 transformId, const GrM
 
 //===== End of frame =====
 
-static u64 CountVideoMemory(DxDeviceContext * context) {
+static u64 MeasureSurfaceMemory(DxDeviceContext * context) {
     const D3DDISPLAYMODE & mode = context->deviceMode;
     if (!DeviceAcquireBackBuffer(context)) return 0;
-    u64 bytes = u64{context->backBufferDesc.Width} * context->backBufferDesc.Height *
-                (TextureBitsPerPixel(mode.Format) > 16 ? 4 : 2);
+    u64 surfaceBytes = u64{context->backBufferDesc.Width} * context->backBufferDesc.Height *
+                       (TextureBitsPerPixel(mode.Format) > 16 ? 4 : 2);
     for (IDirect3DSurface9 * surface :
          {context->backBuffer, context->backBufferDepth, context->targetDepth}) {
         D3DSURFACE_DESC desc = {};
-        if (surface && DxCheck(surface->GetDesc(&desc))) bytes += TextureSurfaceBytes(desc);
+        if (surface && DxCheck(surface->GetDesc(&desc))) surfaceBytes += TextureSurfaceBytes(desc);
     }
     g_ddi.perfAddCounter(GR_COUNTER_VIDMEM_RESOURCES, context->textures.frameBytes);
-    g_ddi.perfAddCounter(GR_COUNTER_VIDMEM_TOTAL, static_cast<u32>(bytes + context->textures.frameBytes));
-    return bytes;
+    g_ddi.perfAddCounter(GR_COUNTER_VIDMEM_TOTAL,
+                         static_cast<u32>(surfaceBytes + context->textures.frameBytes));
+    return surfaceBytes;
 }
 
 static void LimitFrameRate(DxDeviceContext * context) {
     const u64 ticksPerMs = 10000;
-    const u64 elapsedMs = (ExeTimeGetUtc() - context->lastPresent) / ticksPerMs;
-    if (elapsedMs < context->minFrameInterval)
-        HostSleep(context->minFrameInterval - static_cast<u32>(elapsedMs));
-    context->lastPresent = ExeTimeGetUtc();
+    const u64 elapsedMs = (ExeTimeGetUtc() - context->lastPresentTime) / ticksPerMs;
+    if (elapsedMs < context->minFrameIntervalMs)
+        HostSleep(context->minFrameIntervalMs - static_cast<u32>(elapsedMs));
+    context->lastPresentTime = ExeTimeGetUtc();
 }
 
 static void Present(DxDeviceContext * context) {
     const HRESULT result = context->devLost ? D3DERR_DEVICELOST : context->device->Present();
     if (result == D3DERR_DEVICELOST) context->devLost = true;
     if (result == D3DERR_DRIVERINTERNALERROR) context->resetPending = true;
-    if (context->minFrameInterval) LimitFrameRate(context);
+    if (context->minFrameIntervalMs) LimitFrameRate(context);
 }
 
 DdiResult DeviceEndFrame(DxDeviceContext * context, const DdiCmdEndFrame & command) {
     if (!VERIFY(context->device)) return DDI_NO_DEVICE;
     if (!context->devWindow) return DDI_OK;
     DeviceEndScene(context);
-    const u64 otherBytes = context->devLost ? 0 : CountVideoMemory(context);
+    const u64 surfaceBytes = context->devLost ? 0 : MeasureSurfaceMemory(context);
     DeviceReleaseBackBuffer(context);
     if (!context->devLost && context->perfDisplay) PerfDraw(context);
     if (!command.wasReset) Present(context);
 
     BufferEndFrame(context);
-    TextureEndFrame(context, otherBytes);
+    TextureEndFrame(context, surfaceBytes);
     context->textures.frameBytes = 0;
     if (!++context->frame) context->frame = 1;
     OsInputCompact(context->devWindow);

@@ -4,7 +4,7 @@ u32 DxFvfFromGr(GrFvf grfvf) {
     static const struct {
         GrFvf grfvf;
         u32 format;
-    } BITS[] = {
+    } FORMAT_BITS[] = {
         {GR_FVF_POSITION | GR_FVF_GROUP, D3DFVF_XYZB1 | D3DFVF_LASTBETA_D3DCOLOR},
         {GR_FVF_POSITION, D3DFVF_XYZ},
         {GR_FVF_NORMAL, D3DFVF_NORMAL},
@@ -15,7 +15,7 @@ u32 DxFvfFromGr(GrFvf grfvf) {
     };
     u32 format = 0;
     if (grfvf & GR_FVF_TEXCOORD_MASK) format = GR_FVF_TEXCOORD_COUNT(grfvf) << D3DFVF_TEXCOUNT_SHIFT;
-    for (const auto & row : BITS) {
+    for (const auto & row : FORMAT_BITS) {
         if ((grfvf & row.grfvf) != row.grfvf) continue;
         format |= row.format;
         grfvf &= ~row.grfvf;

@@ -15,30 +15,30 @@ struct SortItem {
 };
 
 // Converts a float so that larger values have smaller keys.
-static u32 ToFarFirstKey(f32 depth) {
+static u32 ToFarthestFirstKey(f32 depth) {
     const u32 bits = std::bit_cast<u32>(depth + 0.0f);  // the sum turns -0 into 0
     return bits & 0x80000000 ? bits : ~bits & 0x7FFFFFFF;
 }
 
-static f32 TriangleDepth(u32 mode, f32 a, f32 b, f32 c) {
+static f32 GetTriangleDepth(u32 mode, f32 a, f32 b, f32 c) {
     if (mode & GR_MATERIAL_SORT_NEAREST) return std::min(a, std::min(b, c));
     if (mode & GR_MATERIAL_SORT_CENTER) return a + b + c;
     return std::max(a, std::max(b, c));
 }
 
 // Stable radix sort. Returns the array that contains the result: `items` or `scratch`.
-template <u32 BITS>
+template <u32 RADIX_BITS>
 static SortItem * RadixSort(SortItem * items, SortItem * scratch, u32 count) {
-    const u32 buckets = 1 << BITS, passes = (32 + BITS - 1) / BITS;
-    u32 starts[passes][buckets] = {};
+    const u32 bucketCount = 1 << RADIX_BITS, passCount = (32 + RADIX_BITS - 1) / RADIX_BITS;
+    u32 starts[passCount][bucketCount] = {};
     for (u32 i = 0; i < count; i++)
-        for (u32 pass = 0; pass < passes; pass++)
-            starts[pass][items[i].key >> (pass * BITS) & (buckets - 1)]++;
-    for (u32 pass = 0; pass < passes; pass++) {
+        for (u32 pass = 0; pass < passCount; pass++)
+            starts[pass][items[i].key >> (pass * RADIX_BITS) & (bucketCount - 1)]++;
+    for (u32 pass = 0; pass < passCount; pass++) {
         u32 sum = 0;
         for (u32 & start : starts[pass]) sum += std::exchange(start, sum);
         for (u32 i = 0; i < count; i++)
-            scratch[starts[pass][items[i].key >> (pass * BITS) & (buckets - 1)]++] = items[i];
+            scratch[starts[pass][items[i].key >> (pass * RADIX_BITS) & (bucketCount - 1)]++] = items[i];
         std::swap(items, scratch);
     }
     return items;
@@ -56,7 +56,7 @@ void BufferSortTriangles(u32 mode, u32 indexCount, u16 * indices, const f32 * de
     SortItem * items = s_items.Data();
     for (u32 i = 0; i < triangles; i++) {
         const u16 * t = copy + i * 3;
-        items[i] = {ToFarFirstKey(TriangleDepth(mode, depths[t[0]], depths[t[1]], depths[t[2]])), i};
+        items[i] = {ToFarthestFirstKey(GetTriangleDepth(mode, depths[t[0]], depths[t[1]], depths[t[2]])), i};
     }
     // More buckets need fewer passes, but each pass iterates over all of them.
     items = triangles < 4000 ? RadixSort<8>(items, items + triangles, triangles)
@@ -77,7 +77,7 @@ void BufferSortTriangles(u32 mode, u32 indexCount, u16 * indices, const f32 * de
 //===== Geosets =====
 
 // Adds the vectors that the material's shader needs. The packed tangent frame replaces the separate ones.
-static GrFvf ChooseFormat(GrFvf fvf, u32 shaderFlags) {
+static GrFvf ChooseVertexFormat(GrFvf fvf, u32 shaderFlags) {
     if (shaderFlags & GR_SHADER_GENERATED_COORDS || (shaderFlags & GR_SHADER_LIT && !(fvf & GR_FVF_DIFFUSE)))
         fvf |= GR_FVF_NORMAL;
     if (shaderFlags & GR_SHADER_TANGENT_FRAME) fvf |= GR_FVF_TANGENT_FRAME;
@@ -88,9 +88,9 @@ static GrFvf ChooseFormat(GrFvf fvf, u32 shaderFlags) {
 static u32 FindHighestGroup(const void * vertices, u32 count, GrFvf fvf) {
     const u32 stride = GrFvfGetStride(fvf);
     const u8 * group = static_cast<const u8 *>(vertices) + 12;  // after the position
-    u32 highest = 0;
-    for (u32 i = 0; i < count; i++, group += stride) highest = std::max<u32>(highest, *group);
-    return highest;
+    u32 highestGroup = 0;
+    for (u32 i = 0; i < count; i++, group += stride) highestGroup = std::max<u32>(highestGroup, *group);
+    return highestGroup;
 }
 
 struct Indices {
@@ -105,7 +105,7 @@ static void BuildVertices(DxDeviceContext * context, const DdiCmdDraw & draw, u3
     const void * source = nullptr;
     GrFvf sourceFvf = 0;
     if (!g_ddi.geosetGetVertices(draw.geometry, &count, &source, &sourceFvf) || !count) return;
-    GrFvf fvf = ChooseFormat(sourceFvf, shaderFlags);
+    GrFvf fvf = ChooseVertexFormat(sourceFvf, shaderFlags);
     const GrMatrix * matrices = nullptr;
     if (fvf & GR_FVF_GROUP) {
         const bool exceedsMaxBones = FindHighestGroup(source, count, sourceFvf) >= context->maxBones;
@@ -128,11 +128,12 @@ static void BuildVertices(DxDeviceContext * context, const DdiCmdDraw & draw, u3
     geometry->worldSpace = matrices;
 }
 
-static DxBufferAlloc * WriteIndices(DxDeviceContext * context, const u16 * indices, u32 count, bool dynamic) {
-    DxBufferAlloc * alloc = BufferAllocate(context, 0, sizeof(u16), count, dynamic);
+static DxBufferAlloc * WriteIndices(DxDeviceContext * context, const u16 * indices, u32 count,
+                                    bool isDynamic) {
+    DxBufferAlloc * alloc = BufferAllocate(context, 0, sizeof(u16), count, isDynamic);
     void * dest = alloc ? BufferLock(context, alloc) : nullptr;
     if (!dest) {
-        if (!dynamic) BufferRelease(context, alloc);
+        if (!isDynamic) BufferRelease(context, alloc);
         return nullptr;
     }
     MemCopy(dest, indices, count * sizeof(u16));
@@ -159,7 +160,7 @@ static DxBufferAlloc * BuildSortedIndices(DxDeviceContext * context, const DdiCm
 }
 
 // Releases an allocation whose buffer has been destroyed, so that it is created again.
-static void DropOrphan(DxDeviceContext * context, DxBufferAlloc ** alloc) {
+static void ReleaseIfOrphaned(DxDeviceContext * context, DxBufferAlloc ** alloc) {
     if (!*alloc || (*alloc)->buffer) return;
     BufferRelease(context, *alloc);
     *alloc = nullptr;
@@ -169,8 +170,8 @@ void BufferGetGeoset(DxDeviceContext * context, const DdiCmdDraw & draw, u32 sha
                      DxGeometry * geometry) {
     DxBuffers::Geoset * stored = DxGetSlot(&context->buffers.geosets, draw.geometry);
     if (!stored) return;
-    DropOrphan(context, &stored->vertices);
-    DropOrphan(context, &stored->indices);
+    ReleaseIfOrphaned(context, &stored->vertices);
+    ReleaseIfOrphaned(context, &stored->indices);
     const bool sorted = draw.flags & GR_MATERIAL_SORT_MASK;
     *geometry = {stored->vertices, sorted ? nullptr : stored->indices, stored->vertexCount, false};
 
@@ -219,15 +220,15 @@ void BufferGetDynaset(DxDeviceContext * context, const DdiCmdDraw & draw, DxGeom
 
     void * vertexData = BufferLock(context, vertices);
     void * indexData = vertexData && indices ? BufferLock(context, indices) : nullptr;
-    bool written = false;
+    bool isWritten = false;
     if (vertexData && (indexData || !indices))
-        written = g_ddi.dynasetOutputVertices(vertexCount, vertexData, fvf, indexCount,
-                                              static_cast<u16 *>(indexData), draw.geometry, draw.state,
-                                              g_ddi.getGroupMatrixArray(draw.model, draw.submodel),
-                                              &geometry->worldSpace, draw.flags);
+        isWritten = g_ddi.dynasetOutputVertices(vertexCount, vertexData, fvf, indexCount,
+                                                static_cast<u16 *>(indexData), draw.geometry, draw.state,
+                                                g_ddi.getGroupMatrixArray(draw.model, draw.submodel),
+                                                &geometry->worldSpace, draw.flags);
     if (indexData) BufferUnlock(indices);
     if (vertexData) BufferUnlock(vertices);
-    if (!written) return;
+    if (!isWritten) return;
     geometry->vertices = vertices;
     geometry->indices = indices;
     geometry->vertexCount = vertexCount;

@@ -1,6 +1,6 @@
 #include "engine/gr/dx9/dx9matrix.h"
 
-const f64 SMALLEST_DETERMINANT = 1e-8;
+const f64 MIN_DETERMINANT = 1e-8;
 
 DxMatrix DxMatrixMul(const DxMatrix & a, const DxMatrix & b) {
     DxMatrix out;
@@ -32,7 +32,7 @@ DxMatrix DxMatrixInverse(const DxMatrix & matrix) {
     DxMatrix out = {};
     f64 determinant = 0;
     for (u32 j = 0; j < 4; j++) determinant += matrix.m[0][j] * Cofactor(matrix, 0, j);
-    if (!(determinant > SMALLEST_DETERMINANT)) return out;
+    if (!(determinant > MIN_DETERMINANT)) return out;
     for (u32 i = 0; i < 4; i++)
         for (u32 j = 0; j < 4; j++) out.m[i][j] = static_cast<f32>(Cofactor(matrix, j, i) / determinant);
     return out;

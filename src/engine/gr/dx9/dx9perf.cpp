@@ -12,9 +12,9 @@ const u32 TEXT_WIDTH = 128;
 const u32 TOGGLE_ROW_HEIGHT = 20;
 const u32 WHITE = 0xFFFFFFFF;
 const u32 GREY = 0xFF7F7F7F;
-const u32 OFF_COLOR = 0xFFC0C0C0;
-const f32 LEGEND_FROM_RIGHT = 124, LEGEND_WIDTH = 120;
-const f32 PLOT_LEFT = 4, PLOT_FROM_RIGHT = 188;
+const u32 DISABLED_COLOR = 0xFFC0C0C0;
+const f32 LEGEND_RIGHT_OFFSET = 124, LEGEND_WIDTH = 120;
+const f32 PLOT_LEFT = 4, PLOT_RIGHT_OFFSET = 188;
 const u32 PLOT_MARGINS = 192;
 
 enum : u32 {  // rows of PerfGraph::headers
@@ -39,8 +39,8 @@ struct TextBlock {  // a texture with rows of text, and the quads that draw them
     std::vector<TextVertex> quads;
 
     ~TextBlock() { DxRelease(&texture); }
-    void Build(IDirect3DDevice9 * device, const std::vector<std::u16string> & rows);
-    void AddText(u32 row, f32 x, f32 y, u32 color);
+    void BuildTexture(IDirect3DDevice9 * device, const std::vector<std::u16string> & rows);
+    void AddTextQuad(u32 row, f32 x, f32 y, u32 color);
 };
 
 struct PerfGraph {
@@ -65,7 +65,7 @@ struct DxPerfDisplay {
 
 //===== Text =====
 
-void TextBlock::Build(IDirect3DDevice9 * device, const std::vector<std::u16string> & rows) {
+void TextBlock::BuildTexture(IDirect3DDevice9 * device, const std::vector<std::u16string> & rows) {
     D3DLOCKED_RECT locked = {};
     height = std::bit_ceil(std::max<u32>(static_cast<u32>(rows.size()) * TEXT_ROW_HEIGHT, 1));
     if (FAILED(device->CreateTexture(TEXT_WIDTH, height, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, &texture)))
@@ -83,7 +83,7 @@ void TextBlock::Build(IDirect3DDevice9 * device, const std::vector<std::u16strin
     DxCheck(texture->UnlockRect(0));
 }
 
-void TextBlock::AddText(u32 row, f32 x, f32 y, u32 color) {
+void TextBlock::AddTextQuad(u32 row, f32 x, f32 y, u32 color) {
     // Pixel centres have integer coordinates, so this offset aligns pixels with texels.
     x = std::floor(x) - 0.5f;
     y = std::floor(y) - 0.5f;
@@ -115,10 +115,12 @@ static std::unique_ptr<PerfGraph> CreateGraph(DxDeviceContext * context, u32 id)
     graph->toggles = description.toggles;
     graph->colors.assign(description.seriesColors, description.seriesColors + description.seriesCount);
     graph->series.resize(description.seriesCount);
-    graph->seriesNames.Build(context->device, CopyNames(description.seriesNames, description.seriesCount));
+    graph->seriesNames.BuildTexture(context->device,
+                                    CopyNames(description.seriesNames, description.seriesCount));
     if (graph->toggleCount)
-        graph->toggleNames.Build(context->device, CopyNames(description.toggleNames, graph->toggleCount));
-    graph->headers.Build(context->device, {description.title, u"Legend", u"Toggles"});
+        graph->toggleNames.BuildTexture(context->device,
+                                        CopyNames(description.toggleNames, graph->toggleCount));
+    graph->headers.BuildTexture(context->device, {description.title, u"Legend", u"Toggles"});
     std::vector<std::u16string> labels;
     const f32 range = graph->maximum - graph->minimum;
     for (u32 row = 0; row < 10; row++) {
@@ -130,7 +132,7 @@ static std::unique_ptr<PerfGraph> CreateGraph(DxDeviceContext * context, u32 id)
             StrPrintf(text, ArrayLength(text), u"%0.2f", value);
         labels.push_back(text);
     }
-    graph->scale.Build(context->device, labels);
+    graph->scale.BuildTexture(context->device, labels);
     g_ddi.idMarkResident(context->deviceId, DDI_ID_PERF_GRAPH, id);
     return graph;
 }
@@ -174,11 +176,11 @@ static PerfGraph * GetVisibleGraph(DxDeviceContext * context) {
                                                             : nullptr;
 }
 
-void PerfToggle(DxDeviceContext * context, u32 key) {
+void PerfToggleByKey(DxDeviceContext * context, u32 key) {
     PerfGraph * graph = GetVisibleGraph(context);
-    const bool digit = key >= '0' && key <= '9', letter = key >= 'a' && key <= 'z';
-    if (!graph || (!digit && !letter)) return;
-    graph->toggles ^= 1u << (digit ? key - '0' : (key - 'a' + 10) % 32);
+    const bool isDigit = key >= '0' && key <= '9', isLetter = key >= 'a' && key <= 'z';
+    if (!graph || (!isDigit && !isLetter)) return;
+    graph->toggles ^= 1u << (isDigit ? key - '0' : (key - 'a' + 10) % 32);
     graph->needsLayout = true;
     g_ddi.perfGraphSetToggles(graph->id, graph->toggles);
 }
@@ -203,24 +205,24 @@ static void LayOutPlot(PerfGraph * graph, f32 right) {
     for (u32 i = 0; i < 10; i++) {
         const f32 y = top + height * static_cast<f32>(i) / 10;
         if (i) AddLine(graph, PLOT_LEFT + 1, y, right, y, GREY);
-        graph->scale.AddText(9 - i, right + 1, y - 8, WHITE);
+        graph->scale.AddTextQuad(9 - i, right + 1, y - 8, WHITE);
     }
-    graph->headers.AddText(HEADER_TITLE, PLOT_LEFT + 1, top - TEXT_ROW_HEIGHT, WHITE);
+    graph->headers.AddTextQuad(HEADER_TITLE, PLOT_LEFT + 1, top - TEXT_ROW_HEIGHT, WHITE);
 }
 
 static void LayOutToggles(PerfGraph * graph, f32 left, f32 top) {
     AddBox(graph, left, top, left + LEGEND_WIDTH,
            top + static_cast<f32>(TOGGLE_ROW_HEIGHT * graph->toggleCount));
-    graph->headers.AddText(HEADER_TOGGLES, left + 1, top - TEXT_ROW_HEIGHT, WHITE);
+    graph->headers.AddTextQuad(HEADER_TOGGLES, left + 1, top - TEXT_ROW_HEIGHT, WHITE);
     for (u32 i = 0; i < graph->toggleCount; i++) {
         const f32 x = left + 2, y = top + 2 + static_cast<f32>(TOGGLE_ROW_HEIGHT * i);
-        const bool on = graph->toggles >> i & 1;
+        const bool isEnabled = graph->toggles >> i & 1;
         AddBox(graph, x, y, x + 16, y + 16);
-        if (on) {
+        if (isEnabled) {
             AddLine(graph, x + 3, y + 8, x + 7, y + 12, WHITE);
             AddLine(graph, x + 7, y + 12, x + 13, y + 3, WHITE);
         }
-        graph->toggleNames.AddText(i, left + 20, y, on ? WHITE : OFF_COLOR);
+        graph->toggleNames.AddTextQuad(i, left + 20, y, isEnabled ? WHITE : DISABLED_COLOR);
     }
 }
 
@@ -246,15 +248,15 @@ static void LayOutGraph(PerfGraph * graph, const Coord2u & dims) {
     for (TextBlock * block : {&graph->headers, &graph->scale, &graph->seriesNames, &graph->toggleNames})
         block->quads.clear();
 
-    const f32 width = static_cast<f32>(dims.x), left = width - LEGEND_FROM_RIGHT;
+    const f32 width = static_cast<f32>(dims.x), left = width - LEGEND_RIGHT_OFFSET;
     const u32 seriesCount = static_cast<u32>(graph->series.size());
     const f32 legendBottom = graph->top + static_cast<f32>(TEXT_ROW_HEIGHT * seriesCount);
-    LayOutPlot(graph, width - PLOT_FROM_RIGHT);
+    LayOutPlot(graph, width - PLOT_RIGHT_OFFSET);
     AddBox(graph, left, graph->top, left + LEGEND_WIDTH, legendBottom);
-    graph->headers.AddText(HEADER_LEGEND, left + 1, graph->top - TEXT_ROW_HEIGHT, WHITE);
+    graph->headers.AddTextQuad(HEADER_LEGEND, left + 1, graph->top - TEXT_ROW_HEIGHT, WHITE);
     for (u32 i = 0; i < seriesCount; i++)
-        graph->seriesNames.AddText(i, left + 2, graph->top + static_cast<f32>(TEXT_ROW_HEIGHT * i),
-                                   graph->colors[i]);
+        graph->seriesNames.AddTextQuad(i, left + 2, graph->top + static_cast<f32>(TEXT_ROW_HEIGHT * i),
+                                       graph->colors[i]);
     if (graph->toggleCount) LayOutToggles(graph, left, legendBottom + TOGGLE_ROW_HEIGHT);
 }
 
@@ -287,7 +289,7 @@ void PerfDraw(DxDeviceContext * context) {
     const D3DVIEWPORT9 fullViewport = {0, 0, dims.x, dims.y, 0, 1};
     DxCheck(context->device->SetViewport(&fullViewport));
     ShaderPlainState(context);
-    DrawPlainState(context);
+    DrawSetPlainStates(context);
     DrawGraph(context->device, *graph);
     DrawForgetVertexFormat(context);
     DeviceEndScene(context);

@@ -14,4 +14,4 @@ void PerfFreeGraph(DxDeviceContext * context, u32 graph);
 void PerfDraw(DxDeviceContext * context);  // over the finished frame
 void PerfDestroy(DxDeviceContext * context);
 void PerfCycleGraph(DxDeviceContext * context, bool backwards);
-void PerfToggle(DxDeviceContext * context, u32 key);  // key: 0 to 9 or a to z
+void PerfToggleByKey(DxDeviceContext * context, u32 key);  // key: 0 to 9 or a to z

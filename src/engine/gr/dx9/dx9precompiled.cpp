@@ -22,8 +22,8 @@ private:
     struct PassData {
         u32 pixelProgram;
         u32 cullMode;
-        u32 renderBlockWords;  // size of the render-state block, which is followed by one block per sampler
-        u32 stateOffset;       // position of the render-state block in m_states
+        u32 renderBlockWordCount;  // size of the render-state block, which is followed by one block per sampler
+        u32 stateOffset;           // position of the render-state block in m_states
     };
     PassData m_passData[SHADER_MAX_PASSES];
     TArray<u32> m_states;
@@ -120,18 +120,18 @@ void DxPrecompiledShader::PreparePass(const Dx9sFile & file, const Dx9sPass & so
         passData->cullMode = D3DCULL_NONE;
 
     passData->stateOffset = m_states.Count();
-    passData->renderBlockWords = source.states.count;
+    passData->renderBlockWordCount = source.states.count;
     m_states.AddArray(source.states.words, source.states.count);
     PrepareSamplers(file, source, pass);
 }
 
 // False: the sampler has deliberately coarse filters. It keeps them, and so do all samplers after it.
-static bool UseAnisotropicFilter(DxBlockWriter * block, u32 anisotropy) {
+static bool TryUseAnisotropicFilter(DxBlockWriter * block, u32 anisotropy) {
     const DxStateBank & bank = block->banks[0];
-    auto set = [&](u32 state) { return bank.changed >> state & 1; };
-    if (set(D3DSAMP_MINFILTER) && bank.values[D3DSAMP_MINFILTER] == D3DTEXF_POINT) return false;
-    if (set(D3DSAMP_MIPFILTER) && bank.values[D3DSAMP_MIPFILTER] <= D3DTEXF_POINT) return false;
-    if (set(D3DSAMP_MAXANISOTROPY) && bank.values[D3DSAMP_MAXANISOTROPY] > anisotropy) return false;
+    auto isSet = [&](u32 state) { return bank.changed >> state & 1; };
+    if (isSet(D3DSAMP_MINFILTER) && bank.values[D3DSAMP_MINFILTER] == D3DTEXF_POINT) return false;
+    if (isSet(D3DSAMP_MIPFILTER) && bank.values[D3DSAMP_MIPFILTER] <= D3DTEXF_POINT) return false;
+    if (isSet(D3DSAMP_MAXANISOTROPY) && bank.values[D3DSAMP_MAXANISOTROPY] > anisotropy) return false;
     block->Set(D3DSAMP_MINFILTER, D3DTEXF_ANISOTROPIC);
     block->Set(D3DSAMP_MIPFILTER, D3DTEXF_LINEAR);
     block->Set(D3DSAMP_MAXANISOTROPY, anisotropy);
@@ -148,9 +148,10 @@ void DxPrecompiledShader::PrepareSamplers(const Dx9sFile & file, const Dx9sPass 
         DxBlockWriter block = {DX_STATE_SAMPLER, i};
         block.banks[0].changed = sampler.states.words[0];
         const u32 * value = sampler.states.words + 1;
-        for (u32 mask = block.banks[0].changed; mask; mask &= mask - 1)
-            block.banks[0].values[std::countr_zero(mask)] = *value++;
-        if (isAnisotropic) isAnisotropic = UseAnisotropicFilter(&block, DxAnisotropy(caps));
+        for (u32 remainingStates = block.banks[0].changed; remainingStates;
+             remainingStates &= remainingStates - 1)
+            block.banks[0].values[std::countr_zero(remainingStates)] = *value++;
+        if (isAnisotropic) isAnisotropic = TryUseAnisotropicFilter(&block, DxAnisotropy(caps));
         block.Write(&m_states);
     }
 }
@@ -176,21 +177,21 @@ void DxPrecompiledShader::SetPassStates(u32 index) {
     DxPass * pass = &m_passes[index];
     const u32 * block = m_states.Data() + passData.stateOffset;
     static const u32 NONE[2] = {};
-    if (passData.renderBlockWords)
-        ApplyRenderStates(m_context, passData.renderBlockWords, block);
+    if (passData.renderBlockWordCount)
+        ApplyRenderStates(m_context, passData.renderBlockWordCount, block);
     else
         ApplyRenderStates(m_context, 2, NONE);
     SetRenderStateCached(m_context, D3DRS_CULLMODE, passData.cullMode);
-    block += passData.renderBlockWords;
+    block += passData.renderBlockWordCount;
 
     for (u32 i = 0; i < pass->samplerCount; i++) {
-        const bool projected =
+        const bool isProjected =
             i < pass->coordCount && pass->coords[i] != VS_TEX_NONE && pass->coords[i] & VS_TEX_PROJECTED;
-        const u32 projects[] = {1u << D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_PROJECTED};
-        ApplyStageStates(m_context, i, projected ? 2 : 1, projected ? projects : NONE);
-        const u32 words = 1 + std::popcount(block[0]);
-        ApplySamplerStates(m_context, i, words, block);
-        block += words;
+        const u32 PROJECTED_STATE[] = {1u << D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_PROJECTED};
+        ApplyStageStates(m_context, i, isProjected ? 2 : 1, isProjected ? PROJECTED_STATE : NONE);
+        const u32 wordCount = 1 + std::popcount(block[0]);
+        ApplySamplerStates(m_context, i, wordCount, block);
+        block += wordCount;
     }
     const DxPixelShader * pixel = m_context->shaders.cache->GetPixelShader(passData.pixelProgram);
     pass->pixelConstants = &pixel->constants;

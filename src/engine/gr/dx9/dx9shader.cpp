@@ -36,29 +36,30 @@ void ShaderStateReset(DxDeviceContext * context) {
     DxConstantsReset(context);
 }
 
-const DxPass * ShaderBeginPass(DxDeviceContext * context, u32 shaderId, u32 pass, bool * lastPass) {
+const DxPass * ShaderBeginPass(DxDeviceContext * context, u32 shaderId, u32 passIndex, bool * isLastPass) {
     DxShader * shader = ShaderGet(context, shaderId);
-    if (!shader || pass >= shader->PassCount()) return nullptr;
-    *lastPass = pass + 1 == shader->PassCount();
-    shader->SetPassStates(pass);
-    return shader->Pass(pass);
+    if (!shader || passIndex >= shader->PassCount()) return nullptr;
+    *isLastPass = passIndex + 1 == shader->PassCount();
+    shader->SetPassStates(passIndex);
+    return shader->Pass(passIndex);
 }
 
-static u32 ChooseHaze(const DxDeviceContext * context, u32 drawFlags) {
+static u32 ChooseHazeMode(const DxDeviceContext * context, u32 drawFlags) {
     if (!context->fog.enabled || drawFlags & GR_MATERIAL_NO_FOG) return VS_HAZE_NONE;
     return context->fog.heightEnabled ? VS_HAZE_HEIGHT : VS_HAZE_DISTANCE;
 }
 
 // The key has three bits for the number of directional and of omni lights.
-static DxVertexKey MakeKey(const DxDeviceContext * context, const DxPass & pass, const DxDrawInputs & draw) {
+static DxVertexKey MakeVertexKey(const DxDeviceContext * context, const DxPass & pass,
+                                 const DxDrawInputs & draw) {
     DxVertexKey key;
     if (pass.vertexProgram != DX_NO_PROGRAM) {
         key.vertexProgram = pass.vertexProgram;
         return key;
     }
-    const u32 wrapped = draw.drawFlags & GR_MATERIAL_WRAPPED_LIGHT ? VS_FEATURE_WRAPPED : 0;
+    const u32 wrappedFeature = draw.drawFlags & GR_MATERIAL_WRAPPED_LIGHT ? VS_FEATURE_WRAPPED : 0;
     key.keyWord = VsKeyWord(std::min(draw.dirLights, 7u), std::min(draw.omniLights, 7u),
-                            ChooseHaze(context, draw.drawFlags), pass.features | wrapped);
+                            ChooseHazeMode(context, draw.drawFlags), pass.features | wrappedFeature);
     key.format = draw.format;
     key.coords = pass.coordsId;
     return key;
@@ -67,7 +68,7 @@ static DxVertexKey MakeKey(const DxDeviceContext * context, const DxPass & pass,
 const DxVertexShader * ShaderApplyForDraw(DxDeviceContext * context, const DxPass & pass,
                                           const DxDrawInputs & draw) {
     const DxVertexShader * shader =
-        context->shaders.cache->GetVertexShader(MakeKey(context, pass, draw), context->maxBones);
+        context->shaders.cache->GetVertexShader(MakeVertexKey(context, pass, draw), context->maxBones);
     DxSetVertexShader(context, shader->shader);
     if (!shader->shader) return nullptr;
     if (context->selected.vertexFormat != draw.format && !DxSetVertexFormat(context, draw.format))

@@ -48,7 +48,7 @@ class DxShader {
 public:
     virtual ~DxShader() = default;
     virtual bool IsValid() = 0;  // whether the device supports all passes
-    virtual void SetPassStates(u32 pass) = 0;
+    virtual void SetPassStates(u32 passIndex) = 0;
     u32 PassCount() const { return m_passCount; }
     const DxPass * Pass(u32 pass) const { return &m_passes[pass]; }
 
@@ -76,7 +76,7 @@ void ShaderDestroyAll(DxDeviceContext * context);
 void ShaderStateReset(DxDeviceContext * context);  // call after the device was created or reset
 
 // Sets the states of a pass. Null: the shader has no such pass.
-const DxPass * ShaderBeginPass(DxDeviceContext * context, u32 shaderId, u32 pass, bool * lastPass);
+const DxPass * ShaderBeginPass(DxDeviceContext * context, u32 shaderId, u32 passIndex, bool * isLastPass);
 
 // Sets the vertex program and vertex format for a draw. The caller must load the program's constants.
 // Null: the device does not support the draw.

@@ -3,7 +3,7 @@
 
 // The group index is read from a colour, as index / 255. Its matrix begins at register 3 * index. A factor of 3 * 255
 // could give slightly less than that, which the address register would round down.
-const f32 GROUP_FACTOR = 3 * 256;
+const f32 BONE_INDEX_SCALE = 3 * 256;
 
 constexpr u32 ColorOut(u32 index) { return Reg(SHADER_COLOR_OUT, index); }
 
@@ -21,15 +21,15 @@ bool VsGenerate(TArray<u32> * tokens, TArray<DxConstantRegister> * constants, u3
 }
 
 bool Dx9shadergen::Generate(u32 coordCount, const u32 * coordWords) {
-    const bool keepClip =
+    const bool keepsClipPosition =
         std::find(coordWords, coordWords + coordCount, VS_VECTOR_DEPTH) != coordWords + coordCount;
     m_tokens->Clear();
     m_constants->Clear();
     m_tokens->Add(SHADER_VS_1_1);
     DeclareInputs();
-    if (m_skinned) ReadGroup();
-    ReadTangentFrame();
-    WritePosition(keepClip);
+    if (m_skinned) LoadBoneAddress();
+    LoadTangentFrame();
+    WritePosition(keepsClipPosition);
     WriteColors();
     VsTexCoords(coordCount, coordWords);
     WriteFog();
@@ -40,7 +40,7 @@ bool Dx9shadergen::Generate(u32 coordCount, const u32 * coordWords) {
 
 //===== Registers and instructions =====
 
-u32 Dx9shadergen::ConstReg(u32 constant, u32 count) {
+u32 Dx9shadergen::GetConstReg(u32 constant, u32 count) {
     u32 & reg = m_constRegs[constant];
     if (reg != REG_NONE) return reg;
     u32 first = SHADER_MAX_VS_CONST;  // for the bones
@@ -53,7 +53,7 @@ u32 Dx9shadergen::ConstReg(u32 constant, u32 count) {
     return reg = Reg(SHADER_CONST, first);
 }
 
-u32 Dx9shadergen::Literal(f32 value) {
+u32 Dx9shadergen::GetLiteralReg(f32 value) {
     u32 index = 0;
     while (index < m_literals.Count() && m_literals[index] != value) index++;
     if (index == m_literals.Count()) m_literals.Add(value);
@@ -89,32 +89,32 @@ void Dx9shadergen::Emit(ShaderOp op, u32 dest, u32 a, u32 b, u32 c) {
 }
 
 void Dx9shadergen::EmitSource(u32 token) {
-    const u32 number = token & 0x7FF;
-    if ((token & ~SHADER_OPERAND_BIT) >> 28 == SHADER_CONST && number >= LITERAL_FIRST)
-        m_literalTokens.Add(m_tokens->Count());
+    const u32 registerNumber = token & REGISTER_NUMBER_MASK;
+    if ((token & ~SHADER_OPERAND_BIT) >> 28 == SHADER_CONST && registerNumber >= LITERAL_FIRST)
+        m_literalTokenIndices.Add(m_tokens->Count());
     m_tokens->Add(token);
 }
 
 // Packs the literals into the registers after the scene constants, four per register. Updates the tokens that refer
 // to them, and inserts their definitions at the start of the program.
 void Dx9shadergen::AssignLiteralRegisters() {
-    const u32 registers = (m_literals.Count() + 3) / 4;
-    if (m_skinned && m_constRegIndex + registers > SHADER_MAX_VS_CONST) m_failed = true;
-    m_literals.SetCountZero(registers * 4);
+    const u32 registerCount = (m_literals.Count() + 3) / 4;
+    if (m_skinned && m_constRegIndex + registerCount > SHADER_MAX_VS_CONST) m_failed = true;
+    m_literals.SetCountZero(registerCount * 4);
 
-    static const EVsSwizzle COMPONENT[] = {SWZ_X, SWZ_Y, SWZ_Z, SWZ_W};
-    for (const u32 tokenIndex : m_literalTokens) {
-        const u32 literal = ((*m_tokens)[tokenIndex] & 0x7FF) - LITERAL_FIRST;
+    static const EVsSwizzle COMPONENT_SWIZZLES[] = {SWZ_X, SWZ_Y, SWZ_Z, SWZ_W};
+    for (const u32 tokenIndex : m_literalTokenIndices) {
+        const u32 literal = ((*m_tokens)[tokenIndex] & REGISTER_NUMBER_MASK) - LITERAL_FIRST;
         (*m_tokens)[tokenIndex] =
-            Source(Reg(SHADER_CONST, m_constRegIndex + literal / 4), COMPONENT[literal % 4]);
+            Source(Reg(SHADER_CONST, m_constRegIndex + literal / 4), COMPONENT_SWIZZLES[literal % 4]);
     }
 
-    const u32 words = 6;  // DEF, register, four numbers
-    const u32 program = m_tokens->Count() - 1;
-    m_tokens->AddUninit(registers * words);
+    const u32 WORDS_PER_DEF = 6;  // DEF, register, four numbers
+    const u32 programWords = m_tokens->Count() - 1;
+    m_tokens->AddUninit(registerCount * WORDS_PER_DEF);
     u32 * definition = m_tokens->Data() + 1;
-    MemMove(definition + registers * words, definition, program * sizeof(u32));
-    for (u32 i = 0; i < registers; i++, definition += words) {
+    MemMove(definition + registerCount * WORDS_PER_DEF, definition, programWords * sizeof(u32));
+    for (u32 i = 0; i < registerCount; i++, definition += WORDS_PER_DEF) {
         definition[0] = SHADER_DEF;
         definition[1] = Dest(Reg(SHADER_CONST, m_constRegIndex + i));
         MemCopy(definition + 2, m_literals.Data() + i * 4, 4 * sizeof(f32));
@@ -147,39 +147,41 @@ void Dx9shadergen::DeclareInputs() {
     for (u32 i = 0; i < DxFvfTexCount(m_format); i++) Declare(VS_INPUT_TEX + i, D3DDECLUSAGE_TEXCOORD, i);
 }
 
-void Dx9shadergen::ReadGroup() {
+void Dx9shadergen::LoadBoneAddress() {
     const u32 temp = AllocTemp();
-    Emit(SHADER_MUL, Dest(temp, MASK_X), Source(VS_INPUT_GROUP, SWZ_Z), Source(Literal(GROUP_FACTOR)));
+    Emit(SHADER_MUL, Dest(temp, MASK_X), Source(VS_INPUT_GROUP, SWZ_Z),
+         Source(GetLiteralReg(BONE_INDEX_SCALE)));
     Emit(SHADER_MOV, Dest(REG_ADDRESS, MASK_X), Source(temp, SWZ_X));
     FreeTemp(temp);
 }
 
-void Dx9shadergen::ReadTangentFrame() {
-    m_temp.tangent = GetFrameVector(D3DFVF_TANGENT, VS_INPUT_TANGENT);
-    m_temp.bitangent = GetFrameVector(D3DFVF_BITANGENT, VS_INPUT_BITANGENT);
-    m_temp.normal = GetFrameVector(D3DFVF_NORMAL, VS_INPUT_NORMAL);
+void Dx9shadergen::LoadTangentFrame() {
+    m_temp.tangent = LoadFrameVector(D3DFVF_TANGENT, VS_INPUT_TANGENT);
+    m_temp.bitangent = LoadFrameVector(D3DFVF_BITANGENT, VS_INPUT_BITANGENT);
+    m_temp.normal = LoadFrameVector(D3DFVF_NORMAL, VS_INPUT_NORMAL);
 }
 
 // Returns the register of a vector. Unpacks it first if the vertex has a packed tangent frame.
-u32 Dx9shadergen::GetFrameVector(u32 formatBit, u32 input) {
+u32 Dx9shadergen::LoadFrameVector(u32 formatBit, u32 input) {
     if (!(m_format & D3DFVF_TANGENT_FRAME)) return m_format & formatBit ? input : REG_NONE;
     const u32 temp = AllocTemp();
-    Emit(SHADER_MAD, Dest(temp, MASK_XYZ), Source(input), Source(Literal(2)), Source(Literal(-1)));
+    Emit(SHADER_MAD, Dest(temp, MASK_XYZ), Source(input), Source(GetLiteralReg(2)),
+         Source(GetLiteralReg(-1)));
     return temp;
 }
 
 //===== Position =====
 
-void Dx9shadergen::WritePosition(bool keepClip) {
-    const u32 dest = keepClip ? m_temp.clip = AllocTemp() : REG_POSITION_OUT;
+void Dx9shadergen::WritePosition(bool keepsClipPosition) {
+    const u32 dest = keepsClipPosition ? m_temp.clip = AllocTemp() : REG_POSITION_OUT;
     if (m_skinned) {
-        const u32 world = VectorReg(VS_VECTOR_POSITION, VS_SPACE_WORLD);
-        Emit(SHADER_M4X4, Dest(dest), Source(world), Source(ConstReg(DX_CONST_VIEW_PROJ, 4)));
+        const u32 worldPosition = GetVectorReg(VS_VECTOR_POSITION, VS_SPACE_WORLD);
+        Emit(SHADER_M4X4, Dest(dest), Source(worldPosition), Source(GetConstReg(DX_CONST_VIEW_PROJ, 4)));
     } else {
         Emit(SHADER_M4X4, Dest(dest), Source(VS_INPUT_POSITION),
-             Source(ConstReg(DX_CONST_WORLD_VIEW_PROJ, 4)));
+             Source(GetConstReg(DX_CONST_WORLD_VIEW_PROJ, 4)));
     }
-    if (keepClip) Emit(SHADER_MOV, Dest(REG_POSITION_OUT), Source(dest));
+    if (keepsClipPosition) Emit(SHADER_MOV, Dest(REG_POSITION_OUT), Source(dest));
 }
 
 //===== Colours =====
@@ -189,7 +191,7 @@ void Dx9shadergen::WriteColors() {
     if (!(m_format & D3DFVF_DIFFUSE) && HasNormal()) return WriteLitColors(features);
     for (u32 i = 0; i < 2; i++) {
         if (!(features & VS_FEATURE_COLOR << i)) continue;
-        const u32 color = m_format & D3DFVF_DIFFUSE ? u32{VS_INPUT_DIFFUSE} : Literal(1);
+        const u32 color = m_format & D3DFVF_DIFFUSE ? u32{VS_INPUT_DIFFUSE} : GetLiteralReg(1);
         Emit(SHADER_MOV, Dest(ColorOut(i)), Source(color));
     }
 }
@@ -197,63 +199,63 @@ void Dx9shadergen::WriteColors() {
 // With dual lighting, the first sum only has the first directional light. All other lights and the ambient light are
 // in the second sum.
 void Dx9shadergen::WriteLitColors(u32 features) {
-    const bool color = features & VS_FEATURE_COLOR;
-    const bool dual = features & VS_FEATURE_DUAL_LIGHTING;
-    if (!color && !dual) return;
-    const u32 ambient = ConstReg(DX_CONST_LIGHT_AMBIENT, 1);
+    const bool hasColor = features & VS_FEATURE_COLOR;
+    const bool isDual = features & VS_FEATURE_DUAL_LIGHTING;
+    if (!hasColor && !isDual) return;
+    const u32 ambient = GetConstReg(DX_CONST_LIGHT_AMBIENT, 1);
     const u32 sum = AllocTemp();
-    const u32 restSum = dual ? AllocTemp() : sum;
-    if (dual && color) Emit(SHADER_MOV, Dest(sum), Source(Literal(0)));
-    Emit(SHADER_MOV, Dest(restSum), Source(ambient));
+    const u32 otherLightsSum = isDual ? AllocTemp() : sum;
+    if (isDual && hasColor) Emit(SHADER_MOV, Dest(sum), Source(GetLiteralReg(0)));
+    Emit(SHADER_MOV, Dest(otherLightsSum), Source(ambient));
 
-    for (u32 i = color ? 0 : 1; i < VsKeyDirLights(m_keyWord); i++)
-        AddDirLight(i, features, i ? restSum : sum);
-    for (u32 i = 0; i < VsKeyOmniLights(m_keyWord); i++) AddOmniLight(i, features, restSum);
+    for (u32 i = hasColor ? 0 : 1; i < VsKeyDirLights(m_keyWord); i++)
+        AddDirLight(i, features, i ? otherLightsSum : sum);
+    for (u32 i = 0; i < VsKeyOmniLights(m_keyWord); i++) AddOmniLight(i, features, otherLightsSum);
 
-    if (dual) {
-        if (color) WriteDualColors(features, sum, restSum);
-        WriteSum(ColorOut(1), restSum, features);
-        FreeTemp(restSum);
+    if (isDual) {
+        if (hasColor) WriteDualColors(features, sum, otherLightsSum);
+        WriteLightSum(ColorOut(1), otherLightsSum, features);
+        FreeTemp(otherLightsSum);
     } else {
-        WriteSum(ColorOut(0), sum, features);
+        WriteLightSum(ColorOut(0), sum, features);
     }
     FreeTemp(sum);
 }
 
 // Light from behind the surface has no effect. With VS_FEATURE_FACING, light fades by the angle to the eye instead.
-void Dx9shadergen::ClampOrFadeLight(u32 light, u32 features) {
+void Dx9shadergen::ClampOrFadeLight(u32 intensity, u32 features) {
     if (features & VS_FEATURE_FACING)
-        Emit(SHADER_MUL, Dest(light, MASK_X), Source(light, SWZ_X), Source(FacingReg(), SWZ_X));
+        Emit(SHADER_MUL, Dest(intensity, MASK_X), Source(intensity, SWZ_X), Source(GetFacingReg(), SWZ_X));
     else
-        Emit(SHADER_MAX, Dest(light, MASK_X), Source(light, SWZ_X), Source(Literal(0)));
+        Emit(SHADER_MAX, Dest(intensity, MASK_X), Source(intensity, SWZ_X), Source(GetLiteralReg(0)));
 }
 
-void Dx9shadergen::AddDirLight(u32 light, u32 features, u32 sum) {
-    const u32 normal = VectorReg(VS_VECTOR_NORMAL, VS_SPACE_WORLD);
-    const u32 direction = ConstReg(DX_CONST_LIGHT_DIR_DIR + light, 1);
-    const u32 temp = AllocTemp();
-    Emit(SHADER_DP3, Dest(temp, MASK_X), Source(normal), Negate(Source(direction)));
+void Dx9shadergen::AddDirLight(u32 lightIndex, u32 features, u32 sum) {
+    const u32 normal = GetVectorReg(VS_VECTOR_NORMAL, VS_SPACE_WORLD);
+    const u32 direction = GetConstReg(DX_CONST_LIGHT_DIR_DIR + lightIndex, 1);
+    const u32 intensity = AllocTemp();
+    Emit(SHADER_DP3, Dest(intensity, MASK_X), Source(normal), Negate(Source(direction)));
     if (features & VS_FEATURE_WRAPPED) {
-        const u32 half = Literal(0.5f);
-        Emit(SHADER_MAD, Dest(temp, MASK_X), Source(temp, SWZ_X), Source(half), Source(half));
-        Emit(SHADER_MUL, Dest(temp, MASK_X), Source(temp, SWZ_X), Source(temp, SWZ_X));
+        const u32 halfReg = GetLiteralReg(0.5f);
+        Emit(SHADER_MAD, Dest(intensity, MASK_X), Source(intensity, SWZ_X), Source(halfReg), Source(halfReg));
+        Emit(SHADER_MUL, Dest(intensity, MASK_X), Source(intensity, SWZ_X), Source(intensity, SWZ_X));
     }
-    ClampOrFadeLight(temp, features);
-    const u32 diffuse = ConstReg(DX_CONST_LIGHT_DIR_DIFFUSE + light, 1);
-    Emit(SHADER_MAD, Dest(sum, MASK_XYZ), Source(temp, SWZ_X), Source(diffuse), Source(sum));
-    FreeTemp(temp);
+    ClampOrFadeLight(intensity, features);
+    const u32 diffuse = GetConstReg(DX_CONST_LIGHT_DIR_DIFFUSE + lightIndex, 1);
+    Emit(SHADER_MAD, Dest(sum, MASK_XYZ), Source(intensity, SWZ_X), Source(diffuse), Source(sum));
+    FreeTemp(intensity);
 }
 
 // Attenuation is range / (32 * distance), and 0 beyond the range.
-void Dx9shadergen::AddOmniLight(u32 light, u32 features, u32 sum) {
-    const u32 normal = VectorReg(VS_VECTOR_NORMAL, VS_SPACE_WORLD);
-    const u32 position = ConstReg(DX_CONST_LIGHT_PT_POS + light, 1);
-    const u32 diffuse = ConstReg(DX_CONST_LIGHT_PT_DIFFUSE + light, 1);
+void Dx9shadergen::AddOmniLight(u32 lightIndex, u32 features, u32 sum) {
+    const u32 normal = GetVectorReg(VS_VECTOR_NORMAL, VS_SPACE_WORLD);
+    const u32 position = GetConstReg(DX_CONST_LIGHT_PT_POS + lightIndex, 1);
+    const u32 diffuse = GetConstReg(DX_CONST_LIGHT_PT_DIFFUSE + lightIndex, 1);
     const u32 toLight = AllocTemp();  // w: first 1 / distance, later the distance
     const u32 intensity = AllocTemp();
     Emit(SHADER_ADD, Dest(toLight, MASK_XYZ), Source(position),
-         Negate(Source(VectorReg(VS_VECTOR_POSITION, VS_SPACE_WORLD))));
-    Normalize(toLight);
+         Negate(Source(GetVectorReg(VS_VECTOR_POSITION, VS_SPACE_WORLD))));
+    EmitNormalize(toLight);
     Emit(SHADER_DP3, Dest(intensity, MASK_X), Source(normal), Source(toLight));
     ClampOrFadeLight(intensity, features);
     Emit(SHADER_MUL, Dest(intensity, MASK_X), Source(intensity, SWZ_X), Source(toLight, SWZ_W));
@@ -270,19 +272,19 @@ void Dx9shadergen::AddOmniLight(u32 light, u32 features, u32 sum) {
 void Dx9shadergen::WriteDualColors(u32 features, u32 sum, u32 dualSum) {
     if (VsKeyDirLights(m_keyWord) + VsKeyOmniLights(m_keyWord) != 1) {
         const u32 temp = AllocTemp();
-        Emit(SHADER_MIN, Dest(temp, MASK_XYZ), Source(dualSum), Source(Literal(0)));
+        Emit(SHADER_MIN, Dest(temp, MASK_XYZ), Source(dualSum), Source(GetLiteralReg(0)));
         Emit(SHADER_ADD, Dest(sum, MASK_XYZ), Source(sum), Source(temp));
         FreeTemp(temp);
     }
-    WriteSum(ColorOut(0), sum, features);
+    WriteLightSum(ColorOut(0), sum, features);
 }
 
-void Dx9shadergen::WriteSum(u32 colorOut, u32 sum, u32 features) {
+void Dx9shadergen::WriteLightSum(u32 colorOut, u32 sum, u32 features) {
     if (features & VS_FEATURE_HALF_COLOR)
-        Emit(SHADER_MUL, Dest(colorOut, MASK_XYZ), Source(sum), Source(Literal(0.5f)));
+        Emit(SHADER_MUL, Dest(colorOut, MASK_XYZ), Source(sum), Source(GetLiteralReg(0.5f)));
     else
         Emit(SHADER_MOV, Dest(colorOut, MASK_XYZ), Source(sum));
-    Emit(SHADER_MOV, Dest(colorOut, MASK_W), Source(Literal(1)));
+    Emit(SHADER_MOV, Dest(colorOut, MASK_W), Source(GetLiteralReg(1)));
 }
 
 //===== Fog =====
@@ -298,22 +300,22 @@ void Dx9shadergen::WriteFog() {
 
 // (end - depth) / (end - start)
 void Dx9shadergen::WriteDistanceFog(u32 dest) {
-    const u32 params = ConstReg(DX_CONST_HAZE_PARAMS, 1);
-    Emit(SHADER_MAD, dest, Negate(Source(ViewDepthReg(), SWZ_Z)), Source(params, SWZ_Z),
+    const u32 params = GetConstReg(DX_CONST_HAZE_PARAMS, 1);
+    Emit(SHADER_MAD, dest, Negate(Source(GetViewDepthReg(), SWZ_Z)), Source(params, SWZ_Z),
          Source(params, SWZ_W));
 }
 
 // Haze decreases with height, but distant points are hazy at any height.
 void Dx9shadergen::WriteHeightFog() {
-    const u32 world = VectorReg(VS_VECTOR_POSITION, VS_SPACE_WORLD);
-    const u32 height = ConstReg(DX_CONST_HAZE_HEIGHT, 1);
+    const u32 worldPosition = GetVectorReg(VS_VECTOR_POSITION, VS_SPACE_WORLD);
+    const u32 heightParams = GetConstReg(DX_CONST_HAZE_HEIGHT, 1);
     const u32 temp = AllocTemp();
     WriteDistanceFog(Dest(temp, MASK_X));
-    Emit(SHADER_MAD, Dest(temp, MASK_Y), Negate(Source(world, SWZ_Z)), Source(height, SWZ_Z),
-         Source(height, SWZ_W));
-    Emit(SHADER_MOV, Dest(temp, MASK_W), Source(Literal(1)));
-    Emit(SHADER_MAD, Dest(temp, MASK_Z), Negate(Source(ViewDepthReg(), SWZ_Z)), Source(height, SWZ_Y),
-         Source(temp, SWZ_W));
+    Emit(SHADER_MAD, Dest(temp, MASK_Y), Negate(Source(worldPosition, SWZ_Z)), Source(heightParams, SWZ_Z),
+         Source(heightParams, SWZ_W));
+    Emit(SHADER_MOV, Dest(temp, MASK_W), Source(GetLiteralReg(1)));
+    Emit(SHADER_MAD, Dest(temp, MASK_Z), Negate(Source(GetViewDepthReg(), SWZ_Z)),
+         Source(heightParams, SWZ_Y), Source(temp, SWZ_W));
     Emit(SHADER_MIN, Dest(temp, MASK_X), Source(temp, SWZ_X), Source(temp, SWZ_Y));
     Emit(SHADER_MAX, Dest(REG_FOG_OUT), Source(temp, SWZ_X), Source(temp, SWZ_Z));
     FreeTemp(temp);

@@ -41,8 +41,8 @@ struct DxConstantRegister {
     u32 index;      // EDxConstant, or DX_CONSTS + index of a material constant
     u32 registers;  // count << 16 | first register
 
-    u32 First() const { return registers & 0xFFFF; }
-    u32 Count() const { return registers >> 16; }
+    u32 FirstRegister() const { return registers & 0xFFFF; }
+    u32 RegisterCount() const { return registers >> 16; }
 };
 
 // Key word: number of lights, haze and features.

@@ -14,12 +14,12 @@ static EVsVector GetWordVector(u32 word) { return static_cast<EVsVector>(word & 
 static EVsSpace GetWordSpace(u32 word) { return static_cast<EVsSpace>(word >> 4 & 0xF); }
 
 bool VsTexWordsAreValid(u32 count, const u32 * words) {
-    u32 colors = 0;
+    u32 colorCount = 0;
     for (u32 i = 0; i < count; i++) {
         if (words[i] == VS_TEX_NONE) continue;
         if (GetWordVector(words[i]) >= VS_VECTORS) return false;
         if (GetWordVector(words[i]) == VS_VECTOR_DEPTH && words[i] != VS_VECTOR_DEPTH) return false;
-        if (words[i] & VS_TEX_TO_COLOR && ++colors > MAX_COLOR_OUT) return false;
+        if (words[i] & VS_TEX_TO_COLOR && ++colorCount > MAX_COLOR_OUT) return false;
     }
     return count <= SHADER_MAX_STAGES;
 }
@@ -33,36 +33,36 @@ void Dx9shadergen::VsTexCoords(u32 count, const u32 * words) {
     }
 }
 
-void Dx9shadergen::WriteCoords(u32 index, u32 word, u32 dest, bool toColor) {
-    const EVsVector vector = GetWordVector(word);
-    const EVsSpace space = GetWordSpace(word);
-    const bool missingSet = vector < VS_VECTOR_EYE && vector >= DxFvfTexCount(m_format);
-    if (word == VS_TEX_NONE || missingSet) {
-        Emit(SHADER_MOV, Dest(dest, toColor ? MASK_XYZW : MASK_XY), Source(Literal(0)));
+void Dx9shadergen::WriteCoords(u32 stage, u32 texWord, u32 dest, bool toColor) {
+    const EVsVector vector = GetWordVector(texWord);
+    const EVsSpace space = GetWordSpace(texWord);
+    const bool isSetMissing = vector < VS_VECTOR_EYE && vector >= DxFvfTexCount(m_format);
+    if (texWord == VS_TEX_NONE || isSetMissing) {
+        Emit(SHADER_MOV, Dest(dest, toColor ? MASK_XYZW : MASK_XY), Source(GetLiteralReg(0)));
         return;
     }
     Coords coords;
-    coords.reg = VectorReg(vector, space);
-    coords.hasZ = word & VS_TEX_XYZ || vector == VS_VECTOR_HALF_ANGLE || vector == VS_VECTOR_TO_LIGHT ||
+    coords.reg = GetVectorReg(vector, space);
+    coords.hasZ = texWord & VS_TEX_XYZ || vector == VS_VECTOR_HALF_ANGLE || vector == VS_VECTOR_TO_LIGHT ||
                   (vector == VS_VECTOR_EYE && space == VS_SPACE_TANGENT);
-    if (word & VS_TEX_REFLECT) Reflect(&coords, space);
-    if (word & VS_TEX_UNIT_SQUARE) MapToUnitSquare(&coords);
-    if (word & (VS_TEX_MATRIX_2D | VS_TEX_MATRIX_3D)) Transform(&coords, index, word);
+    if (texWord & VS_TEX_REFLECT) EmitReflection(&coords, space);
+    if (texWord & VS_TEX_UNIT_SQUARE) MapToUnitSquare(&coords);
+    if (texWord & (VS_TEX_MATRIX_2D | VS_TEX_MATRIX_3D)) EmitTexTransform(&coords, stage, texWord);
 
     if (toColor) {
-        const u32 half = Literal(0.5f);
-        const u32 source = Source(coords.reg, word & VS_TEX_SWAP_XW ? SWZ_WYZX : SWZ_XYZW);
-        Emit(SHADER_MAD, Dest(dest), source, Source(half), Source(half));
+        const u32 halfReg = GetLiteralReg(0.5f);
+        const u32 source = Source(coords.reg, texWord & VS_TEX_SWAP_XW ? SWZ_WYZX : SWZ_XYZW);
+        Emit(SHADER_MAD, Dest(dest), source, Source(halfReg), Source(halfReg));
     } else {
-        const EVsMask mask = word & VS_TEX_PROJECTED ? MASK_XYZW : coords.hasZ ? MASK_XYZ : MASK_XY;
+        const EVsMask mask = texWord & VS_TEX_PROJECTED ? MASK_XYZW : coords.hasZ ? MASK_XYZ : MASK_XY;
         Emit(SHADER_MOV, Dest(dest, mask), Source(coords.reg));
     }
     if (coords.ownTemp != REG_NONE) FreeTemp(coords.ownTemp);
 }
 
 // Reflects v at the normal n: 2 (n . v) n - v
-void Dx9shadergen::Reflect(Coords * coords, EVsSpace space) {
-    const u32 normal = VectorReg(VS_VECTOR_NORMAL, space);
+void Dx9shadergen::EmitReflection(Coords * coords, EVsSpace space) {
+    const u32 normal = GetVectorReg(VS_VECTOR_NORMAL, space);
     const u32 temp = AllocTemp();
     Emit(SHADER_DP3, Dest(temp), Negate(Source(coords->reg)), Source(normal));
     Emit(SHADER_ADD, Dest(temp), Source(temp), Source(temp));
@@ -72,25 +72,26 @@ void Dx9shadergen::Reflect(Coords * coords, EVsSpace space) {
 
 void Dx9shadergen::MapToUnitSquare(Coords * coords) {
     const u32 temp = coords->ownTemp == REG_NONE ? AllocTemp() : coords->ownTemp;
-    const u32 half = Literal(0.5f);
-    Emit(SHADER_MAD, Dest(temp, MASK_X), Source(coords->reg, SWZ_X), Source(half), Source(half));
-    Emit(SHADER_MAD, Dest(temp, MASK_Y), Negate(Source(coords->reg, SWZ_Y)), Source(half), Source(half));
+    const u32 halfReg = GetLiteralReg(0.5f);
+    Emit(SHADER_MAD, Dest(temp, MASK_X), Source(coords->reg, SWZ_X), Source(halfReg), Source(halfReg));
+    Emit(SHADER_MAD, Dest(temp, MASK_Y), Negate(Source(coords->reg, SWZ_Y)), Source(halfReg),
+         Source(halfReg));
     coords->reg = coords->ownTemp = temp;
     coords->hasZ = false;
 }
 
 // Applies the stage's texture matrix to (x, y, 1, 1) or (x, y, z, 1).
-void Dx9shadergen::Transform(Coords * coords, u32 index, u32 word) {
-    const bool is2d = word & VS_TEX_MATRIX_2D;
-    const u32 matrix = ConstReg(DX_CONST_TEX_TRANS + index, 3);
+void Dx9shadergen::EmitTexTransform(Coords * coords, u32 stage, u32 texWord) {
+    const bool is2d = texWord & VS_TEX_MATRIX_2D;
+    const u32 matrix = GetConstReg(DX_CONST_TEX_TRANS + stage, 3);
     const u32 source = AllocTemp();
     const u32 temp = coords->ownTemp == REG_NONE ? AllocTemp() : coords->ownTemp;
     Emit(SHADER_MOV, Dest(source, is2d ? MASK_XY : MASK_XYZ), Source(coords->reg));
-    Emit(SHADER_MOV, Dest(source, is2d ? MASK_ZW : MASK_W), Source(Literal(1)));
+    Emit(SHADER_MOV, Dest(source, is2d ? MASK_ZW : MASK_W), Source(GetLiteralReg(1)));
     if (is2d) coords->hasZ = false;
     Emit(SHADER_DP4, Dest(temp, MASK_X), Source(source), Source(matrix));
     Emit(SHADER_DP4, Dest(temp, MASK_Y), Source(source), Source(matrix + 1));
-    if (coords->hasZ || word & VS_TEX_PROJECTED)
+    if (coords->hasZ || texWord & VS_TEX_PROJECTED)
         Emit(SHADER_DP4, Dest(temp, MASK_ZW), Source(source), Source(matrix + 2));
     FreeTemp(source);
     coords->reg = coords->ownTemp = temp;
@@ -99,7 +100,7 @@ void Dx9shadergen::Transform(Coords * coords, u32 index, u32 word) {
 //===== Vectors =====
 
 // Returns the register of a vector. Computes it on first use; the register is kept until the end of the program.
-u32 Dx9shadergen::VectorReg(EVsVector vector, EVsSpace space) {
+u32 Dx9shadergen::GetVectorReg(EVsVector vector, EVsSpace space) {
     if (vector < VS_VECTOR_EYE) return VS_INPUT_TEX + u32{vector};
     if (vector >= VS_VECTORS) ASSERT_NO_CASE(coordIndex);
     if (space >= VS_SPACES) return ReportUnhandledVector(vector, space);
@@ -110,84 +111,85 @@ u32 Dx9shadergen::VectorReg(EVsVector vector, EVsSpace space) {
 
 u32 Dx9shadergen::ReportUnhandledVector(EVsVector vector, EVsSpace space) {
     LogMsg(LOG_ERROR, "Unhandled vector / space combination %u, %u.", vector, space);
-    return Literal(0);
+    return GetLiteralReg(0);
 }
 
-u32 Dx9shadergen::EyeVector(EVsSpace space) {
+u32 Dx9shadergen::ComputeEyeVector(EVsSpace space) {
     if (space == VS_SPACE_OBJECT) return ReportUnhandledVector(VS_VECTOR_EYE, space);
     const u32 temp = AllocTemp();
     switch (space) {
     case VS_SPACE_TANGENT:  // only in this space, the vector points away from the eye
-        ToObject(temp, VectorReg(VS_VECTOR_EYE, VS_SPACE_WORLD));
-        ToTangent(temp);
+        EmitToObjectSpace(temp, GetVectorReg(VS_VECTOR_EYE, VS_SPACE_WORLD));
+        EmitToTangentSpace(temp);
         Emit(SHADER_MOV, Dest(temp, MASK_XYZ), Negate(Source(temp)));
         break;
     case VS_SPACE_VIEW:
-        Emit(SHADER_MOV, Dest(temp, MASK_XYZ), Negate(Source(VectorReg(VS_VECTOR_POSITION, VS_SPACE_VIEW))));
+        Emit(SHADER_MOV, Dest(temp, MASK_XYZ),
+             Negate(Source(GetVectorReg(VS_VECTOR_POSITION, VS_SPACE_VIEW))));
         break;
     case VS_SPACE_WORLD: {
-        const u32 position = VectorReg(VS_VECTOR_POSITION, VS_SPACE_WORLD);
-        Emit(SHADER_ADD, Dest(temp, MASK_XYZ), Source(ConstReg(DX_CONST_CAMERA_POSITION, 1)),
+        const u32 position = GetVectorReg(VS_VECTOR_POSITION, VS_SPACE_WORLD);
+        Emit(SHADER_ADD, Dest(temp, MASK_XYZ), Source(GetConstReg(DX_CONST_CAMERA_POSITION, 1)),
              Negate(Source(position)));
         break;
     }
     default: break;
     }
-    Normalize(temp);
+    EmitNormalize(temp);
     return temp;
 }
 
-u32 Dx9shadergen::HalfAngleVector(EVsSpace space) {
+u32 Dx9shadergen::ComputeHalfAngleVector(EVsSpace space) {
     if (space == VS_SPACE_OBJECT) return ReportUnhandledVector(VS_VECTOR_HALF_ANGLE, space);
     const u32 temp = AllocTemp();
     if (space == VS_SPACE_WORLD) {
-        const u32 eye = VectorReg(VS_VECTOR_EYE, VS_SPACE_WORLD);
+        const u32 eye = GetVectorReg(VS_VECTOR_EYE, VS_SPACE_WORLD);
         Emit(SHADER_ADD, Dest(temp, MASK_XYZ), Source(eye),
-             Negate(Source(ConstReg(DX_CONST_LIGHT_DIR_DIR, 1))));
-        Normalize(temp);
+             Negate(Source(GetConstReg(DX_CONST_LIGHT_DIR_DIR, 1))));
+        EmitNormalize(temp);
         return temp;
     }
-    const u32 world = VectorReg(VS_VECTOR_HALF_ANGLE, VS_SPACE_WORLD);
+    const u32 world = GetVectorReg(VS_VECTOR_HALF_ANGLE, VS_SPACE_WORLD);
     if (space == VS_SPACE_VIEW) {
-        Emit(SHADER_M3X3, Dest(temp, MASK_XYZ), Source(world), Source(ConstReg(DX_CONST_VIEW, 3)));
+        Emit(SHADER_M3X3, Dest(temp, MASK_XYZ), Source(world), Source(GetConstReg(DX_CONST_VIEW, 3)));
     } else {
-        ToObject(temp, world);
-        ToTangent(temp);
-        Normalize(temp);
+        EmitToObjectSpace(temp, world);
+        EmitToTangentSpace(temp);
+        EmitNormalize(temp);
     }
     return temp;
 }
 
-u32 Dx9shadergen::ToLightVector(EVsSpace space) {
+u32 Dx9shadergen::ComputeToLightVector(EVsSpace space) {
     if (space == VS_SPACE_VIEW) return ReportUnhandledVector(VS_VECTOR_TO_LIGHT, space);
     const u32 temp = AllocTemp();
     if (space == VS_SPACE_WORLD) {
-        Emit(SHADER_MOV, Dest(temp, MASK_XYZ), Negate(Source(ConstReg(DX_CONST_LIGHT_DIR_DIR, 1))));
+        Emit(SHADER_MOV, Dest(temp, MASK_XYZ), Negate(Source(GetConstReg(DX_CONST_LIGHT_DIR_DIR, 1))));
         return temp;
     }
-    ToObject(temp, VectorReg(VS_VECTOR_TO_LIGHT, VS_SPACE_WORLD));
+    EmitToObjectSpace(temp, GetVectorReg(VS_VECTOR_TO_LIGHT, VS_SPACE_WORLD));
     if (space == VS_SPACE_TANGENT) {
-        ToTangent(temp);
-        Normalize(temp);
+        EmitToTangentSpace(temp);
+        EmitNormalize(temp);
     }
     return temp;
 }
 
-u32 Dx9shadergen::NormalVector(EVsSpace space) {
+u32 Dx9shadergen::ComputeNormal(EVsSpace space) {
     if (space == VS_SPACE_OBJECT) return RegOrZero(m_temp.normal);
     const u32 temp = AllocTemp();
     switch (space) {
     case VS_SPACE_TANGENT:
-        Emit(SHADER_MOV, Dest(temp, MASK_XY), Source(Literal(0)));
-        Emit(SHADER_MOV, Dest(temp, MASK_ZW), Source(Literal(1)));
+        Emit(SHADER_MOV, Dest(temp, MASK_XY), Source(GetLiteralReg(0)));
+        Emit(SHADER_MOV, Dest(temp, MASK_ZW), Source(GetLiteralReg(1)));
         return temp;
     case VS_SPACE_VIEW:
         if (m_skinned)
-            Emit(SHADER_M3X3, Dest(temp, MASK_XYZ), Source(VectorReg(VS_VECTOR_NORMAL, VS_SPACE_WORLD)),
-                 Source(ConstReg(DX_CONST_VIEW, 3)));
+            Emit(SHADER_M3X3, Dest(temp, MASK_XYZ), Source(GetVectorReg(VS_VECTOR_NORMAL, VS_SPACE_WORLD)),
+                 Source(GetConstReg(DX_CONST_VIEW, 3)));
         else
             Emit(SHADER_M3X3, Dest(temp, MASK_XYZ), Source(RegOrZero(m_temp.normal)),
-                 Source(ConstReg(DX_CONST_WORLD_VIEW, 3)));
+                 Source(GetConstReg(DX_CONST_WORLD_VIEW, 3)));
         break;
     case VS_SPACE_WORLD:
         Emit(SHADER_M3X3, Dest(temp, MASK_XYZ), Source(RegOrZero(m_temp.normal)),
@@ -195,26 +197,26 @@ u32 Dx9shadergen::NormalVector(EVsSpace space) {
         break;
     default: break;
     }
-    Normalize(temp);
+    EmitNormalize(temp);
     return temp;
 }
 
-u32 Dx9shadergen::PositionVector(EVsSpace space) {
+u32 Dx9shadergen::ComputePosition(EVsSpace space) {
     if (space == VS_SPACE_OBJECT || space == VS_SPACE_TANGENT) return VS_INPUT_POSITION;
     const u32 temp = AllocTemp();
     if (space == VS_SPACE_WORLD)
         Emit(SHADER_M4X3, Dest(temp, MASK_XYZ), Source(VS_INPUT_POSITION), Source(GetWorldMatrixReg()));
     else if (m_skinned)
-        Emit(SHADER_M4X3, Dest(temp, MASK_XYZ), Source(VectorReg(VS_VECTOR_POSITION, VS_SPACE_WORLD)),
-             Source(ConstReg(DX_CONST_VIEW, 3)));
+        Emit(SHADER_M4X3, Dest(temp, MASK_XYZ), Source(GetVectorReg(VS_VECTOR_POSITION, VS_SPACE_WORLD)),
+             Source(GetConstReg(DX_CONST_VIEW, 3)));
     else
         Emit(SHADER_M4X3, Dest(temp, MASK_XYZ), Source(VS_INPUT_POSITION),
-             Source(ConstReg(DX_CONST_WORLD_VIEW, 3)));
-    Emit(SHADER_MOV, Dest(temp, MASK_W), Source(Literal(1)));
+             Source(GetConstReg(DX_CONST_WORLD_VIEW, 3)));
+    Emit(SHADER_MOV, Dest(temp, MASK_W), Source(GetLiteralReg(1)));
     return temp;
 }
 
-u32 Dx9shadergen::DepthVector(EVsSpace space) {
+u32 Dx9shadergen::ComputeDepth(EVsSpace space) {
     const u32 temp = AllocTemp();
     Emit(SHADER_RCP, Dest(temp, MASK_Y), Source(m_temp.clip, SWZ_W));
     Emit(SHADER_MUL, Dest(temp, MASK_X), Source(m_temp.clip, SWZ_Z), Source(temp, SWZ_Y));
@@ -222,18 +224,19 @@ u32 Dx9shadergen::DepthVector(EVsSpace space) {
 }
 
 u32 (Dx9shadergen::* const Dx9shadergen::COMPUTE[])(EVsSpace space) = {
-    &Dx9shadergen::EyeVector,    &Dx9shadergen::HalfAngleVector, &Dx9shadergen::ToLightVector,
-    &Dx9shadergen::NormalVector, &Dx9shadergen::PositionVector,  &Dx9shadergen::DepthVector,
+    &Dx9shadergen::ComputeEyeVector,     &Dx9shadergen::ComputeHalfAngleVector,
+    &Dx9shadergen::ComputeToLightVector, &Dx9shadergen::ComputeNormal,
+    &Dx9shadergen::ComputePosition,      &Dx9shadergen::ComputeDepth,
 };
 
 // Returns the first of three registers with the matrix from object to world space.
 u32 Dx9shadergen::GetWorldMatrixReg() {
-    if (m_skinned) return ConstReg(DX_CONST_BONES, m_boneLimit * 3) | SHADER_RELATIVE;
-    return ConstReg(DX_CONST_WORLD, 3);
+    if (m_skinned) return GetConstReg(DX_CONST_BONES, m_boneLimit * 3) | SHADER_RELATIVE;
+    return GetConstReg(DX_CONST_WORLD, 3);
 }
 
 // Transforms a vector from world to object space, by the transpose of the model's rotation.
-void Dx9shadergen::ToObject(u32 dest, u32 worldVector) {
+void Dx9shadergen::EmitToObjectSpace(u32 dest, u32 worldVector) {
     const u32 rows = GetWorldMatrixReg();
     const u32 temp = AllocTemp();
     Emit(SHADER_MUL, Dest(temp, MASK_XYZ), Source(worldVector, SWZ_X), Source(rows));
@@ -243,7 +246,7 @@ void Dx9shadergen::ToObject(u32 dest, u32 worldVector) {
 }
 
 // Transforms a vector from object to tangent space, in place.
-void Dx9shadergen::ToTangent(u32 vector) {
+void Dx9shadergen::EmitToTangentSpace(u32 vector) {
     const u32 temp = AllocTemp();
     Emit(SHADER_MOV, Dest(temp, MASK_XYZ), Source(vector));
     Emit(SHADER_DP3, Dest(vector, MASK_X), Source(RegOrZero(m_temp.tangent)), Source(temp));
@@ -253,16 +256,16 @@ void Dx9shadergen::ToTangent(u32 vector) {
 }
 
 // Also writes 1 / length to w.
-void Dx9shadergen::Normalize(u32 reg) {
+void Dx9shadergen::EmitNormalize(u32 reg) {
     Emit(SHADER_DP3, Dest(reg, MASK_W), Source(reg), Source(reg));
     Emit(SHADER_RSQ, Dest(reg, MASK_W), Source(reg, SWZ_W));
     Emit(SHADER_MUL, Dest(reg, MASK_XYZ), Source(reg), Source(reg, SWZ_W));
 }
 
-u32 Dx9shadergen::FacingReg() {
+u32 Dx9shadergen::GetFacingReg() {
     if (m_temp.facing == REG_NONE) {
-        const u32 eye = VectorReg(VS_VECTOR_EYE, VS_SPACE_WORLD);
-        const u32 normal = VectorReg(VS_VECTOR_NORMAL, VS_SPACE_WORLD);
+        const u32 eye = GetVectorReg(VS_VECTOR_EYE, VS_SPACE_WORLD);
+        const u32 normal = GetVectorReg(VS_VECTOR_NORMAL, VS_SPACE_WORLD);
         m_temp.facing = AllocTemp();
         Emit(SHADER_DP3, Dest(m_temp.facing, MASK_X), Source(eye), Source(normal));
     }
@@ -271,17 +274,18 @@ u32 Dx9shadergen::FacingReg() {
 
 // Returns a register with the depth in view space in z. Needs only one matrix row, unless the view position has
 // already been computed.
-u32 Dx9shadergen::ViewDepthReg() {
+u32 Dx9shadergen::GetViewDepthReg() {
     const u32 viewPosition = m_temp.vectors[VS_VECTOR_POSITION][VS_SPACE_VIEW];
     if (viewPosition != REG_NONE) return viewPosition;
     if (m_temp.depth == REG_NONE) {
-        const u32 world = m_temp.vectors[VS_VECTOR_POSITION][VS_SPACE_WORLD];
+        const u32 worldPosition = m_temp.vectors[VS_VECTOR_POSITION][VS_SPACE_WORLD];
         const u32 temp = m_temp.depth = AllocTemp();
-        if (world != REG_NONE)
-            Emit(SHADER_DP4, Dest(temp, MASK_Z), Source(world), Source(ConstReg(DX_CONST_VIEW, 3) + 2));
+        if (worldPosition != REG_NONE)
+            Emit(SHADER_DP4, Dest(temp, MASK_Z), Source(worldPosition),
+                 Source(GetConstReg(DX_CONST_VIEW, 3) + 2));
         else
             Emit(SHADER_DP4, Dest(temp, MASK_Z), Source(VS_INPUT_POSITION),
-                 Source(ConstReg(DX_CONST_WORLD_VIEW, 3) + 2));
+                 Source(GetConstReg(DX_CONST_WORLD_VIEW, 3) + 2));
     }
     return m_temp.depth;
 }

@@ -10,6 +10,7 @@
 
 const u32 REG_NONE = 0xFFFFFFFF;
 const u32 LITERAL_FIRST = 512;
+const u32 REGISTER_NUMBER_MASK = 0x7FF;  // in an operand token
 
 constexpr u32 Reg(ShaderRegisterFile type, u32 number) { return type << 28 | number; }
 const u32 REG_POSITION_OUT = Reg(SHADER_RASTER_OUT, 0);
@@ -59,8 +60,8 @@ public:
 
 private:
     // Registers and instructions
-    u32 ConstReg(u32 constant, u32 count);
-    u32 Literal(f32 value);
+    u32 GetConstReg(u32 constant, u32 count);
+    u32 GetLiteralReg(f32 value);
     u32 AllocTemp();
     void FreeTemp(u32 reg);
     void Emit(ShaderOp op, u32 dest, u32 a);
@@ -72,48 +73,48 @@ private:
     // Parts of the program, in order
     void DeclareInputs();
     void Declare(u32 input, u32 usage, u32 usageIndex = 0);
-    void ReadGroup();
-    void ReadTangentFrame();
-    u32 GetFrameVector(u32 formatBit, u32 input);
-    void WritePosition(bool keepClip);
+    void LoadBoneAddress();
+    void LoadTangentFrame();
+    u32 LoadFrameVector(u32 formatBit, u32 input);
+    void WritePosition(bool keepsClipPosition);
     void WriteColors();
     void WriteLitColors(u32 features);
-    void AddDirLight(u32 light, u32 features, u32 sum);
-    void AddOmniLight(u32 light, u32 features, u32 sum);
-    void ClampOrFadeLight(u32 light, u32 features);
+    void AddDirLight(u32 lightIndex, u32 features, u32 sum);
+    void AddOmniLight(u32 lightIndex, u32 features, u32 sum);
+    void ClampOrFadeLight(u32 intensity, u32 features);
     void WriteDualColors(u32 features, u32 sum, u32 dualSum);
-    void WriteSum(u32 colorOut, u32 sum, u32 features);
+    void WriteLightSum(u32 colorOut, u32 sum, u32 features);
     void WriteFog();
     void WriteDistanceFog(u32 dest);
     void WriteHeightFog();
 
     // Vectors (dx9shadertex.cpp)
-    u32 VectorReg(EVsVector vector, EVsSpace space);
+    u32 GetVectorReg(EVsVector vector, EVsSpace space);
     u32 ReportUnhandledVector(EVsVector vector, EVsSpace space);
-    u32 EyeVector(EVsSpace space);
-    u32 HalfAngleVector(EVsSpace space);
-    u32 ToLightVector(EVsSpace space);
-    u32 NormalVector(EVsSpace space);
-    u32 PositionVector(EVsSpace space);
-    u32 DepthVector(EVsSpace space);
+    u32 ComputeEyeVector(EVsSpace space);
+    u32 ComputeHalfAngleVector(EVsSpace space);
+    u32 ComputeToLightVector(EVsSpace space);
+    u32 ComputeNormal(EVsSpace space);
+    u32 ComputePosition(EVsSpace space);
+    u32 ComputeDepth(EVsSpace space);
     u32 GetWorldMatrixReg();
-    void ToObject(u32 dest, u32 worldVector);
-    void ToTangent(u32 vector);
-    void Normalize(u32 reg);
-    u32 FacingReg();
-    u32 ViewDepthReg();
+    void EmitToObjectSpace(u32 dest, u32 worldVector);
+    void EmitToTangentSpace(u32 vector);
+    void EmitNormalize(u32 reg);
+    u32 GetFacingReg();
+    u32 GetViewDepthReg();
     static u32 (Dx9shadergen::* const COMPUTE[])(EVsSpace space);  // by EVsVector, from VS_VECTOR_EYE on
 
     // Texture coordinates (dx9shadertex.cpp)
     struct Coords;
     void VsTexCoords(u32 count, const u32 * words);
-    void WriteCoords(u32 index, u32 word, u32 dest, bool toColor);
-    void Reflect(Coords * coords, EVsSpace space);
+    void WriteCoords(u32 stage, u32 texWord, u32 dest, bool toColor);
+    void EmitReflection(Coords * coords, EVsSpace space);
     void MapToUnitSquare(Coords * coords);
-    void Transform(Coords * coords, u32 index, u32 word);
+    void EmitTexTransform(Coords * coords, u32 stage, u32 texWord);
 
     // Replaces vectors that the vertex does not have by 0.
-    u32 RegOrZero(u32 reg) { return reg == REG_NONE ? Literal(0) : reg; }
+    u32 RegOrZero(u32 reg) { return reg == REG_NONE ? GetLiteralReg(0) : reg; }
     bool HasNormal() const { return m_format & (D3DFVF_NORMAL | D3DFVF_TANGENT_FRAME); }
 
     TArray<u32> * m_tokens;
@@ -127,7 +128,7 @@ private:
     u32 m_tempRegisters = 0;
     u32 m_constRegs[DX_CONSTS];
     TArray<f32> m_literals;
-    TArray<u32> m_literalTokens;  // indices of tokens that refer to a literal
+    TArray<u32> m_literalTokenIndices;  // indices of tokens that refer to a literal
 
     struct {         // registers of shared values; REG_NONE: not computed yet
         u32 normal;  // vectors of the vertex, in object space; REG_NONE: it has none

@@ -12,7 +12,7 @@ struct StageOp {
     u8 invert;  // uses the complement of the first argument
 };
 
-static const StageOp OPS[GR_TEXOPS] = {
+static const StageOp TEXTURE_OPS[GR_TEXOPS] = {
     {D3DTOP_SELECTARG1, 0, 0},  // LOAD
     {D3DTOP_DISABLE, 0, 0},     // LOAD_IF_ALPHA: not supported by texture stages, as all with DISABLE
     {D3DTOP_DISABLE, 0, 0},     // LOAD_IF_NOT_ALPHA
@@ -53,7 +53,7 @@ enum : u8 {
     FOG_WHITE
 };
 
-static const BlendOp BLENDS[GR_TEXOPS] = {
+static const BlendOp BLEND_OPS[GR_TEXOPS] = {
     {D3DBLEND_ONE, D3DBLEND_ZERO, false, FOG_SCENE},
     {D3DBLEND_ONE, D3DBLEND_ZERO, true, FOG_SCENE},
     {D3DBLEND_ONE, D3DBLEND_ZERO, true, FOG_SCENE},
@@ -82,8 +82,8 @@ static const BlendOp BLENDS[GR_TEXOPS] = {
 
 // Coordinate words for GR_COORDS_POSITION, NORMAL and REFLECT, in view space.
 const u32 IN_VIEW = VS_SPACE_VIEW << 4;
-static const u32 GENERATED[] = {IN_VIEW | VS_VECTOR_POSITION, IN_VIEW | VS_VECTOR_NORMAL,
-                                IN_VIEW | VS_VECTOR_EYE | VS_TEX_REFLECT};
+static const u32 GENERATED_COORDS[] = {IN_VIEW | VS_VECTOR_POSITION, IN_VIEW | VS_VECTOR_NORMAL,
+                                       IN_VIEW | VS_VECTOR_EYE | VS_TEX_REFLECT};
 
 // GR_STAGE_... flags of the arguments, for colour and for alpha.
 struct ArgFlags {
@@ -102,16 +102,16 @@ public:
     DxStageShader(DxDeviceContext * context, u32 shaderId);
     ~DxStageShader() override { m_context->states.passBlocks = nullptr; }
     bool IsValid() override { return m_passCount; }
-    void SetPassStates(u32 pass) override;
+    void SetPassStates(u32 passIndex) override;
 
 private:
-    void ApplyBlocks(u32 pass);
-    bool BuildPass(u32 pass, bool * lastPass);
+    void ApplyStateBlocks(u32 pass);
+    bool BuildPass(u32 pass, bool * isLastPass);
     bool CompilePass(u32 pass, const GrStageDef * stages, u32 count, u32 shaderFlags);
     void CompileCoords(DxPass * pass, u32 index, const GrStageDef & stage);
     bool CompileStage(u32 index, const GrStageDef & stage);
     void CompileSampler(u32 index, const GrStageDef & stage);
-    void CompileRenderStates(const GrStageDef & terminator, u32 shaderFlags, bool hardAlpha);
+    void CompileRenderStates(const GrStageDef & terminator, u32 shaderFlags, bool hasHardAlpha);
 
     TArray<u32> m_states;  // state blocks of all passes
     u32 m_stateOffset[SHADER_MAX_PASSES];
@@ -125,16 +125,16 @@ DxShader * DxStageShaderCreate(DxDeviceContext * context, u32 shaderId) {
 
 DxStageShader::DxStageShader(DxDeviceContext * context, u32 shaderId) : DxShader(context, shaderId) {
     for (u32 pass = 0; VERIFY(pass < SHADER_MAX_PASSES); pass++) {
-        bool lastPass = false;
-        if (!BuildPass(pass, &lastPass)) return;
-        if (!lastPass) continue;
+        bool isLastPass = false;
+        if (!BuildPass(pass, &isLastPass)) return;
+        if (!isLastPass) continue;
         m_passCount = pass + 1;
         m_states.SetCapacity(m_states.Count());
         return;
     }
 }
 
-bool DxStageShader::BuildPass(u32 pass, bool * lastPass) {
+bool DxStageShader::BuildPass(u32 pass, bool * isLastPass) {
     const u32 deviceStages = m_context->desc.textureStages;
     const u32 offset = m_states.Count();
     for (u32 limit = std::min(deviceStages + 1, SHADER_MAX_STAGES); limit >= 2;
@@ -142,7 +142,7 @@ bool DxStageShader::BuildPass(u32 pass, bool * lastPass) {
         GrStageDef stages[SHADER_MAX_STAGES];
         u32 shaderFlags = 0;
         m_stageCount[pass] = limit;
-        if (!g_ddi.shaderGetPass(m_shaderId, pass, m_stageCount, stages, &shaderFlags, lastPass))
+        if (!g_ddi.shaderGetPass(m_shaderId, pass, m_stageCount, stages, &shaderFlags, isLastPass))
             return false;
         if (!VERIFY(m_stageCount[pass] <= limit && m_stageCount[pass] >= 2)) return false;
         if (CompilePass(pass, stages, m_stageCount[pass], shaderFlags)) return true;
@@ -155,34 +155,34 @@ bool DxStageShader::CompilePass(u32 pass, const GrStageDef * stages, u32 count, 
     const GrStageDef & terminator = stages[count - 1];
     if (terminator.pixelProgram != DDI_INVALID_ID || terminator.vertexProgram != DDI_INVALID_ID) return false;
     if (!VERIFY(terminator.colorOp < GR_TEXOPS)) return false;
-    DxPass * out = &m_passes[pass];
-    *out = {};
+    DxPass * dxPass = &m_passes[pass];
+    *dxPass = {};
     m_stateOffset[pass] = m_states.Count();
-    m_fog[pass] = BLENDS[terminator.colorOp].fog;
+    m_fog[pass] = BLEND_OPS[terminator.colorOp].fog;
 
     if (pass && shaderFlags & (GR_SHADER_WIREFRAME | GR_SHADER_TRANSLUCENT))
-        out->flags |= DX_PASS_DEPTH_LESS_EQUAL;
+        dxPass->flags |= DX_PASS_DEPTH_LESS_EQUAL;
     if (shaderFlags & (GR_SHADER_STENCIL_INCR | GR_SHADER_STENCIL_DECR | GR_SHADER_NO_COLOR))
-        out->flags |= DX_PASS_NO_COLOR;
+        dxPass->flags |= DX_PASS_NO_COLOR;
     else if (shaderFlags & GR_SHADER_ALPHA_ONLY)
-        out->flags |= DX_PASS_ALPHA_ONLY;
-    for (u32 i = 0; i < count; i++) CompileCoords(out, i, stages[i]);
-    out->samplerCount = out->coordCount = count - 1;
-    out->coordsId = m_context->shaders.cache->InternCoords(out->coordCount, out->coords);
+        dxPass->flags |= DX_PASS_ALPHA_ONLY;
+    for (u32 i = 0; i < count; i++) CompileCoords(dxPass, i, stages[i]);
+    dxPass->samplerCount = dxPass->coordCount = count - 1;
+    dxPass->coordsId = m_context->shaders.cache->InternCoords(dxPass->coordCount, dxPass->coords);
 
     for (u32 i = 0; i + 1 < count; i++)
         if (!CompileStage(i, stages[i])) return false;
     m_states.Add(0);  // two empty blocks disable the stage after the last one
     m_states.Add(0);
-    const GrStageDef & last = stages[count - 2];
+    const GrStageDef & lastStage = stages[count - 2];
     CompileRenderStates(terminator, shaderFlags,
-                        last.alphaOp != GR_TEXOP_KEEP && last.flags & GR_TEXFLAG_HARD_ALPHA);
+                        lastStage.alphaOp != GR_TEXOP_KEEP && lastStage.flags & GR_TEXFLAG_HARD_ALPHA);
     return true;
 }
 
 // Also called for the terminator, whose flags apply to the complete pass.
 void DxStageShader::CompileCoords(DxPass * pass, u32 index, const GrStageDef & stage) {
-    const bool generated = stage.texArray < 0;
+    const bool isGenerated = stage.texArray < 0;
     if (stage.args & (GR_STAGE_VERTEX_COLOR | GR_STAGE_VERTEX_ALPHA) ||
         stage.flags & (GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA))
         pass->features = VS_FEATURE_COLOR;
@@ -199,46 +199,46 @@ void DxStageShader::CompileCoords(DxPass * pass, u32 index, const GrStageDef & s
     }
     pass->coords[index] = VS_TEX_NONE;
     if (stage.slot == -1 || !VERIFY(stage.texArray >= GR_COORDS_REFLECT)) return;
-    u32 word = generated ? GENERATED[-1 - stage.texArray] : static_cast<u32>(stage.texArray) & 7;
-    if (stage.flags & GR_TEXFLAG_PROCEDURAL_3D_COORDS) word |= VS_TEX_PROJECTED;
+    u32 texWord = isGenerated ? GENERATED_COORDS[-1 - stage.texArray] : static_cast<u32>(stage.texArray) & 7;
+    if (stage.flags & GR_TEXFLAG_PROCEDURAL_3D_COORDS) texWord |= VS_TEX_PROJECTED;
     if (stage.texTransform != -1)
-        word |= stage.flags & DDI_TEXFLAG_PROCEDURAL_3D ? VS_TEX_MATRIX_3D : VS_TEX_MATRIX_2D;
-    else if (generated)
-        word |= VS_TEX_XYZ;
-    pass->coords[index] = word;
+        texWord |= stage.flags & DDI_TEXFLAG_PROCEDURAL_3D ? VS_TEX_MATRIX_3D : VS_TEX_MATRIX_2D;
+    else if (isGenerated)
+        texWord |= VS_TEX_XYZ;
+    pass->coords[index] = texWord;
 }
 
 static void SetArguments(DxBlockWriter * block, u32 stage, u32 firstState, const StageOp & op, u32 args,
                          const ArgFlags & flags) {
-    u32 first = D3DTA_CURRENT, second = D3DTA_CURRENT;
+    u32 firstArg = D3DTA_CURRENT, secondArg = D3DTA_CURRENT;
     if (args & flags.texture)
-        first = D3DTA_TEXTURE;
+        firstArg = D3DTA_TEXTURE;
     else if (args & flags.diffuse)
-        first = D3DTA_DIFFUSE;
+        firstArg = D3DTA_DIFFUSE;
     else if (args & flags.factor)
-        first = D3DTA_TFACTOR;
+        firstArg = D3DTA_TFACTOR;
     else
         VERIFY(stage);  // the first stage has no previous result
-    if (!(args & flags.complement) != !op.invert) first |= D3DTA_COMPLEMENT;
+    if (!(args & flags.complement) != !op.invert) firstArg |= D3DTA_COMPLEMENT;
 
     if (args & flags.diffuse2)
-        second = D3DTA_DIFFUSE;
+        secondArg = D3DTA_DIFFUSE;
     else if (args & flags.factor2)
-        second = D3DTA_TFACTOR;
-    if (args & flags.complement2) second |= D3DTA_COMPLEMENT;
+        secondArg = D3DTA_TFACTOR;
+    if (args & flags.complement2) secondArg |= D3DTA_COMPLEMENT;
 
     block->Set(firstState, op.op);
-    block->Set(firstState + 1, op.swap ? second : first);
-    block->Set(firstState + 2, op.swap ? first : second);
+    block->Set(firstState + 1, op.swap ? secondArg : firstArg);
+    block->Set(firstState + 2, op.swap ? firstArg : secondArg);
 }
 
 bool DxStageShader::CompileStage(u32 index, const GrStageDef & stage) {
     if (!VERIFY(stage.colorOp < GR_TEXOPS && stage.alphaOp < GR_TEXOPS)) return false;
-    const StageOp & colorOp = OPS[stage.colorOp];
-    const StageOp & alphaOp = OPS[stage.alphaOp];
+    const StageOp & colorOp = TEXTURE_OPS[stage.colorOp];
+    const StageOp & alphaOp = TEXTURE_OPS[stage.alphaOp];
     if (colorOp.op == D3DTOP_DISABLE || alphaOp.op == D3DTOP_DISABLE) return false;
-    const bool bumpEnv = stage.colorOp == GR_TEXOP_BUMP_ENV || stage.alphaOp == GR_TEXOP_BUMP_ENV;
-    if (bumpEnv && m_context->desc.compatFlags & DX_COMPAT_NO_BUMP_ENV) return false;
+    const bool usesBumpEnv = stage.colorOp == GR_TEXOP_BUMP_ENV || stage.alphaOp == GR_TEXOP_BUMP_ENV;
+    if (usesBumpEnv && m_context->desc.compatFlags & DX_COMPAT_NO_BUMP_ENV) return false;
 
     DxBlockWriter block = {DX_STATE_STAGE, index};
     SetArguments(&block, index, D3DTSS_COLOROP, colorOp, stage.args, COLOR_ARGS);
@@ -256,17 +256,17 @@ bool DxStageShader::CompileStage(u32 index, const GrStageDef & stage) {
 void DxStageShader::CompileSampler(u32 index, const GrStageDef & stage) {
     const u32 caps = m_context->desc.caps;
     const bool isHighQuality = DeviceGetMetric(m_context, GR_METRIC_ANISOTROPIC) == 1;
-    const bool bumpEnv = stage.colorOp == GR_TEXOP_BUMP_ENV || stage.alphaOp == GR_TEXOP_BUMP_ENV;
-    const bool anisotropic =
-        (isHighQuality || stage.flags & GR_TEXFLAG_ANISOTROPIC) && caps & DX_CAP_ANISOTROPY_4 && !bumpEnv;
-    const bool mipLinear = isHighQuality || m_context->trilinear || stage.flags & GR_TEXFLAG_MIP_LINEAR;
+    const bool usesBumpEnv = stage.colorOp == GR_TEXOP_BUMP_ENV || stage.alphaOp == GR_TEXOP_BUMP_ENV;
+    const bool isAnisotropic =
+        (isHighQuality || stage.flags & GR_TEXFLAG_ANISOTROPIC) && caps & DX_CAP_ANISOTROPY_4 && !usesBumpEnv;
+    const bool isMipLinear = isHighQuality || m_context->trilinear || stage.flags & GR_TEXFLAG_MIP_LINEAR;
 
     DxBlockWriter block = {DX_STATE_SAMPLER, index};
     block.Set(D3DSAMP_MAGFILTER, D3DTEXF_LINEAR);
-    block.Set(D3DSAMP_MINFILTER, anisotropic ? D3DTEXF_ANISOTROPIC : D3DTEXF_LINEAR);
-    if (anisotropic) block.Set(D3DSAMP_MAXANISOTROPY, DxAnisotropy(caps));
+    block.Set(D3DSAMP_MINFILTER, isAnisotropic ? D3DTEXF_ANISOTROPIC : D3DTEXF_LINEAR);
+    if (isAnisotropic) block.Set(D3DSAMP_MAXANISOTROPY, DxAnisotropy(caps));
     block.Set(D3DSAMP_MIPFILTER,
-              mipLinear && !(stage.flags & GR_TEXFLAG_MIP_POINT) ? D3DTEXF_LINEAR : D3DTEXF_POINT);
+              isMipLinear && !(stage.flags & GR_TEXFLAG_MIP_POINT) ? D3DTEXF_LINEAR : D3DTEXF_POINT);
     if (stage.flags & GR_TEXFLAG_MIP_BIAS_DOWN)
         block.Set(D3DSAMP_MIPMAPLODBIAS, std::bit_cast<u32>(-0.5f));
     else if (stage.flags & GR_TEXFLAG_MIP_BIAS_UP)
@@ -276,10 +276,10 @@ void DxStageShader::CompileSampler(u32 index, const GrStageDef & stage) {
     block.Write(&m_states);
 }
 
-static void SetAlphaTest(DxBlockWriter * block, u32 blend, bool hardAlpha) {
+static void SetAlphaTest(DxBlockWriter * block, u32 blend, bool hasHardAlpha) {
     const bool keepsTransparent = blend == GR_TEXOP_LOAD_IF_NOT_ALPHA || blend == GR_TEXOP_BLEND_INV_ALPHA;
     const bool isHardBlend = blend == GR_TEXOP_LOAD_IF_ALPHA || blend == GR_TEXOP_LOAD_IF_NOT_ALPHA;
-    const u32 reference = hardAlpha ? 0xC0 : isHardBlend ? 0x80 : 1;
+    const u32 reference = hasHardAlpha ? 0xC0 : isHardBlend ? 0x80 : 1;
     block->Set(D3DRS_ALPHATESTENABLE, 1);
     if (blend == GR_TEXOP_ADD_CURRENT_BY_ALPHA) {
         block->Set(D3DRS_ALPHAFUNC, D3DCMP_GREATEREQUAL);
@@ -289,15 +289,15 @@ static void SetAlphaTest(DxBlockWriter * block, u32 blend, bool hardAlpha) {
     }
 }
 
-void DxStageShader::CompileRenderStates(const GrStageDef & terminator, u32 shaderFlags, bool hardAlpha) {
-    const BlendOp & blend = BLENDS[terminator.colorOp];
+void DxStageShader::CompileRenderStates(const GrStageDef & terminator, u32 shaderFlags, bool hasHardAlpha) {
+    const BlendOp & blend = BLEND_OPS[terminator.colorOp];
     DxBlockWriter block = {DX_STATE_RENDER};
     if (terminator.colorOp) {
         block.Set(D3DRS_ALPHABLENDENABLE, 1);
         block.Set(D3DRS_SRCBLEND, blend.source);
         block.Set(D3DRS_DESTBLEND, blend.dest);
     }
-    if (blend.alphaTest) SetAlphaTest(&block, terminator.colorOp, hardAlpha);
+    if (blend.alphaTest) SetAlphaTest(&block, terminator.colorOp, hasHardAlpha);
     block.Set(D3DRS_CULLMODE, shaderFlags & GR_SHADER_CULL_CCW  ? D3DCULL_CCW
                               : shaderFlags & GR_SHADER_CULL_CW ? D3DCULL_CW
                                                                 : D3DCULL_NONE);
@@ -313,7 +313,7 @@ void DxStageShader::CompileRenderStates(const GrStageDef & terminator, u32 shade
     block.Write(&m_states);
 }
 
-void DxStageShader::ApplyBlocks(u32 pass) {
+void DxStageShader::ApplyStateBlocks(u32 pass) {
     const u32 * const blocks = m_states.Data() + m_stateOffset[pass];
     const u32 * block = blocks;
     if (m_context->states.passBlocks == blocks) return;
@@ -329,10 +329,11 @@ void DxStageShader::ApplyBlocks(u32 pass) {
     m_context->states.passBlocks = blocks;
 }
 
-void DxStageShader::SetPassStates(u32 pass) {
-    ApplyBlocks(pass);
+void DxStageShader::SetPassStates(u32 passIndex) {
+    ApplyStateBlocks(passIndex);
     static const u32 FOG_COLORS[] = {0, 0, 0xFF7F7F7F, 0xFFFFFFFF};
     const DxFog & fog = m_context->fog;
-    if (fog.enabled) DxSetFogColor(m_context, m_fog[pass] == FOG_SCENE ? fog.color : FOG_COLORS[m_fog[pass]]);
+    if (fog.enabled)
+        DxSetFogColor(m_context, m_fog[passIndex] == FOG_SCENE ? fog.color : FOG_COLORS[m_fog[passIndex]]);
     DxSetPixelShader(m_context, nullptr);
 }

@@ -31,7 +31,7 @@ static const StateDefault SAMPLER_DEFAULTS[] = {
 };
 
 static const StateDefault STAGE_DEFAULTS[] = {
-    // for stage 0; other stages: see DxStateDefault
+    // for stage 0; other stages: see DxGetStateDefault
     {D3DTSS_COLOROP, D3DTOP_MODULATE}, {D3DTSS_COLORARG1, D3DTA_TEXTURE},
     {D3DTSS_COLORARG2, D3DTA_CURRENT}, {D3DTSS_ALPHAOP, D3DTOP_SELECTARG1},
     {D3DTSS_ALPHAARG1, D3DTA_TEXTURE}, {D3DTSS_ALPHAARG2, D3DTA_CURRENT},
@@ -52,7 +52,7 @@ struct DefaultTable {
 static const DefaultTable s_defaults[] = {DefaultTable(RENDER_DEFAULTS), DefaultTable(SAMPLER_DEFAULTS),
                                           DefaultTable(STAGE_DEFAULTS)};
 
-u32 DxStateDefault(EDxStateKind kind, u32 stage, u32 state) {
+u32 DxGetStateDefault(EDxStateKind kind, u32 stage, u32 state) {
     if (kind == DX_STATE_STAGE &&
         stage) {  // stages after the first are disabled, and use the set with their number
         if (state == D3DTSS_COLOROP || state == D3DTSS_ALPHAOP) return D3DTOP_DISABLE;
@@ -61,22 +61,22 @@ u32 DxStateDefault(EDxStateKind kind, u32 stage, u32 state) {
     return state < 64 ? s_defaults[kind].values[state] : DX_NO_DEFAULT;
 }
 
-static u32 MaskCount(EDxStateKind kind) { return kind == DX_STATE_RENDER ? 2 : 1; }
+static u32 GetMaskCount(EDxStateKind kind) { return kind == DX_STATE_RENDER ? 2 : 1; }
 
 bool DxBlockIsValid(EDxStateKind kind, u32 wordCount, const u32 * block) {
-    const u32 maskCount = MaskCount(kind);
+    const u32 maskCount = GetMaskCount(kind);
     if (wordCount < maskCount) return false;
     u32 values = 0;
     for (u32 i = 0; i < maskCount; i++) {
         for (u32 mask = block[i]; mask; mask &= mask - 1)
-            if (DxStateDefault(kind, 0, i * 32 + std::countr_zero(mask)) == DX_NO_DEFAULT) return false;
+            if (DxGetStateDefault(kind, 0, i * 32 + std::countr_zero(mask)) == DX_NO_DEFAULT) return false;
         values += std::popcount(block[i]);
     }
     return wordCount == maskCount + values;
 }
 
 void DxBlockWriter::Write(TArray<u32> * words) const {
-    const u32 maskCount = MaskCount(kind);
+    const u32 maskCount = GetMaskCount(kind);
     for (u32 i = 0; i < maskCount; i++) words->Add(banks[i].changed);
     for (u32 i = 0; i < maskCount; i++)
         for (u32 mask = banks[i].changed; mask; mask &= mask - 1)
@@ -102,41 +102,43 @@ static void SetBankState(DxDeviceContext * context, EDxStateKind kind, u32 stage
     SendState(context, kind, stage, bankIndex * 32 + bit, value);
 }
 
-static void ApplyBlock(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxStateBank * banks,
-                       u32 wordCount, const u32 * block) {
-    const u32 maskCount = MaskCount(kind);
+static void ApplyStateBlock(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxStateBank * banks,
+                            u32 wordCount, const u32 * block) {
+    const u32 maskCount = GetMaskCount(kind);
     context->states.passBlocks = nullptr;
     if (!VERIFY(wordCount >= maskCount)) return;
     for (u32 i = 0; i < maskCount; i++) {
-        for (u32 left = banks[i].changed & ~block[i]; left; left &= left - 1) {
-            const u32 bit = std::countr_zero(left);
-            SetBankState(context, kind, stage, &banks[i], i, bit, DxStateDefault(kind, stage, i * 32 + bit));
+        for (u32 statesToReset = banks[i].changed & ~block[i]; statesToReset;
+             statesToReset &= statesToReset - 1) {
+            const u32 bit = std::countr_zero(statesToReset);
+            SetBankState(context, kind, stage, &banks[i], i, bit,
+                         DxGetStateDefault(kind, stage, i * 32 + bit));
         }
     }
     const u32 * value = block + maskCount;
     const u32 * end = block + wordCount;
     for (u32 i = 0; i < maskCount; i++) {
         banks[i].changed = block[i];
-        for (u32 mask = block[i]; mask; mask &= mask - 1) {
+        for (u32 statesToSet = block[i]; statesToSet; statesToSet &= statesToSet - 1) {
             if (!VERIFY(value != end)) return;
-            SetBankState(context, kind, stage, &banks[i], i, std::countr_zero(mask), *value++);
+            SetBankState(context, kind, stage, &banks[i], i, std::countr_zero(statesToSet), *value++);
         }
     }
     VERIFY(value == end);
 }
 
 void ApplyRenderStates(DxDeviceContext * context, u32 wordCount, const u32 * block) {
-    ApplyBlock(context, DX_STATE_RENDER, 0, context->states.render, wordCount, block);
+    ApplyStateBlock(context, DX_STATE_RENDER, 0, context->states.render, wordCount, block);
 }
 
 void ApplySamplerStates(DxDeviceContext * context, u32 stage, u32 wordCount, const u32 * block) {
     if (!VERIFY(stage < SHADER_MAX_STAGES)) return;
-    ApplyBlock(context, DX_STATE_SAMPLER, stage, &context->states.samplers[stage], wordCount, block);
+    ApplyStateBlock(context, DX_STATE_SAMPLER, stage, &context->states.samplers[stage], wordCount, block);
 }
 
 void ApplyStageStates(DxDeviceContext * context, u32 stage, u32 wordCount, const u32 * block) {
     if (!VERIFY(stage < SHADER_MAX_STAGES)) return;
-    ApplyBlock(context, DX_STATE_STAGE, stage, &context->states.stages[stage], wordCount, block);
+    ApplyStateBlock(context, DX_STATE_STAGE, stage, &context->states.stages[stage], wordCount, block);
 }
 
 static void SetCachedState(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxStateBank * banks,
@@ -144,7 +146,7 @@ static void SetCachedState(DxDeviceContext * context, EDxStateKind kind, u32 sta
     context->states.passBlocks = nullptr;
     DxStateBank * bank = &banks[state / 32];
     const u32 bit = 1u << (state % 32);
-    if (value == DxStateDefault(kind, stage, state))
+    if (value == DxGetStateDefault(kind, stage, state))
         bank->changed &= ~bit;
     else
         bank->changed |= bit;
@@ -169,10 +171,10 @@ void DxSetFogColor(DxDeviceContext * context, u32 argb) {
 //===== Reset =====
 
 template <usize N>
-static void SetDefaults(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxStateBank * banks,
-                        const StateDefault (&rows)[N]) {
+static void SendDefaultStates(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxStateBank * banks,
+                              const StateDefault (&rows)[N]) {
     for (const StateDefault & row : rows) {
-        const u32 value = DxStateDefault(kind, stage, row.state);
+        const u32 value = DxGetStateDefault(kind, stage, row.state);
         if (banks) banks[row.state / 32].values[row.state % 32] = value;
         SendState(context, kind, stage, row.state, value);
     }
@@ -181,11 +183,13 @@ static void SetDefaults(DxDeviceContext * context, EDxStateKind kind, u32 stage,
 void DxStatesReset(DxDeviceContext * context) {
     DxStates * states = &context->states;
     *states = {};
-    SetDefaults(context, DX_STATE_RENDER, 0, states->render, RENDER_DEFAULTS);
+    SendDefaultStates(context, DX_STATE_RENDER, 0, states->render, RENDER_DEFAULTS);
     for (u32 i = 0; i < DX_DEVICE_STAGES; i++) {
-        const bool used = i < SHADER_MAX_STAGES;
-        SetDefaults(context, DX_STATE_SAMPLER, i, used ? &states->samplers[i] : nullptr, SAMPLER_DEFAULTS);
-        SetDefaults(context, DX_STATE_STAGE, i, used ? &states->stages[i] : nullptr, STAGE_DEFAULTS);
+        const bool isCached = i < SHADER_MAX_STAGES;
+        SendDefaultStates(context, DX_STATE_SAMPLER, i, isCached ? &states->samplers[i] : nullptr,
+                          SAMPLER_DEFAULTS);
+        SendDefaultStates(context, DX_STATE_STAGE, i, isCached ? &states->stages[i] : nullptr,
+                          STAGE_DEFAULTS);
     }
     if (!context->stencil) return;
     DxCheck(context->device->SetRenderState(D3DRS_STENCILENABLE, 1));
@@ -196,21 +200,21 @@ void DxStatesReset(DxDeviceContext * context) {
 
 void ShaderPlainState(DxDeviceContext * context) {
     DxSetPixelShader(context, nullptr);
-    DxBlockWriter render = {DX_STATE_RENDER};
-    render.Set(D3DRS_SRCBLEND, D3DBLEND_SRCALPHA);
-    render.Set(D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA);
-    render.Set(D3DRS_ALPHABLENDENABLE, 1);
-    DxBlockWriter stage = {DX_STATE_STAGE};
-    stage.Set(D3DTSS_COLORARG2, D3DTA_DIFFUSE);
-    stage.Set(D3DTSS_ALPHAOP, D3DTOP_MODULATE);
+    DxBlockWriter renderBlock = {DX_STATE_RENDER};
+    renderBlock.Set(D3DRS_SRCBLEND, D3DBLEND_SRCALPHA);
+    renderBlock.Set(D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA);
+    renderBlock.Set(D3DRS_ALPHABLENDENABLE, 1);
+    DxBlockWriter stageBlock = {DX_STATE_STAGE};
+    stageBlock.Set(D3DTSS_COLORARG2, D3DTA_DIFFUSE);
+    stageBlock.Set(D3DTSS_ALPHAOP, D3DTOP_MODULATE);
 
-    TArray<u32> words;
-    render.Write(&words);
-    ApplyRenderStates(context, words.Count(), words.Data());
-    words.Clear();
-    stage.Write(&words);
-    ApplyStageStates(context, 0, words.Count(), words.Data());
-    const u32 plain = 0;
-    ApplySamplerStates(context, 0, 1, &plain);
-    for (u32 i = 1; i < SHADER_MAX_STAGES; i++) ApplyStageStates(context, i, 1, &plain);
+    TArray<u32> blockWords;
+    renderBlock.Write(&blockWords);
+    ApplyRenderStates(context, blockWords.Count(), blockWords.Data());
+    blockWords.Clear();
+    stageBlock.Write(&blockWords);
+    ApplyStageStates(context, 0, blockWords.Count(), blockWords.Data());
+    const u32 emptyBlock = 0;
+    ApplySamplerStates(context, 0, 1, &emptyBlock);
+    for (u32 i = 1; i < SHADER_MAX_STAGES; i++) ApplyStageStates(context, i, 1, &emptyBlock);
 }

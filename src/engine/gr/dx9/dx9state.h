@@ -36,7 +36,7 @@ enum EDxStateKind : u32 {
     DX_STATE_STAGE
 };
 
-u32 DxStateDefault(EDxStateKind kind, u32 stage, u32 state);  // or DX_NO_DEFAULT
+u32 DxGetStateDefault(EDxStateKind kind, u32 stage, u32 state);  // or DX_NO_DEFAULT
 bool DxBlockIsValid(EDxStateKind kind, u32 wordCount, const u32 * block);
 
 void ApplyRenderStates(DxDeviceContext * context, u32 wordCount, const u32 * block);
@@ -59,7 +59,7 @@ struct DxBlockWriter {
     DxStateBank banks[2] = {};
 
     void Set(u32 state, u32 value) {
-        if (value == DxStateDefault(kind, stage, state)) return;
+        if (value == DxGetStateDefault(kind, stage, state)) return;
         banks[state / 32].changed |= 1u << (state % 32);
         banks[state / 32].values[state % 32] = value;
     }

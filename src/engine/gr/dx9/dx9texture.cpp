@@ -74,13 +74,13 @@ u32 TextureSurfaceBytes(const D3DSURFACE_DESC & desc) {
 static bool HasFormat(u32 formats, u32 format) { return format < GR_FORMATS && formats >> format & 1; }
 
 // Other errors than "not available" mean a problem with the device. They are logged, and the format is not used.
-static bool IsAvailable(HRESULT result) {
+static bool CheckAvailable(HRESULT result) {
     if (result != D3DERR_NOTAVAILABLE) DxCheck(result);
     return SUCCEEDED(result);
 }
 
 static void DetectSupportedFormats(DxDeviceContext * context) {
-    IDirect3D9 * direct3D = DxBindingGet();
+    IDirect3D9 * direct3D = DxGetDirect3D();
     const DxDeviceDesc & desc = context->desc;
     D3DDISPLAYMODE mode = {};
     DxCheck(direct3D->GetAdapterDisplayMode(desc.adapter, &mode));
@@ -92,15 +92,15 @@ static void DetectSupportedFormats(DxDeviceContext * context) {
         const D3DFORMAT format = FORMATS[i].format;
         if (format == D3DFMT_UNKNOWN) continue;
         if (desc.compatFlags & DX_COMPAT_NO_32_BIT_TEXTURES && HasFormat(FORMATS_32_BIT, i)) continue;
-        if (IsAvailable(direct3D->CheckDeviceFormat(desc.adapter, desc.deviceType, mode.Format, 0,
-                                                    D3DRTYPE_TEXTURE, format)))
+        if (CheckAvailable(direct3D->CheckDeviceFormat(desc.adapter, desc.deviceType, mode.Format, 0,
+                                                       D3DRTYPE_TEXTURE, format)))
             textures->formats |= 1u << i;
         if (desc.compatFlags & DX_COMPAT_NO_RENDER_TARGETS) continue;
-        if (!IsAvailable(direct3D->CheckDeviceFormat(desc.adapter, desc.deviceType, mode.Format,
-                                                     D3DUSAGE_RENDERTARGET, D3DRTYPE_TEXTURE, format)))
+        if (!CheckAvailable(direct3D->CheckDeviceFormat(desc.adapter, desc.deviceType, mode.Format,
+                                                        D3DUSAGE_RENDERTARGET, D3DRTYPE_TEXTURE, format)))
             continue;
-        if (!IsAvailable(direct3D->CheckDepthStencilMatch(desc.adapter, desc.deviceType, mode.Format, format,
-                                                          context->depthFormat)))
+        if (!CheckAvailable(direct3D->CheckDepthStencilMatch(desc.adapter, desc.deviceType, mode.Format,
+                                                             format, context->depthFormat)))
             continue;
         textures->texSupportedRenderTargets |= 1u << i;
         context->desc.caps |= DX_CAP_RENDER_TARGETS | (FORMATS[i].alpha ? u32{DX_CAP_ALPHA_TARGETS} : 0);
@@ -123,7 +123,7 @@ static bool IsUsableFormat(const DxDeviceContext * context, const DxTexture * te
 }
 
 // Selects the first candidate format that the device supports. Render targets without one use the last candidate.
-static void ChooseFormat(const DxDeviceContext * context, DxTexture * texture) {
+static void ChooseTextureFormat(const DxDeviceContext * context, DxTexture * texture) {
     texture->format = GR_FORMATS;
     for (u32 i = 0; g_ddi.textureGetFormat(texture->id, i, &texture->format, &texture->bitsPerPixel); i++)
         if (IsUsableFormat(context, texture, texture->format, texture->bitsPerPixel)) return;
@@ -152,7 +152,7 @@ static HRESULT CreateOnDevice(DxDeviceContext * context, DxTexture * texture, u3
     return result;
 }
 
-static void CreateDeviceTexture(DxDeviceContext * context, DxTexture * texture) {
+static void CreateTextureOrPlaceholder(DxDeviceContext * context, DxTexture * texture) {
     const D3DFORMAT format = TextureDeviceFormat(texture->format);
     if (format == D3DFMT_UNKNOWN) {  // creates a small placeholder, so that the material can be drawn
         const u32 width = std::exchange(texture->width, 4), height = std::exchange(texture->height, 4);
@@ -192,7 +192,7 @@ static bool UploadLevel(const DxTexture * texture, u32 face, u32 level) {
 }
 
 // The core may only discard the pixels after all levels have been copied.
-static bool Upload(const DxTexture * texture) {
+static bool UploadAllLevels(const DxTexture * texture) {
     for (u32 face = 0; face < (texture->type == DDI_TEXTURE_CUBE ? 6 : 1); face++)
         for (u32 level = 0; level < texture->levels; level++)
             if (!UploadLevel(texture, face, level)) return false;
@@ -209,7 +209,7 @@ static u32 EstimateBytes(const DxTexture * texture) {
 
 //===== Skipped mip levels =====
 
-static u32 GetBias(const DxDeviceContext * context, const DxTexture * texture) {
+static u32 GetMinSkippedLevels(const DxDeviceContext * context, const DxTexture * texture) {
     const u32 bias = context->textures.bias;
     return bias && texture->flags & TEXTURE_FLAG_ONE_LESS ? bias - 1 : bias;
 }
@@ -235,7 +235,7 @@ void TextureSetBias(DxDeviceContext * context, u32 bias) {
     if (textures->bias == bias) return;
     textures->bias = bias;
     for (DxTexture * texture : textures->texArray)
-        if (texture) SetSkippedLevels(context, texture, GetBias(context, texture));
+        if (texture) SetSkippedLevels(context, texture, GetMinSkippedLevels(context, texture));
     textures->reducedCount = 0;
 }
 
@@ -262,8 +262,8 @@ static void ReleaseObjects(DxTexture * texture) {
 static void BuildTexture(DxDeviceContext * context, DxTexture * texture) {
     ReleaseObjects(texture);
     ReadDescription(context, texture);
-    ChooseFormat(context, texture);
-    CreateDeviceTexture(context, texture);
+    ChooseTextureFormat(context, texture);
+    CreateTextureOrPlaceholder(context, texture);
     texture->lastAttemptFrame = context->frame;
     texture->skippedLevels = 0;
     texture->bytes = EstimateBytes(texture);
@@ -272,8 +272,8 @@ static void BuildTexture(DxDeviceContext * context, DxTexture * texture) {
     if (texture->flags & DDI_TEXTURE_OCCLUSION_QUERY)
         context->device->CreateQuery(D3DQUERYTYPE_OCCLUSION, &texture->query);
     if (texture->flags & GR_TEXTURE_PRELOAD) texture->texture->SetPriority(1);
-    SetSkippedLevels(context, texture, GetBias(context, texture));
-    if (!IsRenderTarget(texture)) texture->ready = Upload(texture);
+    SetSkippedLevels(context, texture, GetMinSkippedLevels(context, texture));
+    if (!IsRenderTarget(texture)) texture->ready = UploadAllLevels(texture);
     if (texture->flags & GR_TEXTURE_PRELOAD) texture->texture->PreLoad();
 }
 
@@ -283,7 +283,7 @@ static void RebuildTexture(DxDeviceContext * context, DxTexture * texture) {
 }
 
 // After a failure, creation is tried again once per frame.
-DxTexture * TextureGet(DxDeviceContext * context, u32 id) {
+DxTexture * TextureGetOrCreate(DxDeviceContext * context, u32 id) {
     DxTexture ** slot = DxGetSlot(&context->textures.texArray, id);
     if (!slot) return nullptr;
     DxTexture * texture = *slot;
@@ -307,7 +307,7 @@ void TextureGetSize(DxDeviceContext * context, u32 id, u32 * width, u32 * height
     *height = texture ? texture->height : 0;
 }
 
-static void Unbind(DxDeviceContext * context, u32 sampler) {
+static void UnbindTexture(DxDeviceContext * context, u32 sampler) {
     context->textures.bound[sampler] = DDI_INVALID_ID;
     DxCheck(context->device->SetTexture(sampler, nullptr));
 }
@@ -317,7 +317,7 @@ void TextureDestroy(DxDeviceContext * context, u32 id) {
     if (id >= textures->texArray.Count() || !textures->texArray[id]) return;
     VERIFY(id != context->devRenderTarget);
     for (u32 i = 0; i < textures->boundCount; i++)
-        if (textures->bound[i] == id) Unbind(context, i);  // another texture may reuse the id
+        if (textures->bound[i] == id) UnbindTexture(context, i);  // another texture may reuse the id
     DxTexture * texture = std::exchange(textures->texArray[id], nullptr);
     textures->reducedCount -= texture->skippedLevels > textures->bias;
     ReleaseObjects(texture);
@@ -338,22 +338,22 @@ void TextureRelease(DxDeviceContext * context) {
 }
 
 // Creates render targets first, then preloaded textures, the largest first, while there is enough video memory.
-void TextureRecreate(DxDeviceContext * context) {
+void TextureRecreateLost(DxDeviceContext * context) {
     DetectSupportedFormats(context);
     TArray<DxTexture *> lostTextures;
     for (DxTexture * texture : context->textures.texArray)
         if (texture && !texture->texture) lostTextures.Add(texture);
-    auto rank = [](const DxTexture * t) {
+    auto getSortKey = [](const DxTexture * t) {
         return std::tuple(!IsRenderTarget(t), !(t->flags & GR_TEXTURE_PRELOAD), ~t->bytes, t->id);
     };
     std::sort(lostTextures.begin(), lostTextures.end(),
-              [&](const DxTexture * a, const DxTexture * b) { return rank(a) < rank(b); });
+              [&](const DxTexture * a, const DxTexture * b) { return getSortKey(a) < getSortKey(b); });
     for (DxTexture * texture : lostTextures) RebuildTexture(context, texture);
 }
 
 //===== Surfaces =====
 
-static DdiResult ReadTarget(DxDeviceContext * context, DxTexture * texture, DxSurface * out) {
+static DdiResult ReadRenderTarget(DxDeviceContext * context, DxTexture * texture, DxSurface * out) {
     IDirect3DSurface9 * source = nullptr;
     if (!texture->staging && FAILED(context->device->CreateTexture(texture->width, texture->height, 1, 0,
                                                                    TextureDeviceFormat(texture->format),
@@ -373,22 +373,22 @@ static DdiResult ReadTarget(DxDeviceContext * context, DxTexture * texture, DxSu
     }
 }
 
-DdiResult TextureGetSurface(DxDeviceContext * context, u32 id, bool toRead, bool mustBeTarget,
+DdiResult TextureGetSurface(DxDeviceContext * context, u32 id, bool isForReading, bool mustBeTarget,
                             DxSurface * surface) {
-    DxTexture * texture = TextureGet(context, id);
+    DxTexture * texture = TextureGetOrCreate(context, id);
     if (!texture || (mustBeTarget && !IsRenderTarget(texture))) return DDI_NOT_POSSIBLE;
     if (!VERIFY(texture->type == DDI_TEXTURE_2D)) return DDI_NOT_POSSIBLE;
     if (!texture->texture) return DDI_NO_SURFACE;
     surface->format = texture->format;
     surface->width = texture->width;
     surface->height = texture->height;
-    if (toRead) return ReadTarget(context, texture, surface);
+    if (isForReading) return ReadRenderTarget(context, texture, surface);
     return DxCheck(As2d(texture)->GetSurfaceLevel(0, &surface->surface)) ? DDI_OK : DDI_NO_SURFACE;
 }
 
 //===== Binding =====
 
-static void MarkUsed(DxDeviceContext * context, DxTexture * texture, f32 priority) {
+static void MarkTextureUsed(DxDeviceContext * context, DxTexture * texture, f32 priority) {
     if (texture->usedFrame == context->frame) {
         texture->priority = std::min(texture->priority, priority);
         return;
@@ -406,8 +406,8 @@ void TextureBind(DxDeviceContext * context, u32 count, const u32 * ids, f32 prio
         const u32 id = i < count ? ids[i] : DDI_INVALID_ID;
         if (i >= textures->boundCount) textures->bound[i] = DDI_INVALID_ID;
         if (id == textures->bound[i]) continue;
-        DxTexture * texture = id == DDI_INVALID_ID ? nullptr : TextureGet(context, id);
-        if (texture) MarkUsed(context, texture, priority);
+        DxTexture * texture = id == DDI_INVALID_ID ? nullptr : TextureGetOrCreate(context, id);
+        if (texture) MarkTextureUsed(context, texture, priority);
         textures->bound[i] = id;
         DxCheck(context->device->SetTexture(i, texture ? texture->texture : nullptr));
     }
@@ -440,14 +440,14 @@ bool TextureBeginQuery(DxTexture * texture) {
 void TextureMarkUsed(DxDeviceContext * context, const DdiCmdTexturesUsed & command) {
     for (u32 i = 0; i < command.wordCount; i++) {
         for (u32 word = command.Words()[i]; word; word &= word - 1) {
-            DxTexture * texture = TextureGet(context, i * 32 + std::countr_zero(word));
-            if (texture) MarkUsed(context, texture, std::numeric_limits<f32>::infinity());
+            DxTexture * texture = TextureGetOrCreate(context, i * 32 + std::countr_zero(word));
+            if (texture) MarkTextureUsed(context, texture, std::numeric_limits<f32>::infinity());
         }
     }
 }
 
 void TextureUpdateRect(DxDeviceContext * context, u32 id, const GrRectu & rect) {
-    DxTexture * texture = TextureGet(context, id);
+    DxTexture * texture = TextureGetOrCreate(context, id);
     if (!texture || !texture->texture || texture->type != DDI_TEXTURE_2D || IsRenderTarget(texture)) return;
     if (TextureDeviceFormat(texture->format) == D3DFMT_UNKNOWN) return;
     const GrRectu area = {rect.x0, rect.y0, std::min(rect.x1, texture->width),
@@ -527,11 +527,11 @@ static void RestoreDetail(DxDeviceContext * context, u64 totalBytes) {
     }
 }
 
-void TextureEndFrame(DxDeviceContext * context, u64 otherBytes) {
+void TextureEndFrame(DxDeviceContext * context, u64 surfaceBytes) {
     DxTextures * textures = &context->textures;
     const u64 budgetBytes = context->videoMemory;
-    const u64 totalBytes = otherBytes + textures->frameBytes;
-    if (!budgetBytes || otherBytes >= budgetBytes / 8 * 7) return;
+    const u64 totalBytes = surfaceBytes + textures->frameBytes;
+    if (!budgetBytes || surfaceBytes >= budgetBytes / 8 * 7) return;
     if (totalBytes > budgetBytes) {
         textures->reducedFrame = context->frame;
         ReduceDetail(context, totalBytes);

@@ -47,7 +47,7 @@ struct DxTextures {
     u32 bound[SHADER_MAX_STAGES];  // ids; DDI_INVALID_ID: none
 };
 
-DxTexture * TextureGet(DxDeviceContext * context, u32 id);  // creates it on first use
+DxTexture * TextureGetOrCreate(DxDeviceContext * context, u32 id);  // creates it on first use
 // Returns 0 for textures that have not been created yet.
 void TextureGetSize(DxDeviceContext * context, u32 id, u32 * width, u32 * height);
 void TextureDestroy(DxDeviceContext * context, u32 id);
@@ -69,13 +69,13 @@ struct DxSurface {
     u32 width = 0;
     u32 height = 0;
 };
-DdiResult TextureGetSurface(DxDeviceContext * context, u32 id, bool toRead, bool mustBeTarget,
+DdiResult TextureGetSurface(DxDeviceContext * context, u32 id, bool isForReading, bool mustBeTarget,
                             DxSurface * surface);
 
-void TextureRelease(DxDeviceContext * context);   // before a reset: releases the default pool
-void TextureRecreate(DxDeviceContext * context);  // call after a reset
+void TextureRelease(DxDeviceContext * context);       // before a reset: releases the default pool
+void TextureRecreateLost(DxDeviceContext * context);  // call after a reset
 // otherBytes: video memory that is not used by textures.
-void TextureEndFrame(DxDeviceContext * context, u64 otherBytes);
+void TextureEndFrame(DxDeviceContext * context, u64 surfaceBytes);
 void TextureSetBias(DxDeviceContext * context, u32 bias);
 
 D3DFORMAT TextureDeviceFormat(GrFormat grFormat);  // D3DFMT_UNKNOWN: no equivalent

@@ -7,19 +7,19 @@
 #include <cmath>
 #include <cstring>
 
-const u32 HIDDEN_SIDE = 256;
+const u32 HIDDEN_WINDOW_SIDE = 256;
 const u32 CURSOR_SIDE = 32;
 const u32 MAX_CURSOR_IMAGE_SIDE = 1024;
 
 static u32 s_visibleWindows;
 
-void WindowCountVisible(i32 change) { s_visibleWindows += static_cast<u32>(change); }
+void WindowAddVisibleCount(i32 change) { s_visibleWindows += static_cast<u32>(change); }
 
 //===== Size and position =====
 
 void WindowReadDesktop(DxDeviceContext * context) {
     const HRESULT result =
-        DxBindingGet()->GetAdapterDisplayMode(context->desc.adapter, &context->desktopMode);
+        DxGetDirect3D()->GetAdapterDisplayMode(context->desc.adapter, &context->desktopMode);
     if (FAILED(result)) context->desktopMode = {1024, 768, 0, D3DFMT_X8R8G8B8};
     if (result != D3DERR_DEVICELOST) DxCheck(result);
     context->workArea = HostMonitorPrimary().work;
@@ -39,28 +39,28 @@ static HostRect GetFrameInsets(HWindow window) {
             frame.bottom - client.bottom};
 }
 
-static HostRect ChooseFramedRect(DxDeviceContext * context, const HostRect & work, u32 dirty,
+static HostRect ChooseFramedRect(DxDeviceContext * context, const HostRect & work, u32 dirtyFlags,
                                  const HostRect & requested) {
     const i32 inset = GetFrameInsets(context->devWindow).top;
     const i32 width = std::min(requested.Width(), std::max(context->workArea.Width(), work.Width()));
     const i32 height = std::min(requested.Height(), work.Height() - inset);
     i32 x = work.left, y = work.top + inset;
-    if (!(dirty & DDI_DIRTY_BORDERLESS)) {
+    if (!(dirtyFlags & DDI_DIRTY_BORDERLESS)) {
         // Keeps a part of the title bar on the screen, or all of the window if its monitor is no longer connected.
         const bool isOnScreen = requested.left < work.right && requested.right > work.left &&
                                 requested.top < work.bottom && requested.bottom > work.top;
-        const i32 left = isOnScreen ? work.left + inset - width : work.left;
-        const i32 right = isOnScreen ? work.right - inset : work.right - width;
-        x = std::max(std::min(requested.left, right), left);
+        const i32 minX = isOnScreen ? work.left + inset - width : work.left;
+        const i32 maxX = isOnScreen ? work.right - inset : work.right - width;
+        x = std::max(std::min(requested.left, maxX), minX);
         y = std::max(std::min(requested.top, isOnScreen ? work.bottom : work.bottom - height),
                      work.top + inset);
     }
     return {x, y, x + width, y + height};
 }
 
-static HostRect ChooseRect(DxDeviceContext * context, u32 dirty) {
+static HostRect ChooseWindowRect(DxDeviceContext * context, u32 dirty) {
     u32 width = context->desktopMode.Width, height = context->desktopMode.Height;
-    if (context->devMode == GR_MODE_HIDDEN) width = height = HIDDEN_SIDE;
+    if (context->devMode == GR_MODE_HIDDEN) width = height = HIDDEN_WINDOW_SIDE;
     if (context->devMode == GR_MODE_WINDOWED) {
         const HostRect client = HostWindowGetClient(context->devWindow);
         width = static_cast<u32>(client.Width());
@@ -81,12 +81,12 @@ static HostRect ChooseRect(DxDeviceContext * context, u32 dirty) {
     switch (DeviceGetMetric(context, GR_METRIC_BORDERLESS)) {
     case BORDER_WORK_AREA: return monitor.work;
     case BORDER_MONITOR: return monitor.rect;
-    default: return ChooseFramedRect(context, monitor.work, dirty, requested);
+    default: return ChooseFramedRect(context, monitor.work, dirtyFlags, requested);
     }
 }
 
-void WindowUpdateRect(DxDeviceContext * context, u32 dirty) {
-    const HostRect rect = context->windowRect = ChooseRect(context, dirty);
+void WindowUpdateRect(DxDeviceContext * context, u32 dirtyFlags) {
+    const HostRect rect = context->windowRect = ChooseWindowRect(context, dirtyFlags);
     DeviceSetMetric(context, GR_METRIC_WINDOW_X, static_cast<u32>(rect.left), false);
     DeviceSetMetric(context, GR_METRIC_WINDOW_Y, static_cast<u32>(rect.top), false);
     DeviceSetMetric(context, GR_METRIC_CX, static_cast<u32>(rect.Width()), false);
@@ -103,11 +103,11 @@ void WindowSetStyle(DxDeviceContext * context) {
     HostWindowConfineMouse(context->devWindow, isFullScreen);
 }
 
-void WindowMove(DxDeviceContext * context, u32 dirty) {
+void WindowMove(DxDeviceContext * context, u32 dirtyFlags) {
     HostRect rect = context->windowRect;
     if (context->devMode == GR_MODE_HIDDEN) return;
     // While the player drags the window, its last reported position is outdated. Moving it there would pull it back.
-    const bool isModeChange = dirty & (DDI_DIRTY_MODE | DDI_DIRTY_BORDERLESS);
+    const bool isModeChange = dirtyFlags & (DDI_DIRTY_MODE | DDI_DIRTY_BORDERLESS);
     if (context->devMode == GR_MODE_WINDOWED && !isModeChange && rect == context->reportedRect) return;
     if (context->devMode == GR_MODE_FULL_SCREEN) {  // reports the size of the frame, not of the monitor
         HostMessageSend(context->devWindow, WM_SIZE, SIZE_MAXIMIZED,
@@ -119,13 +119,13 @@ void WindowMove(DxDeviceContext * context, u32 dirty) {
         rect = {rect.left - insets.left, rect.top - insets.top, rect.right + insets.right,
                 rect.bottom + insets.bottom};
     }
-    const HostRect previous = HostWindowGetClient(context->devWindow);
+    const HostRect previousRect = HostWindowGetClient(context->devWindow);
     HostWindowMove(context->devWindow, rect);
     // If a hidden window already had this size, there was no WM_SIZE, but the game needs one.
-    const HostRect current = HostWindowGetClient(context->devWindow);
-    if (current.Width() == previous.Width() && current.Height() == previous.Height())
+    const HostRect currentRect = HostWindowGetClient(context->devWindow);
+    if (currentRect.Width() == previousRect.Width() && currentRect.Height() == previousRect.Height())
         HostMessageSend(context->devWindow, WM_SIZE, SIZE_RESTORED,
-                        MessagePoint(current.Width(), current.Height()));
+                        MessagePoint(currentRect.Width(), currentRect.Height()));
 }
 
 void WindowSetTitle(DxDeviceContext * context) {
@@ -142,24 +142,26 @@ static bool SwitchMode(DxDeviceContext * context, GrMode mode) {
 }
 
 static void Maximize(DxDeviceContext * context) {
-    const GrMode previous = context->devMode;
+    const GrMode previousMode = context->devMode;
     HostWindowRestore(context->devWindow);
-    if (!SwitchMode(context, GR_MODE_FULL_SCREEN)) SwitchMode(context, previous);
+    if (!SwitchMode(context, GR_MODE_FULL_SCREEN)) SwitchMode(context, previousMode);
 }
 
 // Alt+Enter. If the monitor does not support the saved refresh rate, tries the default one.
 static void ToggleFullScreen(DxDeviceContext * context) {
-    const GrMode previous = context->devMode;
-    if (previous == GR_MODE_HIDDEN) return;
-    if (SwitchMode(context, previous == GR_MODE_WINDOWED ? GR_MODE_FULL_SCREEN : GR_MODE_WINDOWED)) return;
-    if (previous == GR_MODE_WINDOWED) {
+    const GrMode previousMode = context->devMode;
+    if (previousMode == GR_MODE_HIDDEN) return;
+    if (SwitchMode(context, previousMode == GR_MODE_WINDOWED ? GR_MODE_FULL_SCREEN : GR_MODE_WINDOWED))
+        return;
+    if (previousMode == GR_MODE_WINDOWED) {
         // The core is already in full-screen mode, so this is the refresh rate of that mode.
-        const u32 refresh = DeviceGetMetric(context, GR_METRIC_REFRESH_RATE);
+        const u32 refreshRate = DeviceGetMetric(context, GR_METRIC_REFRESH_RATE);
         g_ddi.deviceSetMetric(context->deviceId, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, 0, false);
         if (SwitchMode(context, GR_MODE_FULL_SCREEN)) return;
-        g_ddi.deviceSetMetric(context->deviceId, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, refresh, false);
+        g_ddi.deviceSetMetric(context->deviceId, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, refreshRate,
+                              false);
     }
-    SwitchMode(context, previous);
+    SwitchMode(context, previousMode);
 }
 
 static void OnMove(DxDeviceContext * context, i32 x, i32 y) {
@@ -207,7 +209,7 @@ void WindowSyncSize(DxDeviceContext * context, const HostRect & previous) {
 static void OnDestroy(DxDeviceContext * context) {
     if (context->devMode != GR_MODE_HIDDEN) {
         context->devMode = GR_MODE_HIDDEN;
-        WindowCountVisible(-1);
+        WindowAddVisibleCount(-1);
         if (!s_visibleWindows) HostMessagePostQuit(0);
     }
     HostStickyKeysSuspend(false);
@@ -219,13 +221,13 @@ static void OnDestroy(DxDeviceContext * context) {
 }
 
 static void OnDisplayChange(DxDeviceContext * context) {
-    const u32 dirty = DDI_DIRTY_DIMS | DDI_DIRTY_RESET | DDI_DIRTY_COLOR_DEPTH;
+    const u32 dirtyFlags = DDI_DIRTY_DIMS | DDI_DIRTY_RESET | DDI_DIRTY_COLOR_DEPTH;
     if (context->devMode != GR_MODE_WINDOWED)
         WindowReadDesktop(context);
     else if (DeviceIsUpdating())
-        context->deferredDirtyFlags |= dirty;
+        context->deferredDirtyFlags |= dirtyFlags;
     else
-        DeviceApplyParameters(context, dirty);
+        DeviceApplyParameters(context, dirtyFlags);
 }
 
 static bool OnSysCommand(DxDeviceContext * context, uptr command, iptr character) {
@@ -253,7 +255,7 @@ static bool HandleMessage(DxDeviceContext * context, u32 message, uptr wparam, i
         if (wparam == VK_TAB && context->perfDisplay) PerfCycleGraph(context, lparam & KEY_SHIFT_HELD);
         return false;
     case WM_SYSCHAR:
-        if (context->perfDisplay) PerfToggle(context, static_cast<u32>(wparam));
+        if (context->perfDisplay) PerfToggleByKey(context, static_cast<u32>(wparam));
         return false;
     case WM_SYSCOMMAND: return OnSysCommand(context, wparam, lparam);
     }
@@ -274,8 +276,8 @@ static iptr ToFramePixels(const DxDeviceContext * context, u32 message, uptr wpa
     if (message == WM_SIZE && wparam != SIZE_MINIMIZED)
         return MessagePoint(context->windowRect.Width(), context->windowRect.Height());
     if (message == WM_MOUSEWHEEL) {  // has desktop coordinates
-        const iptr inside = ScaleToFrame(context, client, x - client.left, y - client.top);
-        return MessagePoint(client.left + MessageX(inside), client.top + MessageY(inside));
+        const iptr framePoint = ScaleToFrame(context, client, x - client.left, y - client.top);
+        return MessagePoint(client.left + MessageX(framePoint), client.top + MessageY(framePoint));
     }
     const bool isMouse = message >= WM_MOUSEMOVE && message <= WM_XBUTTONDBLCLK;
     return isMouse ? ScaleToFrame(context, client, x, y) : lparam;
@@ -287,11 +289,11 @@ static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
     if (message == WM_CREATE) context->devWindow = window;
     if (OsWindowRouteToModal({window, message, wparam, lparam})) return 0;
     iptr result = 0;
-    bool handled = HandleMessage(context, message, wparam, lparam, &result);
+    bool isHandled = HandleMessage(context, message, wparam, lparam, &result);
     if (context->devMode != GR_MODE_HIDDEN)
-        handled |=
+        isHandled |=
             OsInputWindowMessage(window, message, wparam, ToFramePixels(context, message, wparam, lparam));
-    return handled ? result : HostWindowDefaultProc(window, message, wparam, lparam);
+    return isHandled ? result : HostWindowDefaultProc(window, message, wparam, lparam);
 }
 
 bool WindowCreate(DxDeviceContext * context) {
@@ -362,9 +364,9 @@ void WindowBuildCursor(DxDeviceContext * context) {
 }
 
 void WindowSetGamma(DxDeviceContext * context) {
-    const u32 unset = ~0u;
-    const u32 value = DeviceGetMetric(context, GR_METRIC_GAMMA, unset);
-    if (value == unset || !(context->desc.caps & DX_CAP_GAMMA)) return;
+    const u32 UNSET = ~0u;
+    const u32 value = DeviceGetMetric(context, GR_METRIC_GAMMA, UNSET);
+    if (value == UNSET || !(context->desc.caps & DX_CAP_GAMMA)) return;
     const f64 gamma = value ? value / 65536.0 : 1.0;
     D3DGAMMARAMP ramp;
     for (u32 i = 0; i < 256; i++)

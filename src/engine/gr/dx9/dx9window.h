@@ -13,11 +13,11 @@ bool WindowCreate(DxDeviceContext * context);
 void WindowReadDesktop(DxDeviceContext * context);
 void WindowSetTitle(DxDeviceContext * context);
 void WindowSetStyle(DxDeviceContext * context);
-void WindowUpdateRect(DxDeviceContext * context, u32 dirty);  // also updates the core's metrics
-void WindowMove(DxDeviceContext * context, u32 dirty);
+void WindowUpdateRect(DxDeviceContext * context, u32 dirtyFlags);  // also updates the core's metrics
+void WindowMove(DxDeviceContext * context, u32 dirtyFlags);
 // Handles a resize by the player during an update, when messages are ignored. previous: client area before that.
 void WindowSyncSize(DxDeviceContext * context, const HostRect & previous);
 void WindowBuildCursor(DxDeviceContext * context);
 void WindowSetGamma(DxDeviceContext * context);
 DdiResult WindowControlIme(DxDeviceContext * context, const DdiCmdIme & command);
-void WindowCountVisible(i32 change);  // closing the last visible window ends the program
+void WindowAddVisibleCount(i32 change);  // closing the last visible window ends the program

@@ -18,7 +18,7 @@ FontBands::FontBands(const FontRect & visible) : m_visible(visible) {
     m_count = (width + FONT_MAX_CX - 1) / (FONT_MAX_CX - BORDER);
 }
 
-FontRect FontBands::FullRect() const {
+FontRect FontBands::GetFullRect() const {
     static constexpr i32 BORDER_COLUMNS = static_cast<i32>(BORDER);
     return {m_visible.left - BORDER_COLUMNS, m_visible.top, m_visible.right + BORDER_COLUMNS,
             m_visible.bottom};
@@ -36,8 +36,8 @@ FontBand FontBands::GetBand(u32 index) const {
     return band;
 }
 
-Coord2u FontBands::PageDims(u32 page) const {
-    if (page + 1 < PageCount()) return {FONT_MAX_CX, FONT_MAX_CY};
+Coord2u FontBands::GetPageDims(u32 page) const {
+    if (page + 1 < GetPageCount()) return {FONT_MAX_CX, FONT_MAX_CY};
     const u32 bands = m_count - page * m_bandsPerPage;
     if (bands > 1)
         return {FONT_MAX_CX, std::max(FONT_MAX_CX / MAX_ASPECT_RATIO, std::bit_ceil(bands * m_dims.y))};

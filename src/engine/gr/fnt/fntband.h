@@ -33,11 +33,11 @@ public:
     explicit FontBands(const FontRect & visible);  // visible: the part of the text to draw; at most 255 rows
 
     u32 Count() const { return m_count; }  // number of bands, at least 1
-    u32 PageCount() const { return (m_count + m_bandsPerPage - 1) / m_bandsPerPage; }
-    Coord2u PageDims(u32 page) const;
+    u32 GetPageCount() const { return (m_count + m_bandsPerPage - 1) / m_bandsPerPage; }
+    Coord2u GetPageDims(u32 page) const;
     FontBand GetBand(u32 index) const;
-    u32 FirstBand(u32 page) const { return page < PageCount() ? page * m_bandsPerPage : m_count; }
-    FontRect FullRect() const;  // all bands, including the columns on both sides of the text
+    u32 FirstBand(u32 page) const { return page < GetPageCount() ? page * m_bandsPerPage : m_count; }
+    FontRect GetFullRect() const;  // all bands, including the columns on both sides of the text
 
 private:
     FontRect m_visible;

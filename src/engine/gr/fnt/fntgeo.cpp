@@ -28,12 +28,12 @@ FontProfile FontMakeLetterProfile(const u8 * pixels, u32 top, u32 width, u32 hei
     return profile;
 }
 
-i32 FontCursor::MaxEdge() const {
+i32 FontCursor::GetMaxInkEdge() const {
     return std::max(m_pen, *std::max_element(m_inkEdges, m_inkEdges + FONT_ZONES));
 }
 
 i32 FontCursor::AddBlank(i32 width) {
-    const i32 x = MaxEdge();
+    const i32 x = GetMaxInkEdge();
     m_pen = x + width;
     std::fill_n(m_inkEdges, FONT_ZONES, m_pen);
     return x;
@@ -64,5 +64,5 @@ i32 FontCursor::AdvancePast(const FontProfile & glyph, i32 spacing) {
         const i32 inkEnd = glyph.extent[i] ? glyph.left[i] + glyph.extent[i] : 0;
         m_inkEdges[i] = std::max(m_inkEdges[i] + spacing, m_pen + inkEnd);
     }
-    return MaxEdge();
+    return GetMaxInkEdge();
 }

@@ -42,7 +42,7 @@ public:
     i32 AdvancePast(const FontProfile & glyph, i32 spacing);
 
 private:
-    i32 MaxEdge() const;
+    i32 GetMaxInkEdge() const;
 
     i32 m_pen = 0;  // minimum column of the next glyph
     i32 m_inkEdges[FONT_ZONES] = {};

@@ -1,6 +1,6 @@
-// fntrle.h - run-length code of glyphs: small grey images as 4-bit units.
+// fntrle.h - run-length code of glyphs: small grey images as nibbles.
 //
-// A glyph begins at a byte boundary; the low half of each byte is the first unit. It consists of the number of empty
+// A glyph begins at a byte boundary; the low half of each byte is the first nibble. It consists of the number of empty
 // rows above it, its width and height (each less than 128), its type, and the pixels. Black and white glyphs
 // (FONT_RLE_BLACK, FONT_RLE_WHITE: the colour of the first pixel) are alternating runs. Grey ones are single pixels,
 // with runs of only black and white. The next glyph follows immediately.
@@ -16,7 +16,7 @@ enum : u8 {
 };
 
 struct FontGlyph {
-    u32 pixels;  // index of the 4-bit unit where the pixels start
+    u32 pixels;  // index of the nibble where the pixels start
     u8 top;      // number of empty rows above the glyph
     u8 width;    // 0 if there is no glyph
     u8 height;

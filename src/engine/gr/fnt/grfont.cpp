@@ -18,9 +18,9 @@ static u32 s_frameEndMs;  // time when the last frame ended
 
 // --- Thresholds and profiles -------------------------------------------------------------------------
 
-GrFont::GrFont(bool automatic, Coord2u cell)
+GrFont::GrFont(bool hasAutoThresholds, Coord2u cell)
     : m_recentRanges{~0u, ~0u}, m_cell(cell), m_spacing(FontLetterSpacing(cell.y)),
-      m_spaceWidth(FontSpaceWidth(cell.y)), m_isAutomatic(automatic) {
+      m_spaceWidth(FontSpaceWidth(cell.y)), m_hasAutoThresholds(hasAutoThresholds) {
     GetFonts().LinkTail(this);
 }
 
@@ -44,9 +44,9 @@ void GrFont::CalcThresholds() {
     for (const GrFontRange & range : m_ranges) {
         FontHistogram histogram;
         for (const GrGlyph & glyph : range.glyphs)
-            if (glyph.code.width)
-                histogram.Add(DecodeGlyph(range.data.Data(), glyph.code),
-                              u32{glyph.code.width} * glyph.code.height);
+            if (glyph.encoded.width)
+                histogram.Add(DecodeGlyph(range.data.Data(), glyph.encoded),
+                              u32{glyph.encoded.width} * glyph.encoded.height);
         if (!histogram.Sum(1, MAX_GREY - 1)) continue;
         bodyGrey =
             std::min(bodyGrey, histogram.Mode(histogram.Percentile(50, 1, MAX_GREY - 1), MAX_GREY - 1));
@@ -59,18 +59,18 @@ void GrFont::CalcThresholds() {
                          static_cast<u8>(std::max(highlightGrey, bodyGrey))}};
 }
 
-void GrFont::RefreshMeasures() {
+void GrFont::UpdateMeasures() {
     if (!m_isDirty) return;
     m_isDirty = false;
-    if (m_isAutomatic) CalcThresholds();
+    if (m_hasAutoThresholds) CalcThresholds();
     const u32 inkThreshold = (m_thresholds.value[0] + m_thresholds.value[1]) / 2;
     for (GrFontRange & range : m_ranges) {
         for (u32 i = 0; i < range.glyphs.Count(); ++i) {
-            const FontGlyph & code = range.glyphs[i].code;
-            if (code.width && FontIsLetter(range.first + i))
+            const FontGlyph & encoded = range.glyphs[i].encoded;
+            if (encoded.width && FontIsLetter(range.first + i))
                 range.glyphs[i].profile =
-                    FontMakeLetterProfile(DecodeGlyph(range.data.Data(), code), code.top, code.width,
-                                          code.height, m_cell.y, inkThreshold);
+                    FontMakeLetterProfile(DecodeGlyph(range.data.Data(), encoded), encoded.top, encoded.width,
+                                          encoded.height, m_cell.y, inkThreshold);
         }
     }
 }
@@ -96,11 +96,11 @@ void GrFont::AddBuiltInRange(u32 first, const u8 * data, u32 bytes) {
     GrFontRange * range = AddRange(first);
     range->state = GrFontRange::BUILT_IN;
     range->endChar = 0x10000;
-    SetData(range, data, bytes);
+    SetRangeData(range, data, bytes);
     range->endChar = first + range->glyphs.Count();
 }
 
-void GrFont::SetData(GrFontRange * range, const u8 * data, u32 bytes) {
+void GrFont::SetRangeData(GrFontRange * range, const u8 * data, u32 bytes) {
     range->data.SetCapacity(bytes + FONT_GLYPH_DATA_PAD);
     range->data.AddArray(data, bytes);
     range->data.SetCountZero(bytes + FONT_GLYPH_DATA_PAD);
@@ -109,14 +109,15 @@ void GrFont::SetData(GrFontRange * range, const u8 * data, u32 bytes) {
     u32 oversizedGlyphs = 0;
     for (u32 offset = 0, c = range->first; offset < bytes && c < range->endChar; ++c) {
         GrGlyph glyph = {};
-        offset = FontRleParse(data, bytes, offset, &glyph.code);
+        offset = FontRleParse(data, bytes, offset, &glyph.encoded);
         if (!offset) {
             LogMsg(LOG_ERROR, "Font range 0x%x - 0x%x is damaged from 0x%x on", range->first, range->endChar,
                    c);
             break;
         }
-        if (u32{glyph.code.top} + glyph.code.height > (range->lineHeight ? range->lineHeight : m_cell.y)) {
-            glyph.code.width = 0;
+        if (u32{glyph.encoded.top} + glyph.encoded.height >
+            (range->lineHeight ? range->lineHeight : m_cell.y)) {
+            glyph.encoded.width = 0;
             ++oversizedGlyphs;
         }
         glyph.range = rangeIndex;
@@ -130,13 +131,13 @@ void GrFont::SetData(GrFontRange * range, const u8 * data, u32 bytes) {
 }
 
 FontGlyph GrFont::GetScaledGlyph(const GrGlyph & glyph) const {
-    FontGlyph scaled = glyph.code;
+    FontGlyph scaled = glyph.encoded;
     const u32 originalHeight = m_ranges[glyph.range].lineHeight;
     if (!originalHeight) return scaled;
     const auto scale = [&](u32 pixels) { return pixels * m_cell.y / originalHeight; };
     const auto clampSide = [](u32 pixels) { return static_cast<u8>(std::min(pixels, FONT_GLYPH_MAX_SIDE)); };
     scaled.top = static_cast<u8>(scale(scaled.top));
-    scaled.height = clampSide(scale(u32{glyph.code.top} + glyph.code.height) - scaled.top);
+    scaled.height = clampSide(scale(u32{glyph.encoded.top} + glyph.encoded.height) - scaled.top);
     scaled.width = clampSide(scale(scaled.width));
     return scaled;
 }
@@ -154,22 +155,22 @@ void GrFont::LoadIfNeeded(GrFontRange * range) {
     static constexpr u32 RETRY_INTERVAL_MS = 500;
     switch (range->state) {
     case GrFontRange::NOT_LOADED:
-    case GrFontRange::UNLOADED: return Load(range);
+    case GrFontRange::UNLOADED: return LoadRange(range);
     case GrFontRange::PENDING:
-        if (s_frameEndMs - range->lastTryMs >= RETRY_INTERVAL_MS) Load(range);
+        if (s_frameEndMs - range->lastTryMs >= RETRY_INTERVAL_MS) LoadRange(range);
         return;
     default: return;
     }
 }
 
-void GrFont::Load(GrFontRange * range) {
+void GrFont::LoadRange(GrFontRange * range) {
     HFile file = FileOpen(range->filename.Data(), FILE_OPEN_READ);
     u32 bytes = 0;
     const void * data = file ? FileLock(file, &bytes) : nullptr;
     if (bytes) {
         s_lateRanges += range->state == GrFontRange::PENDING;
         range->state = GrFontRange::LOADED;
-        SetData(range, static_cast<const u8 *>(data), bytes);
+        SetRangeData(range, static_cast<const u8 *>(data), bytes);
     } else {
         const bool mayBeDownloaded = !file && ExtractArchiveFileId(range->filename.Data());
         if (!mayBeDownloaded)
@@ -181,28 +182,28 @@ void GrFont::Load(GrFontRange * range) {
     HandleCloseSafe(file);
 }
 
-const GrGlyph * GrFont::FindInRange(u32 rangeIndex, char16_t c) {
+const GrGlyph * GrFont::FindGlyphInRange(u32 rangeIndex, char16_t c) {
     GrFontRange & range = m_ranges[rangeIndex];
     LoadIfNeeded(&range);
     range.lastUseMs = s_frameEndMs;
     const u32 index = c - range.first;
     const GrGlyph * glyph = index < range.glyphs.Count() ? &range.glyphs[index] : nullptr;
-    return glyph && glyph->code.width ? glyph : nullptr;
+    return glyph && glyph->encoded.width ? glyph : nullptr;
 }
 
 // Checks the two most recent ranges first, because most texts only use one or two.
-const GrGlyph * GrFont::Find(char16_t c) {
+const GrGlyph * GrFont::FindGlyph(char16_t c) {
     if (c == ' ') return nullptr;
     if (m_recentRanges[0] < m_ranges.size() && m_ranges[m_recentRanges[0]].Contains(c))
-        return FindInRange(m_recentRanges[0], c);
+        return FindGlyphInRange(m_recentRanges[0], c);
     if (m_recentRanges[1] < m_ranges.size() && m_ranges[m_recentRanges[1]].Contains(c)) {
         std::swap(m_recentRanges[0], m_recentRanges[1]);
-        return FindInRange(m_recentRanges[0], c);
+        return FindGlyphInRange(m_recentRanges[0], c);
     }
     for (u32 i = 0; i < m_ranges.size(); ++i) {
         if (!m_ranges[i].Contains(c)) continue;
         m_recentRanges[1] = std::exchange(m_recentRanges[0], i);
-        return FindInRange(i, c);
+        return FindGlyphInRange(i, c);
     }
     return nullptr;
 }
@@ -225,10 +226,10 @@ static GrFont * FontFromHandle(HGrFont handle) {
     return font;
 }
 
-HGrFont GrFontCreate(bool automatic, Coord2u cell) {
+HGrFont GrFontCreate(bool hasAutoThresholds, Coord2u cell) {
     VERIFY(PropIsInteractive());
     if (!VERIFY(cell.y && cell.y <= GrFont::MAX_HEIGHT)) return nullptr;
-    return HandleCreate<HGrFont>(new GrFont(automatic, cell), GrFont::ACCESS_KEY);
+    return HandleCreate<HGrFont>(new GrFont(hasAutoThresholds, cell), GrFont::ACCESS_KEY);
 }
 
 HGrFont GrFontCreateDefault() {
@@ -253,11 +254,11 @@ void GrFontMeasure(HGrFont handle, const char16_t * text, u32 charCount, f32 max
     GrFont * font = FontFromHandle(handle);
     if (!font || !VERIFY(text) || !VERIFY(height > 0) || !VERIFY(chars || width)) return;
     const f32 lineHeight = static_cast<f32>(font->Height());
-    const f32 pixels = (lineHeight * maxWidth + 0.5f * height) / height;
-    const i32 limit = !(pixels > 0)                ? 0
-                      : pixels < GR_FONT_MAX_WIDTH ? static_cast<i32>(pixels)
-                                                   : GR_FONT_MAX_WIDTH;
-    const GrFontExtent extent = GrFontLayout(font, text, charCount, limit, flags, nullptr);
+    const f32 requestedPixels = (lineHeight * maxWidth + 0.5f * height) / height;
+    const i32 maxPixels = !(requestedPixels > 0)                ? 0
+                          : requestedPixels < GR_FONT_MAX_WIDTH ? static_cast<i32>(requestedPixels)
+                                                                : GR_FONT_MAX_WIDTH;
+    const GrFontExtent extent = GrFontLayout(font, text, charCount, maxPixels, flags, nullptr);
     if (chars) *chars = extent.chars;
     if (width) *width = static_cast<f32>(extent.width) * height / lineHeight;
 }

@@ -34,7 +34,7 @@ constexpr u32 GR_FONT_UNDERLINE = 0x100;
 
 // cell: width of the widest glyph and line height, in font pixels. automatic: the font calculates from its glyphs
 // which greys are edge, body and highlight of a letter; otherwise grey is opacity.
-HGrFont GrFontCreate(bool automatic, Coord2u cell);
+HGrFont GrFontCreate(bool hasAutoThresholds, Coord2u cell);
 HGrFont GrFontCreateDefault();
 // Adds the characters from first to endChar - 1. The file is not opened yet. lineHeight: if the glyphs were made for
 // a smaller line height, they are enlarged, except Latin letters.

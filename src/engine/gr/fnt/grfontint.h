@@ -13,7 +13,7 @@
 #include <vector>
 
 struct GrGlyph {
-    FontGlyph code;
+    FontGlyph encoded;
     FontProfile profile;
     u32 range;  // index of the range that stores its pixels
 };
@@ -55,11 +55,11 @@ public:
     void RetryPendingRanges();
 
     // Returns null if the font lacks the glyph; loads its range if necessary.
-    const GrGlyph * Find(char16_t c);
+    const GrGlyph * FindGlyph(char16_t c);
     const u8 * Data(const GrGlyph & glyph) const { return m_ranges[glyph.range].data.Data(); }
     // The encoded glyph, with its position and size scaled to the font's line height.
     FontGlyph GetScaledGlyph(const GrGlyph & glyph) const;
-    void RefreshMeasures();                     // recalculates thresholds and profiles if glyphs were added
+    void UpdateMeasures();                      // recalculates thresholds and profiles if glyphs were added
     bool IsDirty() const { return m_isDirty; }  // true if glyphs were added
 
     Coord2u Cell() const { return m_cell; }
@@ -73,9 +73,9 @@ public:
 private:
     GrFontRange * AddRange(u32 first);
     void LoadIfNeeded(GrFontRange * range);
-    void Load(GrFontRange * range);
-    void SetData(GrFontRange * range, const u8 * data, u32 bytes);
-    const GrGlyph * FindInRange(u32 range, char16_t c);
+    void LoadRange(GrFontRange * range);
+    void SetRangeData(GrFontRange * range, const u8 * data, u32 bytes);
+    const GrGlyph * FindGlyphInRange(u32 range, char16_t c);
     void CalcThresholds();
 
     std::vector<GrFontRange> m_ranges;
@@ -84,7 +84,7 @@ private:
     i32 m_spacing;
     i32 m_spaceWidth;
     FontThresholds m_thresholds = FONT_LINEAR_THRESHOLDS;
-    bool m_isAutomatic;
+    bool m_hasAutoThresholds;
     bool m_isDirty = true;
 };
 

@@ -18,7 +18,7 @@ static GrFontExtent LayOutLine(GrFont * font, const char16_t * text, u32 count, 
             extent.chars = i + 1;
             continue;
         }
-        const GrGlyph * glyph = font->Find(text[i]);
+        const GrGlyph * glyph = font->FindGlyph(text[i]);
         i32 x, end;
         if (glyph) {
             const bool isLetter = glyph->profile.isLetter;
@@ -45,7 +45,7 @@ GrFontExtent GrFontLayout(GrFont * font, const char16_t * text, u32 count, i32 m
                           TArray<GrFontItem> * items) {
     GrFontExtent extent;
     do {
-        font->RefreshMeasures();
+        font->UpdateMeasures();
         if (items) items->Clear();
         extent = LayOutLine(font, text, count, std::min(maxWidth, GR_FONT_MAX_WIDTH), flags, items);
     } while (font->IsDirty());
@@ -93,7 +93,7 @@ static const u8 * GetGlyphPixels(const u8 * data, const FontGlyph & glyph) {
         FontRleDecode(data, glyph, s_pixels);
         return s_pixels;
     }
-    const uptr key = reinterpret_cast<uptr>(data) * 2 + glyph.pixels;  // two units per byte
+    const uptr key = reinterpret_cast<uptr>(data) * 2 + glyph.pixels;  // two nibbles per byte
     CachedGlyph & cached = s_glyphCache[key * 0x9E3779B97F4A7C15 >> 32 & (ArrayLength(s_glyphCache) - 1)];
     if (cached.key != key) {
         cached.key = key;
@@ -149,7 +149,7 @@ void GrFontDrawLine(const GrFont & font, const TArray<GrFontItem> & items, u32 f
     const i32 rows = rect.bottom - rect.top;
     if (!rows) return;
     for (const GrFontItem & item : items) {
-        const FontGlyph & storedGlyph = item.glyph->code;
+        const FontGlyph & storedGlyph = item.glyph->encoded;
         const FontGlyph glyph = font.GetScaledGlyph(*item.glyph);
         if (item.x + glyph.width <= rect.left) continue;
         if (item.x >= rect.right) break;

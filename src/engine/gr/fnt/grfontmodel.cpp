@@ -124,7 +124,7 @@ struct DrawnText {
 // Converts the bands of a page to coloured pixels, and adds them to a sheet.
 static GrRef<GrTexture> CreatePageTexture(const DrawnText & text, const FontBands & bands, u32 page,
                                           GrRectu * rect) {
-    const Coord2u dims = bands.PageDims(page);
+    const Coord2u dims = bands.GetPageDims(page);
     const ImgBits image = ImgAlloc(FORMAT, dims, 1, nullptr, MEM_FLAG_ZERO);
     for (u32 i = bands.FirstBand(page); i < bands.FirstBand(page + 1); ++i) {
         const FontBand band = bands.GetBand(i);
@@ -148,7 +148,7 @@ static GrModel * CreateModel(const DrawnText & text, const FontBands & bands, co
     std::vector<GrRef<GrMaterial>> materials;
     TArray<GrIdObject *> modelGeometry;
     TArray<GrMaterial *> modelMaterials;
-    for (u32 page = 0; page < bands.PageCount(); ++page) {
+    for (u32 page = 0; page < bands.GetPageCount(); ++page) {
         GrRectu rect;
         materials.push_back(CreateMaterial(CreatePageTexture(text, bands, page, &rect).Get()));
         TArray<Vertex> vertices;
@@ -161,7 +161,7 @@ static GrModel * CreateModel(const DrawnText & text, const FontBands & bands, co
         modelGeometry.Add(quads.back().Get());
         modelMaterials.Add(materials.back().Get());
     }
-    return new GrModel(bands.PageCount(), modelGeometry.Data(), modelMaterials.Data(), nullptr, nullptr);
+    return new GrModel(bands.GetPageCount(), modelGeometry.Data(), modelMaterials.Data(), nullptr, nullptr);
 }
 
 HGrModel GrFontBuildModel(HGrFont handle, const char16_t * text, u32 charCount, f32 height,
@@ -174,7 +174,7 @@ HGrModel GrFontBuildModel(HGrFont handle, const char16_t * text, u32 charCount, 
     const GrFontExtent extent = GrFontLayout(font, text, charCount, GR_FONT_MAX_WIDTH, flags, &items);
     const LinePlacement placement = {height, position, clip};
     const FontBands bands(ClipText(extent.width, font->Height(), placement));
-    const FontRect rect = bands.FullRect();
+    const FontRect rect = bands.GetFullRect();
     DrawnText drawnText = {{rect.right - rect.left, rect.bottom - rect.top + 1},
                            flags,
                            FontGetRamp(FORMAT, color, font->Thresholds())};

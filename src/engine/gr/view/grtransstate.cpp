@@ -20,7 +20,7 @@ void GrTransformState::Release() {
         GrIdObject::Release();
         return;
     }
-    DropId();
+    ReleaseId();
     m_occluders.Clear();
     m_nextSpare = std::exchange(s_spares, this);
 }

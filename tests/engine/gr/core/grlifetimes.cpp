@@ -266,5 +266,5 @@ TEST(GrLifetimes, NoOutdatedCopiesAndNoLeaks) {
     }
     EXPECT_GT(draws, 1000u);
     HandleClose(device);
-    for (u32 type = 0; type < DDI_IDS; ++type) EXPECT_EQ(IdMgrCount(type), 0u) << type;
+    for (u32 type = 0; type < DDI_IDS; ++type) EXPECT_EQ(IdMgrCountLive(type), 0u) << type;
 }

@@ -30,7 +30,7 @@ TEST(GrIdObjects, FreedIdsAreReusedLatestFirst) {
             given.push_back(id);
             ASSERT_EQ(IdMgrGet(DDI_ID_GEOSET, id), nullptr);
         }
-        ASSERT_EQ(IdMgrCount(DDI_ID_GEOSET), living.size());
+        ASSERT_EQ(IdMgrCountLive(DDI_ID_GEOSET), living.size());
     }
     EXPECT_EQ(IdMgrGet(DDI_ID_GEOSET, 0), nullptr);
     EXPECT_EQ(IdMgrGet(DDI_ID_GEOSET, 0x80000000), nullptr);
@@ -52,7 +52,7 @@ TEST(GrIdObjects, InvalidCallsAreReportedAndIgnored) {
     TestObject object;
     const u32 id = object.Id();
     EXPECT_VERIFY(EXPECT_EQ(GrIdDerefId<TestObject>(id + 1), nullptr));
-    object.DropId();
+    object.ReleaseId();
     EXPECT_VERIFY(IdMgrRemove(DDI_ID_GEOSET, id));  // freed twice, it would be assigned to two objects
     TestObject a, b;
     EXPECT_NE(a.Id(), b.Id());

@@ -180,7 +180,7 @@ TEST_F(Dx9DrawTest, StagesSetDeviceStates) {
     EXPECT_EQ(state.stage[1][D3DTSS_COLORARG1], D3DTA_TEXTURE | D3DTA_COMPLEMENT);
     EXPECT_EQ(state.stage[2][D3DTSS_COLORARG1], D3DTA_CURRENT);
     EXPECT_EQ(state.stage[2][D3DTSS_COLORARG2], D3DTA_TFACTOR);
-    EXPECT_EQ(bound.textures[1], TextureGet(context, 2)->texture);
+    EXPECT_EQ(bound.textures[1], TextureGetOrCreate(context, 2)->texture);
     EXPECT_FALSE(bound.textures[2]);
 
     ASSERT_EQ(Draw(core.AddShader({FakePlainPass()})), 1u);

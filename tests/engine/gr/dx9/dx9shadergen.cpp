@@ -112,7 +112,7 @@ static void LoadConstants(VsMachine * machine, const Scene & scene,
             machine->constants[at + j] = ToFloat({m[0][j], m[1][j], m[2][j], m[3][j]});
     };
     for (const DxConstantRegister & constant : constants) {
-        const u32 i = constant.index, at = constant.First(), count = constant.Count();
+        const u32 i = constant.index, at = constant.FirstRegister(), count = constant.RegisterCount();
         auto within = [&](u32 first) { return i >= first && i < first + 8; };
         if (i == DX_CONST_VIEW)
             matrix(at, count, scene.view);

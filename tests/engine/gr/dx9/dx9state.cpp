@@ -12,7 +12,7 @@ struct RandomBlock {
 
     RandomBlock(TestRandom & random, EDxStateKind kind, u32 stage) {
         for (u32 state = 0; state < 64; state++) {
-            const u32 usual = DxStateDefault(kind, stage, state);
+            const u32 usual = DxGetStateDefault(kind, stage, state);
             if (usual != DX_NO_DEFAULT && random.OneIn(3))
                 values[state] = random.OneIn(3) ? usual : 1 + random.Below(3);
         }
@@ -39,7 +39,7 @@ TEST_F(Dx9StateTest, StatesOutsideABlockAreReset) {
         const DeviceState & device = DeviceRecordGetState();
         auto check = [&](EDxStateKind kind, const RandomBlock & block, const u32 * held, u32 count) {
             for (u32 state = 0; state < count; state++) {
-                const u32 usual = DxStateDefault(kind, stage, state);
+                const u32 usual = DxGetStateDefault(kind, stage, state);
                 if (usual == DX_NO_DEFAULT) continue;
                 const auto found = block.values.find(state);
                 EXPECT_EQ(held[state], found == block.values.end() ? usual : found->second)

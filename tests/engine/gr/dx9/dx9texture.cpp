@@ -8,9 +8,9 @@ TEST_F(Dx9TextureTest, FirstSupportedFormatIsUsed) {
     core.AddTexture({8, 8}, GR_FORMAT_P8);
     core.textures[0].standIns = {GR_FORMAT_AL8, GR_FORMAT_ARGB8888, GR_FORMAT_XRGB8888};
     core.AddTexture({8, 8}, GR_FORMAT_P8);
-    EXPECT_EQ(TextureGet(context, 0)->format, GR_FORMAT_ARGB8888);
+    EXPECT_EQ(TextureGetOrCreate(context, 0)->format, GR_FORMAT_ARGB8888);
     EXPECT_EQ(core.textures[0].uploads, 1u);
-    const DxTexture * none = TextureGet(context, 1);
+    const DxTexture * none = TextureGetOrCreate(context, 1);
     EXPECT_EQ(none->format, GR_FORMATS);
     EXPECT_TRUE(none->texture) << "a stand-in, so that the material can be drawn";
     EXPECT_EQ(core.textures[1].uploads, 0u);
@@ -19,12 +19,12 @@ TEST_F(Dx9TextureTest, FirstSupportedFormatIsUsed) {
 TEST_F(Dx9TextureTest, PixelsAreDiscardedOnlyAfterCompleteUpload) {
     const u32 id = core.AddTexture({16, 16}, GR_FORMAT_ARGB8888, 5, DDI_TEXTURE_TRANSFER_DEVICE);
     DeviceRecordFail(4, D3DERR_OUTOFVIDEOMEMORY);  // the lock of a middle level fails
-    DxTexture * texture = TextureGet(context, id);
+    DxTexture * texture = TextureGetOrCreate(context, id);
     EXPECT_TRUE(DeviceRecordFailed());
     EXPECT_FALSE(texture->ready);
     EXPECT_EQ(core.textures[id].discards, 0u);
     context->frame++;
-    TextureGet(context, id);
+    TextureGetOrCreate(context, id);
     EXPECT_TRUE(texture->ready);
     EXPECT_EQ(core.textures[id].discards, 1u);
 }
@@ -54,13 +54,13 @@ TEST_F(Dx9TextureTest, DetailFollowsTheBudgetWithoutThrashing) {
             TextureUnbindAll(context);
         }
         u32 skips[40], losses = 0, gains = 0;
-        for (u32 i = first; i < 40; i++) skips[i] = TextureGet(context, all[i])->skippedLevels;
+        for (u32 i = first; i < 40; i++) skips[i] = TextureGetOrCreate(context, all[i])->skippedLevels;
         const u32 bytes = context->textures.frameBytes;
         TextureEndFrame(context, 0);
         context->textures.frameBytes = 0;
         context->frame++;
         for (u32 i = first; i < 40; i++) {
-            const u32 skip = TextureGet(context, all[i])->skippedLevels;
+            const u32 skip = TextureGetOrCreate(context, all[i])->skippedLevels;
             losses += skip > skips[i], gains += skip < skips[i];
         }
         EXPECT_LE(losses, 4u);
@@ -72,12 +72,14 @@ TEST_F(Dx9TextureTest, DetailFollowsTheBudgetWithoutThrashing) {
     const auto [bytes, losses, gains] = frame(40);
     EXPECT_LE(bytes, context->videoMemory);
     EXPECT_EQ(losses + gains, 0u);
-    for (u32 i = 0; i < 4; i++) EXPECT_EQ(TextureGet(context, all[i])->skippedLevels, 0u) << "never reduced";
-    EXPECT_GT(TextureGet(context, all[39])->skippedLevels, TextureGet(context, all[5])->skippedLevels)
+    for (u32 i = 0; i < 4; i++)
+        EXPECT_EQ(TextureGetOrCreate(context, all[i])->skippedLevels, 0u) << "never reduced";
+    EXPECT_GT(TextureGetOrCreate(context, all[39])->skippedLevels,
+              TextureGetOrCreate(context, all[5])->skippedLevels)
         << "far textures lose first";
 
     // With fewer textures, detail is restored after a while, the nearest textures first.
-    const auto skipOf = [&](u32 i) { return TextureGet(context, all[i])->skippedLevels; };
+    const auto skipOf = [&](u32 i) { return TextureGetOrCreate(context, all[i])->skippedLevels; };
     ASSERT_EQ(skipOf(34), 1u);
     u32 waited = 0;
     while (waited < 1000 && !std::get<2>(frame(6))) waited++;
@@ -91,7 +93,7 @@ TEST_F(Dx9TextureTest, DetailFollowsTheBudgetWithoutThrashing) {
 TEST_F(Dx9TextureTest, OnlyTheChangedAreaIsUploaded) {
     const u32 id = core.AddTexture({64, 32}, GR_FORMAT_ARGB8888);
     u32 written = 0;
-    TextureGet(context, id);
+    TextureGetOrCreate(context, id);
     core.textures[id].pixel = [&](u32 x, u32 y, u32) {
         EXPECT_TRUE(x >= 60 && x < 64 && y >= 5 && y < 7) << x << ", " << y;
         return ++written;
@@ -106,7 +108,7 @@ TEST_F(Dx9TextureTest, OnlyTheChangedAreaIsUploaded) {
     DeviceRecordFail(1, D3DERR_OUTOFVIDEOMEMORY);
     EXPECT_VERIFY(TextureUpdateRect(context, id, {0, 0, 1, 1}));
     context->frame++;
-    TextureGet(context, id);
+    TextureGetOrCreate(context, id);
     EXPECT_EQ(core.textures[id].uploads, 2u) << "a change that the device has missed is not lost";
 }
 
@@ -121,10 +123,10 @@ TEST_F(Dx9TextureTest, QualitySettingSkipsTheLargestLevels) {
     for (const auto & row : CASES) {
         TextureSetBias(context, 0);
         const DxTexture * before =
-            TextureGet(context, core.AddTexture(row.dims, GR_FORMAT_ARGB8888, row.levels, row.flags));
+            TextureGetOrCreate(context, core.AddTexture(row.dims, GR_FORMAT_ARGB8888, row.levels, row.flags));
         TextureSetBias(context, 2);
         const DxTexture * after =
-            TextureGet(context, core.AddTexture(row.dims, GR_FORMAT_ARGB8888, row.levels, row.flags));
+            TextureGetOrCreate(context, core.AddTexture(row.dims, GR_FORMAT_ARGB8888, row.levels, row.flags));
         EXPECT_EQ(before->texture->SetLOD(0), row.skip) << &row - CASES;
         EXPECT_EQ(after->texture->SetLOD(0), row.skip) << &row - CASES;
     }
@@ -134,10 +136,10 @@ TEST_F(Dx9TextureTest, AllCubeFacesAreUploaded) {
     const u32 id = core.AddTexture({16, 16}, GR_FORMAT_ARGB8888, 5, GR_TEXTURE_PRELOAD),
               plain = core.AddTexture({16, 16}, GR_FORMAT_ARGB8888, 5);
     core.textures[id].type = core.textures[plain].type = DDI_TEXTURE_CUBE;
-    EXPECT_TRUE(TextureGet(context, id)->ready);
+    EXPECT_TRUE(TextureGetOrCreate(context, id)->ready);
     EXPECT_EQ(core.textures[id].uploads, 6u * 5);
     context->desc.caps &= ~DX_CAP_CUBE_MIPS;
-    EXPECT_TRUE(TextureGet(context, plain)->ready);
+    EXPECT_TRUE(TextureGetOrCreate(context, plain)->ready);
     EXPECT_EQ(core.textures[plain].uploads, 6u) << "a device that cannot blend cube levels gets one";
     DxSurface surface;
     EXPECT_VERIFY(EXPECT_EQ(TextureGetSurface(context, id, false, false, &surface), DDI_NOT_POSSIBLE));

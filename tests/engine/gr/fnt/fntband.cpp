@@ -13,7 +13,7 @@ TEST(FontBands, CoversTheText) {
         i32 next = left - 1;
         for (u32 i = 0; i < bands.Count(); ++i) {
             const FontBand band = bands.GetBand(i);
-            const Coord2u page = bands.PageDims(band.page);
+            const Coord2u page = bands.GetPageDims(band.page);
             ASSERT_EQ(band.rect.left, next);
             ASSERT_LE(static_cast<u32>(band.Columns()), band.dims.x);
             ASSERT_LE(static_cast<u32>(band.Rows()), band.dims.y);
@@ -24,15 +24,15 @@ TEST(FontBands, CoversTheText) {
             next = band.rect.right - 1;  // neighbouring bands share a column
         }
         ASSERT_EQ(next, left + width);
-        ASSERT_EQ(bands.GetBand(bands.Count() - 1).page + 1, bands.PageCount());
+        ASSERT_EQ(bands.GetBand(bands.Count() - 1).page + 1, bands.GetPageCount());
     }
 }
 
 TEST(FontBands, LongLinesUseSeveralPages) {
     const FontBands one({0, 0, 100, 21}), three({0, 0, 600, 21});
     EXPECT_EQ(one.Count(), 1u);
-    EXPECT_EQ(one.PageDims(0), (Coord2u{128, 32}));
+    EXPECT_EQ(one.GetPageDims(0), (Coord2u{128, 32}));
     EXPECT_EQ(three.Count(), 3u);
-    EXPECT_EQ(three.PageCount(), 1u);
-    EXPECT_EQ(three.PageDims(0), (Coord2u{256, 128}));
+    EXPECT_EQ(three.GetPageCount(), 1u);
+    EXPECT_EQ(three.GetPageDims(0), (Coord2u{256, 128}));
 }

@@ -198,6 +198,6 @@ TEST(FontRecording, TheSameScenes) {
         }
         for (const auto & [model, texels] : ink) EXPECT_GT(texels, LEAST_INK) << model;
         HandleClose(device);
-        for (u32 type = 0; type < DDI_IDS; ++type) EXPECT_EQ(IdMgrCount(type), 0u) << type;
+        for (u32 type = 0; type < DDI_IDS; ++type) EXPECT_EQ(IdMgrCountLive(type), 0u) << type;
     }
 }

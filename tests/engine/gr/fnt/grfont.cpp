@@ -20,7 +20,7 @@ protected:
     GrFontTest() { PropContextSet(m_context); }
     ~GrFontTest() override {
         if (handle) HandleClose(handle);
-        for (u32 type = 0; type < DDI_IDS; ++type) EXPECT_EQ(IdMgrCount(type), 0u) << type;
+        for (u32 type = 0; type < DDI_IDS; ++type) EXPECT_EQ(IdMgrCountLive(type), 0u) << type;
         PropContextSet(nullptr);
         PropContextDestroy(m_context);
     }

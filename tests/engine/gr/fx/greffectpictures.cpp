@@ -186,7 +186,7 @@ TEST(GrEffectRecording, TheSameScene) {
     }
     HandleClose(device);
     EXPECT_EQ(draws, 4u);
-    for (u32 type = 0; type < DDI_IDS; ++type) EXPECT_EQ(IdMgrCount(type), 0u) << type;
+    for (u32 type = 0; type < DDI_IDS; ++type) EXPECT_EQ(IdMgrCountLive(type), 0u) << type;
 }
 
 // Every variant of the effects, each in its own cell of a grid.

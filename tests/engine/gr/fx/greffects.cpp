@@ -176,9 +176,9 @@ TEST_F(GrEffectsTest, RebirthCloudIsKeptAlive) {
     def.rebirthCloud = Cloud(1);
     HGrCloud cloud = GrCloudCreate(def);
     HandleClose(def.rebirthCloud);
-    EXPECT_EQ(IdMgrCount(DDI_ID_DYNASET), 2u);
+    EXPECT_EQ(IdMgrCountLive(DDI_ID_DYNASET), 2u);
     HandleClose(cloud);
-    EXPECT_EQ(IdMgrCount(DDI_ID_DYNASET), 0u);
+    EXPECT_EQ(IdMgrCountLive(DDI_ID_DYNASET), 0u);
 }
 
 TEST_F(GrEffectsTest, ParticlesCollideWithPlanes) {
@@ -241,7 +241,7 @@ TEST_F(GrEffectsTest, ParticlesStartAtModelVertices) {
         EXPECT_EQ(std::fabs(at.y), std::fabs(at.x - 100));
     }
     HandleClose(cloud);
-    EXPECT_EQ(IdMgrCount(DDI_ID_MODEL), 0u);
+    EXPECT_EQ(IdMgrCountLive(DDI_ID_MODEL), 0u);
 }
 
 TEST_F(GrEffectsTest, CloudVertices) {

@@ -187,7 +187,7 @@ TEST(GrMaterials, EqualRequestsShareOneObject) {
         }
         for (const auto & each : open) HandleClose(each.second);
     }
-    for (u32 type = 0; type < DDI_IDS; ++type) EXPECT_EQ(IdMgrCount(type), 0u) << type;
+    for (u32 type = 0; type < DDI_IDS; ++type) EXPECT_EQ(IdMgrCountLive(type), 0u) << type;
 }
 
 TEST(GrMaterials, MultipassAndPrograms) {
@@ -229,8 +229,8 @@ TEST(GrMaterials, MultipassAndPrograms) {
                                      GrMaterialProgramCreate(GR_PROGRAM_PIXEL, 8, code, 1, names[0]),
                                      GrMaterialProgramCreate(GR_PROGRAM_PIXEL, 8, code, 1, names[1]),
                                      GrMaterialProgramCreate(GR_PROGRAM_VERTEX, 8, code, 0, nullptr)};
-    EXPECT_EQ(IdMgrCount(DDI_ID_PIXEL_PROGRAM), 2u);
-    EXPECT_EQ(IdMgrCount(DDI_ID_VERTEX_PROGRAM), 1u);
+    EXPECT_EQ(IdMgrCountLive(DDI_ID_PIXEL_PROGRAM), 2u);
+    EXPECT_EQ(IdMgrCountLive(DDI_ID_VERTEX_PROGRAM), 1u);
     const u32 one = 1;
     const GrTexOp blend = GR_TEXOP_BLEND_ALPHA;
     handle = GrMaterialCreateFromProgram(

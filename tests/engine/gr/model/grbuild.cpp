@@ -51,7 +51,7 @@ TEST(GrBuild, ModelsUseGivenMaterial) {
     EXPECT_VERIFY(EXPECT_FALSE(GrBuildQuad({0, 0, 1, 1}, 0, GR_BUILD_UV_COVER, nullptr)));
     HandleClose(material);
     HandleClose(GrTextureCubeCreateSolid(0xFF102030, 0));
-    EXPECT_EQ(IdMgrCount(DDI_ID_GEOSET) + IdMgrCount(DDI_ID_TEXTURE), 0u);
+    EXPECT_EQ(IdMgrCountLive(DDI_ID_GEOSET) + IdMgrCountLive(DDI_ID_TEXTURE), 0u);
 }
 
 TEST(GrBuild, SolidTexturesHaveRequestedColour) {

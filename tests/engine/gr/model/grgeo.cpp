@@ -296,7 +296,7 @@ TEST(GrGeoset, RejectsInvalidIndicesAndGroups) {
         EXPECT_FALSE(GrGeosetCreate(desc, 0));
         EXPECT_VERIFY(HandleClose(GrDynasetCreate(GR_FVF_POSITION, absurd)));
     }
-    EXPECT_EQ(IdMgrCount(DDI_ID_GEOSET), 0u);
+    EXPECT_EQ(IdMgrCountLive(DDI_ID_GEOSET), 0u);
 }
 
 // Lower detail levels only use the first vertices. Transform groups that only the other vertices use are dropped

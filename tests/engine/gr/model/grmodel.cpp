@@ -59,7 +59,7 @@ struct World {  // a device, a camera that looks along z, and materials of every
         for (HGrMaterial material : materials) HandleClose(material);
         for (HGrTexture texture : textures) HandleClose(texture);
         HandleClose(device);
-        for (u32 type = 0; type < DDI_IDS; ++type) EXPECT_EQ(IdMgrCount(type), 0u) << type;
+        for (u32 type = 0; type < DDI_IDS; ++type) EXPECT_EQ(IdMgrCountLive(type), 0u) << type;
     }
     HGrModel Model(const Coord3f & at, u32 material, HGrGeoset geoset) {
         HGrModel model = GrModelCreate(1, &geoset, &materials[material], nullptr, nullptr);
@@ -387,7 +387,7 @@ TEST(GrModel, QueuedModelSurvivesEarlyClose) {
     HandleClose(model);
     EXPECT_VERIFY(GrDeviceEndSubFrame(nullptr));  // the early close is reported, but the model is still drawn
     EXPECT_EQ(count, 1u);
-    EXPECT_EQ(IdMgrCount(DDI_ID_MODEL), 0u);
+    EXPECT_EQ(IdMgrCountLive(DDI_ID_MODEL), 0u);
     world.ddi.onCommand = nullptr;
     HandleClose(geoset);
 }

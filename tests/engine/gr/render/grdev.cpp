@@ -256,7 +256,7 @@ TEST(GrDevices, RenderTargets) {
     ASSERT_EQ(targets.size(), 2u);
     EXPECT_EQ(targets[0]->texture, id);
     EXPECT_EQ(targets[1]->texture, DDI_INVALID_ID);
-    EXPECT_EQ(IdMgrCount(DDI_ID_TEXTURE), 0u);
+    EXPECT_EQ(IdMgrCountLive(DDI_ID_TEXTURE), 0u);
     HandleClose(device);
 }
 

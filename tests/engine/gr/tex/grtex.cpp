@@ -90,7 +90,7 @@ TEST(GrTexture, QueuedModificationsMatchImmediateOnes) {
     }
     for (u32 i = 0; i < 12; ++i) ASSERT_EQ(Read(textures[i]), models[i]);
     for (HGrTexture texture : textures) HandleClose(texture);
-    EXPECT_EQ(IdMgrCount(DDI_ID_TEXTURE), 0u);
+    EXPECT_EQ(IdMgrCountLive(DDI_ID_TEXTURE), 0u);
 }
 
 TEST(GrTexture, SharedPixelsAreCopiedOnWrite) {
@@ -289,5 +289,5 @@ TEST(GrTextureSheet, RectanglesOutliveTheirSheet) {
     EXPECT_TRUE(GrTextureSheetCanFit(sheet, {128, 128}));
     HandleClose(sheet);
     for (u32 i = 1; i < 4; ++i) HandleClose(parts[i]);
-    EXPECT_EQ(IdMgrCount(DDI_ID_TEXTURE), 0u);
+    EXPECT_EQ(IdMgrCountLive(DDI_ID_TEXTURE), 0u);
 }

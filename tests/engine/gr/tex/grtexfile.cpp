@@ -22,7 +22,7 @@ protected:
     ~GrTextureFileTest() override {
         GrTextureRegisterDownloads(nullptr);
         LogRemoveHandler(NoteError);
-        EXPECT_EQ(IdMgrCount(DDI_ID_TEXTURE), 0u);
+        EXPECT_EQ(IdMgrCountLive(DDI_ID_TEXTURE), 0u);
         FileSetDefaultArchive(nullptr);
         HandleClose(m_archive);
         m_disk.Run();

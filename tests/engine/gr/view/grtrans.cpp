@@ -405,7 +405,7 @@ TEST_F(GrTransformTest, TransformStatesAreSharedAndReused) {
     GrTransformPush(GR_TRANSFORM_VIEW);
     GrTransformState * other = GrTransformCurrentState();
     EXPECT_NE(other, held.Get());
-    EXPECT_EQ(IdMgrCount(DDI_ID_TRANSFORM_STATE), 2u);
+    EXPECT_EQ(IdMgrCountLive(DDI_ID_TRANSFORM_STATE), 2u);
     const u32 id = other->Id();
     GrTransformPop(GR_TRANSFORM_VIEW);
     EXPECT_EQ(GrTransformCurrentState(), other);
@@ -413,7 +413,7 @@ TEST_F(GrTransformTest, TransformStatesAreSharedAndReused) {
     held.Clear();
     GrTransformPop(GR_TRANSFORM_MODEL);
     GrTransformFlushSpares();
-    EXPECT_EQ(IdMgrCount(DDI_ID_TRANSFORM_STATE), 0u);
+    EXPECT_EQ(IdMgrCountLive(DDI_ID_TRANSFORM_STATE), 0u);
 }
 
 TEST_F(GrTransformTest, EquivalentFieldsOfViewMatch) {
