@@ -58,7 +58,7 @@ static HostRect ChooseFramedRect(DxDeviceContext * context, const HostRect & wor
     return {x, y, x + width, y + height};
 }
 
-static HostRect ChooseWindowRect(DxDeviceContext * context, u32 dirty) {
+static HostRect ChooseWindowRect(DxDeviceContext * context, u32 dirtyFlags) {
     u32 width = context->desktopMode.Width, height = context->desktopMode.Height;
     if (context->devMode == GR_MODE_HIDDEN) width = height = HIDDEN_WINDOW_SIDE;
     if (context->devMode == GR_MODE_WINDOWED) {
@@ -75,8 +75,8 @@ static HostRect ChooseWindowRect(DxDeviceContext * context, u32 dirty) {
     const i32 x = static_cast<i16>(DeviceGetMetric(context, GR_METRIC_WINDOW_X)),
               y = static_cast<i16>(DeviceGetMetric(context, GR_METRIC_WINDOW_Y));
     const HostRect requested = {x, y, x + static_cast<i32>(width), y + static_cast<i32>(height)};
-    const HostMonitor monitor =
-        dirty & DDI_DIRTY_MODE ? HostMonitorFromRect(requested) : HostMonitorFromWindow(context->devWindow);
+    const HostMonitor monitor = dirtyFlags & DDI_DIRTY_MODE ? HostMonitorFromRect(requested)
+                                                            : HostMonitorFromWindow(context->devWindow);
     context->monitor = monitor.id;
     switch (DeviceGetMetric(context, GR_METRIC_BORDERLESS)) {
     case BORDER_WORK_AREA: return monitor.work;

@@ -84,9 +84,9 @@ static void WriteQuad(const FontBand & band, f32 left, const LinePlacement & pla
     const f32 y[] = {placement.Bottom() + pixelsPerUnit * rows, placement.Bottom()};
     const f32 u = static_cast<f32>(rect.x0) + 0.5f, v = static_cast<f32>(rect.y0 + band.row) + 0.5f;
     for (u32 i = 0; i < QUAD_VERTICES; ++i) {
-        const u32 right = i % 2, below = i / 2;
-        quad[i] = {x[right], y[below], placement.position.z, (right ? u + columns - 1 : u) * TEXEL,
-                   (below ? v + rows : v) * TEXEL};
+        const u32 column = i % 2, row = i / 2;
+        quad[i] = {x[column], y[row], placement.position.z, (column ? u + columns - 1 : u) * TEXEL,
+                   (row ? v + rows : v) * TEXEL};
     }
 }
 
@@ -101,13 +101,14 @@ static GrRef<GrGeoset> CreateQuads(const TArray<Vertex> & vertices) {
 }
 
 static GrRef<GrMaterial> CreateMaterial(GrTexture * texture) {
-    static constexpr GrTexOp op = GR_TEXOP_BLEND_ALPHA;
-    static constexpr u32 texFlags = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR |
-                                    GR_TEXFLAG_CONSTANT_ALPHA | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
-    static constexpr u32 flags = GR_MATERIAL_NO_DEPTH_TEST | GR_MATERIAL_NO_DEPTH_WRITE |
-                                 GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_FOG |
-                                 GR_MATERIAL_NO_MULTISAMPLE;
-    return GrMaterialCreateLayered(1, &texture, &op, &texFlags, nullptr, nullptr, flags, GR_SORT_DEFAULT);
+    static constexpr GrTexOp TEXTURE_OP = GR_TEXOP_BLEND_ALPHA;
+    static constexpr u32 TEXTURE_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR |
+                                         GR_TEXFLAG_CONSTANT_ALPHA | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
+    static constexpr u32 MATERIAL_FLAGS = GR_MATERIAL_NO_DEPTH_TEST | GR_MATERIAL_NO_DEPTH_WRITE |
+                                          GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_FOG |
+                                          GR_MATERIAL_NO_MULTISAMPLE;
+    return GrMaterialCreateLayered(1, &texture, &TEXTURE_OP, &TEXTURE_FLAGS, nullptr, nullptr, MATERIAL_FLAGS,
+                                   GR_SORT_DEFAULT);
 }
 
 namespace {

@@ -44,8 +44,8 @@ void GrCloth::SetTriangles(GrClothLevel * level, u32 indexCount, const u16 * ind
     level->indices.Clear();
     level->indices.AddArray(indices, indexCount);
     for (u32 i = 0; IsTwoSided() && i < indexCount; i += 3) {
-        for (const u32 corner : {2u, 1u, 0u})
-            level->indices.Add(static_cast<u16>(indices[i + corner] + vertexCount));
+        for (const u32 cornerIndex : {2u, 1u, 0u})
+            level->indices.Add(static_cast<u16>(indices[i + cornerIndex] + vertexCount));
     }
 }
 
@@ -78,9 +78,10 @@ void GrCloth::SetConstraints(u32 index, u32 count, const GrClothConstraint * con
     level.constraints.Clear();
     for (u32 i = 0; i < count; ++i) {
         const GrClothConstraint & constraint = constraints[i];
-        const u32 limit = level.positions.Count();
+        const u32 particleCount = level.positions.Count();
         const bool hasLength = constraint.length > 0 && std::isfinite(constraint.length);
-        if (constraint.a < limit && constraint.b < limit && constraint.a != constraint.b && hasLength)
+        if (constraint.a < particleCount && constraint.b < particleCount && constraint.a != constraint.b &&
+            hasLength)
             level.constraints.Add(constraint);
     }
     SortIntoRounds(&level.constraints, level.positions.Count());

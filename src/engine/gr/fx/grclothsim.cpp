@@ -77,7 +77,7 @@ void GrCloth::RelaxConstraints() {
 
 // Moves particles out of a collider. axis: its direction, of length 1.
 template <GrClothColliderType TYPE>
-static void PushOut(GrClothPoint * points, GrClothPoint * end, __m128 center, __m128 axis, f32 radius) {
+static void PushPointsOut(GrClothPoint * points, GrClothPoint * end, __m128 center, __m128 axis, f32 radius) {
     for (GrClothPoint * point = points; point < end; ++point) {
         __m128 nearestOnAxis = center, offset = _mm_sub_ps(Load(*point), center);
         if constexpr (TYPE != GR_CLOTH_SPHERE) {
@@ -111,9 +111,9 @@ void GrCloth::ResolveCollisions(const GrModel & model, const Coord3f & delta) {
         const __m128 center = Load(GrClothPoint(GrMatrixTransformPoint(matrix, collider.position) + delta));
         const __m128 axis = Load(GrClothPoint(
             worldDirectionSq > 0 ? worldDirection * MathFastRecipSqrt(worldDirectionSq) : Coord3f{}));
-        const auto pushOut = collider.type == GR_CLOTH_CYLINDER ? PushOut<GR_CLOTH_CYLINDER>
-                             : collider.type == GR_CLOTH_PLANE  ? PushOut<GR_CLOTH_PLANE>
-                                                                : PushOut<GR_CLOTH_SPHERE>;
+        const auto pushOut = collider.type == GR_CLOTH_CYLINDER ? PushPointsOut<GR_CLOTH_CYLINDER>
+                             : collider.type == GR_CLOTH_PLANE  ? PushPointsOut<GR_CLOTH_PLANE>
+                                                                : PushPointsOut<GR_CLOTH_SPHERE>;
         pushOut(points + m_numLocked, points + ParticleCount(), center, axis, radius);
     }
 }
@@ -235,7 +235,7 @@ void GrCloth::UpdateBound() {
 
 // Approximates the reciprocal square root from the bits of the squared length, with one step of Newton's method:
 // accurate to 3 %. A zero vector remains zero.
-static Coord3f Normalize(const Coord3f & normal) {
+static Coord3f FastNormalize(const Coord3f & normal) {
     const f32 lengthSq = MathLengthSq3(normal);
     const f32 inverseLength = std::bit_cast<f32>((0xBE800000u - std::bit_cast<u32>(lengthSq)) >> 1);
     return normal * (inverseLength * (1.47f - 0.47f * lengthSq * inverseLength * inverseLength));
@@ -254,5 +254,5 @@ void GrCloth::UpdateNormals() {
             m_normals.Data()[triangle[corner]] = m_normals.Data()[triangle[corner]] + normal;
     }
     if (!(m_flags & GR_CLOTH_UNIT_NORMALS)) return;
-    for (Coord3f & normal : m_normals) normal = Normalize(normal);
+    for (Coord3f & normal : m_normals) normal = FastNormalize(normal);
 }

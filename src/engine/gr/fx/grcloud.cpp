@@ -21,16 +21,16 @@ struct GrHermite {
 
 // --- Particles ---------------------------------------------------------------------------------------
 
-GrCloud::GrCloud(const GrCloudDef & def, GrCloud * rebirth)
+GrCloud::GrCloud(const GrCloudDef & def, GrCloud * rebirthCloud)
     : GrDynamicGeometry(def.transform), m_force(def.force), m_acceleration(def.acceleration),
       m_drag(def.drag), m_lifetime(def.lifetime), m_flags(def.flags), m_size(def.size),
-      m_rebirthCloud(rebirth) {
+      m_rebirthCloud(rebirthCloud) {
     if (m_flags & GR_CLOUD_FLAT_QUADS) m_flags |= GR_CLOUD_QUAD_GEOMETRY;
     m_colors.Add(0xFFFFFFFF);
 }
 
-void GrCloud::SimulateParticles(u32 first, f32 seconds, GrEffectBox * box) {
-    for (u32 i = m_particles.Count(); i-- > first;) {
+void GrCloud::SimulateParticles(u32 firstIndex, f32 seconds, GrEffectBox * box) {
+    for (u32 i = m_particles.Count(); i-- > firstIndex;) {
         GrCloudParticle & particle = m_particles.Data()[i];
         const Coord3f position = particle.position;
         const Coord3f velocity = particle.velocity;
@@ -94,12 +94,13 @@ u32 GrCloud::AddEmitter(const GrCloudEmitterDef & def) {
     if (!VERIFY(def.period > 0) || !VERIFY(def.mass[0] > 0) || !VERIFY(def.shape < GR_CLOUD_SHAPES))
         return GR_CLOUD_NO_EMITTER;
     // Limits the rate, because more particles could not be drawn.
-    const f32 period = std::max(def.period, MaxLife() / MAX_PARTICLES);
-    emitters.push_back({def.shape, period, period, GrRange(def.extent), def.velocity, GrRange(def.inherit),
-                        GrRange(def.offsetSpeed), GrRange(def.randomVelocity), GrRange(def.mass)});
+    const f32 minPeriod = std::max(def.period, GetMaxLifetime() / MAX_PARTICLES);
+    emitters.push_back({def.shape, minPeriod, minPeriod, GrRange(def.extent), def.velocity,
+                        GrRange(def.inherit), GrRange(def.offsetSpeed), GrRange(def.randomVelocity),
+                        GrRange(def.mass)});
     f32 reservedParticles = 0;
     for (const GrCloudEmitter & emitter : emitters)
-        reservedParticles += std::min(MAX_RESERVED_PER_EMITTER, MaxLife() / emitter.period + 1);
+        reservedParticles += std::min(MAX_RESERVED_PER_EMITTER, GetMaxLifetime() / emitter.period + 1);
     m_particles.Reserve(m_particles.Count() + static_cast<u32>(reservedParticles));
     return static_cast<u32>(emitters.size() - 1);
 }
@@ -122,7 +123,7 @@ struct GrCloudMeshSampler {
         geoset = submodel->geoset.Get();
         model->UpdateCombiner().GetMatrices(submodelIndex, &matrices);
     }
-    Point Get(u32 index) const {
+    Point GetPoint(u32 index) const {
         const GrGeosetData & data = geoset->Data();
         Point point = {};
         ConvertFvf(&point, 0, GR_FVF_POSITION | GR_FVF_NORMAL,
@@ -141,7 +142,7 @@ static Coord3f PickOffset(const GrCloudEmitter & emitter, const GrCloudMeshSampl
     const bool isPoint = emitter.extent.IsOff();
     if (sampler.geoset) {
         const GrCloudMeshSampler::Point point =
-            sampler.Get(EffectRandom() % sampler.geoset->Data().vertexTotal);
+            sampler.GetPoint(EffectRandom() % sampler.geoset->Data().vertexTotal);
         *start = point.position;
         return isPoint ? Coord3f{} : GrRangeRandomVectorHemisphere(emitter.extent, point.normal);
     }
@@ -188,7 +189,7 @@ void GrCloud::EmitParticles(GrCloudEmitter * emitter, f32 seconds, GrEffectBox *
     const GrHermite path(emitter->previousPosition, position, emitter->previousVelocity * seconds,
                          velocity * seconds);
 
-    emitter->accumulator = GrEffectSkipExpired(emitter->accumulator, MaxLife(), emitter->period);
+    emitter->accumulator = GrEffectSkipExpired(emitter->accumulator, GetMaxLifetime(), emitter->period);
     while (emitter->accumulator >= emitter->period) {
         emitter->accumulator -= emitter->period;
         const f32 age = emitter->accumulator;
@@ -205,18 +206,18 @@ static void StorePreviousState(GrCloudEmitter * emitter, f32 seconds) {
     emitter->previousPosition = position;
 }
 
-bool GrCloud::Update(f32 seconds, u32 enableCount, const u32 * enable) {
-    static constexpr f32 MARGIN = 1.5f;  // margin of the bound in particle sizes
+bool GrCloud::Update(f32 seconds, u32 enableCount, const u32 * enabledFlags) {
+    static constexpr f32 MARGIN_SIZES = 1.5f;  // margin of the bound in particle sizes
     isUpdated = true;
     GrPerfCount(GR_COUNTER_PARTICLES, m_particles.Count());
     if (!(seconds > 0)) return m_particles.Count();
     GrEffectBox box;
     SimulateParticles(0, seconds, &box);
     for (u32 i = std::min(enableCount, static_cast<u32>(emitters.size())); i--;) {
-        if (enable[i]) EmitParticles(&emitters[i], seconds, &box);
+        if (enabledFlags[i]) EmitParticles(&emitters[i], seconds, &box);
     }
     for (GrCloudEmitter & emitter : emitters) StorePreviousState(&emitter, seconds);
-    const f32 marginSize = m_size * MARGIN;
+    const f32 marginSize = m_size * MARGIN_SIZES;
     const Coord3f margin = {marginSize, marginSize, marginSize};
     if (box.IsEmpty())
         ClearBound();
@@ -241,9 +242,9 @@ static GrCloud * CloudFromHandle(HGrCloud handle) {
 
 HGrCloud GrCloudCreate(const GrCloudDef & def) {
     VERIFY(PropIsInteractive());
-    GrCloud * rebirth = def.rebirthCloud ? CloudFromHandle(def.rebirthCloud) : nullptr;
-    if (!VERIFY(rebirth || !def.rebirthProbability) || !VERIFY(def.lifetime[0] > 0)) return nullptr;
-    return HandleCreate<HGrCloud>(new GrCloud(def, rebirth), GrCloud::ACCESS_KEY);
+    GrCloud * rebirthCloud = def.rebirthCloud ? CloudFromHandle(def.rebirthCloud) : nullptr;
+    if (!VERIFY(rebirthCloud || !def.rebirthProbability) || !VERIFY(def.lifetime[0] > 0)) return nullptr;
+    return HandleCreate<HGrCloud>(new GrCloud(def, rebirthCloud), GrCloud::ACCESS_KEY);
 }
 
 u32 GrCloudAddEmitter(HGrCloud handle, const GrCloudEmitterDef & def) {
@@ -298,9 +299,9 @@ void GrCloudSetFlipbook(HGrCloud handle, u32 columns, u32 rows, u32 first, u32 c
         cloud->SetFlipbook(columns, rows, first, count, fps);
 }
 
-bool GrCloudUpdate(HGrCloud handle, f32 seconds, u32 enableCount, const u32 * enable) {
+bool GrCloudUpdate(HGrCloud handle, f32 seconds, u32 enableCount, const u32 * enabledFlags) {
     GrCloud * cloud = CloudFromHandle(handle);
-    return cloud && cloud->Update(seconds, enableCount, enable);
+    return cloud && cloud->Update(seconds, enableCount, enabledFlags);
 }
 
 f32 GrCloudStop(HGrCloud handle) {

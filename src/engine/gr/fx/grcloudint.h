@@ -47,7 +47,7 @@ struct GrCloudFlipbook {
 
 class GrCloud final : public GrDynamicGeometry {
 public:
-    explicit GrCloud(const GrCloudDef & def, GrCloud * rebirth = nullptr);
+    explicit GrCloud(const GrCloudDef & def, GrCloud * rebirthCloud = nullptr);
 
     GrFvf GetFvf() const override { return GrEffectVertex::FVF; }
     u32 GetIndexCount() const override { return IsQuads() ? m_particles.Count() * 6 : 0; }
@@ -55,7 +55,7 @@ public:
     bool OutputVertices(GrDynasetOutput * out) override;
 
     u32 AddEmitter(const GrCloudEmitterDef & def);
-    bool Update(f32 seconds, u32 enableCount, const u32 * enable);
+    bool Update(f32 seconds, u32 enableCount, const u32 * enabledFlags);
     f32 Stop();
     void SetColorRamp(u32 keyCount, const f32 * times, const u32 * colors);
     void SetScaleRamp(u32 keyCount, const f32 * times, const f32 * scales);
@@ -68,10 +68,10 @@ public:
 
 private:
     bool IsQuads() const { return m_flags & GR_CLOUD_QUAD_GEOMETRY; }
-    f32 MaxLife() const { return m_lifetime.min + m_lifetime.span; }
-    u32 UpdateRampRate();  // returns the number of ramp samples
+    f32 GetMaxLifetime() const { return m_lifetime.min + m_lifetime.span; }
+    u32 UpdateRampSampleRate();  // returns the number of ramp samples
 
-    void SimulateParticles(u32 first, f32 seconds, GrEffectBox * box);
+    void SimulateParticles(u32 firstIndex, f32 seconds, GrEffectBox * box);
     bool CollideWithObstacles(GrCloudParticle * particle, f32 seconds, const Coord3f & oldPosition,
                               Coord3f oldVelocity) const;
     GrCloudParticle CreateParticle(const GrCloudEmitter & emitter, const GrCloudMeshSampler & sampler,
@@ -90,9 +90,9 @@ private:
     u32 m_flags;
     f32 m_size;
     GrRef<GrCloud> m_rebirthCloud;
-    f32 m_rampRate = 0;    // ramp samples per second of a particle's age
-    TArray<u32> m_colors;  // colour ramp with at least one sample
-    TArray<f32> m_scales;  // scale ramp; if empty, all particles have m_size
+    f32 m_rampSamplesPerSecond = 0;  // ramp samples per second of a particle's age
+    TArray<u32> m_colors;            // colour ramp with at least one sample
+    TArray<f32> m_scales;            // scale ramp; if empty, all particles have m_size
     TArray<GrCloudParticle> m_particles;
     GrCloudFlipbook m_flipbook;
 };

@@ -9,29 +9,29 @@ static constexpr u32 MAX_FLIPBOOK_FRAMES = 1u << 24;  // floats cannot represent
 
 // --- Colour and size over age ------------------------------------------------------------------------
 
-u32 GrCloud::UpdateRampRate() {
+u32 GrCloud::UpdateRampSampleRate() {
     static constexpr f32 MAX_SAMPLES = 256;
-    const f32 count = GrEffectSampleCount(MaxLife(), MAX_SAMPLES);
-    m_rampRate = (count - 1) / MaxLife();
+    const f32 count = GrEffectSampleCount(GetMaxLifetime(), MAX_SAMPLES);
+    m_rampSamplesPerSecond = (count - 1) / GetMaxLifetime();
     return static_cast<u32>(count);
 }
 
 void GrCloud::SetColorRamp(u32 keyCount, const f32 * times, const u32 * colors) {
     const bool isSingleColor = keyCount == 1 && m_scales.IsEmpty();
-    const u32 count = isSingleColor ? 1 : UpdateRampRate();
+    const u32 count = isSingleColor ? 1 : UpdateRampSampleRate();
     m_colors.SetCount(count);
-    if (isSingleColor) m_rampRate = 0;
+    if (isSingleColor) m_rampSamplesPerSecond = 0;
     if (count == 1)
         m_colors[0] = colors[0];
     else
-        GrEffectSampleKeys(keyCount, times, colors, m_rampRate, &m_colors);
+        GrEffectSampleKeys(keyCount, times, colors, m_rampSamplesPerSecond, &m_colors);
 }
 
 void GrCloud::SetScaleRamp(u32 keyCount, const f32 * times, const f32 * scales) {
     m_scales.Clear();
     m_size = keyCount == 1 ? scales[0] : std::max(0.0f, *std::max_element(scales, scales + keyCount));
     if (keyCount == 1) return;
-    const u32 count = UpdateRampRate();
+    const u32 count = UpdateRampSampleRate();
     if (m_colors.Count() != count) {  // colours and scales are read by the same index
         const u32 color = m_colors[0];
         m_colors.SetCount(count);
@@ -41,7 +41,7 @@ void GrCloud::SetScaleRamp(u32 keyCount, const f32 * times, const f32 * scales) 
     if (count == 1)
         m_scales[0] = scales[0];
     else
-        GrEffectSampleKeys(keyCount, times, scales, m_rampRate, &m_scales);
+        GrEffectSampleKeys(keyCount, times, scales, m_rampSamplesPerSecond, &m_scales);
 }
 
 void GrCloud::SetFlipbook(u32 columns, u32 rows, u32 first, u32 count, f32 fps) {
@@ -63,14 +63,16 @@ void GrCloud::SetFlipbook(u32 columns, u32 rows, u32 first, u32 count, f32 fps) 
 }
 
 u32 GrCloud::GetColor(const GrCloudParticle & particle, u32 drawFlags) const {
-    return GrEffectColor(m_colors.Data()[GrEffectSampleIndex(particle.age * m_rampRate, m_colors.Count())],
-                         drawFlags);
+    return GrEffectColor(
+        m_colors.Data()[GrEffectSampleIndex(particle.age * m_rampSamplesPerSecond, m_colors.Count())],
+        drawFlags);
 }
 
 f32 GrCloud::GetScale(const GrCloudParticle & particle) const {
     return m_scales.IsEmpty()
                ? m_size
-               : m_scales.Data()[GrEffectSampleIndex(particle.age * m_rampRate, m_scales.Count())];
+               : m_scales
+                     .Data()[GrEffectSampleIndex(particle.age * m_rampSamplesPerSecond, m_scales.Count())];
 }
 
 // --- Vertices ----------------------------------------------------------------------------------------

@@ -61,7 +61,7 @@ private:
 
     void AgeBolts(f32 seconds);
     void SpawnBolt(u32 source, u32 targetMask);
-    void ReshapeBolt(u32 bolt);
+    void ReshapeBolt(u32 boltIndex);
     void Subdivide(Coord2f * offsets, u32 first, u32 last);
     void WriteBolt(u32 bolt, const Coord3f & eye, u32 drawFlags, GrEffectVertex * vertex);
 
@@ -69,7 +69,7 @@ private:
     TArray<GrLightningBolt> m_bolts;
     TArray<Coord2f> m_offsets;  // zigzag of all bolts, as fractions of the bolt's length
     TArray<u32> m_colors;
-    f32 m_rampRate = 0;
+    f32 m_rampSamplesPerSecond = 0;
     f32 m_secondsToStrike = 0;
     f32 m_textureJitter = 0;  // random texture offset of all bolts, changed with their shape
 };
@@ -94,15 +94,16 @@ void GrLightning::SpawnBolt(u32 sourceIndex, u32 targetMask) {
     const GrLightningSource & source = sources[sourceIndex];
     u32 reachableTargets = source.targetMask & targetMask;
     if (!reachableTargets || GetVertexCount() + VerticesPerBolt() > GR_MAX_VERTICES) return;
-    for (u32 skip = EffectRandom() % MathBitCount(reachableTargets); skip; --skip)
+    for (u32 skippedTargets = EffectRandom() % MathBitCount(reachableTargets); skippedTargets;
+         --skippedTargets)
         reachableTargets &= reachableTargets - 1;
 
-    const u32 index = MathLowBitPos(reachableTargets);
-    const GrLightningAnchor & target = targets[index];
+    const u32 targetIndex = MathLowBitPos(reachableTargets);
+    const GrLightningAnchor & target = targets[targetIndex];
     const Coord3f delta = target.position - source.anchor.position;
     GrLightningBolt bolt = {};
     bolt.source = sourceIndex;
-    bolt.target = index;
+    bolt.target = targetIndex;
     bolt.end = PickEndpoint(target, -delta);
     bolt.lifetime = GrRangeRandom(GrRange(m_def.life));
     bolt.start = PickEndpoint(source.anchor, delta);
@@ -110,11 +111,11 @@ void GrLightning::SpawnBolt(u32 sourceIndex, u32 targetMask) {
     ReshapeBolt(m_bolts.Add(bolt));
 }
 
-void GrLightning::ReshapeBolt(u32 bolt) {
-    Coord2f * offsets = GetOffsets(bolt);
+void GrLightning::ReshapeBolt(u32 boltIndex) {
+    Coord2f * offsets = GetOffsets(boltIndex);
     offsets[0] = offsets[OffsetsPerBolt() - 1] = {};
     Subdivide(offsets, 0, OffsetsPerBolt() - 1);
-    m_bolts[bolt].phase = EffectRandomUnit();
+    m_bolts[boltIndex].phase = EffectRandomUnit();
 }
 
 // Midpoint displacement: moves the middle sideways, then the middles of both halves by half as much.
@@ -200,13 +201,13 @@ void GrLightning::SetColorRamp(u32 keyCount, const f32 * times, const u32 * colo
     static constexpr f32 MAX_SAMPLES = 16;
     const f32 count = keyCount == 1 ? 1 : GrEffectSampleCount(m_def.life[1], MAX_SAMPLES);
     m_colors.SetCount(static_cast<u32>(count));
-    m_rampRate = 0;
+    m_rampSamplesPerSecond = 0;
     if (count == 1) {
         m_colors[0] = colors[0];
         return;
     }
-    m_rampRate = (count - 1) / m_def.life[1];
-    GrEffectSampleKeys(keyCount, times, colors, m_rampRate, &m_colors);
+    m_rampSamplesPerSecond = (count - 1) / m_def.life[1];
+    GrEffectSampleKeys(keyCount, times, colors, m_rampSamplesPerSecond, &m_colors);
 }
 
 void GrLightning::WriteBolt(u32 index, const Coord3f & eye, u32 drawFlags, GrEffectVertex * vertex) {
@@ -225,8 +226,8 @@ void GrLightning::WriteBolt(u32 index, const Coord3f & eye, u32 drawFlags, GrEff
     const Coord3f u = {direction.y, -direction.x, 0};
     const Coord3f v = MathVecCross(direction, u);
 
-    const u32 color =
-        GrEffectColor(m_colors[GrEffectSampleIndex(bolt.age * m_rampRate, m_colors.Count())], drawFlags);
+    const u32 color = GrEffectColor(
+        m_colors[GrEffectSampleIndex(bolt.age * m_rampSamplesPerSecond, m_colors.Count())], drawFlags);
     f32 textureOffset = m_textureJitter;
     if (m_def.scrollRate) textureOffset += std::fmod(-bolt.age, 1 / m_def.scrollRate) * m_def.scrollRate;
     if (m_def.flags & GR_LIGHTNING_RANDOM_PHASE) textureOffset += bolt.phase;
@@ -245,16 +246,16 @@ void GrLightning::WriteBolt(u32 index, const Coord3f & eye, u32 drawFlags, GrEff
 }
 
 // One triangle at each end, two between neighbouring inner points.
-static u16 * WriteBoltIndices(u32 first, u32 innerPoints, u16 * index) {
-    const auto add = [&](u32 a, u32 b, u32 c) {
-        for (const u32 vertex : {a, b, c}) *index++ = static_cast<u16>(first + vertex);
+static u16 * WriteBoltIndices(u32 firstVertex, u32 innerPoints, u16 * index) {
+    const auto addTriangle = [&](u32 a, u32 b, u32 c) {
+        for (const u32 vertex : {a, b, c}) *index++ = static_cast<u16>(firstVertex + vertex);
     };
-    add(0, 2, 1);
+    addTriangle(0, 2, 1);
     for (u32 i = 0; i + 1 < innerPoints; ++i) {
-        add(2 * i + 1, 2 * i + 2, 2 * i + 3);
-        add(2 * i + 2, 2 * i + 4, 2 * i + 3);
+        addTriangle(2 * i + 1, 2 * i + 2, 2 * i + 3);
+        addTriangle(2 * i + 2, 2 * i + 4, 2 * i + 3);
     }
-    add(2 * innerPoints - 1, 2 * innerPoints, 2 * innerPoints + 1);
+    addTriangle(2 * innerPoints - 1, 2 * innerPoints, 2 * innerPoints + 1);
     return index;
 }
 

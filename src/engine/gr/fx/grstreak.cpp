@@ -11,7 +11,7 @@ struct GrStreakSection {
     f32 opacity;  // opacity of the section, 1 when it is created
     f32 time;
 
-    void Move(f32 step) {
+    void MoveEnds(f32 step) {
         ends.a = ends.a + ends.velocityA * step;
         ends.b = ends.b + ends.velocityB * step;
     }
@@ -27,7 +27,7 @@ public:
     void Update(f32 seconds, const GrStreakEnds & ends);
     u32 Count() const { return m_count; }
     u32 Capacity() const { return m_sections.Count(); }
-    void Write(u32 drawFlags, GrEffectVertex * vertices) const;
+    void WriteVertices(u32 drawFlags, GrEffectVertex * vertices) const;
 
     u32 color = 0xFFFFFFFF;
     GrEffectBox box;
@@ -72,7 +72,7 @@ void GrStreakEmitter::AgeSections(f32 step) {
     for (u32 i = 0; i < m_count; ++i) {
         GrStreakSection & section = GetSection(i);
         section.opacity = std::max(0.0f, section.opacity - opacityLoss);
-        section.Move(step);
+        section.MoveEnds(step);
         box.Add(section.ends.a);
         box.Add(section.ends.b);
     }
@@ -95,7 +95,7 @@ void GrStreakEmitter::Update(f32 seconds, const GrStreakEnds & ends) {
         section = {ends, std::max(0.0f, 1 - m_accumulator / m_lifeTime), m_lastSectionTime};
         section.ends.a = EvaluateCurve(t, m_previous[1].a, m_previous[0].a, ends.a);
         section.ends.b = EvaluateCurve(t, m_previous[1].b, m_previous[0].b, ends.b);
-        section.Move(m_accumulator);
+        section.MoveEnds(m_accumulator);
     }
     m_previous[1] = std::exchange(m_previous[0], ends);
     GetSection(m_count++) = {ends, 1, m_lastSectionTime + m_accumulator};
@@ -103,7 +103,7 @@ void GrStreakEmitter::Update(f32 seconds, const GrStreakEnds & ends) {
     box.Add(ends.b);
 }
 
-void GrStreakEmitter::Write(u32 drawFlags, GrEffectVertex * vertex) const {
+void GrStreakEmitter::WriteVertices(u32 drawFlags, GrEffectVertex * vertex) const {
     const f32 scale = m_textureScale / m_lifeTime;
     const bool isFixed = m_flags & GR_STREAK_TEXTURE_FIXED;
     const f32 alpha = static_cast<f32>(color >> 24);
@@ -143,9 +143,9 @@ public:
 u32 GrStreak::AddEmitter(f32 lifeTime, f32 period, f32 textureScale, u32 flags) {
     static constexpr f32 SPARE_SECTIONS = 3;  // the head, a fading section, and one for rounding
     const f32 capacity = std::ceil(lifeTime / period) + SPARE_SECTIONS;
-    f32 sections = capacity;
-    for (const GrStreakEmitter & emitter : emitters) sections += static_cast<f32>(emitter.Capacity());
-    if (!VERIFY(sections * 2 <= GR_MAX_VERTICES)) return GR_STREAK_NO_EMITTER;
+    f32 totalSections = capacity;
+    for (const GrStreakEmitter & emitter : emitters) totalSections += static_cast<f32>(emitter.Capacity());
+    if (!VERIFY(totalSections * 2 <= GR_MAX_VERTICES)) return GR_STREAK_NO_EMITTER;
     emitters.emplace_back(lifeTime, period, textureScale, flags, static_cast<u32>(capacity));
     return static_cast<u32>(emitters.size() - 1);
 }
@@ -156,13 +156,14 @@ bool GrStreak::OutputVertices(GrDynasetOutput * out) {
         return false;
     auto * vertices = static_cast<GrEffectVertex *>(out->vertices);
     u16 * index = out->indices;
-    u32 first = 0;
+    u32 firstVertex = 0;
     for (const GrStreakEmitter & emitter : emitters) {
-        emitter.Write(out->drawFlags, vertices + first);
-        for (u32 i = 1; i < emitter.Count(); ++i, first += 2) {
-            for (const u32 corner : {0u, 2u, 3u, 0u, 3u, 1u}) *index++ = static_cast<u16>(first + corner);
+        emitter.WriteVertices(out->drawFlags, vertices + firstVertex);
+        for (u32 i = 1; i < emitter.Count(); ++i, firstVertex += 2) {
+            for (const u32 corner : {0u, 2u, 3u, 0u, 3u, 1u})
+                *index++ = static_cast<u16>(firstVertex + corner);
         }
-        if (emitter.Count()) first += 2;
+        if (emitter.Count()) firstVertex += 2;
     }
     out->transformed = false;
     return true;

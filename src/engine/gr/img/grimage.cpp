@@ -37,7 +37,7 @@ constexpr Writer WRITERS[] = {
 
 // Checks the size that a file declares, and clamps its level count. Later code may multiply and allocate without
 // checks.
-bool ValidateInfo(ImgFileInfo * info, u32 faces) {
+bool ClampAndValidateInfo(ImgFileInfo * info, u32 faces) {
     if (!ImgIsSizeAllowed(info->format, info->dims, faces)) return false;
     info->levels = std::min(info->levels, ImgCalcLevelCount(info->dims));
     return info->levels != 0;
@@ -45,16 +45,16 @@ bool ValidateInfo(ImgFileInfo * info, u32 faces) {
 
 const Reader * FindReader(const ImgFileData & file, ImgFileInfo * info) {
     for (const Reader & reader : READERS)
-        if (reader.probe(file, info)) return ValidateInfo(info, 1) ? &reader : nullptr;
+        if (reader.probe(file, info)) return ClampAndValidateInfo(info, 1) ? &reader : nullptr;
     return nullptr;
 }
 
 // Converts a P 8 image to info.format, which needs no palette.
 ImgBits RemovePalette(ImgBits image, const u32 * palette, const ImgFileInfo & info) {
     ImgBits result = ImgAlloc(info.format, info.dims, 0, nullptr);
-    u32 passes = ImgBlt({result, nullptr, info.format, nullptr}, {image, palette, GR_FORMAT_P8, nullptr},
-                        info.dims, info.levels, 0);
-    GrImageReportSlowBlt("Depalettize()", passes, info.format, GR_FORMAT_P8, 0);
+    u32 passCount = ImgBlt({result, nullptr, info.format, nullptr}, {image, palette, GR_FORMAT_P8, nullptr},
+                           info.dims, info.levels, 0);
+    GrImageReportSlowBlt("Depalettize()", passCount, info.format, GR_FORMAT_P8, 0);
     return result;
 }
 
@@ -111,10 +111,10 @@ bool GrImageLoad(const char16_t * fileName, ImgBits * bits, u32 ** palette, GrFo
     HFile file = FileOpen(fileName, FILE_OPEN_READ);
     u32 bytes = 0;
     const void * data = file ? FileLock(file, &bytes) : nullptr;
-    bool decoded = GrImageDecode(data, bytes, bits, palette, format, dims, levels);
+    bool isDecoded = GrImageDecode(data, bytes, bits, palette, format, dims, levels);
     if (data) FileUnlock(file, data);
     if (file) HandleClose(file);
-    return decoded;
+    return isDecoded;
 }
 
 bool GrImageDecodeCube(const void * data, usize bytes, ImgCubeBits * faces, GrFormat * format, Coord2u * dims,
@@ -125,7 +125,7 @@ bool GrImageDecodeCube(const void * data, usize bytes, ImgCubeBits * faces, GrFo
     SetOptional(levels, 0u);
     ImgFileData file(data, data ? bytes : 0);
     ImgFileInfo info;
-    if (!ImgDdsProbeCube(file, &info) || !ValidateInfo(&info, IMG_CUBE_FACES)) return false;
+    if (!ImgDdsProbeCube(file, &info) || !ClampAndValidateInfo(&info, IMG_CUBE_FACES)) return false;
     if (faces) {
         *faces = ImgAllocCube(info.format, info.dims, 0, MEM_FLAG_ZERO);
         ImgDdsDecodeCube(file, info, *faces);
@@ -146,9 +146,9 @@ bool GrImageEncode(TArray<u8> * file, const char16_t * fileName, ImgBits bits, c
     const char16_t * extension = dot ? dot + 1 : fileName;
     for (const Writer & writer : WRITERS) {
         if (StrCmpI(extension, writer.extension) != 0) continue;
-        constexpr u32 CHUNK = 65536;
+        constexpr u32 GROWTH_BYTES = 65536;
         file->SetCount(0);
-        file->SetChunk(CHUNK);
+        file->SetChunk(GROWTH_BYTES);
         if (writer.write({bits, palette, format, dims, levels}, file)) return true;
         file->SetCount(0);
         return false;
@@ -162,43 +162,44 @@ bool GrImageSave(const char16_t * fileName, ImgBits bits, const u32 * palette, G
     if (!GrImageEncode(&data, fileName, bits, palette, format, dims, levels)) return false;
     HFile file = FileOpen(fileName, FILE_OPEN_WRITE);
     if (!file) return false;
-    bool written = FileWrite(file, data.Data(), data.Count()) && FileFlush(file);
+    bool isWritten = FileWrite(file, data.Data(), data.Count()) && FileFlush(file);
     HandleClose(file);
-    if (!written) FileDeletePath(fileName);
-    return written;
+    if (!isWritten) FileDeletePath(fileName);
+    return isWritten;
 }
 
 // --- Images ------------------------------------------------------------------------------------------
 
-void GrImageReportSlowBlt(const char * operation, u32 passes, GrFormat destFormat, GrFormat sourceFormat,
+void GrImageReportSlowBlt(const char * operation, u32 passCount, GrFormat destFormat, GrFormat sourceFormat,
                           u32 bltFlags) {
-    if (passes < 2) return;
+    if (passCount < 2) return;
     LogMsgAt(LOG_INFO, __FILE__, __LINE__, "%s: slow conversion from %S to %S, flags %x", operation,
              ImgFmtGetName(sourceFormat), ImgFmtGetName(destFormat), bltFlags);
 }
 
 void GrImageBlt(ImgBits dest, const u32 * destPalette, GrFormat destFormat, ImgBits source,
                 const u32 * sourcePalette, GrFormat sourceFormat, Coord2u dims, u32 levels, u32 bltFlags) {
-    u32 passes =
+    u32 passCount =
         ImgBlt({dest, destPalette, destFormat, nullptr}, {source, sourcePalette, sourceFormat, nullptr}, dims,
                ImgClampLevelCount(dims, levels), bltFlags);
-    GrImageReportSlowBlt("GrImageBlt()", passes, destFormat, sourceFormat, bltFlags);
+    GrImageReportSlowBlt("GrImageBlt()", passCount, destFormat, sourceFormat, bltFlags);
 }
 
 void GrImageBltRect(ImgBits dest, const u32 * destPalette, GrFormat destFormat, Coord2u destPos,
                     Coord2u destDims, ImgBits source, const u32 * sourcePalette, GrFormat sourceFormat,
                     const GrRectu & sourceRect, Coord2u sourceDims, u32 levels, u32 bltFlags) {
-    Coord2u mask = ImgFmtGetBlockSize(destFormat);
-    mask = {mask.x - 1, mask.y - 1};
-    if (!VERIFY(!((destPos.x | destDims.x) & mask.x)) || !VERIFY(!((destPos.y | destDims.y) & mask.y)) ||
-        !VERIFY(!((sourceRect.x0 | sourceRect.x1 | sourceDims.x) & mask.x)) ||
-        !VERIFY(!((sourceRect.y0 | sourceRect.y1 | sourceDims.y) & mask.y)))
+    Coord2u blockMask = ImgFmtGetBlockSize(destFormat);
+    blockMask = {blockMask.x - 1, blockMask.y - 1};
+    if (!VERIFY(!((destPos.x | destDims.x) & blockMask.x)) ||
+        !VERIFY(!((destPos.y | destDims.y) & blockMask.y)) ||
+        !VERIFY(!((sourceRect.x0 | sourceRect.x1 | sourceDims.x) & blockMask.x)) ||
+        !VERIFY(!((sourceRect.y0 | sourceRect.y1 | sourceDims.y) & blockMask.y)))
         return;
     levels = std::min(ImgClampLevelCount(destDims, levels), ImgClampLevelCount(sourceDims, levels));
-    u32 passes =
+    u32 passCount =
         ImgBltRect({dest, destPalette, destFormat, nullptr}, destPos, destDims,
                    {source, sourcePalette, sourceFormat, nullptr}, sourceRect, sourceDims, levels, bltFlags);
-    GrImageReportSlowBlt("GrImageBltRect()", passes, destFormat, sourceFormat, bltFlags);
+    GrImageReportSlowBlt("GrImageBltRect()", passCount, destFormat, sourceFormat, bltFlags);
 }
 
 void GrImageBuildMips(ImgBits bits, const u32 * palette, GrFormat format, Coord2u dims, u32 levelsProvided,

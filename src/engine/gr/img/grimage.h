@@ -53,7 +53,7 @@ bool GrImageCompleteYtexMips(const void * data, usize bytes, TArray<u8> * file, 
 
 // Logs a conversion that needed an intermediate ARGB 8888 image, so that artists can choose formats that convert
 // directly. passes: the result of ImgBlt or ImgBltRect.
-void GrImageReportSlowBlt(const char * operation, u32 passes, GrFormat destFormat, GrFormat sourceFormat,
+void GrImageReportSlowBlt(const char * operation, u32 passCount, GrFormat destFormat, GrFormat sourceFormat,
                           u32 bltFlags);
 
 // Converts complete levels. Both images have the same size.

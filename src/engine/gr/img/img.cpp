@@ -21,16 +21,17 @@ struct Layout {
     u64 bytes;
 };
 
-Layout MakeLayout(GrFormat format, Coord2u dims, u32 levels, u32 slots, bool palette) {
-    Layout layout = {levels, slots, slots * sizeof(u8 *) + (palette ? PALETTE_BYTES : 0), 0};
+Layout MakeLayout(GrFormat format, Coord2u dims, u32 levels, u32 slots, bool hasPalette) {
+    Layout layout = {levels, slots, slots * sizeof(u8 *) + (hasPalette ? PALETTE_BYTES : 0), 0};
     layout.bytes = layout.pixelsOffset;
     for (u32 level = levels; level--;)
         layout.bytes += AlignUp(ImgCalcFormatLevelSize(format, dims, level), LEVEL_ALIGN);
     return layout;
 }
 
-Layout MakeNewLayout(GrFormat format, Coord2u dims, u32 levels, bool palette) {
-    return MakeLayout(format, dims, levels, std::max(levels + SPARE_LEVEL_SLOTS, MIN_LEVEL_SLOTS), palette);
+Layout MakeNewLayout(GrFormat format, Coord2u dims, u32 levels, bool hasPalette) {
+    return MakeLayout(format, dims, levels, std::max(levels + SPARE_LEVEL_SLOTS, MIN_LEVEL_SLOTS),
+                      hasPalette);
 }
 
 template <class Visit>  // Visit(slot, expected pointer)
@@ -54,9 +55,9 @@ bool AreLevelPointersValid(ImgBits image, GrFormat format, Coord2u dims, const L
 }
 
 // Size of the level table of an image whose smallest level is at this address; 0 if that is impossible.
-u32 CountLevelSlots(ImgBits image, const u8 * smallestLevel, bool palette) {
-    u64 bytes =
-        reinterpret_cast<uptr>(smallestLevel) - reinterpret_cast<uptr>(image) - (palette ? PALETTE_BYTES : 0);
+u32 CountLevelSlots(ImgBits image, const u8 * smallestLevel, bool hasPalette) {
+    u64 bytes = reinterpret_cast<uptr>(smallestLevel) - reinterpret_cast<uptr>(image) -
+                (hasPalette ? PALETTE_BYTES : 0);
     constexpr u64 MAX_SLOTS = 2 * MAX_LEVEL_COUNT;
     return bytes % sizeof(u8 *) == 0 && bytes / sizeof(u8 *) <= MAX_SLOTS
                ? static_cast<u32>(bytes / sizeof(u8 *))
@@ -158,26 +159,27 @@ ImgBits ImgRealloc(ImgBits image, GrFormat format, Coord2u dims, u32 levels) {
         return image;
     }
 
-    ImgBits moved = ImgAlloc(format, dims, levels, nullptr);
-    if (!moved) return image;
+    ImgBits newImage = ImgAlloc(format, dims, levels, nullptr);
+    if (!newImage) return image;
     for (u32 fromSmallest = 1; fromSmallest <= std::min(levels, oldLevels); fromSmallest++) {
         u32 level = levels - fromSmallest;
-        MemCopy(moved[level], image[oldLevels - fromSmallest], ImgCalcFormatLevelSize(format, dims, level));
+        MemCopy(newImage[level], image[oldLevels - fromSmallest],
+                ImgCalcFormatLevelSize(format, dims, level));
     }
     MemFree(image);
-    return moved;
+    return newImage;
 }
 
-bool ImgValidate(ImgBits image, GrFormat format, Coord2u dims, u32 levels, bool palette) {
+bool ImgValidate(ImgBits image, GrFormat format, Coord2u dims, u32 levels, bool hasPalette) {
     if (!VERIFY(format < GR_FORMATS) || !image) return false;
-    palette = palette && ImgFmtIsPaletted(format);
+    hasPalette = hasPalette && ImgFmtIsPaletted(format);
     levels = ImgClampLevelCount(dims, levels);
     u64 size = MemSize(image);
     if (!levels || (levels + 1) * sizeof(u8 *) >= size) return false;
 
-    u32 slots = CountLevelSlots(image, image[levels - 1], palette);
+    u32 slots = CountLevelSlots(image, image[levels - 1], hasPalette);
     if (slots <= levels) return false;
-    Layout layout = MakeLayout(format, dims, levels, slots, palette);
+    Layout layout = MakeLayout(format, dims, levels, slots, hasPalette);
     return size >= layout.bytes && size <= layout.bytes + MAX_HEAP_OVERHEAD &&
            AreLevelPointersValid(image, format, dims, layout);
 }

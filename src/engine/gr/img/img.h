@@ -37,5 +37,5 @@ ImgCubeBits ImgAllocCube(GrFormat format, Coord2u dims, u32 levels, u32 memFlags
 ImgBits ImgRealloc(ImgBits image, GrFormat format, Coord2u dims, u32 levels);
 
 // Whether a heap block is an image of exactly this layout. Called before taking ownership of a caller's block.
-bool ImgValidate(ImgBits image, GrFormat format, Coord2u dims, u32 levels, bool palette);
+bool ImgValidate(ImgBits image, GrFormat format, Coord2u dims, u32 levels, bool hasPalette);
 bool ImgValidateCube(ImgCubeBits cube, GrFormat format, Coord2u dims, u32 levels);

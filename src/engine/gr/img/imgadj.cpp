@@ -78,35 +78,34 @@ void AdjustPacked(u8 * bits, Coord2u dims, const FixedMatrix & matrix) {
     }
 }
 
-constexpr u32 LOW_INDEX_BITS = 0x55555555;  // the lower bit of each of the 16 indices
-
 struct Endpoints {
     u32 color0, color1;
 };
 
-Endpoints AdjustEndpoints(const ImgDxtColorHalf & half, const FixedMatrix & matrix) {
-    return {AdjustPixel<5, 6, 5, 0>(half.color0, matrix), AdjustPixel<5, 6, 5, 0>(half.color1, matrix)};
+Endpoints AdjustEndpoints(const ImgDxtColorHalf & colorHalf, const FixedMatrix & matrix) {
+    return {AdjustPixel<5, 6, 5, 0>(colorHalf.color0, matrix),
+            AdjustPixel<5, 6, 5, 0>(colorHalf.color1, matrix)};
 }
 
 // The order of the two endpoint colours selects the mode of a DXT1 block, so it must be preserved.
-ImgDxtColorHalf AdjustDxt1Half(const ImgDxtColorHalf & half, const FixedMatrix & matrix) {
-    bool fourColors = half.color0 > half.color1;
-    Endpoints endpoints = AdjustEndpoints(half, matrix);
-    u32 indices = half.indices;
-    if (fourColors ? endpoints.color0 < endpoints.color1 : endpoints.color0 >= endpoints.color1) {
+ImgDxtColorHalf AdjustDxt1Half(const ImgDxtColorHalf & colorHalf, const FixedMatrix & matrix) {
+    bool hasFourColors = colorHalf.color0 > colorHalf.color1;
+    Endpoints endpoints = AdjustEndpoints(colorHalf, matrix);
+    u32 indices = colorHalf.indices;
+    if (hasFourColors ? endpoints.color0 < endpoints.color1 : endpoints.color0 >= endpoints.color1) {
         std::swap(endpoints.color0, endpoints.color1);
         // In three-colour mode, only the indices 0 and 1 are swapped.
-        u32 swappedBits = fourColors ? LOW_INDEX_BITS : LOW_INDEX_BITS & ~(indices >> 1);
+        u32 swappedBits = hasFourColors ? LOW_INDEX_BITS : LOW_INDEX_BITS & ~(indices >> 1);
         indices ^= swappedBits;
     }
     // Equal endpoints select three-colour mode, where index 3 is transparent.
-    if (fourColors && endpoints.color0 == endpoints.color1) indices = 0;
+    if (hasFourColors && endpoints.color0 == endpoints.color1) indices = 0;
     return {static_cast<u16>(endpoints.color0), static_cast<u16>(endpoints.color1), indices};
 }
 
-ImgDxtColorHalf AdjustOpaqueHalf(const ImgDxtColorHalf & half, const FixedMatrix & matrix) {
-    Endpoints endpoints = AdjustEndpoints(half, matrix);
-    u32 indices = half.indices;
+ImgDxtColorHalf AdjustOpaqueHalf(const ImgDxtColorHalf & colorHalf, const FixedMatrix & matrix) {
+    Endpoints endpoints = AdjustEndpoints(colorHalf, matrix);
+    u32 indices = colorHalf.indices;
     if (endpoints.color0 < endpoints.color1) {
         std::swap(endpoints.color0, endpoints.color1);
         indices ^= LOW_INDEX_BITS;
@@ -120,8 +119,8 @@ usize CountBlocks(Coord2u dims) { return usize{(dims.x + 3) / 4} * ((dims.y + 3)
 template <u32 BLOCK_BYTES, ImgDxtColorHalf (*ADJUST)(const ImgDxtColorHalf &, const FixedMatrix &)>
 void AdjustBlocks(u8 * bits, Coord2u dims, const FixedMatrix & matrix) {
     for (usize i = 0; i < CountBlocks(dims); i++) {
-        u8 * half = bits + (i + 1) * BLOCK_BYTES - sizeof(ImgDxtColorHalf);
-        MemStore(half, ADJUST(MemLoad<ImgDxtColorHalf>(half), matrix));
+        u8 * colorHalf = bits + (i + 1) * BLOCK_BYTES - sizeof(ImgDxtColorHalf);
+        MemStore(colorHalf, ADJUST(MemLoad<ImgDxtColorHalf>(colorHalf), matrix));
     }
 }
 
@@ -196,9 +195,14 @@ void ImgMatrixScale(f32 blue, f32 green, f32 red, ImgColorMatrix * matrix) {
 
 void ImgMatrixHueSaturation(f32 angle, f32 saturation, f32 intensity, ImgColorMatrix * matrix) {
     // Rotates the grey axis onto the third axis: hue becomes the angle around it, saturation the distance from it.
-    constexpr f32 A = 0.70710678f, B = 0.40824829f, C = 0.57735027f;  // 1 / sqrt of 2, 6 and 3
-    constexpr ImgColorMatrix TO_GREY_AXIS = {{{A, 0, -A, 0}, {-B, 2 * B, -B, 0}, {C, C, C, 0}}};
-    constexpr ImgColorMatrix FROM_GREY_AXIS = {{{A, -B, C, 0}, {0, 2 * B, C, 0}, {-A, -B, C, 0}}};
+    constexpr f32 INV_SQRT_2 = 0.70710678f, INV_SQRT_6 = 0.40824829f,
+                  INV_SQRT_3 = 0.57735027f;  // 1 / sqrt of 2, 6 and 3
+    constexpr ImgColorMatrix TO_GREY_AXIS = {{{INV_SQRT_2, 0, -INV_SQRT_2, 0},
+                                              {-INV_SQRT_6, 2 * INV_SQRT_6, -INV_SQRT_6, 0},
+                                              {INV_SQRT_3, INV_SQRT_3, INV_SQRT_3, 0}}};
+    constexpr ImgColorMatrix FROM_GREY_AXIS = {{{INV_SQRT_2, -INV_SQRT_6, INV_SQRT_3, 0},
+                                                {0, 2 * INV_SQRT_6, INV_SQRT_3, 0},
+                                                {-INV_SQRT_2, -INV_SQRT_6, INV_SQRT_3, 0}}};
     f32 cosine = saturation * std::cos(angle);
     f32 sine = saturation * std::sin(angle);
     ImgMatrixConcat(TO_GREY_AXIS, matrix);

@@ -24,8 +24,8 @@ u32 CountBlocks(u32 pixels) { return (pixels + 3) / 4; }
 ImgDxtColorHalf LoadColors(const u8 * block, GrFormat format) {
     return MemLoad<ImgDxtColorHalf>(block + BlockBytes(format) - sizeof(ImgDxtColorHalf));
 }
-void StoreColors(u8 * block, GrFormat format, const ImgDxtColorHalf & half) {
-    MemStore(block + BlockBytes(format) - sizeof half, half);
+void StoreColors(u8 * block, GrFormat format, const ImgDxtColorHalf & colorHalf) {
+    MemStore(block + BlockBytes(format) - sizeof colorHalf, colorHalf);
 }
 
 // --- Blocks and ARGB 8888 ----------------------------------------------------------------------------
@@ -62,7 +62,7 @@ void ForEachBlock(const ImgConversion & conversion, u32 destStep, u32 sourceStep
 
 // Converts blocks to pixels.
 template <GrFormat DEST, GrFormat SOURCE>
-void Decode(const ImgConversion & conversion) {
+void DecodeBlocks(const ImgConversion & conversion) {
     using Dest = ImgPixel<DEST>;
     ForEachBlock(conversion, 4 * Dest::BYTES, BlockBytes(SOURCE), 4, 1,
                  [&](u8 * dest, const u8 * source, Coord2u area) {
@@ -90,7 +90,7 @@ void DecodeSimd(const ImgConversion & conversion) {
             row.sourceBits += columns * BlockBytes(SOURCE);
             row.dims.x -= columns * 4;
         }
-        if (row.dims.x) Decode<ARGB, SOURCE>(row);
+        if (row.dims.x) DecodeBlocks<ARGB, SOURCE>(row);
     }
 }
 
@@ -109,7 +109,7 @@ void ReadBlockPixels(u32 pixels[BLOCK_TEXELS], const u8 * source, usize pitch, C
 
 // Converts pixels to blocks.
 template <GrFormat DEST, GrFormat SOURCE>
-void Encode(const ImgConversion & conversion) {
+void EncodeBlocks(const ImgConversion & conversion) {
     ForEachBlock(conversion, BlockBytes(DEST), 4 * ImgPixel<SOURCE>::BYTES, 1, 4,
                  [&](u8 * dest, const u8 * source, Coord2u area) {
                      u32 pixels[BLOCK_TEXELS];
@@ -121,7 +121,7 @@ void Encode(const ImgConversion & conversion) {
 // --- Combining with the destination ------------------------------------------------------------------
 
 template <u32 FLAGS>
-u32 Combine(u32 sourceColor, u32 destColor) {
+u32 CombineColors(u32 sourceColor, u32 destColor) {
     constexpr u32 RGB = 0x00FFFFFF;
     if constexpr (FLAGS == GR_BLT_ALPHA_BLEND) return ImgBlend(sourceColor, destColor);
     if constexpr (FLAGS == GR_BLT_PRESERVE_DEST_ALPHA) return (sourceColor & RGB) | (destColor & ~RGB);
@@ -143,7 +143,8 @@ void CombinePixels(const ImgConversion & conversion) {
                              const u8 * pixel =
                                  source + y * conversion.sourcePitch + x * ImgPixel<SOURCE>::BYTES;
                              u32 & destColor = pixels[4 * y + x];
-                             destColor = Combine<FLAGS>(ImgPixel<SOURCE>::Read(pixel, nullptr), destColor);
+                             destColor =
+                                 CombineColors<FLAGS>(ImgPixel<SOURCE>::Read(pixel, nullptr), destColor);
                          }
                      EncodeFromArgb<DEST>(dest, pixels);
                  });
@@ -200,43 +201,46 @@ enum class Opacity {
 template <GrFormat FORMAT>
 Opacity GetOpacity(const u8 * block) {
     if constexpr (FORMAT == DXT1) {
-        ImgDxtColorHalf half = LoadColors(block, DXT1);
-        if (half.color0 > half.color1) return Opacity::OPAQUE;
-        return half.indices == ALL_INDICES_3 ? Opacity::TRANSPARENT : Opacity::MIXED;
+        ImgDxtColorHalf colorHalf = LoadColors(block, DXT1);
+        if (colorHalf.color0 > colorHalf.color1) return Opacity::OPAQUE;
+        return colorHalf.indices == ALL_INDICES_3 ? Opacity::TRANSPARENT : Opacity::MIXED;
     }
-    u64 half = MemLoad<u64>(block);
+    u64 alphaHalf = MemLoad<u64>(block);
     if constexpr (HasExplicitAlpha(FORMAT))
-        return half == 0 ? Opacity::TRANSPARENT : half == ALPHA4_OPAQUE ? Opacity::OPAQUE : Opacity::MIXED;
-    u32 alpha = ImgDxtGetUniformAlpha(half);
+        return alphaHalf == 0               ? Opacity::TRANSPARENT
+               : alphaHalf == ALPHA4_OPAQUE ? Opacity::OPAQUE
+                                            : Opacity::MIXED;
+    u32 alpha = ImgDxtGetUniformAlpha(alphaHalf);
     return alpha == 0 ? Opacity::TRANSPARENT : alpha == 255 ? Opacity::OPAQUE : Opacity::MIXED;
 }
 
 // In 16-byte blocks index 3 is always a colour, but in three-colour blocks of DXT1 it is transparent. There, index 2
 // is the same colour, so it replaces index 3.
-ImgDxtColorHalf ToDxt1(ImgDxtColorHalf half) {
-    if (half.color0 <= half.color1) half.indices &= ~(half.indices >> 1 & 0x55555555);
-    return half;
+ImgDxtColorHalf ToDxt1Colors(ImgDxtColorHalf colorHalf) {
+    if (colorHalf.color0 <= colorHalf.color1) colorHalf.indices &= ~(colorHalf.indices >> 1 & LOW_INDEX_BITS);
+    return colorHalf;
 }
 
-// The opposite of ToDxt1. 16-byte blocks have no three-colour mode, so the endpoints are swapped. Returns false if
+// The opposite of ToDxt1Colors. 16-byte blocks have no three-colour mode, so the endpoints are swapped. Returns false if
 // the block uses the middle colour, which then has no index: encode the block again.
-bool ToFourColors(ImgDxtColorHalf * half) {
-    if (half->color0 > half->color1) return true;
-    u32 high = half->indices >> 1 & 0x55555555;
-    u32 low = half->indices & 0x55555555;
-    bool usesMiddle = (high & ~low) != 0;
-    if (half->color0 == half->color1) {
-        half->indices = 0;
+bool TryUseFourColors(ImgDxtColorHalf * colorHalf) {
+    if (colorHalf->color0 > colorHalf->color1) return true;
+    u32 highBits = colorHalf->indices >> 1 & LOW_INDEX_BITS;
+    u32 lowBits = colorHalf->indices & LOW_INDEX_BITS;
+    bool usesMiddleColor = (highBits & ~lowBits) != 0;
+    if (colorHalf->color0 == colorHalf->color1) {
+        colorHalf->indices = 0;
         return true;
     }
-    if (usesMiddle) return false;
-    std::swap(half->color0, half->color1);
-    half->indices = ~(low | high) & 0x55555555;  // the old index 0; transparent pixels may have any colour
+    if (usesMiddleColor) return false;
+    std::swap(colorHalf->color0, colorHalf->color1);
+    colorHalf->indices =
+        ~(lowBits | highBits) & LOW_INDEX_BITS;  // the old index 0; transparent pixels may have any colour
     return true;
 }
 
 template <GrFormat DEST, GrFormat SOURCE>
-void Reencode(u8 * dest, const u8 * source) {
+void ReencodeBlock(u8 * dest, const u8 * source) {
     u32 pixels[BLOCK_TEXELS];
     DecodeToArgb<SOURCE>(pixels, source);
     EncodeFromArgb<DEST>(dest, pixels);
@@ -244,24 +248,25 @@ void Reencode(u8 * dest, const u8 * source) {
 
 template <GrFormat DEST>
 void Dxt1ToAlphaFormat(u8 * dest, const u8 * source) {
-    ImgDxtColorHalf half = LoadColors(source, DXT1);
+    ImgDxtColorHalf colorHalf = LoadColors(source, DXT1);
     u64 alpha = HasExplicitAlpha(DEST) ? ALPHA4_OPAQUE : ALPHA8_OPAQUE;
-    if (half.color0 <= half.color1) {
-        if (!ToFourColors(&half)) return Reencode<DEST, DXT1>(dest, source);
+    if (colorHalf.color0 <= colorHalf.color1) {
+        if (!TryUseFourColors(&colorHalf)) return ReencodeBlock<DEST, DXT1>(dest, source);
         u32 pixels[BLOCK_TEXELS];
         DecodeToArgb<DXT1>(pixels, source);
         alpha = HasExplicitAlpha(DEST) ? ImgDxtEncodeAlpha4(pixels) : ImgDxtEncodeAlpha8(pixels);
     }
     MemStore(dest, alpha);
-    StoreColors(dest, DEST, half);
+    StoreColors(dest, DEST, colorHalf);
 }
 
 void Dxt3ToDxt1(u8 * dest, const u8 * source) {
-    ImgDxtColorHalf half = LoadColors(source, DXT3);
+    ImgDxtColorHalf colorHalf = LoadColors(source, DXT3);
     switch (GetOpacity<DXT3>(source)) {
-    case Opacity::TRANSPARENT: return StoreColors(dest, DXT1, {half.color0, half.color0, ALL_INDICES_3});
-    case Opacity::OPAQUE: return StoreColors(dest, DXT1, ToDxt1(half));
-    case Opacity::MIXED: return Reencode<DXT1, DXT3>(dest, source);
+    case Opacity::TRANSPARENT:
+        return StoreColors(dest, DXT1, {colorHalf.color0, colorHalf.color0, ALL_INDICES_3});
+    case Opacity::OPAQUE: return StoreColors(dest, DXT1, ToDxt1Colors(colorHalf));
+    case Opacity::MIXED: return ReencodeBlock<DXT1, DXT3>(dest, source);
     }
 }
 
@@ -270,14 +275,14 @@ void DxtlToDxt1(u8 * dest, const u8 * source) {
     constexpr ImgDxtColorHalf BLACK = {1, 0, 0x55555555};
     switch (GetOpacity<DXTL>(source)) {
     case Opacity::TRANSPARENT: return StoreColors(dest, DXT1, BLACK);
-    case Opacity::OPAQUE: return StoreColors(dest, DXT1, ToDxt1(LoadColors(source, DXTL)));
-    case Opacity::MIXED: return Reencode<DXT1, DXTL>(dest, source);
+    case Opacity::OPAQUE: return StoreColors(dest, DXT1, ToDxt1Colors(LoadColors(source, DXTL)));
+    case Opacity::MIXED: return ReencodeBlock<DXT1, DXTL>(dest, source);
     }
 }
 
-u64 Alpha8ToAlpha4(u64 half) {
+u64 Alpha8ToAlpha4(u64 alphaHalf) {
     u32 pixels[BLOCK_TEXELS] = {};
-    ImgDxtDecodeAlpha8(pixels, half);
+    ImgDxtDecodeAlpha8(pixels, alphaHalf);
     return ImgDxtEncodeAlpha4(pixels);
 }
 
@@ -296,19 +301,19 @@ void CopyAlphaHalf(u8 * dest, const u8 * source) { MemStore(dest, MemLoad<u64>(s
 void ConvertAlphaHalf(u8 * dest, const u8 * source) { MemStore(dest, Alpha8ToAlpha4(MemLoad<u64>(source))); }
 
 template <GrFormat DEST, GrFormat SOURCE, u32 FLAGS>
-void CombineDecoded(u8 * dest, const u8 * source) {
+void DecodeAndCombineBlock(u8 * dest, const u8 * source) {
     u32 sourceColor[BLOCK_TEXELS];
     u32 destColor[BLOCK_TEXELS];
     DecodeToArgb<SOURCE>(sourceColor, source);
     DecodeToArgb<DEST>(destColor, dest);
-    for (u32 i = 0; i < BLOCK_TEXELS; i++) destColor[i] = Combine<FLAGS>(sourceColor[i], destColor[i]);
+    for (u32 i = 0; i < BLOCK_TEXELS; i++) destColor[i] = CombineColors<FLAGS>(sourceColor[i], destColor[i]);
     EncodeFromArgb<DEST>(dest, destColor);
 }
 
 // Copies the halves of an opaque source block that the flags allow to change. Returns false if that would not give
 // the same result as combining the pixels.
 template <GrFormat DEST, GrFormat SOURCE, u32 FLAGS>
-bool TryOverwrite(u8 * dest, const u8 * source) {
+bool TryOverwriteBlock(u8 * dest, const u8 * source) {
     constexpr bool KEEPS_ALPHA = FLAGS & GR_BLT_PRESERVE_DEST_ALPHA;
     constexpr bool KEEPS_COLOR = FLAGS & GR_BLT_PRESERVE_DEST_RGB;
     if constexpr (KEEPS_COLOR) {
@@ -319,8 +324,8 @@ bool TryOverwrite(u8 * dest, const u8 * source) {
     if constexpr (KEEPS_ALPHA && (DEST == DXT1 || IsPremultiplied(DEST)))
         if (GetOpacity<DEST>(dest) != Opacity::OPAQUE) return false;
     if constexpr (!KEEPS_ALPHA && DEST != DXT1) CopyAlphaHalf(dest, source);
-    ImgDxtColorHalf half = LoadColors(source, SOURCE);
-    StoreColors(dest, DEST, DEST == DXT1 ? ToDxt1(half) : half);
+    ImgDxtColorHalf colorHalf = LoadColors(source, SOURCE);
+    StoreColors(dest, DEST, DEST == DXT1 ? ToDxt1Colors(colorHalf) : colorHalf);
     return true;
 }
 
@@ -328,13 +333,13 @@ template <GrFormat DEST, GrFormat SOURCE, u32 FLAGS>
 void CombineBlock(u8 * dest, const u8 * source) {
     Opacity opacity = GetOpacity<SOURCE>(source);
     if (opacity == Opacity::TRANSPARENT) return;
-    if (opacity == Opacity::OPAQUE && TryOverwrite<DEST, SOURCE, FLAGS>(dest, source)) return;
-    CombineDecoded<DEST, SOURCE, FLAGS>(dest, source);
+    if (opacity == Opacity::OPAQUE && TryOverwriteBlock<DEST, SOURCE, FLAGS>(dest, source)) return;
+    DecodeAndCombineBlock<DEST, SOURCE, FLAGS>(dest, source);
 }
 
 void Dxt1AlphaToDxt1(u8 * dest, const u8 * source) {
     if (GetOpacity<DXT1>(source) == Opacity::OPAQUE && GetOpacity<DXT1>(dest) == Opacity::OPAQUE) return;
-    CombineDecoded<DXT1, DXT1, GR_BLT_PRESERVE_DEST_RGB>(dest, source);
+    DecodeAndCombineBlock<DXT1, DXT1, GR_BLT_PRESERVE_DEST_RGB>(dest, source);
 }
 
 // --- The table ---------------------------------------------------------------------------------------
@@ -346,7 +351,7 @@ void ConvertBlocks(const ImgConversion & conversion) {
 }
 
 template <GrFormat FORMAT>
-void Copy(const ImgConversion & conversion) {
+void CopyBlocks(const ImgConversion & conversion) {
     ImgCopyRows(conversion, usize{CountBlocks(conversion.dims.x)} * BlockBytes(FORMAT),
                 CountBlocks(conversion.dims.y));
 }
@@ -358,11 +363,11 @@ constexpr u32 SET_COLOR = GR_BLT_PRESERVE_DEST_ALPHA;
 constexpr u32 SET_ALPHA = GR_BLT_PRESERVE_DEST_RGB;
 
 template <GrFormat F>
-constexpr ImgConverter COPY = {F, F, 0, Copy<F>};
+constexpr ImgConverter COPY = {F, F, 0, CopyBlocks<F>};
 template <GrFormat D, GrFormat S>
-constexpr ImgConverter DECODE = {D, S, 0, Decode<D, S>};
+constexpr ImgConverter DECODE = {D, S, 0, DecodeBlocks<D, S>};
 template <GrFormat D, GrFormat S>
-constexpr ImgConverter ENCODE = {D, S, 0, Encode<D, S>};
+constexpr ImgConverter ENCODE = {D, S, 0, EncodeBlocks<D, S>};
 template <GrFormat D, GrFormat S, u32 FLAGS>
 constexpr ImgConverter COMBINE_PIXELS = {D, S, FLAGS, CombinePixels<D, S, FLAGS>};
 template <GrFormat D, GrFormat S, u32 FLAGS>
@@ -416,8 +421,8 @@ constexpr ImgConverter CONVERTERS[] = {
     COMBINE_BLOCKS<DXT3, DXT3, BLEND>,
     COMBINE_BLOCKS<DXT4, DXT4, BLEND>,
     COMBINE_BLOCKS<DXT5, DXT5, BLEND>,
-    {DXTA, DXTA, BLEND, Copy<DXTA>},
-    {DXTL, DXTL, BLEND, Copy<DXTL>},
+    {DXTA, DXTA, BLEND, CopyBlocks<DXTA>},
+    {DXTL, DXTL, BLEND, CopyBlocks<DXTL>},
     {DXT1, ARGB, BLEND, BlendSimd<DXT1>},
     COMBINE_PIXELS<DXT2, ARGB, BLEND>,
     {DXT3, ARGB, BLEND, BlendSimd<DXT3>},

@@ -256,8 +256,8 @@ IndexFit DxtAssignIndices(const BlockColors & blockColors, const u32 palette[4])
 
 // Whether the opaque pixels are on average brighter in a channel than their palette colours.
 bool IsPaletteTooDark(const BlockColors & blockColors, const u32 palette[4], u32 indices, u32 channel) {
-    u32 low = indices & 0x55555555;
-    u32 high = indices >> 1 & 0x55555555;
+    u32 low = indices & LOW_INDEX_BITS;
+    u32 high = indices >> 1 & LOW_INDEX_BITS;
     u32 counts[4] = {0, static_cast<u32>(std::popcount(low & ~high)),
                      static_cast<u32>(std::popcount(high & ~low)),
                      blockColors.transparent ? 0 : static_cast<u32>(std::popcount(low & high))};
@@ -560,5 +560,5 @@ ImgDxtColorHalf ImgDxtEncodeSolid(u32 color, bool threeColors) {
         position = TWELFTHS - position;
     }
     u32 index = threeColors ? 2 : position < 2 ? 0 : position < 6 ? 2 : position < 10 ? 3 : 1;
-    return {static_cast<u16>(color0), static_cast<u16>(color1), index * 0x55555555};
+    return {static_cast<u16>(color0), static_cast<u16>(color1), index * LOW_INDEX_BITS};
 }

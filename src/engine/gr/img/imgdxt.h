@@ -26,6 +26,7 @@ struct ImgDxtColorHalf {
     bool operator==(const ImgDxtColorHalf &) const = default;
 };
 static_assert(sizeof(ImgDxtColorHalf) == 8);
+constexpr u32 LOW_INDEX_BITS = 0x55555555;  // the lower bit of each of the 16 indices
 
 enum ImgDxtAlpha : u8 {
     IMG_DXT_ALPHA_1BIT,          // no alpha half: pixels with alpha below 128 get the transparent index
