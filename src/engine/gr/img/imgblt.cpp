@@ -131,23 +131,23 @@ struct RectSpan {
         bool canCopy;
     };
 
-    Level AtLevel(u32 level) const {
-        u64 destUnit = u64{destBlock} << level;
-        u64 sourceUnit = u64{sourceBlock} << level;
-        u64 fineUnit = std::min(destUnit, sourceUnit);
-        u64 coarseUnit = std::max(destUnit, sourceUnit);
-        u64 coarseStart = destUnit == coarseUnit ? destStart : sourceStart;
+    Level GetLevel(u32 level) const {
+        u64 destBlockSize = u64{destBlock} << level;
+        u64 sourceBlockSize = u64{sourceBlock} << level;
+        u64 smallerBlockSize = std::min(destBlockSize, sourceBlockSize);
+        u64 largerBlockSize = std::max(destBlockSize, sourceBlockSize);
+        u64 largerBlockStart = destBlockSize == largerBlockSize ? destStart : sourceStart;
         // From the start to the next block boundary of both images.
-        u64 alignmentGap = (coarseUnit - coarseStart % coarseUnit) % coarseUnit;
-        Level at = {static_cast<u32>(destStart / destUnit),
-                    static_cast<u32>((destEnd + destUnit - 1) / destUnit),
-                    static_cast<u32>((destStart + alignmentGap) / destUnit),
-                    static_cast<u32>(destEnd / destUnit),
-                    static_cast<u32>((sourceStart + alignmentGap) / sourceUnit),
-                    false};
-        bool isAligned = destStart % fineUnit == sourceStart % fineUnit;
-        at.canCopy = isAligned && at.start < at.end;
-        return at;
+        u64 alignmentGap = (largerBlockSize - largerBlockStart % largerBlockSize) % largerBlockSize;
+        Level result = {static_cast<u32>(destStart / destBlockSize),
+                        static_cast<u32>((destEnd + destBlockSize - 1) / destBlockSize),
+                        static_cast<u32>((destStart + alignmentGap) / destBlockSize),
+                        static_cast<u32>(destEnd / destBlockSize),
+                        static_cast<u32>((sourceStart + alignmentGap) / sourceBlockSize),
+                        false};
+        bool isAligned = destStart % smallerBlockSize == sourceStart % smallerBlockSize;
+        result.canCopy = isAligned && result.start < result.end;
+        return result;
     }
 };
 
@@ -165,15 +165,15 @@ struct DestImage {
     // Filters blocks of a level from the next larger one.
     void FilterFromLargerLevel(u32 level, const GrRectu & blocks) const {
         if (level == 0 || blocks.x0 >= blocks.x1 || blocks.y0 >= blocks.y1) return;
-        Coord2u above = ImgCalcLevelDims(dims, level - 1);
-        Coord2u size = {std::min((blocks.x1 - blocks.x0) * block.x * 2, above.x),
-                        std::min((blocks.y1 - blocks.y0) * block.y * 2, above.y)};
+        Coord2u largerDims = ImgCalcLevelDims(dims, level - 1);
+        Coord2u sourceDims = {std::min((blocks.x1 - blocks.x0) * block.x * 2, largerDims.x),
+                              std::min((blocks.y1 - blocks.y0) * block.y * 2, largerDims.y)};
         u8 * levelPair[2] = {GetBlock(level - 1, blocks.x0 * 2, blocks.y0 * 2),
                              GetBlock(level, blocks.x0, blocks.y0)};
         if (ImgMipHasFilter(dest.format))
-            ImgMipGenerate(levelPair, dest.format, size, pitches.StartingAt(level - 1), 1, 2);
+            ImgMipGenerate(levelPair, dest.format, sourceDims, pitches.StartingAt(level - 1), 1, 2);
         else
-            FilterAsArgb(levelPair, size, pitches.StartingAt(level - 1));
+            FilterAsArgb(levelPair, sourceDims, pitches.StartingAt(level - 1));
     }
 
     // Palette indices and bump map slopes cannot be averaged.
@@ -201,7 +201,7 @@ u32 GetBlockBytes(GrFormat format) {
     return ImgFmtGetBitCount(format) * block.x * block.y / 8;
 }
 
-bool IsOnBlocks(const GrRectu & rect, Coord2u block) {
+bool IsBlockAligned(const GrRectu & rect, Coord2u block) {
     return VERIFY(((rect.x0 | rect.x1) & (block.x - 1)) == 0) &&
            VERIFY(((rect.y0 | rect.y1) & (block.y - 1)) == 0);
 }
@@ -257,10 +257,11 @@ u32 ImgBltRect(const ImgBltDest & dest, Coord2u destPos, Coord2u destDims, const
     u32 width = std::min(std::min(sourceRect.x1, sourceDims.x) - sourceRect.x0, destDims.x - destPos.x);
     u32 height = std::min(std::min(sourceRect.y1, sourceDims.y) - sourceRect.y0, destDims.y - destPos.y);
     GrRectu destRect = {destPos.x, destPos.y, destPos.x + width, destPos.y + height};
-    if (!IsOnBlocks({0, 0, destDims.x, destDims.y}, destBlock) ||
-        !IsOnBlocks({0, 0, sourceDims.x, sourceDims.y}, sourceBlock) || !IsOnBlocks(destRect, destBlock) ||
-        !IsOnBlocks({sourceRect.x0, sourceRect.y0, sourceRect.x0 + width, sourceRect.y0 + height},
-                    sourceBlock))
+    if (!IsBlockAligned({0, 0, destDims.x, destDims.y}, destBlock) ||
+        !IsBlockAligned({0, 0, sourceDims.x, sourceDims.y}, sourceBlock) ||
+        !IsBlockAligned(destRect, destBlock) ||
+        !IsBlockAligned({sourceRect.x0, sourceRect.y0, sourceRect.x0 + width, sourceRect.y0 + height},
+                        sourceBlock))
         return 0;
 
     ConverterChain chain(dest, source, bltFlags);
@@ -275,8 +276,8 @@ u32 ImgBltRect(const ImgBltDest & dest, Coord2u destPos, Coord2u destDims, const
     bool canCopy = true;
     for (u32 level = 0; level < levels; level++) {
         if (!VERIFY(dest.bits[level])) break;
-        RectSpan::Level x = spanX.AtLevel(level);
-        RectSpan::Level y = spanY.AtLevel(level);
+        RectSpan::Level x = spanX.GetLevel(level);
+        RectSpan::Level y = spanY.GetLevel(level);
         // Null bits: the source has no more levels.
         canCopy = canCopy && x.canCopy && y.canCopy && source.bits[level];
         if (!canCopy) {

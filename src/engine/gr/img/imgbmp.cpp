@@ -40,7 +40,7 @@ struct Header {
     u32 resolutionX, resolutionY;
     u32 colorsUsed, colorsImportant;
 
-    u64 PaletteOffset() const {
+    u64 GetPaletteOffset() const {
         bool masksFollow = infoBytes == INFO_BYTES && compression == BIT_FIELDS;
         return u64{FILE_HEADER_BYTES} + infoBytes + (masksFollow ? sizeof(Masks) : 0);
     }
@@ -64,7 +64,7 @@ bool IsValid(const Header & header, u64 fileBytes) {
                               (header.compression == RLE8 && bits == 8);
     return header.magic == MAGIC && header.fileBytes == fileBytes && header.reserved == 0 &&
            header.planes == 1 && isKnownDepth && isKnownCompression && header.infoBytes >= MIN_INFO_BYTES &&
-           header.offset >= header.PaletteOffset() && header.offset <= fileBytes;
+           header.offset >= header.GetPaletteOffset() && header.offset <= fileBytes;
 }
 
 GrFormat GetFormat(const ImgFileData & file, const Header & header) {
@@ -105,8 +105,8 @@ public:
         });
     }
     void EndLine(u8 fillIndex) {  // ignored if the row is already complete
-        if (m_x || !m_rowEnded) Fill(m_codedWidth - m_x, fillIndex);
-        m_rowEnded = false;
+        if (m_x || !m_hasRowEnded) Fill(m_codedWidth - m_x, fillIndex);
+        m_hasRowEnded = false;
     }
 
 private:
@@ -122,7 +122,7 @@ private:
             if (m_x < m_codedWidth) return;
             m_x = 0;
             m_y++;
-            m_rowEnded = true;
+            m_hasRowEnded = true;
         }
     }
 
@@ -131,15 +131,16 @@ private:
     u32 m_codedWidth;
     u32 m_x = 0;
     u32 m_y = 0;
-    bool m_rowEnded = false;
+    bool m_hasRowEnded = false;
 };
 
 // Some encoders also code the padding of each row. Detects this from the length of the first line.
 u32 FindCodedWidth(const ImgFileData & file, u64 offset, u32 width) {
-    const u32 padded = static_cast<u32>(PadRow(width));
-    for (u32 pixels = 0; pixels <= padded;) {
+    const u32 paddedWidth = static_cast<u32>(PadRow(width));
+    for (u32 pixels = 0; pixels <= paddedWidth;) {
         u32 count = file.Get<u8>(offset), value = file.Get<u8>(offset + 1);
-        if (!count && value <= DELTA) return pixels == padded && value == END_OF_LINE ? padded : width;
+        if (!count && value <= DELTA)
+            return pixels == paddedWidth && value == END_OF_LINE ? paddedWidth : width;
         pixels += count ? count : value;
         offset += 2 + (count ? 0 : PaddedLiteralBytes(value));
     }
@@ -171,7 +172,7 @@ void DecodeRle8(const ImgFileData & file, u64 offset, u8 * bits, Coord2u dims) {
     writer.Fill(~u64{0}, FILL_INDEX);
 }
 
-// Writes run-length codes into a buffer of fixed size. IsFitting() tells whether all of them fitted.
+// Writes run-length codes into a buffer of fixed size. HasSpace() tells whether all of them fitted.
 class RleWriter {
 public:
     RleWriter(u8 * out, usize bytes) : m_out(out), m_freeBytes(bytes) {}
@@ -181,12 +182,12 @@ public:
         u32 literalStart = 0;  // x where the current literal begins
         u32 x = 0;
         while (x < width) {
-            u32 run = 1;
-            while (run < 255 && x + run < width && row[x + run] == row[x]) run++;
-            if (run >= MIN_RUN) {
+            u32 runLength = 1;
+            while (runLength < 255 && x + runLength < width && row[x + runLength] == row[x]) runLength++;
+            if (runLength >= MIN_RUN) {
                 WriteLiteral(row + literalStart, x - literalStart);
-                WritePair(run, row[x]);
-                x += run;
+                WritePair(runLength, row[x]);
+                x += runLength;
                 literalStart = x;
             } else if (++x - literalStart == MAX_LITERAL) {
                 WriteLiteral(row + literalStart, x - literalStart);
@@ -199,7 +200,7 @@ public:
         WriteByte(first);
         WriteByte(second);
     }
-    bool IsFitting() const { return m_isFitting; }
+    bool HasSpace() const { return m_hasSpace; }
     u8 * End() const { return m_out; }
 
 private:
@@ -213,15 +214,15 @@ private:
         if (count % 2) WriteByte(0);
     }
     void WriteByte(u32 value) {
-        m_isFitting = m_freeBytes > 0;
-        if (!m_isFitting) return;
+        m_hasSpace = m_freeBytes > 0;
+        if (!m_hasSpace) return;
         *m_out++ = static_cast<u8>(value);
         m_freeBytes--;
     }
 
     u8 * m_out;
     usize m_freeBytes;
-    bool m_isFitting = true;
+    bool m_hasSpace = true;
 };
 
 // --- Writing -----------------------------------------------------------------------------------------
@@ -272,11 +273,11 @@ void WriteMasksAndPalette(const ImgFileImage & image, const Layout & layout, u8 
 // Returns the number of bytes written. If they would exceed maxBytes, returns 0 and clears the buffer.
 u64 WriteRleRows(const ImgFileImage & image, const Layout & layout, u8 * out, u64 maxBytes) {
     RleWriter rle(out, maxBytes);
-    for (u32 y = 0; y < image.dims.y && rle.IsFitting(); y++) {
+    for (u32 y = 0; y < image.dims.y && rle.HasSpace(); y++) {
         rle.WriteRow(GetRowFromBottom(image, layout, y), image.dims.x);
         rle.WritePair(0, y + 1 < image.dims.y ? END_OF_LINE : END_OF_BITMAP);
     }
-    if (rle.IsFitting()) return static_cast<u64>(rle.End() - out);
+    if (rle.HasSpace()) return static_cast<u64>(rle.End() - out);
     MemZero(out, maxBytes);
     return 0;
 }
@@ -299,7 +300,7 @@ void WriteHeader(const ImgFileImage & image, const Layout & layout, Compression 
     MemStore(out, header);
 }
 
-bool WriteBmp(const ImgFileImage & image, bool compress, TArray<u8> * file) {
+bool WriteBmp(const ImgFileImage & image, bool isCompressed, TArray<u8> * file) {
     Layout layout;
     if (!MakeLayout(image, &layout)) return false;
     u64 dataBytes = layout.fileRowBytes * image.dims.y;
@@ -307,7 +308,7 @@ bool WriteBmp(const ImgFileImage & image, bool compress, TArray<u8> * file) {
     u8 * out = file->Data();
     WriteMasksAndPalette(image, layout, out + sizeof(Header));
 
-    u64 rleBytes = compress && layout.hasPalette
+    u64 rleBytes = isCompressed && layout.hasPalette
                        ? WriteRleRows(image, layout, out + layout.headerBytes, dataBytes - 1)
                        : 0;
     Compression compression = rleBytes ? RLE8 : layout.hasMasks ? BIT_FIELDS : UNCOMPRESSED;
@@ -332,23 +333,23 @@ bool ImgBmpProbe(const ImgFileData & file, ImgFileInfo * info) {
     *info = {GetFormat(file, header), {header.width, header.height}, 1};
     if (info->format == GR_FORMATS) return false;
     if (info->format == GR_FORMAT_P8) {
-        bool fits = header.offset - header.PaletteOffset() >= u64{header.colorsUsed} * 4;
-        if (header.infoBytes < INFO_BYTES || !fits) return false;
+        bool hasFullPalette = header.offset - header.GetPaletteOffset() >= u64{header.colorsUsed} * 4;
+        if (header.infoBytes < INFO_BYTES || !hasFullPalette) return false;
     }
     if (!file.Has(header.offset, header.dataBytes)) return false;
     if (header.compression == RLE8) return true;
     // If dataBytes is 0, the data extends to the end of the file.
-    u64 available = header.dataBytes ? header.dataBytes : file.Size() - header.offset;
-    return header.height && available / header.height >= header.RowBytes();
+    u64 availableBytes = header.dataBytes ? header.dataBytes : file.Size() - header.offset;
+    return header.height && availableBytes / header.height >= header.RowBytes();
 }
 
 void ImgBmpDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette) {
     const Header header = ReadHeader(file);
     if (palette) {
-        u64 entries = std::min<u64>((header.offset - header.PaletteOffset()) / 4, IMG_PALETTE_ENTRIES);
+        u64 entries = std::min<u64>((header.offset - header.GetPaletteOffset()) / 4, IMG_PALETTE_ENTRIES);
         for (u32 i = 0; i < IMG_PALETTE_ENTRIES; i++)
             palette[i] =
-                0xFF000000 | (i < entries ? file.Get<u32>(header.PaletteOffset() + 4 * i) & 0xFFFFFF : 0);
+                0xFF000000 | (i < entries ? file.Get<u32>(header.GetPaletteOffset() + 4 * i) & 0xFFFFFF : 0);
     }
     if (header.compression == RLE8) return DecodeRle8(file, header.offset, image[0], info.dims);
 

@@ -43,9 +43,9 @@ public:
         for (const ImgConverter & converter : converters)
             m_entries[converter.destFormat][converter.sourceFormat][converter.bltFlags] = ++entry;
     }
-    ImgConvertProc Find(u32 dest, u32 source, u32 flags) const {
-        bool isKnown = dest < GR_FORMATS && source < GR_FORMATS && flags < FLAGS;
-        u32 entry = isKnown ? m_entries[dest][source][flags] : 0;
+    ImgConvertProc Find(u32 destFormat, u32 sourceFormat, u32 flags) const {
+        bool isInRange = destFormat < GR_FORMATS && sourceFormat < GR_FORMATS && flags < FLAGS;
+        u32 entry = isInRange ? m_entries[destFormat][sourceFormat][flags] : 0;
         return entry ? m_converters[entry - 1].convert : nullptr;
     }
 

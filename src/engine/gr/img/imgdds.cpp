@@ -60,7 +60,7 @@ u32 GetDeclaredLevels(const Header & header) {
 }
 
 // A truncated file only has the levels that it completely contains.
-bool Probe(const ImgFileData & file, bool cube, ImgFileInfo * info) {
+bool Probe(const ImgFileData & file, bool mustBeCube, ImgFileInfo * info) {
     Header header = file.Get<Header>(0);
     if (header.magic != MAGIC || header.pixelBytes != PIXEL_BYTES) return false;
     if (header.headerBytes != OLD_HEADER_BYTES && header.headerBytes < HEADER_BYTES) return false;
@@ -68,17 +68,19 @@ bool Probe(const ImgFileData & file, bool cube, ImgFileInfo * info) {
         return false;
     if (((header.pixelFlags & PIXEL_FOUR_CC) != 0) != (header.fourCc != 0)) return false;
     bool isCube = header.caps2 & CAPS2_CUBE;
-    if ((isCube && (header.caps2 & CAPS2_ALL_FACES) != CAPS2_ALL_FACES) || (cube && !isCube)) return false;
+    if ((isCube && (header.caps2 & CAPS2_ALL_FACES) != CAPS2_ALL_FACES) || (mustBeCube && !isCube))
+        return false;
 
     *info = {GetFormat(header), {header.width, header.height}, 0};
     if (info->format == GR_FORMATS || !info->dims.x || !info->dims.y) return false;
     u64 pixelOffset = u64{header.headerBytes} + sizeof header.magic;
-    u64 available = file.Size() > pixelOffset ? file.Size() - pixelOffset : 0;
-    u32 declared = GetDeclaredLevels(header);
+    u64 availableBytes = file.Size() > pixelOffset ? file.Size() - pixelOffset : 0;
+    u32 declaredLevels = GetDeclaredLevels(header);
     u64 previousFaceBytes =
-        cube ? (IMG_CUBE_FACES - 1) * ImgCalcChainSize(info->format, info->dims, declared) : 0;
-    for (info->levels = declared; info->levels; info->levels--)
-        if (previousFaceBytes + ImgCalcChainSize(info->format, info->dims, info->levels) <= available) break;
+        mustBeCube ? (IMG_CUBE_FACES - 1) * ImgCalcChainSize(info->format, info->dims, declaredLevels) : 0;
+    for (info->levels = declaredLevels; info->levels; info->levels--)
+        if (previousFaceBytes + ImgCalcChainSize(info->format, info->dims, info->levels) <= availableBytes)
+            break;
     info->levels = std::min(info->levels, ImgCalcLevelCount(info->dims));
     return info->levels != 0;
 }

@@ -30,7 +30,7 @@ constexpr u32 Rgb(u32 red, u32 green, u32 blue) { return red << 16 | green << 8 
 constexpr u32 Make565(u32 red, u32 green, u32 blue) { return red << 11 | green << 5 | blue; }
 
 template <class Change>  // u32 Change(u32 channel)
-u32 ChangeColors(u32 pixel, Change change) {
+u32 MapColorChannels(u32 pixel, Change change) {
     return (pixel & 0xFF000000) | Rgb(change(Red(pixel)), change(Green(pixel)), change(Blue(pixel)));
 }
 
@@ -48,12 +48,13 @@ struct Rgb24 {
 u32 ShiftAndClamp(i64 value) { return static_cast<u32>(std::clamp<i64>(value >> 32, 0, 255)); }
 
 Rgb24 DxtYccToRgb(const Ycc & color) {
-    constexpr i64 RED = 0xC9'8E600000, GREEN = 0x53'E8400000, BLUE = 0xED'86500000;
+    constexpr i64 RED_OFFSET = 0xC9'8E600000, GREEN_OFFSET = 0x53'E8400000, BLUE_OFFSET = 0xED'86500000;
     i64 y = i64{color.y} * 65536;
     i64 cb = color.cb;
     i64 cr = color.cr;
-    return {ShiftAndClamp(y + 103197 * cr - RED), ShiftAndClamp(y - 12272 * cb - 30688 * cr + GREEN),
-            ShiftAndClamp(y + 121613 * cb - BLUE)};
+    return {ShiftAndClamp(y + 103197 * cr - RED_OFFSET),
+            ShiftAndClamp(y - 12272 * cb - 30688 * cr + GREEN_OFFSET),
+            ShiftAndClamp(y + 121613 * cb - BLUE_OFFSET)};
 }
 
 // Four colours. Luma is doubled, because it has twice the weight in distances.
@@ -62,16 +63,21 @@ struct Ycc4 {
 };
 
 Ycc4 ToYcc(__m128i pixels) {
-    auto times = [](__m128i channel, i32 factor) { return _mm_mullo_epi32(channel, _mm_set1_epi32(factor)); };
-    __m128i byte = _mm_set1_epi32(0xFF);
-    __m128i middle = _mm_set1_epi32(8388480);
-    __m128i blue = _mm_and_si128(pixels, byte);
-    __m128i green = _mm_and_si128(_mm_srli_epi32(pixels, 8), byte);
-    __m128i red = _mm_and_si128(_mm_srli_epi32(pixels, 16), byte);
-    __m128i y = _mm_add_epi32(_mm_add_epi32(times(red, 13992), times(green, 47053)), times(blue, 4748));
-    __m128i cb = _mm_sub_epi32(times(blue, 32897), _mm_add_epi32(times(red, 7540), times(green, 25356)));
-    __m128i cr = _mm_sub_epi32(times(red, 32897), _mm_add_epi32(times(green, 29881), times(blue, 3015)));
-    return {_mm_slli_epi32(y, 1), _mm_add_epi32(cb, middle), _mm_add_epi32(cr, middle)};
+    auto multiply = [](__m128i channel, i32 factor) {
+        return _mm_mullo_epi32(channel, _mm_set1_epi32(factor));
+    };
+    __m128i byteMask = _mm_set1_epi32(0xFF);
+    __m128i chromaOffset = _mm_set1_epi32(8388480);
+    __m128i blue = _mm_and_si128(pixels, byteMask);
+    __m128i green = _mm_and_si128(_mm_srli_epi32(pixels, 8), byteMask);
+    __m128i red = _mm_and_si128(_mm_srli_epi32(pixels, 16), byteMask);
+    __m128i y =
+        _mm_add_epi32(_mm_add_epi32(multiply(red, 13992), multiply(green, 47053)), multiply(blue, 4748));
+    __m128i cb =
+        _mm_sub_epi32(multiply(blue, 32897), _mm_add_epi32(multiply(red, 7540), multiply(green, 25356)));
+    __m128i cr =
+        _mm_sub_epi32(multiply(red, 32897), _mm_add_epi32(multiply(green, 29881), multiply(blue, 3015)));
+    return {_mm_slli_epi32(y, 1), _mm_add_epi32(cb, chromaOffset), _mm_add_epi32(cr, chromaOffset)};
 }
 
 // --- The colour half ---------------------------------------------------------------------------------
@@ -212,9 +218,9 @@ u32 PackIndices(const __m128i indices[4]) {
     __m128i bytes =
         _mm_packus_epi16(_mm_packs_epi32(indices[0], indices[1]), _mm_packs_epi32(indices[2], indices[3]));
     __m128i pairs = _mm_maddubs_epi16(bytes, _mm_set1_epi16(0x0401));
-    __m128i fours = _mm_madd_epi16(pairs, _mm_set1_epi32(0x00100001));
+    __m128i quads = _mm_madd_epi16(pairs, _mm_set1_epi32(0x00100001));
     __m128i packed =
-        _mm_shuffle_epi8(fours, _mm_setr_epi8(0, 4, 8, 12, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1));
+        _mm_shuffle_epi8(quads, _mm_setr_epi8(0, 4, 8, 12, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1));
     return static_cast<u32>(_mm_cvtsi128_si32(packed));
 }
 
@@ -256,14 +262,14 @@ IndexFit DxtAssignIndices(const BlockColors & blockColors, const u32 palette[4])
 
 // Whether the opaque pixels are on average brighter in a channel than their palette colours.
 bool IsPaletteTooDark(const BlockColors & blockColors, const u32 palette[4], u32 indices, u32 channel) {
-    u32 low = indices & LOW_INDEX_BITS;
-    u32 high = indices >> 1 & LOW_INDEX_BITS;
-    u32 counts[4] = {0, static_cast<u32>(std::popcount(low & ~high)),
-                     static_cast<u32>(std::popcount(high & ~low)),
-                     blockColors.transparent ? 0 : static_cast<u32>(std::popcount(low & high))};
-    counts[0] = blockColors.count - counts[1] - counts[2] - counts[3];
+    u32 lowBits = indices & LOW_INDEX_BITS;
+    u32 highBits = indices >> 1 & LOW_INDEX_BITS;
+    u32 indexCounts[4] = {0, static_cast<u32>(std::popcount(lowBits & ~highBits)),
+                          static_cast<u32>(std::popcount(highBits & ~lowBits)),
+                          blockColors.transparent ? 0 : static_cast<u32>(std::popcount(lowBits & highBits))};
+    indexCounts[0] = blockColors.count - indexCounts[1] - indexCounts[2] - indexCounts[3];
     u32 sum = 0;
-    for (u32 i = 0; i < 4; i++) sum += counts[i] * (palette[i] >> (8 * channel) & 0xFF);
+    for (u32 i = 0; i < 4; i++) sum += indexCounts[i] * (palette[i] >> (8 * channel) & 0xFF);
     return blockColors.sums[channel] > static_cast<i32>(sum);
 }
 
@@ -318,7 +324,7 @@ ImgDxtColorHalf DxtEncodeColor(const u32 pixels[BLOCK_TEXELS], u32 threshold) {
 void Premultiply(u32 pixels[BLOCK_TEXELS]) {
     for (u32 i = 0; i < BLOCK_TEXELS; i++) {
         u32 alpha = Alpha(pixels[i]);
-        pixels[i] = ChangeColors(pixels[i], [=](u32 c) { return (c * alpha + 128) / 255; });
+        pixels[i] = MapColorChannels(pixels[i], [=](u32 c) { return (c * alpha + 128) / 255; });
     }
 }
 
@@ -327,7 +333,7 @@ void Unpremultiply(u32 pixels[BLOCK_TEXELS]) {
         u32 alpha = Alpha(pixels[i]);
         if (alpha == 0 || alpha == 255) continue;
         pixels[i] =
-            ChangeColors(pixels[i], [=](u32 c) { return std::min((c * 255 + alpha / 2) / alpha, 255u); });
+            MapColorChannels(pixels[i], [=](u32 c) { return std::min((c * 255 + alpha / 2) / alpha, 255u); });
     }
 }
 
@@ -348,16 +354,16 @@ u32 ImgDxtEncodeBlock(u8 * block, const u32 source[BLOCK_TEXELS], ImgDxtCoding c
     u32 bytes = 0;
     if (coding.alpha >= IMG_DXT_ALPHA_EXPLICIT) {
         bool explicitAlpha = coding.alpha == IMG_DXT_ALPHA_EXPLICIT;
-        u64 half = explicitAlpha ? ImgDxtEncodeAlpha4(pixels) : ImgDxtEncodeAlpha8(pixels);
-        std::memcpy(block, &half, sizeof half);
-        bytes = sizeof half;
+        u64 alphaHalf = explicitAlpha ? ImgDxtEncodeAlpha4(pixels) : ImgDxtEncodeAlpha8(pixels);
+        std::memcpy(block, &alphaHalf, sizeof alphaHalf);
+        bytes = sizeof alphaHalf;
         if (coding.color == IMG_DXT_COLOR_NONE) return bytes;
         // Derive the colours from the alpha that decoders will get.
         if (coding.color != IMG_DXT_COLOR_PLAIN) {
             if (explicitAlpha)
-                ImgDxtDecodeAlpha4(pixels, half);
+                ImgDxtDecodeAlpha4(pixels, alphaHalf);
             else
-                ImgDxtDecodeAlpha8(pixels, half);
+                ImgDxtDecodeAlpha8(pixels, alphaHalf);
         }
     }
     if (coding.color == IMG_DXT_COLOR_PREMULTIPLIED) Premultiply(pixels);
@@ -368,35 +374,37 @@ u32 ImgDxtEncodeBlock(u8 * block, const u32 source[BLOCK_TEXELS], ImgDxtCoding c
     }
 
     constexpr u32 MIN_OPAQUE_ALPHA = 128;
-    ImgDxtColorHalf half = DxtEncodeColor(pixels, coding.alpha == IMG_DXT_ALPHA_1BIT ? MIN_OPAQUE_ALPHA : 0);
-    std::memcpy(block + bytes, &half, sizeof half);
-    return bytes + sizeof half;
+    ImgDxtColorHalf colorHalf =
+        DxtEncodeColor(pixels, coding.alpha == IMG_DXT_ALPHA_1BIT ? MIN_OPAQUE_ALPHA : 0);
+    std::memcpy(block + bytes, &colorHalf, sizeof colorHalf);
+    return bytes + sizeof colorHalf;
 }
 
-void ImgDxtGetPalette(u32 palette[4], const ImgDxtColorHalf & half) {
+void ImgDxtGetPalette(u32 palette[4], const ImgDxtColorHalf & colorHalf) {
     // Uses 10 bits per channel, so that all three are interpolated at once.
-    constexpr u32 ONES = 0x100401;
-    auto widen = [](u32 color) {
+    constexpr u32 ONE_PER_CHANNEL = 0x100401;
+    auto unpack565 = [](u32 color) {
         u32 red = color >> 11, green = color >> 5 & 63, blue = color & 31;
         return (red << 3 | red >> 2) << 20 | (green << 2 | green >> 4) << 10 | (blue << 3 | blue >> 2);
     };
     auto pack = [](u32 channels) {
         return 0xFF000000 | (channels >> 4 & 0xFF0000) | (channels >> 2 & 0xFF00) | (channels & 0xFF);
     };
-    auto third = [](u32 channels) {  // divides each channel by 3; exact for sums of three bytes
-        constexpr u32 THIRD = 43691;
-        return (channels >> 20) * THIRD >> 17 << 20 | (channels >> 10 & 1023) * THIRD >> 17 << 10 |
-               (channels & 1023) * THIRD >> 17;
+    auto divideBy3 = [](u32 channels) {  // divides each channel by 3; exact for sums of three bytes
+        constexpr u32 RECIPROCAL_OF_3 = 43691;
+        return (channels >> 20) * RECIPROCAL_OF_3 >> 17 << 20 |
+               (channels >> 10 & 1023) * RECIPROCAL_OF_3 >> 17 << 10 |
+               (channels & 1023) * RECIPROCAL_OF_3 >> 17;
     };
-    u32 color0 = widen(half.color0);
-    u32 color1 = widen(half.color1);
+    u32 color0 = unpack565(colorHalf.color0);
+    u32 color1 = unpack565(colorHalf.color1);
     palette[0] = pack(color0);
     palette[1] = pack(color1);
-    if (half.color0 > half.color1) {
-        palette[2] = pack(third(2 * color0 + color1 + ONES));
-        palette[3] = pack(third(color0 + 2 * color1 + ONES));
+    if (colorHalf.color0 > colorHalf.color1) {
+        palette[2] = pack(divideBy3(2 * color0 + color1 + ONE_PER_CHANNEL));
+        palette[3] = pack(divideBy3(color0 + 2 * color1 + ONE_PER_CHANNEL));
     } else {
-        palette[2] = pack((color0 + color1 + ONES) >> 1 & ~(ONES << 9));
+        palette[2] = pack((color0 + color1 + ONE_PER_CHANNEL) >> 1 & ~(ONE_PER_CHANNEL << 9));
         palette[3] = palette[2] & 0xFFFFFF;
     }
 }
@@ -417,19 +425,19 @@ void ImgDxtDecodeBlock(u32 pixels[BLOCK_TEXELS], const u8 * block, ImgDxtCoding 
     if (coding.color == IMG_DXT_COLOR_NONE) {
         std::fill_n(pixels, BLOCK_TEXELS, 0);
     } else {
-        ImgDxtColorHalf half;
-        std::memcpy(&half, block + (coding.alpha >= IMG_DXT_ALPHA_EXPLICIT ? 8 : 0), sizeof half);
+        ImgDxtColorHalf colorHalf;
+        std::memcpy(&colorHalf, block + (coding.alpha >= IMG_DXT_ALPHA_EXPLICIT ? 8 : 0), sizeof colorHalf);
         u32 palette[4];
-        ImgDxtGetPalette(palette, half);
-        for (u32 i = 0; i < BLOCK_TEXELS; i++) pixels[i] = palette[half.indices >> (2 * i) & 3];
+        ImgDxtGetPalette(palette, colorHalf);
+        for (u32 i = 0; i < BLOCK_TEXELS; i++) pixels[i] = palette[colorHalf.indices >> (2 * i) & 3];
     }
 
-    u64 alphas;
-    std::memcpy(&alphas, block, sizeof alphas);
+    u64 alphaHalf;
+    std::memcpy(&alphaHalf, block, sizeof alphaHalf);
     switch (coding.alpha) {
     case IMG_DXT_ALPHA_1BIT: break;
-    case IMG_DXT_ALPHA_EXPLICIT: ImgDxtDecodeAlpha4(pixels, alphas); break;
-    case IMG_DXT_ALPHA_INTERPOLATED: ImgDxtDecodeAlpha8(pixels, alphas); break;
+    case IMG_DXT_ALPHA_EXPLICIT: ImgDxtDecodeAlpha4(pixels, alphaHalf); break;
+    case IMG_DXT_ALPHA_INTERPOLATED: ImgDxtDecodeAlpha8(pixels, alphaHalf); break;
     default: ASSERT_NO_CASE(alphaEnc);
     }
 
@@ -443,14 +451,14 @@ void ImgDxtDecodeBlock(u32 pixels[BLOCK_TEXELS], const u8 * block, ImgDxtCoding 
 // --- Alpha halves ------------------------------------------------------------------------------------
 
 u64 ImgDxtEncodeAlpha4(const u32 pixels[BLOCK_TEXELS]) {
-    u64 half = 0;
-    for (u32 i = 0; i < BLOCK_TEXELS; i++) half |= u64{(Alpha(pixels[i]) * 15 + 128) / 255} << (4 * i);
-    return half;
+    u64 alphaHalf = 0;
+    for (u32 i = 0; i < BLOCK_TEXELS; i++) alphaHalf |= u64{(Alpha(pixels[i]) * 15 + 128) / 255} << (4 * i);
+    return alphaHalf;
 }
 
-void ImgDxtDecodeAlpha4(u32 pixels[BLOCK_TEXELS], u64 half) {
+void ImgDxtDecodeAlpha4(u32 pixels[BLOCK_TEXELS], u64 alphaHalf) {
     for (u32 i = 0; i < BLOCK_TEXELS; i++)
-        pixels[i] = (pixels[i] & 0xFFFFFF) | static_cast<u32>(half >> (4 * i) & 15) * 0x11000000;
+        pixels[i] = (pixels[i] & 0xFFFFFF) | static_cast<u32>(alphaHalf >> (4 * i) & 15) * 0x11000000;
 }
 
 u64 ImgDxtEncodeAlpha8(const u32 pixels[BLOCK_TEXELS]) {
@@ -489,19 +497,19 @@ u64 ImgDxtEncodeAlpha8(const u32 pixels[BLOCK_TEXELS]) {
     return low | high << 8 | indices << 16;
 }
 
-void ImgDxtDecodeAlpha8(u32 pixels[BLOCK_TEXELS], u64 half) {
+void ImgDxtDecodeAlpha8(u32 pixels[BLOCK_TEXELS], u64 alphaHalf) {
     u8 palette[8];
-    ImgDxtGetAlphaPalette(palette, half & 0xFF, half >> 8 & 0xFF);
+    ImgDxtGetAlphaPalette(palette, alphaHalf & 0xFF, alphaHalf >> 8 & 0xFF);
     for (u32 i = 0; i < BLOCK_TEXELS; i++)
-        pixels[i] = (pixels[i] & 0xFFFFFF) | u32{palette[half >> (16 + 3 * i) & 7]} << 24;
+        pixels[i] = (pixels[i] & 0xFFFFFF) | u32{palette[alphaHalf >> (16 + 3 * i) & 7]} << 24;
 }
 
-u32 ImgDxtGetUniformAlpha(u64 half) {
-    constexpr u64 ONE_EACH = 0x249249249249;  // alpha indices with the value 1 for every pixel
-    u64 indices = half >> 16;
-    if (indices != (indices & 7) * ONE_EACH) return IMG_DXT_MIXED_ALPHA;
+u32 ImgDxtGetUniformAlpha(u64 alphaHalf) {
+    constexpr u64 ONE_PER_INDEX = 0x249249249249;  // alpha indices with the value 1 for every pixel
+    u64 indices = alphaHalf >> 16;
+    if (indices != (indices & 7) * ONE_PER_INDEX) return IMG_DXT_MIXED_ALPHA;
     u8 palette[8];
-    ImgDxtGetAlphaPalette(palette, half & 0xFF, half >> 8 & 0xFF);
+    ImgDxtGetAlphaPalette(palette, alphaHalf & 0xFF, alphaHalf >> 8 & 0xFF);
     return palette[indices & 7];
 }
 
@@ -511,7 +519,7 @@ u64 ImgDxtEncodeSolidAlpha(u32 alpha) { return VERIFY(alpha <= 0xFF) ? alpha | a
 
 namespace {
 
-constexpr u32 TWELFTHS = 12;  // interpolated colours are at 0, 4, 6, 8 or 12 twelfths
+constexpr u32 POSITION_STEPS = 12;  // interpolated colours are at 0, 4, 6, 8 or 12 twelfths
 
 struct ChannelEndpoints {
     u32 first, second;  // field values of the two endpoints
@@ -519,12 +527,12 @@ struct ChannelEndpoints {
 };
 
 ChannelEndpoints FindChannelEndpoints(u32 value, u32 bits) {
-    auto widen = [=](u32 code) { return code << (8 - bits) | code >> (2 * bits - 8); };
+    auto to8Bits = [=](u32 code) { return code << (8 - bits) | code >> (2 * bits - 8); };
     u32 code = (value - (value >> bits)) >> (8 - bits);  // the largest code that does not exceed the value
-    u32 position = (value - widen(code)) * TWELFTHS / (widen(code + 1) - widen(code));
+    u32 position = (value - to8Bits(code)) * POSITION_STEPS / (to8Bits(code + 1) - to8Bits(code));
     if (position < 2) return {code, code, 0};
     if (position < 6) return {code, code + 1, position};
-    if (position < 10) return {code + 1, code, TWELFTHS - position};
+    if (position < 10) return {code + 1, code, POSITION_STEPS - position};
     return {code + 1, code + 1, 0};
 }
 
@@ -549,7 +557,7 @@ ImgDxtColorHalf ImgDxtEncodeSolid(u32 color, bool threeColors) {
     if (interpolatedChannels == 0 && !threeColors) {  // equal endpoints would select three-colour mode
         if (color1 == 0xFFFF) {
             color0--;
-            position = TWELFTHS;
+            position = POSITION_STEPS;
         } else {
             color1++;
             position = 0;
@@ -557,7 +565,7 @@ ImgDxtColorHalf ImgDxtEncodeSolid(u32 color, bool threeColors) {
     }
     if (threeColors != (color1 >= color0)) {
         std::swap(color0, color1);
-        position = TWELFTHS - position;
+        position = POSITION_STEPS - position;
     }
     u32 index = threeColors ? 2 : position < 2 ? 0 : position < 6 ? 2 : position < 10 ? 3 : 1;
     return {static_cast<u16>(color0), static_cast<u16>(color1), index * LOW_INDEX_BITS};

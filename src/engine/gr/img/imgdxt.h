@@ -54,19 +54,19 @@ void ImgDxtDecodeBlock(u32 pixels[16], const u8 * block, ImgDxtCoding coding);
 
 // The colours of the four indices. Alpha is 255, or 0 for the transparent index 3. For 16-byte formats, replace it by
 // the alpha half's.
-void ImgDxtGetPalette(u32 palette[4], const ImgDxtColorHalf & half);
+void ImgDxtGetPalette(u32 palette[4], const ImgDxtColorHalf & colorHalf);
 // The alphas of the eight indices of an interpolated alpha half.
 void ImgDxtGetAlphaPalette(u8 palette[8], u32 alpha0, u32 alpha1);
 
 // The alpha of all pixels of an interpolated alpha half, or IMG_DXT_MIXED_ALPHA if they differ.
 constexpr u32 IMG_DXT_MIXED_ALPHA = 256;
-u32 ImgDxtGetUniformAlpha(u64 half);
+u32 ImgDxtGetUniformAlpha(u64 alphaHalf);
 
 // Encode and decode alpha halves. Pixels have alpha in the top byte; their colours are ignored or preserved.
 u64 ImgDxtEncodeAlpha4(const u32 pixels[16]);
 u64 ImgDxtEncodeAlpha8(const u32 pixels[16]);
-void ImgDxtDecodeAlpha4(u32 pixels[16], u64 half);
-void ImgDxtDecodeAlpha8(u32 pixels[16], u64 half);
+void ImgDxtDecodeAlpha4(u32 pixels[16], u64 alphaHalf);
+void ImgDxtDecodeAlpha8(u32 pixels[16], u64 alphaHalf);
 
 // Halves with one colour or alpha for all pixels. threeColors: allows the three-colour mode, which approximates some
 // colours better, but which hardware only supports in DXT1.

@@ -57,9 +57,9 @@ u64 MirrorIndices(u64 indices, Coord2u area, Flip flip) {
     u64 result = indices;
     for (u32 y = 0; y < area.y; y++)
         for (u32 x = 0; x < area.x; x++) {
-            u32 from = BITS * (4 * y + x);
-            u32 to = BITS * (4 * (flip.y ? area.y - 1 - y : y) + (flip.x ? area.x - 1 - x : x));
-            result = (result & ~(MASK << to)) | (indices >> from & MASK) << to;
+            u32 sourceShift = BITS * (4 * y + x);
+            u32 destShift = BITS * (4 * (flip.y ? area.y - 1 - y : y) + (flip.x ? area.x - 1 - x : x));
+            result = (result & ~(MASK << destShift)) | (indices >> sourceShift & MASK) << destShift;
         }
     return result;
 }
@@ -85,7 +85,7 @@ private:
     void FlipRow(u8 * row) const {
         usize swappedBlocks = m_flip.x ? m_columns / 2 : 0;
         SwapBlocks(row, row + (m_columns - swappedBlocks) * m_blockBytes, swappedBlocks);
-        for (usize i = swappedBlocks; i < m_columns - swappedBlocks; i++) Mirror(row + i * m_blockBytes);
+        for (usize i = swappedBlocks; i < m_columns - swappedBlocks; i++) MirrorBlock(row + i * m_blockBytes);
     }
 
     // Swaps two runs of blocks, and mirrors each block. When mirroring in x, the order of the blocks is reversed,
@@ -95,12 +95,12 @@ private:
             u8 * a = first + i * m_blockBytes;
             u8 * b = last + (m_flip.x ? count - 1 - i : i) * m_blockBytes;
             std::swap_ranges(a, a + m_blockBytes, b);
-            Mirror(a);
-            Mirror(b);
+            MirrorBlock(a);
+            MirrorBlock(b);
         }
     }
 
-    void Mirror(u8 * block) const {  // the endpoints do not change
+    void MirrorBlock(u8 * block) const {  // the endpoints do not change
         u64 alphas = MemLoad<u64>(block);
         if (m_coding.alpha == IMG_DXT_ALPHA_EXPLICIT)
             MemStore(block, MirrorIndices<4>(alphas, m_texelArea, m_flip));

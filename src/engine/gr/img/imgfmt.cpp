@@ -110,8 +110,8 @@ ImgMasks ImgFmtGetMasks(GrFormat format) {
     return VERIFY(format < GR_FORMATS) ? GetMasks(format) : ImgMasks{};
 }
 
-GrFormat ImgFmtFromMasks(const ImgMasks & masks, bool luminance) {
-    u32 requiredFlag = luminance ? IMG_FMT_PACKED_LUMINANCE : IMG_FMT_PACKED_COLOR;
+GrFormat ImgFmtFromMasks(const ImgMasks & masks, bool isLuminance) {
+    u32 requiredFlag = isLuminance ? IMG_FMT_PACKED_LUMINANCE : IMG_FMT_PACKED_COLOR;
     for (u32 i = 0; i < GR_FORMATS; i++) {
         const auto format = static_cast<GrFormat>(i);
         if ((FORMATS[i].flags & requiredFlag) && GetMasks(format) == masks) return format;

@@ -46,7 +46,7 @@ struct Filter {
         std::memcpy(&pixel, bits, BYTES);
         return pixel;
     }
-    static void Store(u8 * bits, u32 pixel) { std::memcpy(bits, &pixel, BYTES); }
+    static void StorePixel(u8 * bits, u32 pixel) { std::memcpy(bits, &pixel, BYTES); }
 
     template <u32 COUNT>
     static u32 Average(const u32 (&pixels)[COUNT]) {
@@ -106,7 +106,7 @@ void ShrinkPixels(const LevelStep & step) {
             for (u32 i = 0; i < STEP_X * STEP_Y; i++)
                 pixels[i] = FILTER::Load(source + i / STEP_X * step.sourcePitch +
                                          (x * STEP_X + i % STEP_X) * FILTER::BYTES);
-            FILTER::Store(dest + x * FILTER::BYTES, FILTER::Average(pixels));
+            FILTER::StorePixel(dest + x * FILTER::BYTES, FILTER::Average(pixels));
         }
     }
 }
@@ -128,7 +128,7 @@ u32 Unpremultiply(u32 texel) {
 template <GrFormat FORMAT, u32 COUNT>
 u32 AverageTexels(u32 (&texels)[COUNT]) {
     using Transparent1Bit = Filter<4, Field{31, 1}, Field{0, 8}, Field{8, 8}, Field{16, 8}>;
-    using Independent = Filter<4, NO_ALPHA, Field{0, 8}, Field{8, 8}, Field{16, 8}, Field{24, 8}>;
+    using FourChannels = Filter<4, NO_ALPHA, Field{0, 8}, Field{8, 8}, Field{16, 8}, Field{24, 8}>;
     if constexpr (FORMAT == GR_FORMAT_DXT1) {
         u32 average = Transparent1Bit::Average(texels);
         return (average & 0xFFFFFF) | (average >> 31) * 0xFF000000;
@@ -278,12 +278,13 @@ void ImgMipGenerate(u8 * const levels[], GrFormat format, Coord2u dims, const u3
     };
     for (u32 level = levelsProvided; level < levelsRequested; level++) {
         Coord2u sourceDims = ImgCalcLevelDims(dims, level - 1);
-        Coord2u next = ImgCalcLevelDims(dims, level);
-        if (!VERIFY(CanHalve(sourceDims.x)) || !VERIFY(CanHalve(sourceDims.y)) || !VERIFY(sourceDims != next))
+        Coord2u destDims = ImgCalcLevelDims(dims, level);
+        if (!VERIFY(CanHalve(sourceDims.x)) || !VERIFY(CanHalve(sourceDims.y)) ||
+            !VERIFY(sourceDims != destDims))
             return;
-        LevelStep step = {levels[level], getPitch(level), next, levels[level - 1], getPitch(level - 1)};
-        (next.y == sourceDims.y   ? shrinkers.shrinkX
-         : next.x == sourceDims.x ? shrinkers.shrinkY
-                                  : shrinkers.shrinkXY)(step);
+        LevelStep step = {levels[level], getPitch(level), destDims, levels[level - 1], getPitch(level - 1)};
+        (destDims.y == sourceDims.y   ? shrinkers.shrinkX
+         : destDims.x == sourceDims.x ? shrinkers.shrinkY
+                                      : shrinkers.shrinkXY)(step);
     }
 }

@@ -20,11 +20,11 @@ constexpr f32 SHARPNESS = 1;
 
 enum class Step {
     FAILED,
-    MORE,
+    CONTINUE,
     DONE
 };
 
-Step Decode(ImgMipJob * job, const void * data, usize bytes) {
+Step DecodeFile(ImgMipJob * job, const void * data, usize bytes) {
     u32 fileLevels;
     if (!GrImageDecode(data, bytes, nullptr, nullptr, &job->format, &job->dims, &fileLevels))
         return Step::FAILED;
@@ -33,7 +33,7 @@ Step Decode(ImgMipJob * job, const void * data, usize bytes) {
     GrImageDecode(data, bytes, &job->image, nullptr, nullptr, nullptr, nullptr);
     job->levels = ImgCalcLevelCount(job->dims);
     job->scaledLevels = job->convertedLevels = fileLevels;
-    return Step::MORE;
+    return Step::CONTINUE;
 }
 
 Step BeginScaling(ImgMipJob * job) {
@@ -42,7 +42,7 @@ Step BeginScaling(ImgMipJob * job) {
     ImgBlt({job->argbImage + lastLevel, nullptr, GR_FORMAT_ARGB8888, nullptr},
            {job->image + lastLevel, nullptr, job->format, nullptr}, ImgCalcLevelDims(job->dims, lastLevel), 1,
            0);
-    return Step::MORE;
+    return Step::CONTINUE;
 }
 
 Step ScaleLevel(ImgMipJob * job) {
@@ -50,7 +50,7 @@ Step ScaleLevel(ImgMipJob * job) {
     ImgScale(reinterpret_cast<u32 *>(job->argbImage[level]), ImgCalcLevelDims(job->dims, level),
              reinterpret_cast<u32 *>(job->argbImage[level - 1]), ImgCalcLevelDims(job->dims, level - 1),
              SHARPNESS);
-    return Step::MORE;
+    return Step::CONTINUE;
 }
 
 Step ConvertLevel(ImgMipJob * job) {
@@ -58,11 +58,11 @@ Step ConvertLevel(ImgMipJob * job) {
     ImgBlt({job->image + level, nullptr, job->format, nullptr},
            {job->argbImage + level, nullptr, GR_FORMAT_ARGB8888, nullptr}, ImgCalcLevelDims(job->dims, level),
            1, 0);
-    return Step::MORE;
+    return Step::CONTINUE;
 }
 
 Step RunStep(ImgMipJob * job, const void * data, usize bytes, TArray<u8> * file) {
-    if (!job->image) return Decode(job, data, bytes);
+    if (!job->image) return DecodeFile(job, data, bytes);
     if (!job->argbImage) return BeginScaling(job);
     if (job->scaledLevels < job->levels) return ScaleLevel(job);
     if (job->convertedLevels < job->levels) return ConvertLevel(job);
@@ -85,8 +85,8 @@ bool GrImageCompleteYtexMips(const void * data, usize bytes, TArray<u8> * file, 
     Step step;
     do {
         step = RunStep(activeJob, data, bytes, file);
-    } while (step == Step::MORE && !job);
-    if (step != Step::MORE) {
+    } while (step == Step::CONTINUE && !job);
+    if (step != Step::CONTINUE) {
         FreeJob(activeJob);
         activeJob = nullptr;
     }

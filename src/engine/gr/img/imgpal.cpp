@@ -9,7 +9,7 @@ namespace {
 
 // The colour space is divided into cells of 32 levels per side that overlap by half. The nearest entry for a colour
 // is searched only in the cell whose centre is nearest to the colour.
-constexpr u32 CELLS = 15;
+constexpr u32 CELLS_PER_AXIS = 15;
 constexpr u32 CELL_STEP = 16;
 constexpr u32 MAX_CELLS_PER_ENTRY = 8;
 
@@ -20,7 +20,7 @@ struct Entry {
 
 constexpr i32 Square(i32 value) { return value * value; }
 
-i32 Distance(const Entry & entry, i32 red, i32 green, i32 blue) {
+i32 GetSquaredDistance(const Entry & entry, i32 red, i32 green, i32 blue) {
     return Square(entry.channels[0] - red) + Square(entry.channels[1] - green) +
            Square(entry.channels[2] - blue);
 }
@@ -40,14 +40,15 @@ public:
 
     // If several entries are equally near, returns the first one.
     u8 FindNearest(i32 red, i32 green, i32 blue) const {
-        u32 cell = (FindNearestCell(red) * CELLS + FindNearestCell(green)) * CELLS + FindNearestCell(blue);
-        u32 first = m_starts[cell], end = m_starts[cell + 1];
+        u32 cellIndex = (FindNearestCell(red) * CELLS_PER_AXIS + FindNearestCell(green)) * CELLS_PER_AXIS +
+                        FindNearestCell(blue);
+        u32 first = m_starts[cellIndex], end = m_starts[cellIndex + 1];
         if (end == first + 1) return m_entries[m_candidates[first]].index;  // true for most cells
         u8 nearest = 0;
         i32 minDistance = 0x7FFFFFFF;
         for (u32 i = first; i < end; i++) {
             const Entry & entry = m_entries[m_candidates[i]];
-            i32 distance = Distance(entry, red, green, blue);
+            i32 distance = GetSquaredDistance(entry, red, green, blue);
             if (distance >= minDistance) continue;
             minDistance = distance;
             nearest = entry.index;
@@ -57,34 +58,34 @@ public:
 
 private:
     static u32 FindNearestCell(i32 value) {
-        return static_cast<u32>(std::clamp((value + 8) / 16 - 1, 0, i32{CELLS} - 1));
+        return static_cast<u32>(std::clamp((value + 8) / 16 - 1, 0, i32{CELLS_PER_AXIS} - 1));
     }
 
     template <class Visit>
     void ForEachCellContaining(const Entry & entry, Visit visit) {
-        auto first = [&](u32 c) {
-            return static_cast<u32>(std::max(entry.channels[c] / i32{CELL_STEP} - 1, 0));
+        auto firstStep = [&](u32 channel) {
+            return static_cast<u32>(std::max(entry.channels[channel] / i32{CELL_STEP} - 1, 0));
         };
-        auto last = [&](u32 c) {
-            return std::min(static_cast<u32>(entry.channels[c]) / CELL_STEP, CELLS - 1);
+        auto lastStep = [&](u32 channel) {
+            return std::min(static_cast<u32>(entry.channels[channel]) / CELL_STEP, CELLS_PER_AXIS - 1);
         };
-        for (u32 red = first(0); red <= last(0); red++)
-            for (u32 green = first(1); green <= last(1); green++)
-                for (u32 blue = first(2); blue <= last(2); blue++)
-                    visit((red * CELLS + green) * CELLS + blue);
+        for (u32 red = firstStep(0); red <= lastStep(0); red++)
+            for (u32 green = firstStep(1); green <= lastStep(1); green++)
+                for (u32 blue = firstStep(2); blue <= lastStep(2); blue++)
+                    visit((red * CELLS_PER_AXIS + green) * CELLS_PER_AXIS + blue);
     }
 
     void BuildCandidateLists() {
-        u16 counts[CELLS * CELLS * CELLS] = {};
+        u16 counts[CELLS_PER_AXIS * CELLS_PER_AXIS * CELLS_PER_AXIS] = {};
         for (u32 i = 0; i < m_count; i++)
             ForEachCellContaining(m_entries[i], [&](u32 cell) { counts[cell]++; });
-        u16 ends[CELLS * CELLS * CELLS];
+        u16 ends[CELLS_PER_AXIS * CELLS_PER_AXIS * CELLS_PER_AXIS];
         u16 start = 0;
-        for (u32 cell = 0; cell < CELLS * CELLS * CELLS; cell++) {
+        for (u32 cell = 0; cell < CELLS_PER_AXIS * CELLS_PER_AXIS * CELLS_PER_AXIS; cell++) {
             m_starts[cell] = ends[cell] = start;
             start = static_cast<u16>(start + std::max<u32>(counts[cell], m_count != 0));
         }
-        m_starts[CELLS * CELLS * CELLS] = start;
+        m_starts[CELLS_PER_AXIS * CELLS_PER_AXIS * CELLS_PER_AXIS] = start;
         for (u32 i = 0; i < m_count; i++)
             ForEachCellContaining(m_entries[i],
                                   [&](u32 cell) { m_candidates[ends[cell]++] = static_cast<u8>(i); });
@@ -93,23 +94,23 @@ private:
 
     // Assigns the entry nearest to the cell's centre; the last one if several are equally near. The distance is
     // stored in the upper bits and 255 minus the entry's index in the lower ones, so that one comparison decides.
-    void FillEmptyCells(const u16 counts[CELLS * CELLS * CELLS]) {
+    void FillEmptyCells(const u16 counts[CELLS_PER_AXIS * CELLS_PER_AXIS * CELLS_PER_AXIS]) {
         constexpr i32 MAX_DISTANCE = 1 << 28;
-        i32 distancesToMiddle[3][CELLS][IMG_PALETTE_ENTRIES];
-        for (u32 c = 0; c < 3; c++)
-            for (u32 step = 0; step < CELLS; step++)
+        i32 distancesToMiddle[3][CELLS_PER_AXIS][IMG_PALETTE_ENTRIES];
+        for (u32 channel = 0; channel < 3; channel++)
+            for (u32 step = 0; step < CELLS_PER_AXIS; step++)
                 for (u32 i = 0; i < IMG_PALETTE_ENTRIES; i++) {
                     i32 middle = static_cast<i32>((step + 1) * CELL_STEP);
-                    distancesToMiddle[c][step][i] =
-                        i < m_count ? Square(m_entries[i].channels[c] - middle) << 8 : MAX_DISTANCE;
+                    distancesToMiddle[channel][step][i] =
+                        i < m_count ? Square(m_entries[i].channels[channel] - middle) << 8 : MAX_DISTANCE;
                 }
-        for (u32 redGreen = 0; redGreen < CELLS * CELLS; redGreen++) {
+        for (u32 redGreen = 0; redGreen < CELLS_PER_AXIS * CELLS_PER_AXIS; redGreen++) {
             i32 distanceKeys[IMG_PALETTE_ENTRIES];
             for (i32 i = 0; i < i32{IMG_PALETTE_ENTRIES}; i++)
-                distanceKeys[i] = distancesToMiddle[0][redGreen / CELLS][i] +
-                                  distancesToMiddle[1][redGreen % CELLS][i] + 255 - i;
-            for (u32 blue = 0; blue < CELLS; blue++) {
-                u32 cell = redGreen * CELLS + blue;
+                distanceKeys[i] = distancesToMiddle[0][redGreen / CELLS_PER_AXIS][i] +
+                                  distancesToMiddle[1][redGreen % CELLS_PER_AXIS][i] + 255 - i;
+            for (u32 blue = 0; blue < CELLS_PER_AXIS; blue++) {
+                u32 cell = redGreen * CELLS_PER_AXIS + blue;
                 if (counts[cell]) continue;
                 i32 minDistance = MAX_DISTANCE;
                 for (u32 i = 0; i < IMG_PALETTE_ENTRIES; i++)
@@ -121,8 +122,10 @@ private:
 
     Entry m_entries[IMG_PALETTE_ENTRIES];
     u32 m_count = 0;
-    u16 m_starts[CELLS * CELLS * CELLS + 1];  // index of each cell's first candidate
-    u8 m_candidates[IMG_PALETTE_ENTRIES * MAX_CELLS_PER_ENTRY + CELLS * CELLS * CELLS];
+    u16 m_starts[CELLS_PER_AXIS * CELLS_PER_AXIS * CELLS_PER_AXIS +
+                 1];  // index of each cell's first candidate
+    u8 m_candidates[IMG_PALETTE_ENTRIES * MAX_CELLS_PER_ENTRY +
+                    CELLS_PER_AXIS * CELLS_PER_AXIS * CELLS_PER_AXIS];
 };
 
 void BuildInverse(const u32 palette[IMG_PALETTE_ENTRIES], ImgInversePalette * inverse) {
@@ -151,7 +154,7 @@ void Release(SharedInverse * sharedInverse) {
     if (sharedInverse && --sharedInverse->refCount == 0) MemFree(sharedInverse);
 }
 
-const ImgInversePalette * AcquireLast(const u32 palette[IMG_PALETTE_ENTRIES]) {
+const ImgInversePalette * AcquireLastInverse(const u32 palette[IMG_PALETTE_ENTRIES]) {
     CritSectGuard guard(&s_lock);
     if (!s_lastInverse || MemCmp(s_lastInverse->palette, palette, sizeof s_lastInverse->palette) != 0)
         return nullptr;
@@ -162,7 +165,7 @@ const ImgInversePalette * AcquireLast(const u32 palette[IMG_PALETTE_ENTRIES]) {
 }  // namespace
 
 const ImgInversePalette * ImgPalCreateInverse(const u32 palette[IMG_PALETTE_ENTRIES]) {
-    if (const ImgInversePalette * last = AcquireLast(palette)) return last;
+    if (const ImgInversePalette * last = AcquireLastInverse(palette)) return last;
     SharedInverse * sharedInverse = static_cast<SharedInverse *>(MemAlloc(sizeof(SharedInverse)));
     MemCopy(sharedInverse->palette, palette, sizeof sharedInverse->palette);
     sharedInverse->refCount = 2;

@@ -24,7 +24,7 @@ constexpr u8 MANUFACTURER = 10, VERSION = 5, RUN_LENGTHS = 1;
 constexpr u16 COLORS = 1, GREYS = 2;  // paletteInfo
 constexpr u8 PALETTE_MARK = 12;
 constexpr u32 PALETTE_BYTES = 1 + 3 * IMG_PALETTE_ENTRIES;
-constexpr u8 RUN = 0xC0;
+constexpr u8 RUN_FLAG = 0xC0;
 constexpr u32 MAX_RUN = 63;
 
 GrFormat GetFormat(const ImgFileData & file, const Header & header) {
@@ -36,27 +36,29 @@ GrFormat GetFormat(const ImgFileData & file, const Header & header) {
     return hasPalette ? GR_FORMAT_P8 : GR_FORMATS;
 }
 
-void DecodePlaneRow(const ImgFileData & pixels, u64 * offset, u8 * dest, u32 width, u32 step) {
+void DecodePlaneRow(const ImgFileData & pixels, u64 * offset, u8 * dest, u32 width, u32 pixelStride) {
     u32 x = 0;
     while (x < width && *offset < pixels.Size()) {
         u8 value = pixels.Get<u8>((*offset)++);
-        u32 run = 1;
-        if (value >= RUN) {
-            run = value - RUN;
+        u32 runLength = 1;
+        if (value >= RUN_FLAG) {
+            runLength = value - RUN_FLAG;
             value = pixels.Get<u8>((*offset)++);
         }
-        for (run = std::min(run, width - x); run; run--) dest[x++ * step] = value;
+        for (runLength = std::min(runLength, width - x); runLength; runLength--)
+            dest[x++ * pixelStride] = value;
     }
 }
 
-void EncodePlaneRow(const u8 * source, u32 width, u32 step, TArray<u8> * file) {
+void EncodePlaneRow(const u8 * source, u32 width, u32 pixelStride, TArray<u8> * file) {
     for (u32 x = 0; x < width;) {
-        u8 value = source[x * step];
-        u32 run = 1;
-        while (run < MAX_RUN && x + run < width && source[(x + run) * step] == value) run++;
-        if (run > 1 || value >= RUN) file->Add(static_cast<u8>(RUN | run));
+        u8 value = source[x * pixelStride];
+        u32 runLength = 1;
+        while (runLength < MAX_RUN && x + runLength < width && source[(x + runLength) * pixelStride] == value)
+            runLength++;
+        if (runLength > 1 || value >= RUN_FLAG) file->Add(static_cast<u8>(RUN_FLAG | runLength));
         file->Add(value);
-        x += run;
+        x += runLength;
     }
 }
 
@@ -89,12 +91,13 @@ bool ImgPcxProbe(const ImgFileData & file, ImgFileInfo * info) {
 
 void ImgPcxDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette) {
     bool hasPalette = info.format == GR_FORMAT_P8;
-    u64 end = file.Size() - (hasPalette ? PALETTE_BYTES : 0);
+    u64 paletteOffset = file.Size() - (hasPalette ? PALETTE_BYTES : 0);
     for (u32 i = 0; palette && hasPalette && i < IMG_PALETTE_ENTRIES; i++)
-        palette[i] = 0xFF000000 | u32{file.Get<u8>(end + 1 + 3 * i)} << 16 |
-                     u32{file.Get<u8>(end + 2 + 3 * i)} << 8 | file.Get<u8>(end + 3 + 3 * i);
+        palette[i] = 0xFF000000 | u32{file.Get<u8>(paletteOffset + 1 + 3 * i)} << 16 |
+                     u32{file.Get<u8>(paletteOffset + 2 + 3 * i)} << 8 |
+                     file.Get<u8>(paletteOffset + 3 + 3 * i);
 
-    ImgFileData pixels = file.SubRange(0, end);
+    ImgFileData pixels = file.SubRange(0, paletteOffset);
     u64 offset = sizeof(Header);
     u32 planes = ImgFmtGetBitCount(info.format) / 8;
     for (u32 y = 0; y < info.dims.y; y++)
@@ -148,16 +151,16 @@ constexpr u32 DCX_MAGIC = 0x3ADE68B1;
 constexpr u32 MAX_PAGES = 1024;
 
 u32 CountPages(const ImgFileData & file) {
-    u32 pages = 0;
-    while (pages < MAX_PAGES && file.Get<u32>(4 + u64{pages} * 4)) pages++;
-    return pages;
+    u32 pageCount = 0;
+    while (pageCount < MAX_PAGES && file.Get<u32>(4 + u64{pageCount} * 4)) pageCount++;
+    return pageCount;
 }
 
 // Returns an empty range if the page's offset is invalid.
-ImgFileData GetPage(const ImgFileData & file, u32 page, u32 pages) {
+ImgFileData GetPage(const ImgFileData & file, u32 page, u32 pageCount) {
     u64 start = file.Get<u32>(4 + u64{page} * 4);
-    u64 end = page + 1 < pages ? file.Get<u32>(8 + u64{page} * 4) : file.Size();
-    if (start < 4 + u64{pages} * 4 || end <= start || end > file.Size()) return {nullptr, 0};
+    u64 end = page + 1 < pageCount ? file.Get<u32>(8 + u64{page} * 4) : file.Size();
+    if (start < 4 + u64{pageCount} * 4 || end <= start || end > file.Size()) return {nullptr, 0};
     return file.SubRange(start, end - start);
 }
 
@@ -165,23 +168,23 @@ ImgFileData GetPage(const ImgFileData & file, u32 page, u32 pages) {
 
 bool ImgDcxProbe(const ImgFileData & file, ImgFileInfo * info) {
     if (file.Get<u32>(0) != DCX_MAGIC) return false;
-    u32 pages = CountPages(file);
-    if (!pages) return false;
-    for (u32 page = 0; page < pages; page++) {
+    u32 pageCount = CountPages(file);
+    if (!pageCount) return false;
+    for (u32 page = 0; page < pageCount; page++) {
         ImgFileInfo level;
-        if (!ImgPcxProbe(GetPage(file, page, pages), &level)) return false;
+        if (!ImgPcxProbe(GetPage(file, page, pageCount), &level)) return false;
         if (page == 0) *info = level;
         if (level.format != info->format || level.dims != ImgCalcLevelDims(info->dims, std::min(page, 31u)))
             return false;
     }
-    info->levels = std::min(pages, ImgCalcLevelCount(info->dims));
+    info->levels = std::min(pageCount, ImgCalcLevelCount(info->dims));
     return true;
 }
 
 void ImgDcxDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette) {
-    u32 pages = CountPages(file);
+    u32 pageCount = CountPages(file);
     for (u32 level = 0; level < info.levels; level++)
-        ImgPcxDecode(GetPage(file, level, pages), {info.format, ImgCalcLevelDims(info.dims, level), 1},
+        ImgPcxDecode(GetPage(file, level, pageCount), {info.format, ImgCalcLevelDims(info.dims, level), 1},
                      image + level, level == 0 ? palette : nullptr);
 }
 

@@ -50,7 +50,7 @@ enum Compression : u16 {
     PACK_BITS = 1
 };
 
-u64 FindCompression(const ImgFileData & file) {
+u64 FindCompressionOffset(const ImgFileData & file) {
     u64 offset = sizeof(Header);
     for (u32 i = 0; i < SECTIONS; i++) offset += sizeof(Big32) + file.Get<Big32>(offset);
     return offset;
@@ -69,7 +69,7 @@ GrFormat GetFormat(u16 mode, u16 channels) {
     return GR_FORMATS;
 }
 
-void DecodePackedRow(const ImgFileData & row, u8 * dest, u32 width, u32 step) {
+void DecodePackedRow(const ImgFileData & row, u8 * dest, u32 width, u32 pixelStride) {
     constexpr u8 NO_OPERATION = 128;
     u64 offset = 0;
     for (u32 x = 0; x < width && offset < row.Size();) {
@@ -77,7 +77,7 @@ void DecodePackedRow(const ImgFileData & row, u8 * dest, u32 width, u32 step) {
         if (control == NO_OPERATION) continue;
         bool isLiteral = control < NO_OPERATION;
         for (u32 count = isLiteral ? control + 1 : 257 - control; count && x < width; count--) {
-            dest[x++ * step] = row.Get<u8>(offset);
+            dest[x++ * pixelStride] = row.Get<u8>(offset);
             offset += isLiteral;
         }
         offset += !isLiteral;
@@ -108,26 +108,26 @@ bool ImgPsdProbe(const ImgFileData & file, ImgFileInfo * info) {
     const Header header = file.Get<Header>(0);  // all zeros if the file is truncated
     if (header.signature != SIGNATURE || header.version != VERSION || header.depth != DEPTH) return false;
     if (header.mode == INDEXED && file.Get<Big32>(sizeof header) != PALETTE_BYTES) return false;
-    if (file.Get<Big16>(FindCompression(file)) > PACK_BITS) return false;
+    if (file.Get<Big16>(FindCompressionOffset(file)) > PACK_BITS) return false;
     *info = {GetFormat(header.mode, header.channels), {header.width, header.height}, 1};
     return info->format != GR_FORMATS;
 }
 
 void ImgPsdDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette) {
     if (palette) ReadPalette(file, palette);
-    u64 offset = FindCompression(file);
-    const bool packed = file.Get<Big16>(offset) == PACK_BITS;
+    u64 offset = FindCompressionOffset(file);
+    const bool isPacked = file.Get<Big16>(offset) == PACK_BITS;
     offset += sizeof(Big16);
 
     const u32 pixelBytes = ImgFmtGetBitCount(info.format) / 8;  // additional channels are ignored
-    u64 rowLengthOffset = offset;  // packed: the rows' lengths precede the pixels
-    if (packed) offset += u64{file.Get<Header>(0).channels} * info.dims.y * sizeof(Big16);
+    u64 rowLengthOffset = offset;  // if packed, the rows' lengths precede the pixels
+    if (isPacked) offset += u64{file.Get<Header>(0).channels} * info.dims.y * sizeof(Big16);
     for (u32 channel = 0; channel < pixelBytes; channel++)
         for (u32 y = 0; y < info.dims.y && offset < file.Size(); y++, rowLengthOffset += sizeof(Big16)) {
             u8 * dest =
                 image[0] + usize{y} * info.dims.x * pixelBytes + GetChannelOffset(channel, pixelBytes);
-            u32 bytes = packed ? u32{file.Get<Big16>(rowLengthOffset)} : info.dims.x;
-            if (packed)
+            u32 bytes = isPacked ? u32{file.Get<Big16>(rowLengthOffset)} : info.dims.x;
+            if (isPacked)
                 DecodePackedRow(file.SubRange(offset, bytes), dest, info.dims.x, pixelBytes);
             else
                 for (u32 x = 0; x < info.dims.x; x++) dest[x * pixelBytes] = file.Get<u8>(offset + x);

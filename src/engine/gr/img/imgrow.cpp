@@ -36,7 +36,7 @@ void Convert(const ImgConversion & conversion) {
 }
 
 template <GrFormat DEST, GrFormat SOURCE>
-void Blend(const ImgConversion & conversion) {
+void BlendRows(const ImgConversion & conversion) {
     using Dest = ImgPixel<DEST>;
     using Source = ImgPixel<SOURCE>;
     const ImgConversion merged = MergeRows(conversion, Dest::BYTES, Source::BYTES);
@@ -52,7 +52,7 @@ void Blend(const ImgConversion & conversion) {
 }
 
 // Pixels are either replaced or kept: a blended colour could be far from every palette entry.
-void BlendPaletted(const ImgConversion & conversion) {
+void BlendPalettedRows(const ImgConversion & conversion) {
     for (u32 y = 0; y < conversion.dims.y; y++)
         for (u32 x = 0; x < conversion.dims.x; x++) {
             u8 * pixel = conversion.destBits + y * conversion.destPitch + x;
@@ -69,7 +69,7 @@ constexpr ImgConverter COPY_AS_BLEND = {F, F, GR_BLT_ALPHA_BLEND, Copy<F>};
 template <GrFormat D, GrFormat S>
 constexpr ImgConverter CONVERT = {D, S, 0, Convert<D, S>};
 template <GrFormat D, GrFormat S>
-constexpr ImgConverter BLEND = {D, S, GR_BLT_ALPHA_BLEND, Blend<D, S>};
+constexpr ImgConverter BLEND = {D, S, GR_BLT_ALPHA_BLEND, BlendRows<D, S>};
 
 constexpr GrFormat ARGB = GR_FORMAT_ARGB8888;
 
@@ -125,8 +125,8 @@ constexpr ImgConverter CONVERTERS[] = {
 
     BLEND<ARGB, ARGB>,
     // The unused byte of XRGB 8888 is treated as alpha.
-    {GR_FORMAT_XRGB8888, GR_FORMAT_XRGB8888, GR_BLT_ALPHA_BLEND, Blend<ARGB, ARGB>},
-    {GR_FORMAT_XRGB8888, ARGB, GR_BLT_ALPHA_BLEND, Blend<ARGB, ARGB>},
+    {GR_FORMAT_XRGB8888, GR_FORMAT_XRGB8888, GR_BLT_ALPHA_BLEND, BlendRows<ARGB, ARGB>},
+    {GR_FORMAT_XRGB8888, ARGB, GR_BLT_ALPHA_BLEND, BlendRows<ARGB, ARGB>},
     BLEND<GR_FORMAT_ARGB4444, GR_FORMAT_ARGB4444>,
     BLEND<GR_FORMAT_ARGB4444, ARGB>,
     BLEND<GR_FORMAT_ARGB1555, GR_FORMAT_ARGB1555>,
@@ -143,7 +143,7 @@ constexpr ImgConverter CONVERTERS[] = {
     BLEND<GR_FORMAT_L8, ARGB>,
     BLEND<GR_FORMAT_A8, GR_FORMAT_A8>,
     BLEND<GR_FORMAT_A8, ARGB>,
-    {GR_FORMAT_P8, GR_FORMAT_P8, GR_BLT_ALPHA_BLEND, BlendPaletted},
+    {GR_FORMAT_P8, GR_FORMAT_P8, GR_BLT_ALPHA_BLEND, BlendPalettedRows},
     BLEND<GR_FORMAT_P8, ARGB>,
     COPY_AS_BLEND<GR_FORMAT_RGB888>,
     COPY_AS_BLEND<GR_FORMAT_RGB565>,

@@ -18,14 +18,15 @@ struct Taps {
     f32 weights[TAP_COUNT];
 };
 
-Taps MakeTaps(u32 dest, u32 destSide, u32 sourceSide, f32 sharpness) {
+Taps MakeTaps(u32 destIndex, u32 destSide, u32 sourceSide, f32 sharpness) {
     f32 center =
-        (static_cast<f32>(dest) + 0.5f) * static_cast<f32>(sourceSide) / static_cast<f32>(destSide) - 0.5f;
-    f32 base = std::floor(center);
-    f32 t = center - base;
+        (static_cast<f32>(destIndex) + 0.5f) * static_cast<f32>(sourceSide) / static_cast<f32>(destSide) -
+        0.5f;
+    f32 basePosition = std::floor(center);
+    f32 t = center - basePosition;
     f32 t2 = t * t;
     f32 t3 = t2 * t;
-    return {static_cast<i64>(base) - 1,
+    return {static_cast<i64>(basePosition) - 1,
             {-sharpness * t3 + 2 * sharpness * t2 - sharpness * t,
              (2 - sharpness) * t3 + (sharpness - 3) * t2 + 1,
              (sharpness - 2) * t3 + (3 - 2 * sharpness) * t2 + sharpness * t,
@@ -48,15 +49,16 @@ __m128 MultiplyAdd(__m128 sum, __m128 value, __m128 factor) {
 }
 
 u32 ToPixel(const Sums & sums) {
-    __m128 full = Broadcast(255);
-    __m128 alpha =
-        _mm_min_ps(_mm_max_ps(_mm_shuffle_ps(sums.channels, sums.channels, 0xFF), _mm_setzero_ps()), full);
-    i32 rounded = _mm_cvtss_si32(alpha);
-    __m128 colors = rounded == 0 || rounded == 255 ? sums.channels : _mm_div_ps(sums.weighted, alpha);
-    colors = _mm_min_ps(_mm_max_ps(colors, _mm_setzero_ps()), full);
+    __m128 maxChannel = Broadcast(255);
+    __m128 alpha = _mm_min_ps(
+        _mm_max_ps(_mm_shuffle_ps(sums.channels, sums.channels, 0xFF), _mm_setzero_ps()), maxChannel);
+    i32 roundedAlpha = _mm_cvtss_si32(alpha);
+    __m128 colors =
+        roundedAlpha == 0 || roundedAlpha == 255 ? sums.channels : _mm_div_ps(sums.weighted, alpha);
+    colors = _mm_min_ps(_mm_max_ps(colors, _mm_setzero_ps()), maxChannel);
     __m128i channels = _mm_cvtps_epi32(colors);
     channels = _mm_packus_epi16(_mm_packs_epi32(channels, channels), channels);
-    return (static_cast<u32>(_mm_cvtsi128_si32(channels)) & 0xFFFFFF) | static_cast<u32>(rounded) << 24;
+    return (static_cast<u32>(_mm_cvtsi128_si32(channels)) & 0xFFFFFF) | static_cast<u32>(roundedAlpha) << 24;
 }
 
 // Filters horizontally first, then vertically. Each source row is filtered once; the last four are cached.
@@ -148,10 +150,10 @@ void UnpackDxt5(u8 * bits, Coord2u dims, bool isLowerMask) {
     constexpr u32 BLOCK_BYTES = 16;
     usize blocks = usize{(dims.x + 3) / 4} * ((dims.y + 3) / 4);
     for (usize i = 0; i < blocks; i++, bits += BLOCK_BYTES) {
-        u64 half = MemLoad<u64>(bits);
-        if (half == 0) continue;  // completely transparent: no change
+        u64 alphaHalf = MemLoad<u64>(bits);
+        if (alphaHalf == 0) continue;  // completely transparent: no change
         u32 pixels[16] = {};
-        ImgDxtDecodeAlpha8(pixels, half);
+        ImgDxtDecodeAlpha8(pixels, alphaHalf);
         for (u32 & pixel : pixels) pixel = StretchAlpha(pixel, isLowerMask);
         MemStore(bits, ImgDxtEncodeAlpha8(pixels));
     }
@@ -173,10 +175,10 @@ u32 ImgSampleAlpha(const u8 * bits, GrFormat format, Coord2u dims, Coord2f uv) {
     u32 x = static_cast<u32>(uv.x * static_cast<f32>(dims.x - 1));
     u32 y = static_cast<u32>(uv.y * static_cast<f32>(dims.y - 1));
     usize block = usize{y / 4} * ((dims.x + 3) / 4) + x / 4;
-    u64 half = MemLoad<u64>(bits + block * 16);
-    u32 alpha0 = half & 0xFF;
-    u32 alpha1 = half >> 8 & 0xFF;
-    u32 index = half >> (16 + 3 * (y % 4 * 4 + x % 4)) & 7;
+    u64 alphaHalf = MemLoad<u64>(bits + block * 16);
+    u32 alpha0 = alphaHalf & 0xFF;
+    u32 alpha1 = alphaHalf >> 8 & 0xFF;
+    u32 index = alphaHalf >> (16 + 3 * (y % 4 * 4 + x % 4)) & 7;
     if (alpha0 <= alpha1 && index > 1 && index < 6)  // rounds with 3, unlike the block decoder, which uses 2
         return ((6 - index) * alpha0 + (index - 1) * alpha1 + 3) / 5;
     u8 palette[8];
