@@ -41,7 +41,7 @@ template <u32 PIXEL_BYTES, Field ALPHA, Field... COLORS>
 struct Filter {
     static constexpr u32 BYTES = PIXEL_BYTES;
 
-    static u32 Load(const u8 * bits) {
+    static u32 LoadPixel(const u8 * bits) {
         u32 pixel = 0;
         std::memcpy(&pixel, bits, BYTES);
         return pixel;
@@ -104,8 +104,8 @@ void ShrinkPixels(const LevelStep & step) {
         for (; x < step.destDims.x; x++) {
             u32 pixels[STEP_X * STEP_Y];
             for (u32 i = 0; i < STEP_X * STEP_Y; i++)
-                pixels[i] = FILTER::Load(source + i / STEP_X * step.sourcePitch +
-                                         (x * STEP_X + i % STEP_X) * FILTER::BYTES);
+                pixels[i] = FILTER::LoadPixel(source + i / STEP_X * step.sourcePitch +
+                                              (x * STEP_X + i % STEP_X) * FILTER::BYTES);
             FILTER::StorePixel(dest + x * FILTER::BYTES, FILTER::Average(pixels));
         }
     }

@@ -53,10 +53,10 @@ IMG_AVX2 u32 ConvertRow(u8 * dest, const u8 * source, u32 width) {
 
 // Narrowing a channel to 5 bits is (31 * channel + 159) / 256, to 6 bits (63 * channel + 191) / 256.
 IMG_AVX2_INLINE void To565(u8 * dest, const u8 * source) {
-    const __m256i order =
+    const __m256i byteOrder =
         BroadcastLane(_mm_setr_epi8(0, 1, 4, 5, 8, 9, 12, 13, 2, -1, 6, -1, 10, -1, 14, -1));
-    __m256i first = _mm256_shuffle_epi8(Load(source), order);
-    __m256i second = _mm256_shuffle_epi8(Load(source + 32), order);
+    __m256i first = _mm256_shuffle_epi8(Load(source), byteOrder);
+    __m256i second = _mm256_shuffle_epi8(Load(source + 32), byteOrder);
     __m256i blueGreen = _mm256_unpacklo_epi64(first, second);
     __m256i blue = _mm256_add_epi16(_mm256_maddubs_epi16(blueGreen, Broadcast16(31)), Broadcast16(159));
     __m256i green = _mm256_add_epi16(_mm256_maddubs_epi16(blueGreen, Broadcast16(63 << 8)), Broadcast16(191));
@@ -69,8 +69,8 @@ IMG_AVX2_INLINE void To565(u8 * dest, const u8 * source) {
 
 // Returns 8 pixels with 16 bits each, in 32-bit elements.
 IMG_AVX2_INLINE __m256i Pack1555(__m256i pixels) {
-    __m256i top = _mm256_and_si256(_mm256_srli_epi16(pixels, 5), Broadcast32(0x00070707));
-    __m256i rounded = _mm256_add_epi8(_mm256_sub_epi8(pixels, top), Broadcast32(0x00040404));
+    __m256i topBits = _mm256_and_si256(_mm256_srli_epi16(pixels, 5), Broadcast32(0x00070707));
+    __m256i rounded = _mm256_add_epi8(_mm256_sub_epi8(pixels, topBits), Broadcast32(0x00040404));
     __m256i fields = _mm256_and_si256(rounded, Broadcast32(0x80F8F8F8));
     __m256i pairs = _mm256_maddubs_epi16(fields, Broadcast32(0x02012001));  // blue and green; red and alpha
     return _mm256_srli_epi32(_mm256_madd_epi16(pairs, Broadcast32(0x04000001)), 3);
@@ -82,8 +82,8 @@ IMG_AVX2_INLINE void To1555(u8 * dest, const u8 * source) {
 
 // Returns 8 pixels as pairs of 4-bit fields: 8 bits in each of 16 elements.
 IMG_AVX2_INLINE __m256i Pack4444(__m256i pixels) {
-    __m256i top = _mm256_and_si256(_mm256_srli_epi16(pixels, 4), Broadcast32(0x0F0F0F0F));
-    __m256i rounded = _mm256_add_epi8(_mm256_sub_epi8(pixels, top), Broadcast32(0x08080808));
+    __m256i topBits = _mm256_and_si256(_mm256_srli_epi16(pixels, 4), Broadcast32(0x0F0F0F0F));
+    __m256i rounded = _mm256_add_epi8(_mm256_sub_epi8(pixels, topBits), Broadcast32(0x08080808));
     __m256i fields = _mm256_and_si256(rounded, Broadcast32(0xF0F0F0F0));
     return _mm256_srli_epi16(_mm256_maddubs_epi16(fields, Broadcast32(0x10011001)), 4);
 }
@@ -93,10 +93,10 @@ IMG_AVX2_INLINE void To4444(u8 * dest, const u8 * source) {
 }
 
 // Removes alpha from 8 pixels, and moves the remaining 24 bytes to the given 32-bit elements.
-IMG_AVX2_INLINE __m256i DropAlpha(const u8 * source, __m256i indices) {
-    const __m128i colors = _mm_setr_epi8(0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, -1, -1, -1, -1);
-    return _mm256_permutevar8x32_epi32(_mm256_shuffle_epi8(Load(source), _mm256_broadcastsi128_si256(colors)),
-                                       indices);
+IMG_AVX2_INLINE __m256i DropAlpha(const u8 * source, __m256i laneOrder) {
+    const __m128i byteOrder = _mm_setr_epi8(0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, -1, -1, -1, -1);
+    return _mm256_permutevar8x32_epi32(
+        _mm256_shuffle_epi8(Load(source), _mm256_broadcastsi128_si256(byteOrder)), laneOrder);
 }
 
 // Four source vectors yield three destination vectors.
@@ -177,9 +177,9 @@ IMG_AVX2_INLINE void From4444(u8 * dest, const u8 * source) {
 
 // Converts 8 pixels. Loads 32 bytes, but only uses 24.
 IMG_AVX2_INLINE void AddAlpha(u8 * dest, const u8 * source) {
-    const __m128i pixels = _mm_setr_epi8(0, 1, 2, -1, 3, 4, 5, -1, 6, 7, 8, -1, 9, 10, 11, -1);
+    const __m128i byteOrder = _mm_setr_epi8(0, 1, 2, -1, 3, 4, 5, -1, 6, 7, 8, -1, 9, 10, 11, -1);
     __m256i halves = _mm256_permutevar8x32_epi32(Load(source), _mm256_setr_epi32(0, 1, 2, 3, 3, 4, 5, 6));
-    __m256i colors = _mm256_shuffle_epi8(halves, _mm256_broadcastsi128_si256(pixels));
+    __m256i colors = _mm256_shuffle_epi8(halves, _mm256_broadcastsi128_si256(byteOrder));
     Store(dest, _mm256_or_si256(colors, Broadcast32(0xFF000000)));
 }
 
@@ -243,10 +243,11 @@ struct PixelPairs {
     __m256i blue, green, red, alpha;
 };
 
-IMG_AVX2_INLINE PixelPairs PairUp(const __m256i (&row)[2]) {
-    const __m256i order = BroadcastLane(_mm_setr_epi8(0, 1, 4, 5, 8, 9, 12, 13, 2, 3, 6, 7, 10, 11, 14, 15));
-    __m256i first = _mm256_shuffle_epi8(row[0], order);
-    __m256i second = _mm256_shuffle_epi8(row[1], order);
+IMG_AVX2_INLINE PixelPairs SplitIntoChannelPairs(const __m256i (&row)[2]) {
+    const __m256i byteOrder =
+        BroadcastLane(_mm_setr_epi8(0, 1, 4, 5, 8, 9, 12, 13, 2, 3, 6, 7, 10, 11, 14, 15));
+    __m256i first = _mm256_shuffle_epi8(row[0], byteOrder);
+    __m256i second = _mm256_shuffle_epi8(row[1], byteOrder);
     __m256i blueGreen = _mm256_unpacklo_epi64(first, second);
     __m256i redAlpha = _mm256_unpackhi_epi64(first, second);
     return {_mm256_and_si256(blueGreen, Broadcast16(0xFF)), _mm256_srli_epi16(blueGreen, 8),
@@ -255,7 +256,7 @@ IMG_AVX2_INLINE PixelPairs PairUp(const __m256i (&row)[2]) {
 
 // The sum of color * alpha, divided by the sum of alpha, rounded down. The factor is slightly above 1 to compensate
 // for floating-point errors, but too small to reach the next integer.
-constexpr f32 ABOVE_ONE = 1 + 1.0f / (1 << 20);
+constexpr f32 SLIGHTLY_ABOVE_ONE = 1 + 1.0f / (1 << 20);
 
 IMG_AVX2_INLINE __m256i WeightedMean(__m256i colors0, __m256i alphas0, __m256i colors1, __m256i alphas1,
                                      __m256 factor) {
@@ -265,7 +266,7 @@ IMG_AVX2_INLINE __m256i WeightedMean(__m256i colors0, __m256i alphas0, __m256i c
 
 IMG_AVX2_INLINE __m256i WeightedAverage(const PixelPairs & a, const PixelPairs & b) {
     __m256i alphas = _mm256_madd_epi16(_mm256_add_epi16(a.alpha, b.alpha), Broadcast16(1));
-    __m256 factor = _mm256_div_ps(_mm256_set1_ps(ABOVE_ONE), _mm256_cvtepi32_ps(alphas));
+    __m256 factor = _mm256_div_ps(_mm256_set1_ps(SLIGHTLY_ABOVE_ONE), _mm256_cvtepi32_ps(alphas));
     __m256i blue = WeightedMean(a.blue, a.alpha, b.blue, b.alpha, factor);
     __m256i green = WeightedMean(a.green, a.alpha, b.green, b.alpha, factor);
     __m256i red = WeightedMean(a.red, a.alpha, b.red, b.alpha, factor);
@@ -275,21 +276,23 @@ IMG_AVX2_INLINE __m256i WeightedAverage(const PixelPairs & a, const PixelPairs &
         planes, BroadcastLane(_mm_setr_epi8(0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15)));
 }
 
-IMG_AVX2_INLINE __m256i PickAlternate(const __m256i (&row)[2], bool takesOdd) {
+IMG_AVX2_INLINE __m256i SelectAlternatePixels(const __m256i (&row)[2], bool takesOdd) {
     __m256 a = _mm256_castsi256_ps(row[0]), b = _mm256_castsi256_ps(row[1]);
     return _mm256_castps_si256(takesOdd ? _mm256_shuffle_ps(a, b, 0xDD) : _mm256_shuffle_ps(a, b, 0x88));
 }
 
-struct PlainAverage {
+struct UnweightedAverage {
     __m256i average;
     __m256i differences;  // zero in each byte that is equal in all four pixels
 };
 
 // (a + b + c + d + 2) / 4 for each byte. Averaging two averages sometimes rounds up twice, which the lowest bits
 // reveal.
-IMG_AVX2_INLINE PlainAverage AveragePlain(const SourceRows & sourceRows) {
-    __m256i a = PickAlternate(sourceRows.upper, false), b = PickAlternate(sourceRows.upper, true);
-    __m256i c = PickAlternate(sourceRows.lower, false), d = PickAlternate(sourceRows.lower, true);
+IMG_AVX2_INLINE UnweightedAverage AverageUnweighted(const SourceRows & sourceRows) {
+    __m256i a = SelectAlternatePixels(sourceRows.upper, false),
+            b = SelectAlternatePixels(sourceRows.upper, true);
+    __m256i c = SelectAlternatePixels(sourceRows.lower, false),
+            d = SelectAlternatePixels(sourceRows.lower, true);
     __m256i first = _mm256_avg_epu8(a, b);
     __m256i second = _mm256_avg_epu8(c, d);
     __m256i differsInPairs = _mm256_or_si256(_mm256_xor_si256(a, b), _mm256_xor_si256(c, d));
@@ -325,9 +328,9 @@ struct HalveJob {
 // one may be faster.
 IMG_AVX2 u32 HalveUniformAlpha(const HalveJob job, u32 x) {
     for (; job.HasMore(x); x += 8) {
-        PlainAverage plain = AveragePlain(job.LoadRows(x));
-        if (!_mm256_testz_si256(plain.differences, Broadcast32(0xFF000000))) break;
-        job.StoreAverage(x, plain.average);
+        UnweightedAverage unweighted = AverageUnweighted(job.LoadRows(x));
+        if (!_mm256_testz_si256(unweighted.differences, Broadcast32(0xFF000000))) break;
+        job.StoreAverage(x, unweighted.average);
     }
     return x;
 }
@@ -335,15 +338,15 @@ IMG_AVX2 u32 HalveUniformAlpha(const HalveJob job, u32 x) {
 IMG_AVX2 u32 HalveVaryingAlpha(const HalveJob job, u32 x) {
     while (job.HasMore(x)) {
         SourceRows sourceRows = job.LoadRows(x);
-        PixelPairs upper = PairUp(sourceRows.upper);
-        PixelPairs lower = PairUp(sourceRows.lower);
+        PixelPairs upper = SplitIntoChannelPairs(sourceRows.upper);
+        PixelPairs lower = SplitIntoChannelPairs(sourceRows.lower);
         __m256i weighted = WeightedAverage(upper, lower);
         __m256i isMaybeEqual = _mm256_cmpeq_epi32(upper.alpha, lower.alpha);
         if (!_mm256_testz_si256(isMaybeEqual, isMaybeEqual)) {
-            PlainAverage plain = AveragePlain(sourceRows);
+            UnweightedAverage unweighted = AverageUnweighted(sourceRows);
             __m256i isEqual =
-                _mm256_cmpeq_epi32(_mm256_srli_epi32(plain.differences, 24), _mm256_setzero_si256());
-            job.StoreAverage(x, _mm256_blendv_epi8(weighted, plain.average, isEqual));
+                _mm256_cmpeq_epi32(_mm256_srli_epi32(unweighted.differences, 24), _mm256_setzero_si256());
+            job.StoreAverage(x, _mm256_blendv_epi8(weighted, unweighted.average, isEqual));
             return x + 8;
         }
         job.StoreAverage(x, weighted);
@@ -372,7 +375,7 @@ struct PixelRow {
     static IMG_AVX512_INLINE PixelRow Load(const u8 * bits) {
         return {_mm512_loadu_si512(bits), _mm512_loadu_si512(bits + 64)};
     }
-    IMG_AVX512_INLINE __m512i Channel(u32 channel) const {
+    IMG_AVX512_INLINE __m512i GetChannel(u32 channel) const {
         constexpr u64 LOWER_HALVES = 0x5555555555555555;
         return _mm512_maskz_permutex2var_epi8(LOWER_HALVES, first,
                                               _mm512_load_si512(CHANNEL_INDICES.vector[channel]), second);
@@ -381,8 +384,8 @@ struct PixelRow {
 
 IMG_AVX512_INLINE __m512i WeightedMeanAvx512(const PixelRow & upper, const PixelRow & lower, u32 channel,
                                              __m512i upperAlphas, __m512i lowerAlphas, __m512 factor) {
-    __m512i sum = _mm512_add_epi32(_mm512_madd_epi16(upper.Channel(channel), upperAlphas),
-                                   _mm512_madd_epi16(lower.Channel(channel), lowerAlphas));
+    __m512i sum = _mm512_add_epi32(_mm512_madd_epi16(upper.GetChannel(channel), upperAlphas),
+                                   _mm512_madd_epi16(lower.GetChannel(channel), lowerAlphas));
     return _mm512_cvttps_epi32(_mm512_mul_ps(_mm512_cvtepi32_ps(sum), factor));
 }
 
@@ -392,11 +395,11 @@ IMG_AVX512 u32 HalveVaryingAlphaAvx512(const HalveJob job, u32 x) {
     for (; x + PIXELS <= job.width; x += PIXELS) {
         const PixelRow upper = PixelRow::Load(job.upper + usize{x} * 8);
         const PixelRow lower = PixelRow::Load(job.lower + usize{x} * 8);
-        const __m512i upperAlphas = upper.Channel(3), lowerAlphas = lower.Channel(3);
+        const __m512i upperAlphas = upper.GetChannel(3), lowerAlphas = lower.GetChannel(3);
         if (_mm512_cmpeq_epi32_mask(upperAlphas, lowerAlphas)) break;
         const __m512i alphas =
             _mm512_madd_epi16(_mm512_add_epi16(upperAlphas, lowerAlphas), _mm512_set1_epi16(1));
-        const __m512 factor = _mm512_div_ps(_mm512_set1_ps(ABOVE_ONE), _mm512_cvtepi32_ps(alphas));
+        const __m512 factor = _mm512_div_ps(_mm512_set1_ps(SLIGHTLY_ABOVE_ONE), _mm512_cvtepi32_ps(alphas));
         const __m512i blue = WeightedMeanAvx512(upper, lower, 0, upperAlphas, lowerAlphas, factor);
         const __m512i green = WeightedMeanAvx512(upper, lower, 1, upperAlphas, lowerAlphas, factor);
         const __m512i red = WeightedMeanAvx512(upper, lower, 2, upperAlphas, lowerAlphas, factor);

@@ -95,9 +95,9 @@ struct Texels {
     __m256i upper, lower;  // two rows each
 };
 
-IMG_AVX2_INLINE Texels DecodeInterpolatedAlpha(u64 half) {
-    u32 alpha0 = half & 0xFF;
-    u32 alpha1 = half >> 8 & 0xFF;
+IMG_AVX2_INLINE Texels DecodeInterpolatedAlpha(u64 alphaHalf) {
+    u32 alpha0 = alphaHalf & 0xFF;
+    u32 alpha1 = alphaHalf >> 8 & 0xFF;
     const AlphaMode & mode = alpha0 > alpha1 ? EIGHT_VALUES : SIX_VALUES;
     __m256i sums = _mm256_madd_epi16(Broadcast32(alpha0 | alpha1 << 16),
                                      _mm256_load_si256(reinterpret_cast<const __m256i *>(mode.weights)));
@@ -107,8 +107,8 @@ IMG_AVX2_INLINE Texels DecodeInterpolatedAlpha(u64 half) {
                                       _mm256_load_si256(reinterpret_cast<const __m256i *>(mode.constants)));
 
     const __m256i shifts = _mm256_setr_epi32(0, 3, 6, 9, 12, 15, 18, 21);
-    __m256i upper = _mm256_srlv_epi32(Broadcast32(static_cast<u32>(half >> 16)), shifts);
-    __m256i lower = _mm256_srlv_epi32(Broadcast32(static_cast<u32>(half >> 40)), shifts);
+    __m256i upper = _mm256_srlv_epi32(Broadcast32(static_cast<u32>(alphaHalf >> 16)), shifts);
+    __m256i lower = _mm256_srlv_epi32(Broadcast32(static_cast<u32>(alphaHalf >> 40)), shifts);
     return {_mm256_permutevar8x32_epi32(palette, upper), _mm256_permutevar8x32_epi32(palette, lower)};
 }
 
@@ -118,8 +118,8 @@ IMG_AVX2_INLINE __m256i ExpandNibbles(u32 nibbles) {
     return _mm256_or_si256(alphas, _mm256_srli_epi32(alphas, 4));
 }
 
-IMG_AVX2_INLINE Texels DecodeExplicitAlpha(u64 half) {
-    return {ExpandNibbles(static_cast<u32>(half)), ExpandNibbles(static_cast<u32>(half >> 32))};
+IMG_AVX2_INLINE Texels DecodeExplicitAlpha(u64 alphaHalf) {
+    return {ExpandNibbles(static_cast<u32>(alphaHalf)), ExpandNibbles(static_cast<u32>(alphaHalf >> 32))};
 }
 
 IMG_AVX2_INLINE void StoreTexels(u8 * dest, usize pitch, const Texels & texels) {
@@ -147,9 +147,9 @@ IMG_AVX2_INLINE void DecodeGroup(u8 * dest, usize pitch, const u8 * blocks) {
             _mm256_castps_si256(_mm256_permutevar_ps(palette, _mm256_srlv_epi32(indices, upperShifts))),
             _mm256_castps_si256(_mm256_permutevar_ps(palette, _mm256_srlv_epi32(indices, lowerShifts)))};
         if constexpr (HAS_ALPHA_HALF) {
-            u64 half = MemLoad<u64>(blocks + i * BLOCK_BYTES);
-            Texels alphas =
-                FORMAT == GR_FORMAT_DXT3 ? DecodeExplicitAlpha(half) : DecodeInterpolatedAlpha(half);
+            u64 alphaHalf = MemLoad<u64>(blocks + i * BLOCK_BYTES);
+            Texels alphas = FORMAT == GR_FORMAT_DXT3 ? DecodeExplicitAlpha(alphaHalf)
+                                                     : DecodeInterpolatedAlpha(alphaHalf);
             texels = {_mm256_or_si256(texels.upper, alphas.upper),
                       _mm256_or_si256(texels.lower, alphas.lower)};
         }

@@ -19,12 +19,12 @@ struct MirrorPixels {
     static constexpr usize BYTES = UNIT_BYTES;
     static constexpr bool FLIP_X = true;
 
-    static constexpr ByteOrder MakeOrder() {
+    static constexpr ByteOrder MakeByteOrder() {
         ByteOrder order = {};
         for (u32 i = 0; i < 16; i++) order[i] = static_cast<u8>(16 - BYTES - i / BYTES * BYTES + i % BYTES);
         return order;
     }
-    static constexpr ByteOrder ORDER = MakeOrder();
+    static constexpr ByteOrder ORDER = MakeByteOrder();
 
     static IMG_AVX2_INLINE __m256i Apply(__m256i pixels) {
         return _mm256_permute4x64_epi64(Reorder(pixels, ORDER), 0x4E);
@@ -62,7 +62,7 @@ struct MirrorBlocks {
     static constexpr usize BYTES = UNIT_BYTES;
     static constexpr bool FLIP_X = FLIP_X_;
 
-    static constexpr ByteOrder MakeOrder() {
+    static constexpr ByteOrder MakeByteOrder() {
         constexpr HalfLayout LAYOUTS[2] = {FIRST, SECOND};
         ByteOrder order = {};
         for (u32 i = 0; i < 16; i++) {
@@ -74,7 +74,7 @@ struct MirrorBlocks {
         }
         return order;
     }
-    static constexpr ByteOrder ORDER = MakeOrder();
+    static constexpr ByteOrder ORDER = MakeByteOrder();
 
     static IMG_AVX2_INLINE __m256i AlternateLanes(u64 first, u64 second) {
         i64 a = static_cast<i64>(first), b = static_cast<i64>(second);
@@ -84,12 +84,12 @@ struct MirrorBlocks {
     // Swaps runs of this many texels with the next ones, unless the shuffle already did.
     template <u32 TEXELS>
     static IMG_AVX2_INLINE __m256i SwapTexels(__m256i halves) {
-        constexpr u32 BITS0 = FIRST.AreWholeBytes(TEXELS) ? 0 : FIRST.texelBits * TEXELS;
-        constexpr u32 BITS1 = SECOND.AreWholeBytes(TEXELS) ? 0 : SECOND.texelBits * TEXELS;
-        if constexpr (!BITS0 && !BITS1) return halves;
-        const __m256i distances = AlternateLanes(BITS0, BITS1);
-        const __m256i lower = AlternateLanes(BITS0 ? FIRST.LowerFieldMask(BITS0) : ~u64{0},
-                                             BITS1 ? SECOND.LowerFieldMask(BITS1) : ~u64{0});
+        constexpr u32 SHIFT0 = FIRST.AreWholeBytes(TEXELS) ? 0 : FIRST.texelBits * TEXELS;
+        constexpr u32 SHIFT1 = SECOND.AreWholeBytes(TEXELS) ? 0 : SECOND.texelBits * TEXELS;
+        if constexpr (!SHIFT0 && !SHIFT1) return halves;
+        const __m256i distances = AlternateLanes(SHIFT0, SHIFT1);
+        const __m256i lower = AlternateLanes(SHIFT0 ? FIRST.LowerFieldMask(SHIFT0) : ~u64{0},
+                                             SHIFT1 ? SECOND.LowerFieldMask(SHIFT1) : ~u64{0});
         return _mm256_or_si256(_mm256_sllv_epi64(_mm256_and_si256(halves, lower), distances),
                                _mm256_and_si256(_mm256_srlv_epi64(halves, distances), lower));
     }
@@ -127,13 +127,13 @@ struct KeepBytes {
 };
 
 template <class MIRROR>
-IMG_AVX2 usize SwapRuns(u8 * first, u8 * last, usize count) {
-    constexpr usize PER_VECTOR = 32 / MIRROR::BYTES;
+IMG_AVX2 usize SwapMirroredRuns(u8 * first, u8 * last, usize count) {
+    constexpr usize ITEMS_PER_VECTOR = 32 / MIRROR::BYTES;
     usize i = 0;
-    for (; i + PER_VECTOR <= count; i += PER_VECTOR) {
+    for (; i + ITEMS_PER_VECTOR <= count; i += ITEMS_PER_VECTOR) {
         __m256i * a = reinterpret_cast<__m256i *>(first + i * MIRROR::BYTES);
-        __m256i * b =
-            reinterpret_cast<__m256i *>(last + (MIRROR::FLIP_X ? count - PER_VECTOR - i : i) * MIRROR::BYTES);
+        __m256i * b = reinterpret_cast<__m256i *>(last + (MIRROR::FLIP_X ? count - ITEMS_PER_VECTOR - i : i) *
+                                                             MIRROR::BYTES);
         __m256i mirroredA = MIRROR::Apply(_mm256_loadu_si256(a));
         __m256i mirroredB = MIRROR::Apply(_mm256_loadu_si256(b));
         _mm256_storeu_si256(a, mirroredB);
@@ -153,9 +153,10 @@ constexpr RgbOrders MakeRgbOrders() {
     constexpr u8 ZERO_BYTE = 0x80;
     RgbOrders orders = {};
     for (u32 i = 0; i < RGB_PIXELS * RGB_BYTES; i++) {
-        u32 from = (RGB_PIXELS - 1 - i / RGB_BYTES) * RGB_BYTES + i % RGB_BYTES;
+        u32 sourceByte = (RGB_PIXELS - 1 - i / RGB_BYTES) * RGB_BYTES + i % RGB_BYTES;
         for (u32 k = 0; k < 3; k++)
-            orders.to[i / 16][k][i % 16] = from / 16 == k ? static_cast<u8>(from % 16) : ZERO_BYTE;
+            orders.to[i / 16][k][i % 16] =
+                sourceByte / 16 == k ? static_cast<u8>(sourceByte % 16) : ZERO_BYTE;
     }
     return orders;
 }
@@ -257,9 +258,9 @@ IMG_AVX2 usize SwapRgb(u8 * first, u8 * last, usize count) {
 
 template <HalfLayout FIRST, HalfLayout SECOND, usize BYTES>
 ImgSwapProc FindBlockSwap(bool flipX, bool flipY) {
-    if (!flipX) return SwapRuns<MirrorBlocks<FIRST, SECOND, BYTES, false, true>>;
-    return flipY ? SwapRuns<MirrorBlocks<FIRST, SECOND, BYTES, true, true>>
-                 : SwapRuns<MirrorBlocks<FIRST, SECOND, BYTES, true, false>>;
+    if (!flipX) return SwapMirroredRuns<MirrorBlocks<FIRST, SECOND, BYTES, false, true>>;
+    return flipY ? SwapMirroredRuns<MirrorBlocks<FIRST, SECOND, BYTES, true, true>>
+                 : SwapMirroredRuns<MirrorBlocks<FIRST, SECOND, BYTES, true, false>>;
 }
 
 }  // namespace
@@ -276,16 +277,16 @@ ImgSwapProc ImgSimdFindBlockSwap(GrFormat format, bool flipX, bool flipY) {
 }
 
 usize ImgSimdSwapBytes(u8 * a, u8 * b, usize count) {
-    return ImgCpuSupports(IMG_CPU_AVX2) ? SwapRuns<KeepBytes>(a, b, count) : 0;
+    return ImgCpuSupports(IMG_CPU_AVX2) ? SwapMirroredRuns<KeepBytes>(a, b, count) : 0;
 }
 
 ImgSwapProc ImgSimdFindPixelSwap(u32 bytes) {
     if (!ImgCpuSupports(IMG_CPU_AVX2)) return nullptr;
     switch (bytes) {
-    case 1: return SwapRuns<MirrorPixels<1>>;
-    case 2: return SwapRuns<MirrorPixels<2>>;
+    case 1: return SwapMirroredRuns<MirrorPixels<1>>;
+    case 2: return SwapMirroredRuns<MirrorPixels<2>>;
     case 3: return SwapRgb;
-    case 4: return SwapRuns<MirrorPixels<4>>;
+    case 4: return SwapMirroredRuns<MirrorPixels<4>>;
     default: return nullptr;
     }
 }

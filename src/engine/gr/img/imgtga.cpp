@@ -48,9 +48,10 @@ GrFormat GetFormat(const Header & header) {
     u32 alphaBits = header.descriptor & ALPHA_BITS;
     u32 maxAlphaBits = header.bitCount == 8 || header.bitCount == 32 ? 8 : 1;
     if (alphaBits > maxAlphaBits) return GR_FORMATS;
-    u32 kind = header.type & ~RUN_LENGTHS;
-    if (kind == INDEXED) return header.bitCount == 8 && (header.hasPalette & 1) ? GR_FORMAT_P8 : GR_FORMATS;
-    if (kind != TRUE_COLOR && (kind != GREYS || header.bitCount != 8)) return GR_FORMATS;
+    u32 colorType = header.type & ~RUN_LENGTHS;
+    if (colorType == INDEXED)
+        return header.bitCount == 8 && (header.hasPalette & 1) ? GR_FORMAT_P8 : GR_FORMATS;
+    if (colorType != TRUE_COLOR && (colorType != GREYS || header.bitCount != 8)) return GR_FORMATS;
     switch (header.bitCount) {
     case 8: return alphaBits == 8 ? GR_FORMAT_A8 : GR_FORMAT_L8;
     case 15: return GR_FORMAT_RGB555;
@@ -80,9 +81,9 @@ u32 ReadPaletteEntry(const ImgFileData & file, u64 offset, u32 bits) {
     if (bits == 32) return file.Get<u32>(offset);
     if (bits == 24) return 0xFF000000 | file.Get<u16>(offset) | u32{file.Get<u8>(offset + 2)} << 16;
     u32 entry = file.Get<u16>(offset);
-    auto widen = [=](u32 shift) { return g_imgPrecTable[IMG_PREC_5_TO_8 + (entry >> shift & 31)]; };
-    bool opaque = bits == 15 || entry >> 15;
-    return (opaque ? 0xFF000000 : 0) | widen(10) << 16 | widen(5) << 8 | widen(0);
+    auto to8Bits = [=](u32 shift) { return g_imgPrecTable[IMG_PREC_5_TO_8 + (entry >> shift & 31)]; };
+    bool isOpaque = bits == 15 || entry >> 15;
+    return (isOpaque ? 0xFF000000 : 0) | to8Bits(10) << 16 | to8Bits(5) << 8 | to8Bits(0);
 }
 
 void ReadPalette(const ImgFileData & file, const Header & header, u32 palette[IMG_PALETTE_ENTRIES]) {
@@ -119,7 +120,7 @@ private:
     u32 m_y = 0;
 };
 
-void DecodePlain(const ImgFileData & pixels, PixelWriter * writer, u32 pixelBytes) {
+void DecodeUncompressed(const ImgFileData & pixels, PixelWriter * writer, u32 pixelBytes) {
     for (u64 offset = 0; !writer->IsFull() && pixels.Has(offset, pixelBytes); offset += pixelBytes)
         writer->WritePixel(pixels.At(offset));
 }
@@ -145,7 +146,7 @@ public:
 
     // pixelAt(i): address of the i-th pixel in file order.
     template <class PixelAt>
-    bool Write(u64 count, u32 pixelBytes, PixelAt pixelAt) {
+    bool WritePackets(u64 count, u32 pixelBytes, PixelAt pixelAt) {
         auto equalsNext = [&](u64 i) {
             return i + 1 < count && std::memcmp(pixelAt(i), pixelAt(i + 1), pixelBytes) == 0;
         };
@@ -192,20 +193,20 @@ bool ImgTgaProbe(const ImgFileData & file, ImgFileInfo * info) {
     Header header = file.Get<Header>(0);
     *info = {GetFormat(header), {header.width, header.height}, 1};
     if (info->format == GR_FORMATS) return false;
-    bool paletteFits = header.entries && header.firstEntry + header.entries <= i32{IMG_PALETTE_ENTRIES} &&
-                       IsValidDepth(header.entryBits);
-    if ((header.hasPalette & 1) && !paletteFits) return false;
+    bool isPaletteValid = header.entries && header.firstEntry + header.entries <= i32{IMG_PALETTE_ENTRIES} &&
+                          IsValidDepth(header.entryBits);
+    if ((header.hasPalette & 1) && !isPaletteValid) return false;
 
-    u64 bytes = GetPixelOffset(header);
+    u64 minBytes = GetPixelOffset(header);
     if (!(header.type & RUN_LENGTHS))
-        bytes += u64{header.width} * header.height * BitsToBytes(header.bitCount);
+        minBytes += u64{header.width} * header.height * BitsToBytes(header.bitCount);
     Footer footer;
     if (ReadFooter(file, &footer)) {
         for (u32 offset : {footer.extensionOffset, footer.developerOffset})
-            if (offset && (offset < bytes || offset >= file.Size())) return false;
-        bytes += sizeof footer;
+            if (offset && (offset < minBytes || offset >= file.Size())) return false;
+        minBytes += sizeof footer;
     }
-    return file.Size() >= bytes;
+    return file.Size() >= minBytes;
 }
 
 void ImgTgaDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette) {
@@ -216,7 +217,7 @@ void ImgTgaDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits im
     u64 end = std::max(FindPixelEnd(file), pixelOffset);
     ImgFileData pixels = file.SubRange(pixelOffset, end - pixelOffset);
     PixelWriter writer(image[0], info.dims, pixelBytes, header.descriptor);
-    (header.type & RUN_LENGTHS ? DecodePackets : DecodePlain)(pixels, &writer, pixelBytes);
+    (header.type & RUN_LENGTHS ? DecodePackets : DecodeUncompressed)(pixels, &writer, pixelBytes);
 }
 
 bool ImgTgaWrite(const ImgFileImage & image, TArray<u8> * file) {
@@ -249,7 +250,7 @@ bool ImgTgaWrite(const ImgFileImage & image, TArray<u8> * file) {
     auto rowAt = [&](u64 fromBottom) { return image.bits[0] + (image.dims.y - 1 - fromBottom) * rowBytes; };
     auto pixelAt = [&](u64 i) { return rowAt(i / image.dims.x) + i % image.dims.x * pixelBytes; };
     PacketWriter packetWriter(out, count ? count * pixelBytes - 1 : 0);
-    if (packetWriter.Write(count, pixelBytes, pixelAt)) {
+    if (packetWriter.WritePackets(count, pixelBytes, pixelAt)) {
         header.type |= RUN_LENGTHS;
         out = packetWriter.End();
     } else {

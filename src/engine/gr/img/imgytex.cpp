@@ -83,7 +83,7 @@ public:
     u32 WordIndex() const { return m_word; }
     // Returns up to *maxBlocks blocks of the current word, and subtracts their number. The others follow with the
     // next call.
-    u64 TakeNext(u32 * maxBlocks) {
+    u64 TakeNextBlocks(u32 * maxBlocks) {
         u64 remaining = m_pending;
         for (; remaining && *maxBlocks; --*maxBlocks) remaining &= remaining - 1;
         u64 takenBlocks = m_pending ^ remaining;
@@ -93,12 +93,12 @@ public:
     void SkipDoneWords() {
         while (!m_pending && m_word + 1 < m_count) m_pending = ~m_words[++m_word];
     }
-    bool FindNext(u32 * block) {
+    bool TakeNextBlock(u32 * block) {
         SkipDoneWords();
         *block = m_word * 64 + static_cast<u32>(std::countr_zero(m_pending));
-        bool more = m_pending != 0;
+        bool hasMore = m_pending != 0;
         m_pending &= m_pending - 1;
-        return more;
+        return hasMore;
     }
 
 private:
@@ -174,6 +174,9 @@ Replacements MakeReplacements(const Pass & pass, u32 parameter, GrFormat format)
     }
 }
 
+// Which halves of the blocks a call concerns.
+constexpr bool ALPHA_HALVES = false, COLOR_HALVES = true;
+
 class Level {
 public:
     // Starts a level, with no block halves done.
@@ -191,7 +194,7 @@ public:
     GrFormat Format() const { return m_format; }
     const BlockLayout & Layout() const { return m_layout; }
     bool IsTerrain() const { return m_isTerrain; }
-    const BlockSet & DoneSet(bool isColor) const { return isColor ? m_colorDone : m_alphaDone; }
+    const BlockSet & GetDoneBlocks(bool isColor) const { return isColor ? m_colorDone : m_alphaDone; }
 
     Halves GetHalves(bool isColor) const {
         return {m_blocks + (isColor && m_layout.hasAlphaHalf ? 8 : 0), m_layout.blockBytes};
@@ -212,14 +215,14 @@ public:
     }
 
     void RestoreBorders() {
-        Halves alphas = GetHalves(false), colors = GetHalves(true);
+        Halves alphas = GetHalves(ALPHA_HALVES), colors = GetHalves(COLOR_HALVES);
         ForEachBorderBlock([&](u32 x, u32 y) {
             bool flipX = IsBorder(x);
             bool flipY = IsBorder(y);
-            u32 source = (flipY ? y ^ 3 : y) * m_columns + (flipX ? x ^ 3 : x);
+            u32 sourceBlock = (flipY ? y ^ 3 : y) * m_columns + (flipX ? x ^ 3 : x);
             u32 block = y * m_columns + x;
-            u64 alpha = MemLoad<u64>(alphas[source]);
-            u64 color = MemLoad<u64>(colors[source]);
+            u64 alpha = MemLoad<u64>(alphas[sourceBlock]);
+            u64 color = MemLoad<u64>(colors[sourceBlock]);
             if (flipX) {
                 alpha = SwapFields(SwapFields(alpha, 0x0F0F0F0F0F0F0F0F, 4), 0x00FF00FF00FF00FF, 8);
                 color = (color & 0xFFFFFFFF) |
@@ -310,26 +313,27 @@ u32 ReadRunLength(BitReader * stream) {
 }
 
 // Codes: 0 and 1; or 0, 10 and 11.
-u32 ReadKind(BitReader * stream, const Pass & pass) {
+u32 ReadReplacementKind(BitReader * stream, const Pass & pass) {
     if (!stream->Read(1)) return 0;
     return pass.kindCount == 2 ? 1 : 1 + stream->Read(1);
 }
 
 void ReadPass(Level * level, const Pass & pass, BitReader * stream) {
     Replacements replacements = MakeReplacements(pass, stream->Read(pass.parameterBits), level->Format());
-    PendingBlocks pending(level->DoneSet(pass.isColor));
+    PendingBlocks pending(level->GetDoneBlocks(pass.isColor));
     Halves halves = level->GetHalves(pass.isColor);
     while (pending.HasMore()) {
         u32 length = ReadRunLength(stream);
-        u32 kind = ReadKind(stream, pass);
+        u32 kind = ReadReplacementKind(stream, pass);
         u64 replacement = replacements.halves[kind];
         while (length && pending.HasMore()) {
             u32 first = pending.WordIndex() * 64;
-            u64 blocks = pending.TakeNext(&length);
+            u64 blocks = pending.TakeNextBlocks(&length);
             if (kind) {
                 level->MarkDone(pass, pending.WordIndex(), blocks);
-                for (u64 left = blocks; left; left &= left - 1)
-                    MemStore(halves[first + static_cast<u32>(std::countr_zero(left))], replacement);
+                for (u64 remainingBlocks = blocks; remainingBlocks; remainingBlocks &= remainingBlocks - 1)
+                    MemStore(halves[first + static_cast<u32>(std::countr_zero(remainingBlocks))],
+                             replacement);
             }
             pending.SkipDoneWords();
         }
@@ -353,8 +357,8 @@ void ForEachPending(const BlockSet & set, Visit visit) {
 
 void ReadWords(Level * level, const ImgFileData & stored) {
     const BlockLayout & layout = level->Layout();
-    u64 alphaBlocks = layout.hasAlphaHalf ? level->DoneSet(false).CountPending() : 0;
-    u64 colorBlocks = layout.hasColorHalf ? level->DoneSet(true).CountPending() : 0;
+    u64 alphaBlocks = layout.hasAlphaHalf ? level->GetDoneBlocks(ALPHA_HALVES).CountPending() : 0;
+    u64 colorBlocks = layout.hasColorHalf ? level->GetDoneBlocks(COLOR_HALVES).CountPending() : 0;
     u64 bytes = (alphaBlocks + colorBlocks) * 8;
     TArray<u8> paddedWords;
     const u8 * words = stored.At(0);
@@ -366,18 +370,19 @@ void ReadWords(Level * level, const ImgFileData & stored) {
 
     // The lambdas capture by value, so that the compiler can keep the pointers in registers.
     if (layout.hasAlphaHalf)
-        ForEachPending(level->DoneSet(false),
-                       [halves = level->GetHalves(false), next = words](u32 block) mutable {
+        ForEachPending(level->GetDoneBlocks(ALPHA_HALVES),
+                       [halves = level->GetHalves(ALPHA_HALVES), next = words](u32 block) mutable {
                            MemStore(halves[block], MemLoad<u64>(next));
                            next += 8;
                        });
     words += alphaBlocks * 8;
     if (layout.hasColorHalf)
-        ForEachPending(level->DoneSet(true), [halves = level->GetHalves(true), next = words,
-                                              indicesOffset = colorBlocks * 4](u32 block) mutable {
-            MemStore(halves[block], MemLoad<u32>(next) | u64{MemLoad<u32>(next + indicesOffset)} << 32);
-            next += 4;
-        });
+        ForEachPending(
+            level->GetDoneBlocks(COLOR_HALVES), [halves = level->GetHalves(COLOR_HALVES), next = words,
+                                                 indicesOffset = colorBlocks * 4](u32 block) mutable {
+                MemStore(halves[block], MemLoad<u32>(next) | u64{MemLoad<u32>(next + indicesOffset)} << 32);
+                next += 4;
+            });
 }
 
 void ReadLevel(Level * level, const ImgFileData & body, u32 flags) {
@@ -476,8 +481,7 @@ struct SolidColor {
 };
 
 SolidColor FindSolidColor(const ImgDxtColorHalf & half) {
-    constexpr u32 ONE_PER_PIXEL = 0x55555555;
-    if (half.indices != (half.indices & 3) * ONE_PER_PIXEL) return {0, false};
+    if (half.indices != (half.indices & 3) * LOW_INDEX_BITS) return {0, false};
     u32 palette[4];
     ImgDxtGetPalette(palette, half);
     return {palette[half.indices & 3], true};
@@ -502,11 +506,11 @@ u32 FindUniformAlpha(const Pass & pass, u64 half) {
     return half == (half & 15) * ONE_IN_EACH_NIBBLE ? half & 15 : IMG_DXT_MIXED_ALPHA;
 }
 
-u32 FindBestAlpha(const Level & level, const Pass & pass) {
+u32 FindMostFrequentAlpha(const Level & level, const Pass & pass) {
     MostFrequent mostFrequent;
-    PendingBlocks pending(level.DoneSet(false));
-    for (u32 block; pending.FindNext(&block);) {
-        u32 value = FindUniformAlpha(pass, MemLoad<u64>(level.GetHalves(false)[block]));
+    PendingBlocks pending(level.GetDoneBlocks(ALPHA_HALVES));
+    for (u32 block; pending.TakeNextBlock(&block);) {
+        u32 value = FindUniformAlpha(pass, MemLoad<u64>(level.GetHalves(ALPHA_HALVES)[block]));
         if (value != 0 && value != IMG_DXT_MIXED_ALPHA) mostFrequent.Count(value);
     }
     return mostFrequent.Get();
@@ -526,22 +530,23 @@ void SortColors(TArray<u32> * colors) {
 }
 
 // Most frequent solid colour, 0 if there is none.
-u32 FindBestColor(const Level & level) {
+u32 FindMostFrequentColor(const Level & level) {
     TArray<u32> colors;
-    PendingBlocks pending(level.DoneSet(true));
-    for (u32 block; pending.FindNext(&block);) {
-        SolidColor solid = FindSolidColor(MemLoad<ImgDxtColorHalf>(level.GetHalves(true)[block]));
-        if (solid.isSolid && solid.color >> 24) colors.Add(solid.color);
+    PendingBlocks pending(level.GetDoneBlocks(COLOR_HALVES));
+    for (u32 block; pending.TakeNextBlock(&block);) {
+        SolidColor solidColor =
+            FindSolidColor(MemLoad<ImgDxtColorHalf>(level.GetHalves(COLOR_HALVES)[block]));
+        if (solidColor.isSolid && solidColor.color >> 24) colors.Add(solidColor.color);
     }
     SortColors(&colors);
-    u32 best = 0, longestRun = 0;
+    u32 mostFrequent = 0, longestRun = 0;
     for (u32 i = 0, run = 0; i < colors.Count(); i++) {
         run = i && colors.Data()[i] == colors.Data()[i - 1] ? run + 1 : 1;
         if (run <= longestRun) continue;
         longestRun = run;
-        best = colors.Data()[i];
+        mostFrequent = colors.Data()[i];
     }
-    return best;
+    return mostFrequent;
 }
 
 // Encoding a solid colour may change it slightly. Repeats that until the colour no longer changes, so that readers
@@ -549,9 +554,9 @@ u32 FindBestColor(const Level & level) {
 u32 FindStableColor(u32 color, bool threeColors) {
     constexpr u32 MAX_STEPS = 8;  // two are enough in practice
     for (u32 i = 0; i < MAX_STEPS; i++) {
-        u32 next = FindSolidColor(ImgDxtEncodeSolid(color, threeColors)).color;
-        if (next == color) break;
-        color = next;
+        u32 reencodedColor = FindSolidColor(ImgDxtEncodeSolid(color, threeColors)).color;
+        if (reencodedColor == color) break;
+        color = reencodedColor;
     }
     return color & 0xFFFFFF;
 }
@@ -560,24 +565,24 @@ class PassWriter {
 public:
     PassWriter(Level * level, const Pass & pass) : m_level(level), m_pass(pass) {
         if (pass.flag == PASS_SOLID_COLOR) {
-            m_target = FindBestColor(*level);
+            m_target = FindMostFrequentColor(*level);
             m_parameter = FindStableColor(m_target, level->Format() == GR_FORMAT_DXT1);
         } else if (pass.flag != PASS_TRANSPARENT) {
-            m_parameter = m_target = FindBestAlpha(*level, pass);
+            m_parameter = m_target = FindMostFrequentAlpha(*level, pass);
         }
     }
 
     bool IsWorthwhile() const {  // each coded half saves two words
         u32 bits = m_pass.parameterBits;
-        u32 hits = 0;
+        u32 codedHalves = 0;
         ForEachRun([&](u32 length, u32 kind) {
             bits += (length == 1 ? 1 : length == MAX_RUN ? 2 : 6) + (kind && m_pass.kindCount == 3 ? 2 : 1);
-            if (kind) hits += length;
+            if (kind) codedHalves += length;
         });
-        return bits < u64{64} * hits;
+        return bits < u64{64} * codedHalves;
     }
 
-    void Write(BitWriter * bitWriter) const {
+    void WritePass(BitWriter * bitWriter) const {
         bitWriter->Write(m_pass.parameterBits, m_parameter);
         ForEachRun([&](u32 length, u32 kind) {
             if (length == 1)
@@ -591,8 +596,8 @@ public:
             else
                 bitWriter->Write(1, kind);
         });
-        PendingBlocks pending(m_level->DoneSet(m_pass.isColor));
-        for (u32 block; pending.FindNext(&block);)
+        PendingBlocks pending(m_level->GetDoneBlocks(m_pass.isColor));
+        for (u32 block; pending.TakeNextBlock(&block);)
             if (GetKind(block)) m_level->MarkDone(m_pass, block / 64, u64{1} << block % 64);
     }
 
@@ -612,15 +617,15 @@ private:
 
     template <class Visit>
     void ForEachRun(Visit visit) const {
-        PendingBlocks pending(m_level->DoneSet(m_pass.isColor));
+        PendingBlocks pending(m_level->GetDoneBlocks(m_pass.isColor));
         u32 length = 0, kind = 0;
-        for (u32 block; pending.FindNext(&block);) {
-            u32 next = GetKind(block);
-            if (length && (next != kind || length == MAX_RUN)) {
+        for (u32 block; pending.TakeNextBlock(&block);) {
+            u32 nextKind = GetKind(block);
+            if (length && (nextKind != kind || length == MAX_RUN)) {
                 visit(length, kind);
                 length = 0;
             }
-            kind = next;
+            kind = nextKind;
             length++;
         }
         if (length) visit(length, kind);
@@ -634,14 +639,14 @@ private:
 
 u8 * WriteWords(const Level & level, u8 * words) {
     if (level.Layout().hasAlphaHalf)
-        ForEachPending(level.DoneSet(false), [&](u32 block) {
-            MemStore(words, MemLoad<u64>(level.GetHalves(false)[block]));
+        ForEachPending(level.GetDoneBlocks(ALPHA_HALVES), [&](u32 block) {
+            MemStore(words, MemLoad<u64>(level.GetHalves(ALPHA_HALVES)[block]));
             words += 8;
         });
     if (level.Layout().hasColorHalf)
         for (u32 word = 0; word < 2; word++)
-            ForEachPending(level.DoneSet(true), [&](u32 block) {
-                MemStore(words, MemLoad<u32>(level.GetHalves(true)[block] + 4 * word));
+            ForEachPending(level.GetDoneBlocks(COLOR_HALVES), [&](u32 block) {
+                MemStore(words, MemLoad<u32>(level.GetHalves(COLOR_HALVES)[block] + 4 * word));
                 words += 4;
             });
     return words;
@@ -658,7 +663,7 @@ u8 * WriteLevel(Level * level, bool omitBorders, u8 * out) {
         if (!HasPass(pass, level->Format(), level->Layout())) continue;
         PassWriter writer(level, pass);
         if (!writer.IsWorthwhile()) continue;
-        writer.Write(&bitWriter);
+        writer.WritePass(&bitWriter);
         flags |= pass.flag;
     }
     u8 * end = WriteWords(*level, bitWriter.Finish());

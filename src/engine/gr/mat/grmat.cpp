@@ -24,7 +24,7 @@ GrCollage::~GrCollage() {
 }
 
 // A texture that got its own copy of shared data has a new id.
-void GrCollage::RefreshIds() {
+void GrCollage::UpdateTextureIds() {
     m_idsCopyCount = GrTextureGetCopyCount();
     for (u32 i = 0; i < m_ids.Count(); ++i) m_ids[i] = m_textures[i]->Id();
 }
@@ -60,8 +60,8 @@ GrMaterial::GrMaterial(const GrRef<GrCollage> & collage, const GrRef<GrMaterialS
       m_isResolved(!shader->IsBinary()) {}
 
 u32 GrMaterial::ContentHash() const {
-    const void * parts[] = {m_collage.Get(), m_shader.Get()};
-    return GrContentHash().Add(parts, sizeof(parts)).Add(m_flags).value;
+    const void * identity[] = {m_collage.Get(), m_shader.Get()};
+    return GrContentHash().Add(identity, sizeof(identity)).Add(m_flags).value;
 }
 
 bool GrMaterial::IsSame(const GrMaterial & other) const {
@@ -89,8 +89,8 @@ void GrMaterial::MarkTexturesUsed(GrDevice * device, u32 shaderLevel) {
 // --- Material files -------------------------------------------------------------------------------
 
 // False: the caller supplied fewer textures or texture transforms than the file needs.
-static bool CheckHeader(const GrFileShader & shader, const GrMaterialHeader & header, u32 textureCount,
-                        u32 cubeMask) {
+static bool IsHeaderCompatible(const GrFileShader & shader, const GrMaterialHeader & header, u32 textureCount,
+                               u32 cubeMask) {
     const u32 transformCount = shader.TexTransforms().Count();
     const char16_t * name = shader.Data().name;
     char16_t nameBuffer[LOG_CHARS] = u"";
@@ -115,12 +115,12 @@ static bool CheckHeader(const GrFileShader & shader, const GrMaterialHeader & he
 
 bool GrMaterial::ReadFile(bool wait) {
     auto & shader = static_cast<GrFileShader &>(*m_shader.Get());
-    if (wait) shader.Data().Load(true);
+    if (wait) shader.Data().Load(GR_WAIT_FOR_FILE);
     if (shader.Data().IsPending()) return false;
     const GrMaterialHeader * header = shader.Resolve();
     m_isResolved = true;
     m_isEnabled =
-        header && CheckHeader(shader, *header, m_collage->TextureIds().Count(), m_collage->CubeMask());
+        header && IsHeaderCompatible(shader, *header, m_collage->TextureIds().Count(), m_collage->CubeMask());
     if (header) m_sortOrder = header->sortOrder;
     return true;
 }
@@ -148,7 +148,7 @@ static u32 MapFlags(u32 flags, const FlagPair (&table)[N]) {
 }
 
 static u32 GetShaderFlags(u32 flags, u32 sortOrder) {
-    static constexpr FlagPair table[] = {
+    static constexpr FlagPair FLAG_MAP[] = {
         {GR_MATERIAL_VARIANT, GR_SHADER_VARIANT},
         {GR_MATERIAL_NO_COLOR, GR_SHADER_NO_COLOR},
         {GR_MATERIAL_ALPHA_ONLY, GR_SHADER_ALPHA_ONLY},
@@ -159,7 +159,7 @@ static u32 GetShaderFlags(u32 flags, u32 sortOrder) {
         {GR_MATERIAL_PROGRAM_USES_CONSTANT, GR_SHADER_USES_CONSTANT},
         {GR_MATERIAL_PROGRAM_LIT, GR_SHADER_LIT},
     };
-    u32 shaderFlags = MapFlags(flags, table);
+    u32 shaderFlags = MapFlags(flags, FLAG_MAP);
     if (flags & GR_MATERIAL_DISABLE_CULLING)
         shaderFlags |= GR_SHADER_CULL_NONE;
     else
@@ -177,35 +177,36 @@ static u32 GetShaderFlags(u32 flags, u32 sortOrder) {
 }
 
 static u32 GetFileShaderFlags(u32 flags) {
-    static constexpr FlagPair table[] = {
+    static constexpr FlagPair FLAG_MAP[] = {
         {GR_MATERIAL_VARIANT, GR_SHADER_VARIANT},
         {GR_MATERIAL_NO_DEPTH_TEST, GR_SHADER_NO_DEPTH_TEST},
         {GR_MATERIAL_NO_DEPTH_WRITE, GR_SHADER_NO_DEPTH_WRITE},
         {GR_MATERIAL_DISABLE_CULLING, GR_SHADER_CULL_NONE},
         {GR_MATERIAL_COORDS_PROJECTED, GR_SHADER_COORDS_PROJECTED},
     };
-    static constexpr u32 invalidFlags = GR_MATERIAL_NO_COLOR | GR_MATERIAL_ALPHA_ONLY |
-                                        GR_MATERIAL_VERTEX_VARIANT_1 | GR_MATERIAL_VERTEX_VARIANT_2 |
-                                        GR_MATERIAL_STENCIL_VARIANT | GR_MATERIAL_STENCIL_INCR |
-                                        GR_MATERIAL_STENCIL_DECR | GR_MATERIAL_STENCIL_TEST;
-    VERIFY(!(flags & invalidFlags));
-    return MapFlags(flags, table);
+    static constexpr u32 INVALID_FLAGS = GR_MATERIAL_NO_COLOR | GR_MATERIAL_ALPHA_ONLY |
+                                         GR_MATERIAL_VERTEX_VARIANT_1 | GR_MATERIAL_VERTEX_VARIANT_2 |
+                                         GR_MATERIAL_STENCIL_VARIANT | GR_MATERIAL_STENCIL_INCR |
+                                         GR_MATERIAL_STENCIL_DECR | GR_MATERIAL_STENCIL_TEST;
+    VERIFY(!(flags & INVALID_FLAGS));
+    return MapFlags(flags, FLAG_MAP);
 }
 
-static u32 ChooseSortOrder(u32 flags, bool isTranslucent, u32 requested) {
-    if (requested == GR_SORT_DEFAULT) {
+static u32 ChooseSortOrder(u32 flags, bool isTranslucent, u32 requestedOrder) {
+    if (requestedOrder == GR_SORT_DEFAULT) {
         if (flags & GR_MATERIAL_STENCIL_INCR) return SORT_STENCIL_INCR;
         if (flags & GR_MATERIAL_STENCIL_DECR) return SORT_STENCIL_DECR;
         if (flags & GR_MATERIAL_STENCIL_TEST) return SORT_STENCIL_TEST;
         return isTranslucent ? SORT_TRANSLUCENT : SORT_OPAQUE;
     }
-    const bool isOpaqueGroup = requested <= SORT_LAST_OPAQUE;
-    const bool isStencilGroup = requested >= SORT_STENCIL_INCR && requested <= SORT_STENCIL_TEST;
-    if (requested < GR_SORTS && (isStencilGroup || isOpaqueGroup != isTranslucent)) return requested;
+    const bool isOpaqueGroup = requestedOrder <= SORT_LAST_OPAQUE;
+    const bool isStencilGroup = requestedOrder >= SORT_STENCIL_INCR && requestedOrder <= SORT_STENCIL_TEST;
+    if (requestedOrder < GR_SORTS && (isStencilGroup || isOpaqueGroup != isTranslucent))
+        return requestedOrder;
     if (isTranslucent)
-        LogMsg(LOG_ERROR, "Sort order %u not valid for translucent material", requested);
+        LogMsg(LOG_ERROR, "Sort order %u not valid for translucent material", requestedOrder);
     else
-        LogMsg(LOG_ERROR, "Sort order %u not valid for opaque material", requested);
+        LogMsg(LOG_ERROR, "Sort order %u not valid for opaque material", requestedOrder);
     return isTranslucent ? SORT_TRANSLUCENT : SORT_OPAQUE;
 }
 
@@ -272,17 +273,17 @@ HGrMaterial GrMaterialCreateMultipass(const GrMaterialPasses & passes, u32 flags
         !VERIFY(passes.stageTotalCount) || !VERIFY(passes.texArg) || !VERIFY(passes.texture) ||
         !VERIFY(passes.texColorOp) || !VERIFY(passes.texAlphaOp))
         return nullptr;
-    u32 stages = 0;
-    for (u32 i = 0; i < passes.passCount; ++i) stages += passes.stageCount[i];
-    if (!VERIFY(stages == passes.stageTotalCount)) return nullptr;
+    u32 stageTotal = 0;
+    for (u32 i = 0; i < passes.passCount; ++i) stageTotal += passes.stageCount[i];
+    if (!VERIFY(stageTotal == passes.stageTotalCount)) return nullptr;
 
     TArray<GrTexture *> textures;
     TArray<i32> slots;
-    for (u32 i = 0; i < stages; ++i) {
+    for (u32 i = 0; i < stageTotal; ++i) {
         auto * texture = HandleGetObject<GrTexture>(passes.texture[i], GrTexture::ACCESS_KEY);
         slots.Add(texture ? static_cast<i32>(textures.Add(texture)) : -1);
     }
-    const GrMultipassDefs defs = {passes.passCount, passes.bufferOp, passes.stageCount,  stages,
+    const GrMultipassDefs defs = {passes.passCount, passes.bufferOp, passes.stageCount,  stageTotal,
                                   passes.texArg,    slots.Data(),    passes.texColorOp,  passes.texAlphaOp,
                                   passes.texFlags,  passes.texArray, passes.texTransform};
     return ToHandle(CreateMaterial(textures, GrShaderCreateMultipass(defs, GetShaderFlags(flags, sortOrder)),
@@ -312,22 +313,22 @@ HGrMaterial GrMaterialCreateFromProgram(const GrMaterialPrograms & programs, u32
     if (!VERIFY(programs.passCount) || !VERIFY(programs.pixelProgram) || !VERIFY(programs.textureCount) ||
         !VERIFY(programs.texture) || !VERIFY(programs.frameBlend))
         return nullptr;
-    TArray<GrMaterialProgram *> pixel, vertex;
+    TArray<GrMaterialProgram *> pixelPrograms, vertexPrograms;
     u32 textureCount = 0;
     for (u32 i = 0; i < programs.passCount; ++i) {
         const HGrMaterialProgram handle = programs.vertexProgram ? programs.vertexProgram[i] : nullptr;
-        pixel.Add(
+        pixelPrograms.Add(
             HandleGetObject<GrMaterialProgram>(programs.pixelProgram[i], GrMaterialProgram::ACCESS_KEY));
-        vertex.Add(handle ? HandleGetObject<GrMaterialProgram>(handle, GrMaterialProgram::ACCESS_KEY)
-                          : nullptr);
-        if (!VERIFY(pixel.Top()) || !VERIFY(!handle || vertex.Top())) return nullptr;
+        vertexPrograms.Add(handle ? HandleGetObject<GrMaterialProgram>(handle, GrMaterialProgram::ACCESS_KEY)
+                                  : nullptr);
+        if (!VERIFY(pixelPrograms.Top()) || !VERIFY(!handle || vertexPrograms.Top())) return nullptr;
         textureCount += programs.textureCount[i];
     }
     TArray<GrTexture *> textures;
     if (!ResolveTextures(textureCount, programs.texture, &textures)) return nullptr;
     const GrProgramDefs defs = {
-        programs.passCount,    pixel.Data(),       programs.vertexProgram ? vertex.Data() : nullptr,
-        programs.textureCount, programs.texFlags,  programs.texArray,
+        programs.passCount,    pixelPrograms.Data(), programs.vertexProgram ? vertexPrograms.Data() : nullptr,
+        programs.textureCount, programs.texFlags,    programs.texArray,
         programs.texTransform, programs.frameBlend};
     return ToHandle(CreateMaterial(textures, GrShaderCreateProgram(defs, GetShaderFlags(flags, sortOrder)),
                                    flags, sortOrder));
@@ -362,7 +363,7 @@ HGrMaterial GrMaterialCreateFromData(u32 bytes, const void * data, u32 textureCo
         return nullptr;
     const GrRef<GrMaterial> material = CreateFromData(GrMaterialDataFromMemory(data, bytes), textureCount,
                                                       texture, texTransformCount, texTransform, flags);
-    if (material) material->Resolve(true);
+    if (material) material->Resolve(GR_WAIT_FOR_FILE);
     return ToHandle(material);
 }
 
@@ -371,7 +372,7 @@ bool GrDeviceValidateMaterial(HGrDevice deviceHandle, HGrMaterial handle) {
     GrMaterial * material = GrMaterialFromHandle(handle);
     if (!device || !material || !VERIFY(!device->m_inSubFrame)) return false;
     // Without the file's data, the device would create an empty shader, and keep it.
-    if (!material->Resolve(true) || !material->IsEnabled()) return false;
+    if (!material->Resolve(GR_WAIT_FOR_FILE) || !material->IsEnabled()) return false;
     GrDeviceAllocCommand<DdiCmdValidateShader>(device)->shader = material->Shader().Id();
     return GrDeviceFlush(device);
 }

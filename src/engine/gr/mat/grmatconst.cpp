@@ -43,16 +43,16 @@ HGrMaterialProgram GrMaterialProgramCreate(u32 kind, u32 bytes, const void * cod
     return HandleCreate<HGrMaterialProgram>(program.Get(), GrMaterialProgram::ACCESS_KEY);
 }
 
-static bool Describe(u32 id, DdiIdType type, DdiProgram * description) {
+static bool DescribeProgram(u32 id, DdiIdType type, DdiProgram * description) {
     const auto * program = static_cast<GrMaterialProgram *>(GrIdObjectFromId(id, type));
     if (program) program->Describe(description);
     return program;
 }
 bool DdiPixelProgramGet(u32 id, DdiProgram * description) {
-    return Describe(id, DDI_ID_PIXEL_PROGRAM, description);
+    return DescribeProgram(id, DDI_ID_PIXEL_PROGRAM, description);
 }
 bool DdiVertexProgramGet(u32 id, DdiProgram * description) {
-    return Describe(id, DDI_ID_VERTEX_PROGRAM, description);
+    return DescribeProgram(id, DDI_ID_VERTEX_PROGRAM, description);
 }
 
 // --- Constants ------------------------------------------------------------------------------------
@@ -77,13 +77,13 @@ struct GrMaterialConstants {  // entries are never removed
     TArray<GrMaterialConstant *> byIndex;
 };
 
-static GrMaterialConstants & ConstantRegistry() {
+static GrMaterialConstants & GetConstantRegistry() {
     static auto * constants = new GrMaterialConstants;
     return *constants;
 }
 
 u32 GrMaterialConstantRegister(const char * name, u32 registers) {
-    GrMaterialConstants & registry = ConstantRegistry();
+    GrMaterialConstants & registry = GetConstantRegistry();
     GrMaterialConstant * constant = registry.byName.Find(GrConstantKey{name});
     if (!constant) {
         constant = new GrMaterialConstant{{StrDupA(name)}, registry.byIndex.Count(), registers, {}};
@@ -100,6 +100,6 @@ u32 GrMaterialConstantRegister(const char * name, u32 registers) {
 u32 GrMaterialConstantGetIndex(const char * name) { return GrMaterialConstantRegister(name, 1); }
 
 const char * GrMaterialConstantGetName(u32 index) {
-    const TArray<GrMaterialConstant *> & constants = ConstantRegistry().byIndex;
+    const TArray<GrMaterialConstant *> & constants = GetConstantRegistry().byIndex;
     return index < constants.Count() ? constants[index]->key.name : "";
 }

@@ -49,7 +49,7 @@ GrMaterialData::GrMaterialData(const char16_t * filename) : name(StrDup(filename
 
 // Data in memory is trusted to be a material file, so its signature and version are not checked.
 GrMaterialData::GrMaterialData(const void * image, u32 bytes) {
-    m_image.AddArray(static_cast<const u8 *>(image), bytes);
+    m_fileData.AddArray(static_cast<const u8 *>(image), bytes);
 }
 
 GrMaterialData::~GrMaterialData() {
@@ -70,23 +70,23 @@ void GrMaterialData::Load(bool wait) {
     }
     if (!wait && !FileIsLoaded(m_file)) return;
     u32 bytes = 0;
-    const void * image = FileLock(m_file, &bytes);
-    StoreIfValid(image, bytes);
-    if (image) FileUnlock(m_file, image);
+    const void * fileData = FileLock(m_file, &bytes);
+    StoreIfValid(fileData, bytes);
+    if (fileData) FileUnlock(m_file, fileData);
     HandleClose(std::exchange(m_file, nullptr));
     pendingLink.Unlink();
 }
 
-void GrMaterialData::StoreIfValid(const void * image, u32 bytes) {
+void GrMaterialData::StoreIfValid(const void * fileData, u32 bytes) {
     const char * problem = nullptr;
-    if (!image || bytes < sizeof(FileHeader))
+    if (!fileData || bytes < sizeof(FileHeader))
         problem = "No or insufficient data";
-    else if (MemLoad<FileHeader>(image).signature != SIGNATURE)
+    else if (MemLoad<FileHeader>(fileData).signature != SIGNATURE)
         problem = "Incorrect signature";
-    else if (MemLoad<FileHeader>(image).version != VERSION)
+    else if (MemLoad<FileHeader>(fileData).version != VERSION)
         problem = "Incorrect version";
     if (!problem) {
-        m_image.AddArray(static_cast<const u8 *>(image), bytes);
+        m_fileData.AddArray(static_cast<const u8 *>(fileData), bytes);
         return;
     }
     char16_t fileName[LOG_CHARS] = u"";
@@ -96,12 +96,12 @@ void GrMaterialData::StoreIfValid(const void * image, u32 bytes) {
 }
 
 bool GrMaterialData::FindChunk(u32 id, DdiChunk * chunk) const {
-    for (usize offset = sizeof(FileHeader); offset + sizeof(ChunkHeader) <= m_image.Count();) {
-        const auto header = MemLoad<ChunkHeader>(m_image.Data() + offset);
+    for (usize offset = sizeof(FileHeader); offset + sizeof(ChunkHeader) <= m_fileData.Count();) {
+        const auto header = MemLoad<ChunkHeader>(m_fileData.Data() + offset);
         offset += sizeof(ChunkHeader);
-        if (header.bytes > m_image.Count() - offset) return false;
+        if (header.bytes > m_fileData.Count() - offset) return false;
         if (header.id == id) {
-            chunk->data = m_image.Data() + offset;
+            chunk->data = m_fileData.Data() + offset;
             chunk->bytes = header.bytes;
             return true;
         }
@@ -111,23 +111,23 @@ bool GrMaterialData::FindChunk(u32 id, DdiChunk * chunk) const {
 }
 
 static u32 ToShaderFlags(u16 flags) {
-    static constexpr u32 table[] = {GR_SHADER_BUMP_ENV,
-                                    GR_SHADER_LIT,
-                                    GR_SHADER_LIT,
-                                    GR_SHADER_GENERATED_COORDS | GR_SHADER_TANGENT_FRAME,
-                                    GR_SHADER_WIREFRAME,
-                                    GR_SHADER_USES_CONSTANT,
-                                    GR_SHADER_GENERATED_COORDS,
-                                    GR_SHADER_TRANSLUCENT,
-                                    GR_SHADER_ORDERED};
+    static constexpr u32 SHADER_FLAGS[] = {GR_SHADER_BUMP_ENV,
+                                           GR_SHADER_LIT,
+                                           GR_SHADER_LIT,
+                                           GR_SHADER_GENERATED_COORDS | GR_SHADER_TANGENT_FRAME,
+                                           GR_SHADER_WIREFRAME,
+                                           GR_SHADER_USES_CONSTANT,
+                                           GR_SHADER_GENERATED_COORDS,
+                                           GR_SHADER_TRANSLUCENT,
+                                           GR_SHADER_ORDERED};
     u32 shaderFlags = 0;
-    for (u32 i = 0; i < ArrayLength(table); ++i) shaderFlags |= flags >> i & 1 ? table[i] : 0;
+    for (u32 i = 0; i < ArrayLength(SHADER_FLAGS); ++i) shaderFlags |= flags >> i & 1 ? SHADER_FLAGS[i] : 0;
     return shaderFlags;
 }
 
 bool GrMaterialData::ReadHeader(GrMaterialHeader * header) const {
-    static constexpr u8 sortOrders[] = {1, 2, 3, 4, 7, 5, 6, 10, 11, 15, 16, 9};
-    static constexpr u8 defaultSortOrder = 2;
+    static constexpr u8 SORT_ORDERS[] = {1, 2, 3, 4, 7, 5, 6, 10, 11, 15, 16, 9};
+    static constexpr u8 DEFAULT_SORT_ORDER = 2;
     DdiChunk chunk;
     if (!FindChunk(CHUNK_HEADER, &chunk) || chunk.bytes < sizeof(HeaderChunk)) return false;
     const auto fileHeader = MemLoad<HeaderChunk>(chunk.data);
@@ -144,8 +144,8 @@ bool GrMaterialData::ReadHeader(GrMaterialHeader * header) const {
     header->texArrayRange = fileHeader.texArrayRange;
     header->textureCount = fileHeader.textureCount;
     header->texTransformRange = fileHeader.texTransformRange;
-    header->sortOrder =
-        fileHeader.sortCode < ArrayLength(sortOrders) ? sortOrders[fileHeader.sortCode] : defaultSortOrder;
+    header->sortOrder = fileHeader.sortCode < ArrayLength(SORT_ORDERS) ? SORT_ORDERS[fileHeader.sortCode]
+                                                                       : DEFAULT_SORT_ORDER;
     header->shaderFlags = ToShaderFlags(fileHeader.flags);
     header->cubeMask = fileHeader.cubeMask;
     MemCopy(header->textureUse, fileHeader.textureUse, sizeof(fileHeader.textureUse));
@@ -155,7 +155,7 @@ bool GrMaterialData::ReadHeader(GrMaterialHeader * header) const {
 GrRef<GrMaterialData> GrMaterialDataFromFile(const char16_t * filename) {
     if (GrMaterialData * data = s_files.byName.Find(filename)) return GrRef<GrMaterialData>(data);
     GrRef<GrMaterialData> data(new GrMaterialData(filename));
-    data->Load(false);
+    data->Load(GR_NO_WAIT);
     return data;
 }
 
@@ -164,7 +164,7 @@ GrRef<GrMaterialData> GrMaterialDataFromMemory(const void * image, u32 bytes) {
 }
 
 void GrMaterialPollFiles() {
-    for (GrMaterialData * data : s_files.pending) data->Load(false);
+    for (GrMaterialData * data : s_files.pending) data->Load(GR_NO_WAIT);
 }
 
 // --- Layers of a file -----------------------------------------------------------------------------
@@ -179,27 +179,27 @@ struct FileLayers {
 };
 
 static GrTexOp ToTexOp(u32 op) {
-    static constexpr u8 table[] = {0, 1, 2, 3, 4, 5, 7, 8, 9, 10, 11, 12, 13, 14, 15, GR_TEXOP_SCREEN};
-    return op < ArrayLength(table) ? static_cast<GrTexOp>(table[op]) : GR_TEXOP_LOAD;
+    static constexpr u8 TEX_OPS[] = {0, 1, 2, 3, 4, 5, 7, 8, 9, 10, 11, 12, 13, 14, 15, GR_TEXOP_SCREEN};
+    return op < ArrayLength(TEX_OPS) ? static_cast<GrTexOp>(TEX_OPS[op]) : GR_TEXOP_LOAD;
 }
 
 static bool HasAllFlags(u32 flags, u32 mask) { return (flags & mask) == mask; }
 
 static u32 ToTexFlags(u32 fileFlags) {
-    constexpr u32 unchangedBits = 0x3;
-    constexpr u32 shiftedBits = 0x7FFC | 0x30000 | 0x100000;  // one bit lower in files
-    constexpr u32 modulate2xBit = 0x200000;
-    u32 flags = (fileFlags & unchangedBits) | (fileFlags & shiftedBits) << 1;
-    if (fileFlags & modulate2xBit) flags |= GR_TEXFLAG_MODULATE_2X_ARG;
+    constexpr u32 UNCHANGED_BITS = 0x3;
+    constexpr u32 SHIFTED_BITS = 0x7FFC | 0x30000 | 0x100000;  // one bit lower in files
+    constexpr u32 MODULATE_2X_BIT = 0x200000;
+    u32 flags = (fileFlags & UNCHANGED_BITS) | (fileFlags & SHIFTED_BITS) << 1;
+    if (fileFlags & MODULATE_2X_BIT) flags |= GR_TEXFLAG_MODULATE_2X_ARG;
 
     // Clear contradictory flags.
     const u32 opArgFlags = flags & GR_TEXFLAG_OP_ARG_MASK;
     if (opArgFlags & (opArgFlags - 1)) flags &= ~GR_TEXFLAG_OP_ARG_MASK;
     if (HasAllFlags(flags, GR_TEXFLAG_ARG_COLOR_MASK)) flags &= ~GR_TEXFLAG_ARG_COLOR_MASK;
     if (HasAllFlags(flags, GR_TEXFLAG_ARG_ALPHA_MASK)) flags &= ~GR_TEXFLAG_ARG_ALPHA_MASK;
-    constexpr u32 args = GR_TEXFLAG_ARG_COLOR_MASK | GR_TEXFLAG_ARG_ALPHA_MASK;
-    if (!(flags & args)) flags &= ~GR_TEXFLAG_OP_ARG_MASK;
-    if (!(flags & GR_TEXFLAG_OP_ARG_MASK)) flags &= ~(args | GR_TEXFLAG_OP_ARG_MASK);
+    constexpr u32 ARG_FLAGS = GR_TEXFLAG_ARG_COLOR_MASK | GR_TEXFLAG_ARG_ALPHA_MASK;
+    if (!(flags & ARG_FLAGS)) flags &= ~GR_TEXFLAG_OP_ARG_MASK;
+    if (!(flags & GR_TEXFLAG_OP_ARG_MASK)) flags &= ~(ARG_FLAGS | GR_TEXFLAG_OP_ARG_MASK);
     return flags;
 }
 
@@ -292,17 +292,17 @@ u32 GrFileShader::GetTextureUseMask(u32 level) const {
     return m_header.textureUse[std::min(level, GR_SHADER_LEVELS - 1)];
 }
 
-bool GrFileShader::GetPassStages(u32 pass, u32 * stageCount, GrStageDef * out, bool * lastPass) const {
+bool GrFileShader::GetPassStages(u32 pass, u32 * stageCount, GrStageDef * stages, bool * isLastPass) const {
     DdiChunk chunk;
     FileLayers layers = {};
     if (!m_hasHeader || !m_data->FindChunk(CHUNK_STAGES, &chunk) ||
         !ReadLayers(chunk, m_header, m_texTransform.Count(), &layers) ||
-        !GrStagePack({layers.count, layers.ops, layers.flags}, pass, stageCount, out, lastPass))
+        !GrStagePack({layers.count, layers.ops, layers.flags}, pass, stageCount, stages, isLastPass))
         return false;
-    GrShaderCompleteStages(stageCount[pass], out, layers.texArray, layers.texTransform);
+    GrShaderCompleteStages(stageCount[pass], stages, layers.texArray, layers.texTransform);
     for (u32 i = 0; i < stageCount[pass]; ++i) {
-        if (out[i].texTransform >= 0) out[i].texTransform = m_texTransform[out[i].texTransform];
-        if (out[i].slot >= 0) out[i].slot = layers.slot[out[i].slot];
+        if (stages[i].texTransform >= 0) stages[i].texTransform = m_texTransform[stages[i].texTransform];
+        if (stages[i].slot >= 0) stages[i].slot = layers.slot[stages[i].slot];
     }
     return true;
 }

@@ -26,8 +26,8 @@ public:
     GrMaterialData(const void * image, u32 bytes);
     ~GrMaterialData() override;
 
-    u32 ContentHash() const { return GrContentHash().Add(m_image).value; }
-    bool IsSame(const GrMaterialData & other) const { return GrIsSameArray(m_image, other.m_image); }
+    u32 ContentHash() const { return GrContentHash().Add(m_fileData).value; }
+    bool IsSame(const GrMaterialData & other) const { return GrIsSameArray(m_fileData, other.m_fileData); }
 
     void Load(bool wait);  // no effect if already loaded
     bool IsPending() const { return pendingLink.IsLinked(); }
@@ -39,9 +39,9 @@ public:
     TLink pendingLink;  // linked until the file is loaded
 
 private:
-    void StoreIfValid(const void * image, u32 bytes);
+    void StoreIfValid(const void * fileData, u32 bytes);
 
-    TArray<u8> m_image;
+    TArray<u8> m_fileData;
     struct HFileRec * m_file = nullptr;  // only open while loading
 };
 
@@ -55,7 +55,7 @@ public:
     u32 ContentHash() const;
     bool IsSame(const GrFileShader & other) const;
 
-    bool GetPassStages(u32 pass, u32 * stageCount, GrStageDef * out, bool * lastPass) const override;
+    bool GetPassStages(u32 pass, u32 * stageCount, GrStageDef * stages, bool * isLastPass) const override;
     u32 GetTextureUseMask(u32 level) const override;
     bool IsBinary() const override { return true; }
 

@@ -17,14 +17,14 @@ public:
     bool IsSame(const GrCollage & other) const { return GrIsSameArray(m_textures, other.m_textures); }
 
     const TArray<u32> & TextureIds() {
-        if (m_idsCopyCount != GrTextureGetCopyCount()) RefreshIds();
+        if (m_idsCopyCount != GrTextureGetCopyCount()) UpdateTextureIds();
         return m_ids;
     }
     u32 CubeMask() const { return m_cubeMask; }  // bit i & 31: texture i is a cube texture
     bool IsLoaded();
 
 private:
-    void RefreshIds();
+    void UpdateTextureIds();
 
     TArray<GrTexture *> m_textures;
     TArray<u32> m_ids;
@@ -46,7 +46,7 @@ public:
     // Applies the header of the material file. False: not loaded yet, try again later. wait: loads the file now.
     bool Resolve(bool wait) { return m_isResolved || ReadFile(wait); }
     bool IsReady() {  // false: models with this material are not drawn
-        const bool isResolved = Resolve(false);
+        const bool isResolved = Resolve(GR_NO_WAIT);
         if (!m_isEnabled) return false;
         return !(m_flags & GR_MATERIAL_NEEDS_TEXTURES) || (isResolved && m_collage->IsLoaded());
     }

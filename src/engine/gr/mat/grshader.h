@@ -11,6 +11,9 @@
 #include "engine/gr/mat/grmatconst.h"
 #include "engine/gr/mat/grstage.h"
 
+// Whether a call waits until a material file is loaded.
+constexpr bool GR_WAIT_FOR_FILE = true, GR_NO_WAIT = false;
+
 constexpr u32 GR_MAX_TEX_ARRAYS = 8;        // coordinate sets of a vertex
 constexpr u32 GR_MAX_TEX_TRANSFORMS = 256;  // of a model: the back end has one byte for the index
 
@@ -21,7 +24,7 @@ public:
     // The only shader flags that creators set. The others follow from the layers or passes.
     static constexpr u32 CREATION_FLAGS = 0x3381B9FE;
 
-    virtual bool GetPassStages(u32 pass, u32 * stageCount, GrStageDef * out, bool * lastPass) const = 0;
+    virtual bool GetPassStages(u32 pass, u32 * stageCount, GrStageDef * stages, bool * isLastPass) const = 0;
     virtual u32 GetTextureUseMask(u32 level) const { return ~0u; }  // bit i: the level uses texture i
     virtual bool IsBinary() const { return false; }  // has compiled techniques for the back end
 

@@ -263,7 +263,8 @@ HGrModel GrModelCreateCombined(u32 count, const GrModelPart * parts, HGrMaterial
 
     const u32 modeSets = texSetModes ? MathHighBitPos(texSetModes) / 4 + 1 : 0;
     // If the material's file has not loaded yet, its texture sets are unknown: keep all that the parts have.
-    const u32 materialSets = material->Resolve(true) ? material->Shader().TexArrayRange() : maxPartSets;
+    const u32 materialSets =
+        material->Resolve(GR_WAIT_FOR_FILE) ? material->Shader().TexArrayRange() : maxPartSets;
     const GrFvf fvf = GrFvfFromCounts(true, std::max(materialSets, modeSets), 1);
     const u32 stride = GrFvfGetStride(fvf);
     TArray<u8> vertices;

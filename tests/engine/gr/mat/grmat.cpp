@@ -396,7 +396,7 @@ TEST(GrMaterials, UnusableFilesAreLogged) {
     const auto create = [&] {
         const HGrMaterial handle =
             GrMaterialCreateFromFile(u"c:\\surface", 2, textures.all, 1, &transform, 0);
-        GrMaterialFromHandle(handle)->Resolve(true);
+        GrMaterialFromHandle(handle)->Resolve(GR_WAIT_FOR_FILE);
         return handle;
     };
     const HGrMaterial missing = create();  // must not be reused when the file exists later
