@@ -18,8 +18,8 @@ static bool HasAtMostOneBit(u32 bits) { return !(bits & (bits - 1)); }
 
 // Reports contradictory combinations of flags.
 static void VerifyLayerFlags(const GrLayerDefs & layers) {
-    bool anyDxtl = false;
-    bool anyConstant = false;
+    bool usesDxtl = false;
+    bool usesConstant = false;
     for (u32 i = 0; layers.texFlags && i < layers.count; ++i) {
         const u32 flags = layers.texFlags[i];
         const u32 opArg = flags & GR_TEXFLAG_OP_ARG_MASK;
@@ -29,17 +29,17 @@ static void VerifyLayerFlags(const GrLayerDefs & layers) {
         VERIFY(HasAtMostOneBit(flags & GR_TEXFLAG_ARG_COLOR_MASK) &&
                HasAtMostOneBit(flags & GR_TEXFLAG_ARG_ALPHA_MASK));
         VERIFY(!(flags & GR_TEXFLAG_DXTL) || !opArg);
-        anyDxtl |= (flags & GR_TEXFLAG_DXTL) != 0;
-        anyConstant |= (flags & (GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA)) != 0;
+        usesDxtl |= (flags & GR_TEXFLAG_DXTL) != 0;
+        usesConstant |= (flags & (GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA)) != 0;
     }
-    VERIFY(!anyDxtl || !anyConstant);
+    VERIFY(!usesDxtl || !usesConstant);
 }
 
 static bool DependsOnTextureAlpha(GrTexOp op) {  // GR_TEXFLAG_HARD_ALPHA has no effect on other operations
-    constexpr u32 ops = 1u << GR_TEXOP_LOAD_IF_ALPHA | 1u << GR_TEXOP_LOAD_IF_NOT_ALPHA |
-                        1u << GR_TEXOP_ADD_BY_ALPHA | 1u << GR_TEXOP_ADD_CURRENT_BY_ALPHA |
-                        1u << GR_TEXOP_BLEND_ALPHA | 1u << GR_TEXOP_BLEND_INV_ALPHA;
-    return ops >> op & 1;
+    constexpr u32 ALPHA_OPS = 1u << GR_TEXOP_LOAD_IF_ALPHA | 1u << GR_TEXOP_LOAD_IF_NOT_ALPHA |
+                              1u << GR_TEXOP_ADD_BY_ALPHA | 1u << GR_TEXOP_ADD_CURRENT_BY_ALPHA |
+                              1u << GR_TEXOP_BLEND_ALPHA | 1u << GR_TEXOP_BLEND_INV_ALPHA;
+    return ALPHA_OPS >> op & 1;
 }
 
 static u32 FixCoordinateFlags(u32 flags, i32 texArray) {
@@ -111,18 +111,18 @@ public:
         if (!g_grTexOps[op].isCommutative || !isUniform) m_flags |= GR_SHADER_ORDERED;
     }
 
-    bool GetPassStages(u32 pass, u32 * stageCount, GrStageDef * out, bool * lastPass) const override {
+    bool GetPassStages(u32 pass, u32 * stageCount, GrStageDef * stages, bool * isLastPass) const override {
         const GrLayers layers = {m_texOp.Count(), m_texOp.Data(), m_texFlags.Data()};
-        if (!GrStagePack(layers, pass, stageCount, out, lastPass)) return false;
-        GrShaderCompleteStages(stageCount[pass], out, m_texArray.Data(), m_texTransform.Data());
+        if (!GrStagePack(layers, pass, stageCount, stages, isLastPass)) return false;
+        GrShaderCompleteStages(stageCount[pass], stages, m_texArray.Data(), m_texTransform.Data());
         return true;
     }
 
 private:
     bool IsTranslucent() const {
         if (GrTexOpIsLoad(m_texOp[0])) return false;
-        const u32 last = m_texOp.Top();
-        if (last == GR_TEXOP_LOAD_IF_ALPHA || last == GR_TEXOP_LOAD_IF_NOT_ALPHA) return false;
+        const u32 lastOp = m_texOp.Top();
+        if (lastOp == GR_TEXOP_LOAD_IF_ALPHA || lastOp == GR_TEXOP_LOAD_IF_NOT_ALPHA) return false;
         return !std::all_of(m_texFlags.begin(), m_texFlags.end(),
                             [](u32 flags) { return flags & GR_TEXFLAG_HARD_ALPHA; });
     }
@@ -206,14 +206,14 @@ public:
         return m_creationFlags == other.m_creationFlags && GrIsSameArray(m_stages, other.m_stages);
     }
 
-    bool GetPassStages(u32 pass, u32 * stageCount, GrStageDef * out, bool * lastPass) const override {
+    bool GetPassStages(u32 pass, u32 * stageCount, GrStageDef * stages, bool * isLastPass) const override {
         if (pass >= m_passEnds.Count()) return false;
         const u32 first = pass ? m_passEnds[pass - 1] : 0;
         const u32 count = m_passEnds[pass] - first;
         if (stageCount[pass] < count) return false;
         stageCount[pass] = count;
-        MemCopy(out, m_stages.Data() + first, count * sizeof(GrStageDef));
-        *lastPass = pass + 1 == m_passEnds.Count();
+        MemCopy(stages, m_stages.Data() + first, count * sizeof(GrStageDef));
+        *isLastPass = pass + 1 == m_passEnds.Count();
         return true;
     }
 
@@ -240,13 +240,13 @@ private:
 };
 
 static u32 GetStageShaderFlags(const GrStageDef & stage) {
-    constexpr u32 constants = GR_STAGE_CONSTANT_COLOR | GR_STAGE_CONSTANT_ALPHA | GR_STAGE_CONSTANT_COLOR_2 |
-                              GR_STAGE_CONSTANT_ALPHA_2;
-    constexpr u32 vertices =
+    constexpr u32 CONSTANT_ARGS = GR_STAGE_CONSTANT_COLOR | GR_STAGE_CONSTANT_ALPHA |
+                                  GR_STAGE_CONSTANT_COLOR_2 | GR_STAGE_CONSTANT_ALPHA_2;
+    constexpr u32 VERTEX_ARGS =
         GR_STAGE_VERTEX_COLOR | GR_STAGE_VERTEX_ALPHA | GR_STAGE_VERTEX_COLOR_2 | GR_STAGE_VERTEX_ALPHA_2;
     u32 shaderFlags = 0;
-    if (stage.args & constants) shaderFlags |= GR_SHADER_USES_CONSTANT;
-    if (stage.args & vertices) shaderFlags |= GR_SHADER_LIT;
+    if (stage.args & CONSTANT_ARGS) shaderFlags |= GR_SHADER_USES_CONSTANT;
+    if (stage.args & VERTEX_ARGS) shaderFlags |= GR_SHADER_LIT;
     if (stage.texArray <= GR_COORDS_NORMAL) shaderFlags |= GR_SHADER_GENERATED_COORDS;
     if (stage.flags & GR_TEXFLAG_WIREFRAME) shaderFlags |= GR_SHADER_WIREFRAME;
     return shaderFlags;
@@ -338,9 +338,9 @@ public:
         u32 textureIndex = 0;
         for (u32 pass = 0; pass < defs.passCount; ++pass) {
             for (u32 i = 0; i < defs.textureCount[pass]; ++i, ++textureIndex) AddStage(defs, textureIndex);
-            const u32 pixel = AddProgram(defs.pixelProgram[pass]);
-            const u32 vertex = AddProgram(defs.vertexProgram ? defs.vertexProgram[pass] : nullptr);
-            EndPass(defs.frameBlend[pass], 0, pixel, vertex);
+            const u32 pixelProgramId = AddProgram(defs.pixelProgram[pass]);
+            const u32 vertexProgramId = AddProgram(defs.vertexProgram ? defs.vertexProgram[pass] : nullptr);
+            EndPass(defs.frameBlend[pass], 0, pixelProgramId, vertexProgramId);
         }
         const auto isCommutative = [](GrTexOp op) { return g_grTexOps[op].isCommutative; };
         if (GrTexOpIsLoad(defs.frameBlend[0])) return;
@@ -387,18 +387,19 @@ GrRef<GrMaterialShader> GrShaderCreateProgram(const GrProgramDefs & defs, u32 fl
 
 // --- For the back end -----------------------------------------------------------------------------
 
-bool DdiShaderGetPass(u32 id, u32 pass, u32 * stageCount, GrStageDef * stages, u32 * flags, bool * lastPass) {
+bool DdiShaderGetPass(u32 id, u32 pass, u32 * stageCount, GrStageDef * stages, u32 * flags,
+                      bool * isLastPass) {
     // Fallback for invalid shaders: the vertex colour, opaque.
     static constexpr GrStageDef PLAIN_PASS[] = {
         {GR_STAGE_VERTEX_COLOR, GR_TEXOP_LOAD, GR_TEXOP_KEEP, 0, -1, -1, -1, DDI_INVALID_ID, DDI_INVALID_ID},
         {0, GR_TEXOP_LOAD, GR_TEXOPS, 0, -1, -1, -1, DDI_INVALID_ID, DDI_INVALID_ID}};
     const auto * shader = GrIdDerefId<GrMaterialShader>(id);
     *flags = shader ? shader->Flags() : 0;
-    if (shader && shader->GetPassStages(pass, stageCount, stages, lastPass)) return true;
-    const bool fits = stageCount[pass] >= ArrayLength(PLAIN_PASS);
-    if (fits) MemCopy(stages, PLAIN_PASS, sizeof(PLAIN_PASS));
-    stageCount[pass] = fits ? ArrayLength(PLAIN_PASS) : 0;
-    *lastPass = true;
+    if (shader && shader->GetPassStages(pass, stageCount, stages, isLastPass)) return true;
+    const bool hasRoom = stageCount[pass] >= ArrayLength(PLAIN_PASS);
+    if (hasRoom) MemCopy(stages, PLAIN_PASS, sizeof(PLAIN_PASS));
+    stageCount[pass] = hasRoom ? ArrayLength(PLAIN_PASS) : 0;
+    *isLastPass = true;
     return false;
 }
 

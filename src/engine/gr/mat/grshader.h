@@ -86,5 +86,5 @@ GrRef<GrMaterialShader> GrShaderCreateProgram(const GrProgramDefs & defs, u32 fl
 void GrShaderCompleteStages(u32 count, GrStageDef * stages, const i32 * texArray, const i32 * texTransform);
 
 bool DdiShaderGetPass(u32 shader, u32 pass, u32 * stageCount, GrStageDef * stages, u32 * flags,
-                      bool * lastPass);
+                      bool * isLastPass);
 bool DdiShaderIsBinary(u32 shader);

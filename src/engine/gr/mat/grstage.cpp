@@ -30,11 +30,13 @@ const GrTexOpInfo g_grTexOps[GR_TEXOPS + 1] = {
 };
 
 GrTexOp GrTexOpForBuffer(GrTexOp op) {
-    static constexpr GrTexOp plain[] = {GR_TEXOP_LOAD_IF_ALPHA, GR_TEXOP_LOAD_IF_NOT_ALPHA,
-                                        GR_TEXOP_ADD_BY_ALPHA,  GR_TEXOP_ADD_CURRENT_BY_ALPHA,
-                                        GR_TEXOP_BLEND_ALPHA,   GR_TEXOP_BLEND_INV_ALPHA};
-    const u32 first = GR_TEXOP_LOAD_IF_NOT_ALPHA_REV;
-    return op >= first && op < first + ArrayLength(plain) ? plain[op - first] : op;
+    static constexpr GrTexOp FORWARD_OPS[] = {GR_TEXOP_LOAD_IF_ALPHA, GR_TEXOP_LOAD_IF_NOT_ALPHA,
+                                              GR_TEXOP_ADD_BY_ALPHA,  GR_TEXOP_ADD_CURRENT_BY_ALPHA,
+                                              GR_TEXOP_BLEND_ALPHA,   GR_TEXOP_BLEND_INV_ALPHA};
+    const u32 firstReversed = GR_TEXOP_LOAD_IF_NOT_ALPHA_REV;
+    return op >= firstReversed && op < firstReversed + ArrayLength(FORWARD_OPS)
+               ? FORWARD_OPS[op - firstReversed]
+               : op;
 }
 
 // Whether the operation reads the alpha of its operands.
@@ -64,7 +66,7 @@ struct GrLayerGroup {
     u32 pendingArguments;   // layers with a texture and an argument
     u32 nonCommutative;     // at most one layer: its argument must be applied in the first stage of a pass
 
-    u32 PendingCommutative() const { return (pendingTextures | pendingIdentities) & ~nonCommutative; }
+    u32 GetPendingCommutative() const { return (pendingTextures | pendingIdentities) & ~nonCommutative; }
     bool IsDone() const { return !(pendingTextures | pendingIdentities | pendingArguments); }
 };
 
@@ -104,9 +106,9 @@ static GrLayerGroup FindGroup(const GrLayers & layers, u32 first) {
 class CStagePacker {
 public:
     CStagePacker(const GrLayers & layers, u32 pass, u32 * stageCount, GrStageDef * out)
-        : m_layers(layers), m_targetPass(pass), m_stageCount(stageCount), m_out(out) {}
+        : m_layers(layers), m_targetPass(pass), m_stageCount(stageCount), m_stages(out) {}
 
-    bool PackTargetPass(bool * lastPass) {
+    bool PackTargetPass(bool * isLastPass) {
         for (u32 first = 0; first < m_layers.count; first += m_group.count) {
             m_group = FindGroup(m_layers, first);
             if (!m_stageIndex) m_blendOp = m_layers.ops[first];
@@ -121,7 +123,7 @@ public:
                 if (isStuck && !m_stageIndex) return false;
                 if (!isStuck && !IsPassFull()) continue;
                 EndPass();
-                *lastPass = m_group.IsDone() && first + m_group.count == m_layers.count;
+                *isLastPass = m_group.IsDone() && first + m_group.count == m_layers.count;
                 if (m_passIndex > m_targetPass) return true;
                 if (m_passIndex >= GR_MAX_PASSES) return false;
             }
@@ -139,7 +141,8 @@ private:
         flags |= m_passFlags;
         m_passFlags |= flags & (GR_TEXFLAG_WIREFRAME | GR_TEXFLAG_DEPTH_EQUAL);
         if (m_passIndex == m_targetPass && m_stageIndex < m_stageCount[m_passIndex])
-            m_out[m_stageIndex] = {0, colorOp, alphaOp, flags, slot, 0, -1, DDI_INVALID_ID, DDI_INVALID_ID};
+            m_stages[m_stageIndex] = {0, colorOp, alphaOp,        flags,         slot,
+                                      0, -1,      DDI_INVALID_ID, DDI_INVALID_ID};
         ++m_stageIndex;
     }
 
@@ -164,8 +167,8 @@ private:
     }
 
     void AddTextureStage() {
-        if (!HasFreeStage() || !m_group.PendingCommutative()) return;
-        const u32 layer = MathLowBitPos(m_group.PendingCommutative());
+        if (!HasFreeStage() || !m_group.GetPendingCommutative()) return;
+        const u32 layer = MathLowBitPos(m_group.GetPendingCommutative());
         const GrTexOp op = LayerOp(layer);
         if (m_stageIndex == 1 && m_reversedOp && !GrTexOpIsLoad(op)) return;
         const bool isTexture = m_group.pendingTextures >> layer & 1;
@@ -196,11 +199,11 @@ private:
 
     bool IsPassFull() const {
         const u32 pending = m_group.pendingArguments | m_group.pendingTextures;
-        const bool isLast = m_group.first + m_group.count == m_layers.count;
+        const bool isLastGroup = m_group.first + m_group.count == m_layers.count;
         if (!HasFreeStage() || m_passFlags & GR_TEXFLAG_WIREFRAME) return true;
         if (m_group.nonCommutative && !(pending & ~m_group.nonCommutative)) return true;
         if (!GrTexOpIsLoad(m_blendOp) && (!g_grTexOps[m_blendOp].isCommutative || !pending)) return true;
-        return m_group.IsDone() && (isLast || m_group.endsAtWireframe);
+        return m_group.IsDone() && (isLastGroup || m_group.endsAtWireframe);
     }
 
     void EndPass() {
@@ -217,7 +220,7 @@ private:
     GrLayers m_layers;
     u32 m_targetPass;
     u32 * m_stageCount;
-    GrStageDef * m_out;
+    GrStageDef * m_stages;
     GrLayerGroup m_group = {};
     u32 m_passIndex = 0;
     u32 m_stageIndex = 0;
@@ -226,7 +229,7 @@ private:
     u32 m_passFlags = 0;                   // flags of a stage that also apply to all later ones
 };
 
-bool GrStagePack(const GrLayers & layers, u32 pass, u32 * stageCount, GrStageDef * out, bool * lastPass) {
+bool GrStagePack(const GrLayers & layers, u32 pass, u32 * stageCount, GrStageDef * out, bool * isLastPass) {
     if (!VERIFY(layers.count <= GR_MAX_LAYERS) || pass >= GR_MAX_PASSES || stageCount[pass] < 2) return false;
-    return CStagePacker(layers, pass, stageCount, out).PackTargetPass(lastPass);
+    return CStagePacker(layers, pass, stageCount, out).PackTargetPass(isLastPass);
 }

@@ -31,4 +31,4 @@ struct GrLayers {
 // number of records, with the terminator. stageCount must still have the results of the previous passes. A record's
 // slot is the index of its layer, or -1 without a texture. The caller sets args and coordinates. False: the layers do
 // not fit, or there is no such pass.
-bool GrStagePack(const GrLayers & layers, u32 pass, u32 * stageCount, GrStageDef * out, bool * lastPass);
+bool GrStagePack(const GrLayers & layers, u32 pass, u32 * stageCount, GrStageDef * out, bool * isLastPass);

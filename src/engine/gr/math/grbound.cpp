@@ -92,11 +92,12 @@ bool GrBoundIntersectCone(const GrBound & bound, const Coord3f & origin, const C
 
 // If the corner farthest inside the plane is outside, the whole box is.
 static bool IsBoxOutside(const GrBound & bound, const GrPlane & plane) {
-    const Coord3f & n = plane.n;
-    const Coord3f & e = bound.boxExtent;
+    const Coord3f & normal = plane.n;
+    const Coord3f & extent = bound.boxExtent;
     const Coord3f corner =
-        bound.center + Coord3f{n.x > 0 ? -e.x : e.x, n.y > 0 ? -e.y : e.y, n.z > 0 ? -e.z : e.z};
-    return MathDot3(n, corner) + plane.d > 0;
+        bound.center + Coord3f{normal.x > 0 ? -extent.x : extent.x, normal.y > 0 ? -extent.y : extent.y,
+                               normal.z > 0 ? -extent.z : extent.z};
+    return MathDot3(normal, corner) + plane.d > 0;
 }
 
 static bool IsOccluded(const GrBound & bound, const GrFrustum & frustum) {
@@ -112,12 +113,12 @@ static bool IsOccluded(const GrBound & bound, const GrFrustum & frustum) {
 }
 
 // Distances of a point from the four side planes.
-static __m128 DistancesToSides(const Coord3f & p, const GrPlane * planes) {
+static __m128 GetSidePlaneDistances(const Coord3f & point, const GrPlane * planes) {
     __m128 x = _mm_loadu_ps(&planes[0].n.x), y = _mm_loadu_ps(&planes[1].n.x),
            z = _mm_loadu_ps(&planes[2].n.x), d = _mm_loadu_ps(&planes[3].n.x);
     _MM_TRANSPOSE4_PS(x, y, z, d);
-    const __m128 xy = _mm_add_ps(_mm_mul_ps(x, _mm_set1_ps(p.x)), _mm_mul_ps(y, _mm_set1_ps(p.y)));
-    return _mm_add_ps(_mm_add_ps(xy, _mm_mul_ps(z, _mm_set1_ps(p.z))), d);
+    const __m128 xy = _mm_add_ps(_mm_mul_ps(x, _mm_set1_ps(point.x)), _mm_mul_ps(y, _mm_set1_ps(point.y)));
+    return _mm_add_ps(_mm_add_ps(xy, _mm_mul_ps(z, _mm_set1_ps(point.z))), d);
 }
 
 bool GrBoundCull(const GrBound & bound, const GrFrustum & frustum, f32 * depth) {
@@ -131,7 +132,7 @@ bool GrBoundCull(const GrBound & bound, const GrFrustum & frustum, f32 * depth) 
     if (farDistance > radius || farDistance < -frustum.depth - radius) return false;
     if (farDistance > minExtent) crossedPlanes |= 1u << FAR_PLANE;
     f32 sideDistances[4];
-    _mm_storeu_ps(sideDistances, DistancesToSides(bound.center, frustum.planes));
+    _mm_storeu_ps(sideDistances, GetSidePlaneDistances(bound.center, frustum.planes));
     for (u32 side = 0; side < 2; ++side) {
         // If the sphere is completely inside one side plane, it can only cross the opposite one.
         const u32 plane = sideDistances[side] < -radius ? side + 2 : side;

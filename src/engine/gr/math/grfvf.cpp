@@ -62,8 +62,8 @@ static u32 PackVector(__m128 v) {
     constexpr f32 SCALE = 0.5f - 0x1p-21f;
     const __m128i bits = _mm_castps_si128(_mm_add_ps(_mm_mul_ps(v, _mm_set1_ps(SCALE)), _mm_set1_ps(1.5f)));
     // z, y, x
-    const __m128i order = _mm_setr_epi8(8, 4, 0, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1);
-    return static_cast<u32>(_mm_cvtsi128_si32(_mm_shuffle_epi8(_mm_srli_epi32(bits, 15), order)));
+    const __m128i byteOrder = _mm_setr_epi8(8, 4, 0, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1);
+    return static_cast<u32>(_mm_cvtsi128_si32(_mm_shuffle_epi8(_mm_srli_epi32(bits, 15), byteOrder)));
 }
 
 u32 GrVectorPack(const Coord3f & v) { return PackVector(_mm_setr_ps(v.x, v.y, v.z, 0)); }
@@ -190,20 +190,21 @@ static constexpr Converter CONVERTERS[] = {
 };
 
 void ConvertFvf(void * dest, u32 destFirst, GrFvf destFvf, const void * source, GrFvf sourceFvf, u32 count,
-                const GrMatrix * matrices, bool transform) {
+                const GrMatrix * matrices, bool needsTransform) {
     const u32 stride = GrFvfGetStride(destFvf);
     u8 * out = static_cast<u8 *>(dest) + usize{destFirst} * stride;
     const u8 * in = static_cast<const u8 *>(source);
-    if (destFvf == sourceFvf && !transform) return MemCopy(out, in, usize{count} * stride);
-    transform |= sourceFvf & GR_FVF_GROUP && !(destFvf & GR_FVF_GROUP);
-    if (!VERIFY(!transform || !(destFvf & GR_FVF_GROUP))) return;  // the device would transform it again
-    if (!transform && !PacksTangentFrame(destFvf, sourceFvf))
+    if (destFvf == sourceFvf && !needsTransform) return MemCopy(out, in, usize{count} * stride);
+    needsTransform |= sourceFvf & GR_FVF_GROUP && !(destFvf & GR_FVF_GROUP);
+    if (!VERIFY(!needsTransform || !(destFvf & GR_FVF_GROUP))) return;  // the device would transform it again
+    if (!needsTransform && !PacksTangentFrame(destFvf, sourceFvf))
         return GrFvfCopy(out, destFvf, in, sourceFvf, count);
 
     for (const Converter & converter : CONVERTERS)
-        if (converter.dest == destFvf && converter.source == sourceFvf && converter.transform == transform)
+        if (converter.dest == destFvf && converter.source == sourceFvf &&
+            converter.transform == needsTransform)
             return converter.convert(out, in, count, matrices);
-    Convert(destFvf, sourceFvf, transform, out, in, count, matrices);
+    Convert(destFvf, sourceFvf, needsTransform, out, in, count, matrices);
 }
 
 void DdiConvertVertices(void * dest, GrFvf destFvf, const void * source, GrFvf sourceFvf, u32 count,
@@ -223,13 +224,13 @@ u32 GrFvfTexCoordOffset(GrFvf fvf, u32 texSet) {
 }
 
 void GrVertexPack(void * dest, const Coord3f * positions, const Coord3f * normals, const f32 * texCoords,
-                  u32 texSets, bool backFace, u32 count) {
+                  u32 texSets, bool isBackFace, u32 count) {
     u8 * out = static_cast<u8 *>(dest);
     const u32 texBytes = TEXCOORD_BYTES * texSets;
     for (u32 i = 0; i < count; ++i) {
         const Coord3f & n = normals[i];
         MemStore(out, positions[i]);
-        MemStore(out + VECTOR3_BYTES, backFace ? Coord3f{0 - n.x, 0 - n.y, 0 - n.z} : n);
+        MemStore(out + VECTOR3_BYTES, isBackFace ? Coord3f{0 - n.x, 0 - n.y, 0 - n.z} : n);
         out += 2 * VECTOR3_BYTES;
         std::memcpy(out, texCoords + usize{i} * 2 * texSets, texBytes);
         out += texBytes;

@@ -13,12 +13,12 @@
 
 // destFirst: index of the first vertex to write. matrices: only read if the vertices are transformed.
 void ConvertFvf(void * dest, u32 destFirst, GrFvf destFvf, const void * source, GrFvf sourceFvf, u32 count,
-                const GrMatrix * matrices, bool transform);
+                const GrMatrix * matrices, bool needsTransform);
 
 // Interleaves positions, normals and texture coordinates. texCoords: texSets pairs per vertex. backFace: negates the
 // normals.
 void GrVertexPack(void * dest, const Coord3f * positions, const Coord3f * normals, const f32 * texCoords,
-                  u32 texSets, bool backFace, u32 count);
+                  u32 texSets, bool isBackFace, u32 count);
 
 GrFvf GrFvfFromCounts(bool hasNormals, u32 texSets, u32 groupCount);
 u32 GrFvfTexCoordOffset(GrFvf fvf, u32 texSet);  // returns bytes from the start of the vertex

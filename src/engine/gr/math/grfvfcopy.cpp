@@ -55,7 +55,7 @@ struct Period {
     static constexpr i32 VECTORS = VERTICES * TO_WORDS / LANES;
 
     // Index of the source word that is copied to this word of the destination.
-    static constexpr i32 SourceWord(i32 word) {
+    static constexpr i32 GetSourceWord(i32 word) {
         i32 to = word / TO_WORDS * TO_WORDS, from = word / TO_WORDS * FROM_WORDS;
         for (GrFvf bit = 1;; bit <<= 1) {
             const i32 words = GrFvfGetStride(bit) / WORD_BYTES;
@@ -80,7 +80,7 @@ template <class Map>
 constexpr SourceLoad MakeLoad(i32 first, i32 lane, i32 from, bool isAligned) {
     SourceLoad load = {from, lane, 0, isAligned, {}};
     for (; load.end < LANES; ++load.end) {
-        const i32 word = Map::SourceWord(first + load.end), order = word - from;
+        const i32 word = Map::GetSourceWord(first + load.end), order = word - from;
         if (word == NO_SOURCE)
             load.zeroLanes |= 1 << load.end;
         else if (order >= LANES || (isAligned && order != load.end))
@@ -94,11 +94,12 @@ constexpr SourceLoad MakeLoad(i32 first, i32 lane, i32 from, bool isAligned) {
 // Chooses the load that fills the most lanes.
 template <class Map>
 constexpr SourceLoad FindBestLoad(i32 first, i32 lane) {
-    i32 used = lane;
-    while (used < LANES - 1 && Map::SourceWord(first + used) == NO_SOURCE) ++used;
-    const i32 from = Map::SourceWord(first + used);
-    const SourceLoad aligned = MakeLoad<Map>(first, lane, from - used, true);
-    const SourceLoad permuted = MakeLoad<Map>(first, lane, from, false);
+    i32 firstUsedLane = lane;
+    while (firstUsedLane < LANES - 1 && Map::GetSourceWord(first + firstUsedLane) == NO_SOURCE)
+        ++firstUsedLane;
+    const i32 sourceWord = Map::GetSourceWord(first + firstUsedLane);
+    const SourceLoad aligned = MakeLoad<Map>(first, lane, sourceWord - firstUsedLane, true);
+    const SourceLoad permuted = MakeLoad<Map>(first, lane, sourceWord, false);
     return aligned.end >= permuted.end ? aligned : permuted;
 }
 
@@ -141,7 +142,7 @@ u32 LoadWord(const u8 * source) {
 template <class Map, i32... WORD>
 void CopyVertices(u8 * dest, const u8 * source, u32 count, std::integer_sequence<i32, WORD...>) {
     for (; count; --count) {
-        (MemStore(dest + WORD * WORD_BYTES, LoadWord<Map::SourceWord(WORD)>(source)), ...);
+        (MemStore(dest + WORD * WORD_BYTES, LoadWord<Map::GetSourceWord(WORD)>(source)), ...);
         dest += Map::TO_WORDS * WORD_BYTES;
         source += Map::FROM_WORDS * WORD_BYTES;
     }
@@ -150,7 +151,7 @@ void CopyVertices(u8 * dest, const u8 * source, u32 count, std::integer_sequence
 // AVX2 loads may read up to seven words before and after the words that they need, so the vertices at both ends are
 // copied one by one. More are copied at the start until the destination is aligned.
 template <GrFvf TO, GrFvf FROM>
-void Stream(u8 * dest, const u8 * source, u32 count) {
+void StreamVertices(u8 * dest, const u8 * source, u32 count) {
     using Map = Period<TO, FROM>;
     static constexpr u32 TO_BYTES = GrFvfGetStride(TO), FROM_BYTES = GrFvfGetStride(FROM);
     static constexpr u32 MARGIN_VERTICES = (VECTOR_BYTES - WORD_BYTES + FROM_BYTES - 1) / FROM_BYTES;
@@ -178,7 +179,7 @@ struct Streamer {
 };
 
 template <GrFvf TO, GrFvf FROM>
-constexpr Streamer STREAM = {TO, FROM, Stream<TO, FROM>};
+constexpr Streamer STREAM = {TO, FROM, StreamVertices<TO, FROM>};
 
 constexpr Streamer STREAMERS[] = {
     STREAM<0x0001, 0x0005>, STREAM<0x0005, 0x0001>, STREAM<0x0101, 0x0105>, STREAM<0x0105, 0x0101>,

@@ -5,8 +5,8 @@
 
 static constexpr f32 SCALE_TOLERANCE = 0.01f;
 
-static Coord3f Row(const GrMatrix & m, u32 row) { return {m.m[row][0], m.m[row][1], m.m[row][2]}; }
-static Coord3f Column(const GrMatrix & m, u32 column) {
+static Coord3f GetRow(const GrMatrix & m, u32 row) { return {m.m[row][0], m.m[row][1], m.m[row][2]}; }
+static Coord3f GetColumn(const GrMatrix & m, u32 column) {
     return {m.m[0][column], m.m[1][column], m.m[2][column]};
 }
 static void SetRow(GrMatrix * m, u32 row, const Coord3f & values) {
@@ -41,8 +41,9 @@ GrMatrix GrMatrixTranslateLocal(const GrMatrix & m, const Coord3f & offset) {
 Coord3f GrMatrixUntransformVector(const GrMatrix & m, const Coord3f & v) {
     VERIFY(!(m.flags & GR_MATRIX_NON_UNIFORM_SCALE));
     if (!m.flags) return v;
-    const Coord3f rotated = {MathDot3(Column(m, 0), v), MathDot3(Column(m, 1), v), MathDot3(Column(m, 2), v)};
-    return m.flags & GR_MATRIX_SCALE ? rotated * (1 / MathLengthSq3(Column(m, 0))) : rotated;
+    const Coord3f rotated = {MathDot3(GetColumn(m, 0), v), MathDot3(GetColumn(m, 1), v),
+                             MathDot3(GetColumn(m, 2), v)};
+    return m.flags & GR_MATRIX_SCALE ? rotated * (1 / MathLengthSq3(GetColumn(m, 0))) : rotated;
 }
 
 Coord3f GrMatrixUntransformPoint(const GrMatrix & m, const Coord3f & p) {
@@ -51,9 +52,10 @@ Coord3f GrMatrixUntransformPoint(const GrMatrix & m, const Coord3f & p) {
 
 GrMatrix GrMatrixInvert(const GrMatrix & m) {
     static constexpr f32 MIN_DETERMINANT = 1e-8f;
-    const Coord3f cofactors[3] = {MathVecCross(Row(m, 1), Row(m, 2)), MathVecCross(Row(m, 2), Row(m, 0)),
-                                  MathVecCross(Row(m, 0), Row(m, 1))};
-    const f32 determinant = MathDot3(Row(m, 0), cofactors[0]);
+    const Coord3f cofactors[3] = {MathVecCross(GetRow(m, 1), GetRow(m, 2)),
+                                  MathVecCross(GetRow(m, 2), GetRow(m, 0)),
+                                  MathVecCross(GetRow(m, 0), GetRow(m, 1))};
+    const f32 determinant = MathDot3(GetRow(m, 0), cofactors[0]);
     GrMatrix out = {{}, m.flags};
     if (!(determinant > MIN_DETERMINANT)) return out;
     const f32 scale = 1 / determinant;
@@ -66,18 +68,19 @@ GrMatrix GrMatrixInvert(const GrMatrix & m) {
 
 GrMatrix GrMatrixInvertUniform(const GrMatrix & m) {
     VERIFY(!(m.flags & (GR_MATRIX_NON_UNIFORM_SCALE | GR_MATRIX_SHEAR)));
-    const f32 scale = 1 / MathLengthSq3(Row(m, 0));
+    const f32 scale = 1 / MathLengthSq3(GetRow(m, 0));
     GrMatrix out = {{}, m.flags};
-    for (u32 row = 0; row < 3; ++row) SetRow(&out, row, Column(m, row) * scale);
+    for (u32 row = 0; row < 3; ++row) SetRow(&out, row, GetColumn(m, row) * scale);
     GrMatrixSetTranslation(&out, -GrMatrixTransformVector(out, GrMatrixGetTranslation(m)));
     return out;
 }
 
 f32 GrMatrixMaxScale(const GrMatrix & m) {
     if (!(m.flags & GR_MATRIX_SCALE)) return 1;
-    f32 maxLengthSq = MathLengthSq3(Row(m, 0));
+    f32 maxLengthSq = MathLengthSq3(GetRow(m, 0));
     if (m.flags & GR_MATRIX_NON_UNIFORM_SCALE)
-        maxLengthSq = std::fmax(maxLengthSq, std::fmax(MathLengthSq3(Row(m, 1)), MathLengthSq3(Row(m, 2))));
+        maxLengthSq =
+            std::fmax(maxLengthSq, std::fmax(MathLengthSq3(GetRow(m, 1)), MathLengthSq3(GetRow(m, 2))));
     return MathFastSqrt(maxLengthSq);
 }
 
@@ -85,14 +88,14 @@ void GrMatrixStrip(GrMatrix * m, u32 components) {
     if (components & GR_STRIP_TRANSLATION) GrMatrixSetTranslation(m, {});
     if (components & GR_STRIP_ROTATION) {
         for (u32 row = 0; row < 3; ++row) {
-            const f32 length = components & GR_STRIP_SCALE ? 1 : MathFastSqrt(MathLengthSq3(Row(*m, row)));
+            const f32 length = components & GR_STRIP_SCALE ? 1 : MathFastSqrt(MathLengthSq3(GetRow(*m, row)));
             SetRow(m, row, {});
             m->m[row][row] = length;
         }
         m->flags &= ~GR_MATRIX_ROTATION;
     } else if (components & GR_STRIP_SCALE) {
         for (u32 row = 0; row < 3; ++row)
-            SetRow(m, row, Row(*m, row) * MathFastRecipSqrt(MathLengthSq3(Row(*m, row))));
+            SetRow(m, row, GetRow(*m, row) * MathFastRecipSqrt(MathLengthSq3(GetRow(*m, row))));
     }
     if (components & GR_STRIP_SCALE) m->flags &= ~(GR_MATRIX_SCALE | GR_MATRIX_NON_UNIFORM_SCALE);
 }
@@ -104,12 +107,13 @@ GrMatrix GrMatrixFromRows(const f32 (&rows)[3][4]) {
     __builtin_memcpy(out.m, rows, sizeof(rows));
     if (rows[0][1] || rows[0][2] || rows[1][0] || rows[1][2] || rows[2][0] || rows[2][1])
         out.flags = GR_MATRIX_ROTATION;
-    const f32 x = MathLengthSq3(Row(out, 0));
-    const f32 y = MathLengthSq3(Row(out, 1));
-    const f32 z = MathLengthSq3(Row(out, 2));
-    if (Differ(x, 1) || Differ(y, 1) || Differ(z, 1)) {
+    const f32 xLengthSq = MathLengthSq3(GetRow(out, 0));
+    const f32 yLengthSq = MathLengthSq3(GetRow(out, 1));
+    const f32 zLengthSq = MathLengthSq3(GetRow(out, 2));
+    if (Differ(xLengthSq, 1) || Differ(yLengthSq, 1) || Differ(zLengthSq, 1)) {
         out.flags |= GR_MATRIX_SCALE;
-        if (Differ(x, y) || Differ(x, z)) out.flags |= GR_MATRIX_NON_UNIFORM_SCALE;
+        if (Differ(xLengthSq, yLengthSq) || Differ(xLengthSq, zLengthSq))
+            out.flags |= GR_MATRIX_NON_UNIFORM_SCALE;
     }
     return out;
 }
@@ -117,11 +121,11 @@ GrMatrix GrMatrixFromRows(const f32 (&rows)[3][4]) {
 GrMatrix GrMatrixFromTexAxes(const Coord3f & u, const Coord3f & v) {
     GrMatrix out = {{{u.x, u.y, 0, u.z}, {v.x, v.y, 0, v.z}, {0, 0, 1, 0}}, 0};
     if (u.y || v.x) out.flags = GR_MATRIX_ROTATION;
-    const f32 a = u.x * u.x + u.y * u.y;
-    const f32 b = v.x * v.x + v.y * v.y;
-    if (Differ(a, 1) || Differ(b, 1)) {
+    const f32 uLengthSq = u.x * u.x + u.y * u.y;
+    const f32 vLengthSq = v.x * v.x + v.y * v.y;
+    if (Differ(uLengthSq, 1) || Differ(vLengthSq, 1)) {
         out.flags |= GR_MATRIX_SCALE;
-        if (Differ(a, b)) out.flags |= GR_MATRIX_NON_UNIFORM_SCALE;
+        if (Differ(uLengthSq, vLengthSq)) out.flags |= GR_MATRIX_NON_UNIFORM_SCALE;
     }
     return out;
 }

@@ -5,7 +5,7 @@
 #include <smmintrin.h>
 
 template <class T>
-static void Copy(TArray<T> * dest, const TArray<T> & source) {
+static void CopyArray(TArray<T> * dest, const TArray<T> & source) {
     dest->Clear();
     dest->AddArray(source.Data(), source.Count());
 }
@@ -13,10 +13,10 @@ static void Copy(TArray<T> * dest, const TArray<T> & source) {
 GrCombiner::GrCombiner(const GrCombiner & other)
     : m_transformCount(other.m_transformCount), m_hasDynamicParts(other.m_hasDynamicParts),
       m_hasMoved(other.m_hasMoved) {
-    Copy(&m_transforms, other.m_transforms);
-    Copy(&m_groups, other.m_groups);
-    Copy(&m_groupMatrices, other.m_groupMatrices);
-    Copy(&m_parts, other.m_parts);
+    CopyArray(&m_transforms, other.m_transforms);
+    CopyArray(&m_groups, other.m_groups);
+    CopyArray(&m_groupMatrices, other.m_groupMatrices);
+    CopyArray(&m_parts, other.m_parts);
 }
 
 // --- Layout ------------------------------------------------------------------------------------------
@@ -157,7 +157,7 @@ static f32 LengthSq(__m128 row) {
 }
 
 template <class R>
-static f32 MaxScale(const R & m) {
+static f32 GetMaxScale(const R & m) {
     f32 maxLengthSq = LengthSq(m.x);
     if (m.flags & GR_MATRIX_NON_UNIFORM_SCALE)
         maxLengthSq = std::fmax(maxLengthSq, std::fmax(LengthSq(m.y), LengthSq(m.z)));
@@ -168,7 +168,7 @@ template <class R>
 [[gnu::always_inline]] static inline __m128 TransformSphere(const R & m, const GrSphere & sphere) {
     const __m128 center = _mm_blend_ps(_mm_loadu_ps(&sphere.center.x), _mm_set1_ps(1), 8);
     __m128 x = _mm_mul_ps(m.x, center), y = _mm_mul_ps(m.y, center), z = _mm_mul_ps(m.z, center);
-    __m128 radius = _mm_set_ss(m.flags & GR_MATRIX_SCALE ? sphere.radius * MaxScale(m) : sphere.radius);
+    __m128 radius = _mm_set_ss(m.flags & GR_MATRIX_SCALE ? sphere.radius * GetMaxScale(m) : sphere.radius);
     _MM_TRANSPOSE4_PS(x, y, z, radius);
     return _mm_add_ps(_mm_add_ps(_mm_add_ps(x, y), z), radius);
 }
@@ -182,26 +182,26 @@ void GrCombiner::GetSpheres(TArray<GrSphere> * spheres) const {
 
 GrBound GrCombiner::UpdateSubmodel(u32 submodel) {
     Part & part = m_parts.Data()[submodel];
-    const u32 end = FirstGroup(submodel + 1);
-    if (part.firstGroup == end) return {};
+    const u32 endGroup = FirstGroup(submodel + 1);
+    if (part.firstGroup == endGroup) return {};
     if (part.dynamic) {
         const GrBound & bound = part.dynamic->Bound();
         part.extent = bound.boxExtent;
-        for (u32 i = part.firstGroup; i < end; ++i)
+        for (u32 i = part.firstGroup; i < endGroup; ++i)
             m_groups.Data()[i].sphere = {bound.center, bound.sphereRadius};
     }
     GrSphereBox box;
-    for (u32 i = part.firstGroup; i < end; ++i) {
+    for (u32 i = part.firstGroup; i < endGroup; ++i) {
         const Group & group = m_groups.Data()[i];
-        const Rows m = AverageTransforms(group);
+        const Rows rows = AverageTransforms(group);
         GrMatrix3x4 & out = m_groupMatrices.Data()[i];
-        _mm_storeu_ps(out.m[0], m.x);
-        _mm_storeu_ps(out.m[1], m.y);
-        _mm_storeu_ps(out.m[2], m.z);
-        const __m128 sphere = TransformSphere(m, group.sphere);
+        _mm_storeu_ps(out.m[0], rows.x);
+        _mm_storeu_ps(out.m[1], rows.y);
+        _mm_storeu_ps(out.m[2], rows.z);
+        const __m128 sphere = TransformSphere(rows, group.sphere);
         box.Add(sphere);
         // A single group that is only translated keeps its box.
-        if (end != part.firstGroup + 1 || m.flags & (GR_MATRIX_ROTATION | GR_MATRIX_SCALE)) continue;
+        if (endGroup != part.firstGroup + 1 || rows.flags & (GR_MATRIX_ROTATION | GR_MATRIX_SCALE)) continue;
         GrSphere worldSphere;
         _mm_storeu_ps(&worldSphere.center.x, sphere);
         return {worldSphere.center, worldSphere.radius, part.extent};

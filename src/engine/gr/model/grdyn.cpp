@@ -88,15 +88,15 @@ static GrDynaset * GetDynaset(HGrDynaset handle) {
 }
 
 void * GrDynasetLockVertices(HGrDynaset handle, u32 vertexCount) {
-    GrDynaset * set = GetDynaset(handle);
-    return set ? set->LockVertices(vertexCount) : nullptr;
+    GrDynaset * dynaset = GetDynaset(handle);
+    return dynaset ? dynaset->LockVertices(vertexCount) : nullptr;
 }
 void GrDynasetUnlockVertices(HGrDynaset handle, const Coord3f & min, const Coord3f & max) {
     if (GrDynaset * set = GetDynaset(handle)) set->UnlockVertices(min, max);
 }
 u16 * GrDynasetLockIndices(HGrDynaset handle, u32 indexCount) {
-    GrDynaset * set = GetDynaset(handle);
-    return set ? set->LockIndices(indexCount) : nullptr;
+    GrDynaset * dynaset = GetDynaset(handle);
+    return dynaset ? dynaset->LockIndices(indexCount) : nullptr;
 }
 void GrDynasetUnlockIndices(HGrDynaset handle) {
     if (GrDynaset * set = GetDynaset(handle)) set->UnlockIndices();

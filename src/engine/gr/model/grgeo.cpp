@@ -39,7 +39,7 @@ static u32 GetVertexGroup(const GrGeosetData & data, u32 vertex) {
     return MemLoad<u32>(data.vertices.Data() + usize{vertex} * data.stride + GROUP_OFFSET);
 }
 
-static bool CountGroups(GrGeosetData * data, u32 groupCount) {
+static bool CountGroupVertices(GrGeosetData * data, u32 groupCount) {
     data->groupVertexCounts.SetCountZero(groupCount);
     if (!(data->fvf & GR_FVF_GROUP)) {
         data->groupVertexCounts[0] = data->vertexTotal;
@@ -58,8 +58,8 @@ static bool CountGroups(GrGeosetData * data, u32 groupCount) {
 // Copies an array or takes ownership of its heap block, also if the set is invalid: so the block is always freed.
 // Returns false if the block is too small.
 template <class T>
-static bool CopyOrAttach(TArray<T> * array, const T * source, u32 count, bool takeOwnership) {
-    if (takeOwnership)
+static bool CopyOrAttach(TArray<T> * array, const T * source, u32 count, bool takesOwnership) {
+    if (takesOwnership)
         array->Attach(const_cast<T *>(source), count);
     else
         array->AddArray(source, count);
@@ -79,7 +79,7 @@ static bool StoreIndices(GrGeosetData * data, const u16 * indices, u32 count, u3
     return true;
 }
 
-static bool Build(GrGeosetData * data, const GrGeosetDesc & desc, u32 flags) {
+static bool BuildGeosetData(GrGeosetData * data, const GrGeosetDesc & desc, u32 flags) {
     const u32 groupCount = std::max(desc.groupCount, 1u);
     const bool isValidFormat =
         desc.fvf & GR_FVF_POSITION && groupCount <= MAX_GROUPS && desc.vertexCount <= GR_MAX_VERTICES;
@@ -89,7 +89,7 @@ static bool Build(GrGeosetData * data, const GrGeosetDesc & desc, u32 flags) {
     const bool hasVertices = CopyOrAttach(&data->vertices, static_cast<const u8 *>(desc.vertices),
                                           data->vertexTotal * data->stride, flags & GR_GEOSET_OWN_VERTICES);
     const bool hasIndices = StoreIndices(data, desc.indices, desc.indexCount, flags);
-    return isValidFormat && hasVertices && hasIndices && CountGroups(data, groupCount) &&
+    return isValidFormat && hasVertices && hasIndices && CountGroupVertices(data, groupCount) &&
            data->transforms.Set(groupCount, desc.groupTransformCounts, desc.transformIndexCount,
                                 desc.transformIndices);
 }
@@ -102,7 +102,7 @@ static void LogInvalidGeometry(u32 vertexCount, u32 indexCount) {
 
 GrGeoset * GrGeoset::Create(const GrGeosetDesc & desc, u32 flags) {
     GrGeosetData data;
-    if (Build(&data, desc, flags)) return new GrGeoset(std::move(data));
+    if (BuildGeosetData(&data, desc, flags)) return new GrGeoset(std::move(data));
     LogInvalidGeometry(desc.vertexCount, desc.indexCount);
     return nullptr;
 }
@@ -198,8 +198,8 @@ void GrGeoset::Append(void * vertices, GrFvf fvf, u16 * indices, u32 * vertexBas
 }
 
 void GrGeoset::FillTexCoords(void * vertices, GrFvf fvf, const Coord2f & uv, u32 texSet) const {
-    const u32 ownSets = m_data.fvf & GR_FVF_TEXCOORD_MASK ? GR_FVF_TEXCOORD_COUNT(m_data.fvf) : 0;
-    if (texSet < ownSets) return;
+    const u32 existingSets = m_data.fvf & GR_FVF_TEXCOORD_MASK ? GR_FVF_TEXCOORD_COUNT(m_data.fvf) : 0;
+    if (texSet < existingSets) return;
     if (!VERIFY(fvf & GR_FVF_TEXCOORD_MASK && texSet < GR_FVF_TEXCOORD_COUNT(fvf))) return;
     u8 * texCoords = static_cast<u8 *>(vertices) + GrFvfTexCoordOffset(fvf, texSet);
     const u32 stride = GrFvfGetStride(fvf);

@@ -31,6 +31,7 @@ enum Outcode : u8 {
 };
 
 constexpr u32 LANES = 4;
+constexpr bool SINGLE_MATRIX = true, MATRIX_PER_GROUP = false;
 constexpr u32 BLOCK_VERTICES = 64;     // vertices per block, for which common outcode bits are stored
 constexpr u32 MAX_CHECKED_BLOCKS = 8;  // vertex blocks checked per run of triangles
 
@@ -50,11 +51,11 @@ Scratch & GetScratch() {
 }
 
 // Four points: one register per coordinate.
-struct Lanes {
+struct PointLanes {
     __m128 x, y, z;
 };
 
-Lanes LoadPoints(const u8 * points, u32 stride) {
+PointLanes LoadPoints(const u8 * points, u32 stride) {
     __m128 a = _mm_loadu_ps(reinterpret_cast<const f32 *>(points));
     __m128 b = _mm_loadu_ps(reinterpret_cast<const f32 *>(points + stride));
     __m128 c = _mm_loadu_ps(reinterpret_cast<const f32 *>(points + 2 * stride));
@@ -63,7 +64,7 @@ Lanes LoadPoints(const u8 * points, u32 stride) {
     return {a, b, c};
 }
 
-__m128 TransformRow(const f32 (&m)[4], const Lanes & p) {
+__m128 TransformRow(const f32 (&m)[4], const PointLanes & p) {
     const __m128 x = _mm_mul_ps(_mm_set1_ps(m[0]), p.x);
     const __m128 y = _mm_mul_ps(_mm_set1_ps(m[1]), p.y);
     const __m128 z = _mm_mul_ps(_mm_set1_ps(m[2]), p.z);
@@ -72,9 +73,9 @@ __m128 TransformRow(const f32 (&m)[4], const Lanes & p) {
 
 // Calculates the outcodes of four points. A ray has no width: its sides meet in the centre, and a triangle that it
 // hits has corners on both sides.
-__m128i CalcOutcodes(const Beam & beam, const Lanes & p, f32 maxDepth) {
+__m128i CalcOutcodes(const Beam & beam, const PointLanes & p, f32 maxDepth) {
     const __m128 zero = _mm_setzero_ps();
-    const auto bit = [](__m128 mask, u32 value) {
+    const auto toOutcode = [](__m128 mask, u32 value) {
         return _mm_and_si128(_mm_castps_si128(mask), _mm_set1_epi32(static_cast<i32>(value)));
     };
     const __m128 isBehind = _mm_cmplt_ps(p.z, zero);
@@ -86,15 +87,15 @@ __m128i CalcOutcodes(const Beam & beam, const Lanes & p, f32 maxDepth) {
     const __m128 includesCenter = beam.IsRay()    ? _mm_castsi128_ps(_mm_set1_epi32(-1))
                                   : beam.IsCone() ? isNotAhead
                                                   : zero;
-    const auto above = [&](__m128 v) {
+    const auto isAbove = [&](__m128 v) {
         return _mm_or_ps(_mm_cmpgt_ps(v, width), _mm_and_ps(includesCenter, _mm_cmpge_ps(v, zero)));
     };
-    __m128i outcodes = bit(_mm_cmplt_ps(p.x, negativeWidth), LEFT);
-    outcodes = _mm_or_si128(outcodes, bit(above(p.x), RIGHT));
-    outcodes = _mm_or_si128(outcodes, bit(_mm_cmplt_ps(p.y, negativeWidth), BELOW));
-    outcodes = _mm_or_si128(outcodes, bit(above(p.y), ABOVE));
-    outcodes = _mm_or_si128(outcodes, bit(beam.IsCone() ? isNotAhead : isBehind, BEHIND));
-    return _mm_or_si128(outcodes, bit(_mm_cmpgt_ps(p.z, _mm_set1_ps(maxDepth)), FAR));
+    __m128i outcodes = toOutcode(_mm_cmplt_ps(p.x, negativeWidth), LEFT);
+    outcodes = _mm_or_si128(outcodes, toOutcode(isAbove(p.x), RIGHT));
+    outcodes = _mm_or_si128(outcodes, toOutcode(_mm_cmplt_ps(p.y, negativeWidth), BELOW));
+    outcodes = _mm_or_si128(outcodes, toOutcode(isAbove(p.y), ABOVE));
+    outcodes = _mm_or_si128(outcodes, toOutcode(beam.IsCone() ? isNotAhead : isBehind, BEHIND));
+    return _mm_or_si128(outcodes, toOutcode(_mm_cmpgt_ps(p.z, _mm_set1_ps(maxDepth)), FAR));
 }
 
 // Transforms the vertices of a group into beam space. May write up to three elements too many, which the next group
@@ -113,11 +114,11 @@ void TransformVertices(const GrMatrix & matrix, const u8 * vertices, u32 stride,
             for (u32 lane = 0; lane < LANES; ++lane)
                 std::memcpy(lastVertices[lane], vertices + std::min(lane, count - i - 1) * stride,
                             sizeof(Coord3f));
-        const Lanes p = i + LANES >= count
-                            ? LoadPoints(reinterpret_cast<const u8 *>(lastVertices), sizeof(lastVertices[0]))
-                            : LoadPoints(vertices, stride);
-        const Lanes transformed = {TransformRow(matrix.m[0], p), TransformRow(matrix.m[1], p),
-                                   TransformRow(matrix.m[2], p)};
+        const PointLanes p = i + LANES >= count ? LoadPoints(reinterpret_cast<const u8 *>(lastVertices),
+                                                             sizeof(lastVertices[0]))
+                                                : LoadPoints(vertices, stride);
+        const PointLanes transformed = {TransformRow(matrix.m[0], p), TransformRow(matrix.m[1], p),
+                                        TransformRow(matrix.m[2], p)};
         _mm_storeu_ps(x + i, transformed.x);
         _mm_storeu_ps(y + i, transformed.y);
         _mm_storeu_ps(z + i, transformed.z);
@@ -276,7 +277,7 @@ void IntersectBeamTriangle(const Beam & beam, const Coord3f & a, const Coord3f &
 }
 
 // Whether the vertices from first to last are all beyond the same side.
-bool AreAllOutside(const Scratch & scratch, u32 first, u32 last) {
+bool AreVerticesOutside(const Scratch & scratch, u32 first, u32 last) {
     if (last / BLOCK_VERTICES - first / BLOCK_VERTICES >= MAX_CHECKED_BLOCKS) return false;
     u8 commonBits = 0xFF;
     for (u32 block = first / BLOCK_VERTICES; block <= last / BLOCK_VERTICES; ++block)
@@ -292,7 +293,7 @@ void ForEachTriangleInBeam(const GrGeosetData & data, bool isTwoSided, const F &
     const u16 * indices = data.indices.Data();
     for (const GrGeosetData::Run & run : data.runs) {
         const u32 end = std::min(run.firstIndex + GrGeosetData::RUN_INDICES, data.indices.Count());
-        if (AreAllOutside(scratch, run.minVertex, run.maxVertex)) continue;
+        if (AreVerticesOutside(scratch, run.minVertex, run.maxVertex)) continue;
         for (u32 i = run.firstIndex; i + 3 <= end; i += 3) {
             const u32 a = indices[i], b = indices[i + 1], c = indices[i + 2];
             if (outcodes[a] & outcodes[b] & outcodes[c]) continue;
@@ -305,8 +306,8 @@ void ForEachTriangleInBeam(const GrGeosetData & data, bool isTwoSided, const F &
     }
 }
 
-void TestTriangle(const Beam & beam, const Coord3f & a, const Coord3f & b, const Coord3f & c,
-                  f32 * distance) {
+void IntersectTriangle(const Beam & beam, const Coord3f & a, const Coord3f & b, const Coord3f & c,
+                       f32 * distance) {
     if (beam.IsRay()) return IntersectRayTriangle(a, b, c, distance);
     f32 minDepth = *distance;
     IntersectBeamTriangle(beam, a, b, c, &minDepth);
@@ -318,33 +319,34 @@ bool Intersect(const GrGeosetData & data, const GrMatrix * groupMatrices, bool h
                bool isTwoSided = false) {
     if (!TransformToBeam(data, groupMatrices, hasSingleMatrix, origin, direction, beam, *distance))
         return false;
-    const f32 previous = *distance;
+    const f32 previousDistance = *distance;
     ForEachTriangleInBeam(data, isTwoSided,
                           [&](u32, const Coord3f & a, const Coord3f & b, const Coord3f & c) {
-                              TestTriangle(beam, a, b, c, distance);
+                              IntersectTriangle(beam, a, b, c, distance);
                           });
-    return *distance != previous;
+    return *distance != previousDistance;
 }
 
 }  // namespace
 
 bool GrGeoset::Intersect(const GrMatrix * groupMatrices, const Coord3f & origin, const Coord3f & direction,
                          f32 slope, f32 * distance, bool isTwoSided) const {
-    return ::Intersect(m_data, groupMatrices, false, origin, direction, {slope, 0}, distance, isTwoSided);
+    return ::Intersect(m_data, groupMatrices, MATRIX_PER_GROUP, origin, direction, {slope, 0}, distance,
+                       isTwoSided);
 }
 
 bool GrGeosetIntersectCone(HGrGeoset handle, const Coord3f & origin, const Coord3f & direction, f32 slope,
                            f32 * distance) {
     const GrGeoset * geoset = GrIdDeref<GrGeoset>(handle);
-    return geoset && Intersect(geoset->Data(), &GrTransformGetMatrix(GR_TRANSFORM_MODEL), true, origin,
-                               direction, {slope, 0}, distance);
+    return geoset && Intersect(geoset->Data(), &GrTransformGetMatrix(GR_TRANSFORM_MODEL), SINGLE_MATRIX,
+                               origin, direction, {slope, 0}, distance);
 }
 
 bool GrGeosetIntersectCylinder(HGrGeoset handle, const Coord3f & origin, const Coord3f & direction,
                                f32 radius, f32 * distance) {
     const GrGeoset * geoset = GrIdDeref<GrGeoset>(handle);
-    return geoset && Intersect(geoset->Data(), &GrTransformGetMatrix(GR_TRANSFORM_MODEL), true, origin,
-                               direction, {0, radius}, distance);
+    return geoset && Intersect(geoset->Data(), &GrTransformGetMatrix(GR_TRANSFORM_MODEL), SINGLE_MATRIX,
+                               origin, direction, {0, radius}, distance);
 }
 
 void GrGeosetCollectTriangles(HGrGeoset handle, const Coord3f & origin, const Coord3f & direction, f32 radius,
@@ -353,13 +355,13 @@ void GrGeosetCollectTriangles(HGrGeoset handle, const Coord3f & origin, const Co
     if (!geoset) return;
     const GrGeosetData & data = geoset->Data();
     const Beam beam = {0, radius};
-    if (!TransformToBeam(data, &GrTransformGetMatrix(GR_TRANSFORM_MODEL), true, origin, direction, beam,
-                         INFINITE))
+    if (!TransformToBeam(data, &GrTransformGetMatrix(GR_TRANSFORM_MODEL), SINGLE_MATRIX, origin, direction,
+                         beam, INFINITE))
         return;
     ForEachTriangleInBeam(
         data, false, [&](u32 first, const Coord3f & a, const Coord3f & b, const Coord3f & c) {
             f32 distance = INFINITE;
-            TestTriangle(beam, a, b, c, &distance);
+            IntersectTriangle(beam, a, b, c, &distance);
             for (u32 i = 0; distance != INFINITE && i < 3; ++i)
                 corners->Add(
                     MemLoad<Coord3f>(data.vertices.Data() + usize{data.indices[first + i]} * data.stride));
