@@ -152,7 +152,7 @@ BENCH(Bones) {
                                             0);
     GrCombiner combiner;
     const GrMatrix turned = GrMatrixRayFrame({1, 2, 3}, {0, 0, 1}, {0, 1, 0});
-    combiner.Begin();
+    combiner.Clear();
     combiner.AddGeoset(*GrIdDeref<GrGeoset>(geoset));
     for (u32 i = 0; i < BONES; ++i) combiner.SetTransform(i, turned, 0);
     ReportBounds("bounds_moved_per_second", BONES, [&] {

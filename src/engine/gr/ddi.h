@@ -478,8 +478,8 @@ struct DdiCallbackTable {
     bool (*deviceGetMode)(u32 device, GrMode * mode);
     HWindow (*deviceGetParentWindow)(u32 device);
     const char * (*deviceGetTitle)(u32 device);
-    void (*deviceSetMetric)(u32 device, GrMode mode, GrMetric metric, u32 value, bool raiseDirty);
-    void (*deviceSetMode)(u32 device, GrMode mode, bool allDirty);
+    void (*deviceSetMetric)(u32 device, GrMode mode, GrMetric metric, u32 value, bool setsDirtyFlag);
+    void (*deviceSetMode)(u32 device, GrMode mode, bool setsAllDirtyFlags);
     void (*deviceNoteReset)(u32 device);
 
     GrFvf (*dynasetGetFvf)(u32 dynaset);

@@ -17,6 +17,9 @@
 #include <atomic>
 #include <utility>
 
+// Whether a call waits until the file of a material or texture is loaded.
+constexpr bool GR_WAIT_FOR_FILE = true, GR_NO_WAIT = false;
+
 class GrIdObject : public CHandleObject {
 public:
     u32 Id() const { return m_id; }              // DDI_INVALID_ID: none

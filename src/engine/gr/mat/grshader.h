@@ -11,9 +11,6 @@
 #include "engine/gr/mat/grmatconst.h"
 #include "engine/gr/mat/grstage.h"
 
-// Whether a call waits until a material file is loaded.
-constexpr bool GR_WAIT_FOR_FILE = true, GR_NO_WAIT = false;
-
 constexpr u32 GR_MAX_TEX_ARRAYS = 8;        // coordinate sets of a vertex
 constexpr u32 GR_MAX_TEX_TRANSFORMS = 256;  // of a model: the back end has one byte for the index
 

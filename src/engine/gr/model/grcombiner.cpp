@@ -21,7 +21,7 @@ GrCombiner::GrCombiner(const GrCombiner & other)
 
 // --- Layout ------------------------------------------------------------------------------------------
 
-void GrCombiner::Begin() {
+void GrCombiner::Clear() {
     m_groups.Clear();
     m_parts.Clear();
     m_transformCount = 0;

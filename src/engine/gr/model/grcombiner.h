@@ -14,7 +14,7 @@ public:
     GrCombiner(const GrCombiner & other);
 
     // Call Begin, then one Add function per submodel, in order. Transforms keep their values.
-    void Begin();
+    void Clear();
     void AddGeoset(const GrGeoset & geoset);
     void AddDynamic(const GrDynamicGeometry & geometry);
 

@@ -105,15 +105,15 @@ void GrLightResetSlots() {
 
 void GrLightFrameStats() { GrPerfCount(GR_COUNTER_LIGHTS, std::exchange(s_maxLightsPerModel, 0)); }
 
-static void Upload(GrDevice * device, u32 slot, const GrLightValues & values) {
-    auto * record = GrDeviceAllocCommand<DdiCmdLight>(device);
-    record->slot = slot;
-    record->light = values.type;
-    record->color = values.color;
-    record->ambient = values.secondary;
-    record->positionOrDirection = values.positionOrDirection;
-    record->nearDistance = values.nearDistance;
-    record->farDistance = values.farDistance;
+static void SendLight(GrDevice * device, u32 slot, const GrLightValues & values) {
+    auto * command = GrDeviceAllocCommand<DdiCmdLight>(device);
+    command->slot = slot;
+    command->light = values.type;
+    command->color = values.color;
+    command->ambient = values.secondary;
+    command->positionOrDirection = values.positionOrDirection;
+    command->nearDistance = values.nearDistance;
+    command->farDistance = values.farDistance;
 }
 
 // Returns the bit of the light's slot, or 0 if all slots are in use.
@@ -128,7 +128,7 @@ static u32 AssignSlot(GrDevice * device, GrLight * light, u32 usedSlots) {
         if (!slot) return 0;
         slot->owner = light;
         light->slot = static_cast<u32>(slot - s_slots.slots);
-        Upload(device, light->slot, light->values);
+        SendLight(device, light->slot, light->values);
     }
     s_slots.leastRecentlyUsed.LinkTail(slot);
     return 1u << light->slot;
@@ -139,14 +139,14 @@ static u32 AssignSlot(GrDevice * device, GrLight * light, u32 usedSlots) {
 // An object to be lit.
 struct GrLightReceiver {
     explicit GrLightReceiver(const GrBound & receiverBound) : bound(receiverBound) {
-        const Coord3f & e = bound.boxExtent;
-        box = {bound.center - e, bound.center + e, e.x > 0 && e.y > 0 && e.z > 0};
+        const Coord3f & extent = bound.boxExtent;
+        box = {bound.center - extent, bound.center + extent, extent.x > 0 && extent.y > 0 && extent.z > 0};
     }
     const GrBound & bound;
     GrLightBox box;
 };
 
-inline bool IsReached(const GrLight & light, const GrLightReceiver & receiver) {
+inline bool IsInRange(const GrLight & light, const GrLightReceiver & receiver) {
     const __m128 overlaps = _mm_and_ps(_mm_cmplt_ps(light.box.low, receiver.box.high),
                                        _mm_cmplt_ps(receiver.box.low, light.box.high));
     return _mm_movemask_ps(overlaps) == 0xF || light.values.nearDistance == NO_ATTENUATION;
@@ -156,7 +156,7 @@ static bool GatherZoneLights(GrDevice * device, GrLightZone * zone, const GrLigh
                              u32 * mask, u32 * usedSlots) {
     bool hasEnoughSlots = true;
     const auto addLight = [&](GrLight * light) {
-        if (!hasEnoughSlots || !IsReached(*light, receiver)) return;
+        if (!hasEnoughSlots || !IsInRange(*light, receiver)) return;
         const u32 slot = AssignSlot(device, light, *usedSlots);
         hasEnoughSlots = slot;
         *mask |= slot;
@@ -244,7 +244,7 @@ static GrLightZone * GetDefaultZone() {
     return s_defaultZone;
 }
 
-static HGrLight Create(GrLightZone * zone, GrLightType type, u32 color, f32 intensity) {
+static HGrLight CreateLight(GrLightZone * zone, GrLightType type, u32 color, f32 intensity) {
     VERIFY(PropIsInteractive());
     if (!VERIFY(type < GR_LIGHTTYPES) || !zone) return nullptr;
     return HandleCreate<HGrLight>(new GrLight(zone, {type, ToColor(color, intensity)}, false),
@@ -252,11 +252,11 @@ static HGrLight Create(GrLightZone * zone, GrLightType type, u32 color, f32 inte
 }
 
 HGrLight GrLightCreate(GrLightType type, u32 color, f32 intensity) {
-    return Create(GetDefaultZone(), type, color, intensity);
+    return CreateLight(GetDefaultZone(), type, color, intensity);
 }
 
 HGrLight GrLightCreateInZone(HGrLightZone zone, GrLightType type, u32 color, f32 intensity) {
-    return Create(GrLightZoneFromHandle(zone), type, color, intensity);
+    return CreateLight(GrLightZoneFromHandle(zone), type, color, intensity);
 }
 
 // modify(light) returns whether it has changed anything.
@@ -268,17 +268,18 @@ static void ModifyLight(HGrLight handle, const F & modify) {
     light->UpdateInZone();
 }
 
-static void SetColor(HGrLight handle, GrColorBgr GrLightValues::* colorMember, u32 color, f32 intensity) {
+static void SetLightColor(HGrLight handle, GrColorBgr GrLightValues::* colorMember, u32 color,
+                          f32 intensity) {
     ModifyLight(handle, [=](GrLight & light) {
         light.values.*colorMember = ToColor(color, intensity);
         return true;
     });
 }
 void GrLightSetColor(HGrLight handle, u32 color, f32 intensity) {
-    SetColor(handle, &GrLightValues::color, color, intensity);
+    SetLightColor(handle, &GrLightValues::color, color, intensity);
 }
 void GrLightSetColorSecondary(HGrLight handle, u32 color, f32 intensity) {
-    SetColor(handle, &GrLightValues::secondary, color, intensity);
+    SetLightColor(handle, &GrLightValues::secondary, color, intensity);
 }
 
 void GrLightSetDirection(HGrLight handle, const Coord3f & direction, bool throughModelTransform) {
@@ -309,12 +310,12 @@ void GrLightSetRange(HGrLight handle, f32 nearDistance, f32 farDistance) {
     });
 }
 
-static void SetEnabled(HGrLight handle, bool isEnabled) {
+static void SetLightEnabled(HGrLight handle, bool isEnabled) {
     ModifyLight(handle,
                 [=](GrLight & light) { return std::exchange(light.isEnabled, isEnabled) != isEnabled; });
 }
-void GrLightEnable(HGrLight handle) { SetEnabled(handle, true); }
-void GrLightDisable(HGrLight handle) { SetEnabled(handle, false); }
+void GrLightEnable(HGrLight handle) { SetLightEnabled(handle, true); }
+void GrLightDisable(HGrLight handle) { SetLightEnabled(handle, false); }
 
 // --- Zones -------------------------------------------------------------------------------------------
 

@@ -18,7 +18,7 @@ void GrSubmodel::SetGeometry(GrIdObject * geometry) {
 
 void GrSubmodel::SetMaterial(GrMaterial * newMaterial) {
     material.Set(newMaterial);
-    CopyMaterial(true);
+    CopyMaterial(GR_WAIT_FOR_FILE);
 }
 
 void GrSubmodel::CopyMaterial(bool wait) {
@@ -87,7 +87,7 @@ GrModel::~GrModel() {
 }
 
 void GrModel::BuildCombiner() {
-    combiner.Begin();
+    combiner.Clear();
     for (u32 i = 0; i < m_submodelCount; ++i) {
         const GrSubmodel & submodel = m_submodels[i];
         if (submodel.geoset)
@@ -98,12 +98,12 @@ void GrModel::BuildCombiner() {
 }
 
 // withBump: grows the bump transforms even if the material has no bump map.
-void GrModel::GrowTexTransforms(const GrMaterial & material, bool withBump) {
+void GrModel::GrowTexTransforms(const GrMaterial & material, bool includesBump) {
     const auto grow = [range = material.Shader().TexTransformRange()](TArray<GrMatrix> & transforms) {
         if (range > transforms.Count()) transforms.SetCountZero(range);
     };
     grow(m_texTransforms[GR_TEX_TRANSFORMS_MAIN]);
-    if (withBump || material.Shader().Flags() & GR_SHADER_BUMP_ENV)
+    if (includesBump || material.Shader().Flags() & GR_SHADER_BUMP_ENV)
         grow(m_texTransforms[GR_TEX_TRANSFORMS_BUMP]);
 }
 
@@ -116,7 +116,7 @@ void GrModel::SetMaterial(GrSubmodel * submodel, GrMaterial * material) {
 
 // For submodels whose material file was not loaded when they got it. Returns whether it is loaded now.
 bool GrModel::CompleteMaterial(GrSubmodel * submodel) {
-    submodel->CopyMaterial(false);
+    submodel->CopyMaterial(GR_NO_WAIT);
     if (submodel->isResolved) GrowTexTransforms(*submodel->material.Get(), false);
     return submodel->isResolved;
 }
@@ -224,7 +224,7 @@ HGrModel GrModelCreate(u32 count, const HGrGeoset * geosets, const HGrMaterial *
     return GrModelMakeHandle(new GrModel(count, geometry.Data(), materialObjects.Data(), visible, colors));
 }
 
-static void FillHeights(const GrGeoset & geoset, f32 ground, void * vertices, GrFvf fvf, u32 set) {
+static void WriteHeightTexCoords(const GrGeoset & geoset, f32 ground, void * vertices, GrFvf fvf, u32 set) {
     u8 * vertex = static_cast<u8 *>(vertices);
     const u32 stride = GrFvfGetStride(fvf), texCoordOffset = GrFvfTexCoordOffset(fvf, set);
     for (u32 i = 0; i < geoset.Data().vertexTotal; ++i, vertex += stride)
@@ -233,13 +233,14 @@ static void FillHeights(const GrGeoset & geoset, f32 ground, void * vertices, Gr
 
 static void FillMissingTexCoords(const GrGeoset & geoset, const GrMatrix & world, u32 modes, void * vertices,
                                  GrFvf fvf) {
-    static constexpr u32 BITS = 4;
-    for (u32 set = 0; modes; ++set, modes >>= BITS) {
-        const u32 mode = modes & ((1u << BITS) - 1);
+    static constexpr u32 BITS_PER_MODE = 4;
+    for (u32 set = 0; modes; ++set, modes >>= BITS_PER_MODE) {
+        const u32 mode = modes & ((1u << BITS_PER_MODE) - 1);
         if (mode == GR_COMBINE_TEXCOORDS_POSITION)
             geoset.FillTexCoords(vertices, fvf, {world.m[0][3], world.m[1][3]}, set);
         if (mode == GR_COMBINE_TEXCOORDS_ZERO) geoset.FillTexCoords(vertices, fvf, {}, set);
-        if (mode == GR_COMBINE_TEXCOORDS_HEIGHT) FillHeights(geoset, world.m[2][3], vertices, fvf, set);
+        if (mode == GR_COMBINE_TEXCOORDS_HEIGHT)
+            WriteHeightTexCoords(geoset, world.m[2][3], vertices, fvf, set);
     }
 }
 

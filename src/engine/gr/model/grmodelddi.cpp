@@ -78,11 +78,12 @@ const GrFloat4 * DdiGetTexTransforms2x2(u32 model, u32 count, const u32 * indice
     return s_result.Data();
 }
 
-const GrMatrix4x4 * DdiGetTexTransformMatrices(u32 model, u32 count, const u32 * indices, const u32 * full) {
+const GrMatrix4x4 * DdiGetTexTransformMatrices(u32 model, u32 count, const u32 * indices,
+                                               const u32 * isFullMatrix) {
     static TArray<GrMatrix4x4> s_result;
     s_result.SetCount(count);
     ForEachTexTransform(model, GR_TEX_TRANSFORMS_MAIN, count, indices, [=](u32 i, const GrMatrix & m) {
-        if (full[i]) {
+        if (isFullMatrix[i]) {
             s_result[i] = GrMatrixToRowVectors(m);
             return;
         }

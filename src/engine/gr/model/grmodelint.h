@@ -93,7 +93,7 @@ public:
 
 private:
     void BuildCombiner();
-    void GrowTexTransforms(const GrMaterial & material, bool withBump);
+    void GrowTexTransforms(const GrMaterial & material, bool includesBump);
     bool CompleteMaterial(GrSubmodel * submodel);
 
     std::unique_ptr<GrSubmodel[]> m_submodels;
@@ -113,4 +113,5 @@ const GrFloat4 * DdiGetGroupDepthRows(u32 state, u32 model, u32 submodel);
 const GrMatrix * DdiGetGroupMatrixArray(u32 model, u32 submodel);
 const GrMatrix4x4 * DdiGetGroupMatrices4x4(u32 model, u32 submodel, u32 * count);
 const GrFloat4 * DdiGetTexTransforms2x2(u32 model, u32 count, const u32 * indices);
-const GrMatrix4x4 * DdiGetTexTransformMatrices(u32 model, u32 count, const u32 * indices, const u32 * full);
+const GrMatrix4x4 * DdiGetTexTransformMatrices(u32 model, u32 count, const u32 * indices,
+                                               const u32 * isFullMatrix);

@@ -116,21 +116,21 @@ void GrDeviceEndFrame(HGrDevice handle) {
 
 static GrInterface ChooseInterface() {
     static constexpr u32 CAPS_REFERENCE = 0x40000;  // reference rasteriser, far too slow for games
-    static constexpr GrInterface preference[] = {GR_INTERFACE_STUB, GR_INTERFACE_DX9};
+    static constexpr GrInterface PREFERENCES[] = {GR_INTERFACE_STUB, GR_INTERFACE_DX9};
     static GrInterface s_chosen;
-    for (u32 i = 0; !s_chosen && i < ArrayLength(preference); ++i) {
+    for (u32 i = 0; !s_chosen && i < ArrayLength(PREFERENCES); ++i) {
         u32 caps = 0;
-        if (GrDeviceGetAdapter(preference[i], 0, 0, nullptr, &caps, nullptr) && !(caps & CAPS_REFERENCE))
-            s_chosen = preference[i];
+        if (GrDeviceGetAdapter(PREFERENCES[i], 0, 0, nullptr, &caps, nullptr) && !(caps & CAPS_REFERENCE))
+            s_chosen = PREFERENCES[i];
     }
     if (!s_chosen) s_chosen = GR_INTERFACE_DX9;
     return s_chosen;
 }
 
 static GrPerfGraph * CreateFrameTimeGraph() {
-    static const char16_t * const names[] = {u"Time", u"Smooth time"};
-    static constexpr u32 colors[] = {0xFF4040FF, 0xFFFFFF00};
-    return IGrPerfGraphCreate({u"Frame Time (ms)", 2, names, colors, 0, 100, 0, nullptr});
+    static const char16_t * const NAMES[] = {u"Time", u"Smooth time"};
+    static constexpr u32 COLORS[] = {0xFF4040FF, 0xFFFFFF00};
+    return IGrPerfGraphCreate({u"Frame Time (ms)", 2, NAMES, COLORS, 0, 100, 0, nullptr});
 }
 
 GrDevice::GrDevice(GrInterface interfaceId) : GrIdObject(ID_TYPE), m_interface(interfaceId) {
@@ -165,9 +165,9 @@ HGrDevice GrDeviceCreate(GrInterface interfaceId, u32 adapter, HGrDevice sourceH
         device->m_mode = source->m_mode;
         device->m_title.AddArray(source->m_title.Data(), source->m_title.Count());
     }
-    auto * create = GrDeviceAllocCommand<DdiCmdCreateDevice>(device.Get());
-    create->callbacks = &g_ddiCallbacks;
-    create->adapter = adapter;
+    auto * command = GrDeviceAllocCommand<DdiCmdCreateDevice>(device.Get());
+    command->callbacks = &g_ddiCallbacks;
+    command->adapter = adapter;
     if (!GrDeviceFlush(device.Get())) return nullptr;
     if (!s_default) s_default = device.Get();
     return HandleCreate<HGrDevice>(device.Get(), GrDevice::ACCESS_KEY);
@@ -195,10 +195,10 @@ u32 GrDeviceGetResetCount(HGrDevice handle) {
 
 template <class T>
 static T MakeCommand() {
-    T record = {};
-    record.size = sizeof(T);
-    record.type = T::TYPE;
-    return record;
+    T command = {};
+    command.size = sizeof(T);
+    command.type = T::TYPE;
+    return command;
 }
 
 bool GrDeviceGetAdapter(GrInterface interfaceId, u32 adapter, u32 nameChars, char16_t * name, u32 * caps,
@@ -206,13 +206,13 @@ bool GrDeviceGetAdapter(GrInterface interfaceId, u32 adapter, u32 nameChars, cha
     if (name && nameChars) name[0] = 0;
     if (caps) *caps = 0;
     if (videoMemory) *videoMemory = 0;
-    auto record = MakeCommand<DdiCmdAdapter>();
-    record.adapter = adapter;
-    record.name = name;
-    record.nameChars = nameChars;
-    record.caps = caps;
-    record.videoMemory = videoMemory;
-    return DdiExecute(interfaceId ? interfaceId : ChooseInterface(), 0, &record) == DDI_OK;
+    auto command = MakeCommand<DdiCmdAdapter>();
+    command.adapter = adapter;
+    command.name = name;
+    command.nameChars = nameChars;
+    command.caps = caps;
+    command.videoMemory = videoMemory;
+    return DdiExecute(interfaceId ? interfaceId : ChooseInterface(), 0, &command) == DDI_OK;
 }
 
 bool GrDeviceGetDisplayMode(GrInterface interfaceId, u32 adapter, u32 index, u32 * width, u32 * height,
@@ -221,14 +221,14 @@ bool GrDeviceGetDisplayMode(GrInterface interfaceId, u32 adapter, u32 index, u32
         if (output) *output = 0;
     }
     if (!VERIFY(width) || !VERIFY(height) || !VERIFY(refreshRate) || !VERIFY(colorBits)) return false;
-    auto record = MakeCommand<DdiCmdDisplayMode>();
-    record.adapter = adapter;
-    record.mode = index;
-    record.width = width;
-    record.height = height;
-    record.colorBits = colorBits;
-    record.refreshRate = refreshRate;
-    return DdiExecute(interfaceId ? interfaceId : ChooseInterface(), 0, &record) == DDI_OK;
+    auto command = MakeCommand<DdiCmdDisplayMode>();
+    command.adapter = adapter;
+    command.mode = index;
+    command.width = width;
+    command.height = height;
+    command.colorBits = colorBits;
+    command.refreshRate = refreshRate;
+    return DdiExecute(interfaceId ? interfaceId : ChooseInterface(), 0, &command) == DDI_OK;
 }
 
 // --- Settings -------------------------------------------------------------------------------------
@@ -259,27 +259,27 @@ bool GrDevice::GetMetric(GrMode mode, GrMetric metric, u32 * value) const {
     return true;
 }
 
-void GrDevice::SetMetric(GrMode mode, GrMetric metric, u32 value, bool raiseDirty) {
+void GrDevice::SetMetric(GrMode mode, GrMetric metric, u32 value, bool setsDirtyFlag) {
     m_metrics[mode][metric] = value;
     m_validMetrics[mode] |= 1u << metric;
-    if (raiseDirty && mode == m_mode) m_dirty |= s_metricDirtyFlags[metric];
+    if (setsDirtyFlag && mode == m_mode) m_dirty |= s_metricDirtyFlags[metric];
 }
 
-void GrDevice::SetMode(GrMode mode, bool allDirty) {
+void GrDevice::SetMode(GrMode mode, bool setsAllDirtyFlags) {
     if (mode == m_mode) return;
     m_mode = mode;
-    if (allDirty) m_dirty = DDI_DIRTY_ALL;
+    if (setsAllDirtyFlags) m_dirty = DDI_DIRTY_ALL;
 }
 
 // Applies changed settings before a query, because metrics such as the window's size depend on them.
-static GrDevice * SyncSettings(GrDevice * device) {
+static GrDevice * ApplySettingsOutsideFrame(GrDevice * device) {
     if (device && !device->m_inFrame) GrDeviceApplyPending(device);
     return device;
 }
 
 u32 GrDeviceGetMetric(HGrDevice handle, GrMetric metric) {
     const GrDevice * device =
-        VERIFY(metric < GR_METRICS) ? SyncSettings(GrDeviceFromHandle(handle)) : nullptr;
+        VERIFY(metric < GR_METRICS) ? ApplySettingsOutsideFrame(GrDeviceFromHandle(handle)) : nullptr;
     u32 value = 0;
     if (device) device->GetMetric(device->m_mode, metric, &value);
     return value;
@@ -287,7 +287,7 @@ u32 GrDeviceGetMetric(HGrDevice handle, GrMetric metric) {
 
 u32 GrDeviceGetParam(HGrDevice handle, GrMode mode, GrMetric metric) {
     if (!VERIFY(mode < GR_MODES) || !VERIFY(metric < GR_METRICS)) return 0;
-    const GrDevice * device = SyncSettings(GrDeviceFromHandle(handle));
+    const GrDevice * device = ApplySettingsOutsideFrame(GrDeviceFromHandle(handle));
     u32 value = 0;
     if (device) device->GetMetric(mode, metric, &value);
     return value;
@@ -301,7 +301,7 @@ void GrDeviceSetParam(HGrDevice handle, GrMode mode, GrMetric metric, u32 value)
 }
 
 GrMode GrDeviceGetMode(HGrDevice handle) {
-    const GrDevice * device = SyncSettings(GrDeviceFromHandle(handle));
+    const GrDevice * device = ApplySettingsOutsideFrame(GrDeviceFromHandle(handle));
     return device ? device->m_mode : GR_MODES;
 }
 
@@ -365,10 +365,10 @@ void GrDeviceSetCursor(HGrDevice handle, HGrTexture textureHandle, const Coord2u
     GrDeviceFlush(device);
     if (texture) texture->Data()->Update();
     device->m_cursor.Set(texture);
-    auto * cursor = GrDeviceAllocCommand<DdiCmdCursor>(device);
-    cursor->texture = texture ? texture->Id() : DDI_INVALID_ID;
-    cursor->hotspotX = hotspot.x;
-    cursor->hotspotY = hotspot.y;
+    auto * command = GrDeviceAllocCommand<DdiCmdCursor>(device);
+    command->texture = texture ? texture->Id() : DDI_INVALID_ID;
+    command->hotspotX = hotspot.x;
+    command->hotspotY = hotspot.y;
 }
 
 bool GrDeviceImeCommand(HGrDevice handle, GrImeCommand command, u32 argument1, u32 argument2) {
@@ -389,19 +389,19 @@ void GrDeviceClear(HGrDevice handle, u32 flags, u32 color) {
     GrDeviceBeginSubFrame(device);
     static constexpr u32 DEBUG_COLOR = 0x80;
     const bool isForced = device->IsClearForced();
-    auto * clear = GrDeviceAllocCommand<DdiCmdClear>(device);
-    clear->flags = isForced ? flags | DDI_CLEAR_COLOR : flags;
-    clear->color = isForced ? DEBUG_COLOR : color;
+    auto * command = GrDeviceAllocCommand<DdiCmdClear>(device);
+    command->flags = isForced ? flags | DDI_CLEAR_COLOR : flags;
+    command->color = isForced ? DEBUG_COLOR : color;
 }
 
 void GrDeviceSetClipPlanes(HGrDevice handle, u32 count, const GrFloat4 * planes) {
     GrDevice * device = GrDeviceFromHandle(handle);
     if (!device) return;
     const u32 bytes = count * static_cast<u32>(sizeof(GrFloat4));
-    auto * clip = GrDeviceAllocCommand<DdiCmdClipPlanes>(device, GR_QUEUE_FRAME, bytes);
-    clip->inFrame = device->m_inFrame;
-    clip->count = count;
-    MemCopy(clip->Planes(), planes, bytes);
+    auto * command = GrDeviceAllocCommand<DdiCmdClipPlanes>(device, GR_QUEUE_FRAME, bytes);
+    command->inFrame = device->m_inFrame;
+    command->count = count;
+    MemCopy(command->Planes(), planes, bytes);
     if (!device->m_inFrame) device->m_dirty |= DDI_DIRTY_CLIP_PLANES;
 }
 
@@ -410,9 +410,9 @@ void GrDeviceSetViewport(HGrDevice handle, const Rect2f & viewport) {
     if (!device) return;
     VERIFY(viewport.x0 >= 0 && viewport.x0 <= viewport.x1 && viewport.x1 <= 1);
     VERIFY(viewport.y0 >= 0 && viewport.y0 <= viewport.y1 && viewport.y1 <= 1);
-    auto * record = GrDeviceAllocCommand<DdiCmdViewport>(device);
-    record->rect = viewport;
-    record->inFrame = device->m_inFrame;
+    auto * command = GrDeviceAllocCommand<DdiCmdViewport>(device);
+    command->rect = viewport;
+    command->inFrame = device->m_inFrame;
     if (!device->m_inFrame) device->m_dirty |= DDI_DIRTY_VIEWPORT;
 }
 
@@ -425,20 +425,20 @@ void GrDeviceSetMaterialConstant(HGrDevice handle, u32 index, const GrFloat4 & v
 
 static void SendFog(GrDevice * device) {
     const GrFogState & state = device->m_fog.Top();
-    auto * fog = GrDeviceAllocCommand<DdiCmdFog>(device);
-    fog->color = state.color;
-    fog->start = state.fogStart;
-    fog->end = state.fogEnd;
-    fog->inFrame = device->m_inFrame;
+    auto * command = GrDeviceAllocCommand<DdiCmdFog>(device);
+    command->color = state.color;
+    command->start = state.fogStart;
+    command->end = state.fogEnd;
+    command->inFrame = device->m_inFrame;
     if (!device->m_inFrame) device->m_dirty |= DDI_DIRTY_FOG;
 }
 
 static void SendHaze(GrDevice * device) {
     const GrFogState & state = device->m_fog.Top();
-    auto * haze = GrDeviceAllocCommand<DdiCmdHaze>(device);
-    haze->start = state.hazeStart;
-    haze->end = state.hazeEnd;
-    haze->inFrame = device->m_inFrame;
+    auto * command = GrDeviceAllocCommand<DdiCmdHaze>(device);
+    command->start = state.hazeStart;
+    command->end = state.hazeEnd;
+    command->inFrame = device->m_inFrame;
     if (!device->m_inFrame) device->m_dirty |= DDI_DIRTY_FOG;
 }
 
@@ -483,9 +483,9 @@ void GrDeviceSetRenderTarget(HGrDevice handle, HGrTexture textureHandle, bool us
     GrDeviceApplyPending(device);
     GrDeviceFlush(device);
     device->m_renderTarget.Set(texture);
-    auto * target = GrDeviceAllocCommand<DdiCmdRenderTarget>(device);
-    target->texture = texture ? texture->Id() : DDI_INVALID_ID;
-    target->useDepthBuffer = useDepthBuffer;
+    auto * command = GrDeviceAllocCommand<DdiCmdRenderTarget>(device);
+    command->texture = texture ? texture->Id() : DDI_INVALID_ID;
+    command->useDepthBuffer = useDepthBuffer;
     GrDeviceBeginSubFrame(device);
     if (!texture) GrDeviceCloseSubFrame(device);
 }
@@ -520,8 +520,8 @@ DdiResult GrDeviceReset(HGrDevice handle) {
     GrDevice * device = GrDeviceFromHandle(handle);
     if (!device) return DDI_NO_DEVICE;
     GrDeviceFlush(device);
-    const auto record = MakeCommand<DdiCmdResetDevice>();
-    const DdiResult result = DdiExecute(device->m_interface, device->Id(), &record);
+    const auto command = MakeCommand<DdiCmdResetDevice>();
+    const DdiResult result = DdiExecute(device->m_interface, device->Id(), &command);
     ++device->m_resetCount;
     return result;
 }

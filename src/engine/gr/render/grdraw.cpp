@@ -31,7 +31,7 @@ public:
         m_idsWithDepth.Clear();
     }
     void LowerDepth(u32 id, f32 depth) {
-        Grow(&m_depths, id + 1, NO_DEPTH);
+        GrowArray(&m_depths, id + 1, NO_DEPTH);
         f32 & nearest = m_depths.Data()[id];
         if (nearest == NO_DEPTH) m_idsWithDepth.Add(id);
         nearest = std::min(nearest, depth);
@@ -45,7 +45,7 @@ public:
     void BeginRanks() {
         for (const u32 id : m_rankedIds) m_ranks.Data()[id] = DDI_INVALID_ID;
         m_rankedIds.Clear();
-        Grow(&m_ranks, m_depths.Count(), DDI_INVALID_ID);
+        GrowArray(&m_ranks, m_depths.Count(), DDI_INVALID_ID);
     }
     void AddToRanking(u32 id) {
         if (std::exchange(m_ranks.Data()[id], 0) == DDI_INVALID_ID) m_rankedIds.Add(id);
@@ -62,11 +62,11 @@ private:
     static constexpr f32 NO_DEPTH = std::numeric_limits<f32>::infinity();
 
     template <class T>
-    static void Grow(TArray<T> * values, u32 count, T value) {
-        const u32 previous = values->Count();
-        if (count <= previous) return;
+    static void GrowArray(TArray<T> * values, u32 count, T value) {
+        const u32 previousCount = values->Count();
+        if (count <= previousCount) return;
         values->SetCount(count);
-        std::fill(values->begin() + previous, values->end(), value);
+        std::fill(values->begin() + previousCount, values->end(), value);
     }
 
     TArray<f32> m_depths;
@@ -79,14 +79,14 @@ static TArray<GrDrawable> s_groups[GR_SORTS];
 static GrNearestDepths s_shaderDepths;
 static GrNearestDepths s_collageDepths;
 
-static void UpdateNearestDepths(bool keepPrevious) {
-    if (!keepPrevious) {
+static void UpdateNearestDepths(bool keepsPrevious) {
+    if (!keepsPrevious) {
         s_shaderDepths.Reset();
         s_collageDepths.Reset();
     }
     for (const TArray<GrDrawable> & group : s_groups) {
         for (const GrDrawable & item : group) {
-            if (keepPrevious) {
+            if (keepsPrevious) {
                 s_shaderDepths.AddMissing(item.shader);
                 s_collageDepths.AddMissing(item.collage);
             } else {
@@ -184,16 +184,16 @@ static bool HasEqualKeys(const GrDrawItem * items, u32 count) {
 
 static void SortGroup(const TArray<GrDrawable> & group, GrSortType type, GrDrawItem * items) {
     const u32 count = group.Count();
-    const auto fill = [&] {
+    const auto fillItems = [&] {
         for (u32 i = 0; i < count; ++i)
             items[i] = {MakeSortKey(group.Data()[i], type), group.Data()[i].submodel};
     };
-    fill();
+    fillItems();
     if (count < 2) return;
     static TArray<GrDrawItem> s_scratch;
     GrSortByKey(items, count, &s_scratch);
     if (type != SORT_FAR_FIRST || !HasEqualKeys(items, count)) return;
-    fill();
+    fillItems();
     SortByDepth(items, count);
 }
 
@@ -233,7 +233,7 @@ static u32 AssignLightsToBatch(GrDevice * device, const TArray<GrDrawItem> & ite
     return end;
 }
 
-static void WriteDraw(GrDevice * device, const GrSubmodel & submodel, u32 sequence) {
+static void WriteDrawCommand(GrDevice * device, const GrSubmodel & submodel, u32 sequence) {
     const u32 bytes = submodel.constants.Count() * static_cast<u32>(sizeof(DdiConstant));
     const u32 type = submodel.dynaset ? DDI_CMD_DRAW_DYNASET : DDI_CMD_DRAW_GEOSET;
     auto * draw = device->m_queues.Alloc<DdiCmdDraw>(GR_QUEUE_FRAME, type, bytes);
@@ -261,19 +261,19 @@ static void WriteBatch(GrDevice * device, const GrDrawItem * items, u32 count) {
     for (u32 i = 0; i < count; ++i) {
         const GrSubmodel & submodel = *items[i].submodel;
         if (std::exchange(shader, submodel.shaderId) != submodel.shaderId) {
-            auto * select = GrDeviceAllocCommand<DdiCmdShader>(device);
-            select->shader = submodel.shaderId;
-            select->flags = submodel.shaderFlags;
+            auto * command = GrDeviceAllocCommand<DdiCmdShader>(device);
+            command->shader = submodel.shaderId;
+            command->flags = submodel.shaderFlags;
         }
         if (std::exchange(collage, submodel.collageId) != submodel.collageId) {
-            auto * select = GrDeviceAllocCommand<DdiCmdCollage>(device);
-            select->collage = submodel.collageId;
-            select->nearestDepth = s_collageDepths.GetDepth(submodel.collageId);
+            auto * command = GrDeviceAllocCommand<DdiCmdCollage>(device);
+            command->collage = submodel.collageId;
+            command->nearestDepth = s_collageDepths.GetDepth(submodel.collageId);
         }
         if (std::exchange(group, submodel.sortOrder) != submodel.sortOrder ||
             s_sortType[group] == SORT_FAR_FIRST)
             ++sequence;
-        WriteDraw(device, submodel, sequence);
+        WriteDrawCommand(device, submodel, sequence);
     }
     // The queue's memory may have moved since the batch's header was written.
     reinterpret_cast<DdiCmdBatch *>(queue.Data() + start)->batchBytes = queue.Count() - start;

@@ -4,15 +4,17 @@ u32 g_grTextureCopies;
 
 void GrTextureCountCopy() { ++g_grTextureCopies; }
 
-GrTexture::GrTexture(GrTextureData * data, bool readOnly) : m_data(data) { data->AddOwner(this, readOnly); }
+GrTexture::GrTexture(GrTextureData * data, bool isReadOnly) : m_data(data) {
+    data->AddOwner(this, isReadOnly);
+}
 
 GrTexture::~GrTexture() {
     if (m_release) m_release(this, m_user);
     m_data->RemoveOwner(this);
 }
 
-void GrTexture::SetData(GrTextureData * data, bool readOnly) {
-    data->AddOwner(this, readOnly);
+void GrTexture::SetData(GrTextureData * data, bool isReadOnly) {
+    data->AddOwner(this, isReadOnly);
     std::exchange(m_data, data)->RemoveOwner(this);
 }
 

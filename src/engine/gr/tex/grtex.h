@@ -18,7 +18,7 @@ class GrTextureData : public GrIdObject {
 public:
     static constexpr DdiIdType ID_TYPE = DDI_ID_TEXTURE;
 
-    virtual void AddOwner(GrTexture * texture, bool readOnly) = 0;  // adds a reference
+    virtual void AddOwner(GrTexture * texture, bool isReadOnly) = 0;  // adds a reference
     virtual void RemoveOwner(GrTexture * texture) = 0;
     virtual void DiscardBits() = 0;  // frees the pixels, since the device has a copy
     virtual GrTextureData * Clone(u32 flags) = 0;
@@ -46,7 +46,7 @@ public:
 
     GrTextureData * Data() const { return m_data; }
     u32 Id() const { return m_data->Id(); }
-    void SetData(GrTextureData * data, bool readOnly);  // replaces the previous data
+    void SetData(GrTextureData * data, bool isReadOnly);  // replaces the previous data
     void SetReleaseProc(GrTextureReleaseProc proc, uptr user) { m_release = proc, m_user = user; }
 
 private:

@@ -109,7 +109,7 @@ void GrTexture2dData::EnsureBits(bool wait) {
 }
 
 const u8 * GrTexture2dData::GetLevel(u32 level) {
-    EnsureBits(false);
+    EnsureBits(GR_NO_WAIT);
     return m_bits && VERIFY(level < m_levels) ? m_bits[level] : nullptr;
 }
 
@@ -129,7 +129,7 @@ void GrTexture2dData::GetDescription(Coord2u * dims, u32 * levels, u32 * flags) 
     const GrRef keepAlive(this);  // a queued modification may own the last reference
     if (!IsReady()) Update();
     m_areCopiesReleased = false;
-    EnsureBits(false);
+    EnsureBits(GR_NO_WAIT);
     const bool hasPixels = m_bits || IsRenderTarget();
     *dims = hasPixels ? m_dims : GR_PLACEHOLDER_DIMS;
     *levels = hasPixels ? m_levels : 1;
@@ -137,7 +137,7 @@ void GrTexture2dData::GetDescription(Coord2u * dims, u32 * levels, u32 * flags) 
 }
 
 GrFormat GrTexture2dData::GetFormat() {
-    EnsureBits(false);
+    EnsureBits(GR_NO_WAIT);
     return m_bits || IsRenderTarget() ? m_format : GR_PLACEHOLDER_FORMAT;
 }
 
@@ -260,7 +260,7 @@ HGrTexture GrTextureCreateFromFile(const char16_t * filename, u32 flags) {
     auto * data = file ? static_cast<GrTexture2dData *>(file->data) : new GrTexture2dData(flags);
     const GrRef keepAlive(data);
     if (file) data->MergeFlags(flags);
-    if (!(data->GetFlags() & DDI_TEXTURE_TRANSFER_DEVICE)) data->EnsureBits(false);
+    if (!(data->GetFlags() & DDI_TEXTURE_TRANSFER_DEVICE)) data->EnsureBits(GR_NO_WAIT);
     GrTexture * texture = isModifiable ? nullptr : data->ReadOnlyTexture();
     if (!texture) texture = new GrTexture(data, !isModifiable);
     HGrTexture handle = GrTextureMakeHandle(texture);
@@ -342,7 +342,7 @@ u32 GrTextureSampleAlpha(HGrTexture texture, Coord2f uv, u32 level) {
     constexpr u32 OPAQUE = 255;
     GrTexture2dData * data = GetData(texture);
     if (!data) return OPAQUE;
-    data->EnsureBits(true);
+    data->EnsureBits(GR_WAIT_FOR_FILE);
     if (!data->IsReady()) data->Update();
     if (data->Levels()) level = std::min(level, data->Levels() - 1);
     const u8 * pixels = data->GetLevel(level);

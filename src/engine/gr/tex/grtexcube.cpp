@@ -29,10 +29,10 @@ static const char16_t * FindFaceProblem(Coord2u dims) {
 // Copies the six faces to a new block.
 static ImgCubeBits CopyFaces(ImgCubeBits faces, GrFormat format, Coord2u dims, u32 sourceLevels, u32 levels) {
     ImgCubeBits copy = ImgAllocCube(format, dims, levels);
-    const u32 copied = std::min(levels, sourceLevels);
+    const u32 copiedLevels = std::min(levels, sourceLevels);
     for (u32 face = 0; copy && face < IMG_CUBE_FACES; ++face)
-        ImgBlt({copy[face], nullptr, format, nullptr}, {faces[face], nullptr, format, nullptr}, dims, copied,
-               0);
+        ImgBlt({copy[face], nullptr, format, nullptr}, {faces[face], nullptr, format, nullptr}, dims,
+               copiedLevels, 0);
     return copy;
 }
 

@@ -16,13 +16,13 @@ void DdiTextureDiscardBits(u32 texture) {
 // Copies a mip level to the device's buffer. pixels null: copies the placeholder.
 static void WriteLevel(const char * operation, GrStoredTexture * data, const u8 * pixels, Coord2u sourceDims,
                        u32 level, void * dest, GrFormat format, u32 pitch) {
-    const u8 * const source[] = {pixels ? pixels : data->Placeholder(), nullptr};
-    u8 * const target[] = {static_cast<u8 *>(dest), nullptr};
+    const u8 * const sourceLevels[] = {pixels ? pixels : data->Placeholder(), nullptr};
+    u8 * const destLevels[] = {static_cast<u8 *>(dest), nullptr};
     const Coord2u dims = ImgCalcLevelDims(pixels ? sourceDims : GR_PLACEHOLDER_DIMS, level);
     const GrFormat sourceFormat = pixels ? data->GetFormat() : GR_PLACEHOLDER_FORMAT;
-    const u32 passes =
-        ImgBlt({target, nullptr, format, &pitch}, {source, nullptr, sourceFormat, nullptr}, dims, 1, 0);
-    GrImageReportSlowBlt(operation, passes, format, sourceFormat, 0);
+    const u32 passCount = ImgBlt({destLevels, nullptr, format, &pitch},
+                                 {sourceLevels, nullptr, sourceFormat, nullptr}, dims, 1, 0);
+    GrImageReportSlowBlt(operation, passCount, format, sourceFormat, 0);
 }
 
 void DdiTextureBlt(u32 texture, void * dest, GrFormat format, u32 pitch, u32 level) {
@@ -46,7 +46,7 @@ void DdiTextureBltRect(u32 texture, void * const * destLevels, GrFormat format, 
     if (!DdiTextureIsValid(texture)) return;
     GrTexture2dData * data = Data2dFromId(texture);
     if (!data || !VERIFY(!data->IsRenderTarget())) return;
-    data->EnsureBits(false);
+    data->EnsureBits(GR_NO_WAIT);
     if (!data->Bits()) return;
     ImgBltRect({reinterpret_cast<u8 * const *>(destLevels), nullptr, format, destPitches}, destPos, destDims,
                {data->Bits(), nullptr, data->GetFormat(), nullptr}, sourceRect, data->Dims(), levels, 0);
@@ -102,10 +102,10 @@ static constexpr Candidate CANDIDATES[] = {
 };
 
 GrFormat GrTextureCandidateFormat(GrFormat format, u32 candidate) {
-    const u32 classes = ImgFmtClassify(format);
-    if (classes & IMG_FMT_VU) return GR_FORMATS;
+    const u32 formatClasses = ImgFmtClassify(format);
+    if (formatClasses & IMG_FMT_VU) return GR_FORMATS;
     for (const Candidate & row : CANDIDATES)
-        if (row.format != format && row.canReplace(format, classes) && !--candidate) return row.format;
+        if (row.format != format && row.canReplace(format, formatClasses) && !--candidate) return row.format;
     return GR_FORMATS;
 }
 

@@ -43,11 +43,11 @@ const char16_t * GrStoredTexture::FindDimsProblem(Coord2u dims) {
     return isPow2 ? nullptr : u"dimensions not a power of two";
 }
 
-void GrStoredTexture::AddOwner(GrTexture * texture, bool readOnly) {
+void GrStoredTexture::AddOwner(GrTexture * texture, bool isReadOnly) {
     VERIFY(!m_ownerCount || m_flags & GR_TEXTURE_ENABLE_MODIFICATION);
     AddRef();
     ++m_ownerCount;
-    if (readOnly && VERIFY(!m_readOnlyTexture)) m_readOnlyTexture = texture;
+    if (isReadOnly && VERIFY(!m_readOnlyTexture)) m_readOnlyTexture = texture;
 }
 
 void GrStoredTexture::RemoveOwner(GrTexture * texture) {
@@ -85,7 +85,7 @@ bool HashKeyEqual(const GrTextureFileKey & a, const GrTextureFileKey & b) {
     return a.withMips == b.withMips && !StrCmpI(a.name, b.name);
 }
 
-static GrTextureFileKey MakeKey(const char16_t * name, u32 flags) {
+static GrTextureFileKey MakeFileKey(const char16_t * name, u32 flags) {
     GrTextureFileKey key;
     StrCopy(key.name, name, ArrayLength(key.name));
     key.withMips = !(flags & GR_TEXTURE_NO_MIPS);
@@ -97,15 +97,15 @@ GrTextureLoader::~GrTextureLoader() {
 }
 
 GrTextureFile * GrTextureLoader::Find(const char16_t * name, u32 flags) const {
-    return m_files.Find(MakeKey(name, flags));
+    return m_files.Find(MakeFileKey(name, flags));
 }
 
 void GrTextureLoader::Add(GrStoredTexture * data, const char16_t * name, u32 flags) {
-    auto * file = new GrTextureFile{MakeKey(name, flags), this, data, nullptr, m_frame, {}, {}};
+    auto * file = new GrTextureFile{MakeFileKey(name, flags), this, data, nullptr, m_frame, {}, {}};
     m_files.Add(file);
     m_pending.LinkTail(file);
     data->m_file = file;
-    Load(file, false);
+    Load(file, GR_NO_WAIT);
 }
 
 // Opens the file immediately, so that FinishRead can wait for the pixels.
@@ -129,7 +129,7 @@ void GrTextureLoader::Destroy(GrTextureFile * file) {
     delete file;
 }
 
-void GrTextureLoader::Report(GrTextureFile * file, const char16_t * problem) {
+void GrTextureLoader::ReportProblem(GrTextureFile * file, const char16_t * problem) {
     char16_t name[MAX_PATH];
     FileRefGetName(file->key.name, name, ArrayLength(name));
     LogMsg(LOG_ERROR, "%S '%S' %S", m_kind, name, problem);
@@ -137,7 +137,7 @@ void GrTextureLoader::Report(GrTextureFile * file, const char16_t * problem) {
 
 // The file is unusable: keeps the placeholder permanently.
 void GrTextureLoader::Reject(GrTextureFile * file, const char16_t * problem) {
-    Report(file, problem);
+    ReportProblem(file, problem);
     file->data->m_hasContent = false;
     file->data->SetPlaceholder();
 }
@@ -147,7 +147,7 @@ void GrTextureLoader::CountFailedAttempt(GrTextureFile * file) {
     if (file->failedAttempts == MAX_FAILED_ATTEMPTS) return;  // already reported
     if (!m_isDownloading) m_isDownloading = s_isDownloading && s_isDownloading();
     file->failedAttempts = *m_isDownloading ? 0 : file->failedAttempts + 1;
-    if (file->failedAttempts == MAX_FAILED_ATTEMPTS) Report(file, u"file not found");
+    if (file->failedAttempts == MAX_FAILED_ATTEMPTS) ReportProblem(file, u"file not found");
 }
 
 // Starts decoding all files that have been read: if one image is needed, the others usually follow.
@@ -191,6 +191,6 @@ void GrTextureLoader::ProcessFrame() {
             break;
         file->lastAttempt = m_frame;
         m_pending.LinkTail(file);
-        Load(file, false, &decodedBytes);
+        Load(file, GR_NO_WAIT, &decodedBytes);
     }
 }

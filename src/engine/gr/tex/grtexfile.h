@@ -25,7 +25,7 @@ public:
     static bool CheckDims(Coord2u dims) { return !FindDimsProblem(dims); }
 
     void RemoveOwner(GrTexture * texture) override;
-    void AddOwner(GrTexture * texture, bool readOnly) override;
+    void AddOwner(GrTexture * texture, bool isReadOnly) override;
     u32 GetFlags() const override { return m_flags; }
     void MergeFlags(u32 flags);  // adds the flags of another texture from the same file
     bool IsRenderTarget() const { return m_flags & DDI_TEXTURE_RENDER_TARGET; }
@@ -93,7 +93,7 @@ public:
     void Load(GrTextureFile * file, bool wait, u32 * decodedBytes = nullptr);
 
 private:
-    void Report(GrTextureFile * file, const char16_t * problem);
+    void ReportProblem(GrTextureFile * file, const char16_t * problem);
     void Reject(GrTextureFile * file, const char16_t * problem);
     void CountFailedAttempt(GrTextureFile * file);
     void StartDecoding();

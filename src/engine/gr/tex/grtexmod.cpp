@@ -26,7 +26,7 @@ static GrTexture2dData::TexturesWithMods & GetTexturesWithMods() {
 
 void GrTexture2dData::Submit(const GrTextureChange & change, GrTexture2dData * source) {
     if (!VERIFY(source != this)) return;
-    if (source) source->EnsureBits(false);
+    if (source) source->EnsureBits(GR_NO_WAIT);
     const bool isWithinBudget = change.type == GrModType::REMOVE_LEVEL || s_usedBudget < s_frameBudget;
     if (isWithinBudget && IsReady() && (!source || source->IsReady()))
         ApplyChange(change, source);
