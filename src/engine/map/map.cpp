@@ -51,13 +51,13 @@ static bool Bloat(u32 fileId, HFile source, u32 bytes, const void * data, MapPro
                   TArray<u8> * output, bool * isStored) {
     char16_t path[FILE_ID_MAX_PATH];
     FileIdToPath(fileId, path);
-    const u32 first = output->Count();
+    const u32 firstByte = output->Count();
     if (!MapDataBloat(path, bytes, data, progress, output)) return false;
     *isStored = false;
     if (source && FileIsDeleted(source)) return true;
     const HandleOwner<HFile> file =
         FileOpenArchiveId(nullptr, fileId, MAP_STREAM_BLOATED, FILE_OPEN_WRITE | FILE_OPEN_RAW);
-    *isStored = file && FileWrite(file, output->Data() + first, output->Count() - first);
+    *isStored = file && FileWrite(file, output->Data() + firstByte, output->Count() - firstByte);
     if (!*isStored && !MapIsPlayback())
         LogMsgW(LOG_ERROR, u"Map '%s' could not be opened for writing", DisplayName(path).text);
     return true;
@@ -95,10 +95,10 @@ static MapRecord * ConvertAndLoad(const char16_t * name, u32 fileId, MapProgress
     TArray<u8> converted;
     {
         const LockedFile file(FileOpenId(fileId, FILE_OPEN_READ));
-        MapProgress silent;
+        MapProgress silentProgress;
         bool isStored;
         if (!file.Bytes() ||
-            !Bloat(fileId, file.File(), file.Bytes(), file.Data(), &silent, &converted, &isStored))
+            !Bloat(fileId, file.File(), file.Bytes(), file.Data(), &silentProgress, &converted, &isStored))
             return nullptr;
     }
     return MapDataLoad(name, converted.Count(), converted.Data(), progress);

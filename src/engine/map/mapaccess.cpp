@@ -33,16 +33,16 @@ bool MapQueryTerrainVertexRect(const Rect2f & rect, u32 alignment, GrRectu * ver
 
 // Without a map, the grid has a single cell.
 template <class T>
-static TTileGridIter<const T> EmptyGrid() {
+static TTileGridIter<const T> MakeEmptyGrid() {
     static const T s_cells[TILE_GRID_PAGE_SIDE * TILE_GRID_PAGE_SIDE] = {};
     static const T * const s_page = s_cells;
     return TTileGridIter<const T>({&s_page, 1, 1}, {0, 0}, {0, 0});
 }
 TTileGridIter<const f32> MapQueryTerrainGrid(const GrRectu & vertices) {
-    return GetTerrain() ? TrnHeights(GetTerrain(), vertices) : EmptyGrid<f32>();
+    return GetTerrain() ? TrnHeights(GetTerrain(), vertices) : MakeEmptyGrid<f32>();
 }
 TTileGridIter<const u8> MapQueryTerrainTileIds(const GrRectu & vertices) {
-    return GetTerrain() ? TrnTileIds(GetTerrain(), vertices) : EmptyGrid<u8>();
+    return GetTerrain() ? TrnTileIds(GetTerrain(), vertices) : MakeEmptyGrid<u8>();
 }
 const u16 * MapGetTerrainTileColors(u32 * count) {
     *count = 0;
@@ -130,7 +130,7 @@ const MapStart * MapMissionGetStart(u32 type, u32 index) {
     return index < MapMissionGetStartCount(type) ? &MapGetRecord()->mission.starts[type][index] : nullptr;
 }
 void MapMissionGetCamera(Coord3f * position, Coord3f * direction) {
-    const MapMission none, &mission = MapGetRecord() ? MapGetRecord()->mission : none;
+    const MapMission emptyMission, &mission = MapGetRecord() ? MapGetRecord()->mission : emptyMission;
     *position = mission.cameraPosition;
     *direction = mission.cameraDirection;
 }

@@ -55,13 +55,13 @@ public:
 
     bool IsOpen() const { return m_riff; }
     // Returns false if the layer has no such chunk.
-    bool Find(MapChunkKind kind, MapChunkType type, MsReader * body) const {
+    bool FindChunk(MapChunkKind kind, MapChunkType type, MsReader * body) const {
         u32 bytes = 0;
         const void * data = RiffLockChunk(m_riff, MapChunkId(m_stage, type, kind), &bytes);
         *body = MsReader(data, data ? bytes : 0);
         return data;
     }
-    void Report(MapChunkKind kind, const ChunkError & error) const {
+    void ReportError(MapChunkKind kind, const ChunkError & error) const {
         static constexpr const char16_t * STAGES[MAP_STAGES] = {u"Raw", u"Stripped", u"Bloated"};
         static constexpr const char16_t * TYPES[MAP_CHUNK_TYPES] = {u"Data", u"Dependencies"};
         LogMsgW(LOG_ERROR, u"Map '%s' %s chunk '%s %s %s'", m_name,
@@ -78,7 +78,7 @@ private:
 
 bool MapFileNamesRead(MsReader data, MapFileNames * names) {
     constexpr u32 SIGNATURE = 0x29939830, OLD_SIGNATURE = 0x76981124;
-    if (data.Left() < 5) {
+    if (data.RemainingBytes() < 5) {
         LogMsg(LOG_ERROR, "MapPath: Invalid size");
         return false;
     }
@@ -91,7 +91,7 @@ bool MapFileNamesRead(MsReader data, MapFileNames * names) {
         LogMsg(LOG_ERROR, "MapPath: Invalid version (found %u, expected %u)", version, 1);
         return false;
     }
-    while (data.Left() >= sizeof(char16_t)) {
+    while (data.RemainingBytes() >= sizeof(char16_t)) {
         char16_t name[FILE_ID_MAX_PATH] = {};
         u32 chars = 0;
         while (const char16_t next = data.Get<char16_t>())
@@ -129,9 +129,9 @@ static ChunkError LoadLayer(const MapFileReader & file, const char16_t * name, M
     const MapLayer & layer = s_mapLayers[kind];
     MapFileNames names;
     MsReader body;
-    const bool hasNames = file.Find(kind, MAP_CHUNK_FILE_NAMES, &body);
+    const bool hasNames = file.FindChunk(kind, MAP_CHUNK_FILE_NAMES, &body);
     if (hasNames && !MapFileNamesRead(body, &names)) return {PROBLEM_CORRUPT, MAP_CHUNK_FILE_NAMES};
-    if (file.Find(kind, MAP_CHUNK_DATA, &body) || hasNames) {
+    if (file.FindChunk(kind, MAP_CHUNK_DATA, &body) || hasNames) {
         if (!layer.load(map, {name, map->type, body, names, progress})) return {PROBLEM_CORRUPT};
     } else if (IsOptional(kind)) {
         layer.create(map,
@@ -154,7 +154,7 @@ MapRecord * MapDataLoad(const char16_t * name, u32 bytes, const void * data, Map
         const MapProgressScope scope(progress, LAYER_PROGRESS);
         const ChunkError error = LoadLayer(file, name, CLIENT_LAYERS[i], map, progress);
         if (error.problem == PROBLEM_NONE) continue;
-        file.Report(CLIENT_LAYERS[i], error);
+        file.ReportError(CLIENT_LAYERS[i], error);
         FreeLayers(map, i);
         delete map;
         return nullptr;
@@ -226,13 +226,14 @@ static void WriteSourceInfo(const MapBloatState & state, HRiff output) {
 bool MapDataIsCurrent(u32 bytes, const void * data) {
     const HandleOwner<HRiff> file(RiffOpen(RIFF_OPEN_NO_COPY, bytes, data));
     u32 sourceInfoBytes = 0;
-    const void * found = file ? RiffLockChunk(file, SOURCE_INFO_CHUNK, &sourceInfoBytes) : nullptr;
-    MsReader sourceInfo(found, found ? sourceInfoBytes : 0);
+    const void * sourceInfoData = file ? RiffLockChunk(file, SOURCE_INFO_CHUNK, &sourceInfoBytes) : nullptr;
+    MsReader sourceInfo(sourceInfoData, sourceInfoData ? sourceInfoBytes : 0);
     TArray<u32> files;
     const u32 build = sourceInfo.Get<u32>(), converterVersion = sourceInfo.Get<u32>(),
               checksum = sourceInfo.Get<u32>();
-    return sourceInfo.GetArray(&files, sourceInfo.Left() / sizeof(u32)) && build == ProductGetBuild() &&
-           converterVersion == CONVERTER_VERSION && checksum == CalcModelsChecksum(files);
+    return sourceInfo.GetArray(&files, sourceInfo.RemainingBytes() / sizeof(u32)) &&
+           build == ProductGetBuild() && converterVersion == CONVERTER_VERSION &&
+           checksum == CalcModelsChecksum(files);
 }
 
 // --- Conversion -------------------------------------------------------------------------------------
@@ -254,12 +255,12 @@ static ChunkError BloatLayer(const MapFileReader & file, const char16_t * name, 
     MapFileNames names;
     MsReader body;
     TArray<u8> result;
-    const bool hasNames = file.Find(kind, MAP_CHUNK_FILE_NAMES, &body);
+    const bool hasNames = file.FindChunk(kind, MAP_CHUNK_FILE_NAMES, &body);
     if (hasNames && !MapFileNamesRead(body, &names)) return {PROBLEM_CORRUPT, MAP_CHUNK_FILE_NAMES};
-    if (file.Find(kind, MAP_CHUNK_DATA, &body) || hasNames) {
+    if (file.FindChunk(kind, MAP_CHUNK_DATA, &body) || hasNames) {
         if (layer.bloat && !layer.bloat(state, {name, MAP_TYPE_CLIENT, body, names, progress}, &result))
             return {PROBLEM_CORRUPT};
-        if (result.IsEmpty()) result.AddArray(body.Data(), body.Left());
+        if (result.IsEmpty()) result.AddArray(body.Data(), body.RemainingBytes());
         WriteChunk(output, MapChunkId(MAP_STAGE_BLOAT, MAP_CHUNK_DATA, kind), &result);
     } else if (!IsOptional(kind)) {
         return {PROBLEM_MISSING};
@@ -282,7 +283,7 @@ bool MapDataBloat(const char16_t * name, u32 bytes, const void * data, MapProgre
         const MapProgressScope scope(progress, LAYER_PROGRESS);
         const ChunkError error = BloatLayer(file, name, kind, &state, progress, bloated);
         if (error.problem == PROBLEM_NONE) continue;
-        file.Report(kind, error);
+        file.ReportError(kind, error);
         return false;
     }
     WriteSourceInfo(state, bloated);

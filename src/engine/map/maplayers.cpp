@@ -94,13 +94,15 @@ bool MapMissionRead(MsReader data, MapMission * mission) {
             *value = data.GetFloat(-MAX_COORD, MAX_COORD);
     if (!data.IsGood()) return false;
     for (u32 list = 0; list < 2; ++list) {
-        for (u32 remaining = data.Get<u16>(); remaining && data.Left() >= RECORD_BYTES; --remaining) {
+        for (u32 remaining = data.Get<u16>(); remaining && data.RemainingBytes() >= RECORD_BYTES;
+             --remaining) {
             const f32 x = static_cast<f32>(data.Get<i32>()), y = static_cast<f32>(data.Get<i32>());
             const f32 facing = static_cast<f32>(data.Get<i8>()) * ANGLE_STEP;
             mission->starts[list].Add({x, y, facing, data.Get<u32>()});
         }
     }
-    for (u32 remaining = data.Get<u16>(); remaining && data.Left() >= sizeof(Coord2f); --remaining) {
+    for (u32 remaining = data.Get<u16>(); remaining && data.RemainingBytes() >= sizeof(Coord2f);
+         --remaining) {
         const Coord2f point = data.Get<Coord2f>();
         if (std::abs(point.x) < MAX_COORD && std::abs(point.y) < MAX_COORD)
             mission->starts[2].Add({point.x, point.y, 0, 0});
@@ -131,7 +133,7 @@ static bool LoadNamed(MapRecord * map, const MapChunk & chunk) {
 }
 
 static bool CopyUnchanged(const MapChunk & chunk, TArray<u8> * output) {
-    output->AddArray(chunk.data.Data(), chunk.data.Left());
+    output->AddArray(chunk.data.Data(), chunk.data.RemainingBytes());
     return true;
 }
 static MsReader MakeReader(const TArray<u8> & bytes) { return {bytes.Data(), bytes.Count()}; }
@@ -141,10 +143,10 @@ static void AttachTerrain(MapRecord * map) {
 }
 static bool TerrainBloat(MapBloatState * state, const MapChunk & chunk, TArray<u8> * output) {
     {
-        const MapProgressScope half(chunk.progress, 0.5f);
+        const MapProgressScope halfProgress(chunk.progress, 0.5f);
         if (!TrnBloat(state->params.rect, chunk.data, chunk.progress, output)) return false;
     }
-    const MapProgressScope half(chunk.progress, 0.5f);
+    const MapProgressScope halfProgress(chunk.progress, 0.5f);
     state->terrain = TrnCreateFromData(state->params.rect, state->params.flags, MakeReader(*output),
                                        chunk.names, chunk.progress, TRN_FOR_BLOAT);
     if (state->terrain && state->zones) ZonesSetTerrain(state->zones, state->terrain);

@@ -96,12 +96,13 @@ void COverlay::CreateMaterial() {
     TArray<u32> flags;
     TArray<i32> coordinates, transforms;
     for (const Layer & layer : m_layers) {
-        constexpr u32 FLAGS = GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
-        constexpr u32 TINT = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA;
+        constexpr u32 TEXTURE_FLAGS = GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
+        constexpr u32 TINT_FLAGS =
+            GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA;
         constexpr i32 FROM_POSITION = -1;
         transforms.Add(static_cast<i32>(textures.Add(layer.texture)));
         ops.Add(layer.flags & MAP_OVERLAY_DARKENS ? GR_TEXOP_MODULATE_INV : GR_TEXOP_BLEND_ALPHA);
-        flags.Add(layer.flags & MAP_OVERLAY_TINTED ? FLAGS | TINT : FLAGS);
+        flags.Add(layer.flags & MAP_OVERLAY_TINTED ? TEXTURE_FLAGS | TINT_FLAGS : TEXTURE_FLAGS);
         coordinates.Add(FROM_POSITION);
     }
     constexpr u32 SORT_GROUP = 4;
@@ -165,13 +166,13 @@ bool COverlay::UpdateGeometry(MapRecord * map) {
     }
     if (m_isCircle)
         return TrnQueryGeometryCircle(map->terrain, {centre, m_radius}, &m_geometry, &m_geometryKey);
-    const auto corner = [&](f32 x, f32 y) {
+    const auto toWorldCorner = [&](f32 x, f32 y) {
         return Coord2f{centre.x + m_direction.y * x + m_direction.x * y,
                        centre.y - m_direction.x * x + m_direction.y * y};
     };
     return TrnQueryGeometryQuad(map->terrain,
-                                {corner(m_rect.x0, m_rect.y0), corner(m_rect.x0, m_rect.y1),
-                                 corner(m_rect.x1, m_rect.y1), corner(m_rect.x1, m_rect.y0)},
+                                {toWorldCorner(m_rect.x0, m_rect.y0), toWorldCorner(m_rect.x0, m_rect.y1),
+                                 toWorldCorner(m_rect.x1, m_rect.y1), toWorldCorner(m_rect.x1, m_rect.y0)},
                                 &m_geometry, &m_geometryKey);
 }
 
@@ -230,8 +231,8 @@ void COverlay::Animate(f64 seconds) {
                                                           params[MAP_OVERLAY_ALPHA_FREQUENCY]);
         UpdateTexTransform(i, seconds);
     }
-    const u32 byte = static_cast<u32>(std::clamp(MathRoundToInt(alpha), 0, 255));
-    GrModelSetColor(m_model, byte << 24 | (color & 0xFFFFFF));
+    const u32 alphaByte = static_cast<u32>(std::clamp(MathRoundToInt(alpha), 0, 255));
+    GrModelSetColor(m_model, alphaByte << 24 | (color & 0xFFFFFF));
 }
 
 void COverlay::Update(MapRecord * map, f64 seconds, bool needsUpdate, TArray<HGrModel> * models) {
@@ -265,8 +266,8 @@ void MapOverlaysDestroy(MapRecord * map) {
 
 static COverlay * GetObject(HMapOverlay overlay) { return HandleGetObject<COverlay>(overlay, COverlay::KEY); }
 
-static HMapOverlay Create(const Rect2f & rect, bool isCircle, u32 layerCount, const HGrTexture * textures,
-                          const u32 * flags) {
+static HMapOverlay CreateOverlay(const Rect2f & rect, bool isCircle, u32 layerCount,
+                                 const HGrTexture * textures, const u32 * flags) {
     MapRecord * map = MapGetRecord();
     if (!VERIFY(map && layerCount && textures)) return nullptr;
     if (!map->overlays) map->overlays = new MapOverlayList;
@@ -279,11 +280,11 @@ static Rect2f CircleRect(f32 radius) { return {-radius, -radius, radius, radius}
 
 HMapOverlay MapOverlayCreate(f32 radius, u32 layerCount, const HGrTexture * textures, const u32 * flags) {
     constexpr f32 MIN_RADIUS = 1;
-    return Create(CircleRect(MathMax(radius, MIN_RADIUS)), true, layerCount, textures, flags);
+    return CreateOverlay(CircleRect(MathMax(radius, MIN_RADIUS)), true, layerCount, textures, flags);
 }
 HMapOverlay MapOverlayCreateRect(const Rect2f & rect, u32 layerCount, const HGrTexture * textures,
                                  const u32 * flags) {
-    return VERIFY(!MathRectIsEmpty(rect)) ? Create(rect, false, layerCount, textures, flags) : nullptr;
+    return VERIFY(!MathRectIsEmpty(rect)) ? CreateOverlay(rect, false, layerCount, textures, flags) : nullptr;
 }
 
 void MapOverlaySetPosition(HMapOverlay overlay, const MapPos & pos, const Coord2f & direction) {

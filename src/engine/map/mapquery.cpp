@@ -39,25 +39,26 @@ static MapPos ClampToMap(const MapPos & pos, const Rect2f & rect) {
 
 bool MapQueryAltitude(const MapPos & requested, f32 radius, f32 * altitude, Coord3f * normal) {
     const MapRecord * map = MapGetRecord();
-    f32 ground = 0;
+    f32 groundAltitude = 0;
     if (normal) *normal = UP;
     if (altitude) *altitude = 0;
     if (!map || !IsFinite(requested.x, requested.y)) return false;
     if (PeIsActive(map->polyEdge))
-        return PeQueryAltitude(map->polyEdge, {requested.x, requested.y}, altitude ? altitude : &ground);
+        return PeQueryAltitude(map->polyEdge, {requested.x, requested.y},
+                               altitude ? altitude : &groundAltitude);
 
     const MapPos pos = ClampToMap(requested, map->params.rect);
-    const bool isFound = TrnQueryAltitude(map->terrain, {{pos.x, pos.y}, radius}, &ground, normal);
-    if (altitude) *altitude = ground;
+    const bool isFound = TrnQueryAltitude(map->terrain, {{pos.x, pos.y}, radius}, &groundAltitude, normal);
+    if (altitude) *altitude = groundAltitude;
     if (!pos.plane) return isFound;
     if (normal) *normal = UP;
     if (!altitude) return isFound;
     u32 prop, layer;
-    f32 top;
+    f32 propAltitude;
     if (!PathGetProp(map->path, pos.plane, &prop, &layer) ||
-        !PropsQueryAltitude(map->props, prop, layer, {pos.x, pos.y, ground}, radius, &top))
+        !PropsQueryAltitude(map->props, prop, layer, {pos.x, pos.y, groundAltitude}, radius, &propAltitude))
         return false;
-    *altitude = std::min(ground, top);
+    *altitude = std::min(groundAltitude, propAltitude);
     return true;
 }
 
@@ -117,10 +118,11 @@ static bool QueryStraightPath(const MapRecord & map, const MapPos & from, const 
     const Coord2f direction = {(to.x - from.x) / length, (to.y - from.y) / length};
     PathQueryDir(map.path, from, direction, length + OVERSHOOT, true, maxCount, count, points);
     if (!*count) return false;
-    MapPos & last = points[*count - 1];
-    if (Distance(from, last) < length || last.plane != to.plane || !PathIsPositionOpen(map.path, to))
+    MapPos & lastPoint = points[*count - 1];
+    if (Distance(from, lastPoint) < length || lastPoint.plane != to.plane ||
+        !PathIsPositionOpen(map.path, to))
         return false;
-    last = {to.x, to.y, to.plane};
+    lastPoint = {to.x, to.y, to.plane};
     while (*count > 1 && points[*count - 2].x == to.x && points[*count - 2].y == to.y) {
         points[*count - 2].plane = points[*count - 1].plane;
         --*count;
@@ -214,15 +216,15 @@ bool MapQueryRayHit(const Coord3f & origin, const Coord3f & direction, Coord3f *
     *point = {};
     *plane = 0;
     if (!map || !IsFinite(origin) || !IsFinite(direction)) return false;
-    f32 length = MAX_DISTANCE;
+    f32 distance = MAX_DISTANCE;
     u32 prop, layer;
-    const bool isOnProp = PropsPickLayer(map->props, origin, direction, &length, &prop, &layer);
+    const bool isOnProp = PropsPickLayer(map->props, origin, direction, &distance, &prop, &layer);
     if (isOnProp) *plane = PathFindPropMap(map->path, prop, layer - 1);
-    const bool isOnGround = TrnQueryRay(map->terrain, origin, direction, &length);
+    const bool isOnGround = TrnQueryRay(map->terrain, origin, direction, &distance);
     if (isOnGround) *plane = 0;
     if (!isOnProp && !isOnGround) return false;
-    *point = {origin.x + direction.x * length, origin.y + direction.y * length,
-              origin.z + direction.z * length};
+    *point = {origin.x + direction.x * distance, origin.y + direction.y * distance,
+              origin.z + direction.z * distance};
     return true;
 }
 

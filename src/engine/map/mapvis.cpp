@@ -213,9 +213,9 @@ static void CastRays() {
     const auto castToCell = [&](i32 x, i32 y) {
         const i32 right = x > vis.eyeCell.x || (x == vis.eyeCell.x && y < vis.eyeCell.y) ? 1 : 0;
         const i32 above = y < vis.eyeCell.y || (y == vis.eyeCell.y && x < vis.eyeCell.x) ? 1 : 0;
-        const u32 hidden =
+        const u32 firstHiddenStep =
             Ray({vis.eyeCell.x - above + 1, vis.eyeCell.y - right + 1}, {x + above, y + right}).Cast();
-        const bool isHidden = hidden <= NEAR_STEPS;
+        const bool isHidden = firstHiddenStep <= NEAR_STEPS;
         // From outside, rays run along the edge of the map, and would miss hills there.
         if (isHidden || wasHidden || vis.isOutside)
             Ray({vis.eyeCell.x + above, vis.eyeCell.y + right}, {x - above + 1, y - right + 1}).Cast();
@@ -232,7 +232,7 @@ static void CastRays() {
 // --- View frustum -----------------------------------------------------------------------------------
 
 // Sets the bits from start to end - 1. Both may be outside the word.
-static u32 SpanMask(i32 start, i32 end) {
+static u32 MakeSpanMask(i32 start, i32 end) {
     start = std::clamp(start, 0, 32);
     end = std::clamp(end, 0, 32);
     return start < end
@@ -274,7 +274,7 @@ static void ApplyFrustum(MapView view, const GrCullSpan * rows, const WindowPart
         for (i32 word = row.start / 32; word * 32 < row.end; ++word) {
             const u32 index = y * WORDS + static_cast<u32>(word);
             vis.levels[view][0][index] =
-                vis.unobstructed[view][index] & SpanMask(row.start - word * 32, row.end - word * 32);
+                vis.unobstructed[view][index] & MakeSpanMask(row.start - word * 32, row.end - word * 32);
         }
     }
 }

@@ -294,7 +294,7 @@ TEST(MapPolyEdge, IsActiveOnlyWithLibraryAndMesh) {
 FUZZ_TARGET(MapFile) {
     static const std::vector<u8> s_file = MapMaker().Make(u"x");
     std::vector<u8> file = s_file;
-    for (MsReader patches(data, static_cast<u32>(bytes)); patches.Left() >= 7;) {
+    for (MsReader patches(data, static_cast<u32>(bytes)); patches.RemainingBytes() >= 7;) {
         const u32 at = patches.Get<u32>() % (patches.Get<u8>() % 2 ? 200 : static_cast<u32>(file.size() - 2));
         MemStore(file.data() + at, patches.Get<u16>());
     }

@@ -188,7 +188,7 @@ GrTextureData * GrTexture2dData::Clone(u32 flags) {
     if (IsReady())
         clone->ApplyCopy(this);
     else
-        clone->Enqueue({GrModType::COPY}, this);
+        clone->QueueChange({GrModType::COPY}, this);
     return clone;
 }
 
@@ -303,12 +303,12 @@ static GrTexture2dData * GetDataToModify(HGrTexture handle) {
 
 void GrTextureAdjustColor(HGrTexture texture, const GrColorAdjustment & adjustment) {
     if (GrTexture2dData * data = GetDataToModify(texture))
-        data->Submit({.type = GrModType::ADJUST_COLOR, .adjustment = adjustment});
+        data->ApplyOrQueueChange({.type = GrModType::ADJUST_COLOR, .adjustment = adjustment});
 }
 
 void GrTextureTint(HGrTexture texture, u32 color) {
     if (GrTexture2dData * data = GetDataToModify(texture))
-        data->Submit({.type = GrModType::TINT, .tint = color});
+        data->ApplyOrQueueChange({.type = GrModType::TINT, .tint = color});
 }
 
 void GrTextureBltRect(HGrTexture dest, Coord2u destPos, HGrTexture source, const GrRectu & sourceRect,
@@ -316,7 +316,7 @@ void GrTextureBltRect(HGrTexture dest, Coord2u destPos, HGrTexture source, const
     GrTexture2dData * sourceData = GetData(source);
     GrTexture2dData * destData = sourceData ? GetDataToModify(dest) : nullptr;
     const GrModBlt blt = {destPos, sourceRect, sourceLevel, bltFlags};
-    if (destData) destData->Submit({.type = GrModType::BLT, .blt = blt}, sourceData);
+    if (destData) destData->ApplyOrQueueChange({.type = GrModType::BLT, .blt = blt}, sourceData);
 }
 
 void GrTextureBlt(HGrTexture dest, Coord2u destPos, HGrTexture source, u32 bltFlags) {
@@ -325,12 +325,12 @@ void GrTextureBlt(HGrTexture dest, Coord2u destPos, HGrTexture source, u32 bltFl
 
 void GrTextureRemoveLevel(HGrTexture texture, bool notify) {
     if (GrTexture2dData * data = GetDataToModify(texture))
-        data->Submit({.type = GrModType::REMOVE_LEVEL, .notify = notify});
+        data->ApplyOrQueueChange({.type = GrModType::REMOVE_LEVEL, .notify = notify});
 }
 
 void GrTextureUnpack(HGrTexture texture, u32 key) {
     if (GrTexture2dData * data = GetDataToModify(texture))
-        data->Submit({.type = GrModType::UNPACK, .unpackKey = key});
+        data->ApplyOrQueueChange({.type = GrModType::UNPACK, .unpackKey = key});
 }
 
 bool GrTextureIsVisible(HGrTexture texture) {

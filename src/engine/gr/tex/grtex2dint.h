@@ -74,7 +74,8 @@ public:
     Coord2u Dims() const { return m_dims; }
     u32 Levels() const { return m_levels; }
 
-    void Submit(const GrTextureChange & change, GrTexture2dData * source = nullptr);  // applies or queues it
+    void ApplyOrQueueChange(const GrTextureChange & change,
+                            GrTexture2dData * source = nullptr);  // applies or queues it
 
     bool isVisible = true;  // for DDI_TEXTURE_OCCLUSION_QUERY
 
@@ -83,7 +84,7 @@ public:
     static void ResetFrameBudget();
 
 private:
-    void Enqueue(const GrTextureChange & change, GrTexture2dData * source);
+    void QueueChange(const GrTextureChange & change, GrTexture2dData * source);
     void ProcessMods(bool force);
     void ApplyChange(const GrTextureChange & change, GrTexture2dData * source);
     bool CanModify() const;

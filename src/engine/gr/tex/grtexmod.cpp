@@ -24,17 +24,17 @@ static GrTexture2dData::TexturesWithMods & GetTexturesWithMods() {
 
 // --- Queues -------------------------------------------------------------------------------------------
 
-void GrTexture2dData::Submit(const GrTextureChange & change, GrTexture2dData * source) {
+void GrTexture2dData::ApplyOrQueueChange(const GrTextureChange & change, GrTexture2dData * source) {
     if (!VERIFY(source != this)) return;
     if (source) source->EnsureBits(GR_NO_WAIT);
     const bool isWithinBudget = change.type == GrModType::REMOVE_LEVEL || s_usedBudget < s_frameBudget;
     if (isWithinBudget && IsReady() && (!source || source->IsReady()))
         ApplyChange(change, source);
     else
-        Enqueue(change, source);
+        QueueChange(change, source);
 }
 
-void GrTexture2dData::Enqueue(const GrTextureChange & change, GrTexture2dData * source) {
+void GrTexture2dData::QueueChange(const GrTextureChange & change, GrTexture2dData * source) {
     if (!VERIFY(!IsRenderTarget() && (!source || !source->IsRenderTarget()))) return;
     auto * mod = new GrTextureMod;
     mod->change = change;
@@ -73,18 +73,20 @@ void GrTexture2dData::ProcessMods(bool force) {
     while (GrTextureMod::QueueEntry * entry = m_mods.Head()) {
         GrTextureMod * mod = entry->mod;
         if (!IsReadyFor(*mod, this, m_ready) || (!force && s_usedBudget >= s_frameBudget)) return;
-        GrRef<GrTexture2dData> other(mod->targetEntry.data == this ? mod->source.Get()
-                                                                   : mod->targetEntry.data);
-        if (other) {
-            if (force) other->FinishRead();
-            const bool isFirst = other->m_mods.Head() && other->m_mods.Head()->mod == mod;
-            if (!isFirst && force) other->ProcessMods(true);  // applies the modifications before it
-            if (m_mods.Head() != entry) continue;             // this may have included `mod`
-            if (other->m_mods.Head()->mod != mod || !IsReadyFor(*mod, other.Get(), other->m_ready)) return;
+        GrRef<GrTexture2dData> otherTexture(mod->targetEntry.data == this ? mod->source.Get()
+                                                                          : mod->targetEntry.data);
+        if (otherTexture) {
+            if (force) otherTexture->FinishRead();
+            const bool isFirst = otherTexture->m_mods.Head() && otherTexture->m_mods.Head()->mod == mod;
+            if (!isFirst && force) otherTexture->ProcessMods(true);  // applies the modifications before it
+            if (m_mods.Head() != entry) continue;                    // this may have included `mod`
+            if (otherTexture->m_mods.Head()->mod != mod ||
+                !IsReadyFor(*mod, otherTexture.Get(), otherTexture->m_ready))
+                return;
         }
         mod->targetEntry.data->ApplyChange(mod->change, mod->source.Get());
         delete mod;
-        if (other) other->ProcessMods(force);
+        if (otherTexture) otherTexture->ProcessMods(force);
     }
     m_modLink.Unlink();
 }

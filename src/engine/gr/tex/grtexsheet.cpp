@@ -124,13 +124,13 @@ GrTexture * GrTextureSheet::AllocBits(Coord2u dataDims, const u8 * const * bits,
     GrTexture * texture = Alloc(dataDims, rect);
     if (!texture) return nullptr;
     auto * data = static_cast<GrTexture2dData *>(m_texture->Data());
-    const bool isFirst = !data->Bits();
-    if (isFirst && !data->AllocBits(MEM_FLAG_ZERO)) return texture;
-    const u32 passes = ImgBltRect({data->Bits(), nullptr, m_format, nullptr}, {rect->x0, rect->y0}, m_dims,
-                                  {bits, nullptr, format, nullptr}, {0, 0, dataDims.x, dataDims.y}, dims,
-                                  std::min(levels, data->Levels()), 0);
-    GrImageReportSlowBlt("ProcessBlt()", passes, m_format, format, 0);
-    if (isFirst)
+    const bool isFirstAllocation = !data->Bits();
+    if (isFirstAllocation && !data->AllocBits(MEM_FLAG_ZERO)) return texture;
+    const u32 passCount = ImgBltRect({data->Bits(), nullptr, m_format, nullptr}, {rect->x0, rect->y0}, m_dims,
+                                     {bits, nullptr, format, nullptr}, {0, 0, dataDims.x, dataDims.y}, dims,
+                                     std::min(levels, data->Levels()), 0);
+    GrImageReportSlowBlt("ProcessBlt()", passCount, m_format, format, 0);
+    if (isFirstAllocation)
         data->ReleaseDeviceCopies();
     else
         data->MarkDirty(*rect);

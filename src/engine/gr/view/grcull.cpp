@@ -25,13 +25,13 @@ struct GrCullCorner {
 static u32 GetFrustumCorners(const GrTransformState & state, GrCullCorner * corners) {
     const Coord3f * points = state.Points();
     u32 count = 0;
-    const auto add = [&](const Coord3f & p) { corners[count++] = {p.x, p.y}; };
-    for (u32 i = 1; i < GrTransformState::POINTS; ++i) add(points[i]);
+    const auto addCorner = [&](const Coord3f & point) { corners[count++] = {point.x, point.y}; };
+    for (u32 i = 1; i < GrTransformState::POINTS; ++i) addCorner(points[i]);
     if (state.Camera().flags & GR_MATRIX_ORTHOGRAPHIC) {
         const Coord3f farCenter = (points[1] + points[3]) * 0.5f;
-        for (u32 i = 1; i < GrTransformState::POINTS; ++i) add(points[i] - (farCenter - points[0]));
+        for (u32 i = 1; i < GrTransformState::POINTS; ++i) addCorner(points[i] - (farCenter - points[0]));
     } else {
-        add(points[0]);
+        addCorner(points[0]);
     }
     return count;
 }

@@ -17,14 +17,14 @@ struct GrTransformStack {
     const GrMatrix & Current() const { return matrices[matrixIndex]; }
     bool IsProtected() const { return matrixIndex == pushMarks[pushIndex]; }
 
-    bool Append(const GrMatrix & matrix) {
+    bool AppendMatrix(const GrMatrix & matrix) {
         if (!VERIFY(matrixIndex + 1 < MATRIX_COUNT)) return false;
         matrices[++matrixIndex] = matrix;
         return true;
     }
     void SetCurrent(const GrMatrix & matrix) {  // adds a matrix if a push protects the current one
         if (IsProtected())
-            Append(matrix);
+            AppendMatrix(matrix);
         else
             matrices[matrixIndex] = matrix;
     }
@@ -42,7 +42,7 @@ struct GrTransformStack {
         pushIndex -= count;
         matrixIndex = pushMarks[pushIndex + 1];
     }
-    void PopPush(u32 count) {
+    void PopAndPush(u32 count) {
         if (!count) return Push();
         if (!VERIFY(count <= pushIndex + 1)) return;
         pushIndex += 1 - count;
@@ -81,24 +81,24 @@ static void ModifyStack(GrTransform transform, const F & modify) {
 
 // current = current * factor. getInverse returns the factor's inverse; it is only called for the camera.
 template <class F>
-static void Compose(GrTransform transform, const GrMatrix & factor, const F & getInverse) {
+static void MultiplyWithInverse(GrTransform transform, const GrMatrix & factor, const F & getInverse) {
     GrTransformStack * stack = GetStack(transform);
-    if (!stack || !stack->Append(GrMatrixMultiply(stack->Current(), factor))) return;
+    if (!stack || !stack->AppendMatrix(GrMatrixMultiply(stack->Current(), factor))) return;
     if (transform == GR_TRANSFORM_CAMERA) {
         GrMatrix inverse = getInverse();
         inverse.flags = factor.flags;
-        CameraInverseStack().Append(GrMatrixMultiply(inverse, CameraInverseStack().Current()));
+        CameraInverseStack().AppendMatrix(GrMatrixMultiply(inverse, CameraInverseStack().Current()));
     }
     if (transform <= GR_TRANSFORM_VIEW) InvalidateState();
 }
 
-static GrMatrix RigidMatrix(const Coord3f & x, const Coord3f & y, const Coord3f & z,
-                            const Coord3f & translation) {
+static GrMatrix MakeRigidMatrix(const Coord3f & x, const Coord3f & y, const Coord3f & z,
+                                const Coord3f & translation) {
     return {{{x.x, x.y, x.z, translation.x}, {y.x, y.y, y.z, translation.y}, {z.x, z.y, z.z, translation.z}},
             GR_MATRIX_ROTATION};
 }
 
-static GrMatrix ScaleOffsetMatrix(const Coord3f & scale, const Coord3f & offset, u32 flags) {
+static GrMatrix MakeScaleOffsetMatrix(const Coord3f & scale, const Coord3f & offset, u32 flags) {
     return {{{scale.x, 0, 0, offset.x}, {0, scale.y, 0, offset.y}, {0, 0, scale.z, offset.z}}, flags};
 }
 
@@ -109,7 +109,7 @@ void GrTransformPop(GrTransform transform, u32 popCount) {
     ModifyStack(transform, [=](GrTransformStack & stack) { stack.Pop(popCount); });
 }
 void GrTransformPopPush(GrTransform transform, u32 popCount) {
-    ModifyStack(transform, [=](GrTransformStack & stack) { stack.PopPush(popCount); });
+    ModifyStack(transform, [=](GrTransformStack & stack) { stack.PopAndPush(popCount); });
 }
 void GrTransformIdentity(GrTransform transform) {
     ModifyStack(transform, [](GrTransformStack & stack) { stack.Load(GR_MATRIX_IDENTITY); });
@@ -125,7 +125,7 @@ void GrTransformLoad(GrTransform transform, const GrMatrix & matrix) {
 void GrTransformMultiply(GrTransform transform, const f32 (&rows)[3][4]) {
     GrMatrix factor = {{}, GR_MATRIX_ROTATION};
     MemCopy(factor.m, rows, sizeof(rows));
-    Compose(transform, factor, [&] { return GrMatrixInvertUniform(factor); });
+    MultiplyWithInverse(transform, factor, [&] { return GrMatrixInvertUniform(factor); });
 }
 
 void GrTransformTranslate(GrTransform transform, const Coord3f & offset) {
@@ -142,26 +142,29 @@ void GrTransformTranslate(GrTransform transform, const Coord3f & offset) {
 
 void GrTransformRotate(GrTransform transform, f32 angle, const Coord3f & axis) {
     VERIFY(std::fabs(MathLengthSq3(axis) - 1) < 0.02f);
-    const f32 c = static_cast<f32>(std::cos(f64{angle}));
-    const f32 s = static_cast<f32>(std::sin(f64{angle}));
-    const Coord3f k = axis * (1 - c);
-    const Coord3f rows[] = {{c + k.x * axis.x, k.x * axis.y + s * axis.z, k.x * axis.z - s * axis.y},
-                            {k.x * axis.y - s * axis.z, c + k.y * axis.y, k.y * axis.z + s * axis.x},
-                            {k.x * axis.z + s * axis.y, k.y * axis.z - s * axis.x, c + k.z * axis.z}};
-    const GrMatrix factor = RigidMatrix(rows[0], rows[1], rows[2], {});
-    Compose(transform, factor, [&] {
-        return RigidMatrix({rows[0].x, rows[1].x, rows[2].x}, {rows[0].y, rows[1].y, rows[2].y},
-                           {rows[0].z, rows[1].z, rows[2].z}, {});
+    const f32 cosine = static_cast<f32>(std::cos(f64{angle}));
+    const f32 sine = static_cast<f32>(std::sin(f64{angle}));
+    const Coord3f scaledAxis = axis * (1 - cosine);
+    const Coord3f rows[] = {{cosine + scaledAxis.x * axis.x, scaledAxis.x * axis.y + sine * axis.z,
+                             scaledAxis.x * axis.z - sine * axis.y},
+                            {scaledAxis.x * axis.y - sine * axis.z, cosine + scaledAxis.y * axis.y,
+                             scaledAxis.y * axis.z + sine * axis.x},
+                            {scaledAxis.x * axis.z + sine * axis.y, scaledAxis.y * axis.z - sine * axis.x,
+                             cosine + scaledAxis.z * axis.z}};
+    const GrMatrix factor = MakeRigidMatrix(rows[0], rows[1], rows[2], {});
+    MultiplyWithInverse(transform, factor, [&] {
+        return MakeRigidMatrix({rows[0].x, rows[1].x, rows[2].x}, {rows[0].y, rows[1].y, rows[2].y},
+                               {rows[0].z, rows[1].z, rows[2].z}, {});
     });
 }
 
 static void ComposeScale(GrTransform transform, const Coord3f & scale, const Coord3f & offset, u32 flags) {
     VERIFY(transform != GR_TRANSFORM_VIEW);
     if (transform == GR_TRANSFORM_CAMERA && !VERIFY(scale.x && scale.y && scale.z)) return;  // not invertible
-    Compose(transform, ScaleOffsetMatrix(scale, offset, flags), [&] {
+    MultiplyWithInverse(transform, MakeScaleOffsetMatrix(scale, offset, flags), [&] {
         const Coord3f inverse = {1 / scale.x, 1 / scale.y, 1 / scale.z};
-        return ScaleOffsetMatrix(inverse,
-                                 {-offset.x * inverse.x, -offset.y * inverse.y, -offset.z * inverse.z}, 0);
+        return MakeScaleOffsetMatrix(
+            inverse, {-offset.x * inverse.x, -offset.y * inverse.y, -offset.z * inverse.z}, 0);
     });
 }
 
@@ -196,9 +199,9 @@ void GrTransformLookAt(GrTransform transform, const Coord3f & eye, const Coord3f
     const Coord3f side = MathNormalizeCopy(MathVecCross(up, forward));
     const Coord3f top = MathNormalizeCopy(MathVecCross(forward, side));
     const Coord3f offset = {-MathDot3(side, eye), -MathDot3(top, eye), -MathDot3(forward, eye)};
-    Compose(transform, RigidMatrix(side, top, forward, offset), [&] {
-        return RigidMatrix({side.x, top.x, forward.x}, {side.y, top.y, forward.y}, {side.z, top.z, forward.z},
-                           eye);
+    MultiplyWithInverse(transform, MakeRigidMatrix(side, top, forward, offset), [&] {
+        return MakeRigidMatrix({side.x, top.x, forward.x}, {side.y, top.y, forward.y},
+                               {side.z, top.z, forward.z}, eye);
     });
 }
 
@@ -222,19 +225,19 @@ void GrTransformPopInverse(GrTransform transform) {
     if (transform == GR_TRANSFORM_CAMERA) {
         const GrMatrix inverse = CameraInverseStack().Current();
         stack->Pop(1);
-        stack->Append(GrMatrixMultiply(inverse, stack->Current()));
+        stack->AppendMatrix(GrMatrixMultiply(inverse, stack->Current()));
         CameraInverseStack().Pop(1);
-        CameraInverseStack().Append(GrMatrixMultiply(CameraInverseStack().Current(), previous));
+        CameraInverseStack().AppendMatrix(GrMatrixMultiply(CameraInverseStack().Current(), previous));
     } else {
         stack->Pop(1);
-        stack->Append(GrMatrixMultiply(InvertMatrix(previous), stack->Current()));
+        stack->AppendMatrix(GrMatrixMultiply(InvertMatrix(previous), stack->Current()));
     }
     if (transform <= GR_TRANSFORM_VIEW) InvalidateState();
 }
 
 void GrTransformMultiplyInverseView(GrTransform transform) {
     const GrMatrix view = GrTransformGetMatrix(GR_TRANSFORM_VIEW);
-    Compose(transform, GrMatrixInvertUniform(view), [&] { return view; });
+    MultiplyWithInverse(transform, GrMatrixInvertUniform(view), [&] { return view; });
 }
 
 const GrMatrix & GrTransformGetMatrix(GrTransform transform) {
@@ -244,14 +247,14 @@ const GrMatrix & GrTransformGetMatrix(GrTransform transform) {
 
 // Applies the current matrix or its inverse. Only the camera has an inverse matrix; for the others, applyInverse
 // computes the inverse transform.
-static void TransformValues(GrTransform transform, bool inverse, u32 count, Coord3f * values,
+static void TransformValues(GrTransform transform, bool isInverse, u32 count, Coord3f * values,
                             Coord3f (*apply)(const GrMatrix &, const Coord3f &),
                             Coord3f (*applyInverse)(const GrMatrix &, const Coord3f &)) {
     const bool isCamera = transform == GR_TRANSFORM_CAMERA;
     const GrMatrix & matrix =
-        inverse && isCamera ? CameraInverseStack().Current() : GrTransformGetMatrix(transform);
-    const auto transformOne = inverse && !isCamera ? applyInverse : apply;
-    for (u32 i = 0; i < count; ++i) values[i] = transformOne(matrix, values[i]);
+        isInverse && isCamera ? CameraInverseStack().Current() : GrTransformGetMatrix(transform);
+    const auto transformValue = isInverse && !isCamera ? applyInverse : apply;
+    for (u32 i = 0; i < count; ++i) values[i] = transformValue(matrix, values[i]);
 }
 
 void GrTransformPoints(GrTransform transform, bool inverse, u32 count, Coord3f * points) {
@@ -272,28 +275,29 @@ void GrTransformMapRect(GrTransform transform, const Rect2f & rect, f32 depth) {
     const f32 shearX = -(rect.x0 + rect.x1) * inverseDepth / (rect.x1 - rect.x0);
     const f32 shearY = -(rect.y0 + rect.y1) * inverseDepth / (rect.y1 - rect.y0);
     const u32 shearFlag = shearX || shearY ? GR_MATRIX_SHEAR : 0;
-    Compose(transform,
-            {{{scaleX, 0, shearX, 0}, {0, scaleY, shearY, 0}, {0, 0, inverseDepth, 0}},
-             GR_MATRIX_SCALE | GR_MATRIX_NON_UNIFORM_SCALE | shearFlag},
-            [&] {
-                return GrMatrix{{{1 / scaleX, 0, -shearX / (scaleX * inverseDepth), 0},
-                                 {0, 1 / scaleY, -shearY / (scaleY * inverseDepth), 0},
-                                 {0, 0, 1 / inverseDepth, 0}},
-                                0};
-            });
+    MultiplyWithInverse(transform,
+                        {{{scaleX, 0, shearX, 0}, {0, scaleY, shearY, 0}, {0, 0, inverseDepth, 0}},
+                         GR_MATRIX_SCALE | GR_MATRIX_NON_UNIFORM_SCALE | shearFlag},
+                        [&] {
+                            return GrMatrix{{{1 / scaleX, 0, -shearX / (scaleX * inverseDepth), 0},
+                                             {0, 1 / scaleY, -shearY / (scaleY * inverseDepth), 0},
+                                             {0, 0, 1 / inverseDepth, 0}},
+                                            0};
+                        });
 }
 
 void GrTransformOrtho(GrTransform transform, const Rect2f & rect, f32 depth) {
     const Coord3f scale = {2 / (rect.x1 - rect.x0), 2 / (rect.y1 - rect.y0), 1 / depth};
     const Coord3f offset = {-(rect.x0 + rect.x1) / (rect.x1 - rect.x0),
                             -(rect.y0 + rect.y1) / (rect.y1 - rect.y0), 0};
-    Compose(transform,
-            ScaleOffsetMatrix(scale, offset,
+    MultiplyWithInverse(
+        transform,
+        MakeScaleOffsetMatrix(scale, offset,
                               GR_MATRIX_SCALE | GR_MATRIX_NON_UNIFORM_SCALE | GR_MATRIX_ORTHOGRAPHIC),
-            [&] {
-                return ScaleOffsetMatrix({1 / scale.x, 1 / scale.y, 1 / scale.z},
+        [&] {
+            return MakeScaleOffsetMatrix({1 / scale.x, 1 / scale.y, 1 / scale.z},
                                          {-offset.x / scale.x, -offset.y / scale.y, 0}, 0);
-            });
+        });
 }
 
 void GrTransformMapRectToRect(GrTransform transform, const Rect2f & from, const Rect2f & to,
@@ -311,11 +315,11 @@ void GrTransformMapRectToRect(GrTransform transform, const Rect2f & from, const 
 
     // After a perspective projection, the offset must be proportional to the depth, so it is in the third column.
     const u32 column = projective ? 2 : 3;
-    GrMatrix factor = ScaleOffsetMatrix({scaleX, scaleY, 1}, {}, flags);
+    GrMatrix factor = MakeScaleOffsetMatrix({scaleX, scaleY, 1}, {}, flags);
     factor.m[0][column] = offsetX;
     factor.m[1][column] = offsetY;
-    Compose(transform, factor, [&] {
-        GrMatrix inverse = ScaleOffsetMatrix({1 / scaleX, 1 / scaleY, 1}, {}, 0);
+    MultiplyWithInverse(transform, factor, [&] {
+        GrMatrix inverse = MakeScaleOffsetMatrix({1 / scaleX, 1 / scaleY, 1}, {}, 0);
         inverse.m[0][column] = -offsetX / scaleX;
         inverse.m[1][column] = -offsetY / scaleY;
         return inverse;
@@ -367,8 +371,8 @@ Coord2f GrTransformViewExtent() {
     return {camera.m[2][2] / camera.m[0][0], camera.m[2][2] / camera.m[1][1]};
 }
 
-Coord3f GrTransformViewToWorldPoint(f32 x, f32 y, bool far) {
-    const f32 depth = far ? 1 : GR_NEAR_DEPTH;
+Coord3f GrTransformViewToWorldPoint(f32 x, f32 y, bool isFarPlane) {
+    const f32 depth = isFarPlane ? 1 : GR_NEAR_DEPTH;
     // An orthographic view is equally wide at all depths.
     const bool isOrtho = GrTransformGetMatrix(GR_TRANSFORM_CAMERA).flags & GR_MATRIX_ORTHOGRAPHIC;
     const f32 sizeAtDepth = isOrtho ? 1 : depth;

@@ -33,31 +33,31 @@ void GrTransformStateFreeSpares() {
 }
 
 GrPlane GrPlaneFromPoints(const Coord3f & a, const Coord3f & b, const Coord3f & c) {
-    const Coord3f n = MathNormalize3(MathVecCross(c - b, a - b));
-    return {n, -MathDot3(n, a)};
+    const Coord3f normal = MathNormalize3(MathVecCross(c - b, a - b));
+    return {normal, -MathDot3(normal, a)};
 }
 
 void GrTransformState::Build(const GrMatrix & view, const GrMatrix & camera, const GrMatrix & cameraInverse) {
     AssignId(ID_TYPE);
     m_view = view;
     m_camera = camera;
-    const auto toWorld = [&](const Coord3f & p) {
-        return GrMatrixUntransformPoint(view, GrMatrixTransformPoint(cameraInverse, p));
+    const auto toWorld = [&](const Coord3f & points) {
+        return GrMatrixUntransformPoint(view, GrMatrixTransformPoint(cameraInverse, points));
     };
-    static constexpr Coord3f corners[POINTS] = {{0, 0, 0}, {-1, -1, 1}, {1, -1, 1}, {1, 1, 1}, {-1, 1, 1}};
-    for (u32 i = 0; i < POINTS; ++i) m_points[i] = toWorld(corners[i]);
+    static constexpr Coord3f CORNERS[POINTS] = {{0, 0, 0}, {-1, -1, 1}, {1, -1, 1}, {1, 1, 1}, {-1, 1, 1}};
+    for (u32 i = 0; i < POINTS; ++i) m_points[i] = toWorld(CORNERS[i]);
 
     // The side planes of a perspective view meet in the eye; those of an orthographic one are parallel.
-    const Coord3f * p = m_points;
+    const Coord3f * points = m_points;
     const bool isOrtho = camera.flags & GR_MATRIX_ORTHOGRAPHIC;
     for (u32 i = 0; i < 4; ++i) {
         const u32 previous = i ? i : 4;
-        const Coord3f apex = isOrtho ? toWorld({corners[previous].x, corners[previous].y, 0}) : p[0];
-        m_planes[i] = GrPlaneFromPoints(p[i + 1], p[previous], apex);
+        const Coord3f apex = isOrtho ? toWorld({CORNERS[previous].x, CORNERS[previous].y, 0}) : points[0];
+        m_planes[i] = GrPlaneFromPoints(points[i + 1], points[previous], apex);
     }
-    m_planes[4] = GrPlaneFromPoints(p[1], p[2], p[3]);
+    m_planes[4] = GrPlaneFromPoints(points[1], points[2], points[3]);
 
-    const Coord3f farCenter = (p[1] + p[2] + p[3] + p[4]) * 0.25f;
+    const Coord3f farCenter = (points[1] + points[2] + points[3] + points[4]) * 0.25f;
     m_depth = __builtin_sqrtf(MathLengthSq3(farCenter - toWorld({0, 0, GR_NEAR_DEPTH})));
 }
 
@@ -71,9 +71,11 @@ void GrTransformState::SetOccluders(u32 quadCount, const Coord3f (*quads)[4]) {
         const f32 facing = MathDot3(front.n, eye - quad[0]) < 0 ? -1.0f : 1.0f;
         m_occluders.Add({front.n * facing, front.d * facing});
         for (u32 corner = 0; corner < 4; ++corner) {
-            const Coord3f & a = quad[corner];
-            const Coord3f n = MathNormalize3(MathVecCross(quad[(corner + 1) % 4] - a, eye - a)) * facing;
-            m_occluders.Add({n, -MathDot3(n, eye)});
+            const Coord3f & cornerPoint = quad[corner];
+            const Coord3f normal =
+                MathNormalize3(MathVecCross(quad[(corner + 1) % 4] - cornerPoint, eye - cornerPoint)) *
+                facing;
+            m_occluders.Add({normal, -MathDot3(normal, eye)});
         }
     }
 }

@@ -31,7 +31,7 @@ static HGrTextureCube CreateTexture(MsReader image) {
     GrFormat format;
     u32 levels;
     Coord2u dims;
-    if (GrImageDecodeCube(image.Data(), image.Left(), &faces, &format, &dims, &levels)) {
+    if (GrImageDecodeCube(image.Data(), image.RemainingBytes(), &faces, &format, &dims, &levels)) {
         const HGrTextureCube texture = GrTextureCubeCreate(faces, format, dims, levels, 0);
         GrImageFreeCube(faces);
         return texture;

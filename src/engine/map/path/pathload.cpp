@@ -233,7 +233,7 @@ static bool ReadPlanes(PathState * path, MsReader data, MapProgress * progress) 
     constexpr u32 MIN_PLANE_BYTES = 50;
     const u32 count = data.Get<u32>();
     TArray<PortalKey> portalKeys;
-    if (!count || count > 0xFFFF || count > data.Left() / MIN_PLANE_BYTES) return false;
+    if (!count || count > 0xFFFF || count > data.RemainingBytes() / MIN_PLANE_BYTES) return false;
     path->planes.SetCountZero(count);
     for (u32 i = 0; i < count; ++i) {
         PlaneReader reader = {};

@@ -90,7 +90,7 @@ bool PathObstaclesRead(MsReader data, PathObstacleGrid * grid) {
     grid->rows = data.Get<u16>();
     const u32 count = data.Get<u16>();
     const u64 cellCount = u64{grid->columns} * grid->rows;
-    if (cellCount * CELL_BYTES > data.Left()) return data.Fail();
+    if (cellCount * CELL_BYTES > data.RemainingBytes()) return data.Fail();
     grid->cells.SetCount(static_cast<u32>(cellCount));
     for (PathObstacleCell & cell : grid->cells) {
         cell.count = data.Get<u8>();

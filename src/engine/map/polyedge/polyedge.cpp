@@ -34,8 +34,8 @@ PeObject * PeCreate() {
 
 PeObject * PeLoad(MsReader data) {
     PeObject * polyEdge = PeCreate();
-    if (!data.Left() || !polyEdge->root) return polyEdge;
-    polyEdge->mesh = polyEdge->root->LoadMesh("tok", data.Data(), data.Left());
+    if (!data.RemainingBytes() || !polyEdge->root) return polyEdge;
+    polyEdge->mesh = polyEdge->root->LoadMesh("tok", data.Data(), data.RemainingBytes());
     if (!polyEdge->mesh) {
         PeDestroy(polyEdge);
         return nullptr;

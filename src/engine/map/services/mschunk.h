@@ -24,7 +24,7 @@ public:
 
     bool IsGood() const { return m_isGood; }
     bool IsAtEnd() const { return m_position == m_end; }
-    u32 Left() const { return static_cast<u32>(m_end - m_position); }
+    u32 RemainingBytes() const { return static_cast<u32>(m_end - m_position); }
     const u8 * Data() const { return m_position; }  // the remaining bytes
     bool Fail() {                                   // marks the data as invalid, and skips the rest
         m_position = m_end;
@@ -33,7 +33,7 @@ public:
 
     // Returns a pointer to the next bytes, and skips them; null if there are fewer.
     const u8 * Take(u64 bytes) {
-        if (bytes > Left()) Fail();
+        if (bytes > RemainingBytes()) Fail();
         return m_isGood ? std::exchange(m_position, m_position + bytes) : nullptr;
     }
     MsReader TakeReader(u64 bytes) {  // returns a reader for the next bytes, and skips them
@@ -63,7 +63,7 @@ public:
     }
     template <class T>
     bool GetArray(TArray<T> * array, u64 count) {  // appends
-        if (count > Left() / sizeof(T)) return Fail();
+        if (count > RemainingBytes() / sizeof(T)) return Fail();
         const u8 * data = Take(count * sizeof(T));
         if (!data || !count) return m_isGood;
         MemCopy(array->AddUninit(static_cast<u32>(count)), data, count * sizeof(T));

@@ -58,7 +58,7 @@ static bool ReadChain(MsReader * data, const MapFileNames & names, ShoreChain * 
     line.opacity = data->GetFloat(0, 1);
     line.frequency = data->GetFloat(0, MAX_COORD);
     const u32 count = data->Get<u32>();
-    if (!data->IsGood() || count < 2 || count > data->Left() / sizeof(Coord2f)) return data->Fail();
+    if (!data->IsGood() || count < 2 || count > data->RemainingBytes() / sizeof(Coord2f)) return data->Fail();
     Rect2f & bounds = chain->bounds = {MAX_COORD, MAX_COORD, -MAX_COORD, -MAX_COORD};
     for (u32 i = 0; i < count; ++i) {
         Coord2f point;

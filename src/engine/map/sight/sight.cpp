@@ -72,7 +72,7 @@ static bool ReadModels(MsReader data, StSight * sight, TArray<Model> * models) {
 }
 
 static bool ReadPlacements(MsReader data, TArray<Model> * models, StSight * sight) {
-    if (data.Left() % sizeof(SightPlacement)) return false;
+    if (data.RemainingBytes() % sizeof(SightPlacement)) return false;
     while (!data.IsAtEnd()) {
         const auto stored = data.Get<SightPlacement>();
         u32 position;

@@ -148,7 +148,7 @@ TEST(MapEnvironment, SelectsTheTwoHeaviestSkies) {
 
 FUZZ_TARGET(EnvRead) {
     TArray<u8> file = WeatherFile();
-    for (MsReader patches(data, static_cast<u32>(bytes)); patches.Left() >= 4;) {
+    for (MsReader patches(data, static_cast<u32>(bytes)); patches.RemainingBytes() >= 4;) {
         const u32 at = patches.Get<u16>() % (file.Count() - 1);
         MemStore(file.Data() + at, patches.Get<u16>());
     }

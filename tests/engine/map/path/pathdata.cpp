@@ -67,7 +67,7 @@ TEST(PathData, ChecksumDetectsChangedPlanes) {
     u32 tag;
     while (MsChunkReadNext(&reader, &tag, &body) && tag != MS_TAG_END)
         if (tag == PATH_CHUNK_PLANES || tag == PATH_CHUNK_OBSTACLES)
-            maker.checksum ^= Crc32(0, body.Data(), body.Left());
+            maker.checksum ^= Crc32(0, body.Data(), body.RemainingBytes());
     EXPECT_TRUE(PathIsUpToDate(PathScope(maker.Load())));
     maker.walls = {{{0, 0}, {500, 0}, {0, 500}, {0, 0}}};
     EXPECT_FALSE(PathIsUpToDate(PathScope(maker.Load())));
@@ -157,7 +157,7 @@ FUZZ_TARGET(PathLoad) {
     }();
     TArray<u8> file;
     file.AddArray(s_file.Data(), s_file.Count());
-    for (MsReader patches(data, static_cast<u32>(bytes)); patches.Left() >= 6;) {
+    for (MsReader patches(data, static_cast<u32>(bytes)); patches.RemainingBytes() >= 6;) {
         const u32 at = patches.Get<u16>() % (file.Count() - 3);
         MemStore(file.Data() + at, patches.Get<u32>());
     }

@@ -151,7 +151,7 @@ FUZZ_TARGET(PropsImport) {
         return Bloat(maker.Strip(), names).bytes;
     }();
     std::vector<u8> file = s_file;
-    for (MsReader patches(data, static_cast<u32>(bytes)); patches.Left() >= 3;) {
+    for (MsReader patches(data, static_cast<u32>(bytes)); patches.RemainingBytes() >= 3;) {
         const u32 at = patches.Get<u16>();
         file[at % file.size()] = patches.Get<u8>();
     }

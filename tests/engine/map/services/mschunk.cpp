@@ -32,7 +32,7 @@ TEST(MsChunk, TruncatedChunksAreRejected) {
     for (u32 bytes = 0; bytes < file.Count(); ++bytes) {
         MsReader reader(file.Data(), bytes), body;
         EXPECT_FALSE(MsChunkRead(&reader, 3, &body)) << bytes;
-        EXPECT_EQ(reader.Left(), bytes);
+        EXPECT_EQ(reader.RemainingBytes(), bytes);
     }
     MemStore(file.Data() + 1, ~0u);  // a length that overflows
     MsReader reader(file.Data(), file.Count()), body;

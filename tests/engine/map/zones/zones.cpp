@@ -217,7 +217,7 @@ TEST_F(ZonesTest, DamagedFilesAreRejected) {
 
 FUZZ_TARGET(ZonesRead) {
     std::vector<u8> file = Woods().Strip();
-    for (MsReader patches(data, static_cast<u32>(bytes)); patches.Left() >= 3;) {
+    for (MsReader patches(data, static_cast<u32>(bytes)); patches.RemainingBytes() >= 3;) {
         const u32 at = patches.Get<u16>();
         file[at % file.size()] = patches.Get<u8>();
     }

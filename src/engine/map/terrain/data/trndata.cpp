@@ -76,7 +76,7 @@ bool ReadParameters(MsReader data, const Rect2f & mapRect, TrnData * terrain) {
 
 template <class T>
 bool ReadGrid(MsReader data, const TrnData & terrain, TrnGrid<T> * grid) {
-    if (data.Left() < u64{terrain.dims.x} * terrain.dims.y * sizeof(T)) return false;
+    if (data.RemainingBytes() < u64{terrain.dims.x} * terrain.dims.y * sizeof(T)) return false;
     ForEachChunk(terrain, [&](u32 x, u32 y) {
         MemCopy(grid->Page(x, y), data.Take(TRN_CHUNK_VERTICES * sizeof(T)), TRN_CHUNK_VERTICES * sizeof(T));
     });
@@ -127,7 +127,7 @@ bool TrnDataRead(const Rect2f & mapRect, MsReader data, MapProgress * progress, 
     if (!MsChunkRead(&data, TAG_PARAMETERS, &body) || !ReadParameters(body, mapRect, terrain)) return false;
     const Coord2u dims = terrain->dims;
     // Prevents a small file from allocating a huge map.
-    if (data.Left() / (sizeof(f32) + 1) < u64{dims.x} * dims.y) return false;
+    if (data.RemainingBytes() / (sizeof(f32) + 1) < u64{dims.x} * dims.y) return false;
     terrain->Create(dims);
     progress->Set(0.1f);
     if (!MsChunkRead(&data, TAG_HEIGHTS, &body) || !ReadGrid(body, *terrain, &terrain->heights)) return false;
@@ -142,7 +142,8 @@ bool TrnDataRead(const Rect2f & mapRect, MsReader data, MapProgress * progress, 
     for (u32 i = 0; i < typeCount; ++i) terrain->kinds.Add(body.Get<u8>() & ((1u << TRN_KIND_BITS) - 1));
     if (!body.IsGood()) return false;
 
-    if (!MsChunkRead(&data, TAG_VARIANTS, &body) || body.Left() < terrain->variants.Count()) return false;
+    if (!MsChunkRead(&data, TAG_VARIANTS, &body) || body.RemainingBytes() < terrain->variants.Count())
+        return false;
     ForEachChunk(*terrain, [&](u32 x, u32 y) {
         for (u32 row = 0; row < MAP_CHUNK_TILES; ++row)
             MemCopy(&terrain->variants[(y * MAP_CHUNK_TILES + row) * (terrain->dims.x / 4) +
@@ -171,7 +172,7 @@ void BeginFile(TArray<u8> * output) {
 // Expands a list of values below 1 << TRN_KIND_BITS, stored as count, value width and packed values.
 bool BloatList(MsReader * data, u32 tag, TArray<u8> * output) {
     if (!MsTagRead(data, tag)) return false;
-    TrnBitReader bits(data->Data(), data->Left());
+    TrnBitReader bits(data->Data(), data->RemainingBytes());
     const u32 count = bits.Read(8), width = bits.Read(LIST_WIDTH_BITS);
     if (!count || !width || bits.BitsLeft() < count * width) return false;
     TArray<u8> list;
@@ -219,10 +220,10 @@ bool BloatHeights(MsReader * data, MapProgress * progress, TrnData * terrain, TA
     // A compressed chunk is never smaller. Prevents a small file from allocating a huge map.
     constexpr u32 MIN_CHUNK_BYTES = 40;
     const Coord2u chunks = terrain->Chunks();
-    if (data->Left() / MIN_CHUNK_BYTES < chunks.x * chunks.y) return false;
+    if (data->RemainingBytes() / MIN_CHUNK_BYTES < chunks.x * chunks.y) return false;
     terrain->heights.Create(terrain->dims);
     const u32 chunkBegin = MsChunkWriteBegin(output, TAG_HEIGHTS);
-    TrnBitReader bits(data->Data(), data->Left());
+    TrnBitReader bits(data->Data(), data->RemainingBytes());
     for (u32 i = 0; i < chunks.x * chunks.y; ++i) {
         f32 page[TRN_CHUNK_VERTICES];
         if (!TrnHeightDecodeChunk(&bits, page)) return false;
