@@ -70,13 +70,13 @@ static TArray<u8> MakeFlatList(MsReader sight) {
     MsChunkRead(&sight, SIGHT_CHUNK_NODES, &nodes);
     MsChunkRead(&sight, SIGHT_CHUNK_PLACEMENTS, &placements);
     MsChunkRead(&sight, SIGHT_CHUNK_MODELS, &models);
-    const u32 count = placements.Left() / sizeof(SightPlacement),
+    const u32 count = placements.RemainingBytes() / sizeof(SightPlacement),
               position = MsChunkWriteBegin(&flat, SIGHT_CHUNK_NODES);
     MsWrite(&flat, SightNodeHeader{{0, 0}, 0, count});
     for (u32 i = 0; i < count; ++i) MsWrite(&flat, i);
     MsChunkWriteEnd(&flat, position);
-    MsChunkWrite(&flat, SIGHT_CHUNK_PLACEMENTS, placements.Data(), placements.Left());
-    MsChunkWrite(&flat, SIGHT_CHUNK_MODELS, models.Data(), models.Left());
+    MsChunkWrite(&flat, SIGHT_CHUNK_PLACEMENTS, placements.Data(), placements.RemainingBytes());
+    MsChunkWrite(&flat, SIGHT_CHUNK_MODELS, models.Data(), models.RemainingBytes());
     MsChunkWrite(&flat, MS_TAG_END, nullptr, 0);
     return flat;
 }

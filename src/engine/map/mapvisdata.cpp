@@ -33,19 +33,19 @@ void MapVisDataApply(const MapVisData * visData, Coord2u chunk,
     const u32 offset = table.Get<u32>();
     MsReader data(visData->heights.Data(), visData->heights.Count());
     if (!table.IsGood() || !data.Take(offset)) return;
-    const f32 base = data.Get<f32>(), scale = data.Get<f32>();
-    u32 previous = ~0u;
+    const f32 baseZ = data.Get<f32>(), scale = data.Get<f32>();
+    u32 previousValue = ~0u;
     for (u32 cell = 0; cell < ArrayLength(cells) && data.IsGood();) {
         const u32 value = data.Get<u8>();
         u32 count = 1;
-        if (value == previous) {
+        if (value == previousValue) {
             count += data.Get<u8>();
-            previous = ~0u;
+            previousValue = ~0u;
         } else {
-            previous = value;
+            previousValue = value;
         }
-        const f32 top = static_cast<f32>(value) * scale + base;
+        const f32 topZ = static_cast<f32>(value) * scale + baseZ;
         for (const u32 end = std::min(cell + count, ArrayLength(cells)); cell < end; ++cell)
-            if (value && top < cells[cell].top) cells[cell].top = top;
+            if (value && topZ < cells[cell].top) cells[cell].top = topZ;
     }
 }

@@ -15,14 +15,14 @@ struct CollisionLayer {
 CollisionLayer * CollisionCreate() { return new CollisionLayer; }
 void CollisionDestroy(CollisionLayer * collision) { delete collision; }
 
-static bool Load(MsReader data, CollisionLayer * collision) {
+static bool LoadPolygons(MsReader data, CollisionLayer * collision) {
     constexpr u32 MAGIC = 0xFA9A8550;
     if (data.Get<u32>() != MAGIC || data.Get<u8>() != 0) return false;
     const u32 polygonCount = data.Get<u16>(), totalPointCount = data.Get<u16>();
     for (u32 i = 0; i < polygonCount && data.IsGood(); ++i) {
         const u32 count = data.Get<u8>();
         collision->pointCounts.Add(count);
-        for (u32 n = 0; n < count && data.IsGood(); ++n) {
+        for (u32 pointIndex = 0; pointIndex < count && data.IsGood(); ++pointIndex) {
             const f32 x = static_cast<f32>(data.Get<i32>()), y = static_cast<f32>(data.Get<i32>());
             collision->points.Add({{x, y}, data.Get<u8>()});
         }
@@ -32,7 +32,7 @@ static bool Load(MsReader data, CollisionLayer * collision) {
 
 CollisionLayer * CollisionLoad(MsReader data) {
     CollisionLayer * collision = CollisionCreate();
-    if (Load(data, collision)) return collision;
+    if (LoadPolygons(data, collision)) return collision;
     CollisionDestroy(collision);
     return nullptr;
 }

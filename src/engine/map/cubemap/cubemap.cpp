@@ -40,7 +40,7 @@ static HGrTextureCube CreateTexture(MsReader image) {
     return GrTextureCubeCreateSolid(0xFFFFFFFF, 0);
 }
 
-static bool Import(MsReader data, CubeMapLayer * cubeMaps) {
+static bool ImportSamples(MsReader data, CubeMapLayer * cubeMaps) {
     constexpr u32 MAGIC = 0x45425543;
     if (data.Get<u32>() != MAGIC || data.Get<u32>() != 2 || !MsTagRead(&data, 0)) return false;
     for (u32 remaining = data.Get<u16>(); remaining; --remaining) {
@@ -58,7 +58,7 @@ static bool Import(MsReader data, CubeMapLayer * cubeMaps) {
 
 CubeMapLayer * CubeMapsImport(MsReader data) {
     CubeMapLayer * cubeMaps = CubeMapsCreate();
-    if (Import(data, cubeMaps)) return cubeMaps;
+    if (ImportSamples(data, cubeMaps)) return cubeMaps;
     CubeMapsDestroy(cubeMaps);
     return nullptr;
 }

@@ -22,8 +22,8 @@ static void ApplyHaze(const EnvSettings & settings) {
 
 // --- Creation ---------------------------------------------------------------------------------------
 
-static Environment * Create(const Rect2f & rect, EnvData && data, const TerrainRecord * terrain,
-                            MapWater * water) {
+static Environment * CreateEnvironment(const Rect2f & rect, EnvData && data, const TerrainRecord * terrain,
+                                       MapWater * water) {
     constexpr u32 TILES_PER_CELL = 16;
     auto * env = new Environment(rect, data.global);
     env->names = std::move(data.names);
@@ -50,12 +50,15 @@ static Environment * Create(const Rect2f & rect, EnvData && data, const TerrainR
     return env;
 }
 
-Environment * EnvCreateDefault(const Rect2f & mapRect) { return Create(mapRect, {}, nullptr, nullptr); }
+Environment * EnvCreateDefault(const Rect2f & mapRect) {
+    return CreateEnvironment(mapRect, {}, nullptr, nullptr);
+}
 
 Environment * EnvLoad(const Rect2f & mapRect, MsReader data, const MapFileNames & names,
                       TerrainRecord * terrain, MapWater * water) {
-    EnvData content;
-    return EnvRead(data, names, &content) ? Create(mapRect, std::move(content), terrain, water) : nullptr;
+    EnvData envData;
+    return EnvRead(data, names, &envData) ? CreateEnvironment(mapRect, std::move(envData), terrain, water)
+                                          : nullptr;
 }
 
 void EnvDestroy(Environment * environment) {
@@ -70,24 +73,25 @@ void EnvDestroy(Environment * environment) {
 
 // Returns 0 to 1, or a negative number outside the region.
 static f32 GetRegionWeight(const EnvRegion & region, const Coord2f & point) {
-    const u32 corners = static_cast<u32>(region.corners.size());
-    if (!corners) {
+    const u32 cornerCount = static_cast<u32>(region.corners.size());
+    if (!cornerCount) {
         const f32 x = point.x - region.centre.x, y = point.y - region.centre.y, distanceSq = x * x + y * y;
         if (!(distanceSq <= region.outerRadiusSq)) return -1;
-        const f32 fade = region.outerRadiusSq - region.innerRadiusSq;
-        return distanceSq < region.innerRadiusSq || !(fade > 0) ? 1
-                                                                : (region.outerRadiusSq - distanceSq) / fade;
+        const f32 fadeRangeSq = region.outerRadiusSq - region.innerRadiusSq;
+        return distanceSq < region.innerRadiusSq || !(fadeRangeSq > 0)
+                   ? 1
+                   : (region.outerRadiusSq - distanceSq) / fadeRangeSq;
     }
-    if (!MathPointInPolygon(point, corners, region.corners.data())) return -1;
+    if (!MathPointInPolygon(point, cornerCount, region.corners.data())) return -1;
     f32 weight = 1;
-    for (u32 i = 0; region.innerRadiusSq > 0 && i < corners; ++i) {
-        const Coord2f &a = region.corners[i], &b = region.corners[(i + 1) % corners];
+    for (u32 i = 0; region.innerRadiusSq > 0 && i < cornerCount; ++i) {
+        const Coord2f &a = region.corners[i], &b = region.corners[(i + 1) % cornerCount];
         if (!(a == b)) weight = std::min(weight, MathDistSqPointSegment2(point, a, b) / region.innerRadiusSq);
     }
     return weight;
 }
 
-static EnvSettings BlendAt(Environment * env, const Coord2f & point) {
+static EnvSettings BlendSettingsAt(Environment * env, const Coord2f & point) {
     constexpr f32 QUERY_SIZE = 16;
     EnvMix mix(env->effectiveGlobal);
     EnvSelection &plane = env->plane.selection, &sky = env->sky.selection;
@@ -106,7 +110,7 @@ static EnvSettings BlendAt(Environment * env, const Coord2f & point) {
         plane.Add(&env->effectiveGlobal, 1 - mix.Weight());
         sky.Add(&env->effectiveGlobal, 1 - mix.Weight());
     }
-    return mix.Finish();
+    return mix.BuildResult();
 }
 
 // --- Frame ------------------------------------------------------------------------------------------
@@ -114,11 +118,11 @@ static EnvSettings BlendAt(Environment * env, const Coord2f & point) {
 static void UpdateWind(Environment * env, f32 seconds, const EnvSettings & settings) {
     constexpr f32 UNITS_PER_METRE = 40;
     const EnvSettings & previous = env->current;
-    const bool isSame = settings.windAzimuth == previous.windAzimuth &&
-                        settings.windElevation == previous.windElevation &&
-                        settings.windStrength == previous.windStrength &&
-                        settings.windGust == previous.windGust && env->windClock > 0;
-    if (isSame && !(settings.windGust > 0)) return;
+    const bool isUnchanged = settings.windAzimuth == previous.windAzimuth &&
+                             settings.windElevation == previous.windElevation &&
+                             settings.windStrength == previous.windStrength &&
+                             settings.windGust == previous.windGust && env->windClock > 0;
+    if (isUnchanged && !(settings.windGust > 0)) return;
     env->windClock += seconds + 1e-6f;
     const Coord3f gustDirection =
         MathNormalizeCopy({static_cast<f32>(std::sin(2.223 * env->windClock)),
@@ -143,20 +147,20 @@ static void UpdateWater(Environment * env, MapWater * water, f32 seconds, const 
     MapWaterParams params = settings.water;
     params.farDistance = ENV_FAR;
     params.wind = length > 0 ? Coord2f{wind.x / length, wind.y / length} : Coord2f{1, 0};
-    u32 sun = 0;
+    u32 sunColor = 0;
     for (u32 i = 0; i < 24; i += 8)
-        sun |= std::min(MathRoundToUnsigned(static_cast<f32>(settings.sunColor >> i & 0xFF) *
-                                            settings.sunIntensity),
-                        255u)
-               << i;
-    env->waterState = MapWaterUpdate(water, seconds, focus, env->light.SunDirection(), sun, params);
+        sunColor |= std::min(MathRoundToUnsigned(static_cast<f32>(settings.sunColor >> i & 0xFF) *
+                                                 settings.sunIntensity),
+                             255u)
+                    << i;
+    env->waterState = MapWaterUpdate(water, seconds, focus, env->light.SunDirection(), sunColor, params);
 }
 
 void EnvUpdate(Environment * env, MapWater * water, f32 seconds, const Coord3f & focus,
                const Coord3f & direction) {
     if (!VERIFY(env)) return;
     if (env->fireworks) env->fireworks->Update(seconds, direction);
-    const EnvSettings settings = BlendAt(env, {focus.x, focus.y}), &previous = env->current;
+    const EnvSettings settings = BlendSettingsAt(env, {focus.x, focus.y}), &previous = env->current;
     PostProcSetBloom(settings.bloom, POST_BLOOM_ADD);
     PostProcSetColorBase(settings.tintAmount, settings.tintColor, settings.saturation);
     PostProcUpdate(seconds);
@@ -215,9 +219,9 @@ void EnvFade(Environment * env, u32 fromTag, u32 toTag, f32) {
 void EnvFireworksStart(Environment * env, const MapFireworks & show) {
     if (env->fireworks) return;
     env->fireworks = std::make_unique<EnvFireworks>(show);
-    const u32 sky = show.skyTexture ? ExtractArchiveFileId(show.skyTexture) : 0;
+    const u32 skyFileId = show.skyTexture ? ExtractArchiveFileId(show.skyTexture) : 0;
     env->nightSky = {};
-    if (sky) FileIdToPath(sky, env->nightSky.path);
+    if (skyFileId) FileIdToPath(skyFileId, env->nightSky.path);
     ResetEffectiveGlobal(env);
 }
 

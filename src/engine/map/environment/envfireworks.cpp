@@ -34,10 +34,11 @@ static Coord3f RandomTarget() {
 
 EnvFireworks::EnvFireworks(const MapFireworks & show)
     : m_light(GrLightCreate(GR_LIGHT_DIRECTIONAL, 0, 0)), m_palette(show.palette ? 1 : 0) {
-    constexpr u32 SMOKE_SORT = 9, SPARK_SORT = 10;
-    constexpr u32 FLAGS = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_FOG;
-    constexpr u32 COLORED = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA |
-                            GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
+    constexpr u32 SMOKE_SORT_ORDER = 9, SPARK_SORT_ORDER = 10;
+    constexpr u32 MATERIAL_FLAGS =
+        GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_FOG;
+    constexpr u32 TEXTURE_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR |
+                                  GR_TEXFLAG_VERTEX_ALPHA | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
     GrLightSetDirection(m_light, {0, 0, 1}, false);
     HGrGeoset geosets[KINDS];
     HGrMaterial materials[KINDS];
@@ -48,8 +49,8 @@ EnvFireworks::EnvFireworks(const MapFireworks & show)
         const HGrTexture textures[] = {texture};
         const GrTexOp op = kind == KIND_SMOKE ? GR_TEXOP_BLEND_ALPHA : GR_TEXOP_ADD_BY_ALPHA;
         m_dynasets[kind] = GrDynasetCreate(ENV_VERTEX_FVF, 0);
-        owners[kind] = GrMaterialCreate(1, textures, &op, &COLORED, nullptr, nullptr, FLAGS,
-                                        kind == KIND_SMOKE ? SMOKE_SORT : SPARK_SORT);
+        owners[kind] = GrMaterialCreate(1, textures, &op, &TEXTURE_FLAGS, nullptr, nullptr, MATERIAL_FLAGS,
+                                        kind == KIND_SMOKE ? SMOKE_SORT_ORDER : SPARK_SORT_ORDER);
         geosets[kind] = m_dynasets[kind].Get(), materials[kind] = owners[kind];
     }
     m_model = GrModelCreate(KINDS, geosets, materials);
@@ -66,7 +67,7 @@ EnvFireworks::~EnvFireworks() {
 
 // --- Shells -----------------------------------------------------------------------------------------
 
-void EnvFireworks::Launch(f32 seconds) {
+void EnvFireworks::LaunchShells(f32 seconds) {
     static constexpr f32 MAX_DELAYS[BURSTS][2] = {{5, 1}, {3, 0.25f}, {3, 0.5f}};
     for (u32 burst = 0; burst < BURSTS; ++burst) {
         m_launchDelays[burst] -= seconds;
@@ -197,7 +198,7 @@ void EnvFireworks::BuildVertices(Kind kind, const Coord3f & right, const Coord3f
 }
 
 void EnvFireworks::Update(f32 seconds, const Coord3f & view) {
-    Launch(seconds);
+    LaunchShells(seconds);
     UpdateParticles(seconds);
     for (u32 i = m_shells.Count(); i--;)
         if (!UpdateShell(&m_shells[i], seconds)) m_shells.DeleteUnordered(i);

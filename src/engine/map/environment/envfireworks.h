@@ -44,7 +44,7 @@ private:
         f32 secondsSinceSmoke;
     };
 
-    void Launch(f32 seconds);
+    void LaunchShells(f32 seconds);
     void UpdateParticles(f32 seconds);
     bool UpdateShell(Shell * shell, f32 seconds);  // returns false once the shell has burst
     void BurstFlash(const Coord3f & centre);

@@ -38,10 +38,10 @@ void EnvLight::Update(const Coord3f & view, const EnvSettings & previous, const 
     if (isSunChanged) GrLightSetColor(m_fill, WHITE, settings.sunIntensity * FILL_LIGHT_RATIO);
 
     // The fill light comes from 60 degrees beside the view direction. If that is vertical, any axis will do.
-    constexpr f32 ANGLE = 1.0471976f;
+    constexpr f32 FILL_LIGHT_ANGLE = 1.0471976f;
     const f32 length = std::hypot(view.x, view.y);
     const Coord3f axis = length > 1e-4f ? Coord3f{view.y / length, -view.x / length, 0} : Coord3f{1, 0, 0};
-    GrLightSetDirection(m_fill, MathRotateAxis({-view.x, -view.y, -view.z}, axis, ANGLE), false);
+    GrLightSetDirection(m_fill, MathRotateAxis({-view.x, -view.y, -view.z}, axis, FILL_LIGHT_ANGLE), false);
 }
 
 void EnvLight::SelectZone(u32 zone) const {

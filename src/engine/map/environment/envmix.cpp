@@ -45,7 +45,7 @@ void EnvMix::Add(const EnvSettings & settings, u32 overrides, f32 weight) {
     m_weight += weight;
     f32 * sum = m_values;
     ForEachValue(settings, m_global, [&](u32 group, f32 local, f32 global) {
-        VERIFY(sum < m_values + VALUES);
+        VERIFY(sum < m_values + VALUE_COUNT);
         *sum++ += weight * (overrides & group ? local : global);
     });
     f32(*sums)[4] = m_colors;
@@ -62,7 +62,7 @@ void EnvMix::Add(const EnvSettings & settings, u32 overrides, f32 weight) {
     chooseHeaviest(ENV_GROUP_SKY, &m_skyWeight, &m_sky);
 }
 
-EnvSettings EnvMix::Finish() {
+EnvSettings EnvMix::BuildResult() {
     if (m_weight < 1) Add(m_global, ENV_GROUP_ALL, 1 - m_weight);
     const f32 * sum = m_values;
     ForEachValue(m_result, m_global, [&](u32, f32 & value, f32) { value = *sum++ / m_weight; });

@@ -8,16 +8,16 @@ public:
 
     // overrides: ENV_GROUP_... to use from these settings. Others are taken from the global ones.
     void Add(const EnvSettings & settings, u32 overrides, f32 weight);
-    EnvSettings Finish();  // fills a total weight below 1 with the global settings
+    EnvSettings BuildResult();  // fills a total weight below 1 with the global settings
 
     f32 Weight() const { return m_weight; }
 
 private:
-    static constexpr u32 VALUES = 28, COLORS = 6;
+    static constexpr u32 VALUE_COUNT = 28, COLORS = 6;
     const EnvSettings & m_global;
     EnvSettings m_result;
     f32 m_weight = 0;
-    f32 m_values[VALUES] = {};
+    f32 m_values[VALUE_COUNT] = {};
     f32 m_colors[COLORS][4] = {};
     // Water height and textures cannot be averaged: the setting with the highest weight provides them.
     f32 m_waterWeight = -1, m_skyWeight = -1;

@@ -40,13 +40,14 @@ static HGrTexture CreateMaskTexture(const TerrainRecord * terrain, f32 height, f
     const u32 columns = vertices.x1 - vertices.x0, rows = vertices.y1 - vertices.y0;
     const Coord2u dims = {std::max(4u, std::bit_ceil(columns) / 2), std::max(4u, std::bit_ceil(rows) / 2)};
     const u32 levels = GrImageCalcLevelCount(dims);
-    const f32 band = 2 * fadeBand * height, fadeStart = height - band;
+    const f32 fadeHeight = 2 * fadeBand * height, fadeStart = height - fadeHeight;
     const ImgBits bits = GrImageAlloc(GR_FORMAT_A8, dims, levels, nullptr);
     TTileGridIter<const f32> heights = TrnHeights(terrain, vertices);
     for (u32 y = 0; y < dims.y; ++y) {
         for (u32 x = 0; x < dims.x; ++x) {
             heights.Seek(vertices.x0 + x * columns / dims.x, vertices.y0 + y * rows / dims.y);
-            const f32 opacity = band > 0 ? 1 - (-*heights - fadeStart) / band : -*heights <= height;
+            const f32 opacity =
+                fadeHeight > 0 ? 1 - (-*heights - fadeStart) / fadeHeight : -*heights <= height;
             bits[0][y * dims.x + x] = static_cast<u8>(std::clamp(opacity, 0.0f, 1.0f) * 255);
         }
     }
@@ -68,14 +69,14 @@ void EnvPlane::AddTerrainMask(const TerrainRecord * terrain, const EnvSettings &
 
 // Multiplies the opacity of the clouds by that of the disc's vertices, the terrain mask (may be null) and the model.
 static HGrMaterial CreateMaterial(HGrTexture clouds, HGrTexture mask) {
-    constexpr u32 TEXTURE = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
-    constexpr u32 CLAMP = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V | GR_TEXFLAG_TRANSFORM;
-    constexpr u32 FLAGS = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING, SORT = 8;
-    std::vector<GrMaterialStage> stages = {{TEXTURE | GR_STAGE_VERTEX_ALPHA, clouds, GR_TEXOP_MODULATE,
+    constexpr u32 TEXTURE_ARGS = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
+    constexpr u32 MASK_FLAGS = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V | GR_TEXFLAG_TRANSFORM;
+    constexpr u32 MATERIAL_FLAGS = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING, SORT_ORDER = 8;
+    std::vector<GrMaterialStage> stages = {{TEXTURE_ARGS | GR_STAGE_VERTEX_ALPHA, clouds, GR_TEXOP_MODULATE,
                                             GR_TEXOP_MODULATE, GR_TEXFLAG_TRANSFORM}};
-    if (mask) stages.push_back({TEXTURE, mask, GR_TEXOP_KEEP, GR_TEXOP_MODULATE, CLAMP, 0, 1});
+    if (mask) stages.push_back({TEXTURE_ARGS, mask, GR_TEXOP_KEEP, GR_TEXOP_MODULATE, MASK_FLAGS, 0, 1});
     stages.push_back({GR_STAGE_CONSTANT_ALPHA, nullptr, GR_TEXOP_KEEP, GR_TEXOP_MODULATE});
-    return GrMaterialCreateStages(stages, GR_TEXOP_BLEND_ALPHA, FLAGS, SORT);
+    return GrMaterialCreateStages(stages, GR_TEXOP_BLEND_ALPHA, MATERIAL_FLAGS, SORT_ORDER);
 }
 
 void EnvPlane::ChooseMaterials() {

@@ -34,7 +34,7 @@ namespace {
 
 class Reader {
 public:
-    Reader(MsReader data, EnvData * out) : m_data(data), m_out(out) {}
+    Reader(MsReader data, EnvData * out) : m_data(data), m_envData(out) {}
     bool Read();
 
 private:
@@ -60,13 +60,13 @@ private:
     MsReader m_data;
     MsReader m_row;
     Rows m_rows[TABLES] = {};
-    EnvData * m_out;
+    EnvData * m_envData;
 };
 
 EnvFile Reader::ReadFile() {
     const u16 index = m_row.Get<u16>();
     if (index == NO_FILE) return nullptr;
-    if (index < m_out->names.Count()) return m_out->names[index];
+    if (index < m_envData->names.Count()) return m_envData->names[index];
     m_row.Fail();
     return nullptr;
 }
@@ -159,28 +159,30 @@ u32 Reader::ReadSettings(EnvSettings * settings) {
 
 void Reader::ReadRegion() {
     auto region = std::make_unique<EnvRegion>();
-    region->settings = m_out->global;
+    region->settings = m_envData->global;
     region->overrides = ReadSettings(&region->settings);
     region->centre.x = static_cast<f32>(m_data.Get<i32>());
     region->centre.y = static_cast<f32>(m_data.Get<i32>());
-    const f32 inner = static_cast<f32>(m_data.Get<u32>()), outer = static_cast<f32>(m_data.Get<u32>());
-    region->innerRadiusSq = inner * inner, region->outerRadiusSq = outer * outer;
-    m_out->regions.push_back(std::move(region));
+    const f32 innerRadius = static_cast<f32>(m_data.Get<u32>()),
+              outerRadius = static_cast<f32>(m_data.Get<u32>());
+    region->innerRadiusSq = innerRadius * innerRadius, region->outerRadiusSq = outerRadius * outerRadius;
+    m_envData->regions.push_back(std::move(region));
 }
 
 void Reader::ReadTag() {
     constexpr u32 DISABLED = 1;
     const u32 id = m_data.Get<u16>(), index = m_data.Get<u16>(), flags = m_data.Get<u8>();
-    if (index == 0xFFFF) return m_out->tags.push_back({id, ENV_GLOBAL});
-    if (index >= m_out->regions.size()) return static_cast<void>(m_data.Fail());
-    m_out->tags.push_back({id, index});
-    m_out->regions[index]->isDisabled |= (flags & DISABLED) != 0;
+    if (index == 0xFFFF) return m_envData->tags.push_back({id, ENV_GLOBAL});
+    if (index >= m_envData->regions.size()) return static_cast<void>(m_data.Fail());
+    m_envData->tags.push_back({id, index});
+    m_envData->regions[index]->isDisabled |= (flags & DISABLED) != 0;
 }
 
 void Reader::ReadCorners() {
-    const u32 count = m_data.Get<u8>(), index = m_data.GetBelow<u16>(static_cast<u32>(m_out->regions.size()));
+    const u32 count = m_data.Get<u8>(),
+              index = m_data.GetBelow<u16>(static_cast<u32>(m_envData->regions.size()));
     if (!m_data.IsGood()) return;
-    EnvRegion * region = m_out->regions[index].get();
+    EnvRegion * region = m_envData->regions[index].get();
     for (u32 i = 0; i < count; ++i) {
         const f32 x = m_data.GetFloat(-MAX_COORD, MAX_COORD);
         region->corners.push_back({x, m_data.GetFloat(-MAX_COORD, MAX_COORD)});
@@ -194,7 +196,7 @@ void Reader::ReadCorners() {
 bool Reader::Read() {
     if (m_data.Get<u32>() != MAGIC || m_data.Get<u16>() != VERSION) return false;
     const u32 skyBytes = m_data.Get<u16>() ? 16 : 15;
-    const u32 bytes[TABLES] = {10, 6, 19, 8, 2, skyBytes, 57, 4};
+    const u32 rowBytes[TABLES] = {10, 6, 19, 8, 2, skyBytes, 57, 4};
     const auto readList = [this](u32 tag, const auto & read) {
         if (!MsTagRead(&m_data, tag)) return m_data.Fail();
         for (u32 remaining = m_data.Get<u16>(); remaining && m_data.IsGood(); --remaining) read();
@@ -203,11 +205,11 @@ bool Reader::Read() {
     for (u32 table = 0; table < TABLES; ++table) {
         if (!MsTagRead(&m_data, table)) return false;
         const u32 count = m_data.Get<u16>();
-        m_rows[table] = {m_data.Take(u64{count} * bytes[table]), count, bytes[table]};
+        m_rows[table] = {m_data.Take(u64{count} * rowBytes[table]), count, rowBytes[table]};
     }
     if (!MsTagRead(&m_data, TAG_GLOBAL)) return false;
-    ReadSettings(&m_out->global);
-    m_out->global.sunAngle = ReadAngle(&m_data);
+    ReadSettings(&m_envData->global);
+    m_envData->global.sunAngle = ReadAngle(&m_data);
     if (!readList(TAG_REGIONS, [this] { ReadRegion(); }) || !readList(TAG_TAGS, [this] { ReadTag(); }))
         return false;
     if (MsTagRead(&m_data, TAG_CORNERS))
@@ -217,7 +219,7 @@ bool Reader::Read() {
 
 }  // namespace
 
-bool EnvRead(MsReader data, const MapFileNames & names, EnvData * out) {
-    for (u32 i = 0; i < names.Count(); ++i) out->names.Add(ExtractArchiveFileId(names[i]));
-    return Reader(data, out).Read();
+bool EnvRead(MsReader data, const MapFileNames & names, EnvData * envData) {
+    for (u32 i = 0; i < names.Count(); ++i) envData->names.Add(ExtractArchiveFileId(names[i]));
+    return Reader(data, envData).Read();
 }

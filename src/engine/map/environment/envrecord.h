@@ -58,4 +58,4 @@ struct EnvData {  // contents of the map file
     std::vector<std::unique_ptr<EnvRegion>> regions;
     std::vector<EnvTag> tags;
 };
-bool EnvRead(MsReader data, const MapFileNames & names, EnvData * out);
+bool EnvRead(MsReader data, const MapFileNames & names, EnvData * envData);

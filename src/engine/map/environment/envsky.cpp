@@ -60,9 +60,9 @@ static HGrGeoset CreateDome() {
 void EnvSky::BuildDomes() {
     m_placeholder = GrTextureCreateSolid(0);
     const GeosetOwner dome = CreateDome();
-    const MaterialOwner none = GrMaterialCreateSolid(0);
+    const MaterialOwner emptyMaterial = GrMaterialCreateSolid(0);
     for (ModelOwner & domeModel : m_domes) {
-        domeModel = GrModelCreate(dome, none);
+        domeModel = GrModelCreate(dome, emptyMaterial);
         GrModelSetRenderGroup(domeModel, RENDER_GROUP);
     }
 }
@@ -89,39 +89,40 @@ void EnvSky::Preload(const EnvSettings & settings) {
 
 void EnvSky::ChooseMaterials() {
     const u32 count = selection.Count();
-    HGrTexture sky[2 * ENV_MAX_LAYERS], clouds[ENV_MAX_LAYERS];
+    HGrTexture skyTextures[2 * ENV_MAX_LAYERS], cloudTextures[ENV_MAX_LAYERS];
     m_hasClouds = false;
     for (u32 i = 0; i < count; ++i) {
         const EnvSettings & settings = *selection[i].settings;
         Preload(settings);
-        sky[2 * i] = FindTexture(settings.rampTexture);
-        sky[2 * i + 1] = FindTexture(settings.cloudTexture[0]);
-        clouds[i] = FindTexture(settings.cloudTexture[1]);
+        skyTextures[2 * i] = FindTexture(settings.rampTexture);
+        skyTextures[2 * i + 1] = FindTexture(settings.cloudTexture[0]);
+        cloudTextures[i] = FindTexture(settings.cloudTexture[1]);
         m_hasClouds |= settings.cloudTexture[1] != nullptr;
     }
     const auto setDomeMaterial = [](HGrModel dome, const GrBuiltinMaterial & data, u32 textures,
                                     const HGrTexture * texture) {
-        constexpr i32 SCROLL = 0;
-        const MaterialOwner material =
-            GrMaterialCreateFromData(data.bytes, data.data, textures, texture, 1, &SCROLL, SKY_FLAGS);
+        constexpr i32 SCROLL_TRANSFORM = 0;
+        const MaterialOwner material = GrMaterialCreateFromData(data.bytes, data.data, textures, texture, 1,
+                                                                &SCROLL_TRANSFORM, SKY_FLAGS);
         if (material) GrModelSetMaterial(dome, material);
     };
-    setDomeMaterial(m_domes[DOME_SKY], count == 1 ? g_material_skyone : g_material_skytwo, 2 * count, sky);
+    setDomeMaterial(m_domes[DOME_SKY], count == 1 ? g_material_skyone : g_material_skytwo, 2 * count,
+                    skyTextures);
     setDomeMaterial(m_domes[DOME_CLOUDS], count == 1 ? g_material_skycloudsone : g_material_skycloudstwo,
-                    count, clouds);
+                    count, cloudTextures);
 }
 
 // --- Sun --------------------------------------------------------------------------------------------
 
-void EnvSky::BuildSun(const EnvSettings & settings, const Coord3f & sun) {
+void EnvSky::BuildSun(const EnvSettings & settings, const Coord3f & sunDirection) {
     constexpr f32 MAX_HALF_SIZE = 25000;
-    m_sunSize = settings.sunSize, m_sunTexture = settings.sunTexture, m_sunDirection = sun;
+    m_sunSize = settings.sunSize, m_sunTexture = settings.sunTexture, m_sunDirection = sunDirection;
     m_sun.Close();
     if (!m_sunTexture || !m_sunSize) return;
-    const f32 half = m_sunSize * MAX_HALF_SIZE;
-    const Coord3f up = -sun, centre = up * ENV_FAR;
-    const Coord3f right = MathNormalizeCopy({up.y, -up.x, 0}) * half;
-    const Coord3f top = MathNormalizeCopy(MathVecCross(right, up)) * half;
+    const f32 halfSize = m_sunSize * MAX_HALF_SIZE;
+    const Coord3f up = -sunDirection, centre = up * ENV_FAR;
+    const Coord3f right = MathNormalizeCopy({up.y, -up.x, 0}) * halfSize;
+    const Coord3f top = MathNormalizeCopy(MathVecCross(right, up)) * halfSize;
     const EnvVertex corners[] = {{centre - right + top, 0xFFFFFFFF, {0, 0}},
                                  {centre + right + top, 0xFFFFFFFF, {1, 0}},
                                  {centre - right - top, 0xFFFFFFFF, {0, 1}},
@@ -129,20 +130,21 @@ void EnvSky::BuildSun(const EnvSettings & settings, const Coord3f & sun) {
     static constexpr u16 INDICES[] = {0, 1, 2, 2, 1, 3};
     const GeosetOwner disc = GrGeosetCreate({4, ENV_VERTEX_FVF, corners, ArrayLength(INDICES), INDICES}, 0);
     const TextureOwner texture = GrTextureCreateFromFile(m_sunTexture, 0);
-    constexpr u32 SORT = 4;
-    const MaterialOwner material = GrMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA,
-                                                    GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V, SKY_FLAGS, SORT);
+    constexpr u32 SORT_ORDER = 4;
+    const MaterialOwner material = GrMaterialCreate(
+        texture, GR_TEXOP_BLEND_ALPHA, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V, SKY_FLAGS, SORT_ORDER);
     m_sun = GrModelCreate(disc, material);
     GrModelSetRenderGroup(m_sun, RENDER_GROUP);
 }
 
 // --- Frame ------------------------------------------------------------------------------------------
 
-void EnvSky::Update(f32 seconds, const EnvSettings & settings, const Coord3f & sun) {
+void EnvSky::Update(f32 seconds, const EnvSettings & settings, const Coord3f & sunDirection) {
     constexpr f32 SECONDS_PER_TURN = 64 * PI;  // at full speed
     if (!m_domes[DOME_SKY]) BuildDomes();
-    if (settings.sunSize != m_sunSize || settings.sunTexture != m_sunTexture || !(sun == m_sunDirection))
-        BuildSun(settings, sun);
+    if (settings.sunSize != m_sunSize || settings.sunTexture != m_sunTexture ||
+        !(sunDirection == m_sunDirection))
+        BuildSun(settings, sunDirection);
     if (!VERIFY(selection.Count())) return;
     if (selection.SelectHeaviest()) ChooseMaterials();
     for (u32 i = 0; i < DOMES; ++i) {
@@ -152,7 +154,7 @@ void EnvSky::Update(f32 seconds, const EnvSettings & settings, const Coord3f & s
 }
 
 void EnvSky::Render(const EnvSettings & settings, TArray<HGrModel> * models) {
-    static const u32 s_haze = GrMaterialConstantGetIndex("skyHaze");
+    static const u32 s_hazeConstant = GrMaterialConstantGetIndex("skyHaze");
     constexpr f32 NO_HAZE = 1e8f, MAX_CLOUD_SCALE = 0.95f;
     if (!m_domes[DOME_SKY]) return;
     const f32 hazeDistance = settings.hazeDistance;
@@ -161,7 +163,7 @@ void EnvSky::Render(const EnvSettings & settings, TArray<HGrModel> * models) {
         const HGrModel dome = m_domes[i];
         if (i == DOME_CLOUDS && !m_hasClouds) continue;
         GrModelSetSubmodelConstant(
-            dome, 0, s_haze,
+            dome, 0, s_hazeConstant,
             {{hazeDistance ? 1 / (hazeDistance * hazeDistance) : NO_HAZE, settings.hazeOffset, 0, 0}});
         GrModelSetColor(dome, 0xFFFFFF | static_cast<u32>(secondWeight * 255) << 24);
         GrTransformPush(GR_TRANSFORM_TEXTURE);

@@ -8,7 +8,7 @@
 class EnvSky {
 public:
     // settings: blended settings at the camera. sun: direction of the light.
-    void Update(f32 seconds, const EnvSettings & settings, const Coord3f & sun);
+    void Update(f32 seconds, const EnvSettings & settings, const Coord3f & sunDirection);
     void Render(const EnvSettings & settings, TArray<HGrModel> * models);
     void Preload(const EnvSettings & settings);    // loads textures in advance
     void Invalidate() { selection.Invalidate(); }  // for changed settings
@@ -23,7 +23,7 @@ private:
     };
     void BuildDomes();
     void ChooseMaterials();
-    void BuildSun(const EnvSettings & settings, const Coord3f & sun);
+    void BuildSun(const EnvSettings & settings, const Coord3f & sunDirection);
     HGrTexture FindTexture(EnvFile file) const;
 
     struct CachedTexture {

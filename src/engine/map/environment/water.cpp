@@ -121,17 +121,18 @@ static void CreateModel(MapWater * water) {
 
 // --- Frame ------------------------------------------------------------------------------------------
 
-static void Scroll(Coord2f * offset, const Coord2f & wind, f32 distance) {
+static void AdvanceScroll(Coord2f * offset, const Coord2f & wind, f32 distance) {
     *offset = {offset->x + wind.x * distance, offset->y + wind.y * distance};
     *offset = {offset->x - std::floor(offset->x), offset->y - std::floor(offset->y)};
 }
 
 // Calm water without perturbation and fresnel effect is animated by noise layers.
 static void UpdateNoiseLayer(MapWater * water, f32 seconds) {
-    constexpr f32 SECONDS = 3;  // for a cycle of all layers
+    constexpr f32 CYCLE_SECONDS = 3;  // for a cycle of all layers
     const MapWaterParams & params = water->params;
     const bool isCalm = !(params.perturbStrength > 0 || params.fresnel > 0) && params.patternScale != 0;
-    water->noisePhase = std::fmod(water->noisePhase + seconds * NOISE_LAYERS / SECONDS, f32{NOISE_LAYERS});
+    water->noisePhase =
+        std::fmod(water->noisePhase + seconds * NOISE_LAYERS / CYCLE_SECONDS, f32{NOISE_LAYERS});
     const u32 material =
         isCalm && water->noiseNames.Count() ? static_cast<u32>(water->noisePhase) : NOISE_LAYERS;
     if (std::exchange(water->currentMaterial, material) != material)
@@ -153,8 +154,8 @@ u32 MapWaterUpdate(MapWater * water, f32 seconds, const Coord3f &, const Coord3f
     water->params = params, water->sunDirection = sunDirection, water->sunColor = sunColor;
     if (GrDeviceIsCreated() && (PrepareReflection(water) || !water->model)) CreateModel(water);
     if (water->model) UpdateNoiseLayer(water, seconds);
-    Scroll(&water->perturbScroll, params.wind, params.perturbSpeed * seconds * PERTURB_SPEED);
-    Scroll(&water->patternScroll, params.wind, -params.patternSpeed * seconds * PATTERN_SPEED);
+    AdvanceScroll(&water->perturbScroll, params.wind, params.perturbSpeed * seconds * PERTURB_SPEED);
+    AdvanceScroll(&water->patternScroll, params.wind, -params.patternSpeed * seconds * PATTERN_SPEED);
 
     const u32 absorptionAlpha = params.absorptionColor >> 24, surfaceAlpha = params.surfaceColor >> 24;
     water->isVisible = absorptionAlpha || surfaceAlpha;
@@ -242,9 +243,9 @@ void MapWaterAddModel(MapWater * water, const Coord3f & eye, TArray<HGrModel> * 
 
 void MapWaterRenderReflection(MapWater * water, const TArray<HGrModel> & models) {
     if (!water->reflection) return;
-    const GrFloat4 above = {{0, 0, -1, water->surfaceZ + 1}};
+    const GrFloat4 surfacePlane = {{0, 0, -1, water->surfaceZ + 1}};
     GrDeviceSetRenderTarget(nullptr, water->reflection, true);
-    GrDeviceSetClipPlanes(nullptr, 1, &above);
+    GrDeviceSetClipPlanes(nullptr, 1, &surfacePlane);
     GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
     GrDeviceDrawModels(nullptr, models.Count(), models.Data(), 0);
     GrDeviceSetRenderTarget(nullptr, nullptr, true);

@@ -8,13 +8,13 @@ struct MapLightLayer {
 
 MapLightLayer * MapLightCreate() { return new MapLightLayer; }
 
-void MapLightDestroy(MapLightLayer * lights) {
-    if (!lights) return;
-    for (const HGrLight light : lights->lights) HandleClose(light);
-    delete lights;
+void MapLightDestroy(MapLightLayer * layer) {
+    if (!layer) return;
+    for (const HGrLight light : layer->lights) HandleClose(light);
+    delete layer;
 }
 
-bool MapLightLoad(MapLightLayer * lights, MsReader data) {
+bool MapLightLoad(MapLightLayer * layer, MsReader data) {
     constexpr u32 MAGIC = 0x4554494C;
     constexpr f32 INTENSITY_STEP = 0.234375f, MIN_INTENSITY = -30;
     if (data.Get<u32>() != MAGIC || data.Get<u8>() != 2) return false;
@@ -27,14 +27,14 @@ bool MapLightLoad(MapLightLayer * lights, MsReader data) {
         light.color = 0xFF;
         for (u32 i = 0; i < 3; ++i) light.color = light.color << 8 | data.Get<u8>();
         light.intensity = static_cast<f32>(data.Get<u8>()) * INTENSITY_STEP + MIN_INTENSITY;
-        if (data.IsGood()) MapLightAdd(lights, light);
+        if (data.IsGood()) MapLightAdd(layer, light);
     }
     return data.IsGood();
 }
 
-u32 MapLightAdd(MapLightLayer * lights, const MapLightRecord & light) {
+u32 MapLightAdd(MapLightLayer * layer, const MapLightRecord & light) {
     const HGrLight handle = GrLightCreate(GR_LIGHT_OMNI, light.color, light.intensity);
     GrLightSetPosition(handle, light.position, false);
     GrLightSetRange(handle, light.rangeStart, light.rangeEnd);
-    return lights->lights.Add(handle);
+    return layer->lights.Add(handle);
 }

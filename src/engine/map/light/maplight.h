@@ -11,6 +11,6 @@ struct MapLightRecord {
 };
 
 MapLightLayer * MapLightCreate();
-void MapLightDestroy(MapLightLayer * lights);
-bool MapLightLoad(MapLightLayer * lights, MsReader data);
-u32 MapLightAdd(MapLightLayer * lights, const MapLightRecord & light);  // returns its index
+void MapLightDestroy(MapLightLayer * layer);
+bool MapLightLoad(MapLightLayer * layer, MsReader data);
+u32 MapLightAdd(MapLightLayer * layer, const MapLightRecord & light);  // returns its index

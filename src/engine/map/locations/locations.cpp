@@ -6,7 +6,7 @@ constexpr u32 MAGIC = 0x090923F8;
 LocationLayer * LocationsCreate() { return new LocationLayer; }
 void LocationsDestroy(LocationLayer * locations) { delete locations; }
 
-static bool Load(MsReader data, LocationLayer * locations) {
+static bool LoadLists(MsReader data, LocationLayer * locations) {
     if (data.Get<u32>() != MAGIC || data.Get<u32>() != 0) return false;
     for (;;) {
         MsReader body;
@@ -23,7 +23,7 @@ static bool Load(MsReader data, LocationLayer * locations) {
 
 LocationLayer * LocationsLoad(MsReader data) {
     LocationLayer * locations = LocationsCreate();
-    if (Load(data, locations)) return locations;
+    if (LoadLists(data, locations)) return locations;
     LocationsDestroy(locations);
     return nullptr;
 }

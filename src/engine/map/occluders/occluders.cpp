@@ -1,10 +1,10 @@
 #include "engine/map/occluders/occluders.h"
 #include <cmath>
 
-constexpr u32 POINTS = 4;  // required by the renderer
+constexpr u32 OCCLUDER_POINTS = 4;  // required by the renderer
 
 struct Occluder {
-    Coord3f points[POINTS];
+    Coord3f points[OCCLUDER_POINTS];
     Coord3f centre;
 };
 struct OccluderLayer {
@@ -14,7 +14,7 @@ struct OccluderLayer {
 OccluderLayer * OccludersCreate() { return new OccluderLayer; }
 void OccludersDestroy(OccluderLayer * occluders) { delete occluders; }
 
-static bool Import(MsReader data, OccluderLayer * occluders) {
+static bool ImportOccluders(MsReader data, OccluderLayer * occluders) {
     constexpr u32 MAGIC = 0x46554342;
     if (data.Get<u32>() != MAGIC || data.Get<u32>() != 1 || !MsTagRead(&data, 0)) return false;
     for (u32 remaining = data.Get<u16>(); remaining && data.IsGood(); --remaining) {
@@ -28,20 +28,20 @@ static bool Import(MsReader data, OccluderLayer * occluders) {
 
 OccluderLayer * OccludersImport(MsReader data) {
     OccluderLayer * occluders = OccludersCreate();
-    if (Import(data, occluders)) return occluders;
+    if (ImportOccluders(data, occluders)) return occluders;
     OccludersDestroy(occluders);
     return nullptr;
 }
 
 u32 OccludersAdd(OccluderLayer * occluders, u32 count, const Coord3f * points) {
     Occluder occluder = {};
-    if (count != POINTS) return ~0u;
-    for (u32 i = 0; i < POINTS; ++i) {
+    if (count != OCCLUDER_POINTS) return ~0u;
+    for (u32 i = 0; i < OCCLUDER_POINTS; ++i) {
         const Coord3f & point = occluder.points[i] = points[i];
         if (!std::isfinite(point.x) || !std::isfinite(point.y) || !std::isfinite(point.z)) return ~0u;
-        occluder.centre.x += point.x / POINTS;
-        occluder.centre.y += point.y / POINTS;
-        occluder.centre.z += point.z / POINTS;
+        occluder.centre.x += point.x / OCCLUDER_POINTS;
+        occluder.centre.y += point.y / OCCLUDER_POINTS;
+        occluder.centre.z += point.z / OCCLUDER_POINTS;
     }
     return occluders->occluders.Add(occluder);
 }
@@ -62,7 +62,7 @@ u32 OccludersCollect(const OccluderLayer * occluders, const Coord3f & eye, const
         const Coord3f offset = MathSub3(occluder.centre, eye);
         if (!(MathDot3(offset, offset) <= MAX_DISTANCE * MAX_DISTANCE) || IsBetween(occluder, eye, target))
             continue;
-        points->AddArray(occluder.points, POINTS);
+        points->AddArray(occluder.points, OCCLUDER_POINTS);
         ++count;
     }
     return count;

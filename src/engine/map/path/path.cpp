@@ -63,32 +63,33 @@ void PathQueryDir(PathState * path, const MapPos & from, const Coord2f & unitDir
 }
 
 bool PathIsPositionOpen(PathState * path, const MapPos & pos) {
-    Coord2f inside;
-    return PathLocate(path, pos, &inside) != PATH_NONE && inside == Coord2f{pos.x, pos.y} &&
-           !PathObstaclesContain(path->obstacles, path->params.rect, inside);
+    Coord2f nearestPoint;
+    return PathLocate(path, pos, &nearestPoint) != PATH_NONE && nearestPoint == Coord2f{pos.x, pos.y} &&
+           !PathObstaclesContain(path->obstacles, path->params.rect, nearestPoint);
 }
 
 bool PathIsPositionNear(PathState * path, const MapPos & pos) {
-    Coord2f inside;
-    return PathLocate(path, pos, &inside) != PATH_NONE;
+    Coord2f nearestPoint;
+    return PathLocate(path, pos, &nearestPoint) != PATH_NONE;
 }
 
 // --- Tile map ---------------------------------------------------------------------------------------
 
 // Marks the tiles under a trapezoid, row by row.
-static void FillTrapezoid(const PathTrapezoid & t, const Rect2f & rect, const Coord2u & dims, u8 * tiles) {
-    const f32 height = t.top - t.bottom;
-    if (!(height > 0) || t.top > rect.y1) return;
-    const auto column = [&](f32 x) {
+static void FillTrapezoid(const PathTrapezoid & trapezoid, const Rect2f & rect, const Coord2u & dims,
+                          u8 * tiles) {
+    const f32 height = trapezoid.top - trapezoid.bottom;
+    if (!(height > 0) || trapezoid.top > rect.y1) return;
+    const auto toColumn = [&](f32 x) {
         return std::min(MathFloorToUnsigned((x - rect.x0) / MAP_TILE_SIZE), dims.x - 1);
     };
-    for (f32 y = t.top; y > t.bottom; y -= MAP_TILE_SIZE) {
+    for (f32 y = trapezoid.top; y > trapezoid.bottom; y -= MAP_TILE_SIZE) {
         const u32 row = MathFloorToUnsigned((rect.y1 - y) / MAP_TILE_SIZE);
         if (row >= dims.y) break;
-        const f32 down = (t.top - y) / height;
-        const f32 left = t.topLeft + (t.bottomLeft - t.topLeft) * down;
-        const f32 right = t.topRight + (t.bottomRight - t.topRight) * down;
-        for (u32 x = column(left); x <= column(right); ++x) tiles[row * dims.x + x] = 1;
+        const f32 fraction = (trapezoid.top - y) / height;
+        const f32 left = trapezoid.topLeft + (trapezoid.bottomLeft - trapezoid.topLeft) * fraction;
+        const f32 right = trapezoid.topRight + (trapezoid.bottomRight - trapezoid.topRight) * fraction;
+        for (u32 x = toColumn(left); x <= toColumn(right); ++x) tiles[row * dims.x + x] = 1;
     }
 }
 

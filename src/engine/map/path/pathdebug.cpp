@@ -14,7 +14,7 @@ struct WallBuilder {
     TArray<u16> indices;
     TArray<HGrGeoset> geosets;
 
-    void Add(const Coord2f & a, const Coord2f & b) {
+    void AddWall(const Coord2f & a, const Coord2f & b) {
         if (a == b) return;
         const u16 first = static_cast<u16>(vertices.Count());
         const f32 za = MapGetAltitude({a.x, a.y}), zb = MapGetAltitude({b.x, b.y});
@@ -36,19 +36,19 @@ struct WallBuilder {
 }  // namespace
 
 // Adds the parts of a horizontal edge that no neighbour shares.
-static void AddHorizontalWalls(const PathState & path, const PathTrapezoid & t, bool isTop,
+static void AddHorizontalWalls(const PathState & path, const PathTrapezoid & trapezoid, bool isTop,
                                WallBuilder * walls) {
-    const f32 y = isTop ? t.top : t.bottom;
-    f32 coveredTo = isTop ? t.topLeft : t.bottomLeft;
-    for (const u32 neighbour : isTop ? t.above : t.below) {
+    const f32 y = isTop ? trapezoid.top : trapezoid.bottom;
+    f32 coveredTo = isTop ? trapezoid.topLeft : trapezoid.bottomLeft;
+    for (const u32 neighbour : isTop ? trapezoid.above : trapezoid.below) {
         if (neighbour == PATH_NONE) continue;
-        const PathTrapezoid & next = path.trapezoids[neighbour];
-        const f32 left = isTop ? next.bottomLeft : next.topLeft;
-        if (left > coveredTo) walls->Add({coveredTo, y}, {left, y});
-        coveredTo = MathMax(coveredTo, isTop ? next.bottomRight : next.topRight);
+        const PathTrapezoid & neighbourTrapezoid = path.trapezoids[neighbour];
+        const f32 left = isTop ? neighbourTrapezoid.bottomLeft : neighbourTrapezoid.topLeft;
+        if (left > coveredTo) walls->AddWall({coveredTo, y}, {left, y});
+        coveredTo = MathMax(coveredTo, isTop ? neighbourTrapezoid.bottomRight : neighbourTrapezoid.topRight);
     }
-    const f32 right = isTop ? t.topRight : t.bottomRight;
-    if (right > coveredTo) walls->Add({coveredTo, y}, {right, y});
+    const f32 right = isTop ? trapezoid.topRight : trapezoid.bottomRight;
+    if (right > coveredTo) walls->AddWall({coveredTo, y}, {right, y});
 }
 
 void PathToggleDebugModel(PathState * path, u32 color) {
@@ -59,8 +59,8 @@ void PathToggleDebugModel(PathState * path, u32 color) {
     WallBuilder walls;
     for (const PathTrapezoid & t : path->trapezoids) {
         if (t.plane) continue;
-        if (t.portals[PATH_LEFT] == PATH_NONE) walls.Add({t.topLeft, t.top}, {t.bottomLeft, t.bottom});
-        if (t.portals[PATH_RIGHT] == PATH_NONE) walls.Add({t.topRight, t.top}, {t.bottomRight, t.bottom});
+        if (t.portals[PATH_LEFT] == PATH_NONE) walls.AddWall({t.topLeft, t.top}, {t.bottomLeft, t.bottom});
+        if (t.portals[PATH_RIGHT] == PATH_NONE) walls.AddWall({t.topRight, t.top}, {t.bottomRight, t.bottom});
         AddHorizontalWalls(*path, t, true, &walls);
         AddHorizontalWalls(*path, t, false, &walls);
     }

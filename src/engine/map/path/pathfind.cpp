@@ -38,7 +38,7 @@ namespace {
 class PathSearch {
 public:
     PathSearch(PathState * path, const Coord2f & goal, u32 goalTrapezoid, f32 limit)
-        : m_path(*path), m_goal(goal), m_goalTrapezoid(goalTrapezoid), m_limit(limit),
+        : m_path(*path), m_goal(goal), m_goalTrapezoid(goalTrapezoid), m_maxCost(limit),
           m_searchId(++path->lastSearchId) {}
     ~PathSearch() {
         while (!m_path.openNodes.IsEmpty())
@@ -60,21 +60,21 @@ private:
     u32 LinkForward(u32 last);
     void CrossHorizontalEdge(u32 from, u32 to, bool isAbove);
     void CrossPortal(u32 from, PathWall wall);
-    f32 Estimate(const PathTrapezoid & trapezoid) const;
+    f32 EstimateDistanceToGoal(const PathTrapezoid & trapezoid) const;
     void UpdateNode(u32 from, u32 to, const Coord2f & entry);
 
     PathState & m_path;
     Coord2f m_goal;
     u32 m_goalTrapezoid;
-    f32 m_limit;
+    f32 m_maxCost;
     u32 m_searchId;
 };
 }  // namespace
 
 u32 PathSearch::Run(const Coord2f & start, u32 startTrapezoid) {
-    PathSearchNode & first = m_path.searchNodes[startTrapezoid];
-    first = {{}, m_searchId, 0, start, PATH_NONE, PATH_NONE, false};
-    m_path.openNodes.Insert(&first, 0);
+    PathSearchNode & startNode = m_path.searchNodes[startTrapezoid];
+    startNode = {{}, m_searchId, 0, start, PATH_NONE, PATH_NONE, false};
+    m_path.openNodes.Insert(&startNode, 0);
 
     u32 nearest = PATH_NONE;
     f32 nearestDistance = std::numeric_limits<f32>::infinity();
@@ -108,7 +108,7 @@ u32 PathSearch::LinkForward(u32 last) {
 }
 
 // Entry point on an edge that the direct line to the goal does not cross: mainly the point nearest to the position.
-static f32 MixEntry(f32 nearPosition, f32 nearGoal) {
+static f32 ChooseEntryPosition(f32 nearPosition, f32 nearGoal) {
     constexpr f32 POSITION_WEIGHT = 0.9f;
     return POSITION_WEIGHT * nearPosition + (1 - POSITION_WEIGHT) * nearGoal;
 }
@@ -120,7 +120,7 @@ void PathSearch::CrossHorizontalEdge(u32 from, u32 to, bool isAbove) {
     const f32 y = border.a.y, left = border.a.x, right = border.b.x;
     const f32 t = position.y == m_goal.y ? -1 : (y - position.y) * MathFastRecip(m_goal.y - position.y);
     const f32 x = t >= 0 ? Clamp(position.x + (m_goal.x - position.x) * t, left, right)
-                         : MixEntry(Clamp(position.x, left, right), Clamp(m_goal.x, left, right));
+                         : ChooseEntryPosition(Clamp(position.x, left, right), Clamp(m_goal.x, left, right));
     UpdateNode(from, to, {x, y});
 }
 
@@ -137,31 +137,31 @@ void PathSearch::CrossPortal(u32 from, PathWall wall) {
         if (border.b.y > border.a.y) continue;  // the trapezoids are at different parts of the portal
         const Coord2f position = m_path.searchNodes[from].entry;
         const Coord2f edge = {border.b.x - border.a.x, border.b.y - border.a.y};
-        f32 t, s;
-        if (!MathLineIntersect(border.a, edge, position, {m_goal.x - position.x, m_goal.y - position.y}, &t,
-                               &s) ||
-            t < 0) {
+        f32 edgeFraction, goalFraction;
+        if (!MathLineIntersect(border.a, edge, position, {m_goal.x - position.x, m_goal.y - position.y},
+                               &edgeFraction, &goalFraction) ||
+            edgeFraction < 0) {
             const f32 lengthSq = edge.x * edge.x + edge.y * edge.y;
             const auto project = [&](const Coord2f & point) {
                 const f32 along = (point.x - border.a.x) * edge.x + (point.y - border.a.y) * edge.y;
                 return lengthSq ? Clamp(along * MathFastRecip(lengthSq), 0, 1) : 0;
             };
-            t = MixEntry(project(position), project(m_goal));
+            edgeFraction = ChooseEntryPosition(project(position), project(m_goal));
         }
-        t = MathMin(t, 1);
-        UpdateNode(from, to, {border.a.x + edge.x * t, border.a.y + edge.y * t});
+        edgeFraction = MathMin(edgeFraction, 1);
+        UpdateNode(from, to, {border.a.x + edge.x * edgeFraction, border.a.y + edge.y * edgeFraction});
     }
 }
 
 // Lower bound for the remaining distance, from the nearer horizontal edge.
-f32 PathSearch::Estimate(const PathTrapezoid & t) const {
+f32 PathSearch::EstimateDistanceToGoal(const PathTrapezoid & trapezoid) const {
     const auto distance = [&](f32 left, f32 right, f32 y) {
         const f32 dx = m_goal.x - Clamp(m_goal.x, left, right), dy = m_goal.y - y;
         return MathFastSqrt(dx * dx + dy * dy);
     };
-    const f32 min =
-        MathMin(distance(t.bottomLeft, t.bottomRight, t.bottom), distance(t.topLeft, t.topRight, t.top));
-    return m_goal.y >= t.bottom && m_goal.y <= t.top ? min - 0.01f : min;
+    const f32 minDistance = MathMin(distance(trapezoid.bottomLeft, trapezoid.bottomRight, trapezoid.bottom),
+                                    distance(trapezoid.topLeft, trapezoid.topRight, trapezoid.top));
+    return m_goal.y >= trapezoid.bottom && m_goal.y <= trapezoid.top ? minDistance - 0.01f : minDistance;
 }
 
 // Adds a trapezoid to the open nodes, or updates it if the new path is shorter.
@@ -169,8 +169,8 @@ void PathSearch::UpdateNode(u32 from, u32 to, const Coord2f & entry) {
     const PathSearchNode & fromNode = m_path.searchNodes[from];
     const f32 dx = entry.x - fromNode.entry.x, dy = entry.y - fromNode.entry.y;
     const f32 cost = fromNode.cost + MathFastSqrt(dx * dx + dy * dy);
-    if (!(m_limit > cost)) return;
-    const f32 total = cost + Estimate(m_path.trapezoids[to]);
+    if (!(m_maxCost > cost)) return;
+    const f32 total = cost + EstimateDistanceToGoal(m_path.trapezoids[to]);
     PathSearchNode & node = m_path.searchNodes[to];
     if (node.searchId == m_searchId) {
         if (total > m_path.openNodes.GetKey(&node)) return;
@@ -222,7 +222,7 @@ private:
 }  // namespace
 
 // Returns a positive number if a is to the right of b, and 0 if they are almost parallel.
-static f32 CrossSide(const Coord2f & a, const Coord2f & b) {
+static f32 CrossWithTolerance(const Coord2f & a, const Coord2f & b) {
     constexpr f32 TOLERANCE = 0.01f;
     const f32 cross = a.x * b.y - a.y * b.x;
     if (std::abs(cross) < TOLERANCE) return 0;
@@ -231,7 +231,7 @@ static f32 CrossSide(const Coord2f & a, const Coord2f & b) {
     return std::abs(unit) <= TOLERANCE ? 0 : cross;
 }
 
-static bool Touches(const PathState & path, u32 portal, u32 trapezoid) {
+static bool IsPortalOfTrapezoid(const PathState & path, u32 portal, u32 trapezoid) {
     const PathPortal & entry = path.portals[portal];
     const u32 * first = path.portalTrapezoids.Data() + entry.firstTrapezoid;
     return std::find(first, first + entry.trapezoidCount, trapezoid) != first + entry.trapezoidCount;
@@ -253,7 +253,7 @@ bool PathFunnel::FindBorder(u32 from, u32 to, Segment * border) {
     for (const PathWall wall : {PATH_RIGHT, PATH_LEFT}) {
         const u32 portal = fromTrapezoid.portals[wall];
         if (portal == PATH_NONE || m_path.portals[portal].pair == PATH_NONE) continue;
-        if (!Touches(m_path, m_path.portals[portal].pair, to)) continue;
+        if (!IsPortalOfTrapezoid(m_path, m_path.portals[portal].pair, to)) continue;
         *border = GetSharedWall(fromTrapezoid, toTrapezoid, wall);
         m_crossings.Add({*border, to});
         if (wall == PATH_LEFT) std::swap(border->a, border->b);
@@ -272,8 +272,8 @@ u32 PathFunnel::Run(const Coord2f & start, u32 startTrapezoid, const Coord2f & g
         Segment border = {goal, goal};
         if (next == PATH_NONE) {
             const Coord2f delta = {goal.x - m_apex.x, goal.y - m_apex.y};
-            const bool isLeftOfFunnel = CrossSide(delta, m_left.vector) < 0;
-            if (!isLeftOfFunnel && !(CrossSide(delta, m_right.vector) > 0)) {
+            const bool isLeftOfFunnel = CrossWithTolerance(delta, m_left.vector) < 0;
+            if (!isLeftOfFunnel && !(CrossWithTolerance(delta, m_right.vector) > 0)) {
                 AddLineTo(goal, trapezoid);
                 return m_count;
             }
@@ -288,13 +288,13 @@ u32 PathFunnel::Run(const Coord2f & start, u32 startTrapezoid, const Coord2f & g
         FunnelSide left = m_left, right = m_right;
         const auto narrowSide = [&](FunnelSide * side, const Coord2f & point, f32 sign) {
             const Coord2f vector = {point.x - m_apex.x, point.y - m_apex.y};
-            if (CrossSide(vector, side->vector) * sign >= 0)
+            if (CrossWithTolerance(vector, side->vector) * sign >= 0)
                 *side = {point, next, m_crossings.Count(), vector};
         };
         narrowSide(&left, border.a, 1);
         narrowSide(&right, border.b, -1);
         const bool isFunnelOpen =
-            m_left.vector == Coord2f{0, 0} || !(CrossSide(left.vector, right.vector) > 0);
+            m_left.vector == Coord2f{0, 0} || !(CrossWithTolerance(left.vector, right.vector) > 0);
         if (isFunnelOpen) {
             m_left = left;
             m_right = right;
@@ -334,16 +334,17 @@ void PathFunnel::AddLineTo(const Coord2f & point, u32 trapezoid) {
         const Segment & border = crossing.border;
         const Coord2f edge = {border.b.x - border.a.x, border.b.y - border.a.y};
         const f32 cross = delta.x * edge.y - delta.y * edge.x;
-        const f32 lengths = std::hypot(delta.x, delta.y) * std::hypot(edge.x, edge.y);
-        f32 t, s;
+        const f32 lengthProduct = std::hypot(delta.x, delta.y) * std::hypot(edge.x, edge.y);
+        f32 lineFraction, edgeFraction;
         // A line along a portal leaves it at its end.
-        if (std::abs(cross) <= MAX_PARALLEL_SINE * lengths)
-            MathDistSqPointSegment2T(point, border.a, border.b, &s);
+        if (std::abs(cross) <= MAX_PARALLEL_SINE * lengthProduct)
+            MathDistSqPointSegment2T(point, border.a, border.b, &edgeFraction);
         else
-            MathLineIntersect(m_apex, delta, border.a, edge, &t, &s);
-        if (!(s >= -TOLERANCE)) s = 0;  // also if the edge has no length
-        if (s > 1 + TOLERANCE) s = 1;
-        AddPoint({border.a.x + edge.x * s, border.a.y + edge.y * s}, crossing.trapezoid);
+            MathLineIntersect(m_apex, delta, border.a, edge, &lineFraction, &edgeFraction);
+        if (!(edgeFraction >= -TOLERANCE)) edgeFraction = 0;  // also if the edge has no length
+        if (edgeFraction > 1 + TOLERANCE) edgeFraction = 1;
+        AddPoint({border.a.x + edge.x * edgeFraction, border.a.y + edge.y * edgeFraction},
+                 crossing.trapezoid);
     }
     m_crossings.Clear();
     AddPoint(point, trapezoid);
