@@ -32,7 +32,7 @@ void PathQueryDir(PathState * path, const MapPos & from, const Coord2f & unitDir
 bool PathIsPositionOpen(PathState * path, const MapPos & pos);
 bool PathIsPositionNear(PathState * path, const MapPos & pos);
 f32 PathQueryObstacle(const PathState * path, const MapPos & from, const Coord2f & velocity, f32 radius,
-                      const Rect2f & search, Coord2f * centre, f32 * obstacleRadius);
+                      const Rect2f & searchRect, Coord2f * centre, f32 * obstacleRadius);
 
 // --- Debugging --------------------------------------------------------------------------------------
 

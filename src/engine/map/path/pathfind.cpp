@@ -47,7 +47,7 @@ public:
 
     // Returns the last trapezoid of the path, or PATH_NONE. This is normally the goal's trapezoid, else another one
     // that contains the goal. The path is stored in PathSearchNode::next.
-    u32 Run(const Coord2f & start, u32 startTrapezoid);
+    u32 FindGoal(const Coord2f & start, u32 startTrapezoid);
 
 private:
     u32 GetIndex(const PathSearchNode * node) const {
@@ -71,7 +71,7 @@ private:
 };
 }  // namespace
 
-u32 PathSearch::Run(const Coord2f & start, u32 startTrapezoid) {
+u32 PathSearch::FindGoal(const Coord2f & start, u32 startTrapezoid) {
     PathSearchNode & startNode = m_path.searchNodes[startTrapezoid];
     startNode = {{}, m_searchId, 0, start, PATH_NONE, PATH_NONE, false};
     m_path.openNodes.Insert(&startNode, 0);
@@ -201,7 +201,7 @@ class PathFunnel {
 public:
     PathFunnel(PathState * path, u32 maxCount, MapPos * points)
         : m_path(*path), m_maxCount(maxCount), m_points(points) {}
-    u32 Run(const Coord2f & start, u32 startTrapezoid, const Coord2f & goal, u32 goalTrapezoid);
+    u32 BuildPath(const Coord2f & start, u32 startTrapezoid, const Coord2f & goal, u32 goalTrapezoid);
 
 private:
     bool FindBorder(u32 from, u32 to, Segment * border);
@@ -262,7 +262,8 @@ bool PathFunnel::FindBorder(u32 from, u32 to, Segment * border) {
     return false;
 }
 
-u32 PathFunnel::Run(const Coord2f & start, u32 startTrapezoid, const Coord2f & goal, u32 goalTrapezoid) {
+u32 PathFunnel::BuildPath(const Coord2f & start, u32 startTrapezoid, const Coord2f & goal,
+                          u32 goalTrapezoid) {
     constexpr u32 MAX_STEPS = 20000;  // prevents endless loops on damaged maps
     m_apex = start;
     m_left = m_right = {start, startTrapezoid, 0, {}};
@@ -374,9 +375,9 @@ void PathFind(PathState * path, const MapPos & from, const MapPos & to, f32 limi
         return;
     }
     const Coord2f origin = {from.x, from.y};
-    const u32 endTrapezoid = PathSearch(path, goal, goalTrapezoid, limit).Run(origin, startTrapezoid);
+    const u32 endTrapezoid = PathSearch(path, goal, goalTrapezoid, limit).FindGoal(origin, startTrapezoid);
     if (endTrapezoid != PATH_NONE) {
-        *count = PathFunnel(path, maxCount, points).Run(origin, startTrapezoid, goal, endTrapezoid);
+        *count = PathFunnel(path, maxCount, points).BuildPath(origin, startTrapezoid, goal, endTrapezoid);
         return;
     }
     const Coord2f delta = {goal.x - from.x, goal.y - from.y};

@@ -126,7 +126,7 @@ u32 PathFindTrapezoid(PathState * path, const MapPos & pos);
 // Returns the nearest trapezoid if none contains the position.
 u32 PathFindNearestTrapezoid(PathState * path, const MapPos & pos);
 // Like PathFindNearestTrapezoid. *inside is the position, moved into the trapezoid if necessary.
-u32 PathLocate(PathState * path, const MapPos & pos, Coord2f * inside);
+u32 PathLocate(PathState * path, const MapPos & pos, Coord2f * nearestPoint);
 
 // --- pathfind, pathwalk ---
 

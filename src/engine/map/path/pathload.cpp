@@ -85,9 +85,10 @@ u32 PlaneReader::ToNodeIndex(u32 index, bool * isGood) const {
 
 bool PlaneReader::ReadCounts(MsReader data) {
     counts = data.Get<PlaneCounts>();
-    constexpr u32 MAX_NODES = PATH_FILE_FIRST_POINT;
-    return data.IsGood() && counts.lines < MAX_NODES && counts.points < MAX_NODES &&
-           counts.trapezoids < MAX_NODES && counts.leaves < MAX_NODES && counts.portals < PATH_FILE_NO_PORTAL;
+    constexpr u32 MAX_ENTRIES = PATH_FILE_FIRST_POINT;
+    return data.IsGood() && counts.lines < MAX_ENTRIES && counts.points < MAX_ENTRIES &&
+           counts.trapezoids < MAX_ENTRIES && counts.leaves < MAX_ENTRIES &&
+           counts.portals < PATH_FILE_NO_PORTAL;
 }
 
 bool PlaneReader::ReadVertices(MsReader data) {
@@ -99,38 +100,40 @@ bool PlaneReader::ReadVertices(MsReader data) {
 
 bool PlaneReader::ReadTrapezoids(MsReader data) {
     for (u32 i = 0; i < counts.trapezoids && data.IsGood(); ++i) {
-        PathTrapezoid t;
-        for (u32 & index : t.above) index = ReadTrapezoidIndex(&data, true);
-        for (u32 & index : t.below) index = ReadTrapezoidIndex(&data, true);
-        for (u32 & index : t.portals) index = ReadPortalIndex(&data);
-        t.top = data.GetFloat(-MAX_COORD, MAX_COORD);
-        t.bottom = data.GetFloat(-MAX_COORD, t.top);
-        t.topLeft = data.GetFloat(-MAX_COORD, MAX_COORD);
-        t.topRight = data.GetFloat(t.topLeft, MAX_COORD);
-        t.bottomLeft = data.GetFloat(-MAX_COORD, MAX_COORD);
-        t.bottomRight = data.GetFloat(t.bottomLeft, MAX_COORD);
-        t.plane = plane;
-        path->trapezoids.Add(t);
+        PathTrapezoid trapezoid;
+        for (u32 & index : trapezoid.above) index = ReadTrapezoidIndex(&data, true);
+        for (u32 & index : trapezoid.below) index = ReadTrapezoidIndex(&data, true);
+        for (u32 & index : trapezoid.portals) index = ReadPortalIndex(&data);
+        trapezoid.top = data.GetFloat(-MAX_COORD, MAX_COORD);
+        trapezoid.bottom = data.GetFloat(-MAX_COORD, trapezoid.top);
+        trapezoid.topLeft = data.GetFloat(-MAX_COORD, MAX_COORD);
+        trapezoid.topRight = data.GetFloat(trapezoid.topLeft, MAX_COORD);
+        trapezoid.bottomLeft = data.GetFloat(-MAX_COORD, MAX_COORD);
+        trapezoid.bottomRight = data.GetFloat(trapezoid.bottomLeft, MAX_COORD);
+        trapezoid.plane = plane;
+        path->trapezoids.Add(trapezoid);
     }
     return data.IsGood();
 }
 
 // The root is the first node of its kind.
 bool PlaneReader::ReadRoot(MsReader data) {
-    constexpr u32 FIRST[] = {0, PATH_FILE_FIRST_POINT, PATH_FILE_FIRST_LEAF};
-    const u32 kind = data.GetBelow<u8>(ArrayLength(FIRST));
-    path->planes[plane].rootNode = FIRST[kind];  // the file's reference, converted by ReadLeaves
+    constexpr u32 FIRST_REFERENCES[] = {0, PATH_FILE_FIRST_POINT, PATH_FILE_FIRST_LEAF};
+    const u32 kind = data.GetBelow<u8>(ArrayLength(FIRST_REFERENCES));
+    path->planes[plane].rootNode = FIRST_REFERENCES[kind];  // the file's reference, converted by ReadLeaves
     return data.IsGood();
 }
 
 bool PlaneReader::ReadLines(MsReader data) {
     for (u32 i = 0; i < counts.lines && data.IsGood(); ++i) {
-        const u32 a = data.GetBelow<u32>(counts.vertices), b = data.GetBelow<u32>(counts.vertices);
+        const u32 startVertex = data.GetBelow<u32>(counts.vertices),
+                  endVertex = data.GetBelow<u32>(counts.vertices);
         PathTreeNode node = {};
         for (u32 & child : node.children) child = data.Get<u32>();
         if (!data.IsGood()) break;
-        node.point = vertices[a];
-        node.vector = {vertices[b].x - vertices[a].x, vertices[b].y - vertices[a].y};
+        node.point = vertices[startVertex];
+        node.vector = {vertices[endVertex].x - vertices[startVertex].x,
+                       vertices[endVertex].y - vertices[startVertex].y};
         path->nodes.Add(node);
     }
     return data.IsGood();
@@ -168,16 +171,16 @@ bool PlaneReader::ReadPortals(MsReader data) {
     for (u32 i = 0; i < counts.portals && data.IsGood(); ++i) {
         PathPortal portal = {};
         portal.trapezoidCount = data.Get<u16>();
-        const u32 first = data.Get<u16>();
+        const u32 firstIndex = data.Get<u16>();
         portal.farPlane = data.GetBelow<u16>(path->planes.Count());
         const u32 number = data.Get<u16>();
         portal.flags = data.Get<u8>();
         portal.pair = PATH_NONE;
-        portal.firstTrapezoid = firstPortalTrapezoid + first;
-        if (first + portal.trapezoidCount > counts.portalTrapezoids) return data.Fail();
+        portal.firstTrapezoid = firstPortalTrapezoid + firstIndex;
+        if (firstIndex + portal.trapezoidCount > counts.portalTrapezoids) return data.Fail();
 
-        const u64 low = std::min(plane, portal.farPlane), high = std::max(plane, portal.farPlane);
-        portalKeys->Add({low << 32 | high << 16 | number, plane, path->portals.Add(portal)});
+        const u64 lowPlane = std::min(plane, portal.farPlane), highPlane = std::max(plane, portal.farPlane);
+        portalKeys->Add({lowPlane << 32 | highPlane << 16 | number, plane, path->portals.Add(portal)});
     }
     return data.IsGood();
 }
@@ -190,7 +193,7 @@ bool PlaneReader::Read(MsReader * data) {
     struct {
         u32 tag;
         bool (PlaneReader::*read)(MsReader data);
-    } static constexpr PARTS[] = {
+    } static constexpr CHUNKS[] = {
         {PATH_PLANE_COUNTS, &PlaneReader::ReadCounts},
         {PATH_PLANE_STARTS, nullptr},
         {PATH_PLANE_VERTICES, &PlaneReader::ReadVertices},
@@ -202,10 +205,10 @@ bool PlaneReader::Read(MsReader * data) {
         {PATH_PLANE_PORTAL_TRAPEZOIDS, &PlaneReader::ReadPortalTrapezoids},
         {PATH_PLANE_PORTALS, &PlaneReader::ReadPortals},
     };
-    for (const auto & part : PARTS) {
+    for (const auto & chunk : CHUNKS) {
         MsReader body;
-        if (!MsChunkRead(data, part.tag, &body)) return false;
-        if (part.read && !(this->*part.read)(body)) return false;
+        if (!MsChunkRead(data, chunk.tag, &body)) return false;
+        if (chunk.read && !(this->*chunk.read)(body)) return false;
     }
     return true;
 }

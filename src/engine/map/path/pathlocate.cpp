@@ -6,11 +6,11 @@
 
 constexpr u32 MAX_VISITS = 49999;  // prevents endless loops in damaged trees
 
-bool PathContains(const PathTrapezoid & t, const Coord2f & point) {
-    if (!(point.y > t.bottom && point.y < t.top)) return false;
-    const f32 height = t.bottom - t.top, y = point.y - t.top;
-    return y * (t.bottomLeft - t.topLeft) - (point.x - t.topLeft) * height >= 0 &&
-           y * (t.bottomRight - t.topRight) - (point.x - t.topRight) * height <= 0;
+bool PathContains(const PathTrapezoid & trapezoid, const Coord2f & point) {
+    if (!(point.y > trapezoid.bottom && point.y < trapezoid.top)) return false;
+    const f32 height = trapezoid.bottom - trapezoid.top, y = point.y - trapezoid.top;
+    return y * (trapezoid.bottomLeft - trapezoid.topLeft) - (point.x - trapezoid.topLeft) * height >= 0 &&
+           y * (trapezoid.bottomRight - trapezoid.topRight) - (point.x - trapezoid.topRight) * height <= 0;
 }
 
 static f32 DistanceSqToEdge(const Coord2f & point, const Coord2f & a, const Coord2f & b) {
@@ -25,14 +25,16 @@ static f32 DistanceSqToEdge(const Coord2f & point, const Coord2f & a, const Coor
     return x * x + y * y;
 }
 
-f32 PathDistanceSq(const PathTrapezoid & t, const Coord2f & point) {
-    if (PathContains(t, point)) return 0;
-    const Coord2f corners[] = {
-        {t.topLeft, t.top}, {t.topRight, t.top}, {t.bottomRight, t.bottom}, {t.bottomLeft, t.bottom}};
-    f32 min = std::numeric_limits<f32>::infinity();
+f32 PathDistanceSq(const PathTrapezoid & trapezoid, const Coord2f & point) {
+    if (PathContains(trapezoid, point)) return 0;
+    const Coord2f corners[] = {{trapezoid.topLeft, trapezoid.top},
+                               {trapezoid.topRight, trapezoid.top},
+                               {trapezoid.bottomRight, trapezoid.bottom},
+                               {trapezoid.bottomLeft, trapezoid.bottom}};
+    f32 minDistanceSq = std::numeric_limits<f32>::infinity();
     for (u32 i = 0; i < 4; ++i)
-        min = std::min(min, DistanceSqToEdge(point, corners[i], corners[(i + 1) % 4]));
-    return min;
+        minDistanceSq = std::min(minDistanceSq, DistanceSqToEdge(point, corners[i], corners[(i + 1) % 4]));
+    return minDistanceSq;
 }
 
 static bool BeginSearch(PathState * path, const MapPos & pos) {
@@ -122,32 +124,35 @@ static Coord2f GetClosestOnWall(const Coord2f & point, const Coord2f & top, cons
     return {top.x + (bottom.x - top.x) * t, std::clamp(top.y + (bottom.y - top.y) * t, bottom.y, top.y)};
 }
 
-static Coord2f MoveInside(const PathTrapezoid & t, const Coord2f & point) {
+static Coord2f GetNearestPointInside(const PathTrapezoid & trapezoid, const Coord2f & point) {
     constexpr f32 MARGIN = 0.01f;
-    const f32 topMargin = t.topRight - t.topLeft < 2 * MARGIN ? 0 : MARGIN;
-    const f32 bottomMargin = t.bottomRight - t.bottomLeft < 2 * MARGIN ? 0 : MARGIN;
+    const f32 topMargin = trapezoid.topRight - trapezoid.topLeft < 2 * MARGIN ? 0 : MARGIN;
+    const f32 bottomMargin = trapezoid.bottomRight - trapezoid.bottomLeft < 2 * MARGIN ? 0 : MARGIN;
     const Coord2f candidates[] = {
-        {std::clamp(point.x, t.topLeft, t.topRight), t.top},
-        {std::clamp(point.x, t.bottomLeft, t.bottomRight), t.bottom},
-        GetClosestOnWall(point, {t.topRight - topMargin, t.top}, {t.bottomRight - bottomMargin, t.bottom}),
-        GetClosestOnWall(point, {t.topLeft + topMargin, t.top}, {t.bottomLeft + bottomMargin, t.bottom}),
+        {std::clamp(point.x, trapezoid.topLeft, trapezoid.topRight), trapezoid.top},
+        {std::clamp(point.x, trapezoid.bottomLeft, trapezoid.bottomRight), trapezoid.bottom},
+        GetClosestOnWall(point, {trapezoid.topRight - topMargin, trapezoid.top},
+                         {trapezoid.bottomRight - bottomMargin, trapezoid.bottom}),
+        GetClosestOnWall(point, {trapezoid.topLeft + topMargin, trapezoid.top},
+                         {trapezoid.bottomLeft + bottomMargin, trapezoid.bottom}),
     };
-    Coord2f best = point;
-    f32 bestDistance = std::numeric_limits<f32>::infinity();
+    Coord2f nearest = point;
+    f32 minDistanceSq = std::numeric_limits<f32>::infinity();
     for (const Coord2f & candidate : candidates) {
-        const f32 x = candidate.x - point.x, y = candidate.y - point.y, distance = x * x + y * y;
-        if (!(distance < bestDistance)) continue;
-        best = candidate;
-        bestDistance = distance;
+        const f32 x = candidate.x - point.x, y = candidate.y - point.y, distanceSq = x * x + y * y;
+        if (!(distanceSq < minDistanceSq)) continue;
+        nearest = candidate;
+        minDistanceSq = distanceSq;
     }
-    return best;
+    return nearest;
 }
 
-u32 PathLocate(PathState * path, const MapPos & pos, Coord2f * inside) {
-    *inside = {pos.x, pos.y};
-    const u32 exact = PathFindTrapezoid(path, pos);
-    if (exact != PATH_NONE) return exact;
-    const u32 nearest = PathFindNearestTrapezoid(path, pos);
-    if (nearest != PATH_NONE) *inside = MoveInside(path->trapezoids[nearest], *inside);
-    return nearest;
+u32 PathLocate(PathState * path, const MapPos & pos, Coord2f * nearestPoint) {
+    *nearestPoint = {pos.x, pos.y};
+    const u32 containingTrapezoid = PathFindTrapezoid(path, pos);
+    if (containingTrapezoid != PATH_NONE) return containingTrapezoid;
+    const u32 nearestTrapezoid = PathFindNearestTrapezoid(path, pos);
+    if (nearestTrapezoid != PATH_NONE)
+        *nearestPoint = GetNearestPointInside(path->trapezoids[nearestTrapezoid], *nearestPoint);
+    return nearestTrapezoid;
 }

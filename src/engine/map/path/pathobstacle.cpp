@@ -134,14 +134,14 @@ static f32 GetCollisionTime(const Coord2f & relativePosition, const Coord2f & ve
 }
 
 f32 PathQueryObstacle(const PathState * path, const MapPos & from, const Coord2f & velocity, f32 radius,
-                      const Rect2f & search, Coord2f * centre, f32 * obstacleRadius) {
+                      const Rect2f & searchRect, Coord2f * centre, f32 * obstacleRadius) {
     constexpr f32 INF = std::numeric_limits<f32>::infinity();
     *centre = {INF, INF};
     *obstacleRadius = 0;
     const PathObstacleGrid & grid = path->obstacles;
     GridWalk walk;
     GridWalkInit(&walk, path->params.rect, CELL_SIZE);
-    if (!(velocity.x || velocity.y) || !GridWalkBeginClipped(&walk, {from.x, from.y}, velocity, search))
+    if (!(velocity.x || velocity.y) || !GridWalkBeginClipped(&walk, {from.x, from.y}, velocity, searchRect))
         return INF;
     do {
         if (walk.column >= grid.columns || walk.row >= grid.rows) continue;

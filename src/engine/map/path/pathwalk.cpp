@@ -17,7 +17,7 @@ enum Edge : u32 {
     EDGES,
 };
 constexpr bool IsHorizontal(u32 edge) { return edge == EDGE_TOP || edge == EDGE_BOTTOM; }
-constexpr u32 Opposite(u32 edge) { return (edge + 2) % EDGES; }
+constexpr u32 GetOppositeEdge(u32 edge) { return (edge + 2) % EDGES; }
 
 struct Line {
     Coord2f a;
@@ -46,12 +46,12 @@ public:
     PathWalker(PathState * path, const Coord2f & direction, f32 distance, u32 maxCount, MapPos * points)
         : m_path(*path), m_direction(direction), m_remainingDistance(distance), m_maxCount(maxCount),
           m_points(points) {}
-    u32 Run(const Coord2f & start, u32 trapezoid, bool stopsAtWall);
+    u32 Walk(const Coord2f & start, u32 trapezoid, bool stopsAtWall);
 
 private:
     const PathTrapezoid & CurrentTrapezoid() const { return m_path.trapezoids[m_trapezoid]; }
-    Line GetEdge(const PathTrapezoid & t, u32 edge) const;
-    void Enter(u32 trapezoid, u32 entryEdge);
+    Line GetEdge(const PathTrapezoid & trapezoid, u32 edge) const;
+    void EnterTrapezoid(u32 trapezoid, u32 entryEdge);
 
     Outcome WalkStraight();
     bool FindExit(u32 * edge, f32 * distance) const;
@@ -91,14 +91,16 @@ static bool IsNear(const Coord2f & a, const Coord2f & b) {
 }
 static f32 Clamp(f32 value, f32 low, f32 high) { return MathMin(MathMax(value, low), high); }
 
-Line PathWalker::GetEdge(const PathTrapezoid & t, u32 edge) const {
-    const Coord2f corners[EDGES] = {
-        {t.topLeft, t.top}, {t.topRight, t.top}, {t.bottomRight, t.bottom}, {t.bottomLeft, t.bottom}};
+Line PathWalker::GetEdge(const PathTrapezoid & trapezoid, u32 edge) const {
+    const Coord2f corners[EDGES] = {{trapezoid.topLeft, trapezoid.top},
+                                    {trapezoid.topRight, trapezoid.top},
+                                    {trapezoid.bottomRight, trapezoid.bottom},
+                                    {trapezoid.bottomLeft, trapezoid.bottom}};
     const Coord2f &a = corners[edge], &b = corners[(edge + 1) % EDGES];
     return {a, b, Sub(b, a)};
 }
 
-void PathWalker::Enter(u32 trapezoid, u32 entryEdge) {
+void PathWalker::EnterTrapezoid(u32 trapezoid, u32 entryEdge) {
     m_trapezoid = trapezoid;
     m_entryEdge = entryEdge;
 }
@@ -116,24 +118,25 @@ void PathWalker::AddPoint() {
 
 // If the walker leaves through a corner, chooses the edge that best matches the direction.
 u32 PathWalker::ChooseCornerExit(u32 count, const u32 * edges) const {
-    const PathTrapezoid & t = CurrentTrapezoid();
-    const bool isBottom = std::abs(m_position.y - t.bottom) <= std::abs(m_position.y - t.top);
-    const f32 left = isBottom ? t.bottomLeft : t.topLeft, right = isBottom ? t.bottomRight : t.topRight;
+    const PathTrapezoid & trapezoid = CurrentTrapezoid();
+    const bool isBottom = std::abs(m_position.y - trapezoid.bottom) <= std::abs(m_position.y - trapezoid.top);
+    const f32 left = isBottom ? trapezoid.bottomLeft : trapezoid.topLeft,
+              right = isBottom ? trapezoid.bottomRight : trapezoid.topRight;
     const Coord2f corner = {std::abs(m_position.x - left) < std::abs(m_position.x - right) ? left : right,
-                            isBottom ? t.bottom : t.top};
-    const bool hasNoHeight = t.top == t.bottom;
-    u32 best = edges[0];
+                            isBottom ? trapezoid.bottom : trapezoid.top};
+    const bool hasNoHeight = trapezoid.top == trapezoid.bottom;
+    u32 bestEdge = edges[0];
     f32 bestScore = -std::numeric_limits<f32>::infinity();
     for (u32 i = 0; i < count; ++i) {
         if (hasNoHeight && !IsHorizontal(edges[i])) continue;
-        const Line line = GetEdge(t, edges[i]);
-        const f32 along = Dot(m_direction, line.vector) / Length(line.vector);
-        const f32 score = IsNear(line.a, corner) ? along : -along;
+        const Line edgeLine = GetEdge(trapezoid, edges[i]);
+        const f32 cosine = Dot(m_direction, edgeLine.vector) / Length(edgeLine.vector);
+        const f32 score = IsNear(edgeLine.a, corner) ? cosine : -cosine;
         if (!(score > bestScore)) continue;
-        best = edges[i];
+        bestEdge = edges[i];
         bestScore = score;
     }
-    return best;
+    return bestEdge;
 }
 
 bool PathWalker::FindExit(u32 * exit, f32 * distance) const {
@@ -173,19 +176,21 @@ bool PathWalker::FindExit(u32 * exit, f32 * distance) const {
 }
 
 void PathWalker::MoveToExit(u32 edge, f32 distance) {
-    const PathTrapezoid & t = CurrentTrapezoid();
+    const PathTrapezoid & trapezoid = CurrentTrapezoid();
     Coord2f exit = {m_position.x + m_direction.x * distance, m_position.y + m_direction.y * distance};
     bool isClamped;
     if (IsHorizontal(edge)) {
         const bool isTop = edge == EDGE_TOP;
-        const f32 x = Clamp(exit.x, isTop ? t.topLeft : t.bottomLeft, isTop ? t.topRight : t.bottomRight);
+        const f32 x = Clamp(exit.x, isTop ? trapezoid.topLeft : trapezoid.bottomLeft,
+                            isTop ? trapezoid.topRight : trapezoid.bottomRight);
         isClamped = x != exit.x;
-        exit = {x, isTop ? t.top : t.bottom};
+        exit = {x, isTop ? trapezoid.top : trapezoid.bottom};
     } else {
         const bool isLeft = edge == EDGE_LEFT;
-        isClamped = !(exit.y >= t.bottom && exit.y <= t.top);
-        if (exit.y > t.top) exit = {isLeft ? t.topLeft : t.topRight, t.top};
-        if (exit.y < t.bottom) exit = {isLeft ? t.bottomLeft : t.bottomRight, t.bottom};
+        isClamped = !(exit.y >= trapezoid.bottom && exit.y <= trapezoid.top);
+        if (exit.y > trapezoid.top) exit = {isLeft ? trapezoid.topLeft : trapezoid.topRight, trapezoid.top};
+        if (exit.y < trapezoid.bottom)
+            exit = {isLeft ? trapezoid.bottomLeft : trapezoid.bottomRight, trapezoid.bottom};
     }
     const f32 length = isClamped ? Length(Sub(exit, m_position)) : MathMax(distance, 0);
     if (m_remainingDistance >= length) {
@@ -254,7 +259,7 @@ u32 PathWalker::FindPortalTarget(u32 edge) const {
     const PathPortal & oppositePortal = m_path.portals[m_path.portals[portal].pair];
     for (u32 i = 0; i < oppositePortal.trapezoidCount; ++i) {
         const u32 trapezoid = m_path.portalTrapezoids[oppositePortal.firstTrapezoid + i];
-        const Line wall = GetEdge(m_path.trapezoids[trapezoid], Opposite(edge));
+        const Line wall = GetEdge(m_path.trapezoids[trapezoid], GetOppositeEdge(edge));
         const f32 lengthSq = Dot(wall.vector, wall.vector);
         const f32 t = lengthSq ? Dot(Sub(m_position, wall.a), wall.vector) / lengthSq : 0;
         if (t >= -TOLERANCE && t <= 1 + TOLERANCE) return trapezoid;
@@ -289,7 +294,7 @@ Outcome PathWalker::WalkStraight() {
             AddPoint();
             return OUTCOME_WALL;
         }
-        Enter(next, Opposite(edge));
+        EnterTrapezoid(next, GetOppositeEdge(edge));
         if (!IsHorizontal(edge)) AddPoint();
     }
     return OUTCOME_FAILED;
@@ -320,14 +325,14 @@ u32 PathWalker::FindPortalTargetWhileSliding(u32 trapezoid, u32 edge) const {
     if (portal == PATH_NONE || !PathIsPortalOpen(m_path, portal)) return PATH_NONE;
     const bool isDownward = (edge == EDGE_LEFT) == m_isBackward;
     const PathPortal & oppositePortal = m_path.portals[m_path.portals[portal].pair];
-    u32 sameHeight = PATH_NONE;
+    u32 sameHeightTrapezoid = PATH_NONE;
     for (u32 i = 0; i < oppositePortal.trapezoidCount; ++i) {
-        const u32 next = m_path.portalTrapezoids[oppositePortal.firstTrapezoid + i];
-        const f32 bottom = m_path.trapezoids[next].bottom;
-        if (bottom < m_position.y || (isDownward && bottom == m_position.y)) return next;
-        if (bottom == m_position.y && sameHeight == PATH_NONE) sameHeight = next;
+        const u32 candidate = m_path.portalTrapezoids[oppositePortal.firstTrapezoid + i];
+        const f32 bottom = m_path.trapezoids[candidate].bottom;
+        if (bottom < m_position.y || (isDownward && bottom == m_position.y)) return candidate;
+        if (bottom == m_position.y && sameHeightTrapezoid == PATH_NONE) sameHeightTrapezoid = candidate;
     }
-    return sameHeight;
+    return sameHeightTrapezoid;
 }
 
 // Finds the wall that begins at the end of the previous one.
@@ -340,9 +345,10 @@ bool PathWalker::FindNextWall(const WallPiece & wall, WallPiece * nextWall) cons
     u32 trapezoid = wall.trapezoid;
     const PathTrapezoid & t = m_path.trapezoids[trapezoid];
     u32 edge = (wall.edge + (m_isBackward ? EDGES - 1 : 1)) % EDGES;
-    if (edge == EDGE_TOP && t.above[0] == PATH_NONE && !(t.topRight > t.topLeft)) edge = Opposite(wall.edge);
+    if (edge == EDGE_TOP && t.above[0] == PATH_NONE && !(t.topRight > t.topLeft))
+        edge = GetOppositeEdge(wall.edge);
     if (edge == EDGE_BOTTOM && t.below[0] == PATH_NONE && !(t.bottomRight > t.bottomLeft))
-        edge = Opposite(wall.edge);
+        edge = GetOppositeEdge(wall.edge);
 
     for (u32 i = 0; i < MAX_EDGES; ++i) {
         u32 neighbour;
@@ -387,7 +393,7 @@ Outcome PathWalker::SlideAlongWall() {
             const bool isOnOtherPlane =
                 m_path.trapezoids[nextWall.trapezoid].plane != CurrentTrapezoid().plane;
             if (turn < 0 || isOpposed || isOnOtherPlane) {
-                Enter(nextWall.trapezoid, EDGES);
+                EnterTrapezoid(nextWall.trapezoid, EDGES);
                 AddPoint();
                 if (turn >= 0 && isOpposed) m_remainingDistance = 0;
                 return m_remainingDistance ? OUTCOME_FREE : OUTCOME_ENDED;
@@ -403,9 +409,9 @@ Outcome PathWalker::SlideAlongWall() {
     return OUTCOME_FAILED;
 }
 
-u32 PathWalker::Run(const Coord2f & start, u32 trapezoid, bool stopsAtWall) {
+u32 PathWalker::Walk(const Coord2f & start, u32 trapezoid, bool stopsAtWall) {
     m_position = start;
-    Enter(trapezoid, EDGES);
+    EnterTrapezoid(trapezoid, EDGES);
     Outcome outcome = WalkStraight();
     for (u32 i = 0; !stopsAtWall && outcome == OUTCOME_WALL && m_remainingDistance > 0; ++i) {
         const u32 previousTrapezoid = m_trapezoid;
@@ -418,11 +424,13 @@ u32 PathWalker::Run(const Coord2f & start, u32 trapezoid, bool stopsAtWall) {
 }
 
 // Directions are never parallel to an axis, so that they always intersect horizontal edges.
-static Coord2f AvoidAxes(const Coord2f & d) {
+static Coord2f AvoidAxes(const Coord2f & direction) {
     constexpr f32 MIN_COMPONENT = 0.001f, MAX_COMPONENT = 0.999999f;
-    if (std::abs(d.y) < MIN_COMPONENT) return {d.x > 0 ? MAX_COMPONENT : -MAX_COMPONENT, MIN_COMPONENT};
-    if (std::abs(d.x) < MIN_COMPONENT) return {MIN_COMPONENT, d.y > 0 ? MAX_COMPONENT : -MAX_COMPONENT};
-    return d;
+    if (std::abs(direction.y) < MIN_COMPONENT)
+        return {direction.x > 0 ? MAX_COMPONENT : -MAX_COMPONENT, MIN_COMPONENT};
+    if (std::abs(direction.x) < MIN_COMPONENT)
+        return {MIN_COMPONENT, direction.y > 0 ? MAX_COMPONENT : -MAX_COMPONENT};
+    return direction;
 }
 
 void PathWalk(PathState * path, const MapPos & from, const Coord2f & unitDirection, f32 distance,
@@ -433,7 +441,7 @@ void PathWalk(PathState * path, const MapPos & from, const Coord2f & unitDirecti
     if (trapezoid == PATH_NONE || !(distance >= 0) || !std::isfinite(unitDirection.x + unitDirection.y))
         return;
     *count = PathWalker(path, AvoidAxes(unitDirection), distance, maxCount, points)
-                 .Run(start, trapezoid, stopsAtWall);
+                 .Walk(start, trapezoid, stopsAtWall);
     if (*count || MapIsPlayback()) return;
     static bool s_isReported = false;
     if (!std::exchange(s_isReported, true))

@@ -93,7 +93,7 @@ struct Edge {
         return (point.x - start.x) * vector.y > (point.y - start.y) * vector.x;
     }
     // Returns a step of one unit to the walkable side.
-    Vector2d Inward() const {
+    Vector2d GetInwardStep() const {
         if (std::abs(vector.y) <= std::abs(vector.x)) return {0, vector.x >= 0 ? 1.0 : -1.0};
         return {vector.y <= 0 ? 1.0 : -1.0, 0};
     }
@@ -106,16 +106,17 @@ static i32 RoundToInt(f64 value) { return MathRoundToInt(static_cast<f32>(value)
 static PePosition GetContactPoint(const PePosition & from, const Vector2d & to, const Edge & edge) {
     const Vector2d delta = {to.x - from.x, to.y - from.y};
     const f64 cross = edge.vector.x * delta.y - edge.vector.y * delta.x;
-    Vector2d hit = {f64(from.x), f64(from.y)};
+    Vector2d contact = {f64(from.x), f64(from.y)};
     if (cross) {
         const f64 t = (delta.x * (edge.start.y - from.y) - delta.y * (edge.start.x - from.x)) / cross;
-        hit = {std::trunc(edge.start.x + edge.vector.x * t), std::trunc(edge.start.y + edge.vector.y * t)};
+        contact = {std::trunc(edge.start.x + edge.vector.x * t),
+                   std::trunc(edge.start.y + edge.vector.y * t)};
     }
-    if (edge.IsOutside(hit)) {
-        const Vector2d inward = edge.Inward();
-        hit = {hit.x + inward.x, hit.y + inward.y};
+    if (edge.IsOutside(contact)) {
+        const Vector2d inward = edge.GetInwardStep();
+        contact = {contact.x + inward.x, contact.y + inward.y};
     }
-    return {RoundToInt(hit.x), RoundToInt(hit.y), -1};
+    return {RoundToInt(contact.x), RoundToInt(contact.y), -1};
 }
 
 void PeQueryPathDir(PeObject * polyEdge, const MapPos & from, const Coord2f & direction, bool stopsAtWall,
@@ -144,7 +145,7 @@ void PeQueryPathDir(PeObject * polyEdge, const MapPos & from, const Coord2f & di
         const f64 t = lengthSq ? (edge.vector.x * remaining.x + edge.vector.y * remaining.y) / lengthSq : 0;
         remaining = {edge.vector.x * t, edge.vector.y * t};
         if (edge.IsOutside({std::round(remaining.x) + position.x, std::round(remaining.y) + position.y})) {
-            const Vector2d inward = edge.Inward();
+            const Vector2d inward = edge.GetInwardStep();
             remaining = {remaining.x + inward.x, remaining.y + inward.y};
         }
     }

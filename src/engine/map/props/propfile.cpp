@@ -26,7 +26,7 @@ struct StoredProp {  // layout of the converted form
     f32 scale;
     f32 radius;
     u8 flags;
-    u8 corners;  // number of footprint points, which follow
+    u8 cornerCount;  // number of footprint points, which follow
 };
 struct IdPair {
     u16 id;
@@ -46,9 +46,9 @@ static bool ReadHeader(MsReader * data) {
 
 // --- Loading ----------------------------------------------------------------------------------------
 
-static Coord3f ReadVector(MsReader * data, f32 max) {
-    const f32 x = data->GetFloat(-max, max), y = data->GetFloat(-max, max);
-    return {x, y, data->GetFloat(-max, max)};
+static Coord3f ReadVector(MsReader * data, f32 limit) {
+    const f32 x = data->GetFloat(-limit, limit), y = data->GetFloat(-limit, limit);
+    return {x, y, data->GetFloat(-limit, limit)};
 }
 
 static void ReadProp(MsReader * data, PropsLayer * props, Prop * prop) {
@@ -140,10 +140,10 @@ struct Axes {
     Coord3f up;
 };
 static Axes ToAxes(const u8 (&angles)[3]) {
-    constexpr f64 STEP = 6.2831854820251465 / 256;
+    constexpr f64 ANGLE_STEP = 6.2831854820251465 / 256;
     f32 sines[3], cosines[3];
     for (u32 i = 0; i < 3; ++i) {
-        const f64 angle = static_cast<f32>(angles[i] * STEP);
+        const f64 angle = static_cast<f32>(angles[i] * ANGLE_STEP);
         sines[i] = static_cast<f32>(std::sin(angle));
         cosines[i] = static_cast<f32>(std::cos(angle));
     }
@@ -158,7 +158,7 @@ static void WriteProp(const StoredProp & record, const TArray<Coord2f> & corners
     MsWrite(output, record.scale);
     MsWrite(output, record.radius);
     MsWrite(output, record.flags);
-    MsWrite(output, record.corners);
+    MsWrite(output, record.cornerCount);
     for (const Coord2f & corner : corners) MsWrite(output, corner);
 }
 
@@ -175,9 +175,9 @@ static bool BloatProp(MsReader * data, u32 index, u32 nameCount, PropOutlines * 
     record.up = axes.up;
     record.scale = static_cast<f32>(data->Get<u8>()) * SCALE_STEP + MIN_SCALE;
     record.flags = data->Get<u8>();
-    record.corners = data->Get<u8>();
+    record.cornerCount = data->Get<u8>();
     TArray<Coord2f> corners;
-    for (u32 i = 0; i < record.corners; ++i) {
+    for (u32 i = 0; i < record.cornerCount; ++i) {
         const f32 x = data->Get<i16>(), y = data->Get<i16>();
         corners.Add({record.position.x + x, record.position.y + y});
     }
@@ -212,7 +212,7 @@ static void WritePathData(const PropOutlines & outlines, TArray<u8> * output) {
 }
 
 // Copies a count and its pairs of numbers unchanged.
-static bool CopyPairs(MsReader * data, TArray<u8> * output) {
+static bool CopyIdPairs(MsReader * data, TArray<u8> * output) {
     const u16 count = data->Get<u16>();
     const u8 * pairs = data->Take(count * sizeof(IdPair));
     if (!data->IsGood()) return false;
@@ -238,13 +238,13 @@ bool PropsBloat(MsReader data, const MapFileNames & names, MapProgress * progres
 
     if (!MsTagRead(&data, PROP_CHUNK_IDS)) return false;
     chunkBegin = MsChunkWriteBegin(output, PROP_CHUNK_IDS);
-    if (!CopyPairs(&data, output)) return false;
+    if (!CopyIdPairs(&data, output)) return false;
     MsChunkWriteEnd(output, chunkBegin);
     if (MsTagRead(&data, PROP_CHUNK_TEXTURES)) {
         if (data.Get<u8>() != 0) return false;
         chunkBegin = MsChunkWriteBegin(output, PROP_CHUNK_TEXTURES);
         MsWrite(output, u8{0});
-        if (!CopyPairs(&data, output)) return false;
+        if (!CopyIdPairs(&data, output)) return false;
         MsChunkWriteEnd(output, chunkBegin);
     }
     MsChunkWrite(output, MS_TAG_END, nullptr, 0);

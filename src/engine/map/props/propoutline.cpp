@@ -8,25 +8,26 @@
 static bool IsSameEdge(const MdlOutlinePoint & a, const MdlOutlinePoint & b) {
     return a.flags == b.flags && a.polygon == b.polygon && a.portal == b.portal;
 }
-static f32 DistanceFromLine(const Coord3f & point, const Coord3f & a, const Coord3f & b) {
+static f32 GetDistanceFromLine(const Coord3f & point, const Coord3f & a, const Coord3f & b) {
     const Coord2f normal = MathNormalizeCopy2({b.y - a.y, a.x - b.x});
     return std::abs(normal.x * (point.x - a.x) + normal.y * (point.y - a.y));
 }
 
-static void Simplify(const TArray<MdlOutlinePoint> & source, TArray<MdlOutlinePoint> * simplified) {
+static void SimplifyOutline(const TArray<MdlOutlinePoint> & source, TArray<MdlOutlinePoint> * simplified) {
     constexpr f32 TOLERANCE = 2;
     for (u32 i = 0; i < source.Count(); ++i) {
         const MdlOutlinePoint & point = source[i];
         simplified->Add(point);
         if (point.flags & (MDL_OUTLINE_START | MDL_OUTLINE_LOOP_END)) continue;
         while (i + 2 < source.Count() && IsSameEdge(point, source[i + 1]) &&
-               DistanceFromLine(source[i + 1].position, point.position, source[i + 2].position) < TOLERANCE)
+               GetDistanceFromLine(source[i + 1].position, point.position, source[i + 2].position) <
+                   TOLERANCE)
             ++i;
     }
 }
 
 const PropOutlines::Model & PropOutlines::GetOrReadModel(u32 file) {
-    constexpr u32 RADIUS_KEY = 0;
+    constexpr u32 DEFAULT_RADIUS_KEY = 0;
     Model & model = m_models[file];
     if (std::exchange(model.isRead, true)) return model;
     const u32 fileId = ExtractArchiveFileId(m_names[file]);
@@ -37,10 +38,10 @@ const PropOutlines::Model & PropOutlines::GetOrReadModel(u32 file) {
     const HandleOwner<HFile> handle = ModelOpenCollision(m_names[file]);
     ModelCollision collision;
     if (!handle || !ModelReadCollisionData(handle, &collision)) return model;
-    Simplify(collision.outline, &model.outline);
+    SimplifyOutline(collision.outline, &model.outline);
     for (const MdlRadius & entry : collision.radii) {
         model.radius = entry.radius;
-        if (entry.key == RADIUS_KEY) break;
+        if (entry.key == DEFAULT_RADIUS_KEY) break;
     }
     return model;
 }

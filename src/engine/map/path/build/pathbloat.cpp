@@ -34,9 +34,9 @@ static bool AddGround(const MapBloatState & state, const TArray<Coord2f> & start
 
 // Converts the one-way flags of a portal to the side from which it can be crossed, relative to its upper end.
 static u32 GetPortalFlags(const PathPoint & point, bool isNextAbove) {
-    const u32 up = isNextAbove ? 1 : 0;
-    return (point.flags & PATH_POINT_ONE_WAY ? up + 1 : 0) |
-           (point.flags & PATH_POINT_ONE_WAY_REVERSE ? 2 - up : 0);
+    const u32 upwardOffset = isNextAbove ? 1 : 0;
+    return (point.flags & PATH_POINT_ONE_WAY ? upwardOffset + 1 : 0) |
+           (point.flags & PATH_POINT_ONE_WAY_REVERSE ? 2 - upwardOffset : 0);
 }
 
 static bool AddOutlines(const TArray<PathPoint> & outlines, u32 * index, PathPlaneInput * input) {
@@ -129,7 +129,7 @@ static bool ReadStarts(MsReader * data, TArray<Coord2f> * starts) {
 
 // Writes a chunk with the function `write`, and combines its CRC into *checksum.
 template <class F>
-static bool WriteChecked(TArray<u8> * output, PathChunk tag, u32 * checksum, const F & write) {
+static bool WriteChunkWithChecksum(TArray<u8> * output, PathChunk tag, u32 * checksum, const F & write) {
     const u32 chunkBegin = MsChunkWriteBegin(output, tag), bodyBegin = output->Count();
     if (!write()) return false;
     *checksum ^= Crc32(0, output->Data() + bodyBegin, output->Count() - bodyBegin);
@@ -151,8 +151,8 @@ bool PathBloat(const MapBloatState & state, MsReader data, MapProgress * progres
     MsChunkWriteEnd(output, startsChunk);
 
     u32 checksum = 0;
-    if (!WriteChecked(output, PATH_CHUNK_PLANES, &checksum,
-                      [&] { return BuildPlanes(state, starts, progress, output); }))
+    if (!WriteChunkWithChecksum(output, PATH_CHUNK_PLANES, &checksum,
+                                [&] { return BuildPlanes(state, starts, progress, output); }))
         return false;
 
     u32 ownerCount = 1;
@@ -163,7 +163,8 @@ bool PathBloat(const MapBloatState & state, MsReader data, MapProgress * progres
     for (u32 i = 0; i < ownerCount; ++i) MsWrite(output, owners[i]);
     MsChunkWriteEnd(output, propsChunk);
 
-    if (!WriteChecked(output, PATH_CHUNK_OBSTACLES, &checksum, [&] { return WriteObstacles(state, output); }))
+    if (!WriteChunkWithChecksum(output, PATH_CHUNK_OBSTACLES, &checksum,
+                                [&] { return WriteObstacles(state, output); }))
         return false;
 
     if (!MsTagRead(&data, PATH_CHUNK_STATUS)) return false;

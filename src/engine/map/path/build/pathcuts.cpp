@@ -25,9 +25,10 @@ bool PathCutter::Intersect(const PathSegment & segment, const Node & node, TArra
             return isMostlyHorizontal ? (point.x - segment.start.x) / vector.x
                                       : (point.y - segment.start.y) / vector.y;
         };
-        const f64 a = getT(node.start), b = getT(node.end), low = std::min(a, b), high = std::max(a, b);
-        if (a > 0 && a < 1) cuts->Add({a, node.start, false});
-        if (b > 0 && b < 1) cuts->Add({b, node.end, false});
+        const f64 startT = getT(node.start), endT = getT(node.end), low = std::min(startT, endT),
+                  high = std::max(startT, endT);
+        if (startT > 0 && startT < 1) cuts->Add({startT, node.start, false});
+        if (endT > 0 && endT < 1) cuts->Add({endT, node.end, false});
         if (high > 0 && low < 1) AddRange(low, high);
         return false;
     }
@@ -67,7 +68,7 @@ void PathCutter::FindCuts(const PathSegment & segment, TArray<PathCut> * cuts) {
     }
 }
 
-bool PathCutter::Insert(const PathSegment & segment, PathSegment * trimmed, TArray<PathCut> * cuts) {
+bool PathCutter::InsertSegment(const PathSegment & segment, PathSegment * trimmed, TArray<PathCut> * cuts) {
     cuts->Clear();
     cuts->Add({0, segment.start, false});
     cuts->Add({1, segment.end, false});

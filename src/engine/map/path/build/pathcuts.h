@@ -16,7 +16,7 @@ class PathCutter {
 public:
     // Returns the cuts in order, from the start to the end of the part that is not covered, and the segment trimmed
     // to it. Returns false if the segment is completely covered.
-    bool Insert(const PathSegment & segment, PathSegment * trimmed, TArray<PathCut> * cuts);
+    bool InsertSegment(const PathSegment & segment, PathSegment * trimmed, TArray<PathCut> * cuts);
 
 private:
     struct Node {

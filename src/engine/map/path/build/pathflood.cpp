@@ -68,7 +68,7 @@ struct Corner {  // of an outline
 class Flood {
 public:
     Flood(const PathFloodInput & input, TArray<PathSegment> * segments);
-    void Run();
+    void BuildSegments();
 
 private:
     struct Triangle {
@@ -76,8 +76,8 @@ private:
         u8 flags;
     };
 
-    Triangle & At(u32 x, u32 y, u32 half) { return m_triangles[(y * m_columns + x) * 2 + half]; }
-    void Classify();
+    Triangle & TriangleAt(u32 x, u32 y, u32 half) { return m_triangles[(y * m_columns + x) * 2 + half]; }
+    void ClassifyTriangles();
     u8 ClassifySlope(const Coord3f (&corners)[3], f32 * slope) const;
     void CloseBorder();
     void ProtectCell(u32 x, u32 y);
@@ -89,12 +89,12 @@ private:
     void CollectEdges();
     void TraceOutlines();
     void TraceOutline(u32 x, u32 y, Direction direction);
-    void Simplify();
+    void SimplifyOutline();
     bool CanReplaceByLine(u32 from, u32 to);
     bool CrossesProtected(const Coord2d & from, const Coord2d & to);
     bool CutsOffProtected(const Coord2d & corner, const Coord2d & from, const Coord2d & to);
     void BluntSharpCorners();
-    void AddLoop();
+    void AddOutlineSegments();
 
     const PathFloodInput & m_input;
     TArray<PathSegment> * m_segments;
@@ -104,8 +104,8 @@ private:
     TArray<Triangle> m_triangles;
     TArray<u32> m_queue;
     TArray<u8> m_outlineEdges;  // bits per vertex: directions of outlines that start there
-    TArray<Corner> m_loop;
-    TArray<Corner> m_simplified;
+    TArray<Corner> m_outline;
+    TArray<Corner> m_simplifiedOutline;
 };
 }  // namespace
 
@@ -128,7 +128,7 @@ u8 Flood::ClassifySlope(const Coord3f (&corners)[3], f32 * slope) const {
     return *slope > limits.steep ? CELL_STEEP : 0;
 }
 
-void Flood::Classify() {
+void Flood::ClassifyTriangles() {
     const auto corner = [&](u32 x, u32 y) {
         return Coord3f{MAP_TILE_SIZE * static_cast<f32>(x), -MAP_TILE_SIZE * static_cast<f32>(y),
                        m_input.heights[y * m_input.tiles.x + x]};
@@ -138,22 +138,22 @@ void Flood::Classify() {
     for (u32 y = 0; y < lastY; ++y) {
         for (u32 x = 0; x < lastX; ++x) {
             const Coord3f right = corner(x + 1, y), below = corner(x, y + 1);
-            Triangle &upper = At(x + 1, y + 1, 0), &lower = At(x + 1, y + 1, 1);
+            Triangle &upper = TriangleAt(x + 1, y + 1, 0), &lower = TriangleAt(x + 1, y + 1, 1);
             upper.flags = ClassifySlope({corner(x, y), right, below}, &upper.slope);
             lower.flags = ClassifySlope({right, corner(x + 1, y + 1), below}, &lower.slope);
         }
     }
     for (u32 half = 0; half < 2; ++half) {
-        for (u32 y = 0; y < lastY; ++y) At(lastX + 1, y + 1, half) = At(lastX, y + 1, half);
-        for (u32 x = 0; x <= lastX; ++x) At(x + 1, lastY + 1, half) = At(x + 1, lastY, half);
+        for (u32 y = 0; y < lastY; ++y) TriangleAt(lastX + 1, y + 1, half) = TriangleAt(lastX, y + 1, half);
+        for (u32 x = 0; x <= lastX; ++x) TriangleAt(x + 1, lastY + 1, half) = TriangleAt(x + 1, lastY, half);
     }
 }
 
 void Flood::CloseBorder() {
     constexpr Triangle WALL = {90 * DEGREE, CELL_BLOCKED};
     for (u32 half = 0; half < 2; ++half) {
-        for (u32 y = 0; y < m_rows; ++y) At(0, y, half) = At(m_columns - 1, y, half) = WALL;
-        for (u32 x = 0; x < m_columns; ++x) At(x, 0, half) = At(x, m_rows - 1, half) = WALL;
+        for (u32 y = 0; y < m_rows; ++y) TriangleAt(0, y, half) = TriangleAt(m_columns - 1, y, half) = WALL;
+        for (u32 x = 0; x < m_columns; ++x) TriangleAt(x, 0, half) = TriangleAt(x, m_rows - 1, half) = WALL;
     }
 }
 
@@ -161,8 +161,8 @@ void Flood::ProtectCell(u32 x, u32 y) {
     constexpr u32 RADIUS = 2;
     for (u32 row = y - std::min(y, RADIUS); row <= std::min(y + RADIUS, m_rows - 1); ++row)
         for (u32 column = x - std::min(x, RADIUS); column <= std::min(x + RADIUS, m_columns - 1); ++column)
-            for (u32 half = 0; half < 2; ++half) At(column, row, half).flags |= CELL_NEAR_PROTECTED;
-    for (u32 half = 0; half < 2; ++half) At(x, y, half).flags = CELL_PROTECTED | CELL_NEAR_PROTECTED;
+            for (u32 half = 0; half < 2; ++half) TriangleAt(column, row, half).flags |= CELL_NEAR_PROTECTED;
+    for (u32 half = 0; half < 2; ++half) TriangleAt(x, y, half).flags = CELL_PROTECTED | CELL_NEAR_PROTECTED;
 }
 
 static u32 ToCell(f32 distance, u32 count) {
@@ -230,7 +230,7 @@ bool Flood::FloodFrom(u32 seed) {
 // --- Outlines ---------------------------------------------------------------------------------------
 
 u8 Flood::GetTriangleFlags(u32 x, u32 y, const TriangleOffset & offset) {
-    return At(x + static_cast<u32>(offset.x), y + static_cast<u32>(offset.y), offset.half).flags;
+    return TriangleAt(x + static_cast<u32>(offset.x), y + static_cast<u32>(offset.y), offset.half).flags;
 }
 // Left of an edge is the triangle to the right of the opposite edge, which starts at its end.
 u8 Flood::GetLeftFlags(u32 x, u32 y, u32 direction) {
@@ -260,20 +260,20 @@ void Flood::TraceOutlines() {
 
 // Two outlines may touch in a vertex. Taking the sharpest right turn keeps them separate.
 void Flood::TraceOutline(u32 x, u32 y, Direction direction) {
-    m_loop.Clear();
+    m_outline.Clear();
     while (m_outlineEdges[y * m_columns + x] & 1u << direction) {
-        m_loop.Add({{f64{m_corner.x} + f64{MAP_TILE_SIZE} * x, f64{m_corner.y} - f64{MAP_TILE_SIZE} * y},
-                    GetTriangleFlags(x, y, RIGHT_TRIANGLES[direction])});
+        m_outline.Add({{f64{m_corner.x} + f64{MAP_TILE_SIZE} * x, f64{m_corner.y} - f64{MAP_TILE_SIZE} * y},
+                       GetTriangleFlags(x, y, RIGHT_TRIANGLES[direction])});
         m_outlineEdges[y * m_columns + x] &= static_cast<u8>(~(1u << direction));
         x += static_cast<u32>(OFFSETS[direction].x);
         y += static_cast<u32>(OFFSETS[direction].y);
         direction = *std::find_if(TURNS[direction], TURNS[direction] + (DIRECTIONS - 2),
                                   [&](Direction next) { return !(GetLeftFlags(x, y, next) & CELL_FLOODED); });
     }
-    m_loop.Add(Corner(m_loop[0]));
-    Simplify();
+    m_outline.Add(Corner(m_outline[0]));
+    SimplifyOutline();
     BluntSharpCorners();
-    AddLoop();
+    AddOutlineSegments();
 }
 
 bool Flood::CrossesProtected(const Coord2d & from, const Coord2d & to) {
@@ -287,7 +287,7 @@ bool Flood::CrossesProtected(const Coord2d & from, const Coord2d & to) {
     do {
         if (walk.column >= m_columns || walk.row >= m_rows) continue;
         for (u32 half = 0; half < 2; ++half)
-            if (At(walk.column, walk.row, half).flags & CELL_PROTECTED) return true;
+            if (TriangleAt(walk.column, walk.row, half).flags & CELL_PROTECTED) return true;
     } while (GridWalkNext(&walk));
     return false;
 }
@@ -296,43 +296,43 @@ bool Flood::CrossesProtected(const Coord2d & from, const Coord2d & to) {
 // ground, but must not add any.
 bool Flood::CanReplaceByLine(u32 from, u32 to) {
     constexpr f64 MAX_DISTANCE = 136, MAX_DISTANCE_SUM = 300;
-    const Coord2d a = m_loop[from].pos, delta = m_loop[to].pos - a;
+    const Coord2d start = m_outline[from].pos, delta = m_outline[to].pos - start;
     const f64 lengthSq = Dot(delta, delta);
-    f64 sum = 0;
+    f64 distanceSum = 0;
     bool isNearProtected = false;
     for (u32 i = from + 1; i < to; ++i) {
-        const Coord2d offset = m_loop[i].pos - a;
+        const Coord2d offset = m_outline[i].pos - start;
         if (Cross(delta, offset) < 0) return false;
         const f64 t = lengthSq ? std::clamp(Dot(offset, delta) / lengthSq, 0.0, 1.0) : 0;
         const Coord2d deviation = offset - delta * t;
         const f64 distanceSq = Dot(deviation, deviation);
         if (distanceSq > MAX_DISTANCE * MAX_DISTANCE) return false;
-        if (distanceSq > 0 && m_loop[i].flags & CELL_PROTECTED)
+        if (distanceSq > 0 && m_outline[i].flags & CELL_PROTECTED)
             return false;  // the line would exclude a start point
-        sum += std::sqrt(distanceSq);
-        if (sum > MAX_DISTANCE_SUM) return false;
-        isNearProtected |= (m_loop[i].flags & CELL_NEAR_PROTECTED) != 0;
+        distanceSum += std::sqrt(distanceSq);
+        if (distanceSum > MAX_DISTANCE_SUM) return false;
+        isNearProtected |= (m_outline[i].flags & CELL_NEAR_PROTECTED) != 0;
     }
-    return !isNearProtected || !CrossesProtected(a, m_loop[to].pos);
+    return !isNearProtected || !CrossesProtected(start, m_outline[to].pos);
 }
 
-void Flood::Simplify() {
+void Flood::SimplifyOutline() {
     constexpr u32 MAX_MISSES = 7;
-    m_simplified.Clear();
-    m_simplified.Add(m_loop[0]);
-    for (u32 anchor = 0; anchor + 1 < m_loop.Count();) {
+    m_simplifiedOutline.Clear();
+    m_simplifiedOutline.Add(m_outline[0]);
+    for (u32 anchor = 0; anchor + 1 < m_outline.Count();) {
         u32 best = anchor + 1;
-        for (u32 next = anchor + 2, misses = 0; next < m_loop.Count() && misses < MAX_MISSES; ++next) {
+        for (u32 next = anchor + 2, misses = 0; next < m_outline.Count() && misses < MAX_MISSES; ++next) {
             const bool canReplace = CanReplaceByLine(anchor, next);
             misses = canReplace ? 0 : misses + 1;
             if (canReplace) best = next;
         }
         anchor = best;
-        const u32 count = m_simplified.Count();
-        if (count >= 2 && Cross(m_simplified[count - 1].pos - m_simplified[count - 2].pos,
-                                m_loop[anchor].pos - m_simplified[count - 2].pos) == 0)
-            m_simplified.Pop();
-        m_simplified.Add(m_loop[anchor]);
+        const u32 count = m_simplifiedOutline.Count();
+        if (count >= 2 && Cross(m_simplifiedOutline[count - 1].pos - m_simplifiedOutline[count - 2].pos,
+                                m_outline[anchor].pos - m_simplifiedOutline[count - 2].pos) == 0)
+            m_simplifiedOutline.Pop();
+        m_simplifiedOutline.Add(m_outline[anchor]);
     }
 }
 
@@ -355,37 +355,39 @@ bool Flood::CutsOffProtected(const Coord2d & corner, const Coord2d & from, const
 // Sharp corners, in which agents would get stuck, are cut off on their shorter side.
 void Flood::BluntSharpCorners() {
     constexpr f64 SHARP_COS_SQ = 0.75, SHORT_EDGE_SHARP_COS_SQ = 0.49999997, SHORT_EDGE = 136;
-    m_simplified.Pop();  // repeats the first one
-    const u32 count = m_simplified.Count();
+    m_simplifiedOutline.Pop();  // repeats the first one
+    const u32 count = m_simplifiedOutline.Count();
     if (count < 3) return;
     for (u32 i = 0; i < count; ++i) {
-        if (m_simplified[i].flags & CELL_NEAR_PROTECTED) continue;
-        const Coord2d corner = m_simplified[i].pos;
-        const Coord2d a = m_simplified[(i + count - 1) % count].pos - corner,
-                      b = m_simplified[(i + 1) % count].pos - corner;
+        if (m_simplifiedOutline[i].flags & CELL_NEAR_PROTECTED) continue;
+        const Coord2d corner = m_simplifiedOutline[i].pos;
+        const Coord2d a = m_simplifiedOutline[(i + count - 1) % count].pos - corner,
+                      b = m_simplifiedOutline[(i + 1) % count].pos - corner;
         const f64 dot = Dot(a, b), aSq = Dot(a, a), bSq = Dot(b, b), cosSq = dot * dot / (aSq * bSq);
         const bool isShort = std::min(aSq, bSq) <= SHORT_EDGE * SHORT_EDGE;
         if (!(dot > 0 && (cosSq > SHARP_COS_SQ || (isShort && cosSq > SHORT_EDGE_SHARP_COS_SQ)))) continue;
         const Coord2d newCorner = aSq <= bSq ? corner + b * (dot / bSq) : corner + a * (dot / aSq);
         if (CutsOffProtected(corner, corner + (aSq <= bSq ? a : b), newCorner)) continue;
-        m_simplified[i].pos = {std::round(newCorner.x), std::round(newCorner.y)};
+        m_simplifiedOutline[i].pos = {std::round(newCorner.x), std::round(newCorner.y)};
     }
 }
 
-void Flood::AddLoop() {
+void Flood::AddOutlineSegments() {
     u32 count = 0;
-    for (const Corner & corner : m_simplified)
-        if (!count || !(m_simplified[count - 1].pos == corner.pos)) m_simplified[count++] = corner;
-    while (count > 1 && m_simplified[count - 1].pos == m_simplified[0].pos) --count;
+    for (const Corner & corner : m_simplifiedOutline)
+        if (!count || !(m_simplifiedOutline[count - 1].pos == corner.pos))
+            m_simplifiedOutline[count++] = corner;
+    while (count > 1 && m_simplifiedOutline[count - 1].pos == m_simplifiedOutline[0].pos) --count;
     if (count < 3) return;
     for (u32 i = 0; i < count; ++i)
-        m_segments->Add(PathMakeSegment(m_simplified[i].pos, m_simplified[(i + 1) % count].pos, PATH_ABSENT));
+        m_segments->Add(PathMakeSegment(m_simplifiedOutline[i].pos, m_simplifiedOutline[(i + 1) % count].pos,
+                                        PATH_ABSENT));
 }
 
 // ----------------------------------------------------------------------------------------------------
 
-void Flood::Run() {
-    Classify();
+void Flood::BuildSegments() {
+    ClassifyTriangles();
     ProtectCells();
     CloseBorder();
     for (const Coord2f & start : m_input.starts) {
@@ -404,5 +406,5 @@ void PathFloodGround(const PathFloodInput & input, TArray<PathSegment> * segment
     if (input.tiles.x < 2 || input.tiles.y < 2 ||
         !VERIFY(input.heights.Count() >= input.tiles.x * input.tiles.y))
         return;
-    Flood(input, segments).Run();
+    Flood(input, segments).BuildSegments();
 }

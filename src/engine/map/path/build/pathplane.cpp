@@ -17,7 +17,7 @@ class PlaneBuilder {
 public:
     PlaneBuilder(const PathPlaneInput & input, PathPortalSpans * spans) : m_input(input), m_spans(spans) {}
     bool InsertSegments(MapProgress * progress);
-    void Prune();
+    void RemoveUnusedTrapezoids();
     bool FindPortals();
     bool Write(TArray<u8> * output);
 
@@ -26,16 +26,16 @@ private:
     using Node = PathBuildNode;
 
     // Pruning
-    bool IsFlat(u32 trapezoid) const;
+    bool IsFlat(u32 index) const;
     u32 FindNonFlatLeaf(u32 trapezoid, u32 (Trapezoid::*links)[2]) const;
     bool RemoveFlatTrapezoids();
-    void RemoveTrapezoid(u32 trapezoid);
+    void RemoveTrapezoid(u32 index);
     void RemoveUnreachable();
 
     // Portals
-    void FitToOtherSide(u32 trapezoid, PathBuildSide side);
+    void FitPortalToOtherSide(u32 trapezoid, PathBuildSide side);
     void SplitPortal(u32 portal);
-    void AssignTrapezoids(u32 portal);
+    void AssignPortalTrapezoids(u32 portal);
 
     // Writing
     void NumberNodes();
@@ -43,7 +43,7 @@ private:
     u32 GetNodeReference(u32 node) const {
         return node == PATH_ABSENT ? PATH_ABSENT : m_nodeReferences[node];
     }
-    bool WriteTrapezoid(u32 trapezoid, TArray<u8> * output) const;
+    bool WriteTrapezoid(u32 index, TArray<u8> * output) const;
 
     const PathPlaneInput & m_input;
     PathPortalSpans * m_spans;
@@ -65,11 +65,11 @@ bool PlaneBuilder::InsertSegments(MapProgress * progress) {
     TArray<PathCut> cuts;
     for (u32 i = 0; i < m_input.segments.Count(); ++i) {
         const PathSegment & segment = m_input.segments[i];
-        if (cutter.Insert(segment, &line, &cuts)) {
-            for (u32 n = 0; n + 1 < cuts.Count(); ++n) {
-                const Coord2d a = cuts[n].point, b = cuts[n + 1].point;
-                if (cuts[n].isCovered || a == b) continue;
-                if (!m_trapezoidMap.Insert({a, b, b - a, segment.portal}, line)) {
+        if (cutter.InsertSegment(segment, &line, &cuts)) {
+            for (u32 cutIndex = 0; cutIndex + 1 < cuts.Count(); ++cutIndex) {
+                const Coord2d a = cuts[cutIndex].point, b = cuts[cutIndex + 1].point;
+                if (cuts[cutIndex].isCovered || a == b) continue;
+                if (!m_trapezoidMap.InsertSegment({a, b, b - a, segment.portal}, line)) {
                     LogMsg(LOG_ERROR, "Failure: Path map is broken at (%f, %f)", a.x, a.y);
                     return false;
                 }
@@ -83,11 +83,12 @@ bool PlaneBuilder::InsertSegments(MapProgress * progress) {
 // --- Reachable area ---------------------------------------------------------------------------------
 
 // Segment ends at the same height create trapezoids without any height.
-bool PlaneBuilder::IsFlat(u32 trapezoid) const {
-    const Trapezoid & t = m_trapezoidMap.trapezoids[trapezoid];
-    return t.high.y == t.low.y && t.above[1] == PATH_ABSENT && t.below[1] == PATH_ABSENT &&
-           m_trapezoidMap.GetPortal(t, SIDE_LEFT) == PATH_ABSENT &&
-           m_trapezoidMap.GetPortal(t, SIDE_RIGHT) == PATH_ABSENT;
+bool PlaneBuilder::IsFlat(u32 index) const {
+    const Trapezoid & trapezoid = m_trapezoidMap.trapezoids[index];
+    return trapezoid.high.y == trapezoid.low.y && trapezoid.above[1] == PATH_ABSENT &&
+           trapezoid.below[1] == PATH_ABSENT &&
+           m_trapezoidMap.GetPortal(trapezoid, SIDE_LEFT) == PATH_ABSENT &&
+           m_trapezoidMap.GetPortal(trapezoid, SIDE_RIGHT) == PATH_ABSENT;
 }
 
 u32 PlaneBuilder::FindNonFlatLeaf(u32 trapezoid, u32 (Trapezoid::*links)[2]) const {
@@ -96,19 +97,19 @@ u32 PlaneBuilder::FindNonFlatLeaf(u32 trapezoid, u32 (Trapezoid::*links)[2]) con
     return trapezoid == PATH_ABSENT ? PATH_ABSENT : m_trapezoidMap.trapezoids[trapezoid].leaf;
 }
 
-void PlaneBuilder::RemoveTrapezoid(u32 trapezoid) {
-    Trapezoid & t = m_trapezoidMap.trapezoids[trapezoid];
+void PlaneBuilder::RemoveTrapezoid(u32 index) {
+    Trapezoid & trapezoid = m_trapezoidMap.trapezoids[index];
     const auto relink = [&](u32 neighbour, u32(Trapezoid::* links)[2], u32 replacement) {
         if (neighbour == PATH_ABSENT) return;
         u32(&neighbourLinks)[2] = m_trapezoidMap.trapezoids[neighbour].*links;
         for (u32 & link : neighbourLinks)
-            if (link == trapezoid) link = replacement;
+            if (link == index) link = replacement;
         if (neighbourLinks[0] == neighbourLinks[1] || neighbourLinks[0] == PATH_ABSENT)
             neighbourLinks[0] = std::exchange(neighbourLinks[1], PATH_ABSENT);
     };
-    relink(t.above[0], &Trapezoid::below, t.below[0]);
-    relink(t.below[0], &Trapezoid::above, t.above[0]);
-    t.isRemoved = true;
+    relink(trapezoid.above[0], &Trapezoid::below, trapezoid.below[0]);
+    relink(trapezoid.below[0], &Trapezoid::above, trapezoid.above[0]);
+    trapezoid.isRemoved = true;
 }
 
 bool PlaneBuilder::RemoveFlatTrapezoids() {
@@ -143,7 +144,7 @@ void PlaneBuilder::RemoveUnreachable() {
         // Also tries slightly above and below, in case a trapezoid without height was removed there.
         constexpr f64 OFFSET = 0.1;
         for (const f64 offsetY : {0.0, OFFSET, -OFFSET}) {
-            const u32 trapezoid = m_trapezoidMap.Find({start.x, start.y + offsetY});
+            const u32 trapezoid = m_trapezoidMap.FindTrapezoid({start.x, start.y + offsetY});
             visit(trapezoid);
             if (trapezoid != PATH_ABSENT) break;
         }
@@ -173,7 +174,7 @@ void PlaneBuilder::RemoveUnreachable() {
     }
 }
 
-void PlaneBuilder::Prune() {
+void PlaneBuilder::RemoveUnusedTrapezoids() {
     while (RemoveFlatTrapezoids()) {
     }
     RemoveUnreachable();
@@ -182,7 +183,7 @@ void PlaneBuilder::Prune() {
 // --- Portals ----------------------------------------------------------------------------------------
 
 // The other side of the portal may be shorter. The part that exceeds it becomes a wall.
-void PlaneBuilder::FitToOtherSide(u32 trapezoid, PathBuildSide side) {
+void PlaneBuilder::FitPortalToOtherSide(u32 trapezoid, PathBuildSide side) {
     const u32 index = m_trapezoidMap.GetPortal(m_trapezoidMap.trapezoids[trapezoid], side);
     if (index == PATH_ABSENT) return;
     const PathPortalDef & def = m_input.portals[index];
@@ -222,7 +223,7 @@ void PlaneBuilder::SplitPortal(u32 portal) {
     m_portals.push_back(std::move(rightPortal));
 }
 
-void PlaneBuilder::AssignTrapezoids(u32 index) {
+void PlaneBuilder::AssignPortalTrapezoids(u32 index) {
     Portal & portal = m_portals[index];
     const PathBuildSide side = portal.trapezoids[SIDE_LEFT].IsEmpty() ? SIDE_RIGHT : SIDE_LEFT;
     TArray<u32> & trapezoids = portal.trapezoids[side];
@@ -251,10 +252,10 @@ void PlaneBuilder::AssignTrapezoids(u32 index) {
 
 bool PlaneBuilder::FindPortals() {
     for (const PathPortalDef & def : m_input.portals) m_portals.emplace_back().def = def;
-    // FitToOtherSide can add trapezoids.
+    // FitPortalToOtherSide can add trapezoids.
     for (u32 i = 0; m_input.plane && i < m_trapezoidMap.trapezoids.Count(); ++i)
         for (const PathBuildSide side : {SIDE_LEFT, SIDE_RIGHT})
-            if (!m_trapezoidMap.trapezoids[i].isRemoved) FitToOtherSide(i, side);
+            if (!m_trapezoidMap.trapezoids[i].isRemoved) FitPortalToOtherSide(i, side);
     m_edgePortals.SetCount(m_trapezoidMap.trapezoids.Count() * SIDES);
     for (u32 i = 0; i < m_trapezoidMap.trapezoids.Count(); ++i) {
         if (m_trapezoidMap.trapezoids[i].isRemoved) continue;
@@ -276,7 +277,7 @@ bool PlaneBuilder::FindPortals() {
             }
             SplitPortal(i);
         }
-        AssignTrapezoids(i);
+        AssignPortalTrapezoids(i);
     }
     return true;
 }
@@ -284,13 +285,13 @@ bool PlaneBuilder::FindPortals() {
 // --- File format ------------------------------------------------------------------------------------
 
 // Vertices are merged on a grid of PATH_TOLERANCE.
-static u64 VertexKey(const Coord2d & point) {
+static u64 MakeVertexKey(const Coord2d & point) {
     const auto toGrid = [](f64 value) { return static_cast<u32>(static_cast<i32>(value / PATH_TOLERANCE)); };
     return u64{toGrid(point.x)} << 32 | toGrid(point.y);
 }
 
 u32 PlaneBuilder::GetVertexIndex(const Coord2d & point) const {
-    const u64 key = VertexKey(point);
+    const u64 key = MakeVertexKey(point);
     return static_cast<u32>(std::lower_bound(m_vertexKeys.begin(), m_vertexKeys.end(), key) -
                             m_vertexKeys.begin());
 }
@@ -308,8 +309,8 @@ void PlaneBuilder::NumberNodes() {
         const Node & node = m_trapezoidMap.nodes[index];
         m_nodeReferences[index] = FIRST_REFERENCES[node.kind] + m_nodesByKind[node.kind].Add(index);
         if (node.kind == PATH_NODE_LEAF) continue;
-        m_vertexKeys.Add(VertexKey(node.start));
-        if (node.kind == PATH_NODE_LINE) m_vertexKeys.Add(VertexKey(node.end));
+        m_vertexKeys.Add(MakeVertexKey(node.start));
+        if (node.kind == PATH_NODE_LINE) m_vertexKeys.Add(MakeVertexKey(node.end));
         for (const u32 child : node.children)
             if (child != PATH_ABSENT) stack.Add(child);
     }
@@ -318,17 +319,18 @@ void PlaneBuilder::NumberNodes() {
         static_cast<u32>(std::unique(m_vertexKeys.begin(), m_vertexKeys.end()) - m_vertexKeys.begin()));
 }
 
-bool PlaneBuilder::WriteTrapezoid(u32 trapezoid, TArray<u8> * output) const {
-    const Trapezoid & t = m_trapezoidMap.trapezoids[trapezoid];
-    for (const auto & links : {t.above, t.below})
+bool PlaneBuilder::WriteTrapezoid(u32 index, TArray<u8> * output) const {
+    const Trapezoid & trapezoid = m_trapezoidMap.trapezoids[index];
+    for (const auto & links : {trapezoid.above, trapezoid.below})
         for (u32 i = 0; i < 2; ++i)
             MsWrite(output, links[i] == PATH_ABSENT ? PATH_ABSENT : m_trapezoidIndices[links[i]]);
     for (const u32 side : {SIDE_LEFT, SIDE_RIGHT})
-        MsWrite(output, static_cast<u16>(m_edgePortals[trapezoid * SIDES + side]));
-    const f32 high = static_cast<f32>(t.high.y), low = static_cast<f32>(t.low.y);
-    const f32 topLeft = static_cast<f32>(t.topX[SIDE_LEFT]), topRight = static_cast<f32>(t.topX[SIDE_RIGHT]);
-    const f32 bottomLeft = static_cast<f32>(t.bottomX[SIDE_LEFT]),
-              bottomRight = static_cast<f32>(t.bottomX[SIDE_RIGHT]);
+        MsWrite(output, static_cast<u16>(m_edgePortals[index * SIDES + side]));
+    const f32 high = static_cast<f32>(trapezoid.high.y), low = static_cast<f32>(trapezoid.low.y);
+    const f32 topLeft = static_cast<f32>(trapezoid.topX[SIDE_LEFT]),
+              topRight = static_cast<f32>(trapezoid.topX[SIDE_RIGHT]);
+    const f32 bottomLeft = static_cast<f32>(trapezoid.bottomX[SIDE_LEFT]),
+              bottomRight = static_cast<f32>(trapezoid.bottomX[SIDE_RIGHT]);
     for (const f32 value : {MathMax(high, low), low, topLeft, MathMax(topRight, topLeft), bottomLeft,
                             MathMax(bottomRight, bottomLeft)}) {
         if (!std::isfinite(value)) return false;
@@ -417,6 +419,6 @@ bool PathBuildPlane(const PathPlaneInput & input, PathPortalSpans * spans, MapPr
         MapProgressScope scope(progress, 0.8f);
         if (!builder.InsertSegments(progress)) return false;
     }
-    builder.Prune();
+    builder.RemoveUnusedTrapezoids();
     return builder.FindPortals() && builder.Write(output);
 }

@@ -40,14 +40,14 @@ f64 PathTrapezoids::GetWallX(u32 wall, PathBuildSide side, const Coord2d & point
     return IsHorizontal(pieces[wall]) ? point.x : GetX(pieces[wall], point.y);
 }
 
-void PathTrapezoids::UpdateCorners(PathBuildTrapezoid * t) const {
+void PathTrapezoids::UpdateCorners(PathBuildTrapezoid * trapezoid) const {
     for (const PathBuildSide side : {SIDE_LEFT, SIDE_RIGHT}) {
-        t->topX[side] = GetWallX(t->walls[side], side, t->high);
-        t->bottomX[side] = GetWallX(t->walls[side], side, t->low);
+        trapezoid->topX[side] = GetWallX(trapezoid->walls[side], side, trapezoid->high);
+        trapezoid->bottomX[side] = GetWallX(trapezoid->walls[side], side, trapezoid->low);
     }
 }
 
-u32 PathTrapezoids::Find(const Coord2d & point) const {
+u32 PathTrapezoids::FindTrapezoid(const Coord2d & point) const {
     for (u32 index = 0; index != PATH_ABSENT;) {
         const PathBuildNode & node = nodes[index];
         if (node.kind == PATH_NODE_LEAF) return node.trapezoid;
@@ -63,30 +63,41 @@ u32 PathTrapezoids::Find(const Coord2d & point) const {
 
 // The asymmetric rules for points at the same height are intentional: outlines on the terrain's grid have many of
 // them, and this combination handles them correctly.
-bool PathTrapezoids::CrossesBottom(const PathSegment & s, const PathBuildTrapezoid & t) const {
-    if (IsHorizontal(s)) return false;
-    if (IsSameHeight(s.start.y, t.low.y) ? s.start.x <= t.low.x : s.start.y < t.low.y) return false;
-    if (IsSameHeight(s.end.y, t.low.y) ? s.end.x >= t.low.x : s.end.y > t.low.y) return false;
-    const f64 x = GetX(s, t.low.y);
-    return x >= t.bottomX[SIDE_LEFT] - PATH_TOLERANCE && x <= t.bottomX[SIDE_RIGHT] + PATH_TOLERANCE;
+bool PathTrapezoids::CrossesBottom(const PathSegment & segment, const PathBuildTrapezoid & trapezoid) const {
+    if (IsHorizontal(segment)) return false;
+    if (IsSameHeight(segment.start.y, trapezoid.low.y) ? segment.start.x <= trapezoid.low.x
+                                                       : segment.start.y < trapezoid.low.y)
+        return false;
+    if (IsSameHeight(segment.end.y, trapezoid.low.y) ? segment.end.x >= trapezoid.low.x
+                                                     : segment.end.y > trapezoid.low.y)
+        return false;
+    const f64 x = GetX(segment, trapezoid.low.y);
+    return x >= trapezoid.bottomX[SIDE_LEFT] - PATH_TOLERANCE &&
+           x <= trapezoid.bottomX[SIDE_RIGHT] + PATH_TOLERANCE;
 }
 
-bool PathTrapezoids::CrossesTop(const PathSegment & s, const PathBuildTrapezoid & t) const {
-    if (IsHorizontal(s)) return false;
-    if (IsSameHeight(s.end.y, t.high.y) ? s.end.x >= t.high.x : s.start.y < t.high.y) return false;
-    if (IsSameHeight(s.start.y, t.high.y) ? s.end.x <= t.high.x : s.end.y > t.high.y) return false;
-    const f64 x = GetX(s, t.high.y);
-    return x >= t.topX[SIDE_LEFT] - PATH_TOLERANCE && x <= t.topX[SIDE_RIGHT] + PATH_TOLERANCE;
+bool PathTrapezoids::CrossesTop(const PathSegment & segment, const PathBuildTrapezoid & trapezoid) const {
+    if (IsHorizontal(segment)) return false;
+    if (IsSameHeight(segment.end.y, trapezoid.high.y) ? segment.end.x >= trapezoid.high.x
+                                                      : segment.start.y < trapezoid.high.y)
+        return false;
+    if (IsSameHeight(segment.start.y, trapezoid.high.y) ? segment.end.x <= trapezoid.high.x
+                                                        : segment.end.y > trapezoid.high.y)
+        return false;
+    const f64 x = GetX(segment, trapezoid.high.y);
+    return x >= trapezoid.topX[SIDE_LEFT] - PATH_TOLERANCE &&
+           x <= trapezoid.topX[SIDE_RIGHT] + PATH_TOLERANCE;
 }
 
-bool PathTrapezoids::ContainsStart(const PathSegment & s, const PathBuildTrapezoid & t) const {
-    const Coord2d & a = s.start;
-    if (!(a.y < t.high.y)) return false;
-    if (IsSameHeight(a.y, t.low.y) ? a.x < t.low.x : a.y < t.low.y) return false;
-    // Positive: a is left of the wall.
-    const auto wallSide = [&](u32 wall) { return Cross(a - pieces[wall].start, pieces[wall].vector); };
-    return (t.walls[SIDE_LEFT] == PATH_ABSENT || wallSide(t.walls[SIDE_LEFT]) <= 0) &&
-           (t.walls[SIDE_RIGHT] == PATH_ABSENT || wallSide(t.walls[SIDE_RIGHT]) >= 0);
+bool PathTrapezoids::ContainsStart(const PathSegment & segment, const PathBuildTrapezoid & trapezoid) const {
+    const Coord2d & start = segment.start;
+    if (!(start.y < trapezoid.high.y)) return false;
+    if (IsSameHeight(start.y, trapezoid.low.y) ? start.x < trapezoid.low.x : start.y < trapezoid.low.y)
+        return false;
+    // Positive: the start is left of the wall.
+    const auto wallSide = [&](u32 wall) { return Cross(start - pieces[wall].start, pieces[wall].vector); };
+    return (trapezoid.walls[SIDE_LEFT] == PATH_ABSENT || wallSide(trapezoid.walls[SIDE_LEFT]) <= 0) &&
+           (trapezoid.walls[SIDE_RIGHT] == PATH_ABSENT || wallSide(trapezoid.walls[SIDE_RIGHT]) >= 0);
 }
 
 // --- Splitting --------------------------------------------------------------------------------------
@@ -111,20 +122,20 @@ void PathTrapezoids::ReplaceLink(u32 (PathBuildTrapezoid::*links)[2], u32 trapez
 }
 
 void PathTrapezoids::Split(u32 trapezoid, const Coord2d & point, u32 * upper, u32 * lower) {
-    const PathBuildTrapezoid previous = trapezoids[trapezoid];
-    PathBuildTrapezoid high = previous, low = previous;
+    const PathBuildTrapezoid original = trapezoids[trapezoid];
+    PathBuildTrapezoid high = original, low = original;
     high.low = low.high = point;
     *upper = AddTrapezoid(high);
     *lower = AddTrapezoid(low);
     for (u32 i = 0; i < 2; ++i) {
         trapezoids[*upper].below[i] = i ? PATH_ABSENT : *lower;
         trapezoids[*lower].above[i] = i ? PATH_ABSENT : *upper;
-        if (previous.above[i] != PATH_ABSENT)
-            ReplaceLink(&PathBuildTrapezoid::below, previous.above[i], trapezoid, *upper, PATH_ABSENT);
-        if (previous.below[i] != PATH_ABSENT)
-            ReplaceLink(&PathBuildTrapezoid::above, previous.below[i], trapezoid, *lower, PATH_ABSENT);
+        if (original.above[i] != PATH_ABSENT)
+            ReplaceLink(&PathBuildTrapezoid::below, original.above[i], trapezoid, *upper, PATH_ABSENT);
+        if (original.below[i] != PATH_ABSENT)
+            ReplaceLink(&PathBuildTrapezoid::above, original.below[i], trapezoid, *lower, PATH_ABSENT);
     }
-    nodes[previous.leaf] = {
+    nodes[original.leaf] = {
         PATH_NODE_POINT, point, point, {trapezoids[*upper].leaf, trapezoids[*lower].leaf}, PATH_ABSENT};
     trapezoids[trapezoid].isRemoved = true;
 }
@@ -152,21 +163,21 @@ u32 PathTrapezoids::FindNext(const PathSegment & piece, u32 from, bool isUpward)
 constexpr f64 END_OFFSET = 0.1;
 
 u32 PathTrapezoids::FindUpperEnd(const PathSegment & piece) const {
-    const Coord2d & a = piece.start;
-    u32 current = Find(a + piece.vector * END_OFFSET);
+    const Coord2d & start = piece.start;
+    u32 current = FindTrapezoid(start + piece.vector * END_OFFSET);
     for (u32 next; (next = FindNext(piece, current, true)) != PATH_ABSENT; current = next) {
         const Coord2d & low = trapezoids[next].low;
-        if (!(IsSameHeight(low.y, a.y) ? low.x < a.x : low.y <= a.y)) break;
+        if (!(IsSameHeight(low.y, start.y) ? low.x < start.x : low.y <= start.y)) break;
     }
     return current;
 }
 
 u32 PathTrapezoids::FindLowerEnd(const PathSegment & piece) const {
-    const Coord2d & b = piece.end;
-    u32 current = Find(b - piece.vector * END_OFFSET);
+    const Coord2d & end = piece.end;
+    u32 current = FindTrapezoid(end - piece.vector * END_OFFSET);
     for (u32 next; (next = FindNext(piece, current, false)) != PATH_ABSENT; current = next) {
         const Coord2d & high = trapezoids[next].high;
-        if (!(IsSameHeight(high.y, b.y) ? high.x > b.x : high.y >= b.y)) break;
+        if (!(IsSameHeight(high.y, end.y) ? high.x > end.x : high.y >= end.y)) break;
     }
     return current;
 }
@@ -176,11 +187,12 @@ bool PathTrapezoids::CollectCutTrapezoids(const PathSegment & piece, u32 lowest)
     for (u32 current = lowest;;) {
         if (current == PATH_ABSENT || m_cutTrapezoids.Count() > trapezoids.Count()) return false;
         m_cutTrapezoids.Add({current, {PATH_ABSENT, PATH_ABSENT}});
-        const PathBuildTrapezoid & t = trapezoids[current];
-        if (IsSameHeight(t.high.y, piece.start.y) && t.high.x >= piece.start.x) return true;
-        const bool isLeftNext = t.above[1] == PATH_ABSENT ||
-                                (t.above[0] != PATH_ABSENT && CrossesBottom(piece, trapezoids[t.above[0]]));
-        current = t.above[isLeftNext ? 0 : 1];
+        const PathBuildTrapezoid & trapezoid = trapezoids[current];
+        if (IsSameHeight(trapezoid.high.y, piece.start.y) && trapezoid.high.x >= piece.start.x) return true;
+        const bool isLeftNext =
+            trapezoid.above[1] == PATH_ABSENT ||
+            (trapezoid.above[0] != PATH_ABSENT && CrossesBottom(piece, trapezoids[trapezoid.above[0]]));
+        current = trapezoid.above[isLeftNext ? 0 : 1];
     }
 }
 
@@ -199,7 +211,7 @@ void PathTrapezoids::SplitTrapezoids(u32 wall) {
 void PathTrapezoids::LinkEnd(const CutTrapezoid & cut, bool isTop) {
     const auto links = isTop ? &PathBuildTrapezoid::above : &PathBuildTrapezoid::below;
     const auto backLinks = isTop ? &PathBuildTrapezoid::below : &PathBuildTrapezoid::above;
-    const u32 beyond[2] = {(trapezoids[cut.original].*links)[0], (trapezoids[cut.original].*links)[1]};
+    const u32 neighbours[2] = {(trapezoids[cut.original].*links)[0], (trapezoids[cut.original].*links)[1]};
     bool isWide[SIDES];
     for (const PathBuildSide side : {SIDE_LEFT, SIDE_RIGHT}) {
         const PathBuildTrapezoid & part = trapezoids[cut.halves[side]];
@@ -210,17 +222,17 @@ void PathTrapezoids::LinkEnd(const CutTrapezoid & cut, bool isTop) {
     for (u32 i = 0; i < 2; ++i)
         for (const PathBuildSide side : {SIDE_LEFT, SIDE_RIGHT})
             touching[i][side] = isWide[side] ? cut.halves[side] : PATH_ABSENT;
-    if (isWide[SIDE_LEFT] && isWide[SIDE_RIGHT] && beyond[1] != PATH_ABSENT) {
+    if (isWide[SIDE_LEFT] && isWide[SIDE_RIGHT] && neighbours[1] != PATH_ABSENT) {
         touching[0][SIDE_RIGHT] = PATH_ABSENT;
         touching[1][SIDE_LEFT] = PATH_ABSENT;
     }
     for (u32 i = 0; i < 2; ++i) {
-        if (beyond[i] == PATH_ABSENT) continue;
-        ReplaceLink(backLinks, beyond[i], cut.original, touching[i][SIDE_LEFT], touching[i][SIDE_RIGHT]);
+        if (neighbours[i] == PATH_ABSENT) continue;
+        ReplaceLink(backLinks, neighbours[i], cut.original, touching[i][SIDE_LEFT], touching[i][SIDE_RIGHT]);
         for (const u32 part : touching[i]) {
             if (part == PATH_ABSENT) continue;
             u32(&partLinks)[2] = trapezoids[part].*links;
-            partLinks[partLinks[0] == PATH_ABSENT ? 0 : 1] = beyond[i];
+            partLinks[partLinks[0] == PATH_ABSENT ? 0 : 1] = neighbours[i];
         }
     }
 }
@@ -229,7 +241,7 @@ void PathTrapezoids::LinkEnd(const CutTrapezoid & cut, bool isTop) {
 // trapezoids is linked to the part on its side.
 void PathTrapezoids::LinkHalves() {
     const auto link = [&](const CutTrapezoid & from, const CutTrapezoid & to,
-                          u32(PathBuildTrapezoid::* links)[2], u32(PathBuildTrapezoid::* back)[2]) {
+                          u32(PathBuildTrapezoid::* links)[2], u32(PathBuildTrapezoid::* backLinks)[2]) {
         const u32 previous[2] = {(trapezoids[from.original].*links)[0],
                                  (trapezoids[from.original].*links)[1]};
         for (const PathBuildSide side : {SIDE_LEFT, SIDE_RIGHT})
@@ -237,11 +249,11 @@ void PathTrapezoids::LinkHalves() {
         if (previous[1] == PATH_ABSENT) return;
         // Side of the other neighbour.
         const PathBuildSide side = previous[1] == to.original ? SIDE_LEFT : SIDE_RIGHT;
-        const u32 other = previous[side == SIDE_LEFT ? 0 : 1];
+        const u32 otherNeighbour = previous[side == SIDE_LEFT ? 0 : 1];
         u32(&partLinks)[2] = trapezoids[from.halves[side]].*links;
-        partLinks[0] = side == SIDE_LEFT ? other : to.halves[side];
-        partLinks[1] = side == SIDE_LEFT ? to.halves[side] : other;
-        ReplaceLink(back, other, from.original, from.halves[side], PATH_ABSENT);
+        partLinks[0] = side == SIDE_LEFT ? otherNeighbour : to.halves[side];
+        partLinks[1] = side == SIDE_LEFT ? to.halves[side] : otherNeighbour;
+        ReplaceLink(backLinks, otherNeighbour, from.original, from.halves[side], PATH_ABSENT);
     };
     for (u32 i = 0; i + 1 < m_cutTrapezoids.Count(); ++i) {
         link(m_cutTrapezoids[i], m_cutTrapezoids[i + 1], &PathBuildTrapezoid::above,
@@ -254,7 +266,7 @@ void PathTrapezoids::LinkHalves() {
 }
 
 // Merges two parts between the same walls, unless something else is between them.
-bool PathTrapezoids::Merge(u32 lower, u32 upper) {
+bool PathTrapezoids::TryMerge(u32 lower, u32 upper) {
     PathBuildTrapezoid & lowerPart = trapezoids[lower];
     const PathBuildTrapezoid & upperPart = trapezoids[upper];
     for (u32 i = 0; i < SIDES; ++i)
@@ -277,7 +289,7 @@ void PathTrapezoids::UpdateTree(const PathSegment & line) {
         CutTrapezoid & cut = m_cutTrapezoids[i];
         if (i)
             for (u32 side = 0; side < SIDES; ++side)
-                if (Merge(m_cutTrapezoids[i - 1].halves[side], cut.halves[side]))
+                if (TryMerge(m_cutTrapezoids[i - 1].halves[side], cut.halves[side]))
                     cut.halves[side] = m_cutTrapezoids[i - 1].halves[side];
         nodes[trapezoids[cut.original].leaf] = {
             PATH_NODE_LINE,
@@ -289,7 +301,7 @@ void PathTrapezoids::UpdateTree(const PathSegment & line) {
     }
 }
 
-bool PathTrapezoids::Insert(const PathSegment & piece, const PathSegment & line) {
+bool PathTrapezoids::InsertSegment(const PathSegment & piece, const PathSegment & line) {
     u32 upper, lower;
     const u32 top = FindUpperEnd(piece);
     if (trapezoids[top].high != piece.start) Split(top, piece.start, &upper, &lower);

@@ -39,8 +39,8 @@ class PathTrapezoids {
 public:
     PathTrapezoids();
     // piece: part of `line` that crosses no other segment. Returns false if the plane is inconsistent.
-    bool Insert(const PathSegment & piece, const PathSegment & line);
-    u32 Find(const Coord2d & point) const;  // returns PATH_ABSENT outside the remaining area
+    bool InsertSegment(const PathSegment & piece, const PathSegment & line);
+    u32 FindTrapezoid(const Coord2d & point) const;  // returns PATH_ABSENT outside the remaining area
     void Split(u32 trapezoid, const Coord2d & point, u32 * upper, u32 * lower);
     u32 GetPortal(const PathBuildTrapezoid & trapezoid, PathBuildSide side) const;
 
@@ -71,7 +71,7 @@ private:
     void LinkHalves();
     void LinkEnd(const CutTrapezoid & run, bool isTop);
     void UpdateTree(const PathSegment & line);
-    bool Merge(u32 lower, u32 upper);
+    bool TryMerge(u32 lower, u32 upper);
 
     TArray<CutTrapezoid> m_cutTrapezoids;
     bool m_isBroken = false;
