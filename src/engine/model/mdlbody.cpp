@@ -54,10 +54,10 @@ bool MdlBody::HasNewFiles() const {
 // --- Parts -------------------------------------------------------------------------------------------
 
 static u32 MultiplyColors(u32 a, u32 b) {  // multiplies each channel
-    u32 out = 0;
+    u32 product = 0;
     for (u32 shift = 0; shift < 32; shift += 8)
-        out |= (a >> shift & 0xFF) * (b >> shift & 0xFF) / 255 << shift;
-    return out;
+        product |= (a >> shift & 0xFF) * (b >> shift & 0xFF) / 255 << shift;
+    return product;
 }
 
 void MdlBody::AddPart(u32 meshSetIndex, u32 materialIndex, u32 mesh, u32 cloth) {
@@ -151,8 +151,8 @@ HGrMaterial MdlBody::CreateMaterial(MdlSurface surface, MdlMaterialMode mode) {
 
 // Discards the distant render models if any part has other triangles at the new level.
 void MdlBody::SetDetailLevel(u32 level) {
-    const u32 previous = std::exchange(m_detailLevel, level);
-    const auto isSame = [=](const Part & part) { return part.geosets[previous] == part.geosets[level]; };
+    const u32 previousLevel = std::exchange(m_detailLevel, level);
+    const auto isSame = [=](const Part & part) { return part.geosets[previousLevel] == part.geosets[level]; };
     if (std::all_of(m_parts.begin(), m_parts.end(), isSame)) return;
     for (const RenderMode mode : {LOW_DETAIL, MERGED}) {
         if (m_renderModels[mode].model) ModelRetire(std::exchange(m_renderModels[mode].model, nullptr));
@@ -228,10 +228,10 @@ void MdlBody::CreateModel(RenderMode mode, const MdlEmission * emission, RenderM
 }
 
 void MdlBody::SetColor(RenderModel * renderModel, u32 submodel, u32 color) {
-    const u32 previous = std::exchange(renderModel->colors[submodel], color);
-    if (previous == color) return;
+    const u32 previousColor = std::exchange(renderModel->colors[submodel], color);
+    if (previousColor == color) return;
     GrModelSetSubmodelColor(renderModel->model, submodel, color);
-    if (!(previous >> 24) != !(color >> 24))
+    if (!(previousColor >> 24) != !(color >> 24))
         GrModelSetSubmodelVisible(renderModel->model, submodel, color >> 24);
 }
 

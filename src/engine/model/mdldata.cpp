@@ -14,7 +14,7 @@ static THash<ModelData, &ModelData::link, &ModelData::name> s_cache;
 static bool s_keepsUnusedLonger;
 static f32 s_secondsSinceTick;
 
-static ModelData * FindData(const char16_t * name) {
+static ModelData * GetOrCreateData(const char16_t * name) {
     ModelData * data = s_cache.Find(name);
     if (!data) s_cache.Add(data = new ModelData(name));
     data->unusedSeconds = 0;
@@ -22,12 +22,12 @@ static ModelData * FindData(const char16_t * name) {
 }
 
 GrRef<ModelData> ModelDataFromFile(const char16_t * name) {
-    GrRef<ModelData> data(FindData(name));
+    GrRef<ModelData> data(GetOrCreateData(name));
     if (!data->IsLoaded()) data->Load();
     return data;
 }
 
-bool ModelDataPreload(const char16_t * name) { return FindData(name)->Preload(); }
+bool ModelDataPreload(const char16_t * name) { return GetOrCreateData(name)->Preload(); }
 void ModelDataRetain(bool isRetained) { s_keepsUnusedLonger = isRetained; }
 
 static void DeleteData(ModelData * data) {
@@ -141,12 +141,12 @@ u32 ModelData::FindSequences(u32 id, u32 * first) const {
 // are made from them.
 void ModelData::CreateTextures() {
     TArray<u32> flags;
-    TArray<u32> isCube;
+    TArray<u32> isCubeTexture;
     flags.SetCountZero(m_file.textures.Count());
-    isCube.SetCountZero(m_file.textures.Count());
+    isCubeTexture.SetCountZero(m_file.textures.Count());
     for (const MdlLayer & layer : m_file.layers) {
         if (layer.texture == MDL_NONE) continue;
-        if (layer.coords == GR_COORDS_REFLECT) isCube[layer.texture] = true;
+        if (layer.coords == GR_COORDS_REFLECT) isCubeTexture[layer.texture] = true;
         if (layer.blit != MDL_NONE) flags[layer.texture] |= GR_TEXTURE_BLIT_SOURCE;
     }
     u32 layer = 0;
@@ -160,8 +160,8 @@ void ModelData::CreateTextures() {
     for (u32 i = 0; i < m_file.textures.Count(); ++i) {
         char16_t path[FILE_ID_MAX_PATH];
         FileIdToPath(m_file.textures[i], path);
-        m_textures.Add(isCube[i] ? GrTextureCubeCreateFromFile(path, 0)
-                                 : GrTextureCreateFromFile(path, flags[i]));
+        m_textures.Add(isCubeTexture[i] ? GrTextureCubeCreateFromFile(path, 0)
+                                        : GrTextureCreateFromFile(path, flags[i]));
     }
 }
 

@@ -84,6 +84,6 @@ struct PropsLayer {
 void PropApplyColors(const Prop & prop);
 void PropApplyVisMode(const Prop & prop, u32 mode);
 
-inline Prop * PropAt(const PropsLayer * props, u32 index) {
+inline Prop * GetPropByIndex(const PropsLayer * props, u32 index) {
     return VERIFY(props && index < props->props.size()) ? const_cast<Prop *>(&props->props[index]) : nullptr;
 }

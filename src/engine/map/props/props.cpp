@@ -28,27 +28,27 @@ void PropsSetLodFactor(u32 factor) { s_lodFactor = std::max(1u, factor); }
 u32 PropsFindById(const PropsLayer * props, u32 id) {
     u32 position;
     if (!VERIFY(props)) return PROP_NONE;
-    const PropId * found =
+    const PropId * entry =
         ArrayFindSorted(const_cast<TArray<PropId> &>(props->ids), &PropId::id, id, &position);
-    return found ? found->prop : PROP_NONE;
+    return entry ? entry->prop : PROP_NONE;
 }
 u32 PropsGetCount(const PropsLayer * props) {
     return VERIFY(props) ? static_cast<u32>(props->props.size()) : 0;
 }
 const char16_t * PropsGetModelName(const PropsLayer * props, u32 index) {
-    const Prop * prop = PropAt(props, index);
+    const Prop * prop = GetPropByIndex(props, index);
     return prop && prop->model ? prop->file->name.path : nullptr;
 }
 HModel PropsGetModel(const PropsLayer * props, u32 index) {
-    const Prop * prop = PropAt(props, index);
+    const Prop * prop = GetPropByIndex(props, index);
     return prop && prop->model ? HandleDuplicate(prop->model) : nullptr;
 }
 void PropsRestoreBlit(PropsLayer * props, u32 index, u32 blit) {
-    const Prop * prop = PropAt(props, index);
+    const Prop * prop = GetPropByIndex(props, index);
     if (prop && prop->model) ModelBlitTexRestore(prop->model, blit);
 }
 void PropsPlayAnim(PropsLayer * props, u32 index, u32 sequence, u32 flags) {
-    Prop * prop = PropAt(props, index);
+    Prop * prop = GetPropByIndex(props, index);
     if (!prop) return;
     prop->sequence = sequence;
     prop->sequenceFlags = flags;
@@ -74,14 +74,14 @@ static bool IsSame(const GrColorAdjustment & a, const GrColorAdjustment & b) {
            a.saturation == b.saturation && a.value == b.value;
 }
 void PropsSetColor(PropsLayer * props, u32 index, const GrColorAdjustment & color) {
-    Prop * prop = PropAt(props, index);
+    Prop * prop = GetPropByIndex(props, index);
     if (!prop || (prop->isTinted && IsSame(prop->color, color))) return;
     prop->isTinted = true;
     prop->color = color;
     PropApplyColors(*prop);
 }
 void PropsSetTeamColor(PropsLayer * props, u32 index, u32 team, MapTeamColorProc painter) {
-    Prop * prop = PropAt(props, index);
+    Prop * prop = GetPropByIndex(props, index);
     if (!prop || !VERIFY(!team || painter)) return;
     prop->team = team;
     prop->teamPainter = painter;
@@ -123,7 +123,7 @@ void PropsCycleVisMode(PropsLayer * props) {
 
 bool PropsQueryAltitude(const PropsLayer * props, u32 index, u32 layer, const Coord3f & point, f32 radius,
                         f32 * altitude) {
-    const Prop * prop = PropAt(props, index);
+    const Prop * prop = GetPropByIndex(props, index);
     *altitude = 0;
     return prop && prop->model && ModelQueryAltitude(prop->model, point, layer + 1, radius, altitude);
 }
@@ -131,23 +131,23 @@ bool PropsQueryAltitude(const PropsLayer * props, u32 index, u32 layer, const Co
 bool PropsIntersectBounds(const PropsLayer * props, u32 index, const Coord3f & origin,
                           const Coord3f & direction, f32 distance) {
     constexpr f32 MIN_DISTANCE = 0.1f;
-    const Prop * prop = PropAt(props, index);
-    f32 enter, leave;
+    const Prop * prop = GetPropByIndex(props, index);
+    f32 entryFraction, exitFraction;
     if (!prop || !(distance >= MIN_DISTANCE)) return false;
     const ModelCylinder & bounds = prop->file->occluder.bounds;
     const Coord3f & position = prop->position;
     if (!MathSegmentCircle({{position.x, position.y}, prop->scale * bounds.radius}, {origin.x, origin.y},
-                           {direction.x * distance, direction.y * distance}, &enter, &leave))
+                           {direction.x * distance, direction.y * distance}, &entryFraction, &exitFraction))
         return false;
-    const f32 deltaZ = direction.z * distance, entryZ = origin.z + deltaZ * enter,
-              exitZ = origin.z + deltaZ * leave;
+    const f32 deltaZ = direction.z * distance, entryZ = origin.z + deltaZ * entryFraction,
+              exitZ = origin.z + deltaZ * exitFraction;
     const f32 top = position.z - prop->scale * bounds.top, bottom = position.z - prop->scale * bounds.bottom;
     return !(entryZ <= top && exitZ <= top) && !(entryZ >= bottom && exitZ >= bottom);
 }
 
 bool PropsIntersectModels(const PropsLayer * props, u32 index, const Coord3f & origin,
                           const Coord3f & direction, f32 * distance) {
-    const Prop * prop = PropAt(props, index);
+    const Prop * prop = GetPropByIndex(props, index);
     bool isHit = false;
     // A prop that was not drawn in the last pass has outdated parts.
     if (!prop || prop->renderPass != props->renderPass) return false;

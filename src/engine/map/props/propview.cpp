@@ -79,8 +79,8 @@ static void OnModelLoaded(PropsLayer * props, Prop * prop) {
                               file->occluder.bounds.radius * prop->scale);
 }
 
-static void Animate(PropsLayer * props, Prop * prop, f32 seconds, u32 frame, TArray<HGrModel> * parts,
-                    u32 flags) {
+static void AnimateProp(PropsLayer * props, Prop * prop, f32 seconds, u32 frame, TArray<HGrModel> * parts,
+                        u32 flags) {
     if (!prop->model) LoadModel(*props, prop);
     if (!prop->isReady && ModelIsLoaded(prop->model)) OnModelLoaded(props, prop);
     // A prop can be visible in both views, but must only advance once per frame.
@@ -89,18 +89,18 @@ static void Animate(PropsLayer * props, Prop * prop, f32 seconds, u32 frame, TAr
 }
 
 static void UpdateFade(const PropsLayer & props, Prop * prop, f32 seconds) {
-    const f32 previous = prop->fade.Opacity();
+    const f32 previousOpacity = prop->fade.Opacity();
     prop->fade.Update(props.isFadingEnabled &&
                           ViewIsBlocked(props.view, prop->file->occluder, prop->position, prop->scale,
                                         prop->partCount, props.parts.Data() + prop->firstPart),
                       seconds);
     const f32 opacity = prop->fade.Opacity();
-    if (opacity != previous) ModelSetAlpha(prop->model, MathRoundToUnsigned(opacity * 255));
+    if (opacity != previousOpacity) ModelSetAlpha(prop->model, MathRoundToUnsigned(opacity * 255));
 }
 
 // --- Rendering --------------------------------------------------------------------------------------
 
-static void BindScene(PropsLayer * props) {
+static void BindSceneTexture(PropsLayer * props) {
     const HGrTexture sceneTexture = PostProcGetTarget(POST_TARGET_SCENE);
     if (std::exchange(props->sceneTexture, sceneTexture) == sceneTexture) return;
     for (const Prop & prop : props->props)
@@ -113,10 +113,10 @@ void PropsAnimate(PropsLayer * props, MapView view, f32 seconds, u32 frame, TArr
     // Varies the speed, so that identical props side by side do not move in sync.
     static constexpr f32 SPEEDS[] = {1.0f, 1.04f, 1.01f, 1.05f, 1.02f, 1.06f, 1.03f};
     if (!VERIFY(props && models)) return;
-    BindScene(props);
+    BindSceneTexture(props);
     if (view == MAP_VIEW_REFLECTION) {
         for (Prop * prop : props->visible[view])
-            Animate(props, prop, seconds, frame, models, MODEL_ANIMATE_SECOND_VIEW);
+            AnimateProp(props, prop, seconds, frame, models, MODEL_ANIMATE_SECOND_VIEW);
         return;
     }
     ++props->renderPass;
@@ -124,7 +124,7 @@ void PropsAnimate(PropsLayer * props, MapView view, f32 seconds, u32 frame, TArr
     for (Prop * prop : props->visible[view]) {
         const usize index = static_cast<usize>(prop - props->props.data());
         prop->firstPart = props->parts.Count();
-        Animate(props, prop, seconds * SPEEDS[index % ArrayLength(SPEEDS)], frame, &props->parts, 0);
+        AnimateProp(props, prop, seconds * SPEEDS[index % ArrayLength(SPEEDS)], frame, &props->parts, 0);
         prop->partCount = props->parts.Count() - prop->firstPart;
         prop->renderPass = props->renderPass;
         UpdateFade(*props, prop, seconds);

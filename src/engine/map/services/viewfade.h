@@ -31,5 +31,5 @@ private:
     static constexpr f32 HOLD_SECONDS = 1.5f;  // delay before fading
 
     f32 m_opacity = 1;
-    f32 m_holdTime = HOLD_SECONDS;  // seconds until the object fades out or in
+    f32 m_holdSeconds = HOLD_SECONDS;  // seconds until the object fades out or in
 };

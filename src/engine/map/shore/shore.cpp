@@ -98,21 +98,22 @@ static void LoadTextureDims(ShoreChain * chain) {
 
 static HGrMaterial CreateMaterial(const ShoreChain & chain, u32 transformIndex) {
     constexpr GrTexOp OP = GR_TEXOP_BLEND_ALPHA;
-    constexpr u32 SORT = 6;
-    constexpr u32 FLAGS = GR_TEXFLAG_CLAMP_V | GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_ANISOTROPIC;
+    constexpr u32 SORT_ORDER = 6;
+    constexpr u32 TEXTURE_FLAGS = GR_TEXFLAG_CLAMP_V | GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_ANISOTROPIC;
     const i32 transform = static_cast<i32>(transformIndex);
 
     const TextureOwner texture = GrTextureCreateFromFile(chain.texture.path, 0);
     // Texture times vertex alpha, then times the light's colour and the wave's alpha.
     const GrMaterialStage stages[] = {
         {GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA | GR_STAGE_VERTEX_ALPHA, texture, GR_TEXOP_MODULATE,
-         GR_TEXOP_MODULATE, FLAGS, 0, transform},
+         GR_TEXOP_MODULATE, TEXTURE_FLAGS, 0, transform},
         {GR_STAGE_CONSTANT_COLOR | GR_STAGE_CONSTANT_ALPHA, nullptr, GR_TEXOP_MODULATE, GR_TEXOP_MODULATE}};
-    MaterialOwner material = GrMaterialCreateStages(stages, OP, GR_MATERIAL_NO_DEPTH_WRITE, SORT);
+    MaterialOwner material = GrMaterialCreateStages(stages, OP, GR_MATERIAL_NO_DEPTH_WRITE, SORT_ORDER);
     if (material && GrDeviceValidateMaterial(nullptr, material)) return material.Take();
     const HGrTexture textures[] = {texture};
-    constexpr u32 PLAIN = FLAGS | GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_ALPHA;
-    return GrMaterialCreate(1, textures, &OP, &PLAIN, nullptr, &transform, GR_MATERIAL_NO_DEPTH_WRITE, SORT);
+    constexpr u32 SINGLE_LAYER_FLAGS = TEXTURE_FLAGS | GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_ALPHA;
+    return GrMaterialCreate(1, textures, &OP, &SINGLE_LAYER_FLAGS, nullptr, &transform,
+                            GR_MATERIAL_NO_DEPTH_WRITE, SORT_ORDER);
 }
 
 static void BuildCell(ShoreLayer * shore, ShoreCell * cell) {
@@ -166,7 +167,7 @@ static void UpdateCells(ShoreLayer * shore, const Coord3f & eye) {
         }
 }
 
-static bool IsNear(const ShoreLayer & shore, const ShoreCell & cell) {
+static bool IsCellNear(const ShoreLayer & shore, const ShoreCell & cell) {
     return cell.waves[0] && cell.x >= shore.centre.x - VIEW_CELLS && cell.x < shore.centre.x + VIEW_CELLS &&
            cell.y >= shore.centre.y - VIEW_CELLS && cell.y < shore.centre.y + VIEW_CELLS;
 }
@@ -185,8 +186,8 @@ static void SetWavePhase(const ShoreLayer & shore, HGrModel model, u32 lineIndex
     GrTransformTranslate(GR_TRANSFORM_TEXTURE, {wave ? SECOND_WAVE_OFFSET : 0, offset * 1.0625f - 1, 0});
     GrModelSetTexTransform(model, lineIndex);
     GrTransformPop(GR_TRANSFORM_TEXTURE);
-    const u32 byte = static_cast<u32>(std::clamp(alpha * 255, 0.0f, 255.0f));
-    GrModelSetSubmodelColor(model, lineIndex, shore.color | byte << 24);
+    const u32 alphaByte = static_cast<u32>(std::clamp(alpha * 255, 0.0f, 255.0f));
+    GrModelSetSubmodelColor(model, lineIndex, shore.color | alphaByte << 24);
 }
 
 void ShoreUpdate(ShoreLayer * shore, f32 seconds, f32 waterZ, const Coord3f & eye) {
@@ -195,7 +196,7 @@ void ShoreUpdate(ShoreLayer * shore, f32 seconds, f32 waterZ, const Coord3f & ey
     shore->seconds += seconds;
     for (auto & row : shore->cells)
         for (ShoreCell & cell : row) {
-            if (!IsNear(*shore, cell)) continue;
+            if (!IsCellNear(*shore, cell)) continue;
             for (u32 wave = 0; wave < WAVES; ++wave) {
                 EnvSetModelTransform(cell.waves[wave], {0, 0, std::min(waterZ, 0.0f)});
                 for (u32 i = 0; i < cell.periods.Count(); ++i) {
@@ -213,11 +214,11 @@ void ShoreSetLight(ShoreLayer * shore, const Coord3f & sunDirection, const MapEn
     const Coord3f sunColor = EnvUnpackColor(light.sunColor),
                   ambientColor = EnvUnpackColor(light.ambientColor);
     const f32 strength = sunDirection.z * light.sunIntensity;
-    const auto byte = [&](f32 Coord3f::* channel) {
+    const auto toByte = [&](f32 Coord3f::* channel) {
         const f32 sum = strength * sunColor.*channel + light.ambientIntensity * ambientColor.*channel;
         return static_cast<u32>(std::clamp(sum * 255, 0.0f, 255.0f));
     };
-    shore->color = byte(&Coord3f::x) << 16 | byte(&Coord3f::y) << 8 | byte(&Coord3f::z);
+    shore->color = toByte(&Coord3f::x) << 16 | toByte(&Coord3f::y) << 8 | toByte(&Coord3f::z);
 }
 
 void ShoreRender(ShoreLayer * shore, TArray<HGrModel> * models) {
@@ -227,7 +228,7 @@ void ShoreRender(ShoreLayer * shore, TArray<HGrModel> * models) {
     for (const auto & row : shore->cells)
         for (const ShoreCell & cell : row) {
             // The visibility grid counts rows downward.
-            if (!IsNear(*shore, cell) || !visible.Has(cell.x, shore->rows - 1 - cell.y)) continue;
+            if (!IsCellNear(*shore, cell) || !visible.Has(cell.x, shore->rows - 1 - cell.y)) continue;
             for (const ModelOwner & wave : cell.waves) models->Add(wave);
         }
 }

@@ -26,7 +26,7 @@ namespace {
 class Strip {
 public:
     Strip(const ShoreLine & line, const Coord2u & dims, ShoreStrip * out)
-        : m_line(line), m_width(static_cast<f32>(dims.y) / TEXELS_PER_UNIT), m_out(out) {}
+        : m_line(line), m_width(static_cast<f32>(dims.y) / TEXELS_PER_UNIT), m_strip(out) {}
 
     void AddPoint(u32 index, f32 u) {
         const u32 last = static_cast<u32>(m_line.points.size()) - 1;
@@ -34,49 +34,51 @@ public:
         const bool isEnd = !m_line.isLoop && (index == 0 || index == last);
         const u32 alpha = isEnd ? 0 : static_cast<u32>(m_line.opacity * 255);
         const f32 z = m_line.height - 1;
-        m_out->vertices.Add(
+        m_strip->vertices.Add(
             {{position.x + m_width * normal.x, position.y + m_width * normal.y, z / 2}, 0xFFFFFF, {u, 1}});
-        m_out->vertices.Add({{position.x, position.y, z}, 0xFFFFFF | alpha << 24, {u, 0}});
+        m_strip->vertices.Add({{position.x, position.y, z}, 0xFFFFFF | alpha << 24, {u, 0}});
     }
     // Connects the last four vertices. In narrow bays the strip can overlap itself; then the far side is swapped.
     void AddSegment() {
-        const u32 first = m_out->vertices.Count() - 4;
-        EnvVertex * corners = &m_out->vertices[first];
+        const u32 first = m_strip->vertices.Count() - 4;
+        EnvVertex * corners = &m_strip->vertices[first];
         const auto position = [=](u32 i) { return corners[i].position; };
         const f32 winding = (position(3).x - position(2).x) * (position(0).y - position(2).y) -
                             (position(3).y - position(2).y) * (position(0).x - position(2).x);
         if (winding > 0) std::swap(corners[0], corners[2]);
-        for (const u32 corner : {0, 3, 1, 0, 2, 3}) m_out->indices.Add(static_cast<u16>(first + corner));
+        for (const u32 corner : {0, 3, 1, 0, 2, 3}) m_strip->indices.Add(static_cast<u16>(first + corner));
     }
 
 private:
     const ShoreLine & m_line;
     const f32 m_width;
-    ShoreStrip * m_out;
+    ShoreStrip * m_strip;
 };
 
 }  // namespace
 
-void ShoreStripBuild(const ShoreLine & line, const Rect2f & square, const Coord2u & dims, ShoreStrip * out) {
+void ShoreStripBuild(const ShoreLine & line, const Rect2f & cellRect, const Coord2u & dims,
+                     ShoreStrip * out) {
     constexpr u32 MAX_VERTICES = 0x10000 - 4;
-    const u32 points = static_cast<u32>(line.points.size());
-    if (points < 2) return;
+    const u32 pointCount = static_cast<u32>(line.points.size());
+    if (pointCount < 2) return;
     const auto isInside = [&](const Coord2f & point) {
-        return point.x >= square.x0 && point.x < square.x1 && point.y >= square.y0 && point.y < square.y1;
+        return point.x >= cellRect.x0 && point.x < cellRect.x1 && point.y >= cellRect.y0 &&
+               point.y < cellRect.y1;
     };
     Strip strip(line, dims, out);
-    bool isOpen = false;  // the previous segment already added this point
+    bool isPointAdded = false;  // the previous segment already added this point
     f32 u = 0;
-    const u32 segments = line.isLoop ? points : points - 1;
-    for (u32 i = 0; i < segments && out->vertices.Count() < MAX_VERTICES; ++i) {
-        const u32 next = (i + 1) % points;
+    const u32 segmentCount = line.isLoop ? pointCount : pointCount - 1;
+    for (u32 i = 0; i < segmentCount && out->vertices.Count() < MAX_VERTICES; ++i) {
+        const u32 next = (i + 1) % pointCount;
         const Coord2f delta = Delta(line.points[i], line.points[next]);
         const f32 length = std::hypot(delta.x, delta.y) * TEXELS_PER_UNIT / static_cast<f32>(dims.x);
         if (isInside(line.points[i])) {
-            if (!isOpen) strip.AddPoint(i, u);
+            if (!isPointAdded) strip.AddPoint(i, u);
             strip.AddPoint(next, u + length);
             strip.AddSegment();
-            isOpen = isInside(line.points[next]);
+            isPointAdded = isInside(line.points[next]);
         }
         u += length;
     }

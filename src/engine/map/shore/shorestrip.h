@@ -17,4 +17,5 @@ struct ShoreStrip {
     TArray<u16> indices;
 };
 // Builds the strip for all segments that start within the square. dims: size of the texture in texels.
-void ShoreStripBuild(const ShoreLine & line, const Rect2f & square, const Coord2u & dims, ShoreStrip * strip);
+void ShoreStripBuild(const ShoreLine & line, const Rect2f & cellRect, const Coord2u & dims,
+                     ShoreStrip * strip);

@@ -6,6 +6,9 @@
 namespace {
 constexpr u32 NONE = ~0u;
 
+// States of a placement that the game sets, for example of a door.
+constexpr u32 STATE_CLOSED = 1, STATE_OPEN = 2;
+
 struct Solid {
     u32 flags;
     u32 firstPlane;
@@ -126,7 +129,7 @@ static bool ReadNodes(MsReader data, StSight * sight) {
     return data.IsGood();
 }
 
-static bool Read(MsReader data, StSight * sight) {
+static bool ReadChunks(MsReader data, StSight * sight) {
     MsReader nodes, placements, solids, end;
     TArray<Model> models;
     return data.Get<u32>() == SIGHT_MAGIC && data.Get<u32>() == SIGHT_VERSION &&
@@ -139,7 +142,7 @@ static bool Read(MsReader data, StSight * sight) {
 
 StSight * SightLoad(MsReader data) {
     auto * sight = new StSight;
-    if (Read(data, sight)) return sight;
+    if (ReadChunks(data, sight)) return sight;
     delete sight;
     return nullptr;
 }
@@ -194,7 +197,7 @@ void Query::VisitNode(u32 index, bool isY, f32 begin, f32 end) {
     }
 }
 
-static Coord3f Transform(const f32 (&rows)[3][4], const Coord3f & point) {
+static Coord3f TransformPoint(const f32 (&rows)[3][4], const Coord3f & point) {
     const auto row = [&](u32 i) {
         return rows[i][0] * point.x + rows[i][1] * point.y + rows[i][2] * point.z + rows[i][3];
     };
@@ -202,10 +205,11 @@ static Coord3f Transform(const f32 (&rows)[3][4], const Coord3f & point) {
 }
 
 void Query::TestPlacement(const Placement & placement) {
-    const Coord3f from = Transform(placement.toModel, m_from), to = Transform(placement.toModel, m_to);
-    const u32 state = placement.state == 1   ? MODEL_SOLID_WHEN_CLOSED
-                      : placement.state == 2 ? MODEL_SOLID_WHEN_OPEN
-                                             : 0;
+    const Coord3f from = TransformPoint(placement.toModel, m_from),
+                  to = TransformPoint(placement.toModel, m_to);
+    const u32 state = placement.state == STATE_CLOSED ? MODEL_SOLID_WHEN_CLOSED
+                      : placement.state == STATE_OPEN ? MODEL_SOLID_WHEN_OPEN
+                                                      : 0;
     const f32 radius = m_radius * placement.toModelScale;
     constexpr u32 STATES = MODEL_SOLID_WHEN_CLOSED | MODEL_SOLID_WHEN_OPEN;
     for (u32 i = 0; i < placement.solidCount; ++i) {
@@ -240,10 +244,10 @@ bool Query::TestSolid(const Solid & solid, const Coord3f & from, const Coord3f &
 
 bool SightQueryLine(const StSight * sight, const Coord3f & from, const Coord3f & to, u32 mask, f32 * fraction,
                     f32 radius) {
-    constexpr u32 KINDS = MODEL_SOLID_BLOCKS_SIGHT | MODEL_SOLID_BLOCKS_SHOTS;
+    constexpr u32 BLOCKING_FLAGS = MODEL_SOLID_BLOCKS_SIGHT | MODEL_SOLID_BLOCKS_SHOTS;
     if (!VERIFY(sight) || sight->nodes.IsEmpty()) return false;
     ++sight->lastQuery;
-    Query query(*sight, from, to, (mask ? mask : MODEL_SOLID_BLOCKS_SHOTS) & KINDS, radius);
+    Query query(*sight, from, to, (mask ? mask : MODEL_SOLID_BLOCKS_SHOTS) & BLOCKING_FLAGS, radius);
     query.VisitNode(0, false, 0, 1);
     *fraction = query.Fraction();
     return *fraction < 1;

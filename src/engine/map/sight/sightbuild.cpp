@@ -63,9 +63,9 @@ private:
 static bool IntersectPlanes(const GrPlane & a, const GrPlane & b, const GrPlane & c, Coord3f * point) {
     constexpr f32 MIN_DETERMINANT = 0.01f;
     const Coord3f bc = MathVecCross(b.n, c.n), ca = MathVecCross(c.n, a.n), ab = MathVecCross(a.n, b.n);
-    const f32 det = MathDot3(a.n, bc);
-    *point = (bc * a.d + ca * b.d + ab * c.d) * (-1 / det);
-    return std::abs(det) >= MIN_DETERMINANT;
+    const f32 determinant = MathDot3(a.n, bc);
+    *point = (bc * a.d + ca * b.d + ab * c.d) * (-1 / determinant);
+    return std::abs(determinant) >= MIN_DETERMINANT;
 }
 
 // Adds the vertices of a convex solid. Returns false if its planes enclose no volume.
@@ -185,16 +185,16 @@ static void WriteModel(Solids * solids, TArray<u8> * models) {
 }
 
 // The matrix is always invertible: positions and axes were checked when loading, and the scale is above 0.
-static void Invert(const f32 (&rows)[3][4], f32 (&inverse)[3][4]) {
+static void InvertMatrix(const f32 (&rows)[3][4], f32 (&inverse)[3][4]) {
     const Coord3f x = {rows[0][0], rows[0][1], rows[0][2]}, y = {rows[1][0], rows[1][1], rows[1][2]},
                   z = {rows[2][0], rows[2][1], rows[2][2]};
     const Coord3f columns[3] = {MathVecCross(y, z), MathVecCross(z, x), MathVecCross(x, y)};
-    const f32 det = MathDot3(x, columns[0]);
+    const f32 determinant = MathDot3(x, columns[0]);
     const auto component = [](const Coord3f & v, u32 i) { return i == 0 ? v.x : i == 1 ? v.y : v.z; };
     for (u32 i = 0; i < 3; ++i) {
         inverse[i][3] = 0;
         for (u32 j = 0; j < 3; ++j) {
-            inverse[i][j] = component(columns[j], i) / det;
+            inverse[i][j] = component(columns[j], i) / determinant;
             inverse[i][3] -= inverse[i][j] * rows[j][3];
         }
     }
@@ -209,7 +209,7 @@ void Builder::Write(TArray<u8> * nodes, TArray<u8> * placements, TArray<u8> * mo
             if (placement.solids->offset == NOT_WRITTEN) WriteModel(placement.solids, models);
             placement.index = count++;
             SightPlacement stored = {placement.solids->offset, {}, placement.key};
-            Invert(placement.toWorld, stored.toModel);
+            InvertMatrix(placement.toWorld, stored.toModel);
             MsWrite(placements, stored);
         }
         node.offset = nodes->Count();

@@ -127,16 +127,16 @@ static void UpdatePlayback(const MapSoundLayer & sound, Mixer * mixer, u32 flags
         return a.volume > b.volume;
     });
     u32 count = 0;
-    f32 total = 0;
+    f32 totalVolume = 0;
     while (count < std::min(requests.Count(), MAX_PLAYING) && requests[count].frame == mixer->frame) {
         Request & request = requests[count++];
-        total += request.volume;
+        totalVolume += request.volume;
         StartSound(&request, sound.names[request.name], flags);
     }
     for (u32 i = count; i < requests.Count(); ++i) StopSound(requests[i], FADE_MS);
     requests.SetCount(count);
     for (const Request & request : requests)
-        if (request.sound) SndSoundSetVolume(request.sound, request.volume / std::max(total, 1.0f));
+        if (request.sound) SndSoundSetVolume(request.sound, request.volume / std::max(totalVolume, 1.0f));
 }
 
 // 1 up to loudSq, then decreasing to 0 at silentSq; both are squared distances.

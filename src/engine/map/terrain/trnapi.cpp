@@ -12,8 +12,8 @@ void TrnRender(TerrainRecord * terrain, MapView view, TArray<HGrModel> * models)
 // --- Settings ---------------------------------------------------------------------------------------
 
 void TrnSetBudget(u32 level) {
-    constexpr i32 UNITS[MAP_TERRAIN_BUDGETS] = {3000, 5000, 5000000};
-    if (VERIFY(level < MAP_TERRAIN_BUDGETS)) g_trnSettings.budget = UNITS[level];
+    constexpr i32 BUDGETS[MAP_TERRAIN_BUDGETS] = {3000, 5000, 5000000};
+    if (VERIFY(level < MAP_TERRAIN_BUDGETS)) g_trnSettings.budget = BUDGETS[level];
 }
 void TrnSetUpdatesEnabled(TerrainRecord * terrain, bool isEnabled) {
     if (VERIFY(terrain) && terrain->view) terrain->view->SetEnabled(isEnabled);
@@ -47,10 +47,10 @@ void TrnTexSetOverlay(TerrainRecord * terrain, HGrTexture texture) {
 }
 void TrnTexSetDisplayMode(TerrainRecord * terrain, TrnDisplay mode) {
     if (!VERIFY(terrain) || !terrain->view || terrain->view->Tex().display == mode) return;
-    terrain->view->Flush();  // pending materials still use the previous mode
+    terrain->view->CompletePendingWork();  // pending materials still use the previous mode
     terrain->view->Tex().display = mode;
     terrain->view->InvalidateMaterials();
-    terrain->view->Flush();
+    terrain->view->CompletePendingWork();
 }
 
 const u16 * TrnTexGetTileColors(const TerrainRecord * terrain, u32 * count) {
@@ -71,13 +71,13 @@ HGrTexture TrnGetChunkTexture(const TerrainRecord * terrain, Coord2u tile, u32 *
 bool TrnQueryTexelOpaque(const TerrainRecord * terrain, const Coord2f & point) {
     if (!VERIFY(terrain)) return false;
     const Rect2f & rect = terrain->rect;
-    const f32 right = (point.x - rect.x0) / MAP_CHUNK_SIZE, down = (rect.y1 - point.y) / MAP_CHUNK_SIZE;
+    const f32 chunkX = (point.x - rect.x0) / MAP_CHUNK_SIZE, chunkY = (rect.y1 - point.y) / MAP_CHUNK_SIZE;
     if (!(point.x >= rect.x0 && point.x < rect.x1 && point.y > rect.y0 && point.y <= rect.y1)) return false;
-    const u32 x = MathFloorToUnsigned(right), y = MathFloorToUnsigned(down);
+    const u32 x = MathFloorToUnsigned(chunkX), y = MathFloorToUnsigned(chunkY);
     u32 level;
     HGrTexture light = TrnGetChunkTexture(terrain, {x * MAP_CHUNK_TILES, y * MAP_CHUNK_TILES}, &level);
     if (!light) return false;
-    const Coord2f texCoord = {right - static_cast<f32>(x), down - static_cast<f32>(y)};
+    const Coord2f texCoord = {chunkX - static_cast<f32>(x), chunkY - static_cast<f32>(y)};
     const bool isOpaque = GrTextureSampleAlpha(light, texCoord, level < 2 ? 2 - level : 0) == 255;
     HandleClose(light);
     return isOpaque;

@@ -18,9 +18,10 @@ static TerrainRecord * CreateRecord(u32 mapFlags, const Rect2f & rect, const Map
     for (u32 i = 0; i < chunks.x * chunks.y; ++i) {
         constexpr f32 INF = std::numeric_limits<f32>::infinity();
         TrnHeightRange range = {INF, -INF};
-        for (u32 vertex = 0; vertex < 33 * 33; ++vertex) {
-            const f32 z = terrain->data.heights.At(i % chunks.x * MAP_CHUNK_TILES + vertex % 33,
-                                                   i / chunks.x * MAP_CHUNK_TILES + vertex / 33);
+        for (u32 vertex = 0; vertex < TRN_CORNERS_PER_SIDE * TRN_CORNERS_PER_SIDE; ++vertex) {
+            const f32 z =
+                terrain->data.heights.At(i % chunks.x * MAP_CHUNK_TILES + vertex % TRN_CORNERS_PER_SIDE,
+                                         i / chunks.x * MAP_CHUNK_TILES + vertex / TRN_CORNERS_PER_SIDE);
             range = {std::min(range.highest, z), std::max(range.lowest, z)};
         }
         terrain->ranges.Add(range);

@@ -10,13 +10,13 @@ GrRectu TrnGetVertexRect(const TerrainRecord * terrain) {
 bool TrnWorldToVertex(const TerrainRecord * terrain, const Coord2f & point, Coord2u * vertex) {
     if (!VERIFY(terrain)) return false;
     constexpr f32 HALF_TILE = MAP_TILE_SIZE / 2;
-    const f32 right = point.x - terrain->rect.x0, down = terrain->rect.y1 - point.y;
+    const f32 xDistance = point.x - terrain->rect.x0, yDistance = terrain->rect.y1 - point.y;
     const auto isNear = [](f32 distance, u32 tiles) {
         return distance >= -HALF_TILE && distance < MAP_TILE_SIZE * static_cast<f32>(tiles) + HALF_TILE;
     };
-    if (!isNear(right, terrain->data.dims.x) || !isNear(down, terrain->data.dims.y)) return false;
-    *vertex = {std::min(MathRoundToUnsigned(right / MAP_TILE_SIZE), terrain->data.dims.x),
-               std::min(MathRoundToUnsigned(down / MAP_TILE_SIZE), terrain->data.dims.y)};
+    if (!isNear(xDistance, terrain->data.dims.x) || !isNear(yDistance, terrain->data.dims.y)) return false;
+    *vertex = {std::min(MathRoundToUnsigned(xDistance / MAP_TILE_SIZE), terrain->data.dims.x),
+               std::min(MathRoundToUnsigned(yDistance / MAP_TILE_SIZE), terrain->data.dims.y)};
     return true;
 }
 

@@ -32,13 +32,13 @@ u64 TrnMesh::GetSideCorners(TrnSide side) const {
         bits |= (corners[y] >> (side == TRN_LEFT ? 0 : MAP_CHUNK_TILES) & 1) << y;
     return bits;
 }
-void TrnMesh::AddSideCorners(TrnSide side, u64 added) {
+void TrnMesh::AddSideCorners(TrnSide side, u64 addedCorners) {
     if (side == TRN_UPPER || side == TRN_LOWER) {
-        corners[side == TRN_UPPER ? 0 : MAP_CHUNK_TILES] |= added;
+        corners[side == TRN_UPPER ? 0 : MAP_CHUNK_TILES] |= addedCorners;
         return;
     }
     for (u32 y = 0; y < TRN_CORNERS_PER_SIDE; ++y)
-        corners[y] |= (added >> y & 1) << (side == TRN_LEFT ? 0 : MAP_CHUNK_TILES);
+        corners[y] |= (addedCorners >> y & 1) << (side == TRN_LEFT ? 0 : MAP_CHUNK_TILES);
 }
 
 // --- Vertices ---------------------------------------------------------------------------------------
@@ -142,17 +142,19 @@ struct Splitter {
     u32 GetError(u32 box) const { return box < TRN_BOXES ? errors.box[box] : 0; }
 
     // Box size for a vertex, in tiles, according to its distance.
-    u32 TargetSize(u32 x, u32 y) const {
-        const f32 right = static_cast<f32>(x) / MAP_CHUNK_TILES, down = static_cast<f32>(y) / MAP_CHUNK_TILES;
-        const f32 upper = weights[0] + (weights[1] - weights[0]) * right;
-        const f32 lower = weights[2] + (weights[3] - weights[2]) * right;
-        const u32 weight = MathFloorToUnsigned((upper + (lower - upper) * down) * (2 / 3.0f));
+    u32 GetTargetSize(u32 x, u32 y) const {
+        const f32 xFraction = static_cast<f32>(x) / MAP_CHUNK_TILES,
+                  yFraction = static_cast<f32>(y) / MAP_CHUNK_TILES;
+        const f32 upper = weights[0] + (weights[1] - weights[0]) * xFraction;
+        const f32 lower = weights[2] + (weights[3] - weights[2]) * xFraction;
+        const u32 weight = MathFloorToUnsigned((upper + (lower - upper) * yFraction) * (2 / 3.0f));
         return 1u << MathHighBitPos(2 * std::min(weight, MAP_CHUNK_TILES) + 1);
     }
     // Enlarges the target size as long as merging four boxes hardly changes the surface.
-    u32 MergedSize(u32 box, u32 size, u32 target) const {
+    u32 GetMergedSize(u32 box, u32 size, u32 target) const {
         u32 descendant = box;
-        for (u32 s = size; s > target; s /= 2) descendant = TrnBoxChild(descendant, 0);
+        for (u32 descendantSize = size; descendantSize > target; descendantSize /= 2)
+            descendant = TrnBoxChild(descendant, 0);
         for (; target < size; target *= 2) {
             const u32 parent = (descendant - 1) / 4;
             for (u32 i = 0; i < 4; ++i)
@@ -163,8 +165,8 @@ struct Splitter {
     }
     void Split(u32 box, u32 x, u32 y, u32 size) const {
         if (box >= TRN_BOXES) return;
-        u32 target = TargetSize(x, y);
-        if (target < size) target = MergedSize(box, size, target);
+        u32 target = GetTargetSize(x, y);
+        if (target < size) target = GetMergedSize(box, size, target);
         if (target > size || (target == size && GetError(box) <= MAX_ERROR)) return;
         mesh->Split(box);
         const u32 half = size / 2;

@@ -35,7 +35,7 @@ struct TrnMesh {
     void SplitAll();
     void ResetCorners();  // keeps only the corners of its own boxes, not those of neighbours
     u64 GetSideCorners(TrnSide side) const;
-    void AddSideCorners(TrnSide side, u64 added);
+    void AddSideCorners(TrnSide side, u64 addedCorners);
 };
 
 using TrnCornerCoord = Coord2u;

@@ -47,7 +47,7 @@ static void VisitMeshTriangles(const TerrainRecord & terrain, const Rect2f & rec
     }
 }
 
-static Rect2f BoundingRect(const Circle2f & circle) {
+static Rect2f GetBoundingRect(const Circle2f & circle) {
     const auto [x, y] = circle.centre;
     return {x - circle.radius, y - circle.radius, x + circle.radius, y + circle.radius};
 }
@@ -62,7 +62,7 @@ bool TrnQueryMeshAltitude(const TerrainRecord * terrain, const Circle2f & circle
     f32 highest = std::numeric_limits<f32>::infinity();
     bool isFound = false;
     VisitMeshTriangles(
-        *terrain, BoundingRect(area), [&](const Coord3f & a, const Coord3f & b, const Coord3f & c) {
+        *terrain, GetBoundingRect(area), [&](const Coord3f & a, const Coord3f & b, const Coord3f & c) {
             isFound |= TrnTriangleCircle(RelativeTo(area.centre, a), RelativeTo(area.centre, b),
                                          RelativeTo(area.centre, c), area.radius, &highest, nullptr);
         });
@@ -92,7 +92,7 @@ bool TrnQueryGeometryCircle(const TerrainRecord * terrain, const Circle2f & circ
     vertices.Clear();
     if (VERIFY(terrain) && circle.radius > 0)
         VisitMeshTriangles(
-            *terrain, BoundingRect(circle), [&](const Coord3f & a, const Coord3f & b, const Coord3f & c) {
+            *terrain, GetBoundingRect(circle), [&](const Coord3f & a, const Coord3f & b, const Coord3f & c) {
                 const Coord3f triangle[] = {a, b, c};
                 if (TrnTriangleCircle(RelativeTo(circle.centre, a), RelativeTo(circle.centre, b),
                                       RelativeTo(circle.centre, c), circle.radius, nullptr, nullptr))
@@ -107,11 +107,13 @@ static bool HasSeparatingEdge(const Coord2f (&a)[A], const Coord2f (&b)[B]) {
     for (u32 i = 0; i < A; ++i) {
         const Coord2f & from = a[i];
         const Coord2f & to = a[(i + 1) % A];
-        const auto side = [&](const Coord2f & p) {
-            return (to.x - from.x) * (p.y - from.y) - (to.y - from.y) * (p.x - from.x);
+        const auto side = [&](const Coord2f & point) {
+            return (to.x - from.x) * (point.y - from.y) - (to.y - from.y) * (point.x - from.x);
         };
-        const f32 inside = side(a[(i + 2) % A]);
-        if (std::all_of(b, b + B, [&](const Coord2f & p) { return inside > 0 ? side(p) < 0 : side(p) > 0; }))
+        const f32 interiorSide = side(a[(i + 2) % A]);
+        if (std::all_of(b, b + B, [&](const Coord2f & point) {
+                return interiorSide > 0 ? side(point) < 0 : side(point) > 0;
+            }))
             return true;
     }
     return false;
@@ -144,12 +146,12 @@ struct LinePoint {
 };
 
 // Adds the points where a line enters and leaves a triangle, seen from above.
-void ClipLineToTriangle(const Coord2f & from, const Coord2f & delta, const Coord3f (&p)[3],
+void ClipLineToTriangle(const Coord2f & from, const Coord2f & delta, const Coord3f (&corners)[3],
                         TArray<LinePoint> * points) {
     f64 entry = 0, exit = 1;
     for (u32 i = 0; i < 3; ++i) {
-        const Coord3f & a = p[i];
-        const Coord3f & b = p[(i + 1) % 3];
+        const Coord3f & a = corners[i];
+        const Coord3f & b = corners[(i + 1) % 3];
         // Positive values are outside: the triangle is clockwise.
         const f64 edgeX = b.x - a.x, edgeY = b.y - a.y;
         const f64 distance = edgeX * (from.y - a.y) - edgeY * (from.x - a.x),
@@ -159,10 +161,10 @@ void ClipLineToTriangle(const Coord2f & from, const Coord2f & delta, const Coord
         if (deltaDistance < 0) entry = std::max(entry, -distance / deltaDistance);
     }
     if (!(entry <= exit)) return;
-    const Coord3f normal = MathVecCross(MathSub3(p[2], p[1]), MathSub3(p[0], p[1]));
+    const Coord3f normal = MathVecCross(MathSub3(corners[2], corners[1]), MathSub3(corners[0], corners[1]));
     for (const f64 t : {entry, exit}) {
-        const f64 x = from.x + delta.x * t - p[0].x, y = from.y + delta.y * t - p[0].y;
-        points->Add({t, static_cast<f32>(p[0].z - (normal.x * x + normal.y * y) / normal.z)});
+        const f64 x = from.x + delta.x * t - corners[0].x, y = from.y + delta.y * t - corners[0].y;
+        points->Add({t, static_cast<f32>(corners[0].z - (normal.x * x + normal.y * y) / normal.z)});
     }
 }
 }  // namespace

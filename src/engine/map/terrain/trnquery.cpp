@@ -33,12 +33,13 @@ static bool IntersectEdge(const Coord3f & a, const Coord3f & b, f32 radiusSq, f3
         return true;
     }
     const Coord3f delta = MathSub3(b, a);
-    const f32 p = delta.x * delta.x + delta.y * delta.y, q = 2 * (a.x * delta.x + a.y * delta.y);
-    const f32 discriminant = q * q - 4 * p * (aSq - radiusSq);
-    if (!(discriminant >= 0 && p > 0)) return false;
+    const f32 lengthSq = delta.x * delta.x + delta.y * delta.y,
+              twiceDot = 2 * (a.x * delta.x + a.y * delta.y);
+    const f32 discriminant = twiceDot * twiceDot - 4 * lengthSq * (aSq - radiusSq);
+    if (!(discriminant >= 0 && lengthSq > 0)) return false;
     const f32 root = std::sqrt(discriminant);
     bool isCrossed = false;
-    for (const f32 t : {(-q + root) / (2 * p), (-q - root) / (2 * p)}) {
+    for (const f32 t : {(-twiceDot + root) / (2 * lengthSq), (-twiceDot - root) / (2 * lengthSq)}) {
         if (!(t >= 0 && t <= 1)) continue;
         *altitude = std::min(*altitude, a.z + t * delta.z);
         isCrossed = true;
@@ -77,10 +78,10 @@ bool TrnTriangleCircle(const Coord3f & a, const Coord3f & b, const Coord3f & c, 
         return true;
     }
     // The highest point of the triangle's plane on the circle's rim: the normal leans the other way.
-    const Coord2f rim = {-normal.x / slope * radius, -normal.y / slope * radius};
-    if (!isCrossed || IsInside(a, b, c, rim))
-        *altitude =
-            std::min(*altitude, a.z - (normal.x * (rim.x - a.x) + normal.y * (rim.y - a.y)) / normal.z);
+    const Coord2f rimPoint = {-normal.x / slope * radius, -normal.y / slope * radius};
+    if (!isCrossed || IsInside(a, b, c, rimPoint))
+        *altitude = std::min(
+            *altitude, a.z - (normal.x * (rimPoint.x - a.x) + normal.y * (rimPoint.y - a.y)) / normal.z);
     return true;
 }
 
@@ -194,7 +195,7 @@ struct Line {
 // the terrain do not count until the line has left it.
 class CrossingFinder {
 public:
-    bool Advance(f64 t, f64 clearance) {  // returns true if the line went below the terrain before t
+    bool AdvanceTo(f64 t, f64 clearance) {  // returns true if the line went below the terrain before t
         if (clearance >= 0 || !(m_clearance >= 0)) {
             m_t = t;
             m_clearance = clearance;
@@ -211,17 +212,18 @@ private:
     f64 m_clearance = -1;
 };
 
-f64 Clearance(const TrnTile & tile, const Coord2f & corner, const Line & line, f64 t, bool isLowerRight) {
-    const f64 right = (line.X(t) - corner.x) / MAP_TILE_SIZE, down = (corner.y - line.Y(t)) / MAP_TILE_SIZE;
-    const f64 z = isLowerRight ? tile.lowerRight + (tile.lowerLeft - tile.lowerRight) * (1 - right) +
-                                     (tile.upperRight - tile.lowerRight) * (1 - down)
-                               : tile.upperLeft + (tile.upperRight - tile.upperLeft) * right +
-                                     (tile.lowerLeft - tile.upperLeft) * down;
+f64 GetClearance(const TrnTile & tile, const Coord2f & corner, const Line & line, f64 t, bool isLowerRight) {
+    const f64 xFraction = (line.X(t) - corner.x) / MAP_TILE_SIZE,
+              yFraction = (corner.y - line.Y(t)) / MAP_TILE_SIZE;
+    const f64 z = isLowerRight ? tile.lowerRight + (tile.lowerLeft - tile.lowerRight) * (1 - xFraction) +
+                                     (tile.upperRight - tile.lowerRight) * (1 - yFraction)
+                               : tile.upperLeft + (tile.upperRight - tile.upperLeft) * xFraction +
+                                     (tile.lowerLeft - tile.upperLeft) * yFraction;
     return z - line.Z(t);
 }
 
-bool AdvanceOverTile(const TerrainRecord & terrain, u32 x, u32 y, const Line & line, f64 entry, f64 exit,
-                     CrossingFinder * finder) {
+bool FindCrossingInTile(const TerrainRecord & terrain, u32 x, u32 y, const Line & line, f64 entry, f64 exit,
+                        CrossingFinder * finder) {
     const TrnTile tile = TrnGetTileHeights(terrain.data.heights, x, y);
     const Coord2f corner = terrain.CornerPosition(x, y);
     // Positive in the lower right triangle. It changes linearly, so its zero is where the line crosses the diagonal.
@@ -230,17 +232,17 @@ bool AdvanceOverTile(const TerrainRecord & terrain, u32 x, u32 y, const Line & l
     };
     const f64 entrySide = diagonalSide(entry), exitSide = diagonalSide(exit);
     const bool crossesDiagonal = (entrySide > 0) != (exitSide > 0) && entrySide != exitSide;
-    if (finder->Advance(entry, Clearance(tile, corner, line, entry, entrySide > 0))) return true;
+    if (finder->AdvanceTo(entry, GetClearance(tile, corner, line, entry, entrySide > 0))) return true;
     if (crossesDiagonal) {
         const f64 t = entry + (exit - entry) * entrySide / (entrySide - exitSide);
-        if (finder->Advance(t, Clearance(tile, corner, line, t, exitSide > 0))) return true;
+        if (finder->AdvanceTo(t, GetClearance(tile, corner, line, t, exitSide > 0))) return true;
     }
-    return finder->Advance(exit, Clearance(tile, corner, line, exit, exitSide > 0));
+    return finder->AdvanceTo(exit, GetClearance(tile, corner, line, exit, exitSide > 0));
 }
 }  // namespace
 
-static bool EntersTiles(const TerrainRecord & terrain, const GridWalk & chunk, const Line & line,
-                        CrossingFinder * finder) {
+static bool FindCrossingInTiles(const TerrainRecord & terrain, const GridWalk & chunk, const Line & line,
+                                CrossingFinder * finder) {
     GridWalk tiles;
     GridWalkInit(&tiles, GridWalkCellRect(chunk), MAP_TILE_SIZE);
     if (!GridWalkBegin(&tiles, {line.from.x, line.from.y},
@@ -249,15 +251,15 @@ static bool EntersTiles(const TerrainRecord & terrain, const GridWalk & chunk, c
     f64 entry = line.CellEntry(tiles);
     do {
         const f64 exit = std::max(entry, line.CellExit(tiles));
-        if (AdvanceOverTile(terrain, chunk.column * MAP_CHUNK_TILES + tiles.column,
-                            chunk.row * MAP_CHUNK_TILES + tiles.row, line, entry, exit, finder))
+        if (FindCrossingInTile(terrain, chunk.column * MAP_CHUNK_TILES + tiles.column,
+                               chunk.row * MAP_CHUNK_TILES + tiles.row, line, entry, exit, finder))
             return true;
         entry = exit;
     } while (GridWalkNext(&tiles));
     return false;
 }
 
-static bool EntersTerrain(const TerrainRecord & terrain, const Line & line, CrossingFinder * finder) {
+static bool FindTerrainCrossing(const TerrainRecord & terrain, const Line & line, CrossingFinder * finder) {
     GridWalk walk;
     GridWalkInit(&walk, terrain.rect, MAP_CHUNK_SIZE);
     if (!GridWalkBegin(&walk, {line.from.x, line.from.y},
@@ -269,10 +271,10 @@ static bool EntersTerrain(const TerrainRecord & terrain, const Line & line, Cros
         const TrnHeightRange range = terrain.ranges[walk.row * terrain.data.Chunks().x + walk.column];
         const f64 z0 = line.Z(entry), z1 = line.Z(exit);
         if (std::max(z0, z1) < range.highest)
-            finder->Advance(exit, 1);
+            finder->AdvanceTo(exit, 1);
         else if (std::min(z0, z1) > range.lowest)
             finder->Skip(exit);
-        else if (EntersTiles(terrain, walk, line, finder))
+        else if (FindCrossingInTiles(terrain, walk, line, finder))
             return true;
         entry = exit;
     } while (GridWalkNext(&walk));
@@ -286,7 +288,7 @@ bool TrnQuerySegment(const TerrainRecord * terrain, const Coord3f & from, const 
     Line line = {from, MathSub3(to, from), 0};
     line.length = std::hypot(f64{line.delta.x}, f64{line.delta.y});
     CrossingFinder finder;
-    f64 firstHit = EntersTerrain(*terrain, line, &finder) ? finder.Crossing() : 2;
+    f64 firstHit = FindTerrainCrossing(*terrain, line, &finder) ? finder.Crossing() : 2;
 
     if (terrain->flags & MAP_FLAG_FLOODED && from.z <= 0 && to.z > 0) {  // the line hits the water surface
         const f64 t = from.z / (f64{from.z} - to.z);
@@ -301,13 +303,13 @@ bool TrnQuerySegment(const TerrainRecord * terrain, const Coord3f & from, const 
 
 bool TrnQueryRay(const TerrainRecord * terrain, const Coord3f & origin, const Coord3f & direction,
                  f32 * length) {
-    const f32 reach = std::min(*length, MAX_RAY_LENGTH);
+    const f32 maxDistance = std::min(*length, MAX_RAY_LENGTH);
     f32 fraction;
-    if (!TrnQuerySegment(
-            terrain, origin,
-            {origin.x + reach * direction.x, origin.y + reach * direction.y, origin.z + reach * direction.z},
-            &fraction))
+    if (!TrnQuerySegment(terrain, origin,
+                         {origin.x + maxDistance * direction.x, origin.y + maxDistance * direction.y,
+                          origin.z + maxDistance * direction.z},
+                         &fraction))
         return false;
-    *length = fraction * reach;
+    *length = fraction * maxDistance;
     return true;
 }

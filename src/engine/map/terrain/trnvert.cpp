@@ -23,11 +23,11 @@ static_assert(sizeof(FarVertex) == GrFvfGetStride(FAR_FVF) && sizeof(NearVertex)
 
 // The centres of the first and last texels are on the edges of the chunk.
 constexpr f32 HALF_TEXEL = 1 / 2048.0f;
-static f32 TexCoord(u32 corner) {
+static f32 ToTexCoord(u32 corner) {
     return HALF_TEXEL + (1 - 2 * HALF_TEXEL) * static_cast<f32>(corner) / MAP_CHUNK_TILES;
 }
 
-static Coord3f CornerNormal(const TrnGrid<f32> & heights, u32 x, u32 y) {
+static Coord3f GetCornerNormal(const TrnGrid<f32> & heights, u32 x, u32 y) {
     const Coord2u last = heights.Tiles();
     const f32 right = heights.At(std::min(x + 1, last.x), y), left = heights.At(x ? x - 1 : x, y);
     const f32 upper = heights.At(x, y ? y - 1 : y), lower = heights.At(x, std::min(y + 1, last.y));
@@ -38,7 +38,7 @@ template <class V>
 static void InitVertex(const TerrainRecord & terrain, u32 x, u32 y, V * vertex) {
     const Coord2f position = terrain.CornerPosition(x, y);
     vertex->position = {position.x, position.y, terrain.data.heights.At(x, y)};
-    vertex->normal = CornerNormal(terrain.data.heights, x, y);
+    vertex->normal = GetCornerNormal(terrain.data.heights, x, y);
 }
 
 HGrGeoset TrnCreateFarGeoset(const TerrainRecord & terrain, Coord2u chunk, const TArray<u16> & indices) {
@@ -46,7 +46,7 @@ HGrGeoset TrnCreateFarGeoset(const TerrainRecord & terrain, Coord2u chunk, const
     for (u32 i = 0; i < TRN_CORNERS_PER_CHUNK; ++i) {
         const u32 x = g_trnVertexOrder.coords[i][0], y = g_trnVertexOrder.coords[i][1];
         InitVertex(terrain, chunk.x * MAP_CHUNK_TILES + x, chunk.y * MAP_CHUNK_TILES + y, &vertices[i]);
-        vertices[i].coords = {TexCoord(x), TexCoord(y)};
+        vertices[i].coords = {ToTexCoord(x), ToTexCoord(y)};
     }
     return GrGeosetCreate({TRN_CORNERS_PER_CHUNK, FAR_FVF, vertices, indices.Count(), indices.Data()},
                           GR_GEOSET_OWN_VERTICES);
@@ -82,7 +82,7 @@ void TrnCreateNearGeosets(const TerrainRecord & terrain, const TrnAtlas & atlas,
             const u32 x = i % MAP_CHUNK_TILES + corner % 2, y = i / MAP_CHUNK_TILES + corner / 2;
             NearVertex & vertex = *nextVertices[getPart(blend[i])]++;
             InitVertex(terrain, chunk.x * MAP_CHUNK_TILES + x, chunk.y * MAP_CHUNK_TILES + y, &vertex);
-            vertex.light = {TexCoord(x), TexCoord(y)};
+            vertex.light = {ToTexCoord(x), ToTexCoord(y)};
             for (u32 layer = 0; layer < TRN_BLOCK_LAYERS; ++layer)
                 vertex.layers[layer] = coords[layer][corner];
         }
@@ -104,13 +104,13 @@ constexpr u32 MIDDLE_COLOR = 0x600F0FFF;
 // Adds a strip slightly above the terrain, one chunk long, from a vertex to the right or down.
 static void AddStrip(const TerrainRecord & terrain, Coord2u from, bool isDown, TArray<Coord3f> * corners) {
     constexpr f32 HALF_WIDTH = 12, CLEARANCE = 50;
-    const f32 x = isDown ? HALF_WIDTH : 0, y = isDown ? 0 : HALF_WIDTH;
+    const f32 xOffset = isDown ? HALF_WIDTH : 0, yOffset = isDown ? 0 : HALF_WIDTH;
     for (u32 i = 0; i <= MAP_CHUNK_TILES; ++i) {
         const Coord2u vertex = {from.x + (isDown ? 0 : i), from.y + (isDown ? i : 0)};
         const Coord2f centre = terrain.CornerPosition(vertex.x, vertex.y);
         const f32 z = terrain.data.heights.At(vertex.x, vertex.y) - CLEARANCE;
-        corners->Add({centre.x - x, centre.y + y, z});
-        corners->Add({centre.x + x, centre.y - y, z});
+        corners->Add({centre.x - xOffset, centre.y + yOffset, z});
+        corners->Add({centre.x + xOffset, centre.y - yOffset, z});
     }
 }
 
@@ -125,7 +125,7 @@ static HGrGeoset CreateStripGeoset(const TArray<Coord3f> & corners) {
 }
 
 HGrModel TrnCreateBorderModel(const TerrainRecord & terrain, Coord2u chunk) {
-    constexpr u32 HALF = MAP_CHUNK_TILES / 2;
+    constexpr u32 HALF_CHUNK_TILES = MAP_CHUNK_TILES / 2;
     const Coord2u chunks = terrain.data.Chunks(),
                   corner = {chunk.x * MAP_CHUNK_TILES, chunk.y * MAP_CHUNK_TILES};
     const auto isInner = [](u32 index, u32 count) { return index > 0 && index + 1 < count; };
@@ -134,9 +134,9 @@ HGrModel TrnCreateBorderModel(const TerrainRecord & terrain, Coord2u chunk) {
     AddStrip(terrain, corner, false, &edges);
     AddStrip(terrain, corner, true, &edges);
     if (isNextToMapEdge(chunk.y, chunks.y) && isInner(chunk.x, chunks.x))
-        AddStrip(terrain, {corner.x, corner.y + HALF}, false, &middle);
+        AddStrip(terrain, {corner.x, corner.y + HALF_CHUNK_TILES}, false, &middle);
     if (isNextToMapEdge(chunk.x, chunks.x) && isInner(chunk.y, chunks.y))
-        AddStrip(terrain, {corner.x + HALF, corner.y}, true, &middle);
+        AddStrip(terrain, {corner.x + HALF_CHUNK_TILES, corner.y}, true, &middle);
 
     const u32 count = middle.IsEmpty() ? 1 : 2;
     const HGrGeoset geosets[] = {CreateStripGeoset(edges),

@@ -115,7 +115,7 @@ bool TrnView::Update(const Coord3f & eye, bool runsTasks) {
     return std::exchange(m_hasMeshChanged, false);
 }
 
-void TrnView::Flush() {
+void TrnView::CompletePendingWork() {
     bool isChanged;
     do {
         isChanged = RunTasks(BOOST_JUMP * 1000);
@@ -130,7 +130,7 @@ void TrnView::ApplyQuality() {
     if (!crossesLimit(NEAR_QUALITY) && !(isShiny && crossesLimit(TRN_MIN_NORMAL_MAP_QUALITY))) return;
     m_needsDetailUpdate = true;
     InvalidateMaterials();
-    Flush();
+    CompletePendingWork();
 }
 void TrnView::InvalidateMaterials() {
     for (TrnChunk * chunk : m_chunks)
@@ -211,7 +211,7 @@ bool TrnView::StepBatch(i32 * budget) {
     return true;
 }
 
-TrnChunk * TrnView::Neighbour(const TrnChunk & chunk, TrnSide side) const {
+TrnChunk * TrnView::FindNeighbour(const TrnChunk & chunk, TrnSide side) const {
     const u32 x = chunk.coord.x + (side == TRN_RIGHT) - (side == TRN_LEFT);
     const u32 y = chunk.coord.y + (side == TRN_LOWER) - (side == TRN_UPPER);
     TrnChunk * neighbour = x < m_dims.x && y < m_dims.y ? m_chunks[y * m_dims.x + x] : nullptr;
@@ -249,7 +249,7 @@ bool TrnView::BuildMesh(TrnChunk * chunk, i32 * budget) {
     TrnMesh mesh = chunk->nextMesh;
     for (u32 i = 0; i < TRN_SIDES; ++i) {
         const auto side = static_cast<TrnSide>(i);
-        if (const TrnChunk * neighbour = Neighbour(*chunk, side))
+        if (const TrnChunk * neighbour = FindNeighbour(*chunk, side))
             mesh.AddSideCorners(side, neighbour->nextMesh.GetSideCorners(OPPOSITE[i]));
     }
     chunk->nextMesh = mesh;

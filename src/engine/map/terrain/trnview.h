@@ -56,7 +56,7 @@ public:
     // Returns true if the drawn mesh changed.
     bool Update(const Coord3f & eye, bool runsTasks);
     void Render(MapView view, TArray<HGrModel> * models);
-    void Flush();  // completes all pending work
+    void CompletePendingWork();  // completes all pending work
 
     // After a change of settings: chooses the level of detail again, or rebuilds all materials.
     void InvalidateDetail() { m_halfChunk = {INT32_MIN, INT32_MIN}; }
@@ -89,7 +89,7 @@ private:
     bool BuildMaterials(TrnChunk * chunk, i32 * budget);
     bool InstallBatch();  // returns true if a mesh changed
     void SetOverlayTransform(const TrnChunk & chunk) const;
-    TrnChunk * Neighbour(const TrnChunk & chunk, TrnSide side) const;
+    TrnChunk * FindNeighbour(const TrnChunk & chunk, TrnSide side) const;
 
     const TerrainRecord & m_terrain;
     TrnTex m_tex;

@@ -216,16 +216,17 @@ ZoneCoverage ZoneAreaGetCoverage(const ZoneData & zones, const ZoneArea & area, 
     if (rect.x0 > bounds.x1 || rect.x1 < bounds.x0 || rect.y0 > bounds.y1 || rect.y1 < bounds.y0)
         return ZONE_OUTSIDE;
     const Coord2f * corners = zones.corners.Data() + area.firstCorner;
-    for (u32 i = 0, last = area.cornerCount - 1; i < area.cornerCount; last = i++)
-        if (IntersectsRect(corners[last], corners[i], rect)) return ZONE_PARTLY;
+    for (u32 i = 0, previous = area.cornerCount - 1; i < area.cornerCount; previous = i++)
+        if (IntersectsRect(corners[previous], corners[i], rect)) return ZONE_PARTLY;
     return MathPointInPolygon({rect.x0, rect.y0}, area.cornerCount, corners) ? ZONE_INSIDE : ZONE_OUTSIDE;
 }
 
 bool ZoneAreaContains(const ZoneData & zones, const ZoneArea & area, const Circle2f & circle) {
     const Coord2f * corners = zones.corners.Data() + area.firstCorner;
-    for (u32 i = 0, last = area.cornerCount - 1; i < area.cornerCount; last = i++) {
-        if (corners[last].x == corners[i].x && corners[last].y == corners[i].y) continue;
-        if (MathDistSqPointSegment2(circle.centre, corners[last], corners[i]) < circle.radius * circle.radius)
+    for (u32 i = 0, previous = area.cornerCount - 1; i < area.cornerCount; previous = i++) {
+        if (corners[previous].x == corners[i].x && corners[previous].y == corners[i].y) continue;
+        if (MathDistSqPointSegment2(circle.centre, corners[previous], corners[i]) <
+            circle.radius * circle.radius)
             return false;
     }
     return MathPointInPolygon(circle.centre, area.cornerCount, corners);

@@ -21,7 +21,7 @@ void ZoneField::SetTerrain(const TerrainRecord * terrain) {
     for (Level & level : m_levels) level.cells = std::vector<ZoneCell>(level.cells.size());
 }
 
-const ZoneCell & ZoneField::At(u32 level, const Coord2i & coord) {
+const ZoneCell & ZoneField::GetOrGenerateCell(u32 level, const Coord2i & coord) {
     Level & grid = m_levels[level];
     const u32 column = static_cast<u32>(coord.x) & grid.indexMask,
               row = static_cast<u32>(coord.y) & grid.indexMask;
@@ -54,7 +54,7 @@ static constexpr std::array<f32, NOISE_SIDE * NOISE_SIDE> NOISE = [] {
     return noise;
 }();
 
-static f32 Noise(const Coord2i & coord, f32 scale) {
+static f32 GetNoise(const Coord2i & coord, f32 scale) {
     const f32 u = scale * static_cast<f32>(coord.x), v = scale * static_cast<f32>(coord.y);
     const i32 column = MathFloorToInt(u), row = MathFloorToInt(v);
     const f32 fractionU = u - static_cast<f32>(column), fractionV = v - static_cast<f32>(row);
@@ -62,17 +62,17 @@ static f32 Noise(const Coord2i & coord, f32 scale) {
         constexpr u32 MASK = NOISE_SIDE - 1;
         return NOISE[(static_cast<u32>(row + y) & MASK) * NOISE_SIDE + (static_cast<u32>(column + x) & MASK)];
     };
-    const auto mix = [](f32 a, f32 b, f32 t) { return a + (b - a) * t; };
-    return mix(mix(valueAt(0, 0), valueAt(1, 0), fractionU), mix(valueAt(0, 1), valueAt(1, 1), fractionU),
-               fractionV);
+    const auto interpolate = [](f32 a, f32 b, f32 t) { return a + (b - a) * t; };
+    return interpolate(interpolate(valueAt(0, 0), valueAt(1, 0), fractionU),
+                       interpolate(valueAt(0, 1), valueAt(1, 1), fractionU), fractionV);
 }
 
 static f32 GetPatternValue(u32 pattern, const Coord2i & coord, RandomStream * random) {
     switch (pattern) {
     case 0: return RandomStreamFloat(random);
-    case 1: return Noise(coord, 0.5f) + Noise(coord, 0.125f);
-    case 2: return 2 * Noise(coord, 0.5f);
-    case 3: return 2.5f * Noise(coord, 0.5f);
+    case 1: return GetNoise(coord, 0.5f) + GetNoise(coord, 0.125f);
+    case 2: return 2 * GetNoise(coord, 0.5f);
+    case 3: return 2.5f * GetNoise(coord, 0.5f);
     default: return 1;
     }
 }
@@ -82,7 +82,7 @@ static f32 GetPatternValue(u32 pattern, const Coord2i & coord, RandomStream * ra
 bool ZoneField::IsTooCloseToLarger(const Candidate & candidate) {
     constexpr u32 LOWER_LEFT = 0, LOWER_RIGHT = 1, ANY = ~0u;
     const auto hasPlantNear = [&](u32 level, const Coord2i & coord, u32 slot) {
-        const ZoneCell & cell = At(level, coord);
+        const ZoneCell & cell = GetOrGenerateCell(level, coord);
         for (u32 i = 0; i < cell.count; ++i) {
             const ZonePlant & plant = cell.plants[i];
             const f32 x = plant.position.x - candidate.point.x, y = plant.position.y - candidate.point.y;
@@ -165,8 +165,8 @@ static ModelRows GetOrientation(const TerrainRecord * terrain, const Coord2f & p
 static f32 GetRandomScale(const ZoneLayer & layer, u32 flags, RandomStream * random) {
     constexpr f32 STEPS = 250;
     if (!layer.scaleVariation) return 1;
-    const f32 random01 = RandomStreamFloat(random);
-    const f32 deviation = flags & ZONE_SCALE_DOWN_ONLY ? random01 - 1 : 2 * random01 - 1;
+    const f32 randomFraction = RandomStreamFloat(random);
+    const f32 deviation = flags & ZONE_SCALE_DOWN_ONLY ? randomFraction - 1 : 2 * randomFraction - 1;
     return MathRound((layer.scaleVariation * deviation + 1) * STEPS) / STEPS;
 }
 

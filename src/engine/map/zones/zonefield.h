@@ -40,8 +40,9 @@ public:
     // windows: number of cells per side that are in use at the same time, for each level.
     ZoneField(const Rect2f & mapRect, const ZoneData & data, const u32 (&windows)[ZONE_LEVEL_COUNT]);
 
-    void SetTerrain(const TerrainRecord * terrain);         // clears all cells
-    const ZoneCell & At(u32 level, const Coord2i & coord);  // valid until distant cells are requested
+    void SetTerrain(const TerrainRecord * terrain);  // clears all cells
+    const ZoneCell & GetOrGenerateCell(u32 level,
+                                       const Coord2i & coord);  // valid until distant cells are requested
     // Generates a cell without caching it. plants must have ZONE_PLANTS_PER_CELL elements.
     void GenerateCell(u32 level, const Coord2i & coord, ZoneCell * cell, ZonePlant * plants);
 

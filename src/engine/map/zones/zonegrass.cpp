@@ -18,10 +18,10 @@ constexpr f32 CLUSTER_SIZE = CLUSTER_CELLS * MAP_TILE_SIZE;
 
 ZoneGrass::ZoneGrass(const Rect2f & mapRect, const ZoneData & data, u32 detail)
     : m_mapRect(mapRect), m_data(data) {
-    constexpr u32 DISTANCE = 1920, HIGH_DETAIL_DISTANCE = 3840, HIGH_DETAIL = 2;
+    constexpr u32 BASE_DISTANCE = 1920, HIGH_DETAIL_DISTANCE = 3840, HIGH_DETAIL = 2;
     constexpr f32 MARGIN = 3 * MAP_TILE_SIZE;
     m_maxDistance =
-        static_cast<f32>(detail * (detail < HIGH_DETAIL ? DISTANCE : HIGH_DETAIL_DISTANCE)) + MARGIN;
+        static_cast<f32>(detail * (detail < HIGH_DETAIL ? BASE_DISTANCE : HIGH_DETAIL_DISTANCE)) + MARGIN;
     m_radius = MathCeilToInt(m_maxDistance / CLUSTER_SIZE) + 1;
     const u32 side = std::bit_ceil(static_cast<u32>(2 * m_radius + 1));
     m_indexMask = side - 1;
@@ -146,11 +146,12 @@ void ZoneGrass::BuildCluster(Cluster * cluster, ZoneField * field) {
                             {cluster->coord.x * CLUSTER_CELLS + i % CLUSTER_CELLS,
                              cluster->coord.y * CLUSTER_CELLS + i / CLUSTER_CELLS},
                             &cell, plants);
-        for (u32 k = 0; k < cell.count; ++k) {
-            const CoverModel & cover = m_models[plants[k].entry->model];
+        for (u32 plantIndex = 0; plantIndex < cell.count; ++plantIndex) {
+            const CoverModel & cover = m_models[plants[plantIndex].entry->model];
             if (!cover.geoset) continue;
             GrModelPart part = {cover.geoset, {}, cover.textureU, cover.textureV};
-            ModelBuildTransform(plants[k].position, plants[k].rows.forward, plants[k].rows.up, 1, part.world);
+            ModelBuildTransform(plants[plantIndex].position, plants[plantIndex].rows.forward,
+                                plants[plantIndex].rows.up, 1, part.world);
             parts.Add(part);
         }
     }

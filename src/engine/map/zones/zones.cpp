@@ -128,8 +128,9 @@ static void RenderPlant(ZonesLayer * zones, ZonePlant * plant, MapView view, f32
     if (distance >= maxDistance) return;
     if (!plant->model) LoadModel(zones, plant);
     // A plant can be visible in both views, but must only advance once per frame.
-    const f32 step = std::exchange(plant->lastAnimatedFrame, frame) == frame ? 0 : seconds;
-    ModelAnimate(plant->model, step, models, view == MAP_VIEW_REFLECTION ? MODEL_ANIMATE_SECOND_VIEW : 0);
+    const f32 elapsedSeconds = std::exchange(plant->lastAnimatedFrame, frame) == frame ? 0 : seconds;
+    ModelAnimate(plant->model, elapsedSeconds, models,
+                 view == MAP_VIEW_REFLECTION ? MODEL_ANIMATE_SECOND_VIEW : 0);
     if (view == MAP_VIEW_NORMAL)
         UpdateFade(zones, plant, distance, maxDistance, seconds, models->Count() - firstModel,
                    models->Data() + firstModel);
@@ -140,7 +141,7 @@ class VisibleCells {  // the visibility grid, with cells of the same size as tho
 public:
     VisibleCells(const ZonesLayer & zones, MapView view, u32 level)
         : m_cells(view, level - 1), m_mapRect(zones.mapRect), m_size(ZoneCellSize(level)) {}
-    Coord2i Find(const Coord2f & point) const {  // row 0 is at the top
+    Coord2i ToCell(const Coord2f & point) const {  // row 0 is at the top
         return {MathFloorToInt((point.x - m_mapRect.x0) / m_size),
                 MathFloorToInt((m_mapRect.y1 - point.y) / m_size)};
     }
@@ -157,19 +158,21 @@ static void RenderLevel(ZonesLayer * zones, u32 level, MapView view, f32 seconds
                         TArray<HGrModel> * models) {
     // Varies the speed, so that neighbouring trees do not sway in sync.
     static constexpr f32 SPEEDS[] = {1.0f, 1.01f, 0.99f, 1.005f};
-    const f32 size = ZoneCellSize(level);
-    const i32 radius = static_cast<i32>(zones->detail * VIEW_DISTANCES[level] / static_cast<u32>(size)) + 1;
+    const f32 cellSize = ZoneCellSize(level);
+    const i32 radius =
+        static_cast<i32>(zones->detail * VIEW_DISTANCES[level] / static_cast<u32>(cellSize)) + 1;
     const Coord3f & eye = zones->view.eye;
-    const Coord2i middle = {MathFloorToInt(eye.x / size), MathFloorToInt(eye.y / size)};
+    const Coord2i eyeCell = {MathFloorToInt(eye.x / cellSize), MathFloorToInt(eye.y / cellSize)};
     const VisibleCells visible(*zones, view, level);
-    const Coord2i first = {middle.x - radius, middle.y - radius};
-    const Coord2i firstVisibilityCell =
-        visible.Find({(static_cast<f32>(first.x) + 0.5f) * size, (static_cast<f32>(first.y) + 0.5f) * size});
-    for (i32 y = first.y; y < middle.y + radius; ++y)
-        for (i32 x = first.x; x < middle.x + radius; ++x) {
-            if (!visible.Has({firstVisibilityCell.x + x - first.x, firstVisibilityCell.y - (y - first.y)}))
+    const Coord2i firstCell = {eyeCell.x - radius, eyeCell.y - radius};
+    const Coord2i firstVisibilityCell = visible.ToCell({(static_cast<f32>(firstCell.x) + 0.5f) * cellSize,
+                                                        (static_cast<f32>(firstCell.y) + 0.5f) * cellSize});
+    for (i32 y = firstCell.y; y < eyeCell.y + radius; ++y)
+        for (i32 x = firstCell.x; x < eyeCell.x + radius; ++x) {
+            if (!visible.Has(
+                    {firstVisibilityCell.x + x - firstCell.x, firstVisibilityCell.y - (y - firstCell.y)}))
                 continue;
-            const ZoneCell & zoneCell = zones->field.At(level, {x, y});
+            const ZoneCell & zoneCell = zones->field.GetOrGenerateCell(level, {x, y});
             for (u32 i = 0; i < zoneCell.count; ++i)
                 RenderPlant(zones, &zoneCell.plants[i], view,
                             seconds * SPEEDS[(static_cast<u32>(x + y) + i) % 4], frame, models);
@@ -190,7 +193,7 @@ void ZonesRender(ZonesLayer * zones, MapView view, f32 seconds, f32 wind, u32 fr
     zones->grass->Render(
         &zones->field, zones->terrain, eye,
         [&](const Rect2f & rect) {
-            return visible.Has(visible.Find({(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2}));
+            return visible.Has(visible.ToCell({(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2}));
         },
         models);
     if (view == MAP_VIEW_NORMAL) zones->grass->UpdateWind(seconds, wind);
@@ -213,15 +216,15 @@ void ZonesGetPlacements(ZonesLayer * zones, u32 lowestLevel, bool hasRadius,
             {model.name.path, plant.position, plant.rows.forward, plant.rows.up, radius, plant.scale});
     };
     for (u32 level = lowestLevel; level < ZONE_LEVEL_COUNT; ++level) {
-        const f32 size = ZoneCellSize(level);
+        const f32 cellSize = ZoneCellSize(level);
         const Rect2f rect = zones->mapRect;
-        const Coord2i min = {MathFloorToInt(rect.x0 / size), MathFloorToInt(rect.y0 / size)};
-        const Coord2i max = {MathCeilToInt(rect.x1 / size), MathCeilToInt(rect.y1 / size)};
-        for (i32 y0 = min.y; y0 < max.y; y0 += BLOCK_SIDE)
-            for (i32 x0 = min.x; x0 < max.x; x0 += BLOCK_SIDE)
-                for (i32 y = y0; y < std::min(y0 + BLOCK_SIDE, max.y); ++y)
-                    for (i32 x = x0; x < std::min(x0 + BLOCK_SIDE, max.x); ++x) {
-                        const ZoneCell & cell = zones->field.At(level, {x, y});
+        const Coord2i firstCell = {MathFloorToInt(rect.x0 / cellSize), MathFloorToInt(rect.y0 / cellSize)};
+        const Coord2i endCell = {MathCeilToInt(rect.x1 / cellSize), MathCeilToInt(rect.y1 / cellSize)};
+        for (i32 y0 = firstCell.y; y0 < endCell.y; y0 += BLOCK_SIDE)
+            for (i32 x0 = firstCell.x; x0 < endCell.x; x0 += BLOCK_SIDE)
+                for (i32 y = y0; y < std::min(y0 + BLOCK_SIDE, endCell.y); ++y)
+                    for (i32 x = x0; x < std::min(x0 + BLOCK_SIDE, endCell.x); ++x) {
+                        const ZoneCell & cell = zones->field.GetOrGenerateCell(level, {x, y});
                         for (u32 i = 0; i < cell.count; ++i) addPlacement(cell.plants[i]);
                     }
     }

@@ -80,7 +80,7 @@ bool ReadGrid(MsReader data, const TrnData & terrain, TrnGrid<T> * grid) {
     ForEachChunk(terrain, [&](u32 x, u32 y) {
         MemCopy(grid->Page(x, y), data.Take(TRN_CHUNK_VERTICES * sizeof(T)), TRN_CHUNK_VERTICES * sizeof(T));
     });
-    grid->Close();
+    grid->CopyLastRows();
     return true;
 }
 
@@ -164,7 +164,7 @@ bool TrnDataRead(const Rect2f & mapRect, MsReader data, MapProgress * progress, 
 // --- Downloaded form --------------------------------------------------------------------------------
 
 namespace {
-void BeginFile(TArray<u8> * output) {
+void WriteFileHeader(TArray<u8> * output) {
     MsWrite(output, MAGIC);
     MsWrite(output, VERSION);
 }
@@ -173,41 +173,43 @@ void BeginFile(TArray<u8> * output) {
 bool BloatList(MsReader * data, u32 tag, TArray<u8> * output) {
     if (!MsTagRead(data, tag)) return false;
     TrnBitReader bits(data->Data(), data->RemainingBytes());
-    const u32 count = bits.Read(8), width = bits.Read(LIST_WIDTH_BITS);
-    if (!count || !width || bits.BitsLeft() < count * width) return false;
+    const u32 count = bits.Read(8), bitWidth = bits.Read(LIST_WIDTH_BITS);
+    if (!count || !bitWidth || bits.BitsLeft() < count * bitWidth) return false;
     TArray<u8> list;
     list.Add(static_cast<u8>(count));
-    for (u32 i = 0; i < count; ++i) list.Add(static_cast<u8>(bits.Read(width)));
+    for (u32 i = 0; i < count; ++i) list.Add(static_cast<u8>(bits.Read(bitWidth)));
     MsChunkWrite(output, tag, list.Data(), list.Count());
     return data->Take(bits.BytesRead());
 }
 template <class T>
 void WriteList(const TArray<T> & values, u32 tag, TArray<u8> * output) {
-    u32 combined = 1;
-    for (const T value : values) combined |= value;
-    const u32 width = MathHighBitPos(combined) + 1;
-    VERIFY(!values.IsEmpty() && values.Count() < 256 && width <= TRN_KIND_BITS);
+    u32 combinedBits = 1;
+    for (const T value : values) combinedBits |= value;
+    const u32 bitWidth = MathHighBitPos(combinedBits) + 1;
+    VERIFY(!values.IsEmpty() && values.Count() < 256 && bitWidth <= TRN_KIND_BITS);
     MsTagWrite(output, tag);
     TrnBitWriter bits(output);
     bits.Write(8, values.Count() & 0xFF);
-    bits.Write(LIST_WIDTH_BITS, width);
-    for (const T value : values) bits.Write(width, value);
+    bits.Write(LIST_WIDTH_BITS, bitWidth);
+    for (const T value : values) bits.Write(bitWidth, value);
     bits.Align();
 }
 
 bool BloatParameters(MsReader * data, const Rect2f & mapRect, TrnData * terrain, TArray<u8> * output) {
     if (!MsTagRead(data, TAG_PARAMETERS)) return false;
-    const u32 packed = data->Get<u32>();
-    const f64 sun = data->Get<u8>() * SUN_ANGLE_STEP;
-    if ((packed & PACKED_TAG_MASK) != PACKED_TAG || (packed >> 8 & 0xFF) != static_cast<u32>(MAP_TILE_SIZE))
+    const u32 packedParams = data->Get<u32>();
+    const f64 sunAngle = data->Get<u8>() * SUN_ANGLE_STEP;
+    if ((packedParams & PACKED_TAG_MASK) != PACKED_TAG ||
+        (packedParams >> 8 & 0xFF) != static_cast<u32>(MAP_TILE_SIZE))
         return false;
-    terrain->dims = {((packed >> 24) + 1) * MAP_CHUNK_TILES, ((packed >> 16 & 0xFF) + 1) * MAP_CHUNK_TILES};
-    terrain->sunAngle = static_cast<f32>(sun);
+    terrain->dims = {((packedParams >> 24) + 1) * MAP_CHUNK_TILES,
+                     ((packedParams >> 16 & 0xFF) + 1) * MAP_CHUNK_TILES};
+    terrain->sunAngle = static_cast<f32>(sunAngle);
     if (!AreValidDims(terrain->dims, mapRect) || terrain->sunAngle > MAX_SUN_ANGLE) return false;
 
     const u32 chunkBegin = MsChunkWriteBegin(output, TAG_PARAMETERS);
     MsWrite(output, terrain->dims);
-    MsWrite(output, static_cast<f32>(packed & 0x3F) * MAP_CHUNK_SIZE);
+    MsWrite(output, static_cast<f32>(packedParams & 0x3F) * MAP_CHUNK_SIZE);
     MsWrite(output, terrain->sunAngle);
     MsWrite(output, data->Get<u16>());  // the shadow colour
     for (u32 i = 0; i < 2; ++i) MsWrite(output, static_cast<f32>(data->Get<u8>()) * MAX_LIGHT_FACTOR / 255);
@@ -233,7 +235,7 @@ bool BloatHeights(MsReader * data, MapProgress * progress, TrnData * terrain, TA
             progress->Set(0.6f * static_cast<f32>(i) / static_cast<f32>(chunks.x * chunks.y));
     }
     MsChunkWriteEnd(output, chunkBegin);
-    terrain->heights.Close();
+    terrain->heights.CopyLastRows();
     return data->Take(bits.BytesRead());
 }
 
@@ -258,7 +260,7 @@ constexpr u32 SHINE_BYTES = 17;
 
 bool TrnDataBloat(const Rect2f & mapRect, MsReader data, MapProgress * progress, TArray<u8> * output) {
     if (data.Get<u32>() != MAGIC || data.Get<u32>() != VERSION) return false;
-    BeginFile(output);
+    WriteFileHeader(output);
     TrnData terrain;
     if (!BloatParameters(&data, mapRect, &terrain, output)) return false;
     const u64 tiles = u64{terrain.dims.x} * terrain.dims.y;
@@ -284,7 +286,7 @@ void TrnDataWrite(const TrnData & terrain, TArray<u8> * output) {
         return static_cast<u8>(std::min(255u, MathRoundToUnsigned(value / max * 255)));
     };
     const Coord2u chunks = terrain.Chunks();
-    BeginFile(output);
+    WriteFileHeader(output);
     MsTagWrite(output, TAG_PARAMETERS);
     const u32 viewChunks = std::min(0x3Fu, MathRoundToUnsigned(terrain.viewDistance / MAP_CHUNK_SIZE));
     MsWrite(output, viewChunks | PACKED_TAG | static_cast<u32>(MAP_TILE_SIZE) << 8 | (chunks.y - 1) << 16 |
@@ -346,5 +348,5 @@ void TrnDataRoundHeights(TrnData * terrain) {
         VERIFY(TrnHeightDecodeChunk(&bits, page));
         MemCopy(terrain->heights.Page(x, y), page, sizeof(page));
     });
-    terrain->heights.Close();
+    terrain->heights.CopyLastRows();
 }

@@ -11,9 +11,9 @@ void TrnShadowEncode(const TrnShadowBitmap & bitmap, TArray<u8> * output) {
         for (u32 x = 0; x < TRN_SHADOW_SIDE; isShadow = !isShadow) {
             const u32 begin = x;
             while (x < TRN_SHADOW_SIDE && bitmap.Get(x, y) == isShadow) ++x;
-            u32 run = x - begin;
-            for (; run > MAX_RUN; run -= MAX_RUN) output->Add(RUN_CONTINUES);
-            output->Add(static_cast<u8>(run));
+            u32 runLength = x - begin;
+            for (; runLength > MAX_RUN; runLength -= MAX_RUN) output->Add(RUN_CONTINUES);
+            output->Add(static_cast<u8>(runLength));
         }
     }
 }
@@ -33,10 +33,10 @@ bool TrnShadowDecode(u32 bytes, const u8 * data, TrnShadowBitmap * bitmap) {
         while (x < TRN_SHADOW_SIDE) {
             if (data == end) return false;
             const u8 code = *data++;
-            const u32 run = std::min<u32>(code, MAX_RUN);
-            if (run > TRN_SHADOW_SIDE - x) return false;
-            if (isShadow) SetBits(row, x, x + run);
-            x += run;
+            const u32 runLength = std::min<u32>(code, MAX_RUN);
+            if (runLength > TRN_SHADOW_SIDE - x) return false;
+            if (isShadow) SetBits(row, x, x + runLength);
+            x += runLength;
             if (code != RUN_CONTINUES) isShadow = !isShadow;
         }
     }
@@ -44,6 +44,7 @@ bool TrnShadowDecode(u32 bytes, const u8 * data, TrnShadowBitmap * bitmap) {
 }
 
 TrnShadowMask TrnShadowFindFullTiles(const TrnShadowBitmap & bitmap) {
+    constexpr u32 WINDOW_SIDE = TRN_SHADOW_BITS_PER_TILE + 2;  // a tile with one bit around it
     TrnShadowMask mask = {};
     for (u32 tileY = 0; tileY < 32; ++tileY) {
         for (u32 tileX = 0; tileX < 32; ++tileX) {
@@ -51,7 +52,8 @@ TrnShadowMask TrnShadowFindFullTiles(const TrnShadowBitmap & bitmap) {
             const u32 x0 = TRN_SHADOW_BORDER + tileX * TRN_SHADOW_BITS_PER_TILE - 1;
             const u32 y0 = TRN_SHADOW_BORDER + tileY * TRN_SHADOW_BITS_PER_TILE - 1;
             bool isFull = true;
-            for (u32 i = 0; isFull && i < 100; ++i) isFull = bitmap.Get(x0 + i % 10, y0 + i / 10);
+            for (u32 i = 0; isFull && i < WINDOW_SIDE * WINDOW_SIDE; ++i)
+                isFull = bitmap.Get(x0 + i % WINDOW_SIDE, y0 + i / WINDOW_SIDE);
             if (isFull) mask.rows[tileY][tileX / 8] |= static_cast<u8>(0x80 >> tileX % 8);
         }
     }

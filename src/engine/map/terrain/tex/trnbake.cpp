@@ -77,7 +77,7 @@ struct ShadowCounts {  // number of shadowed bits per sample; a sample is 1 << l
     u8 counts[FIELD_SIDE][FIELD_SIDE];
 };
 
-void CountShadows(const TrnShadowBitmap & bitmap, u32 level, ShadowCounts * field) {
+void CountShadows(const TrnShadowBitmap & bitmap, u32 level, ShadowCounts * shadowCounts) {
     const u32 sampleSide = 1 << level, side = TrnLightSide(level);
     // Level 3 is not blurred, and needs no samples beyond the far edge.
     const u32 samplesPerSide = side + (level < 2 ? 3 : 2), mask = (1 << sampleSide) - 1;
@@ -89,7 +89,7 @@ void CountShadows(const TrnShadowBitmap & bitmap, u32 level, ShadowCounts * fiel
                 const u8 byte = bitmap.rows[TRN_SHADOW_BORDER - sampleSide + y * sampleSide + i][bit / 8];
                 count += static_cast<u32>(std::popcount(byte >> (8 - sampleSide - bit % 8) & mask));
             }
-            field->counts[y][x] = static_cast<u8>(count);
+            shadowCounts->counts[y][x] = static_cast<u8>(count);
         }
     }
 }
@@ -99,10 +99,10 @@ u32 GetUnshadowedLight(const ShadowCounts & shadows, u32 level, u32 x, u32 y) {
     const auto & counts = shadows.counts;
     if (level == 3) return 64 - counts[y + 1][x + 1];
     if (level == 2) return 64 - 4 * counts[y + 1][x + 1];
-    const auto row = [&](u32 sampleRow) {
+    const auto sumRow = [&](u32 sampleRow) {
         return u32{counts[sampleRow][x]} + 2u * counts[sampleRow][x + 1] + counts[sampleRow][x + 2];
     };
-    const u32 blurred = row(y) + 2 * row(y + 1) + row(y + 2);
+    const u32 blurred = sumRow(y) + 2 * sumRow(y + 1) + sumRow(y + 2);
     return 64 - (level ? blurred : 4 * blurred);
 }
 
@@ -145,12 +145,12 @@ LightBlock EncodeLight(const u8 * light, u32 stride, u32 side, u16 color) {
     return block;
 }
 
-void Downsample(u8 * light, u32 side) {  // in place
+void HalveLightImage(u8 * light, u32 side) {  // in place
     for (u32 y = 0; y < side; ++y)
         for (u32 x = 0; x < side; ++x) {
-            const u8 * from = light + 2 * y * 2 * side + 2 * x;
+            const u8 * source = light + 2 * y * 2 * side + 2 * x;
             light[y * side + x] =
-                static_cast<u8>((from[0] + from[1] + from[2 * side] + from[2 * side + 1] + 2) / 4);
+                static_cast<u8>((source[0] + source[1] + source[2 * side] + source[2 * side + 1] + 2) / 4);
         }
 }
 }  // namespace
@@ -195,7 +195,7 @@ ImgBits TrnBakeLight(const TrnData & terrain, Coord2u chunk, u32 level) {
         for (u32 y = 0; y < size; y += 4)
             for (u32 x = 0; x < size; x += 4)
                 *block++ = EncodeLight(light + y * size + x, size, std::min(size, 4u), terrain.shadowColor);
-        if (size > 1) Downsample(light, size / 2);
+        if (size > 1) HalveLightImage(light, size / 2);
     }
     return image;
 }

@@ -23,8 +23,8 @@ constexpr auto UNPACKED_CODES = [] {
 
 // Always uses a palette of four colours, also where DXT1 would have a transparent one.
 Texels Decode(const TrnColorBlock & block) {
-    const auto channels = [](u32 c) {
-        return static_cast<i64>((c & 31) | u64{c >> 5 & 63} << 16 | u64{c >> 11} << 32);
+    const auto channels = [](u32 color) {
+        return static_cast<i64>((color & 31) | u64{color >> 5 & 63} << 16 | u64{color >> 11} << 32);
     };
     const __m128i endpoints = _mm_set_epi64x(channels(block.colors[1]), channels(block.colors[0]));
     // (2 a + b + 1) / 3, for both ends
@@ -45,19 +45,19 @@ Texels Decode(const TrnColorBlock & block) {
 
 // Returns one byte per texel.
 __m128i DecodeAlpha(u64 alpha) {
-    const __m128i low = _mm_set1_epi8(15), packed = _mm_cvtsi64_si128(static_cast<i64>(alpha));
-    const __m128i a =
-        _mm_unpacklo_epi8(_mm_and_si128(packed, low), _mm_and_si128(_mm_srli_epi16(packed, 4), low));
-    return _mm_or_si128(a, _mm_slli_epi16(a, 4));
+    const __m128i lowNibbles = _mm_set1_epi8(15), packed = _mm_cvtsi64_si128(static_cast<i64>(alpha));
+    const __m128i nibbles = _mm_unpacklo_epi8(_mm_and_si128(packed, lowNibbles),
+                                              _mm_and_si128(_mm_srli_epi16(packed, 4), lowNibbles));
+    return _mm_or_si128(nibbles, _mm_slli_epi16(nibbles, 4));
 }
 
 __m128i Blend(__m128i bottom, __m128i top, __m128i alpha) {
     const __m128i inverse = _mm_xor_si128(alpha, _mm_set1_epi8(-1));
-    const __m128i by255 = _mm_set1_epi16(258);
+    const __m128i reciprocalOf255 = _mm_set1_epi16(258);
     // Interleaves the weights and the channels that they apply to.
     const __m128i low = _mm_maddubs_epi16(_mm_unpacklo_epi8(alpha, inverse), _mm_unpacklo_epi8(top, bottom));
     const __m128i high = _mm_maddubs_epi16(_mm_unpackhi_epi8(alpha, inverse), _mm_unpackhi_epi8(top, bottom));
-    return _mm_packus_epi16(_mm_mulhi_epu16(low, by255), _mm_mulhi_epu16(high, by255));
+    return _mm_packus_epi16(_mm_mulhi_epu16(low, reciprocalOf255), _mm_mulhi_epu16(high, reciprocalOf255));
 }
 
 struct Extreme {

@@ -150,17 +150,17 @@ static void SortPieces(ImgBits sheet) {
 }
 
 static ImageOwner BuildPieces(ImgBits image) {
-    constexpr Coord2u SOURCE = {2 * PIECE_SIDE, 2 * PIECE_SIDE};
+    constexpr Coord2u SOURCE_DIMS = {2 * PIECE_SIDE, 2 * PIECE_SIDE};
     constexpr i32 LAST_QUADRANT = 3;
     const ImgBits source = image + PIECE_SOURCE_LEVEL;
-    const ImageOwner rotated = ImgAlloc(GR_FORMAT_DXT3, SOURCE, TRN_PIECE_MIP_LEVELS, nullptr);
-    GrImageBlt(rotated, nullptr, GR_FORMAT_DXT3, source, nullptr, GR_FORMAT_DXT3, SOURCE,
+    const ImageOwner rotated = ImgAlloc(GR_FORMAT_DXT3, SOURCE_DIMS, TRN_PIECE_MIP_LEVELS, nullptr);
+    GrImageBlt(rotated, nullptr, GR_FORMAT_DXT3, source, nullptr, GR_FORMAT_DXT3, SOURCE_DIMS,
                TRN_PIECE_MIP_LEVELS, 0);
-    ImgFlip(rotated, GR_FORMAT_DXT3, SOURCE, TRN_PIECE_MIP_LEVELS, true, true);
+    ImgFlip(rotated, GR_FORMAT_DXT3, SOURCE_DIMS, TRN_PIECE_MIP_LEVELS, true, true);
     ImageOwner sheet = ImgAlloc(GR_FORMAT_DXT3, SHEET_DIMS, TRN_PIECE_MIP_LEVELS, nullptr);
     for (u32 i = 0; i < TRN_PIECES; ++i) {
-        for (u32 n = 0; n < 2; ++n) {
-            const TrnQuadrant & layer = g_trnPieces[i][n];
+        for (u32 layerIndex = 0; layerIndex < 2; ++layerIndex) {
+            const TrnQuadrant & layer = g_trnPieces[i][layerIndex];
             if (layer.quadrant < 0) continue;
             // Rotation also swaps the quadrants' positions.
             const i32 quadrant = layer.isRotated ? LAST_QUADRANT - layer.quadrant : layer.quadrant;
@@ -168,8 +168,8 @@ static ImageOwner BuildPieces(ImgBits image) {
                       y = static_cast<u32>(quadrant / 2) * PIECE_SIDE;
             GrImageBltRect(sheet, nullptr, GR_FORMAT_DXT3, {i % 4 * PIECE_SIDE, i / 4 * PIECE_SIDE},
                            SHEET_DIMS, layer.isRotated ? rotated.Get() : source, nullptr, GR_FORMAT_DXT3,
-                           {x, y, x + PIECE_SIDE, y + PIECE_SIDE}, SOURCE, TRN_PIECE_MIP_LEVELS,
-                           n ? GR_BLT_ALPHA_BLEND : 0);
+                           {x, y, x + PIECE_SIDE, y + PIECE_SIDE}, SOURCE_DIMS, TRN_PIECE_MIP_LEVELS,
+                           layerIndex ? GR_BLT_ALPHA_BLEND : 0);
         }
     }
     SortPieces(sheet);
@@ -196,9 +196,9 @@ static void BuildMipLevels(ImgBits image) {
 static u16 GetAverageColor(ImgBits image) {  // decodes the first texel of the smallest mip level
     const auto block = MemLoad<TrnAlphaBlock>(image[TRN_TILE_MIP_LEVELS - 1]).color;
     const auto getChannel = [&](u32 shift, u32 bits) {
-        const u32 mask = (1u << bits) - 1, a = block.colors[0] >> shift & mask,
-                  b = block.colors[1] >> shift & mask;
-        const u32 palette[] = {a, b, (2 * a + b + 1) / 3, (a + 2 * b + 1) / 3};
+        const u32 mask = (1u << bits) - 1, color0 = block.colors[0] >> shift & mask,
+                  color1 = block.colors[1] >> shift & mask;
+        const u32 palette[] = {color0, color1, (2 * color0 + color1 + 1) / 3, (color0 + 2 * color1 + 1) / 3};
         return palette[block.codes & 3] << shift;
     };
     return static_cast<u16>(getChannel(0, 5) | getChannel(5, 6) | getChannel(11, 5));
