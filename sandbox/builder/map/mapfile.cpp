@@ -44,7 +44,7 @@ void MapFile::MakeGround(const HeightAt & height, const TypeAt & type) {
             m_ground.heights.At(column, row) = -height(x, y);
             m_ground.tileIds.At(column, row) = static_cast<u8>(type(x, y));
         }
-    m_ground.heights.CopyLastRows();
+    m_ground.heights.Close();
     TrnDataRoundHeights(&m_ground);
 }
 
@@ -246,7 +246,7 @@ static void WriteVisibility(u32 chunks, LayerWriter * layer) {
 
 void MapFile::Write(u32 fileId, const SourceLocation & location) {
     SeparateTypes();
-    m_ground.tileIds.CopyLastRows();
+    m_ground.tileIds.Close();
     GroundShadows shadows(m_ground);
     for (const Shadow & shadow : m_shadows) {
         const Coord2f tile = ToTile(shadow.centre);

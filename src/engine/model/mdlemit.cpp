@@ -188,14 +188,14 @@ void MdlEmission::Update(const Frame & frame) {
     UpdateTrails(frame);
 }
 
-f32 MdlEmission::Stop(bool stop) {
+f32 MdlEmission::Stop(bool endsEmission) {
     if (IsEmpty()) return 0;
-    m_isStopped |= stop;
+    m_isStopped |= endsEmission;
     f32 maxSeconds = 0;
     const Part * part = m_parts.Data();
     for (const MdlCloud & cloud : m_data->File().clouds) {
         const auto handle = static_cast<HGrCloud>(part++->geometry);
-        maxSeconds = std::max(maxSeconds, stop             ? GrCloudStop(handle)
+        maxSeconds = std::max(maxSeconds, endsEmission     ? GrCloudStop(handle)
                                           : m_hasParticles ? cloud.lifetime[1]
                                                            : 0);
     }

@@ -33,7 +33,7 @@ public:
         bool isPaused;  // true if no new particles may start
     };
     void Update(const Frame & frame);
-    f32 Stop(bool stop);  // returns the seconds until all particles have vanished
+    f32 Stop(bool endsEmission);  // returns the seconds until all particles have vanished
     bool HasParticles() const { return m_hasParticles; }
 
 private:

@@ -125,9 +125,9 @@ static const char * CheckVertices(const MdlMesh & mesh, const u8 * vertices, con
     for (u32 i = 0; i < mesh.vertexCount; ++i, vertices += stride) {
         if (!IsValidNumber(MemLoad<Coord3f>(vertices))) return "the position of a vertex is invalid";
         if (!(mesh.fvf & GR_FVF_GROUP)) continue;
-        const u32 next = vertices[sizeof(Coord3f)];
-        if (next < group || next >= mesh.groupCount) return "vertices are not sorted by group";
-        group = next;
+        const u32 nextGroup = vertices[sizeof(Coord3f)];
+        if (nextGroup < group || nextGroup >= mesh.groupCount) return "vertices are not sorted by group";
+        group = nextGroup;
     }
     for (u32 i = 0; i < mesh.indexCount; ++i) {
         if (indices[i] >= mesh.vertexCount) return "a triangle refers to a missing vertex";
@@ -185,14 +185,16 @@ static const char * CheckMeshes(const MdlFile & file) {
 }
 
 static bool IsValidKey(u32 type, const MdlValue & value) {
-    const f32 * v = value.v;
+    const f32 * components = value.v;
     switch (type) {
     case MDL_TRACK_ROTATION:
-        return std::fabs(v[0] * v[0] + v[1] * v[1] + v[2] * v[2] + v[3] * v[3] - 1) < 0.01f;
-    case MDL_TRACK_TRANSLATION: return IsValidNumber(Coord3f{v[0], v[1], v[2]}) && v[3] == 0;
-    case MDL_TRACK_SCALE: return v[0] >= 0.001f && v[0] <= 1000;
-    case MDL_TRACK_ALPHA: return v[0] >= 0 && v[0] <= 1;
-    default: return IsValidNumber(v[0]);
+        return std::fabs(components[0] * components[0] + components[1] * components[1] +
+                         components[2] * components[2] + components[3] * components[3] - 1) < 0.01f;
+    case MDL_TRACK_TRANSLATION:
+        return IsValidNumber(Coord3f{components[0], components[1], components[2]}) && components[3] == 0;
+    case MDL_TRACK_SCALE: return components[0] >= 0.001f && components[0] <= 1000;
+    case MDL_TRACK_ALPHA: return components[0] >= 0 && components[0] <= 1;
+    default: return IsValidNumber(components[0]);
     }
 }
 
@@ -440,16 +442,18 @@ static const char * ReadChunks(HRiff riff, bool isCollision, MdlFile * file) {
         return "the header is missing or damaged";
     file->header = header[0];
     bool isValid = true;
-    const auto read = [&](u32 chunk, auto & array) { isValid = isValid && ReadChunk(riff, chunk, &array); };
+    const auto readChunk = [&](u32 chunk, auto & array) {
+        isValid = isValid && ReadChunk(riff, chunk, &array);
+    };
     if (isCollision)
-        MdlForEachCollisionArray(*file, read);
+        MdlForEachCollisionArray(*file, readChunk);
     else
-        MdlForEachArray(*file, read);
+        MdlForEachArray(*file, readChunk);
     if (!isValid) return "a chunk has the wrong version or length";
     return isCollision ? CheckCollision(*file) : MdlFileCheck(*file);
 }
 
-static const char * Read(u32 bytes, const void * data, bool isCollision, MdlFile * file) {
+static const char * ReadModelFile(u32 bytes, const void * data, bool isCollision, MdlFile * file) {
     if (RiffGetType(bytes, data) != RIFF_TYPE_MODEL) return "it is no model file";
     const HRiff riff = RiffOpen(RIFF_OPEN_NO_COPY, bytes, data);
     if (!riff) return "it is no model file";
@@ -459,8 +463,8 @@ static const char * Read(u32 bytes, const void * data, bool isCollision, MdlFile
 }
 
 const char * MdlFileRead(u32 bytes, const void * data, MdlFile * file) {
-    return Read(bytes, data, false, file);
+    return ReadModelFile(bytes, data, false, file);
 }
 const char * MdlFileReadCollision(u32 bytes, const void * data, MdlFile * file) {
-    return Read(bytes, data, true, file);
+    return ReadModelFile(bytes, data, true, file);
 }

@@ -294,7 +294,40 @@ struct MdlSolid {
 // --- The file ----------------------------------------------------------------------------------------
 
 constexpr u32 MDL_CHUNK_HEADER = 4000;
+constexpr u32 MDL_CHUNK_BONES = 4001;
+constexpr u32 MDL_CHUNK_ATTACH_POINTS = 4002;
+constexpr u32 MDL_CHUNK_SOUNDS = 4003;
+constexpr u32 MDL_CHUNK_TEXTURES = 4004;
+constexpr u32 MDL_CHUNK_MATERIALS = 4005;
+constexpr u32 MDL_CHUNK_LAYERS = 4006;
+constexpr u32 MDL_CHUNK_MESHES = 4007;
+constexpr u32 MDL_CHUNK_GROUPS = 4008;
+constexpr u32 MDL_CHUNK_VERTICES = 4009;
+constexpr u32 MDL_CHUNK_INDICES = 4010;
 constexpr u32 MDL_CHUNK_SOLIDS = 4011;
+constexpr u32 MDL_CHUNK_PLANES = 4012;
+constexpr u32 MDL_CHUNK_OUTLINE = 4013;
+constexpr u32 MDL_CHUNK_RADII = 4014;
+constexpr u32 MDL_CHUNK_SHAPES = 4015;
+constexpr u32 MDL_CHUNK_FLOORS = 4016;
+constexpr u32 MDL_CHUNK_TRIANGLES = 4017;
+constexpr u32 MDL_CHUNK_SEQUENCES = 4020;
+constexpr u32 MDL_CHUNK_EVENTS = 4021;
+constexpr u32 MDL_CHUNK_TRACKS = 4022;
+constexpr u32 MDL_CHUNK_TIMES = 4023;
+constexpr u32 MDL_CHUNK_VALUES = 4024;
+constexpr u32 MDL_CHUNK_CLOUDS = 4030;
+constexpr u32 MDL_CHUNK_EMITTERS = 4031;
+constexpr u32 MDL_CHUNK_COLORS = 4032;
+constexpr u32 MDL_CHUNK_SCALES = 4033;
+constexpr u32 MDL_CHUNK_OBSTACLES = 4034;
+constexpr u32 MDL_CHUNK_LIGHTNINGS = 4035;
+constexpr u32 MDL_CHUNK_TRAILS = 4036;
+constexpr u32 MDL_CHUNK_CLOTHS = 4040;
+constexpr u32 MDL_CHUNK_CLOTH_VERTICES = 4041;
+constexpr u32 MDL_CHUNK_CLOTH_INDICES = 4042;
+constexpr u32 MDL_CHUNK_CONSTRAINTS = 4043;
+constexpr u32 MDL_CHUNK_COLLIDERS = 4044;
 
 struct MdlFile {
     MdlHeader header = {};
@@ -343,43 +376,43 @@ struct MdlFile {
 template <class File, class F>
 void MdlForEachCollisionArray(File & file, const F & each) {
     each(MDL_CHUNK_SOLIDS, file.solids);
-    each(4012, file.planes);
-    each(4013, file.outline);
-    each(4014, file.radii);
-    each(4015, file.shapes);
-    each(4016, file.floors);
-    each(4017, file.triangles);
+    each(MDL_CHUNK_PLANES, file.planes);
+    each(MDL_CHUNK_OUTLINE, file.outline);
+    each(MDL_CHUNK_RADII, file.radii);
+    each(MDL_CHUNK_SHAPES, file.shapes);
+    each(MDL_CHUNK_FLOORS, file.floors);
+    each(MDL_CHUNK_TRIANGLES, file.triangles);
 }
 template <class File, class F>
 void MdlForEachArray(File & file, const F & each) {
     MdlForEachCollisionArray(file, each);
-    each(4001, file.bones);
-    each(4002, file.attachPoints);
-    each(4003, file.sounds);
-    each(4004, file.textures);
-    each(4005, file.materials);
-    each(4006, file.layers);
-    each(4007, file.meshes);
-    each(4008, file.groups);
-    each(4009, file.vertices);
-    each(4010, file.indices);
-    each(4020, file.sequences);
-    each(4021, file.events);
-    each(4022, file.tracks);
-    each(4023, file.times);
-    each(4024, file.values);
-    each(4030, file.clouds);
-    each(4031, file.emitters);
-    each(4032, file.colors);
-    each(4033, file.scales);
-    each(4034, file.obstacles);
-    each(4035, file.lightnings);
-    each(4036, file.trails);
-    each(4040, file.cloths);
-    each(4041, file.clothVertices);
-    each(4042, file.clothIndices);
-    each(4043, file.constraints);
-    each(4044, file.colliders);
+    each(MDL_CHUNK_BONES, file.bones);
+    each(MDL_CHUNK_ATTACH_POINTS, file.attachPoints);
+    each(MDL_CHUNK_SOUNDS, file.sounds);
+    each(MDL_CHUNK_TEXTURES, file.textures);
+    each(MDL_CHUNK_MATERIALS, file.materials);
+    each(MDL_CHUNK_LAYERS, file.layers);
+    each(MDL_CHUNK_MESHES, file.meshes);
+    each(MDL_CHUNK_GROUPS, file.groups);
+    each(MDL_CHUNK_VERTICES, file.vertices);
+    each(MDL_CHUNK_INDICES, file.indices);
+    each(MDL_CHUNK_SEQUENCES, file.sequences);
+    each(MDL_CHUNK_EVENTS, file.events);
+    each(MDL_CHUNK_TRACKS, file.tracks);
+    each(MDL_CHUNK_TIMES, file.times);
+    each(MDL_CHUNK_VALUES, file.values);
+    each(MDL_CHUNK_CLOUDS, file.clouds);
+    each(MDL_CHUNK_EMITTERS, file.emitters);
+    each(MDL_CHUNK_COLORS, file.colors);
+    each(MDL_CHUNK_SCALES, file.scales);
+    each(MDL_CHUNK_OBSTACLES, file.obstacles);
+    each(MDL_CHUNK_LIGHTNINGS, file.lightnings);
+    each(MDL_CHUNK_TRAILS, file.trails);
+    each(MDL_CHUNK_CLOTHS, file.cloths);
+    each(MDL_CHUNK_CLOTH_VERTICES, file.clothVertices);
+    each(MDL_CHUNK_CLOTH_INDICES, file.clothIndices);
+    each(MDL_CHUNK_CONSTRAINTS, file.constraints);
+    each(MDL_CHUNK_COLLIDERS, file.colliders);
 }
 
 // These functions return an error description, or null if the file is valid.

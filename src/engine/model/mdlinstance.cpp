@@ -69,10 +69,10 @@ void CModel::SetParam(u32 param, const GrFloat4 & value) {
 
 // Adds each channel, clamped to 255.
 static u32 AddColors(u32 a, u32 b) {
-    u32 out = 0;
+    u32 sum = 0;
     for (u32 shift = 0; shift < 24; shift += 8)
-        out |= std::min(255u, (a >> shift & 0xFF) + (b >> shift & 0xFF)) << shift;
-    return out;
+        sum |= std::min(255u, (a >> shift & 0xFF) + (b >> shift & 0xFF)) << shift;
+    return sum;
 }
 
 u32 CModel::GetGlowColor() const {
@@ -112,12 +112,12 @@ GrMatrix CModel::CalcWorldMatrix() {
 }
 
 // The shortest rotation from the y axis to a direction.
-static GrMatrix RotateFromYAxis(const Coord3f & d) {
-    if (d.y < -0.9999f) return {{{-1, 0, 0, 0}, {0, -1, 0, 0}, {0, 0, 1, 0}}, GR_MATRIX_ROTATION};
-    const f32 factor = 1 / (1 + d.y);
-    return {{{1 - d.x * d.x * factor, d.x, -d.x * d.z * factor, 0},
-             {-d.x, d.y, -d.z, 0},
-             {-d.x * d.z * factor, d.z, 1 - d.z * d.z * factor, 0}},
+static GrMatrix RotateFromYAxis(const Coord3f & direction) {
+    if (direction.y < -0.9999f) return {{{-1, 0, 0, 0}, {0, -1, 0, 0}, {0, 0, 1, 0}}, GR_MATRIX_ROTATION};
+    const f32 factor = 1 / (1 + direction.y);
+    return {{{1 - direction.x * direction.x * factor, direction.x, -direction.x * direction.z * factor, 0},
+             {-direction.x, direction.y, -direction.z, 0},
+             {-direction.x * direction.z * factor, direction.z, 1 - direction.z * direction.z * factor, 0}},
             GR_MATRIX_ROTATION};
 }
 
@@ -125,12 +125,12 @@ GrMatrix CModel::CalcAttachMatrix(u32 key) {
     if (!Data()) return CalcWorldMatrix();
     UpdateMatrices(0);
     const TArray<MdlAttachPoint> & points = m_data->File().attachPoints;
-    const auto find = [&](u32 requestedKey) {
+    const auto findPoint = [&](u32 requestedKey) {
         return std::find_if(points.begin(), points.end(),
                             [=](const MdlAttachPoint & point) { return point.key == requestedKey; });
     };
-    const MdlAttachPoint * point = find(key);
-    if (point == points.end()) point = find(MODEL_ATTACH_CHEST);
+    const MdlAttachPoint * point = findPoint(key);
+    if (point == points.end()) point = findPoint(MODEL_ATTACH_CHEST);
     if (point == points.end()) return m_matrices[0];
     const GrMatrix attachMatrix = GrMatrixTranslateLocal(m_matrices[point->bone], point->position);
     return GrMatrixMultiply(attachMatrix, RotateFromYAxis(point->direction));
@@ -241,10 +241,10 @@ void CModel::RemoveLinked(u32 index) {
     child->Release();
 }
 
-f32 CModel::StopEmitters(bool stop) {
-    f32 maxSeconds = m_emission.Stop(stop);
+f32 CModel::StopEmitters(bool endsEmission) {
+    f32 maxSeconds = m_emission.Stop(endsEmission);
     for (const LinkedModel & linked : m_linked)
-        maxSeconds = std::max(maxSeconds, linked.child->StopEmitters(stop));
+        maxSeconds = std::max(maxSeconds, linked.child->StopEmitters(endsEmission));
     return maxSeconds;
 }
 
@@ -335,13 +335,13 @@ void CModel::Draw(TArray<HGrModel> * renderables, u32 flags, const Inherited & i
                            m_beam[1], (flags & MODEL_ANIMATE_NO_PARTICLES) != 0});
     }
     m_detailLevel = CalcDetailLevel(flags);
-    const u32 first = renderables->Count();
+    const u32 firstRenderable = renderables->Count();
     m_body.Draw({&m_matrices, &m_player.Pose(), m_undrawnSeconds, inherited.alpha, inherited.glow,
                  g_modelWorld.wind, (flags & MODEL_ANIMATE_SOLID_ONLY) != 0, m_detailLevel},
                 &m_emission, renderables);
     m_undrawnSeconds = 0;
     const bool isStatic = m_player.IsStatic() && !m_parent && m_linked.IsEmpty() && m_emission.IsEmpty() &&
                           !m_data->BillboardCount() && m_body.IsStatic() && inherited.alpha == 255 &&
-                          !inherited.glow && renderables->Count() == first + 1;
+                          !inherited.glow && renderables->Count() == firstRenderable + 1;
     m_staticModel = isStatic ? renderables->Top() : nullptr;
 }

@@ -38,7 +38,7 @@ public:
     bool Link(u32 key, CModel * child, u32 flags);
     bool Unlink(u32 key, CModel * child);
     bool IsLinked() const { return m_parent; }
-    f32 StopEmitters(bool stop);
+    f32 StopEmitters(bool endsEmission);
 
     void Animate(f32 seconds, TArray<HGrModel> * renderables, u32 flags);
     f32 GetDrawRadius() const;

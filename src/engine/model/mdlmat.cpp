@@ -26,9 +26,9 @@ public:
 
 private:
     void Add(const GrMaterialStage & stage) {
-        constexpr u32 LIGHT = GR_STAGE_VERTEX_COLOR | GR_STAGE_VERTEX_COLOR_2;
+        constexpr u32 LIGHT_ARGS = GR_STAGE_VERTEX_COLOR | GR_STAGE_VERTEX_COLOR_2;
         m_stages[m_count] = stage;
-        if (stage.texArg & LIGHT) m_stages[m_count].texFlags |= GR_TEXFLAG_VERTEX_COLOR;
+        if (stage.texArg & LIGHT_ARGS) m_stages[m_count].texFlags |= GR_TEXFLAG_VERTEX_COLOR;
         ++m_count;
     }
 

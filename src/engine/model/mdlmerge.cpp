@@ -66,7 +66,7 @@ static Coord2u GetSlotPosition(u32 part) {
 }
 
 // Halves a texture's size until it fits into a slot, and returns the corresponding mip level.
-static u32 FindLevel(Coord2u * dims) {
+static u32 ReduceToSlotSize(Coord2u * dims) {
     u32 level = 0;
     for (; std::max(dims->x, dims->y) > SLOT_SIDE; ++level)
         *dims = {std::max(dims->x / 2, 1u), std::max(dims->y / 2, 1u)};
@@ -78,7 +78,7 @@ static bool FillSlot(const MdlSurface & surface, TextureSlot * slot) {
     for (u32 i = 0; i < surface.material->layerCount; ++i) {
         Coord2u dims;
         if (!GrTextureGetDims(surface.textures[i], &dims)) return false;
-        slot->levels[i] = FindLevel(&dims);
+        slot->levels[i] = ReduceToSlotSize(&dims);
         if (i && dims != slot->dims) return false;
         slot->dims = dims;
     }
@@ -87,11 +87,12 @@ static bool FillSlot(const MdlSurface & surface, TextureSlot * slot) {
 
 // Blends the layers in the same order as MdlMaterialCreate.
 static void ComposePart(const MdlMergePart & part, const TextureSlot & slot, HGrTexture texture) {
-    constexpr u32 FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
+    constexpr u32 TEXTURE_FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
     const MdlSurface & surface = part.surface;
-    const HandleOwner<HGrTexture> composed = GrTextureCreateBlank(GR_FORMAT_ARGB8888, slot.dims, 0, FLAGS);
+    const HandleOwner<HGrTexture> partTexture =
+        GrTextureCreateBlank(GR_FORMAT_ARGB8888, slot.dims, 0, TEXTURE_FLAGS);
     const auto blitLayer = [&](u32 layer) {
-        GrTextureBltRect(composed, {0, 0}, surface.textures[layer], {0, 0, ~0u, ~0u}, slot.levels[layer],
+        GrTextureBltRect(partTexture, {0, 0}, surface.textures[layer], {0, 0, ~0u, ~0u}, slot.levels[layer],
                          layer ? GR_BLT_ALPHA_BLEND : 0);
     };
     const auto blitLayersWithFlags = [&](u32 flags) {
@@ -100,9 +101,9 @@ static void ComposePart(const MdlMergePart & part, const TextureSlot & slot, HGr
     };
     blitLayer(0);
     blitLayersWithFlags(0);
-    if (surface.isTinted) GrTextureTint(composed, part.color);
+    if (surface.isTinted) GrTextureTint(partTexture, part.color);
     blitLayersWithFlags(MDL_LAYER_UNTINTED);
-    GrTextureBlt(texture, slot.position, composed, 0);
+    GrTextureBlt(texture, slot.position, partTexture, 0);
 }
 
 bool MdlMergedMesh::IsTexturePending() const {
@@ -131,16 +132,17 @@ HGrMaterial MdlMergedMesh::CreateMaterial() const {
 // --- Mesh --------------------------------------------------------------------------------------------
 
 static MainBones FindMainBones(const u32 * bones, u32 count) {
-    MainBones main = {{bones[0], bones[0]}};
+    MainBones mainBones = {{bones[0], bones[0]}};
     i64 maxOccurrences = 0;
     for (u32 i = 0; i < count; ++i) {
         const i64 occurrences = std::count(bones, bones + count, bones[i]);
-        if (occurrences > maxOccurrences) main = {{bones[i], bones[i]}};
-        if (occurrences == maxOccurrences && main.bones[0] == main.bones[1]) main.bones[1] = bones[i];
+        if (occurrences > maxOccurrences) mainBones = {{bones[i], bones[i]}};
+        if (occurrences == maxOccurrences && mainBones.bones[0] == mainBones.bones[1])
+            mainBones.bones[1] = bones[i];
         maxOccurrences = std::max(maxOccurrences, occurrences);
     }
-    if (main.bones[0] > main.bones[1]) std::swap(main.bones[0], main.bones[1]);
-    return main;
+    if (mainBones.bones[0] > mainBones.bones[1]) std::swap(mainBones.bones[0], mainBones.bones[1]);
+    return mainBones;
 }
 
 static void AddVertices(const GrGeosetData & mesh, Coord2u position, const Coord2u & dims,

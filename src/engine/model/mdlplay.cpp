@@ -98,10 +98,11 @@ void MdlPlayer::Advance(f32 seconds) {
 const MdlPose & MdlPlayer::Sample() {
     if (!m_isSampled)
         // Not earlier: distant models are sampled less often, and keep their old pose until then.
-        std::swap(m_pose, m_previous);
+        std::swap(m_pose, m_previousPose);
     MdlPoseReset(m_data->BoneCount(), m_data->File().meshes.Count(), &m_pose);
     if (HasSequence(m_sequenceIndex)) MdlPoseApply(m_data->Clip(m_sequenceIndex), m_time, 1, &m_pose);
-    if (m_fadeSeconds > 0) MdlPoseBlend(m_previous, SmoothStep(1 - m_fadeSeconds / BLEND_SECONDS), &m_pose);
+    if (m_fadeSeconds > 0)
+        MdlPoseBlend(m_previousPose, SmoothStep(1 - m_fadeSeconds / BLEND_SECONDS), &m_pose);
     for (const Layer & layer : m_layers)
         MdlPoseApply(m_data->Clip(layer.index), layer.time, layer.Weight(), &m_pose);
     m_isSampled = true;

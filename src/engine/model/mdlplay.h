@@ -42,10 +42,10 @@ private:
     u32 m_sequenceIndex = MDL_NONE;
     f32 m_time = 0;
     bool m_playsOnce = false;
-    f32 m_fadeSeconds = 0;  // remaining seconds of the blend from m_previous
+    f32 m_fadeSeconds = 0;  // remaining seconds of the blend from m_previousPose
     std::vector<Layer> m_layers;
     MdlPose m_pose = {};
-    MdlPose m_previous = {};   // the pose that is blended out
-    bool m_isSampled = false;  // true if a pose was sampled since the current sequence began
+    MdlPose m_previousPose = {};  // the pose that is blended out
+    bool m_isSampled = false;     // true if a pose was sampled since the current sequence began
     bool m_isDirty = true;
 };

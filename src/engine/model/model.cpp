@@ -94,7 +94,7 @@ void ModelBuildTransform(const Coord3f & position, const Coord3f & forward, cons
     MemCopy(rows, result, sizeof(rows));
 }
 
-static Coord3f CheckRow(const Coord3f & row, const Coord3f & defaultRow, const char * rowName) {
+static Coord3f GetUnitRowOrDefault(const Coord3f & row, const Coord3f & defaultRow, const char * rowName) {
     static constexpr f32 TOLERANCE = 0.01f;
     if (std::fabs(MathDot3(row, row) - 1) <= TOLERANCE) return row;
     LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "A model's %s vector is not a unit vector: (%g, %g, %g)", rowName,
@@ -104,8 +104,8 @@ static Coord3f CheckRow(const Coord3f & row, const Coord3f & defaultRow, const c
 
 void ModelSetPosition(HModel handle, const Coord3f & position, const Coord3f & forward, const Coord3f & up) {
     if (CModel * model = ModelFromHandle(handle))
-        model->SetPlacement(position, {CheckRow(forward, MODEL_ROWS_DEFAULT.forward, "forward"),
-                                       CheckRow(up, MODEL_ROWS_DEFAULT.up, "up")});
+        model->SetPlacement(position, {GetUnitRowOrDefault(forward, MODEL_ROWS_DEFAULT.forward, "forward"),
+                                       GetUnitRowOrDefault(up, MODEL_ROWS_DEFAULT.up, "up")});
 }
 void ModelSetPositionForward(HModel model, const Coord3f & position, const Coord3f & forward) {
     ModelSetPosition(model, position, forward, MODEL_ROWS_DEFAULT.up);
@@ -190,16 +190,16 @@ bool ModelGetBlitTexture(HModel handle, u32 blit, HGrTexture * instanceTexture, 
     *instanceTexture = *fileTexture = nullptr;
     MdlMeshSet * meshSet = GetMeshSet(handle, skin);
     if (!meshSet || !VERIFY(blit < MODEL_BLITS)) return false;
-    const u32 texture = FindBlitTexture(*meshSet, blit);
-    if (texture == MDL_NONE) return false;
+    const u32 textureIndex = FindBlitTexture(*meshSet, blit);
+    if (textureIndex == MDL_NONE) return false;
     if (!meshSet->textures[blit]) {
         char16_t path[FILE_ID_MAX_PATH];
-        FileIdToPath(meshSet->data->File().textures[texture], path);
+        FileIdToPath(meshSet->data->File().textures[textureIndex], path);
         meshSet->SetTexture(blit, GrTextureCreateFromFile(path, GR_TEXTURE_ENABLE_MODIFICATION));
         ModelFromHandle(handle)->Body().DiscardModels();
     }
     *instanceTexture = HandleDuplicate(meshSet->textures[blit]);
-    *fileTexture = HandleDuplicate(meshSet->data->Texture(texture));
+    *fileTexture = HandleDuplicate(meshSet->data->Texture(textureIndex));
     return true;
 }
 
@@ -357,9 +357,9 @@ const ModelSeqEvent * ModelSeqGetEvents(HModel model, u32 index, u32 * count) {
     return &data->File().events[data->FirstEvent(index)];
 }
 
-f32 ModelStopEmitters(HModel handle, bool stop) {
+f32 ModelStopEmitters(HModel handle, bool endsEmission) {
     CModel * model = ModelFromHandle(handle);
-    return model ? model->StopEmitters(stop) : 0;
+    return model ? model->StopEmitters(endsEmission) : 0;
 }
 
 // --- Each frame --------------------------------------------------------------------------------------

@@ -195,7 +195,7 @@ void ModelSeqSetFallbackTable(u32 count, const ModelSeqFallback * table);  // ca
 
 // Stops or restarts the emitters of a model and its linked models. Returns the seconds until the last particle has
 // vanished.
-f32 ModelStopEmitters(HModel model, bool stop);
+f32 ModelStopEmitters(HModel model, bool endsEmission);
 
 // --- Each frame --------------------------------------------------------------------------------------
 

@@ -23,17 +23,17 @@ HFile ModelOpenCollision(const char16_t * file, u32 * status) {
     return nullptr;
 }
 
-static bool ReadCollisionFile(HFile file, MdlFile * out) {
+static bool ReadCollisionFile(HFile file, MdlFile * mdlFile) {
     u32 bytes;
     const void * const data = FileLock(file, &bytes);
-    const char * error = MdlFileReadCollision(bytes, data, out);
+    const char * error = MdlFileReadCollision(bytes, data, mdlFile);
     FileUnlock(file, data);
     if (error) LogMsg(LOG_ERROR, "Model: invalid collision data: %s", error);
     return !error;
 }
 
 template <class T>
-static void Append(const TArray<T> & from, TArray<T> * to) {
+static void AppendArray(const TArray<T> & from, TArray<T> * to) {
     to->AddArray(from.Data(), from.Count());
 }
 
@@ -41,14 +41,14 @@ bool ModelReadCollisionData(HFile handle, ModelCollision * collision) {
     MdlFile file;
     if (!VERIFY(handle) || !ReadCollisionFile(handle, &file)) return false;
     collision->flags = file.header.flags;
-    Append(file.outline, &collision->outline);
-    Append(file.radii, &collision->radii);
-    Append(file.shapes, &collision->shapes);
+    AppendArray(file.outline, &collision->outline);
+    AppendArray(file.radii, &collision->radii);
+    AppendArray(file.shapes, &collision->shapes);
     return true;
 }
 
 bool ModelReadSolids(HFile handle, TArray<u32> * flags, TArray<u32> * planeCounts, TArray<GrPlane> * planes) {
-    static constexpr u32 FLAGS[MDL_SOLID_TYPES] = {
+    static constexpr u32 SOLID_FLAGS[MDL_SOLID_TYPES] = {
         MODEL_SOLID_BLOCKS_SIGHT | MODEL_SOLID_BLOCKS_SHOTS,
         MODEL_SOLID_BLOCKS_SIGHT | MODEL_SOLID_BLOCKS_SHOTS | MODEL_SOLID_WHEN_CLOSED,
         MODEL_SOLID_BLOCKS_SIGHT | MODEL_SOLID_BLOCKS_SHOTS | MODEL_SOLID_WHEN_OPEN, MODEL_SOLID_BLOCKS_SIGHT,
@@ -58,10 +58,10 @@ bool ModelReadSolids(HFile handle, TArray<u32> * flags, TArray<u32> * planeCount
         !ReadCollisionFile(handle, &file))
         return false;
     for (const MdlSolid & solid : file.solids) {
-        flags->Add(FLAGS[solid.type]);
+        flags->Add(SOLID_FLAGS[solid.type]);
         planeCounts->Add(solid.planeCount);
     }
-    Append(file.planes, planes);
+    AppendArray(file.planes, planes);
     return true;
 }
 

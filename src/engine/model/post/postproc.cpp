@@ -118,11 +118,11 @@ void PostProcEffectsBegin(f32 seconds) {
     s_state.StartTransition(std::exchange(s_state.nextEffects, {}), seconds);
 }
 void PostProcEffectsEnd(f32 seconds) {
-    PostEffects none;
-    none.colors = s_state.targetEffects.colors;
-    none.swaySpeed = s_state.targetEffects.swaySpeed;
-    none.swayRatio = s_state.targetEffects.swayRatio;
-    s_state.StartTransition(none, seconds);
+    PostEffects noEffects;
+    noEffects.colors = s_state.targetEffects.colors;
+    noEffects.swaySpeed = s_state.targetEffects.swaySpeed;
+    noEffects.swayRatio = s_state.targetEffects.swayRatio;
+    s_state.StartTransition(noEffects, seconds);
 }
 
 // --- Passes ------------------------------------------------------------------------------------------
@@ -152,9 +152,9 @@ private:
     Coord2u m_dims = {};
     Coord2u m_bloomDims = {};  // size of m_brightAreas and m_bloom
     HGrTexture m_scene;
-    HGrTexture m_previous;     // the previous frame, if it remains visible
-    HGrTexture m_brightAreas;  // bright areas of the scene
-    HGrTexture m_bloom;        // blurred copy of m_brightAreas
+    HGrTexture m_previousFrame;  // the previous frame, if it remains visible
+    HGrTexture m_brightAreas;    // bright areas of the scene
+    HGrTexture m_bloom;          // blurred copy of m_brightAreas
     HGrModel m_brightQuad;
     HGrModel m_blurQuad;
     HGrModel m_bloomQuad;
@@ -187,17 +187,17 @@ static HGrTexture CreateTarget() {
 }
 
 CPostChain::CPostChain()
-    : m_scene(CreateTarget()), m_previous(CreateTarget()), m_brightAreas(CreateTarget()),
+    : m_scene(CreateTarget()), m_previousFrame(CreateTarget()), m_brightAreas(CreateTarget()),
       m_bloom(CreateTarget()), m_brightQuad(CreateQuad(g_material_postbright, {m_scene})),
       m_blurQuad(CreateQuad(g_material_postblur, {m_brightAreas})),
       m_bloomQuad(CreateQuad(g_material_postshine, {m_bloom})),
-      m_finalQuad(CreateQuad(g_material_postfinal, {m_scene, m_bloom, m_previous})) {
+      m_finalQuad(CreateQuad(g_material_postfinal, {m_scene, m_bloom, m_previousFrame})) {
     ResizeTargets();
 }
 
 CPostChain::~CPostChain() {
     for (HGrModel quad : {m_brightQuad, m_blurQuad, m_bloomQuad, m_finalQuad}) HandleCloseSafe(quad);
-    for (HGrTexture texture : {m_scene, m_previous, m_brightAreas, m_bloom}) HandleClose(texture);
+    for (HGrTexture texture : {m_scene, m_previousFrame, m_brightAreas, m_bloom}) HandleClose(texture);
 }
 
 // Creates a quad that covers the render target exactly, independent of the camera.
@@ -220,7 +220,7 @@ void CPostChain::ResizeTargets() {
     if (dims == m_dims) return;
     m_dims = dims;
     m_hasPrevious = false;
-    for (HGrTexture texture : {m_scene, m_previous})
+    for (HGrTexture texture : {m_scene, m_previousFrame})
         GrTextureSetRenderTargetDims(texture, dims, GR_FORMAT_XRGB8888);
     m_bloomDims = {(dims.x + BLOOM_DOWNSCALE - 1) / BLOOM_DOWNSCALE,
                    (dims.y + BLOOM_DOWNSCALE - 1) / BLOOM_DOWNSCALE};
@@ -282,7 +282,7 @@ void CPostChain::ApplyColors(const PostState & state) {
                 {{colors.saturation, state.bloom, state.bloomMode == POST_BLOOM_SMOOTH ? 1.0f : 0.0f,
                   1 / std::max(effects.previousFrameScale, 0.5f)}});
     DrawPass(m_finalQuad, nullptr);
-    m_hasPrevious = nominalPersistence > 0 && CopyScreen(m_previous);
+    m_hasPrevious = nominalPersistence > 0 && CopyScreen(m_previousFrame);
 }
 
 // --- Rendering ---------------------------------------------------------------------------------------
@@ -311,10 +311,10 @@ HGrTexture PostProcGetTarget(u32 target) {
 }
 
 void PostProcRender(u32 count, const HGrModel * models, u32 secondCount, const HGrModel * secondModels,
-                    bool clear, u32 clearColor) {
+                    bool clearsColor, u32 clearColor) {
     // Also clears the stencil buffer: the GPU can then skip hidden pixels early.
-    const u32 cleared = DDI_CLEAR_DEPTH | DDI_CLEAR_STENCIL | (clear ? u32{DDI_CLEAR_COLOR} : 0);
-    GrDeviceClear(nullptr, cleared, clearColor);
+    const u32 clearFlags = DDI_CLEAR_DEPTH | DDI_CLEAR_STENCIL | (clearsColor ? u32{DDI_CLEAR_COLOR} : 0);
+    GrDeviceClear(nullptr, clearFlags, clearColor);
     GrDeviceDrawModels(nullptr, count, models, 0);
     if (s_chain) s_chain->ResizeTargets();
     if (secondCount) {

@@ -23,7 +23,7 @@ void PostProcUpdate(f32 seconds);  // advances the transition of the temporary e
 
 // Renders both lists in order. Materials of the second list can use POST_TARGET_SCENE, the image of the first one.
 void PostProcRender(u32 count, const HGrModel * models, u32 secondCount, const HGrModel * secondModels,
-                    bool clear, u32 clearColor);
+                    bool clearsColor, u32 clearColor);
 
 constexpr u32 POST_TARGET_SCENE = 3;       // the image of the first list
 HGrTexture PostProcGetTarget(u32 target);  // owned by this module, do not close; null while inactive

@@ -80,7 +80,7 @@ bool ReadGrid(MsReader data, const TrnData & terrain, TrnGrid<T> * grid) {
     ForEachChunk(terrain, [&](u32 x, u32 y) {
         MemCopy(grid->Page(x, y), data.Take(TRN_CHUNK_VERTICES * sizeof(T)), TRN_CHUNK_VERTICES * sizeof(T));
     });
-    grid->CopyLastRows();
+    grid->Close();
     return true;
 }
 
@@ -235,7 +235,7 @@ bool BloatHeights(MsReader * data, MapProgress * progress, TrnData * terrain, TA
             progress->Set(0.6f * static_cast<f32>(i) / static_cast<f32>(chunks.x * chunks.y));
     }
     MsChunkWriteEnd(output, chunkBegin);
-    terrain->heights.CopyLastRows();
+    terrain->heights.Close();
     return data->Take(bits.BytesRead());
 }
 
@@ -348,5 +348,5 @@ void TrnDataRoundHeights(TrnData * terrain) {
         VERIFY(TrnHeightDecodeChunk(&bits, page));
         MemCopy(terrain->heights.Page(x, y), page, sizeof(page));
     });
-    terrain->heights.CopyLastRows();
+    terrain->heights.Close();
 }

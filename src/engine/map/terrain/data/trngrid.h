@@ -20,7 +20,7 @@ public:
         m_pages.SetCount(pageCount);
         for (u32 i = 0; i < pageCount; ++i) m_pages[i] = m_values.Data() + i * SIDE * SIDE;
     }
-    void CopyLastRows() {
+    void Close() {
         for (u32 y = 0; y < m_tiles.y; ++y) At(m_tiles.x, y) = At(m_tiles.x - 1, y);
         for (u32 x = 0; x <= m_tiles.x; ++x) At(x, m_tiles.y) = At(x, m_tiles.y - 1);
     }

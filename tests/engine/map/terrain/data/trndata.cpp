@@ -18,8 +18,8 @@ static void MakeGround(TrnData * ground, TestRandom * random, f32 roughness) {
             ground->variants[(y * TILES.x + x) / 4] |= static_cast<u8>(random->Below(4) << x % 4 * 2);
         }
     }
-    ground->heights.CopyLastRows();
-    ground->tileIds.CopyLastRows();
+    ground->heights.Close();
+    ground->tileIds.Close();
     for (const u8 priority : {4, 9, 77}) ground->priorities.Add(priority);
     for (const u32 kind : {0x2u, 0x7Cu, 0x40u}) ground->kinds.Add(kind);
     ground->viewDistance = 9 * MAP_CHUNK_SIZE;
