@@ -548,6 +548,6 @@ struct DdiCallbackTable {
 static_assert(sizeof(DdiCallbackTable) == 45 * sizeof(void *));
 
 // Entry point of the back end: executes the commands of a buffer, and returns the result of the last one. While a
-// device exists, all calls must come from the same thread. device: its id, or 0 for commands that need none.
-using DdiExecuteProc = DdiResult (*)(u32 device, u32 bytes, const void * records);
+// device exists, all calls must come from the same thread. deviceId: its id, or 0 for commands that need none.
+using DdiExecuteProc = DdiResult (*)(u32 deviceId, u32 bytes, const void * records);
 DdiResult Dx9DdiExecute(u32 deviceId, u32 bytes, const void * records);

@@ -114,7 +114,7 @@ inline T * DxGetSlot(TArray<T> * array, u32 id) {
     return &(*array)[id];
 }
 
-// Whether a record has a valid size. left: remaining bytes of the buffer.
+// Whether a record has a valid size. remainingBytes: of the buffer.
 inline bool DdiIsRecordValid(const GrCommand * record, u32 remainingBytes) {
     return remainingBytes >= sizeof(GrCommand) && record->size >= sizeof(GrCommand) &&
            record->size <= remainingBytes && record->size % 8 == 0;

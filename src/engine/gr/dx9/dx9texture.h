@@ -62,7 +62,8 @@ void TextureUnbindAll(DxDeviceContext * context);
 void TextureMarkUsed(DxDeviceContext * context, const DdiCmdTexturesUsed & command);
 void TextureUpdateRect(DxDeviceContext * context, u32 id, const GrRectu & rect);
 
-// The largest mip level of a texture. The caller must release the surface. toRead: returns a copy in system memory.
+// The largest mip level of a texture. The caller must release the surface. isForReading: returns a copy in system
+// memory.
 struct DxSurface {
     IDirect3DSurface9 * surface = nullptr;
     GrFormat format = GR_FORMATS;
@@ -74,7 +75,7 @@ DdiResult TextureGetSurface(DxDeviceContext * context, u32 id, bool isForReading
 
 void TextureRelease(DxDeviceContext * context);       // before a reset: releases the default pool
 void TextureRecreateLost(DxDeviceContext * context);  // call after a reset
-// otherBytes: video memory that is not used by textures.
+// surfaceBytes: video memory that is not used by textures.
 void TextureEndFrame(DxDeviceContext * context, u64 surfaceBytes);
 void TextureSetBias(DxDeviceContext * context, u32 bias);
 

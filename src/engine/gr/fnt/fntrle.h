@@ -1,7 +1,7 @@
 // fntrle.h - run-length code of glyphs: small grey images as nibbles.
 //
-// A glyph begins at a byte boundary; the low half of each byte is the first nibble. It consists of the number of empty
-// rows above it, its width and height (each less than 128), its type, and the pixels. Black and white glyphs
+// A glyph begins at a byte boundary; the low half of each byte is the first nibble. It consists of the number of
+// empty rows above it, its width and height (each less than 128), its type, and the pixels. Black and white glyphs
 // (FONT_RLE_BLACK, FONT_RLE_WHITE: the colour of the first pixel) are alternating runs. Grey ones are single pixels,
 // with runs of only black and white. The next glyph follows immediately.
 //

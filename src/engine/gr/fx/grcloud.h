@@ -77,6 +77,6 @@ void GrCloudSetScaleRamp(HGrCloud cloud, u32 keyCount, const f32 * times, const 
 // The texture has columns * rows images. `count` of them, starting at `first`, are shown in sequence.
 void GrCloudSetFlipbook(HGrCloud cloud, u32 columns, u32 rows, u32 first, u32 count, f32 fps);
 
-// enable: one flag per emitter; emitters without a flag are off. Returns true while there are particles.
+// enabledFlags: one flag per emitter; emitters without a flag are off. Returns true while there are particles.
 bool GrCloudUpdate(HGrCloud cloud, f32 seconds, u32 enableCount, const u32 * enabledFlags);
 f32 GrCloudStop(HGrCloud cloud);  // stops all emitters; returns the seconds until the last particle vanishes

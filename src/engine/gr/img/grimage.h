@@ -52,7 +52,7 @@ bool GrImageCompleteYtexMips(const void * data, usize bytes, TArray<u8> * file, 
 // --- Images ------------------------------------------------------------------------------------------
 
 // Logs a conversion that needed an intermediate ARGB 8888 image, so that artists can choose formats that convert
-// directly. passes: the result of ImgBlt or ImgBltRect.
+// directly. passCount: the result of ImgBlt or ImgBltRect.
 void GrImageReportSlowBlt(const char * operation, u32 passCount, GrFormat destFormat, GrFormat sourceFormat,
                           u32 bltFlags);
 

@@ -221,8 +221,8 @@ ImgDxtColorHalf ToDxt1Colors(ImgDxtColorHalf colorHalf) {
     return colorHalf;
 }
 
-// The opposite of ToDxt1Colors. 16-byte blocks have no three-colour mode, so the endpoints are swapped. Returns false if
-// the block uses the middle colour, which then has no index: encode the block again.
+// The opposite of ToDxt1Colors. 16-byte blocks have no three-colour mode, so the endpoints are swapped. Returns false
+// if the block uses the middle colour, which then has no index: encode the block again.
 bool TryUseFourColors(ImgDxtColorHalf * colorHalf) {
     if (colorHalf->color0 > colorHalf->color1) return true;
     u32 highBits = colorHalf->indices >> 1 & LOW_INDEX_BITS;

@@ -133,7 +133,7 @@ u32 AverageTexels(u32 (&texels)[COUNT]) {
         u32 average = Transparent1Bit::Average(texels);
         return (average & 0xFFFFFF) | (average >> 31) * 0xFF000000;
     }
-    if constexpr (FORMAT == GR_FORMAT_DXTA || FORMAT == GR_FORMAT_DXTL) return Independent::Average(texels);
+    if constexpr (FORMAT == GR_FORMAT_DXTA || FORMAT == GR_FORMAT_DXTL) return FourChannels::Average(texels);
     if constexpr (FORMAT == GR_FORMAT_DXT2 || FORMAT == GR_FORMAT_DXT4)
         for (u32 & texel : texels) texel = Unpremultiply(texel);
     return FilterArgb8888::Average(texels);

@@ -15,8 +15,8 @@
 void ConvertFvf(void * dest, u32 destFirst, GrFvf destFvf, const void * source, GrFvf sourceFvf, u32 count,
                 const GrMatrix * matrices, bool needsTransform);
 
-// Interleaves positions, normals and texture coordinates. texCoords: texSets pairs per vertex. backFace: negates the
-// normals.
+// Interleaves positions, normals and texture coordinates. texCoords: texSets pairs per vertex. isBackFace: negates
+// the normals.
 void GrVertexPack(void * dest, const Coord3f * positions, const Coord3f * normals, const f32 * texCoords,
                   u32 texSets, bool isBackFace, u32 count);
 

@@ -13,7 +13,7 @@ public:
     GrCombiner() = default;
     GrCombiner(const GrCombiner & other);
 
-    // Call Begin, then one Add function per submodel, in order. Transforms keep their values.
+    // Call Clear, then one Add function per submodel, in order. Transforms keep their values.
     void Clear();
     void AddGeoset(const GrGeoset & geoset);
     void AddDynamic(const GrDynamicGeometry & geometry);

@@ -97,7 +97,7 @@ void GrModel::BuildCombiner() {
     }
 }
 
-// withBump: grows the bump transforms even if the material has no bump map.
+// includesBump: grows the bump transforms even if the material has no bump map.
 void GrModel::GrowTexTransforms(const GrMaterial & material, bool includesBump) {
     const auto grow = [range = material.Shader().TexTransformRange()](TArray<GrMatrix> & transforms) {
         if (range > transforms.Count()) transforms.SetCountZero(range);

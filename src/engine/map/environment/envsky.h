@@ -7,7 +7,7 @@
 
 class EnvSky {
 public:
-    // settings: blended settings at the camera. sun: direction of the light.
+    // settings: blended settings at the camera. sunDirection: direction of the light.
     void Update(f32 seconds, const EnvSettings & settings, const Coord3f & sunDirection);
     void Render(const EnvSettings & settings, TArray<HGrModel> * models);
     void Preload(const EnvSettings & settings);    // loads textures in advance
