@@ -9,6 +9,51 @@ const u32 MAX_TECHNIQUES = 32;
 const u32 MAX_CONSTANTS = 256;
 const u32 MAX_NAME_BYTES = 256;
 
+// Indexes of the words in the header and in the records. A link is at the byte offset 4 * index.
+enum {
+    HEADER_SAMPLER_COUNT = 2,
+    HEADER_PROGRAM_COUNT = 4,
+    HEADER_TECHNIQUE_COUNT = 6,
+    HEADER_WORDS = 8
+};
+enum {
+    SAMPLER_LAYER,
+    SAMPLER_VALUE_COUNT,
+    SAMPLER_STATES_LINK,
+    SAMPLER_WORDS
+};
+enum {
+    PROGRAM_TOKEN_COUNT = 2,
+    PROGRAM_TOKENS_LINK,
+    PROGRAM_CONSTANT_COUNT,
+    PROGRAM_REGISTERS_LINK,
+    PROGRAM_NAMES_LINK,
+    PROGRAM_WORDS,
+};
+enum {
+    TECHNIQUE_TAG,
+    TECHNIQUE_NAME_LINK = 2,
+    TECHNIQUE_PASS_COUNT = 4,
+    TECHNIQUE_PASSES_LINK,
+    TECHNIQUE_VERSIONS,
+    TECHNIQUE_WORDS,
+};
+enum {
+    PASS_TAG,
+    PASS_STATE_COUNT = 2,
+    PASS_STATES_LINK,
+    PASS_SAMPLER_COUNT,
+    PASS_SAMPLERS_LINK,
+    PASS_PIXEL_PROGRAM,
+    PASS_VERTEX_PROGRAM,
+    PASS_COORD_COUNT,
+    PASS_COORDS_LINK,
+    PASS_TRANSFORMS_LINK,
+    PASS_FEATURES,
+    PASS_FLAGS,
+    PASS_WORDS,
+};
+
 // Reads words and names at byte offsets from the start of the chunk. Returns null if they exceed it.
 class Dx9sReader {
 public:
@@ -46,29 +91,35 @@ static bool ReadStateBlock(const Dx9sReader & reader, i64 linkOffset, u64 words,
 }
 
 static bool ReadSampler(const Dx9sReader & reader, i64 offset, Dx9sFile * file) {
-    const u32 * record = reader.GetWords(offset, 3);
-    if (!record || record[1] >= SHADER_SAMPLER_STATE_COUNT) return false;
-    Dx9sSampler sampler = {record[0], {}};
-    static const u32 NONE = 0;
-    sampler.states = {&NONE, 1};
-    if (record[1] && !ReadStateBlock(reader, offset + 8, record[1] + 1, DX_STATE_SAMPLER, &sampler.states))
+    const u32 * record = reader.GetWords(offset, SAMPLER_WORDS);
+    if (!record || record[SAMPLER_VALUE_COUNT] >= SHADER_SAMPLER_STATE_COUNT) return false;
+    Dx9sSampler sampler = {record[SAMPLER_LAYER], {}};
+    static const u32 NO_STATES = 0;
+    sampler.states = {&NO_STATES, 1};
+    if (record[SAMPLER_VALUE_COUNT] &&
+        !ReadStateBlock(reader, offset + 4 * SAMPLER_STATES_LINK, record[SAMPLER_VALUE_COUNT] + 1,
+                        DX_STATE_SAMPLER, &sampler.states))
         return false;
     file->samplers.push_back(sampler);
     return true;
 }
 
 static bool ReadProgram(const Dx9sReader & reader, i64 offset, Dx9sFile * file) {
-    const u32 * record = reader.GetWords(offset, 7);
-    if (!record || !record[2] || record[4] > MAX_CONSTANTS) return false;
+    const u32 * record = reader.GetWords(offset, PROGRAM_WORDS);
+    if (!record || !record[PROGRAM_TOKEN_COUNT] || record[PROGRAM_CONSTANT_COUNT] > MAX_CONSTANTS)
+        return false;
     DxProgramSource program;
-    program.tokenCount = record[2];
-    program.tokens = reader.GetLinkedWords(offset + 12, program.tokenCount);
+    program.tokenCount = record[PROGRAM_TOKEN_COUNT];
+    program.tokens = reader.GetLinkedWords(offset + 4 * PROGRAM_TOKENS_LINK, program.tokenCount);
     if (!program.tokens) return false;
-    if (record[4]) {
-        program.registers = reader.GetLinkedWords(offset + 20, record[4]);
-        if (!program.registers || !reader.GetLinkedWords(offset + 24, record[4])) return false;
-        const i64 names = reader.FollowLink(offset + 24);
-        for (u32 i = 0; i < record[4]; i++) {
+    if (record[PROGRAM_CONSTANT_COUNT]) {
+        program.registers =
+            reader.GetLinkedWords(offset + 4 * PROGRAM_REGISTERS_LINK, record[PROGRAM_CONSTANT_COUNT]);
+        if (!program.registers ||
+            !reader.GetLinkedWords(offset + 4 * PROGRAM_NAMES_LINK, record[PROGRAM_CONSTANT_COUNT]))
+            return false;
+        const i64 names = reader.FollowLink(offset + 4 * PROGRAM_NAMES_LINK);
+        for (u32 i = 0; i < record[PROGRAM_CONSTANT_COUNT]; i++) {
             const char * name = reader.GetLinkedName(names + i * 4);
             if (!name || !(program.registers[i] >> 16)) return false;
             program.names.push_back(name);
@@ -78,54 +129,61 @@ static bool ReadProgram(const Dx9sReader & reader, i64 offset, Dx9sFile * file) 
     return true;
 }
 
-static bool ReadPrograms(const Dx9sFile & file, const u32 * record, Dx9sPass * pass) {
+static bool SetPassPrograms(const Dx9sFile & file, const u32 * record, Dx9sPass * pass) {
     const usize count = file.programs.size();
-    if (record[6] >= count || !file.programs[record[6]].IsPixel()) return false;
-    pass->pixelProgram = record[6];
-    pass->vertexProgram = record[7] < count ? record[7] : DX_NO_PROGRAM;
-    return record[7] >= count || !file.programs[record[7]].IsPixel();
+    if (record[PASS_PIXEL_PROGRAM] >= count || !file.programs[record[PASS_PIXEL_PROGRAM]].IsPixel())
+        return false;
+    pass->pixelProgram = record[PASS_PIXEL_PROGRAM];
+    pass->vertexProgram = record[PASS_VERTEX_PROGRAM] < count ? record[PASS_VERTEX_PROGRAM] : DX_NO_PROGRAM;
+    return record[PASS_VERTEX_PROGRAM] >= count || !file.programs[record[PASS_VERTEX_PROGRAM]].IsPixel();
 }
 
 static bool ReadPass(const Dx9sReader & reader, i64 offset, const Dx9sFile & file,
                      Dx9sTechnique * technique) {
-    const u32 * record = reader.GetWords(offset, 13);
-    if (!record || record[0] != YMAT_DATA_CHUNK_PASS) return false;
+    const u32 * record = reader.GetWords(offset, PASS_WORDS);
+    if (!record || record[PASS_TAG] != YMAT_DATA_CHUNK_PASS) return false;
     Dx9sPass pass = {};
-    if (record[2] && !ReadStateBlock(reader, offset + 12, record[2], DX_STATE_RENDER, &pass.states))
+    if (record[PASS_STATE_COUNT] && !ReadStateBlock(reader, offset + 4 * PASS_STATES_LINK,
+                                                    record[PASS_STATE_COUNT], DX_STATE_RENDER, &pass.states))
         return false;
-    if (!ReadPrograms(file, record, &pass)) return false;
+    if (!SetPassPrograms(file, record, &pass)) return false;
 
-    pass.samplerCount = record[4];
-    pass.coordCount = record[8];
+    pass.samplerCount = record[PASS_SAMPLER_COUNT];
+    pass.coordCount = record[PASS_COORD_COUNT];
     if (pass.samplerCount > SHADER_MAX_STAGES || pass.coordCount > SHADER_MAX_STAGES) return false;
-    if (pass.samplerCount && !(pass.samplers = reader.GetLinkedWords(offset + 20, pass.samplerCount)))
+    if (pass.samplerCount &&
+        !(pass.samplers = reader.GetLinkedWords(offset + 4 * PASS_SAMPLERS_LINK, pass.samplerCount)))
         return false;
     for (u32 i = 0; i < pass.samplerCount; i++)
         if (pass.samplers[i] >= file.samplers.size()) return false;
     if (pass.coordCount) {
-        pass.coords = reader.GetLinkedWords(offset + 36, pass.coordCount);
-        pass.transforms = reader.GetLinkedWords(offset + 40, pass.coordCount);
+        pass.coords = reader.GetLinkedWords(offset + 4 * PASS_COORDS_LINK, pass.coordCount);
+        pass.transforms = reader.GetLinkedWords(offset + 4 * PASS_TRANSFORMS_LINK, pass.coordCount);
         if (!pass.coords || !pass.transforms) return false;
         // Only generated vertex programs use the coordinate words.
         if (pass.vertexProgram == DX_NO_PROGRAM && !VsTexWordsAreValid(pass.coordCount, pass.coords))
             return false;
     }
-    pass.features = record[11];
-    pass.flags = record[12];
+    pass.features = record[PASS_FEATURES];
+    pass.flags = record[PASS_FLAGS];
     technique->passes.push_back(pass);
     return true;
 }
 
 static bool ReadTechnique(const Dx9sReader & reader, i64 offset, Dx9sFile * file) {
-    const u32 * record = reader.GetWords(offset, 7);
-    if (!record || record[0] != YMAT_DATA_CHUNK_TECHNIQUE || record[4] > SHADER_MAX_PASSES) return false;
+    const u32 * record = reader.GetWords(offset, TECHNIQUE_WORDS);
+    if (!record || record[TECHNIQUE_TAG] != YMAT_DATA_CHUNK_TECHNIQUE ||
+        record[TECHNIQUE_PASS_COUNT] > SHADER_MAX_PASSES)
+        return false;
     Dx9sTechnique technique;
-    technique.name = reader.GetLinkedName(offset + 8);
-    technique.pixelVersion = record[6] & 0xFFFF;
-    technique.vertexVersion = record[6] >> 16;
-    if (!technique.name || !reader.GetLinkedWords(offset + 20, record[4])) return false;
-    const i64 table = reader.FollowLink(offset + 20);
-    for (u32 i = 0; i < record[4]; i++)
+    technique.name = reader.GetLinkedName(offset + 4 * TECHNIQUE_NAME_LINK);
+    technique.pixelVersion = record[TECHNIQUE_VERSIONS] & 0xFFFF;
+    technique.vertexVersion = record[TECHNIQUE_VERSIONS] >> 16;
+    if (!technique.name ||
+        !reader.GetLinkedWords(offset + 4 * TECHNIQUE_PASSES_LINK, record[TECHNIQUE_PASS_COUNT]))
+        return false;
+    const i64 table = reader.FollowLink(offset + 4 * TECHNIQUE_PASSES_LINK);
+    for (u32 i = 0; i < record[TECHNIQUE_PASS_COUNT]; i++)
         if (!ReadPass(reader, reader.FollowLink(table + i * 4), *file, &technique)) return false;
     file->techniques.push_back(std::move(technique));
     return true;
@@ -146,14 +204,14 @@ static bool ReadTable(const Dx9sReader & reader, i64 linkOffset, u32 maxCount, R
 }
 
 bool Dx9sParse(const void * data, u32 bytes, Dx9sFile * file) {
-    const u32 HEADER_BYTES = 32;
+    const u32 HEADER_BYTES = 4 * HEADER_WORDS;
     if (bytes < HEADER_BYTES) return false;
     const u64 chunkBytes = u64{8} + MemLoad<u32>(static_cast<const u8 *>(data) + 4);
     if (chunkBytes < HEADER_BYTES || chunkBytes > bytes) return false;
     file->data.resize(chunkBytes / 4);
     MemCopy(file->data.data(), data, file->data.size() * 4);
     const Dx9sReader reader(file->data);
-    return ReadTable(reader, 8, MAX_SAMPLERS, ReadSampler, file) &&
-           ReadTable(reader, 16, MAX_PROGRAMS, ReadProgram, file) &&
-           ReadTable(reader, 24, MAX_TECHNIQUES, ReadTechnique, file);
+    return ReadTable(reader, 4 * HEADER_SAMPLER_COUNT, MAX_SAMPLERS, ReadSampler, file) &&
+           ReadTable(reader, 4 * HEADER_PROGRAM_COUNT, MAX_PROGRAMS, ReadProgram, file) &&
+           ReadTable(reader, 4 * HEADER_TECHNIQUE_COUNT, MAX_TECHNIQUES, ReadTechnique, file);
 }
