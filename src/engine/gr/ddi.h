@@ -467,6 +467,9 @@ constexpr u32 DDI_TEXTURE_OCCLUSION_QUERY = 0x400;
 
 // For the id of a destroyed object, callbacks return false, null or 0 and leave the outputs unchanged. The core owns
 // the memory that a callback returns. It is valid until the next call of the same callback.
+// Whether a changed setting must be applied to the device.
+constexpr bool DDI_MARK_DIRTY = true, DDI_NOT_DIRTY = false;
+
 struct DdiCallbackTable {
     bool (*collageGetTextures)(u32 collage, u32 * count, const u32 ** textures);
     // One matrix per group of the submodel.

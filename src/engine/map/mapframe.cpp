@@ -176,11 +176,11 @@ void MapRenderReflection(f32 seconds, u32 extraCount, const HGrModel * extraMode
 
 static void DrawModels(const TArray<HGrModel> & models, HGrTexture texture, bool isCleared, u32 clearColor) {
     if (!texture) return PostProcRender(models.Count(), models.Data(), 0, nullptr, isCleared, clearColor);
-    GrDeviceSetRenderTarget(nullptr, texture, true);
+    GrDeviceSetRenderTarget(nullptr, texture, GR_WITH_DEPTH_BUFFER);
     GrDeviceClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, clearColor);
     GrDeviceDrawModels(nullptr, models.Count(), models.Data(), 0);
     GrDeviceEndSubFrame(nullptr);
-    GrDeviceSetRenderTarget(nullptr, nullptr, true);
+    GrDeviceSetRenderTarget(nullptr, nullptr, GR_WITH_DEPTH_BUFFER);
 }
 
 void MapRenderView(const Coord3f & eye, const Coord3f & target, const Coord3f & up, HGrTexture texture) {

@@ -14,6 +14,7 @@
 
 namespace {
 constexpr f32 PI = 3.14159265f;
+constexpr bool CIRCLE = true, RECTANGLE = false;
 
 struct Layer {
     HGrTexture texture;
@@ -280,21 +281,22 @@ static Rect2f CircleRect(f32 radius) { return {-radius, -radius, radius, radius}
 
 HMapOverlay MapOverlayCreate(f32 radius, u32 layerCount, const HGrTexture * textures, const u32 * flags) {
     constexpr f32 MIN_RADIUS = 1;
-    return CreateOverlay(CircleRect(MathMax(radius, MIN_RADIUS)), true, layerCount, textures, flags);
+    return CreateOverlay(CircleRect(MathMax(radius, MIN_RADIUS)), CIRCLE, layerCount, textures, flags);
 }
 HMapOverlay MapOverlayCreateRect(const Rect2f & rect, u32 layerCount, const HGrTexture * textures,
                                  const u32 * flags) {
-    return VERIFY(!MathRectIsEmpty(rect)) ? CreateOverlay(rect, false, layerCount, textures, flags) : nullptr;
+    return VERIFY(!MathRectIsEmpty(rect)) ? CreateOverlay(rect, RECTANGLE, layerCount, textures, flags)
+                                          : nullptr;
 }
 
 void MapOverlaySetPosition(HMapOverlay overlay, const MapPos & pos, const Coord2f & direction) {
     if (COverlay * object = GetObject(overlay)) object->SetPosition(pos, direction);
 }
 void MapOverlaySetRadius(HMapOverlay overlay, f32 radius) {
-    if (COverlay * object = GetObject(overlay)) object->SetShape(CircleRect(radius), true);
+    if (COverlay * object = GetObject(overlay)) object->SetShape(CircleRect(radius), CIRCLE);
 }
 void MapOverlaySetRect(HMapOverlay overlay, const Rect2f & rect) {
-    if (COverlay * object = GetObject(overlay)) object->SetShape(rect, false);
+    if (COverlay * object = GetObject(overlay)) object->SetShape(rect, RECTANGLE);
 }
 void MapOverlaySetScale(HMapOverlay overlay, f32 scale) {
     COverlay * object = GetObject(overlay);

@@ -116,7 +116,7 @@ static bool QueryStraightPath(const MapRecord & map, const MapPos & from, const 
                               u32 * count, MapPos * points) {
     const f32 length = Distance(from, to);
     const Coord2f direction = {(to.x - from.x) / length, (to.y - from.y) / length};
-    PathQueryDir(map.path, from, direction, length + OVERSHOOT, true, maxCount, count, points);
+    PathQueryDir(map.path, from, direction, length + OVERSHOOT, PATH_STOP_AT_WALL, maxCount, count, points);
     if (!*count) return false;
     MapPos & lastPoint = points[*count - 1];
     if (Distance(from, lastPoint) < length || lastPoint.plane != to.plane ||

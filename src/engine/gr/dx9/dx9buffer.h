@@ -51,6 +51,7 @@ struct DxBuffers {
     TArray<Geoset> geosets;                         // by id
 };
 
+constexpr bool DX_DYNAMIC = true, DX_STATIC = false;
 DxBufferAlloc * BufferAllocate(DxDeviceContext * context, u32 fvf, u32 stride, u32 count, bool isDynamic);
 void * BufferLock(DxDeviceContext * context, DxBufferAlloc * alloc);  // null: failed
 void BufferUnlock(DxBufferAlloc * alloc);

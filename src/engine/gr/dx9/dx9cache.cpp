@@ -123,7 +123,7 @@ u32 DxShaderCache::AddProgram(const DxProgramSource & source) {
     return program->id;
 }
 
-DxProgram * DxShaderCache::Program(u32 id, bool isPixelShader) const {
+DxProgram * DxShaderCache::GetProgram(u32 id, bool isPixelShader) const {
     if (!VERIFY(id < m_shaderData.Count())) return nullptr;
     DxProgram * program = m_shaderData[id];
     return VERIFY(program && program->isPixelShader == isPixelShader) ? program : nullptr;
@@ -151,7 +151,7 @@ static void ReportCreationResult(HRESULT result) {
 }
 
 const DxPixelShader * DxShaderCache::GetPixelShader(u32 id) {
-    DxProgram * program = Program(id, true);
+    DxProgram * program = GetProgram(id, PIXEL_SHADER);
     if (!program) return nullptr;
     DxPixelShader * pixel = &program->pixel;
     if (pixel->isResolved) return pixel;
@@ -195,7 +195,7 @@ const DxVertexShader * DxShaderCache::BuildVertexShader(const DxVertexKey & key,
 }
 
 void DxShaderCache::CreateProgramVertexShader(DxVertexShader * vertexShader) {
-    DxProgram * program = Program(vertexShader->key.vertexProgram, false);
+    DxProgram * program = GetProgram(vertexShader->key.vertexProgram, VERTEX_SHADER);
     if (!program) return;
     const TArray<u32> & tokens = program->tokens;
     BuildConstantTable(*program, &vertexShader->constants);

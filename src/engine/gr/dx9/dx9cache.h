@@ -108,7 +108,8 @@ public:
 private:
     const DxVertexShader * BuildVertexShader(const DxVertexKey & key, u32 boneLimit);
 
-    DxProgram * Program(u32 id, bool isPixelShader) const;
+    static constexpr bool PIXEL_SHADER = true, VERTEX_SHADER = false;
+    DxProgram * GetProgram(u32 id, bool isPixelShader) const;
     DxProgram * FindProgram(const DxProgramSource & source, u32 hash) const;
     void GenerateVertexShader(DxVertexShader * vertexShader, u32 boneLimit);
     void CreateProgramVertexShader(DxVertexShader * vertexShader);

@@ -30,7 +30,7 @@ void DeviceSetMetric(const DxDeviceContext * context, GrMetric metric, u32 value
 
 static void SetMetricOfAllModes(const DxDeviceContext * context, GrMetric metric, u32 value) {
     for (const GrMode mode : {GR_MODE_FULL_SCREEN, GR_MODE_HIDDEN, GR_MODE_WINDOWED})
-        g_ddi.deviceSetMetric(context->deviceId, mode, metric, value, false);
+        g_ddi.deviceSetMetric(context->deviceId, mode, metric, value, DDI_NOT_DIRTY);
 }
 
 void DevicePublishCaps(DxDeviceContext * context) {
@@ -65,7 +65,7 @@ static D3DFORMAT ChooseBackBufferFormat(DxDeviceContext * context) {
     if (context->devMode != GR_MODE_FULL_SCREEN) return context->desktopMode.Format;
     const u32 desktopBits = TextureBitsPerPixel(context->desktopMode.Format) > 16 ? 32 : 16;
     const bool is32Bit = DeviceGetMetric(context, GR_METRIC_COLOR_DEPTH, desktopBits) > 16;
-    DeviceSetMetric(context, GR_METRIC_COLOR_DEPTH, is32Bit ? 32 : 16, false);
+    DeviceSetMetric(context, GR_METRIC_COLOR_DEPTH, is32Bit ? 32 : 16, DDI_NOT_DIRTY);
     return is32Bit ? D3DFMT_X8R8G8B8 : D3DFMT_R5G6B5;
 }
 
@@ -218,7 +218,7 @@ static void ApplyMode(DxDeviceContext * context) {
         mode = GR_MODE_FULL_SCREEN;
     WindowAddVisibleCount((mode != GR_MODE_HIDDEN) - (context->devMode != GR_MODE_HIDDEN));
     context->devMode = mode;
-    g_ddi.deviceSetMode(context->deviceId, mode, false);
+    g_ddi.deviceSetMode(context->deviceId, mode, DDI_NOT_DIRTY);
 }
 
 static bool ApplyReset(DxDeviceContext * context, u32 dirtyFlags) {
@@ -226,8 +226,8 @@ static bool ApplyReset(DxDeviceContext * context, u32 dirtyFlags) {
     WindowUpdateRect(context, dirtyFlags);
     if (!ResetOrCreate(context)) return false;  // keeps the requested size for the next attempt
     if (DeviceAcquireBackBuffer(context)) {
-        DeviceSetMetric(context, GR_METRIC_CX, context->backBufferDesc.Width, false);
-        DeviceSetMetric(context, GR_METRIC_CY, context->backBufferDesc.Height, false);
+        DeviceSetMetric(context, GR_METRIC_CX, context->backBufferDesc.Width, DDI_NOT_DIRTY);
+        DeviceSetMetric(context, GR_METRIC_CY, context->backBufferDesc.Height, DDI_NOT_DIRTY);
     }
     WindowMove(context, dirtyFlags);
     HostWindowShow(context->devWindow, context->devMode != GR_MODE_HIDDEN);

@@ -156,7 +156,7 @@ static DxBufferAlloc * BuildSortedIndices(DxDeviceContext * context, const DdiCm
         BufferSortTriangles(draw.flags & GR_MATERIAL_SORT_MASK, indices.count, s_sortedIndices.Data(),
                             s_depths.Data());
     }
-    return WriteIndices(context, s_sortedIndices.Data(), indices.count, true);
+    return WriteIndices(context, s_sortedIndices.Data(), indices.count, DX_DYNAMIC);
 }
 
 // Releases an allocation whose buffer has been destroyed, so that it is created again.
@@ -189,7 +189,7 @@ void BufferGetGeoset(DxDeviceContext * context, const DdiCmdDraw & draw, u32 sha
     }
     if (!geometry->indices && indices.count) {
         geometry->indices = sorted ? BuildSortedIndices(context, draw, indices)
-                                   : WriteIndices(context, indices.data, indices.count, false);
+                                   : WriteIndices(context, indices.data, indices.count, DX_STATIC);
         if (!geometry->indices)
             geometry->vertices = nullptr;  // the next frame tries again
         else if (!sorted)
@@ -213,9 +213,9 @@ void BufferGetDynaset(DxDeviceContext * context, const DdiCmdDraw & draw, DxGeom
     const u32 indexCount = g_ddi.dynasetGetIndexCount(draw.geometry);
     if (!vertexCount || !fvf) return;
     DxBufferAlloc * vertices =
-        BufferAllocate(context, DxFvfFromGr(fvf), GrFvfGetStride(fvf), vertexCount, true);
+        BufferAllocate(context, DxFvfFromGr(fvf), GrFvfGetStride(fvf), vertexCount, DX_DYNAMIC);
     DxBufferAlloc * indices =
-        indexCount ? BufferAllocate(context, 0, sizeof(u16), indexCount, true) : nullptr;
+        indexCount ? BufferAllocate(context, 0, sizeof(u16), indexCount, DX_DYNAMIC) : nullptr;
     if (!vertices || (indexCount && !indices)) return;
 
     void * vertexData = BufferLock(context, vertices);

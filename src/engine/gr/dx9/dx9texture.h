@@ -70,6 +70,8 @@ struct DxSurface {
     u32 width = 0;
     u32 height = 0;
 };
+constexpr bool DX_FOR_READING = true, DX_FOR_WRITING = false;
+constexpr bool DX_RENDER_TARGET = true, DX_ANY_TEXTURE = false;
 DdiResult TextureGetSurface(DxDeviceContext * context, u32 id, bool isForReading, bool mustBeTarget,
                             DxSurface * surface);
 

@@ -23,7 +23,7 @@ void WindowReadDesktop(DxDeviceContext * context) {
     if (FAILED(result)) context->desktopMode = {1024, 768, 0, D3DFMT_X8R8G8B8};
     if (result != D3DERR_DEVICELOST) DxCheck(result);
     context->workArea = HostMonitorPrimary().work;
-    DeviceSetMetric(context, GR_METRIC_DESKTOP_REFRESH_RATE, context->desktopMode.RefreshRate, false);
+    DeviceSetMetric(context, GR_METRIC_DESKTOP_REFRESH_RATE, context->desktopMode.RefreshRate, DDI_NOT_DIRTY);
 }
 
 enum EBorderless : u32 {
@@ -87,10 +87,10 @@ static HostRect ChooseWindowRect(DxDeviceContext * context, u32 dirtyFlags) {
 
 void WindowUpdateRect(DxDeviceContext * context, u32 dirtyFlags) {
     const HostRect rect = context->windowRect = ChooseWindowRect(context, dirtyFlags);
-    DeviceSetMetric(context, GR_METRIC_WINDOW_X, static_cast<u32>(rect.left), false);
-    DeviceSetMetric(context, GR_METRIC_WINDOW_Y, static_cast<u32>(rect.top), false);
-    DeviceSetMetric(context, GR_METRIC_CX, static_cast<u32>(rect.Width()), false);
-    DeviceSetMetric(context, GR_METRIC_CY, static_cast<u32>(rect.Height()), false);
+    DeviceSetMetric(context, GR_METRIC_WINDOW_X, static_cast<u32>(rect.left), DDI_NOT_DIRTY);
+    DeviceSetMetric(context, GR_METRIC_WINDOW_Y, static_cast<u32>(rect.top), DDI_NOT_DIRTY);
+    DeviceSetMetric(context, GR_METRIC_CX, static_cast<u32>(rect.Width()), DDI_NOT_DIRTY);
+    DeviceSetMetric(context, GR_METRIC_CY, static_cast<u32>(rect.Height()), DDI_NOT_DIRTY);
 }
 
 void WindowSetStyle(DxDeviceContext * context) {
@@ -137,7 +137,7 @@ void WindowSetTitle(DxDeviceContext * context) {
 //===== Window messages =====
 
 static bool SwitchMode(DxDeviceContext * context, GrMode mode) {
-    g_ddi.deviceSetMode(context->deviceId, mode, false);
+    g_ddi.deviceSetMode(context->deviceId, mode, DDI_NOT_DIRTY);
     return DeviceApplyParameters(context, DDI_DIRTY_MODE) == DDI_OK;
 }
 
@@ -156,10 +156,11 @@ static void ToggleFullScreen(DxDeviceContext * context) {
     if (previousMode == GR_MODE_WINDOWED) {
         // The core is already in full-screen mode, so this is the refresh rate of that mode.
         const u32 refreshRate = DeviceGetMetric(context, GR_METRIC_REFRESH_RATE);
-        g_ddi.deviceSetMetric(context->deviceId, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, 0, false);
+        g_ddi.deviceSetMetric(context->deviceId, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, 0,
+                              DDI_NOT_DIRTY);
         if (SwitchMode(context, GR_MODE_FULL_SCREEN)) return;
         g_ddi.deviceSetMetric(context->deviceId, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, refreshRate,
-                              false);
+                              DDI_NOT_DIRTY);
     }
     SwitchMode(context, previousMode);
 }
@@ -169,13 +170,13 @@ static void OnMove(DxDeviceContext * context, i32 x, i32 y) {
     context->reportedRect = {x, y, x + reported.Width(), y + reported.Height()};
     if (DeviceIsUpdating() || context->devMode == GR_MODE_HIDDEN || HostWindowIsMinimized(context->devWindow))
         return;
-    DeviceSetMetric(context, GR_METRIC_WINDOW_X, static_cast<u32>(x), true);
-    DeviceSetMetric(context, GR_METRIC_WINDOW_Y, static_cast<u32>(y), true);
+    DeviceSetMetric(context, GR_METRIC_WINDOW_X, static_cast<u32>(x), DDI_MARK_DIRTY);
+    DeviceSetMetric(context, GR_METRIC_WINDOW_Y, static_cast<u32>(y), DDI_MARK_DIRTY);
     if (context->devMode != GR_MODE_WINDOWED ||
         HostMonitorFromWindow(context->devWindow).id == context->monitor)
         return;
     // The window is on another monitor, which requires a reset.
-    DeviceSetMetric(context, GR_METRIC_CX, DeviceGetMetric(context, GR_METRIC_CX), true);
+    DeviceSetMetric(context, GR_METRIC_CX, DeviceGetMetric(context, GR_METRIC_CX), DDI_MARK_DIRTY);
 }
 
 static void OnSize(DxDeviceContext * context, uptr sizeType, i32 width, i32 height) {
@@ -187,8 +188,8 @@ static void OnSize(DxDeviceContext * context, uptr sizeType, i32 width, i32 heig
         return;
     }
     if (context->devMode != GR_MODE_WINDOWED) return;
-    DeviceSetMetric(context, GR_METRIC_CX, static_cast<u32>(width), true);
-    DeviceSetMetric(context, GR_METRIC_CY, static_cast<u32>(height), true);
+    DeviceSetMetric(context, GR_METRIC_CX, static_cast<u32>(width), DDI_MARK_DIRTY);
+    DeviceSetMetric(context, GR_METRIC_CY, static_cast<u32>(height), DDI_MARK_DIRTY);
 }
 
 void WindowSyncSize(DxDeviceContext * context, const HostRect & previous) {
@@ -199,8 +200,8 @@ void WindowSyncSize(DxDeviceContext * context, const HostRect & previous) {
     };
     // Unchanged: the window manager has not resized the window yet, or refuses to.
     if (isSameSize(context->windowRect) || isSameSize(previous)) return;
-    DeviceSetMetric(context, GR_METRIC_CX, static_cast<u32>(client.Width()), true);
-    DeviceSetMetric(context, GR_METRIC_CY, static_cast<u32>(client.Height()), true);
+    DeviceSetMetric(context, GR_METRIC_CX, static_cast<u32>(client.Width()), DDI_MARK_DIRTY);
+    DeviceSetMetric(context, GR_METRIC_CY, static_cast<u32>(client.Height()), DDI_MARK_DIRTY);
     // Send the size again after the update, because the core clears dirty flags that are set during it.
     HostMessagePost(context->devWindow, WM_SIZE, SIZE_RESTORED,
                     MessagePoint(client.Width(), client.Height()));

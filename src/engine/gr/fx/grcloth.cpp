@@ -179,10 +179,11 @@ bool GrCloth::OutputVertices(GrDynasetOutput * out) {
         s_normals.Data()[i] = GrMatrixTransformVector(modelDelta, normal);
     }
     u8 * vertices = static_cast<u8 *>(out->vertices);
-    GrVertexPack(vertices, s_positions.Data(), s_normals.Data(), m_texCoords.Data(), m_texSets, false, count);
+    GrVertexPack(vertices, s_positions.Data(), s_normals.Data(), m_texCoords.Data(), m_texSets, GR_FRONT_FACE,
+                 count);
     if (IsTwoSided())
         GrVertexPack(vertices + usize{count} * GrFvfGetStride(GetFvf()), s_positions.Data(), s_normals.Data(),
-                     m_texCoords.Data(), m_texSets, true, count);
+                     m_texCoords.Data(), m_texSets, GR_BACK_FACE, count);
     MemCopy(out->indices, level.indices.Data(), usize{level.indices.Count()} * sizeof(u16));
     out->transformed = true;
     return true;

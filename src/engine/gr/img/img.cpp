@@ -129,7 +129,7 @@ ImgCubeBits ImgAllocCube(GrFormat format, Coord2u dims, u32 levels, u32 memFlags
     levels = ImgClampLevelCount(dims, levels);
     if (!levels) return nullptr;
 
-    Layout layout = MakeNewLayout(format, dims, levels, false);
+    Layout layout = MakeNewLayout(format, dims, levels, IMG_NO_PALETTE);
     u64 faceBytes = GetCubeFaceBytes(layout);
     u64 bytes = IMG_CUBE_FACES * (sizeof(ImgBits) + faceBytes);
     if (!VERIFY(bytes < MAX_ALLOC)) return nullptr;
@@ -150,9 +150,9 @@ ImgBits ImgRealloc(ImgBits image, GrFormat format, Coord2u dims, u32 levels) {
     if (!levels || !VERIFY(oldLevels) || levels == oldLevels) return image;
 
     // The smallest levels are stored first, so the remaining ones need not move.
-    u32 slots = CountLevelSlots(image, image[oldLevels - 1], false);
+    u32 slots = CountLevelSlots(image, image[oldLevels - 1], IMG_NO_PALETTE);
     if (slots > levels) {
-        Layout layout = MakeLayout(format, dims, levels, slots, false);
+        Layout layout = MakeLayout(format, dims, levels, slots, IMG_NO_PALETTE);
         if (!VERIFY(layout.bytes < MAX_ALLOC)) return image;
         image = static_cast<ImgBits>(MemRealloc(image, layout.bytes));
         SetLevelPointers(image, format, dims, layout);
@@ -191,9 +191,9 @@ bool ImgValidateCube(ImgCubeBits cube, GrFormat format, Coord2u dims, u32 levels
     if (!levels || IMG_CUBE_FACES * sizeof(ImgBits) + (levels + 1) * sizeof(u8 *) >= size) return false;
 
     ImgBits first = GetCubeFace(cube, 0, 0);
-    u32 slots = CountLevelSlots(first, first[levels - 1], false);
+    u32 slots = CountLevelSlots(first, first[levels - 1], IMG_NO_PALETTE);
     if (slots <= levels) return false;
-    Layout layout = MakeLayout(format, dims, levels, slots, false);
+    Layout layout = MakeLayout(format, dims, levels, slots, IMG_NO_PALETTE);
     u64 faceBytes = GetCubeFaceBytes(layout);
     u64 bytes = IMG_CUBE_FACES * (sizeof(ImgBits) + faceBytes);
     if (size < bytes || size > bytes + MAX_HEAP_OVERHEAD) return false;

@@ -36,6 +36,8 @@ ImgCubeBits ImgAllocCube(GrFormat format, Coord2u dims, u32 levels, u32 memFlags
 // levels are not cleared.
 ImgBits ImgRealloc(ImgBits image, GrFormat format, Coord2u dims, u32 levels);
 
+constexpr bool IMG_NO_PALETTE = false;
+
 // Whether a heap block is an image of exactly this layout. Called before taking ownership of a caller's block.
 bool ImgValidate(ImgBits image, GrFormat format, Coord2u dims, u32 levels, bool hasPalette);
 bool ImgValidateCube(ImgCubeBits cube, GrFormat format, Coord2u dims, u32 levels);

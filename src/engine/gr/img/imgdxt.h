@@ -70,5 +70,6 @@ void ImgDxtDecodeAlpha8(u32 pixels[16], u64 alphaHalf);
 
 // Halves with one colour or alpha for all pixels. threeColors: allows the three-colour mode, which approximates some
 // colours better, but which hardware only supports in DXT1.
+constexpr bool IMG_THREE_COLORS = true, IMG_FOUR_COLORS = false;
 ImgDxtColorHalf ImgDxtEncodeSolid(u32 color, bool threeColors);
 u64 ImgDxtEncodeSolidAlpha(u32 alpha);

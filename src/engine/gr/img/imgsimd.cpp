@@ -276,6 +276,7 @@ IMG_AVX2_INLINE __m256i WeightedAverage(const PixelPairs & a, const PixelPairs &
         planes, BroadcastLane(_mm_setr_epi8(0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15)));
 }
 
+constexpr bool EVEN_PIXELS = false, ODD_PIXELS = true;
 IMG_AVX2_INLINE __m256i SelectAlternatePixels(const __m256i (&row)[2], bool takesOdd) {
     __m256 a = _mm256_castsi256_ps(row[0]), b = _mm256_castsi256_ps(row[1]);
     return _mm256_castps_si256(takesOdd ? _mm256_shuffle_ps(a, b, 0xDD) : _mm256_shuffle_ps(a, b, 0x88));
@@ -289,10 +290,10 @@ struct UnweightedAverage {
 // (a + b + c + d + 2) / 4 for each byte. Averaging two averages sometimes rounds up twice, which the lowest bits
 // reveal.
 IMG_AVX2_INLINE UnweightedAverage AverageUnweighted(const SourceRows & sourceRows) {
-    __m256i a = SelectAlternatePixels(sourceRows.upper, false),
-            b = SelectAlternatePixels(sourceRows.upper, true);
-    __m256i c = SelectAlternatePixels(sourceRows.lower, false),
-            d = SelectAlternatePixels(sourceRows.lower, true);
+    __m256i a = SelectAlternatePixels(sourceRows.upper, EVEN_PIXELS),
+            b = SelectAlternatePixels(sourceRows.upper, ODD_PIXELS);
+    __m256i c = SelectAlternatePixels(sourceRows.lower, EVEN_PIXELS),
+            d = SelectAlternatePixels(sourceRows.lower, ODD_PIXELS);
     __m256i first = _mm256_avg_epu8(a, b);
     __m256i second = _mm256_avg_epu8(c, d);
     __m256i differsInPairs = _mm256_or_si256(_mm256_xor_si256(a, b), _mm256_xor_si256(c, d));

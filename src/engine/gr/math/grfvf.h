@@ -17,6 +17,7 @@ void ConvertFvf(void * dest, u32 destFirst, GrFvf destFvf, const void * source, 
 
 // Interleaves positions, normals and texture coordinates. texCoords: texSets pairs per vertex. isBackFace: negates
 // the normals.
+constexpr bool GR_FRONT_FACE = false, GR_BACK_FACE = true;
 void GrVertexPack(void * dest, const Coord3f * positions, const Coord3f * normals, const f32 * texCoords,
                   u32 texSets, bool isBackFace, u32 count);
 

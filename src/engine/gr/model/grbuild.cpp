@@ -191,10 +191,10 @@ static GrFormat MakeSolidBlock(u32 color, u8 (&block)[16]) {
     if (!alpha) {
         std::memset(block, 0xFF, sizeof(block));
     } else if (alpha == 0xFF) {
-        MemStore(block, ImgDxtEncodeSolid(color, true));
+        MemStore(block, ImgDxtEncodeSolid(color, IMG_THREE_COLORS));
     } else {
         MemStore(block, ImgDxtEncodeSolidAlpha(alpha));
-        MemStore(block + 8, ImgDxtEncodeSolid(color, false));
+        MemStore(block + 8, ImgDxtEncodeSolid(color, IMG_FOUR_COLORS));
     }
     return alpha && alpha != 0xFF ? GR_FORMAT_DXT5 : GR_FORMAT_DXT1;
 }

@@ -286,7 +286,7 @@ void GrLightSetDirection(HGrLight handle, const Coord3f & direction, bool throug
     ModifyLight(handle, [&](GrLight & light) {
         if (!VERIFY(!light.IsOmni())) return false;
         Coord3f value = direction;
-        if (throughModelTransform) GrTransformVectors(GR_TRANSFORM_MODEL, false, 1, &value);
+        if (throughModelTransform) GrTransformVectors(GR_TRANSFORM_MODEL, GR_FORWARD, 1, &value);
         light.values.positionOrDirection = MathNormalizeCopy(value);
         return true;
     });
@@ -296,7 +296,7 @@ void GrLightSetPosition(HGrLight handle, const Coord3f & position, bool throughM
     ModifyLight(handle, [&](GrLight & light) {
         if (!VERIFY(light.IsOmni())) return false;
         Coord3f value = position;
-        if (throughModelTransform) GrTransformPoints(GR_TRANSFORM_MODEL, false, 1, &value);
+        if (throughModelTransform) GrTransformPoints(GR_TRANSFORM_MODEL, GR_FORWARD, 1, &value);
         return !(std::exchange(light.values.positionOrDirection, value) == value);
     });
 }

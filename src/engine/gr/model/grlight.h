@@ -20,6 +20,7 @@ void GrLightSetColor(HGrLight light, u32 color, f32 intensity);
 // Ambient part: independent of the direction.
 void GrLightSetColorSecondary(HGrLight light, u32 color, f32 intensity);
 // throughModelTransform: the vector is transformed by the current model transform.
+constexpr bool GR_MODEL_SPACE = true, GR_WORLD_SPACE = false;
 void GrLightSetDirection(HGrLight light, const Coord3f & direction, bool throughModelTransform);
 void GrLightSetPosition(HGrLight light, const Coord3f & position, bool throughModelTransform);
 // Lights reach infinitely far by default.

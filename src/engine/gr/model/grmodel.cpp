@@ -49,7 +49,7 @@ GrModel::GrModel(u32 count, GrIdObject * const * geometry, GrMaterial * const * 
         if (colors) submodel.color = colors[i];
         submodel.SetGeometry(geometry[i]);
         submodel.SetMaterial(materials[i]);
-        GrowTexTransforms(*materials[i], false);
+        GrowTexTransforms(*materials[i], WITHOUT_BUMP);
     }
     BuildCombiner();
 }
@@ -110,14 +110,14 @@ void GrModel::GrowTexTransforms(const GrMaterial & material, bool includesBump) 
 void GrModel::SetMaterial(GrSubmodel * submodel, GrMaterial * material) {
     if (!VERIFY(!IsQueued())) return;
     submodel->SetMaterial(material);
-    GrowTexTransforms(*material, true);
+    GrowTexTransforms(*material, WITH_BUMP);
     DdiIdRelease(ID_TYPE, Id());
 }
 
 // For submodels whose material file was not loaded when they got it. Returns whether it is loaded now.
 bool GrModel::CompleteMaterial(GrSubmodel * submodel) {
     submodel->CopyMaterial(GR_NO_WAIT);
-    if (submodel->isResolved) GrowTexTransforms(*submodel->material.Get(), false);
+    if (submodel->isResolved) GrowTexTransforms(*submodel->material.Get(), WITHOUT_BUMP);
     return submodel->isResolved;
 }
 

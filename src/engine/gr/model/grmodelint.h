@@ -93,6 +93,7 @@ public:
 
 private:
     void BuildCombiner();
+    static constexpr bool WITH_BUMP = true, WITHOUT_BUMP = false;
     void GrowTexTransforms(const GrMaterial & material, bool includesBump);
     bool CompleteMaterial(GrSubmodel * submodel);
 

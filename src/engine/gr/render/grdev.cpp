@@ -135,7 +135,7 @@ static GrPerfGraph * CreateFrameTimeGraph() {
 
 GrDevice::GrDevice(GrInterface interfaceId) : GrIdObject(ID_TYPE), m_interface(interfaceId) {
     for (const GrMode mode : {GR_MODE_FULL_SCREEN, GR_MODE_HIDDEN, GR_MODE_WINDOWED})
-        SetMetric(mode, GR_METRIC_SHADER_LEVEL, DEFAULT_SHADER_LEVEL, false);
+        SetMetric(mode, GR_METRIC_SHADER_LEVEL, DEFAULT_SHADER_LEVEL, DDI_NOT_DIRTY);
     m_fog.Add({});
     m_frameTimeGraph = CreateFrameTimeGraph();
     ++s_deviceCount;
@@ -297,7 +297,8 @@ void GrDeviceSetParam(HGrDevice handle, GrMode mode, GrMetric metric, u32 value)
     if (!VERIFY(mode < GR_MODES) || !VERIFY(metric < GR_METRICS) ||
         !VERIFY(metric != GR_METRIC_TEXTURE_MAX_CX) || !VERIFY(metric != GR_METRIC_TEXTURE_MAX_CY))
         return;
-    if (GrDevice * device = GrDeviceFromHandle(handle)) device->SetMetric(mode, metric, value, true);
+    if (GrDevice * device = GrDeviceFromHandle(handle))
+        device->SetMetric(mode, metric, value, DDI_MARK_DIRTY);
 }
 
 GrMode GrDeviceGetMode(HGrDevice handle) {
@@ -307,7 +308,7 @@ GrMode GrDeviceGetMode(HGrDevice handle) {
 
 void GrDeviceSetMode(HGrDevice handle, GrMode mode) {
     if (!VERIFY(mode < GR_MODES)) return;
-    if (GrDevice * device = GrDeviceFromHandle(handle)) device->SetMode(mode, true);
+    if (GrDevice * device = GrDeviceFromHandle(handle)) device->SetMode(mode, DDI_MARK_DIRTY);
 }
 
 u32 GrDeviceGetShaderLevel(u32 id) {

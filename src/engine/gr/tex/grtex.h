@@ -37,6 +37,9 @@ protected:
 
 using GrTextureReleaseProc = void (*)(GrTexture * texture, uptr user);
 
+constexpr bool GR_READ_ONLY = true, GR_MODIFIABLE = false;
+constexpr bool GR_TAKE_OWNERSHIP = true, GR_COPY_PIXELS = false;
+
 class GrTexture : public CHandleObject {
 public:
     static constexpr u32 ACCESS_KEY = HandleKey("grtx");

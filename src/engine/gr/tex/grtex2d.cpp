@@ -51,8 +51,8 @@ static bool IsCursorOfWrongSize(u32 flags, Coord2u dims) {
 
 // Whether the texture can take over the caller's block. It must have space for the levels to be generated.
 static bool IsUsableBlock(ImgBits bits, GrFormat format, Coord2u dims, u32 sourceLevels, u32 levels) {
-    return ImgValidate(bits, format, dims, 0, false) ||
-           (sourceLevels >= levels && ImgValidate(bits, format, dims, sourceLevels, false));
+    return ImgValidate(bits, format, dims, 0, IMG_NO_PALETTE) ||
+           (sourceLevels >= levels && ImgValidate(bits, format, dims, sourceLevels, IMG_NO_PALETTE));
 }
 
 void GrTexture2dData::SetBits(ImgBits bits, GrFormat format, Coord2u dims, u32 sourceLevels,
@@ -72,7 +72,7 @@ void GrTexture2dData::SetBits(ImgBits bits, GrFormat format, Coord2u dims, u32 s
     }
     m_ready = true;
     ReleaseDeviceCopies();
-    ProcessMods(false);
+    ProcessMods(GR_NO_WAIT);
 }
 
 void GrTexture2dData::SetBlank(GrFormat format, Coord2u dims, u32 requestedLevels) {
@@ -80,7 +80,7 @@ void GrTexture2dData::SetBlank(GrFormat format, Coord2u dims, u32 requestedLevel
     SetDescription(format, dims, MAX_LEVEL_COUNT, requestedLevels);
     m_ready = true;
     ReleaseDeviceCopies();
-    ProcessMods(false);
+    ProcessMods(GR_NO_WAIT);
 }
 
 const char16_t * GrTexture2dData::SetFileImage(const GrFileImage & image) {
@@ -89,7 +89,7 @@ const char16_t * GrTexture2dData::SetFileImage(const GrFileImage & image) {
     if (problem)
         MemFree(bits);
     else
-        SetBits(bits, image.format, image.dims, image.levels, image.levels, true);
+        SetBits(bits, image.format, image.dims, image.levels, image.levels, GR_TAKE_OWNERSHIP);
     return problem;
 }
 
@@ -97,7 +97,7 @@ void GrTexture2dData::SetPlaceholder() {
     u8 block[8];
     MemCopy(block, Placeholder(), sizeof(block));
     u8 * levels[] = {block, nullptr};
-    SetBits(levels, GR_PLACEHOLDER_FORMAT, GR_PLACEHOLDER_DIMS, 1, 0, false);
+    SetBits(levels, GR_PLACEHOLDER_FORMAT, GR_PLACEHOLDER_DIMS, 1, 0, GR_COPY_PIXELS);
 }
 
 void GrTexture2dData::EnsureBits(bool wait) {
@@ -143,7 +143,7 @@ GrFormat GrTexture2dData::GetFormat() {
 
 void GrTexture2dData::Update() {
     FinishRead();
-    ProcessMods(true);
+    ProcessMods(GR_WAIT_FOR_FILE);
 }
 
 bool GrTexture2dData::HasImage() {
@@ -205,7 +205,7 @@ HGrTexture GrTextureMakeHandle(GrTexture * texture) {
 }
 
 static HGrTexture MakeModifiable(GrTexture2dData * data) {
-    return GrTextureMakeHandle(new GrTexture(data, false));
+    return GrTextureMakeHandle(new GrTexture(data, GR_MODIFIABLE));
 }
 
 static bool IsUsableFormat(GrFormat format) {
@@ -285,7 +285,7 @@ HGrTexture GrTextureDuplicate(HGrTexture handle) {
     GrTexture * texture = GrTextureFromHandle(handle);
     if (!texture) return nullptr;
     if (texture->Data()->GetFlags() & GR_TEXTURE_ENABLE_MODIFICATION)
-        texture = new GrTexture(texture->Data(), false);
+        texture = new GrTexture(texture->Data(), GR_MODIFIABLE);
     return GrTextureMakeHandle(texture);
 }
 
@@ -296,7 +296,7 @@ static GrTexture2dData * GetDataToModify(HGrTexture handle) {
     if (!data || !VERIFY(data->GetFlags() & GR_TEXTURE_ENABLE_MODIFICATION)) return nullptr;
     if (data->MakeExclusive()) return data;
     GrTextureData * clone = data->Clone(data->GetFlags());
-    texture->SetData(clone, false);
+    texture->SetData(clone, GR_MODIFIABLE);
     GrTextureCountCopy();
     return static_cast<GrTexture2dData *>(clone);
 }

@@ -85,7 +85,7 @@ public:
 
 private:
     void QueueChange(const GrTextureChange & change, GrTexture2dData * source);
-    void ProcessMods(bool force);
+    void ProcessMods(bool wait);
     void ApplyChange(const GrTextureChange & change, GrTexture2dData * source);
     bool CanModify() const;
     void ApplyColorAdjustment(const GrColorAdjustment & adjustment);

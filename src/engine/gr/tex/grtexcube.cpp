@@ -61,7 +61,7 @@ const char16_t * GrTextureCubeData::SetFileImage(const GrFileImage & image) {
     if (problem)
         MemFree(faces);
     else
-        SetBits(faces, image.format, image.dims, image.levels, image.levels, true);
+        SetBits(faces, image.format, image.dims, image.levels, image.levels, GR_TAKE_OWNERSHIP);
     return problem;
 }
 
@@ -70,7 +70,7 @@ void GrTextureCubeData::SetPlaceholder() {
     MemCopy(block, Placeholder(), sizeof(block));
     u8 * levels[] = {block, nullptr};
     u8 ** faces[] = {levels, levels, levels, levels, levels, levels};
-    SetBits(faces, GR_PLACEHOLDER_FORMAT, GR_PLACEHOLDER_DIMS, 1, 0, false);
+    SetBits(faces, GR_PLACEHOLDER_FORMAT, GR_PLACEHOLDER_DIMS, 1, 0, GR_COPY_PIXELS);
 }
 
 void GrTextureCubeData::GetDescription(Coord2u * dims, u32 * levels, u32 * flags) {
@@ -105,7 +105,7 @@ HGrTextureCube GrTextureCubeCreate(ImgCubeBits faces, GrFormat format, Coord2u d
         data->SetBits(faces, format, dims, levels, levels, ownsBits);
     else if (ownsBits)
         MemFree(faces);
-    return MakeHandle(new GrTexture(data, true));
+    return MakeHandle(new GrTexture(data, GR_READ_ONLY));
 }
 
 HGrTextureCube GrTextureCubeCreateFromFile(const char16_t * filename, u32 flags) {
@@ -117,7 +117,8 @@ HGrTextureCube GrTextureCubeCreateFromFile(const char16_t * filename, u32 flags)
     auto * data = file ? static_cast<GrTextureCubeData *>(file->data) : new GrTextureCubeData(flags);
     const GrRef keepAlive(data);
     if (file) data->MergeFlags(flags);
-    GrTexture * texture = data->ReadOnlyTexture() ? data->ReadOnlyTexture() : new GrTexture(data, true);
+    GrTexture * texture =
+        data->ReadOnlyTexture() ? data->ReadOnlyTexture() : new GrTexture(data, GR_READ_ONLY);
     HGrTextureCube handle = MakeHandle(texture);
     if (!file) GetLoader().Add(data, filename, flags);
     return handle;

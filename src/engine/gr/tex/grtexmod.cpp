@@ -67,26 +67,27 @@ static bool IsReadyFor(const GrTextureMod & mod, const GrTexture2dData * data, b
     return isReady || (mod.change.type == GrModType::COPY && mod.targetEntry.data == data);
 }
 
-void GrTexture2dData::ProcessMods(bool force) {
+void GrTexture2dData::ProcessMods(bool wait) {
     if (m_mods.IsEmpty()) return m_modLink.Unlink();
     const GrRef keepAlive(this);
     while (GrTextureMod::QueueEntry * entry = m_mods.Head()) {
         GrTextureMod * mod = entry->mod;
-        if (!IsReadyFor(*mod, this, m_ready) || (!force && s_usedBudget >= s_frameBudget)) return;
+        if (!IsReadyFor(*mod, this, m_ready) || (!wait && s_usedBudget >= s_frameBudget)) return;
         GrRef<GrTexture2dData> otherTexture(mod->targetEntry.data == this ? mod->source.Get()
                                                                           : mod->targetEntry.data);
         if (otherTexture) {
-            if (force) otherTexture->FinishRead();
+            if (wait) otherTexture->FinishRead();
             const bool isFirst = otherTexture->m_mods.Head() && otherTexture->m_mods.Head()->mod == mod;
-            if (!isFirst && force) otherTexture->ProcessMods(true);  // applies the modifications before it
-            if (m_mods.Head() != entry) continue;                    // this may have included `mod`
+            if (!isFirst && wait)
+                otherTexture->ProcessMods(GR_WAIT_FOR_FILE);  // applies the modifications before it
+            if (m_mods.Head() != entry) continue;             // this may have included `mod`
             if (otherTexture->m_mods.Head()->mod != mod ||
                 !IsReadyFor(*mod, otherTexture.Get(), otherTexture->m_ready))
                 return;
         }
         mod->targetEntry.data->ApplyChange(mod->change, mod->source.Get());
         delete mod;
-        if (otherTexture) otherTexture->ProcessMods(force);
+        if (otherTexture) otherTexture->ProcessMods(wait);
     }
     m_modLink.Unlink();
 }
@@ -99,7 +100,7 @@ void GrTexture2dData::ProcessPendingMods() {
     while (!pending.IsEmpty() && s_usedBudget < s_frameBudget) {
         GrTexture2dData * data = pending.Head();
         processed.LinkTail(data);
-        data->ProcessMods(false);
+        data->ProcessMods(GR_NO_WAIT);
     }
     pending.Splice(processed, nullptr, nullptr, LIST_LINK_AFTER);
 }

@@ -95,7 +95,7 @@ GrTexture * GrTextureSheet::GetTexture() {
     if (!m_texture) {
         auto * data = new GrTexture2dData(m_flags | GR_TEXTURE_ENABLE_MODIFICATION);
         data->SetBlank(m_format, m_dims, 0);
-        m_texture.Set(new GrTexture(data, false));
+        m_texture.Set(new GrTexture(data, GR_MODIFIABLE));
     }
     return m_texture.Get();
 }
@@ -110,7 +110,7 @@ GrTexture * GrTextureSheet::Alloc(Coord2u dims, GrRectu * rect) {
     GrRectangleSheet::Node * node = m_allocator.Alloc(dims);
     if (!node) return nullptr;
     *rect = node->rect;
-    auto * texture = new GrTexture(GetTexture()->Data(), false);
+    auto * texture = new GrTexture(GetTexture()->Data(), GR_MODIFIABLE);
     auto * allocation = new Allocation{this, node, {}};
     m_allocations.LinkTail(allocation);
     texture->SetReleaseProc(Release, reinterpret_cast<uptr>(allocation));

@@ -57,6 +57,7 @@ void GrTransformPopInverse(GrTransform transform);           // sets the inverse
 void GrTransformMultiplyInverseView(GrTransform transform);  // from eye to world space
 
 const GrMatrix & GrTransformGetMatrix(GrTransform transform);  // valid until the next operation
+constexpr bool GR_FORWARD = false, GR_INVERSE = true;
 void GrTransformPoints(GrTransform transform, bool inverse, u32 count, Coord3f * points);
 void GrTransformVectors(GrTransform transform, bool inverse, u32 count, Coord3f * vectors);
 

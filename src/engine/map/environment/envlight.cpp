@@ -18,7 +18,7 @@ EnvLight::EnvLight(const Rect2f & mapRect, const EnvSettings & settings)
       m_suns{GrLightCreate(GR_LIGHT_DIRECTIONAL, settings.sunColor, settings.sunIntensity),
              GrLightCreateInZone(m_sunZone, GR_LIGHT_DIRECTIONAL, settings.sunColor, settings.sunIntensity)} {
     for (const HGrLight sun : m_suns) {
-        GrLightSetDirection(sun, m_sunDirection, false);
+        GrLightSetDirection(sun, m_sunDirection, GR_WORLD_SPACE);
         GrLightSetColorSecondary(sun, settings.ambientColor, settings.ambientIntensity);
     }
     GrLightZoneSetPartition(nullptr, mapRect, LIGHT_CELL_TILES);
@@ -33,7 +33,7 @@ void EnvLight::Update(const Coord3f & view, const EnvSettings & previous, const 
     for (const HGrLight sun : m_suns) {
         if (isSunChanged) GrLightSetColor(sun, settings.sunColor, settings.sunIntensity);
         if (isAmbientChanged) GrLightSetColorSecondary(sun, settings.ambientColor, settings.ambientIntensity);
-        if (settings.sunAngle != previous.sunAngle) GrLightSetDirection(sun, m_sunDirection, false);
+        if (settings.sunAngle != previous.sunAngle) GrLightSetDirection(sun, m_sunDirection, GR_WORLD_SPACE);
     }
     if (isSunChanged) GrLightSetColor(m_fill, WHITE, settings.sunIntensity * FILL_LIGHT_RATIO);
 
@@ -41,7 +41,8 @@ void EnvLight::Update(const Coord3f & view, const EnvSettings & previous, const 
     constexpr f32 FILL_LIGHT_ANGLE = 1.0471976f;
     const f32 length = std::hypot(view.x, view.y);
     const Coord3f axis = length > 1e-4f ? Coord3f{view.y / length, -view.x / length, 0} : Coord3f{1, 0, 0};
-    GrLightSetDirection(m_fill, MathRotateAxis({-view.x, -view.y, -view.z}, axis, FILL_LIGHT_ANGLE), false);
+    GrLightSetDirection(m_fill, MathRotateAxis({-view.x, -view.y, -view.z}, axis, FILL_LIGHT_ANGLE),
+                        GR_WORLD_SPACE);
 }
 
 void EnvLight::SelectZone(u32 zone) const {

@@ -244,10 +244,10 @@ void MapWaterAddModel(MapWater * water, const Coord3f & eye, TArray<HGrModel> * 
 void MapWaterRenderReflection(MapWater * water, const TArray<HGrModel> & models) {
     if (!water->reflection) return;
     const GrFloat4 surfacePlane = {{0, 0, -1, water->surfaceZ + 1}};
-    GrDeviceSetRenderTarget(nullptr, water->reflection, true);
+    GrDeviceSetRenderTarget(nullptr, water->reflection, GR_WITH_DEPTH_BUFFER);
     GrDeviceSetClipPlanes(nullptr, 1, &surfacePlane);
     GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
     GrDeviceDrawModels(nullptr, models.Count(), models.Data(), 0);
-    GrDeviceSetRenderTarget(nullptr, nullptr, true);
+    GrDeviceSetRenderTarget(nullptr, nullptr, GR_WITH_DEPTH_BUFFER);
     GrDeviceSetClipPlanes(nullptr, 0, nullptr);
 }

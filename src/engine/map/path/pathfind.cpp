@@ -11,6 +11,8 @@ struct Segment {  // common part of two trapezoids' edges
 };
 }  // namespace
 
+constexpr bool ABOVE = true, BELOW = false;  // position of a neighbour
+
 static f32 Clamp(f32 value, f32 low, f32 high) { return MathMin(MathMax(value, low), high); }
 
 // Common part of a horizontal edge, from left to right.
@@ -88,8 +90,8 @@ u32 PathSearch::FindGoal(const Coord2f & start, u32 startTrapezoid) {
             nearest = current;
             nearestDistance = distance;
         }
-        for (const u32 above : trapezoid.above) CrossHorizontalEdge(current, above, true);
-        for (const u32 below : trapezoid.below) CrossHorizontalEdge(current, below, false);
+        for (const u32 above : trapezoid.above) CrossHorizontalEdge(current, above, ABOVE);
+        for (const u32 below : trapezoid.below) CrossHorizontalEdge(current, below, BELOW);
         CrossPortal(current, PATH_LEFT);
         CrossPortal(current, PATH_RIGHT);
     }
@@ -242,11 +244,11 @@ bool PathFunnel::FindBorder(u32 from, u32 to, Segment * border) {
     const PathTrapezoid & fromTrapezoid = m_path.trapezoids[from];
     const PathTrapezoid & toTrapezoid = m_path.trapezoids[to];
     if (fromTrapezoid.above[0] == to || fromTrapezoid.above[1] == to) {
-        *border = GetSharedEdge(fromTrapezoid, toTrapezoid, true);
+        *border = GetSharedEdge(fromTrapezoid, toTrapezoid, ABOVE);
         return true;
     }
     if (fromTrapezoid.below[0] == to || fromTrapezoid.below[1] == to) {
-        *border = GetSharedEdge(fromTrapezoid, toTrapezoid, false);
+        *border = GetSharedEdge(fromTrapezoid, toTrapezoid, BELOW);
         std::swap(border->a, border->b);
         return true;
     }
@@ -384,5 +386,6 @@ void PathFind(PathState * path, const MapPos & from, const MapPos & to, f32 limi
     const f32 lengthSq = delta.x * delta.x + delta.y * delta.y;
     if (!(lengthSq > 0 && lengthSq < std::numeric_limits<f32>::infinity())) return;
     const f32 scale = MathFastRecipSqrt(lengthSq);
-    PathWalk(path, from, {delta.x * scale, delta.y * scale}, limit, true, maxCount, count, points);
+    PathWalk(path, from, {delta.x * scale, delta.y * scale}, limit, PATH_STOP_AT_WALL, maxCount, count,
+             points);
 }

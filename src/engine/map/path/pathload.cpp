@@ -5,6 +5,7 @@
 #include "engine/map/props/props.h"
 #include <cmath>
 
+constexpr bool MAY_BE_ABSENT = true, MUST_EXIST = false;
 constexpr f32 MAX_COORD = 1e6f;  // distance from the world's origin
 
 namespace {
@@ -101,8 +102,8 @@ bool PlaneReader::ReadVertices(MsReader data) {
 bool PlaneReader::ReadTrapezoids(MsReader data) {
     for (u32 i = 0; i < counts.trapezoids && data.IsGood(); ++i) {
         PathTrapezoid trapezoid;
-        for (u32 & index : trapezoid.above) index = ReadTrapezoidIndex(&data, true);
-        for (u32 & index : trapezoid.below) index = ReadTrapezoidIndex(&data, true);
+        for (u32 & index : trapezoid.above) index = ReadTrapezoidIndex(&data, MAY_BE_ABSENT);
+        for (u32 & index : trapezoid.below) index = ReadTrapezoidIndex(&data, MAY_BE_ABSENT);
         for (u32 & index : trapezoid.portals) index = ReadPortalIndex(&data);
         trapezoid.top = data.GetFloat(-MAX_COORD, MAX_COORD);
         trapezoid.bottom = data.GetFloat(-MAX_COORD, trapezoid.top);
@@ -152,7 +153,8 @@ bool PlaneReader::ReadPoints(MsReader data) {
 }
 
 bool PlaneReader::ReadLeaves(MsReader data) {
-    for (u32 i = 0; i < counts.leaves && data.IsGood(); ++i) leaves.Add(ReadTrapezoidIndex(&data, false));
+    for (u32 i = 0; i < counts.leaves && data.IsGood(); ++i)
+        leaves.Add(ReadTrapezoidIndex(&data, MUST_EXIST));
     bool isGood = data.IsGood();
     for (u32 i = firstNode; i < path->nodes.Count(); ++i)
         for (u32 & child : path->nodes[i].children) child = ToNodeIndex(child, &isGood);
@@ -163,7 +165,7 @@ bool PlaneReader::ReadLeaves(MsReader data) {
 
 bool PlaneReader::ReadPortalTrapezoids(MsReader data) {
     for (u32 i = 0; i < counts.portalTrapezoids && data.IsGood(); ++i)
-        path->portalTrapezoids.Add(ReadTrapezoidIndex(&data, false));
+        path->portalTrapezoids.Add(ReadTrapezoidIndex(&data, MUST_EXIST));
     return data.IsGood();
 }
 

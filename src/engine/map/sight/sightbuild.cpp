@@ -239,7 +239,7 @@ static void AddPlacements(const MapBloatState & state, Builder * builder) {
             builder->Add(prop.file, prop.position, {prop.forward, prop.up}, prop.scale, prop.id);
     constexpr u32 MIN_ZONE_LEVEL = 1;
     TArray<ZonePlacement> plants;
-    if (state.zones) ZonesGetPlacements(state.zones, MIN_ZONE_LEVEL, true, &plants);
+    if (state.zones) ZonesGetPlacements(state.zones, MIN_ZONE_LEVEL, ZONES_ONLY_OBSTACLES, &plants);
     for (const ZonePlacement & plant : plants)
         builder->Add(plant.file, plant.position, {MODEL_ROWS_DEFAULT.forward, plant.up}, plant.scale,
                      SIGHT_NO_KEY);

@@ -32,5 +32,6 @@ struct ZonePlacement {
     f32 scale;
 };
 // Appends the plants of the whole map from a level on. hasRadius: only plants that block agents.
+constexpr bool ZONES_ONLY_OBSTACLES = true;
 void ZonesGetPlacements(ZonesLayer * zones, u32 lowestLevel, bool hasRadius,
                         TArray<ZonePlacement> * placements);

@@ -124,7 +124,7 @@ bool ModelQueryGeometryCircle(HModel model, const Coord3f & point, u32 layer, f3
     TArray<Coord3f> corners;
     if (const HGrGeoset floor = scope.Floor(layer))
         GrGeosetCollectTriangles(floor, {point.x, point.y, point.z - MAX_STEP_UP}, DOWN, radius, &corners);
-    GrTransformPoints(GR_TRANSFORM_MODEL, false, corners.Count(), corners.Data());
+    GrTransformPoints(GR_TRANSFORM_MODEL, GR_FORWARD, corners.Count(), corners.Data());
     const u32 newHash = HashBytes(corners.Data(), corners.Count() * sizeof(Coord3f)) ^ corners.Count();
     if (std::exchange(*key, newHash) == newHash) return false;
     HandleCloseSafe(*geoset);

@@ -111,7 +111,7 @@ static bool WriteObstacles(const MapBloatState & state, TArray<u8> * output) {
     constexpr u32 MIN_ZONE_LEVEL = 2;
     TArray<ZonePlacement> placements;
     TArray<PathObstacle> obstacles;
-    if (state.zones) ZonesGetPlacements(state.zones, MIN_ZONE_LEVEL, true, &placements);
+    if (state.zones) ZonesGetPlacements(state.zones, MIN_ZONE_LEVEL, ZONES_ONLY_OBSTACLES, &placements);
     for (const ZonePlacement & placement : placements)
         obstacles.Add({placement.position.x, placement.position.y, placement.radius});
     PathObstacleGrid grid;

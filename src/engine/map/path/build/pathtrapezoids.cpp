@@ -3,6 +3,8 @@
 #include <limits>
 
 constexpr f64 INF = std::numeric_limits<f64>::infinity();
+constexpr bool UPWARD = true, DOWNWARD = false;
+constexpr bool TOP_END = true, BOTTOM_END = false;
 
 PathTrapezoids::PathTrapezoids() {
     PathBuildTrapezoid plane = {};
@@ -165,7 +167,7 @@ constexpr f64 END_OFFSET = 0.1;
 u32 PathTrapezoids::FindUpperEnd(const PathSegment & piece) const {
     const Coord2d & start = piece.start;
     u32 current = FindTrapezoid(start + piece.vector * END_OFFSET);
-    for (u32 next; (next = FindNext(piece, current, true)) != PATH_ABSENT; current = next) {
+    for (u32 next; (next = FindNext(piece, current, UPWARD)) != PATH_ABSENT; current = next) {
         const Coord2d & low = trapezoids[next].low;
         if (!(IsSameHeight(low.y, start.y) ? low.x < start.x : low.y <= start.y)) break;
     }
@@ -175,7 +177,7 @@ u32 PathTrapezoids::FindUpperEnd(const PathSegment & piece) const {
 u32 PathTrapezoids::FindLowerEnd(const PathSegment & piece) const {
     const Coord2d & end = piece.end;
     u32 current = FindTrapezoid(end - piece.vector * END_OFFSET);
-    for (u32 next; (next = FindNext(piece, current, false)) != PATH_ABSENT; current = next) {
+    for (u32 next; (next = FindNext(piece, current, DOWNWARD)) != PATH_ABSENT; current = next) {
         const Coord2d & high = trapezoids[next].high;
         if (!(IsSameHeight(high.y, end.y) ? high.x > end.x : high.y >= end.y)) break;
     }
@@ -261,8 +263,8 @@ void PathTrapezoids::LinkHalves() {
         link(m_cutTrapezoids[i + 1], m_cutTrapezoids[i], &PathBuildTrapezoid::below,
              &PathBuildTrapezoid::above);
     }
-    LinkEnd(m_cutTrapezoids[0], false);
-    LinkEnd(m_cutTrapezoids.Top(), true);
+    LinkEnd(m_cutTrapezoids[0], BOTTOM_END);
+    LinkEnd(m_cutTrapezoids.Top(), TOP_END);
 }
 
 // Merges two parts between the same walls, unless something else is between them.
