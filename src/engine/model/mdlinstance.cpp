@@ -150,7 +150,7 @@ void CModel::UpdateMatrices(u32 flags) {
     const bool isDue = !canWait || m_secondsSinceSample >=
                                        GetSampleInterval(MathLengthSq3(root->m_position - g_modelWorld.eye));
     if (m_player.IsDirty() && isDue) {
-        m_player.Sample();
+        m_player.SamplePose();
         m_secondsSinceSample = 0;
         m_areMatricesDirty = true;
     }

@@ -24,7 +24,7 @@ public:
 
     void PlaySequence(u32 id, u32 flags);  // starts the sequence later if the file is not loaded yet
     // For changes of the animation.
-    MdlPlayer & Player() {
+    MdlPlayer & ModifyPlayer() {
         m_staticModel = nullptr;
         return m_player;
     }

@@ -95,7 +95,7 @@ void MdlPlayer::Advance(f32 seconds) {
     });
 }
 
-const MdlPose & MdlPlayer::Sample() {
+const MdlPose & MdlPlayer::SamplePose() {
     if (!m_isSampled)
         // Not earlier: distant models are sampled less often, and keep their old pose until then.
         std::swap(m_pose, m_previousPose);

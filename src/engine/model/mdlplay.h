@@ -15,7 +15,7 @@ public:
 
     void Advance(f32 seconds);
     bool IsDirty() const { return m_isDirty; }  // the next sample will differ
-    const MdlPose & Sample();
+    const MdlPose & SamplePose();
     const MdlPose & Pose() const { return m_pose; }
     bool HasEnded() const { return m_playsOnce && m_time >= GetLength(); }
     bool IsStatic() const;  // true if no future sample will differ

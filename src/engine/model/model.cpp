@@ -299,16 +299,17 @@ void CModel::PlaySequence(u32 id, u32 flags) {
     if (!data)
         m_pendingSequence = {id, flags};
     else if (FindSequence(*data, id, &index))
-        Player().Play(index, flags);
+        ModifyPlayer().Play(index, flags);
 }
 void ModelSeqPlay(HModel handle, u32 id, u32 flags) {
     if (CModel * model = ModelFromHandle(handle)) model->PlaySequence(id, flags);
 }
 void ModelSeqPlayIndex(HModel handle, u32 index, u32 flags) {
-    if (CModel * model = ModelFromHandle(handle)) model->Player().Play(index, flags);
+    if (CModel * model = ModelFromHandle(handle)) model->ModifyPlayer().Play(index, flags);
 }
 void ModelSeqPlayLayered(HModel handle, u32 index, f32 fadeIn, f32 hold, f32 fadeOut) {
-    if (CModel * model = ModelFromHandle(handle)) model->Player().PlayLayered(index, fadeIn, hold, fadeOut);
+    if (CModel * model = ModelFromHandle(handle))
+        model->ModifyPlayer().PlayLayered(index, fadeIn, hold, fadeOut);
 }
 
 void ModelSeqLayerAdd(HModel handle, u32 id, f32 weight, u32 flags) {
@@ -316,17 +317,17 @@ void ModelSeqLayerAdd(HModel handle, u32 id, f32 weight, u32 flags) {
     u32 index;
     if (!data) return;
     if (data->FindSequences(id, &index) && data->Clip(index).trackCount)
-        return ModelFromHandle(handle)->Player().AddLayer(index, weight, flags);
+        return ModelFromHandle(handle)->ModifyPlayer().AddLayer(index, weight, flags);
     char16_t name[LOG_CHARS];
     FileRefGetName(data->name, name, LOG_CHARS);
     LogMsg(LOG_NOTICE, "model %S has no deformers for sequence 0x%x", static_cast<const char16_t *>(name),
            id);
 }
 void ModelSeqLayerSet(HModel handle, u32 id, f32 weight) {
-    if (GetData(handle)) ModelFromHandle(handle)->Player().SetLayerWeight(id, weight);
+    if (GetData(handle)) ModelFromHandle(handle)->ModifyPlayer().SetLayerWeight(id, weight);
 }
 void ModelSeqLayerRemove(HModel handle, u32 id) {
-    if (GetData(handle)) ModelFromHandle(handle)->Player().RemoveLayer(id);
+    if (GetData(handle)) ModelFromHandle(handle)->ModifyPlayer().RemoveLayer(id);
 }
 
 bool ModelSeqGetRange(HModel model, u32 id, u32 * count, u32 * first) {

@@ -16,13 +16,13 @@ static u32 s_oldestIndex;
 
 static constexpr u32 HISTORY_MS = 1000;
 
-static TArray<GrPerfFrame> & History() {
+static TArray<GrPerfFrame> & GetHistory() {
     if (s_history.IsEmpty()) s_history.Add({{}, TimeGetMs()});
     return s_history;
 }
 
 void GrPerfEndFrame() {
-    TArray<GrPerfFrame> & frames = History();
+    TArray<GrPerfFrame> & frames = GetHistory();
     ++g_grCounters[GR_COUNTER_FRAMES];
     GrPerfFrame & frame = *frames.AddUninit();
     MemCopy(frame.counters, g_grCounters, sizeof(frame.counters));
@@ -38,7 +38,7 @@ void GrPerfEndFrame() {
 
 u32 GrPerfGetCounter(GrCounter counter, GrPeriod period) {
     if (!VERIFY(counter < GR_COUNTERS) || !VERIFY(period < GR_PERIODS)) return 0;
-    const TArray<GrPerfFrame> & frames = History();
+    const TArray<GrPerfFrame> & frames = GetHistory();
     const u32 * newest = frames.Top().counters;
     const u32 * oldest = frames[s_oldestIndex].counters;
     switch (period) {

@@ -37,8 +37,8 @@ u32 ShaderConstantIndex(const char * name) {
     return DX_CONSTS;
 }
 
-void SetVsConstant(DxDeviceContext * context, u32 first, const f32 value[4]) {
-    SetVsConstants(context, first, value, 1);
+void SetVsConstant(DxDeviceContext * context, u32 reg, const f32 value[4]) {
+    SetVsConstants(context, reg, value, 1);
 }
 
 // Copies the values to the cache. False: they have not changed.
@@ -63,9 +63,9 @@ void SetVsConstants(DxDeviceContext * context, u32 first, const f32 * values, u3
     DxCheck(context->device->SetVertexShaderConstantF(first, values, count));
 }
 
-void SetPsConstant(DxDeviceContext * context, u32 first, const f32 value[4]) {
-    if (first < DX_PS_CONSTANTS) {
-        if (!UpdateCachedConstants(&context->constants.pixel[first], value, 1)) return;
+void SetPsConstant(DxDeviceContext * context, u32 reg, const f32 value[4]) {
+    if (reg < DX_PS_CONSTANTS) {
+        if (!UpdateCachedConstants(&context->constants.pixel[reg], value, 1)) return;
     }
     DxCheck(context->device->SetPixelShaderConstantF(first, value, 1));
 }

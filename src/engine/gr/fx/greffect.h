@@ -47,10 +47,10 @@ struct GrEffectBox {
 
 // --- Ramps: keys over age, sampled once when they are set --------------------------------------------
 
-// 60 per second. maxLife may be any number.
-inline f32 GrEffectSampleCount(f32 maxLife, f32 maxSamples) {
+// 60 per second. maxLifetime may be any number.
+inline f32 GrEffectSampleCount(f32 maxLifetime, f32 maxSamples) {
     static constexpr f32 SAMPLES_PER_SECOND = 60;
-    return std::max(1.0f, std::min(maxSamples, __builtin_floorf(maxLife * SAMPLES_PER_SECOND) + 1));
+    return std::max(1.0f, std::min(maxSamples, __builtin_floorf(maxLifetime * SAMPLES_PER_SECOND) + 1));
 }
 
 inline f32 GrEffectLerp(f32 a, f32 b, f32 t) { return a * (1 - t) + b * t; }

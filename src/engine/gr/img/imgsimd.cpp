@@ -52,7 +52,7 @@ IMG_AVX2 u32 ConvertRow(u8 * dest, const u8 * source, u32 width) {
 }
 
 // Narrowing a channel to 5 bits is (31 * channel + 159) / 256, to 6 bits (63 * channel + 191) / 256.
-IMG_AVX2_INLINE void To565(u8 * dest, const u8 * source) {
+IMG_AVX2_INLINE void ConvertTo565(u8 * dest, const u8 * source) {
     const __m256i byteOrder =
         BroadcastLane(_mm_setr_epi8(0, 1, 4, 5, 8, 9, 12, 13, 2, -1, 6, -1, 10, -1, 14, -1));
     __m256i first = _mm256_shuffle_epi8(Load(source), byteOrder);
@@ -76,7 +76,7 @@ IMG_AVX2_INLINE __m256i Pack1555(__m256i pixels) {
     return _mm256_srli_epi32(_mm256_madd_epi16(pairs, Broadcast32(0x04000001)), 3);
 }
 
-IMG_AVX2_INLINE void To1555(u8 * dest, const u8 * source) {
+IMG_AVX2_INLINE void ConvertTo1555(u8 * dest, const u8 * source) {
     Store(dest, FixLaneOrder(_mm256_packus_epi32(Pack1555(Load(source)), Pack1555(Load(source + 32)))));
 }
 
@@ -88,7 +88,7 @@ IMG_AVX2_INLINE __m256i Pack4444(__m256i pixels) {
     return _mm256_srli_epi16(_mm256_maddubs_epi16(fields, Broadcast32(0x10011001)), 4);
 }
 
-IMG_AVX2_INLINE void To4444(u8 * dest, const u8 * source) {
+IMG_AVX2_INLINE void ConvertTo4444(u8 * dest, const u8 * source) {
     Store(dest, FixLaneOrder(_mm256_packus_epi16(Pack4444(Load(source)), Pack4444(Load(source + 32)))));
 }
 
@@ -100,7 +100,7 @@ IMG_AVX2_INLINE __m256i DropAlpha(const u8 * source, __m256i laneOrder) {
 }
 
 // Four source vectors yield three destination vectors.
-IMG_AVX2_INLINE void To888(u8 * dest, const u8 * source) {
+IMG_AVX2_INLINE void ConvertTo888(u8 * dest, const u8 * source) {
     __m256i a = DropAlpha(source, _mm256_setr_epi32(0, 1, 2, 4, 5, 6, 3, 3));
     __m256i b = DropAlpha(source + 32, _mm256_setr_epi32(2, 4, 5, 6, 3, 3, 0, 1));
     __m256i c = DropAlpha(source + 64, _mm256_setr_epi32(5, 6, 3, 3, 0, 1, 2, 4));
@@ -147,7 +147,7 @@ IMG_AVX2_INLINE void StorePixels(u8 * dest, __m256i blueGreen, __m256i redAlpha)
 }
 
 // Widens fields by multiplication at the top of a 16-bit element: by 8.25 for 5 to 8 bits, by 4.0625 for 6 to 8 bits.
-IMG_AVX2_INLINE void From565(u8 * dest, const u8 * source) {
+IMG_AVX2_INLINE void ConvertFrom565(u8 * dest, const u8 * source) {
     __m256i pixels = FixLaneOrder(Load(source));
     __m256i blue = _mm256_mulhi_epu16(_mm256_slli_epi16(pixels, 11), Broadcast16(264));
     __m256i green = _mm256_mulhi_epu16(_mm256_and_si256(pixels, Broadcast16(0x07E0)), Broadcast16(8320));
@@ -156,7 +156,7 @@ IMG_AVX2_INLINE void From565(u8 * dest, const u8 * source) {
                 _mm256_or_si256(red, Broadcast16(0xFF00)));
 }
 
-IMG_AVX2_INLINE void From1555(u8 * dest, const u8 * source) {
+IMG_AVX2_INLINE void ConvertFrom1555(u8 * dest, const u8 * source) {
     __m256i pixels = FixLaneOrder(Load(source));
     __m256i blue = _mm256_mulhi_epu16(_mm256_slli_epi16(pixels, 11), Broadcast16(264));
     __m256i green = _mm256_mulhi_epu16(_mm256_and_si256(pixels, Broadcast16(0x03E0)), Broadcast16(16896));
@@ -165,7 +165,7 @@ IMG_AVX2_INLINE void From1555(u8 * dest, const u8 * source) {
     StorePixels(dest, _mm256_or_si256(blue, _mm256_slli_epi16(green, 8)), _mm256_or_si256(red, alpha));
 }
 
-IMG_AVX2_INLINE void From4444(u8 * dest, const u8 * source) {
+IMG_AVX2_INLINE void ConvertFrom4444(u8 * dest, const u8 * source) {
     __m256i pixels = FixLaneOrder(Load(source));
     __m256i blueRed = _mm256_and_si256(pixels, Broadcast16(0x0F0F));
     __m256i greenAlpha = _mm256_and_si256(pixels, Broadcast16(0xF0F0));
@@ -183,7 +183,7 @@ IMG_AVX2_INLINE void AddAlpha(u8 * dest, const u8 * source) {
     Store(dest, _mm256_or_si256(colors, Broadcast32(0xFF000000)));
 }
 
-IMG_AVX2_INLINE void From888(u8 * dest, const u8 * source) {
+IMG_AVX2_INLINE void ConvertFrom888(u8 * dest, const u8 * source) {
     AddAlpha(dest, source);
     AddAlpha(dest + 32, source + 24);
 }
@@ -430,30 +430,30 @@ u32 ImgSimdHalveArgb(u8 * dest, const u8 * upper, const u8 * lower, u32 width) {
     return ImgCpuSupports(IMG_CPU_AVX2) ? HalveArgb(dest, upper, lower, width) : 0;
 }
 u32 ImgSimdArgbTo565(u8 * dest, const u8 * source, u32 width) {
-    return ImgCpuSupports(IMG_CPU_AVX2) ? ConvertRow<2, 4, 16, To565>(dest, source, width) : 0;
+    return ImgCpuSupports(IMG_CPU_AVX2) ? ConvertRow<2, 4, 16, ConvertTo565>(dest, source, width) : 0;
 }
 u32 ImgSimdArgbTo1555(u8 * dest, const u8 * source, u32 width) {
-    return ImgCpuSupports(IMG_CPU_AVX2) ? ConvertRow<2, 4, 16, To1555>(dest, source, width) : 0;
+    return ImgCpuSupports(IMG_CPU_AVX2) ? ConvertRow<2, 4, 16, ConvertTo1555>(dest, source, width) : 0;
 }
 u32 ImgSimdArgbTo4444(u8 * dest, const u8 * source, u32 width) {
-    return ImgCpuSupports(IMG_CPU_AVX2) ? ConvertRow<2, 4, 16, To4444>(dest, source, width) : 0;
+    return ImgCpuSupports(IMG_CPU_AVX2) ? ConvertRow<2, 4, 16, ConvertTo4444>(dest, source, width) : 0;
 }
 u32 ImgSimdArgbTo888(u8 * dest, const u8 * source, u32 width) {
     if (!ImgCpuSupports(IMG_CPU_AVX2)) return 0;
     u32 x = ImgCpuSupports(IMG_CPU_AVX512) ? ArgbTo888Avx512(dest, source, width) : 0;
-    return x + ConvertRow<3, 4, 32, To888>(dest + usize{x} * 3, source + usize{x} * 4, width - x);
+    return x + ConvertRow<3, 4, 32, ConvertTo888>(dest + usize{x} * 3, source + usize{x} * 4, width - x);
 }
 u32 ImgSimd565ToArgb(u8 * dest, const u8 * source, u32 width) {
-    return ImgCpuSupports(IMG_CPU_AVX2) ? ConvertRow<4, 2, 16, From565>(dest, source, width) : 0;
+    return ImgCpuSupports(IMG_CPU_AVX2) ? ConvertRow<4, 2, 16, ConvertFrom565>(dest, source, width) : 0;
 }
 u32 ImgSimd1555ToArgb(u8 * dest, const u8 * source, u32 width) {
-    return ImgCpuSupports(IMG_CPU_AVX2) ? ConvertRow<4, 2, 16, From1555>(dest, source, width) : 0;
+    return ImgCpuSupports(IMG_CPU_AVX2) ? ConvertRow<4, 2, 16, ConvertFrom1555>(dest, source, width) : 0;
 }
 u32 ImgSimd4444ToArgb(u8 * dest, const u8 * source, u32 width) {
-    return ImgCpuSupports(IMG_CPU_AVX2) ? ConvertRow<4, 2, 16, From4444>(dest, source, width) : 0;
+    return ImgCpuSupports(IMG_CPU_AVX2) ? ConvertRow<4, 2, 16, ConvertFrom4444>(dest, source, width) : 0;
 }
 u32 ImgSimd888ToArgb(u8 * dest, const u8 * source, u32 width) {
-    return ImgCpuSupports(IMG_CPU_AVX2) ? ConvertRow<4, 3, 16, From888, 3>(dest, source, width) : 0;
+    return ImgCpuSupports(IMG_CPU_AVX2) ? ConvertRow<4, 3, 16, ConvertFrom888, 3>(dest, source, width) : 0;
 }
 u32 ImgSimdBlendArgb(u8 * dest, const u8 * source, u32 width) {
     return ImgCpuSupports(IMG_CPU_AVX2) ? BlendArgb(dest, source, width) : 0;

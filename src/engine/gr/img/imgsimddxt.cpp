@@ -14,7 +14,7 @@ struct Palettes {
 
 IMG_AVX2_INLINE __m256i Broadcast32(u32 value) { return _mm256_set1_epi32(static_cast<i32>(value)); }
 
-IMG_AVX2_INLINE __m256i From565(__m256i color) {  // alpha 0
+IMG_AVX2_INLINE __m256i Expand565(__m256i color) {  // alpha 0
     __m256i red = _mm256_slli_epi32(_mm256_and_si256(color, Broadcast32(0xF800)), 8);
     __m256i green = _mm256_slli_epi32(_mm256_and_si256(color, Broadcast32(0x07E0)), 5);
     __m256i blue = _mm256_slli_epi32(_mm256_and_si256(color, Broadcast32(0x001F)), 3);
@@ -45,8 +45,8 @@ IMG_AVX2_INLINE void MakePalettes(__m256i endpoints, bool hasAlphaHalf, Palettes
     __m256i color0 = _mm256_and_si256(endpoints, Broadcast32(0xFFFF));
     __m256i color1 = _mm256_srli_epi32(endpoints, 16);
     __m256i fourColors = _mm256_cmpgt_epi32(color0, color1);
-    __m256i firstColor = From565(color0);
-    __m256i secondColor = From565(color1);
+    __m256i firstColor = Expand565(color0);
+    __m256i secondColor = Expand565(color1);
     __m256i middleColor = _mm256_avg_epu8(firstColor, secondColor);
     __m256i thirdColor =
         _mm256_blendv_epi8(middleColor, InterpolateThird(firstColor, secondColor), fourColors);

@@ -31,6 +31,7 @@ u32 EnvGetWaterTechnique(const Environment * environment);
 u32 EnvGetWaterFlags(const Environment * environment);  // reflected objects: 1 models, 2 props, 4 terrain
 u32 EnvGetWaterState(const Environment * environment);  // 0: no reflections
 
+constexpr u32 ENV_LIGHT_ZONE_FILL = 1;
 constexpr u32 ENV_LIGHT_ZONES = 3;
 // For lights and models created or drawn from now on.
 void EnvSelectLightZone(Environment * environment, u32 zone);

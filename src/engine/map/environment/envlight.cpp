@@ -48,7 +48,7 @@ void EnvLight::Update(const Coord3f & view, const EnvSettings & previous, const 
 void EnvLight::SelectZone(u32 zone) const {
     if (!VERIFY(zone < ENV_LIGHT_ZONES)) return;
     if (zone)
-        GrLightZoneSetCurrent(zone == 1 ? m_fillZone : m_sunZone);
+        GrLightZoneSetCurrent(zone == ENV_LIGHT_ZONE_FILL ? m_fillZone : m_sunZone);
     else
         GrLightZoneResetCurrent();
 }

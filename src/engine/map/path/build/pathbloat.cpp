@@ -33,7 +33,7 @@ static bool AddGround(const MapBloatState & state, const TArray<Coord2f> & start
 }
 
 // Converts the one-way flags of a portal to the side from which it can be crossed, relative to its upper end.
-static u32 GetPortalFlags(const PathPoint & point, bool isNextAbove) {
+static u32 GetOneWaySide(const PathPoint & point, bool isNextAbove) {
     const u32 upwardOffset = isNextAbove ? 1 : 0;
     return (point.flags & PATH_POINT_ONE_WAY ? upwardOffset + 1 : 0) |
            (point.flags & PATH_POINT_ONE_WAY_REVERSE ? 2 - upwardOffset : 0);
@@ -61,7 +61,7 @@ static bool AddOutlines(const TArray<PathPoint> & outlines, u32 * index, PathPla
         u32 portal = PATH_ABSENT;
         if (point.flags & PATH_POINT_PORTAL)
             portal = input->portals.Add(
-                {point.farPlane, point.portal, GetPortalFlags(point, IsAbove(nextPosition, position))});
+                {point.farPlane, point.portal, GetOneWaySide(point, IsAbove(nextPosition, position))});
         input->segments.Add(PathMakeSegment(position, nextPosition, portal));
     }
     return true;

@@ -39,6 +39,8 @@ inline PathSegment PathMakeSegment(const Coord2d & a, const Coord2d & b,
 }
 
 // Part of a portal's flags: the only side from which it can be crossed.
+constexpr u32 PATH_ONE_WAY_FROM_LEFT = 0x1;
+constexpr u32 PATH_ONE_WAY_FROM_RIGHT = 0x2;
 constexpr u32 PATH_ONE_WAY_MASK = 0x3;
 
 struct PathPortalDef {

@@ -218,8 +218,8 @@ void PlaneBuilder::SplitPortal(u32 portal) {
     for (const u32 trapezoid : rightPortal.trapezoids[SIDE_RIGHT])
         m_edgePortals[trapezoid * SIDES + SIDE_LEFT] = static_cast<u32>(m_portals.size());
     constexpr u32 CLOSED = 0x4;
-    if (oneWaySide == 1) rightPortal.def.flags = CLOSED;
-    if (oneWaySide == 2) m_portals[portal].def.flags = CLOSED;
+    if (oneWaySide == PATH_ONE_WAY_FROM_LEFT) rightPortal.def.flags = CLOSED;
+    if (oneWaySide == PATH_ONE_WAY_FROM_RIGHT) m_portals[portal].def.flags = CLOSED;
     m_portals.push_back(std::move(rightPortal));
 }
 

@@ -94,16 +94,18 @@ void CountShadows(const TrnShadowBitmap & bitmap, u32 level, ShadowCounts * shad
     }
 }
 
-// Returns the fraction of light that is not blocked by shadows, from 0 to 64.
+constexpr u32 FULL_LIGHT = 64;
+
+// Returns the fraction of light that is not blocked by shadows, from 0 to FULL_LIGHT.
 u32 GetUnshadowedLight(const ShadowCounts & shadows, u32 level, u32 x, u32 y) {
     const auto & counts = shadows.counts;
-    if (level == 3) return 64 - counts[y + 1][x + 1];
-    if (level == 2) return 64 - 4 * counts[y + 1][x + 1];
+    if (level == 3) return FULL_LIGHT - counts[y + 1][x + 1];
+    if (level == 2) return FULL_LIGHT - 4 * counts[y + 1][x + 1];
     const auto sumRow = [&](u32 sampleRow) {
         return u32{counts[sampleRow][x]} + 2u * counts[sampleRow][x + 1] + counts[sampleRow][x + 2];
     };
     const u32 blurred = sumRow(y) + 2 * sumRow(y + 1) + sumRow(y + 2);
-    return 64 - (level ? blurred : 4 * blurred);
+    return FULL_LIGHT - (level ? blurred : 4 * blurred);
 }
 
 constexpr u32 CORNERS = MAP_CHUNK_TILES + 1;
@@ -185,7 +187,7 @@ ImgBits TrnBakeLight(const TrnData & terrain, Coord2u chunk, u32 level) {
             const u32 slopeLight =
                 InterpolateLight(&corners[tileY][tileX], static_cast<i32>(x - (tileX << shift)),
                                  static_cast<i32>(y - (tileY << shift)), shift);
-            texel = static_cast<u8>(slopeLight * GetUnshadowedLight(shadowCounts, level, x, y) / 64);
+            texel = static_cast<u8>(slopeLight * GetUnshadowedLight(shadowCounts, level, x, y) / FULL_LIGHT);
         }
     }
 
