@@ -28,7 +28,7 @@ void MapHeaderWrite(TArray<u8> * output) {
     MsWrite(output, HEADER_VERSION);
 }
 
-static bool HeaderLoad(MapRecord *, const MapChunk & chunk) {
+static bool LoadHeader(MapRecord *, const MapChunk & chunk) {
     MsReader data = chunk.data;
     if (data.Get<u32>() != HEADER_MAGIC) return false;
     const u32 version = data.Get<u32>();
@@ -67,7 +67,7 @@ void MapParamsWrite(const char16_t * name, const MapParams & params, TArray<u8> 
     for (const u32 word : params.checkWords) MsWrite(output, word ^ GetParamsKey(name));
 }
 
-static void ParamsCreate(MapRecord * map, const Coord2f & dims) {
+static void CreateParams(MapRecord * map, const Coord2f & dims) {
     const auto centre = [](f32 side, f32 * low, f32 * high) {
         const i32 chunks = MathRoundToInt(side / MAP_CHUNK_SIZE);
         VERIFY(static_cast<f32>(chunks) * MAP_CHUNK_SIZE == side);
@@ -170,7 +170,7 @@ static bool PropsBloatLayer(MapBloatState * state, const MapChunk & chunk, TArra
 // --- Table ------------------------------------------------------------------------------------------
 
 const MapLayer s_mapLayers[MAP_CHUNK_KINDS] = {
-    {u"Header", nullptr, nullptr, HeaderLoad, nullptr},
+    {u"Header", nullptr, nullptr, LoadHeader, nullptr},
     {u"Editor (old)"},
     {u"Terrain",
      [](MapRecord * map, const Coord2f &) {
@@ -229,7 +229,7 @@ const MapLayer s_mapLayers[MAP_CHUNK_KINDS] = {
          return LocationsBloat(chunk.data, output);
      }},
     {u"Obsolete (2)"},
-    {u"Map Parameters", ParamsCreate, nullptr,
+    {u"Map Parameters", CreateParams, nullptr,
      [](MapRecord * map, const MapChunk & chunk) {
          return MapParamsRead(chunk.mapName, chunk.data, &map->params);
      },

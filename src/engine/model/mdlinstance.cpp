@@ -162,7 +162,7 @@ void CModel::UpdateMatrices(u32 flags) {
     UpdateBillboards();
 }
 
-const GrMatrix * CModel::Matrices() {
+const GrMatrix * CModel::GetUpdatedMatrices() {
     if (!Data()) return nullptr;
     UpdateMatrices(MODEL_ANIMATE_SECOND_VIEW);
     return m_matrices.Data();

@@ -29,7 +29,7 @@ public:
         return m_player;
     }
     // For changes of the appearance.
-    MdlBody & Body() {
+    MdlBody & ModifyBody() {
         m_staticModel = nullptr;
         return m_body;
     }
@@ -43,8 +43,8 @@ public:
     void Animate(f32 seconds, TArray<HGrModel> * renderables, u32 flags);
     f32 GetDrawRadius() const;
     bool HasPose() const { return m_hasPose; }
-    GrMatrix CalcWorldMatrix();   // model space to world space, without animation
-    const GrMatrix * Matrices();  // updated, one per bone; null while the file is missing
+    GrMatrix CalcWorldMatrix();             // model space to world space, without animation
+    const GrMatrix * GetUpdatedMatrices();  // one per bone; null while the file is missing
 
 private:
     struct Inherited {

@@ -60,7 +60,7 @@ void MdlPlayer::RemoveLayer(u32 id) {
     if (std::erase_if(m_layers, matches)) m_isDirty = true;
 }
 
-f32 MdlPlayer::Layer::Weight() const {
+f32 MdlPlayer::Layer::CalcWeight() const {
     if (!isTimed) return std::clamp(weight, 0.0f, 1.0f);
     if (time < fadeIn) return SmoothStep(time / fadeIn);
     const f32 remainingSeconds = fadeIn + hold + fadeOut - time;
@@ -104,7 +104,7 @@ const MdlPose & MdlPlayer::SamplePose() {
     if (m_fadeSeconds > 0)
         MdlPoseBlend(m_previousPose, SmoothStep(1 - m_fadeSeconds / BLEND_SECONDS), &m_pose);
     for (const Layer & layer : m_layers)
-        MdlPoseApply(m_data->Clip(layer.index), layer.time, layer.Weight(), &m_pose);
+        MdlPoseApply(m_data->Clip(layer.index), layer.time, layer.CalcWeight(), &m_pose);
     m_isSampled = true;
     m_isDirty = false;
     return m_pose;

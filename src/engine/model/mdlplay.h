@@ -32,7 +32,7 @@ private:
         f32 hold;
         f32 fadeOut;
 
-        f32 Weight() const;
+        f32 CalcWeight() const;
     };
 
     f32 GetLength(u32 index) const { return m_data->File().sequences[index].seconds; }

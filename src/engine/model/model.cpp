@@ -130,7 +130,7 @@ void ModelSetAlpha(HModel handle, u32 alpha) {
     if (CModel * model = ModelFromHandle(handle)) model->SetAlpha(std::min(alpha, 255u));
 }
 void ModelSetCategory(HModel handle, u32 category) {
-    if (CModel * model = ModelFromHandle(handle)) model->Body().SetRenderGroup(category);
+    if (CModel * model = ModelFromHandle(handle)) model->ModifyBody().SetRenderGroup(category);
 }
 void ModelSetParam(HModel handle, u32 param, const GrFloat4 & value) {
     CModel * model = ModelFromHandle(handle);
@@ -150,10 +150,10 @@ void ModelSetDisplayMode(HModel handle, u32 mode) {
     static constexpr u32 TINTS[] = {0xFFFFFFFF, 0xFFFF6060, 0xFF60FF60, 0xFF6080FF, 0xFFFFFFFF, 0xFFFFFFFF,
                                     0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFE050, 0xFFFF70FF};
     CModel * model = ModelFromHandle(handle);
-    if (model && VERIFY(mode < ArrayLength(TINTS))) model->Body().SetTint(TINTS[mode]);
+    if (model && VERIFY(mode < ArrayLength(TINTS))) model->ModifyBody().SetTint(TINTS[mode]);
 }
 void ModelSetTextureMode(HModel handle, u32 mode) {
-    if (CModel * model = ModelFromHandle(handle)) model->Body().SetUntextured(mode);
+    if (CModel * model = ModelFromHandle(handle)) model->ModifyBody().SetUntextured(mode);
 }
 
 // --- Skins -------------------------------------------------------------------------------------------
@@ -161,7 +161,7 @@ void ModelSetTextureMode(HModel handle, u32 mode) {
 static MdlMeshSet * GetMeshSet(HModel handle, u32 skin) {
     CModel * model = ModelFromHandle(handle);
     if (!model || !VERIFY(skin < MODEL_SKINS || skin == MODEL_NO_SKIN)) return nullptr;
-    return model->Body().GetMeshSet(skin == MODEL_NO_SKIN ? u32{MdlBody::OWN_MESHES} : skin + 1);
+    return model->ModifyBody().GetMeshSet(skin == MODEL_NO_SKIN ? u32{MdlBody::OWN_MESHES} : skin + 1);
 }
 
 void ModelSetSkin(HModel handle, u32 slot, const char16_t * file, u32 colorCount, const u32 * colors) {
@@ -172,7 +172,7 @@ void ModelSetSkin(HModel handle, u32 slot, const char16_t * file, u32 colorCount
         meshSet = std::make_unique<MdlMeshSet>(ModelDataFromFile(file));
         meshSet->colors.AddArray(colors, colorCount);
     }
-    model->Body().SetMeshSet(slot + 1, std::move(meshSet));
+    model->ModifyBody().SetMeshSet(slot + 1, std::move(meshSet));
 }
 
 // --- Instance textures -------------------------------------------------------------------------------
@@ -196,7 +196,7 @@ bool ModelGetBlitTexture(HModel handle, u32 blit, HGrTexture * instanceTexture, 
         char16_t path[FILE_ID_MAX_PATH];
         FileIdToPath(meshSet->data->File().textures[textureIndex], path);
         meshSet->SetTexture(blit, GrTextureCreateFromFile(path, GR_TEXTURE_ENABLE_MODIFICATION));
-        ModelFromHandle(handle)->Body().DiscardModels();
+        ModelFromHandle(handle)->ModifyBody().DiscardModels();
     }
     *instanceTexture = HandleDuplicate(meshSet->textures[blit]);
     *fileTexture = HandleDuplicate(meshSet->data->Texture(textureIndex));
@@ -207,7 +207,7 @@ void ModelSetBlitTexture(HModel handle, u32 blit, HGrTexture texture, u32 skin) 
     MdlMeshSet * meshSet = GetMeshSet(handle, skin);
     if (!meshSet || !VERIFY(blit < MODEL_BLITS)) return;
     meshSet->SetTexture(blit, texture ? HandleDuplicate(texture) : nullptr);
-    ModelFromHandle(handle)->Body().DiscardModels();
+    ModelFromHandle(handle)->ModifyBody().DiscardModels();
 }
 
 void ModelBlitTexRestore(HModel handle, u32 blit, u32 skin) {
@@ -233,7 +233,7 @@ void ModelGetAttachKeys(HModel model, TArray<u32> * keys) {
 
 void ModelGetAttachPoints(HModel handle, u32 key, TArray<Coord3f> * positions, TArray<Coord3f> * directions) {
     CModel * model = ModelFromHandle(handle);
-    const GrMatrix * matrices = model ? model->Matrices() : nullptr;
+    const GrMatrix * matrices = model ? model->GetUpdatedMatrices() : nullptr;
     if (!matrices) return;
     for (const MdlAttachPoint & point : model->Data()->File().attachPoints) {
         if (point.key != key) continue;

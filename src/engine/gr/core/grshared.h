@@ -5,7 +5,7 @@
 // they are destroyed.
 //
 //     class GrExample : public CHandleObject, public GrInterned {
-//         u32 ContentHash() const;
+//         u32 CalcContentHash() const;
 //         bool IsSame(const GrExample &) const;
 //     };
 //     GrRef<GrExample> example = s_examples.Intern(new GrExample(...));
@@ -36,7 +36,7 @@ public:
     // Returns the table's object with the same content, else adds and returns `candidate`. isNew: it was added.
     GrRef<T> Intern(T * candidate, bool * isNew = nullptr) {
         GrRef<T> candidateRef(candidate);
-        const u32 hash = candidate->ContentHash();
+        const u32 hash = candidate->CalcContentHash();
         for (GrInterned * entry = m_table.Find(hash); entry; entry = m_table.FindNext(entry)) {
             T * existing = static_cast<T *>(entry);
             if (!existing->IsSame(*candidate)) continue;

@@ -56,7 +56,7 @@ void DxVertexShaderTable::Add(DxVertexShader * shader) {
 void DxVertexShaderTable::Remove(const DxVertexShader * shader) { Rebuild(m_slots.Count(), shader); }
 
 void DxVertexShaderTable::Rebuild(u32 slotCount, const DxVertexShader * removedShader) {
-    const TArray<DxVertexShader *> shaders = All();
+    const TArray<DxVertexShader *> shaders = GetAll();
     m_slots.Clear();
     m_slots.SetCountZero(slotCount);
     m_count = 0;
@@ -64,7 +64,7 @@ void DxVertexShaderTable::Rebuild(u32 slotCount, const DxVertexShader * removedS
         if (shader != removedShader) Add(shader);
 }
 
-TArray<DxVertexShader *> DxVertexShaderTable::All() const {
+TArray<DxVertexShader *> DxVertexShaderTable::GetAll() const {
     TArray<DxVertexShader *> shaders;
     for (const Slot & slot : m_slots)
         if (slot.shader) shaders.Add(slot.shader);
@@ -76,7 +76,7 @@ TArray<DxVertexShader *> DxVertexShaderTable::All() const {
 DxShaderCache::~DxShaderCache() {
     for (DxProgram * program : m_shaderData)
         if (program) DestroyProgram(program);
-    for (const DxVertexShader * vertexShader : m_vertexShaders.All()) delete vertexShader;
+    for (const DxVertexShader * vertexShader : m_vertexShaders.GetAll()) delete vertexShader;
 }
 
 void DxShaderCache::DestroyProgram(DxProgram * program) {

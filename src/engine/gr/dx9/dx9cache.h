@@ -64,7 +64,7 @@ public:
     }
     void Add(DxVertexShader * shader);
     void Remove(const DxVertexShader * shader);
-    TArray<DxVertexShader *> All() const;
+    TArray<DxVertexShader *> GetAll() const;
 
 private:
     void Rebuild(u32 slotCount, const DxVertexShader * removedShader);

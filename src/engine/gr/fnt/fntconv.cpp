@@ -19,11 +19,11 @@ static __m128i LoadGreys(const u8 * greys) {
     return _mm_cvtepu8_epi16(_mm_loadl_epi64(reinterpret_cast<const __m128i *>(greys)));
 }
 
-static __m128i PlainEffect(const u8 * greys, i32) { return LoadGreys(greys); }
-static __m128i InverseEffect(const u8 * greys, i32) {
+static __m128i ApplyPlain(const u8 * greys, i32) { return LoadGreys(greys); }
+static __m128i ApplyInverse(const u8 * greys, i32) {
     return _mm_sub_epi16(_mm_set1_epi16(255), LoadGreys(greys));
 }
-static __m128i BoldEffect(const u8 * greys, i32) {
+static __m128i ApplyBold(const u8 * greys, i32) {
     return _mm_max_epi16(LoadGreys(greys), LoadGreys(greys - 1));
 }
 
@@ -35,16 +35,16 @@ static __m128i AddBlackLevel(__m128i greys, __m128i black) {
     return _mm_or_si128(greys, _mm_slli_epi16(_mm_and_si128(level, isBlack), 8));
 }
 
-static __m128i ShadowEffect(const u8 * greys, i32 pitch) {
+static __m128i ApplyShadow(const u8 * greys, i32 pitch) {
     return AddBlackLevel(LoadGreys(greys), LoadGreys(greys - pitch - 1));
 }
-static __m128i ShadowAboveEffect(const u8 * greys, i32 pitch) {
+static __m128i ApplyShadowAbove(const u8 * greys, i32 pitch) {
     return AddBlackLevel(LoadGreys(greys), LoadGreys(greys + pitch + 1));
 }
 
 // Surrounds the text with black, whose strength is derived from the sum of the neighbouring greys.
 template <i32 RADIUS, i32 DIVISOR>
-static __m128i HaloEffect(const u8 * greys, i32 pitch) {
+static __m128i ApplyHalo(const u8 * greys, i32 pitch) {
     static_assert(RADIUS <= FontGreyImage::BORDER);
     __m128i sum = _mm_setzero_si128();
     for (i32 y = -RADIUS; y <= RADIUS; ++y) {
@@ -105,19 +105,19 @@ static constexpr struct {
     u32 bytesPerPixel;
     ConvertProc convert;
 } s_converters[] = {
-    {0, 1, Convert<PlainEffect, u8>},
-    {0, 2, Convert<PlainEffect, u16>},
-    {0, 4, Convert<PlainEffect, u32>},
-    {GR_FONT_BOLD, 2, Convert<BoldEffect, u16>},
-    {GR_FONT_INVERSE, 1, Convert<InverseEffect, u8>},
-    {GR_FONT_INVERSE, 2, Convert<InverseEffect, u16>},
-    {GR_FONT_INVERSE, 4, Convert<InverseEffect, u32>},
-    {GR_FONT_OUTLINE, 2, Convert<HaloEffect<1, 2>, u16>},
-    {GR_FONT_SHADOW, 1, Convert<ShadowEffect, u8>},
-    {GR_FONT_SHADOW, 2, Convert<ShadowEffect, u16>},
-    {GR_FONT_SHADOW, 4, Convert<ShadowEffect, u32>},
-    {GR_FONT_SHADOW_ABOVE, 2, Convert<ShadowAboveEffect, u16>},
-    {GR_FONT_GLOW, 2, Convert<HaloEffect<2, 12>, u16>},
+    {0, 1, Convert<ApplyPlain, u8>},
+    {0, 2, Convert<ApplyPlain, u16>},
+    {0, 4, Convert<ApplyPlain, u32>},
+    {GR_FONT_BOLD, 2, Convert<ApplyBold, u16>},
+    {GR_FONT_INVERSE, 1, Convert<ApplyInverse, u8>},
+    {GR_FONT_INVERSE, 2, Convert<ApplyInverse, u16>},
+    {GR_FONT_INVERSE, 4, Convert<ApplyInverse, u32>},
+    {GR_FONT_OUTLINE, 2, Convert<ApplyHalo<1, 2>, u16>},
+    {GR_FONT_SHADOW, 1, Convert<ApplyShadow, u8>},
+    {GR_FONT_SHADOW, 2, Convert<ApplyShadow, u16>},
+    {GR_FONT_SHADOW, 4, Convert<ApplyShadow, u32>},
+    {GR_FONT_SHADOW_ABOVE, 2, Convert<ApplyShadowAbove, u16>},
+    {GR_FONT_GLOW, 2, Convert<ApplyHalo<2, 12>, u16>},
 };
 
 static ConvertProc FindConverter(u32 effect, u32 bytesPerPixel) {

@@ -63,12 +63,12 @@ struct Filter {
             }
             alpha = ALPHA.Get(pixels[0]);
         }
-        return alpha << ALPHA.shift | (... | (Mean(pixels, COLORS) << COLORS.shift));
+        return alpha << ALPHA.shift | (... | (CalcMean(pixels, COLORS) << COLORS.shift));
     }
 
 private:
     template <u32 COUNT>
-    static u32 Mean(const u32 (&pixels)[COUNT], Field field) {
+    static u32 CalcMean(const u32 (&pixels)[COUNT], Field field) {
         u32 sum = COUNT / 2;
         for (u32 pixel : pixels) sum += field.Get(pixel);
         return sum / COUNT;

@@ -9,7 +9,7 @@ namespace {
 using ByteOrder = std::array<u8, 16>;
 
 // Reorders the bytes in each half of the vector.
-IMG_AVX2_INLINE __m256i Reorder(__m256i bytes, const ByteOrder & order) {
+IMG_AVX2_INLINE __m256i ReorderBytes(__m256i bytes, const ByteOrder & order) {
     __m128i indices = _mm_loadu_si128(reinterpret_cast<const __m128i *>(order.data()));
     return _mm256_shuffle_epi8(bytes, _mm256_broadcastsi128_si256(indices));
 }
@@ -27,7 +27,7 @@ struct MirrorPixels {
     static constexpr ByteOrder ORDER = MakeByteOrder();
 
     static IMG_AVX2_INLINE __m256i Apply(__m256i pixels) {
-        return _mm256_permute4x64_epi64(Reorder(pixels, ORDER), 0x4E);
+        return _mm256_permute4x64_epi64(ReorderBytes(pixels, ORDER), 0x4E);
     }
 };
 
@@ -107,7 +107,7 @@ struct MirrorBlocks {
 
     static IMG_AVX2_INLINE __m256i Apply(__m256i blocks) {
         constexpr bool HAS_ONLY_COLORS = FIRST.texelBits == COLORS.texelBits;
-        __m256i mirrored = FLIP_Y || FIRST.AreWholeBytes(2) ? Reorder(blocks, ORDER) : blocks;
+        __m256i mirrored = FLIP_Y || FIRST.AreWholeBytes(2) ? ReorderBytes(blocks, ORDER) : blocks;
         if constexpr (FLIP_X)
             mirrored = HAS_ONLY_COLORS ? MirrorColorRows(mirrored) : SwapTexels<2>(SwapTexels<1>(mirrored));
         if constexpr (FLIP_Y) mirrored = SwapTexels<4>(mirrored);
@@ -181,7 +181,7 @@ struct RgbVectors {
         constexpr ByteOrder ORDER = RGB_ORDERS.to[TO][FROM];
         constexpr bool HAS_ANY = std::ranges::any_of(ORDER, [](u8 index) { return index < 16; });
         if constexpr (!HAS_ANY) return collected;
-        return _mm256_or_si256(collected, Reorder(v[FROM], ORDER));
+        return _mm256_or_si256(collected, ReorderBytes(v[FROM], ORDER));
     }
     template <u32 TO>
     IMG_AVX2_INLINE void StoreMirrored(u8 * low, u8 * high) const {

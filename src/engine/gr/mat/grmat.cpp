@@ -46,7 +46,7 @@ static GrRef<GrCollage> GetOrCreateCollage(const TArray<GrTexture *> & textures)
 bool DdiCollageGetTextures(u32 id, u32 * count, const u32 ** textures) {
     auto * collage = GrIdDerefId<GrCollage>(id);
     if (!collage) return false;
-    const TArray<u32> & ids = collage->TextureIds();
+    const TArray<u32> & ids = collage->GetTextureIds();
     *count = ids.Count();
     *textures = ids.Data();
     return true;
@@ -59,7 +59,7 @@ GrMaterial::GrMaterial(const GrRef<GrCollage> & collage, const GrRef<GrMaterialS
     : m_collage(collage), m_shader(shader), m_flags(flags), m_sortOrder(sortOrder),
       m_isResolved(!shader->IsBinary()) {}
 
-u32 GrMaterial::ContentHash() const {
+u32 GrMaterial::CalcContentHash() const {
     const void * identity[] = {m_collage.Get(), m_shader.Get()};
     return GrContentHash().Add(identity, sizeof(identity)).Add(m_flags).value;
 }
@@ -82,7 +82,7 @@ bool GrMaterialIsLoaded(HGrMaterial handle) {
 }
 
 void GrMaterial::MarkTexturesUsed(GrDevice * device, u32 shaderLevel) {
-    const TArray<u32> & ids = m_collage->TextureIds();
+    const TArray<u32> & ids = m_collage->GetTextureIds();
     DdiTextureMarkUsed(device, ids.Count(), ids.Data(), m_shader->GetTextureUseMask(shaderLevel));
 }
 
@@ -119,8 +119,8 @@ bool GrMaterial::ReadFile(bool wait) {
     if (shader.Data().IsPending()) return false;
     const GrMaterialHeader * header = shader.Resolve();
     m_isResolved = true;
-    m_isEnabled =
-        header && IsHeaderCompatible(shader, *header, m_collage->TextureIds().Count(), m_collage->CubeMask());
+    m_isEnabled = header && IsHeaderCompatible(shader, *header, m_collage->GetTextureIds().Count(),
+                                               m_collage->CubeMask());
     if (header) m_sortOrder = header->sortOrder;
     return true;
 }
@@ -141,7 +141,7 @@ struct FlagPair {
 };
 
 template <u32 N>
-static u32 MapFlags(u32 flags, const FlagPair (&table)[N]) {
+static u32 TranslateFlags(u32 flags, const FlagPair (&table)[N]) {
     u32 shaderFlags = 0;
     for (const FlagPair & pair : table) shaderFlags |= flags & pair.materialFlag ? pair.shaderFlags : 0;
     return shaderFlags;
@@ -159,7 +159,7 @@ static u32 GetShaderFlags(u32 flags, u32 sortOrder) {
         {GR_MATERIAL_PROGRAM_USES_CONSTANT, GR_SHADER_USES_CONSTANT},
         {GR_MATERIAL_PROGRAM_LIT, GR_SHADER_LIT},
     };
-    u32 shaderFlags = MapFlags(flags, FLAG_MAP);
+    u32 shaderFlags = TranslateFlags(flags, FLAG_MAP);
     if (flags & GR_MATERIAL_DISABLE_CULLING)
         shaderFlags |= GR_SHADER_CULL_NONE;
     else
@@ -189,7 +189,7 @@ static u32 GetFileShaderFlags(u32 flags) {
                                          GR_MATERIAL_STENCIL_VARIANT | GR_MATERIAL_STENCIL_INCR |
                                          GR_MATERIAL_STENCIL_DECR | GR_MATERIAL_STENCIL_TEST;
     VERIFY(!(flags & INVALID_FLAGS));
-    return MapFlags(flags, FLAG_MAP);
+    return TranslateFlags(flags, FLAG_MAP);
 }
 
 static u32 ChooseSortOrder(u32 flags, bool isTranslucent, u32 requestedOrder) {

@@ -16,7 +16,7 @@ GrMaterialProgram::~GrMaterialProgram() {
     for (const char * name : m_constants) MemFree(const_cast<char *>(name));
 }
 
-u32 GrMaterialProgram::ContentHash() const { return GrContentHash().Add(m_code).Add(m_kind).value; }
+u32 GrMaterialProgram::CalcContentHash() const { return GrContentHash().Add(m_code).Add(m_kind).value; }
 
 bool GrMaterialProgram::IsSame(const GrMaterialProgram & other) const {
     if (m_kind != other.m_kind || !GrIsSameArray(m_code, other.m_code) ||

@@ -30,7 +30,7 @@ public:
                       const char * const * constants);
     ~GrMaterialProgram() override;
 
-    u32 ContentHash() const;
+    u32 CalcContentHash() const;
     bool IsSame(const GrMaterialProgram & other) const;
     DdiIdType Type() const {
         return m_kind == GR_PROGRAM_PIXEL ? DDI_ID_PIXEL_PROGRAM : DDI_ID_VERTEX_PROGRAM;

@@ -3,15 +3,15 @@
 #include "base/rtl/log.h"
 #include "base/rtl/str.h"
 
-static constexpr u32 ChunkId(const char (&id)[5]) {
+static constexpr u32 MakeChunkId(const char (&id)[5]) {
     return u32{static_cast<u8>(id[0])} | u32{static_cast<u8>(id[1])} << 8 |
            u32{static_cast<u8>(id[2])} << 16 | u32{static_cast<u8>(id[3])} << 24;
 }
 
-static constexpr u32 SIGNATURE = ChunkId("YMAT");
+static constexpr u32 SIGNATURE = MakeChunkId("YMAT");
 static constexpr u32 VERSION = 4;
-static constexpr u32 CHUNK_HEADER = ChunkId("GRMT");
-static constexpr u32 CHUNK_STAGES = ChunkId("GRSN");
+static constexpr u32 CHUNK_HEADER = MakeChunkId("GRMT");
+static constexpr u32 CHUNK_STAGES = MakeChunkId("GRSN");
 static constexpr u32 RANGE_LIMIT = 9;  // for the number of coordinate sets and of texture transforms
 
 struct FileHeader {
@@ -260,7 +260,7 @@ GrFileShader::GrFileShader(GrMaterialData * data, u32 texTransformCount, const i
     for (const i32 transform : m_texTransform) ExtendTexTransformRange(transform);
 }
 
-u32 GrFileShader::ContentHash() const {
+u32 GrFileShader::CalcContentHash() const {
     const GrMaterialData * data = m_data.Get();
     return GrContentHash().Add(m_creationFlags).Add(&data, sizeof(data)).Add(m_texTransform).value;
 }

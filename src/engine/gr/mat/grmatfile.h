@@ -26,7 +26,7 @@ public:
     GrMaterialData(const void * image, u32 bytes);
     ~GrMaterialData() override;
 
-    u32 ContentHash() const { return GrContentHash().Add(m_fileData).value; }
+    u32 CalcContentHash() const { return GrContentHash().Add(m_fileData).value; }
     bool IsSame(const GrMaterialData & other) const { return GrIsSameArray(m_fileData, other.m_fileData); }
 
     void Load(bool wait);  // no effect if already loaded
@@ -52,7 +52,7 @@ class GrFileShader : public GrMaterialShader, public GrInterned {
 public:
     GrFileShader(GrMaterialData * data, u32 texTransformCount, const i32 * texTransform, u32 creationFlags);
 
-    u32 ContentHash() const;
+    u32 CalcContentHash() const;
     bool IsSame(const GrFileShader & other) const;
 
     bool GetPassStages(u32 pass, u32 * stageCount, GrStageDef * stages, bool * isLastPass) const override;

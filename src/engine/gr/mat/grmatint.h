@@ -13,10 +13,10 @@ public:
     explicit GrCollage(const TArray<GrTexture *> & textures);
     ~GrCollage() override;
 
-    u32 ContentHash() const { return GrContentHash().Add(m_textures).value; }
+    u32 CalcContentHash() const { return GrContentHash().Add(m_textures).value; }
     bool IsSame(const GrCollage & other) const { return GrIsSameArray(m_textures, other.m_textures); }
 
-    const TArray<u32> & TextureIds() {
+    const TArray<u32> & GetTextureIds() {
         if (m_idsCopyCount != GrTextureGetCopyCount()) UpdateTextureIds();
         return m_ids;
     }
@@ -40,7 +40,7 @@ public:
     GrMaterial(const GrRef<GrCollage> & collage, const GrRef<GrMaterialShader> & shader, u32 flags,
                u32 sortOrder);
 
-    u32 ContentHash() const;
+    u32 CalcContentHash() const;
     bool IsSame(const GrMaterial & other) const;
 
     // Applies the header of the material file. False: not loaded yet, try again later. wait: loads the file now.

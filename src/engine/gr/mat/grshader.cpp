@@ -78,7 +78,7 @@ public:
         }
     }
 
-    u32 ContentHash() const {
+    u32 CalcContentHash() const {
         return GrContentHash()
             .Add(m_flags)
             .Add(m_texOp)
@@ -201,7 +201,7 @@ static bool IsTerminator(const GrStageDef & stage) { return stage.alphaOp == GR_
 // Base class of multipass and program shaders, which store the stages of all passes in the back end's format.
 class GrStageListShader : public GrMaterialShader, public GrInterned {
 public:
-    u32 ContentHash() const { return GrContentHash().Add(m_creationFlags).Add(m_stages).value; }
+    u32 CalcContentHash() const { return GrContentHash().Add(m_creationFlags).Add(m_stages).value; }
     bool IsSame(const GrStageListShader & other) const {
         return m_creationFlags == other.m_creationFlags && GrIsSameArray(m_stages, other.m_stages);
     }

@@ -36,7 +36,7 @@ GrBound GrBoundFromPoints(u32 count, const void * positions, u32 stride) {
     return {center, SqrtOrZero(maxDistanceSq), max - center};
 }
 
-GrBound GrSphereBox::Bound() const {
+GrBound GrSphereBox::GetBound() const {
     f32 low[4], high[4];
     _mm_storeu_ps(low, m_low);
     _mm_storeu_ps(high, m_high);
@@ -50,7 +50,7 @@ GrBound GrBoundFromSpheres(u32 count, const GrSphere * spheres) {
     if (!VERIFY(count)) return {};
     GrSphereBox box;
     for (u32 i = 0; i < count; ++i) box.Add(_mm_loadu_ps(&spheres[i].center.x));
-    return box.Bound();
+    return box.GetBound();
 }
 
 f32 GrBoundPlaneDistance(const GrBound & bound, const GrPlane & plane) {

@@ -21,7 +21,7 @@ public:
         m_low = _mm_min_ps(_mm_sub_ps(sphere, radius), m_low);
         m_high = _mm_max_ps(_mm_add_ps(sphere, radius), m_high);
     }
-    GrBound Bound() const;
+    GrBound GetBound() const;
 
 private:
     __m128 m_low = _mm_set1_ps(std::numeric_limits<f32>::infinity());

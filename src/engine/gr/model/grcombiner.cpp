@@ -206,5 +206,5 @@ GrBound GrCombiner::UpdateSubmodel(u32 submodel) {
         _mm_storeu_ps(&worldSphere.center.x, sphere);
         return {worldSphere.center, worldSphere.radius, part.extent};
     }
-    return box.Bound();
+    return box.GetBound();
 }

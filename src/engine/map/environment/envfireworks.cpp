@@ -17,14 +17,14 @@ constexpr f32 BURST_SECONDS = 2;
 
 static f32 RandomBetween(f32 low, f32 high) { return low + (high - low) * EffectRandomUnit(); }
 
-static Coord3f RandomDirection() {
+static Coord3f GetRandomDirection() {
     constexpr f32 MIN_LENGTH_SQ = 0.01f;
     const Coord3f direction = {RandomBetween(-1, 1), RandomBetween(-1, 1), RandomBetween(-1, 1)};
     return MathLengthSq3(direction) < MIN_LENGTH_SQ ? Coord3f{0, 0, -1} : MathNormalizeCopy(direction);
 }
 
 // Returns a point on the half circle with negative y, well above the horizon.
-static Coord3f RandomTarget() {
+static Coord3f PickTarget() {
     constexpr f32 DISTANCE = 14036;
     const f32 azimuth = RandomBetween(-PI, 0), elevation = RandomBetween(PI / 16, 2 * PI / 5);
     return {DISTANCE * std::cos(azimuth), DISTANCE * std::sin(azimuth), -DISTANCE * std::sin(elevation)};
@@ -73,7 +73,7 @@ void EnvFireworks::LaunchShells(f32 seconds) {
         m_launchDelays[burst] -= seconds;
         if (m_launchDelays[burst] > 0) continue;
         m_launchDelays[burst] = RandomBetween(0, RandomBetween(MAX_DELAYS[burst][0], MAX_DELAYS[burst][1]));
-        if (m_shells.Count() < MAX_SHELLS) m_shells.Add({static_cast<Burst>(burst), RandomTarget(), 0, 0});
+        if (m_shells.Count() < MAX_SHELLS) m_shells.Add({static_cast<Burst>(burst), PickTarget(), 0, 0});
     }
 }
 
@@ -114,7 +114,7 @@ void EnvFireworks::BurstRing(const Coord3f & centre) {
     // Directions too close to the axis cannot be projected into the plane.
     constexpr f32 MAX_AXIS_COSINE = 0.95f;
     const f32 size = EffectRandomUnit(), speed = 1200 + 1300 * size;
-    const Coord3f axis = RandomDirection();
+    const Coord3f axis = GetRandomDirection();
     m_particles[KIND_FLASH].Add({centre,
                                  {},
                                  0.6f,
@@ -124,8 +124,8 @@ void EnvFireworks::BurstRing(const Coord3f & centre) {
                                  RandomBetween(0, 0.6f)});
     const u32 color = PickColor();
     for (u32 i = 0; i < PARTICLES; ++i) {
-        Coord3f direction = RandomDirection();
-        if (MathDot3(direction, axis) >= MAX_AXIS_COSINE) direction = RandomDirection();
+        Coord3f direction = GetRandomDirection();
+        if (MathDot3(direction, axis) >= MAX_AXIS_COSINE) direction = GetRandomDirection();
         direction = MathNormalizeCopy(direction - axis * MathDot3(direction, axis));
         m_particles[KIND_FLASH].Add(
             {centre, direction * speed, BURST_SECONDS, {100, 500}, color, 0.1f, 0.3f});
@@ -139,7 +139,7 @@ void EnvFireworks::BurstBall(const Coord3f & centre) {
     const u32 color = PickColor();
     for (u32 i = 0; i < PARTICLES; ++i)
         m_particles[KIND_BALL].Add(
-            {centre, RandomDirection() * SPEED, BURST_SECONDS, {100, 1000}, color, 0.1f, 0.3f});
+            {centre, GetRandomDirection() * SPEED, BURST_SECONDS, {100, 1000}, color, 0.1f, 0.3f});
     AddLightParticle(KIND_BALL, {centre, {}, BURST_SECONDS, {0, 0}, color, 0.1f, 0.3f});
 }
 

@@ -187,7 +187,7 @@ static std::vector<u16> DrawModel(HGrModel handle, f32 top) {
     std::vector<u16> canvas(CANVAS * 21);
     for (u32 i = 0; i < model->SubmodelCount(); ++i) {
         const GrGeosetData & data = model->Submodel(i)->geoset->Data();
-        const u32 texture = model->Submodel(i)->material->Collage().TextureIds()[0];
+        const u32 texture = model->Submodel(i)->material->Collage().GetTextureIds()[0];
         std::vector<u16> sheet(256 * 256);
         DdiTextureBlt(texture, sheet.data(), GR_FORMAT_ARGB4444, 256 * 2, 0);
         const auto * quads = reinterpret_cast<const Vertex *>(data.vertices.Data());

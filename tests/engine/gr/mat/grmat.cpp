@@ -202,7 +202,7 @@ TEST(GrMaterials, MultipassAndPrograms) {
     HGrMaterial handle = GrMaterialCreateMultipass(
         {2, buffer, counts, 3, args, texture, ops, alpha, nullptr, nullptr, nullptr}, 0, 0);
     GrMaterial * material = GrMaterialFromHandle(handle);
-    EXPECT_EQ(material->Collage().TextureIds().Count(), 2u);
+    EXPECT_EQ(material->Collage().GetTextureIds().Count(), 2u);
     EXPECT_EQ(material->Collage().CubeMask(), 2u);
     EXPECT_TRUE(material->Shader().Flags() & GR_SHADER_LIT);
     u32 count[2] = {7, 7}, flags;
