@@ -40,18 +40,18 @@ struct BenchScene {
     }
 
     // Draws a frame with one batch. With several models, each draw has another transform.
-    void BuildFrame(Commands * frame, u32 shader, u32 flags, bool severalModels) {
+    void BuildFrame(Commands * frame, u32 shader, u32 flags, bool usesSeveralModels) {
         FakeBatch batch(frame);
         batch.Collage(collage);
         batch.Shader(shader, flags);
-        for (u32 i = 0; i < DRAWS; i++) batch.Draw(quad, severalModels ? i : 0);
+        for (u32 i = 0; i < DRAWS; i++) batch.Draw(quad, usesSeveralModels ? i : 0);
         batch.Finish();
         frame->Add<DdiCmdEndFrame>();
     }
 };
 
 // Returns the fastest of many calls, in nanoseconds.
-static f64 Measure(const std::function<void()> & proc) {
+static f64 MeasureNs(const std::function<void()> & proc) {
     f64 best = 1e9;
     for (f64 spent = 0; spent < BenchMaxSeconds();) {
         const u64 start = HostCounter();
@@ -65,15 +65,17 @@ static f64 Measure(const std::function<void()> & proc) {
 
 BENCH(Dx9Draws) {
     BenchScene scene;
-    auto frame = [&](const char * name, u32 shader, u32 flags, bool severalModels, u32 draws) {
+    auto reportFrame = [&](const char * name, u32 shader, u32 flags, bool usesSeveralModels, u32 drawCount) {
         Commands records;
-        scene.BuildFrame(&records, shader, flags, severalModels);
-        const f64 elapsedNs = Measure([&] { Dx9DdiExecute(0, records.Bytes(), records.Data()); }) / draws;
+        scene.BuildFrame(&records, shader, flags, usesSeveralModels);
+        const f64 elapsedNs =
+            MeasureNs([&] { Dx9DdiExecute(0, records.Bytes(), records.Data()); }) / drawCount;
         BenchReport(name, DRAW_BUDGET / elapsedNs, 1, 1);
     };
-    frame("dx9_draw_unchanged_per_200ns", scene.unlit, GR_SHADER_CULL_NONE, false, DRAWS);
-    frame("dx9_draw_new_transform_per_200ns", scene.unlit, GR_SHADER_CULL_NONE, true, DRAWS);
-    frame("dx9_draw_two_passes_per_200ns", scene.lit, GR_SHADER_CULL_CCW | GR_SHADER_LIT, true, DRAWS * 2);
+    reportFrame("dx9_draw_unchanged_per_200ns", scene.unlit, GR_SHADER_CULL_NONE, false, DRAWS);
+    reportFrame("dx9_draw_new_transform_per_200ns", scene.unlit, GR_SHADER_CULL_NONE, true, DRAWS);
+    reportFrame("dx9_draw_two_passes_per_200ns", scene.lit, GR_SHADER_CULL_CCW | GR_SHADER_LIT, true,
+                DRAWS * 2);
 }
 
 // Alternates between passes, and counts device calls. Reference: setting each state in each pass.

@@ -27,37 +27,37 @@ struct GlScene {
         core.models.resize(GL_DRAWS);
         for (u32 i = 0; i < GL_DRAWS; i++) core.models[i].groups[0].m[0][3] = static_cast<f32>(i);
     }
-    void BuildBatch(Commands * records, bool severalModels) const {
+    void BuildBatch(Commands * records, bool usesSeveralModels) const {
         FakeBatch batch(records);
         batch.Collage(collage);
         batch.Shader(shader, GR_SHADER_CULL_NONE);
-        for (u32 i = 0; i < GL_DRAWS; i++) batch.Draw(quad, severalModels ? i : 0);
+        for (u32 i = 0; i < GL_DRAWS; i++) batch.Draw(quad, usesSeveralModels ? i : 0);
         batch.Finish();
     }
 };
 
-static GLuint Link(const char * vertexText, const char * pixelText) {
+static GLuint LinkProgram(const char * vertexText, const char * pixelText) {
     const GLuint program = glCreateProgram();
     for (const GLenum kind : {GL_VERTEX_SHADER, GL_FRAGMENT_SHADER}) {
-        const GLuint part = glCreateShader(kind);
-        glShaderSource(part, 1, kind == GL_VERTEX_SHADER ? &vertexText : &pixelText, nullptr);
-        glCompileShader(part);
-        glAttachShader(program, part);
-        glDeleteShader(part);
+        const GLuint shader = glCreateShader(kind);
+        glShaderSource(shader, 1, kind == GL_VERTEX_SHADER ? &vertexText : &pixelText, nullptr);
+        glCompileShader(shader);
+        glAttachShader(program, shader);
+        glDeleteShader(shader);
     }
     glLinkProgram(program);
     return program;
 }
 
 // Draws by direct calls, with the state that the last batch has set.
-static void DrawBare(bool moves) {
+static void DrawWithPlainGl(bool changesTransform) {
     GLint program = 0;
     glGetIntegerv(GL_CURRENT_PROGRAM, &program);
-    const GLint position = glGetUniformLocation(static_cast<GLuint>(program), "c");
+    const GLint transformLocation = glGetUniformLocation(static_cast<GLuint>(program), "c");
     f32 matrix[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, -5, 0, 0, 0, 1};
     for (u32 i = 0; i < GL_DRAWS; i++) {
         matrix[3] = static_cast<f32>(i);
-        if (moves) glUniform4fv(position, 4, matrix);
+        if (changesTransform) glUniform4fv(transformLocation, 4, matrix);
         glDrawElementsBaseVertex(GL_TRIANGLES, 6, GL_UNSIGNED_SHORT, nullptr, 0);
     }
     glFinish();
@@ -65,16 +65,16 @@ static void DrawBare(bool moves) {
 
 BENCH(Dx9OverOpenGl) {
     GlScene scene;
-    for (const bool moves : {false, true}) {
+    for (const bool changesTransform : {false, true}) {
         Commands records;
-        scene.BuildBatch(&records, moves);
+        scene.BuildBatch(&records, changesTransform);
         BenchCompare(
-            moves ? "dx9_gl_draw_new_transform" : "dx9_gl_draw_unchanged", 1 / 1.5,
+            changesTransform ? "dx9_gl_draw_new_transform" : "dx9_gl_draw_unchanged", 1 / 1.5,
             [&] {
                 Dx9DdiExecute(0, records.Bytes(), records.Data());
                 glFinish();
             },
-            [=] { DrawBare(moves); });
+            [=] { DrawWithPlainGl(changesTransform); });
     }
 }
 
@@ -85,7 +85,7 @@ BENCH(Dx9Programs) {
     TArray<DxConstantRegister> constants;
     const u32 keyWord = VsKeyWord(2, 2, VS_HAZE_HEIGHT, VS_FEATURE_COLOR), coords[] = {0, 1};
     const u32 format = D3DFVF_XYZ | D3DFVF_NORMAL | 2 << D3DFVF_TEXCOUNT_SHIFT;
-    auto write = [&] {
+    auto generate = [&] {
         ShaderProgram program;
         VsGenerate(&tokens, &constants, keyWord, format, 2, coords, 67);
         ShaderDecode(tokens.Data(), tokens.Count(), &program);
@@ -93,10 +93,10 @@ BENCH(Dx9Programs) {
     };
     GlslPixelKey key = {};
     key.alphaFunc = D3DCMP_ALWAYS;
-    const std::string vertexText = write(), pixelText = GlslPixelShader(key, nullptr);
+    const std::string vertexText = generate(), pixelText = GlslPixelShader(key, nullptr);
     BenchCompare(
-        "dx9_generate_program", 20, [&] { DoNotOptimize(write().size()); },
-        [&] { glDeleteProgram(Link(vertexText.c_str(), pixelText.c_str())); });
+        "dx9_generate_program", 20, [&] { DoNotOptimize(generate().size()); },
+        [&] { glDeleteProgram(LinkProgram(vertexText.c_str(), pixelText.c_str())); });
 }
 
 // Draws geometry for the first time, in its stored format.

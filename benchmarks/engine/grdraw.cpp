@@ -137,7 +137,7 @@ BENCH(Culling) {
 BENCH(Bones) {
     static constexpr u32 BONES = 200;
     struct Vertex {
-        Coord3f at;
+        Coord3f position;
         u32 group;
     };
     std::vector<Vertex> vertices;
@@ -151,12 +151,12 @@ BENCH(Bones) {
                                              indices, BONES, counts.data(), BONES, bones.data()},
                                             0);
     GrCombiner combiner;
-    const GrMatrix turned = GrMatrixRayFrame({1, 2, 3}, {0, 0, 1}, {0, 1, 0});
+    const GrMatrix transform = GrMatrixRayFrame({1, 2, 3}, {0, 0, 1}, {0, 1, 0});
     combiner.Clear();
     combiner.AddGeoset(*GrIdDeref<GrGeoset>(geoset));
-    for (u32 i = 0; i < BONES; ++i) combiner.SetTransform(i, turned, 0);
+    for (u32 i = 0; i < BONES; ++i) combiner.SetTransform(i, transform, 0);
     ReportBounds("bounds_moved_per_second", BONES, [&] {
-        combiner.SetTransform(0, turned, 0);
+        combiner.SetTransform(0, transform, 0);
         combiner.Update([](u32, const GrBound & bound) { DoNotOptimize(bound); });
     });
     HandleClose(geoset);

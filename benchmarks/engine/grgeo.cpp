@@ -15,11 +15,11 @@ static std::vector<u8> MakeVertices(GrFvf fvf, u32 groups) {
     const u32 stride = GrFvfGetStride(fvf);
     std::vector<u8> vertices(VERTICES * stride);
     for (u32 i = 0; i < VERTICES; ++i)
-        for (u32 at = 0; at < stride; at += 4) {
-            const f32 value = static_cast<f32>(i * 7 + at) / VERTICES;
+        for (u32 offset = 0; offset < stride; offset += 4) {
+            const f32 value = static_cast<f32>(i * 7 + offset) / VERTICES;
             const u32 group = i * groups / VERTICES;
-            std::memcpy(&vertices[i * stride + at],
-                        fvf & GR_FVF_GROUP && at == 12 ? static_cast<const void *>(&group) : &value, 4);
+            std::memcpy(&vertices[i * stride + offset],
+                        fvf & GR_FVF_GROUP && offset == 12 ? static_cast<const void *>(&group) : &value, 4);
         }
     return vertices;
 }

@@ -26,15 +26,15 @@ namespace {
 constexpr GrFormat ARGB = GR_FORMAT_ARGB8888;
 
 // Smooth areas, edges and noise, as in painted textures.
-std::vector<u32> Paint(Coord2u dims, bool opaque = true) {
+std::vector<u32> MakeTestPixels(Coord2u dims, bool opaque = true) {
     std::vector<u32> pixels(dims.x * dims.y);
-    u32 grain = 1;
+    u32 randomState = 1;
     for (u32 y = 0; y < dims.y; y++)
         for (u32 x = 0; x < dims.x; x++) {
-            grain = grain * 1664525 + 1013904223;
+            randomState = randomState * 1664525 + 1013904223;
             f32 hill = std::sin(static_cast<f32>(x) * 0.05f) * std::cos(static_cast<f32>(y) * 0.07f);
             f32 edge = (x / 23 + y / 17) % 3 == 0 ? 40.0f : 0.0f;
-            f32 noise = static_cast<f32>(grain >> 28);
+            f32 noise = static_cast<f32>(randomState >> 28);
             u32 red = static_cast<u32>(110 + 80 * hill + edge + noise);
             u32 green = static_cast<u32>(100 + 60 * hill + noise);
             u32 blue = static_cast<u32>(80 + 30 * hill + edge);
@@ -99,7 +99,7 @@ BENCH(ImgPacked) {
     };
     for (const auto & c : cases) {
         Level source(c.source, CACHED), dest(c.dest, CACHED);
-        Blt(source, Level(Paint(CACHED), CACHED));
+        Blt(source, Level(MakeTestPixels(CACHED), CACHED));
         int sourcePitch = static_cast<int>(source.bytes.size() / CACHED.y),
             destPitch = static_cast<int>(dest.bytes.size() / CACHED.y);
         Compare(
@@ -110,7 +110,7 @@ BENCH(ImgPacked) {
     }
     // Limited by memory bandwidth. Reference: copying as many bytes.
     for (GrFormat format : {GR_FORMAT_RGB565, GR_FORMAT_RGB888}) {
-        Level source(Paint(BIG), BIG), dest(format, BIG);
+        Level source(MakeTestPixels(BIG), BIG), dest(format, BIG);
         usize bytes = (source.bytes.size() + dest.bytes.size()) / 2;
         std::vector<u8> from(bytes), to(bytes);
         Compare(
@@ -122,7 +122,7 @@ BENCH(ImgPacked) {
 
 BENCH(ImgBlend) {
     constexpr Coord2u DIMS = {256, 64};
-    Level source(Paint(DIMS, false), DIMS), dest(Paint(DIMS), DIMS);
+    Level source(MakeTestPixels(DIMS, false), DIMS), dest(MakeTestPixels(DIMS), DIMS);
     pixman_image_t * over = pixman_image_create_bits(
         PIXMAN_a8r8g8b8, DIMS.x, DIMS.y, reinterpret_cast<u32 *>(source.bytes.data()), DIMS.x * 4);
     pixman_image_t * under = pixman_image_create_bits(PIXMAN_a8r8g8b8, DIMS.x, DIMS.y,
@@ -137,54 +137,55 @@ BENCH(ImgBlend) {
 }
 
 BENCH(ImgMips) {
-    constexpr Coord2u ABOVE = {1024, 1024}, NEXT = {512, 512};  // typical texture sizes
+    constexpr Coord2u SOURCE_DIMS = {1024, 1024}, DEST_DIMS = {512, 512};  // typical texture sizes
     for (bool opaque : {true, false}) {
-        Level source(Paint(ABOVE, opaque), ABOVE), dest(ARGB, NEXT);
+        Level source(MakeTestPixels(SOURCE_DIMS, opaque), SOURCE_DIMS), dest(ARGB, DEST_DIMS);
         u8 * levels[2] = {source.bytes.data(), dest.bytes.data()};
         Compare(
             opaque ? "img_mip_argb_opaque" : "img_mip_argb_weighted", !opaque, opaque ? 0.8 : 0.4,
-            [&] { ImgMipGenerate(levels, ARGB, ABOVE, nullptr, 1, 2); },
+            [&] { ImgMipGenerate(levels, ARGB, SOURCE_DIMS, nullptr, 1, 2); },
             [&] {
-                libyuv::ARGBScale(source.bytes.data(), ABOVE.x * 4, ABOVE.x, ABOVE.y, dest.bytes.data(),
-                                  NEXT.x * 4, NEXT.x, NEXT.y, libyuv::kFilterBox);
+                libyuv::ARGBScale(source.bytes.data(), SOURCE_DIMS.x * 4, SOURCE_DIMS.x, SOURCE_DIMS.y,
+                                  dest.bytes.data(), DEST_DIMS.x * 4, DEST_DIMS.x, DEST_DIMS.y,
+                                  libyuv::kFilterBox);
             });
     }
 }
 
 // Decodes, filters and encodes. Reference: the encoder alone. A ratio of 0.87 means 15 % more time.
 BENCH(ImgBlockMipsAndBlends) {
-    constexpr Coord2u ABOVE = {256, 128}, NEXT = {128, 64};
+    constexpr Coord2u DIMS = {256, 128}, HALF_DIMS = {128, 64};
     for (GrFormat format : {GR_FORMAT_DXT1, GR_FORMAT_DXT5}) {
-        Level above(format, ABOVE), next(format, NEXT), decoded(ARGB, ABOVE), pixels(ARGB, NEXT);
-        Blt(above, Level(Paint(ABOVE), ABOVE));
-        Blt(decoded, above);
+        Level image(format, DIMS), mip(format, HALF_DIMS), decoded(ARGB, DIMS), pixels(ARGB, HALF_DIMS);
+        Blt(image, Level(MakeTestPixels(DIMS), DIMS));
+        Blt(decoded, image);
         u8 * pixelLevels[2] = {decoded.bytes.data(), pixels.bytes.data()};
-        ImgMipGenerate(pixelLevels, ARGB, ABOVE, nullptr, 1, 2);
-        u8 * levels[2] = {above.bytes.data(), next.bytes.data()};
+        ImgMipGenerate(pixelLevels, ARGB, DIMS, nullptr, 1, 2);
+        u8 * levels[2] = {image.bytes.data(), mip.bytes.data()};
         BenchCompare(
             format == GR_FORMAT_DXT1 ? "img_mip_dxt1" : "img_mip_dxt5", 0.87,
-            [&] { ImgMipGenerate(levels, format, ABOVE, nullptr, 1, 2); }, [&] { Blt(next, pixels); });
+            [&] { ImgMipGenerate(levels, format, DIMS, nullptr, 1, 2); }, [&] { Blt(mip, pixels); });
     }
-    Level dest(GR_FORMAT_DXT5, ABOVE), source(Paint(ABOVE, false), ABOVE), mixed(ARGB, ABOVE),
-        fresh(GR_FORMAT_DXT5, ABOVE);
-    Blt(dest, Level(Paint(ABOVE), ABOVE));
+    Level dest(GR_FORMAT_DXT5, DIMS), source(MakeTestPixels(DIMS, false), DIMS), blended(ARGB, DIMS),
+        encoded(GR_FORMAT_DXT5, DIMS);
+    Blt(dest, Level(MakeTestPixels(DIMS), DIMS));
     const Level before = dest;
-    Blt(mixed, dest);
-    Blt(mixed, source, GR_BLT_ALPHA_BLEND);
+    Blt(blended, dest);
+    Blt(blended, source, GR_BLT_ALPHA_BLEND);
     BenchCompare(
         "img_blend_dxt5", 0.87,
         [&] {
             dest.bytes = before.bytes;
             Blt(dest, source, GR_BLT_ALPHA_BLEND);
         },
-        [&] { Blt(fresh, mixed); });
+        [&] { Blt(encoded, blended); });
 }
 
 BENCH(ImgPalette) {
     u32 palettes[2][256];
     for (u32 i = 0; i < 512; i++) palettes[i / 256][i % 256] = 0xFF000000 | (i * 2654435761u >> 8);
     constexpr Coord2u SMALL = {16, 16};
-    const std::vector<u32> image = Paint(SMALL);
+    const std::vector<u32> image = MakeTestPixels(SMALL);
     Level source(image, SMALL), dest(GR_FORMAT_P8, SMALL);
     std::vector<u8> nearest(image.size());
     BenchCompare(
@@ -226,12 +227,13 @@ BENCH(ImgFlips) {
                  {"img_flip_x_dxt1", GR_FORMAT_DXT1, true, false},
                  {"img_flip_x_dxt5", GR_FORMAT_DXT5, true, false},
                  {"img_flip_y_dxt5", GR_FORMAT_DXT5, false, true}};
-    for (const auto & c : cases) {
-        Level level(c.format, DIMS);
+    for (const auto & test : cases) {
+        Level level(test.format, DIMS);
         std::vector<u8> copy(level.bytes.size());
         u8 * bits = level.bytes.data();
         Compare(
-            c.name, c.format == GR_FORMAT_RGB888, 0.6, [&] { ImgFlip(&bits, c.format, DIMS, 1, c.x, c.y); },
+            test.name, test.format == GR_FORMAT_RGB888, 0.6,
+            [&] { ImgFlip(&bits, test.format, DIMS, 1, test.x, test.y); },
             [&] {
                 std::memcpy(copy.data(), bits, copy.size());
                 DoNotOptimize(copy.data());
@@ -246,7 +248,7 @@ BENCH(ImgDxt) {
     for (GrFormat format : {GR_FORMAT_DXT1, GR_FORMAT_DXT5}) {
         const bool hasAlpha = format == GR_FORMAT_DXT5;
         const u32 blockBytes = hasAlpha ? 16 : 8;
-        Level pixels(Paint(DIMS, !hasAlpha), DIMS), blocks(format, DIMS);
+        Level pixels(MakeTestPixels(DIMS, !hasAlpha), DIMS), blocks(format, DIMS);
         std::vector<u8> tiles(pixels.bytes.size());
         for (u32 tile = 0; tile < TILES; tile++)
             libyuv::ARGBToABGR(&pixels.bytes[(tile / ACROSS * 4 * ACROSS + tile % ACROSS) * ROW_BYTES],
@@ -271,7 +273,7 @@ BENCH(ImgDxt) {
 
 BENCH(ImgYtex) {
     constexpr Coord2u DIMS = {1024, 1024};
-    std::vector<u32> image = Paint(DIMS, false);
+    std::vector<u32> image = MakeTestPixels(DIMS, false);
     for (u32 i = 0; i < image.size(); i++)  // a leaf on a transparent background
         if (i % 1024 < 300 || i / 1024 > 800) image[i] = 0;
     Level blocks(GR_FORMAT_DXT5, DIMS);
@@ -303,7 +305,7 @@ BENCH(ImgYtex) {
 
 BENCH(ImgScale) {
     constexpr Coord2u FROM = {256, 256}, TO = {128, 128};
-    std::vector<u32> source = Paint(FROM, false), dest(TO.x * TO.y);
+    std::vector<u32> source = MakeTestPixels(FROM, false), dest(TO.x * TO.y);
     BenchCompare(
         "img_bicubic_half", 4, [&] { ImgScale(dest.data(), TO, source.data(), FROM, 1); },
         [&] {  // without vector instructions

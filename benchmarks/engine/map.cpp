@@ -16,22 +16,22 @@
 
 static constexpr MapParams AREA = {{-15360, -15360, 15360, 15360}, 0, {}};
 
-static f32 Height(u32 x, u32 y) {  // a third of the ground is too steep to walk on
+static f32 GetHillHeight(u32 x, u32 y) {  // a third of the ground is too steep to walk on
     const f32 hill = std::sin(static_cast<f32>(x) / 7) * std::cos(static_cast<f32>(y) / 9) +
                      0.4f * std::sin(static_cast<f32>(x + 2 * y) / 4);
     return -700 + 330 * hill;
 }
 
-static TerrainRecord * MakeGround() {
+static TerrainRecord * CreateTerrain() {
     TerrainRecord * terrain = TrnCreateEmpty(AREA.rect, 0);
     const Coord2u dims = TrnGetDims(terrain);
     for (u32 y = 0; y <= dims.y; ++y)
-        for (u32 x = 0; x <= dims.x; ++x) terrain->data.heights.At(x, y) = Height(x, y);
+        for (u32 x = 0; x <= dims.x; ++x) terrain->data.heights.At(x, y) = GetHillHeight(x, y);
     return terrain;
 }
 
 static PathState * LoadHills() {
-    TerrainRecord * terrain = MakeGround();
+    TerrainRecord * terrain = CreateTerrain();
     TArray<u8> stripped, bloated;
     MsWrite(&stripped, PATH_FILE_MAGIC);
     MsWrite(&stripped, static_cast<u8>(PATH_FILE_VERSION));
@@ -140,25 +140,25 @@ BENCH(PathAcrossTheMap) {
 
 static constexpr f32 BOX = 60;
 
-static void WriteNode(const std::vector<Coord2f> & boxes, const std::vector<u32> & here, const Rect2f & rect,
-                      u32 depth, TArray<u8> * nodes) {
-    constexpr u32 FEW = 5;
-    const bool isY = depth % 2, isCut = here.size() > FEW && depth < SIGHT_MAX_DEPTH;
+static void WriteNode(const std::vector<Coord2f> & boxes, const std::vector<u32> & contained,
+                      const Rect2f & rect, u32 depth, TArray<u8> * nodes) {
+    constexpr u32 MAX_LEAF_BOXES = 5;
+    const bool isY = depth % 2, isCut = contained.size() > MAX_LEAF_BOXES && depth < SIGHT_MAX_DEPTH;
     const f32 split = isY ? (rect.y0 + rect.y1) / 2 : (rect.x0 + rect.x1) / 2;
     const u32 position = nodes->Count();
-    MsWrite(nodes, SightNodeHeader{{0, 0}, split, isCut ? 0 : static_cast<u32>(here.size())});
-    for (const u32 box : here)
+    MsWrite(nodes, SightNodeHeader{{0, 0}, split, isCut ? 0 : static_cast<u32>(contained.size())});
+    for (const u32 box : contained)
         if (!isCut) MsWrite(nodes, box);
     for (u32 half = 0; half < 2 && isCut; ++half) {
-        std::vector<u32> inside;
-        for (const u32 box : here) {
-            const f32 at = isY ? boxes[box].y : boxes[box].x;
-            if (half ? at + BOX > split : at - BOX < split) inside.push_back(box);
+        std::vector<u32> inHalf;
+        for (const u32 box : contained) {
+            const f32 coordinate = isY ? boxes[box].y : boxes[box].x;
+            if (half ? coordinate + BOX > split : coordinate - BOX < split) inHalf.push_back(box);
         }
-        Rect2f part = rect;
-        (isY ? half ? part.y0 : part.y1 : half ? part.x0 : part.x1) = split;
+        Rect2f halfRect = rect;
+        (isY ? half ? halfRect.y0 : halfRect.y1 : half ? halfRect.x0 : halfRect.x1) = split;
         MemStore(nodes->Data() + position + half * sizeof(u32), nodes->Count());
-        WriteNode(boxes, inside, part, depth + 1, nodes);
+        WriteNode(boxes, inHalf, halfRect, depth + 1, nodes);
     }
 }
 
@@ -196,23 +196,24 @@ static StSight * MakeSight(bool isTree) {
 
 BENCH(MapSight) {  // lines as long as the range of a bow
     StSight *tree = MakeSight(true), *heap = MakeSight(false);
-    auto look = [at = 0u](const StSight * sight) mutable {
-        const f32 turn = static_cast<f32>(++at), x = 12000 * std::sin(turn * 0.7f),
-                  y = 12000 * std::cos(turn * 1.3f);
+    auto queryNextLine = [count = 0u](const StSight * sight) mutable {
+        const f32 angle = static_cast<f32>(++count), x = 12000 * std::sin(angle * 0.7f),
+                  y = 12000 * std::cos(angle * 1.3f);
         f32 fraction;
         DoNotOptimize(SightQueryLine(sight, {x, y, -30},
-                                     {x + 1200 * std::cos(turn), y + 1200 * std::sin(turn), -30}, 0,
+                                     {x + 1200 * std::cos(angle), y + 1200 * std::sin(angle), -30}, 0,
                                      &fraction, 0));
     };
     BenchCompare(
-        "map_sight_of_2000", 20, [&, look]() mutable { look(tree); }, [&, look]() mutable { look(heap); });
+        "map_sight_of_2000", 20, [&, queryNextLine]() mutable { queryNextLine(tree); },
+        [&, queryNextLine]() mutable { queryNextLine(heap); });
     SightDestroy(tree), SightDestroy(heap);
 }
 
 BENCH(MapVisibility) {  // each step leads to another cell, so that all rays are calculated again
     constexpr f64 FRAME = 0.016;
     PropContext * context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
-    TerrainRecord * terrain = MakeGround();
+    TerrainRecord * terrain = CreateTerrain();
     MapRecord map;
     PropContextSet(context);
     DdiSetBackEnd([](u32, u32, const void *) { return DDI_OK; });
@@ -248,7 +249,7 @@ BENCH(MapFrames) {  // the camera crosses the map; nothing is drawn
     MapMaker maker;
     maker.ground = TerrainMaker({320, 320});
     maker.params.rect = AREA.rect;
-    maker.ground.Heights([](u32 x, u32 y) { return std::round(Height(x, y)); });
+    maker.ground.Heights([](u32 x, u32 y) { return std::round(GetHillHeight(x, y)); });
     const std::vector<u8> file = maker.Make(u"x");
     TArray<u8> bloated;
     MapProgress progress;

@@ -25,7 +25,8 @@ public:
     ~BenchFile() { std::remove(m_name); }
     std::u16string Path() const {
         std::u16string path = u"C:";
-        for (const char * at = m_name; *at; ++at) path += *at == '/' ? u'\\' : static_cast<char16_t>(*at);
+        for (const char * character = m_name; *character; ++character)
+            path += *character == '/' ? u'\\' : static_cast<char16_t>(*character);
         return path;
     }
 
@@ -79,7 +80,7 @@ static void FillPerson(MdlFile * file, bool moves) {
 struct EigenPerson {
     std::vector<Eigen::Affine3f> matrices = std::vector<Eigen::Affine3f>(BONES);
 
-    static Eigen::Quaternionf Sample(const MdlFile & file, u32 track, f32 time) {
+    static Eigen::Quaternionf SampleRotation(const MdlFile & file, u32 track, f32 time) {
         const f32 * times = file.times.Data();
         const u32 next = static_cast<u32>(std::upper_bound(times, times + KEYS - 1, time) - times);
         const auto key = [&](u32 i) {
@@ -88,15 +89,16 @@ struct EigenPerson {
         };
         return key(next - 1).slerp((time - times[next - 1]) / (times[next] - times[next - 1]), key(next));
     }
-    void Move(const MdlFile & file, f32 time) {
+    void CalcMatrices(const MdlFile & file, f32 time) {
         for (u32 i = 0; i < BONES; ++i) {
-            const Eigen::Quaternionf turn = Sample(file, i, time).slerp(0.5f, Sample(file, BONES + i, time));
+            const Eigen::Quaternionf rotation =
+                SampleRotation(file, i, time).slerp(0.5f, SampleRotation(file, BONES + i, time));
             const Coord3f & p = file.bones.Data()[i].position;
             const Eigen::Vector3f position(p.x, p.y, p.z);
-            const Eigen::Affine3f own =
-                Eigen::Translation3f(position) * turn * Eigen::Translation3f(Eigen::Vector3f(-position));
+            const Eigen::Affine3f local =
+                Eigen::Translation3f(position) * rotation * Eigen::Translation3f(Eigen::Vector3f(-position));
             const u32 parent = file.bones.Data()[i].parent;
-            matrices[i] = parent == MDL_NONE ? own : matrices[parent] * own;
+            matrices[i] = parent == MDL_NONE ? local : matrices[parent] * local;
         }
     }
 };
@@ -143,7 +145,7 @@ BENCH(People) {
     BenchCompare("people_moved", 1 / 1.5, ours, [&] {
         for (u32 i = 0; i < PEOPLE; ++i) {
             time = time < 0.9f ? time + 0.01f : 0.01f;
-            eigen.Move(file, time);
+            eigen.CalcMatrices(file, time);
             DoNotOptimize(eigen.matrices[BONES - 1]);
         }
     });

@@ -41,14 +41,14 @@ static TerrainRecord * MakeHills(u32 chunks, TrnPurpose purpose) {
 BENCH(TerrainAltitude) {
     TerrainRecord * terrain = MakeHills(10, TRN_FOR_BLOAT);
     std::vector<Coord2f> agents(1000);
-    for (Coord2f & at : agents) at = {Random() * 30000 - 15000, Random() * 30000 - 15000};
+    for (Coord2f & position : agents) position = {Random() * 30000 - 15000, Random() * 30000 - 15000};
     const auto start = std::chrono::steady_clock::now();
     u32 runs = 0;
     f64 seconds = 0;
     for (; seconds < BenchMaxSeconds(); ++runs) {
-        for (const Coord2f & at : agents) {
+        for (const Coord2f & position : agents) {
             f32 z;
-            TrnQueryAltitude(terrain, {at, 5}, &z, nullptr);
+            TrnQueryAltitude(terrain, {position, 5}, &z, nullptr);
             DoNotOptimize(z);
         }
         seconds = std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();

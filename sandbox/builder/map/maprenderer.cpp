@@ -109,8 +109,8 @@ void MapRenderer::AddPlants(SoftwareRenderer * renderer, const Coord3f & eye) {
                     continue;
                 ZonePlant coverPlants[ZONE_PLANTS_PER_CELL];
                 ZoneCell coverCell;
-                if (!level) m_field.Grow(level, {x, y}, &coverCell, coverPlants);
-                const ZoneCell & cell = level ? m_field.At(level, {x, y}) : coverCell;
+                if (!level) m_field.GenerateCell(level, {x, y}, &coverCell, coverPlants);
+                const ZoneCell & cell = level ? m_field.GetOrGenerateCell(level, {x, y}) : coverCell;
                 for (u32 i = 0; i < cell.count; ++i) {
                     const ZonePlant & plant = level ? cell.plants[i] : coverPlants[i];
                     renderer->Add(

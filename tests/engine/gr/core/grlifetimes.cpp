@@ -26,11 +26,11 @@ private:
         if (command->type == DDI_CMD_TEXTURE_RECT)  // updates the copy
             m_copies.erase({DDI_ID_TEXTURE, static_cast<const DdiCmdTextureRect *>(command)->texture});
         if (command->type != DDI_CMD_BATCH) return;
-        const u8 * at = reinterpret_cast<const u8 *>(command) + command->size;
+        const u8 * record = reinterpret_cast<const u8 *>(command) + command->size;
         const u8 * end =
             reinterpret_cast<const u8 *>(command) + static_cast<const DdiCmdBatch *>(command)->batchBytes;
-        for (; at < end; at += reinterpret_cast<const GrCommand *>(at)->size)
-            Draw(device, reinterpret_cast<const GrCommand *>(at));
+        for (; record < end; record += reinterpret_cast<const GrCommand *>(record)->size)
+            Draw(device, reinterpret_cast<const GrCommand *>(record));
     }
 
     // The copy must match the current object: after a change or the reuse of an id, it must have been freed.

@@ -12,25 +12,26 @@ struct TestObject : GrIdObject {
 // Ids of live objects are unique and never 0. The latest freed id is reused first.
 TEST(GrIdObjects, FreedIdsAreReusedLatestFirst) {
     TestRandom random;
-    std::vector<u32> given;  // free ids, the latest last
-    std::map<u32, std::unique_ptr<TestObject>> living;
+    std::vector<u32> freedIds;  // free ids, the latest last
+    std::map<u32, std::unique_ptr<TestObject>> liveObjects;
     u32 highest = 0;
     for (u32 i = 0; i < 20000; ++i) {
         if (random.Below(100) < 52) {
             auto object = std::make_unique<TestObject>();
-            const u32 expected = given.empty() ? ++highest : given.back();
-            if (!given.empty()) given.pop_back();
+            const u32 expected = freedIds.empty() ? ++highest : freedIds.back();
+            if (!freedIds.empty()) freedIds.pop_back();
             ASSERT_EQ(object->Id(), expected);
             ASSERT_EQ(IdMgrGet(DDI_ID_GEOSET, expected), object.get());
-            living[expected] = std::move(object);
-        } else if (!living.empty()) {
-            const auto it = std::next(living.begin(), random.Below(static_cast<u32>(living.size())));
+            liveObjects[expected] = std::move(object);
+        } else if (!liveObjects.empty()) {
+            const auto it =
+                std::next(liveObjects.begin(), random.Below(static_cast<u32>(liveObjects.size())));
             const u32 id = it->first;
-            living.erase(it);
-            given.push_back(id);
+            liveObjects.erase(it);
+            freedIds.push_back(id);
             ASSERT_EQ(IdMgrGet(DDI_ID_GEOSET, id), nullptr);
         }
-        ASSERT_EQ(IdMgrCountLive(DDI_ID_GEOSET), living.size());
+        ASSERT_EQ(IdMgrCountLive(DDI_ID_GEOSET), liveObjects.size());
     }
     EXPECT_EQ(IdMgrGet(DDI_ID_GEOSET, 0), nullptr);
     EXPECT_EQ(IdMgrGet(DDI_ID_GEOSET, 0x80000000), nullptr);

@@ -70,26 +70,27 @@ TEST(Dx9Chips, TablesListKnownFaults) {
 
 // The capabilities for the core are derived from those that the adapter reports.
 TEST(Dx9Adapters, CapabilitiesMatchTheAdaptersReport) {
-    auto caps = [](auto change) {
+    auto reportCaps = [](auto change) {
         DeviceRecordStart();
         change(DeviceRecordGetAdapter());
         FakeCore core;
         Commands commands;
-        u32 found = 0;
+        u32 reported = 0;
         DdiCmdAdapter * adapter = commands.Add<DdiCmdAdapter>();
-        adapter->caps = &found;
+        adapter->caps = &reported;
         EXPECT_TRUE(DxBindingAcquire());  // the last release has deleted the descriptions
         EXPECT_EQ(core.Execute(&commands), DDI_OK);
         DxBindingRelease();
         DeviceRecordStop();
-        return found;
+        return reported;
     };
     const u32 shaders = DX_CAP_VERTEX_SHADERS | DX_CAP_VERTEX_SHADER_1_1;
-    EXPECT_EQ(caps([](auto &) {}) & shaders, shaders);
-    EXPECT_FALSE(caps([](auto & a) { a.caps.PixelShaderVersion = 0; }) & shaders)
+    EXPECT_EQ(reportCaps([](auto &) {}) & shaders, shaders);
+    EXPECT_FALSE(reportCaps([](auto & a) { a.caps.PixelShaderVersion = 0; }) & shaders)
         << "never without pixel shaders";
-    EXPECT_FALSE(caps([](auto & a) { a.caps.MaxAnisotropy = 2; }) & DX_CAP_ANISOTROPY_4);
-    const u32 some = caps([](auto & a) { a.caps.MaxAnisotropy = 8; });
-    EXPECT_EQ(some & (DX_CAP_ANISOTROPY_8 | DX_CAP_ANISOTROPY_16), u32{DX_CAP_ANISOTROPY_8});
-    EXPECT_FALSE(caps([](auto & a) { a.caps.TextureCaps = D3DPTEXTURECAPS_POW2; }) & DX_CAP_ANY_TEXTURE_SIZE);
+    EXPECT_FALSE(reportCaps([](auto & a) { a.caps.MaxAnisotropy = 2; }) & DX_CAP_ANISOTROPY_4);
+    const u32 anisotropicCaps = reportCaps([](auto & a) { a.caps.MaxAnisotropy = 8; });
+    EXPECT_EQ(anisotropicCaps & (DX_CAP_ANISOTROPY_8 | DX_CAP_ANISOTROPY_16), u32{DX_CAP_ANISOTROPY_8});
+    EXPECT_FALSE(reportCaps([](auto & a) { a.caps.TextureCaps = D3DPTEXTURECAPS_POW2; }) &
+                 DX_CAP_ANY_TEXTURE_SIZE);
 }

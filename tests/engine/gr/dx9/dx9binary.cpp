@@ -6,7 +6,7 @@
 #include "tools/compile/dx9writer.h"
 
 // texld r0, t0, s0; mul r0, r0, c0; mov oC0, r0
-static std::vector<u32> TintProgram() {
+static std::vector<u32> MakeTintProgram() {
     auto op = [](u32 code, u32 words) { return code | words << SHADER_LENGTH_SHIFT; };
     auto to = [](u32 file, u32 number) { return ShaderRegister(file, number) | 15 << SHADER_MASK_SHIFT; };
     auto from = [](u32 file, u32 number) {
@@ -33,7 +33,7 @@ static std::vector<u32> TintProgram() {
             SHADER_END};
 }
 
-static Dx9sSource::Pass TintPass() {
+static Dx9sSource::Pass MakeTintPass() {
     Dx9sSource::Pass pass;
     pass.states = {{D3DRS_ALPHABLENDENABLE, 1},
                    {D3DRS_SRCBLEND, D3DBLEND_SRCALPHA},
@@ -50,9 +50,9 @@ static std::vector<u8> ToBytes(const Dx9sSource & source) {
     return {bytes, bytes + words.size() * 4};
 }
 
-static std::vector<u8> TintFile(const std::vector<Dx9sSource::Technique> & techniques) {
+static std::vector<u8> MakeTintFile(const std::vector<Dx9sSource::Technique> & techniques) {
     const Dx9sStates linear = {{D3DSAMP_MINFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}};
-    return ToBytes({{{0, linear}}, {{TintProgram(), {{"grModelColor", 0x10000}}}}, techniques});
+    return ToBytes({{{0, linear}}, {{MakeTintProgram(), {{"grModelColor", 0x10000}}}}, techniques});
 }
 
 // Reads all data of a parsed file, to detect accesses out of bounds.
@@ -82,8 +82,8 @@ static u64 ReadAll(const Dx9sFile & file) {
 }
 
 FUZZ_TARGET(Dx9sParse) {
-    static const std::vector<u8> valid =
-        TintFile({{"high", 0x200, 0x101, {TintPass(), TintPass()}}, {"low", 0x200, 0x101, {TintPass()}}});
+    static const std::vector<u8> valid = MakeTintFile(
+        {{"high", 0x200, 0x101, {MakeTintPass(), MakeTintPass()}}, {"low", 0x200, 0x101, {MakeTintPass()}}});
     std::vector<u8> block = valid;  // the fuzzer's input selects the words to change, and their values
     for (usize i = 0; i + 4 < bytes && i < 40; i += 5) {
         const usize word = data[i] % (block.size() / 4);
@@ -96,7 +96,7 @@ FUZZ_TARGET(Dx9sParse) {
 }
 
 TEST(Dx9Binary, DamagedChunksAreRejectedOrHarmless) {
-    const std::vector<u8> valid = TintFile({{"high", 0x200, 0x101, {TintPass()}}});
+    const std::vector<u8> valid = MakeTintFile({{"high", 0x200, 0x101, {MakeTintPass()}}});
     Dx9sFile file;
     ASSERT_TRUE(Dx9sParse(valid.data(), static_cast<u32>(valid.size()), &file));
     ASSERT_EQ(file.techniques.size(), 1u);
@@ -120,58 +120,58 @@ class Dx9TechniqueTest : public Dx9Device {
 protected:
     u32 AddMaterial(const std::vector<Dx9sSource::Technique> & techniques) {
         const u32 id = core.AddShader({FakePlainPass()});
-        core.shaders[id].dx9s = TintFile(techniques);
+        core.shaders[id].dx9s = MakeTintFile(techniques);
         return id;
     }
     // Returns the number of passes, which identifies the technique. 0: a stage shader is used instead.
-    u32 ChosenPasses(u32 id, u32 level) {
+    u32 CountChosenPasses(u32 id, u32 level) {
         context->shaderLevel = level;
         ShaderFree(context, id);
         DxShader * shader = ShaderGet(context, id);
-        return shader->Pass(0)->pixelConstants || ProgramBound(shader) ? shader->PassCount() : 0;
+        return shader->Pass(0)->pixelConstants || IsProgramBound(shader) ? shader->PassCount() : 0;
     }
-    bool ProgramBound(DxShader * shader) {
+    bool IsProgramBound(DxShader * shader) {
         shader->SetPassStates(0);
         return DeviceRecordGetBound().pixelShader;
     }
 };
 
 TEST_F(Dx9TechniqueTest, TechniqueMatchesQualityAndDevice) {
-    const Dx9sSource::Pass pass = TintPass();
-    const u32 all = AddMaterial({{"high", 0x200, 0x101, {pass, pass, pass}},
-                                 {"medium", 0x200, 0x101, {pass, pass}},
-                                 {"low", 0x200, 0x101, {pass}}});
+    const Dx9sSource::Pass pass = MakeTintPass();
+    const u32 allQualities = AddMaterial({{"high", 0x200, 0x101, {pass, pass, pass}},
+                                          {"medium", 0x200, 0x101, {pass, pass}},
+                                          {"low", 0x200, 0x101, {pass}}});
     const u32 onlyFirst = AddMaterial({{"high", 0x200, 0x101, {pass, pass, pass}},
                                        {"low", 0x300, 0x101, {pass}},
                                        {"medium", 0x200, 0x300, {pass}}});
-    const u32 odd = AddMaterial({{"x", 0x200, 0x101, {pass, pass}}, {"low", 0x200, 0x101, {pass}}});
+    const u32 unknownName = AddMaterial({{"x", 0x200, 0x101, {pass, pass}}, {"low", 0x200, 0x101, {pass}}});
     const struct {
         u32 material, level, passes;
-    } CASES[] = {{all, 3, 3},       {all, 2, 2},       {all, 1, 1},       {all, 0, 0},
-                 {onlyFirst, 3, 3}, {onlyFirst, 1, 3}, {onlyFirst, 0, 0}, {odd, 1, 2}};
+    } CASES[] = {{allQualities, 3, 3}, {allQualities, 2, 2}, {allQualities, 1, 1}, {allQualities, 0, 0},
+                 {onlyFirst, 3, 3},    {onlyFirst, 1, 3},    {onlyFirst, 0, 0},    {unknownName, 1, 2}};
     for (const auto & row : CASES)
-        EXPECT_EQ(ChosenPasses(row.material, row.level), row.passes) << "level " << row.level;
-    EXPECT_EQ(ShaderValidate(context, all), DDI_OK);
+        EXPECT_EQ(CountChosenPasses(row.material, row.level), row.passes) << "level " << row.level;
+    EXPECT_EQ(ShaderValidate(context, allQualities), DDI_OK);
 }
 
 TEST_F(Dx9TechniqueTest, InvalidChunkFallsBackToStages) {
-    const u32 material = AddMaterial({{"low", 0x200, 0x101, {TintPass()}}});
+    const u32 material = AddMaterial({{"low", 0x200, 0x101, {MakeTintPass()}}});
     core.shaders[material].dx9s[20] = 0x7F;  // invalid link to the table of programs
-    EXPECT_EQ(ChosenPasses(material, 3), 0u);
+    EXPECT_EQ(CountChosenPasses(material, 3), 0u);
     EXPECT_EQ(ShaderValidate(context, material), DDI_OK);
 }
 
 TEST_F(Dx9TechniqueTest, RejectedProgramInvalidatesMaterial) {
     const u32 material = core.AddShader({FakePlainPass()});
     core.shaders[material].dx9s = ToBytes(
-        {{{0, {}}}, {{{SHADER_PS_2_0, 0x12345, SHADER_END}, {}}}, {{"low", 0x200, 0x101, {TintPass()}}}});
+        {{{0, {}}}, {{{SHADER_PS_2_0, 0x12345, SHADER_END}, {}}}, {{"low", 0x200, 0x101, {MakeTintPass()}}}});
     EXPECT_EQ(ShaderValidate(context, material), DDI_NOT_POSSIBLE);
 }
 
 // Programs with the same content share an id, in any order of adding and releasing.
 TEST_F(Dx9TechniqueTest, EqualProgramsAreShared) {
     DxShaderCache * cache = context->shaders.cache;
-    std::vector<u32> tokens[3] = {TintProgram(), TintProgram(), TintProgram()};
+    std::vector<u32> tokens[3] = {MakeTintProgram(), MakeTintProgram(), MakeTintProgram()};
     tokens[1][2] |= 1, tokens[2][2] |= 2;
     auto add = [&](u32 i) {
         DxProgramSource source;

@@ -13,21 +13,22 @@ struct TestAllocation {
 };
 
 // Returns the data that the device would read.
-static const u8 * DeviceBytes(DxDeviceContext * context, const TestAllocation & piece) {
-    if (piece.indices) {
-        BufferSelectIndices(context, piece.alloc);
-        return DeviceRecordBytes(context->selected.indexBuffer) + piece.alloc->offset;
+static const u8 * GetDeviceBytes(DxDeviceContext * context, const TestAllocation & allocation) {
+    if (allocation.indices) {
+        BufferSelectIndices(context, allocation.alloc);
+        return DeviceRecordBytes(context->selected.indexBuffer) + allocation.alloc->offset;
     }
-    BufferSelectVertices(context, piece.alloc);
-    return DeviceRecordBytes(context->selected.vertexBuffer) + piece.alloc->offset;
+    BufferSelectVertices(context, allocation.alloc);
+    return DeviceRecordBytes(context->selected.vertexBuffer) + allocation.alloc->offset;
 }
 
-static void ExpectAlone(const std::vector<TestAllocation> & pieces) {
+static void ExpectNoOverlap(const std::vector<TestAllocation> & allocations) {
     std::map<std::pair<DxBuffer *, u32>, u32> ends;
-    for (const TestAllocation & piece : pieces) {
-        if (!piece.alloc->buffer) continue;
-        ASSERT_EQ(piece.alloc->offset % piece.alloc->stride, 0u);
-        ends[{piece.alloc->buffer, piece.alloc->offset}] = piece.alloc->offset + piece.alloc->bytes;
+    for (const TestAllocation & allocation : allocations) {
+        if (!allocation.alloc->buffer) continue;
+        ASSERT_EQ(allocation.alloc->offset % allocation.alloc->stride, 0u);
+        ends[{allocation.alloc->buffer, allocation.alloc->offset}] =
+            allocation.alloc->offset + allocation.alloc->bytes;
     }
     for (auto it = ends.begin(); it != ends.end(); ++it) {
         const auto next = std::next(it);
@@ -39,39 +40,40 @@ static void ExpectAlone(const std::vector<TestAllocation> & pieces) {
 TEST_F(Dx9BufferTest, AllocationsKeepTheirContent) {
     static const u32 STRIDES[] = {12, 20, 24, 32, 36, 2};
     TestRandom random;
-    std::vector<TestAllocation> pieces;
+    std::vector<TestAllocation> allocations;
     u32 orphans = 0;
     for (u32 round = 0; round < 4000 && !HasFailure(); round++) {
         if (random.OneIn(12)) {  // the end of a frame frees dynamic and released allocations
             BufferEndFrame(context);
-            std::erase_if(pieces, [](const TestAllocation & piece) { return piece.dynamic; });
-        } else if (random.OneIn(3) && !pieces.empty()) {
-            const u32 index = random.Below(static_cast<u32>(pieces.size()));
-            if (pieces[index].dynamic) continue;
-            BufferRelease(context, pieces[index].alloc);
-            pieces.erase(pieces.begin() + index);
+            std::erase_if(allocations, [](const TestAllocation & allocation) { return allocation.dynamic; });
+        } else if (random.OneIn(3) && !allocations.empty()) {
+            const u32 index = random.Below(static_cast<u32>(allocations.size()));
+            if (allocations[index].dynamic) continue;
+            BufferRelease(context, allocations[index].alloc);
+            allocations.erase(allocations.begin() + index);
         } else {
-            TestAllocation piece = {nullptr, {}, random.OneIn(2), false};
+            TestAllocation allocation = {nullptr, {}, random.OneIn(2), false};
             const u32 stride = STRIDES[random.Below(ArrayLength(STRIDES))];
             const u32 count = 1 + random.Below(random.OneIn(10) ? 9000 : 600);
-            piece.indices = stride == 2;
-            piece.alloc =
-                BufferAllocate(context, piece.indices ? 0 : D3DFVF_XYZ, stride, count, piece.dynamic);
-            ASSERT_TRUE(piece.alloc);
-            piece.bytes.resize(stride * count);
-            random.Fill(piece.bytes.data(), piece.bytes.size());
-            void * data = BufferLock(context, piece.alloc);
+            allocation.indices = stride == 2;
+            allocation.alloc = BufferAllocate(context, allocation.indices ? 0 : D3DFVF_XYZ, stride, count,
+                                              allocation.dynamic);
+            ASSERT_TRUE(allocation.alloc);
+            allocation.bytes.resize(stride * count);
+            random.Fill(allocation.bytes.data(), allocation.bytes.size());
+            void * data = BufferLock(context, allocation.alloc);
             ASSERT_TRUE(data);
-            memcpy(data, piece.bytes.data(), piece.bytes.size());
-            BufferUnlock(piece.alloc);
-            pieces.push_back(std::move(piece));
+            memcpy(data, allocation.bytes.data(), allocation.bytes.size());
+            BufferUnlock(allocation.alloc);
+            allocations.push_back(std::move(allocation));
         }
         if (round % 16) continue;
-        ExpectAlone(pieces);
-        for (const TestAllocation & piece : pieces) {
-            orphans += !piece.alloc->buffer;
-            if (piece.alloc->buffer)
-                ASSERT_FALSE(memcmp(DeviceBytes(context, piece), piece.bytes.data(), piece.bytes.size()));
+        ExpectNoOverlap(allocations);
+        for (const TestAllocation & allocation : allocations) {
+            orphans += !allocation.alloc->buffer;
+            if (allocation.alloc->buffer)
+                ASSERT_FALSE(memcmp(GetDeviceBytes(context, allocation), allocation.bytes.data(),
+                                    allocation.bytes.size()));
         }
     }
     EXPECT_GT(orphans, 0u) << "buffers that are mostly holes are emptied";
@@ -99,10 +101,10 @@ TEST_F(Dx9BufferTest, IdleBuffersAreDestroyedAndGeosetsRebuilt) {
     EXPECT_TRUE(geometry.vertices->buffer);
     BufferEndFrame(context);
     EXPECT_FALSE(geometry.vertices->buffer);
-    DxGeometry again;
-    BufferGetGeoset(context, draw, 0, &again);
-    ASSERT_TRUE(again.vertices && again.indices);
-    EXPECT_TRUE(again.vertices->buffer && again.indices->buffer);
+    DxGeometry rebuilt;
+    BufferGetGeoset(context, draw, 0, &rebuilt);
+    ASSERT_TRUE(rebuilt.vertices && rebuilt.indices);
+    EXPECT_TRUE(rebuilt.vertices->buffer && rebuilt.indices->buffer);
 }
 
 TEST(Dx9Geosets, TrianglesAreSortedBackToFront) {

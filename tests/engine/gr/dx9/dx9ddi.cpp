@@ -137,29 +137,29 @@ TEST_F(Dx9CommandTest, DrawsOfOneSequenceAreGroupedByFormat) {
 }
 
 TEST_F(Dx9CommandTest, EachPassDrawsTheCompleteRun) {
-    const u32 twice = core.AddShader({FakePlainPass(), FakePlainPass(GR_TEXOP_LOAD, GR_TEXOP_ADD)});
+    const u32 twoPassShader = core.AddShader({FakePlainPass(), FakePlainPass(GR_TEXOP_LOAD, GR_TEXOP_ADD)});
     const u32 quad = core.AddQuad(0, 0, 1, 1, 0);
     FakeBatch batch(&commands);
     batch.Collage(core.AddCollage({core.AddTexture({4, 4}, GR_FORMAT_ARGB8888)}));
-    batch.Shader(twice, GR_SHADER_USES_CONSTANT | GR_SHADER_WIREFRAME);
+    batch.Shader(twoPassShader, GR_SHADER_USES_CONSTANT | GR_SHADER_WIREFRAME);
     for (u32 i = 0; i < 3; i++) batch.Draw(quad, 0, 0, i)->color = i;
     batch.Finish();
-    struct Seen {
+    struct DrawState {
         u32 color, func, bias;
-        bool operator==(const Seen &) const = default;
+        bool operator==(const DrawState &) const = default;
     };
-    std::vector<Seen> seen;
+    std::vector<DrawState> drawStates;
     DeviceRecordOnDraw([&](const DeviceCall &) {
         const u32 * render = DeviceRecordGetState().render;
-        seen.push_back({render[D3DRS_TEXTUREFACTOR], render[D3DRS_ZFUNC], render[D3DRS_DEPTHBIAS]});
+        drawStates.push_back({render[D3DRS_TEXTUREFACTOR], render[D3DRS_ZFUNC], render[D3DRS_DEPTHBIAS]});
     });
     core.Execute(&commands);
     DeviceRecordOnDraw(nullptr);
     const u32 bias = std::bit_cast<u32>(-1.0f / 65535);
-    const std::vector<Seen> expected = {{0, D3DCMP_LESSEQUAL, 0}, {1, D3DCMP_LESSEQUAL, 0},
-                                        {2, D3DCMP_LESSEQUAL, 0}, {0, D3DCMP_EQUAL, bias},
-                                        {1, D3DCMP_EQUAL, bias},  {2, D3DCMP_EQUAL, bias}};
-    EXPECT_TRUE(seen == expected);
+    const std::vector<DrawState> expected = {{0, D3DCMP_LESSEQUAL, 0}, {1, D3DCMP_LESSEQUAL, 0},
+                                             {2, D3DCMP_LESSEQUAL, 0}, {0, D3DCMP_EQUAL, bias},
+                                             {1, D3DCMP_EQUAL, bias},  {2, D3DCMP_EQUAL, bias}};
+    EXPECT_TRUE(drawStates == expected);
 }
 
 // Of ten lights of one type, the eight in the highest slots are used, but all contribute ambient light.

@@ -235,12 +235,12 @@ TEST_F(Dx9DrawTest, RejectedProgramLosesLightsThenHaze) {
     const u32 order[][3] = {{2, 3, VS_HAZE_HEIGHT}, {2, 2, VS_HAZE_HEIGHT}, {2, 1, VS_HAZE_HEIGHT},
                             {2, 0, VS_HAZE_HEIGHT}, {1, 0, VS_HAZE_HEIGHT}, {0, 0, VS_HAZE_HEIGHT},
                             {0, 0, VS_HAZE_NONE}};
-    std::vector<i64> expected, asked;
+    std::vector<i64> expectedLengths, triedLengths;
     for (const auto & [dir, omni, haze] : order) {
         TArray<u32> tokens;
         DxConstantTable constants;
         VsGenerate(&tokens, &constants, VsKeyWord(dir, omni, haze, VS_FEATURE_COLOR), format, 0, nullptr, 67);
-        expected.push_back(tokens.Count());
+        expectedLengths.push_back(tokens.Count());
     }
     DxVertexKey key = {.coords = cache->InternCoords(0, nullptr),
                        .keyWord = VsKeyWord(2, 3, VS_HAZE_HEIGHT, VS_FEATURE_COLOR),
@@ -248,8 +248,8 @@ TEST_F(Dx9DrawTest, RejectedProgramLosesLightsThenHaze) {
     DeviceRecordGetAdapter().maxVertexInstructions = 0;
     DeviceRecordClear();
     for (u32 i = 0; i < 2; i++) EXPECT_FALSE(cache->GetVertexShader(key, 67)->shader);
-    for (const DeviceCall & call : DeviceRecordCalls()) asked.push_back(call.arguments[0]);
-    EXPECT_EQ(asked, expected) << "each once, by its length";
+    for (const DeviceCall & call : DeviceRecordCalls()) triedLengths.push_back(call.arguments[0]);
+    EXPECT_EQ(triedLengths, expectedLengths) << "each once, by its length";
 
     DeviceRecordGetAdapter().maxVertexInstructions = 50;
     key.keyWord = VsKeyWord(2, 7, VS_HAZE_HEIGHT, VS_FEATURE_COLOR);
@@ -311,12 +311,12 @@ TEST_F(Dx9DrawTest, DamagedMaterialsAreHarmless) {
     const std::vector<u8> valid = core.shaders[material].dx9s;
     core.shaders[material].texTransforms = {0};
     TestRandom random;
-    for (usize at = 0; at < valid.size(); at += sizeof(u32)) {
+    for (usize offset = 0; offset < valid.size(); offset += sizeof(u32)) {
         for (u32 round = 0; round < 24; round++) {
-            const u32 word = MemLoad<u32>(&valid[at]);
+            const u32 word = MemLoad<u32>(&valid[offset]);
             const u32 changed = round % 2 ? word ^ 1u << random.Below(32) : static_cast<u32>(random.Next());
             core.shaders[material].dx9s = valid;
-            memcpy(&core.shaders[material].dx9s[at], &changed, sizeof changed);
+            memcpy(&core.shaders[material].dx9s[offset], &changed, sizeof changed);
             ShaderFree(context, material);
             Draw(material);
         }

@@ -74,12 +74,12 @@ protected:
         viewport->inFrame = 1;
     }
 
-    void AddBatch(Commands * commands, u32 collage, bool whole) {
+    void AddBatch(Commands * commands, u32 collage, bool isComplete) {
         FakeBatch batch(commands);
         batch.Collage(collage);
         batch.Shader(plain, GR_SHADER_CULL_NONE);
         batch.Draw(quad);
-        if (whole) {
+        if (isComplete) {
             batch.Draw(quad, 0, 0, 1)->flags = 0x20000;
             batch.Draw(colorQuad, 0, 0, 2)->type = DDI_CMD_DRAW_DYNASET;
             batch.Shader(twice, GR_SHADER_CULL_CCW | GR_SHADER_LIT);
@@ -92,21 +92,21 @@ protected:
         batch.Finish();
     }
 
-    u32 Frame() {
+    u32 DrawFrame() {
         AddFrame(&records);
         return core.Execute(&records);
     }
 
-    bool Reset() {
+    bool ResetDevice() {
         records.Add<DdiCmdApplyParameters>()->dirty = DDI_DIRTY_ALL;
         return core.Execute(&records) == DDI_OK;
     }
 
     // Returns a hash per draw and capture of a frame. Frames with equal hashes have the same image.
-    std::vector<u64> Pictures() {
+    std::vector<u64> GetPictureHashes() {
         std::vector<u64> pictures;
         DeviceRecordClear();
-        EXPECT_EQ(Frame(), DDI_OK);
+        EXPECT_EQ(DrawFrame(), DDI_OK);
         for (const DeviceCall & call : DeviceRecordCalls())
             if (call.stateHash) pictures.push_back(call.stateHash);
         return pictures;
@@ -123,7 +123,7 @@ protected:
 TEST_F(Dx9FrameTest, FrameIsDrawnWithoutLeaks) {
     BuildScene();
     ASSERT_TRUE(core.Start(640, 480));
-    ASSERT_EQ(Frame(), DDI_OK);
+    ASSERT_EQ(DrawFrame(), DDI_OK);
     EXPECT_EQ(core.counters[GR_COUNTER_DRAW_CALLS], 2u + 3u + 4u);
     EXPECT_EQ(DeviceRecordPresents(), 1u);
     EXPECT_EQ(DeviceRecordGetPresentation().BackBufferWidth, 640u);
@@ -141,8 +141,8 @@ TEST_P(Dx9FailureTest, AnyCallMayFailOnce) {
     const HRESULT code = GetParam();
     BuildScene();
     ASSERT_TRUE(core.Start(64, 64));
-    Pictures();
-    const std::vector<u64> undisturbed = Pictures();
+    GetPictureHashes();
+    const std::vector<u64> undisturbed = GetPictureHashes();
     u32 failures = 0;
     for (u32 n = 1; !HasFailure(); n++) {
         SCOPED_TRACE(::testing::Message()
@@ -152,8 +152,8 @@ TEST_P(Dx9FailureTest, AnyCallMayFailOnce) {
         TestVerifyScope expected;  // failures are reported, but do not stop the back end
         DeviceRecordFail(n, code);
         core.Start(64, 64);
-        Frame();
-        Frame();
+        DrawFrame();
+        DrawFrame();
         if (!DeviceRecordFailed()) break;
         const char * name = "";
         for (const DeviceCall & call : DeviceRecordCalls())
@@ -161,9 +161,9 @@ TEST_P(Dx9FailureTest, AnyCallMayFailOnce) {
         SCOPED_TRACE(name);
         failures++;
         u32 tries = 0;
-        while (!Reset()) ASSERT_LT(++tries, 3u);  // a lost device may need several attempts
-        Frame();
-        ASSERT_EQ(Pictures(), undisturbed);
+        while (!ResetDevice()) ASSERT_LT(++tries, 3u);  // a lost device may need several attempts
+        DrawFrame();
+        ASSERT_EQ(GetPictureHashes(), undisturbed);
         core.Stop();
         ASSERT_EQ(DeviceRecordObjects(), 0u);
     }

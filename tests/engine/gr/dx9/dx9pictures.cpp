@@ -22,8 +22,8 @@ struct Image {
 
 static Image s_picture;
 
-static void TakeImage(void *, GrFormat, const Coord2u &, const void * bits, GrFormat format,
-                      const Coord2u & dims, u32 pitch) {
+static void StorePicture(void *, GrFormat, const Coord2u &, const void * bits, GrFormat format,
+                         const Coord2u & dims, u32 pitch) {
     s_picture = {{}, dims};
     if (!bits || format != GR_FORMAT_ARGB8888) return;
     for (u32 y = 0; y < dims.y; y++) {
@@ -37,7 +37,7 @@ protected:
     void SetUp() override { ASSERT_TRUE(core.Start(SIZE, SIZE)); }
 
     Image Capture(const char * name) {
-        commands.Add<DdiCmdCaptureFrame>()->proc = TakeImage;
+        commands.Add<DdiCmdCaptureFrame>()->proc = StorePicture;
         EXPECT_EQ(core.Execute(&commands), DDI_OK);
         EXPECT_EQ(s_picture.pixels.size(), usize{s_picture.dims.x} * s_picture.dims.y);
         TestWriteImage(name, s_picture.pixels.data(), s_picture.dims.x, s_picture.dims.y);
@@ -66,7 +66,7 @@ protected:
     Commands commands;
 };
 
-static u32 FourCorners(u32 x, u32 y, u32 half) {
+static u32 GetCornerColor(u32 x, u32 y, u32 half) {
     const u32 colors[2][2] = {{0xFFFF0000, 0xFF00FF00}, {0xFF0000FF, 0xFFFFFFFF}};
     return colors[y >= half][x >= half];
 }
@@ -88,7 +88,7 @@ TEST_P(Dx9CornerRenderTest, CornersKeepTheirPosition) {
     commands.Add<DdiCmdApplyParameters>()->dirty = DDI_DIRTY_MULTISAMPLE;
     ASSERT_EQ(core.Execute(&commands), DDI_OK);
     const u32 art = core.AddTexture({SIZE, SIZE}, GR_FORMAT_ARGB8888);
-    core.textures[art].pixel = [](u32 x, u32 y, u32) { return FourCorners(x, y, SIZE / 2); };
+    core.textures[art].pixel = [](u32 x, u32 y, u32) { return GetCornerColor(x, y, SIZE / 2); };
     const u32 target = core.AddTexture({SIZE, SIZE}, GR_FORMAT_ARGB8888, 1, DDI_TEXTURE_RENDER_TARGET);
     const u32 copy = core.AddTexture({SIZE, SIZE}, GR_FORMAT_ARGB8888, 1, DDI_TEXTURE_RENDER_TARGET);
     const u32 plain = core.AddShader({FakePlainPass()});
@@ -117,24 +117,24 @@ TEST_F(Dx9RenderTest, OcclusionQueryReportsVisibility) {
     const u32 art = core.AddTexture({4, 4}, GR_FORMAT_ARGB8888);
     const u32 plain = core.AddShader({FakePlainPass()});
     const u32 far = core.AddQuad(-1, -1, 1, 1, 0.7f);
-    const auto sees = [&](f32 left, bool expected) {  // left: where the opaque wall begins
+    const auto becomesVisible = [&](f32 left, bool expected) {  // left: where the opaque wall begins
         const u32 wall = core.AddQuad(left, -1, 1, 1, 0.3f);
-        const auto frame = [&] {
+        const auto drawFrame = [&] {
             Clear(0xFF000000);
             DrawOne(wall, plain, art);
             DrawOne(far, plain, target);
             commands.Add<DdiCmdEndFrame>();
             EXPECT_EQ(core.Execute(&commands), DDI_OK);
         };
-        for (u32 i = 0; i < 2; i++) frame();  // the previous query may still be pending
+        for (u32 i = 0; i < 2; i++) drawFrame();  // the previous query may still be pending
         return TestUntil([&] {
-            frame();
+            drawFrame();
             return core.textures[target].isSeen == expected;
         });
     };
-    EXPECT_TRUE(sees(-1, false));
-    EXPECT_TRUE(sees(0.9f, true));
-    EXPECT_TRUE(sees(-1, false));
+    EXPECT_TRUE(becomesVisible(-1, false));
+    EXPECT_TRUE(becomesVisible(0.9f, true));
+    EXPECT_TRUE(becomesVisible(-1, false));
 }
 
 // On a quad with an offset of half a pixel, each pixel must show exactly one texel.
@@ -149,22 +149,22 @@ TEST_F(Dx9RenderTest, TexelsMatchPixels) {
     Clear(0xFF808080);
     DrawOne(quad, plain, art);
     const Image picture = Capture("dx9_texels");
-    u32 wrong = 0;
+    u32 wrongPixels = 0;
     for (u32 y = 0; y < SIZE; y++)
         for (u32 x = 0; x < SIZE; x++)
-            wrong +=
+            wrongPixels +=
                 (picture.pixels[y * SIZE + x] & 0xFFFFFF) != (core.textures[art].pixel(x, y, 0) & 0xFFFFFF);
-    EXPECT_EQ(wrong, 0u);
+    EXPECT_EQ(wrongPixels, 0u);
 }
 
 //===== Test scene =====
 
-static GrMatrix4x4 Perspective(f32 nearPlane, f32 farPlane) {
+static GrMatrix4x4 MakePerspective(f32 nearPlane, f32 farPlane) {
     const f32 q = farPlane / (farPlane - nearPlane);
     return {{{1.5f, 0, 0, 0}, {0, 1.5f, 0, 0}, {0, 0, q, 1}, {0, 0, -q * nearPlane, 0}}};
 }
 
-static GrMatrix3x4 Turned(f32 x, f32 y, f32 z, f32 angle, f32 tilt) {
+static GrMatrix3x4 MakeRotatedMatrix(f32 x, f32 y, f32 z, f32 angle, f32 tilt) {
     const f32 c = std::cos(angle), s = std::sin(angle), ct = std::cos(tilt), st = std::sin(tilt);
     return {{{c, 0, s, x}, {st * s, ct, -st * c, y}, {-ct * s, st, ct * c, z}}};
 }
@@ -200,7 +200,7 @@ static u32 AddBall(FakeCore * core, f32 radius, u32 rings) {
     return static_cast<u32>(core->geosets.size() - 1);
 }
 
-static FakePass LitPass(GrTexOp blend, i32 coords = 0) {
+static FakePass MakeLitPass(GrTexOp blend, i32 coords = 0) {
     FakePass pass = FakePlainPass(GR_TEXOP_MODULATE, blend);
     pass.stages[0].args |= GR_STAGE_VERTEX_COLOR_2;
     pass.stages[0].texArray = coords;
@@ -219,7 +219,7 @@ TEST_F(Dx9RenderTest, LaterPassesDrawTheSamePixels) {
     second.stages[0].texArray = GR_COORDS_REFLECT;
     const u32 twice = core.AddShader({FakePlainPass(), second});
     const u32 ball = AddBall(&core, 1, 40);
-    core.states[0].projection = Perspective(0.5f, 50);
+    core.states[0].projection = MakePerspective(0.5f, 50);
     core.models.clear();
     Clear(0xFF000000);
     FakeBatch batch(&commands);
@@ -227,8 +227,8 @@ TEST_F(Dx9RenderTest, LaterPassesDrawTheSamePixels) {
     batch.Shader(twice, GR_SHADER_CULL_NONE);
     for (u32 i = 0; i < 9; i++) {
         core.models.push_back(
-            {{Turned(static_cast<f32>(i % 3) * 1.7f - 1.7f, static_cast<f32>(i / 3) * 1.7f - 1.7f,
-                     4 + static_cast<f32>(i) * 0.37f, 0.3f * static_cast<f32>(i), 0.7f)},
+            {{MakeRotatedMatrix(static_cast<f32>(i % 3) * 1.7f - 1.7f, static_cast<f32>(i / 3) * 1.7f - 1.7f,
+                                4 + static_cast<f32>(i) * 0.37f, 0.3f * static_cast<f32>(i), 0.7f)},
              {}});
         batch.Draw(ball, i);
     }
@@ -250,11 +250,11 @@ TEST_F(Dx9RenderTest, LitSceneWithFog) {
     const u32 glass = core.AddTexture({4, 4}, GR_FORMAT_ARGB8888);
     core.textures[glass].pixel = [](u32, u32, u32) { return 0x80FF4020; };
     const u32 both = core.AddCollage({checks}), pane = core.AddCollage({glass});
-    const u32 lit = core.AddShader({LitPass(GR_TEXOP_LOAD)}, GR_SHADER_CULL_NONE | GR_SHADER_LIT);
+    const u32 lit = core.AddShader({MakeLitPass(GR_TEXOP_LOAD)}, GR_SHADER_CULL_NONE | GR_SHADER_LIT);
     const u32 blended = core.AddShader({FakePlainPass(GR_TEXOP_LOAD, GR_TEXOP_BLEND_ALPHA)});
     const u32 ball = AddBall(&core, 1, 24);
     const u32 quad = core.AddQuad(-1, -1, 1, 1, 0, GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(1));
-    core.states[0].projection = Perspective(0.5f, 60);
+    core.states[0].projection = MakePerspective(0.5f, 60);
 
     DdiCmdFog * fog = commands.Add<DdiCmdFog>();
     fog->color = 0xFF304050, fog->start = 4, fog->end = 16;
@@ -266,7 +266,7 @@ TEST_F(Dx9RenderTest, LitSceneWithFog) {
     lamp->positionOrDirection = {-1.5f, 0.5f, 3}, lamp->farDistance = 20;
     Clear(0xFF304050);
 
-    core.models = {{{Turned(0, -1, 8, 0, 1.5708f)}, {}}, {{Turned(0, 0, 3, 0, 0)}, {}}};
+    core.models = {{{MakeRotatedMatrix(0, -1, 8, 0, 1.5708f)}, {}}, {{MakeRotatedMatrix(0, 0, 3, 0, 0)}, {}}};
     core.models[0].groups[0].m[0][0] = 12;
     core.models[0].groups[0].m[2][1] = 12;
     FakeBatch batch(&commands);
@@ -274,8 +274,8 @@ TEST_F(Dx9RenderTest, LitSceneWithFog) {
     batch.Shader(lit, GR_SHADER_CULL_NONE | GR_SHADER_LIT);
     batch.Draw(quad, 0)->lightMask = 3;
     for (u32 i = 0; i < 6; i++) {
-        core.models.push_back({{Turned(static_cast<f32>(i) * 1.4f - 3, 0, 4 + static_cast<f32>(i) * 1.8f,
-                                       static_cast<f32>(i), 0.4f)},
+        core.models.push_back({{MakeRotatedMatrix(static_cast<f32>(i) * 1.4f - 3, 0,
+                                                  4 + static_cast<f32>(i) * 1.8f, static_cast<f32>(i), 0.4f)},
                                {}});
         batch.Draw(ball, i + 2)->lightMask = 3;
     }
@@ -324,9 +324,9 @@ TEST_F(Dx9RenderTest, GroupsMoveTheirOwnVertices) {
     batch.Collage(art);
     batch.Shader(core.AddShader({FakePlainPass()}), GR_SHADER_CULL_NONE);
     for (u8 i = 0; i < groups; i++) {
-        const f32 away = 10.0f * (i + 1), x = -1 + side * (i % columns), y = 1 - side * (i / columns + 1);
-        core.models[0].groups.push_back(Turned(x - away, y, 0, 0, 0));
-        batch.Draw(core.AddSkinnedQuad(away, 0, away + side * 0.9f, side * 0.9f, 0.5f, {i, i, i, i}));
+        const f32 offset = 10.0f * (i + 1), x = -1 + side * (i % columns), y = 1 - side * (i / columns + 1);
+        core.models[0].groups.push_back(MakeRotatedMatrix(x - offset, y, 0, 0, 0));
+        batch.Draw(core.AddSkinnedQuad(offset, 0, offset + side * 0.9f, side * 0.9f, 0.5f, {i, i, i, i}));
     }
     batch.Finish();
     const Image picture = Capture("dx9_groups");
@@ -340,7 +340,7 @@ TEST_F(Dx9RenderTest, GroupsMoveTheirOwnVertices) {
 TEST_F(Dx9RenderTest, ClipPlaneOnlyRemovesItsNegativeSide) {
     const u32 art = core.AddCollage({core.AddTexture({4, 4}, GR_FORMAT_ARGB8888)});
     core.textures[0].pixel = [](u32, u32, u32) { return 0xFFFFFFFF; };
-    core.states[0].projection = Perspective(0.5f, 50);
+    core.states[0].projection = MakePerspective(0.5f, 50);
     core.states[0].projection.m[1][1] = 0.5f;  // wide field of view, where heights exceed distances
     auto * planes = commands.Add<DdiCmdClipPlanes>(DDI_CMD_CLIP_PLANES, sizeof(GrFloat4));
     planes->count = 1;
@@ -418,7 +418,7 @@ TEST_F(Dx9RenderTest, ResetsKeepTheImage) {
     core.Execute(&commands);
     const u32 art = core.AddTexture({64, 64}, GR_FORMAT_ARGB8888),
               target = core.AddTexture({32, 32}, GR_FORMAT_ARGB8888, 1, DDI_TEXTURE_RENDER_TARGET);
-    core.textures[art].pixel = [](u32 x, u32 y, u32) { return FourCorners(x, y, 32); };
+    core.textures[art].pixel = [](u32 x, u32 y, u32) { return GetCornerColor(x, y, 32); };
     const u32 plain = core.AddShader({FakePlainPass()}), quad = core.AddQuad(-1, -1, 1, 1, 0.5f);
     for (u32 round = 0; round < 6 && !HasFailure(); round++) {
         if (round == 2 || round == 4)

@@ -20,7 +20,8 @@ public:
         m_process = fork();
         if (m_process) return;
         prctl(PR_SET_PDEATHSIG, SIGKILL);  // ends it even if the test crashes
-        HostWindowCreate({u"Other", HOST_WINDOW_DIALOG, {700, 500, 1000, 700}, true, true, Paint, nullptr});
+        HostWindowCreate(
+            {u"Other", HOST_WINDOW_DIALOG, {700, 500, 1000, 700}, true, true, PaintWhite, nullptr});
         for (HostMessage message;; HostMessageDispatch(message)) HostMessageWait(&message);
     }
     ~OtherProcess() {
@@ -29,7 +30,7 @@ public:
     }
 
 private:
-    static iptr Paint(HWindow window, u32 message, uptr wparam, iptr lparam) {
+    static iptr PaintWhite(HWindow window, u32 message, uptr wparam, iptr lparam) {
         static const std::vector<u8> white(300 * 200 * 3, 0xFF);
         if (message == WM_PAINT) HostWindowDraw(window, white.data(), 300, 200, 900);
         return HostWindowDefaultProc(window, message, wparam, lparam);
@@ -52,7 +53,7 @@ protected:
         core.Execute(&commands);
     }
     // One iteration of the event loop: messages, changed settings, and a frame.
-    void Frame() {
+    void DrawFrame() {
         HostMessage message;
         while (HostMessageTake(&message)) HostMessageDispatch(message);
         if (const u32 dirty = std::exchange(core.dirty, 0))
@@ -63,9 +64,9 @@ protected:
         commands.Add<DdiCmdEndFrame>();
         EXPECT_EQ(core.Execute(&commands), DDI_OK);
     }
-    bool Until(const std::function<bool()> & condition) {
+    bool WaitUntil(const std::function<bool()> & condition) {
         return TestUntil([&] {
-            Frame();
+            DrawFrame();
             return condition();
         });
     }
@@ -80,16 +81,19 @@ protected:
         screen.RunXdotool("keyup alt");
     }
     u32 Pixel(i32 x, i32 y) const { return screen.Capture({x, y, x + 1, y + 1})[0]; }
-    bool Shows(i32 x, i32 y) const { return Pixel(x, y) == COLOR; }
-    bool CoversAll() const { return Shows(2, 2) && Shows(1277, 797) && Shows(850, 600); }
-    bool Fits() const {  // the frame fills the window and, except in full screen, has its size
+    bool IsFrameVisibleAt(i32 x, i32 y) const { return Pixel(x, y) == COLOR; }
+    bool CoversScreen() const {
+        return IsFrameVisibleAt(2, 2) && IsFrameVisibleAt(1277, 797) && IsFrameVisibleAt(850, 600);
+    }
+    bool FrameFitsWindow() const {  // the frame fills the window and, except in full screen, has its size
         const auto * context = static_cast<DxDeviceContext *>(HostWindowGetData(window));
         const HostRect client = HostWindowGetClient(window);
         const D3DSURFACE_DESC & back = context->backBufferDesc;
         const bool full = context->devMode == GR_MODE_FULL_SCREEN;
         return (full || (static_cast<i32>(back.Width) == client.Width() &&
                          static_cast<i32>(back.Height) == client.Height())) &&
-               Shows(client.left + 1, client.top + 1) && Shows(client.right - 2, client.bottom - 2);
+               IsFrameVisibleAt(client.left + 1, client.top + 1) &&
+               IsFrameVisibleAt(client.right - 2, client.bottom - 2);
     }
 
     static constexpr u32 COLOR = 0xFF2060A0;
@@ -102,29 +106,29 @@ protected:
 
 TEST_F(Dx9ScreenTest, FullScreenSurvivesSwitchingWindows) {
     const HostRect monitor = HostMonitorPrimary().rect;
-    ASSERT_TRUE(Until([&] { return IsActive(); }));
+    ASSERT_TRUE(WaitUntil([&] { return IsActive(); }));
     screen.RunXdotool("key alt+Return");
-    ASSERT_TRUE(Until([&] { return CoversAll(); })) << "the picture is scaled to the whole screen";
+    ASSERT_TRUE(WaitUntil([&] { return CoversScreen(); })) << "the picture is scaled to the whole screen";
     for (u32 round = 0; round < 3; round++) {
         SwitchProgram();
-        ASSERT_TRUE(Until([&] { return WindowFocus() != window; })) << round;
-        ASSERT_TRUE(Until([&] { return !Shows(850, 600); })) << "the other window can be seen";
+        ASSERT_TRUE(WaitUntil([&] { return WindowFocus() != window; })) << round;
+        ASSERT_TRUE(WaitUntil([&] { return !IsFrameVisibleAt(850, 600); })) << "the other window can be seen";
         screen.RunXdotool("mousemove 1270 790");
         EXPECT_EQ(HostMouseGetPosition(), (Coord2i{1270, 790})) << "the pointer is free";
         SwitchProgram();
-        ASSERT_TRUE(Until([&] { return WindowFocus() == window && CoversAll(); })) << round;
+        ASSERT_TRUE(WaitUntil([&] { return WindowFocus() == window && CoversScreen(); })) << round;
     }
     screen.RunXdotool("key alt+Return");
-    ASSERT_TRUE(Until([&] { return !Shows(2, 2); })) << "a window again";
+    ASSERT_TRUE(WaitUntil([&] { return !IsFrameVisibleAt(2, 2); })) << "a window again";
     EXPECT_EQ(HostWindowGetClient(window).Width(), 320);
     EXPECT_EQ(HostMonitorPrimary().rect, monitor) << "the desktop's mode is its own";
 }
 
 // The game does not react while a dialog is open. A click beside the dialog must not hide it behind the game.
 TEST_F(Dx9ScreenTest, DialogStaysInFrontOfTheGame) {
-    ASSERT_TRUE(Until([&] { return IsActive(); }));
+    ASSERT_TRUE(WaitUntil([&] { return IsActive(); }));
     screen.RunXdotool("key alt+Return");
-    ASSERT_TRUE(Until([&] { return CoversAll(); }));
+    ASSERT_TRUE(WaitUntil([&] { return CoversScreen(); }));
     OsInputEvent event;
     while (OsInputGetEvent(&event)) MemFree(event.extra);
 
@@ -150,32 +154,32 @@ TEST_F(Dx9ScreenTest, DialogStaysInFrontOfTheGame) {
 // If the player leaves the program during a drag, the cursor must be free, also after returning.
 TEST_F(Dx9ScreenTest, LosingFocusEndsDrag) {
     HostRect client;
-    ASSERT_TRUE(Until([&] {
+    ASSERT_TRUE(WaitUntil([&] {
         client = HostWindowGetClient(window);
-        return IsActive() && Shows(client.left + 9, client.top + 9);
+        return IsActive() && IsFrameVisibleAt(client.left + 9, client.top + 9);
     }));
     const std::string place = std::to_string(client.left + 9) + " " + std::to_string(client.top + 9);
     screen.RunXdotool("mousemove " + place + " mousedown 1");
     HostMouseCapture(window);
     OsMouseLock();
-    Frame();
+    DrawFrame();
     screen.RunXdotool("mouseup 1");
     SwitchProgram();
-    ASSERT_TRUE(Until([&] { return WindowFocus() != window; }));
+    ASSERT_TRUE(WaitUntil([&] { return WindowFocus() != window; }));
     SwitchProgram();
-    ASSERT_TRUE(Until([&] { return WindowFocus() == window; }));
+    ASSERT_TRUE(WaitUntil([&] { return WindowFocus() == window; }));
     HostMouseCapture(nullptr);
     OsMouseUnlock();
     HostMouseGetPosition();  // waits until the cursor is released
-    Frame();
+    DrawFrame();
     screen.RunXdotool("mousemove 850 600 click 1");
-    EXPECT_TRUE(Until([&] { return WindowFocus() != window; })) << "the other program gets the click";
+    EXPECT_TRUE(WaitUntil([&] { return WindowFocus() != window; })) << "the other program gets the click";
 }
 
 // The player resizes the window while the program renders. In the end, the frame must have exactly the window's size.
 TEST_F(Dx9ScreenTest, FrameSizeFollowsTheWindow) {
     TestRandom random;
-    ASSERT_TRUE(Until([&] { return IsActive() && Fits(); }));
+    ASSERT_TRUE(WaitUntil([&] { return IsActive() && FrameFitsWindow(); }));
     const std::string active = "getactivewindow ";
     for (u32 round = 0; round < 16; round++) {
         const u32 action = random.Below(4);
@@ -189,47 +193,47 @@ TEST_F(Dx9ScreenTest, FrameSizeFollowsTheWindow) {
         if (action == 2) screen.RunXdotool("key alt+Return");
         if (action == 3) {
             HostWindowMinimize(window);
-            Frame();
+            DrawFrame();
             HostWindowRestore(window);
         }
-        for (u32 i = 0; i < 5; i++) Frame();
-        ASSERT_TRUE(Until([&] { return IsActive() && Fits(); })) << round << ": " << action;
+        for (u32 i = 0; i < 5; i++) DrawFrame();
+        ASSERT_TRUE(WaitUntil([&] { return IsActive() && FrameFitsWindow(); })) << round << ": " << action;
     }
 }
 
 // The player resizes the window while the program is about to restore its previous size.
 TEST_F(Dx9ScreenTest, FrameFitsAfterResizeDuringModeChange) {
-    ASSERT_TRUE(Until([&] { return IsActive(); }));
+    ASSERT_TRUE(WaitUntil([&] { return IsActive(); }));
     screen.RunXdotool("key alt+Return");
-    ASSERT_TRUE(Until([&] { return CoversAll(); }));
+    ASSERT_TRUE(WaitUntil([&] { return CoversScreen(); }));
     core.onReset = [&] { screen.RunXdotool("getactivewindow windowsize 500 400"); };
     screen.RunXdotool("key alt+Return");
-    ASSERT_TRUE(Until([&] { return !core.onReset; }));
-    EXPECT_TRUE(Until([&] { return Fits(); }));
+    ASSERT_TRUE(WaitUntil([&] { return !core.onReset; }));
+    EXPECT_TRUE(WaitUntil([&] { return FrameFitsWindow(); }));
 }
 
 // The desktop resolution changes, for example when the window of a virtual machine is resized.
 TEST_F(Dx9ScreenTest, DesktopResolutionChanges) {
-    ASSERT_TRUE(Until([&] { return IsActive(); }));
+    ASSERT_TRUE(WaitUntil([&] { return IsActive(); }));
     screen.RunXdotool("getactivewindow windowsize 1000 700");
-    ASSERT_TRUE(Until([&] { return HostWindowGetClient(window).Width() == 1000; }));
+    ASSERT_TRUE(WaitUntil([&] { return HostWindowGetClient(window).Width() == 1000; }));
     screen.Resize(800, 480);
-    EXPECT_TRUE(Until([&] {
+    EXPECT_TRUE(WaitUntil([&] {
         const HostRect frame = HostWindowGetFrame(window);
         return frame.Width() <= 810 && frame.Height() <= 490 && HostMonitorPrimary().rect.Width() == 800;
     })) << "the window fits again";
     screen.RunXdotool("key alt+Return");
-    EXPECT_TRUE(Until([&] { return Shows(2, 2) && Shows(797, 477); }));
+    EXPECT_TRUE(WaitUntil([&] { return IsFrameVisibleAt(2, 2) && IsFrameVisibleAt(797, 477); }));
     screen.Resize(1280, 800);
-    EXPECT_TRUE(Until([&] { return CoversAll(); }));
-    EXPECT_TRUE(Until([&] {
+    EXPECT_TRUE(WaitUntil([&] { return CoversScreen(); }));
+    EXPECT_TRUE(WaitUntil([&] {
         screen.RunXdotool("mousemove 100 100 mousemove_relative 1000 600");
         return HostMouseGetPosition() == Coord2i{1100, 700};
     })) << "the pointer reaches all of it";
     screen.RunXdotool("key alt+Return");
-    EXPECT_TRUE(Until([&] { return !Shows(1277, 797); }));
+    EXPECT_TRUE(WaitUntil([&] { return !IsFrameVisibleAt(1277, 797); }));
     screen.RunXdotool("key alt+Return");
-    EXPECT_TRUE(Until([&] { return CoversAll(); })) << "not only what the desktop was";
+    EXPECT_TRUE(WaitUntil([&] { return CoversScreen(); })) << "not only what the desktop was";
 }
 
 TEST_F(Dx9ScreenTest, TitleBarStaysOnScreen) {
@@ -238,12 +242,12 @@ TEST_F(Dx9ScreenTest, TitleBarStaysOnScreen) {
         core.dirty = DDI_DIRTY_BORDERLESS | DDI_DIRTY_DIMS | DDI_DIRTY_WINDOW_POSITION;
     };
     const auto titleHeight = [&] { return HostWindowGetClient(window).top - HostWindowGetFrame(window).top; };
-    ASSERT_TRUE(Until([&] { return titleHeight() > 0; }));
+    ASSERT_TRUE(WaitUntil([&] { return titleHeight() > 0; }));
     setBorderless(2);
-    ASSERT_TRUE(Until([&] { return CoversAll(); }));
+    ASSERT_TRUE(WaitUntil([&] { return CoversScreen(); }));
     setBorderless(0);
-    EXPECT_TRUE(Until([&] {
-        return titleHeight() > 0 && HostWindowGetFrame(window).top == 0 && !Shows(640, 2);
+    EXPECT_TRUE(WaitUntil([&] {
+        return titleHeight() > 0 && HostWindowGetFrame(window).top == 0 && !IsFrameVisibleAt(640, 2);
     })) << "the title lies at the top, not above it";
 }
 
@@ -253,8 +257,8 @@ TEST_F(Dx9ScreenTest, WindowPositionIsRestored) {
     core.metrics[{GR_MODE_WINDOWED, GR_METRIC_WINDOW_X}] = 150;
     core.metrics[{GR_MODE_WINDOWED, GR_METRIC_WINDOW_Y}] = 120;
     Start();
-    EXPECT_TRUE(Until([&] {
-        return Shows(150, 120) && !Shows(149, 120) && !Shows(150, 119) &&
+    EXPECT_TRUE(WaitUntil([&] {
+        return IsFrameVisibleAt(150, 120) && !IsFrameVisibleAt(149, 120) && !IsFrameVisibleAt(150, 119) &&
                core.metrics[{GR_MODE_WINDOWED, GR_METRIC_WINDOW_Y}] == 120;
     }));
 }
@@ -263,7 +267,7 @@ TEST_F(Dx9ScreenTest, WindowPositionIsRestored) {
 TEST_F(Dx9ScreenTest, CursorSurvivesReset) {
     commands.Add<DdiCmdCursor>()->texture = core.AddTexture({32, 32}, GR_FORMAT_ARGB8888);
     core.dirty = DDI_DIRTY_MULTISAMPLE;
-    Frame();
+    DrawFrame();
     EXPECT_TRUE(static_cast<DxDeviceContext *>(HostWindowGetData(window))->cursor);
 }
 
@@ -278,14 +282,14 @@ protected:
     bool Draws(const Coord2u & dims) {
         m_color += 0x101010;
         return TestUntil([&] {
-            const Picture picture = Frame();
+            const Picture picture = DrawFrame();
             const HostRect client = HostWindowGetClient(window);
             const HostRect corner = {client.right - 1, client.bottom - 1, client.right, client.bottom};
             return picture.dims == dims && picture.color == m_color &&
                    (!screen || screen->Capture(corner)[0] == m_color);
         });
     }
-    Picture Frame() {
+    Picture DrawFrame() {
         for (HostMessage message; HostMessageTake(&message);) HostMessageDispatch(message);
         if (const u32 dirty = std::exchange(core.dirty, 0))
             commands.Add<DdiCmdApplyParameters>()->dirty = dirty;
@@ -303,7 +307,7 @@ protected:
         core.Execute(&commands);
         return picture;
     }
-    void AskForSize(const Coord2u & dims) {
+    void RequestSize(const Coord2u & dims) {
         core.metrics[{core.mode, GR_METRIC_CX}] = dims.x;
         core.metrics[{core.mode, GR_METRIC_CY}] = dims.y;
         core.dirty |= DDI_DIRTY_DIMS;
@@ -325,10 +329,10 @@ TEST_P(Dx9LifetimeTest, WindowFromOpeningToClosing) {
     core.Execute(&commands);
     auto * context = static_cast<DxDeviceContext *>(HostWindowGetData(window));
     ASSERT_TRUE(Draws({320, 200})) << "opened";
-    AskForSize({400, 300});
+    RequestSize({400, 300});
     ASSERT_TRUE(Draws({400, 300})) << "resized";
     HostWindowMinimize(window);
-    Frame();
+    DrawFrame();
     HostWindowRestore(window);
     ASSERT_TRUE(Draws({400, 300})) << "minimised and back";
     HostMessageSend(window, WM_SYSCHAR, VK_RETURN, KEY_ALT_HELD);
@@ -340,17 +344,17 @@ TEST_P(Dx9LifetimeTest, WindowFromOpeningToClosing) {
     IDirect3DSurface9 * obstacle = nullptr;
     ASSERT_EQ(context->device->CreateRenderTarget(8, 8, D3DFMT_X8R8G8B8, D3DMULTISAMPLE_NONE, 0, &obstacle),
               D3D_OK);
-    AskForSize({360, 240});
-    for (u32 i = 0; i < 3; i++) EXPECT_EQ(Frame().dims.x, 0u);
+    RequestSize({360, 240});
+    for (u32 i = 0; i < 3; i++) EXPECT_EQ(DrawFrame().dims.x, 0u);
     EXPECT_TRUE(context->devLost);
     commands.Add<DdiCmdClear>();
     core.Execute(&commands);
     obstacle->Release();
-    EXPECT_EQ(Frame().dims.x, 0u) << "it was begun without a device: half a picture is none";
+    EXPECT_EQ(DrawFrame().dims.x, 0u) << "it was begun without a device: half a picture is none";
     ASSERT_TRUE(Draws({360, 240})) << "found again";
 
     HostMessagePost(window, WM_CLOSE, 0, 0);
-    for (u32 i = 0; i < 2; i++) Frame();
+    for (u32 i = 0; i < 2; i++) DrawFrame();
     EXPECT_FALSE(HostWindowExists(window));
 }
 INSTANTIATE_TEST_SUITE_P(, Dx9LifetimeTest, ::testing::Bool(),

@@ -177,11 +177,11 @@ struct Expected {
 
     static Vec Unit(const Vec & v) { return Dot(v, v) ? Normal(v) : Vec(0, 0, 0); }
     Vec WorldNormal() const { return Unit(Rotate(normal, model)); }
-    Vec OntoTangent(const Vec & v) const {
+    Vec ToTangentSpace(const Vec & v) const {
         const Vec object = RotateBack(v, model);
         return {Dot(tangent, object), Dot(bitangent, object), Dot(normal, object)};
     }
-    f64 Facing(const Vec & toLight, u32 features) const {
+    f64 CalcDiffuse(const Vec & toLight, u32 features) const {
         const Vec n = WorldNormal();
         f64 light = Dot(n, toLight);
         return features & VS_FEATURE_FACING ? light * Dot(n, eye) : std::fmax(light, 0);
@@ -206,7 +206,8 @@ struct Expected {
         for (u32 i = 0; i < VsKeyOmniLights(keyWord); i++) {
             const Vec way = scene.ptPos[i] + -world;
             const f64 distance = std::sqrt(Dot(way, way)), range = scene.ptDiffuse[i].v[3];
-            const f64 light = distance < range ? Facing(Normal(way), features) * range / 32 / distance : 0;
+            const f64 light =
+                distance < range ? CalcDiffuse(Normal(way), features) * range / 32 / distance : 0;
             rest = rest + scene.ptDiffuse[i] * light;
         }
         const f64 scale = features & VS_FEATURE_HALF_COLOR ? 0.5 : 1;
@@ -217,7 +218,7 @@ struct Expected {
         out[0].v[3] = out[1].v[3] = 1;
     }
 
-    f64 Fog(u32 haze) const {
+    f64 CalcFog(u32 haze) const {
         const f64 depth = Apply(world, scene.view).v[2];
         const f64 byDistance = (9 - depth) / 8;
         return haze == VS_HAZE_DISTANCE
@@ -225,14 +226,14 @@ struct Expected {
                    : std::fmax(std::fmin(byDistance, (8 - world.v[2]) / 6), 1 - depth / 12);
     }
 
-    Vec Vector(u32 vector, u32 space) const {
+    Vec GetVector(u32 vector, u32 space) const {
         const Vec none(0, 0, 0, 0), toLight = scene.dirDir[0] * -1;
         const Vec half = Normal(eye + toLight), viewPosition = Apply(world, scene.view);
         if (vector < VS_VECTOR_EYE) return scene.sets[vector];
         const Vec table[][4] = {
-            {none, Unit(-OntoTangent(eye)), Normal(-viewPosition), eye},
-            {none, Unit(OntoTangent(half)), Rotate(half, scene.view), half},
-            {RotateBack(toLight, model), Unit(OntoTangent(toLight)), none, toLight},
+            {none, Unit(-ToTangentSpace(eye)), Normal(-viewPosition), eye},
+            {none, Unit(ToTangentSpace(half)), Rotate(half, scene.view), half},
+            {RotateBack(toLight, model), Unit(ToTangentSpace(toLight)), none, toLight},
             {normal,
              {0, 0, 1, 1},
              Unit(Rotate(skinned ? WorldNormal() : Rotate(normal, model), scene.view)),
@@ -243,10 +244,10 @@ struct Expected {
         return table[vector - VS_VECTOR_EYE][space];
     }
 
-    Vec Coords(u32 index, u32 word) const {
-        Vec v = Vector(word & 15, word >> 4 & 15);
+    Vec CalcTexCoords(u32 index, u32 word) const {
+        Vec v = GetVector(word & 15, word >> 4 & 15);
         if (word & VS_TEX_REFLECT) {
-            const Vec n = Vector(VS_VECTOR_NORMAL, word >> 4 & 15);
+            const Vec n = GetVector(VS_VECTOR_NORMAL, word >> 4 & 15);
             v = n * (2 * Dot(n, v)) + -v;
         }
         if (word & VS_TEX_UNIT_SQUARE) v = {v.v[0] * 0.5 + 0.5, -v.v[1] * 0.5 + 0.5, NAN};
@@ -269,7 +270,7 @@ static void ExpectNear(const char * what, const VsFloat4 & got, const Vec & want
     }
 }
 
-static u32 CoordMask(u32 word, u32 format) {
+static u32 GetUsedComponents(u32 word, u32 format) {
     const u32 vector = word & 15;
     if (word == VS_TEX_NONE || (vector < 8 && vector >= DxFvfTexCount(format))) return 3;
     if (word & VS_TEX_PROJECTED) return 15;
@@ -291,7 +292,7 @@ static void CheckProgram(const Program & program, const Scene & scene, u32 keyWo
     ASSERT_EQ(machine.rasterMask[0], 15u);
     ASSERT_EQ(machine.rasterMask[1], VsKeyHaze(keyWord) == VS_HAZE_NONE ? 0 : 15u);
     if (VsKeyHaze(keyWord) != VS_HAZE_NONE)
-        ExpectNear("oFog", machine.raster[1], Vec(expected.Fog(VsKeyHaze(keyWord)), 0, 0), 1);
+        ExpectNear("oFog", machine.raster[1], Vec(expected.CalcFog(VsKeyHaze(keyWord)), 0, 0), 1);
 
     Vec colors[2];
     expected.Colors(keyWord, colors);
@@ -300,14 +301,15 @@ static void CheckProgram(const Program & program, const Scene & scene, u32 keyWo
     for (u32 i = 0; i < words.size(); i++) {
         const bool missing =
             words[i] != VS_TEX_NONE && (words[i] & 15) < 8 && (words[i] & 15) >= DxFvfTexCount(format);
-        const Vec want = words[i] == VS_TEX_NONE || missing ? Vec(0, 0, 0, 0) : expected.Coords(i, words[i]);
+        const Vec want =
+            words[i] == VS_TEX_NONE || missing ? Vec(0, 0, 0, 0) : expected.CalcTexCoords(i, words[i]);
         if (words[i] != VS_TEX_NONE && words[i] & VS_TEX_TO_COLOR) {
             inColor = true;
             ExpectNear("coordinates in oD0", machine.colors[0], want, 15);
         } else {
-            ASSERT_EQ(machine.coordMask[out], CoordMask(words[i], format))
+            ASSERT_EQ(machine.coordMask[out], GetUsedComponents(words[i], format))
                 << "oT" << out << " of word " << std::hex << words[i];
-            ExpectNear("oT", machine.coords[out++], want, CoordMask(words[i], format));
+            ExpectNear("oT", machine.coords[out++], want, GetUsedComponents(words[i], format));
         }
     }
     for (u32 i = 0; i < 2; i++) {
@@ -318,7 +320,7 @@ static void CheckProgram(const Program & program, const Scene & scene, u32 keyWo
     }
 }
 
-static u32 RandomFormat(TestRandom & random) {
+static u32 MakeRandomFormat(TestRandom & random) {
     GrFvf grfvf = GR_FVF_POSITION | GR_FVF_TEXCOORDS(random.Below(9));
     if (random.OneIn(2)) grfvf |= GR_FVF_GROUP;
     if (random.OneIn(4)) grfvf |= GR_FVF_DIFFUSE;
@@ -328,7 +330,7 @@ static u32 RandomFormat(TestRandom & random) {
     return DxFvfFromGr(grfvf);
 }
 
-static u32 RandomWord(TestRandom & random) {
+static u32 MakeRandomTexWord(TestRandom & random) {
     if (random.OneIn(12)) return VS_TEX_NONE;
     if (random.OneIn(12)) return VS_VECTOR_DEPTH;
     const u32 vector = random.Below(VS_VECTOR_DEPTH);
@@ -344,26 +346,26 @@ static u32 RandomWord(TestRandom & random) {
 
 TEST(Dx9ShaderGen, ProgramsMatchReferenceFormulas) {
     TestRandom random;
-    u32 refused = 0;
+    u32 rejected = 0;
     const u32 rounds = 4000;
     for (u32 round = 0; round < rounds && !::testing::Test::HasFailure(); round++) {
-        const u32 format = RandomFormat(random);
+        const u32 format = MakeRandomFormat(random);
         const u32 keyWord = VsKeyWord(random.Below(8), random.Below(8), random.Below(3), random.Below(32));
         std::vector<u32> words(random.Below(SHADER_MAX_STAGES + 1));
-        for (u32 & word : words) word = RandomWord(random);
+        for (u32 & word : words) word = MakeRandomTexWord(random);
         if (!words.empty() && random.OneIn(8))
             words[0] = (words[0] & 0xFF) | VS_TEX_TO_COLOR | (random.OneIn(2) ? VS_TEX_SWAP_XW : 0);
         if (!VsTexWordsAreValid(static_cast<u32>(words.size()), words.data())) continue;
         const Program program = Generate(keyWord, format, words);
         if (!program.ok) {
-            refused++;
+            rejected++;
             continue;
         }
         SCOPED_TRACE(::testing::Message()
                      << "round " << round << " key 0x" << std::hex << keyWord << " format 0x" << format);
         CheckProgram(program, Scene(random), keyWord, format, words);
     }
-    EXPECT_LT(refused, rounds / 8) << "nearly every key has a program";
+    EXPECT_LT(rejected, rounds / 8) << "nearly every key has a program";
 }
 
 TEST(Dx9ShaderGen, SimplestProgramHasExpectedTokens) {

@@ -6,7 +6,7 @@
 class Dx9WindowTest : public Dx9Device {
 protected:
     // Applies changed settings, like the core before a frame.
-    void Apply(u32 dirty = 0) {
+    void ApplySettings(u32 dirty = 0) {
         dirty |= std::exchange(core.dirty, 0);
         if (!dirty) return;
         commands.Add<DdiCmdApplyParameters>()->dirty = dirty;
@@ -32,30 +32,30 @@ TEST_F(Dx9WindowTest, BackBufferSizeFollowsTheWindow) {
             if (context->devMode != GR_MODE_WINDOWED) break;
             HostWindowMove(context->devWindow, {x, y, x + 100 + static_cast<i32>(random.Below(500)),
                                                 y + 100 + static_cast<i32>(random.Below(400))});
-            Apply();
+            ApplySettings();
             ExpectSameSize("sized by the player");
             break;
         case 1:
             core.metrics[{core.mode, GR_METRIC_CX}] = 64 + random.Below(700);
             core.metrics[{core.mode, GR_METRIC_CY}] = 64 + random.Below(500);
-            Apply(DDI_DIRTY_DIMS);
+            ApplySettings(DDI_DIRTY_DIMS);
             ExpectSameSize("sized by the settings");
             break;
         case 2:
             PressAltEnter();
-            Apply();
+            ApplySettings();
             ExpectSameSize("Alt+Enter");
             break;
         case 4:
             HostWindowMinimize(context->devWindow);
-            Apply();
+            ApplySettings();
             HostWindowRestore(context->devWindow);
-            Apply();
+            ApplySettings();
             ExpectSameSize("minimised and back");
             break;
         case 3:
             HostMessageSend(context->devWindow, WM_DISPLAYCHANGE, 32, MessagePoint(1024, 768));
-            Apply();
+            ApplySettings();
             ExpectSameSize("the desktop has changed");
             break;
         }
@@ -78,27 +78,27 @@ TEST_F(Dx9WindowTest, FullScreenMouseCoordinatesAreScaled) {
     core.metrics[{GR_MODE_FULL_SCREEN, GR_METRIC_CX}] = static_cast<u32>(picture.x);
     core.metrics[{GR_MODE_FULL_SCREEN, GR_METRIC_CY}] = static_cast<u32>(picture.y);
     PressAltEnter();
-    const auto last = [] {
-        Coord2i at = {};
-        for (OsInputEvent event; OsInputGetEvent(&event);) at = {event.x, event.y};
-        return at;
+    const auto takeLastPosition = [] {
+        Coord2i position = {};
+        for (OsInputEvent event; OsInputGetEvent(&event);) position = {event.x, event.y};
+        return position;
     };
     for (const u32 message : {WM_MOUSEMOVE, WM_MOUSEWHEEL}) {
         HostMessageSend(window, message, 0, MessagePoint(200, 100));
-        EXPECT_EQ(last(), (Coord2i{100, 50})) << message;
+        EXPECT_EQ(takeLastPosition(), (Coord2i{100, 50})) << message;
     }
     HostWindowMinimize(window);
     HostWindowRestore(window);
-    EXPECT_EQ(last(), picture) << "its size, when it is back";
+    EXPECT_EQ(takeLastPosition(), picture) << "its size, when it is back";
     OsMouseLock();
     HostMessageSend(window, WM_MOTION, 0, MessagePoint(1, -1));
-    EXPECT_EQ(last(), (Coord2i{1, -1})) << "the smallest way still turns the view";
+    EXPECT_EQ(takeLastPosition(), (Coord2i{1, -1})) << "the smallest way still turns the view";
 }
 
 TEST_F(Dx9WindowTest, SettingsAreDeferredWhileMinimised) {
     HostWindowMinimize(context->devWindow);
     core.mode = GR_MODE_FULL_SCREEN;
-    Apply(DDI_DIRTY_MODE);
+    ApplySettings(DDI_DIRTY_MODE);
     EXPECT_TRUE(DeviceRecordGetPresentation().Windowed);
     HostWindowRestore(context->devWindow);
     EXPECT_FALSE(DeviceRecordGetPresentation().Windowed);
@@ -109,7 +109,7 @@ TEST_F(Dx9WindowTest, BorderlessModesFillTheMonitor) {
     const HostMonitor monitor = HostMonitorPrimary();
     for (const u32 border : {1u, 2u}) {
         core.metrics[{core.mode, GR_METRIC_BORDERLESS}] = border;
-        Apply(DDI_DIRTY_DIMS);
+        ApplySettings(DDI_DIRTY_DIMS);
         EXPECT_EQ(HostWindowGetClient(context->devWindow), border == 1 ? monitor.work : monitor.rect);
         ExpectSameSize("without a frame");
     }
@@ -122,21 +122,21 @@ TEST_F(Dx9WindowTest, BorderlessModesFillTheMonitor) {
 TEST_F(Dx9WindowTest, ShowingAWindowReportsItsSize) {
     const HostRect work = HostMonitorPrimary().work;
     core.metrics[{core.mode, GR_METRIC_BORDERLESS}] = 1;
-    Apply(DDI_DIRTY_DIMS);
+    ApplySettings(DDI_DIRTY_DIMS);
     const GrMode shown = core.mode;
-    for (const i32 aside : {0, 32}) {
+    for (const i32 offset : {0, 32}) {
         core.mode = GR_MODE_HIDDEN;
-        Apply(DDI_DIRTY_MODE);
-        HostWindowMove(context->devWindow, {work.left + aside, work.top, work.right + aside, work.bottom});
+        ApplySettings(DDI_DIRTY_MODE);
+        HostWindowMove(context->devWindow, {work.left + offset, work.top, work.right + offset, work.bottom});
         OsInputEvent event;
         while (OsInputGetEvent(&event)) {
         }
         core.mode = shown;
-        Apply(DDI_DIRTY_MODE);
+        ApplySettings(DDI_DIRTY_MODE);
         Coord2i size = {};
         while (OsInputGetEvent(&event))
             if (event.type == OS_INPUT_WINDOW_SIZE) size = {event.x, event.y};
-        EXPECT_EQ(size, (Coord2i{work.Width(), work.Height()})) << aside;
+        EXPECT_EQ(size, (Coord2i{work.Width(), work.Height()})) << offset;
     }
 }
 
@@ -146,7 +146,7 @@ TEST_F(Dx9WindowTest, MovingNeedsNoReset) {
     for (u32 i = 0; i < 2; i++) {
         core.metrics[{core.mode, GR_METRIC_WINDOW_X}] = 100 + 30 * i;
         core.metrics[{core.mode, GR_METRIC_WINDOW_Y}] = 100 + 20 * i;
-        Apply(DDI_DIRTY_WINDOW_POSITION);
+        ApplySettings(DDI_DIRTY_WINDOW_POSITION);
         places[i] = HostWindowGetClient(context->devWindow);
     }
     EXPECT_EQ(places[1].left - places[0].left, 30);
@@ -159,55 +159,55 @@ TEST_F(Dx9WindowTest, MovingNeedsNoReset) {
 TEST_F(Dx9WindowTest, DraggedWindowIsNotMovedBack) {
     const HWindow window = context->devWindow;
     HostWindowMove(window, {100, 100, 500, 400});
-    Apply();
-    const HostRect ahead = HostWindowGetClient(window);
-    HostMessageSend(window, WM_MOVE, 0, MessagePoint(ahead.left - 7, ahead.top));
-    HostMessageSend(window, WM_SIZE, SIZE_RESTORED, MessagePoint(ahead.Width() - 9, ahead.Height()));
-    Apply(DDI_DIRTY_FRAME_RATE_CAP);  // any setting
-    EXPECT_EQ(HostWindowGetClient(window), ahead);
+    ApplySettings();
+    const HostRect dragged = HostWindowGetClient(window);
+    HostMessageSend(window, WM_MOVE, 0, MessagePoint(dragged.left - 7, dragged.top));
+    HostMessageSend(window, WM_SIZE, SIZE_RESTORED, MessagePoint(dragged.Width() - 9, dragged.Height()));
+    ApplySettings(DDI_DIRTY_FRAME_RATE_CAP);  // any setting
+    EXPECT_EQ(HostWindowGetClient(window), dragged);
 }
 
 TEST_F(Dx9WindowTest, ResizeDuringAnUpdateIsKept) {
     // The update creates the cursor after moving the window.
     const u32 art = core.AddTexture({32, 32}, GR_FORMAT_ARGB8888);
-    bool isPulled = true;
+    bool isResized = true;
     core.textures[art].pixel = [&](u32, u32, u32) {
-        if (!std::exchange(isPulled, true)) HostWindowMove(context->devWindow, {100, 100, 700, 500});
+        if (!std::exchange(isResized, true)) HostWindowMove(context->devWindow, {100, 100, 700, 500});
         return 0u;
     };
     commands.Add<DdiCmdCursor>()->texture = art;
-    Apply(DDI_DIRTY_DIMS);
-    isPulled = false;
+    ApplySettings(DDI_DIRTY_DIMS);
+    isResized = false;
     core.metrics[{core.mode, GR_METRIC_CX}] = 300;
-    Apply(DDI_DIRTY_DIMS);
-    Apply();
+    ApplySettings(DDI_DIRTY_DIMS);
+    ApplySettings();
     EXPECT_GT(HostWindowGetClient(context->devWindow).Width(), 500);
     ExpectSameSize("the player pulls on");
 }
 
 TEST_F(Dx9WindowTest, WindowPositionIsRestoredUnlessItsMonitorIsGone) {
     const HostRect work = HostMonitorPrimary().work;
-    const i32 partly = work.right - 100, gone = work.right + 500;
-    for (const i32 x : {partly, gone}) {
+    const i32 partlyVisible = work.right - 100, offScreen = work.right + 500;
+    for (const i32 x : {partlyVisible, offScreen}) {
         const GrMode shown = std::exchange(core.mode, GR_MODE_HIDDEN);
-        Apply(DDI_DIRTY_MODE);
+        ApplySettings(DDI_DIRTY_MODE);
         core.mode = shown;
         core.metrics[{shown, GR_METRIC_WINDOW_X}] = static_cast<u32>(x);
         core.metrics[{shown, GR_METRIC_WINDOW_Y}] = static_cast<u32>(work.bottom - 20);
         core.metrics[{shown, GR_METRIC_CX}] = 400;
         core.metrics[{shown, GR_METRIC_CY}] = 300;
-        Apply(DDI_DIRTY_MODE);
+        ApplySettings(DDI_DIRTY_MODE);
         const HostRect client = HostWindowGetClient(context->devWindow);
         EXPECT_EQ(client.Width(), 400);
-        EXPECT_EQ(client.left, x == gone ? work.right - 400 : partly);
-        EXPECT_EQ(client.top, work.bottom - (x == gone ? 300 : 20));
+        EXPECT_EQ(client.left, x == offScreen ? work.right - 400 : partlyVisible);
+        EXPECT_EQ(client.top, work.bottom - (x == offScreen ? 300 : 20));
     }
 }
 
 // A slow machine can only delay frames.
 TEST_F(Dx9WindowTest, FrameRateCapIsRespected) {
     core.metrics[{core.mode, GR_METRIC_FRAME_RATE_CAP}] = 50;
-    Apply(DDI_DIRTY_FRAME_RATE_CAP);
+    ApplySettings(DDI_DIRTY_FRAME_RATE_CAP);
     const auto start = std::chrono::steady_clock::now();
     for (u32 i = 0; i < 6; i++) {
         commands.Add<DdiCmdEndFrame>();
@@ -220,7 +220,7 @@ TEST_F(Dx9WindowTest, GammaChangesTheRamp) {
     core.metrics[{core.mode, GR_METRIC_GAMMA}] = 2 << 16;
     D3DGAMMARAMP first, second;
     for (D3DGAMMARAMP * ramp : {&first, &second}) {
-        Apply(DDI_DIRTY_GAMMA);
+        ApplySettings(DDI_DIRTY_GAMMA);
         context->device->GetGammaRamp(ramp);
     }
     EXPECT_NEAR(first.green[64], 0x8000, 100) << "the root of a quarter";

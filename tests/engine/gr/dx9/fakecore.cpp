@@ -36,8 +36,8 @@ static HWindow DeviceGetParentWindow(u32) { return nullptr; }
 static const char * DeviceGetTitle(u32) { return "Device test"; }
 static void DeviceSetMetric(u32, GrMode mode, GrMetric metric, u32 value, bool setsDirtyFlag) {
     s_core->metrics[{mode, metric}] = value;
-    const bool place = metric == GR_METRIC_WINDOW_X || metric == GR_METRIC_WINDOW_Y;
-    if (setsDirtyFlag) s_core->dirty |= place ? DDI_DIRTY_WINDOW_POSITION : DDI_DIRTY_DIMS;
+    const bool isPosition = metric == GR_METRIC_WINDOW_X || metric == GR_METRIC_WINDOW_Y;
+    if (setsDirtyFlag) s_core->dirty |= isPosition ? DDI_DIRTY_WINDOW_POSITION : DDI_DIRTY_DIMS;
 }
 static void DeviceSetMode(u32, GrMode mode, bool) { s_core->mode = mode; }
 static void DeviceNoteReset(u32) {

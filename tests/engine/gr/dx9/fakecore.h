@@ -74,9 +74,9 @@ public:
     C * Add(u32 type = TypeOf<C>(), usize trailing = 0) {
         const u32 size = DdiRecordSize(sizeof(C), trailing);
         m_words.reserve(1 << 18);  // so that pointers to records stay valid
-        const usize at = m_words.size();
-        m_words.resize(at + size / 8);
-        C * record = reinterpret_cast<C *>(m_words.data() + at);
+        const usize offset = m_words.size();
+        m_words.resize(offset + size / 8);
+        C * record = reinterpret_cast<C *>(m_words.data() + offset);
         record->size = size;
         record->type = type;
         return record;

@@ -9,15 +9,15 @@ static u32 At(const FontGreyImage & greys, i32 x, i32 y) {
     return x < 0 || y < 0 || x >= greys.Width() || y >= greys.Height() ? 0 : *greys.At(x, y);
 }
 
-static u32 Around(const FontGreyImage & greys, i32 x, i32 y, i32 reach) {
+static u32 SumAround(const FontGreyImage & greys, i32 x, i32 y, i32 radius) {
     u32 sum = 0;
-    for (i32 dy = -reach; dy <= reach; ++dy) {
-        for (i32 dx = -reach; dx <= reach; ++dx) sum += At(greys, x + dx, y + dy);
+    for (i32 dy = -radius; dy <= radius; ++dy) {
+        for (i32 dx = -radius; dx <= radius; ++dx) sum += At(greys, x + dx, y + dy);
     }
     return sum;
 }
 
-static u32 Expected(const FontGreyImage & greys, i32 x, i32 y, u32 effect) {
+static u32 CalcExpected(const FontGreyImage & greys, i32 x, i32 y, u32 effect) {
     const u32 grey = At(greys, x, y);
     const auto overBlack = [=](u32 black) {
         return (black ? 1 + std::min(255u, black) / 16 : 0) * 256 + grey;
@@ -25,10 +25,10 @@ static u32 Expected(const FontGreyImage & greys, i32 x, i32 y, u32 effect) {
     switch (effect) {
     case GR_FONT_BOLD: return std::max(grey, At(greys, x - 1, y));
     case GR_FONT_INVERSE: return 255 - grey;
-    case GR_FONT_OUTLINE: return overBlack(Around(greys, x, y, 1) / 2);
+    case GR_FONT_OUTLINE: return overBlack(SumAround(greys, x, y, 1) / 2);
     case GR_FONT_SHADOW: return overBlack(At(greys, x - 1, y - 1));
     case GR_FONT_SHADOW_ABOVE: return overBlack(At(greys, x + 1, y + 1));
-    case GR_FONT_GLOW: return overBlack(Around(greys, x, y, 2) / 12);
+    case GR_FONT_GLOW: return overBlack(SumAround(greys, x, y, 2) / 12);
     default: return grey;
     }
 }
@@ -75,7 +75,7 @@ TEST(FontConvert, EffectsMatchReference) {
             const u32 pitch = std::max(1u, pageWidth >> i);
             for (i32 y = 0; y < greys[i].Height(); ++y) {
                 for (i32 x = 0; x < std::max(1, columns >> i); ++x) {
-                    const u32 wanted = ramp[Expected(greys[i], (left >> i) + x, y, isKnown ? effect : 0)];
+                    const u32 wanted = ramp[CalcExpected(greys[i], (left >> i) + x, y, isKnown ? effect : 0)];
                     const auto pixel =
                         ((at.y >> i) + static_cast<u32>(y)) * pitch + (at.x >> i) + static_cast<u32>(x);
                     ASSERT_EQ(memcmp(levels[i] + pixel * bytes, &wanted, bytes), 0)

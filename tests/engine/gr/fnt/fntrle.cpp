@@ -10,7 +10,7 @@ struct Picture {
     std::vector<u8> pixels;
 };
 
-static Picture RandomPicture(TestRandom & random) {
+static Picture MakeRandomPicture(TestRandom & random) {
     Picture picture = {random.Below(128),
                        1 + random.Below(random.OneIn(20) ? 128 : 24),
                        1 + random.Below(random.OneIn(20) ? 128 : 24),
@@ -29,17 +29,17 @@ TEST(FontRle, RoundTrip) {
     std::vector<Picture> pictures;
     TArray<u8> data;
     for (u32 i = 0; i < 3000; ++i) {
-        pictures.push_back(RandomPicture(random));
+        pictures.push_back(MakeRandomPicture(random));
         const Picture & picture = pictures.back();
         FontRleEncode(picture.top, picture.width, picture.height, picture.pixels.data(), &data);
     }
     const u32 bytes = data.Count();
     data.SetCountZero(bytes + FONT_GLYPH_DATA_PAD);
-    u32 at = 0;
+    u32 offset = 0;
     for (const Picture & picture : pictures) {
         FontGlyph glyph;
-        at = FontRleParse(data.Data(), bytes, at, &glyph);
-        ASSERT_NE(at, 0u);
+        offset = FontRleParse(data.Data(), bytes, offset, &glyph);
+        ASSERT_NE(offset, 0u);
         ASSERT_EQ(glyph.top, picture.top);
         ASSERT_EQ(glyph.width, picture.width);
         ASSERT_EQ(glyph.height, picture.height);
@@ -48,7 +48,7 @@ TEST(FontRle, RoundTrip) {
         pixels.resize(picture.pixels.size());
         ASSERT_EQ(pixels, picture.pixels);
     }
-    EXPECT_EQ(at, bytes);
+    EXPECT_EQ(offset, bytes);
 }
 
 TEST(FontRle, MatchesStoredBytes) {
@@ -87,12 +87,12 @@ FUZZ_TARGET(FontRange) {
     padded.SetCountZero(size + FONT_GLYPH_DATA_PAD);
     padded.SetCapacity(padded.Count());
     FontGlyph glyph;
-    for (u32 at = 0; at < size;) {
-        const u32 next = FontRleParse(data, size, at, &glyph);
-        if (!next) break;
-        ASSERT_GT(next, at);
+    for (u32 offset = 0; offset < size;) {
+        const u32 nextOffset = FontRleParse(data, size, offset, &glyph);
+        if (!nextOffset) break;
+        ASSERT_GT(nextOffset, offset);
         std::vector<u8> pixels(u32{glyph.width} * glyph.height + FONT_GLYPH_SLACK);
         FontRleDecode(padded.Data(), glyph, pixels.data());
-        at = next;
+        offset = nextOffset;
     }
 }

@@ -25,7 +25,7 @@ protected:
         PropContextDestroy(m_context);
     }
 
-    u32 Chars(const char16_t * text, f32 maxWidth, u32 flags = 0) {
+    u32 MeasureChars(const char16_t * text, f32 maxWidth, u32 flags = 0) {
         u32 chars = ALL;
         GrFontMeasure(handle, text, ALL, maxWidth, HEIGHT, flags, &chars, nullptr);
         return chars;
@@ -44,7 +44,7 @@ private:
     PropContext * m_context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
 };
 
-static std::u16string RandomText(TestRandom & random, u32 maxChars) {
+static std::u16string MakeRandomText(TestRandom & random, u32 maxChars) {
     static constexpr char16_t chars[] =
         u"  TTjfWiolAVyg.,-_/1234567890\u00c4\u00df\u2014abcdefghijklmnopqrstuvwxyz";
     std::u16string text(random.Below(maxChars), u' ');
@@ -55,7 +55,7 @@ static std::u16string RandomText(TestRandom & random, u32 maxChars) {
 TEST_F(GrFontTest, MeasureRespectsMaxWidth) {
     TestRandom random;
     for (u32 round = 0; round < 2000; ++round) {
-        const std::u16string text = RandomText(random, 60);
+        const std::u16string text = MakeRandomText(random, 60);
         const u32 flags = random.Below(4);
         const f32 limit = random.Unit() * 400;
         f32 width;
@@ -65,9 +65,9 @@ TEST_F(GrFontTest, MeasureRespectsMaxWidth) {
         ASSERT_EQ(width, Width(text.c_str(), chars, flags));
         if (chars < text.size()) ASSERT_GT(Width(text.c_str(), chars + 1, flags), limit - 0.5f);
     }
-    EXPECT_EQ(Chars(u"abc", 0), 0u);
-    EXPECT_EQ(Chars(u"abc", -1e30f), 0u);
-    EXPECT_EQ(Chars(u"_abc", 0, GR_FONT_ACCELERATOR), 1u);
+    EXPECT_EQ(MeasureChars(u"abc", 0), 0u);
+    EXPECT_EQ(MeasureChars(u"abc", -1e30f), 0u);
+    EXPECT_EQ(MeasureChars(u"_abc", 0, GR_FONT_ACCELERATOR), 1u);
     EXPECT_EQ(Width(u""), 0);
     EXPECT_EQ(Width(u"     "), 5 * 6);
     EXPECT_EQ(Width(u"__b", ALL, GR_FONT_ACCELERATOR), Width(u"_b"));
@@ -80,16 +80,16 @@ TEST_F(GrFontTest, KernedLettersDoNotTouch) {
     TestRandom random;
     EXPECT_LT(Width(u"AV"), Width(u"A") + Width(u"V"));
     for (u32 round = 0; round < 500; ++round) {
-        const std::u16string text = RandomText(random, 30);
+        const std::u16string text = MakeRandomText(random, 30);
         TArray<GrFontItem> items;
         const GrFontExtent extent = GrFontLayout(font, text.c_str(), ALL, 10000, 0, &items);
         FontGreyImage greys(extent.width + 20, 21);
         i32 inkEnd = 0;
         for (const GrFontItem & item : items) {
-            TArray<GrFontItem> alone;
-            alone.Add(item);
+            TArray<GrFontItem> singleItem;
+            singleItem.Add(item);
             FontGreyImage letter(extent.width + 20, 21);
-            GrFontDrawLine(*font, alone, 0, {0, 0, extent.width + 20, 21}, &letter);
+            GrFontDrawLine(*font, singleItem, 0, {0, 0, extent.width + 20, 21}, &letter);
             for (i32 y = 0; y < 21; ++y) {
                 for (i32 x = 0; x < greys.Width(); ++x) {
                     if (*letter.At(x, y) < 128) continue;
@@ -97,7 +97,7 @@ TEST_F(GrFontTest, KernedLettersDoNotTouch) {
                     inkEnd = std::max(inkEnd, x + 1);
                 }
             }
-            GrFontDrawLine(*font, alone, 0, {0, 0, extent.width + 20, 21}, &greys);
+            GrFontDrawLine(*font, singleItem, 0, {0, 0, extent.width + 20, 21}, &greys);
         }
         ASSERT_LE(inkEnd, extent.width);
     }
@@ -232,7 +232,7 @@ TEST_F(GrFontTest, BandsHaveNoSeams) {
     TestRandom random;
     std::vector<HGrModel> others;
     for (u32 round = 0; round < 150; ++round) {
-        const std::u16string text = RandomText(random, random.OneIn(5) ? 400 : 60);
+        const std::u16string text = MakeRandomText(random, random.OneIn(5) ? 400 : 60);
         const u32 flags =
             (random.OneIn(3) ? 0u : 1u << random.Below(9)) | (random.OneIn(4) ? GR_FONT_STRIKE : 0);
         const u32 color = static_cast<u32>(random.Next());
@@ -311,7 +311,7 @@ TEST_F(GrFontTest, FrequentBuildsAreReported) {
 
 static constexpr char TYPEFACE[] = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf";
 
-static void Compile(MemOps & disk, const char16_t * path, u32 first, u32 term, u32 height = 21) {
+static void CompileFont(MemOps & disk, const char16_t * path, u32 first, u32 term, u32 height = 21) {
     FontCompiled font;
     ASSERT_TRUE(FontCompile({TYPEFACE, height, first, term}, &font));
     disk.File(path).SetContent(font.data.Data(), font.data.Count());
@@ -321,9 +321,9 @@ static u32 s_logged;
 
 TEST_F(GrFontTest, RangesAreLoadedOnDemand) {
     MemOps disk;
-    Compile(disk, u"c:\\latin", 0x21, 0x80);
-    Compile(disk, u"c:\\greek", 0x391, 0x3CA);
-    Compile(disk, u"c:\\high", 0xA1, 0x100, 30);
+    CompileFont(disk, u"c:\\latin", 0x21, 0x80);
+    CompileFont(disk, u"c:\\greek", 0x391, 0x3CA);
+    CompileFont(disk, u"c:\\high", 0xA1, 0x100, 30);
     LogAddHandler([](u32 severity, const char16_t *) { s_logged += severity == LOG_ERROR; });
     const HGrFont own = GrFontCreate(false, {24, 21});
     GrFontAddRange(own, 0x21, 0x80, u"C:\\latin");
@@ -353,7 +353,7 @@ TEST_F(GrFontTest, RangesAreLoadedOnDemand) {
 
 TEST_F(GrFontTest, PurgedRangesAreReloaded) {
     MemOps disk;
-    Compile(disk, u"c:\\latin", 0x21, 0x80);
+    CompileFont(disk, u"c:\\latin", 0x21, 0x80);
     TimeUseContextClock();
     TimeStartContext(TIME_EPOCH, 1000);
     GrFontFrameEnd();
@@ -403,7 +403,7 @@ TEST_F(GrFontTest, ArchiveRangesCanBeDownloadedLater) {
     const HFile file = FileOpenId(FILE_ID, FILE_OPEN_WRITE);
     FileWrite(file, greek.data.Data(), greek.data.Count());
     HandleClose(file);
-    Compile(disk, u"c:\\cyrillic", 0x400, 0x460);
+    CompileFont(disk, u"c:\\cyrillic", 0x400, 0x460);
     frames(100);
     EXPECT_EQ(GrFontCountLateRanges(), lateRanges + 1) << "users of cached text must be notified";
     EXPECT_GT(Width(u"\u03B1\u03B1\u03B1\u03B1"), blank);
@@ -418,18 +418,18 @@ TEST_F(GrFontTest, ArchiveRangesCanBeDownloadedLater) {
 // Missing or empty ranges must not influence the thresholds of the others.
 TEST_F(GrFontTest, AutomaticThresholdsUseLoadedRanges) {
     MemOps disk;
-    Compile(disk, u"c:\\latin", 0x21, 0x80);
-    Compile(disk, u"c:\\blank", 0x3040, 0x3050);  // the typeface has no glyphs in this range
+    CompileFont(disk, u"c:\\latin", 0x21, 0x80);
+    CompileFont(disk, u"c:\\blank", 0x3040, 0x3050);  // the typeface has no glyphs in this range
     FontThresholds thresholds[3];
     for (u32 i = 0; i < 3; ++i) {
-        const HGrFont own = GrFontCreate(true, {24, 21});
-        if (i == 1) GrFontAddRange(own, 0x391, 0x3CA, u"C:\\unread");
-        if (i == 2) GrFontAddRange(own, 0x3040, 0x3050, u"C:\\blank");
-        GrFontAddRange(own, 0x21, 0x80, u"C:\\latin");
+        const HGrFont automaticFont = GrFontCreate(true, {24, 21});
+        if (i == 1) GrFontAddRange(automaticFont, 0x391, 0x3CA, u"C:\\unread");
+        if (i == 2) GrFontAddRange(automaticFont, 0x3040, 0x3050, u"C:\\blank");
+        GrFontAddRange(automaticFont, 0x21, 0x80, u"C:\\latin");
         u32 chars;
-        GrFontMeasure(own, u"Hello\u3041", ALL, 1e9f, 21, 0, &chars, nullptr);
-        thresholds[i] = HandleGetObject<GrFont>(own, GrFont::ACCESS_KEY)->Thresholds();
-        HandleClose(own);
+        GrFontMeasure(automaticFont, u"Hello\u3041", ALL, 1e9f, 21, 0, &chars, nullptr);
+        thresholds[i] = HandleGetObject<GrFont>(automaticFont, GrFont::ACCESS_KEY)->Thresholds();
+        HandleClose(automaticFont);
     }
     EXPECT_EQ(thresholds[0], thresholds[1]);
     EXPECT_EQ(thresholds[0], thresholds[2]);

@@ -54,15 +54,15 @@ struct ClothScene {  // a sheet of SIDE x SIDE vertices that hangs from its uppe
         HandleClose(cloth);
         GrTransformIdentity(GR_TRANSFORM_MODEL);
     }
-    EffectOutput Look() {  // the vertices as they are drawn
+    EffectOutput GetDrawnVertices() {  // the vertices as they are drawn
         TArray<GrMatrix> groups;
         GrModelFromHandle(model)->UpdateCombiner().GetMatrices(0, &groups);
         return EffectOutput(cloth, 0, groups.Data());
     }
     GrCloth & Object() { return *static_cast<GrCloth *>(GrIdDeref<GrDynamicGeometry>(cloth)); }
-    void Move(const Coord3f & at, f32 angle, f32 scale = 1) {
+    void SetTransform(const Coord3f & position, f32 angle, f32 scale = 1) {
         GrTransformIdentity(GR_TRANSFORM_MODEL);
-        GrTransformTranslate(GR_TRANSFORM_MODEL, at);
+        GrTransformTranslate(GR_TRANSFORM_MODEL, position);
         GrTransformRotate(GR_TRANSFORM_MODEL, angle, {0, 1, 0});
         if (scale != 1) GrTransformScaleUniform(GR_TRANSFORM_MODEL, scale);
         GrModelSetTransform(model, 0);
@@ -76,10 +76,10 @@ static Points PointsOf(const TArray<GrClothPoint> & points) { return {points.beg
 static void PlainRelax(Points * points, const GrClothConstraint & constraint, f32 scale) {
     Coord3f & a = (*points)[constraint.a];
     Coord3f & b = (*points)[constraint.b];
-    const Coord3f way = b - a;
+    const Coord3f delta = b - a;
     const f32 rest = constraint.length * scale;
-    const f32 length = (rest * rest + MathLengthSq3(way)) / (2 * rest);
-    const Coord3f change = way * (0.5f * std::min(1.0f, 1 / length) * (length - rest));
+    const f32 length = (rest * rest + MathLengthSq3(delta)) / (2 * rest);
+    const Coord3f change = delta * (0.5f * std::min(1.0f, 1 / length) * (length - rest));
     a = a + change;
     b = b - change;
 }
@@ -106,7 +106,7 @@ TEST_F(GrClothTest, StepsMatchReference) {
                                                     {GR_CLOTH_SPHERE, 0, {3, -8, 1}, {1, 0, 0}, 3}};
     ClothScene scene;
     for (const GrClothCollider & collider : COLLIDERS) GrClothAddCollider(scene.cloth, collider);
-    scene.Move({}, 0);
+    scene.SetTransform({}, 0);
     GrClothSimulate(scene.cloth, 0, 0, scene.model, 0, {}, MASS);
     Coord3f at = {}, formerWay = {};
     for (u32 step = 1; step < 40; ++step) {
@@ -115,7 +115,7 @@ TEST_F(GrClothTest, StepsMatchReference) {
         const Coord3f carried = (way - formerWay) * 0.75f;
         formerWay = jumps ? Coord3f{} : way;
         at = at + way;
-        scene.Move(at, static_cast<f32>(step) * 0.02f, step < 10 ? 1 : step < 20 ? 2 : 0.4f);
+        scene.SetTransform(at, static_cast<f32>(step) * 0.02f, step < 10 ? 1 : step < 20 ? 2 : 0.4f);
         const GrMatrix & world = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
         Points points = PointsOf(scene.Object().Level().positions);
         const Points previous = PointsOf(scene.Object().Level().previous);
@@ -145,33 +145,33 @@ TEST_F(GrClothTest, InterpolatesBetweenSteps) {
     static constexpr u32 LAST = ClothScene::SIDE * ClothScene::SIDE - 1;
     static constexpr f32 FRAME = 0.007f, G = 90;
     ClothScene scene;
-    scene.Move({}, 0);
+    scene.SetTransform({}, 0);
     GrClothSimulate(scene.cloth, 0, 0, scene.model, 0, {}, 1);
     for (u32 frame = 1; frame < 50; ++frame) {
         GrClothSimulate(scene.cloth, FRAME, 0, scene.model, 0, {0, 0, G}, 1);
         const f32 steps = static_cast<f32>(frame) * FRAME * 30, whole = std::floor(steps);
-        const auto fallen = [](f32 count) { return G / 900 * count * (count + 1) / 2; };
+        const auto calcFallDistance = [](f32 count) { return G / 900 * count * (count + 1) / 2; };
         EXPECT_NEAR(EffectOutput(scene.cloth).Position(LAST).z,
-                    std::lerp(fallen(whole - 1), fallen(whole), steps - whole), 1e-3f)
+                    std::lerp(calcFallDistance(whole - 1), calcFallDistance(whole), steps - whole), 1e-3f)
             << frame;
     }
 }
 
 TEST_F(GrClothTest, FallingSpeedIsIndependentOfFrameRate) {
     static constexpr u32 STEPS = 12;
-    static constexpr f32 RUN = 12;  // distance per simulation step
+    static constexpr f32 STEP_DISTANCE = 12;  // distance per simulation step
     std::vector<f32> heights;
-    for (const u32 atOnce : {1, 2, 4}) {
+    for (const u32 stepsPerFrame : {1, 2, 4}) {
         ClothScene scene;
-        scene.Move({}, 0);
+        scene.SetTransform({}, 0);
         GrClothSimulate(scene.cloth, 0, 0, scene.model, 0, {}, 1);
-        for (u32 step = 0; step < STEPS; step += atOnce) {
-            scene.Move({RUN * static_cast<f32>(step + atOnce), 0, 0}, 0);
-            GrClothSimulate(scene.cloth, GrCloth::STEP * static_cast<f32>(atOnce), 0, scene.model, 0,
+        for (u32 step = 0; step < STEPS; step += stepsPerFrame) {
+            scene.SetTransform({STEP_DISTANCE * static_cast<f32>(step + stepsPerFrame), 0, 0}, 0);
+            GrClothSimulate(scene.cloth, GrCloth::STEP * static_cast<f32>(stepsPerFrame), 0, scene.model, 0,
                             {0, 0, 90}, 1);
         }
         heights.push_back(Coord3f(scene.Object().Level().positions[40]).z);
-        EXPECT_NEAR(heights.back(), heights.front(), 1e-3f) << atOnce;
+        EXPECT_NEAR(heights.back(), heights.front(), 1e-3f) << stepsPerFrame;
     }
     EXPECT_GT(heights.front(), 1);
 }
@@ -180,28 +180,29 @@ TEST_F(GrClothTest, FallingSpeedIsIndependentOfFrameRate) {
 // frame.
 TEST_F(GrClothTest, LagIsIndependentOfFrameRate) {
     static constexpr f32 SPEED = 288, SECONDS = 3, MASS = 3;
-    const auto hem = [](f32 framesPerSecond, bool isSlow) {  // `isSlow` inserts one long frame
+    const auto measureLag = [](f32 framesPerSecond, bool isSlow) {  // `isSlow` inserts one long frame
         ClothScene scene;
-        f32 nearest = SPEED, farthest = -SPEED, at = 0;
-        const auto pass = [&](f32 seconds) {
-            at += seconds * SPEED;
-            scene.Move({0, 0, at}, 0);
+        f32 nearest = SPEED, farthest = -SPEED, position = 0;
+        const auto simulate = [&](f32 seconds) {
+            position += seconds * SPEED;
+            scene.SetTransform({0, 0, position}, 0);
             GrClothSimulate(scene.cloth, seconds, 4, scene.model, 0, {0, -392, 0}, MASS);
         };
-        pass(0);
+        simulate(0);
         for (f32 i = 1; i < SECONDS * framesPerSecond; ++i) {
-            pass(1 / framesPerSecond);
+            simulate(1 / framesPerSecond);
             if (i < (SECONDS - 1) * framesPerSecond) continue;
-            if (std::exchange(isSlow, false)) pass(0.28f);
-            const f32 behind = at - scene.Look().Position(ClothScene::SIDE * ClothScene::SIDE - 1).z;
-            nearest = std::min(nearest, behind);
-            farthest = std::max(farthest, behind);
+            if (std::exchange(isSlow, false)) simulate(0.28f);
+            const f32 lag =
+                position - scene.GetDrawnVertices().Position(ClothScene::SIDE * ClothScene::SIDE - 1).z;
+            nearest = std::min(nearest, lag);
+            farthest = std::max(farthest, lag);
         }
         return std::pair(nearest, farthest);
     };
-    const auto [nearest, farthest] = hem(60, false);
+    const auto [nearest, farthest] = measureLag(60, false);
     for (const f32 framesPerSecond : {400.0f, 60.0f, 45.0f, 25.0f, 12.0f}) {
-        const auto [low, high] = hem(framesPerSecond, true);
+        const auto [low, high] = measureLag(framesPerSecond, true);
         EXPECT_NEAR(low, nearest, 1) << framesPerSecond;
         EXPECT_NEAR(high, farthest, 1) << framesPerSecond;
     }
@@ -212,21 +213,21 @@ TEST_F(GrClothTest, HangsBelowLockedVertices) {
     static constexpr f32 SPEED = 250, MASS = 4, FAST = 1.0f / 60;
     for (const f32 slow : {FAST, 0.1f, 0.2f, 0.25f, 0.28f, 1.0f}) {
         ClothScene scene;
-        f32 at = 0, highest = -99;
-        const auto pass = [&](f32 seconds, f32 frameSeconds, f32 speed) {
+        f32 position = 0, highest = -99;
+        const auto simulate = [&](f32 seconds, f32 frameSeconds, f32 speed) {
             for (f32 passed = 0; passed < seconds; passed += frameSeconds) {
-                at += speed * frameSeconds;
-                scene.Move({0, 0, at}, 0);
+                position += speed * frameSeconds;
+                scene.SetTransform({0, 0, position}, 0);
                 GrClothSimulate(scene.cloth, frameSeconds, 10, scene.model, 0, {0, -392, 0}, MASS);
-                const EffectOutput shown = scene.Look();
+                const EffectOutput output = scene.GetDrawnVertices();
                 for (u32 i = ClothScene::SIDE; i < ClothScene::SIDE * ClothScene::SIDE; ++i)
-                    highest = std::max(highest, shown.Position(i).y);
+                    highest = std::max(highest, output.Position(i).y);
             }
         };
-        pass(1, FAST, 0);
+        simulate(1, FAST, 0);
         for (const f32 speed : {SPEED, 0.0f, SPEED, -SPEED, 0.0f}) {
-            pass(0.7f, FAST, speed);
-            pass(2 * slow, slow, speed);
+            simulate(0.7f, FAST, speed);
+            simulate(2 * slow, slow, speed);
         }
         EXPECT_LT(highest, 0) << slow;
     }
@@ -244,7 +245,7 @@ TEST_F(GrClothTest, KeepsConstraintLengths) {
         const bool isQuiet = step >= 1600;
         if (!isQuiet) at = at + Coord3f{random.Unit() - 0.5f, random.Unit() - 0.5f, random.Unit() - 0.5f};
         if (step == 500) at = at + Coord3f{1000, 0, 0};  // a teleport, which the cloth follows
-        scene.Move(at, isQuiet ? 0 : std::sin(static_cast<f32>(step) * 0.05f));
+        scene.SetTransform(at, isQuiet ? 0 : std::sin(static_cast<f32>(step) * 0.05f));
         const Coord3f wind = {isQuiet ? 0 : random.Unit() * 40 - 20, -30, isQuiet ? 5 : random.Unit() * 40};
         GrClothSimulate(scene.cloth, 1.0f / 30, 31, scene.model, 0, wind, 1);
         const GrClothLevel & level = scene.Object().Level();
@@ -275,7 +276,7 @@ TEST_F(GrClothTest, SoftLockFollowsSkeleton) {
     std::vector<f32> weights(SIDE * (SIDE - 1));
     std::fill(weights.end() - SIDE, weights.end(), 1.0f);
     GrClothSetSoftLock(scene.cloth, static_cast<u32>(weights.size()), weights.data());
-    scene.Move({5, 0, 0}, 0);
+    scene.SetTransform({5, 0, 0}, 0);
     for (u32 i = 0; i < 60; ++i) GrClothSimulate(scene.cloth, 1.0f / 30, 15, scene.model, 0, {0, 0, 50}, 1);
     const GrMatrix world = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
     const EffectOutput out(scene.cloth, 0, &world);
@@ -286,11 +287,11 @@ TEST_F(GrClothTest, SoftLockFollowsSkeleton) {
 // The cloth belongs to the second transform group, so the first one must not move it.
 TEST_F(GrClothTest, FollowsItsTransformGroup) {
     ClothScene scene(0, 1);
-    scene.Move({5, 0, 0}, 0);
+    scene.SetTransform({5, 0, 0}, 0);
     GrModelSetTransform(scene.model, 1);
-    scene.Move({100, 100, 0}, 1);
+    scene.SetTransform({100, 100, 0}, 1);
     for (u32 i = 0; i < 9; ++i) GrClothSimulate(scene.cloth, 1.0f / 30, 31, scene.model, 0, {0, -9, 0}, 1);
-    const EffectOutput out = scene.Look();
+    const EffectOutput out = scene.GetDrawnVertices();
     EXPECT_LT(MathLengthSq3(out.Position(8) - Coord3f{13, 0, 0}), 1e-6f);
     EXPECT_LT(MathLengthSq3(out.Position(8 + ClothScene::SIDE) - Coord3f{13, -1, 0}), 0.1f);
 }
@@ -300,7 +301,7 @@ TEST_F(GrClothTest, SupportsDetailLevelsAndTwoSides) {
     GrCloth & cloth = scene.Object();
     EXPECT_EQ(cloth.GetVertexCount(), 512u);
     EXPECT_EQ(cloth.GetIndexCount(), 15u * 15 * 12);
-    scene.Move({5, 0, 0}, 0);
+    scene.SetTransform({5, 0, 0}, 0);
     GrClothSimulate(scene.cloth, 0, 1, scene.model, 0, {}, 1);
     const GrMatrix world = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
     const EffectOutput out(scene.cloth, 0, &world);

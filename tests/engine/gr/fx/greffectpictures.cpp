@@ -15,7 +15,7 @@ protected:
     GrEffectRenderTest() : GrRenderTest({512, 512}) {}
 };
 
-static HGrTexture Glow() {  // a white disc with a soft edge
+static HGrTexture CreateGlowTexture() {  // a white disc with a soft edge
     static constexpr u32 SIDE = 64;
     ImgBits image = ImgAlloc(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1, nullptr);
     u32 * pixel = reinterpret_cast<u32 *>(image[0]);
@@ -29,7 +29,7 @@ static HGrTexture Glow() {  // a white disc with a soft edge
     return GrTextureCreate(image, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1, GR_TEXTURE_TRANSFER_OWNERSHIP);
 }
 
-static HGrCloud Fountain() {
+static HGrCloud CreateFountain() {
     const HGrCloud cloud = GrCloudCreate({0, 3, {}, {0, -25, 0}, 0.2f, {1, 2}, GR_CLOUD_QUAD_GEOMETRY});
     GrCloudAddEmitter(cloud,
                       {GR_CLOUD_SHAPE_BALL, 0.01f, {0, 0.5f}, {0, 25, 0}, {0, 0}, {0, 0}, {0, 6}, {1, 1}});
@@ -42,7 +42,7 @@ static HGrCloud Fountain() {
     return cloud;
 }
 
-static HGrLightning Bolts() {
+static HGrLightning CreateLightning() {
     const HGrLightning lightning = GrLightningCreate({0, {0.2f, 0.3f}, 20, 30, 1, 10, 0.12f, 0.15f, 0});
     GrLightningAddSource(lightning, {GR_LIGHTNING_EP_BALL, {0, 0}, {-9, 8, 0}}, 0.05f, 3);
     GrLightningAddTarget(lightning, {GR_LIGHTNING_EP_BALL, {0, 1}, {9, 8, 0}});
@@ -53,7 +53,7 @@ static HGrLightning Bolts() {
     return lightning;
 }
 
-static HGrCloth Flag() {  // held at its left edge, whose vertices come first
+static HGrCloth CreateFlag() {  // held at its left edge, whose vertices come first
     static constexpr u32 COLUMNS = 22, ROWS = 14;
     std::vector<f32> vertices;
     std::vector<u16> indices;
@@ -92,7 +92,7 @@ public:
         GrStreakSetEmitterColor(m_streak, 0, 0xFF80FFC0);
 
         static constexpr u32 SHINES = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_SORT_MASK;
-        Add(m_cloud, Glow(), GR_TEXOP_ADD_BY_ALPHA, SHINES, {-12, -18, 0});
+        Add(m_cloud, CreateGlowTexture(), GR_TEXOP_ADD_BY_ALPHA, SHINES, {-12, -18, 0});
         Add(m_lightning, MakeCheckerTexture(~0u, ~0u), GR_TEXOP_ADD_BY_ALPHA, SHINES, {-8, 10, 0});
         Add(m_streak, MakeCheckerTexture(~0u, ~0u), GR_TEXOP_ADD_BY_ALPHA, SHINES, {12, 10, 0});
         Add(m_cloth, MakeCheckerTexture(0xFFE03030, 0xFFF0E0C0), GR_TEXOP_LOAD, 0, {0, -2, 0});
@@ -113,11 +113,11 @@ public:
 private:
     static constexpr f32 FRAME = 1.0f / 60;
 
-    void Add(HGrGeoset geometry, HGrTexture texture, GrTexOp op, u32 flags, const Coord3f & at) {
+    void Add(HGrGeoset geometry, HGrTexture texture, GrTexOp op, u32 flags, const Coord3f & position) {
         const u32 lit = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA;
         const HGrMaterial material = GrMaterialCreate(1, &texture, &op, &lit, nullptr, nullptr, flags, 0);
         m_models.push_back(GrModelCreate(1, &geometry, &material, nullptr, nullptr));
-        PlaceModel(m_models.back(), at, 1);
+        PlaceModel(m_models.back(), position, 1);
         HandleClose(material);
         HandleClose(texture);
     }
@@ -131,10 +131,10 @@ private:
         GrClothSimulate(m_cloth, FRAME, 20, m_models.back(), 0, {70, -8, 190 * std::sin(time * 9)}, 1);
     }
 
-    HGrCloud m_cloud = Fountain();
-    HGrLightning m_lightning = Bolts();
+    HGrCloud m_cloud = CreateFountain();
+    HGrLightning m_lightning = CreateLightning();
     HGrStreak m_streak = GrStreakCreate(0);
-    HGrCloth m_cloth = Flag();
+    HGrCloth m_cloth = CreateFlag();
     HGrLight m_sun = GrLightCreate(GR_LIGHT_DIRECTIONAL, 0xFFFFFFFF, 0.9f);
     std::vector<HGrModel> m_models;
 };
@@ -224,8 +224,8 @@ TEST_F(GrEffectRenderTest, Forms) {
         GrCloudUpdate(result, 0.99f, 1, &on);
         return result;
     };
-    add(cloud(0, 0.2f, 0.05f), Glow(), GR_TEXOP_ADD_BY_ALPHA);
-    add(cloud(GR_CLOUD_QUAD_GEOMETRY, 0.2f, 0.05f), Glow(), GR_TEXOP_ADD_BY_ALPHA);
+    add(cloud(0, 0.2f, 0.05f), CreateGlowTexture(), GR_TEXOP_ADD_BY_ALPHA);
+    add(cloud(GR_CLOUD_QUAD_GEOMETRY, 0.2f, 0.05f), CreateGlowTexture(), GR_TEXOP_ADD_BY_ALPHA);
     add(cloud(GR_CLOUD_FLAT_QUADS, 0.2f, 0.2f), MakeCheckerTexture(0xFFE03030, 0xFFF0E0C0, 16),
         GR_TEXOP_LOAD);
     const HGrCloud book = cloud(0, 0.2f, 0.1f);

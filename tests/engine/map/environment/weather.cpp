@@ -112,7 +112,7 @@ TEST(MapEnvironment, SettingsBlendBetweenRegions) {
     swamp.water.height = 5;
     EnvMix edge(global);
     edge.Add(swamp, ENV_GROUP_FOG, 0.25f);
-    const EnvSettings here = edge.Finish();
+    const EnvSettings here = edge.BuildResult();
     EXPECT_EQ(here.fogEnd, 8000);
     EXPECT_EQ(here.fogColor, 0xFF202020);
     EXPECT_FLOAT_EQ(here.bloom, 0.2f) << "not its own";
@@ -121,8 +121,8 @@ TEST(MapEnvironment, SettingsBlendBetweenRegions) {
     EnvMix middle(global);  // two regions with full weight leave none for the global settings
     middle.Add(swamp, ENV_GROUP_ALL, 1);
     middle.Add(global, ENV_GROUP_ALL, 1);
-    EXPECT_EQ(middle.Finish().fogEnd, 6000);
-    EXPECT_EQ(middle.Finish().water.height, 5);
+    EXPECT_EQ(middle.BuildResult().fogEnd, 6000);
+    EXPECT_EQ(middle.BuildResult().water.height, 5);
 }
 
 TEST(MapEnvironment, SelectsTheTwoHeaviestSkies) {
