@@ -32,8 +32,8 @@ public:
         UnregisterHotKey();
         if (m_caption.SetCoded(Id(), text)) RefreshCaption();
     }
-    void SetText(const char16_t * literal) {
-        m_caption.SetText(Id(), literal);
+    void SetText(const char16_t * text) {
+        m_caption.SetText(Id(), text);
         RegisterHotKey();
         RefreshCaption();
     }
@@ -59,7 +59,7 @@ private:
     void Activate(bool isDouble = false);
     void UncheckGroup();
     void SetPushed(bool isPushed);
-    void Blink();
+    void ToggleBlinkingCaption();
 
     void Draw(const FrameMsgDraw & draw);
     void DrawCaption(const CtlBtnMsgText & caption) const;
@@ -83,7 +83,7 @@ private:
     u32 m_pressedMs = 0;      // time of the last mouse press
     bool m_isChecked = false;
     bool m_isPushed = false;
-    bool m_isDouble = false;         // the last press was the second of a double click
+    bool m_isDoubleClick = false;    // the last press was the second of a double click
     bool m_isCaptionHidden = false;  // true in the dark phase of a blinking caption
 };
 
@@ -138,19 +138,23 @@ void CtlBtn::Draw(const FrameMsgDraw & draw) {
 }
 
 void CtlBtn::DrawCaption(const CtlBtnMsgText & caption) const {
-    constexpr u32 HOVERED = 0xFFFFFFFF, NORMAL = 0xFFDCDCDC;
+    constexpr u32 HOVERED_COLOR = 0xFFFFFFFF, NORMAL_COLOR = 0xFFDCDCDC;
     if (caption.isHidden) return;
     FrameText text = caption.text;
-    text.color = !FrameIsEnabled(Id()) ? CTL_COLOR_DISABLED : FrameHasMouseFocus(Id()) ? HOVERED : NORMAL;
+    text.color = !FrameIsEnabled(Id())      ? CTL_COLOR_DISABLED
+                 : FrameHasMouseFocus(Id()) ? HOVERED_COLOR
+                                            : NORMAL_COLOR;
     FrameContentAddText(Id(), text);
 }
 
 bool CtlBtn::OnContent(const FrameMsgContentRequest & content) {
-    constexpr u32 PRESSED = 0xFF8080FF, HOVERED = 0xFF808080, NORMAL = 0xFF404040;
-    constexpr f32 BORDER = 1;
+    constexpr u32 PRESSED_COLOR = 0xFF8080FF, HOVERED_COLOR = 0xFF808080, NORMAL_COLOR = 0xFF404040;
+    constexpr f32 BORDER_WIDTH = 1;
     if (content.kind != CTLBTN_PART_FACE) return false;
-    const u32 color = m_isChecked || m_isPushed ? PRESSED : FrameHasMouseFocus(Id()) ? HOVERED : NORMAL;
-    const Rect2f face = MathRectAdd(content.rect, {BORDER, BORDER, -BORDER, -BORDER});
+    const u32 color = m_isChecked || m_isPushed  ? PRESSED_COLOR
+                      : FrameHasMouseFocus(Id()) ? HOVERED_COLOR
+                                                 : NORMAL_COLOR;
+    const Rect2f face = MathRectAdd(content.rect, {BORDER_WIDTH, BORDER_WIDTH, -BORDER_WIDTH, -BORDER_WIDTH});
     if (!MathRectIsEmpty(face)) FrameContentAddColor(Id(), face, color, content.layer, content.model);
     return true;
 }
@@ -190,7 +194,7 @@ void CtlBtn::SetBlink(f32 seconds) {
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_TEXT));
 }
 
-void CtlBtn::Blink() {
+void CtlBtn::ToggleBlinkingCaption() {
     m_isCaptionHidden = !m_isCaptionHidden;
     FrameSetTimer(Id(), BLINK_TIMER, m_blinkSeconds);
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_TEXT));
@@ -204,8 +208,8 @@ void CtlBtn::SetPushed(bool isPushed) {
 
 // False if the button changed shortly before the press: the player may have aimed at what was there before.
 bool CtlBtn::IsDeliberate(u32 style, u32 pressedMs) const {
-    constexpr u32 IGNORED_MS = 500;
-    return !Has(style) || !TimeIsBefore(pressedMs, m_stableSinceMs + IGNORED_MS);
+    constexpr u32 EARLY_CLICK_MS = 500;
+    return !Has(style) || !TimeIsBefore(pressedMs, m_stableSinceMs + EARLY_CLICK_MS);
 }
 
 void CtlBtn::Activate(bool isDouble) {
@@ -247,24 +251,24 @@ void CtlBtn::UncheckGroup() {
 }
 
 void CtlBtn::OnMouse(const FrameMsg & msg) {
-    constexpr u32 LEFT = 1u << FRAME_BUTTON_LEFT;
+    constexpr u32 LEFT_BUTTON_BIT = 1u << FRAME_BUTTON_LEFT;
     if (msg.id == FrameMsgMouseDown::ID) {
         const FrameMouse & mouse = msg.Data<FrameMsgMouseDown>();
         if (mouse.button != FRAME_BUTTON_LEFT || !FrameIsEnabled(Id())) return;
-        m_isDouble = mouse.isDouble;
+        m_isDoubleClick = mouse.isDouble;
         m_pressedMs = TimeGetMs();
         SetPushed(true);
-        if (Has(CTLBTN_STYLE_ON_PRESS)) Activate(m_isDouble);
+        if (Has(CTLBTN_STYLE_ON_PRESS)) Activate(m_isDoubleClick);
     } else if (msg.id == FrameMsgMouseMove::ID) {
         const FrameMouse & mouse = msg.Data<FrameMsgMouseMove>();
-        if (mouse.buttons & LEFT) SetPushed(mouse.isInside && FrameIsEnabled(Id()));
+        if (mouse.buttons & LEFT_BUTTON_BIT) SetPushed(mouse.isInside && FrameIsEnabled(Id()));
     } else {
         const FrameMouse & mouse = msg.Data<FrameMsgMouseUp>();
         if (mouse.button != FRAME_BUTTON_LEFT) return;
         SetPushed(false);
         if (mouse.isInside && !Has(CTLBTN_STYLE_ON_PRESS) &&
             IsDeliberate(CTLBTN_STYLE_IGNORE_EARLY_CLICKS, m_pressedMs))
-            Activate(m_isDouble);
+            Activate(m_isDoubleClick);
     }
 }
 
@@ -309,16 +313,16 @@ void CtlBtn::OnKey(const FrameKey & key) {
 }
 
 static void RegisterStyleKeys(FrameId btn) {
-    const auto add = [btn](std::initializer_list<u32> keys, FrameKeyBits flags) {
+    const auto registerKeys = [btn](std::initializer_list<u32> keys, FrameKeyBits flags) {
         for (const u32 key : keys) FrameRegisterKey(btn, key, flags);
     };
-    if (FrameTestStyles(btn, CTLBTN_STYLE_CANCEL)) add({OS_KEY_ESCAPE}, FRAME_KEY_PRIORITY);
+    if (FrameTestStyles(btn, CTLBTN_STYLE_CANCEL)) registerKeys({OS_KEY_ESCAPE}, FRAME_KEY_PRIORITY);
     if (FrameTestStyles(btn, CTLBTN_STYLE_DEFAULT)) {
-        add({OS_KEY_ENTER, OS_KEY_PAD_ENTER}, FRAME_KEY_PRIORITY);
-        add({OS_KEY_SPACE}, FRAME_KEY_PLAIN);
+        registerKeys({OS_KEY_ENTER, OS_KEY_PAD_ENTER}, FRAME_KEY_PRIORITY);
+        registerKeys({OS_KEY_SPACE}, FRAME_KEY_PLAIN);
     }
     if (FrameTestStyles(btn, CTLBTN_STYLE_DEFAULT_LAST))
-        add({OS_KEY_ENTER, OS_KEY_PAD_ENTER, OS_KEY_SPACE}, FRAME_KEY_PLAIN);
+        registerKeys({OS_KEY_ENTER, OS_KEY_PAD_ENTER, OS_KEY_SPACE}, FRAME_KEY_PLAIN);
 }
 
 // --- messages -----------------------------------------------------------------------------------------
@@ -367,7 +371,7 @@ void CtlBtn::OnMessage(const FrameMsg & msg) {
     case FrameMsgDecodedText::ID: OnText(msg.Data<FrameMsgDecodedText>()); break;
     case FrameMsgLanguage::ID: m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>()); break;
     case FrameMsgTimer::ID:
-        if (msg.Data<FrameMsgTimer>().code == BLINK_TIMER) Blink();
+        if (msg.Data<FrameMsgTimer>().code == BLINK_TIMER) ToggleBlinkingCaption();
         break;
     case CtlBtnMsgText::ID: return DrawCaption(msg.Data<CtlBtnMsgText>());
     case CtlBtnMsgCheckMark::ID: return;  // the default size is 0: only skins draw a check mark
@@ -385,7 +389,7 @@ void CtlBtnRestartEarlyClickTimer(FrameId btn) { CtlCall(btn, &CtlBtn::RestartEa
 void CtlBtnSetCodedText(FrameId btn, const CodedChar * codedText) {
     CtlCall(btn, &CtlBtn::SetCodedText, codedText);
 }
-void CtlBtnSetText(FrameId btn, const char16_t * literal) { CtlCall(btn, &CtlBtn::SetText, literal); }
+void CtlBtnSetText(FrameId btn, const char16_t * text) { CtlCall(btn, &CtlBtn::SetText, text); }
 const char16_t * CtlBtnGetText(FrameId btn) { return CtlCallOr(u"", btn, &CtlBtn::Text); }
 void CtlBtnSetImageList(FrameId btn, HFrameImageList list) { CtlCall(btn, &CtlBtn::SetImageList, list); }
 void CtlBtnSetImageIndex(FrameId btn, u32 image) { CtlCall(btn, &CtlBtn::SetImageIndex, image); }

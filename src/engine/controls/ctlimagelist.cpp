@@ -8,7 +8,7 @@ public:
     ~CtlImageList() { HandleCloseSafe(m_image.list); }
     void OnMessage(const FrameMsg & msg);
 
-    void Set(const CtlListImage & image);
+    void SetImage(const CtlListImage & image);
     void SetIndex(u32 image);
     CtlListImage Image() const { return m_image; }
 
@@ -20,7 +20,7 @@ private:
 
 }  // namespace
 
-void CtlImageList::Set(const CtlListImage & image) {
+void CtlImageList::SetImage(const CtlListImage & image) {
     const HFrameImageList list = image.list ? HandleDuplicate(image.list) : nullptr;
     HandleCloseSafe(m_image.list);
     m_image = {list, image.image};
@@ -37,7 +37,7 @@ void CtlImageList::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID:
         FrameIgnoreMouse(Id());
-        if (const auto * image = msg.Data<FrameMsgCreate>().param.As<CtlListImage>()) Set(*image);
+        if (const auto * image = msg.Data<FrameMsgCreate>().param.As<CtlListImage>()) SetImage(*image);
         break;
     case FrameMsgDraw::ID: {
         const auto & draw = msg.Data<FrameMsgDraw>();
@@ -60,7 +60,7 @@ void CtlImageList::OnMessage(const FrameMsg & msg) {
 void CtlImageListProc(const FrameMsg & msg) { CtlInstanceProc<CtlImageList>(msg); }
 
 void CtlImageListSetImage(FrameId control, HFrameImageList list, u32 image) {
-    CtlCall(control, &CtlImageList::Set, CtlListImage{list, image});
+    CtlCall(control, &CtlImageList::SetImage, CtlListImage{list, image});
 }
 void CtlImageListSetIndex(FrameId control, u32 image) { CtlCall(control, &CtlImageList::SetIndex, image); }
 u32 CtlImageListGetIndex(FrameId control) { return CtlCall(control, &CtlImageList::Image).image; }

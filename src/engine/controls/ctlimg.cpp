@@ -12,17 +12,17 @@ public:
     ~CtlImg() { HandleCloseSafe(m_image.material); }
     void OnMessage(const FrameMsg & msg);
 
-    void Set(const CtlImage & image);
+    void SetImage(const CtlImage & image);
     void SetTransforms(u32 count, const CtlImgTransform * transforms) {
         m_transforms.Clear();
         m_transforms.AddArray(transforms, count);
         FrameContentClear(Id());
     }
-    Coord2f ToFrame(const Coord2f & uv) const {
+    Coord2f ImageToFramePoint(const Coord2f & uv) const {
         return {m_imageRect.x0 + uv.x * (m_imageRect.x1 - m_imageRect.x0),
                 m_imageRect.y0 + (1 - uv.y) * (m_imageRect.y1 - m_imageRect.y0)};
     }
-    Coord2f ToImage(const Coord2f & point) const {
+    Coord2f FrameToImagePoint(const Coord2f & point) const {
         if (MathRectIsEmpty(m_imageRect)) return {0, 0};
         return {(point.x - m_imageRect.x0) / (m_imageRect.x1 - m_imageRect.x0),
                 1 - (point.y - m_imageRect.y0) / (m_imageRect.y1 - m_imageRect.y0)};
@@ -39,7 +39,7 @@ private:
 
 }  // namespace
 
-void CtlImg::Set(const CtlImage & image) {
+void CtlImg::SetImage(const CtlImage & image) {
     const HGrMaterial material = image.material ? HandleDuplicate(image.material) : nullptr;
     HandleCloseSafe(m_image.material);
     m_image = image;
@@ -114,7 +114,7 @@ void CtlImg::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID:
         FrameIgnoreMouse(Id());
-        if (const auto * image = msg.Data<FrameMsgCreate>().param.As<CtlImage>()) Set(*image);
+        if (const auto * image = msg.Data<FrameMsgCreate>().param.As<CtlImage>()) SetImage(*image);
         return;
     case FrameMsgDraw::ID:
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE)) Draw(msg.Data<FrameMsgDraw>().size);
@@ -137,9 +137,13 @@ void CtlImgNotifyMouse(const FrameMsg & msg) {
 
 void CtlImgProc(const FrameMsg & msg) { CtlInstanceProc<CtlImg>(msg); }
 
-void CtlImgSetImage(FrameId img, const CtlImage & image) { CtlCall(img, &CtlImg::Set, image); }
+void CtlImgSetImage(FrameId img, const CtlImage & image) { CtlCall(img, &CtlImg::SetImage, image); }
 void CtlImgSetTexTransforms(FrameId img, u32 count, const CtlImgTransform * transforms) {
     if (VERIFY(!count || transforms)) CtlCall(img, &CtlImg::SetTransforms, count, transforms);
 }
-Coord2f CtlImgMapToFrame(FrameId img, const Coord2f & uv) { return CtlCall(img, &CtlImg::ToFrame, uv); }
-Coord2f CtlImgMapToImage(FrameId img, const Coord2f & point) { return CtlCall(img, &CtlImg::ToImage, point); }
+Coord2f CtlImgMapToFrame(FrameId img, const Coord2f & uv) {
+    return CtlCall(img, &CtlImg::ImageToFramePoint, uv);
+}
+Coord2f CtlImgMapToImage(FrameId img, const Coord2f & point) {
+    return CtlCall(img, &CtlImg::FrameToImagePoint, point);
+}

@@ -1,7 +1,7 @@
 #include "engine/controls/ctllayout.h"
 #include <algorithm>
 
-static constexpr f32 UNLIMITED = 100000;
+static constexpr f32 UNLIMITED_SIZE = 100000;
 
 // --- building -----------------------------------------------------------------------------------------
 
@@ -74,7 +74,7 @@ private:
     Coord2f MeasureFrame(const Node & node, const Coord2f & available) const;
     void ApplyChildren(const Node & node, u32 flags, Rect2f * available);
     void ApplyFrame(const Node & node, u32 flags, Rect2f * available) const;
-    void Skip();
+    void SkipNode();
     bool IsIncluded(const Node & node) const;
 
     FrameId m_frame;
@@ -100,7 +100,7 @@ bool CtlLayout::Walker::IsIncluded(const Node & node) const {
     return child && FrameIsShown(child);
 }
 
-void CtlLayout::Walker::Skip() {
+void CtlLayout::Walker::SkipNode() {
     u32 depth = 0;
     do {
         if (m_node->m_type == Node::ROW || m_node->m_type == Node::COLUMN) ++depth;
@@ -159,7 +159,7 @@ Coord2f CtlLayout::Walker::Measure(const Coord2f & available, u32 direction) {
         return size;
     }
     if (node.m_limit == Node::EXACT && nodeSize.x && nodeSize.y)
-        Skip();
+        SkipNode();
     else if (node.m_type == Node::FRAME)
         size = MeasureFrame(*m_node++, innerAvailable);
     else
@@ -233,14 +233,15 @@ void CtlLayout::Walker::ApplyChildren(const Node & node, u32 flags, Rect2f * ava
 }
 
 void CtlLayout::Walker::ApplyFrame(const Node & node, u32 flags, Rect2f * available) const {
-    static constexpr u32 INPUTS_X[] = {0, FrameMarginsParams::WIDTH_AT_MOST,
-                                       FrameMarginsParams::WIDTH_AT_LEAST, FrameMarginsParams::WIDTH_IS};
-    static constexpr u32 INPUTS_Y[] = {0, FrameMarginsParams::HEIGHT_AT_MOST,
-                                       FrameMarginsParams::HEIGHT_AT_LEAST, FrameMarginsParams::HEIGHT_IS};
+    static constexpr u32 LIMIT_FLAGS_X[] = {0, FrameMarginsParams::WIDTH_AT_MOST,
+                                            FrameMarginsParams::WIDTH_AT_LEAST, FrameMarginsParams::WIDTH_IS};
+    static constexpr u32 LIMIT_FLAGS_Y[] = {0, FrameMarginsParams::HEIGHT_AT_MOST,
+                                            FrameMarginsParams::HEIGHT_AT_LEAST,
+                                            FrameMarginsParams::HEIGHT_IS};
     const FrameInsets & margins = node.m_margins;
     FrameMarginsParams params = {.given = node.m_size};
-    if (node.m_size.x) params.inputMask |= INPUTS_X[node.m_limit];
-    if (node.m_size.y) params.inputMask |= INPUTS_Y[node.m_limit];
+    if (node.m_size.x) params.inputMask |= LIMIT_FLAGS_X[node.m_limit];
+    if (node.m_size.y) params.inputMask |= LIMIT_FLAGS_Y[node.m_limit];
     if (node.m_limit == Node::MAX)
         params.given = {SubtractClamped(node.m_size.x, margins.left + margins.right),
                         SubtractClamped(node.m_size.y, margins.bottom + margins.top)};
@@ -251,7 +252,7 @@ void CtlLayout::Walker::ApplyFrame(const Node & node, u32 flags, Rect2f * availa
 void CtlLayout::Walker::Apply(Rect2f * available, u32 direction) {
     const Node & node = *m_node;
     const u32 flags = GetFlagsInParent(node.m_flags, direction);
-    if (!IsIncluded(node)) return Skip();
+    if (!IsIncluded(node)) return SkipNode();
     if (node.m_type == Node::SPACE) {
         ++m_node;
         return ConsumeSpace(node.m_space, GetSpaceEdges(flags), available);
@@ -285,7 +286,7 @@ void CtlLayout::Apply(FrameId frame, const Coord2f & size) const {
 
 Coord2f CtlLayout::Measure(FrameId frame, const Coord2f & limit) const {
     if (m_nodes.empty() || !VERIFY(IsComplete())) return {0, 0};
-    const Coord2f available = {limit.x ? limit.x : UNLIMITED, limit.y ? limit.y : UNLIMITED};
+    const Coord2f available = {limit.x ? limit.x : UNLIMITED_SIZE, limit.y ? limit.y : UNLIMITED_SIZE};
     return Walker(frame, m_nodes).Measure(available, FRAME_MARGIN_USE_HEIGHT);
 }
 

@@ -32,13 +32,13 @@ private:
     void DrawBar(const CtlProgressMsgDraw & bar) const;
     void AdvanceValue(f32 seconds);
     void StoreValue(u32 * stored, u32 value);
-    void Clear(u32 parts) const { FrameSend(Id(), CtlProgressMsgClear{parts}); }
+    void InvalidateParts(u32 parts) const { FrameSend(Id(), CtlProgressMsgClear{parts}); }
     bool HasAutoText() const { return FrameTestStyles(Id(), AUTO_TEXT_STYLES) != 0; }
 
     u32 m_value = 0;
     u32 m_max = 100;
     f32 m_ratePerSecond = 0;
-    f64 m_carry = 0;  // fraction of the next step
+    f64 m_partialStep = 0;  // fraction of the next step
     CtlCaption m_caption;
 };
 
@@ -57,13 +57,13 @@ void CtlProgressTurnModels(u32 count, const HGrModel * models) {
 }
 
 void CtlProgress::OnDraw(const FrameMsgDraw & draw) {
-    constexpr u32 CHARS = 64;
-    char16_t text[CHARS] = u"";
+    constexpr u32 MAX_CHARS = 64;
+    char16_t text[MAX_CHARS] = u"";
     const u32 percent = m_max ? static_cast<u32>(u64{m_value} * 100 / m_max) : 0;
     if (FrameTestStyles(Id(), CTLPROGRESS_STYLE_PERCENT))
-        StrPrintf(text, CHARS, u"%u%%", percent);
+        StrPrintf(text, MAX_CHARS, u"%u%%", percent);
     else if (FrameTestStyles(Id(), CTLPROGRESS_STYLE_VALUES))
-        StrPrintf(text, CHARS, u"%u / %u", m_value, m_max);
+        StrPrintf(text, MAX_CHARS, u"%u / %u", m_value, m_max);
     const char16_t * displayedText = HasAutoText() ? text : m_caption.Text();
     FrameSend(Id(), CtlProgressMsgDraw{draw, *displayedText ? displayedText : nullptr, m_value, m_max});
 }
@@ -104,23 +104,23 @@ static void ClearParts(FrameId progress, u32 parts) {
 
 void CtlProgress::StoreValue(u32 * stored, u32 value) {
     if (CtlSetIfChanged(stored, value))
-        Clear(CTLPROGRESS_CLEAR_FILL | (HasAutoText() ? u32{CTLPROGRESS_CLEAR_TEXT} : 0));
+        InvalidateParts(CTLPROGRESS_CLEAR_FILL | (HasAutoText() ? u32{CTLPROGRESS_CLEAR_TEXT} : 0));
 }
 
 void CtlProgress::SetRate(f32 perSecond) {
     if (!VERIFY(std::isfinite(perSecond)) || !CtlSetIfChanged(&m_ratePerSecond, perSecond)) return;
-    m_carry = 0;
+    m_partialStep = 0;
     // Never unsubscribes, because a skin may have subscribed, too.
     if (m_ratePerSecond) FrameSubscribe<FrameMsgTime>(Id());
 }
 
 void CtlProgress::AdvanceValue(f32 seconds) {
     if (!m_ratePerSecond) return;
-    m_carry += f64{seconds} * std::abs(m_ratePerSecond);
+    m_partialStep += f64{seconds} * std::abs(m_ratePerSecond);
     const u32 value = std::min(m_value, m_max), remaining = m_ratePerSecond > 0 ? m_max - value : value;
     // Cannot overflow, whatever rate a server sends.
-    const u32 steps = m_carry >= remaining ? remaining : static_cast<u32>(m_carry);
-    m_carry -= steps;
+    const u32 steps = m_partialStep >= remaining ? remaining : static_cast<u32>(m_partialStep);
+    m_partialStep -= steps;
     if (steps || value != m_value) StoreValue(&m_value, m_ratePerSecond > 0 ? value + steps : value - steps);
     if (steps != remaining) return;
     SetRate(0);
@@ -129,7 +129,7 @@ void CtlProgress::AdvanceValue(f32 seconds) {
 
 void CtlProgress::SetText(const CodedChar * codedText) {
     if (!VERIFY(!HasAutoText()) || TextIsSame(codedText, m_caption.Coded())) return;
-    if (m_caption.SetCoded(Id(), codedText)) Clear(CTLPROGRESS_CLEAR_TEXT);
+    if (m_caption.SetCoded(Id(), codedText)) InvalidateParts(CTLPROGRESS_CLEAR_TEXT);
 }
 
 // --- messages -----------------------------------------------------------------------------------------
@@ -148,11 +148,11 @@ void CtlProgress::OnMessage(const FrameMsg & msg) {
         return;
     }
     case FrameMsgTextStyle::ID:
-        Clear(CTLPROGRESS_CLEAR_FILL | CTLPROGRESS_CLEAR_TEXT);
+        InvalidateParts(CTLPROGRESS_CLEAR_FILL | CTLPROGRESS_CLEAR_TEXT);
         FrameRecalcSize(Id());
         return;
     case FrameMsgDecodedText::ID:
-        if (m_caption.OnText(msg.Data<FrameMsgDecodedText>())) Clear(CTLPROGRESS_CLEAR_TEXT);
+        if (m_caption.OnText(msg.Data<FrameMsgDecodedText>())) InvalidateParts(CTLPROGRESS_CLEAR_TEXT);
         return;
     case FrameMsgTime::ID: AdvanceValue(msg.Data<FrameMsgTime>().seconds); return;
     case FrameMsgLanguage::ID: m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>()); return;

@@ -8,14 +8,14 @@
 namespace {
 
 constexpr u32 REPEAT_TIMER = 0;
-constexpr f32 FIRST_REPEAT_SECONDS = 0.5f, REPEAT_SECONDS = 0.1f;
+constexpr f32 FIRST_REPEAT_SECONDS = 0.5f, NEXT_REPEAT_SECONDS = 0.1f;
 
 // Lengths and offsets along the bar, from the top of a vertical bar or the left of a horizontal one. So most
 // functions need not distinguish the two.
 struct BarGeometry {
     f32 length;  // length of the whole bar
     f32 arrow;   // length of one arrow
-    f32 thumb;
+    f32 thumbLength;
     f32 step;  // thumb offset per scroll position
     f32 thumbStart;
 };
@@ -44,17 +44,17 @@ private:
     void OnPress(const FrameMouse & mouse);
     void OnMove(const FrameMouse & mouse);
     void OnRelease();
-    void Repeat(f32 seconds);
-    void Advance(f32 seconds);
+    void RepeatStep(f32 seconds);
+    void AdvanceAnimation(f32 seconds);
 
     void Draw(const FrameMsgDraw & draw);
     void DrawPart(CtlScrollPart part, f32 begin, f32 end, FrameLayer layer) const;
     Coord2f Measure(const Coord2f & limit) const;
 
     BarGeometry CalcGeometry() const;
-    CtlScrollElement ElementAt(f32 offset) const;
+    CtlScrollElement FindElementAt(f32 offset) const;
     i32 GetPosAtThumb(f32 thumbStart) const;
-    i32 Clamp(i64 pos) const;
+    i32 ClampPos(i64 pos) const;
     i64 LastPos() const { return std::max<i64>(m_range.min, i64{m_range.max} - m_page + 1); }
     i64 Positions() const { return i64{m_range.max} - m_range.min + 1; }
 
@@ -82,7 +82,9 @@ private:
 
 // --- positions ----------------------------------------------------------------------------------------
 
-i32 CtlScroll::Clamp(i64 pos) const { return static_cast<i32>(std::clamp<i64>(pos, m_range.min, LastPos())); }
+i32 CtlScroll::ClampPos(i64 pos) const {
+    return static_cast<i32>(std::clamp<i64>(pos, m_range.min, LastPos()));
+}
 
 BarGeometry CtlScroll::CalcGeometry() const {
     constexpr f32 MIN_THUMB_LENGTH = 32;
@@ -93,13 +95,14 @@ BarGeometry CtlScroll::CalcGeometry() const {
     BarGeometry geometry = {length, arrow, track, 0, arrow};
     const i64 positions = Positions();
     if (m_page >= positions) return geometry;
-    geometry.thumb = track * static_cast<f32>(m_page) / static_cast<f32>(positions);
-    if (geometry.thumb < MIN_THUMB_LENGTH) geometry.thumb = std::min(track / 2, MIN_THUMB_LENGTH);
-    geometry.step = (track - geometry.thumb) / static_cast<f32>(positions - m_page);
+    geometry.thumbLength = track * static_cast<f32>(m_page) / static_cast<f32>(positions);
+    if (geometry.thumbLength < MIN_THUMB_LENGTH) geometry.thumbLength = std::min(track / 2, MIN_THUMB_LENGTH);
+    geometry.step = (track - geometry.thumbLength) / static_cast<f32>(positions - m_page);
     const i64 steps = Has(CTLSCROLL_STYLE_REVERSE) ? LastPos() - m_pos : i64{m_pos} - m_range.min;
     geometry.thumbStart = arrow + static_cast<f32>(steps) * geometry.step;
     if (m_element == CTLSCROLL_ELEMENT_THUMB)
-        geometry.thumbStart = std::clamp(m_mouseOffset - m_grabOffset, arrow, arrow + track - geometry.thumb);
+        geometry.thumbStart =
+            std::clamp(m_mouseOffset - m_grabOffset, arrow, arrow + track - geometry.thumbLength);
     return geometry;
 }
 
@@ -107,16 +110,16 @@ i32 CtlScroll::GetPosAtThumb(f32 thumbStart) const {
     const BarGeometry geometry = CalcGeometry();
     const f64 steps = geometry.step > 0 ? std::nearbyint((thumbStart - geometry.arrow) / geometry.step) : 0;
     const i64 count = static_cast<i64>(std::clamp(steps, 0.0, static_cast<f64>(Positions())));
-    return Clamp(Has(CTLSCROLL_STYLE_REVERSE) ? LastPos() - count : m_range.min + count);
+    return ClampPos(Has(CTLSCROLL_STYLE_REVERSE) ? LastPos() - count : m_range.min + count);
 }
 
-CtlScrollElement CtlScroll::ElementAt(f32 offset) const {
+CtlScrollElement CtlScroll::FindElementAt(f32 offset) const {
     const BarGeometry geometry = CalcGeometry();
     if (offset < 0 || offset > geometry.length) return CTLSCROLL_ELEMENT_NONE;
     if (offset < geometry.arrow) return CTLSCROLL_ELEMENT_BACK;
     if (offset > geometry.length - geometry.arrow) return CTLSCROLL_ELEMENT_FORWARD;
     if (offset < geometry.thumbStart) return CTLSCROLL_ELEMENT_PAGE_BACK;
-    if (offset > geometry.thumbStart + geometry.thumb) return CTLSCROLL_ELEMENT_PAGE_FORWARD;
+    if (offset > geometry.thumbStart + geometry.thumbLength) return CTLSCROLL_ELEMENT_PAGE_FORWARD;
     return CTLSCROLL_ELEMENT_THUMB;
 }
 
@@ -136,7 +139,7 @@ void CtlScroll::Draw(const FrameMsgDraw & draw) {
     const f32 trackEnd = geometry.length - geometry.arrow;
     const bool hasTrack = !Has(CTLSCROLL_STYLE_ARROWS_ONLY);
     if (draw.Has(FRAME_LAYER_IMAGE) && hasTrack)
-        DrawPart(CTLSCROLL_PART_THUMB, geometry.thumbStart, geometry.thumbStart + geometry.thumb,
+        DrawPart(CTLSCROLL_PART_THUMB, geometry.thumbStart, geometry.thumbStart + geometry.thumbLength,
                  FRAME_LAYER_IMAGE);
     if (!draw.Has(FRAME_LAYER_FACE)) return;
     if (hasTrack) DrawPart(CTLSCROLL_PART_TRACK, geometry.arrow, trackEnd, FRAME_LAYER_FACE);
@@ -153,10 +156,10 @@ bool CtlScroll::OnContent(const FrameMsgContentRequest & content) const {
 }
 
 Coord2f CtlScroll::Measure(const Coord2f & limit) const {
-    constexpr f32 THICKNESS = 12, ARROWS = 24;
+    constexpr f32 DEFAULT_THICKNESS = 12, DEFAULT_ARROWS_LENGTH = 24;
     const auto metrics = FrameQuery<CtlScrollMsgMetrics>(Id());
-    const f32 thickness = metrics.thickness > 0 ? metrics.thickness : THICKNESS;
-    f32 length = metrics.arrow > 0 ? 2 * metrics.arrow : ARROWS;
+    const f32 thickness = metrics.thickness > 0 ? metrics.thickness : DEFAULT_THICKNESS;
+    f32 length = metrics.arrow > 0 ? 2 * metrics.arrow : DEFAULT_ARROWS_LENGTH;
     if (!Has(CTLSCROLL_STYLE_ARROWS_ONLY)) length = std::max(length, IsVertical() ? limit.y : limit.x);
     return IsVertical() ? Coord2f{thickness, length} : Coord2f{length, thickness};
 }
@@ -166,34 +169,34 @@ Coord2f CtlScroll::Measure(const Coord2f & limit) const {
 bool CtlScroll::NotifyStep(CtlScrollElement element) {
     // Indexed by CtlScrollElement.
     static constexpr ScrollStepped STEPS[] = {{}, {1, 0}, {-1, 0}, {0, 1}, {0, -1}};
-    const i32 forward = Has(CTLSCROLL_STYLE_REVERSE) ? -1 : 1;
-    return Notify(ScrollStepped{forward * STEPS[element].lines, forward * STEPS[element].pages});
+    const i32 direction = Has(CTLSCROLL_STYLE_REVERSE) ? -1 : 1;
+    return Notify(ScrollStepped{direction * STEPS[element].lines, direction * STEPS[element].pages});
 }
 
-bool CtlScroll::NotifyMove(i64 pos) { return Notify(ScrollMoved{Clamp(pos)}); }
+bool CtlScroll::NotifyMove(i64 pos) { return Notify(ScrollMoved{ClampPos(pos)}); }
 
 // Arrows and the track repeat while they are held and the pointer is over them.
-void CtlScroll::Repeat(f32 seconds) {
+void CtlScroll::RepeatStep(f32 seconds) {
     if (m_element == CTLSCROLL_ELEMENT_NONE || m_element == CTLSCROLL_ELEMENT_THUMB) return;
-    if (ElementAt(m_mouseOffset) == m_element && !NotifyStep(m_element)) return;
+    if (FindElementAt(m_mouseOffset) == m_element && !NotifyStep(m_element)) return;
     if (m_element != CTLSCROLL_ELEMENT_NONE) FrameSetTimer(Id(), REPEAT_TIMER, seconds);
 }
 
 void CtlScroll::OnPress(const FrameMouse & mouse) {
-    constexpr u32 LEFT_ALONE = 1u << FRAME_BUTTON_LEFT;
-    if (mouse.buttons != LEFT_ALONE) return;
+    constexpr u32 ONLY_LEFT_BUTTON = 1u << FRAME_BUTTON_LEFT;
+    if (mouse.buttons != ONLY_LEFT_BUTTON) return;
     m_animationDelta = 0;
     m_mouseOffset = GetOffsetAlongBar(mouse.point);
-    const CtlScrollElement element = ElementAt(m_mouseOffset);
+    const CtlScrollElement element = FindElementAt(m_mouseOffset);
     m_grabOffset = m_mouseOffset - CalcGeometry().thumbStart;
     m_element = element;
     FrameContentClear(Id());
-    Repeat(FIRST_REPEAT_SECONDS);
+    RepeatStep(FIRST_REPEAT_SECONDS);
 }
 
 void CtlScroll::OnMove(const FrameMouse & mouse) {
-    constexpr u32 LEFT = 1u << FRAME_BUTTON_LEFT;
-    if (!(mouse.buttons & LEFT) || m_element == CTLSCROLL_ELEMENT_NONE) return;
+    constexpr u32 LEFT_BUTTON_BIT = 1u << FRAME_BUTTON_LEFT;
+    if (!(mouse.buttons & LEFT_BUTTON_BIT) || m_element == CTLSCROLL_ELEMENT_NONE) return;
     const f32 oldOffset = std::exchange(m_mouseOffset, GetOffsetAlongBar(mouse.point));
     if (m_element != CTLSCROLL_ELEMENT_THUMB) return;
     Refresh();
@@ -223,21 +226,21 @@ void CtlScroll::OnKey(const FrameKey & key) {
 void CtlScroll::EnsureVisible(i64 first, i64 end) {
     if (!VERIFY(first <= end)) return;
     const i64 pageEnd = i64{m_pos} + m_page;
-    const bool startsBefore = first<m_pos, endsAfter = end> pageEnd, fits = end - first <= m_page;
+    const bool startsBefore = first<m_pos, endsAfter = end> pageEnd, fitsPage = end - first <= m_page;
     if (startsBefore == endsAfter) return;
-    NotifyMove(startsBefore == fits ? first : end - m_page);
+    NotifyMove(startsBefore == fitsPage ? first : end - m_page);
 }
 
 // The animation slows down towards its end. Each step is the difference of rounded totals, so rounding errors do not
 // add up.
-void CtlScroll::Advance(f32 seconds) {
-    constexpr f32 DURATION = 0.25f;
+void CtlScroll::AdvanceAnimation(f32 seconds) {
+    constexpr f32 DURATION_SECONDS = 0.25f;
     if (!m_animationDelta) return;
-    m_animationSeconds = std::min(m_animationSeconds + seconds, DURATION);
-    const f32 remaining = 1 - m_animationSeconds / DURATION;
+    m_animationSeconds = std::min(m_animationSeconds + seconds, DURATION_SECONDS);
+    const f32 remaining = 1 - m_animationSeconds / DURATION_SECONDS;
     const i32 total = static_cast<i32>(std::nearbyint((1 - remaining * remaining) * m_animationDelta));
     const i32 step = total - std::exchange(m_animatedDelta, total);
-    if (m_animationSeconds >= DURATION) m_animationDelta = 0;
+    if (m_animationSeconds >= DURATION_SECONDS) m_animationDelta = 0;
     if (step) NotifyMove(i64{m_pos} + step);
 }
 
@@ -246,7 +249,7 @@ void CtlScroll::Advance(f32 seconds) {
 void CtlScroll::SetState(const CtlRange & range, u32 page, i32 pos) {
     m_range = range;
     m_page = page;
-    m_pos = Clamp(pos);
+    m_pos = ClampPos(pos);
     Refresh();
 }
 
@@ -275,9 +278,9 @@ void CtlScroll::OnMessage(const FrameMsg & msg) {
         if (msg.Data<FrameMsgMouseUp>().button == FRAME_BUTTON_LEFT) OnRelease();
         break;
     case FrameMsgTimer::ID:
-        if (msg.Data<FrameMsgTimer>().code == REPEAT_TIMER) Repeat(REPEAT_SECONDS);
+        if (msg.Data<FrameMsgTimer>().code == REPEAT_TIMER) RepeatStep(NEXT_REPEAT_SECONDS);
         break;
-    case FrameMsgTime::ID: Advance(msg.Data<FrameMsgTime>().seconds); break;
+    case FrameMsgTime::ID: AdvanceAnimation(msg.Data<FrameMsgTime>().seconds); break;
     case CtlScrollMsgMetrics::ID: return;  // the default values apply
     }
     FrameCallBaseProc(msg);

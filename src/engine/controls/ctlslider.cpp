@@ -21,7 +21,7 @@ public:
     void SetRange(const CtlRange & range);
     i32 Value() const;
     void SetValue(i32 value) {
-        if (VERIFY(value >= m_range.min && value <= m_range.max)) SetPosition(ToPosition(value), false);
+        if (VERIFY(value >= m_range.min && value <= m_range.max)) SetPosition(ValueToPosition(value), false);
     }
 
 private:
@@ -38,8 +38,8 @@ private:
 
     bool SetPosition(f32 position, bool notify);  // returns false if the frame has been destroyed
     bool StepToTarget();                          // returns true if it has moved and the frame still exists
-    f32 ToPosition(i32 value) const;
-    f32 PositionAtCoord(f32 coord) const;  // for a thumb with its centre there
+    f32 ValueToPosition(i32 value) const;
+    f32 CoordToPosition(f32 coord) const;  // for a thumb with its centre there
 
     bool IsVertical() const { return FrameTestStyles(Id(), CTLSLIDER_STYLE_VERTICAL) != 0; }
     f32 GetCoordAlongTrack(const Coord2f & point) const { return IsVertical() ? point.y : point.x; }
@@ -63,13 +63,13 @@ i32 CtlSlider::Value() const {
     return static_cast<i32>(static_cast<i64>(std::nearbyint(m_position * Steps())) + m_range.min);
 }
 
-f32 CtlSlider::ToPosition(i32 value) const {
+f32 CtlSlider::ValueToPosition(i32 value) const {
     const f64 steps = Steps();
     if (!(steps > 0)) return 0;
     return static_cast<f32>(std::clamp((static_cast<f64>(value) - m_range.min) / steps, 0.0, 1.0));
 }
 
-f32 CtlSlider::PositionAtCoord(f32 coord) const {
+f32 CtlSlider::CoordToPosition(f32 coord) const {
     const f32 travel = GetCoordAlongTrack(m_travelSize);
     return travel > 0 ? std::clamp((coord - GetCoordAlongTrack(m_thumbSize) / 2) / travel, 0.0f, 1.0f) : 0;
 }
@@ -103,7 +103,7 @@ static CtlSliderMsgMetrics QueryMetrics(FrameId slider) { return FrameQuery<CtlS
 // The thumb is only drawn at integer values, even while it is dragged.
 void CtlSlider::UpdateThumb() {
     if (!m_thumbModel) return FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));
-    const f32 offset = ToPosition(Value()) * GetCoordAlongTrack(m_travelSize);
+    const f32 offset = ValueToPosition(Value()) * GetCoordAlongTrack(m_travelSize);
     const GrTransformScope<GR_TRANSFORM_MODEL> scope;
     GrTransformTranslate(GR_TRANSFORM_MODEL, IsVertical() ? Coord3f{0, offset, 0} : Coord3f{offset, 0, 0});
     GrModelSetTransform(m_thumbModel, 0);
@@ -132,10 +132,11 @@ void CtlSlider::Draw(const FrameMsgDraw & draw) {
 }
 
 bool CtlSlider::OnContent(const FrameMsgContentRequest & content) const {
-    constexpr u32 LIGHT = 0xFFC8C8C8, DARK = 0xFF808080;
+    constexpr u32 LIGHT_COLOR = 0xFFC8C8C8, DARK_COLOR = 0xFF808080;
     if (content.kind != CTLSLIDER_PART_TRACK && content.kind != CTLSLIDER_PART_THUMB) return false;
     const bool isLight = content.kind == CTLSLIDER_PART_TRACK || !FrameIsEnabled(Id());
-    FrameContentAddColor(Id(), content.rect, isLight ? LIGHT : DARK, content.layer, content.model);
+    FrameContentAddColor(Id(), content.rect, isLight ? LIGHT_COLOR : DARK_COLOR, content.layer,
+                         content.model);
     return true;
 }
 
@@ -155,28 +156,28 @@ Coord2f CtlSlider::Measure() const {
 void CtlSlider::OnPress(const Coord2f & point) {
     if (!Notify(SliderPressed{})) return;
     const f32 coord = GetCoordAlongTrack(point), length = GetCoordAlongTrack(m_thumbSize);
-    const f32 start = ToPosition(Value()) * GetCoordAlongTrack(m_travelSize);
+    const f32 start = ValueToPosition(Value()) * GetCoordAlongTrack(m_travelSize);
     if (coord >= start && coord < start + length) {
         m_isDragged = true;
         m_grabOffset = coord - (start + length / 2);
         return;
     }
-    m_target = PositionAtCoord(coord);
+    m_target = CoordToPosition(coord);
     if (StepToTarget()) FrameSetTimer(Id(), STEP_TIMER, FIRST_STEP_SECONDS);
 }
 
 void CtlSlider::OnMove(const FrameMouse & mouse) {
-    constexpr u32 LEFT = 1u << FRAME_BUTTON_LEFT;
+    constexpr u32 LEFT_BUTTON_BIT = 1u << FRAME_BUTTON_LEFT;
     if (m_isDragged)
-        SetPosition(PositionAtCoord(GetCoordAlongTrack(mouse.point) - m_grabOffset), true);
-    else if (mouse.buttons & LEFT)
-        m_target = PositionAtCoord(GetCoordAlongTrack(mouse.point));
+        SetPosition(CoordToPosition(GetCoordAlongTrack(mouse.point) - m_grabOffset), true);
+    else if (mouse.buttons & LEFT_BUTTON_BIT)
+        m_target = CoordToPosition(GetCoordAlongTrack(mouse.point));
 }
 
 void CtlSlider::OnRelease(const Coord2f & point) {
     if (std::exchange(m_isDragged, false)) {
-        SetPosition(PositionAtCoord(GetCoordAlongTrack(point) - m_grabOffset), false);
-        SetPosition(ToPosition(Value()), false);
+        SetPosition(CoordToPosition(GetCoordAlongTrack(point) - m_grabOffset), false);
+        SetPosition(ValueToPosition(Value()), false);
     } else {
         FrameKillTimer(Id(), STEP_TIMER);
     }
@@ -193,7 +194,8 @@ void CtlSlider::OnKey(const FrameKey & key) {
     if (!isIncrease && !isDecrease) return FrameForwardKey(Id(), key);
     if (!(Steps() > 0)) return;
     const i64 value = i64{Value()} + (isIncrease ? 1 : -1);
-    SetPosition(ToPosition(static_cast<i32>(std::clamp(value, i64{m_range.min}, i64{m_range.max}))), true);
+    SetPosition(ValueToPosition(static_cast<i32>(std::clamp(value, i64{m_range.min}, i64{m_range.max}))),
+                true);
 }
 
 // --- messages -----------------------------------------------------------------------------------------

@@ -97,7 +97,7 @@ bool CtlTextBtn::OnKey(const FrameMsg & msg) {
 }
 
 void CtlTextBtn::OnMouse(const FrameMsg & msg) {
-    constexpr u32 LEFT = 1u << FRAME_BUTTON_LEFT;
+    constexpr u32 LEFT_BUTTON_BIT = 1u << FRAME_BUTTON_LEFT;
     if (msg.id == FrameMsgMouseDown::ID) {
         const FrameMouse & mouse = msg.Data<FrameMsgMouseDown>();
         if (mouse.button != FRAME_BUTTON_LEFT) return;
@@ -105,7 +105,7 @@ void CtlTextBtn::OnMouse(const FrameMsg & msg) {
         if (ActsOnPress()) Notify(BtnClicked{mouse.isDouble});
     } else if (msg.id == FrameMsgMouseMove::ID) {
         const FrameMouse & mouse = msg.Data<FrameMsgMouseMove>();
-        if (mouse.buttons & LEFT) m_isPushed = mouse.isInside;
+        if (mouse.buttons & LEFT_BUTTON_BIT) m_isPushed = mouse.isInside;
     } else {
         const FrameMouse & mouse = msg.Data<FrameMsgMouseUp>();
         if (mouse.button != FRAME_BUTTON_LEFT || !m_isPushed) return;

@@ -56,12 +56,12 @@ void CtlTextSelectable::Refresh() {
 // --- appearance ---------------------------------------------------------------------------------------
 
 void CtlTextSelectable::Draw(const FrameMsgDraw & draw) const {
-    constexpr u32 CHARS = 16;
+    constexpr u32 MAX_CHARS = 16;
     if (draw.Has(FRAME_LAYER_TEXT)) {
         Rect2f rect = draw.client;
         if (HasNumber()) {
-            char16_t number[CHARS];
-            StrPrintf(number, CHARS, u"%i", m_number.number);
+            char16_t number[MAX_CHARS];
+            StrPrintf(number, MAX_CHARS, u"%i", m_number.number);
             const f32 end = std::clamp(rect.x0 + m_number.width, rect.x0, rect.x1);
             FrameSend(Id(),
                       CtlTextSelectableMsgNumber{{.text = number, .rect = {rect.x0, rect.y0, end, rect.y1}}});
@@ -83,10 +83,11 @@ void CtlTextSelectable::DrawText(FrameText text) const {
 }
 
 void CtlTextSelectable::DrawBackground(const FrameMsgDraw & draw) const {
-    constexpr u32 SELECTED = 0xFF808080, SELECTED_HOVERED = 0xFF969696, HOVERED = 0xFF404040;
+    constexpr u32 SELECTED_COLOR = 0xFF808080, SELECTED_HOVERED_COLOR = 0xFF969696,
+                  HOVERED_COLOR = 0xFF404040;
     const bool isHovered = FrameHasMouseFocus(Id());
     if (!draw.Has(FRAME_LAYER_BACKGROUND) || !m_isSelectable || (!m_isSelected && !isHovered)) return;
-    const u32 color = !m_isSelected ? HOVERED : isHovered ? SELECTED_HOVERED : SELECTED;
+    const u32 color = !m_isSelected ? HOVERED_COLOR : isHovered ? SELECTED_HOVERED_COLOR : SELECTED_COLOR;
     FrameContentAddColor(Id(), draw.client, color, FRAME_LAYER_BACKGROUND);
 }
 

@@ -57,10 +57,10 @@ struct EventContext {
     PriQLink link;
     std::atomic<u32> flags = 0;  // only changed by the context's thread
     u32 eventFlags = 0;          // REPLAYED and SOURCE
-    PropContext * property = nullptr;
+    PropContext * propContext = nullptr;
     HandlerList handlers[EVENTS];
-    EventQueue live;
-    EventQueue stream;  // recorded events, for a playback
+    EventQueue liveEvents;
+    EventQueue recordedEvents;  // recorded events, for a playback
     EventTimers timers;
     EventContext * nextEnded = nullptr;
 
@@ -108,14 +108,14 @@ static u32 EventPump(u32 nowMs, u32 worker);
 
 // --- waking ---
 
-static void WakeLocked(EventContext * context, u32 nowMs) {
+static void WakeContextLocked(EventContext * context, u32 nowMs) {
     if (context->link.IsLinked() && !TimeIsBefore(GetRunHeap().GetKey(context).dueMs, nowMs))
         GetRunHeap().Update(context, {nowMs, ++s_sequence});
 }
 
-static void Wake(EventContext * context) {
+static void WakeContext(EventContext * context) {
     const CritSectGuard guard(&s_lock);
-    WakeLocked(context, ExeTimeGetMs());
+    WakeContextLocked(context, ExeTimeGetMs());
 }
 
 static void WakeAllLocked() {
@@ -123,7 +123,7 @@ static void WakeAllLocked() {
     // Waking reorders the heap: iterate over a copy.
     TArray<EventContext *> contexts;
     for (u32 i = 0; i < GetRunHeap().Count(); ++i) contexts.Add(GetRunHeap().At(i));
-    for (EventContext * context : contexts) WakeLocked(context, nowMs);
+    for (EventContext * context : contexts) WakeContextLocked(context, nowMs);
 }
 
 void EventQuit() {
@@ -171,7 +171,7 @@ void EventRemoveHandler(u32 id, EventHandlerProc handler) {
         }
 }
 
-static void Dispatch(EventContext * context, const EventEntry & entry, bool isReplayed, void * param) {
+static void DispatchEvent(EventContext * context, const EventEntry & entry, bool isReplayed, void * param) {
     bool isStopped = false;
     const EventHdr hdr = {isReplayed, entry.isSource, entry.id, entry.bytes, &isStopped, param};
     HandlerList & list = context->handlers[entry.id];
@@ -217,7 +217,7 @@ static void CheckTickResult(EventContext * context, const void * data) {
     results.live[0] = context->tick.check0;
     results.live[1] = context->tick.check1;
     if (!MemCmp(results.recorded, results.live, sizeof(results.live))) return;
-    Dispatch(context, {EVENT_OUT_OF_SYNC, sizeof(results), false, &results}, false, nullptr);
+    DispatchEvent(context, {EVENT_OUT_OF_SYNC, sizeof(results), false, &results}, false, nullptr);
 }
 
 static void HandleEvent(EventContext * context, const EventEntry & entry, bool isReplayed) {
@@ -248,7 +248,7 @@ static void HandleEvent(EventContext * context, const EventEntry & entry, bool i
     RecordEvent(context, entry);
     if (entry.id >= EVENTS) return;
     context->eventFlags = (isReplayed ? EVENT_FLAG_REPLAYED : 0u) | (entry.isSource ? EVENT_FLAG_SOURCE : 0u);
-    Dispatch(context, entry, isReplayed, param);
+    DispatchEvent(context, entry, isReplayed, param);
 }
 
 template <class T>
@@ -260,7 +260,7 @@ static void HandleQuit(EventContext * context) {
 }
 
 static void HandleLiveEvents(EventContext * context) {
-    EventQueueReader reader(&context->live);
+    EventQueueReader reader(&context->liveEvents);
     EventEntry entry;
     while (reader.Next(&entry)) HandleEvent(context, entry, false);
 }
@@ -294,19 +294,19 @@ static bool TryReachSignal(EventContext * context, u32 signal) {
 }
 
 static void ReplayStream(EventContext * context) {
-    EventQueueReader reader(&context->stream);
+    EventQueueReader reader(&context->recordedEvents);
     EventEntry entry;
     while (!IsQuitting(context) && reader.Next(&entry)) {
         switch (entry.id) {
         case EVENT_TIME:
-            if (!TryReachTime(context, MemLoad<u32>(entry.data))) return reader.PutBack();
+            if (!TryReachTime(context, MemLoad<u32>(entry.data))) return reader.PutBackLastEntry();
             break;
         case EVENT_TICK:
             HandleLiveEvents(context);
-            if (IsQuitting(context)) return reader.PutBack();
+            if (IsQuitting(context)) return reader.PutBackLastEntry();
             break;
         case EVENT_SIGNAL:
-            if (!TryReachSignal(context, MemLoad<u32>(entry.data))) return reader.PutBack();
+            if (!TryReachSignal(context, MemLoad<u32>(entry.data))) return reader.PutBackLastEntry();
             continue;
         case EVENT_QUIT:  // a playback ends after its last event
         case EVENT_RESERVED_24: continue;
@@ -343,24 +343,25 @@ static void RunStep(EventContext * context) {
     const i32 passedMs = static_cast<i32>(ExeTimeGetMs() - context->nowMs);
     const u32 elapsedMs = passedMs > 0 ? std::min(static_cast<u32>(passedMs), MAX_STEP_MS) : 0;
     if (passedMs > 0) context->nowMs += static_cast<u32>(passedMs);
-    if (context->IsInteractive()) EventInputPump(&context->live, context->IsPlayback());
+    if (context->IsInteractive()) EventInputPump(&context->liveEvents, context->IsPlayback());
     if (s_isQuitting) return HandleQuit(context);
     if (!context->IsPlayback()) return RunLiveStep(context, elapsedMs);
     // The context is ending, even if the stream is waiting.
-    if (context->live.IsClosed()) return HandleLiveEvents(context);
-    if (!context->source && context->stream.IsEmpty()) return HandleQuit(context);
+    if (context->liveEvents.IsClosed()) return HandleLiveEvents(context);
+    if (!context->source && context->recordedEvents.IsEmpty()) return HandleQuit(context);
     ReplayStream(context);
-    if (context->source && !context->source->Feed(context->stream.GetUnreadBytes())) context->source.reset();
+    if (context->source && !context->source->Feed(context->recordedEvents.GetUnreadBytes()))
+        context->source.reset();
 }
 
 // False: the context has ended and was destroyed.
-static bool StepContext(EventContext * context) {
-    const PropContextScope scope(context->property);
+static bool RunContextStep(EventContext * context) {
+    const PropContextScope scope(context->propContext);
     RunStep(context);
     if (!IsQuitting(context)) return true;
     if (context->recorder) SaveRecord(context);
     PropContextSet(nullptr);
-    PropContextDestroy(context->property);
+    PropContextDestroy(context->propContext);
     return false;
 }
 
@@ -380,8 +381,8 @@ static void BeginFrame(EventContext * context) {
     }
     const u64 now = GetMicros();
     const u64 period = s_framePeriod;
-    const u64 planned = context->frameStart + period;
-    context->frameStart = now - planned < period ? planned : now;
+    const u64 plannedStart = context->frameStart + period;
+    context->frameStart = now - plannedStart < period ? plannedStart : now;
 }
 
 static u32 GetNextRunMs(EventContext * context, u32 nowMs) {
@@ -390,11 +391,11 @@ static u32 GetNextRunMs(EventContext * context, u32 nowMs) {
     if (context->IsInteractive() || s_isQuitting) return nowMs;
     if (context->flags & EVENT_FLAG_WAITING) return nowMs + waitMs;
     if (context->waitedSignal && !context->HasSignal(context->waitedSignal)) return nowMs + MAX_IDLE_MS;
-    if (!context->stream.IsEmpty()) return nowMs;
+    if (!context->recordedEvents.IsEmpty()) return nowMs;
     if (context->source) return nowMs + MAX_IDLE_MS;
     if (context->IsPlayback()) return nowMs;  // the playback ends
-    if (!context->live.IsEmpty()) return nowMs;
-    if (context->timers.Peek(&timerMs)) {
+    if (!context->liveEvents.IsEmpty()) return nowMs;
+    if (context->timers.GetNextDueTime(&timerMs)) {
         const i32 remainingMs = static_cast<i32>(timerMs - context->gameMs);
         return nowMs + std::min(waitMs, remainingMs > 0 ? static_cast<u32>(remainingMs) : 0);
     }
@@ -457,7 +458,7 @@ static u32 EventPump(u32, u32 worker) {
         }
         if (!context) break;
         if (context->IsInteractive()) BeginFrame(context);
-        if (!StepContext(context)) continue;
+        if (!RunContextStep(context)) continue;
         const CritSectGuard guard(&s_lock);
         GetRunHeap().Insert(context, {GetNextRunMs(context, ExeTimeGetMs()), ++s_sequence});
     }
@@ -476,7 +477,7 @@ static void SaveRecordAfterCrash() {
     if (context && context->recorder) SaveRecord(context);
 }
 
-static u32 DescribeContext(char * dest, u32 bytes) {
+static u32 WriteReportSection(char * dest, u32 bytes) {
     const auto * context = PropGetPtr<EventContext>(PROP_EVENT);
     if (!context || !context->IsInteractive()) return 0;
     const u32 seconds = (context->nowMs - context->startMs) / 1000;
@@ -487,7 +488,7 @@ static u32 DescribeContext(char * dest, u32 bytes) {
 
 static void InitOnFirstContext() {
     static const bool s_isRegistered = [] {
-        ErrorAddSection("Game Context", DescribeContext);
+        ErrorAddSection("Game Context", WriteReportSection);
         ErrorAddExitStep(SaveRecordAfterCrash);
         return true;
     }();
@@ -516,8 +517,8 @@ static void ContextDestroy(uptr value) {
     context->source.reset();
     context->recorder.reset();
     context->timers.Clear();
-    context->live.Close();
-    context->stream.Close();
+    context->liveEvents.Close();
+    context->recordedEvents.Close();
     for (HandlerList & list : context->handlers)
         while (HandlerNode * node = list.Head()) delete node;
 
@@ -532,7 +533,7 @@ static void ContextDestroy(uptr value) {
 
 static void PostCreateEvent(EventContext * context, const EventContextParams & params) {
     const EventCreate create = {ExeTimeGetUtc(), context->nowMs, params.bytes};
-    context->live.Append(EVENT_CREATE, true, &create, sizeof(create), params.data, params.bytes);
+    context->liveEvents.Append(EVENT_CREATE, true, &create, sizeof(create), params.data, params.bytes);
 }
 
 EventContext * EventContextCreate(const EventContextParams & params) {
@@ -541,13 +542,13 @@ EventContext * EventContextCreate(const EventContextParams & params) {
     PropRegisterCreate(PROP_EVENT, ContextCreate);
     PropRegisterDestroy(PROP_EVENT, ContextDestroy);
     t_isCreating = true;
-    PropContext * property =
+    PropContext * propContext =
         PropContextCreate(params.kind & EVENT_CONTEXT_INTERACTIVE ? PROP_CONTEXT_INTERACTIVE : 0);
     t_isCreating = false;
-    const PropContextScope scope(property);
+    const PropContextScope scope(propContext);
     EventContext * context = EventContextGetActive();
     context->flags = params.kind;
-    context->property = property;
+    context->propContext = propContext;
     context->nowMs = context->startMs = ExeTimeGetMs();
     context->hideSecrets = params.hideSecrets;
     if (params.recordFile && params.recordFile[0]) {
@@ -590,19 +591,19 @@ void EventSetTimer(f32 seconds, EventHandlerProc handler, void * param) {
 }
 
 void EventKillTimer(EventHandlerProc handler, void * param) {
-    if (EventContext * context = EventContextGetActive()) context->timers.Kill(handler, param);
+    if (EventContext * context = EventContextGetActive()) context->timers.RemoveTimer(handler, param);
 }
 
 void EventPostQuit() {
     EventContext * context = EventContextGetActive();
     if (!context) return;
-    context->live.Append(EVENT_QUIT, !context->IsPlayback(), nullptr, 0);
-    Wake(context);
+    context->liveEvents.Append(EVENT_QUIT, !context->IsPlayback(), nullptr, 0);
+    WakeContext(context);
 }
 
 void EventCaptureMouse(u32 button) {
     EventContext * context = EventContextGetActive();
-    if (context && !context->IsPlayback()) EventInputCapture(button, &context->live);
+    if (context && !context->IsPlayback()) EventInputCapture(button, &context->liveEvents);
 }
 
 bool EventIsPlayback() {
@@ -618,26 +619,26 @@ void EventSetMapId(u32 mapId) {
 
 bool EventPost(EventContext * context, bool always, u32 code, const void * data, u32 bytes) {
     if (!VERIFY(context)) return false;
-    if (context->live.IsClosed()) return false;
+    if (context->liveEvents.IsClosed()) return false;
     if (context->IsPlayback() && !always) return true;
     const EventApp event = {code, always, bytes};
-    if (!context->live.Append(EVENT_APP, !context->IsPlayback(), &event, sizeof(event), data, bytes))
+    if (!context->liveEvents.Append(EVENT_APP, !context->IsPlayback(), &event, sizeof(event), data, bytes))
         return false;
-    if (!context->IsInteractive()) Wake(context);
+    if (!context->IsInteractive()) WakeContext(context);
     return true;
 }
 
 void EventSignal(EventContext * context, u32 signal) {
     if (!VERIFY(context)) return;
     if (!context->IsPlayback()) {
-        context->live.Append(EVENT_SIGNAL, true, &signal, sizeof(signal));
+        context->liveEvents.Append(EVENT_SIGNAL, true, &signal, sizeof(signal));
         return;
     }
     {
         const CritSectGuard guard(&context->signalLock);
         context->signals.Set(signal);
     }
-    Wake(context);
+    WakeContext(context);
 }
 
 u32 EventPostStream(EventContext * context, const void * entries, u32 bytes) {
@@ -652,11 +653,11 @@ u32 EventPostStream(EventContext * context, const void * entries, u32 bytes) {
         if (result != EventRecordResult::ENTRY) break;
         // The recorded end of a run does not end its playback.
         if (entry.id != EVENT_QUIT &&
-            !context->stream.Append(entry.id, entry.isSource, entry.data, entry.bytes))
+            !context->recordedEvents.Append(entry.id, entry.isSource, entry.data, entry.bytes))
             break;
         cursor = entryStart;
     }
-    Wake(context);
+    WakeContext(context);
     return static_cast<u32>(cursor - start);
 }
 

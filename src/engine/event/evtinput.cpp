@@ -3,7 +3,7 @@
 #include <limits>
 #include <utility>
 
-static constexpr u32 MODIFIERS = 3;  // Alt, Ctrl and Shift are keys 0, 1 and 2
+static constexpr u32 MODIFIER_KEYS = 3;  // Alt, Ctrl and Shift are keys 0, 1 and 2
 static constexpr u32 NO_BUTTON = OS_BUTTONS;
 
 struct InputState {  // the current state
@@ -25,48 +25,50 @@ struct InputMirror {  // the state according to the handled events
 };
 
 // There is only one interactive context, on one thread.
-static InputState & GetState() {
+static InputState & GetInputState() {
     static InputState s_state;
     return s_state;
 }
-static InputMirror & GetMirror() {
+static InputMirror & GetInputMirror() {
     static InputMirror s_mirror;
     return s_mirror;
 }
 
 void EventInputReset() {
-    GetState().keys.Clear();
-    GetMirror().keys.Clear();
-    const Coord2u size = GetState().size;  // the window still exists
-    GetState().modifiers = GetState().buttons = GetState().capturingButtons = GetMirror().buttons = 0;
-    GetMirror().size = size;
+    GetInputState().keys.Clear();
+    GetInputMirror().keys.Clear();
+    const Coord2u size = GetInputState().size;  // the window still exists
+    GetInputState().modifiers = GetInputState().buttons = GetInputState().capturingButtons =
+        GetInputMirror().buttons = 0;
+    GetInputMirror().size = size;
 }
 
 template <class T>
 static void PostEvent(EventQueue * queue, u32 id, const T & data) {
-    queue->Append(id, GetState().isSource, &data, sizeof(data));
+    queue->Append(id, GetInputState().isSource, &data, sizeof(data));
 }
-static void PostEvent(EventQueue * queue, u32 id) { queue->Append(id, GetState().isSource, nullptr, 0); }
+static void PostEvent(EventQueue * queue, u32 id) { queue->Append(id, GetInputState().isSource, nullptr, 0); }
 
 // 0..1 within the client area, y upwards; 0 while the size is unknown.
 static Coord2f ToRelativePosition(const OsInputEvent & input) {
-    const Coord2u size = GetState().size;
+    const Coord2u size = GetInputState().size;
     return {size.x ? static_cast<f32>(input.x) / static_cast<f32>(size.x) : 0,
             size.y ? 1 - static_cast<f32>(input.y + 1) / static_cast<f32>(size.y) : 0};
 }
 
 static void PostMouse(EventQueue * queue, u32 id, u32 button, u32 doubleClick, f32 x, f32 y) {
-    PostEvent(queue, id, EventMouse{button, doubleClick, x, y, GetState().buttons, GetState().modifiers});
+    PostEvent(queue, id,
+              EventMouse{button, doubleClick, x, y, GetInputState().buttons, GetInputState().modifiers});
 }
 
 static void UpdatePosition(const OsInputEvent & input) {
     const Coord2f position = ToRelativePosition(input);
-    GetState().x = position.x;
-    GetState().y = position.y;
+    GetInputState().x = position.x;
+    GetInputState().y = position.y;
 }
 
 static void HandleButtonDown(const OsInputEvent & input, EventQueue * queue) {
-    InputState & state = GetState();
+    InputState & state = GetInputState();
     if (input.code >= OS_BUTTONS || state.buttons & 1u << input.code) return;
     if (state.capturingButtons)
         state.x = std::numeric_limits<f32>::infinity();  // a position outside of all controls
@@ -77,7 +79,7 @@ static void HandleButtonDown(const OsInputEvent & input, EventQueue * queue) {
 }
 
 static void HandleButtonUp(const OsInputEvent & input, EventQueue * queue) {
-    InputState & state = GetState();
+    InputState & state = GetInputState();
     const u32 bit = 1u << (input.code & 31);
     if (!(state.buttons & bit)) return;
     if (state.capturingButtons & bit) {
@@ -91,8 +93,8 @@ static void HandleButtonUp(const OsInputEvent & input, EventQueue * queue) {
     PostMouse(queue, EVENT_MOUSE_UP, input.code, 0, state.x, state.y);
 }
 
-static void HandleMove(const OsInputEvent & input, EventQueue * queue) {
-    InputState & state = GetState();
+static void HandleMouseMove(const OsInputEvent & input, EventQueue * queue) {
+    InputState & state = GetInputState();
     if (state.capturingButtons) {
         const f32 dx = state.size.x ? static_cast<f32>(input.x) / static_cast<f32>(state.size.x) : 0;
         const f32 dy = state.size.y ? -static_cast<f32>(input.y) / static_cast<f32>(state.size.y) : 0;
@@ -107,16 +109,17 @@ static void HandleMove(const OsInputEvent & input, EventQueue * queue) {
 }
 
 static void HandleWheel(const OsInputEvent & input, EventQueue * queue) {
-    if (GetState().capturingButtons) return;
+    if (GetInputState().capturingButtons) return;
     UpdatePosition(input);
-    PostMouse(queue, EVENT_MOUSE_WHEEL, input.code, 0, GetState().x, GetState().y);
+    PostMouse(queue, EVENT_MOUSE_WHEEL, input.code, 0, GetInputState().x, GetInputState().y);
 }
 
 static void HandleCaptureLost(EventQueue * queue) {
-    InputState & state = GetState();
+    InputState & state = GetInputState();
     if (state.capturingButtons) OsMouseUnlock();
     // One event per capturing button, as receivers count them.
-    for (u32 remaining = std::exchange(state.capturingButtons, 0); remaining; remaining &= remaining - 1)
+    for (u32 remainingButtons = std::exchange(state.capturingButtons, 0); remainingButtons;
+         remainingButtons &= remainingButtons - 1)
         PostEvent(queue, EVENT_MOUSE_CAPTURE, u32{1});
     const u32 buttons = state.buttons;
     state.buttons = 0;
@@ -125,34 +128,34 @@ static void HandleCaptureLost(EventQueue * queue) {
             PostMouse(queue, EVENT_MOUSE_UP, button, EVENT_MOUSE_CAPTURE_LOST, state.x, state.y);
 }
 
-static void SetKey(u32 key, bool isDown) {
-    InputState & state = GetState();
+static void StoreKeyState(u32 key, bool isDown) {
+    InputState & state = GetInputState();
     state.keys.Set(key, isDown);
     state.modifiers = 0;
-    for (u32 modifier = 0; modifier < MODIFIERS; ++modifier)
+    for (u32 modifier = 0; modifier < MODIFIER_KEYS; ++modifier)
         if (state.keys.Test(modifier)) state.modifiers |= 1u << modifier;
     // The right Alt key does not count, as it types characters.
     if (state.keys.Test(OS_KEY_RIGHT_CTRL)) state.modifiers |= 1u << OS_KEY_CTRL;
 }
 
 static void PressKey(u32 key, u32 repeat, EventQueue * queue) {
-    InputState & state = GetState();
-    SetKey(key, true);
+    InputState & state = GetInputState();
+    StoreKeyState(key, true);
     PostEvent(queue, EVENT_KEY_DOWN, EventKey{key, repeat, state.modifiers});
 }
 
 static void ReleaseKey(u32 key, u32 repeat, EventQueue * queue) {
-    InputState & state = GetState();
+    InputState & state = GetInputState();
     if (!state.keys.Test(key)) {
         if (key != OS_KEY_PRINT_SCREEN) return;
         PressKey(key, 0, queue);
     }
-    SetKey(key, false);
+    StoreKeyState(key, false);
     PostEvent(queue, EVENT_KEY_UP, EventKey{key, repeat, state.modifiers});
 }
 
 static void ReleaseAllKeys(EventQueue * queue) {
-    InputState & state = GetState();
+    InputState & state = GetInputState();
     for (u32 key = 0; (key = state.keys.FindSet(key)) != BIT_NONE; ++key)
         PostEvent(queue, EVENT_KEY_UP, EventKey{key, 0, 0});
     state.keys.Clear();
@@ -164,18 +167,19 @@ template <class T>
 static void PostImeRecord(const OsInputEvent & input, u32 id, EventQueue * queue) {
     if (!input.extra) return;
     const auto * record = static_cast<const T *>(input.extra);
-    queue->Append(id, GetState().isSource, record, sizeof(T), record + 1, record->bytes);
+    queue->Append(id, GetInputState().isSource, record, sizeof(T), record + 1, record->bytes);
 }
 
 static void PostComposition(const OsInputEvent & input, EventQueue * queue) {
     if (!input.extra) return;
     const auto * record = static_cast<const ImeComposition *>(input.extra);
     const EventComposition event = {*record, record->textBytes + record->runBytes};
-    queue->Append(EVENT_IME_COMPOSITION, GetState().isSource, &event, sizeof(event), record + 1, event.bytes);
+    queue->Append(EVENT_IME_COMPOSITION, GetInputState().isSource, &event, sizeof(event), record + 1,
+                  event.bytes);
 }
 
 static void TranslateInput(const OsInputEvent & input, EventQueue * queue) {
-    const u32 modifiers = GetState().modifiers;
+    const u32 modifiers = GetInputState().modifiers;
     const u32 x = static_cast<u32>(input.x);
     switch (input.type) {
     case OS_INPUT_CHAR: return PostEvent(queue, EVENT_CHAR, EventChar{input.code, input.flag, modifiers});
@@ -200,7 +204,7 @@ static void TranslateInput(const OsInputEvent & input, EventQueue * queue) {
     case OS_INPUT_FOCUS_LOST: return PostEvent(queue, EVENT_FOCUS_LOST);
     case OS_INPUT_BUTTON_DOWN: return HandleButtonDown(input, queue);
     case OS_INPUT_MOUSE_LEAVE: return PostEvent(queue, EVENT_MOUSE_LEAVE);
-    case OS_INPUT_MOUSE_MOVE: return HandleMove(input, queue);
+    case OS_INPUT_MOUSE_MOVE: return HandleMouseMove(input, queue);
     case OS_INPUT_BUTTON_UP: return HandleButtonUp(input, queue);
     case OS_INPUT_CAPTURE_LOST: return HandleCaptureLost(queue);
     case OS_INPUT_WHEEL: return HandleWheel(input, queue);
@@ -211,8 +215,8 @@ static void TranslateInput(const OsInputEvent & input, EventQueue * queue) {
         return;
     case OS_INPUT_FOCUS_GAINED: return PostEvent(queue, EVENT_FOCUS_GAINED);
     case OS_INPUT_WINDOW_SIZE:
-        GetState().size = {x, static_cast<u32>(input.y)};
-        return PostEvent(queue, EVENT_WINDOW_SIZE, GetState().size);
+        GetInputState().size = {x, static_cast<u32>(input.y)};
+        return PostEvent(queue, EVENT_WINDOW_SIZE, GetInputState().size);
     default: return;
     }
 }
@@ -230,7 +234,7 @@ static bool IsWindowEvent(u32 type) {
 
 void EventInputPump(EventQueue * queue, bool isPlayback) {
     bool isQuit = false;
-    GetState().isSource = !isPlayback;
+    GetInputState().isSource = !isPlayback;
     while (!isQuit && OsPumpMessage(&isQuit)) {
     }
     OsInputEvent input;
@@ -242,7 +246,7 @@ void EventInputPump(EventQueue * queue, bool isPlayback) {
 }
 
 void EventInputMirror(u32 id, const void * data) {
-    InputMirror & mirror = GetMirror();
+    InputMirror & mirror = GetInputMirror();
     switch (id) {
     case EVENT_KEY_DOWN:
     case EVENT_KEY_UP: {
@@ -265,8 +269,8 @@ void EventInputMirror(u32 id, const void * data) {
 }
 
 void EventInputCapture(u32 button, EventQueue * queue) {
-    if (!VERIFY(GetMirror().buttons && button < OS_BUTTONS)) return;
-    InputState & state = GetState();
+    if (!VERIFY(GetInputMirror().buttons && button < OS_BUTTONS)) return;
+    InputState & state = GetInputState();
     const u32 bit = 1u << button;
     // After a long frame, two presses may be handled in a row: the first one keeps the capture.
     if (!(state.buttons & bit) || state.capturingButtons & bit || !OsMouseLock()) return;
@@ -274,14 +278,14 @@ void EventInputCapture(u32 button, EventQueue * queue) {
     PostEvent(queue, EVENT_MOUSE_CAPTURE, u32{0});
 }
 
-bool EventIsKeyDown(u32 key) { return VERIFY(key < OS_KEYS) && GetMirror().keys.Test(key); }
+bool EventIsKeyDown(u32 key) { return VERIFY(key < OS_KEYS) && GetInputMirror().keys.Test(key); }
 bool EventIsKeyToggled(u32 key) {
     return VERIFY(key < OS_KEYS) && key == OS_KEY_CAPS_LOCK && OsIsCapsLockOn();
 }
 bool EventIsButtonDown(u32 button) {
-    return VERIFY(button < OS_BUTTONS) && (GetMirror().buttons >> button & 1);
+    return VERIFY(button < OS_BUTTONS) && (GetInputMirror().buttons >> button & 1);
 }
-Coord2u EventGetClientSize() { return GetMirror().size; }
+Coord2u EventGetClientSize() { return GetInputMirror().size; }
 
-EventInputLanguage EventGetInputLanguage() { return GetMirror().language; }
-void EventSetInputLanguage(const EventInputLanguage & language) { GetMirror().language = language; }
+EventInputLanguage EventGetInputLanguage() { return GetInputMirror().language; }
+void EventSetInputLanguage(const EventInputLanguage & language) { GetInputMirror().language = language; }

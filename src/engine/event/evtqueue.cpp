@@ -8,8 +8,8 @@ static constexpr u32 ENTRY_ALIGN = 8;
 
 struct EventQueueBlock {
     EventQueueBlock * next;
-    u32 read;
-    u32 end;
+    u32 readOffset;
+    u32 endOffset;
     u32 size;
     u32 padding;
     u8 * Data() { return reinterpret_cast<u8 *>(this + 1); }
@@ -52,7 +52,7 @@ u32 EventQueue::GetUnreadBytes() {
     const CritSectGuard guard(&m_lock);
     u32 bytes = 0;
     for (const EventQueueBlock * block = m_head; block; block = block->next)
-        bytes += block->end - block->read;
+        bytes += block->endOffset - block->readOffset;
     return bytes;
 }
 
@@ -70,7 +70,7 @@ EventQueueBlock * EventQueue::AddBlock(u32 bytes) {
         block->size = size;
     }
     block->next = nullptr;
-    block->read = block->end = 0;
+    block->readOffset = block->endOffset = 0;
     if (m_tail)
         m_tail->next = block;
     else
@@ -78,28 +78,29 @@ EventQueueBlock * EventQueue::AddBlock(u32 bytes) {
     return m_tail = block;
 }
 
-void EventQueue::Recycle(EventQueueBlock * block) {
+void EventQueue::RecycleBlock(EventQueueBlock * block) {
     const CritSectGuard guard(&m_lock);
     block->next = m_freeBlocks;
     m_freeBlocks = block;
 }
 
-bool EventQueue::Append(u32 id, bool isSource, const void * data, u32 bytes, const void * more,
-                        u32 moreBytes) {
+bool EventQueue::Append(u32 id, bool isSource, const void * data, u32 bytes, const void * extraData,
+                        u32 extraBytes) {
     // Recorded sizes have 16 bits: longer events could not be played back.
-    if (!VERIFY((!bytes || data) && (!moreBytes || more) && u64{bytes} + moreBytes < 0x10000)) return false;
-    const u32 size = GetEntrySize(bytes + moreBytes);
+    if (!VERIFY((!bytes || data) && (!extraBytes || extraData) && u64{bytes} + extraBytes < 0x10000))
+        return false;
+    const u32 size = GetEntrySize(bytes + extraBytes);
     const CritSectGuard guard(&m_lock);
     if (m_isClosed) return false;
     m_isClosed = id == EVENT_QUIT;
 
     EventQueueBlock * block = m_tail;
-    if (!block || block->size - block->end < size) block = AddBlock(size);
-    u8 * at = block->Data() + block->end;
-    MemStore(at, EventEntryHeader{static_cast<u16>(id), isSource, bytes + moreBytes});
-    MemCopy(at + sizeof(EventEntryHeader), data, bytes);
-    MemCopy(at + sizeof(EventEntryHeader) + bytes, more, moreBytes);
-    block->end += size;
+    if (!block || block->size - block->endOffset < size) block = AddBlock(size);
+    u8 * entryData = block->Data() + block->endOffset;
+    MemStore(entryData, EventEntryHeader{static_cast<u16>(id), isSource, bytes + extraBytes});
+    MemCopy(entryData + sizeof(EventEntryHeader), data, bytes);
+    MemCopy(entryData + sizeof(EventEntryHeader) + bytes, extraData, extraBytes);
+    block->endOffset += size;
     m_pending.store(true, std::memory_order_release);
     return true;
 }
@@ -118,9 +119,9 @@ EventQueueReader::EventQueueReader(EventQueue * queue) : m_queue(queue) {
 }
 
 EventQueueReader::~EventQueueReader() {
-    while (m_head && m_head->read == m_head->end) {
+    while (m_head && m_head->readOffset == m_head->endOffset) {
         EventQueueBlock * next = m_head->next;
-        m_queue->Recycle(m_head);
+        m_queue->RecycleBlock(m_head);
         m_head = next;
     }
     if (!m_head) return;
@@ -132,18 +133,18 @@ EventQueueReader::~EventQueueReader() {
 }
 
 bool EventQueueReader::Next(EventEntry * entry) {
-    while (m_head && m_head->read == m_head->end) {
+    while (m_head && m_head->readOffset == m_head->endOffset) {
         EventQueueBlock * next = m_head->next;
-        m_queue->Recycle(m_head);
+        m_queue->RecycleBlock(m_head);
         m_head = next;
     }
     if (!m_head) return false;
-    m_lastOffset = m_head->read;
-    const u8 * at = m_head->Data() + m_lastOffset;
-    const auto header = MemLoad<EventEntryHeader>(at);
-    *entry = {header.id, header.bytes, header.isSource != 0, at + sizeof(EventEntryHeader)};
-    m_head->read += GetEntrySize(header.bytes);
+    m_lastOffset = m_head->readOffset;
+    const u8 * entryData = m_head->Data() + m_lastOffset;
+    const auto header = MemLoad<EventEntryHeader>(entryData);
+    *entry = {header.id, header.bytes, header.isSource != 0, entryData + sizeof(EventEntryHeader)};
+    m_head->readOffset += GetEntrySize(header.bytes);
     return true;
 }
 
-void EventQueueReader::PutBack() { m_head->read = m_lastOffset; }
+void EventQueueReader::PutBackLastEntry() { m_head->readOffset = m_lastOffset; }

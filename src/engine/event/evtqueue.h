@@ -23,10 +23,10 @@ public:
     EventQueue(const EventQueue &) = delete;
     EventQueue & operator=(const EventQueue &) = delete;
 
-    // The data of the event is `data`, followed by `more`. False: the queue is closed. EVENT_QUIT is the last event
+    // The data of the event is `data`, followed by `extraData`. False: the queue is closed. EVENT_QUIT is the last event
     // that it accepts.
-    bool Append(u32 id, bool isSource, const void * data, u32 bytes, const void * more = nullptr,
-                u32 moreBytes = 0);
+    bool Append(u32 id, bool isSource, const void * data, u32 bytes, const void * extraData = nullptr,
+                u32 extraBytes = 0);
     bool IsEmpty() const { return !m_pending.load(std::memory_order_acquire); }  // does not need the lock
     bool IsClosed();
     void Close();          // rejects new events, and discards unread ones
@@ -35,7 +35,7 @@ public:
 private:
     friend class EventQueueReader;
     EventQueueBlock * AddBlock(u32 bytes);
-    void Recycle(EventQueueBlock * block);
+    void RecycleBlock(EventQueueBlock * block);
 
     CritSect m_lock;
     std::atomic<bool> m_pending = false;
@@ -53,7 +53,7 @@ public:
     EventQueueReader & operator=(const EventQueueReader &) = delete;
 
     bool Next(EventEntry * entry);  // the data is valid until the next call
-    void PutBack();                 // the next call of Next returns the same event again
+    void PutBackLastEntry();        // the next call of Next returns the same event again
 
 private:
     EventQueue * m_queue;

@@ -66,13 +66,13 @@ bool EventRecorder::Append(u32 id, bool isSource, const void * data, u32 bytes) 
         m_limit = 0;
         return false;
     }
-    u8 * at = m_entries.AddUninit(size);
-    *at++ = static_cast<u8>(id | (isSource ? SOURCE_FLAG : 0));
+    u8 * dest = m_entries.AddUninit(size);
+    *dest++ = static_cast<u8>(id | (isSource ? SOURCE_FLAG : 0));
     if (isVariable) {
-        MemStore(at, static_cast<u16>(bytes));
-        at += 2;
+        MemStore(dest, static_cast<u16>(bytes));
+        dest += 2;
     }
-    MemCopy(at, data, bytes);
+    MemCopy(dest, data, bytes);
     return true;
 }
 

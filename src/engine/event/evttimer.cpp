@@ -18,7 +18,7 @@ void EventTimers::Add(u32 nowMs, f32 seconds, EventHandlerProc handler, void * p
                     nowMs + static_cast<u32>(delay));
 }
 
-void EventTimers::Kill(EventHandlerProc handler, void * param) {
+void EventTimers::RemoveTimer(EventHandlerProc handler, void * param) {
     for (u32 i = 0; i < m_timers.Count(); ++i) {
         Timer * timer = m_timers.At(i);
         if (timer->handler != handler || timer->param != param) continue;
@@ -42,7 +42,7 @@ void EventTimers::Run(u32 nowMs) {
     m_chainLength = 0;
 }
 
-bool EventTimers::Peek(u32 * dueMs) const {
+bool EventTimers::GetNextDueTime(u32 * dueMs) const {
     if (m_timers.IsEmpty()) return false;
     *dueMs = m_timers.HeadKey();
     return true;

@@ -8,9 +8,9 @@ public:
     ~EventTimers() { Clear(); }
     void Clear();
     void Add(u32 nowMs, f32 seconds, EventHandlerProc handler, void * param);
-    void Kill(EventHandlerProc handler, void * param);  // removes the first timer that matches, if any
+    void RemoveTimer(EventHandlerProc handler, void * param);  // removes the first timer that matches, if any
     void Run(u32 nowMs);  // fires all due timers, including those that are set meanwhile
-    bool Peek(u32 * dueMs) const;
+    bool GetNextDueTime(u32 * dueMs) const;
 
 private:
     struct Timer {

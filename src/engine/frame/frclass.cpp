@@ -202,7 +202,7 @@ void FrameCallBaseProc(const FrameMsg & msg) {
 
 // --- creation
 
-static Frame * CreateRecord(Frame * parent, u32 styles, u32 childCode, const char16_t * name) {
+static Frame * CreateWithoutClasses(Frame * parent, u32 styles, u32 childCode, const char16_t * name) {
     auto * frame = new Frame;
     frame->styles = styles;
     FrameCacheOnCreate(frame);
@@ -231,7 +231,7 @@ FrameId FrameCreate(FrameId parentId, u32 styles, u32 childCode, FrameProc proc,
                     const char16_t * name) {
     Frame * parent = FrameFromIdOrRoot(parentId);
     if (!parent || !VERIFY(proc) || parent->Is(FRAME_STATE_DESTROYING)) return FRAME_NONE;
-    Frame * frame = CreateRecord(parent, styles, childCode, name);
+    Frame * frame = CreateWithoutClasses(parent, styles, childCode, name);
     std::vector<FrameParam> params;
     BuildStack(frame, proc, createParam, &params);
     OnClassStackBuilt(frame);
@@ -244,7 +244,7 @@ FrameId FrameCreate(FrameId parentId, u32 styles, u32 childCode, FrameProc proc,
 }
 
 void FrameMakeRoot() {
-    s_root = CreateRecord(nullptr, 0, 0, nullptr);
+    s_root = CreateWithoutClasses(nullptr, 0, 0, nullptr);
     FrameChangeState(s_root, FRAME_STATE_CREATED, 0);
 }
 

@@ -54,9 +54,10 @@ static void InitPointRects(AnchorLayout * layout) {
 // --- the sibling
 
 static const PlacedChild * FindSibling(const AnchorLayout & layout, u32 childCode) {
-    const auto at = std::find_if(layout.placed.rbegin(), layout.placed.rend(),
-                                 [&](const PlacedChild & placed) { return placed.childCode == childCode; });
-    return at == layout.placed.rend() ? nullptr : &*at;
+    const auto match =
+        std::find_if(layout.placed.rbegin(), layout.placed.rend(),
+                     [&](const PlacedChild & placed) { return placed.childCode == childCode; });
+    return match == layout.placed.rend() ? nullptr : &*match;
 }
 
 // Returns the extent of the column and of the row of a point.

@@ -48,9 +48,12 @@ Rect2f FrameRoundToPixel(const Rect2f & rect) {
             FrameRoundToPixel(rect.y1)};
 }
 
-static f32 RoundDown(f32 value) { return std::floor(value / s_pixelSize + ROUNDING_TOLERANCE) * s_pixelSize; }
+static f32 RoundDownToPixel(f32 value) {
+    return std::floor(value / s_pixelSize + ROUNDING_TOLERANCE) * s_pixelSize;
+}
 static Rect2f RoundOutward(const Rect2f & rect) {
-    return {RoundDown(rect.x0), RoundDown(rect.y0), FrameRoundToPixel(rect.x1), FrameRoundToPixel(rect.y1)};
+    return {RoundDownToPixel(rect.x0), RoundDownToPixel(rect.y0), FrameRoundToPixel(rect.x1),
+            FrameRoundToPixel(rect.y1)};
 }
 
 static Rect2f GetScreenRect() { return {0, 0, s_rootSize.x, s_rootSize.y}; }
@@ -102,7 +105,7 @@ static PlacementAxis GetAxisY(const Frame * frame, u32 anchors) {
 }
 
 // Returns the edges in the parent. stored: the placement's x0 and x1, or y0 and y1.
-static Span FromPlacement(const PlacementAxis & axis, const Span & stored) {
+static Span PlacementToEdges(const PlacementAxis & axis, const Span & stored) {
     Span span = {axis.parentSize / 2 - stored.start, axis.parentSize / 2 + stored.end};
     if (axis.isAnchoredNear && axis.isAnchoredFar)
         span = {stored.start, axis.parentSize - stored.end};
@@ -113,7 +116,7 @@ static Span FromPlacement(const PlacementAxis & axis, const Span & stored) {
     return {span.start, std::max(span.start, span.end)};
 }
 
-static Span ToPlacement(const PlacementAxis & axis, f32 position, f32 size) {
+static Span EdgesToPlacement(const PlacementAxis & axis, f32 position, f32 size) {
     const f32 end = position + size;
     if (axis.isAnchoredNear && axis.isAnchoredFar) return {position, axis.parentSize - end};
     if (axis.isAnchoredNear) return {position, end};
@@ -138,8 +141,8 @@ static void SetAxisSize(bool isAnchoredNear, bool isAnchoredFar, f32 size, f32 *
 Rect2f FrameRequestedRect(const Frame * frame) {
     if (!frame->parent) return GetScreenRect();
     const FramePlacement & placement = frame->placement;
-    const Span x = FromPlacement(GetAxisX(frame, placement.anchors), {placement.x0, placement.x1});
-    const Span y = FromPlacement(GetAxisY(frame, placement.anchors), {placement.y0, placement.y1});
+    const Span x = PlacementToEdges(GetAxisX(frame, placement.anchors), {placement.x0, placement.x1});
+    const Span y = PlacementToEdges(GetAxisY(frame, placement.anchors), {placement.y0, placement.y1});
     return {x.start, y.start, x.end, y.end};
 }
 
@@ -153,8 +156,8 @@ void FrameQueueLayout(Frame * frame) {
 static void SetPlacement(Frame * frame, const Coord2f & position, const Coord2f & size,
                          FrameAnchors anchors) {
     if (!frame || !frame->parent) return;
-    const Span x = ToPlacement(GetAxisX(frame, anchors), position.x, size.x);
-    const Span y = ToPlacement(GetAxisY(frame, anchors), position.y, size.y);
+    const Span x = EdgesToPlacement(GetAxisX(frame, anchors), position.x, size.x);
+    const Span y = EdgesToPlacement(GetAxisY(frame, anchors), position.y, size.y);
     frame->placement = {anchors, x.start, y.start, x.end, y.end};
     FrameQueueLayout(frame);
 }
@@ -214,10 +217,10 @@ void FrameSetSize(FrameId id, const Coord2f & size) {
     FrameSetHeight(id, size.y);
 }
 
-static void SetSizeLimit(Frame * frame, Coord2f * bound, const Coord2f & size) {
+static void SetSizeLimit(Frame * frame, Coord2f * sizeLimit, const Coord2f & size) {
     const Coord2f rounded = {std::nearbyint(size.x), std::nearbyint(size.y)};
-    if (*bound == rounded) return;
-    *bound = rounded;
+    if (*sizeLimit == rounded) return;
+    *sizeLimit = rounded;
     FrameQueueLayout(frame);
 }
 
@@ -523,13 +526,13 @@ Rect2f FrameGetClip(const Frame * frame, FrameClip clip) {
 
 static f32 SnapToPixel(f32 value) { return std::nearbyint(value / s_pixelSize) * s_pixelSize; }
 
-void FramePushTransforms(const Frame * frame, FrameClip which) {
-    const Rect2f clip = FrameGetClip(frame, which);
+void FramePushTransforms(const Frame * frame, FrameClip clip) {
+    const Rect2f clipRect = FrameGetClip(frame, clip);
     GrTransformPush(GR_TRANSFORM_CAMERA);
     GrTransformPush(GR_TRANSFORM_VIEW);
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
-    GrTransformOrtho(GR_TRANSFORM_CAMERA, MathRectIsEmpty(clip) ? GetScreenRect() : clip, 1);
+    GrTransformOrtho(GR_TRANSFORM_CAMERA, MathRectIsEmpty(clipRect) ? GetScreenRect() : clipRect, 1);
     GrTransformTranslate(GR_TRANSFORM_VIEW,
                          {SnapToPixel(frame->client.x0), SnapToPixel(frame->client.y0), 0});
 }

@@ -40,16 +40,16 @@ bool FrameIsDescendant(const Frame * ancestor, const Frame * frame) {
     return frame != nullptr;
 }
 
-static FrameId ToId(const Frame * frame) { return frame ? frame->id : FRAME_NONE; }
+static FrameId GetIdOrNone(const Frame * frame) { return frame ? frame->id : FRAME_NONE; }
 
 FrameId FrameGetChild(FrameId parentId, u32 childCode) {
     const Frame * parent = FrameFromIdOrRoot(parentId);
-    return parent ? ToId(FrameFindChild(parent, childCode)) : FRAME_NONE;
+    return parent ? GetIdOrNone(FrameFindChild(parent, childCode)) : FRAME_NONE;
 }
 
 FrameId FrameGetParent(FrameId id) {
     const Frame * frame = FrameFromId(id);
-    return frame ? ToId(frame->parent) : FRAME_NONE;
+    return frame ? GetIdOrNone(frame->parent) : FRAME_NONE;
 }
 
 u32 FrameGetChildId(FrameId id) {
@@ -68,19 +68,19 @@ FrameId FrameGetRelative(FrameId parentId, FrameRelative relative, FrameId child
     const Frame * parent = FrameFromIdOrRoot(parentId);
     if (!parent) return FRAME_NONE;
     switch (relative) {
-    case FRAME_FIRST_BY_DEPTH: return ToId(parent->byDepth.Head());
-    case FRAME_LAST_BY_DEPTH: return ToId(parent->byDepth.Tail());
-    case FRAME_FIRST: return ToId(parent->children.Head());
-    case FRAME_LAST: return ToId(parent->children.Tail());
+    case FRAME_FIRST_BY_DEPTH: return GetIdOrNone(parent->byDepth.Head());
+    case FRAME_LAST_BY_DEPTH: return GetIdOrNone(parent->byDepth.Tail());
+    case FRAME_FIRST: return GetIdOrNone(parent->children.Head());
+    case FRAME_LAST: return GetIdOrNone(parent->children.Tail());
     default: break;
     }
     const Frame * child = FrameFromId(childId);
     if (!child || !VERIFY(child->parent == parent)) return FRAME_NONE;
     switch (relative) {
-    case FRAME_NEXT_BY_DEPTH: return ToId(parent->byDepth.Next(child));
-    case FRAME_PREV_BY_DEPTH: return ToId(parent->byDepth.Prev(child));
-    case FRAME_NEXT: return ToId(parent->children.Next(child));
-    case FRAME_PREV: return ToId(parent->children.Prev(child));
+    case FRAME_NEXT_BY_DEPTH: return GetIdOrNone(parent->byDepth.Next(child));
+    case FRAME_PREV_BY_DEPTH: return GetIdOrNone(parent->byDepth.Prev(child));
+    case FRAME_NEXT: return GetIdOrNone(parent->children.Next(child));
+    case FRAME_PREV: return GetIdOrNone(parent->children.Prev(child));
     default: VERIFY(!"a relative"); return FRAME_NONE;
     }
 }
@@ -140,7 +140,7 @@ static bool MoveToFront(Frame * frame) {
     return top != nullptr;
 }
 
-static void Activate(Frame * frame) {
+static void ActivatePopup(Frame * frame) {
     if (!s_popups.IsEmpty()) FrameSend<FrameMsgActivate>(s_popups.Tail(), {false});
     if (!frame->popupLink.IsLinked()) return;
     if (MoveToFront(frame)) FrameCacheInvalidate();
@@ -149,7 +149,7 @@ static void Activate(Frame * frame) {
 
 void FrameActivate(Frame * frame) {
     while (frame->parent && !frame->Has(FRAME_STYLE_POPUP)) frame = frame->parent;
-    Activate(frame);
+    ActivatePopup(frame);
 }
 
 void FrameActivate(FrameId id) {
@@ -182,14 +182,14 @@ void FrameAddPopup(Frame * frame) {
     if (isOverlay) s_overlays.LinkTail(frame);
     if (!isPopup) return;
     s_popups.LinkTail(frame);
-    Activate(frame);
+    ActivatePopup(frame);
 }
 
 void FrameRemovePopup(Frame * frame) {
     if (frame->popupLink.IsLinked() && s_popups.Tail() == frame) {
         Frame * below = s_popups.Prev(frame);
         if (below)
-            Activate(below);
+            ActivatePopup(below);
         else
             FrameSend<FrameMsgActivate>(frame, {false});
     }

@@ -25,14 +25,14 @@ bool FrameIsEnabledInTree(const Frame * frame) {
     return true;
 }
 
-static bool HasState(FrameId id, u32 anyState) {
+static bool HasState(FrameId id, u32 states) {
     const Frame * frame = FrameFromId(id);
-    return frame && frame->Is(anyState);
+    return frame && frame->Is(states);
 }
 
-static bool HasNoState(FrameId id, u32 anyState) {
+static bool HasNoState(FrameId id, u32 states) {
     const Frame * frame = FrameFromId(id);
-    return frame && !frame->Is(anyState);
+    return frame && !frame->Is(states);
 }
 
 bool FrameIsShown(FrameId id) { return HasNoState(id, FRAME_STATE_HIDDEN); }

@@ -13,11 +13,11 @@ static bool s_isInitialized;
 // Steps have uneven lengths, but animations should run evenly. So the smoothed time follows the average step, and the
 // difference to the real time is carried over and corrected gradually.
 struct FrameClock {
-    f32 averageStep = 0;
+    f32 averageSeconds = 0;
     f32 carriedSeconds = 0;
-    f32 raw = 0;
-    f32 smoothed = 0;
-    f32 notRendered = 0;  // elapsed since the last rendered frame, while the window has no size
+    f32 rawSeconds = 0;
+    f32 smoothedSeconds = 0;
+    f32 notRenderedSeconds = 0;  // elapsed since the last rendered frame, while the window has no size
 
     void Advance(f32 seconds);
 };
@@ -27,27 +27,27 @@ static bool s_isSizeChanged;
 
 void FrameClock::Advance(f32 seconds) {
     constexpr f32 LONG_STEP = 0.25f, SMOOTHING = 0.125f, MIN_SPEED = 0.25f;
-    raw = seconds;
+    rawSeconds = seconds;
     if (seconds < LONG_STEP) {
-        averageStep += (seconds - averageStep) * SMOOTHING;
-        smoothed = averageStep + carriedSeconds * SMOOTHING;
+        averageSeconds += (seconds - averageSeconds) * SMOOTHING;
+        smoothedSeconds = averageSeconds + carriedSeconds * SMOOTHING;
     } else {
-        smoothed = seconds + carriedSeconds;
+        smoothedSeconds = seconds + carriedSeconds;
         carriedSeconds = 0;
-        seconds = smoothed;
+        seconds = smoothedSeconds;
     }
     // After slow steps, the smoothed time is ahead of the real time. It then runs slower, but never stops.
-    smoothed = std::max(smoothed, raw * MIN_SPEED);
-    carriedSeconds += seconds - smoothed;
+    smoothedSeconds = std::max(smoothedSeconds, rawSeconds * MIN_SPEED);
+    carriedSeconds += seconds - smoothedSeconds;
 }
 
 static void OnTime(const EventHdr * hdr, const void * data) {
     if (!VERIFY(hdr->bytes == sizeof(u32))) return;
     s_clock.Advance(static_cast<f32>(*static_cast<const u32 *>(data)) / 1000);
-    if (s_clock.smoothed <= 0) return;
+    if (s_clock.smoothedSeconds <= 0) return;
     FrameRecycleIds();
-    FrameTimersBeginTick(s_clock.raw);
-    FrameBroadcastSystem<FrameMsgTime>({s_clock.smoothed, s_clock.raw});
+    FrameTimersBeginTick(s_clock.rawSeconds);
+    FrameBroadcastSystem<FrameMsgTime>({s_clock.smoothedSeconds, s_clock.rawSeconds});
 }
 
 // --- rendering
@@ -75,16 +75,17 @@ static void RenderInterface(f32 seconds) {
 
 static void OnTick(const EventHdr * hdr, const void *) {
     constexpr f32 MAX_SECONDS = 1;
-    if (s_clock.smoothed <= 0 || !VERIFY(hdr->param)) return;
+    if (s_clock.smoothedSeconds <= 0 || !VERIFY(hdr->param)) return;
     FrameBroadcastSystem<FrameMsgTick>(
-        {s_clock.smoothed, s_clock.raw, static_cast<EventTickResult *>(hdr->param)});
-    FrameTimersUpdate(s_clock.raw);
+        {s_clock.smoothedSeconds, s_clock.rawSeconds, static_cast<EventTickResult *>(hdr->param)});
+    FrameTimersUpdate(s_clock.rawSeconds);
     if (!s_isWindowVisible) {
-        s_clock.notRendered += s_clock.smoothed;
+        s_clock.notRenderedSeconds += s_clock.smoothedSeconds;
         return;
     }
-    const f32 notRendered = std::exchange(s_clock.notRendered, 0.0f);
-    RenderInterface(std::min(notRendered > 0 ? notRendered : s_clock.smoothed, MAX_SECONDS));
+    const f32 notRenderedSeconds = std::exchange(s_clock.notRenderedSeconds, 0.0f);
+    RenderInterface(
+        std::min(notRenderedSeconds > 0 ? notRenderedSeconds : s_clock.smoothedSeconds, MAX_SECONDS));
 }
 
 // --- screen size
@@ -105,7 +106,7 @@ static void OnWindowSize(const EventHdr * hdr, const void * data) {
     if (!VERIFY(hdr->bytes == sizeof(Coord2u))) return;
     const auto * size = static_cast<const Coord2u *>(data);
     const bool wasWindowVisible = std::exchange(s_isWindowVisible, size->x && size->y);
-    if (wasWindowVisible && !s_isWindowVisible) s_clock.notRendered = 0;
+    if (wasWindowVisible && !s_isWindowVisible) s_clock.notRenderedSeconds = 0;
     if (!s_isWindowVisible) return;
     RelayoutForScreen();
     FrameLayoutPass();  // handlers of this event may already need the new sizes

@@ -109,7 +109,7 @@ void PartitionUpdateCircle(Partition * partition, PartitionEntry * entry, const 
 // One axis of a query: the cells near the camera that are within the window, and the first cell of the window.
 struct VisibleRange {
     i32 first, end;
-    i32 window;
+    i32 windowStart;
 };
 
 static VisibleRange FindVisibleRange(f32 distance, f32 length, u32 cells, u32 cellsPerBlock, i32 firstBlock,
@@ -130,15 +130,16 @@ void PartitionFindVisibleCells(Partition * partition, const Coord2f & eye, u32 r
     if (!VERIFY(partition->columns)) return;
     const Rect2f & bounds = partition->rect;
     const u32 cellsPerBlock = BLOCK_TILES / (2u << partition->level);
-    const VisibleRange xs = FindVisibleRange(eye.x - bounds.x0, bounds.x1 - bounds.x0, partition->columns,
-                                             cellsPerBlock, grids.firstBlock.x, radius);
-    const VisibleRange ys = FindVisibleRange(bounds.y1 - eye.y, bounds.y1 - bounds.y0, partition->rows,
-                                             cellsPerBlock, grids.firstBlock.y, radius);
+    const VisibleRange columnRange =
+        FindVisibleRange(eye.x - bounds.x0, bounds.x1 - bounds.x0, partition->columns, cellsPerBlock,
+                         grids.firstBlock.x, radius);
+    const VisibleRange rowRange = FindVisibleRange(bounds.y1 - eye.y, bounds.y1 - bounds.y0, partition->rows,
+                                                   cellsPerBlock, grids.firstBlock.y, radius);
     const u32 rowWords = (WINDOW_BLOCKS * cellsPerBlock + 31) / 32;
-    for (i32 y = ys.first; y < ys.end; ++y) {
-        const u32 row = static_cast<u32>(y - ys.window) * rowWords;
-        for (i32 x = xs.first; x < xs.end; ++x) {
-            const u32 column = static_cast<u32>(x - xs.window), word = row + column / 32;
+    for (i32 y = rowRange.first; y < rowRange.end; ++y) {
+        const u32 row = static_cast<u32>(y - rowRange.windowStart) * rowWords;
+        for (i32 x = columnRange.first; x < columnRange.end; ++x) {
+            const u32 column = static_cast<u32>(x - columnRange.windowStart), word = row + column / 32;
             u32 views = 0;
             for (u32 i = 0; i < PARTITION_VIEWS; ++i) views |= (grids.views[i][word] >> column % 32 & 1) << i;
             const u32 cell = static_cast<u32>(y) * partition->columns + static_cast<u32>(x);

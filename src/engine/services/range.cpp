@@ -36,8 +36,8 @@ static Coord3f GetRandomInSphere(f32 radius) {
     for (;;) {
         const f32 x = GetRandomF32() * scale - radius;
         const f32 y = GetRandomF32() * scale - radius;
-        const Coord3f v = {x, y, GetRandomF32() * scale - radius};
-        if (!(MathDot3(v, v) > radius * radius)) return v;
+        const Coord3f point = {x, y, GetRandomF32() * scale - radius};
+        if (!(MathDot3(point, point) > radius * radius)) return point;
     }
 }
 
@@ -52,6 +52,6 @@ Coord3f GrRangeRandomVector(const GrRange & range) {
 }
 
 Coord3f GrRangeRandomVectorHemisphere(const GrRange & range, const Coord3f & direction) {
-    const Coord3f v = GrRangeRandomVector(range);
-    return MathDot3(v, direction) < 0 ? Coord3f{-v.x, -v.y, -v.z} : v;
+    const Coord3f point = GrRangeRandomVector(range);
+    return MathDot3(point, direction) < 0 ? Coord3f{-point.x, -point.y, -point.z} : point;
 }

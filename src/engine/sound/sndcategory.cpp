@@ -18,7 +18,7 @@ static bool s_hasCategoryFile;
 
 static SndCategory * FindOrCreateCategory(u32 id) {
     constexpr i32 DEFAULT_MIN_SOUNDS = 4, DEFAULT_MAX_SOUNDS = 12, DEFAULT_SOUND_LIMIT = 8;
-    if (SndCategory * const found = s_categories.Find(id)) return found;
+    if (SndCategory * const existingCategory = s_categories.Find(id)) return existingCategory;
     SndCategory * const category = new SndCategory;
     category->id = id;
     // If there is a category file, the categories that it lacks are limited to 0 sounds.

@@ -320,7 +320,7 @@ void SndUpdate() {
 
 // --- Playback -----------------------------------------------------------------------------------------
 
-static CSound * GetSound(HSound handle) {
+static CSound * FindSound(HSound handle) {
     const CSoundHandle * const handleObject = HandleGetObject<CSoundHandle>(handle, SOUND_HANDLE_KEY);
     return VERIFY(handleObject) ? handleObject->sound : nullptr;
 }
@@ -343,17 +343,17 @@ HSound SndPlayWithParams(const char16_t * filename, SndPlayRequest * request) {
 }
 
 HSound SndPlay(const char16_t * filename, u32 flags) {
-    constexpr u32 NOT_ALLOWED = 0xF0001F80;
+    constexpr u32 FORBIDDEN_FLAGS = 0xF0001F80;
     SndPlayRequest request;
-    if (!VERIFY(!(flags & NOT_ALLOWED))) return nullptr;
+    if (!VERIFY(!(flags & FORBIDDEN_FLAGS))) return nullptr;
     request.flags = flags;
     return SndPlayWithParams(filename, &request);
 }
 
 HSound SndPlay3d(const char16_t * filename, u32 flags, const Coord3f & position, f32 distanceScale) {
-    constexpr u32 NOT_ALLOWED = 0xF0000380;
+    constexpr u32 FORBIDDEN_FLAGS = 0xF0000380;
     SndPlayRequest request;
-    if (!VERIFY(!(flags & NOT_ALLOWED))) return nullptr;
+    if (!VERIFY(!(flags & FORBIDDEN_FLAGS))) return nullptr;
     request.flags = flags | SND_FLAG_3D | SND_FLAG_SCALE;
     request.position = position;
     request.distanceScale = distanceScale;
@@ -361,32 +361,32 @@ HSound SndPlay3d(const char16_t * filename, u32 flags, const Coord3f & position,
 }
 
 void SndSoundStop(HSound handle, u32 fadeMs) {
-    if (CSound * const sound = GetSound(handle)) sound->Stop(fadeMs);
+    if (CSound * const sound = FindSound(handle)) sound->Stop(fadeMs);
 }
 void SndSoundSetVolume(HSound handle, f32 volume) {
-    if (CSound * const sound = GetSound(handle); sound && VERIFY(volume >= 0 && volume <= 1))
+    if (CSound * const sound = FindSound(handle); sound && VERIFY(volume >= 0 && volume <= 1))
         sound->SetVolume(volume);
 }
 bool SndSoundSetPosition(HSound handle, const Coord3f & position) {
-    CSound * const sound = GetSound(handle);
+    CSound * const sound = FindSound(handle);
     if (sound) sound->SetPosition(position);
     return sound;
 }
 void SndSoundSetScriptVar(HSound handle, u32 key, i32 value) {
-    CSound * const sound = GetSound(handle);
+    CSound * const sound = FindSound(handle);
     if (!sound) return;
     if (sound->script)
         sound->script->SetVar(key, value);
     else
         sound->scriptVars.Set(key, value);
 }
-bool SndSoundIsPlaying(HSound handle) { return GetSound(handle); }
+bool SndSoundIsPlaying(HSound handle) { return FindSound(handle); }
 f32 SndSoundGetAmplitude(HSound handle) {
-    const CSound * const sound = GetSound(handle);
+    const CSound * const sound = FindSound(handle);
     return sound ? sound->GetAmplitude() : 0;
 }
 void SndSoundDetach(HSound handle) {
-    if (CSound * const sound = GetSound(handle)) sound->Detach();
+    if (CSound * const sound = FindSound(handle)) sound->Detach();
 }
 
 void SndStopAll(u32 fadeMs) {
@@ -418,8 +418,8 @@ static void UpdateTypeVolume(SndType type) {
 
 void SndSetVolume(SndType type, f32 volume) {
     if (!VERIFY(type < SND_NUM_TYPES)) return;
-    const i32 level = SndGainToMillibels(volume);
-    if (std::exchange(s_settings.typeVolumes[type], level) != level) UpdateTypeVolume(type);
+    const i32 millibels = SndGainToMillibels(volume);
+    if (std::exchange(s_settings.typeVolumes[type], millibels) != millibels) UpdateTypeVolume(type);
 }
 f32 SndGetVolume(SndType type) {
     return VERIFY(type < SND_NUM_TYPES) ? SndMillibelsToGain(s_settings.typeVolumes[type]) : 0;
@@ -541,8 +541,8 @@ void SndCallbackRegister(SndCallback callback, u32 id, void * user) {
 }
 void SndCallbackUnregister(u32 id) { GetCallbacks().erase(id); }
 void SndCallbackInvoke(u32 id) {
-    const auto found = GetCallbacks().find(id);
-    if (found == GetCallbacks().end()) return;
-    const SndCallbackEntry entry = found->second;
+    const auto match = GetCallbacks().find(id);
+    if (match == GetCallbacks().end()) return;
+    const SndCallbackEntry entry = match->second;
     entry.callback(entry.user);
 }

@@ -30,7 +30,7 @@ TEST(EventQueue, PreservesOrderPerProducer) {
         EventEntry entry;
         while (reader.Next(&entry)) {
             if (random.OneIn(20)) {
-                reader.PutBack();
+                reader.PutBackLastEntry();
                 break;
             }
             u32 head[2];
@@ -77,7 +77,7 @@ TEST(EventTimers, FireInOrderAcrossClockWrap) {
         model.emplace(now + static_cast<i32>(static_cast<f32>(delayMs) / 1000 * 1000), id);
         if (random.OneIn(4)) {
             const auto at = std::next(model.begin(), random.Below(static_cast<u32>(model.size())) % 10);
-            timers.Kill(handler, reinterpret_cast<void *>(at->second));
+            timers.RemoveTimer(handler, reinterpret_cast<void *>(at->second));
             model.erase(at);
         }
         if (!random.OneIn(10)) continue;

@@ -13,10 +13,10 @@ constexpr f32 CAPS_LOCK_SECONDS = 0.15f;  // duration of the fades
 
 void CtlEdit::OnClass(FrameMsgClassQuery & query) {
     const u32 styles = *query.styles;
-    const auto has = [styles](u32 anyStyle) { return (styles & anyStyle) != 0; };
-    VERIFY(!has(CTL_EDIT_STYLE_ENABLE_IME) || !has(CTL_EDIT_STYLE_PASSWORD));
-    VERIFY(!has(CTL_EDIT_STYLE_MULTIWORD) || has(CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_NUMERIC));
-    VERIFY(!has(CTL_EDIT_STYLE_MULTIWORD) || !has(CTL_EDIT_STYLE_NO_WHITESPACE));
+    const auto hasStyle = [styles](u32 checkedStyles) { return (styles & checkedStyles) != 0; };
+    VERIFY(!hasStyle(CTL_EDIT_STYLE_ENABLE_IME) || !hasStyle(CTL_EDIT_STYLE_PASSWORD));
+    VERIFY(!hasStyle(CTL_EDIT_STYLE_MULTIWORD) || hasStyle(CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_NUMERIC));
+    VERIFY(!hasStyle(CTL_EDIT_STYLE_MULTIWORD) || !hasStyle(CTL_EDIT_STYLE_NO_WHITESPACE));
     query.baseProc = CtlDefProc;
     *query.styles |= CTL_STYLE_TAB_STOP;
 }
@@ -49,7 +49,7 @@ void CtlEdit::Refresh(Change change) {
 
 void CtlEdit::OnFocus(bool hasFocus) {
     const bool isMultiLine = Has(CTL_EDIT_STYLE_MULTILINE);
-    if (isMultiLine) Lines();  // keeps the scroll position, although selecting all moves the caret
+    if (isMultiLine) UpdateLines();  // keeps the scroll position, although selecting all moves the caret
     m_hasFocus = hasFocus;
     if (hasFocus) {
         ShowCapsLockWarning();
@@ -75,11 +75,11 @@ bool CtlEdit::NotifyChange() {
     return Notify(EditChanged{});
 }
 
-void CtlEdit::Type(char16_t character) {
+void CtlEdit::TypeChar(char16_t character) {
     if (m_isReadOnly) return;
     HideCapsLockWarning();
     FinishComposing();
-    if (m_text.Type(character)) NotifyChange();
+    if (m_text.TypeChar(character)) NotifyChange();
 }
 
 void CtlEdit::SetText(const char16_t * text) {
@@ -200,7 +200,7 @@ void CtlEdit::OnMessage(const FrameMsg & msg) {
         break;
     case FrameMsgLanguage::ID: m_hint.OnLanguage(Id(), msg.Data<FrameMsgLanguage>()); break;
 
-    case FrameMsgChar::ID: Type(msg.Data<FrameMsgChar>().character); break;
+    case FrameMsgChar::ID: TypeChar(msg.Data<FrameMsgChar>().character); break;
     case FrameMsgKeyDown::ID: OnKey(msg.Data<FrameMsgKeyDown>().key); break;
     case FrameMsgMouseDown::ID: OnPress(msg.Data<FrameMsgMouseDown>()); break;
     case FrameMsgMouseMove::ID: OnMove(msg.Data<FrameMsgMouseMove>()); break;

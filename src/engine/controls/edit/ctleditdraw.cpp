@@ -25,7 +25,7 @@ Rect2f CtlEdit::TextArea() const {
     return {left, 0, std::max(left, m_size.x - scrollWidth), m_size.y};
 }
 
-const CtlEditLines & CtlEdit::Lines() {
+const CtlEditLines & CtlEdit::UpdateLines() {
     if (!m_areLinesValid) {
         const bool isMultiLine = Has(CTL_EDIT_STYLE_MULTILINE);
         const Rect2f area = TextArea();
@@ -78,8 +78,8 @@ static f32 ScrollIntoView(f32 scrollX, f32 x, f32 width) {
 void CtlEdit::ScrollToCaret() {
     if (!Has(CTL_EDIT_STYLE_MULTILINE)) {
         const Rect2f area = TextArea();
-        const f32 width = area.x1 - area.x0, textWidth = m_lines.XAt(0, m_lines[0].end);
-        const f32 scrollX = ScrollIntoView(m_scrollX, m_lines.XAt(0, CaretIndex()), width);
+        const f32 width = area.x1 - area.x0, textWidth = m_lines.IndexToX(0, m_lines[0].end);
+        const f32 scrollX = ScrollIntoView(m_scrollX, m_lines.IndexToX(0, CaretIndex()), width);
         m_scrollX = std::clamp(scrollX, std::min(0.0f, width - textWidth), 0.0f);
         return;
     }
@@ -96,11 +96,11 @@ f32 CtlEdit::LineTop(u32 line) const {
 }
 
 Rect2f CtlEdit::CaretRect() {
-    Lines();
+    UpdateLines();
     const f32 halfWidth = FrameGetPixelSize();
     const Rect2f area = TextArea();
     const u32 line = CaretLine();
-    const f32 x = area.x0 + m_scrollX + m_lines.XAt(line, CaretIndex()), top = LineTop(line);
+    const f32 x = area.x0 + m_scrollX + m_lines.IndexToX(line, CaretIndex()), top = LineTop(line);
     const f32 centre = std::clamp(x, area.x0 + halfWidth, std::max(area.x0 + halfWidth, area.x1 - halfWidth));
     return {centre - halfWidth, top - m_lines.LineHeight(), centre + halfWidth, top};
 }
@@ -108,13 +108,13 @@ Rect2f CtlEdit::CaretRect() {
 // --- position of the pointer ----------------------------------------------------------------------------
 
 CtlEdit::Position CtlEdit::PositionInLine(u32 line, f32 x) {
-    const u32 index = m_lines.IndexAt(line, x);
+    const u32 index = m_lines.XToIndex(line, x);
     return {index, line + 1 < m_lines.Count() && index == m_lines[line].end};
 }
 
 // Above and below the field, returns the next hidden line, so that dragging a selection there scrolls the text.
-CtlEdit::Position CtlEdit::PositionAt(const Coord2f & point) {
-    Lines();
+CtlEdit::Position CtlEdit::PointToPosition(const Coord2f & point) {
+    UpdateLines();
     if (IsHintShown()) return {0};
     const f32 x = point.x - TextArea().x0 - m_scrollX;
     if (!Has(CTL_EDIT_STYLE_MULTILINE)) return PositionInLine(0, x);
@@ -148,7 +148,7 @@ void CtlEdit::DrawLine(u32 line) {
     if (!Has(CTL_EDIT_STYLE_MULTILINE)) {
         first = m_lines.FindFittingEnd(line, -m_scrollX);
         end = std::min(end, m_lines.FindFittingEnd(line, area.x1 - area.x0 - m_scrollX) + 1);
-        x += m_lines.XAt(line, end) - m_lines.Width(first, end);
+        x += m_lines.IndexToX(line, end) - m_lines.Width(first, end);
     }
     if (first >= end) return;
     const DisplayedText displayed = GetDisplayedText();
@@ -172,8 +172,8 @@ void CtlEdit::DrawRange(const MarkedRange & range, const FrameInsets & outset, F
         const u32 first = std::max(range.first, m_lines[line].start),
                   end = std::min(range.end, m_lines[line].visibleEnd);
         if (first >= end) continue;
-        const f32 x0 = std::max(area.x0, textLeft + m_lines.XAt(line, first)) - outset.left;
-        const f32 x1 = std::min(area.x1, textLeft + m_lines.XAt(line, end)) + outset.right;
+        const f32 x0 = std::max(area.x0, textLeft + m_lines.IndexToX(line, first)) - outset.left;
+        const f32 x1 = std::min(area.x1, textLeft + m_lines.IndexToX(line, end)) + outset.right;
         const f32 top = LineTop(line);
         if (x0 < x1)
             DrawPart(range.part, {x0, top - m_lines.LineHeight() - outset.bottom, x1, top + outset.top},
@@ -213,7 +213,7 @@ void CtlEdit::DrawCaret(const FrameMsgDraw & draw) {
 
 void CtlEdit::Draw(const FrameMsgDraw & draw) {
     constexpr f32 MIN_ICON_SIZE = 16;  // pixels
-    Lines();
+    UpdateLines();
     const u32 lines = std::min(m_lines.Count(), m_firstVisibleLine + CountVisibleLines());
     for (u32 line = m_firstVisibleLine; line < lines && draw.Has(FRAME_LAYER_TEXT); ++line) DrawLine(line);
     DrawHighlights(draw);
@@ -227,14 +227,14 @@ void CtlEdit::Draw(const FrameMsgDraw & draw) {
 }
 
 bool CtlEdit::OnContent(const FrameMsgContentRequest & content) const {
-    constexpr u32 FOCUSED = 0xFF555555;
+    constexpr u32 FOCUSED_COLOR = 0xFF555555;
     static constexpr u32 COLORS[CTL_EDIT_PARTS] = {0xFF464646, 0xFFF0F0F0, 0,          0x80FA3232, 0,
                                                    0x80C8C832, 0xFF64C864, 0x8064C864, 0xFF32C8C8, 0x80FA3232,
                                                    0x4032C8C8, 0x40C8C832, 0,          0x60A096DC};
     if (!VERIFY(content.kind < CTL_EDIT_PARTS)) return true;
     const bool isBackground = content.kind == CTL_EDIT_PART_BACKGROUND;
     const Rect2f rect = isBackground ? MathRectAdd(content.rect, {1, 1, -1, -1}) : content.rect;
-    const u32 color = isBackground && m_hasFocus && !m_isReadOnly ? FOCUSED : COLORS[content.kind];
+    const u32 color = isBackground && m_hasFocus && !m_isReadOnly ? FOCUSED_COLOR : COLORS[content.kind];
     if (color) FrameContentAddColor(Id(), rect, color, content.layer, content.model);
     return true;
 }

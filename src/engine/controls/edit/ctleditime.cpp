@@ -26,7 +26,7 @@ void CtlEdit::FinishComposing() {
     m_isComposing = m_isInterim = false;
     m_clauses.Clear();
     m_text.MoveTo(m_text.SelectionEnd(), false);
-    m_text.FinishComposed();
+    m_text.FinishComposition();
     GrDeviceImeCommand(nullptr, GR_IME_CANCEL, 0, 0);
     UpdateIme(true);
     Refresh(CHANGED_TEXT);
@@ -62,7 +62,7 @@ void CtlEdit::OnComposition(const FrameMsgComposition & msg) {
     m_isComposing = composition.isComposing;
     m_isInterim = m_isComposing && composition.isInterim;
     const u32 chars = static_cast<u32>(std::find(msg.text, msg.text + msg.chars, u'\0') - msg.text);
-    m_text.SetComposed(msg.text, chars, composition.start, composition.end, !m_isComposing);
+    m_text.SetComposition(msg.text, chars, composition.start, composition.end, !m_isComposing);
     m_composedCaret = std::min(composition.caret, m_text.Length());
     m_clauses.Clear();
     for (u32 offset = 0; m_isComposing && msg.runs && offset + sizeof(ImeRun) <= msg.runBytes;

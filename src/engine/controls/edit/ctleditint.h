@@ -58,7 +58,7 @@ private:
 
     void OnCreated();
     void OnFocus(bool hasFocus);
-    void Type(char16_t character);
+    void TypeChar(char16_t character);
     bool NotifyChange();  // returns false if the frame has been destroyed
     void ShowCapsLockWarning();
     void HideCapsLockWarning();
@@ -67,7 +67,7 @@ private:
     // --- ctleditmove.cpp
 
     void OnKey(const FrameKey & key);
-    void OnCommand(u32 letter);  // Ctrl and this key
+    void OnCtrlLetter(u32 letter);  // Ctrl and this key
     void OnPress(const FrameMouse & mouse);
     void OnMove(const FrameMouse & mouse);
     void OnWheel(const FrameMouse & mouse);
@@ -79,7 +79,7 @@ private:
     void MoveToLineStart(u32 modifiers);
     void MoveByLine(i32 lines, u32 modifiers);
     void MoveByPage(i32 pages, u32 modifiers);
-    void Delete(u32 index);
+    void DeleteSelectionOrTo(u32 index);
     bool Copy();
     void Cut();
     void Paste();
@@ -102,7 +102,7 @@ private:
     void DrawPart(u32 part, const Rect2f & rect, FrameLayer layer) const;
     bool OnContent(const FrameMsgContentRequest & content) const;
 
-    const CtlEditLines & Lines();
+    const CtlEditLines & UpdateLines();
     void ScrollToCaret();
     void ScrollTo(i32 line);  // makes it the first visible line
     void UpdateScrollBar();
@@ -111,7 +111,7 @@ private:
     u32 CaretIndex() const;
     f32 LineTop(u32 line) const;
     Rect2f CaretRect();
-    Position PositionAt(const Coord2f & point);
+    Position PointToPosition(const Coord2f & point);
     Position PositionInLine(u32 line, f32 x);
 
     // --- ctleditime.cpp

@@ -58,7 +58,7 @@ f32 CtlEditLines::Width(u32 first, u32 end) const {
         .x;
 }
 
-f32 CtlEditLines::XAt(u32 line, u32 index) const {
+f32 CtlEditLines::IndexToX(u32 line, u32 index) const {
     const CtlEditLine & editLine = m_lines[line];
     return Width(editLine.start, std::min(index, editLine.visibleEnd));
 }
@@ -77,11 +77,12 @@ u32 CtlEditLines::FindFittingEnd(u32 line, f32 width) const {
     return editLine.start + fittingChars;
 }
 
-u32 CtlEditLines::IndexAt(u32 line, f32 x) const {
-    const u32 end = LastIndex(line), before = FindFittingEnd(line, x);
-    if (before >= m_lines[line].visibleEnd) return end;
-    const u32 after = before + (before + 1 < end && CtlEditIsSecondHalf(m_text[before + 1]) ? 2 : 1);
-    return x - XAt(line, before) > XAt(line, after) - x ? after : before;
+u32 CtlEditLines::XToIndex(u32 line, f32 x) const {
+    const u32 end = LastIndex(line), previousIndex = FindFittingEnd(line, x);
+    if (previousIndex >= m_lines[line].visibleEnd) return end;
+    const u32 nextIndex =
+        previousIndex + (previousIndex + 1 < end && CtlEditIsSecondHalf(m_text[previousIndex + 1]) ? 2 : 1);
+    return x - IndexToX(line, previousIndex) > IndexToX(line, nextIndex) - x ? nextIndex : previousIndex;
 }
 
 u32 CtlEditLines::LastIndex(u32 line) const {

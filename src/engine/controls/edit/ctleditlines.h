@@ -25,8 +25,8 @@ public:
     // If a line breaks within a word, its end is also the start of the next line. isAtLineEnd selects the first of
     // both lines.
     u32 FindLine(u32 index, bool isAtLineEnd) const;
-    f32 XAt(u32 line, u32 index) const;
-    u32 IndexAt(u32 line, f32 x) const;  // the nearest position between two characters
+    f32 IndexToX(u32 line, u32 index) const;
+    u32 XToIndex(u32 line, f32 x) const;  // the nearest position between two characters
     u32 LastIndex(u32 line) const;
     f32 Width(u32 first, u32 end) const;            // width of a part of one line
     u32 FindFittingEnd(u32 line, f32 width) const;  // returns the index after the last character that fits

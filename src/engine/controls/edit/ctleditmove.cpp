@@ -25,7 +25,7 @@ void CtlEdit::MoveLeft(u32 modifiers) {
     const bool isClearingSelection = m_text.HasSelection() && !IsExtendingSelection(modifiers);
     const u32 index = IsMovingByWord(modifiers) ? m_text.PreviousWordStart(caret)
                       : isClearingSelection     ? m_text.SelectionStart()
-                                                : m_text.IndexBefore(caret);
+                                                : m_text.PreviousIndex(caret);
     MoveTo({index}, IsExtendingSelection(modifiers));
 }
 
@@ -35,13 +35,13 @@ void CtlEdit::MoveRight(u32 modifiers) {
     const bool isClearingSelection = m_text.HasSelection() && !IsExtendingSelection(modifiers);
     const u32 index = IsMovingByWord(modifiers) ? m_text.NextWordStart(caret)
                       : isClearingSelection     ? m_text.SelectionEnd()
-                                                : m_text.IndexAfter(caret);
+                                                : m_text.NextIndex(caret);
     MoveTo({index}, IsExtendingSelection(modifiers));
 }
 
 void CtlEdit::MoveToLineStart(u32 modifiers) {
     FinishComposing();
-    Lines();
+    UpdateLines();
     const bool isWholeText = modifiers & FRAME_MODIFIER_CTRL || IsHintShown();
     MoveTo({isWholeText ? 0 : m_lines[CaretLine()].start}, IsExtendingSelection(modifiers));
     m_targetX = 0;
@@ -50,7 +50,7 @@ void CtlEdit::MoveToLineStart(u32 modifiers) {
 void CtlEdit::MoveToLineEnd(u32 modifiers) {
     constexpr f32 RIGHT_END = 1e6f;
     FinishComposing();
-    Lines();
+    UpdateLines();
     const bool isWholeText = modifiers & FRAME_MODIFIER_CTRL || IsHintShown();
     MoveTo(isWholeText ? Position{m_text.Length()} : PositionInLine(CaretLine(), RIGHT_END),
            IsExtendingSelection(modifiers));
@@ -60,9 +60,9 @@ void CtlEdit::MoveToLineEnd(u32 modifiers) {
 // The caret keeps its x position across shorter lines. In the first and last line, it stays in the line.
 void CtlEdit::MoveByLine(i32 lines, u32 modifiers) {
     FinishComposing();
-    Lines();
+    UpdateLines();
     const u32 line = CaretLine(), last = m_lines.Count() - 1;
-    const f32 targetX = m_targetX < 0 ? m_lines.XAt(line, CaretIndex()) : m_targetX;
+    const f32 targetX = m_targetX < 0 ? m_lines.IndexToX(line, CaretIndex()) : m_targetX;
     if (IsHintShown()) return;
     const bool isAtEnd = line == (lines < 0 ? 0 : last);
     MoveTo(PositionInLine(isAtEnd ? line : line + static_cast<u32>(lines), targetX),
@@ -73,7 +73,7 @@ void CtlEdit::MoveByLine(i32 lines, u32 modifiers) {
 // Scrolls by a page, and moves the caret to the first line there, or to the end of the text.
 void CtlEdit::MoveByPage(i32 pages, u32 modifiers) {
     FinishComposing();
-    Lines();
+    UpdateLines();
     if (IsHintShown()) return;
     const u32 visibleLines = CountVisibleLines(), first = m_firstVisibleLine;
     const u32 line = pages > 0 ? first + visibleLines : first - std::min(first, visibleLines);
@@ -82,14 +82,14 @@ void CtlEdit::MoveByPage(i32 pages, u32 modifiers) {
     MoveTo({index}, IsExtendingSelection(modifiers));
 }
 
-void CtlEdit::Delete(u32 index) {
+void CtlEdit::DeleteSelectionOrTo(u32 index) {
     if (m_isReadOnly) return;
     FinishComposing();
-    m_text.Delete(index);
+    m_text.DeleteSelectionOrTo(index);
     NotifyChange();
 }
 
-void CtlEdit::OnCommand(u32 letter) {
+void CtlEdit::OnCtrlLetter(u32 letter) {
     switch (letter) {
     case 'A':
         MoveTo({0}, false);
@@ -111,11 +111,11 @@ void CtlEdit::OnKey(const FrameKey & key) {
     case OS_KEY_TAB: Notify(EditTab{}); break;
     case OS_KEY_ENTER:
     case OS_KEY_PAD_ENTER:
-        if (isMultiLine) Type('\n');
+        if (isMultiLine) TypeChar('\n');
         if (!IsDestroyed()) Notify(EditEnter{});
         break;
-    case OS_KEY_BACKSPACE: Delete(m_text.IndexBefore(m_text.Caret())); break;
-    case OS_KEY_DELETE: Delete(m_text.IndexAfter(m_text.Caret())); break;
+    case OS_KEY_BACKSPACE: DeleteSelectionOrTo(m_text.PreviousIndex(m_text.Caret())); break;
+    case OS_KEY_DELETE: DeleteSelectionOrTo(m_text.NextIndex(m_text.Caret())); break;
     case OS_KEY_LEFT: MoveLeft(modifiers); break;
     case OS_KEY_RIGHT: MoveRight(modifiers); break;
     case OS_KEY_HOME: MoveToLineStart(modifiers); break;
@@ -135,7 +135,7 @@ void CtlEdit::OnKey(const FrameKey & key) {
     default: {  // for layouts with another alphabet, the physical key counts
         if (m_isReadOnly && !(modifiers & FRAME_MODIFIER_CTRL)) return FrameForwardKey(Id(), key);
         const char16_t letter = OsKeyToChar(key.key);
-        if (modifiers & FRAME_MODIFIER_CTRL) OnCommand(letter && letter < 0x80 ? letter : key.key);
+        if (modifiers & FRAME_MODIFIER_CTRL) OnCtrlLetter(letter && letter < 0x80 ? letter : key.key);
     }
     }
 }
@@ -146,7 +146,7 @@ void CtlEdit::OnPress(const FrameMouse & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     const bool wasComposing = m_isComposing;
     FinishComposing();
-    m_pressPosition = PositionAt(mouse.point);
+    m_pressPosition = PointToPosition(mouse.point);
     m_isDragged = false;
     if (wasComposing) {  // the click only ends the composition
     } else if (mouse.isDouble) {
@@ -166,7 +166,7 @@ void CtlEdit::OnPress(const FrameMouse & mouse) {
 // reaches another character.
 void CtlEdit::OnMove(const FrameMouse & mouse) {
     if (!(mouse.buttons & 1u << FRAME_BUTTON_LEFT) || m_isComposing) return;
-    const Position position = PositionAt(mouse.point);
+    const Position position = PointToPosition(mouse.point);
     if (position.index == (m_isDragged ? m_text.Caret() : m_pressPosition.index)) return;
     m_isDragged = true;
     m_text.Select(m_pressAnchor, m_pressAnchor);
@@ -175,7 +175,7 @@ void CtlEdit::OnMove(const FrameMouse & mouse) {
 
 void CtlEdit::OnWheel(const FrameMouse & mouse) {
     if (!Has(CTL_EDIT_STYLE_MULTILINE)) return;
-    Lines();
+    UpdateLines();
     ScrollTo(static_cast<i32>(m_firstVisibleLine) + (mouse.wheel < 0 ? 1 : -1));
 }
 
@@ -204,7 +204,7 @@ bool CtlEdit::Copy() {
 }
 
 void CtlEdit::Cut() {
-    if (!m_isReadOnly && Copy()) Delete(m_text.Caret());
+    if (!m_isReadOnly && Copy()) DeleteSelectionOrTo(m_text.Caret());
 }
 
 // Converts \r\n and \r to \n.

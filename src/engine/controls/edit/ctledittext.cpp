@@ -11,9 +11,9 @@ u32 CtlEditText::SnapToCharacter(u32 index) const {
                                                                                                 : index;
 }
 
-u32 CtlEditText::IndexBefore(u32 index) const { return index ? SnapToCharacter(index - 1) : 0; }
+u32 CtlEditText::PreviousIndex(u32 index) const { return index ? SnapToCharacter(index - 1) : 0; }
 
-u32 CtlEditText::IndexAfter(u32 index) const {
+u32 CtlEditText::NextIndex(u32 index) const {
     const bool isSurrogatePair = CtlEditIsFirstHalf(CharAt(index)) && CtlEditIsSecondHalf(CharAt(index + 1));
     return std::min(index + (isSurrogatePair ? 2 : 1), Length());
 }
@@ -37,21 +37,21 @@ void CtlEditText::Select(u32 caret, u32 anchor) {
 
 // --- rules --------------------------------------------------------------------------------------------
 
-static char16_t FoldCase(u32 styles, char16_t c, char16_t previous) {
+static char16_t ApplyCaseRules(u32 styles, char16_t c, char16_t previous) {
     const bool isLower = styles & CTL_EDIT_STYLE_LOWER_CASE, isUpper = styles & CTL_EDIT_STYLE_UPPER_CASE;
     const bool isWordStart = !previous || CtlEditIsBlank(previous);
     if (isUpper && (!isLower || isWordStart)) return CharToUpperAscii(c);
     return isLower ? CharToLowerAscii(c) : c;
 }
 
-char16_t CtlEditText::Filter(char16_t c, char16_t previous, char16_t next) const {
-    constexpr char16_t DELETED = 127, NO_BREAK = 0xA0, NARROW_NO_BREAK = 0x202F;
+char16_t CtlEditText::FilterChar(char16_t c, char16_t previous, char16_t next) const {
+    constexpr char16_t DELETE_CHAR = 127, NO_BREAK_SPACE = 0xA0, NARROW_NO_BREAK_SPACE = 0x202F;
     const auto has = [this](u32 styles) { return (m_styles & styles) != 0; };
-    if ((c < ' ' && !(c == '\n' && has(CTL_EDIT_STYLE_MULTILINE))) || c == DELETED) c = ' ';
+    if ((c < ' ' && !(c == '\n' && has(CTL_EDIT_STYLE_MULTILINE))) || c == DELETE_CHAR) c = ' ';
     // Many keyboard layouts produce these if AltGr is released late. They look like spaces, but chat and names refuse
     // them.
-    if ((c == NO_BREAK || c == NARROW_NO_BREAK) && !has(CTL_EDIT_STYLE_PASSWORD)) c = ' ';
-    c = FoldCase(m_styles, c, previous);
+    if ((c == NO_BREAK_SPACE || c == NARROW_NO_BREAK_SPACE) && !has(CTL_EDIT_STYLE_PASSWORD)) c = ' ';
+    c = ApplyCaseRules(m_styles, c, previous);
     if (c == '\n' && has(CTL_EDIT_STYLE_NO_NEWLINE)) return 0;
     if (CtlEditIsBlank(c) && has(CTL_EDIT_STYLE_NO_WHITESPACE)) return 0;
     if (CtlEditIsBlank(c) && has(CTL_EDIT_STYLE_MULTIWORD)) {
@@ -67,7 +67,7 @@ char16_t CtlEditText::Filter(char16_t c, char16_t previous, char16_t next) const
 void CtlEditText::ReapplyRules() {
     u32 keptChars = 0, caret = 0, anchor = 0;
     for (u32 i = 0; i < Length(); ++i) {
-        const char16_t c = Filter(m_text[i], keptChars ? m_text[keptChars - 1] : u'\0', m_text[i + 1]);
+        const char16_t c = FilterChar(m_text[i], keptChars ? m_text[keptChars - 1] : u'\0', m_text[i + 1]);
         if (!c) continue;
         m_text[keptChars++] = c;
         caret += i < m_caret;
@@ -111,12 +111,12 @@ void CtlEditText::ShrinkTo(u32 length) {
 void CtlEditText::ReplaceRange(u32 first, u32 end, const char16_t * text, u32 chars) {
     const u32 oldLength = Length(), newLength = oldLength - (end - first) + chars;
     if (newLength >= m_text.Capacity()) {
-        TArray<char16_t> larger;
-        larger.Reserve(newLength + 1);
-        larger.SetCount(m_text.Count());
-        MemCopy(larger.Data(), m_text.Data(), m_text.Count() * sizeof(char16_t));
-        m_text.Swap(larger);
-        WipeText(&larger);
+        TArray<char16_t> newText;
+        newText.Reserve(newLength + 1);
+        newText.SetCount(m_text.Count());
+        MemCopy(newText.Data(), m_text.Data(), m_text.Count() * sizeof(char16_t));
+        m_text.Swap(newText);
+        WipeText(&newText);
     }
     ArraySplice(&m_text, first, end - first, text, chars);
     if (newLength < oldLength)
@@ -130,12 +130,12 @@ void CtlEditText::Set(const char16_t * text, u32 chars) {
     TruncateTo(m_maxChars - 1);
 }
 
-bool CtlEditText::Type(char16_t character) {
+bool CtlEditText::TypeChar(char16_t character) {
     const char16_t previous = SelectionStart() ? CharAt(SelectionStart() - 1) : u'\0',
                    next = CharAt(SelectionEnd());
     if (RemainingChars() < (CtlEditIsFirstHalf(character) ? 2u : 1u)) return false;
     if (CtlEditIsSecondHalf(character) && !CtlEditIsFirstHalf(previous)) return false;
-    character = Filter(character, previous, next);
+    character = FilterChar(character, previous, next);
     if (!character) return false;
     ReplaceRange(SelectionStart(), SelectionEnd(), &character, 1);
     ReapplyRules();  // the next character may now be at the start of a word
@@ -143,31 +143,31 @@ bool CtlEditText::Type(char16_t character) {
 }
 
 bool CtlEditText::Insert(const char16_t * text, u32 chars) {
-    const u32 remaining = RemainingChars();
-    if (!remaining) return false;
-    if (chars > remaining) chars = remaining - CtlEditIsFirstHalf(text[remaining - 1]);
+    const u32 remainingChars = RemainingChars();
+    if (!remainingChars) return false;
+    if (chars > remainingChars) chars = remainingChars - CtlEditIsFirstHalf(text[remainingChars - 1]);
     ReplaceRange(SelectionStart(), SelectionEnd(), text, chars);
     ReapplyRules();
     return true;
 }
 
-void CtlEditText::Delete(u32 index) {
+void CtlEditText::DeleteSelectionOrTo(u32 index) {
     if (!HasSelection()) m_anchor = SnapToCharacter(index);
     ReplaceRange(SelectionStart(), SelectionEnd(), nullptr, 0);
     ReapplyRules();
 }
 
-void CtlEditText::SetComposed(const char16_t * text, u32 chars, u32 caret, u32 anchor, bool isFinished) {
+void CtlEditText::SetComposition(const char16_t * text, u32 chars, u32 caret, u32 anchor, bool isFinished) {
     ReplaceRange(0, Length(), text, chars);
     Select(caret, anchor);
-    if (isFinished) FinishComposed();
+    if (isFinished) FinishComposition();
 }
 
-void CtlEditText::FinishComposed() {
+void CtlEditText::FinishComposition() {
     ReapplyRules();
     if (Length() < m_maxChars) return;
     // Removes the end of the composed text, not the text after it.
-    const u32 end = m_caret, excess = std::min(Length() + 1 - m_maxChars, end);
-    ReplaceRange(SnapToCharacter(end - excess), end, nullptr, 0);
+    const u32 end = m_caret, excessChars = std::min(Length() + 1 - m_maxChars, end);
+    ReplaceRange(SnapToCharacter(end - excessChars), end, nullptr, 0);
     TruncateTo(m_maxChars - 1);
 }

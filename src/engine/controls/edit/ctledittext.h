@@ -31,21 +31,21 @@ public:
     void MoveTo(u32 index, bool isSelecting) { Select(index, isSelecting ? m_anchor : index); }
 
     void Set(const char16_t * text, u32 chars);  // moves the caret to the end
-    bool Type(char16_t character);  // replaces the selection; returns whether the character was accepted
+    bool TypeChar(char16_t character);  // replaces the selection; returns whether the character was accepted
     // Replaces the selection; returns false if the text is full.
     bool Insert(const char16_t * text, u32 chars);
     // Deletes the selection; without one, the characters between the caret and this index.
-    void Delete(u32 index);
+    void DeleteSelectionOrTo(u32 index);
     u32 RemainingChars() const;  // including the selected ones, which would be replaced
     // Returns 0 if the character is refused.
-    char16_t Filter(char16_t character, char16_t previous, char16_t next) const;
+    char16_t FilterChar(char16_t character, char16_t previous, char16_t next) const;
 
     // Replaces the whole text with an input method's. The rules only apply when the composition is finished.
-    void SetComposed(const char16_t * text, u32 chars, u32 caret, u32 anchor, bool isFinished);
-    void FinishComposed();  // moves the caret to the end of the composed text
+    void SetComposition(const char16_t * text, u32 chars, u32 caret, u32 anchor, bool isFinished);
+    void FinishComposition();  // moves the caret to the end of the composed text
 
-    u32 IndexBefore(u32 index) const;
-    u32 IndexAfter(u32 index) const;
+    u32 PreviousIndex(u32 index) const;
+    u32 NextIndex(u32 index) const;
     u32 PreviousWordStart(u32 index) const;  // start of the current or previous word
     u32 NextWordStart(u32 index) const;      // start of the next word
 

@@ -75,15 +75,15 @@ CtlImeCand::PageControls CtlImeCand::GetPageControls(const CtlImeCandMsgParts & 
 }
 
 void CtlImeCand::OnCreated() {
-    constexpr u32 ENTRY = CTLTEXTSELECTABLE_STYLE_SINGLE_LINE | FRAME_STYLE_RELAYOUT_PARENT |
-                          FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_HIDDEN;
-    constexpr u32 PAGE = CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_BOTTOM | FRAME_STYLE_HIDDEN;
+    constexpr u32 ENTRY_STYLES = CTLTEXTSELECTABLE_STYLE_SINGLE_LINE | FRAME_STYLE_RELAYOUT_PARENT |
+                                 FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_HIDDEN;
+    constexpr u32 PAGE_STYLES = CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_BOTTOM | FRAME_STYLE_HIDDEN;
     const CtlImeCandMsgParts parts = QueryParts();
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN | FRAME_STYLE_HIDDEN, CHILD_NEXT, parts.next);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN | FRAME_STYLE_HIDDEN, CHILD_BACK, parts.back);
-    for (u32 i = 0; i < MAX_PAGE_SIZE; ++i) FrameCreate(Id(), ENTRY, CHILD_ENTRIES + i, parts.entry);
+    for (u32 i = 0; i < MAX_PAGE_SIZE; ++i) FrameCreate(Id(), ENTRY_STYLES, CHILD_ENTRIES + i, parts.entry);
     FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_SCROLL, parts.scroll);
-    FrameCreate(Id(), PAGE, CHILD_PAGE, parts.page);
+    FrameCreate(Id(), PAGE_STYLES, CHILD_PAGE, parts.page);
 }
 
 // --- the list -----------------------------------------------------------------------------------------
@@ -128,7 +128,7 @@ void CtlImeCand::UpdateEntries(u32 firstNumber, const char16_t * strings, const 
 }
 
 void CtlImeCand::UpdatePageControls() {
-    constexpr u32 CHARS = 32;
+    constexpr u32 MAX_CHARS = 32;
     const bool isSelected = m_list.selected >= 0;
     const u32 pages = (m_list.total + m_list.pageSize - 1) / m_list.pageSize;
     FrameShow(GetChild(CHILD_NEXT), isSelected && !m_list.isVertical);
@@ -140,11 +140,11 @@ void CtlImeCand::UpdatePageControls() {
     CtlScrollSetRange(GetChild(CHILD_SCROLL), {0, std::max(static_cast<i32>(m_list.total) - 1, 0)});
     CtlScrollSetPage(GetChild(CHILD_SCROLL), m_list.pageSize);
     CtlScrollSetPos(GetChild(CHILD_SCROLL), static_cast<i32>(m_list.first));
-    char16_t page[CHARS];
+    char16_t page[MAX_CHARS];
     if (isSelected)
-        StrPrintf(page, CHARS, u"%u/%u", static_cast<u32>(m_list.selected) + 1, m_list.total);
+        StrPrintf(page, MAX_CHARS, u"%u/%u", static_cast<u32>(m_list.selected) + 1, m_list.total);
     else
-        StrPrintf(page, CHARS, u"%u/%u", m_list.first / m_list.pageSize + 1, pages);
+        StrPrintf(page, MAX_CHARS, u"%u/%u", m_list.first / m_list.pageSize + 1, pages);
     CtlTextSetText(GetChild(CHILD_PAGE), page);
 }
 

@@ -71,8 +71,8 @@ Coord2f CtlImeReading::Measure() const {
                        : Coord2f{std::max(size.x, stringSize.x), size.y + stringSize.y};
     }
     if (m_isRow) return {size.x + ROW_GAP * static_cast<f32>(count ? count - 1 : 0), size.y};
-    const usize missing = MIN_ROWS - std::min(count, MIN_ROWS);
-    return {size.x, size.y + lineHeight * static_cast<f32>(missing) +
+    const usize missingRows = MIN_ROWS - std::min(count, MIN_ROWS);
+    return {size.x, size.y + lineHeight * static_cast<f32>(missingRows) +
                         COLUMN_GAP * static_cast<f32>(std::max(count, MIN_ROWS) - 1)};
 }
 

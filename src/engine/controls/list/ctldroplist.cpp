@@ -37,7 +37,7 @@ public:
     void OnMessage(const FrameMsg & msg);
 
     u32 Count() const { return static_cast<u32>(m_items.size()); }
-    void Add(const CodedChar * text, uptr data, bool isDisabled);
+    void AddItem(const CodedChar * text, uptr data, bool isDisabled);
     void Clear();
     const char16_t * ItemText(u32 index) const {
         return VERIFY(index < Count()) ? m_items[index].caption.Text() : u"";
@@ -48,14 +48,14 @@ public:
     }
     u32 Selection() const;  // returns CTLDROPLIST_NONE if there is none
     void SetSelection(u32 index) {
-        if (Count() && VERIFY(ResolveIndex(index) < Count())) Select(ResolveIndex(index), false);
+        if (Count() && VERIFY(ResolveIndex(index) < Count())) SelectItem(ResolveIndex(index), false);
     }
     void SetSortHandler(CtlDropListSortProc handler);
     void SetMaxHeight(f32 height) {
         m_maxHeight = height;
         if (Popup()) FrameInvalidateLayout(Id());
     }
-    void Open();
+    void OpenAndFocus();
     void ClosePopup();
     bool OnKey(const FrameKey & key);  // returns false for unused keys
 
@@ -68,7 +68,7 @@ private:
     u32 ResolveIndex(u32 index) const { return index == CTLDROPLIST_LAST ? Count() - 1 : index; }
     void RefreshItems();  // call it after any change of m_items
     void Sort();
-    void Select(u32 index, bool notifies);
+    void SelectItem(u32 index, bool notifies);
     bool IsSelectable(u32 index) const { return index < Count() && !m_items[index].isDisabled; }
 
     // --- the popup
@@ -113,7 +113,7 @@ void CtlDropList::RefreshItems() {
     if (!IsDestroyed()) FrameRecalcSize(Id());
 }
 
-void CtlDropList::Add(const CodedChar * text, uptr data, bool isDisabled) {
+void CtlDropList::AddItem(const CodedChar * text, uptr data, bool isDisabled) {
     if (!VERIFY(text)) return;
     const u32 id = ++m_lastId;
     m_items.push_back({id, data, isDisabled, CtlCaption(id)});
@@ -137,7 +137,7 @@ void CtlDropList::SetSortHandler(CtlDropListSortProc handler) {
 
 void CtlDropList::OnCreate(const CodedChar * texts) {
     FrameSubscribe<FrameMsgLanguage>(Id());
-    for (; texts && *texts != CodedChar{}; texts += TextCodedLen(texts) + 1) Add(texts, 0, false);
+    for (; texts && *texts != CodedChar{}; texts += TextCodedLen(texts) + 1) AddItem(texts, 0, false);
     if (Count()) m_selected = m_items[0].id;
 }
 
@@ -174,7 +174,7 @@ void CtlDropList::OnLanguage(const FrameMsgLanguage & msg) {
     }
 }
 
-void CtlDropList::Select(u32 index, bool notifies) {
+void CtlDropList::SelectItem(u32 index, bool notifies) {
     if (index == Selection() || index >= Count()) return;
     m_selected = m_items[index].id;
     FrameContentClear(Id());
@@ -237,7 +237,7 @@ void CtlDropList::ClosePopup() {
     if (const FrameId popup = Popup()) FrameDestroy(popup);
 }
 
-void CtlDropList::Open() {
+void CtlDropList::OpenAndFocus() {
     OpenPopup();
     if (IsDestroyed() || !Has(CTL_STYLE_TAB_STOP)) return;
     FrameRegisterChars(Id());
@@ -257,7 +257,7 @@ void CtlDropList::LayOutPopup(const Rect2f & box) {
 
 void CtlDropList::SelectAndClose(u32 row) {
     if (!IsSelectable(row)) return;
-    Select(row, true);
+    SelectItem(row, true);
     if (!IsDestroyed()) ClosePopup();
 }
 
@@ -272,7 +272,7 @@ void CtlDropList::SelectByTyping(char16_t letter) {
         if (!IsSelectable(i) ||
             StrCmpI(m_items[i].caption.Text(), m_typed.c_str(), static_cast<u32>(m_typed.size())))
             continue;
-        return Select(i, true);
+        return SelectItem(i, true);
     }
 }
 
@@ -282,14 +282,14 @@ static char16_t KeyToLetter(u32 key) {
     return isDigit ? static_cast<char16_t>(key) : OsKeyToChar(key);
 }
 
-static bool IsArrow(u32 key) {
+static bool IsArrowKey(u32 key) {
     return key == OS_KEY_UP || key == OS_KEY_DOWN || key == OS_KEY_LEFT || key == OS_KEY_RIGHT;
 }
 
 // In forms (tab stops), each step selects the item. Elsewhere it only highlights it, because a selection takes effect
 // immediately.
 void CtlDropList::MoveSelection(u32 row) {
-    Has(CTL_STYLE_TAB_STOP) ? Select(row, true) : CtlListSetSelection(Popup(), row);
+    Has(CTL_STYLE_TAB_STOP) ? SelectItem(row, true) : CtlListSetSelection(Popup(), row);
 }
 
 bool CtlDropList::OnKey(const FrameKey & key) {
@@ -331,7 +331,7 @@ bool CtlDropList::OnKey(const FrameKey & key) {
 
 // A press opens the list. Then the pointer highlights items while the button is held, and its release selects one.
 void CtlDropList::OnMouse(const FrameMsg & msg) {
-    constexpr u32 LEFT = 1u << FRAME_BUTTON_LEFT;
+    constexpr u32 LEFT_BUTTON_BIT = 1u << FRAME_BUTTON_LEFT;
     if (msg.id == FrameMsgMouseDown::ID) {
         if (msg.Data<FrameMsgMouseDown>().button != FRAME_BUTTON_LEFT) return;
         if (Popup()) return ClosePopup();
@@ -342,7 +342,8 @@ void CtlDropList::OnMouse(const FrameMsg & msg) {
     const bool isRelease = msg.id == FrameMsgMouseUp::ID;
     const FrameMouse & mouse = isRelease ? static_cast<const FrameMouse &>(msg.Data<FrameMsgMouseUp>())
                                          : msg.Data<FrameMsgMouseMove>();
-    if (!Popup() || (isRelease ? mouse.button != FRAME_BUTTON_LEFT : !(mouse.buttons & LEFT))) return;
+    if (!Popup() || (isRelease ? mouse.button != FRAME_BUTTON_LEFT : !(mouse.buttons & LEFT_BUTTON_BIT)))
+        return;
     const u32 row = CtlListHitTest(Popup(), FrameMapPoint(Id(), mouse.point, Popup())).row;
     if (row == CTLLIST_NONE) return;
     if (isRelease)
@@ -365,14 +366,15 @@ void CtlDropList::OnChildNotify(const FrameNotifyMsg & notify) {
 // --- appearance ---------------------------------------------------------------------------------------
 
 bool CtlDropList::OnContent(const FrameMsgContentRequest & content) {
-    constexpr u32 BOX = 0xFF202020, BUTTON = 0xFF404040, BUTTON_OPEN = 0xFF8080FF;
+    constexpr u32 BOX_COLOR = 0xFF202020, BUTTON_COLOR = 0xFF404040, OPEN_BUTTON_COLOR = 0xFF8080FF;
     if (content.kind != CTLDROPLIST_PART_BOX) return false;
     Rect2f rect = content.rect;
     const f32 left = rect.x1 - (rect.y1 - rect.y0);
     if (left > rect.x0)
-        FrameContentAddColor(Id(), {rect.x0, rect.y0, left, rect.y1}, BOX, content.layer, content.model);
+        FrameContentAddColor(Id(), {rect.x0, rect.y0, left, rect.y1}, BOX_COLOR, content.layer,
+                             content.model);
     rect.x0 = std::max(rect.x0, left);
-    FrameContentAddColor(Id(), rect, Popup() ? BUTTON_OPEN : BUTTON, content.layer);
+    FrameContentAddColor(Id(), rect, Popup() ? OPEN_BUTTON_COLOR : BUTTON_COLOR, content.layer);
     return true;
 }
 
@@ -411,7 +413,7 @@ void CtlDropList::OnMessage(const FrameMsg & msg) {
     case FrameMsgKeyDown::ID:
         if (OnKey(msg.Data<FrameMsgKeyDown>().key)) return;
         // Not forwarded, so that the character does not walk.
-        if (!IsArrow(msg.Data<FrameMsgKeyDown>().key.key))
+        if (!IsArrowKey(msg.Data<FrameMsgKeyDown>().key.key))
             FrameForwardKey(Id(), msg.Data<FrameMsgKeyDown>().key);
         break;
     case FrameMsgFocus::ID:
@@ -450,10 +452,10 @@ void CtlDropList::OnMessage(const FrameMsg & msg) {
 void CtlDropListProc(const FrameMsg & msg) { CtlInstanceProc<CtlDropList>(msg); }
 
 void CtlDropListAddItem(FrameId list, const CodedChar * text, uptr data) {
-    CtlCall(list, &CtlDropList::Add, text, data, false);
+    CtlCall(list, &CtlDropList::AddItem, text, data, false);
 }
 void CtlDropListAddItemDisabled(FrameId list, const CodedChar * text, uptr data) {
-    CtlCall(list, &CtlDropList::Add, text, data, true);
+    CtlCall(list, &CtlDropList::AddItem, text, data, true);
 }
 void CtlDropListClear(FrameId list) { CtlCall(list, &CtlDropList::Clear); }
 u32 CtlDropListGetCount(FrameId list) { return CtlCall(list, &CtlDropList::Count); }
@@ -474,7 +476,7 @@ void CtlDropListSetSortHandler(FrameId list, CtlDropListSortProc handler) {
     CtlCall(list, &CtlDropList::SetSortHandler, handler);
 }
 
-void CtlDropListOpen(FrameId list) { CtlCall(list, &CtlDropList::Open); }
+void CtlDropListOpen(FrameId list) { CtlCall(list, &CtlDropList::OpenAndFocus); }
 void CtlDropListClose(FrameId list) { CtlCall(list, &CtlDropList::ClosePopup); }
 bool CtlDropListIsOpen(FrameId list) { return FindPopup(list) != FRAME_NONE; }
 void CtlDropListSetListExtent(FrameId list, f32 height) { CtlCall(list, &CtlDropList::SetMaxHeight, height); }

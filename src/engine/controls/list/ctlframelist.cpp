@@ -11,13 +11,13 @@ class CtlFrameList : public CtlInstance {
 public:
     void OnMessage(const FrameMsg & msg);
 
-    FrameId Add(u32 styles, u32 code, FrameProc proc, FrameParam param);
+    FrameId AddItem(u32 styles, u32 code, FrameProc proc, FrameParam param);
     void Remove(u32 code) {
-        if (const FrameId item = Find(code); VERIFY(item)) FrameDestroy(item);
+        if (const FrameId item = FindItemFrame(code); VERIFY(item)) FrameDestroy(item);
     }
     void Clear() { FrameDestroyChildren(Id()); }
-    void Show(u32 code, bool isShown);
-    FrameId Find(u32 code) const { return FrameGetChild(Id(), code); }
+    void ShowItem(u32 code, bool isShown);
+    FrameId FindItemFrame(u32 code) const { return FrameGetChild(Id(), code); }
     CtlFrameListItem FindItem(CtlFrameListPosition position, u32 siblingCode, bool isShown) const;
     bool IsEmpty() const { return !FrameGetRelative(Id(), FRAME_FIRST); }
     void MoveItem(u32 code, CtlFrameListPosition position, u32 siblingCode);
@@ -28,7 +28,7 @@ public:
         if (m_sortHandler) SortItems();
     }
     void ResortItem(u32 code) {
-        if (const FrameId item = Find(code); VERIFY(item) && m_sortHandler) Resort(item);
+        if (const FrameId item = FindItemFrame(code); VERIFY(item) && m_sortHandler) ResortItemFrame(item);
     }
     void SetLayoutHandler(CtlFrameListLayoutProc handler) {
         if (CtlSetIfChanged(&m_layoutHandler, handler)) FrameInvalidateLayout(Id());
@@ -44,8 +44,8 @@ private:
     void LayOut(const FrameMsgSize & size);
     void Measure(FrameMsgMeasure * measure);
 
-    void Move(FrameId item, CtlFrameListPosition position, FrameId sibling = FRAME_NONE);
-    void Resort(FrameId item);
+    void MoveItemFrame(FrameId item, CtlFrameListPosition position, FrameId sibling = FRAME_NONE);
+    void ResortItemFrame(FrameId item);
     void SortItems();
 
     CtlFrameListLayoutProc m_layoutHandler = nullptr;
@@ -90,8 +90,8 @@ void CtlFrameList::Measure(FrameMsgMeasure * measure) {
     measure->size = {isNatural ? size.x : measure->limit.x, size.y};
 }
 
-void CtlFrameList::Show(u32 code, bool isShown) {
-    const FrameId item = Find(code);
+void CtlFrameList::ShowItem(u32 code, bool isShown) {
+    const FrameId item = FindItemFrame(code);
     if (!VERIFY(item) || FrameIsShown(item) == isShown) return;
     FrameShow(item, isShown);
     if (IsDestroyed() || FrameTestStyles(Id(), CTLFRAMELIST_STYLE_COUNT_HIDDEN)) return;
@@ -101,7 +101,7 @@ void CtlFrameList::Show(u32 code, bool isShown) {
 
 // --- order --------------------------------------------------------------------------------------------
 
-void CtlFrameList::Move(FrameId item, CtlFrameListPosition position, FrameId sibling) {
+void CtlFrameList::MoveItemFrame(FrameId item, CtlFrameListPosition position, FrameId sibling) {
     // Without a sibling, AFTER means first.
     const bool isOrderAfter = position == CTLFRAMELIST_AFTER || position == CTLFRAMELIST_FIRST;
     FrameSetSiblingOrder(item, isOrderAfter ? FRAME_ORDER_AFTER : FRAME_ORDER_BEFORE, sibling);
@@ -109,7 +109,7 @@ void CtlFrameList::Move(FrameId item, CtlFrameListPosition position, FrameId sib
 }
 
 // Moves one item to its sorted position. The others must already be sorted.
-void CtlFrameList::Resort(FrameId item) {
+void CtlFrameList::ResortItemFrame(FrameId item) {
     const auto getSibling = [&](FrameId frame, FrameRelative relative) {
         return FrameGetRelative(Id(), relative, frame);
     };
@@ -117,12 +117,12 @@ void CtlFrameList::Resort(FrameId item) {
     for (FrameId nextItem = getSibling(item, FRAME_NEXT); nextItem && m_sortHandler(item, nextItem);
          nextItem = getSibling(nextItem, FRAME_NEXT))
         newSibling = nextItem;
-    if (newSibling != item) return Move(item, CTLFRAMELIST_AFTER, newSibling);
+    if (newSibling != item) return MoveItemFrame(item, CTLFRAMELIST_AFTER, newSibling);
     for (FrameId previousItem = getSibling(item, FRAME_PREV);
          previousItem && m_sortHandler(previousItem, item);
          previousItem = getSibling(previousItem, FRAME_PREV))
         newSibling = previousItem;
-    if (newSibling != item) Move(item, CTLFRAMELIST_BEFORE, newSibling);
+    if (newSibling != item) MoveItemFrame(item, CTLFRAMELIST_BEFORE, newSibling);
 }
 
 void CtlFrameList::SortItems() {
@@ -130,31 +130,32 @@ void CtlFrameList::SortItems() {
     const std::vector<FrameId> oldItems = items;
     std::ranges::stable_sort(items, [&](FrameId a, FrameId b) { return m_sortHandler(b, a); });
     if (items == oldItems) return;
-    for (const FrameId item : items) Move(item, CTLFRAMELIST_LAST);
+    for (const FrameId item : items) MoveItemFrame(item, CTLFRAMELIST_LAST);
 }
 
-FrameId CtlFrameList::Add(u32 styles, u32 code, FrameProc proc, FrameParam param) {
+FrameId CtlFrameList::AddItem(u32 styles, u32 code, FrameProc proc, FrameParam param) {
     const FrameId item = FrameCreate(Id(), styles | FRAME_STYLE_SIZED, code, proc, param);
     if (!item || !m_sortHandler) return item;
     const FrameId first = FrameGetRelative(Id(), FRAME_FIRST);
     if (first != item && !m_sortHandler(item, first))
-        Move(item, CTLFRAMELIST_FIRST);
+        MoveItemFrame(item, CTLFRAMELIST_FIRST);
     else
-        Resort(item);
+        ResortItemFrame(item);
     return item;
 }
 
 void CtlFrameList::MoveItem(u32 code, CtlFrameListPosition position, u32 siblingCode) {
     const bool isBeside = position == CTLFRAMELIST_AFTER || position == CTLFRAMELIST_BEFORE;
-    const FrameId sibling = isBeside ? Find(siblingCode) : FRAME_NONE;
-    if (VERIFY(Find(code)) && VERIFY(sibling || !isBeside)) Move(Find(code), position, sibling);
+    const FrameId sibling = isBeside ? FindItemFrame(siblingCode) : FRAME_NONE;
+    if (VERIFY(FindItemFrame(code)) && VERIFY(sibling || !isBeside))
+        MoveItemFrame(FindItemFrame(code), position, sibling);
 }
 
 CtlFrameListItem CtlFrameList::FindItem(CtlFrameListPosition position, u32 siblingCode, bool isShown) const {
     const bool isForward = position == CTLFRAMELIST_AFTER || position == CTLFRAMELIST_FIRST;
     FrameId item = FRAME_NONE;
     if (position == CTLFRAMELIST_AFTER || position == CTLFRAMELIST_BEFORE) {
-        const FrameId sibling = Find(siblingCode);
+        const FrameId sibling = FindItemFrame(siblingCode);
         if (!VERIFY(sibling)) return {};
         item = FrameGetRelative(Id(), isForward ? FRAME_NEXT : FRAME_PREV, sibling);
     } else {
@@ -274,7 +275,7 @@ void CtlFrameListSelProc(const FrameMsg & msg) { CtlInstanceProc<CtlFrameListSel
 // Calls of CtlFrameListSel do nothing in a list without a selection.
 
 FrameId CtlFrameListAddItem(FrameId list, u32 styles, u32 code, FrameProc proc, FrameParam param) {
-    const FrameId item = CtlCall(list, &CtlFrameList::Add, styles, code, proc, param);
+    const FrameId item = CtlCall(list, &CtlFrameList::AddItem, styles, code, proc, param);
     if (FrameIsValid(list)) CtlCall(list, &CtlFrameListSel::OnAdded, code);
     return item;
 }
@@ -285,7 +286,7 @@ void CtlFrameListClear(FrameId list) {
 }
 void CtlFrameListShowItem(FrameId list, u32 code, bool isShown) {
     if (!isShown) CtlCall(list, &CtlFrameListSel::OnHiding, code);
-    if (FrameIsValid(list)) CtlCall(list, &CtlFrameList::Show, code, isShown);
+    if (FrameIsValid(list)) CtlCall(list, &CtlFrameList::ShowItem, code, isShown);
 }
 
 CtlFrameListItem CtlFrameListGetItem(FrameId list, CtlFrameListPosition position, u32 siblingCode) {
@@ -295,7 +296,7 @@ CtlFrameListItem CtlFrameListGetShownItem(FrameId list, CtlFrameListPosition pos
     return CtlCall(list, &CtlFrameList::FindItem, position, siblingCode, true);
 }
 FrameId CtlFrameListGetItemFrameId(FrameId list, u32 code) {
-    return CtlCall(list, &CtlFrameList::Find, code);
+    return CtlCall(list, &CtlFrameList::FindItemFrame, code);
 }
 Rect2f CtlFrameListGetItemRect(FrameId list, u32 code) {
     const FrameId item = CtlFrameListGetItemFrameId(list, code);

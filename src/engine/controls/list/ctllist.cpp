@@ -62,10 +62,10 @@ void CtlList::OnMessage(const FrameMsg & msg) {
 void CtlListProc(const FrameMsg & msg) { CtlInstanceProc<CtlList>(msg); }
 
 void CtlListInsertRow(FrameId list, const CtlListCell * cells, u32 row) {
-    CtlCall(list, &CtlList::Insert, cells, row);
+    CtlCall(list, &CtlList::InsertRow, cells, row);
 }
-void CtlListDeleteRow(FrameId list, u32 row) { CtlCall(list, &CtlList::Delete, row); }
-void CtlListMoveRow(FrameId list, u32 row, u32 to) { CtlCall(list, &CtlList::Move, row, to); }
+void CtlListDeleteRow(FrameId list, u32 row) { CtlCall(list, &CtlList::DeleteRow, row); }
+void CtlListMoveRow(FrameId list, u32 row, u32 to) { CtlCall(list, &CtlList::MoveRow, row, to); }
 void CtlListClear(FrameId list) { CtlCall(list, &CtlList::ClearRows); }
 u32 CtlListGetRowCount(FrameId list) { return CtlCall(list, &CtlList::RowCount); }
 

@@ -14,13 +14,13 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
     void OnMessage(const FrameMsg & msg);
 
-    void Insert(const CtlListCell * cells, u32 row);
-    void Delete(u32 row);
-    void Move(u32 row, u32 to);
+    void InsertRow(const CtlListCell * cells, u32 row);
+    void DeleteRow(u32 row);
+    void MoveRow(u32 row, u32 to);
     void ClearRows();
     u32 RowCount() const { return static_cast<u32>(m_rows.size()); }
     CtlListCell ToListCell(u32 row, u32 column) {
-        const Cell * cell = CellAt(row, column);
+        const Cell * cell = FindCell(row, column);
         return cell ? cell->ToListCell() : CtlListCell();
     }
     void SetCell(u32 row, u32 column, CtlListFields fields, const CtlListCell & cell);
@@ -75,7 +75,7 @@ private:
     u32 DataRows() const { return RowCount() - std::min(RowCount(), HeaderRows()); }
     bool IsSelectable(u32 row) const { return !(m_rows[row].cells[0].state & CTLLIST_STATE_DISABLED); }
     u32 NextSelectable(u32 row, bool isForward) const;
-    Cell * CellAt(u32 row, u32 column);
+    Cell * FindCell(u32 row, u32 column);
 
     // --- layout
     CtlListMsgMetrics QueryMetrics() const;

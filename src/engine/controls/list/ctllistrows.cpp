@@ -57,7 +57,7 @@ FrameText CtlList::Cell::Text(f32 fontHeight, const Rect2f & rect) const {
             .layout = state & CTLLIST_STATE_SINGLE_LINE ? FRAME_TEXT_SINGLE_LINE : FRAME_TEXT_PLAIN};
 }
 
-CtlList::Cell * CtlList::CellAt(u32 row, u32 column) {  // returns null if there is none
+CtlList::Cell * CtlList::FindCell(u32 row, u32 column) {  // returns null if there is none
     if (row == CTLLIST_NONE) row = m_selection;
     if (m_widths.size() == 1) column = 0;
     return row < RowCount() && column < m_widths.size() ? &m_rows[row].cells[column] : nullptr;
@@ -86,11 +86,11 @@ void CtlList::OnCreate(const CtlListCreate * create) {
     if (!Has(CTLLIST_STYLE_HEADER) || !VERIFY(create && create->header) ||
         !VERIFY(!Has(CTLLIST_STYLE_ORIGIN_BOTTOM)))
         return;
-    Insert(create->header, 0);
+    InsertRow(create->header, 0);
     for (Cell & cell : m_rows[0].cells) cell.state |= CTLLIST_STATE_DISABLED;
 }
 
-void CtlList::Insert(const CtlListCell * cells, u32 row) {
+void CtlList::InsertRow(const CtlListCell * cells, u32 row) {
     if (!VERIFY(cells) || !VERIFY(row >= HeaderRows() || m_rows.empty())) return;
     const u32 index = std::min(row, RowCount());
     Row newRow;
@@ -103,7 +103,7 @@ void CtlList::Insert(const CtlListCell * cells, u32 row) {
     if (!IsDestroyed()) Refresh();
 }
 
-void CtlList::Delete(u32 row) {
+void CtlList::DeleteRow(u32 row) {
     if (row == CTLLIST_NONE) row = m_selection;
     if (row >= RowCount() || !VERIFY(row >= HeaderRows())) return;
     if (!Notify(ListRowRemoving{row}) || row >= RowCount()) return;
@@ -118,7 +118,7 @@ void CtlList::Delete(u32 row) {
     Select(successor, true);
 }
 
-void CtlList::Move(u32 row, u32 to) {
+void CtlList::MoveRow(u32 row, u32 to) {
     if (!VERIFY(std::max(row, to) < RowCount() && std::min(row, to) >= HeaderRows())) return;
     const auto from = m_rows.begin() + row, target = m_rows.begin() + to;
     if (row < to)
@@ -145,7 +145,7 @@ void CtlList::ClearRows() {
 }
 
 void CtlList::SetCell(u32 row, u32 column, CtlListFields fields, const CtlListCell & source) {
-    Cell * cell = CellAt(row, column);
+    Cell * cell = FindCell(row, column);
     if (!fields || !VERIFY(cell)) return;
     if (fields & CTLLIST_IMAGES && !VERIFY(source.images && source.imageCount <= cell->images.size())) return;
     if (fields & CTLLIST_DATA && !VERIFY(source.data && source.dataBytes <= cell->data.size())) return;

@@ -10,14 +10,14 @@ public:
         switch (msg.id) {
         case FrameMsgCreate::ID:
             FrameIgnoreMouse(Id());
-            return Set(const_cast<HGrModel>(msg.Data<FrameMsgCreate>().param.As<HGrModelRec>()));
+            return SetModel(const_cast<HGrModel>(msg.Data<FrameMsgCreate>().param.As<HGrModelRec>()));
         case FrameMsgDraw::ID:
             if (m_model && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE))
                 FrameContentAddModels(Id(), 1, &m_model, FRAME_LAYER_FACE);
             return;
         }
     }
-    void Set(HGrModel model) {
+    void SetModel(HGrModel model) {
         const HGrModel oldModel = m_model;
         m_model = model ? HandleDuplicate(model) : nullptr;
         HandleCloseSafe(oldModel);
@@ -32,4 +32,6 @@ private:
 
 void CtlDragModelProc(const FrameMsg & msg) { CtlInstanceProc<CtlDragModel>(msg); }
 
-void CtlDragModelSetModel(FrameId control, HGrModel model) { CtlCall(control, &CtlDragModel::Set, model); }
+void CtlDragModelSetModel(FrameId control, HGrModel model) {
+    CtlCall(control, &CtlDragModel::SetModel, model);
+}

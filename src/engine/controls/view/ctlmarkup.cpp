@@ -145,15 +145,15 @@ private:
 
     // --- tags
     void ReadTag();
-    void Open(Tag tag, const Params & params);
-    void Close(Tag tag);
+    void PushOpenTag(Tag tag, const Params & params);
+    void PopOpenTag(Tag tag);
     void AddChangedFormat();
     void AddBreak(f32 lines);
     void AddText(usize chars);
     void AddImage(const Params & params);
     bool FindImage(const Params & params, HGrMaterial * material);
 
-    CtlMarkup::Node & Add(CtlMarkup::Node::Type type);
+    CtlMarkup::Node & AddNode(CtlMarkup::Node::Type type);
     template <MarkupError ERROR, class... Args>
     void LogError(Args... args) {
         constexpr u32 MAX_CHARS = 300;
@@ -212,9 +212,9 @@ bool CtlMarkupReader::ReadName(bool isColor, u32 * number) {
         *number = FrameTextStyleFind(name);
         return *number != FRAME_TEXT_STYLE_DEFAULT;
     }
-    for (const auto & row : COLORS) {
-        if (StrCmpI(row.name, name)) continue;
-        *number = row.color;
+    for (const auto & namedColor : COLORS) {
+        if (StrCmpI(namedColor.name, name)) continue;
+        *number = namedColor.color;
         return true;
     }
     return false;
@@ -280,12 +280,12 @@ void CtlMarkupReader::ReadText(std::u16string_view * text) {
 }
 
 bool CtlMarkupReader::ReadValue(Param param, Params * params) {
-    u32 * numbers = &params->numbers[param];
+    u32 * number = &params->number[param];
     switch (PARAM_INFOS[param].kind) {
     case KIND_SIDE:
         for (const auto & name : SIDE_NAMES) {
             if (!SkipIfNext(name)) continue;
-            *numbers = static_cast<u32>(&name - SIDE_NAMES) + CtlMarkup::Node::CENTRE;
+            *number = static_cast<u32>(&name - SIDE_NAMES) + CtlMarkup::Node::CENTRE;
             return true;
         }
         LogError<MARKUP_SIDE_NAME>();
@@ -300,7 +300,7 @@ bool CtlMarkupReader::ReadValue(Param param, Params * params) {
     }
     const bool isColor =
         PARAM_INFOS[param].kind == KIND_COLOR || CurrentChar() == '@' || CurrentChar() == '#';
-    if (!ReadNumber(numbers)) {
+    if (!ReadNumber(number)) {
         isColor ? LogError<MARKUP_COLOR_VALUE>() : LogError<MARKUP_NUMBER_VALUE>();
         return false;
     }
@@ -375,13 +375,13 @@ void CtlMarkupReader::AddChangedFormat() {
     m_markup.m_formats.push_back(format);
 }
 
-void CtlMarkupReader::Open(Tag tag, const Params & params) {
+void CtlMarkupReader::PushOpenTag(Tag tag, const Params & params) {
     if (m_openTags.size() >= MAX_OPEN_TAGS) return;
     m_openTags.push_back({tag, params});
     m_isFormatDirty = true;
 }
 
-void CtlMarkupReader::Close(Tag tag) {
+void CtlMarkupReader::PopOpenTag(Tag tag) {
     for (usize i = m_openTags.size(); i--;) {
         if (m_openTags[i].tag != tag) continue;
         m_openTags.erase(m_openTags.begin() + static_cast<iptr>(i));
@@ -392,18 +392,18 @@ void CtlMarkupReader::Close(Tag tag) {
 
 // --- nodes --------------------------------------------------------------------------------------------
 
-CtlMarkup::Node & CtlMarkupReader::Add(CtlMarkup::Node::Type type) {
+CtlMarkup::Node & CtlMarkupReader::AddNode(CtlMarkup::Node::Type type) {
     AddChangedFormat();
     CtlMarkup::Node & node = m_markup.m_nodes.emplace_back();
     node.type = type;
     return node;
 }
 
-void CtlMarkupReader::AddBreak(f32 lines) { Add(CtlMarkup::Node::BREAK).lines = lines; }
+void CtlMarkupReader::AddBreak(f32 lines) { AddNode(CtlMarkup::Node::BREAK).lines = lines; }
 
 void CtlMarkupReader::AddText(usize chars) {
     if (!chars) return;
-    Add(CtlMarkup::Node::TEXT).text = {m_position, chars};
+    AddNode(CtlMarkup::Node::TEXT).text = {m_position, chars};
     m_position += chars;
 }
 
@@ -454,7 +454,7 @@ void CtlMarkupReader::AddImage(const Params & params) {
     const Coord2f position = params.pairs[PARAM_VIEW_POSITION];
     if (!IsValidImageSize(size) || !(art.x > 0 && art.y > 0 && view.x > 0 && view.y > 0))
         return LogError<MARKUP_IMAGE_EMPTY>();
-    CtlMarkup::Node & node = Add(CtlMarkup::Node::IMAGE);
+    CtlMarkup::Node & node = AddNode(CtlMarkup::Node::IMAGE);
     node.side = static_cast<CtlMarkup::Node::Side>(params.GetNumber(PARAM_SIDE, CtlMarkup::Node::LEFT));
     node.takesFullWidth = params.GetNumber(PARAM_ALONE, 0) != 0;
     node.restoresTextWidth = params.GetNumber(PARAM_FLOW, 1) != 0;
@@ -476,7 +476,7 @@ void CtlMarkupReader::ReadTag() {
         return;
     }
     const Params params = ReadParams();
-    if (isClosing) return Close(static_cast<Tag>(tag));
+    if (isClosing) return PopOpenTag(static_cast<Tag>(tag));
     switch (tag) {
     case TAG_BREAK: return AddBreak(1);
     case TAG_LARGE_BREAK: return AddBreak(1.5f);
@@ -487,11 +487,11 @@ void CtlMarkupReader::ReadTag() {
             std::min<usize>(params.GetNumber(PARAM_MAIN, ~0u), static_cast<usize>(m_end - m_position)));
     case TAG_ITEM: {
         const Coord2f size = params.GetPair(PARAM_SIZE, {0, 0});
-        Add(CtlMarkup::Node::BULLET).size = IsValidImageSize(size) ? size : Coord2f{0, 0};
+        AddNode(CtlMarkup::Node::BULLET).size = IsValidImageSize(size) ? size : Coord2f{0, 0};
         break;
     }
     }
-    Open(static_cast<Tag>(tag), params);
+    PushOpenTag(static_cast<Tag>(tag), params);
 }
 
 void CtlMarkupReader::Read() {

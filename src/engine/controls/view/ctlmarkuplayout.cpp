@@ -41,7 +41,7 @@ private:
     bool LayOutText(std::u16string_view text);
     u32 LayOutLines(std::u16string_view text);
     bool KeepWordTogether(usize node);
-    f32 Width(std::u16string_view text, const CtlMarkupFormat & format) const;
+    f32 MeasureWidth(std::u16string_view text, const CtlMarkupFormat & format) const;
     bool HasSpaceForNextChar(usize node) const;
     void LayOutImage(const Node & node);
     void LayOutBullet(const Node & node);
@@ -136,7 +136,7 @@ u32 MarkupLayouter::LayOutLines(std::u16string_view text) {
 
     u32 chars = 0;
     Coord2f pen = {m_x, 0};
-    FrameTextLayoutParams out = {.chars = &chars, .lines = &s_lines, .pen = &pen};
+    FrameTextLayoutParams params = {.chars = &chars, .lines = &s_lines, .pen = &pen};
     s_lines.Clear();
     FrameTextLayout(m_frame,
                     {.text = text.data(),
@@ -145,7 +145,7 @@ u32 MarkupLayouter::LayOutLines(std::u16string_view text) {
                      .layout = m_options.isSingleLine ? FRAME_TEXT_SINGLE_LINE : FRAME_TEXT_PLAIN,
                      .style = m_format->style,
                      .fontFlags = GetFontFlags(*m_format)},
-                    &out, nullptr);
+                    &params, nullptr);
     for (const FrameTextLine & line : s_lines) {
         if (line.chars) m_layout.lines.push_back({{line.text, line.chars}, line.rect, m_format});
         ExtendSize(line.rect.x1, line.rect.y0);
@@ -181,7 +181,7 @@ static bool IsSeparateCharacter(char16_t character) {  // CJK characters are sep
 }
 static bool IsBlank(char16_t character) { return character <= ' '; }
 
-f32 MarkupLayouter::Width(std::u16string_view text, const CtlMarkupFormat & format) const {
+f32 MarkupLayouter::MeasureWidth(std::u16string_view text, const CtlMarkupFormat & format) const {
     constexpr f32 UNLIMITED = 1e6f;
     if (text.empty()) return 0;
     return FrameMeasureText(m_frame, {.text = text.data(),
@@ -203,7 +203,7 @@ bool MarkupLayouter::HasSpaceForNextChar(usize node) const {
     if (node == nodes.size() || nodes[node].type != Node::TEXT) return true;
     const std::u16string_view text = nodes[node].text;
     return FrameTextCanBeginLine(text[0]) ||
-           m_x + Width(text.substr(0, 1), *format) <= Right() - Left() + TOLERANCE;
+           m_x + MeasureWidth(text.substr(0, 1), *format) <= Right() - Left() + TOLERANCE;
 }
 
 // If there is no space for it, moves the last word to the next line, too. Returns false if the rectangle is full.
@@ -219,7 +219,7 @@ bool MarkupLayouter::KeepWordTogether(usize node) {
     const std::u16string_view word = line.text.substr(start);
     line.text.remove_suffix(word.size());
     while (!line.text.empty() && IsBlank(line.text.back())) line.text.remove_suffix(1);
-    line.rect.x1 = line.rect.x0 + Width(line.text, *m_format);
+    line.rect.x1 = line.rect.x0 + MeasureWidth(line.text, *m_format);
     if (line.text.empty()) m_layout.lines.pop_back();
     EndLine(m_lineDistance);
     return LayOutText(word);

@@ -7,6 +7,7 @@
 namespace {
 
 constexpr i32 NO_PAGE = -1;
+constexpr bool PAGES = false, TABS = true;  // for CtlPage::Children
 
 // The child code of a page is its own code. The child code of its tab is the bitwise complement.
 constexpr u32 ToPageCode(i32 page) { return static_cast<u32>(page); }
@@ -23,10 +24,10 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
     void OnMessage(const FrameMsg & msg);
 
-    void Add(const CodedChar * tab, u32 styles, i32 page, FrameProc proc, FrameParam param);
+    void AddPage(const CodedChar * tab, u32 styles, i32 page, FrameProc proc, FrameParam param);
     i32 Current() const { return m_current; }
     void Select(i32 page, bool notifies);
-    void Enable(i32 page, bool isEnabled);
+    void EnablePage(i32 page, bool isEnabled);
     bool IsPageEnabled(i32 page) const { return VERIFY(Tab(page)) && FrameIsEnabled(Tab(page)); }
 
 private:
@@ -38,7 +39,7 @@ private:
     FrameId Tab(i32 page) const { return FrameGetChild(Id(), ToTabCode(page)); }
     std::vector<FrameId> Children(bool areTabs) const;
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
-    bool IsRowHidden() const { return Has(CTLPAGE_STYLE_HIDE_SINGLE) && Children(true).size() < 2; }
+    bool IsRowHidden() const { return Has(CTLPAGE_STYLE_HIDE_SINGLE) && Children(TABS).size() < 2; }
     CtlPageMsgMetrics QueryMetrics() const;
     void ApplySkin();
 
@@ -89,7 +90,7 @@ void CtlPage::ApplySkin() {
     }
 }
 
-void CtlPage::Add(const CodedChar * caption, u32 styles, i32 code, FrameProc proc, FrameParam param) {
+void CtlPage::AddPage(const CodedChar * caption, u32 styles, i32 code, FrameProc proc, FrameParam param) {
     constexpr u32 TAB_STYLES = FRAME_STYLE_RELAYOUT_PARENT | CTLBTN_STYLE_ON_PRESS;
     if (!VERIFY(!IsTab(ToPageCode(code))) || !VERIFY(!Page(code))) return;
     const FrameId pageFrame = FrameCreate(Id(), styles | FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_HIDDEN,
@@ -126,7 +127,7 @@ void CtlPage::Select(i32 page, bool notifies) {
     if (notifies && !IsDestroyed()) Notify(PageSelected{page});
 }
 
-void CtlPage::Enable(i32 page, bool isEnabled) {
+void CtlPage::EnablePage(i32 page, bool isEnabled) {
     if (VERIFY(!IsTab(ToPageCode(page))) && VERIFY(Tab(page))) FrameEnable(Tab(page), isEnabled);
 }
 
@@ -136,19 +137,19 @@ void CtlPage::Enable(i32 page, bool isEnabled) {
 static f32 CalcMaxTabWidth(const std::vector<f32> & widths, f32 available, f32 gap) {
     constexpr f32 UNLIMITED = 1e6f;
     const f32 equalWidth = std::max(0.0f, available / static_cast<f32>(widths.size()));
-    const auto sum = [&](f32 maxWidth) {
+    const auto sumWidths = [&](f32 maxWidth) {
         f32 total = 0;
         for (const f32 width : widths) total += std::min(width, maxWidth) + gap;
         return total;
     };
     f32 maxWidth = UNLIMITED;
-    while (sum(maxWidth) > available) {
-        f32 next = 0;
+    while (sumWidths(maxWidth) > available) {
+        f32 nextWidth = 0;
         for (const f32 width : widths)
-            if (width < maxWidth) next = std::max(next, width);
-        if (next <= equalWidth)
-            return sum(equalWidth) <= available ? equalWidth : std::max(0.0f, equalWidth - gap);
-        maxWidth = next;
+            if (width < maxWidth) nextWidth = std::max(nextWidth, width);
+        if (nextWidth <= equalWidth)
+            return sumWidths(equalWidth) <= available ? equalWidth : std::max(0.0f, equalWidth - gap);
+        maxWidth = nextWidth;
     }
     return maxWidth;
 }
@@ -156,7 +157,7 @@ static f32 CalcMaxTabWidth(const std::vector<f32> & widths, f32 available, f32 g
 // Returns the lower end of the tabs.
 f32 CtlPage::LayOutTabs(const Coord2f & size, const CtlPageMsgMetrics & metrics) {
     const bool hasRows = Has(CTLPAGE_STYLE_MULTI_ROW);
-    std::vector<FrameId> tabs = Children(true);
+    std::vector<FrameId> tabs = Children(TABS);
     std::erase_if(tabs, [](FrameId tab) { return !FrameIsShown(tab); });
     std::vector<f32> widths;
     for (const FrameId tab : tabs) widths.push_back(FrameCalcSize(tab, {0, 0}).x);
@@ -186,7 +187,7 @@ void CtlPage::LayOut(const Coord2f & size) {
             FrameRecalcSize(Id());
     }
     if (IsDestroyed()) return;
-    for (const FrameId page : Children(false)) FrameSetRect(page, {0, 0}, {size.x, height});
+    for (const FrameId page : Children(PAGES)) FrameSetRect(page, {0, 0}, {size.x, height});
 }
 
 Coord2f CtlPage::Measure(const Coord2f & limit) const {
@@ -194,7 +195,7 @@ Coord2f CtlPage::Measure(const Coord2f & limit) const {
     const f32 rowsHeight =
         metrics.isRowHidden ? 0 : (1 + m_additionalRows) * metrics.height + metrics.gapBelow;
     Coord2f size = {0, 0};
-    for (const FrameId page : Children(false)) {
+    for (const FrameId page : Children(PAGES)) {
         const bool isCurrent = FrameGetChildId(page) == ToPageCode(m_current);
         const Coord2f pageSize = FrameCalcSize(page, {limit.x, std::max(1.0f, limit.y - rowsHeight)});
         if (isCurrent || !Has(CTLPAGE_STYLE_OWN_WIDTH)) size.x = std::max(size.x, pageSize.x);
@@ -230,7 +231,7 @@ void CtlPageProc(const FrameMsg & msg) { CtlInstanceProc<CtlPage>(msg); }
 
 FrameId CtlPageAddPage(FrameId control, const CodedChar * tab, u32 styles, i32 page, FrameProc proc,
                        FrameParam param) {
-    CtlCall(control, &CtlPage::Add, tab, styles, page, proc, param);
+    CtlCall(control, &CtlPage::AddPage, tab, styles, page, proc, param);
     return FrameIsValid(control) ? CtlPageGetPageFrame(control, page) : FRAME_NONE;
 }
 FrameId CtlPageGetPageFrame(FrameId control, i32 page) {
@@ -238,8 +239,8 @@ FrameId CtlPageGetPageFrame(FrameId control, i32 page) {
 }
 void CtlPageSelectPage(FrameId control, i32 page) { CtlCall(control, &CtlPage::Select, page, false); }
 i32 CtlPageGetCurrent(FrameId control) { return CtlCallOr(NO_PAGE, control, &CtlPage::Current); }
-void CtlPageEnablePage(FrameId control, i32 page) { CtlCall(control, &CtlPage::Enable, page, true); }
-void CtlPageDisablePage(FrameId control, i32 page) { CtlCall(control, &CtlPage::Enable, page, false); }
+void CtlPageEnablePage(FrameId control, i32 page) { CtlCall(control, &CtlPage::EnablePage, page, true); }
+void CtlPageDisablePage(FrameId control, i32 page) { CtlCall(control, &CtlPage::EnablePage, page, false); }
 bool CtlPageIsPageEnabled(FrameId control, i32 page) {
     return CtlCall(control, &CtlPage::IsPageEnabled, page);
 }

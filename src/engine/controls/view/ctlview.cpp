@@ -165,7 +165,7 @@ void CtlView::UpdateBar(u32 code, f32 visibleLength, f32 fullLength) {
 void CtlView::LayOut(const Coord2f & size) {
     constexpr f32 TOLERANCE = 0.1f;
     if (!Page()) return;
-    const CtlViewState before = State();
+    const CtlViewState previousState = State();
     const bool scrollsHorizontally = Has(STYLE_SCROLL_H), scrollsVertically = Has(STYLE_SCROLL_V);
     const bool isAlwaysShown = Has(CTLVIEW_STYLE_BARS_ALWAYS);
     const Coord2f fullSize = SizeBelowHeader(size);
@@ -191,10 +191,11 @@ void CtlView::LayOut(const Coord2f & size) {
     const bool scrolls = m_areBarsShown && (Child(CHILD_BAR_H) || Child(CHILD_BAR_V));
     FrameSetMouseFlags(Id(), scrolls ? FRAME_MOUSE_WHEEL : FRAME_MOUSE_NONE,
                        scrolls ? FRAME_MOUSE_NONE : FRAME_MOUSE_WHEEL);
-    ViewChanged change = {before, State()};
+    ViewChanged change = {previousState, State()};
     change.now.pageSize = page;
-    const bool isSameHeight = change.now.vertical.page == before.vertical.page;
-    if (!isSameHeight || page.x != before.pageSize.x || page.y != before.pageSize.y) Notify(change);
+    const bool isSameHeight = change.now.vertical.page == previousState.vertical.page;
+    if (!isSameHeight || page.x != previousState.pageSize.x || page.y != previousState.pageSize.y)
+        Notify(change);
 }
 
 void CtlView::LayOutPage(const Rect2f & available, const Coord2f & page) {

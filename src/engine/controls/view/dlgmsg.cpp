@@ -66,17 +66,17 @@ void DlgMsg::AddBtn(DlgMsgBtn btn, u32 keys) {
 
 // Enter and Space press the first button, Escape the last one.
 void DlgMsg::AddBtns() {
-    constexpr u32 CONFIRM = CTLBTN_STYLE_DEFAULT, REFUSE = CTLBTN_STYLE_CANCEL;
+    constexpr u32 CONFIRM_KEYS = CTLBTN_STYLE_DEFAULT, REFUSE_KEYS = CTLBTN_STYLE_CANCEL;
     const bool canCancel = Has(DLGMSG_STYLE_CANCEL);
     if (HasAll(DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL)) {
-        AddBtn(DLGMSG_BTN_OK, CONFIRM);
-        AddBtn(DLGMSG_BTN_CANCEL, REFUSE);
+        AddBtn(DLGMSG_BTN_OK, CONFIRM_KEYS);
+        AddBtn(DLGMSG_BTN_CANCEL, REFUSE_KEYS);
     } else if (HasAll(DLGMSG_STYLE_YES | DLGMSG_STYLE_NO)) {
-        AddBtn(DLGMSG_BTN_YES, CONFIRM);
-        AddBtn(DLGMSG_BTN_NO, canCancel ? 0 : REFUSE);
-        if (canCancel) AddBtn(DLGMSG_BTN_CANCEL, REFUSE);
+        AddBtn(DLGMSG_BTN_YES, CONFIRM_KEYS);
+        AddBtn(DLGMSG_BTN_NO, canCancel ? 0 : REFUSE_KEYS);
+        if (canCancel) AddBtn(DLGMSG_BTN_CANCEL, REFUSE_KEYS);
     } else {
-        AddBtn(Has(DLGMSG_STYLE_OK) ? DLGMSG_BTN_OK : DLGMSG_BTN_CANCEL, CONFIRM | REFUSE);
+        AddBtn(Has(DLGMSG_STYLE_OK) ? DLGMSG_BTN_OK : DLGMSG_BTN_CANCEL, CONFIRM_KEYS | REFUSE_KEYS);
     }
 }
 
@@ -97,9 +97,9 @@ void DlgMsg::UpdateIcon() {
 }
 
 void DlgMsg::OnCreate(FrameParam codedText) {
-    constexpr CtlViewPage TEXT = {0, CtlTextMlProc};
+    constexpr CtlViewPage TEXT_PAGE = {0, CtlTextMlProc};
     if (Has(ICON_STYLES) && FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ICON, CtlImgProc)) UpdateIcon();
-    FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, CtlViewProc, &TEXT);
+    FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, CtlViewProc, &TEXT_PAGE);
     AddBtns();
     if (Has(DLGMSG_STYLE_CHECK))
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_TOGGLE, DLGMSG_BTN_CHECK, CtlBtnProc);
@@ -123,7 +123,7 @@ static constexpr f32 TOP_GAP = 10, CHECK_GAP = 10, GAP_ABOVE_CHECK = 16, GAP_ABO
 // Returns the size of all buttons together. With isMeasured, the buttons are not moved.
 Coord2f DlgMsg::LayOutBtns(Rect2f available, bool isMeasured) const {
     constexpr FrameMargins MARGIN_FLAGS = FRAME_MARGIN_BOTTOM | FRAME_MARGIN_RIGHT | FRAME_MARGIN_USE_WIDTH;
-    Coord2f row = {0, 0};
+    Coord2f rowSize = {0, 0};
     for (const u32 btn : {DLGMSG_BTN_CANCEL, DLGMSG_BTN_OK, DLGMSG_BTN_NO, DLGMSG_BTN_YES}) {
         if (!Child(btn)) continue;
         FrameMarginsParams params = {.inputMask = FrameMarginsParams::WIDTH_AT_LEAST,
@@ -133,9 +133,9 @@ Coord2f DlgMsg::LayOutBtns(Rect2f available, bool isMeasured) const {
             FrameMarginsMeasure(Child(btn), MARGIN_FLAGS, &available, &occupied, &params);
         else
             FrameMarginsPlace(Child(btn), MARGIN_FLAGS, &available, &params);
-        row = {row.x + params.size.x, std::max(row.y, params.size.y)};
+        rowSize = {rowSize.x + params.size.x, std::max(rowSize.y, params.size.y)};
     }
-    return row;
+    return rowSize;
 }
 
 void DlgMsg::LayOut(const Coord2f & size) {
@@ -162,11 +162,11 @@ void DlgMsg::LayOut(const Coord2f & size) {
 }
 
 Coord2f DlgMsg::Measure(const Coord2f & limit) const {
-    constexpr f32 WIDTH = 360, WIDE = 560, ADDITIONAL_ICON_WIDTH = 40;
+    constexpr f32 DEFAULT_WIDTH = 360, WIDE_WIDTH = 560, ADDITIONAL_ICON_WIDTH = 40;
     constexpr Coord2f MIN_SIZE = {330, 130};
     const bool hasIcon = Child(CHILD_ICON) != FRAME_NONE;
-    const f32 width =
-        std::min(limit.x, (Has(DLGMSG_STYLE_WIDE) ? WIDE : WIDTH) + (hasIcon ? ADDITIONAL_ICON_WIDTH : 0));
+    const f32 width = std::min(limit.x, (Has(DLGMSG_STYLE_WIDE) ? WIDE_WIDTH : DEFAULT_WIDTH) +
+                                            (hasIcon ? ADDITIONAL_ICON_WIDTH : 0));
     const f32 iconWidth = hasIcon ? ICON_SIZE + ICON_GAP + ICON_MARGIN : 0;
     const Coord2f btnsSize = LayOutBtns({0, 0, limit.x, limit.y}, true);
     const Coord2f textSize = FrameCalcSize(Child(CHILD_TEXT), {std::max(1.0f, width - iconWidth), 0});

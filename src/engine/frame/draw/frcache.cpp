@@ -121,7 +121,7 @@ namespace {
 class CommandListBuilder {
 public:
     void Add(Frame * frame) {
-        if (frame->cache.order != m_order) FlushRuns();
+        if (frame->cache.order != m_order) FlushPendingModels();
         m_order = frame->cache.order;
         const FrameContentPart & content = frame->content;
         const bool isScene = frame->Has(FRAME_STYLE_VIEWPORT);
@@ -140,22 +140,23 @@ public:
             }
         }
     }
-    void FlushRuns() {
-        for (TArray<HGrModel> & run : s_pendingModels) {
-            if (run.IsEmpty()) continue;
-            s_commands.Add({Command::MODELS, s_models.Count(), run.Count(), nullptr, {}});
-            s_models.AddArray(run.Data(), run.Count());
-            run.Clear();
+    void FlushPendingModels() {
+        for (TArray<HGrModel> & layerModels : s_pendingModels) {
+            if (layerModels.IsEmpty()) continue;
+            s_commands.Add({Command::MODELS, s_models.Count(), layerModels.Count(), nullptr, {}});
+            s_models.AddArray(layerModels.Data(), layerModels.Count());
+            layerModels.Clear();
         }
     }
 
 private:
     bool SelectClip(const Rect2f & rect) {  // returns false if the clip rectangle is outside of the screen
-        if (rect == m_rect) return m_isOnScreen;
-        FlushRuns();
-        const Rect2f viewport = {std::max(0.0f, rect.x0 / m_screen.x), std::max(0.0f, rect.y0 / m_screen.y),
-                                 std::min(1.0f, rect.x1 / m_screen.x), std::min(1.0f, rect.y1 / m_screen.y)};
-        m_rect = rect;
+        if (rect == m_clipRect) return m_isOnScreen;
+        FlushPendingModels();
+        const Rect2f viewport = {
+            std::max(0.0f, rect.x0 / m_screenSize.x), std::max(0.0f, rect.y0 / m_screenSize.y),
+            std::min(1.0f, rect.x1 / m_screenSize.x), std::min(1.0f, rect.y1 / m_screenSize.y)};
+        m_clipRect = rect;
         m_isOnScreen = !MathRectIsEmpty(viewport);
         if (m_isOnScreen) SetViewport(viewport);
         return m_isOnScreen;
@@ -165,7 +166,7 @@ private:
         s_commands.Add({Command::VIEWPORT, 0, 0, nullptr, viewport});
     }
     void AddScene(Frame * frame) {
-        FlushRuns();
+        FlushPendingModels();
         s_commands.Add({Command::RENDER, 0, 0, frame, m_viewport});
         SetViewport(m_viewport);  // a scene may change the viewport
     }
@@ -173,9 +174,9 @@ private:
     // The first one is for the shades of modal frames, then one per layer.
     static inline TArray<HGrModel> s_pendingModels[1 + FRAME_CONTENT_LAYERS];
 
-    const Coord2f m_screen = FrameGetRootSize();
+    const Coord2f m_screenSize = FrameGetRootSize();
     u32 m_order = 0;
-    Rect2f m_rect = {};
+    Rect2f m_clipRect = {};
     Rect2f m_viewport = {};
     bool m_isOnScreen = false;
 };
@@ -186,7 +187,7 @@ static void BuildCommands() {
     FrameCacheInvalidateCommands();
     CommandListBuilder builder;
     for (Frame * frame : s_drawList) builder.Add(frame);
-    builder.FlushRuns();
+    builder.FlushPendingModels();
     if (s_models.Count()) GrModelsAddCached(s_models.Count(), s_models.Data());
     s_areCommandsDirty = false;
 }

@@ -17,9 +17,9 @@ static constexpr u32 OUTER_LAYERS = FrameLayerBit(FRAME_LAYER_BACKGROUND) |
                                     FrameLayerBit(FRAME_LAYER_TITLE) | FrameLayerBit(FRAME_LAYER_TOP);
 
 using InvalidList = TList<FrameContentPart, &FrameContentPart::invalidLink>;
-static InvalidList s_invalid;
+static InvalidList s_invalidContents;
 static InvalidList s_invalidNextTick;  // frames that invalidated themselves during their rebuild
-static TList<FrameContentPart, &FrameContentPart::movedLink> s_moved;
+static TList<FrameContentPart, &FrameContentPart::movedLink> s_movedContents;
 
 // The frame that is being rebuilt, and its invalid layers. Only these accept models.
 static struct {
@@ -34,7 +34,7 @@ void FrameContentInvalidate(Frame * frame, u32 layers) {
     FrameContentPart & content = frame->content;
     content.invalidLayers |= layers;
     content.invalidLink.Unlink();
-    (s_rebuild.frame == frame ? s_invalidNextTick : s_invalid).LinkTail(&content);
+    (s_rebuild.frame == frame ? s_invalidNextTick : s_invalidContents).LinkTail(&content);
 }
 
 void FrameContentClear(FrameId id) {
@@ -53,7 +53,7 @@ static void InvalidateSubtree(Frame * frame) {
 void FrameContentOnLayout(Frame * frame, FrameLayoutChange change) {
     if (change & FRAME_LAYOUT_RESIZED) FrameContentInvalidate(frame, FRAME_LAYERS_ALL);
     frame->content.movedLink.Unlink();
-    s_moved.LinkTail(&frame->content);
+    s_movedContents.LinkTail(&frame->content);
 }
 
 // --- models
@@ -155,13 +155,14 @@ static void RebuildLayers(Frame * frame) {
 }
 
 void FrameContentUpdate(f32 seconds) {
-    s_invalid.Splice(s_invalidNextTick);
-    for (u32 pass = 0; pass < MAX_PASSES && !s_invalid.IsEmpty(); ++pass) {
+    s_invalidContents.Splice(s_invalidNextTick);
+    for (u32 pass = 0; pass < MAX_PASSES && !s_invalidContents.IsEmpty(); ++pass) {
         InvalidList contents;
-        contents.Splice(s_invalid);
+        contents.Splice(s_invalidContents);
         while (FrameContentPart * content = contents.PopHead()) RebuildLayers(content->frame);
     }
-    while (FrameContentPart * content = s_moved.PopHead()) UpdateTransforms(content->frame, FRAME_LAYERS_ALL);
+    while (FrameContentPart * content = s_movedContents.PopHead())
+        UpdateTransforms(content->frame, FRAME_LAYERS_ALL);
     FrameOpacityUpdate(seconds);
     FrameCaretUpdate(seconds);
     FrameShadesUpdate(seconds);
@@ -171,7 +172,7 @@ void FrameContentUpdate(f32 seconds) {
 
 void FrameContentOnCreate(Frame * frame) {
     frame->content.frame = frame;
-    s_invalid.LinkTail(&frame->content);
+    s_invalidContents.LinkTail(&frame->content);
 }
 
 void FrameContentOnClassStack(Frame * frame) {

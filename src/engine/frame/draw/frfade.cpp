@@ -9,7 +9,7 @@
 // --- opacity ------------------------------------------------------------------------------------------
 
 using FadeList = TList<FrameContentPart, &FrameContentPart::fadeLink>;
-static FadeList s_fading;
+static FadeList s_fadingContents;
 static FadeList s_fadesToDestroy;  // frames that will be destroyed in the next tick
 
 u8 FrameOpacityToAlpha(f32 opacity) {
@@ -36,12 +36,13 @@ static void ApplyEffectiveOpacity(Frame * frame, f32 opacity) {
 
 static void SetOpacity(Frame * frame, f32 opacity) {
     frame->content.opacity = opacity;
-    const bool isInside = frame->parent && !frame->IsOnTop();
-    ApplyEffectiveOpacity(frame, isInside ? opacity * frame->parent->content.effectiveOpacity : opacity);
+    const bool inheritsOpacity = frame->parent && !frame->IsOnTop();
+    ApplyEffectiveOpacity(frame,
+                          inheritsOpacity ? opacity * frame->parent->content.effectiveOpacity : opacity);
 }
 
 // Returns the elapsed time at which the fade reaches this opacity.
-static f32 GetElapsedAt(const FrameFadeState & fade, f32 opacity) {
+static f32 GetFadeTimeAtOpacity(const FrameFadeState & fade, f32 opacity) {
     if (!(fade.seconds > 0) || fade.target == fade.source) return fade.seconds;
     return fade.seconds * (opacity - fade.source) / (fade.target - fade.source);
 }
@@ -56,7 +57,8 @@ f32 FrameGetOpacity(FrameId id) {
 void FrameSetOpacity(FrameId id, f32 opacity) {
     Frame * frame = FrameFromId(id);
     if (!frame || !VERIFY(IsValidOpacity(opacity)) || frame->content.opacity == opacity) return;
-    if (frame->content.fade) frame->content.fade->elapsed = GetElapsedAt(*frame->content.fade, opacity);
+    if (frame->content.fade)
+        frame->content.fade->elapsed = GetFadeTimeAtOpacity(*frame->content.fade, opacity);
     SetOpacity(frame, opacity);
 }
 
@@ -69,10 +71,10 @@ void FrameFadeOpacity(FrameId id, f32 source, f32 target, f32 seconds, FrameFade
     if (frame->IsDestroyed()) return;
     FrameContentPart & content = frame->content;
     FrameFadeState fade = {source, target, seconds, 0, flags};
-    fade.elapsed = GetElapsedAt(fade, content.opacity);
+    fade.elapsed = GetFadeTimeAtOpacity(fade, content.opacity);
     content.fade = std::make_unique<FrameFadeState>(fade);
     content.fadeLink.Unlink();
-    s_fading.LinkTail(&content);
+    s_fadingContents.LinkTail(&content);
 }
 
 static void EndFade(Frame * frame) {
@@ -87,7 +89,7 @@ static void AdvanceFade(Frame * frame, f32 seconds) {
     fade->elapsed += seconds;
     const bool hasEnded = fade->elapsed >= fade->seconds;
     const f32 fraction = hasEnded ? 1 : std::max(0.0f, fade->elapsed / fade->seconds);
-    s_fading.LinkTail(&frame->content);
+    s_fadingContents.LinkTail(&frame->content);
     SetOpacity(frame, hasEnded ? fade->target : fade->source + (fade->target - fade->source) * fraction);
     // A handler may have started another fade.
     if (!hasEnded || frame->IsDestroyed() || frame->content.fade.get() != fade) return;
@@ -98,7 +100,7 @@ static void AdvanceFade(Frame * frame, f32 seconds) {
 void FrameOpacityUpdate(f32 seconds) {
     while (FrameContentPart * content = s_fadesToDestroy.PopHead()) FrameDestroy(content->frame->id);
     FadeList contents;
-    contents.Splice(s_fading);
+    contents.Splice(s_fadingContents);
     while (FrameContentPart * content = contents.PopHead()) AdvanceFade(content->frame, seconds);
 }
 

@@ -59,7 +59,7 @@ void FrameFontSetScale(i32 sizeClass) {
 i32 FrameFontGetSizeClass() { return s_fonts.sizeClass; }
 
 template <class T>
-static T & GetOrAddEntry(std::vector<T> & list, u32 index) {
+static T & GetOrAddElement(std::vector<T> & list, u32 index) {
     if (index >= list.size()) list.resize(index + 1);
     return list[index];
 }
@@ -68,13 +68,13 @@ void FrameFontRegister(const FrameFontDesc & desc) {
     if (!VERIFY(desc.cell.y) || !VERIFY(!desc.fileCount || (desc.filenames && desc.ranges)) ||
         !VERIFY(std::max({desc.language, desc.sizeClass, desc.font}) < MAX_INDEX))
         return;
-    RegisteredFont & record = GetOrAddEntry(
-        GetOrAddEntry(GetOrAddEntry(s_fonts.languages, desc.language), desc.sizeClass), desc.font);
-    if (!VERIFY(!record.cell.y)) return;
-    record = {desc.flags, desc.cell, {}};
+    RegisteredFont & registeredFont = GetOrAddElement(
+        GetOrAddElement(GetOrAddElement(s_fonts.languages, desc.language), desc.sizeClass), desc.font);
+    if (!VERIFY(!registeredFont.cell.y)) return;
+    registeredFont = {desc.flags, desc.cell, {}};
     for (u32 i = 0; i < desc.fileCount; ++i) {
         const char16_t * filename = desc.filenames[i];
-        if (filename && *filename) record.files.push_back({desc.ranges[i], filename});
+        if (filename && *filename) registeredFont.files.push_back({desc.ranges[i], filename});
     }
     FrameFontFlush();
 }
@@ -91,34 +91,37 @@ static const FontsByNumber & FindFontsOfSize(u32 language, i32 sizeClass) {
 }
 
 // Returns the font with this number, or with the next lower one, or null.
-static const RegisteredFont * FindFontOrLower(const FontsByNumber & records, u32 font) {
-    for (usize i = std::min(records.size(), usize{font} + 1); i--;) {
-        if (records[i].cell.y) return &records[i];
+static const RegisteredFont * FindFontOrLower(const FontsByNumber & registeredFonts, u32 font) {
+    for (usize i = std::min(registeredFonts.size(), usize{font} + 1); i--;) {
+        if (registeredFonts[i].cell.y) return &registeredFonts[i];
     }
     return nullptr;
 }
 
-static LoadedFont LoadFont(const RegisteredFont & record) {
-    if (record.files.empty()) return {GrFontCreateDefault(), record.cell.y, record.fontFlags};
-    const HGrFont font = GrFontCreate(false, record.cell);
-    for (const FontFile & file : record.files)
+static LoadedFont LoadFont(const RegisteredFont & registeredFont) {
+    if (registeredFont.files.empty())
+        return {GrFontCreateDefault(), registeredFont.cell.y, registeredFont.fontFlags};
+    const HGrFont font = GrFontCreate(false, registeredFont.cell);
+    for (const FontFile & file : registeredFont.files)
         GrFontAddRange(font, file.range.first, file.range.last + 1, file.filename.c_str(),
                        file.range.lineHeight);
-    return {font, GrFontGetMetrics(font).y, record.fontFlags};
+    return {font, GrFontGetMetrics(font).y, registeredFont.fontFlags};
 }
 
 static const LoadedFont & GetLoadedFont(u32 font) {
     constexpr u32 DEFAULT_HEIGHT = 14;
     if (font < s_fonts.loaded.size() && s_fonts.loaded[font].handle) return s_fonts.loaded[font];
-    const FontsByNumber & records = FindFontsOfSize(s_fonts.language, s_fonts.sizeClass);
-    const RegisteredFont * record = FindFontOrLower(records, font);
-    const u32 loadedNumber = record ? static_cast<u32>(record - records.data()) : 0;
-    LoadedFont & loaded = GetOrAddEntry(s_fonts.loaded, loadedNumber);
+    const FontsByNumber & registeredFonts = FindFontsOfSize(s_fonts.language, s_fonts.sizeClass);
+    const RegisteredFont * registeredFont = FindFontOrLower(registeredFonts, font);
+    const u32 loadedFontNumber =
+        registeredFont ? static_cast<u32>(registeredFont - registeredFonts.data()) : 0;
+    LoadedFont & loaded = GetOrAddElement(s_fonts.loaded, loadedFontNumber);
     if (!loaded.handle)
-        loaded = record ? LoadFont(*record) : LoadedFont{GrFontCreateDefault(), DEFAULT_HEIGHT, 0};
-    if (loadedNumber == font || font >= MAX_INDEX) return loaded;
+        loaded =
+            registeredFont ? LoadFont(*registeredFont) : LoadedFont{GrFontCreateDefault(), DEFAULT_HEIGHT, 0};
+    if (loadedFontNumber == font || font >= MAX_INDEX) return loaded;
     const LoadedFont sharedFont = {HandleDuplicate(loaded.handle), loaded.lineHeight, 0};
-    return GetOrAddEntry(s_fonts.loaded, font) = sharedFont;
+    return GetOrAddElement(s_fonts.loaded, font) = sharedFont;
 }
 
 FrameFont FrameFontGet(u32 font) {

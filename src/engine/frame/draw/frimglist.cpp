@@ -39,18 +39,18 @@ public:
         if (VERIFY(m_layers < LAYERS)) m_kinds[m_layers++] = kind;
     }
 
-    u32 Alloc() { return m_freeIndexes.IsEmpty() ? m_count++ : m_freeIndexes.Pop(); }
-    bool Has(u32 index) const {
+    u32 AllocImage() { return m_freeIndexes.IsEmpty() ? m_count++ : m_freeIndexes.Pop(); }
+    bool HasImage(u32 index) const {
         return index < m_count &&
                std::find(m_freeIndexes.begin(), m_freeIndexes.end(), index) == m_freeIndexes.end();
     }
-    void Free(u32 index) { m_freeIndexes.Add(index); }
+    void FreeImage(u32 index) { m_freeIndexes.Add(index); }
 
     void SetArt(const char16_t * filename);
     HGrMaterial GetMaterial(u32 index);                   // owned by the list
     HGrTexture GetOrCreateTexture(u32 index, u32 layer);  // owned by the list
     HGrTexture FindTexture(u32 index, u32 layer);         // owned by the list; null: nothing was drawn there
-    GrRectu GetRect(u32 index) const;                     // area of the image on its texture page, in pixels
+    GrRectu GetImageRect(u32 index) const;                // area of the image on its texture page, in pixels
     Coord2u PageDims() const { return m_pageDims; }
 
 private:
@@ -110,7 +110,7 @@ HGrMaterial ImageList::GetMaterial(u32 index) {
                                             FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
 }
 
-GrRectu ImageList::GetRect(u32 index) const {
+GrRectu ImageList::GetImageRect(u32 index) const {
     const u32 cell = index % ImagesPerPage();
     const u32 x = cell % ImagesPerRow() * m_imageDims.x, y = cell / ImagesPerRow() * m_imageDims.y;
     return {x, y, x + m_imageDims.x, y + m_imageDims.y};
@@ -118,7 +118,7 @@ GrRectu ImageList::GetRect(u32 index) const {
 
 // --- handles ------------------------------------------------------------------------------------------
 
-static ImageList * FindList(HFrameImageList handle) {
+static ImageList * GetImageList(HFrameImageList handle) {
     auto * list = HandleGetObject<ImageList>(handle, ImageList::ACCESS_KEY);
     VERIFY(list);
     return list;
@@ -126,8 +126,8 @@ static ImageList * FindList(HFrameImageList handle) {
 
 // Returns null if the list does not have this image.
 static ImageList * FindListWithImage(HFrameImageList handle, u32 image) {
-    ImageList * list = FindList(handle);
-    return list && VERIFY(list->Has(image)) ? list : nullptr;
+    ImageList * list = GetImageList(handle);
+    return list && VERIFY(list->HasImage(image)) ? list : nullptr;
 }
 
 static u32 GetTextureSide(u32 pixels) { return std::max(MIN_SIDE, std::bit_ceil(pixels)); }
@@ -150,21 +150,21 @@ HFrameImageList FrameImageListCreateFromArt(const FrameImageKind & kind, Coord2u
 }
 
 void FrameImageListAddLayer(HFrameImageList handle, const FrameImageKind & kind) {
-    if (ImageList * list = FindList(handle)) list->AddLayer(kind);
+    if (ImageList * list = GetImageList(handle)) list->AddLayer(kind);
 }
 
 Coord2u FrameImageListGetDims(HFrameImageList handle) {
-    const ImageList * list = FindList(handle);
+    const ImageList * list = GetImageList(handle);
     return list ? list->ImageDims() : Coord2u{0, 0};
 }
 
 u32 FrameImageListAlloc(HFrameImageList handle) {
-    ImageList * list = FindList(handle);
-    return list ? list->Alloc() : 0;
+    ImageList * list = GetImageList(handle);
+    return list ? list->AllocImage() : 0;
 }
 
 void FrameImageListFreeImage(HFrameImageList handle, u32 image) {
-    if (ImageList * list = FindListWithImage(handle, image)) list->Free(image);
+    if (ImageList * list = FindListWithImage(handle, image)) list->FreeImage(image);
 }
 
 // --- showing ------------------------------------------------------------------------------------------
@@ -179,7 +179,7 @@ static FrameUvRect GetUvRect(Coord2u position, Coord2u size, Coord2u textureDims
 HGrMaterial FrameImageListGetTexture(HFrameImageList handle, u32 image, FrameUvRect * uvRect) {
     ImageList * list = FindListWithImage(handle, image);
     if (!list || !VERIFY(uvRect)) return nullptr;
-    const GrRectu rect = list->GetRect(image);
+    const GrRectu rect = list->GetImageRect(image);
     *uvRect = GetUvRect({rect.x0, rect.y0}, list->ImageDims(), list->PageDims());
     const HGrMaterial material = list->GetMaterial(image);
     return material ? HandleDuplicate(material) : nullptr;
@@ -192,7 +192,8 @@ HGrTexture FrameImageListCopyToTexture(HFrameImageList handle, u32 image, FrameU
     const HGrTexture copy = GrTextureCreateBlank(GR_FORMAT_ARGB8888, dims, 0, PAGE_FLAGS);
     for (u32 layer = 0; layer < LAYERS; ++layer) {
         if (const HGrTexture page = list->FindTexture(image, layer))
-            GrTextureBltRect(copy, {0, 0}, page, list->GetRect(image), 0, layer ? GR_BLT_ALPHA_BLEND : 0);
+            GrTextureBltRect(copy, {0, 0}, page, list->GetImageRect(image), 0,
+                             layer ? GR_BLT_ALPHA_BLEND : 0);
     }
     *uvRect = GetUvRect({0, 0}, size, dims);
     return copy;
@@ -208,7 +209,7 @@ void FrameImageListBltRect(HFrameImageList handle, u32 image, Coord2u offset, HG
     if (!VERIFY(offset.x < dims.x && offset.y < dims.y)) return;
     const HGrTexture page = list->GetOrCreateTexture(image, flags & FRAME_IMAGE_BLT_LAYER_2 ? 1 : 0);
     if (!page) return;
-    const GrRectu rect = list->GetRect(image);
+    const GrRectu rect = list->GetImageRect(image);
     const GrRectu sourceRect = {region.position.x, region.position.y,
                                 region.position.x + std::min(region.size.x, dims.x - offset.x),
                                 region.position.y + std::min(region.size.y, dims.y - offset.y)};
@@ -227,7 +228,7 @@ void FrameImageListCopy(HFrameImageList destHandle, u32 destImage, HFrameImageLi
     ImageList * source = FindListWithImage(sourceHandle, sourceImage);
     ImageList * dest = FindListWithImage(destHandle, destImage);
     if (!source || !dest || !VERIFY(source->ImageDims() == dest->ImageDims())) return;
-    const GrRectu rect = source->GetRect(sourceImage);
+    const GrRectu rect = source->GetImageRect(sourceImage);
     if (const HGrTexture page = source->GetOrCreateTexture(sourceImage, 0))
         FrameImageListBlt(destHandle, destImage, page, {rect.x0, rect.y0}, flags, 0);
 }

@@ -38,7 +38,7 @@ static ArtTextures & GetArtTextures() {
     return s_textures;
 }
 
-static HGrTexture GetTexture(const char16_t * filename) {
+static HGrTexture GetArtTexture(const char16_t * filename) {
     ArtTexture * entry = GetArtTextures().Find(filename);
     if (!entry) {
         entry = new ArtTexture(filename);
@@ -49,7 +49,7 @@ static HGrTexture GetTexture(const char16_t * filename) {
 
 HGrMaterial FrameArtMaterial(const FrameArt & art) {
     constexpr u32 SORT_MODULATED = 12;  // after materials that cover or add
-    const HGrTexture texture = GetTexture(art.filename);
+    const HGrTexture texture = GetArtTexture(art.filename);
     const u32 texFlags = art.texFlags | (art.texFlags & GR_TEXFLAG_DXTL ? 0 : FRAME_TEXFLAGS_FADES);
     return FrameMaterialCreate(texture, art.texOp, texFlags,
                                art.texOp < GR_TEXOP_MODULATE ? GR_SORT_DEFAULT : SORT_MODULATED);
@@ -74,11 +74,11 @@ struct GridIndices {
     static constexpr u32 COUNT = (SIDE - 1) * (SIDE - 1) * 6;
     u16 indices[COUNT];
     constexpr GridIndices() : indices{} {
-        u32 at = 0;
+        u32 count = 0;
         for (u32 y = 0; y + 1 < SIDE; ++y) {
             for (u32 x = 0; x + 1 < SIDE; ++x) {
                 const u32 a = y * SIDE + x, b = a + 1, c = a + SIDE, d = c + 1;
-                for (const u32 corner : {a, c, b, b, c, d}) indices[at++] = static_cast<u16>(corner);
+                for (const u32 corner : {a, c, b, b, c, d}) indices[count++] = static_cast<u16>(corner);
             }
         }
     }

@@ -23,10 +23,10 @@ void FrameTextStyleRegister(u32 style, const FrameTextStyle & data) {
 
 u32 FrameTextStyleFind(const char16_t * tag) {
     if (!VERIFY(tag)) return FRAME_TEXT_STYLE_DEFAULT;
-    const auto found = std::find_if(s_styles.begin(), s_styles.end(), [tag](const FrameTextStyle & style) {
+    const auto match = std::find_if(s_styles.begin(), s_styles.end(), [tag](const FrameTextStyle & style) {
         return style.tag && !StrCmpI(style.tag, tag);
     });
-    return found == s_styles.end() ? FRAME_TEXT_STYLE_DEFAULT : static_cast<u32>(found - s_styles.begin());
+    return match == s_styles.end() ? FRAME_TEXT_STYLE_DEFAULT : static_cast<u32>(match - s_styles.begin());
 }
 
 const FrameTextStyle & FrameTextStyleGet(u32 style) {
@@ -102,13 +102,13 @@ struct TextFormat {  // for all lines of a text
     u32 fontFlags;
     u32 color;
     f32 height;  // line height
-    f32 pixel;
+    f32 pixelSize;
 };
 
 struct Line {
     const char16_t * text;
-    u32 drawn;
-    u32 consumed;
+    u32 drawnChars;
+    u32 consumedChars;
     f32 width;
 };
 
@@ -123,39 +123,39 @@ static u32 MeasureLine(const TextFormat & format, const char16_t * text, u32 cha
 
 // Returns the end of the line: a line feed, or what fits. Spaces before a line feed or the end of the text always
 // fit.
-static u32 FindLineEnd(const char16_t * text, u32 chars, u32 fitting) {
-    const u32 end = static_cast<u32>(std::find(text, text + fitting, u'\n') - text);
-    if (end < fitting) return end;
+static u32 FindLineEnd(const char16_t * text, u32 chars, u32 fittingChars) {
+    const u32 end = static_cast<u32>(std::find(text, text + fittingChars, u'\n') - text);
+    if (end < fittingChars) return end;
     u32 afterSpaces = end;
     while (afterSpaces < chars && text[afterSpaces] == ' ') ++afterSpaces;
     return afterSpaces == chars || !text[afterSpaces] || text[afterSpaces] == '\n' ? afterSpaces : end;
 }
 
 // indent: width of the text before this one in the same line.
-static Line FitLine(const TextFormat & format, const char16_t * text, u32 chars, f32 maxWidth, f32 indent,
-                    bool isSingleLine) {
+static Line BreakLine(const TextFormat & format, const char16_t * text, u32 chars, f32 maxWidth, f32 indent,
+                      bool isSingleLine) {
     Line line = {text, 0, 0, 0};
     const u32 fittingChars = MeasureLine(format, text, chars, maxWidth - indent, &line.width);
-    line.drawn = line.consumed = fittingChars;
+    line.drawnChars = line.consumedChars = fittingChars;
     if (isSingleLine) return line;
 
     const u32 end = FindLineEnd(text, chars, fittingChars);
     if (end == chars || !text[end]) {
-        line.consumed = end;
+        line.consumedChars = end;
         return line;
     }
     const char16_t * breakPoint = text + end;
     while (breakPoint != text && !CanBreakBefore(text, breakPoint, indent > 0)) --breakPoint;
     if (CanBreakBefore(text, breakPoint, indent > 0)) {
         // A space at the break belongs to this line.
-        line.consumed = static_cast<u32>(breakPoint - text) + IsWhitespace(*breakPoint);
+        line.consumedChars = static_cast<u32>(breakPoint - text) + IsWhitespace(*breakPoint);
         while (breakPoint != text && IsWhitespace(breakPoint[-1])) --breakPoint;
-        line.drawn = static_cast<u32>(breakPoint - text);
+        line.drawnChars = static_cast<u32>(breakPoint - text);
     } else {
         // After an indent, a word that is too long moves to the next line.
-        line.drawn = line.consumed = indent > 0 ? 0 : end;
+        line.drawnChars = line.consumedChars = indent > 0 ? 0 : end;
     }
-    if (line.drawn != fittingChars) MeasureLine(format, text, line.drawn, maxWidth, &line.width);
+    if (line.drawnChars != fittingChars) MeasureLine(format, text, line.drawnChars, maxWidth, &line.width);
     return line;
 }
 
@@ -174,11 +174,11 @@ static const TArray<Line> & BreakLines(const TextFormat & format, const char16_t
     s_lines.Clear();
     for (u32 remainingLines = GetMaxLines(size.y, format.height, isSingleLine);
          remainingLines && chars && *text; --remainingLines) {
-        const Line line = FitLine(format, text, chars, size.x, indent, isSingleLine);
+        const Line line = BreakLine(format, text, chars, size.x, indent, isSingleLine);
         s_lines.Add(line);
-        if (!line.consumed && !(indent > 0)) break;  // a character is wider than the box
-        text += line.consumed;
-        chars -= line.consumed;
+        if (!line.consumedChars && !(indent > 0)) break;  // a character is wider than the box
+        text += line.consumedChars;
+        chars -= line.consumedChars;
         indent = 0;
     }
     return s_lines;
@@ -227,16 +227,16 @@ static HGrModel CreateLineModel(const TextFormat & format, const Line & line, co
     // Lines are never clipped, because captions may be wider than their boxes.
     constexpr f32 MAX_COORD = 1e6f;
     constexpr Rect2f NO_CLIPPING = {-MAX_COORD, -MAX_COORD, MAX_COORD, MAX_COORD};
-    return GrFontBuildModel(format.font, line.text, line.drawn, format.height, {rect.x0, rect.y0, 0},
+    return GrFontBuildModel(format.font, line.text, line.drawnChars, format.height, {rect.x0, rect.y0, 0},
                             NO_CLIPPING, format.color, format.fontFlags);
 }
 
 static void AddLine(const TextFormat & format, const Line & line, const Rect2f & rect,
                     const FrameTextLayoutParams & out, TArray<HGrModel> * models) {
     if (out.bounds) ExtendRect(out.bounds, rect);
-    if (out.chars) *out.chars += line.consumed;
-    if (out.lines) out.lines->Add({line.text, line.drawn, line.consumed, rect});
-    if (models && line.drawn) {
+    if (out.chars) *out.chars += line.consumedChars;
+    if (out.lines) out.lines->Add({line.text, line.drawnChars, line.consumedChars, rect});
+    if (models && line.drawnChars) {
         if (const HGrModel model = CreateLineModel(format, line, rect)) models->Add(model);
     }
 }
@@ -254,8 +254,8 @@ static void LayOutText(const Frame * frame, const FrameText & text, const FrameT
 
     if (out.bounds) *out.bounds = {box.x1, box.y1, box.x0, box.y0};
     if (out.chars) *out.chars = 0;
-    const f32 lineDistance = format.height + LINE_GAP * format.pixel;
-    const auto snap = [&](f32 value) { return format.pixel * std::nearbyint(value / format.pixel); };
+    const f32 lineDistance = format.height + LINE_GAP * format.pixelSize;
+    const auto snap = [&](f32 value) { return format.pixelSize * std::nearbyint(value / format.pixelSize); };
     f32 y = GetFirstLineY(box, text.layout, format.height, lines.Count());
     for (const Line & line : lines) {
         const f32 start = GetLineX(box, text.layout, line.width);

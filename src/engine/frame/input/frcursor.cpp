@@ -35,8 +35,8 @@ struct FrameCursorArt {
 static FrameCursorArt s_systemCursors[FRAME_CURSORS];
 static FrameCursor s_currentSystemCursor = FRAME_CURSOR_ARROW;
 static const Frame * s_cursorFrame;  // the frame whose cursor is shown; null: a system cursor
-static i32 s_showCount;              // the cursor is hidden while this is negative
-static bool s_isDirty = true;        // the cursor has changed
+static i32 s_cursorShowCount;        // the cursor is hidden while this is negative
+static bool s_isCursorDirty = true;  // the cursor has changed
 static bool s_isImageLoading;        // the file is still loading, or could not be loaded
 static FrameCursorArt s_placeholder;
 static HGrModel s_softwareCursor;  // null if the device has a hardware cursor
@@ -64,12 +64,12 @@ static HGrTexture CreateArrowTexture() {
                                GR_TEXTURE_NO_MIPS);
 }
 
-static FrameCursorArt & GetSystemArt(FrameCursor cursor) {
+static FrameCursorArt & GetSystemCursorArt(FrameCursor cursor) {
     if (!s_systemCursors[cursor].texture) s_systemCursors[cursor] = {CreateArrowTexture(), {0, 0}};
     return s_systemCursors[cursor];
 }
 
-static FrameCursorArt LoadArt(const char16_t * filename, Coord2i hotSpot) {
+static FrameCursorArt LoadCursorArt(const char16_t * filename, Coord2i hotSpot) {
     return {GrTextureCreateFromFile(filename, GR_TEXTURE_ENABLE_MODIFICATION | GR_TEXTURE_NO_MIPS |
                                                   GR_TEXTURE_NO_DETAIL_REDUCTION),
             hotSpot};
@@ -77,91 +77,91 @@ static FrameCursorArt LoadArt(const char16_t * filename, Coord2i hotSpot) {
 
 // --- selection of the cursor
 
-static FrameCursorArt & GetShownArt() {
-    if (!s_cursorFrame) return GetSystemArt(s_currentSystemCursor);
-    return s_cursorFrame->cursor ? *s_cursorFrame->cursor : GetSystemArt(FRAME_CURSOR_ARROW);
+static FrameCursorArt & GetShownCursorArt() {
+    if (!s_cursorFrame) return GetSystemCursorArt(s_currentSystemCursor);
+    return s_cursorFrame->cursor ? *s_cursorFrame->cursor : GetSystemCursorArt(FRAME_CURSOR_ARROW);
 }
 
 void FrameCursorShowFor(const Frame * frame) {
-    if (std::exchange(s_cursorFrame, frame) != frame) s_isDirty = true;
+    if (std::exchange(s_cursorFrame, frame) != frame) s_isCursorDirty = true;
 }
 
 void FrameSelectSystemCursor(FrameCursor cursor) {
-    if (std::exchange(s_currentSystemCursor, cursor) != cursor && !s_cursorFrame) s_isDirty = true;
+    if (std::exchange(s_currentSystemCursor, cursor) != cursor && !s_cursorFrame) s_isCursorDirty = true;
 }
 
-static void SetArt(Frame * frame, FrameCursorArt art) {
+static void SetCursorArt(Frame * frame, FrameCursorArt art) {
     if (frame->isTearingDown) return;
     if (!frame->cursor) frame->cursor = new FrameCursorArt;
     *frame->cursor = std::move(art);
-    if (frame == s_cursorFrame) s_isDirty = true;
+    if (frame == s_cursorFrame) s_isCursorDirty = true;
 }
 
 void FrameSetSystemCursorFile(FrameCursor cursor, const char16_t * filename, Coord2i hotSpot) {
     if (!VERIFY(cursor < FRAME_CURSORS && filename)) return;
-    s_systemCursors[cursor] = LoadArt(filename, hotSpot);
-    s_isDirty = true;
+    s_systemCursors[cursor] = LoadCursorArt(filename, hotSpot);
+    s_isCursorDirty = true;
 }
 
 void FrameSetCursor(FrameId id, FrameCursor cursor) {
     Frame * frame = FrameFromId(id);
-    if (frame && VERIFY(cursor < FRAME_CURSORS)) SetArt(frame, GetSystemArt(cursor));
+    if (frame && VERIFY(cursor < FRAME_CURSORS)) SetCursorArt(frame, GetSystemCursorArt(cursor));
 }
 
 void FrameSetCursorFile(FrameId id, const char16_t * filename, Coord2i hotSpot) {
     Frame * frame = FrameFromId(id);
     if (!frame || !VERIFY(filename)) return;
-    SetArt(frame, LoadArt(filename, hotSpot));
+    SetCursorArt(frame, LoadCursorArt(filename, hotSpot));
     FrameCursorShowFor(frame);
 }
 
 void FrameCursorBlendTexture(FrameId id, HGrTexture texture) {
     Frame * frame = FrameFromId(id);
     if (!frame || frame->isTearingDown || !VERIFY(texture)) return;
-    if (!frame->cursor) SetArt(frame, GetSystemArt(FRAME_CURSOR_ARROW));
+    if (!frame->cursor) SetCursorArt(frame, GetSystemCursorArt(FRAME_CURSOR_ARROW));
     GrTextureBlt(frame->cursor->texture, {0, 0}, texture, GR_BLT_ALPHA_BLEND);
-    if (frame == s_cursorFrame) s_isDirty = true;
+    if (frame == s_cursorFrame) s_isCursorDirty = true;
 }
 
 void FrameCursorBlendFile(FrameId id, const char16_t * filename) {
-    if (VERIFY(filename)) FrameCursorBlendTexture(id, LoadArt(filename, {}).texture);
+    if (VERIFY(filename)) FrameCursorBlendTexture(id, LoadCursorArt(filename, {}).texture);
 }
 
-static void RemoveArt(Frame * frame) {
+static void RemoveCursorArt(Frame * frame) {
     delete std::exchange(frame->cursor, nullptr);
-    if (frame == s_cursorFrame) s_isDirty = true;
+    if (frame == s_cursorFrame) s_isCursorDirty = true;
 }
 
 void FrameClearCursor(FrameId id) {
-    if (Frame * frame = FrameFromId(id)) RemoveArt(frame);
+    if (Frame * frame = FrameFromId(id)) RemoveCursorArt(frame);
 }
 
 // --- display
 
 void FrameShowCursor(bool show) {
-    const bool wasShown = s_showCount >= 0;
-    s_showCount += show ? 1 : -1;
-    if (wasShown == (s_showCount >= 0)) return;
-    s_isDirty = true;
+    const bool wasShown = s_cursorShowCount >= 0;
+    s_cursorShowCount += show ? 1 : -1;
+    if (wasShown == (s_cursorShowCount >= 0)) return;
+    s_isCursorDirty = true;
     if (wasShown && !s_softwareCursor && GrDeviceIsCreated()) GrDeviceSetCursor(nullptr, nullptr, {});
 }
 
-static HGrModel CreateModel(const FrameCursorArt & art) {
+static HGrModel CreateCursorModel(const FrameCursorArt & art) {
     const HGrMaterial material = FrameMaterialCreate(art.texture, GR_TEXOP_BLEND_ALPHA, 0);
-    const f32 pixel = FrameGetPixelSize(), size = CURSOR_SIZE * pixel;
-    const f32 x = -(static_cast<f32>(art.hotSpot.x) + 0.5f) * pixel;
-    const f32 y = -(CURSOR_SIZE - 0.5f - static_cast<f32>(art.hotSpot.y)) * pixel;
+    const f32 pixelSize = FrameGetPixelSize(), size = CURSOR_SIZE * pixelSize;
+    const f32 x = -(static_cast<f32>(art.hotSpot.x) + 0.5f) * pixelSize;
+    const f32 y = -(CURSOR_SIZE - 0.5f - static_cast<f32>(art.hotSpot.y)) * pixelSize;
     const HGrModel model = FrameModelQuad({x, y, x + size, y + size}, {}, material);
     HandleClose(material);
     return model;
 }
 
 void FrameCursorUpdate() {
-    if (s_showCount < 0 || (!s_isDirty && !s_isImageLoading)) return;
-    const FrameCursorArt & requestedArt = GetShownArt();
+    if (s_cursorShowCount < 0 || (!s_isCursorDirty && !s_isImageLoading)) return;
+    const FrameCursorArt & requestedArt = GetShownCursorArt();
     const bool isLoaded = GrTextureHasImage(requestedArt.texture);
-    if (!isLoaded && !s_isDirty) return;
-    s_isDirty = false;
+    if (!isLoaded && !s_isCursorDirty) return;
+    s_isCursorDirty = false;
     s_isImageLoading = !isLoaded;
     if (!isLoaded && !s_placeholder.texture) s_placeholder = {CreateArrowTexture(), {0, 0}};
     const FrameCursorArt & art = isLoaded ? requestedArt : s_placeholder;
@@ -170,20 +170,20 @@ void FrameCursorUpdate() {
         GrDeviceSetCursor(nullptr, art.texture,
                           {static_cast<u32>(art.hotSpot.x), static_cast<u32>(art.hotSpot.y)});
     else
-        s_softwareCursor = CreateModel(art);
+        s_softwareCursor = CreateCursorModel(art);
 }
 
 void FrameCursorDraw() {
-    if (!s_softwareCursor || s_showCount < 0) return;
-    const Coord2f at = FrameGetPointer();
+    if (!s_softwareCursor || s_cursorShowCount < 0) return;
+    const Coord2f pointer = FrameGetPointer();
     FramePushTransforms(FrameRoot(), FRAME_CLIP_OUTER);
-    GrTransformTranslate(GR_TRANSFORM_VIEW, {at.x, at.y, 0});
+    GrTransformTranslate(GR_TRANSFORM_VIEW, {pointer.x, pointer.y, 0});
     GrModelCaptureTransform(s_softwareCursor);
     FramePopTransforms();
     GrDeviceDrawModels(nullptr, 1, &s_softwareCursor, 0);
 }
 
-void FrameCursorOnScreenSize() { s_isDirty = true; }
+void FrameCursorOnScreenSize() { s_isCursorDirty = true; }
 
 // --- drag image
 
@@ -193,8 +193,8 @@ bool FrameIsDragImage(const Frame * frame) {
 
 void FrameCursorMove() {
     if (!s_dragImage) return;
-    const Coord2f at = FrameGetPointer();
-    FrameMove(s_dragImage->id, {at.x - s_dragHotSpot.x, at.y - s_dragHotSpot.y});
+    const Coord2f pointer = FrameGetPointer();
+    FrameMove(s_dragImage->id, {pointer.x - s_dragHotSpot.x, pointer.y - s_dragHotSpot.y});
 }
 
 FrameId FrameDragImageCreate(u32 styles, FrameProc proc, FrameParam createParam, const Coord2f & size,
@@ -206,8 +206,8 @@ FrameId FrameDragImageCreate(u32 styles, FrameProc proc, FrameParam createParam,
     FrameIgnoreMouse(id);
     s_dragImage = FrameFind(id);
     s_dragHotSpot = hotSpot;
-    const Coord2f at = FrameGetPointer();
-    FrameSetRect(id, {at.x - hotSpot.x, at.y - hotSpot.y}, size);
+    const Coord2f pointer = FrameGetPointer();
+    FrameSetRect(id, {pointer.x - hotSpot.x, pointer.y - hotSpot.y}, size);
     return id;
 }
 
@@ -219,12 +219,12 @@ void FrameDragImageDestroy() {
 
 void FrameCursorOnDestroy(Frame * frame) {
     if (frame == s_dragImage) s_dragImage = nullptr;
-    RemoveArt(frame);
+    RemoveCursorArt(frame);
     if (frame == s_cursorFrame) FrameCursorShowFor(nullptr);
     if (frame->parent) return;
     for (FrameCursorArt & art : s_systemCursors) art = {};  // the root is destroyed last
     s_placeholder = {};
     HandleCloseSafe(std::exchange(s_softwareCursor, nullptr));
     s_currentSystemCursor = FRAME_CURSOR_ARROW;
-    s_isDirty = true;
+    s_isCursorDirty = true;
 }

@@ -127,7 +127,7 @@ void FrameRegisterChars(FrameId id, FrameKeyBits flags) {
 
 // --- the best receiver of a key
 
-struct Target {
+struct KeyTarget {
     Frame * frame = nullptr;
     u32 flags = 0;
     u32 sentKey = 0;
@@ -140,11 +140,11 @@ static Frame * GetWindow(Frame * frame) {
 }
 
 // Keys that are never needed for typing.
-static bool IsNeverText(u32 key) {
+static bool IsNonTypingKey(u32 key) {
     return (key >= FIRST_F_KEY && key <= LAST_F_KEY) || (key >= FIRST_MOUSE_KEY && key <= LAST_MOUSE_KEY);
 }
 
-static bool IsBetterTarget(const Target & current, const Target & candidate, u32 key) {
+static bool IsBetterTarget(const KeyTarget & current, const KeyTarget & candidate, u32 key) {
     if (!CanReceiveKeys(candidate.frame, candidate.flags)) return false;
     if (!CanReceiveKeys(current.frame, current.flags)) return true;
     // Escape closes the topmost window, even if a button below has priority.
@@ -154,7 +154,7 @@ static bool IsBetterTarget(const Target & current, const Target & candidate, u32
             return FrameCacheGetDrawOrder(otherWindow) > FrameCacheGetDrawOrder(currentWindow);
     }
     const u32 differentFlags = current.flags ^ candidate.flags;
-    if (IsNeverText(key) && (differentFlags & KEY_REGISTERED)) return candidate.flags & KEY_REGISTERED;
+    if (IsNonTypingKey(key) && (differentFlags & KEY_REGISTERED)) return candidate.flags & KEY_REGISTERED;
     if (differentFlags & FRAME_KEY_PRIORITY) return candidate.flags & FRAME_KEY_PRIORITY;
     if (current.frame == s_focus) return false;
     if (candidate.frame == s_focus) return true;
@@ -181,32 +181,32 @@ static bool IsEnterForOtherWindow(const Registration & entry) {
 }
 
 // registeredKey: the key or action of the registrations. pressedKey: the physical key.
-static Target FindBestRegistration(u32 registeredKey, u32 pressedKey, u32 modifiers) {
-    Target best;
+static KeyTarget FindRegisteredTarget(u32 registeredKey, u32 pressedKey, u32 modifiers) {
+    KeyTarget best;
     for (const Registration & entry : s_registrations) {
         if (entry.key != registeredKey ||
             (registeredKey != KEY_ANY_CHAR && !MatchesModifiers(entry, modifiers)))
             continue;
         const u32 removedFlags = IsEnterForOtherWindow(entry) ? u32{FRAME_KEY_PRIORITY} : 0;
-        const Target candidate = {entry.frame, entry.flags & ~removedFlags, registeredKey, modifiers};
+        const KeyTarget candidate = {entry.frame, entry.flags & ~removedFlags, registeredKey, modifiers};
         if (IsBetterTarget(best, candidate, pressedKey)) best = candidate;
     }
     return best;
 }
 
 // If the player has bound Ctrl to an action, its own press does not count as a modifier.
-static u32 ToModifier(u32 key) {
+static u32 KeyToModifier(u32 key) {
     return key <= OS_KEY_SHIFT ? 1u << key : key == OS_KEY_RIGHT_CTRL ? u32{FRAME_MODIFIER_CTRL} : 0;
 }
 
-static Target FindTarget(const EventKey & event, Frame * focus) {
-    Target target = {focus, 0, event.key, event.modifiers};
-    const Target registered = FindBestRegistration(event.key, event.key, event.modifiers);
+static KeyTarget FindKeyTarget(const EventKey & event, Frame * focus) {
+    KeyTarget target = {focus, 0, event.key, event.modifiers};
+    const KeyTarget registered = FindRegisteredTarget(event.key, event.key, event.modifiers);
     if (IsBetterTarget(target, registered, event.key)) target = registered;
     const u32 action = event.key < OS_KEYS ? s_keyMap.keys[event.key] : event.key;
     if (action != event.key) {
-        Target actionTarget =
-            FindBestRegistration(action, event.key, event.modifiers & ~ToModifier(event.key));
+        KeyTarget actionTarget =
+            FindRegisteredTarget(action, event.key, event.modifiers & ~KeyToModifier(event.key));
         // Keys that are needed for typing go to text fields first, even if an action with priority is bound to them.
         const bool isEditingKey = event.key >= OS_KEY_BACKSPACE && event.key <= OS_KEY_UP;
         if (isEditingKey || OsKeyToChar(event.key) >= u' ') actionTarget.flags &= ~u32{FRAME_KEY_PRIORITY};
@@ -217,7 +217,7 @@ static Target FindTarget(const EventKey & event, Frame * focus) {
 
 // --- presses and releases
 
-static void SendPress(const EventKey & event, const Target & target) {
+static void SendKeyDown(const EventKey & event, const KeyTarget & target) {
     if (!event.repeat) s_lastPress = {event.key, target.frame};
     if (!CanReceiveKeys(target.frame, target.flags)) return;
     if (event.repeat && target.frame != s_focus && !(target.flags & FRAME_KEY_REPEAT)) return;
@@ -246,23 +246,23 @@ void FramePressKey(const EventKey & event) {
     if (event.key >= OS_KEYS) return;
     if (event.key == OS_KEY_ESCAPE && FrameCancelDragOrMenu()) return;
     if (!event.repeat && std::exchange(s_isDown[event.key], true)) return;
-    SendPress(event, FindTarget(event, s_focus));
+    SendKeyDown(event, FindKeyTarget(event, s_focus));
 }
 
 void FrameForwardKey(FrameId id, const FrameKey & key) {
     if (!id || id != FrameGetFocus() || key.key >= OS_KEYS || key.key == OS_KEY_TAB) return;
     const EventKey event = {key.key, key.isRepeat, key.modifiers};
-    const Target target = FindTarget(event, nullptr);
-    if (target.frame && target.frame != s_focus) SendPress(event, target);
+    const KeyTarget target = FindKeyTarget(event, nullptr);
+    if (target.frame && target.frame != s_focus) SendKeyDown(event, target);
 }
 
 template <class Predicate>
 static void ReleaseKeys(Predicate isReleased, u32 modifiers) {
     for (;;) {  // handlers may press and release other keys
-        const auto at = std::find_if(s_heldKeys.begin(), s_heldKeys.end(), isReleased);
-        if (at == s_heldKeys.end()) return;
-        const KeyPress held = *at;
-        s_heldKeys.erase(at);
+        const auto match = std::find_if(s_heldKeys.begin(), s_heldKeys.end(), isReleased);
+        if (match == s_heldKeys.end()) return;
+        const KeyPress held = *match;
+        s_heldKeys.erase(match);
         FrameSend<FrameMsgKeyUp>(held.frame, {{held.sentKey, false, modifiers}});
     }
 }
@@ -281,7 +281,7 @@ static void OnKeyUp(const EventHdr *, const void * data) {
 
 // --- text
 
-static void SendChar(Frame * frame, const EventChar & event) {
+static void SendTypedChar(Frame * frame, const EventChar & event) {
     FrameSend<FrameMsgChar>(frame,
                             {static_cast<char16_t>(event.character), event.repeat != 0, event.modifiers});
 }
@@ -294,12 +294,12 @@ static bool WasKeySentElsewhere() {
 
 static void OnChar(const EventHdr *, const void * data) {
     const auto & event = *static_cast<const EventChar *>(data);
-    const Target target = FindBestRegistration(KEY_ANY_CHAR, KEY_ANY_CHAR, 0);
+    const KeyTarget target = FindRegisteredTarget(KEY_ANY_CHAR, KEY_ANY_CHAR, 0);
     if (target.frame) {
-        if (!event.repeat || (target.flags & FRAME_KEY_REPEAT)) SendChar(target.frame, event);
+        if (!event.repeat || (target.flags & FRAME_KEY_REPEAT)) SendTypedChar(target.frame, event);
         return;
     }
-    if (CanReceiveKeys(s_focus) && !WasKeySentElsewhere()) SendChar(s_focus, event);
+    if (CanReceiveKeys(s_focus) && !WasKeySentElsewhere()) SendTypedChar(s_focus, event);
 }
 
 // --- events of the input method: sent to the focused frame
@@ -310,7 +310,7 @@ static void SendToFocus(M msg = {}) {
 }
 
 static void OnImeChar(const EventHdr *, const void * data) {
-    if (CanReceiveKeys(s_focus)) SendChar(s_focus, *static_cast<const EventChar *>(data));
+    if (CanReceiveKeys(s_focus)) SendTypedChar(s_focus, *static_cast<const EventChar *>(data));
 }
 static void OnImeStatus(const EventHdr *, const void * data) {
     const auto & event = *static_cast<const EventWords *>(data);
@@ -416,11 +416,11 @@ void FrameKeyOnState(Frame * frame, u32 changed) {
 // Restores the previous focus, unless a handler has set another one. If another modal frame is above this one, that
 // frame will restore it: its own previous focus was inside of this one.
 static void EndModal(const Frame * frame) {
-    const auto at = std::find_if(s_modals.begin(), s_modals.end(),
-                                 [&](const ModalEntry & modal) { return modal.frame == frame; });
-    if (!VERIFY(at != s_modals.end())) return;
-    Frame * previousFocus = at->previousFocus;
-    const auto above = s_modals.erase(at);
+    const auto match = std::find_if(s_modals.begin(), s_modals.end(),
+                                    [&](const ModalEntry & modal) { return modal.frame == frame; });
+    if (!VERIFY(match != s_modals.end())) return;
+    Frame * previousFocus = match->previousFocus;
+    const auto above = s_modals.erase(match);
     if (above != s_modals.end())
         above->previousFocus = previousFocus;
     else if (!s_focus)

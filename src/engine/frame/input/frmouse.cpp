@@ -23,7 +23,7 @@ struct DragState {
     Frame * target = nullptr;
     u32 type = 0;
     uptr data = 0;
-    std::vector<u64> copy;  // storage for `data`
+    std::vector<u64> dataCopy;  // storage for `data`
     u32 button = 0;
     bool dropsAtPress = false;
     bool ignoresWindows = false;
@@ -44,7 +44,7 @@ static bool s_isHoverDirty;
 constexpr f32 OUTSIDE = std::numeric_limits<f32>::infinity();
 
 // Extra buttons are handled as keys, so they are removed from the state of the mouse buttons.
-static EventMouse ReadEvent(const void * data) {
+static EventMouse ReadMouseEvent(const void * data) {
     EventMouse event = *static_cast<const EventMouse *>(data);
     event.buttons &= (1u << FRAME_BUTTONS) - 1;
     return event;
@@ -58,7 +58,7 @@ static Coord2f ToScreenPoint(const EventMouse & event) {
 Coord2f FrameGetPointer() { return std::isfinite(s_lastMouse.x) ? ToScreenPoint(s_lastMouse) : Coord2f{}; }
 
 // While the mouse is captured, events have no position. The pointer keeps the last one.
-static void StoreEvent(const EventMouse & event) {
+static void StoreMouseEvent(const EventMouse & event) {
     const Coord2f position =
         std::isfinite(event.x) ? Coord2f{event.x, event.y} : Coord2f{s_lastMouse.x, s_lastMouse.y};
     s_lastMouse = event;
@@ -168,7 +168,7 @@ static void SetNonClientFocus(Frame * frame) {
     FrameNonClientTrack(frame);
 }
 
-static Frame * GetIfEnabled(Frame * frame) {
+static Frame * GetEnabledOrNull(Frame * frame) {
     return frame && !frame->IsDestroyed() && FrameIsEnabledInTree(frame) ? frame : nullptr;
 }
 
@@ -192,7 +192,7 @@ static void QueryDropTarget() {
 static void EndDrag() {
     Frame * source = std::exchange(s_drag.source, nullptr);
     if (!source) return;
-    const std::vector<u64> data = std::move(s_drag.copy);  // the data must stay valid for FrameMsgDragEnd
+    const std::vector<u64> data = std::move(s_drag.dataCopy);  // the data must stay valid for FrameMsgDragEnd
     const u32 result = s_drag.result;
     FrameSend<FrameMsgDragEnd>(source, {MakeDrag(source)});
     if (s_drag.source) return;  // its handler has started another drag
@@ -207,7 +207,7 @@ static void CancelDrag() {
     EndDrag();
 }
 
-static void Drop() {
+static void DropOnTarget() {
     QueryDropTarget();
     if (s_drag.result && s_drag.target)
         s_drag.result = FrameSend<FrameMsgDrop>(s_drag.target, {MakeDrag(s_drag.target)}).result;
@@ -219,7 +219,7 @@ static bool HandleDrop(const EventMouse & event, bool isCaptureLost) {
     if (!s_drag.source || event.button != s_drag.button) return false;
     const bool isHeld = event.buttons >> s_drag.button & 1;
     if (isHeld != s_drag.dropsAtPress) return false;
-    isCaptureLost ? CancelDrag() : Drop();
+    isCaptureLost ? CancelDrag() : DropOnTarget();
     return true;
 }
 
@@ -231,9 +231,9 @@ void FrameDragStart(FrameId id, const FrameDragDesc & desc) {
     s_drag.type = desc.type;
     s_drag.data = reinterpret_cast<uptr>(desc.data);
     if (desc.bytes) {
-        s_drag.copy.resize((desc.bytes + sizeof(u64) - 1) / sizeof(u64));
-        MemCopy(s_drag.copy.data(), desc.data, desc.bytes);
-        s_drag.data = reinterpret_cast<uptr>(s_drag.copy.data());
+        s_drag.dataCopy.resize((desc.bytes + sizeof(u64) - 1) / sizeof(u64));
+        MemCopy(s_drag.dataCopy.data(), desc.data, desc.bytes);
+        s_drag.data = reinterpret_cast<uptr>(s_drag.dataCopy.data());
     }
     s_drag.button = desc.button;
     s_drag.dropsAtPress = desc.dropsAtPress;
@@ -258,7 +258,8 @@ static void UpdateDragTarget() {
     const Hit hit = FindHit(s_lastMouse, FRAME_MOUSE_DROP);
     FrameTipShowFor(hit.frame);
     if (!s_drag.source) return;
-    FrameTransferFocus<FrameMsgDragTarget>(&s_drag.target, GetIfEnabled(hit.frame), FRAME_STATE_DROP_TARGET);
+    FrameTransferFocus<FrameMsgDragTarget>(&s_drag.target, GetEnabledOrNull(hit.frame),
+                                           FRAME_STATE_DROP_TARGET);
     QueryDropTarget();
     if (s_drag.source) FrameSend<FrameMsgDragMove>(s_drag.source, {MakeDrag(s_drag.source)});
 }
@@ -266,7 +267,7 @@ static void UpdateDragTarget() {
 static void UpdateMouseFocus() {
     const Hit hit = FindHit(s_lastMouse, FRAME_MOUSE_HOVER);
     FrameTipShowFor(hit.frame);
-    Frame * frame = GetIfEnabled(hit.frame);
+    Frame * frame = GetEnabledOrNull(hit.frame);
     if (s_lastMouse.buttons) {
         SendToPressedFrames<FrameMsgMouseMove>(
             [&](Frame * pressed) { return MakeMouse(pressed, s_lastMouse, pressed == frame); });
@@ -291,7 +292,7 @@ void FrameMouseUpdateHover() {
 }
 
 static void OnMove(const EventHdr *, const void * data) {
-    s_lastMouse = ReadEvent(data);
+    s_lastMouse = ReadMouseEvent(data);
     FrameCursorMove();
     s_isHoverDirty = true;
     FrameMouseUpdateHover();
@@ -321,7 +322,7 @@ static void CloseMenuIfOutside(const Frame * hit) {
 
 static void OnWheel(const EventHdr *, const void * data) {
     const auto & event = *static_cast<const EventMouse *>(data);
-    Frame * frame = GetIfEnabled(FindHit(event, FRAME_MOUSE_WHEEL).frame);
+    Frame * frame = GetEnabledOrNull(FindHit(event, FRAME_MOUSE_WHEEL).frame);
     if (!frame) return;
     CloseMenuIfOutside(frame);  // before it scrolls, because the menu would stay behind
     if (frame->IsDestroyed()) return;
@@ -332,7 +333,7 @@ static void OnWheel(const EventHdr *, const void * data) {
 
 // --- buttons
 
-static void SendPress(Frame * frame, const EventMouse & event) {
+static void SendMouseDown(Frame * frame, const EventMouse & event) {
     const u32 bit = 1u << event.button;
     if (!(frame->mouse.buttons & bit)) s_presses.push_back({frame, event.button});
     frame->mouse.buttons |= bit;
@@ -349,7 +350,7 @@ bool FrameTakeOverMousePress(FrameId id, u32 button) {
     EventMouse event = s_lastMouse;
     event.button = button;
     event.doubleClick = 0;
-    SendPress(frame, event);
+    SendMouseDown(frame, event);
     return true;
 }
 
@@ -367,16 +368,16 @@ static bool IsUnintendedDoubleClick(Frame * hit, EventMouse * event) {
 }
 
 static void OnPress(const EventHdr *, const void * data) {
-    EventMouse event = ReadEvent(data);
+    EventMouse event = ReadMouseEvent(data);
     if (event.button >= FIRST_EXTRA_BUTTON)
         return FramePressKey({event.button + MOUSE_BUTTON_KEY, 0, event.modifiers});
-    StoreEvent(event);
+    StoreMouseEvent(event);
     if (HandleDrop(event, false)) return;
     const Hit hit = FindHit(event, 1u << event.button);
     if (IsUnintendedDoubleClick(hit.frame, &event)) return;
     if (hit.frame) FrameActivate(hit.frame);
     CloseMenuIfOutside(hit.frame);
-    Frame * frame = GetIfEnabled(hit.frame);
+    Frame * frame = GetEnabledOrNull(hit.frame);
     const bool isOnlyButton = event.buttons == 1u << event.button;
     if (isOnlyButton) {
         SetNonClientFocus(frame);
@@ -387,27 +388,28 @@ static void OnPress(const EventHdr *, const void * data) {
         // It got the press from another frame, or was blocked by a modal frame until now.
         SetMouseFocus(s_presses[0].frame);
     }
-    if (s_mouseFocus) SendPress(s_mouseFocus, event);
+    if (s_mouseFocus) SendMouseDown(s_mouseFocus, event);
     if (s_nonClientFocus)
         FrameNonClientPress(event, s_nonClientFocus == frame ? hit.element : FRAME_ELEMENT_NONE);
 }
 
 static void OnRelease(const EventHdr *, const void * data) {
-    EventMouse event = ReadEvent(data);
+    EventMouse event = ReadMouseEvent(data);
     const bool isCaptureLost = std::exchange(event.doubleClick, 0u) == EVENT_MOUSE_CAPTURE_LOST;
     if (event.button >= FIRST_EXTRA_BUTTON)
         return FrameReleaseKey({event.button + MOUSE_BUTTON_KEY, 0, event.modifiers});
-    StoreEvent(event);
+    StoreMouseEvent(event);
     HandleDrop(event, isCaptureLost);
     const Hit hit = isCaptureLost ? Hit{} : FindHit(event, 1u << event.button);
     if (s_nonClientFocus)
         FrameNonClientRelease(event, s_nonClientFocus == hit.frame ? hit.element : FRAME_ELEMENT_NONE);
     for (;;) {
-        const auto at = std::find_if(s_presses.begin(), s_presses.end(),
-                                     [&](const ButtonPress & press) { return press.button == event.button; });
-        if (at == s_presses.end()) break;
-        Frame * frame = at->frame;
-        s_presses.erase(at);
+        const auto press = std::find_if(s_presses.begin(), s_presses.end(), [&](const ButtonPress & press) {
+            return press.button == event.button;
+        });
+        if (press == s_presses.end()) break;
+        Frame * frame = press->frame;
+        s_presses.erase(press);
         frame->mouse.buttons &= ~(1u << event.button);
         FrameSend<FrameMsgMouseUp>(frame, {MakeMouse(frame, event, frame == hit.frame)});
     }
@@ -440,7 +442,7 @@ bool FrameCancelDragOrMenu() {
 
 // --- state changes and destruction
 
-static void ReleaseFrame(Frame * frame) {
+static void ReleaseMouseFromFrame(Frame * frame) {
     while (frame->mouse.buttons) {
         const u32 button = MathLowBitPos(frame->mouse.buttons);
         std::erase_if(s_presses, [&](const ButtonPress & press) {
@@ -459,12 +461,12 @@ static void ReleaseFrame(Frame * frame) {
 }
 
 void FrameMouseOnState(Frame * frame, u32 changed) {
-    if ((changed & FRAME_STATE_DISABLED) && frame->Is(FRAME_STATE_DISABLED)) ReleaseFrame(frame);
+    if ((changed & FRAME_STATE_DISABLED) && frame->Is(FRAME_STATE_DISABLED)) ReleaseMouseFromFrame(frame);
 }
 
 void FrameMouseOnDestroy(Frame * frame) {
     s_isHoverDirty = true;
-    ReleaseFrame(frame);
+    ReleaseMouseFromFrame(frame);
     if (s_lastPressed == frame) s_lastPressed = nullptr;
     if (s_openMenu != frame) return;
     s_openMenu = frame->parent;

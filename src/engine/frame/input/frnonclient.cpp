@@ -99,7 +99,7 @@ static struct {
     // Of the frame when the button was pressed, from its parent's top left corner.
     Coord2f startPosition = {};
     Coord2f startSize = {};
-    bool hasStarted = false;  // the pointer has moved far enough for a drag
+    bool hasDragStarted = false;  // the pointer has moved far enough for a drag
     FrameCursor cursor = FRAME_CURSOR_ARROW;
 } s_tracking;
 
@@ -136,30 +136,30 @@ FrameElements FrameGetElements(const Frame * frame) {
     return frame && frame == s_tracking.frame ? s_tracking.elements : FrameElements{};
 }
 
-static void SetElements(FrameElement pressed, FrameElement hovered, bool isDouble = false) {
+static void SetElementStates(FrameElement pressed, FrameElement hovered, bool isDoubleClick = false) {
     const FrameElements old = std::exchange(s_tracking.elements, {pressed, hovered});
     if (!s_tracking.frame || (old.pressed == pressed && old.hovered == hovered)) return;
     const u32 changedPressed = old.pressed == pressed ? 0 : 1u << old.pressed | 1u << pressed;
     const u32 changedHovered = old.hovered == hovered ? 0 : 1u << old.hovered | 1u << hovered;
     FrameSend<FrameMsgElementState>(s_tracking.frame,
-                                    {isDouble, changedPressed | changedHovered, pressed, hovered});
+                                    {isDoubleClick, changedPressed | changedHovered, pressed, hovered});
 }
 
-template <class Begin>
+template <class BeginMsg>
 static void StartDrag(u32 state) {
-    if (std::exchange(s_tracking.hasStarted, true)) return;
+    if (std::exchange(s_tracking.hasDragStarted, true)) return;
     FrameChangeState(s_tracking.frame, state, 0);
-    FrameSend<Begin>(s_tracking.frame);
+    FrameSend<BeginMsg>(s_tracking.frame);
 }
 
-template <class End>
+template <class EndMsg>
 static void FinishDrag(u32 state) {
-    if (!std::exchange(s_tracking.hasStarted, false)) return;
+    if (!std::exchange(s_tracking.hasDragStarted, false)) return;
     FrameChangeState(s_tracking.frame, 0, state);
-    FrameSend<End>(s_tracking.frame);
+    FrameSend<EndMsg>(s_tracking.frame);
 }
 
-static void EndPress() {
+static void FinishPress() {
     if (IsResizeElement(s_tracking.elements.pressed))
         FinishDrag<FrameMsgResizeEnd>(FRAME_STATE_RESIZING);
     else if (s_tracking.elements.pressed == FRAME_ELEMENT_CAPTION)
@@ -168,8 +168,8 @@ static void EndPress() {
 
 void FrameNonClientTrack(Frame * frame) {
     if (s_tracking.frame) {
-        EndPress();
-        SetElements(FRAME_ELEMENT_NONE, FRAME_ELEMENT_NONE);
+        FinishPress();
+        SetElementStates(FRAME_ELEMENT_NONE, FRAME_ELEMENT_NONE);
     }
     s_tracking.frame = frame;
     s_tracking.elements = {};
@@ -186,7 +186,7 @@ void FrameNonClientPress(const EventMouse & mouse, FrameElement element) {
     if (mouse.buttons != 1u << FRAME_BUTTON_LEFT) return;
     const Frame * frame = s_tracking.frame;
     s_tracking.pressPoint = ToScreenPoint(mouse);
-    s_tracking.hasStarted = false;
+    s_tracking.hasDragStarted = false;
     if (element != FRAME_ELEMENT_CLOSE && element != FRAME_ELEMENT_CAPTION && !IsResizeElement(element))
         return;
     s_tracking.startPosition = FrameGetPositionFromTop(frame);
@@ -198,12 +198,12 @@ void FrameNonClientPress(const EventMouse & mouse, FrameElement element) {
     if (IsResizeElement(element) && !edges.y && frame->placement.y0 == frame->placement.y1)
         s_tracking.startSize.y = 0;
     ShowElementCursor(element);
-    SetElements(element, element, mouse.doubleClick != 0);
+    SetElementStates(element, element, mouse.doubleClick != 0);
 }
 
 static f32 LimitSize(f32 size, f32 minSize, f32 maxSize) {
-    constexpr f32 ABSOLUTE_MIN = 10;
-    size = std::max(size, ABSOLUTE_MIN);
+    constexpr f32 MIN_FRAME_SIZE = 10;
+    size = std::max(size, MIN_FRAME_SIZE);
     if (maxSize) size = std::min(size, maxSize);
     return std::max(size, minSize);
 }
@@ -238,7 +238,8 @@ void FrameNonClientMove(const EventMouse & mouse, FrameElement element) {
     const Coord2f motion = {point.x - s_tracking.pressPoint.x, point.y - s_tracking.pressPoint.y};
     const bool isDragged = IsResizeElement(pressed) || pressed == FRAME_ELEMENT_CAPTION;
     if (isDragged) {
-        if (!s_tracking.hasStarted && motion.x * motion.x + motion.y * motion.y <= DRAG_DISTANCE_SQ) return;
+        if (!s_tracking.hasDragStarted && motion.x * motion.x + motion.y * motion.y <= DRAG_DISTANCE_SQ)
+            return;
         if (IsResizeElement(pressed))
             ResizeFrame(motion);
         else
@@ -246,15 +247,15 @@ void FrameNonClientMove(const EventMouse & mouse, FrameElement element) {
         return;
     }
     if (!pressed) ShowElementCursor(element);
-    SetElements(pressed, element);
+    SetElementStates(pressed, element);
 }
 
 void FrameNonClientRelease(const EventMouse & mouse, FrameElement element) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     Frame * frame = s_tracking.frame;
     const bool closes = s_tracking.elements.pressed == FRAME_ELEMENT_CLOSE && element == FRAME_ELEMENT_CLOSE;
-    EndPress();
+    FinishPress();
     if (s_tracking.frame != frame || (closes && FrameClose(frame->id)) || s_tracking.frame != frame) return;
     ShowElementCursor(element);
-    SetElements(FRAME_ELEMENT_NONE, element);
+    SetElementStates(FRAME_ELEMENT_NONE, element);
 }

@@ -6,13 +6,13 @@ struct FrameTip {
     u32 styles = 0;
     FrameProc proc = nullptr;
     FrameParam param;  // points to `copy`, or to the caller's data
-    std::vector<u64> copy;
+    std::vector<u64> paramCopy;
     FrameTipAnchor ownerAnchor = FRAME_TIP_RIGHT | FRAME_TIP_TOP;
     FrameTipAnchor tipAnchor = FRAME_TIP_LEFT | FRAME_TIP_BOTTOM;
     Coord2f offset = {};
 };
 
-static Frame * s_owner;  // the frame under the pointer, if it has a tip
+static Frame * s_tipOwner;  // the frame under the pointer, if it has a tip
 static struct {
     Coord2f anchorPoint;  // screen point to which the tip is attached
     u32 tipAnchor;        // the point of the tip that is placed there
@@ -41,12 +41,12 @@ Coord2f FrameGetTipPosition(const Coord2f & size) {
 }
 
 static void CreateTip() {
-    const FrameTip & tip = *s_owner->tip;
+    const FrameTip & tip = *s_tipOwner->tip;
     if (!tip.proc) return;
     FrameParam param = tip.param;
-    if (!tip.copy.empty()) param.data = tip.copy.data();
+    if (!tip.paramCopy.empty()) param.data = tip.paramCopy.data();
     const u32 anchorPoint = tip.ownerAnchor;
-    const Rect2f & rect = s_owner->outer;
+    const Rect2f & rect = s_tipOwner->outer;
     s_placement = {
         {GetAnchorCoord(rect.x0, rect.x1, anchorPoint & FRAME_TIP_LEFT, anchorPoint & FRAME_TIP_RIGHT) +
              tip.offset.x,
@@ -58,10 +58,10 @@ static void CreateTip() {
 
 void FrameTipShowFor(Frame * owner) {
     if (owner && (owner->IsDestroyed() || !owner->tip)) owner = nullptr;
-    if (owner == s_owner) return;
-    s_owner = owner;
+    if (owner == s_tipOwner) return;
+    s_tipOwner = owner;
     DestroyTip();
-    if (owner && owner == s_owner) CreateTip();
+    if (owner && owner == s_tipOwner) CreateTip();
 }
 
 // If the tip is currently shown, it is destroyed before the change, and created again afterwards.
@@ -69,25 +69,25 @@ template <class Proc>
 static void ChangeTip(FrameId id, Proc change) {
     Frame * frame = FrameFromId(id);
     if (!frame) return;
-    if (frame == s_owner) DestroyTip();
+    if (frame == s_tipOwner) DestroyTip();
     if (frame->isTearingDown) return;
     if (!frame->tip) {
         frame->tip = new FrameTip;
         FrameMouseInvalidateHover();
     }
     change(frame->tip);
-    if (frame == s_owner) CreateTip();
+    if (frame == s_tipOwner) CreateTip();
 }
 
 void FrameSetTip(FrameId id, u32 styles, FrameProc proc, FrameParam createParam, u32 createBytes) {
     if (!VERIFY(proc) || !VERIFY(!createBytes || createParam)) return;
     ChangeTip(id, [&](FrameTip * tip) {
-        std::vector<u64> copy((createBytes + sizeof(u64) - 1) / sizeof(u64));
-        if (createBytes) MemCopy(copy.data(), createParam.data, createBytes);
+        std::vector<u64> paramCopy((createBytes + sizeof(u64) - 1) / sizeof(u64));
+        if (createBytes) MemCopy(paramCopy.data(), createParam.data, createBytes);
         tip->styles = styles;
         tip->proc = proc;
         tip->param = createParam;
-        tip->copy = std::move(copy);
+        tip->paramCopy = std::move(paramCopy);
     });
 }
 
@@ -111,8 +111,8 @@ bool FrameHasTip(FrameId id) {
 }
 
 void FrameTipOnDestroy(Frame * frame) {
-    if (frame == s_owner) {
-        s_owner = nullptr;
+    if (frame == s_tipOwner) {
+        s_tipOwner = nullptr;
         DestroyTip();
     }
     delete std::exchange(frame->tip, nullptr);

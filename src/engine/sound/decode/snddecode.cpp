@@ -85,20 +85,20 @@ private:
     u32 GetIntervalMs() const override { return 1; }
     bool Run() override {
         if (!m_isOpen) {
-            if (!m_source.Open(&format)) return Finish();
+            if (!m_source.Open(&format)) return CreateDecodedSound();
             m_isOpen = true;
         }
         for (u32 framesLeft = s_framesPerPass; framesLeft; --framesLeft) {
-            if (m_samples.Count() > MAX_SAMPLE_BYTES - MP3_MAX_FRAME_BYTES) return Finish();
+            if (m_samples.Count() > MAX_SAMPLE_BYTES - MP3_MAX_FRAME_BYTES) return CreateDecodedSound();
             const u32 oldBytes = m_samples.Count();
             const u32 frameBytes = m_source.DecodeFrame(m_samples.AddUninit(MP3_MAX_FRAME_BYTES));
             m_samples.SetCount(oldBytes + frameBytes);
-            if (!frameBytes) return Finish();
+            if (!frameBytes) return CreateDecodedSound();
         }
         return true;
     }
 
-    bool Finish() {
+    bool CreateDecodedSound() {
         const AmpHeader & header = m_source.GetAmpHeader();
         const u64 blockBytes = std::max<u32>(format.blockAlign, 1);
         const u64 leadBytes = u64{header.leadSamples} * 2 / blockBytes * blockBytes,
@@ -136,8 +136,9 @@ protected:
     StreamTask(u32 flags, const std::shared_ptr<SndFilter> & filter)
         : m_flags(flags | SND_FLAG_STREAMING), m_filter(filter) {}
 
-    virtual bool Open() = 0;                         // sets format, bytes and m_granularity
-    virtual u32 Fill(u8 * data, u32 dataBytes) = 0;  // returns the bytes written; fewer: end of the source
+    virtual bool Open() = 0;  // sets format, bytes and m_granularity
+    virtual u32 ReadSource(u8 * data,
+                           u32 dataBytes) = 0;  // returns the bytes written; fewer: end of the source
 
     u32 m_flags;
     u32 m_granularity = 0;  // bytes; writes are a multiple of it
@@ -145,7 +146,7 @@ protected:
 private:
     u32 GetIntervalMs() const override { return INTERVAL_MS; }
     bool Run() override {
-        if (m_isReady) return Refill();
+        if (m_isReady) return RefillBuffer();
         if (!Open()) return false;
         const u32 flags = format.channels > 1 ? m_flags & ~SND_FLAG_3D : m_flags;
         sound = SndGetDevice()->CreateSound(flags, format, bytes, nullptr);
@@ -157,7 +158,7 @@ private:
         return isFilled;
     }
 
-    bool Refill() {
+    bool RefillBuffer() {
         u32 playPosition = 0;
         if (!SndGetDevice()->IsPlaying(sound))
             return !m_hasStartedPlaying;  // true: the owner has not started it yet
@@ -186,7 +187,7 @@ private:
         return true;
     }
     void WriteRegion(u8 * data, u32 bytesToWrite) {
-        const u32 filledBytes = m_hasSourceEnded ? 0 : Fill(data, bytesToWrite);
+        const u32 filledBytes = m_hasSourceEnded ? 0 : ReadSource(data, bytesToWrite);
         std::memset(data + filledBytes, 0, bytesToWrite - filledBytes);
         if (filledBytes) m_sourceEndBytes = m_writtenBytes + filledBytes;
         m_writtenBytes += bytesToWrite;
@@ -217,7 +218,7 @@ private:
         return m_granularity != 0;
     }
 
-    u32 Fill(u8 * data, u32 dataBytes) override {
+    u32 ReadSource(u8 * data, u32 dataBytes) override {
         u32 filledBytes = 0;
         while (filledBytes < dataBytes) {
             if (m_frameOffset == m_frameBytes && !DecodeNextFrame()) break;
@@ -253,7 +254,9 @@ private:
         m_granularity = bytes / BLOCKS_PER_BUFFER / format.blockAlign * format.blockAlign;
         return true;
     }
-    u32 Fill(u8 * data, u32 dataBytes) override { return SndPluginGetData(m_instance, data, dataBytes); }
+    u32 ReadSource(u8 * data, u32 dataBytes) override {
+        return SndPluginGetData(m_instance, data, dataBytes);
+    }
     bool IsLiveSource() const override { return true; }
 
     u32 m_instance;

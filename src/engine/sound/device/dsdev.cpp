@@ -13,7 +13,7 @@ constexpr u32 MAX_HARDWARE_SOUNDS = 256;
 struct DirectSound : SndDeviceSound {
     explicit DirectSound(DsBuffer * newBuffer) : buffer(newBuffer) {}
     ~DirectSound() override { buffer->Release(); }
-    bool Has(u32 caps) const { return (buffer->GetDescription().caps & caps) == caps; }
+    bool HasCaps(u32 caps) const { return (buffer->GetDescription().caps & caps) == caps; }
 
     DsBuffer * buffer;
 };
@@ -71,10 +71,10 @@ public:
 
     // Hardware buffers cannot share samples with software buffers, so the samples are copied.
     SndDeviceSound * DuplicateSound(SndDeviceSound * from) override {
-        const DirectSound & original = Get(from);
+        const DirectSound & original = ToDirectSound(from);
         const SndHardwareMode mode = SndGetHardwareMode();
         const bool useHardware =
-            mode == SND_HARDWARE_FULL || (mode == SND_HARDWARE_PARTIAL && original.Has(DS_CAPS_3D));
+            mode == SND_HARDWARE_FULL || (mode == SND_HARDWARE_PARTIAL && original.HasCaps(DS_CAPS_3D));
         if (useHardware && m_hardwareCount < MAX_HARDWARE_SOUNDS)
             if (SndDeviceSound * const copy = CopyToHardware(from)) return copy;
         if (mode == SND_HARDWARE_FULL) return nullptr;
@@ -85,12 +85,12 @@ public:
 
     void ReleaseSound(SndDeviceSound * sound) override {
         if (--sound->references) return;
-        if (Get(sound).Has(DS_CAPS_HARDWARE)) --m_hardwareCount;
+        if (ToDirectSound(sound).HasCaps(DS_CAPS_HARDWARE)) --m_hardwareCount;
         delete sound;
     }
 
     bool LockSound(SndDeviceSound * sound, u32 offset, u32 bytes, SndRegions * regions) override {
-        DsBuffer & buffer = *Get(sound).buffer;
+        DsBuffer & buffer = *ToDirectSound(sound).buffer;
         const auto tryLock = [&] {
             return buffer.Lock(offset, bytes, &regions->data1, &regions->bytes1, &regions->data2,
                                &regions->bytes2);
@@ -100,7 +100,7 @@ public:
         return CheckResult(result);
     }
     void UnlockSound(SndDeviceSound * sound, const SndRegions & regions) override {
-        Get(sound).buffer->Unlock(regions.data1, regions.bytes1, regions.data2, regions.bytes2);
+        ToDirectSound(sound).buffer->Unlock(regions.data1, regions.bytes1, regions.data2, regions.bytes2);
     }
 
     void PlaySound(const SndPlayParams & params, const SndWaveFormat & format,
@@ -116,31 +116,35 @@ public:
             parameters.position = params.position;
             parameters.minDistance = m_minFactor * scale;
             parameters.maxDistance = m_maxFactor * scale;
-            Get(sound).buffer->Set3DParameters(parameters, false);
+            ToDirectSound(sound).buffer->Set3DParameters(parameters, false);
         }
-        CheckResult(Get(sound).buffer->SetPosition(0));
-        CheckResult(Get(sound).buffer->Play(params.flags & SND_LOOPING_MASK ? DS_PLAY_LOOPING : 0));
+        CheckResult(ToDirectSound(sound).buffer->SetPosition(0));
+        CheckResult(ToDirectSound(sound).buffer->Play(params.flags & SND_LOOPING_MASK ? DS_PLAY_LOOPING : 0));
     }
     bool IsPlaying(SndDeviceSound * sound) override {
         u32 status = 0;
-        return CheckResult(Get(sound).buffer->GetStatus(&status)) && status & DS_STATUS_PLAYING;
+        return CheckResult(ToDirectSound(sound).buffer->GetStatus(&status)) && status & DS_STATUS_PLAYING;
     }
     bool GetPlayPosition(SndDeviceSound * sound, u32 * bytes) override {
-        return CheckResult(Get(sound).buffer->GetPosition(bytes, nullptr));
+        return CheckResult(ToDirectSound(sound).buffer->GetPosition(bytes, nullptr));
     }
-    void StopLooping(SndDeviceSound * sound) override { CheckResult(Get(sound).buffer->Play(0)); }
+    void StopLooping(SndDeviceSound * sound) override { CheckResult(ToDirectSound(sound).buffer->Play(0)); }
     void SetVolume(SndDeviceSound * sound, i32 volume) override {
-        Get(sound).buffer->SetVolume(std::clamp(volume, SND_SILENT, 0));
+        ToDirectSound(sound).buffer->SetVolume(std::clamp(volume, SND_SILENT, 0));
     }
     void SetPan(SndDeviceSound * sound, f32 pan) override {
-        Get(sound).buffer->SetPan(static_cast<i32>(std::clamp(pan, -1.0f, 1.0f) * DS_PAN_RIGHT));
+        ToDirectSound(sound).buffer->SetPan(static_cast<i32>(std::clamp(pan, -1.0f, 1.0f) * DS_PAN_RIGHT));
     }
-    void SetFrequency(SndDeviceSound * sound, u32 hertz) override { Get(sound).buffer->SetFrequency(hertz); }
+    void SetFrequency(SndDeviceSound * sound, u32 hertz) override {
+        ToDirectSound(sound).buffer->SetFrequency(hertz);
+    }
     void SetPosition(SndDeviceSound * sound, const Coord3f & position) override {
         DsBuffer3D parameters;
-        if (!Get(sound).Has(DS_CAPS_3D) || Get(sound).buffer->Get3DParameters(&parameters)) return;
+        if (!ToDirectSound(sound).HasCaps(DS_CAPS_3D) ||
+            ToDirectSound(sound).buffer->Get3DParameters(&parameters))
+            return;
         parameters.position = position;
-        Get(sound).buffer->Set3DParameters(parameters, false);
+        ToDirectSound(sound).buffer->Set3DParameters(parameters, false);
     }
 
     void UpdateListener(const Coord3f & position, const Coord3f & forward) override {
@@ -184,7 +188,7 @@ private:
         default: return 0;
         }
     }
-    static DirectSound & Get(SndDeviceSound * sound) { return *static_cast<DirectSound *>(sound); }
+    static DirectSound & ToDirectSound(SndDeviceSound * sound) { return *static_cast<DirectSound *>(sound); }
 
     bool CheckResult(DsResult result) {
         if (result == DS_NO_DRIVER) m_isLost = true;
@@ -204,7 +208,7 @@ private:
     }
 
     SndDeviceSound * CopyToHardware(SndDeviceSound * from) {
-        DsBufferDescription description = Get(from).buffer->GetDescription();
+        DsBufferDescription description = ToDirectSound(from).buffer->GetDescription();
         description.caps = (description.caps & ~DS_CAPS_SOFTWARE) | DS_CAPS_HARDWARE;
         SndDeviceSound * const copy = CreateFromDescription(description);
         if (!copy) return nullptr;
@@ -265,7 +269,7 @@ void DirectDevice::DetectEax() {
 }
 
 static ReverbProperties ToReverbProperties(const SndRoomEnvironment & environment) {
-    constexpr u32 FLAGS = 0x20;  // limits the decay time of high frequencies
+    constexpr u32 DECAY_HF_LIMIT_FLAG = 0x20;  // limits the decay time of high frequencies
     const auto & fields = environment.fields;
     const auto getLevel = [&](SndRoomField field) { return static_cast<i32>(fields[field]); };
     const auto getVector = [&](SndRoomField field) {
@@ -292,7 +296,7 @@ static ReverbProperties ToReverbProperties(const SndRoomEnvironment & environmen
     properties.modulationDepth = fields[SND_ROOM_MODULATION_DEPTH];
     properties.airAbsorptionHf = fields[SND_ROOM_AIR_ABSORPTION];
     properties.roomRolloffFactor = fields[SND_ROOM_ROLLOFF];
-    properties.flags = FLAGS;
+    properties.flags = DECAY_HF_LIMIT_FLAG;
     return properties;
 }
 
@@ -300,33 +304,33 @@ void DirectDevice::SetEnvironment(const SndRoomEnvironment & environment) {
     const ReverbProperties properties = ToReverbProperties(environment);
     DsResult result = DS_OK;
     if (m_usedEaxVersion == 2) {
-        const Eax2Listener record = EaxToListener2(properties);
-        result = m_reverbBuffer->SetProperty(EAX2_LISTENER, EAX_ALL, &record, sizeof(record));
+        const Eax2Listener eaxListener = EaxToListener2(properties);
+        result = m_reverbBuffer->SetProperty(EAX2_LISTENER, EAX_ALL, &eaxListener, sizeof(eaxListener));
     } else if (m_usedEaxVersion) {
-        const EaxReverb record = EaxToReverb(properties);
-        result = m_reverbBuffer->SetProperty(EAX3_LISTENER, EAX_ALL, &record, sizeof(record));
+        const EaxReverb eaxListener = EaxToReverb(properties);
+        result = m_reverbBuffer->SetProperty(EAX3_LISTENER, EAX_ALL, &eaxListener, sizeof(eaxListener));
     }
     if (!CheckResult(result)) m_usedEaxVersion = 0;  // the device does not support it after all
 }
 
 void DirectDevice::SetSoundEnvironment(SndDeviceSound * sound, const SndSoundEnvironment & environment) {
-    constexpr u32 FLAGS = 7;
-    if (!m_usedEaxVersion || !Get(sound).Has(DS_CAPS_3D | DS_CAPS_HARDWARE)) return;
+    constexpr u32 AUTO_ADJUST_FLAGS = 7;
+    if (!m_usedEaxVersion || !ToDirectSound(sound).HasCaps(DS_CAPS_3D | DS_CAPS_HARDWARE)) return;
     ReverbChannelProperties properties;
     properties.room = properties.roomHf = environment.reverbLevel;
     properties.obstructionLfRatio = 0.25f;
     properties.occlusion = environment.occlusionLevel;
     properties.dopplerFactor = 1;
     properties.airAbsorptionFactor = 0;
-    properties.flags = FLAGS;
-    DsBuffer & buffer = *Get(sound).buffer;
+    properties.flags = AUTO_ADJUST_FLAGS;
+    DsBuffer & buffer = *ToDirectSound(sound).buffer;
     if (m_usedEaxVersion > 2) {
         buffer.SetProperty(EAX3_BUFFER, EAX_ALL, &properties, sizeof(properties));
         return;
     }
     properties.occlusionRoomRatio = EAX2_OCCLUSION_ROOM_RATIO;
-    const Eax2Buffer record = EaxToBuffer2(properties);
-    buffer.SetProperty(EAX2_BUFFER, EAX_ALL, &record, sizeof(record));
+    const Eax2Buffer eax2Buffer = EaxToBuffer2(properties);
+    buffer.SetProperty(EAX2_BUFFER, EAX_ALL, &eax2Buffer, sizeof(eax2Buffer));
 }
 
 SndDevice * SndDirectSoundDevice() {

@@ -33,10 +33,10 @@ public:
     }
 
     SndDeviceSound * DuplicateSound(SndDeviceSound * sound) override {
-        const MuteSound & from = *static_cast<MuteSound *>(sound);
+        const MuteSound & original = *static_cast<MuteSound *>(sound);
         const CritSectGuard guard(&m_lock);
-        return CreateSound(from.isLooping ? SND_FLAG_LOOPING : 0, from.format,
-                           static_cast<u32>(from.samples.size()), nullptr);
+        return CreateSound(original.isLooping ? SND_FLAG_LOOPING : 0, original.format,
+                           static_cast<u32>(original.samples.size()), nullptr);
     }
 
     void ReleaseSound(SndDeviceSound * sound) override {
@@ -46,9 +46,9 @@ public:
 
     bool LockSound(SndDeviceSound * sound, u32 offset, u32 bytes, SndRegions * regions) override {
         std::vector<u8> & samples = static_cast<MuteSound *>(sound)->samples;
-        const u32 size = static_cast<u32>(samples.size());
-        if (!VERIFY(offset < size && bytes <= size)) return false;
-        const u32 firstBytes = std::min(bytes, size - offset);
+        const u32 sampleBytes = static_cast<u32>(samples.size());
+        if (!VERIFY(offset < sampleBytes && bytes <= sampleBytes)) return false;
+        const u32 firstBytes = std::min(bytes, sampleBytes - offset);
         *regions = {samples.data() + offset, bytes > firstBytes ? samples.data() : nullptr, firstBytes,
                     bytes - firstBytes};
         return true;
@@ -80,14 +80,14 @@ public:
         m_lastUpdateMs = nowMs;
         for (MuteSound * const sound : m_sounds) {
             if (!sound->isPlaying) continue;
-            const u32 size = static_cast<u32>(sound->samples.size());
+            const u32 sampleBytes = static_cast<u32>(sound->samples.size());
             const u64 blockBytes = std::max<u64>(sound->format.blockAlign, 1);
             const u64 position =
                 sound->position + u64{sound->format.samplesPerSecond} * elapsedMs / 1000 * blockBytes;
-            sound->isPlaying = sound->isLooping || position < size;
-            sound->position = static_cast<u32>(position < size    ? position
-                                               : sound->isLooping ? position % size
-                                                                  : size - 1);
+            sound->isPlaying = sound->isLooping || position < sampleBytes;
+            sound->position = static_cast<u32>(position < sampleBytes ? position
+                                               : sound->isLooping     ? position % sampleBytes
+                                                                      : sampleBytes - 1);
         }
     }
 

@@ -16,7 +16,7 @@ struct MixerSound : SndDeviceSound {
     AudioChannel channel = AUDIO_NO_CHANNEL;
 };
 
-static MixerSound & Get(SndDeviceSound * sound) { return *static_cast<MixerSound *>(sound); }
+static MixerSound & ToMixerSound(SndDeviceSound * sound) { return *static_cast<MixerSound *>(sound); }
 
 class MixerDevice : public SndDevice {
 public:
@@ -71,35 +71,36 @@ public:
     SndDeviceSound * DuplicateSound(SndDeviceSound * original) override {
         const CritSectGuard guard(&m_lock);
         MixerSound * const duplicate = new MixerSound;
-        duplicate->samples = Get(original).samples;
+        duplicate->samples = ToMixerSound(original).samples;
         return duplicate;
     }
 
     void ReleaseSound(SndDeviceSound * sound) override {
         const CritSectGuard guard(&m_lock);
         if (--sound->references) return;
-        if (Get(sound).channel) AudioChannelStop(Get(sound).channel);
-        delete &Get(sound);
+        if (ToMixerSound(sound).channel) AudioChannelStop(ToMixerSound(sound).channel);
+        delete &ToMixerSound(sound);
     }
 
     bool LockSound(SndDeviceSound * sound, u32 offset, u32 bytes, SndRegions * regions) override {
         const CritSectGuard guard(&m_lock);
-        return AudioSoundLock(Get(sound).samples.get(), offset, bytes, &regions->data1, &regions->data2,
-                              &regions->bytes1, &regions->bytes2) == RESULT_OK;
+        return AudioSoundLock(ToMixerSound(sound).samples.get(), offset, bytes, &regions->data1,
+                              &regions->data2, &regions->bytes1, &regions->bytes2) == RESULT_OK;
     }
     void UnlockSound(SndDeviceSound * sound, const SndRegions & regions) override {
         const CritSectGuard guard(&m_lock);
-        AudioSoundUnlock(Get(sound).samples.get(), regions.data1, regions.data2, regions.bytes1,
+        AudioSoundUnlock(ToMixerSound(sound).samples.get(), regions.data1, regions.data2, regions.bytes1,
                          regions.bytes2);
     }
 
     void PlaySound(const SndPlayParams & params, const SndWaveFormat & format,
                    SndDeviceSound * sound) override {
         const CritSectGuard guard(&m_lock);
-        AudioChannel & channel = Get(sound).channel;
+        AudioChannel & channel = ToMixerSound(sound).channel;
         if (!m_system) return;
         if (channel) AudioChannelStop(channel);
-        if (AudioSystemPlaySound(m_system, AUDIO_ANY_CHANNEL, Get(sound).samples.get(), true, &channel))
+        if (AudioSystemPlaySound(m_system, AUDIO_ANY_CHANNEL, ToMixerSound(sound).samples.get(), true,
+                                 &channel))
             return;
         SetVolume(sound, params.effectiveVolume);
         if (params.flags & SND_LOOPING_MASK) AudioChannelSetLoopCount(channel, AUDIO_LOOP_FOREVER);
@@ -117,35 +118,36 @@ public:
     bool IsPlaying(SndDeviceSound * sound) override {
         const CritSectGuard guard(&m_lock);
         bool isPlaying = false;
-        return Get(sound).channel && !AudioChannelIsPlaying(Get(sound).channel, &isPlaying) && isPlaying;
+        return ToMixerSound(sound).channel &&
+               !AudioChannelIsPlaying(ToMixerSound(sound).channel, &isPlaying) && isPlaying;
     }
     bool GetPlayPosition(SndDeviceSound * sound, u32 * bytes) override {
         const CritSectGuard guard(&m_lock);
-        return Get(sound).channel &&
-               !AudioChannelGetPosition(Get(sound).channel, bytes, AUDIO_UNIT_PCM_BYTES);
+        return ToMixerSound(sound).channel &&
+               !AudioChannelGetPosition(ToMixerSound(sound).channel, bytes, AUDIO_UNIT_PCM_BYTES);
     }
     void StopLooping(SndDeviceSound * sound) override {
         const CritSectGuard guard(&m_lock);
-        AudioChannelSetLoopCount(Get(sound).channel, 0);
+        AudioChannelSetLoopCount(ToMixerSound(sound).channel, 0);
     }
     void SetVolume(SndDeviceSound * sound, i32 volume) override {
         const CritSectGuard guard(&m_lock);
         volume = std::clamp(volume, SND_SILENT, 0);
-        AudioChannelSetVolume(Get(sound).channel,
+        AudioChannelSetVolume(ToMixerSound(sound).channel,
                               volume > SND_SILENT ? std::pow(10.0f, static_cast<f32>(volume) / 2000) : 0);
     }
     void SetPan(SndDeviceSound * sound, f32 pan) override {
         const CritSectGuard guard(&m_lock);
-        AudioChannelSetPan(Get(sound).channel, pan);
+        AudioChannelSetPan(ToMixerSound(sound).channel, pan);
     }
     void SetFrequency(SndDeviceSound * sound, u32 hertz) override {
         const CritSectGuard guard(&m_lock);
-        AudioChannelSetFrequency(Get(sound).channel, static_cast<f32>(hertz));
+        AudioChannelSetFrequency(ToMixerSound(sound).channel, static_cast<f32>(hertz));
     }
     void SetPosition(SndDeviceSound * sound, const Coord3f & position) override {
         const CritSectGuard guard(&m_lock);
         const Coord3f noVelocity = {};
-        AudioChannelSet3DAttributes(Get(sound).channel, &position, &noVelocity);
+        AudioChannelSet3DAttributes(ToMixerSound(sound).channel, &position, &noVelocity);
     }
 
     void UpdateListener(const Coord3f & position, const Coord3f & forward) override {
@@ -180,8 +182,8 @@ private:
         AudioSystemSetSoftwareChannels(m_system, MAX_CHANNELS);
         AudioSystemSetSpeakerMode(m_system, m_forceStereo ? AUDIO_SPEAKERS_STEREO : speakers);
         // A higher quality has a lower latency.
-        static constexpr u32 BLOCKS[SND_NUM_QUALITIES] = {8, 8, 6, 4, 4};
-        u32 blocks = BLOCKS[std::min(SndGetQuality(), SND_NUM_QUALITIES - 1)];
+        static constexpr u32 BLOCK_COUNTS[SND_NUM_QUALITIES] = {8, 8, 6, 4, 4};
+        u32 blocks = BLOCK_COUNTS[std::min(SndGetQuality(), SND_NUM_QUALITIES - 1)];
         if (SndGetGlobalVar(SND_VAR_FAST_BUFFER)) blocks = 4;
         if (caps & AUDIO_CAPS_EMULATED || SndGetGlobalVar(SND_VAR_WINMM)) blocks = 10;
         AudioSystemSetMixBuffer(m_system, BLOCK_SAMPLES, blocks);

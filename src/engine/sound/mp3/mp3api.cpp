@@ -71,7 +71,7 @@ static bool ReadSideInfo(Mp3Stream * stream) {
         for (bool & shared : stream->sharedScales[channel]) shared = bits.ReadFlag();
     for (u32 granule = 0; granule < stream->granules; ++granule)
         for (u32 channel = 0; channel < stream->channels; ++channel)
-            ReadGranuleInfo(mpeg1, &bits, &stream->granule[granule][channel]);
+            ReadGranuleInfo(mpeg1, &bits, &stream->granuleInfos[granule][channel]);
 
     stream->sampleRate = MP3_RATES[Mp3Version(header)][header.rateIndex];
     const u32 frameBytes =
@@ -89,11 +89,11 @@ static bool FindFrame(Mp3Stream * stream) {
         Mp3Header header;
         if (!ReadHeader(stream->source + position, &header)) continue;
         const Mp3Header & first = stream->first;
-        if (stream->opened && (header.mpeg1 != first.mpeg1 || header.mpeg25 != first.mpeg25 ||
+        if (stream->isOpen && (header.mpeg1 != first.mpeg1 || header.mpeg25 != first.mpeg25 ||
                                header.rateIndex != first.rateIndex))
             continue;
-        if (!stream->opened) stream->first = header;
-        stream->opened = true;
+        if (!stream->isOpen) stream->first = header;
+        stream->isOpen = true;
         stream->header = header;
         stream->position = std::min(position + 4 + (header.crc ? 2 : 0), stream->sourceBytes);
         return ReadSideInfo(stream);

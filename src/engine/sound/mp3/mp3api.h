@@ -55,9 +55,9 @@ struct Mp3Granule {  // how the spectrum of one channel is stored
 
 struct Mp3ScaleFactors {
     u8 longBand[22];
-    u8 shortBand[13][3];  // for each of three windows
-    u8 longNone[22];      // the scale factor that means: no intensity position
-    u8 shortNone[13];
+    u8 shortBand[13][3];    // for each of three windows
+    u8 longNoPosition[22];  // the scale factor that means: no intensity position
+    u8 shortNoPosition[13];
 };
 
 struct Mp3Stream {
@@ -65,7 +65,7 @@ struct Mp3Stream {
     u32 sourceBytes;
     u32 position;
 
-    bool opened;
+    bool isOpen;
     Mp3Header first;  // later frames have the same version and rate
     Mp3Header header;
     u32 sampleRate;
@@ -76,7 +76,7 @@ struct Mp3Stream {
 
     u32 mainDataBegin;
     bool sharedScales[2][4];
-    Mp3Granule granule[2][2];
+    Mp3Granule granuleInfos[2][2];
     Mp3ScaleFactors scales[2][2];
     bool wideIntensity;  // MPEG-2: the steps between its positions are twice as large
 

@@ -134,25 +134,26 @@ static u32 DecodeValues(const Mp3Granule & granule, const Mp3Bands & bands, Mp3B
 
 static void ReadScales(const Mp3Stream & stream, u32 granule, u32 channel, Mp3Bits * bits,
                        Mp3ScaleFactors * scales) {
-    const Mp3Granule & info = stream.granule[granule][channel];
-    const u8 * const sizes = MP3_SCALE_BITS[info.scaleCompress];
-    std::memset(scales->longNone, 7, sizeof(scales->longNone));
-    std::memset(scales->shortNone, 7, sizeof(scales->shortNone));
+    const Mp3Granule & info = stream.granuleInfos[granule][channel];
+    const u8 * const scaleBits = MP3_SCALE_BITS[info.scaleCompress];
+    std::memset(scales->longNoPosition, 7, sizeof(scales->longNoPosition));
+    std::memset(scales->shortNoPosition, 7, sizeof(scales->shortNoPosition));
 
     if (info.blockType == MP3_SHORT) {
         if (info.mixed)
             for (u32 band = 0; band < 8; ++band)
-                scales->longBand[band] = static_cast<u8>(bits->Read(sizes[0]));
+                scales->longBand[band] = static_cast<u8>(bits->Read(scaleBits[0]));
         for (u32 band = info.mixed ? MP3_FIRST_MIXED_BAND : 0; band < 12; ++band)
-            for (u8 & scale : scales->shortBand[band]) scale = static_cast<u8>(bits->Read(sizes[band >= 6]));
+            for (u8 & scale : scales->shortBand[band])
+                scale = static_cast<u8>(bits->Read(scaleBits[band >= 6]));
         return;
     }
-    static constexpr u32 PARTS[] = {0, 6, 11, 16, 21};
+    static constexpr u32 PART_STARTS[] = {0, 6, 11, 16, 21};
     for (u32 part = 0; part < 4; ++part)
-        for (u32 band = PARTS[part]; band < PARTS[part + 1]; ++band)
+        for (u32 band = PART_STARTS[part]; band < PART_STARTS[part + 1]; ++band)
             scales->longBand[band] = granule && stream.sharedScales[channel][part]
                                          ? stream.scales[0][channel].longBand[band]
-                                         : static_cast<u8>(bits->Read(sizes[part >= 2]));
+                                         : static_cast<u8>(bits->Read(scaleBits[part >= 2]));
 }
 
 // MPEG-2: size of the scale factors in each of the four parts.
@@ -179,7 +180,7 @@ static ScaleLayout GetIntensityLayout(u32 compress) {
 }
 
 static void ReadScalesMpeg2(Mp3Stream * stream, u32 channel, Mp3Bits * bits, Mp3ScaleFactors * scales) {
-    Mp3Granule & info = stream->granule[0][channel];
+    Mp3Granule & info = stream->granuleInfos[0][channel];
     const bool isIntensity = channel == 1 && stream->header.modeExtension & 1;
     if (isIntensity)
         stream->wideIntensity = info.scaleCompress & 1;
@@ -194,15 +195,15 @@ static void ReadScalesMpeg2(Mp3Stream * stream, u32 channel, Mp3Bits * bits, Mp3
     u32 shortBand = info.mixed ? MP3_FIRST_MIXED_BAND : 0, window = 0;
     for (u32 part = 0; part < 4; ++part) {
         const u32 size = layout.bits[part];
-        const u8 none = static_cast<u8>((1u << size) - 1);
+        const u8 noPosition = static_cast<u8>((1u << size) - 1);
         for (u32 i = 0; i < counts[part]; ++i) {
             const u8 scale = static_cast<u8>(bits->Read(size));
             if (longBand < longBands) {
                 scales->longBand[longBand] = scale;
-                scales->longNone[longBand++] = none;
+                scales->longNoPosition[longBand++] = noPosition;
             } else {
                 scales->shortBand[shortBand][window] = scale;
-                scales->shortNone[shortBand] = none;
+                scales->shortNoPosition[shortBand] = noPosition;
                 if (++window == 3) ++shortBand, window = 0;
             }
         }
@@ -240,7 +241,7 @@ static void RequantizeBands(const Mp3Granule & granule, const Mp3ScaleFactors & 
 }
 
 u32 Mp3ReadSpectrum(Mp3Stream * stream, u32 granule, u32 channel, Mp3Bits * bits, f32 spectrum[MP3_LINES]) {
-    const Mp3Granule & info = stream->granule[granule][channel];
+    const Mp3Granule & info = stream->granuleInfos[granule][channel];
     const Mp3Bands & bands = Mp3GetBands(stream->header);
     Mp3ScaleFactors * scales = &stream->scales[granule][channel];
     const u32 end = bits->position + info.bits;

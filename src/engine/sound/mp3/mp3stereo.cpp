@@ -40,7 +40,7 @@ static void SetLongPositions(const Mp3ScaleFactors & scales, const Mp3Bands & ba
         u8 position = scales.longBand[band];
         if (band == 21)
             position = positions[start - 1];  // it has no scale factor, so the previous position applies
-        else if (position >= scales.longNone[band])
+        else if (position >= scales.longNoPosition[band])
             position = NO_POSITION;
         std::fill(positions + start, positions + bandEnd, position);
     }
@@ -65,7 +65,7 @@ static bool SetShortPositions(const Mp3ScaleFactors & scales, const Mp3Bands & b
             u8 position = scales.shortBand[band][window];
             if (band == 12)
                 position = positions[getStart(11)];
-            else if (position >= scales.shortNone[band])
+            else if (position >= scales.shortNoPosition[band])
                 position = NO_POSITION;
             std::fill(positions + getStart(band), positions + getEnd(band), position);
         }
@@ -75,7 +75,7 @@ static bool SetShortPositions(const Mp3ScaleFactors & scales, const Mp3Bands & b
 
 static void FindPositions(const Mp3Stream & stream, u32 granule, const f32 * right, u8 * positions) {
     std::fill_n(positions, MP3_LINES, NO_POSITION);
-    const Mp3Granule & left = stream.granule[granule][0];
+    const Mp3Granule & left = stream.granuleInfos[granule][0];
     const Mp3ScaleFactors & scales = stream.scales[granule][1];
     const Mp3Bands & bands = Mp3GetBands(stream.header);
     if (left.blockType != MP3_SHORT)

@@ -20,10 +20,10 @@ static f32 s_cosineFactors[32];  // factors of the cosine transform; those for N
 static f32 s_window[512];        // scaled so that the maximum signal is 32767
 
 static f64 GetBlockWindow(u32 type, u32 i) {
-    const f64 whole = std::sin((i + 0.5) * PI / 36), half = std::sin((i % 18 + 0.5) * PI / 12);
-    if (type == 1 && i >= 18) return i < 24 ? 1 : i < 30 ? half : 0;
+    const f64 longWindow = std::sin((i + 0.5) * PI / 36), shortWindow = std::sin((i % 18 + 0.5) * PI / 12);
+    if (type == 1 && i >= 18) return i < 24 ? 1 : i < 30 ? shortWindow : 0;
     if (type == 3 && i < 18) return i < 6 ? 0 : i < 12 ? std::sin((i - 6 + 0.5) * PI / 12) : 1;
-    return whole;
+    return longWindow;
 }
 
 static f64 GetSubbandFactor(u32 type, u32 line, u32 i) {
@@ -35,19 +35,20 @@ static f64 GetSubbandFactor(u32 type, u32 line, u32 i) {
 }
 
 void Mp3SynthStartup() {
-    static constexpr f64 ALIASES[8] = {-0.6, -0.535, -0.33, -0.185, -0.095, -0.041, -0.0142, -0.0037};
+    static constexpr f64 ALIAS_COEFFICIENTS[8] = {-0.6,   -0.535, -0.33,   -0.185,
+                                                  -0.095, -0.041, -0.0142, -0.0037};
     for (u32 i = 0; i < 8; ++i) {
-        const f64 length = std::sqrt(1 + ALIASES[i] * ALIASES[i]);
+        const f64 length = std::sqrt(1 + ALIAS_COEFFICIENTS[i] * ALIAS_COEFFICIENTS[i]);
         s_aliasKeep[i] = static_cast<f32>(1 / length);
-        s_aliasCross[i] = static_cast<f32>(ALIASES[i] / length);
+        s_aliasCross[i] = static_cast<f32>(ALIAS_COEFFICIENTS[i] / length);
     }
     for (u32 type = 0; type < 4; ++type)
         for (u32 line = 0; line < LINES; ++line)
             for (u32 i = 0; i < 2 * SLOTS; ++i) {
                 const f32 factor = static_cast<f32>(GetSubbandFactor(type, line, i));
-                const u32 at = i < SLOTS ? i : i - SLOTS + PADDED_SLOTS;
-                s_subbandFactors[0][type][line][at] = factor;
-                s_subbandFactors[1][type][line][at] = i & 1 ? -factor : factor;
+                const u32 slotIndex = i < SLOTS ? i : i - SLOTS + PADDED_SLOTS;
+                s_subbandFactors[0][type][line][slotIndex] = factor;
+                s_subbandFactors[1][type][line][slotIndex] = i & 1 ? -factor : factor;
             }
     for (u32 half = 1; half < 32; half *= 2)
         for (u32 i = 0; i < half; ++i)
@@ -74,29 +75,29 @@ static void ReduceAliases(f32 spectrum[MP3_LINES], u32 boundaries) {
     for (u32 subband = 1; subband <= boundaries; ++subband) {
         f32 * const edge = spectrum + subband * LINES;
         for (i32 i = 0; i < 8; ++i) {
-            const f32 below = edge[-1 - i], above = edge[i];
-            edge[-1 - i] = below * s_aliasKeep[i] - above * s_aliasCross[i];
-            edge[i] = above * s_aliasKeep[i] + below * s_aliasCross[i];
+            const f32 lower = edge[-1 - i], upper = edge[i];
+            edge[-1 - i] = lower * s_aliasKeep[i] - upper * s_aliasCross[i];
+            edge[i] = upper * s_aliasKeep[i] + lower * s_aliasCross[i];
         }
     }
 }
 
 template <class V>
-static V Load(const f32 * from) {
+static V LoadValues(const f32 * from) {
     if constexpr (sizeof(V) == sizeof(f32))
         return *from;
     else
         return _mm_loadu_ps(from);
 }
 template <class V>
-static V Repeat(f32 value) {
+static V RepeatValue(f32 value) {
     if constexpr (sizeof(V) == sizeof(f32))
         return value;
     else
         return _mm_set1_ps(value);
 }
-static void Store(f32 * to, f32 value) { *to = value; }
-static void Store(f32 * to, __m128 value) { _mm_storeu_ps(to, value); }
+static void StoreValues(f32 * to, f32 value) { *to = value; }
+static void StoreValues(f32 * to, __m128 value) { _mm_storeu_ps(to, value); }
 
 template <class V>
 static void TransformSubband(const f32 * lines, const f32 (*factors)[2 * PADDED_SLOTS], f32 * overlap,
@@ -105,10 +106,10 @@ static void TransformSubband(const f32 * lines, const f32 (*factors)[2 * PADDED_
     V sums[2 * COUNT] = {};
     for (u32 line = 0; line < LINES; ++line)
         for (u32 i = 0; i < 2 * COUNT; ++i)
-            sums[i] += Repeat<V>(lines[line]) * Load<V>(factors[line] + i * WIDTH);
+            sums[i] += RepeatValue<V>(lines[line]) * LoadValues<V>(factors[line] + i * WIDTH);
     for (u32 i = 0; i < COUNT; ++i) {
-        Store(slots + i * WIDTH, sums[i] + Load<V>(overlap + i * WIDTH));
-        Store(overlap + i * WIDTH, sums[COUNT + i]);
+        StoreValues(slots + i * WIDTH, sums[i] + LoadValues<V>(overlap + i * WIDTH));
+        StoreValues(overlap + i * WIDTH, sums[COUNT + i]);
     }
 }
 
@@ -120,7 +121,7 @@ static inline void TransformCosine(V * values) {
         V sums[HALF], differences[HALF];
         for (u32 i = 0; i < HALF; ++i) {
             sums[i] = values[i] + values[N - 1 - i];
-            differences[i] = (values[i] - values[N - 1 - i]) * Repeat<V>(s_cosineFactors[HALF + i]);
+            differences[i] = (values[i] - values[N - 1 - i]) * RepeatValue<V>(s_cosineFactors[HALF + i]);
         }
         TransformCosine<HALF>(sums);
         TransformCosine<HALF>(differences);
@@ -160,7 +161,8 @@ static void ApplyWindow(const f32 (*newest)[64], i16 samples[32]) {
     for (i32 age = 0; age <= static_cast<i32>(HISTORY_SLOTS); ++age) {
         const f32 * const values = newest[-age] + (age & 1) * 32;
         const f32 * const weights = s_window + age * 32;
-        for (u32 i = 0; i < COUNT; ++i) sums[i] += Load<V>(values + i * WIDTH) * Load<V>(weights + i * WIDTH);
+        for (u32 i = 0; i < COUNT; ++i)
+            sums[i] += LoadValues<V>(values + i * WIDTH) * LoadValues<V>(weights + i * WIDTH);
     }
     StoreSamples(samples, sums);
 }
@@ -185,7 +187,7 @@ static void Synthesize(const Mp3Granule & granule, const f32 * spectrum, u32 sub
     for (u32 slot = 0; slot < SLOTS; slot += WIDTH) {
         V values[MP3_SUBBANDS];
         for (u32 subband = 0; subband < MP3_SUBBANDS; ++subband)
-            values[subband] = Load<V>(slots[subband] + slot);
+            values[subband] = LoadValues<V>(slots[subband] + slot);
         TransformCosine<MP3_SUBBANDS>(values);
         f32 cosines[MP3_SUBBANDS][WIDTH];
         std::memcpy(cosines, values, sizeof(cosines));
@@ -197,7 +199,7 @@ static void Synthesize(const Mp3Granule & granule, const f32 * spectrum, u32 sub
 
 void Mp3Synthesize(Mp3Stream * stream, u32 granule, u32 channel, f32 spectrum[MP3_LINES], u32 lines,
                    i16 samples[MP3_LINES]) {
-    const Mp3Granule & info = stream->granule[granule][channel];
+    const Mp3Granule & info = stream->granuleInfos[granule][channel];
     u32 subbands = MP3_SUBBANDS;
     if (info.blockType == MP3_SHORT) {
         OrderShortLines(Mp3GetBands(stream->header), info.mixed, spectrum);
