@@ -149,8 +149,8 @@ TEST(FileServer, SurvivesRandomData) {
 // Other users of the machine could log in as its player.
 TEST(ServerListener, RefusesOtherUsers) {
     constexpr uid_t NOBODY = 65534;
-    TestProcess other(
-        [] { return setuid(NOBODY) ? 1 : 0; });  // needs root, and is impossible in some containers
+    // Needs root, and is impossible in some containers.
+    TestProcess other([] { return setuid(NOBODY) ? 1 : 0; });
     if (other.Wait() || access("/proc/net/tcp", R_OK)) GTEST_SKIP() << "alone, without a message";
     for (const uid_t user : {uid_t{0}, NOBODY}) {
         u16 port = 0;

@@ -9,6 +9,9 @@
 #include "testclient.h"
 #include "testlib/test.h"
 
+constexpr u32 INVITE_GUILD = 0, INVITE_MEMBER = 1, INVITE_GUEST = 2;  // GuildInviteRequest::kind
+constexpr bool ACCEPTS = true;
+
 class GuildClient {  // records what a client would know
 public:
     // character: empty for the first one of the account
@@ -62,7 +65,7 @@ public:
     }
 
     GamePlayer player;
-    OwnGuildMsg own = {};
+    OwnGuildMsg ownGuild = {};
     std::map<u32, GuildMsg> guilds;
     std::map<u32, GuildMemberMsg> members;
     std::map<u32, GuildInvitationMsg> invitations;
@@ -83,8 +86,8 @@ private:
         PeerMessage message;
         if (PeerDecode(TABLE, wire, &message) <= 0) return;
         if (const auto * msg = message.As<OwnGuildMsg>()) {
-            if (msg->guild != own.guild) members.clear(), motd.clear();
-            own = *msg;
+            if (msg->guild != ownGuild.guild) members.clear(), motd.clear();
+            ownGuild = *msg;
         }
         if (const auto * msg = message.As<GuildMsg>()) guilds[msg->guild] = *msg;
         if (const auto * msg = message.As<GuildMemberMsg>()) members[msg->member] = *msg;
@@ -139,17 +142,20 @@ TEST_F(GuildServerTest, GuildIsCreatedJoinedAndDisbanded) {
     EXPECT_EQ(FoundGuild(*founder, u"Quay Cats"), 0u);
     EXPECT_EQ(FoundGuild(*rival, u"Reed Walkers"), 0u);
     const u32 gold = GameGetInventory(founder->player).gold;  // failed requests are free
-    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 2}, otherName), u32{GUILD_RESULT_TOO_SMALL});
-    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 0}, GAME_BOT_GUILD), u32{GUILD_RESULT_NO_LEADER});
+    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = INVITE_GUEST}, otherName),
+              u32{GUILD_RESULT_TOO_SMALL});
+    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = INVITE_GUILD}, GAME_BOT_GUILD),
+              u32{GUILD_RESULT_NO_LEADER});
     EXPECT_EQ(GameGetInventory(founder->player).gold, gold);
     for (GuildClient * leader : {founder.get(), rival.get()}) BuyTabard(*leader);
-    const GuildMsg own = founder->guilds.at(founder->own.guild);
-    EXPECT_GE(own.status, GUILD_STATUS_HALL);
-    EXPECT_EQ(GameGuildFindHall(*m_game, own.key), own.guild);
-    EXPECT_TRUE(rival->guilds.at(own.guild).key == NetKey{}) << "the key is secret";
+    const GuildMsg foundedGuild = founder->guilds.at(founder->ownGuild.guild);
+    EXPECT_GE(foundedGuild.status, GUILD_STATUS_HALL);
+    EXPECT_EQ(GameGuildFindHall(*m_game, foundedGuild.key), foundedGuild.guild);
+    EXPECT_TRUE(rival->guilds.at(foundedGuild.guild).key == NetKey{}) << "the key is secret";
 
-    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 1}, otherName), 0u);
-    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 1}, otherName), u32{GUILD_RESULT_ALREADY_INVITED});
+    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = INVITE_MEMBER}, otherName), 0u);
+    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = INVITE_MEMBER}, otherName),
+              u32{GUILD_RESULT_ALREADY_INVITED});
     EXPECT_EQ(other->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
     EXPECT_EQ(other->Request(GuildSetMotdRequest{}, u""), u32{GUILD_RESULT_RANK_TOO_LOW});
     EXPECT_EQ(other->Request(GuildKickRequest{}, founderName), u32{GUILD_RESULT_RANK_TOO_LOW});
@@ -159,7 +165,7 @@ TEST_F(GuildServerTest, GuildIsCreatedJoinedAndDisbanded) {
     GameCopyText(motd.text, u"Mice at dawn.");
     other->Request(motd);
 
-    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 0}, u"reed walkers"), 0u);
+    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = INVITE_GUILD}, u"reed walkers"), 0u);
     EXPECT_EQ(founder->GetRole(u"Reed Walkers"), u32{GUILD_ALLY_INVITED});
     EXPECT_EQ(rival->AnswerInvitation(GUILD_INVITE_ALLIANCE), 0u);
     EXPECT_EQ(founder->Request(GuildSetLeaderRequest{}, otherName), 0u);
@@ -171,11 +177,11 @@ TEST_F(GuildServerTest, GuildIsCreatedJoinedAndDisbanded) {
                       (RanksByName{{founderName, GUILD_OFFICER}, {otherName, GUILD_LEADER}}));
             EXPECT_EQ(member->GetRole(u"Quay Cats"), u32{GUILD_ALLY_LEADER});
             EXPECT_EQ(member->GetRole(u"Reed Walkers"), u32{GUILD_ALLY});
-            EXPECT_EQ(member->guilds.at(own.guild).tabard.emblem, own.tabard.emblem);
+            EXPECT_EQ(member->guilds.at(foundedGuild.guild).tabard.emblem, foundedGuild.tabard.emblem);
             EXPECT_EQ(member->motd, u"Mice at dawn.");
         }
         EXPECT_EQ(rival->GetRole(u"Quay Cats"), u32{GUILD_ALLY_LEADER});
-        EXPECT_EQ(other->own.rank, u32{GUILD_LEADER});
+        EXPECT_EQ(other->ownGuild.rank, u32{GUILD_LEADER});
     };
     expectFinalState();
     founder.reset(), other.reset(), rival.reset();
@@ -184,7 +190,7 @@ TEST_F(GuildServerTest, GuildIsCreatedJoinedAndDisbanded) {
     expectFinalState();
 
     EXPECT_EQ(founder->Request(GuildLeaveRequest{}), 0u);
-    EXPECT_EQ(founder->own.guild, 0u);
+    EXPECT_EQ(founder->ownGuild.guild, 0u);
     EXPECT_EQ(other->Request(GuildLeaveRequest{}), u32{GUILD_RESULT_HAS_ALLIES});
     EXPECT_EQ(rival->Request(GuildLeaveAllianceRequest{}), 0u);
     EXPECT_EQ(other->Request(GuildLeaveRequest{}), 0u) << "the last member disbands the guild";
@@ -193,42 +199,42 @@ TEST_F(GuildServerTest, GuildIsCreatedJoinedAndDisbanded) {
 }
 
 // The inviter has paid for the invitation.
-TEST_F(GuildServerTest, MembersSeePresence) {
+TEST_F(GuildServerTest, InviterIsInformedOfReplies) {
     auto founder = EnterMap("friend"), rival = EnterMap("arena"), guest = EnterMap("concise");
     EXPECT_EQ(FoundGuild(*founder, u"Quay Cats"), 0u);
     EXPECT_EQ(FoundGuild(*rival, u"Reed Walkers"), 0u);
     for (GuildClient * leader : {founder.get(), rival.get()}) BuyTabard(*leader);
     const auto expectReport = [&](const std::unique_ptr<GuildClient> & inviter, const std::u16string & text) {
-        EXPECT_EQ(GetLastNews(inviter->own.guild), text);
+        EXPECT_EQ(GetLastNews(inviter->ownGuild.guild), text);
         EXPECT_NE(inviter->notice.find(text), std::u16string::npos);
     };
-    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 0}, u"Reed Walkers"), 0u);
-    EXPECT_EQ(rival->AnswerInvitation(GUILD_INVITE_ALLIANCE, false), 0u);
+    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = INVITE_GUILD}, u"Reed Walkers"), 0u);
+    EXPECT_EQ(rival->AnswerInvitation(GUILD_INVITE_ALLIANCE, !ACCEPTS), 0u);
     expectReport(founder, u"Reed Walkers declined the alliance.");
-    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 1}, guest->GetName()), 0u);
-    EXPECT_EQ(guest->AnswerInvitation(GUILD_INVITE_MEMBER, false), 0u);
+    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = INVITE_MEMBER}, guest->GetName()), 0u);
+    EXPECT_EQ(guest->AnswerInvitation(GUILD_INVITE_MEMBER, !ACCEPTS), 0u);
     expectReport(founder, guest->GetName() + u" declined the guild's invitation.");
     for (GuildClient * leader : {founder.get(), rival.get()})
-        EXPECT_EQ(leader->Request(GuildInviteRequest{.kind = 1}, guest->GetName()), 0u);
+        EXPECT_EQ(leader->Request(GuildInviteRequest{.kind = INVITE_MEMBER}, guest->GetName()), 0u);
     EXPECT_EQ(guest->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
-    EXPECT_EQ(guest->own.guild, rival->own.guild);
+    EXPECT_EQ(guest->ownGuild.guild, rival->ownGuild.guild);
     expectReport(founder, guest->GetName() + u" joined another guild.");
     expectReport(rival, guest->GetName() + u" joined the guild.");
-    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 0}, u"Reed Walkers"), 0u);
+    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = INVITE_GUILD}, u"Reed Walkers"), 0u);
     EXPECT_EQ(rival->AnswerInvitation(GUILD_INVITE_ALLIANCE), 0u);
     expectReport(founder, u"Reed Walkers joined the alliance.");
-    EXPECT_EQ(founder->Request(GuildRemoveGuildRequest{.guild = rival->own.guild}), 0u);
+    EXPECT_EQ(founder->Request(GuildRemoveGuildRequest{.guild = rival->ownGuild.guild}), 0u);
     EXPECT_NE(rival->notice.find(u"Quay Cats removed your guild from the alliance."), std::u16string::npos);
-    EXPECT_EQ(GetLastNews(founder->own.guild), u"Reed Walkers was removed from the alliance.");
+    EXPECT_EQ(GetLastNews(founder->ownGuild.guild), u"Reed Walkers was removed from the alliance.");
 }
 
 TEST_F(GuildServerTest, InviterIsInformedOnAnyCharacter) {
     auto inviter = EnterMap("player", u"Sorrel Vane");
     const auto guest = EnterMap("friend");
-    EXPECT_EQ(inviter->Request(GuildInviteRequest{.kind = 1}, guest->GetName()), 0u);
+    EXPECT_EQ(inviter->Request(GuildInviteRequest{.kind = INVITE_MEMBER}, guest->GetName()), 0u);
     inviter.reset();
     inviter = EnterMap("player", u"Josk Tarrow");
-    EXPECT_EQ(guest->AnswerInvitation(GUILD_INVITE_MEMBER, false), 0u);
+    EXPECT_EQ(guest->AnswerInvitation(GUILD_INVITE_MEMBER, !ACCEPTS), 0u);
     EXPECT_NE(inviter->notice.find(u"declined the guild's invitation."), std::u16string::npos);
 }
 
@@ -238,29 +244,29 @@ TEST_F(GuildServerTest, AllianceNeedsInvitation) {
     EXPECT_EQ(FoundGuild(*invited, u"Reed Walkers"), 0u);
     EXPECT_EQ(FoundGuild(*thirdGuild, u"Salt Moths"), 0u);
     for (GuildClient * leader : {inviter.get(), invited.get(), thirdGuild.get()}) BuyTabard(*leader);
-    EXPECT_EQ(inviter->Request(GuildInviteRequest{.kind = 0}, u"Reed Walkers"), 0u);
-    EXPECT_EQ(thirdGuild->Request(GuildInviteRequest{.kind = 0}, u"Quay Cats"), 0u);
+    EXPECT_EQ(inviter->Request(GuildInviteRequest{.kind = INVITE_GUILD}, u"Reed Walkers"), 0u);
+    EXPECT_EQ(thirdGuild->Request(GuildInviteRequest{.kind = INVITE_GUILD}, u"Quay Cats"), 0u);
     EXPECT_EQ(inviter->AnswerInvitation(GUILD_INVITE_ALLIANCE), 0u);
     EXPECT_NE(invited->AnswerInvitation(GUILD_INVITE_ALLIANCE), 0u)
         << "the inviting guild no longer leads an alliance";
     EXPECT_EQ(thirdGuild->GetRole(u"Reed Walkers"), u32{GUILD_NOT_ALLIED});
 
-    EXPECT_EQ(thirdGuild->Request(GuildInviteRequest{.kind = 0}, u"Reed Walkers"), 0u);
+    EXPECT_EQ(thirdGuild->Request(GuildInviteRequest{.kind = INVITE_GUILD}, u"Reed Walkers"), 0u);
     EXPECT_EQ(thirdGuild->GetRole(u"Reed Walkers"), u32{GUILD_ALLY_INVITED});
     for (GuildClient * leavingLeader : {inviter.get(), invited.get()})
         EXPECT_EQ(leavingLeader->Request(GuildLeaveRequest{}), 0u);
     for (const char16_t * const guildName : {u"Quay Cats", u"Reed Walkers"})
         EXPECT_EQ(thirdGuild->GetRole(guildName), u32{GUILD_NOT_ALLIED}) << "guild no longer exists";
-    EXPECT_EQ(GetLastNews(thirdGuild->own.guild), u"Quay Cats left the alliance.");
+    EXPECT_EQ(GetLastNews(thirdGuild->ownGuild.guild), u"Quay Cats left the alliance.");
 }
 
 TEST_F(GuildServerTest, BotsCannotLeadGuild) {
     auto leader = EnterMap("player"), founder = EnterMap("friend");
     EXPECT_EQ(FoundGuild(*founder, u"Quay Cats"), 0u);
-    EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER});
+    EXPECT_EQ(leader->ownGuild.rank, u32{GUILD_LEADER});
     EXPECT_EQ(leader->Request(GuildSetLeaderRequest{}, u"Halle Wick"),
               u32{GUILD_RESULT_TARGET_RANK_TOO_HIGH});
-    EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER});
+    EXPECT_EQ(leader->ownGuild.rank, u32{GUILD_LEADER});
     EXPECT_EQ(leader->GetRanks().at(u"Halle Wick"), u32{GUILD_OFFICER});
     const auto say = [&](const char16_t * text) {
         ChatSay say = {};
@@ -268,12 +274,12 @@ TEST_F(GuildServerTest, BotsCannotLeadGuild) {
         m_game->Run([&] { leader->Request(say); });
     };
     say(u"/rank 0");  // leaves the default guild
-    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = 1}, leader->GetName()), 0u);
+    EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = INVITE_MEMBER}, leader->GetName()), 0u);
     EXPECT_EQ(leader->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
-    EXPECT_EQ(leader->own.guild, founder->own.guild);
+    EXPECT_EQ(leader->ownGuild.guild, founder->ownGuild.guild);
     say(u"/rank 5");
-    EXPECT_EQ(leader->own.guild, GAME_FIRST_GUILD_ID);
-    EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER}) << "the command to return";
+    EXPECT_EQ(leader->ownGuild.guild, GAME_FIRST_GUILD_ID);
+    EXPECT_EQ(leader->ownGuild.rank, u32{GUILD_LEADER}) << "the command to return";
 }
 
 TEST_F(GuildServerTest, TownOwnerFollowsGuildChanges) {
@@ -282,8 +288,8 @@ TEST_F(GuildServerTest, TownOwnerFollowsGuildChanges) {
     m_game->Run([&] { GameGuildAddFactionPoints(leader->player, FACTION_POINTS); });
     BuyTabard(*leader);
     const TownOwnerMsg & town = leader->towns.at(u"Lamplighters");
-    EXPECT_EQ(town.faction, leader->own.factionAmount);
-    EXPECT_EQ(town.tabard.emblem, leader->guilds.at(leader->own.guild).tabard.emblem);
+    EXPECT_EQ(town.faction, leader->ownGuild.factionAmount);
+    EXPECT_EQ(town.tabard.emblem, leader->guilds.at(leader->ownGuild.guild).tabard.emblem);
 }
 
 // The two guilds that send automatic invitations may have been disbanded.
@@ -294,8 +300,8 @@ TEST_F(GuildServerTest, ServersRunWithoutGuilds) {
         GameCopyText(say.text, u"/rank 5");
         other->Request(say);
     });
-    EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER}) << "leadership is kept";
-    EXPECT_EQ(other->own.guild, 0u);
+    EXPECT_EQ(leader->ownGuild.rank, u32{GUILD_LEADER}) << "leadership is kept";
+    EXPECT_EQ(other->ownGuild.guild, 0u);
     const std::vector<GameGuildMember> members = m_game->states.Get<GameGuilds>().all.front().members;
     for (const GameGuildMember & member : members) leader->Request(GuildKickRequest{}, member.name);
     leader->Request(
@@ -323,7 +329,7 @@ TEST_F(GuildServerTest, AutomaticInviteReturnsAfterLeavingGuild) {
     founder.reset();
     founder = EnterMap("friend");
     EXPECT_EQ(founder->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
-    EXPECT_EQ(founder->own.guild, GAME_FIRST_GUILD_ID);
+    EXPECT_EQ(founder->ownGuild.guild, GAME_FIRST_GUILD_ID);
 }
 
 TEST_F(GuildServerTest, NewCharactersGetNoInvitesAtFirst) {
@@ -333,7 +339,7 @@ TEST_F(GuildServerTest, NewCharactersGetNoInvitesAtFirst) {
             if (isNew) member->player.character->saveData.erase(SAVE_KEY_HAS_PLAYED);
             member->invitations.clear();
             m_game->Run([&] { PEER_GLDCLI.onView(member->player); });
-            EXPECT_EQ(member->invitations.empty(), isNew) << member->own.rank;
+            EXPECT_EQ(member->invitations.empty(), isNew) << member->ownGuild.rank;
             member->player.character->saveData[SAVE_KEY_HAS_PLAYED] = "1";
         }
 }
@@ -345,8 +351,8 @@ TEST_F(GuildServerTest, RankCommandKeepsOwnGuild) {
         ChatSay say = {};
         GameCopyText(say.text, command);
         founder->Request(say);
-        EXPECT_EQ(founder->own.rank, u32{GUILD_LEADER});
-        EXPECT_EQ(std::u16string_view(founder->guilds.at(founder->own.guild).name), u"Quay Cats");
+        EXPECT_EQ(founder->ownGuild.rank, u32{GUILD_LEADER});
+        EXPECT_EQ(std::u16string_view(founder->guilds.at(founder->ownGuild.guild).name), u"Quay Cats");
     }
     BuyTabard(*founder);
     const auto canChooseFaction = [&] {
@@ -373,18 +379,18 @@ TEST_F(GuildServerTest, AllianceOffersReachOnlyMembers) {
     EXPECT_EQ(countOffers(), 0);
 
     auto leader = EnterMap("player");
-    leader->Request(GuildInviteRequest{.kind = 1}, member->GetName());
+    leader->Request(GuildInviteRequest{.kind = INVITE_MEMBER}, member->GetName());
     EXPECT_EQ(member->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
     EXPECT_EQ(leader->Request(GuildKickRequest{}, member->GetName()), 0u);
     EXPECT_EQ(countOffers(), 0);
-    EXPECT_EQ(member->own.guild, 0u);
+    EXPECT_EQ(member->ownGuild.guild, 0u);
     EXPECT_NE(member->notice.find(leader->GetName() + u" has removed you"), std::u16string::npos);
     EXPECT_EQ(GetLastNews(GAME_FIRST_GUILD_ID), member->GetName() + u" was removed from the guild.");
 }
 
 TEST_F(GuildServerTest, DeclinedAutomaticInviteIsNotRepeated) {
     auto guest = EnterMap("friend");
-    EXPECT_EQ(guest->AnswerInvitation(GUILD_INVITE_MEMBER, false), 0u);
+    EXPECT_EQ(guest->AnswerInvitation(GUILD_INVITE_MEMBER, !ACCEPTS), 0u);
     guest.reset();
     Restart();
     EXPECT_NE(EnterMap("friend")->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
@@ -486,9 +492,9 @@ TEST_F(GuildServerTest, GuildsAreImportedFromOldData) {
     GameLoadGuilds(*m_game, *m_accounts);
     auto first = EnterMap("player"), second = EnterMap("friend"), third = EnterMap("concise"),
          notMember = EnterMap("arena");
-    EXPECT_EQ(first->own.rank, u32{GUILD_LEADER});
-    EXPECT_EQ(second->own.rank, u32{GUILD_LEADER});
-    EXPECT_EQ(third->own.rank, u32{GUILD_OFFICER});
-    EXPECT_EQ(notMember->own.guild, 0u);
-    EXPECT_EQ(third->guilds.at(third->own.guild).tabard.emblem, tabard.emblem);
+    EXPECT_EQ(first->ownGuild.rank, u32{GUILD_LEADER});
+    EXPECT_EQ(second->ownGuild.rank, u32{GUILD_LEADER});
+    EXPECT_EQ(third->ownGuild.rank, u32{GUILD_OFFICER});
+    EXPECT_EQ(notMember->ownGuild.guild, 0u);
+    EXPECT_EQ(third->guilds.at(third->ownGuild.guild).tabard.emblem, tabard.emblem);
 }

@@ -246,8 +246,8 @@ void ExpectFairExchange(const ItemTotals & before, const ItemTotals & after, i64
         if (difference < 0) lostCount -= difference, lostValue -= difference * GameItemValue(def);
     }
     EXPECT_EQ(after.at(0) - before.at(0), gold ? std::min(gold, lostValue) : 0);
-    EXPECT_TRUE(gainedCounts.empty() ||
-                (gainedCounts == std::set<i64>{4} && lostCount <= 2));  // the materials of one item
+    const bool hasMaterialsOfOneItem = gainedCounts == std::set<i64>{4} && lostCount <= 2;
+    EXPECT_TRUE(gainedCounts.empty() || hasMaterialsOfOneItem);
     if (gold) EXPECT_TRUE(gainedCounts.empty());
 }
 
@@ -436,8 +436,8 @@ TEST(ServerItems, EverySkillHasASuitableWeapon) {
             soldWeapons |= ConstSkillWeaponFromItemType(client.itemMessages.at(itemId).type);
     }
     for (u32 skill = 1; skill < SKILLS; ++skill)
-        if (const ConstSkill & row = ConstSkillGet(skill); row.isUnlockable && row.weapons)
-            EXPECT_TRUE(row.weapons & soldWeapons) << skill;
+        if (const ConstSkill & skillData = ConstSkillGet(skill); skillData.isUnlockable && skillData.weapons)
+            EXPECT_TRUE(skillData.weapons & soldWeapons) << skill;
 }
 
 TEST(ServerItems, SmithOffersArmourForEachSlot) {

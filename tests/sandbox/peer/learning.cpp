@@ -20,8 +20,8 @@
 #include "sandbox/peer/server/peeraccount.h"
 #include "tests/sandbox/peer/testplayer.h"
 
-constexpr u32 TOWN = 5, ELITE_SKILL = 28,
-              NORMAL_SKILL = 29;  // both of the Lampbearers
+constexpr u32 TOWN = 5;
+constexpr u32 ELITE_SKILL = 28, NORMAL_SKILL = 29;  // both of the Lampbearers
 
 static GameCharacter MakeCharacter(Profession profession) {
     return {.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession)};
@@ -56,8 +56,8 @@ TEST(ServerSkills, PvpCharacterKnowsUnlockedSkills) {
         const auto initialSkills =
             CollectMessages<LearnedSkillsMsg>(game, client, [&] { GameSendSkills(client.player); });
         for (u32 skill = 1; skill < SKILLS; ++skill)
-            if (const ConstSkill & row = ConstSkillGet(skill);
-                isPvp && row.isUnlockable && row.profession == PROFESSION_LAMPBEARER)
+            if (const ConstSkill & skillData = ConstSkillGet(skill);
+                isPvp && skillData.isUnlockable && skillData.profession == PROFESSION_LAMPBEARER)
                 EXPECT_EQ(HasLearned(initialSkills, skill),
                           GameHasUnlocked(client.player, UNLOCK_SKILL, skill))
                     << skill;
@@ -185,8 +185,8 @@ TEST(ServerSkills, HeroesStartWithAllowedSkills) {
         const GameSkillBar & bar = GameGetHeroSkillBar(client.player, heroId);
         for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
             const u32 skill = bar.slots[slot].skill;
-            const ConstSkill & row = ConstSkillGet(skill);
-            EXPECT_TRUE(row.title >= CONST_TITLES && !(row.flags & SKILL_MAX_THREE_PER_BAR))
+            const ConstSkill & skillData = ConstSkillGet(skill);
+            EXPECT_TRUE(skillData.title >= CONST_TITLES && !(skillData.flags & SKILL_MAX_THREE_PER_BAR))
                 << heroId << ' ' << skill;
         }
     }
@@ -263,8 +263,8 @@ TEST(ServerSkills, SecondaryProfessionKeepsRanks) {
     }
 }
 
-static std::map<u32, u32>
-GetAttributeBases(const std::vector<AllAttribsMsg> & received) {  // from the latest message
+// Returns the values of the latest message.
+static std::map<u32, u32> GetAttributeBases(const std::vector<AllAttribsMsg> & received) {
     std::map<u32, u32> bases;
     if (!received.empty())
         for (const auto & entry : received.back().entries) bases[entry.attribute] = entry.base;
@@ -287,8 +287,8 @@ TEST(ServerSkills, HeroPointsSuitTheSkillBar) {
     };
     EXPECT_EQ(setSecondary(PROFESSION_LAMPBEARER)[MENDING], 0u);
     EXPECT_GT(getBasesAfter(SkillSetSlot{.agent = heroId, .slot = 0, .skill = HEALING_SKILL})[MENDING], 0u);
-    const auto automaticBases = getBasesAfter(AttribDecrease{
-        .agent = heroId, .attribute = MENDING});  // from now on, the player distributes the points
+    // From now on, the player distributes the points.
+    const auto automaticBases = getBasesAfter(AttribDecrease{.agent = heroId, .attribute = MENDING});
     EXPECT_GT(automaticBases.at(THORNS), 0u);
     EXPECT_EQ(setSecondary(PROFESSION_SHIELDSWORN)[THORNS], automaticBases.at(THORNS));
     setSecondary(PROFESSION_LAMPBEARER);

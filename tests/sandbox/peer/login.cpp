@@ -63,32 +63,33 @@ TEST_F(LoginServerTest, PresetAccountsShowTheirLoginCase) {
     EXPECT_NE(client.Login("player").eulaVersion, 0u);
     EXPECT_EQ(u64{client.Login("trial").accessMask}, 0u);
     EXPECT_EQ(client.Login("card").hasMatrixCard, 1u);
-    VerifyMatrixAnswerRequest matrix = {};
-    SetText(matrix.answer, u"245518");
-    EXPECT_EQ(client.RequestResult(matrix), NET_SUCCESS);
-    matrix.answer[5] = '7';
-    EXPECT_EQ(client.RequestResult(matrix), NET_WRONG_CODE);
+    VerifyMatrixAnswerRequest matrixRequest = {};
+    SetText(matrixRequest.answer, u"245518");
+    EXPECT_EQ(client.RequestResult(matrixRequest), NET_SUCCESS);
+    matrixRequest.answer[5] = '7';
+    EXPECT_EQ(client.RequestResult(matrixRequest), NET_WRONG_CODE);
     client.Login("mail");
     EXPECT_EQ(client.WaitFor<EmailStatusMsg>().status, NET_MAIL_VALIDATION_RETURNED);
 
-    VerifySecurityCodeRequest code = {};
+    VerifySecurityCodeRequest codeRequest = {};
     for (const char16_t * text : {u"654321", u"123456"}) {
         client.SendLogin("code", "sandbox");
         client.WaitFor<SecurityCodeNeededMsg>();
-        SetText(code.code, text);
-        EXPECT_EQ(client.Request<LoginMsg>(code).result, u32{text[0] == '1' ? NET_SUCCESS : NET_WRONG_CODE});
+        SetText(codeRequest.code, text);
+        EXPECT_EQ(client.Request<LoginMsg>(codeRequest).result,
+                  u32{text[0] == '1' ? NET_SUCCESS : NET_WRONG_CODE});
     }
     client.SendLogin("two", "sandbox");
-    SelectGameAccountRequest choice = {};
-    const auto games = client.WaitFor<GameAccountsMsg>();
-    ASSERT_EQ(games.names.count, 2u);
-    SetText(choice.name, games.names.items[1].text);
-    EXPECT_EQ(std::u16string(client.Request<LoginMsg>(choice).accountName), choice.name);
+    SelectGameAccountRequest selectRequest = {};
+    const auto gameAccounts = client.WaitFor<GameAccountsMsg>();
+    ASSERT_EQ(gameAccounts.names.count, 2u);
+    SetText(selectRequest.name, gameAccounts.names.items[1].text);
+    EXPECT_EQ(std::u16string(client.Request<LoginMsg>(selectRequest).accountName), selectRequest.name);
 }
 
 TEST(SavedAccounts, OldFileKeepsOwnedChapters) {
     const struct {
-        u64 previous, access, access2;
+        u64 oldChapters, chapters, extras;
     } CASES[] = {{0x3E, 0x7, STORE_EXPANSION | STORE_TALES},
                  {0x9, 0x5, 0},
                  {0, 0, 0}};  // 0x9: bought the first campaign
@@ -98,7 +99,7 @@ TEST(SavedAccounts, OldFileKeepsOwnedChapters) {
         {
             PeerAccounts accounts(path);
             PeerAccount & player = *accounts.Find("player@sandbox.invalid");
-            player.ownedChapters = testCase.previous;
+            player.ownedChapters = testCase.oldChapters;
             player.ownedExtras = 0;
             accounts.MarkChanged();
         }
@@ -107,8 +108,8 @@ TEST(SavedAccounts, OldFileKeepsOwnedChapters) {
         fputc('3', file);
         fclose(file);
         PeerAccounts accounts(path);
-        EXPECT_EQ(accounts.Find("player@sandbox.invalid")->ownedChapters, testCase.access);
-        EXPECT_EQ(accounts.Find("player@sandbox.invalid")->ownedExtras, testCase.access2);
+        EXPECT_EQ(accounts.Find("player@sandbox.invalid")->ownedChapters, testCase.chapters);
+        EXPECT_EQ(accounts.Find("player@sandbox.invalid")->ownedExtras, testCase.extras);
     }
 }
 
@@ -116,34 +117,34 @@ TEST_F(LoginServerTest, AccountsSurviveRestart) {
     NetKey token;
     {
         TestClient client(*m_peer, MSG_PROTOCOL_LOGIN);
-        CreateAccountRequest create = {};
-        client.Encrypt("new@sandbox.invalid:a:long secret", &create.credentials);
-        EXPECT_EQ(client.Request<CreateAccountMsg>(create).result, NET_SUCCESS);
-        EXPECT_EQ(client.Request<CreateAccountMsg>(create).result, NET_EMAIL_TAKEN);
+        CreateAccountRequest createRequest = {};
+        client.Encrypt("new@sandbox.invalid:a:long secret", &createRequest.credentials);
+        EXPECT_EQ(client.Request<CreateAccountMsg>(createRequest).result, NET_SUCCESS);
+        EXPECT_EQ(client.Request<CreateAccountMsg>(createRequest).result, NET_EMAIL_TAKEN);
         SavePrefsRequest prefs = {.part0 = {512, {7}}, .part1 = {3, {1, 2, 3}}};
         EXPECT_EQ(client.RequestResult(prefs), NET_SUCCESS);
 
         token = client.Login("player").token;
-        RenameCharacterRequest rename = {.isPaid = 1};
-        SetText(rename.oldName, u"Josk Tarrow");
+        RenameCharacterRequest renameRequest = {.isPaid = 1};
+        SetText(renameRequest.oldName, u"Josk Tarrow");
         for (const char16_t * takenName :
              {u"sorrel vane", u"wren hallow", u"loud larkin", u"emmet sool", u"corvin dace"}) {
-            SetText(rename.newName, takenName);
-            EXPECT_EQ(client.RequestResult(rename), NET_NAME_TAKEN);
+            SetText(renameRequest.newName, takenName);
+            EXPECT_EQ(client.RequestResult(renameRequest), NET_NAME_TAKEN);
         }
-        SetText(rename.newName, u"Corla Fenn");
-        EXPECT_EQ(client.RequestResult(rename), NET_SUCCESS);
-        SetText(rename.oldName, u"Corla Fenn");
-        SetText(rename.newName, u"Corla Venn");
-        EXPECT_EQ(client.RequestResult(rename), NET_NAME_REFUSED);  // one rename was paid for
-        DeleteCharacterRequest remove = {};
-        SetText(remove.name, u"Hedda Quill");
-        EXPECT_EQ(client.RequestResult(remove), NET_SUCCESS);
+        SetText(renameRequest.newName, u"Corla Fenn");
+        EXPECT_EQ(client.RequestResult(renameRequest), NET_SUCCESS);
+        SetText(renameRequest.oldName, u"Corla Fenn");
+        SetText(renameRequest.newName, u"Corla Venn");
+        EXPECT_EQ(client.RequestResult(renameRequest), NET_NAME_REFUSED);  // one rename was paid for
+        DeleteCharacterRequest deleteRequest = {};
+        SetText(deleteRequest.name, u"Hedda Quill");
+        EXPECT_EQ(client.RequestResult(deleteRequest), NET_SUCCESS);
 
-        TestClient again(*m_peer, MSG_PROTOCOL_LOGIN);  // resumes the session on another connection
-        EXPECT_EQ(again.RequestResult(remove), NET_SESSION_EXPIRED);
-        EXPECT_EQ(again.Request<LoginMsg>(LoginRequest{.token = token}).result, NET_SUCCESS);
-        EXPECT_EQ(again.Request<LoginMsg>(LoginRequest{}).result, NET_SESSION_EXPIRED);
+        TestClient secondClient(*m_peer, MSG_PROTOCOL_LOGIN);  // resumes the session on another connection
+        EXPECT_EQ(secondClient.RequestResult(deleteRequest), NET_SESSION_EXPIRED);
+        EXPECT_EQ(secondClient.Request<LoginMsg>(LoginRequest{.token = token}).result, NET_SUCCESS);
+        EXPECT_EQ(secondClient.Request<LoginMsg>(LoginRequest{}).result, NET_SESSION_EXPIRED);
     }
     Restart();
     const std::vector<u8> file = TestReadFile(m_folder.File("accounts"));
@@ -151,16 +152,16 @@ TEST_F(LoginServerTest, AccountsSurviveRestart) {
     EXPECT_EQ(savedText.find("long secret"), std::string::npos);
     EXPECT_EQ(savedText.find(std::string(std::begin(token.bytes), std::end(token.bytes))), std::string::npos);
     {
-        TestClient playing(*m_peer, MSG_PROTOCOL_LOGIN);  // its game continues
-        EXPECT_EQ(playing.Request<LoginMsg>(LoginRequest{.token = token}).result, NET_SUCCESS);
-        playing.Send(LogoutRequest{});
-        EXPECT_EQ(playing.Request<LoginMsg>(LoginRequest{.token = token}).result, NET_SESSION_EXPIRED);
-        while (playing.HasReceived<CharacterMsg>()) playing.WaitFor<CharacterMsg>();
+        TestClient resumedClient(*m_peer, MSG_PROTOCOL_LOGIN);  // its game continues
+        EXPECT_EQ(resumedClient.Request<LoginMsg>(LoginRequest{.token = token}).result, NET_SUCCESS);
+        resumedClient.Send(LogoutRequest{});
+        EXPECT_EQ(resumedClient.Request<LoginMsg>(LoginRequest{.token = token}).result, NET_SESSION_EXPIRED);
+        while (resumedClient.HasReceived<CharacterMsg>()) resumedClient.WaitFor<CharacterMsg>();
     }
     m_peer->Run([&] {
-        const PeerAccount * created = m_peer->Accounts().Find("new@sandbox.invalid");
-        ASSERT_TRUE(created);
-        EXPECT_EQ(created->prefs.size(), 515u);
+        const PeerAccount * newAccount = m_peer->Accounts().Find("new@sandbox.invalid");
+        ASSERT_TRUE(newAccount);
+        EXPECT_EQ(newAccount->prefs.size(), 515u);
         EXPECT_TRUE(m_peer->Accounts().FindOwner(u"corla fenn"));
     });
     TestClient client(*m_peer, MSG_PROTOCOL_LOGIN);
@@ -177,33 +178,33 @@ TEST_F(LoginServerTest, AccountsSurviveRestart) {
     const std::vector<u8> intactFile = TestReadFile(m_folder.File("accounts"));
     const struct {
         size_t from, zeros, size;
-        const char * aside;
+        const char * backupName;
     } DAMAGES[] = {{intactFile.size() / 2, 1000, intactFile.size(), "accounts.4"},
                    {0, 100, intactFile.size(), "accounts.old"},
                    {0, intactFile.size(), intactFile.size(), "accounts.old.2"},
                    {0, 0, 0, "accounts.old.3"}};
     for (const auto & testCase : DAMAGES) {
-        std::vector<u8> damaged = intactFile;
-        std::fill_n(damaged.begin() + static_cast<i64>(testCase.from), testCase.zeros, u8{0});
-        damaged.resize(testCase.size);
-        TestWriteFile(m_folder.File("accounts"), damaged.data(), damaged.size());
+        std::vector<u8> damagedFile = intactFile;
+        std::fill_n(damagedFile.begin() + static_cast<i64>(testCase.from), testCase.zeros, u8{0});
+        damagedFile.resize(testCase.size);
+        TestWriteFile(m_folder.File("accounts"), damagedFile.data(), damagedFile.size());
         {
-            PeerAccounts again(m_folder.File("accounts"));
-            EXPECT_TRUE(again.Find("new@sandbox.invalid") && again.FindOwner(u"corla fenn"))
-                << testCase.aside;
-            EXPECT_EQ(TestReadFile(m_folder.File(testCase.aside)), damaged) << testCase.aside;
+            PeerAccounts loadedAccounts(m_folder.File("accounts"));
+            EXPECT_TRUE(loadedAccounts.Find("new@sandbox.invalid") && loadedAccounts.FindOwner(u"corla fenn"))
+                << testCase.backupName;
+            EXPECT_EQ(TestReadFile(m_folder.File(testCase.backupName)), damagedFile) << testCase.backupName;
         }
-        EXPECT_NE(TestReadFile(m_folder.File("accounts")), damaged) << testCase.aside;
+        EXPECT_NE(TestReadFile(m_folder.File("accounts")), damagedFile) << testCase.backupName;
     }
 
-    const std::string other = "accounts of the sandbox, version 9\n";
-    TestWriteFile(m_folder.File("accounts"), other.data(), other.size());
+    const std::string otherVersion = "accounts of the sandbox, version 9\n";
+    TestWriteFile(m_folder.File("accounts"), otherVersion.data(), otherVersion.size());
     {
         PeerAccounts newAccounts(m_folder.File("accounts"));
         EXPECT_FALSE(newAccounts.Find("new@sandbox.invalid")) << "files of other versions are not damaged";
-        EXPECT_EQ(TestReadFile(m_folder.File("accounts")).size(), other.size()) << "already saved";
+        EXPECT_EQ(TestReadFile(m_folder.File("accounts")).size(), otherVersion.size()) << "already saved";
     }
-    EXPECT_EQ(TestReadFile(m_folder.File("accounts.9")).size(), other.size());
+    EXPECT_EQ(TestReadFile(m_folder.File("accounts.9")).size(), otherVersion.size());
 }
 
 // Another client of the account has deleted the character and logged in again.
@@ -499,9 +500,8 @@ TEST_F(LoginServerTest, TravelEntersInstance) {
     EXPECT_EQ(login.Request<DistrictCountsMsg>(GetDistrictCountsRequest{.map = travel.map}).players.count,
               DISTRICT_LANGUAGES);
     {
-        TestClient reconnected(
-            *m_peer,
-            MSG_PROTOCOL_GAME);  // returns to the same instance, and ends the previous connection
+        // Returns to the same instance, and ends the previous connection.
+        TestClient reconnected(*m_peer, MSG_PROTOCOL_GAME);
         reconnected.Send(enterRequest);
         EXPECT_TRUE(TestUntil([&] { return !game.IsConnected(); }));
         EXPECT_EQ(countPlayers(), 1u);

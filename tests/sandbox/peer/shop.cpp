@@ -27,8 +27,8 @@ Possessions GetPossessions(Peer & peer, PeerAccount & account) {
     Possessions possessions = {.storedItems =
                                    static_cast<u32>(GameGetInventory(player).storage->items.size())};
     for (u32 skill = 1; skill < SKILLS; ++skill) {
-        const ConstSkill & row = ConstSkillGet(skill);
-        possessions.teachableSkills += row.isUnlockable && account.HasChapter(row.chapter);
+        const ConstSkill & skillData = ConstSkillGet(skill);
+        possessions.teachableSkills += skillData.isUnlockable && account.HasChapter(skillData.chapter);
         possessions.unlocks += GameHasUnlocked(player, UNLOCK_SKILL, skill);
     }
     for (u32 row = 1; row < ITEM_PVP_UNLOCKS; ++row)

@@ -492,8 +492,8 @@ TEST(ServerWorld, ArrivalPositionDependsOnPortal) {
         for (const MapToFile & fromMap : MAP_TO_FILE) {
             const Coord2f position = GameGetSpawn(toMap.map, fromMap.map).point;
             EXPECT_LT(std::hypot(position.x, position.y), 12000) << fromMap.map << " to " << toMap.map;
-            for (const GamePortal & portal :
-                 GameGetMap(toMap.map).portals)  // arriving must not trigger the portal
+            // Arriving must not trigger the portal.
+            for (const GamePortal & portal : GameGetMap(toMap.map).portals)
                 EXPECT_GT(std::hypot(position.x - portal.point.x, position.y - portal.point.y), portal.radius)
                     << fromMap.map << " to " << toMap.map;
         }
@@ -653,7 +653,6 @@ TEST(ServerWorld, WeaponSetsSurviveTravel) {
     EXPECT_EQ(getEquippedWeapons(client), swordAndShield);
 }
 
-// A character as any server has saved it.
 static GameItem & GiveItem(TestPlayer & client, const GameItem & item) {
     return *GameGiveItem(client.player, item);
 }
@@ -879,7 +878,7 @@ TEST(ServerWorld, MonstersLiveOnBothRiverBanks) {
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", 6);
     GameInstance & instance = *client.player.instance;
-    std::map<f32, u32> levelsByDistance;  // levels by distance
+    std::map<f32, u32> levelsByDistance;
     std::vector<Coord2f> spawnPoints;
     u32 northernCount = 0;
     for (const auto & [id, agent] : GameGetWorld(instance).agents) {
@@ -1061,7 +1060,7 @@ TEST(ServerWorld, WeaponCallNamesBothItems) {
     EXPECT_EQ(getCalledText(1, 0), u"") << "item is not owned";
 }
 
-TEST(ServerWorld, UpkeepCallNamesTheSkill) {
+TEST(ServerWorld, QuestGiverRepeatsTheTask) {
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", 5);
     GameAgent * giver = nullptr;
@@ -1090,7 +1089,7 @@ TEST(ServerWorld, LoneSpeakerIsInformed) {
     EXPECT_EQ(countNotices(), 0u);
 }
 
-TEST(ServerWorld, ConversationEnds) {
+TEST(ServerWorld, TownBotStopsTalking) {
     constexpr u32 LONG_MS = 600000;
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", 5);
