@@ -86,6 +86,7 @@ static std::vector<u8> MakeText(const char * line, u32 repeatCount) {
 }
 
 TEST(FileServer, SendsFilesOfSignedIndex) {
+    constexpr u32 SIGNATURE_BYTES = 256;
     const PeerKey releaseKey(TestPeerKeyFolder() + "/release.pem");
     Peer peer({.keyFolder = TestPeerKeyFolder()});
     const auto oldData = MakeText("line ", 300000), newData = MakeText("a line ", 300000);
@@ -96,14 +97,14 @@ TEST(FileServer, SendsFilesOfSignedIndex) {
     });
     TestFileClient fileClient(peer.GetPort());
     const std::vector<u8> index = fileClient.GetIndex();
-    ASSERT_EQ(index.size(), sizeof(FileIndexHeader) + 1003 * sizeof(FileIndexEntry) + 256);
-    FileIndexEntry row;
-    std::memcpy(&row, index.data() + sizeof(FileIndexHeader) + 2 * sizeof(row), sizeof(row));
-    EXPECT_EQ(row.id, 70u);  // after the entry of the index itself
-    EXPECT_EQ(row.bytes, oldData.size());
-    EXPECT_EQ(std::vector<u8>(row.hash, row.hash + sizeof(row.hash)), PeerSha256(oldData));
-    const std::vector<u8> content(index.begin(), index.end() - 256),
-        signature(index.end() - 256, index.end());
+    ASSERT_EQ(index.size(), sizeof(FileIndexHeader) + 1003 * sizeof(FileIndexEntry) + SIGNATURE_BYTES);
+    FileIndexEntry entry;
+    std::memcpy(&entry, index.data() + sizeof(FileIndexHeader) + 2 * sizeof(entry), sizeof(entry));
+    EXPECT_EQ(entry.id, 70u);  // after the entry of the index itself
+    EXPECT_EQ(entry.bytes, oldData.size());
+    EXPECT_EQ(std::vector<u8>(entry.hash, entry.hash + sizeof(entry.hash)), PeerSha256(oldData));
+    const std::vector<u8> content(index.begin(), index.end() - SIGNATURE_BYTES),
+        signature(index.end() - SIGNATURE_BYTES, index.end());
     EXPECT_EQ(releaseKey.Sign(content), signature);
 
     FileMsgHeader header;
@@ -150,8 +151,8 @@ TEST(FileServer, SurvivesRandomData) {
 TEST(ServerListener, RefusesOtherUsers) {
     constexpr uid_t NOBODY = 65534;
     // Needs root, and is impossible in some containers.
-    TestProcess other([] { return setuid(NOBODY) ? 1 : 0; });
-    if (other.Wait() || access("/proc/net/tcp", R_OK)) GTEST_SKIP() << "alone, without a message";
+    TestProcess otherUserProcess([] { return setuid(NOBODY) ? 1 : 0; });
+    if (otherUserProcess.Wait() || access("/proc/net/tcp", R_OK)) GTEST_SKIP() << "alone, without a message";
     for (const uid_t user : {uid_t{0}, NOBODY}) {
         u16 port = 0;
         int pipeEnds[2];
@@ -189,9 +190,9 @@ TEST(ServerPrograms, SignsOnlySafeReleases) {
     const auto runRelease = [&](const std::string & arguments) {
         TestProcess process("PATH=$PWD/build/check:$PATH; cd " + folder.Path() + "; exec qvrelease " +
                             arguments);
-        const i32 code = process.Wait();
+        const i32 exitCode = process.Wait();
         output = process.Output();
-        return code;
+        return exitCode;
     };
     const auto readIndex = [&] { return TestReadFile(folder.File("index")); };
     const std::string completeList = MakeFileList(100, 40);
@@ -234,62 +235,63 @@ TEST(ServerPrograms, SignsOnlySafeReleases) {
 }
 
 TEST(ServerPrograms, SharesServersUntilLastClientEnds) {
-    constexpr u32 REQUESTS = 50;
+    constexpr u32 REQUEST_COUNT = 50;
     const TestFolder folder;
     const std::string list = MakeFileList(100, 1);
     TestWriteFile(folder.File("list"), list.data(), list.size());
     TestWriteFile(folder.File("program"), "a client", 8);
-    TestProcess maker("exec build/check/qvrelease " + folder.File("key") + " " + folder.File("list") + " " +
-                      folder.File("index") + " " + folder.File("program") + " 2>/dev/null");
-    ASSERT_EQ(maker.Wait(), 0);
-    const std::string publicKey = maker.Output().substr(0, maker.Output().find('\n'));
+    TestProcess releaseProcess("exec build/check/qvrelease " + folder.File("key") + " " +
+                               folder.File("list") + " " + folder.File("index") + " " +
+                               folder.File("program") + " 2>/dev/null");
+    ASSERT_EQ(releaseProcess.Wait(), 0);
+    const std::string publicKey = releaseProcess.Output().substr(0, releaseProcess.Output().find('\n'));
     const std::vector<u8> index = TestReadFile(folder.File("index"));
-    TestProcess client("exec sleep 1000"), other("exec sleep 1000");
-    const auto command = [&](const TestProcess & clientProcess) {
+    TestProcess client("exec sleep 1000"), otherClient("exec sleep 1000");
+    const auto makeCommand = [&](const TestProcess & clientProcess) {
         return "exec build/check/qvpeer " + folder.File("state") + " " + folder.File("Qv.ini") + " " +
                folder.Path() + " " + folder.File("list") + " " + folder.File("index") + " " + publicKey +
                " " + std::to_string(clientProcess.Id()) + " " + folder.File("program");
     };
-    const auto hasPort = [](const TestProcess & program) {
-        return TestUntil([&] { return program.HasPrinted("\n"); });
+    const auto waitForPort = [](const TestProcess & server) {
+        return TestUntil([&] { return server.HasPrinted("\n"); });
     };
-    TestProcess first(command(client));
-    ASSERT_TRUE(hasPort(first));
-    TestProcess second(command(other));
-    ASSERT_TRUE(hasPort(second));
-    EXPECT_EQ(second.Output(), first.Output());
+    TestProcess firstServer(makeCommand(client));
+    ASSERT_TRUE(waitForPort(firstServer));
+    TestProcess secondServer(makeCommand(otherClient));
+    ASSERT_TRUE(waitForPort(secondServer));
+    EXPECT_EQ(secondServer.Output(), firstServer.Output());
     const std::vector<u8> config = TestReadFile(folder.File("Qv.ini"));
     EXPECT_NE(std::string(config.begin(), config.end()).find(publicKey), std::string::npos);
     EXPECT_FALSE(std::filesystem::exists(folder.File("state/release.pem")))
         << "the release key must not be on the server";
-    first.Signal(SIGINT);  // from the terminal, meant for the client
+    firstServer.Signal(SIGINT);  // from the terminal, meant for the client
     client.Kill();
-    for (u32 i = 0; i < REQUESTS && !HasFailure(); ++i)
-        EXPECT_EQ(TestFileClient(static_cast<u16>(std::stoul(first.Output()))).GetIndex(), index);
-    TestFileClient player(static_cast<u16>(std::stoul(first.Output())));
-    player.GetIndex();
-    EXPECT_EQ(player.Fetch(FILE_ID_OF_PROGRAM), TestReadFile(folder.File("program")));
+    for (u32 i = 0; i < REQUEST_COUNT && !HasFailure(); ++i)
+        EXPECT_EQ(TestFileClient(static_cast<u16>(std::stoul(firstServer.Output()))).GetIndex(), index);
+    TestFileClient fileClient(static_cast<u16>(std::stoul(firstServer.Output())));
+    fileClient.GetIndex();
+    EXPECT_EQ(fileClient.Fetch(FILE_ID_OF_PROGRAM), TestReadFile(folder.File("program")));
     // Left by previous servers.
-    TestProcess survivor("exec flock -s " + folder.File("state") + " sh -c 'echo; exec sleep 1000'");
-    ASSERT_TRUE(hasPort(survivor));
-    other.Kill();
-    EXPECT_EQ(second.Wait(), 0);
-    EXPECT_EQ(TestFileClient(static_cast<u16>(std::stoul(first.Output()))).GetIndex(), index);
-    survivor.Kill();
-    EXPECT_EQ(first.Wait(), 0);
+    TestProcess oldServer("exec flock -s " + folder.File("state") + " sh -c 'echo; exec sleep 1000'");
+    ASSERT_TRUE(waitForPort(oldServer));
+    otherClient.Kill();
+    EXPECT_EQ(secondServer.Wait(), 0);
+    EXPECT_EQ(TestFileClient(static_cast<u16>(std::stoul(firstServer.Output()))).GetIndex(), index);
+    oldServer.Kill();
+    EXPECT_EQ(firstServer.Wait(), 0);
 
-    TestProcess last("exec sleep 1000"), third(command(last));
-    ASSERT_TRUE(hasPort(third));
-    third.Signal(SIGTERM);
+    TestProcess lastClient("exec sleep 1000"), thirdServer(makeCommand(lastClient));
+    ASSERT_TRUE(waitForPort(thirdServer));
+    thirdServer.Signal(SIGTERM);
     EXPECT_TRUE(TestUntil([&] { return TestReadFile(folder.File("state/port"))[0] == '-'; }));
-    TestProcess fourth(command(last));
-    ASSERT_TRUE(hasPort(fourth));
-    EXPECT_EQ(third.Wait(), 0) << "saves before it ends";
-    EXPECT_EQ(TestFileClient(static_cast<u16>(std::stoul(fourth.Output()))).GetIndex(), index)
+    TestProcess fourthServer(makeCommand(lastClient));
+    ASSERT_TRUE(waitForPort(fourthServer));
+    EXPECT_EQ(thirdServer.Wait(), 0) << "saves before it ends";
+    EXPECT_EQ(TestFileClient(static_cast<u16>(std::stoul(fourthServer.Output()))).GetIndex(), index)
         << "clients must not join ending servers";
-    fourth.Signal(SIGTERM);
-    EXPECT_EQ(fourth.Wait(), 0);
+    fourthServer.Signal(SIGTERM);
+    EXPECT_EQ(fourthServer.Wait(), 0);
     std::filesystem::remove(folder.File("state/accounts"));
     std::filesystem::create_symlink("accounts", folder.File("state/accounts"));  // a broken link
-    EXPECT_EQ(TestProcess(command(last)).Wait(), 1) << "unreadable accounts must not be replaced";
+    EXPECT_EQ(TestProcess(makeCommand(lastClient)).Wait(), 1) << "unreadable accounts must not be replaced";
 }

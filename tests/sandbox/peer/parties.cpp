@@ -1,5 +1,4 @@
-// Parties: their members, also while these are absent or travelling, and what parties do together. Heroes are here,
-// too.
+// Parties and heroes: their members, also while these are absent or travelling, and what parties do together.
 #include "net/gamelib/gmterritory.h"
 #include "qv/char/chcliattrib.h"
 #include "qv/char/chclibuff.h"
@@ -78,7 +77,7 @@ TEST(ServerParties, IncludeLoadingMembers) {
     EXPECT_EQ(CountOpponents(*first), 2) << "one opponent per player";
 }
 
-TEST(ServerParties, MeetEqualNumberOfOpponents) {
+TEST(ServerParties, StartOnlyWhenReadyAndNotTooLarge) {
     constexpr u32 ANY_OPPONENT = 1, TOURNAMENT_BATTLE = 4;
     PeerGame game;
     const auto leader =
@@ -159,7 +158,7 @@ TEST(ServerParties, KeepPlaceOfDisconnectedMembers) {
     companion = EnterMap(game, savedCharacter, TOWN, TOWN);
     companion->Send(PartyEnterMap{.needsConfirmation = 1});
     EXPECT_TRUE(companion->GetReceived<PartyFormationRefusedMsg>().empty())
-        << "he had, in spite of her lost connection";
+        << "the leader had left, in spite of the lost connection";
     leader = EnterMap(game, savedLeader, TOWN, TOWN);
     EXPECT_EQ(leader->GetPartyPlayers(), Players{&leader->player});
 
@@ -420,7 +419,7 @@ TEST(ServerParties, EnterExplorableAreasComplete) {
     EXPECT_EQ(other->GetParty().Size(), 1u) << "is in another party";
 }
 
-TEST(ServerParties, ReuniteAfterLostConnections) {
+TEST(ServerParties, KeepMoraleAfterLostConnections) {
     PeerGame game;
     game.areMonstersPassive = true;
     auto player = EnterMap(game, {.name = u"Maren Tal"}, WILDS);
@@ -490,7 +489,7 @@ TEST(ServerParties, StrangersInviteLonePlayersOnly) {
 }
 
 // Listings and requests of a party end with it.
-TEST(ServerParties, ReturnItemsAlthoughBotsStay) {
+TEST(ServerParties, ListingsEndAlthoughBotsStay) {
     for (const bool leavesGame : {false, true}) {
         PeerGame game;
         const auto leader = EnterMap(game, {.name = u"Maren Tal"}, TOWN),
@@ -747,8 +746,8 @@ TEST(ServerParties, RemindUnreadyMembers) {
     EXPECT_FALSE(member->HasSeenNotice(u"is waiting for you")) << "travels without the leader";
 }
 
-// Requests of a listing end when its leader leaves the party.
-TEST(ServerParties, DeadTargetsAreNoLongerCalled) {
+// Other parties can then no longer accept them.
+TEST(ServerParties, JoinRequestsEndWhenLeaderLeaves) {
     PeerGame game;
     const auto leader = EnterMap(game, {.name = u"Maren Tal"}, TOWN),
                member = EnterMap(game, {.name = u"Oda Fen"}, TOWN),
@@ -906,7 +905,7 @@ TEST(ServerParties, SearchRequestsAreListed) {
             << "available henchmen have the viewer's level";
 }
 
-TEST(ServerParties, SkillCallsNameTheTarget) {
+TEST(ServerParties, CalledSkillsNameTheTarget) {
     constexpr u32 LAMPLIGHT = 4;
     PeerGame game;
     game.areMonstersPassive = true;

@@ -53,7 +53,7 @@ enum class Update {
     MISSING_LIBRARY,  // needs a missing library
     LATE,             // published while the game is running
 };
-static void TryProgram(Update update) {
+static void TestUpdate(Update update) {
     const TestFolder folder;
     const std::string program = folder.File("Qv.exe"), buildFolder = "build/check/";
     std::filesystem::copy_file(buildFolder + "Qv.exe", program);
@@ -88,20 +88,21 @@ static void TryProgram(Update update) {
     EXPECT_EQ(ReadFile(program) == newProgram, update == Update::VALID);
     EXPECT_EQ(ReadFile(program) == oldProgram, update != Update::VALID);
     if (update == Update::LATE) {
-        constexpr u32 FIRST = 5000000, FILES = 400;  // downloaded before the program
+        constexpr u32 FIRST_ID = 5000000, FILE_COUNT = 400;  // downloaded before the program
         peer.Run([&] {
             publish();
-            for (u32 i = 0; i < FILES; ++i)  // all different
-                peer.Files().Put(FIRST + i, {static_cast<u8>(i), static_cast<u8>(i >> 8)}, FILE_SET_START);
+            for (u32 i = 0; i < FILE_COUNT; ++i)  // all different
+                peer.Files().Put(FIRST_ID + i, {static_cast<u8>(i), static_cast<u8>(i >> 8)}, FILE_SET_START);
             peer.Files().sentFileCount = 0;
             for (PeerClient & peerClient : peer.Listener().Clients())
                 if (peerClient.wire.Protocol() == MSG_PROTOCOL_LOGIN) peerClient.Send(NewsMsg{});
         });
         EXPECT_TRUE(TestUntil([&] {
-            bool hasClient = false;
-            peer.Run(
-                [&] { hasClient = peer.Files().sentFileCount > FILES && peer.Files().isLastFileReceived; });
-            return hasClient;
+            bool isReceived = false;
+            peer.Run([&] {
+                isReceived = peer.Files().sentFileCount > FILE_COUNT && peer.Files().isLastFileReceived;
+            });
+            return isReceived;
         })) << client.Output();
     }
     for (const pid_t process : FindProcesses(program)) kill(process, SIGTERM);
@@ -109,10 +110,10 @@ static void TryProgram(Update update) {
     EXPECT_EQ(ReadFile(program), update == Update::VALID || update == Update::LATE ? newProgram : oldProgram);
 }
 
-TEST(ProgramUpdate, ReplacesOldProgram) { TryProgram(Update::VALID); }
-TEST(ProgramUpdate, IsIgnoredWhenDamaged) { TryProgram(Update::DAMAGED); }
-TEST(ProgramUpdate, IsIgnoredWhenItCannotRun) { TryProgram(Update::MISSING_LIBRARY); }
-TEST(ProgramUpdate, RunsAtNextStartWhenLate) { TryProgram(Update::LATE); }
+TEST(ProgramUpdate, ReplacesOldProgram) { TestUpdate(Update::VALID); }
+TEST(ProgramUpdate, IsIgnoredWhenDamaged) { TestUpdate(Update::DAMAGED); }
+TEST(ProgramUpdate, IsIgnoredWhenItCannotRun) { TestUpdate(Update::MISSING_LIBRARY); }
+TEST(ProgramUpdate, RunsAtNextStartWhenLate) { TestUpdate(Update::LATE); }
 
 class SlowDownloadTest : public testing::Test {  // the connection sends nothing at first
 protected:
@@ -126,22 +127,23 @@ protected:
         NetConfigSetPath(u"");
     }
     void Start() {
-        constexpr u32 FORMS = 96337;  // a file of the start set
+        constexpr u32 START_FILE_ID = 96337;
         m_peer.WriteConfig(m_folder.File("Qv.ini"));
         NetConfigSetPath(ToProgramPath(m_folder.File("Qv.ini")).c_str());
         FileSetDefaultArchive(m_archive);
-        for (const u32 id : {CHANGED_ID, FORMS}) {
+        for (const u32 id : {CHANGED_ID, START_FILE_ID}) {
             const HandleOwner<HFile> file(FileOpenId(id, FILE_OPEN_WRITE));
             EXPECT_TRUE(FileWrite(file, "previous", 6));
         }
         const std::string address = "127.0.0.1:" + std::to_string(ntohs(m_slowConnection.Address().port));
         EXPECT_TRUE(GcSetAuthServer(std::u16string(address.begin(), address.end()).c_str()));
-        ASSERT_TRUE(DnStart(false, false, false, false));
+        constexpr bool NEEDS_INSTALL = false, IS_IMAGE = false, IS_REPAIR = false, SHOWS_HOST_NAME = false;
+        ASSERT_TRUE(DnStart(NEEDS_INSTALL, IS_IMAGE, IS_REPAIR, SHOWS_HOST_NAME));
     }
     void RequestFiles() {
         DnRequestManifest(
             ArrayLength(REQUESTED_IDS), REQUESTED_IDS,
-            [](void * user, bool isWhole) { *static_cast<std::optional<bool> *>(user) = isWhole; },
+            [](void * user, bool isComplete) { *static_cast<std::optional<bool> *>(user) = isComplete; },
             &m_isComplete);
     }
 
@@ -155,9 +157,9 @@ protected:
 
 // Requests get the newest version, even if they were sent before the index was known.
 TEST_F(SlowDownloadTest, DeliversNewestVersionOfEarlyRequest) {
-    const std::vector<u8> newer(3000, 7);
+    const std::vector<u8> newData(3000, 7);
     m_peer.Run([&] {
-        for (const u32 id : REQUESTED_IDS) m_peer.Files().Put(id, newer, FILE_SET_ON_DEMAND);
+        for (const u32 id : REQUESTED_IDS) m_peer.Files().Put(id, newData, FILE_SET_ON_DEMAND);
     });
     Start();
     RequestFiles();
@@ -167,7 +169,7 @@ TEST_F(SlowDownloadTest, DeliversNewestVersionOfEarlyRequest) {
     const HandleOwner<HFile> file(FileOpenId(CHANGED_ID, FILE_OPEN_READ));
     u32 bytes = 0;
     if (file) FileUnlock(file, FileLock(file, &bytes));
-    EXPECT_EQ(bytes, newer.size());
+    EXPECT_EQ(bytes, newData.size());
 }
 
 // New maps are published while the player is in the game, and the servers send the player there.
@@ -189,13 +191,13 @@ TEST_F(SlowDownloadTest, DeliversFilesNewerThanIndex) {
 
 // The progress excludes background downloads, which may take an hour.
 TEST_F(SlowDownloadTest, ReportsProgressWhileTravelling) {
-    constexpr u32 BASE_FILE = 5000002, BASE_FILE_BYTES = 4 << 20;
+    constexpr u32 BASE_FILE_ID = 5000002, BASE_FILE_BYTES = 4 << 20;
     std::vector<u8> randomData(BASE_FILE_BYTES);
     TestRandom random;
     for (u8 & byte : randomData) byte = static_cast<u8>(random.Next());
     m_peer.Run([&] {
         for (const u32 id : REQUESTED_IDS) m_peer.Files().Put(id, {7}, FILE_SET_ON_DEMAND);
-        m_peer.Files().Put(BASE_FILE, randomData, FILE_SET_BASE);
+        m_peer.Files().Put(BASE_FILE_ID, randomData, FILE_SET_BASE);
     });
     Start();
     const auto getProgress = [] {
@@ -217,25 +219,25 @@ TEST_F(SlowDownloadTest, ReportsProgressWhileTravelling) {
 }
 
 TEST(Download, CompletesAfterRepeatedKills) {
-    constexpr u32 FILES = 400, FIRST_ID = 5000000, KILLS = 5;
+    constexpr u32 FILE_COUNT = 400, FIRST_ID = 5000000, KILL_COUNT = 5;
     const TestFolder folder;
     TestRandom random;
     std::filesystem::copy_file("build/check/Qv.exe", folder.File("Qv.exe"));
     std::filesystem::copy_file("build/check/start.dat", folder.File("Qv.dat"));
     Peer peer({.keyFolder = "build/check"});
     peer.WriteConfig(folder.File("Qv.ini"));
-    std::vector<std::vector<u8>> files(FILES);
-    for (u32 i = 0; i < KILLS; ++i) {
+    std::vector<std::vector<u8>> files(FILE_COUNT);
+    for (u32 i = 0; i < KILL_COUNT; ++i) {
         for (auto & file : files) file.assign(random.Below(100000), static_cast<u8>(random.Next()));
         peer.Run([&] {
-            for (u32 file = 0; file < FILES; ++file) {
+            for (u32 file = 0; file < FILE_COUNT; ++file) {
                 peer.Files().Remove(FIRST_ID + file);
                 peer.Files().Put(FIRST_ID + file, files[file], FILE_SET_START);
             }
             peer.Files().sentFileCount = 0;
         });
         TestProcess client(MakeCommand(folder, peer), MakeEnvironment(folder));
-        const u32 minSentCount = random.Below(FILES);
+        const u32 minSentCount = random.Below(FILE_COUNT);
         EXPECT_TRUE(TestUntil([&] {
             u32 sentCount = 0;
             peer.Run([&] { sentCount = peer.Files().sentFileCount; });
@@ -255,7 +257,7 @@ TEST(Download, CompletesAfterRepeatedKills) {
         FileClient client(param);
         EXPECT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_START); }));
     }
-    for (u32 i = 0; i < FILES; ++i) {
+    for (u32 i = 0; i < FILE_COUNT; ++i) {
         const HandleOwner<HFile> file(FileOpenId(FIRST_ID + i, FILE_OPEN_READ));
         ASSERT_TRUE(file) << i;
         u32 bytes;

@@ -19,7 +19,7 @@ public:
                                         FILE_OPEN_READ | FILE_OPEN_WRITE);
             FileSetDefaultArchive(m_archive);
         }
-        GcSetAuthServer((u"127.0.0.1:" + Widen(peer.GetPort())).c_str());
+        GcSetAuthServer((u"127.0.0.1:" + ToText(peer.GetPort())).c_str());
         GcInitialize(0);
         MissionCliStart();
         EventSetHandler(EVENT_APP, [](const EventHdr *, const void * data) {
@@ -35,7 +35,7 @@ public:
         HandleClose(m_archive);
     }
 
-    bool Until(const std::function<bool()> & condition) {
+    bool StepUntil(const std::function<bool()> & condition) {
         return TestUntil([&] {
             harness.Step();
             DnUpdate();
@@ -44,17 +44,17 @@ public:
         });
     }
     void Login(const char16_t * name, const char16_t * character) {
-        const auto isDone = [&](u32 event) {
-            return Until([&] { return s_results.contains(event); }) && !s_results[event];
+        const auto waitForSuccess = [&](u32 event) {
+            return StepUntil([&] { return s_results.contains(event); }) && !s_results[event];
         };
         GcLoginPortal(name, u"sandbox", nullptr, nullptr);
-        ASSERT_TRUE(isDone(GC_EVENT_LOGIN));
+        ASSERT_TRUE(waitForSuccess(GC_EVENT_LOGIN));
         GcPlayCharacter(character);
-        ASSERT_TRUE(isDone(GC_EVENT_PLAY));
+        ASSERT_TRUE(waitForSuccess(GC_EVENT_PLAY));
     }
 
 private:
-    static std::u16string Widen(u32 number) {
+    static std::u16string ToText(u32 number) {
         const std::string text = std::to_string(number);
         return {text.begin(), text.end()};
     }
@@ -71,12 +71,12 @@ TEST(ServerTravel, EveryTravelRequestEnds) {
     Peer peer({.keyFolder = TestPeerKeyFolder()});
     NetworkClient player(peer);
     player.Login(u"player@sandbox.invalid", u"Sorrel Vane");
-    EventSpy<TravelBegan> began;
-    EventSpy<TravelFailed> failed;
+    EventSpy<TravelBegan> travelBegan;
+    EventSpy<TravelFailed> travelFailed;
     EventSpy<GameLeft> gameLeft;
     EventSpy<SummaryRequested> arrived;  // the last event of an arrival
     TestRandom random;
-    u32 beginCount = 0, endCount = 0, totalArrivals = 0;
+    u32 totalBegun = 0, totalEnded = 0, totalArrivals = 0;
     const auto resetConnections = [&] {
         peer.Run([&] {
             for (PeerClient & client : peer.Listener().Clients())
@@ -95,20 +95,20 @@ TEST(ServerTravel, EveryTravelRequestEnds) {
         MissionCliTravel(
             {.gameType = MISSION_GAME_PVM, .map = map, .territory = TERRITORY_UNCHANGED, .value = ~0u});
         bool hasEnded = false;
-        ASSERT_TRUE(player.Until([&] {
-            beginCount += began.TakeCount();
+        ASSERT_TRUE(player.StepUntil([&] {
+            totalBegun += travelBegan.TakeCount();
             const u32 leftCount = gameLeft.TakeCount(), arrivalCount = arrived.TakeCount();
-            endCount += leftCount;
+            totalEnded += leftCount;
             totalArrivals += arrivalCount;
             hasEnded = leftCount && !MissionCliIsConnecting();
-            return arrivalCount || hasEnded || failed.TakeCount();
+            return arrivalCount || hasEnded || travelFailed.TakeCount();
         })) << i;
         if (MissionCliGetMapId() != MISSION_NO_MAP && !hasEnded && random.OneIn(4)) {
             const bool isInCinematic = random.OneIn(2) && CommSendChat(u"/scene", 0);
             if (isInCinematic)
-                ASSERT_TRUE(player.Until([&] { return cinematicBegan.TakeCount() != 0; })) << i;
+                ASSERT_TRUE(player.StepUntil([&] { return cinematicBegan.TakeCount() != 0; })) << i;
             resetConnections();
-            ASSERT_TRUE(player.Until([&] { return gameLeft.TakeCount() && ++endCount; })) << i;
+            ASSERT_TRUE(player.StepUntil([&] { return gameLeft.TakeCount() && ++totalEnded; })) << i;
             EXPECT_EQ(gameLeft.last.code, u32{NET_CONNECTION_LOST});
             EXPECT_EQ(cinematicEnded.TakeCount(), u32{isInCinematic}) << i;
         }
@@ -117,14 +117,14 @@ TEST(ServerTravel, EveryTravelRequestEnds) {
     peer.Run([&] { peer.ClearFaults(); });
     MissionCliTravel(
         {.gameType = MISSION_GAME_PVM, .map = 5, .territory = TERRITORY_UNCHANGED, .value = ~0u});
-    ASSERT_TRUE(player.Until([&] { return arrived.TakeCount() != 0; }));
+    ASSERT_TRUE(player.StepUntil([&] { return arrived.TakeCount() != 0; }));
     EXPECT_TRUE(CommSendChat(u"/travel 6", 0));
-    ASSERT_TRUE(player.Until([&] { return arrived.TakeCount() != 0; }));
+    ASSERT_TRUE(player.StepUntil([&] { return arrived.TakeCount() != 0; }));
     EXPECT_EQ(MissionCliGetMapId(), 6u);
 
     // The party travels on while this player is still loading the map.
     EXPECT_TRUE(CommSendChat(u"/travel 5", 0));
-    ASSERT_TRUE(player.Until([&] {
+    ASSERT_TRUE(player.StepUntil([&] {
         bool isSent = false;
         peer.Run([&] {
             for (GameInstance & instance : peer.Game().Instances())
@@ -135,12 +135,13 @@ TEST(ServerTravel, EveryTravelRequestEnds) {
         });
         return isSent;
     }));
-    ASSERT_TRUE(player.Until([&] { return arrived.TakeCount() && MissionCliGetMapId() == 22; }));
+    ASSERT_TRUE(player.StepUntil([&] { return arrived.TakeCount() && MissionCliGetMapId() == 22; }));
 
     MissionCliOnLeave();
-    player.Until([&] {
-        return endCount += gameLeft.TakeCount(), beginCount += began.TakeCount(), !MissionCliIsConnecting();
+    player.StepUntil([&] {
+        return totalEnded += gameLeft.TakeCount(), totalBegun += travelBegan.TakeCount(),
+               !MissionCliIsConnecting();
     });
-    EXPECT_EQ(beginCount, endCount);
+    EXPECT_EQ(totalBegun, totalEnded);
     EXPECT_GT(totalArrivals, 100u);
 }
