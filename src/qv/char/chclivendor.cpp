@@ -90,13 +90,13 @@ const TopicMessages CHCLIVENDOR_MESSAGES = {SENT, RECEIVED};
 // --- requests. Dead characters cannot trade ---
 
 template <class Message>
-static void CopySides(Message & message, const TransactSide & give, const TransactSide & want) {
-    message.goldGiven = give.gold;
-    message.goldWanted = want.gold;
-    message.given.count = give.count;
-    message.wanted.count = want.count;
-    std::copy_n(give.items, give.count, message.given.items);
-    std::copy_n(want.items, want.count, message.wanted.items);
+static void CopySides(Message & message, const TransactSide & given, const TransactSide & wanted) {
+    message.goldGiven = given.gold;
+    message.goldWanted = wanted.gold;
+    message.given.count = given.count;
+    message.wanted.count = wanted.count;
+    std::copy_n(given.items, given.count, message.given.items);
+    std::copy_n(wanted.items, wanted.count, message.wanted.items);
 }
 
 static bool CopyQuantities(const TransactSide & side, MsgArray<u8, TRANSACT_ITEMS> & dest) {
@@ -110,32 +110,32 @@ static bool CopyQuantities(const TransactSide & side, MsgArray<u8, TRANSACT_ITEM
 }
 
 // Complete stacks are sent without quantities.
-static bool HasPartialStacks(const TransactSide & give) {
-    for (u32 i = 0; give.hasQuantities && i < give.count; ++i)
-        if (give.quantities[i] != ItemCliGetQuantity(give.items[i])) return true;
+static bool HasPartialStacks(const TransactSide & given) {
+    for (u32 i = 0; given.hasQuantities && i < given.count; ++i)
+        if (given.quantities[i] != ItemCliGetQuantity(given.items[i])) return true;
     return false;
 }
 
-bool CharCliTransact(CharService service, const TransactSide & give, const TransactSide & want) {
-    if (!CharCliIsAlive() || !VERIFY(give.count <= TRANSACT_ITEMS && want.count <= TRANSACT_ITEMS))
+bool CharCliTransact(CharService service, const TransactSide & given, const TransactSide & wanted) {
+    if (!CharCliIsAlive() || !VERIFY(given.count <= TRANSACT_ITEMS && wanted.count <= TRANSACT_ITEMS))
         return false;
-    if (!HasPartialStacks(give) && !want.hasQuantities) {
+    if (!HasPartialStacks(given) && !wanted.hasQuantities) {
         ServiceTransactStacks request = {.service = service};
-        CopySides(request, give, want);
+        CopySides(request, given, wanted);
         return TopicSend(request);
     }
     ServiceTransact request = {.service = service};
-    CopySides(request, give, want);
-    return CopyQuantities(give, request.givenQuantities) && CopyQuantities(want, request.wantedQuantities) &&
-           TopicSend(request);
+    CopySides(request, given, wanted);
+    return CopyQuantities(given, request.givenQuantities) &&
+           CopyQuantities(wanted, request.wantedQuantities) && TopicSend(request);
 }
 
-bool CharCliTransactQuote(CharService service, bool isForList, const TransactSide & give,
-                          const TransactSide & want) {
-    if (!CharCliIsAlive() || !VERIFY(give.count <= TRANSACT_ITEMS && want.count <= TRANSACT_ITEMS))
+bool CharCliTransactQuote(CharService service, bool isForList, const TransactSide & given,
+                          const TransactSide & wanted) {
+    if (!CharCliIsAlive() || !VERIFY(given.count <= TRANSACT_ITEMS && wanted.count <= TRANSACT_ITEMS))
         return false;
     ServiceQuoteRequest request = {.service = service, .isForList = isForList};
-    CopySides(request, give, want);
+    CopySides(request, given, wanted);
     return TopicSend(request);
 }
 

@@ -103,9 +103,9 @@ struct TransactSide {
 };
 
 // All return whether the request was sent.
-bool CharCliTransact(CharService service, const TransactSide & give, const TransactSide & want);
-bool CharCliTransactQuote(CharService service, bool isForList, const TransactSide & give,
-                          const TransactSide & want);
+bool CharCliTransact(CharService service, const TransactSide & given, const TransactSide & wanted);
+bool CharCliTransactQuote(CharService service, bool isForList, const TransactSide & given,
+                          const TransactSide & wanted);
 bool CharCliTransactCancel(CharService service);  // withdraws a request for a quote
 
 // --- events ---

@@ -208,8 +208,8 @@ void AvCharStatValue(u32 agent, AvStat stat, f32 value, f32 rate) {
     effect->amount = FiniteOrZero(value);
     effect->applied = FiniteOrZero(rate);
     AvStatBlock & block = AvCharDataGet(agent)->stats[stat];
-    block.value = effect->amount;
-    block.valueRate = effect->applied;
+    block.serverValue = effect->amount;
+    block.serverRate = effect->applied;
 }
 void AvCharStatMax(u32 agent, AvStat stat, u32 max) {
     if (!VERIFY(stat < AV_STATS)) return;
@@ -230,7 +230,7 @@ void AvCharShownRate(u32 agent, AvStat stat, f32 rate) {
 }
 void AvCharSetStatShown(u32 agent, AvStat stat, f32 value) {
     if (!VERIFY(stat < AV_STATS)) return;
-    AvCharDataGet(agent)->stats[stat].shown = FiniteOrZero(value);
+    AvCharDataGet(agent)->stats[stat].shownValue = FiniteOrZero(value);
     if (CAvChar * view = FindChar(agent)) view->SetStatShown(stat, FiniteOrZero(value));
 }
 

@@ -11,14 +11,14 @@ static f32 AddClamped(f32 value, f32 change) {
 }
 
 void AvStatBlock::Advance(f32 seconds) {
-    if (shownRate) shown = AddClamped(shown, shownRate * seconds);
-    if (valueRate) value = AddClamped(value, valueRate * seconds);
+    if (shownRate) shownValue = AddClamped(shownValue, shownRate * seconds);
+    if (serverRate) serverValue = AddClamped(serverValue, serverRate * seconds);
 }
 
 f32 AvStatBlock::Change(f32 change) {
-    const f32 oldShown = DisplayedValue();
-    shown = AddClamped(oldShown, change);
-    return shown - oldShown;
+    const f32 oldValue = DisplayedValue();
+    shownValue = AddClamped(oldValue, change);
+    return shownValue - oldValue;
 }
 
 void AvStatBlock::SetMax(u32 points) {
@@ -34,8 +34,8 @@ void AvStatBlock::SetMax(u32 points) {
         *rate *= oldMax / newMax;
     };
     if (max) {
-        rescale(&value, &valueRate);
-        rescale(&shown, &shownRate);
+        rescale(&serverValue, &serverRate);
+        rescale(&shownValue, &shownRate);
     }
     max = points;
 }
@@ -44,9 +44,9 @@ void AvStatBlock::SetMax(u32 points) {
 
 AvBar AvCharData::Bar(AvStat stat) const {
     const AvStatBlock & block = stats[stat];
-    if (IsDead()) return {0, block.max, 0, std::max(block.value, 0.0f), status};
+    if (IsDead()) return {0, block.max, 0, std::max(block.serverValue, 0.0f), status};
     return {std::clamp(block.DisplayedValue(), 0.0f, 1.0f), block.max, block.shownRate,
-            std::max(block.value, 0.0f), status};
+            std::max(block.serverValue, 0.0f), status};
 }
 
 void AvCharData::Reset() {
@@ -58,7 +58,7 @@ void AvCharData::Reset() {
 void AvCharData::SetStatus(u32 newStatus) {
     status = newStatus;
     if (!IsDead()) return;
-    for (AvStatBlock & block : stats) block.shown = block.shownRate = 0;
+    for (AvStatBlock & block : stats) block.shownValue = block.shownRate = 0;
 }
 
 // --- All records --------------------------------------------------------------------------------------

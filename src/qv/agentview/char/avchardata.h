@@ -7,13 +7,13 @@
 
 // Energy or health, as fractions of the maximum: 0 to 1, or below 0 after the maximum has fallen.
 struct AvStatBlock {
-    f32 value = 1;  // last value from the server
-    f32 valueRate = 0;
-    f32 shown = 1;  // includes reported damage and healing immediately
+    f32 serverValue = 1;  // as last received
+    f32 serverRate = 0;
+    f32 shownValue = 1;  // includes reported damage and healing immediately
     f32 shownRate = 0;
     u32 max = 0;  // points; 0: unknown
 
-    f32 DisplayedValue() const { return shown < value ? shown : value; }
+    f32 DisplayedValue() const { return shownValue < serverValue ? shownValue : serverValue; }
     void Advance(f32 seconds);
     f32 Change(f32 change);  // changes the shown value; returns the change after clamping
     void SetMax(u32 points);

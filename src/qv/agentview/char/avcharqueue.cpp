@@ -472,7 +472,8 @@ void CAvChar::PlayDueEffects() {
         PlayEffect(effect);
     }
     const AvCharData * const data = AvCharDataFind(m_agent);
-    for (u32 i = 0; data && i < AV_STATS; ++i) m_shownData.stats[i].shown = data->stats[i].DisplayedValue();
+    for (u32 i = 0; data && i < AV_STATS; ++i)
+        m_shownData.stats[i].shownValue = data->stats[i].DisplayedValue();
 }
 
 u32 AvCharEffectFile(u32 effect) {
@@ -537,8 +538,8 @@ void CAvChar::PlayEffect(AvEffect * effect) {
     }
     case AV_EFFECT_STAT_CHANGE: PlayStatChange(*effect); break;
     case AV_EFFECT_STAT_VALUE:
-        stat.value = effect->amount;
-        stat.valueRate = effect->applied;
+        stat.serverValue = effect->amount;
+        stat.serverRate = effect->applied;
         break;
     case AV_EFFECT_SECOND_VALUE: ShowNumber(static_cast<i32>(effect->value), m_agent, PLAIN_NUMBER); break;
     case AV_EFFECT_STAT_MAX:
@@ -546,7 +547,7 @@ void CAvChar::PlayEffect(AvEffect * effect) {
             stat.max = effect->value;
         else
             stat.SetMax(effect->value);
-        if (AvGetMapKind() == AV_MAP_OUTPOST) stat.shown = 1;
+        if (AvGetMapKind() == AV_MAP_OUTPOST) stat.shownValue = 1;
         break;
     case AV_EFFECT_SHOWN_RATE: stat.shownRate = effect->amount; break;
     case AV_EFFECT_ENERGY_CHANGE: m_shownData.stats[AV_STAT_ENERGY].Change(effect->amount); break;

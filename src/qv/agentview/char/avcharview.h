@@ -155,7 +155,7 @@ public:
     void SetLevel(u32 value);
     void SetProfessions(u32 primary, u32 secondary);
     void SetCombo(u32 value);
-    void SetStatShown(AvStat stat, f32 value) { m_shownData.stats[stat].shown = value; }
+    void SetStatShown(AvStat stat, f32 value) { m_shownData.stats[stat].shownValue = value; }
     void SetDeadNow(bool isDead);  // changes the state immediately; the animation waits in the queue
 
     // Animations (avcharplay.cpp)
