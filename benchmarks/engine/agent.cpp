@@ -27,9 +27,9 @@ BENCH(Agents) {
                                .moveSpeed = 1,
                                .boundingRadius = 14,
                                .teamRadius = 14});
-    std::vector<f64> frames;
-    f64 spent = 0;
-    for (u32 frame = 0; frame < 2 * WARM_FRAMES || spent < BenchMaxSeconds(); ++frame) {
+    std::vector<f64> frameSeconds;
+    f64 totalSeconds = 0;
+    for (u32 frame = 0; frame < 2 * WARM_FRAMES || totalSeconds < BenchMaxSeconds(); ++frame) {
         const auto start = std::chrono::steady_clock::now();
         if (frame % TICK_FRAMES == 0) AgentApply(AgentClockAdvanceMsg{.time = TICK_FRAMES * FRAME_MS});
         for (u32 id = 1; id <= AGENTS; ++id)
@@ -37,10 +37,10 @@ BENCH(Agents) {
                 AgentApply(AgentMoveToPointMsg{.agent = id, .position = {random(8000), random(8000)}});
         AgentUpdate(FRAME_MS);
         const f64 seconds = std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();
-        spent += seconds;
-        if (frame > WARM_FRAMES) frames.push_back(seconds);
+        totalSeconds += seconds;
+        if (frame > WARM_FRAMES) frameSeconds.push_back(seconds);
     }
-    const auto middle = frames.begin() + static_cast<i64>(frames.size() / 2);
-    std::nth_element(frames.begin(), middle, frames.end());
-    BenchReport("agents_frames_per_s", 1 / *middle, 1 / TARGET_SECONDS, 1);
+    const auto median = frameSeconds.begin() + static_cast<i64>(frameSeconds.size() / 2);
+    std::nth_element(frameSeconds.begin(), median, frameSeconds.end());
+    BenchReport("agents_frames_per_s", 1 / *median, 1 / TARGET_SECONDS, 1);
 }

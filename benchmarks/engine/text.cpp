@@ -10,17 +10,17 @@
 
 static constexpr TextId OFFER{10};
 
-static u32 s_read;
-static void Count(void *, const char16_t * text) { s_read += *text; }
+static u32 s_checksum;
+static void AddToChecksum(void *, const char16_t * text) { s_checksum += *text; }
 
 static void WriteTexts() {
-    constexpr u32 FILE_ID = 1000, PER_FILE = 64;
+    constexpr u32 FILE_ID = 1000, TEXTS_PER_FILE = 64;
     const TextSentences sentences = {{OFFER, {u"%str1% offers %num1% coin[s] for the lantern."}}};
-    const std::vector<u8> content = TextCompileFile(sentences, 0, PER_FILE);
+    const std::vector<u8> content = TextCompileFile(sentences, 0, TEXTS_PER_FILE);
     const HFile file = FileOpenId(FILE_ID, FILE_OPEN_WRITE);
     FileWrite(file, content.data(), static_cast<u32>(content.size()));
     HandleClose(file);
-    TextSetDownloadFunc(nullptr, PER_FILE);
+    TextSetDownloadFunc(nullptr, TEXTS_PER_FILE);
     TextSetLanguageFiles(TEXT_ENGLISH, 1, &FILE_ID);
 }
 
@@ -31,8 +31,8 @@ BENCH(TextDecode) {
     std::filesystem::remove("/tmp/" + name);
     WriteTexts();
     u32 coins = 1234;
-    TextDecode(TextEncode(OFFER), Count, nullptr);
-    for (; !s_read; std::this_thread::yield()) TextUpdate(16);
+    TextDecode(TextEncode(OFFER), AddToChecksum, nullptr);
+    for (; !s_checksum; std::this_thread::yield()) TextUpdate(16);
 
     UErrorCode status = U_ZERO_ERROR;
     const icu::MessageFormat format(u"{0} offers {1, plural, one{# coin} other{# coins}} for the lantern.",
@@ -40,7 +40,8 @@ BENCH(TextDecode) {
     BenchCompare(
         "TextDecode", 2,
         [&] {
-            TextDecode(TextEncode(OFFER, {{TEXT_STR1, u"Maren"}, {TEXT_NUM1, coins}}), Count, nullptr);
+            TextDecode(TextEncode(OFFER, {{TEXT_STR1, u"Maren"}, {TEXT_NUM1, coins}}), AddToChecksum,
+                       nullptr);
             TextBufferRecycle();
         },
         [&] {
