@@ -55,9 +55,9 @@ void Hollow::AddSquare() {
                   {PROP_STALL_CLOTH, {250, 262}, 222, PROP_BARREL},
                   {PROP_STALL_IRON, {-265, -150}, 60, PROP_BARREL},
                   {PROP_STALL_SCROLLS, {175, -215}, 290, PROP_CRATE}};
-    for (const auto & [file, at, degrees, decoration] : STALLS) {
-        AddProp(file, at, degrees);
-        AddProp(decoration, {at.x + 78, at.y - 14}, degrees + 20);
+    for (const auto & [file, position, degrees, decoration] : STALLS) {
+        AddProp(file, position, degrees);
+        AddProp(decoration, {position.x + 78, position.y - 14}, degrees + 20);
     }
     AddProp(PROP_BARREL, {-318, 205}), AddProp(PROP_CRATE, {-296, 232}, 40),
         AddProp(PROP_CRATE, {470, 30}, 65);
@@ -103,7 +103,7 @@ void Hollow::AddHouses() {
                   {PROP_HOUSE, {720, -830}, 350},
                   {PROP_HOUSE_OCHRE, {-660, -900}, 15, 1.1f},
                   {PROP_HOUSE_LOW, {-1090, -860}, 330}};
-    for (const auto & [file, at, degrees, scale] : HOUSES) AddProp(file, at, degrees, scale, -2);
+    for (const auto & [file, position, degrees, scale] : HOUSES) AddProp(file, position, degrees, scale, -2);
     for (u32 i = 0; i < 4; ++i) {
         const f32 along = static_cast<f32>(i);
         AddProp(PROP_FENCE, {590 + 94 * along, 560});
@@ -146,8 +146,8 @@ void Hollow::AddQuay() {
     } BOATS[] = {{{225, -1548}, 93, 1.7f},  // the ferry
                  {{-330, -1524}, 262, 0.9f},
                  {{-820, -1960}, 40, 1.3f}};
-    for (const auto & [at, degrees, scale] : BOATS)
-        AddProp(PROP_BOAT, at, degrees, scale, -m_map->GroundHeight(at));
+    for (const auto & [position, degrees, scale] : BOATS)
+        AddProp(PROP_BOAT, position, degrees, scale, -m_map->GroundHeight(position));
 }
 
 void Hollow::AddTrees() {

@@ -92,7 +92,7 @@ SdfModel House::Build() const {
     return house;
 }
 
-// A lit window with a cross. x, h: relative to its centre
+// A lit window with a cross. x, height: relative to its centre
 LayerColors WindowColors(f32 x, f32 height, const Color & light) {
     return {{0.16f, 0.17f, 0.20f},
             EdgeMask(x, 0.9f) + EdgeMask(height, 0.9f) > 0.3f ? Color{0, 0, 0} : light};
