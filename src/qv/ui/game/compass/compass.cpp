@@ -207,7 +207,7 @@ void CCompass::FollowCamera(f32 seconds) {
     const f32 length = std::hypot(look.x, look.y);
     if (length > MIN_HORIZONTAL_LENGTH && std::isfinite(length))
         m_lookDir = {look.x / length, look.y / length};
-    m_view.direction = PrefGetFlag(PREF_FLAG_COMPASS_LOCKED) ? Coord2f{0, 1} : m_lookDir;
+    m_view.topDirection = PrefGetFlag(PREF_FLAG_COMPASS_LOCKED) ? Coord2f{0, 1} : m_lookDir;
 }
 
 void CCompass::UpdateLayers(f32 seconds) {
