@@ -54,7 +54,7 @@ void GmMapChunks::RequestVisibleChunks() {
             return;
         }
         if (m_isInitialLoad)
-            BuildChunk(index, true);
+            BuildChunk(index, WAIT);
         else
             m_loadingChunks.push_back(index);
     });
@@ -68,7 +68,7 @@ void GmMapChunks::Update(f32 seconds) {
         if (chunk.model) chunk.fadeSeconds = std::max(chunk.fadeSeconds - seconds, 0.0f);
     // Builds at most one per frame.
     const auto builtChunk =
-        std::ranges::find_if(m_loadingChunks, [this](u32 index) { return BuildChunk(index, false); });
+        std::ranges::find_if(m_loadingChunks, [this](u32 index) { return BuildChunk(index, TRY); });
     if (builtChunk != m_loadingChunks.end()) m_loadingChunks.erase(builtChunk);
     RequestVisibleChunks();
     for (u32 index = 0; index < m_chunks.size(); ++index) {
@@ -137,9 +137,9 @@ static MapTexture DecodeChunkTexture(HFile file) {
                : nullptr;
 }
 
-bool GmMapChunks::BuildChunk(u32 index, bool mustWait) {
+bool GmMapChunks::BuildChunk(u32 index, FileWait wait) {
     Chunk & chunk = m_chunks[index];
-    if (!mustWait && !FileIsLoaded(chunk.file)) return false;
+    if (wait == TRY && !FileIsLoaded(chunk.file)) return false;
     const HandleOwner<HFile> file = std::move(chunk.file);
     if (!m_isMaterialSupported) return true;
     const MapTexture image = DecodeChunkTexture(file);

@@ -23,9 +23,9 @@ public:
 private:
     struct Chunk {
         bool isRequested = false;
-        f32 fadeSeconds = 0;      // remaining time of the fade-in
-        f64 lastVisibleTime = 0;  // by m_clockSeconds
-        f64 nextAttemptTime = 0;  // when to try again to open a missing file
+        f32 fadeSeconds = 0;         // remaining time of the fade-in
+        f64 lastVisibleSeconds = 0;  // by m_clockSeconds
+        f64 nextAttemptTime = 0;     // when to try again to open a missing file
         HandleOwner<HFile> file;
         MapModel model;
     };
@@ -34,7 +34,11 @@ private:
     };
     ChunkRange ToChunkRange(const Rect2f & rect, f32 margin) const;
     void RequestVisibleChunks();
-    bool BuildChunk(u32 index, bool mustWait);  // false: the file is still loading, and mustWait is false
+    enum FileWait : bool {
+        TRY,
+        WAIT
+    };
+    bool BuildChunk(u32 index, FileWait wait);  // false: the file is still loading, and wait is TRY
     template <class Visit>
     void ForEachChunk(const ChunkRange & range, Visit visit) const {
         for (i32 y = range.y0; y < range.y1; ++y)

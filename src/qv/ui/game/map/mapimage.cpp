@@ -25,7 +25,7 @@ private:
     f32 m_secondsSinceFileCheck = 0;
     MapModel m_tiles;
     MapEdgeFade m_edgeFade;
-    Rect2f m_fadeCover = {0, 0, 0, 0};  // m_fade hides the surroundings up to here
+    Rect2f m_fadedRect = {0, 0, 0, 0};  // m_fade hides the surroundings up to here
 };
 
 constexpr u32 TILE_TEXELS = 256, BLOCK_TEXELS = 4, BLOCK_BYTES = 8;
@@ -94,11 +94,11 @@ void CGmMapImageLayer::Update(f32 seconds) {
 void CGmMapImageLayer::Draw(const Rect2f & visible) {
     constexpr f32 FADE_WIDTH = 32;
     if (!m_tiles) return;
-    const bool isFadeLargeEnough = visible.x0 >= m_fadeCover.x0 && visible.y0 >= m_fadeCover.y0 &&
-                                   visible.x1 <= m_fadeCover.x1 && visible.y1 <= m_fadeCover.y1;
+    const bool isFadeLargeEnough = visible.x0 >= m_fadedRect.x0 && visible.y0 >= m_fadedRect.y0 &&
+                                   visible.x1 <= m_fadedRect.x1 && visible.y1 <= m_fadedRect.y1;
     if (!isFadeLargeEnough || !m_edgeFade.Model()) {
         const ConstRect & bounds = Camera().Bounds();
-        m_fadeCover = visible;
+        m_fadedRect = visible;
         m_edgeFade.Build({static_cast<f32>(bounds.x0), -static_cast<f32>(bounds.y1),
                           static_cast<f32>(bounds.x1), -static_cast<f32>(bounds.y0)},
                          FADE_WIDTH, MapPlaneRect(visible));

@@ -67,7 +67,7 @@ CGmMapView::CGmMapView(u32 world, Clouds clouds)
     : m_world(ConstWorldGet(world)), m_ground(world), m_chunks(world), m_frontier(world) {
     constexpr f32 GRAIN_REPEAT = 192;  // map pixels
     const auto & bounds = m_world.bounds;
-    m_bounds = m_fadeCover = {static_cast<f32>(bounds.x0), -static_cast<f32>(bounds.y1),
+    m_bounds = m_fadedRect = {static_cast<f32>(bounds.x0), -static_cast<f32>(bounds.y1),
                               static_cast<f32>(bounds.x1), -static_cast<f32>(bounds.y0)};
     if (clouds == WITH_CLOUDS) {
         m_clouds = BuildCloudLayer(m_world);
@@ -125,16 +125,16 @@ void CGmMapView::BuildEdgeFade() {
     const bool overlapsWorld =
         m_bounds.x0 < static_cast<f32>(worldBounds.x1) && m_bounds.x1 > static_cast<f32>(worldBounds.x0) &&
         -m_bounds.y1 < static_cast<f32>(worldBounds.y1) && -m_bounds.y0 > static_cast<f32>(worldBounds.y0);
-    m_edgeFade.Build(rect, overlapsWorld ? WIDE_FADE : NARROW_FADE, m_fadeCover);
+    m_edgeFade.Build(rect, overlapsWorld ? WIDE_FADE : NARROW_FADE, m_fadedRect);
 }
 
 void CGmMapView::SetViewRect(const Rect2f & rect) {
     const Rect2f planeRect = MapPlaneRect(rect);
-    const Rect2f cover = {std::min(m_fadeCover.x0, planeRect.x0), std::min(m_fadeCover.y0, planeRect.y0),
-                          std::max(m_fadeCover.x1, planeRect.x1), std::max(m_fadeCover.y1, planeRect.y1)};
+    const Rect2f cover = {std::min(m_fadedRect.x0, planeRect.x0), std::min(m_fadedRect.y0, planeRect.y0),
+                          std::max(m_fadedRect.x1, planeRect.x1), std::max(m_fadedRect.y1, planeRect.y1)};
     m_view = rect;
-    if (cover == m_fadeCover) return;
-    m_fadeCover = cover;
+    if (cover == m_fadedRect) return;
+    m_fadedRect = cover;
     BuildEdgeFade();
 }
 
@@ -142,7 +142,7 @@ void CGmMapView::SetBounds(const ConstRect & bounds) {
     const Rect2f planeRect = {static_cast<f32>(bounds.x0), -static_cast<f32>(bounds.y1),
                               static_cast<f32>(bounds.x1), -static_cast<f32>(bounds.y0)};
     if (planeRect == m_bounds) return;
-    m_bounds = m_fadeCover = planeRect;
+    m_bounds = m_fadedRect = planeRect;
     BuildEdgeFade();
 }
 

@@ -61,7 +61,7 @@ private:
     MapModel m_clouds, m_cloudShadows;  // null without clouds
     MapModel m_grain;
     MapEdgeFade m_edgeFade;
-    Rect2f m_bounds, m_fadeCover;  // in the plane of mapdraw.h
+    Rect2f m_bounds, m_fadedRect;  // in the plane of mapdraw.h
     Rect2f m_view = {};
 
     HandleOwner<HGrDynaset> m_trailGeometry;

@@ -45,11 +45,11 @@ void CGmMapViewLayer::Update(f32 seconds) {
 }
 
 void CGmMapViewLayer::ShowQuestMarker(const QuestMarker & marker) {
-    QuestMarker active;
-    if (CharCliQuestGetActive(&active) && active.quest != marker.quest) return;
-    const Coord2f position = {marker.point.x, marker.point.y};
+    QuestMarker activeQuest;
+    if (CharCliQuestGetActive(&activeQuest) && activeQuest.quest != marker.quest) return;
+    const Coord2f worldPosition = {marker.point.x, marker.point.y};
     m_view.SetMarkers(marker.quest, GM_MAP_NOWHERE,
-                      GmMapIsValidPoint(position) ? Camera().WorldToMap(position) : GM_MAP_NOWHERE);
+                      GmMapIsValidPoint(worldPosition) ? Camera().WorldToMap(worldPosition) : GM_MAP_NOWHERE);
 }
 
 void CGmMapViewLayer::OnEvent(const FrameMsg & msg) {

@@ -26,10 +26,10 @@ class CVendor final : public UiCtlInstance {
 public:
     void AddService(const ServiceOffer & offer) {
         constexpr i32 MAX_PAGES = CHAR_SERVICES;
-        if (offer.service >= CHAR_SERVICES || m_pages >= MAX_PAGES) return;
+        if (offer.service >= CHAR_SERVICES || m_pageCount >= MAX_PAGES) return;
         const TabRow & tab = TABS[offer.service];
         if (!tab.proc) return;
-        CtlPageAddPage(Child(CHILD_PAGES), TextEncode(tab.name), 0, m_pages++, tab.proc, &offer);
+        CtlPageAddPage(Child(CHILD_PAGES), TextEncode(tab.name), 0, m_pageCount++, tab.proc, &offer);
         FrameRecalcSize(Id());
     }
 
@@ -43,7 +43,7 @@ private:
         HandleChild(CHILD_PAGES, &CVendor::OnTabNotified);
     }
     void OnTabSwitched() {
-        for (i32 page = 0; page < m_pages; ++page)
+        for (i32 page = 0; page < m_pageCount; ++page)
             CtlCall(CtlPageGetPageFrame(Child(CHILD_PAGES), page), &VnTab::OnTabLeft);
     }
     void OnTabNotified(const PageNotified & notify) {
@@ -53,7 +53,7 @@ private:
         msg.size = FrameCalcSize(Child(CHILD_PAGES), msg.limit);
     }
 
-    i32 m_pages = 0;
+    i32 m_pageCount = 0;
 };
 
 }  // namespace

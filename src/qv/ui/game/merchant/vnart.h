@@ -5,9 +5,10 @@
 
 constexpr SkinArt VN_ART_ELEMENTS = SkinCells(143027, {128, 128}, {16, 16}, ITEM_ELEMENTS);
 constexpr SkinArt VN_ART_SKILL_POINT = SkinWhole(329774, {16, 16});
-constexpr u32 VnElementCell(u32 element) {  // the texture has the last three elements in reverse order
-    constexpr u32 LAST = 40, FIRST_REVERSED = 38;
-    return element >= FIRST_REVERSED && element <= LAST ? LAST + FIRST_REVERSED - element : element;
+constexpr u32 VnGetElementCell(u32 element) {  // the texture has the last three elements in reverse order
+    constexpr u32 LAST_ELEMENT = 40, FIRST_REVERSED = 38;
+    return element >= FIRST_REVERSED && element <= LAST_ELEMENT ? LAST_ELEMENT + FIRST_REVERSED - element
+                                                                : element;
 }
 
 // Bag buttons, four cells each: normal, pressed or disabled, checked, checked and pressed. The bags: backpack (also

@@ -123,17 +123,17 @@ void CCollect::ShowMissingTrophies() {
     static constexpr FrameFormControl LAYOUT_WITHOUT_MISSING[] = {
         {CHILD_ITEMS, 2, 98, 376, 214, TOP_FULL_WIDTH | FRAME_FORM_BOTTOM},
         {CHILD_PANE, 2, 318, 376, 104, BOTTOM_FULL_WIDTH}};
-    const u32 missing = CountMissingTrophies();
-    if (missing)
+    const u32 missingCount = CountMissingTrophies();
+    if (missingCount)
         FrameSetForm(Id(), FORM_NAME);
     else
         FrameSetFormFromTable(Id(), u"VnCollect-NoneMissing", FORM_SIZE, ArrayLength(LAYOUT_WITHOUT_MISSING),
                               LAYOUT_WITHOUT_MISSING);
     if (!Child(CHILD_MISSING_COUNT)) return;
-    FrameShow(Child(CHILD_MISSING_COUNT), missing != 0);
+    FrameShow(Child(CHILD_MISSING_COUNT), missingCount != 0);
     CtlTextSetCodedText(
         Child(CHILD_MISSING_COUNT),
-        TextEncode(TEXT_MISSING, {{TEXT_NUM1, missing}, {TEXT_CODED1, ItemCliGetName(m_trophy)}}));
+        TextEncode(TEXT_MISSING, {{TEXT_NUM1, missingCount}, {TEXT_CODED1, ItemCliGetName(m_trophy)}}));
 }
 
 void CCollect::RequestTransaction(u32 item, u32) {

@@ -89,7 +89,7 @@ private:
         if (m_element == SKILL_POINT)
             UiArtDraw(Id(), rect, VN_ART_SKILL_POINT, FRAME_LAYER_IMAGE);
         else
-            s_materialIcons.Draw(Id(), rect, VnElementCell(m_element), FRAME_LAYER_IMAGE);
+            s_materialIcons.Draw(Id(), rect, VnGetElementCell(m_element), FRAME_LAYER_IMAGE);
     }
 
     u32 m_element = SKILL_POINT;

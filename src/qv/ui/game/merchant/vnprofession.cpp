@@ -109,7 +109,7 @@ void FilterButtonProc(const FrameMsg & msg) {  // createParam: a static FilterIc
     FrameCallBaseProc(msg);
 }
 
-UiChild DescribeButton(u32 code, const char16_t * name, bool startsGroup, const FilterIcon & icon) {
+UiChild MakeFilterButton(u32 code, const char16_t * name, bool startsGroup, const FilterIcon & icon) {
     return {code,
             name,
             FilterButtonProc,
@@ -127,12 +127,12 @@ void VnProfessionBtnsAdd(std::vector<UiChild> * children, u32 firstChildCode, u3
         u"profBtn6", u"profBtn7", u"profBtn8", u"profBtn9", u"profBtn10"};
     for (u32 i = count; i--;)
         children->push_back(
-            DescribeButton(firstChildCode + i, NAMES[i], i + 1 == count, PROFESSION_ICONS[i]));
+            MakeFilterButton(firstChildCode + i, NAMES[i], i + 1 == count, PROFESSION_ICONS[i]));
 }
 void VnUpgradeBtnsAdd(std::vector<UiChild> * children, u32 firstChildCode) {
     for (u32 i = VN_UPGRADE_BTNS; i--;)
         children->push_back(
-            DescribeButton(firstChildCode + i, nullptr, i + 1 == VN_UPGRADE_BTNS, UPGRADE_ICONS[i]));
+            MakeFilterButton(firstChildCode + i, nullptr, i + 1 == VN_UPGRADE_BTNS, UPGRADE_ICONS[i]));
 }
 
 u32 VnProfessionBtnGetProfession(u32 btn) {

@@ -14,8 +14,8 @@ class CQuantity final : public UiCtlInstance {
 public:
     u32 GetQuantity() const { return m_value; }
     void SetQuantity(u32 value) { ChangeValue(value, UPDATE_TEXT); }
-    void SetMaxQuantity(u32 max) {
-        m_max = std::max(max, 1u);
+    void SetMaxQuantity(u32 maxQuantity) {
+        m_maxQuantity = std::max(maxQuantity, 1u);
         ChangeValue(m_value, UPDATE_TEXT);
     }
 
@@ -36,9 +36,9 @@ private:
         {CHILD_ARROWS, u"Spinner", UiCtlScrollProc, TEXT_EMPTY, CTLSCROLL_STYLE_ARROWS_ONLY}};
 
     void OnCreate(FrameParam) override {
-        constexpr u32 DIGITS = 9;
+        constexpr u32 MAX_DIGITS = 9;
         if (!CreateChildren(CHILDREN, u"VnQuantity")) return;
-        CtlEditSetMaxChars(Child(CHILD_VALUE), DIGITS + 1);
+        CtlEditSetMaxChars(Child(CHILD_VALUE), MAX_DIGITS + 1);
         CtlScrollSetRange(Child(CHILD_ARROWS), {0, 1});
         HandleChild<EditChanged>(CHILD_VALUE, &CQuantity::OnTyped);
         HandleChild(CHILD_VALUE, &CQuantity::OnFocusChanged);
@@ -46,7 +46,7 @@ private:
         ShowValue();
     }
     bool ChangeValue(u32 newValue, FieldUpdate update) {
-        const u32 value = std::clamp(newValue, 1u, m_max);
+        const u32 value = std::clamp(newValue, 1u, m_maxQuantity);
         if (std::exchange(m_value, value) == value) return false;
         if (update == UPDATE_TEXT) ShowValue();
         return true;
@@ -70,7 +70,7 @@ private:
     }
 
     u32 m_value = 1;
-    u32 m_max = 1;
+    u32 m_maxQuantity = 1;
 };
 
 }  // namespace
@@ -78,4 +78,6 @@ private:
 void VnQuantityProc(const FrameMsg & msg) { UiCtlInstanceProc<CQuantity>(msg); }
 u32 VnQuantityGet(FrameId quantity) { return CtlCall(quantity, &CQuantity::GetQuantity); }
 void VnQuantitySet(FrameId quantity, u32 value) { CtlCall(quantity, &CQuantity::SetQuantity, value); }
-void VnQuantitySetMax(FrameId quantity, u32 max) { CtlCall(quantity, &CQuantity::SetMaxQuantity, max); }
+void VnQuantitySetMax(FrameId quantity, u32 maxQuantity) {
+    CtlCall(quantity, &CQuantity::SetMaxQuantity, maxQuantity);
+}

@@ -75,7 +75,7 @@ private:
         SkipBase();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr u32 HOVERED = 0xFFFFFF00, NORMAL = 0xFFFFFFFF;
+        constexpr u32 HOVERED_COLOR = 0xFFFFFF00, NORMAL_COLOR = 0xFFFFFFFF;
         const bool isHovered = FrameHasMouseFocus(Id());
         SkipBase();
         if (draw.Has(FRAME_LAYER_BACKGROUND))
@@ -87,8 +87,8 @@ private:
                                        .rect = MathRectAdd(draw.client, {0, 1, 0, -1}),
                                        .layout = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE,
                                        .color = !FrameIsEnabled(Id()) ? UI_GREY
-                                                : isHovered           ? HOVERED
-                                                                      : NORMAL});
+                                                : isHovered           ? HOVERED_COLOR
+                                                                      : NORMAL_COLOR});
     }
 
     static inline UiArtList s_icons{PT_ART_COMMANDER};

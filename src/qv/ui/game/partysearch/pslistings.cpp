@@ -55,7 +55,7 @@ static const CodedChar * FormatMembers(const PartyListing & listing, TextVariant
     const bool isOwn = listing.id == PartyCliGetOwnSearchId();
     const u32 sizeRow = isOwn || combinedSize < maxSize ? 0 : combinedSize == maxSize ? 1 : 2;
     return TextEncode(TEXTS[sizeRow][!listing.henchmen ? 0
-                                     : variant == LONG  ? 1
+                                     : variant == LONG ? 1
                                                        : 2],
                       {{TEXT_NUM1, listing.size}, {TEXT_NUM2, maxSize}, {TEXT_NUM3, listing.henchmen}});
 }

@@ -22,16 +22,16 @@
 
 namespace {
 
-struct Heroes {  // id: hero
-    static const CodedChar * FormatName(u32 id) {
-        const HeroData * const heroData = CharCliHeroDataGet(id);
+struct Heroes {
+    static const CodedChar * FormatName(u32 heroId) {
+        const HeroData * const heroData = CharCliHeroDataGet(heroId);
         if (!heroData) return nullptr;
         return PtFormatMember(
             GmAgentFormatProfessions(heroData->primary, heroData->secondary, heroData->level),
-            heroData->hasName ? GmEscapeMarkup(heroData->name) : TextEncode(ConstHeroGet(id).nameText));
+            heroData->hasName ? GmEscapeMarkup(heroData->name) : TextEncode(ConstHeroGet(heroId).nameText));
     }
-    static bool IsInParty(u32 id) {
-        const HeroData * const heroData = CharCliHeroDataGet(id);
+    static bool IsInParty(u32 heroId) {
+        const HeroData * const heroData = CharCliHeroDataGet(heroId);
         return heroData && heroData->agent;
     }
     template <class Proc>
@@ -44,11 +44,11 @@ struct Heroes {  // id: hero
     }
 };
 
-struct Henchmen {  // id: agent
-    static const CodedChar * FormatName(u32 id) {
-        return PtFormatMember(GmAgentGetProfessionText(id, true), CharCliAgentGetName(id));
+struct Henchmen {
+    static const CodedChar * FormatName(u32 agent) {
+        return PtFormatMember(GmAgentGetProfessionText(agent, true), CharCliAgentGetName(agent));
     }
-    static bool IsInParty(u32 id) { return PartyCliFindHenchman(0, id, nullptr); }
+    static bool IsInParty(u32 agent) { return PartyCliFindHenchman(0, agent, nullptr); }
     template <class Proc>
     static void ForEach(Proc proc) {
         u32 cursor = 0;

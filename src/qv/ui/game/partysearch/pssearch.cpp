@@ -291,13 +291,15 @@ CSearch::Commands CSearch::GetListingCommands() const {
 CSearch::Commands CSearch::GetHeroCommands() const {
     const HeroData * const hero = CharCliHeroDataGet(GetSelectionOnPage(PS_PAGE_HEROES));
     if (!hero) return {};
-    return {1u << CHILD_ADD_HERO | 1u << CHILD_KICK, 1u << (hero->agent ? CHILD_ADD_HERO : CHILD_KICK)};
+    return {.shown = 1u << CHILD_ADD_HERO | 1u << CHILD_KICK,
+            .disabled = 1u << (hero->agent ? CHILD_ADD_HERO : CHILD_KICK)};
 }
 CSearch::Commands CSearch::GetHenchmanCommands() const {
     const u32 agent = GetSelectionOnPage(PS_PAGE_HENCHMEN);
     if (!agent || !PartyCliIsLeader()) return {};
     const bool isInParty = PartyCliFindHenchman(0, agent, nullptr);
-    return {1u << CHILD_ADD_HENCHMAN | 1u << CHILD_KICK, 1u << (isInParty ? CHILD_ADD_HENCHMAN : CHILD_KICK)};
+    return {.shown = 1u << CHILD_ADD_HENCHMAN | 1u << CHILD_KICK,
+            .disabled = 1u << (isInParty ? CHILD_ADD_HENCHMAN : CHILD_KICK)};
 }
 
 void CSearch::RefreshCommands() {

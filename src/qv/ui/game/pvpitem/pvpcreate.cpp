@@ -143,7 +143,7 @@ void CPage::OnSize(const FrameMsgSize & msg) {
     layout.Add(Child(CHILD_COLORS), FRAME_MARGIN_USE_HEIGHT | FRAME_MARGIN_BOTTOM | FRAME_MARGIN_LEFT);
     layout.AddSpace(GAP, FRAME_MARGIN_BOTTOM);
     const Rect2f area = layout.Free();
-    u32 shownLists = 0, index = 0;
+    u32 shownLists = 0, shownIndex = 0;
     for (u32 i = 0; i < ArrayLength(UPGRADE_KINDS); ++i)
         shownLists += FrameIsShown(Child(CHILD_UPGRADES + i));
     const f32 width = area.x1 - area.x0, height = std::max(area.y1 - area.y0, 1.0f);
@@ -154,7 +154,7 @@ void CPage::OnSize(const FrameMsgSize & msg) {
     FrameSetRect(Child(CHILD_PIECES), {0, area.y0}, {std::max(columnWidth, 1.0f), height});
     for (u32 i = 0; i < ArrayLength(UPGRADE_KINDS); ++i) {
         if (!FrameIsShown(Child(CHILD_UPGRADES + i))) continue;
-        const f32 top = area.y1 - static_cast<f32>(index++) * (listHeight + GAP);
+        const f32 top = area.y1 - static_cast<f32>(shownIndex++) * (listHeight + GAP);
         FrameSetRect(Child(CHILD_UPGRADES + i), {columnWidth + GAP, top - listHeight},
                      {std::max(columnWidth, 1.0f), std::max(listHeight, 1.0f)});
     }

@@ -50,7 +50,7 @@ bool PvpPageHasType(u32 page, u32 itemType) {
 
 namespace {
 
-struct RowData {  // common data of ConstPvpItem and ConstPvpUnlock
+struct EntryData {  // common data of ConstPvpItem and ConstPvpUnlock
     TextId name, description;
     u32 chapter;
     u32 order;
@@ -61,7 +61,7 @@ struct RowData {  // common data of ConstPvpItem and ConstPvpUnlock
 // --- entry ------------------------------------------------------------------------------------------------------
 
 struct EntryParam {
-    u32 row;           // in the table of items or unlocks; 0: the first entry
+    u32 entryId;       // in the table of items or unlocks; 0: the first entry
     u32 equippedItem;  // equipped item shown by the first entry
     u32 agent;
     bool listsItems;
@@ -75,9 +75,10 @@ class CEntry final : public GmRow {
 public:
     SortKey GetSortKey() const {
         u32 attribute = 0, rank = 0;
-        const bool isUsable = m_params.listsItems && m_params.row &&
-                              ItemCliPvpGetRequirement(m_params.row, &attribute, &rank) && !m_data.isDimmed;
-        return {!m_params.row         ? 0u
+        const bool isUsable = m_params.listsItems && m_params.entryId &&
+                              ItemCliPvpGetRequirement(m_params.entryId, &attribute, &rank) &&
+                              !m_data.isDimmed;
+        return {!m_params.entryId     ? 0u
                 : m_params.listsItems ? (isUsable ? 1u : 2u)
                 : m_data.isLocked     ? 2u
                                       : 1u,
@@ -95,12 +96,12 @@ private:
         GmRow::OnCreate(param);
         if (!VERIFY(param.Is<EntryParam>())) return;
         m_params = *param.As<EntryParam>();
-        m_data = ReadRow();
+        m_data = ReadEntryData();
         const GmItemImage image = {
             GM_ITEM_IMAGE_NO_BACKGROUND |
                 (m_data.isLocked && !m_params.listsItems ? GM_ITEM_IMAGE_GENERIC : GM_ITEM_IMAGE_PLAIN),
-            0, m_params.row ? m_params.row : m_params.equippedItem,
-            !m_params.row         ? GM_ITEM_IMAGE_ITEM
+            0, m_params.entryId ? m_params.entryId : m_params.equippedItem,
+            !m_params.entryId     ? GM_ITEM_IMAGE_ITEM
             : m_params.listsItems ? GM_ITEM_IMAGE_PVP_ITEM
                                   : GM_ITEM_IMAGE_PVP_UNLOCK};
         FrameCreate(Id(), 0, CHILD_IMAGE, GmItemImageProc, &image);
@@ -114,26 +115,26 @@ private:
         if (mouse.button == FRAME_BUTTON_LEFT) UiPlaySound(CLICK_SOUND);
         GmRow::OnMouseDown(mouse);
     }
-    RowData ReadRow() const {
-        if (!m_params.row) return {};
+    EntryData ReadEntryData() const {
+        if (!m_params.entryId) return {};
         if (!m_params.listsItems) {
-            const ConstPvpUnlock & row = ConstItemPvpGetUnlock(m_params.row);
-            const bool isLocked = !AcctCliIsPvpUnlocked(m_params.row);
-            return {row.nameText, row.descriptionText, row.chapter, row.sortKey, false, isLocked};
+            const ConstPvpUnlock & unlock = ConstItemPvpGetUnlock(m_params.entryId);
+            const bool isLocked = !AcctCliIsPvpUnlocked(m_params.entryId);
+            return {unlock.nameText, unlock.descriptionText, unlock.chapter, unlock.sortKey, false, isLocked};
         }
-        const ConstPvpItem & row = ConstItemPvpGetItem(m_params.row);
+        const ConstPvpItem & item = ConstItemPvpGetItem(m_params.entryId);
         u32 attribute = 0, rank = 0;
-        const bool hasRequirement = ItemCliPvpGetRequirement(m_params.row, &attribute, &rank);
+        const bool hasRequirement = ItemCliPvpGetRequirement(m_params.entryId, &attribute, &rank);
         const AttribRecord * record = hasRequirement ? CharCliAttribGet(m_params.agent, attribute) : nullptr;
         const bool isDimmed = hasRequirement && (!record || record->level < static_cast<i32>(rank));
-        return {row.nameText, row.descriptionText, row.chapter, m_params.row, isDimmed, false};
+        return {item.nameText, item.descriptionText, item.chapter, m_params.entryId, isDimmed, false};
     }
     void ShowTexts() {
         constexpr TextId TEXT_NOTHING{410}, TEXT_NEEDS_CHAPTER{373};
         constexpr u32 COLOR_DIMMED_TEXT = 0xFFACACAC, COLOR_DISABLED_NAME = 0xFFB4B4B4;
-        const CodedChar *name = TextEncode(m_params.row ? m_data.name : TEXT_NOTHING), *text = nullptr;
-        if (m_params.row) text = TextEncode(m_data.description);
-        if (!m_params.row && m_params.equippedItem)
+        const CodedChar *name = TextEncode(m_params.entryId ? m_data.name : TEXT_NOTHING), *text = nullptr;
+        if (m_params.entryId) text = TextEncode(m_data.description);
+        if (!m_params.entryId && m_params.equippedItem)
             ItemCliGetDescription(m_params.equippedItem, &name, &text);
         const bool needsChapter = m_data.chapter && !(MissionCliGetPvpChapters() >> m_data.chapter & 1);
         const bool isDisabled = m_data.isLocked || needsChapter;
@@ -169,7 +170,7 @@ private:
     static constexpr f32 GAP = 6;
 
     EntryParam m_params = {};
-    RowData m_data = {};
+    EntryData m_data = {};
 };
 
 bool IsSortedAfter(FrameId a, FrameId b) {
@@ -185,10 +186,10 @@ public:
         CtlFrameListClear(GetEntryList());  // also clears the selection, which FillList would restore
         FillList();
     }
-    void SelectRow(u32 row);
-    u32 GetSelectedRow() const {
-        u32 row = 0;
-        return CtlFrameListGetSelection(GetEntryList(), &row) ? row : 0;
+    void SelectEntry(u32 entryId);
+    u32 GetSelectedEntry() const {
+        u32 entryId = 0;
+        return CtlFrameListGetSelection(GetEntryList(), &entryId) ? entryId : 0;
     }
     bool IsEmpty() const { return CtlFrameListIsEmpty(GetEntryList()); }
     bool KeepsItem() const { return m_kind.listsItems && CtlFrameListGetItemFrameId(GetEntryList(), 0); }
@@ -224,14 +225,14 @@ private:
 
     FrameId GetEntryList() const { return Child(CHILD_ENTRIES); }
     void OnBeforeRender(const FrameMsgBeforeRender &) override {  // after the layout of new entries
-        const FrameId selected = CtlFrameListGetItemFrameId(GetEntryList(), GetSelectedRow());
+        const FrameId selected = CtlFrameListGetItemFrameId(GetEntryList(), GetSelectedEntry());
         const FrameGeometry geometry = selected ? FrameGetGeometry(selected) : FrameGeometry{};
         if (selected && geometry.size.y <= 0) return;  // the list is hidden: wait for its layout
         FrameUnsubscribe<FrameMsgBeforeRender>(Id());
         if (selected)
             CtlViewMakeVisible(GetEntryList(), MathRectFromPosSize(geometry.position, geometry.size));
     }
-    void OnEntrySelected() { Notify(ListSelected{GetSelectedRow()}); }
+    void OnEntrySelected() { Notify(ListSelected{GetSelectedEntry()}); }
     void OnItemUnlocked(const ItemUnlocked & event) {
         if (!m_kind.listsItems && CtlFrameListGetItemFrameId(GetEntryList(), event.unlock)) FillList();
     }
@@ -245,11 +246,11 @@ private:
             FillList();
     }
     void FillList();
-    void AddEntry(u32 row, u32 equippedItem = 0) {
-        const EntryParam params = {row, equippedItem, m_filter.agent, m_kind.listsItems};
-        CtlFrameListAddItem(GetEntryList(), 0, row, UiCtlInstanceProc<CEntry>, &params);
+    void AddEntry(u32 entryId, u32 equippedItem = 0) {
+        const EntryParam params = {entryId, equippedItem, m_filter.agent, m_kind.listsItems};
+        CtlFrameListAddItem(GetEntryList(), 0, entryId, UiCtlInstanceProc<CEntry>, &params);
     }
-    bool IsAvailable(u32 row) const;
+    bool IsAvailable(u32 entryId) const;
     u32 GetKeptItem() const;
     bool IsHeroArmour() const {  // which cannot be replaced
         constexpr u32 FIRST_ARMOUR = 3;
@@ -266,31 +267,31 @@ void PvpListProc(const FrameMsg & msg) { UiCtlInstanceProc<CList>(msg); }
 void PvpListSetFilter(FrameId list, const PvpListFilter & filter) {
     CtlCall(list, &CList::SetFilter, filter);
 }
-void PvpListSelect(FrameId list, u32 row) { CtlCall(list, &CList::SelectRow, row); }
-u32 PvpListGetSelected(FrameId list) { return CtlCall(list, &CList::GetSelectedRow); }
+void PvpListSelect(FrameId list, u32 entryId) { CtlCall(list, &CList::SelectEntry, entryId); }
+u32 PvpListGetSelected(FrameId list) { return CtlCall(list, &CList::GetSelectedEntry); }
 bool PvpListIsEmpty(FrameId list) { return CtlCallOr(true, list, &CList::IsEmpty); }
 bool PvpListKeepsItem(FrameId list) { return CtlCall(list, &CList::KeepsItem); }
 
-void CList::SelectRow(u32 row) {
-    const bool isListed = CtlFrameListGetItemFrameId(GetEntryList(), row);
-    const u32 firstRow = CtlFrameListGetShownItem(GetEntryList(), CTLFRAMELIST_FIRST).code;
+void CList::SelectEntry(u32 entryId) {
+    const bool isListed = CtlFrameListGetItemFrameId(GetEntryList(), entryId);
+    const u32 firstEntry = CtlFrameListGetShownItem(GetEntryList(), CTLFRAMELIST_FIRST).code;
     if (!CtlFrameListIsEmpty(GetEntryList()))
-        CtlFrameListSetSelection(GetEntryList(), isListed ? row : firstRow);
+        CtlFrameListSetSelection(GetEntryList(), isListed ? entryId : firstEntry);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 }
 
-bool CList::IsAvailable(u32 row) const {
+bool CList::IsAvailable(u32 entryId) const {
     const u32 profession = CharCliAgentGetProfessionPrimary(m_filter.agent);
     const auto isForAgent = [=](const auto & entry) {
         return entry.isUsed && (MissionCliGetPvpChapters() >> entry.chapter & 1) &&
                (entry.profession >= CHAR_PROFESSIONS || entry.profession == profession);
     };
     if (!m_kind.listsItems) {
-        const ConstPvpUnlock & unlock = ConstItemPvpGetUnlock(row);
+        const ConstPvpUnlock & unlock = ConstItemPvpGetUnlock(entryId);
         return isForAgent(unlock) && !unlock.isHidden && (unlock.kind & m_kind.kinds) &&
                ConstUpgradeFitsPvp(unlock.itemType, m_filter.itemType);
     }
-    const ConstPvpItem & item = ConstItemPvpGetItem(row);
+    const ConstPvpItem & item = ConstItemPvpGetItem(entryId);
     return isForAgent(item) && PvpPageHasType(m_filter.page, item.itemType);
 }
 
@@ -306,18 +307,18 @@ u32 CList::GetKeptItem() const {
 
 void CList::FillList() {
     constexpr TextId TEXT_PIECES{394}, TEXT_UPGRADES{54505};
-    const u32 selectedRow = GetSelectedRow();
+    const u32 selectedEntry = GetSelectedEntry();
     if (m_filter.page >= PVP_PAGES) return;
     CtlFrameListClear(GetEntryList());
     if (m_kind.listsItems) {
         if (const u32 equippedItem = GetKeptItem()) AddEntry(0, equippedItem);
         if (!IsHeroArmour())
-            for (u32 row = 1; row < ITEM_PVP_ITEMS; ++row)
-                if (IsAvailable(row)) AddEntry(row);
+            for (u32 entryId = 1; entryId < ITEM_PVP_ITEMS; ++entryId)
+                if (IsAvailable(entryId)) AddEntry(entryId);
         CtlTextSetCodedText(Child(CHILD_TITLE), TextEncode(TEXT_PIECES));
     } else {
-        for (u32 row = 1; row < ITEM_PVP_UNLOCKS; ++row)
-            if (IsAvailable(row)) AddEntry(row);
+        for (u32 entryId = 1; entryId < ITEM_PVP_UNLOCKS; ++entryId)
+            if (IsAvailable(entryId)) AddEntry(entryId);
         if (!CtlFrameListIsEmpty(GetEntryList())) AddEntry(0);
         const TextId kindName = GmItemTypeGetText(m_filter.itemType, m_kind.kinds);
         CtlTextSetCodedText(Child(CHILD_TITLE),
@@ -325,5 +326,5 @@ void CList::FillList() {
                                 ? nullptr
                                 : TextEncode(TEXT_UPGRADES, {{TEXT_CODED1, TextEncode(kindName)}}));
     }
-    SelectRow(selectedRow);
+    SelectEntry(selectedEntry);
 }

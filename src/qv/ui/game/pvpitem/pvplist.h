@@ -10,7 +10,7 @@ struct PvpListKind {  // createParam
     u32 kinds;        // bit flags: PVP_PREFIX and so on
     bool listsItems;  // false: upgrades
 };
-void PvpListProc(const FrameMsg & msg);  // notifies with ListSelected: a row of the table; 0: the first entry
+void PvpListProc(const FrameMsg & msg);  // notifies with ListSelected: an ID in the table; 0: the first entry
 
 constexpr u32 PVP_PAGES = 8;
 u32 PvpPageGetSlot(u32 page);  // ItemEquipSlot
@@ -23,7 +23,7 @@ struct PvpListFilter {
     bool operator==(const PvpListFilter &) const = default;
 };
 void PvpListSetFilter(FrameId list, const PvpListFilter & filter);  // a different filter clears the selection
-void PvpListSelect(FrameId list, u32 row);  // selects the first entry if there is no such row
+void PvpListSelect(FrameId list, u32 entryId);  // selects the first entry if there is no such entry
 u32 PvpListGetSelected(FrameId list);
 bool PvpListIsEmpty(FrameId list);
 bool PvpListKeepsItem(FrameId list);  // the first entry is the equipped item

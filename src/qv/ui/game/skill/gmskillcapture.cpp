@@ -39,7 +39,7 @@ private:
     void UpdateRings();
 
     HandleOwner<HGrModel> m_model;
-    f32 m_seconds = 0;
+    f32 m_elapsedSeconds = 0;
 };
 
 }  // namespace
@@ -104,7 +104,7 @@ void CCaptureEffect::OnDraw(const FrameMsgDraw & draw) {
 
 void CCaptureEffect::UpdateRings() {
     constexpr f32 DURATION_SECONDS = 3, FADE_FRACTION = 0.1f;
-    const f32 progress = std::min(m_seconds / DURATION_SECONDS, 1.0f);
+    const f32 progress = std::min(m_elapsedSeconds / DURATION_SECONDS, 1.0f);
     const f32 brightness = std::clamp(std::min(progress, 1 - progress) / FADE_FRACTION, 0.0f, 1.0f);
     const u32 grey = static_cast<u32>(brightness * 255);
     const Coord2f size = FrameGetGeometry(Id()).size;
@@ -123,7 +123,7 @@ void CCaptureEffect::UpdateRings() {
 
 void CCaptureEffect::OnBeforeRender(const FrameMsgBeforeRender & render) {
     constexpr f32 DURATION_SECONDS = 3;
-    m_seconds += render.seconds;
+    m_elapsedSeconds += render.seconds;
     UpdateRings();
-    if (m_seconds > DURATION_SECONDS) FrameDestroy(Id());
+    if (m_elapsedSeconds > DURATION_SECONDS) FrameDestroy(Id());
 }

@@ -200,10 +200,10 @@ const CodedChar * GmSkillFormatSeconds(f32 seconds) {
 // --- a character's use of skills
 
 static u32 GetTitleRank(u32 title) {
-    constexpr u32 MAX_SCALED_RANK = 30, NOT_REACHED = 1;
+    constexpr u32 MAX_SCALED_RANK = 30, NOT_REACHED_FLAG = 1;
     const TitleRecord * record = CharCliTitleGet(title);
     const TitleTier * tier = record ? CharCliTitleTierGet(record->tier) : nullptr;
-    if (!tier || tier->flags & NOT_REACHED || !record->maxRank) return 0;
+    if (!tier || tier->flags & NOT_REACHED_FLAG || !record->maxRank) return 0;
     return static_cast<u32>(
         std::min<u64>(u64{MAX_SCALED_RANK} * tier->rank / record->maxRank, SKILL_MAX_RANK));
 }

@@ -65,9 +65,9 @@ bool CLoad::CanRunAction() {
     if (!m_agent || selection.kind != TmplSelection::TEMPLATE ||
         AcctCliTemplateGet(selection.id, &build) != TEMPLATE_DONE)
         return false;
-    const TmplFit fit = TmplCheckBuild(m_agent, build);
-    UiTipSet(button, TmplGetProblemText(m_agent, fit));
-    return !fit.problems && !(m_type == TEMPLATE_SKILLS && PartyCliIsMembershipLocked());
+    const TmplFit buildFit = TmplCheckBuild(m_agent, build);
+    UiTipSet(button, TmplGetProblemText(m_agent, buildFit));
+    return !buildFit.problems && !(m_type == TEMPLATE_SKILLS && PartyCliIsMembershipLocked());
 }
 
 // Checks the template again: it may have changed since it was selected.

@@ -173,9 +173,9 @@ private:
     void CallChild(u32 code, void (*function)(FrameId, Args...), const std::type_identity_t<Args> &... args) {
         if (const FrameId child = LiveChild(code)) function(child, args...);
     }
-    FrameId CreateChild(FrameProc proc, u32 code, u32 styles, FrameParam param = nullptr,
+    FrameId CreateChild(FrameProc proc, u32 childCode, u32 styles, FrameParam param = nullptr,
                         const char16_t * name = nullptr) {
-        return FrameCreate(Id(), styles, code, proc, param, name);
+        return FrameCreate(Id(), styles, childCode, proc, param, name);
     }
     bool IsHiddenBy(u32 childCode, GmHideReason reason) const {
         return m_hideReasons[childCode] >> reason & 1;

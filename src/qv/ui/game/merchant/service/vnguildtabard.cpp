@@ -38,7 +38,7 @@ private:
         VnTab::OnCreate(param);
         HandleChild(CHILD_ZOOM, &CGuildTabard::ToggleZoom);
         HandleChild(CHILD_BUY, &CGuildTabard::OnBuyClicked);
-        HandleChild(CHILD_SHUFFLE, &CGuildTabard::Shuffle);
+        HandleChild(CHILD_SHUFFLE, &CGuildTabard::ShuffleTabard);
         HandleChild(CHILD_EXIT, &CGuildTabard::CloseVendor);
         for (const u32 picker : {CHILD_COLORS, CHILD_EMBLEM, CHILD_PATTERN})
             HandleChild<VnTabardChanged>(picker, &CGuildTabard::UpdatePreview);
@@ -52,7 +52,7 @@ private:
     void OnGuildChanged() {  // the player may have joined or left a guild
         if ((GuildCliGetPlayerGuildId() != 0) != (Child(CHILD_BUY) != FRAME_NONE)) CreateChildrenForGuild();
     }
-    void Shuffle() {
+    void ShuffleTabard() {
         for (const u32 picker : {CHILD_COLORS, CHILD_EMBLEM, CHILD_PATTERN}) VnTabardShuffle(Child(picker));
         UpdatePreview();
     }
@@ -118,7 +118,7 @@ void CGuildTabard::CreateChildrenForGuild() {
     GmAgentDollSetAgent(Child(CHILD_DOLL), CharCliAgentGetControlled());
     GmAgentDollSetCamera(Child(CHILD_DOLL), CAMERA_BODY, false);
     GmGoldSetAmount(Child(CHILD_PRICE), m_price);
-    currentTabard ? UpdatePreview() : Shuffle();
+    currentTabard ? UpdatePreview() : ShuffleTabard();
 }
 
 }  // namespace

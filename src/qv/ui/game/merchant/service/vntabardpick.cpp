@@ -35,11 +35,12 @@ void VnArrowBtnProc(const FrameMsg & msg) {
         const auto & request = msg.Data<FrameMsgContentRequest>();
         if (request.kind != CTLBTN_PART_FACE) break;
         const u32 flags = msg.classFlags;
-        const u32 cell = flags & VN_ARROW_FAR_LEFT    ? 0
-                         : flags & VN_ARROW_RIGHT     ? 4
-                         : flags & VN_ARROW_FAR_RIGHT ? 6
-                         : flags & VN_ARROW_ZOOM      ? 8
-                                                      : 2;
+        constexpr u32 FAR_LEFT_CELL = 0, LEFT_CELL = 2, RIGHT_CELL = 4, FAR_RIGHT_CELL = 6, ZOOM_CELL = 8;
+        const u32 cell = flags & VN_ARROW_FAR_LEFT    ? FAR_LEFT_CELL
+                         : flags & VN_ARROW_RIGHT     ? RIGHT_CELL
+                         : flags & VN_ARROW_FAR_RIGHT ? FAR_RIGHT_CELL
+                         : flags & VN_ARROW_ZOOM      ? ZOOM_CELL
+                                                      : LEFT_CELL;
         s_arrows.Draw(msg.frame, request.rect, cell + CtlBtnIsPushed(msg.frame), request.layer,
                       request.model);
         return;

@@ -53,8 +53,8 @@ private:
         return ConstSkillGet(entry.skill).flags & SKILL_ELITE ? VN_UNLOCK_ELITE : VN_UNLOCK_SKILL;
     }
     static u32 GetCostPoints(VnUnlock unlock) {  // in reward points
-        constexpr u32 ELITE_POINTS = 3000, POINTS = 1000;
-        return unlock == VN_UNLOCK_ELITE ? ELITE_POINTS : POINTS;
+        constexpr u32 ELITE_POINTS = 3000, NORMAL_POINTS = 1000;
+        return unlock == VN_UNLOCK_ELITE ? ELITE_POINTS : NORMAL_POINTS;
     }
 };
 
