@@ -42,15 +42,15 @@ void GmMapChunks::RequestVisibleChunks() {
     constexpr f64 RETRY_SECONDS = 2;
     ForEachChunk(m_window, [this](u32 index) {
         Chunk & chunk = m_chunks[index];
-        chunk.lastVisibleTime = m_clockSeconds;
-        if (chunk.isRequested || !m_isMaterialSupported || m_clockSeconds < chunk.nextAttemptTime) return;
+        chunk.lastVisibleSeconds = m_clockSeconds;
+        if (chunk.isRequested || !m_isMaterialSupported || m_clockSeconds < chunk.nextAttemptSeconds) return;
         chunk.fadeSeconds = m_isInitialLoad ? 0 : FADE_SECONDS;
         const u32 fileId =
             ConstWorldMapGetChunkFile(m_worldIndex, {index % m_world.chunks.x, index / m_world.chunks.x});
         if (fileId) chunk.file = FileOpenId(fileId, FILE_OPEN_READ);
         chunk.isRequested = chunk.file;
         if (!chunk.isRequested) {  // it may still be downloading
-            chunk.nextAttemptTime = m_clockSeconds + RETRY_SECONDS;
+            chunk.nextAttemptSeconds = m_clockSeconds + RETRY_SECONDS;
             return;
         }
         if (m_isInitialLoad)
@@ -73,7 +73,7 @@ void GmMapChunks::Update(f32 seconds) {
     RequestVisibleChunks();
     for (u32 index = 0; index < m_chunks.size(); ++index) {
         if (!m_chunks[index].isRequested ||
-            m_clockSeconds - m_chunks[index].lastVisibleTime < UNLOAD_DELAY_SECONDS)
+            m_clockSeconds - m_chunks[index].lastVisibleSeconds < UNLOAD_DELAY_SECONDS)
             continue;
         m_chunks[index] = {};
         std::erase(m_loadingChunks, index);

@@ -25,7 +25,7 @@ private:
         bool isRequested = false;
         f32 fadeSeconds = 0;         // remaining time of the fade-in
         f64 lastVisibleSeconds = 0;  // by m_clockSeconds
-        f64 nextAttemptTime = 0;     // when to try again to open a missing file
+        f64 nextAttemptSeconds = 0;  // when to try again to open a missing file
         HandleOwner<HFile> file;
         MapModel model;
     };
