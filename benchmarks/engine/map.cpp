@@ -63,13 +63,13 @@ static f32 TileWay(const u8 * tiles, const Coord2u & dims, Coord2i from, Coord2i
     };
     std::vector<f32> costs(dims.x * dims.y, INFINITY);
     std::priority_queue<Entry> open;
-    const auto at = [&](i32 x, i32 y) { return static_cast<u32>(y) * dims.x + static_cast<u32>(x); };
-    costs[at(from.x, from.y)] = 0;
-    open.push({0, at(from.x, from.y)});
+    const auto toIndex = [&](i32 x, i32 y) { return static_cast<u32>(y) * dims.x + static_cast<u32>(x); };
+    costs[toIndex(from.x, from.y)] = 0;
+    open.push({0, toIndex(from.x, from.y)});
     while (!open.empty()) {
         const u32 tile = open.top().tile;
         open.pop();
-        if (tile == at(to.x, to.y)) return costs[tile];
+        if (tile == toIndex(to.x, to.y)) return costs[tile];
         const i32 x = static_cast<i32>(tile % dims.x), y = static_cast<i32>(tile / dims.x);
         for (i32 dy = -1; dy <= 1; ++dy) {
             for (i32 dx = -1; dx <= 1; ++dx) {
@@ -77,7 +77,7 @@ static f32 TileWay(const u8 * tiles, const Coord2u & dims, Coord2i from, Coord2i
                 if (nextX < 0 || nextY < 0 || nextX >= static_cast<i32>(dims.x) ||
                     nextY >= static_cast<i32>(dims.y))
                     continue;
-                const u32 next = at(nextX, nextY);
+                const u32 next = toIndex(nextX, nextY);
                 const f32 cost = costs[tile] + (dx && dy ? 1.41421356f : 1.0f);
                 if (!tiles[next] || cost >= costs[next]) continue;
                 costs[next] = cost;
@@ -249,7 +249,7 @@ BENCH(MapFrames) {  // the camera crosses the map; nothing is drawn
     MapMaker maker;
     maker.ground = TerrainMaker({320, 320});
     maker.params.rect = AREA.rect;
-    maker.ground.Heights([](u32 x, u32 y) { return std::round(GetHillHeight(x, y)); });
+    maker.ground.SetHeights([](u32 x, u32 y) { return std::round(GetHillHeight(x, y)); });
     const std::vector<u8> file = maker.Make(u"x");
     TArray<u8> bloated;
     MapProgress progress;
@@ -260,9 +260,9 @@ BENCH(MapFrames) {  // the camera crosses the map; nothing is drawn
     f64 seconds = 0;
     Coord3f direction;
     for (u32 i = 0; i < FRAMES; ++i) {
-        const f32 run = 4.8f * static_cast<f32>(i), turn = 0.3f * std::sin(static_cast<f32>(i) / 200);
+        const f32 run = 4.8f * static_cast<f32>(i), sway = 0.3f * std::sin(static_cast<f32>(i) / 200);
         const Coord3f target = {-9000 + run, -5000 + run / 3, -700},
-                      eye = {target.x - 700, target.y - 300 * turn, -1300};
+                      eye = {target.x - 700, target.y - 300 * sway, -1300};
         TArray<HGrModel> models;
         GrTransformIdentity(GR_TRANSFORM_VIEW);
         GrTransformLookAt(GR_TRANSFORM_VIEW, eye, target, {0, 0, -1});

@@ -50,7 +50,7 @@ static void FillPerson(MdlFile * file, bool moves) {
     file->layers.Add({MDL_NONE, MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}});
     file->materials.Add({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 1});
     struct Vertex {
-        Coord3f at;
+        Coord3f position;
         u32 group;
         Coord3f normal;
         Coord2f texture;

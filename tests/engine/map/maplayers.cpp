@@ -241,9 +241,9 @@ public:
         void Release() override { delete this; }
     };
     PePath * ShortestPath(PeShape *, const PePosition & from, const PePosition & to) override {
-        auto * way = new Way;
-        way->positions = {from, {from.x, to.y, 0}, to};
-        return way;
+        auto * path = new Way;
+        path->positions = {from, {from.x, to.y, 0}, to};
+        return path;
     }
 };
 }  // namespace
@@ -295,8 +295,9 @@ FUZZ_TARGET(MapFile) {
     static const std::vector<u8> s_file = MapMaker().Make(u"x");
     std::vector<u8> file = s_file;
     for (MsReader patches(data, static_cast<u32>(bytes)); patches.RemainingBytes() >= 7;) {
-        const u32 at = patches.Get<u32>() % (patches.Get<u8>() % 2 ? 200 : static_cast<u32>(file.size() - 2));
-        MemStore(file.data() + at, patches.Get<u16>());
+        const u32 offset =
+            patches.Get<u32>() % (patches.Get<u8>() % 2 ? 200 : static_cast<u32>(file.size() - 2));
+        MemStore(file.data() + offset, patches.Get<u16>());
     }
     TArray<u8> bloated;
     MapProgress progress;

@@ -17,7 +17,7 @@ struct MapMaker {
     std::map<u32, std::vector<u8>> chunks;  // other chunks, by kind; an empty one removes the layer
 
     MapMaker() {
-        ground.Heights([](u32 x, u32 y) {
+        ground.SetHeights([](u32 x, u32 y) {
             const f32 fromPond = std::hypot(f32(x) - 40, f32(y) - 20);
             return fromPond < 8 ? 100.0f
                                 : std::round(-120 - 20 * std::sin(f32(x) / 6) * std::cos(f32(y) / 5));

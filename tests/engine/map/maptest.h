@@ -13,7 +13,7 @@ protected:
         ModelShutdown();
         TerrainTest::TearDown();
     }
-    void Enter(MapMaker * maker) {
+    void LoadMap(MapMaker * maker) {
         AddTerrainTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
         maker->tiles = {500, 501, 502, 503};
         const std::u16string path = ModelFiles::ToPath(MAP_FILE);
@@ -34,9 +34,9 @@ protected:
         ModelFiles::Write(fileId, bytes);
     }
     // Saves the last frame.
-    void See(const char * name, const Coord3f & eye, const Coord3f & target, f32 seconds) {
+    void CaptureView(const char * name, const Coord3f & eye, const Coord3f & target, f32 seconds) {
         constexpr f32 STEP = 0.1f;
-        Look(eye, target);
+        PointCamera(eye, target);
         for (; seconds > 0; seconds -= STEP) {
             TArray<HGrModel> models;
             Coord3f direction;

@@ -31,8 +31,8 @@ protected:
         if (data) FileUnlock(file, data);
         return content;
     }
-    void See(const char * name, const Coord3f & eye, const Coord3f & target) {
-        Look(eye, target);
+    void CaptureView(const char * name, const Coord3f & eye, const Coord3f & target) {
+        PointCamera(eye, target);
         for (u32 i = 0; i < 4; ++i) {
             TArray<HGrModel> models;
             Coord3f direction;
@@ -60,14 +60,14 @@ TEST_F(MapWorldTest, DownloadedMapIsConvertedOnceAndAgainIfDamaged) {
     WriteStream(0, maker.Make(m_path.c_str()));
     f32 progress = 0;
     ASSERT_TRUE(MapCreate(
-        m_path.c_str(), [](uptr user, f32 at) { *reinterpret_cast<f32 *>(user) = at; },
+        m_path.c_str(), [](uptr user, f32 fraction) { *reinterpret_cast<f32 *>(user) = fraction; },
         reinterpret_cast<uptr>(&progress)));
     EXPECT_NEAR(progress, 1, 1e-4f);
     EXPECT_THAT(log.Take(), Not(HasSubstr("failed")));
     const std::vector<u8> prepared = ReadStream(1);
     EXPECT_FALSE(prepared.empty());
     MapSetId(5);
-    See("map_world", {-800, -2400, -900}, {900, 1400, 0});
+    CaptureView("map_world", {-800, -2400, -900}, {900, 1400, 0});
 
     EXPECT_NEAR(MapGetAltitude({-1000, -1000}), maker.ground.data.heights.At(21, 42), 8);
     EXPECT_TRUE(MapIsOnPath({-1000, -1000}));
@@ -91,16 +91,16 @@ TEST_F(MapWorldTest, DownloadedMapIsConvertedOnceAndAgainIfDamaged) {
     EXPECT_THAT(log.Take(), HasSubstr("Creating default map"));
     EXPECT_EQ(MapGetRect(), (Rect2f{-3072, -3072, 3072, 3072}));
     EXPECT_FALSE(MapIsOnPath({-1000, -1000}));
-    See("map_default", {-800, -2400, -900}, {900, 1400, 0});
+    CaptureView("map_default", {-800, -2400, -900}, {900, 1400, 0});
 }
 
 TEST_F(MapWorldTest, MapIsConvertedAgainWhenItsModelsChange) {
     constexpr u32 HOUSE = 700;
     const auto build = [](f32 half) {
-        Figure house = Thing();
-        for (const Coord3f & at :
+        Figure house = MakeEmptyFigure();
+        for (const Coord3f & position :
              {Coord3f{half, half, 0}, {-half, half, 0}, {-half, -half, 0}, {half, -half, 0}})
-            house.file.outline.Add({0, 0, 0, 0, at});
+            house.file.outline.Add({0, 0, 0, 0, position});
         house.file.outline.Add({0, MDL_OUTLINE_LOOP_END, 0, 0, {half, half, 0}});
         ModelFiles::Write(HOUSE, house.Bytes());
     };
@@ -110,7 +110,7 @@ TEST_F(MapWorldTest, MapIsConvertedAgainWhenItsModelsChange) {
     maker.tiles = {500, 501, 502, 503};
     PropMaker props;
     props.props = {{0, {-500, -1000, 0}}};
-    maker.chunks[MAP_CHUNK_PROPS] = props.Strip();
+    maker.chunks[MAP_CHUNK_PROPS] = props.WriteStripped();
     maker.files[MAP_CHUNK_PROPS] = {HOUSE};
     WriteStream(0, maker.Make(m_path.c_str()));
     for (const f32 half : {0.0f, 100.0f, 200.0f}) {
@@ -153,7 +153,7 @@ TEST_F(MapWorldTest, OverlaysFollowTheTerrain) {
     }
     const HMapOverlay square = MapOverlayCreateRect({-100, -300, 100, 300}, 1, textures, &tinted);
     MapOverlaySetPosition(square, {0, -300}, {0.7071f, 0.7071f});
-    See("map_overlays", {-200, -2400, -1500}, {0, -500, -100});
+    CaptureView("map_overlays", {-200, -2400, -1500}, {0, -500, -100});
     EXPECT_NE(PixelAt(0.5f, 0.5f), 0u);
 
     const u32 handles = HandleCount();
@@ -175,7 +175,7 @@ TEST_F(MapWorldTest, OverlaysFollowTheTerrain) {
 TEST_F(MapWorldTest, VisibilityGridContainsAllVisibleTerrain) {
     TestRandom random;
     MapMaker maker;
-    maker.ground.Heights(
+    maker.ground.SetHeights(
         [](u32 x, u32 y) { return std::round(-600 - 550 * std::sin(f32(x) / 6) * std::cos(f32(y) / 7)); });
     AddTerrainTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
     maker.tiles = {500, 501, 502, 503};
@@ -184,16 +184,16 @@ TEST_F(MapWorldTest, VisibilityGridContainsAllVisibleTerrain) {
     u32 seen = 0, hidden = 0;
     for (u32 i = 0; i < 60; ++i) {
         const bool isOutside = i % 5 == 0;
-        const f32 reach = isOutside ? 9000 : i % 5 == 1 ? 6142 : 5000;
-        const Coord2f place = {reach * (random.Unit() - 0.5f), reach * (random.Unit() - 0.5f)};
-        const Coord3f eye = {place.x, place.y,
-                             MapQueryTerrainAltitude({std::clamp(place.x, -3071.0f, 3071.0f),
-                                                      std::clamp(place.y, -3071.0f, 3071.0f)}) -
+        const f32 range = isOutside ? 9000 : i % 5 == 1 ? 6142 : 5000;
+        const Coord2f position = {range * (random.Unit() - 0.5f), range * (random.Unit() - 0.5f)};
+        const Coord3f eye = {position.x, position.y,
+                             MapQueryTerrainAltitude({std::clamp(position.x, -3071.0f, 3071.0f),
+                                                      std::clamp(position.y, -3071.0f, 3071.0f)}) -
                                  60 - 200 * random.Unit()};
         const f32 angle = 6.2831853f * random.Unit();
         const Coord3f target = {eye.x + 1000 * std::cos(angle), eye.y + 1000 * std::sin(angle), eye.z + 100};
         Coord3f direction;
-        Look(eye, target);
+        PointCamera(eye, target);
         MapUpdate(0, eye, target, {0, 0, -1}, &direction);
         MapUpdate(0, eye, target, {0, 0, -1}, &direction);  // the first update marks everything as visible
         if (std::max(std::abs(eye.x), std::abs(eye.y)) > 3072 + 192) {
@@ -206,14 +206,15 @@ TEST_F(MapWorldTest, VisibilityGridContainsAllVisibleTerrain) {
         const u32 * bits = MapVisGetBits(MAP_VIEW_NORMAL, 0);
         const auto first = MapVisGetFirstChunk();
         for (u32 n = 0; n < 500; ++n) {
-            const Coord2f at = {6100 * (random.Unit() - 0.5f), 6100 * (random.Unit() - 0.5f)};
-            const Coord3f point = {at.x, at.y, MapQueryTerrainAltitude(at, 1) - 20};
-            const Coord3f way = MathSub3(point, eye);
-            const f32 ahead = MathDot3(MathNormalizeCopy({way.x, way.y, 0}),
+            const Coord2f groundPoint = {6100 * (random.Unit() - 0.5f), 6100 * (random.Unit() - 0.5f)};
+            const Coord3f point = {groundPoint.x, groundPoint.y,
+                                   MapQueryTerrainAltitude(groundPoint, 1) - 20};
+            const Coord3f toPoint = MathSub3(point, eye);
+            const f32 ahead = MathDot3(MathNormalizeCopy({toPoint.x, toPoint.y, 0}),
                                        MathNormalizeCopy({direction.x, direction.y, 0}));
             if (ahead < 0.92f) continue;  // outside the view
-            const u32 x = static_cast<u32>((at.x + 3072) / 192 - static_cast<f32>(first.x * 16));
-            const u32 y = static_cast<u32>((3072 - at.y) / 192 - static_cast<f32>(first.y * 16));
+            const u32 x = static_cast<u32>((groundPoint.x + 3072) / 192 - static_cast<f32>(first.x * 16));
+            const u32 y = static_cast<u32>((3072 - groundPoint.y) / 192 - static_cast<f32>(first.y * 16));
             const bool isMarked = bits[y * MapVisWordsPerRow(0) + x / 32] & 1u << x % 32;
             f32 fraction;
             bool isFree = !MapQueryLineOfSight(eye, point, MAP_OBSTACLE_TERRAIN, &fraction);
@@ -225,8 +226,8 @@ TEST_F(MapWorldTest, VisibilityGridContainsAllVisibleTerrain) {
             }
             if (isFree) {
                 ++seen;
-                ASSERT_TRUE(isMarked)
-                    << "eye " << eye.x << " " << eye.y << " " << eye.z << " point " << at.x << " " << at.y;
+                ASSERT_TRUE(isMarked) << "eye " << eye.x << " " << eye.y << " " << eye.z << " point "
+                                      << groundPoint.x << " " << groundPoint.y;
             }
             hidden += !isMarked;
         }
@@ -322,7 +323,7 @@ TEST_F(MapWorldTest, RenderViewDrawsIntoTexture) {
     Coord3f position, direction;
     MapMissionGetCamera(&position, &direction);
     EXPECT_EQ(position.z, -7000);
-    Look({0, 0, -500}, {100, 0, -500});
+    PointCamera({0, 0, -500}, {100, 0, -500});
     MapRenderView({0, -2500, -1200}, {0, 0, 0}, {0, 0, -1}, nullptr);
     Capture("map_view");
     GrDeviceEndFrame(device);
@@ -332,10 +333,10 @@ TEST_F(MapWorldTest, RenderViewDrawsIntoTexture) {
     GrDeviceEndFrame(device);
     MapTogglePathDebugTexture();
     MapTogglePathModel(0xFFFF0000);
-    See("map_paths", {-800, -2400, -1900}, {900, 1400, 0});
+    CaptureView("map_paths", {-800, -2400, -1900}, {900, 1400, 0});
     MapTogglePathModel(0);
     MapTogglePathDebugTexture();
     MapSetPref(MAP_PREF_VIS_DEBUG, 1);
-    See("map_visibility", {-800, -2400, -1900}, {900, 1400, 0});
+    CaptureView("map_visibility", {-800, -2400, -1900}, {900, 1400, 0});
     MapSetPref(MAP_PREF_VIS_DEBUG, 0);
 }

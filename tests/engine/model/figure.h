@@ -17,7 +17,7 @@ public:
         for (ModelCylinder & cylinder : file.header.cylinders) cylinder = {14, 72, 0};
     }
 
-    u32 Bone(u32 parent, const Coord3f & place) { return file.bones.Add({parent, place}); }
+    u32 Bone(u32 parent, const Coord3f & position) { return file.bones.Add({parent, position}); }
     u32 Material(GrTexOp blend = GR_TEXOP_LOAD, u32 texture = MDL_NONE, u32 blit = MDL_NONE,
                  bool isLit = true) {
         file.layers.Add({texture, blit, GR_TEXOP_LOAD, 0, 0, 0, {}});
@@ -27,7 +27,7 @@ public:
     // A box whose lower vertices follow one bone and whose upper vertices another.
     u32 Box(const Coord3f & min, const Coord3f & max, u32 lowerBone, u32 upperBone, u32 material) {
         struct Vertex {
-            Coord3f at;
+            Coord3f position;
             u32 group;
             Coord3f normal;
             Coord2f texture;
@@ -38,16 +38,16 @@ public:
             const u32 axis = side / 2, u = (axis + 1) % 3, v = (axis + 2) % 3;
             for (u32 corner = 0; corner < 4; ++corner) {
                 const u32 high[3] = {side & 1, corner & 1, corner >> 1};
-                f32 at[3], normal[3] = {};
+                f32 position[3], normal[3] = {};
                 for (u32 i = 0; i < 3; ++i) {
-                    const u32 at3 = (axis + i) % 3;
-                    at[at3] = high[i] ? (&max.x)[at3] : (&min.x)[at3];
+                    const u32 component = (axis + i) % 3;
+                    position[component] = high[i] ? (&max.x)[component] : (&min.x)[component];
                 }
                 normal[axis] = side & 1 ? 1 : -1;
                 (void)u, (void)v;
-                const u32 group = at[2] > (min.z + max.z) / 2;
+                const u32 group = position[2] > (min.z + max.z) / 2;
                 corners[side].push_back(static_cast<u16>(vertices[group].size() | group << 15));
-                vertices[group].push_back({{at[0], at[1], at[2]},
+                vertices[group].push_back({{position[0], position[1], position[2]},
                                            group,
                                            {normal[0], normal[1], normal[2]},
                                            {static_cast<f32>(corner & 1), static_cast<f32>(corner >> 1)}});
@@ -71,15 +71,15 @@ public:
     // Two crossed upright quads, as used for grass.
     u32 Cards(f32 halfWidth, f32 height, u32 material) {
         struct Vertex {
-            Coord3f at;
+            Coord3f position;
             Coord3f normal;
             Coord2f texture;
         };
         for (u32 i = 0; i < 8; ++i) {
-            const f32 side = i % 2 ? halfWidth : -halfWidth, up = i / 2 % 2 ? height : 0;
-            const Vertex vertex = {{i < 4 ? side : 0, i < 4 ? 0 : side, -up},
+            const f32 side = i % 2 ? halfWidth : -halfWidth, top = i / 2 % 2 ? height : 0;
+            const Vertex vertex = {{i < 4 ? side : 0, i < 4 ? 0 : side, -top},
                                    {0, 0, -1},
-                                   {static_cast<f32>(i % 2), up ? 0.0f : 1.0f}};
+                                   {static_cast<f32>(i % 2), top ? 0.0f : 1.0f}};
             file.vertices.AddArray(reinterpret_cast<const u8 *>(&vertex), sizeof(vertex));
         }
         for (const u16 corner : {0, 1, 2, 2, 1, 3, 4, 5, 6, 6, 5, 7}) file.indices.Add(corner);

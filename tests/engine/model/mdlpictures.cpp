@@ -162,9 +162,9 @@ TEST_F(ModelDrawTest, DistantSkinsAreMerged) {
 
 // --- Effects -----------------------------------------------------------------------------------------
 
-static u32 Glow(f32 u, f32 v) {
-    const f32 away = std::hypot(u - 0.5f, v - 0.5f) * 2;
-    const u32 light = static_cast<u32>(255 * std::pow(std::max(0.0f, 1 - away), 2.0f));
+static u32 GetGlowColor(f32 u, f32 v) {
+    const f32 distance = std::hypot(u - 0.5f, v - 0.5f) * 2;
+    const u32 light = static_cast<u32>(255 * std::pow(std::max(0.0f, 1 - distance), 2.0f));
     return light << 24 | 0xFFFFFF;
 }
 
@@ -174,7 +174,7 @@ TEST_F(ModelDrawTest, Effects) {
     static constexpr u32 FILE_SWORD = 110, FILE_AURA = 111, FILE_BEAM = 112, FILE_SIGN = 113, FILE_GLOW = 210;
     static constexpr u32 SEQ_STRIKE = 0x200;
     WriteTexture(FILE_CHECKERS, Checkers);
-    WriteTexture(FILE_GLOW, Glow);
+    WriteTexture(FILE_GLOW, GetGlowColor);
 
     Figure figure = WavingFigure();
     AddCape(&figure, 1, figure.Material(GR_TEXOP_LOAD, 0));

@@ -35,7 +35,7 @@ static Quaternion Slerp(const Quaternion & a, Quaternion b, f64 fraction) {
     return out;
 }
 
-static Quaternion RandomRotation(TestRandom * random) {
+static Quaternion MakeRandomRotation(TestRandom * random) {
     Quaternion q;
     f64 length;
     do {
@@ -65,16 +65,17 @@ static void Rotate(const Quaternion & q, const f64 (&v)[3], f64 (&out)[3]) {  //
     }
 }
 
-static void BoneMatrix(const PlainBone & bone, const Coord3f & place, f64 (&m)[3][4]) {
+static void CalcBoneMatrix(const PlainBone & bone, const Coord3f & origin, f64 (&m)[3][4]) {
     for (u32 column = 0; column < 3; ++column) {
-        f64 axis[3] = {}, turned[3];
+        f64 axis[3] = {}, rotatedAxis[3];
         axis[column] = bone.size;
-        Rotate(bone.turn, axis, turned);
-        for (u32 row = 0; row < 3; ++row) m[row][column] = turned[row];
+        Rotate(bone.turn, axis, rotatedAxis);
+        for (u32 row = 0; row < 3; ++row) m[row][column] = rotatedAxis[row];
     }
-    const f64 at[3] = {place.x, place.y, place.z};
+    const f64 pivot[3] = {origin.x, origin.y, origin.z};
     for (u32 row = 0; row < 3; ++row)
-        m[row][3] = at[row] + bone.move[row] - (m[row][0] * at[0] + m[row][1] * at[1] + m[row][2] * at[2]);
+        m[row][3] = pivot[row] + bone.move[row] -
+                    (m[row][0] * pivot[0] + m[row][1] * pivot[1] + m[row][2] * pivot[2]);
 }
 
 // A clip with one key before and one after the sampled time; all tracks share these two times.
@@ -93,7 +94,7 @@ struct PlainClip {
                  {u32{MDL_TRACK_ROTATION}, u32{MDL_TRACK_TRANSLATION}, u32{MDL_TRACK_SCALE}}) {
                 if (random->OneIn(4)) continue;
                 order.Add({type, bone, 0, 2});
-                for (auto & key : keys) file.values.Add(RandomKey(type, &key[bone], random));
+                for (auto & key : keys) file.values.Add(MakeRandomKey(type, &key[bone], random));
             }
         }
         const MdlValue * value = file.values.Data();
@@ -120,9 +121,9 @@ struct PlainClip {
     }
 
 private:
-    static MdlValue RandomKey(u32 type, PlainBone * bone, TestRandom * random) {
+    static MdlValue MakeRandomKey(u32 type, PlainBone * bone, TestRandom * random) {
         if (type == MDL_TRACK_ROTATION) {
-            bone->turn = RandomRotation(random);
+            bone->turn = MakeRandomRotation(random);
             MdlValue value;
             for (u32 i = 0; i < 4; ++i) value.v[i] = static_cast<f32>(bone->turn[i]);
             return value;
@@ -157,9 +158,9 @@ TEST(MdlPose, MatchesScalarReference) {
         MdlPoseApply(second.Get(), time, 1, &pose);
         MdlPoseBlend(previous, fade, &pose);
         MdlPoseApply(layer.Get(), time, weight, &pose);
-        const f32 place[3][4] = {{0, -2, 0, 100}, {2, 0, 0, -50}, {0, 0, 2, 7}};
+        const f32 worldMatrix[3][4] = {{0, -2, 0, 100}, {2, 0, 0, -50}, {0, 0, 2, 7}};
         GrMatrix matrices[24];
-        MdlPoseBuildMatrices(bones.Data(), pose, GrMatrixFromRows(place), matrices);
+        MdlPoseBuildMatrices(bones.Data(), pose, GrMatrixFromRows(worldMatrix), matrices);
 
         s_smallestCosine = 1;
         std::vector<PlainBone> plainFormer(count), plain(count);
@@ -176,16 +177,16 @@ TEST(MdlPose, MatchesScalarReference) {
         if (s_smallestCosine < 1e-3) continue;
 
         f64 expected[24][3][4], root[3][4], turns[24];  // the number of bones from the root to each bone
-        std::copy(&place[0][0], &place[0][0] + 12, &root[0][0]);
+        std::copy(&worldMatrix[0][0], &worldMatrix[0][0] + 12, &root[0][0]);
         for (u32 i = 0; i < count; ++i) {
             f64 own[3][4];
-            BoneMatrix(plain[i], bones[i].position, own);
+            CalcBoneMatrix(plain[i], bones[i].position, own);
             Multiply(bones[i].parent == MDL_NONE ? root : expected[bones[i].parent], own, expected[i]);
             turns[i] = 1 + (bones[i].parent == MDL_NONE ? 0 : turns[bones[i].parent]);
             const f64 off = std::sqrt(turns[i]);  // the interpolation is off by about 0.001 radians per bone
-            for (u32 at = 0; at < 12; ++at)
-                ASSERT_NEAR(matrices[i].m[at / 4][at % 4], expected[i][at / 4][at % 4],
-                            off * (at % 4 == 3 ? 0.25 : 0.003))
+            for (u32 element = 0; element < 12; ++element)
+                ASSERT_NEAR(matrices[i].m[element / 4][element % 4], expected[i][element / 4][element % 4],
+                            off * (element % 4 == 3 ? 0.25 : 0.003))
                     << "run " << run << ", bone " << i;
         }
     }

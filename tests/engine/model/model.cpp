@@ -8,12 +8,14 @@ class ModelInstanceTest : public ModelTest {
 protected:
     ModelInstanceTest() { ModelFiles::Write(FILE_FIGURE, WavingFigure().Bytes()); }
 
-    HModel Load(const Coord3f & at = {}) { return ModelLoad(ModelFiles::ToPath(FILE_FIGURE).c_str(), at, 0); }
-    static Coord3f Hand(HModel model) {
-        TArray<Coord3f> places;
-        ModelGetAttachPoints(model, KEY_HAND, &places, nullptr);
-        EXPECT_EQ(places.Count(), 1u);
-        return places.IsEmpty() ? Coord3f{} : places[0];
+    HModel Load(const Coord3f & position = {}) {
+        return ModelLoad(ModelFiles::ToPath(FILE_FIGURE).c_str(), position, 0);
+    }
+    static Coord3f GetHandPosition(HModel model) {
+        TArray<Coord3f> positions;
+        ModelGetAttachPoints(model, KEY_HAND, &positions, nullptr);
+        EXPECT_EQ(positions.Count(), 1u);
+        return positions.IsEmpty() ? Coord3f{} : positions[0];
     }
     static f32 Distance(const Coord3f & a, const Coord3f & b) { return std::sqrt(MathLengthSq3(a - b)); }
 
@@ -61,50 +63,50 @@ TEST_F(ModelInstanceTest, FollowsPlaybackFlags) {
         const HModel other = Load();
         ModelSeqPlayIndex(other, wave, MODEL_PLAY_NO_BLEND);
         ModelAnimate(other, seconds, nullptr, 0);
-        const Coord3f hand = Hand(other);
+        const Coord3f hand = GetHandPosition(other);
         HandleClose(other);
         return hand;
     };
-    const Coord3f rest = Hand(still);
+    const Coord3f rest = GetHandPosition(still);
 
     // A new sequence blends in from the last pose.
-    Hand(model);
+    GetHandPosition(model);
     ModelSeqPlay(model, SEQ_WAVE, 0);
-    EXPECT_LT(Distance(Hand(model), rest), 0.01f);
+    EXPECT_LT(Distance(GetHandPosition(model), rest), 0.01f);
     ModelAnimate(model, 0.07f, nullptr, 0);
-    EXPECT_GT(Distance(Hand(model), rest), 2);
-    EXPECT_GT(Distance(Hand(model), handAt(0.07f)), 2);
+    EXPECT_GT(Distance(GetHandPosition(model), rest), 2);
+    EXPECT_GT(Distance(GetHandPosition(model), handAt(0.07f)), 2);
     ModelAnimate(model, 0.13f, nullptr, 0);
-    EXPECT_LT(Distance(Hand(model), handAt(0.2f)), 0.01f);
+    EXPECT_LT(Distance(GetHandPosition(model), handAt(0.2f)), 0.01f);
 
     // A sequence loops; NO_RESTART keeps it running; ONCE holds its last frame.
     ModelAnimate(model, 1.2f, nullptr, 0);
-    EXPECT_LT(Distance(Hand(model), handAt(0.4f)), 0.01f);
+    EXPECT_LT(Distance(GetHandPosition(model), handAt(0.4f)), 0.01f);
     ModelSeqPlay(model, SEQ_WAVE, MODEL_PLAY_NO_RESTART | MODEL_PLAY_NO_BLEND);
-    EXPECT_LT(Distance(Hand(model), handAt(0.4f)), 0.01f);
+    EXPECT_LT(Distance(GetHandPosition(model), handAt(0.4f)), 0.01f);
     ModelSeqPlay(model, SEQ_WAVE, MODEL_PLAY_ONCE | MODEL_PLAY_NO_BLEND);
     ModelAnimate(model, 7.4f, nullptr, 0);
-    EXPECT_LT(Distance(Hand(model), handAt(0)), 0.01f);  // its last frame equals its first
+    EXPECT_LT(Distance(GetHandPosition(model), handAt(0)), 0.01f);  // its last frame equals its first
     ModelSeqPlay(model, SEQ_WAVE, MODEL_PLAY_AT_END | MODEL_PLAY_ONCE | MODEL_PLAY_NO_BLEND);
-    EXPECT_LT(Distance(Hand(model), handAt(0)), 0.01f);
+    EXPECT_LT(Distance(GetHandPosition(model), handAt(0)), 0.01f);
 
     // A layered sequence ends by itself and only affects the bones it animates.
     ModelSeqPlayLayered(still, wave, 0.1f, 0.2f, 0.3f);
     ModelAnimate(still, 0.2f, nullptr, 0);
-    EXPECT_GT(Distance(Hand(still), rest), 5);
+    EXPECT_GT(Distance(GetHandPosition(still), rest), 5);
     ModelAnimate(still, 1.8f, nullptr, 0);  // the idle sequence takes 2 seconds
-    EXPECT_LT(Distance(Hand(still), rest), 0.01f);
+    EXPECT_LT(Distance(GetHandPosition(still), rest), 0.01f);
 
     // Layers, such as lip movement, are blended in by their weight.
     ModelSeqLayerAdd(still, SEQ_WAVE, 0, 0);
-    EXPECT_LT(Distance(Hand(still), rest), 0.01f);
+    EXPECT_LT(Distance(GetHandPosition(still), rest), 0.01f);
     ModelSeqLayerSet(still, SEQ_WAVE, 0.5f);
-    const f32 half = Distance(Hand(still), rest);
+    const f32 half = Distance(GetHandPosition(still), rest);
     ModelSeqLayerSet(still, SEQ_WAVE, 1);
     EXPECT_GT(half, 1);
-    EXPECT_GT(Distance(Hand(still), rest), half + 1);
+    EXPECT_GT(Distance(GetHandPosition(still), rest), half + 1);
     ModelSeqLayerRemove(still, SEQ_WAVE);
-    EXPECT_LT(Distance(Hand(still), rest), 0.01f);
+    EXPECT_LT(Distance(GetHandPosition(still), rest), 0.01f);
 
     LogCapture log;
     ModelSeqLayerAdd(still, 0x777, 1, 0);
@@ -165,11 +167,11 @@ TEST_F(ModelInstanceTest, PlaysFallbackForMissingSequence) {
         {SEQ_SALUTE, SEQ_BOW}, {SEQ_BOW, SEQ_WAVE}, {0x902, 0x903}, {0x903, 0x902}};
     ModelSeqSetFallbackTable(ArrayLength(table), table);
     const HModel model = Load();
-    const Coord3f rest = Hand(model);
+    const Coord3f rest = GetHandPosition(model);
     ModelSeqPlay(model, 0x902, MODEL_PLAY_NO_BLEND);  // its fallbacks form a cycle
-    EXPECT_LT(Distance(Hand(model), rest), 0.01f);
+    EXPECT_LT(Distance(GetHandPosition(model), rest), 0.01f);
     ModelSeqPlay(model, SEQ_SALUTE, MODEL_PLAY_NO_BLEND);
-    EXPECT_GT(Distance(Hand(model), rest), 5);
+    EXPECT_GT(Distance(GetHandPosition(model), rest), 5);
     HandleClose(model);
 }
 
@@ -185,9 +187,9 @@ TEST_F(ModelInstanceTest, UpdatesLinkedModels) {
 
     // The linked model's y axis follows the direction of the attach point: upwards from the hand, so its feet are at
     // the hand.
-    TArray<Coord3f> places, directions;
-    ModelGetAttachPoints(child, KEY_HAND, &places, &directions);
-    EXPECT_LT(Distance(places[0], Hand(parent)), 70);
+    TArray<Coord3f> positions, directions;
+    ModelGetAttachPoints(child, KEY_HAND, &positions, &directions);
+    EXPECT_LT(Distance(positions[0], GetHandPosition(parent)), 70);
     EXPECT_NEAR(std::sqrt(MathLengthSq3(directions[0])), 1, 0.001f);
     TArray<HGrModel> renderables;
     ModelAnimate(parent, 0.1f, &renderables, 0);
@@ -197,9 +199,9 @@ TEST_F(ModelInstanceTest, UpdatesLinkedModels) {
     ModelAnimate(parent, 0.1f, &renderables, 0);
     EXPECT_EQ(renderables.Count(), 0u);
 
-    const Coord3f before = Hand(child);
+    const Coord3f before = GetHandPosition(child);
     HandleClose(parent);  // unlinks its children, which stay in place
-    EXPECT_LT(Distance(Hand(child), before), 0.01f);
+    EXPECT_LT(Distance(GetHandPosition(child), before), 0.01f);
 
     // MODEL_LINK_AUTO_UNLINK removes the child when its sequence ends.
     const HModel bearer = Load();

@@ -38,8 +38,8 @@ protected:
         Write(fileId, bytes);
     }
 
-    HModel Load(u32 fileId, const Coord3f & at = {}, u32 flags = 0) {
-        return Keep(ModelLoad(ToPath(fileId).c_str(), at, flags));
+    HModel Load(u32 fileId, const Coord3f & position = {}, u32 flags = 0) {
+        return Keep(ModelLoad(ToPath(fileId).c_str(), position, flags));
     }
     std::unique_ptr<ModelFiles> files;
 };

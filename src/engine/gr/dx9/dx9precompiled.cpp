@@ -176,11 +176,11 @@ void DxPrecompiledShader::SetPassStates(u32 index) {
     const PassData & passData = m_passData[index];
     DxPass * pass = &m_passes[index];
     const u32 * block = m_states.Data() + passData.stateOffset;
-    static const u32 NONE[2] = {};
+    static const u32 NO_STATES[2] = {};
     if (passData.renderBlockWordCount)
         ApplyRenderStates(m_context, passData.renderBlockWordCount, block);
     else
-        ApplyRenderStates(m_context, 2, NONE);
+        ApplyRenderStates(m_context, 2, NO_STATES);
     SetRenderStateCached(m_context, D3DRS_CULLMODE, passData.cullMode);
     block += passData.renderBlockWordCount;
 
@@ -188,7 +188,7 @@ void DxPrecompiledShader::SetPassStates(u32 index) {
         const bool isProjected =
             i < pass->coordCount && pass->coords[i] != VS_TEX_NONE && pass->coords[i] & VS_TEX_PROJECTED;
         const u32 PROJECTED_STATE[] = {1u << D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_PROJECTED};
-        ApplyStageStates(m_context, i, isProjected ? 2 : 1, isProjected ? PROJECTED_STATE : NONE);
+        ApplyStageStates(m_context, i, isProjected ? 2 : 1, isProjected ? PROJECTED_STATE : NO_STATES);
         const u32 wordCount = 1 + std::popcount(block[0]);
         ApplySamplerStates(m_context, i, wordCount, block);
         block += wordCount;

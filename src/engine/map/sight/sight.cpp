@@ -211,11 +211,11 @@ void Query::TestPlacement(const Placement & placement) {
                       : placement.state == STATE_OPEN ? MODEL_SOLID_WHEN_OPEN
                                                       : 0;
     const f32 radius = m_radius * placement.toModelScale;
-    constexpr u32 STATES = MODEL_SOLID_WHEN_CLOSED | MODEL_SOLID_WHEN_OPEN;
+    constexpr u32 STATE_FLAGS = MODEL_SOLID_WHEN_CLOSED | MODEL_SOLID_WHEN_OPEN;
     for (u32 i = 0; i < placement.solidCount; ++i) {
         const Solid & solid = m_sight.solids[placement.firstSolid + i];
         f32 fraction;
-        if (solid.flags & m_mask && !(solid.flags & STATES & ~state) &&
+        if (solid.flags & m_mask && !(solid.flags & STATE_FLAGS & ~state) &&
             TestSolid(solid, from, to, radius, &fraction))
             m_fraction = std::min(m_fraction, fraction);
     }

@@ -182,9 +182,9 @@ TEST_F(Dx9TechniqueTest, EqualProgramsAreShared) {
     std::vector<std::pair<u32, u32>> held;  // program, id
     for (u32 round = 0; round < 2000; round++) {
         if (random.OneIn(2) && !held.empty()) {
-            const u32 at = random.Below(static_cast<u32>(held.size()));
-            cache->ReleaseProgram(held[at].second);
-            held.erase(held.begin() + at);
+            const u32 index = random.Below(static_cast<u32>(held.size()));
+            cache->ReleaseProgram(held[index].second);
+            held.erase(held.begin() + index);
             continue;
         }
         const u32 program = random.Below(3), id = add(program);

@@ -228,8 +228,8 @@ TEST_F(Dx9CommandTest, InvalidRecordsAreHarmless) {
         if (first[1] == DDI_CMD_BATCH) {  // contains random records
             first[3] = random.OneIn(4) ? first[3] : static_cast<u32>(words.size() * 8);
             first[0] = sizeof(DdiCmdBatch);
-            for (usize at = 4; at + 4 < words.size() * 2; at += 4)
-                first[at] = 16, first[at + 1] = DDI_CMD_COLLAGE + random.Below(4);
+            for (usize offset = 4; offset + 4 < words.size() * 2; offset += 4)
+                first[offset] = 16, first[offset + 1] = DDI_CMD_COLLAGE + random.Below(4);
         }
         Dx9DdiExecute(0, static_cast<u32>(words.size() * 8), words.data());
     }

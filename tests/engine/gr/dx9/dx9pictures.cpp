@@ -189,10 +189,10 @@ static u32 AddBall(FakeCore * core, f32 radius, u32 rings) {
             const u8 * bytes = reinterpret_cast<const u8 *>(vertex);
             ball.vertices.insert(ball.vertices.end(), bytes, bytes + sizeof(vertex));
             if (i == rings || j == rings * 2) continue;
-            const u16 at = static_cast<u16>(i * (rings * 2 + 1) + j),
-                      below = static_cast<u16>(at + rings * 2 + 1);
-            for (const u16 index : {at, static_cast<u16>(at + 1), below, below, static_cast<u16>(at + 1),
-                                    static_cast<u16>(below + 1)})
+            const u16 first = static_cast<u16>(i * (rings * 2 + 1) + j),
+                      below = static_cast<u16>(first + rings * 2 + 1);
+            for (const u16 index : {first, static_cast<u16>(first + 1), below, below,
+                                    static_cast<u16>(first + 1), static_cast<u16>(below + 1)})
                 ball.indices.push_back(index);
         }
     }

@@ -158,8 +158,8 @@ TEST_F(Dx9ScreenTest, LosingFocusEndsDrag) {
         client = HostWindowGetClient(window);
         return IsActive() && IsFrameVisibleAt(client.left + 9, client.top + 9);
     }));
-    const std::string place = std::to_string(client.left + 9) + " " + std::to_string(client.top + 9);
-    screen.RunXdotool("mousemove " + place + " mousedown 1");
+    const std::string position = std::to_string(client.left + 9) + " " + std::to_string(client.top + 9);
+    screen.RunXdotool("mousemove " + position + " mousedown 1");
     HostMouseCapture(window);
     OsMouseLock();
     DrawFrame();

@@ -107,43 +107,43 @@ static VsFloat4 ToFloat(const Vec & v) {
 // Scene constants by name, as loaded by a draw: one matrix column per register.
 static void LoadConstants(VsMachine * machine, const Scene & scene,
                           const std::vector<DxConstantRegister> & constants) {
-    auto matrix = [&](u32 at, u32 count, const Matrix & m) {
+    auto matrix = [&](u32 reg, u32 count, const Matrix & m) {
         for (u32 j = 0; j < count && j < 4; j++)
-            machine->constants[at + j] = ToFloat({m[0][j], m[1][j], m[2][j], m[3][j]});
+            machine->constants[reg + j] = ToFloat({m[0][j], m[1][j], m[2][j], m[3][j]});
     };
     for (const DxConstantRegister & constant : constants) {
-        const u32 i = constant.index, at = constant.FirstRegister(), count = constant.RegisterCount();
+        const u32 i = constant.index, reg = constant.FirstRegister(), count = constant.RegisterCount();
         auto within = [&](u32 first) { return i >= first && i < first + 8; };
         if (i == DX_CONST_VIEW)
-            matrix(at, count, scene.view);
+            matrix(reg, count, scene.view);
         else if (i == DX_CONST_VIEW_PROJ)
-            matrix(at, count, scene.view * scene.projection);
+            matrix(reg, count, scene.view * scene.projection);
         else if (i == DX_CONST_WORLD)
-            matrix(at, count, scene.world);
+            matrix(reg, count, scene.world);
         else if (i == DX_CONST_WORLD_VIEW)
-            matrix(at, count, scene.world * scene.view);
+            matrix(reg, count, scene.world * scene.view);
         else if (i == DX_CONST_WORLD_VIEW_PROJ)
-            matrix(at, count, scene.world * scene.view * scene.projection);
+            matrix(reg, count, scene.world * scene.view * scene.projection);
         else if (i == DX_CONST_LIGHT_AMBIENT)
-            machine->constants[at] = ToFloat(scene.ambient);
+            machine->constants[reg] = ToFloat(scene.ambient);
         else if (i == DX_CONST_CAMERA_POSITION)
-            machine->constants[at] = ToFloat(scene.camera);
+            machine->constants[reg] = ToFloat(scene.camera);
         else if (i == DX_CONST_HAZE_PARAMS)
-            machine->constants[at] = ToFloat(scene.hazeParams);
+            machine->constants[reg] = ToFloat(scene.hazeParams);
         else if (i == DX_CONST_HAZE_HEIGHT)
-            machine->constants[at] = ToFloat(scene.hazeHeight);
+            machine->constants[reg] = ToFloat(scene.hazeHeight);
         else if (i == DX_CONST_BONES)
-            matrix(at + 3 * scene.group, 3, scene.bone);
+            matrix(reg + 3 * scene.group, 3, scene.bone);
         else if (within(DX_CONST_LIGHT_DIR_DIFFUSE))
-            machine->constants[at] = ToFloat(scene.dirDiffuse[i - DX_CONST_LIGHT_DIR_DIFFUSE]);
+            machine->constants[reg] = ToFloat(scene.dirDiffuse[i - DX_CONST_LIGHT_DIR_DIFFUSE]);
         else if (within(DX_CONST_LIGHT_DIR_DIR))
-            machine->constants[at] = ToFloat(scene.dirDir[i - DX_CONST_LIGHT_DIR_DIR]);
+            machine->constants[reg] = ToFloat(scene.dirDir[i - DX_CONST_LIGHT_DIR_DIR]);
         else if (within(DX_CONST_LIGHT_PT_DIFFUSE))
-            machine->constants[at] = ToFloat(scene.ptDiffuse[i - DX_CONST_LIGHT_PT_DIFFUSE]);
+            machine->constants[reg] = ToFloat(scene.ptDiffuse[i - DX_CONST_LIGHT_PT_DIFFUSE]);
         else if (within(DX_CONST_LIGHT_PT_POS))
-            machine->constants[at] = ToFloat(scene.ptPos[i - DX_CONST_LIGHT_PT_POS]);
+            machine->constants[reg] = ToFloat(scene.ptPos[i - DX_CONST_LIGHT_PT_POS]);
         else if (within(DX_CONST_TEX_TRANS))
-            matrix(at, count, scene.texTrans[i - DX_CONST_TEX_TRANS]);
+            matrix(reg, count, scene.texTrans[i - DX_CONST_TEX_TRANS]);
         else
             ADD_FAILURE() << "unknown constant " << i;
     }
@@ -204,10 +204,10 @@ struct Expected {
             sum = sum + scene.dirDiffuse[i] * light;
         }
         for (u32 i = 0; i < VsKeyOmniLights(keyWord); i++) {
-            const Vec way = scene.ptPos[i] + -world;
-            const f64 distance = std::sqrt(Dot(way, way)), range = scene.ptDiffuse[i].v[3];
+            const Vec toLight = scene.ptPos[i] + -world;
+            const f64 distance = std::sqrt(Dot(toLight, toLight)), range = scene.ptDiffuse[i].v[3];
             const f64 light =
-                distance < range ? CalcDiffuse(Normal(way), features) * range / 32 / distance : 0;
+                distance < range ? CalcDiffuse(Normal(toLight), features) * range / 32 / distance : 0;
             rest = rest + scene.ptDiffuse[i] * light;
         }
         const f64 scale = features & VS_FEATURE_HALF_COLOR ? 0.5 : 1;
@@ -263,10 +263,11 @@ struct Expected {
     }
 };
 
-static void ExpectNear(const char * what, const VsFloat4 & got, const Vec & want, u32 mask) {
+static void ExpectNear(const char * what, const VsFloat4 & actual, const Vec & expected, u32 mask) {
     for (u32 i = 0; i < 4; i++) {
-        if (!(mask >> i & 1) || std::isnan(want.v[i])) continue;
-        EXPECT_NEAR(got.v[i], want.v[i], 2e-3 * (1 + std::fabs(want.v[i]))) << what << " component " << i;
+        if (!(mask >> i & 1) || std::isnan(expected.v[i])) continue;
+        EXPECT_NEAR(actual.v[i], expected.v[i], 2e-3 * (1 + std::fabs(expected.v[i])))
+            << what << " component " << i;
     }
 }
 

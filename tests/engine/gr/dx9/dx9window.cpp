@@ -142,15 +142,15 @@ TEST_F(Dx9WindowTest, ShowingAWindowReportsItsSize) {
 
 TEST_F(Dx9WindowTest, MovingNeedsNoReset) {
     const u32 resets = core.resets;
-    HostRect places[2];
+    HostRect clients[2];
     for (u32 i = 0; i < 2; i++) {
         core.metrics[{core.mode, GR_METRIC_WINDOW_X}] = 100 + 30 * i;
         core.metrics[{core.mode, GR_METRIC_WINDOW_Y}] = 100 + 20 * i;
         ApplySettings(DDI_DIRTY_WINDOW_POSITION);
-        places[i] = HostWindowGetClient(context->devWindow);
+        clients[i] = HostWindowGetClient(context->devWindow);
     }
-    EXPECT_EQ(places[1].left - places[0].left, 30);
-    EXPECT_EQ(places[1].top - places[0].top, 20);
+    EXPECT_EQ(clients[1].left - clients[0].left, 30);
+    EXPECT_EQ(clients[1].top - clients[0].top, 20);
     EXPECT_EQ(core.resets, resets);
     ExpectSameSize("moved by the settings");
 }

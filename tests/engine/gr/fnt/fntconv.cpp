@@ -61,24 +61,25 @@ TEST(FontConvert, EffectsMatchReference) {
                              (bytes == 2 && MathIsPow2(effect));
         const i32 left = static_cast<i32>(random.Below(static_cast<u32>(width))), columns = width - left;
         // A random position in a page of two levels.
-        const Coord2u at = {random.Below(9), random.Below(9)};
-        const u32 pageWidth = at.x + static_cast<u32>(columns) + 1 + random.Below(9);
+        const Coord2u destPosition = {random.Below(9), random.Below(9)};
+        const u32 pageWidth = destPosition.x + static_cast<u32>(columns) + 1 + random.Below(9);
         std::vector<u8> pixels[2];
         u8 * levels[2];
         for (u32 i = 0; i < 2; ++i) {
-            pixels[i].resize(usize{std::max(1u, pageWidth >> i)} * (at.y + 22) * bytes);
+            pixels[i].resize(usize{std::max(1u, pageWidth >> i)} * (destPosition.y + 22) * bytes);
             levels[i] = pixels[i].data();
         }
         FontConvert(greys, left, columns, effect | GR_FONT_ACCELERATOR, ramp, {levels, 2, pageWidth, bytes},
-                    at);
+                    destPosition);
         for (u32 i = 0; i < 2; ++i) {
             const u32 pitch = std::max(1u, pageWidth >> i);
             for (i32 y = 0; y < greys[i].Height(); ++y) {
                 for (i32 x = 0; x < std::max(1, columns >> i); ++x) {
-                    const u32 wanted = ramp[CalcExpected(greys[i], (left >> i) + x, y, isKnown ? effect : 0)];
-                    const auto pixel =
-                        ((at.y >> i) + static_cast<u32>(y)) * pitch + (at.x >> i) + static_cast<u32>(x);
-                    ASSERT_EQ(memcmp(levels[i] + pixel * bytes, &wanted, bytes), 0)
+                    const u32 expected =
+                        ramp[CalcExpected(greys[i], (left >> i) + x, y, isKnown ? effect : 0)];
+                    const auto pixel = ((destPosition.y >> i) + static_cast<u32>(y)) * pitch +
+                                       (destPosition.x >> i) + static_cast<u32>(x);
+                    ASSERT_EQ(memcmp(levels[i] + pixel * bytes, &expected, bytes), 0)
                         << effect << ' ' << bytes << ' ' << x << ' ' << y << ' ' << i;
                 }
             }

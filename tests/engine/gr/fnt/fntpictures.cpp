@@ -141,7 +141,7 @@ TEST_F(FontRenderTest, FontsFromFiles) {
 // --- Recording back end, which only knows ids and callbacks ------------------------------------------
 
 struct TextVertex {
-    Coord3f at;
+    Coord3f position;
     Coord2f texture;
 };
 
@@ -158,9 +158,10 @@ static void ExpectInkOnScreen(const TextVertex & topLeft, const TextVertex & bot
                               const std::vector<u16> & sheet, u32 * ink) {
     constexpr u16 ALPHA = 0xF000;
     constexpr f32 EFFECT = 2;  // how far a shadow may extend past the text
-    EXPECT_TRUE(topLeft.at.x >= 0 && bottomRight.at.x <= WIDTH + EFFECT)
-        << topLeft.at.x << ' ' << bottomRight.at.x;
-    EXPECT_TRUE(bottomRight.at.y >= 0 && topLeft.at.y <= HEIGHT) << bottomRight.at.y << ' ' << topLeft.at.y;
+    EXPECT_TRUE(topLeft.position.x >= 0 && bottomRight.position.x <= WIDTH + EFFECT)
+        << topLeft.position.x << ' ' << bottomRight.position.x;
+    EXPECT_TRUE(bottomRight.position.y >= 0 && topLeft.position.y <= HEIGHT)
+        << bottomRight.position.y << ' ' << topLeft.position.y;
     const Coord2f from = topLeft.texture, to = bottomRight.texture;
     ASSERT_TRUE(from.x >= 0 && from.y >= 0 && to.x <= 1 && to.y <= 1);
     for (u32 y = static_cast<u32>(from.y * FONT_MAX_CY); y < static_cast<u32>(to.y * FONT_MAX_CY); ++y)

@@ -19,7 +19,7 @@ struct ClothScene {  // a sheet of SIDE x SIDE vertices that hangs from its uppe
     // All vertices belong to `group`, one of two with a transform each.
     explicit ClothScene(u32 flags = 0, u32 group = 0) {
         struct Vertex {
-            Coord3f at;
+            Coord3f position;
             Coord2f texture;
         };
         std::vector<Vertex> vertices;
@@ -108,21 +108,21 @@ TEST_F(GrClothTest, StepsMatchReference) {
     for (const GrClothCollider & collider : COLLIDERS) GrClothAddCollider(scene.cloth, collider);
     scene.SetTransform({}, 0);
     GrClothSimulate(scene.cloth, 0, 0, scene.model, 0, {}, MASS);
-    Coord3f at = {}, formerWay = {};
+    Coord3f position = {}, previousMovement = {};
     for (u32 step = 1; step < 40; ++step) {
         const bool jumps = step == 30;
-        const Coord3f way = {jumps ? 41 : step < 15 ? 0.5f : 0.8f, 0, 0};
-        const Coord3f carried = (way - formerWay) * 0.75f;
-        formerWay = jumps ? Coord3f{} : way;
-        at = at + way;
-        scene.SetTransform(at, static_cast<f32>(step) * 0.02f, step < 10 ? 1 : step < 20 ? 2 : 0.4f);
+        const Coord3f movement = {jumps ? 41 : step < 15 ? 0.5f : 0.8f, 0, 0};
+        const Coord3f carried = (movement - previousMovement) * 0.75f;
+        previousMovement = jumps ? Coord3f{} : movement;
+        position = position + movement;
+        scene.SetTransform(position, static_cast<f32>(step) * 0.02f, step < 10 ? 1 : step < 20 ? 2 : 0.4f);
         const GrMatrix & world = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
         Points points = PointsOf(scene.Object().Level().positions);
         const Points previous = PointsOf(scene.Object().Level().previous);
         for (u32 i = 0; i < points.size(); ++i)
-            points[i] =
-                jumps ? previous[i] + way + WIND * (1.0f / 900)
-                      : points[i] * 2 - previous[i] + carried + (WIND - way * (30 / MASS)) * (1.0f / 900);
+            points[i] = jumps ? previous[i] + movement + WIND * (1.0f / 900)
+                              : points[i] * 2 - previous[i] + carried +
+                                    (WIND - movement * (30 / MASS)) * (1.0f / 900);
         for (u32 pass = 0; pass < PASSES; ++pass) {
             for (const GrClothConstraint & each : scene.constraints)
                 PlainRelax(&points, each, GrMatrixMaxScale(world));
@@ -252,9 +252,9 @@ TEST_F(GrClothTest, KeepsConstraintLengths) {
         for (const GrClothPoint & point : level.positions)
             ASSERT_TRUE(std::isfinite(point.x + point.y + point.z)) << step;
         for (u32 i = 0; i < ClothScene::SIDE; ++i) {
-            const Coord3f wanted =
+            const Coord3f expected =
                 GrMatrixTransformPoint(GrTransformGetMatrix(GR_TRANSFORM_MODEL), {static_cast<f32>(i), 0, 0});
-            ASSERT_LT(MathLengthSq3(Coord3f(level.positions[i]) - wanted), 1e-6f);
+            ASSERT_LT(MathLengthSq3(Coord3f(level.positions[i]) - expected), 1e-6f);
         }
     }
     const GrClothLevel & level = scene.Object().Level();

@@ -86,7 +86,7 @@ public:
         GrTransformPerspective(GR_TRANSFORM_CAMERA, 0.9f, 1000, 1, GR_PERSPECTIVE_VERTICAL);
         GrTransformIdentity(GR_TRANSFORM_VIEW);
         GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, -50}, {0, 0, 0}, {0, 1, 0});
-        GrLightSetDirection(m_sun, {-0.5f, -0.5f, 1}, false);
+        GrLightSetDirection(m_sun, {-0.5f, -0.5f, 1}, GR_WORLD_SPACE);
         GrLightSetColorSecondary(m_sun, 0xFF404040, 1);
         GrStreakAddEmitter(m_streak, 0.5f, 0.02f, 1, 0);
         GrStreakSetEmitterColor(m_streak, 0, 0xFF80FFC0);
@@ -237,8 +237,8 @@ TEST_F(GrEffectRenderTest, Forms) {
         GrStreakSetEmitterColor(streak, 0, 0xFFFFFFFF);
         for (u32 frame = 0; frame < 25; ++frame) {
             const f32 angle = static_cast<f32>(frame) / 5;
-            const Coord3f at = {std::cos(angle), std::sin(angle), 0};
-            GrStreakUpdateEmitter(streak, 0, 1.0f / 25, {at * 0.45f, {}, at * 0.25f, {}});
+            const Coord3f direction = {std::cos(angle), std::sin(angle), 0};
+            GrStreakUpdateEmitter(streak, 0, 1.0f / 25, {direction * 0.45f, {}, direction * 0.25f, {}});
         }
         GrStreakUpdateBounds(streak);
         add(streak, MakeCheckerTexture(0xFFE03030, 0xFFF0E0C0, 32), GR_TEXOP_BLEND_ALPHA);

@@ -76,17 +76,17 @@ TEST_F(GrEffectsTest, ParticlesStartOnEmitterPathWhileEnabled) {
         f32 lastStep = 0;
         for (f32 time = 0; time < 4; time += seconds) {
             const u32 isEnabled = static_cast<u32>(time / STEP_SECONDS) % 2,
-                      before = Of(cloud).Particles().Count();
+                      previousCount = Of(cloud).Particles().Count();
             GrTransformIdentity(GR_TRANSFORM_MODEL);
             GrTransformTranslate(GR_TRANSFORM_MODEL, {SPEED * time, 0, 0});
             GrCloudSetEmitterTransform(cloud, 0);
             GrCloudUpdate(cloud, seconds, 1, &isEnabled);
             lastStep = time - seconds;
-            for (u32 i = before; i < Of(cloud).Particles().Count(); ++i) {
+            for (u32 i = previousCount; i < Of(cloud).Particles().Count(); ++i) {
                 const GrCloudParticle & particle = Of(cloud).Particles()[i];
-                const f32 born = particle.position.x - particle.velocity.x * particle.age;
-                ASSERT_GE(born, SPEED * lastStep - 0.5f) << seconds;
-                ASSERT_LE(born, SPEED * time + 0.5f) << seconds;
+                const f32 startX = particle.position.x - particle.velocity.x * particle.age;
+                ASSERT_GE(startX, SPEED * lastStep - 0.5f) << seconds;
+                ASSERT_LE(startX, SPEED * time + 0.5f) << seconds;
                 if (time > 0) ASSERT_NEAR(particle.velocity.x, SPEED, 3) << seconds << ' ' << time;
             }
         }
@@ -236,9 +236,9 @@ TEST_F(GrEffectsTest, ParticlesStartAtModelVertices) {
     const auto & particles = Of(cloud).Particles();
     ASSERT_GT(particles.Count(), 90u);
     for (const GrCloudParticle & particle : particles) {
-        const Coord3f & at = particle.position;  // a corner, or the centre of the top or bottom face
-        EXPECT_EQ(std::fabs(at.z), 1.0f);
-        EXPECT_EQ(std::fabs(at.y), std::fabs(at.x - 100));
+        const Coord3f & vertex = particle.position;  // a corner, or the centre of the top or bottom face
+        EXPECT_EQ(std::fabs(vertex.z), 1.0f);
+        EXPECT_EQ(std::fabs(vertex.y), std::fabs(vertex.x - 100));
     }
     HandleClose(cloud);
     EXPECT_EQ(IdMgrCountLive(DDI_ID_MODEL), 0u);
@@ -419,8 +419,8 @@ TEST_F(GrEffectsTest, TrailsLeaveSectionsAtRegularSteps) {
         GrStreakAddEmitter(streak, unit, unit * 3 / 32, 2, flags);
         GrStreakSetEmitterColor(streak, 0, 0xC8102030);
         for (u32 x = 0; x <= 20; ++x) {
-            const Coord3f at = {static_cast<f32>(x), 0, 0};
-            GrStreakUpdateEmitter(streak, 0, x ? 0.125f : 0, {at, {}, at, {0, 4 / unit, 0}});
+            const Coord3f head = {static_cast<f32>(x), 0, 0};
+            GrStreakUpdateEmitter(streak, 0, x ? 0.125f : 0, {head, {}, head, {0, 4 / unit, 0}});
         }
         const EffectOutput out(streak);
         ASSERT_EQ(out.CountVertices(),
@@ -461,15 +461,15 @@ TEST_F(GrEffectsTest, TrailsFormValidStrips) {
         const u32 flags = random.Below(8);
         GrStreakAddEmitter(streak, life, period, 1, flags);
         GrStreakSetEmitterColor(streak, 0, 0x80FFFFFF);
-        Coord3f at = {};
+        Coord3f head = {};
         for (u32 i = 0; i < 30; ++i) {
-            at = at + Coord3f{random.Unit(), random.Unit(), 0};
+            head = head + Coord3f{random.Unit(), random.Unit(), 0};
             GrStreakUpdateEmitter(streak, 0, random.Unit() * (random.OneIn(9) ? 20 : 0.1f),
-                                  {at, {}, at + Coord3f{0, 0, 1}, {}});
+                                  {head, {}, head + Coord3f{0, 0, 1}, {}});
         }
         GrStreakUpdateBounds(streak);
         const EffectOutput out(streak);
-        EXPECT_EQ(out[out.CountVertices() - 2].position, at);
+        EXPECT_EQ(out[out.CountVertices() - 2].position, head);
         for (u32 i = 0; i < out.CountVertices(); ++i) {
             ASSERT_TRUE(std::isfinite(out[i].position.x) && std::isfinite(out[i].texCoords.x));
             if (flags & GR_STREAK_OPAQUE)

@@ -75,15 +75,15 @@ void MagickWrite(TestFolder & folder, Picture picture, const std::string & optio
     Shell("convert -size " + Size(picture.dims) + " -depth 8 '" + raw + "' " + options + path);
 }
 
-u32 WorstDifference(const Picture & a, const Picture & b) {
+u32 FindMaxDifference(const Picture & a, const Picture & b) {
     if (a.pixels.size() != b.pixels.size()) return 256;
-    u32 worst = 0;
+    u32 maxDifference = 0;
     for (usize i = 0; i < a.pixels.size(); i++) {
         // The colour of transparent pixels does not matter.
         if (a.pixels[i] >> 24 == 0 && b.pixels[i] >> 24 == 0) continue;
-        worst = std::max(worst, Difference(a.pixels[i], b.pixels[i]));
+        maxDifference = std::max(maxDifference, Difference(a.pixels[i], b.pixels[i]));
     }
-    return worst;
+    return maxDifference;
 }
 
 struct Image {  // a decoded image, freed by its destructor
@@ -170,12 +170,12 @@ TEST(GrImage, ImageMagickReadsWrittenFiles) {
             const std::vector<u8> file = Encode(image, c.ending);
             TestWriteFile(folder.File(c.path), file.data(), file.size());
             EXPECT_LE(
-                WorstDifference(MagickRead(folder, folder.File(c.path), picture.dims), ToPicture(image)),
+                FindMaxDifference(MagickRead(folder, folder.File(c.path), picture.dims), ToPicture(image)),
                 RoundingOf(format));
 
             ASSERT_TRUE(Decode(file, &back));  // the file also decodes to the same image
             EXPECT_EQ(back.format, format);
-            EXPECT_EQ(WorstDifference(ToPicture(back), ToPicture(image)), 0u);
+            EXPECT_EQ(FindMaxDifference(ToPicture(back), ToPicture(image)), 0u);
         }
 }
 
@@ -221,7 +221,7 @@ TEST(GrImage, ReadsFilesOfImageMagick) {
         ASSERT_TRUE(Decode(TestReadFile(path), &image));
         EXPECT_EQ(image.format, c.format);
         EXPECT_EQ(image.dims, picture.dims);
-        EXPECT_LE(WorstDifference(MagickRead(folder, path, picture.dims, "[0]"), ToPicture(image)),
+        EXPECT_LE(FindMaxDifference(MagickRead(folder, path, picture.dims, "[0]"), ToPicture(image)),
                   RoundingOf(c.format));
     }
 }
@@ -247,12 +247,12 @@ TEST(GrImage, ReadsVariantsThatOnlyImageMagickWrites) {
         for (u32 & pixel : picture.pixels) pixel = (pixel & 0x80C080) | 0xFF000000;
         MagickWrite(folder, picture, std::string("-alpha off -type palette ") + c.options,
                     folder.File("file"));
-        Image image, back;
+        Image image, decoded;
         ASSERT_TRUE(Decode(TestReadFile(folder.File("file")), &image));
         EXPECT_EQ(image.format, GR_FORMAT_P8);
         EXPECT_EQ(ToPicture(image).pixels, picture.pixels);
-        ASSERT_TRUE(Decode(Encode(image, c.ending), &back));
-        EXPECT_EQ(ToPicture(back).pixels, picture.pixels);
+        ASSERT_TRUE(Decode(Encode(image, c.ending), &decoded));
+        EXPECT_EQ(ToPicture(decoded).pixels, picture.pixels);
     }
 }
 
@@ -294,12 +294,12 @@ TEST(GrImage, LevelsMatchImageMagick) {
         ASSERT_TRUE(Decode(TestReadFile(path), &image));
         ASSERT_EQ(image.levels, 4u);
         for (u32 level = 0; level < image.levels; level++)
-            EXPECT_LE(WorstDifference(ToPicture(image, level), ramp(ImgCalcLevelDims(image.dims, level))),
+            EXPECT_LE(FindMaxDifference(ToPicture(image, level), ramp(ImgCalcLevelDims(image.dims, level))),
                       TOLERANCE)
                 << compression << ", level " << level;
         const std::vector<u8> file = Encode(image, u"dds");
         TestWriteFile(path, file.data(), file.size());
-        EXPECT_LE(WorstDifference(MagickRead(folder, path, image.dims), ToPicture(image)),
+        EXPECT_LE(FindMaxDifference(MagickRead(folder, path, image.dims), ToPicture(image)),
                   RoundingOf(image.format));
     }
 }
@@ -327,8 +327,8 @@ TEST(GrImage, FilesPreserveMipLevels) {
         ASSERT_EQ(back.levels, levels);
         for (u32 level = 0; level < levels; level++) {
             Coord2u side = ImgCalcLevelDims(dims, level);
-            ASSERT_LE(WorstDifference(ToPicture(back.bits, level, back.palette, format, side),
-                                      ToPicture(image.bits, level, image.palette, format, side)),
+            ASSERT_LE(FindMaxDifference(ToPicture(back.bits, level, back.palette, format, side),
+                                        ToPicture(image.bits, level, image.palette, format, side)),
                       blocks ? 3u : 0u)  // blocks of one colour are encoded anew
                 << "format " << format << " level " << level << " of " << dims.x << " x " << dims.y;
         }
@@ -358,11 +358,11 @@ TEST(GrImage, YtexFilesMatchReferenceBytes) {
     std::vector<u32> file = encode(GR_FORMAT_DXT3, {8, 4}, red);
     EXPECT_EQ(file, (std::vector<u32>{ImgFourCc("YTEX"), ImgFourCc("DXT3"), 8 | 4 << 16, 16, 10, 0x53FFF000,
                                       0x03E00000}));
-    Image back;  // decoded in four-colour mode, as hardware does for DXT3
+    Image decoded;  // decoded in four-colour mode, as hardware does for DXT3
     ASSERT_TRUE(
-        Decode({reinterpret_cast<u8 *>(file.data()), reinterpret_cast<u8 *>(file.data() + 7)}, &back));
-    for (u32 word : {0u, 1u, 4u, 5u}) EXPECT_EQ(MemLoad<u32>(back.bits[0] + word * 4), 0x55555555u);
-    EXPECT_EQ(MemLoad<u64>(back.bits[0] + 8), 0x55555555'F800F801u);
+        Decode({reinterpret_cast<u8 *>(file.data()), reinterpret_cast<u8 *>(file.data() + 7)}, &decoded));
+    for (u32 word : {0u, 1u, 4u, 5u}) EXPECT_EQ(MemLoad<u32>(decoded.bits[0] + word * 4), 0x55555555u);
+    EXPECT_EQ(MemLoad<u64>(decoded.bits[0] + 8), 0x55555555'F800F801u);
 }
 
 // Valid variants of the formats that neither this encoder nor ImageMagick writes.
@@ -419,23 +419,24 @@ TEST(GrImage, ReadsRareFileVariants) {
 // The outer 8 pixels of each 128-pixel tile are not stored. Decoding fills them with a mirror image of the next 8.
 TEST(GrImage, TerrainTilesMirrorBorders) {
     TestRandom random;
-    Image image, back;
+    Image image, decoded;
     Convert(MakePicture(random, {256, 256}), GR_FORMAT_DXT3, 1, &image);
     TArray<u8> terrain, plain;
     ASSERT_TRUE(GrImageEncode(&terrain, u"yttx", image.bits, nullptr, GR_FORMAT_DXT3, {256, 256}, 1));
     ASSERT_TRUE(GrImageEncode(&plain, u"ytex", image.bits, nullptr, GR_FORMAT_DXT3, {256, 256}, 1));
     EXPECT_LE(terrain.Count(), 20 + 56 * 56 * 16u);
     EXPECT_GT(plain.Count(), terrain.Count());
-    ASSERT_TRUE(Decode({terrain.begin(), terrain.end()}, &back));
+    ASSERT_TRUE(Decode({terrain.begin(), terrain.end()}, &decoded));
     Picture before = ToPicture(image.bits, 0, nullptr, GR_FORMAT_DXT3, image.dims);
-    Picture after = ToPicture(back.bits, 0, nullptr, GR_FORMAT_DXT3, image.dims);
-    auto inside = [](u32 place) {
-        u32 inTile = place % 128;
-        return place - inTile + (inTile < 8 ? 15 - inTile : inTile >= 120 ? 239 - inTile : inTile);
+    Picture after = ToPicture(decoded.bits, 0, nullptr, GR_FORMAT_DXT3, image.dims);
+    auto mirrorBorder = [](u32 coordinate) {
+        u32 inTile = coordinate % 128;
+        return coordinate - inTile + (inTile < 8 ? 15 - inTile : inTile >= 120 ? 239 - inTile : inTile);
     };
     for (u32 y = 0; y < 256; y++)
         for (u32 x = 0; x < 256; x++)
-            ASSERT_EQ(after.pixels[y * 256 + x], before.pixels[inside(y) * 256 + inside(x)]) << x << "," << y;
+            ASSERT_EQ(after.pixels[y * 256 + x], before.pixels[mirrorBorder(y) * 256 + mirrorBorder(x)])
+                << x << "," << y;
 }
 
 TEST(GrImage, PalettesAreKeptOrRemoved) {
@@ -480,19 +481,19 @@ TEST(GrImage, ScalesEveryFormat) {
         GrImageBuildMips(image.bits, nullptr, format, DIMS, 1, 0, 1);
         for (u32 level = 0; level < 4; level++) {
             Coord2u dims = ImgCalcLevelDims(DIMS, level);
-            EXPECT_LE(WorstDifference(ToPicture(image.bits, level, nullptr, format, dims), wave(dims)),
+            EXPECT_LE(FindMaxDifference(ToPicture(image.bits, level, nullptr, format, dims), wave(dims)),
                       TOLERANCE)
                 << "level " << level;
         }
         std::vector<u8> scaled(ImgCalcFormatLevelSize(GR_FORMAT_DXT1, OTHER, 0));
         u8 * bits = scaled.data();
         GrImageScale(bits, nullptr, GR_FORMAT_DXT1, OTHER, image.bits[0], nullptr, format, DIMS, 1);
-        EXPECT_LE(WorstDifference(ToPicture(&bits, 0, nullptr, GR_FORMAT_DXT1, OTHER), wave(OTHER)),
+        EXPECT_LE(FindMaxDifference(ToPicture(&bits, 0, nullptr, GR_FORMAT_DXT1, OTHER), wave(OTHER)),
                   TOLERANCE);
         Picture other = {OTHER, std::vector<u32>(OTHER.x * OTHER.y)};
         GrImageScale(reinterpret_cast<u8 *>(other.pixels.data()), nullptr, ARGB, OTHER, image.bits[0],
                      nullptr, format, DIMS, 1);
-        EXPECT_LE(WorstDifference(other, wave(OTHER)), TOLERANCE);
+        EXPECT_LE(FindMaxDifference(other, wave(OTHER)), TOLERANCE);
     }
 }
 
@@ -504,9 +505,9 @@ TEST(GrImage, RectangleCopyUpdatesAllLevels) {
     Image sheet, patch;
     Convert({DIMS, std::vector<u32>(DIMS.x * DIMS.y, 0xFF0000FF)}, GR_FORMAT_DXT1, 6, &sheet);
     Convert({PATCH, std::vector<u32>(PATCH.x * PATCH.y, RED)}, ARGB, 4, &patch);
-    const auto blt = [&](Coord2u at, const GrRectu & rect) {
-        GrImageBltRect(sheet.bits, nullptr, sheet.format, at, DIMS, patch.bits, nullptr, ARGB, rect, PATCH, 0,
-                       0);
+    const auto blt = [&](Coord2u destPosition, const GrRectu & rect) {
+        GrImageBltRect(sheet.bits, nullptr, sheet.format, destPosition, DIMS, patch.bits, nullptr, ARGB, rect,
+                       PATCH, 0, 0);
     };
     EXPECT_VERIFY(blt({2, 0}, {0, 0, 8, 8}));
     EXPECT_VERIFY(blt({0, 0}, {1, 0, 5, 4}));
@@ -539,7 +540,7 @@ TEST(GrImage, SlowConversionsAreLogged) {
 
 TEST(GrImage, MissingMipsAreBuiltInSteps) {
     TestRandom random;
-    Image image, back;
+    Image image, decoded;
     Convert(MakePicture(random, {64, 32}), GR_FORMAT_DXT5, 1, &image);
     TArray<u8> file, atOnce, inSteps;
     ASSERT_TRUE(GrImageEncode(&file, u"ytex", image.bits, nullptr, GR_FORMAT_DXT5, image.dims, 1));
@@ -552,8 +553,8 @@ TEST(GrImage, MissingMipsAreBuiltInSteps) {
     } while (job);
     EXPECT_EQ(steps, 1u + 1 + 6 + 6 + 1);
     EXPECT_EQ(std::vector<u8>(atOnce.begin(), atOnce.end()), std::vector<u8>(inSteps.begin(), inSteps.end()));
-    ASSERT_TRUE(Decode({atOnce.begin(), atOnce.end()}, &back));
-    EXPECT_EQ(back.levels, 7u);
+    ASSERT_TRUE(Decode({atOnce.begin(), atOnce.end()}, &decoded));
+    EXPECT_EQ(decoded.levels, 7u);
 }
 
 // These files are also seeds of the fuzz target.
@@ -639,12 +640,12 @@ TEST(GrImage, OversizedImagesAreNotWritten) {
 TEST(GrImage, DataAfterLastLevelIsIgnored) {
     TestRandom random;
     for (auto [side, levels] : {std::pair{8u, 4u}, {6u, 4u}, {6u, 3u}, {4096u, 13u}}) {
-        Image image, back;
+        Image image, decoded;
         Convert(MakePicture(random, {side, 1}), GR_FORMAT_DXT3, levels, &image);
         std::vector<u8> file = Encode(image, u"yttx");
         file.resize(file.size() + 40, 0xEE);
-        ASSERT_TRUE(Decode(file, &back)) << side;
-        EXPECT_EQ(back.levels, levels);
+        ASSERT_TRUE(Decode(file, &decoded)) << side;
+        EXPECT_EQ(decoded.levels, levels);
     }
 }
 
@@ -684,23 +685,23 @@ TEST(GrImage, ScreenshotsAreJpeg) {
     TArray<u8> file;
     ASSERT_TRUE(GrImageEncode(&file, u"a.jpg", image.bits, nullptr, GR_FORMAT_XRGB8888, picture.dims, 1));
     TestWriteFile(folder.File("a.jpg"), file.Data(), file.Count());
-    EXPECT_LE(WorstDifference(MagickRead(folder, folder.File("a.jpg"), picture.dims), picture), 24u);
+    EXPECT_LE(FindMaxDifference(MagickRead(folder, folder.File("a.jpg"), picture.dims), picture), 24u);
     EXPECT_FALSE(GrImageEncode(&file, u"a.jpg", image.bits, nullptr, GR_FORMAT_ARGB8888, picture.dims, 1));
 }
 
 TEST(GrImage, SavedFilesCanBeLoaded) {
     TestRandom random;
     MemOps disk;
-    Image image, back;
+    Image image, loaded;
     Convert(MakePicture(random, {40, 30}), GR_FORMAT_RGB888, 1, &image);
     constexpr const char16_t * PATH = u"C:\\shot.tga";
     ASSERT_TRUE(GrImageSave(PATH, image.bits, nullptr, image.format, image.dims, 1));
-    ASSERT_TRUE(GrImageLoad(PATH, &back.bits, nullptr, &back.format, &back.dims, &back.levels));
-    EXPECT_EQ(back.dims, image.dims);
-    EXPECT_EQ(MemCmp(back.bits[0], image.bits[0], 40 * 30 * 3), 0);
+    ASSERT_TRUE(GrImageLoad(PATH, &loaded.bits, nullptr, &loaded.format, &loaded.dims, &loaded.levels));
+    EXPECT_EQ(loaded.dims, image.dims);
+    EXPECT_EQ(MemCmp(loaded.bits[0], image.bits[0], 40 * 30 * 3), 0);
 
-    EXPECT_FALSE(GrImageLoad(u"C:\\missing.tga", nullptr, nullptr, &back.format, nullptr, nullptr));
-    EXPECT_EQ(back.format, u32{GR_FORMATS});
+    EXPECT_FALSE(GrImageLoad(u"C:\\missing.tga", nullptr, nullptr, &loaded.format, nullptr, nullptr));
+    EXPECT_EQ(loaded.format, u32{GR_FORMATS});
 }
 
 // Uses the real file system, in a separate process whose file size limit is below the size of the image.
@@ -726,8 +727,8 @@ TEST(GrImage, IncompleteFileIsRemoved) {
 }
 
 FUZZ_TARGET(GrImageDecode) {
-    constexpr u64 MOST_TO_DECODE = 1 << 16;  // pixels; larger images are slow and find no further faults
-    constexpr u64 MOST_TO_FILTER = 1 << 10;
+    constexpr u64 MAX_DECODED_PIXELS = 1 << 16;  // pixels; larger images are slow and find no further faults
+    constexpr u64 MAX_FILTERED_PIXELS = 1 << 10;
 
     ImgBits bits;
     u32 * palette;
@@ -737,13 +738,13 @@ FUZZ_TARGET(GrImageDecode) {
     ImgCubeBits cube;
     if (!GrImageDecode(data, bytes, nullptr, nullptr, nullptr, &dims, nullptr)) return;
     const u64 pixels = u64{dims.x} * dims.y;
-    if (pixels > MOST_TO_DECODE) return;
+    if (pixels > MAX_DECODED_PIXELS) return;
     if (GrImageDecode(data, bytes, &bits, bytes % 2 ? &palette : nullptr, &format, &dims, &levels)) {
         EXPECT_GE(ImgCalcLevelCount(dims), levels);
         EXPECT_TRUE(ImgValidate(bits, format, dims, 0, bytes % 2));
         GrImageFree(bits);
         TArray<u8> completed;
-        if (pixels <= MOST_TO_FILTER && GrImageCompleteYtexMips(data, bytes, &completed, nullptr)) {
+        if (pixels <= MAX_FILTERED_PIXELS && GrImageCompleteYtexMips(data, bytes, &completed, nullptr)) {
             EXPECT_TRUE(GrImageDecode(completed.Data(), completed.Count(), nullptr, nullptr, nullptr, nullptr,
                                       &levels));
             EXPECT_EQ(levels, ImgCalcLevelCount(dims));

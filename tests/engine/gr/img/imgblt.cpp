@@ -80,13 +80,14 @@ TEST(ImgBlt, RowConversionMatchesSinglePixels) {
         random.Fill(rows.data(), rows.size());
         std::vector<u8> pixels = rows;
         u8 * to = &rows[lead];
-        const u8 * at = &from[lead];
-        ImgBlt({&to, palette, dest, &destPitch}, {&at, palette, source, &sourcePitch}, dims, 1, flags);
+        const u8 * sourceBits = &from[lead];
+        ImgBlt({&to, palette, dest, &destPitch}, {&sourceBits, palette, source, &sourcePitch}, dims, 1,
+               flags);
         for (u32 pixel = 0; pixel < dims.x * dims.y; pixel++) {
             u32 x = pixel % dims.x, y = pixel / dims.x;
             to = &pixels[lead + y * destPitch + x * destBytes];
-            at = &from[lead + y * sourcePitch + x * sourceBytes];
-            ImgBlt({&to, palette, dest, nullptr}, {&at, palette, source, nullptr}, {1, 1}, 1, flags);
+            sourceBits = &from[lead + y * sourcePitch + x * sourceBytes];
+            ImgBlt({&to, palette, dest, nullptr}, {&sourceBits, palette, source, nullptr}, {1, 1}, 1, flags);
         }
         ASSERT_EQ(rows, pixels) << dest << " <- " << source << " flags " << flags << ", " << dims.x << " x "
                                 << dims.y << " at " << lead << ", padding " << padding;
@@ -204,16 +205,17 @@ TEST(ImgBlt, ConvertsBetweenPalettes) {
         palettes[0][i] = 0xFF000000 | i * 0x010000;
         palettes[1][i] = 0xFF000000 | (255 - i) * 0x010000;
     }
-    u8 from = 8, into = 0;
-    u8 * to = &into;
-    const u8 * at = &from;
+    u8 sourceIndex = 8, destIndex = 0;
+    u8 * destBits = &destIndex;
+    const u8 * sourceBits = &sourceIndex;
     auto convert = [&](const u32 * dest, const u32 * source) {
-        return ImgBlt({&to, dest, GR_FORMAT_P8, nullptr}, {&at, source, GR_FORMAT_P8, nullptr}, {1, 1}, 1, 0);
+        return ImgBlt({&destBits, dest, GR_FORMAT_P8, nullptr}, {&sourceBits, source, GR_FORMAT_P8, nullptr},
+                      {1, 1}, 1, 0);
     };
     EXPECT_EQ(convert(palettes[1], palettes[0]), 2u);
-    EXPECT_EQ(into, 247);
+    EXPECT_EQ(destIndex, 247);
     EXPECT_EQ(convert(palettes[0], palettes[0]), 1u);
-    EXPECT_EQ(into, 8);
+    EXPECT_EQ(destIndex, 8);
 }
 
 // Copying a rectangle between complete mip chains must give the same levels as rebuilding the chain from level 0.
@@ -230,11 +232,11 @@ TEST(ImgBltRect, MatchesRebuiltMipChain) {
         dest.FillWithMips(random);
         source.FillWithMips(random);
 
-        auto place = [&](u32 side) { return random.Below(side / block + 1) * block; };
-        Coord2u pos = {place(destDims.x), place(destDims.y)};
-        GrRectu rect = {place(sourceDims.x), place(sourceDims.y), 0, 0};
-        rect.x1 = rect.x0 + place(2 * sourceDims.x);  // may extend past the source
-        rect.y1 = rect.y0 + place(2 * sourceDims.y);
+        auto randomOffset = [&](u32 side) { return random.Below(side / block + 1) * block; };
+        Coord2u pos = {randomOffset(destDims.x), randomOffset(destDims.y)};
+        GrRectu rect = {randomOffset(sourceDims.x), randomOffset(sourceDims.y), 0, 0};
+        rect.x1 = rect.x0 + randomOffset(2 * sourceDims.x);  // may extend past the source
+        rect.y1 = rect.y0 + randomOffset(2 * sourceDims.y);
         // The source may lack a level.
         if (levels > 1 && random.OneIn(3)) source.bits[1 + random.Below(levels - 1)] = nullptr;
         EXPECT_EQ(ImgBltRect({dest.bits.data(), nullptr, format, nullptr}, pos, destDims,
@@ -341,7 +343,7 @@ TEST(ImgBltRect, RejectsUnalignedRectangles) {
 
 namespace {
 
-std::vector<u8> RandomBlock(TestRandom & random, GrFormat format) {
+std::vector<u8> MakeRandomBlock(TestRandom & random, GrFormat format) {
     std::vector<u8> block(ImgFmtGetBitCount(format) * 2);
     random.Fill(block.data(), block.size());
     if (random.OneIn(2)) std::fill_n(block.data() + block.size() - 4, 4, random.OneIn(2) ? 0xFF : 0);
@@ -349,13 +351,13 @@ std::vector<u8> RandomBlock(TestRandom & random, GrFormat format) {
     return block;
 }
 
-u32 WorstColor(const std::vector<u32> & a, const std::vector<u32> & b, bool alphaOnly) {
-    u32 worst = 0;
+u32 FindMaxDifference(const std::vector<u32> & a, const std::vector<u32> & b, bool alphaOnly) {
+    u32 maxDifference = 0;
     for (u32 i = 0; i < 16; i++) {
-        const u32 seen = !alphaOnly && a[i] >> 24 && b[i] >> 24 ? ~0u : 0xFF000000;
-        worst = std::max(worst, Difference(a[i] & seen, b[i] & seen));
+        const u32 visibleMask = !alphaOnly && a[i] >> 24 && b[i] >> 24 ? ~0u : 0xFF000000;
+        maxDifference = std::max(maxDifference, Difference(a[i] & visibleMask, b[i] & visibleMask));
     }
-    return worst;
+    return maxDifference;
 }
 
 }  // namespace
@@ -371,7 +373,7 @@ TEST(ImgBlocks, ConversionsPreservePixels) {
                      {GR_FORMAT_DXT3, GR_FORMAT_DXT1, 0}, {GR_FORMAT_DXT5, GR_FORMAT_DXT1, 0},
                      {GR_FORMAT_DXT1, GR_FORMAT_DXT3, 0}, {GR_FORMAT_DXT1, GR_FORMAT_DXTL, 0}};
         const auto & c = cases[i % ArrayLength(cases)];
-        std::vector<u8> source = RandomBlock(random, c.source);
+        std::vector<u8> source = MakeRandomBlock(random, c.source);
         if (c.dest == GR_FORMAT_DXT1) std::fill_n(source.data(), 8, random.OneIn(2) ? 0xFF : 0);
         std::vector<u8> dest(ImgFmtGetBitCount(c.dest) * 2);
         u8 * to = dest.data();
@@ -384,7 +386,8 @@ TEST(ImgBlocks, ConversionsPreservePixels) {
         for (u32 k = 0; k < 16; k++) showsMiddle |= (half.indices >> (2 * k) & 3) == 2;
         bool encodedAgain =
             threeColors && showsMiddle && c.source == GR_FORMAT_DXT1 && half.color0 != half.color1;
-        ASSERT_LE(WorstColor(ToArgb(dest, c.dest), ToArgb(source, c.source), encodedAgain), c.tolerance)
+        ASSERT_LE(FindMaxDifference(ToArgb(dest, c.dest), ToArgb(source, c.source), encodedAgain),
+                  c.tolerance)
             << c.dest << " <- " << c.source;
         if (c.source == GR_FORMAT_DXT1) {  // hardware always decodes these blocks in four-colour mode
             half = MemLoad<ImgDxtColorHalf>(dest.data() + 8);
@@ -399,7 +402,7 @@ TEST(ImgBlocks, MasksPreserveTheOtherHalf) {
         GrFormat format = random.OneIn(2)   ? GR_FORMAT_DXT1
                           : random.OneIn(2) ? GR_FORMAT_DXT3
                                             : GR_FORMAT_DXT5;
-        std::vector<u8> source = RandomBlock(random, format), dest = RandomBlock(random, format),
+        std::vector<u8> source = MakeRandomBlock(random, format), dest = MakeRandomBlock(random, format),
                         before = dest;
         u32 flags =
             random.OneIn(2) ? GR_BLT_PRESERVE_DEST_RGB : GR_BLT_ALPHA_BLEND | GR_BLT_PRESERVE_DEST_ALPHA;
@@ -436,12 +439,12 @@ TEST(ImgBlocks, AlphaMaskOnlyChangesAlphaHalf) {
         const std::vector<u8> before = dest.bytes[0];
         Convert(dest, mask, GR_BLT_PRESERVE_DEST_RGB);
         for (u32 half : {8u, 24u}) ASSERT_EQ(MemCmp(dest.bits[0] + half, &before[half], 8), 0);
-        Levels got(ARGB, DIMS, 1), wanted(ARGB, DIMS, 1);
-        Convert(got, dest);
-        Convert(wanted, mask);
-        for (u32 alpha = 3; alpha < got.bytes[0].size(); alpha += 4)
+        Levels decoded(ARGB, DIMS, 1), expected(ARGB, DIMS, 1);
+        Convert(decoded, dest);
+        Convert(expected, mask);
+        for (u32 alpha = 3; alpha < decoded.bytes[0].size(); alpha += 4)
             // Half of the largest step between two of the block's alphas.
-            ASSERT_NEAR(got.bytes[0][alpha], wanted.bytes[0][alpha], 26) << i;
+            ASSERT_NEAR(decoded.bytes[0][alpha], expected.bytes[0][alpha], 26) << i;
     }
 }
 
@@ -496,8 +499,8 @@ TEST(ImgBlocks, BlendingMatchesSinglePixels) {
         const Case & c = cases[i % cases.size()];
         Levels source(c.source, {4, 4}, 1), dest(c.dest, {4, 4}, 1), mixed(ARGB, {4, 4}, 1),
             encoded(c.dest, {4, 4}, 1);
-        std::ranges::copy(RandomBlock(random, c.source), source.bits[0]);
-        std::ranges::copy(RandomBlock(random, c.dest), dest.bits[0]);
+        std::ranges::copy(MakeRandomBlock(random, c.source), source.bits[0]);
+        std::ranges::copy(MakeRandomBlock(random, c.dest), dest.bits[0]);
         std::vector<u32> over = ToArgb(source.bytes[0], c.source), expected = ToArgb(dest.bytes[0], c.dest);
         for (u32 k = 0; k < 16; k++) expected[k] = MixByFlags(over[k], expected[k], c.flags);
         MemCopy(mixed.bits[0], expected.data(), mixed.bytes[0].size());
@@ -505,7 +508,7 @@ TEST(ImgBlocks, BlendingMatchesSinglePixels) {
 
         Convert(dest, source, c.flags);
         ASSERT_TRUE(dest.bytes == encoded.bytes ||
-                    WorstColor(ToArgb(dest.bytes[0], c.dest), expected, false) == 0)
+                    FindMaxDifference(ToArgb(dest.bytes[0], c.dest), expected, false) == 0)
             << c.dest << " <- " << c.source << " flags " << c.flags;
     }
 }

@@ -10,7 +10,7 @@
 
 namespace {
 
-std::vector<u32> RandomPixels(TestRandom & random, Coord2u dims) {
+std::vector<u32> MakeRandomPixels(TestRandom & random, Coord2u dims) {
     std::vector<u32> pixels(dims.x * dims.y);
     random.Fill(pixels.data(), pixels.size() * 4);
     return pixels;
@@ -23,7 +23,7 @@ TEST(ImgMip, ArgbMatchesReference) {
     for (u32 i = 0; i < 300; i++) {
         Coord2u dims = {1u << random.Below(8), 1u << random.Below(3)};
         if (dims == Coord2u{1, 1}) continue;
-        std::vector<u32> above = RandomPixels(random, dims);
+        std::vector<u32> above = MakeRandomPixels(random, dims);
         for (u32 & pixel : above)  // random alphas, opaque, or mostly equal alphas
             if (i % 3)
                 pixel = (pixel & 0xFFFFFF) | (i % 3 == 1 ? 0xFF000000 : random.OneIn(9) ? 0 : 0x40000000);
@@ -92,7 +92,7 @@ TEST(ImgMip, AveragesEachFormat) {
 
 // Half of the pixels are transparent. Their colour must not show in the smaller level.
 TEST(ImgMip, TransparentPixelsDoNotBleed) {
-    constexpr Coord2u DIMS = {8, 8}, NEXT = {4, 4};
+    constexpr Coord2u DIMS = {8, 8}, HALF_DIMS = {4, 4};
     for (GrFormat format : {ARGB, GR_FORMAT_ARGB4444, GR_FORMAT_ARGB1555, GR_FORMAT_AL88, GR_FORMAT_AL44,
                             GR_FORMAT_DXT1, GR_FORMAT_DXT2, GR_FORMAT_DXT3, GR_FORMAT_DXT4, GR_FORMAT_DXT5}) {
         std::vector<u32> pixels(DIMS.x * DIMS.y);
@@ -103,7 +103,7 @@ TEST(ImgMip, TransparentPixelsDoNotBleed) {
         const u8 * from = reinterpret_cast<const u8 *>(pixels.data());
         ImgBlt({levels, nullptr, format, nullptr}, {&from, nullptr, ARGB, nullptr}, DIMS, 1, 0);
         ImgMipGenerate(levels, format, DIMS, nullptr, 1, 2);
-        for (u32 pixel : ToArgb(level, format, NEXT)) {
+        for (u32 pixel : ToArgb(level, format, HALF_DIMS)) {
             ASSERT_NEAR(Channel(pixel, 1), Channel(ToArgb(above, format, DIMS)[0], 1), 9) << format;
             ASSERT_GE(Channel(pixel, 3), 0x77u) << format;
         }
@@ -185,7 +185,7 @@ TEST(ImgAdjust, AppliesMatrix) {
     ImgMatrixHueSaturation(0.7f, 1.3f, 0.9f, &matrix);
     ImgMatrixBrightnessContrast3(0.1f, -0.05f, 0, 1.2f, &matrix);
     ImgMatrixScale(1, 0.8f, 1.1f, &matrix);
-    std::vector<u32> pixels = RandomPixels(random, {50, 50}), before = pixels;
+    std::vector<u32> pixels = MakeRandomPixels(random, {50, 50}), before = pixels;
     u8 * bits = reinterpret_cast<u8 *>(pixels.data());
     ImgAdjustColors(&bits, ARGB, {50, 50}, 1, matrix);
     for (u32 i = 0; i < pixels.size(); i++) {
@@ -249,14 +249,14 @@ TEST(ImgAdjust, InvertsBlocks) {
         std::vector<u8> block(ImgFmtGetBitCount(format) * 2);
         random.Fill(block.data(), block.size());
         if (block.size() == 16) block[9] |= 0x80, block[11] &= 0x7F;  // color0 > color1: four-colour mode
-        std::vector<u32> was = ToArgb(block, format, {4, 4});
+        std::vector<u32> before = ToArgb(block, format, {4, 4});
         u8 * bits = block.data();
         ImgAdjustColors(&bits, format, {4, 4}, 1, negative);
-        std::vector<u32> is = ToArgb(block, format, {4, 4});
+        std::vector<u32> after = ToArgb(block, format, {4, 4});
         for (u32 k = 0; k < 16; k++) {
-            ASSERT_EQ(is[k] >> 24, was[k] >> 24);
+            ASSERT_EQ(after[k] >> 24, before[k] >> 24);
             for (u32 c = 0; c < 3; c++)
-                ASSERT_NEAR(Channel(is[k], c), 255 - Channel(was[k], c), 10)
+                ASSERT_NEAR(Channel(after[k], c), 255 - Channel(before[k], c), 10)
                     << "block " << i << " of " << format;
         }
     }
@@ -275,9 +275,9 @@ TEST(ImgAdjust, AdjustsDxtlBrightness) {
     ImgBlt({&bits, nullptr, GR_FORMAT_DXTL, nullptr}, {&from, nullptr, GR_FORMAT_ARGB8888, nullptr}, {8, 4},
            1, 0);
     ImgAdjustColors(&bits, GR_FORMAT_DXTL, {8, 4}, 1, negative);
-    const std::vector<u32> is = ToArgb(blocks, GR_FORMAT_DXTL, {8, 4});
+    const std::vector<u32> after = ToArgb(blocks, GR_FORMAT_DXTL, {8, 4});
     for (u32 i = 0; i < 3 * greys.size(); i++)
-        ASSERT_NEAR(Channel(is[i / 3], i % 3), 255 - Channel(greys[i / 3], i % 3), 10) << i / 3;
+        ASSERT_NEAR(Channel(after[i / 3], i % 3), 255 - Channel(greys[i / 3], i % 3), 10) << i / 3;
 }
 
 // Compares with 16 weights per pixel in double precision.
@@ -293,7 +293,7 @@ TEST(ImgScale, MatchesScalarReference) {
         Coord2u from = {1 + random.Below(40), 1 + random.Below(40)},
                 to = {1 + random.Below(40), 1 + random.Below(40)};
         if (i % 2) from = {32, 16}, to = {16, 8};
-        std::vector<u32> source = RandomPixels(random, from), dest(to.x * to.y);
+        std::vector<u32> source = MakeRandomPixels(random, from), dest(to.x * to.y);
         f32 sharpness = random.Unit();
         ImgScale(dest.data(), to, source.data(), from, sharpness);
         for (u32 y = 0; y < to.y; y++)

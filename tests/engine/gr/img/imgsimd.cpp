@@ -21,17 +21,17 @@ protected:
 
     // Whether SIMD and scalar code give the same result. `operation` gets the level at `bytes[lead]`.
     template <class Operation>
-    static bool MatchesScalar(const std::vector<u8> & bytes, u32 lead, Operation operation) {
+    static bool MatchesScalar(const std::vector<u8> & bytes, u32 leadingBytes, Operation operation) {
         std::vector<u8> scalar = bytes, simd = bytes;
         ImgCpuSetLimit(IMG_CPU_BASELINE);
-        operation(scalar.data() + lead);
+        operation(scalar.data() + leadingBytes);
         ImgCpuSetLimit(GetParam());
-        operation(simd.data() + lead);
+        operation(simd.data() + leadingBytes);
         return simd == scalar;
     }
 
-    std::vector<u8> RandomLevel(GrFormat format, Coord2u dims, u32 lead = 0) {
-        std::vector<u8> bytes(lead + ImgCalcFormatLevelSize(format, dims, 0));
+    std::vector<u8> MakeRandomLevel(GrFormat format, Coord2u dims, u32 leadingBytes = 0) {
+        std::vector<u8> bytes(leadingBytes + ImgCalcFormatLevelSize(format, dims, 0));
         m_random.Fill(bytes.data(), bytes.size());
         return bytes;
     }
@@ -56,10 +56,10 @@ TEST_P(ImgSimdTest, LimitSelectsInstructionSet) {
 
 TEST_P(ImgSimdTest, ConvertsAndBlends) {
     auto compare = [&](GrFormat dest, GrFormat source, u32 flags, Coord2u dims) {
-        const u32 lead = m_random.Below(64);
-        const std::vector<u8> from = RandomLevel(source, dims, lead);
-        const u8 * bits = from.data() + lead;
-        return MatchesScalar(RandomLevel(dest, dims, lead), lead, [&](u8 * to) {
+        const u32 leadingBytes = m_random.Below(64);
+        const std::vector<u8> from = MakeRandomLevel(source, dims, leadingBytes);
+        const u8 * bits = from.data() + leadingBytes;
+        return MatchesScalar(MakeRandomLevel(dest, dims, leadingBytes), leadingBytes, [&](u8 * to) {
             ImgBlt({&to, nullptr, dest, nullptr}, {&bits, nullptr, source, nullptr}, dims, 1, flags);
         });
     };
@@ -82,13 +82,13 @@ TEST_P(ImgSimdTest, HalvesLikeScalarCode) {
         const GrFormat format =
             i % 20 ? ARGB : (GrFormat[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[i / 20 % 3];
         const Coord2u dims = {2 + 2 * m_random.Below(MAX_WIDTH), format == ARGB ? 2u : 10u};
-        std::vector<u8> above = RandomLevel(format, dims);
+        std::vector<u8> above = MakeRandomLevel(format, dims);
         for (u32 x = 0; format == ARGB && x < dims.x; x += m_random.Below(MAX_WIDTH)) {
             const u8 alpha = m_random.OneIn(2) ? 0 : static_cast<u8>(m_random.Next());
             for (u32 end = std::min(x + m_random.Below(60), dims.x); x < end; x++)
                 above[4 * x + 3] = above[4 * (dims.x + x) + 3] = alpha;
         }
-        ASSERT_TRUE(MatchesScalar(RandomLevel(format, ImgCalcLevelDims(dims, 1)), 0,
+        ASSERT_TRUE(MatchesScalar(MakeRandomLevel(format, ImgCalcLevelDims(dims, 1)), 0,
                                   [&](u8 * next) {
                                       u8 * levels[2] = {above.data(), next};
                                       ImgMipGenerate(levels, format, dims, nullptr, 1, 2);
@@ -104,7 +104,7 @@ TEST_P(ImgSimdTest, FlipsLikeScalarCode) {
         const Coord2u dims = {block * (1 + m_random.Below(MAX_WIDTH / block)),
                               block * (1 + m_random.Below(3))};
         const bool flipX = i % 3 != 0, flipY = i % 3 != 1;
-        ASSERT_TRUE(MatchesScalar(RandomLevel(format, dims), 0,
+        ASSERT_TRUE(MatchesScalar(MakeRandomLevel(format, dims), 0,
                                   [&](u8 * bits) { ImgFlip(&bits, format, dims, 1, flipX, flipY); }))
             << "format " << format << ", " << dims.x << " x " << dims.y << ", flips " << flipX << flipY;
     }

@@ -21,8 +21,9 @@ struct Textures {
     }
 };
 
-static HGrMaterial Layered(const Textures & textures, const std::vector<u32> & numbers,
-                           const std::vector<u32> & flags = {}, u32 materialFlags = 0, u32 sortOrder = 0) {
+static HGrMaterial CreateLayered(const Textures & textures, const std::vector<u32> & numbers,
+                                 const std::vector<u32> & flags = {}, u32 materialFlags = 0,
+                                 u32 sortOrder = 0) {
     std::vector<GrTexOp> ops;
     for (const u32 op : numbers) ops.push_back(static_cast<GrTexOp>(op));
     return GrMaterialCreate(static_cast<u32>(ops.size()), textures.all, ops.data(),
@@ -54,7 +55,8 @@ TEST(GrMaterials, MaterialFlagsSetShaderFlagsAndSortOrder) {
     FakeDdi ddi;
     Textures textures;
     for (const Case & each : cases) {
-        HGrMaterial handle = Layered(textures, each.ops, each.flags, each.materialFlags, each.sortOrder);
+        HGrMaterial handle =
+            CreateLayered(textures, each.ops, each.flags, each.materialFlags, each.sortOrder);
         const GrMaterial * material = GrMaterialFromHandle(handle);
         const u32 cull =
             each.materialFlags & GR_MATERIAL_STENCIL_DECR ? GR_SHADER_CULL_CW : GR_SHADER_CULL_CCW;
@@ -63,13 +65,13 @@ TEST(GrMaterials, MaterialFlagsSetShaderFlagsAndSortOrder) {
         EXPECT_EQ(material->SortOrder(), each.finalSortOrder) << each.ops[0] << ' ' << each.sortOrder;
         HandleClose(handle);
     }
-    EXPECT_VERIFY(EXPECT_EQ(Layered(textures, {GR_TEXOP_LOAD}, {}, 0, 17), nullptr));
+    EXPECT_VERIFY(EXPECT_EQ(CreateLayered(textures, {GR_TEXOP_LOAD}, {}, 0, 17), nullptr));
     // Invalid requests are reported, and replaced by the closest valid ones.
-    EXPECT_VERIFY(HandleClose(Layered(textures, {GR_TEXOP_LOAD, GR_TEXOP_KEEP})));
-    EXPECT_VERIFY(EXPECT_EQ(Layered(textures, {GR_TEXOP_LOAD, GR_TEXOPS}), nullptr));
+    EXPECT_VERIFY(HandleClose(CreateLayered(textures, {GR_TEXOP_LOAD, GR_TEXOP_KEEP})));
+    EXPECT_VERIFY(EXPECT_EQ(CreateLayered(textures, {GR_TEXOP_LOAD, GR_TEXOPS}), nullptr));
 }
 
-static GrStageDef FirstStage(HGrMaterial material) {
+static GrStageDef GetFirstStage(HGrMaterial material) {
     GrStageDef stages[7];
     u32 count = ArrayLength(stages), flags;
     bool last;
@@ -106,7 +108,7 @@ TEST(GrMaterials, LayersUseDefaultTransform) {
             GrMaterialCreateFromProgram(
                 {1, &program, nullptr, &one, textures.all, &each.flags, nullptr, each.given, &load}, 0, 0)};
         for (const HGrMaterial material : kinds) {
-            EXPECT_EQ(FirstStage(material).texTransform, each.transform);
+            EXPECT_EQ(GetFirstStage(material).texTransform, each.transform);
             EXPECT_EQ(GrMaterialFromHandle(material)->Shader().TexTransformRange(), each.range);
             HandleClose(material);
         }
@@ -168,7 +170,7 @@ TEST(GrMaterials, EqualRequestsShareOneObject) {
             HGrMaterial handle;
             std::vector<u32> key = {kind, op, flags[1], materialFlags};
             if (kind == 0) {
-                handle = Layered(textures, ops, flags, materialFlags);
+                handle = CreateLayered(textures, ops, flags, materialFlags);
             } else {
                 const GrTexOp buffer = GR_TEXOP_LOAD, alphaOps[] = {GR_TEXOP_KEEP, GR_TEXOP_KEEP};
                 const u32 count = 2, args[] = {1, 1};
@@ -261,30 +263,30 @@ TEST(GrMaterials, MultipassAndPrograms) {
 // --- Material files -------------------------------------------------------------------------------
 
 template <class T>
-static void Put(std::vector<u8> & out, const T & value) {
+static void Append(std::vector<u8> & out, const T & value) {
     const u8 * bytes = reinterpret_cast<const u8 *>(&value);
     out.insert(out.end(), bytes, bytes + sizeof(T));
 }
 
-static std::vector<u8> MaterialFile(const std::vector<std::array<i32, 5>> & layers, u8 textures = 2,
-                                    u8 sortCode = 4) {
+static std::vector<u8> MakeMaterialFile(const std::vector<std::array<i32, 5>> & layers, u8 textures = 2,
+                                        u8 sortCode = 4) {
     std::vector<u8> out;
-    Put(out, 0x54414D59u);  // "YMAT"
-    Put(out, 4u);
-    Put(out, 0x544D5247u);  // "GRMT"
-    Put(out, 24u);
-    for (const u8 byte : {u8{1}, textures, u8{1}, sortCode}) Put(out, byte);
-    Put(out, u16{1 << 7});
-    Put(out, u16{0});
-    for (const u32 mask : {1u, 1u, 3u, 3u}) Put(out, mask);
-    Put(out, 0x4E535247u);  // "GRSN"
+    Append(out, 0x54414D59u);  // "YMAT"
+    Append(out, 4u);
+    Append(out, 0x544D5247u);  // "GRMT"
+    Append(out, 24u);
+    for (const u8 byte : {u8{1}, textures, u8{1}, sortCode}) Append(out, byte);
+    Append(out, u16{1 << 7});
+    Append(out, u16{0});
+    for (const u32 mask : {1u, 1u, 3u, 3u}) Append(out, mask);
+    Append(out, 0x4E535247u);  // "GRSN"
     const u32 count = static_cast<u32>(layers.size());
-    Put(out, 24 + count * 20);
-    Put(out, count);
+    Append(out, 24 + count * 20);
+    Append(out, count);
     for (u32 i = 0; i < 5; ++i)
-        Put(out, 20 - i * 4 + i * count * 4);  // relative to the offset's own position
+        Append(out, 20 - i * 4 + i * count * 4);  // relative to the offset's own position
     for (u32 i = 0; i < 5; ++i) {
-        for (const auto & layer : layers) Put(out, layer[i]);
+        for (const auto & layer : layers) Append(out, layer[i]);
     }
     return out;
 }
@@ -294,7 +296,7 @@ TEST(GrMaterials, FilesDefineMaterials) {
     Textures textures;
     const i32 transforms[] = {6};
     // op, coordinates, transform, flags, slot
-    const std::vector<u8> file = MaterialFile({{6, 0, 0, 0x400, 1}, {13, -5, -1, 0x1 | 0x4 | 0x10, 0}});
+    const std::vector<u8> file = MakeMaterialFile({{6, 0, 0, 0x400, 1}, {13, -5, -1, 0x1 | 0x4 | 0x10, 0}});
     const auto create = [&](const std::vector<u8> & image, u32 textureCount, u32 transformCount = 1) {
         return GrMaterialCreateFromData(static_cast<u32>(image.size()), image.data(), textureCount,
                                         textures.all, transformCount, transforms, 0);
@@ -314,7 +316,7 @@ TEST(GrMaterials, FilesDefineMaterials) {
     EXPECT_EQ(stages[0].texTransform, 6);
     EXPECT_EQ(stages[count - 1].colorOp, u32{GR_TEXOP_BLEND_ALPHA});  // 6 in files
     EXPECT_FALSE(stages[0].flags & DDI_TEXFLAG_PROCEDURAL_3D);
-    const HGrMaterial mirror = create(MaterialFile({{6, -1, 0, 0x400 | 0x800, 1}}), 2);
+    const HGrMaterial mirror = create(MakeMaterialFile({{6, -1, 0, 0x400 | 0x800, 1}}), 2);
     count = 7;
     ASSERT_TRUE(
         DdiShaderGetPass(GrMaterialFromHandle(mirror)->Shader().Id(), 0, &count, stages, &flags, &last));
@@ -358,17 +360,17 @@ TEST(GrMaterials, InvalidLayersInFilesGiveThePlainPass) {
     Textures textures;
     const i32 transform = 0;
     const std::array<i32, 5> sound = {0, 0, 0, 0, 1};  // op, coordinates, transform, flags, slot
-    auto cut = MaterialFile({sound}), far = cut;
+    auto cut = MakeMaterialFile({sound}), far = cut;
     cut.pop_back();
     far[52] = 200;  // where the operations lie
-    const std::vector<u8> images[] = {MaterialFile({sound}),
+    const std::vector<u8> images[] = {MakeMaterialFile({sound}),
                                       cut,
                                       far,
-                                      MaterialFile({{0, 8, 0, 0, 1}}),
-                                      MaterialFile({{0, 0, 1, 0, 1}}),
-                                      MaterialFile({{0, 0, 0, 0, 2}}),
-                                      MaterialFile({}),
-                                      MaterialFile(std::vector(GR_MAX_LAYERS + 1, sound))};
+                                      MakeMaterialFile({{0, 8, 0, 0, 1}}),
+                                      MakeMaterialFile({{0, 0, 1, 0, 1}}),
+                                      MakeMaterialFile({{0, 0, 0, 0, 2}}),
+                                      MakeMaterialFile({}),
+                                      MakeMaterialFile(std::vector(GR_MAX_LAYERS + 1, sound))};
     for (const std::vector<u8> & image : images) {
         const HGrMaterial handle = GrMaterialCreateFromData(static_cast<u32>(image.size()), image.data(), 2,
                                                             textures.all, 1, &transform, 0);
@@ -389,7 +391,7 @@ TEST(GrMaterials, UnusableFilesAreLogged) {
     Textures textures;
     LogCapture log;
     const i32 transform = 0;
-    const auto sound = MaterialFile({{0, 0, 0, 0, 1}});
+    const auto sound = MakeMaterialFile({{0, 0, 0, 0, 1}});
     std::vector<u8> old = sound, other = sound;
     old[4] = 3;
     other[0] = 'X';
@@ -430,12 +432,12 @@ TEST(GrMaterials, MaterialsAreCompletedByLateFiles) {
         HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
         Textures textures;
         const i32 transforms[] = {6};
-        auto image = MaterialFile({{0, 0, 0, 0x400, 1}});
+        auto image = MakeMaterialFile({{0, 0, 0, 0x400, 1}});
         image[16 + 4] = 1;  // bump maps
         disk.File(u"c:\\surface").SetContent(image.data(), image.size());
 
         struct Vertex {
-            Coord3f at;
+            Coord3f position;
             Coord2f texture;
         };
         const Vertex corners[] = {{{0, 0, 5}, {0, 0}}, {{0, 1, 5}, {0, 1}}, {{1, 1, 5}, {1, 1}}};

@@ -11,19 +11,19 @@ struct PackedPass {
     bool last;
 };
 
-static std::vector<PackedPass> Pack(const std::vector<u32> & numbers, std::vector<u32> flags, u32 room) {
+static std::vector<PackedPass> Pack(const std::vector<u32> & numbers, std::vector<u32> flags, u32 capacity) {
     std::vector<GrTexOp> ops;
     for (const u32 op : numbers) ops.push_back(static_cast<GrTexOp>(op));
     flags.resize(ops.size());
     std::vector<PackedPass> passes;
     u32 counts[GR_MAX_PASSES + 1];
-    std::fill(std::begin(counts), std::end(counts), room);
+    std::fill(std::begin(counts), std::end(counts), capacity);
     bool last = false;
     for (u32 pass = 0; !last; ++pass) {
         GrStageDef out[16];
         if (!GrStagePack({static_cast<u32>(ops.size()), ops.data(), flags.data()}, pass, counts, out, &last))
             return {};
-        EXPECT_LE(counts[pass], room);
+        EXPECT_LE(counts[pass], capacity);
         PackedPass packed = {{}, last};
         for (u32 i = 0; i < counts[pass]; ++i) {
             const GrStageDef & def = out[i];
@@ -115,8 +115,8 @@ TEST(GrStagePacker, PackedPassesMatchTheirLayers) {
             ASSERT_GT(layers.size(), 3u) << "only long stacks need too many passes";
             continue;
         }
-        const f64 buffer = random.Unit(), wanted = BlendLayers(layers, buffer);
-        ASSERT_NEAR(DrawPasses(passes, layers, buffer), wanted, 1e-6 * (1 + std::fabs(wanted))) << [&] {
+        const f64 buffer = random.Unit(), expected = BlendLayers(layers, buffer);
+        ASSERT_NEAR(DrawPasses(passes, layers, buffer), expected, 1e-6 * (1 + std::fabs(expected))) << [&] {
             std::string text;
             for (const Layer & layer : layers)
                 text += std::to_string(layer.op) + "/" + std::to_string(layer.flags) + " ";

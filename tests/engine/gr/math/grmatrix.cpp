@@ -4,17 +4,17 @@
 #include "testlib/test.h"
 #include <cmath>
 
-static Coord3f RandomPoint(TestRandom & random, f32 reach) {
+static Coord3f MakeRandomPoint(TestRandom & random, f32 range) {
     const Coord3f unit = {random.Unit(), random.Unit(), random.Unit()};
-    return (unit - Coord3f{0.5f, 0.5f, 0.5f}) * (2 * reach);
+    return (unit - Coord3f{0.5f, 0.5f, 0.5f}) * (2 * range);
 }
 
 static f32 Length(const Coord3f & v) { return std::sqrt(MathLengthSq3(v)); }
 
 // A random rotation and translation whose rows are scaled by `scale`.
-static GrMatrix RandomTransform(TestRandom & random, const Coord3f & scale) {
-    const Coord3f direction = MathNormalizeCopy(RandomPoint(random, 1));
-    const GrMatrix rigid = GrMatrixRayFrame(RandomPoint(random, 50), direction, {0.6f, 0.8f, 0});
+static GrMatrix MakeRandomTransform(TestRandom & random, const Coord3f & scale) {
+    const Coord3f direction = MathNormalizeCopy(MakeRandomPoint(random, 1));
+    const GrMatrix rigid = GrMatrixRayFrame(MakeRandomPoint(random, 50), direction, {0.6f, 0.8f, 0});
     const GrMatrix scaling = {{{scale.x, 0, 0, 0}, {0, scale.y, 0, 0}, {0, 0, scale.z, 0}}, 0};
     return GrMatrixFromRows(GrMatrixMultiply(scaling, rigid).m);
 }
@@ -31,15 +31,15 @@ TEST(GrMatrix, CalculatesFlagsAndInverses) {
     TestRandom random;
     for (u32 round = 0; round < 300; ++round) {
         const Case & each = cases[round % ArrayLength(cases)];
-        const GrMatrix m = RandomTransform(random, each.scale);
-        const Coord3f from = RandomPoint(random, 50), to = GrMatrixTransformPoint(m, from);
+        const GrMatrix m = MakeRandomTransform(random, each.scale);
+        const Coord3f from = MakeRandomPoint(random, 50), to = GrMatrixTransformPoint(m, from);
         ASSERT_EQ(m.flags, each.flags);
         ASSERT_NEAR(GrMatrixMaxScale(m), each.scale.y, 0.01f);
         ASSERT_LT(Length(GrMatrixTransformPoint(GrMatrixInvert(m), to) - from), 0.01f);
         if (m.flags & GR_MATRIX_NON_UNIFORM_SCALE) continue;
         ASSERT_LT(Length(GrMatrixTransformPoint(GrMatrixInvertUniform(m), to) - from), 0.01f);
     }
-    const GrMatrix mirror = RandomTransform(random, {1, -1, 1});
+    const GrMatrix mirror = MakeRandomTransform(random, {1, -1, 1});
     EXPECT_EQ(GrMatrixTransformPoint(GrMatrixInvert(mirror), {1, 2, 3}), Coord3f{});
 }
 
@@ -48,14 +48,14 @@ TEST(GrBound, ContainsItsSources) {
     static constexpr f32 ROUNDING = 1e-3f;
     TestRandom random;
     for (u32 round = 0; round < 2000; ++round) {
-        const Coord3f middle = RandomPoint(random, 100);
+        const Coord3f middle = MakeRandomPoint(random, 100);
         Coord3f points[4];
         GrSphere spheres[4];
         for (u32 i = 0; i < 4; ++i) {
-            points[i] = middle + RandomPoint(random, 10);
+            points[i] = middle + MakeRandomPoint(random, 10);
             spheres[i] = {points[i], random.Unit()};
         }
-        const Coord3f origin = RandomPoint(random, 100);
+        const Coord3f origin = MakeRandomPoint(random, 100);
         for (const GrBound & bound :
              {GrBoundFromPoints(4, points, sizeof(Coord3f)), GrBoundFromSpheres(4, spheres)}) {
             for (const Coord3f & point : points) {

@@ -12,15 +12,16 @@
 static void ExpectClosed(HGrGeoset handle, u32 vertices, u32 indices) {
     const GrGeosetData & data = GrIdDeref<GrGeoset>(handle)->Data();
     std::map<std::pair<std::string, std::string>, i32> edges;
-    const auto at = [&](u32 i) {  // compares positions, because vertices are duplicated at the texture seam
-        const auto p = MemLoad<Coord3f>(data.vertices.Data() + data.indices[i] * data.stride);
-        char text[64];
-        std::snprintf(text, sizeof(text), "%.3f %.3f %.3f", p.x + 0.0f, p.y + 0.0f, p.z + 0.0f);
-        return std::string(text);
-    };
+    const auto formatPosition =
+        [&](u32 i) {  // compares positions, because vertices are duplicated at the texture seam
+            const auto p = MemLoad<Coord3f>(data.vertices.Data() + data.indices[i] * data.stride);
+            char text[64];
+            std::snprintf(text, sizeof(text), "%.3f %.3f %.3f", p.x + 0.0f, p.y + 0.0f, p.z + 0.0f);
+            return std::string(text);
+        };
     for (u32 i = 0; i < data.indices.Count(); i += 3)
         for (u32 k = 0; k < 3; ++k) {
-            const std::string from = at(i + k), to = at(i + (k + 1) % 3);
+            const std::string from = formatPosition(i + k), to = formatPosition(i + (k + 1) % 3);
             ++edges[{from, to}];
             --edges[{to, from}];
         }

@@ -9,7 +9,7 @@
 #include <cmath>
 #include <vector>
 
-static GrMatrix RandomMatrix(TestRandom & random) {
+static GrMatrix MakeRandomMatrix(TestRandom & random) {
     GrMatrix matrix = GR_MATRIX_IDENTITY;
     for (auto & row : matrix.m)
         for (f32 & value : row) value = random.Unit() * 4 - 2;
@@ -23,12 +23,12 @@ struct PlainVertex {  // a vertex with every possible component
     Coord2f uv[8];
 };
 
-static PlainVertex ReadVertex(const u8 * at, GrFvf fvf) {
+static PlainVertex ReadVertex(const u8 * data, GrFvf fvf) {
     PlainVertex v = {};
     const auto read = [&](auto & value, GrFvf bit) {
         if (!(fvf & bit)) return;
-        std::memcpy(&value, at, sizeof(value));
-        at += sizeof(value);
+        std::memcpy(&value, data, sizeof(value));
+        data += sizeof(value);
     };
     read(v.position, GR_FVF_POSITION);
     read(v.group, GR_FVF_GROUP);
@@ -54,7 +54,7 @@ static u32 PlainPack(const Coord3f & v) {
 TEST(GrFvf, ConversionsMatchReference) {
     TestRandom random;
     std::vector<GrMatrix> palette;
-    for (u32 i = 0; i < 256; ++i) palette.push_back(RandomMatrix(random));
+    for (u32 i = 0; i < 256; ++i) palette.push_back(MakeRandomMatrix(random));
     static constexpr GrFvf COMMON[] = {0x0001, 0x0101, 0x0301, 0x0701, 0x0F01, 0x0F05, 0x0005, 0x0105,
                                        0x0305, 0x0705, 0x0107, 0x0307, 0x0707, 0x0F07, 0x0337, 0x0737,
                                        0x0F37, 0x0341, 0x0741, 0x0F41, 0x0343, 0x0743};
@@ -116,24 +116,24 @@ struct Ceiling {
                 vertices.push_back({static_cast<f32>(x), static_cast<f32>(y), random.Unit() * 3});
         for (u32 y = 0; y + 1 < SIDE; ++y)
             for (u32 x = 0; x + 1 < SIDE; ++x) {
-                const u16 at = static_cast<u16>(y * SIDE + x);
-                const u16 quad[] = {at,
-                                    static_cast<u16>(at + SIDE),
-                                    static_cast<u16>(at + 1),
-                                    static_cast<u16>(at + 1),
-                                    static_cast<u16>(at + SIDE),
-                                    static_cast<u16>(at + SIDE + 1)};
+                const u16 first = static_cast<u16>(y * SIDE + x);
+                const u16 quad[] = {first,
+                                    static_cast<u16>(first + SIDE),
+                                    static_cast<u16>(first + 1),
+                                    static_cast<u16>(first + 1),
+                                    static_cast<u16>(first + SIDE),
+                                    static_cast<u16>(first + SIDE + 1)};
                 indices.insert(indices.end(), quad, quad + 6);
             }
     }
-    HGrGeoset Make() const {
+    HGrGeoset CreateGeoset() const {
         return GrGeosetCreate({static_cast<u32>(vertices.size()), GR_FVF_POSITION, vertices.data(),
                                static_cast<u32>(indices.size()), indices.data()},
                               0);
     }
     // The distance along a ray in double precision, from all triangles that face it. `margin` is how clear the result
     // is: close to 0 near an edge.
-    f64 RayDistance(const Coord3f & o, const Coord3f & d, f64 * margin) const {
+    f64 RayDistance(const Coord3f & origin, const Coord3f & direction, f64 * margin) const {
         f64 nearest = INFINITY;
         *margin = INFINITY;
         for (usize i = 0; i < indices.size(); i += 3) {
@@ -143,10 +143,12 @@ struct Ceiling {
                       e2[3] = {c.x - a.x, c.y - a.y, f64{c.z} - a.z};
             const f64 n[3] = {e1[1] * e2[2] - e1[2] * e2[1], e1[2] * e2[0] - e1[0] * e2[2],
                               e1[0] * e2[1] - e1[1] * e2[0]};
-            const f64 slope = n[0] * d.x + n[1] * d.y + n[2] * d.z;
+            const f64 slope = n[0] * direction.x + n[1] * direction.y + n[2] * direction.z;
             const f64 t =
-                (n[0] * (f64{a.x} - o.x) + n[1] * (f64{a.y} - o.y) + n[2] * (f64{a.z} - o.z)) / slope;
-            const f64 p[3] = {o.x + t * d.x - a.x, o.y + t * d.y - a.y, o.z + t * d.z - a.z};
+                (n[0] * (f64{a.x} - origin.x) + n[1] * (f64{a.y} - origin.y) + n[2] * (f64{a.z} - origin.z)) /
+                slope;
+            const f64 p[3] = {origin.x + t * direction.x - a.x, origin.y + t * direction.y - a.y,
+                              origin.z + t * direction.z - a.z};
             const f64 d11 = e1[0] * e1[0] + e1[1] * e1[1] + e1[2] * e1[2],
                       d12 = e1[0] * e2[0] + e1[1] * e2[1] + e1[2] * e2[2],
                       d22 = e2[0] * e2[0] + e2[1] * e2[1] + e2[2] * e2[2];
@@ -165,7 +167,7 @@ struct Ceiling {
 TEST(GrGeoset, RaysMatchDoublePrecision) {
     TestRandom random;
     const Ceiling ceiling(random);
-    HGrGeoset geoset = ceiling.Make();
+    HGrGeoset geoset = ceiling.CreateGeoset();
     f64 margin;
     u32 hits = 0;
     for (u32 round = 0; round < 2000; ++round) {
@@ -195,7 +197,7 @@ TEST(GrGeoset, BeamsMatchTheirRays) {
     static constexpr u32 RINGS = 16, SPOKES = 96;
     TestRandom random;
     const Ceiling ceiling(random);
-    HGrGeoset geoset = ceiling.Make();
+    HGrGeoset geoset = ceiling.CreateGeoset();
     for (u32 round = 0; round < 30; ++round) {
         // Away from the ceiling's border.
         const Coord3f from = {6 + random.Unit() * 11, 6 + random.Unit() * 11, -20};

@@ -8,10 +8,10 @@
 #include "testlib/logcapture.h"
 #include <cmath>
 
-static HGrGeoset Box(f32 size, u32 groupCount = 1, const std::vector<u32> & counts = {},
-                     const std::vector<u32> & transforms = {}) {
+static HGrGeoset CreateBox(f32 size, u32 groupCount = 1, const std::vector<u32> & counts = {},
+                           const std::vector<u32> & transforms = {}) {
     struct Vertex {
-        Coord3f at;
+        Coord3f position;
         u32 group;
     };
     std::vector<Vertex> vertices;
@@ -61,11 +61,11 @@ struct World {  // a device, a camera that looks along z, and materials of every
         HandleClose(device);
         for (u32 type = 0; type < DDI_IDS; ++type) EXPECT_EQ(IdMgrCountLive(type), 0u) << type;
     }
-    HGrModel Model(const Coord3f & at, u32 material, HGrGeoset geoset) {
+    HGrModel CreateModel(const Coord3f & position, u32 material, HGrGeoset geoset) {
         HGrModel model = GrModelCreate(1, &geoset, &materials[material], nullptr, nullptr);
         GrTransformPush(GR_TRANSFORM_MODEL);
         GrTransformIdentity(GR_TRANSFORM_MODEL);
-        GrTransformTranslate(GR_TRANSFORM_MODEL, at);
+        GrTransformTranslate(GR_TRANSFORM_MODEL, position);
         GrModelSetTransform(model, 0);
         GrTransformPop(GR_TRANSFORM_MODEL);
         GrModelCaptureTransform(model);
@@ -75,27 +75,27 @@ struct World {  // a device, a camera that looks along z, and materials of every
 
 struct Lamp {
     u32 color;
-    Coord3f at;
+    Coord3f position;
     f32 range;  // 0: a directional light
 };
 
 // Checks that a draw call uses exactly the lights that reach its submodel.
 static void CheckLights(const FakeDdi & ddi, const std::vector<Lamp> & lamps, const GrReadDraw & read) {
     const GrSubmodel & item = *read.item;
-    std::multiset<f32> wanted, got;
+    std::multiset<f32> expected, used;
     for (const Lamp & lamp : lamps) {
-        const Coord3f apart = lamp.at - item.bound.center,
-                      reach = item.bound.boxExtent + Coord3f{lamp.range, lamp.range, lamp.range};
-        const bool isNear =
-            std::fabs(apart.x) < reach.x && std::fabs(apart.y) < reach.y && std::fabs(apart.z) < reach.z;
+        const Coord3f offset = lamp.position - item.bound.center,
+                      reachExtent = item.bound.boxExtent + Coord3f{lamp.range, lamp.range, lamp.range};
+        const bool isNear = std::fabs(offset.x) < reachExtent.x && std::fabs(offset.y) < reachExtent.y &&
+                            std::fabs(offset.z) < reachExtent.z;
         const bool reaches = item.shaderFlags & GR_SHADER_LIT && (!lamp.range || isNear);
-        if (reaches) wanted.insert(static_cast<f32>(lamp.color & 0xFF) / 255);
+        if (reaches) expected.insert(static_cast<f32>(lamp.color & 0xFF) / 255);
     }
     for (u32 slot = 0; slot < GR_LIGHT_SLOTS; ++slot) {
-        if (read.draw->lightMask >> slot & 1) got.insert(ddi.lights[slot].color.b);
+        if (read.draw->lightMask >> slot & 1) used.insert(ddi.lights[slot].color.b);
     }
-    ASSERT_EQ(got.size(), wanted.size());
-    EXPECT_TRUE(std::equal(got.begin(), got.end(), wanted.begin(),
+    ASSERT_EQ(used.size(), expected.size());
+    EXPECT_TRUE(std::equal(used.begin(), used.end(), expected.begin(),
                            [](f32 a, f32 b) { return std::fabs(a - b) < 1e-6f; }));
 }
 
@@ -136,18 +136,18 @@ TEST(GrModel, BatchesAreSortedAndLit) {
             lights.push_back(
                 GrLightCreateInZone(zone, lamp.range ? GR_LIGHT_OMNI : GR_LIGHT_DIRECTIONAL, lamp.color, 1));
             if (lamp.range) {
-                GrLightSetPosition(lights.back(), lamp.at, false);
+                GrLightSetPosition(lights.back(), lamp.position, GR_WORLD_SPACE);
                 GrLightSetRange(lights.back(), 1, lamp.range);
             }
             lamps.push_back(lamp);
         }
-        HGrGeoset geoset = Box(10);
+        HGrGeoset geoset = CreateBox(10);
         std::vector<HGrModel> models;
         u32 visible = 0;
         for (u32 i = 0; i < 300; ++i) {
-            const Coord3f at = {random.Unit() * 800 - 400, random.Unit() * 800 - 400,
-                                random.Unit() * 900 + 50};
-            models.push_back(world.Model(at, random.Below(16), geoset));
+            const Coord3f position = {random.Unit() * 800 - 400, random.Unit() * 800 - 400,
+                                      random.Unit() * 900 + 50};
+            models.push_back(world.CreateModel(position, random.Below(16), geoset));
         }
         GrModelSetLightZone(300, models.data(), zone);
         std::vector<GrReadDraw> drawn;
@@ -188,8 +188,9 @@ TEST(GrModel, BatchesAreSortedAndLit) {
 // slot or changes.
 TEST(GrModel, LightsAreSentWhenAssignedToSlot) {
     World world;
-    const HGrGeoset geoset = Box(1);
-    const HGrModel models[] = {world.Model({0, 0, 10}, 2, geoset), world.Model({0, 0, 20}, 2, geoset)};
+    const HGrGeoset geoset = CreateBox(1);
+    const HGrModel models[] = {world.CreateModel({0, 0, 10}, 2, geoset),
+                               world.CreateModel({0, 0, 20}, 2, geoset)};
     std::vector<HGrLight> lights = {GrLightCreate(GR_LIGHT_OMNI, ~0u, 1)};
     // Counts the lights that are sent for one draw, within the same sub-frame.
     const auto sentByDrawing = [&] {
@@ -199,9 +200,9 @@ TEST(GrModel, LightsAreSentWhenAssignedToSlot) {
         return world.ddi.All<DdiCmdLight>().size();
     };
     EXPECT_EQ(sentByDrawing(), 1u);
-    GrLightSetPosition(lights[0], {0, 0, 0}, false);
+    GrLightSetPosition(lights[0], {0, 0, 0}, GR_WORLD_SPACE);
     EXPECT_EQ(sentByDrawing(), 0u);
-    GrLightSetPosition(lights[0], {0, 0, 1}, false);
+    GrLightSetPosition(lights[0], {0, 0, 1}, GR_WORLD_SPACE);
     EXPECT_EQ(sentByDrawing(), 1u);
     const u32 slot = world.ddi.Last<DdiCmdLight>()->slot;
     GrDeviceEndSubFrame(nullptr);
@@ -237,8 +238,8 @@ TEST(GrModel, DrawnSubmodelsGetTexturesAndLights) {
         const HGrDynaset set = GrDynasetCreate(each.fvf, 0);
         GrDynasetLockVertices(set, 3);
         GrDynasetUnlockVertices(set, {0, 0, 0}, {1, 1, 1});
-        const HGrModel models[] = {world.Model({0, 0, 10}, each.material, set),
-                                   world.Model({0, 0, -10}, 0, set)};
+        const HGrModel models[] = {world.CreateModel({0, 0, 10}, each.material, set),
+                                   world.CreateModel({0, 0, -10}, 0, set)};
         GrDeviceSetDebugMode(nullptr, each.debugMode);
         GrDeviceDrawModels(nullptr, 2, models, 0);
         GrDeviceEndSubFrame(nullptr);
@@ -256,16 +257,16 @@ TEST(GrModel, DrawnSubmodelsGetTexturesAndLights) {
 // Which light zones affect a model. A private zone is copied with the model.
 TEST(GrModel, LightZonesAreCombined) {
     World world;
-    const HGrGeoset geoset = Box(10);
+    const HGrGeoset geoset = CreateBox(10);
     const HGrLightZone shared = GrLightZoneCreate(0), exclusive = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     GrLightZoneSetPartition(shared, {5000, 5000, 6000, 6000}, 2);  // as left by the previous map
     const HGrLight lights[] = {GrLightCreate(GR_LIGHT_DIRECTIONAL, 1, 1),
                                GrLightCreateInZone(shared, GR_LIGHT_OMNI, 2, 1),
                                GrLightCreateInZone(exclusive, GR_LIGHT_DIRECTIONAL, 4, 1)};
-    GrLightSetPosition(lights[1], {0, 0, 100}, false);
+    GrLightSetPosition(lights[1], {0, 0, 100}, GR_WORLD_SPACE);
     GrLightSetRange(lights[1], 1, 50);
     GrLightZoneSetPartition(shared, {-1000, -1000, 1000, 1000}, 2);
-    HGrModel model = world.Model({0, 0, 100}, 2, geoset);
+    HGrModel model = world.CreateModel({0, 0, 100}, 2, geoset);
     const auto lightSum = [&] {  // returns the sum of the colours of all active lights
         GrDeviceDrawModels(nullptr, 1, &model, 0);
         GrDeviceEndSubFrame(nullptr);
@@ -290,9 +291,10 @@ TEST(GrModel, LightZonesAreCombined) {
     EXPECT_EQ(lightSum(), 8u + 2u);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrTransformTranslate(GR_TRANSFORM_MODEL, {0, 0, 500});
-    GrLightSetPosition(lights[1], {0, 0, 100}, true);  // moved by the model transform out of range, then back
+    GrLightSetPosition(lights[1], {0, 0, 100},
+                       GR_MODEL_SPACE);  // moved by the model transform out of range, then back
     EXPECT_EQ(lightSum(), 8u);
-    GrLightSetPosition(lights[1], {0, 0, -400}, true);
+    GrLightSetPosition(lights[1], {0, 0, -400}, GR_MODEL_SPACE);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrModelSetLightZone(1, &model, exclusive);
     EXPECT_EQ(lightSum(), 4u);
@@ -310,7 +312,7 @@ TEST(GrModel, LightZonesAreCombined) {
 
 TEST(GrModel, EqualDepthsKeepTheirOrder) {
     World world;
-    HGrGeoset geoset = Box(1);
+    HGrGeoset geoset = CreateBox(1);
     std::vector<HGrModel> models;
     const auto draw = [&](u32 flags) {
         world.ddi.log.clear();
@@ -318,10 +320,10 @@ TEST(GrModel, EqualDepthsKeepTheirOrder) {
         GrDeviceEndSubFrame(nullptr);
         std::vector<u32> order;
         for (const DdiCmdBatch * batch : world.ddi.All<DdiCmdBatch>()) {
-            for (u32 at = batch->size; at < batch->batchBytes;) {
+            for (u32 offset = batch->size; offset < batch->batchBytes;) {
                 const auto * command =
-                    reinterpret_cast<const GrCommand *>(reinterpret_cast<const u8 *>(batch) + at);
-                at += command->size;
+                    reinterpret_cast<const GrCommand *>(reinterpret_cast<const u8 *>(batch) + offset);
+                offset += command->size;
                 if (command->type == DDI_CMD_DRAW_GEOSET)
                     order.push_back(static_cast<const DdiCmdDraw *>(command)->model);
             }
@@ -339,16 +341,16 @@ TEST(GrModel, EqualDepthsKeepTheirOrder) {
         models.clear();
     };
     // Interface models all have the same depth, so their order depends on the sort algorithm and must not change.
-    for (u32 i = 0; i < 5; ++i) models.push_back(world.Model({0, 0, 100}, 9, geoset));
+    for (u32 i = 0; i < 5; ++i) models.push_back(world.CreateModel({0, 0, 100}, 9, geoset));
     EXPECT_EQ(draw(0), (std::vector<u32>{2, 1, 0, 3, 4}));
     clear();
-    for (const f32 z : {100.0f, 300.0f, 200.0f}) models.push_back(world.Model({0, 0, z}, 9, geoset));
+    for (const f32 z : {100.0f, 300.0f, 200.0f}) models.push_back(world.CreateModel({0, 0, z}, 9, geoset));
     EXPECT_EQ(draw(0), (std::vector<u32>{1, 2, 0}));
     clear();
     // Opaque models: shaders are ordered by their nearest model. GR_DRAW_KEEP_DEPTHS keeps the order of the previous
     // call.
     for (const auto & [z, material] : {std::pair{50.0f, 8u}, {300.0f, 10u}, {10.0f, 10u}, {200.0f, 8u}})
-        models.push_back(world.Model({0, 0, z}, material, geoset));
+        models.push_back(world.CreateModel({0, 0, z}, material, geoset));
     const auto order = draw(0);
     EXPECT_EQ(std::set(order.begin(), order.begin() + 2), (std::set<u32>{1, 2}));
     GrTransformPush(GR_TRANSFORM_MODEL);
@@ -366,8 +368,8 @@ TEST(GrModel, EqualDepthsKeepTheirOrder) {
 // A queued model may be closed, and its constants changed, before the frame ends.
 TEST(GrModel, QueuedModelSurvivesEarlyClose) {
     World world;
-    HGrGeoset geoset = Box(1);
-    HGrModel model = world.Model({0, 0, 10}, 0, geoset);
+    HGrGeoset geoset = CreateBox(1);
+    HGrModel model = world.CreateModel({0, 0, 10}, 0, geoset);
     for (const u32 index : {5u, 1u, 3u, 1u})
         GrModelSetSubmodelConstant(model, 0, index, {{static_cast<f32>(index), 0, 0, 0}});
     GrDeviceDrawModels(nullptr, 1, &model, 0);
@@ -397,8 +399,8 @@ TEST(GrModel, EachDeviceReceivesItsLights) {
     World world;
     const HGrDevice second = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     const HGrLight light = GrLightCreate(GR_LIGHT_DIRECTIONAL, ~0u, 1);
-    const HGrGeoset geoset = Box(1);
-    const HGrModel model = world.Model({0, 0, 10}, 2, geoset);
+    const HGrGeoset geoset = CreateBox(1);
+    const HGrModel model = world.CreateModel({0, 0, 10}, 2, geoset);
     GrDeviceDrawModels(nullptr, 1, &model, 0);
     GrDeviceDrawModels(nullptr, 1, &model, 0);
     GrDeviceDrawModels(second, 1, &model, 0);
@@ -506,8 +508,8 @@ TEST(GrModel, CombinedPartsKeepTheirPositions) {
 
 TEST(GrModel, ChangesPreserveOtherSubmodels) {
     World world;
-    const HGrGeoset geoset = Box(1);
-    const HGrModel model = world.Model({0, 0, 10}, 0, geoset);
+    const HGrGeoset geoset = CreateBox(1);
+    const HGrModel model = world.CreateModel({0, 0, 10}, 0, geoset);
     GrModel & object = *GrModelFromHandle(model);
     const GrTexOp op = GR_TEXOP_LOAD;
     const u32 flags = GR_TEXFLAG_TRANSFORM;
@@ -556,11 +558,11 @@ TEST(GrModel, GroupsFollowTheirTransforms) {
                 for (u32 j = 0; j < layout.counts.back(); ++j) layout.transforms.push_back(random.Below(12));
             }
             bones = 1 + *std::max_element(layout.transforms.begin(), layout.transforms.end());
-            layout.geoset = Box(1, groups, layout.counts, layout.transforms);
+            layout.geoset = CreateBox(1, groups, layout.counts, layout.transforms);
             return layout;
         };
         Layout layout = make(2 + random.Below(6));
-        std::vector<GrMatrix> wanted(12, GrMatrix{});
+        std::vector<GrMatrix> expected(12, GrMatrix{});
         HGrModel model = GrModelCreate(1, &layout.geoset, &world.materials[0], nullptr, nullptr);
         for (u32 step = 0; step < 20; ++step) {
             for (u32 i = 0; i < bones; ++i) {
@@ -570,7 +572,7 @@ TEST(GrModel, GroupsFollowTheirTransforms) {
                                      {random.Unit() * 100, random.Unit() * 100, random.Unit()});
                 GrTransformRotate(GR_TRANSFORM_MODEL, random.Unit(), {0, 0, 1});
                 GrModelSetTransform(model, i);
-                wanted[i] = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
+                expected[i] = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
             }
             if (random.OneIn(6)) {
                 HGrModel clone = GrModelClone(model);
@@ -581,13 +583,14 @@ TEST(GrModel, GroupsFollowTheirTransforms) {
                 GrModelSetSubmodelGeoset(model, 0, other.geoset);
                 HandleClose(std::exchange(layout, other).geoset);
             }
-            const GrMatrix3x4 * got = GrModelFromHandle(model)->UpdateCombiner().Matrices(0);
-            for (u32 group = 0, at = 0; group < layout.counts.size(); at += layout.counts[group++]) {
+            const GrMatrix3x4 * actual = GrModelFromHandle(model)->UpdateCombiner().Matrices(0);
+            for (u32 group = 0, firstTransform = 0; group < layout.counts.size();
+                 firstTransform += layout.counts[group++]) {
                 for (u32 i = 0; i < 12; ++i) {
                     f64 sum = 0;
                     for (u32 j = 0; j < layout.counts[group]; ++j)
-                        sum += wanted[layout.transforms[at + j]].m[i / 4][i % 4];
-                    ASSERT_NEAR(got[group].m[i / 4][i % 4], sum / layout.counts[group], 1e-4)
+                        sum += expected[layout.transforms[firstTransform + j]].m[i / 4][i % 4];
+                    ASSERT_NEAR(actual[group].m[i / 4][i % 4], sum / layout.counts[group], 1e-4)
                         << round << ' ' << step;
                 }
             }
@@ -600,8 +603,8 @@ TEST(GrModel, GroupsFollowTheirTransforms) {
 
 TEST(GrModel, InvalidTransformsAreRejected) {
     World world;
-    HGrGeoset geoset = Box(1);
-    HGrModel model = world.Model({0, 0, 10}, 0, geoset);
+    HGrGeoset geoset = CreateBox(1);
+    HGrModel model = world.CreateModel({0, 0, 10}, 0, geoset);
     for (const f32 bad : {NAN, INFINITY, 1e6f}) {
         GrMatrix matrix = GR_MATRIX_IDENTITY;
         matrix.m[0][3] = bad;

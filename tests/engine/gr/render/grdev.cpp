@@ -31,7 +31,7 @@ struct DeviceModel {
         Flush();
         inSubFrame = false;
     }
-    void Setting(u32 type, u32 bit) {
+    void ChangeSetting(u32 type, u32 bit) {
         queued.push_back(type);
         if (!inFrame) dirty |= bit;
     }
@@ -74,17 +74,17 @@ TEST(GrDevices, CommandsFollowFrameRules) {
             break;
         case 3:
             GrDeviceSetFog(device, 0, 0, 1);
-            model.Setting(DDI_CMD_FOG, DDI_DIRTY_FOG);
+            model.ChangeSetting(DDI_CMD_FOG, DDI_DIRTY_FOG);
             break;
         case 4:
             GrDeviceSetViewport(device, {0, 0, 1, 1});
-            model.Setting(DDI_CMD_VIEWPORT, DDI_DIRTY_VIEWPORT);
+            model.ChangeSetting(DDI_CMD_VIEWPORT, DDI_DIRTY_VIEWPORT);
             break;
         case 5:
             GrDevicePushFog(device);
             GrDevicePopFog(device);
-            model.Setting(DDI_CMD_FOG, DDI_DIRTY_FOG);
-            model.Setting(DDI_CMD_HAZE, DDI_DIRTY_FOG);
+            model.ChangeSetting(DDI_CMD_FOG, DDI_DIRTY_FOG);
+            model.ChangeSetting(DDI_CMD_HAZE, DDI_DIRTY_FOG);
             break;
         case 6: {
             const auto mode = static_cast<GrMode>(random.Below(GR_MODES));

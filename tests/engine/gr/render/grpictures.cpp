@@ -20,25 +20,25 @@ protected:
 };
 
 struct Vertex {
-    Coord3f at, normal;
+    Coord3f position, normal;
     Coord2f texture;
 };
 static constexpr GrFvf FVF = GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(1);
 
-static HGrGeoset Sphere() {
+static HGrGeoset CreateSphere() {
     static constexpr u32 STEPS = 24;
     std::vector<Vertex> vertices;
     std::vector<u16> indices;
     for (u32 row = 0; row <= STEPS; ++row) {
         for (u32 column = 0; column <= STEPS; ++column) {
-            const f32 up = static_cast<f32>(row) / STEPS * 3.14159265f,
-                      around = static_cast<f32>(column) / STEPS * 6.2831853f;
-            const Coord3f n = {std::sin(up) * std::cos(around), std::cos(up),
-                               std::sin(up) * std::sin(around)};
+            const f32 polarAngle = static_cast<f32>(row) / STEPS * 3.14159265f,
+                      azimuth = static_cast<f32>(column) / STEPS * 6.2831853f;
+            const Coord3f n = {std::sin(polarAngle) * std::cos(azimuth), std::cos(polarAngle),
+                               std::sin(polarAngle) * std::sin(azimuth)};
             vertices.push_back({n, n, {static_cast<f32>(column) / STEPS * 2, static_cast<f32>(row) / STEPS}});
             if (row == STEPS || column == STEPS) continue;
-            const u16 at = static_cast<u16>(row * (STEPS + 1) + column), below = at + STEPS + 1;
-            for (const u32 i : {at + 0, at + 1, below + 0, at + 1, below + 1, below + 0})
+            const u16 first = static_cast<u16>(row * (STEPS + 1) + column), below = first + STEPS + 1;
+            for (const u32 i : {first + 0, first + 1, below + 0, first + 1, below + 1, below + 0})
                 indices.push_back(static_cast<u16>(i));
         }
     }
@@ -54,21 +54,21 @@ TEST_F(GrMaterialRenderTest, LitSpheres) {
     GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, -10}, {0, 0, 0}, {0, 1, 0});
     const HGrLight lights[] = {GrLightCreate(GR_LIGHT_DIRECTIONAL, 0xFFFFFFFF, 0.7f),
                                GrLightCreate(GR_LIGHT_OMNI, 0xFFFF4020, 2)};
-    GrLightSetDirection(lights[0], {-1, -1, 1}, false);
+    GrLightSetDirection(lights[0], {-1, -1, 1}, GR_WORLD_SPACE);
     GrLightSetColorSecondary(lights[0], 0xFF303040, 1);
-    GrLightSetPosition(lights[1], {4, -2, -3}, false);
+    GrLightSetPosition(lights[1], {4, -2, -3}, GR_WORLD_SPACE);
     GrLightSetRange(lights[1], 1, 6);
 
-    const HGrGeoset sphere = Sphere();
+    const HGrGeoset sphere = CreateSphere();
     const HGrTexture texture = MakeCheckerTexture(0xFFFFFFFF, 0xFF80A0FF);
     const GrTexOp op = GR_TEXOP_LOAD;
     const u32 lit = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR;
     std::vector<HGrModel> models;
     for (const u32 flags : {0u, 0u, GR_MATERIAL_WRAPPED_LIGHT, GR_MATERIAL_NO_DIRECTIONAL_LIGHT}) {
         const HGrMaterial material = GrMaterialCreate(1, &texture, &op, &lit, nullptr, nullptr, flags, 0);
-        const u32 at = static_cast<u32>(models.size());
+        const u32 index = static_cast<u32>(models.size());
         models.push_back(GrModelCreate(1, &sphere, &material, nullptr, nullptr));
-        PlaceModel(models.back(), {at & 1 ? 2.0f : -2.0f, at & 2 ? -1.5f : 1.5f, 0}, 1.3f);
+        PlaceModel(models.back(), {index & 1 ? 2.0f : -2.0f, index & 2 ? -1.5f : 1.5f, 0}, 1.3f);
         HandleClose(material);
     }
     for (u32 frame = 0; frame < 2; ++frame) {
@@ -116,7 +116,7 @@ TEST_F(GrMaterialRenderTest, TextureOperationsGiveExpectedColors) {
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
     GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, SIDE, SIDE}, 10);
     struct Corner {
-        Coord3f at;
+        Coord3f position;
         u32 color;
         Coord2f texture;
     };
@@ -154,8 +154,8 @@ TEST_F(GrMaterialRenderTest, TextureOperationsGiveExpectedColors) {
 
     for (u32 i = 0; i < tiles.size(); ++i) {
         const Tile & tile = tiles[i];
-        const u32 got = PixelAt((static_cast<f32>(i % SIDE) + 0.5f) / SIDE,
-                                1 - (static_cast<f32>(i / SIDE) + 0.5f) / SIDE);
+        const u32 actual = PixelAt((static_cast<f32>(i % SIDE) + 0.5f) / SIDE,
+                                   1 - (static_cast<f32>(i / SIDE) + 0.5f) / SIDE);
         for (u32 shift = 0; shift < 24; shift += 8) {
             const auto channel = [=](u32 color) {
                 return Color{(color >> shift & 0xFF) / 255.0, (color >> 24) / 255.0};
@@ -165,9 +165,9 @@ TEST_F(GrMaterialRenderTest, TextureOperationsGiveExpectedColors) {
                 layers.push_back({tile.ops[layer], tile.flags[layer], channel(tile.textures[layer])});
             const u32 constant =
                 tile.materialFlags & GR_MATERIAL_HALF_COLOR ? CONSTANT >> 1 & 0x7F7F7F7F : CONSTANT;
-            const f64 wanted =
+            const f64 expected =
                 BlendLayers(layers, channel(BACKGROUND).c, {channel(constant), channel(VERTEX)}, 1);
-            EXPECT_NEAR((got >> shift & 0xFF) / 255.0, wanted, 0.02)
+            EXPECT_NEAR((actual >> shift & 0xFF) / 255.0, expected, 0.02)
                 << "tile " << i << " op " << tile.ops[0] << '/' << tile.flags[0] << " channel " << shift;
         }
     }
@@ -187,7 +187,7 @@ struct Square {
     f32 behind = 0;  // the same draw also has the other half, this far behind it; 0: it has not
 };
 
-static HGrTexture Halves(u32 color) {
+static HGrTexture CreateHalvesTexture(u32 color) {
     static constexpr u32 SIDE = 8;
     ImgBits image = ImgAlloc(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1, nullptr);
     for (u32 i = 0; i < SIDE * SIDE; ++i)
@@ -247,7 +247,7 @@ TEST_F(GrMaterialRenderTest, FlagsHaveTheirEffect) {
     std::vector<HGrModel> models;
     const auto add = [&](f32 x, f32 y, f32 size, const Square & square) {
         struct Corner {
-            Coord3f at;
+            Coord3f position;
             Coord2f texture;
         };
         const f32 u0 = square.u + 0.1f, u1 = square.u + 0.4f;
@@ -264,7 +264,7 @@ TEST_F(GrMaterialRenderTest, FlagsHaveTheirEffect) {
         const u32 indices = square.behind ? 12 : 6;
         HGrGeoset geoset = GrGeosetCreate(
             {8, GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), corners, indices, square.isTurned ? back : front}, 0);
-        HGrTexture texture = Halves(square.color);
+        HGrTexture texture = CreateHalvesTexture(square.color);
         HGrMaterial material = GrMaterialCreate(1, &texture, &square.op, &square.layerFlags, nullptr, nullptr,
                                                 square.flags, square.sortOrder);
         models.push_back(GrModelCreate(1, &geoset, &material, nullptr, &CONSTANT));
@@ -294,11 +294,11 @@ TEST_F(GrMaterialRenderTest, FlagsHaveTheirEffect) {
     draw();
     Capture("flags");
     for (u32 i = 0; i < ArrayLength(cases); ++i) {
-        const u32 got =  // next to the diagonal
+        const u32 actual =  // next to the diagonal
             PixelAt((static_cast<f32>(i % SIDE) + 0.6f) / SIDE,
                     1 - (static_cast<f32>(i / SIDE) + 0.4f) / SIDE);
         for (u32 shift = 0; shift < 24; shift += 8)
-            EXPECT_NEAR(got >> shift & 0xFF, cases[i].wanted >> shift & 0xFF, 4) << cases[i].what;
+            EXPECT_NEAR(actual >> shift & 0xFF, cases[i].wanted >> shift & 0xFF, 4) << cases[i].what;
     }
 }
 
@@ -309,7 +309,7 @@ protected:
     static constexpr u32 STRIPES[] = {0xD02020, 0x20B020, 0x2040E0, 0xE0D020};
 
     struct Corner {
-        Coord3f at;
+        Coord3f position;
         u32 group;
         Coord3f normal;
         Coord2f first, second;
@@ -317,7 +317,7 @@ protected:
     static constexpr GrFvf FVF = GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(2);
 
     // Two squares, each its own group: the first shows the first stripe, the second one, behind it, the last stripe.
-    static std::vector<Corner> Corners() {
+    static std::vector<Corner> MakeCorners() {
         std::vector<Corner> corners;
         for (u32 i = 0; i < 8; ++i) {
             const u32 group = i / 4;
@@ -339,7 +339,8 @@ protected:
         u8 * levels[] = {reinterpret_cast<u8 *>(texels), nullptr};
         stripes = Keep(GrTextureCreate(levels, GR_FORMAT_ARGB8888, {WIDTH, 4}, 1, GR_TEXTURE_NO_MIPS));
         const u32 counts[] = {1, 1}, transforms[] = {0, 1};
-        squares = Keep(GrGeosetCreate({8, FVF, Corners().data(), 12, INDICES, 2, counts, 2, transforms}, 0));
+        squares =
+            Keep(GrGeosetCreate({8, FVF, MakeCorners().data(), 12, INDICES, 2, counts, 2, transforms}, 0));
         GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, TILES, 1}, 10);
     }
     void TearDown() override {
@@ -357,16 +358,17 @@ protected:
         return Keep(GrMaterialCreate(1, &texture, &op, &layerFlags, &coordinates, nullptr, flags, 0));
     }
     // secondZ only moves the second square.
-    HGrModel Tile(const char * what, u32 wanted, HGrGeoset geoset, HGrMaterial material, f32 secondZ = 0) {
+    HGrModel AddTile(const char * what, u32 expectedColor, HGrGeoset geoset, HGrMaterial material,
+                     f32 secondZ = 0) {
         const HGrModel model = Keep(GrModelCreate(1, &geoset, &material, nullptr, nullptr));
         PlaceModel(model, {static_cast<f32>(m_models.size()), 0, 0}, 1);
         GrTransformTranslate(GR_TRANSFORM_MODEL, {0, 0, secondZ});
         if (geoset == squares) GrModelSetTransform(model, 1);
         m_models.push_back(model);
-        m_wanted.push_back({what, wanted});
+        m_wanted.push_back({what, expectedColor});
         return model;
     }
-    void Look(const char * name) {  // reads each tile at 5/8 of its width
+    void ExpectTiles(const char * name) {  // reads each tile at 5/8 of its width
         GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, BACK);
         GrDeviceDrawModels(device, static_cast<u32>(m_models.size()), m_models.data(), 0);
         GrDeviceEndSubFrame(device);
@@ -389,19 +391,19 @@ TEST_F(GrCoordinateRenderTest, CoordinateSources) {
     const auto load = [](GrTransform transform, const f32(&rows)[3][4]) {
         GrTransformLoad(transform, GrMatrixFromRows(rows));
     };
-    Tile("the first set", STRIPES[0], squares, Layer(stripes, 0, 0));
-    Tile("the second set", STRIPES[1], squares, Layer(stripes, 0, 1));
-    Tile("the place", STRIPES[2], squares, Layer(stripes, 0, GR_COORDS_POSITION));
-    Tile("the normal", STRIPES[1], squares, Layer(stripes, 0, GR_COORDS_NORMAL));
+    AddTile("the first set", STRIPES[0], squares, Layer(stripes, 0, 0));
+    AddTile("the second set", STRIPES[1], squares, Layer(stripes, 0, 1));
+    AddTile("the place", STRIPES[2], squares, Layer(stripes, 0, GR_COORDS_POSITION));
+    AddTile("the normal", STRIPES[1], squares, Layer(stripes, 0, GR_COORDS_NORMAL));
 
     load(GR_TRANSFORM_TEXTURE, {{1, 0, 0, 0.25f}, {0, 1, 0, 0}, {0, 0, 1, 0}});
-    GrModelSetTexTransform(Tile("the place, moved", STRIPES[3], squares,
-                                Layer(stripes, GR_TEXFLAG_TRANSFORM, GR_COORDS_POSITION)),
+    GrModelSetTexTransform(AddTile("the place, moved", STRIPES[3], squares,
+                                   Layer(stripes, GR_TEXFLAG_TRANSFORM, GR_COORDS_POSITION)),
                            0);
     load(GR_TRANSFORM_TEXTURE, {{0, 0, 0.5f, 1}, {0, 1, 0, 0}, {0, 0, 0.8f, 0}});  // 3.5 by 4 at a depth of 5
     const u32 projected = GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_PROCEDURAL_3D_COORDS;
     GrModelSetTexTransform(
-        Tile("projected", STRIPES[3], squares, Layer(stripes, projected, GR_COORDS_POSITION)), 0);
+        AddTile("projected", STRIPES[3], squares, Layer(stripes, projected, GR_COORDS_POSITION)), 0);
 
     std::vector<u32> dark(4 * 4, 0xFF101010), purple(4 * 4, 0xFFC060C0);
     u8 * others[] = {reinterpret_cast<u8 *>(dark.data()), nullptr};
@@ -409,7 +411,7 @@ TEST_F(GrCoordinateRenderTest, CoordinateSources) {
     u8 ** faces[] = {others, others, others, others, others, towardsEye};
     const HGrTextureCube cube =
         Keep(GrTextureCubeCreate(faces, GR_FORMAT_ARGB8888, {4, 4}, 1, GR_TEXTURE_NO_MIPS));
-    Tile("a cube by the normal", 0xC060C0, squares, Layer(cube, 0, GR_COORDS_NORMAL));
+    AddTile("a cube by the normal", 0xC060C0, squares, Layer(cube, 0, GR_COORDS_NORMAL));
 
     // Shifts v by half a texture, which the second transform converts to u.
     std::vector<u16> bump(4 * 4, 64 << 8);
@@ -424,41 +426,42 @@ TEST_F(GrCoordinateRenderTest, CoordinateSources) {
     const HGrMaterial bumpy = Keep(GrMaterialCreateMultipass(
         {1, &bufferOp, &stages, stages, args, textures, colorOps, alphaOps, flags}, 0, 0));
     load(GR_TRANSFORM_TEXTURE2, {{0, 1, 0, 0}, {0, 0, 0, 0}, {0, 0, 1, 0}});
-    GrModelSetTexTransform2(Tile("bent by a bump map", STRIPES[2], squares, bumpy), 0);
-    Look("coordinates");
+    GrModelSetTexTransform2(AddTile("bent by a bump map", STRIPES[2], squares, bumpy), 0);
+    ExpectTiles("coordinates");
 }
 
 TEST_F(GrCoordinateRenderTest, SubmodelKinds) {
     const HGrMaterial plain = Layer(stripes, 0, 0);
     const HGrMaterial sorted =
         Layer(stripes, 0, 0, GR_TEXOP_BLEND_ALPHA, GR_MATERIAL_NO_DEPTH_TEST | GR_MATERIAL_SORT_CENTER);
-    Tile("a bone brings the second forward", STRIPES[3], squares, plain, -3);
-    Tile("sorted", STRIPES[0], squares, sorted);
-    Tile("sorted as the bones stand", STRIPES[3], squares, sorted, -3);
-    GrModelSetVisible(Tile("hidden", BACK, squares, plain), false);
+    AddTile("a bone brings the second forward", STRIPES[3], squares, plain, -3);
+    AddTile("sorted", STRIPES[0], squares, sorted);
+    AddTile("sorted as the bones stand", STRIPES[3], squares, sorted, -3);
+    GrModelSetVisible(AddTile("hidden", BACK, squares, plain), false);
     const u32 tinted = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR;
-    GrModelSetSubmodelColor(Tile("tinted", STRIPES[0] & 0xFF00FF, squares, Layer(stripes, tinted, 0)), 0,
+    GrModelSetSubmodelColor(AddTile("tinted", STRIPES[0] & 0xFF00FF, squares, Layer(stripes, tinted, 0)), 0,
                             0xFFFF00FF);
 
     for (const u32 alone : {0u, GR_TEXFLAG_TEXTURE_IDENTITY}) {
         const HGrMaterial fading =
             Layer(stripes, tinted | GR_TEXFLAG_CONSTANT_ALPHA | alone, 0, GR_TEXOP_BLEND_ALPHA);
-        Tile("not faded", alone ? 0xFFFFFF : STRIPES[0], squares, fading);
-        GrModelSetAlpha(Tile("faded away", BACK, squares, fading), 0);
+        AddTile("not faded", alone ? 0xFFFFFF : STRIPES[0], squares, fading);
+        GrModelSetAlpha(AddTile("faded away", BACK, squares, fading), 0);
     }
 
     const HGrDynaset set = Keep(GrDynasetCreate(FVF, 0));
-    std::vector<Corner> corners = Corners();
+    std::vector<Corner> corners = MakeCorners();
     for (Corner & corner : corners) corner.group = 0;
     MemCopy(GrDynasetLockVertices(set, 8), corners.data(), 8 * sizeof(Corner));
     GrDynasetUnlockVertices(set, {0, 0, 5}, {1, 1, 6});
     MemCopy(GrDynasetLockIndices(set, 6), INDICES, 6 * sizeof(u16));
     GrDynasetUnlockIndices(set);
-    Tile("a dynamic set that names the second square alone", STRIPES[3], set, plain);
+    AddTile("a dynamic set that names the second square alone", STRIPES[3], set, plain);
 
     const HGrGeoset centered = Keep(GrBuildQuadGeoset({0, 0, 1, 1}, 5, GR_BUILD_UV_CENTERED));
     GrTransformScale(GR_TRANSFORM_TEXTURE, {-0.5f, 1, 1});  // from -1 to 1: a quarter, so minus an eighth
     GrModelSetTexTransform(
-        Tile("mirrored around its middle", STRIPES[3], centered, Layer(stripes, GR_TEXFLAG_TRANSFORM, 0)), 0);
-    Look("parts");
+        AddTile("mirrored around its middle", STRIPES[3], centered, Layer(stripes, GR_TEXFLAG_TRANSFORM, 0)),
+        0);
+    ExpectTiles("parts");
 }

@@ -15,20 +15,20 @@ static constexpr u32 SIDE = 32;
 static constexpr Coord2u DIMS = {SIDE, SIDE};
 static constexpr u32 FLAGS = GR_TEXTURE_ENABLE_MODIFICATION | GR_TEXTURE_NO_MIPS;
 
-static Pixels RandomPixels(TestRandom & random) {
+static Pixels MakeRandomPixels(TestRandom & random) {
     Pixels pixels(SIDE * SIDE);
     random.Fill(pixels.data(), pixels.size() * 4);
     return pixels;
 }
 
-static HGrTexture Make(Pixels & pixels, u32 flags = FLAGS) {
+static HGrTexture CreateTexture(Pixels & pixels, u32 flags = FLAGS) {
     u8 * levels[] = {reinterpret_cast<u8 *>(pixels.data()), nullptr};
     return GrTextureCreate(levels, GR_FORMAT_ARGB8888, DIMS, 1, flags);
 }
 
 static u32 IdOf(HGrTexture texture) { return GrTextureFromHandle(texture)->Id(); }
 
-static Pixels Read(HGrTexture texture) {  // like a device
+static Pixels ReadPixels(HGrTexture texture) {  // like a device
     Coord2u dims;
     u32 levels, flags;
     DdiTextureGetDescription(IdOf(texture), &dims, &levels, &flags);
@@ -45,8 +45,8 @@ TEST(GrTexture, QueuedModificationsMatchImmediateOnes) {
     std::vector<HGrTexture> textures;
     std::vector<Pixels> models;
     for (u32 i = 0; i < 12; ++i) {
-        models.push_back(RandomPixels(random));
-        textures.push_back(Make(models.back()));
+        models.push_back(MakeRandomPixels(random));
+        textures.push_back(CreateTexture(models.back()));
     }
     for (u32 step = 0; step < 4000; ++step) {
         const u32 to = random.Below(12), from = random.Below(12);
@@ -73,38 +73,38 @@ TEST(GrTexture, QueuedModificationsMatchImmediateOnes) {
             GrTexture2dData::ProcessFrame();
             break;
         }
-        case 3: ASSERT_EQ(Read(textures[to]), models[to]) << step; break;
+        case 3: ASSERT_EQ(ReadPixels(textures[to]), models[to]) << step; break;
         default: {
             if (to == from) break;
-            const Coord2u at = {random.Below(SIDE), random.Below(SIDE)};
+            const Coord2u destPosition = {random.Below(SIDE), random.Below(SIDE)};
             const GrRectu rect = {random.Below(16), random.Below(16), 17 + random.Below(16),
                                   17 + random.Below(16)};
             const u32 flags = random.OneIn(2) ? GR_BLT_ALPHA_BLEND : 0;
-            GrTextureBltRect(textures[to], at, textures[from], rect, 0, flags);
+            GrTextureBltRect(textures[to], destPosition, textures[from], rect, 0, flags);
             GrRectu clipped = rect;
-            clipped.x1 = std::min(rect.x1, SIDE + rect.x0 - at.x);
-            clipped.y1 = std::min(rect.y1, SIDE + rect.y0 - at.y);
-            ImgBltRect(To(toLevels), at, DIMS, From(fromLevels), clipped, DIMS, 1, flags);
+            clipped.x1 = std::min(rect.x1, SIDE + rect.x0 - destPosition.x);
+            clipped.y1 = std::min(rect.y1, SIDE + rect.y0 - destPosition.y);
+            ImgBltRect(To(toLevels), destPosition, DIMS, From(fromLevels), clipped, DIMS, 1, flags);
         }
         }
     }
-    for (u32 i = 0; i < 12; ++i) ASSERT_EQ(Read(textures[i]), models[i]);
+    for (u32 i = 0; i < 12; ++i) ASSERT_EQ(ReadPixels(textures[i]), models[i]);
     for (HGrTexture texture : textures) HandleClose(texture);
     EXPECT_EQ(IdMgrCountLive(DDI_ID_TEXTURE), 0u);
 }
 
 TEST(GrTexture, SharedPixelsAreCopiedOnWrite) {
     TestRandom random;
-    Pixels pixels = RandomPixels(random);
-    HGrTexture first = Make(pixels);
+    Pixels pixels = MakeRandomPixels(random);
+    HGrTexture first = CreateTexture(pixels);
     HGrTexture second = GrTextureDuplicate(first);
     const u32 copies = GrTextureGetCopyCount();
     EXPECT_EQ(IdOf(first), IdOf(second));
     GrTextureAdjustColor(second, {.brightness = 1});
     EXPECT_NE(IdOf(first), IdOf(second));
     EXPECT_EQ(GrTextureGetCopyCount(), copies + 1);
-    EXPECT_EQ(Read(first), pixels);
-    EXPECT_NE(Read(second), pixels);
+    EXPECT_EQ(ReadPixels(first), pixels);
+    EXPECT_NE(ReadPixels(second), pixels);
     GrTextureAdjustColor(second, {.brightness = 1});
     EXPECT_EQ(GrTextureGetCopyCount(), copies + 1);
     HandleClose(first);
@@ -114,8 +114,8 @@ TEST(GrTexture, SharedPixelsAreCopiedOnWrite) {
 // Up to 60 modifications per frame, in the order of their requests.
 TEST(GrTexture, ModificationsAboveTheBudgetAreQueued) {
     TestRandom random;
-    Pixels pixels = RandomPixels(random);
-    HGrTexture first = Make(pixels), second = Make(pixels);
+    Pixels pixels = MakeRandomPixels(random);
+    HGrTexture first = CreateTexture(pixels), second = CreateTexture(pixels);
     const auto isReady = [](HGrTexture texture) { return GrTextureFromHandle(texture)->Data()->IsReady(); };
     const auto adjust = [](HGrTexture texture, u32 times) {
         for (; times; --times) GrTextureAdjustColor(texture, {.contrast = 1.01f});
@@ -145,8 +145,8 @@ TEST(GrTexture, ModificationsAboveTheBudgetAreQueued) {
 static std::map<u32, Pixels> s_copies;
 
 static DdiResult CopyingBackEnd(u32, u32 bytes, const void * records) {
-    for (const u8 *at = static_cast<const u8 *>(records), *end = at + bytes; at < end;) {
-        const auto * command = reinterpret_cast<const GrCommand *>(at);
+    for (const u8 *position = static_cast<const u8 *>(records), *end = position + bytes; position < end;) {
+        const auto * command = reinterpret_cast<const GrCommand *>(position);
         if (command->type == DdiCmdFree::TYPE) {
             s_copies.erase(static_cast<const DdiCmdFree *>(command)->id);
         } else if (command->type == DdiCmdTextureRect::TYPE) {
@@ -156,7 +156,7 @@ static DdiResult CopyingBackEnd(u32, u32 bytes, const void * records) {
             DdiTextureBltRect(changed.texture, levels, GR_FORMAT_ARGB8888, {changed.rect.x0, changed.rect.y0},
                               DIMS, nullptr, changed.rect, 1);
         }
-        at += command->size;
+        position += command->size;
     }
     return DDI_OK;
 }
@@ -167,8 +167,8 @@ TEST(GrTexture, DeviceCopiesStayUpToDate) {
     TestRandom random;
     std::vector<HGrTexture> textures;
     for (u32 i = 0; i < 6; ++i) {
-        Pixels pixels = RandomPixels(random);
-        textures.push_back(Make(pixels));
+        Pixels pixels = MakeRandomPixels(random);
+        textures.push_back(CreateTexture(pixels));
     }
     for (u32 step = 0; step < 500; ++step) {
         for (u32 changes = random.Below(4); changes; --changes) {
@@ -182,10 +182,10 @@ TEST(GrTexture, DeviceCopiesStayUpToDate) {
         for (HGrTexture texture : textures) {
             const u32 id = IdOf(texture);
             if (!s_copies.count(id)) {
-                s_copies[id] = Read(texture);
+                s_copies[id] = ReadPixels(texture);
                 DdiIdMarkResident(GrDeviceGetDefaultId(), DDI_ID_TEXTURE, id);
             }
-            ASSERT_EQ(s_copies[id], Read(texture)) << step;
+            ASSERT_EQ(s_copies[id], ReadPixels(texture)) << step;
         }
     }
     for (HGrTexture texture : textures) HandleClose(texture);
@@ -219,10 +219,10 @@ TEST(GrTexture, SubstituteFormats) {
         {GR_FORMAT_VU88, {}},
     };
     for (const auto & c : CASES) {
-        std::vector<u32> given;
+        std::vector<u32> found;
         for (u32 n = 1; GrTextureCandidateFormat(c.format, n) != GR_FORMATS; ++n)
-            given.push_back(GrTextureCandidateFormat(c.format, n));
-        EXPECT_EQ(given, c.candidates) << c.format;
+            found.push_back(GrTextureCandidateFormat(c.format, n));
+        EXPECT_EQ(found, c.candidates) << c.format;
     }
 }
 
@@ -267,10 +267,10 @@ TEST(GrTextureSheet, EqualHeightsFormFullRows) {
     GrRectangleSheet sheet({256, 256});
     static constexpr GrRectu PLACES[] = {{0, 0, 128, 24},    {0, 24, 256, 124}, {128, 0, 192, 24},
                                          {0, 124, 100, 256}, {192, 0, 256, 24}, {100, 124, 256, 256}};
-    for (const GrRectu & place : PLACES) {
-        const auto * node = sheet.Alloc({place.x1 - place.x0, place.y1 - place.y0});
+    for (const GrRectu & expected : PLACES) {
+        const auto * node = sheet.Alloc({expected.x1 - expected.x0, expected.y1 - expected.y0});
         ASSERT_TRUE(node);
-        EXPECT_EQ(node->rect, place);
+        EXPECT_EQ(node->rect, expected);
     }
     EXPECT_EQ(sheet.FreeTexels(), 0u);
 }

@@ -28,12 +28,12 @@ protected:
         m_disk.Run();
     }
 
-    static void Arrive(u32 fileId, const TArray<u8> & content) {
+    static void StoreFile(u32 fileId, const TArray<u8> & content) {
         HFile file = FileOpenId(fileId, FILE_OPEN_WRITE);
         ASSERT_TRUE(FileWrite(file, content.Data(), content.Count()));
         HandleClose(file);
     }
-    void Frames(u32 count) {  // file reads complete between two frames
+    void RunFrames(u32 count) {  // file reads complete between two frames
         for (; count; --count) {
             m_disk.Run();
             GrTexture2dData::ResetFrameBudget();
@@ -67,7 +67,7 @@ static GrTexture2dData * DataOf(HGrTexture texture) {
 static u32 IdOf(HGrTexture texture) { return GrTextureFromHandle(texture)->Id(); }
 
 // Reads all mip levels like a device. Empty: files are still missing.
-static std::vector<u32> Read(HGrTexture texture) {
+static std::vector<u32> ReadPixels(HGrTexture texture) {
     Coord2u dims;
     u32 levels, flags;
     DdiTextureGetDescription(IdOf(texture), &dims, &levels, &flags);
@@ -93,7 +93,7 @@ struct Picture {
         EXPECT_TRUE(GrImageEncode(&file, u"dds", bits, nullptr, GR_FORMAT_ARGB8888, dims, 0));
     }
     ~Picture() { GrImageFree(bits); }
-    HGrTexture Make(u32 flags) const {
+    HGrTexture CreateTexture(u32 flags) const {
         return GrTextureCreate(bits, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 6, flags);
     }
 };
@@ -109,7 +109,7 @@ struct Twins {
 };
 
 template <class F>
-static void Change(const Twins & twins, const F & change) {
+static void ChangeBoth(const Twins & twins, const F & change) {
     change(twins.late);
     GrTextureSetModificationBudget(false);
     change(twins.early);
@@ -126,21 +126,21 @@ static void ChangeAtRandom(std::vector<Twins> & all, TestRandom * random) {
         all[to] = {GrTextureDuplicate(all[from].late), GrTextureDuplicate(all[from].early)};
         break;
     case 1:
-        Change(all[to],
-               [](HGrTexture t) { GrTextureAdjustColor(t, {.brightness = 0.1f, .saturation = 0.5f}); });
+        ChangeBoth(all[to],
+                   [](HGrTexture t) { GrTextureAdjustColor(t, {.brightness = 0.1f, .saturation = 0.5f}); });
         break;
-    case 2: Change(all[to], [](HGrTexture t) { GrTextureUnpack(t, 1); }); break;
+    case 2: ChangeBoth(all[to], [](HGrTexture t) { GrTextureUnpack(t, 1); }); break;
     case 3:
-        if (random->OneIn(10)) Change(all[to], [](HGrTexture t) { GrTextureRemoveLevel(t, true); });
+        if (random->OneIn(10)) ChangeBoth(all[to], [](HGrTexture t) { GrTextureRemoveLevel(t, true); });
         break;
     default:
         if (to == from) break;
-        const Coord2u at = {random->Below(12), random->Below(12)};
+        const Coord2u destPosition = {random->Below(12), random->Below(12)};
         const GrRectu rect = {random->Below(6), random->Below(6), 7 + random->Below(9), 7 + random->Below(9)};
         const u32 flags = random->OneIn(2) ? GR_BLT_ALPHA_BLEND : 0;
-        GrTextureBltRect(all[to].late, at, all[from].late, rect, 0, flags);
+        GrTextureBltRect(all[to].late, destPosition, all[from].late, rect, 0, flags);
         GrTextureSetModificationBudget(false);
-        GrTextureBltRect(all[to].early, at, all[from].early, rect, 0, flags);
+        GrTextureBltRect(all[to].early, destPosition, all[from].early, rect, 0, flags);
         GrTextureSetModificationBudget(true);
     }
 }
@@ -153,7 +153,7 @@ TEST_F(GrTextureFileTest, LateFilesGiveTheSameResult) {
         for (u32 i = 0; i < 8; ++i) pictures.emplace_back(&random);
         const auto open = [&](u32 picture) {
             return Twins{GrTextureCreateFromFile(ToPath(fileId + picture).c_str(), FLAGS),
-                         pictures[picture].Make(FLAGS)};
+                         pictures[picture].CreateTexture(FLAGS)};
         };
         std::vector<Twins> all;
         for (u32 i = 0; i < 8; ++i) all.push_back(open(i));
@@ -167,22 +167,22 @@ TEST_F(GrTextureFileTest, LateFilesGiveTheSameResult) {
                 all[pick] = open(random.Below(8));
             }
             if (random.OneIn(12) && missing >> pick & 1) {
-                Arrive(fileId + pick, pictures[pick].file);
+                StoreFile(fileId + pick, pictures[pick].file);
                 missing &= ~(1u << pick);
             }
-            if (random.OneIn(3)) Frames(random.Below(12));
+            if (random.OneIn(3)) RunFrames(random.Below(12));
             if (random.OneIn(8)) {
-                const std::vector<u32> pixels = Read(all[pick].late);
-                if (!pixels.empty()) ASSERT_EQ(pixels, Read(all[pick].early)) << round << ' ' << step;
+                const std::vector<u32> pixels = ReadPixels(all[pick].late);
+                if (!pixels.empty()) ASSERT_EQ(pixels, ReadPixels(all[pick].early)) << round << ' ' << step;
             }
         }
-        Frames(30);
+        RunFrames(30);
         for (u32 i = 0; i < 8; ++i) {
-            while (Read(all[i].late).empty()) Frames(1);  // the last file is still being read
-            ASSERT_EQ(Read(all[i].late), Read(all[i].early)) << round << ' ' << i;
+            while (ReadPixels(all[i].late).empty()) RunFrames(1);  // the last file is still being read
+            ASSERT_EQ(ReadPixels(all[i].late), ReadPixels(all[i].early)) << round << ' ' << i;
         }
-        HGrTexture original = pictures[0].Make(0);
-        EXPECT_EQ(Read(untouched), Read(original));
+        HGrTexture original = pictures[0].CreateTexture(0);
+        EXPECT_EQ(ReadPixels(untouched), ReadPixels(original));
         HandleClose(original);
         HandleClose(untouched);
         for (Twins & twins : all) twins.Close();
@@ -198,7 +198,7 @@ TEST_F(GrTextureFileTest, DecodingIsSpreadOverFrames) {
     const HGrTexture textures[] = {GrTextureCreateFromFile(u"C:\\a", 0),
                                    GrTextureCreateFromFile(u"C:\\b", 0)};
     for (u32 frame = 1; frame <= 11; ++frame) {
-        Frames(1);
+        RunFrames(1);
         EXPECT_EQ(DataOf(textures[0])->IsReady(), frame >= 10);
         EXPECT_EQ(DataOf(textures[1])->IsReady(), frame >= 11);
     }
@@ -209,20 +209,20 @@ TEST_F(GrTextureFileTest, DecodingIsSpreadOverFrames) {
 TEST_F(GrTextureFileTest, DiscardedPixelsAreReloaded) {
     TestRandom random;
     const Picture picture(&random);
-    Arrive(1, picture.file);
-    HGrTexture original = picture.Make(0);
+    StoreFile(1, picture.file);
+    HGrTexture original = picture.CreateTexture(0);
     HGrTexture texture = GrTextureCreateFromFile(ToPath(1).c_str(), 0);
     HGrTexture copy = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 0, 0);
     u32 levels, flags;
     Coord2u dims;
     const auto discard = [&] {
-        while (Read(texture) != Read(original)) Frames(1);
+        while (ReadPixels(texture) != ReadPixels(original)) RunFrames(1);
         DdiTextureDiscardBits(IdOf(texture));
         EXPECT_EQ(DataOf(texture)->Bits(), nullptr);
     };
     discard();
     GrTextureBlt(copy, {0, 0}, texture, 0);
-    while (Read(copy) != Read(original)) Frames(1);
+    while (ReadPixels(copy) != ReadPixels(original)) RunFrames(1);
     discard();
     HGrTexture grey = GrTextureCreateFromFile(ToPath(1).c_str(), GR_TEXTURE_ENABLE_MODIFICATION);
     GrTextureAdjustColor(grey, {.saturation = 0});
@@ -230,7 +230,7 @@ TEST_F(GrTextureFileTest, DiscardedPixelsAreReloaded) {
     EXPECT_EQ(dims, (Coord2u{SIDE, SIDE})) << "what is on the screen changes, and is not gone meanwhile";
     HGrTexture kept = GrTextureCreateFromFile(ToPath(1).c_str(), GR_TEXTURE_BLIT_SOURCE);
     EXPECT_EQ(IdOf(kept), IdOf(texture));
-    while (Read(kept) != Read(original)) Frames(1);
+    while (ReadPixels(kept) != ReadPixels(original)) RunFrames(1);
     DdiTextureGetDescription(IdOf(kept), &dims, &levels, &flags);
     EXPECT_FALSE(flags & DDI_TEXTURE_TRANSFER_DEVICE);  // pixels are now kept in memory
     for (HGrTexture each : {original, texture, copy, grey, kept}) HandleClose(each);
@@ -243,11 +243,11 @@ TEST_F(GrTextureFileTest, LargestLevelIsRemoved) {
     const Picture picture(&random);
     TArray<u8> file;
     ASSERT_TRUE(GrImageEncode(&file, u"dds", picture.bits, nullptr, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 3));
-    Arrive(1, file);
+    StoreFile(1, file);
     HGrTexture texture = GrTextureCreateFromFile(ToPath(1).c_str(), FLAGS);
     GrTextureRemoveLevel(texture, true);
-    while (!DataOf(texture)->IsReady()) Frames(1);
-    const std::vector<u32> pixels = Read(texture);
+    while (!DataOf(texture)->IsReady()) RunFrames(1);
+    const std::vector<u32> pixels = ReadPixels(texture);
     ASSERT_EQ(pixels.size(), 16u * 16 + 8 * 8);
     EXPECT_EQ(memcmp(&pixels[0], picture.bits[1], 16 * 16 * 4), 0);
     EXPECT_EQ(memcmp(&pixels[16 * 16], picture.bits[2], 8 * 8 * 4), 0);
@@ -255,14 +255,14 @@ TEST_F(GrTextureFileTest, LargestLevelIsRemoved) {
     // Load the saved texture again. The last level cannot be removed.
     ASSERT_TRUE(GrTextureSave(texture, u"C:\\smaller.dds"));
     HGrTexture saved = GrTextureCreateFromFile(u"C:\\smaller.dds", FLAGS);
-    while (!DataOf(saved)->IsReady()) Frames(1);
-    EXPECT_EQ(Read(saved), pixels);
+    while (!DataOf(saved)->IsReady()) RunFrames(1);
+    EXPECT_EQ(ReadPixels(saved), pixels);
     for (u32 i = 0; i < 2; ++i) GrTextureRemoveLevel(texture, true);
     EXPECT_EQ(s_lastError, u"ProcessRemoveLevel(): Attempted to remove last level");
-    EXPECT_EQ(Read(texture).size(), 8u * 8);
+    EXPECT_EQ(ReadPixels(texture).size(), 8u * 8);
     GrTextureBltRect(saved, {0, 0}, texture, {0, 0, 4, 4}, 1, 0);
     EXPECT_EQ(s_lastError, u"ProcessBlt(): Level offset beyond available level data");
-    EXPECT_EQ(Read(saved), pixels);
+    EXPECT_EQ(ReadPixels(saved), pixels);
     HandleClose(saved);
     HandleClose(texture);
 }
@@ -276,12 +276,12 @@ TEST_F(GrTextureFileTest, BltFromOneLevelGeneratesTheOthers) {
     std::copy(pixels.begin(), pixels.end(), reinterpret_cast<u32 *>(bits[0]));
     ASSERT_TRUE(GrImageEncode(&file, u"tga", bits, nullptr, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1));
     GrImageFree(bits);
-    Arrive(1, file);
+    StoreFile(1, file);
     HGrTexture source =
         GrTextureCreateFromFile(ToPath(1).c_str(), GR_TEXTURE_NO_MIPS | GR_TEXTURE_BLIT_SOURCE);
     HGrTexture dest = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {SIDE * 2, SIDE * 2}, 0, 0);
     GrTextureBlt(dest, {SIDE, SIDE}, source, 0);
-    while (!DataOf(dest)->IsReady()) Frames(1);
+    while (!DataOf(dest)->IsReady()) RunFrames(1);
     for (u32 level = 0, side = SIDE * 2; side > 1; ++level, side /= 2) {
         std::vector<u32> read(side * side);
         DdiTextureBlt(IdOf(dest), read.data(), GR_FORMAT_ARGB8888, side * 4, level);
@@ -299,26 +299,27 @@ TEST_F(GrTextureFileTest, MissingFilesAreLoggedOnce) {
     const Picture picture(&random);
     s_isDownloading = true;
     GrTextureRegisterDownloads([] { return s_isDownloading; });
-    HGrTexture original = picture.Make(0), texture = GrTextureCreateFromFile(ToPath(0x12F).c_str(), 0);
+    HGrTexture original = picture.CreateTexture(0),
+               texture = GrTextureCreateFromFile(ToPath(0x12F).c_str(), 0);
     const auto read = [&] {
         std::vector<u32> pixels(16);
         DdiTextureBlt(IdOf(texture), pixels.data(), GR_FORMAT_ARGB8888, 16, 0);
         return pixels;
     };
     s_errors = 0;
-    Frames(200);
+    RunFrames(200);
     EXPECT_EQ(read(), std::vector<u32>(16, TRANSPARENT));
     EXPECT_FALSE(GrTextureHasImage(texture));
     EXPECT_EQ(s_errors, 0u);
     s_isDownloading = false;
-    Frames(200);
+    RunFrames(200);
     EXPECT_EQ(s_errors, 1u);
     EXPECT_EQ(s_lastError, u"Texture '0x00012f' file not found");
     EXPECT_EQ(read(), std::vector<u32>(16, TRANSPARENT));
     EXPECT_FALSE(GrTextureHasImage(texture));
-    Arrive(0x12F, picture.file);
-    while (!GrTextureHasImage(texture)) Frames(1);
-    EXPECT_EQ(Read(texture), Read(original));
+    StoreFile(0x12F, picture.file);
+    while (!GrTextureHasImage(texture)) RunFrames(1);
+    EXPECT_EQ(ReadPixels(texture), ReadPixels(original));
     HandleClose(texture);
     HandleClose(original);
 }
@@ -333,10 +334,10 @@ TEST_F(GrTextureFileTest, UnusableFilesAreTransparent) {
         GrImageFree(bits);
         return file;
     };
-    Arrive(1, image({2, 512}, u"tga"));
-    Arrive(2, image({48, 64}, u"tga"));
-    Arrive(3, image({64, 64}, u"raw"));
-    Arrive(4, image({64, 64}, u"tga"));
+    StoreFile(1, image({2, 512}, u"tga"));
+    StoreFile(2, image({48, 64}, u"tga"));
+    StoreFile(3, image({64, 64}, u"raw"));
+    StoreFile(4, image({64, 64}, u"tga"));
     const struct {
         std::u16string path;
         u32 flags;
@@ -352,7 +353,7 @@ TEST_F(GrTextureFileTest, UnusableFilesAreTransparent) {
     for (const auto & c : CASES) {
         HGrTexture texture = GrTextureCreateFromFile(c.path.c_str(), c.flags);
         if (c.flags & GR_TEXTURE_ENABLE_MODIFICATION) GrTextureAdjustColor(texture, {.brightness = 1});
-        Frames(11);
+        RunFrames(11);
         Coord2u dims;
         u32 levels, flags;
         DdiTextureGetDescription(IdOf(texture), &dims, &levels, &flags);
@@ -369,7 +370,7 @@ TEST_F(GrTextureFileTest, UnusableFilesAreTransparent) {
     }
 }
 
-static TArray<u8> CubeFile(const std::deque<Picture> & faces) {
+static TArray<u8> MakeCubeFile(const std::deque<Picture> & faces) {
     static constexpr u32 CAPS2 = 112, HEADER = 128, CUBE_WITH_ALL_FACES = 0xFE00;
     TArray<u8> file;
     file.AddArray(faces[0].file.Data(), HEADER);
@@ -378,7 +379,7 @@ static TArray<u8> CubeFile(const std::deque<Picture> & faces) {
     return file;
 }
 
-static std::deque<Picture> CubeFaces(Coord2u dims) {
+static std::deque<Picture> MakeCubeFaces(Coord2u dims) {
     TestRandom random;
     std::deque<Picture> faces;
     for (u32 face = 0; face < IMG_CUBE_FACES; ++face) faces.emplace_back(&random, dims);
@@ -386,13 +387,13 @@ static std::deque<Picture> CubeFaces(Coord2u dims) {
 }
 
 TEST_F(GrTextureFileTest, CubesHaveSixFaces) {
-    const std::deque<Picture> faces = CubeFaces({SIDE, SIDE});
+    const std::deque<Picture> faces = MakeCubeFaces({SIDE, SIDE});
     HGrTextureCube cube = GrTextureCubeCreateFromFile(ToPath(1).c_str(), 0);
     HGrTextureCube same = GrTextureCubeCreateFromFile(ToPath(1).c_str(), 0);
-    Arrive(1, CubeFile(faces));
+    StoreFile(1, MakeCubeFile(faces));
     GrTexture * texture = HandleGetObject<GrTexture>(cube, GrTexture::ACCESS_KEY);
     EXPECT_EQ(texture, HandleGetObject<GrTexture>(same, GrTexture::ACCESS_KEY));
-    while (!texture->Data()->IsReady()) Frames(1);
+    while (!texture->Data()->IsReady()) RunFrames(1);
     for (u32 face = 0; face < IMG_CUBE_FACES; ++face)
         for (u32 level = 0; level < 6; ++level) {
             const Coord2u dims = ImgCalcLevelDims({SIDE, SIDE}, level);
@@ -406,9 +407,9 @@ TEST_F(GrTextureFileTest, CubesHaveSixFaces) {
 
 // Devices allocate square faces from the width, so a file with another height must not be used.
 TEST_F(GrTextureFileTest, InvalidCubesAreTransparent) {
-    Arrive(1, CubeFile(CubeFaces({4, 256})));
-    Arrive(2, CubeFile(CubeFaces({2, 2})));
-    Arrive(3, CubeFaces({SIDE, SIDE})[0].file);
+    StoreFile(1, MakeCubeFile(MakeCubeFaces({4, 256})));
+    StoreFile(2, MakeCubeFile(MakeCubeFaces({2, 2})));
+    StoreFile(3, MakeCubeFaces({SIDE, SIDE})[0].file);
     static constexpr const char16_t * ERRORS[] = {u"Cube texture '0x000001' dimensions not square",
                                                   u"Cube texture '0x000002' dimensions too small",
                                                   u"Cube texture '0x000003' format unrecognized"};

@@ -27,7 +27,7 @@ struct Matrix64 {
     }
 };
 
-static f64 Distance(const Matrix64 & a, const Matrix64 & b) {
+static f64 CalcDistance(const Matrix64 & a, const Matrix64 & b) {
     f64 largest = 0;
     f64 scale = 1;
     for (u32 i = 0; i < 16; ++i) {
@@ -50,17 +50,17 @@ static bool IsNearlyFlat(const Matrix64 & a) {
     return std::fabs(volume) < SMALLEST_VOLUME * longest * longest * longest;
 }
 
-static Coord3f RandomVector(TestRandom & random, f32 size) {
+static Coord3f MakeRandomVector(TestRandom & random, f32 size) {
     return {(random.Unit() * 2 - 1) * size, (random.Unit() * 2 - 1) * size, (random.Unit() * 2 - 1) * size};
 }
-static Coord3f RandomUnit(TestRandom & random) {
+static Coord3f MakeRandomUnit(TestRandom & random) {
     for (;;) {
-        const Coord3f v = RandomVector(random, 1);
+        const Coord3f v = MakeRandomVector(random, 1);
         if (MathLengthSq3(v) > 0.1f) return MathNormalizeCopy(v);
     }
 }
 
-static Matrix64 Rotation(const Coord3f & a, f64 angle) {
+static Matrix64 MakeRotation(const Coord3f & a, f64 angle) {
     const f64 c = std::cos(angle), s = std::sin(angle), k = 1 - c;
     return Matrix64({{c + k * a.x * a.x, k * a.x * a.y + s * a.z, k * a.x * a.z - s * a.y, 0},
                      {k * a.x * a.y - s * a.z, c + k * a.y * a.y, k * a.y * a.z + s * a.x, 0},
@@ -95,16 +95,16 @@ TEST_F(GrTransformTest, StackOperationsMatchReference) {
                 levels.resize(levels.size() - 2);
                 break;
             case 2: {
-                const Coord3f v = RandomVector(random, 10);
+                const Coord3f v = MakeRandomVector(random, 10);
                 GrTransformTranslate(transform, v);
                 current = current * Matrix64({{1, 0, 0, v.x}, {0, 1, 0, v.y}, {0, 0, 1, v.z}, {0, 0, 0, 1}});
                 break;
             }
             case 3: {
-                const Coord3f axis = RandomUnit(random);
+                const Coord3f axis = MakeRandomUnit(random);
                 const f32 angle = random.Unit() * 6;
                 GrTransformRotate(transform, angle, axis);
-                current = current * Rotation(axis, angle);
+                current = current * MakeRotation(axis, angle);
                 break;
             }
             case 4:
@@ -120,7 +120,7 @@ TEST_F(GrTransformTest, StackOperationsMatchReference) {
                 Coord3f s = {0.5f + random.Unit(), 0.5f + random.Unit(), 0.5f + random.Unit()};
                 if (std::hypot(s.x - s.y, s.y - s.z) < 0.011f)
                     s = {s.x, s.x, s.x};  // treated as a uniform scale
-                const Coord3f v = random.OneIn(2) ? RandomVector(random, 3) : Coord3f{};
+                const Coord3f v = random.OneIn(2) ? MakeRandomVector(random, 3) : Coord3f{};
                 if (v == Coord3f{})
                     GrTransformScale(transform, s);
                 else
@@ -130,9 +130,9 @@ TEST_F(GrTransformTest, StackOperationsMatchReference) {
                 break;
             }
             case 6: {
-                const Coord3f eye = RandomVector(random, 5);
-                const Coord3f up = RandomUnit(random);
-                const Coord3f target = eye + RandomUnit(random) * 3;
+                const Coord3f eye = MakeRandomVector(random, 5);
+                const Coord3f up = MakeRandomUnit(random);
+                const Coord3f target = eye + MakeRandomUnit(random) * 3;
                 if (std::fabs(MathDot3(up, target - eye)) > 2.8f) break;
                 GrTransformLookAt(transform, eye, target, up);
                 const Coord3f f = MathNormalizeCopy(target - eye), s = MathNormalizeCopy(MathVecCross(up, f));
@@ -155,12 +155,12 @@ TEST_F(GrTransformTest, StackOperationsMatchReference) {
                 GrTransformPopInverse(transform);
                 levels.pop_back();
                 const Matrix64 inverse(GrTransformGetMatrix(transform));
-                ASSERT_LT(Distance(levels.back().back(), previous * inverse), 1e-3) << "at " << step;
+                ASSERT_LT(CalcDistance(levels.back().back(), previous * inverse), 1e-3) << "at " << step;
                 levels.back().back() = inverse;
                 break;
             }
             case 9: {
-                Matrix64 factor = Rotation(RandomUnit(random), random.Unit() * 6);
+                Matrix64 factor = MakeRotation(MakeRandomUnit(random), random.Unit() * 6);
                 f32 rows[3][4];
                 for (u32 i = 0; i < 3; ++i) factor.m[i][3] = random.Unit() * 8 - 4;
                 for (u32 i = 0; i < 12; ++i) rows[i / 4][i % 4] = static_cast<f32>(factor.m[i / 4][i % 4]);
@@ -185,13 +185,13 @@ TEST_F(GrTransformTest, StackOperationsMatchReference) {
                 for (u32 i = 0; i < 3; ++i) current.m[i][3] = 0;
                 break;
             }
-            ASSERT_LT(Distance(levels.back().back(), Matrix64(GrTransformGetMatrix(transform))), 1e-3)
+            ASSERT_LT(CalcDistance(levels.back().back(), Matrix64(GrTransformGetMatrix(transform))), 1e-3)
                 << transform << " operation " << operation << " at " << step;
             if (transform == GR_TRANSFORM_CAMERA) {
-                const Coord3f p = RandomVector(random, 1);
+                const Coord3f p = MakeRandomVector(random, 1);
                 Coord3f back = p;
-                GrTransformPoints(transform, false, 1, &back);
-                GrTransformPoints(transform, true, 1, &back);
+                GrTransformPoints(transform, GR_FORWARD, 1, &back);
+                GrTransformPoints(transform, GR_INVERSE, 1, &back);
                 ASSERT_LT(MathLengthSq3(back - p), 1e-4f) << operation << " at " << step;
             }
         }
@@ -212,16 +212,16 @@ TEST_F(GrTransformTest, StripRemovesPartsOfTheTransform) {
         {GR_STRIP_ROTATION | GR_STRIP_SCALE, {11, 0, 0}, {1, 0, 0}},
         {GR_STRIP_ROTATION | GR_STRIP_TRANSLATION, {2, 0, 0}, {2, 0, 0}},
     };
-    static constexpr Coord3f X = {1, 0, 0};
+    static constexpr Coord3f X_AXIS = {1, 0, 0};
     for (const auto & each : CASES) {
         GrTransformLoad(GR_TRANSFORM_MODEL, GrMatrixFromRows({{0, -2, 0, 10}, {2, 0, 0, 0}, {0, 0, 2, 0}}));
         GrTransformStrip(GR_TRANSFORM_MODEL, each.what);
-        Coord3f point = X, vector = X;
+        Coord3f point = X_AXIS, vector = X_AXIS;
         for (const bool back : {false, true}) {
             GrTransformPoints(GR_TRANSFORM_MODEL, back, 1, &point);
             GrTransformVectors(GR_TRANSFORM_MODEL, back, 1, &vector);
-            EXPECT_LT(MathLengthSq3(point - (back ? X : each.point)), 1e-3f) << each.what << back;
-            EXPECT_LT(MathLengthSq3(vector - (back ? X : each.vector)), 1e-3f) << each.what << back;
+            EXPECT_LT(MathLengthSq3(point - (back ? X_AXIS : each.point)), 1e-3f) << each.what << back;
+            EXPECT_LT(MathLengthSq3(vector - (back ? X_AXIS : each.vector)), 1e-3f) << each.what << back;
         }
     }
     GrTransformIdentity(GR_TRANSFORM_MODEL);
@@ -242,7 +242,7 @@ TEST_F(GrTransformTest, StackOverflowIsReported) {
 }
 
 // Sets a random camera: perspective or orthographic, centred or not. Returns its far distance.
-static f32 RandomCamera(TestRandom & random) {
+static f32 SetRandomCamera(TestRandom & random) {
     const f32 depth = 100 + random.Unit() * 5000;
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
     const f32 x = (random.Unit() - 0.5f) * depth, y = (random.Unit() - 0.5f) * depth;
@@ -256,9 +256,9 @@ static f32 RandomCamera(TestRandom & random) {
     case 2: GrTransformOrtho(GR_TRANSFORM_CAMERA, rect, depth); break;
     }
     GrTransformIdentity(GR_TRANSFORM_VIEW);
-    const Coord3f eye = RandomVector(random, 1000);
-    Coord3f up = RandomUnit(random), forward = RandomUnit(random);
-    while (std::fabs(MathDot3(up, forward)) > 0.9f) forward = RandomUnit(random);
+    const Coord3f eye = MakeRandomVector(random, 1000);
+    Coord3f up = MakeRandomUnit(random), forward = MakeRandomUnit(random);
+    while (std::fabs(MathDot3(up, forward)) > 0.9f) forward = MakeRandomUnit(random);
     GrTransformLookAt(GR_TRANSFORM_VIEW, eye, eye + forward * 10, up);
     return depth;
 }
@@ -267,14 +267,14 @@ static Coord3f Project(const Coord3f & p) {  // like the device: x and y are -1 
     GrMatrix4x4 view, projection;
     Coord3f eye;
     DdiGetViewProjection(GrTransformCurrentState()->Id(), &view, &projection, &eye);
-    f64 at[4] = {p.x, p.y, p.z, 1};
+    f64 point[4] = {p.x, p.y, p.z, 1};
     for (const GrMatrix4x4 * m : {&view, &projection}) {
         f64 next[4] = {};
-        for (u32 i = 0; i < 16; ++i) next[i % 4] += at[i / 4] * m->m[i / 4][i % 4];
-        std::copy(next, next + 4, at);
+        for (u32 i = 0; i < 16; ++i) next[i % 4] += point[i / 4] * m->m[i / 4][i % 4];
+        std::copy(next, next + 4, point);
     }
-    return {static_cast<f32>(at[0] / at[3]), static_cast<f32>(at[1] / at[3]),
-            static_cast<f32>(at[2] / at[3])};
+    return {static_cast<f32>(point[0] / point[3]), static_cast<f32>(point[1] / point[3]),
+            static_cast<f32>(point[2] / point[3])};
 }
 
 // Converts random view positions to the world, and projects them back like the device.
@@ -284,7 +284,7 @@ TEST_F(GrTransformTest, ViewToWorldInvertsProjection) {
     constexpr f32 ROUNDING = 5e-4f, SHARE = 1e-5f;
     TestRandom random;
     for (u32 i = 0; i < 3000; ++i) {
-        const f32 depth = RandomCamera(random);
+        const f32 depth = SetRandomCamera(random);
         const bool isOrtho = GrTransformGetMatrix(GR_TRANSFORM_CAMERA).flags & GR_MATRIX_ORTHOGRAPHIC;
         const Coord2f extent = GrTransformViewExtent();
         const f32 x = random.Unit() * 2 - 1, y = random.Unit() * 2 - 1;
@@ -299,14 +299,14 @@ TEST_F(GrTransformTest, ViewToWorldInvertsProjection) {
         // The same with the functions for game code: along the ray from the eye, to eye space, and to the view.
         const Coord3f world = GrTransformCurrentState()->Eye() + GrTransformViewToWorld(x, y) * 50;
         Coord3f p = world;
-        GrTransformPoints(GR_TRANSFORM_VIEW, false, 1, &p);
+        GrTransformPoints(GR_TRANSFORM_VIEW, GR_FORWARD, 1, &p);
         GrFloat4 projected = {{p.x, p.y, p.z, 1}};
         GrTransformProjectPoints(1, &projected);
         ASSERT_NEAR(projected.v[0] / projected.v[3], x, 1e-3f);
         ASSERT_NEAR(projected.v[1] / projected.v[3], y, 1e-3f);
         GrTransformIdentity(GR_TRANSFORM_TEXTURE);
         GrTransformMultiplyInverseView(GR_TRANSFORM_TEXTURE);
-        GrTransformPoints(GR_TRANSFORM_TEXTURE, false, 1, &p);
+        GrTransformPoints(GR_TRANSFORM_TEXTURE, GR_FORWARD, 1, &p);
         ASSERT_LT(MathLengthSq3(p - world), 1e-4f);
     }
 }
@@ -320,7 +320,7 @@ TEST_F(GrTransformTest, CullingKeepsVisibleObjects) {
     TestRandom random;
     u32 seen = 0, culled = 0;
     for (u32 i = 0; i < 400; ++i) {
-        const f32 depth = RandomCamera(random);
+        const f32 depth = SetRandomCamera(random);
         static constexpr i32 ROWS = 400;
         const Coord2f step = {20 + random.Unit() * 100, 20 + random.Unit() * 100};
         GrCullSpan rows[ROWS];
@@ -330,14 +330,14 @@ TEST_F(GrTransformTest, CullingKeepsVisibleObjects) {
             const Coord3f center =
                 GrTransformViewToWorldPoint(random.Unit() * 2.5f - 1.25f, random.Unit() * 2.5f - 1.25f,
                                             random.OneIn(2)) +
-                RandomVector(random, depth * 0.3f);
+                MakeRandomVector(random, depth * 0.3f);
             const Coord3f extent = {random.Unit() * 200, random.Unit() * 200, random.Unit() * 200};
             const GrBound bound = GrBoundFromBox(center - extent, center + extent);
             f32 near;
             const bool isVisible = GrBoundCull(bound, GrTransformCurrentState()->Frustum(), &near);
             culled += !isVisible;
             for (u32 j = 0; j < 20; ++j) {
-                const Coord3f offset = RandomVector(random, 1);
+                const Coord3f offset = MakeRandomVector(random, 1);
                 const Coord3f p =
                     center + Coord3f{offset.x * extent.x, offset.y * extent.y, offset.z * extent.z};
                 if (!IsInside(Project(p))) continue;
@@ -428,7 +428,7 @@ TEST_F(GrTransformTest, EquivalentFieldsOfViewMatch) {
                 GrTransformPerspective(GR_TRANSFORM_CAMERA, i ? fov : 1.2f, 100, 1.6f, i ? b : a);
                 cameras[i] = GrTransformGetMatrix(GR_TRANSFORM_CAMERA);
             }
-            EXPECT_LT(Distance(Matrix64(cameras[0]), Matrix64(cameras[1])), 1e-5);
+            EXPECT_LT(CalcDistance(Matrix64(cameras[0]), Matrix64(cameras[1])), 1e-5);
         }
     }
     // Views wider than 16:9 have the same height as one of 16:9.

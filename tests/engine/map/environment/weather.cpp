@@ -45,7 +45,7 @@ static TArray<u8> WeatherFile(u16 revision = 1) {
     put(u8{MS_TAG_END});
     return file;
 }
-static MapFileNames TwoNames() {
+static MapFileNames MakeTwoNames() {
     MapFileNames names;
     names.Add(3200110), names.Add(3200111);
     return names;
@@ -54,7 +54,7 @@ static MapFileNames TwoNames() {
 TEST(MapEnvironment, SettingsAreLoadedFromFile) {
     EnvData data;
     const TArray<u8> file = WeatherFile();
-    ASSERT_TRUE(EnvRead({file.Data(), file.Count()}, TwoNames(), &data));
+    ASSERT_TRUE(EnvRead({file.Data(), file.Count()}, MakeTwoNames(), &data));
     const EnvSettings & global = data.global;
     EXPECT_EQ(global.planeHeight, 900);
     EXPECT_EQ(global.fogEnd, 10000);
@@ -82,7 +82,7 @@ TEST(MapEnvironment, SettingsAreLoadedFromFile) {
 
     const TArray<u8> older = WeatherFile(0);
     EnvData previous;
-    ASSERT_TRUE(EnvRead({older.Data(), older.Count()}, TwoNames(), &previous));
+    ASSERT_TRUE(EnvRead({older.Data(), older.Count()}, MakeTwoNames(), &previous));
     EXPECT_EQ(previous.global.hazeOffset, 0);
 }
 
@@ -99,7 +99,7 @@ TEST(MapEnvironment, DamagedFilesAreRejected) {
     const TArray<u8> file = WeatherFile();
     for (u32 bytes = 0; bytes < file.Count(); ++bytes) {
         EnvData data;
-        EXPECT_FALSE(EnvRead({file.Data(), bytes}, TwoNames(), &data)) << bytes;
+        EXPECT_FALSE(EnvRead({file.Data(), bytes}, MakeTwoNames(), &data)) << bytes;
     }
     EnvData data;
     EXPECT_FALSE(EnvRead({file.Data(), file.Count()}, {}, &data)) << "names that it lacks";
@@ -110,48 +110,48 @@ TEST(MapEnvironment, SettingsBlendBetweenRegions) {
     global.fogEnd = 10000, global.bloom = 0.2f, global.fogColor = 0xFF000000;
     swamp.fogEnd = 2000, swamp.bloom = 0.8f, swamp.fogColor = 0xFF808080;
     swamp.water.height = 5;
-    EnvMix edge(global);
-    edge.Add(swamp, ENV_GROUP_FOG, 0.25f);
-    const EnvSettings here = edge.BuildResult();
-    EXPECT_EQ(here.fogEnd, 8000);
-    EXPECT_EQ(here.fogColor, 0xFF202020);
-    EXPECT_FLOAT_EQ(here.bloom, 0.2f) << "not its own";
-    EXPECT_EQ(here.water.height, 0);
+    EnvMix edgeMix(global);
+    edgeMix.Add(swamp, ENV_GROUP_FOG, 0.25f);
+    const EnvSettings blended = edgeMix.BuildResult();
+    EXPECT_EQ(blended.fogEnd, 8000);
+    EXPECT_EQ(blended.fogColor, 0xFF202020);
+    EXPECT_FLOAT_EQ(blended.bloom, 0.2f) << "not its own";
+    EXPECT_EQ(blended.water.height, 0);
 
-    EnvMix middle(global);  // two regions with full weight leave none for the global settings
-    middle.Add(swamp, ENV_GROUP_ALL, 1);
-    middle.Add(global, ENV_GROUP_ALL, 1);
-    EXPECT_EQ(middle.BuildResult().fogEnd, 6000);
-    EXPECT_EQ(middle.BuildResult().water.height, 5);
+    EnvMix middleMix(global);  // two regions with full weight leave none for the global settings
+    middleMix.Add(swamp, ENV_GROUP_ALL, 1);
+    middleMix.Add(global, ENV_GROUP_ALL, 1);
+    EXPECT_EQ(middleMix.BuildResult().fogEnd, 6000);
+    EXPECT_EQ(middleMix.BuildResult().water.height, 5);
 }
 
 TEST(MapEnvironment, SelectsTheTwoHeaviestSkies) {
-    EnvSettings places[3];
-    EnvSelection shown;
-    const auto settle = [&](std::initializer_list<f32> weights) {
-        shown.Clear();
-        u32 place = 0;
-        for (const f32 weight : weights) shown.Add(&places[place++], weight);
-        return shown.SelectHeaviest();
+    EnvSettings skies[3];
+    EnvSelection selection;
+    const auto selectSkies = [&](std::initializer_list<f32> weights) {
+        selection.Clear();
+        u32 index = 0;
+        for (const f32 weight : weights) selection.Add(&skies[index++], weight);
+        return selection.SelectHeaviest();
     };
-    EXPECT_TRUE(settle({0.2f, 0.5f, 0.3f}));
-    ASSERT_EQ(shown.Count(), 2u);
-    EXPECT_EQ(shown[0].settings, &places[1]);
-    EXPECT_FLOAT_EQ(shown[0].weight, 0.625f);
-    EXPECT_FALSE(settle({0.1f, 0.6f, 0.3f})) << "the same two";
-    EXPECT_TRUE(settle({0.1f, 0.3f, 0.6f})) << "in another order";
-    shown.Invalidate();
-    EXPECT_TRUE(settle({0.1f, 0.3f, 0.6f}));
-    EXPECT_TRUE(settle({1}));
-    EXPECT_EQ(shown[0].weight, 1);
+    EXPECT_TRUE(selectSkies({0.2f, 0.5f, 0.3f}));
+    ASSERT_EQ(selection.Count(), 2u);
+    EXPECT_EQ(selection[0].settings, &skies[1]);
+    EXPECT_FLOAT_EQ(selection[0].weight, 0.625f);
+    EXPECT_FALSE(selectSkies({0.1f, 0.6f, 0.3f})) << "the same two";
+    EXPECT_TRUE(selectSkies({0.1f, 0.3f, 0.6f})) << "in another order";
+    selection.Invalidate();
+    EXPECT_TRUE(selectSkies({0.1f, 0.3f, 0.6f}));
+    EXPECT_TRUE(selectSkies({1}));
+    EXPECT_EQ(selection[0].weight, 1);
 }
 
 FUZZ_TARGET(EnvRead) {
     TArray<u8> file = WeatherFile();
     for (MsReader patches(data, static_cast<u32>(bytes)); patches.RemainingBytes() >= 4;) {
-        const u32 at = patches.Get<u16>() % (file.Count() - 1);
-        MemStore(file.Data() + at, patches.Get<u16>());
+        const u32 offset = patches.Get<u16>() % (file.Count() - 1);
+        MemStore(file.Data() + offset, patches.Get<u16>());
     }
     EnvData out;
-    EnvRead({file.Data(), file.Count()}, TwoNames(), &out);
+    EnvRead({file.Data(), file.Count()}, MakeTwoNames(), &out);
 }

@@ -27,7 +27,7 @@ TEST(PathData, CliffsAndDeepWaterAreNotWalkable) {
         PathMapMaker maker;
         maker.flags = each.flags;
         maker.starts = {{-2000, -2000}};
-        maker.ground.Heights([&](u32 x, u32 y) {
+        maker.ground.SetHeights([&](u32 x, u32 y) {
             const f32 fromMiddle = std::max(std::abs(f32(x) - 32), std::abs(f32(y) - 32));
             const f32 t = std::clamp((8 + f32(each.rim) - fromMiddle) / f32(each.rim), 0.0f, 1.0f);
             return std::round(-100 + t * (each.inside + 100));
@@ -47,7 +47,7 @@ TEST(PathData, CliffsAndDeepWaterAreNotWalkable) {
 
 TEST(PathData, MapWithoutWalkableGroundFails) {
     PathMapMaker maker;
-    maker.ground.Heights([](u32, u32) { return 100.0f; });
+    maker.ground.SetHeights([](u32, u32) { return 100.0f; });
     maker.starts = {{40, -40}};
     EXPECT_TRUE(PathScope(maker.Load()).path) << "a start point is free ground itself";
     LogCapture log;
@@ -90,7 +90,7 @@ TEST(PathData, FindsObstaclesAheadOfTheMovement) {
     for (u32 i = 0; i < 2000; ++i) {
         const MapPos from = {5800 * random.Unit() - 2900, 5800 * random.Unit() - 2900};
         const Coord2f velocity = {400 * random.Unit() - 200, 400 * random.Unit() - 200};
-        const f32 reach = 600;
+        const f32 range = 600;
         f32 expected = std::numeric_limits<f32>::infinity();
         for (const PathObstacle & each : trees) {  // in small steps
             const f32 x = from.x - each.x, y = from.y - each.y, sum = radius + each.radius;
@@ -103,15 +103,15 @@ TEST(PathData, FindsObstaclesAheadOfTheMovement) {
         Coord2f centre;
         f32 size;
         const f32 time = PathQueryObstacle(path, from, velocity, radius,
-                                           {from.x - reach, from.y - reach, from.x + reach, from.y + reach},
+                                           {from.x - range, from.y - range, from.x + range, from.y + range},
                                            &centre, &size);
         const f32 speed = std::hypot(velocity.x, velocity.y);
-        if (expected * speed < reach - 200) {
+        if (expected * speed < range - 200) {
             ++hits;
             ASSERT_NEAR(time, expected, 1e-3f * expected + 200 / speed) << "one a little farther may be told";
             ASSERT_GE(time, expected * 0.999f);
         } else {
-            ASSERT_GE(time * speed, reach - 201);
+            ASSERT_GE(time * speed, range - 201);
         }
     }
     EXPECT_GT(hits, 200u);
@@ -123,21 +123,21 @@ TEST(PathData, SmallestObstaclesAreDroppedAtTheLimit) {
     struct Case {
         u32 side;  // trees
         f32 extent;
-        u32 kept;
+        u32 storedCount;
     } static constexpr CASES[] = {{20, 1024, 255}, {300, 49152, 65535}};
-    for (const auto & [side, extent, kept] : CASES) {
+    for (const auto & [side, extent, storedCount] : CASES) {
         const f32 step = extent / static_cast<f32>(side), middle = extent / 2;
         const Rect2f rect = {0, 0, extent, extent};
-        const auto place = [&](u32 i) { return (static_cast<f32>(i) + 0.3f) * step; };
+        const auto toCoordinate = [&](u32 i) { return (static_cast<f32>(i) + 0.3f) * step; };
         TArray<PathObstacle> trees;
-        for (u32 i = 0; i < side * side; ++i) trees.Add({place(i % side), place(i / side), 10});
+        for (u32 i = 0; i < side * side; ++i) trees.Add({toCoordinate(i % side), toCoordinate(i / side), 10});
         trees.Add({middle, middle, 11});
         PathObstacleGrid grid, stored;
         TArray<u8> file;
         EXPECT_FALSE(PathObstaclesBuild(rect, trees, &grid));
         PathObstaclesWrite(grid, &file);
         ASSERT_TRUE(PathObstaclesRead({file.Data(), file.Count()}, &stored));
-        EXPECT_EQ(stored.obstacles.Count(), kept);
+        EXPECT_EQ(stored.obstacles.Count(), storedCount);
         EXPECT_TRUE(PathObstaclesContain(stored, rect, {middle + 10.5f, middle})) << "the thickest";
         u32 halves[2] = {0, 0};
         for (u32 i = 0; i < side * side; ++i)
@@ -158,16 +158,18 @@ FUZZ_TARGET(PathLoad) {
     TArray<u8> file;
     file.AddArray(s_file.Data(), s_file.Count());
     for (MsReader patches(data, static_cast<u32>(bytes)); patches.RemainingBytes() >= 6;) {
-        const u32 at = patches.Get<u16>() % (file.Count() - 3);
-        MemStore(file.Data() + at, patches.Get<u32>());
+        const u32 offset = patches.Get<u16>() % (file.Count() - 3);
+        MemStore(file.Data() + offset, patches.Get<u32>());
     }
     MapProgress progress;
     PathScope path(PathLoad({{-3072, -3072, 3072, 3072}, 0, {}}, {file.Data(), file.Count()}, &progress));
     if (!path.path) return;
     TestRandom random(3);
     for (u32 i = 0; i < 20; ++i) {
-        const auto place = [&] { return MapPos{6000 * random.Unit() - 3000, 6000 * random.Unit() - 3000}; };
-        const MapPos from = place(), to = place();
+        const auto randomPosition = [&] {
+            return MapPos{6000 * random.Unit() - 3000, 6000 * random.Unit() - 3000};
+        };
+        const MapPos from = randomPosition(), to = randomPosition();
         MapPos points[8];
         u32 count;
         PathQueryPath(path, from, to, 1e5f, 8, &count, points);
@@ -182,38 +184,38 @@ TEST(PathData, QueriesAcceptAnyPosition) {
     PathMapMaker maker;
     maker.starts = {{0, 0}};
     PathScope path(maker.Load());
-    const f32 wild[] = {std::numeric_limits<f32>::quiet_NaN(), std::numeric_limits<f32>::infinity(), 1e30f,
-                        -1e38f, 0};
-    for (const f32 x : wild) {
-        for (const f32 y : wild) {
+    const f32 coordinates[] = {std::numeric_limits<f32>::quiet_NaN(), std::numeric_limits<f32>::infinity(),
+                               1e30f, -1e38f, 0};
+    for (const f32 x : coordinates) {
+        for (const f32 y : coordinates) {
             for (const u32 plane : {0u, 1u, ~0u}) {
                 MapPos points[4];
                 Coord2f centre;
                 f32 radius;
                 u32 count;
-                const MapPos here = {100, 100}, there = {x, y, plane};
-                const bool isPlace = x == 0 && y == 0 && plane == 0;
-                EXPECT_EQ(PathIsPositionOpen(path, there), isPlace);
-                EXPECT_EQ(PathIsPositionNear(path, there), isPlace);
-                PathQueryPath(path, there, here, 1e6f, 4, &count, points);
-                EXPECT_EQ(count, isPlace);
-                PathQueryPath(path, here, there, 1e6f, 4, &count, points);
-                PathQueryDir(path, here, {x, y}, y, false, 4, &count, points);
-                PathQueryObstacle(path, there, {x, y}, x, {x, y, y, x}, &centre, &radius);
+                const MapPos validPosition = {100, 100}, anyPosition = {x, y, plane};
+                const bool isValid = x == 0 && y == 0 && plane == 0;
+                EXPECT_EQ(PathIsPositionOpen(path, anyPosition), isValid);
+                EXPECT_EQ(PathIsPositionNear(path, anyPosition), isValid);
+                PathQueryPath(path, anyPosition, validPosition, 1e6f, 4, &count, points);
+                EXPECT_EQ(count, isValid);
+                PathQueryPath(path, validPosition, anyPosition, 1e6f, 4, &count, points);
+                PathQueryDir(path, validPosition, {x, y}, y, false, 4, &count, points);
+                PathQueryObstacle(path, anyPosition, {x, y}, x, {x, y, y, x}, &centre, &radius);
             }
         }
     }
 }
 
-static f32 SlopeAt(const TerrainMaker & ground, const Coord2f & point) {
+static f32 CalcSlope(const TerrainMaker & ground, const Coord2f & point) {
     const Rect2f rect = ground.Rect();
     const f32 x = (point.x - rect.x0) / 96, y = (rect.y1 - point.y) / 96;
     const u32 column = static_cast<u32>(x), row = static_cast<u32>(y);
     const auto z = [&](u32 dx, u32 dy) { return ground.data.heights.At(column + dx, row + dy); };
     const bool isLower = x - std::floor(x) + y - std::floor(y) > 1;
-    const f32 overX = isLower ? z(1, 1) - z(0, 1) : z(1, 0) - z(0, 0);
-    const f32 overY = isLower ? z(1, 1) - z(1, 0) : z(0, 1) - z(0, 0);
-    return std::atan(std::hypot(overX, overY) / 96) * 57.29578f;
+    const f32 riseX = isLower ? z(1, 1) - z(0, 1) : z(1, 0) - z(0, 0);
+    const f32 riseY = isLower ? z(1, 1) - z(1, 0) : z(0, 1) - z(0, 0);
+    return std::atan(std::hypot(riseX, riseY) / 96) * 57.29578f;
 }
 
 TEST(PathData, PlanesContainOnlyGentleSlopes) {
@@ -223,29 +225,29 @@ TEST(PathData, PlanesContainOnlyGentleSlopes) {
         TestRandom random(TestSeed() * 100 + i);
         PathMapMaker maker({96, 64});
         const f32 a = 5 + 6 * random.Unit(), b = 5 + 6 * random.Unit();
-        maker.ground.Heights([&](u32 x, u32 y) {
+        maker.ground.SetHeights([&](u32 x, u32 y) {
             const f32 hill =
                 std::sin(f32(x) / a) * std::cos(f32(y) / b) + 0.4f * std::sin(f32(x + 2 * y) / 4);
             return std::round(-700 + 400 * hill);
         });
         const Rect2f rect = maker.ground.Rect();
-        const auto place = [&] {
+        const auto randomPoint = [&] {
             return Coord2f{rect.x0 + 200 + (rect.x1 - rect.x0 - 400) * random.Unit(),
                            rect.y0 + 200 + (rect.y1 - rect.y0 - 400) * random.Unit()};
         };
-        for (u32 n = 0; n < 8; ++n) maker.starts.push_back(place());
+        for (u32 n = 0; n < 8; ++n) maker.starts.push_back(randomPoint());
         PathScope path(maker.Load());
         ASSERT_TRUE(path.path);
         for (const Coord2f & start : maker.starts) EXPECT_TRUE(PathIsPositionNear(path, {start.x, start.y}));
         for (u32 n = 0; n < 3000; ++n) {
-            const Coord2f point = place();
+            const Coord2f point = randomPoint();
             const bool isAtStart =
                 std::any_of(maker.starts.begin(), maker.starts.end(), [&](const Coord2f & start) {
                     return std::hypot(start.x - point.x, start.y - point.y) < 150;
                 });
             if (isAtStart || !PathIsPositionOpen(path, {point.x, point.y})) continue;
             ++openCount;
-            steepCount += SlopeAt(maker.ground, point) > 35.1f;
+            steepCount += CalcSlope(maker.ground, point) > 35.1f;
         }
     }
     EXPECT_LE(steepCount, openCount / 100) << "sharp corners of steep ground are cut off too";

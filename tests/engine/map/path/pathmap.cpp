@@ -1,17 +1,17 @@
 #include "pathmap.h"
 #include <cmath>
 
-static Outline RandomWall(TestRandom * random, u32 scene) {
+static Outline MakeRandomWall(TestRandom * random, u32 scene) {
     const i32 grid = scene % 3 == 0   ? 96
                      : scene % 3 == 1 ? 8
                                       : 1;  // some meet in many corners and along edges
-    const auto place = [&](i32 reach) {
-        return (static_cast<i32>(random->Below(static_cast<u32>(reach))) - reach / 2) / grid * grid;
+    const auto randomCoordinate = [&](i32 range) {
+        return (static_cast<i32>(random->Below(static_cast<u32>(range))) - range / 2) / grid * grid;
     };
-    const Coord2i centre = {place(2800), place(2800)};
+    const Coord2i centre = {randomCoordinate(2800), randomCoordinate(2800)};
     Outline wall;
     if (random->OneIn(2)) {
-        const i32 w = std::abs(place(900)) + grid, h = std::abs(place(900)) + grid;
+        const i32 w = std::abs(randomCoordinate(900)) + grid, h = std::abs(randomCoordinate(900)) + grid;
         wall = {{0, 0}, {w, 0}, {w, h}, {0, h}};
     } else {
         const u32 corners = 3 + random->Below(5);
@@ -28,7 +28,7 @@ static Outline RandomWall(TestRandom * random, u32 scene) {
 
 PathMapMaker::PathMapMaker(u32 scene, TestRandom * random, u32 side) : PathMapMaker({side, side}) {
     const u32 wallCount = 1 + random->Below(14);
-    for (u32 i = 0; i < wallCount; ++i) walls.push_back(RandomWall(random, scene));
+    for (u32 i = 0; i < wallCount; ++i) walls.push_back(MakeRandomWall(random, scene));
     do
         starts = {{4 * static_cast<f32>(random->Below(640)) - 1300,
                    4 * static_cast<f32>(random->Below(640)) - 1300}};

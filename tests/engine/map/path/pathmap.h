@@ -17,7 +17,7 @@ struct PathMapMaker {
     u32 checksum = 0;
 
     explicit PathMapMaker(Coord2u tiles = {64, 64}) : ground(tiles) {
-        ground.Heights([](u32, u32) { return -100.0f; });
+        ground.SetHeights([](u32, u32) { return -100.0f; });
     }
     // Boxes and polygons near the centre that cross, overlap and touch; and one start point.
     PathMapMaker(u32 scene, TestRandom * random, u32 side = 64);

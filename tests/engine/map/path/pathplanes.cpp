@@ -34,9 +34,9 @@ struct River {
     // The edge that starts at corner `portalAt` is a portal to another plane.
     void Add(u32 plane, const std::vector<Coord2f> & corners, i32 portalAt, u16 number, u16 farPlane) const {
         for (u32 i = 0; i <= corners.size(); ++i) {
-            const Coord2f at = At(corners[i % corners.size()].x, corners[i % corners.size()].y);
+            const Coord2f corner = At(corners[i % corners.size()].x, corners[i % corners.size()].y);
             const bool isPortal = static_cast<i32>(i) == portalAt;
-            s_outlines.push_back({at.x, at.y, 0, plane, isPortal ? PATH_POINT_PORTAL : 0,
+            s_outlines.push_back({corner.x, corner.y, 0, plane, isPortal ? PATH_POINT_PORTAL : 0,
                                   isPortal ? number : u16{0}, isPortal ? farPlane : u16{0}});
         }
         s_outlines.back().flags = PATH_POINT_LOOP_END;

@@ -4,24 +4,25 @@
 
 constexpr u32 MAX_POINTS = 256;
 
-static Coord2f RandomPlace(TestRandom * random, const GeosArea & area, bool isInside,
-                           const Coord2f & otherwise) {
+static Coord2f FindRandomPoint(TestRandom * random, const GeosArea & area, bool isInside,
+                               const Coord2f & fallback) {
     for (u32 i = 0; i < 10000; ++i) {
-        const Coord2f place = {4000 * random->Unit() - 2000, 4000 * random->Unit() - 2000};
-        if (area.Contains(place) == isInside && area.DistanceToBorder(place) > 0.5) return place;
+        const Coord2f point = {4000 * random->Unit() - 2000, 4000 * random->Unit() - 2000};
+        if (area.Contains(point) == isInside && area.DistanceToBorder(point) > 0.5) return point;
     }
-    return otherwise;
+    return fallback;
 }
 
 // Returns the length of the path.
-static f32 CheckLegs(const GeosArea & area, const Coord2f & from, u32 count, const MapPos * points) {
+static f32 MeasureAllowedPath(const GeosArea & area, const Coord2f & from, u32 count, const MapPos * points) {
     f32 length = 0;
-    Coord2f at = from;
+    Coord2f current = from;
     for (u32 i = 0; i < count; ++i) {
         const Coord2f next = {points[i].x, points[i].y};
-        EXPECT_TRUE(area.Allows(at, next)) << at.x << "," << at.y << " to " << next.x << "," << next.y;
-        length += std::hypot(next.x - at.x, next.y - at.y);
-        at = next;
+        EXPECT_TRUE(area.Allows(current, next))
+            << current.x << "," << current.y << " to " << next.x << "," << next.y;
+        length += std::hypot(next.x - current.x, next.y - current.y);
+        current = next;
     }
     return length;
 }
@@ -34,14 +35,14 @@ TEST(PathQuery, PathsAndSlidesCrossNoWall) {
         PathScope path(maker.Load());
         ASSERT_TRUE(path.path);
         for (u32 i = 0; i < 40 && !::testing::Test::HasFailure(); ++i) {
-            const Coord2f from = RandomPlace(&random, area, true, maker.starts[0]),
-                          to = RandomPlace(&random, area, i % 4 != 0, maker.starts[0]);
+            const Coord2f from = FindRandomPoint(&random, area, true, maker.starts[0]),
+                          to = FindRandomPoint(&random, area, i % 4 != 0, maker.starts[0]);
             SCOPED_TRACE(::testing::Message() << "scene " << scene << " from " << from.x << "," << from.y
                                               << " to " << to.x << "," << to.y);
             MapPos points[MAX_POINTS];
             u32 count;
             PathQueryPath(path, {from.x, from.y}, {to.x, to.y}, 1e6f, MAX_POINTS, &count, points);
-            CheckLegs(area, from, count, points);
+            MeasureAllowedPath(area, from, count, points);
             if (area.Contains(to)) {
                 ASSERT_TRUE(count);
                 EXPECT_TRUE((Coord2f{points[count - 1].x, points[count - 1].y} == to));
@@ -53,7 +54,7 @@ TEST(PathQuery, PathsAndSlidesCrossNoWall) {
                 PathQueryDir(path, {from.x, from.y}, {std::cos(angle), std::sin(angle)}, distance, stops,
                              MAX_POINTS, &count, points);
                 EXPECT_TRUE(count);
-                EXPECT_LE(CheckLegs(area, from, count, points), distance + 1);
+                EXPECT_LE(MeasureAllowedPath(area, from, count, points), distance + 1);
             }
         }
         ASSERT_FALSE(::testing::Test::HasFailure());
@@ -72,33 +73,35 @@ TEST(PathQuery, ContinuingFromAWallTakesNoDetour) {
         PathScope path(maker.Load());
         ASSERT_TRUE(path.path);
         const MapPos start = {maker.starts[0].x, maker.starts[0].y};
-        MapPos at = start;
+        MapPos position = start;
         const auto wayTo = [&](const Coord2f & from, const Coord2f & goal) {
             MapPos points[MAX_POINTS];
             u32 count;
             PathQueryPath(path, {from.x, from.y}, {goal.x, goal.y}, 1e6f, MAX_POINTS, &count, points);
             EXPECT_TRUE(count);
-            return CheckLegs(area, from, count, points);
+            return MeasureAllowedPath(area, from, count, points);
         };
         for (u32 i = 0; i < 2000 && !::testing::Test::HasFailure(); ++i) {
             constexpr f32 AMONG_WALLS = 2500;
-            if (std::hypot(at.x, at.y) > AMONG_WALLS) at = start;
+            if (std::hypot(position.x, position.y) > AMONG_WALLS) position = start;
             const f32 angle = 6.2831853f * random.Unit(), distance = 2000 * random.Unit();
-            SCOPED_TRACE(::testing::Message() << "scene " << scene << " from " << at.x << "," << at.y
-                                              << " angle " << angle << " distance " << distance);
+            SCOPED_TRACE(::testing::Message()
+                         << "scene " << scene << " from " << position.x << "," << position.y << " angle "
+                         << angle << " distance " << distance);
             MapPos points[MAX_POINTS];
             u32 count;
-            PathQueryDir(path, at, {std::cos(angle), std::sin(angle)}, distance, false, MAX_POINTS, &count,
-                         points);
+            PathQueryDir(path, position, {std::cos(angle), std::sin(angle)}, distance, false, MAX_POINTS,
+                         &count, points);
             ASSERT_TRUE(count);
-            CheckLegs(area, {at.x, at.y}, count, points);
-            at = points[count - 1];
+            MeasureAllowedPath(area, {position.x, position.y}, count, points);
+            position = points[count - 1];
 
             constexpr f32 AWAY = 2, NEAR = 400;
             const f32 step = 6.2831853f * random.Unit();
-            const Coord2f here = {at.x, at.y},
-                          beside = {at.x + AWAY * std::cos(step), at.y + AWAY * std::sin(step)},
-                          goal = {at.x + NEAR * (random.Unit() - 0.5f), at.y + NEAR * (random.Unit() - 0.5f)};
+            const Coord2f here = {position.x, position.y},
+                          beside = {position.x + AWAY * std::cos(step), position.y + AWAY * std::sin(step)},
+                          goal = {position.x + NEAR * (random.Unit() - 0.5f),
+                                  position.y + NEAR * (random.Unit() - 0.5f)};
             if (!area.Contains(beside) || !area.Allows(here, beside) || !area.Contains(goal)) continue;
             // If two paths are nearly as long, the longer one is allowed, up to 1.5 times the length.
             EXPECT_LE(wayTo(here, goal), 1.5f * (AWAY + wayTo(beside, goal)));

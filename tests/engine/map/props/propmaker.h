@@ -16,7 +16,7 @@ struct PropMaker {
     std::vector<Prop> props;
     std::vector<std::pair<u16, u16>> ids;  // id, prop
 
-    std::vector<u8> Strip() const {
+    std::vector<u8> WriteStripped() const {
         return WriteToBytes([&](TArray<u8> * out) {
             MsWrite(out, 0x39583392);
             MsWrite(out, u8{17});
@@ -43,7 +43,7 @@ inline MsReader MakeReader(const std::vector<u8> & bytes) {
     return {bytes.data(), static_cast<u32>(bytes.size())};
 }
 
-inline Figure Thing() {  // empty
+inline Figure MakeEmptyFigure() {
     Figure figure;
     figure.Bone(MDL_NONE, {});
     return figure;

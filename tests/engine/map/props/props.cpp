@@ -16,17 +16,17 @@ enum : u32 {
 class PropsTest : public ModelTest {
 protected:
     PropsTest() {
-        Figure crate = Thing();
-        for (const Coord3f & at :
+        Figure crate = MakeEmptyFigure();
+        for (const Coord3f & position :
              {Coord3f{10, 0, 0}, {10, 10, 0}, {0, 10.5f, 0}, {-10, 10, 0}, {-10, -10, 0}})
-            crate.file.outline.Add({0, 0, 0, 0, at});
+            crate.file.outline.Add({0, 0, 0, 0, position});
         crate.file.outline.Add({0, MDL_OUTLINE_LOOP_END, 0, 0, {10, 0, 0}});
         crate.file.radii.Add({7, 3});
         crate.file.radii.Add({0, 14});
         crate.file.radii.Add({9, 99});
         ModelFiles::Write(FILE_CRATE, crate.Bytes());
 
-        Figure deck = Thing();  // a walkable surface with a portal from the ground
+        Figure deck = MakeEmptyFigure();  // a walkable surface with a portal from the ground
         deck.file.outline.Add({0, 0, 1, 1, {-5, 0, 0}});
         deck.file.outline.Add({0, MDL_OUTLINE_LOOP_END, 0, 0, {5, 0, 0}});
         deck.file.outline.Add({2, 0, 1, 0, {-5, 0, 0}});
@@ -40,14 +40,14 @@ protected:
     }
     void Load(const PropMaker & maker, std::initializer_list<u32> files) {
         const MapFileNames names = MakeMapNames(files);
-        bloated = Bloat(maker.Strip(), names);
+        bloated = Bloat(maker.WriteStripped(), names);
         ASSERT_TRUE(bloated.isGood);
         props = PropsImport(MAP_RECT, MakeReader(bloated.bytes), names, true);
         ASSERT_TRUE(props);
         PropsGetPathData(props, &outlines, &portals);
         PropsGetPlacements(props, &placements);
     }
-    std::vector<u16> Owners() const {
+    std::vector<u16> GetPolygonOwners() const {
         u32 count;
         const u16 * owners = PropsGetPolygonOwners(props, &count);
         return {owners, owners + count};
@@ -76,7 +76,7 @@ TEST_F(PropsTest, OutlinesFollowThePropTransforms) {
     EXPECT_EQ(outlines[5].y, -10);
     EXPECT_EQ(outlines[12].y, 5);
     EXPECT_EQ(outlines[12].flags, PATH_POINT_LOOP_END);
-    EXPECT_THAT(Owners(), ElementsAre(0));
+    EXPECT_THAT(GetPolygonOwners(), ElementsAre(0));
 
     ASSERT_EQ(placements.Count(), 3u);
     EXPECT_NEAR(placements[1].forward.x, 1, 1e-5f);
@@ -91,7 +91,7 @@ TEST_F(PropsTest, PlanesAreNumberedAcrossAllProps) {
     PropMaker maker;
     maker.props = {{0, {0, 0, 0}}, {1, {50, 0, 0}}, {0, {100, 0, -8}}};
     Load(maker, {FILE_DECK, FILE_CRATE});
-    EXPECT_THAT(Owners(), ElementsAre(0, 0, 0, 2, 2));
+    EXPECT_THAT(GetPolygonOwners(), ElementsAre(0, 0, 0, 2, 2));
     ASSERT_EQ(outlines.Count(), 2u + 5u + 2u + 2u + 2u) << "the ground's first";
     const PathPoint & second = outlines[7];
     EXPECT_EQ(second.flags, PATH_POINT_PORTAL);
@@ -122,22 +122,22 @@ TEST_F(PropsTest, DamagedFilesAreRejected) {
     maker.props = {{0, {1, 2, 3}, {64, 0, 0}, 128, 0, {{1, 1}}}};
     maker.ids = {{3, 0}};
     const MapFileNames names = MakeMapNames({FILE_CRATE});
-    const std::vector<u8> stripped = maker.Strip();
-    const BloatedProps whole = Bloat(stripped, names);
-    ASSERT_TRUE(whole.isGood);
+    const std::vector<u8> stripped = maker.WriteStripped();
+    const BloatedProps complete = Bloat(stripped, names);
+    ASSERT_TRUE(complete.isGood);
     for (usize bytes = 0; bytes < stripped.size(); ++bytes)
         EXPECT_FALSE(Bloat({stripped.begin(), stripped.begin() + static_cast<i64>(bytes)}, names).isGood)
             << bytes;
-    for (u32 bytes = 0; bytes < whole.bytes.size(); ++bytes)
-        EXPECT_FALSE(PropsImport(MAP_RECT, MsReader(whole.bytes.data(), bytes), names, false)) << bytes;
+    for (u32 bytes = 0; bytes < complete.bytes.size(); ++bytes)
+        EXPECT_FALSE(PropsImport(MAP_RECT, MsReader(complete.bytes.data(), bytes), names, false)) << bytes;
     EXPECT_FALSE(Bloat(stripped, {}).isGood) << "a file that nobody names";
-    EXPECT_FALSE(PropsImport(MAP_RECT, MakeReader(whole.bytes), {}, false));
+    EXPECT_FALSE(PropsImport(MAP_RECT, MakeReader(complete.bytes), {}, false));
     maker.ids = {{3, 1}};
-    EXPECT_FALSE(PropsImport(MAP_RECT, MakeReader(Bloat(maker.Strip(), names).bytes), names, false))
+    EXPECT_FALSE(PropsImport(MAP_RECT, MakeReader(Bloat(maker.WriteStripped(), names).bytes), names, false))
         << "an id without a thing";
-    const f32 scale = MemLoad<f32>(whole.bytes.data() + 5 + 5 + 2 + 38);
+    const f32 scale = MemLoad<f32>(complete.bytes.data() + 5 + 5 + 2 + 38);
     EXPECT_EQ(scale, 1.00390625f);
-    const Coord3f forward = MemLoad<Coord3f>(whole.bytes.data() + 5 + 5 + 2 + 26);
+    const Coord3f forward = MemLoad<Coord3f>(complete.bytes.data() + 5 + 5 + 2 + 26);
     EXPECT_NEAR(forward.z, -1, 1e-5f);
 }
 
@@ -148,12 +148,12 @@ FUZZ_TARGET(PropsImport) {
         PropMaker maker;
         maker.props = {{0, {1, 2, 3}, {64, 0, 0}, 128, 0, {{1, 1}}}, {0, {99, 2, 3}}};
         maker.ids = {{3, 0}, {4, 1}};
-        return Bloat(maker.Strip(), names).bytes;
+        return Bloat(maker.WriteStripped(), names).bytes;
     }();
     std::vector<u8> file = s_file;
     for (MsReader patches(data, static_cast<u32>(bytes)); patches.RemainingBytes() >= 3;) {
-        const u32 at = patches.Get<u16>();
-        file[at % file.size()] = patches.Get<u8>();
+        const u32 offset = patches.Get<u16>();
+        file[offset % file.size()] = patches.Get<u8>();
     }
     PropsLayer * props = PropsImport(MAP_RECT, MakeReader(file), names, true);
     if (!props) return;

@@ -9,8 +9,8 @@
 constexpr u32 FILE_TOWER = 700, FILE_LATE = 701, FILE_FIR = 702, FILE_WAVER = 703, FILE_COARSE = 704,
               PICTURE = 300;
 
-static Figure Tower(f32 height) {
-    Figure figure = Thing();
+static Figure MakeTower(f32 height) {
+    Figure figure = MakeEmptyFigure();
     figure.file.textures.Add(PICTURE);
     figure.Box({-60, -60, -height}, {60, 60, 0}, 0, 0,
                figure.Material(GR_TEXOP_LOAD, 0, MODEL_BLIT_DYE, false));
@@ -26,18 +26,18 @@ protected:
     void SetUp() override {
         MapTest::SetUp();
         WriteTexture(PICTURE, [](u32, u32) { return 0xFFFF0000; });
-        ModelFiles::Write(FILE_TOWER, Tower(300).Bytes());
+        ModelFiles::Write(FILE_TOWER, MakeTower(300).Bytes());
     }
-    void Enter(const PropMaker & props) {
+    void LoadMap(const PropMaker & props) {
         MapMaker maker;
-        maker.ground.Heights([](u32, u32) { return -100.0f; });
+        maker.ground.SetHeights([](u32, u32) { return -100.0f; });
         maker.files[MAP_CHUNK_PROPS] = {FILE_TOWER, FILE_LATE, FILE_FIR, FILE_WAVER, FILE_COARSE};
-        maker.chunks[MAP_CHUNK_PROPS] = props.Strip();
-        MapTest::Enter(&maker);
+        maker.chunks[MAP_CHUNK_PROPS] = props.WriteStripped();
+        MapTest::LoadMap(&maker);
     }
     // Returns the colour at the centre of the image.
-    u32 See(const Coord3f & eye, const Coord3f & target, f32 seconds) {
-        MapTest::See("props", eye, target, seconds);
+    u32 CaptureView(const Coord3f & eye, const Coord3f & target, f32 seconds) {
+        MapTest::CaptureView("props", eye, target, seconds);
         return PixelAt(0.5f, 0.5f);
     }
     static u32 Red(u32 color) { return color >> 16 & 0xFF; }
@@ -46,14 +46,14 @@ protected:
 TEST_F(PropViewTest, BlockingPropsFadeOutAndBackIn) {
     PropMaker maker;
     maker.props = {{0, {0, 0, -100}}};
-    Enter(maker);
+    LoadMap(maker);
     constexpr Coord3f EYE = {0, -500, -250}, BEHIND = {0, 400, -250}, BEFORE = {0, -200, -250};
-    EXPECT_GT(Red(See(EYE, BEHIND, 1.2f)), 240u) << "not at once";
-    EXPECT_LT(Red(See(EYE, BEHIND, 1.5f)), 90u);
-    EXPECT_LT(Red(See(EYE, BEFORE, 0.3f)), 90u) << "nor back at once";
-    EXPECT_GT(Red(See(EYE, BEFORE, 0.8f)), 240u);
+    EXPECT_GT(Red(CaptureView(EYE, BEHIND, 1.2f)), 240u) << "not at once";
+    EXPECT_LT(Red(CaptureView(EYE, BEHIND, 1.5f)), 90u);
+    EXPECT_LT(Red(CaptureView(EYE, BEFORE, 0.3f)), 90u) << "nor back at once";
+    EXPECT_GT(Red(CaptureView(EYE, BEFORE, 0.8f)), 240u);
     MapCinematicBegin();
-    EXPECT_GT(Red(See(EYE, BEHIND, 3)), 240u);
+    EXPECT_GT(Red(CaptureView(EYE, BEHIND, 3)), 240u);
     MapCinematicEnd();
 
     u32 plane, prop = 7;
@@ -69,7 +69,7 @@ TEST_F(PropViewTest, BlockingPropsFadeOutAndBackIn) {
 
 // The camera sees the character's chest between two boughs, but nothing else.
 TEST_F(PropViewTest, PropsFadeOnlyIfTheyHideMostOfThePlayer) {
-    Figure fir = Tower(300);
+    Figure fir = MakeTower(300);
     fir.file.meshes.Clear();
     fir.file.groups.Clear();
     fir.file.vertices.Clear();
@@ -79,9 +79,9 @@ TEST_F(PropViewTest, PropsFadeOnlyIfTheyHideMostOfThePlayer) {
     ModelFiles::Write(FILE_FIR, fir.Bytes());
     PropMaker maker;
     maker.props = {{2, {0, 0, -100}}};
-    Enter(maker);
-    EXPECT_GT(Red(See({0, -500, -250}, {0, 400, -250}, 1.2f)), 240u);
-    EXPECT_LT(Red(See({0, -500, -250}, {0, 400, -250}, 1.5f)), 90u);
+    LoadMap(maker);
+    EXPECT_GT(Red(CaptureView({0, -500, -250}, {0, 400, -250}, 1.2f)), 240u);
+    EXPECT_LT(Red(CaptureView({0, -500, -250}, {0, 400, -250}, 1.5f)), 90u);
 }
 
 // The animation speed must not depend on the order of the visible props, which changes with the camera.
@@ -90,7 +90,7 @@ TEST_F(PropViewTest, IdenticalPropsDoNotAnimateInSync) {
     ModelFiles::Write(FILE_WAVER, WavingFigure().Bytes());
     PropMaker maker;
     maker.props = {{3, {-100, 0, -100}}, {3, {100, 0, -100}}};
-    Enter(maker);
+    LoadMap(maker);
     for (u32 frame = 0; frame < 600; ++frame) {
         TArray<HGrModel> models;
         Coord3f direction;
@@ -103,13 +103,13 @@ TEST_F(PropViewTest, IdenticalPropsDoNotAnimateInSync) {
         ModelGetAttachPoints(model, HAND, &hands, nullptr);
     }
     ASSERT_EQ(hands.Count(), 2u);
-    const Coord3f apart = hands[1] - hands[0] - Coord3f{200, 0, 0};
-    EXPECT_GT(MathDot3(apart, apart), 1);
+    const Coord3f difference = hands[1] - hands[0] - Coord3f{200, 0, 0};
+    EXPECT_GT(MathDot3(difference, difference), 1);
 }
 
 TEST_F(PropViewTest, PropsWithAnIdKeepFullDetail) {
     constexpr u32 WHOLE = 12, COARSE = 4;
-    Figure figure = Tower(70);
+    Figure figure = MakeTower(70);
     figure.file.meshes[figure.Cards(8, 70, 0)].flags = MDL_MESH_LOD_UNIT;
     ModelFiles::Write(FILE_COARSE, figure.Bytes());
     const struct {
@@ -126,8 +126,8 @@ TEST_F(PropViewTest, PropsWithAnIdKeepFullDetail) {
         maker.props.push_back({.file = 4, .position = {200.0f * i, 0, -100}, .flags = CASES[i].flags});
         if (CASES[i].hasId) maker.ids.push_back({i, i});
     }
-    Enter(maker);
-    See({0, -2500, -250}, {0, 0, -250}, 0.3f);
+    LoadMap(maker);
+    CaptureView({0, -2500, -250}, {0, 0, -250}, 0.3f);
     ModelViewSet({0, -2500, -250}, {0, 1, 0});
     for (u32 i = 0; i < ArrayLength(CASES); ++i) {
         const HandleOwner<HModel> model = PropsGetModel(MapGetRecord()->props, i);
@@ -142,20 +142,22 @@ TEST_F(PropViewTest, PropsWithAnIdKeepFullDetail) {
 TEST_F(PropViewTest, PropsAtTheMapEdgeAreVisibleFromOutside) {
     PropMaker maker;
     for (const f32 side : {1.0f, -1.0f}) maker.props.push_back({0, {2900 * side, -2900 * side, -100}});
-    Enter(maker);
+    LoadMap(maker);
     for (const f32 side : {1.0f, -1.0f})
-        EXPECT_GT(Red(See({3300 * side, -3300 * side, -250}, {2900 * side, -2900 * side, -250}, 0.3f)), 240u);
+        EXPECT_GT(
+            Red(CaptureView({3300 * side, -3300 * side, -250}, {2900 * side, -2900 * side, -250}, 0.3f)),
+            240u);
 }
 
 TEST_F(PropViewTest, PropsAreColouredById) {
     PropMaker maker;
     maker.props = {{0, {0, 0, -100}}};
     maker.ids = {{5, 0}};
-    Enter(maker);
+    LoadMap(maker);
     constexpr Coord3f EYE = {0, -500, -250}, TARGET = {0, -200, -250};
     MapSetPropColor(5, {0, 1, 0, 0, 1});  // before its model is loaded: no saturation
     MapSetPropColor(6, {0, 1, 0, 0, 1});
-    const u32 grey = See(EYE, TARGET, 0.5f);
+    const u32 grey = CaptureView(EYE, TARGET, 0.5f);
     EXPECT_NEAR(Red(grey), grey & 0xFF, 12);
     static u32 s_painted = 0;
     const auto painter = [](HGrTexture, u32 team, bool isSecond) {
@@ -166,16 +168,16 @@ TEST_F(PropViewTest, PropsAreColouredById) {
     MapSetPropTeamColor(5, 0, painter);
     EXPECT_EQ(s_painted, 3u);
     for (u32 i = 0; i < 7; ++i) MapCyclePropVisMode();
-    EXPECT_EQ(See(EYE, TARGET, 0.3f), grey);
+    EXPECT_EQ(CaptureView(EYE, TARGET, 0.3f), grey);
 }
 
 TEST_F(PropViewTest, LateModelsGetTheirBounds) {
     PropMaker maker;
     maker.props = {{1, {0, 0, -100}}};
-    Enter(maker);
+    LoadMap(maker);
     constexpr Coord3f EYE = {0, -500, -250}, BEHIND = {0, 400, -250};
-    EXPECT_LT(Red(See(EYE, BEHIND, 0.3f)), 200u);
-    ModelFiles::Write(FILE_LATE, Tower(300).Bytes());
-    EXPECT_GT(Red(See(EYE, BEHIND, 1)), 240u);
-    EXPECT_LT(Red(See(EYE, BEHIND, 2)), 90u) << "its size is known by now, so it fades";
+    EXPECT_LT(Red(CaptureView(EYE, BEHIND, 0.3f)), 200u);
+    ModelFiles::Write(FILE_LATE, MakeTower(300).Bytes());
+    EXPECT_GT(Red(CaptureView(EYE, BEHIND, 1)), 240u);
+    EXPECT_LT(Red(CaptureView(EYE, BEHIND, 2)), 90u) << "its size is known by now, so it fades";
 }

@@ -16,20 +16,20 @@ struct ModelSolids {
 
 // Boxes with bevelled corners, one per type of solid.
 static void WriteModels(TestRandom * random) {
-    const auto between = [&](f32 low, f32 high) { return low + (high - low) * random->Unit(); };
+    const auto randomBetween = [&](f32 low, f32 high) { return low + (high - low) * random->Unit(); };
     for (u32 i = 0; i < MODELS; ++i) {
-        Figure figure = Thing();
+        Figure figure = MakeEmptyFigure();
         for (u32 solid = 0; solid < 1 + i % 3; ++solid) {
-            const Coord3f centre = {between(-30, 30), between(-30, 30), between(-60, 0)};
+            const Coord3f centre = {randomBetween(-30, 30), randomBetween(-30, 30), randomBetween(-60, 0)};
             const auto add = [&](Coord3f normal, f32 distance) {
                 MathNormalize(&normal);
                 figure.file.planes.Add({normal, -MathDot3(normal, centre) - distance});
             };
             for (const f32 side : {1.0f, -1.0f}) {
-                add({side, 0, 0}, between(5, 40));
-                add({0, side, 0}, between(5, 40));
-                add({0, 0, side}, between(5, 60));
-                add({side, side, 0.5f}, between(8, 50));
+                add({side, 0, 0}, randomBetween(5, 40));
+                add({0, side, 0}, randomBetween(5, 40));
+                add({0, 0, side}, randomBetween(5, 60));
+                add({side, side, 0.5f}, randomBetween(8, 50));
             }
             figure.file.solids.Add({(i + solid) % MDL_SOLID_TYPES, 8});
         }
@@ -46,17 +46,17 @@ protected:
         PropMaker maker;
         for (u16 i = 0; i < 400; ++i) {
             const bool isCrowd = i % 2;  // many props at the same position
-            const f32 reach = isCrowd ? 400 : 6000;
+            const f32 range = isCrowd ? 400 : 6000;
             maker.props.push_back(
                 {static_cast<u16>(random.Below(MODELS)),
-                 {reach * (random.Unit() - 0.5f), reach * (random.Unit() - 0.5f), -50 * random.Unit()},
+                 {range * (random.Unit() - 0.5f), range * (random.Unit() - 0.5f), -50 * random.Unit()},
                  {static_cast<u8>(random.Below(20)), static_cast<u8>(random.Below(20)),
                   static_cast<u8>(random.Below(256))},
                  static_cast<u8>(60 + random.Below(190)),
                  static_cast<u8>(i % 17 ? 0 : PROP_FLAG_SEE_THROUGH)});
             maker.ids.push_back({i, i});
         }
-        const BloatedProps bloated = Bloat(maker.Strip(), names);
+        const BloatedProps bloated = Bloat(maker.WriteStripped(), names);
         MapBloatState state;
         state.params.rect = MAP_RECT;
         state.props = PropsImport(MAP_RECT, MakeReader(bloated.bytes), names, true);
@@ -96,12 +96,12 @@ protected:
                 for (; plane < end; ++plane) {
                     const f64 s = f64(each.scale) * each.scale;
                     f64 n[3], d = f64(plane->d) * each.scale - radius, a = 0, b = 0;
-                    const f64 at[3] = {each.position.x, each.position.y, each.position.z};
+                    const f64 point[3] = {each.position.x, each.position.y, each.position.z};
                     for (u32 k = 0; k < 3; ++k) {
                         n[k] = (f64(rows[k][0]) * plane->n.x + f64(rows[k][1]) * plane->n.y +
                                 f64(rows[k][2]) * plane->n.z) *
                                each.scale / s;
-                        d -= n[k] * at[k];
+                        d -= n[k] * point[k];
                     }
                     a = n[0] * from.x + n[1] * from.y + n[2] * from.z + d;
                     b = n[0] * to.x + n[1] * to.y + n[2] * to.z + d;
@@ -133,15 +133,16 @@ TEST_F(SightTest, FindsTheFirstSolidOnTheLine) {
     ASSERT_TRUE(sight);
     u32 hits = 0;
     for (u32 i = 0; i < 1500; ++i) {
-        const f32 reach = i % 3 ? 500 : 6000, radius = i % 2 ? 0.0f : 12.0f;
-        const auto point = [&] {
-            return Coord3f{reach * (random.Unit() - 0.5f), reach * (random.Unit() - 0.5f),
+        const f32 range = i % 3 ? 500 : 6000, radius = i % 2 ? 0.0f : 12.0f;
+        const auto randomPoint = [&] {
+            return Coord3f{range * (random.Unit() - 0.5f), range * (random.Unit() - 0.5f),
                            -90 * random.Unit()};
         };
         const u32 state = i / 500;
         if (i % 500 == 0)
             for (u32 id = 0; id < 400; ++id) SightSetPlacementState(sight, id, state);
-        const Coord3f from = point(), to = i % 50 ? point() : Coord3f{from.x, from.y, from.z - 200};
+        const Coord3f from = randomPoint(),
+                      to = i % 50 ? randomPoint() : Coord3f{from.x, from.y, from.z - 200};
         const u32 mask = i % 5 ? MODEL_SOLID_BLOCKS_SIGHT : MODEL_SOLID_BLOCKS_SHOTS;
         const std::optional<f64> expected = Trace(from, to, mask, radius, state);
         f32 fraction = 7;
@@ -168,17 +169,17 @@ TEST_F(SightTest, EmptyMapBlocksNothing) {
 }
 
 TEST_F(SightTest, DamagedFilesAreRejected) {
-    u32 refused = 0;
+    u32 rejected = 0;
     for (u32 i = 0; i < 4000; ++i) {
-        std::vector<u8> broken = file;
+        std::vector<u8> damaged = file;
         const u32 near = i % 2 ? 400 : static_cast<u32>(file.size());
-        broken[random.Below(near)] = static_cast<u8>(random.Below(256));
-        StSight * sight = SightLoad(MakeReader(broken));
-        refused += !sight;
+        damaged[random.Below(near)] = static_cast<u8>(random.Below(256));
+        StSight * sight = SightLoad(MakeReader(damaged));
+        rejected += !sight;
         if (!sight) continue;
         f32 fraction;
         SightQueryLine(sight, {-3000, -3000, -20}, {3000, 3000, -30}, 12, &fraction, 5);
         SightDestroy(sight);
     }
-    EXPECT_GT(refused, 500u);
+    EXPECT_GT(rejected, 500u);
 }

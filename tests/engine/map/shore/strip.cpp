@@ -7,15 +7,15 @@
 constexpr Rect2f SQUARE = {0, 0, 3072, 3072};
 constexpr Coord2u DIMS = {112, 112};  // texels; covers 96 units
 
-static ShoreStrip Build(const std::vector<Coord2f> & points, bool isLoop = false,
-                        const Rect2f & square = SQUARE) {
+static ShoreStrip BuildStrip(const std::vector<Coord2f> & points, bool isLoop = false,
+                             const Rect2f & square = SQUARE) {
     ShoreStrip strip;
     ShoreStripBuild({isLoop, 0, 0.5f, 0.1f, points, 0}, square, DIMS, &strip);
     return strip;
 }
 
 TEST(ShoreStrip, IsLeftOfTheLine) {
-    const ShoreStrip strip = Build({{100, 100}, {196, 100}});
+    const ShoreStrip strip = BuildStrip({{100, 100}, {196, 100}});
     ASSERT_EQ(strip.vertices.Count(), 4u);
     ASSERT_EQ(strip.indices.Count(), 6u);
     EXPECT_NEAR(strip.vertices[0].position.y, 196, 0.01f);
@@ -27,7 +27,7 @@ TEST(ShoreStrip, IsLeftOfTheLine) {
 TEST(ShoreStrip, ContinuesInTheNextCell) {
     const std::vector<Coord2f> line = {{2900, 100}, {3000, 100}, {3100, 100}, {3200, 100}};
     const Rect2f next = {3072, 0, 6144, 3072};
-    const ShoreStrip left = Build(line), right = Build(line, false, next);
+    const ShoreStrip left = BuildStrip(line), right = BuildStrip(line, false, next);
     ASSERT_EQ(left.vertices.Count(), 6u);
     ASSERT_EQ(right.vertices.Count(), 4u);
     EXPECT_EQ(left.vertices[5].position, right.vertices[1].position);
@@ -35,10 +35,10 @@ TEST(ShoreStrip, ContinuesInTheNextCell) {
     EXPECT_EQ(left.vertices[5].color >> 24, 127u);
 
     const std::vector<Coord2f> pond = {{100, 100}, {200, 100}, {200, 200}, {100, 200}};
-    const ShoreStrip ring = Build(pond, true);
+    const ShoreStrip ring = BuildStrip(pond, true);
     EXPECT_EQ(ring.indices.Count(), 24u);
     for (u32 i = 1; i < ring.vertices.Count(); i += 2) EXPECT_EQ(ring.vertices[i].color >> 24, 127u);
-    EXPECT_TRUE(Build({{-10, -10}, {-20, -20}}).vertices.IsEmpty());
+    EXPECT_TRUE(BuildStrip({{-10, -10}, {-20, -20}}).vertices.IsEmpty());
 }
 
 FUZZ_TARGET(ShoreImport) {

@@ -19,12 +19,12 @@ struct TerrainMaker {
                 y0 + static_cast<f32>(data.dims.y) * MAP_TILE_SIZE};
     }
     template <class F>
-    void Heights(const F & height) {  // arguments: column and row of a vertex
+    void SetHeights(const F & height) {  // arguments: column and row of a vertex
         for (u32 y = 0; y < data.dims.y; ++y)
             for (u32 x = 0; x < data.dims.x; ++x) data.heights.At(x, y) = height(x, y);
     }
-    void Rough(f32 roughness, TestRandom * random) {
-        Heights([&](u32 x, u32 y) {
+    void SetRoughHills(f32 roughness, TestRandom * random) {
+        SetHeights([&](u32 x, u32 y) {
             const f32 hill = 600 * std::sin(static_cast<f32>(x) / 13) * std::cos(static_cast<f32>(y) / 9);
             return std::round(hill + roughness * (random->Unit() - 0.5f));
         });

@@ -41,13 +41,13 @@ protected:
         return names;
     }
 
-    void Look(const Coord3f & eye, const Coord3f & target) {
+    void PointCamera(const Coord3f & eye, const Coord3f & target) {
         GrTransformIdentity(GR_TRANSFORM_CAMERA);
         GrTransformPerspectiveDevice(GR_TRANSFORM_CAMERA, 0.9f, 40000, GR_PERSPECTIVE_VERTICAL);
         GrTransformIdentity(GR_TRANSFORM_VIEW);
         GrTransformLookAt(GR_TRANSFORM_VIEW, eye, target, {0, 0, -1});
     }
-    void Picture(const char * name) {
+    void CaptureTerrain(const char * name) {
         TArray<HGrModel> models;
         TrnRender(terrain, MAP_VIEW_NORMAL, &models);
         for (u32 i = 0; i < 3; ++i) {

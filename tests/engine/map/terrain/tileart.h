@@ -22,10 +22,10 @@ inline std::vector<u8> MakeTileFile(u32 color, f32 grain) {
     for (u32 i = 0; i < 256 * 256; ++i) {
         const u32 x = i % 256, y = i / 256;
         // The outer 8 texels mirror the inner ones.
-        const auto place = [](u32 at) {
-            return std::clamp((static_cast<f32>(at % 128) - 7.5f) / 112, 0.0f, 1.0f);
+        const auto toTilePosition = [](u32 coordinate) {
+            return std::clamp((static_cast<f32>(coordinate % 128) - 7.5f) / 112, 0.0f, 1.0f);
         };
-        const f32 cover = TileCover(x / 128 + y / 128 * 2, place(x), place(y));
+        const f32 cover = TileCover(x / 128 + y / 128 * 2, toTilePosition(x), toTilePosition(y));
         const f32 light = 1 + grain * (random.Unit() - 0.5f);
         u32 pixel = static_cast<u32>(255 * cover) << 24;
         for (u32 shift = 0; shift < 24; shift += 8)

@@ -23,7 +23,7 @@ protected:
             return -std::max(0.0f, std::min(1.0f, (river - 4) / 12)) * (hills + cliff) - 30 +
                    50 * std::max(0.0f, 1 - river / 4);
         };
-        maker.Heights([&](u32 x, u32 y) { return height(static_cast<f32>(x), static_cast<f32>(y)); });
+        maker.SetHeights([&](u32 x, u32 y) { return height(static_cast<f32>(x), static_cast<f32>(y)); });
         TrnDataRoundHeights(&data);
         for (u32 y = 0; y < tiles.y; ++y) {
             for (u32 x = 0; x < tiles.x; ++x) {
@@ -40,8 +40,10 @@ protected:
         data.shadowColor = 3 << 11 | 8 << 5 | 6;
         GroundShadows shadows(data);
         for (u32 i = 0; i < 60; ++i) {
-            const Coord2f at = {static_cast<f32>(i * 37 % 120) + 3, static_cast<f32>(i * 53 % 110) + 5};
-            shadows.AddCone(at, 90, data.heights.At(static_cast<u32>(at.x), static_cast<u32>(at.y)) - 300);
+            const Coord2f position = {static_cast<f32>(i * 37 % 120) + 3, static_cast<f32>(i * 53 % 110) + 5};
+            shadows.AddCone(position, 90,
+                            data.heights.At(static_cast<u32>(position.x), static_cast<u32>(position.y)) -
+                                300);
         }
         shadows.AddBox({70, 80}, {200, 120}, 0.4f, data.heights.At(70, 80) - 250);
         shadows.Bake(&data);
@@ -54,42 +56,42 @@ protected:
             terrain = maker.Load(0, TRN_FOR_VIEW, AddTerrainTypes({0xD8C890, 0x5C8A3C, 0x9C8060, 0x8C8884}));
         ASSERT_TRUE(terrain);
     }
-    void See(const char * name, const Coord3f & eye, const Coord3f & target) {
+    void CaptureView(const char * name, const Coord3f & eye, const Coord3f & target) {
         TrnUpdate(terrain, eye, true);
-        Look(eye, target);
-        Picture(name);
+        PointCamera(eye, target);
+        CaptureTerrain(name);
     }
 };
 
 TEST_F(TerrainImageTest, RendersAValley) {
     MakeValley({160, 128});
     const Rect2f rect = terrain->rect;
-    const auto at = [&](f32 x, f32 y, f32 above) {
+    const auto toWorld = [&](f32 x, f32 y, f32 above) {
         f32 z;
         TrnQueryAltitude(terrain, {{rect.x0 + 96 * x, rect.y1 - 96 * y}, 0}, &z, nullptr);
         return Coord3f{rect.x0 + 96 * x, rect.y1 - 96 * y, z - above};
     };
-    See("terrain_road", at(62, 88, 260), at(72, 68, 0));
-    See("terrain_hills", at(80, 100, 900), at(70, 40, 0));
-    See("terrain_top", at(64, 64, 9000), at(64, 63, 0));
+    CaptureView("terrain_road", toWorld(62, 88, 260), toWorld(72, 68, 0));
+    CaptureView("terrain_hills", toWorld(80, 100, 900), toWorld(70, 40, 0));
+    CaptureView("terrain_top", toWorld(64, 64, 9000), toWorld(64, 63, 0));
     TrnToggleDebugDisplay(terrain);
-    See("terrain_bands", at(64, 64, 9000), at(64, 63, 0));
+    CaptureView("terrain_bands", toWorld(64, 64, 9000), toWorld(64, 63, 0));
     TrnToggleDebugDisplay(terrain);
 
     HGrTexture overlay = MakeCheckerTexture(0xFF400000, 0xFF000000, 256);
     TrnTexSetOverlay(terrain, overlay);
     TrnTexSetDisplayMode(terrain, TRN_DISPLAY_OVERLAY);
-    See("terrain_overlay", at(64, 64, 9000), at(64, 63, 0));
+    CaptureView("terrain_overlay", toWorld(64, 64, 9000), toWorld(64, 63, 0));
     TrnTexSetDisplayMode(terrain, TRN_DISPLAY_NORMAL);
     HandleClose(overlay);
 
     // The same terrain with tiles blended by the GPU, and with baked textures.
-    const Coord3f eye = at(70, 72, 1500), below = at(70, 71.99f, 0);
-    See("terrain_fine", eye, below);
+    const Coord3f eye = toWorld(70, 72, 1500), below = toWorld(70, 71.99f, 0);
+    CaptureView("terrain_fine", eye, below);
     const std::vector<u32> fine = pixels;
     TrnPrefSet(MAP_PREF_TEX_QUALITY, 0);
     TrnApplyPrefs(terrain);
-    See("terrain_baked", eye, below);
+    CaptureView("terrain_baked", eye, below);
     TrnPrefSet(MAP_PREF_TEX_QUALITY, 2);
     u64 difference = 0, edge = 0;
     for (usize i = 0; i < pixels.size(); ++i) {
@@ -109,19 +111,19 @@ TEST_F(TerrainImageTest, WetGroundReflectsTheSky) {
     TrnPrefSet(MAP_PREF_TEX_QUALITY, 3);
     MakeValley({160, 128}, true);
     const Coord3f eye = {-1500, -700, -900}, target = {-700, 900, 0};
-    See("terrain_wet", eye, target);
+    CaptureView("terrain_wet", eye, target);
     const std::vector<u32> wet = pixels;
     // Without a cube map there are no reflections.
     HandleClose(std::exchange(s_sky, nullptr));
     TrnTexSetDisplayMode(terrain, TRN_DISPLAY_OVERLAY);
     TrnTexSetDisplayMode(terrain, TRN_DISPLAY_NORMAL);
-    See("terrain_dry", eye, target);
+    CaptureView("terrain_dry", eye, target);
     TrnPrefSet(MAP_PREF_TEX_QUALITY, 2);
     usize brighter = 0;
     for (usize i = 0; i < pixels.size(); ++i) {
-        const i32 more = static_cast<i32>(wet[i] & 255) - static_cast<i32>(pixels[i] & 255);
-        EXPECT_GE(more, -2);
-        brighter += more > 20;
+        const i32 difference = static_cast<i32>(wet[i] & 255) - static_cast<i32>(pixels[i] & 255);
+        EXPECT_GE(difference, -2);
+        brighter += difference > 20;
     }
     EXPECT_GT(brighter, pixels.size() / 50);
     EXPECT_LT(brighter, pixels.size() / 2) << "hills are dry";
@@ -129,7 +131,7 @@ TEST_F(TerrainImageTest, WetGroundReflectsTheSky) {
 
 TEST_F(TerrainImageTest, MissingTileTextureIsWhite) {
     TerrainMaker maker({64, 64});
-    maker.Heights([](u32, u32) { return -50.0f; });
+    maker.SetHeights([](u32, u32) { return -50.0f; });
     for (u32 i = 0; i < 64 * 64; ++i) maker.data.tileIds.At(i % 64, i / 64) = i % 64 / 22 + 1;
     MapFileNames names = AddTerrainTypes({0x5C8A3C, 0x9C8060});
     names.Add(99);  // the file does not exist, and the fourth type has no name
@@ -137,7 +139,7 @@ TEST_F(TerrainImageTest, MissingTileTextureIsWhite) {
     terrain = maker.Load(0, TRN_FOR_VIEW, names);
     EXPECT_THAT(lines.Take(),
                 testing::HasSubstr("Terrain texture '0x000063' failed to load.Solid texture substituted.|"));
-    See("terrain_white", {0, 0, -5000}, {0, 1, 0});
+    CaptureView("terrain_white", {0, 0, -5000}, {0, 1, 0});
     const auto green = [&](f32 x) { return PixelAt(x, 0.5f) >> 8 & 255; };
     EXPECT_LT(green(0.2f), 170u);
     EXPECT_GT(green(0.5f), 190u);

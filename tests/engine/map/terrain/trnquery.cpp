@@ -9,11 +9,11 @@ struct Point {
 struct Triangle {
     Point p[3];
     // Barycentric coordinates of a point.
-    void Weights(f64 x, f64 y, f64 (&w)[3]) const {
+    void Weights(f64 x, f64 y, f64 (&weights)[3]) const {
         const f64 area = (p[1].x - p[0].x) * (p[2].y - p[0].y) - (p[2].x - p[0].x) * (p[1].y - p[0].y);
-        w[1] = ((x - p[0].x) * (p[2].y - p[0].y) - (p[2].x - p[0].x) * (y - p[0].y)) / area;
-        w[2] = ((p[1].x - p[0].x) * (y - p[0].y) - (x - p[0].x) * (p[1].y - p[0].y)) / area;
-        w[0] = 1 - w[1] - w[2];
+        weights[1] = ((x - p[0].x) * (p[2].y - p[0].y) - (p[2].x - p[0].x) * (y - p[0].y)) / area;
+        weights[2] = ((p[1].x - p[0].x) * (y - p[0].y) - (x - p[0].x) * (p[1].y - p[0].y)) / area;
+        weights[0] = 1 - weights[1] - weights[2];
     }
     f64 Z(f64 x, f64 y) const {
         f64 w[3];
@@ -26,21 +26,21 @@ struct Triangle {
         return w[0] >= -slack && w[1] >= -slack && w[2] >= -slack;
     }
 };
-std::vector<Triangle> AllTriangles(const TerrainRecord & terrain) {
+std::vector<Triangle> GetTriangles(const TerrainRecord & terrain) {
     std::vector<Triangle> all;
     for (u32 y = 0; y < terrain.data.dims.y; ++y) {
         for (u32 x = 0; x < terrain.data.dims.x; ++x) {
-            const auto at = [&](u32 dx, u32 dy) {
+            const auto getCorner = [&](u32 dx, u32 dy) {
                 return Point{terrain.rect.x0 + 96.0 * (x + dx), terrain.rect.y1 - 96.0 * (y + dy),
                              terrain.data.heights.At(x + dx, y + dy)};
             };
-            all.push_back({{at(0, 0), at(1, 0), at(0, 1)}});
-            all.push_back({{at(1, 0), at(1, 1), at(0, 1)}});
+            all.push_back({{getCorner(0, 0), getCorner(1, 0), getCorner(0, 1)}});
+            all.push_back({{getCorner(1, 0), getCorner(1, 1), getCorner(0, 1)}});
         }
     }
     return all;
 }
-f64 GroundAt(const std::vector<Triangle> & all, f64 x, f64 y) {
+f64 FindAltitude(const std::vector<Triangle> & all, f64 x, f64 y) {
     f64 z = INFINITY;
     for (const Triangle & triangle : all)
         if (triangle.Contains(x, y, 1e-9)) z = std::min(z, triangle.Z(x, y));
@@ -51,10 +51,10 @@ f64 GroundAt(const std::vector<Triangle> & all, f64 x, f64 y) {
 TEST(TrnQuery, AltitudeIsTheHighestPointInTheCircle) {
     TestRandom random;
     TerrainMaker maker({32, 32});
-    maker.Rough(90, &random);
+    maker.SetRoughHills(90, &random);
     TerrainScope terrain(maker.Load(0, TRN_FOR_BLOAT));
     ASSERT_TRUE(terrain);
-    const auto all = AllTriangles(*terrain.terrain);
+    const auto all = GetTriangles(*terrain.terrain);
     const Rect2f rect = maker.Rect();
     for (u32 i = 0; i < 300; ++i) {
         Circle2f circle = {{rect.x0 + random.Unit() * 3072, rect.y0 + random.Unit() * 3072},
@@ -73,8 +73,8 @@ TEST(TrnQuery, AltitudeIsTheHighestPointInTheCircle) {
         for (u32 k = 0; k < 64; ++k) {
             for (const f64 r : {1.0, 0.75, 0.5, 0.25, 0.0}) {
                 const f64 angle = k * 0.098174770424681;
-                const f64 z = GroundAt(near, circle.centre.x + r * radius * std::cos(angle),
-                                       circle.centre.y + r * radius * std::sin(angle));
+                const f64 z = FindAltitude(near, circle.centre.x + r * radius * std::cos(angle),
+                                           circle.centre.y + r * radius * std::sin(angle));
                 if (r == 1) rim = std::min(rim, z);
                 disc = std::min(disc, z);
             }
@@ -95,7 +95,7 @@ TEST(TrnQuery, AltitudeIsTheHighestPointInTheCircle) {
 
 TEST(TrnQuery, NormalsPointUpFromTheTerrain) {
     TerrainMaker maker({64, 32});
-    maker.Heights(
+    maker.SetHeights(
         [](u32 x, u32 y) { return -1000 + 24 * static_cast<f32>(x) - 48 * static_cast<f32>(y % 8); });
     TerrainScope terrain(maker.Load(0, TRN_FOR_BLOAT));
     const Rect2f rect = maker.Rect();
@@ -120,7 +120,7 @@ TEST(TrnQuery, NormalsPointUpFromTheTerrain) {
 
 TEST(TrnQuery, InvalidPositionsFindNothing) {
     TerrainMaker maker({32, 32});
-    maker.Heights([](u32 x, u32) { return x < 10 ? 12.0f : -50.0f; });
+    maker.SetHeights([](u32 x, u32) { return x < 10 ? 12.0f : -50.0f; });
     TerrainScope flooded(maker.Load(MAP_FLAG_FLOODED, TRN_FOR_BLOAT)), dry(maker.Load(0, TRN_FOR_BLOAT));
     const Rect2f rect = maker.Rect();
     f32 z = 5, fraction;
@@ -145,9 +145,9 @@ TEST(TrnQuery, InvalidPositionsFindNothing) {
 TEST(TrnQuery, LinesHitTheTerrainFromAbove) {
     TestRandom random;
     TerrainMaker maker({64, 64});
-    maker.Rough(60, &random);
+    maker.SetRoughHills(60, &random);
     TerrainScope terrain(maker.Load(0, TRN_FOR_BLOAT));
-    const auto all = AllTriangles(*terrain.terrain);
+    const auto all = GetTriangles(*terrain.terrain);
     const Rect2f rect = maker.Rect();
     u32 hits = 0;
     for (u32 i = 0; i < 400; ++i) {
@@ -181,7 +181,7 @@ TEST(TrnQuery, LinesHitTheTerrainFromAbove) {
     EXPECT_GT(hits, 100u);
 
     f32 length = 100000;
-    const Coord3f above = {0, 0, -20000 + static_cast<f32>(GroundAt(all, 0, 0))};
+    const Coord3f above = {0, 0, -20000 + static_cast<f32>(FindAltitude(all, 0, 0))};
     EXPECT_TRUE(TrnQueryRay(terrain, above, {0, 0, 1}, &length));
     EXPECT_NEAR(length, 20000, 1);
     length = 100;
@@ -191,21 +191,21 @@ TEST(TrnQuery, LinesHitTheTerrainFromAbove) {
 
 TEST(TrnGrid, RectanglesSnapToVertices) {
     TerrainMaker maker({64, 32});
-    maker.Heights([](u32 x, u32 y) { return -static_cast<f32>(x + 100 * y); });
+    maker.SetHeights([](u32 x, u32 y) { return -static_cast<f32>(x + 100 * y); });
     maker.data.tileIds.At(5, 7) = 2;
     TerrainScope terrain(maker.Load(0, TRN_FOR_BLOAT));
     const Rect2f rect = maker.Rect();
-    const auto at = [&](f32 x, f32 y) { return Coord2f{rect.x0 + x, rect.y1 - y}; };
+    const auto toWorld = [&](f32 x, f32 y) { return Coord2f{rect.x0 + x, rect.y1 - y}; };
 
     Coord2u vertex;
-    EXPECT_TRUE(TrnWorldToVertex(terrain, at(-47, 96 * 7), &vertex));
+    EXPECT_TRUE(TrnWorldToVertex(terrain, toWorld(-47, 96 * 7), &vertex));
     EXPECT_EQ(vertex, (Coord2u{0, 7}));
-    EXPECT_FALSE(TrnWorldToVertex(terrain, at(-49, 0), &vertex));
+    EXPECT_FALSE(TrnWorldToVertex(terrain, toWorld(-49, 0), &vertex));
     EXPECT_EQ(TrnTileKindAt(terrain, {5, 7}), 0x40u);
 
     GrRectu cells;
     Coord2u centre, size;
-    const auto a = at(96 * 10 - 30, 96 * 9 + 20), b = at(96 * 14 - 30, 96 * 5 + 20);
+    const auto a = toWorld(96 * 10 - 30, 96 * 9 + 20), b = toWorld(96 * 14 - 30, 96 * 5 + 20);
     EXPECT_TRUE(TrnQueryVertexRect(terrain, {a.x, a.y, b.x, b.y}, 1, &cells, &centre, &size));
     EXPECT_EQ(cells, (GrRectu{10, 5, 15, 10}));
     EXPECT_EQ(centre, (Coord2u{12, 7}));

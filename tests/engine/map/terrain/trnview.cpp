@@ -26,13 +26,13 @@ void ExpectNoCracks(const TerrainRecord & terrain) {
     for (u32 i = 0; i < chunks.x * chunks.y; ++i) {
         const u32 chunkX = i % chunks.x, chunkY = i / chunks.x;
         if (!isDrawn(chunkX, chunkY)) continue;
-        const auto place = [&](const TrnCornerCoord & at) {
-            return Corner{chunkX * 32 + at.x, chunkY * 32 + at.y};
+        const auto toTerrainCorner = [&](const TrnCornerCoord & corner) {
+            return Corner{chunkX * 32 + corner.x, chunkY * 32 + corner.y};
         };
         TrnVisitTriangles(
             terrain.view->Find(chunkX, chunkY)->mesh, [](u32, u32, u32) { return true; },
             [&](const TrnCornerCoord & a, const TrnCornerCoord & b, const TrnCornerCoord & c) {
-                const Corner p[] = {place(a), place(b), place(c)};
+                const Corner p[] = {toTerrainCorner(a), toTerrainCorner(b), toTerrainCorner(c)};
                 for (u32 n = 0; n < 3; ++n) ++edges[std::minmax(p[n], p[(n + 1) % 3])];
             });
     }
@@ -57,7 +57,7 @@ protected:
     TrnViewTest() {
         TestRandom random;
         TerrainMaker maker({256, 192});
-        maker.Rough(30, &random);
+        maker.SetRoughHills(30, &random);
         for (u32 i = 0; i < 256 * 192; ++i)
             maker.data.tileIds.At(i % 256, i / 256) = static_cast<u8>(i / 977 % 4);
         maker.data.viewDistance = 3 * MAP_CHUNK_SIZE;
@@ -100,14 +100,14 @@ TEST_F(TrnViewTest, HasNoCracks) {
 }
 
 TEST_F(TrnViewTest, CompletesAfterQualityChangeDuringUpdate) {
-    const auto choose = [&](u32 quality) {
+    const auto setTextureQuality = [&](u32 quality) {
         TrnPrefSet(MAP_PREF_TEX_QUALITY, quality);
         TrnApplyPrefs(terrain);
     };
     TrnUpdate(terrain, {1436, 0, -500}, true);
-    choose(1);
+    setTextureQuality(1);
     TrnUpdate(terrain, {1636, 0, -500}, true);  // starts an update that needs several frames
-    choose(2);
+    setTextureQuality(2);
     for (const u32 y : {2, 3}) EXPECT_TRUE(terrain->view->Find(4, y)->model) << y;
 }
 
@@ -127,10 +127,10 @@ TEST_F(TrnViewTest, MeshQueriesMatchTheDrawnTriangles) {
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     for (u32 i = 0; i < 12; ++i) {
         const f32 angle = static_cast<f32>(i) * 0.5f;
-        const Coord2f at = {ring.centre.x + 60 * std::cos(angle), ring.centre.y + 60 * std::sin(angle)};
+        const Coord2f point = {ring.centre.x + 60 * std::cos(angle), ring.centre.y + 60 * std::sin(angle)};
         f32 z, distance = 20000;
-        ASSERT_TRUE(TrnQueryMeshAltitude(terrain, {at, 0}, &z));
-        EXPECT_TRUE(GrGeosetIntersectCone(geoset, {at.x, at.y, -10000}, {0, 0, 1}, 0, &distance));
+        ASSERT_TRUE(TrnQueryMeshAltitude(terrain, {point, 0}, &z));
+        EXPECT_TRUE(GrGeosetIntersectCone(geoset, {point.x, point.y, -10000}, {0, 0, 1}, 0, &distance));
         EXPECT_NEAR(distance - 10000, z, 3);
     }
     // A quality change rebuilds the mesh immediately: the next update must report it, but only if the mesh differs.
@@ -169,20 +169,20 @@ TEST_F(TrnViewTest, MeshQueriesMatchTheDrawnTriangles) {
 
 TEST_F(TrnViewTest, DrawsOnlyVisibleChunks) {
     TrnUpdate(terrain, {0, 0, -500}, true);
-    const auto count = [&] {
+    const auto countModels = [&] {
         TArray<HGrModel> models;
         TrnRender(terrain, MAP_VIEW_NORMAL, &models);
         return models.Count();
     };
-    EXPECT_EQ(count(), 7u * 6) << "the map ends above and below";
+    EXPECT_EQ(countModels(), 7u * 6) << "the map ends above and below";
     for (u32 & row : s_visible) row = 0;
     s_firstChunk = {-8, 2};   // the window starts left of the map, and below its first rows
     s_visible[0] = 1u << 12;  // chunk (4, 2)
     s_visible[1] = ~0u;       // row 3
     s_visible[9] = ~0u;       // outside the map
-    EXPECT_EQ(count(), 1u + 7);
+    EXPECT_EQ(countModels(), 1u + 7);
     s_firstChunk = {1000, -1000};
-    EXPECT_EQ(count(), 0u);
+    EXPECT_EQ(countModels(), 0u);
     s_firstChunk = {};
     for (u32 & row : s_visible) row = ~0u;
 }
@@ -190,7 +190,7 @@ TEST_F(TrnViewTest, DrawsOnlyVisibleChunks) {
 TEST_F(TrnViewTest, FindsPointsInFullShadow) {
     TerrainMaker maker({96, 96});
     TrnShadowBitmap dark;
-    maker.Heights([](u32, u32) { return -50.0f; });
+    maker.SetHeights([](u32, u32) { return -50.0f; });
     MemSet(&dark, 0xFF, sizeof(dark));
     for (u32 i = 0; i < 9; ++i) maker.data.shadows.Add(i == 4 ? dark : TrnShadowBitmap{});
     const TerrainScope ground(maker.Load(0, TRN_FOR_VIEW));

@@ -38,7 +38,7 @@ struct GrowthMaker {
     std::vector<u32> covers;  // indices of names
     std::vector<Area> areas;
 
-    std::vector<u8> Strip() const {
+    std::vector<u8> WriteStripped() const {
         return WriteToBytes([&](TArray<u8> * out) {
             MsWrite(out, 0x59220320), MsWrite(out, u8{10});
             MsTagWrite(out, 1), MsWrite(out, 0), MsWrite(out, static_cast<u32>(kinds.size()));
@@ -63,11 +63,11 @@ struct GrowthMaker {
                 for (const Plant & plant : kind.plants)
                     for (const u32 flags : plant.flags) MsWrite(out, flags);
             }
-            const u32 place = MsChunkWriteBegin(out, 2);
+            const u32 chunkBegin = MsChunkWriteBegin(out, 2);
             MsWrite(out, static_cast<u8>(covers.size()));
             for (const u32 cover : covers) MsWrite(out, cover);
             for (usize i = 0; i < covers.size(); i += 2) MsWrite(out, u8{0x66});  // 64 x 64
-            MsChunkWriteEnd(out, place);
+            MsChunkWriteEnd(out, chunkBegin);
             MsTagWrite(out, 3), MsWrite(out, 0), MsWrite(out, static_cast<u32>(areas.size()));
             for (const Area & area : areas) {
                 MsWrite(out, area.id), MsWrite(out, area.seed), MsWrite(out, area.altitude);
@@ -80,7 +80,7 @@ struct GrowthMaker {
 };
 
 // Woods with undergrowth, and a concave star of rocks. Both extend across the centre of the map.
-static GrowthMaker Woods() {
+static GrowthMaker MakeWoods() {
     GrowthMaker woods;
     woods.kinds = {{7,
                     {{80, 3, 60, 0, 0.3f, {0, ZONE_ALIGN_TO_SLOPE}},
@@ -91,21 +91,21 @@ static GrowthMaker Woods() {
                    {9, 200, {{-2500, 2500}, {0, 600}, {2500, 2500}, {600, 0}, {2500, -2500}, {-700, -300}}}};
     return woods;
 }
-static MapFileNames WoodNames() {
+static MapFileNames MakeWoodNames() {
     return MakeMapNames({FILE_OAK, FILE_OAK, FILE_BUSH, FILE_GRASS, FILE_BUSH, FILE_BUSH});
 }
 
 class ZonesTest : public ModelTest {
 protected:
     ZonesTest() {
-        ground.Heights([](u32 x, u32 y) {
+        ground.SetHeights([](u32 x, u32 y) {
             return std::round(-200 - 190 * std::sin(f32(x) / 9) * std::cos(f32(y) / 7));
         });
         for (u32 y = 20; y < 40; ++y)
             for (u32 x = 0; x < 64; ++x) ground.data.tileIds.At(x, y) = 3;  // a road
         ground.data.heights.Close(), ground.data.tileIds.Close();
         const auto tree = [](u32 file, f32 radius) {
-            Figure figure = Thing();
+            Figure figure = MakeEmptyFigure();
             if (radius) figure.file.shapes.Add({MDL_SHAPE_TRUNK, radius, 100});
             ModelFiles::Write(file, figure.Bytes());
         };
@@ -126,7 +126,7 @@ static bool IsSame(const ZoneCell & a, const ZoneCell & b) {
 TEST_F(ZonesTest, PlantsDoNotDependOnTheOrderOfQueries) {
     const TerrainScope terrain(ground.Load(0, TRN_FOR_BLOAT));
     ZoneData data;
-    ASSERT_TRUE(ZoneDataRead(MakeReader(Woods().Strip()), WoodNames(), &data));
+    ASSERT_TRUE(ZoneDataRead(MakeReader(MakeWoods().WriteStripped()), MakeWoodNames(), &data));
     ZoneField whole(MAP_RECT, data, {0, 64, 64, 32, 32}), small(MAP_RECT, data, {0, 3, 3, 3, 3});
     whole.SetTerrain(terrain), small.SetTerrain(terrain);
     TestRandom random;
@@ -134,30 +134,32 @@ TEST_F(ZonesTest, PlantsDoNotDependOnTheOrderOfQueries) {
     for (u32 i = 0; i < 6000; ++i) {
         const u32 level = 1 + random.Below(4);
         const i32 side = 64 >> level;
-        const Coord2i place = {static_cast<i32>(random.Below(static_cast<u32>(side))) - side / 2,
+        const Coord2i coord = {static_cast<i32>(random.Below(static_cast<u32>(side))) - side / 2,
                                static_cast<i32>(random.Below(static_cast<u32>(side))) - side / 2};
-        const ZoneCell & cell = whole.At(level, place);
-        ASSERT_TRUE(IsSame(cell, small.At(level, place))) << level << " " << place.x << " " << place.y;
+        const ZoneCell & cell = whole.GetOrGenerateCell(level, coord);
+        ASSERT_TRUE(IsSame(cell, small.GetOrGenerateCell(level, coord)))
+            << level << " " << coord.x << " " << coord.y;
         plants += cell.count;
-        if (place.x < 0 && place.y < 0) atNegative += cell.count;
+        if (coord.x < 0 && coord.y < 0) atNegative += cell.count;
     }
     EXPECT_GT(plants, 1000u);
     EXPECT_GT(atNegative, 100u);
 }
 
 TEST_F(ZonesTest, DefinitionsWithoutIdGetTheNextOne) {
-    GrowthMaker woods = Woods();
+    GrowthMaker woods = MakeWoods();
     for (u32 i = 0; i < 2; ++i) woods.kinds[i].id = 0, woods.areas[i].id = i + 1;
     ZoneData data;
-    ASSERT_TRUE(ZoneDataRead(MakeReader(woods.Strip()), WoodNames(), &data));
+    ASSERT_TRUE(ZoneDataRead(MakeReader(woods.WriteStripped()), MakeWoodNames(), &data));
     EXPECT_EQ(data.areas.Count(), 2u);
 }
 
 TEST_F(ZonesTest, PlantsFollowTheirPlacementRules) {
     const TerrainScope terrain(ground.Load(0, TRN_FOR_BLOAT));
     ZoneData data;
-    ASSERT_TRUE(ZoneDataRead(MakeReader(Woods().Strip()), WoodNames(), &data));
-    ZonesLayer * zones = ZonesCreateFromData(MAP_RECT, 0, MakeReader(Woods().Strip()), WoodNames());
+    ASSERT_TRUE(ZoneDataRead(MakeReader(MakeWoods().WriteStripped()), MakeWoodNames(), &data));
+    ZonesLayer * zones =
+        ZonesCreateFromData(MAP_RECT, 0, MakeReader(MakeWoods().WriteStripped()), MakeWoodNames());
     ASSERT_TRUE(zones);
     ZonesSetTerrain(zones, terrain);
     TArray<ZonePlacement> all, large, obstacles;
@@ -166,21 +168,21 @@ TEST_F(ZonesTest, PlantsFollowTheirPlacementRules) {
     ZonesGetPlacements(zones, 4, true, &large);
     ASSERT_GT(large.Count(), 5u);
     EXPECT_EQ(all.Count(), obstacles.Count());
-    std::set<std::pair<f32, f32>> places;
+    std::set<std::pair<f32, f32>> positions;
     for (const ZonePlacement & each : all) {
-        const Coord2f at = {each.position.x, each.position.y};
-        EXPECT_TRUE(places.insert({at.x, at.y}).second);
+        const Coord2f point = {each.position.x, each.position.y};
+        EXPECT_TRUE(positions.insert({point.x, point.y}).second);
         const bool isOak = std::u16string(each.file) == ModelFiles::ToPath(FILE_OAK);
         EXPECT_EQ(each.radius, each.scale * (isOak ? 14 : 6));
         const f32 radius = isOak ? 80 : 12;  // minimum
-        EXPECT_TRUE(ZoneAreaContains(data, data.areas[0], {at, radius * 0.99f}) ||
-                    ZoneAreaContains(data, data.areas[1], {at, radius * 0.99f}))
-            << at.x << " " << at.y;
-        EXPECT_FALSE(at.y < 3072 - 20 * 96 && at.y > 3072 - 39 * 96) << "on the road";
+        EXPECT_TRUE(ZoneAreaContains(data, data.areas[0], {point, radius * 0.99f}) ||
+                    ZoneAreaContains(data, data.areas[1], {point, radius * 0.99f}))
+            << point.x << " " << point.y;
+        EXPECT_FALSE(point.y < 3072 - 20 * 96 && point.y > 3072 - 39 * 96) << "on the road";
         EXPECT_LT(each.position.z, 0) << "in the water";
         if (!isOak)
             for (const ZonePlacement & oak : large)
-                EXPECT_GE(std::hypot(at.x - oak.position.x, at.y - oak.position.y), 60 + 12);
+                EXPECT_GE(std::hypot(point.x - oak.position.x, point.y - oak.position.y), 60 + 12);
     }
     for (const ZonePlacement & oak : large) {
         EXPECT_GE(oak.scale, 0.7f);
@@ -190,39 +192,40 @@ TEST_F(ZonesTest, PlantsFollowTheirPlacementRules) {
 }
 
 TEST_F(ZonesTest, DamagedFilesAreRejected) {
-    const MapFileNames names = WoodNames();
-    const std::vector<u8> whole = Woods().Strip();
+    const MapFileNames names = MakeWoodNames();
+    const std::vector<u8> complete = MakeWoods().WriteStripped();
     const auto isGood = [&](const std::vector<u8> & bytes, const MapFileNames & list) {
         ZoneData data;
         return ZoneDataRead(MakeReader(bytes), list, &data);
     };
-    ASSERT_TRUE(isGood(whole, names));
-    for (usize bytes = 0; bytes < whole.size(); ++bytes)
-        EXPECT_FALSE(isGood({whole.begin(), whole.begin() + static_cast<i64>(bytes)}, names)) << bytes;
-    EXPECT_FALSE(isGood(whole, MakeMapNames({FILE_OAK}))) << "fewer files than plants";
-    const auto broken = [&](const auto & change) {
-        GrowthMaker maker = Woods();
+    ASSERT_TRUE(isGood(complete, names));
+    for (usize bytes = 0; bytes < complete.size(); ++bytes)
+        EXPECT_FALSE(isGood({complete.begin(), complete.begin() + static_cast<i64>(bytes)}, names)) << bytes;
+    EXPECT_FALSE(isGood(complete, MakeMapNames({FILE_OAK}))) << "fewer files than plants";
+    const auto isRejectedAfter = [&](const auto & change) {
+        GrowthMaker maker = MakeWoods();
         change(&maker);
-        return !isGood(maker.Strip(), names);
+        return !isGood(maker.WriteStripped(), names);
     };
-    EXPECT_TRUE(broken([](GrowthMaker * maker) { maker->kinds[1].id = 7; }));
-    EXPECT_TRUE(broken([](GrowthMaker * maker) { maker->kinds[0].plants[0].pattern = 5; }));
-    EXPECT_TRUE(broken([](GrowthMaker * maker) { maker->kinds[0].plants[0].radius = NAN; }));
-    EXPECT_TRUE(broken([](GrowthMaker * maker) { maker->areas[0].corners[1].x = INFINITY; }));
-    EXPECT_TRUE(broken([](GrowthMaker * maker) { maker->areas[0].corners.resize(2); }));
-    EXPECT_TRUE(broken([](GrowthMaker * maker) { maker->covers = {6}; }));
-    EXPECT_FALSE(broken([](GrowthMaker * maker) { maker->areas[0].id = 1234; })) << "nothing grows there";
-    EXPECT_FALSE(broken([](GrowthMaker * maker) { maker->areas.resize(20000, maker->areas[0]); }));
+    EXPECT_TRUE(isRejectedAfter([](GrowthMaker * maker) { maker->kinds[1].id = 7; }));
+    EXPECT_TRUE(isRejectedAfter([](GrowthMaker * maker) { maker->kinds[0].plants[0].pattern = 5; }));
+    EXPECT_TRUE(isRejectedAfter([](GrowthMaker * maker) { maker->kinds[0].plants[0].radius = NAN; }));
+    EXPECT_TRUE(isRejectedAfter([](GrowthMaker * maker) { maker->areas[0].corners[1].x = INFINITY; }));
+    EXPECT_TRUE(isRejectedAfter([](GrowthMaker * maker) { maker->areas[0].corners.resize(2); }));
+    EXPECT_TRUE(isRejectedAfter([](GrowthMaker * maker) { maker->covers = {6}; }));
+    EXPECT_FALSE(isRejectedAfter([](GrowthMaker * maker) { maker->areas[0].id = 1234; }))
+        << "nothing grows there";
+    EXPECT_FALSE(isRejectedAfter([](GrowthMaker * maker) { maker->areas.resize(20000, maker->areas[0]); }));
 }
 
 FUZZ_TARGET(ZonesRead) {
-    std::vector<u8> file = Woods().Strip();
+    std::vector<u8> file = MakeWoods().WriteStripped();
     for (MsReader patches(data, static_cast<u32>(bytes)); patches.RemainingBytes() >= 3;) {
-        const u32 at = patches.Get<u16>();
-        file[at % file.size()] = patches.Get<u8>();
+        const u32 offset = patches.Get<u16>();
+        file[offset % file.size()] = patches.Get<u8>();
     }
     ZoneData zones;
-    if (!ZoneDataRead(MakeReader(file), WoodNames(), &zones)) return;
+    if (!ZoneDataRead(MakeReader(file), MakeWoodNames(), &zones)) return;
     for (const ZoneArea & area : zones.areas) {
         ZoneAreaGetCoverage(zones, area, {0, 0, 96, 96});
         ZoneAreaContains(zones, area, {{50, 50}, 10});
@@ -239,61 +242,64 @@ protected:
         WriteTexture(PICTURE_GRASS, [](u32 x, u32 y) {
             return x % 16 < 3 + y / 8 ? 0xFF000000 | (40 + y) << 16 | (210 - y) << 8 | 30 : 0x00408020;
         });
-        Figure oak = Thing();
+        Figure oak = MakeEmptyFigure();
         oak.file.textures.Add(PICTURE_BARK);
         oak.Box({-12, -12, -160}, {12, 12, 0}, 0, 0, oak.Material(GR_TEXOP_LOAD, 0));
         oak.Box({-60, -60, -240}, {60, 60, -120}, 0, 0, 0);
         oak.file.shapes.Add({MDL_SHAPE_TRUNK, 14, 240});
         ModelFiles::Write(FILE_OAK, oak.Bytes());
-        Figure bush = Thing();
+        Figure bush = MakeEmptyFigure();
         bush.file.textures.Add(PICTURE_BARK);
         bush.Box({-14, -14, -24}, {14, 14, 0}, 0, 0, bush.Material(GR_TEXOP_LOAD, 0));
         ModelFiles::Write(FILE_BUSH, bush.Bytes());
-        Figure grass = Thing();
+        Figure grass = MakeEmptyFigure();
         grass.file.textures.Add(PICTURE_GRASS);
         grass.Cards(16, 26, grass.Material(GR_TEXOP_LOAD, 0));
         ModelFiles::Write(FILE_GRASS, grass.Bytes());
     }
-    void EnterWoods(const GrowthMaker & woods, Coord2u tiles) {
+    void LoadWoods(const GrowthMaker & woods, Coord2u tiles) {
         MapMaker maker;
         maker.ground = TerrainMaker(tiles);
         maker.params.rect = maker.ground.Rect();
-        maker.ground.Heights(
+        maker.ground.SetHeights(
             [](u32 x, u32 y) { return std::round(-120 - 40 * std::sin(f32(x) / 9) * std::cos(f32(y) / 7)); });
         maker.files[MAP_CHUNK_ZONES] = {FILE_OAK, FILE_OAK, FILE_BUSH, FILE_GRASS, FILE_BUSH, FILE_BUSH};
-        maker.chunks[MAP_CHUNK_ZONES] = woods.Strip();
-        Enter(&maker);
+        maker.chunks[MAP_CHUNK_ZONES] = woods.WriteStripped();
+        LoadMap(&maker);
     }
-    std::vector<u32> See(const char * name, const Coord3f & eye, const Coord3f & target, f32 seconds) {
-        MapTest::See(name, eye, target, seconds);
+    std::vector<u32> CaptureView(const char * name, const Coord3f & eye, const Coord3f & target,
+                                 f32 seconds) {
+        MapTest::CaptureView(name, eye, target, seconds);
         return pixels;
     }
 };
 
 TEST_F(ZonesViewTest, GrassSways) {
     const Coord3f eye = {-900, -2100, -230}, target = {-500, -1200, -120};
-    const auto changes = [](const std::vector<u32> & a, const std::vector<u32> & b) {
+    const auto countDifferences = [](const std::vector<u32> & a, const std::vector<u32> & b) {
         u32 count = 0;
         for (usize i = a.size() / 2; i < a.size(); ++i) count += a[i] != b[i];
         return count;
     };
-    GrowthMaker woods = Woods();
+    GrowthMaker woods = MakeWoods();
     woods.covers = {3};
-    EnterWoods(woods, {64, 64});
-    const auto calm = See("zones", eye, target, 1);
-    EXPECT_LT(changes(calm, See("zones", eye, target, 0.5f)), 200u) << "without wind it stands still";
+    LoadWoods(woods, {64, 64});
+    const auto calm = CaptureView("zones", eye, target, 1);
+    EXPECT_LT(countDifferences(calm, CaptureView("zones", eye, target, 0.5f)), 200u)
+        << "without wind it stands still";
     MapGetRecord()->environment->effectiveGlobal.windStrength = 200;
-    const auto first = See("zones", eye, target, 1), second = See("zones_later", eye, target, 0.5f);
+    const auto first = CaptureView("zones", eye, target, 1),
+               second = CaptureView("zones_later", eye, target, 0.5f);
     u32 green = 0;
     for (usize i = first.size() / 2; i < first.size(); ++i) {
         const u32 pixel = first[i];
         green += (pixel >> 8 & 0xFF) > 2 * (pixel >> 16 & 0xFF) && (pixel >> 8 & 0xFF) > 90;
     }
     EXPECT_GT(green, 500u);
-    EXPECT_GT(changes(first, second), 500u);
-    See("zones_above", {-2500, -3800, -1900}, {0, 0, 0}, 0.5f);
-    See("zones_flown", {2500, 3000, -400}, {0, 0, 0}, 0.5f);
-    EXPECT_EQ(See("zones", eye, target, 0.1f).size(), first.size()) << "and back";
+    EXPECT_GT(countDifferences(first, second), 500u);
+    CaptureView("zones_above", {-2500, -3800, -1900}, {0, 0, 0}, 0.5f);
+    CaptureView("zones_flown", {2500, 3000, -400}, {0, 0, 0}, 0.5f);
+    EXPECT_EQ(CaptureView("zones", eye, target, 0.1f).size(), first.size()) << "and back";
 }
 
 // More trees than the obstacle grid can store.
@@ -303,7 +309,7 @@ TEST_F(ZonesViewTest, LargeForestCanBeLoaded) {
     const GrowthMaker woods = {
         .kinds = {{7, {{30, 9, 0, 4, 0, {0}}}}},
         .areas = {{7, 3, {{rect.x0, rect.y0}, {rect.x0, rect.y1}, {rect.x1, rect.y1}, {rect.x1, rect.y0}}}}};
-    EnterWoods(woods, TILES);
+    LoadWoods(woods, TILES);
     EXPECT_EQ(MapGetRect(), rect) << "and not the empty map that stands for one which is refused";
     EXPECT_EQ(MapGetRecord()->path->obstacles.obstacles.Count(), 0xFFFFu);
 }

@@ -9,7 +9,7 @@
 static constexpr u32 FILE_BRIDGE = 50;
 
 // A ramp of planks, 8 long with gaps of 2, and a roof above it.
-static Figure Bridge() {
+static Figure MakeBridge() {
     Figure figure;
     figure.Bone(MDL_NONE, {});
     const auto quad = [&](f32 y0, f32 z0, f32 y1, f32 z1) {
@@ -39,7 +39,7 @@ static Figure Bridge() {
 class ModelCollisionTest : public ModelTest {
 protected:
     ModelCollisionTest() {
-        ModelFiles::Write(FILE_BRIDGE, Bridge().Bytes());
+        ModelFiles::Write(FILE_BRIDGE, MakeBridge().Bytes());
         model = ModelLoad(ModelFiles::ToPath(FILE_BRIDGE).c_str(), {}, 0);
         // Tilted to the east, facing south-east and scaled by 2.
         const Coord3f forward = MathNormalizeCopy({0.6f, -0.8f, 0.1f});
@@ -49,17 +49,17 @@ protected:
         ModelSetScale(model, 2);
         f32 matrix[3][4];
         ModelBuildTransform({1000, 2000, -300}, rows.forward, rows.up, 2, matrix);
-        place = GrMatrixFromRows(matrix);
+        modelMatrix = GrMatrixFromRows(matrix);
     }
     ~ModelCollisionTest() override { HandleClose(model); }
 
     HModel model;
-    GrMatrix place;
+    GrMatrix modelMatrix;
 };
 
 TEST_F(ModelCollisionTest, FloorsMatchModelPosition) {
     for (const Coord3f & local : {Coord3f{0, 4, -1}, {-6, 44, -11}, {6, 91, -22.75f}}) {
-        const Coord3f on = GrMatrixTransformPoint(place, local);
+        const Coord3f on = GrMatrixTransformPoint(modelMatrix, local);
         f32 height = 0;
         ASSERT_TRUE(ModelQueryAltitude(model, {on.x, on.y, on.z + 55}, 1, 3, &height));
         EXPECT_NEAR(height, on.z, 0.05f);
@@ -82,30 +82,31 @@ TEST_F(ModelCollisionTest, FloorsMatchModelPosition) {
         distance = 1000;
         EXPECT_FALSE(ModelIntersectLayers(model, on + Coord3f{0, 0, 50}, {0, 0, -1}, 0, &distance, &layer));
     }
-    const Coord3f gap = GrMatrixTransformPoint(place, {0, 49, -12.25f});
+    const Coord3f gap = GrMatrixTransformPoint(modelMatrix, {0, 49, -12.25f});
     f32 height;
     EXPECT_FALSE(ModelQueryAltitude(model, gap, 1, 0, &height));
     EXPECT_TRUE(ModelQueryAltitude(model, gap, 1, 4, &height));
     EXPECT_NEAR(height, gap.z, 4);
-    const Coord3f beside = GrMatrixTransformPoint(place, {40, 49, -12.25f});
+    const Coord3f beside = GrMatrixTransformPoint(modelMatrix, {40, 49, -12.25f});
     EXPECT_FALSE(ModelQueryAltitude(model, beside, 1, 4, &height));
 }
 
 TEST_F(ModelCollisionTest, CircleCollectsTrianglesBelow) {
-    const Coord3f at = GrMatrixTransformPoint(place, {0, 44, -11});
+    const Coord3f position = GrMatrixTransformPoint(modelMatrix, {0, 44, -11});
     HGrGeoset geoset = nullptr;
     u32 key = 0;
-    ASSERT_TRUE(ModelQueryGeometryCircle(model, at, 1, 12, &geoset, &key));
+    ASSERT_TRUE(ModelQueryGeometryCircle(model, position, 1, 12, &geoset, &key));
     ASSERT_TRUE(geoset);
     const GrGeosetData & data = GrIdDeref<GrGeoset>(geoset)->Data();
     EXPECT_GE(data.vertexTotal, 6u);
     EXPECT_LT(data.vertexTotal, 30u);
     for (u32 i = 0; i < data.vertexTotal; ++i) {
-        const Coord3f back = GrMatrixUntransformPoint(place, MemLoad<Coord3f>(data.vertices.Data() + i * 12));
+        const Coord3f back =
+            GrMatrixUntransformPoint(modelMatrix, MemLoad<Coord3f>(data.vertices.Data() + i * 12));
         EXPECT_NEAR(back.z, -back.y / 4, 0.01f);
     }
     const HGrGeoset same = geoset;
-    EXPECT_FALSE(ModelQueryGeometryCircle(model, at, 1, 12, &geoset, &key));
+    EXPECT_FALSE(ModelQueryGeometryCircle(model, position, 1, 12, &geoset, &key));
     EXPECT_EQ(geoset, same);
     EXPECT_TRUE(ModelQueryGeometryCircle(model, {0, 0, 0}, 1, 12, &geoset, &key));
     EXPECT_EQ(geoset, nullptr);
@@ -171,9 +172,9 @@ TEST_F(ModelCollisionTest, GroundCoverSharesTextures) {
     ModelLoadGroundCover(4, names, &covers, &textures);
     ASSERT_EQ(covers.Count(), 4u);
     ASSERT_EQ(textures.Count(), 3u);
-    const u32 places[] = {0, 1, 0, 2};
+    const u32 textureIndices[] = {0, 1, 0, 2};
     for (u32 i = 0; i < 4; ++i) {
-        EXPECT_EQ(covers[i].texture, places[i]);
+        EXPECT_EQ(covers[i].texture, textureIndices[i]);
         EXPECT_EQ(covers[i].geoset != nullptr, i != 1);
         HandleCloseSafe(covers[i].geoset);
     }

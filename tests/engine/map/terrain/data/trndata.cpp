@@ -8,7 +8,7 @@
 constexpr Coord2u TILES = {64, 32};
 constexpr Rect2f RECT = {-96, 96 - 32 * 96, 63 * 96, 96};
 
-static void MakeGround(TrnData * ground, TestRandom * random, f32 roughness) {
+static void FillTerrain(TrnData * ground, TestRandom * random, f32 roughness) {
     ground->Create(TILES);
     for (u32 y = 0; y < TILES.y; ++y) {
         for (u32 x = 0; x < TILES.x; ++x) {
@@ -40,12 +40,12 @@ TEST(TrnData, RoundTripsThroughBothForms) {
     TestRandom random;
     for (const f32 roughness : {0.0f, 40.0f, 9000.0f}) {  // the last range has more differences than symbols
         TrnData ground;
-        MakeGround(&ground, &random, roughness);
+        FillTerrain(&ground, &random, roughness);
         ground.hasShine = roughness > 0;
-        TrnGrid<f32> wanted;
-        wanted.Create(TILES);
+        TrnGrid<f32> expected;
+        expected.Create(TILES);
         for (u32 i = 0; i < TILES.x * TILES.y; ++i)
-            wanted.At(i % TILES.x, i / TILES.x) = ground.heights.At(i % TILES.x, i / TILES.x);
+            expected.At(i % TILES.x, i / TILES.x) = ground.heights.At(i % TILES.x, i / TILES.x);
         TrnDataRoundHeights(&ground);
 
         TArray<u8> stripped, bloated;
@@ -60,7 +60,7 @@ TEST(TrnData, RoundTripsThroughBothForms) {
                 const u32 ownX = std::min(x, TILES.x - 1), ownY = std::min(y, TILES.y - 1);
                 ASSERT_EQ(read.heights.At(x, y), ground.heights.At(ownX, ownY))
                     << "rounded heights change again";
-                ASSERT_NEAR(read.heights.At(x, y), wanted.At(ownX, ownY), 4.5f);
+                ASSERT_NEAR(read.heights.At(x, y), expected.At(ownX, ownY), 4.5f);
                 ASSERT_EQ(read.tileIds.At(x, y), ground.tileIds.At(ownX, ownY));
                 if (x < TILES.x && y < TILES.y) ASSERT_EQ(read.Variant(x, y), ground.Variant(x, y));
             }
@@ -85,7 +85,7 @@ TEST(TrnData, RoundTripsThroughBothForms) {
 TEST(TrnData, DamagedDataIsRejected) {
     TestRandom random;
     TrnData ground;
-    MakeGround(&ground, &random, 100);
+    FillTerrain(&ground, &random, 100);
     TArray<u8> stripped, bloated;
     MapProgress progress;
     TrnDataWrite(ground, &stripped);
@@ -105,7 +105,7 @@ TEST(TrnData, DamagedDataIsRejected) {
     constexpr u32 PARAMETERS = 8 + 5, HEIGHTS = PARAMETERS + 26 + 5, IDS = HEIGHTS + 4 * 64 * 32 + 5;
     const f32 noNumber = std::numeric_limits<f32>::quiet_NaN();
     const struct {
-        u32 at;
+        u32 offset;
         u32 bytes;
         const void * value;
         const char * what;
@@ -120,7 +120,7 @@ TEST(TrnData, DamagedDataIsRejected) {
     for (const auto & each : CASES) {
         TArray<u8> whole;
         whole.AddArray(bloated.Data(), bloated.Count());
-        MemCopy(bloated.Data() + each.at, each.value, each.bytes);
+        MemCopy(bloated.Data() + each.offset, each.value, each.bytes);
         EXPECT_FALSE(reads(RECT)) << each.what;
         bloated.Swap(whole);
     }
@@ -216,20 +216,20 @@ TEST(TrnShadow, RowsAreRunLengthEncoded) {
 TEST(TrnLight, FollowsTheSlope) {
     TrnGrid<f32> heights;
     TrnGrid<u8> light;
-    const auto lightOf = [&](f32 slope, f32 sunAngle) {
+    const auto calcLight = [&](f32 slope, f32 sunAngle) {
         heights.Create({32, 32});
         light.Create({32, 32});
         for (u32 i = 0; i < 33 * 33; ++i) heights.At(i % 33, i / 33) = slope * 96 * static_cast<f32>(i % 33);
         TrnCalcVertexLight(heights, sunAngle, {0, 0, 33, 33}, &light);
         return light.At(16, 16);
     };
-    EXPECT_EQ(lightOf(0, 0.6981317f), 251);
-    EXPECT_EQ(lightOf(-1, 0.7853982f), 255) << "toward the sun";
-    EXPECT_EQ(lightOf(3, 0.3f), 0) << "away from it";
+    EXPECT_EQ(calcLight(0, 0.6981317f), 251);
+    EXPECT_EQ(calcLight(-1, 0.7853982f), 255) << "toward the sun";
+    EXPECT_EQ(calcLight(3, 0.3f), 0) << "away from it";
 }
 
 // Both forms with random data.
-static void ReadWhatever(MsReader data, bool isBloated) {
+static void ReadIfValid(MsReader data, bool isBloated) {
     const Rect2f rect = {0, 0, 32 * 96, 32 * 96};
     MapProgress progress;
     TArray<u8> bloated;
@@ -242,5 +242,5 @@ static void ReadWhatever(MsReader data, bool isBloated) {
     TrnShadowBitmap bitmap;
     ground.shadows.Decode(0, &bitmap);
 }
-FUZZ_TARGET(TrnDataBloat) { ReadWhatever({data, static_cast<u32>(bytes)}, false); }
-FUZZ_TARGET(TrnDataRead) { ReadWhatever({data, static_cast<u32>(bytes)}, true); }
+FUZZ_TARGET(TrnDataBloat) { ReadIfValid({data, static_cast<u32>(bytes)}, false); }
+FUZZ_TARGET(TrnDataRead) { ReadIfValid({data, static_cast<u32>(bytes)}, true); }

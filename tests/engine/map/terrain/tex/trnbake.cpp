@@ -4,7 +4,7 @@
 #include "engine/gr/img/grimage.h"
 #include <cmath>
 
-static std::vector<u32> DarknessOf(const TrnData & ground, Coord2u chunk, u32 level) {
+static std::vector<u32> GetDarkness(const TrnData & ground, Coord2u chunk, u32 level) {
     const u32 side = TrnLightSide(level);
     const ImgBits image = TrnBakeLight(ground, chunk, level),
                   texels = ImgAlloc(GR_FORMAT_ARGB8888, {side, side}, 1, nullptr);
@@ -19,7 +19,7 @@ static std::vector<u32> DarknessOf(const TrnData & ground, Coord2u chunk, u32 le
 TEST(TrnBake, LightIsContinuousAcrossChunks) {
     TerrainMaker maker({64, 32});
     TrnData & ground = maker.data;
-    maker.Heights([](u32 x, u32 y) {
+    maker.SetHeights([](u32 x, u32 y) {
         return 500 * std::sin(static_cast<f32>(x) / 5) * std::cos(static_cast<f32>(y) / 7);
     });
     ground.heights.Close();
@@ -37,7 +37,7 @@ TEST(TrnBake, LightIsContinuousAcrossChunks) {
 
     for (u32 level = 0; level < TRN_LOD_LEVELS; ++level) {
         const u32 side = TrnLightSide(level);
-        const auto left = DarknessOf(ground, {0, 0}, level), right = DarknessOf(ground, {1, 0}, level);
+        const auto left = GetDarkness(ground, {0, 0}, level), right = GetDarkness(ground, {1, 0}, level);
         for (u32 y = 0; y < side; ++y)  // both encodings round differently
             EXPECT_NEAR(left[y * side + side - 1], right[y * side], 18) << level << " " << y;
         EXPECT_EQ(left[(side * 39 / 64) * side + side * 39 / 64], 255u) << "in full shadow, level " << level;
@@ -52,21 +52,21 @@ TEST(TrnBake, LightIsContinuousAcrossChunks) {
 
 TEST(TrnBake, TileTypesAreLayeredByPriority) {
     TerrainMaker maker({32, 32});  // priorities 1, 5, 3, 2
-    TrnChunkBlend look;
-    const auto lookOf = [&](u8 a, u8 b, u8 c, u8 d) {
+    TrnChunkBlend blend;
+    const auto describeLayers = [&](u8 a, u8 b, u8 c, u8 d) {
         const u8 types[] = {a, b, c, d};
         for (u32 i = 0; i < 4; ++i) maker.data.tileIds.At(4 + i % 2, 4 + i / 2) = types[i];
-        TrnCalcChunkBlend(maker.data, {0, 0}, &look);
+        TrnCalcChunkBlend(maker.data, {0, 0}, &blend);
         std::string text;
-        const auto & tile = look[4 * 32 + 4];
+        const auto & tile = blend[4 * 32 + 4];
         for (u32 i = 0; i < tile.layerCount; ++i)
             text += std::to_string(tile.layers[i].type) + ":" + std::to_string(tile.layers[i].corners) + " ";
         return text;
     };
-    EXPECT_EQ(lookOf(2, 2, 2, 2), "2:15 ");
-    EXPECT_EQ(lookOf(1, 0, 0, 1), "0:15 1:9 ");
-    EXPECT_EQ(lookOf(0, 1, 2, 1), "0:15 2:4 1:10 ");
-    EXPECT_EQ(lookOf(0, 1, 2, 3), "0:15 3:8 2:4 ") << "a fourth type is left out";
+    EXPECT_EQ(describeLayers(2, 2, 2, 2), "2:15 ");
+    EXPECT_EQ(describeLayers(1, 0, 0, 1), "0:15 1:9 ");
+    EXPECT_EQ(describeLayers(0, 1, 2, 1), "0:15 2:4 1:10 ");
+    EXPECT_EQ(describeLayers(0, 1, 2, 3), "0:15 3:8 2:4 ") << "a fourth type is left out";
     maker.data.variants[(4 * 32 + 4) / 4] = 2;
-    EXPECT_EQ((lookOf(2, 2, 2, 2), look[4 * 32 + 4].variant), 2);
+    EXPECT_EQ((describeLayers(2, 2, 2, 2), blend[4 * 32 + 4].variant), 2);
 }

@@ -8,17 +8,17 @@ namespace {
 struct Texel {
     f64 c[3];  // blue, green, red from 0 to 1
 };
-Texel TexelOf(const TrnColorBlock & block, u32 i) {
-    const auto part = [](u16 color, u32 channel) {
+Texel GetTexel(const TrnColorBlock & block, u32 i) {
+    const auto getChannel = [](u16 color, u32 channel) {
         return channel == 0   ? (color & 31) / 31.0
                : channel == 1 ? (color >> 5 & 63) / 63.0
                               : (color >> 11) / 31.0;
     };
-    const f64 second[] = {0, 1, 1 / 3.0, 2 / 3.0};
-    const f64 share = second[block.codes >> 2 * i & 3];
+    const f64 weights[] = {0, 1, 1 / 3.0, 2 / 3.0};
+    const f64 weight = weights[block.codes >> 2 * i & 3];
     Texel texel;
     for (u32 k = 0; k < 3; ++k)
-        texel.c[k] = part(block.colors[0], k) * (1 - share) + part(block.colors[1], k) * share;
+        texel.c[k] = getChannel(block.colors[0], k) * (1 - weight) + getChannel(block.colors[1], k) * weight;
     return texel;
 }
 bool HasHoles(const TrnColorBlock & block) {
@@ -28,7 +28,7 @@ bool HasHoles(const TrnColorBlock & block) {
     return false;
 }
 // Typical blocks with two similar colours, or random ones.
-TrnAlphaBlock RandomBlock(TestRandom * random, u32 alphaKind) {
+TrnAlphaBlock MakeRandomBlock(TestRandom * random, u32 alphaKind) {
     const u16 color = static_cast<u16>(random->Next());
     TrnAlphaBlock block = {random->Next(),
                            {{color, static_cast<u16>(color ^ 0x1082)}, static_cast<u32>(random->Next())}};
@@ -40,31 +40,33 @@ TrnAlphaBlock RandomBlock(TestRandom * random, u32 alphaKind) {
 
 TEST(TrnBlock, BlendsLayersLikeTheReference) {
     TestRandom random;
-    f64 worst = 0, sum = 0;
+    f64 maxDifference = 0, sum = 0;
     for (u32 run = 0; run < 4000; ++run) {
-        const TrnAlphaBlock blocks[3] = {RandomBlock(&random, 2), RandomBlock(&random, random.Below(4)),
-                                         RandomBlock(&random, random.Below(4))};
+        const TrnAlphaBlock blocks[3] = {MakeRandomBlock(&random, 2),
+                                         MakeRandomBlock(&random, random.Below(4)),
+                                         MakeRandomBlock(&random, random.Below(4))};
         const TrnColorBlock out = TrnBlockCompose({&blocks[0], &blocks[1], &blocks[2]});
         ASSERT_FALSE(HasHoles(out)) << run;
         for (u32 i = 0; i < 16; ++i) {
-            Texel wanted = TexelOf(blocks[0].color, i);
+            Texel expected = GetTexel(blocks[0].color, i);
             bool isMixed = false;
             for (u32 layer = 1; layer < 3; ++layer) {
                 const f64 alpha = static_cast<f64>(blocks[layer].alpha >> 4 * i & 15) / 15;
-                const Texel over = TexelOf(blocks[layer].color, i);
+                const Texel over = GetTexel(blocks[layer].color, i);
                 isMixed |= blocks[layer].alpha && ~blocks[layer].alpha;
-                for (u32 k = 0; k < 3; ++k) wanted.c[k] += alpha * (over.c[k] - wanted.c[k]);
+                for (u32 k = 0; k < 3; ++k) expected.c[k] += alpha * (over.c[k] - expected.c[k]);
             }
-            const Texel got = TexelOf(out, i);
+            const Texel actual = GetTexel(out, i);
             f64 difference = 0;
-            for (u32 k = 0; k < 3; ++k) difference = std::max(difference, std::abs(got.c[k] - wanted.c[k]));
+            for (u32 k = 0; k < 3; ++k)
+                difference = std::max(difference, std::abs(actual.c[k] - expected.c[k]));
             // A block whose every layer is all or nothing is one layer's; what is mixed must lie on one line of colours.
             if (!isMixed) ASSERT_LT(difference, 1e-9) << run;
-            worst = std::max(worst, difference);
+            maxDifference = std::max(maxDifference, difference);
             sum += difference;
         }
     }
-    EXPECT_LT(sum / (4000 * 16), 0.08) << "worst " << worst;
+    EXPECT_LT(sum / (4000 * 16), 0.08) << "worst " << maxDifference;
 }
 
 TEST(TrnBlock, KeepsColoursOfAGradient) {
@@ -74,7 +76,8 @@ TEST(TrnBlock, KeepsColoursOfAGradient) {
     veil.alpha = 0x7777777777777777;
     const TrnColorBlock out = TrnBlockCompose({&grey, &g_trnClearBlock, &veil});
     for (u32 i = 0; i < 16; ++i)
-        for (u32 k = 0; k < 3; ++k) EXPECT_NEAR(TexelOf(out, i).c[k], TexelOf(grey.color, i).c[k], 0.04) << i;
+        for (u32 k = 0; k < 3; ++k)
+            EXPECT_NEAR(GetTexel(out, i).c[k], GetTexel(grey.color, i).c[k], 0.04) << i;
 
     const TrnColorBlock flat = {{0x1234, 0x1234}, 0};
     const TrnColorBlock half = TrnBlockReduce({flat, flat}, {flat, flat});
@@ -82,12 +85,14 @@ TEST(TrnBlock, KeepsColoursOfAGradient) {
     EXPECT_EQ(half.codes, 0u);
 
     // Each of four blocks has its own grey: so has each quarter of the smaller one.
-    const auto shade = [](u32 v) { return static_cast<u16>(v | 2 * v << 5 | v << 11); };
-    const TrnColorBlock quarters[] = {
-        {{shade(30), shade(30)}, 0}, {{shade(20), shade(20)}, 0}, {{shade(10), shade(10)}, 0}, {{0, 0}, 0}};
+    const auto makeGrey = [](u32 v) { return static_cast<u16>(v | 2 * v << 5 | v << 11); };
+    const TrnColorBlock quarters[] = {{{makeGrey(30), makeGrey(30)}, 0},
+                                      {{makeGrey(20), makeGrey(20)}, 0},
+                                      {{makeGrey(10), makeGrey(10)}, 0},
+                                      {{0, 0}, 0}};
     const TrnColorBlock reduced = TrnBlockReduce({quarters[0], quarters[1]}, {quarters[2], quarters[3]});
     for (u32 i = 0; i < 16; ++i) {
         const TrnColorBlock & from = quarters[i % 4 / 2 + i / 8 * 2];
-        EXPECT_NEAR(TexelOf(reduced, i).c[2], TexelOf(from, 0).c[2], 0.02) << i;
+        EXPECT_NEAR(GetTexel(reduced, i).c[2], GetTexel(from, 0).c[2], 0.02) << i;
     }
 }
