@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <unistd.h>
 
-static void AssertPrint(const char * expression, const char * file, u32 line) {
+static void PrintFailure(const char * expression, const char * file, u32 line) {
     std::fprintf(stderr, "%s(%u): %s\n", file, line, expression);
 }
 
@@ -29,14 +29,14 @@ static bool IsNewVerifyLocation(const char * file, u32 line) {
 
 void AssertFail(const char * expression, const char * file, u32 line) {
     const AssertHook hook = s_assertHook.load();
-    (hook ? hook : AssertPrint)(expression, file, line);
+    (hook ? hook : PrintFailure)(expression, file, line);
     _exit(1);
 }
 
 void VerifyReport(const char * expression, const char * file, u32 line) {
     const VerifyHook hook = s_verifyHook.load();
     if (s_verifyEveryTime.load() || IsNewVerifyLocation(file, line))
-        (hook ? hook : AssertPrint)(expression, file, line);
+        (hook ? hook : PrintFailure)(expression, file, line);
 }
 
 AssertHook AssertSetHook(AssertHook hook) { return s_assertHook.exchange(hook); }

@@ -242,8 +242,8 @@ private:
         bool inputs;
         bool outputs;
     };
-    void Apply(const Change & change);
-    void Free(DSPConnection * connection);
+    void ApplyChange(const Change & change);
+    void FreeConnection(DSPConnection * connection);
     f32 * BorrowBuffer();  // a buffer for one block, until ReturnBuffer
     void ReturnBuffer() { --m_buffersInUse; }
 

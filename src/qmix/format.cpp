@@ -86,10 +86,10 @@ static void FromFloat(u8 * to, u32 toStep, const f32 * from, u32 fromStep, u32 c
 
 // Fast path for the format that most devices take.
 static void ToPcm16(i16 * to, const f32 * from, u32 count, f32 scale) {
-    const __m128 factor = _mm_set1_ps(scale * 32768), highest = _mm_set1_ps(32767);
-    const auto convertFour = [&](u32 at) {
-        const __m128 value = _mm_mul_ps(_mm_loadu_ps(from + at), factor);
-        return _mm_cvttps_epi32(_mm_min_ps(_mm_and_ps(value, _mm_cmpord_ps(value, value)), highest));
+    const __m128 factor = _mm_set1_ps(scale * 32768), maxSample = _mm_set1_ps(32767);
+    const auto convertFour = [&](u32 index) {
+        const __m128 value = _mm_mul_ps(_mm_loadu_ps(from + index), factor);
+        return _mm_cvttps_epi32(_mm_min_ps(_mm_and_ps(value, _mm_cmpord_ps(value, value)), maxSample));
     };
     u32 i = 0;
     for (; i + 8 <= count; i += 8) {

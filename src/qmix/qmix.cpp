@@ -20,12 +20,12 @@ AudioResult ChannelFromHandle(AudioChannel handle, ChannelSlot ** channel) {
     if (!system) return RESULT_BAD_HANDLE;
     if (!system->initialised) return RESULT_NOT_INITIALISED;
     if (index >= system->channelCount) return RESULT_BAD_HANDLE;
-    ChannelSlot & found = system->channels[index];
-    if ((handle & 0xFFFF) && handle != found.handle) {
-        const u32 laterPlays = (found.handle - handle) & 0xFFFF;
+    ChannelSlot & slot = system->channels[index];
+    if ((handle & 0xFFFF) && handle != slot.handle) {
+        const u32 laterPlays = (slot.handle - handle) & 0xFFFF;
         return laterPlays < 2 ? RESULT_BAD_HANDLE : RESULT_CHANNEL_REUSED;
     }
-    *channel = &found;
+    *channel = &slot;
     return RESULT_OK;
 }
 

@@ -232,10 +232,10 @@ AudioResult SystemI::Update() {
     return result;
 }
 
-AudioResult SystemI::Set3DSettings(f32 newDoppler, f32 newUnits, f32 newRolloff) {
-    if (!(newDoppler >= 0 && newUnits > 0 && newRolloff >= 0)) return RESULT_BAD_ARGUMENT;
+AudioResult SystemI::Set3DSettings(f32 newDoppler, f32 newUnitsPerMetre, f32 newRolloff) {
+    if (!(newDoppler >= 0 && newUnitsPerMetre > 0 && newRolloff >= 0)) return RESULT_BAD_ARGUMENT;
     doppler = newDoppler;
-    unitsPerMetre = newUnits;
+    unitsPerMetre = newUnitsPerMetre;
     rolloff = newRolloff;
     listeners[0].moved = true;
     return RESULT_OK;

@@ -10,22 +10,23 @@ f32 GainFromMillibels(f32 millibels) { return std::pow(10.0f, millibels / 2000);
 f32 GainToMillibels(f32 level) { return std::log10(std::max(level, 0.00001f)) * 2000; }
 
 u32 ModeMerge(u32 mode, u32 newFlags) {
-    static constexpr u32 GROUPS[][3] = {
+    static constexpr u32 EXCLUSIVE_MODES[][3] = {
         {AUDIO_LOOP_OFF, AUDIO_LOOP_NORMAL, AUDIO_LOOP_PING_PONG},
         {AUDIO_HEAD_RELATIVE, AUDIO_WORLD_RELATIVE, 0},
         {AUDIO_ROLLOFF_INVERSE, AUDIO_ROLLOFF_LINEAR, AUDIO_ROLLOFF_CUSTOM},
         {AUDIO_2D, AUDIO_3D, 0},
     };
-    for (const auto & group : GROUPS) {
-        if (group[0] == AUDIO_2D && mode & AUDIO_HARDWARE) continue;  // a hardware voice is either 2D or 3D
-        for (const u32 bit : group)
+    for (const auto & exclusiveModes : EXCLUSIVE_MODES) {
+        if (exclusiveModes[0] == AUDIO_2D && mode & AUDIO_HARDWARE)
+            continue;  // a hardware voice is either 2D or 3D
+        for (const u32 bit : exclusiveModes)
             if (newFlags & bit) {
-                mode = (mode & ~(group[0] | group[1] | group[2])) | bit;
+                mode = (mode & ~(exclusiveModes[0] | exclusiveModes[1] | exclusiveModes[2])) | bit;
                 break;
             }
     }
-    constexpr u32 INDEPENDENT = AUDIO_IGNORE_GEOMETRY | AUDIO_PAUSE_WHEN_VIRTUAL;
-    return (mode & ~INDEPENDENT) | (newFlags & INDEPENDENT);
+    constexpr u32 INDEPENDENT_MODES = AUDIO_IGNORE_GEOMETRY | AUDIO_PAUSE_WHEN_VIRTUAL;
+    return (mode & ~INDEPENDENT_MODES) | (newFlags & INDEPENDENT_MODES);
 }
 
 AudioResult Voice::Init(u32 newIndex, SystemI * newSystem, Output *) {
@@ -41,10 +42,10 @@ void Voice::BeginPlay() {
     m_counted = true;
 }
 
-AudioResult Voice::Stop(bool free) {
+AudioResult Voice::Stop(bool releasesVoice) {
     if (m_counted && pool) --pool->playing;
     m_counted = false;
-    if (free)
+    if (releasesVoice)
         flags = (flags & ~(VOICE_ALLOCATED | VOICE_NOT_STARTED | VOICE_PAUSED | VOICE_STARTED)) | VOICE_IDLE;
     return RESULT_OK;
 }
@@ -170,9 +171,13 @@ Voice3DPosition VoiceGet3DPosition(const Voice & voice) {
     if (system.listenerCount != 1)
         return {{0, 0, channel.listenerDistance}, channel.minDistance, channel.maxDistance};
     if (!VoiceHasSoftwareRolloff(voice)) return {channel.position, channel.minDistance, channel.maxDistance};
-    const Coord3f from = voice.mode & AUDIO_HEAD_RELATIVE ? Coord3f() : system.listeners[0].position;
-    const Coord3f direction = MathNormalizeCopy(MathSub3(channel.position, from));
-    return {{from.x + direction.x, from.y + direction.y, from.z + direction.z}, 1, 1};
+    const Coord3f listenerPosition =
+        voice.mode & AUDIO_HEAD_RELATIVE ? Coord3f() : system.listeners[0].position;
+    const Coord3f direction = MathNormalizeCopy(MathSub3(channel.position, listenerPosition));
+    return {{listenerPosition.x + direction.x, listenerPosition.y + direction.y,
+             listenerPosition.z + direction.z},
+            1,
+            1};
 }
 
 ReverbChannelProperties VoiceApplyOcclusion(const ChannelSlot & channel, f32 direct, f32 reverb,

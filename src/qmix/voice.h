@@ -39,7 +39,7 @@ public:
     virtual AudioResult AllocSound(SoundI * sound) = 0;
     virtual AudioResult AllocDsp(DSPI * unit) = 0;
     virtual AudioResult Start() { return RESULT_OK; }
-    virtual AudioResult Stop(bool free);  // free: another channel may allocate the voice
+    virtual AudioResult Stop(bool releasesVoice);  // releasesVoice: another channel may allocate the voice
     virtual AudioResult IsPlaying(bool * playing);
 
     // Called before Update, if the channel or the listener has moved.

@@ -91,7 +91,7 @@ public:
 
     HRESULT Create(D3DPRESENT_PARAMETERS * parameters) {
         const HRESULT result = DeviceCore::Reset(parameters);
-        if (FAILED(result)) End();
+        if (FAILED(result)) Shutdown();
         return result;
     }
 

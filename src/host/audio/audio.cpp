@@ -24,11 +24,11 @@ static std::vector<HostAudioStream *> s_simulated;
 // Initialises SDL's audio once, on the thread that owns SDL: initialising several parts of SDL at the same time is
 // not safe.
 static bool InitAudio() {
-    static const bool works = [] {
+    static const bool isInitialized = [] {
         bool isStarted = false;
         return WindowHostRun([&] { isStarted = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0; }) && isStarted;
     }();
-    return works;
+    return isInitialized;
 }
 
 // Number of devices, plus one for the user's default device, which SDL does not list.
@@ -108,11 +108,11 @@ static SDL_AudioDeviceID OpenSystemDevice(HostAudioStream * stream, u32 index) {
 }
 
 static bool OpenSimulated(HostAudioStream * stream) {
-    static u32 opens;
+    static u32 openCount;
     const std::lock_guard guard(s_lock);
     const HostAudioSimulation * simulation = s_simulation;
-    if (simulation->failNthOpen && ++opens == simulation->failNthOpen) {
-        opens = 0;
+    if (simulation->failNthOpen && ++openCount == simulation->failNthOpen) {
+        openCount = 0;
         return false;
     }
     s_simulated.push_back(stream);
@@ -176,7 +176,8 @@ void HostAudioSimulatePlay(f32 * frames, u32 count, u32 channels) {
 }
 
 void HostAudioSimulateCapture(const f32 * frames, u32 count, u32 channels) {
-    std::vector<f32> copy(frames, frames + usize{count} * channels);
-    ForEachSimulated(HOST_AUDIO_CAPTURE, channels,
-                     [&](HostAudioStream * stream) { stream->proc(stream->param, copy.data(), count); });
+    std::vector<f32> framesCopy(frames, frames + usize{count} * channels);
+    ForEachSimulated(HOST_AUDIO_CAPTURE, channels, [&](HostAudioStream * stream) {
+        stream->proc(stream->param, framesCopy.data(), count);
+    });
 }

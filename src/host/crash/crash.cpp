@@ -67,7 +67,7 @@ __attribute__((noinline)) void HostCpuStateGet(HostCpuState * state, HostCpuStor
 static constexpr struct {
     int signal;
     u32 code;
-} FAULTS[] = {
+} FAULT_SIGNALS[] = {
     {SIGSEGV, HOST_FAULT_ACCESS_VIOLATION}, {SIGBUS, HOST_FAULT_PAGE},   {SIGILL, HOST_FAULT_INSTRUCTION},
     {SIGFPE, HOST_FAULT_ARITHMETIC},        {SIGABRT, HOST_FAULT_ABORT}, {SIGTRAP, HOST_FAULT_BREAKPOINT},
 };
@@ -85,7 +85,7 @@ static void OnFault(int signal, siginfo_t * info, void * system) {
     HostCpuState state;
     HostFault fault = {};
     FillCpuState(&state, context);
-    for (const auto & entry : FAULTS)
+    for (const auto & entry : FAULT_SIGNALS)
         if (entry.signal == signal) fault.code = entry.code;
     fault.signal = static_cast<u32>(signal);
     fault.address = reinterpret_cast<uptr>(info->si_addr);
@@ -143,7 +143,7 @@ static void * ThreadBegin(void * param) {
     sigemptyset(&unblocked);
     sigaddset(&unblocked, GetFreezeSignal());
     sigaddset(&unblocked, GetAlarmSignal());
-    for (const auto & entry : FAULTS) sigaddset(&unblocked, entry.signal);
+    for (const auto & entry : FAULT_SIGNALS) sigaddset(&unblocked, entry.signal);
     pthread_sigmask(SIG_UNBLOCK, &unblocked, nullptr);
     const FaultStack stack;
     return start.proc(start.param);
@@ -152,7 +152,7 @@ static void * ThreadBegin(void * param) {
 // Set if a sanitizer is linked.
 extern "C" __attribute__((weak)) decltype(pthread_create) __interceptor_pthread_create;
 
-static auto SystemThreadCreate() {
+static auto GetSystemThreadCreate() {
     static const auto s_next =
         reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
     return __interceptor_pthread_create ? __interceptor_pthread_create : s_next;
@@ -164,7 +164,7 @@ extern "C" int pthread_create(pthread_t * thread, const pthread_attr_t * attribu
     auto * const start = static_cast<ThreadStart *>(std::malloc(sizeof(ThreadStart)));
     if (!start) return EAGAIN;
     *start = {proc, param};
-    const int error = SystemThreadCreate()(thread, attributes, ThreadBegin, start);
+    const int error = GetSystemThreadCreate()(thread, attributes, ThreadBegin, start);
     if (error) std::free(start);
     return error;
 }
@@ -207,17 +207,17 @@ void HostFaultSetHandler(HostFaultProc proc) {
     static FaultStack s_mainStack;
     s_faultProc = proc;
     LoadStackWalk();
-    for (const auto & entry : FAULTS) SetHandler(entry.signal, OnFault);
+    for (const auto & entry : FAULT_SIGNALS) SetHandler(entry.signal, OnFault);
     // The failed call returns an error instead, which its caller handles.
-    for (const int ignored : {SIGPIPE, SIGXFSZ}) signal(ignored, SIG_IGN);
+    for (const int ignoredSignal : {SIGPIPE, SIGXFSZ}) signal(ignoredSignal, SIG_IGN);
 }
 
 // --- memory ---
 
 bool HostMemoryRead(const void * source, void * dest, usize bytes) {
-    const iovec from = {const_cast<void *>(source), bytes};
-    const iovec to = {dest, bytes};
-    return process_vm_readv(getpid(), &to, 1, &from, 1, 0) == static_cast<ssize_t>(bytes);
+    const iovec sourceRange = {const_cast<void *>(source), bytes};
+    const iovec destRange = {dest, bytes};
+    return process_vm_readv(getpid(), &destRange, 1, &sourceRange, 1, 0) == static_cast<ssize_t>(bytes);
 }
 
 void * HostPagesAlloc(usize bytes) {
@@ -236,15 +236,15 @@ u32 HostNetworkAddresses(u32 * dest, u32 capacity) {
     ifreq entries[64];
     ifconf list = {};
     u32 count = 0;
-    const int probe = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    const int probeSocket = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     list.ifc_len = sizeof(entries);
     list.ifc_req = entries;
-    if (probe < 0 || ioctl(probe, SIOCGIFCONF, &list) != 0) list.ifc_len = 0;
+    if (probeSocket < 0 || ioctl(probeSocket, SIOCGIFCONF, &list) != 0) list.ifc_len = 0;
     for (usize i = 0; i < static_cast<usize>(list.ifc_len) / sizeof(ifreq) && count < capacity; ++i) {
         const u32 address = reinterpret_cast<const sockaddr_in *>(&entries[i].ifr_addr)->sin_addr.s_addr;
         if ((address & 0xFF) != 127) dest[count++] = address;
     }
-    if (probe >= 0) close(probe);
+    if (probeSocket >= 0) close(probeSocket);
     return count;
 }
 
@@ -265,7 +265,7 @@ static std::atomic<u32> s_unresponsiveCount;
 static std::atomic<u32> s_resumeCount;
 
 static void OnFreeze(int, siginfo_t *, void * context) {
-    const int error = errno;
+    const int savedErrno = errno;
     const u32 resumeCount = s_resumeCount;
     const u32 id = static_cast<u32>(syscall(SYS_gettid));
     for (u32 i = 0; i < s_frozenCount; ++i) {
@@ -274,7 +274,7 @@ static void OnFreeze(int, siginfo_t *, void * context) {
         while (s_resumeCount == resumeCount)
             syscall(SYS_futex, &s_resumeCount, FUTEX_WAIT_PRIVATE, resumeCount, nullptr, nullptr, 0);
     }
-    errno = error;
+    errno = savedErrno;
 }
 
 // Some threads block all signals: those of some graphics drivers, and all threads while they start.
@@ -336,9 +336,10 @@ u32 HostThreadListAll(u32 * ids, u32 capacity) {
     for (;;) {
         const long bytes = syscall(SYS_getdents64, folder, buffer, sizeof(buffer));
         if (bytes <= 0) break;
-        for (long at = 0; at < bytes; at += reinterpret_cast<const Entry *>(buffer + at)->bytes) {
+        for (long entryOffset = 0; entryOffset < bytes;
+             entryOffset += reinterpret_cast<const Entry *>(buffer + entryOffset)->bytes) {
             // 0: "." and "..".
-            const u32 id = static_cast<u32>(std::strtoul(buffer + at + NAME_OFFSET, nullptr, 10));
+            const u32 id = static_cast<u32>(std::strtoul(buffer + entryOffset + NAME_OFFSET, nullptr, 10));
             if (id && count < capacity) ids[count++] = id;
         }
     }
@@ -374,8 +375,9 @@ void HostAlarmSet(u32 ms, void (*proc)()) {
     timer_t timer;
     if (timer_create(CLOCK_MONOTONIC, &event, &timer) != 0) return;
     s_timer = timer;
-    const itimerspec once = {{}, {static_cast<time_t>(ms / 1000), static_cast<long>(ms % 1000) * 1'000'000}};
-    timer_settime(timer, 0, &once, nullptr);
+    const itimerspec timeout = {{},
+                                {static_cast<time_t>(ms / 1000), static_cast<long>(ms % 1000) * 1'000'000}};
+    timer_settime(timer, 0, &timeout, nullptr);
 }
 
 HostCrashFile HostCrashFileOpen(const char16_t * folder, const char * name, bool append) {
@@ -391,11 +393,11 @@ HostCrashFile HostCrashFileOpen(const char16_t * folder, const char * name, bool
 }
 
 bool HostCrashFileWrite(HostCrashFile file, const void * data, usize bytes) {
-    for (usize done = 0; done < bytes;) {
-        const ssize_t part =
-            write(static_cast<int>(file), static_cast<const u8 *>(data) + done, bytes - done);
-        if (part <= 0 && errno != EINTR) return false;
-        if (part > 0) done += static_cast<usize>(part);
+    for (usize totalWritten = 0; totalWritten < bytes;) {
+        const ssize_t bytesWritten =
+            write(static_cast<int>(file), static_cast<const u8 *>(data) + totalWritten, bytes - totalWritten);
+        if (bytesWritten <= 0 && errno != EINTR) return false;
+        if (bytesWritten > 0) totalWritten += static_cast<usize>(bytesWritten);
     }
     return true;
 }

@@ -170,7 +170,7 @@ struct Dump {
     u8 buffer[64 * 1024];
 };
 
-static DumpLocation Append(Dump * dump, const void * data, u32 bytes) {
+static DumpLocation AppendData(Dump * dump, const void * data, u32 bytes) {
     const DumpLocation location = {bytes, static_cast<u32>(dump->end)};
     dump->isComplete &= HostCrashFileWriteAt(dump->file, dump->end, data, bytes);
     dump->end += (bytes + 7u) & ~7u;
@@ -249,7 +249,7 @@ static void AddMemory(Dump * dump, u64 address, u64 bytes) {
         const usize chunkBytes = std::min<u64>(bytes - savedBytes, sizeof(dump->buffer));
         if (!HostMemoryRead(reinterpret_cast<const void *>(address + savedBytes), dump->buffer, chunkBytes))
             break;
-        Append(dump, dump->buffer, static_cast<u32>(chunkBytes));
+        AppendData(dump, dump->buffer, static_cast<u32>(chunkBytes));
         savedBytes += chunkBytes;
     }
     if (savedBytes)
@@ -275,10 +275,10 @@ static void AddReferencedMemory(Dump * dump, u64 pointer) {
 // --- threads ---
 
 static DumpLocation AddRegisters(Dump * dump, const HostCpuState & state) {
-    static constexpr u32 ORDER[16] = {HOST_REG_AX,     HOST_REG_CX,     HOST_REG_DX,     HOST_REG_BX,
-                                      HOST_REG_SP,     HOST_REG_BP,     HOST_REG_SI,     HOST_REG_DI,
-                                      HOST_REG_R8,     HOST_REG_R8 + 1, HOST_REG_R8 + 2, HOST_REG_R8 + 3,
-                                      HOST_REG_R8 + 4, HOST_REG_R8 + 5, HOST_REG_R8 + 6, HOST_REG_R8 + 7};
+    static constexpr u32 REGISTER_ORDER[16] = {
+        HOST_REG_AX,     HOST_REG_CX,     HOST_REG_DX,     HOST_REG_BX,     HOST_REG_SP,     HOST_REG_BP,
+        HOST_REG_SI,     HOST_REG_DI,     HOST_REG_R8,     HOST_REG_R8 + 1, HOST_REG_R8 + 2, HOST_REG_R8 + 3,
+        HOST_REG_R8 + 4, HOST_REG_R8 + 5, HOST_REG_R8 + 6, HOST_REG_R8 + 7};
     DumpRegisters registers = {};
     registers.flags = REGISTERS_ALL;
     registers.cs = state.cs;
@@ -289,10 +289,10 @@ static DumpLocation AddRegisters(Dump * dump, const HostCpuState & state) {
     registers.gs = state.gs;
     registers.eflags = static_cast<u32>(state.registers[HOST_REG_FLAGS]);
     registers.code = state.registers[HOST_REG_IP];
-    for (u32 i = 0; i < 16; ++i) registers.general[i] = state.registers[ORDER[i]];
+    for (u32 i = 0; i < 16; ++i) registers.general[i] = state.registers[REGISTER_ORDER[i]];
     if (const void * floats = static_cast<const ucontext_t *>(state.system)->uc_mcontext.fpregs)
         std::memcpy(registers.floats, floats, sizeof(registers.floats));
-    return Append(dump, &registers, sizeof(registers));
+    return AppendData(dump, &registers, sizeof(registers));
 }
 
 static void AddThread(Dump * dump, u32 id, const HostCpuState & state) {
@@ -303,16 +303,16 @@ static void AddThread(Dump * dump, u32 id, const HostCpuState & state) {
     thread.registers = AddRegisters(dump, state);
     const u32 oldMemoryCount = dump->memoryCount;
     AddMemory(dump, stack.start, stack.end - stack.start);
-    if (dump->memoryCount > oldMemoryCount) thread.stack = dump->oldMemoryCount[oldMemoryCount];
+    if (dump->memoryCount > oldMemoryCount) thread.stack = dump->memories[oldMemoryCount];
     dump->threads[dump->threadCount++] = thread;
 }
 
 static void AddReferencedByThread(Dump * dump, const HostCpuState & state) {
     for (const u64 value : state.registers) AddReferencedMemory(dump, value);
-    for (u64 at = state.registers[HOST_REG_SP] & ~u64{7}, end = at + SEARCHED_BYTES; at < end;
-         at += sizeof(u64)) {
+    for (u64 stackAddress = state.registers[HOST_REG_SP] & ~u64{7}, end = stackAddress + SEARCHED_BYTES;
+         stackAddress < end; stackAddress += sizeof(u64)) {
         u64 value;
-        if (!HostMemoryRead(reinterpret_cast<const void *>(at), &value, sizeof(value))) break;
+        if (!HostMemoryRead(reinterpret_cast<const void *>(stackAddress), &value, sizeof(value))) break;
         AddReferencedMemory(dump, value);
     }
 }
@@ -322,9 +322,9 @@ static void AddThreads(Dump * dump, const HostCpuState & state) {
     const u32 count = HostThreadListAll(dump->ids, MAX_THREADS);
     AddThread(dump, callingThread, state);  // debuggers show the first thread
     for (u32 i = 0; i < count; ++i) {
-        HostCpuState other;
-        if (dump->ids[i] != callingThread && HostThreadSuspend(dump->ids[i], &other))
-            AddThread(dump, dump->ids[i], other);
+        HostCpuState otherState;
+        if (dump->ids[i] != callingThread && HostThreadSuspend(dump->ids[i], &otherState))
+            AddThread(dump, dump->ids[i], otherState);
     }
 }
 
@@ -334,9 +334,9 @@ static u32 AddText(Dump * dump, const char * text) {
     struct {
         u32 bytes;
         char16_t text[512];
-    } wide;
-    wide.bytes = TextFromUtf8(wide.text, 512, text) * 2;
-    return Append(dump, &wide, static_cast<u32>(sizeof(wide.bytes)) + wide.bytes + 2).offset;
+    } wideText;
+    wideText.bytes = TextFromUtf8(wideText.text, 512, text) * 2;
+    return AppendData(dump, &wideText, static_cast<u32>(sizeof(wideText.bytes)) + wideText.bytes + 2).offset;
 }
 
 // The build id, by which debuggers find the matching executable.
@@ -350,8 +350,9 @@ static DumpLocation AddBuildId(Dump * dump, u64 address) {
     for (u32 i = 0; i < header.e_phnum; ++i) {
         Elf64_Phdr programHeader;
         alignas(4) u8 notes[1024];
-        const u64 at = address + header.e_phoff + u64{i} * sizeof(programHeader);
-        if (!HostMemoryRead(reinterpret_cast<const void *>(at), &programHeader, sizeof(programHeader)) ||
+        const u64 headerAddress = address + header.e_phoff + u64{i} * sizeof(programHeader);
+        if (!HostMemoryRead(reinterpret_cast<const void *>(headerAddress), &programHeader,
+                            sizeof(programHeader)) ||
             programHeader.p_type != PT_NOTE)
             continue;
         const usize bytes = std::min<usize>(programHeader.p_memsz, sizeof(notes));
@@ -365,8 +366,8 @@ static DumpLocation AddBuildId(Dump * dump, u64 address) {
             if (noteHeader.n_type == NT_GNU_BUILD_ID && noteHeader.n_descsz <= sizeof(identity.id) &&
                 dataOffset + noteHeader.n_descsz <= bytes) {
                 std::memcpy(identity.id, notes + dataOffset, noteHeader.n_descsz);
-                return Append(dump, &identity,
-                              static_cast<u32>(sizeof(identity.signature)) + noteHeader.n_descsz);
+                return AppendData(dump, &identity,
+                                  static_cast<u32>(sizeof(identity.signature)) + noteHeader.n_descsz);
             }
             noteOffset = dataOffset + ((usize{noteHeader.n_descsz} + 3) & ~usize{3});
         }
@@ -407,15 +408,15 @@ static void AddSystemStreams(Dump * dump) {
     system.processors = static_cast<u8>(std::min(255L, sysconf(_SC_NPROCESSORS_ONLN)));
     system.platform = PLATFORM_LINUX;
     system.text = AddText(dump, name.version);
-    AddStream(dump, STREAM_SYSTEM, Append(dump, &system, sizeof(system)));
+    AddStream(dump, STREAM_SYSTEM, AppendData(dump, &system, sizeof(system)));
 
-    static constexpr u32 HAS_PROCESS = 1;
-    const DumpMisc misc = {sizeof(misc), HAS_PROCESS, HostProcessId(), {}};
-    AddStream(dump, STREAM_MISC, Append(dump, &misc, sizeof(misc)));
+    static constexpr u32 HAS_PROCESS_ID = 1;
+    const DumpMisc misc = {sizeof(misc), HAS_PROCESS_ID, HostProcessId(), {}};
+    AddStream(dump, STREAM_MISC, AppendData(dump, &misc, sizeof(misc)));
     const u32 bytes =
         ReadWholeFile("/proc/self/status", reinterpret_cast<char *>(dump->buffer), sizeof(dump->buffer));
-    AddStream(dump, STREAM_LINUX_STATUS, Append(dump, dump->buffer, bytes));
-    AddStream(dump, STREAM_LINUX_MAPS, Append(dump, dump->maps, dump->mapsBytes));
+    AddStream(dump, STREAM_LINUX_STATUS, AppendData(dump, dump->buffer, bytes));
+    AddStream(dump, STREAM_LINUX_MAPS, AppendData(dump, dump->maps, dump->mapsBytes));
 }
 
 static void AddException(Dump * dump, const HostFault & fault, const HostCpuState & state) {
@@ -427,7 +428,7 @@ static void AddException(Dump * dump, const HostFault & fault, const HostCpuStat
     exception.parameter[0] = fault.isWrite;
     exception.parameter[1] = fault.address;
     exception.registers = dump->threads[0].registers;
-    AddStream(dump, STREAM_EXCEPTION, Append(dump, &exception, sizeof(exception)));
+    AddStream(dump, STREAM_EXCEPTION, AppendData(dump, &exception, sizeof(exception)));
 }
 
 bool HostMinidumpWrite(HostCrashFile file, const HostFault * fault, const HostCpuState & state) {

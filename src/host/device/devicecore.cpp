@@ -16,12 +16,12 @@ DeviceCore::DeviceCore() {
 
 u32 DeviceCore::Release() {
     if (!VERIFY(m_referenceCount)) return 0;
-    const u32 left = --m_referenceCount;
-    if (!left) End();
-    return left;
+    const u32 remainingReferences = --m_referenceCount;
+    if (!remainingReferences) Shutdown();
+    return remainingReferences;
 }
 
-void DeviceCore::End() {
+void DeviceCore::Shutdown() {
     m_referenceCount = 0;
     m_isDestroying = true;
     Unbind();
@@ -188,8 +188,8 @@ HRESULT DeviceCore::CreateSurface(u32 width, u32 height, D3DFORMAT format, u32 m
                                   u32 usage, DeviceSurface ** surface) {
     *surface = nullptr;
     const DeviceFormat * formatInfo = DeviceFormatGet(format);
-    const u32 use = usage & D3DUSAGE_RENDERTARGET ? DEVICE_USE_TARGET : DEVICE_USE_DEPTH;
-    const bool isValid = formatInfo && SupportsFormat(*formatInfo, use) && width && height &&
+    const u32 requiredUse = usage & D3DUSAGE_RENDERTARGET ? DEVICE_USE_TARGET : DEVICE_USE_DEPTH;
+    const bool isValid = formatInfo && SupportsFormat(*formatInfo, requiredUse) && width && height &&
                          width <= DEVICE_MAX_TEXTURE_SIZE && height <= DEVICE_MAX_TEXTURE_SIZE &&
                          SupportsMultisampling(multiSample, quality);
     if (!isValid) return D3DERR_INVALIDCALL;
@@ -265,11 +265,11 @@ HRESULT DeviceCore::GetRenderTargetData(IDirect3DSurface9 * from, IDirect3DSurfa
 
 // Resources.
 
-HRESULT DeviceCore::CheckTexture(u32 width, u32 height, u32 * levels, u32 usage, D3DFORMAT format,
-                                 D3DPOOL pool) {
+HRESULT DeviceCore::ValidateTexture(u32 width, u32 height, u32 * levels, u32 usage, D3DFORMAT format,
+                                    D3DPOOL pool) {
     const DeviceFormat * formatInfo = DeviceFormatGet(format);
     const bool isTarget = usage & D3DUSAGE_RENDERTARGET;
-    const u32 use = isTarget ? DEVICE_USE_TARGET : DEVICE_USE_TEXTURE;
+    const u32 requiredUse = isTarget ? DEVICE_USE_TARGET : DEVICE_USE_TEXTURE;
     if (!width || !height || width > DEVICE_MAX_TEXTURE_SIZE || height > DEVICE_MAX_TEXTURE_SIZE ||
         pool > D3DPOOL_SYSTEMMEM) {
         return D3DERR_INVALIDCALL;
@@ -277,14 +277,14 @@ HRESULT DeviceCore::CheckTexture(u32 width, u32 height, u32 * levels, u32 usage,
     const u32 maxLevels = DeviceLevelCount(width, height);
     if (!*levels) *levels = maxLevels;
     if (*levels > maxLevels || (isTarget && pool != D3DPOOL_DEFAULT)) return D3DERR_INVALIDCALL;
-    return formatInfo && SupportsFormat(*formatInfo, use) ? D3D_OK : D3DERR_INVALIDCALL;
+    return formatInfo && SupportsFormat(*formatInfo, requiredUse) ? D3D_OK : D3DERR_INVALIDCALL;
 }
 
 template <class Texture, class Interface>
 HRESULT DeviceCore::CreateTextureObject(u32 width, u32 height, u32 levels, u32 faces, u32 usage,
                                         D3DFORMAT format, D3DPOOL pool, Interface ** texture) {
     *texture = nullptr;
-    HRESULT result = CheckTexture(width, height, &levels, usage, format, pool);
+    HRESULT result = ValidateTexture(width, height, &levels, usage, format, pool);
     if (FAILED(result)) return result;
     auto * created = new Texture(this, pool, *DeviceFormatGet(format), width, height, levels, faces, usage);
     if (pool != D3DPOOL_SYSTEMMEM) result = DoCreate(*created);
@@ -427,7 +427,7 @@ HRESULT DeviceCore::SetIndices(IDirect3DIndexBuffer9 * buffer) {
     return D3D_OK;
 }
 
-HRESULT DeviceCore::CheckDraw(u32 type, u32 primitiveCount, u32 * vertices) {
+HRESULT DeviceCore::ValidateDraw(u32 type, u32 primitiveCount, u32 * vertices) {
     if (!m_inScene || !m_target || (!m_fvf && !m_declaration)) return D3DERR_INVALIDCALL;
     if (!primitiveCount || primitiveCount > MAX_BUFFER_BYTES) return D3DERR_INVALIDCALL;
     switch (type) {
@@ -442,7 +442,7 @@ HRESULT DeviceCore::CheckDraw(u32 type, u32 primitiveCount, u32 * vertices) {
 
 HRESULT DeviceCore::DrawPrimitive(u32 type, u32 startVertex, u32 primitiveCount) {
     DeviceDraw draw = {type, primitiveCount, 0, startVertex, 0, 0, false, nullptr};
-    if (!m_vertices || FAILED(CheckDraw(type, primitiveCount, &draw.vertices))) return D3DERR_INVALIDCALL;
+    if (!m_vertices || FAILED(ValidateDraw(type, primitiveCount, &draw.vertices))) return D3DERR_INVALIDCALL;
     const u64 end = m_streamOffset + (u64{startVertex} + draw.vertices) * m_stride;
     if (end > m_vertices->data.size()) return D3DERR_INVALIDCALL;
     draw.usedVertices = draw.vertices;
@@ -454,7 +454,7 @@ HRESULT DeviceCore::DrawIndexedPrimitive(u32 type, i32 baseVertex, u32 minIndex,
     DeviceDraw draw = {type,       primitiveCount,         0,    startIndex,
                        baseVertex, minIndex + vertexCount, true, nullptr};
     const bool isBound = m_vertices && m_indices;
-    if (!isBound || FAILED(CheckDraw(type, primitiveCount, &draw.vertices))) return D3DERR_INVALIDCALL;
+    if (!isBound || FAILED(ValidateDraw(type, primitiveCount, &draw.vertices))) return D3DERR_INVALIDCALL;
     const u64 indexEnd = (u64{startIndex} + draw.vertices) * sizeof(u16);
     const u64 vertexEnd =
         m_streamOffset + (static_cast<u64>(i64{baseVertex}) + minIndex + vertexCount) * m_stride;
@@ -465,7 +465,7 @@ HRESULT DeviceCore::DrawIndexedPrimitive(u32 type, i32 baseVertex, u32 minIndex,
 
 HRESULT DeviceCore::DrawPrimitiveUP(u32 type, u32 primitiveCount, const void * vertices, u32 stride) {
     DeviceDraw draw = {type, primitiveCount, 0, 0, 0, 0, false, vertices};
-    if (!vertices || FAILED(CheckDraw(type, primitiveCount, &draw.vertices))) return D3DERR_INVALIDCALL;
+    if (!vertices || FAILED(ValidateDraw(type, primitiveCount, &draw.vertices))) return D3DERR_INVALIDCALL;
     draw.usedVertices = draw.vertices;
     SetStreamSource(nullptr, 0, stride);
     const HRESULT result = DoDraw(draw);

@@ -118,12 +118,13 @@ protected:
     virtual HRESULT DoPresent() = 0;
     virtual HRESULT DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) = 0;
     virtual HRESULT DoDraw(const DeviceDraw & draw) = 0;
-    virtual HRESULT DoCopy(DeviceSurface & from, DeviceSurface & to) = 0;  // copies between render targets
-    virtual HRESULT DoRead(DeviceSurface & from, DeviceSurface & to) = 0;  // copies into system memory
+    virtual HRESULT DoCopy(DeviceSurface & source,
+                           DeviceSurface & dest) = 0;  // copies between render targets
+    virtual HRESULT DoRead(DeviceSurface & source, DeviceSurface & dest) = 0;  // copies into system memory
     virtual void DoDestroy() {}  // called after the last object was destroyed
 
     virtual void Unbind();  // removes all bindings, before the back buffer is destroyed
-    void End();             // destroys a device whose creation has failed
+    void Shutdown();        // destroys a device whose creation has failed
     void DestroyIfUnused() override;
 
     DeviceState m_state = {};
@@ -147,7 +148,7 @@ protected:
     u32 m_fvf = 0;
 
 private:
-    HRESULT CheckTexture(u32 width, u32 height, u32 * levels, u32 usage, D3DFORMAT format, D3DPOOL pool);
+    HRESULT ValidateTexture(u32 width, u32 height, u32 * levels, u32 usage, D3DFORMAT format, D3DPOOL pool);
     template <class Texture, class Interface>
     HRESULT CreateTextureObject(u32 width, u32 height, u32 levels, u32 faces, u32 usage, D3DFORMAT format,
                                 D3DPOOL pool, Interface ** texture);
@@ -156,7 +157,7 @@ private:
     HRESULT CreateBackBuffer();
     template <class Program, class Interface>
     HRESULT CreateShader(const u32 * tokens, u32 tokenCount, bool isPixel, Interface ** shader);
-    HRESULT CheckDraw(u32 type, u32 primitiveCount, u32 * vertices);
+    HRESULT ValidateDraw(u32 type, u32 primitiveCount, u32 * vertices);
     void ResetViewport();
 
     u32 m_referenceCount = 1;

@@ -58,14 +58,14 @@ bool DeviceRectClip(const DeviceFormat & format, u32 width, u32 height, const Ho
     const i32 right = static_cast<i32>(width);
     const i32 bottom = static_cast<i32>(height);
     *clipped = rect ? *rect : HostRect{0, 0, right, bottom};
-    const i32 edge = format.blockEdge;
+    const i32 blockEdge = format.blockEdge;
     const bool isInside = clipped->left >= 0 && clipped->top >= 0 && clipped->right <= right &&
                           clipped->bottom <= bottom && clipped->left < clipped->right &&
                           clipped->top < clipped->bottom;
     if (!isInside) return false;
-    return clipped->left % edge == 0 && clipped->top % edge == 0 &&
-           (clipped->right % edge == 0 || clipped->right == right) &&
-           (clipped->bottom % edge == 0 || clipped->bottom == bottom);
+    return clipped->left % blockEdge == 0 && clipped->top % blockEdge == 0 &&
+           (clipped->right % blockEdge == 0 || clipped->right == right) &&
+           (clipped->bottom % blockEdge == 0 || clipped->bottom == bottom);
 }
 
 void DevicePixels::Create(const DeviceFormat & format, u32 width, u32 height, u32 levels, u32 faces) {

@@ -107,14 +107,14 @@ HRESULT DeviceTexture::Lock(u32 face, u32 level, D3DLOCKED_RECT * lockedRect, co
     m_locked[face * levels + level] = true;
     *lockedRect = {static_cast<i32>(memory.Pitch(level)), memory.Pixel(face, level, area.left, area.top)};
     if (flags & (D3DLOCK_READONLY | D3DLOCK_NO_DIRTY_UPDATE)) return D3D_OK;
-    const HostRect scaled = {
+    const HostRect topLevelArea = {
         area.left << level,
         area.top << level,
         std::min(area.right << level, static_cast<i32>(width)),
         std::min(area.bottom << level, static_cast<i32>(height)),
     };
     dirtyFaces |= 1u << face;
-    return AddDirty(faces == 1 ? &scaled : nullptr);
+    return AddDirty(faces == 1 ? &topLevelArea : nullptr);
 }
 
 HRESULT DeviceTexture::Unlock(u32 face, u32 level) {
@@ -129,16 +129,16 @@ void DeviceTexture::AddDirtyAll() {
 }
 
 HRESULT DeviceTexture::AddDirty(const HostRect * rect) {
-    const HostRect all = {0, 0, static_cast<i32>(width), static_cast<i32>(height)};
-    HostRect area = rect ? *rect : all;
-    area = {std::max(area.left, 0), std::max(area.top, 0), std::min(area.right, all.right),
-            std::min(area.bottom, all.bottom)};
+    const HostRect fullArea = {0, 0, static_cast<i32>(width), static_cast<i32>(height)};
+    HostRect area = rect ? *rect : fullArea;
+    area = {std::max(area.left, 0), std::max(area.top, 0), std::min(area.right, fullArea.right),
+            std::min(area.bottom, fullArea.bottom)};
     if (area.left >= area.right || area.top >= area.bottom) return D3DERR_INVALIDCALL;
     if (faces == 1) dirtyFaces = 1;
     ++version;
     OnTextureChanged();
-    if (area == all) dirty.clear();
-    if (dirty.size() == 1 && dirty[0] == all) return D3D_OK;
+    if (area == fullArea) dirty.clear();
+    if (dirty.size() == 1 && dirty[0] == fullArea) return D3D_OK;
     if (dirty.size() == MAX_DIRTY_RECTS) {
         for (const HostRect & other : dirty) {
             area = {std::min(area.left, other.left), std::min(area.top, other.top),

@@ -179,7 +179,7 @@ public:
     Decoder(const u32 * tokens, u32 count, ShaderProgram * program)
         : m_tokens(tokens), m_count(count), m_program(program) {}
 
-    bool Run() {
+    bool Decode() {
         if (!DecodeVersion()) return false;
         for (;;) {
             u32 token;
@@ -305,9 +305,9 @@ private:
             source->file = GetRegisterFile(token);
             source->number = token & 0x7FF;
             source->modifier = static_cast<ShaderModifier>(token >> SHADER_MODIFIER_SHIFT & 0xF);
-            const bool isNot = file == SHADER_CONST_BOOL && source->modifier == SHADER_NOT;
+            const bool isNegated = file == SHADER_CONST_BOOL && source->modifier == SHADER_NOT;
             if (source->file != file || source->number >= s_flowLimits[file]) return false;
-            if (source->modifier && !isNot) return false;
+            if (source->modifier && !isNegated) return false;
             ++source;
         }
         return true;
@@ -398,5 +398,5 @@ private:
 
 bool ShaderDecode(const u32 * tokens, u32 count, ShaderProgram * program) {
     *program = {};
-    return Decoder(tokens, count, program).Run();
+    return Decoder(tokens, count, program).Decode();
 }

@@ -19,15 +19,15 @@ u32 CountSteps(const ShaderInstruction & i) { return std::max(ShaderMatrixRows(i
 
 // Compile cost in simple instructions; the weights are those of a software renderer.
 u32 EstimateLength(const ShaderInstruction & i) {
-    constexpr u32 LOOP = 48, COMPUTED_REGISTER = 4;
-    if (i.op == SHADER_REP || i.op == SHADER_LOOP) return LOOP;
+    constexpr u32 LOOP_LENGTH = 48, COMPUTED_REGISTER_LENGTH = 4;
+    if (i.op == SHADER_REP || i.op == SHADER_LOOP) return LOOP_LENGTH;
     const auto computed = std::count_if(i.source, i.source + i.sources, [](auto & s) { return s.relative; });
-    return CountSteps(i) * std::max(static_cast<u32>(computed) * COMPUTED_REGISTER, 1u);
+    return CountSteps(i) * std::max(static_cast<u32>(computed) * COMPUTED_REGISTER_LENGTH, 1u);
 }
 
-class Flow {
+class FlowValidator {
 public:
-    explicit Flow(const ShaderProgram & program) : m_code(program.instructions) {}
+    explicit FlowValidator(const ShaderProgram & program) : m_code(program.instructions) {}
 
     bool IsValid(u32 * steps) {
         const usize mainEnd = FindSectionEnd(0);
@@ -90,7 +90,7 @@ private:
             section->steps += m_iterations * called.steps;
             return m_isMain && called.exists && !(m_inLoop && called.hasLoop);
         }
-        default: return m_inLoop || !m_isMain || !ReadsCounter(instruction);
+        default: return m_inLoop || !m_isMain || !ReadsLoopCounter(instruction);
         }
     }
 
@@ -105,7 +105,7 @@ private:
         return true;
     }
 
-    static bool ReadsCounter(const ShaderInstruction & i) {
+    static bool ReadsLoopCounter(const ShaderInstruction & i) {
         return std::any_of(i.source, i.source + i.sources, [](const ShaderOperand & source) {
             return source.relative && source.relativeComponent == SHADER_BY_LOOP_COUNTER;
         });
@@ -130,4 +130,6 @@ private:
 
 }  // namespace
 
-bool ShaderFlowIsValid(const ShaderProgram & program, u32 * steps) { return Flow(program).IsValid(steps); }
+bool ShaderFlowIsValid(const ShaderProgram & program, u32 * steps) {
+    return FlowValidator(program).IsValid(steps);
+}

@@ -28,14 +28,14 @@ std::vector<D3DDISPLAYMODE> ReadModes() {
         }
     });
     if (modes.empty()) modes.push_back(GetDesktopMode());  // no monitor: a single mode without a size
-    const auto less = [](const D3DDISPLAYMODE & a, const D3DDISPLAYMODE & b) {
+    const auto isLess = [](const D3DDISPLAYMODE & a, const D3DDISPLAYMODE & b) {
         return std::tie(a.Width, a.Height, a.RefreshRate) < std::tie(b.Width, b.Height, b.RefreshRate);
     };
-    const auto same = [&](const D3DDISPLAYMODE & a, const D3DDISPLAYMODE & b) {
-        return !less(a, b) && !less(b, a);
+    const auto isSame = [&](const D3DDISPLAYMODE & a, const D3DDISPLAYMODE & b) {
+        return !isLess(a, b) && !isLess(b, a);
     };
-    std::sort(modes.begin(), modes.end(), less);
-    modes.erase(std::unique(modes.begin(), modes.end(), same), modes.end());
+    std::sort(modes.begin(), modes.end(), isLess);
+    modes.erase(std::unique(modes.begin(), modes.end(), isSame), modes.end());
     return modes;
 }
 
@@ -73,8 +73,8 @@ public:
 
     HRESULT CheckDeviceFormat(u32, u32, D3DFORMAT, u32 usage, u32, D3DFORMAT format) override {
         const DeviceFormat * info = DeviceFormatGet(format);
-        const u32 use = usage & D3DUSAGE_RENDERTARGET ? DEVICE_USE_TARGET : DEVICE_USE_TEXTURE;
-        return info && (info->useFlags & use) ? D3D_OK : D3DERR_NOTAVAILABLE;
+        const u32 requiredUse = usage & D3DUSAGE_RENDERTARGET ? DEVICE_USE_TARGET : DEVICE_USE_TEXTURE;
+        return info && (info->useFlags & requiredUse) ? D3D_OK : D3DERR_NOTAVAILABLE;
     }
     HRESULT CheckDepthStencilMatch(u32, u32, D3DFORMAT, D3DFORMAT, D3DFORMAT depth) override {
         const DeviceFormat * info = DeviceFormatGet(depth);

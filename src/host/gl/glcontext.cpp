@@ -88,10 +88,12 @@ static u32 ReadVideoMemoryMb() {
     }
     if (kilobytes[0] > 0) return static_cast<u32>(kilobytes[0]) / 1024;
     using Query = int (*)(int attribute, unsigned * value);
-    const auto query = reinterpret_cast<Query>(SDL_GL_GetProcAddress("glXQueryCurrentRendererIntegerMESA"));
+    const auto queryRenderer =
+        reinterpret_cast<Query>(SDL_GL_GetProcAddress("glXQueryCurrentRendererIntegerMESA"));
     const bool isX11 = !std::strcmp(SDL_GetCurrentVideoDriver(), "x11");
     unsigned megabytes = 0;
-    if (isX11 && query && query(MESA_VIDEO_MEGABYTES, &megabytes) && megabytes) return megabytes;
+    if (isX11 && queryRenderer && queryRenderer(MESA_VIDEO_MEGABYTES, &megabytes) && megabytes)
+        return megabytes;
     // An integrated GPU uses system memory: assume half of it.
     const u64 bytes = static_cast<u64>(sysconf(_SC_PHYS_PAGES)) * static_cast<u64>(sysconf(_SC_PAGESIZE));
     return static_cast<u32>(bytes >> 21);

@@ -9,7 +9,7 @@ HRESULT GlDevice::Create(D3DPRESENT_PARAMETERS * parameters, const D3DDISPLAYMOD
     created->m_displayMode = display;
     HRESULT result = created->Start() ? created->Reset(parameters) : D3DERR_NOTAVAILABLE;
     if (FAILED(result)) {
-        created->End();
+        created->Shutdown();
     } else {
         *device = created;
     }
@@ -30,19 +30,19 @@ static f32 ChoosePixelShift(GLuint framebuffer) {
                                   GlCompile(GL_FRAGMENT_SHADER, R"(#version 330 core
         out vec4 result;
         void main() { result = vec4(1.0); })"));
-    GLuint target = 0;
+    GLuint renderbuffer = 0;
     u32 pixel = 0;
-    glGenRenderbuffers(1, &target);
-    glBindRenderbuffer(GL_RENDERBUFFER, target);
+    glGenRenderbuffers(1, &renderbuffer);
+    glBindRenderbuffer(GL_RENDERBUFFER, renderbuffer);
     glRenderbufferStorage(GL_RENDERBUFFER, GL_RGBA8, 4, 4);
     glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
-    glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, target);
+    glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, renderbuffer);
     glViewport(0, 0, 4, 4);
     glClear(GL_COLOR_BUFFER_BIT);
     glUseProgram(program);
     glDrawArrays(GL_TRIANGLES, 0, 3);
     glReadPixels(1, 1, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, &pixel);
-    glDeleteRenderbuffers(1, &target);
+    glDeleteRenderbuffers(1, &renderbuffer);
     glDeleteProgram(program);
     return pixel ? HALF_PIXEL : ALMOST_HALF_PIXEL;
 }

@@ -170,18 +170,18 @@ private:
     // Textures and surfaces.
     bool SupportsFormat(const DeviceFormat & format, u32 use) override;
     bool SupportsMultisampling(u32 multiSample, u32 quality) override;
-    HRESULT CheckCreated();
+    HRESULT GetCreationResult();
     HRESULT DoCreate(DeviceTexture & texture) override;
     HRESULT DoCreate(DeviceSurface & surface) override;
     HRESULT DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) override;
-    HRESULT DoCopy(DeviceSurface & from, DeviceSurface & to) override;
-    HRESULT DoRead(DeviceSurface & from, DeviceSurface & to) override;
+    HRESULT DoCopy(DeviceSurface & source, DeviceSurface & dest) override;
+    HRESULT DoRead(DeviceSurface & source, DeviceSurface & dest) override;
     void UploadTexture(DeviceTexture & from);
     void UploadLevel(const DeviceTexture & from, u32 face, u32 level, const HostRect & area);
-    void Attach(GLenum framebuffer, GLenum point, const DeviceSurface * surface);
+    void AttachSurface(GLenum framebuffer, GLenum point, const DeviceSurface * surface);
     void BindTexture(u32 sampler, bool cube, GLuint name);
-    void Resolve(const DeviceSurface & from);
-    void CopyPixels(const DeviceSurface & from, GLuint to, u32 width, u32 height);
+    void ResolveSamples(const DeviceSurface & source);
+    void CopyPixels(const DeviceSurface & source, GLuint destFramebuffer, u32 width, u32 height);
 
     // Draws.
     HRESULT DoDraw(const DeviceDraw & draw) override;

@@ -54,9 +54,10 @@ static bool SetIfChanged(Value * current, const std::type_identity_t<Value> & va
 bool GlDevice::NeedsStencil() {
     const u32 * state = m_state.render;
     if (!state[D3DRS_STENCILENABLE] || m_hasGpu || !m_depth) return state[D3DRS_STENCILENABLE];
-    const GLenum pass = ToGlStencilOp(state[D3DRS_STENCILPASS]);
+    const GLenum passOperation = ToGlStencilOp(state[D3DRS_STENCILPASS]);
     const bool isUnchanged =
-        pass == GL_KEEP || (pass == GL_REPLACE && m_depth->stencil == (state[D3DRS_STENCILREF] & 0xFF));
+        passOperation == GL_KEEP ||
+        (passOperation == GL_REPLACE && m_depth->stencil == (state[D3DRS_STENCILREF] & 0xFF));
     if (!isUnchanged) m_depth->stencil = DEVICE_MIXED_STENCIL;
     return !isUnchanged || ToGlCompareFunc(state[D3DRS_STENCILFUNC], GL_ALWAYS) != GL_ALWAYS;
 }
@@ -94,8 +95,8 @@ void GlDevice::ApplyRenderStates() {
         if (SetIfChanged(&applied.stencilTest, stencil)) {
             glStencilFunc(stencil.function, static_cast<GLint>(stencil.reference), stencil.mask);
         }
-        const GLenum pass = ToGlStencilOp(state[D3DRS_STENCILPASS]);
-        if (SetIfChanged(&applied.stencilPass, pass)) glStencilOp(GL_KEEP, GL_KEEP, pass);
+        const GLenum passOperation = ToGlStencilOp(state[D3DRS_STENCILPASS]);
+        if (SetIfChanged(&applied.stencilPass, passOperation)) glStencilOp(GL_KEEP, GL_KEEP, passOperation);
         const u32 writeMask = state[D3DRS_STENCILWRITEMASK] & 0xFF;
         if (SetIfChanged(&applied.stencilWriteMask, writeMask)) glStencilMask(writeMask);
     }
@@ -110,17 +111,17 @@ void GlDevice::ApplyTarget() {
     m_changed &= ~DEVICE_CHANGED_TARGET;
     const DeviceSurface * depth = m_depth.Get();
     const bool hasStencil = depth && depth->format->format == D3DFMT_D24S8;
-    Attach(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, m_target.Get());
-    Attach(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, depth);
-    Attach(GL_FRAMEBUFFER, GL_STENCIL_ATTACHMENT, hasStencil ? depth : nullptr);
+    AttachSurface(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, m_target.Get());
+    AttachSurface(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, depth);
+    AttachSurface(GL_FRAMEBUFFER, GL_STENCIL_ATTACHMENT, hasStencil ? depth : nullptr);
     m_changed |= DEVICE_CHANGED_RENDER;
 }
 
 void GlDevice::ApplyViewport() {
-    const D3DVIEWPORT9 & v = m_state.viewport;
-    glViewport(static_cast<GLint>(v.X), static_cast<GLint>(v.Y), static_cast<GLsizei>(v.Width),
-               static_cast<GLsizei>(v.Height));
-    glDepthRange(v.MinZ, v.MaxZ);
+    const D3DVIEWPORT9 & viewport = m_state.viewport;
+    glViewport(static_cast<GLint>(viewport.X), static_cast<GLint>(viewport.Y),
+               static_cast<GLsizei>(viewport.Width), static_cast<GLsizei>(viewport.Height));
+    glDepthRange(viewport.MinZ, viewport.MaxZ);
     ++m_viewportRevision;
 }
 
@@ -176,9 +177,9 @@ GLuint GlDevice::GetSampler(const u32 * state, bool hasLevels) {
     const u32 addressV = std::min(state[D3DSAMP_ADDRESSV], 7u);
     const u64 key = u64{state[D3DSAMP_MIPMAPLODBIAS]} << 32 | addressU << 20 | addressV << 16 |
                     anisotropy << 8 | mip << 4 | minFilter << 2 | magFilter;
-    const auto [found, isNew] = m_samplers.try_emplace(key, 0);
-    if (!isNew) return found->second;
-    GLuint & sampler = found->second;
+    const auto [cached, isNew] = m_samplers.try_emplace(key, 0);
+    if (!isNew) return cached->second;
+    GLuint & sampler = cached->second;
     glGenSamplers(1, &sampler);
     glSamplerParameteri(sampler, GL_TEXTURE_WRAP_S, ToGlWrapMode(addressU));
     glSamplerParameteri(sampler, GL_TEXTURE_WRAP_T, ToGlWrapMode(addressV));
@@ -320,49 +321,49 @@ static constexpr AttributeFormat s_attributeFormats[] = {
 static u32 GetFvfElements(u32 fvf, D3DVERTEXELEMENT9 * elements) {
     u32 count = 0;
     u16 offset = 0;
-    const auto add = [&](u8 type, u8 usage, u8 index, u16 bytes) {
+    const auto addElement = [&](u8 type, u8 usage, u8 index, u16 bytes) {
         elements[count++] = {0, offset, type, 0, usage, index};
         offset = static_cast<u16>(offset + bytes);
     };
     const u32 position = fvf & D3DFVF_POSITION_MASK;
     if (position == D3DFVF_XYZRHW) {
-        add(D3DDECLTYPE_FLOAT4, D3DDECLUSAGE_POSITION, 0, 16);
+        addElement(D3DDECLTYPE_FLOAT4, D3DDECLUSAGE_POSITION, 0, 16);
     } else {
-        add(D3DDECLTYPE_FLOAT3, D3DDECLUSAGE_POSITION, 0, 12);
+        addElement(D3DDECLTYPE_FLOAT3, D3DDECLUSAGE_POSITION, 0, 12);
     }
-    if (position == D3DFVF_XYZB1) add(D3DDECLTYPE_D3DCOLOR, D3DDECLUSAGE_BLENDINDICES, 0, 4);
-    if (fvf & D3DFVF_NORMAL) add(D3DDECLTYPE_FLOAT3, D3DDECLUSAGE_NORMAL, 0, 12);
-    if (fvf & D3DFVF_DIFFUSE) add(D3DDECLTYPE_D3DCOLOR, D3DDECLUSAGE_COLOR, 0, 4);
+    if (position == D3DFVF_XYZB1) addElement(D3DDECLTYPE_D3DCOLOR, D3DDECLUSAGE_BLENDINDICES, 0, 4);
+    if (fvf & D3DFVF_NORMAL) addElement(D3DDECLTYPE_FLOAT3, D3DDECLUSAGE_NORMAL, 0, 12);
+    if (fvf & D3DFVF_DIFFUSE) addElement(D3DDECLTYPE_D3DCOLOR, D3DDECLUSAGE_COLOR, 0, 4);
     const u32 coordinates = std::min((fvf & D3DFVF_TEXCOUNT_MASK) >> D3DFVF_TEXCOUNT_SHIFT, 8u);
     for (u32 i = 0; i < coordinates; ++i)
-        add(D3DDECLTYPE_FLOAT2, D3DDECLUSAGE_TEXCOORD, static_cast<u8>(i), 8);
+        addElement(D3DDECLTYPE_FLOAT2, D3DDECLUSAGE_TEXCOORD, static_cast<u8>(i), 8);
     return count;
 }
 
 // Points the attributes to the bound array buffer. Returns the bits of those in use.
 static u32 SetVertexAttributes(const D3DVERTEXELEMENT9 * elements, u32 count, u32 offset, u32 stride,
-                               u32 enabled) {
-    u32 used = 0;
+                               u32 enabledMask) {
+    u32 usedMask = 0;
     for (u32 i = 0; i < count; ++i) {
         const D3DVERTEXELEMENT9 & element = elements[i];
         const u32 location = GlslAttributeLocation(element.Usage, element.UsageIndex);
         if (location == GLSL_NO_ATTRIBUTE) continue;
         const AttributeFormat & format = s_attributeFormats[element.Type];
-        used |= 1u << location;
+        usedMask |= 1u << location;
         glVertexAttribPointer(location, format.count, format.type, format.normalized,
                               static_cast<GLsizei>(stride),
                               reinterpret_cast<const void *>(uptr{offset} + element.Offset));
     }
-    for (u32 changed = used ^ enabled; changed; changed &= changed - 1) {
+    for (u32 changed = usedMask ^ enabledMask; changed; changed &= changed - 1) {
         const u32 location = static_cast<u32>(std::countr_zero(changed));
-        if (used >> location & 1) {
+        if (usedMask >> location & 1) {
             glEnableVertexAttribArray(location);
         } else {
             glDisableVertexAttribArray(location);
             glVertexAttrib4f(location, 0, 0, 0, 1);  // undefined after an array was enabled
         }
     }
-    return used;
+    return usedMask;
 }
 
 // Appends the vertices to a buffer that starts over when it is full.

@@ -9,8 +9,8 @@
 
 // Indices of m_present.textures, and texture units.
 enum : u32 {
-    FRAME = 0,
-    RAMP = 1
+    FRAME_TEXTURE = 0,
+    RAMP_TEXTURE = 1
 };
 
 static bool ChangesColors(const u16 * ramp) {
@@ -100,18 +100,18 @@ void GlDevice::PrepareGammaPass() {
         m_present.program =
             GlLink(GlCompile(GL_VERTEX_SHADER, s_vertexText), GlCompile(GL_FRAGMENT_SHADER, s_pixelText));
         glUseProgram(m_present.program);
-        glUniform1i(glGetUniformLocation(m_present.program, "frame"), FRAME);
-        glUniform1i(glGetUniformLocation(m_present.program, "ramp"), RAMP);
+        glUniform1i(glGetUniformLocation(m_present.program, "frame"), FRAME_TEXTURE);
+        glUniform1i(glGetUniformLocation(m_present.program, "ramp"), RAMP_TEXTURE);
         glGenVertexArrays(1, &m_present.vertexArray);
         glGenTextures(2, m_present.textures);
-        InitTexture(m_present.textures[FRAME], GL_LINEAR);
-        InitTexture(m_present.textures[RAMP], GL_NEAREST);
+        InitTexture(m_present.textures[FRAME_TEXTURE], GL_LINEAR);
+        InitTexture(m_present.textures[RAMP_TEXTURE], GL_NEAREST);
         m_present.isRampDirty = true;
     }
     const Coord2u size = {m_backBuffer->width, m_backBuffer->height};
     if (m_present.size != size) {
         m_present.size = size;
-        glBindTexture(GL_TEXTURE_2D, m_present.textures[FRAME]);
+        glBindTexture(GL_TEXTURE_2D, m_present.textures[FRAME_TEXTURE]);
         glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, static_cast<GLsizei>(size.x), static_cast<GLsizei>(size.y),
                      0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
     }
@@ -122,7 +122,7 @@ void GlDevice::PrepareGammaPass() {
         const u16 entry[4] = {m_gamma.red[i], m_gamma.green[i], m_gamma.blue[i], 0xFFFF};
         std::memcpy(ramp[i], entry, sizeof entry);
     }
-    glBindTexture(GL_TEXTURE_2D, m_present.textures[RAMP]);
+    glBindTexture(GL_TEXTURE_2D, m_present.textures[RAMP_TEXTURE]);
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA16, 256, 1, 0, GL_RGBA, GL_UNSIGNED_SHORT, ramp);
 }
 
@@ -130,7 +130,7 @@ void GlDevice::PresentWithGamma(u32 width, u32 height) {
     PrepareGammaPass();
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, m_copyFramebuffer);
     glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D,
-                           m_present.textures[FRAME], 0);
+                           m_present.textures[FRAME_TEXTURE], 0);
     CopyPixels(*m_backBuffer.Get(), m_copyFramebuffer, m_backBuffer->width, m_backBuffer->height);
 
     glBindFramebuffer(GL_FRAMEBUFFER, 0);
@@ -143,7 +143,7 @@ void GlDevice::PresentWithGamma(u32 width, u32 height) {
     m_applied.colorMask = 15;
     glPolygonMode(GL_FRONT_AND_BACK, GL_FILL);
     m_applied.wireframe = false;
-    for (u32 unit : {FRAME, RAMP}) {
+    for (u32 unit : {FRAME_TEXTURE, RAMP_TEXTURE}) {
         BindTexture(unit, false, m_present.textures[unit]);
         glBindSampler(unit, 0);
         m_applied.samplers[unit] = 0;

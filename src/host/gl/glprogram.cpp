@@ -53,19 +53,19 @@ GLuint GlLink(GLuint vertex, GLuint pixel) {
 }
 
 GLuint GlDevice::GetVertexShader(u64 shaderId, const DeviceVertexShader * shader) {
-    const auto [found, isNew] = m_vertexShaders.try_emplace(shaderId, 0);
-    if (!isNew) return found->second;
+    const auto [cached, isNew] = m_vertexShaders.try_emplace(shaderId, 0);
+    if (!isNew) return cached->second;
     const GlslPositionSpace space =
         shaderId & PASSTHROUGH_SCREEN ? GlslPositionSpace::Screen : GlslPositionSpace::Clip;
     const std::string text = shader ? GlslVertexShader(shader->code)
                                     : GlslPassthroughVertexShader(space, shaderId & PASSTHROUGH_COLOR);
-    return found->second = GlCompile(GL_VERTEX_SHADER, text);
+    return cached->second = GlCompile(GL_VERTEX_SHADER, text);
 }
 
 GLuint GlDevice::GetPixelShader(const GlslPixelKey & key, const DevicePixelShader * shader) {
-    const auto [found, isNew] = m_pixelShaders.try_emplace(key, 0);
-    if (!isNew) return found->second;
-    return found->second =
+    const auto [cached, isNew] = m_pixelShaders.try_emplace(key, 0);
+    if (!isNew) return cached->second;
+    return cached->second =
                GlCompile(GL_FRAGMENT_SHADER, GlslPixelShader(key, shader ? &shader->code : nullptr));
 }
 
@@ -117,18 +117,18 @@ GlProgram * GlDevice::GetProgram(const GlProgramKey & key) {
 }
 
 void GlDevice::DeleteShader(u64 shaderId) {
-    for (auto at = m_programs.begin(); at != m_programs.end();) {
-        if (at->first.vertex != shaderId && at->first.pixel.program != shaderId) {
-            ++at;
+    for (auto entry = m_programs.begin(); entry != m_programs.end();) {
+        if (entry->first.vertex != shaderId && entry->first.pixel.program != shaderId) {
+            ++entry;
             continue;
         }
-        if (m_program == at->second.get()) m_program = nullptr;
-        glDeleteProgram(at->second->name);
-        at = m_programs.erase(at);
+        if (m_program == entry->second.get()) m_program = nullptr;
+        glDeleteProgram(entry->second->name);
+        entry = m_programs.erase(entry);
     }
-    if (const auto found = m_vertexShaders.find(shaderId); found != m_vertexShaders.end()) {
-        glDeleteShader(found->second);
-        m_vertexShaders.erase(found);
+    if (const auto cached = m_vertexShaders.find(shaderId); cached != m_vertexShaders.end()) {
+        glDeleteShader(cached->second);
+        m_vertexShaders.erase(cached);
     }
     std::erase_if(m_pixelShaders, [shaderId](const auto & shader) {
         if (shader.first.program != shaderId) return false;

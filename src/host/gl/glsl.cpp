@@ -91,29 +91,29 @@ namespace {
 
 // Decimal digits that convert back to the same float, in any locale. Not uintBitsToFloat: some compilers refuse it in
 // constants. NaN becomes 0, infinity the largest finite number.
-std::string FloatLiteral(u32 bits) {
+std::string FormatFloatLiteral(u32 bits) {
     const f32 value = std::bit_cast<f32>(bits);
     const f32 finite = std::isnan(value) ? 0 : std::clamp(value, -FLT_MAX, FLT_MAX);
     char text[32];
     return {text, std::to_chars(text, std::end(text), finite, std::chars_format::scientific).ptr};
 }
 
-std::string DefinitionText(const ShaderInstruction & i) {
+std::string FormatDefinition(const ShaderInstruction & i) {
     if (i.op == SHADER_DEFB)
         return GlslFormat("const bool b%u = %s;\n", i.dest.number, i.values[0] ? "true" : "false");
     std::string text = GlslFormat("const vec4 d%u = vec4(", i.dest.number);
     for (u32 component = 0; component < 4; ++component)
-        text += FloatLiteral(i.values[component]) + (component < 3 ? ", " : ");\n");
+        text += FormatFloatLiteral(i.values[component]) + (component < 3 ? ", " : ");\n");
     return text;
 }
 
-std::string DefinitionsText(const ShaderProgram & program) {
+std::string FormatDefinitions(const ShaderProgram & program) {
     std::string text;
     std::vector<bool> isDefined(SHADER_REGISTER_FILE_COUNT * DEVICE_VERTEX_CONSTANTS);
     for (const ShaderInstruction & i : program.instructions) {
         if (i.op != SHADER_DEF && i.op != SHADER_DEFB) continue;
         const usize index = i.dest.file * DEVICE_VERTEX_CONSTANTS + i.dest.number;
-        if (!isDefined[index]) text += DefinitionText(i);
+        if (!isDefined[index]) text += FormatDefinition(i);
         isDefined[index] = true;
     }
     return text;
@@ -150,7 +150,7 @@ void GlslApplyDefinitions(const ShaderProgram & program, i32 (*counts)[4]) {
 }
 
 // Registers that read the same vertex element share one input.
-static std::string InputDeclarations(const ShaderProgram & program) {
+static std::string FormatInputDeclarations(const ShaderProgram & program) {
     constexpr u32 REGISTERS = 16;
     u32 locations[REGISTERS];
     std::fill_n(locations, REGISTERS, GLSL_NO_ATTRIBUTE);
@@ -159,11 +159,12 @@ static std::string InputDeclarations(const ShaderProgram & program) {
     }
     std::string text;
     for (u32 i = 0; i < REGISTERS; ++i) {
-        const u32 first = static_cast<u32>(std::find(locations, locations + i, locations[i]) - locations);
+        const u32 firstRegister =
+            static_cast<u32>(std::find(locations, locations + i, locations[i]) - locations);
         if (locations[i] == GLSL_NO_ATTRIBUTE) {
             text += GlslFormat("const vec4 v%u = vec4(0.0, 0.0, 0.0, 1.0);\n", i);
-        } else if (first < i) {
-            text += GlslFormat("#define v%u v%u\n", i, first);
+        } else if (firstRegister < i) {
+            text += GlslFormat("#define v%u v%u\n", i, firstRegister);
         } else {
             text += GlslFormat("layout(location = %u) in vec4 v%u;\n", locations[i], i);
         }
@@ -172,12 +173,12 @@ static std::string InputDeclarations(const ShaderProgram & program) {
 }
 
 std::string GlslVertexShader(const ShaderProgram & program) {
-    std::string text = std::string(s_version) + s_vertexHead + s_functions + InputDeclarations(program);
+    std::string text = std::string(s_version) + s_vertexHead + s_functions + FormatInputDeclarations(program);
     text += GlslFormat("uniform vec4 c[%u];\n", std::max(GlslCountVertexConstants(program), 1u));
     text +=
-        "uniform int flags[16];\nuniform ivec4 counts[16];\n" + DefinitionsText(program) + s_vertexOutputs;
+        "uniform int flags[16];\nuniform ivec4 counts[16];\n" + FormatDefinitions(program) + s_vertexOutputs;
     GlslWriter writer(program, nullptr);
-    text += writer.DeclarationsText() + "void program() {\n" + writer.StatementsText();
+    text += writer.FormatDeclarations() + "void program() {\n" + writer.WriteStatements();
     return text + "}\nvoid main() {\n    program();" + s_vertexTail;
 }
 
@@ -249,7 +250,7 @@ void GlslSetStages(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStage * sta
     }
 }
 
-static std::string StageArgumentText(u8 argument) {
+static std::string FormatStageArgument(u8 argument) {
     const char * name = "current";
     switch (argument & D3DTA_SELECTMASK) {
     case D3DTA_DIFFUSE: name = "D0"; break;
@@ -261,7 +262,7 @@ static std::string StageArgumentText(u8 argument) {
 }
 
 // The expression has four components. The caller uses its colour or its alpha.
-static std::string StageOperationText(u8 op, const std::string & a, const std::string & b) {
+static std::string FormatStageOperation(u8 op, const std::string & a, const std::string & b) {
     switch (op) {
     case D3DTOP_SELECTARG1: return a;
     case D3DTOP_SELECTARG2: return b;
@@ -277,7 +278,7 @@ static std::string StageOperationText(u8 op, const std::string & a, const std::s
     }
 }
 
-static std::string StagesText(const GlslPixelKey & key) {
+static std::string FormatStages(const GlslPixelKey & key) {
     std::string text = "    vec4 current = D0;\n    vec4 texel;\n    vec2 shift = vec2(0.0);\n";
     for (u32 i = 0; i < DEVICE_STAGES && key.stages[i].colorOp; ++i) {
         const GlslStage & stage = key.stages[i];
@@ -287,10 +288,10 @@ static std::string StagesText(const GlslPixelKey & key) {
         } else {
             text += GlslFormat("    texel = texture(s%u, T%u.xy%s + shift);\n", i, i, division.c_str());
         }
-        const std::string color = StageOperationText(stage.colorOp, StageArgumentText(stage.colorArg1),
-                                                     StageArgumentText(stage.colorArg2));
-        const std::string alpha = StageOperationText(stage.alphaOp, StageArgumentText(stage.alphaArg1),
-                                                     StageArgumentText(stage.alphaArg2));
+        const std::string color = FormatStageOperation(stage.colorOp, FormatStageArgument(stage.colorArg1),
+                                                       FormatStageArgument(stage.colorArg2));
+        const std::string alpha = FormatStageOperation(stage.alphaOp, FormatStageArgument(stage.alphaArg1),
+                                                       FormatStageArgument(stage.alphaArg2));
         text += "    current = clamp(vec4((" + color + ").rgb, (" + alpha + ").a), 0.0, 1.0);\n";
         const bool isBumpMap = stage.colorOp == D3DTOP_BUMPENVMAP;
         text += isBumpMap ? GlslFormat("    shift = texel.x * bump[%u].xy + texel.y * bump[%u].zw;\n", i, i)
@@ -312,7 +313,7 @@ static const char * GetAlphaTestFailure(u8 function) {
     }
 }
 
-static std::string SamplerDeclarations(const GlslPixelKey & key, const ShaderProgram * program) {
+static std::string FormatSamplerDeclarations(const GlslPixelKey & key, const ShaderProgram * program) {
     u32 cubes = 0;
     for (u32 i = 0; i < DEVICE_STAGES; ++i) cubes |= u32{key.stages[i].cube} << i;
     if (program && program->major > 1) {  // it declares its samplers itself
@@ -332,14 +333,14 @@ static std::string SamplerDeclarations(const GlslPixelKey & key, const ShaderPro
 
 std::string GlslPixelShader(const GlslPixelKey & key, const ShaderProgram * program) {
     std::string text = std::string(s_version) + s_pixelHead;
-    text += SamplerDeclarations(key, program);
+    text += FormatSamplerDeclarations(key, program);
     if (program) {
         text += s_functions + GlslFormat("uniform vec4 p[%u];\n", DEVICE_PIXEL_CONSTANTS) +
-                DefinitionsText(*program);
+                FormatDefinitions(*program);
         text += "void main() {\n    vec4 color = vec4(0.0);\n    vec4 depth = vec4(gl_FragCoord.z);\n";
         text += "    vec4 unusedTarget;\n    bool killed = false;\n";
         GlslWriter writer(*program, key.stages);
-        text += writer.DeclarationsText() + writer.StatementsText();
+        text += writer.FormatDeclarations() + writer.WriteStatements();
         // Not earlier: the neighbours of a discarded pixel could not select a mipmap level any more.
         text += "    if (killed) discard;\n";
         const bool writesDepth =
@@ -349,7 +350,7 @@ std::string GlslPixelShader(const GlslPixelKey & key, const ShaderProgram * prog
             });
         if (writesDepth) text += "    gl_FragDepth = depth.x;\n";
     } else {
-        text += "void main() {\n" + StagesText(key);
+        text += "void main() {\n" + FormatStages(key);
     }
     if (const char * failure = GetAlphaTestFailure(key.alphaFunc)) {
         text += std::string("    int alpha = int(clamp(color.a, 0.0, 1.0) * 255.0 + 0.5);\n    if (") +

@@ -3,7 +3,7 @@
 
 static constexpr char s_components[] = "xyzw";
 
-static std::string MaskText(u8 mask) {
+static std::string FormatMask(u8 mask) {
     std::string text;
     for (u32 component = 0; component < 4; ++component) {
         if (mask >> component & 1) text += s_components[component];
@@ -11,7 +11,7 @@ static std::string MaskText(u8 mask) {
     return text;
 }
 
-std::string GlslWriter::DeclarationsText() const {
+std::string GlslWriter::FormatDeclarations() const {
     std::string text;
     for (u32 i = 0; i < 32; ++i) {
         if (UsesTemp(i) || (IsPs1() && !i)) text += GlslFormat("    vec4 r%u = vec4(0.0);\n", i);
@@ -24,12 +24,12 @@ std::string GlslWriter::DeclarationsText() const {
     return text;
 }
 
-std::string GlslWriter::StatementsText() {
+std::string GlslWriter::WriteStatements() {
     const auto & instructions = m_program.instructions;
     for (usize i = 0; i < instructions.size(); ++i) {
         // Both of two coissued instructions read before either writes.
         m_delaysWrites = i + 1 < instructions.size() && instructions[i + 1].coissued;
-        Write(instructions[i]);
+        WriteInstruction(instructions[i]);
         if (m_delaysWrites) continue;
         m_text += m_delayedWrites;
         m_delayedWrites.clear();
@@ -49,12 +49,12 @@ bool GlslWriter::UsesTemp(u32 number) const {
     return false;
 }
 
-std::string GlslWriter::RegisterText(const ShaderOperand & operand, u32 row) const {
+std::string GlslWriter::FormatRegister(const ShaderOperand & operand, u32 row) const {
     const u32 number = operand.number + row;
     switch (operand.file) {
     case SHADER_TEMP: return GlslFormat("r%u", number);
     case SHADER_INPUT: return GlslFormat(m_program.pixel ? "D%u" : "v%u", number);
-    case SHADER_CONST: return ConstantText(operand, row);
+    case SHADER_CONST: return FormatConstant(operand, row);
     case SHADER_ADDRESS:
         if (!m_program.pixel) return "a0";
         return GlslFormat(IsPs1() && m_program.minor < 4 ? "t%u" : "T%u", number);
@@ -69,7 +69,7 @@ std::string GlslWriter::RegisterText(const ShaderOperand & operand, u32 row) con
 }
 
 // A constant that the shader defines hides the device's value of that register.
-std::string GlslWriter::ConstantText(const ShaderOperand & operand, u32 row) const {
+std::string GlslWriter::FormatConstant(const ShaderOperand & operand, u32 row) const {
     const u32 number = operand.number + row;
     if (operand.relative) {
         static constexpr const char * INDEX_REGISTERS[] = {"a0.x", "a0.y", "a0.z", "a0.w", "aL"};
@@ -77,22 +77,22 @@ std::string GlslWriter::ConstantText(const ShaderOperand & operand, u32 row) con
                           DEVICE_VERTEX_CONSTANTS - 1);
     }
     const char * format = m_program.pixel ? "p[%u]" : "c[%u]";
-    const std::string name = GlslFormat(Defines(SHADER_DEF, number) ? "d%u" : format, number);
+    const std::string name = GlslFormat(DefinesRegister(SHADER_DEF, number) ? "d%u" : format, number);
     return IsPs1() ? "clamp(" + name + ", -1.0, 1.0)" : name;
 }
 
-std::string GlslWriter::SourceText(const ShaderOperand & source, u32 row) const {
-    std::string text = RegisterText(source, row);
+std::string GlslWriter::FormatSource(const ShaderOperand & source, u32 row) const {
+    std::string text = FormatRegister(source, row);
     if (source.swizzle != SHADER_SWIZZLE_NONE) {
         text += ".";
         for (u32 i = 0; i < 4; ++i) text += s_components[source.swizzle >> i * 2 & 3];
     }
     if (source.modifier == SHADER_MODIFIER_NONE) return text;
-    return source.modifier == SHADER_NEGATE ? "(-" + text + ")" : ModifiedText(text, source.modifier);
+    return source.modifier == SHADER_NEGATE ? "(-" + text + ")" : ApplyModifier(text, source.modifier);
 }
 
-void GlslWriter::Assign(const ShaderInstruction & instruction, const std::string & value) {
-    const std::string mask = MaskText(instruction.dest.mask);
+void GlslWriter::WriteAssignment(const ShaderInstruction & instruction, const std::string & value) {
+    const std::string mask = FormatMask(instruction.dest.mask);
     std::string result = value;
     if (instruction.scale)
         result = "(" + result +
@@ -102,60 +102,60 @@ void GlslWriter::Assign(const ShaderInstruction & instruction, const std::string
         const std::string name = GlslFormat("delayed%u", m_delayedCount++);
         m_text += "    vec4 " + name + " = " + result + ";\n";
         m_delayedWrites +=
-            "    " + RegisterText(instruction.dest) + "." + mask + " = " + name + "." + mask + ";\n";
+            "    " + FormatRegister(instruction.dest) + "." + mask + " = " + name + "." + mask + ";\n";
         return;
     }
-    m_text += "    " + RegisterText(instruction.dest) + "." + mask + " = (" + result + ")." + mask + ";\n";
+    m_text += "    " + FormatRegister(instruction.dest) + "." + mask + " = (" + result + ")." + mask + ";\n";
 }
 
 void GlslWriter::WriteMatrix(const ShaderInstruction & instruction, const char * product) {
     const u32 rows = ShaderMatrixRows(instruction.op);
-    const std::string vector = SourceText(instruction.source[0]);
+    const std::string vector = FormatSource(instruction.source[0]);
     std::string value = "vec4(";
     for (u32 row = 0; row < 4; ++row) {
         value += row < rows ? std::string(product) + "(" + vector + ", " +
-                                  SourceText(instruction.source[1], row) + ")"
+                                  FormatSource(instruction.source[1], row) + ")"
                             : "0.0";
         value += row < 3 ? ", " : ")";
     }
-    Assign(instruction, value);
+    WriteAssignment(instruction, value);
 }
 
 // MOV rounds down, MOVA to the nearest.
 void GlslWriter::WriteAddress(const ShaderInstruction & instruction) {
-    const std::string mask = MaskText(instruction.dest.mask);
+    const std::string mask = FormatMask(instruction.dest.mask);
     const std::string rounded =
-        "floor(" + SourceText(instruction.source[0]) + (instruction.op == SHADER_MOVA ? " + 0.5)" : ")");
+        "floor(" + FormatSource(instruction.source[0]) + (instruction.op == SHADER_MOVA ? " + 0.5)" : ")");
     m_text += "    a0." + mask + " = ivec4(clamp(" + rounded + ", -1024.0, 1024.0))." + mask + ";\n";
 }
 
-u32 GlslWriter::SamplerKind(u32 sampler) const {
+u32 GlslWriter::GetSamplerKind(u32 sampler) const {
     for (const ShaderInstruction & i : m_program.instructions) {
         if (i.op == SHADER_DCL && i.dest.file == SHADER_SAMPLER && i.dest.number == sampler) return i.usage;
     }
     return SHADER_SAMPLER_2D;
 }
 
-std::string GlslWriter::SampleText(u32 sampler, bool cube, const std::string & coordinates) const {
+std::string GlslWriter::FormatSample(u32 sampler, bool cube, const std::string & coordinates) const {
     return GlslFormat("texture(s%u, ", sampler) + "(" + coordinates + ")" + (cube ? ".xyz)" : ".xy)");
 }
 
 void GlslWriter::WriteSample(const ShaderInstruction & instruction) {
     const u32 sampler = instruction.source[1].number;
-    const u32 kind = SamplerKind(sampler);
-    const std::string coordinates = SourceText(instruction.source[0]);
+    const u32 kind = GetSamplerKind(sampler);
+    const std::string coordinates = FormatSource(instruction.source[0]);
     const bool isCube = kind == SHADER_SAMPLER_CUBE;
     if (sampler >= DEVICE_SAMPLERS || kind == SHADER_SAMPLER_VOLUME) {  // never bound: reads white
-        Assign(instruction, "vec4(1.0)");
+        WriteAssignment(instruction, "vec4(1.0)");
         return;
     }
     if (instruction.control == SHADER_TEXLD_PROJECT) {
-        Assign(instruction, SampleText(sampler, isCube, coordinates + " / " + coordinates + ".w"));
+        WriteAssignment(instruction, FormatSample(sampler, isCube, coordinates + " / " + coordinates + ".w"));
     } else if (instruction.control == SHADER_TEXLD_BIAS) {
-        const std::string sampled = SampleText(sampler, isCube, coordinates);
-        Assign(instruction, sampled.substr(0, sampled.size() - 1) + ", " + coordinates + ".w)");
+        const std::string sampled = FormatSample(sampler, isCube, coordinates);
+        WriteAssignment(instruction, sampled.substr(0, sampled.size() - 1) + ", " + coordinates + ".w)");
     } else {
-        Assign(instruction, SampleText(sampler, isCube, coordinates));
+        WriteAssignment(instruction, FormatSample(sampler, isCube, coordinates));
     }
 }
 
@@ -164,11 +164,11 @@ void GlslWriter::WriteKill(const std::string & coordinates) {
 }
 
 // Scalar operands use the last component, w, unless the swizzle selects another.
-void GlslWriter::Write(const ShaderInstruction & instruction) {
+void GlslWriter::WriteInstruction(const ShaderInstruction & instruction) {
     if (IsPs1() ? WritePs1Texture(instruction) : WriteFlow(instruction)) return;
-    const std::string a = instruction.sources > 0 ? SourceText(instruction.source[0]) : "";
-    const std::string b = instruction.sources > 1 ? SourceText(instruction.source[1]) : "";
-    const std::string c = instruction.sources > 2 ? SourceText(instruction.source[2]) : "";
+    const std::string a = instruction.sources > 0 ? FormatSource(instruction.source[0]) : "";
+    const std::string b = instruction.sources > 1 ? FormatSource(instruction.source[1]) : "";
+    const std::string c = instruction.sources > 2 ? FormatSource(instruction.source[2]) : "";
     const bool isVersion1 = m_program.major == 1;
     switch (instruction.op) {
     case SHADER_MOV:
@@ -176,55 +176,59 @@ void GlslWriter::Write(const ShaderInstruction & instruction) {
         if (!m_program.pixel && instruction.dest.file == SHADER_ADDRESS) {
             WriteAddress(instruction);
         } else {
-            Assign(instruction, a);
+            WriteAssignment(instruction, a);
         }
         break;
-    case SHADER_ADD: Assign(instruction, a + " + " + b); break;
-    case SHADER_SUB: Assign(instruction, a + " - " + b); break;
-    case SHADER_MAD: Assign(instruction, a + " * " + b + " + " + c); break;
-    case SHADER_MUL: Assign(instruction, a + " * " + b); break;
-    case SHADER_RCP: Assign(instruction, "vec4(rcp(" + a + ".w))"); break;
-    case SHADER_RSQ: Assign(instruction, "vec4(rsq(" + a + ".w))"); break;
-    case SHADER_DP3: Assign(instruction, "vec4(dp3(" + a + ", " + b + "))"); break;
-    case SHADER_DP4: Assign(instruction, "vec4(dp4(" + a + ", " + b + "))"); break;
-    case SHADER_MIN: Assign(instruction, "min(" + a + ", " + b + ")"); break;
-    case SHADER_MAX: Assign(instruction, "max(" + a + ", " + b + ")"); break;
-    case SHADER_SLT: Assign(instruction, "vec4(lessThan(" + a + ", " + b + "))"); break;
-    case SHADER_SGE: Assign(instruction, "vec4(greaterThanEqual(" + a + ", " + b + "))"); break;
-    case SHADER_EXP: Assign(instruction, "vec4(exp2(" + a + ".w))"); break;
-    case SHADER_LOG: Assign(instruction, "vec4(lg2(" + a + ".w))"); break;
+    case SHADER_ADD: WriteAssignment(instruction, a + " + " + b); break;
+    case SHADER_SUB: WriteAssignment(instruction, a + " - " + b); break;
+    case SHADER_MAD: WriteAssignment(instruction, a + " * " + b + " + " + c); break;
+    case SHADER_MUL: WriteAssignment(instruction, a + " * " + b); break;
+    case SHADER_RCP: WriteAssignment(instruction, "vec4(rcp(" + a + ".w))"); break;
+    case SHADER_RSQ: WriteAssignment(instruction, "vec4(rsq(" + a + ".w))"); break;
+    case SHADER_DP3: WriteAssignment(instruction, "vec4(dp3(" + a + ", " + b + "))"); break;
+    case SHADER_DP4: WriteAssignment(instruction, "vec4(dp4(" + a + ", " + b + "))"); break;
+    case SHADER_MIN: WriteAssignment(instruction, "min(" + a + ", " + b + ")"); break;
+    case SHADER_MAX: WriteAssignment(instruction, "max(" + a + ", " + b + ")"); break;
+    case SHADER_SLT: WriteAssignment(instruction, "vec4(lessThan(" + a + ", " + b + "))"); break;
+    case SHADER_SGE: WriteAssignment(instruction, "vec4(greaterThanEqual(" + a + ", " + b + "))"); break;
+    case SHADER_EXP: WriteAssignment(instruction, "vec4(exp2(" + a + ".w))"); break;
+    case SHADER_LOG: WriteAssignment(instruction, "vec4(lg2(" + a + ".w))"); break;
     case SHADER_EXPP:
-        Assign(instruction, isVersion1 ? "expParts(" + a + ".w)" : "vec4(exp2(" + a + ".w))");
+        WriteAssignment(instruction, isVersion1 ? "expParts(" + a + ".w)" : "vec4(exp2(" + a + ".w))");
         break;
     case SHADER_LOGP:
-        Assign(instruction, isVersion1 ? "logParts(" + a + ".w)" : "vec4(lg2(" + a + ".w))");
+        WriteAssignment(instruction, isVersion1 ? "logParts(" + a + ".w)" : "vec4(lg2(" + a + ".w))");
         break;
-    case SHADER_LIT: Assign(instruction, "lit(" + a + ")"); break;
+    case SHADER_LIT: WriteAssignment(instruction, "lit(" + a + ")"); break;
     case SHADER_DST:
-        Assign(instruction, "vec4(1.0, " + a + ".y * " + b + ".y, " + a + ".z, " + b + ".w)");
+        WriteAssignment(instruction, "vec4(1.0, " + a + ".y * " + b + ".y, " + a + ".z, " + b + ".w)");
         break;
-    case SHADER_LRP: Assign(instruction, a + " * (" + b + " - " + c + ") + " + c); break;
-    case SHADER_FRC: Assign(instruction, "fract(" + a + ")"); break;
+    case SHADER_LRP: WriteAssignment(instruction, a + " * (" + b + " - " + c + ") + " + c); break;
+    case SHADER_FRC: WriteAssignment(instruction, "fract(" + a + ")"); break;
     case SHADER_M4X4:
     case SHADER_M4X3: WriteMatrix(instruction, "dp4"); break;
     case SHADER_M3X4:
     case SHADER_M3X3:
     case SHADER_M3X2: WriteMatrix(instruction, "dp3"); break;
-    case SHADER_POW: Assign(instruction, "vec4(finitePow(" + a + ".w, " + b + ".w))"); break;
-    case SHADER_CRS: Assign(instruction, "vec4(cross(" + a + ".xyz, " + b + ".xyz), 0.0)"); break;
-    case SHADER_SGN: Assign(instruction, "sign(" + a + ")"); break;
-    case SHADER_ABS: Assign(instruction, "abs(" + a + ")"); break;
-    case SHADER_NRM: Assign(instruction, a + " * rsq(dp3(" + a + ", " + a + "))"); break;
-    case SHADER_SINCOS: Assign(instruction, "vec4(cos(" + a + ".w), sin(" + a + ".w), 0.0, 0.0)"); break;
+    case SHADER_POW: WriteAssignment(instruction, "vec4(finitePow(" + a + ".w, " + b + ".w))"); break;
+    case SHADER_CRS: WriteAssignment(instruction, "vec4(cross(" + a + ".xyz, " + b + ".xyz), 0.0)"); break;
+    case SHADER_SGN: WriteAssignment(instruction, "sign(" + a + ")"); break;
+    case SHADER_ABS: WriteAssignment(instruction, "abs(" + a + ")"); break;
+    case SHADER_NRM: WriteAssignment(instruction, a + " * rsq(dp3(" + a + ", " + a + "))"); break;
+    case SHADER_SINCOS:
+        WriteAssignment(instruction, "vec4(cos(" + a + ".w), sin(" + a + ".w), 0.0, 0.0)");
+        break;
     case SHADER_CMP:
-        Assign(instruction, "mix(" + c + ", " + b + ", greaterThanEqual(" + a + ", vec4(0.0)))");
+        WriteAssignment(instruction, "mix(" + c + ", " + b + ", greaterThanEqual(" + a + ", vec4(0.0)))");
         break;
     case SHADER_CND:
-        Assign(instruction, "mix(" + c + ", " + b + ", greaterThan(" + a + ", vec4(0.5)))");
+        WriteAssignment(instruction, "mix(" + c + ", " + b + ", greaterThan(" + a + ", vec4(0.5)))");
         break;
-    case SHADER_DP2ADD: Assign(instruction, "vec4(dot(" + a + ".xy, " + b + ".xy) + " + c + ".w)"); break;
+    case SHADER_DP2ADD:
+        WriteAssignment(instruction, "vec4(dot(" + a + ".xy, " + b + ".xy) + " + c + ".w)");
+        break;
     case SHADER_TEXLD: WriteSample(instruction); break;
-    case SHADER_TEXKILL: WriteKill(RegisterText(instruction.dest)); break;
+    case SHADER_TEXKILL: WriteKill(FormatRegister(instruction.dest)); break;
     default: break;  // declarations and definitions are written before the body
     }
 }

@@ -20,35 +20,35 @@ public:
     // stages: for pixel shaders 1.x, else unused.
     GlslWriter(const ShaderProgram & program, const GlslStage * stages)
         : m_program(program), m_stages(stages) {}
-    std::string DeclarationsText() const;
-    std::string StatementsText();  // subroutines begin new functions; the last function is left open
+    std::string FormatDeclarations() const;
+    std::string WriteStatements();  // subroutines begin new functions; the last function is left open
 
 private:
     bool IsPs1() const { return m_program.pixel && m_program.major == 1; }
     bool UsesTemp(u32 number) const;
-    std::string RegisterText(const ShaderOperand & operand, u32 row = 0) const;
-    std::string ConstantText(const ShaderOperand & operand, u32 row) const;
-    std::string SourceText(const ShaderOperand & source, u32 row = 0) const;
-    std::string SampleText(u32 sampler, bool cube, const std::string & coordinates) const;
-    u32 SamplerKind(u32 sampler) const;
+    std::string FormatRegister(const ShaderOperand & operand, u32 row = 0) const;
+    std::string FormatConstant(const ShaderOperand & operand, u32 row) const;
+    std::string FormatSource(const ShaderOperand & source, u32 row = 0) const;
+    std::string FormatSample(u32 sampler, bool cube, const std::string & coordinates) const;
+    u32 GetSamplerKind(u32 sampler) const;
 
-    void Write(const ShaderInstruction & i);
+    void WriteInstruction(const ShaderInstruction & i);
     // value: an expression with four components. The target's mask selects from them.
-    void Assign(const ShaderInstruction & i, const std::string & value);
+    void WriteAssignment(const ShaderInstruction & i, const std::string & value);
     void WriteMatrix(const ShaderInstruction & i, const char * product);
     void WriteAddress(const ShaderInstruction & i);
     void WriteSample(const ShaderInstruction & i);
     void WriteKill(const std::string & coordinates);
 
     // Flow control (glslwriterflow.cpp).
-    bool Defines(ShaderOp op, u32 number) const;
-    std::string ConditionText(const ShaderOperand & flag) const;
+    bool DefinesRegister(ShaderOp op, u32 number) const;
+    std::string FormatCondition(const ShaderOperand & flag) const;
     bool WriteFlow(const ShaderInstruction & i);  // false: another instruction
 
     // Pixel shaders 1.x (glslwriterps1.cpp).
-    std::string CoordinatesText(u32 stage) const;
-    std::string StageSampleText(u32 stage, const std::string & coordinates) const;
-    std::string ModifiedText(std::string text, ShaderModifier modifier) const;
+    std::string FormatCoordinates(u32 stage) const;
+    std::string FormatStageSample(u32 stage, const std::string & coordinates) const;
+    std::string ApplyModifier(std::string text, ShaderModifier modifier) const;
     bool WritePs1Texture(const ShaderInstruction & i);  // false: another instruction
     void WritePs1Matrix(const ShaderInstruction & i);
 

@@ -2,7 +2,7 @@
 // texture and bump matrix.
 #include "host/gl/glslwriter.h"
 
-std::string GlslWriter::ModifiedText(std::string text, ShaderModifier modifier) const {
+std::string GlslWriter::ApplyModifier(std::string text, ShaderModifier modifier) const {
     switch (modifier) {
     case SHADER_BIAS: return "(" + text + " - 0.5)";
     case SHADER_BIAS_NEGATE: return "(0.5 - " + text + ")";
@@ -17,16 +17,16 @@ std::string GlslWriter::ModifiedText(std::string text, ShaderModifier modifier) 
     }
 }
 
-std::string GlslWriter::CoordinatesText(u32 stage) const {
+std::string GlslWriter::FormatCoordinates(u32 stage) const {
     return GlslFormat(m_stages[stage].projected ? "(T%u / T%u.w)" : "T%u", stage, stage);
 }
 
-std::string GlslWriter::StageSampleText(u32 stage, const std::string & coordinates) const {
-    return SampleText(stage, m_stages[stage].cube, coordinates);
+std::string GlslWriter::FormatStageSample(u32 stage, const std::string & coordinates) const {
+    return FormatSample(stage, m_stages[stage].cube, coordinates);
 }
 
 // Offset of texture coordinates by a texel of a bump map.
-static std::string BumpOffsetText(u32 stage, const std::string & texel) {
+static std::string FormatBumpOffset(u32 stage, const std::string & texel) {
     return GlslFormat(" + vec4(bump[%u].xy * ", stage) + texel + GlslFormat(".x + bump[%u].zw * ", stage) +
            texel + ".y, 0.0, 0.0)";
 }
@@ -36,63 +36,68 @@ void GlslWriter::WritePs1Matrix(const ShaderInstruction & instruction) {
     const u32 stage = instruction.dest.number;
     const u32 row = std::min(m_matrixRows++, 2u);
     const bool isLastRow = instruction.op != SHADER_TEXM3X2PAD && instruction.op != SHADER_TEXM3X3PAD;
-    m_text +=
-        GlslFormat("    row.%c = dp3(T%u, ", "xyz"[row], stage) + SourceText(instruction.source[0]) + ");\n";
+    m_text += GlslFormat("    row.%c = dp3(T%u, ", "xyz"[row], stage) + FormatSource(instruction.source[0]) +
+              ");\n";
     if (!isLastRow) return;
     m_matrixRows = 0;
-    const u32 first = stage < 2 ? 0 : stage - 2;
+    const u32 firstStage = stage < 2 ? 0 : stage - 2;
     switch (instruction.op) {
     case SHADER_TEXM3X2TEX:
-    case SHADER_TEXM3X3TEX: Assign(instruction, StageSampleText(stage, "row")); break;
+    case SHADER_TEXM3X3TEX: WriteAssignment(instruction, FormatStageSample(stage, "row")); break;
     case SHADER_TEXM3X2DEPTH: m_text += "    depth.x = row.y == 0.0 ? 1.0 : row.x / row.y;\n"; break;
     case SHADER_TEXM3X3SPEC:
-        Assign(instruction,
-               StageSampleText(stage, "reflected(row, " + SourceText(instruction.source[1]) + ".xyz)"));
+        WriteAssignment(
+            instruction,
+            FormatStageSample(stage, "reflected(row, " + FormatSource(instruction.source[1]) + ".xyz)"));
         break;
     case SHADER_TEXM3X3VSPEC: {
         const std::string eye =
-            GlslFormat("vec3(T%u.w, T%u.w, T%u.w)", first, std::min(first + 1, stage), stage);
-        Assign(instruction, StageSampleText(stage, "reflected(row, " + eye + ")"));
+            GlslFormat("vec3(T%u.w, T%u.w, T%u.w)", firstStage, std::min(firstStage + 1, stage), stage);
+        WriteAssignment(instruction, FormatStageSample(stage, "reflected(row, " + eye + ")"));
         break;
     }
-    default: Assign(instruction, "vec4(row, 1.0)"); break;
+    default: WriteAssignment(instruction, "vec4(row, 1.0)"); break;
     }
 }
 
 bool GlslWriter::WritePs1Texture(const ShaderInstruction & instruction) {
     const u32 stage = instruction.dest.number;
-    const std::string a = instruction.sources ? SourceText(instruction.source[0]) : "";
+    const std::string a = instruction.sources ? FormatSource(instruction.source[0]) : "";
     const bool isPs14 = m_program.minor == 4;
     switch (instruction.op) {
     case SHADER_TEXLD:
-        Assign(instruction, StageSampleText(stage, isPs14 ? a : CoordinatesText(stage)));
+        WriteAssignment(instruction, FormatStageSample(stage, isPs14 ? a : FormatCoordinates(stage)));
         return true;
     case SHADER_TEXCOORD_READ:
-        Assign(instruction, isPs14 ? a : GlslFormat("vec4(clamp(T%u.xyz, 0.0, 1.0), 1.0)", stage));
+        WriteAssignment(instruction, isPs14 ? a : GlslFormat("vec4(clamp(T%u.xyz, 0.0, 1.0), 1.0)", stage));
         return true;
     case SHADER_TEXKILL:
-        WriteKill(isPs14 ? RegisterText(instruction.dest) : GlslFormat("T%u", stage));
+        WriteKill(isPs14 ? FormatRegister(instruction.dest) : GlslFormat("T%u", stage));
         return true;
     case SHADER_TEXDEPTH: m_text += "    depth.x = r5.y == 0.0 ? 1.0 : r5.x / r5.y;\n"; return true;
     case SHADER_TEXBEM:
-        Assign(instruction, StageSampleText(stage, CoordinatesText(stage) + BumpOffsetText(stage, a)));
+        WriteAssignment(instruction,
+                        FormatStageSample(stage, FormatCoordinates(stage) + FormatBumpOffset(stage, a)));
         return true;
     case SHADER_TEXBEML: {
-        const std::string light = GlslFormat(".z * luminance[%u].x + luminance[%u].y)", stage, stage);
-        Assign(instruction, StageSampleText(stage, CoordinatesText(stage) + BumpOffsetText(stage, a)) +
-                                " * (" + a + light);
+        const std::string luminanceText = GlslFormat(".z * luminance[%u].x + luminance[%u].y)", stage, stage);
+        WriteAssignment(instruction,
+                        FormatStageSample(stage, FormatCoordinates(stage) + FormatBumpOffset(stage, a)) +
+                            " * (" + a + luminanceText);
         return true;
     }
     case SHADER_BEM:
-        Assign(instruction, a + BumpOffsetText(stage, SourceText(instruction.source[1])));
+        WriteAssignment(instruction, a + FormatBumpOffset(stage, FormatSource(instruction.source[1])));
         return true;
-    case SHADER_TEXREG2AR: Assign(instruction, StageSampleText(stage, a + ".wxyz")); return true;
-    case SHADER_TEXREG2GB: Assign(instruction, StageSampleText(stage, a + ".yzxw")); return true;
-    case SHADER_TEXREG2RGB: Assign(instruction, StageSampleText(stage, a)); return true;
-    case SHADER_TEXDP3: Assign(instruction, GlslFormat("vec4(dp3(T%u, ", stage) + a + "))"); return true;
+    case SHADER_TEXREG2AR: WriteAssignment(instruction, FormatStageSample(stage, a + ".wxyz")); return true;
+    case SHADER_TEXREG2GB: WriteAssignment(instruction, FormatStageSample(stage, a + ".yzxw")); return true;
+    case SHADER_TEXREG2RGB: WriteAssignment(instruction, FormatStageSample(stage, a)); return true;
+    case SHADER_TEXDP3:
+        WriteAssignment(instruction, GlslFormat("vec4(dp3(T%u, ", stage) + a + "))");
+        return true;
     case SHADER_TEXDP3TEX:
-        Assign(instruction,
-               StageSampleText(stage, GlslFormat("vec4(dp3(T%u, ", stage) + a + "), 0.0, 0.0, 0.0)"));
+        WriteAssignment(instruction, FormatStageSample(stage, GlslFormat("vec4(dp3(T%u, ", stage) + a +
+                                                                  "), 0.0, 0.0, 0.0)"));
         return true;
     case SHADER_TEXM3X2PAD:
     case SHADER_TEXM3X2TEX:

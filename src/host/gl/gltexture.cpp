@@ -51,7 +51,7 @@ bool GlDevice::SupportsMultisampling(u32 multiSample, u32 quality) {
 }
 
 // Only running out of memory is a failure. Any other error can come from an earlier call.
-HRESULT GlDevice::CheckCreated() {
+HRESULT GlDevice::GetCreationResult() {
     const GLenum error = glGetError();
     if (error == GL_OUT_OF_MEMORY) return D3DERR_OUTOFVIDEOMEMORY;
     VERIFY(error == GL_NO_ERROR || m_context.IsLost());
@@ -92,7 +92,7 @@ HRESULT GlDevice::DoCreate(DeviceTexture & texture) {
                          pixelType, nullptr);
         }
     }
-    return CheckCreated();
+    return GetCreationResult();
 }
 
 HRESULT GlDevice::DoCreate(DeviceSurface & surface) {
@@ -107,7 +107,7 @@ HRESULT GlDevice::DoCreate(DeviceSurface & surface) {
     glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples, internalFormat,
                                      static_cast<GLsizei>(surface.width),
                                      static_cast<GLsizei>(surface.height));
-    return CheckCreated();
+    return GetCreationResult();
 }
 
 // Uploads.
@@ -186,23 +186,23 @@ void GlDevice::UploadTexture(DeviceTexture & texture) {
 
 // Copies.
 
-void GlDevice::Attach(GLenum framebuffer, GLenum point, const DeviceSurface * surface) {
+void GlDevice::AttachSurface(GLenum framebuffer, GLenum attachmentPoint, const DeviceSurface * surface) {
     if (surface && surface->texture) {
-        glFramebufferTexture2D(framebuffer, point, GL_TEXTURE_2D, surface->texture->native[0],
+        glFramebufferTexture2D(framebuffer, attachmentPoint, GL_TEXTURE_2D, surface->texture->native[0],
                                static_cast<GLint>(surface->level));
     } else {
-        glFramebufferRenderbuffer(framebuffer, point, GL_RENDERBUFFER,
+        glFramebufferRenderbuffer(framebuffer, attachmentPoint, GL_RENDERBUFFER,
                                   surface ? surface->container->native[0] : 0);
     }
 }
 
 // Resolves the multisampled surface that is bound for reading, and binds the result instead. A separate
 // copy, because OpenGL resolves only without scaling and into the same format.
-void GlDevice::Resolve(const DeviceSurface & from) {
-    const GLenum format = GetRenderTargetFormat(from.format->format);
-    const Coord2u size = {from.width, from.height};
-    const GLint width = static_cast<GLint>(from.width);
-    const GLint height = static_cast<GLint>(from.height);
+void GlDevice::ResolveSamples(const DeviceSurface & source) {
+    const GLenum format = GetRenderTargetFormat(source.format->format);
+    const Coord2u size = {source.width, source.height};
+    const GLint width = static_cast<GLint>(source.width);
+    const GLint height = static_cast<GLint>(source.height);
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, m_resolveFramebuffer);
     if (m_resolved.format != format || m_resolved.size != size) {
         if (!m_resolved.buffer) glGenRenderbuffers(1, &m_resolved.buffer);
@@ -218,39 +218,39 @@ void GlDevice::Resolve(const DeviceSurface & from) {
 }
 
 // Copies to a framebuffer object or, flipped and scaled, to the window (0).
-void GlDevice::CopyPixels(const DeviceSurface & from, GLuint to, u32 width, u32 height) {
+void GlDevice::CopyPixels(const DeviceSurface & source, GLuint destFramebuffer, u32 width, u32 height) {
     const GLint glWidth = static_cast<GLint>(width);
     const GLint glHeight = static_cast<GLint>(height);
-    const bool flips = !to;
-    const bool scales = flips && (width != from.width || height != from.height);
+    const bool isFlipped = !destFramebuffer;
+    const bool isScaled = isFlipped && (width != source.width || height != source.height);
     glBindFramebuffer(GL_READ_FRAMEBUFFER, m_readFramebuffer);
-    Attach(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, &from);
-    if (from.multiSample) Resolve(from);
-    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, to);
-    glBlitFramebuffer(0, 0, static_cast<GLint>(from.width), static_cast<GLint>(from.height), 0,
-                      flips ? glHeight : 0, glWidth, flips ? 0 : glHeight, GL_COLOR_BUFFER_BIT,
-                      scales ? GL_LINEAR : GL_NEAREST);
+    AttachSurface(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, &source);
+    if (source.multiSample) ResolveSamples(source);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, destFramebuffer);
+    glBlitFramebuffer(0, 0, static_cast<GLint>(source.width), static_cast<GLint>(source.height), 0,
+                      isFlipped ? glHeight : 0, glWidth, isFlipped ? 0 : glHeight, GL_COLOR_BUFFER_BIT,
+                      isScaled ? GL_LINEAR : GL_NEAREST);
     m_changed |= DEVICE_CHANGED_TARGET;
 }
 
-HRESULT GlDevice::DoCopy(DeviceSurface & from, DeviceSurface & to) {
+HRESULT GlDevice::DoCopy(DeviceSurface & source, DeviceSurface & dest) {
     m_context.Use();
     ShowPendingFrame();
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, m_copyFramebuffer);
-    Attach(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, &to);
-    CopyPixels(from, m_copyFramebuffer, to.width, to.height);
+    AttachSurface(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, &dest);
+    CopyPixels(source, m_copyFramebuffer, dest.width, dest.height);
     m_unflushedVertices = GL_FLUSH_VERTICES;  // software rendering is idle now: flush after the next draw
     return D3D_OK;
 }
 
-HRESULT GlDevice::DoRead(DeviceSurface & from, DeviceSurface & to) {
-    const GlFormat & format = GlGetFormat(to.format->format);
+HRESULT GlDevice::DoRead(DeviceSurface & source, DeviceSurface & dest) {
+    const GlFormat & format = GlGetFormat(dest.format->format);
     if (!format.pixelFormat) return D3DERR_INVALIDCALL;
-    DevicePixels & memory = to.texture ? to.texture->memory : to.memory;
+    DevicePixels & memory = dest.texture ? dest.texture->memory : dest.memory;
     m_context.Use();
     glBindFramebuffer(GL_READ_FRAMEBUFFER, m_readFramebuffer);
-    Attach(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, &from);
-    glReadPixels(0, 0, static_cast<GLsizei>(from.width), static_cast<GLsizei>(from.height),
-                 format.pixelFormat, format.pixelType, memory.Level(0, to.level));
+    AttachSurface(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, &source);
+    glReadPixels(0, 0, static_cast<GLsizei>(source.width), static_cast<GLsizei>(source.height),
+                 format.pixelFormat, format.pixelType, memory.Level(0, dest.level));
     return m_context.IsLost() ? D3DERR_DEVICELOST : D3D_OK;
 }

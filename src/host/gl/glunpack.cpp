@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr u32 BLOCK_SIZE = 4, OPAQUE = 0xFF000000;
+constexpr u32 BLOCK_SIZE = 4, OPAQUE_ALPHA = 0xFF000000;
 
 template <class Word>
-static Word Load(const u8 * from) {
+static Word Load(const u8 * source) {
     Word word;
-    std::memcpy(&word, from, sizeof word);
+    std::memcpy(&word, source, sizeof word);
     return word;
 }
 
@@ -17,7 +17,7 @@ static u32 ExpandRgb565(u32 color) {
     return (r << 3 | r >> 2) << 16 | (g << 2 | g >> 4) << 8 | (b << 3 | b >> 2);
 }
 
-static u32 Mix(u32 a, u32 b, u32 weightA, u32 weightB) {
+static u32 MixColors(u32 a, u32 b, u32 weightA, u32 weightB) {
     u32 mixed = 0;
     for (u32 shift = 0; shift < 24; shift += 8) {
         const u32 sum = (a >> shift & 0xFF) * weightA + (b >> shift & 0xFF) * weightB;
@@ -29,17 +29,18 @@ static u32 Mix(u32 a, u32 b, u32 weightA, u32 weightB) {
 // A block has two colours and a 2-bit index per pixel. In DXT1, if the first colour is not the greater one, index 3
 // is transparent.
 static void DecodeColors(const u8 * block, bool canBeTransparent, u32 * pixels) {
-    const u32 a = Load<u16>(block), b = Load<u16>(block + 2), first = ExpandRgb565(a),
-              second = ExpandRgb565(b);
-    const bool hasFourColors = a > b || !canBeTransparent;
-    const u32 colors[4] = {OPAQUE | first, OPAQUE | second,
-                           OPAQUE | (hasFourColors ? Mix(first, second, 2, 1) : Mix(first, second, 1, 1)),
-                           hasFourColors ? OPAQUE | Mix(first, second, 1, 2) : 0};
+    const u32 firstPacked = Load<u16>(block), secondPacked = Load<u16>(block + 2),
+              first = ExpandRgb565(firstPacked), second = ExpandRgb565(secondPacked);
+    const bool hasFourColors = firstPacked > secondPacked || !canBeTransparent;
+    const u32 colors[4] = {
+        OPAQUE_ALPHA | first, OPAQUE_ALPHA | second,
+        OPAQUE_ALPHA | (hasFourColors ? MixColors(first, second, 2, 1) : MixColors(first, second, 1, 1)),
+        hasFourColors ? OPAQUE_ALPHA | MixColors(first, second, 1, 2) : 0};
     const u32 indices = Load<u32>(block + 4);
     for (u32 i = 0; i < BLOCK_SIZE * BLOCK_SIZE; ++i) pixels[i] = colors[indices >> i * 2 & 3];
 }
 
-static void SetAlpha(u32 * pixel, u32 alpha) { *pixel = (*pixel & ~OPAQUE) | alpha << 24; }
+static void SetAlpha(u32 * pixel, u32 alpha) { *pixel = (*pixel & ~OPAQUE_ALPHA) | alpha << 24; }
 
 static void DecodeExplicitAlpha(const u8 * block, u32 * pixels) {
     const u64 alphas = Load<u64>(block);

@@ -68,9 +68,9 @@ std::vector<std::string> ListMachineFonts() {
     for (const std::string & folder : {userDataFolder + "/fonts", std::string("/usr/local/share/fonts"),
                                        std::string("/usr/share/fonts")}) {
         std::error_code error;
-        for (std::filesystem::recursive_directory_iterator at(folder, error), end; !error && at != end;
-             at.increment(error))
-            files.push_back(at->path().string());
+        for (std::filesystem::recursive_directory_iterator entry(folder, error), end; !error && entry != end;
+             entry.increment(error))
+            files.push_back(entry->path().string());
     }
     const auto isSpecial = [](const std::string & file) {
         for (const char * word : {"Bold", "Italic", "Oblique", "Light", "Thin", "Black"})
@@ -83,7 +83,7 @@ std::vector<std::string> ListMachineFonts() {
 }
 
 // Setting the size is slow, so the current size of a face is stored in it.
-bool SetSize(FT_Face face, u32 size) {
+bool SetFaceSize(FT_Face face, u32 size) {
     void * const sizeTag = reinterpret_cast<void *>(uptr{size});
     if (face->generic.data != sizeTag && FT_Set_Pixel_Sizes(face, 0, size)) return false;
     face->generic.data = sizeTag;
@@ -106,7 +106,7 @@ FT_Face FindMachineFont(Fonts & fonts, char32_t character, u32 size) {
     for (const std::string & file : ListMachineFonts()) {
         FT_Face face;
         if (FT_New_Face(fonts.library, file.c_str(), 0, &face)) continue;
-        if (FT_IS_SCALABLE(face) && FT_Get_Char_Index(face, character) && SetSize(face, size)) {
+        if (FT_IS_SCALABLE(face) && FT_Get_Char_Index(face, character) && SetFaceSize(face, size)) {
             fonts.machineFaces.push_back(face);
             return face;
         }
@@ -123,19 +123,19 @@ bool IsUsable(const Fonts & fonts, const HostFont & font) {
 // Returns a face that has the character, set to the font's size. The lock must be held.
 FT_Face FindFace(Fonts & fonts, const HostFont & font, char32_t character) {
     const auto hasCharacter = [&](FT_Face face) {
-        return face && FT_Get_Char_Index(face, character) && SetSize(face, font.size);
+        return face && FT_Get_Char_Index(face, character) && SetFaceSize(face, font.size);
     };
     const FT_Face builtIn = fonts.faces[font.face];
     if (hasCharacter(builtIn)) return builtIn;
     if (hasCharacter(fonts.faces[HOST_FONT_SANS])) return fonts.faces[HOST_FONT_SANS];
     for (const FT_Face face : fonts.machineFaces)
         if (hasCharacter(face)) return face;
-    if (const FT_Face found = FindMachineFont(fonts, character, font.size)) return found;
-    SetSize(builtIn, font.size);
+    if (const FT_Face machineFont = FindMachineFont(fonts, character, font.size)) return machineFont;
+    SetFaceSize(builtIn, font.size);
     return builtIn;  // draws a placeholder box
 }
 
-constexpr i32 ToPixels(FT_Pos position) { return static_cast<i32>((position + 32) >> 6); }
+constexpr i32 RoundToPixels(FT_Pos position) { return static_cast<i32>((position + 32) >> 6); }
 
 u32 GetAdvance(Fonts & fonts, const HostFont & font, char32_t character) {
     const u32 key = (static_cast<u32>(character) << 11 | font.size << 2 | font.face) + 1;
@@ -143,7 +143,7 @@ u32 GetAdvance(Fonts & fonts, const HostFont & font, char32_t character) {
     if (cached.key == key) return cached.width;
     const FT_Face face = FindFace(fonts, font, character);
     if (FT_Load_Char(face, character, FT_LOAD_NO_BITMAP)) return 0;
-    cached = {key, static_cast<u32>(ToPixels(face->glyph->advance.x))};
+    cached = {key, static_cast<u32>(RoundToPixels(face->glyph->advance.x))};
     return cached.width;
 }
 

@@ -16,11 +16,12 @@ HostTypeface * HostTypefaceOpen(const char * path, u32 rowsAbove, u32 rowsBelow)
         return nullptr;
     }
     const FT_Face face = typeface->face;
-    const auto sizeFor = [=](u32 rows, i32 units) {
+    const auto getFittingSize = [=](u32 rows, i32 units) {
         return rows * face->units_per_EM / static_cast<u32>(std::max(1, units));
     };
-    FT_Set_Pixel_Sizes(face, 0,
-                       std::min(sizeFor(rowsAbove, face->ascender), sizeFor(rowsBelow, -face->descender)));
+    FT_Set_Pixel_Sizes(
+        face, 0,
+        std::min(getFittingSize(rowsAbove, face->ascender), getFittingSize(rowsBelow, -face->descender)));
     return typeface;
 }
 

@@ -32,12 +32,13 @@ static bool IsRemovable(dev_t device) {
 }
 
 bool HostDiskIsFixed(const char16_t * path) {
-    char native[4096];
-    struct stat info;
-    struct statfs system;
-    if (!HostPathToSystem(native, sizeof(native), path) || stat(native, &info) || statfs(native, &system))
+    char systemPath[4096];
+    struct stat fileInfo;
+    struct statfs fileSystem;
+    if (!HostPathToSystem(systemPath, sizeof(systemPath), path) || stat(systemPath, &fileInfo) ||
+        statfs(systemPath, &fileSystem))
         return false;
-    if (major(info.st_dev)) return !IsRemovable(info.st_dev);
+    if (major(fileInfo.st_dev)) return !IsRemovable(fileInfo.st_dev);
     return std::find(std::begin(FIXED_FILE_SYSTEMS), std::end(FIXED_FILE_SYSTEMS),
-                     static_cast<u32>(system.f_type)) != std::end(FIXED_FILE_SYSTEMS);
+                     static_cast<u32>(fileSystem.f_type)) != std::end(FIXED_FILE_SYSTEMS);
 }

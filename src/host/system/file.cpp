@@ -85,16 +85,16 @@ static bool FailWith(u32 error) {
 
 // Searches the folder for the name, ignoring case, and replaces it by the actual name, which has the same length.
 static bool FixNameCase(const char * folder, char * name, u32 nameBytes) {
-    DIR * const list = opendir(folder);
-    if (!list) return false;
-    bool found = false;
-    while (const dirent * entry = found ? nullptr : readdir(list)) {
+    DIR * const directory = opendir(folder);
+    if (!directory) return false;
+    bool isFound = false;
+    while (const dirent * entry = isFound ? nullptr : readdir(directory)) {
         const u32 length = static_cast<u32>(std::strlen(entry->d_name));
-        found = length == nameBytes && TextEqualsIgnoreCase(name, nameBytes, entry->d_name, length);
-        if (found) std::memcpy(name, entry->d_name, length);
+        isFound = length == nameBytes && TextEqualsIgnoreCase(name, nameBytes, entry->d_name, length);
+        if (isFound) std::memcpy(name, entry->d_name, length);
     }
-    closedir(list);
-    return found;
+    closedir(directory);
+    return isFound;
 }
 
 // Corrects the case of each path component. Stops at the first that does not exist in any case.
@@ -308,8 +308,9 @@ usize HostFileRead(HostFile * file, u64 offset, void * buffer, usize bytes) {
 }
 
 bool HostFileReadCached(HostFile * file, u64 offset, void * buffer, usize bytes) {
-    const iovec part = {buffer, bytes};
-    return preadv2(file->fd, &part, 1, static_cast<off_t>(offset), RWF_NOWAIT) == static_cast<ssize_t>(bytes);
+    const iovec destRange = {buffer, bytes};
+    return preadv2(file->fd, &destRange, 1, static_cast<off_t>(offset), RWF_NOWAIT) ==
+           static_cast<ssize_t>(bytes);
 }
 
 // Starts write-back early. Otherwise the system may delay all of it until the next flush, which then takes long.
@@ -321,14 +322,14 @@ static void StartWriteBack(HostFile * file, usize written) {
 }
 
 bool HostFileWrite(HostFile * file, u64 offset, const void * buffer, usize bytes) {
-    usize done = 0;
-    while (done < bytes) {
-        const ssize_t part = pwrite(file->fd, static_cast<const u8 *>(buffer) + done, bytes - done,
-                                    static_cast<off_t>(offset + done));
-        if (part < 0 && errno == EINTR) continue;
-        if (part == 0) return FailWith(HOST_ERROR_DISK_FULL);
-        if (part < 0) return FailWith(HostErrorFromSystem(errno));
-        done += static_cast<usize>(part);
+    usize totalWritten = 0;
+    while (totalWritten < bytes) {
+        const ssize_t bytesWritten = pwrite(file->fd, static_cast<const u8 *>(buffer) + totalWritten,
+                                            bytes - totalWritten, static_cast<off_t>(offset + totalWritten));
+        if (bytesWritten < 0 && errno == EINTR) continue;
+        if (bytesWritten == 0) return FailWith(HOST_ERROR_DISK_FULL);
+        if (bytesWritten < 0) return FailWith(HostErrorFromSystem(errno));
+        totalWritten += static_cast<usize>(bytesWritten);
     }
     StartWriteBack(file, bytes);
     return true;
@@ -355,10 +356,10 @@ bool HostFileGetTime(HostFile * file, u64 * time) {
 }
 
 bool HostFileSetTime(HostFile * file, u64 time) {
-    const timespec written = {static_cast<time_t>(time / HOST_UTC_UNITS_PER_SECOND) -
-                                  HOST_UTC_SECONDS_TO_1970,
-                              static_cast<long>(time % HOST_UTC_UNITS_PER_SECOND) * HOST_UTC_NS_PER_UNIT};
-    const timespec times[2] = {{0, UTIME_OMIT}, written};
+    const timespec modifiedTime = {
+        static_cast<time_t>(time / HOST_UTC_UNITS_PER_SECOND) - HOST_UTC_SECONDS_TO_1970,
+        static_cast<long>(time % HOST_UTC_UNITS_PER_SECOND) * HOST_UTC_NS_PER_UNIT};
+    const timespec times[2] = {{0, UTIME_OMIT}, modifiedTime};
     return CheckResult(futimens(file->fd, times));
 }
 
@@ -468,16 +469,16 @@ u64 HostFolderGetFreeBytes(const char16_t * path) {
 bool HostFolderList(const char16_t * path, HostFolderProc proc, void * param) {
     char systemPath[SYSTEM_PATH_BYTES];
     if (!HostPathToSystem(systemPath, sizeof(systemPath), path)) return false;
-    DIR * const list = opendir(systemPath);
-    if (!list) return CheckPathResult(systemPath, -1);
-    bool continues = true;
-    while (const dirent * entry = continues ? readdir(list) : nullptr) {
+    DIR * const directory = opendir(systemPath);
+    if (!directory) return CheckPathResult(systemPath, -1);
+    bool shouldContinue = true;
+    while (const dirent * entry = shouldContinue ? readdir(directory) : nullptr) {
         HostFileInfo info;
         if (!std::strcmp(entry->d_name, ".") || !std::strcmp(entry->d_name, "..")) continue;
         // Skip entries that were deleted meanwhile.
-        if (GetInfoAt(dirfd(list), entry->d_name, &info)) continues = proc(info, param);
+        if (GetInfoAt(dirfd(directory), entry->d_name, &info)) shouldContinue = proc(info, param);
     }
-    closedir(list);
+    closedir(directory);
     return true;
 }
 
@@ -498,12 +499,12 @@ bool HostFolderSetCurrent(const char16_t * path) {
 
 u32 HostPathGetExecutable(char16_t * dest, u32 chars) {
     // Suffix of an executable that was replaced while it is running.
-    static constexpr char DELETED[] = " (deleted)";
+    static constexpr char DELETED_SUFFIX[] = " (deleted)";
     char systemPath[SYSTEM_PATH_BYTES];
     const ssize_t length = readlink("/proc/self/exe", systemPath, sizeof(systemPath) - 1);
     if (!CheckResult(static_cast<int>(length))) return 0;
     systemPath[length] = 0;
-    char * const suffix = systemPath + length - (sizeof(DELETED) - 1);
-    if (suffix > systemPath && !std::strcmp(suffix, DELETED)) *suffix = 0;
+    char * const suffix = systemPath + length - (sizeof(DELETED_SUFFIX) - 1);
+    if (suffix > systemPath && !std::strcmp(suffix, DELETED_SUFFIX)) *suffix = 0;
     return HostPathFromSystem(dest, chars, systemPath);
 }

@@ -11,10 +11,10 @@ static std::string GetHomeFolder() {
     const char * home = std::getenv("HOME");
     if (home && *home == '/') return home;
     char buffer[4096];
-    passwd entry;
-    passwd * found = nullptr;
-    getpwuid_r(getuid(), &entry, buffer, sizeof(buffer), &found);
-    return found ? found->pw_dir : "/";
+    passwd entryBuffer;
+    passwd * passwordEntry = nullptr;
+    getpwuid_r(getuid(), &entryBuffer, buffer, sizeof(buffer), &passwordEntry);
+    return passwordEntry ? passwordEntry->pw_dir : "/";
 }
 
 // The folder in an environment variable, or the first of a list. Relative paths are ignored.
@@ -54,7 +54,7 @@ static std::string GetUserFolder(const char * name, const char * defaultFolder) 
     return folder;
 }
 
-static std::string FindFolder(HostKnownFolder folder) {
+static std::string GetFolderPath(HostKnownFolder folder) {
     switch (folder) {
     case HOST_FOLDER_HOME: return GetHomeFolder();
     case HOST_FOLDER_DOCUMENTS: return GetUserFolder("XDG_DOCUMENTS_DIR", "/Documents");
@@ -75,7 +75,7 @@ static std::string FindFolder(HostKnownFolder folder) {
 }
 
 u32 HostFolderGetKnown(HostKnownFolder folder, char16_t * dest, u32 chars) {
-    std::string path = FindFolder(folder);
+    std::string path = GetFolderPath(folder);
     while (path.size() > 1 && path.back() == '/') path.pop_back();
     return HostPathFromSystem(dest, chars, path.c_str());
 }

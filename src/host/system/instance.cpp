@@ -10,24 +10,24 @@
 #include <sys/un.h>
 #include <unistd.h>
 
-static constexpr char SHOWN = '1';
-static constexpr char NO_WINDOW = '0';
+static constexpr char ANSWER_SHOWN = '1';
+static constexpr char ANSWER_NO_WINDOW = '0';
 
 static int s_listener = -1;
 static char s_windowTitle[1024];
 
 // Prefers the window with this title. Before it exists, a dialog may be open.
 static bool ShowWindow() {
-    HWindow found = nullptr;
+    HWindow windowToShow = nullptr;
     WindowHostRun([&] {
         WindowForEach([&](Window & window) {
             const bool hasTitle = !std::strcmp(SDL_GetWindowTitle(window.sdl), s_windowTitle);
-            if (window.visible && (hasTitle || !found)) found = window.handle;
+            if (window.visible && (hasTitle || !windowToShow)) windowToShow = window.handle;
         });
     });
-    if (!found) return false;
-    HostWindowRestore(found);
-    HostWindowActivate(found);
+    if (!windowToShow) return false;
+    HostWindowRestore(windowToShow);
+    HostWindowActivate(windowToShow);
     return true;
 }
 
@@ -52,7 +52,7 @@ static u32 AnswerRequests(void *) {
             HostSleep(PAUSE_MS);  // out of file descriptors: without a pause, this loop would spin
             continue;
         }
-        const std::string answer = (ShowWindow() ? SHOWN : NO_WINDOW) + GetDisplayName();
+        const std::string answer = (ShowWindow() ? ANSWER_SHOWN : ANSWER_NO_WINDOW) + GetDisplayName();
         send(client, answer.data(), answer.size(), MSG_NOSIGNAL);
         close(client);
     }
@@ -77,14 +77,14 @@ HostInstanceResult HostInstanceActivate(const char16_t * path) {
     sockaddr_un address{};
     const int peer = OpenSocket(path, &address);
     if (peer < 0) return HOST_INSTANCE_NOT_SHOWN;
-    char answer[MAX_ANSWER_BYTES] = {NO_WINDOW};
+    char answer[MAX_ANSWER_BYTES] = {ANSWER_NO_WINDOW};
     // The send timeout also limits connect, which blocks if the queue of a hanging instance is full.
     for (const int timeoutOption : {SO_SNDTIMEO, SO_RCVTIMEO})
         setsockopt(peer, SOL_SOCKET, timeoutOption, &TIMEOUT, sizeof(TIMEOUT));
     if (!connect(peer, reinterpret_cast<sockaddr *>(&address), sizeof(address)))
         recv(peer, answer, sizeof(answer) - 1, MSG_WAITALL);  // reads until the peer closes the connection
     close(peer);
-    if (answer[0] != SHOWN) return HOST_INSTANCE_NOT_SHOWN;
+    if (answer[0] != ANSWER_SHOWN) return HOST_INSTANCE_NOT_SHOWN;
     const std::string localDisplay = GetDisplayName(), peerDisplay = answer + 1;
     const bool isKnown = !localDisplay.empty() && !peerDisplay.empty();
     return isKnown && localDisplay != peerDisplay ? HOST_INSTANCE_OTHER_DESKTOP : HOST_INSTANCE_SHOWN;

@@ -3,10 +3,10 @@
 #include <dlfcn.h>
 
 HostLibrary * HostLibraryOpen(const char16_t * path) {
-    char system[4 * HOST_PATH_CHARS];
+    char systemPath[4 * HOST_PATH_CHARS];
     // Absolute paths only: dlopen searches names without a separator in the system's folders.
-    if (!HostPathToSystem(system, sizeof(system), path) || system[0] != '/') return nullptr;
-    return static_cast<HostLibrary *>(dlopen(system, RTLD_NOW | RTLD_LOCAL));
+    if (!HostPathToSystem(systemPath, sizeof(systemPath), path) || systemPath[0] != '/') return nullptr;
+    return static_cast<HostLibrary *>(dlopen(systemPath, RTLD_NOW | RTLD_LOCAL));
 }
 HostLibrary * HostLibraryOpenShared(const char * name) {
     return static_cast<HostLibrary *>(dlopen(name, RTLD_NOW | RTLD_LOCAL));

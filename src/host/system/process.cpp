@@ -20,22 +20,22 @@ static u32 AwaitChild(void * param) {  // otherwise the child stays a zombie
 
 bool HostProcessStart(const char * const * arguments) {
     posix_spawnattr_t attributes;
-    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_t fileActions;
     sigset_t signals;
     pid_t child = 0;
-    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_init(&fileActions);
     // Also closes descriptors that this process has inherited.
-    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+    posix_spawn_file_actions_addclosefrom_np(&fileActions, STDERR_FILENO + 1);
     posix_spawnattr_init(&attributes);
     posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
     sigfillset(&signals);
     posix_spawnattr_setsigdefault(&attributes, &signals);
     sigemptyset(&signals);
     posix_spawnattr_setsigmask(&attributes, &signals);
-    const int error = posix_spawnp(&child, arguments[0], &files, &attributes,
+    const int error = posix_spawnp(&child, arguments[0], &fileActions, &attributes,
                                    const_cast<char * const *>(arguments), environ);
     posix_spawnattr_destroy(&attributes);
-    posix_spawn_file_actions_destroy(&files);
+    posix_spawn_file_actions_destroy(&fileActions);
     if (error) {
         HostSetError(HostErrorFromSystem(error));
         return false;

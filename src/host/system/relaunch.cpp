@@ -28,7 +28,8 @@ static std::vector<std::string> ReadArgsFile(int file) {
     for (ssize_t bytesRead; (bytesRead = read(file, block, sizeof(block))) > 0;)
         text.append(block, static_cast<usize>(bytesRead));
     std::vector<std::string> args;
-    for (usize at = 0; at < text.size(); at += args.back().size() + 1) args.emplace_back(text.c_str() + at);
+    for (usize offset = 0; offset < text.size(); offset += args.back().size() + 1)
+        args.emplace_back(text.c_str() + offset);
     return args;
 }
 
@@ -55,23 +56,23 @@ const char * HostProcessArg(u32 index) { return (*s_args)[index].c_str(); }
 
 // Length of `text` at the start of the visible argument, or 0 if it does not match. The value of a switch was parsed
 // without its quotes, but the visible argument still has them.
-static usize MatchVisibleArg(const char * visible, const char * text) {
-    const char * end = visible;
+static usize MatchVisibleArg(const char * visibleArg, const char * text) {
+    const char * end = visibleArg;
     for (; *text; ++end) {
         if (*end == *text)
             ++text;
         else if (*end != '"')
             return 0;
     }
-    return static_cast<usize>(end - visible);
+    return static_cast<usize>(end - visibleArg);
 }
 
 void HostProcessHideArg(const char * text) {
     for (char ** arg = s_visibleArgs; *arg; ++arg)
-        for (char * at = *arg; *at; ++at)
-            if (const usize length = MatchVisibleArg(at, text)) {
-                std::memset(at, '*', length);
-                at += length - 1;
+        for (char * cursor = *arg; *cursor; ++cursor)
+            if (const usize length = MatchVisibleArg(cursor, text)) {
+                std::memset(cursor, '*', length);
+                cursor += length - 1;
             }
 }
 
@@ -106,15 +107,15 @@ static std::string ReadFile(const char * path) {
 // Compares contents, not inodes: on file systems with unstable inode numbers, the program would restart itself
 // forever.
 bool HostExecutableIsReplaced(const char16_t * path) {
-    static constexpr char SELF[] = "/proc/self/exe";
+    static constexpr char RUNNING_PATH[] = "/proc/self/exe";
     char installedPath[4096];
-    struct stat running, installed;
-    if (!HostPathToSystem(installedPath, sizeof(installedPath), path) || stat(SELF, &running) ||
-        stat(installedPath, &installed) ||
-        (running.st_dev == installed.st_dev && running.st_ino == installed.st_ino))
+    struct stat runningFile, installedFile;
+    if (!HostPathToSystem(installedPath, sizeof(installedPath), path) || stat(RUNNING_PATH, &runningFile) ||
+        stat(installedPath, &installedFile) ||
+        (runningFile.st_dev == installedFile.st_dev && runningFile.st_ino == installedFile.st_ino))
         return false;
     const std::string image = ReadFile(installedPath);
-    return HostIsExecutable(image.data(), image.size()) && image != ReadFile(SELF);
+    return HostIsExecutable(image.data(), image.size()) && image != ReadFile(RUNNING_PATH);
 }
 
 bool HostMakeExecutable(const char16_t * path) {
@@ -139,13 +140,13 @@ static int WriteArgsFile(const char * program, const char * extraArg) {
     return file;
 }
 
-static int Spawn(pid_t * process, const char * program, const posix_spawn_file_actions_t * actions,
-                 char * const * args, char * const * environment) {
+static int SpawnProcess(pid_t * process, const char * program, const posix_spawn_file_actions_t * fileActions,
+                        char * const * args, char * const * environment) {
     constexpr u32 MAX_ATTEMPTS = 100;  // a child of another thread may still have the file open for writing
     int error = ETXTBSY;
     for (u32 i = 0; i < MAX_ATTEMPTS && error == ETXTBSY; ++i) {
         if (i) usleep(10000);
-        error = posix_spawn(process, program, actions, nullptr, args, environment);
+        error = posix_spawn(process, program, fileActions, nullptr, args, environment);
     }
     return error;
 }
@@ -156,7 +157,8 @@ bool HostExecutableTestRun(const char16_t * path, const char * arg) {
     std::string argCopy = arg;
     char * const args[] = {program, argCopy.data(), nullptr};
     pid_t process;
-    if (!HostPathToSystem(program, sizeof(program), path) || Spawn(&process, program, nullptr, args, environ))
+    if (!HostPathToSystem(program, sizeof(program), path) ||
+        SpawnProcess(&process, program, nullptr, args, environ))
         return false;
     int status = 0;
     for (u32 ms = 0; ms < TIMEOUT_MS; ms += POLL_INTERVAL_MS) {
@@ -184,12 +186,13 @@ bool HostProcessRelaunch(const char16_t * path, const char * extraArg) {
     environment.push_back(nullptr);
     char * const args[] = {program, nullptr};
 
-    posix_spawn_file_actions_t actions;
-    posix_spawn_file_actions_init(&actions);
-    posix_spawn_file_actions_adddup2(&actions, file, file);  // the only descriptor that the child inherits
+    posix_spawn_file_actions_t fileActions;
+    posix_spawn_file_actions_init(&fileActions);
+    posix_spawn_file_actions_adddup2(&fileActions, file,
+                                     file);  // the only descriptor that the child inherits
     pid_t process;
-    const int error = Spawn(&process, program, &actions, args, environment.data());
-    posix_spawn_file_actions_destroy(&actions);
+    const int error = SpawnProcess(&process, program, &fileActions, args, environment.data());
+    posix_spawn_file_actions_destroy(&fileActions);
     close(file);
     if (error) HostSetError(HostErrorFromSystem(error));
     return !error;

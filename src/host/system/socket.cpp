@@ -42,7 +42,7 @@ static void SetOption(HostSocket socket, int level, int option, int value) {
 }
 
 // Routers may silently drop idle connections. Keep-alive packets detect that before the connection is needed again.
-static void KeepAlive(HostSocket socket) {
+static void EnableKeepAlive(HostSocket socket) {
     constexpr int IDLE_SECONDS = 60, INTERVAL_SECONDS = 10, TRIES = 3;
     SetOption(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
     SetOption(socket, IPPROTO_TCP, TCP_KEEPIDLE, IDLE_SECONDS);
@@ -54,7 +54,7 @@ HostSocket HostSocketOpen(u32 sendBytes, u32 receiveBytes) {
     const int fd = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_TCP);
     const HostSocket result = static_cast<HostSocket>(fd);
     if (!CheckResult(fd)) return HostSocket::NONE;
-    KeepAlive(result);
+    EnableKeepAlive(result);
     if (sendBytes) SetOption(result, SOL_SOCKET, SO_SNDBUF, static_cast<int>(sendBytes));
     if (receiveBytes) SetOption(result, SOL_SOCKET, SO_RCVBUF, static_cast<int>(receiveBytes));
     return result;
@@ -64,12 +64,13 @@ HostSocket HostSocketListen(u16 port) {
     constexpr int MAX_PENDING_CONNECTIONS = 3;
     const HostSocket socket = HostSocketOpen(0, 0);
     if (socket == HostSocket::NONE) return socket;
-    sockaddr_in system = {};
-    system.sin_family = AF_INET;
-    system.sin_port = htons(port);
-    system.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    sockaddr_in systemAddress = {};
+    systemAddress.sin_family = AF_INET;
+    systemAddress.sin_port = htons(port);
+    systemAddress.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     SetOption(socket, SOL_SOCKET, SO_REUSEADDR, 1);
-    if (CheckResult(bind(GetFd(socket), reinterpret_cast<sockaddr *>(&system), sizeof(system))) &&
+    if (CheckResult(
+            bind(GetFd(socket), reinterpret_cast<sockaddr *>(&systemAddress), sizeof(systemAddress))) &&
         CheckResult(listen(GetFd(socket), MAX_PENDING_CONNECTIONS)))
         return socket;
     HostSocketClose(socket);
@@ -86,18 +87,20 @@ void HostSocketClose(HostSocket socket) {
 }
 
 bool HostSocketConnect(HostSocket socket, HostSocketAddr addr) {
-    sockaddr_in system = {};
-    system.sin_family = AF_INET;
-    system.sin_port = addr.port;
-    system.sin_addr.s_addr = addr.address;
-    return CheckResult(connect(GetFd(socket), reinterpret_cast<sockaddr *>(&system), sizeof(system)));
+    sockaddr_in systemAddress = {};
+    systemAddress.sin_family = AF_INET;
+    systemAddress.sin_port = addr.port;
+    systemAddress.sin_addr.s_addr = addr.address;
+    return CheckResult(
+        connect(GetFd(socket), reinterpret_cast<sockaddr *>(&systemAddress), sizeof(systemAddress)));
 }
 
 bool HostSocketGetPeer(HostSocket socket, HostSocketAddr * addr) {
-    sockaddr_in system = {};
-    socklen_t bytes = sizeof(system);
-    if (!CheckResult(getpeername(GetFd(socket), reinterpret_cast<sockaddr *>(&system), &bytes))) return false;
-    *addr = {system.sin_addr.s_addr, system.sin_port};
+    sockaddr_in systemAddress = {};
+    socklen_t bytes = sizeof(systemAddress);
+    if (!CheckResult(getpeername(GetFd(socket), reinterpret_cast<sockaddr *>(&systemAddress), &bytes)))
+        return false;
+    *addr = {systemAddress.sin_addr.s_addr, systemAddress.sin_port};
     return true;
 }
 
@@ -112,24 +115,24 @@ void HostSocketShutdown(HostSocket socket) { shutdown(GetFd(socket), SHUT_RDWR);
 void HostSocketSetNoDelay(HostSocket socket, bool on) { SetOption(socket, IPPROTO_TCP, TCP_NODELAY, on); }
 
 i32 HostSocketSend(HostSocket socket, const void * data, u32 bytes) {
-    u32 done = 0;
-    while (done < bytes) {
-        const ssize_t part =
-            send(GetFd(socket), static_cast<const u8 *>(data) + done, bytes - done, MSG_NOSIGNAL);
-        if (part < 0 && errno == EINTR) continue;
-        if (part < 0 && errno == EWOULDBLOCK) break;
-        if (!CheckResult(static_cast<int>(part))) return -1;
-        done += static_cast<u32>(part);
+    u32 totalSent = 0;
+    while (totalSent < bytes) {
+        const ssize_t bytesSent =
+            send(GetFd(socket), static_cast<const u8 *>(data) + totalSent, bytes - totalSent, MSG_NOSIGNAL);
+        if (bytesSent < 0 && errno == EINTR) continue;
+        if (bytesSent < 0 && errno == EWOULDBLOCK) break;
+        if (!CheckResult(static_cast<int>(bytesSent))) return -1;
+        totalSent += static_cast<u32>(bytesSent);
     }
-    return static_cast<i32>(done);
+    return static_cast<i32>(totalSent);
 }
 
 i32 HostSocketReceive(HostSocket socket, void * buffer, u32 bytes) {
-    ssize_t received;
-    do received = recv(GetFd(socket), buffer, bytes, 0);
-    while (received < 0 && errno == EINTR);
-    CheckResult(static_cast<int>(received));
-    return static_cast<i32>(received);
+    ssize_t bytesReceived;
+    do bytesReceived = recv(GetFd(socket), buffer, bytes, 0);
+    while (bytesReceived < 0 && errno == EINTR);
+    CheckResult(static_cast<int>(bytesReceived));
+    return static_cast<i32>(bytesReceived);
 }
 
 // --- waiting ---
@@ -137,8 +140,8 @@ i32 HostSocketReceive(HostSocket socket, void * buffer, u32 bytes) {
 static constexpr u64 WAKE_KEY = ~u64{0};  // keys of sockets have 32 bits
 
 struct HostPoller {
-    int events;
-    int wake;
+    int epollFd;
+    int wakeFd;
 };
 
 HostPoller * HostPollerCreate() {
@@ -147,16 +150,16 @@ HostPoller * HostPollerCreate() {
     epoll_event event = {};
     event.events = EPOLLIN;
     event.data.u64 = WAKE_KEY;
-    if (CheckResult(poller->events) && CheckResult(poller->wake) &&
-        CheckResult(epoll_ctl(poller->events, EPOLL_CTL_ADD, poller->wake, &event)))
+    if (CheckResult(poller->epollFd) && CheckResult(poller->wakeFd) &&
+        CheckResult(epoll_ctl(poller->epollFd, EPOLL_CTL_ADD, poller->wakeFd, &event)))
         return poller;
     HostPollerDestroy(poller);
     return nullptr;
 }
 
 void HostPollerDestroy(HostPoller * poller) {
-    if (poller->events >= 0) close(poller->events);
-    if (poller->wake >= 0) close(poller->wake);
+    if (poller->epollFd >= 0) close(poller->epollFd);
+    if (poller->wakeFd >= 0) close(poller->wakeFd);
     delete poller;
 }
 
@@ -165,7 +168,7 @@ static bool UpdateEpoll(HostPoller * poller, int operation, HostSocket socket, u
     event.data.u64 = key;
     if (flags & HOST_POLL_READ) event.events |= EPOLLIN;
     if (flags & HOST_POLL_WRITE) event.events |= EPOLLOUT;
-    return CheckResult(epoll_ctl(poller->events, operation, GetFd(socket), &event));
+    return CheckResult(epoll_ctl(poller->epollFd, operation, GetFd(socket), &event));
 }
 
 bool HostPollerAdd(HostPoller * poller, HostSocket socket, u32 key, u32 flags) {
@@ -182,13 +185,13 @@ u32 HostPollerWait(HostPoller * poller, HostPollEvent * events, u32 capacity) {
     static constexpr u32 SYSTEM_EVENTS = 64;
     epoll_event ready[SYSTEM_EVENTS];
     int count;
-    do count = epoll_wait(poller->events, ready, static_cast<int>(std::min(capacity, SYSTEM_EVENTS)), -1);
+    do count = epoll_wait(poller->epollFd, ready, static_cast<int>(std::min(capacity, SYSTEM_EVENTS)), -1);
     while (count < 0 && errno == EINTR);
     u32 eventCount = 0;
     for (int i = 0; i < count; ++i) {
         if (ready[i].data.u64 == WAKE_KEY) {
             eventfd_t wakes;
-            eventfd_read(poller->wake, &wakes);
+            eventfd_read(poller->wakeFd, &wakes);
             continue;
         }
         u32 flags = 0;
@@ -200,7 +203,7 @@ u32 HostPollerWait(HostPoller * poller, HostPollEvent * events, u32 capacity) {
     return eventCount;
 }
 
-void HostPollerWake(HostPoller * poller) { eventfd_write(poller->wake, 1); }
+void HostPollerWake(HostPoller * poller) { eventfd_write(poller->wakeFd, 1); }
 
 bool HostSocketWait(HostSocket socket, u32 flags, u32 ms) {
     const int events = (flags & HOST_POLL_READ ? POLLIN : 0) | (flags & HOST_POLL_WRITE ? POLLOUT : 0);
@@ -212,13 +215,13 @@ bool HostSocketWait(HostSocket socket, u32 flags, u32 ms) {
 
 u32 HostLookupName(const char * name, u32 * addresses, u32 capacity) {
     addrinfo hints = {};
-    addrinfo * found = nullptr;
+    addrinfo * addressList = nullptr;
     u32 count = 0;
     hints.ai_family = AF_INET;
     hints.ai_socktype = SOCK_STREAM;
-    if (getaddrinfo(name, nullptr, &hints, &found) != 0) return 0;
-    for (const addrinfo * entry = found; entry && count < capacity; entry = entry->ai_next)
+    if (getaddrinfo(name, nullptr, &hints, &addressList) != 0) return 0;
+    for (const addrinfo * entry = addressList; entry && count < capacity; entry = entry->ai_next)
         addresses[count++] = reinterpret_cast<const sockaddr_in *>(entry->ai_addr)->sin_addr.s_addr;
-    freeaddrinfo(found);
+    freeaddrinfo(addressList);
     return count;
 }

@@ -27,10 +27,11 @@ u32 HostGetComputerName(char * dest, u32 bytes) {
 
 u32 HostGetUserName(char * dest, u32 bytes) {
     char buffer[4096];
-    passwd entry;
-    passwd * found = nullptr;
-    if (getpwuid_r(getuid(), &entry, buffer, sizeof(buffer), &found) || !found) return 0;
-    return CopyName(dest, bytes, found->pw_name);
+    passwd entryBuffer;
+    passwd * passwordEntry = nullptr;
+    if (getpwuid_r(getuid(), &entryBuffer, buffer, sizeof(buffer), &passwordEntry) || !passwordEntry)
+        return 0;
+    return CopyName(dest, bytes, passwordEntry->pw_name);
 }
 
 u32 HostGetCpuCount() { return static_cast<u32>(std::max(1L, sysconf(_SC_NPROCESSORS_ONLN))); }
@@ -59,11 +60,11 @@ u32 HostGetCpuMhz() {
     FILE * file = std::fopen("/proc/cpuinfo", "re");
     if (!file) return 0;
     char line[4096];
-    f32 clock = 0;
-    while (std::fgets(line, sizeof(line), file) && std::sscanf(line, "cpu MHz : %f", &clock) != 1) {
+    f32 cpuMhz = 0;
+    while (std::fgets(line, sizeof(line), file) && std::sscanf(line, "cpu MHz : %f", &cpuMhz) != 1) {
     }
     std::fclose(file);
-    return static_cast<u32>(clock);
+    return static_cast<u32>(cpuMhz);
 }
 
 // Card numbers depend on the load order of drivers, and may not start with 0.
@@ -71,19 +72,19 @@ HostDisplayAdapter HostGetDisplayAdapter() {
     constexpr u32 MAX_CARDS = 8;
     HostDisplayAdapter adapter{};
     for (u32 card = 0; card < MAX_CARDS && !adapter.vendor; ++card) {
-        const auto read = [card](const char * name, int base) {
+        const auto readNumber = [card](const char * name, int base) {
             char path[64];
             std::snprintf(path, sizeof(path), "/sys/class/drm/card%u/device/%s", card, name);
             return ReadNumber(path, base);
         };
-        adapter = {static_cast<u32>(read("vendor", 16)), static_cast<u32>(read("device", 16)),
-                   read("mem_info_vram_total", 10)};
+        adapter = {static_cast<u32>(readNumber("vendor", 16)), static_cast<u32>(readNumber("device", 16)),
+                   readNumber("mem_info_vram_total", 10)};
     }
     return adapter;
 }
 
 // The file lists the features of the drives, one column per drive. It does not exist without a drive.
-bool HostHasDvdDrive(bool * found) {
+bool HostHasDvdDrive(bool * hasDrive) {
     FILE * file = std::fopen("/proc/sys/dev/cdrom/info", "re");
     if (!file) return false;
     bool isKnown = false;
@@ -91,29 +92,29 @@ bool HostHasDvdDrive(bool * found) {
     while (!isKnown && std::fgets(line, sizeof(line), file))
         isKnown = !std::strncmp(line, "Can read DVD:", 13);
     std::fclose(file);
-    *found = isKnown && std::strchr(line, '1');
+    *hasDrive = isKnown && std::strchr(line, '1');
     return isKnown;
 }
 
 // Searches for default routes, and whether one of them uses a modem.
-static bool FindDefaultRoutes(bool * hasRoute, bool * byModem) {
+static bool FindDefaultRoutes(bool * hasRoute, bool * isModem) {
     FILE * file = std::fopen("/proc/net/route", "re");
     if (!file) return false;
-    *hasRoute = *byModem = false;
+    *hasRoute = *isModem = false;
     char line[256], device[32];
     u32 destination;
     while (std::fgets(line, sizeof(line), file)) {
         if (std::sscanf(line, "%31s %x", device, &destination) != 2 || destination) continue;
         *hasRoute = true;
-        *byModem |= !std::strncmp(device, "ppp", 3);
+        *isModem |= !std::strncmp(device, "ppp", 3);
     }
     std::fclose(file);
     return true;
 }
 
-bool HostIsDialedUp(bool * byModem) {
+bool HostIsDialedUp(bool * isModem) {
     bool hasRoute;
-    return FindDefaultRoutes(&hasRoute, byModem);
+    return FindDefaultRoutes(&hasRoute, isModem);
 }
 
 bool HostIsOnline(bool * isOnline) {
@@ -122,11 +123,11 @@ bool HostIsOnline(bool * isOnline) {
 }
 
 void HostRandomBytes(void * dest, usize bytes) {
-    u8 * at = static_cast<u8 *>(dest);
+    u8 * cursor = static_cast<u8 *>(dest);
     while (bytes) {
-        const ssize_t bytesRead = getrandom(at, bytes, 0);
+        const ssize_t bytesRead = getrandom(cursor, bytes, 0);
         if (bytesRead <= 0) continue;  // interrupted by a signal
-        at += bytesRead;
+        cursor += bytesRead;
         bytes -= static_cast<usize>(bytesRead);
     }
 }
@@ -134,9 +135,9 @@ void HostRandomBytes(void * dest, usize bytes) {
 i32 HostGetUtcOffsetSeconds(u64 time) {
     constexpr i64 SECONDS_TO_1970 = 11644473600;
     const time_t seconds = static_cast<time_t>(time / 10000000) - SECONDS_TO_1970;
-    tm local;
+    tm localTime;
     tzset();  // the time zone may have changed
-    return localtime_r(&seconds, &local) ? static_cast<i32>(local.tm_gmtoff) : 0;
+    return localtime_r(&seconds, &localTime) ? static_cast<i32>(localTime.tm_gmtoff) : 0;
 }
 
 HostLocale HostGetLocale() {
@@ -149,11 +150,13 @@ HostLocale HostGetLocale() {
             break;
         }
     }
-    u32 at = 0;  // "de_AT.UTF-8@euro"
-    for (; at < 3 && std::islower(static_cast<u8>(name[at])); ++at) locale.language[at] = name[at];
-    if (at < 2 || name[at] != '_') return at == 2 || at == 3 ? locale : HostLocale{};
-    for (u32 i = 0; i < 2 && std::isupper(static_cast<u8>(name[at + 1 + i])); ++i)
-        locale.territory[i] = name[at + 1 + i];
+    u32 languageLength = 0;  // "de_AT.UTF-8@euro"
+    for (; languageLength < 3 && std::islower(static_cast<u8>(name[languageLength])); ++languageLength)
+        locale.language[languageLength] = name[languageLength];
+    if (languageLength < 2 || name[languageLength] != '_')
+        return languageLength == 2 || languageLength == 3 ? locale : HostLocale{};
+    for (u32 i = 0; i < 2 && std::isupper(static_cast<u8>(name[languageLength + 1 + i])); ++i)
+        locale.territory[i] = name[languageLength + 1 + i];
     return locale;
 }
 

@@ -20,8 +20,8 @@ struct HostDisplayAdapter {  // PCI ids and bytes of video memory; 0: unknown
 HostDisplayAdapter HostGetDisplayAdapter();
 
 // These functions return false if the system does not know.
-bool HostHasDvdDrive(bool * found);
-bool HostIsDialedUp(bool * byModem);  // whether the internet connection uses a modem
+bool HostHasDvdDrive(bool * hasDrive);
+bool HostIsDialedUp(bool * isModem);  // whether the internet connection uses a modem
 bool HostIsOnline(bool * isOnline);   // whether there is an internet connection
 
 void HostRandomBytes(void * dest, usize bytes);  // cryptographically secure

@@ -14,22 +14,22 @@ char32_t TextNextLong(const char ** cursor, const char * end) {
     if (first >= 0xF0 && first < 0xF5) continuationBytes = 3;
     if (!continuationBytes) return TEXT_INVALID;
 
-    u8 low = 0x80;
-    u8 high = 0xBF;
-    if (first == 0xE0) low = 0xA0;
-    if (first == 0xED) high = 0x9F;
-    if (first == 0xF0) low = 0x90;
-    if (first == 0xF4) high = 0x8F;
+    u8 minNext = 0x80;
+    u8 maxNext = 0xBF;
+    if (first == 0xE0) minNext = 0xA0;
+    if (first == 0xED) maxNext = 0x9F;
+    if (first == 0xF0) minNext = 0x90;
+    if (first == 0xF4) maxNext = 0x8F;
 
     char32_t point = first & (0x3F >> continuationBytes);
     for (; continuationBytes; --continuationBytes) {
         if (*cursor == end) return TEXT_INVALID;
         const u8 next = static_cast<u8>(**cursor);
-        if (next < low || next > high) return TEXT_INVALID;
+        if (next < minNext || next > maxNext) return TEXT_INVALID;
         point = (point << 6) | (next & 0x3F);
         ++*cursor;
-        low = 0x80;
-        high = 0xBF;
+        minNext = 0x80;
+        maxNext = 0xBF;
     }
     return point;
 }
@@ -85,14 +85,15 @@ static bool ConvertAscii(char16_t * dest, const char * source) {
 static bool ConvertAscii(char * dest, const char16_t * source) {
     const __m128i low = _mm_loadu_si128(reinterpret_cast<const __m128i *>(source));
     const __m128i high = _mm_loadu_si128(reinterpret_cast<const __m128i *>(source + 8));
-    const __m128i others = _mm_and_si128(_mm_or_si128(low, high), _mm_set1_epi16(static_cast<i16>(0xFF80)));
-    if (_mm_movemask_epi8(_mm_cmpeq_epi16(others, _mm_setzero_si128())) != 0xFFFF) return false;
+    const __m128i nonAsciiBits =
+        _mm_and_si128(_mm_or_si128(low, high), _mm_set1_epi16(static_cast<i16>(0xFF80)));
+    if (_mm_movemask_epi8(_mm_cmpeq_epi16(nonAsciiBits, _mm_setzero_si128())) != 0xFFFF) return false;
     _mm_storeu_si128(reinterpret_cast<__m128i *>(dest), _mm_packus_epi16(low, high));
     return true;
 }
 
 template <class To, class From>
-static u32 TextConvert(To * dest, u32 capacity, const From * source, const From * end) {
+static u32 ConvertText(To * dest, u32 capacity, const From * source, const From * end) {
     constexpr u32 BLOCK_CHARS = 16;
     if (!capacity) return 0;
     const u32 maxLength = capacity - 1;
@@ -116,8 +117,8 @@ static u32 TextConvert(To * dest, u32 capacity, const From * source, const From 
 }
 
 u32 TextToUtf8(char * dest, u32 bytes, const char16_t * source) {
-    return TextConvert(dest, bytes, source, source + TextLength(source));
+    return ConvertText(dest, bytes, source, source + TextLength(source));
 }
 u32 TextFromUtf8(char16_t * dest, u32 chars, const char * source) {
-    return TextConvert(dest, chars, source, source + std::strlen(source));
+    return ConvertText(dest, chars, source, source + std::strlen(source));
 }

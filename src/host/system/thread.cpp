@@ -22,7 +22,7 @@ struct ThreadStart {
     HostThreadProc proc;
     void * param;
     char name[16];
-    HostEvent isStartRead;
+    HostEvent startReadEvent;
 };
 }  // namespace
 
@@ -31,7 +31,7 @@ static void * ThreadMain(void * param) {
     const HostThreadProc proc = start->proc;
     void * const procParam = start->param;
     pthread_setname_np(pthread_self(), start->name);
-    start->isStartRead.Set();  // the creator may destroy the start record now
+    start->startReadEvent.Set();  // the creator may destroy the start record now
     return reinterpret_cast<void *>(uptr{proc(procParam)});
 }
 
@@ -45,11 +45,11 @@ HostThread * HostThreadCreate(HostThreadProc proc, void * param, const char * na
         HostSetError(HostErrorFromSystem(error));
         return nullptr;
     }
-    start.isStartRead.Wait(HOST_INFINITE);
+    start.startReadEvent.Wait(HOST_INFINITE);
     return thread;
 }
 
-static timespec TimeFromNow(clockid_t clock, u32 ms) {
+static timespec GetDeadline(clockid_t clock, u32 ms) {
     timespec time;
     clock_gettime(clock, &time);
     time.tv_sec += ms / 1000;
@@ -63,9 +63,9 @@ static timespec TimeFromNow(clockid_t clock, u32 ms) {
 
 bool HostThreadWait(HostThread * thread, u32 ms) {
     if (thread->isJoined) return true;
-    const timespec end = TimeFromNow(CLOCK_REALTIME, ms == HOST_INFINITE ? 0 : ms);
+    const timespec deadline = GetDeadline(CLOCK_REALTIME, ms == HOST_INFINITE ? 0 : ms);
     const int error = ms == HOST_INFINITE ? pthread_join(thread->handle, nullptr)
-                                          : pthread_timedjoin_np(thread->handle, nullptr, &end);
+                                          : pthread_timedjoin_np(thread->handle, nullptr, &deadline);
     thread->isJoined = error == 0;
     return thread->isJoined;
 }
@@ -91,8 +91,8 @@ void HostDefer(void (*proc)(void * param), void * param) { t_deferred = {proc, p
 
 void HostRunDeferred() {
     if (!t_deferred.proc) return;
-    const auto work = std::exchange(t_deferred, {});
-    work.proc(work.param);
+    const auto deferred = std::exchange(t_deferred, {});
+    deferred.proc(deferred.param);
 }
 
 void HostSleep(u32 ms) {
@@ -100,9 +100,9 @@ void HostSleep(u32 ms) {
         sched_yield();
         return;
     }
-    const timespec end = TimeFromNow(CLOCK_MONOTONIC, ms);
+    const timespec deadline = GetDeadline(CLOCK_MONOTONIC, ms);
     HostRunDeferred();
-    while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &end, nullptr) == EINTR) {
+    while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &deadline, nullptr) == EINTR) {
     }
 }
 
@@ -113,8 +113,8 @@ static constexpr u32 EVENT_SET = 1;
 static constexpr u32 EVENT_SPINNER = 2;
 static constexpr u32 EVENT_SLEEPER = 4;
 
-static bool FutexCall(std::atomic<u32> * word, int operation, u32 value, const timespec * end) {
-    return syscall(SYS_futex, word, operation | FUTEX_PRIVATE_FLAG, value, end, nullptr,
+static bool CallFutex(std::atomic<u32> * word, int operation, u32 value, const timespec * deadline) {
+    return syscall(SYS_futex, word, operation | FUTEX_PRIVATE_FLAG, value, deadline, nullptr,
                    FUTEX_BITSET_MATCH_ANY) >= 0;
 }
 
@@ -122,16 +122,16 @@ void HostEvent::Set() {
     // After this line the event may be destroyed. The futex call only uses its address.
     const u32 previous = m_state.fetch_or(EVENT_SET, std::memory_order_acq_rel);
     if (previous >= EVENT_SLEEPER && !(previous & (EVENT_SET | EVENT_SPINNER)))
-        FutexCall(&m_state, FUTEX_WAKE, 1, nullptr);
+        CallFutex(&m_state, FUTEX_WAKE, 1, nullptr);
 }
 
 // Spins briefly before sleeping: most replies arrive within microseconds, but sleeping and waking takes longer, above
 // all on virtual machines. Only one thread spins, and Set then wakes no sleeper. After giving up, the thread checks
 // once more by trying to sleep.
 bool HostEvent::TrySpinning() {
-    static constexpr u32 SPINS = 200;  // about ten microseconds
+    static constexpr u32 SPIN_COUNT = 200;  // about ten microseconds
     if (m_state.fetch_or(EVENT_SPINNER) & EVENT_SPINNER) return false;
-    for (u32 i = 0; i < SPINS; ++i) {
+    for (u32 i = 0; i < SPIN_COUNT; ++i) {
         u32 state = m_state.load(std::memory_order_relaxed);
         if ((state & EVENT_SET) &&
             m_state.compare_exchange_strong(state, state & ~(EVENT_SET | EVENT_SPINNER),
@@ -145,7 +145,7 @@ bool HostEvent::TrySpinning() {
 
 bool HostEvent::Wait(u32 ms) {
     if (ms && TrySpinning()) return true;
-    const timespec end = TimeFromNow(CLOCK_MONOTONIC, ms == HOST_INFINITE ? 0 : ms);
+    const timespec deadline = GetDeadline(CLOCK_MONOTONIC, ms == HOST_INFINITE ? 0 : ms);
     bool hasTimedOut = ms == 0;
     u32 state = m_state.fetch_add(EVENT_SLEEPER) + EVENT_SLEEPER;
     for (;;) {
@@ -156,7 +156,7 @@ bool HostEvent::Wait(u32 ms) {
             continue;
         }
         const bool isWoken =
-            FutexCall(&m_state, FUTEX_WAIT_BITSET, state, ms == HOST_INFINITE ? nullptr : &end) ||
+            CallFutex(&m_state, FUTEX_WAIT_BITSET, state, ms == HOST_INFINITE ? nullptr : &deadline) ||
             errno != ETIMEDOUT;
         hasTimedOut = !isWoken;
         state = m_state.load(std::memory_order_acquire);

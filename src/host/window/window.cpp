@@ -50,11 +50,11 @@ void MessageQueue::Post(const HostMessage & message) {
 // The timer that is overdue longest, or null. The queue's lock must be held.
 static MessageTimer * FindDueTimer(MessageQueue & queue) {
     const u64 now = GetNowMs();
-    MessageTimer * due = nullptr;
+    MessageTimer * dueTimer = nullptr;
     for (MessageTimer & timer : queue.timers) {
-        if (timer.due <= now && (!due || timer.due < due->due)) due = &timer;
+        if (timer.due <= now && (!dueTimer || timer.due < dueTimer->due)) dueTimer = &timer;
     }
-    return due;
+    return dueTimer;
 }
 
 static bool TakeMessage(MessageQueue & queue, HostMessage * message) {
@@ -90,13 +90,13 @@ void HostMessageWait(HostMessage * message) {
     MessageQueue & queue = *GetThreadQueue();
     std::unique_lock guard(queue.lock);
     while (!TakeMessage(queue, message)) {
-        u64 next = ~u64{0};
-        for (const MessageTimer & timer : queue.timers) next = std::min(next, timer.due);
-        if (next == ~u64{0}) {
+        u64 nextDue = ~u64{0};
+        for (const MessageTimer & timer : queue.timers) nextDue = std::min(nextDue, timer.due);
+        if (nextDue == ~u64{0}) {
             queue.wake.wait(guard);
         } else {
             const u64 now = GetNowMs();
-            queue.wake.wait_for(guard, std::chrono::milliseconds(next > now ? next - now : 0));
+            queue.wake.wait_for(guard, std::chrono::milliseconds(nextDue > now ? nextDue - now : 0));
         }
     }
 }
@@ -156,8 +156,8 @@ std::mutex & WindowLock() { return GetWindowTable().lock; }
 
 WindowRef WindowFind(HWindow window) {
     const std::lock_guard guard(WindowLock());
-    const auto found = GetWindowTable().windows.find(window);
-    return found == GetWindowTable().windows.end() ? nullptr : found->second;
+    const auto entry = GetWindowTable().windows.find(window);
+    return entry == GetWindowTable().windows.end() ? nullptr : entry->second;
 }
 
 WindowRef WindowFindBySdl(u32 id) {
@@ -185,18 +185,19 @@ void WindowDeliver(Window & window, u32 message, uptr wparam, iptr lparam) {
     }
 }
 
-void WindowNotifyPlacement(Window & window, const WindowPlacement & before, const WindowPlacement & now) {
+void WindowNotifyPlacement(Window & window, const WindowPlacement & oldPlacement,
+                           const WindowPlacement & now) {
     const HostRect & client = now.client;
-    const HostRect & previous = before.client;
+    const HostRect & previous = oldPlacement.client;
     if (now.minimized) {
-        if (!before.minimized) WindowDeliver(window, WM_SIZE, SIZE_MINIMIZED, 0);
+        if (!oldPlacement.minimized) WindowDeliver(window, WM_SIZE, SIZE_MINIMIZED, 0);
         return;
     }
     if (client.left != previous.left || client.top != previous.top) {
         WindowDeliver(window, WM_MOVE, 0, MessagePoint(client.left, client.top));
     }
     const bool hasNewSize = client.Width() != previous.Width() || client.Height() != previous.Height();
-    if (hasNewSize || before.minimized) {
+    if (hasNewSize || oldPlacement.minimized) {
         WindowDeliver(window, WM_SIZE, SIZE_RESTORED, MessagePoint(client.Width(), client.Height()));
     }
 }
@@ -206,20 +207,20 @@ template <class Change>
 static void ChangeWindow(HWindow handle, Change change) {
     const WindowRef window = WindowFind(handle);
     if (!window) return;
-    WindowPlacement before = {};
-    WindowPlacement now = {};
+    WindowPlacement oldPlacement = {};
+    WindowPlacement newPlacement = {};
     WindowHostRun([&] {
-        before = window->placement;
+        oldPlacement = window->placement;
         if (!window->sdl) return;
         change(*window);
-        now = WindowReadPlacement(*window);
+        newPlacement = WindowReadPlacement(*window);
         {
             const std::lock_guard guard(WindowLock());
-            window->placement = now;
+            window->placement = newPlacement;
         }
-        if (window->confinesMouse) WindowPointerConfine();
+        if (window->confinesMouse) WindowPointerUpdateConfinement();
     });
-    if (window->sdl) WindowNotifyPlacement(*window, before, now);
+    if (window->sdl) WindowNotifyPlacement(*window, oldPlacement, newPlacement);
 }
 
 static std::string ToUtf8(const char16_t * text) {
@@ -277,27 +278,29 @@ void WindowApplyPendingPosition(Window & window) {
     const WindowBorders borders = WindowReadPlacement(window).borders;
     if (!borders.top) return;
     const Coord2i requested = *std::exchange(window.pendingPosition, std::nullopt);
-    const HostRect work = HostMonitorFromWindow(window.handle).work;
-    SDL_SetWindowPosition(window.sdl, requested.x, std::max(requested.y, work.top + borders.top));
+    const HostRect workArea = HostMonitorFromWindow(window.handle).work;
+    SDL_SetWindowPosition(window.sdl, requested.x, std::max(requested.y, workArea.top + borders.top));
 }
 
 // Draws the window's icon: the first letter of the program's name.
 static void SetIcon(SDL_Window * window) {
-    constexpr int SIZE = 64;
+    constexpr int ICON_SIZE = 64;
     constexpr u32 BACKGROUND_COLOR = 0xFF1C2B3A, LETTER_COLOR = 0xF2D9A0;
     const char * name = SDL_GetHint(SDL_HINT_APP_NAME);
     if (!name || !*name) return;
     const char16_t letter = static_cast<u8>(*name);
-    const HostFont font = HostFontForLine(HOST_FONT_SANS_BOLD, SIZE);
-    const i32 x = (SIZE - static_cast<i32>(HostFontGetWidth(font, &letter, 1))) / 2;
-    u8 coverage[SIZE * SIZE] = {};
-    HostFontDraw(font, &letter, 1, x, HostFontGetLine(font).ascent, {coverage, SIZE, SIZE, SIZE});
-    u32 pixels[SIZE * SIZE];
+    const HostFont font = HostFontForLine(HOST_FONT_SANS_BOLD, ICON_SIZE);
+    const i32 x = (ICON_SIZE - static_cast<i32>(HostFontGetWidth(font, &letter, 1))) / 2;
+    u8 coverage[ICON_SIZE * ICON_SIZE] = {};
+    HostFontDraw(font, &letter, 1, x, HostFontGetLine(font).ascent,
+                 {coverage, ICON_SIZE, ICON_SIZE, ICON_SIZE});
+    u32 pixels[ICON_SIZE * ICON_SIZE];
     std::transform(std::begin(coverage), std::end(coverage), pixels,
                    [](u8 covered) { return u32{covered} << 24 | LETTER_COLOR; });
     SDL_Surface * letterImage = SDL_CreateRGBSurfaceWithFormatFrom(
-        pixels, SIZE, SIZE, 32, SIZE * sizeof *pixels, SDL_PIXELFORMAT_ARGB8888);
-    SDL_Surface * icon = SDL_CreateRGBSurfaceWithFormat(0, SIZE, SIZE, 32, SDL_PIXELFORMAT_ARGB8888);
+        pixels, ICON_SIZE, ICON_SIZE, 32, ICON_SIZE * sizeof *pixels, SDL_PIXELFORMAT_ARGB8888);
+    SDL_Surface * icon =
+        SDL_CreateRGBSurfaceWithFormat(0, ICON_SIZE, ICON_SIZE, 32, SDL_PIXELFORMAT_ARGB8888);
     if (letterImage && icon && !SDL_FillRect(icon, nullptr, BACKGROUND_COLOR) &&
         !SDL_BlitSurface(letterImage, nullptr, icon, nullptr))
         SDL_SetWindowIcon(window, icon);
@@ -411,9 +414,10 @@ HostRect HostWindowGetFrame(HWindow handle) {
     const WindowRef window = WindowFind(handle);
     if (!window) return {};
     const std::lock_guard guard(WindowLock());
-    const HostRect & c = window->placement.client;
-    const WindowBorders b = GetBorders(*window);
-    return {c.left - b.left, c.top - b.top, c.right + b.right, c.bottom + b.bottom};
+    const HostRect & client = window->placement.client;
+    const WindowBorders borders = GetBorders(*window);
+    return {client.left - borders.left, client.top - borders.top, client.right + borders.right,
+            client.bottom + borders.bottom};
 }
 
 void HostWindowMove(HWindow handle, const HostRect & frame) {
@@ -517,12 +521,13 @@ void HostWindowDraw(HWindow handle, const u8 * pixels, u32 width, u32 height, u3
     const WindowRef window = WindowFind(handle);
     if (!window) return;
     WindowHostRun([&] {
-        SDL_Surface * from = SDL_CreateRGBSurfaceWithFormatFrom(
+        SDL_Surface * image = SDL_CreateRGBSurfaceWithFormatFrom(
             const_cast<u8 *>(pixels), static_cast<int>(width), static_cast<int>(height), 24,
             static_cast<int>(pitch), SDL_PIXELFORMAT_BGR24);
-        SDL_Surface * to = window->sdl ? SDL_GetWindowSurface(window->sdl) : nullptr;
-        if (from && to && !SDL_BlitScaled(from, nullptr, to, nullptr)) SDL_UpdateWindowSurface(window->sdl);
-        SDL_FreeSurface(from);
+        SDL_Surface * windowSurface = window->sdl ? SDL_GetWindowSurface(window->sdl) : nullptr;
+        if (image && windowSurface && !SDL_BlitScaled(image, nullptr, windowSurface, nullptr))
+            SDL_UpdateWindowSurface(window->sdl);
+        SDL_FreeSurface(image);
     });
 }
 
@@ -540,8 +545,8 @@ static HostRect ToHostRect(const SDL_Rect & rect) {
 }
 
 static HostMonitor ReadMonitor(int display) {
-    constexpr HostRect DEFAULT = {0, 0, 1024, 768};
-    HostMonitor monitor = {1, DEFAULT, DEFAULT, 0};
+    constexpr HostRect DEFAULT_AREA = {0, 0, 1024, 768};
+    HostMonitor monitor = {1, DEFAULT_AREA, DEFAULT_AREA, 0};
     SDL_Rect rect;
     if (display < 0 || SDL_GetDisplayBounds(display, &rect)) return monitor;
     monitor.id = static_cast<u32>(display) + 1;
@@ -579,28 +584,29 @@ HostMonitor HostMonitorFromRect(const HostRect & rect) {
 // The clipboard.
 
 u32 HostClipboardGetText(char16_t * text, u32 capacity) {
-    std::u16string wide;
+    std::u16string clipboardText;
     WindowHostRun([&] {
-        char * narrow = SDL_GetClipboardText();
-        const char * at = narrow ? narrow : "";
-        const char * end = at + std::strlen(at);
-        while (at < end) {
+        char * utf8Text = SDL_GetClipboardText();
+        const char * cursor = utf8Text ? utf8Text : "";
+        const char * end = cursor + std::strlen(cursor);
+        while (cursor < end) {
             char16_t units[2];
-            wide.append(units, TextWriteCodePoint(units, TextReadCodePoint(&at, end)));
+            clipboardText.append(units, TextWriteCodePoint(units, TextReadCodePoint(&cursor, end)));
         }
-        SDL_free(narrow);
+        SDL_free(utf8Text);
     });
     if (capacity) {
-        usize fitChars = std::min<usize>(wide.size(), capacity - 1);
+        usize fitChars = std::min<usize>(clipboardText.size(), capacity - 1);
         // Do not split a surrogate pair.
-        if (fitChars < wide.size() && fitChars && (wide[fitChars - 1] & 0xFC00) == 0xD800) --fitChars;
-        std::memcpy(text, wide.data(), fitChars * sizeof *text);
+        if (fitChars < clipboardText.size() && fitChars && (clipboardText[fitChars - 1] & 0xFC00) == 0xD800)
+            --fitChars;
+        std::memcpy(text, clipboardText.data(), fitChars * sizeof *text);
         text[fitChars] = 0;
     }
-    return static_cast<u32>(wide.size());
+    return static_cast<u32>(clipboardText.size());
 }
 
 void HostClipboardSetText(const char16_t * text) {
-    const std::string narrow = ToUtf8(text);
-    WindowHostRun([&] { SDL_SetClipboardText(narrow.c_str()); });
+    const std::string utf8Text = ToUtf8(text);
+    WindowHostRun([&] { SDL_SetClipboardText(utf8Text.c_str()); });
 }

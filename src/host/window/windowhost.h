@@ -90,8 +90,8 @@ void WindowForEach(const std::function<void(Window &)> & proc);
 bool WindowHostRun(const std::function<void()> & work);
 void WindowHostPost(std::function<void()> work);  // does not wait
 
-void WindowHostTakeEvents();  // handles all pending events; host thread only
-bool WindowHostHasEvents();   // false: there is no screen, so no events will arrive
+void WindowHostHandleEvents();  // handles all pending events; host thread only
+bool WindowHostHasEvents();     // false: there is no screen, so no events will arrive
 
 // Reads the current placement from SDL. Host thread only.
 WindowPlacement WindowReadPlacement(const Window & window);
@@ -102,18 +102,20 @@ inline bool WindowHasFrame(const Window & window) {
 }
 
 // Notifies the owner of differences: directly on the owner's thread, otherwise through its queue.
-void WindowNotifyPlacement(Window & window, const WindowPlacement & before, const WindowPlacement & now);
+void WindowNotifyPlacement(Window & window, const WindowPlacement & oldPlacement,
+                           const WindowPlacement & newPlacement);
 void WindowDeliver(Window & window, u32 message, uptr wparam, iptr lparam);
 
-void WindowInput(Window & window, const SDL_Event & event);  // handles events of keyboard, text and mouse
-void WindowInputOnFocusLost(Window & window);  // ends the input when the window has lost the focus
-HWindow WindowFocus();
+void WindowHandleInput(Window & window,
+                       const SDL_Event & event);  // handles events of keyboard, text and mouse
+void WindowInputOnFocusLost(Window & window);     // ends the input when the window has lost the focus
+HWindow WindowGetFocus();
 
 // The pointer; host thread only.
 void WindowPointerEnter(Window & window);
 void WindowPointerLeave(Window & window);
 void WindowPointerRelease(Window & window);  // releases the capture when the window has lost the focus
-void WindowPointerConfine();                 // updates the confinement after a change of focus or size
+void WindowPointerUpdateConfinement();       // updates the confinement after a change of focus or size
 
 // The procedure is called on the owner's thread before the window is destroyed. Null: none.
 void WindowSetOnDestroy(HWindow window, void (*proc)(void * param), void * param);
@@ -125,10 +127,10 @@ struct KeyScanCode {
 };
 KeyScanCode ToKeyScanCode(SDL_Scancode code);
 SDL_Scancode KeyFromScanCode(u32 scanCode);
-u32 KeyVirtual(const SDL_Keysym & key);  // VK_...
+u32 KeyGetVirtual(const SDL_Keysym & key);  // VK_...
 SDL_Scancode KeyFromVirtual(u32 key);
-std::string KeyText(const SDL_Keysym & key);       // text typed by the key while SDL's text input is off
-void KeyClearDeadKey();                            // discards a dead key that waits for its letter
-char16_t KeyControlCharacter(u32 key, bool ctrl);  // control character typed by the key; 0: none
+std::string KeyTypeText(const SDL_Keysym & key);      // text typed by the key while SDL's text input is off
+void KeyClearDeadKey();                               // discards a dead key that waits for its letter
+char16_t KeyGetControlCharacter(u32 key, bool ctrl);  // control character typed by the key; 0: none
 void KeySetDown(u32 key, bool down);
 void KeySetToggles(u32 modifiers);  // KMOD_...

@@ -16,7 +16,7 @@ static u32 s_modifiers;             // KMOD_... after the last key event
 static u32 s_buttons;               // MK_... of the held mouse buttons
 static iptr s_lastKeyLParam = 1;    // lparam of the last key press; its characters get the same
 static bool s_isImeEnabled = true;  // the input method is enabled
-static u32 s_sticky;                // KMOD_... of sticky keys, for the next press
+static u32 s_stickyModifiers;       // KMOD_... of sticky keys, for the next press
 
 static HostComposition s_endedComposition;  // the composition that the program has just ended
 
@@ -44,9 +44,9 @@ bool IsCommandKey(u32 modifiers) { return (modifiers & KMOD_CTRL) && !(modifiers
 
 // The character of a key without a text event: control characters, and Alt with a letter.
 char16_t GetCharacter(u32 key, const SDL_Keysym & symbol) {
-    if (const char16_t control = KeyControlCharacter(key, symbol.mod & KMOD_CTRL)) return control;
-    const bool printed = IsSystemKey(symbol.mod) && symbol.sym >= ' ' && symbol.sym < 0x7F;
-    return printed ? static_cast<char16_t>(symbol.sym) : 0;
+    if (const char16_t control = KeyGetControlCharacter(key, symbol.mod & KMOD_CTRL)) return control;
+    const bool isPrintable = IsSystemKey(symbol.mod) && symbol.sym >= ' ' && symbol.sym < 0x7F;
+    return isPrintable ? static_cast<char16_t>(symbol.sym) : 0;
 }
 
 bool ProducesText(const SDL_Keysym & key) {
@@ -70,7 +70,7 @@ iptr ToKeyLParam(u32 key) {
     return 1 | iptr{pcKey.scanCode} << KEY_SCAN_SHIFT | (pcKey.extended ? KEY_EXTENDED : 0);
 }
 
-void PressSticky(const Window & window, u32 modifiers) {
+void PressStickyKeys(const Window & window, u32 modifiers) {
     for (const auto & entry : STICKY_KEYS) {
         if (!(modifiers & entry.sdlModifiers) || HostKeyIsDown(entry.key)) continue;
         KeySetDown(entry.key, true);
@@ -78,7 +78,7 @@ void PressSticky(const Window & window, u32 modifiers) {
         window.Post(WM_KEYDOWN, entry.key, ToKeyLParam(entry.key));
     }
 }
-void ReleaseSticky(const Window & window) {
+void ReleaseStickyKeys(const Window & window) {
     for (const u32 key : std::exchange(s_heldStickyKeys, {})) {
         KeySetDown(key, false);
         window.Post(WM_KEYUP, key, ToKeyLParam(key) | KEY_WAS_DOWN | KEY_RELEASED);
@@ -95,21 +95,21 @@ bool IsOtherSideHeld(u32 key, u32 modifiers) {
     }
 }
 
-u32 TakeSticky(bool isPress) {
-    const u32 sticky = std::exchange(s_sticky, isPress ? 0 : WindowX11GetSticky());
-    return isPress ? sticky : 0;
+u32 TakeStickyModifiers(bool isPress) {
+    const u32 stickyModifiers = std::exchange(s_stickyModifiers, isPress ? 0 : WindowX11GetSticky());
+    return isPress ? stickyModifiers : 0;
 }
 
 void OnText(Window & window, const char * text);
 
 void TypeWithoutTextInput(Window & window, const SDL_Keysym & key) {
-    if (!SDL_IsTextInputActive()) OnText(window, KeyText(key).c_str());
+    if (!SDL_IsTextInputActive()) OnText(window, KeyTypeText(key).c_str());
 }
 
 void OnKey(Window & window, SDL_KeyboardEvent event) {
     const bool isDown = event.type == SDL_KEYDOWN;
-    event.keysym.mod |= static_cast<u16>(TakeSticky(isDown));
-    const u32 key = KeyVirtual(event.keysym);
+    event.keysym.mod |= static_cast<u16>(TakeStickyModifiers(isDown));
+    const u32 key = KeyGetVirtual(event.keysym);
     const KeyScanCode pcKey = ToKeyScanCode(event.keysym.scancode);
     if (isDown) s_endedComposition.length = 0;
     const u32 modifiers = event.keysym.mod;
@@ -120,7 +120,7 @@ void OnKey(Window & window, SDL_KeyboardEvent event) {
         return;
     }
     KeySetDown(key, isDown || IsOtherSideHeld(key, modifiers));
-    if (isDown) PressSticky(window, modifiers);
+    if (isDown) PressStickyKeys(window, modifiers);
     const bool isSystemKey =
         IsSystemKey(modifiers) || key == VK_F1 + 9 || (key == VK_MENU && !(modifiers & KMOD_CTRL));
     iptr lparam = 1 | iptr{pcKey.scanCode} << KEY_SCAN_SHIFT;
@@ -133,7 +133,7 @@ void OnKey(Window & window, SDL_KeyboardEvent event) {
         isDown ? (isSystemKey ? WM_SYSKEYDOWN : WM_KEYDOWN) : (isSystemKey ? WM_SYSKEYUP : WM_KEYUP);
     window.Post(message, key, lparam);
     s_lastKeyLParam = isDown ? lparam : 1;
-    if (!isDown) return ReleaseSticky(window);
+    if (!isDown) return ReleaseStickyKeys(window);
 
     if (const char16_t character = GetCharacter(key, event.keysym)) {
         KeyClearDeadKey();  // a pending dead key does not apply to control characters
@@ -150,9 +150,9 @@ bool IsComposing(const Window & window) {
 
 // Some input methods still type the text of a cancelled composition. This detects it.
 bool IsEndedComposition(const char * text) {
-    char16_t wide[ArrayLength(s_endedComposition.text)];
-    const u32 length = TextFromUtf8(wide, ArrayLength(wide), text);
-    return length && std::equal(wide, wide + length, s_endedComposition.text,
+    char16_t textUtf16[ArrayLength(s_endedComposition.text)];
+    const u32 length = TextFromUtf8(textUtf16, ArrayLength(textUtf16), text);
+    return length && std::equal(textUtf16, textUtf16 + length, s_endedComposition.text,
                                 s_endedComposition.text + s_endedComposition.length);
 }
 
@@ -213,19 +213,19 @@ bool TakeEvent(SDL_Event * event, u32 first, u32 last) {
 // Space or Enter ends the composition, and is typed, too. The composed text arrives after the key event, but must be
 // handled first: otherwise Enter would send a chat message without its last syllable.
 void OnKeyWhileComposing(Window & window, const SDL_KeyboardEvent & key) {
-    SDL_Event typed, event;
-    const bool hasText = ProducesText(key.keysym) && TakeEvent(&typed, SDL_TEXTINPUT, SDL_TEXTINPUT);
+    SDL_Event typedText, event;
+    const bool hasText = ProducesText(key.keysym) && TakeEvent(&typedText, SDL_TEXTINPUT, SDL_TEXTINPUT);
     while (IsComposing(window) && (TakeEvent(&event, SDL_TEXTINPUT, SDL_TEXTINPUT) ||
                                    TakeEvent(&event, SDL_TEXTEDITING, SDL_TEXTEDITING_EXT)))
-        WindowInput(window, event);
+        WindowHandleInput(window, event);
     OnKey(window, key);
-    if (hasText) OnText(window, typed.text.text);
+    if (hasText) OnText(window, typedText.text.text);
 }
 
 struct MouseButton {
     u32 down, up, doubleClick;
-    u32 held;
-    u32 extra;
+    u32 heldFlag;
+    u32 extraButton;
 };
 
 void OnButton(Window & window, const SDL_MouseButtonEvent & event) {
@@ -241,12 +241,12 @@ void OnButton(Window & window, const SDL_MouseButtonEvent & event) {
     const MouseButton & button = BUTTONS[index];
     const bool isDown = event.state == SDL_PRESSED;
     const bool isDoubleClick = isDown && event.clicks && event.clicks % 2 == 0;
-    s_buttons = isDown ? s_buttons | button.held : s_buttons & ~button.held;
-    if (const u32 sticky = TakeSticky(isDown)) PressSticky(window, sticky);
+    s_buttons = isDown ? s_buttons | button.heldFlag : s_buttons & ~button.heldFlag;
+    if (const u32 stickyModifiers = TakeStickyModifiers(isDown)) PressStickyKeys(window, stickyModifiers);
     if (isDown) KeyClearDeadKey();  // the next letter may be typed into another field
     const u32 message = !isDown ? button.up : isDoubleClick ? button.doubleClick : button.down;
-    window.Post(message, button.extra << 16 | GetHeldKeyFlags(), MessagePoint(event.x, event.y));
-    if (!isDown) ReleaseSticky(window);
+    window.Post(message, button.extraButton << 16 | GetHeldKeyFlags(), MessagePoint(event.x, event.y));
+    if (!isDown) ReleaseStickyKeys(window);
 }
 
 void OnMotion(Window & window, const SDL_MouseMotionEvent & event) {
@@ -264,19 +264,19 @@ void OnWheel(Window & window, const SDL_MouseWheelEvent & event) {
     const iptr point =
         MessagePoint(window.placement.client.left + event.mouseX, window.placement.client.top + event.mouseY);
     for (; std::abs(s_pendingSteps) >= 1; s_pendingSteps -= std::copysign(1.0f, s_pendingSteps)) {
-        const u32 step = static_cast<u32>(s_pendingSteps > 0 ? WHEEL_STEP : -WHEEL_STEP) << 16;
-        window.Post(WM_MOUSEWHEEL, step | GetHeldKeyFlags(), point);
+        const u32 wheelDelta = static_cast<u32>(s_pendingSteps > 0 ? WHEEL_STEP : -WHEEL_STEP) << 16;
+        window.Post(WM_MOUSEWHEEL, wheelDelta | GetHeldKeyFlags(), point);
     }
 }
 
 }  // namespace
 
 void WindowInputOnFocusLost(Window & window) {
-    s_sticky = 0;
+    s_stickyModifiers = 0;
     EndComposition(window);
 }
 
-void WindowInput(Window & window, const SDL_Event & event) {
+void WindowHandleInput(Window & window, const SDL_Event & event) {
     switch (event.type) {
     case SDL_KEYDOWN:
         if (IsComposing(window)) return OnKeyWhileComposing(window, event.key);
@@ -300,7 +300,7 @@ void WindowInput(Window & window, const SDL_Event & event) {
 
 void HostKeyPress(u32 key) {
     WindowHostPost([=] {
-        const WindowRef window = WindowFind(WindowFocus());
+        const WindowRef window = WindowFind(WindowGetFocus());
         if (window) window->Post(WM_KEYDOWN, key, ToKeyLParam(key));
     });
 }
@@ -309,14 +309,14 @@ void HostKeyPress(u32 key) {
 
 // SDL can only enable text input and the input method together. While they are off, the host converts keys to text
 // itself. On Wayland without an X server it cannot read the keyboard layout, so SDL's text input stays on there.
-static void SetTextInput(bool on) {
-    const bool knowsLayout = WindowX11Works() || !WindowHostHasEvents();
-    on || !knowsLayout ? SDL_StartTextInput() : SDL_StopTextInput();
+static void SetTextInput(bool isEnabled) {
+    const bool knowsLayout = WindowX11IsUsed() || !WindowHostHasEvents();
+    isEnabled || !knowsLayout ? SDL_StartTextInput() : SDL_StopTextInput();
 }
 
 void HostImeEnable(HWindow, bool enable) {
     WindowHostPost([=] {
-        WindowHostTakeEvents();  // handle pending text first: SDL would discard it
+        WindowHostHandleEvents();  // handle pending text first: SDL would discard it
         s_isImeEnabled = enable;
         SetTextInput(enable);
     });
@@ -339,7 +339,7 @@ void HostImeFinish(HWindow handle, bool keep) {
     WindowHostPost([=] {
         const WindowRef window = WindowFind(handle);
         if (!window) return;
-        WindowHostTakeEvents();
+        WindowHostHandleEvents();
         HostComposition composition;
         HostImeGetComposition(handle, &composition);
         s_endedComposition = composition;

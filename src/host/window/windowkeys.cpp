@@ -191,7 +191,7 @@ static u32 VirtualFromUsLayout(SDL_Scancode code) {
     }
 }
 
-u32 KeyVirtual(const SDL_Keysym & key) {
+u32 KeyGetVirtual(const SDL_Keysym & key) {
     const bool hasNumLock = key.mod & KMOD_NUM;
     if (hasNumLock && key.scancode == SDL_SCANCODE_KP_0) return VK_NUMPAD0;
     if (hasNumLock && key.scancode == SDL_SCANCODE_KP_PERIOD) return VK_DECIMAL;
@@ -201,8 +201,8 @@ u32 KeyVirtual(const SDL_Keysym & key) {
     const KeyEntry * entry = FindKey(key.scancode);
     if (!entry) return 0;
     if (entry->virtualKey) return entry->virtualKey;
-    const u32 printed = VirtualFromCharacter(key.sym);
-    return printed ? printed : VirtualFromUsLayout(key.scancode);
+    const u32 characterKey = VirtualFromCharacter(key.sym);
+    return characterKey ? characterKey : VirtualFromUsLayout(key.scancode);
 }
 
 // The label as printed on keys. Accented letters stay lower case, because on many keyboards they share keys with
@@ -210,9 +210,10 @@ u32 KeyVirtual(const SDL_Keysym & key) {
 static char16_t ToUpperLabel(char16_t letter) {
     constexpr std::u16string_view LETTERS_WITH_OWN_KEY = u"\u00E4\u00E5\u00E6\u00F1\u00F6\u00F8\u00FC";
     constexpr char16_t CASE_DISTANCE = 32;  // also valid for Greek and Cyrillic
-    const auto isIn = [&](char16_t first, char16_t last) { return letter >= first && letter <= last; };
-    const bool isSmall = isIn('a', 'z') || LETTERS_WITH_OWN_KEY.find(letter) != LETTERS_WITH_OWN_KEY.npos ||
-                         isIn(0x3B1, 0x3C1) || isIn(0x3C3, 0x3C9) || isIn(0x430, 0x44F);
+    const auto isInRange = [&](char16_t first, char16_t last) { return letter >= first && letter <= last; };
+    const bool isSmall = isInRange('a', 'z') ||
+                         LETTERS_WITH_OWN_KEY.find(letter) != LETTERS_WITH_OWN_KEY.npos ||
+                         isInRange(0x3B1, 0x3C1) || isInRange(0x3C3, 0x3C9) || isInRange(0x430, 0x44F);
     return static_cast<char16_t>(isSmall ? letter - CASE_DISTANCE : letter);
 }
 
@@ -274,7 +275,7 @@ void KeyClearDeadKey() {
     if (GetComposer()) xkb_compose_state_reset(GetComposer());
 }
 
-std::string KeyText(const SDL_Keysym & key) {
+std::string KeyTypeText(const SDL_Keysym & key) {
     const u32 symbol = WindowX11GetSymbol(ToServerKey(key.scancode), key.mod);
     if (!symbol) return {};
     char text[64] = {};
@@ -291,7 +292,7 @@ std::string KeyText(const SDL_Keysym & key) {
     return static_cast<u8>(*text) < ' ' || *text == 0x7F ? "" : text;
 }
 
-char16_t KeyControlCharacter(u32 key, bool ctrl) {
+char16_t KeyGetControlCharacter(u32 key, bool ctrl) {
     if (ctrl && key >= 'A' && key <= 'Z') return static_cast<char16_t>(key - 'A' + 1);
     switch (key) {
     case VK_BACK: return ctrl ? 0x7F : '\b';
@@ -315,7 +316,7 @@ void KeySetDown(u32 key, bool down) {
 }
 
 bool HostKeyIsDown(u32 key) {
-    if (!WindowFocus()) return WindowX11IsModifierDown(key);
+    if (!WindowGetFocus()) return WindowX11IsModifierDown(key);
     return key < 256 && (s_heldKeys[key >> 6].load(std::memory_order_relaxed) >> (key & 63) & 1);
 }
 

@@ -7,7 +7,7 @@ struct HostCursorTag {
 
 // Used by the host thread only.
 static HWindow s_hoveredWindow;  // the window under the pointer
-static HWindow s_capture;
+static HWindow s_capturingWindow;
 static HCursor s_currentCursor;
 static Coord2i s_positionBeforeLock;
 
@@ -78,16 +78,16 @@ Coord2i HostMouseGetPosition() {
 // drag.
 void HostMouseCapture(HWindow window) {
     WindowHostPost([=] {
-        if (s_capture == window) return;
-        if (window) HostMessagePost(s_capture, WM_CAPTURECHANGED, 0, 0);
-        s_capture = window;
+        if (s_capturingWindow == window) return;
+        if (window) HostMessagePost(s_capturingWindow, WM_CAPTURECHANGED, 0, 0);
+        s_capturingWindow = window;
         SDL_CaptureMouse(window ? SDL_TRUE : SDL_FALSE);
     });
 }
 
 void WindowPointerRelease(Window & window) {
-    if (s_capture != window.handle) return;
-    s_capture = nullptr;
+    if (s_capturingWindow != window.handle) return;
+    s_capturingWindow = nullptr;
     SDL_CaptureMouse(SDL_FALSE);  // otherwise SDL captures the mouse again when the focus returns
     window.Post(WM_CAPTURECHANGED);
 }
@@ -101,11 +101,11 @@ void HostMouseLock(bool lock) {
     });
 }
 
-void WindowPointerConfine() {
+void WindowPointerUpdateConfinement() {
     WindowForEach([](Window & window) {
         if (!window.sdl) return;
         const SDL_Rect clientArea = {0, 0, window.placement.client.Width(), window.placement.client.Height()};
-        const bool isConfined = window.confinesMouse && window.handle == WindowFocus();
+        const bool isConfined = window.confinesMouse && window.handle == WindowGetFocus();
         SDL_SetWindowMouseRect(window.sdl, isConfined ? &clientArea : nullptr);
     });
 }
@@ -115,6 +115,6 @@ void HostWindowConfineMouse(HWindow handle, bool confine) {
         const WindowRef window = WindowFind(handle);
         if (!window) return;
         window->confinesMouse = confine;
-        WindowPointerConfine();
+        WindowPointerUpdateConfinement();
     });
 }

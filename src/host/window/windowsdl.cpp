@@ -14,7 +14,7 @@ namespace {
 
 struct Work {
     std::function<void()> proc;
-    bool * done;  // null: no thread waits for it
+    bool * isDone;  // null: no thread waits for it
 };
 
 // Never destroyed, because other threads may still call while the process ends.
@@ -22,9 +22,9 @@ struct Host {
     std::mutex lock;
     std::condition_variable changed;
     std::deque<Work> work;
-    bool started = false;
-    bool ready = false;  // SDL has started or failed
-    bool works = false;
+    bool isStarted = false;
+    bool isReady = false;  // SDL has started or failed
+    bool isWorking = false;
     std::atomic<HWindow> focus{nullptr};
 
     // The following members are used by the host thread only.
@@ -62,10 +62,10 @@ void SetFocus(HWindow focus) {
         current->Post(WM_ACTIVATE, 1, 0);
         current->Post(WM_SETFOCUS);
     }
-    WindowPointerConfine();
+    WindowPointerUpdateConfinement();
 }
 
-void OnWindow(Window & window, const SDL_WindowEvent & event) {
+void OnWindowEvent(Window & window, const SDL_WindowEvent & event) {
     switch (event.event) {
     case SDL_WINDOWEVENT_CLOSE:
         if (window.closable) window.Post(WM_CLOSE);
@@ -116,9 +116,9 @@ void OnEvent(const SDL_Event & event) {
     const WindowRef window = WindowFindBySdl(event.window.windowID);
     if (!window) return;
     if (event.type == SDL_WINDOWEVENT) {
-        OnWindow(*window, event.window);
+        OnWindowEvent(*window, event.window);
     } else {
-        WindowInput(*window, event);
+        WindowHandleInput(*window, event);
     }
 }
 
@@ -132,15 +132,15 @@ void NotifyChanges() {
         if (!window.needsUpdate || !window.sdl || window.isMaximized) return;
         window.needsUpdate = false;
         WindowApplyPendingPosition(window);
-        const WindowPlacement before = window.placement;
-        const WindowPlacement now = WindowReadPlacement(window);
-        if (now == before) return;
+        const WindowPlacement oldPlacement = window.placement;
+        const WindowPlacement newPlacement = WindowReadPlacement(window);
+        if (newPlacement == oldPlacement) return;
         {
             const std::lock_guard guard(WindowLock());
-            window.placement = now;
+            window.placement = newPlacement;
         }
-        WindowNotifyPlacement(window, before, now);
-        if (window.confinesMouse) WindowPointerConfine();
+        WindowNotifyPlacement(window, oldPlacement, newPlacement);
+        if (window.confinesMouse) WindowPointerUpdateConfinement();
     });
 }
 
@@ -180,7 +180,7 @@ bool StartSdl() {
     return true;
 }
 
-void RunWork() {
+void RunPendingWork() {
     Host & host = GetHost();
     std::unique_lock guard(host.lock);
     while (!host.work.empty()) {
@@ -189,8 +189,8 @@ void RunWork() {
         guard.unlock();
         work.proc();
         guard.lock();
-        if (work.done) {
-            *work.done = true;
+        if (work.isDone) {
+            *work.isDone = true;
             host.changed.notify_all();
         }
     }
@@ -209,14 +209,14 @@ void HideFullscreenWindow() {
 
 thread_local bool t_isHostThread;
 
-void HostLoop() {
+void RunHostThread() {
     Host & host = GetHost();
     t_isHostThread = true;
     {
         const bool isWorking = StartSdl();
         const std::lock_guard guard(host.lock);
-        host.works = isWorking;
-        host.ready = true;
+        host.isWorking = isWorking;
+        host.isReady = true;
         host.changed.notify_all();
         if (!isWorking) return;
     }
@@ -231,20 +231,20 @@ void HostLoop() {
             host.changed.wait(guard, [&] { return !host.work.empty(); });
         }
         if (s_hideFullscreen.exchange(false)) HideFullscreenWindow();
-        RunWork();
-        WindowHostTakeEvents();
+        RunPendingWork();
+        WindowHostHandleEvents();
         NotifyChanges();
     }
 }
 
 bool EnsureStarted(std::unique_lock<std::mutex> & guard) {
     Host & host = GetHost();
-    if (!host.started) {
-        host.started = true;
-        std::thread(HostLoop).detach();
+    if (!host.isStarted) {
+        host.isStarted = true;
+        std::thread(RunHostThread).detach();
     }
-    host.changed.wait(guard, [&] { return host.ready; });
-    return host.works;
+    host.changed.wait(guard, [&] { return host.isReady; });
+    return host.isWorking;
 }
 
 void WakeHostThread() {
@@ -255,7 +255,7 @@ void WakeHostThread() {
 
 }  // namespace
 
-void WindowHostTakeEvents() {
+void WindowHostHandleEvents() {
     SDL_Event event;
     while (SDL_PollEvent(&event)) OnEvent(event);
 }
@@ -320,4 +320,4 @@ WindowPlacement WindowReadPlacement(const Window & window) {
     return {{x, y, x + width, y + height}, window.isMinimized, isKnown ? borders : window.placement.borders};
 }
 
-HWindow WindowFocus() { return GetHost().focus; }
+HWindow WindowGetFocus() { return GetHost().focus; }

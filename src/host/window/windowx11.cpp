@@ -17,7 +17,7 @@
 #include <utility>
 #include <vector>
 
-bool WindowX11Works() {
+bool WindowX11IsUsed() {
     const char * driver = SDL_GetCurrentVideoDriver();
     return driver && !std::strcmp(driver, "x11");
 }
@@ -38,7 +38,7 @@ struct Output {
 // The active monitors, in SDL's order: the primary one first.
 static std::vector<Output> ReadOutputs(Display * display) {
     std::vector<Output> outputs;
-    const RROutput primary = XRRGetOutputPrimary(display, DefaultRootWindow(display));
+    const RROutput primaryOutput = XRRGetOutputPrimary(display, DefaultRootWindow(display));
     XRRScreenResources * resources = XRRGetScreenResourcesCurrent(display, DefaultRootWindow(display));
     for (int i = 0; resources && i < resources->noutput; ++i) {
         const RROutput id = resources->outputs[i];
@@ -47,7 +47,7 @@ static std::vector<Output> ReadOutputs(Display * display) {
                                  ? XRRGetCrtcInfo(display, resources, output->crtc)
                                  : nullptr;
         if (crtc) {
-            outputs.insert(id == primary ? outputs.begin() : outputs.end(),
+            outputs.insert(id == primaryOutput ? outputs.begin() : outputs.end(),
                            {id, crtc->mode, crtc->x, crtc->y, crtc->width, crtc->height});
             XRRFreeCrtcInfo(crtc);
         }
@@ -58,10 +58,10 @@ static std::vector<Output> ReadOutputs(Display * display) {
 }
 
 // Puts an event in front of SDL's queue, so SDL handles events in reverse order of the calls.
-static void SendOutputEvent(Display * display, int event, RROutput output, Connection connection) {
+static void SendOutputEvent(Display * display, int eventType, RROutput output, Connection connection) {
     XEvent xEvent = {};
     XRROutputChangeNotifyEvent change = {};
-    change.type = event;
+    change.type = eventType;
     change.display = display;
     change.window = DefaultRootWindow(display);
     change.subtype = RRNotify_OutputChange;
@@ -100,10 +100,10 @@ static void WatchMonitors(const XEvent & event) {
 // If a key is released and pressed again immediately, as by password managers, SDL sees one held key, and would apply
 // Shift to the characters in between. The server reports the modifiers that are really held with each key press.
 static void ClearReleasedModifiers(u32 state) {
-    const u32 released = (state & ShiftMask ? 0 : u32{KMOD_SHIFT}) |
-                         (state & ControlMask ? 0 : u32{KMOD_CTRL}) |
-                         (state & (Mod1Mask | Mod3Mask | Mod5Mask) ? 0 : u32{KMOD_ALT | KMOD_MODE});
-    SDL_SetModState(static_cast<SDL_Keymod>(SDL_GetModState() & ~released));
+    const u32 releasedModifiers = (state & ShiftMask ? 0 : u32{KMOD_SHIFT}) |
+                                  (state & ControlMask ? 0 : u32{KMOD_CTRL}) |
+                                  (state & (Mod1Mask | Mod3Mask | Mod5Mask) ? 0 : u32{KMOD_ALT | KMOD_MODE});
+    SDL_SetModState(static_cast<SDL_Keymod>(SDL_GetModState() & ~releasedModifiers));
 }
 
 // SDL calls this with each event of the X server before it converts it.
@@ -121,22 +121,25 @@ static int OnSystemEvent(void *, SDL_Event * event) {
 static u32 FindSetting(std::string_view settings, std::string_view settingName) {  // 0: no such setting
     constexpr usize HEADER_BYTES = 12, RECORD_HEADER_BYTES = 4, SERIAL_BYTES = 4;
     enum : char {
-        NUMBER,
-        TEXT,
-        COLOR
+        SETTING_NUMBER,
+        SETTING_TEXT,
+        SETTING_COLOR
     };
-    const auto read = [&](usize at, auto value) {  // 0 after the end
-        if (at + sizeof(value) <= settings.size()) std::memcpy(&value, settings.data() + at, sizeof(value));
+    const auto readValue = [&](usize offset, auto value) {  // 0 after the end
+        if (offset + sizeof(value) <= settings.size())
+            std::memcpy(&value, settings.data() + offset, sizeof(value));
         return value;
     };
-    const auto padded = [](usize bytes) { return (bytes + 3) & ~usize{3}; };
-    for (usize at = HEADER_BYTES; at + RECORD_HEADER_BYTES <= settings.size();) {
-        const char type = settings[at];
-        const usize length = read(at + 2, u16{});
-        const std::string_view name = settings.substr(at + RECORD_HEADER_BYTES, length);
-        at += RECORD_HEADER_BYTES + padded(length) + SERIAL_BYTES;
-        if (name == settingName && type == NUMBER) return read(at, u32{});
-        at += type == TEXT ? sizeof(u32) + padded(read(at, u32{})) : type == COLOR ? 8 : sizeof(u32);
+    const auto padToWord = [](usize bytes) { return (bytes + 3) & ~usize{3}; };
+    for (usize offset = HEADER_BYTES; offset + RECORD_HEADER_BYTES <= settings.size();) {
+        const char type = settings[offset];
+        const usize length = readValue(offset + 2, u16{});
+        const std::string_view name = settings.substr(offset + RECORD_HEADER_BYTES, length);
+        offset += RECORD_HEADER_BYTES + padToWord(length) + SERIAL_BYTES;
+        if (name == settingName && type == SETTING_NUMBER) return readValue(offset, u32{});
+        offset += type == SETTING_TEXT    ? sizeof(u32) + padToWord(readValue(offset, u32{}))
+                  : type == SETTING_COLOR ? 8
+                                          : sizeof(u32);
     }
     return 0;
 }
@@ -150,11 +153,11 @@ static u32 ReadDesktopSetting(const char * name) {
     const Atom property = XInternAtom(display, "_XSETTINGS_SETTINGS", False);
     Atom type = 0;
     int format = 0;
-    unsigned long count = 0, left;
+    unsigned long count = 0, remainingBytes;
     unsigned char * data = nullptr;
     if (owner)
         XGetWindowProperty(display, owner, property, 0, MAX_WORDS, False, property, &type, &format, &count,
-                           &left, &data);
+                           &remainingBytes, &data);
     const u32 number = data && format == 8 ? FindSetting({reinterpret_cast<char *>(data), count}, name) : 0;
     if (data) XFree(data);
     XCloseDisplay(display);
@@ -169,7 +172,7 @@ static int OnConnectionLost(Display *) {
 }
 
 void WindowX11Start() {
-    if (!WindowX11Works()) return;
+    if (!WindowX11IsUsed()) return;
     // By default, an X error ends the program. SDL wakes its thread by messages to one of its windows over another
     // connection: the window may be destroyed before the message arrives.
     XSetErrorHandler([](Display *, XErrorEvent *) { return 0; });
@@ -189,14 +192,15 @@ static Display * OpenKeyConnection() {
     return !driver || !*driver || std::strstr(driver, "x11") ? XOpenDisplay(nullptr) : nullptr;
 }
 
-using KeysProc = std::function<u32(Display * display, const XkbStateRec & state)>;
+using KeyboardProc = std::function<u32(Display * display, const XkbStateRec & state)>;
 
-static u32 ReadKeys(const KeysProc & read) {  // 0 without an X server
+static u32 ReadKeyboard(const KeyboardProc & readProc) {  // 0 without an X server
     static std::mutex s_lock;
     static Display * const s_display = OpenKeyConnection();
     const std::lock_guard guard(s_lock);
     XkbStateRec state;
-    return s_display && XkbGetState(s_display, XkbUseCoreKbd, &state) == Success ? read(s_display, state) : 0;
+    return s_display && XkbGetState(s_display, XkbUseCoreKbd, &state) == Success ? readProc(s_display, state)
+                                                                                 : 0;
 }
 
 bool WindowX11IsModifierDown(u32 key) {
@@ -204,32 +208,33 @@ bool WindowX11IsModifierDown(u32 key) {
                      : key == VK_CONTROL ? ControlMask
                      : key == VK_MENU    ? Mod1Mask
                                          : 0;
-    return mask && ReadKeys([&](Display *, const XkbStateRec & state) { return state.base_mods & mask; });
+    return mask && ReadKeyboard([&](Display *, const XkbStateRec & state) { return state.base_mods & mask; });
 }
 
 u32 WindowX11GetSticky() {
-    if (!WindowX11Works()) return 0;
-    return ReadKeys([](Display *, const XkbStateRec & state) {
-        const u32 held = state.latched_mods | state.locked_mods;
-        return (held & ShiftMask ? u32{KMOD_LSHIFT} : 0) | (held & ControlMask ? u32{KMOD_LCTRL} : 0) |
-               (held & Mod1Mask ? u32{KMOD_LALT} : 0);
+    if (!WindowX11IsUsed()) return 0;
+    return ReadKeyboard([](Display *, const XkbStateRec & state) {
+        const u32 heldModifiers = state.latched_mods | state.locked_mods;
+        return (heldModifiers & ShiftMask ? u32{KMOD_LSHIFT} : 0) |
+               (heldModifiers & ControlMask ? u32{KMOD_LCTRL} : 0) |
+               (heldModifiers & Mod1Mask ? u32{KMOD_LALT} : 0);
     });
 }
 
 u32 WindowX11GetSymbol(u32 scanCode, u32 modifiers) {
     constexpr u32 FIRST_KEY = 8;  // the server's key numbers are the scan codes plus 8
     const u32 key = scanCode + FIRST_KEY;
-    const u32 held = (modifiers & KMOD_SHIFT ? ShiftMask : 0) | (modifiers & KMOD_CAPS ? LockMask : 0) |
-                     (modifiers & KMOD_NUM ? Mod2Mask : 0) |
-                     (modifiers & (KMOD_RALT | KMOD_MODE) ? Mod5Mask : 0);
-    return ReadKeys([=](Display * display, const XkbStateRec & state) {
+    const u32 heldModifiers = (modifiers & KMOD_SHIFT ? ShiftMask : 0) |
+                              (modifiers & KMOD_CAPS ? LockMask : 0) | (modifiers & KMOD_NUM ? Mod2Mask : 0) |
+                              (modifiers & (KMOD_RALT | KMOD_MODE) ? Mod5Mask : 0);
+    return ReadKeyboard([=](Display * display, const XkbStateRec & state) {
         // Read again each time, because this connection is not notified of layout changes.
         const XkbDescPtr map = XkbGetMap(display, XkbAllClientInfoMask, XkbUseCoreKbd);
         if (!map) return u32{0};
         KeySym symbol = NoSymbol;
         u32 consumed;
         const u32 allModifiers =
-            held | (state.locked_mods & ShiftMask);  // locked Shift applies without a held key
+            heldModifiers | (state.locked_mods & ShiftMask);  // locked Shift applies without a held key
         if (key >= map->min_key_code && key <= map->max_key_code)
             XkbTranslateKeyCode(map, static_cast<KeyCode>(key), XkbBuildCoreState(allModifiers, state.group),
                                 &consumed, &symbol);
@@ -248,10 +253,10 @@ char16_t WindowX11GetDeadKey(u32 scanCode) {
 static bool IsStickyShortcutEnabled(Display * display) {
     const XkbDescPtr keyboard = XkbAllocKeyboard();
     if (!keyboard) return false;
-    const bool isOn = XkbGetControls(display, XkbAllControlsMask, keyboard) == Success &&
-                      keyboard->ctrls->enabled_ctrls & XkbAccessXKeysMask;
+    const bool isEnabled = XkbGetControls(display, XkbAllControlsMask, keyboard) == Success &&
+                           keyboard->ctrls->enabled_ctrls & XkbAccessXKeysMask;
     XkbFreeKeyboard(keyboard, 0, True);
-    return isOn;
+    return isEnabled;
 }
 
 // The change belongs to its own connection: the server reverts it when the connection ends, even after a crash.
@@ -264,11 +269,11 @@ void HostStickyKeysSuspend(bool suspend) {
         XCloseDisplay(std::exchange(s_suspendedBy, nullptr));
         return;
     }
-    Display * display = WindowX11Works() ? XOpenDisplay(nullptr) : nullptr;
+    Display * display = WindowX11IsUsed() ? XOpenDisplay(nullptr) : nullptr;
     if (!display) return;
-    u32 reset = XkbAccessXKeysMask, values = XkbAccessXKeysMask;
+    u32 resetControls = XkbAccessXKeysMask, resetValues = XkbAccessXKeysMask;
     if (IsStickyShortcutEnabled(display) &&
-        XkbSetAutoResetControls(display, XkbAccessXKeysMask, &reset, &values)) {
+        XkbSetAutoResetControls(display, XkbAccessXKeysMask, &resetControls, &resetValues)) {
         XkbChangeEnabledControls(display, XkbUseCoreKbd, XkbAccessXKeysMask, 0);
         XSync(display, False);
         s_suspendedBy = display;

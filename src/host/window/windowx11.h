@@ -4,8 +4,8 @@
 #pragma once
 #include "host/types.h"
 
-void WindowX11Start();  // call it on the host thread after SDL was started
-bool WindowX11Works();  // whether SDL uses an X server
+void WindowX11Start();   // call it on the host thread after SDL was started
+bool WindowX11IsUsed();  // whether SDL uses an X server
 
 // The following functions may be called on any thread, also without SDL.
 bool WindowX11IsModifierDown(u32 key);       // VK_SHIFT, VK_CONTROL or VK_MENU

@@ -11,12 +11,12 @@ constexpr f32 MAX_OCCLUSION_CHANGE_PER_MS = 0.002f;
 template <class Call>
 AudioResult ChannelSlot::ForEachVoice(const Call & call) {
     if (!voiceCount) return RESULT_BAD_HANDLE;
-    AudioResult first = RESULT_OK;
+    AudioResult firstFailure = RESULT_OK;
     for (u32 i = 0; i < voiceCount; ++i) {
         const AudioResult result = call(voices[i]);
-        if (!first) first = result;
+        if (!firstFailure) firstFailure = result;
     }
-    return first;
+    return firstFailure;
 }
 
 void ChannelSlot::SetVoices(Voice * const * newVoices, u32 count) {
@@ -282,7 +282,7 @@ AudioResult ChannelSlot::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 c
 
 constexpr u32 SENTENCE_LENGTH_UNITS =
     AUDIO_UNIT_SENTENCE_MS | AUDIO_UNIT_SENTENCE_PCM | AUDIO_UNIT_SENTENCE_PCM_BYTES;
-constexpr u32 SENTENCE_SHIFT = 16;  // from the unit in a sentence to the plain unit
+constexpr u32 SENTENCE_UNIT_SHIFT = 16;  // from the unit in a sentence to the plain unit
 
 // Sentence units count from the start of the sentence, or by its entries.
 AudioResult ChannelSlot::SetPosition(u32 newPosition, AudioUnit unit) {
@@ -295,7 +295,7 @@ AudioResult ChannelSlot::SetPosition(u32 newPosition, AudioUnit unit) {
         newPosition = start;
         unit = AUDIO_UNIT_PCM;
     } else if (unit & SENTENCE_LENGTH_UNITS)
-        unit = static_cast<AudioUnit>(unit >> SENTENCE_SHIFT);
+        unit = static_cast<AudioUnit>(unit >> SENTENCE_UNIT_SHIFT);
     // Each voice has the bytes of one channel.
     if (unit == AUDIO_UNIT_PCM_BYTES) newPosition /= std::max(voiceCount, 1u);
     return ForEachVoice([&](Voice * voice) { return voice->SetPosition(newPosition, unit); });
@@ -316,8 +316,8 @@ AudioResult ChannelSlot::GetPosition(u32 * out, AudioUnit unit) {
         offset -= sound->sentence[entry++].length;
     if (unit == AUDIO_UNIT_SENTENCE_ENTRY) return *out = entry, RESULT_OK;
     if (unit == AUDIO_UNIT_SENTENCE_SUBSOUND) return *out = sound->sentence[entry].subsound, RESULT_OK;
-    return SamplesToUnit(offset, static_cast<AudioUnit>(unit >> SENTENCE_SHIFT), sound->defaults.frequency,
-                         sound->channels, sound->format, out);
+    return SamplesToUnit(offset, static_cast<AudioUnit>(unit >> SENTENCE_UNIT_SHIFT),
+                         sound->defaults.frequency, sound->channels, sound->format, out);
 }
 
 AudioResult ChannelSlot::AddDsp(DSPI * unit) {

@@ -29,10 +29,10 @@ static f32 GetDistanceGain(const ChannelSlot & channel, u32 mode, f32 distance) 
     if (mode & AUDIO_ROLLOFF_CUSTOM)
         return sound ? GetCustomGain(sound->rolloff, sound->rolloffCount, distance) : 1;
     const f32 min = channel.minDistance, max = channel.maxDistance;
-    f32 d = std::clamp(distance, min, std::max(min, max));
-    if (mode & AUDIO_ROLLOFF_LINEAR) return max > min ? (max - d) / (max - min) : 1;
-    if (d > min) d = min + channel.system->rolloff * (d - min);
-    return d > min ? min / std::max(d, 1e-6f) : 1;
+    f32 clampedDistance = std::clamp(distance, min, std::max(min, max));
+    if (mode & AUDIO_ROLLOFF_LINEAR) return max > min ? (max - clampedDistance) / (max - min) : 1;
+    if (clampedDistance > min) clampedDistance = min + channel.system->rolloff * (clampedDistance - min);
+    return clampedDistance > min ? min / std::max(clampedDistance, 1e-6f) : 1;
 }
 
 static f32 GetConeGain(const ChannelSlot & channel, const Coord3f & toChannel, f32 distance,

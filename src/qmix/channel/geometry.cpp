@@ -7,9 +7,9 @@ namespace qmix {
 
 constexpr f32 INAUDIBLE_GAIN = 0.05f;
 
-void GeometryBox::Add(const Coord3f & p) {
-    min = {std::min(min.x, p.x), std::min(min.y, p.y), std::min(min.z, p.z)};
-    max = {std::max(max.x, p.x), std::max(max.y, p.y), std::max(max.z, p.z)};
+void GeometryBox::Add(const Coord3f & point) {
+    min = {std::min(min.x, point.x), std::min(min.y, point.y), std::min(min.z, point.z)};
+    max = {std::max(max.x, point.x), std::max(max.y, point.y), std::max(max.z, point.z)};
 }
 
 void GeometryBox::Add(const GeometryBox & box) {
@@ -17,7 +17,7 @@ void GeometryBox::Add(const GeometryBox & box) {
     Add(box.max);
 }
 
-bool GeometryBox::IsCrossed(const Coord3f & from, const Coord3f & to) const {
+bool GeometryBox::IsCrossedByLine(const Coord3f & from, const Coord3f & to) const {
     f32 entry = 0, exit = 1;
     const auto clip = [&](f32 start, f32 end, f32 low, f32 high) {
         const f32 delta = end - start;
@@ -120,7 +120,7 @@ Coord3f GeometryObject::ToObjectSpace(const Coord3f & point) const {
 bool GeometryObject::ApplyWalls(const Coord3f & worldFrom, const Coord3f & worldTo, f32 * directGain,
                                 f32 * reverbGain) const {
     const Coord3f from = ToObjectSpace(worldFrom), to = ToObjectSpace(worldTo);
-    return m_tree.Walk(from, to, [&](u32 index) {
+    return m_tree.VisitCrossedItems(from, to, [&](u32 index) {
         const Wall & wall = m_walls[index];
         const f32 fromSide = MathDot3(wall.normal, from) - wall.distance,
                   toSide = MathDot3(wall.normal, to) - wall.distance;
@@ -173,8 +173,9 @@ void GeometryWorld::GetOcclusion(const Coord3f & listener, const Coord3f & sourc
         m_changed = false;
     }
     f32 directGain = 1, reverbGain = 1;
-    m_tree.Walk(listener, source,
-                [&](u32 i) { return m_active[i]->ApplyWalls(listener, source, &directGain, &reverbGain); });
+    m_tree.VisitCrossedItems(listener, source, [&](u32 i) {
+        return m_active[i]->ApplyWalls(listener, source, &directGain, &reverbGain);
+    });
     *direct = 1 - directGain;
     *reverb = 1 - reverbGain;
 }

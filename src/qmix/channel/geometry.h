@@ -21,7 +21,7 @@ struct GeometryBox {
     Coord3f max = {-1e30f, -1e30f, -1e30f};
     void Add(const Coord3f & point);
     void Add(const GeometryBox & box);
-    bool IsCrossed(const Coord3f & from, const Coord3f & to) const;
+    bool IsCrossedByLine(const Coord3f & from, const Coord3f & to) const;
 };
 
 // A binary tree of bounding boxes.
@@ -30,8 +30,8 @@ public:
     void Build(const std::vector<GeometryBox> & boxes);
     // Calls `call` for the index of each box that a line crosses, until it returns false.
     template <class Call>
-    bool Walk(const Coord3f & from, const Coord3f & to, const Call & call) const {
-        return m_nodes.empty() || Walk(0, from, to, call);
+    bool VisitCrossedItems(const Coord3f & from, const Coord3f & to, const Call & call) const {
+        return m_nodes.empty() || VisitCrossedItems(0, from, to, call);
     }
     const GeometryBox & GetBox() const { return m_nodes[0].box; }
     bool IsEmpty() const { return m_nodes.empty(); }
@@ -45,11 +45,12 @@ private:
     static constexpr u32 NO_ITEM = ~0u;
     void BuildNode(const std::vector<GeometryBox> & boxes, u32 * items, u32 count);
     template <class Call>
-    bool Walk(u32 index, const Coord3f & from, const Coord3f & to, const Call & call) const {
+    bool VisitCrossedItems(u32 index, const Coord3f & from, const Coord3f & to, const Call & call) const {
         const Node & node = m_nodes[index];
-        if (!node.box.IsCrossed(from, to)) return true;
+        if (!node.box.IsCrossedByLine(from, to)) return true;
         if (node.item != NO_ITEM) return call(node.item);
-        return Walk(index + 1, from, to, call) && Walk(node.secondChild, from, to, call);
+        return VisitCrossedItems(index + 1, from, to, call) &&
+               VisitCrossedItems(node.secondChild, from, to, call);
     }
     std::vector<Node> m_nodes;
 };

@@ -82,9 +82,10 @@ AudioResult SystemI::Play(i32 channelIndex, SoundI * sound, u32 mode, AudioChann
     if (result) return result;
     channel->UpdateAudibility();
     const u32 generation = (static_cast<u32>(channel->handle) + 1) & 0xFFFF;
-    const u32 next = generation ? generation : 1;
+    const u32 nextGeneration = generation ? generation : 1;
     channel->playHandle =
-        isSameChannel ? oldHandle : static_cast<AudioChannel>(index << 28 | channel->index << 16 | next);
+        isSameChannel ? oldHandle
+                      : static_cast<AudioChannel>(index << 28 | channel->index << 16 | nextGeneration);
     channel->handle = channel->playHandle;
     if (handle) *handle = channel->handle;
     return RESULT_OK;
@@ -108,13 +109,13 @@ AudioResult SystemI::PlaySound(i32 channelIndex, SoundI * sound, bool paused, Au
 AudioResult SystemI::PlayDsp(i32 channelIndex, DSPI * unit, bool paused, AudioChannel * handle) {
     if (!initialised) return RESULT_NOT_INITIALISED;
     if (!unit) return RESULT_BAD_ARGUMENT;
-    const auto plays = [&](const ChannelSlot & channel) {
+    const auto isPlayingUnit = [&](const ChannelSlot & channel) {
         return channel.voiceCount && channel.voices[0]->dsp == unit;
     };
     return Play(channelIndex, nullptr, AUDIO_2D | AUDIO_SOFTWARE, handle, [&](ChannelSlot * channel) {
         // Channels have different speeds, but a unit has only one.
-        return std::ranges::any_of(channels, plays) ? RESULT_BAD_CONNECTION
-                                                    : channel->PlayDsp(unit, paused, true);
+        return std::ranges::any_of(channels, isPlayingUnit) ? RESULT_BAD_CONNECTION
+                                                            : channel->PlayDsp(unit, paused, true);
     });
 }
 

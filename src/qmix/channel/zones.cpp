@@ -88,25 +88,25 @@ struct ReverbBlend {
     f32 frequencies[std::size(FREQUENCIES)] = {};
     f32 totalWeight = 0;
 
-    void Add(const ReverbProperties & p, f32 weight) {
+    void AddWeighted(const ReverbProperties & properties, f32 weight) {
         for (usize i = 0; i < std::size(LEVELS); ++i)
-            levels[i] += weight * std::exp(static_cast<f32>(p.*LEVELS[i]) * 0.002f);
-        for (usize i = 0; i < std::size(VALUES); ++i) values[i] += weight * p.*VALUES[i];
+            levels[i] += weight * std::exp(static_cast<f32>(properties.*LEVELS[i]) * 0.002f);
+        for (usize i = 0; i < std::size(VALUES); ++i) values[i] += weight * properties.*VALUES[i];
         for (usize i = 0; i < std::size(FREQUENCIES); ++i)
-            frequencies[i] += weight * std::log(std::max(p.*FREQUENCIES[i], 1.0f));
+            frequencies[i] += weight * std::log(std::max(properties.*FREQUENCIES[i], 1.0f));
         totalWeight += weight;
     }
     ReverbProperties ToProperties() const {
-        ReverbProperties p;
-        p.environment = 0;
+        ReverbProperties properties;
+        properties.environment = 0;
         for (usize i = 0; i < std::size(LEVELS); ++i)
-            p.*LEVELS[i] = levels[i] > 0
-                               ? static_cast<i32>(std::lround(500 * std::log(levels[i] / totalWeight)))
-                               : -10000;
-        for (usize i = 0; i < std::size(VALUES); ++i) p.*VALUES[i] = values[i] / totalWeight;
+            properties.*LEVELS[i] =
+                levels[i] > 0 ? static_cast<i32>(std::lround(500 * std::log(levels[i] / totalWeight)))
+                              : -10000;
+        for (usize i = 0; i < std::size(VALUES); ++i) properties.*VALUES[i] = values[i] / totalWeight;
         for (usize i = 0; i < std::size(FREQUENCIES); ++i)
-            p.*FREQUENCIES[i] = std::exp(frequencies[i] / totalWeight);
-        return p;
+            properties.*FREQUENCIES[i] = std::exp(frequencies[i] / totalWeight);
+        return properties;
     }
 };
 }  // namespace
@@ -127,13 +127,13 @@ void SystemI::UpdateZones() {
         }
         ReverbProperties properties;
         zone->GetProperties(&properties);
-        if (zone->GetKind() == REVERB_ZONE_BLEND && weight >= 0.001f) blend.Add(properties, weight);
+        if (zone->GetKind() == REVERB_ZONE_BLEND && weight >= 0.001f) blend.AddWeighted(properties, weight);
     }
     if (!zonesActive) return;
     if (blend.totalWeight < 1) {
         ReverbProperties remainder = ambient;
         if (ambient.environment == REVERB_NO_ENVIRONMENT) remainder.room = -10000;
-        blend.Add(remainder, 1 - blend.totalWeight);
+        blend.AddWeighted(remainder, 1 - blend.totalWeight);
     }
     const ReverbProperties blended = ClampReverb(blend.ToProperties());
     ReverbProperties current;

@@ -219,7 +219,7 @@ struct PropertySet {
     u32 lastProperty;  // except those above 0x10000, see EAX_SLOT_...
     PropertyOwner owner;
 };
-static constexpr PropertySet SETS[] = {
+static constexpr PropertySet PROPERTY_SETS[] = {
     {EAX2_LISTENER, 2, 15, OWNER_LISTENER}, {EAX2_BUFFER, 2, 14, OWNER_BUFFER},
     {EAX3_LISTENER, 3, 25, OWNER_LISTENER}, {EAX3_BUFFER, 3, 22, OWNER_BUFFER},
     {EAX4_CONTEXT, 4, 6, OWNER_LISTENER},   {EAX4_SOURCE, 4, 27, OWNER_BUFFER},
@@ -230,25 +230,25 @@ static constexpr PropertySet SETS[] = {
     {EAX5_SLOTS[2], 5, 25, OWNER_LISTENER}, {EAX5_SLOTS[3], 5, 25, OWNER_LISTENER},
 };
 
-static const PropertySet * FindSet(const AudioGuid & guid) {
-    const auto set = std::ranges::find(SETS, guid, &PropertySet::guid);
-    return set == std::end(SETS) ? nullptr : set;
+static const PropertySet * FindPropertySet(const AudioGuid & guid) {
+    const auto set = std::ranges::find(PROPERTY_SETS, guid, &PropertySet::guid);
+    return set == std::end(PROPERTY_SETS) ? nullptr : set;
 }
 
 bool DsBuffer::HasProperty(const AudioGuid & set, u32 property) {
-    const PropertySet * const propertySet = FindSet(set);
+    const PropertySet * const propertySet = FindPropertySet(set);
     if (!propertySet || propertySet->version > m_data->device->simulation.eaxVersion) return false;
     return property <= propertySet->lastProperty || (property > 0x10000 && property <= EAX_SLOT_LOCK + 3);
 }
 
 template <class T>
-static bool Read(const void * data, u32 bytes, T * to) {
+static bool ReadRecord(const void * data, u32 bytes, T * to) {
     if (bytes < sizeof(T)) return false;
     std::memcpy(to, data, sizeof(T));
     return true;
 }
 
-static ReverbProperties FromListener2(const Eax2Listener & listener) {
+static ReverbProperties ToReverbProperties(const Eax2Listener & listener) {
     ReverbProperties properties;
     properties.environmentDiffusion = listener.environmentDiffusion;
     properties.room = listener.room;
@@ -262,7 +262,7 @@ static ReverbProperties FromListener2(const Eax2Listener & listener) {
     return properties;
 }
 
-static ReverbProperties FromReverb(const EaxReverb & reverbRecord) {
+static ReverbProperties ToReverbProperties(const EaxReverb & reverbRecord) {
     ReverbProperties properties;
     properties.environmentDiffusion = reverbRecord.environmentDiffusion;
     properties.room = reverbRecord.room;
@@ -286,13 +286,13 @@ static void ApplyListenerProperty(DsDeviceState & device, const AudioGuid & set,
     EaxReverb reverb;
     const bool isFirstSlot = set == EAX3_LISTENER || set == EAX4_SLOTS[0] || set == EAX5_SLOTS[0];
     i32 roomLevel = 0;
-    if (set == EAX2_LISTENER && property == EAX_ALL && Read(data, bytes, &eax2))
-        return device.SetReverb(ClampReverb(FromListener2(eax2)));
-    if (isFirstSlot && property == EAX_ALL && Read(data, bytes, &reverb))
-        return device.SetReverb(ClampReverb(FromReverb(reverb)));
+    if (set == EAX2_LISTENER && property == EAX_ALL && ReadRecord(data, bytes, &eax2))
+        return device.SetReverb(ClampReverb(ToReverbProperties(eax2)));
+    if (isFirstSlot && property == EAX_ALL && ReadRecord(data, bytes, &reverb))
+        return device.SetReverb(ClampReverb(ToReverbProperties(reverb)));
     const bool isLevel =
         set == EAX2_LISTENER ? property == EAX2_LISTENER_ROOM : isFirstSlot && property == EAX4_SLOT_ROOM;
-    if (!isLevel || !Read(data, bytes, &roomLevel) || roomLevel > -10000) return;
+    if (!isLevel || !ReadRecord(data, bytes, &roomLevel) || roomLevel > -10000) return;
     device.SetReverb({});  // no reverb
 }
 
@@ -318,11 +318,11 @@ static void ApplyBufferProperty(DsBufferState & buffer, const AudioGuid & set, u
     Eax2Buffer eax2;
     if (property != EAX_ALL) return;
     if (set == EAX2_BUFFER) {
-        if (!Read(data, bytes, &eax2)) return;
+        if (!ReadRecord(data, bytes, &eax2)) return;
         properties = {eax2.direct,    eax2.directHf,         eax2.room,
                       eax2.roomHf,    eax2.obstruction,      eax2.obstructionLfRatio,
                       eax2.occlusion, eax2.occlusionLfRatio, eax2.occlusionRoomRatio};
-    } else if (!Read(data, bytes, &properties))
+    } else if (!ReadRecord(data, bytes, &properties))
         return;
     buffer.reverbLevels = ComputeReverbLevels(properties, buffer.device->rate);
 }
@@ -331,7 +331,7 @@ DsResult DsBuffer::SetProperty(const AudioGuid & set, u32 property, const void *
     constexpr u32 MAX_BYTES = 256;
     if (!HasProperty(set, property) || !data || bytes > MAX_BYTES) return DS_FAILED;
     const CritSectGuard guard(&m_data->device->lock);
-    const bool isBufferProperty = FindSet(set)->owner == OWNER_BUFFER;
+    const bool isBufferProperty = FindPropertySet(set)->owner == OWNER_BUFFER;
     auto & properties = isBufferProperty ? m_data->properties : m_data->device->properties;
     const u8 * const from = static_cast<const u8 *>(data);
     std::erase_if(properties, [&](const DsProperty & p) { return p.set == set && p.property == property; });
@@ -347,7 +347,7 @@ DsResult DsBuffer::GetProperty(const AudioGuid & set, u32 property, void * data,
     if (!HasProperty(set, property) || !data) return DS_FAILED;
     const CritSectGuard guard(&m_data->device->lock);
     const auto & properties =
-        FindSet(set)->owner == OWNER_BUFFER ? m_data->properties : m_data->device->properties;
+        FindPropertySet(set)->owner == OWNER_BUFFER ? m_data->properties : m_data->device->properties;
     std::memset(data, 0, bytes);
     for (const DsProperty & p : properties)
         if (p.set == set && p.property == property)

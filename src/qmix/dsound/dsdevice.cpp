@@ -84,9 +84,9 @@ static void Compute3DLevels(const DsBuffer3D & buffer, const DsListener & listen
     const f32 gain = min / (min + listener.rolloffFactor * (clampedDistance - min)) *
                      GetConeGain(buffer, toBuffer, distance);
 
-    const Coord3f up = head.up, ahead = head.forward;
-    const Coord3f right = {up.y * ahead.z - up.z * ahead.y, up.z * ahead.x - up.x * ahead.z,
-                           up.x * ahead.y - up.y * ahead.x};
+    const Coord3f up = head.up, front = head.forward;
+    const Coord3f right = {up.y * front.z - up.z * front.y, up.z * front.x - up.x * front.z,
+                           up.x * front.y - up.y * front.x};
     const f32 scale = 1 / std::max(distance, 1e-6f);
     const f32 rightward = std::clamp(
         MathDot3(toBuffer, right) * scale / std::max(std::sqrt(MathDot3(right, right)), 1e-6f), -1.0f, 1.0f);
@@ -98,7 +98,7 @@ static void Compute3DLevels(const DsBuffer3D & buffer, const DsListener & listen
         levels->speakers[1] = rightGain;
     } else if (distance > 0) {
         const f32 forward =
-            MathDot3(toBuffer, ahead) * scale / std::max(std::sqrt(MathDot3(ahead, ahead)), 1e-6f);
+            MathDot3(toBuffer, front) * scale / std::max(std::sqrt(MathDot3(front, front)), 1e-6f);
         PanBetweenSpeakers(ring, std::atan2(rightward, forward) * (180 / std::numbers::pi_v<f32>), gain,
                            levels->speakers);
     } else
@@ -142,10 +142,10 @@ static u32 ReadConsecutive(DsBufferState & buffer, f32 * to, u32 frames, i64 ste
         Resample(RESAMPLE_LINEAR, to, static_cast<u32>(simdCount), samples, format.format, format.channels,
                  &position, step);
         for (u32 i = static_cast<u32>(simdCount); i < count; ++i) {
-            u8 pair[4 * 8 * sizeof(f32)] = {};
-            std::memcpy(pair, samples + (position >> 32) * frameBytes, 2 * frameBytes);
+            u8 framePair[4 * 8 * sizeof(f32)] = {};
+            std::memcpy(framePair, samples + (position >> 32) * frameBytes, 2 * frameBytes);
             u64 fraction = static_cast<u32>(position);
-            Resample(RESAMPLE_LINEAR, to + i * format.channels, 1, pair, format.format, format.channels,
+            Resample(RESAMPLE_LINEAR, to + i * format.channels, 1, framePair, format.format, format.channels,
                      &fraction, 0);
             position += static_cast<u64>(step);
         }
@@ -153,11 +153,11 @@ static u32 ReadConsecutive(DsBufferState & buffer, f32 * to, u32 frames, i64 ste
         return count;
     }
     if (buffer.position >> 32 >= length) return 0;
-    u8 pair[4 * 8 * sizeof(f32)] = {};  // the last frame, and the first one if the buffer loops
-    std::memcpy(pair, samples + (length - 1) * frameBytes, frameBytes);
-    if (buffer.flags & DS_PLAY_LOOPING) std::memcpy(pair + frameBytes, samples, frameBytes);
+    u8 framePair[4 * 8 * sizeof(f32)] = {};  // the last frame, and the first one if the buffer loops
+    std::memcpy(framePair, samples + (length - 1) * frameBytes, frameBytes);
+    if (buffer.flags & DS_PLAY_LOOPING) std::memcpy(framePair + frameBytes, samples, frameBytes);
     u64 fraction = static_cast<u32>(buffer.position);
-    Resample(RESAMPLE_LINEAR, to, 1, pair, format.format, format.channels, &fraction, 0);
+    Resample(RESAMPLE_LINEAR, to, 1, framePair, format.format, format.channels, &fraction, 0);
     buffer.position += step;
     return 1;
 }
@@ -324,14 +324,14 @@ bool DsFindDevice(bool capture, const AudioGuid * guid, u32 * index) {
 
 DsDevice * DsDevice::Open(const AudioGuid * guid) {
     u32 index = 0;
-    HostAudioDevice host;
-    if (!DsFindDevice(false, guid, &index) || !HostAudioGetDevice(HOST_AUDIO_PLAYBACK, index, &host))
+    HostAudioDevice hostDevice;
+    if (!DsFindDevice(false, guid, &index) || !HostAudioGetDevice(HOST_AUDIO_PLAYBACK, index, &hostDevice))
         return nullptr;
     auto state = std::make_shared<DsDeviceState>();
-    state->rate = host.format.rate;
+    state->rate = hostDevice.format.rate;
     state->simulation = s_simulation;
-    state->speakers = GetLayout(host.format.channels).speakers;
-    state->channels = GetLayout(host.format.channels).channels;
+    state->speakers = GetLayout(hostDevice.format.channels).speakers;
+    state->channels = GetLayout(hostDevice.format.channels).channels;
     state->stream = HostAudioOpen(HOST_AUDIO_PLAYBACK, index, {state->rate, state->channels},
                                   DsDeviceState::OnAudioCallback, state.get());
     if (!state->stream) return nullptr;

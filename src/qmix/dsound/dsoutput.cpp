@@ -52,9 +52,10 @@ AudioResult OutputDSound::GetDriverCaps(u32 driver, OutputCaps * caps) {
     if (!device) return RESULT_OUTPUT_START_FAILED;
     const AudioResult result = ReadCaps(device, caps);
     if (caps->voices3d) {
-        static constexpr u32 BITS[] = {0, AUDIO_CAPS_EAX5, AUDIO_CAPS_EAX4, AUDIO_CAPS_EAX3, AUDIO_CAPS_EAX2};
+        static constexpr u32 EAX_CAPS[] = {0, AUDIO_CAPS_EAX5, AUDIO_CAPS_EAX4, AUDIO_CAPS_EAX3,
+                                           AUDIO_CAPS_EAX2};
         DsBuffer * const probe = CreateProbe(device);
-        caps->caps |= BITS[DetectEax(probe)];
+        caps->caps |= EAX_CAPS[DetectEax(probe)];
         if (probe) probe->Release();
     }
     device->Close();
@@ -75,10 +76,12 @@ AudioResult OutputDSound::Init(u32 driver, u32, OutputFormat * format, void *) {
     m_eax = DetectEax(m_probe);
 
     const SystemSettings & settings = system->settings;
-    const auto limit = [](u32 count, u32 min, u32 max) { return count < min ? 0 : std::min(count, max); };
-    m_caps.voices2d = limit(m_caps.voices2d, settings.minHardware2d, settings.maxHardware2d);
+    const auto limitCount = [](u32 count, u32 min, u32 max) {
+        return count < min ? 0 : std::min(count, max);
+    };
+    m_caps.voices2d = limitCount(m_caps.voices2d, settings.minHardware2d, settings.maxHardware2d);
     m_caps.voices3d =
-        limit(m_caps.voices3d - (m_probe ? 1 : 0), settings.minHardware3d, settings.maxHardware3d);
+        limitCount(m_caps.voices3d - (m_probe ? 1 : 0), settings.minHardware3d, settings.maxHardware3d);
     const auto fill = [&](std::vector<DsVoice> & voices, ChannelPool & pool, u32 count) {
         voices = std::vector<DsVoice>(count);
         pool.Init(system, this, count);
@@ -144,17 +147,17 @@ AudioResult OutputDSound::Unlock(const RingPieces & pieces) {
 // voices pass their distance.
 AudioResult OutputDSound::Update() {
     if (!m_device || !pool3d) return RESULT_OK;
-    const Listener & from = system->listeners[0];
+    const Listener & systemListener = system->listeners[0];
     DsListener listener;
     if (system->listenerCount == 1) {
-        listener.position = from.position;
-        listener.velocity = from.velocity;
-        listener.forward = from.forward;
-        listener.up = from.up;
+        listener.position = systemListener.position;
+        listener.velocity = systemListener.velocity;
+        listener.forward = systemListener.forward;
+        listener.up = systemListener.up;
     }
     if (system->flags & AUDIO_INIT_RIGHT_HANDED)
-        for (Coord3f * const each : {&listener.position, &listener.velocity, &listener.forward, &listener.up})
-            each->z = -each->z;
+        for (Coord3f * const axis : {&listener.position, &listener.velocity, &listener.forward, &listener.up})
+            axis->z = -axis->z;
     listener.distanceFactor = 1 / system->unitsPerMetre;
     listener.rolloffFactor = system->rolloff;
     listener.dopplerFactor = system->doppler;

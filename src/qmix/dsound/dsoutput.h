@@ -32,7 +32,7 @@ public:
     AudioResult AllocSound(SoundI * newSound) override;
     AudioResult AllocDsp(DSPI *) override { return RESULT_UNSUPPORTED; }
     AudioResult Start() override;
-    AudioResult Stop(bool free) override;
+    AudioResult Stop(bool releasesVoice) override;
     AudioResult IsPlaying(bool * playing) override;
     AudioResult SetPaused(bool paused) override;
     AudioResult SetVolume(f32 volume) override;

@@ -5,7 +5,7 @@
 
 namespace qmix {
 
-static AudioResult FromDs(DsResult result, AudioResult failure = RESULT_DRIVER_CALL_FAILED) {
+static AudioResult ToAudioResult(DsResult result, AudioResult failure = RESULT_DRIVER_CALL_FAILED) {
     return result ? failure : RESULT_OK;
 }
 
@@ -44,11 +44,11 @@ AudioResult DsSample::Lock(u32 offset, u32 lockLength, void ** data1, void ** da
                            u32 * length2) {
     if (!m_buffer) return RESULT_BAD_ARGUMENT;
     const DsResult result = m_buffer->Lock(offset, lockLength, data1, length1, data2, length2);
-    return FromDs(result, result == DS_INVALID ? RESULT_BAD_ARGUMENT : RESULT_DRIVER_CALL_FAILED);
+    return ToAudioResult(result, result == DS_INVALID ? RESULT_BAD_ARGUMENT : RESULT_DRIVER_CALL_FAILED);
 }
 
 AudioResult DsSample::Unlock(void * data1, void * data2, u32 length1, u32 length2) {
-    return m_buffer ? FromDs(m_buffer->Unlock(data1, length1, data2, length2)) : RESULT_BAD_ARGUMENT;
+    return m_buffer ? ToAudioResult(m_buffer->Unlock(data1, length1, data2, length2)) : RESULT_BAD_ARGUMENT;
 }
 
 // --- voices -----------------------------------------------------------------------------------------------
@@ -78,15 +78,15 @@ u32 DsVoice::GetPlayFlags() const {
 
 AudioResult DsVoice::Start() {
     if (!m_buffer) return RESULT_BAD_ARGUMENT;
-    return flags & VOICE_PAUSED ? RESULT_OK : FromDs(m_buffer->Play(GetPlayFlags()));
+    return flags & VOICE_PAUSED ? RESULT_OK : ToAudioResult(m_buffer->Play(GetPlayFlags()));
 }
 
-AudioResult DsVoice::Stop(bool free) {
+AudioResult DsVoice::Stop(bool releasesVoice) {
     if (m_buffer) {
         m_buffer->Stop();
         std::exchange(m_buffer, nullptr)->Release();
     }
-    return Voice::Stop(free);
+    return Voice::Stop(releasesVoice);
 }
 
 AudioResult DsVoice::IsPlaying(bool * playing) {
@@ -105,7 +105,7 @@ AudioResult DsVoice::SetPaused(bool paused) {
     if (paused)
         m_buffer->Stop();
     else if (isStarted)
-        result = FromDs(m_buffer->Play(GetPlayFlags()));
+        result = ToAudioResult(m_buffer->Play(GetPlayFlags()));
     Voice::SetPaused(paused);
     return result;
 }
@@ -115,15 +115,16 @@ AudioResult DsVoice::SetVolume(f32 volume) {
     constexpr i32 FLOAT_SILENCE = -8000;
     const f32 gain = VoiceGetGain(*channel, volume, !m_output->GetEax(), VoiceHasSoftwareRolloff(*this));
     const bool isFloat = sound && sound->format == AUDIO_FORMAT_FLOAT;
-    return FromDs(m_buffer->SetVolume(gain > 0  ? static_cast<i32>(std::min(GainToMillibels(gain), 0.0f))
-                                      : isFloat ? FLOAT_SILENCE
-                                                : DS_VOLUME_MIN));
+    return ToAudioResult(m_buffer->SetVolume(gain > 0
+                                                 ? static_cast<i32>(std::min(GainToMillibels(gain), 0.0f))
+                                             : isFloat ? FLOAT_SILENCE
+                                                       : DS_VOLUME_MIN));
 }
 
 AudioResult DsVoice::SetFrequency(f32 hertz) {
     if (!m_buffer || !channel) return RESULT_OK;
     const f32 playbackRate = hertz * (channel->group ? channel->group->effectivePitch : 1);
-    return FromDs(
+    return ToAudioResult(
         m_buffer->SetFrequency(static_cast<u32>(std::clamp(playbackRate, minFrequency, maxFrequency))));
 }
 
@@ -131,7 +132,7 @@ AudioResult DsVoice::SetPan(f32 pan) {
     if (Is3D()) return RESULT_BAD_FORMAT;
     if (!m_buffer) return RESULT_OK;
     const f32 level = GainToMillibels(std::min(1 - std::abs(pan), 1.0f));
-    return FromDs(m_buffer->SetPan(static_cast<i32>(pan > 0 ? -level : level)));
+    return ToAudioResult(m_buffer->SetPan(static_cast<i32>(pan > 0 ? -level : level)));
 }
 
 AudioResult DsVoice::SetPosition(u32 newPosition, AudioUnit unit) {
@@ -140,7 +141,7 @@ AudioResult DsVoice::SetPosition(u32 newPosition, AudioUnit unit) {
     AudioResult result =
         UnitToSamples(newPosition, unit, sound->defaults.frequency, sound->channels, sound->format, &samples);
     if (!result) result = SamplesToBytes(samples, sound->channels, sound->format, &bytes);
-    return result ? result : FromDs(m_buffer->SetPosition(bytes));
+    return result ? result : ToAudioResult(m_buffer->SetPosition(bytes));
 }
 
 AudioResult DsVoice::GetPosition(u32 * out, AudioUnit unit) {
@@ -156,7 +157,7 @@ AudioResult DsVoice::SetLoopCount(i32 count) {
     Voice::SetLoopCount(count);
     u32 status = 0;
     if (!m_buffer || m_buffer->GetStatus(&status) || !(status & DS_STATUS_PLAYING)) return RESULT_OK;
-    return FromDs(m_buffer->Play(GetPlayFlags()));
+    return ToAudioResult(m_buffer->Play(GetPlayFlags()));
 }
 
 AudioResult DsVoice::SetMode(u32 newMode) {
@@ -180,7 +181,7 @@ AudioResult DsVoice::Apply3DAttributes() {
         parameters.velocity.z = -parameters.velocity.z;
     }
     const bool isDeferred = !(flags & (VOICE_ALLOCATED | VOICE_PAUSED));
-    const AudioResult result = FromDs(m_buffer->Set3DParameters(parameters, isDeferred));
+    const AudioResult result = ToAudioResult(m_buffer->Set3DParameters(parameters, isDeferred));
     return result ? result : SetVolume(channel->muted ? 0 : channel->volume);
 }
 
@@ -219,7 +220,7 @@ AudioResult DsVoice::SetReverbProperties(const ReverbChannelProperties & propert
         result = m_buffer->SetProperty(EAX4_SOURCE, EAX_ALL, &record, sizeof(record));
     }
     }
-    return FromDs(result, RESULT_BAD_ARGUMENT);
+    return ToAudioResult(result, RESULT_BAD_ARGUMENT);
 }
 
 }  // namespace qmix

@@ -13,7 +13,7 @@ constexpr f32 I16_MAX = 32767;
 
 static i16 ToI16(f32 value) { return static_cast<i16>(std::clamp(value, -32768.0f, I16_MAX)); }
 
-static void Copy(const DSPBlock & in, const DSPBlock & out) {
+static void CopyInput(const DSPBlock & in, const DSPBlock & out) {
     std::copy_n(in.samples, in.frames * in.channels, out.samples);
 }
 
@@ -66,14 +66,14 @@ public:
         return RESULT_OK;
     }
     void Process(const DSPBlock & in, const DSPBlock & out) override {
-        if (in.channels > m_delayLine.GetChannels()) return Copy(in, out);
+        if (in.channels > m_delayLine.GetChannels()) return CopyInput(in, out);
         const f32 decay = m_values[DECAY], dry = m_values[DRY], wet = m_values[WET];
-        for (u32 frame = 0, at = 0; frame < in.frames; ++frame, m_delayLine.Advance())
-            for (u32 channel = 0; channel < in.channels; ++channel, ++at) {
-                i16 & old = m_delayLine.Oldest(channel);
-                const f32 value = in.samples[at], echo = static_cast<f32>(old) / I16_MAX;
-                out.samples[at] = value * dry + echo * wet;
-                old = ToI16((value + echo * decay) * I16_MAX);
+        for (u32 frame = 0, sampleIndex = 0; frame < in.frames; ++frame, m_delayLine.Advance())
+            for (u32 channel = 0; channel < in.channels; ++channel, ++sampleIndex) {
+                i16 & delayed = m_delayLine.Oldest(channel);
+                const f32 value = in.samples[sampleIndex], echo = static_cast<f32>(delayed) / I16_MAX;
+                out.samples[sampleIndex] = value * dry + echo * wet;
+                delayed = ToI16((value + echo * decay) * I16_MAX);
             }
     }
 
@@ -118,14 +118,15 @@ public:
     }
     void Process(const DSPBlock & in, const DSPBlock & out) override {
         const f32 wet = m_values[WET] * 0.01f, feedback = m_values[FEEDBACK] * 0.01f;
-        if (in.channels > 2) Copy(in, out);
+        if (in.channels > 2) CopyInput(in, out);
         for (u32 channel = 0; channel < std::min(in.channels, 2u); ++channel) {
             Side & side = m_sides[channel];
-            for (u32 at = channel; at < in.frames * in.channels; at += in.channels) {
-                f32 & old = side.delayLine[side.position];
-                const f32 value = in.samples[at], echo = std::abs(old) < 1e-20f ? 0 : old;
-                out.samples[at] = value * (1 - wet) + echo * wet;
-                old = echo * feedback + value;
+            for (u32 sampleIndex = channel; sampleIndex < in.frames * in.channels;
+                 sampleIndex += in.channels) {
+                f32 & delayed = side.delayLine[side.position];
+                const f32 value = in.samples[sampleIndex], echo = std::abs(delayed) < 1e-20f ? 0 : delayed;
+                out.samples[sampleIndex] = value * (1 - wet) + echo * wet;
+                delayed = echo * feedback + value;
                 side.position = side.position + 1 == side.delayLine.size() ? 0 : side.position + 1;
             }
         }
@@ -183,21 +184,22 @@ class EffectChorus : public ModulatedDelayEffect {
 public:
     explicit EffectChorus(SystemI * system) : ModulatedDelayEffect(system, &EFFECT_CHORUS) {}
     void Process(const DSPBlock & in, const DSPBlock & out) override {
-        constexpr f32 QUARTER = 0.25f;
+        constexpr f32 QUARTER_TURN = 0.25f;
         const u32 frames = std::max(2 * static_cast<u32>(m_values[DELAY] * GetRate() * 0.001f), 4u);
         ResizeDelayLine(frames, in.channels);
         const f32 dry = m_values[DRY], depth = static_cast<f32>(frames) * m_values[DEPTH] * 0.5f;
-        for (u32 frame = 0, at = 0; frame < in.frames; ++frame, m_delayLine.Advance()) {
+        for (u32 frame = 0, sampleIndex = 0; frame < in.frames; ++frame, m_delayLine.Advance()) {
             f32 taps[3];
             for (u32 i = 0; i < 3; ++i)
                 taps[i] = static_cast<f32>(frames / 2) +
-                          depth * (1 + CosineOfTurns(m_phase + (static_cast<f32>(i) - 1) * QUARTER));
-            for (u32 channel = 0; channel < in.channels; ++channel, ++at) {
-                f32 mixed = dry * in.samples[at] * 32768;
+                          depth * (1 + CosineOfTurns(m_phase + (static_cast<f32>(i) - 1) * QUARTER_TURN));
+            for (u32 channel = 0; channel < in.channels; ++channel, ++sampleIndex) {
+                f32 mixed = dry * in.samples[sampleIndex] * 32768;
                 for (u32 i = 0; i < 3; ++i)
                     mixed += m_values[WET + i] * m_delayLine.GetInterpolated(taps[i], channel);
-                out.samples[at] = mixed / I16_MAX;
-                m_delayLine.Oldest(channel) = ToI16(m_values[FEEDBACK] * mixed + in.samples[at] * I16_MAX);
+                out.samples[sampleIndex] = mixed / I16_MAX;
+                m_delayLine.Oldest(channel) =
+                    ToI16(m_values[FEEDBACK] * mixed + in.samples[sampleIndex] * I16_MAX);
             }
             AdvancePhase(m_values[SPEED]);
         }
@@ -227,11 +229,11 @@ public:
         const u32 frames = std::max(static_cast<u32>(GetRate() * m_values[DEPTH] * MAX_DELAY_SECONDS), 4u);
         ResizeDelayLine(frames, in.channels);
         const f32 depth = static_cast<f32>(frames - 1) * m_values[DEPTH] * 0.5f;
-        for (u32 frame = 0, at = 0; frame < in.frames; ++frame, m_delayLine.Advance()) {
+        for (u32 frame = 0, sampleIndex = 0; frame < in.frames; ++frame, m_delayLine.Advance()) {
             const f32 tap = (1 + CosineOfTurns(m_phase - 0.25f)) * depth;
-            for (u32 channel = 0; channel < in.channels; ++channel, ++at) {
-                const f32 value = in.samples[at];
-                out.samples[at] =
+            for (u32 channel = 0; channel < in.channels; ++channel, ++sampleIndex) {
+                const f32 value = in.samples[sampleIndex];
+                out.samples[sampleIndex] =
                     m_values[WET] * m_delayLine.GetInterpolated(tap, channel) / 32768 + m_values[DRY] * value;
                 m_delayLine.Oldest(channel) = ToI16(value * 32768);
             }

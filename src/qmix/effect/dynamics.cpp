@@ -14,18 +14,18 @@ public:
     explicit EffectCompressor(SystemI * system) : Effect(system, &EFFECT_COMPRESSOR) { OnChange(THRESHOLD); }
     void Process(const DSPBlock & in, const DSPBlock & out) override {
         const f32 decayPerFrame = 10 / GetRate();
-        for (u32 at = 0; at < in.frames * in.channels; at += in.channels) {
+        for (u32 frameStart = 0; frameStart < in.frames * in.channels; frameStart += in.channels) {
             f32 peak = 0;
             for (u32 channel = 0; channel < std::min(in.channels, MAX_BLOCK_CHANNELS); ++channel) {
-                m_peaks[channel] =
-                    std::max({std::abs(in.samples[at + channel]), m_peaks[channel] - decayPerFrame, 0.0f});
+                m_peaks[channel] = std::max(
+                    {std::abs(in.samples[frameStart + channel]), m_peaks[channel] - decayPerFrame, 0.0f});
                 peak = std::max(peak, m_peaks[channel]);
             }
             peak /= m_threshold;
             m_level = peak + (peak > 1 ? m_attack : m_release) * (m_level - peak);
             const f32 gain = m_level > 1 ? m_makeUp / m_level : m_makeUp;
             for (u32 channel = 0; channel < in.channels; ++channel)
-                out.samples[at + channel] = in.samples[at + channel] * gain;
+                out.samples[frameStart + channel] = in.samples[frameStart + channel] * gain;
         }
     }
 
@@ -60,13 +60,13 @@ public:
     }
     void Process(const DSPBlock & in, const DSPBlock & out) override {
         const f32 decayPerFrame = m_values[FADE_MS] > 0 ? 1 / (m_values[FADE_MS] * GetRate() * 0.001f) : 1;
-        for (u32 at = 0; at < in.frames * in.channels; at += in.channels) {
+        for (u32 frameStart = 0; frameStart < in.frames * in.channels; frameStart += in.channels) {
             m_peak = std::max(m_peak - decayPerFrame, m_values[MIN_PEAK]);
             for (u32 channel = 0; channel < in.channels; ++channel)
-                m_peak = std::max(m_peak, std::abs(in.samples[at + channel]));
+                m_peak = std::max(m_peak, std::abs(in.samples[frameStart + channel]));
             const f32 gain = m_peak * m_values[MAX_GAIN] > 1 ? 1 / m_peak : m_values[MAX_GAIN];
             for (u32 channel = 0; channel < in.channels; ++channel)
-                out.samples[at + channel] = in.samples[at + channel] * gain;
+                out.samples[frameStart + channel] = in.samples[frameStart + channel] * gain;
         }
     }
 

@@ -57,10 +57,10 @@ static BiquadPair ComputeLowpassSimple(const f32 * values, f64 rate) {
 }
 
 static BiquadPair ComputeHighpass(const f32 * values, f64 rate) {
-    constexpr f64 BLOCK_ALL = 22000;
+    constexpr f64 BLOCK_ALL_CUTOFF = 22000;
     const f64 cutoff = values[0];
     if (cutoff < 2) return {};
-    if (cutoff == BLOCK_ALL) return {{{0, 0, 0}, {0, 0}}, {}};
+    if (cutoff == BLOCK_ALL_CUTOFF) return {{{0, 0, 0}, {0, 0}}, {}};
     const f64 angle = 2 * PI * cutoff / rate, cosine = std::cos(angle),
               alpha = std::sin(angle) / (2 * values[1]);
     return {MakeNormalizedBiquad((1 + cosine) / 2, -(1 + cosine), (1 + cosine) / 2, 1 + alpha, -2 * cosine,
@@ -92,10 +92,10 @@ public:
     void Process(const DSPBlock & in, const DSPBlock & out) override {
         for (u32 channel = 0; channel < std::min(in.channels, MAX_BLOCK_CHANNELS); ++channel) {
             ChannelState state = m_channels[channel];
-            for (u32 at = channel; at < in.frames * in.channels; at += in.channels)
-                out.samples[at] = static_cast<f32>(
+            for (u32 sampleIndex = channel; sampleIndex < in.frames * in.channels; sampleIndex += in.channels)
+                out.samples[sampleIndex] = static_cast<f32>(
                     FilterSample(m_biquads.second, state.second,
-                                 FilterSample(m_biquads.first, state.first, f64{in.samples[at]})));
+                                 FilterSample(m_biquads.first, state.first, f64{in.samples[sampleIndex]})));
             for (f64 * const values : {state.first, state.second})
                 for (u32 i = 0; i < 4; ++i)
                     if (std::abs(values[i]) < MIN_STATE) values[i] = 0;
@@ -106,13 +106,13 @@ public:
     // Limits the cutoff of highpass and equaliser to half of the sample rate. After a large change, a highpass starts
     // with a cleared state, as the old one would cause a click.
     AudioResult OnSetParameter(u32 index, f32 value) override {
-        constexpr f32 LARGE_CHANGE = 1000;
+        constexpr f32 LARGE_CUTOFF_CHANGE = 1000;
         const DSPType type = GetDescription()->type;
         const f32 oldCutoff = m_values[0], nyquist = GetRate() / 2;
         if (index == 0 && type == DSP_HIGHPASS) value = std::min(value, nyquist - 10);
         if (index == 0 && type == DSP_PARAM_EQ) value = std::min(value, nyquist - 100);
         const AudioResult result = Effect::OnSetParameter(index, value);
-        if (type == DSP_HIGHPASS && std::abs(m_values[0] - oldCutoff) >= LARGE_CHANGE) Reset();
+        if (type == DSP_HIGHPASS && std::abs(m_values[0] - oldCutoff) >= LARGE_CUTOFF_CHANGE) Reset();
         return result;
     }
 

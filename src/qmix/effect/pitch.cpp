@@ -47,7 +47,7 @@ protected:
 private:
     enum Value : u32 {
         PITCH,
-        SIZE,
+        WINDOW_SIZE,
         OVERLAP_VALUE,
         MAX_CHANNELS_VALUE
     };
@@ -72,8 +72,8 @@ private:
 void EffectPitchShifter::OnChange(u32 index) {
     m_values[OVERLAP_VALUE] = OVERLAP;
     m_values[MAX_CHANNELS_VALUE] = std::trunc(m_values[MAX_CHANNELS_VALUE]);
-    const u32 size = std::bit_ceil(std::min(static_cast<u32>(std::ceil(m_values[SIZE])), MAX_WINDOW));
-    m_values[SIZE] = static_cast<f32>(size);
+    const u32 size = std::bit_ceil(std::min(static_cast<u32>(std::ceil(m_values[WINDOW_SIZE])), MAX_WINDOW));
+    m_values[WINDOW_SIZE] = static_cast<f32>(size);
     if (size != m_window.size()) {
         m_window.resize(size);
         for (u32 i = 0; i < size; ++i)
@@ -93,18 +93,20 @@ void EffectPitchShifter::OnChange(u32 index) {
 
 void EffectPitchShifter::ProcessChannel(Channel & channel, const DSPBlock & in, const DSPBlock & out,
                                         u32 index) {
-    constexpr f32 SILENCE = 0.001f;
+    constexpr f32 SILENCE_LEVEL = 0.001f;
     const u32 size = static_cast<u32>(m_window.size()), delay = size - size / OVERLAP;
     f32 level = 0;
-    for (u32 at = index; at < in.frames * in.channels; at += in.channels) level += std::abs(in.samples[at]);
-    if (level < SILENCE) {
-        for (u32 at = index; at < in.frames * in.channels; at += in.channels) out.samples[at] = 0;
+    for (u32 sampleIndex = index; sampleIndex < in.frames * in.channels; sampleIndex += in.channels)
+        level += std::abs(in.samples[sampleIndex]);
+    if (level < SILENCE_LEVEL) {
+        for (u32 sampleIndex = index; sampleIndex < in.frames * in.channels; sampleIndex += in.channels)
+            out.samples[sampleIndex] = 0;
         return;
     }
     if (!channel.writeIndex) channel.writeIndex = delay;
-    for (u32 at = index; at < in.frames * in.channels; at += in.channels) {
-        channel.in[channel.writeIndex] = in.samples[at];
-        out.samples[at] = channel.out[channel.writeIndex - delay];
+    for (u32 sampleIndex = index; sampleIndex < in.frames * in.channels; sampleIndex += in.channels) {
+        channel.in[channel.writeIndex] = in.samples[sampleIndex];
+        out.samples[sampleIndex] = channel.out[channel.writeIndex - delay];
         if (++channel.writeIndex < size) continue;
         channel.writeIndex = delay;
         ShiftWindow(channel);

@@ -94,28 +94,28 @@ private:
     struct Side {
         Comb combs[COMBS];
         AllPass allPasses[ALL_PASSES];
-        f32 Run(f32 in, f32 feedback, f32 damp);
+        f32 ProcessSample(f32 in, f32 feedback, f32 damping);
     };
     Side m_sides[2];
 };
 
 static f32 FlushDenormal(f32 value) { return std::abs(value) < 1e-30f ? 0 : value; }
 
-f32 EffectReverb::Side::Run(f32 in, f32 feedback, f32 damp) {
+f32 EffectReverb::Side::ProcessSample(f32 in, f32 feedback, f32 damping) {
     constexpr f32 ALL_PASS_FEEDBACK = 0.5f;
     f32 sum = 0;
     for (Comb & comb : combs) {
-        const f32 old = FlushDenormal(comb.buffer[comb.position]);
-        comb.filtered = FlushDenormal(old * (1 - damp) + comb.filtered * damp);
+        const f32 delayed = FlushDenormal(comb.buffer[comb.position]);
+        comb.filtered = FlushDenormal(delayed * (1 - damping) + comb.filtered * damping);
         comb.buffer[comb.position] = in + comb.filtered * feedback;
         comb.position = comb.position + 1 == comb.buffer.size() ? 0 : comb.position + 1;
-        sum += old;
+        sum += delayed;
     }
     for (AllPass & allPass : allPasses) {
-        const f32 old = FlushDenormal(allPass.buffer[allPass.position]);
-        allPass.buffer[allPass.position] = sum + old * ALL_PASS_FEEDBACK;
+        const f32 delayed = FlushDenormal(allPass.buffer[allPass.position]);
+        allPass.buffer[allPass.position] = sum + delayed * ALL_PASS_FEEDBACK;
         allPass.position = allPass.position + 1 == allPass.buffer.size() ? 0 : allPass.position + 1;
-        sum = old - sum;
+        sum = delayed - sum;
     }
     return sum;
 }
@@ -123,18 +123,19 @@ f32 EffectReverb::Side::Run(f32 in, f32 feedback, f32 damp) {
 void EffectReverb::Process(const DSPBlock & in, const DSPBlock & out) {
     const bool isFrozen = m_values[MODE] >= 0.5f;  // sustains the current reverb, without new input
     const f32 feedback = isFrozen ? 1 : m_values[ROOM_SIZE] * 0.28f + 0.7f;
-    const f32 damp = isFrozen ? 0 : m_values[DAMP] * 0.4f, gain = isFrozen ? 0 : 0.015f;
+    const f32 damping = isFrozen ? 0 : m_values[DAMP] * 0.4f, gain = isFrozen ? 0 : 0.015f;
     const f32 wet = m_values[WET] * 3, dry = m_values[DRY] * 2;
     const f32 sameSide = wet * (m_values[WIDTH] / 2 + 0.5f), otherSide = wet * (1 - m_values[WIDTH]) / 2;
     if (in.channels > 2) std::copy_n(in.samples, in.frames * in.channels, out.samples);
-    const u32 right = in.channels > 1;  // 0: a mono input is used for both sides
-    for (u32 at = 0; at < in.frames * in.channels; at += in.channels) {
-        const f32 leftIn = in.samples[at], rightIn = in.samples[at + right],
+    const u32 rightOffset = in.channels > 1;  // 0: a mono input is used for both sides
+    for (u32 sampleIndex = 0; sampleIndex < in.frames * in.channels; sampleIndex += in.channels) {
+        const f32 leftIn = in.samples[sampleIndex], rightIn = in.samples[sampleIndex + rightOffset],
                   input = (leftIn + rightIn) * gain;
-        const f32 leftWet = m_sides[0].Run(input, feedback, damp),
-                  rightWet = m_sides[1].Run(input, feedback, damp);
-        out.samples[at] = leftIn * dry + leftWet * sameSide + rightWet * otherSide;
-        if (right) out.samples[at + 1] = rightIn * dry + rightWet * sameSide + leftWet * otherSide;
+        const f32 leftWet = m_sides[0].ProcessSample(input, feedback, damping),
+                  rightWet = m_sides[1].ProcessSample(input, feedback, damping);
+        out.samples[sampleIndex] = leftIn * dry + leftWet * sameSide + rightWet * otherSide;
+        if (rightOffset)
+            out.samples[sampleIndex + 1] = rightIn * dry + rightWet * sameSide + leftWet * otherSide;
     }
 }
 

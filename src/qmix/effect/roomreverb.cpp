@@ -16,7 +16,7 @@ constexpr f32 DIFFUSER_SECONDS[] = {0.0059f, 0.0077f}, DIFFUSER_GAIN = 0.63f;
 constexpr f32 LINE_GAIN = 0.35355339f;   // 1 / sqrt(8): eight lines with constant power
 constexpr f32 DENORMAL_OFFSET = 1e-15f;  // added to the signal, as denormal numbers are slow
 
-static f32 FromDecibels(f32 decibels) { return std::pow(10.0f, decibels * 0.05f); }
+static f32 DecibelsToGain(f32 decibels) { return std::pow(10.0f, decibels * 0.05f); }
 
 void ToRoomValues(const ReverbProperties & p, f32 values[ROOM_VALUE_COUNT]) {
     const f32 converted[] = {static_cast<f32>(p.room),
@@ -89,7 +89,7 @@ void RoomReverb::SetShelf(f32 decibels, f32 hertz) {
 }
 
 // Longer lines lose more per pass, so that all of them decay at the same rate.
-void RoomReverb::SetLines(const f32 values[ROOM_VALUE_COUNT], Settings * to) const {
+void RoomReverb::SetLines(const f32 values[ROOM_VALUE_COUNT], Settings * settings) const {
     const f32 density = std::pow(values[ROOM_DENSITY] * 0.01f, 3.0f) * 0.9f + 0.1f;
     const f32 decay = values[ROOM_DECAY_TIME];
     f32 power = 0;
@@ -97,21 +97,22 @@ void RoomReverb::SetLines(const f32 values[ROOM_VALUE_COUNT], Settings * to) con
         const f32 seconds = LINE_STEP * density * std::pow(LINE_RATIO, static_cast<f32>(i));
         const f32 loss = -60 / decay * seconds;
         const f32 high = -60 / (decay * values[ROOM_DECAY_HF_RATIO]) * seconds - loss;
-        to->lengths[i] = std::max(static_cast<u32>(m_rate * seconds + 0.5f), 1u);
-        to->feedback[i] = FromDecibels(loss);
-        to->damping[i] = 1 - GetPole(FromDecibels(high), values[ROOM_HF_REFERENCE]);
-        power += to->feedback[i] * to->feedback[i] / LINES;
+        settings->lengths[i] = std::max(static_cast<u32>(m_rate * seconds + 0.5f), 1u);
+        settings->feedback[i] = DecibelsToGain(loss);
+        settings->damping[i] = 1 - GetPole(DecibelsToGain(high), values[ROOM_HF_REFERENCE]);
+        power += settings->feedback[i] * settings->feedback[i] / LINES;
     }
     // The echoes of a long tail add up: compensates for that.
-    to->tail = LINE_GAIN * FromDecibels((values[ROOM_LEVEL] + values[ROOM_REVERB]) * 0.01f) *
-               (power < 1 ? std::sqrt(1 - power) : 1);
+    settings->tail = LINE_GAIN * DecibelsToGain((values[ROOM_LEVEL] + values[ROOM_REVERB]) * 0.01f) *
+                     (power < 1 ? std::sqrt(1 - power) : 1);
 }
 
 void RoomReverb::Set(const f32 values[ROOM_VALUE_COUNT]) {
     Settings & settings = m_settings;
-    settings.dry = values[ROOM_DRY] <= -10000 ? 0 : FromDecibels(values[ROOM_DRY] * 0.01f);
-    settings.input = 1 - GetPole(FromDecibels(values[ROOM_HF] * 0.005f), values[ROOM_HF_REFERENCE]);
-    settings.reflections = LINE_GAIN * FromDecibels((values[ROOM_LEVEL] + values[ROOM_REFLECTIONS]) * 0.01f);
+    settings.dry = values[ROOM_DRY] <= -10000 ? 0 : DecibelsToGain(values[ROOM_DRY] * 0.01f);
+    settings.input = 1 - GetPole(DecibelsToGain(values[ROOM_HF] * 0.005f), values[ROOM_HF_REFERENCE]);
+    settings.reflections =
+        LINE_GAIN * DecibelsToGain((values[ROOM_LEVEL] + values[ROOM_REFLECTIONS]) * 0.01f);
     settings.reflectionsTap = std::max(static_cast<u32>(values[ROOM_REFLECTIONS_DELAY] * m_rate), 1u) - 1;
     const f32 start = values[ROOM_REFLECTIONS_DELAY] + values[ROOM_REVERB_DELAY];
     for (u32 i = 0; i < LINES; ++i) {

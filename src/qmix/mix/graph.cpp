@@ -35,7 +35,7 @@ f32 * DspGraph::BorrowBuffer() {
     return m_buffers[m_buffersInUse++].data();
 }
 
-void DspGraph::Free(DSPConnection * connection) {
+void DspGraph::FreeConnection(DSPConnection * connection) {
     connection->inputLink.Unlink();
     connection->outputLink.Unlink();
     const CritSectGuard guard(&m_queueLock);
@@ -49,12 +49,12 @@ static bool DependsOn(const TList<DSPConnection, &DSPConnection::inputLink> & in
     return false;
 }
 
-void DspGraph::Apply(const Change & change) {
+void DspGraph::ApplyChange(const Change & change) {
     const auto getInputs = [](DSPI * unit) -> const auto & { return unit->m_inputs; };
     switch (change.kind) {
     case CONNECT:
         if (change.source == change.reader || DependsOn(change.source->m_inputs, change.reader, getInputs))
-            return Free(change.connection);  // refuse cycles
+            return FreeConnection(change.connection);  // refuse cycles
         change.connection->source = change.source;
         change.connection->reader = change.reader;
         change.reader->m_inputs.LinkTail(change.connection);
@@ -62,11 +62,13 @@ void DspGraph::Apply(const Change & change) {
         return;
     case DISCONNECT:
         for (DSPConnection * const input : change.reader->m_inputs)
-            if (input->source == change.source) return Free(input);
+            if (input->source == change.source) return FreeConnection(input);
         return;
     case DISCONNECT_ALL:
-        while (change.inputs && !change.reader->m_inputs.IsEmpty()) Free(change.reader->m_inputs.Head());
-        while (change.outputs && !change.reader->m_outputs.IsEmpty()) Free(change.reader->m_outputs.Head());
+        while (change.inputs && !change.reader->m_inputs.IsEmpty())
+            FreeConnection(change.reader->m_inputs.Head());
+        while (change.outputs && !change.reader->m_outputs.IsEmpty())
+            FreeConnection(change.reader->m_outputs.Head());
         return;
     }
 }
@@ -78,7 +80,7 @@ void DspGraph::ApplyChanges() {
         const CritSectGuard queueGuard(&m_queueLock);
         changes.swap(m_changes);
     }
-    for (const Change & change : changes) Apply(change);
+    for (const Change & change : changes) ApplyChange(change);
 }
 
 AudioResult DspGraph::Mix(void * samples, u32 frames) {
@@ -94,13 +96,13 @@ AudioResult DspGraph::Mix(void * samples, u32 frames) {
         ++m_pass;
         DSPBlock block = {m_mixBuffer.data(), std::min(frames, settings.blockSamples),
                           settings.outputChannels};
-        const u32 values = block.frames * settings.outputChannels;
+        const u32 sampleCount = block.frames * settings.outputChannels;
         const AudioResult result = head->Read(&block, settings.outputChannels, settings.speakers);
         if (result || !block.samples) {
-            std::fill_n(m_mixBuffer.data(), values, 0.0f);
+            std::fill_n(m_mixBuffer.data(), sampleCount, 0.0f);
             block.samples = m_mixBuffer.data();
         }
-        FormatConvert(dest, settings.format, 1, block.samples, AUDIO_FORMAT_FLOAT, 1, values);
+        FormatConvert(dest, settings.format, 1, block.samples, AUDIO_FORMAT_FLOAT, 1, sampleCount);
         dest += usize{block.frames} * settings.FrameBytes();
         frames -= block.frames;
         m_clock += block.frames;

@@ -106,7 +106,7 @@ static void EncodeSurround(u32 channels, f32 (*levels)[16]) {
     }
 }
 
-AudioResult VoicePan3D(const Voice & voice, u32 channels, f32 * packed, u32 * rows, f32 * angle) {
+AudioResult VoicePan3D(const Voice & voice, u32 channels, f32 * packedLevels, u32 * rows, f32 * angle) {
     *rows = 0;
     const SystemI & system = *voice.system;
     Direction centre;
@@ -132,18 +132,18 @@ AudioResult VoicePan3D(const Voice & voice, u32 channels, f32 * packed, u32 * ro
     const f32 level3D = voice.channel->level3D;
     if (level3D < 1) Build2DLevels(voice, channels, levels2d);
     static constexpr u32 QUAD[] = {0, 1, 4, 5}, SURROUND[] = {0, 1, 2, 4, 5},
-                         ALL[] = {0, 1, 2, 3, 4, 5, 6, 7};
+                         ALL_SPEAKERS[] = {0, 1, 2, 3, 4, 5, 6, 7};
     const u32 * const speakerOfRow = mode == AUDIO_SPEAKERS_QUAD       ? QUAD
                                      : mode == AUDIO_SPEAKERS_SURROUND ? SURROUND
-                                                                       : ALL;
+                                                                       : ALL_SPEAKERS;
     // Low frequencies have no direction: the subwoofer has the channel's own level.
     const f32 bass = channels == 1 ? voice.channel->speakerMix.lowFrequency : 0;
     *rows = std::min(system.settings.outputChannels, MAX_SPEAKERS);
     for (u32 row = 0; row < *rows; ++row)
         for (u32 i = 0; i < channels; ++i)
-            *packed++ = speakerOfRow[row] == SUBWOOFER
-                            ? bass
-                            : levels[speakerOfRow[row]][i] * level3D + levels2d[row][i] * (1 - level3D);
+            *packedLevels++ = speakerOfRow[row] == SUBWOOFER
+                                  ? bass
+                                  : levels[speakerOfRow[row]][i] * level3D + levels2d[row][i] * (1 - level3D);
     return RESULT_OK;
 }
 

@@ -62,25 +62,25 @@ static f32 GetWeight(u64 position) {  // 31 bits, as the SIMD code converts sign
 
 template <ResampleMethod METHOD, AudioFormat FORMAT>
 static void ResampleFrames(f32 * to, u32 frames, const u8 * from, u32 channels, u64 * position, i64 step) {
-    u64 at = *position;
-    for (u32 frame = 0; frame < frames; ++frame, at += static_cast<u64>(step)) {
-        const i64 first = static_cast<i64>(at) >> 32;
-        const f32 weight = GetWeight(at);
+    u64 framePosition = *position;
+    for (u32 frame = 0; frame < frames; ++frame, framePosition += static_cast<u64>(step)) {
+        const i64 first = static_cast<i64>(framePosition) >> 32;
+        const f32 weight = GetWeight(framePosition);
         for (u32 channel = 0; channel < channels; ++channel)
             *to++ = Interpolate<METHOD>(
                 [&](i32 n) { return ReadSample<FORMAT>(from, (first + n) * channels + channel); }, weight);
     }
-    *position = at;
+    *position = framePosition;
 }
 
-static __m128 InterpolateTwo(__m128 first, __m128 second, __m128 weight) {
+static __m128 InterpolateVectors(__m128 first, __m128 second, __m128 weight) {
     const __m128 scale = _mm_set1_ps(0x1p-15f);
     return _mm_add_ps(_mm_mul_ps(_mm_mul_ps(first, scale), _mm_sub_ps(_mm_set1_ps(1), weight)),
                       _mm_mul_ps(_mm_mul_ps(second, scale), weight));
 }
 
 // A stereo frame and the next one, as floats.
-static __m128 ReadTwo(const i16 * frame) {
+static __m128 ReadTwoFrames(const i16 * frame) {
     return _mm_cvtepi32_ps(_mm_cvtepi16_epi32(_mm_loadl_epi64(reinterpret_cast<const __m128i *>(frame))));
 }
 
@@ -89,11 +89,11 @@ static void ResampleLinearStereo(f32 * to, u32 frames, const u8 * from, u64 * po
     u64 framePosition = *position;
     for (; frames >= 2; frames -= 2, to += 4) {
         const u64 next = framePosition + static_cast<u64>(step);
-        const __m128 a = ReadTwo(source + (static_cast<i64>(framePosition) >> 32) * 2);
-        const __m128 b = ReadTwo(source + (static_cast<i64>(next) >> 32) * 2);
+        const __m128 a = ReadTwoFrames(source + (static_cast<i64>(framePosition) >> 32) * 2);
+        const __m128 b = ReadTwoFrames(source + (static_cast<i64>(next) >> 32) * 2);
         const f32 weightA = GetWeight(framePosition), weightB = GetWeight(next);
-        _mm_storeu_ps(to, InterpolateTwo(_mm_movelh_ps(a, b), _mm_movehl_ps(b, a),
-                                         _mm_setr_ps(weightA, weightA, weightB, weightB)));
+        _mm_storeu_ps(to, InterpolateVectors(_mm_movelh_ps(a, b), _mm_movehl_ps(b, a),
+                                             _mm_setr_ps(weightA, weightA, weightB, weightB)));
         framePosition = next + static_cast<u64>(step);
     }
     *position = framePosition;
@@ -114,7 +114,7 @@ static void ResampleLinearMono(f32 * to, u32 frames, const u8 * from, u64 * posi
             _mm_mul_ps(_mm_cvtepi32_ps(_mm_loadu_si128(reinterpret_cast<const __m128i *>(weights))),
                        _mm_set1_ps(0x1p-31f));
         const __m128 first = _mm_cvtepi32_ps(_mm_srai_epi32(_mm_slli_epi32(both, 16), 16));
-        _mm_storeu_ps(to, InterpolateTwo(first, _mm_cvtepi32_ps(_mm_srai_epi32(both, 16)), weight));
+        _mm_storeu_ps(to, InterpolateVectors(first, _mm_cvtepi32_ps(_mm_srai_epi32(both, 16)), weight));
     }
     *position = framePosition;
     ResampleFrames<RESAMPLE_LINEAR, AUDIO_FORMAT_PCM16>(to, frames, from, 1, position, step);

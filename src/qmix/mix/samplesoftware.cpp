@@ -6,7 +6,7 @@
 
 namespace qmix {
 
-constexpr i64 ONE = static_cast<i64>(RESAMPLE_ONE);
+constexpr i64 UNCHANGED_STEP = static_cast<i64>(RESAMPLE_ONE);
 constexpr u32 MAX_FRAMES = 0x7FFFFFFF;  // limit of the positions
 
 AudioResult SampleSoftware::Init(SystemI * newSystem, const WaveFormat & wave, u32 newMode, void * inPlace) {
@@ -147,14 +147,14 @@ void DSPWaveTable::RenderFrameAtEdge(f32 * to) {
             std::memcpy(window + i * frameBytes, sample.GetData() + frame * frameBytes, frameBytes);
     }
     u64 position = (u64{RESAMPLE_BEFORE} << 32) | static_cast<u32>(play.position);
-    Resample(play.step == ONE ? RESAMPLE_NONE : m_system->settings.resample, to, 1, window, sample.format,
-             sample.channels, &position, 0);
+    Resample(play.step == UNCHANGED_STEP ? RESAMPLE_NONE : m_system->settings.resample, to, 1, window,
+             sample.format, sample.channels, &position, 0);
 }
 
 // The frames must not cross the end of the sound or loop.
 void DSPWaveTable::Render(f32 * to, u32 frames) {
     const SampleSoftware & sample = *play.sample;
-    const ResampleMethod method = play.step == ONE ? RESAMPLE_NONE : m_system->settings.resample;
+    const ResampleMethod method = play.step == UNCHANGED_STEP ? RESAMPLE_NONE : m_system->settings.resample;
     const i64 step = play.backwards ? -play.step : play.step;
     const i64 end = IsLooping() ? i64{play.loopStart} + play.loopLength : sample.length;
     const i64 first = i64{RESAMPLE_BEFORE} << 32, last = ((end - RESAMPLE_AFTER) << 32) - 1;

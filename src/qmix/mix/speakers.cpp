@@ -142,9 +142,9 @@ static u32 BuildEncoded(const f32 * speakerLevels, u32 channels, f32 (*matrix)[1
 }
 
 SpeakerLevels SpeakerLevelsFromPan(f32 pan, u32 channels, u32 order) {
-    const f32 rightness = (std::clamp(pan, -1.0f, 1.0f) + 1) / 2;
-    if (channels == 1) return {std::sqrt(1 - rightness), std::sqrt(rightness), 0, 0, 0, 0, 0, 0};
-    const f32 left = std::min(2 * (1 - rightness), 1.0f), right = std::min(2 * rightness, 1.0f);
+    const f32 rightFraction = (std::clamp(pan, -1.0f, 1.0f) + 1) / 2;
+    if (channels == 1) return {std::sqrt(1 - rightFraction), std::sqrt(rightFraction), 0, 0, 0, 0, 0, 0};
+    const f32 left = std::min(2 * (1 - rightFraction), 1.0f), right = std::min(2 * rightFraction, 1.0f);
     if (channels == 2 && order != 1) return {left, right, 0, 0, 0, 0, 0, 0};
     return {left, right, 1, 1, left, right, left, right};
 }

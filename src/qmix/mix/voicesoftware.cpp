@@ -113,7 +113,7 @@ AudioResult VoiceSoftware::Start() {
     return RESULT_OK;
 }
 
-AudioResult VoiceSoftware::Stop(bool free) {
+AudioResult VoiceSoftware::Stop(bool releasesVoice) {
     if (!m_head) return RESULT_OK;
     m_head->SetIdle(true);
     m_head->SetActive(false);
@@ -138,7 +138,7 @@ AudioResult VoiceSoftware::Stop(bool free) {
         const CritSectGuard guard(&system->graph.lock);
         m_wave->play.sample = nullptr;
     }
-    return Voice::Stop(free);
+    return Voice::Stop(releasesVoice);
 }
 
 AudioResult VoiceSoftware::IsPlaying(bool * playing) {
@@ -256,11 +256,11 @@ AudioResult VoiceSoftware::SetDelay(u64 startClock, u64 endClock) {
 AudioResult VoiceSoftware::SetSpeakerMix(const SpeakerLevels & levels) {
     if (!m_connection || soundChannel) return RESULT_OK;
     const u32 channels = GetSourceChannels(), rows = std::min(system->settings.outputChannels, MAX_SPEAKERS);
-    f32 matrix[8][16], packed[8 * 16];
+    f32 matrix[8][16], packedLevels[8 * 16];
     const u32 columns = SpeakerBuildMatrix(system->settings.speakers, levels, channels,
                                            sound ? sound->channelOrder : 0, matrix);
-    for (u32 row = 0; row < rows; ++row) std::copy_n(matrix[row], columns, packed + row * columns);
-    return m_connection->SetLevels(packed, rows, columns);
+    for (u32 row = 0; row < rows; ++row) std::copy_n(matrix[row], columns, packedLevels + row * columns);
+    return m_connection->SetLevels(packedLevels, rows, columns);
 }
 
 AudioResult VoiceSoftware::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 count) {
@@ -329,11 +329,11 @@ AudioResult VoiceSoftware::Feed(u32 samples) {
     return RESULT_OK;
 }
 
-AudioResult VoiceSoftware::SetChannelGroup(ChannelGroupI * from, ChannelGroupI * to) {
-    if (from == to || !m_connection) return RESULT_OK;
-    DSPConnection * const old = m_connection;
-    const AudioResult result = to->unit->AddInput(m_head.get(), &m_connection, old);
-    if (from) from->unit->Disconnect(m_head.get());
+AudioResult VoiceSoftware::SetChannelGroup(ChannelGroupI * oldGroup, ChannelGroupI * newGroup) {
+    if (oldGroup == newGroup || !m_connection) return RESULT_OK;
+    DSPConnection * const oldConnection = m_connection;
+    const AudioResult result = newGroup->unit->AddInput(m_head.get(), &m_connection, oldConnection);
+    if (oldGroup) oldGroup->unit->Disconnect(m_head.get());
     return result;
 }
 
@@ -371,14 +371,15 @@ AudioResult VoiceSoftware::GetSpectrum(f32 * values, u32 count, u32 soundChannel
     std::vector<f32> samples(size);
     if (const AudioResult result = GetWaveData(samples.data(), size, soundChannelIndex)) return result;
     // Coefficients of cosine sums. Index 0 is a rectangle; the triangle is computed below.
-    static constexpr f32 WINDOWS[][4] = {{1, 0, 0, 0},
-                                         {0, 0, 0, 0},
-                                         {0.54f, -0.46f, 0, 0},
-                                         {0.5f, -0.5f, 0, 0},
-                                         {0.42f, -0.5f, 0.08f, 0},
-                                         {0.35875f, -0.48829f, 0.14128f, -0.01168f}};
+    static constexpr f32 WINDOW_COEFFICIENTS[][4] = {{1, 0, 0, 0},
+                                                     {0, 0, 0, 0},
+                                                     {0.54f, -0.46f, 0, 0},
+                                                     {0.5f, -0.5f, 0, 0},
+                                                     {0.42f, -0.5f, 0.08f, 0},
+                                                     {0.35875f, -0.48829f, 0.14128f, -0.01168f}};
     constexpr u32 TRIANGLE = 1;
-    const f32 * const coefficients = WINDOWS[window < std::size(WINDOWS) ? window : 0];
+    const f32 * const coefficients =
+        WINDOW_COEFFICIENTS[window < std::size(WINDOW_COEFFICIENTS) ? window : 0];
     std::vector<std::complex<f32>> spectrum(size);
     for (u32 i = 0; i < size; ++i) {
         const f32 fraction = static_cast<f32>(i) / static_cast<f32>(size);
@@ -463,8 +464,9 @@ AudioResult VoiceEmulated::Update(u32 elapsedMs) {
         const bool isForward = (rate > 0) != m_backwards;
         // Skips pairs of loops, which end where they began: after a suspend there may be billions of them.
         if (isLooping) {
-            const i64 excess = isForward ? newPosition - end : start - 1 - newPosition;
-            const i64 count = std::min(excess / loopLength, loopCount > 0 ? i64{loopCount} - 1 : INT64_MAX);
+            const i64 overshoot = isForward ? newPosition - end : start - 1 - newPosition;
+            const i64 count =
+                std::min(overshoot / loopLength, loopCount > 0 ? i64{loopCount} - 1 : INT64_MAX);
             const i64 skipped = std::max<i64>(count, 0) & ~i64{1};
             newPosition -= (isForward ? skipped : -skipped) * i64{loopLength};
             if (loopCount > 0) loopCount -= static_cast<i32>(skipped);

@@ -5,74 +5,74 @@
 
 namespace qmix {
 
-static constexpr const char * NAMES[] = {"alEnable",
-                                         "alDisable",
-                                         "alIsEnabled",
-                                         "alGetBoolean",
-                                         "alGetInteger",
-                                         "alGetFloat",
-                                         "alGetDouble",
-                                         "alGetBooleanv",
-                                         "alGetIntegerv",
-                                         "alGetFloatv",
-                                         "alGetDoublev",
-                                         "alGetString",
-                                         "alGetError",
-                                         "alIsExtensionPresent",
-                                         "alGetProcAddress",
-                                         "alGetEnumValue",
-                                         "alListeneri",
-                                         "alListenerf",
-                                         "alListener3f",
-                                         "alListenerfv",
-                                         "alGetListeneri",
-                                         "alGetListenerf",
-                                         "alGetListener3f",
-                                         "alGetListenerfv",
-                                         "alGenSources",
-                                         "alDeleteSources",
-                                         "alIsSource",
-                                         "alSourcei",
-                                         "alSourcef",
-                                         "alSource3f",
-                                         "alSourcefv",
-                                         "alGetSourcei",
-                                         "alGetSourcef",
-                                         "alGetSourcefv",
-                                         "alSourcePlayv",
-                                         "alSourcePausev",
-                                         "alSourceStopv",
-                                         "alSourcePlay",
-                                         "alSourcePause",
-                                         "alSourceStop",
-                                         "alGenBuffers",
-                                         "alDeleteBuffers",
-                                         "alIsBuffer",
-                                         "alBufferData",
-                                         "alGetBufferi",
-                                         "alGetBufferf",
-                                         "alSourceQueueBuffers",
-                                         "alSourceUnqueueBuffers",
-                                         "alDistanceModel",
-                                         "alDopplerFactor",
-                                         "alDopplerVelocity",
-                                         "alcGetString",
-                                         "alcGetIntegerv",
-                                         "alcOpenDevice",
-                                         "alcCloseDevice",
-                                         "alcCreateContext",
-                                         "alcMakeContextCurrent",
-                                         "alcProcessContext",
-                                         "alcGetCurrentContext",
-                                         "alcGetContextsDevice",
-                                         "alcSuspendContext",
-                                         "alcDestroyContext",
-                                         "alcGetError",
-                                         "alcIsExtensionPresent",
-                                         "alcGetProcAddress",
-                                         "alcGetEnumValue",
-                                         "alSpeedOfSound"};
-static_assert(sizeof(OpenAlApi) == std::size(NAMES) * sizeof(void *));
+static constexpr const char * FUNCTION_NAMES[] = {"alEnable",
+                                                  "alDisable",
+                                                  "alIsEnabled",
+                                                  "alGetBoolean",
+                                                  "alGetInteger",
+                                                  "alGetFloat",
+                                                  "alGetDouble",
+                                                  "alGetBooleanv",
+                                                  "alGetIntegerv",
+                                                  "alGetFloatv",
+                                                  "alGetDoublev",
+                                                  "alGetString",
+                                                  "alGetError",
+                                                  "alIsExtensionPresent",
+                                                  "alGetProcAddress",
+                                                  "alGetEnumValue",
+                                                  "alListeneri",
+                                                  "alListenerf",
+                                                  "alListener3f",
+                                                  "alListenerfv",
+                                                  "alGetListeneri",
+                                                  "alGetListenerf",
+                                                  "alGetListener3f",
+                                                  "alGetListenerfv",
+                                                  "alGenSources",
+                                                  "alDeleteSources",
+                                                  "alIsSource",
+                                                  "alSourcei",
+                                                  "alSourcef",
+                                                  "alSource3f",
+                                                  "alSourcefv",
+                                                  "alGetSourcei",
+                                                  "alGetSourcef",
+                                                  "alGetSourcefv",
+                                                  "alSourcePlayv",
+                                                  "alSourcePausev",
+                                                  "alSourceStopv",
+                                                  "alSourcePlay",
+                                                  "alSourcePause",
+                                                  "alSourceStop",
+                                                  "alGenBuffers",
+                                                  "alDeleteBuffers",
+                                                  "alIsBuffer",
+                                                  "alBufferData",
+                                                  "alGetBufferi",
+                                                  "alGetBufferf",
+                                                  "alSourceQueueBuffers",
+                                                  "alSourceUnqueueBuffers",
+                                                  "alDistanceModel",
+                                                  "alDopplerFactor",
+                                                  "alDopplerVelocity",
+                                                  "alcGetString",
+                                                  "alcGetIntegerv",
+                                                  "alcOpenDevice",
+                                                  "alcCloseDevice",
+                                                  "alcCreateContext",
+                                                  "alcMakeContextCurrent",
+                                                  "alcProcessContext",
+                                                  "alcGetCurrentContext",
+                                                  "alcGetContextsDevice",
+                                                  "alcSuspendContext",
+                                                  "alcDestroyContext",
+                                                  "alcGetError",
+                                                  "alcIsExtensionPresent",
+                                                  "alcGetProcAddress",
+                                                  "alcGetEnumValue",
+                                                  "alSpeedOfSound"};
+static_assert(sizeof(OpenAlApi) == std::size(FUNCTION_NAMES) * sizeof(void *));
 
 static const OpenAlApi * s_replacement;
 void OpenAlOverrideApi(const OpenAlApi * api) { s_replacement = api; }
@@ -84,10 +84,10 @@ bool OpenAlLoad(OpenAlApi * api) {
         *api = *s_replacement;
         return true;
     }
-    void * functions[std::size(NAMES)];
+    void * functions[std::size(FUNCTION_NAMES)];
     if (!library) return false;
-    for (usize i = 0; i < std::size(NAMES); ++i)
-        if (!(functions[i] = HostLibraryFindFunction(library, NAMES[i]))) return false;
+    for (usize i = 0; i < std::size(FUNCTION_NAMES); ++i)
+        if (!(functions[i] = HostLibraryFindFunction(library, FUNCTION_NAMES[i]))) return false;
     std::memcpy(static_cast<void *>(api), functions, sizeof(functions));
     return true;
 }
@@ -178,7 +178,7 @@ static bool ChooseSlots(const AudioGuid * const * instances, u32 count, u32 flag
     return true;
 }
 
-AudioResult OpenAlEax::SetSource(u32 source, const ReverbChannelProperties & properties) const {
+AudioResult OpenAlEax::SetSourceProperties(u32 source, const ReverbChannelProperties & properties) const {
     static constexpr const AudioGuid * EAX4_INSTANCES[] = {&EAX4_SLOTS[0], &EAX4_SLOTS[2], &EAX4_SLOTS[3]};
     static constexpr const AudioGuid * EAX5_INSTANCES[] = {&EAX5_SLOTS[0], &EAX5_SLOTS[1], &EAX5_SLOTS[2],
                                                            &EAX5_SLOTS[3]};
@@ -228,7 +228,7 @@ ReverbChannelProperties OpenAlEax::Reset(u32 source) const {
         Set(EAX5_SOURCE, EAX5_SOURCE_SPEAKERS, source, ALL_SPEAKERS_SILENT, sizeof(ALL_SPEAKERS_SILENT));
         Set(EAX5_SOURCE, EAX_SOURCE_FLAGS, source, &EAX5_SOURCE_FLAGS_RESET, sizeof(u32));
     }
-    if (version) SetSource(source, properties);
+    if (version) SetSourceProperties(source, properties);
     return properties;
 }
 
@@ -242,7 +242,7 @@ AudioResult OpenAlEax::SetSpeakers(u32 source, bool is3d, const EaxSpeakerLevel 
                : RESULT_DRIVER_CALL_FAILED;
 }
 
-void OpenAlEax::Mute(u32 source) const {
+void OpenAlEax::MuteReverb(u32 source) const {
     constexpr i32 SILENT = -10000;
     static constexpr struct {
         const AudioGuid * set;

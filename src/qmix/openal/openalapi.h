@@ -98,8 +98,8 @@ struct OpenAlEax {
     bool Set(const AudioGuid & propertySet, u32 property, u32 source, const void * data, u32 bytes) const;
     bool Get(const AudioGuid & propertySet, u32 property, u32 source, void * data, u32 bytes) const;
     AudioResult SetReverb(const ReverbProperties & properties);
-    AudioResult SetSource(u32 source, const ReverbChannelProperties & properties) const;
-    void Mute(u32 source) const;  // no reverb input
+    AudioResult SetSourceProperties(u32 source, const ReverbChannelProperties & properties) const;
+    void MuteReverb(u32 source) const;  // no reverb input
     // Removes the settings of the previous voice. Returns the properties that the source has then.
     ReverbChannelProperties Reset(u32 source) const;
     // Only for the fifth generation. is3d: the source also has a position.

@@ -11,7 +11,7 @@ constexpr f32 SOUND_SPEED = 340;
 
 // --- devices ------------------------------------------------------------------------------------------
 
-bool OutputOpenAl::Open(const char * name) {
+bool OutputOpenAl::OpenDevice(const char * name) {
     m_device = m_api.openDevice(name);
     m_context = m_device ? m_api.createContext(m_device, nullptr) : nullptr;
     if (m_context) {
@@ -30,12 +30,12 @@ void OutputOpenAl::CloseDevice() {
 }
 
 // Lists the devices that support version 1.1.
-bool OutputOpenAl::Enumerate() {
+bool OutputOpenAl::EnumerateDrivers() {
     if (std::exchange(m_isEnumerated, true)) return !m_drivers.empty();
     if (!OpenAlLoad(&m_api)) return false;
     const char * name = m_api.contextGetString(nullptr, ALC_DEVICE_SPECIFIER);
     for (; name && *name && m_drivers.size() < MAX_DRIVERS; name += std::strlen(name) + 1) {
-        if (!Open(name)) continue;
+        if (!OpenDevice(name)) continue;
         i32 major = 0, minor = 0;
         m_api.contextGetIntegerv(m_device, ALC_MAJOR_VERSION, 1, &major);
         m_api.contextGetIntegerv(m_device, ALC_MINOR_VERSION, 1, &minor);
@@ -48,12 +48,12 @@ bool OutputOpenAl::Enumerate() {
 }
 
 AudioResult OutputOpenAl::GetDriverCount(u32 * count) {
-    Enumerate();
+    EnumerateDrivers();
     *count = static_cast<u32>(m_drivers.size());
     return RESULT_OK;
 }
 AudioResult OutputOpenAl::GetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid) {
-    Enumerate();
+    EnumerateDrivers();
     if (driver >= m_drivers.size()) return RESULT_BAD_ARGUMENT;
     if (name && nameBytes) std::snprintf(name, nameBytes, "%s", m_drivers[driver].c_str());
     if (guid) *guid = GuidFromName(m_drivers[driver].c_str());
@@ -61,19 +61,21 @@ AudioResult OutputOpenAl::GetDriverInfo(u32 driver, char * name, u32 nameBytes, 
 }
 
 AudioResult OutputOpenAl::GetDriverCaps(u32 driver, OutputCaps * caps) {
-    static constexpr const char * EMULATED[] = {"Generic Software", "DirectSound", "MMSYSTEM"};
+    static constexpr const char * EMULATED_DRIVERS[] = {"Generic Software", "DirectSound", "MMSYSTEM"};
     static constexpr u32 EAX_CAPS[] = {0, AUDIO_CAPS_EAX5, AUDIO_CAPS_EAX4, AUDIO_CAPS_EAX3, AUDIO_CAPS_EAX2};
-    static constexpr u32 VOICES[] = {8, 128, 64, 64, 32};
-    if (!Enumerate() || driver >= m_drivers.size() || m_device || !Open(m_drivers[driver].c_str()))
+    static constexpr u32 VOICE_COUNTS[] = {8, 128, 64, 64, 32};
+    if (!EnumerateDrivers() || driver >= m_drivers.size() || m_device ||
+        !OpenDevice(m_drivers[driver].c_str()))
         return RESULT_OUTPUT_START_FAILED;
     OpenAlEax eax;
     eax.Detect(&m_api);
     CloseDevice();
-    const bool isEmulated = std::ranges::find(EMULATED, m_drivers[driver]) != std::end(EMULATED);
+    const bool isEmulated =
+        std::ranges::find(EMULATED_DRIVERS, m_drivers[driver]) != std::end(EMULATED_DRIVERS);
     caps->caps = (isEmulated ? AUDIO_CAPS_EMULATED : AUDIO_CAPS_HARDWARE_3D) | AUDIO_CAPS_PCM16 |
                  EAX_CAPS[eax.version];
     caps->minRate = caps->maxRate = OPENAL_RATE;
-    caps->voices2d = caps->voices3d = VOICES[eax.version];
+    caps->voices2d = caps->voices3d = VOICE_COUNTS[eax.version];
     return RESULT_OK;
 }
 
@@ -104,11 +106,11 @@ void OutputOpenAl::CreateSources(u32 maxCount) {
 }
 
 AudioResult OutputOpenAl::Init(u32 driver, u32, OutputFormat * format, void *) {
-    static constexpr u32 SOURCES[] = {8, 128, 60, 60, 30};  // by EaxVersion
+    static constexpr u32 SOURCE_COUNTS[] = {8, 128, 60, 60, 30};  // by EaxVersion
     const char * const formatName = FormatName(format->channels);
-    if (!Enumerate() || driver >= m_drivers.size()) return RESULT_OUTPUT_START_FAILED;
+    if (!EnumerateDrivers() || driver >= m_drivers.size()) return RESULT_OUTPUT_START_FAILED;
     if (!formatName) return RESULT_DRIVER_CALL_FAILED;
-    if (!Open(m_drivers[driver].c_str())) return RESULT_OUTPUT_START_FAILED;
+    if (!OpenDevice(m_drivers[driver].c_str())) return RESULT_OUTPUT_START_FAILED;
     format->rate = OPENAL_RATE;
     format->format = AUDIO_FORMAT_PCM16;
     m_blockSamples = format->blockSamples;
@@ -117,11 +119,11 @@ AudioResult OutputOpenAl::Init(u32 driver, u32, OutputFormat * format, void *) {
     m_ring.assign(usize{m_blocks} * m_blockSamples * format->channels * 2, 0);
     m_api.speedOfSound(SOUND_SPEED);
     m_eax.Detect(&m_api);
-    CreateSources(std::min(SOURCES[m_eax.version], system->settings.maxHardware3d + 1));
+    CreateSources(std::min(SOURCE_COUNTS[m_eax.version], system->settings.maxHardware3d + 1));
     if (m_sources.empty()) return RESULT_OUTPUT_START_FAILED;
     m_mixSource = std::move(m_sources.back());
     m_sources.pop_back();
-    m_eax.Mute(m_mixSource.name);  // the mixer has its own reverb
+    m_eax.MuteReverb(m_mixSource.name);  // the mixer has its own reverb
 
     const u32 count = static_cast<u32>(m_sources.size());
     m_voices = std::vector<OpenAlVoice>(count);
@@ -212,10 +214,10 @@ AudioResult OutputOpenAl::Update() {
     if (!m_device) return RESULT_OK;
     Listener listener;
     if (system->listenerCount == 1) listener = system->listeners[0];
-    const f32 z = system->flags & AUDIO_INIT_RIGHT_HANDED ? 1.0f : -1.0f;
-    const f32 position[3] = {listener.position.x, listener.position.y, listener.position.z * z};
-    const f32 orientation[6] = {listener.forward.x, listener.forward.y, listener.forward.z * z,
-                                listener.up.x,      listener.up.y,      listener.up.z * z};
+    const f32 zSign = system->flags & AUDIO_INIT_RIGHT_HANDED ? 1.0f : -1.0f;
+    const f32 position[3] = {listener.position.x, listener.position.y, listener.position.z * zSign};
+    const f32 orientation[6] = {listener.forward.x, listener.forward.y, listener.forward.z * zSign,
+                                listener.up.x,      listener.up.y,      listener.up.z * zSign};
     m_api.listenerfv(AL_POSITION, position);
     m_api.listenerfv(AL_ORIENTATION, orientation);
     m_api.dopplerFactor(0);  // voices include the Doppler shift in their pitch

@@ -36,7 +36,7 @@ public:
     AudioResult AllocSound(SoundI * newSound) override;
     AudioResult AllocDsp(DSPI *) override { return RESULT_UNSUPPORTED; }
     AudioResult Start() override;
-    AudioResult Stop(bool free) override;
+    AudioResult Stop(bool releasesVoice) override;
     AudioResult Update(u32 elapsedMs) override;
     AudioResult SetPaused(bool paused) override;
     AudioResult SetVolume(f32 volume) override;
@@ -94,8 +94,8 @@ public:
     u32 GetBlockSamples() const { return m_blockSamples; }
 
 private:
-    bool Enumerate();
-    bool Open(const char * name);
+    bool EnumerateDrivers();
+    bool OpenDevice(const char * name);
     void CloseDevice();
     void CreateSources(u32 count);
 

@@ -86,7 +86,7 @@ AudioResult OpenAlVoice::Start() {
     return VoiceSoftware::Start();
 }
 
-AudioResult OpenAlVoice::Stop(bool free) {
+AudioResult OpenAlVoice::Stop(bool releasesVoice) {
     for (OpenAlSource * const source : m_sources) {
         Api().sourceStop(source->name);
         Api().sourcei(source->name, AL_BUFFER, 0);
@@ -94,7 +94,7 @@ AudioResult OpenAlVoice::Stop(bool free) {
     }
     m_sources.clear();
     m_sourceNames.clear();
-    return VoiceSoftware::Stop(free);
+    return VoiceSoftware::Stop(releasesVoice);
 }
 
 // Renders one block of each channel, and queues it in place of one that has been played.
@@ -172,13 +172,13 @@ AudioResult OpenAlVoice::SetSpeakerMix(const SpeakerLevels & levels) {
     const OpenAlEax & eax = m_output->GetEax();
     if (eax.version != EAX_5 || !channel) return Voice::SetSpeakerMix(levels);
     const auto level = [](f32 gain) { return static_cast<i32>(GainToMillibels(gain)); };
-    const EaxSpeakerLevel record[] = {{1, level(levels.frontLeft)},  {2, level(levels.centre)},
-                                      {3, level(levels.frontRight)}, {4, level(levels.sideRight)},
-                                      {5, level(levels.backRight)},  {7, level(levels.backLeft)},
-                                      {8, level(levels.sideLeft)},   {9, level(levels.lowFrequency)}};
+    const EaxSpeakerLevel speakerLevels[] = {{1, level(levels.frontLeft)},  {2, level(levels.centre)},
+                                             {3, level(levels.frontRight)}, {4, level(levels.sideRight)},
+                                             {5, level(levels.backRight)},  {7, level(levels.backLeft)},
+                                             {8, level(levels.sideLeft)},   {9, level(levels.lowFrequency)}};
     for (const u32 source : m_sourceNames)
         if (const AudioResult result =
-                eax.SetSpeakers(source, channel->level3D >= 0.5f, record, std::size(record)))
+                eax.SetSpeakers(source, channel->level3D >= 0.5f, speakerLevels, std::size(speakerLevels)))
             return result;
     return RESULT_OK;
 }
@@ -213,7 +213,7 @@ AudioResult OpenAlVoice::SetReverbProperties(const ReverbChannelProperties & pro
     const OpenAlEax & eax = m_output->GetEax();
     if (!(mode & AUDIO_3D) || !eax.version) return Voice::SetReverbProperties(properties);
     for (const u32 source : m_sourceNames)
-        if (const AudioResult result = eax.SetSource(source, properties)) return result;
+        if (const AudioResult result = eax.SetSourceProperties(source, properties)) return result;
     return RESULT_OK;
 }
 

@@ -29,9 +29,10 @@ static AsioSampleFormat GetSampleFormat(AsioSampleType type) {
     return {4, AUDIO_FORMAT_NONE};  // unsupported: fewer bits in 32-bit words
 }
 
-static void ReverseBytes(void * samples, const AsioSampleFormat & sample, u32 count) {
-    u8 * at = static_cast<u8 *>(samples);
-    for (u32 i = 0; i < count; ++i, at += sample.bytes) std::reverse(at, at + sample.bytes);
+static void ReverseBytes(void * samples, const AsioSampleFormat & sampleFormat, u32 count) {
+    u8 * sampleStart = static_cast<u8 *>(samples);
+    for (u32 i = 0; i < count; ++i, sampleStart += sampleFormat.bytes)
+        std::reverse(sampleStart, sampleStart + sampleFormat.bytes);
 }
 
 class OutputAsio : public Output {
@@ -87,8 +88,8 @@ private:
         if (!m_list) m_list = std::make_unique<AsioDriverList>();
         return *m_list;
     }
-    void Record(u32 buffer);
-    void Play(u32 buffer);
+    void RecordBuffer(u32 buffer);
+    void PlayBuffer(u32 buffer);
 
     std::unique_ptr<AsioDriverList> m_list;
     std::unique_ptr<AsioDriver> m_driver;
@@ -124,8 +125,8 @@ AudioResult OutputAsio::Start() {
     m_mixBuffer.resize(usize{m_frames} * system->settings.outputChannels);
     const auto onSwitch = [](void * param, u32 buffer) {
         OutputAsio & output = *static_cast<OutputAsio *>(param);
-        output.Record(buffer);
-        output.Play(buffer);
+        output.RecordBuffer(buffer);
+        output.PlayBuffer(buffer);
         output.m_driver->OutputReady();
     };
     if (m_driver->CreateBuffers(m_buffers.data(), static_cast<u32>(m_buffers.size()), m_frames, onSwitch,
@@ -144,26 +145,26 @@ AudioResult OutputAsio::Close() {
     return RESULT_OK;
 }
 
-void OutputAsio::Record(u32 buffer) {
+void OutputAsio::RecordBuffer(u32 buffer) {
     const CritSectGuard guard(&system->graph.lock);
     if (!recording || !m_inputs) return;
     m_recorded.assign(usize{m_frames} * m_inputs, 0);
     for (u32 i = 0; i < m_inputs; ++i) {
         const AsioSampleType type = m_channels[i].type;
-        const AsioSampleFormat sample = GetSampleFormat(type);
+        const AsioSampleFormat sampleFormat = GetSampleFormat(type);
         void * const from = m_buffers[i].buffers[buffer];
         f32 * const to = m_recorded.data() + m_channels[i].channel;
-        if (type <= ASIO_FLOAT64_BIG) ReverseBytes(from, sample, m_frames);
-        if (sample.format)
-            FormatConvert(to, AUDIO_FORMAT_FLOAT, m_inputs, from, sample.format, 1, m_frames);
-        else if (sample.bytes == 8)
+        if (type <= ASIO_FLOAT64_BIG) ReverseBytes(from, sampleFormat, m_frames);
+        if (sampleFormat.format)
+            FormatConvert(to, AUDIO_FORMAT_FLOAT, m_inputs, from, sampleFormat.format, 1, m_frames);
+        else if (sampleFormat.bytes == 8)
             for (u32 frame = 0; frame < m_frames; ++frame)
                 to[usize{frame} * m_inputs] = static_cast<f32>(static_cast<const f64 *>(from)[frame]);
     }
     m_ring.Write(m_recorded.data(), m_frames, m_inputs);
 }
 
-void OutputAsio::Play(u32 buffer) {
+void OutputAsio::PlayBuffer(u32 buffer) {
     const u32 channels = system->settings.outputChannels;
     const bool isMixed = !system->graph.Mix(m_mixBuffer.data(), m_frames);
     for (u32 i = m_inputs; i < m_buffers.size(); ++i) {

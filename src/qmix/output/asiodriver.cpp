@@ -69,7 +69,7 @@ private:
     static void OnOutput(void * param, f32 * values, u32 count) {
         AsioHostDriver & driver = *static_cast<AsioHostDriver *>(param);
         for (u32 i = 0; i < count; ++i) {
-            if (driver.m_playFrame == driver.m_frames) driver.Switch();
+            if (driver.m_playFrame == driver.m_frames) driver.SwitchBuffers();
             for (u32 channel = 0; channel < CHANNELS; ++channel)
                 values[i * CHANNELS + channel] =
                     driver.m_outputs[channel] ? driver.m_outputs[channel][driver.m_buffer][driver.m_playFrame]
@@ -77,7 +77,7 @@ private:
             ++driver.m_playFrame;
         }
     }
-    void Switch();
+    void SwitchBuffers();
 
     HostAudioDevice m_device = {};
     HostAudioStream * m_output = nullptr;
@@ -119,7 +119,7 @@ AsioResult AsioHostDriver::CreateBuffers(AsioBufferInfo * infos, u32 count, u32 
     return m_output ? ASIO_OK : ASIO_NO_DRIVER;
 }
 
-void AsioHostDriver::Switch() {
+void AsioHostDriver::SwitchBuffers() {
     m_buffer ^= 1;
     m_playFrame = 0;
     {
@@ -163,19 +163,19 @@ static AsioFactory FindFactory(const char16_t * classId) {
 }
 
 AsioDriverList::AsioDriverList() {
-    constexpr u32 CHARS = 256;
+    constexpr u32 MAX_CHARS = 256;
     if (HostAudioGetDeviceCount(HOST_AUDIO_PLAYBACK))
         m_entries.push_back({"Host Sound", []() -> AsioDriver * { return new AsioHostDriver; }});
     const HRegKey drivers = OsRegOpenKey(REG_LOCAL_MACHINE, u"Software\\ASIO", REG_READ);
     for (const std::u16string & name : OsRegEnumKeys(drivers)) {
         const HRegKey key = OsRegOpenKey(drivers, name.c_str(), REG_READ);
-        char16_t classId[CHARS], description[CHARS];
-        OsRegGetString(key, u"clsid", CHARS, classId);
-        OsRegGetString(key, u"description", CHARS, description);
+        char16_t classId[MAX_CHARS], description[MAX_CHARS];
+        OsRegGetString(key, u"clsid", MAX_CHARS, classId);
+        OsRegGetString(key, u"description", MAX_CHARS, description);
         OsRegCloseKey(key);
         const AsioFactory factory = FindFactory(classId);
         if (!factory) continue;  // no factory for this class
-        char text[CHARS * 3];
+        char text[MAX_CHARS * 3];
         TextToUtf8(text, sizeof(text), description[0] ? description : name.c_str());
         m_entries.push_back({text, factory});
     }
@@ -186,9 +186,9 @@ AsioResult AsioDriverList::GetName(u32 index, char * name, u32 bytes) const {
     if (!name || bytes < 4) return ASIO_BAD_ARGUMENT;
     if (index >= m_entries.size()) return ASIO_NO_SUCH_DRIVER;
     const std::string & fullName = m_entries[index].name;
-    const bool fits = fullName.size() < bytes;
-    std::snprintf(name, bytes, "%.*s%s", static_cast<int>(fits ? fullName.size() : bytes - 4),
-                  fullName.c_str(), fits ? "" : "...");
+    const bool fitsBuffer = fullName.size() < bytes;
+    std::snprintf(name, bytes, "%.*s%s", static_cast<int>(fitsBuffer ? fullName.size() : bytes - 4),
+                  fullName.c_str(), fitsBuffer ? "" : "...");
     return ASIO_OK;
 }
 

@@ -53,12 +53,12 @@ void RecordRing::Create(u32 frames, u32 channels) {
 }
 
 void RecordRing::Write(const f32 * values, u32 count, u32 valueChannels) {
-    u32 at = m_position;
-    for (u32 i = 0; i < count; ++i, at = at + 1 == m_frames ? 0 : at + 1)
+    u32 writeFrame = m_position;
+    for (u32 i = 0; i < count; ++i, writeFrame = writeFrame + 1 == m_frames ? 0 : writeFrame + 1)
         for (u32 channel = 0; channel < m_channels; ++channel)
-            m_values[at * m_channels + channel] =
+            m_values[writeFrame * m_channels + channel] =
                 channel < valueChannels ? values[i * valueChannels + channel] : 0;
-    m_position = at;
+    m_position = writeFrame;
 }
 
 AudioResult OutputOnHost::GetDriverCaps(u32 driver, OutputCaps * caps) {

@@ -60,8 +60,8 @@ public:
 private:
     static void MixDueBlocks(void * param) {
         OutputNoSound & self = *static_cast<OutputNoSound *>(param);
-        const u64 ms = (HostCounter() - self.m_startTicks) / (HOST_COUNTER_FREQUENCY / 1000);
-        const u64 dueFrames = ms * self.system->settings.rate / 1000;
+        const u64 elapsedMs = (HostCounter() - self.m_startTicks) / (HOST_COUNTER_FREQUENCY / 1000);
+        const u64 dueFrames = elapsedMs * self.system->settings.rate / 1000;
         for (; self.m_mixedFrames + self.system->settings.blockSamples <= dueFrames;
              self.m_mixedFrames += self.system->settings.blockSamples)
             self.OutputStepped::Update();
@@ -129,20 +129,22 @@ public:
 
 private:
     bool WriteHeader() {
-        static constexpr u8 FLOATS[16] = {3, 0, 0, 0, 0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
+        static constexpr u8 FLOAT_SUB_FORMAT[16] = {3,    0, 0, 0,    0, 0,    0x10, 0,
+                                                    0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
         const SystemSettings & settings = system->settings;
         const bool isFloat = settings.format == AUDIO_FORMAT_FLOAT;
+        constexpr u16 PCM = 1, FLOAT = 3, EXTENSIBLE = 0xFFFE;
         WavHeader header;
         header.channels = static_cast<u16>(settings.outputChannels);
         header.rate = settings.rate;
         header.bits = static_cast<u16>(FormatBits(settings.format));
         header.blockAlign = static_cast<u16>(settings.FrameBytes());
         header.bytesPerSecond = settings.rate * settings.FrameBytes();
-        header.tag = isFloat ? settings.outputChannels > 2 ? 0xFFFE : 3 : 1;
-        if (header.tag == 0xFFFE) {
+        header.tag = isFloat ? settings.outputChannels > 2 ? EXTENSIBLE : FLOAT : PCM;
+        if (header.tag == EXTENSIBLE) {
             header.extraBytes = 22;
             header.validBits = header.bits;
-            std::memcpy(header.subFormat, FLOATS, sizeof(FLOATS));
+            std::memcpy(header.subFormat, FLOAT_SUB_FORMAT, sizeof(FLOAT_SUB_FORMAT));
         }
         header.dataBytes = m_bytes;
         header.riffBytes = m_bytes + 60;

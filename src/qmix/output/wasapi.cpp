@@ -84,9 +84,9 @@ private:
         while (self.m_capacity - (self.m_written - self.m_consumed) >= frames) {
             self.system->graph.Mix(self.m_block.data(), frames);
             // The capacity is a multiple of the block size, so no block wraps.
-            const u64 at = self.m_written % self.m_capacity;
+            const u64 queueFrame = self.m_written % self.m_capacity;
             std::copy(self.m_block.begin(), self.m_block.end(),
-                      self.m_queue.begin() + static_cast<iptr>(at * self.m_channels));
+                      self.m_queue.begin() + static_cast<iptr>(queueFrame * self.m_channels));
             self.m_written += frames;
         }
     }

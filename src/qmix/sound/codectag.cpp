@@ -17,13 +17,13 @@ protected:
     AudioResult OnSetPosition(u32) override { return RESULT_OK; }
 
 private:
-    static constexpr u32 HEADER_BYTES = 10, V1_BYTES = 128, MAX_FRAME_BYTES = 1048575;
+    static constexpr u32 HEADER_BYTES = 10, ID3V1_BYTES = 128, MAX_FRAME_BYTES = 1048575;
 
     bool ReadAll(void * buffer, u32 bytes);
     void ReadTagsAtEnd();
     u32 ReadTagsAtStart();  // returns the start of the samples
-    void ReadV1();
-    void ReadV2(u32 start, const u8 * header);
+    void ReadId3v1();
+    void ReadId3v2(u32 start, const u8 * header);
     void AddFrame(const char * name, const std::vector<u8> & frame);
 };
 
@@ -38,13 +38,13 @@ static u32 ReadSynchsafe(const u8 * from) {  // a big-endian number with seven b
 }
 
 // Call after "TAG" has been read.
-void CodecTags::ReadV1() {
+void CodecTags::ReadId3v1() {
     static constexpr struct {
         const char * name;
         u32 offset, bytes;
     } FIELDS[] = {
         {"TITLE", 0, 30}, {"ARTIST", 30, 30}, {"ALBUM", 60, 30}, {"YEAR", 90, 4}, {"COMMENT", 94, 30}};
-    u8 fields[V1_BYTES - 3];
+    u8 fields[ID3V1_BYTES - 3];
     if (!ReadAll(fields, sizeof(fields))) return;
     for (const auto & [name, offset, bytes] : FIELDS) {
         const u32 length = static_cast<u32>(strnlen(reinterpret_cast<const char *>(fields) + offset, bytes));
@@ -69,7 +69,7 @@ void CodecTags::AddFrame(const char * name, const std::vector<u8> & frame) {
 }
 
 // Reads the frames of a tag, and skips padding and frames that are too large.
-void CodecTags::ReadV2(u32 start, const u8 * header) {
+void CodecTags::ReadId3v2(u32 start, const u8 * header) {
     const u32 version = header[3], idBytes = version <= 2 ? 3 : 4, frameHeaderBytes = version <= 2 ? 6 : 10;
     const u32 end = std::min(start + HEADER_BYTES + ReadSynchsafe(header + 6), file->GetLength());
     for (u32 position = start + HEADER_BYTES; position < end && end - position > frameHeaderBytes;) {
@@ -99,10 +99,10 @@ void CodecTags::ReadTagsAtEnd() {
     if (end == FILE_LENGTH_UNKNOWN || !file->IsSeekable()) return;
     for (;;) {
         u8 tagHeader[HEADER_BYTES];
-        if (end >= V1_BYTES && !file->Seek(end - V1_BYTES) && ReadAll(tagHeader, 3) &&
+        if (end >= ID3V1_BYTES && !file->Seek(end - ID3V1_BYTES) && ReadAll(tagHeader, 3) &&
             !std::memcmp(tagHeader, "TAG", 3)) {
-            ReadV1();
-            end -= V1_BYTES;
+            ReadId3v1();
+            end -= ID3V1_BYTES;
             continue;
         }
         if (end < 2 * HEADER_BYTES || file->Seek(end - HEADER_BYTES) || !ReadAll(tagHeader, HEADER_BYTES) ||
@@ -111,7 +111,7 @@ void CodecTags::ReadTagsAtEnd() {
         const u32 bytes = ReadSynchsafe(tagHeader + 6) + 2 * HEADER_BYTES;
         if (bytes > end) return;
         end -= bytes;
-        ReadV2(end, tagHeader);
+        ReadId3v2(end, tagHeader);
     }
 }
 
@@ -124,10 +124,10 @@ u32 CodecTags::ReadTagsAtStart() {
         u32 bytes = 0;
         if (!std::memcmp(tagHeader, "TAG", 3)) {
             file->Seek(start + 3);
-            ReadV1();
-            bytes = V1_BYTES;
+            ReadId3v1();
+            bytes = ID3V1_BYTES;
         } else if (!std::memcmp(tagHeader, "ID3", 3)) {
-            ReadV2(start, tagHeader);
+            ReadId3v2(start, tagHeader);
             bytes =
                 HEADER_BYTES + ReadSynchsafe(tagHeader + 6) + (tagHeader[5] & HAS_FOOTER ? HEADER_BYTES : 0);
         } else

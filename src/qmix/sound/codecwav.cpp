@@ -8,7 +8,7 @@
 
 namespace qmix {
 
-constexpr u32 Id(const char (&text)[5]) {
+constexpr u32 ChunkId(const char (&text)[5]) {
     return static_cast<u32>(text[0]) | static_cast<u32>(text[1]) << 8 | static_cast<u32>(text[2]) << 16 |
            static_cast<u32>(text[3]) << 24;
 }
@@ -42,14 +42,14 @@ private:
     static constexpr u32 MAX_DEPTH = 8, MAX_CUES = 65536;
 
     bool ReadAll(void * buffer, u32 bytes);
-    AudioResult ReadHead();
+    AudioResult ReadFileHeader();
     AudioResult SeekForward(u32 position);
     AudioResult ReadChunks(u32 end, u32 depth);
     AudioResult ReadChunk(u32 id, u32 bytes, u32 depth);
     void ReadCues(u32 bytes);
     void ReadLabel(u32 bytes);
-    void ReadLoop(u32 bytes);
-    AudioResult ReadFormat();
+    void ReadLoopPoints(u32 bytes);
+    AudioResult ParseFormatChunk();
     AudioResult DecodeBlock();
 
     AudioResult m_failure = RESULT_OK;  // error of the file while its chunks were read
@@ -107,7 +107,7 @@ void CodecWav::ReadLabel(u32 bytes) {
     cue->name.assign(name, strnlen(name, sizeof(text) - 4));
 }
 
-void CodecWav::ReadLoop(u32 bytes) {
+void CodecWav::ReadLoopPoints(u32 bytes) {
     u8 sampler[60];
     if (bytes < sizeof(sampler) || !ReadAll(sampler, sizeof(sampler)) || !ReadU32(sampler + 28)) return;
     m_format.loopStart = ReadU32(sampler + 44);
@@ -118,20 +118,20 @@ AudioResult CodecWav::ReadChunk(u32 id, u32 bytes, u32 depth) {
     constexpr u32 MAX_HEADER = 512;
     u8 word[4];
     switch (id) {
-    case Id("fmt "):
+    case ChunkId("fmt "):
         m_header.resize(std::min(bytes, MAX_HEADER));
         return ReadAll(m_header.data(), static_cast<u32>(m_header.size())) ? RESULT_OK : RESULT_FILE_END;
-    case Id("cue "): ReadCues(bytes); return RESULT_OK;
-    case Id("labl"): ReadLabel(bytes); return RESULT_OK;
-    case Id("smpl"): ReadLoop(bytes); return RESULT_OK;
-    case Id("fact"):
+    case ChunkId("cue "): ReadCues(bytes); return RESULT_OK;
+    case ChunkId("labl"): ReadLabel(bytes); return RESULT_OK;
+    case ChunkId("smpl"): ReadLoopPoints(bytes); return RESULT_OK;
+    case ChunkId("fact"):
         if (bytes >= 4 && ReadAll(word, 4)) m_factLength = ReadU32(word);
         return RESULT_OK;
-    case Id("LIST"): {
+    case ChunkId("LIST"): {
         const u32 end = file->Tell() + bytes;
         return bytes < 4 || depth >= MAX_DEPTH || !ReadAll(word, 4) ? RESULT_OK : ReadChunks(end, depth + 1);
     }
-    case Id("data"):
+    case ChunkId("data"):
         if (m_dataStart) return RESULT_OK;
         m_dataStart = file->Tell();
         m_dataBytes = bytes;
@@ -149,14 +149,14 @@ AudioResult CodecWav::ReadChunks(u32 end, u32 depth) {
         const u32 bytes = std::min(ReadU32(head + 4), FILE_LENGTH_UNKNOWN - 2 - start);
         const AudioResult result = ReadChunk(ReadU32(head), bytes, depth);
         if (result) return result == RESULT_FILE_END ? RESULT_OK : result;
-        const AudioResult skipped = SeekForward(start + bytes + (bytes & 1));
-        if (skipped) return skipped == RESULT_FILE_END ? RESULT_OK : skipped;
+        const AudioResult skipResult = SeekForward(start + bytes + (bytes & 1));
+        if (skipResult) return skipResult == RESULT_FILE_END ? RESULT_OK : skipResult;
     }
     return RESULT_OK;
 }
 
 // Derives the sound's format from the header.
-AudioResult CodecWav::ReadFormat() {
+AudioResult CodecWav::ParseFormatChunk() {
     constexpr u16 INTEGERS = 1, FLOATS = 3, EXTENSIBLE = 0xFFFE;
     static constexpr u8 SUB_FORMAT[] = {0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
     if (m_header.size() < 16 || !m_dataStart) return RESULT_BAD_FORMAT;
@@ -193,21 +193,21 @@ AudioResult CodecWav::ReadFormat() {
 }
 
 AudioResult CodecWav::Open(u32, const AudioExtraInfo *) {
-    const AudioResult result = ReadHead();
+    const AudioResult result = ReadFileHeader();
     return m_failure ? m_failure : result;
 }
 
-AudioResult CodecWav::ReadHead() {
+AudioResult CodecWav::ReadFileHeader() {
     u8 head[12];
     if (file->Seek(0) || !ReadAll(head, sizeof(head))) return RESULT_BAD_FORMAT;
-    if (ReadU32(head) != Id("RIFF") || ReadU32(head + 8) != Id("WAVE")) return RESULT_BAD_FORMAT;
+    if (ReadU32(head) != ChunkId("RIFF") || ReadU32(head + 8) != ChunkId("WAVE")) return RESULT_BAD_FORMAT;
     const u32 end = std::min(ReadU32(head + 4), FILE_LENGTH_UNKNOWN - 8) + 8;
     AudioResult result = ReadChunks(std::max(end, 12u), 0);
     if (result) return result;
     const u32 length = file->GetLength();
     if (length != FILE_LENGTH_UNKNOWN && m_dataStart)
         m_dataBytes = std::min(m_dataBytes, length - std::min(m_dataStart, length));
-    result = ReadFormat();
+    result = ParseFormatChunk();
     if (result) return result;
     m_format.lengthBytes = m_dataBytes;
     m_format.loopEnd = std::min(m_format.loopEnd, m_format.length - 1);
@@ -267,9 +267,9 @@ AudioResult CodecWav::OnSetPosition(u32 samples) {
     const AudioResult result = file->Seek(i64{m_dataStart} + m_dataOffset);
     const u32 samplesToSkip = m_isCompressed ? samples % m_packed.blockSamples : 0;
     if (result || !samplesToSkip) return result;
-    const AudioResult decoded = DecodeBlock();
+    const AudioResult decodeResult = DecodeBlock();
     m_decodedOffset = std::min(samplesToSkip * m_frameBytes, m_decodedBytes);
-    return decoded;
+    return decodeResult;
 }
 
 const CodecDescription CODEC_DESCRIPTION_WAV = {"QMIX Wav Codec", CODEC_WAV,

@@ -10,15 +10,15 @@
 
 namespace qmix {
 
-constexpr u32 IN_MEMORY = AUDIO_MEMORY | AUDIO_MEMORY_IN_PLACE;
-constexpr u32 LOOPS = AUDIO_LOOP_OFF | AUDIO_LOOP_NORMAL | AUDIO_LOOP_PING_PONG;
+constexpr u32 MEMORY_MODES = AUDIO_MEMORY | AUDIO_MEMORY_IN_PLACE;
+constexpr u32 LOOP_MODES = AUDIO_LOOP_OFF | AUDIO_LOOP_NORMAL | AUDIO_LOOP_PING_PONG;
 
 static u32 CompleteMode(u32 mode) {
-    constexpr u32 ONLY_3D = AUDIO_HEAD_RELATIVE | AUDIO_WORLD_RELATIVE | AUDIO_ROLLOFF_INVERSE |
-                            AUDIO_ROLLOFF_LINEAR | AUDIO_ROLLOFF_CUSTOM;
+    constexpr u32 MODES_3D = AUDIO_HEAD_RELATIVE | AUDIO_WORLD_RELATIVE | AUDIO_ROLLOFF_INVERSE |
+                             AUDIO_ROLLOFF_LINEAR | AUDIO_ROLLOFF_CUSTOM;
     if (mode & AUDIO_STREAM) mode = (mode & ~(AUDIO_SAMPLE | AUDIO_COMPRESSED)) | AUDIO_IS_STREAM;
-    if (mode & AUDIO_2D) mode &= ~ONLY_3D;
-    return mode & ONLY_3D ? mode | AUDIO_3D : mode;
+    if (mode & AUDIO_2D) mode &= ~MODES_3D;
+    return mode & MODES_3D ? mode | AUDIO_3D : mode;
 }
 
 SampleSound * SystemI::NewSample(u32 mode) {
@@ -29,7 +29,7 @@ SampleSound * SystemI::NewSample(u32 mode) {
 static std::unique_ptr<File> CreateFile(const SystemI & system, const void * name, u32 mode,
                                         const AudioExtraInfo * info) {
     const bool copyData = mode & AUDIO_STREAM && mode & AUDIO_MEMORY;  // a stream reads on after the call
-    if (mode & (IN_MEMORY | AUDIO_USER_DATA)) return std::unique_ptr<File>(FileCreateMemory(copyData));
+    if (mode & (MEMORY_MODES | AUDIO_USER_DATA)) return std::unique_ptr<File>(FileCreateMemory(copyData));
     for (const AudioFileCallbacks * const callbacks : {info ? &info->file : nullptr, &system.settings.file})
         if (callbacks && callbacks->open && callbacks->close && callbacks->read && callbacks->seek)
             return std::unique_ptr<File>(FileCreateUser(*callbacks));
@@ -39,7 +39,7 @@ static std::unique_ptr<File> CreateFile(const SystemI & system, const void * nam
 
 // Finds the first codec that recognises the file. Tags that other codecs have found are kept.
 static AudioResult FindCodec(const SystemI & system, std::unique_ptr<File> * file, u32 mode,
-                             const AudioExtraInfo * info, std::unique_ptr<Codec> * found) {
+                             const AudioExtraInfo * info, std::unique_ptr<Codec> * foundCodec) {
     constexpr u32 ALSO_TAGS_TYPE = 13;  // requesting it accepts CODEC_TAGS, too
     const CodecType requiredType = mode & AUDIO_USER_DATA ? CODEC_USER
                                    : mode & AUDIO_RAW     ? CODEC_RAW
@@ -57,7 +57,7 @@ static AudioResult FindCodec(const SystemI & system, std::unique_ptr<File> * fil
         const AudioResult result = codec->Open(mode, info);
         if (!result) {
             codec->GetTags()->Merge(&tags);
-            *found = std::move(codec);
+            *foundCodec = std::move(codec);
             return RESULT_OK;
         }
         tags.Merge(codec->GetTags());
@@ -71,7 +71,7 @@ static AudioResult FindCodec(const SystemI & system, std::unique_ptr<File> * fil
 static std::string FindName(SoundI & sound, const void * name, u32 mode) {
     for (const char * const tagName : {"TITLE", "TT2"})
         if (const std::string text = sound.codec->GetTags()->GetText(tagName); !text.empty()) return text;
-    if (mode & (IN_MEMORY | AUDIO_USER_DATA)) return {};
+    if (mode & (MEMORY_MODES | AUDIO_USER_DATA)) return {};
     char text[HOST_PATH_CHARS * 3];
     if (mode & AUDIO_WIDE_NAME)
         TextToUtf8(text, sizeof(text), static_cast<const char16_t *>(name));
@@ -171,7 +171,7 @@ AudioResult SystemI::LoadStream(StreamSound * stream, u32 mode, const AudioExtra
             return RESULT_BAD_ARGUMENT;
     if (mode & AUDIO_OPEN_ONLY) return stream->Seek(start);
     stream->voice->loading = true;
-    result = stream->voice->Prime(start);
+    result = stream->voice->PrepareRing(start);
     stream->voice->loading = false;
     return result;
 }
@@ -180,7 +180,7 @@ AudioResult SystemI::OpenSound(SoundI * sound, std::unique_ptr<File> * file, con
                                const AudioExtraInfo * info) {
     const u32 offset = info ? info->fileOffset : 0, length = info ? info->length : 0;
     // The length of a memory block includes the offset, that of a file does not.
-    const u32 end = length && !(mode & IN_MEMORY) ? length + offset : length;
+    const u32 end = length && !(mode & MEMORY_MODES) ? length + offset : length;
     AudioResult result = (*file)->Open(mode & AUDIO_USER_DATA ? nullptr : name, end, mode & AUDIO_WIDE_NAME,
                                        info ? info->key : nullptr);
     if (!result && offset) (*file)->SetStart(offset);
@@ -201,7 +201,7 @@ AudioResult SystemI::OpenSound(SoundI * sound, std::unique_ptr<File> * file, con
     sound->minDistance = unitsPerMetre;
     sound->maxDistance = 10000 * unitsPerMetre;
     if (sound->IsStream()) mode &= ~AUDIO_LOOP_PING_PONG;  // streams cannot play backwards
-    if (!(mode & LOOPS)) mode |= wave.loopEnd ? AUDIO_LOOP_NORMAL : AUDIO_LOOP_OFF;
+    if (!(mode & LOOP_MODES)) mode |= wave.loopEnd ? AUDIO_LOOP_NORMAL : AUDIO_LOOP_OFF;
     if (!(mode & (AUDIO_2D | AUDIO_3D))) mode |= AUDIO_2D;
     sound->mode = mode;
     result = sound->IsStream() ? LoadStream(static_cast<StreamSound *>(sound), mode, info)

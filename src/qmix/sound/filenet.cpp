@@ -161,8 +161,9 @@ AudioResult FileNet::ReadTitles() {
     u8 length = 0;
     u32 bytesRead = 0;
     if (const AudioResult result = ReadBody(&length, 1, &bytesRead)) return result;
-    for (u32 at = 0; at < length * 16u; at += bytesRead)
-        if (const AudioResult result = ReadBody(text + at, length * 16u - at, &bytesRead)) return result;
+    for (u32 offset = 0; offset < length * 16u; offset += bytesRead)
+        if (const AudioResult result = ReadBody(text + offset, length * 16u - offset, &bytesRead))
+            return result;
     HttpAddTitles({text, strnlen(text, length * 16u)}, &m_tags);
     m_bytesUntilTitles = m_response.titleInterval;
     return RESULT_OK;

@@ -17,9 +17,9 @@ static constexpr std::string_view SCHEMES[] = {"http://",    "http:\\\\", "https
                                                "https:\\\\", "mms://",    "mms:\\\\"};
 
 static u32 FindScheme(std::string_view text) {  // std::size(SCHEMES): none
-    const auto found =
+    const auto match =
         std::ranges::find_if(SCHEMES, [&](auto scheme) { return HttpStartsWith(text, scheme); });
-    return static_cast<u32>(found - std::begin(SCHEMES));
+    return static_cast<u32>(match - std::begin(SCHEMES));
 }
 
 bool HttpIsUrl(std::string_view text) { return FindScheme(text) < std::size(SCHEMES); }
@@ -67,9 +67,9 @@ AudioResult UrlParse(std::string_view text, HttpUrl * url) {
     std::string_view server = text.substr(0, slash);
     url->path = text.substr(slash);
     if (url->path.empty()) url->path = "/";
-    if (const usize at = server.rfind('@'); at != server.npos) {
-        url->credentials = HttpToBase64(server.substr(0, at));
-        server.remove_prefix(at + 1);
+    if (const usize atSign = server.rfind('@'); atSign != server.npos) {
+        url->credentials = HttpToBase64(server.substr(0, atSign));
+        server.remove_prefix(atSign + 1);
     }
     const usize colon = std::min(server.find(':'), server.size());
     url->host = server.substr(0, colon);
@@ -93,12 +93,12 @@ AudioResult HttpParseStatus(std::string_view line, u32 * status) {
 }
 
 void HttpReadHeader(std::string_view line, HttpResponse * response, Metadata * tags) {
-    static constexpr std::string_view ICY[] = {"icy-br",   "icy-pub",   "icy-notice1", "icy-notice2",
-                                               "icy-name", "icy-genre", "icy-url",     "icy-irc",
-                                               "icy-icq",  "icy-aim"};
-    static constexpr std::string_view ICECAST[] = {"ice-bitrate", "ice-description", "ice-public", "ice-name",
-                                                   "ice-genre",   "ice-url",         "ice-irc",    "ice-icq",
-                                                   "ice-aim",     "ice-audio-info",  "ice-private"};
+    static constexpr std::string_view ICY_HEADERS[] = {"icy-br",   "icy-pub",   "icy-notice1", "icy-notice2",
+                                                       "icy-name", "icy-genre", "icy-url",     "icy-irc",
+                                                       "icy-icq",  "icy-aim"};
+    static constexpr std::string_view ICECAST_HEADERS[] = {
+        "ice-bitrate", "ice-description", "ice-public", "ice-name",       "ice-genre",  "ice-url",
+        "ice-irc",     "ice-icq",         "ice-aim",    "ice-audio-info", "ice-private"};
     const usize colon = line.find(':');
     if (colon == line.npos) return;
     const std::string_view name = line.substr(0, colon), value = HttpTrim(line.substr(colon + 1));
@@ -111,17 +111,17 @@ void HttpReadHeader(std::string_view line, HttpResponse * response, Metadata * t
             std::from_chars(value.data(), value.data() + value.size(), parsed).ec == std::errc();
         return isNumber && parsed < 0x7FFFFFFF ? parsed : fallback;
     };
-    const auto add = [&](TagKind kind, std::string_view tag) {
+    const auto addTag = [&](TagKind kind, std::string_view tag) {
         tags->Add(kind, std::string(tag).c_str(), value.data(), static_cast<u32>(value.size()), TAG_TEXT,
                   false);
     };
     if (isHeader("Content-Length")) response->length = parseNumber(FILE_LENGTH_UNKNOWN);
     if (isHeader("Transfer-Encoding") && HttpStartsWith(value, "chunked")) response->chunked = true;
     if (isHeader("icy-metaint")) response->titleInterval = parseNumber(0);
-    for (const std::string_view tag : ICY)
-        if (isHeader(tag)) add(TAG_ICY, tag);
-    for (const std::string_view tag : ICECAST)
-        if (isHeader(tag)) add(TAG_ICECAST, tag);
+    for (const std::string_view tag : ICY_HEADERS)
+        if (isHeader(tag)) addTag(TAG_ICY, tag);
+    for (const std::string_view tag : ICECAST_HEADERS)
+        if (isHeader(tag)) addTag(TAG_ICECAST, tag);
 }
 
 // The text between the quotes after a name; null data: the name is missing.
@@ -133,18 +133,18 @@ static std::string_view FindTitle(std::string_view text, std::string_view name) 
 }
 
 void HttpAddTitles(std::string_view text, Metadata * tags) {
-    const auto add = [&](const char * name, std::string_view value) {
+    const auto addTag = [&](const char * name, std::string_view value) {
         tags->Add(TAG_ICY, name, value.data(), static_cast<u32>(value.size()), TAG_TEXT, true);
     };
     constexpr std::string_view SEPARATOR = " - ";
     const std::string_view title = FindTitle(text, "StreamTitle='");
     if (title.data()) {  // also if it is empty: replaces the previous artist
         const usize end = title.find(SEPARATOR);
-        add("ARTIST", title.substr(0, end));
-        if (end != title.npos) add("TITLE", title.substr(end + SEPARATOR.size()));
+        addTag("ARTIST", title.substr(0, end));
+        if (end != title.npos) addTag("TITLE", title.substr(end + SEPARATOR.size()));
     }
     const std::string_view url = FindTitle(text, "StreamUrl='");
-    if (url.data()) add("StreamUrl", url);
+    if (url.data()) addTag("StreamUrl", url);
 }
 
 }  // namespace qmix

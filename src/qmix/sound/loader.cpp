@@ -22,7 +22,7 @@ void SoundLoader::Add(SoundI * sound, const void * nameOrData, u32 mode, const A
         const CritSectGuard guard(&m_lock);
         m_requests.push_back(std::move(request));
     }
-    const auto load = [](void * param) { static_cast<SoundLoader *>(param)->Load(); };
+    const auto load = [](void * param) { static_cast<SoundLoader *>(param)->LoadRequests(); };
     if (!m_thread.IsRunning()) m_thread.Start("QMIX loader thread", load, this, 0, false);
     m_thread.Wake();
 }
@@ -41,7 +41,7 @@ SoundLoader::~SoundLoader() {
     m_thread.Stop();
 }
 
-void SoundLoader::Load() {
+void SoundLoader::LoadRequests() {
     for (;;) {
         Request request;
         {

@@ -23,7 +23,7 @@ private:
         bool hasInfo;
         AudioExtraInfo info;
     };
-    void Load();
+    void LoadRequests();
 
     SystemI * m_system;
     CritSect m_lock;

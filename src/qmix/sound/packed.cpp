@@ -7,7 +7,7 @@ namespace qmix {
 
 static u32 ReadU16(const u8 * from) { return from[0] | u32{from[1]} << 8; }
 static i32 ReadI16(const u8 * from) { return static_cast<i16>(ReadU16(from)); }
-static i16 Clip(i32 value) { return static_cast<i16>(std::clamp(value, -32768, 32767)); }
+static i16 ClampToI16(i32 value) { return static_cast<i16>(std::clamp(value, -32768, 32767)); }
 
 // Size of a block's header per channel, and the number of samples in it.
 struct BlockHeader {
@@ -31,7 +31,7 @@ static u32 GetBlockSamples(const PackedFormat & format, u32 bytes) {
 }
 
 bool PackedInit(PackedFormat * format, const u8 * header, u32 headerBytes) {
-    constexpr u32 BYTE_BLOCK = 256;
+    constexpr u32 SAMPLES_PER_BLOCK = 256;
     if (headerBytes < 16) return false;
     *format = {};
     format->kind = static_cast<PackedKind>(ReadU16(header));
@@ -40,7 +40,7 @@ bool PackedInit(PackedFormat * format, const u8 * header, u32 headerBytes) {
     if (!format->channels || format->channels > 16) return false;
     switch (format->kind) {
     case PACKED_ALAW:
-    case PACKED_MULAW: format->blockBytes = BYTE_BLOCK * format->channels; break;
+    case PACKED_MULAW: format->blockBytes = SAMPLES_PER_BLOCK * format->channels; break;
     case PACKED_IMA_ADPCM: break;
     case PACKED_ADPCM:
         if (headerBytes < 22) return false;
@@ -101,15 +101,15 @@ static u32 DecodeAdpcm(const PackedFormat & format, const u8 * block, i16 * to, 
     }
     const u8 * const codes = block + channels * 7;
     for (u32 i = 2 * channels; i < samples * channels; ++i) {
-        const u32 at = i - 2 * channels;
-        const i32 code = at & 1 ? codes[at / 2] & 15 : codes[at / 2] >> 4;
+        const u32 codeIndex = i - 2 * channels;
+        const i32 code = codeIndex & 1 ? codes[codeIndex / 2] & 15 : codes[codeIndex / 2] >> 4;
         State & state = states[i % channels];
         const i64 predicted = (i64{state.previous} * state.coefficients[0] +
                                i64{state.beforePrevious} * state.coefficients[1]) >>
                               8;
         const i64 value = predicted + i64{code & 8 ? code - 16 : code} * state.step;
         state.beforePrevious = state.previous;
-        state.previous = Clip(static_cast<i32>(std::clamp<i64>(value, -32768, 32767)));
+        state.previous = ClampToI16(static_cast<i32>(std::clamp<i64>(value, -32768, 32767)));
         state.step = static_cast<i32>(std::clamp<i64>(i64{state.step} * STEPS[code] >> 8, 16, 0x7FFFFF));
         to[i] = static_cast<i16>(state.previous);
     }
@@ -131,15 +131,16 @@ static u32 DecodeImaAdpcm(const PackedFormat & format, const u8 * block, i16 * t
         i32 index = std::min<i32>(block[channel * 4 + 2], 88);
         to[channel] = static_cast<i16>(value);
         for (u32 i = 1; i < samples; ++i) {  // each channel has groups of eight samples
-            const u32 at = i - 1;
-            const u32 byte = block[channels * 4 + at / 8 * channels * 4 + channel * 4 + at % 8 / 2];
-            const u32 code = at & 1 ? byte >> 4 : byte & 15;
+            const u32 codeIndex = i - 1;
+            const u32 byte =
+                block[channels * 4 + codeIndex / 8 * channels * 4 + channel * 4 + codeIndex % 8 / 2];
+            const u32 code = codeIndex & 1 ? byte >> 4 : byte & 15;
             const i32 step = STEPS[index];
             i32 change = step >> 3;
             if (code & 4) change += step;
             if (code & 2) change += step >> 1;
             if (code & 1) change += step >> 2;
-            value = Clip(code & 8 ? value - change : value + change);
+            value = ClampToI16(code & 8 ? value - change : value + change);
             index = std::clamp(index + INDEX_CHANGES[code & 7], 0, 88);
             to[i * channels + channel] = static_cast<i16>(value);
         }

@@ -29,11 +29,11 @@ AudioResult StreamSound::Init(SystemI * newSystem, u32 newMode, const AudioExtra
     wave.frequency = frequency;
     wave.speakerMask = speakerMask;
     wave.length = (std::max(ahead / blockSamples, 2u) + 1) * blockSamples;
-    constexpr u32 NOT_FOR_RING = AUDIO_LOOP_OFF | AUDIO_LOOP_PING_PONG | AUDIO_MEMORY_IN_PLACE;
+    constexpr u32 EXCLUDED_MODES = AUDIO_LOOP_OFF | AUDIO_LOOP_PING_PONG | AUDIO_MEMORY_IN_PLACE;
     ring.reset(system->NewSample(newMode));
     if (!ring) return RESULT_NO_SOFTWARE_MIXER;
     ring->channelOrder = channelOrder;
-    return ring->Init(system, wave, (newMode & ~NOT_FOR_RING) | AUDIO_LOOP_NORMAL, nullptr);
+    return ring->Init(system, wave, (newMode & ~EXCLUDED_MODES) | AUDIO_LOOP_NORMAL, nullptr);
 }
 
 bool StreamSound::IsLooping(i32 loops) const { return mode & AUDIO_LOOP_NORMAL && loops && loopLength; }
@@ -159,14 +159,14 @@ AudioResult StreamVoice::DecodeBlock() {
         const AudioResult result = m_stream->Decode(m_block.data() + filled * frameBytes,
                                                     blockSamples - filled, &decoded, &streamPosition);
         if (result) return result;
-        const Jump & last = m_jumps.back();
+        const Jump & lastJump = m_jumps.back();
         const u64 atSample = m_decodedSamples + filled;
         if (!decoded) {  // silence until the end of the ring
-            if (!last.end) m_jumps.push_back({atSample, m_stream->length, true});
+            if (!lastJump.end) m_jumps.push_back({atSample, m_stream->length, true});
             std::memset(m_block.data() + filled * frameBytes, 0, usize{blockSamples - filled} * frameBytes);
             break;
         }
-        if (last.end || last.position + (atSample - last.atSample) != streamPosition)
+        if (lastJump.end || lastJump.position + (atSample - lastJump.atSample) != streamPosition)
             m_jumps.push_back({atSample, streamPosition, false});
         filled += decoded;
     }
@@ -220,7 +220,7 @@ void StreamVoice::UpdatePosition() {
     m_finished = jump.end;  // the voices continue with silence: their effects may still ring out
 }
 
-AudioResult StreamVoice::Prime(u32 startPosition) {
+AudioResult StreamVoice::PrepareRing(u32 startPosition) {
     system = m_stream->system;
     const AudioResult result = m_stream->Seek(startPosition);
     if (result && result != RESULT_FILE_NO_SEEK) return result;
@@ -243,7 +243,7 @@ AudioResult StreamVoice::AllocSound(SoundI * newSound) {
     SampleSound & ring = *m_stream->ring;
     sound = newSound;
     if (m_finished || !m_isUnplayed)
-        if (const AudioResult result = Prime(0)) return result;
+        if (const AudioResult result = PrepareRing(0)) return result;
     const AudioResult result = ForEachVoice([&](Voice * voice) {
         const u32 voiceIndex =
             static_cast<u32>(std::find(m_voices, m_voices + m_voiceCount, voice) - m_voices);
@@ -273,19 +273,19 @@ AudioResult StreamVoice::Start() {
     });
 }
 
-AudioResult StreamVoice::Stop(bool free) {
+AudioResult StreamVoice::Stop(bool releasesVoice) {
     if (!system) return RESULT_OK;
     const CritSectGuard guard(&system->streamUpdateLock);
     std::erase(system->streamVoices, this);
     ForEachVoice([&](Voice * voice) {
-        voice->Stop(free);
+        voice->Stop(releasesVoice);
         voice->sound = nullptr;
         voice->channel = nullptr;
         return RESULT_OK;
     });
     m_voiceCount = 0;
     m_finished = true;
-    return Voice::Stop(free);
+    return Voice::Stop(releasesVoice);
 }
 
 AudioResult StreamVoice::IsPlaying(bool * playing) {
@@ -344,10 +344,10 @@ AudioResult StreamVoice::SetLoopCount(i32 count) {
 
 AudioResult StreamVoice::SetMode(u32 newMode) {
     // The ring always loops.
-    constexpr u32 LOOPS = AUDIO_LOOP_OFF | AUDIO_LOOP_NORMAL | AUDIO_LOOP_PING_PONG;
+    constexpr u32 LOOP_MODES = AUDIO_LOOP_OFF | AUDIO_LOOP_NORMAL | AUDIO_LOOP_PING_PONG;
     Voice::SetMode(newMode);
     m_stream->SetMode(newMode);
-    return ForEachVoice([&](Voice * voice) { return voice->SetMode(newMode & ~LOOPS); });
+    return ForEachVoice([&](Voice * voice) { return voice->SetMode(newMode & ~LOOP_MODES); });
 }
 
 AudioResult StreamVoice::SetPaused(bool paused) {

@@ -15,15 +15,15 @@ public:
 
     // Sets the voices that play the ring; call before AllocSound.
     void SetRingVoices(Voice * const * voices, u32 count);
-    AudioResult Fill();                    // decodes as much as fits into the ring
-    AudioResult Prime(u32 startPosition);  // fills the ring before the voice starts
+    AudioResult Fill();                          // decodes as much as fits into the ring
+    AudioResult PrepareRing(u32 startPosition);  // fills the ring before the voice starts
     // Call after a change of the following samples. Decodes them again if the change would be late otherwise.
     AudioResult DecodeAgain();
 
     AudioResult AllocSound(SoundI * newSound) override;
     AudioResult AllocDsp(DSPI *) override { return RESULT_BAD_FORMAT; }
     AudioResult Start() override;
-    AudioResult Stop(bool free) override;
+    AudioResult Stop(bool releasesVoice) override;
     AudioResult IsPlaying(bool * playing) override;
     AudioResult Update3D() override;
     AudioResult SetPaused(bool paused) override;

@@ -137,19 +137,20 @@ TEST(OpenAl, SetsPropertiesOfEachEaxVersion) {
         s_propertyLog.clear();
         OpenAlEax eax;
         eax.Detect(&api);
-        eax.Mute(9);
+        eax.MuteReverb(9);
         ReverbProperties room;
         room.instance = 1;
         EXPECT_EQ(eax.SetReverb(room), RESULT_OK);
         ReverbChannelProperties source;
         source.flags = REVERB_CHANNEL_INSTANCE0 << 1;
-        EXPECT_EQ(eax.SetSource(5, source), eax.version ? RESULT_OK : RESULT_UNSUPPORTED);
+        EXPECT_EQ(eax.SetSourceProperties(5, source), eax.version ? RESULT_OK : RESULT_UNSUPPORTED);
         constexpr EaxSpeakerLevel FRONT[] = {{1, -600}, {3, 0}};
         if (eax.version == EAX_5) EXPECT_EQ(eax.SetSpeakers(5, true, FRONT, 2), RESULT_OK);
         EXPECT_EQ(s_propertyLog, told) << extension;
         source.flags = REVERB_CHANNEL_INSTANCE0 * 7;
         if (eax.version == EAX_4 || eax.version == EAX_5)
-            EXPECT_EQ(eax.SetSource(5, source), RESULT_NO_CALLBACK) << "a source is heard in two rooms";
+            EXPECT_EQ(eax.SetSourceProperties(5, source), RESULT_NO_CALLBACK)
+                << "a source is heard in two rooms";
     }
 }
 

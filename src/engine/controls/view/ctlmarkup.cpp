@@ -280,7 +280,7 @@ void CtlMarkupReader::ReadText(std::u16string_view * text) {
 }
 
 bool CtlMarkupReader::ReadValue(Param param, Params * params) {
-    u32 * number = &params->number[param];
+    u32 * number = &params->numbers[param];
     switch (PARAM_INFOS[param].kind) {
     case KIND_SIDE:
         for (const auto & name : SIDE_NAMES) {
