@@ -137,8 +137,9 @@ protected:
         }
         const std::string address = "127.0.0.1:" + std::to_string(ntohs(m_slowConnection.Address().port));
         EXPECT_TRUE(GcSetAuthServer(std::u16string(address.begin(), address.end()).c_str()));
-        constexpr bool NEEDS_INSTALL = false, IS_IMAGE = false, IS_REPAIR = false, SHOWS_HOST_NAME = false;
-        ASSERT_TRUE(DnStart(NEEDS_INSTALL, IS_IMAGE, IS_REPAIR, SHOWS_HOST_NAME));
+        constexpr bool NEEDS_INSTALL = false, IS_IMAGE = false, IS_REPAIR = false,
+                       USES_ABSOLUTE_NAMES = false;
+        ASSERT_TRUE(DnStart(NEEDS_INSTALL, IS_IMAGE, IS_REPAIR, USES_ABSOLUTE_NAMES));
     }
     void RequestFiles() {
         DnRequestManifest(
