@@ -58,10 +58,10 @@ std::u16string PeerKey::GetPublicKeyText() const {
     if (!EVP_PKEY_get_bn_param(m_key, OSSL_PKEY_PARAM_RSA_N, &modulus)) return {};
     char * digits = BN_bn2hex(modulus);
     const std::string text = digits;
-    const std::u16string wide(text.begin(), text.end());
+    const std::u16string wideText(text.begin(), text.end());
     OPENSSL_free(digits);
     BN_free(modulus);
-    return wide;
+    return wideText;
 }
 
 bool PeerKey::Decrypt(const std::vector<u8> & label, const u8 * blocks, usize bytes,

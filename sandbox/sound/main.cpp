@@ -11,14 +11,16 @@
 
 using namespace qmix;
 
+constexpr u32 MAX_PARAMETERS = 16;
+
 struct Options {
     const char * source = nullptr;
     const char * effectName = nullptr;
     const char * wavPath = nullptr;
     AudioOutputType output = AUDIO_OUTPUT_AUTO;
     u32 seconds = ~0u;
-    f32 parameters[16] = {};
-    bool hasParameter[16] = {};
+    f32 parameters[MAX_PARAMETERS] = {};
+    bool hasParameter[MAX_PARAMETERS] = {};
 };
 
 static int PrintUsage() {
@@ -61,7 +63,7 @@ static bool ReadArguments(int count, char ** arguments, Options * options) {
         else if (!std::strcmp(option, "-seconds"))
             options->seconds = static_cast<u32>(std::atoi(value));
         else if (!std::strcmp(option, "-set") && std::sscanf(value, "%u=%f", &index, &number) == 2 &&
-                 index < 16) {
+                 index < MAX_PARAMETERS) {
             options->parameters[index] = number;
             options->hasParameter[index] = true;
         } else if (!std::strcmp(option, "-output")) {
@@ -80,7 +82,7 @@ static DSPI * AddEffect(AudioSystem * system, AudioChannel channel, const Option
     for (const DSPDescription * const * description = EFFECTS; *description; ++description)
         if (!std::strcmp((*description)->name, options.effectName)) effect = (*description)->create(system);
     if (!effect || ChannelFromHandle(channel, &slot)) return effect;
-    for (u32 i = 0; i < 16; ++i)
+    for (u32 i = 0; i < MAX_PARAMETERS; ++i)
         if (options.hasParameter[i]) effect->SetParameter(i, options.parameters[i]);
     constexpr u32 TAIL_MS = 3000;  // the effect fades out after the sound has ended
     slot->SetDelay(CHANNEL_DELAY_END_MS, TAIL_MS);

@@ -75,10 +75,10 @@ static constexpr struct {
 // All portals have a marker, so that players in danger find the way back.
 static std::vector<Marker> GetMarkers(u32 map) {
     std::vector<Marker> markers;
-    for (const auto & row : MARKERS)
-        if (row.map == map)
-            markers.push_back(
-                {row.point, row.image, row.flags, TextEncode(TEXT_PLAIN, {{TEXT_STR1, row.name}})});
+    for (const auto & marker : MARKERS)
+        if (marker.map == map)
+            markers.push_back({marker.point, marker.image, marker.flags,
+                               TextEncode(TEXT_PLAIN, {{TEXT_STR1, marker.name}})});
     for (const GamePortal & portal : GameGetMap(map).portals)
         if (portal.radius > 0)
             markers.push_back(
@@ -113,9 +113,9 @@ static void OnMapLoaded(GamePlayer & player) {
 static void CheckLandmark(GamePlayer & player, i32 x, i32 y) {  // on the world map
     constexpr u32 THREE_SISTERS = 28;                           // a landmark; all others are at sea
     constexpr i32 MAX_DISTANCE = 5;
-    const ConstMission & row = ConstMissionGet(THREE_SISTERS);
-    if (row.world == GetWorldId(player) && std::abs(row.location.x - x) <= MAX_DISTANCE &&
-        std::abs(row.location.y - y) <= MAX_DISTANCE)
+    const ConstMission & landmark = ConstMissionGet(THREE_SISTERS);
+    if (landmark.world == GetWorldId(player) && std::abs(landmark.location.x - x) <= MAX_DISTANCE &&
+        std::abs(landmark.location.y - y) <= MAX_DISTANCE)
         GameReachLandmark(player, THREE_SISTERS);
 }
 

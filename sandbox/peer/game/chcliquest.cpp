@@ -1,6 +1,6 @@
 // Quests. New characters start with the first one.
 //
-// A quest is a row of QUEST_ROWS. The player must talk to an NPC or defeat monsters, then return to the giver for the
+// QUEST_DATA lists all quests. The player must talk to an NPC or defeat monsters, then return to the giver for the
 // reward.
 #include "qv/state/msg/chcliquest.h"
 #include "qv/char/chcli.h"
@@ -23,7 +23,7 @@ namespace {
 
 constexpr u32 TOWN = 5, WILDS = 6;  // destinations when no portal leads there
 
-struct QuestRow {
+struct QuestData {
     const char16_t * name;
     const char16_t * category;
     u32 flags;
@@ -40,7 +40,7 @@ struct QuestRow {
     u32 gold;
     u32 experience;
 };
-constexpr QuestRow QUEST_ROWS[] = {
+constexpr QuestData QUEST_DATA[] = {
     {u"A Stranger at the Well", u"The First Days", QUEST_IS_GUIDE | QUEST_IS_STORY | QUEST_NOT_ABANDONABLE,
      u"Old Temmy Fenn", nullptr,
      u"So you have met him. Then you know as much as we do. Here, for a warm meal.",
@@ -79,15 +79,15 @@ constexpr QuestRow QUEST_ROWS[] = {
      u"Warden Ines Marrow", u"At last! It is hard to guard what you cannot see.", CLASSES, "", 1, 40, 150},
 };
 constexpr u32 FIRST_QUEST_ID = 101;
-constexpr u32 QUEST_COUNT = ArrayLength(QUEST_ROWS);
+constexpr u32 QUEST_COUNT = ArrayLength(QUEST_DATA);
 constexpr u32 FIRST_QUEST = 0, WOLF_QUEST = 1;
 
 struct QuestState {
     static constexpr Topic TOPIC = TOPIC_CHCLIQUEST;
 
-    std::map<u32, u32> progressByRow;
-    std::set<u32> completedRows;  // since the player's arrival: they are not offered again immediately
-    u32 activeRow = QUEST_COUNT;
+    std::map<u32, u32> progressByQuest;
+    std::set<u32> completedQuests;  // since the player's arrival: they are not offered again immediately
+    u32 activeQuest = QUEST_COUNT;
     u32 lastObjective = 0;  // added by commands
 };
 constexpr Coord2f NO_POSITION = {INFINITY, INFINITY};
@@ -95,38 +95,38 @@ constexpr Coord2f NO_POSITION = {INFINITY, INFINITY};
 }  // namespace
 
 static QuestState & GetQuests(GamePlayer & player) { return player.states.Get<QuestState>(); }
-static bool IsDone(const QuestState & quests, u32 row) {
-    const auto progress = quests.progressByRow.find(row);
-    return progress != quests.progressByRow.end() && progress->second >= QUEST_ROWS[row].count;
+static bool IsDone(const QuestState & quests, u32 questIndex) {
+    const auto progress = quests.progressByQuest.find(questIndex);
+    return progress != quests.progressByQuest.end() && progress->second >= QUEST_DATA[questIndex].count;
 }
 
-static bool IsOffered(const QuestState & quests, u32 row) {
-    return QUEST_ROWS[row].offerText && !quests.progressByRow.contains(row) &&
-           !quests.completedRows.contains(row);
+static bool IsOffered(const QuestState & quests, u32 questIndex) {
+    return QUEST_DATA[questIndex].offerText && !quests.progressByQuest.contains(questIndex) &&
+           !quests.completedQuests.contains(questIndex);
 }
 
 static void SaveQuests(GamePlayer & player) {
     std::string & savedData = player.character->saveData["quests"];
-    savedData = "," + std::to_string(GetQuests(player).activeRow);
-    for (const auto & [row, progress] : GetQuests(player).progressByRow)
-        savedData += "," + std::to_string(row) + "," + std::to_string(progress);
+    savedData = "," + std::to_string(GetQuests(player).activeQuest);
+    for (const auto & [questIndex, progress] : GetQuests(player).progressByQuest)
+        savedData += "," + std::to_string(questIndex) + "," + std::to_string(progress);
 }
 static bool LoadQuests(GamePlayer & player) {  // returns false for new characters
     const auto saved = player.character->saveData.find("quests");
     QuestState & quests = GetQuests(player);
     if (saved == player.character->saveData.end()) {
         if (!GameIsPvpCharacter(player))
-            quests.progressByRow = {{FIRST_QUEST, 0}}, quests.activeRow = FIRST_QUEST;
+            quests.progressByQuest = {{FIRST_QUEST, 0}}, quests.activeQuest = FIRST_QUEST;
         return false;
     }
-    std::vector<u32> words;
-    for (usize at = 0; at != saved->second.npos; at = saved->second.find(',', at + 1))
-        words.push_back(static_cast<u32>(std::atoi(saved->second.c_str() + at + 1)));
-    quests.activeRow = words[0];
-    for (usize i = 1; i + 1 < words.size(); i += 2)
-        if (words[i] < QUEST_COUNT) quests.progressByRow[words[i]] = words[i + 1];
-    if (quests.activeRow >= QUEST_COUNT && !quests.progressByRow.empty())  // allowed by older versions
-        quests.activeRow = quests.progressByRow.begin()->first;
+    std::vector<u32> numbers;
+    for (usize position = 0; position != saved->second.npos; position = saved->second.find(',', position + 1))
+        numbers.push_back(static_cast<u32>(std::atoi(saved->second.c_str() + position + 1)));
+    quests.activeQuest = numbers[0];
+    for (usize i = 1; i + 1 < numbers.size(); i += 2)
+        if (numbers[i] < QUEST_COUNT) quests.progressByQuest[numbers[i]] = numbers[i + 1];
+    if (quests.activeQuest >= QUEST_COUNT && !quests.progressByQuest.empty())  // allowed by older versions
+        quests.activeQuest = quests.progressByQuest.begin()->first;
     return true;
 }
 
@@ -163,36 +163,38 @@ static QuestPosition FindTarget(GamePlayer & player, const char16_t * npcName) {
                          : WILDS};
 }
 
-static QuestPosition GetNextTarget(GamePlayer & player, u32 row) {  // the contact, the monsters, or the giver
-    return FindTarget(player, IsDone(GetQuests(player), row) ? QUEST_ROWS[row].giverName
-                                                             : QUEST_ROWS[row].contactName);
+// Returns the position of the contact, the monsters, or the giver.
+static QuestPosition GetNextTarget(GamePlayer & player, u32 questIndex) {
+    return FindTarget(player, IsDone(GetQuests(player), questIndex) ? QUEST_DATA[questIndex].giverName
+                                                                    : QUEST_DATA[questIndex].contactName);
 }
 
-static void SendQuest(GamePlayer & player, u32 row) {
-    const QuestRow & quest = QUEST_ROWS[row];
-    QuestMsg msg = {.quest = FIRST_QUEST_ID + row,
-                    .flags = quest.flags | (IsDone(GetQuests(player), row) ? QUEST_IS_DONE : 0),
-                    .position = GetNextTarget(player, row)};
+static void SendQuest(GamePlayer & player, u32 questIndex) {
+    const QuestData & quest = QUEST_DATA[questIndex];
+    QuestMsg msg = {.quest = FIRST_QUEST_ID + questIndex,
+                    .flags = quest.flags | (IsDone(GetQuests(player), questIndex) ? QUEST_IS_DONE : 0),
+                    .position = GetNextTarget(player, questIndex)};
     GameCopyText(msg.category, EncodePlain(quest.category));
     GameCopyText(msg.name, EncodePlain(quest.name));
     player.Send(msg);
 }
 
-static std::u16string DescribeTask(GamePlayer & player, u32 row) {  // with the progress
-    const QuestRow & quest = QUEST_ROWS[row];
+static std::u16string DescribeTask(GamePlayer & player, u32 questIndex) {  // with the progress
+    const QuestData & quest = QUEST_DATA[questIndex];
     std::u16string task = quest.task;
     if (quest.count > 1)
-        for (const char c : " (" + std::to_string(GetQuests(player).progressByRow[row]) + " of " +
+        for (const char c : " (" + std::to_string(GetQuests(player).progressByQuest[questIndex]) + " of " +
                                 std::to_string(quest.count) + ")")
             task += static_cast<char16_t>(c);
     return task;
 }
 
-static void SendDetails(GamePlayer & player, u32 row) {
-    const QuestRow & quest = QUEST_ROWS[row];
-    std::u16string tasks = IsDone(GetQuests(player), row) ? u"{sc}" : u"{s}";
-    tasks += DescribeTask(player, row) + u"{s}Return to " + quest.giverName + u".";
-    QuestDetailMsg msg = {.quest = FIRST_QUEST_ID + row, .map = FindTarget(player, quest.giverName).map};
+static void SendDetails(GamePlayer & player, u32 questIndex) {
+    const QuestData & quest = QUEST_DATA[questIndex];
+    std::u16string tasks = IsDone(GetQuests(player), questIndex) ? u"{sc}" : u"{s}";
+    tasks += DescribeTask(player, questIndex) + u"{s}Return to " + quest.giverName + u".";
+    QuestDetailMsg msg = {.quest = FIRST_QUEST_ID + questIndex,
+                          .map = FindTarget(player, quest.giverName).map};
     GameCopyText(msg.location, EncodePlain(quest.giverName));
     GameCopyText(msg.objectives, EncodePlain(tasks));
     GameCopyText(msg.description, EncodePlain(quest.description));
@@ -203,18 +205,19 @@ static void SendDetails(GamePlayer & player, u32 row) {
 static void SendMarker(GamePlayer & player, const GameAgent & agent) {
     constexpr u32 MARKER_OFFER = 0, MARKER_TALK = 1, MARKER_NONE = 8;
     u32 marker = MARKER_NONE;
-    for (u32 row = 0; row < QUEST_COUNT; ++row) {
-        const bool isRunning = GetQuests(player).progressByRow.contains(row),
-                   isDone = IsDone(GetQuests(player), row);
-        if (agent.name == QUEST_ROWS[row].giverName && isRunning && isDone) marker = MARKER_TALK;
-        if (agent.name == QUEST_ROWS[row].giverName && IsOffered(GetQuests(player), row) &&
+    for (u32 questIndex = 0; questIndex < QUEST_COUNT; ++questIndex) {
+        const bool isRunning = GetQuests(player).progressByQuest.contains(questIndex),
+                   isDone = IsDone(GetQuests(player), questIndex);
+        if (agent.name == QUEST_DATA[questIndex].giverName && isRunning && isDone) marker = MARKER_TALK;
+        if (agent.name == QUEST_DATA[questIndex].giverName && IsOffered(GetQuests(player), questIndex) &&
             marker == MARKER_NONE)
             marker = MARKER_OFFER;
-        if (QUEST_ROWS[row].contactName && agent.name == QUEST_ROWS[row].contactName && isRunning && !isDone)
+        if (QUEST_DATA[questIndex].contactName && agent.name == QUEST_DATA[questIndex].contactName &&
+            isRunning && !isDone)
             marker = MARKER_TALK;
     }
-    const bool isQuestNpc = std::ranges::any_of(QUEST_ROWS, [&](const QuestRow & row) {
-        return agent.name == row.giverName || (row.contactName && agent.name == row.contactName);
+    const bool isQuestNpc = std::ranges::any_of(QUEST_DATA, [&](const QuestData & quest) {
+        return agent.name == quest.giverName || (quest.contactName && agent.name == quest.contactName);
     });
     if (isQuestNpc)
         player.Send(CharUpdateMsg{.kind = marker == MARKER_NONE ? CHAR_UPDATE_MARKER_END : CHAR_UPDATE_MARKER,
@@ -227,86 +230,91 @@ static void SendMarkers(GamePlayer & player) {
 
 // --- progress
 
-static void BeginQuest(GamePlayer & player, u32 row) {
-    GetQuests(player).progressByRow[row] = 0;
-    GetQuests(player).activeRow = row;
-    SendQuest(player, row);
-    const QuestPosition target = GetNextTarget(player, row);
-    player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + row, .position = target});
+static void BeginQuest(GamePlayer & player, u32 questIndex) {
+    GetQuests(player).progressByQuest[questIndex] = 0;
+    GetQuests(player).activeQuest = questIndex;
+    SendQuest(player, questIndex);
+    const QuestPosition target = GetNextTarget(player, questIndex);
+    player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + questIndex, .position = target});
     if (std::isfinite(target.point.x)) GameSendSystemText(player, "The star on your compass shows the way.");
     SaveQuests(player);
     SendMarkers(player);
 }
 
-static void AdvanceQuest(GamePlayer & player, u32 row) {
-    if (!GetQuests(player).progressByRow.contains(row) || IsDone(GetQuests(player), row)) return;
-    const QuestRow & quest = QUEST_ROWS[row];
-    const u32 progress = ++GetQuests(player).progressByRow[row];
+static void AdvanceQuest(GamePlayer & player, u32 questIndex) {
+    if (!GetQuests(player).progressByQuest.contains(questIndex) || IsDone(GetQuests(player), questIndex))
+        return;
+    const QuestData & quest = QUEST_DATA[questIndex];
+    const u32 progress = ++GetQuests(player).progressByQuest[questIndex];
     if (quest.count > 1)
         GameSendSystemText(player, quest.monsterName + (": " + std::to_string(progress)) + " of " +
                                        std::to_string(quest.count));
-    if (IsDone(GetQuests(player), row)) {
-        player.Send(QuestDoneMsg{.quest = FIRST_QUEST_ID + row, .position = GetNextTarget(player, row)});
+    if (IsDone(GetQuests(player), questIndex)) {
+        player.Send(QuestDoneMsg{.quest = FIRST_QUEST_ID + questIndex,
+                                 .position = GetNextTarget(player, questIndex)});
         GameSendSystemText(player,
                            ToUtf8(quest.name) + " is complete. Return to " + ToUtf8(quest.giverName) + ".");
     }
-    SendDetails(player, row);
+    SendDetails(player, questIndex);
     SaveQuests(player);
     SendMarkers(player);
 }
 
 // Selects another active quest.
-static void EndQuest(GamePlayer & player, u32 row) {
+static void EndQuest(GamePlayer & player, u32 questIndex) {
     QuestState & quests = GetQuests(player);
-    quests.progressByRow.erase(row);
-    player.Send(QuestRemovedMsg{.quest = FIRST_QUEST_ID + row});
-    if (quests.activeRow == row)
-        quests.activeRow = quests.progressByRow.empty() ? QUEST_COUNT : quests.progressByRow.begin()->first;
-    if (quests.activeRow < QUEST_COUNT)
-        player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + quests.activeRow,
-                                   .position = GetNextTarget(player, quests.activeRow)});
+    quests.progressByQuest.erase(questIndex);
+    player.Send(QuestRemovedMsg{.quest = FIRST_QUEST_ID + questIndex});
+    if (quests.activeQuest == questIndex)
+        quests.activeQuest =
+            quests.progressByQuest.empty() ? QUEST_COUNT : quests.progressByQuest.begin()->first;
+    if (quests.activeQuest < QUEST_COUNT)
+        player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + quests.activeQuest,
+                                   .position = GetNextTarget(player, quests.activeQuest)});
     SaveQuests(player);
     SendMarkers(player);
 }
 
 // Returns whether the conversation was about a quest. Players who decline one hear the NPC's normal text.
 static bool TalkAboutQuests(GamePlayer & player, const GameAgent & npc, const GameAgent::Proc & defaultTalk) {
-    for (u32 row = 0; row < QUEST_COUNT; ++row) {
-        const QuestRow & quest = QUEST_ROWS[row];
-        const bool isRunning = GetQuests(player).progressByRow.contains(row),
-                   isDone = IsDone(GetQuests(player), row);
+    for (u32 questIndex = 0; questIndex < QUEST_COUNT; ++questIndex) {
+        const QuestData & quest = QUEST_DATA[questIndex];
+        const bool isRunning = GetQuests(player).progressByQuest.contains(questIndex),
+                   isDone = IsDone(GetQuests(player), questIndex);
         if (quest.contactName && npc.name == quest.contactName && isRunning && !isDone) {
             ShowFinalDialog(player, npc, quest.contactText);
-            AdvanceQuest(player, row);
+            AdvanceQuest(player, questIndex);
             return true;
         }
         if (npc.name == quest.giverName && isRunning && isDone) {
-            const bool offersNextQuest = row == FIRST_QUEST && IsOffered(GetQuests(player), WOLF_QUEST);
+            const bool offersNextQuest =
+                questIndex == FIRST_QUEST && IsOffered(GetQuests(player), WOLF_QUEST);
             constexpr char16_t NEXT_QUEST_HINT[] =
                 u" Warden Holt at the gate has work, if wolves do not frighten you.";
             ShowFinalDialog(player, npc,
                             std::u16string(quest.rewardText) + (offersNextQuest ? NEXT_QUEST_HINT : u""));
-            GetQuests(player).completedRows.insert(row);
-            EndQuest(player, row);
+            GetQuests(player).completedQuests.insert(questIndex);
+            EndQuest(player, questIndex);
             GameGiveReward(player, std::u16string(quest.name) + u": done", quest.experience, quest.gold);
             GameGainTitlePoints(player, TITLE_OATHS, 1);
             return true;
         }
-        if (npc.name == quest.giverName && IsOffered(GetQuests(player), row)) {
+        if (npc.name == quest.giverName && IsOffered(GetQuests(player), questIndex)) {
             GameShowDialog(player, npc, ToUtf8(quest.offerText),
                            {{DIALOG_QUEST, "Leave it to me.",
-                             [row](GamePlayer & taker, GameAgent &) {
+                             [questIndex](GamePlayer & taker, GameAgent &) {
                                  GameCloseDialog(taker);
-                                 if (!GetQuests(taker).progressByRow.contains(row)) BeginQuest(taker, row);
+                                 if (!GetQuests(taker).progressByQuest.contains(questIndex))
+                                     BeginQuest(taker, questIndex);
                              }},
                             {DIALOG_BYE, "Not now.", defaultTalk}});
             return true;
         }
     }
     // The giver of an unfinished quest repeats the task.
-    for (const auto & [row, progress] : GetQuests(player).progressByRow)
-        if (npc.name == QUEST_ROWS[row].giverName) {
-            GameShowDialog(player, npc, ToUtf8(QUEST_ROWS[row].task),
+    for (const auto & [questIndex, progress] : GetQuests(player).progressByQuest)
+        if (npc.name == QUEST_DATA[questIndex].giverName) {
+            GameShowDialog(player, npc, ToUtf8(QUEST_DATA[questIndex].task),
                            {{DIALOG_ASK, "Something else.", defaultTalk}, {DIALOG_BYE, "Farewell."}});
             return true;
         }
@@ -331,7 +339,7 @@ static void SendWelcome(GamePlayer & player) {
     const std::u16string task =
         GameIsPvpCharacter(player)
             ? u"Your opponents are waiting in Tideturn Yard. Travel there from the world map."
-            : std::u16string(QUEST_ROWS[FIRST_QUEST].task) + u" See your quest log for details.";
+            : std::u16string(QUEST_DATA[FIRST_QUEST].task) + u" See your quest log for details.";
     GameCopyText(msg.text, TextEncode(TEXT_SAYS, {{TEXT_CODED1, TextEncode(mapName)},
                                                   {TEXT_CODED2, EncodePlain(task)}}));
     player.Send(msg);
@@ -346,11 +354,12 @@ static void SendWelcome(GamePlayer & player) {
 // text before messages about guilds.
 static void OnMapLoaded(GamePlayer & player) {
     if (!LoadQuests(player) && !player.isBot) SendWelcome(player);
-    const u32 activeRow = GetQuests(player).activeRow;
-    for (const auto & [row, progress] : GetQuests(player).progressByRow) SendQuest(player, row);
-    if (activeRow < QUEST_COUNT)
-        player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + activeRow,
-                                   .position = GetNextTarget(player, activeRow)});
+    const u32 activeQuest = GetQuests(player).activeQuest;
+    for (const auto & [questIndex, progress] : GetQuests(player).progressByQuest)
+        SendQuest(player, questIndex);
+    if (activeQuest < QUEST_COUNT)
+        player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + activeQuest,
+                                   .position = GetNextTarget(player, activeQuest)});
     SaveQuests(player);
 }
 
@@ -358,27 +367,27 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
     if (agent.team != GAME_TEAM_MONSTERS || agent.player)
         return;  // opponents in matches belong to this team, too
     for (GamePlayer * player : GameGetRewardedPlayers(instance, agent)) {
-        for (u32 row = 0; row < QUEST_COUNT; ++row)
-            if (QUEST_ROWS[row].monsterClass < CLASSES &&
-                agent.ownerData == CHAR_OWNER_CLASS + QUEST_ROWS[row].monsterClass)
-                AdvanceQuest(*player, row);
+        for (u32 questIndex = 0; questIndex < QUEST_COUNT; ++questIndex)
+            if (QUEST_DATA[questIndex].monsterClass < CLASSES &&
+                agent.ownerData == CHAR_OWNER_CLASS + QUEST_DATA[questIndex].monsterClass)
+                AdvanceQuest(*player, questIndex);
         GameGainTitlePoints(*player, TITLE_BEASTS, 1);
     }
 }
 
 static void OnDetailRequest(GamePlayer & player, const QuestDetailRequest & request) {
-    if (GetQuests(player).progressByRow.contains(request.quest - FIRST_QUEST_ID))
+    if (GetQuests(player).progressByQuest.contains(request.quest - FIRST_QUEST_ID))
         SendDetails(player, request.quest - FIRST_QUEST_ID);
 }
 static void OnAbandon(GamePlayer & player, const QuestAbandon & request) {
-    const u32 row = request.quest - FIRST_QUEST_ID;
-    if (GetQuests(player).progressByRow.contains(row) && !(QUEST_ROWS[row].flags & QUEST_NOT_ABANDONABLE) &&
-        GameIsOutpost(player.instance->key.map))
-        EndQuest(player, row);
+    const u32 questIndex = request.quest - FIRST_QUEST_ID;
+    if (GetQuests(player).progressByQuest.contains(questIndex) &&
+        !(QUEST_DATA[questIndex].flags & QUEST_NOT_ABANDONABLE) && GameIsOutpost(player.instance->key.map))
+        EndQuest(player, questIndex);
 }
 static void OnSetActive(GamePlayer & player, const QuestSetActive & request) {
-    const u32 row = request.quest - FIRST_QUEST_ID;
-    if (GetQuests(player).progressByRow.contains(row)) GetQuests(player).activeRow = row;
+    const u32 questIndex = request.quest - FIRST_QUEST_ID;
+    if (GetQuests(player).progressByQuest.contains(questIndex)) GetQuests(player).activeQuest = questIndex;
     SaveQuests(player);
 }
 // The player has selected the mission's objectives. The quest becomes active again on the next map.
@@ -387,8 +396,9 @@ static void OnClearActive(GamePlayer &, const QuestClearActive &) {}
 // --- commands
 
 static void RunQuestCommand(GamePlayer & player, const std::string & number) {
-    const u32 row = static_cast<u32>(std::atoi(number.c_str()));
-    if (row < QUEST_COUNT && !GetQuests(player).progressByRow.contains(row)) BeginQuest(player, row);
+    const u32 questIndex = static_cast<u32>(std::atoi(number.c_str()));
+    if (questIndex < QUEST_COUNT && !GetQuests(player).progressByQuest.contains(questIndex))
+        BeginQuest(player, questIndex);
 }
 static void RunAdvanceCommand(GamePlayer & player, const std::string & number) {
     AdvanceQuest(player, static_cast<u32>(std::atoi(number.c_str())));

@@ -73,13 +73,13 @@ static void SendHeroes(GamePlayer & player) {
 }
 // Returns the PvP upgrades for this type of item that the account has not unlocked.
 static std::vector<u32> GetLockedPvpUpgrades(GamePlayer & player, u32 itemType) {
-    std::vector<u32> rows;
-    for (u32 row = 1; row < ITEM_PVP_UNLOCKS; ++row)
-        if (const ConstPvpUnlock & unlock = ConstItemPvpGetUnlock(row);
+    std::vector<u32> unlockIds;
+    for (u32 unlockId = 1; unlockId < ITEM_PVP_UNLOCKS; ++unlockId)
+        if (const ConstPvpUnlock & unlock = ConstItemPvpGetUnlock(unlockId);
             unlock.file && ConstUpgradeFitsPvp(unlock.itemType, itemType) &&
-            !GameHasUnlocked(player, UNLOCK_ITEM, row))
-            rows.push_back(row);
-    return rows;
+            !GameHasUnlocked(player, UNLOCK_ITEM, unlockId))
+            unlockIds.push_back(unlockId);
+    return unlockIds;
 }
 // Each upgrade unlocks everything for its type. When nothing is left, its cost is 0, which clients show as unlocked.
 static void SendLockedUpgrades(GamePlayer & player, u32 itemType) {
@@ -236,14 +236,15 @@ static void OnTransact(GamePlayer & player, const ServiceTransact & request) {
     if (request.service != SERVICE_UNLOCK_ITEM || !GameIsServiceAvailable(player, request.service)) return;
     const bool isOffered = found != upgrades.end();
     const u32 itemType = isOffered ? GameItemUpgradeTarget(found->second.def) : 0;
-    const std::vector<u32> lockedRows =
+    const std::vector<u32> lockedIds =
         isOffered ? GetLockedPvpUpgrades(player, itemType) : std::vector<u32>();
     const u32 error = !isOffered ? u32{VENDOR_SOLD_OUT}
-                      : lockedRows.empty()
+                      : lockedIds.empty()
                           ? u32{VENDOR_ALREADY_OWNED}
-                          : BuyUnlock(player, UNLOCK_ITEM, lockedRows[0], found->second.unlockCost);
+                          : BuyUnlock(player, UNLOCK_ITEM, lockedIds[0], found->second.unlockCost);
     if (!error) {
-        for (const u32 row : GetLockedPvpUpgrades(player, itemType)) GameUnlock(player, UNLOCK_ITEM, row);
+        for (const u32 unlockId : GetLockedPvpUpgrades(player, itemType))
+            GameUnlock(player, UNLOCK_ITEM, unlockId);
         std::erase_if(upgrades, [&](const auto & entry) {  // update the cost of the other upgrades
             const GameItem newItem = {.def = entry.second.def};
             if (GameItemUpgradeTarget(newItem.def) != itemType) return false;

@@ -11,13 +11,13 @@ struct Tier {
     u32 points;
     const char16_t * name;
 };
-struct TitleRow {
+struct TitleData {
     TitleFlag flags;
     TextId labelText;
     TextId nameText;
     Tier tiers[4];  // the first tier is no title yet
 };
-constexpr TitleRow TITLES[GAME_TITLES] = {
+constexpr TitleData TITLES[GAME_TITLES] = {
     {TITLE_IN_TENTHS,
      TextId{25757},
      TextId{25758},
@@ -49,22 +49,22 @@ static u32 FindTier(u32 title, u32 points) {
 }
 
 static void SendTitle(GamePlayer & player, u32 title) {
-    const TitleRow & row = TITLES[title];
+    const TitleData & titleData = TITLES[title];
     const u32 points = GetPoints(player, title), tier = FindTier(title, points);
-    const bool isLast = tier + 1 == ArrayLength(row.tiers);
+    const bool isLast = tier + 1 == ArrayLength(titleData.tiers);
     // Shows "60 of 60", even with more points.
-    const bool isComplete = isLast && row.flags & TITLE_SHOWS_NEXT;
+    const bool isComplete = isLast && titleData.flags & TITLE_SHOWS_NEXT;
     TitleMsg msg = {.title = title,
-                    .flags = row.flags,
-                    .points = isComplete ? row.tiers[tier].points : points,
+                    .flags = titleData.flags,
+                    .points = isComplete ? titleData.tiers[tier].points : points,
                     .tier = GetTierId(title, tier),
-                    .tierPoints = row.tiers[tier].points,
+                    .tierPoints = titleData.tiers[tier].points,
                     .nextTier = isLast ? 0 : GetTierId(title, tier + 1),
-                    .nextTierPoints = isLast ? TITLE_NO_POINTS : row.tiers[tier + 1].points,
-                    .maxRank = ArrayLength(row.tiers) - 1,
+                    .nextTierPoints = isLast ? TITLE_NO_POINTS : titleData.tiers[tier + 1].points,
+                    .maxRank = ArrayLength(titleData.tiers) - 1,
                     .firstShownTier = GetTierId(title, 1)};
-    GameCopyText(msg.label, TextEncode(row.labelText));
-    GameCopyText(msg.name, TextEncode(row.nameText));
+    GameCopyText(msg.label, TextEncode(titleData.labelText));
+    GameCopyText(msg.name, TextEncode(titleData.nameText));
     player.Send(msg);
 }
 

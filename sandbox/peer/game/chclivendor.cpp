@@ -398,9 +398,9 @@ static void ExecuteTransaction(GamePlayer & player, const Transaction & transact
     if (std::set(transaction.offeredIds.begin(), transaction.offeredIds.end()).size() !=
         transaction.offeredIds.size())
         return GameSendServiceRefusal(player, transaction.service, VENDOR_ITEMS_MISSING);
-    for (const auto & row : HANDLERS_BY_SERVICE) {
-        if (row.service != transaction.service) continue;
-        const u32 error = row.proc(player, transaction);
+    for (const auto & handler : HANDLERS_BY_SERVICE) {
+        if (handler.service != transaction.service) continue;
+        const u32 error = handler.proc(player, transaction);
         error ? GameSendServiceRefusal(player, transaction.service, error)
               : GameSendServiceDone(player, transaction.service);
     }
@@ -518,15 +518,15 @@ void GameAddHiredMerchant(GameInstance & hall, u32 service) {
     static constexpr struct {
         u32 service, merchant;
         TownPlaceId townPlace;
-    } HIRED[] = {{1, 0, PLACE_STALL_FRUIT},
-                 {4, 1, PLACE_SMITHY},
-                 {5, 3, PLACE_TAILOR},
-                 {6, 5, PLACE_GUILD_HOUSE},
-                 {8, 4, PLACE_STALL_IRON}};
-    for (const auto & row : HIRED) {
-        if (row.service != service) continue;
-        GameMerchant merchant = MERCHANTS[row.merchant];
-        merchant.townPlace = row.townPlace;
+    } HIRED_MERCHANTS[] = {{1, 0, PLACE_STALL_FRUIT},
+                           {4, 1, PLACE_SMITHY},
+                           {5, 3, PLACE_TAILOR},
+                           {6, 5, PLACE_GUILD_HOUSE},
+                           {8, 4, PLACE_STALL_IRON}};
+    for (const auto & hiredMerchant : HIRED_MERCHANTS) {
+        if (hiredMerchant.service != service) continue;
+        GameMerchant merchant = MERCHANTS[hiredMerchant.merchant];
+        merchant.townPlace = hiredMerchant.townPlace;
         GameAddMerchant(hall, merchant);
     }
 }

@@ -128,8 +128,9 @@ static void RunCommand(GamePlayer & player, const char16_t * text) {
     const std::string commandLine = ToUtf8(text);
     const usize space = commandLine.find(' ');
     std::string name = commandLine.substr(0, space);
+    constexpr char LOWER_CASE_BIT = 0x20;
     for (char & letter : name)
-        if (letter >= 'A' && letter <= 'Z') letter |= 32;
+        if (letter >= 'A' && letter <= 'Z') letter |= LOWER_CASE_BIT;
     for (const PeerTopic * topic : PEER_TOPICS)
         for (const GameCommand & command : topic->commands)
             if (name == command.name)

@@ -26,14 +26,14 @@ using FriendList = std::vector<FriendEntry>;
 
 FriendList MakeDefaultFriends() {
     constexpr u32 TOWN = 5, MARSH = 6;
-    struct BotRow {
+    struct BotData {
         u32 category;
         const char16_t * name;
         const char16_t * character;
         u32 status;
         u32 map;
     };
-    static constexpr BotRow BOTS[] = {
+    static constexpr BotData BOTS[] = {
         {FRIEND_FRIEND, u"Wren Hallow", u"Wren Hallow", FRIEND_ONLINE, TOWN},
         {FRIEND_FRIEND, u"Tansy Beck", u"Asha Of Reeds", FRIEND_AWAY, MARSH},
         {FRIEND_FRIEND, u"Corvin Brask", u"Corvin Brask", FRIEND_BUSY, MARSH},
@@ -41,7 +41,7 @@ FriendList MakeDefaultFriends() {
         {FRIEND_IGNORED, u"Loud Larkin", u"", FRIEND_OFFLINE, 0},
     };
     FriendList list;
-    for (const BotRow & bot : BOTS) {
+    for (const BotData & bot : BOTS) {
         FriendEntry & friendEntry =
             list.emplace_back(FriendEntry{.category = bot.category,
                                           .account = {{BOT_KEY_PREFIX, static_cast<u8>(list.size() + 1)}},

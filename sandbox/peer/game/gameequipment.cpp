@@ -54,12 +54,12 @@ static constexpr ItemModifier PVP_UPGRADES[] = {
 static GameWeapon MakeWeapon(u32 itemType, u32 * attribute) {
     GameWeapon weapon = {.type = ConstSkillWeaponFromItemType(itemType)};
     *attribute = ATTRIBUTES;
-    for (const auto & row : WEAPONS)
-        if (row.type == itemType) {
-            *attribute = row.attribute;
-            weapon.intervalMs = row.intervalMs;
-            weapon.projectile = row.projectile;
-            if (row.range > 0) weapon.range = row.range;
+    for (const auto & weaponData : WEAPONS)
+        if (weaponData.type == itemType) {
+            *attribute = weaponData.attribute;
+            weapon.intervalMs = weaponData.intervalMs;
+            weapon.projectile = weaponData.projectile;
+            if (weaponData.range > 0) weapon.range = weaponData.range;
         }
     return weapon;
 }
@@ -71,11 +71,12 @@ u32 GameAttacksPerMinute(u32 itemType) {
 }
 
 GameOutfit GameGetStarterEquipment(u32 profession) {
+    constexpr u32 CHAPTER = 1;
     GameOutfit outfit;
     for (u32 type = 0; profession && type < STARTERS; ++type) {
         u32 color = 0;
-        const u32 def =
-            GameFindItemDef(ConstItemGetStarter(1, profession, static_cast<ConstStarterType>(type), &color));
+        const u32 def = GameFindItemDef(
+            ConstItemGetStarter(CHAPTER, profession, static_cast<ConstStarterType>(type), &color));
         const u32 slot = ItemCliTypeGetEquipSlot(GameItemType(def));
         if (def && slot < ITEM_EQUIP_SLOTS) outfit.push_back({.def = def, .color = color, .equipSlot = slot});
     }

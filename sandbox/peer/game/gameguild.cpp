@@ -76,16 +76,16 @@ static void AddBotMembers(GameGuild & guild, u32 * lastEntryId) {
         {u"Petra Moss", u"Petra Moss", GUILD_GUEST, FRIEND_ONLINE, 0, 0, u""},
     };
     const u64 now = TimeGetRealTime();
-    for (const auto & row : BOTS)
+    for (const auto & bot : BOTS)
         guild.members.push_back({.id = ++*lastEntryId,
-                                 .name = row.name,
-                                 .character = row.character,
+                                 .name = bot.name,
+                                 .character = bot.character,
                                  .inviter = u"Halle Wick",
-                                 .note = row.note,
-                                 .rank = row.rank,
-                                 .status = row.status,
-                                 .joinTime = now - row.daysInGuild * GAME_DAY,
-                                 .lastSeenTime = now - row.minutesOffline * GAME_MINUTE});
+                                 .note = bot.note,
+                                 .rank = bot.rank,
+                                 .status = bot.status,
+                                 .joinTime = now - bot.daysInGuild * GAME_DAY,
+                                 .lastSeenTime = now - bot.minutesOffline * GAME_MINUTE});
     guild.motd = u"Lanterns at dusk, boats at dawn. Bring rope.", guild.motdAuthor = u"Halle Wick";
     guild.wins = 57, guild.rating = 1043, guild.ladderRank = 212;
     guild.news = {{now - 233 * GAME_DAY, u"The Long Tide joined the alliance."},
@@ -124,11 +124,14 @@ GameGuilds::GameGuilds() {
     };
     constexpr u32 FIRST_PLAYER_GUILD_ID = 11;
     const u64 now = TimeGetRealTime();
-    for (const auto & row : GUILDS) {
-        GameGuild & guild = Create(row.name, row.tag);
-        guild.status = row.status, guild.factionPoints = row.factionPoints, guild.tabard = row.tabard;
-        guild.faction = 0, guild.allianceLeaderId = row.allianceLeaderId;
-        guild.allianceTime = row.daysInAlliance ? now - row.daysInAlliance * GAME_DAY : 0;
+    for (const auto & guildData : GUILDS) {
+        GameGuild & guild = Create(guildData.name, guildData.tag);
+        guild.status = guildData.status;
+        guild.factionPoints = guildData.factionPoints;
+        guild.tabard = guildData.tabard;
+        guild.faction = 0;
+        guild.allianceLeaderId = guildData.allianceLeaderId;
+        guild.allianceTime = guildData.daysInAlliance ? now - guildData.daysInAlliance * GAME_DAY : 0;
     }
     lastGuildId = FIRST_PLAYER_GUILD_ID - 1, lastEntryId = 1;
     AddBotMembers(all.front(), &lastEntryId);

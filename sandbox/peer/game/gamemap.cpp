@@ -17,25 +17,26 @@ static constexpr f32 HALF_SIZE = 15360;  // of maps without a file
 
 // Each town has a road to an explorable area, which leads back to the main town. Missions, matches and guild halls
 // have no portals.
-static GamePortal MakeRoadPortal(const MapToFile & mapRow, const MapFileInfo & fileInfo) {
+static GamePortal MakeRoadPortal(const MapToFile & mapEntry, const MapFileInfo & fileInfo) {
     constexpr u32 SOUTHERN_WORLD = 2, MAIN_TOWN = 5, BREAKWATER_OUTPOST = 22;
     // Easy to find in towns, hard to enter by accident during a fight.
     constexpr f32 TOWN_RADIUS = 240, WILDS_RADIUS = 110;
     constexpr Coord2f UNREACHABLE = {0, -100000};
-    const ConstMission & mission = ConstMissionGet(mapRow.map);
-    if (mapRow.map == MAP_BREAKWATER) return {UNREACHABLE, 0, BREAKWATER_OUTPOST};
+    const ConstMission & mission = ConstMissionGet(mapEntry.map);
+    if (mapEntry.map == MAP_BREAKWATER) return {UNREACHABLE, 0, BREAKWATER_OUTPOST};
     if (mission.type == MISSION_TYPE_MATCH || !fileInfo.leadsTo) return {UNREACHABLE, 0, MAIN_TOWN};
-    return {fileInfo.road, GameIsOutpost(mapRow.map) ? TOWN_RADIUS : WILDS_RADIUS,
+    return {fileInfo.road, GameIsOutpost(mapEntry.map) ? TOWN_RADIUS : WILDS_RADIUS,
             mission.world == SOUTHERN_WORLD ? fileInfo.leadsToInSouth : fileInfo.leadsTo};
 }
 static std::vector<GameMap> MakeMaps() {
     constexpr f32 NORTH = 1.5707964f;
     std::vector<GameMap> maps;
-    for (const MapToFile & mapRow : MAP_TO_FILE) {
-        const MapFileInfo & fileInfo = *std::ranges::find(MAP_FILES, mapRow.file, &MapFileInfo::file);
-        const TownPlace arrival = TownGetPlace(mapRow.file, PLACE_ARRIVAL);
+    for (const MapToFile & mapEntry : MAP_TO_FILE) {
+        const MapFileInfo & fileInfo = *std::ranges::find(MAP_FILES, mapEntry.file, &MapFileInfo::file);
+        const TownPlace arrival = TownGetPlace(mapEntry.file, PLACE_ARRIVAL);
         const f32 facing = NORTH - arrival.degrees * 3.1415927f / 180;
-        maps.push_back({mapRow.map, mapRow.file, arrival.point, facing, {MakeRoadPortal(mapRow, fileInfo)}});
+        maps.push_back(
+            {mapEntry.map, mapEntry.file, arrival.point, facing, {MakeRoadPortal(mapEntry, fileInfo)}});
     }
     return maps;
 }

@@ -39,7 +39,7 @@ void GameUpdateObserver(GamePlayer & player);  // gives an observer another agen
 
 // instance: null for the bots' match.
 TeamPartyMsg GameDescribeTeam(GameInstance * instance, u32 team);
-std::u16string GameTeamName(const GameParty & party);  // the leader's guild, or the leader's name
+std::u16string GameGetTeamName(const GameParty & party);  // the leader's guild, or the leader's name
 
 constexpr u32 TOURNAMENT_PARTY_SIZE = 4;
 constexpr u32 TOURNAMENT_WAIT_SECONDS = 60;     // from registration to start

@@ -18,7 +18,7 @@
 #include <cmath>
 #include <ranges>
 
-struct ClassRow {
+struct ClassData {
     const char16_t * name;
     Profession profession;
     u32 sex;
@@ -30,7 +30,7 @@ struct ClassRow {
     f32 healthFactor = 1;  // relative to a player of the same level
     u32 skill = 0;
 };
-static constexpr ClassRow CLASS_ROWS[CLASSES] = {
+static constexpr ClassData CLASS_DATA[CLASSES] = {
     {},
     {u"Townsman", PROFESSION_REEDKEEPER, 0, 0, 5, 1, 235},
     {u"Townswoman", PROFESSION_KITHSINGER, 1, 0, 5, 1, 235},
@@ -86,32 +86,32 @@ static void SendVariantClass(GamePlayer & player, u32 variant, u32 sex) {
                                       style.firstSkinColor + variant % style.skinColorCount),
         .flags = CHAR_CLASS_NEUTRAL,
         .profession = profession,
-        .level = CLASS_ROWS[isGuard ? CLASS_GUARD : CLASS_TOWNSMAN].level,
+        .level = CLASS_DATA[isGuard ? CLASS_GUARD : CLASS_TOWNSMAN].level,
         .scale = 1});
 }
 
 void GameSendClasses(GamePlayer & player) {
     for (u32 npcClass = 1; npcClass < CLASSES; ++npcClass) {
-        const ClassRow & row = CLASS_ROWS[npcClass];
+        const ClassData & classData = CLASS_DATA[npcClass];
         CharClassMsg msg = {.classId = CHAR_OWNER_CLASS + npcClass,
                             .appearance =
-                                CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, row.profession) |
-                                CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, row.sex) |
+                                CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, classData.profession) |
+                                CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, classData.sex) |
                                 CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, npcClass % 4) |
                                 CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, npcClass % 4),
-                            .flags = row.modelFile ? 0 : CHAR_CLASS_NEUTRAL,
-                            .profession = row.profession,
-                            .level = row.level,
-                            .modelFile = row.modelFile,
-                            .scale = row.scale};
-        GameCopyText(msg.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, row.name}}));
+                            .flags = classData.modelFile ? 0 : CHAR_CLASS_NEUTRAL,
+                            .profession = classData.profession,
+                            .level = classData.level,
+                            .modelFile = classData.modelFile,
+                            .scale = classData.scale};
+        GameCopyText(msg.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, classData.name}}));
         player.Send(msg);
     }
     for (u32 variant = 0; variant < VARIANT_COUNT; ++variant)
         for (const u32 sex : {0, 1}) SendVariantClass(player, variant, sex);
 }
 
-u32 GameGetModelFile(GameClass npcClass) { return CLASS_ROWS[npcClass].modelFile; }
+u32 GameGetModelFile(GameClass npcClass) { return CLASS_DATA[npcClass].modelFile; }
 
 static u32 HashName(std::u16string_view name) {
     u32 hash = 0;
@@ -228,12 +228,12 @@ static OutfitStyle GetOutfitStyle(const GameAgent & agent) {
     static constexpr struct {
         std::u16string_view jobTitle;
         OutfitStyle style;
-    } ROWS[] = {
+    } JOB_STYLES[] = {
         {u"Smith", STYLE_CRAFT},    {u"Materials", STYLE_CRAFT},  {u"Dyer", STYLE_CRAFT},
         {u"Archive", STYLE_OFFICE}, {u"Collector", STYLE_OFFICE}, {u"Names and scrolls", STYLE_OFFICE},
         {u"Guilds", STYLE_OFFICE},  {u"Runes", STYLE_OFFICE},     {u"Books", STYLE_OFFICE}};
-    for (const auto & row : ROWS)
-        if (agent.jobTitle == row.jobTitle) return row.style;
+    for (const auto & jobStyle : JOB_STYLES)
+        if (agent.jobTitle == jobStyle.jobTitle) return jobStyle.style;
     return STYLE_ANY;
 }
 
@@ -272,18 +272,19 @@ void GameSendNpcOutfit(GamePlayer & viewer, const GameAgent & agent) {
 }
 
 static GameAgent MakeAgent(GameClass npcClass, const Coord2f & point, u32 level) {
-    const ClassRow & row = CLASS_ROWS[npcClass];
+    const ClassData & classData = CLASS_DATA[npcClass];
     GameAgent agent;
     agent.ownerData = CHAR_OWNER_CLASS + npcClass;
     agent.initialPosition = agent.spawnPoint = point;
-    agent.maxSpeed = row.speed;
+    agent.maxSpeed = classData.speed;
     agent.level = level;
-    agent.maxHealth = static_cast<u32>(row.healthFactor * static_cast<f32>(GameMaxHealthAtLevel(level)));
-    agent.weapon.minDamage = row.minDamage;
-    agent.weapon.maxDamage = row.maxDamage;
-    if (!row.skill) return agent;
+    agent.maxHealth =
+        static_cast<u32>(classData.healthFactor * static_cast<f32>(GameMaxHealthAtLevel(level)));
+    agent.weapon.minDamage = classData.minDamage;
+    agent.weapon.maxDamage = classData.maxDamage;
+    if (!classData.skill) return agent;
     agent.skillBar = std::make_shared<GameSkillBar>();
-    agent.skillBar->SetSlot(0, row.skill, 0);
+    agent.skillBar->SetSlot(0, classData.skill, 0);
     return agent;
 }
 
@@ -291,12 +292,12 @@ std::u16string GameGetAgentName(const GameAgent & agent) {
     if (agent.player) return agent.player->character->name;
     if (!agent.name.empty()) return agent.name;
     const u32 npcClass = agent.ownerData - CHAR_OWNER_CLASS;
-    return npcClass && npcClass < CLASSES ? CLASS_ROWS[npcClass].name : u"";
+    return npcClass && npcClass < CLASSES ? CLASS_DATA[npcClass].name : u"";
 }
 
 GameAgent GameMakeNpc(GameClass npcClass, const char16_t * name, const Coord2f & point,
                       const char16_t * jobTitle) {
-    GameAgent agent = MakeAgent(npcClass, point, CLASS_ROWS[npcClass].level);
+    GameAgent agent = MakeAgent(npcClass, point, CLASS_DATA[npcClass].level);
     agent.name = name;
     agent.jobTitle = jobTitle;
     const bool isOld = agent.name.starts_with(u"Old ") || agent.name.starts_with(u"Grandmother "),
@@ -306,7 +307,7 @@ GameAgent GameMakeNpc(GameClass npcClass, const char16_t * name, const Coord2f &
                                             : TOWNSPERSON_VARIANTS;
     if (isGuard || npcClass == CLASS_TOWNSMAN || npcClass == CLASS_TOWNSWOMAN)
         agent.ownerData = FIRST_VARIANT_CLASS + 2 * (variants.first + HashName(agent.name) % variants.count) +
-                          CLASS_ROWS[npcClass].sex;
+                          CLASS_DATA[npcClass].sex;
     return agent;
 }
 
@@ -342,7 +343,7 @@ GameAgent & GameAddNpc(GameInstance & instance, u32 townPlace, GameClass npcClas
 }
 
 GameAgent GameMakeMonster(GameClass monsterClass, const Coord2f & point, u32 extraLevels) {
-    GameAgent agent = MakeAgent(monsterClass, point, CLASS_ROWS[monsterClass].level + extraLevels);
+    GameAgent agent = MakeAgent(monsterClass, point, CLASS_DATA[monsterClass].level + extraLevels);
     agent.team = GAME_TEAM_MONSTERS;
     agent.canWander = true;
     return agent;

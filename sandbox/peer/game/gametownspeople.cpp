@@ -149,8 +149,9 @@ const char16_t * GameGetStrollerName(const GameInstance & instance, u32 index) {
 }
 const char16_t * GameGetLocalNpcName(const GameInstance & instance, u32 townPlace,
                                      const char16_t * defaultName) {
-    for (const LocalName & row : LOCAL_NAMES)
-        if (row.mapFile == GameGetMap(instance.key.map).file && row.townPlace == townPlace) return row.name;
+    for (const LocalName & localName : LOCAL_NAMES)
+        if (localName.mapFile == GameGetMap(instance.key.map).file && localName.townPlace == townPlace)
+            return localName.name;
     return defaultName;
 }
 

@@ -30,7 +30,7 @@ constexpr u32 GADGET_SELECTABLE = 0x2, GADGET_TAKES_ITEMS = 0x4;
 static constexpr struct {
     const char16_t * name;
     u32 model, flags;
-} GADGET_ROWS[GADGET_KINDS] = {
+} GADGET_DATA[GADGET_KINDS] = {
     {},
     {u"Driftwood Chest", GADGET_CHEST, GADGET_SELECTABLE},
     {u"Old Gate", GADGET_GATE, GADGET_SELECTABLE},
@@ -104,10 +104,10 @@ static void OnMapLoaded(GamePlayer & player) {
         for (const MapPropMsg & msg : MakeGateMsgs(true, MODEL_PLAY_AT_END)) player.Send(msg);
     for (u32 kind = 1; kind < GADGET_KINDS; ++kind) {
         GadgetKindMsg msg = {.gadget = kind,
-                             .model = GADGET_ROWS[kind].model,
-                             .flags = GADGET_ROWS[kind].flags,
+                             .model = GADGET_DATA[kind].model,
+                             .flags = GADGET_DATA[kind].flags,
                              .percent = 100};
-        GameCopyText(msg.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, GADGET_ROWS[kind].name}}));
+        GameCopyText(msg.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, GADGET_DATA[kind].name}}));
         player.Send(msg);
     }
 }

@@ -175,12 +175,12 @@ static void CreateInventory(GamePlayer & player) {  // for a new character
         {GAME_ITEM_DYE, 1, 2},      {GAME_ITEM_IRON, 40},  {GAME_ITEM_CLOTH, 18},     {GAME_ITEM_PLANK, 7},
         {GAME_ITEM_SALVAGE_KIT, 1}, {GAME_ITEM_POMMEL, 1}, {GAME_ITEM_KEY, 2},        {GAME_ITEM_BAG, 1}};
     u32 nextSlot = 0;
-    for (const auto & row : BAG_ITEMS) {
+    for (const auto & bagItem : BAG_ITEMS) {
         const auto isAlreadyEquipped = [&](const GameItem & item) {
-            return item.def == row.def && item.equipSlot < ITEM_EQUIP_SLOTS;
+            return item.def == bagItem.def && item.equipSlot < ITEM_EQUIP_SLOTS;
         };
         if (std::ranges::any_of(inventory.items, isAlreadyEquipped)) continue;
-        GameItem & item = addItem(row.def, row.quantity, row.color);
+        GameItem & item = addItem(bagItem.def, bagItem.quantity, bagItem.color);
         item.bag = BAG_BACKPACK;
         item.slot = nextSlot++;
     }

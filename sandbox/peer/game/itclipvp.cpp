@@ -12,12 +12,12 @@ static u32 GetHeroId(u32 inventoryId) {  // 0: the player
     return inventoryId > GAME_HERO_INVENTORY_BASE_ID ? inventoryId - GAME_HERO_INVENTORY_BASE_ID : 0;
 }
 
-static u16 GetPvpRow(const GameItem & item) {  // older versions did not save the row
-    u32 row = item.pvpItem;
+static u16 GetPvpItemId(const GameItem & item) {  // older versions did not save it
+    u32 pvpItemId = item.pvpItem;
     const u32 composite = GameItemComposite(item.def);
-    for (u32 i = 1; !row && composite && i < ITEM_PVP_ITEMS; ++i)
-        if (ConstItemPvpGetItem(i).file == composite) row = i;
-    return static_cast<u16>(row);
+    for (u32 i = 1; !pvpItemId && composite && i < ITEM_PVP_ITEMS; ++i)
+        if (ConstItemPvpGetItem(i).file == composite) pvpItemId = i;
+    return static_cast<u16>(pvpItemId);
 }
 
 static void SendPvpEquipment(GamePlayer & player, u32 inventoryId) {
@@ -30,7 +30,7 @@ static void SendPvpEquipment(GamePlayer & player, u32 inventoryId) {
         constexpr u32 DYE_MASK = 0xF;  // templates have only one colour per item
         piece = {.slot = static_cast<u8>(item.equipSlot),
                  .dye = static_cast<u8>(item.color & DYE_MASK),
-                 .item = GetPvpRow(item)};
+                 .item = GetPvpItemId(item)};
         std::ranges::copy(item.unlocks, piece.unlocks);
     }
     player.Send(msg);

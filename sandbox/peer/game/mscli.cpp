@@ -24,8 +24,8 @@ static u32 GetMissionFlags(const GamePlayer & player) {
 }
 
 static void AddCompositeModels(u32 composite, bool isWoman, std::vector<u32> * models) {
-    const ConstComposite & compositeRow = ConstCompositeGet(composite);
-    const auto & pieces = (isWoman ? compositeRow.women : compositeRow.men).pieces;
+    const ConstComposite & compositeData = ConstCompositeGet(composite);
+    const auto & pieces = (isWoman ? compositeData.women : compositeData.men).pieces;
     models->insert(models->end(), std::begin(pieces), std::end(pieces));
 }
 static std::vector<u32> GetBodyModels(const PeerCharacter & character) {

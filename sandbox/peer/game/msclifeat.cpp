@@ -11,25 +11,26 @@ static constexpr const char16_t * PLAYER_NAMES[] = {
 static void OnListRequest(GamePlayer & player, const FeatListRequest & request) {
     constexpr u32 BEST_SCORE = 9840, SCORE_STEP = 611, RANKS_WITH_PARTY = 5, PARTY_SIZE = 5;
     if (request.board >= FEAT_BOARDS || request.list >= FEAT_LISTS) return;
-    constexpr u32 COUNT = ArrayLength(PLAYER_NAMES), DAY = 24 * 3600, WEEK = 7 * DAY;
+    constexpr u32 ENTRY_COUNT = ArrayLength(PLAYER_NAMES), DAY_SECONDS = 24 * 3600,
+                  WEEK_SECONDS = 7 * DAY_SECONDS;
     const u32 seconds = static_cast<u32>(TimeGetSeconds());  // since a Monday
-    const u32 rotations[FEAT_LISTS] = {seconds / DAY, seconds / WEEK};
-    for (u32 rank = 0; rank < COUNT; ++rank) {
+    const u32 rotations[FEAT_LISTS] = {seconds / DAY_SECONDS, seconds / WEEK_SECONDS};
+    for (u32 rank = 0; rank < ENTRY_COUNT; ++rank) {
         FeatEntryMsg msg = {.board = request.board,
                             .list = request.list,
                             .rank = rank,
                             .score =
                                 BEST_SCORE * (request.list + 1) - rank * SCORE_STEP * (request.list + 1)};
         const u32 nameIndex = rank + 3 * request.list + request.board + rotations[request.list];
-        GameCopyText(msg.name, PLAYER_NAMES[nameIndex % COUNT]);
+        GameCopyText(msg.name, PLAYER_NAMES[nameIndex % ENTRY_COUNT]);
         std::u16string otherMembers;
         for (u32 i = 1; rank < RANKS_WITH_PARTY && i < PARTY_SIZE; ++i)
             otherMembers += (otherMembers.empty() ? u"" : u"\n") +
-                            std::u16string(PLAYER_NAMES[(nameIndex + 2 * i) % COUNT]);
+                            std::u16string(PLAYER_NAMES[(nameIndex + 2 * i) % ENTRY_COUNT]);
         GameCopyText(msg.others, otherMembers.c_str());
         player.Send(msg);
     }
-    player.Send(FeatListEndMsg{.board = request.board, .list = request.list, .count = COUNT});
+    player.Send(FeatListEndMsg{.board = request.board, .list = request.list, .count = ENTRY_COUNT});
 }
 
 static void RunFeatsCommand(GamePlayer & player, const std::string &) {

@@ -22,7 +22,7 @@ constexpr u32 MAP_ARENA = 7, TEAM_SIZE = 4;
 constexpr struct {
     const char16_t * name;
     Profession profession;
-} FIGHTER_ROWS[] = {
+} FIGHTERS[] = {
     {u"Hester Ince", PROFESSION_SHIELDSWORN}, {u"Piers Wold", PROFESSION_THORNWALKER},
     {u"Amice Reve", PROFESSION_LAMPBEARER},   {u"Bram Tolley", PROFESSION_STORMCALLER},
     {u"Sabin Crake", PROFESSION_DUSKHAND},    {u"Lettice Orme", PROFESSION_MIRRORWRIGHT},
@@ -31,7 +31,7 @@ constexpr struct {
 struct BotMatch {
     static constexpr Topic TOPIC = TOPIC_MSCLIOBSERVE;
 
-    GameBot fighters[ArrayLength(FIGHTER_ROWS)];
+    GameBot fighters[ArrayLength(FIGHTERS)];
     bool hasBegun = false;
 };
 
@@ -101,17 +101,17 @@ static void AddFighters(GameInstance & instance, u32 opponents, u32 level) {
     botMatch.hasBegun = true;
     const auto takesPart = [=](u32 i) { return !opponents || i - TEAM_SIZE < opponents; };
     // Alternately from both teams, so that their parties get the numbers 1 and 2.
-    for (u32 order = 0; order < ArrayLength(FIGHTER_ROWS); ++order) {
+    for (u32 order = 0; order < ArrayLength(FIGHTERS); ++order) {
         const u32 i = order % 2 * TEAM_SIZE + order / 2;
         if (!takesPart(i)) continue;
         GameBot & fighter = botMatch.fighters[i];
         fighter.character.saveData["experience"] = std::to_string(CharLevelGetExperience(level));
         fighter.player.team = i < TEAM_SIZE ? GAME_TEAM_PLAYERS : GAME_TEAM_MONSTERS;
-        GameAddBot(instance, fighter, FIGHTER_ROWS[i].name,
-                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, FIGHTER_ROWS[i].profession) |
+        GameAddBot(instance, fighter, FIGHTERS[i].name,
+                   CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, FIGHTERS[i].profession) |
                        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, i % 2));
     }
-    for (u32 i = 0; i < ArrayLength(FIGHTER_ROWS); ++i) {  // in two rows, facing each other
+    for (u32 i = 0; i < ArrayLength(FIGHTERS); ++i) {  // in two rows, facing each other
         constexpr f32 SPACING = 120, TEAM_DISTANCE = 500;
         if (!takesPart(i)) continue;
         GameAgent & agent = *GameFindPlayerAgent(botMatch.fighters[i].player);
@@ -120,7 +120,7 @@ static void AddFighters(GameInstance & instance, u32 opponents, u32 level) {
                      {start.x + SPACING * static_cast<f32>(i % TEAM_SIZE),
                       start.y + (i < TEAM_SIZE ? TEAM_DISTANCE : 2 * TEAM_DISTANCE), 0});
     }
-    for (u32 i = 0; i < ArrayLength(FIGHTER_ROWS); ++i)
+    for (u32 i = 0; i < ArrayLength(FIGHTERS); ++i)
         if (i % TEAM_SIZE && takesPart(i))
             GamePartyMerge(*GameGetParty(botMatch.fighters[i].player),
                            *GameGetParty(botMatch.fighters[i - i % TEAM_SIZE].player));

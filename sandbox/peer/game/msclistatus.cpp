@@ -5,6 +5,8 @@
 #include <cstdio>
 #include <cstdlib>
 
+constexpr int SLOT_COUNT = 8;  // of the skill bar
+
 static const CodedChar * EncodePlain(const char16_t * text) {
     return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}});
 }
@@ -47,7 +49,7 @@ static void RunProgressEndCommand(GamePlayer & player, const std::string &) {
 
 static void RunHintCommand(GamePlayer & player, const std::string & slot) {
     constexpr u32 FIRST_SKILL_HINT = 6;
-    const u32 slotNumber = static_cast<u32>(std::clamp(std::atoi(slot.c_str()), 0, 8));
+    const u32 slotNumber = static_cast<u32>(std::clamp(std::atoi(slot.c_str()), 0, SLOT_COUNT));
     StatusHintMsg msg = {
         .hint = 1 + slotNumber, .seconds = 6, .kind = slotNumber ? FIRST_SKILL_HINT + slotNumber - 1 : 0};
     GameCopyText(msg.text,
@@ -57,8 +59,8 @@ static void RunHintCommand(GamePlayer & player, const std::string & slot) {
 }
 
 static void RunHintEndCommand(GamePlayer & player, const std::string & slot) {
-    player.Send(
-        StatusHintRemovedMsg{.hint = 1 + static_cast<u32>(std::clamp(std::atoi(slot.c_str()), 0, 8))});
+    player.Send(StatusHintRemovedMsg{
+        .hint = 1 + static_cast<u32>(std::clamp(std::atoi(slot.c_str()), 0, SLOT_COUNT))});
 }
 static void RunPopupCommand(GamePlayer & player, const std::string & position) {
     constexpr int MAX_POSITION = STATUS_POPUPS - 1;

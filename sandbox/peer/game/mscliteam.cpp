@@ -9,7 +9,7 @@
 #include "sandbox/peer/game/gameparty.h"
 #include <algorithm>
 
-std::u16string GameTeamName(const GameParty & party) {
+std::u16string GameGetTeamName(const GameParty & party) {
     const GameGuild * const guild = GameGetPartyGuild(party);
     return guild ? guild->name : party.players[0]->character->name;
 }
@@ -20,18 +20,18 @@ TeamPartyMsg GameDescribeTeam(GameInstance * instance, u32 team) {
         u32 rank, rating;
         const char16_t * name;
         GuildTabard tabard;
-    } ROWS[] = {{12, 1243, u"The Quay Lanterns", {0x58, 0x1A, 0x8C, 1, 2, 5, 0}},
-                {0, 0, u"Wardens of the Reed", {0x2A, 0x9C, 0x48, 3, 1, 11, 0}}};
-    const auto & row = ROWS[team - GAME_TEAM_PLAYERS];
+    } DEFAULT_TEAMS[] = {{12, 1243, u"The Quay Lanterns", {0x58, 0x1A, 0x8C, 1, 2, 5, 0}},
+                         {0, 0, u"Wardens of the Reed", {0x2A, 0x9C, 0x48, 3, 1, 11, 0}}};
+    const auto & defaultTeam = DEFAULT_TEAMS[team - GAME_TEAM_PLAYERS];
     TeamPartyMsg msg = {.team = team,
                         .party = team,
                         .territory = TERRITORY_EUROPE,
-                        .rank = row.rank,
-                        .rating = row.rating,
+                        .rank = defaultTeam.rank,
+                        .rating = defaultTeam.rating,
                         .color = team,
                         .hasTabard = true,
-                        .tabard = row.tabard};
-    GameCopyText(msg.name, row.name);
+                        .tabard = defaultTeam.tabard};
+    GameCopyText(msg.name, defaultTeam.name);
     const GameParty * party = nullptr;
     if (instance)
         for (const GamePlayer * player : instance->players)
@@ -44,7 +44,7 @@ TeamPartyMsg GameDescribeTeam(GameInstance * instance, u32 team) {
     msg.rating = guild ? guild->rating : 0;
     msg.hasTabard = guild && guild->status >= GUILD_STATUS_TABARD;
     msg.tabard = guild ? guild->tabard : GuildTabard{};
-    GameCopyText(msg.name, GameTeamName(*party).c_str());
+    GameCopyText(msg.name, GameGetTeamName(*party).c_str());
     return msg;
 }
 

@@ -86,7 +86,7 @@ static void OnPartiesRequest(GamePlayer & player, const TournamentPartiesRequest
                                   .rank = request.tournament == TOURNAMENT_SINGLE_MATCH ? 0 : i + 1,
                                   .status = i + 1 < count ? STATUS_READY : STATUS_OUT};
         const bool isOwn = takesPart && !i;
-        GameCopyText(msg.name, isOwn ? GameTeamName(*ownParty).c_str() : PARTY_NAMES[i][0]);
+        GameCopyText(msg.name, isOwn ? GameGetTeamName(*ownParty).c_str() : PARTY_NAMES[i][0]);
         GameCopyText(msg.tag, !isOwn ? PARTY_NAMES[i][1] : guild ? guild->tag.c_str() : u"");
         player.Send(msg);
     }

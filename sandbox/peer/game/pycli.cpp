@@ -36,7 +36,7 @@ namespace {
 constexpr u32 MAP_HOLLOW_QUAY = 5, MAP_GANNET_MOOR = 6, MAP_ARENA = 7, MAP_REEDGATE_CAMP = 60,
               MAP_WITH_MISSION_CHOICE = 63;  // numbers in src/qv/const/mission
 
-struct CharacterRow {
+struct CharacterData {
     const char16_t * name;
     Profession profession;
     u32 sex, face, hair, hairColor;
@@ -52,8 +52,8 @@ struct CharacterRow {
 constexpr u32 STRANGER_COUNT = 2, HENCHMEN_PER_TOWN = 4;
 constexpr struct LocalCharacters {  // by map file; other maps use the first row
     u32 mapFile;
-    CharacterRow strangers[STRANGER_COUNT];
-    CharacterRow henchmen[HENCHMEN_PER_TOWN];
+    CharacterData strangers[STRANGER_COUNT];
+    CharacterData henchmen[HENCHMEN_PER_TOWN];
 } LOCAL_CHARACTERS[] = {
     {MAP_TOWN,
      {{u"Corrie Vane", PROFESSION_SHIELDSWORN, 1, 0, 3, 0},
@@ -106,7 +106,7 @@ constexpr struct LocalCharacters {  // by map file; other maps use the first row
       {u"Ulla Renn", PROFESSION_ASHREADER, 1, 0, 2, 5}}},
 };
 constexpr u32 HENCHMAN_COUNT = HENCHMEN_PER_TOWN * ArrayLength(LOCAL_CHARACTERS);
-constexpr const CharacterRow & GetHenchman(u32 henchmanId) {
+constexpr const CharacterData & GetHenchman(u32 henchmanId) {
     return LOCAL_CHARACTERS[henchmanId / HENCHMEN_PER_TOWN].henchmen[henchmanId % HENCHMEN_PER_TOWN];
 }
 constexpr u32 HENCHMAN_CLASS = CHAR_OWNER_CLASS + 200;
@@ -130,9 +130,9 @@ struct PartyGroups {  // of the whole game, because players of a group may be in
 }  // namespace
 
 static u32 GetLocalCharactersIndex(const GameInstance & instance) {
-    const auto row =
+    const auto found =
         std::ranges::find(LOCAL_CHARACTERS, GameGetMap(instance.key.map).file, &LocalCharacters::mapFile);
-    return row == std::end(LOCAL_CHARACTERS) ? 0 : static_cast<u32>(row - LOCAL_CHARACTERS);
+    return found == std::end(LOCAL_CHARACTERS) ? 0 : static_cast<u32>(found - LOCAL_CHARACTERS);
 }
 static Parties & GetParties(GameInstance & instance) { return instance.states.Get<Parties>(); }
 static GameMember & GetMember(GamePlayer & player) { return player.states.Get<GameMember>(); }
@@ -195,12 +195,12 @@ static PartyPlayerMsg MakeMemberMsg(const GameParty & party, GamePlayer & player
     return {.party = party.id, .player = player.id, .flags = GetMember(player).flags};
 }
 static PartyHenchmanMsg MakeMemberMsg(const GameParty & party, const GameParty::Henchman & henchman) {
-    const CharacterRow & row = GetHenchman(henchman.henchmanId);
+    const CharacterData & henchmanData = GetHenchman(henchman.henchmanId);
     PartyHenchmanMsg msg = {.party = party.id,
                             .agent = henchman.agentId,
-                            .profession = row.profession,
+                            .profession = henchmanData.profession,
                             .level = GameGetLevel(*party.players[0])};
-    GameCopyText(msg.name, row.name);
+    GameCopyText(msg.name, henchmanData.name);
     return msg;
 }
 static PartyHeroMsg MakeMemberMsg(const GameParty & party, const PartyHero & hero) {
@@ -612,14 +612,14 @@ static void SendHenchmanWeapons(GamePlayer & viewer, const GameAgent & agent) {
 }
 static void SendHenchmanClasses(GamePlayer & player) {
     for (u32 henchmanId = 0; henchmanId < HENCHMAN_COUNT; ++henchmanId) {
-        const CharacterRow & row = GetHenchman(henchmanId);
+        const CharacterData & henchmanData = GetHenchman(henchmanId);
         CharClassMsg msg = {.classId = HENCHMAN_CLASS + henchmanId,
-                            .appearance = row.MakeAppearance(),
+                            .appearance = henchmanData.MakeAppearance(),
                             .flags = CHAR_CLASS_HENCHMAN | CHAR_CLASS_TARGET_WHEN_DEAD,
-                            .profession = row.profession,
+                            .profession = henchmanData.profession,
                             .level = GameGetLevel(player),
                             .scale = 1};
-        GameCopyText(msg.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, row.name}}));
+        GameCopyText(msg.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, henchmanData.name}}));
         player.Send(msg);
     }
 }
@@ -1200,7 +1200,7 @@ static void OnTravelBack(GamePlayer & player, const PartyTravelBackRequest &) {
 
 std::u16string GameFindStrangerName(const std::u16string & name) {
     for (const LocalCharacters & localCharacters : LOCAL_CHARACTERS)
-        for (const CharacterRow & stranger : localCharacters.strangers)
+        for (const CharacterData & stranger : localCharacters.strangers)
             if (GameIsSameName(name, stranger.name)) return stranger.name;
     return u"";
 }
@@ -1212,7 +1212,7 @@ static void InviteLonePlayers(GameInstance & instance) {
     if (!GameIsPublicOutpost(instance.key.map)) return;
     if (!parties.strangers[0].player.instance) {
         for (u32 i = 0; i < STRANGER_COUNT; ++i) {
-            const CharacterRow & stranger = LOCAL_CHARACTERS[GetLocalCharactersIndex(instance)].strangers[i];
+            const CharacterData & stranger = LOCAL_CHARACTERS[GetLocalCharactersIndex(instance)].strangers[i];
             GameAddBot(instance, parties.strangers[i], stranger.name, stranger.MakeAppearance());
         }
         MoveToParty(parties.strangers[1].player, *GameGetParty(parties.strangers[0].player));

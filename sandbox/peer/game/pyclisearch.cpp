@@ -50,8 +50,9 @@ constexpr struct {
     {u"Quince Adder", u"The Reedmen want you", 4, LANGUAGE_ENGLISH, 1, 1, 0, 20, PROFESSION_DUSKHAND,
      PROFESSION_NONE, 0, REPLY_DECLINE},
 };
-static_assert(std::ranges::all_of(BOT_LISTINGS, [](const auto & row) {
-    return std::char_traits<char16_t>::length(row.description) < ArrayLength(PartyListing{}.description);
+static_assert(std::ranges::all_of(BOT_LISTINGS, [](const auto & botListing) {
+    return std::char_traits<char16_t>::length(botListing.description) <
+           ArrayLength(PartyListing{}.description);
 }));
 
 struct SearchState {
@@ -129,19 +130,19 @@ void GameUpdateListing(GameInstance & instance, u32 partyId) {
 
 static void OnInstanceCreated(GameInstance & instance) {
     if (!GameIsPublicOutpost(instance.key.map)) return;
-    for (const auto & row : BOT_LISTINGS) {
-        PartyListing listing = {.id = FIRST_BOT_LISTING + static_cast<u32>(&row - BOT_LISTINGS),
-                                .category = row.category,
-                                .flags = row.flags,
-                                .district = row.district,
-                                .language = row.language,
-                                .size = row.size,
-                                .henchmen = row.henchmen,
-                                .primary = row.primary,
-                                .secondary = row.secondary,
-                                .level = row.level};
-        GameCopyText(listing.description, row.description);
-        GameCopyText(listing.leader, row.leader);
+    for (const auto & botListing : BOT_LISTINGS) {
+        PartyListing listing = {.id = FIRST_BOT_LISTING + static_cast<u32>(&botListing - BOT_LISTINGS),
+                                .category = botListing.category,
+                                .flags = botListing.flags,
+                                .district = botListing.district,
+                                .language = botListing.language,
+                                .size = botListing.size,
+                                .henchmen = botListing.henchmen,
+                                .primary = botListing.primary,
+                                .secondary = botListing.secondary,
+                                .level = botListing.level};
+        GameCopyText(listing.description, botListing.description);
+        GameCopyText(listing.leader, botListing.leader);
         PostListing(instance, listing);
     }
 }
@@ -155,7 +156,7 @@ static void OnWorldSent(GamePlayer & player) {
 
 std::u16string GameFindListingLeaderName(const std::u16string & name) {
     const auto found = std::ranges::find_if(
-        BOT_LISTINGS, [&](const auto & row) { return GameIsSameName(name, row.leader); });
+        BOT_LISTINGS, [&](const auto & botListing) { return GameIsSameName(name, botListing.leader); });
     return found == std::end(BOT_LISTINGS) ? u"" : found->leader;
 }
 
@@ -163,10 +164,10 @@ std::u16string GameFindListingLeaderName(const std::u16string & name) {
 
 // The bot of a listing becomes a real party.
 static GameParty & AddBotParty(GameInstance & instance, u32 listingId) {
-    const auto & row = BOT_LISTINGS[listingId - FIRST_BOT_LISTING];
+    const auto & botListing = BOT_LISTINGS[listingId - FIRST_BOT_LISTING];
     GameBot & bot = GetSearch(instance).arrivedBots.emplace_back();
-    GameAddBot(instance, bot, row.leader,
-               CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, row.primary) |
+    GameAddBot(instance, bot, botListing.leader,
+               CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, botListing.primary) |
                    CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, listingId % 4));
     GameRemoveListing(instance, listingId);
     return *GameGetParty(bot.player);
@@ -218,8 +219,9 @@ static void OnSearchRequest(GamePlayer & player, const PartySearchRequest & requ
     if (request.listing < FIRST_BOT_LISTING || !GetSearch(instance).listings.contains(request.listing))
         return;
     GameRunAfter(instance, REPLY_DELAY_MS, [&instance, ownId = party->id, listingId = request.listing] {
-        const auto & row = BOT_LISTINGS[listingId - FIRST_BOT_LISTING];
-        if (row.reply == REPLY_DECLINE) return DeclineRequest(instance, ownId, listingId, row.leader);
+        const auto & botListing = BOT_LISTINGS[listingId - FIRST_BOT_LISTING];
+        if (botListing.reply == REPLY_DECLINE)
+            return DeclineRequest(instance, ownId, listingId, botListing.leader);
         if (GetSearch(instance).requests.contains({ownId, listingId})) AddRequest(instance, listingId, ownId);
     });
 }
@@ -248,10 +250,10 @@ static void OnPostListing(GamePlayer & player, const PartyPostListing & request)
     if (isNew) SendOwnListingToParty(*party);
     if (request.joinListing) OnSearchRequest(player, {.listing = request.joinListing});
     if (!isNew) return;  // only the text or category has changed
-    for (u32 row = 0; row < ArrayLength(BOT_LISTINGS); ++row)
-        if (BOT_LISTINGS[row].reply == REPLY_ASK)
+    for (u32 i = 0; i < ArrayLength(BOT_LISTINGS); ++i)
+        if (BOT_LISTINGS[i].reply == REPLY_ASK)
             GameRunAfter(instance, BOT_DELAY_MS,
-                         [&instance, ownId = listing.id, botListingId = FIRST_BOT_LISTING + row] {
+                         [&instance, ownId = listing.id, botListingId = FIRST_BOT_LISTING + i] {
                              const SearchState & search = GetSearch(instance);
                              if (search.listings.contains(ownId) && search.listings.contains(botListingId) &&
                                  !search.requests.contains({botListingId, ownId}))
@@ -276,17 +278,18 @@ static constexpr struct {
     PartyBattleType type;
     const char16_t * name;
     u32 value, tournament;
-} BATTLE_ROWS[] = {{PARTY_BATTLE_RANDOM, u"", 0, 0},
-                   {PARTY_BATTLE_CHALLENGE, u"", 0, 0},
-                   {PARTY_BATTLE_CHAMPION, u"Wardens of the Reed", 4, 0},  // number of victories
-                   {PARTY_BATTLE_TOURNAMENT_JOIN, u"", 0, 2}};
+} BATTLES[] = {{PARTY_BATTLE_RANDOM, u"", 0, 0},
+               {PARTY_BATTLE_CHALLENGE, u"", 0, 0},
+               {PARTY_BATTLE_CHAMPION, u"Wardens of the Reed", 4, 0},  // number of victories
+               {PARTY_BATTLE_TOURNAMENT_JOIN, u"", 0, 2}};
 
 void GameSendBattles(GamePlayer & player) {
-    player.Send(PartyBattleListMsg{.count = ArrayLength(BATTLE_ROWS)});
-    for (u32 id = 0; const auto & row : BATTLE_ROWS) {
+    player.Send(PartyBattleListMsg{.count = ArrayLength(BATTLES)});
+    for (u32 id = 0; const auto & battle : BATTLES) {
         PartyBattleMsg msg = {
-            .battle = {.id = ++id, .type = row.type, .value = row.value, .tournament = row.tournament}};
-        GameCopyText(msg.battle.name, row.name);
+            .battle = {
+                .id = ++id, .type = battle.type, .value = battle.value, .tournament = battle.tournament}};
+        GameCopyText(msg.battle.name, battle.name);
         player.Send(msg);
     }
 }
@@ -309,12 +312,12 @@ static void RegisterForTournament(GameInstance & instance, GameParty & party) {
 }
 static void OnStartBattle(GamePlayer & player, const PartyStartBattle & request) {
     GameParty * const party = FindLedParty(player);
-    const u32 row = request.battle - 1;
-    if (!party || !(party->state & PARTY_IS_LOCKED) || row >= ArrayLength(BATTLE_ROWS) ||
+    const u32 battleIndex = request.battle - 1;
+    if (!party || !(party->state & PARTY_IS_LOCKED) || battleIndex >= ArrayLength(BATTLES) ||
         !GameCheckMatchPartySize(*party))
         return;
     const std::u16string reason = GameRemindUnreadyPlayers(*party);
-    if (reason.empty() && BATTLE_ROWS[row].type != PARTY_BATTLE_TOURNAMENT_JOIN)
+    if (reason.empty() && BATTLES[battleIndex].type != PARTY_BATTLE_TOURNAMENT_JOIN)
         return GamePartyTravel(*party, GameMakeTravelRequest(MAP_ARENA));
     GamePartySetState(*party, party->state & ~u32{PARTY_IS_LOCKED});
     reason.empty() ? RegisterForTournament(*player.instance, *party)

@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr u32 BOT_DELAY_MS = 1500, BOT_CHANGE_DELAY_MS = 2000, BOT_ACCEPT_DELAY_MS = 1000;
+
 struct TradeSide {
     static constexpr Topic TOPIC = TOPIC_TRDCLI;
 
@@ -135,7 +137,7 @@ void ChangeOfferAsBot(GamePlayer & bot) {
         if (side.offeredItems.size() < 2 && item.def == GAME_ITEM_DYE && item.bag < BAG_MATERIALS)
             side.offeredItems.push_back({item.id, 1});
     side.partner->Send(TradeItemCountMsg{.count = static_cast<u32>(side.offeredItems.size())});
-    RunAfterMs(bot, 1500, SubmitOffer);
+    RunAfterMs(bot, BOT_DELAY_MS, SubmitOffer);
 }
 
 // --- steps for players and bots
@@ -160,13 +162,15 @@ void SubmitOffer(GamePlayer & player) {
 }
 
 void AcceptOffer(GamePlayer & player) {
+    constexpr u32 COMPLETION_DELAY_MS = 500;
     if (std::exchange(GetTradeSide(player).isAccepted, true)) return;
     GamePlayer & partner = *GetTradeSide(player).partner;
     if (!GetTradeSide(partner).isAccepted)
         return GameSendSystemText(partner, player.character->name +
                                                u" accepted the trade. Click \"Accept\" to complete it.");
     for (GamePlayer * receiver : {&player, &partner}) receiver->Send(TradeLockedMsg{});
-    RunAfterMs(player, 500, [](GamePlayer & self) { CompleteTrade(self, *GetTradeSide(self).partner); });
+    RunAfterMs(player, COMPLETION_DELAY_MS,
+               [](GamePlayer & self) { CompleteTrade(self, *GetTradeSide(self).partner); });
 }
 
 // --- requests
@@ -190,7 +194,7 @@ void OnTradeRequest(GamePlayer & player, const TradeRequest & request) {
     GetTradeSide(*other).partner = &player;
     other->Send(TradeStartedMsg{.isInvited = 1, .player = player.id});
     player.Send(TradeStartedMsg{.player = other->id});
-    if (other->isBot) RunAfterMs(*other, 1500, OfferAsBot);
+    if (other->isBot) RunAfterMs(*other, BOT_DELAY_MS, OfferAsBot);
 }
 
 void OnCancelTrade(GamePlayer & player, const TradeCancel &) {
@@ -229,7 +233,8 @@ void OnSubmitOffer(GamePlayer & player, const TradeSubmit & request) {
         if (!HasOfferedItems(player)) return false;
         SubmitOffer(player);
         GamePlayer & partner = *side.partner;
-        if (partner.isBot && !GetTradeSide(partner).hasChanged) RunAfterMs(partner, 2000, ChangeOfferAsBot);
+        if (partner.isBot && !GetTradeSide(partner).hasChanged)
+            RunAfterMs(partner, BOT_CHANGE_DELAY_MS, ChangeOfferAsBot);
         return true;
     });
 }
@@ -258,7 +263,7 @@ void OnAcceptTrade(GamePlayer & player, const TradeAccept &) {
     if (!isDone) return;
     GamePlayer & partner = *GetTradeSide(player).partner;
     AcceptOffer(player);
-    if (partner.isBot && GetTradeSide(partner).partner) RunAfterMs(partner, 1000, AcceptOffer);
+    if (partner.isBot && GetTradeSide(partner).partner) RunAfterMs(partner, BOT_ACCEPT_DELAY_MS, AcceptOffer);
 }
 
 }  // namespace
@@ -295,7 +300,7 @@ void RunTradeCommand(GamePlayer & player, const std::string &) {
         GetTradeSide(player).partner = other;
         GetTradeSide(*other).partner = &player;
         player.Send(TradeStartedMsg{.isInvited = 1, .player = other->id});
-        RunAfterMs(*other, 1500, OfferAsBot);
+        RunAfterMs(*other, BOT_DELAY_MS, OfferAsBot);
     }
 }
 const GameCommand COMMANDS[] = {{"trade", "starts a trade with another player", RunTradeCommand}};

@@ -44,9 +44,9 @@ static bool LoadIndex(FileIndex * index, const Bytes & data, const RsaKey & rele
 // Returns an error that would keep everybody from playing, or null.
 static const char * FindError(const FileIndex & index) {
     bool hasStartFile = false;
-    for (u32 row = 0; row < index.Count(); ++row) {
-        hasStartFile |= index[row].set == FILE_SET_START;
-        if (index[row].id != FILE_ID_OF_INDEX && !std::ranges::any_of(index[row].hash, std::identity()))
+    for (u32 i = 0; i < index.Count(); ++i) {
+        hasStartFile |= index[i].set == FILE_SET_START;
+        if (index[i].id != FILE_ID_OF_INDEX && !std::ranges::any_of(index[i].hash, std::identity()))
             return "gives another id to a file that it does not name";
     }
     return hasStartFile ? nullptr : "names nothing that the game starts with";
@@ -58,15 +58,15 @@ struct Changes {
 
 static Changes CountChanges(const FileIndex & previous, const FileIndex & next) {
     Changes changes = {};
-    for (u32 row = 0; row < next.Count(); ++row) {
-        const u32 id = next[row].id, previousRow = previous.Find(id);
+    for (u32 i = 0; i < next.Count(); ++i) {
+        const u32 id = next[i].id, previousIndex = previous.Find(id);
         if (id == FILE_ID_OF_INDEX) continue;
-        changes.added += previousRow == FileIndex::NONE;
-        changes.changed +=
-            previousRow != FileIndex::NONE && !std::ranges::equal(next[row].hash, previous[previousRow].hash);
+        changes.added += previousIndex == FileIndex::NONE;
+        changes.changed += previousIndex != FileIndex::NONE &&
+                           !std::ranges::equal(next[i].hash, previous[previousIndex].hash);
     }
-    for (u32 row = 0; row < previous.Count(); ++row)
-        changes.removed += next.Find(previous[row].id) == FileIndex::NONE;
+    for (u32 i = 0; i < previous.Count(); ++i)
+        changes.removed += next.Find(previous[i].id) == FileIndex::NONE;
     return changes;
 }
 

@@ -258,7 +258,7 @@ bool PeerAccounts::Load() {
     return m_isChanged;
 }
 
-static i64 GetFileTimeSeconds(const std::string & path) {  // in seconds; 0 if the file does not exist
+static i64 GetFileTimeSeconds(const std::string & path) {  // 0 if the file does not exist
     struct stat file;
     return stat(path.c_str(), &file) ? 0 : file.st_mtime;
 }

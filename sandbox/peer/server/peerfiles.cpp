@@ -129,17 +129,18 @@ std::vector<u8> PeerFiles::GetIndex() {
     ReadList();
     if (!m_releaseKey) return ReadFile(m_indexPath);
     Bytes index;
-    std::map<u32, FileIndexEntry> rows = {{FILE_ID_OF_INDEX, {FILE_ID_OF_INDEX, 0, {}, FILE_SET_ON_DEMAND}}};
+    std::map<u32, FileIndexEntry> entries = {
+        {FILE_ID_OF_INDEX, {FILE_ID_OF_INDEX, 0, {}, FILE_SET_ON_DEMAND}}};
     const u64 numberToWrite = indexNumber ? indexNumber : static_cast<u64>(m_listTime);
-    std::memcpy(rows[FILE_ID_OF_INDEX].hash, &numberToWrite, sizeof(numberToWrite));
+    std::memcpy(entries[FILE_ID_OF_INDEX].hash, &numberToWrite, sizeof(numberToWrite));
     for (const auto & [id, file] : m_files) {
-        FileIndexEntry & row = rows[id] = {id, file.bytes, {}, file.set};
-        std::copy(file.hash.begin(), file.hash.end(), row.hash);
+        FileIndexEntry & entry = entries[id] = {id, file.bytes, {}, file.set};
+        std::copy(file.hash.begin(), file.hash.end(), entry.hash);
     }
-    FileIndexHeader header = {m_build, m_program.bytes, {}, static_cast<u32>(rows.size())};
+    FileIndexHeader header = {m_build, m_program.bytes, {}, static_cast<u32>(entries.size())};
     std::copy(m_program.hash.begin(), m_program.hash.end(), header.programHash);
     AppendBytes(&index, header);
-    for (const auto & [id, row] : rows) AppendBytes(&index, row);
+    for (const auto & [id, entry] : entries) AppendBytes(&index, entry);
     const Bytes signature = m_releaseKey->Sign(index);
     index.insert(index.end(), signature.begin(), signature.end());
     if (m_isIndexCorrupt) index[index.size() / 2] ^= 1;

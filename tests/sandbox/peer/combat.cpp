@@ -169,7 +169,7 @@ TEST(ServerCombat, ProjectileDamagesOnImpact) {
          false},
         {"it is healed", [](GameInstance &, TestPlayer &, GameAgent & wolf) { wolf.health = 1; }, false},
     };
-    for (const auto & row : CASES) {
+    for (const auto & testCase : CASES) {
         PeerGame game;
         game.areMonstersPassive = true;
         TestPlayer shooter(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
@@ -183,14 +183,14 @@ TEST(ServerCombat, ProjectileDamagesOnImpact) {
             shooter.Send(CharAttack{.agent = wolfId});
             PassTime(game, 500);
         });
-        EXPECT_TRUE(GameIsWalking(instance, *GameFindAgent(instance, wolfId))) << row.name;
-        game.Run([&] { row.event(instance, shooter, *GameFindAgent(instance, wolfId)); });
+        EXPECT_TRUE(GameIsWalking(instance, *GameFindAgent(instance, wolfId))) << testCase.name;
+        game.Run([&] { testCase.event(instance, shooter, *GameFindAgent(instance, wolfId)); });
         PassTime(game, 1100);
         const GameAgent * const wolf = GameFindAgent(instance, wolfId);
-        EXPECT_EQ(wolf && wolf->IsDead(), row.dies) << row.name;
-        EXPECT_EQ(other.statuses[wolfId] & CHAR_STATUS_DEAD, row.dies ? u32{CHAR_STATUS_DEAD} : 0)
-            << row.name;
-        if (!row.dies) continue;
+        EXPECT_EQ(wolf && wolf->IsDead(), testCase.dies) << testCase.name;
+        EXPECT_EQ(other.statuses[wolfId] & CHAR_STATUS_DEAD, testCase.dies ? u32{CHAR_STATUS_DEAD} : 0)
+            << testCase.name;
+        if (!testCase.dies) continue;
         ASSERT_EQ(projectiles.size(), 1u);
         const Coord2f position = GameGetPosition(instance, *wolf), aim = projectiles[0].target;
         EXPECT_LT(std::hypot(position.x - aim.x, position.y - aim.y), 60) << "impact at the dead wolf";
@@ -1271,7 +1271,7 @@ TEST(ServerCombat, CompanionsResurrectDeadPlayer) {
     } CASES[] = {{PROFESSION_SHIELDSWORN, 9000, 11000, false},
                  {PROFESSION_THORNWALKER, 2000, 5000, true},
                  {PROFESSION_LAMPBEARER, 3000, 26000, true}};
-    for (const auto & row : CASES) {
+    for (const auto & testCase : CASES) {
         PeerGame game;
         game.areMonstersPassive = true;
         TestPlayer client(game, u"Maren Tal", 6);
@@ -1279,7 +1279,7 @@ TEST(ServerCombat, CompanionsResurrectDeadPlayer) {
         GameInstance & instance = *client.player.instance;
         GameTeleport(instance, client.GetAgent(), {0, -7000});
         PassTime(game, 100);
-        AddFollower(client, row.profession);
+        AddFollower(client, testCase.profession);
         GameAgent & wolf = AddToughWolf(client, 200);
         client.Send(CharAttack{.agent = wolf.id});
         PassTime(game, 8000);  // meanwhile the companion has used its skill
@@ -1287,10 +1287,11 @@ TEST(ServerCombat, CompanionsResurrectDeadPlayer) {
         GameKill(instance, client.GetAgent());
         u32 ms = 0;
         for (; client.GetAgent().IsDead() && ms < 60000; ms += 50) game.Tick(50);
-        EXPECT_GE(ms, row.minMs) << row.profession;
-        EXPECT_LE(ms, row.maxMs) << row.profession;
+        EXPECT_GE(ms, testCase.minMs) << testCase.profession;
+        EXPECT_LE(ms, testCase.maxMs) << testCase.profession;
         const Coord2f newPosition = GameGetPosition(instance, client.GetAgent());
-        EXPECT_EQ(std::hypot(newPosition.y - position.y, 0) < 100, row.isResurrected) << row.profession;
+        EXPECT_EQ(std::hypot(newPosition.y - position.y, 0) < 100, testCase.isResurrected)
+            << testCase.profession;
         for (const GamePortal & portal : GameGetMap(6).portals)
             EXPECT_GT(std::hypot(newPosition.x - portal.point.x, newPosition.y - portal.point.y) -
                           portal.radius,

@@ -851,9 +851,9 @@ TEST(ServerItems, AllPvpUpgradesCanBeUnlocked) {
             client.Send(purchase);
         }
     }
-    for (u32 row = 1; row < ITEM_PVP_UNLOCKS; ++row)
-        if (ConstItemPvpGetUnlock(row).file)
-            EXPECT_TRUE(GameHasUnlocked(client.player, UNLOCK_ITEM, row)) << row;
+    for (u32 unlockId = 1; unlockId < ITEM_PVP_UNLOCKS; ++unlockId)
+        if (ConstItemPvpGetUnlock(unlockId).file)
+            EXPECT_TRUE(GameHasUnlocked(client.player, UNLOCK_ITEM, unlockId)) << unlockId;
 }
 
 // The number of items on the ground is limited, without losing any.
@@ -1151,9 +1151,9 @@ TEST(ServerItems, ShopClothesReachEachCharacter) {
 TEST(ServerItems, AllTitlesCanBeEarned) {
     constexpr u32 ALL_PERMILLE = 1000;
     Servers servers;
-    for (const MapToFile & mapRow : MAP_TO_FILE)
-        if (mapRow.map != WILDS && !std::ranges::count(MAPS_WITHOUT_TRAVEL, mapRow.map))
-            servers.clients[0]->character.saveData["seen maps"] += "," + std::to_string(mapRow.map) + ",";
+    for (const MapToFile & mapEntry : MAP_TO_FILE)
+        if (mapEntry.map != WILDS && !std::ranges::count(MAPS_WITHOUT_TRAVEL, mapEntry.map))
+            servers.clients[0]->character.saveData["seen maps"] += "," + std::to_string(mapEntry.map) + ",";
     servers.Travel(0);
     EXPECT_EQ(GameGetSavedNumber(servers.clients[0]->character.saveData, "title0"), ALL_PERMILLE);
 }

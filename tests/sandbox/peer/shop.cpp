@@ -31,18 +31,18 @@ Possessions GetPossessions(Peer & peer, PeerAccount & account) {
         possessions.teachableSkills += skillData.isUnlockable && account.HasChapter(skillData.chapter);
         possessions.unlocks += GameHasUnlocked(player, UNLOCK_SKILL, skill);
     }
-    for (u32 row = 1; row < ITEM_PVP_UNLOCKS; ++row)
-        possessions.unlocks += GameHasUnlocked(player, UNLOCK_ITEM, row);
+    for (u32 unlockId = 1; unlockId < ITEM_PVP_UNLOCKS; ++unlockId)
+        possessions.unlocks += GameHasUnlocked(player, UNLOCK_ITEM, unlockId);
     for (const u32 feature : SERVICES) possessions.services += account.features[feature];
     peer.Game().Leave(&player);
     return possessions;
 }
 
 u32 Possessions::* FindCategory(u32 product) {
-    const ConstStore & storeRow = ConstStoreGet(product);
-    if (storeRow.extras == STORE_TRAVELLER_GOODS) return &Possessions::storedItems;
-    if (storeRow.chapters || storeRow.extras) return &Possessions::teachableSkills;
-    if (storeRow.layout || product == PRODUCT_ALL_SKILLS || product == PRODUCT_ALL_UPGRADES)
+    const ConstStore & productData = ConstStoreGet(product);
+    if (productData.extras == STORE_TRAVELLER_GOODS) return &Possessions::storedItems;
+    if (productData.chapters || productData.extras) return &Possessions::teachableSkills;
+    if (productData.layout || product == PRODUCT_ALL_SKILLS || product == PRODUCT_ALL_UPGRADES)
         return &Possessions::unlocks;
     for (const u32 service : {PRODUCT_CHARACTER_SLOT, PRODUCT_NAME_CHANGE, PRODUCT_MAKEOVER,
                               PRODUCT_NAME_CHANGE_AND_MAKEOVER, PRODUCT_MERCENARY, PRODUCT_FULL_MAKEOVER,
@@ -76,12 +76,12 @@ TEST(ShopServer, ProductsAreDelivered) {
     const std::map<u32, u32> defaultFeatures = PeerAccount().GetFeatures();
     u32 boughtCount = 0;
     for (u32 product = 0; product < STORE_ENTRIES; ++product) {
-        const ConstStore & storeRow = ConstStoreGet(product);
-        if (!storeRow.isForSale || (storeRow.region && storeRow.region != REGION) ||
-            defaultFeatures.contains(storeRow.feature))
+        const ConstStore & productData = ConstStoreGet(product);
+        if (!productData.isForSale || (productData.region && productData.region != REGION) ||
+            defaultFeatures.contains(productData.feature))
             continue;
         const Possessions before = getPossessions(true);
-        ShopPurchaseRequest request = {.codes = {1, {storeRow.code}}, .counts = {1, {1}}};
+        ShopPurchaseRequest request = {.codes = {1, {productData.code}}, .counts = {1, {1}}};
         buyer.Encrypt("1234567890123456:123", &request.card);
         ASSERT_EQ(buyer.Request<ShopPurchaseMsg<ShopPurchaseRequest::ID>>(request).result, 0u) << product;
         const Possessions after = getPossessions(false);

@@ -45,10 +45,11 @@ f32 MapQueryPathObstacle(const MapPos &, const Coord2f &, f32, const Rect2f &, C
 // Townspeople must differ in clothes, colours and hats, which players recognise from a distance.
 TEST(ServerWorld, TownspeopleLookDifferent) {
     std::map<u32, std::string> namesByHead;  // by appearance, in all towns
-    for (const MapToFile & mapRow : MAP_TO_FILE) {
-        if (std::ranges::count(MAPS_WITHOUT_TRAVEL, mapRow.map) || !GameIsPublicOutpost(mapRow.map)) continue;
+    for (const MapToFile & mapEntry : MAP_TO_FILE) {
+        if (std::ranges::count(MAPS_WITHOUT_TRAVEL, mapEntry.map) || !GameIsPublicOutpost(mapEntry.map))
+            continue;
         PeerGame game;
-        TestPlayer first(game, u"Maren Tal", mapRow.map);
+        TestPlayer first(game, u"Maren Tal", mapEntry.map);
         std::map<u32, u32> appearances;
         for (const CharClassMsg & msg :
              CollectMessages<CharClassMsg>(game, first, [&] { GameSendClasses(first.player); }))
@@ -69,7 +70,7 @@ TEST(ServerWorld, TownspeopleLookDifferent) {
             const auto expectUnique = [&](auto & names, const auto & appearance) {
                 const std::string name(agent.name.begin(), agent.name.end());
                 const auto [other, isFirst] = names.try_emplace(appearance, name);
-                EXPECT_TRUE(isFirst) << mapRow.map << ": " << name << " and " << other->second;
+                EXPECT_TRUE(isFirst) << mapEntry.map << ": " << name << " and " << other->second;
             };
             expectUnique(namesByClothes, clothes);
             u32 head = 0;
@@ -78,7 +79,7 @@ TEST(ServerWorld, TownspeopleLookDifferent) {
                 head = head * 16 + CharCliAppearanceGetSlot(slot, appearances[agent.ownerData]);
             expectUnique(namesByHead, head);
         }
-        EXPECT_FALSE(namesByClothes.empty()) << mapRow.map;
+        EXPECT_FALSE(namesByClothes.empty()) << mapEntry.map;
     }
 }
 
