@@ -80,7 +80,7 @@ static void AttackAgent(u32 agent, bool isAnnounced) {
     if (agent == AvSelectGetAutoTarget()) AvSelectSetTarget(agent);
 }
 
-static void GoTo(u32 agent, bool isAnnounced) {
+static void GoToAgent(u32 agent, bool isAnnounced) {
     if (AvGetType(agent) == AV_TYPE_CHAR && !IsDead(agent)) {
         CharCliFollow(agent);
         if (isAnnounced) CharCliCallTarget(CHAR_CALL_FOLLOW, agent);
@@ -95,7 +95,7 @@ void GmAgentPerformAction(GmAction action, u32 agent) {
     const bool isAnnounced = GmChatIsCallKeyDown();
     switch (action) {
     case GM_ACTION_ATTACK: return AttackAgent(agent, isAnnounced);
-    case GM_ACTION_GO: return GoTo(agent, isAnnounced);
+    case GM_ACTION_GO: return GoToAgent(agent, isAnnounced);
     case GM_ACTION_TALK: CharCliTalkTo(agent, isAnnounced); return;
     case GM_ACTION_PICK_UP: CharCliPickUp(agent, isAnnounced); return;
     case GM_ACTION_TRADE: return FrameBroadcast(TradeStart{agent});

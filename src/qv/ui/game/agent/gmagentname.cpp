@@ -43,8 +43,8 @@ public:
     void Enable(bool isEnabled) {
         if (std::exchange(m_isEnabled, isEnabled) != isEnabled) Refresh();
     }
-    void SetColor(u32 color) { CallForBoth(CtlTextMlSetColor, color); }
-    void SetTextFlags(u32 fontFlags) { CallForBoth(CtlTextMlSetTextFlags, fontFlags); }
+    void SetColor(u32 color) { CallForBothTexts(CtlTextMlSetColor, color); }
+    void SetTextFlags(u32 fontFlags) { CallForBothTexts(CtlTextMlSetTextFlags, fontFlags); }
 
 private:
     enum : u32 {
@@ -62,7 +62,7 @@ private:
         return m_player || HasStyle(GM_AGENT_NAME_CHARACTER) || AvGetType(m_agent) == AV_TYPE_CHAR;
     }
     template <class Setter>
-    void CallForBoth(Setter setter, u32 value) {
+    void CallForBothTexts(Setter setter, u32 value) {
         for (const u32 child : {CHILD_NAME, CHILD_PROFESSIONS})
             if (Child(child)) setter(Child(child), value);
     }
@@ -90,7 +90,7 @@ private:
     }
 
     template <class Event>
-    void OnChanged(const Event & event) {
+    void OnAgentChanged(const Event & event) {
         if (event.agent == m_agent && m_agent) Refresh();
     }
 
@@ -108,10 +108,10 @@ void CAgentName::OnCreate(FrameParam) {
         if (child == CHILD_PROFESSIONS || !HasStyle(GM_AGENT_NAME_NO_NAME))
             FrameIgnoreMouse(FrameCreate(Id(), STYLES, child, CtlTextMlProc));
     if (HasStyle(GM_AGENT_NAME_DIMMED)) FrameSetOpacity(Id(), 0.5f);
-    Listen<AgentViewCreated>(&CAgentName::OnChanged<AgentViewCreated>);
-    Listen<AgentLevelChanged>(&CAgentName::OnChanged<AgentLevelChanged>);
-    Listen<AgentProfessionsShown>(&CAgentName::OnChanged<AgentProfessionsShown>);
-    Listen<AgentNameChanged>(&CAgentName::OnChanged<AgentNameChanged>);
+    Listen<AgentViewCreated>(&CAgentName::OnAgentChanged<AgentViewCreated>);
+    Listen<AgentLevelChanged>(&CAgentName::OnAgentChanged<AgentLevelChanged>);
+    Listen<AgentProfessionsShown>(&CAgentName::OnAgentChanged<AgentProfessionsShown>);
+    Listen<AgentNameChanged>(&CAgentName::OnAgentChanged<AgentNameChanged>);
 }
 
 const CodedChar * CAgentName::FormatName() const {

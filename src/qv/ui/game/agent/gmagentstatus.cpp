@@ -224,8 +224,8 @@ BarState CAgentStatus::CalcBar(const AvBar & stat, UiStatSkin skin, f32 pointsPe
     // the currently available maximum, as a fraction
     const f32 maxFraction = isDead ? 1 : std::clamp(stat.value, 0.0f, 1.0f);
     const f32 fraction = std::min(stat.fraction, maxFraction), maxPoints = static_cast<f32>(stat.max);
-    const auto toBarValue = [](f32 fraction) {
-        return static_cast<u32>(std::lround(fraction * static_cast<f32>(MAX_BAR_VALUE)));
+    const auto toBarValue = [](f32 barFraction) {
+        return static_cast<u32>(std::lround(barFraction * static_cast<f32>(MAX_BAR_VALUE)));
     };
     BarState bar = {.skin = skin,
                     .value = toBarValue(fraction * scale),

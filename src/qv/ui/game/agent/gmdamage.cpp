@@ -161,18 +161,19 @@ class CDamageMonitor final : public UiCtlInstance {
     // for the longest time.
     FrameId FindOrAddEntry(u32 skill) {
         const FrameId list = Child(CHILD_ENTRIES);
-        FrameId unused = FRAME_NONE, oldest = FRAME_NONE;
+        FrameId fadedEntry = FRAME_NONE, longestIdleEntry = FRAME_NONE;
         f32 longestIdleSeconds = -1;
         for (u32 i = 0; i < m_entryCount; ++i) {
             const FrameId entry = CtlFrameListGetItemFrameId(list, i);
             const u32 entrySkill = CtlCall(entry, &CEntry::GetSkill);
             const f32 idleSeconds = CtlCall(entry, &CEntry::GetIdleSeconds);
             if (entrySkill == skill) return entry;
-            if (!entrySkill && !unused) unused = entry;
-            if (idleSeconds > longestIdleSeconds) longestIdleSeconds = idleSeconds, oldest = entry;
+            if (!entrySkill && !fadedEntry) fadedEntry = entry;
+            if (idleSeconds > longestIdleSeconds) longestIdleSeconds = idleSeconds, longestIdleEntry = entry;
         }
-        if (unused) return unused;
-        if (oldest && m_height < CalcEntryHeight(Id()) * static_cast<f32>(m_entryCount + 1)) return oldest;
+        if (fadedEntry) return fadedEntry;
+        if (longestIdleEntry && m_height < CalcEntryHeight(Id()) * static_cast<f32>(m_entryCount + 1))
+            return longestIdleEntry;
         return CtlFrameListAddItem(list, 0, m_entryCount++, UiCtlInstanceProc<CEntry>);
     }
 

@@ -14,8 +14,8 @@ struct GmPop {
     f32 CalcScale(f32 seconds) const {
         if (seconds < riseSeconds)
             return startScale + (peakScale - startScale) * std::cbrt(std::max(seconds, 0.0f) / riseSeconds);
-        const f32 t = std::min((seconds - riseSeconds) / settleSeconds, 1.0f);
-        return peakScale + (1 - peakScale) * t * t * t;
+        const f32 settledFraction = std::min((seconds - riseSeconds) / settleSeconds, 1.0f);
+        return peakScale + (1 - peakScale) * settledFraction * settledFraction * settledFraction;
     }
     f32 CalcOpacity(f32 seconds) const { return std::cbrt(std::clamp(seconds / riseSeconds, 0.0f, 1.0f)); }
 };

@@ -178,9 +178,9 @@ class CMonitor final : public UiCtlInstance {
     }
     void OnTargetChanged(const TargetChanged & event) {
         constexpr f32 FADE_SECONDS = 0.1f;
-        const u32 previous = std::exchange(m_target, event.manual);
-        if (previous == m_target) return;
-        if (const FrameId frame = Child(previous); previous && frame)
+        const u32 previousTarget = std::exchange(m_target, event.manual);
+        if (previousTarget == m_target) return;
+        if (const FrameId frame = Child(previousTarget); previousTarget && frame)
             FrameFadeOpacity(frame, 1, 0, FADE_SECONDS);
         if (const FrameId frame = Child(m_target); m_target && frame) {
             FrameFadeOpacity(frame, 0, 1, FADE_SECONDS);

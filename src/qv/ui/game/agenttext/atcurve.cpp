@@ -11,13 +11,15 @@ f32 AtCurveEvaluate(const AtCurve & curve, f32 seconds) {
     const auto nextKey = std::ranges::lower_bound(keys, seconds, {}, &AtKeyframe::seconds);
     if (nextKey == keys.begin()) return keys.front().value;
     if (nextKey == keys.end()) return keys.back().value;
-    const usize i = static_cast<usize>(nextKey - keys.begin());
-    const f32 t = (seconds - keys[i - 1].seconds) / (keys[i].seconds - keys[i - 1].seconds);
-    const f32 p1 = keys[i - 1].value, p2 = keys[i].value;
-    if (!curve.isSmooth) return p1 + t * (p2 - p1);
-    const f32 p0 = keys[i > 1 ? i - 2 : 0].value, p3 = keys[std::min(i + 1, keys.size() - 1)].value;
-    return p1 +
-           t * ((p2 - p0) / 2 + t * (p0 + 2 * p2 - (p3 + 5 * p1) / 2 + t * (p3 + 3 * p1 - p0 - 3 * p2) / 2));
+    const usize nextIndex = static_cast<usize>(nextKey - keys.begin());
+    const f32 fraction =
+        (seconds - keys[nextIndex - 1].seconds) / (keys[nextIndex].seconds - keys[nextIndex - 1].seconds);
+    const f32 p1 = keys[nextIndex - 1].value, p2 = keys[nextIndex].value;
+    if (!curve.isSmooth) return p1 + fraction * (p2 - p1);
+    const f32 p0 = keys[nextIndex > 1 ? nextIndex - 2 : 0].value,
+              p3 = keys[std::min(nextIndex + 1, keys.size() - 1)].value;
+    return p1 + fraction * ((p2 - p0) / 2 + fraction * (p0 + 2 * p2 - (p3 + 5 * p1) / 2 +
+                                                        fraction * (p3 + 3 * p1 - p0 - 3 * p2) / 2));
 }
 
 static constexpr AtKeyframe GAIN_SCALE[] = {{0, 0.757401f}},

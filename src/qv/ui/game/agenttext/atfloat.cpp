@@ -236,7 +236,7 @@ private:
 }  // namespace
 
 void CFloatNumber::OnCreate(FrameParam param) {
-    constexpr u32 MAX_DIGITS = 5, KIND_HEALTH = 0, KIND_GAIN = 2, WITH_ICON = 1, WITH_NAME = 2;
+    constexpr u32 MAX_DIGITS = 5, KIND_HEALTH = 0, KIND_GAIN = 2, EXTRA_ICON = 1, EXTRA_NAME = 2;
     constexpr u32 YELLOW = 0xFFFFFF00, RED = 0xFFFF8080;
     constexpr f32 SPACING = 10, DOWNWARD_OFFSET = 20;
     if (!VERIFY(param.Is<FloatNumber>())) return;
@@ -251,13 +251,13 @@ void CFloatNumber::OnCreate(FrameParam param) {
     while ((remaining /= 10) && m_digits.size() < MAX_DIGITS);
     if (event.number) m_digits.insert(m_digits.begin(), event.number < 0 ? AT_DIGIT_MINUS : AT_DIGIT_PLUS);
 
-    if (event.skill && event.extra == WITH_ICON) {
+    if (event.skill && event.extra == EXTRA_ICON) {
         m_icon = UiIconCreate(1);
         UiIconDrawSkill(m_icon, 0, event.skill);
     }
     StartMotion(event.agent, event.number > 0 ? AT_MOTION_GAIN : AT_MOTION_LOSS, SPACING, AT_CHEST,
                 DOWNWARD_OFFSET);
-    if (event.skill && event.extra == WITH_NAME && event.caption)
+    if (event.skill && event.extra == EXTRA_NAME && event.caption)
         SetTextAndStyle(event.caption, isByFoe ? RED : YELLOW, event.style);
 }
 

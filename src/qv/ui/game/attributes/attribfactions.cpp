@@ -11,10 +11,10 @@
 namespace {
 
 struct Faction {
-    CharStat balance;
-    CharStat total;
+    CharStat balanceStat;
+    CharStat totalStat;
     u32 (*getMaxBalance)();
-    TextId tip;  // %num1%: the total
+    TextId tipText;  // %num1%: the total
 };
 constexpr Faction FACTIONS[CHAR_FACTION_KINDS] = {
     {CHAR_STAT_FACTION_A, CHAR_STAT_FACTION_A_TOTAL, CharCliGetFactionMaxA, TextId{695}},
@@ -27,11 +27,11 @@ class CFactionTip final : public UiTipContent {
 public:
     explicit CFactionTip(uptr faction) : m_faction(FACTIONS[faction]) {}
     const CodedChar * GetCodedText() override {
-        return TextEncode(m_faction.tip, {{TEXT_NUM1, CharCliStatGet(m_faction.total)}});
+        return TextEncode(m_faction.tipText, {{TEXT_NUM1, CharCliStatGet(m_faction.totalStat)}});
     }
     void Subscribe(FrameId tip) override { FrameSubscribe<StatChanged>(tip); }
     bool OnMsg(const FrameMsg & msg) override {
-        return msg.Is<StatChanged>() && msg.Data<StatChanged>().stat == m_faction.total;
+        return msg.Is<StatChanged>() && msg.Data<StatChanged>().stat == m_faction.totalStat;
     }
 
 private:
@@ -75,11 +75,11 @@ class CFactionRow final : public AttribRow {
         Refresh();
     }
     void OnStatChanged(const StatChanged & changed) {
-        if (changed.stat == FACTIONS[m_faction].balance) Refresh();
+        if (changed.stat == FACTIONS[m_faction].balanceStat) Refresh();
     }
     void Refresh() {
         constexpr TextId TEXT_BALANCE{31262};  // %num1% of %num2%
-        const u32 balance = CharCliStatGet(FACTIONS[m_faction].balance),
+        const u32 balance = CharCliStatGet(FACTIONS[m_faction].balanceStat),
                   maxBalance = FACTIONS[m_faction].getMaxBalance();
         CtlProgressSetMax(Child(CHILD_BAR), maxBalance);
         CtlProgressSetValue(Child(CHILD_BAR), balance);
@@ -103,13 +103,13 @@ class CFactionsPage final : public UiCtlInstance {
     }
     void OnStatChanged(const StatChanged & changed) {
         for (const Faction & faction : FACTIONS)
-            if (changed.stat == faction.total) return RefreshRows();
+            if (changed.stat == faction.totalStat) return RefreshRows();
     }
     void RefreshRows() {
         constexpr u32 FACTIONS_WORLD = 2;
         bool areAllShown = MissionCliGetMapWorld() == FACTIONS_WORLD;
         for (u32 faction = 0; faction < CHAR_FACTION_KINDS; ++faction)
-            areAllShown |= faction != ALWAYS_SHOWN_FACTION && CharCliStatGet(FACTIONS[faction].total);
+            areAllShown |= faction != ALWAYS_SHOWN_FACTION && CharCliStatGet(FACTIONS[faction].totalStat);
         for (u32 faction = 0; faction < CHAR_FACTION_KINDS; ++faction)
             CtlFrameListShowItem(Child(CHILD_LIST), faction, faction == ALWAYS_SHOWN_FACTION || areAllShown);
         AttribListUpdateSeparators(Child(CHILD_LIST));

@@ -113,7 +113,7 @@ UiArtList s_stepIcons(ATTRIB_ART_STEPS);
 
 bool IsHighlighted(FrameId btn) { return FrameHasMouseFocus(btn) || FrameHasFocus(btn); }
 
-void DrawStep(const FrameMsg & msg, const FrameMsgContentRequest & request) {
+void DrawStepIcon(const FrameMsg & msg, const FrameMsgContentRequest & request) {
     constexpr Coord2f ICON_SIZE = {32, 32};
     const Rect2f & rect = request.rect;
     const f32 x = (rect.x0 + rect.x1 - ICON_SIZE.x) / 2, y = (rect.y0 + rect.y1 - ICON_SIZE.y) / 2;
@@ -139,14 +139,14 @@ void DrawCost(const FrameMsg & msg, FrameText text) {
     FrameContentAddText(msg.frame, text);
 }
 
-void StepProc(const FrameMsg & msg) {
+void StepBtnProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlBtnProc; return;
     case FrameMsgClassInit::ID: s_stepIcons.Open(); return;
     case FrameMsgClassShutdown::ID: s_stepIcons.Close(); return;
     case FrameMsgContentRequest::ID:
         if (msg.Data<FrameMsgContentRequest>().kind != CTLBTN_PART_FACE) break;
-        return DrawStep(msg, msg.Data<FrameMsgContentRequest>());
+        return DrawStepIcon(msg, msg.Data<FrameMsgContentRequest>());
     }
     if (const auto * caption = msg.As<CtlBtnMsgText>()) return DrawCost(msg, caption->text);
     FrameCallBaseProc(msg);
@@ -182,9 +182,10 @@ private:
 
 void CAttribRow::OnCreate(FrameParam param) {
     constexpr FrameTipAnchor TIP_BESIDE = FRAME_TIP_RIGHT | FRAME_TIP_BOTTOM;
+    constexpr f32 LEVEL_TIP_OFFSET = 79, DECREASE_TIP_OFFSET = 13, INCREASE_TIP_OFFSET = 46;
     static constexpr UiChild CHILDREN[] = {
-        {CHILD_DECREASE, u"BtnDec", StepProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN},
-        {CHILD_INCREASE, u"BtnInc", StepProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN, IS_INCREASE_BUTTON},
+        {CHILD_DECREASE, u"BtnDec", StepBtnProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN},
+        {CHILD_INCREASE, u"BtnInc", StepBtnProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN, IS_INCREASE_BUTTON},
         {CHILD_LEVEL, u"Level", UiCtlStatValueProc},
         {CHILD_NAME, u"Name", CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE}};
     if (!VERIFY(param.Is<AttribKey>())) return;
@@ -195,9 +196,9 @@ void CAttribRow::OnCreate(FrameParam param) {
     CtlTextSetColor(Child(CHILD_NAME), UI_CREAM);
     CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(ConstAttribGetName(m_key.attribute)));
     SetTip(Child(CHILD_NAME), TIP_NAME, m_key, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM, 0);
-    SetTip(Child(CHILD_LEVEL), TIP_LEVEL, m_key, TIP_BESIDE, 79);
-    SetTip(Child(CHILD_DECREASE), TIP_DECREASE, m_key, TIP_BESIDE, 13);
-    SetTip(Child(CHILD_INCREASE), TIP_INCREASE, m_key, TIP_BESIDE, 46);
+    SetTip(Child(CHILD_LEVEL), TIP_LEVEL, m_key, TIP_BESIDE, LEVEL_TIP_OFFSET);
+    SetTip(Child(CHILD_DECREASE), TIP_DECREASE, m_key, TIP_BESIDE, DECREASE_TIP_OFFSET);
+    SetTip(Child(CHILD_INCREASE), TIP_INCREASE, m_key, TIP_BESIDE, INCREASE_TIP_OFFSET);
     HandleChild(CHILD_DECREASE, &CAttribRow::Decrease);
     HandleChild(CHILD_INCREASE, &CAttribRow::Increase);
     Listen<AttribChanged>(&CAttribRow::OnAttribChanged);

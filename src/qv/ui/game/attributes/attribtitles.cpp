@@ -128,11 +128,12 @@ void CTitleRow::Refresh() {
                       : CharCliTitleFormatPoints(title->flags, title->points);
     CtlProgressSetCodedText(Child(CHILD_BAR), TextEncodeFromCoded(title->label, {{TEXT_CODED1, points}}));
 
+    constexpr bool HAS_RANK = true;
     const TitleTier * tier = CharCliTitleTierGet(title->tier);
     CtlTextSetCodedText(
         Child(CHILD_NAME),
         tier && tier->rank
-            ? CharCliTitleTierName(title->tier, IsPlayerFemale(), true)
+            ? CharCliTitleTierName(title->tier, IsPlayerFemale(), HAS_RANK)
             : TextEncode(TEXT_NO_TIER, {{TEXT_CODED1, TextEncode(ConstTitleGetName(m_title))}}));
 }
 
@@ -147,12 +148,13 @@ bool IsTitleAfter(FrameId a, FrameId b) {
         f32 progress;
         auto operator<=>(const SortKey &) const = default;
     };
+    constexpr u32 CATEGORY_UNRANKED = 2, CATEGORY_NO_TIER = 3;  // lower ones: 0 and TITLE_IN_TENTHS
     const auto getSortKey = [](FrameId row) -> SortKey {
         const TitleRecord * title = CharCliTitleGet(static_cast<u32>(FrameGetUserData(row)));
         const TitleTier * tier = title ? CharCliTitleTierGet(title->tier) : nullptr;
-        if (!tier) return {true, 3, 0, 0};
-        return {!IsComplete(*title), !tier->rank ? 2 : title->flags & TITLE_IN_TENTHS, -i64{tier->rank},
-                -GetProgress(*title).GetFraction()};
+        if (!tier) return {true, CATEGORY_NO_TIER, 0, 0};
+        return {!IsComplete(*title), !tier->rank ? CATEGORY_UNRANKED : title->flags & TITLE_IN_TENTHS,
+                -i64{tier->rank}, -GetProgress(*title).GetFraction()};
     };
     return getSortKey(a) > getSortKey(b);
 }

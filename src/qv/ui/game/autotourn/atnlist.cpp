@@ -89,23 +89,24 @@ const CodedChar * FormatDescription(const Tournament & tournament) {
         {39738, 41564, 39732, 10660, 22078}, {41160, 10666, 22072, 10702, 10690},
         {39732, 22066, 41160, 41564, 10696}, {41564, 10702, 22084, 22072, 39732},
         {22084, 22072, 10678, 41160, 22078}, {39732, 10666, 10690, 10660, 10696}};
-    constexpr TextId TEXT_LIST_OF_THREE{88057};
-    const auto text = [](u32 id) { return TextEncode(TextId{id}); };
+    constexpr TextId TEXT_LIST_OF_THREE{88057}, TEXT_PART_1{76871}, TEXT_PART_2{76873}, TEXT_PART_3{76875};
+    const auto encodeText = [](u32 id) { return TextEncode(TextId{id}); };
     if (tournament.description == TEXT_NONE) return nullptr;
     if (!tournament.isForGuilds)
-        return TextEncode(
-            tournament.description,
-            {{TEXT_CODED1, text(76871)}, {TEXT_CODED2, text(76873)}, {TEXT_CODED3, text(76875)}});
+        return TextEncode(tournament.description, {{TEXT_CODED1, TextEncode(TEXT_PART_1)},
+                                                   {TEXT_CODED2, TextEncode(TEXT_PART_2)},
+                                                   {TEXT_CODED3, TextEncode(TEXT_PART_3)}});
     TimeDesc desc;
     TimeToDesc(TimeSecondsToRealTime(tournament.endTime), &desc);
     const u32 month = static_cast<u32>(desc.month);
     const Maps & maps = MAPS_BY_MONTH[month - 1 < ArrayLength(MAPS_BY_MONTH) ? month - 1 : 0];
-    return TextEncode(tournament.description,
-                      {{TEXT_CODED1, text(maps.first)},
-                       {TEXT_CODED2, TextEncode(TEXT_LIST_OF_THREE, {{TEXT_CODED1, text(maps.fourth)},
-                                                                     {TEXT_CODED2, text(maps.third)},
-                                                                     {TEXT_CODED3, text(maps.second)}})},
-                       {TEXT_CODED3, text(maps.fifth)}});
+    return TextEncode(
+        tournament.description,
+        {{TEXT_CODED1, encodeText(maps.first)},
+         {TEXT_CODED2, TextEncode(TEXT_LIST_OF_THREE, {{TEXT_CODED1, encodeText(maps.fourth)},
+                                                       {TEXT_CODED2, encodeText(maps.third)},
+                                                       {TEXT_CODED3, encodeText(maps.second)}})},
+         {TEXT_CODED3, encodeText(maps.fifth)}});
 }
 
 const CodedChar * FormatTimes(const Tournament & tournament) {
@@ -214,7 +215,7 @@ class CTournamentList final : public UiCtlInstance {
     void SelectTournament(u32 tournament);
     void OnSelected(const ListSelected & selected) { SelectTournament(selected.item); }
     void OnDeselected() { SelectTournament(0); }
-    void OnCloseClicked() { Notify(AtnCloseRequested{}); }
+    void RequestClose() { Notify(AtnCloseRequested{}); }
     void ViewParties() {
         if (m_selectedTournament) Notify(AtnViewRequested{m_selectedTournament});
     }
@@ -240,7 +241,7 @@ void CTournamentList::OnCreate(FrameParam) {
         return first->startTime != second->startTime ? first->startTime > second->startTime
                                                      : first->id > second->id;
     });
-    HandleChild(CHILD_CLOSE, &CTournamentList::OnCloseClicked);
+    HandleChild(CHILD_CLOSE, &CTournamentList::RequestClose);
     HandleChild(CHILD_VIEW_BUTTON, &CTournamentList::ViewParties);
     HandleChild(CHILD_TOURNAMENTS, &CTournamentList::OnSelected);
     HandleChild<ListDeselected>(CHILD_TOURNAMENTS, &CTournamentList::OnDeselected);

@@ -275,8 +275,8 @@ private:
     void AddParty(const PartyRow & row);
     FrameId GetOrCreateList(Group group, Stage stage);
 
-    void OnBack() { Notify(AtnViewRequested{0}); }
-    void OnCloseClicked() { Notify(AtnCloseRequested{}); }
+    void ReturnToList() { Notify(AtnViewRequested{0}); }
+    void RequestClose() { Notify(AtnCloseRequested{}); }
     void OnInstanceSelected(const ListSelected & selected) {
         Notify(AtnViewRequested{m_tournament, selected.item + 1});
     }
@@ -317,8 +317,8 @@ void CPartiesPage::OnCreate(FrameParam) {
     FrameSubclass(
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_NO_PARTIES, UiCtlViewProc, &NO_PARTIES_PAGE),
         UiCtlPanelSkinProc);
-    HandleChild(CHILD_BACK, &CPartiesPage::OnBack);
-    HandleChild(CHILD_CLOSE, &CPartiesPage::OnCloseClicked);
+    HandleChild(CHILD_BACK, &CPartiesPage::ReturnToList);
+    HandleChild(CHILD_CLOSE, &CPartiesPage::RequestClose);
     HandleChild(CHILD_INSTANCES, &CPartiesPage::OnInstanceSelected);
     HandleChild<MenuOpened>(CHILD_SORT, &CPartiesPage::FillSortMenu);
     HandleChild(CHILD_SORT, &CPartiesPage::OnSortChosen);
@@ -340,7 +340,7 @@ void CPartiesPage::Refresh() {
     const Tournament * const tournament = MissionCliGetTournament(m_tournament);
     if (!tournament) {  // the server has removed the tournament
         const bool hasList = FrameIsShown(Child(CHILD_BACK));
-        return hasList ? OnBack() : OnCloseClicked();
+        return hasList ? ReturnToList() : RequestClose();
     }
     const Tournament tournamentCopy = *tournament;
     FrameSend(Child(CHILD_DETAIL), AtnRefresh{});

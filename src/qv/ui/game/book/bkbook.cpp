@@ -7,7 +7,7 @@ static BkBook s_book;
 const BkBook & BkGetBook() { return s_book; }
 void BkSetView(FrameId view) { s_book.view = view; }
 
-void BkOpen(u32 item) {
+void BkSetOpenItem(u32 item) {
     const FrameId view = s_book.view;
     s_book = {.view = view, .item = item, .book = item ? ItemCliGetBook(item) : u32{ITEM_BOOKS}};
     if (s_book.book == ITEM_BOOKS) return;

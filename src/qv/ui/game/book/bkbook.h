@@ -19,7 +19,7 @@ struct BkBook {
     u32 foundPageMask = 0;  // bit flags: the book contains page 1, 2, ...
 };
 const BkBook & BkGetBook();
-void BkOpen(u32 item);  // 0: no book
+void BkSetOpenItem(u32 item);  // 0: no book
 void BkSetView(FrameId view);
 
 struct BkPage {

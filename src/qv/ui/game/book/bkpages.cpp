@@ -128,8 +128,8 @@ private:
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROWS, BkPaperViewProc, &PAGE);
         FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, CHILD_DESCRIPTION, BkTitleProc);
         FrameCreate(Id(), RELAYOUT, CHILD_NAME, BkHeadingProc);
-        for (const FrameId ignoringMouse : {Id(), Child(CHILD_ROWS), CtlViewGetPage(Child(CHILD_ROWS))})
-            FrameIgnoreMouse(ignoringMouse);
+        for (const FrameId frame : {Id(), Child(CHILD_ROWS), CtlViewGetPage(Child(CHILD_ROWS))})
+            FrameIgnoreMouse(frame);
     }
     bool HasTurnableCorner() const override { return m_isRight; }
     void OnLayout(GmDockLayout & layout) override {
@@ -275,7 +275,7 @@ void CRightPage::OnCreate(FrameParam) {
     FrameCreate(Id(), RELAYOUT, CHILD_TITLE, BkTitleProc);
     FrameCreate(Id(), RELAYOUT, CHILD_MISSING, BkTitleProc, TextEncode(TEXT_MISSING));
     FrameCreate(Id(), RELAYOUT, CHILD_NUMBER, BkHeadingProc);
-    for (const FrameId ignoringMouse : {Id(), Child(CHILD_TEXT)}) FrameIgnoreMouse(ignoringMouse);
+    for (const FrameId frame : {Id(), Child(CHILD_TEXT)}) FrameIgnoreMouse(frame);
     Handle<BkSetPage>(&CRightPage::OnSetPage);
     HandleChild(CHILD_INSERT, &CRightPage::OnInsertClicked);
 }

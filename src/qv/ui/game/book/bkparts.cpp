@@ -125,6 +125,8 @@ void BkPaperViewProc(const FrameMsg & msg) {
 
 // --- text
 
+static constexpr bool IGNORES_MOUSE = true, USES_MOUSE = false;
+
 static void HandleTextMsg(const FrameMsg & msg, FrameProc baseProc, u32 textStyle, bool ignoresMouse) {
     if (msg.id == FrameMsgClassQuery::ID) {
         msg.Data<FrameMsgClassQuery>().baseProc = baseProc;
@@ -136,12 +138,14 @@ static void HandleTextMsg(const FrameMsg & msg, FrameProc baseProc, u32 textStyl
     }
     FrameCallBaseProc(msg);
 }
-void BkTextProc(const FrameMsg & msg) { HandleTextMsg(msg, CtlTextMlProc, CONST_STYLE_PAGE, true); }
-void BkTitleProc(const FrameMsg & msg) { HandleTextMsg(msg, CtlTextProc, CONST_STYLE_PAGE_HEADER_1, false); }
-void BkHeadingProc(const FrameMsg & msg) {
-    HandleTextMsg(msg, CtlTextProc, CONST_STYLE_PAGE_HEADER_2, false);
+void BkTextProc(const FrameMsg & msg) { HandleTextMsg(msg, CtlTextMlProc, CONST_STYLE_PAGE, IGNORES_MOUSE); }
+void BkTitleProc(const FrameMsg & msg) {
+    HandleTextMsg(msg, CtlTextProc, CONST_STYLE_PAGE_HEADER_1, USES_MOUSE);
 }
-void BkLabelProc(const FrameMsg & msg) { HandleTextMsg(msg, CtlTextProc, CONST_STYLE_PAGE, false); }
+void BkHeadingProc(const FrameMsg & msg) {
+    HandleTextMsg(msg, CtlTextProc, CONST_STYLE_PAGE_HEADER_2, USES_MOUSE);
+}
+void BkLabelProc(const FrameMsg & msg) { HandleTextMsg(msg, CtlTextProc, CONST_STYLE_PAGE, USES_MOUSE); }
 
 // --- pictures
 

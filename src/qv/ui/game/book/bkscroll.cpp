@@ -153,8 +153,8 @@ private:
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROWS, BkPaperViewProc, &PAGE);
         FrameCreate(Id(), RELAYOUT, CHILD_NAME, BkHeadingProc);
         FrameCreate(Id(), RELAYOUT, CHILD_QUESTION, BkTextProc, TextEncode(TEXT_QUESTION));
-        for (const FrameId ignoringMouse : {Id(), Child(CHILD_ROWS), CtlViewGetPage(Child(CHILD_ROWS))})
-            FrameIgnoreMouse(ignoringMouse);
+        for (const FrameId frame : {Id(), Child(CHILD_ROWS), CtlViewGetPage(Child(CHILD_ROWS))})
+            FrameIgnoreMouse(frame);
     }
     void OnLayout(GmDockLayout & layout) override {
         constexpr f32 PADDING_LEFT = 20, PADDING_RIGHT = 10, FOOTER_HEIGHT = 32;

@@ -34,7 +34,7 @@ public:
 
     u32 CurrentPage() const { return m_currentPage; }
     u32 TurningPage() const { return m_turningPage; }  // the page that becomes visible; NO_PAGE: none
-    f32 Edge() const { return m_pageEdge.value; }
+    f32 EdgeX() const { return m_pageEdge.value; }
     Direction GetDirection() const { return m_direction; }
 
 private:

@@ -90,9 +90,10 @@ void CSheet::OnSetPage(const BkSetPage & msg) {
                   right = BkHolderSetPage(Child(CHILD_RIGHT), isContents ? BkContentsProc : BkRightPageProc);
     const u32 pageCount = BkGetBook().pageCount;
     if (isContents) {
+        constexpr bool IS_LEFT = false, IS_RIGHT = true;
         BkContentsSetRange(left, std::min(1u, pageCount), std::min(FIRST_PAGE_LISTED_RIGHT, pageCount),
-                           false);
-        BkContentsSetRange(right, std::min(FIRST_PAGE_LISTED_RIGHT, pageCount), pageCount, true);
+                           IS_LEFT);
+        BkContentsSetRange(right, std::min(FIRST_PAGE_LISTED_RIGHT, pageCount), pageCount, IS_RIGHT);
     } else {
         FrameSend(left, msg);
         FrameSend(right, msg);
@@ -210,10 +211,10 @@ void CTurningBook::RefreshSheets() {
 
 void CTurningBook::OnTime(const FrameMsgTime & time) {
     if (BkGetBook().book == ITEM_BOOKS) return;
-    const f32 previousEdgeX = m_turner.Edge();
+    const f32 previousEdgeX = m_turner.EdgeX();
     const u32 previousPage = m_turner.CurrentPage();
     PlaySound(m_turner.Tick(time.seconds));
-    if (previousEdgeX != m_turner.Edge() || previousPage != m_turner.CurrentPage()) AssignPages();
+    if (previousEdgeX != m_turner.EdgeX() || previousPage != m_turner.CurrentPage()) AssignPages();
 }
 
 void CTurningBook::AssignPages() {
@@ -227,7 +228,7 @@ void CTurningBook::AssignPages() {
         if (std::exchange(m_pageBySheet[i], sheetPages[i]) != sheetPages[i])
             FrameSend(Child(i), BkSetPage{sheetPages[i]});
         FrameSetDepth(Child(i), i == frontSheet ? -1 : 0);
-        CtlCall(Child(i), &CSheet::SetFold, Fold{m_turner.Edge(), i == frontSheet, m_turner.GetDirection()});
+        CtlCall(Child(i), &CSheet::SetFold, Fold{m_turner.EdgeX(), i == frontSheet, m_turner.GetDirection()});
     }
 }
 

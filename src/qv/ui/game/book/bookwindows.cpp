@@ -32,7 +32,7 @@ private:
     }
     void OnDestroy() override {
         BkSetView(FRAME_NONE);
-        BkOpen(0);
+        BkSetOpenItem(0);
     }
     void OnInsets(FrameMsgInsets & msg) override {  // space for the buttons at the sides of the pages
         constexpr f32 BUTTON_SPACE = 58;
@@ -84,7 +84,7 @@ void CBookWindow::ToggleBook(u32 item, u32 sound) {
 
 void CBookWindow::ShowBook(u32 item, BkChange change) {
     constexpr FrameProc VIEW_PROCS[BOOK_TYPES] = {BkTurningProc, BkScrollProc, BkAlbumProc, BkLetterProc};
-    BkOpen(item);
+    BkSetOpenItem(item);
     if (BkGetBook().book == ITEM_BOOKS) return Close();
     const FrameProc proc = VIEW_PROCS[BkGetBook().type];
     FrameId view = Child(CHILD_VIEW);

@@ -200,6 +200,7 @@ void CPicker::OnSize(const FrameMsgSize & msg) {
 }
 
 void CPicker::OnDraw(const FrameMsgDraw & draw) {
+    constexpr bool IS_SELECTED = true, IS_HOVERED = false;
     if (draw.Has(FRAME_LAYER_BACKGROUND))
         UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_BACKGROUND);
     if (!m_isExpanded) return;
@@ -208,8 +209,8 @@ void CPicker::OnDraw(const FrameMsgDraw & draw) {
             UiArtDraw(Id(), GetHeadRect(i), SKIN_PANEL_WELL, FRAME_LAYER_BACKGROUND_2);
     // A layer of its own: within one layer, the drawing order is undefined.
     if (draw.Has(FRAME_LAYER_BACKGROUND_3))
-        UiArtDrawHighlight(Id(), GetCellRect(m_highlight.value, MAX_GROWTH), FRAME_LAYER_BACKGROUND_3, true,
-                           false);
+        UiArtDrawHighlight(Id(), GetCellRect(m_highlight.value, MAX_GROWTH), FRAME_LAYER_BACKGROUND_3,
+                           IS_SELECTED, IS_HOVERED);
 }
 
 void CPicker::OnNotify(const FrameNotifyMsg & notify) {

@@ -37,7 +37,7 @@ protected:
         if (msg.isShown && Child(CHILD_CARDS)) UiCardSelectFadeIn(Child(CHILD_CARDS));
     }
     void OnCardChosen(const CardChosen & chosen) {
-        OnCardSelected(chosen.card);
+        ApplySelectedCard(chosen.card);
         if (chosen.isDouble && !IsDestroyed()) Notify(PageDone{});
     }
     void BeginCards(const UiCardSelectParams & params) {
@@ -52,7 +52,7 @@ protected:
         UiCardSelectSetLabel(Child(CHILD_CARDS), m_cardCount++, TextEncode(label), isVertical);
     }
     virtual void CreateCards() = 0;
-    virtual void OnCardSelected(u32 card) = 0;
+    virtual void ApplySelectedCard(u32 card) = 0;
 
     CrContext * m_context = nullptr;
     u32 m_cardCount = 0;  // number of cards
@@ -106,7 +106,8 @@ class CChapterPage final : public CCardPage {
         HandleChild(CHILD_CARDS, &CChapterPage::ShowOffer);
     }
     void CreateCards() override {
-        static constexpr UiCardSelectParams CARD_PARAMS = {{0.5f, 0.5f}, 0, 0.5f, 5};
+        static constexpr UiCardSelectParams CARD_PARAMS = {
+            .card = {0.5f, 0.5f}, .trackNear = 0, .trackFar = 0.5f, .visibleCards = 5};
         const u32 ownedMask = m_context->IsPvp() ? MissionCliGetPvpChapters() : MissionCliGetPvmChapters();
         BeginCards(CARD_PARAMS);
         u32 newestOwned = 0;
@@ -119,7 +120,7 @@ class CChapterPage final : public CCardPage {
         UiCardSelectSelect(Child(CHILD_CARDS), newestOwned - 1);
         m_context->SetChapter(newestOwned);
     }
-    void OnCardSelected(u32 card) override { m_context->SetChapter(card + 1); }
+    void ApplySelectedCard(u32 card) override { m_context->SetChapter(card + 1); }
     void ShowOffer(const CardRefused & refused) {
         DestroyChild(CHILD_OFFER);
         FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_OFFER,
@@ -180,7 +181,7 @@ class CProfessionPage final : public CCardPage {
                                                1u << TEXT_CHINESE_SIMPLIFIED | 1u << TEXT_JAPANESE;
         FrameShow(Child(CHILD_NAME), HARD_TO_READ_LANGUAGES >> language & 1);
     }
-    void OnCardSelected(u32 card) override {
+    void ApplySelectedCard(u32 card) override {
         if (VERIFY(card < m_professions.size())) m_context->SetProfession(m_professions[card]);
     }
     void OnProfessionChanged() {
@@ -222,7 +223,8 @@ private:
     }
     void OnDestroy() override { UiCharModelReleaseLightRef(); }
     void CreateCards() override {
-        static constexpr UiCardSelectParams CARD_PARAMS = {{0.4f, 0.8f}, -0.2f, 0, 4};
+        static constexpr UiCardSelectParams CARD_PARAMS = {
+            .card = {0.4f, 0.8f}, .trackNear = -0.2f, .trackFar = 0, .visibleCards = 4};
         constexpr TextId SEX_TEXTS[] = {TextId{421}, TextId{420}};
         BeginCards(CARD_PARAMS);
         for (u32 sex = 0; sex < 2; ++sex) {
@@ -234,7 +236,7 @@ private:
         UiCardSelectSelect(Child(CHILD_CARDS), m_context->Sex());
         EquipFigures();
     }
-    void OnCardSelected(u32 card) override { m_context->SetSex(card); }
+    void ApplySelectedCard(u32 card) override { m_context->SetSex(card); }
     void EquipFigures() {
         const u32 chapter = std::max(m_context->Chapter(), 1u);
         for (u32 sex = 0; sex < 2; ++sex) {

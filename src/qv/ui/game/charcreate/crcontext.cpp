@@ -73,11 +73,11 @@ void CrContext::SetAppearanceSlot(CharAppearance slot, u32 value) {
 // --- steps ------------------------------------------------------------------------------------------------
 
 void CrContext::PlayProfessionMusic() const {
-    constexpr i32 MODE = 4;
-    constexpr u32 TRACKS[CHAR_PROFESSIONS] = {0,          0xBD8403A2, 0xBFC032E8, 0x84342CB6,
-                                              0x4362D1C8, 0xC7B94686, 0x57339EEC, 0xA068CDB1,
-                                              0xD22A5138, 0xBD6A64DC, 0xBEC4444D};
-    SndSetMusic(MODE, static_cast<i32>(TRACKS[m_profession]));
+    constexpr i32 MUSIC_MODE = 4;
+    constexpr u32 MUSIC_TRACKS[CHAR_PROFESSIONS] = {0,          0xBD8403A2, 0xBFC032E8, 0x84342CB6,
+                                                    0x4362D1C8, 0xC7B94686, 0x57339EEC, 0xA068CDB1,
+                                                    0xD22A5138, 0xBD6A64DC, 0xBEC4444D};
+    SndSetMusic(MUSIC_MODE, static_cast<i32>(MUSIC_TRACKS[m_profession]));
 }
 
 void CrContext::SetStep(CrStep step) {

@@ -57,7 +57,8 @@ private:
         AddNewLine(line.channel, ChatGetLine(line));
     }
     void AddNewLine(ChatChannel channel, const CodedChar * text) {
-        AddLine(channel, text, TimeGetRealTime(), false);
+        constexpr bool IS_EXPIRED = false;
+        AddLine(channel, text, TimeGetRealTime(), IS_EXPIRED);
     }
     void OnPrefFlag(const PrefMsgFlag & pref);
 

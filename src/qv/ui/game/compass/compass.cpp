@@ -392,15 +392,15 @@ void CCompass::OnDrop(FrameMsgDrop & drop) {
     if (drop.type != COMPASS_DRAG) return;
     drop.result = DROP_ACCEPTED;
     const CompassHit hit = CompassCanCommand() ? m_flags->HitTest(drop.point, m_view.Size()) : CompassHit{};
-    const u32 active = m_activeFlag;
+    const u32 draggedFlag = m_activeFlag;
     if (hit.isClear || drop.isDouble) {
         CompassFlagRemove(hit.isClear ? COMPASS_ALL_FLAGS : hit.button);
         return SetActiveFlag(COMPASS_NO_FLAG);
     }
     if (hit.button < COMPASS_FLAGS) {  // Restarts the drag for another flag.
         m_activeFlag = COMPASS_NO_FLAG;
-        return SetActiveFlag(hit.button != active && CompassFlagIsAvailable(hit.button) ? hit.button
-                                                                                        : COMPASS_NO_FLAG);
+        return SetActiveFlag(
+            hit.button != draggedFlag && CompassFlagIsAvailable(hit.button) ? hit.button : COMPASS_NO_FLAG);
     }
     MapMarker marker;
     if (CharCliMarkerGet(m_markers.FindAtFramePoint(m_view, drop.point), &marker))

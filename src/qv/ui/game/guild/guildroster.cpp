@@ -362,14 +362,15 @@ void CRoster::UpdateInviteRows() {
     const bool isObserver = MissionCliIsObserver();
     const bool canInvite = GuildCliGetPlayerRank() >= GUILD_OFFICER && !isObserver;
     for (const u32 rank : {GUILD_GUEST, GUILD_INVITED}) {
-        const u32 row = rank == GUILD_INVITED;
+        const u32 rowIndex = rank == GUILD_INVITED;
         const bool allowsInvites = rank == GUILD_GUEST || GuildCliGetStatus(0) >= GUILD_STATUS_HALL;
         const u32 hint = isObserver      ? 0
-                         : !canInvite    ? HINTS_NO_PERMISSION[row]
-                         : allowsInvites ? INVITE_HINTS[row]
+                         : !canInvite    ? HINTS_NO_PERMISSION[rowIndex]
+                         : allowsInvites ? INVITE_HINTS[rowIndex]
                                          : HINT_NO_HALL;
-        GuildListUpdateInviteRows(GetList(), MakeGroupDesc(rank),
-                                  {hint, canInvite, canInvite && allowsInvites ? &REQUESTS[row] : nullptr});
+        GuildListUpdateInviteRows(
+            GetList(), MakeGroupDesc(rank),
+            {hint, canInvite, canInvite && allowsInvites ? &REQUESTS[rowIndex] : nullptr});
     }
 }
 

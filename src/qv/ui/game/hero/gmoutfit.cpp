@@ -66,6 +66,8 @@ bool GmOutfitFade::OnTimer(FrameId owner, u32 timer, f32 seconds) {
 
 namespace {
 
+constexpr bool IS_IMMEDIATE = true, IS_GRADUAL = false;  // how a doll changes
+
 class CPortrait final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
@@ -75,15 +77,16 @@ public:
 
     void SetSelected(bool isSelected) {
         if (!CtlSetIfChanged(&m_isSelected, isSelected)) return;
-        GmDollSetBackgroundColor(Id(), m_isSelected ? PORTRAIT_COLOR_SELECTED : PORTRAIT_COLOR, false);
+        GmDollSetBackgroundColor(Id(), m_isSelected ? PORTRAIT_COLOR_SELECTED : PORTRAIT_COLOR, IS_GRADUAL);
         FrameSetDepth(Id(), m_isSelected);
         FrameContentClear(Id());
     }
 
 private:
     void OnCreate(FrameParam) override {
-        GmDollSetBackgroundColor(Id(), PORTRAIT_COLOR, true);
-        GmDollSetCamera(Id(), false, false, DOLL_VIEW_BODY);
+        constexpr bool CAN_TURN = false, HAS_CURSOR = false;
+        GmDollSetBackgroundColor(Id(), PORTRAIT_COLOR, IS_IMMEDIATE);
+        GmDollSetCamera(Id(), CAN_TURN, HAS_CURSOR, DOLL_VIEW_BODY);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {84, 84};
@@ -133,7 +136,7 @@ public:
         for (; GetPortrait(index); ++index) CtlFrameListRemoveItem(Child(CHILD_LIST), index);
         for (u32 i = 0; i < m_portraits.count; ++i) {
             m_portraits.setAppearance(GetPortrait(i), i, m_portraits.data);
-            GmDollSetView(GetPortrait(i), DOLL_VIEW_FITTED, true);
+            GmDollSetView(GetPortrait(i), DOLL_VIEW_FITTED, IS_IMMEDIATE);
         }
         m_fade.Start(Id(), TIMER_FADE);
         ApplyFade();

@@ -109,8 +109,8 @@ private:
         return {dollWidth, ASPECT_RATIO * dollWidth};
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        const Coord2f doll = GetDollSize(msg.limit.x);
-        msg.size = {doll.x * static_cast<f32>(CountDolls()), doll.y};
+        const Coord2f dollSize = GetDollSize(msg.limit.x);
+        msg.size = {dollSize.x * static_cast<f32>(CountDolls()), dollSize.y};
     }
     void OnSize(const FrameMsgSize & msg) override {
         const Coord2f size = GetDollSize(msg.size.x);

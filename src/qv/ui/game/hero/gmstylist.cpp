@@ -48,6 +48,8 @@ class CStylist final : public UiCtlInstance {
         KEEP_VISIBLE,
         FADE_IN,
     };
+    static constexpr bool IS_IMMEDIATE = true, IS_GRADUAL = false;  // how the preview changes
+    static constexpr bool SCROLLS_TO = true;
     enum Timer : u32 {
         TIMER_FADE
     };
@@ -94,7 +96,8 @@ class CStylist final : public UiCtlInstance {
         if (!selected) return;
         SelectValue(notify.childCode - CHILD_PICKERS, selected->item);
         ShowPreview();
-        if (std::exchange(m_isZoomedOut, false)) GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_FITTED, false);
+        if (std::exchange(m_isZoomedOut, false))
+            GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_FITTED, IS_GRADUAL);
     }
     void OnHeightChanged(const SliderChanged & height) {
         constexpr u32 MEDIUM_HEIGHT = 8, VIEW_WHOLE_BODY = 6;
@@ -102,7 +105,7 @@ class CStylist final : public UiCtlInstance {
                                                  static_cast<u32>(height.value) + MEDIUM_HEIGHT);
         ShowPreview(KEEP_VISIBLE);
         m_isZoomedOut = true;  // a change of height is not visible in a close-up
-        GmDollSetView(Child(CHILD_PREVIEW), VIEW_WHOLE_BODY, false);
+        GmDollSetView(Child(CHILD_PREVIEW), VIEW_WHOLE_BODY, IS_GRADUAL);
     }
     void ToggleSex() {
         m_newAppearance =
@@ -113,7 +116,7 @@ class CStylist final : public UiCtlInstance {
     void OnOutfitChanged() { ShowPreview(); }
     void Randomize() {
         for (u32 picker = 0; picker < ArrayLength(PICKER_SLOTS); ++picker)
-            SelectValue(picker, RandomRange(0, CountValues(PICKER_SLOTS[picker])), true);
+            SelectValue(picker, RandomRange(0, CountValues(PICKER_SLOTS[picker])), SCROLLS_TO);
         ShowPreview();
     }
 
@@ -160,6 +163,7 @@ class CStylist final : public UiCtlInstance {
 void CStylist::OnCreate(FrameParam) {
     constexpr TextId TEXT_MAKEOVERS_LEFT{87540}, TEXT_NO_MAKEOVERS{87739};
     constexpr u32 GREY = 0xFF808080, MEDIUM_HEIGHT = 8, HEIGHT_MASK = 15;
+    constexpr bool CAN_TURN = true, HAS_CURSOR = true;
     if (!CreateChildren(CHILDREN, u"GmView-Hair")) return;
     m_originalAppearance = m_newAppearance = GmOutfitGetOwnAppearance();
     const u32 makeovers = AcctCliFeatureGetAvailable(FEATURE_MAKEOVER),
@@ -169,9 +173,9 @@ void CStylist::OnCreate(FrameParam) {
         makeovers || fullMakeovers
             ? TextEncode(TEXT_MAKEOVERS_LEFT, {{TEXT_NUM1, makeovers}, {TEXT_NUM2, fullMakeovers}})
             : TextEncode(TEXT_NO_MAKEOVERS));
-    GmDollSetBackgroundColor(Child(CHILD_PREVIEW), GREY, true);
-    GmDollSetCamera(Child(CHILD_PREVIEW), true, true, DOLL_VIEW_FITTED);
-    GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_FITTED, true);
+    GmDollSetBackgroundColor(Child(CHILD_PREVIEW), GREY, IS_IMMEDIATE);
+    GmDollSetCamera(Child(CHILD_PREVIEW), CAN_TURN, HAS_CURSOR, DOLL_VIEW_FITTED);
+    GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_FITTED, IS_IMMEDIATE);
     CtlSliderSetValue(Child(CHILD_HEIGHT),
                       static_cast<i32>((GetValue(CHAR_APPEARANCE_HEIGHT) + MEDIUM_HEIGHT) & HEIGHT_MASK));
     HandleChild(CHILD_APPLY, &CStylist::ConfirmChange);
@@ -193,7 +197,7 @@ void CStylist::FillPickers() {
                                                                 GetValue(CHAR_APPEARANCE_SEX))};
         GmPortraitsSet(Child(CHILD_PICKERS + i), {CountValues(PICKER_SLOTS[i]), SetPortraitAppearance,
                                                   reinterpret_cast<uptr>(&m_pickers[i])});
-        SelectValue(i, GetValue(PICKER_SLOTS[i]), true);
+        SelectValue(i, GetValue(PICKER_SLOTS[i]), SCROLLS_TO);
     }
 }
 

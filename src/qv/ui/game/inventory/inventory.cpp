@@ -61,7 +61,7 @@ private:
     }
     void SetOpenBag(u32 bag);
     void ShowBag(u32 bag);
-    void OpenBagByPlayer(u32 bag) {
+    void OpenRequestedBag(u32 bag) {
         if (bag != BAG_EQUIPMENT) Notify(GmInventoryBagRequested{});
         ShowBag(bag);
     }
@@ -81,7 +81,7 @@ private:
         if (notify.childCode < CARRIED_BAGS && notify.Is<DragEnded>()) DestroyHiddenBags();
         if (notify.Is<WeaponSetsRequested>() || notify.Is<PvpItemsRequested>()) Forward(notify);
     }
-    void OnBagChosen(const BagChosen & chosen) { OpenBagByPlayer(chosen.bag); }
+    void OnBagChosen(const BagChosen & chosen) { OpenRequestedBag(chosen.bag); }
     void OnBagHeldOver(const BagHeldOver & held);
     void OnAgentChosen(const AgentChosen & chosen) { ShowAgent(chosen.agent); }
     void ShowAgent(u32 agent);
@@ -176,7 +176,7 @@ void CInventory::OnKeyDown(const FrameMsgKeyDown & msg) {
     const u32 bag = msg.key.key - CONST_KEY_BAG1;
     if (bag >= BAG_KEYS) return;
     SkipBase();
-    if (ItemCliGetBagContainer(bag)) OpenBagByPlayer(bag);
+    if (ItemCliGetBagContainer(bag)) OpenRequestedBag(bag);
 }
 
 // --- character or hero

@@ -33,28 +33,28 @@ enum ChildCode : u32 {
     CHILD_TEMPLATES,
     CHILD_FIRST_DISPLAY,
 };
-constexpr u32 SlotCode(u32 slot) { return CHILD_FIRST_SLOT + slot; }
-constexpr u32 DisplayCode(u32 piece) { return CHILD_FIRST_DISPLAY + piece; }
+constexpr u32 SlotChildCode(u32 slot) { return CHILD_FIRST_SLOT + slot; }
+constexpr u32 DisplayChildCode(u32 piece) { return CHILD_FIRST_DISPLAY + piece; }
 constexpr u32 PIECES[DISPLAY_PIECES] = {DISPLAY_CAPE, DISPLAY_HEAD, DISPLAY_COSTUME, DISPLAY_COSTUME_HEAD};
 constexpr u32 PLAIN_BUTTON = CTLBTN_STYLE_PLAIN;
 constexpr UiChild CHILDREN[] = {
     {CHILD_DOLL, u"Doll", GmAgentDollProc},
-    {SlotCode(EQUIP_MAIN_HAND), u"PrimaryHand", InvSlotProc},
-    {SlotCode(EQUIP_OFF_HAND), u"SecondaryHand", InvSlotProc},
-    {SlotCode(EQUIP_CHEST), u"ChestArmor", InvSlotProc},
-    {SlotCode(EQUIP_LEGS), u"LegArmor", InvSlotProc},
-    {SlotCode(EQUIP_HEAD), u"Helm", InvSlotProc},
-    {SlotCode(EQUIP_FEET), u"Boots", InvSlotProc},
-    {SlotCode(EQUIP_HANDS), u"Gloves", InvSlotProc},
-    {SlotCode(EQUIP_COSTUME), u"Costume1", InvSlotProc},
-    {SlotCode(EQUIP_COSTUME_HEAD), u"Costume2", InvSlotProc},
+    {SlotChildCode(EQUIP_MAIN_HAND), u"PrimaryHand", InvSlotProc},
+    {SlotChildCode(EQUIP_OFF_HAND), u"SecondaryHand", InvSlotProc},
+    {SlotChildCode(EQUIP_CHEST), u"ChestArmor", InvSlotProc},
+    {SlotChildCode(EQUIP_LEGS), u"LegArmor", InvSlotProc},
+    {SlotChildCode(EQUIP_HEAD), u"Helm", InvSlotProc},
+    {SlotChildCode(EQUIP_FEET), u"Boots", InvSlotProc},
+    {SlotChildCode(EQUIP_HANDS), u"Gloves", InvSlotProc},
+    {SlotChildCode(EQUIP_COSTUME), u"Costume1", InvSlotProc},
+    {SlotChildCode(EQUIP_COSTUME_HEAD), u"Costume2", InvSlotProc},
     {CHILD_CAPE, u"Cape", InvSlotProc},
     {CHILD_WEAPON_SETS, u"ConfigEquipSets", UiCtlBtnProc, TextId{1160}, PLAIN_BUTTON, UI_BTN_LIGHT},
     {CHILD_GOLD, u"Gold", GmGoldProc, TEXT_EMPTY, GM_GOLD_OF_CHARACTER | GM_GOLD_LEFT},
-    {DisplayCode(DISPLAY_CAPE), u"VisCape", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[0]},
-    {DisplayCode(DISPLAY_HEAD), u"VisHelm", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[1]},
-    {DisplayCode(DISPLAY_COSTUME), u"VisCostume1", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[2]},
-    {DisplayCode(DISPLAY_COSTUME_HEAD), u"VisCostume2", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[3]},
+    {DisplayChildCode(DISPLAY_CAPE), u"VisCape", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[0]},
+    {DisplayChildCode(DISPLAY_HEAD), u"VisHelm", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[1]},
+    {DisplayChildCode(DISPLAY_COSTUME), u"VisCostume1", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[2]},
+    {DisplayChildCode(DISPLAY_COSTUME_HEAD), u"VisCostume2", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[3]},
     {CHILD_TEMPLATES, u"SaveLoad", TmplMenuProc},
     // Must be last: only for PvP.
     {CHILD_PVP_ITEMS, u"PvpItem", UiCtlBtnProc, TextId{50515}, PLAIN_BUTTON, UI_BTN_LIGHT},
@@ -110,7 +110,7 @@ void CInvEquipment::OnCreate(FrameParam) {
                          FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT);
     FrameShow(Child(CHILD_TEMPLATES), CharCliPlayerIsPvp());
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
-        InvSlotSetEquipMask(Child(SlotCode(slot)), 1u << slot);
+        InvSlotSetEquipMask(Child(SlotChildCode(slot)), 1u << slot);
         RefreshSlot(slot);
     }
     RefreshCape();
@@ -118,9 +118,10 @@ void CInvEquipment::OnCreate(FrameParam) {
 
 void CInvEquipment::SetAgent(u32 agent) {
     if (!CtlSetIfChanged(&m_agent, agent)) return;
-    for (const u32 code : {u32{CHILD_WEAPON_SETS}, u32{CHILD_GOLD}, u32{CHILD_CAPE}, SlotCode(EQUIP_COSTUME),
-                           SlotCode(EQUIP_COSTUME_HEAD), DisplayCode(DISPLAY_HEAD),
-                           DisplayCode(DISPLAY_COSTUME), DisplayCode(DISPLAY_COSTUME_HEAD)})
+    for (const u32 code :
+         {u32{CHILD_WEAPON_SETS}, u32{CHILD_GOLD}, u32{CHILD_CAPE}, SlotChildCode(EQUIP_COSTUME),
+          SlotChildCode(EQUIP_COSTUME_HEAD), DisplayChildCode(DISPLAY_HEAD),
+          DisplayChildCode(DISPLAY_COSTUME), DisplayChildCode(DISPLAY_COSTUME_HEAD)})
         FrameShow(Child(code), !IsHero());
     RefreshCape();
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) RefreshSlot(slot);
@@ -131,7 +132,7 @@ void CInvEquipment::SetAgent(u32 agent) {
 
 void CInvEquipment::RefreshSlot(u32 slot) {
     const u32 inventory = GmItemAgentGetInventory(m_agent);
-    const FrameId frame = Child(SlotCode(slot));
+    const FrameId frame = Child(SlotChildCode(slot));
     const bool isWeapon = (1u << slot & EQUIP_MASK_WEAPONS) != 0;
     bool isActive = true;
     const u32 item = inventory ? ItemCliInventoryGetEquipped(inventory, slot, &isActive) : 0;
@@ -148,7 +149,7 @@ void CInvEquipment::RefreshSlot(u32 slot) {
 void CInvEquipment::RefreshSlotsWithItem(u32 item) {
     const u32 inventory = GmItemAgentGetInventory(m_agent);
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot)
-        if (InvSlotGetItem(Child(SlotCode(slot))) == item ||
+        if (InvSlotGetItem(Child(SlotChildCode(slot))) == item ||
             (inventory && ItemCliInventoryGetEquipped(inventory, slot, nullptr) == item))
             RefreshSlot(slot);
 }
@@ -161,7 +162,7 @@ void CInvEquipment::RefreshCape() {
     const CodedChar * const tip = TextEncode(hasCape ? TEXT_CAPE : TEXT_NO_CAPE);
     InvSlotSetKind(Child(CHILD_CAPE), hasCape ? INV_SLOT_CAPE : INV_SLOT_NO_CAPE);
     UiTipSet(Child(CHILD_CAPE), tip);
-    FrameShow(Child(DisplayCode(DISPLAY_CAPE)), hasCape && !IsHero());
+    FrameShow(Child(DisplayChildCode(DISPLAY_CAPE)), hasCape && !IsHero());
 }
 
 void CInvEquipment::OnNotify(const FrameNotifyMsg & notify) {
