@@ -31,17 +31,19 @@ static bool IsOnMarker(const MapPoint & flag, const CGmMapCamera & camera) {
 }
 
 void CGmMapFlagLayer::Draw(const Rect2f & visible) {
-    constexpr f32 ICON_RADIUS = 16, CELL_WIDTH = 0.25f;
+    constexpr f32 ICON_RADIUS = 16, CELL_WIDTH = 0.25f, CELL_HEIGHT = 0.5f;
+    constexpr u32 WHITE = 0xFFFFFFFF;
     for (u32 flag = 0; flag < COMPASS_BUTTONS; ++flag) {
         if (!CompassFlagIsPlaced(flag)) continue;
         const MapPoint flagPosition = CompassFlagGetPoint(flag);
         const Coord2f point = Camera().WorldToMap({flagPosition.x, flagPosition.y});
-        const f32 u = CELL_WIDTH * static_cast<f32>(flag), v = IsOnMarker(flagPosition, Camera()) ? 0.5f : 0;
+        const f32 u = CELL_WIDTH * static_cast<f32>(flag),
+                  v = IsOnMarker(flagPosition, Camera()) ? CELL_HEIGHT : 0;
         // The flag's foot is on the point. On a marker, a ring around it is drawn instead, centred on the point.
         const f32 unitSize = 1 / Camera().Zoom(), anchorScale = v ? 0 : unitSize;
         m_flags.Add(
             {point.x - anchorScale * COMPASS_FLAG_ANCHOR.x, -point.y - anchorScale * COMPASS_FLAG_ANCHOR.y},
-            ICON_RADIUS * unitSize, 0xFFFFFFFF, {u, v, u + CELL_WIDTH, v + 0.5f});
+            ICON_RADIUS * unitSize, WHITE, {u, v, u + CELL_WIDTH, v + CELL_HEIGHT});
     }
     m_flags.UpdateModel();
     MapScene(visible).Draw(m_flags.Model());

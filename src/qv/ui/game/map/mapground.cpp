@@ -46,8 +46,11 @@ void GmMapGround::BuildParchment() {
                      : GrTextureCreateSolid(BLACK);
             materials.push_back(FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS));
         }
-    m_parchment =
-        BuildTileModel({GetPlaneRect(m_world), m_world.parchments, m_world.parchmentSize, true}, materials);
+    m_parchment = BuildTileModel({.rect = GetPlaneRect(m_world),
+                                  .tiles = m_world.parchments,
+                                  .texels = m_world.parchmentSize,
+                                  .isOverlapping = true},
+                                 materials);
 }
 
 void GmMapGround::BuildSatellite() {
@@ -64,7 +67,11 @@ void GmMapGround::BuildSatellite() {
             m_satelliteTiles.push_back(std::move(tile));
         }
     UpdateAlpha({0, 0, m_satelliteTexels.x, m_satelliteTexels.y});
-    m_satellite = BuildTileModel({GetPlaneRect(m_world), m_world.satellites, m_tileTexels, false}, materials);
+    m_satellite = BuildTileModel({.rect = GetPlaneRect(m_world),
+                                  .tiles = m_world.satellites,
+                                  .texels = m_tileTexels,
+                                  .isOverlapping = false},
+                                 materials);
 }
 
 // --- Explored area ----------------------------------------------------------------------------------

@@ -57,17 +57,18 @@ static HGrModel BuildTiles(u32 file) {
     if (format == GR_FORMAT_DXT1) {
         const Coord2u tiles = {(dims.x + TILE_TEXELS - 1) / TILE_TEXELS,
                                (dims.y + TILE_TEXELS - 1) / TILE_TEXELS};
-        std::vector<MapMaterial> owners;
+        std::vector<MapMaterial> materialOwners;
         std::vector<HGrMaterial> materials;
         for (u32 y = 0; y < tiles.y; ++y)
             for (u32 x = 0; x < tiles.x; ++x) {
                 const MapTexture texture = CutTile(image, dims, {x, y});
-                owners.push_back(FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS));
-                materials.push_back(owners.back());
+                materialOwners.push_back(FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS));
+                materials.push_back(materialOwners.back());
             }
         const Rect2f rect = {0, -static_cast<f32>(tiles.y * TILE_TEXELS),
                              static_cast<f32>(tiles.x * TILE_TEXELS), 0};
-        model = GmMapBuildTileGrid({rect, tiles, TILE_TEXELS, false}, materials.data());
+        model = GmMapBuildTileGrid(
+            {.rect = rect, .tiles = tiles, .texels = TILE_TEXELS, .isOverlapping = false}, materials.data());
     }
     GrImageFree(image);
     return model;

@@ -75,6 +75,7 @@ void CGmMapMarkerLayer::BuildSprites(f32 zoom) {
 
 void CGmMapMarkerLayer::Draw(const Rect2f & visible) {
     constexpr f32 ICON_RADIUS = 16;
+    constexpr u32 WHITE = 0xFFFFFFFF;
     const f32 zoom = Camera().Zoom();
     const MapScene scene(visible);
     MapMarker followedMarker;
@@ -82,7 +83,7 @@ void CGmMapMarkerLayer::Draw(const Rect2f & visible) {
     if (zoom != m_spriteZoom) BuildSprites(zoom);
     if (const u32 marker = AvGetFocusMarker(); marker && CharCliMarkerGet(marker, &followedMarker)) {
         const Coord2f point = Camera().WorldToMap({followedMarker.point.x, followedMarker.point.y});
-        m_glow.Add({point.x, -point.y}, ICON_RADIUS / zoom, 0xFFFFFFFF);
+        m_glow.Add({point.x, -point.y}, ICON_RADIUS / zoom, WHITE);
         m_glow.UpdateModel();
         scene.Draw(m_glow.Model());
     }

@@ -43,7 +43,8 @@ const CodedChar * VnTab::GetTooExpensiveText(const CodedChar * name, u32 price) 
 }
 
 const CodedChar * VnTab::GetErrorText(u32 error) {
-    constexpr TextId DEFAULT_TEXT{1084};
+    constexpr TextId TEXT_FAILED{1084}, TEXT_ACCOUNT_NAME_NOT_ALLOWED{58770},
+        TEXT_GUILD_NAME_NOT_ALLOWED{1033};
     static constexpr struct {
         VendorError error;
         TextId text;
@@ -62,9 +63,11 @@ const CodedChar * VnTab::GetErrorText(u32 error) {
                  {VENDOR_NO_POINTS, TextId{1090}},
                  {VENDOR_RANK_TOO_LOW, TextId{1092}},
                  {VENDOR_NO_CHAPTER, TextId{1093}}};
-    if (error == VENDOR_BAD_NAME && m_service == SERVICE_ACCOUNT_NAME) return TextEncode(TextId{58770});
-    if (error == VENDOR_BAD_NAME && m_service == SERVICE_GUILD_REGISTER) return TextEncode(TextId{1033});
+    if (error == VENDOR_BAD_NAME && m_service == SERVICE_ACCOUNT_NAME)
+        return TextEncode(TEXT_ACCOUNT_NAME_NOT_ALLOWED);
+    if (error == VENDOR_BAD_NAME && m_service == SERVICE_GUILD_REGISTER)
+        return TextEncode(TEXT_GUILD_NAME_NOT_ALLOWED);
     for (const auto & row : TEXTS)
         if (row.error == error) return TextEncode(row.text);
-    return TextEncode(DEFAULT_TEXT);
+    return TextEncode(TEXT_FAILED);
 }

@@ -193,7 +193,7 @@ public:
 
 private:
     void OnCreate(FrameParam param) override {
-        constexpr TextId TEXT_HELP_14{99907};
+        constexpr TextId TEXT_HELP_COLLECTIBLES{99907};
         if (!VERIFY(param.Is<ServiceOffer>())) return;
         const u32 trader = param.As<ServiceOffer>()->trader;
         m_hasProfessions = trader == TRADER_RUNES;
@@ -202,7 +202,7 @@ private:
         if (!CreateChildren(buttons.data(), buttons.size(), nullptr)) return;
         CTrader::OnCreate(param);
         if (!IsDestroyed() && trader == TRADER_KIND_14)
-            CtlTextSetCodedText(Child(CHILD_HELP), TextEncode(TEXT_HELP_14));
+            CtlTextSetCodedText(Child(CHILD_HELP), TextEncode(TEXT_HELP_COLLECTIBLES));
     }
     void OnPricesReceived(const ServiceGoods & goods) override {
         CancelQuote();

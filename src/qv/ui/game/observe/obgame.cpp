@@ -13,14 +13,14 @@
 #include "qv/ui/shared/uitabard.h"
 #include "qv/ui/uiart.h"
 
-static constexpr TextId TEXT_NO_TEAM{834}, TEXT_TEAMS{835};
+static constexpr TextId TEXT_ANY_OPPONENT{834}, TEXT_TEAMS{835};
 static constexpr u32 ICON_NONE = ~0u;
 
 static const CodedChar * FormatTeams(const ObserveGame & game) {
     if (!game.teamCount) return TextEncode(TEXT_EMPTY);
-    return TextEncode(TEXT_TEAMS,
-                      {{TEXT_CODED1, game.teams[0].name},
-                       {TEXT_CODED2, game.teamCount > 1 ? game.teams[1].name : TextEncode(TEXT_NO_TEAM)}});
+    return TextEncode(
+        TEXT_TEAMS, {{TEXT_CODED1, game.teams[0].name},
+                     {TEXT_CODED2, game.teamCount > 1 ? game.teams[1].name : TextEncode(TEXT_ANY_OPPONENT)}});
 }
 
 static u32 GetIcon(const ObserveGame & game) {
@@ -134,7 +134,8 @@ private:
     void RefreshTeam(u32 teamIndex, const ObserveTeam * team) {
         constexpr u32 NO_TEAM = 7;
         const u32 teamColor = team ? team->color : 0;
-        CtlTextMlSetCodedText(Child(CHILD_TEAM + teamIndex), team ? team->name : TextEncode(TEXT_NO_TEAM));
+        CtlTextMlSetCodedText(Child(CHILD_TEAM + teamIndex),
+                              team ? team->name : TextEncode(TEXT_ANY_OPPONENT));
         CtlTextMlSetColor(Child(CHILD_TEAM + teamIndex),
                           teamColor ? ConstColorGetTeamColorLight(teamColor) : UI_OFF_WHITE);
         UiCtlTabardSet(Child(CHILD_TABARD + teamIndex),

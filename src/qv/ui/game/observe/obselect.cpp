@@ -32,13 +32,13 @@ u32 GetGroup(const ObserveGame & game) {
     return game.event ? GROUP_OTHER_EVENT : GROUP_OPEN;
 }
 const CodedChar * FormatGroupName(const ObserveGame & game) {
-    constexpr TextId TEXT_EVENT{2670}, TEXT_OTHERS{26901};
+    constexpr TextId TEXT_UNNAMED_EVENT{2670}, TEXT_OTHER_MATCHES{26901};
     const u32 group = GetGroup(game);
-    if (group == GROUP_UNKNOWN) return TextEncode(TEXT_OTHERS);
+    if (group == GROUP_UNKNOWN) return TextEncode(TEXT_OTHER_MATCHES);
     if (group != GROUP_OPEN && group != GROUP_OTHER_EVENT)
         return TextEncode(ConstMissionGetCategoryName(game.type));
     const TextId text = ConstObserveGetEventText(game.event);
-    return text != TEXT_NONE ? TextEncode(text) : TextEncode(TEXT_EVENT, {{TEXT_NUM1, game.event}});
+    return text != TEXT_NONE ? TextEncode(text) : TextEncode(TEXT_UNNAMED_EVENT, {{TEXT_NUM1, game.event}});
 }
 bool IsGroupAfter(FrameId a, FrameId b) { return FrameGetChildId(a) > FrameGetChildId(b); }
 bool IsGameAfter(FrameId a, FrameId b) {  // latest matches first
@@ -97,8 +97,8 @@ class CObSelect final : public UiCtlInstance {
         MissionCliObserveGame(m_selectedKey);
     }
     void OnWatchAnswered(const ObserveAnswered & answer) {
-        constexpr TextId TEXT_ENDED{1302};
-        if (answer.error) CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_ENDED));
+        constexpr TextId TEXT_MATCH_ENDED{1302};
+        if (answer.error) CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_MATCH_ENDED));
         m_isRequestPending = false;
         SelectGame(m_selectedKey);
         if (PrefGetFlag(PREF_FLAG_OBSERVE_AUTO))
@@ -107,11 +107,11 @@ class CObSelect final : public UiCtlInstance {
 
     // --- automatic mode: watches one match after another
     void SetCountdown(u32 seconds) {
-        constexpr TextId TEXT_NEXT{50511};
+        constexpr TextId TEXT_NEXT_MATCH{50511};
         m_secondsLeft = seconds;
-        CtlTextSetCodedText(Child(CHILD_COUNTDOWN),
-                            TextConcat(TextAppend(TextEncode(TEXT_NEXT), TEXT_PLAIN, {{TEXT_STR1, u" "}}),
-                                       ConstTimeFormatDuration(seconds)));
+        CtlTextSetCodedText(Child(CHILD_COUNTDOWN), TextConcat(TextAppend(TextEncode(TEXT_NEXT_MATCH),
+                                                                          TEXT_PLAIN, {{TEXT_STR1, u" "}}),
+                                                               ConstTimeFormatDuration(seconds)));
         FrameSetTimer(Id(), TIMER_COUNTDOWN, 1);
     }
     void SetAutoWatch(bool isEnabled) {

@@ -407,7 +407,11 @@ void CDoll::FollowZoomView() {
     CameraGoal goal;
     const Coord3f bodyCenter = GetBodyCenter();
     if (!ComputeCameraGoal(m_zoomView, &goal))
-        goal = {m_cameraTarget.value, m_fov.value, m_eyeHeight, false, 0};
+        goal = {.point = m_cameraTarget.value,
+                .fov = m_fov.value,
+                .eyeHeight = m_eyeHeight,
+                .turnsToCamera = false,
+                .yaw = 0};
     const f32 zoom = m_zoom.value;
     m_fov.value = m_fov.target = std::lerp(BODY_FOV, goal.fov, zoom);
     m_cameraTarget.target = {std::lerp(bodyCenter.x, goal.point.x, zoom),

@@ -158,8 +158,8 @@ private:
 };
 
 u32 GetSkillOnBar(u32 slot) {
-    u32 skill = 0, copy = 0;
-    CharCliSkillGetHotKey(CharCliAgentGetControlled(), slot, &skill, &copy);
+    u32 skill = 0, skillCopy = 0;
+    CharCliSkillGetHotKey(CharCliAgentGetControlled(), slot, &skill, &skillCopy);
     return skill;
 }
 

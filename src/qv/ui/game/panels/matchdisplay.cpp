@@ -58,7 +58,7 @@ private:
 };
 
 void CMatchCard::OnCreate(FrameParam param) {
-    constexpr TextId TEXT_RANK{531}, TEXT_TOURNAMENT_RANK{61746}, TEXT_NO_RANK{537}, TEXT_NUMBER{4};
+    constexpr TextId TEXT_RANK{531}, TEXT_TOURNAMENT_RANK{61746}, TEXT_NO_RANK{537};
     constexpr u32 DEFAULT_RATING = 1000;
     if (!VERIFY(param.Is<TeamCard>())) return;
     const TeamCard & card = *param.As<TeamCard>();

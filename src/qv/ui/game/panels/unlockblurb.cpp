@@ -130,12 +130,15 @@ CUnlockBlurb::Content CUnlockBlurb::CreateHeroContent(const GmUnlock & unlock) {
     GmDollSetView(doll, DOLL_VIEW_FITTED, true);
     FrameSubscribe<FrameMsgTick>(Id());
     const ConstHero & heroData = ConstHeroGet(unlock.id);
-    return {TextId{55785}, TextId{55786}, TextEncode(heroData.nameText),
-            TextEncode(heroData.descriptionText)};
+    return {.title = TextId{55785},
+            .chatLine = TextId{55786},
+            .name = TextEncode(heroData.nameText),
+            .text = TextEncode(heroData.descriptionText)};
 }
 
 CUnlockBlurb::Content CUnlockBlurb::CreateItemContent(const GmUnlock & unlock) {
-    m_iconSize.x = 52;
+    constexpr f32 ITEM_ICON_WIDTH = 52;
+    m_iconSize.x = ITEM_ICON_WIDTH;
     if (unlock.id) {
         const HandleOwner<HGrTexture> texture = UiIconGetUnlockTexture(unlock.id);
         const HandleOwner<HGrMaterial> material =
@@ -143,21 +146,26 @@ CUnlockBlurb::Content CUnlockBlurb::CreateItemContent(const GmUnlock & unlock) {
         const CtlImage image = {material, m_iconSize, {{0, 0}, {m_iconSize.x / m_iconSize.y, 1}}};
         FrameCreate(Id(), 0, CHILD_ICON, CtlImgProc, &image);
     }
-    Content content = {TextId{1154}, TextId{1157}};
+    Content content = {.title = TextId{1154}, .chatLine = TextId{1157}};
     AcctCliGetUnlockDescription(unlock.id, &content.name, &content.text);
     return content;
 }
 
 CUnlockBlurb::Content CUnlockBlurb::CreateSkillContent(const GmUnlock & unlock) {
     GmSkillImageSetSkill(FrameCreate(Id(), 0, CHILD_ICON, GmSkillImageProc), unlock.id);
-    return {TextId{1156}, TextId{1159}, TextEncode(ConstSkillGet(unlock.id).nameText),
-            GmSkillGetDescriptionFull(unlock.id)};
+    return {.title = TextId{1156},
+            .chatLine = TextId{1159},
+            .name = TextEncode(ConstSkillGet(unlock.id).nameText),
+            .text = GmSkillGetDescriptionFull(unlock.id)};
 }
 
 CUnlockBlurb::Content CUnlockBlurb::CreateMapContent(const GmUnlock & unlock) {
     FrameCreate(Id(), 0, CHILD_ICON, UiCtlMapThumbProc, &unlock.id);
     const ConstMission & mission = ConstMissionGet(unlock.id);
-    return {TextId{1155}, TextId{1158}, TextEncode(mission.nameText), TextEncode(mission.descriptionText)};
+    return {.title = TextId{1155},
+            .chatLine = TextId{1158},
+            .name = TextEncode(mission.nameText),
+            .text = TextEncode(mission.descriptionText)};
 }
 
 // --- display

@@ -84,12 +84,13 @@ private:
         }
     }
     TextId GetKickTip() const {
-        constexpr TextId KICK{1209}, WITHDRAW{1211}, NOT_YOUR_HERO{51805}, LEADER_ONLY{51806};
+        constexpr TextId TEXT_KICK{1209}, TEXT_WITHDRAW{1211}, TEXT_NOT_YOUR_HERO{51805},
+            TEXT_LEADER_ONLY{51806};
         const PtMemberType memberType = m_selection.memberType;
-        if (FrameIsEnabled(Id())) return memberType == PT_MEMBER_INVITE_OUT ? WITHDRAW : KICK;
-        if (memberType == PT_MEMBER_NONE) return KICK;
-        if (memberType == PT_MEMBER_HERO) return NOT_YOUR_HERO;
-        return memberType == PT_MEMBER_PLAYER && PartyCliIsLeader() ? KICK : LEADER_ONLY;
+        if (FrameIsEnabled(Id())) return memberType == PT_MEMBER_INVITE_OUT ? TEXT_WITHDRAW : TEXT_KICK;
+        if (memberType == PT_MEMBER_NONE) return TEXT_KICK;
+        if (memberType == PT_MEMBER_HERO) return TEXT_NOT_YOUR_HERO;
+        return memberType == PT_MEMBER_PLAYER && PartyCliIsLeader() ? TEXT_KICK : TEXT_LEADER_ONLY;
     }
 
     void KickSelectedMember() {

@@ -304,16 +304,16 @@ void CFormation::CreatePartyControls() {
 // --- start of the mission -------------------------------------------------------------------------------
 
 static TextId GetEnterButtonText() {
-    constexpr TextId TEXT_FIND{1214}, TEXT_CHALLENGE{36701}, TEXT_FIGHT{31436}, TEXT_MISSION{26946},
-        TEXT_BATTLE{61768}, TEXT_MATCH{61767};
+    constexpr TextId TEXT_FIND_OPPONENTS{1214}, TEXT_BEGIN_CHALLENGE{36701}, TEXT_ENTER_MATCH{31436},
+        TEXT_ENTER_MISSION{26946}, TEXT_SELECT_BATTLE{61768}, TEXT_SELECT_MATCH{61767};
     const u32 type = MissionCliGetMapType(), flags = MissionCliGetMapFlags();
     if (PartyCliIsMembershipLocked()) return TEXT_CANCEL;
-    if (flags & MISSION_HAS_MATCHMAKING) return TEXT_FIND;
-    if (PtIsLeaderLockMap()) return type == MISSION_TYPE_BATTLE_OUTPOST ? TEXT_BATTLE : TEXT_MATCH;
-    constexpr u32 MISSION_TYPE_CHALLENGE = 9;
-    if (type == MISSION_TYPE_CHALLENGE) return TEXT_CHALLENGE;
+    if (flags & MISSION_HAS_MATCHMAKING) return TEXT_FIND_OPPONENTS;
+    if (PtIsLeaderLockMap())
+        return type == MISSION_TYPE_BATTLE_OUTPOST ? TEXT_SELECT_BATTLE : TEXT_SELECT_MATCH;
+    if (type == MISSION_TYPE_COMPETITION) return TEXT_BEGIN_CHALLENGE;
     const bool isPvp = type == MISSION_TYPE_ARENA || type == MISSION_TYPE_SKIRMISH;
-    return isPvp || flags & MISSION_IS_TEAM_MAP ? TEXT_FIGHT : TEXT_MISSION;
+    return isPvp || flags & MISSION_IS_TEAM_MAP ? TEXT_ENTER_MATCH : TEXT_ENTER_MISSION;
 }
 
 void CFormation::RefreshEnterButton() {
@@ -362,7 +362,7 @@ void CFormation::OnPartyLocked(const PartyLocked & locked) {
     if (battle)
         PartyCliStartBattle(battle);
     else if (locked.isLocked)
-        FrameBroadcast(BattleGuideShow{true});
+        FrameBroadcast(BattleGuideShow{.isShown = true});
 }
 
 void CFormation::OnFormationRefused(const FormationRefused & refused) {
@@ -375,7 +375,7 @@ void CFormation::OnFormationRefused(const FormationRefused & refused) {
 void CFormation::OnBattleChosen(const BattleChosen & chosen) {
     if (PartyCliIsLocked()) {
         PartyCliStartBattle(chosen.battle);
-        return FrameBroadcast(BattleGuideShow{false});
+        return FrameBroadcast(BattleGuideShow{.isShown = false});
     }
     m_pendingBattle = chosen.battle;
     CtlBtnClick(Child(CHILD_ENTER));

@@ -74,7 +74,8 @@ private:
     }
 
     void OnAgentPicked() {
-        Notify(PtMemberSelection{PT_MEMBER_HERO, true, PtMakeHeroSelectionId(m_owner, m_agent)});
+        Notify(PtMemberSelection{
+            .memberType = PT_MEMBER_HERO, .isSelected = true, .id = PtMakeHeroSelectionId(m_owner, m_agent)});
     }
     void ShowSelection(const PtSelect & msg) {
         if (msg.selection.memberType == PT_MEMBER_HERO &&
@@ -323,7 +324,9 @@ class CPlayer final : public GmDockPanel {
         if (isReady != PartyCliGetPlayerFlag(0, m_player)) PartyCliSetReady(isReady);
     }
 
-    void OnAgentPicked() { Notify(PtMemberSelection{PT_MEMBER_PLAYER, true, m_player}); }
+    void OnAgentPicked() {
+        Notify(PtMemberSelection{.memberType = PT_MEMBER_PLAYER, .isSelected = true, .id = m_player});
+    }
     void OnNotify(const FrameNotifyMsg & notify) override {  // from heroes
         if (notify.Is<PtMemberSelection>()) Forward(notify);
     }
@@ -405,7 +408,9 @@ void CPlayer::OnHeroRemoved(const PartyHeroRemoved & removed) {
     const FrameId row =
         IsThisPlayer(removed.party, removed.owner) ? Child(CHILD_HEROES + removed.agent) : FRAME_NONE;
     if (!row) return;
-    Notify(PtMemberSelection{PT_MEMBER_HERO, false, PtMakeHeroSelectionId(removed.owner, removed.agent)});
+    Notify(PtMemberSelection{.memberType = PT_MEMBER_HERO,
+                             .isSelected = false,
+                             .id = PtMakeHeroSelectionId(removed.owner, removed.agent)});
     if (IsDestroyed()) return;
     FrameDestroy(row);
     RenumberHeroes();

@@ -12,7 +12,7 @@ class CRedirect final : public UiCtlInstance {
         CHILD_FOLLOW,
         CHILD_TEXT,
     };
-    static constexpr TextId TEXT_LEADER{1224}, TEXT_OTHERS{1225}, TEXT_FOLLOW{1226};
+    static constexpr TextId TEXT_FOR_LEADER{1224}, TEXT_FOR_MEMBERS{1225}, TEXT_FOLLOW{1226};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_FOLLOW, u"BtnRedirect", UiCtlBtnProc, TEXT_FOLLOW, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER},
         {CHILD_TEXT, u"TxtRedirect", CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE},
@@ -26,7 +26,7 @@ class CRedirect final : public UiCtlInstance {
     }
     void Refresh() {
         const bool isLeader = PartyCliIsLeader();
-        CtlTextSetCodedText(Child(CHILD_TEXT), TextEncode(isLeader ? TEXT_LEADER : TEXT_OTHERS));
+        CtlTextSetCodedText(Child(CHILD_TEXT), TextEncode(isLeader ? TEXT_FOR_LEADER : TEXT_FOR_MEMBERS));
         FrameShow(Child(CHILD_FOLLOW), isLeader);
     }
     void FollowRedirect() { PartyCliFollowRedirect(); }

@@ -76,7 +76,9 @@ private:
     }
     void SendSelection(const PtMemberSelection & selection);
     void UpdateSelection(const PtMemberSelection & selection);
-    void ClearSelection() { UpdateSelection({m_selection.memberType, false, m_selection.id}); }
+    void ClearSelection() {
+        UpdateSelection({.memberType = m_selection.memberType, .isSelected = false, .id = m_selection.id});
+    }
     void SelectNextInvite();
 
     // --- party events
@@ -102,7 +104,7 @@ private:
     void AddInvite(Group group, u32 party) {
         AddRow(group, party);
         if (PtIsMember(party, AvSelectGetTarget()))  // the buttons then act on the current target
-            UpdateSelection({GROUP_INFOS[group].type, true, party});
+            UpdateSelection({.memberType = GROUP_INFOS[group].type, .isSelected = true, .id = party});
     }
     void OnInviteRemoved(const PartyInviteRemoved & event) {
         RemoveRow(event.kind % 2 ? GROUP_INVITES_OUT : GROUP_INVITES_IN, event.party);
@@ -304,7 +306,7 @@ void CRoster::SelectNextInvite() {
     } else {
         next = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST);
     }
-    if (next.frame) UpdateSelection({PT_MEMBER_INVITE_IN, true, next.code});
+    if (next.frame) UpdateSelection({.memberType = PT_MEMBER_INVITE_IN, .isSelected = true, .id = next.code});
 }
 
 // --- notifications --------------------------------------------------------------------------------------

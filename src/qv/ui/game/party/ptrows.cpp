@@ -108,7 +108,9 @@ class CHenchman final : public UiCtlInstance {
         HandleChild<AgentPicked>(CHILD_STATUS, &CHenchman::OnAgentPicked);
         Handle<PtSelect>(&CHenchman::ShowSelection);
     }
-    void OnAgentPicked() { Notify(PtMemberSelection{PT_MEMBER_HENCHMAN, true, m_agent}); }
+    void OnAgentPicked() {
+        Notify(PtMemberSelection{.memberType = PT_MEMBER_HENCHMAN, .isSelected = true, .id = m_agent});
+    }
     void ShowSelection(const PtSelect & msg) {
         if (msg.selection.memberType == PT_MEMBER_HENCHMAN && msg.selection.id == m_agent)
             GmAgentStatusSetSelected(Child(CHILD_STATUS), msg.selection.isSelected);
@@ -276,7 +278,9 @@ class CPartyEntry final : public UiCtlInstance {
     PtMemberType GetType() const {
         return FrameTestStyles(Id(), PT_ENTRY_INVITES) ? PT_MEMBER_INVITE_IN : PT_MEMBER_INVITE_OUT;
     }
-    void NotifySelected() { Notify(PtMemberSelection{GetType(), true, m_party}); }
+    void NotifySelected() {
+        Notify(PtMemberSelection{.memberType = GetType(), .isSelected = true, .id = m_party});
+    }
     void OnTargetChanged(const TargetChanged & target) {
         if (PtIsMember(m_party, target.target)) NotifySelected();
     }

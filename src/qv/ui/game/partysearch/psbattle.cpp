@@ -41,18 +41,18 @@ struct BattleInfo {
 
     bool IsKnown() const { return startText != TEXT_NONE; }
 };
-constexpr TextId TEXT_START_NONE{59780}, TEXT_START{59871}, TEXT_START_NAMED{63140}, TEXT_ENTER{59783},
-    TEXT_JOIN{59784};
+constexpr TextId TEXT_SELECT{59780}, TEXT_FIGHT{59871}, TEXT_CHALLENGE{63140}, TEXT_ENTER{59783},
+    TEXT_REGISTER{59784};
 
 constexpr BattleInfo BATTLES[PARTY_BATTLE_TYPES] = {
-    {2, PS_BATTLE_RANDOM, TEXT_START, {{TextId{59785}, TextId{59786}}, {TextId{59787}, TextId{59788}}}},
-    {3, PS_BATTLE, TEXT_START, {{TextId{59892}, TextId{59893}}, {TextId{59892}, TextId{59893}}}},
-    {5, PS_BATTLE, TEXT_START, {{TextId{59807}, TextId{59808}}, {TextId{59811}, TextId{59812}}}},
-    {4, PS_BATTLE, TEXT_START_NAMED, {{TextId{59805}, TextId{59806}}, {TextId{59809}, TextId{59810}}}},
-    {7, PS_BATTLE, TEXT_START, {{TextId{59791}, TextId{59792}}, {TextId{59874}, TextId{59875}}}},
-    {6, PS_BATTLE, TEXT_START_NAMED, {{TextId{59789}, TextId{59790}}, {TextId{59872}, TextId{59873}}}},
+    {2, PS_BATTLE_RANDOM, TEXT_FIGHT, {{TextId{59785}, TextId{59786}}, {TextId{59787}, TextId{59788}}}},
+    {3, PS_BATTLE, TEXT_FIGHT, {{TextId{59892}, TextId{59893}}, {TextId{59892}, TextId{59893}}}},
+    {5, PS_BATTLE, TEXT_FIGHT, {{TextId{59807}, TextId{59808}}, {TextId{59811}, TextId{59812}}}},
+    {4, PS_BATTLE, TEXT_CHALLENGE, {{TextId{59805}, TextId{59806}}, {TextId{59809}, TextId{59810}}}},
+    {7, PS_BATTLE, TEXT_FIGHT, {{TextId{59791}, TextId{59792}}, {TextId{59874}, TextId{59875}}}},
+    {6, PS_BATTLE, TEXT_CHALLENGE, {{TextId{59789}, TextId{59790}}, {TextId{59872}, TextId{59873}}}},
     {0, PS_BATTLE_TOURNAMENT, TEXT_ENTER, {{TextId{59795}, TextId{59796}}, {TextId{59801}, TextId{59802}}}},
-    {1, PS_BATTLE_JOIN, TEXT_JOIN, {{TextId{59797}, TextId{59798}}, {TextId{59803}, TextId{59804}}}},
+    {1, PS_BATTLE_JOIN, TEXT_REGISTER, {{TextId{59797}, TextId{59798}}, {TextId{59803}, TextId{59804}}}},
     {},  // not available to players
     {},  // not available to players
     {0, PS_BATTLE_TOURNAMENT, TEXT_ENTER, {{TextId{63135}, TextId{63136}}, {TextId{63137}, TextId{63138}}}},
@@ -217,10 +217,10 @@ class CBattleGuide final : public UiCtlInstance {
 }  // namespace
 
 void CBattleGuide::OnCreate(FrameParam) {
-    constexpr TextId TITLE_HALL{61770}, TITLE{61771};
+    constexpr TextId TEXT_TITLE_IN_HALL{61770}, TEXT_TITLE{61771};
     constexpr u32 HALL_NAME_CHARS = 32, NAME_CHARS = 20, BTN_STYLE = CTLBTN_STYLE_PLAIN;
     constexpr UiChild CHILDREN[] = {
-        {CHILD_START, u"BtnStart", UiCtlBtnProc, TEXT_START_NONE, BTN_STYLE},
+        {CHILD_START, u"BtnStart", UiCtlBtnProc, TEXT_SELECT, BTN_STYLE},
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, BTN_STYLE},
         {CHILD_DETAILS, u"BtnDetails", UiCtlBtnProc, TextId{63141}, BTN_STYLE},
         {CHILD_NAME, u"EdtName", GmEditProc, TEXT_EMPTY,
@@ -233,7 +233,7 @@ void CBattleGuide::OnCreate(FrameParam) {
     const FrameId list = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &PAGE);
     FrameSubclass(list, UiCtlPanelSkinProc);
     CtlEditSetMaxChars(Child(CHILD_NAME), IsInGuildHall() ? HALL_NAME_CHARS : NAME_CHARS);
-    FrameSetTitle(Id(), TextEncode(IsInGuildHall() ? TITLE_HALL : TITLE));
+    FrameSetTitle(Id(), TextEncode(IsInGuildHall() ? TEXT_TITLE_IN_HALL : TEXT_TITLE));
 
     HandleChild(CHILD_START, &CBattleGuide::StartSelectedBattle);
     HandleChild(CHILD_CANCEL, &CBattleGuide::UnlockPartyAndClose);
@@ -300,7 +300,7 @@ void CBattleGuide::Refresh() {
     const PartyBattle * const battle = GetSelectedBattle();
     const bool needsOpponentName = battle && battle->type == PARTY_BATTLE_CHALLENGE;
     CtlBtnSetCodedText(Child(CHILD_START),
-                       TextEncode(battle ? GetBattleInfo(*battle).startText : TEXT_START_NONE));
+                       TextEncode(battle ? GetBattleInfo(*battle).startText : TEXT_SELECT));
     FrameEnable(Child(CHILD_START), CanStart(battle));
     FrameShow(Child(CHILD_DETAILS), battle && battle->type >= PARTY_BATTLE_TOURNAMENT);
     CtlTextMlSetCodedText(Child(CHILD_LABEL), TextEncode(!needsOpponentName ? TEXT_EMPTY

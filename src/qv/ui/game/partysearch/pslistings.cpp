@@ -75,15 +75,15 @@ static const CodedChar * FormatDistrict(const PartyListing & listing, TextVarian
 }
 // Text of other players: without markup, and with the player's chat filter applied.
 static const CodedChar * FormatDescription(const PartyListing & listing) {
-    constexpr TextId TEXT_HARD{64056}, TEXT_HARD_LIKE_US{64057}, TEXT_HARD_OWN{64898};
+    constexpr TextId TEXT_HARD_MODE{64056}, TEXT_HARD_MODE_LIKE_US{64057}, TEXT_HARD_MODE_OWN_LISTING{64898};
     decltype(listing.description) text;
     std::copy(std::begin(listing.description), std::end(listing.description), text);
     ChatFilterApply(text, PrefGetChatFilter());
     const CodedChar * const description = *text ? GmEscapeMarkup(text) : nullptr;
     if (!(listing.flags & PARTY_LISTING_HARD)) return description;
-    const TextId modeText = listing.id == PartyCliGetOwnSearchId() ? TEXT_HARD_OWN
-                            : PartyCliGetModeFlag()                ? TEXT_HARD_LIKE_US
-                                                                   : TEXT_HARD;
+    const TextId modeText = listing.id == PartyCliGetOwnSearchId() ? TEXT_HARD_MODE_OWN_LISTING
+                            : PartyCliGetModeFlag()                ? TEXT_HARD_MODE_LIKE_US
+                                                                   : TEXT_HARD_MODE;
     return TextEncode(modeText, {{TEXT_CODED1, description ? description : TextEncode(TEXT_EMPTY)}});
 }
 static const CodedChar * FormatLeader(const PartyListing & listing) {
@@ -330,14 +330,14 @@ class CParties final : public UiCtlInstance {
     }
     // With the number of parties, and how many of them are visible.
     const CodedChar * FormatCategoryName(u32 category) const {
-        constexpr TextId TEXT_ALL{57884}, TEXT_SOME{57885};
+        constexpr TextId TEXT_ALL_SHOWN{57884}, TEXT_SOME_SHOWN{57885};
         u32 total = 0, shown = 0, cursor = 0;
         while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor))
             if (listing->category == category) ++total, shown += !IsHiddenByLanguage(*listing);
         const CodedChar * const name = TextEncode(PtGetSearchCategoryText(category));
-        return shown < total
-                   ? TextEncode(TEXT_SOME, {{TEXT_CODED1, name}, {TEXT_NUM1, shown}, {TEXT_NUM2, total}})
-                   : TextEncode(TEXT_ALL, {{TEXT_CODED1, name}, {TEXT_NUM1, total}});
+        return shown < total ? TextEncode(TEXT_SOME_SHOWN,
+                                          {{TEXT_CODED1, name}, {TEXT_NUM1, shown}, {TEXT_NUM2, total}})
+                             : TextEncode(TEXT_ALL_SHOWN, {{TEXT_CODED1, name}, {TEXT_NUM1, total}});
     }
     void UpdateCategoryName(u32 category) {
         if (const FrameId group = GmGroupListGetGroup(Child(CHILD_LIST), category))

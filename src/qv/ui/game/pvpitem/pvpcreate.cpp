@@ -63,10 +63,10 @@ void CPage::OnCreate(FrameParam param) {
     m_page = params.page;
     m_agent = params.agent;
     FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_HEADING, CtlTextProc, TextEncode(TEXT_HEADING));
-    const PvpListKind pieces = {~0u, true};
+    const PvpListKind pieces = {.kinds = ~0u, .listsItems = true};
     FrameCreate(Id(), 0, CHILD_PIECES, PvpListProc, &pieces);
     for (u32 i = 0; i < ArrayLength(UPGRADE_KINDS); ++i) {
-        const PvpListKind upgrades = {UPGRADE_KINDS[i], false};
+        const PvpListKind upgrades = {.kinds = UPGRADE_KINDS[i], .listsItems = false};
         FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_UPGRADES + i, PvpListProc, &upgrades);
     }
     const GmColorPick colors = {.colors = DYE_COLORS, .count = ArrayLength(DYE_COLORS), .selected = 0};
@@ -275,7 +275,7 @@ void CPvpCreate::ShowButtons() {
 
 // Replacing an item that is not PvP equipment needs a confirmation.
 void CPvpCreate::CreateItem() {
-    constexpr TextId TEXT_REPLACE_CUSTOM{55532}, TEXT_CREATE{50505}, TEXT_PROTECTED{70164};
+    constexpr TextId TEXT_CONFIRM_REPLACE{55532}, TEXT_CREATE{50505}, TEXT_PROTECTED{70164};
     const TemplatePiece piece = GetSelectedPiece();
     bool isActive = false;
     const u32 currentItem =
@@ -286,7 +286,7 @@ void CPvpCreate::CreateItem() {
     if (!(flags & ITEM_IS_PVP)) {
         const FrameId confirmDialog =
             UiMessageCreate(Id(), CHILD_CONFIRM, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_WARNING,
-                            TextEncode(TEXT_REPLACE_CUSTOM));
+                            TextEncode(TEXT_CONFIRM_REPLACE));
         return DlgMsgSetBtnText(confirmDialog, DLGMSG_BTN_YES, TextEncode(TEXT_CREATE));
     }
     if ((flags & ITEM_IS_PROTECTED) && piece.item)

@@ -120,14 +120,24 @@ private:
         if (!m_params.listsItems) {
             const ConstPvpUnlock & unlock = ConstItemPvpGetUnlock(m_params.entryId);
             const bool isLocked = !AcctCliIsPvpUnlocked(m_params.entryId);
-            return {unlock.nameText, unlock.descriptionText, unlock.chapter, unlock.sortKey, false, isLocked};
+            return {.name = unlock.nameText,
+                    .description = unlock.descriptionText,
+                    .chapter = unlock.chapter,
+                    .order = unlock.sortKey,
+                    .isDimmed = false,
+                    .isLocked = isLocked};
         }
         const ConstPvpItem & item = ConstItemPvpGetItem(m_params.entryId);
         u32 attribute = 0, rank = 0;
         const bool hasRequirement = ItemCliPvpGetRequirement(m_params.entryId, &attribute, &rank);
         const AttribRecord * record = hasRequirement ? CharCliAttribGet(m_params.agent, attribute) : nullptr;
         const bool isDimmed = hasRequirement && (!record || record->level < static_cast<i32>(rank));
-        return {item.nameText, item.descriptionText, item.chapter, m_params.entryId, isDimmed, false};
+        return {.name = item.nameText,
+                .description = item.descriptionText,
+                .chapter = item.chapter,
+                .order = m_params.entryId,
+                .isDimmed = isDimmed,
+                .isLocked = false};
     }
     void ShowTexts() {
         constexpr TextId TEXT_NOTHING{410}, TEXT_NEEDS_CHAPTER{373};

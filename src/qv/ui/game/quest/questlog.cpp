@@ -103,12 +103,12 @@ class CQuestRow final : public GmRow {
         if (ToEntry(changed.marker.quest) == FrameGetChildId(Id())) RefreshName();
     }
     void RefreshName() {
-        constexpr TextId TEXT_MISSION{1122}, TEXT_SUCCESS{1121};  // %str1%: the quest
+        constexpr TextId TEXT_MISSION_OBJECTIVES{1122}, TEXT_QUEST_DONE{1121};  // %str1%: the quest
         const Entry entry = FrameGetChildId(Id());
         const QuestInfo info = GetQuestInfo(entry);
-        CtlTextMlSetCodedText(Child(CHILD_NAME), entry == ENTRY_MISSION ? TextEncode(TEXT_MISSION)
+        CtlTextMlSetCodedText(Child(CHILD_NAME), entry == ENTRY_MISSION ? TextEncode(TEXT_MISSION_OBJECTIVES)
                                                  : info.flags & QUEST_IS_DONE
-                                                     ? TextEncode(TEXT_SUCCESS, {{TEXT_CODED1, info.name}})
+                                                     ? TextEncode(TEXT_QUEST_DONE, {{TEXT_CODED1, info.name}})
                                                      : info.name);
     }
     void OnSelected(bool isSelected) override {

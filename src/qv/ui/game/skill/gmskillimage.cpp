@@ -78,7 +78,8 @@ static u32 GetFrameCell(u32 skill, bool hasTypeFrame) {
 }
 
 static u32 GetDurationColor(u32 skill, bool hasTypeFrame) {
-    if (!skill) return 0xFFFFFFFF;
+    constexpr u32 WHITE = 0xFFFFFFFF;
+    if (!skill) return WHITE;
     switch (hasTypeFrame ? GetFrameCell(skill, true) & ~1u : u32{SKILL_FRAME}) {
     case SKILL_FRAME: return 0xFFC3C1BB;
     case SKILL_FRAME_BLESSING: return 0xFFDFB13E;

@@ -317,9 +317,9 @@ void CSkillSlot::OnDrop(FrameMsgDrop & drag) {
     GmSkillImageSetSelected(GetImage(), false);
     if (!m_agent || draggedSkill.agent != m_agent || !draggedSkill.skill) return;
     if (draggedSkill.slot == GM_DRAG_FROM_LIST) return PlaceSkill(draggedSkill.skill);
-    u32 skill = 0, copy = 0;
+    u32 skill = 0, skillCopy = 0;
     if (VERIFY(draggedSkill.slot < SKILL_SLOTS))
-        CharCliSkillGetHotKey(m_agent, draggedSkill.slot, &skill, &copy);
+        CharCliSkillGetHotKey(m_agent, draggedSkill.slot, &skill, &skillCopy);
     if (skill == draggedSkill.skill) CharCliSkillSwapHotKeys(m_agent, draggedSkill.slot, m_slot);
 }
 

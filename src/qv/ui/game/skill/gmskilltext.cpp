@@ -94,11 +94,13 @@ static u32 ChooseText(const Texts & texts, u32 flags) {
 
 static u32 GetGlobalTypeText(const ConstSkill & skillData, u32 flags) {
     constexpr u32 GLOBAL_SKILLS_TITLE = 40;
+    // Each is followed by the text for elite skills.
+    constexpr u32 TEXT_GLOBAL_SKILL = 73526, TEXT_THORNWALKER_SKILL = 932, TEXT_KITHSINGER_SKILL = 934;
     const u32 eliteOffset = flags & SKILL_ELITE ? 1 : 0;
-    if (skillData.title == GLOBAL_SKILLS_TITLE) return 73526 + eliteOffset;
+    if (skillData.title == GLOBAL_SKILLS_TITLE) return TEXT_GLOBAL_SKILL + eliteOffset;
     switch (skillData.profession) {
-    case PROFESSION_THORNWALKER: return 932 + eliteOffset;
-    case PROFESSION_KITHSINGER: return 934 + eliteOffset;
+    case PROFESSION_THORNWALKER: return TEXT_THORNWALKER_SKILL + eliteOffset;
+    case PROFESSION_KITHSINGER: return TEXT_KITHSINGER_SKILL + eliteOffset;
     default: return 0;
     }
 }
@@ -250,9 +252,9 @@ bool GmSkillIsAvailable(u32 skill) {
 }
 
 bool GmSkillUseHotKey(u32 agent, u32 hotKey) {
-    u32 skill = 0, copy = 0;
+    u32 skill = 0, skillCopy = 0;
     if (!VERIFY(hotKey < SKILL_SLOTS) || !agent || agent != CharCliAgentGetControlled()) return false;
-    CharCliSkillGetHotKey(agent, hotKey, &skill, &copy);
+    CharCliSkillGetHotKey(agent, hotKey, &skill, &skillCopy);
     if (!skill) return false;
     const bool isCalled = GmChatIsCallKeyDown();
     const u32 targetType = ConstSkillGet(skill).target;

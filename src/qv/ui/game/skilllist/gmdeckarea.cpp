@@ -152,7 +152,8 @@ public:
 
 private:
     void OnMeasure(FrameMsgMeasure & msg) override {
-        msg.size = {64, 12};
+        constexpr Coord2f SIZE = {64, 12};
+        msg.size = SIZE;
         SkipBase();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
@@ -233,7 +234,10 @@ private:
         if (IsHero(m_agent)) RefillList();
     }
     void OnDeckChanged(const SealedDeckChanged & event) {
-        m_deck = {event.seed, SEALED_DECK_COUNT, {1, 1, 1, 1, 1}, m_deck.showsAll};
+        m_deck = {.seed = event.seed,
+                  .count = SEALED_DECK_COUNT,
+                  .choices = {1, 1, 1, 1, 1},
+                  .showsAll = m_deck.showsAll};
         RefillList();
     }
     void OnDeckChosen(const SealedDeckChosen & event) {

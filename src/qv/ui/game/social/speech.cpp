@@ -151,8 +151,11 @@ void CSpeech::OnQueueStart() {
     m_shownSinceMs = TimeGetMs();
     UiPlaySound(SPEECH_SOUND);
     const FrameId text = Child(CHILD_TEXT), name = Child(CHILD_NAME);
-    FrameBroadcast(
-        ChatAgentLine{CHAT_TEAM, CtlTextMlGetCodedText(text), CtlTextMlGetCodedText(name), m_agent, true});
+    FrameBroadcast(ChatAgentLine{.channel = CHAT_TEAM,
+                                 .text = CtlTextMlGetCodedText(text),
+                                 .sender = CtlTextMlGetCodedText(name),
+                                 .agent = m_agent,
+                                 .hasNoBubble = true});
 }
 
 // Another speech is waiting: reduce the time of this one to the minimum.

@@ -55,23 +55,23 @@ private:
 
     void RefillMenu() { UiCtlDropMenuRefill(Child(0)); }
 
-    void AddEntry(MenuEntry entry, TmplMenuIcon icon, u32 text, u32 dialog) {
+    void AddEntry(MenuEntry entry, TmplMenuIcon icon, TextId text, u32 dialog) {
         const auto query = FrameQueryAll(IsTemplateOpen{dialog});
         // Builds can only be changed in outposts.
         const bool isLoadForbidden = entry == ENTRY_LOAD && MissionCliGetMap() == MISSION_MAP_GAME;
         UiCtlDropMenuAddEntry(
-            Child(0),
-            {.value = entry, .icon = {UiCtlInstanceProc<CIcon>, icon}, .text = TextEncode(TextId{text})},
+            Child(0), {.value = entry, .icon = {UiCtlInstanceProc<CIcon>, icon}, .text = TextEncode(text)},
             !query.answer && !isLoadForbidden);
     }
     void FillMenu() {
+        constexpr TextId TEXT_LOAD{54455}, TEXT_SAVE{54457}, TEXT_MANAGE{54456}, TEXT_CODE{59953};
         const bool hasType = m_type < TEMPLATE_NONE, hasAgent = hasType && m_agent;
         const u32 skillDialogOffset = m_type == TEMPLATE_SKILLS;
         if (hasType) AcctCliTemplateLoad(m_type);
-        if (hasAgent) AddEntry(ENTRY_LOAD, TMPL_MENU_LOAD, 54455, DIALOG_LOAD + skillDialogOffset);
-        if (hasAgent) AddEntry(ENTRY_SAVE, TMPL_MENU_SAVE, 54457, DIALOG_SAVE + skillDialogOffset);
-        AddEntry(ENTRY_MANAGE, TMPL_MENU_MANAGE, 54456, DIALOG_MANAGE);
-        if (hasType) AddEntry(ENTRY_CODE, TMPL_MENU_CODE, 59953, DIALOG_CODE + skillDialogOffset);
+        if (hasAgent) AddEntry(ENTRY_LOAD, TMPL_MENU_LOAD, TEXT_LOAD, DIALOG_LOAD + skillDialogOffset);
+        if (hasAgent) AddEntry(ENTRY_SAVE, TMPL_MENU_SAVE, TEXT_SAVE, DIALOG_SAVE + skillDialogOffset);
+        AddEntry(ENTRY_MANAGE, TMPL_MENU_MANAGE, TEXT_MANAGE, DIALOG_MANAGE);
+        if (hasType) AddEntry(ENTRY_CODE, TMPL_MENU_CODE, TEXT_CODE, DIALOG_CODE + skillDialogOffset);
     }
     void OnEntryChosen(const MenuChosen & chosen) {
         switch (chosen.value) {

@@ -200,8 +200,8 @@ TemplateBuild TmplCaptureSkills(u32 agent) {
         if (record->base && skills.attribCount < TEMPLATE_ATTRIBS)
             skills.attribs[skills.attribCount++] = {record->attribute, record->base};
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
-        u32 skill = 0, copy = 0;
-        CharCliSkillGetHotKey(agent, slot, &skill, &copy);
+        u32 skill = 0, skillCopy = 0;
+        CharCliSkillGetHotKey(agent, slot, &skill, &skillCopy);
         skills.skills[slot] = TmplToStoredSkill(skill);
     }
     if (!AcctCliTemplateUsesSecondary(skills)) skills.secondary = 0;

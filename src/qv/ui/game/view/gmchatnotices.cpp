@@ -153,13 +153,13 @@ void CGmChatNotices::OnHeroModeChanged(const HeroModeChanged & modeChanged) {
 }
 
 void CGmChatNotices::OnGuildInvited(const GuildInvited & invited) {
-    constexpr TextId TEXT_INVITATIONS[] = {TextId{32919}, TextId{1844}, TextId{32920}};
+    constexpr TextId TEXT_INVITATIONS[GUILD_INVITE_KINDS] = {TextId{32919}, TextId{1844}, TextId{32920}};
     const GuildInvitation * invitation = invited.invitation;
     if (!invitation || invitation->kind >= ArrayLength(TEXT_INVITATIONS)) return;
-    const bool isToPlayer = invitation->kind == 0;
+    const bool isAllianceOffer = invitation->kind == GUILD_INVITE_ALLIANCE;
     const char16_t * const guildName = invitation->guildName;
     CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_INVITATIONS[invitation->kind],
-                                              {{TEXT_STR1, isToPlayer ? guildName : invitation->inviter},
+                                              {{TEXT_STR1, isAllianceOffer ? guildName : invitation->inviter},
                                                {TEXT_STR2, guildName}}));
 }
 

@@ -197,7 +197,7 @@ void CGmView::OnScreenFlash(const ScreenFlash & flash) {
 // The open world map hides all other signs of damage.
 void CGmView::OnPlayerDamaged(const PlayerDamaged &) {
     constexpr u32 LIGHT_RED = 0xFFFF8080;
-    if (IsWorldMapShown()) OnScreenFlash({LIGHT_RED, true});
+    if (IsWorldMapShown()) OnScreenFlash({.color = LIGHT_RED, .isOn = true});
 }
 
 void CGmView::OnTargetChanged(const TargetChanged & target) {
@@ -504,7 +504,11 @@ void CGmView::ListenToNoticeEvents() {
 void CGmView::OnAgentSpoke(const AgentSpoke & spoke) {
     const u32 queueCode = spoke.isSpeech ? GM_CHILD_SPEECH : GM_CHILD_REMARKS;
     if (!LiveChild(queueCode) || IsHiddenBy(queueCode, GM_HIDE_PREFERENCE))
-        return FrameBroadcast(ChatAgentLine{CHAT_TEAM, spoke.text, spoke.speaker, spoke.agent, false});
+        return FrameBroadcast(ChatAgentLine{.channel = CHAT_TEAM,
+                                            .text = spoke.text,
+                                            .sender = spoke.speaker,
+                                            .agent = spoke.agent,
+                                            .hasNoBubble = false});
     AddToQueue(LiveChild(queueCode), SpeechProc, &spoke, spoke.agent,
                spoke.isSpeech ? 0 : SPEECH_PORTRAIT_RIGHT);
 }

@@ -58,13 +58,14 @@ public:
     std::vector<LocationImage> ChooseImages();
 
 private:
-    void AddIcon(u32 list, u32 image, bool isPulsing = false) {
-        m_images.push_back({LocationImage::ICON, static_cast<u8>(list), static_cast<u8>(image), isPulsing});
+    void AddIcon(u32 list, u32 imageIndex, bool isPulsing = false) {
+        m_images.push_back(
+            {LocationImage::ICON, static_cast<u8>(list), static_cast<u8>(imageIndex), isPulsing});
     }
     void AddHoverableIcon(u32 list) { AddIcon(list, m_params.isHovered); }
-    void AddPulsingIcon(u32 list, u32 image = 0) { AddIcon(list, image, true); }
+    void AddPulsingIcon(u32 list, u32 imageIndex = 0) { AddIcon(list, imageIndex, true); }
     void AddSpecialImage(LocationImage::Kind kind) {
-        m_images.push_back({kind, 0, m_params.isHovered, false});
+        m_images.push_back({.kind = kind, .list = 0, .imageIndex = m_params.isHovered, .isPulsing = false});
     }
     template <usize N>
     bool AddIconOfType(const TypeIcon (&icons)[N]) {

@@ -46,7 +46,7 @@ public:
 private:
     void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_TYPE_NAME{58768};
-        constexpr u32 BTN = CTLBTN_STYLE_PLAIN;
+        constexpr u32 BTN_STYLES = CTLBTN_STYLE_PLAIN;
         m_expectedName = param.As<char16_t>();
         FrameCreate(Id(), 0, CHILD_TEXT, CtlTextMlProc,
                     TextEncode(TEXT_TYPE_NAME, {{TEXT_STR1, m_expectedName.c_str()}}));
@@ -55,9 +55,10 @@ private:
                         CTL_EDIT_STYLE_NUMERIC | CTL_EDIT_STYLE_MULTIWORD | CTL_EDIT_STYLE_LOWER_CASE |
                         CTL_EDIT_STYLE_UPPER_CASE,
                     CHILD_NAME, UiCtlEditProc);
-        FrameCreate(Id(), BTN | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED, CHILD_SET, UiCtlBtnProc,
+        FrameCreate(Id(), BTN_STYLES | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED, CHILD_SET, UiCtlBtnProc,
                     TextEncode(TEXT_SET));
-        FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
+        FrameCreate(Id(), BTN_STYLES | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc,
+                    TextEncode(TEXT_CANCEL));
         CtlEditSetMaxChars(Child(CHILD_NAME), PUBLIC_NAME_CHARS);
         HandleChild<EditChanged>(CHILD_NAME, &CConfirm::OnTyped);
         HandleChild(CHILD_SET, &CConfirm::OnSetClicked);

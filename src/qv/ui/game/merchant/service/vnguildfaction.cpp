@@ -56,12 +56,13 @@ private:
 
 void CConfirm::OnCreate(FrameParam title) {
     constexpr TextId TEXT_HINT{1009};
-    constexpr u32 EDIT = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_NUMERIC | CTL_EDIT_STYLE_MULTIWORD |
-                         CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE | CTL_EDIT_STYLE_ENABLE_IME;
+    constexpr u32 EDIT_STYLES = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_NUMERIC | CTL_EDIT_STYLE_MULTIWORD |
+                                CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE |
+                                CTL_EDIT_STYLE_ENABLE_IME;
     FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TITLE, CtlTextMlProc, title.As<CodedChar>()),
                       CONST_STYLE_HEADER_2);
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PROMPT, CtlTextMlProc);
-    FrameCreate(Id(), FRAME_STYLE_SIZED | EDIT, CHILD_NAME, GmEditProc);
+    FrameCreate(Id(), FRAME_STYLE_SIZED | EDIT_STYLES, CHILD_NAME, GmEditProc);
     CtlEditSetMaxChars(Child(CHILD_NAME), PUBLIC_NAME_CHARS);
     CtlEditSetHintText(Child(CHILD_NAME), TextEncode(TEXT_HINT));
 }

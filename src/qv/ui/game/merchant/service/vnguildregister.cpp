@@ -105,7 +105,8 @@ private:
                            GetTooExpensiveText(TextEncode(TEXT_GUILD), m_price));
     }
     void OnRegisterClicked() {
-        char16_t name[GUILD_NAME_CHARS], tag[5];
+        constexpr u32 TAG_CHARS = 5;
+        char16_t name[GUILD_NAME_CHARS], tag[TAG_CHARS];
         CtlCall(Child(CHILD_NAMES), &CNameFields::GetName, name, ArrayLength(name));
         CtlCall(Child(CHILD_NAMES), &CNameFields::GetTag, tag, ArrayLength(tag));
         TrackRequest(CharCliGuildRegister(m_price, name, tag));
@@ -126,7 +127,7 @@ private:
 
 // Shows the form, or a notice if the player already has a guild.
 void CGuildRegister::CreatePage() {
-    constexpr TextId TEXT_IN_GUILD{1032};
+    constexpr TextId TEXT_IN_GUILD{1032}, TEXT_EXIT{967}, TEXT_REGISTER{35};
     static constexpr CtlViewPage NAMES = {0, UiCtlInstanceProc<CNameFields>};
     static constexpr FrameFormControl FORM[] = {{CHILD_NOTICE, 8, 8, 560, 60, TOP},
                                                 {CHILD_NAMES, 8, 8, 560, 452, TOP | FRAME_FORM_BOTTOM},
@@ -136,14 +137,14 @@ void CGuildRegister::CreatePage() {
     const char16_t * guild =
         GuildCliGetPlayerGuildId() ? GuildCliGetName(GuildCliGetPlayerGuildId()) : nullptr;
     FrameDestroyChildren(Id());
-    FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_EXIT, UiCtlBtnProc, TextEncode(TextId{967}));
+    FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_EXIT, UiCtlBtnProc, TextEncode(TEXT_EXIT));
     if (guild) {
         FrameCreate(Id(), 0, CHILD_NOTICE, CtlTextProc, TextEncode(TEXT_IN_GUILD, {{TEXT_STR1, guild}}));
     } else {
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_NAMES, UiCtlViewProc, &NAMES);
         FrameCreate(Id(), GM_GOLD_AFFORDABLE | GM_GOLD_NO_DRAG, CHILD_PRICE, GmGoldProc);
         GmGoldSetAmount(Child(CHILD_PRICE), m_price);
-        FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_REGISTER, UiCtlBtnProc, TextEncode(TextId{35}));
+        FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_REGISTER, UiCtlBtnProc, TextEncode(TEXT_REGISTER));
     }
     FrameSetFormFromTable(Id(), u"VnGuildRegister", {576, 530}, static_cast<u32>(std::size(FORM)), FORM);
     UpdateRegisterButton();

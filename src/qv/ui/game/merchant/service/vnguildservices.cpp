@@ -24,10 +24,11 @@
 
 namespace {
 
+constexpr u32 NO_ICON = ~0u;
 struct Service {
     TextId name = TEXT_NONE;
     TextId description = TEXT_NONE;
-    u32 icon = ~0u;
+    u32 icon = NO_ICON;
 };
 constexpr Service SERVICES[GUILD_SERVICES] = {
     {},
@@ -57,7 +58,7 @@ void ServiceIconProc(const FrameMsg & msg) {  // user data of the frame: the ser
     case FrameMsgClassShutdown::ID: s_icons.Close(); return;
     case FrameMsgDraw::ID: {
         const u32 icon = SERVICES[FrameGetUserData(msg.frame) % GUILD_SERVICES].icon;
-        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE) && icon != ~0u)
+        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE) && icon != NO_ICON)
             s_icons.Draw(msg.frame, msg.Data<FrameMsgDraw>().client, icon, FRAME_LAYER_IMAGE);
         return;
     }

@@ -35,21 +35,22 @@ static bool HasUnusedUnlock(VnUnlock unlock) {
 
 // "2 of one kind, 1 of another, and 3 of a third"
 static const CodedChar * GetUnusedText(VnUnlock current) {
-    constexpr TextId TEXT_ENTRY{1065}, TEXT_UNUSED{1066}, TEXT_TWO{1067}, TEXT_MORE{1068}, TEXT_LAST{1069};
+    constexpr TextId TEXT_UNLOCK_COUNT{1065}, TEXT_UNUSED{1066}, TEXT_ONLY_PAIR{1067},
+        TEXT_PREPENDED_ENTRY{1068}, TEXT_LAST_PAIR{1069};
     std::vector<const CodedChar *> entries;
     for (u32 i = UI_UNLOCK_TYPES; i--;) {
         const auto type = static_cast<UiUnlockType>(i);
         const u32 count = UiAccountFeatureGetCount(type);
         if (!count) continue;
         const CodedChar * entry =
-            TextEncode(TEXT_ENTRY, {{TEXT_NUM1, count}, {TEXT_CODED1, GetTypeName(type)}});
+            TextEncode(TEXT_UNLOCK_COUNT, {{TEXT_NUM1, count}, {TEXT_CODED1, GetTypeName(type)}});
         entries.push_back(GmColored(entry, GM_COLOR_QUEST, type == GetUnlockType(current)));
     }
     if (entries.empty()) return nullptr;
     const CodedChar * list = entries.back();
-    const TextId lastPairText = entries.size() == 2 ? TEXT_TWO : TEXT_LAST;
+    const TextId lastPairText = entries.size() == 2 ? TEXT_ONLY_PAIR : TEXT_LAST_PAIR;
     for (usize i = entries.size() - 1; i--;)
-        list = TextEncode(i + 2 == entries.size() ? lastPairText : TEXT_MORE,
+        list = TextEncode(i + 2 == entries.size() ? lastPairText : TEXT_PREPENDED_ENTRY,
                           {{TEXT_CODED1, entries[i]}, {TEXT_CODED2, list}});
     return TextEncode(TEXT_UNUSED, {{TEXT_CODED1, list}});
 }
@@ -82,14 +83,14 @@ const CodedChar * VnUnlockGetPointsText() {
 }
 
 static const CodedChar * GetCostText(VnUnlock unlock, u32 points) {
-    constexpr TextId TEXT_ITEM_BOUGHT{1074}, TEXT_ITEM_POINTS{1075}, TEXT_SKILL_BOUGHT{1080},
-        TEXT_SKILL_POINTS{1081};
+    constexpr TextId TEXT_ITEM_COSTS_UNLOCK{1074}, TEXT_ITEM_COSTS_POINTS{1075},
+        TEXT_SKILL_COSTS_UNLOCK{1080}, TEXT_SKILL_COSTS_POINTS{1081};
     const bool isSkill = unlock == VN_UNLOCK_SKILL || unlock == VN_UNLOCK_ELITE;
     if (unlock == VN_UNLOCK_NONE) return nullptr;
     if (HasUnusedUnlock(unlock))
-        return TextEncode(isSkill ? TEXT_SKILL_BOUGHT : TEXT_ITEM_BOUGHT,
+        return TextEncode(isSkill ? TEXT_SKILL_COSTS_UNLOCK : TEXT_ITEM_COSTS_UNLOCK,
                           {{TEXT_NUM1, 1}, {TEXT_CODED1, GetTypeName(GetUnlockType(unlock))}});
-    return TextEncode(isSkill ? TEXT_SKILL_POINTS : TEXT_ITEM_POINTS, {{TEXT_NUM1, points}});
+    return TextEncode(isSkill ? TEXT_SKILL_COSTS_POINTS : TEXT_ITEM_COSTS_POINTS, {{TEXT_NUM1, points}});
 }
 
 void VnUnlockShowCost(FrameId text, VnUnlock unlock, u32 points) {
