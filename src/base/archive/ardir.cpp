@@ -111,20 +111,20 @@ void ArchiveDirectoryAdd(ArchiveDirectory * directory, u32 fileId, u32 mftIndex)
 }
 
 u32 ArchiveDirectoryRemove(ArchiveDirectory * directory, u32 fileId) {
-    const u32 removed = FindRecord(directory, fileId);
-    if (!removed) return 0;
-    const u32 mftIndex = directory->records[removed - 1].mftIndex;
-    const DirLinks links = directory->links[removed - 1];
+    const u32 removedLink = FindRecord(directory, fileId);
+    if (!removedLink) return 0;
+    const u32 mftIndex = directory->records[removedLink - 1].mftIndex;
+    const DirLinks links = directory->links[removedLink - 1];
 
     u32 * link = FindSlot(directory, fileId);
-    while (*link != removed) link = &directory->links[*link - 1].nextInSlot;
+    while (*link != removedLink) link = &directory->links[*link - 1].nextInSlot;
     *link = links.nextInSlot;
 
     link = &directory->files[mftIndex];
-    while (*link != removed) link = &directory->links[*link - 1].nextInFile;
+    while (*link != removedLink) link = &directory->links[*link - 1].nextInFile;
     *link = links.nextInFile;
 
-    FreeRecord(directory, removed - 1);
+    FreeRecord(directory, removedLink - 1);
     return directory->files[mftIndex] ? 0 : mftIndex;
 }
 
@@ -145,8 +145,8 @@ void ArchiveDirectoryList(const ArchiveDirectory * directory, TArray<DirRecord> 
 void ArchiveDirectoryGetRange(const ArchiveDirectory * directory, u32 mftIndex, u32 * lowest, u32 * highest) {
     *lowest = ~0u;
     *highest = 0;
-    for (u32 at = directory->files[mftIndex]; at; at = directory->links[at - 1].nextInFile) {
-        const u32 fileId = directory->records[at - 1].fileId;
+    for (u32 link = directory->files[mftIndex]; link; link = directory->links[link - 1].nextInFile) {
+        const u32 fileId = directory->records[link - 1].fileId;
         *lowest = std::min(*lowest, fileId);
         *highest = std::max(*highest, fileId);
     }

@@ -30,7 +30,7 @@ bool ArchiveHasValidReservedEntries(const ArchiveStore * store, u64 offset, u32 
 
 // Each stream except a file's first one must be linked from exactly one other, and the links must not form a cycle.
 // Otherwise deleting a file could free an extent twice, which would then be assigned to two files.
-static bool HasValidChains(ArchiveStore * store) {
+static bool IndexChains(ArchiveStore * store) {
     TArray<MftEntry> & entries = store->entries;
     const u32 count = entries.Count();
     TArray<u8> hasPredecessor;
@@ -63,17 +63,17 @@ static bool HasValidChains(ArchiveStore * store) {
 // contains the result.
 static const u32 * SortByOffset(const ArchiveStore * store, u32 * indexes, u32 count) {
     constexpr u32 DIGIT_BITS = 12;
-    constexpr u32 DIGITS = 1 << DIGIT_BITS;
+    constexpr u32 DIGIT_VALUES = 1 << DIGIT_BITS;
     const MftEntry * entries = store->entries.Data();
     u32 * source = indexes;
     u32 * sorted = indexes + count;
     for (u32 shift = std::countr_zero(store->header.blockSize); shift < 64 && store->fileSize >> shift;
          shift += DIGIT_BITS) {
-        const auto digit = [&](u32 i) { return (entries[source[i]].offset >> shift) % DIGITS; };
-        u32 starts[DIGITS + 1] = {};
-        for (u32 i = 0; i < count; ++i) ++starts[digit(i) + 1];
-        for (u32 i = 1; i < DIGITS; ++i) starts[i] += starts[i - 1];
-        for (u32 i = 0; i < count; ++i) sorted[starts[digit(i)]++] = source[i];
+        const auto getDigit = [&](u32 i) { return (entries[source[i]].offset >> shift) % DIGIT_VALUES; };
+        u32 starts[DIGIT_VALUES + 1] = {};
+        for (u32 i = 0; i < count; ++i) ++starts[getDigit(i) + 1];
+        for (u32 i = 1; i < DIGIT_VALUES; ++i) starts[i] += starts[i - 1];
+        for (u32 i = 0; i < count; ++i) sorted[starts[getDigit(i)]++] = source[i];
         std::swap(source, sorted);
     }
     return source;
@@ -104,7 +104,7 @@ static bool RebuildFreeSpace(ArchiveStore * store) {
 
 bool ArchiveIndexEntries(ArchiveStore * store) {
     store->freeEntries.Clear();
-    return HasValidChains(store) && RebuildFreeSpace(store);
+    return IndexChains(store) && RebuildFreeSpace(store);
 }
 
 static bool LoadMft(ArchiveStore * store, u64 offset, u32 bytes) {
@@ -171,7 +171,7 @@ bool ArchiveLoadTables(ArchiveStore * store, u64 offset, u32 bytes) {
 
 // --- the header ---
 
-static ArchiveHeader MakeHeader() {
+static ArchiveHeader CreateHeader() {
     ArchiveHeader header = {};
     header.signature = HEADER_SIGNATURE + ProductGetProgramId();
     header.headerSize = HEADER_SIZE;
@@ -193,7 +193,7 @@ static bool WriteHeaderNow(ArchiveStore * store) {
 // The old content of the file is not overwritten immediately: it becomes free space.
 static bool CreateEmpty(ArchiveStore * store) {
     constexpr MftEntry RESERVED_ENTRY = {.flags = FLAGS_FIRST};
-    store->header = MakeHeader();
+    store->header = CreateHeader();
     store->header.flags = HEADER_FLAG_MODIFICATION_IN_PROGRESS;
     store->entries.Clear();
     store->entries.SetCountZero(INDEX_FIRST_FILE);
@@ -225,7 +225,7 @@ static bool Open(ArchiveStore * store, bool writable) {
     const bool hasHeader = store->fileSize >= HEADER_SIZE;
     if (hasHeader && !ArchiveReadNow(store, 0, &store->header, HEADER_SIZE)) return false;
     const bool isHeaderValid = hasHeader && IsValidHeader(store->header);
-    if (!isHeaderValid) store->header = MakeHeader();
+    if (!isHeaderValid) store->header = CreateHeader();
     const bool needsCheck = store->header.flags & HEADER_FLAG_CHECK_REQUESTED;
     store->header.flags = 0;
 

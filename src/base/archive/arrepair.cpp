@@ -68,17 +68,18 @@ static Candidate ReadCandidate(const u8 * head, u64 offset) {
 
 static void SearchTablesInChunk(ArchiveStore * store, u64 offset, const u8 * chunk, u32 bytes,
                                 SearchResult * result) {
-    for (u32 at = 0; at + TABLE_HEAD_BYTES <= bytes; at += store->header.blockSize) {
-        const Candidate found = ReadCandidate(chunk + at, offset + at);
-        if (!found.bytes) continue;
-        if (found.IsNewerThan(result->newest)) result->newest = found;
-        if (!found.IsNewerThan(result->intact)) continue;
-        const u64 committed = store->header.mftOffset;
-        if (ArchiveLoadTables(store, found.offset, found.bytes))
-            result->intact = found;
-        else if (found.offset == committed ||
-                 (result->damaged.offset != committed && found.IsNewerThan(result->damaged)))
-            result->damaged = found;
+    for (u32 chunkOffset = 0; chunkOffset + TABLE_HEAD_BYTES <= bytes;
+         chunkOffset += store->header.blockSize) {
+        const Candidate candidate = ReadCandidate(chunk + chunkOffset, offset + chunkOffset);
+        if (!candidate.bytes) continue;
+        if (candidate.IsNewerThan(result->newest)) result->newest = candidate;
+        if (!candidate.IsNewerThan(result->intact)) continue;
+        const u64 committedOffset = store->header.mftOffset;
+        if (ArchiveLoadTables(store, candidate.offset, candidate.bytes))
+            result->intact = candidate;
+        else if (candidate.offset == committedOffset ||
+                 (result->damaged.offset != committedOffset && candidate.IsNewerThan(result->damaged)))
+            result->damaged = candidate;
     }
 }
 
@@ -126,12 +127,12 @@ enum class StreamState {
 static StreamState CheckStream(const ArchiveStore * store, const MftEntry & entry, u8 * chunk) {
     if (!ArchiveIsInFile(store, entry.offset, entry.size)) return StreamState::DAMAGED;
     u32 crc = 0;
-    for (u32 done = 0; done < entry.size;) {
-        const u32 bytes = std::min(entry.size - done, CHUNK_BYTES);
-        if (!store->io.readNow(store->user, entry.offset + done, chunk, bytes))
+    for (u32 checkedBytes = 0; checkedBytes < entry.size;) {
+        const u32 bytes = std::min(entry.size - checkedBytes, CHUNK_BYTES);
+        if (!store->io.readNow(store->user, entry.offset + checkedBytes, chunk, bytes))
             return StreamState::UNREADABLE;
         crc = Crc32(crc, chunk, bytes);
-        done += bytes;
+        checkedBytes += bytes;
     }
     return crc == entry.crc ? StreamState::INTACT : StreamState::DAMAGED;
 }

@@ -38,11 +38,12 @@ static bool RepairByte(TArray<T> * records, u32 difference, const IsSuspect & is
     u8 * damagedByte = nullptr;
     u8 correction = 0;
     if (!difference) return false;
-    for (usize at = usize{records->Count()} * sizeof(T); at--;) {
+    for (usize byteOffset = usize{records->Count()} * sizeof(T); byteOffset--;) {
         const u8 byte = crcChanges.byteByHighest[difference >> 24];
-        if (difference == crcChanges.changes[byte] && isSuspect(at / sizeof(T), at % sizeof(T))) {
+        if (difference == crcChanges.changes[byte] &&
+            isSuspect(byteOffset / sizeof(T), byteOffset % sizeof(T))) {
             if (damagedByte) return false;
-            damagedByte = bytes + at;
+            damagedByte = bytes + byteOffset;
             correction = byte;
         }
         difference = (difference ^ crcChanges.changes[byte]) << 8 | byte;
@@ -55,16 +56,18 @@ static bool RepairByte(TArray<T> * records, u32 difference, const IsSuspect & is
 template <class T>
 static bool ClearDamagedPages(TArray<T> * records, u32 firstRecord, u64 offset, const TArray<u8> & damaged) {
     const u64 tablePage = offset / ARCHIVE_PAGE_BYTES;
-    const auto toPage = [&](u64 at) { return (offset + at) / ARCHIVE_PAGE_BYTES - tablePage; };
-    const auto firstPageOf = [&](u32 i) { return toPage(u64{i} * sizeof(T)); };
-    const auto lastPageOf = [&](u32 i) { return toPage(u64{i} * sizeof(T) + sizeof(T) - 1); };
+    const auto getPage = [&](u64 byteOffset) {
+        return (offset + byteOffset) / ARCHIVE_PAGE_BYTES - tablePage;
+    };
+    const auto getFirstPage = [&](u32 i) { return getPage(u64{i} * sizeof(T)); };
+    const auto getLastPage = [&](u32 i) { return getPage(u64{i} * sizeof(T) + sizeof(T) - 1); };
     bool hasDamaged = false;
     TArray<u8> pages;
-    pages.SetCountZero(static_cast<u32>(lastPageOf(records->Count() - 1) + 1));
+    pages.SetCountZero(static_cast<u32>(getLastPage(records->Count() - 1) + 1));
     for (u32 i = firstRecord; i < records->Count(); ++i)
-        if (damaged[i]) pages[firstPageOf(i)] = pages[lastPageOf(i)] = hasDamaged = true;
+        if (damaged[i]) pages[getFirstPage(i)] = pages[getLastPage(i)] = hasDamaged = true;
     for (u32 i = firstRecord; i < records->Count(); ++i)
-        if (pages[firstPageOf(i)] || pages[lastPageOf(i)]) (*records)[i] = {};
+        if (pages[getFirstPage(i)] || pages[getLastPage(i)]) (*records)[i] = {};
     return hasDamaged;
 }
 

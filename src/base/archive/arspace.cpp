@@ -1,25 +1,25 @@
 #include "base/archive/arspace.h"
 
 template <class T>
-static i32 Compare(T a, T b) {
+static i32 CompareValues(T a, T b) {
     return (a > b) - (a < b);
 }
 
 static i32 CompareOffset(const void * key, const void * record, uptr) {
-    return Compare(static_cast<const ArchiveExtent *>(key)->offset,
-                   static_cast<const ArchiveExtent *>(record)->offset);
+    return CompareValues(static_cast<const ArchiveExtent *>(key)->offset,
+                         static_cast<const ArchiveExtent *>(record)->offset);
 }
 
 static i32 CompareSize(const void * key, const void * record, uptr) {
-    const i32 order = Compare(static_cast<const ArchiveExtent *>(key)->size,
-                              static_cast<const ArchiveExtent *>(record)->size);
+    const i32 order = CompareValues(static_cast<const ArchiveExtent *>(key)->size,
+                                    static_cast<const ArchiveExtent *>(record)->size);
     return order ? order : CompareOffset(key, record, 0);
 }
 
 // Compares the key's offset with the end of the record.
 static i32 CompareEnd(const void * key, const void * record, uptr) {
     const auto * extent = static_cast<const ArchiveExtent *>(record);
-    return Compare(static_cast<const ArchiveExtent *>(key)->offset, extent->offset + extent->size);
+    return CompareValues(static_cast<const ArchiveExtent *>(key)->offset, extent->offset + extent->size);
 }
 
 static void AddFree(ArchiveSpace * space, const ArchiveExtent & extent) {
@@ -47,16 +47,16 @@ static void LowerEnd(ArchiveSpace * space, u64 end) {
 
 static void ReleaseExtent(ArchiveSpace * space, ArchiveExtent extent) {
     if (extent.offset + extent.size == space->end) return LowerEnd(space, extent.offset);
-    if (const void * before = BTreeFind(&space->byOffset, &extent, CompareEnd)) {
-        const ArchiveExtent left = *static_cast<const ArchiveExtent *>(before);
-        RemoveFree(space, left);
-        extent = {left.offset, left.size + extent.size};
+    if (const void * previousRecord = BTreeFind(&space->byOffset, &extent, CompareEnd)) {
+        const ArchiveExtent previousExtent = *static_cast<const ArchiveExtent *>(previousRecord);
+        RemoveFree(space, previousExtent);
+        extent = {previousExtent.offset, previousExtent.size + extent.size};
     }
     const ArchiveExtent following = {extent.offset + extent.size, 0};
-    if (const void * after = BTreeFind(&space->byOffset, &following, CompareOffset)) {
-        const ArchiveExtent right = *static_cast<const ArchiveExtent *>(after);
-        RemoveFree(space, right);
-        extent.size += right.size;
+    if (const void * nextRecord = BTreeFind(&space->byOffset, &following, CompareOffset)) {
+        const ArchiveExtent nextExtent = *static_cast<const ArchiveExtent *>(nextRecord);
+        RemoveFree(space, nextExtent);
+        extent.size += nextExtent.size;
     }
     AddFree(space, extent);
 }
@@ -99,13 +99,13 @@ void ArchiveSpaceHoldUntilCommit(ArchiveSpace * space, u64 fileEnd) {
 u64 ArchiveSpaceAlloc(ArchiveSpace * space, u32 bytes) {
     const u64 size = space->Round(bytes);
     const ArchiveExtent minimum = {0, size};
-    const void * best = BTreeLowerBound(&space->bySize, &minimum);
-    if (!best) {
+    const void * smallestFit = BTreeLowerBound(&space->bySize, &minimum);
+    if (!smallestFit) {
         const u64 offset = space->end;
         space->end += size;
         return offset;
     }
-    const ArchiveExtent extent = *static_cast<const ArchiveExtent *>(best);
+    const ArchiveExtent extent = *static_cast<const ArchiveExtent *>(smallestFit);
     RemoveFree(space, extent);
     if (extent.size > size) AddFree(space, {extent.offset + size, extent.size - size});
     return extent.offset;

@@ -140,8 +140,8 @@ void ArchiveOnIoComplete(ArchiveStore * store, ArchiveIo io, bool success) {
         EndCommit(store);
 }
 
-void ArchiveSetAutoCommit(ArchiveStore * store, bool on) {
-    store->autoCommit = on;
+void ArchiveSetAutoCommit(ArchiveStore * store, bool isEnabled) {
+    store->autoCommit = isEnabled;
     ArchiveCommitPending(store);
 }
 
@@ -160,20 +160,20 @@ void ArchiveInvalidateStream(ArchiveStore * store, u32 entry) {
 
 // --- entries ---
 
-static u32 FindInChain(const ArchiveStore * store, u32 first, u32 stream) {
-    u32 index = first;
+static u32 FindInChain(const ArchiveStore * store, u32 firstEntry, u32 stream) {
+    u32 index = firstEntry;
     while (index && store->entries[index].stream != stream) index = store->entries[index].nextStream;
     return index;
 }
 
-// first: the file's first entry; 0: creates that one
-static u32 AllocEntry(ArchiveStore * store, u32 first, u32 stream) {
+// firstEntry: 0: creates that one
+static u32 AllocEntry(ArchiveStore * store, u32 firstEntry, u32 stream) {
     const u32 index = store->freeEntries.IsEmpty() ? store->entries.Add({}) : store->freeEntries.Pop();
     MftEntry * entry = &store->entries[index];
     *entry = {};
-    entry->flags = first ? FLAG_ENTRY_USED : FLAGS_FIRST;
+    entry->flags = firstEntry ? FLAG_ENTRY_USED : FLAGS_FIRST;
     entry->stream = static_cast<u8>(stream);
-    if (first) entry->nextStream = std::exchange(store->entries[first].nextStream, index);
+    if (firstEntry) entry->nextStream = std::exchange(store->entries[firstEntry].nextStream, index);
     return index;
 }
 
@@ -209,17 +209,17 @@ ArchiveStreamInfo ArchiveGetStreamInfo(const ArchiveStore * store, u32 index) {
 }
 
 bool ArchiveGetFileIdRange(const ArchiveStore * store, u32 fileId, u32 * lowest, u32 * highest) {
-    const u32 first = ArchiveDirectoryFind(&store->directory, fileId);
-    if (first) ArchiveDirectoryGetRange(&store->directory, first, lowest, highest);
-    return first;
+    const u32 firstEntry = ArchiveDirectoryFind(&store->directory, fileId);
+    if (firstEntry) ArchiveDirectoryGetRange(&store->directory, firstEntry, lowest, highest);
+    return firstEntry;
 }
 
 void ArchiveListFiles(const ArchiveStore * store, TArray<ArchiveListRecord> * records) {
-    for (u32 first = INDEX_FIRST_FILE; first < store->entries.Count(); ++first) {
-        if (!ArchiveDirectoryHasFile(&store->directory, first)) continue;
+    for (u32 firstEntry = INDEX_FIRST_FILE; firstEntry < store->entries.Count(); ++firstEntry) {
+        if (!ArchiveDirectoryHasFile(&store->directory, firstEntry)) continue;
         ArchiveListRecord record = {};
-        ArchiveDirectoryGetRange(&store->directory, first, &record.lowestId, &record.highestId);
-        for (u32 index = first; index; index = store->entries[index].nextStream) {
+        ArchiveDirectoryGetRange(&store->directory, firstEntry, &record.lowestId, &record.highestId);
+        for (u32 index = firstEntry; index; index = store->entries[index].nextStream) {
             const MftEntry & entry = store->entries[index];
             record.offset = entry.offset;
             record.size = entry.size + entry.extraBytes;
@@ -241,13 +241,13 @@ u32 ArchiveWriteStream(ArchiveStore * store, u32 fileId, u32 stream, const void 
     ASSERT(fileId && stream < ARCHIVE_MAX_STREAMS);
     if (store->failed) return 0;
     ArchiveMarkDirty(store);
-    u32 first = ArchiveDirectoryFind(&store->directory, fileId);
-    if (!first) {
-        first = AllocEntry(store, 0, stream);
-        ArchiveDirectoryAdd(&store->directory, fileId, first);
+    u32 firstEntry = ArchiveDirectoryFind(&store->directory, fileId);
+    if (!firstEntry) {
+        firstEntry = AllocEntry(store, 0, stream);
+        ArchiveDirectoryAdd(&store->directory, fileId, firstEntry);
     }
-    u32 index = FindInChain(store, first, stream);
-    if (!index) index = AllocEntry(store, first, stream);
+    u32 index = FindInChain(store, firstEntry, stream);
+    if (!index) index = AllocEntry(store, firstEntry, stream);
     ArchiveReplaceExtent(store, index, bytes, extraBytes, crc);
     if (bytes) store->io.write(store->user, store->entries[index].offset, data, bytes);
     store->changedBytes += bytes;
@@ -256,18 +256,18 @@ u32 ArchiveWriteStream(ArchiveStore * store, u32 fileId, u32 stream, const void 
 }
 
 static void RemoveId(ArchiveStore * store, u32 fileId, TArray<u32> * freed) {
-    if (const u32 first = ArchiveDirectoryRemove(&store->directory, fileId))
-        ArchiveFreeFile(store, first, freed);
+    if (const u32 firstEntry = ArchiveDirectoryRemove(&store->directory, fileId))
+        ArchiveFreeFile(store, firstEntry, freed);
 }
 
 bool ArchiveLinkFile(ArchiveStore * store, u32 linkId, u32 fileId, TArray<u32> * freed) {
     ASSERT(linkId && fileId);
-    const u32 first = ArchiveDirectoryFind(&store->directory, fileId);
-    if (!first || store->failed) return false;
+    const u32 firstEntry = ArchiveDirectoryFind(&store->directory, fileId);
+    if (!firstEntry || store->failed) return false;
     if (linkId == fileId) return true;
     ArchiveMarkDirty(store);
     RemoveId(store, linkId, freed);
-    ArchiveDirectoryAdd(&store->directory, linkId, first);
+    ArchiveDirectoryAdd(&store->directory, linkId, firstEntry);
     AutoCommit(store);
     return true;
 }

@@ -10,22 +10,22 @@ struct BTreeNode {
     BTreeNode * children[MAX_NODE_RECORDS + 2];
 
     bool IsLeaf() const { return !children[0]; }
-    void Insert(u32 at, void * record, BTreeNode * right);
-    void Delete(u32 at);  // removes the record and the child to its right
+    void Insert(u32 index, void * record, BTreeNode * right);
+    void Delete(u32 index);  // removes the record and the child to its right
 };
 
-void BTreeNode::Insert(u32 at, void * record, BTreeNode * right) {
-    MemMove(records + at + 1, records + at, (count - at) * sizeof(*records));
-    MemMove(children + at + 2, children + at + 1, (count - at) * sizeof(*children));
-    records[at] = record;
-    children[at + 1] = right;
+void BTreeNode::Insert(u32 index, void * record, BTreeNode * right) {
+    MemMove(records + index + 1, records + index, (count - index) * sizeof(*records));
+    MemMove(children + index + 2, children + index + 1, (count - index) * sizeof(*children));
+    records[index] = record;
+    children[index + 1] = right;
     ++count;
 }
 
-void BTreeNode::Delete(u32 at) {
+void BTreeNode::Delete(u32 index) {
     --count;
-    MemMove(records + at, records + at + 1, (count - at) * sizeof(*records));
-    MemMove(children + at + 1, children + at + 2, (count - at) * sizeof(*children));
+    MemMove(records + index, records + index + 1, (count - index) * sizeof(*records));
+    MemMove(children + index + 1, children + index + 2, (count - index) * sizeof(*children));
 }
 
 static BTreeNode * NodeCreate() {
@@ -64,14 +64,14 @@ static BTreeNode * NodeSplit(BTreeNode * node, void ** median) {
 
 // Returns the new right half if the node was split, else null. `median` receives the record between the halves.
 static BTreeNode * NodeInsert(const BTree * tree, BTreeNode * node, void * record, void ** median) {
-    const u32 at = NodeCountBefore(node, record, tree->compare, 0, true);
+    const u32 index = NodeCountBefore(node, record, tree->compare, 0, true);
     BTreeNode * right = nullptr;
     if (node->IsLeaf()) {
-        node->Insert(at, record, nullptr);
+        node->Insert(index, record, nullptr);
     } else {
-        right = NodeInsert(tree, node->children[at], record, median);
+        right = NodeInsert(tree, node->children[index], record, median);
         if (!right) return nullptr;
-        node->Insert(at, *median, right);
+        node->Insert(index, *median, right);
     }
     return node->count > MAX_NODE_RECORDS ? NodeSplit(node, median) : nullptr;
 }
@@ -94,59 +94,59 @@ void BTreeInsert(BTree * tree, const void * record) {
 
 // --- removing ---
 
-static void BorrowFromLeft(BTreeNode * parent, u32 at) {
-    BTreeNode * left = parent->children[at - 1];
-    BTreeNode * child = parent->children[at];
+static void BorrowFromLeft(BTreeNode * parent, u32 index) {
+    BTreeNode * left = parent->children[index - 1];
+    BTreeNode * child = parent->children[index];
     MemMove(child->children + 1, child->children, (child->count + 1) * sizeof(*child->children));
     MemMove(child->records + 1, child->records, child->count * sizeof(*child->records));
     ++child->count;
-    child->records[0] = parent->records[at - 1];
+    child->records[0] = parent->records[index - 1];
     child->children[0] = left->children[left->count];
-    parent->records[at - 1] = left->records[--left->count];
+    parent->records[index - 1] = left->records[--left->count];
 }
 
-static void BorrowFromRight(BTreeNode * parent, u32 at) {
-    BTreeNode * child = parent->children[at];
-    BTreeNode * right = parent->children[at + 1];
-    child->Insert(child->count, parent->records[at], right->children[0]);
-    parent->records[at] = right->records[0];
+static void BorrowFromRight(BTreeNode * parent, u32 index) {
+    BTreeNode * child = parent->children[index];
+    BTreeNode * right = parent->children[index + 1];
+    child->Insert(child->count, parent->records[index], right->children[0]);
+    parent->records[index] = right->records[0];
     right->children[0] = right->children[1];
     right->Delete(0);
 }
 
-static void MergeWithRight(BTreeNode * parent, u32 at) {
-    BTreeNode * child = parent->children[at];
-    BTreeNode * right = parent->children[at + 1];
-    child->Insert(child->count, parent->records[at], right->children[0]);
+static void MergeWithRight(BTreeNode * parent, u32 index) {
+    BTreeNode * child = parent->children[index];
+    BTreeNode * right = parent->children[index + 1];
+    child->Insert(child->count, parent->records[index], right->children[0]);
     MemCopy(child->records + child->count, right->records, right->count * sizeof(*child->records));
     MemCopy(child->children + child->count + 1, right->children + 1, right->count * sizeof(*child->children));
     child->count += right->count;
-    parent->Delete(at);
+    parent->Delete(index);
     MemFree(right);
 }
 
-static void RebalanceChild(BTreeNode * parent, u32 at) {
-    if (parent->children[at]->count >= MIN_NODE_RECORDS) return;
-    if (at && parent->children[at - 1]->count > MIN_NODE_RECORDS)
-        BorrowFromLeft(parent, at);
-    else if (at < parent->count && parent->children[at + 1]->count > MIN_NODE_RECORDS)
-        BorrowFromRight(parent, at);
+static void RebalanceChild(BTreeNode * parent, u32 index) {
+    if (parent->children[index]->count >= MIN_NODE_RECORDS) return;
+    if (index && parent->children[index - 1]->count > MIN_NODE_RECORDS)
+        BorrowFromLeft(parent, index);
+    else if (index < parent->count && parent->children[index + 1]->count > MIN_NODE_RECORDS)
+        BorrowFromRight(parent, index);
     else
-        MergeWithRight(parent, at ? at - 1 : 0);
+        MergeWithRight(parent, index ? index - 1 : 0);
 }
 
 // Removes and returns one record that equals the key. Without a key: the smallest record.
 static void * NodeRemove(const BTree * tree, BTreeNode * node, const void * key) {
     u32 index = key ? NodeCountBefore(node, key, tree->compare, 0, false) : 0;
-    bool found = index < node->count && (!key || tree->compare(key, node->records[index], 0) == 0);
+    bool isMatch = index < node->count && (!key || tree->compare(key, node->records[index], 0) == 0);
     if (node->IsLeaf()) {
-        if (!found) return nullptr;
+        if (!isMatch) return nullptr;
         void * record = node->records[index];
         node->Delete(index);
         return record;
     }
     void * record;
-    if (key && found) {  // replaced by its successor
+    if (key && isMatch) {  // replaced by its successor
         record = node->records[index];
         node->records[index] = NodeRemove(tree, node->children[index + 1], nullptr);
         ++index;
@@ -162,9 +162,9 @@ void BTreeRemove(BTree * tree, const void * key) {
     if (!tree->root) return;
     void * record = NodeRemove(tree, tree->root, key);
     if (!tree->root->count) {
-        BTreeNode * previous = tree->root;
-        tree->root = previous->children[0];
-        MemFree(previous);
+        BTreeNode * oldRoot = tree->root;
+        tree->root = oldRoot->children[0];
+        MemFree(oldRoot);
     }
     if (record) MemPoolFree(&tree->recordPool, record);
 }
@@ -173,21 +173,21 @@ void BTreeRemove(BTree * tree, const void * key) {
 
 void * BTreeFind(const BTree * tree, const void * key, BTreeCompare compare, uptr user) {
     for (const BTreeNode * node = tree->root; node;) {
-        const u32 at = NodeCountBefore(node, key, compare, user, true);
-        if (at && compare(key, node->records[at - 1], user) == 0) return node->records[at - 1];
-        node = node->children[at];
+        const u32 index = NodeCountBefore(node, key, compare, user, true);
+        if (index && compare(key, node->records[index - 1], user) == 0) return node->records[index - 1];
+        node = node->children[index];
     }
     return nullptr;
 }
 
 void * BTreeLowerBound(const BTree * tree, const void * key) {
-    void * best = nullptr;
+    void * lowerBound = nullptr;
     for (const BTreeNode * node = tree->root; node;) {
-        const u32 at = NodeCountBefore(node, key, tree->compare, 0, false);
-        if (at < node->count) best = node->records[at];
-        node = node->children[at];
+        const u32 index = NodeCountBefore(node, key, tree->compare, 0, false);
+        if (index < node->count) lowerBound = node->records[index];
+        node = node->children[index];
     }
-    return best;
+    return lowerBound;
 }
 
 // --- the whole tree ---
@@ -234,9 +234,9 @@ void * BTreeIterPrev(BTreeIter * iter) {
     while (iter->depth && !iter->cursors[iter->depth - 1]) --iter->depth;
     if (!iter->depth) return nullptr;
     BTreeNode * node = iter->nodes[iter->depth - 1];
-    const u32 at = --iter->cursors[iter->depth - 1];
-    PushRightmostPath(iter, node->children[at]);
-    return node->records[at];
+    const u32 index = --iter->cursors[iter->depth - 1];
+    PushRightmostPath(iter, node->children[index]);
+    return node->records[index];
 }
 
 void BTreeIterRelease(BTreeIter * iter) {

@@ -46,7 +46,7 @@ static void StoreFlush(void * user) {
     ToArchive(user)->Flush();
 }
 
-static void StoreMarker(void * user) { ToArchive(user)->Marker(); }
+static void StoreMarker(void * user) { ToArchive(user)->PostMarker(); }
 
 // The header is rewritten in place, so it is never batched. While the archive opens, there is no store yet, and
 // little to write.
@@ -74,7 +74,7 @@ static bool s_isShuttingDown;  // the process is shutting down: commits are not 
 
 using ArchiveList = TList<ExeArchive, &ExeArchive::m_openLink>;
 
-static ArchiveList & OpenArchiveList() {  // never destroyed: archives may close during process exit
+static ArchiveList & GetOpenArchives() {  // never destroyed: archives may close during process exit
     static auto * archives = new ArchiveList;
     return *archives;
 }
@@ -82,7 +82,7 @@ static ArchiveList & OpenArchiveList() {  // never destroyed: archives may close
 static i32 OnCommitDelayTimer(void *) {
     ExeLockGuard lock;
     bool isDelayed = false;
-    for (ExeArchive * archive : OpenArchiveList()) {
+    for (ExeArchive * archive : GetOpenArchives()) {
         if (archive->m_store->commitDelayed) ArchiveOnCommitDelayOver(archive->m_store);
         isDelayed |= archive->m_store->commitDelayed;  // true again if that has started a commit
     }
@@ -99,7 +99,7 @@ static void CommitAtShutdown() {
     }
     if (timer) ExeTimerDestroy(timer, TIMER_WAIT);
     ExeLockGuard lock;
-    for (ExeArchive * archive : OpenArchiveList()) {
+    for (ExeArchive * archive : GetOpenArchives()) {
         ArchiveSetAutoCommit(archive->m_store, true);
         ArchiveOnCommitDelayOver(archive->m_store);
     }
@@ -139,7 +139,7 @@ bool ExeArchive::OpenStore(u64 fileSize, bool writable, FileProgressProc progres
     }
     m_checkOnCorrupt = writable;
     m_store = ArchiveStoreOpen(fileSize, writable, io, this);
-    if (m_store) OpenArchiveList().LinkTail(this);
+    if (m_store) GetOpenArchives().LinkTail(this);
     return m_store;
 }
 
@@ -150,7 +150,7 @@ ExeArchive::~ExeArchive() {
     if (needsTruncation) m_closeSize = end;
     m_openLink.Unlink();
     // The timer's thread may end next, and requires that no timer exists any more.
-    if (s_commitDelayTimer && OpenArchiveList().IsEmpty())
+    if (s_commitDelayTimer && GetOpenArchives().IsEmpty())
         ExeTimerDestroy(std::exchange(s_commitDelayTimer, nullptr));
 }
 
@@ -169,12 +169,12 @@ void ExeArchive::OnLastRelease() {
 
 ExeArchive * ExeArchiveOpen(const char16_t * fullPath, u32 flags, u32 * error, FileProgressProc progress) {
     ExeLockGuard lock;
-    ExeFileBase * found;
+    ExeFileBase * openFile;
     ExeFileBase::OpenResult opened;
     const bool isWritable = flags & FILE_OPEN_WRITE;
-    if (!ExeFileBase::Open(fullPath, flags, true, &found, &opened, error)) return nullptr;
-    if (found) {
-        auto * archive = static_cast<ExeArchive *>(found);
+    if (!ExeFileBase::Open(fullPath, flags, true, &openFile, &opened, error)) return nullptr;
+    if (openFile) {
+        auto * archive = static_cast<ExeArchive *>(openFile);
         archive->m_checkOnCorrupt |= isWritable;
         return archive;
     }
@@ -285,9 +285,9 @@ bool ExeArchiveDelete(ExeArchive * archive, u32 fileId) {
     return isDeleted;
 }
 
-void ExeArchiveSetAutoCommit(ExeArchive * archive, bool on) {
+void ExeArchiveSetAutoCommit(ExeArchive * archive, bool isEnabled) {
     ExeLockGuard lock;
-    ArchiveSetAutoCommit(archive->m_store, on);
+    ArchiveSetAutoCommit(archive->m_store, isEnabled);
 }
 
 // Waits only for changes made before the call, not for those that other threads make meanwhile.
@@ -348,7 +348,7 @@ static bool CanReadImmediately(const ExeArchive * archive, u32 entry) {
 
 // Reads a stream synchronously if the operating system has it in its cache, which avoids waking a worker thread.
 // False: it must be read asynchronously, which also reports errors.
-static bool OpenCached(ExeArchive * archive, u32 fileId, u32 stream, ExeStream ** opened) {
+static bool TryOpenCached(ExeArchive * archive, u32 fileId, u32 stream, ExeStream ** opened) {
     constexpr u32 MAX_BYTES = 1 << 20;  // larger ones would block the caller for too long
     const ArchiveStore * store = archive->m_store;
     const u32 entry = ArchiveFindStream(store, fileId, stream);
@@ -377,13 +377,13 @@ bool ExeArchiveOpenStream(ExeArchive * archive, u32 fileId, u32 stream, u32 flag
     ASSERT(!*opened);
     ExeLockGuard lock;
     if (flags & FILE_OPEN_READ) ExeThrottle();
-    if ((flags & FILE_OPEN_READ) && OpenCached(archive, fileId, stream, opened)) return true;
+    if ((flags & FILE_OPEN_READ) && TryOpenCached(archive, fileId, stream, opened)) return true;
     const u32 entry = ArchiveFindStream(archive->m_store, fileId, stream);
     if (!entry) return flags & FILE_OPEN_WRITE;
     if (!(flags & FILE_OPEN_READ)) return true;
-    if (ExeStream * found = archive->m_streams.Find(entry)) {
-        found->AddRef();
-        *opened = found;
+    if (ExeStream * openStream = archive->m_streams.Find(entry)) {
+        openStream->AddRef();
+        *opened = openStream;
     } else {
         *opened = new ExeStream(archive, entry, fileId, stream);
         ReadStream(*opened);
@@ -478,14 +478,14 @@ static bool StoreStream(ExeArchive * archive, u32 fileId, u32 stream, ExeBuffer 
         return false;
     }
     archive->m_unwritten.Set(entry);
-    ExeStream * written = archive->m_streams.Find(entry);
-    if (written)
-        written->AddRef();
+    ExeStream * writtenStream = archive->m_streams.Find(entry);
+    if (writtenStream)
+        writtenStream->AddRef();
     else
-        written = new ExeStream(archive, entry, fileId, stream);
-    BufferReplace(&written->buffer, buffer);
+        writtenStream = new ExeStream(archive, entry, fileId, stream);
+    BufferReplace(&writtenStream->buffer, buffer);
     ExeArchiveCloseStream(opened);  // a different stream if the file was deleted and created again
-    *opened = written;
+    *opened = writtenStream;
     archive->m_writeBatch.WaitForFreeChunk();
     return true;
 }
@@ -523,8 +523,8 @@ bool ExeArchiveWriteStored(ExeArchive * archive, u32 fileId, u32 stream, ExeBuff
     return isWritten;
 }
 
-bool ExeArchiveCopyStream(ExeArchive * archive, u32 fileId, u32 stream, u32 fromId, u32 fromStream) {
-    ExeBuffer * stored = ExeArchiveReadStored(archive, fromId, fromStream);
+bool ExeArchiveCopyStream(ExeArchive * archive, u32 fileId, u32 stream, u32 sourceId, u32 sourceStream) {
+    ExeBuffer * stored = ExeArchiveReadStored(archive, sourceId, sourceStream);
     const bool isCopied = stored && ExeArchiveWriteStored(archive, fileId, stream, stored);
     BufferRelease(stored);
     return isCopied;

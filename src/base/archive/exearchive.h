@@ -41,7 +41,7 @@ bool ExeArchiveIsWritable(ExeArchive * archive);
 bool ExeArchiveIsWriteBlocked(ExeArchive * archive);
 u32 ExeArchiveGetRollbackCount(ExeArchive * archive);
 // Copies the stored form, without unpacking. An existing target stream is replaced.
-bool ExeArchiveCopyStream(ExeArchive * archive, u32 fileId, u32 stream, u32 fromId, u32 fromStream);
+bool ExeArchiveCopyStream(ExeArchive * archive, u32 fileId, u32 stream, u32 sourceId, u32 sourceStream);
 
 // --- streams ---
 

@@ -12,7 +12,7 @@ struct FileCopy {
     bool hasStarted;
     bool hasFailed;
 
-    u32 TemporaryId() const { return highestId | FILE_ID_RESERVED_BIT; }
+    u32 GetTemporaryId() const { return highestId | FILE_ID_RESERVED_BIT; }
 };
 
 static bool IsBeforeByFile(const ArchiveListRecord & a, const ArchiveListRecord & b) {
@@ -58,8 +58,8 @@ static bool CopyStream(ExeArchive * source, u32 sourceId, ExeArchive * target, u
 static bool CopyMissingStreams(ExeArchive * target, u32 fileId, const FileCopy & file) {
     for (u32 stream = 0; stream < ARCHIVE_MAX_STREAMS; ++stream) {
         if (!ExeArchiveStreamExists(target, fileId, stream)) continue;
-        if (ExeArchiveStreamExists(target, file.TemporaryId(), stream)) continue;
-        if (!CopyStream(target, fileId, target, file.TemporaryId(), stream)) return false;
+        if (ExeArchiveStreamExists(target, file.GetTemporaryId(), stream)) continue;
+        if (!CopyStream(target, fileId, target, file.GetTemporaryId(), stream)) return false;
     }
     return true;
 }
@@ -67,10 +67,10 @@ static bool CopyMissingStreams(ExeArchive * target, u32 fileId, const FileCopy &
 static void FinishFile(ExeArchive * target, const FileCopy & file) {
     if (!file.hasFailed && CopyMissingStreams(target, file.lowestId, file) &&
         CopyMissingStreams(target, file.highestId, file)) {
-        ExeArchiveLink(target, file.lowestId, file.TemporaryId());
-        ExeArchiveLink(target, file.highestId, file.TemporaryId());
+        ExeArchiveLink(target, file.lowestId, file.GetTemporaryId());
+        ExeArchiveLink(target, file.highestId, file.GetTemporaryId());
     }
-    ExeArchiveDelete(target, file.TemporaryId());
+    ExeArchiveDelete(target, file.GetTemporaryId());
 }
 
 static bool CopyStreams(ExeArchive * source, ExeArchive * target, const TArray<ArchiveListRecord> & list,
@@ -80,9 +80,10 @@ static bool CopyStreams(ExeArchive * source, ExeArchive * target, const TArray<A
     for (const ArchiveListRecord & record : list) totalBytes += record.size;
     for (const ArchiveListRecord & record : list) {
         FileCopy * file = FindFile(files, record.lowestId);
-        if (!file->hasStarted) ExeArchiveDelete(target, file->TemporaryId());  // remains of a cancelled copy
+        if (!file->hasStarted)
+            ExeArchiveDelete(target, file->GetTemporaryId());  // remains of a cancelled copy
         file->hasStarted = true;
-        if (!CopyStream(source, record.highestId, target, file->TemporaryId(), record.stream))
+        if (!CopyStream(source, record.highestId, target, file->GetTemporaryId(), record.stream))
             file->hasFailed = true;
         copiedBytes += record.size;
         if (!progress(user, copiedBytes, totalBytes)) return false;

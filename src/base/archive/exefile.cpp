@@ -45,11 +45,11 @@ void ExeFile::Truncate(u64 size) {
 
 ExeFile * ExeFileOpen(const char16_t * fullPath, u32 flags, u32 * error) {
     ExeLockGuard lock;
-    ExeFileBase * found;
+    ExeFileBase * openFile;
     ExeFileBase::OpenResult opened;
     ExeThrottle();
-    if (!ExeFileBase::Open(fullPath, flags, false, &found, &opened, error)) return nullptr;
-    ExeFile * file = found ? static_cast<ExeFile *>(found) : new ExeFile(opened);
+    if (!ExeFileBase::Open(fullPath, flags, false, &openFile, &opened, error)) return nullptr;
+    ExeFile * file = openFile ? static_cast<ExeFile *>(openFile) : new ExeFile(opened);
     if (!(flags & FILE_OPEN_READ) || file->m_buffer) return file;
     if (file->m_logicalSize > MAX_BUFFER_BYTES) {
         file->Release();
@@ -147,40 +147,40 @@ constexpr char16_t BYTE_ORDER_MARK = 0xFEFF;
 constexpr char16_t BYTE_ORDER_MARK_SWAPPED = 0xFFFE;
 
 static ExeBuffer * SwapTextBytes(const u8 * text, u32 bytes) {
-    ExeBuffer * wide = BufferCreate(bytes & ~1u);
-    for (u32 at = 0; at < wide->bytes; at += 2) {
-        wide->Data()[at] = text[at + 1];
-        wide->Data()[at + 1] = text[at];
+    ExeBuffer * wideText = BufferCreate(bytes & ~1u);
+    for (u32 i = 0; i < wideText->bytes; i += 2) {
+        wideText->Data()[i] = text[i + 1];
+        wideText->Data()[i + 1] = text[i];
     }
-    return wide;
+    return wideText;
 }
 
 static ExeBuffer * WidenText(const void * text, u32 bytes) {
     constexpr u32 MAX_BYTES = MAX_BUFFER_BYTES / sizeof(char16_t) - 2;
     bytes = std::min(bytes, MAX_BYTES);  // text that does not fit is cut off
-    ExeBuffer * wide = BufferCreate((bytes + 2) * sizeof(char16_t));
-    auto * out = reinterpret_cast<char16_t *>(wide->Data());
-    out[0] = BYTE_ORDER_MARK;
-    const u32 chars = StrFileToWide(out + 1, text, bytes, bytes + 1);
-    wide->bytes = (chars + 1) * sizeof(char16_t);
-    return wide;
+    ExeBuffer * wideText = BufferCreate((bytes + 2) * sizeof(char16_t));
+    auto * wideChars = reinterpret_cast<char16_t *>(wideText->Data());
+    wideChars[0] = BYTE_ORDER_MARK;
+    const u32 chars = StrFileToWide(wideChars + 1, text, bytes, bytes + 1);
+    wideText->bytes = (chars + 1) * sizeof(char16_t);
+    return wideText;
 }
 
 const char16_t * ExeTextToWide(const void * data, u32 bytes, u32 * textBytes) {
     const auto byteOrderMark = bytes < 2 ? char16_t{0} : MemLoad<char16_t>(data);
-    ExeBuffer * wide;
+    ExeBuffer * wideText;
     if (byteOrderMark == BYTE_ORDER_MARK && bytes % sizeof(char16_t) == 0) {
         *textBytes = bytes;
         return static_cast<const char16_t *>(data);
     }
     if (byteOrderMark == BYTE_ORDER_MARK)
         // Drops an incomplete last character, which would overlap the terminator.
-        wide = BufferCopy(data, bytes - 1);
+        wideText = BufferCopy(data, bytes - 1);
     else if (byteOrderMark == BYTE_ORDER_MARK_SWAPPED)
-        wide = SwapTextBytes(static_cast<const u8 *>(data), bytes);
+        wideText = SwapTextBytes(static_cast<const u8 *>(data), bytes);
     else
-        wide = WidenText(data, bytes);
+        wideText = WidenText(data, bytes);
     ExeBufferUnlock(data);
-    *textBytes = wide->bytes;
-    return reinterpret_cast<const char16_t *>(wide->Data());
+    *textBytes = wideText->bytes;
+    return reinterpret_cast<const char16_t *>(wideText->Data());
 }

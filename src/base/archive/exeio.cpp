@@ -84,7 +84,7 @@ void ExeFileBase::Flush(u64 size) {
     m_lastNotificationId = IoFileFlush(m_file, IO_NOTIFY, size, this);
 }
 
-void ExeFileBase::Marker() {
+void ExeFileBase::PostMarker() {
     AddRef();
     m_lastNotificationId = IoFileNotify(m_file, true, this);
 }

@@ -106,7 +106,7 @@ public:
     void Read(ExeBuffer * buffer, u64 offset);
     void Write(ExeBuffer * buffer, u64 offset, u32 bytes);
     void Flush(u64 size = IO_FILE_DONT_TRUNCATE);
-    void Marker();
+    void PostMarker();
     bool IsWriting() const { return m_pendingWrites; }
     void Wait(u32 id);                                              // releases the lock meanwhile
     void WaitForLastNotification() { Wait(m_lastNotificationId); }  // waits for the last flush or marker

@@ -52,8 +52,8 @@ static ExeArchive * GetArchive(HArchive archive) {
     return archivePtr->m_archive;
 }
 
-static std::nullptr_t SetError(u32 * error, u32 code) {
-    if (error) *error = code;
+static std::nullptr_t SetError(u32 * error, u32 errorCode) {
+    if (error) *error = errorCode;
     return nullptr;
 }
 
@@ -90,10 +90,11 @@ void FileRefGetName(const char16_t * path, char16_t * name, u32 chars) {
 // --- opening ---
 
 static HFile OpenOrdinary(const char16_t * path, u32 flags, u32 * error) {
-    char16_t full[MAX_PATH];
-    u32 code = FILE_ERROR_BAD_PATH;
-    ExeFile * ordinaryFile = PathFromString(full, path, MAX_PATH) ? ExeFileOpen(full, flags, &code) : nullptr;
-    if (!ordinaryFile) return SetError(error, code);
+    char16_t fullPath[MAX_PATH];
+    u32 errorCode = FILE_ERROR_BAD_PATH;
+    ExeFile * ordinaryFile =
+        PathFromString(fullPath, path, MAX_PATH) ? ExeFileOpen(fullPath, flags, &errorCode) : nullptr;
+    if (!ordinaryFile) return SetError(error, errorCode);
     auto * filePtr = new CFile(flags);
     filePtr->m_ordinaryFile = ordinaryFile;
     return HandleCreate<HFile>(filePtr, FILE_KEY);
@@ -135,11 +136,12 @@ HFile FileOpenArchiveId(HArchive archive, u32 fileId, u32 stream, u32 flags, u32
 HArchive FileOpenArchive(const char16_t * path, u32 flags, u32 * error, FileProgressProc progress) {
     SetError(error, FILE_SUCCESS);
     if (!path || ExtractArchiveFileId(path)) return SetError(error, FILE_ERROR_NO_ARCHIVE);
-    char16_t full[MAX_PATH];
-    u32 code = FILE_ERROR_BAD_PATH;
-    ExeArchive * archive =
-        PathFromString(full, path, MAX_PATH) ? ExeArchiveOpen(full, flags, &code, progress) : nullptr;
-    if (!archive) return SetError(error, code);
+    char16_t fullPath[MAX_PATH];
+    u32 errorCode = FILE_ERROR_BAD_PATH;
+    ExeArchive * archive = PathFromString(fullPath, path, MAX_PATH)
+                               ? ExeArchiveOpen(fullPath, flags, &errorCode, progress)
+                               : nullptr;
+    if (!archive) return SetError(error, errorCode);
     auto * archivePtr = new CFile(flags);
     archivePtr->m_archive = archive;
     return HandleCreate<HArchive>(archivePtr, FILE_KEY);
@@ -229,23 +231,23 @@ bool FileExistsPath(HArchive archive, const char16_t * idPath) {
 bool FileDelete(HArchive archive, u32 fileId) { return ExeArchiveDelete(GetArchive(archive), fileId); }
 
 bool FileDeletePath(const char16_t * path, u32 * error) {
-    char16_t full[MAX_PATH];
-    u32 code = FILE_SUCCESS;
+    char16_t fullPath[MAX_PATH];
+    u32 errorCode = FILE_SUCCESS;
     if (!path) {
-        code = FILE_ERROR_NO_ARCHIVE;
+        errorCode = FILE_ERROR_NO_ARCHIVE;
     } else if (const u32 fileId = ExtractArchiveFileId(path)) {
         const CFile * archive = FindArchive(nullptr);
         if (!archive)
-            code = FILE_ERROR_NO_ARCHIVE;
+            errorCode = FILE_ERROR_NO_ARCHIVE;
         else if (!ExeArchiveDelete(archive->m_archive, fileId))
-            code = FILE_ERROR_NOT_FOUND;
-    } else if (PathFromString(full, path, MAX_PATH)) {
-        ExeFileDelete(full, &code);
+            errorCode = FILE_ERROR_NOT_FOUND;
+    } else if (PathFromString(fullPath, path, MAX_PATH)) {
+        ExeFileDelete(fullPath, &errorCode);
     } else {
-        code = FILE_ERROR_BAD_PATH;
+        errorCode = FILE_ERROR_BAD_PATH;
     }
-    SetError(error, code);
-    return code == FILE_SUCCESS;
+    SetError(error, errorCode);
+    return errorCode == FILE_SUCCESS;
 }
 
 bool FileGetIdRange(HArchive archive, u32 fileId, u32 * lowest, u32 * highest) {
@@ -253,7 +255,9 @@ bool FileGetIdRange(HArchive archive, u32 fileId, u32 * lowest, u32 * highest) {
     return ExeArchiveGetFileIdRange(GetArchive(archive), fileId, lowest, highest);
 }
 
-void FileSetAutoCommit(HArchive archive, bool on) { ExeArchiveSetAutoCommit(GetArchive(archive), on); }
+void FileSetAutoCommit(HArchive archive, bool isEnabled) {
+    ExeArchiveSetAutoCommit(GetArchive(archive), isEnabled);
+}
 
 bool FileIsWriteBlocked(HArchive archive) { return ExeArchiveIsWriteBlocked(GetArchive(archive)); }
 u32 FileGetRollbackCount(HArchive archive) {

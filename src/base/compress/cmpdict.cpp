@@ -25,8 +25,8 @@ static constexpr auto LENGTH_CODE = [] {
 
 static inline u32 GetDistanceCode(u32 distance) {
     if (distance < 4) return distance;
-    const u32 top = static_cast<u32>(std::bit_width(distance)) - 1;
-    return 2 * top + (distance >> (top - 1) & 1);
+    const u32 topBit = static_cast<u32>(std::bit_width(distance)) - 1;
+    return 2 * topBit + (distance >> (topBit - 1) & 1);
 }
 static inline u32 GetOffsetCode(i32 offset) {
     return offset > 0 ? 2 * GetDistanceCode(static_cast<u32>(offset))
@@ -45,19 +45,19 @@ public:
 
     void AddLiteral(CmpBitWriter * writer, u8 byte) {
         ++m_symbolFrequency[byte];
-        Add(writer, {byte, 0});
+        AddToken(writer, {byte, 0});
     }
     void AddWindowMatch(CmpBitWriter * writer, u32 length, u32 distance) {
         ++m_symbolFrequency[CMP_FIRST_WINDOW_SYMBOL + LENGTH_CODE[length - MIN_WINDOW_LENGTH]];
         ++m_distanceFrequency[GetDistanceCode(distance)];
         ++m_matches;
-        Add(writer, {CMP_FIRST_WINDOW_SYMBOL + length - MIN_WINDOW_LENGTH, static_cast<i32>(distance)});
+        AddToken(writer, {CMP_FIRST_WINDOW_SYMBOL + length - MIN_WINDOW_LENGTH, static_cast<i32>(distance)});
     }
     void AddDeltaMatch(CmpBitWriter * writer, u32 length, i32 offset) {
         ++m_symbolFrequency[CMP_FIRST_DELTA_SYMBOL + LENGTH_CODE[length - MIN_DELTA_LENGTH]];
         ++m_offsetFrequency[GetOffsetCode(offset)];
         ++m_matches;
-        Add(writer, {FIRST_DELTA_KIND + length - MIN_DELTA_LENGTH, offset});
+        AddToken(writer, {FIRST_DELTA_KIND + length - MIN_DELTA_LENGTH, offset});
     }
     void Flush(CmpBitWriter * writer);
 
@@ -73,7 +73,7 @@ private:
 
     // A block ends when it is full, or when the share of matches has risen so much that new codes are worth their
     // size.
-    void Add(CmpBitWriter * writer, Token token) {
+    void AddToken(CmpBitWriter * writer, Token token) {
         m_tokens[m_count++] = token;
         if (m_count % CMP_BLOCK_UNIT) return;
         if (m_count == MAX_TOKENS || 2 * m_matches - m_previousMatches >= NEW_CODES_THRESHOLD)
@@ -198,11 +198,11 @@ public:
         const u32 last = m_bytes < MIN_WINDOW_LENGTH ? 0 : m_bytes - MIN_WINDOW_LENGTH;
         for (const u32 end = std::min(m_next + count, last); m_next < end; ++m_next) {
             const u32 slot = m_next % CMP_WINDOW_SIZE;
-            Head & head = m_heads[Key(m_next)];
+            Head & head = m_heads[GetKey(m_next)];
             m_links[slot] = head.position;
             m_chainNumbers[slot] = static_cast<u16>(++head.count);
             head.position = m_next;
-            u32 & wordHead = m_wordHeads[WordKey(m_source + m_next)];
+            u32 & wordHead = m_wordHeads[GetWordKey(m_source + m_next)];
             m_wordLinks[slot] = wordHead;
             wordHead = m_next;
         }
@@ -216,13 +216,13 @@ private:
         u32 count;     // positions ever added to the chain
     };
 
-    u32 Key(u32 position) const { return GetKeySum(m_source + position, MIN_WINDOW_LENGTH) % KEY_COUNT; }
-    static u32 Word(const u8 * data) {
+    u32 GetKey(u32 position) const { return GetKeySum(m_source + position, MIN_WINDOW_LENGTH) % KEY_COUNT; }
+    static u32 LoadWord(const u8 * data) {
         u32 word;
         std::memcpy(&word, data, sizeof(word));
         return word;
     }
-    static u32 WordKey(const u8 * data) { return Word(data) * 0x9E3779B1u >> 17; }
+    static u32 GetWordKey(const u8 * data) { return LoadWord(data) * 0x9E3779B1u >> 17; }
 
     const u8 * m_source;
     u32 m_bytes;
@@ -235,48 +235,48 @@ private:
 };
 
 Match Window::Find(u32 position, u32 lengthToBeat) const {
-    Match best = {0, 0};
+    Match bestMatch = {0, 0};
     const u32 limit = std::min(m_bytes - position, MAX_WINDOW_LENGTH);
-    if (std::max(lengthToBeat, MIN_WINDOW_LENGTH - 1) >= limit) return best;
+    if (std::max(lengthToBeat, MIN_WINDOW_LENGTH - 1) >= limit) return bestMatch;
 
     const u8 * current = m_source + position;
-    const Head & head = m_heads[Key(position)];
+    const Head & head = m_heads[GetKey(position)];
     u32 threshold = std::min(lengthToBeat, GOOD_LENGTH);  // a match must be longer than this
-    u32 stop = MAX_CANDIDATES;
-    const auto consider = [&](u32 candidate, u32 chainNumber) {
+    u32 maxChainNumber = MAX_CANDIDATES;
+    const auto considerCandidate = [&](u32 candidate, u32 chainNumber) {
         const u32 length = GetCommonLength(m_source + candidate, current, limit);
         if (length <= threshold) return;
         if (length > GOOD_LENGTH && threshold <= GOOD_LENGTH)
-            stop = (chainNumber / CANDIDATES_PER_STEP + 1) * CANDIDATES_PER_STEP;
-        best = {length, position - candidate - 1};
+            maxChainNumber = (chainNumber / CANDIDATES_PER_STEP + 1) * CANDIDATES_PER_STEP;
+        bestMatch = {length, position - candidate - 1};
         threshold = std::max(length, length > GOOD_LENGTH ? lengthToBeat : 0);
     };
 
     if (threshold < MIN_WINDOW_LENGTH) {
         u32 candidate = head.position, chainNumber = 1;
-        while (position - candidate <= CMP_WINDOW_SIZE && chainNumber < stop &&
+        while (position - candidate <= CMP_WINDOW_SIZE && chainNumber < maxChainNumber &&
                std::memcmp(m_source + candidate, current, MIN_WINDOW_LENGTH) != 0) {
             candidate = m_links[candidate % CMP_WINDOW_SIZE];
             ++chainNumber;
         }
-        if (position - candidate > CMP_WINDOW_SIZE || chainNumber >= stop) return best;
-        consider(candidate, chainNumber);
+        if (position - candidate > CMP_WINDOW_SIZE || chainNumber >= maxChainNumber) return bestMatch;
+        considerCandidate(candidate, chainNumber);
     }
-    if (threshold >= limit) return best;
+    if (threshold >= limit) return bestMatch;
 
-    const u32 word = Word(current);
-    for (u32 candidate = m_wordHeads[WordKey(current)]; position - candidate <= CMP_WINDOW_SIZE;
+    const u32 word = LoadWord(current);
+    for (u32 candidate = m_wordHeads[GetWordKey(current)]; position - candidate <= CMP_WINDOW_SIZE;
          candidate = m_wordLinks[candidate % CMP_WINDOW_SIZE]) {
         const u8 * candidateData = m_source + candidate;
-        if (Word(candidateData) != word) continue;
+        if (LoadWord(candidateData) != word) continue;
         const u32 chainNumber =
             static_cast<u16>(head.count - m_chainNumbers[candidate % CMP_WINDOW_SIZE]) + 1u;
-        if (chainNumber >= stop) break;
+        if (chainNumber >= maxChainNumber) break;
         if (candidateData[threshold] != current[threshold]) continue;
-        consider(candidate, chainNumber);
+        considerCandidate(candidate, chainNumber);
         if (threshold >= limit) break;
     }
-    return best;
+    return bestMatch;
 }
 
 // The positions in the older copy, in chains by the hash of their first six bytes.
@@ -309,10 +309,10 @@ private:
 };
 
 Match OlderCopy::Find(const u8 * source, u32 bytes, u32 position) const {
-    Match best = {0, 0};
+    Match bestMatch = {0, 0};
     u32 threshold = MIN_DELTA_LENGTH - 1;
     const u32 remaining = bytes - position;
-    if (threshold >= remaining) return best;
+    if (threshold >= remaining) return bestMatch;
 
     const u8 * current = source + position;
     u32 candidate = m_heads[GetKeySum(current, MIN_DELTA_LENGTH) % KEY_COUNT];
@@ -324,14 +324,14 @@ Match OlderCopy::Find(const u8 * source, u32 bytes, u32 position) const {
             const u32 length = GetCommonLength(candidateData, current,
                                                std::min({m_bytes - candidate, remaining, MAX_DELTA_LENGTH}));
             if (length > threshold) {
-                best = {length, candidate};
+                bestMatch = {length, candidate};
                 threshold = length;
                 if (threshold >= std::min(remaining, MAX_DELTA_LENGTH)) break;
             }
         }
         candidate = m_links[candidate];
     }
-    return best;
+    return bestMatch;
 }
 }  // namespace
 
@@ -380,10 +380,10 @@ void CmpEncodeDelta(CmpBitWriter * writer, const u8 * source, u32 bytes, const u
     } pending;
 
     for (u32 position = 0; position < bytes;) {
-        const Match delta = olderCopy.Find(source, bytes, position);
+        const Match deltaMatch = olderCopy.Find(source, bytes, position);
         const Match match = window->Find(position, pending.match.length);
         const u32 length = pending.match.length;
-        if (length && length >= std::max(delta.length, match.length)) {
+        if (length && length >= std::max(deltaMatch.length, match.length)) {
             if (pending.isDelta)
                 block->AddDeltaMatch(writer, length, pending.offset);
             else
@@ -396,16 +396,16 @@ void CmpEncodeDelta(CmpBitWriter * writer, const u8 * source, u32 bytes, const u
         }
         if (length)
             block->AddLiteral(writer, source[position - 1]);
-        else if (!delta.length && !match.length)
+        else if (!deltaMatch.length && !match.length)
             block->AddLiteral(writer, source[position]);
         window->Insert(1);
 
-        pending.isDelta = delta.length > match.length;
-        pending.match = pending.isDelta ? delta : match;
+        pending.isDelta = deltaMatch.length > match.length;
+        pending.match = pending.isDelta ? deltaMatch : match;
         pending.trackAfter = track;
         if (pending.isDelta) {
-            pending.offset = static_cast<i32>(delta.origin - track.expected);
-            pending.trackAfter.Match(delta.origin, delta.length, MAX_DELTA_LENGTH);
+            pending.offset = static_cast<i32>(deltaMatch.origin - track.expected);
+            pending.trackAfter.Match(deltaMatch.origin, deltaMatch.length, MAX_DELTA_LENGTH);
         } else {
             pending.trackAfter.Advance(match.length);
         }

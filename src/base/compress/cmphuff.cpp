@@ -140,14 +140,14 @@ void HuffBuild(HuffEncodeTable * table, const u32 * frequencies, u32 symbols, Cm
 static constexpr bool FillTable(HuffDecodeTable * table, const u8 * lengths, const u32 * words, u32 symbols) {
     constexpr u32 DIRECT_BITS = HuffDecodeTable::DIRECT_BITS;
 
-    u16 sorted[HUFF_MAX_SYMBOLS] = {};
+    u16 sortedSymbols[HUFF_MAX_SYMBOLS] = {};
     u32 firstIndex[HUFF_MAX_BITS + 2] = {};  // index of the first symbol of each length in `sorted`
     for (u32 symbol = 0; symbol < symbols; ++symbol) ++firstIndex[lengths[symbol] + 1];
     for (u32 bits = 1; bits <= HUFF_MAX_BITS; ++bits) firstIndex[bits + 1] += firstIndex[bits];
     u32 next[HUFF_MAX_BITS + 1] = {};
     for (u32 bits = 0; bits <= HUFF_MAX_BITS; ++bits) next[bits] = firstIndex[bits];
     for (u32 symbol = 0; symbol < symbols; ++symbol)
-        sorted[next[lengths[symbol]]++] = static_cast<u16>(symbol);
+        sortedSymbols[next[lengths[symbol]]++] = static_cast<u16>(symbol);
 
     // Codes are assigned in descending order, so `lowest` is both the last assigned code and the remaining code
     // space.
@@ -159,7 +159,7 @@ static constexpr bool FillTable(HuffDecodeTable * table, const u8 * lengths, con
             if (lowest < codeSpace) return false;
             lowest -= codeSpace;
             direct -= 1 << (DIRECT_BITS - bits);
-            std::fill_n(direct, 1 << (DIRECT_BITS - bits), words[sorted[i]] + bits);
+            std::fill_n(direct, 1 << (DIRECT_BITS - bits), words[sortedSymbols[i]] + bits);
         }
     std::fill(table->direct, direct, HUFF_NO_CODE);
 
@@ -171,7 +171,7 @@ static constexpr bool FillTable(HuffDecodeTable * table, const u8 * lengths, con
         if (lowest < codeSpace) return false;
         lowest -= codeSpace;
         for (u32 i = firstIndex[bits]; i < firstIndex[bits + 1]; ++i)
-            table->longEntries[longCount++] = words[sorted[i]] + bits;
+            table->longEntries[longCount++] = words[sortedSymbols[i]] + bits;
         *longCodes++ = {static_cast<u32>(lowest), longCount - 1, bits};
     }
     *longCodes = {};

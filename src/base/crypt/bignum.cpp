@@ -12,9 +12,10 @@ namespace {
 class Words {
 public:
     Words() = default;
-    explicit Words(const BigNum & number, u32 spare = 0) {  // spare: unused words to reserve after the number
+    explicit Words(const BigNum & number,
+                   u32 spareWords = 0) {  // spareWords: unused words to reserve after the number
         const u32 count = (number.limbs.Count() + 1) / 2;
-        SetCount(count + spare);
+        SetCount(count + spareWords);
         m_count = count;
         if (count) m_data[count - 1] = 0;
         MemCopy(m_data, number.limbs.Data(), usize{number.limbs.Count()} * sizeof(u32));
@@ -40,7 +41,7 @@ public:
         m_count = count;
     }
     void Wipe() { MemWipe(m_data, usize{m_count} * sizeof(u64)); }
-    void Set(const Words & other) {
+    void CopyFrom(const Words & other) {
         SetCount(other.m_count);
         MemCopy(m_data, other.m_data, usize{m_count} * sizeof(u64));
     }
@@ -59,7 +60,7 @@ static void Normalize(BigNum * number) {
     number->limbs.SetCount(count);
 }
 
-static void Store(BigNum * number, const Words & words) {
+static void StoreWords(BigNum * number, const Words & words) {
     number->limbs.SetCount(2 * words.Count());
     MemCopy(number->limbs.Data(), words.Data(), usize{words.Count()} * sizeof(u64));
     Normalize(number);
@@ -229,28 +230,28 @@ void BigNumShiftLeft(BigNum * result, const BigNum & source, u32 bits) {
     ASSERT(bits < 32);
     Words words(source, 1);
     ShiftUp(&words, bits);
-    Store(result, words);
+    StoreWords(result, words);
 }
 
 void BigNumShiftRight(BigNum * result, const BigNum & source, u32 bits) {
     ASSERT(bits < 32);
     Words words(source);
     ShiftDown(&words, bits);
-    Store(result, words);
+    StoreWords(result, words);
 }
 
 void BigNumMul(BigNum * result, const BigNum & a, const BigNum & b) {
     const Words wordsA(a), wordsB(b);
     Words product;
     Multiply(&product, wordsA, wordsB);
-    Store(result, product);
+    StoreWords(result, product);
 }
 
 void BigNumSquare(BigNum * result, const BigNum & a) {
     const Words words(a);
     Words product;
     Square(&product, words);
-    Store(result, product);
+    StoreWords(result, product);
 }
 
 void BigNumDivMod(const BigNum & a, const BigNum & b, BigNum * remainder, BigNum * quotient) {
@@ -262,8 +263,8 @@ void BigNumDivMod(const BigNum & a, const BigNum & b, BigNum * remainder, BigNum
     ShiftUp(&divisor, shift);
     Divide(&number, divisor, quotient ? &digits : nullptr);
     ShiftDown(&number, shift);
-    if (remainder) Store(remainder, number);
-    if (quotient) Store(quotient, digits);
+    if (remainder) StoreWords(remainder, number);
+    if (quotient) StoreWords(quotient, digits);
     number.Wipe();  // the operand may have been secret
 }
 
@@ -287,47 +288,47 @@ public:
         for (u32 correctBits = 3; correctBits < 64; correctBits *= 2) inverse *= 2 - lowest * inverse;
         m_negativeInverse = 0 - inverse;
     }
-    void ToMontgomery(Words * to, const BigNum & number) const {
+    void ToMontgomery(Words * result, const BigNum & number) const {
         BigNum shifted;
         shifted.limbs.SetCountZero(2 * m_words.Count());
         shifted.limbs.AddArray(number.limbs.Data(), number.limbs.Count());
         BigNumMod(&shifted, shifted, m_modulus);
-        to->SetCount(m_words.Count());
-        MemZero(to->Data(), usize{to->Count()} * sizeof(u64));
-        MemCopy(to->Data(), shifted.limbs.Data(), usize{shifted.limbs.Count()} * sizeof(u32));
+        result->SetCount(m_words.Count());
+        MemZero(result->Data(), usize{result->Count()} * sizeof(u64));
+        MemCopy(result->Data(), shifted.limbs.Data(), usize{shifted.limbs.Count()} * sizeof(u32));
         MemWipe(shifted.limbs.Data(), usize{shifted.limbs.Count()} * sizeof(u32));
     }
     void Wipe() { m_product.Wipe(); }
-    void FromMontgomery(BigNum * to, const Words & number) {
+    void FromMontgomery(BigNum * result, const Words & number) {
         m_product.SetCount(2 * number.Count());
         MemZero(m_product.Data(), usize{m_product.Count()} * sizeof(u64));
         MemCopy(m_product.Data(), number.Data(), usize{number.Count()} * sizeof(u64));
-        Words plain;
-        Reduce(&plain);
-        Store(to, plain);
+        Words reduced;
+        Reduce(&reduced);
+        StoreWords(result, reduced);
     }
-    void Multiply(Words * to, const Words & a, const Words & b) {
+    void Multiply(Words * result, const Words & a, const Words & b) {
         &a == &b ? Square(&m_product, a) : ::Multiply(&m_product, a, b);
-        Reduce(to);
+        Reduce(result);
     }
 
 private:
-    void Reduce(Words * to) {
+    void Reduce(Words * result) {
         const u32 size = m_words.Count();
         const u64 * modulus = m_words.Data();
         u64 * row = m_product.Data();
         u64 carry = 0;
         for (u32 i = 0; i < size; ++i, ++row) {
-            const u64 over = AddProduct(row, modulus, size, row[0] * m_negativeInverse);
-            const u128 sum = u128{row[size]} + over + carry;
+            const u64 productCarry = AddProduct(row, modulus, size, row[0] * m_negativeInverse);
+            const u128 sum = u128{row[size]} + productCarry + carry;
             row[size] = static_cast<u64>(sum);
             carry = static_cast<u64>(sum >> 64);
         }
         u32 top = size;  // finds the highest word that differs from the modulus
         while (top && row[top - 1] == modulus[top - 1]) --top;
         if (carry || !top || row[top - 1] > modulus[top - 1]) SubtractProduct(row, modulus, size, 1);
-        to->SetCount(size);
-        MemCopy(to->Data(), row, usize{size} * sizeof(u64));
+        result->SetCount(size);
+        MemCopy(result->Data(), row, usize{size} * sizeof(u64));
     }
 
     const BigNum & m_modulus;
@@ -367,16 +368,16 @@ void BigNumModExp(BigNum * result, const BigNum & base, const BigNum & exponent,
     montgomery.ToMontgomery(&powers[1], base);
     for (u32 i = 2; i < ArrayLength(powers); ++i) montgomery.Multiply(&powers[i], powers[i - 1], powers[1]);
 
-    const auto digitAt = [&](u32 bit) {
+    const auto getDigit = [&](u32 bit) {
         return exponent.limbs[bit / 32] >> bit % 32 & ((1 << STEP_BITS) - 1);
     };
     u32 bit = (CountBits(exponent) - 1) / STEP_BITS * STEP_BITS;
     Words value;
-    value.Set(powers[digitAt(bit)]);
+    value.CopyFrom(powers[getDigit(bit)]);
     while (bit) {
         bit -= STEP_BITS;
         for (u32 i = 0; i < STEP_BITS; ++i) montgomery.Multiply(&value, value, value);
-        if (digitAt(bit)) montgomery.Multiply(&value, value, powers[digitAt(bit)]);
+        if (getDigit(bit)) montgomery.Multiply(&value, value, powers[getDigit(bit)]);
     }
     montgomery.FromMontgomery(result, value);
 

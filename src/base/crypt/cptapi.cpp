@@ -56,10 +56,10 @@ void CryptKeyFold(u32 algorithm, u32 flags, u32 bytes, const void * material, TA
     if (algorithm != CRYPT_RC4) ASSERT_NO_CASE(algorithm);
     ASSERT(bytes);
     ASSERT(material);
-    const u8 * from = static_cast<const u8 *>(material);
+    const u8 * source = static_cast<const u8 *>(material);
     u8 folded[SHA1_DIGEST_BYTES];
-    for (u32 i = 0; i < sizeof(folded); ++i) folded[i] = from[i % bytes];
-    for (u32 i = sizeof(folded); i < bytes; ++i) folded[i % sizeof(folded)] ^= from[i];
+    for (u32 i = 0; i < sizeof(folded); ++i) folded[i] = source[i % bytes];
+    for (u32 i = sizeof(folded); i < bytes; ++i) folded[i % sizeof(folded)] ^= source[i];
     Sha1MixKey(folded);
     output->Clear();
     output->AddArray(folded, sizeof(folded));

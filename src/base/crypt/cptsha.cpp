@@ -127,14 +127,14 @@ static void Sha256BlocksSoftware(u32 * state, const u8 * data, usize blocks) {
         for (u32 i = 0; i < 64; ++i) {
             const u32 choice = (mixed[4] & mixed[5]) ^ (~mixed[4] & mixed[6]);
             const u32 majority = (mixed[0] & mixed[1]) ^ (mixed[0] & mixed[2]) ^ (mixed[1] & mixed[2]);
-            const u32 first = mixed[7] +
-                              (std::rotr(mixed[4], 6) ^ std::rotr(mixed[4], 11) ^ std::rotr(mixed[4], 25)) +
-                              choice + SHA256_ROUND[i] + words[i];
-            const u32 second =
+            const u32 firstSum =
+                mixed[7] + (std::rotr(mixed[4], 6) ^ std::rotr(mixed[4], 11) ^ std::rotr(mixed[4], 25)) +
+                choice + SHA256_ROUND[i] + words[i];
+            const u32 secondSum =
                 (std::rotr(mixed[0], 2) ^ std::rotr(mixed[0], 13) ^ std::rotr(mixed[0], 22)) + majority;
             MemMove(mixed + 1, mixed, 7 * sizeof(*mixed));
-            mixed[4] += first;
-            mixed[0] = first + second;
+            mixed[4] += firstSum;
+            mixed[0] = firstSum + secondSum;
         }
         for (u32 i = 0; i < 8; ++i) state[i] += mixed[i];
     }
@@ -142,7 +142,9 @@ static void Sha256BlocksSoftware(u32 * state, const u8 * data, usize blocks) {
 
 TARGET_SHA static void Sha256BlocksHardware(u32 * state, const u8 * data, usize blocks) {
     const __m128i swap = _mm_set_epi64x(0x0C0D0E0F08090A0B, 0x0405060700010203);
-    const auto load = [](const void * at) { return _mm_loadu_si128(static_cast<const __m128i *>(at)); };
+    const auto load = [](const void * source) {
+        return _mm_loadu_si128(static_cast<const __m128i *>(source));
+    };
 
     // The instructions need the state as {a, b, e, f} and {c, d, g, h}, with the first word in the highest position.
     const __m128i badc = _mm_shuffle_epi32(load(state), 0xB1),
@@ -205,8 +207,12 @@ static ShaBlocks ChooseImplementation(ShaBlocks hardware, ShaBlocks software) {
     static const bool s_hasInstructions = HasShaInstructions();
     return s_hasInstructions && !s_softwareOnly.load(std::memory_order_relaxed) ? hardware : software;
 }
-static ShaBlocks Sha1Blocks() { return ChooseImplementation(Sha1BlocksHardware, Sha1BlocksSoftware); }
-static ShaBlocks Sha256Blocks() { return ChooseImplementation(Sha256BlocksHardware, Sha256BlocksSoftware); }
+static ShaBlocks GetSha1Implementation() {
+    return ChooseImplementation(Sha1BlocksHardware, Sha1BlocksSoftware);
+}
+static ShaBlocks GetSha256Implementation() {
+    return ChooseImplementation(Sha256BlocksHardware, Sha256BlocksSoftware);
+}
 
 void Sha1Init(Sha1Info * info, void * digest) {
     ASSERT(info);
@@ -221,7 +227,7 @@ void Sha1Update(Sha1Info * info, void * digest, u32 bytes, const void * data) {
     ASSERT(data || !bytes);
     u32 state[5];  // the digest may be unaligned
     MemCopy(state, digest, sizeof(state));
-    ShaUpdate(&info->buffer, state, Sha1Blocks(), bytes, static_cast<const u8 *>(data));
+    ShaUpdate(&info->buffer, state, GetSha1Implementation(), bytes, static_cast<const u8 *>(data));
     MemCopy(digest, state, sizeof(state));
 }
 
@@ -230,7 +236,7 @@ void Sha1Final(Sha1Info * info, void * digest) {
     ASSERT(digest);
     u32 state[5];
     MemCopy(state, digest, sizeof(state));
-    ShaFinish(&info->buffer, state, Sha1Blocks());
+    ShaFinish(&info->buffer, state, GetSha1Implementation());
     MemCopy(digest, state, sizeof(state));
 }
 
@@ -243,13 +249,13 @@ void Sha256Init(Sha256Info * info) {
 void Sha256Update(Sha256Info * info, u32 bytes, const void * data) {
     ASSERT(info);
     ASSERT(data || !bytes);
-    ShaUpdate(&info->buffer, info->state, Sha256Blocks(), bytes, static_cast<const u8 *>(data));
+    ShaUpdate(&info->buffer, info->state, GetSha256Implementation(), bytes, static_cast<const u8 *>(data));
 }
 
 void Sha256Final(Sha256Info * info, void * digest) {
     ASSERT(info);
     ASSERT(digest);
-    ShaFinish(&info->buffer, info->state, Sha256Blocks());
+    ShaFinish(&info->buffer, info->state, GetSha256Implementation());
     for (u32 & word : info->state) word = ToBigEndian(word);
     MemCopy(digest, info->state, sizeof(info->state));
 }

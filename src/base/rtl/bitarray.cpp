@@ -50,9 +50,9 @@ static u32 FindBit(const TArray<u32> & words, u32 firstBit, u32 invertMask) {
     return BIT_NONE;
 }
 
-u32 BitArray::FindSet(u32 from) const { return FindBit(m_words, from, 0); }
+u32 BitArray::FindSet(u32 firstBit) const { return FindBit(m_words, firstBit, 0); }
 
-u32 BitArray::FindClear(u32 from) const { return FindBit(m_words, from, ~0u); }
+u32 BitArray::FindClear(u32 firstBit) const { return FindBit(m_words, firstBit, ~0u); }
 
 void BitArray::Trim() {
     u32 count = m_words.Count();

@@ -57,8 +57,8 @@ static constexpr FoldFactors MakeFoldFactors(u32 bytes) {
 static constexpr u32 LANE_BYTES = 16;
 static constexpr u32 LANES = 8;  // independent lanes hide the latency of the multiplication
 
-__attribute__((target("pclmul,avx"))) static inline __m128i Fold(__m128i older, __m128i factors,
-                                                                 __m128i newer) {
+__attribute__((target("pclmul,avx"))) static inline __m128i FoldLane(__m128i older, __m128i factors,
+                                                                     __m128i newer) {
     return _mm_xor_si128(newer, _mm_xor_si128(_mm_clmulepi64_si128(older, factors, 0x00),
                                               _mm_clmulepi64_si128(older, factors, 0x11)));
 }
@@ -66,8 +66,10 @@ __attribute__((target("pclmul,avx"))) static inline __m128i Fold(__m128i older, 
 __attribute__((target("pclmul,avx"))) static u32 CrcByFolding(u32 crc, const u8 * data, usize bytes) {
     static constexpr FoldFactors ALL_LANES = MakeFoldFactors(LANES * LANE_BYTES),
                                  ONE_LANE = MakeFoldFactors(LANE_BYTES);
-    const auto load = [](const u8 * at) { return _mm_loadu_si128(reinterpret_cast<const __m128i *>(at)); };
-    const auto factors = [](FoldFactors pair) {
+    const auto load = [](const u8 * source) {
+        return _mm_loadu_si128(reinterpret_cast<const __m128i *>(source));
+    };
+    const auto loadFactors = [](FoldFactors pair) {
         return _mm_set_epi64x(static_cast<i64>(pair.high), static_cast<i64>(pair.low));
     };
 
@@ -77,16 +79,17 @@ __attribute__((target("pclmul,avx"))) static u32 CrcByFolding(u32 crc, const u8 
     lanes[0] = _mm_xor_si128(lanes[0], _mm_cvtsi32_si128(static_cast<i32>(crc)));
     data += LANES * LANE_BYTES, bytes -= LANES * LANE_BYTES;
 
-    for (const __m128i allLanes = factors(ALL_LANES); bytes >= LANES * LANE_BYTES;
+    for (const __m128i allLanes = loadFactors(ALL_LANES); bytes >= LANES * LANE_BYTES;
          data += LANES * LANE_BYTES, bytes -= LANES * LANE_BYTES)
 #pragma GCC unroll 8
-        for (u32 i = 0; i < LANES; ++i) lanes[i] = Fold(lanes[i], allLanes, load(data + i * LANE_BYTES));
+        for (u32 i = 0; i < LANES; ++i) lanes[i] = FoldLane(lanes[i], allLanes, load(data + i * LANE_BYTES));
 
-    const __m128i oneLane = factors(ONE_LANE);
+    const __m128i oneLane = loadFactors(ONE_LANE);
     __m128i sum = lanes[0];
 #pragma GCC unroll 8
-    for (u32 i = 1; i < LANES; ++i) sum = Fold(sum, oneLane, lanes[i]);
-    for (; bytes >= LANE_BYTES; data += LANE_BYTES, bytes -= LANE_BYTES) sum = Fold(sum, oneLane, load(data));
+    for (u32 i = 1; i < LANES; ++i) sum = FoldLane(sum, oneLane, lanes[i]);
+    for (; bytes >= LANE_BYTES; data += LANE_BYTES, bytes -= LANE_BYTES)
+        sum = FoldLane(sum, oneLane, load(data));
 
     u8 remainder[LANE_BYTES];
     _mm_storeu_si128(reinterpret_cast<__m128i *>(remainder), sum);
@@ -96,7 +99,7 @@ __attribute__((target("pclmul,avx"))) static u32 CrcByFolding(u32 crc, const u8 
 u32 Crc32(u32 running, const void * data, usize bytes) {
     static const bool s_canFold = __builtin_cpu_supports("pclmul") && __builtin_cpu_supports("avx");
     ASSERT(data || !bytes);
-    const u8 * at = static_cast<const u8 *>(data);
-    return ~(s_canFold && bytes >= LANES * LANE_BYTES ? CrcByFolding(~running, at, bytes)
-                                                      : CalcCrcByTable(~running, at, bytes));
+    const u8 * source = static_cast<const u8 *>(data);
+    return ~(s_canFold && bytes >= LANES * LANE_BYTES ? CrcByFolding(~running, source, bytes)
+                                                      : CalcCrcByTable(~running, source, bytes));
 }

@@ -2,14 +2,14 @@
 #include "base/rtl/str.h"
 
 u32 HashBytes(const void * data, usize bytes) {
-    const u8 * at = static_cast<const u8 *>(data);
+    const u8 * cursor = static_cast<const u8 *>(data);
     u64 hash = bytes * 0x9E3779B97F4A7C15u;
-    for (; bytes >= 8; bytes -= 8, at += 8) {
-        hash = (hash ^ MemLoad<u64>(at)) * 0xBF58476D1CE4E5B9u;
+    for (; bytes >= 8; bytes -= 8, cursor += 8) {
+        hash = (hash ^ MemLoad<u64>(cursor)) * 0xBF58476D1CE4E5B9u;
         hash ^= hash >> 32;
     }
     u64 remainder = 0;
-    MemCopy(&remainder, at, bytes);
+    MemCopy(&remainder, cursor, bytes);
     return HashU64(hash ^ remainder);
 }
 

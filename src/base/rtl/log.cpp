@@ -155,20 +155,21 @@ static u64 s_historyBegin;
 static u64 s_historyEnd;
 
 static void RingWrite(u64 position, const void * source, u32 chars) {
-    const u32 at = static_cast<u32>(position % HISTORY_CHARS);
-    const u32 untilEnd = std::min(chars, HISTORY_CHARS - at);
-    MemCopy(s_history + at, source, untilEnd * sizeof(char16_t));
-    if (untilEnd == chars) [[likely]]
+    const u32 index = static_cast<u32>(position % HISTORY_CHARS);
+    const u32 charsUntilEnd = std::min(chars, HISTORY_CHARS - index);
+    MemCopy(s_history + index, source, charsUntilEnd * sizeof(char16_t));
+    if (charsUntilEnd == chars) [[likely]]
         return;
-    MemCopy(s_history, static_cast<const char16_t *>(source) + untilEnd,
-            (chars - untilEnd) * sizeof(char16_t));
+    MemCopy(s_history, static_cast<const char16_t *>(source) + charsUntilEnd,
+            (chars - charsUntilEnd) * sizeof(char16_t));
 }
 
 static void RingRead(u64 position, void * dest, u32 chars) {
-    const u32 at = static_cast<u32>(position % HISTORY_CHARS);
-    const u32 untilEnd = std::min(chars, HISTORY_CHARS - at);
-    MemCopy(dest, s_history + at, untilEnd * sizeof(char16_t));
-    MemCopy(static_cast<char16_t *>(dest) + untilEnd, s_history, (chars - untilEnd) * sizeof(char16_t));
+    const u32 index = static_cast<u32>(position % HISTORY_CHARS);
+    const u32 charsUntilEnd = std::min(chars, HISTORY_CHARS - index);
+    MemCopy(dest, s_history + index, charsUntilEnd * sizeof(char16_t));
+    MemCopy(static_cast<char16_t *>(dest) + charsUntilEnd, s_history,
+            (chars - charsUntilEnd) * sizeof(char16_t));
 }
 
 static void AppendToHistory(u32 severity, const char16_t * text) {

@@ -65,13 +65,13 @@ void * MemDup(const void * source, usize bytes, const char * file, u32 line) {
 
 void MemGetSystemStatus(MemSystemStatus * status) {
     const HostMemory memory = HostGetMemory();
-    const auto megabytes = [](u64 bytes) { return static_cast<u32>(std::min<u64>(bytes >> 20, ~u32{0})); };
-    status->totalPhysical = megabytes(memory.total);
-    status->availPhysical = megabytes(memory.available);
-    status->totalPageFile = megabytes(memory.total + memory.swapTotal);
-    status->availPageFile = megabytes(memory.available + memory.swapFree);
-    status->totalVirtual = megabytes(memory.addressSpace);
-    status->availVirtual = megabytes(memory.addressSpace - std::min(memory.addressSpace, memory.used));
+    const auto toMegabytes = [](u64 bytes) { return static_cast<u32>(std::min<u64>(bytes >> 20, ~u32{0})); };
+    status->totalPhysical = toMegabytes(memory.total);
+    status->availPhysical = toMegabytes(memory.available);
+    status->totalPageFile = toMegabytes(memory.total + memory.swapTotal);
+    status->availPageFile = toMegabytes(memory.available + memory.swapFree);
+    status->totalVirtual = toMegabytes(memory.addressSpace);
+    status->availVirtual = toMegabytes(memory.addressSpace - std::min(memory.addressSpace, memory.used));
     status->load = memory.total ? static_cast<u32>(100 - memory.available * 100 / memory.total) : 0;
 }
 

@@ -137,9 +137,9 @@ bool MathLineCircle(const Circle2f & circle, const Coord2f & point, const Coord2
 }
 bool MathSegmentCircle(const Circle2f & circle, const Coord2f & point, const Coord2f & direction, f32 * t1,
                        f32 * t2) {
-    const auto onSegment = [](f32 t) { return t >= 0 && t <= 1; };
+    const auto isOnSegment = [](f32 t) { return t >= 0 && t <= 1; };
     if (!MathLineCircle(circle, point, direction, t1, t2)) return false;
-    return onSegment(*t1) || onSegment(*t2) || (*t1 < 0 && *t2 > 1);
+    return isOnSegment(*t1) || isOnSegment(*t2) || (*t1 < 0 && *t2 > 1);
 }
 
 Plane3f MathPlaneFromPoints(const Coord3f & p0, const Coord3f & p1, const Coord3f & p2) {

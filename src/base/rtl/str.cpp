@@ -29,7 +29,7 @@ struct LowerCase {
 };
 
 template <class CasePolicy, class C>
-static C * Copy(C * dest, const C * source, u32 bound) {  // returns a pointer to the terminator
+static C * CopyText(C * dest, const C * source, u32 bound) {  // returns a pointer to the terminator
     if (!bound) return dest;
     for (; --bound && *source; ++source) *dest++ = CasePolicy::Fold(*source);
     *dest = 0;
@@ -37,16 +37,16 @@ static C * Copy(C * dest, const C * source, u32 bound) {  // returns a pointer t
 }
 
 template <class C>
-static void Append(C * dest, const C * source, u32 bound) {
+static void AppendText(C * dest, const C * source, u32 bound) {
     while (bound > 1 && *dest) {
         ++dest;
         --bound;
     }
-    Copy<KeepCase>(dest, source, bound);
+    CopyText<KeepCase>(dest, source, bound);
 }
 
 template <class CasePolicy, class C>
-static i32 Compare(const C * a, const C * b, u32 bound) {
+static i32 CompareText(const C * a, const C * b, u32 bound) {
     for (; bound; ++a, ++b, --bound) {
         const i32 left = static_cast<i32>(ToCharValue(CasePolicy::Fold(*a)));
         const i32 right = static_cast<i32>(ToCharValue(CasePolicy::Fold(*b)));
@@ -66,7 +66,7 @@ static const C * Find(const C * text, C character, u32 bound) {
 }
 
 template <class C>
-static const C * FindLast(const C * text, C character) {
+static const C * FindLastCharacter(const C * text, C character) {
     const C * last = nullptr;
     for (; *text; ++text)
         if (*text == character) last = text;
@@ -98,32 +98,34 @@ char * StrDupA(const char * text, const char * file, u32 line) {
     return static_cast<char *>(MemDup(text, StrBytesA(text), file, line));
 }
 
-void StrCopy(char16_t * dest, const char16_t * source, u32 chars) { Copy<KeepCase>(dest, source, chars); }
-void StrCopyA(char * dest, const char * source, u32 bytes) { Copy<KeepCase>(dest, source, bytes); }
-void StrAppend(char16_t * dest, const char16_t * source, u32 chars) { Append(dest, source, chars); }
-void StrAppendA(char * dest, const char * source, u32 bytes) { Append(dest, source, bytes); }
+void StrCopy(char16_t * dest, const char16_t * source, u32 chars) { CopyText<KeepCase>(dest, source, chars); }
+void StrCopyA(char * dest, const char * source, u32 bytes) { CopyText<KeepCase>(dest, source, bytes); }
+void StrAppend(char16_t * dest, const char16_t * source, u32 chars) { AppendText(dest, source, chars); }
+void StrAppendA(char * dest, const char * source, u32 bytes) { AppendText(dest, source, bytes); }
 
 u32 StrCopyLen(char16_t * dest, const char16_t * source, u32 chars) {
-    return static_cast<u32>(Copy<KeepCase>(dest, source, chars) - dest);
+    return static_cast<u32>(CopyText<KeepCase>(dest, source, chars) - dest);
 }
 char16_t * StrLowerCopy(char16_t * dest, const char16_t * source, u32 chars) {
-    return Copy<LowerCase>(dest, source, chars);
+    return CopyText<LowerCase>(dest, source, chars);
 }
 void StrLower(char16_t * text, u32 chars) {
     for (; chars > 1 && *text; ++text, --chars) *text = FoldLower(*text);
 }
 
-i32 StrCmp(const char16_t * a, const char16_t * b, u32 chars) { return Compare<KeepCase>(a, b, chars); }
-i32 StrCmpA(const char * a, const char * b, u32 bytes) { return Compare<KeepCase>(a, b, bytes); }
-i32 StrCmpI(const char16_t * a, const char16_t * b, u32 chars) { return Compare<LowerCase>(a, b, chars); }
-i32 StrCmpIA(const char * a, const char * b, u32 bytes) { return Compare<LowerCase>(a, b, bytes); }
+i32 StrCmp(const char16_t * a, const char16_t * b, u32 chars) { return CompareText<KeepCase>(a, b, chars); }
+i32 StrCmpA(const char * a, const char * b, u32 bytes) { return CompareText<KeepCase>(a, b, bytes); }
+i32 StrCmpI(const char16_t * a, const char16_t * b, u32 chars) { return CompareText<LowerCase>(a, b, chars); }
+i32 StrCmpIA(const char * a, const char * b, u32 bytes) { return CompareText<LowerCase>(a, b, bytes); }
 
 const char16_t * StrChr(const char16_t * text, char16_t character, u32 chars) {
     return Find(text, character, chars);
 }
 const char * StrChrA(const char * text, char character, u32 bytes) { return Find(text, character, bytes); }
-const char16_t * StrRChr(const char16_t * text, char16_t character) { return FindLast(text, character); }
-const char * StrRChrA(const char * text, char character) { return FindLast(text, character); }
+const char16_t * StrRChr(const char16_t * text, char16_t character) {
+    return FindLastCharacter(text, character);
+}
+const char * StrRChrA(const char * text, char character) { return FindLastCharacter(text, character); }
 const char16_t * StrStr(const char16_t * text, const char16_t * part) {
     return FindSubstring<KeepCase>(text, part);
 }
@@ -143,7 +145,7 @@ struct UpperCase {
 };
 
 template <class CasePolicy, class C>
-static u32 Hash(const C * text, u32 bound) {
+static u32 HashText(const C * text, u32 bound) {
     u32 state = 0xE2C15C9D;
     u32 sum = 0x2170A28A;
     u32 result = 0x325D1EAE;
@@ -155,41 +157,41 @@ static u32 Hash(const C * text, u32 bound) {
     return result;
 }
 
-u32 StrHash(const char16_t * text, u32 chars) { return Hash<KeepCase>(text, chars); }
-u32 StrHashA(const char * text, u32 bytes) { return Hash<KeepCase>(text, bytes); }
-u32 StrHashI(const char16_t * text, u32 chars) { return Hash<UpperCase>(text, chars); }
+u32 StrHash(const char16_t * text, u32 chars) { return HashText<KeepCase>(text, chars); }
+u32 StrHashA(const char * text, u32 bytes) { return HashText<KeepCase>(text, bytes); }
+u32 StrHashI(const char16_t * text, u32 chars) { return HashText<UpperCase>(text, chars); }
 
 // Passes each character of the next token to `sink`.
 template <class Sink>
 static bool ParseToken(const char16_t ** cursor, const char16_t * separators, Sink sink) {
     const char16_t * position = *cursor;
     bool isQuoted = false;
-    bool found = false;
+    bool isFound = false;
     while (!isQuoted && *position && StrChr(separators, *position)) isQuoted = *position++ == '"';
     for (; *position; ++position) {
         if ((!isQuoted || *position == '"') && StrChr(separators, *position)) break;
         sink(*position);
-        found = true;
+        isFound = true;
     }
     if (isQuoted && *position == '"') ++position;
     *cursor = position;
-    return found || isQuoted;
+    return isFound || isQuoted;
 }
 
 bool StrToken(const char16_t ** cursor, char16_t * dest, u32 chars, const char16_t * separators) {
     u32 length = 0;
-    const bool found = ParseToken(cursor, separators, [&](char16_t character) {
+    const bool isFound = ParseToken(cursor, separators, [&](char16_t character) {
         if (chars && length < chars - 1) dest[length++] = character;
     });
     if (chars) dest[length] = 0;
-    return found;
+    return isFound;
 }
 
 bool StrTokenArray(const char16_t ** cursor, TArray<char16_t> * dest, const char16_t * separators) {
     ASSERT(!dest->Count());
-    const bool found = ParseToken(cursor, separators, [&](char16_t character) { dest->Add(character); });
+    const bool isFound = ParseToken(cursor, separators, [&](char16_t character) { dest->Add(character); });
     dest->Add(0);
-    return found;
+    return isFound;
 }
 
 u32 StrToUtf8(char * dest, const char16_t * source, u32 bytes) {
@@ -243,9 +245,9 @@ char16_t StrHexDigit(u32 value) { return u"0123456789ABCDEF"[value & 15]; }
 
 const char16_t * StrNextInBlock(const char16_t ** cursor, const char16_t * end) {
     const char16_t * const text = *cursor;
-    for (const char16_t * at = text; at < end; ++at) {
-        if (*at) continue;
-        *cursor = at + 1;
+    for (const char16_t * character = text; character < end; ++character) {
+        if (*character) continue;
+        *cursor = character + 1;
         return text;
     }
     return nullptr;

@@ -19,17 +19,17 @@ struct Digits {  // a number's text without its sign
 }  // namespace
 
 static void ToUpperCase(Digits digits) {
-    for (char * at = digits.begin; at != digits.end; ++at)
-        if (*at >= 'a' && *at <= 'z') *at = static_cast<char>(*at - ('a' - 'A'));
+    for (char * cursor = digits.begin; cursor != digits.end; ++cursor)
+        if (*cursor >= 'a' && *cursor <= 'z') *cursor = static_cast<char>(*cursor - ('a' - 'A'));
 }
 
 // The '#' flag prints a decimal point even if no digits follow.
 static void EnsureDecimalPoint(Digits * digits) {
-    char * at = digits->begin;
-    while (at != digits->end && *at != 'e' && *at != '.') ++at;
-    if (at != digits->end && *at == '.') return;
-    std::memmove(at + 1, at, static_cast<usize>(digits->end++ - at));
-    *at = '.';
+    char * cursor = digits->begin;
+    while (cursor != digits->end && *cursor != 'e' && *cursor != '.') ++cursor;
+    if (cursor != digits->end && *cursor == '.') return;
+    std::memmove(cursor + 1, cursor, static_cast<usize>(digits->end++ - cursor));
+    *cursor = '.';
 }
 
 static char * FormatScientific(char * buffer, f64 value, i32 precision) {
@@ -101,7 +101,7 @@ public:
             if (conversion.type)
                 PutConversion(&conversion);
             else
-                Put('%');  // print an unknown conversion literally
+                PutChar('%');  // print an unknown conversion literally
         }
         *m_cursor = 0;
         return m_length;
@@ -114,9 +114,9 @@ private:
     }
     const F * PutLiteral(const F * format) {  // up to the next '%' or the end
         const F * const start = format;
-        C * at = m_cursor;
-        for (; at != m_lastChar && IsLiteral(*format); ++format) *at++ = static_cast<C>(*format);
-        m_cursor = at;
+        C * cursor = m_cursor;
+        for (; cursor != m_lastChar && IsLiteral(*format); ++format) *cursor++ = static_cast<C>(*format);
+        m_cursor = cursor;
         m_length += static_cast<usize>(format - start);
 
         const F * end = format;  // empty unless the destination is full or a character needs conversion
@@ -127,7 +127,7 @@ private:
             ConvertString(format, end, SIZE_MAX, true);
         return end;
     }
-    void Put(C character) {
+    void PutChar(C character) {
         if (m_cursor != m_lastChar) *m_cursor++ = character;
         ++m_length;
     }
@@ -135,9 +135,9 @@ private:
     void PutText(const From * text, usize count) {
         const usize fitCount = std::min(count, static_cast<usize>(m_lastChar - m_cursor));
         // A local copy, because a store through char * may alias members and would force reloads.
-        C * at = m_cursor;
-        for (usize i = 0; i < fitCount; ++i) *at++ = static_cast<C>(text[i]);
-        m_cursor = at;
+        C * cursor = m_cursor;
+        for (usize i = 0; i < fitCount; ++i) *cursor++ = static_cast<C>(text[i]);
+        m_cursor = cursor;
         m_length += count;
     }
     void Fill(C character, i64 count) {
@@ -175,9 +175,9 @@ private:
         }
         if (conversion->precisionFromArg) conversion->precision = va_arg(m_args, i32);
         switch (conversion->arg) {
-        case StrArg::NONE: return Put('%');
+        case StrArg::NONE: return PutChar('%');
         case StrArg::INT32:
-            if ((conversion->type | 0x20) == 'c') return PutCharacter(*conversion, va_arg(m_args, u32));
+            if ((conversion->type | 0x20) == 'c') return PutCharConversion(*conversion, va_arg(m_args, u32));
             if (conversion->type == 'd' || conversion->type == 'i')
                 return PutSigned(*conversion, va_arg(m_args, i32));
             return PutInteger(*conversion, va_arg(m_args, u32), 0);
@@ -192,7 +192,7 @@ private:
         }
     }
 
-    char SignChar(const StrConversion & conversion, bool negative) {
+    char GetSignChar(const StrConversion & conversion, bool negative) {
         return negative ? '-' : conversion.plusSign ? '+' : conversion.spaceSign ? ' ' : 0;
     }
 
@@ -210,14 +210,14 @@ private:
 
     void PutSigned(const StrConversion & conversion, i64 value) {
         PutInteger(conversion, value < 0 ? 0 - static_cast<u64>(value) : static_cast<u64>(value),
-                   SignChar(conversion, value < 0));
+                   GetSignChar(conversion, value < 0));
     }
 
     void PutInteger(const StrConversion & conversion, u64 value, char sign) {
         char buffer[INTEGER_CHARS];
         Digits digits = FormatInteger(buffer, value, conversion.type);
         if (!conversion.width && conversion.precision < 0 && !conversion.alternate) {  // the common case
-            if (sign) Put(static_cast<C>(sign));
+            if (sign) PutChar(static_cast<C>(sign));
             return PutText(digits.begin, digits.Count());
         }
         if (!value && !conversion.precision) digits.end = digits.begin;
@@ -236,7 +236,7 @@ private:
 
     void PutFloat(const StrConversion & conversion, f64 value) {
         char buffer[FLOAT_CHARS];
-        const char sign = SignChar(conversion, std::signbit(value));
+        const char sign = GetSignChar(conversion, std::signbit(value));
         PutNumber(conversion, &sign, sign != 0, 0, FormatFloat(buffer, std::fabs(value), conversion),
                   conversion.zeroPadded && !conversion.leftAligned && std::isfinite(value));
     }
@@ -248,22 +248,22 @@ private:
         PutNumber(conversion, "", 0, DIGITS - digits.Count(), digits, false);
     }
 
-    void PutCharacter(const StrConversion & conversion, u32 character) {
+    void PutCharConversion(const StrConversion & conversion, u32 character) {
         const bool isNarrow = (sizeof(F) == 1) == (conversion.type == 'c');
         if (!conversion.leftAligned) Fill(' ', conversion.width - 1);
         if (isNarrow || sizeof(C) == 2) {
-            Put(static_cast<C>(isNarrow ? character & 0xFF : character));
+            PutChar(static_cast<C>(isNarrow ? character & 0xFF : character));
         } else {
-            char form[4];
-            PutText(form, TextWriteCodePoint(form, character & 0xFFFF));
+            char encodedCharacter[4];
+            PutText(encodedCharacter, TextWriteCodePoint(encodedCharacter, character & 0xFFFF));
         }
         if (conversion.leftAligned) Fill(' ', conversion.width - 1);
     }
 
     // For a string of the same character type as the destination.
     void PutString(const StrConversion & conversion, const C * text) {
-        static constexpr C NONE[] = {'(', 'n', 'u', 'l', 'l', ')', 0};
-        if (!text) text = NONE;
+        static constexpr C NULL_TEXT[] = {'(', 'n', 'u', 'l', 'l', ')', 0};
+        if (!text) text = NULL_TEXT;
         usize count = 0;
         if (conversion.precision < 0)
             while (text[count]) ++count;

@@ -111,11 +111,11 @@ static bool IsDigit(char16_t character) { return character >= '0' && character <
 
 // Parses the exponent after `letter` ("e" or "p"). Returns 0 and leaves the cursor unchanged if there is none.
 static i64 ParseExponent(const char16_t ** cursor, char16_t letter) {
-    const char16_t * at = *cursor + 1;
+    const char16_t * position = *cursor + 1;
     if ((**cursor | 0x20) != letter) return 0;
-    const bool isNegative = SkipSign(&at);
-    if (!IsDigit(*at)) return 0;
-    const i64 exponent = StrToInt(at, cursor);
+    const bool isNegative = SkipSign(&position);
+    if (!IsDigit(*position)) return 0;
+    const i64 exponent = StrToInt(position, cursor);
     return isNegative ? -exponent : exponent;
 }
 
@@ -161,9 +161,9 @@ static bool ParseHexFloat(const char16_t ** cursor, f64 * value) {
         } else if (digit >= 16) {
             break;
         } else {
-            const bool fits = !(mantissa >> 60);
-            mantissa = fits ? mantissa << 4 | digit : mantissa | (digit != 0);
-            exponent += 4 * (!fits - isFraction);
+            const bool hasRoom = !(mantissa >> 60);
+            mantissa = hasRoom ? mantissa << 4 | digit : mantissa | (digit != 0);
+            exponent += 4 * (!hasRoom - isFraction);
             isNumber = true;
         }
     }

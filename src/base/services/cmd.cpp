@@ -20,8 +20,8 @@ struct Arg {
     uptr value;
     char16_t * text;  // owned copy of a string value
 
-    u32 Type() const { return def.flags & CMD_TYPE_MASK; }
-    u32 Kind() const { return def.flags & CMD_KIND_MASK; }
+    u32 GetType() const { return def.flags & CMD_TYPE_MASK; }
+    u32 GetKind() const { return def.flags & CMD_KIND_MASK; }
     bool Equals(const char16_t * a, const char16_t * b, u32 chars) const {
         return !(def.flags & CMD_CASE_SENSITIVE ? StrCmp(a, b, chars) : StrCmpI(a, b, chars));
     }
@@ -35,7 +35,7 @@ struct ParseState {  // the state of one parse, apart from the values
     u32 positionalCount = 0;        // number of positional arguments that were set
     u32 fileDepth = 0;
 
-    void Report(CmdError code, const char16_t * first = u"", const char16_t * second = u"") const;
+    void ReportError(CmdError code, const char16_t * first = u"", const char16_t * second = u"") const;
 };
 
 class CCmdParser : public CHandleObject {
@@ -65,7 +65,7 @@ private:
 };
 }  // namespace
 
-void ParseState::Report(CmdError code, const char16_t * first, const char16_t * second) const {
+void ParseState::ReportError(CmdError code, const char16_t * first, const char16_t * second) const {
     static constexpr const char16_t * MESSAGES[] = {u"Invalid argument: %s", u"Invalid file: %s",
                                                     u"Argument %s invalid value: %s", u"Too few arguments",
                                                     u"Too many arguments: %s"};
@@ -78,9 +78,9 @@ void ParseState::Report(CmdError code, const char16_t * first, const char16_t * 
 CCmdParser::CCmdParser(const CmdDef * defs, u32 count) {
     for (u32 i = 0; i < count; ++i) {
         Arg arg = {defs[i], 0, 0, nullptr};
-        ASSERT((arg.Kind() == CMD_KIND_SWITCH) == (arg.def.name != nullptr));
+        ASSERT((arg.GetKind() == CMD_KIND_SWITCH) == (arg.def.name != nullptr));
         if (arg.def.name) arg.nameLength = StrLen(arg.def.name);
-        switch (arg.Type()) {
+        switch (arg.GetType()) {
         case CMD_TYPE_BOOL: arg.value = (arg.def.flags & CMD_DEFAULT_ON) != 0; break;
         case CMD_TYPE_STRING: arg.value = reinterpret_cast<uptr>(u""); break;
         case CMD_TYPE_FLOAT:
@@ -88,9 +88,9 @@ CCmdParser::CCmdParser(const CmdDef * defs, u32 count) {
         case CMD_TYPE_UNSIGNED: break;
         default: ASSERT_NO_CASE(argType);
         }
-        if (arg.Kind() == CMD_KIND_REQUIRED)
+        if (arg.GetKind() == CMD_KIND_REQUIRED)
             m_positionals.Insert(m_requiredCount++, i);
-        else if (arg.Kind() != CMD_KIND_SWITCH)
+        else if (arg.GetKind() != CMD_KIND_SWITCH)
             m_positionals.Add(i);
         m_args.Add(arg);
     }
@@ -101,7 +101,7 @@ CCmdParser::CCmdParser(const CmdDef * defs, u32 count) {
 bool CCmdParser::Parse(ParseState * state, const char16_t * commandLine) {
     if (!ParseTokens(state, commandLine)) return false;
     if (state->positionalCount >= m_requiredCount) return true;
-    state->Report(CMD_ERROR_TOO_FEW);
+    state->ReportError(CMD_ERROR_TOO_FEW);
     return false;
 }
 
@@ -117,7 +117,7 @@ bool CCmdParser::ParseTokens(ParseState * state, const char16_t * text) {
         } else if (state->positionalCount < m_positionals.Count()) {
             SetValue(*state, &m_args[m_positionals[state->positionalCount++]], value);
         } else if (!state->extraProc || !state->extraProc(value, state->user)) {
-            state->Report(CMD_ERROR_TOO_MANY, value);
+            state->ReportError(CMD_ERROR_TOO_MANY, value);
             return false;
         }
     }
@@ -140,7 +140,7 @@ static bool ReadText(const char16_t * name, TArray<char16_t> * text) {
 bool CCmdParser::ParseFile(ParseState * state, const char16_t * name) {
     TArray<char16_t> text;
     if (state->fileDepth == MAX_FILE_DEPTH || !ReadText(name, &text)) {
-        state->Report(CMD_ERROR_INVALID_FILE, name);
+        state->ReportError(CMD_ERROR_INVALID_FILE, name);
         return false;
     }
     ++state->fileDepth;
@@ -160,11 +160,11 @@ bool CCmdParser::ParseSwitches(ParseState * state, const char16_t * token) {
         for (;;) {
             arg = MatchSwitch(&remaining, previous);
             if (!arg) {
-                state->Report(CMD_ERROR_INVALID_ARGUMENT, remaining);
+                state->ReportError(CMD_ERROR_INVALID_ARGUMENT, remaining);
                 return false;
             }
             previous = arg;
-            if (!*remaining || arg->Type() != CMD_TYPE_BOOL) break;
+            if (!*remaining || arg->GetType() != CMD_TYPE_BOOL) break;
             SetValue(*state, arg, u"");
         }
 
@@ -176,7 +176,7 @@ bool CCmdParser::ParseSwitches(ParseState * state, const char16_t * token) {
             SetValue(*state, arg, token - StrLen(remaining));
             return true;
         }
-        if (arg->Type() != CMD_TYPE_BOOL) {
+        if (arg->GetType() != CMD_TYPE_BOOL) {
             state->pendingSwitch = arg;
             return true;
         }
@@ -201,23 +201,23 @@ Arg * CCmdParser::MatchSwitch(const char16_t ** name, const Arg * previous) {
 // Prefers the first switch that matches the whole name; otherwise the longest match, and the last one of equal
 // length.
 Arg * CCmdParser::MatchAfterPrefix(const char16_t * name, const Arg * previous, u32 sharedLength) {
-    Arg * best = nullptr;
+    Arg * bestMatch = nullptr;
     for (Arg & arg : m_args) {
-        if (arg.Kind() != CMD_KIND_SWITCH || arg.nameLength <= sharedLength) continue;
-        if (best && arg.nameLength < best->nameLength) continue;
+        if (arg.GetKind() != CMD_KIND_SWITCH || arg.nameLength <= sharedLength) continue;
+        if (bestMatch && arg.nameLength < bestMatch->nameLength) continue;
         if (sharedLength && !arg.Equals(arg.def.name, previous->def.name, sharedLength)) continue;
         if (!arg.Equals(arg.def.name + sharedLength, name, arg.nameLength - sharedLength)) continue;
-        best = &arg;
+        bestMatch = &arg;
         if (!name[arg.nameLength - sharedLength]) break;
     }
-    return best;
+    return bestMatch;
 }
 
 // --- Values
 
 void CCmdParser::SetValue(const ParseState & state, Arg * arg, const char16_t * text) {
     const char16_t * end = text;
-    switch (arg->Type()) {
+    switch (arg->GetType()) {
     case CMD_TYPE_BOOL:
         if (!text[0])
             arg->value = !(arg->def.flags & CMD_DEFAULT_ON);
@@ -234,7 +234,7 @@ void CCmdParser::SetValue(const ParseState & state, Arg * arg, const char16_t * 
     case CMD_TYPE_INT: arg->value = static_cast<u32>(StrToInt(text, &end, 0)); break;
     case CMD_TYPE_UNSIGNED: arg->value = StrToUnsigned(text, &end, 0); break;
     }
-    if (*end) state.Report(CMD_ERROR_INVALID_VALUE, arg->def.name ? arg->def.name : u"", text);
+    if (*end) state.ReportError(CMD_ERROR_INVALID_VALUE, arg->def.name ? arg->def.name : u"", text);
 }
 
 // --- The public functions

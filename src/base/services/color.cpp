@@ -50,14 +50,15 @@ void ColorRgbToHsl(f32 red, f32 green, f32 blue, f32 * hue, f32 * saturation, f3
     if (range == 0) return;
 
     *saturation = range / (*lightness < 0.5f ? sum : 2 - max - min);
-    const auto distance = [&](f32 channel) { return ((max - channel) / 6 + range / 2) / range; };
-    const f32 fromRed = distance(red), fromGreen = distance(green), fromBlue = distance(blue);
+    const auto getDistance = [&](f32 channel) { return ((max - channel) / 6 + range / 2) / range; };
+    const f32 redDistance = getDistance(red), greenDistance = getDistance(green),
+              blueDistance = getDistance(blue);
     if (red == max)
-        *hue = fromBlue - fromGreen;
+        *hue = blueDistance - greenDistance;
     else if (green == max)
-        *hue = THIRD + fromRed - fromBlue;
+        *hue = THIRD + redDistance - blueDistance;
     else
-        *hue = TWO_THIRDS + fromGreen - fromRed;
+        *hue = TWO_THIRDS + greenDistance - redDistance;
     if (*hue < 0) *hue += 1;
     if (*hue > 1) *hue -= 1;
 }

@@ -3,8 +3,9 @@
 
 u32 DnsNameBuild(ProductDomain domain, const char16_t * prefix, u32 number, u32 subNumber, u32 chars,
                  char16_t * buffer, u32 flags) {
-    char16_t sub[4] = {};
-    if (subNumber != 1 || flags & DNS_NAME_SUB_NUMBER) StrPrintf(sub, ArrayLength(sub), u".%u", subNumber);
-    return StrPrintf(buffer, chars, u"%s%u%s.%S%s", prefix, number, sub, ProductGetDomain(domain),
+    char16_t subNumberText[4] = {};
+    if (subNumber != 1 || flags & DNS_NAME_SUB_NUMBER)
+        StrPrintf(subNumberText, ArrayLength(subNumberText), u".%u", subNumber);
+    return StrPrintf(buffer, chars, u"%s%u%s.%S%s", prefix, number, subNumberText, ProductGetDomain(domain),
                      flags & DNS_NAME_ABSOLUTE ? u"." : u"");
 }

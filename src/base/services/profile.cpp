@@ -24,7 +24,7 @@ public:
     template <class T>
     T * Alloc(usize count) {  // the elements are not constructed
         const usize bytes = (sizeof(T) * count + ALIGNMENT - 1) & ~(ALIGNMENT - 1);
-        if (bytes > m_freeBytes) Grow(bytes);
+        if (bytes > m_freeBytes) AddBlock(bytes);
         m_freeBytes -= bytes;
         return reinterpret_cast<T *>(std::exchange(m_cursor, m_cursor + bytes));
     }
@@ -35,7 +35,7 @@ private:
     struct Block {
         Block * next;
     };
-    void Grow(usize bytes) {
+    void AddBlock(usize bytes) {
         const usize size = std::max(bytes, BLOCK_BYTES);
         m_blocks = new (MemAlloc(sizeof(Block) + size)) Block{m_blocks};
         m_cursor = reinterpret_cast<u8 *>(m_blocks + 1);
@@ -77,7 +77,7 @@ public:
     void AddFile(HFile file) { m_pendingFiles.Add(file); }
     void LoadPending();
 
-    const auto & Sections() const { return m_sections; }
+    const auto & GetSections() const { return m_sections; }
     ProfileSection * FindSection(const char16_t * name) const { return m_sections.Find(name); }
     ProfileSection * FindOrAddSection(const char16_t * name) {
         return FindOrAdd<ProfileSection>(&m_sections, name);
@@ -201,7 +201,7 @@ private:
         u32 trailingSpaces = 0;
         u32 index = 0;
         m_value.Clear();
-        const auto endValue = [&] {
+        const auto storeValue = [&] {
             m_profile->StoreValue(key, index++, m_value.Data(), m_value.Count() - trailingSpaces);
             m_value.Clear();
             trailingSpaces = 0;
@@ -214,10 +214,10 @@ private:
                 if (c != '\r') m_value.Add(c);
                 trailingSpaces = 0;
             } else if (IsLineEnd(c) || IsCommentStart()) {
-                if (!m_value.IsEmpty()) endValue();
+                if (!m_value.IsEmpty()) storeValue();
                 return;
             } else if (c == ',') {
-                endValue();
+                storeValue();
             } else if (!IsWhitespace(c)) {
                 m_value.Add(c);
                 trailingSpaces = 0;
@@ -227,7 +227,7 @@ private:
             }
         }
         trailingSpaces = 0;
-        if (!m_value.IsEmpty()) endValue();
+        if (!m_value.IsEmpty()) storeValue();
     }
 
     CProfile * m_profile;
@@ -286,7 +286,7 @@ static void AppendText(TArray<char16_t> * text, const char16_t * part) { text->A
 
 void ProfileFormat(HProfile profile, TArray<char16_t> * text) {
     text->Add(BYTE_ORDER_MARK);
-    for (const ProfileSection * section : GetProfile(profile)->Sections()) {
+    for (const ProfileSection * section : GetProfile(profile)->GetSections()) {
         text->Add('[');
         AppendText(text, section->name);
         AppendText(text, u"]\r\n");
@@ -341,11 +341,11 @@ protected:
 class CProfSectionEnum : public CProfileEnum {
 public:
     explicit CProfSectionEnum(CProfile * profile)
-        : CProfileEnum(profile), m_next(profile->Sections().Head()) {}
+        : CProfileEnum(profile), m_next(profile->GetSections().Head()) {}
     const char16_t * Next() {
         const ProfileSection * section = m_next;
         if (!section) return nullptr;
-        m_next = m_profile->Sections().Next(section);
+        m_next = m_profile->GetSections().Next(section);
         return section->name;
     }
 

@@ -41,7 +41,7 @@ public:
     void SetOwnedCopy(u8 * data) { m_ownedCopy = data; }
 
     Chunk * Find(u32 id) const { return m_chunks.Find(id); }
-    Chunk * FindOrCreate(u32 id) {
+    Chunk * FindOrCreateChunk(u32 id) {
         Chunk * chunk = Find(id);
         if (!chunk) m_chunks.Add(chunk = new Chunk{id});
         return chunk;
@@ -64,7 +64,7 @@ void CRiff::Parse(const u8 * data, u32 bytes) {
         offset += sizeof(ChunkHdr);
         if (header.bytes > bytes - offset) return;
         if (header.bytes) {
-            Chunk * chunk = FindOrCreate(header.id);
+            Chunk * chunk = FindOrCreateChunk(header.id);
             chunk->data = data + offset;
             chunk->bytes = header.bytes;
         } else {
@@ -75,7 +75,7 @@ void CRiff::Parse(const u8 * data, u32 bytes) {
 }
 
 void CRiff::Save(TArray<u8> * output) const {
-    const auto append = [&](const void * data, u32 bytes) {
+    const auto appendData = [&](const void * data, u32 bytes) {
         output->AddArray(static_cast<const u8 *>(data), bytes);
     };
     u64 totalBytes = sizeof(FileHdr);
@@ -87,12 +87,12 @@ void CRiff::Save(TArray<u8> * output) const {
     output->Reserve(output->Count() + static_cast<u32>(totalBytes));
 
     const FileHdr file = {RIFF_SIGNATURE, static_cast<u8>(m_type)};
-    append(&file, sizeof(file));
+    appendData(&file, sizeof(file));
     for (const Chunk * chunk : m_chunks) {
         if (!chunk->bytes) continue;
         const ChunkHdr header = {chunk->id, chunk->bytes};
-        append(&header, sizeof(header));
-        append(chunk->data, chunk->bytes);
+        appendData(&header, sizeof(header));
+        appendData(chunk->data, chunk->bytes);
     }
 }
 }  // namespace
@@ -148,7 +148,7 @@ TArray<u8> * RiffWriteChunkBegin(HRiff riff, u32 id) {
     CRiff * object = GetRiff(riff);
     ASSERT(object->CanWrite());
     ASSERT(object->CanReplace() || !object->Find(id));
-    Chunk * chunk = object->FindOrCreate(id);
+    Chunk * chunk = object->FindOrCreateChunk(id);
     ASSERT(!chunk->writeLock);
     ASSERT(!chunk->readLocks);
     chunk->writeLock = true;

@@ -15,12 +15,12 @@ void TokenTableBuild(TokenTable * table, u32 count, const Token * tokens) {
     const u32 mask = table->slots.Count() - 1;
     for (u32 i = 0; i < count; ++i) {
         const u32 hash = StrHashI(tokens[i].text, table->hashLength);
-        u32 at = hash & mask;
-        while (table->slots[at].text) at = (at + 1) & mask;
-        table->slots[at] = {tokens[i].text, tokens[i].value, hash, StrLen(tokens[i].text)};
-        at = static_cast<u32>(tokens[i].value) & mask;
-        while (table->byValue[at].text) at = (at + 1) & mask;
-        table->byValue[at] = tokens[i];
+        u32 slotIndex = hash & mask;
+        while (table->slots[slotIndex].text) slotIndex = (slotIndex + 1) & mask;
+        table->slots[slotIndex] = {tokens[i].text, tokens[i].value, hash, StrLen(tokens[i].text)};
+        slotIndex = static_cast<u32>(tokens[i].value) & mask;
+        while (table->byValue[slotIndex].text) slotIndex = (slotIndex + 1) & mask;
+        table->byValue[slotIndex] = tokens[i];
     }
 }
 
@@ -29,8 +29,8 @@ void TokenTableBuild(TokenTable * table, u32 count, const Token * tokens) {
 static const TokenTable::Slot * FindSlot(const TokenTable & table, const char16_t * text, bool isWholeWord) {
     const u32 mask = table.slots.Count() - 1;
     const u32 hash = StrHashI(text, table.hashLength);
-    for (u32 at = hash & mask; table.slots[at].text; at = (at + 1) & mask) {
-        const TokenTable::Slot & slot = table.slots[at];
+    for (u32 slotIndex = hash & mask; table.slots[slotIndex].text; slotIndex = (slotIndex + 1) & mask) {
+        const TokenTable::Slot & slot = table.slots[slotIndex];
         if (slot.hash == hash && !StrCmpI(slot.text, text, isWholeWord ? STR_UNBOUND : slot.length))
             return &slot;
     }
@@ -52,7 +52,8 @@ bool TokenTableFind(const TokenTable & table, const char16_t * word, i32 * value
 
 const char16_t * TokenTableFindText(const TokenTable & table, i32 value) {
     const u32 mask = table.byValue.Count() - 1;
-    u32 at = static_cast<u32>(value) & mask;
-    while (table.byValue[at].text && table.byValue[at].value != value) at = (at + 1) & mask;
-    return table.byValue[at].text;
+    u32 slotIndex = static_cast<u32>(value) & mask;
+    while (table.byValue[slotIndex].text && table.byValue[slotIndex].value != value)
+        slotIndex = (slotIndex + 1) & mask;
+    return table.byValue[slotIndex].text;
 }

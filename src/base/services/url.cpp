@@ -230,9 +230,9 @@ bool UrlOpenString(const char * url) {
 }
 
 bool UrlOpenStringW(const char16_t * url) {
-    TArray<char> narrow;
-    StrArrayPrintfA(&narrow, "%S", url);
-    return UrlOpenString(narrow.Data());
+    TArray<char> narrowUrl;
+    StrArrayPrintfA(&narrowUrl, "%S", url);
+    return UrlOpenString(narrowUrl.Data());
 }
 
 bool UrlOpen(u32 urlId) {

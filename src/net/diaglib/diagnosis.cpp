@@ -26,7 +26,7 @@ const char * DiagGetName(DiagStep step) {
     return NAMES[step];
 }
 
-static std::string ToText(const NetAddr & addr) {
+static std::string FormatAddr(const NetAddr & addr) {
     char16_t text[32];
     AddrToString(addr, text, ArrayLength(text), ADDR_FORMAT_PORT);
     return {text, text + StrLen(text)};
@@ -37,7 +37,7 @@ Diagnosis::Diagnosis(const char16_t * authServer) {
         m_filesAddr = m_loginAddr;  // a server set by the user has one port for all services
     else
         m_loginAddr = {};
-    m_thread = ThreadCreate(Run, this, u"Diagnosis");
+    m_thread = ThreadCreate(RunTests, this, u"Diagnosis");
 }
 
 Diagnosis::~Diagnosis() {
@@ -46,7 +46,7 @@ Diagnosis::~Diagnosis() {
     ExeThreadWaitAndClose(m_thread);
 }
 
-u32 Diagnosis::Run(void * diagnosis) {
+u32 Diagnosis::RunTests(void * diagnosis) {
     using TestProc = void (Diagnosis::*)();
     static constexpr TestProc TESTS[DIAG_STEPS] = {&Diagnosis::TestInternet,   &Diagnosis::TestNameLookup,
                                                    &Diagnosis::TestFileServer, &Diagnosis::TestLoginServer,
@@ -71,7 +71,7 @@ void Diagnosis::SetResult(DiagStep step, DiagState state, const char * format, .
     m_results[step] = {state, text};
 }
 
-DiagResult Diagnosis::Get(DiagStep step) {
+DiagResult Diagnosis::GetResult(DiagStep step) {
     const CritSectGuard guard(&m_lock);
     return m_results[step];
 }
@@ -80,7 +80,7 @@ std::string Diagnosis::GetReport() {
     static constexpr const char * STATES[] = {"not tested", "not finished", "passed", "FAILED"};
     std::string report = "Network diagnostics, build " + std::to_string(ProductGetBuild()) + "\r\n\r\n";
     for (u32 step = 0; step < DIAG_STEPS; ++step) {
-        const DiagResult result = Get(static_cast<DiagStep>(step));
+        const DiagResult result = GetResult(static_cast<DiagStep>(step));
         report += DiagGetName(static_cast<DiagStep>(step));
         report += ": ";
         report += STATES[static_cast<u32>(result.state)];
@@ -105,13 +105,13 @@ bool Diagnosis::WaitUntil(u32 timeoutMs, Condition condition) {
 
 void Diagnosis::TestInternet() {
     constexpr u32 LOOPBACK_NETWORK = 127;  // loopback addresses: 127.x.x.x
-    bool isOnline, byModem;
+    bool isOnline, isModem;
     if (m_loginAddr.family && (m_loginAddr.address & 0xFF) == LOOPBACK_NETWORK)
         return SetResult(DIAG_CONNECTION, DiagState::PASSED, "Not needed: the server is on this machine.");
-    if (!HostIsOnline(&isOnline) || !OsGetInternetConnected(&byModem))
+    if (!HostIsOnline(&isOnline) || !OsGetInternetConnected(&isModem))
         SetResult(DIAG_CONNECTION, DiagState::PASSED, "Unknown: this system does not report it.");
     else if (isOnline)
-        SetResult(DIAG_CONNECTION, DiagState::PASSED, byModem ? "Connected by modem." : "Connected.");
+        SetResult(DIAG_CONNECTION, DiagState::PASSED, isModem ? "Connected by modem." : "Connected.");
     else
         SetResult(DIAG_CONNECTION, DiagState::FAILED, "This computer is not connected to the internet.");
 }
@@ -119,7 +119,7 @@ void Diagnosis::TestInternet() {
 bool Diagnosis::LookUpServer(const char16_t * prefix, NetAddr * addr) {
     constexpr u32 POLL_INTERVAL_MS = 25;  // between two checks for cancellation
     struct Answer {
-        HostEvent isDone;  // the last access by the look-up thread: `answer` may be destroyed afterwards
+        HostEvent doneEvent;  // the last access by the look-up thread: `answer` may be destroyed afterwards
         NetAddr addr = {};
     } answer;
     constexpr ExeLookupProc ON_LOOKUP = [](void * user, const char16_t *, u32 count, const NetAddr * addrs) {
@@ -144,15 +144,16 @@ bool Diagnosis::LookUpServer(const char16_t * prefix, NetAddr * addr) {
 void Diagnosis::TestNameLookup() {
     if (m_loginAddr.family)
         return SetResult(DIAG_NAME_LOOKUP, DiagState::PASSED, "Not needed: the server is %s.",
-                         ToText(m_loginAddr).c_str());
+                         FormatAddr(m_loginAddr).c_str());
     const u32 startMs = ExeTimeGetMs();
-    const bool hasLogin = LookUpServer(u"Auth", &m_loginAddr), hasFiles = LookUpServer(u"File", &m_filesAddr);
-    if (hasLogin && hasFiles)
+    const bool hasLoginServer = LookUpServer(u"Auth", &m_loginAddr),
+               hasFileServer = LookUpServer(u"File", &m_filesAddr);
+    if (hasLoginServer && hasFileServer)
         SetResult(DIAG_NAME_LOOKUP, DiagState::PASSED, "Login %s, files %s, found in %u ms.",
-                  ToText(m_loginAddr).c_str(), ToText(m_filesAddr).c_str(), ExeTimeGetMs() - startMs);
+                  FormatAddr(m_loginAddr).c_str(), FormatAddr(m_filesAddr).c_str(), ExeTimeGetMs() - startMs);
     else
         SetResult(DIAG_NAME_LOOKUP, DiagState::FAILED, "The address of the %s server cannot be found.",
-                  hasLogin ? "file" : "login");
+                  hasLoginServer ? "file" : "login");
 }
 
 void Diagnosis::TestFileServer() {
@@ -205,21 +206,21 @@ void Diagnosis::TestLoginServer() {
     HostSocketAddr peer;
     HostSocketConnect(connection.socket, {m_loginAddr.address, m_loginAddr.port});
     const auto isConnected = [&] { return HostSocketGetPeer(connection.socket, &peer); };
-    const auto SleepUnlessFailed = [&] {
+    const auto sleepUnlessFailed = [&] {
         HostSleep(1);
         return !m_isStopping && ExeTimeGetMs() - startMs < TIMEOUT_MS &&
                !HostSocketTakeError(connection.socket);
     };
     while (!isConnected())
-        if (!SleepUnlessFailed())
+        if (!sleepUnlessFailed())
             return SetResult(DIAG_LOGIN, DiagState::FAILED, "The server does not respond.");
     for (HandshakeStep step = HandshakeStep::MORE; step != HandshakeStep::DONE;) {
         if (output.Count()) HostSocketSend(connection.socket, output.Data(), output.Count());
         output.Clear();
         const i32 bytes = HostSocketReceive(connection.socket, buffer, sizeof(buffer));
-        if (bytes < 0 && HostError() == HOST_SOCKET_WOULD_BLOCK && SleepUnlessFailed()) continue;
-        u32 used;
-        if (bytes > 0) step = handshake.Receive(static_cast<u32>(bytes), buffer, &used, &output);
+        if (bytes < 0 && HostError() == HOST_SOCKET_WOULD_BLOCK && sleepUnlessFailed()) continue;
+        u32 consumed;
+        if (bytes > 0) step = handshake.Receive(static_cast<u32>(bytes), buffer, &consumed, &output);
         if (bytes <= 0 || step == HandshakeStep::FAILED)
             return SetResult(DIAG_LOGIN, DiagState::FAILED, "The server cannot prove its identity.");
     }
@@ -228,33 +229,33 @@ void Diagnosis::TestLoginServer() {
 
 // Requests a file that does not exist: no request has a shorter reply.
 void Diagnosis::TestRoundTrips() {
-    constexpr u32 REQUESTS = 10;
+    constexpr u32 REQUEST_COUNT = 10;
     if (!m_isIndexValid)
         return SetResult(DIAG_ROUND_TRIPS, DiagState::FAILED, "Not tested: an earlier test failed.");
     u32 unknownFileId = ~0u;
     while (m_index.Find(unknownFileId) != FileIndex::NONE) --unknownFileId;
     u32 minMs = ~0u, maxMs = 0, totalMs = 0;
-    for (u32 i = 0; i < REQUESTS; ++i) {
+    for (u32 i = 0; i < REQUEST_COUNT; ++i) {
         const u32 startMs = ExeTimeGetMs();
         FileServerEvent event;
         m_connection->Request(unknownFileId, 0, 0);
         if (!WaitUntil(TIMEOUT_MS, [&] { return m_connection->TakeEvent(&event); }) ||
             event.kind != FileServerEvent::MISSING)
             return SetResult(DIAG_ROUND_TRIPS, DiagState::FAILED, "Only %u of %u requests were answered.", i,
-                             REQUESTS);
+                             REQUEST_COUNT);
         const u32 ms = ExeTimeGetMs() - startMs;
         minMs = std::min(minMs, ms);
         maxMs = std::max(maxMs, ms);
         totalMs += ms;
     }
     SetResult(DIAG_ROUND_TRIPS, DiagState::PASSED, "%u of %u answered, %u ms on average (%u to %u ms).",
-              REQUESTS, REQUESTS, totalMs / REQUESTS, minMs, maxMs);
+              REQUEST_COUNT, REQUEST_COUNT, totalMs / REQUEST_COUNT, minMs, maxMs);
 }
 
 // Requests files of medium size, so that some are complete at the end even on a slow connection. Nothing is stored.
 void Diagnosis::TestDownload() {
     constexpr u32 MEASURE_MS = 4000, MAX_BYTES = 16 << 20, MAX_FILE_BYTES = 64 << 10;
-    if (Get(DIAG_ROUND_TRIPS).state != DiagState::PASSED)
+    if (GetResult(DIAG_ROUND_TRIPS).state != DiagState::PASSED)
         return SetResult(DIAG_DOWNLOAD, DiagState::FAILED, "Not tested: an earlier test failed.");
     u32 requested = 0, received = 0;
     u64 bytes = 0;

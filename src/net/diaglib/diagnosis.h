@@ -36,12 +36,12 @@ public:
     ~Diagnosis();
     Diagnosis(const Diagnosis &) = delete;
 
-    DiagResult Get(DiagStep step);
+    DiagResult GetResult(DiagStep step);
     bool IsDone() const { return m_isDone; }
     std::string GetReport();  // the results so far, as text
 
 private:
-    static u32 Run(void * diagnosis);
+    static u32 RunTests(void * diagnosis);
     void SetResult(DiagStep step, DiagState state, const char * format, ...)
         __attribute__((format(printf, 4, 5)));
     template <class Condition>

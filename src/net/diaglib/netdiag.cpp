@@ -17,8 +17,8 @@ public:
         std::vector<DialogControl> controls;
         for (u32 step = 0; step < DIAG_STEPS; ++step) {
             const i16 y = static_cast<i16>(MARGIN + static_cast<i16>(step) * ROW_HEIGHT);
-            controls.push_back({NameId(step), DIALOG_LABEL, 0, MARGIN, y, NAME_WIDTH, LINE_HEIGHT});
-            controls.push_back({ResultId(step), DIALOG_LABEL, 0, MARGIN + NAME_WIDTH, y,
+            controls.push_back({GetNameId(step), DIALOG_LABEL, 0, MARGIN, y, NAME_WIDTH, LINE_HEIGHT});
+            controls.push_back({GetResultId(step), DIALOG_LABEL, 0, MARGIN + NAME_WIDTH, y,
                                 WIDTH - NAME_WIDTH - 2 * MARGIN, LINE_HEIGHT});
         }
         controls.push_back({DIALOG_OK, DIALOG_BUTTON, 0, WIDTH - MARGIN - 135, BUTTONS_Y, 75, BUTTON_HEIGHT});
@@ -27,26 +27,26 @@ public:
         Create("Network Diagnostics", {WIDTH, BUTTONS_Y + BUTTON_HEIGHT + MARGIN}, controls.data(),
                static_cast<u32>(controls.size()));
         for (u32 step = 0; step < DIAG_STEPS; ++step)
-            SetText(NameId(step), DiagGetName(static_cast<DiagStep>(step)));
+            SetText(GetNameId(step), DiagGetName(static_cast<DiagStep>(step)));
         SetText(DIALOG_OK, "&Show report");
         SetText(DIALOG_CANCEL, "Close");
         Enable(DIALOG_OK, false);
     }
 
 private:
-    static u16 NameId(u32 step) { return static_cast<u16>(100 + step); }
-    static u16 ResultId(u32 step) { return static_cast<u16>(200 + step); }
+    static u16 GetNameId(u32 step) { return static_cast<u16>(100 + step); }
+    static u16 GetResultId(u32 step) { return static_cast<u16>(200 + step); }
 
     void OnTick() override {
         for (u32 step = 0; step < DIAG_STEPS; ++step) {
-            const DiagResult result = m_diagnosis->Get(static_cast<DiagStep>(step));
+            const DiagResult result = m_diagnosis->GetResult(static_cast<DiagStep>(step));
             if (result.text == m_shownTexts[step]) continue;
             m_shownTexts[step] = result.text;
-            SetText(ResultId(step), ((result.state == DiagState::PASSED   ? "\u2713  "
-                                      : result.state == DiagState::FAILED ? "\u2717  "
-                                                                          : "") +
-                                     result.text)
-                                        .c_str());
+            SetText(GetResultId(step), ((result.state == DiagState::PASSED   ? "\u2713  "
+                                         : result.state == DiagState::FAILED ? "\u2717  "
+                                                                             : "") +
+                                        result.text)
+                                           .c_str());
         }
         if (m_isDone || !m_diagnosis->IsDone()) return;
         m_isDone = true;

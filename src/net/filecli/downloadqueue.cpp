@@ -7,16 +7,17 @@
 
 // Keeps open requests. A file that was unavailable stays so while its hash is the same: it is not requested again
 // immediately.
-void DownloadQueue::SetIndex(FileIndex && index, const std::vector<FileState> & found, u32 nowMs) {
+void DownloadQueue::SetIndex(FileIndex && index, const std::vector<FileState> & initialStates, u32 nowMs) {
     std::vector<File> files(index.Count());
-    for (u32 i = 0; i < files.size(); ++i) files[i].state = found[i];
+    for (u32 i = 0; i < files.size(); ++i) files[i].state = initialStates[i];
     for (u32 i = 0; i < m_files.size(); ++i) {
-        const File & old = m_files[i];
-        if (old.priority) m_earlyRequests[u32{m_index[i].id}] = static_cast<FilePriority>(old.priority);
-        const u32 entry = old.state == FileState::FAILED ? index.Find(m_index[i].id) : NONE;
+        const File & oldFile = m_files[i];
+        if (oldFile.priority)
+            m_earlyRequests[u32{m_index[i].id}] = static_cast<FilePriority>(oldFile.priority);
+        const u32 entry = oldFile.state == FileState::FAILED ? index.Find(m_index[i].id) : NONE;
         if (entry != NONE && files[entry].state != FileState::PRESENT &&
             std::ranges::equal(index[entry].hash, m_index[i].hash))
-            files[entry] = old;
+            files[entry] = oldFile;
     }
     m_index = std::move(index);
     m_files = std::move(files);
@@ -81,19 +82,19 @@ void DownloadQueue::Cancel() {
             file.priority = FILE_PRIORITY_NONE;
 }
 
-static bool MayArrive(FileState state) {
+static bool MayStillArrive(FileState state) {
     return state == FileState::UNVERIFIED || state == FileState::ABSENT || state == FileState::REQUESTED;
 }
 
 bool DownloadQueue::HasUrgentRequests() const {
     return std::ranges::any_of(m_files, [](const File & file) {
-        return file.priority == FILE_PRIORITY_URGENT && MayArrive(file.state);
+        return file.priority == FILE_PRIORITY_URGENT && MayStillArrive(file.state);
     });
 }
 
 bool DownloadQueue::IsSetComplete(FileSet set) const {
     for (u32 i = 0; i < m_files.size(); ++i)
-        if (m_index[i].set == set && MayArrive(m_files[i].state)) return false;
+        if (m_index[i].set == set && MayStillArrive(m_files[i].state)) return false;
     return true;
 }
 
@@ -120,7 +121,7 @@ FileAmount DownloadQueue::GetRemaining(FilePriority minPriority) const {
 
 // --- verification ------------------------------------------------------------------------------------
 
-u32 DownloadQueue::NextUnverified() {
+u32 DownloadQueue::TakeNextUnverified() {
     while (!m_requestedUnverified.empty()) {
         const u32 entry = m_requestedUnverified.front();
         m_requestedUnverified.pop_front();
@@ -152,7 +153,7 @@ void DownloadQueue::OnLost(u32 entry, u32 nowMs) {
 
 // --- downloads ---------------------------------------------------------------------------------------
 
-void DownloadQueue::CountReceived(u64 bytes, u32 nowMs) {
+void DownloadQueue::AddReceivedBytes(u64 bytes, u32 nowMs) {
     constexpr u32 SECOND_MS = 1000;
     m_bytesThisSecond += bytes;
     const u32 elapsedMs = nowMs - m_secondStartMs;
@@ -172,7 +173,7 @@ bool DownloadQueue::CanRequestMore(u32 priority) const {
     return m_inFlight.size() < MAX_FILES && m_inFlightBytes < maxBytes;
 }
 
-u32 DownloadQueue::PopQueue(u32 priority) {
+u32 DownloadQueue::PopQueuedEntry(u32 priority) {
     std::deque<u32> & queue = m_queues[priority];
     while (!queue.empty()) {
         const u32 entry = queue.front();
@@ -189,10 +190,10 @@ u32 DownloadQueue::FindDuplicate(u32 entry, FileState state) const {
     return duplicate == entry ? NONE : duplicate;
 }
 
-bool DownloadQueue::TakeNext(DownloadTask * task) {
+bool DownloadQueue::TakeNextTask(DownloadTask * task) {
     for (u32 priority = FILE_PRIORITY_URGENT; priority > FILE_PRIORITY_NONE; --priority)
         while (CanRequestMore(priority)) {
-            const u32 entry = PopQueue(priority);
+            const u32 entry = PopQueuedEntry(priority);
             if (entry == NONE) break;
             File & file = m_files[entry];
             // The end of that request queues this file again.

@@ -70,16 +70,16 @@ public:
     FileAmount GetRemaining(FilePriority minPriority = FILE_PRIORITY_BACKGROUND) const;
 
     // --- verification of the files in the archive
-    u32 NextUnverified();  // requested files, then the start set, then all others. NONE: all are verified
+    u32 TakeNextUnverified();  // requested files, then the start set, then all others. NONE: all are verified
     void OnVerified(u32 entry, bool isValid, u32 oldVersion);
     void OnLost(u32 entry, u32 nowMs);  // a present file is gone or damaged: downloads it again
 
     // --- downloads. The server replies in the order of the requests.
     void SetBackgroundFast(bool isFast) { m_isBackgroundFast = isFast; }
-    void CountReceived(u64 bytes, u32 nowMs);
+    void AddReceivedBytes(u64 bytes, u32 nowMs);
     void AddProgramRequest() { m_inFlight.push_back(PROGRAM); }
-    bool TakeNext(DownloadTask * task);  // false: enough requests are in flight, or none is waiting
-    u32 PopInFlight();                   // the oldest request, when its reply is here
+    bool TakeNextTask(DownloadTask * task);  // false: enough requests are in flight, or none is waiting
+    u32 PopInFlight();                       // the oldest request, when its reply is here
     void OnOutcome(u32 entry, FileOutcome outcome, u32 nowMs);
     bool HasInFlight() const { return !m_inFlight.empty(); }
     // partialBytes: received bytes of the oldest request. A bad connection breaks at random positions. A file that
@@ -105,7 +105,7 @@ private:
     bool RequestEntry(u32 entry, FilePriority priority, u32 nowMs);
     bool IsPending(u32 entry) const;
     bool CanRequestMore(u32 priority) const;
-    u32 PopQueue(u32 priority);
+    u32 PopQueuedEntry(u32 priority);
     u32 FindDuplicate(u32 entry, FileState state) const;  // NONE: there is none in this state
     void FinishRequest(u32 entry, const File & result);
 

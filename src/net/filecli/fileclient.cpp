@@ -28,8 +28,8 @@ static bool IsLocalFile(u32 id) {
            fileId == FILE_ID_OF_INDEX || (id & FILE_ID_RESERVED_BIT);
 }
 
-static bool HasHash(const void * data, usize bytes, const u8 (&hash)[FILE_HASH_BYTES],
-                    u32 * version = nullptr) {
+static bool MatchesHash(const void * data, usize bytes, const u8 (&hash)[FILE_HASH_BYTES],
+                        u32 * version = nullptr) {
     u8 digest[SHA256_DIGEST_BYTES];
     Sha256Info sha;
     Sha256Init(&sha);
@@ -59,8 +59,8 @@ static bool WriteStream(u32 id, const std::vector<u8> & data, FilePacking packin
 // In the archive that is installed with the program, duplicates share their streams. A file that gets a side stream
 // of its own no longer shares them.
 static bool SeparateFromDuplicates(u32 fileId) {
-    u32 lowest, highest;
-    if (!FileGetIdRange(nullptr, fileId, &lowest, &highest) || lowest == highest) return true;
+    u32 lowestId, highestId;
+    if (!FileGetIdRange(nullptr, fileId, &lowestId, &highestId) || lowestId == highestId) return true;
     std::map<u32, std::vector<u8>> streams;
     for (u32 stream = 0; stream < FILE_SIDE_STREAMS; ++stream)
         if (const u32 id = FileSideStreamId(fileId, stream); IsStored(id)) streams[id] = ReadContent(id);
@@ -77,11 +77,11 @@ static bool WriteContent(u32 id, const std::vector<u8> & data, FilePacking packi
 }
 
 // Copies the packed bytes.
-static bool CopyContent(u32 id, u32 fromId) {
+static bool CopyContent(u32 id, u32 sourceId) {
     if (ToStream(id) && !SeparateFromDuplicates(ToFileId(id))) return false;
     if (!ToStream(id) && IsStored(id)) FileDelete(nullptr, id);
-    return ExeArchiveCopyStream(FileGetObject(nullptr), ToFileId(id), ToStream(id), ToFileId(fromId),
-                                ToStream(fromId));
+    return ExeArchiveCopyStream(FileGetObject(nullptr), ToFileId(id), ToStream(id), ToFileId(sourceId),
+                                ToStream(sourceId));
 }
 
 // deleted with the index when another one is saved
@@ -90,15 +90,15 @@ static u32 GetUntrustedFilesId() { return FileSideStreamId(FILE_ID_OF_INDEX, 1);
 static std::set<u32> ReadUntrustedFiles() {
     std::set<u32> fileIds;
     const std::vector<u8> data = ReadContent(GetUntrustedFilesId());
-    for (usize at = 0; at + sizeof(u32) <= data.size(); at += sizeof(u32))
-        fileIds.insert(MemLoad<u32>(&data[at]));
+    for (usize offset = 0; offset + sizeof(u32) <= data.size(); offset += sizeof(u32))
+        fileIds.insert(MemLoad<u32>(&data[offset]));
     return fileIds;
 }
 
 static void WriteUntrustedFiles(const std::set<u32> & fileIds) {
     std::vector<u8> data(fileIds.size() * sizeof(u32));
-    u8 * at = data.data();
-    for (const u32 id : fileIds) MemStore(std::exchange(at, at + sizeof(id)), id);
+    u8 * cursor = data.data();
+    for (const u32 id : fileIds) MemStore(std::exchange(cursor, cursor + sizeof(id)), id);
     WriteStream(GetUntrustedFilesId(), data, FILE_PACKING_RAW);
 }
 
@@ -226,7 +226,7 @@ void FileClient::UpdateReceivedBytes() {
     const bool isReplyDue = !HasSessionIndex() || m_queue.HasInFlight();
     if (received || !isReplyDue) m_session->lastReceiveMs = ExeTimeGetMs();
     CritSectGuard guard(&m_lock);
-    m_queue.CountReceived(received, ExeTimeGetMs());
+    m_queue.AddReceivedBytes(received, ExeTimeGetMs());
     m_partialFileBytes = m_session->connection->partialFileBytes;
     m_bytesReceived += received;
     if (received && !m_isIndexRejected) m_lastProgressMs = ExeTimeGetMs();
@@ -303,17 +303,18 @@ void FileClient::RefreshIndex() {
 // forever.
 static bool IsNewProgram(const FileIndexHeader & offered) {
     char16_t path[MAX_PATH];
-    TArray<u8> running;
+    TArray<u8> runningProgram;
     if (!offered.programBytes || offered.build <= ProductGetBuild()) return false;
     PathGetModuleFile(path, ArrayLength(path));
-    return OsPatchRead(path, &running) && !HasHash(running.Data(), running.Count(), offered.programHash);
+    return OsPatchRead(path, &runningProgram) &&
+           !MatchesHash(runningProgram.Data(), runningProgram.Count(), offered.programHash);
 }
 
 // --- verification -----------------------------------------------------------------------------------
 
 // Files that changed since the saved index may be replaced from now on, so its hashes no longer vouch for them, even
 // if the publisher reverts the change before all downloads are complete.
-std::vector<FileState> FileClient::FindInitialStates(const FileIndex & index) {
+std::vector<FileState> FileClient::GetInitialStates(const FileIndex & index) {
     std::vector<FileState> states(index.Count());
     const usize oldUntrustedCount = m_untrustedFiles.size();
     for (u32 i = 0; i < index.Count(); ++i) {
@@ -368,10 +369,10 @@ void FileClient::OnIndex(const std::vector<u8> & data) {
     if (index.Number() < m_highestIndexNumber) return RejectIndex("older than the last one");
     SaveIndexNumber(index.Number());
     DeleteUnpublished(index);
-    const std::vector<FileState> states = FindInitialStates(index);
+    const std::vector<FileState> states = GetInitialStates(index);
     const bool offersNewProgram = IsNewProgram(index.Header());
     const bool hasNewProgram =
-        m_program && HasHash(m_program->data(), m_program->size(), index.Header().programHash);
+        m_program && MatchesHash(m_program->data(), m_program->size(), index.Header().programHash);
     m_hasUrgentRequests = false;
     m_isIndexRejected = false;
     m_session->stage = Session::VERIFYING;
@@ -395,23 +396,23 @@ bool FileClient::VerifyNextFiles() {
         u32 entry;
         {
             CritSectGuard guard(&m_lock);
-            entry = m_queue.NextUnverified();
+            entry = m_queue.TakeNextUnverified();
         }
         if (entry == DownloadQueue::NONE) {
             m_session->stage = Session::DOWNLOADING;
             return false;
         }
         bytes += m_queue.Index()[entry].bytes;
-        Verify(entry);
+        VerifyFile(entry);
     }
     return true;
 }
 
-void FileClient::Verify(u32 entry) {
+void FileClient::VerifyFile(u32 entry) {
     const FileIndexEntry & expected = m_queue.Index()[entry];
     const std::vector<u8> content = ReadContent(expected.id);
     u32 version;
-    const bool isValid = HasHash(content.data(), content.size(), expected.hash, &version);
+    const bool isValid = MatchesHash(content.data(), content.size(), expected.hash, &version);
     const bool isDeleted = !isValid && expected.set == FILE_SET_ON_DEMAND;  // downloaded again on request
     if (isDeleted) FileDelete(nullptr, ToFileId(expected.id));
     CritSectGuard guard(&m_lock);
@@ -451,7 +452,7 @@ void FileClient::RequestNextFiles() {
         FileIndexEntry file, duplicate;
         {
             CritSectGuard guard(&m_lock);
-            if (!m_queue.TakeNext(&task)) return;
+            if (!m_queue.TakeNextTask(&task)) return;
             file = m_queue.Index()[task.entry];
             if (task.duplicate == DownloadQueue::NONE) {
                 m_session->connection->Request(file.id, task.version, file.bytes);
@@ -467,7 +468,7 @@ void FileClient::RequestNextFiles() {
     }
 }
 
-static bool Unpack(const FileServerEvent & event, u32 fileId, std::vector<u8> * data) {
+static bool UnpackFile(const FileServerEvent & event, u32 fileId, std::vector<u8> * data) {
     const FileMsgHeader & header = event.header;
     if (header.packing == FILE_PACKING_RAW)
         return *data = event.data, header.storedBytes == header.unpackedBytes;
@@ -483,8 +484,8 @@ FileOutcome FileClient::StoreFile(u32 entry, const FileServerEvent & event) {
     std::vector<u8> data;
     if (event.kind != FileServerEvent::FILE) return FileOutcome::MISSING;
     const FileIndexEntry & file = m_queue.Index()[entry];
-    if (!Unpack(event, file.id, &data) || data.size() != file.bytes ||
-        !HasHash(data.data(), data.size(), file.hash))
+    if (!UnpackFile(event, file.id, &data) || data.size() != file.bytes ||
+        !MatchesHash(data.data(), data.size(), file.hash))
         return FileOutcome::DAMAGED;
     m_commitBatch.AddBytes(data.size());
     const auto packing = static_cast<FilePacking>(event.header.packing);
@@ -532,9 +533,9 @@ void FileClient::OnProgram(const FileServerEvent & event) {
     m_session->isProgramRequested = false;
     const FileIndexHeader & expected = m_queue.Index().Header();
     std::vector<u8> data;
-    const bool isValid = event.kind == FileServerEvent::FILE && Unpack(event, FILE_ID_OF_PROGRAM, &data) &&
-                         data.size() == expected.programBytes &&
-                         HasHash(data.data(), data.size(), expected.programHash);
+    const bool isValid =
+        event.kind == FileServerEvent::FILE && UnpackFile(event, FILE_ID_OF_PROGRAM, &data) &&
+        data.size() == expected.programBytes && MatchesHash(data.data(), data.size(), expected.programHash);
     if (!isValid) LogMsg(LOG_ERROR, "The download of the newer program is damaged");
     CritSectGuard guard(&m_lock);
     m_programState = isValid ? ProgramState::READY : ProgramState::NONE;
@@ -610,14 +611,14 @@ FileStatus FileClient::GetStatus(u32 fileId) {
 
 FileClientProgress FileClient::GetProgress(FilePriority minPriority) {
     CritSectGuard guard(&m_lock);
-    const FileAmount left = m_queue.GetRemaining(minPriority);
+    const FileAmount remaining = m_queue.GetRemaining(minPriority);
     // The program is downloaded after these files.
     const bool isProgramDeferred = m_isGameRunning && minPriority > FILE_PRIORITY_BACKGROUND;
     const u64 programBytes = m_programState == ProgramState::PENDING && !isProgramDeferred
                                  ? m_queue.Index().Header().programBytes
                                  : 0;
-    const u64 bytes = left.bytes + programBytes;
-    return {left.files, bytes - std::min<u64>(bytes, m_partialFileBytes), m_bytesReceived};
+    const u64 bytes = remaining.bytes + programBytes;
+    return {remaining.files, bytes - std::min<u64>(bytes, m_partialFileBytes), m_bytesReceived};
 }
 
 bool FileClient::MayDownloadMore() {

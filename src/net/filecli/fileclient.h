@@ -121,7 +121,7 @@ private:
     void RejectIndex(const char * reason);
     void SaveIndexNumber(u64 number);
     void DeleteUnpublished(const FileIndex & index);
-    std::vector<FileState> FindInitialStates(const FileIndex & index);
+    std::vector<FileState> GetInitialStates(const FileIndex & index);
     void OnReply(const FileServerEvent & event);
     FileOutcome StoreFile(u32 entry, const FileServerEvent & event);
     void UpdateProgramRequest();
@@ -133,7 +133,7 @@ private:
     bool UpdateDiskState();  // returns whether the archive can be written
     void UpdateReceivedBytes();
     bool VerifyNextFiles();  // false: all files are verified
-    void Verify(u32 entry);
+    void VerifyFile(u32 entry);
     void RestoreSideStreams(u32 fileId);  // m_lock is held
     void RequestNextFiles();
     void TrySaveIndex();

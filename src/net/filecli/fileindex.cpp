@@ -18,18 +18,18 @@ static i32 CompareContent(const FileIndexEntry & a, const FileIndexEntry & b) {
 
 // Links the files with the same hash into rings.
 static void LinkDuplicates(const TArray<FileIndexEntry> & entries, TArray<u32> * nextDuplicates) {
-    TArray<u32> sorted;
+    TArray<u32> sortedEntries;
     nextDuplicates->SetCount(entries.Count());
-    for (u32 i = 0; i < entries.Count(); ++i) sorted.Add(i);
-    std::sort(sorted.begin(), sorted.end(), [&](u32 a, u32 b) {
+    for (u32 i = 0; i < entries.Count(); ++i) sortedEntries.Add(i);
+    std::sort(sortedEntries.begin(), sortedEntries.end(), [&](u32 a, u32 b) {
         const i32 order = CompareContent(entries[a], entries[b]);
         return order ? order < 0 : a < b;
     });
-    for (u32 first = 0, i = 0; i < sorted.Count(); ++i) {
-        const bool isLast =
-            i + 1 == sorted.Count() || CompareContent(entries[sorted[i]], entries[sorted[i + 1]]);
-        (*nextDuplicates)[sorted[i]] = sorted[isLast ? first : i + 1];
-        if (isLast) first = i + 1;
+    for (u32 firstDuplicate = 0, i = 0; i < sortedEntries.Count(); ++i) {
+        const bool isLast = i + 1 == sortedEntries.Count() ||
+                            CompareContent(entries[sortedEntries[i]], entries[sortedEntries[i + 1]]);
+        (*nextDuplicates)[sortedEntries[i]] = sortedEntries[isLast ? firstDuplicate : i + 1];
+        if (isLast) firstDuplicate = i + 1;
     }
 }
 

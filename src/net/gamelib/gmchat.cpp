@@ -114,12 +114,13 @@ void ChatFilterApply(char16_t * text, u32 level) {
     if (!s_isLoaded) LoadWords();
     std::u16string lower = text;
     for (char16_t & character : lower) character = CharToLower(character);
-    for (usize at = 0; at < lower.size(); ++at) {
-        auto word = std::lower_bound(
-            s_words.begin(), s_words.end(), lower[at],
-            [](const FilteredWord & entry, char16_t first) { return entry.text[0] < first; });
-        for (; word != s_words.end() && word->text[0] == lower[at]; ++word)
-            if (word->level <= level && MatchesAt(*word, lower, at))
-                std::fill_n(text + at, word->text.size(), u'*');
+    for (usize start = 0; start < lower.size(); ++start) {
+        auto word = std::lower_bound(s_words.begin(), s_words.end(), lower[start],
+                                     [](const FilteredWord & entry, char16_t firstCharacter) {
+                                         return entry.text[0] < firstCharacter;
+                                     });
+        for (; word != s_words.end() && word->text[0] == lower[start]; ++word)
+            if (word->level <= level && MatchesAt(*word, lower, start))
+                std::fill_n(text + start, word->text.size(), u'*');
     }
 }

@@ -12,26 +12,27 @@ bool GmIsEmailChar(char16_t character, u32 flags) {
 
 u32 GmValidateEmail(char16_t * dest, const char16_t * source, u32 chars, u32 flags) {
     if (!VERIFY(dest && source && chars)) return NET_NAME_INCOMPLETE;
-    const auto isAt = [flags](char16_t character) {
+    const auto isAtSign = [flags](char16_t character) {
         return character == '@' || (flags & GM_MAIL_BACKSLASH_AS_AT && character == '\\');
     };
-    bool hasAt = false, hasDot = flags & GM_MAIL_DOT_OPTIONAL, hasInvalid = false;
+    bool hasAtSign = false, hasDot = flags & GM_MAIL_DOT_OPTIONAL, hasInvalid = false;
     char16_t previous = 0;
     u32 i = 0;
     for (; source[i] && i + 1 < chars; ++i) {
         const char16_t character = CharToLowerAscii(source[i]);
-        const bool isSeparator = character == '.' || isAt(character);
+        const bool isSeparator = character == '.' || isAtSign(character);
         const bool isInvalid = !GmIsEmailChar(character, flags) ||
-                               (hasAt && (isAt(character) || character == '+')) ||
-                               (isSeparator && (previous == '.' || isAt(previous)));
+                               (hasAtSign && (isAtSign(character) || character == '+')) ||
+                               (isSeparator && (previous == '.' || isAtSign(previous)));
         dest[i] = isInvalid ? u'#' : character;
         hasInvalid |= isInvalid;
-        hasDot |= hasAt && character == '.';
-        hasAt |= isAt(character);
+        hasDot |= hasAtSign && character == '.';
+        hasAtSign |= isAtSign(character);
         previous = character;
     }
     dest[i] = 0;
     if (source[i]) return NET_NAME_TOO_LONG;
     if (hasInvalid) return NET_NAME_BAD_CHARACTER;
-    return hasAt && hasDot && !isAt(dest[0]) && IsLetterOrDigit(previous) ? 0 : u32{NET_NAME_INCOMPLETE};
+    return hasAtSign && hasDot && !isAtSign(dest[0]) && IsLetterOrDigit(previous) ? 0
+                                                                                  : u32{NET_NAME_INCOMPLETE};
 }

@@ -16,20 +16,20 @@ static bool IsAsciiLetter(char16_t character) {
 u32 GmNameNormalize(char16_t * name) {
     if (!VERIFY(name)) return NET_NAME_INCOMPLETE;
     char16_t * end = name;
-    u32 letters = 0;
+    u32 letterCount = 0;
     bool isWordStart = true;
-    for (const char16_t * at = name; *at; ++at) {
-        if (IsBlank(*at)) {
+    for (const char16_t * source = name; *source; ++source) {
+        if (IsBlank(*source)) {
             isWordStart = true;
             continue;
         }
         if (isWordStart && end != name) *end++ = ' ';  // fits, because the source has a blank here
-        letters += CharIsLetter(*at);
-        *end++ = isWordStart ? CharToUpperAscii(*at) : CharToLowerAscii(*at);
+        letterCount += CharIsLetter(*source);
+        *end++ = isWordStart ? CharToUpperAscii(*source) : CharToLowerAscii(*source);
         isWordStart = false;
     }
     *end = 0;
-    return letters < 2 ? u32{NET_NAME_INCOMPLETE} : 0;
+    return letterCount < 2 ? u32{NET_NAME_INCOMPLETE} : 0;
 }
 
 // --- rules of each mode ---
@@ -104,19 +104,19 @@ u32 GmNameCheck(u32 kind, u32 mode, const char16_t * name, char16_t * sanitized,
     const u32 length = StrLen(name), sanitizedLength = std::min({length, maxChars, std::max(1u, chars) - 1});
 
     bool hasScript = false;
-    u32 words = 0, brokenRules = 0;
+    u32 wordCount = 0, brokenRules = 0;
     for (u32 i = 0; i < length; ++i) {
         const u32 rule = FindBrokenRule(name[i], mode) & rules;
         brokenRules |= rule;
         hasScript |= IsInScript(name[i], mode);
-        words += name[i] != ' ' && (!i || name[i - 1] == ' ');
+        wordCount += name[i] != ' ' && (!i || name[i - 1] == ' ');
         if (i < sanitizedLength) sanitized[i] = rule ? u'#' : name[i];
     }
     if (chars) sanitized[sanitizedLength] = 0;
     if (length > maxChars) brokenRules |= NAME_RULE_TOO_LONG;
     if (length < minChars) brokenRules |= NAME_RULE_TOO_SHORT;
     if (!hasScript) brokenRules |= NAME_RULE_NO_SCRIPT;
-    if (words < 2) brokenRules |= NAME_RULE_SINGLE_WORD;
+    if (wordCount < 2) brokenRules |= NAME_RULE_SINGLE_WORD;
     *charsLeft = maxChars - std::min(length, maxChars);
     return brokenRules & rules;
 }

@@ -8,10 +8,10 @@ static i32 GetMeetingGroup(i32 territory) {
 bool GmTerritoryMatch(i32 a, i32 b) { return GetMeetingGroup(a) == GetMeetingGroup(b); }
 
 const u8 * GmTerritoryGetLanguages(i32 territory, u32 * count) {
-    static constexpr u8 EUROPE[] = {0, 2, 3, 4, 5, 9, 10}, OTHERS[] = {0};
+    static constexpr u8 EUROPEAN_LANGUAGES[] = {0, 2, 3, 4, 5, 9, 10}, OTHER_LANGUAGES[] = {0};
     const bool isEurope = territory == TERRITORY_EUROPE;
-    *count = isEurope ? ArrayLength(EUROPE) : ArrayLength(OTHERS);
-    return isEurope ? EUROPE : OTHERS;
+    *count = isEurope ? ArrayLength(EUROPEAN_LANGUAGES) : ArrayLength(OTHER_LANGUAGES);
+    return isEurope ? EUROPEAN_LANGUAGES : OTHER_LANGUAGES;
 }
 
 u32 GmDistrictLanguage(i32 territory, u32 language) {

@@ -54,7 +54,7 @@ private:
 
     void PostStatus(u32 code, u32 result);
     bool OnEncrypted(u32 bytes, const u8 * data);
-    bool PostReceived(const TArray<u8> & plain);
+    bool PostReceived(const TArray<u8> & plainText);
 
     const u32 m_key;
     const u32 m_protocol;
@@ -84,9 +84,9 @@ bool MsgLink::OnConnected() {
 
 bool MsgLink::OnReceived(u32 bytes, const u8 * data) {
     if (!m_handshake) return OnEncrypted(bytes, data);
-    u32 used;
+    u32 consumed;
     TArray<u8> answer;
-    const HandshakeStep step = m_handshake->Receive(bytes, data, &used, &answer);
+    const HandshakeStep step = m_handshake->Receive(bytes, data, &consumed, &answer);
     {
         CritSectGuard guard(&m_lock);
         if (answer.Count()) Write(answer.Data(), answer.Count());
@@ -97,27 +97,27 @@ bool MsgLink::OnReceived(u32 bytes, const u8 * data) {
     m_receiver = m_handshake->TakeReceiver();
     m_handshake.reset();
     PostStatus(MSGCONN_CONNECTED, NET_SUCCESS);
-    return OnEncrypted(bytes - used, data + used);
+    return OnEncrypted(bytes - consumed, data + consumed);
 }
 
 bool MsgLink::OnEncrypted(u32 bytes, const u8 * data) {
-    TArray<u8> plain;
-    if (m_receiver->Decrypt(bytes, data, &plain)) return PostReceived(plain);
+    TArray<u8> plainText;
+    if (m_receiver->Decrypt(bytes, data, &plainText)) return PostReceived(plainText);
     LogMsg(LOG_ERROR, "Data from a server was manipulated or damaged in transit");
     return false;
 }
 
-bool MsgLink::PostReceived(const TArray<u8> & plain) {
+bool MsgLink::PostReceived(const TArray<u8> & plainText) {
     struct {
         MsgConnEventHeader header;
         u8 data[MSGCONN_MAX_EVENT_BYTES - sizeof(MsgConnEventHeader)];
     } event;
     event.header.key = m_key;
     CritSectGuard guard(&m_lock);
-    for (u32 at = 0, bytes; at < plain.Count(); at += bytes) {
-        bytes = std::min<u32>(plain.Count() - at, sizeof(event.data));
+    for (u32 offset = 0, bytes; offset < plainText.Count(); offset += bytes) {
+        bytes = std::min<u32>(plainText.Count() - offset, sizeof(event.data));
         if (IsClosed() || unhandledBytes.fetch_add(bytes) > MAX_UNHANDLED_BYTES) return false;
-        MemCopy(event.data, plain.Data() + at, bytes);
+        MemCopy(event.data, plainText.Data() + offset, bytes);
         m_post(MSGCONN_RECEIVED, &event, sizeof(event.header) + bytes);
     }
     return true;
@@ -267,17 +267,17 @@ void MsgConnFlush(MsgConn * conn, u32 minAgeMs) {
 
 void MsgConnSend(MsgConn * conn, u32 bytes, const void * record) {
     if (!conn || conn->mode != MSGCONN_MODE_ENCRYPTED) return;
-    u8 wire[MSG_MAX_WIRE_BYTES];
-    const u32 wireBytes = MsgEncode(*conn->channel, bytes, record, wire);
-    for (u32 done = 0; done < wireBytes;) {
-        const u32 part = std::min(wireBytes - done, SEND_BUFFER_BYTES - conn->sendBufferBytes);
+    u8 wireData[MSG_MAX_WIRE_BYTES];
+    const u32 wireBytes = MsgEncode(*conn->channel, bytes, record, wireData);
+    for (u32 copiedBytes = 0; copiedBytes < wireBytes;) {
+        const u32 partBytes = std::min(wireBytes - copiedBytes, SEND_BUFFER_BYTES - conn->sendBufferBytes);
         if (!conn->sendBufferBytes) conn->bufferStartMs = TimeGetMs();
-        MemCopy(conn->sendBuffer + conn->sendBufferBytes, wire + done, part);
-        conn->sendBufferBytes += part;
-        done += part;
+        MemCopy(conn->sendBuffer + conn->sendBufferBytes, wireData + copiedBytes, partBytes);
+        conn->sendBufferBytes += partBytes;
+        copiedBytes += partBytes;
         if (conn->sendBufferBytes == SEND_BUFFER_BYTES) MsgConnFlush(conn);
     }
-    MemWipe(wire, wireBytes);
+    MemWipe(wireData, wireBytes);
     if (conn->bytesSinceReply > MAX_BYTES_WITHOUT_REPLY) SetEnded(conn, NET_CONNECTION_LOST);
 }
 

@@ -1,6 +1,6 @@
 #include "net/services/connectioncipher.h"
 
-static HCryptKey MakeCipherKey(const u8 (&material)[CIPHER_KEY_BYTES]) {
+static HCryptKey CreateCipherKey(const u8 (&material)[CIPHER_KEY_BYTES]) {
     TArray<u8> key;
     CryptKeyFold(CRYPT_RC4, 0, sizeof(material), material, &key);
     const HCryptKey handle = CryptKeyCreate(CRYPT_RC4, key.Count(), key.Data());
@@ -10,22 +10,22 @@ static HCryptKey MakeCipherKey(const u8 (&material)[CIPHER_KEY_BYTES]) {
 
 ConnectionCipher::ConnectionCipher(const u8 (&cipherKey)[CIPHER_KEY_BYTES],
                                    const u8 (&macKey)[CIPHER_KEY_BYTES])
-    : m_cipher(MakeCipherKey(cipherKey)) {
+    : m_cipher(CreateCipherKey(cipherKey)) {
     MemCopy(m_macKey, macKey, sizeof(m_macKey));
 }
 
 u64 ConnectionCipher::ComputeMac(u32 bytes, const u8 * cipherText) {
     constexpr u32 BLOCK_BYTES = 64, DIGEST_BYTES = 32;
-    u8 inner[BLOCK_BYTES], outer[BLOCK_BYTES], digest[DIGEST_BYTES];
+    u8 innerPad[BLOCK_BYTES], outerPad[BLOCK_BYTES], digest[DIGEST_BYTES];
     for (u32 i = 0; i < BLOCK_BYTES; ++i) {
         const u8 key = i < sizeof(m_macKey) ? m_macKey[i] : u8{0};
-        inner[i] = key ^ 0x36;
-        outer[i] = key ^ 0x5C;
+        innerPad[i] = key ^ 0x36;
+        outerPad[i] = key ^ 0x5C;
     }
-    const u64 count = m_recordCount++;
-    const u32 innerSizes[] = {sizeof(inner), sizeof(count), bytes},
-              outerSizes[] = {sizeof(outer), sizeof(digest)};
-    const void *innerParts[] = {inner, &count, cipherText}, *outerParts[] = {outer, digest};
+    const u64 recordNumber = m_recordCount++;
+    const u32 innerSizes[] = {sizeof(innerPad), sizeof(recordNumber), bytes},
+              outerSizes[] = {sizeof(outerPad), sizeof(digest)};
+    const void *innerParts[] = {innerPad, &recordNumber, cipherText}, *outerParts[] = {outerPad, digest};
     CryptHashBuffers(CRYPT_SHA256, digest, ArrayLength(innerParts), innerSizes, innerParts);
     CryptHashBuffers(CRYPT_SHA256, digest, ArrayLength(outerParts), outerSizes, outerParts);
     return MemLoad<u64>(digest);

@@ -19,8 +19,8 @@ static void DeriveKey(const u8 * sessionSecret, KeyPurpose purpose, u8 (&digest)
     CryptHashBuffers(CRYPT_SHA256, digest, ArrayLength(parts), sizes, parts);
 }
 
-static std::unique_ptr<ConnectionCipher> MakeCipher(const u8 * session, KeyPurpose cipherPurpose,
-                                                    KeyPurpose macPurpose) {
+static std::unique_ptr<ConnectionCipher> CreateCipher(const u8 * session, KeyPurpose cipherPurpose,
+                                                      KeyPurpose macPurpose) {
     u8 cipherKey[CIPHER_KEY_BYTES], macKey[CIPHER_KEY_BYTES];
     DeriveKey(session, cipherPurpose, cipherKey);
     DeriveKey(session, macPurpose, macKey);
@@ -67,10 +67,10 @@ HandshakeStep Handshake::Receive(u32 bytes, const void * data, u32 * consumed, T
             if (step != HandshakeStep::MORE) return step;
             continue;
         }
-        const u32 part = std::min(recordBytes - availableBytes, bytes - *consumed);
-        if (!part) return HandshakeStep::MORE;
-        m_transcript.AddArray(source + *consumed, part);
-        *consumed += part;
+        const u32 partBytes = std::min(recordBytes - availableBytes, bytes - *consumed);
+        if (!partBytes) return HandshakeStep::MORE;
+        m_transcript.AddArray(source + *consumed, partBytes);
+        *consumed += partBytes;
     }
 }
 
@@ -136,8 +136,8 @@ void Handshake::DeriveSessionKeys(const u8 * shared, const u8 * secret) {
     const u32 sizes[] = {m_transcript.Count(), HANDSHAKE_SHARED_BYTES, HANDSHAKE_SECRET_BYTES};
     const void * parts[] = {m_transcript.Data(), shared, secret};
     CryptHashBuffers(CRYPT_SHA256, m_sessionSecret, ArrayLength(parts), sizes, parts);
-    m_sender = MakeCipher(m_sessionSecret, PURPOSE_SEND_CIPHER, PURPOSE_SEND_MAC);
-    m_receiver = MakeCipher(m_sessionSecret, PURPOSE_RECEIVE_CIPHER, PURPOSE_RECEIVE_MAC);
+    m_sender = CreateCipher(m_sessionSecret, PURPOSE_SEND_CIPHER, PURPOSE_SEND_MAC);
+    m_receiver = CreateCipher(m_sessionSecret, PURPOSE_RECEIVE_CIPHER, PURPOSE_RECEIVE_MAC);
 }
 
 HandshakeStep Handshake::OnProof() {

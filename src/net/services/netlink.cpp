@@ -8,7 +8,7 @@ void NetLink::Start(const char16_t * host, const NetAddr & addr) {
     ++m_references;
     if (host) return ExeLookupStart(&m_lookupId, OnLookup, host, AddrGetPort(addr), this);
     m_addrs.Add(addr);
-    ConnectNext();
+    ConnectToNextAddr();
 }
 
 void NetLink::OnLookup(void * user, const char16_t *, u32 count, const NetAddr * addrs) {
@@ -18,13 +18,13 @@ void NetLink::OnLookup(void * user, const char16_t *, u32 count, const NetAddr *
         CritSectGuard guard(&link->m_lock);
         link->m_lookupId = 0;
         while (count) link->m_addrs.Add(addrs[--count]);
-        isConnecting = link->ConnectNext();
+        isConnecting = link->ConnectToNextAddr();
     }
-    if (!isConnecting) link->End();
+    if (!isConnecting) link->EndAndRelease();
 }
 
 // Must be called with m_lock held: the socket thread then cannot report the socket before its id is known.
-bool NetLink::ConnectNext() {
+bool NetLink::ConnectToNextAddr() {
     m_socketId = 0;
     if (m_isClosed || m_addrs.IsEmpty()) return false;
     m_addr = m_addrs.Pop();
@@ -33,7 +33,7 @@ bool NetLink::ConnectNext() {
     return true;
 }
 
-void NetLink::End() {
+void NetLink::EndAndRelease() {
     OnEnded();
     Release();
 }
@@ -44,9 +44,9 @@ bool NetLink::OnSocket(IoSocket * socket, u32 code, IoSocketBlock * block, uptr 
     switch (code) {
     case SOCKET_CONNECT_FAILED: {
         CritSectEnter(&link->m_lock);
-        const bool isConnecting = link->ConnectNext();
+        const bool isConnecting = link->ConnectToNextAddr();
         CritSectLeave(&link->m_lock);
-        if (!isConnecting) link->End();
+        if (!isConnecting) link->EndAndRelease();
         return true;
     }
     case SOCKET_CONNECTED: {
@@ -67,7 +67,7 @@ bool NetLink::OnSocket(IoSocket * socket, u32 code, IoSocketBlock * block, uptr 
         link->m_socketId = 0;
         CritSectLeave(&link->m_lock);
         IoSocketClose(socket);
-        link->End();
+        link->EndAndRelease();
         return true;
     }
     default: return true;

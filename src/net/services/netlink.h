@@ -39,8 +39,8 @@ private:
     static void OnLookup(void * user, const char16_t * name, u32 count, const NetAddr * addrs);
     static bool OnSocket(IoSocket * socket, u32 code, IoSocketBlock * block, uptr * user);
 
-    bool ConnectNext();
-    void End();
+    bool ConnectToNextAddr();
+    void EndAndRelease();
     void Release() {
         if (!--m_references) delete this;
     }

@@ -58,8 +58,8 @@ static void ApplyMask(u8 * data, u32 bytes, const u8 * seed, u32 seedBytes) {
         const void * parts[] = {seed, counter};
         u8 digest[DIGEST_BYTES];
         CryptHashBuffers(CRYPT_SHA256, digest, ArrayLength(parts), sizes, parts);
-        const u32 first = block * DIGEST_BYTES;
-        for (u32 i = 0; i < DIGEST_BYTES && first + i < bytes; ++i) data[first + i] ^= digest[i];
+        const u32 offset = block * DIGEST_BYTES;
+        for (u32 i = 0; i < DIGEST_BYTES && offset + i < bytes; ++i) data[offset + i] ^= digest[i];
     }
 }
 
@@ -85,14 +85,14 @@ void SealBlock(const RsaKey & key, u32 labelBytes, const void * label, u32 bytes
 
 void SealBytes(const RsaKey & key, u32 labelBytes, const void * label, u32 bytes, const void * data,
                TArray<u8> * blocks) {
-    const auto * at = static_cast<const u8 *>(data);
+    const auto * cursor = static_cast<const u8 *>(data);
     do {
-        const u32 part = std::min(bytes, SEAL_MAX_BYTES);
+        const u32 partBytes = std::min(bytes, SEAL_MAX_BYTES);
         u8 block[RSA_BYTES];
-        SealBlock(key, labelBytes, label, part, at, block);
+        SealBlock(key, labelBytes, label, partBytes, cursor, block);
         blocks->AddArray(block, sizeof(block));
-        at += part;
-        bytes -= part;
+        cursor += partBytes;
+        bytes -= partBytes;
     } while (bytes);
 }
 

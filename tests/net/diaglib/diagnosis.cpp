@@ -34,7 +34,7 @@ protected:
         EXPECT_TRUE(TestUntil([&] { return diagnosis.IsDone(); }));
         std::string states;
         for (u32 step = DIAG_NAME_LOOKUP; step < DIAG_STEPS; ++step)
-            states += diagnosis.Get(static_cast<DiagStep>(step)).state == DiagState::PASSED ? '+' : '-';
+            states += diagnosis.GetResult(static_cast<DiagStep>(step)).state == DiagState::PASSED ? '+' : '-';
         return states;
     }
 
@@ -87,9 +87,9 @@ TEST_F(DiagnosisTest, SlowConnectionIsNoFailure) {
         EXPECT_TRUE(TestUntil([&] {
             line.Allow(PIECE);
             s_ms += PIECE_MS;
-            return slow.Get(DIAG_FILE_SERVER).state > DiagState::RUNNING;
+            return slow.GetResult(DIAG_FILE_SERVER).state > DiagState::RUNNING;
         }));
-        EXPECT_EQ(slow.Get(DIAG_FILE_SERVER).state, DiagState::PASSED) << slow.GetReport();
+        EXPECT_EQ(slow.GetResult(DIAG_FILE_SERVER).state, DiagState::PASSED) << slow.GetReport();
         EXPECT_GT(s_ms, TIMEOUT_MS);
     }
     ExeTimeSetSource(nullptr);

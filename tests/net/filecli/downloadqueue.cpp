@@ -98,7 +98,7 @@ private:
     }
 
     void Compare() {
-        const u32 entry = m_queue.NextUnverified();
+        const u32 entry = m_queue.TakeNextUnverified();
         if (entry == DownloadQueue::NONE) return;
         const bool isDeleted = !IsValid(entry) && m_queue.Index()[entry].set == FILE_SET_ON_DEMAND;
         m_queue.OnVerified(entry, IsValid(entry), isDeleted ? 0 : 1);
@@ -108,7 +108,7 @@ private:
         DownloadTask task;
         m_nowMs += 100;
         Compare();
-        while (!m_isFull && m_queue.TakeNext(&task)) {
+        while (!m_isFull && m_queue.TakeNextTask(&task)) {
             if (task.duplicate == DownloadQueue::NONE) {
                 m_flight.push_back(task.entry);
                 ++m_downloadCounts[HashOf(task.entry)];
@@ -122,7 +122,7 @@ private:
         const u32 entry = m_queue.PopInFlight();
         ASSERT_EQ(entry, m_flight.front());
         m_flight.pop_front();
-        m_queue.CountReceived(m_queue.Index()[entry].bytes, m_nowMs);
+        m_queue.AddReceivedBytes(m_queue.Index()[entry].bytes, m_nowMs);
         const bool isOutdated = m_files.GetHash(IdOf(entry)) != HashOf(entry);
         Write(entry, isOutdated ? FileOutcome::DAMAGED : outcomeForNext);
     }

@@ -8,62 +8,65 @@
 namespace {
 
 enum : u16 {
-    EXPLANATION = 1000,
-    THANKS = 1001,
-    NOTES_LABEL = 1002,
-    REPORT = 1003,
-    NOTES = 1004,
-    INCLUDE_ADDRESS = 1005,
-    DETAILS = 1006,
+    CONTROL_EXPLANATION = 1000,
+    CONTROL_THANKS = 1001,
+    CONTROL_NOTES_LABEL = 1002,
+    CONTROL_REPORT = 1003,
+    CONTROL_NOTES = 1004,
+    CONTROL_INCLUDE_ADDRESS = 1005,
+    CONTROL_DETAILS = 1006,
 };
-constexpr Coord2u SIZE = {420, 122};
+constexpr Coord2u WINDOW_SIZE = {420, 122};
 constexpr i32 DETAILS_HEIGHT = 130;  // additional height when the report is shown
 constexpr DialogControl CONTROLS[] = {
-    {EXPLANATION, DIALOG_LABEL, 0, 10, 3, 399, 24},
-    {THANKS, DIALOG_LABEL, 0, 10, 30, 399, 16},
-    {DETAILS, DIALOG_BUTTON, 0, 10, 49, 120, 14},
+    {CONTROL_EXPLANATION, DIALOG_LABEL, 0, 10, 3, 399, 24},
+    {CONTROL_THANKS, DIALOG_LABEL, 0, 10, 30, 399, 16},
+    {CONTROL_DETAILS, DIALOG_BUTTON, 0, 10, 49, 120, 14},
     {DIALOG_OK, DIALOG_BUTTON, 0, 212, 49, 120, 14},
     {DIALOG_CANCEL, DIALOG_BUTTON, 0, 339, 49, 70, 14},
-    {INCLUDE_ADDRESS, DIALOG_CHECK, 0, 212, 64, 185, 10},
-    {NOTES_LABEL, DIALOG_LABEL, 0, 10, 73, 399, 8},
-    {NOTES, DIALOG_EDIT, DIALOG_MULTILINE, 10, 84, 399, 33},
-    {REPORT, DIALOG_EDIT, DIALOG_MULTILINE | DIALOG_READ_ONLY | DIALOG_FIXED_WIDTH | DIALOG_HIDDEN, 10, 121,
-     399, 126},
+    {CONTROL_INCLUDE_ADDRESS, DIALOG_CHECK, 0, 212, 64, 185, 10},
+    {CONTROL_NOTES_LABEL, DIALOG_LABEL, 0, 10, 73, 399, 8},
+    {CONTROL_NOTES, DIALOG_EDIT, DIALOG_MULTILINE, 10, 84, 399, 33},
+    {CONTROL_REPORT, DIALOG_EDIT, DIALOG_MULTILINE | DIALOG_READ_ONLY | DIALOG_FIXED_WIDTH | DIALOG_HIDDEN,
+     10, 121, 399, 126},
 };
 struct TextRow {
     u16 control;
     ErrorText text;
 };
 constexpr TextRow TEXTS[] = {
-    {DIALOG_OK, ERROR_TEXT_SEND},          {DIALOG_CANCEL, ERROR_TEXT_DONT_SEND},
-    {EXPLANATION, ERROR_TEXT_EXPLANATION}, {THANKS, ERROR_TEXT_THANKS},
-    {NOTES_LABEL, ERROR_TEXT_NOTES},       {INCLUDE_ADDRESS, ERROR_TEXT_INCLUDE_ADDRESS},
-    {DETAILS, ERROR_TEXT_DETAILS},
+    {DIALOG_OK, ERROR_TEXT_SEND},
+    {DIALOG_CANCEL, ERROR_TEXT_DONT_SEND},
+    {CONTROL_EXPLANATION, ERROR_TEXT_EXPLANATION},
+    {CONTROL_THANKS, ERROR_TEXT_THANKS},
+    {CONTROL_NOTES_LABEL, ERROR_TEXT_NOTES},
+    {CONTROL_INCLUDE_ADDRESS, ERROR_TEXT_INCLUDE_ADDRESS},
+    {CONTROL_DETAILS, ERROR_TEXT_DETAILS},
 };
 
 constexpr u32 NOTES_CHARS = 513;  // including the terminator
-constexpr u32 TIMEOUT_MS = 60000;
+constexpr u32 SEND_TIMEOUT_MS = 60000;
 
 class CCrashDialog final : public OsDialog {
 public:
     explicit CCrashDialog(const CrashDialog & params) : m_params(params) {
-        Create(params.program, SIZE, CONTROLS, ArrayLength(CONTROLS));
+        Create(params.program, WINDOW_SIZE, CONTROLS, ArrayLength(CONTROLS));
         for (const TextRow & row : TEXTS) SetText(row.control, ErrorGetText(row.text));
-        SetText(REPORT, params.report);
-        SetMaxChars(NOTES, NOTES_CHARS - 1);
-        Check(INCLUDE_ADDRESS, true);
-        Focus(NOTES);
+        SetText(CONTROL_REPORT, params.report);
+        SetMaxChars(CONTROL_NOTES, NOTES_CHARS - 1);
+        Check(CONTROL_INCLUDE_ADDRESS, true);
+        Focus(CONTROL_NOTES);
         // In front of the game's window, which may still be open.
         HostWindowActivate(OsWindowGetHandle(this));
     }
     ~CCrashDialog() override { StopMail(); }
 
     void OnCommand(u32 id) override {
-        if (id == DETAILS)
+        if (id == CONTROL_DETAILS)
             ShowDetails();
         else if (id == DIALOG_OK && !m_isSending)
             StartMail();
-        else if (id != INCLUDE_ADDRESS)
+        else if (id != CONTROL_INCLUDE_ADDRESS)
             End(0);
     }
 
@@ -85,21 +88,21 @@ public:
 
 private:
     void ShowDetails() {
-        Show(DETAILS, false);
-        Show(REPORT, true);
+        Show(CONTROL_DETAILS, false);
+        Show(CONTROL_REPORT, true);
         Grow(DETAILS_HEIGHT);
     }
 
     void StartMail() {
-        Show(INCLUDE_ADDRESS, false);
+        Show(CONTROL_INCLUDE_ADDRESS, false);
         Show(DIALOG_CANCEL, false);
         char16_t notes[NOTES_CHARS];
-        GetText(NOTES, notes, NOTES_CHARS);
-        Enable(NOTES, false);
+        GetText(CONTROL_NOTES, notes, NOTES_CHARS);
+        Enable(CONTROL_NOTES, false);
         StrWideToAnsi(m_notes, notes, sizeof(m_notes));
-        m_params.mail.start(m_notes, IsChecked(INCLUDE_ADDRESS));
+        m_params.mail.start(m_notes, IsChecked(CONTROL_INCLUDE_ADDRESS));
         m_isSending = true;
-        m_deadline = ExeTimeGetMs() + TIMEOUT_MS;
+        m_deadline = ExeTimeGetMs() + SEND_TIMEOUT_MS;
         m_secondsShown = 0;
         ShowSecondsLeft();
     }

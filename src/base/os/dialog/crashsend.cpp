@@ -13,8 +13,8 @@
 #include "host/window/window.h"
 #include <memory>
 
-static constexpr char PROGRAM[] = "Qv.exe";
-static constexpr char ARGUMENT[] = "-crashreport";
+static constexpr char PROGRAM_NAME[] = "Qv.exe";
+static constexpr char REPORT_ARGUMENT[] = "-crashreport";
 
 // Data passed from the crashed process to the one that shows the report; all strings are zero-terminated.
 struct CrashTransfer {
@@ -32,7 +32,7 @@ void CrashMailSetReplyAddress(const char16_t * address) {
 }
 
 static bool IsStartedForReport() {
-    return HostProcessArgCount() == 2 && !StrCmpA(HostProcessArg(1), ARGUMENT);
+    return HostProcessArgCount() == 2 && !StrCmpA(HostProcessArg(1), REPORT_ARGUMENT);
 }
 
 // --- in the crashed process ---
@@ -40,7 +40,7 @@ static bool IsStartedForReport() {
 void CrashSend(const ErrorLocation & location, const char * text, u32 bytes) {
     // If this process fails, too, another one would fail in the same way, endlessly.
     if (IsStartedForReport()) return;
-    static const char * const ARGUMENTS[] = {PROGRAM, ARGUMENT, nullptr};
+    static const char * const ARGUMENTS[] = {PROGRAM_NAME, REPORT_ARGUMENT, nullptr};
     CrashTransfer * const transfer = static_cast<CrashTransfer *>(HostPagesAlloc(sizeof(CrashTransfer)));
     if (!transfer) return;
     transfer->line = location.line;
@@ -63,7 +63,7 @@ MailSend * CrashMailStart(const ProductMail & product, const ErrorLocation & loc
                           const char * notes, const char * replyAddress) {
     char subject[512];
     TArray<char> body;
-    StrPrintfA(subject, sizeof(subject), "Error:%s %s (%s:%u)%s", location.title, PROGRAM,
+    StrPrintfA(subject, sizeof(subject), "Error:%s %s (%s:%u)%s", location.title, PROGRAM_NAME,
                GetFileName(location.file), location.line, *notes ? " (notes)" : "");
     StrArrayPrintfA(&body, "%s\r\n*--> Email from <--*\r\n%s\r\n\r\n", report,
                     *replyAddress ? replyAddress : product.sender);
@@ -94,9 +94,9 @@ static void MailStopReport() { MailStop(s_mail); }
 static bool ReadTransfer() {
     s_transfer = std::make_unique<CrashTransfer>();
     if (HostProcessReadInput(s_transfer.get(), sizeof(CrashTransfer)) != sizeof(CrashTransfer)) return false;
-    for (char * last : {std::end(s_transfer->title), std::end(s_transfer->file),
-                        std::end(s_transfer->replyAddress), std::end(s_transfer->text)})
-        last[-1] = 0;
+    for (char * textEnd : {std::end(s_transfer->title), std::end(s_transfer->file),
+                           std::end(s_transfer->replyAddress), std::end(s_transfer->text)})
+        textEnd[-1] = 0;
     return true;
 }
 
@@ -108,6 +108,6 @@ bool CrashSendRunIfRequested() {
         return true;
     }
     if (!HostScreenExists()) return true;
-    CrashDialogShow({PROGRAM, s_transfer->text, {MailStartReport, MailPollReport, MailStopReport}});
+    CrashDialogShow({PROGRAM_NAME, s_transfer->text, {MailStartReport, MailPollReport, MailStopReport}});
     return true;
 }

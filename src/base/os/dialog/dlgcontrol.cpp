@@ -106,11 +106,11 @@ public:
             return;
         }
         i32 y = m_rect.top;
-        for (u32 at = 0; at < chars; y += style::LINE) {
-            const char16_t * line = label.text.Data() + at;
-            const u32 fitCount = OsTextFit(style::FONT, line, chars - at, m_rect.Width());
+        for (u32 lineStart = 0; lineStart < chars; y += style::LINE) {
+            const char16_t * line = label.text.Data() + lineStart;
+            const u32 fitCount = OsTextFit(style::FONT, line, chars - lineStart, m_rect.Width());
             OsDrawText(bitmap, style::FONT, m_rect.left, y, line, fitCount, color);
-            at += fitCount + OsTextSkipBreak(line + fitCount, chars - at - fitCount);
+            lineStart += fitCount + OsTextSkipBreak(line + fitCount, chars - lineStart - fitCount);
         }
     }
 };
@@ -163,13 +163,13 @@ public:
         m_isChecked = !m_isChecked;
         Report(DialogReport::PRESSED);
     }
-    void OnMouse(DialogMouse action, Coord2i at, u32) override {
-        if (action == DialogMouse::UP && RectContains(m_rect, at.x, at.y)) OnPress();
+    void OnMouse(DialogMouse action, Coord2i point, u32) override {
+        if (action == DialogMouse::UP && RectContains(m_rect, point.x, point.y)) OnPress();
     }
     void Paint(const OsBitmap & bitmap, const State & state) override {
-        constexpr i32 BOX = 15, GAP = 6;
-        const i32 top = m_rect.top + (m_rect.Height() - BOX) / 2;
-        const HostRect box = {m_rect.left, top, m_rect.left + BOX, top + BOX};
+        constexpr i32 BOX_SIZE = 15, GAP = 6;
+        const i32 top = m_rect.top + (m_rect.Height() - BOX_SIZE) / 2;
+        const HostRect box = {m_rect.left, top, m_rect.left + BOX_SIZE, top + BOX_SIZE};
         const u32 accent = m_isEnabled ? style::ACCENT : style::TEXT_DISABLED;
         const u32 empty = state.isHovered && m_isEnabled ? style::ACCENT_PALE : style::FIELD;
         OsDrawRound(bitmap, box, m_isChecked ? accent : empty,

@@ -113,7 +113,7 @@ struct ScrollBar {
     void ScrollTo(i64 line);
     void Show(u32 line);  // scrolls as little as necessary
     void Paint(const OsBitmap & bitmap, const HostRect & field) const;
-    bool OnMouse(DialogMouse action, Coord2i at, const HostRect & field);  // true: the event was handled
+    bool OnMouse(DialogMouse action, Coord2i point, const HostRect & field);  // true: the event was handled
 
 private:
     HostRect GetThumb(const HostRect & field) const;

@@ -36,7 +36,7 @@ public:
     void Paint(const OsBitmap & bitmap, const State & state) override;
     bool OnKey(u32 key, u32 modifiers) override;
     void OnChar(char16_t character) override { Replace(&character, 1, Change::TYPING); }
-    void OnMouse(DialogMouse action, Coord2i at, u32 modifiers) override;
+    void OnMouse(DialogMouse action, Coord2i point, u32 modifiers) override;
     void OnWheel(i32 lines) override { m_scrollBar.ScrollTo(i64{m_scrollBar.top} - lines); }
     void OnKeyboardFocus() override;
     HostRect GetCaret() const override;
@@ -44,28 +44,28 @@ public:
     u32 m_maxChars = 0x7FFFFFFF;
 
 private:
-    u32 Length() const { return m_text.Count() - 1; }
+    u32 GetLength() const { return m_text.Count() - 1; }
     HostRect GetTextRect() const;
     void Layout();
-    u32 GetLineIndex(u32 at) const;
-    i32 IndexToX(const Line & line, u32 at) const;
+    u32 GetLineIndex(u32 charIndex) const;
+    i32 IndexToX(const Line & line, u32 charIndex) const;
     u32 HitTest(Coord2i point) const;
     u32 FindIndexAtX(const Line & line, i32 x) const;
-    u32 StepIndex(u32 at, i32 direction, bool byWord) const;
-    void MoveCaret(u32 at, bool extendSelection);
+    u32 StepIndex(u32 charIndex, i32 direction, bool byWord) const;
+    void MoveCaret(u32 charIndex, bool extendSelection);
     void MoveCaretByLines(i32 lines, bool extendSelection);
     void ShowCaret();
     void Replace(const char16_t * text, u32 chars, Change change);
     void Delete(i32 direction, bool byWord);
     void SaveUndoState(Change change);
     void Undo();
-    void Copy() const;
+    void CopySelection() const;
     bool OnShortcut(u32 key);
     void PaintLine(const OsBitmap & bitmap, const Line & line, i32 x, i32 y, bool isFocused) const;
     void PaintCaret(const OsBitmap & bitmap, const HostComposition & composition) const;
 
-    u32 SelectionStart() const { return std::min(m_caret, m_anchor); }
-    u32 SelectionEnd() const { return std::max(m_caret, m_anchor); }
+    u32 GetSelectionStart() const { return std::min(m_caret, m_anchor); }
+    u32 GetSelectionEnd() const { return std::max(m_caret, m_anchor); }
 
     const bool m_isMultiline;
     const bool m_isReadOnly;
@@ -99,7 +99,7 @@ void CEdit::SetText(const char16_t * text) {
     FilterText(text, StrLen(text), m_isMultiline, &m_text);
     m_text.Add(0);
     m_undoText.Clear();
-    m_caret = m_anchor = m_isMultiline ? 0 : Length();
+    m_caret = m_anchor = m_isMultiline ? 0 : GetLength();
     m_lastChange = Change::NONE;
     Layout();
     ShowCaret();
@@ -117,40 +117,42 @@ HostRect CEdit::GetTextRect() const {
 }
 
 void CEdit::Layout() {
-    const u32 length = Length();
+    const u32 length = GetLength();
     const i32 width = m_isMultiline ? GetTextRect().Width() : INT32_MAX;
     m_lines.Clear();
-    for (u32 at = 0;;) {
-        const u32 end = at + OsTextFit(m_font, m_text.Data() + at, length - at, width);
+    for (u32 charIndex = 0;;) {
+        const u32 end = charIndex + OsTextFit(m_font, m_text.Data() + charIndex, length - charIndex, width);
         const u32 next = end + OsTextSkipBreak(m_text.Data() + end, length - end);
-        m_lines.Add({at, end});
+        m_lines.Add({charIndex, end});
         // After a final line break there is another, empty line for the caret.
         if (next == length && (end == next || m_text[length - 1] != '\n')) break;
-        at = next;
+        charIndex = next;
     }
     m_scrollBar.total = m_lines.Count();
     m_scrollBar.page = static_cast<u32>(std::max(1, GetTextRect().Height() / style::LINE));
     m_scrollBar.ScrollTo(m_scrollBar.top);
 }
 
-u32 CEdit::GetLineIndex(u32 at) const {
-    const auto starts = [](u32 position, const Line & line) { return position < line.start; };
-    return static_cast<u32>(std::upper_bound(m_lines.begin(), m_lines.end(), at, starts) - m_lines.begin()) -
+u32 CEdit::GetLineIndex(u32 charIndex) const {
+    const auto isBefore = [](u32 position, const Line & line) { return position < line.start; };
+    return static_cast<u32>(std::upper_bound(m_lines.begin(), m_lines.end(), charIndex, isBefore) -
+                            m_lines.begin()) -
            1;
 }
 
-i32 CEdit::IndexToX(const Line & line, u32 at) const {
-    return static_cast<i32>(HostFontGetWidth(m_font, m_text.Data() + line.start, at - line.start));
+i32 CEdit::IndexToX(const Line & line, u32 charIndex) const {
+    return static_cast<i32>(HostFontGetWidth(m_font, m_text.Data() + line.start, charIndex - line.start));
 }
 
 u32 CEdit::FindIndexAtX(const Line & line, i32 x) const {
     i32 left = 0;
-    for (u32 at = line.start; at < line.end;) {
-        const u32 next = StepIndex(at, 1, false);
-        const i32 right = left + static_cast<i32>(HostFontGetWidth(m_font, m_text.Data() + at, next - at));
-        if (x < (left + right) / 2) return at;
+    for (u32 charIndex = line.start; charIndex < line.end;) {
+        const u32 next = StepIndex(charIndex, 1, false);
+        const i32 right =
+            left + static_cast<i32>(HostFontGetWidth(m_font, m_text.Data() + charIndex, next - charIndex));
+        if (x < (left + right) / 2) return charIndex;
         left = right;
-        at = next;
+        charIndex = next;
     }
     return line.end;
 }
@@ -159,30 +161,32 @@ u32 CEdit::HitTest(Coord2i point) const {
     const HostRect inner = GetTextRect();
     const i32 row = std::max(point.y - inner.top, -style::LINE);
     const i64 line = i64{m_scrollBar.top} + (row < 0 ? -1 : row / style::LINE);
-    const i64 last = m_lines.Count() - 1;
-    return FindIndexAtX(m_lines[static_cast<u32>(std::clamp(line, i64{0}, last))],
+    const i64 lastLine = m_lines.Count() - 1;
+    return FindIndexAtX(m_lines[static_cast<u32>(std::clamp(line, i64{0}, lastLine))],
                         point.x - inner.left + m_scrollX);
 }
 
-u32 CEdit::StepIndex(u32 at, i32 direction, bool byWord) const {
-    const u32 length = Length();
-    const auto before = [&](u32 i) { return m_text[i - 1]; };
+u32 CEdit::StepIndex(u32 charIndex, i32 direction, bool byWord) const {
+    const u32 length = GetLength();
+    const auto getPrevious = [&](u32 i) { return m_text[i - 1]; };
     if (direction < 0) {
         if (byWord) {
-            while (at && !IsWordChar(before(at))) --at;
-            while (at && IsWordChar(before(at))) --at;
-            return at;
+            while (charIndex && !IsWordChar(getPrevious(charIndex))) --charIndex;
+            while (charIndex && IsWordChar(getPrevious(charIndex))) --charIndex;
+            return charIndex;
         }
-        if (at) --at;
-        return at && (m_text[at] & 0xFC00) == 0xDC00 ? at - 1 : at;  // skips complete surrogate pairs
+        if (charIndex) --charIndex;
+        return charIndex && (m_text[charIndex] & 0xFC00) == 0xDC00
+                   ? charIndex - 1
+                   : charIndex;  // skips complete surrogate pairs
     }
     if (byWord) {
-        while (at < length && IsWordChar(m_text[at])) ++at;
-        while (at < length && !IsWordChar(m_text[at])) ++at;
-        return at;
+        while (charIndex < length && IsWordChar(m_text[charIndex])) ++charIndex;
+        while (charIndex < length && !IsWordChar(m_text[charIndex])) ++charIndex;
+        return charIndex;
     }
-    if (at < length) ++at;
-    return at < length && (m_text[at] & 0xFC00) == 0xDC00 ? at + 1 : at;
+    if (charIndex < length) ++charIndex;
+    return charIndex < length && (m_text[charIndex] & 0xFC00) == 0xDC00 ? charIndex + 1 : charIndex;
 }
 
 // --- moving the caret ---
@@ -192,14 +196,14 @@ void CEdit::ShowCaret() {
     m_scrollBar.Show(line);
     if (m_isMultiline) return;
     const i32 x = IndexToX(m_lines[line], m_caret), width = GetTextRect().Width();
-    const i32 textWidth = IndexToX(m_lines[line], Length());
+    const i32 textWidth = IndexToX(m_lines[line], GetLength());
     m_scrollX = std::clamp(m_scrollX, x - width + 1, x);
     m_scrollX = std::clamp(m_scrollX, 0, std::max(0, textWidth - width + 1));
 }
 
-void CEdit::MoveCaret(u32 at, bool extendSelection) {
-    m_caret = at;
-    if (!extendSelection) m_anchor = at;
+void CEdit::MoveCaret(u32 charIndex, bool extendSelection) {
+    m_caret = charIndex;
+    if (!extendSelection) m_anchor = charIndex;
     m_targetX = -1;
     m_lastChange = Change::NONE;
     ShowCaret();
@@ -208,11 +212,11 @@ void CEdit::MoveCaret(u32 at, bool extendSelection) {
 void CEdit::MoveCaretByLines(i32 lines, bool extendSelection) {
     const i64 line = GetLineIndex(m_caret);
     const i32 x = m_targetX >= 0 ? m_targetX : IndexToX(m_lines[static_cast<u32>(line)], m_caret);
-    const i64 last = m_lines.Count() - 1, targetLine = line + lines;
+    const i64 lastLine = m_lines.Count() - 1, targetLine = line + lines;
     if (targetLine < 0)
         MoveCaret(0, extendSelection);
-    else if (targetLine > last)
-        MoveCaret(Length(), extendSelection);
+    else if (targetLine > lastLine)
+        MoveCaret(GetLength(), extendSelection);
     else
         MoveCaret(FindIndexAtX(m_lines[static_cast<u32>(targetLine)], x), extendSelection);
     m_targetX = x;
@@ -221,17 +225,17 @@ void CEdit::MoveCaretByLines(i32 lines, bool extendSelection) {
 void CEdit::OnKeyboardFocus() {
     if (m_isMultiline) return;
     m_anchor = 0;
-    m_caret = Length();
+    m_caret = GetLength();
     ShowCaret();
 }
 
-void CEdit::OnMouse(DialogMouse action, Coord2i at, u32 modifiers) {
-    if (m_isMultiline && m_scrollBar.OnMouse(action, at, m_rect)) return;
+void CEdit::OnMouse(DialogMouse action, Coord2i point, u32 modifiers) {
+    if (m_isMultiline && m_scrollBar.OnMouse(action, point, m_rect)) return;
     if (action == DialogMouse::UP) return;
-    MoveCaret(HitTest(at), action == DialogMouse::DRAG || modifiers & DIALOG_SHIFT);
+    MoveCaret(HitTest(point), action == DialogMouse::DRAG || modifiers & DIALOG_SHIFT);
     if (action != DialogMouse::DOUBLE) return;
     while (m_anchor && IsWordChar(m_text[m_anchor - 1])) --m_anchor;
-    while (m_caret < Length() && IsWordChar(m_text[m_caret])) ++m_caret;
+    while (m_caret < GetLength() && IsWordChar(m_text[m_caret])) ++m_caret;
 }
 
 bool CEdit::OnKey(u32 key, u32 modifiers) {
@@ -240,22 +244,22 @@ bool CEdit::OnKey(u32 key, u32 modifiers) {
     const i32 page = static_cast<i32>(m_scrollBar.page);
     switch (key) {
     case OS_KEY_LEFT:
-        MoveCaret(m_caret != m_anchor && !hasShift ? SelectionStart() : StepIndex(m_caret, -1, hasCtrl),
+        MoveCaret(m_caret != m_anchor && !hasShift ? GetSelectionStart() : StepIndex(m_caret, -1, hasCtrl),
                   hasShift);
         return true;
     case OS_KEY_RIGHT:
-        MoveCaret(m_caret != m_anchor && !hasShift ? SelectionEnd() : StepIndex(m_caret, 1, hasCtrl),
+        MoveCaret(m_caret != m_anchor && !hasShift ? GetSelectionEnd() : StepIndex(m_caret, 1, hasCtrl),
                   hasShift);
         return true;
     case OS_KEY_HOME: MoveCaret(hasCtrl ? 0 : line.start, hasShift); return true;
-    case OS_KEY_END: MoveCaret(hasCtrl ? Length() : line.end, hasShift); return true;
+    case OS_KEY_END: MoveCaret(hasCtrl ? GetLength() : line.end, hasShift); return true;
     case OS_KEY_UP: MoveCaretByLines(-1, hasShift); return true;
     case OS_KEY_DOWN: MoveCaretByLines(1, hasShift); return true;
     case OS_KEY_PAGE_UP: MoveCaretByLines(-page, hasShift); return true;
     case OS_KEY_PAGE_DOWN: MoveCaretByLines(page, hasShift); return true;
     case OS_KEY_BACKSPACE: Delete(-1, hasCtrl); return true;
     case OS_KEY_DELETE:
-        if (hasShift) Copy();
+        if (hasShift) CopySelection();
         Delete(1, hasCtrl);
         return true;
     case OS_KEY_INSERT: return (hasCtrl && OnShortcut('C')) || (hasShift && OnShortcut('V'));
@@ -295,8 +299,8 @@ void CEdit::Undo() {
 void CEdit::Replace(const char16_t * text, u32 chars, Change change) {
     TArray<char16_t> filtered;
     FilterText(text, chars, m_isMultiline, &filtered);
-    const u32 start = SelectionStart(), selected = SelectionEnd() - start;
-    const u32 freeChars = m_maxChars - std::min(m_maxChars, Length() - selected);
+    const u32 start = GetSelectionStart(), selected = GetSelectionEnd() - start;
+    const u32 freeChars = m_maxChars - std::min(m_maxChars, GetLength() - selected);
     if (m_isReadOnly || (filtered.IsEmpty() && !selected)) return;
     SaveUndoState(change);
     const u32 count = std::min(filtered.Count(), freeChars);
@@ -313,10 +317,10 @@ void CEdit::Delete(i32 direction, bool byWord) {
     if (m_isReadOnly) m_anchor = m_caret;
 }
 
-void CEdit::Copy() const {
+void CEdit::CopySelection() const {
     if (m_caret == m_anchor) return;
     TArray<char16_t> selected;
-    selected.AddArray(m_text.Data() + SelectionStart(), SelectionEnd() - SelectionStart());
+    selected.AddArray(m_text.Data() + GetSelectionStart(), GetSelectionEnd() - GetSelectionStart());
     selected.Add(0);
     OsClipboardSetText(selected.Data());
 }
@@ -327,11 +331,11 @@ bool CEdit::OnShortcut(u32 key) {
     switch (key) {
     case 'A':
         m_anchor = 0;
-        m_caret = Length();
+        m_caret = GetLength();
         return true;
-    case 'C': Copy(); return true;
+    case 'C': CopySelection(); return true;
     case 'X':
-        Copy();
+        CopySelection();
         Replace(u"", 0, Change::OTHER);
         return true;
     case 'V':
@@ -354,10 +358,11 @@ HostRect CEdit::GetCaret() const {
 }
 
 void CEdit::PaintLine(const OsBitmap & bitmap, const Line & line, i32 x, i32 y, bool isFocused) const {
-    const u32 from = std::clamp(SelectionStart(), line.start, line.end);
-    const u32 to = std::clamp(SelectionEnd(), line.start, line.end);
-    if (from < to && isFocused)
-        OsDrawFill(bitmap, {x + IndexToX(line, from), y, x + IndexToX(line, to), y + style::LINE},
+    const u32 selectedStart = std::clamp(GetSelectionStart(), line.start, line.end);
+    const u32 selectedEnd = std::clamp(GetSelectionEnd(), line.start, line.end);
+    if (selectedStart < selectedEnd && isFocused)
+        OsDrawFill(bitmap,
+                   {x + IndexToX(line, selectedStart), y, x + IndexToX(line, selectedEnd), y + style::LINE},
                    style::SELECTION);
     OsDrawText(bitmap, m_font, x, y, m_text.Data() + line.start, line.end - line.start,
                m_isEnabled ? style::TEXT : style::TEXT_DISABLED);
@@ -381,17 +386,18 @@ void CEdit::PaintCaret(const OsBitmap & bitmap, const HostComposition & composit
 void CEdit::Paint(const OsBitmap & bitmap, const State & state) {
     DrawField(bitmap, m_rect, m_isEnabled && !m_isReadOnly, state.isFocused);
     const HostRect inner = GetTextRect();
-    OsBitmap text = bitmap;
-    text.clip = RectIntersect(bitmap.clip, {inner.left, m_rect.top + 1, inner.right + 1, m_rect.bottom - 1});
+    OsBitmap textBitmap = bitmap;
+    textBitmap.clip =
+        RectIntersect(bitmap.clip, {inner.left, m_rect.top + 1, inner.right + 1, m_rect.bottom - 1});
     const u32 end = std::min(m_scrollBar.top + m_scrollBar.page + 1, m_lines.Count());
     for (u32 i = m_scrollBar.top; i < end; ++i) {
         const i32 y = inner.top + static_cast<i32>(i - m_scrollBar.top) * style::LINE;
         if (y + style::LINE <= m_rect.bottom)
-            PaintLine(text, m_lines[i], inner.left - m_scrollX, y, state.isFocused);
+            PaintLine(textBitmap, m_lines[i], inner.left - m_scrollX, y, state.isFocused);
     }
     const bool isComposing = state.composition->length;  // the caret does not blink during a composition
     if (state.isFocused && !m_isReadOnly && (state.isCaretShown || isComposing))
-        PaintCaret(text, *state.composition);
+        PaintCaret(textBitmap, *state.composition);
     if (m_isMultiline) m_scrollBar.Paint(bitmap, m_rect);
 }
 

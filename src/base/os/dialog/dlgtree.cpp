@@ -51,14 +51,14 @@ private:
 // added.
 DialogTreeItem * CTree::Add(DialogTreeItem * parent, const char16_t * text, uptr value, bool hasChildren) {
     const u32 level = parent ? parent->level + 1 : 0;
-    auto at = m_items.begin();
-    while (parent && at->get() != parent) ++at;
-    if (parent) ++at;
-    while (at != m_items.end() && (*at)->level >= level) ++at;
-    auto * added = new DialogTreeItem{parent, level, value, text, hasChildren, false, false};
-    m_items.emplace(at, added);
+    auto position = m_items.begin();
+    while (parent && position->get() != parent) ++position;
+    if (parent) ++position;
+    while (position != m_items.end() && (*position)->level >= level) ++position;
+    auto * newItem = new DialogTreeItem{parent, level, value, text, hasChildren, false, false};
+    m_items.emplace(position, newItem);
     Layout();
-    return added;
+    return newItem;
 }
 
 void CTree::Layout() {
@@ -145,34 +145,35 @@ void CTree::OnChar(char16_t character) {
     }
 }
 
-void CTree::OnMouse(DialogMouse action, Coord2i at, u32) {
-    if (m_scrollBar.OnMouse(action, at, m_rect)) return;
-    if (action == DialogMouse::DRAG || action == DialogMouse::UP || at.y < m_rect.top + 2) return;
-    const u32 row = m_scrollBar.top + static_cast<u32>(at.y - m_rect.top - 2) / ROW_HEIGHT;
+void CTree::OnMouse(DialogMouse action, Coord2i point, u32) {
+    if (m_scrollBar.OnMouse(action, point, m_rect)) return;
+    if (action == DialogMouse::DRAG || action == DialogMouse::UP || point.y < m_rect.top + 2) return;
+    const u32 row = m_scrollBar.top + static_cast<u32>(point.y - m_rect.top - 2) / ROW_HEIGHT;
     if (row >= m_scrollBar.total) return;
     DialogTreeItem * item = m_rows[row];
     const i32 arrowX = m_rect.left + 4 + static_cast<i32>(item->level) * INDENT;
-    const bool isOnArrow = item->hasChildren && at.x >= arrowX && at.x < arrowX + INDENT;
+    const bool isOnArrow = item->hasChildren && point.x >= arrowX && point.x < arrowX + INDENT;
     if (!isOnArrow) Select(item);
     if (isOnArrow || action == DialogMouse::DOUBLE) SetOpen(item, !item->isOpen);
 }
 
 void PaintFolder(const OsBitmap & bitmap, i32 x, i32 y, bool isOpen) {
-    constexpr u32 BACK = 0xD9A53A, FRONT = 0xF4CB69, FRONT_OPEN = 0xFADD94;
-    OsDrawFill(bitmap, {x, y, x + 6, y + 3}, BACK);
-    OsDrawFill(bitmap, {x, y + 2, x + 15, y + 12}, BACK);
-    OsDrawFill(bitmap, {x + 1, y + (isOpen ? 5 : 4), x + 15, y + 12}, isOpen ? FRONT_OPEN : FRONT);
+    constexpr u32 BACK_COLOR = 0xD9A53A, FRONT_COLOR = 0xF4CB69, FRONT_COLOR_OPEN = 0xFADD94;
+    OsDrawFill(bitmap, {x, y, x + 6, y + 3}, BACK_COLOR);
+    OsDrawFill(bitmap, {x, y + 2, x + 15, y + 12}, BACK_COLOR);
+    OsDrawFill(bitmap, {x + 1, y + (isOpen ? 5 : 4), x + 15, y + 12},
+               isOpen ? FRONT_COLOR_OPEN : FRONT_COLOR);
 }
 
 void CTree::PaintRow(const OsBitmap & bitmap, const DialogTreeItem & item, i32 y, const State & state) const {
-    constexpr u32 ARROW = 0x6A6A6A;
+    constexpr u32 ARROW_COLOR = 0x6A6A6A;
     if (&item == m_selected)
         OsDrawFill(bitmap, {m_rect.left + 2, y, m_rect.right - 2, y + ROW_HEIGHT},
                    state.isFocused ? style::SELECTION : style::ACCENT_LIGHT);
     const i32 x = m_rect.left + 6 + static_cast<i32>(item.level) * INDENT,
               top = y + (ROW_HEIGHT - style::LINE) / 2;
     if (item.hasChildren)
-        OsDrawText(bitmap, style::FONT, x, top, item.isOpen ? u"\u25BE" : u"\u25B8", 1, ARROW);
+        OsDrawText(bitmap, style::FONT, x, top, item.isOpen ? u"\u25BE" : u"\u25B8", 1, ARROW_COLOR);
     PaintFolder(bitmap, x + INDENT, y + 4, &item == m_selected);
     OsDrawText(bitmap, style::FONT, x + INDENT + 20, top, item.text.c_str(),
                static_cast<u32>(item.text.size()), style::TEXT);
@@ -180,11 +181,11 @@ void CTree::PaintRow(const OsBitmap & bitmap, const DialogTreeItem & item, i32 y
 
 void CTree::Paint(const OsBitmap & bitmap, const State & state) {
     DrawField(bitmap, m_rect, true, state.isFocused);
-    OsBitmap rows = bitmap;
-    rows.clip = RectIntersect(bitmap.clip, RectInset(m_rect, 2));
+    OsBitmap rowsBitmap = bitmap;
+    rowsBitmap.clip = RectIntersect(bitmap.clip, RectInset(m_rect, 2));
     const u32 end = std::min(m_scrollBar.top + m_scrollBar.page + 1, m_scrollBar.total);
     for (u32 i = m_scrollBar.top; i < end; ++i)
-        PaintRow(rows, *m_rows[i], m_rect.top + 2 + static_cast<i32>(i - m_scrollBar.top) * ROW_HEIGHT,
+        PaintRow(rowsBitmap, *m_rows[i], m_rect.top + 2 + static_cast<i32>(i - m_scrollBar.top) * ROW_HEIGHT,
                  state);
     m_scrollBar.Paint(bitmap, m_rect);
 }

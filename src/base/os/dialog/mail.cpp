@@ -26,15 +26,15 @@ struct MailSend {
     u32 replyBytes = 0;
 };
 
-static void MailRelease(MailSend * send) {
-    if (--send->references) return;
-    if (send->poller) HostPollerDestroy(send->poller);
-    delete send;
+static void MailRelease(MailSend * mail) {
+    if (--mail->references) return;
+    if (mail->poller) HostPollerDestroy(mail->poller);
+    delete mail;
 }
 
 // --- building the message ---
 
-static void Add(TArray<char> * text, const char * part) { text->AddArray(part, StrLenA(part)); }
+static void AddText(TArray<char> * text, const char * part) { text->AddArray(part, StrLenA(part)); }
 
 // Replaces line breaks by spaces, since a second line would be another header or command.
 static void AddWithoutLineBreaks(TArray<char> * text, const char * part) {
@@ -42,10 +42,10 @@ static void AddWithoutLineBreaks(TArray<char> * text, const char * part) {
 }
 
 static void AddLine(TArray<char> * text, const char * start, const char * value, const char * end) {
-    Add(text, start);
+    AddText(text, start);
     AddWithoutLineBreaks(text, value);
-    Add(text, end);
-    Add(text, "\r\n");
+    AddText(text, end);
+    AddText(text, "\r\n");
 }
 
 // Ends all lines with CR LF, and doubles a dot at the start of a line, as SMTP requires.
@@ -55,11 +55,11 @@ static void AddBody(TArray<char> * text, const char * body) {
         while (body[length] && body[length] != '\r' && body[length] != '\n') ++length;
         if (*body == '.') text->Add('.');
         text->AddArray(body, length);
-        Add(text, "\r\n");
+        AddText(text, "\r\n");
         body += length;
         if (*body) body += body[0] == '\r' && body[1] == '\n' ? 2 : 1;
     }
-    Add(text, ".\r\n");
+    AddText(text, ".\r\n");
 }
 
 static void AddRecipients(TArray<char> * commands, const char * recipients) {
@@ -76,49 +76,49 @@ static void AddRecipients(TArray<char> * commands, const char * recipients) {
 
 // --- SMTP session ---
 
-static bool WaitForSocket(MailSend * send, u32 flags) {  // false: MailStop was called
+static bool WaitForSocket(MailSend * mail, u32 flags) {  // false: MailStop was called
     HostPollEvent event;
-    HostPollerChange(send->poller, send->socket, 1, flags);
-    while (!send->isStopped)
-        if (HostPollerWait(send->poller, &event, 1)) return !send->isStopped;
+    HostPollerChange(mail->poller, mail->socket, 1, flags);
+    while (!mail->isStopped)
+        if (HostPollerWait(mail->poller, &event, 1)) return !mail->isStopped;
     return false;
 }
 
-static bool Send(MailSend * send, const char * text, u32 bytes) {
+static bool SendText(MailSend * mail, const char * text, u32 bytes) {
     while (bytes) {
-        const i32 sent = HostSocketSend(send->socket, text, bytes);
+        const i32 sent = HostSocketSend(mail->socket, text, bytes);
         if (sent < 0) return false;
         text += sent;
         bytes -= static_cast<u32>(sent);
-        if (bytes && !WaitForSocket(send, HOST_POLL_WRITE)) return false;
+        if (bytes && !WaitForSocket(mail, HOST_POLL_WRITE)) return false;
     }
     return true;
 }
 
-static bool ReadReplyLine(MailSend * send, char * line) {  // returns the first four characters
+static bool ReadReplyLine(MailSend * mail, char * line) {  // returns the first four characters
     for (;;) {
-        const char * const end = StrChrA(send->reply, '\n', send->replyBytes);
+        const char * const end = StrChrA(mail->reply, '\n', mail->replyBytes);
         if (end) {
-            const u32 length = static_cast<u32>(end - send->reply) + 1;
-            StrCopyA(line, send->reply, std::min(length, 5u));
-            send->replyBytes -= length;
-            MemMove(send->reply, send->reply + length, send->replyBytes);
+            const u32 length = static_cast<u32>(end - mail->reply) + 1;
+            StrCopyA(line, mail->reply, std::min(length, 5u));
+            mail->replyBytes -= length;
+            MemMove(mail->reply, mail->reply + length, mail->replyBytes);
             return true;
         }
-        if (send->replyBytes == REPLY_BYTES) return false;  // too long for a reply
-        if (!WaitForSocket(send, HOST_POLL_READ)) return false;
+        if (mail->replyBytes == REPLY_BYTES) return false;  // too long for a reply
+        if (!WaitForSocket(mail, HOST_POLL_READ)) return false;
         const i32 bytes =
-            HostSocketReceive(send->socket, send->reply + send->replyBytes, REPLY_BYTES - send->replyBytes);
+            HostSocketReceive(mail->socket, mail->reply + mail->replyBytes, REPLY_BYTES - mail->replyBytes);
         if (bytes <= 0) return false;
-        send->replyBytes += static_cast<u32>(bytes);
+        mail->replyBytes += static_cast<u32>(bytes);
     }
 }
 
 // Waits for a reply that begins with the expected digit. Only the last line of a reply counts; the others have a
 // hyphen after the code. Other replies are ignored, except errors.
-static bool ExpectReply(MailSend * send, char expected) {
+static bool ExpectReply(MailSend * mail, char expected) {
     char line[5];
-    while (ReadReplyLine(send, line)) {
+    while (ReadReplyLine(mail, line)) {
         const bool isLast = StrLenA(line) == 4 && line[3] != '-';
         if (isLast && line[0] == expected) return true;
         if (isLast && (line[0] == '4' || line[0] == '5')) return false;
@@ -126,94 +126,95 @@ static bool ExpectReply(MailSend * send, char expected) {
     return false;
 }
 
-static bool SendCommands(MailSend * send) {
-    const char * const end = send->commands.end();
-    for (const char * line = send->commands.begin(); line != end;) {
+static bool SendCommands(MailSend * mail) {
+    const char * const end = mail->commands.end();
+    for (const char * line = mail->commands.begin(); line != end;) {
         const char * const next = StrChrA(line, '\n', static_cast<u32>(end - line)) + 1;
-        if (!ExpectReply(send, '2') || !Send(send, line, static_cast<u32>(next - line))) return false;
+        if (!ExpectReply(mail, '2') || !SendText(mail, line, static_cast<u32>(next - line))) return false;
         line = next;
     }
     return true;
 }
 
-static bool SendMessage(MailSend * send) {
+static bool SendMessage(MailSend * mail) {
     static constexpr char OTHER_PORT_START = 8;
     static constexpr char QUIT[] = "quit\r\n";
-    if (send->port != STANDARD_PORT && !Send(send, &OTHER_PORT_START, 1)) return false;
-    const bool isAccepted = SendCommands(send) && ExpectReply(send, '3') &&
-                            Send(send, send->message.Data(), send->message.Count()) && ExpectReply(send, '2');
-    if (isAccepted) Send(send, QUIT, sizeof(QUIT) - 1);
+    if (mail->port != STANDARD_PORT && !SendText(mail, &OTHER_PORT_START, 1)) return false;
+    const bool isAccepted = SendCommands(mail) && ExpectReply(mail, '3') &&
+                            SendText(mail, mail->message.Data(), mail->message.Count()) &&
+                            ExpectReply(mail, '2');
+    if (isAccepted) SendText(mail, QUIT, sizeof(QUIT) - 1);
     return isAccepted;
 }
 
-static bool Connect(MailSend * send, u32 address) {
-    const u16 port = static_cast<u16>((send->port << 8) | (send->port >> 8));
+static bool ConnectToServer(MailSend * mail, u32 address) {
+    const u16 port = static_cast<u16>((mail->port << 8) | (mail->port >> 8));
     HostSocketAddr peer;
-    send->socket = HostSocketOpen(0, 0);
-    if (send->socket == HostSocket::NONE) return false;
+    mail->socket = HostSocketOpen(0, 0);
+    if (mail->socket == HostSocket::NONE) return false;
     const bool isConnecting =
-        HostSocketConnect(send->socket, {address, port}) || HostError() == HOST_SOCKET_WOULD_BLOCK;
-    if (isConnecting && HostPollerAdd(send->poller, send->socket, 1, HOST_POLL_WRITE) &&
-        WaitForSocket(send, HOST_POLL_WRITE) && !HostSocketTakeError(send->socket) &&
-        HostSocketGetPeer(send->socket, &peer))
+        HostSocketConnect(mail->socket, {address, port}) || HostError() == HOST_SOCKET_WOULD_BLOCK;
+    if (isConnecting && HostPollerAdd(mail->poller, mail->socket, 1, HOST_POLL_WRITE) &&
+        WaitForSocket(mail, HOST_POLL_WRITE) && !HostSocketTakeError(mail->socket) &&
+        HostSocketGetPeer(mail->socket, &peer))
         return true;
-    HostSocketClose(send->socket);
+    HostSocketClose(mail->socket);
     return false;
 }
 
 static u32 MailMain(void * param) {
-    MailSend * const send = static_cast<MailSend *>(param);
+    MailSend * const mail = static_cast<MailSend *>(param);
     u32 addresses[MAX_ADDRESSES];
-    const u32 count = HostLookupName(send->host, addresses, MAX_ADDRESSES);
+    const u32 count = HostLookupName(mail->host, addresses, MAX_ADDRESSES);
     bool isAccepted = false;
-    for (u32 i = 0; i < count && !send->isStopped; ++i) {
-        if (!Connect(send, addresses[i])) continue;
-        isAccepted = SendMessage(send);
-        HostSocketClose(send->socket);
+    for (u32 i = 0; i < count && !mail->isStopped; ++i) {
+        if (!ConnectToServer(mail, addresses[i])) continue;
+        isAccepted = SendMessage(mail);
+        HostSocketClose(mail->socket);
         break;
     }
-    send->state = isAccepted ? MAIL_ACCEPTED : MAIL_FAILED;
-    MailRelease(send);
+    mail->state = isAccepted ? MAIL_ACCEPTED : MAIL_FAILED;
+    MailRelease(mail);
     return 0;
 }
 
 // --- public functions ---
 
 MailSend * MailStart(const MailText & text) {
-    MailSend * const send = new MailSend;
+    MailSend * const mail = new MailSend;
     const char * const colon = StrChrA(text.relay, ':');
-    const u32 hostBytes = colon ? static_cast<u32>(colon - text.relay) + 1 : sizeof(send->host);
-    StrCopyA(send->host, text.relay, std::min<u32>(hostBytes, sizeof(send->host)));
-    if (colon) send->port = StrToUnsignedA(colon + 1, nullptr, 0) & 0xFFFF;
+    const u32 hostBytes = colon ? static_cast<u32>(colon - text.relay) + 1 : sizeof(mail->host);
+    StrCopyA(mail->host, text.relay, std::min<u32>(hostBytes, sizeof(mail->host)));
+    if (colon) mail->port = StrToUnsignedA(colon + 1, nullptr, 0) & 0xFFFF;
 
-    AddLine(&send->commands, "helo ", text.domain, "");
-    AddLine(&send->commands, "mail from:<", text.sender, ">");
-    AddRecipients(&send->commands, text.recipients);
-    Add(&send->commands, "data\r\n");
+    AddLine(&mail->commands, "helo ", text.domain, "");
+    AddLine(&mail->commands, "mail from:<", text.sender, ">");
+    AddRecipients(&mail->commands, text.recipients);
+    AddText(&mail->commands, "data\r\n");
 
-    Add(&send->message, "From: ");
-    AddWithoutLineBreaks(&send->message, text.sender);
-    AddLine(&send->message, " <", text.sender, ">");
-    AddLine(&send->message, "To: ", text.recipients, "");
-    AddLine(&send->message, "Subject: ", text.subject, "");
-    Add(&send->message, "Content-Type: text/plain; charset=\"utf-8\"\r\n\r\n");
-    AddBody(&send->message, text.body);
+    AddText(&mail->message, "From: ");
+    AddWithoutLineBreaks(&mail->message, text.sender);
+    AddLine(&mail->message, " <", text.sender, ">");
+    AddLine(&mail->message, "To: ", text.recipients, "");
+    AddLine(&mail->message, "Subject: ", text.subject, "");
+    AddText(&mail->message, "Content-Type: text/plain; charset=\"utf-8\"\r\n\r\n");
+    AddBody(&mail->message, text.body);
 
-    send->poller = HostPollerCreate();
-    HostThread * const thread = send->poller ? HostThreadCreate(MailMain, send, "Mail") : nullptr;
+    mail->poller = HostPollerCreate();
+    HostThread * const thread = mail->poller ? HostThreadCreate(MailMain, mail, "Mail") : nullptr;
     if (thread) {
         HostThreadClose(thread);
     } else {
-        send->state = MAIL_FAILED;
-        MailRelease(send);
+        mail->state = MAIL_FAILED;
+        MailRelease(mail);
     }
-    return send;
+    return mail;
 }
 
-MailState MailPoll(const MailSend * send) { return send->state; }
+MailState MailPoll(const MailSend * mail) { return mail->state; }
 
-void MailStop(MailSend * send) {
-    send->isStopped = true;
-    if (send->poller) HostPollerWake(send->poller);
-    MailRelease(send);
+void MailStop(MailSend * mail) {
+    mail->isStopped = true;
+    if (mail->poller) HostPollerWake(mail->poller);
+    MailRelease(mail);
 }

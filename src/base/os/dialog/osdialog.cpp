@@ -206,7 +206,7 @@ void OsDialog::OnKey(u32 key) {
     }
 }
 
-static u32 ToModifier(u32 key) {
+static u32 GetModifierFlag(u32 key) {
     switch (key) {
     case OS_KEY_SHIFT: return DIALOG_SHIFT;
     case OS_KEY_CTRL:
@@ -218,9 +218,9 @@ static u32 ToModifier(u32 key) {
 
 // --- the mouse ---
 
-u32 OsDialog::HitTest(Coord2i at) const {
+u32 OsDialog::HitTest(Coord2i point) const {
     for (u32 i = 0; i < m_controls.size(); ++i)
-        if (m_controls[i]->IsUsable() && RectContains(m_controls[i]->m_rect, at.x, at.y)) return i;
+        if (m_controls[i]->IsUsable() && RectContains(m_controls[i]->m_rect, point.x, point.y)) return i;
     return NONE;
 }
 
@@ -261,10 +261,10 @@ void OsDialog::OnInput(const OsInputEvent & event) {
     switch (event.type) {
     case OS_INPUT_KEY_DOWN:
         m_blinkStart = ExeTimeGetMs();
-        m_modifiers |= ToModifier(event.code);
+        m_modifiers |= GetModifierFlag(event.code);
         OnKey(event.code);
         break;
-    case OS_INPUT_KEY_UP: m_modifiers &= ~ToModifier(event.code); break;
+    case OS_INPUT_KEY_UP: m_modifiers &= ~GetModifierFlag(event.code); break;
     case OS_INPUT_CHAR:
         if (m_focus != NONE) m_controls[m_focus]->OnChar(static_cast<char16_t>(event.code));
         break;
@@ -332,41 +332,42 @@ class CMessageBox final : public OsDialog {
 public:
     CMessageBox(const char * title, const char * text, const char * yes, const char * no, const char * url)
         : m_url(url) {
-        constexpr i16 LINE = 8, LINK_HEIGHT = 10, BUTTON_HEIGHT = 14;
-        constexpr u32 TEXT = 100;
+        constexpr i16 LINE_HEIGHT = 8, LINK_HEIGHT = 10, BUTTON_HEIGHT = 14;
+        constexpr u32 TEXT_ID = 100;
 
-        TArray<char16_t> wide = StrAnsiToWide(text);
-        const u32 length = wide.Count() - 1;
+        TArray<char16_t> wideText = StrAnsiToWide(text);
+        const u32 length = wideText.Count() - 1;
         const i16 width = url ? WIDTH_WITH_LINK : WIDTH;
-        const i16 inside = static_cast<i16>(width - 2 * MARGIN);
+        const i16 innerWidth = static_cast<i16>(width - 2 * MARGIN);
         i32 lines = 0;
-        for (u32 at = 0; at < length; ++lines) {
-            at += OsTextFit(style::FONT, &wide[at], length - at, ConvertUnitsToPixelsX(inside));
-            at += OsTextSkipBreak(&wide[at], length - at);
+        for (u32 lineStart = 0; lineStart < length; ++lines) {
+            lineStart += OsTextFit(style::FONT, &wideText[lineStart], length - lineStart,
+                                   ConvertUnitsToPixelsX(innerWidth));
+            lineStart += OsTextSkipBreak(&wideText[lineStart], length - lineStart);
         }
-        const i16 textHeight = static_cast<i16>(lines * LINE);
+        const i16 textHeight = static_cast<i16>(lines * LINE_HEIGHT);
         const i16 linkY = static_cast<i16>(textHeight + 2 * MARGIN);
         const i16 buttonY = static_cast<i16>(url ? linkY + LINK_HEIGHT + MARGIN : linkY);
-        const i16 yesWidth = ButtonWidth(yes), noWidth = ButtonWidth(no ? no : "");
+        const i16 yesWidth = GetButtonWidth(yes), noWidth = GetButtonWidth(no ? no : "");
         const i16 noX = static_cast<i16>(width - MARGIN - noWidth);
         const i16 yesX = static_cast<i16>(no ? noX - GAP - yesWidth : width - MARGIN - yesWidth);
         const u8 noFlags = no ? 0 : DIALOG_HIDDEN, linkFlags = url ? 0 : DIALOG_HIDDEN;
         const u16 noId = no ? DIALOG_CANCEL : UNUSED_ID;
         const DialogControl controls[] = {
-            {TEXT, DIALOG_LABEL, 0, MARGIN, MARGIN, inside, textHeight},
+            {TEXT_ID, DIALOG_LABEL, 0, MARGIN, MARGIN, innerWidth, textHeight},
             {DIALOG_OK, DIALOG_BUTTON, 0, yesX, buttonY, yesWidth, BUTTON_HEIGHT},
             {noId, DIALOG_BUTTON, noFlags, noX, buttonY, noWidth, BUTTON_HEIGHT},
-            {LINK, DIALOG_LINK, linkFlags, MARGIN, linkY, inside, LINK_HEIGHT},
+            {LINK_ID, DIALOG_LINK, linkFlags, MARGIN, linkY, innerWidth, LINK_HEIGHT},
         };
         const u32 height = static_cast<u32>(buttonY + BUTTON_HEIGHT + MARGIN);
         Create(title, {static_cast<u32>(width), height}, controls, ArrayLength(controls));
-        SetText(TEXT, EscapeAmpersands(wide.Data()).Data());
+        SetText(TEXT_ID, EscapeAmpersands(wideText.Data()).Data());
         SetText(DIALOG_OK, yes);
         if (no) SetText(DIALOG_CANCEL, no);
-        if (url) SetText(LINK, EscapeAmpersands(StrAnsiToWide(url).Data()).Data());
+        if (url) SetText(LINK_ID, EscapeAmpersands(StrAnsiToWide(url).Data()).Data());
     }
     void OnCommand(u32 id) override {
-        if (id == LINK)
+        if (id == LINK_ID)
             UrlOpenString(m_url);
         else
             End(id == DIALOG_OK);
@@ -375,7 +376,7 @@ public:
 private:
     static constexpr i16 WIDTH = 250, WIDTH_WITH_LINK = 340, MARGIN = 10, GAP = 5;
     // Replaces DIALOG_CANCEL when there is no such button: a hidden one would swallow Escape.
-    static constexpr u32 LINK = 101, UNUSED_ID = 102;
+    static constexpr u32 LINK_ID = 101, UNUSED_ID = 102;
 
     static TArray<char16_t> EscapeAmpersands(const char16_t * text) {  // the text has no mnemonics
         TArray<char16_t> escaped;
@@ -387,11 +388,11 @@ private:
         return escaped;
     }
 
-    static i16 ButtonWidth(const char * text) {
+    static i16 GetButtonWidth(const char * text) {
         constexpr i32 MIN_WIDTH = 50, MAX_WIDTH = (WIDTH - 2 * MARGIN - GAP) / 2, PADDING = 8;
-        const i32 needed = static_cast<i32>(LabelText(StrAnsiToWide(text).Data()).Width());
+        const i32 neededWidth = static_cast<i32>(LabelText(StrAnsiToWide(text).Data()).Width());
         i32 width = MIN_WIDTH;
-        while (width < MAX_WIDTH && ConvertUnitsToPixelsX(width - PADDING) < needed) ++width;
+        while (width < MAX_WIDTH && ConvertUnitsToPixelsX(width - PADDING) < neededWidth) ++width;
         return static_cast<i16>(width);
     }
 

@@ -78,7 +78,7 @@ public:
 private:
     friend class CDialogControl;
     CDialogControl * Find(u32 id) const;
-    u32 HitTest(Coord2i at) const;
+    u32 HitTest(Coord2i point) const;
     void SetFocus(u32 index);
     void MoveFocus(i32 step, bool amongButtons);
     void PressControl(u32 id);

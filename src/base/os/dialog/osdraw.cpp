@@ -18,7 +18,7 @@ static u8 * GetPixel(const OsBitmap & bitmap, i32 x, i32 y) {
     return bitmap.bits + (static_cast<usize>(y) * bitmap.width + static_cast<usize>(x)) * 3;
 }
 
-static void Blend(u8 * pixel, u32 color, u32 coverage) {
+static void BlendPixel(u8 * pixel, u32 color, u32 coverage) {
     for (u32 i = 0; i < 3; ++i) {
         const u32 channel = color >> 8 * i & 0xFF;
         pixel[i] = static_cast<u8>((pixel[i] * (255 - coverage) + channel * coverage + 127) / 255);
@@ -28,7 +28,7 @@ static void Blend(u8 * pixel, u32 color, u32 coverage) {
 void OsDrawFill(const OsBitmap & bitmap, const HostRect & rect, u32 color) {
     const HostRect area = RectIntersect(rect, bitmap.clip);
     for (i32 y = area.top; y < area.bottom; ++y)
-        for (i32 x = area.left; x < area.right; ++x) Blend(GetPixel(bitmap, x, y), color, 255);
+        for (i32 x = area.left; x < area.right; ++x) BlendPixel(GetPixel(bitmap, x, y), color, 255);
 }
 
 void OsDrawFrame(const OsBitmap & bitmap, const HostRect & rect, u32 color) {
@@ -45,16 +45,16 @@ void OsDrawRound(const OsBitmap & bitmap, const HostRect & rect, u32 fill, u32 f
     OsDrawFill(bitmap, {rect.left + 2, rect.bottom - 1, rect.right - 2, rect.bottom}, frame);
     OsDrawFill(bitmap, {rect.left, rect.top + 2, rect.left + 1, rect.bottom - 2}, frame);
     OsDrawFill(bitmap, {rect.right - 1, rect.top + 2, rect.right, rect.bottom - 2}, frame);
-    constexpr u32 CORNER = 150, EDGE = 130;  // opacity of the frame's colour in these pixels
-    const auto blend = [&](i32 x, i32 y, u32 coverage) {
-        if (RectContains(bitmap.clip, x, y)) Blend(GetPixel(bitmap, x, y), frame, coverage);
+    constexpr u32 CORNER_OPACITY = 150, EDGE_OPACITY = 130;  // opacity of the frame's colour in these pixels
+    const auto blendFrame = [&](i32 x, i32 y, u32 coverage) {
+        if (RectContains(bitmap.clip, x, y)) BlendPixel(GetPixel(bitmap, x, y), frame, coverage);
     };
     for (const i32 x : {rect.left, rect.right - 1}) {
         for (const i32 y : {rect.top, rect.bottom - 1}) {
             const i32 inwardX = x == rect.left ? 1 : -1, inwardY = y == rect.top ? 1 : -1;
-            blend(x + inwardX, y + inwardY, CORNER);
-            blend(x + inwardX, y, EDGE);
-            blend(x, y + inwardY, EDGE);
+            blendFrame(x + inwardX, y + inwardY, CORNER_OPACITY);
+            blendFrame(x + inwardX, y, EDGE_OPACITY);
+            blendFrame(x, y + inwardY, EDGE_OPACITY);
         }
     }
 }
@@ -77,7 +77,7 @@ u32 OsDrawText(const OsBitmap & bitmap, const HostFont & font, i32 x, i32 top, c
     for (u32 i = 0; i < coverage.Count(); ++i) {
         if (!coverage[i]) continue;
         const i32 column = static_cast<i32>(i % columns), row = static_cast<i32>(i / columns);
-        Blend(GetPixel(bitmap, area.left + column, area.top + row), color, coverage[i]);
+        BlendPixel(GetPixel(bitmap, area.left + column, area.top + row), color, coverage[i]);
     }
     return width;
 }
@@ -91,23 +91,23 @@ static bool CanBreakBetween(char16_t before, char16_t after) {
 }
 
 u32 OsTextFit(const HostFont & font, const char16_t * text, u32 chars, i32 width) {
-    const char16_t *const lineEnd = std::find(text, text + chars, u'\n'), *at = text;
-    for (i32 usedWidth = 0; at < lineEnd;) {
-        const char16_t * next = at;
+    const char16_t *const lineEnd = std::find(text, text + chars, u'\n'), *cursor = text;
+    for (i32 usedWidth = 0; cursor < lineEnd;) {
+        const char16_t * next = cursor;
         TextReadCodePoint(&next, lineEnd);
-        usedWidth += static_cast<i32>(HostFontGetWidth(font, at, static_cast<u32>(next - at)));
-        if (usedWidth > width && at > text) break;
-        at = next;
+        usedWidth += static_cast<i32>(HostFontGetWidth(font, cursor, static_cast<u32>(next - cursor)));
+        if (usedWidth > width && cursor > text) break;
+        cursor = next;
     }
-    const u32 fitCount = static_cast<u32>(at - text);
-    if (at == lineEnd || *at == ' ' || CanBreakBetween(at[-1], *at)) return fitCount;
+    const u32 fitCount = static_cast<u32>(cursor - text);
+    if (cursor == lineEnd || *cursor == ' ' || CanBreakBetween(cursor[-1], *cursor)) return fitCount;
     for (u32 wordEnd = fitCount; wordEnd > 1; --wordEnd)
         if (text[wordEnd - 1] == ' ') return wordEnd;
     return fitCount;
 }
 
 u32 OsTextSkipBreak(const char16_t * text, u32 chars) {
-    u32 at = 0;
-    while (at < chars && text[at] == ' ') ++at;
-    return at < chars && text[at] == '\n' ? at + 1 : at;
+    u32 count = 0;
+    while (count < chars && text[count] == ' ') ++count;
+    return count < chars && text[count] == '\n' ? count + 1 : count;
 }

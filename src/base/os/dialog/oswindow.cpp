@@ -51,7 +51,7 @@ static OsWindowData * GetData(OsWindow * window) {
 
 // --- painting ---
 
-static void Paint(OsWindowData * data) {
+static void PaintWindow(OsWindowData * data) {
     if (data->isPainting || !data->window) return;
     data->isPainting = true;
     data->bits.SetCount(data->width * data->height * 3);
@@ -61,7 +61,7 @@ static void Paint(OsWindowData * data) {
     data->isPainting = false;
 }
 
-void OsWindowRedraw(OsWindow * window) { Paint(GetData(window)); }
+void OsWindowRedraw(OsWindow * window) { PaintWindow(GetData(window)); }
 
 // --- the window ---
 
@@ -121,7 +121,7 @@ static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
     case WM_PAINT:
     case WM_IME_COMPOSITION:
     case WM_IME_ENDCOMPOSITION:
-        Paint(data);
+        PaintWindow(data);
         isHandled = true;
         break;
     case WM_SYSCOMMAND: isHandled = wparam == SC_KEYMENU; break;  // Alt must not open the window menu
@@ -198,7 +198,7 @@ void OsWindowResize(OsWindow * window, u32 width, u32 height) {
     const i32 left = frame.left - addedWidth / 2, top = std::max(0, frame.top - addedHeight / 2);
     HostWindowMove(data->window,
                    {left, top, left + frame.Width() + addedWidth, top + frame.Height() + addedHeight});
-    Paint(data);
+    PaintWindow(data);
 }
 
 void OsWindowSetTimer(OsWindow * window, u32 milliseconds) {
@@ -246,18 +246,18 @@ u32 OsWindowAddFont(OsWindow * window, i32 height, bool bold, bool underline) {
 u32 OsWindowGetFontHeight(OsWindow * window, u32 font) { return GetData(window)->fonts[font].height; }
 
 u32 OsWindowGetLineGap(OsWindow * window, u32 font) {
-    constexpr u32 SMALL = 12, MEDIUM = 18;
+    constexpr u32 SMALL_FONT_HEIGHT = 12, MEDIUM_FONT_HEIGHT = 18;
     const u32 height = OsWindowGetFontHeight(window, font);
     if (!OsGetCodePageId()) return 0;
-    return height < SMALL ? 1 : height < MEDIUM ? 2 : 3;
+    return height < SMALL_FONT_HEIGHT ? 1 : height < MEDIUM_FONT_HEIGHT ? 2 : 3;
 }
 
 // Returns the position in the UTF-8 text after the code points that `wide` contains.
-static const char * SkipCodePoints(const char * text, const char16_t * wide, u32 chars) {
+static const char * SkipCodePoints(const char * text, const char16_t * wideText, u32 chars) {
     const char * end = text + StrLenA(text);
-    const char16_t * const wideEnd = wide + chars;
-    while (wide < wideEnd) {
-        TextReadCodePoint(&wide, wideEnd);
+    const char16_t * const wideEnd = wideText + chars;
+    while (wideText < wideEnd) {
+        TextReadCodePoint(&wideText, wideEnd);
         TextReadCodePoint(&text, end);
     }
     return text;
@@ -266,21 +266,21 @@ static const char * SkipCodePoints(const char * text, const char16_t * wide, u32
 u32 OsWindowGetTextWidth(OsWindow * window, u32 font, const char * text) {
     const OsWindowData * data = GetData(window);
     if (!data->isPainting || font >= data->fonts.Count()) return 0;
-    const TArray<char16_t> wide = StrAnsiToWide(text);
-    return HostFontGetWidth(data->fonts[font].font, wide.Data(), wide.Count() - 1);
+    const TArray<char16_t> wideText = StrAnsiToWide(text);
+    return HostFontGetWidth(data->fonts[font].font, wideText.Data(), wideText.Count() - 1);
 }
 
 static Coord2i AlignText(const WindowFont & font, const HostRect & rect, u32 flags, i32 width) {
-    Coord2i at = {rect.left, rect.top};
+    Coord2i position = {rect.left, rect.top};
     if (flags & OS_TEXT_RIGHT)
-        at.x = rect.right - width;
+        position.x = rect.right - width;
     else if (flags & OS_TEXT_CENTER)
-        at.x = (rect.left + rect.right - width) / 2;
+        position.x = (rect.left + rect.right - width) / 2;
     if (flags & OS_TEXT_BOTTOM)
-        at.y = rect.bottom - HostFontGetLine(font.font).height;
+        position.y = rect.bottom - HostFontGetLine(font.font).height;
     else if (flags & OS_TEXT_MIDDLE)
-        at.y += std::max(0, (rect.Height() - static_cast<i32>(font.height)) / 2);
-    return at;
+        position.y += std::max(0, (rect.Height() - static_cast<i32>(font.height)) / 2);
+    return position;
 }
 
 void OsWindowDrawText(OsWindow * window, u32 font, u32 color, const HostRect & rect, u32 flags,
@@ -291,36 +291,37 @@ void OsWindowDrawText(OsWindow * window, u32 font, u32 color, const HostRect & r
     const WindowFont & windowFont = data->fonts[font];
     const bool isWrapped = flags & OS_TEXT_WRAP;
 
-    const TArray<char16_t> wide = StrAnsiToWide(text);
-    const u32 length = wide.Count() - 1;
-    const u32 chars = OsTextFit(windowFont.font, wide.Data(), length, isWrapped ? rect.Width() : INT32_MAX);
-    const i32 width = static_cast<i32>(HostFontGetWidth(windowFont.font, wide.Data(), chars));
-    const Coord2i at = AlignText(windowFont, rect, flags, width);
+    const TArray<char16_t> wideText = StrAnsiToWide(text);
+    const u32 length = wideText.Count() - 1;
+    const u32 chars =
+        OsTextFit(windowFont.font, wideText.Data(), length, isWrapped ? rect.Width() : INT32_MAX);
+    const i32 width = static_cast<i32>(HostFontGetWidth(windowFont.font, wideText.Data(), chars));
+    const Coord2i position = AlignText(windowFont, rect, flags, width);
     const HostRect clientRect = {0, 0, static_cast<i32>(data->width), static_cast<i32>(data->height)};
     const OsBitmap bitmap = {data->bits.Data(), data->width,
                              isWrapped ? clientRect : RectIntersect(clientRect, rect)};
-    OsDrawText(bitmap, windowFont.font, at.x, at.y, wide.Data(), chars, color);
+    OsDrawText(bitmap, windowFont.font, position.x, position.y, wideText.Data(), chars, color);
     if (windowFont.isUnderlined) {
-        const i32 underlineY = at.y + HostFontGetLine(windowFont.font).ascent + 1;
-        OsDrawFill(bitmap, {at.x, underlineY, at.x + width, underlineY + 1}, color);
+        const i32 underlineY = position.y + HostFontGetLine(windowFont.font).ascent + 1;
+        OsDrawFill(bitmap, {position.x, underlineY, position.x + width, underlineY + 1}, color);
     }
     if (next) {
-        const u32 consumedChars = chars + OsTextSkipBreak(wide.Data() + chars, length - chars);
-        *next = SkipCodePoints(text, wide.Data(), consumedChars);
+        const u32 consumedChars = chars + OsTextSkipBreak(wideText.Data() + chars, length - chars);
+        *next = SkipCodePoints(text, wideText.Data(), consumedChars);
     }
 }
 
 // --- functions for any window ---
 
-static i32 CenterIn(i32 start, i32 size, i32 innerSize) {
+static i32 GetCenteredStart(i32 start, i32 size, i32 innerSize) {
     return start + std::max(0, (size - innerSize) / 2);
 }
 
 void WindowCenter(HWindow window) {
     const HostRect screen = HostMonitorPrimary().rect;
     const HostRect frame = HostWindowGetFrame(window);
-    const i32 left = CenterIn(screen.left, screen.Width(), frame.Width());
-    const i32 top = CenterIn(screen.top, screen.Height(), frame.Height());
+    const i32 left = GetCenteredStart(screen.left, screen.Width(), frame.Width());
+    const i32 top = GetCenteredStart(screen.top, screen.Height(), frame.Height());
     HostWindowMove(window, {left, top, left + frame.Width(), top + frame.Height()});
 }
 

@@ -140,12 +140,13 @@ static void WriteRegisters(CrashReport * report, const HostCpuState & state) {
 static void WriteCode(CrashReport * report, u64 code) {
     WriteHeading(report, "Code");
     for (u64 address = code - 32; address != code + 64; address += ROW_BYTES) {
-        u8 b[ROW_BYTES] = {};
-        if (!HostMemoryRead(reinterpret_cast<const void *>(address), b, sizeof(b))) continue;
+        u8 codeBytes[ROW_BYTES] = {};
+        if (!HostMemoryRead(reinterpret_cast<const void *>(address), codeBytes, sizeof(codeBytes))) continue;
         CrashPrint(report, "%p  %02x%02x%02x%02x %02x%02x%02x%02x %02x%02x%02x%02x %02x%02x%02x%02x ",
-                   reinterpret_cast<void *>(address), b[0], b[1], b[2], b[3], b[4], b[5], b[6], b[7], b[8],
-                   b[9], b[10], b[11], b[12], b[13], b[14], b[15]);
-        CrashAppendPrintable(report, b, sizeof(b));
+                   reinterpret_cast<void *>(address), codeBytes[0], codeBytes[1], codeBytes[2], codeBytes[3],
+                   codeBytes[4], codeBytes[5], codeBytes[6], codeBytes[7], codeBytes[8], codeBytes[9],
+                   codeBytes[10], codeBytes[11], codeBytes[12], codeBytes[13], codeBytes[14], codeBytes[15]);
+        CrashAppendPrintable(report, codeBytes, sizeof(codeBytes));
         CrashPrint(report, "\r\n");
     }
     CrashPrint(report, "\r\n");
@@ -157,8 +158,8 @@ static void WriteTrace(CrashReport * report, const HostCpuState & state) {
     WriteHeading(report, "Trace");
     for (u32 i = 0; i < count; ++i) {
         u64 args[4] = {};  // arguments on the stack follow the return address
-        const u64 at = frames[i].frameAddress + 2 * sizeof(u64);
-        HostMemoryRead(reinterpret_cast<const void *>(at), args, sizeof(args));
+        const u64 argsAddress = frames[i].frameAddress + 2 * sizeof(u64);
+        HostMemoryRead(reinterpret_cast<const void *>(argsAddress), args, sizeof(args));
         CrashPrint(report, "Pc:%016llx Fr:%016llx Rt:%016llx Arg:%016llx %016llx %016llx %016llx \r\n",
                    frames[i].codeAddress, frames[i].frameAddress, frames[i].returnAddress, args[0], args[1],
                    args[2], args[3]);
@@ -167,10 +168,10 @@ static void WriteTrace(CrashReport * report, const HostCpuState & state) {
 }
 
 static void WriteStack(CrashReport * report, u64 stack) {
-    static constexpr u32 BYTES = 1024;
+    static constexpr u32 STACK_BYTES = 1024;
     u32 words[4] = {};
     WriteHeading(report, "Stack");
-    for (u64 address = stack; address != stack + BYTES && ReadMemoryRow(address, words);
+    for (u64 address = stack; address != stack + STACK_BYTES && ReadMemoryRow(address, words);
          address += ROW_BYTES) {
         CrashPrint(report, "%p  %08x %08x %08x %08x ", reinterpret_cast<void *>(address), words[0], words[1],
                    words[2], words[3]);

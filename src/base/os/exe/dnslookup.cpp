@@ -60,16 +60,16 @@ static DnsQuery * StartQuery(const char16_t * name, u32 * port) {
     const char16_t * const colon = StrChr(name, ':');
     const u32 length = colon ? static_cast<u32>(colon - name) : StrLen(name);
     char16_t host[MAX_HOST_NAME_CHARS + 2];
-    char narrow[sizeof(host) * 2];
+    char narrowName[sizeof(host) * 2];
     const u32 explicitPort = colon ? StrToUnsigned(colon + 1, nullptr, 0) : 0;
     if (!length || length > MAX_HOST_NAME_CHARS || explicitPort > 65535) return nullptr;
     if (explicitPort) *port = explicitPort;
     StrCopy(host, name, length + 1);
-    if (StrWideToAnsi(narrow, host, sizeof(narrow)) > MAX_HOST_NAME_CHARS) return nullptr;
+    if (StrWideToAnsi(narrowName, host, sizeof(narrowName)) > MAX_HOST_NAME_CHARS) return nullptr;
 
     DnsQuery * const query = new DnsQuery{};
     query->references = 2;
-    StrCopyA(query->name, narrow, sizeof(query->name));
+    StrCopyA(query->name, narrowName, sizeof(query->name));
     HostThread * const thread = HostThreadCreate(QueryMain, query, "ExeLookupAsk");
     if (thread) {
         HostThreadClose(thread);
@@ -85,7 +85,7 @@ static bool IsFinished(const Lookup * lookup) {
     return lookup->isCancelled || s_isShuttingDown || !lookup->query || lookup->query->isAnswered;
 }
 
-static Lookup * TakeFinished() {  // removes the first finished lookup from the list
+static Lookup * TakeFinishedLookup() {  // removes the first finished lookup from the list
     CritSectGuard guard(&s_lock);
     for (Lookup * lookup : s_lookups)
         if (IsFinished(lookup)) {
@@ -113,7 +113,7 @@ static u32 LookupMain(void *) {
     bool isLastPass = false;
     while (!isLastPass) {
         isLastPass = s_isShuttingDown;  // the last pass completes all remaining lookups
-        while (Lookup * const lookup = TakeFinished()) CompleteLookup(lookup);
+        while (Lookup * const lookup = TakeFinishedLookup()) CompleteLookup(lookup);
         if (!isLastPass) s_wake.Wait(HOST_INFINITE);
     }
     return 0;

@@ -176,14 +176,14 @@ HOST_WITHOUT_ASAN static void SaveAndExit() {  // saves the report as far as it 
 
 // Returns only on the first thread that fails. Other threads stop here forever.
 HOST_WITHOUT_ASAN static void EnterFailure() {
-    const u32 self = HostThreadCurrentId();
+    const u32 currentThreadId = HostThreadCurrentId();
     u32 failedThreadId = 0;
     HostDefer(nullptr, nullptr);  // the report waits at times; deferred work must not run during those waits
-    if (s_failedThreadId.compare_exchange_strong(failedThreadId, self)) {
+    if (s_failedThreadId.compare_exchange_strong(failedThreadId, currentThreadId)) {
         HostDeadlineSet(EXIT_DEADLINE_MS, SaveAndExit);
         return;
     }
-    if (failedThreadId == self) RunRemainingSteps();
+    if (failedThreadId == currentThreadId) RunRemainingSteps();
     for (;;) HostSleep(HOST_INFINITE);
 }
 
@@ -208,12 +208,13 @@ HOST_WITHOUT_ASAN void ErrorAssert(const char * expression, const char * file, u
 // A breakpoint followed by a return or another breakpoint is a deliberate call to a break function, and is left to
 // the caller's own handler. Others are skipped.
 ErrorFilterResult ErrorSkipBreakpoint(const HostFault & fault, const HostCpuState & state) {
-    static constexpr u8 RETURN = 0xC3;
-    static constexpr u8 BREAKPOINT = 0xCC;
-    u8 next = 0;
+    static constexpr u8 RETURN_OPCODE = 0xC3;
+    static constexpr u8 BREAKPOINT_OPCODE = 0xCC;
+    u8 nextOpcode = 0;
     if (fault.code != HOST_FAULT_BREAKPOINT) return ERROR_UNHANDLED;
-    HostMemoryRead(reinterpret_cast<const void *>(state.registers[HOST_REG_IP]), &next, sizeof(next));
-    return next == RETURN || next == BREAKPOINT ? ERROR_UNHANDLED : ERROR_CONTINUE;
+    HostMemoryRead(reinterpret_cast<const void *>(state.registers[HOST_REG_IP]), &nextOpcode,
+                   sizeof(nextOpcode));
+    return nextOpcode == RETURN_OPCODE || nextOpcode == BREAKPOINT_OPCODE ? ERROR_UNHANDLED : ERROR_CONTINUE;
 }
 
 HOST_WITHOUT_ASAN ErrorFilterResult ErrorExceptionFilter(const HostFault & fault,

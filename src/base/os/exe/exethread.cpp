@@ -119,8 +119,8 @@ void ExeShutdownThreads(u32 ms) {
     // Number of threads already reported by an earlier call, which are not waited for again.
     static i32 s_stuckThreads;
     WatchdogStop(ms);
-    for (u32 waited = 0; ExeIoPerfGet(IOPERF_THREADS) > s_stuckThreads && waited < TIMEOUT_MS;
-         waited += POLL_INTERVAL_MS)
+    for (u32 waitedMs = 0; ExeIoPerfGet(IOPERF_THREADS) > s_stuckThreads && waitedMs < TIMEOUT_MS;
+         waitedMs += POLL_INTERVAL_MS)
         ExeSleep(POLL_INTERVAL_MS);
     if (ExeIoPerfGet(IOPERF_THREADS) <= s_stuckThreads) return;
     s_stuckThreads = ExeIoPerfGet(IOPERF_THREADS);

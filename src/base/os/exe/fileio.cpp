@@ -65,8 +65,8 @@ static u32 WriteNow(IoFile * file, u64 offset, const void * buffer, u32 bytes) {
     if (HostFileWrite(file->host, offset, buffer, bytes)) return IO_SUCCESS;
     const u32 hostError = HostError();
     const u32 error = ExeErrorFromWin32();
-    u32 none = IO_SUCCESS;
-    if (file->writeError.compare_exchange_strong(none, error))
+    u32 expectedError = IO_SUCCESS;
+    if (file->writeError.compare_exchange_strong(expectedError, error))
         LogMsg(LOG_ERROR, "Writing %u bytes at %llu failed [%#x]", bytes, offset, hostError);
     return error;
 }

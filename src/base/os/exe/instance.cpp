@@ -31,9 +31,9 @@ OsInstance OsSingleInstance(const char16_t * name) {
             LogMsg(LOG_ERROR, "OsSingleInstance: no lock, error %u", HostError());
             return OS_INSTANCE_FIRST;
         }
-        const HostInstanceResult other = HostInstanceActivate(socket);
-        if (other == HOST_INSTANCE_OTHER_DESKTOP) return OS_INSTANCE_OTHER_DESKTOP;
-        if (other == HOST_INSTANCE_SHOWN || ExeIsQuitRequested()) return OS_INSTANCE_SHOWN;
+        const HostInstanceResult otherResult = HostInstanceActivate(socket);
+        if (otherResult == HOST_INSTANCE_OTHER_DESKTOP) return OS_INSTANCE_OTHER_DESKTOP;
+        if (otherResult == HOST_INSTANCE_SHOWN || ExeIsQuitRequested()) return OS_INSTANCE_SHOWN;
     }
     return OS_INSTANCE_HANGS;
 }

@@ -94,9 +94,9 @@ IoFile * IoFileOpen(const char16_t * path, IoFileNotifyProc notifyProc, u32 * er
     ASSERT(path);
     ASSERT(notifyProc);
     ASSERT(error);
-    char16_t normal[MAX_PATH];
-    ASSERT(PathFromString(normal, path, ArrayLength(normal)));
-    ASSERT(!StrCmpI(path, normal));
+    char16_t normalizedPath[MAX_PATH];
+    ASSERT(PathFromString(normalizedPath, path, ArrayLength(normalizedPath)));
+    ASSERT(!StrCmpI(path, normalizedPath));
     ExeIoInit();
     return ExeOpsGet().fileOpen(path, notifyProc, error, flags, user, size, time);
 }

@@ -163,7 +163,7 @@ static bool TakeCompletedWrite(IoSocket * socket, CompletedWrite * write) {
     return true;
 }
 
-static void ShutDown(IoSocket * socket) {
+static void ShutDownSocket(IoSocket * socket) {
     socket->isShutDown = true;
     HostSocketShutdown(socket->host);  // the poller then reports an event
 }
@@ -172,7 +172,7 @@ static void NotifyWritesDone(IoSocket * socket) {
     CompletedWrite write;
     while (!socket->isClosed && TakeCompletedWrite(socket, &write)) {
         IoSocketBlock block = {.data = {write.user, write.data, write.bytes, 0}};
-        if (!socket->notifyProc(socket, SOCKET_WRITE_DONE, &block, &socket->user)) ShutDown(socket);
+        if (!socket->notifyProc(socket, SOCKET_WRITE_DONE, &block, &socket->user)) ShutDownSocket(socket);
     }
 }
 
@@ -186,7 +186,7 @@ static bool TrySetDisconnected(IoSocket * socket) {
 
 static void NotifyDisconnected(IoSocket * socket) {
     if (socket->isDisconnected || socket->isClosed) return;
-    ShutDown(socket);
+    ShutDownSocket(socket);
     do NotifyWritesDone(socket);
     while (!TrySetDisconnected(socket));
     SocketUnregister(socket);
@@ -222,7 +222,7 @@ static void FinishConnect(IoSocket * socket) {
 static constexpr u32 RECEIVE_BYTES = 65536;
 static u8 s_receiveBuffer[SOCKET_RECEIVE_BYTES + RECEIVE_BYTES];
 
-static void Deliver(IoSocket * socket, u32 bytes) {
+static void DeliverReceived(IoSocket * socket, u32 bytes) {
     u32 consumedBytes = 0;
     u32 windowEnd = socket->unreadBytes;
     while (windowEnd < bytes) {
@@ -231,35 +231,35 @@ static void Deliver(IoSocket * socket, u32 bytes) {
         const bool keepConnected = socket->notifyProc(socket, SOCKET_RECEIVED, &block, &socket->user);
         consumedBytes += std::min(block.data.consumed, windowEnd - consumedBytes);
         const bool isFull = windowEnd - consumedBytes == SOCKET_RECEIVE_BYTES;
-        if (!keepConnected || isFull) ShutDown(socket);
+        if (!keepConnected || isFull) ShutDownSocket(socket);
         if (socket->isShutDown) return;
     }
     socket->unreadBytes = bytes - consumedBytes;
     MemCopy(socket->unreadData, s_receiveBuffer + consumedBytes, socket->unreadBytes);
 }
 
-static void Receive(IoSocket * socket) {
+static void ReceiveData(IoSocket * socket) {
     MemCopy(s_receiveBuffer, socket->unreadData, socket->unreadBytes);
     const i32 bytes =
         socket->isShutDown
             ? 0
             : HostSocketReceive(socket->host, s_receiveBuffer + socket->unreadBytes, RECEIVE_BYTES);
     if (bytes > 0)
-        Deliver(socket, socket->unreadBytes + static_cast<u32>(bytes));
+        DeliverReceived(socket, socket->unreadBytes + static_cast<u32>(bytes));
     else if (bytes == 0 || HostError() != HOST_SOCKET_WOULD_BLOCK)
         NotifyDisconnected(socket);
 }
 
 static void HandleEvent(const HostPollEvent & event) {
-    const SocketRef ref(event.key);
-    IoSocket * const socket = ref.Get();
+    const SocketRef socketRef(event.key);
+    IoSocket * const socket = socketRef.Get();
     if (!socket) return;
     if (!socket->isConnected) {
         FinishConnect(socket);
         return;
     }
     if (event.flags & HOST_POLL_WRITE) SendUnsent(socket);
-    if (event.flags & HOST_POLL_READ) Receive(socket);
+    if (event.flags & HOST_POLL_READ) ReceiveData(socket);
 }
 
 static void HandleCommands() {
@@ -269,10 +269,11 @@ static void HandleCommands() {
         commands.Swap(s_commands);
     }
     for (const SocketCommand & command : commands) {
-        const SocketRef ref(command.id);
-        if (!ref.Get()) continue;
-        if (command.type == COMMAND_FINISH_CONNECT) FinishConnect(ref.Get());
-        if (command.type == COMMAND_WRITE_DONE && ref.Get()->isConnected) NotifyWritesDone(ref.Get());
+        const SocketRef socketRef(command.id);
+        if (!socketRef.Get()) continue;
+        if (command.type == COMMAND_FINISH_CONNECT) FinishConnect(socketRef.Get());
+        if (command.type == COMMAND_WRITE_DONE && socketRef.Get()->isConnected)
+            NotifyWritesDone(socketRef.Get());
     }
 }
 
@@ -288,7 +289,7 @@ static u32 SocketThreadMain(void *) {
 
 // --- connecting and ending ---
 
-static void SocketStart() {
+static void StartSocketThread() {
     CritSectGuard guard(&s_lock);
     if (s_thread) return;
     if (!s_poller) s_poller = HostPollerCreate();
@@ -308,7 +309,7 @@ static void SocketAdd(IoSocket * socket, u32 * socketId) {
 
 u32 SocketIoConnect(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc notifyProc, uptr user,
                     const void * data, u32 bytes, u32 sendBytes, u32 receiveBytes) {
-    SocketStart();
+    StartSocketThread();
     IoSocket * const socket = new IoSocket{};
     socket->references = 3;  // for the table, the owner and this function
     socket->notifyProc = notifyProc;
@@ -344,7 +345,7 @@ void SocketIoFlushConnect(IoSocketNotifyProc notifyProc, u32 socketId) {
         if (socket->notifyProc == notifyProc) SocketCommandAdd(COMMAND_FINISH_CONNECT, socket->id);
 }
 
-void SocketIoDisconnect(IoSocket * socket) { ShutDown(socket); }
+void SocketIoDisconnect(IoSocket * socket) { ShutDownSocket(socket); }
 
 void SocketIoClose(IoSocket * socket) {
     if (!socket) return;

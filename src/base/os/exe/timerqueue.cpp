@@ -23,11 +23,11 @@ bool CTimerQueue::Set(ExeTimer * timer, i32 delayMs, u32 flags) {
         if (isQueued && !(flags & TIMER_ONLY_EARLIER)) m_queue.Remove(timer);
         return false;
     }
-    const u32 due = ExeTimeGetMs() + static_cast<u32>(delayMs);
+    const u32 dueMs = ExeTimeGetMs() + static_cast<u32>(delayMs);
     if (!isQueued)
-        m_queue.Insert(timer, due);
-    else if (!(flags & TIMER_ONLY_EARLIER) || ExeTimeDiff(m_queue.GetKey(timer), due) > 0)
-        m_queue.Update(timer, due);
+        m_queue.Insert(timer, dueMs);
+    else if (!(flags & TIMER_ONLY_EARLIER) || ExeTimeDiff(m_queue.GetKey(timer), dueMs) > 0)
+        m_queue.Update(timer, dueMs);
     return m_queue.Head() == timer;
 }
 

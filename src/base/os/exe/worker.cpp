@@ -370,7 +370,7 @@ static void WorkerSleep(Worker * worker, u32 ms) {
 
 static u32 WorkerThreadMain(void * param) {
     Worker * const worker = static_cast<Worker *>(param);
-    const u32 number = static_cast<u32>(worker - s_workers) + 1;
+    const u32 workerNumber = static_cast<u32>(worker - s_workers) + 1;
     ExePreciseClock clock;
     bool hasIdleToken = false;
     ExePreciseClockInit(&clock);
@@ -378,7 +378,7 @@ static u32 WorkerThreadMain(void * param) {
         u32 waitMs = IDLE_NEVER;
         const bool hasRunIdleProcs = hasIdleToken || TryTakeIdleToken();
         if (hasRunIdleProcs) {
-            waitMs = ExeRunIdleProcs(ExePreciseClockRead(&clock), number);
+            waitMs = ExeRunIdleProcs(ExePreciseClockRead(&clock), workerNumber);
             hasIdleToken = waitMs == 0;
             if (hasIdleToken) continue;
             s_isIdleTokenTaken = false;

@@ -175,8 +175,8 @@ void OnFocus(HWindow window, bool hasFocus) {
         PostStatus();
 }
 
-constexpr OsInputMethod METHOD = {ConsumeKey, FilterMessage, OnFocus,
-                                  ImeSetText, ImeSetTextExt, ImeSetSelection};
+constexpr OsInputMethod INPUT_METHOD = {ConsumeKey, FilterMessage, OnFocus,
+                                        ImeSetText, ImeSetTextExt, ImeSetSelection};
 
 }  // namespace
 
@@ -204,7 +204,7 @@ void ImeAttachWindow(HWindow window) {
     ime.usesTextServices = TextClientStart(window);
     // Enabled when an edit field gets the focus, so that other keys work as usual.
     HostImeEnable(window, false);
-    OsInputSetMethod(&METHOD);
+    OsInputSetMethod(&INPUT_METHOD);
 }
 
 void ImeShutdown(HWindow window) {
@@ -216,8 +216,8 @@ void ImeShutdown(HWindow window) {
     ime = {};
 }
 
-void ImeSetSystemUi(bool on) {
-    if (GetIme().usesTextServices) TextClientSetSystemUi(on);
+void ImeSetSystemUi(bool isEnabled) {
+    if (GetIme().usesTextServices) TextClientSetSystemUi(isEnabled);
 }
 
 // --- the focused field ---

@@ -123,10 +123,10 @@ static u32 KeyFromVirtual(u32 virtualKey) {
 static u32 KeyFromMessage(const HostMessage & message) {
     if (message.wparam == VK_SNAPSHOT) return OS_KEY_PRINT_SCREEN;
     const u32 scanCode = static_cast<u32>(message.lparam >> KEY_SCAN_SHIFT) & 0xFF;
-    const u32 extended = message.lparam & KEY_EXTENDED ? EXTENDED_KEY : 0;
+    const u32 extendedFlag = message.lparam & KEY_EXTENDED ? EXTENDED_KEY : 0;
     const u32 virtualKey = scanCode < ArrayLength(US_LAYOUT) ? US_LAYOUT[scanCode] : 0;
     // The Korean keys do not exist on the US layout.
-    return KeyFromVirtual((virtualKey ? virtualKey : static_cast<u32>(message.wparam)) | extended);
+    return KeyFromVirtual((virtualKey ? virtualKey : static_cast<u32>(message.wparam)) | extendedFlag);
 }
 
 char16_t OsKeyToChar(u32 key) {
@@ -167,7 +167,7 @@ struct InputQueue {
     u32 frameEnd = 0;             // number of records at the end of the previous frame
 };
 
-static InputQueue & Queue() {
+static InputQueue & GetInputQueue() {
     static InputQueue s_queue;
     return s_queue;
 }
@@ -186,7 +186,7 @@ void OsImeSetSelection(u32 caret, u32 start, u32 end) {
     if (s_method) s_method->setSelection(caret, start, end);
 }
 
-void OsInputPost(const HostMessage & record) { Queue().records.Add(record); }
+void OsInputPost(const HostMessage & record) { GetInputQueue().records.Add(record); }
 
 void OsInputPostEvent(const OsInputEvent & event) {
     OsInputPost({nullptr, OS_MSG_EVENT, 0, reinterpret_cast<iptr>(MemDup(&event, sizeof(event)))});
@@ -202,14 +202,14 @@ static OsInputEvent TakePostedEvent(const HostMessage & message) {
 bool OsInputWindowMessage(HWindow window, u32 message, uptr wparam, iptr lparam) {
     HostMessage record = {window, message, wparam, lparam};
     const bool isConsumed = s_method && s_method->filter(&record);
-    InputQueue & queue = Queue();
+    InputQueue & queue = GetInputQueue();
     if (message == WM_CLOSE) queue.closeIndex = queue.records.Count();
     queue.records.Add(record);
     return isConsumed;
 }
 
 static bool QueuePop(HostMessage * message) {
-    InputQueue & queue = Queue();
+    InputQueue & queue = GetInputQueue();
     if (queue.readIndex >= queue.records.Count()) return false;
     *message = queue.records[queue.readIndex++];
     if (queue.readIndex == queue.records.Count()) {
@@ -221,7 +221,7 @@ static bool QueuePop(HostMessage * message) {
 }
 
 void OsInputCompact(HWindow window) {
-    InputQueue & queue = Queue();
+    InputQueue & queue = GetInputQueue();
     const u32 expired = std::max(queue.readIndex, queue.frameEnd);
     for (u32 i = queue.readIndex; i < expired; ++i)
         if (queue.records[i].message == OS_MSG_EVENT) MemFree(TakePostedEvent(queue.records[i]).extra);
@@ -238,7 +238,7 @@ void OsInputCompact(HWindow window) {
 // queue, the field must process them first and report its new text.
 static bool MustDefer(const HostMessage & message) {
     if (message.message != WM_IME_STARTCOMPOSITION) return false;
-    const InputQueue & queue = Queue();
+    const InputQueue & queue = GetInputQueue();
     return std::any_of(
         queue.records.begin() + queue.readIndex, queue.records.end(), [](const HostMessage & record) {
             return record.message == WM_KEYDOWN || (record.message == WM_CHAR && record.wparam);
@@ -390,8 +390,8 @@ bool OsInputConvert(const HostMessage & message, OsInputEvent * event) {
         return true;
     }
     case WM_CAPTURECHANGED: {
-        const u32 held = std::exchange(s_pressedButtons, 0);
-        return held && SetCode(OS_INPUT_CAPTURE_LOST, 0, event);
+        const u32 heldButtons = std::exchange(s_pressedButtons, 0);
+        return heldButtons && SetCode(OS_INPUT_CAPTURE_LOST, 0, event);
     }
     case WM_SETFOCUS:
     case WM_KILLFOCUS: return TranslateFocus(message, event);

@@ -60,7 +60,7 @@ public:
     void OnUpdateElement(u32 element) override;
     void OnEndElement(u32 element) override;
     void OnProfile(const TextProfile & profile) override;
-    void OnSwitch(TextCompartment which) override;
+    void OnSwitch(TextCompartment compartment) override;
     void OnEndEdit(const TextRange * changed, u32 count) override;
 
     ITextServices * m_services;
@@ -99,11 +99,11 @@ void CTextClient::PostStatus(u32 language) {
         ImePostStatus(isSet && (isKorean ? value == 1 : value != 0), imeLanguage);
 }
 
-void CTextClient::OnSwitch(TextCompartment which) {
+void CTextClient::OnSwitch(TextCompartment compartment) {
     u32 language;
     if (!m_services->GetLanguage(&language)) return;
     const bool isKorean = ToImeLanguage(language) == IME_LANG_KOR;
-    if (!isKorean || which == TEXT_COMPARTMENT_KOREAN) PostStatus(language);
+    if (!isKorean || compartment == TEXT_COMPARTMENT_KOREAN) PostStatus(language);
 }
 
 void CTextClient::OnProfile(const TextProfile & profile) {
@@ -206,7 +206,7 @@ void CTextClient::OnEndEdit(const TextRange * changed, u32 count) {
     if (!m_isStopping) m_store.PostText();
 }
 
-std::unique_ptr<CTextClient> & Client() {
+std::unique_ptr<CTextClient> & GetClient() {
     static auto & s_client = *new std::unique_ptr<CTextClient>;
     return s_client;
 }
@@ -215,30 +215,30 @@ std::unique_ptr<CTextClient> & Client() {
 
 bool TextClientStart(HWindow window) {
     if (!s_textServices) return false;
-    Client() = std::make_unique<CTextClient>(s_textServices, window);
-    if (!s_textServices->Activate(Client().get(), &Client()->m_store)) Client().reset();
-    return Client() != nullptr;
+    GetClient() = std::make_unique<CTextClient>(s_textServices, window);
+    if (!s_textServices->Activate(GetClient().get(), &GetClient()->m_store)) GetClient().reset();
+    return GetClient() != nullptr;
 }
-void TextClientStop() { Client().reset(); }
+void TextClientStop() { GetClient().reset(); }
 
-void TextClientFocus(bool on) { Client()->Focus(on); }
-void TextClientRefocus() { Client()->Refocus(); }
+void TextClientFocus(bool isFocused) { GetClient()->Focus(isFocused); }
+void TextClientRefocus() { GetClient()->Refocus(); }
 bool TextClientConsumeKey(const HostMessage & message) {
     const bool isKey = message.message == WM_KEYDOWN || message.message == WM_KEYUP;
-    return isKey && Client()->m_services->ConsumeKey(message);
+    return isKey && GetClient()->m_services->ConsumeKey(message);
 }
-void TextClientSetSystemUi(bool on) { Client()->SetSystemUi(on); }
+void TextClientSetSystemUi(bool isEnabled) { GetClient()->SetSystemUi(isEnabled); }
 
-void TextClientSetText(const char16_t * text, u32 chars) { Client()->m_store.SetFieldText(text, chars); }
+void TextClientSetText(const char16_t * text, u32 chars) { GetClient()->m_store.SetFieldText(text, chars); }
 void TextClientSetSelection(u32 caret, u32 start, u32 end) {
-    Client()->m_store.SetFieldSelection(caret, start, end);
+    GetClient()->m_store.SetFieldSelection(caret, start, end);
 }
-void TextClientSetRect(const HostRect & rect) { Client()->m_store.SetFieldRect(rect); }
+void TextClientSetRect(const HostRect & rect) { GetClient()->m_store.SetFieldRect(rect); }
 
 void TextClientCloseCandidates() {
-    if (ICandidates * candidates = Client()->OpenCandidates()) candidates->Abort();
+    if (ICandidates * candidates = GetClient()->OpenCandidates()) candidates->Abort();
 }
 void TextClientSelectCandidate(u32 candidate) {
-    if (ICandidates * candidates = Client()->OpenCandidates()) candidates->SetSelection(candidate);
+    if (ICandidates * candidates = GetClient()->OpenCandidates()) candidates->SetSelection(candidate);
 }
-void TextClientEndComposition() { Client()->EndComposition(); }
+void TextClientEndComposition() { GetClient()->EndComposition(); }

@@ -114,8 +114,8 @@ public:
     }
     u32 QueryGetData(const TextFormat & format) const override {
         if (!(format.aspect & TEXT_FORMAT.aspect)) return TEXT_E_ASPECT;
-        const bool fits = format.format == TEXT_FORMAT.format && format.medium & TEXT_FORMAT.medium;
-        return fits ? TEXT_SUCCESS : TEXT_E_MEDIUM;
+        const bool isSupported = format.format == TEXT_FORMAT.format && format.medium & TEXT_FORMAT.medium;
+        return isSupported ? TEXT_SUCCESS : TEXT_E_MEDIUM;
     }
     u32 GetCanonicalFormat(const TextFormat & format, TextFormat * canonical) const override {
         *canonical = format;
@@ -123,20 +123,20 @@ public:
     }
     u32 GetData(const TextFormat & format, TArray<u8> * block) const override {
         if (format.format != TEXT_FORMAT.format) return TEXT_E_ARGUMENT;
-        block->SetCount(Bytes());
-        return GetDataHere(TEXT_FORMAT, block->Data(), Bytes());
+        block->SetCount(GetByteCount());
+        return GetDataHere(TEXT_FORMAT, block->Data(), GetByteCount());
     }
     u32 GetDataHere(const TextFormat & format, void * block, usize bytes) const override {
         if (format.format != TEXT_FORMAT.format) return TEXT_E_FORMAT;
         if (!(format.medium & TEXT_FORMAT.medium)) return TEXT_E_MEDIUM;
         if (!block) return TEXT_E_FAIL;
-        if (bytes < Bytes()) return TEXT_E_MEDIUM_FULL;
-        MemCopy(block, m_text.Data(), Bytes());
+        if (bytes < GetByteCount()) return TEXT_E_MEDIUM_FULL;
+        MemCopy(block, m_text.Data(), GetByteCount());
         return TEXT_SUCCESS;
     }
 
 private:
-    u32 Bytes() const { return m_text.Count() * static_cast<u32>(sizeof(char16_t)); }
+    u32 GetByteCount() const { return m_text.Count() * static_cast<u32>(sizeof(char16_t)); }
 
     TArray<char16_t> m_text;
 };
@@ -174,7 +174,7 @@ u32 CTextStore::QueryInsert(i32 start, i32 end, i32 * resultStart, i32 * resultE
     return TEXT_SUCCESS;
 }
 
-void CTextStore::Insert(const char16_t * text, u32 chars, TextChange * change) {
+void CTextStore::ReplaceSelection(const char16_t * text, u32 chars, TextChange * change) {
     ArraySplice(&m_text, static_cast<u32>(m_start), static_cast<u32>(m_end - m_start), text, chars);
     const i32 newEnd = m_start + static_cast<i32>(chars);
     if (change) *change = {m_start, m_end, newEnd};
@@ -191,17 +191,18 @@ u32 CTextStore::SetText(i32 start, i32 end, const char16_t * text, u32 chars, Te
     m_start = Clamp(start);
     m_end = Clamp(end);
     m_isInterim = false;
-    Insert(text, chars, change);
+    ReplaceSelection(text, chars, change);
     return TEXT_SUCCESS;
 }
 
 u32 CTextStore::InsertTextAtSelection(u32 flags, const char16_t * text, u32 chars, i32 * start, i32 * end,
                                       TextChange * change) {
-    const bool isQuery = flags & TEXT_INSERT_QUERY_ONLY, isNoQuery = flags & TEXT_INSERT_NO_QUERY;
-    if ((isQuery && isNoQuery) || (!isQuery && !text) || chars > MAX_INSERT_CHARS) return TEXT_E_ARGUMENT;
+    const bool isQueryOnly = flags & TEXT_INSERT_QUERY_ONLY, isNoQuery = flags & TEXT_INSERT_NO_QUERY;
+    if ((isQueryOnly && isNoQuery) || (!isQueryOnly && !text) || chars > MAX_INSERT_CHARS)
+        return TEXT_E_ARGUMENT;
     if (!isNoQuery && (!start || !end)) return TEXT_E_ARGUMENT;
     if (!m_lock) return TEXT_E_NO_LOCK;
-    if (!isQuery) Insert(text, chars, change);
+    if (!isQueryOnly) ReplaceSelection(text, chars, change);
     if (isNoQuery) return TEXT_SUCCESS;
     *start = m_start;
     *end = m_end;
@@ -232,11 +233,11 @@ u32 CTextStore::RequestAttributesAt(i32 position, const TextGuid * ids, u32 coun
 }
 
 u32 CTextStore::RetrieveRequestedAttributes(TextAttribute * attributes, u32 count) {
-    u32 returned = 0;
-    for (u32 i = 0; i < ArrayLength(ATTRIBUTES) && returned < count; ++i)
-        if (m_requestedAttributes & 1u << i) attributes[returned++] = ATTRIBUTES[i];
+    u32 returnedCount = 0;
+    for (u32 i = 0; i < ArrayLength(ATTRIBUTES) && returnedCount < count; ++i)
+        if (m_requestedAttributes & 1u << i) attributes[returnedCount++] = ATTRIBUTES[i];
     m_requestedAttributes = 0;
-    return returned;
+    return returnedCount;
 }
 
 // --- screen coordinates ---

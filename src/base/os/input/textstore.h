@@ -50,7 +50,7 @@ private:
     i32 Length() const { return static_cast<i32>(m_text.Count()); }
     i32 Clamp(i64 position) const { return static_cast<i32>(std::clamp<i64>(position, 0, Length())); }
     i32 ResolveEnd(i32 start, i32 end) const { return end < start ? Length() : Clamp(end); }
-    void Insert(const char16_t * text, u32 chars, TextChange * change);
+    void ReplaceSelection(const char16_t * text, u32 chars, TextChange * change);
     void Unlock();
 
     HWindow m_window;

@@ -26,12 +26,12 @@ public:
         }
         char16_t file[MAX_PATH];
         PathCombine(file, path, u"_temp$.dat", MAX_PATH);
-        const HostFileOwner opened = HostFileOpen(file, HOST_FILE_WRITE | HOST_FILE_CREATE |
-                                                            HOST_FILE_TRUNCATE | HOST_FILE_DELETE_ON_CLOSE);
-        if (!opened) m_error = HostError();
+        const HostFileOwner probeFile = HostFileOpen(
+            file, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_TRUNCATE | HOST_FILE_DELETE_ON_CLOSE);
+        if (!probeFile) m_error = HostError();
     }
     ~CFolderProbe() { m_folder.Revert(); }
-    u32 Error() const { return m_error; }
+    u32 GetError() const { return m_error; }
 
 private:
     CInFolder m_folder;
@@ -46,7 +46,7 @@ void InFolderTest(u32 chars, char16_t * path, char * reason, u32 reasonBytes) {
         error = HOST_ERROR_INVALID_NAME;
     else if (*path) {
         const CFolderProbe folder(fullPath);
-        error = folder.Error();
+        error = folder.GetError();
         const u64 megabytes = OsGetDiskFree(fullPath) / MEGABYTE;
         if (!error && megabytes < PRODUCT_INSTALL_MEGABYTES)
             StrPrintfRawA(reason, reasonBytes, InStrGet(IN_TEXT_LOW_SPACE), PRODUCT_INSTALL_MEGABYTES,
@@ -75,7 +75,7 @@ bool InFolderValidate(u32 chars, char16_t * path) {
 static bool ProposeSubfolder(const char16_t * folder, u32 chars, char16_t * dest) {
     if (!*folder) return false;
     PathCombine(dest, folder, IInStrGetLocalizedGameName(), chars);
-    return !CFolderProbe(dest).Error();
+    return !CFolderProbe(dest).GetError();
 }
 
 // The folder of the installer itself is not a suggestion: players start it from anywhere.
@@ -95,8 +95,10 @@ void InFolderGetDefault(u32 chars, char16_t * dest) {
         return;
     }
     char16_t folder[MAX_PATH];
-    for (const HostKnownFolder known : {HOST_FOLDER_COMMON_DATA, HOST_FOLDER_DATA, HOST_FOLDER_DOCUMENTS})
-        if (HostFolderGetKnown(known, folder, MAX_PATH) && ProposeSubfolder(folder, chars, dest)) return;
+    for (const HostKnownFolder knownFolder :
+         {HOST_FOLDER_COMMON_DATA, HOST_FOLDER_DATA, HOST_FOLDER_DOCUMENTS})
+        if (HostFolderGetKnown(knownFolder, folder, MAX_PATH) && ProposeSubfolder(folder, chars, dest))
+            return;
     // The default folder for programs, as set by the computer's administrator.
     OsRegGetProgramString(u"Microsoft\\Windows\\CurrentVersion", u"ProgramFilesDir", folder, MAX_PATH);
     if (ProposeSubfolder(folder, chars, dest)) return;
@@ -110,13 +112,13 @@ namespace {
 enum : u16 {
     LOCATION_LABEL = 101,
     FOLDERS_LABEL = 102,
-    LOCATION = 103,
-    FOLDERS = 104,
+    LOCATION_EDIT = 103,
+    FOLDERS_TREE = 104,
 };
-constexpr Coord2u SIZE = {313, 178};
+constexpr Coord2u WINDOW_SIZE = {313, 178};
 constexpr DialogControl CONTROLS[] = {
-    {LOCATION_LABEL, DIALOG_LABEL, 0, 6, 6, 244, 8}, {LOCATION, DIALOG_EDIT, 0, 6, 17, 244, 14},
-    {FOLDERS_LABEL, DIALOG_LABEL, 0, 6, 36, 244, 8}, {FOLDERS, DIALOG_TREE, 0, 6, 47, 244, 127},
+    {LOCATION_LABEL, DIALOG_LABEL, 0, 6, 6, 244, 8}, {LOCATION_EDIT, DIALOG_EDIT, 0, 6, 17, 244, 14},
+    {FOLDERS_LABEL, DIALOG_LABEL, 0, 6, 36, 244, 8}, {FOLDERS_TREE, DIALOG_TREE, 0, 6, 47, 244, 127},
     {DIALOG_OK, DIALOG_BUTTON, 0, 257, 4, 50, 14},   {DIALOG_CANCEL, DIALOG_BUTTON, 0, 257, 22, 50, 14},
 };
 struct TextRow {
@@ -140,42 +142,42 @@ bool ExpandHome(char16_t (&path)[MAX_PATH]) {
 }
 
 bool HasFolders(const char16_t * path) {
-    bool found = false;
+    bool hasFolder = false;
     const HostFolderProc findFolder = [](const HostFileInfo & entry, void * param) {
         const bool isFolder = (entry.kind & (HOST_KIND_FOLDER | HOST_KIND_HIDDEN)) == HOST_KIND_FOLDER;
         *static_cast<bool *>(param) |= isFolder;
         return !isFolder;
     };
-    HostFolderList(path, findFolder, &found);
-    return found;
+    HostFolderList(path, findFolder, &hasFolder);
+    return hasFolder;
 }
 
 class CFolderDialog final : public OsDialog {
 public:
     explicit CFolderDialog(const char16_t * path) : m_initialPath(path) {
-        Create(InStrGet(IN_TEXT_SELECT_FOLDER), SIZE, CONTROLS, ArrayLength(CONTROLS));
+        Create(InStrGet(IN_TEXT_SELECT_FOLDER), WINDOW_SIZE, CONTROLS, ArrayLength(CONTROLS));
         for (const TextRow & row : TEXTS) SetText(row.control, InStrGet(row.text));
-        SetMaxChars(LOCATION, MAX_PATH - 1);
-        SetText(LOCATION, PathGetNative(path).Data());
-        Focus(LOCATION);
+        SetMaxChars(LOCATION_EDIT, MAX_PATH - 1);
+        SetText(LOCATION_EDIT, PathGetNative(path).Data());
+        Focus(LOCATION_EDIT);
 
         char16_t computer[64];
         OsGetComputerName(ArrayLength(computer), computer);
-        Expand(FOLDERS, AddItem(FOLDERS, nullptr, computer, 0, true));
+        Expand(FOLDERS_TREE, AddItem(FOLDERS_TREE, nullptr, computer, 0, true));
     }
 
     void OnCommand(u32 id) override {
         if (id == DIALOG_CANCEL) return End(0);
-        GetText(LOCATION, path, MAX_PATH);
+        GetText(LOCATION_EDIT, path, MAX_PATH);
         if (!ExpandHome(path)) *path = 0;
         if (InFolderValidate(MAX_PATH, path)) End(1);
     }
 
     // The computer's own entry has no path, and restores the initial one.
     void OnSelect(u32, uptr value) override {
-        char16_t chosen[MAX_PATH];
-        if (value) PathCombine(chosen, GetPath(value), IInStrGetLocalizedGameName(), MAX_PATH);
-        SetText(LOCATION, PathGetNative(value ? chosen : m_initialPath).Data());
+        char16_t chosenPath[MAX_PATH];
+        if (value) PathCombine(chosenPath, GetPath(value), IInStrGetLocalizedGameName(), MAX_PATH);
+        SetText(LOCATION_EDIT, PathGetNative(value ? chosenPath : m_initialPath).Data());
     }
 
     void OnExpand(u32, DialogTreeItem * item, uptr value) override {
@@ -190,25 +192,25 @@ private:
     DialogTreeItem * AddFolder(DialogTreeItem * parent, const char16_t * folder, const char16_t * name,
                                bool hasFolders = true) {
         m_paths.emplace_back(folder);
-        return AddItem(FOLDERS, parent, name, m_paths.size(), hasFolders);
+        return AddItem(FOLDERS_TREE, parent, name, m_paths.size(), hasFolders);
     }
 
     void AddRootFolders(DialogTreeItem * computer) {
         char16_t home[MAX_PATH];
         if (HostFolderGetKnown(HOST_FOLDER_HOME, home, MAX_PATH))
             AddFolder(computer, home, PathGetNative(home).Data());
-        Expand(FOLDERS, AddFolder(computer, u"C:\\", u"/"));
+        Expand(FOLDERS_TREE, AddFolder(computer, u"C:\\", u"/"));
     }
 
     void AddSubfolders(const char16_t * folder, DialogTreeItem * item) {
         char16_t pattern[MAX_PATH];
         PathCombine(pattern, folder, u"*", MAX_PATH);
-        TArray<PathFindResult> found;
-        PathFindFiles(&found, pattern, PATH_FIND_FOLDERS);
-        std::sort(found.begin(), found.end(), [](const PathFindResult & a, const PathFindResult & b) {
-            return StrCmpI(a.path, b.path) < 0;
-        });
-        for (const PathFindResult & entry : found)
+        TArray<PathFindResult> subfolders;
+        PathFindFiles(&subfolders, pattern, PATH_FIND_FOLDERS);
+        std::sort(
+            subfolders.begin(), subfolders.end(),
+            [](const PathFindResult & a, const PathFindResult & b) { return StrCmpI(a.path, b.path) < 0; });
+        for (const PathFindResult & entry : subfolders)
             if (HostDiskIsFixed(entry.path))
                 AddFolder(item, entry.path, PathGetFileName(entry.path), HasFolders(entry.path));
     }

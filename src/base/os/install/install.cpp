@@ -80,9 +80,9 @@ i32 InGetTerritory() {
     for (const ScopeRoot & entry : ROOTS) {
         u32 territory;
         HRegKey key = OsRegOpenKey(entry.root, s_key, REG_READ);
-        const bool found = OsRegGetDword(key, u"Territory", &territory);
+        const bool isFound = OsRegGetDword(key, u"Territory", &territory);
         OsRegCloseKey(key);
-        if (found) return static_cast<i32>(territory);
+        if (isFound) return static_cast<i32>(territory);
     }
     return -1;
 }
@@ -138,30 +138,30 @@ static constexpr char UNINSTALL_ACTION[] = "Actions=uninstall;\n"
 // then be doubled again for the file format.
 static std::string QuoteForEntry(const char * argument) {
     std::string quoted = "\"";
-    for (const char * at = argument; *at; ++at) {
-        if (StrChrA("\"`$\\", *at)) quoted += "\\\\";
-        if (*at == '\\') quoted += '\\';
-        if (*at == '%') quoted += '%';
-        quoted += *at;
+    for (const char * cursor = argument; *cursor; ++cursor) {
+        if (StrChrA("\"`$\\", *cursor)) quoted += "\\\\";
+        if (*cursor == '\\') quoted += '\\';
+        if (*cursor == '%') quoted += '%';
+        quoted += *cursor;
     }
     return quoted + "\"";
 }
 
-static std::string EntryStart(const char * name) {
+static std::string FormatEntryStart(const char * name) {
     return std::string("[Desktop Entry]\nType=Application\nCategories=Game;\nName=") + name + "\n";
 }
 
-static std::string MakeEntryForProgram(const char * name, const char16_t * program) {
+static std::string FormatProgramEntry(const char * name, const char16_t * program) {
     char path[MAX_PATH * 4];
     if (!HostPathToSystem(path, sizeof(path), program)) return {};
     const std::string exec = "Exec=" + QuoteForEntry(path);
-    return EntryStart(name) + "StartupWMClass=" PRODUCT_NAME "\n" + exec + "\n" + UNINSTALL_ACTION + exec +
-           " -uninstall\n";
+    return FormatEntryStart(name) + "StartupWMClass=" PRODUCT_NAME "\n" + exec + "\n" + UNINSTALL_ACTION +
+           exec + " -uninstall\n";
 }
 
 // Entries of type Link are missing from most desktop menus, so this starts xdg-open.
-static std::string MakeEntryForPage(const char * name, const char * address) {
-    return EntryStart(name) + "Exec=xdg-open " + QuoteForEntry(address) + "\n";
+static std::string FormatPageEntry(const char * name, const char * address) {
+    return FormatEntryStart(name) + "Exec=xdg-open " + QuoteForEntry(address) + "\n";
 }
 
 struct Menu {
@@ -192,7 +192,7 @@ static void AddMenu(InSteps * steps, const Menu & menu, const char16_t * program
         PathCombine(folder, folder, s_productName, MAX_PATH);
         steps->push_back(std::make_unique<CInFolder>(folder, folder, menu.scope, true));
     }
-    AddEntry(steps, folder, IN_TEXT_PRODUCT, MakeEntryForProgram(InStrGet(IN_TEXT_PRODUCT), program),
+    AddEntry(steps, folder, IN_TEXT_PRODUCT, FormatProgramEntry(InStrGet(IN_TEXT_PRODUCT), program),
              menu.scope);
     if (menu.isDesktop) return;
     struct Page {
@@ -201,7 +201,7 @@ static void AddMenu(InSteps * steps, const Menu & menu, const char16_t * program
     };
     for (const Page & page :
          {Page{IN_TEXT_WEB_NAME, IN_TEXT_WEB_ADDRESS}, Page{IN_TEXT_SUPPORT_NAME, IN_TEXT_SUPPORT_ADDRESS}})
-        AddEntry(steps, folder, page.name, MakeEntryForPage(InStrGet(page.name), InStrGet(page.address)),
+        AddEntry(steps, folder, page.name, FormatPageEntry(InStrGet(page.name), InStrGet(page.address)),
                  menu.scope);
 }
 
@@ -217,10 +217,10 @@ static void AddRegistry(InSteps * steps, const std::u16string & key, const std::
 // those above existed before.
 static std::u16string FindHighestNewFolder(const char16_t * folder) {
     HostFileInfo info;
-    std::u16string highest, level = folder;
+    std::u16string highestNewFolder, level = folder;
     for (; !level.empty() && !HostPathGetInfo(level.c_str(), &info); level = InParentFolder(level))
-        highest = level;
-    if (!highest.empty()) return highest;
+        highestNewFolder = level;
+    if (!highestNewFolder.empty()) return highestNewFolder;
 
     char16_t storedFolder[MAX_PATH];  // already installed: use the folder that was stored then
     ReadString(u"Folder", MAX_PATH, storedFolder);
@@ -233,12 +233,12 @@ static std::u16string FindHighestNewFolder(const char16_t * folder) {
 // language.
 static void AddLeftoverEntries(InSteps * steps, const Menu & menu) {
     char16_t pattern[MAX_PATH];
-    TArray<PathFindResult> found;
+    TArray<PathFindResult> leftovers;
     if (menu.isDesktop || !HostFolderGetKnown(menu.folder, pattern, MAX_PATH)) return;
     PathCombine(pattern, pattern, s_productName, MAX_PATH);
     PathCombine(pattern, pattern, u"*.desktop", MAX_PATH);
-    PathFindFiles(&found, pattern, PATH_FIND_FILES);
-    for (const PathFindResult & entry : found)
+    PathFindFiles(&leftovers, pattern, PATH_FIND_FILES);
+    for (const PathFindResult & entry : leftovers)
         steps->push_back(std::make_unique<CInLeftoverFile>(entry.path, menu.scope));
 }
 
@@ -284,13 +284,13 @@ InSteps InBuildSteps(const char16_t * program, const char16_t * writePath, const
     InSteps steps;
     char16_t path[MAX_PATH];
     PathGetDir(path, program, MAX_PATH);
-    const std::u16string highest = FindHighestNewFolder(path);
-    steps.push_back(std::make_unique<CInFolder>(path, highest));
+    const std::u16string highestNewFolder = FindHighestNewFolder(path);
+    steps.push_back(std::make_unique<CInFolder>(path, highestNewFolder));
     steps.push_back(std::make_unique<CInFile>(writePath, image, bytes));
     if (image) AddConfig(&steps, program);
     AddRegistry(&steps, DEVELOPER_KEY);
     AddRegistry(&steps, s_key, u"Path", program);
-    AddRegistry(&steps, s_key, u"Folder", highest);
+    AddRegistry(&steps, s_key, u"Folder", highestNewFolder);
     PathGetModuleFile(path, MAX_PATH);
     AddRegistry(&steps, s_key, u"Src", path);
     for (const Menu & menu : MENUS) AddMenu(&steps, menu, program);
@@ -324,9 +324,9 @@ void InUninstall() {
     const InScope scope = ReadString(u"Path", MAX_PATH, program);
     if (!PathFromString(program, program, MAX_PATH)) return;
     HRegKey key = OpenInstallationKey();
-    const bool isAllowed = key;  // an installation for all users can only be removed by an administrator
+    const bool canUninstall = key;  // an installation for all users can only be removed by an administrator
     OsRegCloseKey(key);
-    if (isAllowed) {
+    if (canUninstall) {
         InRemoveSteps(InBuildSteps(program, program, nullptr, 0), scope);
         for (const ScopeRoot & entry : ROOTS) OsRegDeleteKey(entry.root, s_key);
     }
@@ -334,6 +334,6 @@ void InUninstall() {
     char text[ArrayLength(accessDenied) * 3];
     OsGetErrorText(HOST_ERROR_ACCESS_DENIED, ArrayLength(accessDenied), accessDenied);
     StrWideToAnsi(text, accessDenied, sizeof(text));
-    const bool isRemoved = isAllowed && !PathIsFile(program);
+    const bool isRemoved = canUninstall && !PathIsFile(program);
     OsMessageBox(InStrGet(IN_TEXT_PRODUCT), isRemoved ? InStrGet(IN_TEXT_UNINSTALLED) : text);
 }

@@ -14,7 +14,7 @@ static void OsPatchLock() {
     if (!s_lock) s_lock = NamedLockEnter(u"VL-Mutex-OsPatch", HOST_INFINITE);
 }
 
-static bool WriteNew(const char16_t * path, const void * data, u32 bytes) {
+static bool WriteExecutable(const char16_t * path, const void * data, u32 bytes) {
     const HostFileOwner file = HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_TRUNCATE);
     if (!file) return false;
     const bool isWritten = HostFileWrite(file, 0, data, bytes) && HostFileFlush(file);
@@ -25,7 +25,7 @@ static bool WriteNew(const char16_t * path, const void * data, u32 bytes) {
 bool OsPatchWrite(const char16_t * path, const void * data, u32 bytes) {
     char16_t newPath[MAX_PATH];
     PathSetExt(newPath, path, u".new", MAX_PATH);
-    if (WriteNew(newPath, data, bytes) && HostPathMove(newPath, path, true)) return true;
+    if (WriteExecutable(newPath, data, bytes) && HostPathMove(newPath, path, true)) return true;
     const u32 error = HostError();
     HostPathDelete(newPath);
     HostSetError(error);
@@ -79,7 +79,7 @@ bool OsPatchAndRelaunch(const void * image, u32 bytes, const char16_t * target, 
 }
 
 bool OsPatchCanRun(const void * image, u32 bytes) {
-    constexpr u64 COPIES = 2;  // the image, and the copy that replaces the program
+    constexpr u64 COPY_COUNT = 2;  // the image, and the copy that replaces the program
     char16_t path[MAX_PATH], folder[MAX_PATH];
     PathGetModuleFile(path, MAX_PATH);
     PathGetDir(folder, path, MAX_PATH);
@@ -88,7 +88,7 @@ bool OsPatchCanRun(const void * image, u32 bytes) {
     PathSetExt(path, path, u".try", MAX_PATH);
     if (!HostIsExecutable(image, bytes))
         reason = "is not an executable for this system";
-    else if (freeBytes && freeBytes < COPIES * bytes)
+    else if (freeBytes && freeBytes < COPY_COUNT * bytes)
         reason = "does not fit on the disk";
     else if (!OsPatchWrite(path, image, bytes) || !HostExecutableTestRun(path, "-exit"))
         reason = "does not run on this system";
@@ -101,9 +101,9 @@ bool OsPatchRead(const char16_t * path, TArray<u8> * data) {
     const HostFileOwner file = HostFileOpen(path, HOST_FILE_READ | HOST_FILE_SHARE_READ);
     if (!file) return false;
     u64 bytes = 0;
-    const bool fits = HostFileGetSize(file, &bytes) && bytes < MAX_ALLOC;
-    if (fits) data->SetCount(static_cast<u32>(bytes));
-    return fits && HostFileRead(file, 0, data->Data(), bytes) == bytes;
+    const bool isSizeValid = HostFileGetSize(file, &bytes) && bytes < MAX_ALLOC;
+    if (isSizeValid) data->SetCount(static_cast<u32>(bytes));
+    return isSizeValid && HostFileRead(file, 0, data->Data(), bytes) == bytes;
 }
 
 static bool ReplaceProgram(const char16_t * image) {

@@ -16,10 +16,10 @@ u32 StrAnsiToWide(char16_t * dest, const char * source, u32 destChars) {
 }
 
 TArray<char16_t> StrAnsiToWide(const char * source) {
-    TArray<char16_t> wide;
-    wide.SetCount(StrBytesA(source));
-    wide.SetCount(StrAnsiToWide(wide.Data(), source, wide.Count()) + 1);
-    return wide;
+    TArray<char16_t> wideText;
+    wideText.SetCount(StrBytesA(source));
+    wideText.SetCount(StrAnsiToWide(wideText.Data(), source, wideText.Count()) + 1);
+    return wideText;
 }
 
 // Windows-1252 differs from Latin-1 only in 0x80 to 0x9F. Its five undefined bytes map to the control characters of
@@ -50,15 +50,15 @@ u32 StrFileToWide(char16_t * dest, const void * text, u32 bytes, u32 destChars) 
 
     u32 length = 0;
     while (source != end) {
-        char16_t form[2];
-        char32_t point;
+        char16_t encoded[2];
+        char32_t codePoint;
         if (isUtf8)
-            point = TextReadCodePoint(&source, end);
-        else if (point = static_cast<u8>(*source++); point >= 0x80 && point < 0xA0)
-            point = WINDOWS_1252[point - 0x80];
-        const u32 count = TextWriteCodePoint(form, point);
+            codePoint = TextReadCodePoint(&source, end);
+        else if (codePoint = static_cast<u8>(*source++); codePoint >= 0x80 && codePoint < 0xA0)
+            codePoint = WINDOWS_1252[codePoint - 0x80];
+        const u32 count = TextWriteCodePoint(encoded, codePoint);
         if (count > destChars - 1 - length) break;
-        for (u32 i = 0; i < count; ++i) dest[length++] = form[i];
+        for (u32 i = 0; i < count; ++i) dest[length++] = encoded[i];
     }
     dest[length] = 0;
     return length;

@@ -7,17 +7,17 @@ static std::atomic<const ExeTimeSource *> s_source = &HOST_SOURCE;
 static std::atomic<u32> s_msOffset;  // 0: not set yet
 
 // If several threads read the clock for the first time at once, the first offset is used by all.
-static u32 TimeFixOffset(u32 firstMs) {
+static u32 FixTimeOffset(u32 firstMs) {
     const u32 start = (~(firstMs << 24) & 0xFFFF0000) | (firstMs & 0xFFFF) | 0x7FFF0000;
     const u32 offset = (start - firstMs) | 1;
-    u32 existing = 0;
-    return s_msOffset.compare_exchange_strong(existing, offset) ? offset : existing;
+    u32 existingOffset = 0;
+    return s_msOffset.compare_exchange_strong(existingOffset, offset) ? offset : existingOffset;
 }
 
 u32 ExeTimeGetMs() {
     const u32 ms = s_source.load(std::memory_order_relaxed)->ms();
     const u32 offset = s_msOffset.load(std::memory_order_relaxed);
-    return ms + (offset ? offset : TimeFixOffset(ms));
+    return ms + (offset ? offset : FixTimeOffset(ms));
 }
 
 u64 ExeTimeGetUtc() { return s_source.load()->utc(); }

@@ -4,9 +4,9 @@
 static bool CritSectSpin(CritSect * section) {
     static constexpr u32 MAX_SPINS = 100;
     for (u32 i = 0; i < MAX_SPINS; ++i) {
-        i32 free = 0;
+        i32 expectedState = 0;
         if (section->state.load(std::memory_order_relaxed) == 0 &&
-            section->state.compare_exchange_strong(free, 1, std::memory_order_acquire,
+            section->state.compare_exchange_strong(expectedState, 1, std::memory_order_acquire,
                                                    std::memory_order_relaxed))
             return true;
         __builtin_ia32_pause();

@@ -14,8 +14,8 @@ void NamedLockGetPath(const char16_t * name, const char16_t * ext, char16_t (&pa
     PathCombine(folder, folder, ProductGetShortName(), MAX_PATH);
     StrCopy(file, name, MAX_PATH);
     StrAppend(file, ext, MAX_PATH);
-    for (char16_t * at = file; *at; ++at)
-        if (*at == '\\' || *at == '/') *at = '_';
+    for (char16_t * cursor = file; *cursor; ++cursor)
+        if (*cursor == '\\' || *cursor == '/') *cursor = '_';
     PathCombine(path, folder, file, MAX_PATH);
 }
 
@@ -27,9 +27,9 @@ HNamedLock NamedLockEnter(const char16_t * name, u32 waitMs) {
     for (;;) {
         if (HostFile * file = HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE)) return file;
         if (HostError() != HOST_ERROR_SHARING_VIOLATION || !waitMs) return nullptr;
-        const u32 step = std::min(waitMs, STEP_MS);
-        HostSleep(step);
-        if (waitMs != HOST_INFINITE) waitMs -= step;
+        const u32 pauseMs = std::min(waitMs, STEP_MS);
+        HostSleep(pauseMs);
+        if (waitMs != HOST_INFINITE) waitMs -= pauseMs;
     }
 }
 

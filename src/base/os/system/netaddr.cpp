@@ -34,8 +34,9 @@ bool AddrFromString(NetAddr * addr, const char16_t * text, u32 defaultPort) {
 
 u32 AddrToString(const NetAddr & addr, char16_t * dest, u32 destChars, u32 format) {
     ASSERT(format == ADDR_FORMAT_ADDRESS || format == ADDR_FORMAT_PORT);
-    const u8 * const part = reinterpret_cast<const u8 *>(&addr.address);
-    const u32 length = StrPrintf(dest, destChars, u"%u.%u.%u.%u", part[0], part[1], part[2], part[3]);
+    const u8 * const addressBytes = reinterpret_cast<const u8 *>(&addr.address);
+    const u32 length = StrPrintf(dest, destChars, u"%u.%u.%u.%u", addressBytes[0], addressBytes[1],
+                                 addressBytes[2], addressBytes[3]);
     if (format == ADDR_FORMAT_ADDRESS || length >= destChars) return length;
     return length + StrPrintf(dest + length, destChars - length, u":%u", AddrGetPort(addr));
 }

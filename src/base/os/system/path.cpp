@@ -22,9 +22,9 @@ static constexpr Span EMPTY_SPAN = {nullptr, nullptr};
 
 static Span ToSpan(const char16_t * text) { return text ? Span{text, text + StrLen(text)} : EMPTY_SPAN; }
 
-static const char16_t * FindComponentEnd(const char16_t * at) {
-    while (*at && !IsSlash(*at)) ++at;
-    return at;
+static const char16_t * FindComponentEnd(const char16_t * text) {
+    while (*text && !IsSlash(*text)) ++text;
+    return text;
 }
 
 static const char16_t * FindDriveEnd(const char16_t * path) {
@@ -66,7 +66,8 @@ public:
         if (m_length < MAX_PATH - 1) m_path[m_length++] = character;
     }
     void Add(Span text) {
-        for (const char16_t * at = text.begin; at != text.end; ++at) Add(*at == '/' ? SLASH : *at);
+        for (const char16_t * cursor = text.begin; cursor != text.end; ++cursor)
+            Add(*cursor == '/' ? SLASH : *cursor);
     }
     void AddFolder(Span folder) {  // adds a separator after it
         Add(folder);
@@ -165,8 +166,8 @@ const char16_t * PathGetExt(const char16_t * path) {
 const char16_t * PathGetFileName(const char16_t * path) {
     ASSERT(path);
     const char16_t * name = FindParts(path).fname.begin;
-    for (const char16_t * at = name; *at; ++at)
-        if (*at == ':') name = at + 1;
+    for (const char16_t * cursor = name; *cursor; ++cursor)
+        if (*cursor == ':') name = cursor + 1;
     return name;
 }
 
@@ -185,7 +186,7 @@ public:
         const Span drive = {source, FindDriveEnd(source)};
         const Span baseDrive = {base, FindDriveEnd(base)};
         const bool isFromRoot = IsSlash(*drive.end);
-        const bool isSameDrive = drive.IsEmpty() || SameText(drive, baseDrive);
+        const bool isSameDrive = drive.IsEmpty() || IsSameText(drive, baseDrive);
         if (!*source) return false;
         SetRoot(drive.IsEmpty() ? baseDrive : drive);
         if (!isFromRoot && isSameDrive && !IsSlash(*source)) AddComponents(baseDrive.end);
@@ -200,7 +201,7 @@ public:
     u32 Length() const { return m_length; }
 
 private:
-    static bool SameText(Span a, Span b) {
+    static bool IsSameText(Span a, Span b) {
         return a.Count() == b.Count() && !StrCmpI(a.begin, b.begin, a.Count());
     }
 
@@ -209,13 +210,14 @@ private:
         ++m_length;
     }
     void SetRoot(Span drive) {
-        for (const char16_t * at = drive.begin; at != drive.end; ++at) Add(*at == '/' ? SLASH : *at);
+        for (const char16_t * cursor = drive.begin; cursor != drive.end; ++cursor)
+            Add(*cursor == '/' ? SLASH : *cursor);
         m_rootLength = m_length;
     }
-    void AddComponents(const char16_t * at) {
-        while (*at) {
-            const Span component = {at, FindComponentEnd(at)};
-            at = *component.end ? component.end + 1 : component.end;
+    void AddComponents(const char16_t * cursor) {
+        while (*cursor) {
+            const Span component = {cursor, FindComponentEnd(cursor)};
+            cursor = *component.end ? component.end + 1 : component.end;
             const bool isDots = component.Count() <= 2 && std::all_of(component.begin, component.end,
                                                                       [](char16_t c) { return c == '.'; });
             if (isDots) {  // "", "." or ".."
@@ -223,7 +225,7 @@ private:
                 continue;
             }
             Add(SLASH);
-            for (const char16_t * from = component.begin; from != component.end; ++from) Add(*from);
+            for (const char16_t * source = component.begin; source != component.end; ++source) Add(*source);
         }
     }
     void RemoveComponent() {
@@ -266,11 +268,13 @@ bool PathFromStringRelative(char16_t * dest, const char16_t * source, u32 chars,
 // Returns the length of the leading components that both paths share, in characters.
 static u32 GetCommonPrefix(const char16_t * a, const char16_t * b) {
     u32 prefix = 0;
-    for (u32 at = 0;; ++at) {
-        const u32 end = static_cast<u32>(FindComponentEnd(a + at) - a);
-        if (FindComponentEnd(b + at) - b != end || StrCmpI(a + at, b + at, end - at)) return prefix;
-        prefix = at = end;
-        if (!a[at] || !b[at]) return prefix;
+    for (u32 componentStart = 0;; ++componentStart) {
+        const u32 end = static_cast<u32>(FindComponentEnd(a + componentStart) - a);
+        if (FindComponentEnd(b + componentStart) - b != end ||
+            StrCmpI(a + componentStart, b + componentStart, end - componentStart))
+            return prefix;
+        prefix = componentStart = end;
+        if (!a[componentStart] || !b[componentStart]) return prefix;
     }
 }
 
@@ -290,17 +294,17 @@ bool PathMakeRelative(char16_t * dest, u32 fromFlags, const char16_t * from, u32
     // The separator after a bare drive belongs to the drive.
     const bool isBareDrive = prefix == 2 && from[1] == ':' && from[2] && to[2];
     const u32 folderLength = StrLen(folder);
-    const u32 common = std::min(prefix + isBareDrive, folderLength);
-    if (!folder[common]) {
+    const u32 commonLength = std::min(prefix + isBareDrive, folderLength);
+    if (!folder[commonLength]) {
         StrCopy(dest, u".", chars);
     } else {
-        const char16_t * at = folder + common + IsSlash(folder[common]);
-        while (*at) {
-            at = FindComponentEnd(at);
-            const bool hasMore = at[0] && at[1];
+        const char16_t * cursor = folder + commonLength + IsSlash(folder[commonLength]);
+        while (*cursor) {
+            cursor = FindComponentEnd(cursor);
+            const bool hasMore = cursor[0] && cursor[1];
             StrAppend(dest, hasMore ? u"..\\" : u"..", chars);
             if (!hasMore) break;
-            ++at;
+            ++cursor;
         }
     }
     if (to[prefix + isBareDrive]) StrAppend(dest, to + prefix, chars);

@@ -18,8 +18,8 @@ bool PathGetModuleFile(char16_t * dest, u32 chars) {
 }
 
 TArray<char16_t> PathGetNative(const char16_t * path) {
-    char native[4 * MAX_PATH];
-    return StrAnsiToWide(HostPathToSystem(native, sizeof(native), path) ? native : "");
+    char nativePath[4 * MAX_PATH];
+    return StrAnsiToWide(HostPathToSystem(nativePath, sizeof(nativePath), path) ? nativePath : "");
 }
 
 void PathGetProgramDir(char16_t * dest, u32 chars) {
@@ -135,17 +135,17 @@ void PathRemoveDirectories(const char16_t * path, u32 flags) {
 // character.
 static bool MatchesPattern(const char16_t * name, const char16_t * pattern) {
     const char16_t * afterStar = nullptr;
-    const char16_t * resume = nullptr;
+    const char16_t * resumeName = nullptr;
     while (*name) {
         if (*pattern == '*') {
             afterStar = ++pattern;
-            resume = name;
+            resumeName = name;
         } else if (*pattern == '?' || (*pattern && !StrCmpI(name, pattern, 1))) {
             ++name;
             ++pattern;
         } else if (afterStar) {
             pattern = afterStar;
-            name = ++resume;
+            name = ++resumeName;
         } else {
             return false;
         }
@@ -177,11 +177,11 @@ static bool AddMatchingEntry(const HostFileInfo & entry, void * param) {
     if (isHidden && !(search->flags & PATH_FIND_HIDDEN)) return true;
     if (search->folders && isFolder && !(entry.kind & HOST_KIND_LINK)) search->folders->Add(entry);
 
-    PathFindResult found{kind, entry.bytes, entry.time, {}};
+    PathFindResult result{kind, entry.bytes, entry.time, {}};
     const u32 kindFlag = isFolder ? PATH_FIND_FOLDERS : PATH_FIND_FILES;
     if (search->flags & kindFlag && MatchesPattern(entry.name, search->pattern) &&
-        JoinName(found.path, search->folder, entry.name))
-        search->found->Add(found);
+        JoinName(result.path, search->folder, entry.name))
+        search->found->Add(result);
     return true;
 }
 
@@ -243,8 +243,8 @@ static void BuildCommandLine(TArray<char16_t> * line) {
         const u32 length = StrAnsiToWide(text.Data(), arg, bytes);
         if (i) line->Add(' ');
         line->Add('"');
-        for (u32 at = 0; at < length; ++at)
-            if (text[at] != '"') line->Add(text[at]);
+        for (u32 j = 0; j < length; ++j)
+            if (text[j] != '"') line->Add(text[j]);
         line->Add('"');
     }
     line->Add(0);

@@ -4,24 +4,24 @@
 #include <charconv>
 
 static std::u16string ToWide(std::string_view text) {
-    std::u16string wide;
-    const char * at = text.data();
-    const char * end = at + text.size();
-    while (at != end) {
-        char16_t form[2];
-        const u32 count = TextWriteCodePoint(form, TextReadCodePoint(&at, end));
-        wide.append(form, count);
+    std::u16string wideText;
+    const char * cursor = text.data();
+    const char * end = cursor + text.size();
+    while (cursor != end) {
+        char16_t encoded[2];
+        const u32 count = TextWriteCodePoint(encoded, TextReadCodePoint(&cursor, end));
+        wideText.append(encoded, count);
     }
-    return wide;
+    return wideText;
 }
 
-static void Append(std::string * dest, const std::u16string & text) {
-    const char16_t * at = text.data();
-    const char16_t * end = at + text.size();
-    while (at != end) {
-        char form[4];
-        const u32 count = TextWriteCodePoint(form, TextReadCodePoint(&at, end));
-        dest->append(form, count);
+static void AppendUtf8(std::string * dest, const std::u16string & text) {
+    const char16_t * cursor = text.data();
+    const char16_t * end = cursor + text.size();
+    while (cursor != end) {
+        char encoded[4];
+        const u32 count = TextWriteCodePoint(encoded, TextReadCodePoint(&cursor, end));
+        dest->append(encoded, count);
     }
 }
 
@@ -49,7 +49,7 @@ static bool ParseQuoted(std::string_view * line, std::u16string * text) {
 
 static void AppendQuoted(std::string * dest, const std::u16string & text) {
     std::string utf8;
-    Append(&utf8, text);
+    AppendUtf8(&utf8, text);
     *dest += '"';
     for (const char character : utf8) {
         if (character == '\n' || character == '\r') {
@@ -95,7 +95,7 @@ std::string RegFileWrite(const RegFile & file) {
     std::string text;
     for (const RegFileKey & key : file.keys) {
         text += '[';
-        Append(&text, key.path);
+        AppendUtf8(&text, key.path);
         text += "]\n";
         for (const RegFileValue & value : key.values) {
             AppendQuoted(&text, value.name);

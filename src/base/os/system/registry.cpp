@@ -25,10 +25,10 @@ const HRegKey REG_CURRENT_USER = &s_user;
 static constexpr u64 MAX_FILE_BYTES = 16 << 20;
 
 static bool GetFilePath(HostKnownFolder folder, const char16_t * name, char16_t * path) {
-    char16_t settings[MAX_PATH];
-    if (!HostFolderGetKnown(folder, settings, MAX_PATH)) return false;
-    PathCombine(settings, settings, ProductGetShortName(), MAX_PATH);
-    PathCombine(path, settings, name, MAX_PATH);
+    char16_t settingsFolder[MAX_PATH];
+    if (!HostFolderGetKnown(folder, settingsFolder, MAX_PATH)) return false;
+    PathCombine(settingsFolder, settingsFolder, ProductGetShortName(), MAX_PATH);
+    PathCombine(path, settingsFolder, name, MAX_PATH);
     return true;
 }
 
@@ -160,10 +160,10 @@ HRegKey OsRegOpenKey(HRegKey key, const char16_t * name, RegAccess access) {
     ASSERT(name);
     const std::u16string path = JoinKeyPath(key, name);
     RegFile file = LoadRoot(key->folder);
-    const auto exists = [&](const RegFileKey & k) {
+    const auto isKeyOrSubkey = [&](const RegFileKey & k) {
         return EqualsIgnoreCase(k.path, path) || IsSubkey(k.path, path);
     };
-    if (std::none_of(file.keys.begin(), file.keys.end(), exists)) return nullptr;
+    if (std::none_of(file.keys.begin(), file.keys.end(), isKeyOrSubkey)) return nullptr;
     if (access == REG_WRITE && !CWriteLock(key->folder)) return nullptr;
     return new RegKey{key->folder, path};
 }
@@ -173,7 +173,7 @@ HRegKey OsRegCreateKey(HRegKey key, const char16_t * name) {
     ASSERT(name);
     const std::u16string path = JoinKeyPath(key, name);
     if (!IsStorablePath(path)) return nullptr;
-    if (HRegKey existing = OsRegOpenKey(key, name, REG_WRITE)) return existing;
+    if (HRegKey existingKey = OsRegOpenKey(key, name, REG_WRITE)) return existingKey;
     const bool isCreated = ChangeRoot(key->folder, [&](RegFile * file) {
         if (!FindKey(file, path)) file->keys.push_back({path, {}});
         return true;
@@ -203,10 +203,10 @@ bool OsRegDeleteKey(HRegKey key, const char16_t * name) {
     if (!key) return false;
     const std::u16string path = JoinKeyPath(key, name);
     return ChangeRoot(key->folder, [&](RegFile * file) {
-        const RegFileKey * found = FindKey(file, path);
+        const RegFileKey * storedKey = FindKey(file, path);
         const auto isSubkey = [&](const RegFileKey & k) { return IsSubkey(k.path, path); };
-        if (!found || std::any_of(file->keys.begin(), file->keys.end(), isSubkey)) return false;
-        file->keys.erase(file->keys.begin() + (found - file->keys.data()));
+        if (!storedKey || std::any_of(file->keys.begin(), file->keys.end(), isSubkey)) return false;
+        file->keys.erase(file->keys.begin() + (storedKey - file->keys.data()));
         return true;
     });
 }
@@ -218,9 +218,9 @@ void OsRegDeleteValue(HRegKey key, const char16_t * value) {
     if (!key) return;
     ChangeRoot(key->folder, [&](RegFile * file) {
         RegFileKey * storedKey = FindKey(file, key->path);
-        const RegFileValue * found = FindValue(storedKey, value);
-        if (!found) return false;
-        storedKey->values.erase(storedKey->values.begin() + (found - storedKey->values.data()));
+        const RegFileValue * storedValue = FindValue(storedKey, value);
+        if (!storedValue) return false;
+        storedKey->values.erase(storedKey->values.begin() + (storedValue - storedKey->values.data()));
         return true;
     });
 }
@@ -232,8 +232,9 @@ void OsRegGetString(HRegKey key, const char16_t * value, u32 chars, char16_t * d
     *dest = 0;
     if (!key) return;
     RegFile file = LoadRoot(key->folder);
-    const RegFileValue * found = FindValue(FindKey(&file, key->path), value);
-    if (found && !found->isNumber && found->text.size() < chars) StrCopy(dest, found->text.c_str(), chars);
+    const RegFileValue * storedValue = FindValue(FindKey(&file, key->path), value);
+    if (storedValue && !storedValue->isNumber && storedValue->text.size() < chars)
+        StrCopy(dest, storedValue->text.c_str(), chars);
 }
 
 bool OsRegGetDword(HRegKey key, const char16_t * value, u32 * result) {
@@ -242,9 +243,9 @@ bool OsRegGetDword(HRegKey key, const char16_t * value, u32 * result) {
     *result = 0;
     if (!key) return false;
     RegFile file = LoadRoot(key->folder);
-    const RegFileValue * found = FindValue(FindKey(&file, key->path), value);
-    if (!found || !found->isNumber) return false;
-    *result = found->number;
+    const RegFileValue * storedValue = FindValue(FindKey(&file, key->path), value);
+    if (!storedValue || !storedValue->isNumber) return false;
+    *result = storedValue->number;
     return true;
 }
 
@@ -254,8 +255,8 @@ static bool SetValue(HRegKey key, const RegFileValue & value) {
         RegFileKey * storedKey = FindKey(file, key->path);
         // The key exists only implicitly, through its subkeys.
         if (!storedKey) storedKey = &file->keys.emplace_back(RegFileKey{key->path, {}});
-        if (RegFileValue * found = FindValue(storedKey, value.name.c_str()))
-            *found = value;
+        if (RegFileValue * storedValue = FindValue(storedKey, value.name.c_str()))
+            *storedValue = value;
         else
             storedKey->values.push_back(value);
         return true;

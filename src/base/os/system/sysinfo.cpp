@@ -14,11 +14,11 @@ static constexpr T ClampToU32(u64 value) {
     return static_cast<T>(std::min<u64>(value, static_cast<T>(~T{})));
 }
 
-static constexpr u16 ToMb(u64 bytes) {
+static constexpr u16 ToMegabytes(u64 bytes) {
     constexpr u64 MB = 1 << 20;
     return ClampToU32<u16>((bytes + MB / 2) / MB);
 }
-static_assert(ToMb(u64{64} << 30) == 0xFFFF, "a large memory must not look like none");
+static_assert(ToMegabytes(u64{64} << 30) == 0xFFFF, "a large memory must not look like none");
 
 // --- the CPU ---
 
@@ -79,8 +79,8 @@ static void FillSound(SystemInfoRecord * record) {
 
 // --- the machine and its files ---
 
-bool OsHasDvdDrive(bool * found) { return HostHasDvdDrive(found); }
-bool OsGetInternetConnected(bool * byModem) { return HostIsDialedUp(byModem); }
+bool OsHasDvdDrive(bool * hasDrive) { return HostHasDvdDrive(hasDrive); }
+bool OsGetInternetConnected(bool * isModem) { return HostIsDialedUp(isModem); }
 
 static u32 GetMachineFlags() {
     bool isDvd = false, isModem = false;
@@ -111,12 +111,12 @@ void OsGetSystemInfo(SystemInfoRecord * record) {
     record->processorMhz = ClampToU32<u16>(HostGetCpuMhz());
     record->osMajor = HOST_VERSION_MAJOR;
     record->osMinor = HOST_VERSION_MINOR;
-    record->memoryMb = ToMb(HostGetMemory().total);
+    record->memoryMb = ToMegabytes(HostGetMemory().total);
     record->flags = GetMachineFlags();
     const HostDisplayAdapter adapter = HostGetDisplayAdapter();
     record->displayVendor = adapter.vendor;
     record->displayDevice = adapter.device;
-    record->displayMemoryMb = ToMb(adapter.memory);
+    record->displayMemoryMb = ToMegabytes(adapter.memory);
     record->directXLevel = DIRECTX_9;
     FillSound(record);
 }
@@ -188,11 +188,11 @@ static constexpr LanguageRow LANGUAGE_ROWS[] = {
 
 static const LanguageRow & FindLanguage() {
     const HostLocale locale = HostGetLocale();
-    const auto matches = [&](const LanguageRow & row) {
+    const auto isMatch = [&](const LanguageRow & row) {
         return !*row.name || (!StrCmpA(row.name, locale.language) &&
                               (!*row.territory || !StrCmpA(row.territory, locale.territory)));
     };
-    return *std::find_if(std::begin(LANGUAGE_ROWS), std::end(LANGUAGE_ROWS), matches);
+    return *std::find_if(std::begin(LANGUAGE_ROWS), std::end(LANGUAGE_ROWS), isMatch);
 }
 
 u32 OsGetUserLanguage() { return FindLanguage().language; }
