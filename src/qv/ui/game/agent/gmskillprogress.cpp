@@ -51,13 +51,14 @@ class CFlash final : public UiCtlInstance {
 class CSkillProgress final : public UiCtlInstance {
 public:
     void Start(f32 requestedSeconds) {
-        constexpr u32 MAX_SECONDS = 1000;
+        constexpr u32 MAX_SECONDS = 1000, MS_PER_SECOND = 1000;
+        constexpr f32 MIN_SECONDS = 0.001f;
         const f32 seconds = std::isfinite(requestedSeconds)
-                                ? std::clamp(requestedSeconds, 0.001f, f32{MAX_SECONDS})
+                                ? std::clamp(requestedSeconds, MIN_SECONDS, f32{MAX_SECONDS})
                                 : MAX_SECONDS;
-        CtlProgressSetMax(GetBar(), static_cast<u32>(std::ceil(seconds * 1000)));
+        CtlProgressSetMax(GetBar(), static_cast<u32>(std::ceil(seconds * MS_PER_SECOND)));
         CtlProgressSetValue(GetBar(), 0);
-        CtlProgressSetRate(GetBar(), 1000);
+        CtlProgressSetRate(GetBar(), MS_PER_SECOND);
         UiCtlProgressActionSetSkin(GetBar(), UI_ACTION_RUNNING);
     }
     void Finish() {

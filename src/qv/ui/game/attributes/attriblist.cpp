@@ -129,10 +129,12 @@ void DrawStepIcon(const FrameMsg & msg, const FrameMsgContentRequest & request) 
 // Aligns the number with the arrow, which moves with the button's state.
 void DrawCost(const FrameMsg & msg, FrameText text) {
     constexpr u32 HIGHLIGHT_COLOR = 0xFFFFF5DF;
-    const bool isEnabled = FrameIsEnabled(msg.frame), isIncrease = msg.classFlags & IS_INCREASE_BUTTON;
-    const f32 x = (IsHighlighted(msg.frame) ? -1.0f : 0) - (isEnabled ? 0 : 1);
-    const f32 y = !isIncrease ? -1.0f : (CtlBtnIsPushed(msg.frame) ? -3.0f : -2.0f) - (isEnabled ? 0 : 1);
-    text.rect = {text.rect.x0 + x, text.rect.y0 + y, text.rect.x1 + x, text.rect.y1 + y};
+    const bool isEnabled = FrameIsEnabled(msg.frame), isIncreaseButton = msg.classFlags & IS_INCREASE_BUTTON;
+    const f32 offsetX = (IsHighlighted(msg.frame) ? -1.0f : 0) - (isEnabled ? 0 : 1);
+    const f32 offsetY =
+        !isIncreaseButton ? -1.0f : (CtlBtnIsPushed(msg.frame) ? -3.0f : -2.0f) - (isEnabled ? 0 : 1);
+    text.rect = {text.rect.x0 + offsetX, text.rect.y0 + offsetY, text.rect.x1 + offsetX,
+                 text.rect.y1 + offsetY};
     text.layout = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE;
     text.fontFlags |= GR_FONT_GLOW;
     text.color = !isEnabled ? UI_GREY : IsHighlighted(msg.frame) ? HIGHLIGHT_COLOR : UI_OFF_WHITE;

@@ -89,13 +89,14 @@ const CodedChar * FormatDescription(const Tournament & tournament) {
         {39738, 41564, 39732, 10660, 22078}, {41160, 10666, 22072, 10702, 10690},
         {39732, 22066, 41160, 41564, 10696}, {41564, 10702, 22084, 22072, 39732},
         {22084, 22072, 10678, 41160, 22078}, {39732, 10666, 10690, 10660, 10696}};
-    constexpr TextId TEXT_LIST_OF_THREE{88057}, TEXT_PART_1{76871}, TEXT_PART_2{76873}, TEXT_PART_3{76875};
+    constexpr TextId TEXT_LIST_OF_THREE{88057};
+    constexpr u32 TEXT_PART_1 = 76871, TEXT_PART_2 = 76873, TEXT_PART_3 = 76875;
     const auto encodeText = [](u32 id) { return TextEncode(TextId{id}); };
     if (tournament.description == TEXT_NONE) return nullptr;
     if (!tournament.isForGuilds)
-        return TextEncode(tournament.description, {{TEXT_CODED1, TextEncode(TEXT_PART_1)},
-                                                   {TEXT_CODED2, TextEncode(TEXT_PART_2)},
-                                                   {TEXT_CODED3, TextEncode(TEXT_PART_3)}});
+        return TextEncode(tournament.description, {{TEXT_CODED1, encodeText(TEXT_PART_1)},
+                                                   {TEXT_CODED2, encodeText(TEXT_PART_2)},
+                                                   {TEXT_CODED3, encodeText(TEXT_PART_3)}});
     TimeDesc desc;
     TimeToDesc(TimeSecondsToRealTime(tournament.endTime), &desc);
     const u32 month = static_cast<u32>(desc.month);

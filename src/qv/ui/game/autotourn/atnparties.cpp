@@ -220,10 +220,10 @@ void SortIconProc(const FrameMsg & msg) {
         const u32 icon = part.value == ATN_SORT_BY_RANK ? 0 : 2;
         switch (part.kind) {
         case UI_DROP_MENU_PART_BACKGROUND_OPEN:
-            s_menuBackgrounds.Draw(msg.frame, part.rect, 2, part.layer, part.model);
+            s_menuBackgrounds.Draw(msg.frame, part.rect, GM_MENU_BACKGROUND_OPEN, part.layer, part.model);
             return;
         case UI_DROP_MENU_PART_BACKGROUND:
-            s_menuBackgrounds.Draw(msg.frame, part.rect, 1, part.layer, part.model);
+            s_menuBackgrounds.Draw(msg.frame, part.rect, GM_MENU_BACKGROUND, part.layer, part.model);
             return;
         case UI_DROP_MENU_PART_HOVERED:
             UiArtDraw(msg.frame, part.rect, SKIN_HOVER, part.layer, UI_ART_MODULATE, part.model);

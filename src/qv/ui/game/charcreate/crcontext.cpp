@@ -127,18 +127,18 @@ void CrContext::SetChapter(u32 chapter) {
 void CrContext::SetProfession(u32 profession) {
     if (!VERIFY(profession && profession < CHAR_PROFESSIONS)) return;
     ApplyChange([&] { m_pendingProfession = profession; });
-    RestartDelay(&m_professionDelayStartMs, PROFESSION_DELAY_MS);
+    RestartRunningDelay(&m_professionDelayStartMs, PROFESSION_DELAY_MS);
 }
 
 void CrContext::SetColor(u32 slot, u32 color) {
     if (!VERIFY(slot < ITEM_EQUIP_SLOTS) || std::exchange(m_colors[slot], color) == color) return;
     if (m_isPvp && !GetEquippedItem(slot)) return ApplyChange([&] { m_pendingColorSlots &= ~(1u << slot); });
     ApplyChange([&] { m_pendingColorSlots |= 1u << slot; });
-    RestartDelay(&m_colorDelayStartMs, COLOR_DELAY_MS);
+    RestartRunningDelay(&m_colorDelayStartMs, COLOR_DELAY_MS);
 }
 
 // Each click restarts the delay, so that only the last choice is requested.
-void CrContext::RestartDelay(u32 * delayStartMs, u32 delayMs) const {
+void CrContext::RestartRunningDelay(u32 * delayStartMs, u32 delayMs) const {
     const u32 nowMs = TimeGetMs();
     if (m_isRequestPending || nowMs - *delayStartMs < delayMs) *delayStartMs = nowMs;
 }

@@ -73,7 +73,7 @@ public:
 
 private:
     void EndRequest();
-    void RestartDelay(u32 * delayStartMs, u32 delayMs) const;
+    void RestartRunningDelay(u32 * delayStartMs, u32 delayMs) const;
     void SendProfessionRequest();
     void SendColorRequest();
     void PlayProfessionMusic() const;

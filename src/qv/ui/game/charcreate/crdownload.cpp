@@ -33,7 +33,7 @@ class CDownload final : public UiCtlInstance {
     }
 
     // Requests missing files of the item for the character's sex. True: all exist.
-    bool RequestMissingFiles(u32 item) const {
+    bool FindOrRequestFiles(u32 item) const {
         const ConstComposite & composite = ConstCompositeGet(ItemCliGetData(item).file);
         bool hasAllFiles = true;
         for (const u32 file : (m_context->Sex() ? composite.women : composite.men).pieces) {
@@ -48,7 +48,7 @@ class CDownload final : public UiCtlInstance {
         for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
             const u32 item = m_context->GetEquippedItem(slot);
             // Weapons are requested, but not shown.
-            const bool isShown = item && !RequestMissingFiles(item) && slot > EQUIP_OFF_HAND;
+            const bool isShown = item && !FindOrRequestFiles(item) && slot > EQUIP_OFF_HAND;
             const u32 shownItem = isShown ? item : 0;
             if (std::exchange(m_shownItems[slot], shownItem) == shownItem) continue;
             shownItem ? ShowIcon(slot)

@@ -19,21 +19,22 @@ public:
         if (draw.Has(FRAME_LAYER_FACE)) FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_FACE);
     }
     void OnBeforeRender(const FrameMsgBeforeRender & frame) override {
-        constexpr f32 PI = 3.14159265f, FADE_FRACTION = 0.1f, MAX_OPACITY = 0.85f, MIN_SCALE = 1e-4f,
-                      ROTATIONS[] = {-0.9f, 1.5f}, SCALES[] = {1, 1.65f};
+        constexpr u32 ORANGE = 0xFF8019;
+        constexpr f32 PI = 3.14159265f, LIFETIME_SECONDS = 1, FADE_FRACTION = 0.1f, MAX_OPACITY = 0.85f,
+                      MIN_SCALE = 1e-4f, ROTATIONS[] = {-0.9f, 1.5f}, SCALES[] = {1, 1.65f};
         m_elapsedSeconds += frame.seconds;
-        const f32 progress = MathMin(m_elapsedSeconds, 1);
+        const f32 progress = MathMin(m_elapsedSeconds / LIFETIME_SECONDS, 1);
         m_scale.target = progress < 0.5f ? 1 : MIN_SCALE;
         MathSmoothDamp(&m_scale, frame.seconds);
         const f32 brightness =
             MathMax(MathMin(MathMin(progress / FADE_FRACTION, (1 - progress) / FADE_FRACTION), 1), 0);
-        const u32 color = 0xFF8019 | static_cast<u32>(brightness * MAX_OPACITY * 255) << 24;
+        const u32 color = ORANGE | static_cast<u32>(brightness * MAX_OPACITY * 255) << 24;
         const Coord2f size = FrameGetGeometry(Id()).size;
         for (u32 i = 0; i < 2; ++i)
             m_sprites->Add({size.x / 2, size.y / 2}, m_size * m_scale.value * SCALES[i], color, {0, 0, 1, 1},
                            -ROTATIONS[i] * PI * progress);
         m_sprites->UpdateModel();
-        if (m_elapsedSeconds > 1) FrameDestroy(Id());
+        if (m_elapsedSeconds > LIFETIME_SECONDS) FrameDestroy(Id());
     }
 
 private:

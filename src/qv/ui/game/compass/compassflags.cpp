@@ -83,7 +83,9 @@ static u32 GetButtonCell(u32 flag, bool isHovered, bool isActive) {
 }
 
 void CompassFlags::AddButtons(FrameId frame, f32 discSize, u32 activeFlag) const {
-    const f32 scale = discSize / COMPASS_ART_SIZE, cellSize = 64 * scale;
+    constexpr f32 CELL_SIZE = 64, BUTTON_DISTANCE = 32;
+    constexpr Coord2f FIRST_BUTTON_POSITION = {53, -1}, CLEAR_BUTTON_POSITION = {165, 14};
+    const f32 scale = discSize / COMPASS_ART_SIZE, cellSize = CELL_SIZE * scale;
     UiArtDraw(frame, {0, 0, discSize, discSize}, COMPASS_ART_BUTTON_RING, FRAME_LAYER_FACE);
     const auto addButton = [&](u32 cell, f32 x, f32 y) {
         const f32 left = x * scale, bottom = y * scale;
@@ -92,11 +94,12 @@ void CompassFlags::AddButtons(FrameId frame, f32 discSize, u32 activeFlag) const
     };
     for (u32 button = 0; button < COMPASS_BUTTONS; ++button)
         addButton(GetButtonCell(button, m_hovered.button == button, activeFlag == button),
-                  53 + 32 * static_cast<f32>(button), -1);
+                  FIRST_BUTTON_POSITION.x + BUTTON_DISTANCE * static_cast<f32>(button),
+                  FIRST_BUTTON_POSITION.y);
     addButton(!CompassFlagIsAnyPlaced() ? COMPASS_BUTTON_CLEAR_DISABLED
               : m_hovered.isClear       ? COMPASS_BUTTON_CLEAR_HOVERED
                                         : COMPASS_BUTTON_CLEAR,
-              165, 14);
+              CLEAR_BUTTON_POSITION.x, CLEAR_BUTTON_POSITION.y);
 }
 
 // The buttons are on the lower half of a ring, each between two angles.

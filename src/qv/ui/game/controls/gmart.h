@@ -7,8 +7,7 @@ constexpr SkinArt GM_ART_KEYS = SkinCells(143031, {128, 128}, {24, 24}, 22);
 constexpr SkinArt GM_ART_KEYS_SKILL = SkinCells(143032, {128, 128}, {24, 24}, 22);
 
 constexpr SkinArt GM_ART_ICON_HOVERED = SkinWhole(152636, {32, 32});  // additive, for any icon
-// disabled, normal, open
-constexpr SkinArt GM_ART_MENU_BACKGROUND = SkinCells(293022, {64, 64}, {24, 24}, 3);
+constexpr SkinArt GM_ART_MENU_BACKGROUND = SkinCells(293022, {64, 64}, {24, 24}, 3);  // GmMenuBackground
 
 // Items. Their slots are 52 x 64.
 constexpr SkinArt GM_ART_ITEM_BACKGROUND = SkinCells(108152, {128, 128}, {52, 64}, 4);  // GmItemBackground
@@ -19,6 +18,11 @@ constexpr SkinArt GM_ART_ITEM_BADGE = SkinWhole(337391, {32, 32});
 constexpr SkinArt GM_ART_ITEM_GENERIC = SkinWhole(197730, {64, 64});
 constexpr SkinArt GM_ART_ITEM_LOADING = SkinWhole(3105020, {64, 64});
 
+enum GmMenuBackground : u32 {
+    GM_MENU_BACKGROUND_DISABLED,
+    GM_MENU_BACKGROUND,
+    GM_MENU_BACKGROUND_OPEN
+};
 enum GmItemBackground : u32 {
     GM_ITEM_BACKGROUND,
     GM_ITEM_BACKGROUND_DRAGGED = 2,

@@ -17,8 +17,8 @@ GmGrid GmGridFit(const Coord2f & size, u32 cells, f32 overlap) {
     u32 bestColumns = 1;
     f32 bestDifference = INFINITY;
     for (u32 columns = 1; columns <= cells; columns *= 2) {
-        const f32 count = static_cast<f32>(columns),
-                  difference = std::abs(aspectRatio - count * count / static_cast<f32>(cells));
+        const f32 columnCount = static_cast<f32>(columns),
+                  difference = std::abs(aspectRatio - columnCount * columnCount / static_cast<f32>(cells));
         if (difference >= bestDifference) continue;
         bestColumns = columns;
         bestDifference = difference;

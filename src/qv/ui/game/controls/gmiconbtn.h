@@ -92,10 +92,13 @@ protected:
         SkipBase();
         switch (request.kind) {
         case UI_DROP_MENU_PART_BACKGROUND_OPEN:
-            return s_background.Draw(Id(), request.rect, 2, request.layer, request.model);
-        case UI_DROP_MENU_PART_BACKGROUND:
-            return s_background.Draw(Id(), request.rect, FrameIsEnabledInTree(Id()), request.layer,
+            return s_background.Draw(Id(), request.rect, GM_MENU_BACKGROUND_OPEN, request.layer,
                                      request.model);
+        case UI_DROP_MENU_PART_BACKGROUND:
+            return s_background.Draw(Id(), request.rect,
+                                     FrameIsEnabledInTree(Id()) ? GM_MENU_BACKGROUND
+                                                                : GM_MENU_BACKGROUND_DISABLED,
+                                     request.layer, request.model);
         case UI_DROP_MENU_PART_HOVERED: return GmIconDrawHovered(Id(), request.rect, request.layer);
         case UI_DROP_MENU_PART_ICON_OPEN:
         case UI_DROP_MENU_PART_ICON:

@@ -4,15 +4,13 @@
 #include <algorithm>
 
 u32 GmMapGetMissionKind(u32 map) {
-    constexpr u32 GATHERING_MAP = 38,
-                  GATHERING_KIND = MISSION_TYPE_MISSION;  // requires all FIRST_MISSIONS
-    constexpr u32 FIRST_MISSIONS[] = {116, 117, 118};
+    constexpr u32 GATHERING_MAP = 38, MISSIONS_BEFORE_GATHERING[] = {116, 117, 118};
     if (map == GATHERING_MAP)
-        return std::ranges::all_of(FIRST_MISSIONS, CharCliMissionWasDone) ? GATHERING_KIND
-                                                                          : MISSION_TYPE_OUTPOST;
-    constexpr u32 WORLDS_BY_QUEST[] = {4, 5};
+        return std::ranges::all_of(MISSIONS_BEFORE_GATHERING, CharCliMissionWasDone) ? MISSION_TYPE_MISSION
+                                                                                     : MISSION_TYPE_OUTPOST;
+    constexpr u32 WORLDS_WITH_QUEST_MAPS[] = {4, 5};
     const ConstMission & mission = ConstMissionGet(map);
-    const bool dependsOnQuest = std::ranges::count(WORLDS_BY_QUEST, mission.world) &&
+    const bool dependsOnQuest = std::ranges::count(WORLDS_WITH_QUEST_MAPS, mission.world) &&
                                 mission.quest != QUESTS && (mission.flags & MISSION_KIND_BY_QUEST);
     return dependsOnQuest && !CharCliMissionGetProgress(map) && !CharCliQuestWasDone(mission.quest)
                ? MISSION_TYPE_OUTPOST

@@ -14,6 +14,8 @@
 
 namespace {
 
+constexpr u32 NO_BAG = ITEM_BAGS;
+
 class CInventory final : public GmDockPanel {
 public:
     void OnAllBagsOpened() {
@@ -55,9 +57,9 @@ private:
         FrameNotify(Id(), query);
         return query.answer;
     }
-    static u32 GetSavedBag() {  // >= ITEM_BAGS: none
+    static u32 GetSavedBag() {
         const u32 value = PrefGetValue(PREF_VALUE_INVENTORY_BAG);
-        return value ? value - 1 : u32{ITEM_BAGS};
+        return value ? value - 1 : NO_BAG;
     }
     void SetOpenBag(u32 bag);
     void ShowBag(u32 bag);
@@ -70,10 +72,10 @@ private:
     void OnBagsSwapped(const BagsSwapped & event) {
         if (event.inventory == ItemCliInventoryGetPlayer() &&
             (event.bag == m_openBag || event.otherBag == m_openBag))
-            SetOpenBag(ITEM_BAGS);
+            SetOpenBag(NO_BAG);
     }
     void OnBagRemoved(const BagRemoved & event) {
-        if (event.inventory == ItemCliInventoryGetPlayer() && event.bag == m_openBag) SetOpenBag(ITEM_BAGS);
+        if (event.inventory == ItemCliInventoryGetPlayer() && event.bag == m_openBag) SetOpenBag(NO_BAG);
     }
 
     // --- children
@@ -86,7 +88,7 @@ private:
     void OnAgentChosen(const AgentChosen & chosen) { ShowAgent(chosen.agent); }
     void ShowAgent(u32 agent);
 
-    u32 m_openBag = ITEM_BAGS;
+    u32 m_openBag = NO_BAG;
 };
 
 void CInventory::OnCreate(FrameParam) {
@@ -153,7 +155,7 @@ void CInventory::DestroyHiddenBags() {
 void CInventory::ShowBag(u32 bag) {
     if (bag == m_openBag) return;
     if (m_openBag < ITEM_BAGS) DestroyChild(m_openBag);
-    if (bag >= CARRIED_BAGS || !ItemCliGetBagContainer(bag)) return SetOpenBag(ITEM_BAGS);
+    if (bag >= CARRIED_BAGS || !ItemCliGetBagContainer(bag)) return SetOpenBag(NO_BAG);
     if (Child(bag))
         FrameShow(Child(bag), true);
     else
@@ -168,7 +170,7 @@ void CInventory::OnBagHeldOver(const BagHeldOver & held) {
     const u32 bag = held.bag;
     if (bag == m_openBag || !ItemCliGetBagContainer(bag) || AreAllBagsOpen()) return;
     if (m_openBag < ITEM_BAGS && Child(m_openBag)) FrameShow(Child(m_openBag), false);
-    m_openBag = ITEM_BAGS;
+    m_openBag = NO_BAG;
     ShowBag(bag);
 }
 

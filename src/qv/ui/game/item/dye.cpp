@@ -303,19 +303,19 @@ TextId CDye::GetWarning(u32 mix) const {
         TEXT_SAME_COLORS{56453}, TEXT_ALREADY_DYED{56452};
     bool hasSingleColors = false, hasMixedColors = false;
     for (const u32 dye : m_dyes) {
-        u32 colors = 0;
-        ItemCliGetDyeColor(dye, &colors);
-        hasSingleColors |= GetSortedColors(colors).size() == 1;
-        hasMixedColors |= GetSortedColors(colors).size() > 1;
+        u32 dyeColors = 0;
+        ItemCliGetDyeColor(dye, &dyeColors);
+        hasSingleColors |= GetSortedColors(dyeColors).size() == 1;
+        hasMixedColors |= GetSortedColors(dyeColors).size() > 1;
     }
     const ItemData data = ItemCliGetData(m_item);
-    const std::vector<u32> colors = GetSortedColors(mix);
+    const std::vector<u32> mixColors = GetSortedColors(mix);
     if (!m_item) return TEXT_NO_ITEM;
-    if (colors.empty()) return TEXT_NO_DYE;
+    if (mixColors.empty()) return TEXT_NO_DYE;
     if (hasSingleColors && hasMixedColors) return TEXT_MIXED_WITH_SINGLE;
-    if (colors.size() > 1 && colors.front() == colors.back()) return TEXT_SAME_COLORS;
-    return data.flags & ITEM_DYEABLE && GetSortedColors(data.color) == colors ? TEXT_ALREADY_DYED
-                                                                              : TEXT_EMPTY;
+    if (mixColors.size() > 1 && mixColors.front() == mixColors.back()) return TEXT_SAME_COLORS;
+    return data.flags & ITEM_DYEABLE && GetSortedColors(data.color) == mixColors ? TEXT_ALREADY_DYED
+                                                                                 : TEXT_EMPTY;
 }
 
 void CDye::ApplyDyes() {

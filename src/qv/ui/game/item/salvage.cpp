@@ -71,14 +71,16 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 MATERIALS_ICON_SIZE = 40;
-        const f32 left = GetHalfLine(), top = draw.size.y - GetHalfLine(),
-                  bottom = (draw.size.y - MATERIALS_ICON_SIZE) / 2;
+        const f32 left = GetHalfLine(), iconTop = draw.size.y - GetHalfLine(),
+                  materialsBottom = (draw.size.y - MATERIALS_ICON_SIZE) / 2;
         if (Child(CHILD_ICON) && IsSelected() && draw.Has(FRAME_LAYER_BACKGROUND))
-            s_backgrounds.Draw(Id(), {left, top - ICON_SIZE.y, left + ICON_SIZE.x, top}, INV_SLOT_OPEN_BAG,
-                               FRAME_LAYER_BACKGROUND);
+            s_backgrounds.Draw(Id(), {left, iconTop - ICON_SIZE.y, left + ICON_SIZE.x, iconTop},
+                               INV_SLOT_OPEN_BAG, FRAME_LAYER_BACKGROUND);
         if (!Child(CHILD_ICON) && draw.Has(FRAME_LAYER_IMAGE))
-            UiArtDraw(Id(), {left, bottom, left + MATERIALS_ICON_SIZE, bottom + MATERIALS_ICON_SIZE},
-                      ITEM_ART_SALVAGE, FRAME_LAYER_IMAGE);
+            UiArtDraw(
+                Id(),
+                {left, materialsBottom, left + MATERIALS_ICON_SIZE, materialsBottom + MATERIALS_ICON_SIZE},
+                ITEM_ART_SALVAGE, FRAME_LAYER_IMAGE);
     }
     f32 GetHalfLine() const { return FrameGetFontHeight(Id()) / 2; }
     void OnLayout(GmDockLayout & layout) override {
