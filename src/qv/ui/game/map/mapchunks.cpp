@@ -116,11 +116,11 @@ static HGrGeoset BuildChunkGeoset(Coord2u chunk, const GmMapExplored & explored)
 
 // Draws the image with the opacity of the ramp, times the opacity of the model.
 static HGrMaterial CreateChunkMaterial(HGrTexture ramp, HGrTexture image) {
-    constexpr u32 TEXTURE = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
-    constexpr u32 CLAMP = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
+    constexpr u32 TEXTURE_INPUTS = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
+    constexpr u32 CLAMP_FLAGS = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
     const GrMaterialStage stages[] = {
-        {TEXTURE | GR_STAGE_CONSTANT_ALPHA_2, ramp, GR_TEXOP_LOAD, GR_TEXOP_MODULATE, CLAMP, 1},
-        {TEXTURE, image, GR_TEXOP_LOAD, GR_TEXOP_KEEP, CLAMP}};
+        {TEXTURE_INPUTS | GR_STAGE_CONSTANT_ALPHA_2, ramp, GR_TEXOP_LOAD, GR_TEXOP_MODULATE, CLAMP_FLAGS, 1},
+        {TEXTURE_INPUTS, image, GR_TEXOP_LOAD, GR_TEXOP_KEEP, CLAMP_FLAGS}};
     return GrMaterialCreateStages(stages, GR_TEXOP_BLEND_ALPHA, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
 }
 

@@ -102,16 +102,16 @@ static HGrMaterial CreateFadeMaterial() {
 
 // Four fading bands inside the rectangle, and the hidden area outside.
 static HGrGeoset CreateFadeGeoset(const Rect2f & rect, f32 width, const Rect2f & cover) {
-    constexpr Coord2f HIDDEN = {0.5f, 0.5f / RAMP_TEXELS}, CLEAR = {0.5f, 1 - 0.5f / RAMP_TEXELS};
+    constexpr Coord2f HIDDEN_UV = {0.5f, 0.5f / RAMP_TEXELS}, CLEAR_UV = {0.5f, 1 - 0.5f / RAMP_TEXELS};
     const MapVertex vertices[] = {
-        {{rect.x0, rect.y1, 0}, HIDDEN},        {{rect.x0 + width, rect.y1, 0}, CLEAR},
-        {{rect.x0, rect.y0, 0}, HIDDEN},        {{rect.x0 + width, rect.y0, 0}, CLEAR},
-        {{rect.x1 - width, rect.y1, 0}, CLEAR}, {{rect.x1, rect.y1, 0}, HIDDEN},
-        {{rect.x1 - width, rect.y0, 0}, CLEAR}, {{rect.x1, rect.y0, 0}, HIDDEN},
-        {{rect.x0, rect.y1 - width, 0}, CLEAR}, {{rect.x1, rect.y1 - width, 0}, CLEAR},
-        {{rect.x0, rect.y0 + width, 0}, CLEAR}, {{rect.x1, rect.y0 + width, 0}, CLEAR},
-        {{cover.x0, cover.y1, 0}, HIDDEN},      {{cover.x1, cover.y1, 0}, HIDDEN},
-        {{cover.x0, cover.y0, 0}, HIDDEN},      {{cover.x1, cover.y0, 0}, HIDDEN}};
+        {{rect.x0, rect.y1, 0}, HIDDEN_UV},        {{rect.x0 + width, rect.y1, 0}, CLEAR_UV},
+        {{rect.x0, rect.y0, 0}, HIDDEN_UV},        {{rect.x0 + width, rect.y0, 0}, CLEAR_UV},
+        {{rect.x1 - width, rect.y1, 0}, CLEAR_UV}, {{rect.x1, rect.y1, 0}, HIDDEN_UV},
+        {{rect.x1 - width, rect.y0, 0}, CLEAR_UV}, {{rect.x1, rect.y0, 0}, HIDDEN_UV},
+        {{rect.x0, rect.y1 - width, 0}, CLEAR_UV}, {{rect.x1, rect.y1 - width, 0}, CLEAR_UV},
+        {{rect.x0, rect.y0 + width, 0}, CLEAR_UV}, {{rect.x1, rect.y0 + width, 0}, CLEAR_UV},
+        {{cover.x0, cover.y1, 0}, HIDDEN_UV},      {{cover.x1, cover.y1, 0}, HIDDEN_UV},
+        {{cover.x0, cover.y0, 0}, HIDDEN_UV},      {{cover.x1, cover.y0, 0}, HIDDEN_UV}};
     static constexpr u16 INDICES[] = {0, 1, 3,  0,  3,  2,  4, 5,  7,  4, 7,  6,  0,  5,  9,  0,
                                       9, 8, 10, 11, 7,  10, 7, 2,  12, 0, 2,  12, 2,  14, 13, 15,
                                       5, 5, 15, 7,  12, 13, 5, 12, 5,  0, 14, 2,  15, 2,  7,  15};

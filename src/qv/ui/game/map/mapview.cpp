@@ -183,14 +183,14 @@ void CGmMapView::DrawMarker() {
 // --- Trail ------------------------------------------------------------------------------------------
 
 void CGmMapView::BuildTrail() {
-    constexpr f32 CELL = 1152 / GM_MAP_PIXEL_SIZE, STEPS_PER_CELL = 63, FOOTPRINT_RADIUS = 4;
+    constexpr f32 CELL_SIZE = 1152 / GM_MAP_PIXEL_SIZE, STEPS_PER_CELL = 63, FOOTPRINT_RADIUS = 4;
     constexpr u32 MAX_FOOTPRINTS = 16384;
     u32 columns = 0, rows = 0;
     const u16 * grid = AvGetExploredGrid(&columns, &rows);
     if (!grid || !columns || !rows) return;
     const Coord2f corner = {static_cast<f32>(m_mapRect.x0), static_cast<f32>(m_mapRect.y1)};
     const auto getCell = [](f32 distance, u32 count) {
-        return std::min(MathFloorToUnsigned(distance / CELL), count - 1);
+        return std::min(MathFloorToUnsigned(distance / CELL_SIZE), count - 1);
     };
     const Coord2u cell = {getCell(m_playerPoint.x - corner.x, columns),
                           getCell(corner.y - m_playerPoint.y, rows)};
@@ -202,10 +202,10 @@ void CGmMapView::BuildTrail() {
     for (u32 i = 0; i < columns * rows && vertices.Count() < 4 * MAX_FOOTPRINTS - 4; ++i) {
         const u32 cellBits = grid[i];
         if (!cellBits) continue;
-        const f32 x = corner.x + CELL * (static_cast<f32>(cellBits & 63) / STEPS_PER_CELL +
-                                         static_cast<f32>(i % columns));
-        const f32 y = corner.y - CELL * (static_cast<f32>(cellBits >> 6 & 63) / STEPS_PER_CELL +
-                                         static_cast<f32>(i / columns));
+        const f32 x = corner.x + CELL_SIZE * (static_cast<f32>(cellBits & 63) / STEPS_PER_CELL +
+                                              static_cast<f32>(i % columns));
+        const f32 y = corner.y - CELL_SIZE * (static_cast<f32>(cellBits >> 6 & 63) / STEPS_PER_CELL +
+                                              static_cast<f32>(i / columns));
         const u32 firstVertex = vertices.Count();
         vertices.Add({{x - FOOTPRINT_RADIUS, -y - FOOTPRINT_RADIUS, 0}, {0, 0}}),
             vertices.Add({{x + FOOTPRINT_RADIUS, -y - FOOTPRINT_RADIUS, 0}, {1, 0}});

@@ -66,9 +66,9 @@ void CVnInventory::OnCreate(FrameParam param) {
     if (!CreateChildren(children, u"VnPlayerInventory")) return;
     FrameSubclass(Child(CHILD_LIST), UiCtlPanelSkinProc);
     CtlTextSetColor(Child(CHILD_GOLD_LABEL), UI_CREAM);
-    constexpr u32 HEADING = CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_CENTRE;
+    constexpr u32 HEADING_STYLES = CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_CENTRE;
     for (const u32 bag : BAG_ORDER) {
-        CtlFrameListAddItem(Child(CHILD_LIST), HEADING, CHILD_HEADINGS + bag, UiCtlLabelProc);
+        CtlFrameListAddItem(Child(CHILD_LIST), HEADING_STYLES, CHILD_HEADINGS + bag, UiCtlLabelProc);
         CtlFrameListAddItem(Child(CHILD_LIST), 0, bag, CtlFrameListProc);
     }
     Listen<ItemRemoved>(&CVnInventory::OnItemRemoved<ItemRemoved>);

@@ -71,7 +71,7 @@ private:
 };
 
 void CVnItem::OnCreate(FrameParam param) {
-    constexpr u32 RIGHT = CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE;
+    constexpr u32 RIGHT_ALIGNED = CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE;
     if (!VERIFY(param.Is<VnItemKind>())) return;
     m_kind = param.As<VnItemKind>();
     const VnItemKind & kind = *m_kind;
@@ -93,12 +93,12 @@ void CVnItem::OnCreate(FrameParam param) {
     addIf(hasPart(VN_ITEM_FORMULA), {CHILD_FORMULA, u"Formula", VnFormulaProc});
     addIf(!IsPane() && hasPart(VN_ITEM_COUNT), {CHILD_COUNT, u"TxtQuantity", CtlTextProc});
     addIf(!IsPane() && hasPart(VN_ITEM_LAST_PRICE),
-          {CHILD_GOLD_LABEL, u"TxtGoldLabel", CtlTextProc, kind.priceLabel, RIGHT});
+          {CHILD_GOLD_LABEL, u"TxtGoldLabel", CtlTextProc, kind.priceLabel, RIGHT_ALIGNED});
     addIf(!IsPane() && hasPart(VN_ITEM_LAST_PRICE),
-          {CHILD_GOLD_UNKNOWN, u"TxtGoldUnknown", CtlTextProc, kind.priceUnknown, RIGHT});
+          {CHILD_GOLD_UNKNOWN, u"TxtGoldUnknown", CtlTextProc, kind.priceUnknown, RIGHT_ALIGNED});
     addIf(!IsPane() && hasPart(VN_ITEM_CUSTOMIZED),
-          {CHILD_CUSTOMIZED, u"TxtCustomized", CtlTextProc, TextId{979}, RIGHT});
-    addIf(hasPart(VN_ITEM_UNLOCKED), {CHILD_UNLOCKED, u"TxtTag", CtlTextProc, TextId{1076}, RIGHT});
+          {CHILD_CUSTOMIZED, u"TxtCustomized", CtlTextProc, TextId{979}, RIGHT_ALIGNED});
+    addIf(hasPart(VN_ITEM_UNLOCKED), {CHILD_UNLOCKED, u"TxtTag", CtlTextProc, TextId{1076}, RIGHT_ALIGNED});
     if (!CreateChildren(children.data(), children.size(), IsPane() ? kind.paneForm : kind.form)) return;
     if (hasPart(VN_ITEM_FORMULA)) ApplyCraftForm();
 
@@ -117,16 +117,17 @@ void CVnItem::OnCreate(FrameParam param) {
 
 // The content has no forms for crafted items.
 void CVnItem::ApplyCraftForm() {
-    constexpr FrameFormBits LEFT = FRAME_FORM_LEFT | FRAME_FORM_TOP, WIDE = LEFT | FRAME_FORM_RIGHT;
-    constexpr FrameFormBits RIGHT = FRAME_FORM_RIGHT | FRAME_FORM_TOP;
-    static constexpr FrameFormControl ROW[] = {{CHILD_IMAGE, 4, 2, 39, 48, LEFT},
-                                               {CHILD_NAME, 50, 6, 220, 20, WIDE},
-                                               {CHILD_GOLD, 270, 4, 98, 24, RIGHT},
-                                               {CHILD_FORMULA, 50, 28, 318, 20, WIDE}};
+    constexpr FrameFormBits TOP_LEFT = FRAME_FORM_LEFT | FRAME_FORM_TOP,
+                            TOP_FULL_WIDTH = TOP_LEFT | FRAME_FORM_RIGHT;
+    constexpr FrameFormBits TOP_RIGHT = FRAME_FORM_RIGHT | FRAME_FORM_TOP;
+    static constexpr FrameFormControl ROW[] = {{CHILD_IMAGE, 4, 2, 39, 48, TOP_LEFT},
+                                               {CHILD_NAME, 50, 6, 220, 20, TOP_FULL_WIDTH},
+                                               {CHILD_GOLD, 270, 4, 98, 24, TOP_RIGHT},
+                                               {CHILD_FORMULA, 50, 28, 318, 20, TOP_FULL_WIDTH}};
     static constexpr FrameFormControl PANE[] = {
-        {CHILD_IMAGE, 4, 4, 52, 64, LEFT},       {CHILD_NAME, 64, 4, 304, 22, WIDE},
-        {CHILD_TEXT, 64, 28, 304, 70, WIDE},     {CHILD_FORMULA, 64, 98, 304, 20, WIDE},
-        {CHILD_QUANTITY, 4, 124, 220, 26, LEFT}, {CHILD_GOLD, 230, 125, 138, 24, RIGHT}};
+        {CHILD_IMAGE, 4, 4, 52, 64, TOP_LEFT},         {CHILD_NAME, 64, 4, 304, 22, TOP_FULL_WIDTH},
+        {CHILD_TEXT, 64, 28, 304, 70, TOP_FULL_WIDTH}, {CHILD_FORMULA, 64, 98, 304, 20, TOP_FULL_WIDTH},
+        {CHILD_QUANTITY, 4, 124, 220, 26, TOP_LEFT},   {CHILD_GOLD, 230, 125, 138, 24, TOP_RIGHT}};
     if (IsPane())
         FrameSetFormFromTable(Id(), u"VnCraft-Item-Detail", {372, 155}, static_cast<u32>(std::size(PANE)),
                               PANE);

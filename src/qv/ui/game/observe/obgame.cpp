@@ -114,16 +114,16 @@ private:
     enum Timer : u32 {
         TIMER_REFRESH
     };
-    static constexpr u32 HIDDEN = FRAME_STYLE_HIDDEN;
+    static constexpr u32 HIDDEN_STYLE = FRAME_STYLE_HIDDEN;
     static constexpr UiChild CHILDREN[] = {
-        {CHILD_TEAM, u"TxtTeam1", CtlTextMlProc, TEXT_EMPTY, HIDDEN},
-        {CHILD_TEAM + 1, u"TxtTeam2", CtlTextMlProc, TEXT_EMPTY, HIDDEN},
-        {CHILD_VERSUS, u"TxtVersus", CtlTextMlProc, TextId{833}, HIDDEN},
-        {CHILD_TABARD, u"TabardTeam1", UiCtlTabardProc, TEXT_EMPTY, HIDDEN},
-        {CHILD_TABARD + 1, u"TabardTeam2", UiCtlTabardProc, TEXT_EMPTY, HIDDEN},
-        {CHILD_MAP, u"TxtMission", CtlTextMlProc, TEXT_EMPTY, HIDDEN},
-        {CHILD_TIME, u"TxtTime", CtlTextMlProc, TEXT_EMPTY, HIDDEN},
-        {CHILD_IMAGE, u"ImgMission", UiCtlMapThumbProc, TEXT_EMPTY, HIDDEN},
+        {CHILD_TEAM, u"TxtTeam1", CtlTextMlProc, TEXT_EMPTY, HIDDEN_STYLE},
+        {CHILD_TEAM + 1, u"TxtTeam2", CtlTextMlProc, TEXT_EMPTY, HIDDEN_STYLE},
+        {CHILD_VERSUS, u"TxtVersus", CtlTextMlProc, TextId{833}, HIDDEN_STYLE},
+        {CHILD_TABARD, u"TabardTeam1", UiCtlTabardProc, TEXT_EMPTY, HIDDEN_STYLE},
+        {CHILD_TABARD + 1, u"TabardTeam2", UiCtlTabardProc, TEXT_EMPTY, HIDDEN_STYLE},
+        {CHILD_MAP, u"TxtMission", CtlTextMlProc, TEXT_EMPTY, HIDDEN_STYLE},
+        {CHILD_TIME, u"TxtTime", CtlTextMlProc, TEXT_EMPTY, HIDDEN_STYLE},
+        {CHILD_IMAGE, u"ImgMission", UiCtlMapThumbProc, TEXT_EMPTY, HIDDEN_STYLE},
     };
 
     void OnCreate(FrameParam) override {

@@ -72,7 +72,7 @@ struct Spring3 {
 // Two layers of clouds that move in opposite directions, on a cylinder far behind the model.
 class Background {
 public:
-    void Create();
+    void CreateModel();
     bool IsCreated() const { return m_model; }
     void SetColor(u32 color, bool isImmediate);
     void SetAlpha(f32 alpha) { m_alpha = alpha; }
@@ -85,8 +85,8 @@ private:
     f32 m_scroll = 0;
 };
 
-void Background::Create() {
-    constexpr u32 FILES[] = {122669, 122670};
+void Background::CreateModel() {
+    constexpr u32 TEXTURE_FILES[] = {122669, 122670};
     constexpr GrTexOp OPS[] = {GR_TEXOP_LOAD, GR_TEXOP_MODULATE_2X};
     constexpr u32 FLAGS[] = {GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR,
                              GR_TEXFLAG_TRANSFORM};
@@ -94,7 +94,7 @@ void Background::Create() {
     constexpr f32 RADIUS = 184.36874f, HALF_HEIGHT = 131.26253f;
     constexpr u32 SEGMENTS = 32;
     HandleOwner<HGrTexture> textures[2];
-    for (u32 i = 0; i < 2; ++i) textures[i] = GrTextureCreateFromFile(FilePath(FILES[i]), 0);
+    for (u32 i = 0; i < 2; ++i) textures[i] = GrTextureCreateFromFile(FilePath(TEXTURE_FILES[i]), 0);
     const HGrTexture textureHandles[] = {textures[0], textures[1]};
     const HandleOwner<HGrMaterial> material = GrMaterialCreate(
         2, textureHandles, OPS, FLAGS, nullptr, TRANSFORMS,
@@ -245,7 +245,7 @@ void CDoll::OnCreate(FrameParam) {
     m_lightZone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     for (auto & light : m_lights) light = GrLightCreateInZone(m_lightZone, GR_LIGHT_DIRECTIONAL, 0, 0);
     SetCamera(true, false, DOLL_VIEW_BODY);
-    if (HasStyle(DOLL_STYLE_BACKGROUND)) m_background.Create();
+    if (HasStyle(DOLL_STYLE_BACKGROUND)) m_background.CreateModel();
     m_cameraTarget.value = m_cameraTarget.target = GetBodyCenter();
     Handle<FrameMsgMouseDrag>(&CDoll::OnDrag);
     Handle<FrameMsgMouseWheel>(&CDoll::OnWheel);

@@ -38,15 +38,18 @@ constexpr u32 GOAL_PRIMARY = 1, GOAL_BONUS = 2;
 Trophy GetMissionTrophy(const MissionDone & done) {
     constexpr u32 HARD_MODE_FILE = 293044, NORMAL_FILE = 9179;
     // Sequences, which differ if the player had already reached the other goal.
-    constexpr u32 PRIMARY = 0xEED59343, BONUS = 0xEFFC3528, BOTH = 0x36375250;
-    constexpr u32 PRIMARY_AFTER_BONUS = 0xCB8A2E7F, BONUS_AFTER_PRIMARY = 0xB23844D1;
+    constexpr u32 PRIMARY_SEQUENCE = 0xEED59343, BONUS_SEQUENCE = 0xEFFC3528, BOTH_SEQUENCE = 0x36375250;
+    constexpr u32 PRIMARY_AFTER_BONUS_SEQUENCE = 0xCB8A2E7F, BONUS_AFTER_PRIMARY_SEQUENCE = 0xB23844D1;
     if (PartyCliGetModeFlag()) {
         const u32 goals = done.previousGoals | done.newGoals;
-        return {HARD_MODE_FILE, !(goals & GOAL_PRIMARY) ? BONUS : goals & GOAL_BONUS ? BOTH : PRIMARY};
+        return {HARD_MODE_FILE, !(goals & GOAL_PRIMARY) ? BONUS_SEQUENCE
+                                : goals & GOAL_BONUS    ? BOTH_SEQUENCE
+                                                        : PRIMARY_SEQUENCE};
     }
     if (done.newGoals & GOAL_PRIMARY)
-        return {NORMAL_FILE, done.previousGoals & GOAL_BONUS ? PRIMARY_AFTER_BONUS : PRIMARY};
-    return {NORMAL_FILE, done.previousGoals & GOAL_PRIMARY ? BONUS_AFTER_PRIMARY : BONUS};
+        return {NORMAL_FILE,
+                done.previousGoals & GOAL_BONUS ? PRIMARY_AFTER_BONUS_SEQUENCE : PRIMARY_SEQUENCE};
+    return {NORMAL_FILE, done.previousGoals & GOAL_PRIMARY ? BONUS_AFTER_PRIMARY_SEQUENCE : BONUS_SEQUENCE};
 }
 
 // Describes a reward without a medal. Every amount but the experience may be 0.
@@ -195,7 +198,7 @@ void CQuestDone::OnTimer(const FrameMsgTimer & timer) {
 void CQuestDone::OnSize(const FrameMsgSize & msg) {
     constexpr f32 UPPER_BAR_SPACING = 70, LOWER_BAR_SPACING = 60, WIDTH_FRACTION = 0.6f;
     const Rect2f bars = CinematicGetBarMargins();
-    constexpr bool UPPER = true, LOWER = false;
+    constexpr bool UPPER_HALF = true, LOWER_HALF = false;
     const auto placePanel = [&](u32 childCode, bool isUpper) {
         if (!Child(childCode)) return;
         const Coord2f size = FrameCalcSize(Child(childCode), {msg.size.x * WIDTH_FRACTION, 0});
@@ -204,6 +207,6 @@ void CQuestDone::OnSize(const FrameMsgSize & msg) {
                                                          : bars.y0 + LOWER_BAR_SPACING},
                      size);
     };
-    placePanel(CHILD_NOTES, UPPER);
-    placePanel(CHILD_REWARDS, LOWER);
+    placePanel(CHILD_NOTES, UPPER_HALF);
+    placePanel(CHILD_REWARDS, LOWER_HALF);
 }

@@ -217,11 +217,12 @@ private:
         for (u32 column = 0; column < COLUMNS; ++column) CtlTextMlSetColor(Child(column), color);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr f32 WIDTH = 32, HEIGHT = 16, LEFT = 4;
+        constexpr f32 WIDTH = 32, HEIGHT = 16, ICON_X = 4;
         const u32 requests = GetRequests(m_listing);
         const f32 y = (draw.size.y - HEIGHT) / 2;
         if (requests && draw.Has(FRAME_LAYER_IMAGE))
-            s_requestIcons.Draw(Id(), {LEFT, y, LEFT + WIDTH, y + HEIGHT}, requests - 1, FRAME_LAYER_IMAGE);
+            s_requestIcons.Draw(Id(), {ICON_X, y, ICON_X + WIDTH, y + HEIGHT}, requests - 1,
+                                FRAME_LAYER_IMAGE);
     }
 
     static inline UiArtList s_requestIcons{PS_ART_REQUESTS};

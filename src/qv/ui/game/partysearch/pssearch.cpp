@@ -144,23 +144,23 @@ void EmptyPageProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
 }  // namespace
 
 void CSearch::OnCreate(FrameParam) {
-    constexpr u32 PLAIN = CTLBTN_STYLE_PLAIN;
+    constexpr u32 BTN_STYLES = CTLBTN_STYLE_PLAIN;
     constexpr UiChild CHILDREN[] = {
         {CHILD_HEADING, u"TxtHead", CtlTextMlProc},
         {CHILD_ALL_LANGUAGES, u"ChkLanguages", UiCtlBtnProc, TextId{57829}, CTLBTN_STYLE_TOGGLE},
         {CHILD_LIST_US, u"ChkList", UiCtlBtnProc, TextId{53637}, CTLBTN_STYLE_TOGGLE},
         {CHILD_CATEGORY, u"LstCategory", UiCtlDropListProc, TEXT_EMPTY, CTLDROPLIST_STYLE_SINGLE_LINE},
         {CHILD_DESCRIPTION, u"EdtWhat", GmEditProc, TEXT_EMPTY, CTL_EDIT_STYLE_ENABLE_IME},
-        {CHILD_ACCEPT, u"BtnAccept", UiCtlBtnProc, TextId{1219}, PLAIN},
-        {CHILD_ADD_HERO, u"BtnAddHero", UiCtlBtnProc, TextId{57768}, PLAIN},
-        {CHILD_ADD_HENCHMAN, u"BtnAddHenchman", UiCtlBtnProc, TextId{57765}, PLAIN},
-        {CHILD_DECLINE, u"BtnDecline", UiCtlBtnProc, TextId{1220}, PLAIN},
-        {CHILD_CLOSE, u"BtnClose", UiCtlBtnProc, TextId{40}, PLAIN},
-        {CHILD_REQUEST, u"BtnAsk", UiCtlBtnProc, TextId{1210}, PLAIN},
-        {CHILD_KICK, u"BtnKick", UiCtlBtnProc, TextId{1209}, PLAIN},
-        {CHILD_WITHDRAW, u"BtnWithdraw", UiCtlBtnProc, TextId{1211}, PLAIN},
-        {CHILD_WHISPER, u"BtnWhisper", UiCtlBtnProc, TextId{39926}, PLAIN},
-        {CHILD_VOTE, u"BtnVote", UiCtlBtnProc, TextId{77606}, PLAIN},
+        {CHILD_ACCEPT, u"BtnAccept", UiCtlBtnProc, TextId{1219}, BTN_STYLES},
+        {CHILD_ADD_HERO, u"BtnAddHero", UiCtlBtnProc, TextId{57768}, BTN_STYLES},
+        {CHILD_ADD_HENCHMAN, u"BtnAddHenchman", UiCtlBtnProc, TextId{57765}, BTN_STYLES},
+        {CHILD_DECLINE, u"BtnDecline", UiCtlBtnProc, TextId{1220}, BTN_STYLES},
+        {CHILD_CLOSE, u"BtnClose", UiCtlBtnProc, TextId{40}, BTN_STYLES},
+        {CHILD_REQUEST, u"BtnAsk", UiCtlBtnProc, TextId{1210}, BTN_STYLES},
+        {CHILD_KICK, u"BtnKick", UiCtlBtnProc, TextId{1209}, BTN_STYLES},
+        {CHILD_WITHDRAW, u"BtnWithdraw", UiCtlBtnProc, TextId{1211}, BTN_STYLES},
+        {CHILD_WHISPER, u"BtnWhisper", UiCtlBtnProc, TextId{39926}, BTN_STYLES},
+        {CHILD_VOTE, u"BtnVote", UiCtlBtnProc, TextId{77606}, BTN_STYLES},
         {CHILD_PAGES, u"Pages", UiCtlPageProc},
     };
     constexpr struct {

@@ -177,12 +177,12 @@ class CQuestLog final : public UiCtlInstance {
 
 void CQuestLog::OnCreate(FrameParam) {
     constexpr TextId TEXT_ABANDON{1117}, TEXT_QUESTS{1120}, TEXT_DETAILS{1128};
-    constexpr u32 RELAYOUT = FRAME_STYLE_RELAYOUT_PARENT;
+    constexpr u32 RELAYOUT_STYLE = FRAME_STYLE_RELAYOUT_PARENT;
     static constexpr CtlViewPage LIST = {0, CtlFrameListProc};
-    FrameCreate(Id(), RELAYOUT | CTLBTN_STYLE_PLAIN | FRAME_STYLE_HIDDEN, CHILD_ABANDON, UiCtlBtnProc,
+    FrameCreate(Id(), RELAYOUT_STYLE | CTLBTN_STYLE_PLAIN | FRAME_STYLE_HIDDEN, CHILD_ABANDON, UiCtlBtnProc,
                 TextEncode(TEXT_ABANDON));
-    FrameCreate(Id(), RELAYOUT, CHILD_LIST_LABEL, UiCtlLabelProc, TextEncode(TEXT_QUESTS));
-    FrameCreate(Id(), RELAYOUT, CHILD_PAGE_LABEL, UiCtlLabelProc, TextEncode(TEXT_DETAILS));
+    FrameCreate(Id(), RELAYOUT_STYLE, CHILD_LIST_LABEL, UiCtlLabelProc, TextEncode(TEXT_QUESTS));
+    FrameCreate(Id(), RELAYOUT_STYLE, CHILD_PAGE_LABEL, UiCtlLabelProc, TextEncode(TEXT_DETAILS));
     const FrameId list = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &LIST);
     FrameSubclass(list, UiCtlPanelSkinProc);
     CtlFrameListSetSortHandler(list, IsGroupAfter);

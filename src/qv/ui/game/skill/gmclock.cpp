@@ -13,8 +13,8 @@ constexpr f32 PI = 3.14159265f;
 GmClock::GmClock() : m_fan(GrDynasetCreate(GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), 0)) {}
 
 HGrModel GmClock::CreateModel(const Rect2f & rect) {
-    constexpr u32 DARK = 0xA0000000;
-    const HandleOwner<HGrTexture> texture = GrTextureCreateSolid(DARK);
+    constexpr u32 SHADE_COLOR = 0xA0000000;
+    const HandleOwner<HGrTexture> texture = GrTextureCreateSolid(SHADE_COLOR);
     const HandleOwner<HGrMaterial> material =
         FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
     m_rect = rect;

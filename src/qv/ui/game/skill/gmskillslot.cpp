@@ -166,10 +166,10 @@ void CSkillSlot::OnBarChanged(const SkillBarChanged & event) {
 }
 
 static GmSkillImageTimes GetRechargeTimes(u32 agent, u32 slot, u32 skill) {
-    constexpr f32 ENDLESS = std::numeric_limits<f32>::infinity();
+    constexpr f32 ENDLESS_SECONDS = std::numeric_limits<f32>::infinity();
     const u32 remainingMs = CharCliSkillGetRechargeMs(agent, slot),
               defaultSeconds = ConstSkillGet(skill).recharge;
-    if (remainingMs == SKILL_RECHARGE_ENDLESS) return {ENDLESS, ENDLESS};
+    if (remainingMs == SKILL_RECHARGE_ENDLESS) return {ENDLESS_SECONDS, ENDLESS_SECONDS};
     const f32 secondsLeft = static_cast<f32>(remainingMs) / 1000;
     return {secondsLeft, defaultSeconds == SKILL_RECHARGE_NEVER
                              ? secondsLeft

@@ -134,21 +134,23 @@ void DeckBuilderProc(const FrameMsg & msg) { UiCtlInstanceProc<CDeckBuilder>(msg
 
 void CDeckBuilder::OnCreate(FrameParam param) {
     constexpr TextId TEXT_PROFESSION{44161};
-    constexpr u32 RELAYOUT = FRAME_STYLE_RELAYOUT_PARENT;
+    constexpr u32 RELAYOUT_STYLE = FRAME_STYLE_RELAYOUT_PARENT;
     const u32 editStyles = MissionCliIsChapter5Map() ? FRAME_STYLE_HIDDEN : 0;  // Chapter 5 has fixed bars.
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
-    FrameSubclass(FrameCreate(Id(), RELAYOUT | editStyles, CHILD_ATTRIBUTES, UiCtlInstanceProc<CAttributes>),
-                  UiCtlPanelSkinProc);
-    FrameCreate(Id(), RELAYOUT | editStyles, CHILD_PROFESSION, UiCtlDropListProc);
-    TmplMenuSetType(FrameCreate(Id(), RELAYOUT | editStyles, CHILD_TEMPLATES, TmplMenuProc), TEMPLATE_SKILLS);
-    FrameCreate(Id(), RELAYOUT | editStyles, CHILD_LINE, UiCtlSeparatorProc);
+    FrameSubclass(
+        FrameCreate(Id(), RELAYOUT_STYLE | editStyles, CHILD_ATTRIBUTES, UiCtlInstanceProc<CAttributes>),
+        UiCtlPanelSkinProc);
+    FrameCreate(Id(), RELAYOUT_STYLE | editStyles, CHILD_PROFESSION, UiCtlDropListProc);
+    TmplMenuSetType(FrameCreate(Id(), RELAYOUT_STYLE | editStyles, CHILD_TEMPLATES, TmplMenuProc),
+                    TEMPLATE_SKILLS);
+    FrameCreate(Id(), RELAYOUT_STYLE | editStyles, CHILD_LINE, UiCtlSeparatorProc);
     const FrameId label =
-        FrameCreate(Id(), RELAYOUT | editStyles, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_PROFESSION));
+        FrameCreate(Id(), RELAYOUT_STYLE | editStyles, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_PROFESSION));
     CtlTextSetColor(label, UI_CREAM);
     CtlTextSetTextFlags(label, GR_FONT_SHADOW);
     FrameSetTextStyle(label, CONST_STYLE_HEADER_2);
-    FrameCreate(Id(), RELAYOUT | editStyles, CHILD_POSSE, GmPosseProc);
-    FrameCreate(Id(), RELAYOUT, CHILD_AREA, GmDeckAreaProc);
+    FrameCreate(Id(), RELAYOUT_STYLE | editStyles, CHILD_POSSE, GmPosseProc);
+    FrameCreate(Id(), RELAYOUT_STYLE, CHILD_AREA, GmDeckAreaProc);
     HandleChild(CHILD_POSSE, &CDeckBuilder::OnAgentChosen);
     HandleChild(CHILD_PROFESSION, &CDeckBuilder::OnProfessionSelected);
     Handle<FrameMsgDragOver>(&CDeckBuilder::OnDragOver);

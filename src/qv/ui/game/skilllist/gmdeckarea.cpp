@@ -261,13 +261,14 @@ void GmDeckAreaSetAgent(FrameId area, u32 agent) { CtlCall(area, &CDeckArea::Set
 
 void CDeckArea::OnCreate(FrameParam) {
     constexpr TextId TEXT_SEALED_DECK{82871}, TEXT_ONLY_IN_OUTPOSTS{43669}, TEXT_FIXED_BAR{78941};
-    constexpr u32 RELAYOUT = FRAME_STYLE_RELAYOUT_PARENT;
+    constexpr u32 RELAYOUT_STYLE = FRAME_STYLE_RELAYOUT_PARENT;
     static const CtlViewPage VIEW = {0, UiCtlInstanceProc<CDeckView>};
-    FrameSetDepth(FrameCreate(Id(), RELAYOUT, CHILD_TOGGLE, UiCtlInstanceProc<CViewToggle>), 1);
+    FrameSetDepth(FrameCreate(Id(), RELAYOUT_STYLE, CHILD_TOGGLE, UiCtlInstanceProc<CViewToggle>), 1);
     CtlBtnSetChecked(Child(CHILD_TOGGLE), !PrefGetFlag(PREF_FLAG_DECK_SHOWS_LIST));
     FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_VIEW, UiCtlViewProc, &VIEW);
-    FrameCreate(Id(), RELAYOUT | GM_SKILL_BAR_ALWAYS_TIPS | GM_SKILL_BAR_ONE_ROW, CHILD_BAR, GmSkillBarProc);
-    FrameCreate(Id(), RELAYOUT | GM_SKILL_LIST_PLAIN, CHILD_LIST, GmSkillListProc);
+    FrameCreate(Id(), RELAYOUT_STYLE | GM_SKILL_BAR_ALWAYS_TIPS | GM_SKILL_BAR_ONE_ROW, CHILD_BAR,
+                GmSkillBarProc);
+    FrameCreate(Id(), RELAYOUT_STYLE | GM_SKILL_LIST_PLAIN, CHILD_LIST, GmSkillListProc);
     GmSkillListSetKind(Child(CHILD_LIST), GM_SKILL_LIST_DECK);
     if (ConstSealedDeckIsMap(MissionCliGetMapId())) {
         m_deck.seed = PrefGetValue(PREF_VALUE_SEALED_SEED);

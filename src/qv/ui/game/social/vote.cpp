@@ -99,13 +99,13 @@ void CVote::OnCreate(FrameParam param) {
     };
     u32 selectedReason = static_cast<u32>(std::ranges::find_if(REASONS, isSavedReason) - REASONS);
     if (!opened.canReport) {
-        constexpr u32 LEECH = CHAR_VOTES - 1;
+        constexpr u32 LEECH_REASON = CHAR_VOTES - 1;
         const CodedChar * tip = TextEncode(TEXT_CANNOT_REPORT);
-        FrameEnable(Child(LEECH), false);
-        UiTipSet(Child(LEECH), tip);
-        FrameSetTipPlacement(Child(LEECH), FRAME_TIP_TOP | FRAME_TIP_LEFT,
+        FrameEnable(Child(LEECH_REASON), false);
+        UiTipSet(Child(LEECH_REASON), tip);
+        FrameSetTipPlacement(Child(LEECH_REASON), FRAME_TIP_TOP | FRAME_TIP_LEFT,
                              FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT);
-        if (selectedReason == LEECH) selectedReason = 0;
+        if (selectedReason == LEECH_REASON) selectedReason = 0;
     }
     if (selectedReason == CHAR_VOTES) selectedReason = 0;
     CtlBtnSetChecked(Child(selectedReason), true);

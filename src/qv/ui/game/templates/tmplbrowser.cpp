@@ -21,7 +21,7 @@ void CTmplBrowser::CreateBrowser(TemplateType type, TextId actionText) {
     HandleChild(CHILD_CLOSE, &CTmplBrowser::DestroyWindow);
     HandleChild(CHILD_ACTION, &CTmplBrowser::RunAction);
     HandleChild(CHILD_ENTER, &CTmplBrowser::OpenFolder);
-    HandleChild(CHILD_REFRESH, &CTmplBrowser::Refresh);
+    HandleChild(CHILD_REFRESH, &CTmplBrowser::ReloadTemplates);
     HandleChild<TmplListChanged>(CHILD_LIST, &CTmplBrowser::OnListChanged);
 }
 

@@ -43,5 +43,5 @@ protected:
 private:
     void OnListChanged();
     void OpenFolder() { TmplListOpenFolder(GetList()); }
-    void Refresh() { TmplListRefresh(GetList()); }
+    void ReloadTemplates() { TmplListRefresh(GetList()); }
 };

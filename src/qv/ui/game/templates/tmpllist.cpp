@@ -160,7 +160,7 @@ public:
         CtlFrameListSetSelection(GetEntryList(), itemCode);
     }
     void OpenFolder();
-    void Refresh() {
+    void ReloadTemplates() {
         AcctCliTemplateClear(m_type);
         AcctCliTemplateLoad(m_type);
     }
@@ -189,7 +189,7 @@ private:
         Listen<TemplateAdded>(&CList::RefillList);  // its folder may be new, too
         Listen<TemplateRemoved>(&CList::OnTemplateRemoved);
         Listen<TemplatesReady>(&CList::OnTemplatesReady);
-        Refresh();
+        ReloadTemplates();
     }
     void OnSize(const FrameMsgSize & msg) override {
         GmDockLayout layout(msg);
@@ -288,5 +288,5 @@ void TmplListSelect(FrameId list, const TmplSelection & selection) {
     CtlCall(list, &CList::SelectEntry, selection);
 }
 void TmplListOpenFolder(FrameId list) { CtlCall(list, &CList::OpenFolder); }
-void TmplListRefresh(FrameId list) { CtlCall(list, &CList::Refresh); }
+void TmplListRefresh(FrameId list) { CtlCall(list, &CList::ReloadTemplates); }
 void TmplListSetAgent(FrameId list, u32 agent) { CtlCall(list, &CList::SetAgent, agent); }

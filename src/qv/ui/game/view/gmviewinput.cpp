@@ -165,7 +165,8 @@ bool CGmView::HandleWindowKey(u32 action) {
 }
 
 void CGmView::ToggleTemplateWindow(u32 action) {
-    constexpr u32 LOAD_EQUIPMENT = 2, LOAD_SKILLS = 3, MANAGE = 4, SAVE_EQUIPMENT = 5, ANY_TEMPLATE_TYPE = 2;
+    constexpr u32 LOAD_EQUIPMENT = 2, LOAD_SKILLS = 3, MANAGE_TEMPLATES = 4, SAVE_EQUIPMENT = 5,
+                  ANY_TEMPLATE_TYPE = 2;
     const u32 templateDialog = action - CONST_KEY_TEMPLATES1 + LOAD_EQUIPMENT;
     const bool isEquipment = templateDialog == LOAD_EQUIPMENT || templateDialog == SAVE_EQUIPMENT;
     IsTemplateOpen query = {templateDialog};
@@ -173,7 +174,7 @@ void CGmView::ToggleTemplateWindow(u32 action) {
     FrameBroadcast(query);
     const u32 ownAgent = CharCliAgentGetControlled();
     if (query.answer) return FrameBroadcast(TemplateClose{templateDialog});
-    if (templateDialog == MANAGE) return FrameBroadcast(TemplateManage{ANY_TEMPLATE_TYPE});
+    if (templateDialog == MANAGE_TEMPLATES) return FrameBroadcast(TemplateManage{ANY_TEMPLATE_TYPE});
     if (templateDialog <= LOAD_SKILLS) return FrameBroadcast(TemplateLoad{isEquipment, ownAgent});
     FrameBroadcast(TemplateSave{isEquipment, ownAgent, nullptr});
 }

@@ -176,12 +176,13 @@ private:
 };
 
 void CAccountName::OnCreate(FrameParam param) {
-    constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
-    constexpr FrameFormBits BOTTOM = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM;
-    static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 50, TOP},
-                                                {CHILD_NAMES, 0, 56, 376, 364, TOP | FRAME_FORM_BOTTOM},
-                                                {CHILD_SET, 150, 426, 124, 28, BOTTOM},
-                                                {CHILD_EXIT, 280, 426, 94, 28, BOTTOM}};
+    constexpr FrameFormBits TOP_FULL_WIDTH = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
+    constexpr FrameFormBits BOTTOM_RIGHT = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM;
+    static constexpr FrameFormControl FORM[] = {
+        {CHILD_HELP, 4, 2, 368, 50, TOP_FULL_WIDTH},
+        {CHILD_NAMES, 0, 56, 376, 364, TOP_FULL_WIDTH | FRAME_FORM_BOTTOM},
+        {CHILD_SET, 150, 426, 124, 28, BOTTOM_RIGHT},
+        {CHILD_EXIT, 280, 426, 94, 28, BOTTOM_RIGHT}};
     static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION, CtlFrameListSelProc};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_HELP, nullptr, CtlTextMlProc, TextId{58767}},

@@ -15,8 +15,8 @@
 
 namespace {
 
-constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT,
-                        BOTTOM = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM;
+constexpr FrameFormBits TOP_FULL_WIDTH = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT,
+                        BOTTOM_RIGHT = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM;
 
 // Fields for name and tag, with their rules. In a scrolling view, because they can be higher than the window.
 class CNameFields final : public GmDockPanel {
@@ -129,11 +129,12 @@ private:
 void CGuildRegister::CreatePage() {
     constexpr TextId TEXT_IN_GUILD{1032}, TEXT_EXIT{967}, TEXT_REGISTER{35};
     static constexpr CtlViewPage NAMES = {0, UiCtlInstanceProc<CNameFields>};
-    static constexpr FrameFormControl FORM[] = {{CHILD_NOTICE, 8, 8, 560, 60, TOP},
-                                                {CHILD_NAMES, 8, 8, 560, 452, TOP | FRAME_FORM_BOTTOM},
-                                                {CHILD_PRICE, 440, 466, 130, 24, BOTTOM},
-                                                {CHILD_REGISTER, 340, 496, 110, 28, BOTTOM},
-                                                {CHILD_EXIT, 460, 496, 110, 28, BOTTOM}};
+    static constexpr FrameFormControl FORM[] = {
+        {CHILD_NOTICE, 8, 8, 560, 60, TOP_FULL_WIDTH},
+        {CHILD_NAMES, 8, 8, 560, 452, TOP_FULL_WIDTH | FRAME_FORM_BOTTOM},
+        {CHILD_PRICE, 440, 466, 130, 24, BOTTOM_RIGHT},
+        {CHILD_REGISTER, 340, 496, 110, 28, BOTTOM_RIGHT},
+        {CHILD_EXIT, 460, 496, 110, 28, BOTTOM_RIGHT}};
     const char16_t * guild =
         GuildCliGetPlayerGuildId() ? GuildCliGetName(GuildCliGetPlayerGuildId()) : nullptr;
     FrameDestroyChildren(Id());

@@ -153,19 +153,20 @@ private:
 };
 
 void CGuildServices::OnCreate(FrameParam param) {
-    constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
-    constexpr FrameFormBits BOTTOM = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM,
-                            BOTTOM_WIDE = BOTTOM | FRAME_FORM_LEFT;
-    constexpr FrameFormBits LEFT = FRAME_FORM_LEFT | FRAME_FORM_BOTTOM;
-    static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 34, TOP},
-                                                {CHILD_SERVICES, 0, 40, 376, 236, TOP | FRAME_FORM_BOTTOM},
-                                                {CHILD_ICON, 4, 284, 64, 64, LEFT},
-                                                {CHILD_NAME, 76, 284, 184, 22, BOTTOM_WIDE},
-                                                {CHILD_DESCRIPTION, 76, 310, 298, 110, BOTTOM_WIDE},
-                                                {CHILD_BUY, 170, 426, 104, 28, BOTTOM},
-                                                {CHILD_EXIT, 280, 426, 94, 28, BOTTOM},
-                                                {CHILD_PRICE, 262, 283, 110, 24, BOTTOM},
-                                                {CHILD_OWNED, 262, 284, 110, 22, BOTTOM}};
+    constexpr FrameFormBits TOP_FULL_WIDTH = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
+    constexpr FrameFormBits BOTTOM_RIGHT = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM,
+                            BOTTOM_FULL_WIDTH = BOTTOM_RIGHT | FRAME_FORM_LEFT;
+    constexpr FrameFormBits BOTTOM_LEFT = FRAME_FORM_LEFT | FRAME_FORM_BOTTOM;
+    static constexpr FrameFormControl FORM[] = {
+        {CHILD_HELP, 4, 2, 368, 34, TOP_FULL_WIDTH},
+        {CHILD_SERVICES, 0, 40, 376, 236, TOP_FULL_WIDTH | FRAME_FORM_BOTTOM},
+        {CHILD_ICON, 4, 284, 64, 64, BOTTOM_LEFT},
+        {CHILD_NAME, 76, 284, 184, 22, BOTTOM_FULL_WIDTH},
+        {CHILD_DESCRIPTION, 76, 310, 298, 110, BOTTOM_FULL_WIDTH},
+        {CHILD_BUY, 170, 426, 104, 28, BOTTOM_RIGHT},
+        {CHILD_EXIT, 280, 426, 94, 28, BOTTOM_RIGHT},
+        {CHILD_PRICE, 262, 283, 110, 24, BOTTOM_RIGHT},
+        {CHILD_OWNED, 262, 284, 110, 22, BOTTOM_RIGHT}};
     static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
                                          CtlFrameListSelProc};
     static constexpr CtlViewPage DESCRIPTION = {0, CtlTextMlProc};

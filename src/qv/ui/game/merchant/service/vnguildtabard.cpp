@@ -91,8 +91,8 @@ private:
 };
 
 void CGuildTabard::CreateChildrenForGuild() {
-    constexpr u32 BTN = CTLBTN_STYLE_PLAIN, CAMERA_BODY = 1;
-    constexpr UiChild EXIT = {CHILD_EXIT, u"BtnCancel", UiCtlBtnProc, TextId{967}, BTN};
+    constexpr u32 BTN_STYLES = CTLBTN_STYLE_PLAIN, CAMERA_BODY = 1;
+    constexpr UiChild EXIT = {CHILD_EXIT, u"BtnCancel", UiCtlBtnProc, TextId{967}, BTN_STYLES};
     static constexpr UiChild CHILDREN_WITHOUT_GUILD[] = {{CHILD_HELP, u"TxtHelp", CtlTextProc, TextId{1037}},
                                                          EXIT};
     FrameDestroyChildren(Id());
@@ -104,13 +104,13 @@ void CGuildTabard::CreateChildrenForGuild() {
     const UiChild children[] = {
         {CHILD_HELP, u"TxtHelp", CtlTextProc, TextId{1027}},
         {CHILD_DOLL, u"Doll", GmAgentDollProc},
-        {CHILD_ZOOM, u"BtnZoom", VnArrowBtnProc, TEXT_EMPTY, BTN, VN_ARROW_ZOOM},
+        {CHILD_ZOOM, u"BtnZoom", VnArrowBtnProc, TEXT_EMPTY, BTN_STYLES, VN_ARROW_ZOOM},
         {CHILD_COLORS, u"ColorPicker", VnTabardColorProc, TEXT_EMPTY, 0, 0, currentTabard},
         {CHILD_PATTERN, u"PatternPicker", VnTabardPatternProc, TEXT_EMPTY, 0, 0, currentTabard},
         {CHILD_EMBLEM, u"EmblemPicker", VnTabardEmblemProc, TEXT_EMPTY, 0, 0, currentTabard},
         {CHILD_PRICE, u"Gold", GmGoldProc, TEXT_EMPTY, GM_GOLD_AFFORDABLE | GM_GOLD_NO_DRAG},
-        {CHILD_BUY, u"BtnAccept", UiCtlBtnProc, TextId{35}, BTN},
-        {CHILD_SHUFFLE, u"BtnRandom", UiCtlBtnProc, TextId{34}, BTN},
+        {CHILD_BUY, u"BtnAccept", UiCtlBtnProc, TextId{35}, BTN_STYLES},
+        {CHILD_SHUFFLE, u"BtnRandom", UiCtlBtnProc, TextId{34}, BTN_STYLES},
         EXIT};
     if (!CreateChildren(children, u"VnGuildTabard-Full")) return;
     FrameSetTextStyle(Child(CHILD_HELP), CONST_STYLE_HEADER_2);

@@ -80,15 +80,15 @@ class CColors final : public CPicker {
     };
 
     void CreateControls() override {
-        constexpr u32 BTN = CTLBTN_STYLE_RADIO;
+        constexpr u32 BTN_STYLES = CTLBTN_STYLE_RADIO;
         u32 palette[COLOR_COUNT_GUILD];
         FillPalette(palette);
         const GmColorPick pick = {
             .colors = palette, .count = COLOR_COUNT_GUILD, .rows = 4, .areGuildColors = true};
         const UiChild children[] = {
-            {EMBLEM, u"BtnEmblem", UiCtlBtnProc, TextId{1029}, BTN | CTLBTN_STYLE_GROUP},
-            {BACKGROUND, u"BtnBackground", UiCtlBtnProc, TextId{1030}, BTN},
-            {PATTERN, u"BtnPattern", UiCtlBtnProc, TextId{1031}, BTN},
+            {EMBLEM, u"BtnEmblem", UiCtlBtnProc, TextId{1029}, BTN_STYLES | CTLBTN_STYLE_GROUP},
+            {BACKGROUND, u"BtnBackground", UiCtlBtnProc, TextId{1030}, BTN_STYLES},
+            {PATTERN, u"BtnPattern", UiCtlBtnProc, TextId{1031}, BTN_STYLES},
             {CHILD_PALETTE, u"ColorPick", GmColorPickProc, TEXT_EMPTY, 0, 0, &pick},
             {CHILD_BRIGHTNESS, u"Brightness", UiCtlSliderProc}};
         if (!CreateChildren(children, u"VnGuildTabardColor")) return;
@@ -249,14 +249,14 @@ class CPatterns final : public CPicker {
     static constexpr u32 TOTAL_VARIANTS = GUILD_PATTERNS * GUILD_PATTERN_VARIANTS;
 
     void CreateControls() override {
-        constexpr u32 BTN = CTLBTN_STYLE_PLAIN;
+        constexpr u32 BTN_STYLES = CTLBTN_STYLE_PLAIN;
         static constexpr UiChild CHILDREN[] = {
             {CHILD_TEXT, u"TxtPattern", CtlTextProc, TextId{1028},
              CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE},
-            {CHILD_FAR_LEFT, u"BtnLeftLarge", VnArrowBtnProc, TEXT_EMPTY, BTN, VN_ARROW_FAR_LEFT},
-            {CHILD_LEFT, u"BtnLeft", VnArrowBtnProc, TEXT_EMPTY, BTN},
-            {CHILD_RIGHT, u"BtnRight", VnArrowBtnProc, TEXT_EMPTY, BTN, VN_ARROW_RIGHT},
-            {CHILD_FAR_RIGHT, u"BtnRightLarge", VnArrowBtnProc, TEXT_EMPTY, BTN, VN_ARROW_FAR_RIGHT}};
+            {CHILD_FAR_LEFT, u"BtnLeftLarge", VnArrowBtnProc, TEXT_EMPTY, BTN_STYLES, VN_ARROW_FAR_LEFT},
+            {CHILD_LEFT, u"BtnLeft", VnArrowBtnProc, TEXT_EMPTY, BTN_STYLES},
+            {CHILD_RIGHT, u"BtnRight", VnArrowBtnProc, TEXT_EMPTY, BTN_STYLES, VN_ARROW_RIGHT},
+            {CHILD_FAR_RIGHT, u"BtnRightLarge", VnArrowBtnProc, TEXT_EMPTY, BTN_STYLES, VN_ARROW_FAR_RIGHT}};
         CreateChildren(CHILDREN, u"VnGuldTabardPattern");
     }
     void OnNotify(const FrameNotifyMsg & notify) override {

@@ -110,19 +110,19 @@ private:
 };
 
 void CUnlockHero::OnCreate(FrameParam param) {
-    constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
-    constexpr FrameFormBits BOTTOM = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM,
-                            BOTTOM_WIDE = BOTTOM | FRAME_FORM_LEFT;
-    constexpr FrameFormBits LEFT = FRAME_FORM_LEFT | FRAME_FORM_BOTTOM;
-    static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 40, TOP},
-                                                {CHILD_POINTS, 4, 44, 368, 20, TOP},
-                                                {CHILD_DOLL, 0, 250, 120, 146, LEFT},
-                                                {CHILD_NAME, 128, 250, 244, 26, BOTTOM_WIDE},
-                                                {CHILD_PROFESSION, 128, 276, 244, 24, BOTTOM_WIDE},
-                                                {CHILD_STORY, 128, 302, 246, 94, BOTTOM_WIDE},
-                                                {CHILD_COST, 4, 402, 368, 18, BOTTOM_WIDE},
-                                                {CHILD_UNLOCK, 170, 426, 104, 28, BOTTOM},
-                                                {CHILD_EXIT, 280, 426, 94, 28, BOTTOM}};
+    constexpr FrameFormBits TOP_FULL_WIDTH = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
+    constexpr FrameFormBits BOTTOM_RIGHT = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM,
+                            BOTTOM_FULL_WIDTH = BOTTOM_RIGHT | FRAME_FORM_LEFT;
+    constexpr FrameFormBits BOTTOM_LEFT = FRAME_FORM_LEFT | FRAME_FORM_BOTTOM;
+    static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 40, TOP_FULL_WIDTH},
+                                                {CHILD_POINTS, 4, 44, 368, 20, TOP_FULL_WIDTH},
+                                                {CHILD_DOLL, 0, 250, 120, 146, BOTTOM_LEFT},
+                                                {CHILD_NAME, 128, 250, 244, 26, BOTTOM_FULL_WIDTH},
+                                                {CHILD_PROFESSION, 128, 276, 244, 24, BOTTOM_FULL_WIDTH},
+                                                {CHILD_STORY, 128, 302, 246, 94, BOTTOM_FULL_WIDTH},
+                                                {CHILD_COST, 4, 402, 368, 18, BOTTOM_FULL_WIDTH},
+                                                {CHILD_UNLOCK, 170, 426, 104, 28, BOTTOM_RIGHT},
+                                                {CHILD_EXIT, 280, 426, 94, 28, BOTTOM_RIGHT}};
     static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
                                          CtlFrameListSelProc};
     static constexpr CtlViewPage STORY = {0, CtlTextMlProc};

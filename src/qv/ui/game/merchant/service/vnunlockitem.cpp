@@ -90,15 +90,15 @@ private:
 };
 
 void CUnlockItem::OnCreate(FrameParam param) {
-    constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
-    constexpr FrameFormBits BOTTOM = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM,
-                            BOTTOM_WIDE = BOTTOM | FRAME_FORM_LEFT;
+    constexpr FrameFormBits TOP_FULL_WIDTH = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
+    constexpr FrameFormBits BOTTOM_RIGHT = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM,
+                            BOTTOM_FULL_WIDTH = BOTTOM_RIGHT | FRAME_FORM_LEFT;
     constexpr u32 BTN_SIZE = 28, BTN_SPACING = 31;
-    std::vector<FrameFormControl> form = {{CHILD_HELP, 4, 2, 368, 40, TOP},
-                                          {CHILD_POINTS, 4, 44, 368, 20, TOP},
-                                          {CHILD_COST, 4, 398, 368, 22, BOTTOM_WIDE},
-                                          {CHILD_UNLOCK, 170, 426, 104, 28, BOTTOM},
-                                          {CHILD_EXIT, 280, 426, 94, 28, BOTTOM}};
+    std::vector<FrameFormControl> form = {{CHILD_HELP, 4, 2, 368, 40, TOP_FULL_WIDTH},
+                                          {CHILD_POINTS, 4, 44, 368, 20, TOP_FULL_WIDTH},
+                                          {CHILD_COST, 4, 398, 368, 22, BOTTOM_FULL_WIDTH},
+                                          {CHILD_UNLOCK, 170, 426, 104, 28, BOTTOM_RIGHT},
+                                          {CHILD_EXIT, 280, 426, 94, 28, BOTTOM_RIGHT}};
     for (u32 i = 0; i < VN_UPGRADE_BTNS; ++i)
         form.push_back({CHILD_TYPES + i, static_cast<i32>(2 + BTN_SPACING * i), 66, BTN_SIZE, BTN_SIZE,
                         FRAME_FORM_LEFT | FRAME_FORM_TOP});

@@ -59,25 +59,25 @@ private:
 };
 
 void CUnlockSkill::OnCreate(FrameParam param) {
-    constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
-    constexpr FrameFormBits BOTTOM = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM,
-                            BOTTOM_WIDE = BOTTOM | FRAME_FORM_LEFT;
-    constexpr FrameFormBits BTN = FRAME_FORM_LEFT | FRAME_FORM_TOP;
-    static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 40, TOP},
-                                                {CHILD_POINTS, 4, 44, 368, 20, TOP},
-                                                {CHILD_COST, 4, 396, 368, 22, BOTTOM_WIDE},
-                                                {CHILD_UNLOCK, 160, 426, 114, 28, BOTTOM},
-                                                {CHILD_EXIT, 280, 426, 94, 28, BOTTOM},
-                                                {CHILD_PROFESSIONS + 0, 12, 66, 32, 32, BTN},
-                                                {CHILD_PROFESSIONS + 1, 48, 66, 32, 32, BTN},
-                                                {CHILD_PROFESSIONS + 2, 84, 66, 32, 32, BTN},
-                                                {CHILD_PROFESSIONS + 3, 120, 66, 32, 32, BTN},
-                                                {CHILD_PROFESSIONS + 4, 156, 66, 32, 32, BTN},
-                                                {CHILD_PROFESSIONS + 5, 192, 66, 32, 32, BTN},
-                                                {CHILD_PROFESSIONS + 6, 228, 66, 32, 32, BTN},
-                                                {CHILD_PROFESSIONS + 7, 264, 66, 32, 32, BTN},
-                                                {CHILD_PROFESSIONS + 8, 300, 66, 32, 32, BTN},
-                                                {CHILD_PROFESSIONS + 9, 336, 66, 32, 32, BTN}};
+    constexpr FrameFormBits TOP_FULL_WIDTH = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
+    constexpr FrameFormBits BOTTOM_RIGHT = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM,
+                            BOTTOM_FULL_WIDTH = BOTTOM_RIGHT | FRAME_FORM_LEFT;
+    constexpr FrameFormBits TOP_LEFT = FRAME_FORM_LEFT | FRAME_FORM_TOP;
+    static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 40, TOP_FULL_WIDTH},
+                                                {CHILD_POINTS, 4, 44, 368, 20, TOP_FULL_WIDTH},
+                                                {CHILD_COST, 4, 396, 368, 22, BOTTOM_FULL_WIDTH},
+                                                {CHILD_UNLOCK, 160, 426, 114, 28, BOTTOM_RIGHT},
+                                                {CHILD_EXIT, 280, 426, 94, 28, BOTTOM_RIGHT},
+                                                {CHILD_PROFESSIONS + 0, 12, 66, 32, 32, TOP_LEFT},
+                                                {CHILD_PROFESSIONS + 1, 48, 66, 32, 32, TOP_LEFT},
+                                                {CHILD_PROFESSIONS + 2, 84, 66, 32, 32, TOP_LEFT},
+                                                {CHILD_PROFESSIONS + 3, 120, 66, 32, 32, TOP_LEFT},
+                                                {CHILD_PROFESSIONS + 4, 156, 66, 32, 32, TOP_LEFT},
+                                                {CHILD_PROFESSIONS + 5, 192, 66, 32, 32, TOP_LEFT},
+                                                {CHILD_PROFESSIONS + 6, 228, 66, 32, 32, TOP_LEFT},
+                                                {CHILD_PROFESSIONS + 7, 264, 66, 32, 32, TOP_LEFT},
+                                                {CHILD_PROFESSIONS + 8, 300, 66, 32, 32, TOP_LEFT},
+                                                {CHILD_PROFESSIONS + 9, 336, 66, 32, 32, TOP_LEFT}};
     std::vector<UiChild> children = {
         {CHILD_HELP, nullptr, CtlTextMlProc, TextId{1079}},
         {CHILD_POINTS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
