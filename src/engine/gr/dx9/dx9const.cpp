@@ -67,7 +67,7 @@ void SetPsConstant(DxDeviceContext * context, u32 reg, const f32 value[4]) {
     if (reg < DX_PS_CONSTANTS) {
         if (!UpdateCachedConstants(&context->constants.pixel[reg], value, 1)) return;
     }
-    DxCheck(context->device->SetPixelShaderConstantF(first, value, 1));
+    DxCheck(context->device->SetPixelShaderConstantF(reg, value, 1));
 }
 
 void DxConstantsReset(DxDeviceContext * context) {

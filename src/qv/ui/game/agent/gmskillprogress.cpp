@@ -19,11 +19,7 @@ struct Flash {
     f32 peakOpacity;
     f32 fadeSeconds;
 };
-enum FlashKind : u32 {  // indices of FLASHES
-    FLASH_DONE,
-    FLASH_BAR,
-    FLASH_ICON,
-};
+constexpr u32 FLASH_DONE = 0, FLASH_BAR = 1, FLASH_ICON = 2;  // indices of FLASHES
 
 constexpr Flash FLASHES[] = {
     {&AGENT_ART_FLASH_DONE, 0.2f, 0.8f, 1.1f},

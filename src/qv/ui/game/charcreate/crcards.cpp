@@ -107,7 +107,7 @@ class CChapterPage final : public CCardPage {
     }
     void CreateCards() override {
         static constexpr UiCardSelectParams CARD_PARAMS = {
-            .card = {0.5f, 0.5f}, .trackNear = 0, .trackFar = 0.5f, .visibleCards = 5};
+            .cardSize = {0.5f, 0.5f}, .trackNear = 0, .trackFar = 0.5f, .visibleCards = 5};
         const u32 ownedMask = m_context->IsPvp() ? MissionCliGetPvpChapters() : MissionCliGetPvmChapters();
         BeginCards(CARD_PARAMS);
         u32 newestOwned = 0;
@@ -224,7 +224,7 @@ private:
     void OnDestroy() override { UiCharModelReleaseLightRef(); }
     void CreateCards() override {
         static constexpr UiCardSelectParams CARD_PARAMS = {
-            .card = {0.4f, 0.8f}, .trackNear = -0.2f, .trackFar = 0, .visibleCards = 4};
+            .cardSize = {0.4f, 0.8f}, .trackNear = -0.2f, .trackFar = 0, .visibleCards = 4};
         constexpr TextId SEX_TEXTS[] = {TextId{421}, TextId{420}};
         BeginCards(CARD_PARAMS);
         for (u32 sex = 0; sex < 2; ++sex) {
