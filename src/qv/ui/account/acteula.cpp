@@ -94,13 +94,13 @@ void CEula::LoadText() {
         HandleClose(file);
     }
     FrameEnable(Child(CHILD_ACCEPT), !text.empty());
-    u32 count = 0;
+    u32 paragraphCount = 0;
     for (usize start = 0; start < text.size();) {
         const usize end = std::min(text.find(u'\n', start), text.size());
         std::u16string paragraph = text.substr(start, end - start);
         if (!paragraph.empty() && paragraph.back() == u'\r') paragraph.pop_back();
-        CtlFrameListAddItem(list, paragraph.empty() ? CTLTEXT_STYLE_SINGLE_LINE : 0, count++, CtlTextProc,
-                            TextEncode(TEXT_PLAIN, {{TEXT_STR1, paragraph.c_str()}}));
+        CtlFrameListAddItem(list, paragraph.empty() ? CTLTEXT_STYLE_SINGLE_LINE : 0, paragraphCount++,
+                            CtlTextProc, TextEncode(TEXT_PLAIN, {{TEXT_STR1, paragraph.c_str()}}));
         start = end + 1;
     }
 }

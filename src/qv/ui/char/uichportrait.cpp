@@ -20,9 +20,9 @@ HGrMaterial UiCharPortraitCreateMaterial(HGrTexture texture) {
     return FrameMaterialCreate(texture, GR_TEXOP_LOAD, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V);
 }
 
-HGrMaterial UiCharPortraitLoadStill(u32 file) {
+HGrMaterial UiCharPortraitLoadStill(u32 fileId) {
     const HandleOwner<HGrTexture> texture =
-        GrTextureCreateFromFile(FilePath(file), GR_TEXTURE_NO_DETAIL_REDUCTION);
+        GrTextureCreateFromFile(FilePath(fileId), GR_TEXTURE_NO_DETAIL_REDUCTION);
     return UiCharPortraitCreateMaterial(texture);
 }
 

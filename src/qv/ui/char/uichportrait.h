@@ -18,7 +18,7 @@ constexpr UiCharPortraitView UI_CHAR_PORTRAIT_BODY = {0x8EBF, {0, 0, -45}, {0, 0
 
 bool UiCharPortraitsSupported();  // by this device
 HGrMaterial UiCharPortraitCreateMaterial(HGrTexture texture);
-HGrMaterial UiCharPortraitLoadStill(u32 file);  // a still image that replaces a portrait
+HGrMaterial UiCharPortraitLoadStill(u32 fileId);  // a still image that replaces a portrait
 HGrModel UiCharPortraitCreateBackground(u32 file);
 
 class UiCharPortrait {

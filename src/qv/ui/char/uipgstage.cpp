@@ -22,9 +22,11 @@ static bool CanRefractWater() {
 }
 
 void UiPregameStage::LoadProps() {
-    const u32 files[PROPS] = {301007, 301016, 301026, CanRefractWater() ? 300851u : 300852u,
-                              164377, 301072, 229360, 301069};
-    for (u32 i = 0; i < PROPS; ++i) m_props[i] = ModelLoad(FilePath(files[i]), {}, 0);
+    constexpr u32 LAKE_FILE = 300852, REFRACTING_LAKE_FILE = 300851;
+    const u32 modelFiles[PROPS] = {
+        301007, 301016, 301026, CanRefractWater() ? REFRACTING_LAKE_FILE : LAKE_FILE,
+        164377, 301072, 229360, 301069};
+    for (u32 i = 0; i < PROPS; ++i) m_props[i] = ModelLoad(FilePath(modelFiles[i]), {}, 0);
     TArray<Coord3f> positions, directions;
     ModelGetAttachPoints(m_props[BACKDROP], AV_ATTACH_CHEST, &positions, &directions);
     if (!positions.IsEmpty()) {

@@ -16,10 +16,10 @@ private:
     static constexpr f32 TEXT_HEIGHT = 22;
 
     void OnCreate(FrameParam) override {
-        constexpr TextId TEXT_SHOP{33141};
+        constexpr TextId TEXT_STORE{33141};
         constexpr u32 WHITE = 0xFFFFFFFF;
         const FrameId text = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, CHILD_CAPTION,
-                                         CtlTextProc, TextEncode(TEXT_SHOP));
+                                         CtlTextProc, TextEncode(TEXT_STORE));
         FrameSetTextStyle(text, CONST_STYLE_HEADER_1);
         CtlTextSetColor(text, WHITE);
         CtlTextSetTextFlags(text, GR_FONT_SHADOW);

@@ -160,16 +160,16 @@ bool CPerson::HasCompleteAddress() const {
 }
 
 void CPerson::RemoveInvalidPhoneChars() {
-    char16_t typed[20], filtered[20];
-    u32 count = 0;
-    ReadField(CHILD_PHONE, typed);
-    for (const char16_t * character = typed; *character; ++character)
+    char16_t typedPhone[20], filteredPhone[20];
+    u32 filteredChars = 0;
+    ReadField(CHILD_PHONE, typedPhone);
+    for (const char16_t * character = typedPhone; *character; ++character)
         if ((*character >= u'0' && *character <= u'9') || StrChr(u" ()+-/X\\x", *character))
-            filtered[count++] = *character;
-    filtered[count] = 0;
-    if (StrCmp(typed, filtered)) CtlEditSetText(Child(CHILD_PHONE), filtered);
-    MemWipe(typed, sizeof typed);
-    MemWipe(filtered, sizeof filtered);
+            filteredPhone[filteredChars++] = *character;
+    filteredPhone[filteredChars] = 0;
+    if (StrCmp(typedPhone, filteredPhone)) CtlEditSetText(Child(CHILD_PHONE), filteredPhone);
+    MemWipe(typedPhone, sizeof typedPhone);
+    MemWipe(filteredPhone, sizeof filteredPhone);
 }
 
 bool CPerson::HasValidPhone() const {

@@ -5,9 +5,9 @@
 
 FrameId PayWaitDialogCreate(FrameId parent, u32 childCode) {
     constexpr TextId TEXT_WAIT{41250};
-    if (const FrameId existing = FrameGetChild(parent, childCode)) FrameDestroy(existing);
-    const FrameId wait = FrameCreate(parent, FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, childCode, CtlTextProc,
-                                     TextEncode(TEXT_WAIT));
-    if (wait) FrameSubclass(wait, UiCtlDlgProc);
-    return wait;
+    if (const FrameId previousDialog = FrameGetChild(parent, childCode)) FrameDestroy(previousDialog);
+    const FrameId dialog = FrameCreate(parent, FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, childCode, CtlTextProc,
+                                       TextEncode(TEXT_WAIT));
+    if (dialog) FrameSubclass(dialog, UiCtlDlgProc);
+    return dialog;
 }
