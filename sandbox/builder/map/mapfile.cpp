@@ -167,9 +167,9 @@ static void WriteLights(const auto & lights, LayerWriter * layer) {
 
 static void WriteWalls(const std::vector<std::vector<Coord2f>> & walls, LayerWriter * layer) {
     constexpr u32 MAGIC = 0xFA9A8550;
-    usize points = 0;
-    for (const auto & wall : walls) points += wall.size() + 1;
-    layer->Put(MAGIC, u8{0}, static_cast<u16>(walls.size()), static_cast<u16>(points));
+    usize pointCount = 0;
+    for (const auto & wall : walls) pointCount += wall.size() + 1;
+    layer->Put(MAGIC, u8{0}, static_cast<u16>(walls.size()), static_cast<u16>(pointCount));
     for (const auto & wall : walls) {
         layer->Put(static_cast<u8>(wall.size() + 1));
         for (usize i = 0; i <= wall.size(); ++i) {  // repeats the first corner to close the outline

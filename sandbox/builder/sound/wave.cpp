@@ -218,8 +218,8 @@ void WaveNormalize(Wave * wave, f32 volume) {
     for (f32 & sample : *wave) sample *= factor;
 }
 
-void WaveAdd(Wave * target, const Wave & wave, f32 seconds, f32 volume) {
-    const usize start = WaveSamples(seconds);
+void WaveAdd(Wave * target, const Wave & wave, f32 startSeconds, f32 volume) {
+    const usize start = WaveSamples(startSeconds);
     if (target->size() < start + wave.size()) target->resize(start + wave.size());
     for (usize i = 0; i < wave.size(); ++i) (*target)[start + i] += volume * wave[i];
 }
@@ -235,11 +235,11 @@ void WaveLoop(Wave * wave, f32 overlapSeconds) {
 
 // --- mixes
 
-void Mix::Add(const Wave & wave, f32 seconds, f32 volume, f32 pan) {
+void Mix::Add(const Wave & wave, f32 startSeconds, f32 volume, f32 pan) {
     const f32 angle = (pan + 1) * TWO_PI / 8,
               leftVolume = volume * std::cos(angle) * std::numbers::sqrt2_v<f32>,
               rightVolume = volume * std::sin(angle) * std::numbers::sqrt2_v<f32>;
-    const usize start = WaveSamples(seconds);
+    const usize start = WaveSamples(startSeconds);
     for (usize i = 0; i < wave.size() && start + i < left.size(); ++i) {
         left[start + i] += leftVolume * wave[i];
         right[start + i] += rightVolume * wave[i];
@@ -247,7 +247,7 @@ void Mix::Add(const Wave & wave, f32 seconds, f32 volume, f32 pan) {
 }
 
 // A feedback delay network of four lines with a low-pass filter each.
-void Mix::AddReverb(f32 volume, f32 seconds) {
+void Mix::AddReverb(f32 volume, f32 decaySeconds) {
     constexpr u32 DELAY_SAMPLES[4] = {1687, 2053, 2389, 2851};
     constexpr f32 DAMPING = 0.35f;
     std::vector<f32> delayLines[4];
@@ -255,7 +255,7 @@ void Mix::AddReverb(f32 volume, f32 seconds) {
     usize at[4] = {};
     for (u32 k = 0; k < 4; ++k) {
         delayLines[k].resize(DELAY_SAMPLES[k]);
-        decay[k] = std::pow(0.001f, static_cast<f32>(DELAY_SAMPLES[k]) / (seconds * WAVE_RATE)) / 2;
+        decay[k] = std::pow(0.001f, static_cast<f32>(DELAY_SAMPLES[k]) / (decaySeconds * WAVE_RATE)) / 2;
     }
     for (usize i = 0; i < left.size(); ++i) {
         f32 out[4];

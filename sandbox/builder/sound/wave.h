@@ -43,7 +43,7 @@ void WaveBandPass(Wave * wave, f32 hertz, f32 width);       // width: relative t
 void WaveFade(Wave * wave, f32 inSeconds, f32 outSeconds);  // seconds
 void WaveDecay(Wave * wave, f32 seconds);                   // exponential, to 0.001 after `seconds`
 void WaveNormalize(Wave * wave, f32 volume);                // volume: of the loudest sample
-void WaveAdd(Wave * target, const Wave & wave, f32 seconds = 0, f32 volume = 1);
+void WaveAdd(Wave * target, const Wave & wave, f32 startSeconds = 0, f32 volume = 1);
 // Makes a seamless loop: crossfades the end into the beginning, and shortens the wave by `overlapSeconds`.
 void WaveLoop(Wave * wave, f32 overlapSeconds);
 
@@ -52,8 +52,8 @@ public:
     explicit Mix(f32 seconds) : left(WaveSamples(seconds)), right(left.size()) {}
 
     // cuts off anything beyond the mix's end
-    void Add(const Wave & wave, f32 seconds, f32 volume, f32 pan = 0);
-    void AddReverb(f32 volume, f32 seconds);  // seconds: decay time
+    void Add(const Wave & wave, f32 startSeconds, f32 volume, f32 pan = 0);
+    void AddReverb(f32 volume, f32 decaySeconds);
     void Normalize(f32 volume);
 
     Wave left;

@@ -81,18 +81,21 @@ MapWeather NightWeather(const MapWeather & day) {
     return night;
 }
 
-MapShore TraceShore(const Coord2f & middle, f32 from, f32 to, const MapFile::HeightAt & height) {
+MapShore TraceShore(const Coord2f & middle, f32 fromDegrees, f32 toDegrees,
+                    const MapFile::HeightAt & heightAt) {
     constexpr i32 POINTS = 72;
     constexpr f32 MIN_DISTANCE = 300, MAX_DISTANCE = 4000, STEP = 12;
-    MapShore shore = {.isLoop = std::fabs(to - from) >= 360, .texture = SHORE_SURF};
-    const bool isLand = height(middle.x, middle.y) > 0;
+    MapShore shore = {.isLoop = std::fabs(toDegrees - fromDegrees) >= 360, .texture = SHORE_SURF};
+    const bool isLand = heightAt(middle.x, middle.y) > 0;
     for (i32 i = 0; i < POINTS; ++i) {
-        const f32 angle = (from + (to - from) * static_cast<f32>(i) / POINTS) * 3.1415927f / 180;
+        const f32 angle =
+            (fromDegrees + (toDegrees - fromDegrees) * static_cast<f32>(i) / POINTS) * 3.1415927f / 180;
         f32 distance = MIN_DISTANCE;
         const auto pointAt = [&] {
             return Coord2f{middle.x + std::sin(angle) * distance, middle.y + std::cos(angle) * distance};
         };
-        while (distance < MAX_DISTANCE && (height(pointAt().x, pointAt().y) > 0) == isLand) distance += STEP;
+        while (distance < MAX_DISTANCE && (heightAt(pointAt().x, pointAt().y) > 0) == isLand)
+            distance += STEP;
         shore.points.push_back(pointAt());
     }
     return shore;

@@ -55,7 +55,8 @@ MapWeather NightWeather(const MapWeather & day);
 
 // Traces the shore around a point, either on land or in a lake, between two directions in degrees. The water must be on
 // the left: go clockwise around land, and counterclockwise around a lake.
-MapShore TraceShore(const Coord2f & middle, f32 from, f32 to, const MapFile::HeightAt & height);
+MapShore TraceShore(const Coord2f & middle, f32 fromDegrees, f32 toDegrees,
+                    const MapFile::HeightAt & heightAt);
 
 // Keeps plants away from the chest that the game server puts there.
 inline bool IsNearChest(f32 x, f32 y, u32 mapFile) {

@@ -100,7 +100,7 @@ void MakeLeatherCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
 void MakePlateCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
     const f32 waist = wearer.WaistHeight(), neck = wearer.NeckHeight(), hip = wearer.HipHeight();
     const bool isWoman = wearer.IsWoman();
-    garment->triangles = 700;
+    garment->maxTriangles = 700;
     const f32 scale = isWoman ? 0.72f : 0.9f;
     const Coord3f shoulder = wearer.joints[BONE_ARM_R],
                   down = Normalize(wearer.joints[BONE_FOREARM_R] - shoulder);
@@ -325,10 +325,10 @@ void ClothesMakeCoat(const Wearer & wearer, Outfit outfit, f32 skirt, Garment * 
                   along = Normalize(wrist - wearer.joints[BONE_FOREARM_R]);
     const f32 neck = wearer.NeckHeight(), hip = wearer.HipHeight();
     if (outfit != ROBE) garment->AddOpening(wrist + along * 0.4f, along, 5);
-    garment->box = {{-1, -9, -(neck + 6)}, {25, 9, std::max(-28.0f, skirt - hip - 1)}};
-    garment->triangles = 620;
-    garment->width = 512;
-    garment->smooth = 0.5f;
+    garment->bounds = {{-1, -9, -(neck + 6)}, {25, 9, std::max(-28.0f, skirt - hip - 1)}};
+    garment->maxTriangles = 620;
+    garment->textureWidth = 512;
+    garment->normalStep = 0.5f;
     if (outfit == BARE) return MakeBareTorso(wearer, garment);
 
     // The coat: the body, slightly wider, with a skirt over the hips
@@ -370,9 +370,9 @@ static f32 TuckedThickness(f32 height, f32 hip) {
 
 void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
     const f32 hip = wearer.HipHeight(), knee = wearer.KneeHeight(), ankle = wearer.AnkleHeight();
-    garment->box = {{-1, -11, -(hip + 8)}, {13, 10, 0.5f}};
+    garment->bounds = {{-1, -11, -(hip + 8)}, {13, 10, 0.5f}};
     garment->AddOpening(At(0, 0, hip + (outfit == ROBE ? 6 : 4.5f)), {0, 0, -1});
-    garment->triangles = 360;
+    garment->maxTriangles = 360;
     if (outfit == ROBE) {
         constexpr f32 HEM = 2.2f;
         const bool isWoman = wearer.IsWoman();
@@ -395,14 +395,14 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
         });
         garment->model.Intersect(SdfPlane(At(0, 0, HEM), {0, 0, 1}));
         // The front and back panels have their own bones, and the sides are bound to both.
-        garment->softness = 0.6f;
-        garment->guide.AddBoneInfluence(SdfSlab(hip - 1, hip + 9), BONE_PELVIS);
+        garment->jointSoftness = 0.6f;
+        garment->boneModel.AddBoneInfluence(SdfSlab(hip - 1, hip + 9), BONE_PELVIS);
         const auto panel = [=](u8 bone, f32 front, f32 upper) {  // 1, or -1 for the other half
             const auto distance = [=](const Coord3f & p) {
                 return 1.86f - 0.12f * front * Clamp(p.y, -8, 8) -
                        0.15f * upper * Clamp(Wearer::Height(p) - knee, -6, 6);
             };
-            garment->guide.AddBoneInfluence({distance, At(0, 0, knee), 60}, bone);
+            garment->boneModel.AddBoneInfluence({distance, At(0, 0, knee), 60}, bone);
         };
         panel(BONE_SKIRT_FRONT, 1, 1), panel(BONE_SKIRT_FRONT_LOW, 1, -1);
         panel(BONE_SKIRT_BACK, -1, 1), panel(BONE_SKIRT_BACK_LOW, -1, -1);
@@ -457,7 +457,7 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
             return LayerColors{LeatherColor(point, HIDE * 0.9f) * (1 - 0.5f * std::min(seam, 1.0f)), overlay};
         };
     } else {
-        garment->triangles = 400;
+        garment->maxTriangles = 400;
         AddBoth(&garment->model,
                 SdfEllipsoid(wearer.joints[BONE_SHIN_R] + At(0, 0.9f, 0.3f),
                              Coord3f{2.7f, 2.7f, 2.5f} * (wearer.sex == MALE ? 1 : 0.94f)),
@@ -498,10 +498,10 @@ static void MakeFeet(const Wearer & wearer, Outfit outfit, Garment * garment) {
                                       : knee - 5.5f;
     garment->model = wearer.body;
     BodyAddFoot(&garment->model, wearer.sex);
-    garment->box = {{-1, -8, -top - 1.5f}, {11, 12, 1.5f}};
-    garment->cell = 0.4f;
-    garment->triangles = 170;
-    garment->width = garment->height = 128;
+    garment->bounds = {{-1, -8, -top - 1.5f}, {11, 12, 1.5f}};
+    garment->cellSize = 0.4f;
+    garment->maxTriangles = 170;
+    garment->textureWidth = garment->textureHeight = 128;
     if (outfit == BARE) {
         garment->AddOpening(At(0, 0, top), {0, 0, -1});
         garment->paint = [](const SurfacePoint & point) {
@@ -550,10 +550,10 @@ static void MakeHands(const Wearer & wearer, Outfit outfit, Garment * garment) {
     const f32 cuffs = outfit == BARE ? 0.2f : outfit == ROBE ? 0.5f : 4.6f;
     garment->model = wearer.body;
     BodyAddHand(&garment->model, wearer.sex);
-    garment->box = {{10, -5, wrist.z - 7}, {31, 7, wrist.z + 10}};
-    garment->cell = 0.24f;
-    garment->triangles = 210;
-    garment->width = garment->height = 128;
+    garment->bounds = {{10, -5, wrist.z - 7}, {31, 7, wrist.z + 10}};
+    garment->cellSize = 0.24f;
+    garment->maxTriangles = 210;
+    garment->textureWidth = garment->textureHeight = 128;
     const auto from = [=](Coord3f p) {
         p.x = std::fabs(p.x);
         return MathDot3(p - wrist, along);

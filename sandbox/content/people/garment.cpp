@@ -41,23 +41,24 @@ Mesh GarmentMakeMesh(Sex sex, const std::function<void(const Wearer &, Garment *
     const Wearer wearer(sex);
     Garment garment;
     design(wearer, &garment);
-    SdfModel guide = garment.guide;
-    if (guide.IsEmpty()) {
-        guide = wearer.body;
-        BodyAddFoot(&guide, sex);
-        BodyAddHand(&guide, sex);
-        wearer.head.AddBoneInfluence(&guide);
+    SdfModel boneModel = garment.boneModel;
+    if (boneModel.IsEmpty()) {
+        boneModel = wearer.body;
+        BodyAddFoot(&boneModel, sex);
+        BodyAddHand(&boneModel, sex);
+        wearer.head.AddBoneInfluence(&boneModel);
     }
-    for (const auto & [shape, bone] : garment.attached) guide.AddBoneInfluence(shape, bone);
-    TriangleMesh surface = TriangleMeshMake(garment.model, garment.box, garment.cell, garment.openings);
+    for (const auto & [shape, bone] : garment.attached) boneModel.AddBoneInfluence(shape, bone);
+    TriangleMesh surface =
+        TriangleMeshMake(garment.model, garment.bounds, garment.cellSize, garment.openings);
     const Coord3f throat = At(0, -1, wearer.NeckHeight() + 0.5f);
-    TriangleMeshSimplify(&surface, garment.triangles, [&](const Coord3f & p) {
+    TriangleMeshSimplify(&surface, garment.maxTriangles, [&](const Coord3f & p) {
         return Length(p - throat) < 4.6f ? 6.0f : 1.0f;  // faces are seen at close range
     });
     MeshParams params = {};
-    params.model = &garment.model, params.boneModel = &guide;
-    params.jointSoftness = garment.softness, params.normalStep = garment.smooth;
-    params.width = garment.width, params.height = garment.height;
+    params.model = &garment.model, params.boneModel = &boneModel;
+    params.jointSoftness = garment.jointSoftness, params.normalStep = garment.normalStep;
+    params.width = garment.textureWidth, params.height = garment.textureHeight;
     params.mirrorBones = MIRROR_BONES;
     params.painter =
         [&](const SurfacePoint & point) {  // a hidden layer gets a constant colour, which compresses better

@@ -50,17 +50,17 @@ struct Wearer {
 struct Garment {
     Color lining = NIGHT;  // the second colour of a robe
     SdfModel model;
-    SdfModel guide;  // overrides bone influences of the body
+    SdfModel boneModel;  // overrides bone influences of the body
     std::vector<std::pair<Sdf, u8>> attached;
-    MeshBounds box;
+    MeshBounds bounds;
     std::vector<MeshClipPlane> openings = {MESH_MIRROR_PLANE};
     bool isClosed = false;  // up to the throat, also for women
-    f32 cell = 0.5f;
-    u32 triangles = 400;  // of the right half
-    u32 width = 256;
-    u32 height = 256;
-    f32 softness = 0.8f;
-    f32 smooth = 0.4f;
+    f32 cellSize = 0.5f;
+    u32 maxTriangles = 400;  // of the right half
+    u32 textureWidth = 256;
+    u32 textureHeight = 256;
+    f32 jointSoftness = 0.8f;
+    f32 normalStep = 0.4f;
     Painter paint;
 
     void AddOpening(const Coord3f & point, const Coord3f & outward, f32 reach = 1e6f) {  // the mesh ends here

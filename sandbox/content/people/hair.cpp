@@ -259,10 +259,10 @@ Mesh Hair::Make() {
     TriangleMeshSimplify(&surface, isEven ? m_style.triangles : m_style.triangles * 2,
                          [&](const Coord3f & p) { return DistanceFromEdge(p) < 0.8f ? 2.5f : 1.0f; });
 
-    SdfModel guide = BodyModel(m_sex);
-    guide.Add(m_head.Egg(0, -0.6f, 5, 3.8f, 4.6f, 5.2f), 0, BONE_HEAD);
+    SdfModel boneModel = BodyModel(m_sex);
+    boneModel.Add(m_head.Egg(0, -0.6f, 5, 3.8f, 4.6f, 5.2f), 0, BONE_HEAD);
     MeshParams params = {};
-    params.model = &m_hair, params.boneModel = &guide, params.mirrorBones = MIRROR_BONES,
+    params.model = &m_hair, params.boneModel = &boneModel, params.mirrorBones = MIRROR_BONES,
     params.isMirrored = isEven;
     params.width = 512, params.height = isEven ? 256 : 512;
     params.jointSoftness = 0.7f;

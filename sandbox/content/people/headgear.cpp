@@ -68,9 +68,9 @@ void MakeCirclet(const Wearer & wearer, Garment * garment) {
         SdfIntersect(SdfShell(head.Egg(0, -0.4f, 5.8f, 3.45f, 4.45f, 4.6f), 0.35f),
                      SdfSlab(-head.chin.z + 6.6f * head.scale, -head.chin.z + 7.3f * head.scale)));
     garment->model.Add(head.Egg(0, 3.95f, 7.0f, 0.65f, 0.45f, 0.85f), 0.1f);
-    garment->cell = 0.2f;
-    garment->triangles = 140;
-    garment->width = garment->height = 64;
+    garment->cellSize = 0.2f;
+    garment->maxTriangles = 140;
+    garment->textureWidth = garment->textureHeight = 64;
     garment->paint = [=](const SurfacePoint & point) {
         Color overlay = DYE * (0.8f + 0.9f * SmoothStep(0.2f, 0.9f, -point.normal.z + point.normal.y * 0.4f));
         overlay.a = Length(point.position - stone) < 0.72f * head.scale ? 1 : 0;
@@ -316,9 +316,9 @@ void MakeLinenCap(const Wearer & wearer, Garment * garment) {
 }  // namespace
 
 void HeadgearMake(const Wearer & wearer, Outfit outfit, Garment * garment) {
-    garment->box = {{-1, -8, wearer.head.chin.z - 13 * wearer.head.scale}, {8, 8, wearer.head.chin.z + 5}};
-    garment->cell = 0.35f;
-    garment->triangles = 230;
+    garment->bounds = {{-1, -8, wearer.head.chin.z - 13 * wearer.head.scale}, {8, 8, wearer.head.chin.z + 5}};
+    garment->cellSize = 0.35f;
+    garment->maxTriangles = 230;
     outfit == PLATE     ? MakeHelm(wearer, garment)
     : outfit == LEATHER ? MakeHood(wearer, garment)
                         : MakeCirclet(wearer, garment);
@@ -328,9 +328,10 @@ void HeadgearMakeForTrade(const Wearer & wearer, Trade trade, Garment * garment)
     constexpr void (*MAKERS[TRADES])(const Wearer &, Garment *) = {
         MakeSun,  MakeHorns, MakeGlassFan, MakeWeatherHat, MakeStrawHat, MakeCrest,
         MakeMask, MakeVeil,  MakeLinenCap, MakeKettleHat,  MakeBeret};
-    garment->box = {{-1, -13, wearer.head.chin.z - 24 * wearer.head.scale}, {14, 13, wearer.head.chin.z + 7}};
-    garment->cell = 0.32f;
-    garment->triangles = 180;
-    garment->width = garment->height = 128;
+    garment->bounds = {{-1, -13, wearer.head.chin.z - 24 * wearer.head.scale},
+                       {14, 13, wearer.head.chin.z + 7}};
+    garment->cellSize = 0.32f;
+    garment->maxTriangles = 180;
+    garment->textureWidth = garment->textureHeight = 128;
     MAKERS[trade](wearer, garment);
 }

@@ -10,13 +10,14 @@ namespace {
 
 constexpr Color BONE = {0.76f, 0.70f, 0.57f};
 
-void WriteMonster(u32 fileId, const SdfModel & body, const SdfModel & guide, u32 triangles, f32 cell,
-                  u32 voice, const Painter & painter) {
-    TriangleMesh surface = TriangleMeshMake(body, {{-1, -12, -76}, {32, 13, 2}}, cell, {MESH_MIRROR_PLANE});
+void WriteMonster(u32 fileId, const SdfModel & body, const SdfModel & boneModel, u32 maxTriangles,
+                  f32 cellSize, u32 voice, const Painter & painter) {
+    TriangleMesh surface =
+        TriangleMeshMake(body, {{-1, -12, -76}, {32, 13, 2}}, cellSize, {MESH_MIRROR_PLANE});
     const auto detailAt = [](const Coord3f & p) { return p.z < -58 && p.y > 0 ? 3.0f : 1.0f; };
-    TriangleMeshSimplify(&surface, triangles, detailAt);
+    TriangleMeshSimplify(&surface, maxTriangles, detailAt);
     MeshParams params = {};
-    params.model = &body, params.boneModel = &guide, params.mirrorBones = MIRROR_BONES,
+    params.model = &body, params.boneModel = &boneModel, params.mirrorBones = MIRROR_BONES,
     params.texelDensity = detailAt, params.painter = painter;
     params.width = 512, params.normalStep = 0.35f, params.occlusionRange = 3;
     ModelFile model(fileId, PeopleBones(MALE));
@@ -65,7 +66,7 @@ void WriteBrute() {
             BONE_JAW);  // tusks
     AddBoth(&body, SdfEllipsoid(At(4.4f, 0.2f, 66.4f), {1.8f, 0.5f, 1.1f}, {0, -0.5f, 0.3f}), 0.4f,
             BONE_HEAD);
-    const SdfModel guide = body;
+    const SdfModel boneModel = body;
     const f32 waist = 41.5f;
     body.Add(SdfLoft(At(0, 0, 25), At(0, 0, 42), VEC_FRONT,
                      {{0, 9, 7, 7.6f}, {12, 8.4f, 6.6f, 6.8f}, {17, 7.8f, 6.8f, 6}}, 0.05f),
@@ -87,7 +88,7 @@ void WriteBrute() {
                     ? 0.5f * std::sin(std::atan2(std::fabs(p.x), p.y) * 9)
                     : 0);
     });
-    WriteMonster(MONSTER_BRUTE, body, guide, 1050, 0.55f, 2, [=](const SurfacePoint & point) {
+    WriteMonster(MONSTER_BRUTE, body, boneModel, 1050, 0.55f, 2, [=](const SurfacePoint & point) {
         const Coord3f & p = point.position;
         const f32 height = -p.z, x = std::fabs(p.x),
                   light = SurfaceLight(point) * (0.8f + 0.4f * Grain(p * 0.5f));
@@ -207,7 +208,7 @@ void WriteSkeleton() {
     bones.Add(SdfRoundCone(At(-1, 3.2f, 62.9f), At(1, 3.2f, 62.9f), 0.65f, 0.65f), 0.3f, BONE_JAW);
     bones.Add(SdfBox(At(0, 3.2f, 63.7f), {1.3f, 0.5f, 0.4f}, 0.2f), 0.1f, BONE_JAW);
     // A rag at the hips
-    const SdfModel guide = bones;
+    const SdfModel boneModel = bones;
     bones.Add(SdfIntersect(SdfShell(SdfLoft(At(0, -0.3f, 26), At(0, -0.3f, 41), VEC_FRONT,
                                             {{0, 6.9f, 4.6f, 5}, {15, 6.3f, 4.2f, 4.6f}}, 0.01f),
                                     0.7f),
@@ -218,7 +219,7 @@ void WriteSkeleton() {
                    ? 0.35f * std::sin(std::atan2(std::fabs(p.x), p.y) * 11) * SmoothStep(40, 34, -p.z)
                    : 0;
     });
-    WriteMonster(MONSTER_SKELETON, bones, guide, 1350, 0.4f, 3, [](const SurfacePoint & point) {
+    WriteMonster(MONSTER_SKELETON, bones, boneModel, 1350, 0.4f, 3, [](const SurfacePoint & point) {
         const Coord3f & p = point.position;
         const f32 height = -p.z, x = std::fabs(p.x), r = std::hypot(p.x / 6.5f, (p.y + 0.3f) / 4.7f);
         if (height > 26 && height < 40.8f && r > 0.88f && x < 7.6f) {

@@ -73,7 +73,7 @@ void MakeMirrorsTorso(const Wearer & wearer, Garment * garment) {
     ClothesMakeCoat(wearer, LEATHER, 19, garment);
     const f32 neck = wearer.NeckHeight(), hip = wearer.HipHeight(), waist = wearer.WaistHeight(),
               scale = wearer.IsWoman() ? 0.86f : 1;
-    garment->softness = 1.6f;
+    garment->jointSoftness = 1.6f;
     garment->paint = [=, previousPaint = garment->paint](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
                   arm = wearer.PositionOnArm(point.position);
@@ -185,7 +185,7 @@ void MakeBannersTorso(const Wearer & wearer, Garment * garment) {
     ClothesMakeCoat(wearer, PLATE, SKIRT, garment);
     const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight(), hip = wearer.HipHeight(),
               scale = wearer.IsWoman() ? 0.86f : 1;
-    garment->softness = 1.6f;
+    garment->jointSoftness = 1.6f;
     garment->paint = [=, previousPaint = garment->paint](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
                   arm = wearer.PositionOnArm(point.position);
@@ -299,8 +299,8 @@ void MakeWatchTorso(const Wearer & wearer, Garment * garment) {
     ClothesMakeCoat(wearer, LEATHER, SKIRT, garment, true);
     const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight(), hip = wearer.HipHeight(),
               scale = wearer.IsWoman() ? 0.86f : 1;
-    garment->softness = 1.6f;
-    garment->width = 256;
+    garment->jointSoftness = 1.6f;
+    garment->textureWidth = 256;
     // positive on the tabard: wider over the shoulders and below
     const auto tabard = [=](const Coord3f & p) {
         const f32 height = Wearer::Height(p), x = std::fabs(p.x);
@@ -337,8 +337,8 @@ void MakeOfficeTorso(const Wearer & wearer, Garment * garment) {
     garment->isClosed = true;
     ClothesMakeCoat(wearer, LEATHER, SKIRT, garment, true);
     const f32 neck = wearer.NeckHeight(), hip = wearer.HipHeight();
-    garment->softness = 1.6f;
-    garment->width = 256;
+    garment->jointSoftness = 1.6f;
+    garment->textureWidth = 256;
     const auto fur = [=](const Coord3f & p) {
         return std::max(DistanceFromCapeEdge(wearer, p, 7.5f, 0.2f), hip - SKIRT + 5 - Wearer::Height(p));
     };
@@ -562,11 +562,11 @@ void MakeTieredSkirt(const Wearer & wearer, Garment * garment) {  // three, each
 Sdf MakeLegsBelowSkirt(const Wearer & wearer, f32 top, f32 outset, Garment * garment) {
     const f32 ankle = wearer.AnkleHeight();
     garment->AddOpening(At(0, 0, ankle - 0.8f), {0, 0, 1});
-    garment->triangles = 460;
+    garment->maxTriangles = 460;
     for (const u8 thigh : {BONE_THIGH_R, BONE_THIGH_L}) {
-        garment->guide.AddBoneInfluence(SdfRoundCone(wearer.joints[thigh], wearer.joints[thigh + 1], 4, 3.4f),
-                                        thigh);
-        garment->guide.AddBoneInfluence(
+        garment->boneModel.AddBoneInfluence(
+            SdfRoundCone(wearer.joints[thigh], wearer.joints[thigh + 1], 4, 3.4f), thigh);
+        garment->boneModel.AddBoneInfluence(
             SdfRoundCone(wearer.joints[thigh + 1], wearer.joints[thigh + 2], 3.4f, 3),
             static_cast<u8>(thigh + 1));
     }
@@ -607,8 +607,8 @@ void MakeTrousers(const Wearer & wearer, Garment * garment) {  // wide and strip
     ClothesMakeLegs(wearer, ROBE, garment);
     const f32 hip = wearer.HipHeight(), ankle = wearer.AnkleHeight();
     const Coord3f * joints = wearer.joints;
-    garment->guide = {};
-    garment->guide.AddBoneInfluence(SdfSlab(hip - 1, hip + 9), BONE_PELVIS);
+    garment->boneModel = {};
+    garment->boneModel.AddBoneInfluence(SdfSlab(hip - 1, hip + 9), BONE_PELVIS);
     garment->model.Intersect(SdfSlab(hip - 3, hip + 9));
     garment->model.Add(MakeLegsBelowSkirt(wearer, hip, 0.5f, garment), 0.5f);
     const Coord3f thigh = joints[BONE_THIGH_R] + At(0.6f, 0, -2),
@@ -669,6 +669,7 @@ Mesh TradeMake(Sex sex, Trade trade, Piece piece) {
                    : wearer.IsWoman() ? MakeTieredSkirt(wearer, garment)
                                       : MakeTrousers(wearer, garment);
         TORSOS[trade](wearer, garment);
-        if (trade < WORK) garment->box.min = {-1, -12, -(wearer.NeckHeight() + (trade == BANNERS ? 19 : 12))};
+        if (trade < WORK)
+            garment->bounds.min = {-1, -12, -(wearer.NeckHeight() + (trade == BANNERS ? 19 : 12))};
     });
 }

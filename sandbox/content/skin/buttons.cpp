@@ -156,10 +156,10 @@ static void PaintCaption(const Brush & brush, u32 cell) {
     const Color iconColor = isPressed ? GOLD : Hex(0xE6D8B4);
     for (const auto & [shadowY, color] : {std::pair{1.0, Fade(BLACK, 0.7)}, std::pair{0.0, iconColor}}) {
         const f64 y = offsetY + shadowY;
-        if (cell / 2 == 0) {
+        if (cell / 2 == SKIN_CAPTION_EXIT / 2) {
             brush.StrokeLine({{6.5, 6.5 + y}, {13.5, 13.5 + y}}, color, 1.8);
             brush.StrokeLine({{13.5, 6.5 + y}, {6.5, 13.5 + y}}, color, 1.8);
-        } else if (cell / 2 == 1) {
+        } else if (cell / 2 == SKIN_CAPTION_RESTORE / 2) {
             brush.StrokeRect({6, 6 + y, 8, 8}, color);
             brush.FillRect({6, 6 + y, 8, 2}, color);
         } else {

@@ -56,15 +56,15 @@ struct Chord {
 void Score::PlayChords(const Instrument & instrument, const char * chords, const char * steps, f32 volume,
                        f32 pan, f32 noteSeconds) const {
     std::istringstream words(chords);
-    const usize count = std::strlen(steps);
+    const usize stepCount = std::strlen(steps);
     const f32 barSeconds = beatSeconds * static_cast<f32>(beatsPerBar);
     u32 barIndex = 0;
     for (std::string word; words >> word; ++barIndex) {
         const Chord chord(word);
-        for (usize i = 0; i < count; ++i) {
+        for (usize i = 0; i < stepCount; ++i) {
             if (steps[i] == '.') continue;
             const f32 positionBars =
-                static_cast<f32>(barIndex) + static_cast<f32>(i) / static_cast<f32>(count);
+                static_cast<f32>(barIndex) + static_cast<f32>(i) / static_cast<f32>(stepCount);
             const f32 accent = i == 0 ? 1.0f : 0.7f + 0.06f * static_cast<f32>((barIndex * 7 + i * 3) % 5);
             // slightly uneven timing, as by a human player
             const f32 delaySeconds = 0.004f * static_cast<f32>((barIndex * 5 + i * 11) % 4);

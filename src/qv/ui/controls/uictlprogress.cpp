@@ -95,7 +95,7 @@ private:
 
     UiActionSkin m_skin = UI_ACTION_PLAIN;
     UiActionSkin m_previousSkin = UI_ACTION_PLAIN;
-    f32 m_fadeRemaining = 0;             // seconds until m_previousSkin has faded out
+    f32 m_fadeSecondsLeft = 0;           // until m_previousSkin has faded out
     f32 m_flashSeconds = FLASH_SECONDS;  // since the flash began
     bool m_isFlashDone = false;
     f32 m_opacity = 1;
@@ -124,8 +124,8 @@ void CActionBar::OnOpacity(const FrameMsgOpacity & msg) {
 void CActionBar::SetSkin(UiActionSkin skin) {
     if (!VERIFY(skin <= UI_ACTION_PLAIN) || skin == m_skin) return;
     m_previousSkin = std::exchange(m_skin, skin);
-    m_fadeRemaining = m_previousSkin == UI_ACTION_PLAIN || m_skin == UI_ACTION_PLAIN ? 0 : FADE_SECONDS;
-    if (m_fadeRemaining > 0) FrameSubscribe<FrameMsgTime>(Id());
+    m_fadeSecondsLeft = m_previousSkin == UI_ACTION_PLAIN || m_skin == UI_ACTION_PLAIN ? 0 : FADE_SECONDS;
+    if (m_fadeSecondsLeft > 0) FrameSubscribe<FrameMsgTime>(Id());
     RedrawLayers(FILL_LAYERS);
 }
 
@@ -137,10 +137,10 @@ void CActionBar::Flash(bool isDone) {
 }
 
 void CActionBar::OnTime(const FrameMsgTime & time) {
-    if (m_fadeRemaining <= 0 && m_flashSeconds >= FLASH_SECONDS) return;
-    if (m_fadeRemaining > 0) {
-        m_fadeRemaining = std::max(0.0f, m_fadeRemaining - time.seconds);
-        if (m_fadeRemaining == 0) RedrawLayers(FILL_LAYERS);
+    if (m_fadeSecondsLeft <= 0 && m_flashSeconds >= FLASH_SECONDS) return;
+    if (m_fadeSecondsLeft > 0) {
+        m_fadeSecondsLeft = std::max(0.0f, m_fadeSecondsLeft - time.seconds);
+        if (m_fadeSecondsLeft == 0) RedrawLayers(FILL_LAYERS);
     }
     if (m_flashSeconds < FLASH_SECONDS) {
         m_flashSeconds += time.seconds;
@@ -155,7 +155,7 @@ void CActionBar::UpdateOpacity() {
             ? UiSmoothStep(FLASH_RISE_SECONDS - m_flashSeconds, FLASH_RISE_SECONDS)
             : UiSmoothStep(m_flashSeconds - FLASH_RISE_SECONDS, FLASH_SECONDS - FLASH_RISE_SECONDS);
     for (const UiModels * models : {&m_fill, &m_text, &m_rim}) models->SetAlpha(m_opacity);
-    m_previousFill.SetAlpha(m_opacity * (1 - UiSmoothStep(m_fadeRemaining, FADE_SECONDS)));
+    m_previousFill.SetAlpha(m_opacity * (1 - UiSmoothStep(m_fadeSecondsLeft, FADE_SECONDS)));
     m_flashModels.SetAlpha(m_opacity * flash);
 }
 
@@ -182,7 +182,7 @@ void CActionBar::OnDrawBar(const CtlProgressMsgDraw & bar) {
     }
     if (bar.draw.Has(FRAME_LAYER_IMAGE)) {
         m_previousFill.Clear();
-        if (m_fadeRemaining > 0) DrawFill(bar, m_previousSkin, FRAME_LAYER_IMAGE, &m_previousFill);
+        if (m_fadeSecondsLeft > 0) DrawFill(bar, m_previousSkin, FRAME_LAYER_IMAGE, &m_previousFill);
     }
     if (bar.draw.Has(FRAME_LAYER_TEXT)) {
         m_text.Clear();
@@ -478,7 +478,7 @@ private:
     u32 m_team = UI_STAT_NO_TEAM;
     u32 m_fillIndex = FILL_PLAIN;
     u32 m_previousFillIndex = FILL_PLAIN;
-    f32 m_fadeRemaining = 0;  // seconds until m_previousFillIndex has faded out
+    f32 m_fadeSecondsLeft = 0;  // until m_previousFillIndex has faded out
     u32 m_availableValue = ~0u;
     i32 m_rate = 0;
     f32 m_maxTextWidth = 0;  // so far, so that the arrows do not move with the text
@@ -518,16 +518,16 @@ void CStatBar::UpdateFill() {
     m_previousFillIndex = std::exchange(m_fillIndex, fillIndex);
     const bool fades = m_fillIndex != FILL_PLAIN && m_previousFillIndex != FILL_PLAIN &&
                        !FrameTestStyles(Id(), UI_STAT_TRANSPARENT);
-    m_fadeRemaining = fades ? FADE_SECONDS : 0;
+    m_fadeSecondsLeft = fades ? FADE_SECONDS : 0;
     if (fades) FrameSubscribe<FrameMsgTime>(Id());
     RedrawLayers(FILL_LAYERS);
 }
 
 void CStatBar::OnTime(const FrameMsgTime & time) {
-    if (m_fadeRemaining <= 0) return;
-    m_fadeRemaining = std::max(0.0f, m_fadeRemaining - time.seconds);
-    if (m_fadeRemaining > 0)
-        m_previousFillModels.SetAlpha(1 - UiSmoothStep(m_fadeRemaining, FADE_SECONDS));
+    if (m_fadeSecondsLeft <= 0) return;
+    m_fadeSecondsLeft = std::max(0.0f, m_fadeSecondsLeft - time.seconds);
+    if (m_fadeSecondsLeft > 0)
+        m_previousFillModels.SetAlpha(1 - UiSmoothStep(m_fadeSecondsLeft, FADE_SECONDS));
     else
         RedrawLayers(FILL_LAYERS);
 }
@@ -572,9 +572,9 @@ void CStatBar::OnDrawBar(const CtlProgressMsgDraw & bar) {
         m_previousFillModels.Clear();
         if (m_availableValue < bar.max) {
             DrawFill(bar, m_availableValue, SKIN_STAT_UNAVAILABLE, FRAME_LAYER_IMAGE, &otherModels);
-        } else if (m_fadeRemaining > 0) {
+        } else if (m_fadeSecondsLeft > 0) {
             DrawFill(bar, bar.value, m_previousFillIndex, FRAME_LAYER_IMAGE, &m_previousFillModels);
-            m_previousFillModels.SetAlpha(1 - UiSmoothStep(m_fadeRemaining, FADE_SECONDS));
+            m_previousFillModels.SetAlpha(1 - UiSmoothStep(m_fadeSecondsLeft, FADE_SECONDS));
         }
     }
     if (bar.draw.Has(FRAME_LAYER_TEXT)) {
