@@ -21,10 +21,10 @@ TEST(QMix, StereoOutputMatchesSource) {
         EXPECT_EQ(playing, loops);
         EXPECT_EQ(AudioSoundRelease(sound), RESULT_OK);
         mixer.MixBlocks(1);
-        const std::vector<i16> heard = mixer.FinishAndRead();
+        const std::vector<i16> output = mixer.FinishAndRead();
         for (u32 i = 0; i < 9 * BLOCK * 2; ++i) {
             const bool silent = i >= 8 * BLOCK * 2 || (!loops && i >= noise.size());
-            ASSERT_EQ(heard[i], silent ? 0 : noise[i % noise.size()])
+            ASSERT_EQ(output[i], silent ? 0 : noise[i % noise.size()])
                 << (loops ? "looping, " : "once, ") << i;
         }
     }
@@ -33,7 +33,7 @@ TEST(QMix, StereoOutputMatchesSource) {
 TEST(QMix, VolumePanAndPositionSetLevels) {
     const std::vector<i16> noise = Noise(RATE);
     const struct {
-        const char * what;
+        const char * description;
         u32 mode;
         f32 volume, pan;
         Coord3f place;
@@ -48,7 +48,7 @@ TEST(QMix, VolumePanAndPositionSetLevels) {
         {"in front, encoded", AUDIO_3D, 1, 0, {0, 0, 1}, 0.707, 0.707, AUDIO_SPEAKERS_ENCODED},
         {"behind, encoded", AUDIO_3D, 1, 0, {0, 0, -1}, 0.681, 0.681, AUDIO_SPEAKERS_ENCODED},
     };
-    for (const auto & [what, mode, volume, pan, place, left, right, speakers] : cases) {
+    for (const auto & [description, mode, volume, pan, place, left, right, speakers] : cases) {
         Mixer mixer(8, 16, 0, speakers);
         AudioSound * const sound = mixer.Create(noise, 1, mode | AUDIO_LOOP_NORMAL);
         const AudioChannel channel = mixer.Play(sound, true);
@@ -59,12 +59,12 @@ TEST(QMix, VolumePanAndPositionSetLevels) {
         mixer.MixBlocks(2);
         EXPECT_EQ(AudioChannelSetPaused(channel, false), RESULT_OK);
         mixer.MixBlocks(20);
-        const std::vector<i16> heard = mixer.FinishAndRead();
-        EXPECT_EQ(Loudness({heard.begin(), heard.begin() + 2 * BLOCK * 2}, 0), 0)
-            << what << ": it was paused";
-        const f64 full = Loudness({noise.begin(), noise.begin() + 10000}, 0);
-        EXPECT_NEAR(Loudness(heard, 0, 4 * BLOCK) / full, left, 0.03) << what;
-        EXPECT_NEAR(Loudness(heard, 1, 4 * BLOCK) / full, right, 0.03) << what;
+        const std::vector<i16> output = mixer.FinishAndRead();
+        EXPECT_EQ(Loudness({output.begin(), output.begin() + 2 * BLOCK * 2}, 0), 0)
+            << description << ": it was paused";
+        const f64 fullLoudness = Loudness({noise.begin(), noise.begin() + 10000}, 0);
+        EXPECT_NEAR(Loudness(output, 0, 4 * BLOCK) / fullLoudness, left, 0.03) << description;
+        EXPECT_NEAR(Loudness(output, 1, 4 * BLOCK) / fullLoudness, right, 0.03) << description;
         AudioSoundRelease(sound);
     }
 }
@@ -72,7 +72,7 @@ TEST(QMix, VolumePanAndPositionSetLevels) {
 TEST(QMix, MonoPositionalSoundUsesSubwoofer) {
     constexpr u32 LEFT = 0, CENTRE = 2, BASS = 3;
     const std::vector<i16> noise = Noise(RATE);
-    const f64 full = Loudness(noise, 0, 0, 1);
+    const f64 fullLoudness = Loudness(noise, 0, 0, 1);
     const struct {
         AudioSpeakerMode speakers;
         u32 outputs, channels;  // speaker channels and sound channels
@@ -88,8 +88,10 @@ TEST(QMix, MonoPositionalSoundUsesSubwoofer) {
         AudioChannelSet3DAttributes(channel, &front, nullptr);
         AudioChannelSetPaused(channel, false);
         mixer.MixBlocks(20);
-        const std::vector<i16> heard = mixer.FinishAndRead();
-        const auto loudness = [&](u32 speaker) { return Loudness(heard, speaker, BLOCK, outputs) / full; };
+        const std::vector<i16> output = mixer.FinishAndRead();
+        const auto loudness = [&](u32 speaker) {
+            return Loudness(output, speaker, BLOCK, outputs) / fullLoudness;
+        };
         EXPECT_NEAR(loudness(LEFT), 0, 0.01) << outputs << " loudspeakers";
         EXPECT_GT(loudness(CENTRE), 0.2) << outputs << " loudspeakers";
         EXPECT_NEAR(loudness(BASS), bass, 0.02) << outputs << " loudspeakers, " << channels << " channels";
@@ -99,28 +101,28 @@ TEST(QMix, MonoPositionalSoundUsesSubwoofer) {
 
 TEST(QMix, SoundsBehindListenerAreMuffled) {
     const std::vector<i16> noise = Noise(RATE);
-    f64 heard[2];
+    f64 output[2];
     for (const bool behind : {false, true}) {
         Mixer mixer(1, 16, AUDIO_INIT_REAR_LOWPASS);
         AudioSound * const sound = mixer.Create(noise, 1, AUDIO_3D | AUDIO_LOOP_NORMAL);
         const AudioChannel channel = mixer.Play(sound, true);
-        const Coord3f place = {0, 0, behind ? -1.0f : 1.0f};
-        AudioChannelSet3DAttributes(channel, &place, nullptr);
+        const Coord3f position = {0, 0, behind ? -1.0f : 1.0f};
+        AudioChannelSet3DAttributes(channel, &position, nullptr);
         AudioChannelSetPaused(channel, false);
         mixer.MixBlocks(20);
         AudioChannelStop(channel);
         AudioSound * const flat = mixer.Create(noise, 1, AUDIO_LOOP_NORMAL);  // reuses the voice
         mixer.Play(flat);
         mixer.MixBlocks(20);
-        for (AudioSound * const each : {sound, flat}) AudioSoundRelease(each);
-        const std::vector<i16> all = mixer.FinishAndRead();
-        const auto middle = all.begin() + 20 * BLOCK * 2;
-        heard[behind] = Loudness({all.begin(), middle}, 0, BLOCK);
-        EXPECT_GT(Loudness({middle, all.end()}, 0, BLOCK), 3500) << "a sound without a position";
+        for (AudioSound * const soundToRelease : {sound, flat}) AudioSoundRelease(soundToRelease);
+        const std::vector<i16> allOutput = mixer.FinishAndRead();
+        const auto middle = allOutput.begin() + 20 * BLOCK * 2;
+        output[behind] = Loudness({allOutput.begin(), middle}, 0, BLOCK);
+        EXPECT_GT(Loudness({middle, allOutput.end()}, 0, BLOCK), 3500) << "a sound without a position";
     }
-    EXPECT_GT(heard[0], 3500);
-    EXPECT_LT(heard[1], heard[0] / 2);
-    EXPECT_GT(heard[1], heard[0] / 8);
+    EXPECT_GT(output[0], 3500);
+    EXPECT_LT(output[1], output[0] / 2);
+    EXPECT_GT(output[1], output[0] / 8);
 }
 
 TEST(QMix, LoudestChannelTakesTheVoice) {
@@ -142,11 +144,11 @@ TEST(QMix, LoudestChannelTakesTheVoice) {
     mixer.Play(loud);
     mixer.Play(loud);
     EXPECT_EQ(AudioChannelSetVolume(first, 1), RESULT_CHANNEL_REUSED);
-    const std::vector<i16> heard = mixer.FinishAndRead();
-    const auto at = [&](u32 block) { return heard[(block * BLOCK + BLOCK / 2) * 2]; };
-    EXPECT_NEAR(at(1), 353, 2);
-    EXPECT_NEAR(at(5), 5656, 2) << "the loud one has the voice";
-    EXPECT_NEAR(at(9), 353, 2) << "and gives it back";
+    const std::vector<i16> output = mixer.FinishAndRead();
+    const auto getSample = [&](u32 block) { return output[(block * BLOCK + BLOCK / 2) * 2]; };
+    EXPECT_NEAR(getSample(1), 353, 2);
+    EXPECT_NEAR(getSample(5), 5656, 2) << "the loud one has the voice";
+    EXPECT_NEAR(getSample(9), 353, 2) << "and gives it back";
     for (AudioSound * const sound : {quiet, loud}) AudioSoundRelease(sound);
 }
 
@@ -165,9 +167,9 @@ TEST(QMix, InvalidArgumentsReturnErrors) {
               RESULT_BAD_ARGUMENT);
     EXPECT_EQ(AudioChannelStop(static_cast<AudioChannel>(0x70000001)), RESULT_BAD_HANDLE);
     EXPECT_EQ(AudioSystemSetMixBuffer(mixer.system, 1024, 4), RESULT_ALREADY_STARTED);
-    AudioSound * const gone = mixer.Create(Noise(100), 1, 0);
-    EXPECT_EQ(AudioSoundRelease(gone), RESULT_OK);
-    EXPECT_EQ(AudioSoundRelease(gone), RESULT_BAD_HANDLE);
+    AudioSound * const releasedSound = mixer.Create(Noise(100), 1, 0);
+    EXPECT_EQ(AudioSoundRelease(releasedSound), RESULT_OK);
+    EXPECT_EQ(AudioSoundRelease(releasedSound), RESULT_BAD_HANDLE);
     AudioSystem * const released = mixer.system;
     EXPECT_EQ(AudioSystemRelease(released), RESULT_OK);
     mixer.system = nullptr;
@@ -192,8 +194,8 @@ TEST(QMix, HardwareSoundsFallBackToMixer) {
         mixer.MixBlocks(2);
         AudioSoundRelease(sound);
     }
-    const std::vector<i16> heard = mixer.FinishAndRead();
-    for (u32 i = 0; i < 6; ++i) EXPECT_NEAR(heard[(i * BLOCK + BLOCK / 2) * 2], 5656, 2) << i;
+    const std::vector<i16> output = mixer.FinishAndRead();
+    for (u32 i = 0; i < 6; ++i) EXPECT_NEAR(output[(i * BLOCK + BLOCK / 2) * 2], 5656, 2) << i;
 }
 
 TEST(QMix, SoftwareSoundsFailWithoutMixer) {
@@ -250,10 +252,10 @@ TEST(QMix, ConcurrentPlaybackAndSoundChanges) {
     AudioSystemSetMixBuffer(system, BLOCK, 4);
     AudioSystemSetSoftwareChannels(system, 4);
     ASSERT_EQ(AudioSystemInit(system, 12, 0, nullptr), RESULT_OK);
-    std::atomic<bool> done = false, heard = false;
+    std::atomic<bool> isDone = false, heard = false;
     std::thread player([&] {
         f32 frames[2 * 128];
-        while (!done) {
+        while (!isDone) {
             HostAudioSimulatePlay(frames, 128, 2);
             for (const f32 value : frames)
                 if (value != 0) heard = true;
@@ -283,8 +285,8 @@ TEST(QMix, ConcurrentPlaybackAndSoundChanges) {
                                   sounds[random.Below(static_cast<u32>(sounds.size()))], random.OneIn(5),
                                   &channel))
             channels.push_back(channel);
-        const AudioChannel any = channels[random.Below(static_cast<u32>(channels.size()))];
-        const Coord3f place = {random.Unit() * 4 - 2, 0, random.Unit() * 4 - 2};
+        const AudioChannel randomChannel = channels[random.Below(static_cast<u32>(channels.size()))];
+        const Coord3f position = {random.Unit() * 4 - 2, 0, random.Unit() * 4 - 2};
         void * data[2];
         u32 bytes[2];
         switch (random.Below(8)) {
@@ -294,12 +296,12 @@ TEST(QMix, ConcurrentPlaybackAndSoundChanges) {
             std::memset(data[0], static_cast<int>(i), bytes[0]);
             AudioSoundUnlock(sounds[0], data[0], data[1], bytes[0], bytes[1]);
             break;
-        case 0: AudioChannelStop(any); break;
-        case 1: AudioChannelSetVolume(any, random.Unit()); break;
-        case 2: AudioChannelSetFrequency(any, (random.Unit() - 0.5f) * 200000); break;
-        case 3: AudioChannelSet3DAttributes(any, &place, nullptr); break;
-        case 4: AudioChannelSetPaused(any, random.OneIn(2)); break;
-        case 5: AudioChannelSetLoopCount(any, static_cast<i32>(random.Below(3)) - 1); break;
+        case 0: AudioChannelStop(randomChannel); break;
+        case 1: AudioChannelSetVolume(randomChannel, random.Unit()); break;
+        case 2: AudioChannelSetFrequency(randomChannel, (random.Unit() - 0.5f) * 200000); break;
+        case 3: AudioChannelSet3DAttributes(randomChannel, &position, nullptr); break;
+        case 4: AudioChannelSetPaused(randomChannel, random.OneIn(2)); break;
+        case 5: AudioChannelSetLoopCount(randomChannel, static_cast<i32>(random.Below(3)) - 1); break;
         case 6:
             AudioSoundRelease(sounds.back());
             sounds.pop_back();
@@ -310,7 +312,7 @@ TEST(QMix, ConcurrentPlaybackAndSoundChanges) {
     }
     for (AudioSound * const sound : sounds) AudioSoundRelease(sound);
     EXPECT_EQ(AudioSystemRelease(system), RESULT_OK);
-    done = true;
+    isDone = true;
     player.join();
     EXPECT_TRUE(heard);
     HostAudioSimulate(nullptr);

@@ -41,9 +41,9 @@ TEST(Plugins, ListedInRegistrationOrder) {
     EXPECT_EQ(system.CreateDsp(DSP_LOWPASS, &unit), RESULT_NO_PLUGIN);
     EXPECT_EQ(system.CreateDsp(DSP_MIXER, &unit), RESULT_OK) << "it is no plug-in";
     delete unit;
-    AudioSystem * other = nullptr;
-    AudioSystemCreate(&other);
-    TakeAll(&other->outputs);
-    EXPECT_EQ(AudioSystemSelectOutput(other, AUDIO_OUTPUT_NO_SOUND), RESULT_NO_PLUGIN);
-    AudioSystemRelease(other);
+    AudioSystem * otherSystem = nullptr;
+    AudioSystemCreate(&otherSystem);
+    TakeAll(&otherSystem->outputs);
+    EXPECT_EQ(AudioSystemSelectOutput(otherSystem, AUDIO_OUTPUT_NO_SOUND), RESULT_NO_PLUGIN);
+    AudioSystemRelease(otherSystem);
 }

@@ -53,7 +53,7 @@ TEST(Profiler, SendsSubscribedGraphAndCpuLoad) {
 
 FUZZ_TARGET(AudioProfileWishes) {
     std::vector<ProfileSubscription> wishes;
-    const i32 used = ProfileReadSubscriptions(data, static_cast<u32>(bytes), &wishes);
-    EXPECT_LE(used, static_cast<i32>(bytes));
+    const i32 consumed = ProfileReadSubscriptions(data, static_cast<u32>(bytes), &wishes);
+    EXPECT_LE(consumed, static_cast<i32>(bytes));
     EXPECT_LE(wishes.size(), 32u);
 }

@@ -221,7 +221,7 @@ static bool CommitRepair(ArchiveStore * store, bool isHeaderValid) {
     return true;
 }
 
-static bool Open(ArchiveStore * store, bool writable) {
+static bool LoadOrCreateTables(ArchiveStore * store, bool writable) {
     const bool hasHeader = store->fileSize >= HEADER_SIZE;
     if (hasHeader && !ArchiveReadNow(store, 0, &store->header, HEADER_SIZE)) return false;
     const bool isHeaderValid = hasHeader && IsValidHeader(store->header);
@@ -289,7 +289,7 @@ ArchiveStore * ArchiveStoreOpen(u64 fileSize, bool writable, const ArchiveCallba
     store->user = user;
     store->fileSize = fileSize;
     ArchiveSpaceInit(&store->space, ARCHIVE_BLOCK_SIZE);
-    if (Open(store, writable)) return store;
+    if (LoadOrCreateTables(store, writable)) return store;
     ArchiveStoreClose(store);
     return nullptr;
 }

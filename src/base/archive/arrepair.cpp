@@ -29,7 +29,7 @@ struct Progress {  // counts one step per chunk of the search, and at least as m
     void Report(u32 step) const {
         if (store->io.progress) store->io.progress(step, totalSteps);
     }
-    void Step() { Report(doneSteps++); }
+    void ReportNextStep() { Report(doneSteps++); }
 };
 
 // --- finding a table ---
@@ -97,7 +97,7 @@ bool ArchiveRecoverTable(ArchiveStore * store) {
     SearchResult result;
     TArray<u8> chunk = AllocChunk(store);
     for (u64 offset = 0; offset < store->fileSize; offset += CHUNK_BYTES) {
-        progress.Step();
+        progress.ReportNextStep();
         const u32 bytes = static_cast<u32>(std::min<u64>(store->fileSize - offset, CHUNK_BYTES));
         if (!ArchiveReadNow(store, offset, chunk.Data(), bytes)) return false;
         SearchTablesInChunk(store, offset, chunk.Data(), bytes, &result);
@@ -174,7 +174,7 @@ TArray<u8> ArchiveFindDamagedStreams(const ArchiveStore * store, bool afterSearc
         for (; (u64{i} << 16) / count >= (u64{steps} << 16) / progress.checkSteps &&
                steps < progress.checkSteps;
              ++steps)
-            progress.Step();
+            progress.ReportNextStep();
         const MftEntry & entry = store->entries[streams[i]];
         damaged[streams[i]] = CheckStream(store, entry, chunk.Data()) == StreamState::DAMAGED;
     }

@@ -104,7 +104,7 @@ u64 ArchiveStoreClose(ArchiveStore * store);  // returns the length to which the
 
 // Streams are identified by the index of their entry, which is valid until the stream is deleted. 0: none.
 u32 ArchiveFindStream(const ArchiveStore * store, u32 fileId, u32 stream);
-ArchiveStreamInfo ArchiveGetStreamInfo(const ArchiveStore * store, u32 entry);
+ArchiveStreamInfo ArchiveGetStreamInfo(const ArchiveStore * store, u32 index);
 bool ArchiveGetFileIdRange(const ArchiveStore * store, u32 fileId, u32 * lowest, u32 * highest);
 void ArchiveListFiles(const ArchiveStore * store, TArray<ArchiveListRecord> * records);
 // Ids with the same mftIndex refer to the same file.
@@ -118,9 +118,9 @@ u32 ArchiveWriteStream(ArchiveStore * store, u32 fileId, u32 stream, const void 
 bool ArchiveLinkFile(ArchiveStore * store, u32 linkId, u32 fileId, TArray<u32> * freed);
 bool ArchiveDeleteFile(ArchiveStore * store, u32 fileId, TArray<u32> * freed);
 
-void ArchiveSetAutoCommit(ArchiveStore * store, bool on);  // enabling it commits pending changes
-void ArchiveCommitPending(ArchiveStore * store);           // immediately, unless a commit is in flight
-void ArchiveRequestCheck(ArchiveStore * store);            // the next opening checks all streams
+void ArchiveSetAutoCommit(ArchiveStore * store, bool isEnabled);  // enabling it commits pending changes
+void ArchiveCommitPending(ArchiveStore * store);                  // immediately, unless a commit is in flight
+void ArchiveRequestCheck(ArchiveStore * store);                   // the next opening checks all streams
 // Makes the next check remove this stream's file. For content that is wrong although its checksum matches.
 void ArchiveInvalidateStream(ArchiveStore * store, u32 entry);
 void ArchiveOnIoComplete(ArchiveStore * store, ArchiveIo io, bool success);

@@ -30,7 +30,7 @@ bool ExeArchiveStreamExists(ExeArchive * archive, u32 fileId, u32 stream);
 bool ExeArchiveLink(ExeArchive * archive, u32 linkId, u32 fileId);
 bool ExeArchiveDelete(ExeArchive * archive, u32 fileId);
 bool ExeArchiveGetFileIdRange(ExeArchive * archive, u32 fileId, u32 * lowest, u32 * highest);
-void ExeArchiveSetAutoCommit(ExeArchive * archive, bool on);
+void ExeArchiveSetAutoCommit(ExeArchive * archive, bool isEnabled);
 bool ExeArchiveCommit(ExeArchive * archive);  // waits until all changes are on disk; false: the disk failed
 void ExeArchiveList(ExeArchive * archive, TArray<ArchiveListRecord> * records);
 // Ids with the same mftIndex refer to the same file.

@@ -31,7 +31,7 @@ void CmpCompress(void * output, u32 * outputBytes, const void * source, u32 sour
     }
 }
 
-static bool Decompress(CmpBitReader reader, u8 * start, u8 * end, const u8 * oldData, u32 oldBytes) {
+static bool DecodeByMethod(CmpBitReader reader, u8 * start, u8 * end, const u8 * oldData, u32 oldBytes) {
     switch (reader.Read(4)) {
     case CMP_METHOD_DICT: return CmpDecodeDict(reader, start, end);
     case CMP_METHOD_DELTA: return CmpDecodeDelta(reader, start, end, oldData, oldBytes);
@@ -50,8 +50,8 @@ bool CmpDecompress(void * output, u32 outputBytes, const void * compressed, u32 
         return true;
     }
     u8 * start = static_cast<u8 *>(output);
-    if (Decompress(CmpBitReader(compressed, compressedBytes), start, start + outputBytes,
-                   static_cast<const u8 *>(oldData), oldBytes))
+    if (DecodeByMethod(CmpBitReader(compressed, compressedBytes), start, start + outputBytes,
+                       static_cast<const u8 *>(oldData), oldBytes))
         return true;
     LogMsg(LOG_ERROR, "CmpDecompress(): corrupt data");
     return false;

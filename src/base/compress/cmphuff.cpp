@@ -141,7 +141,7 @@ static constexpr bool FillTable(HuffDecodeTable * table, const u8 * lengths, con
     constexpr u32 DIRECT_BITS = HuffDecodeTable::DIRECT_BITS;
 
     u16 sortedSymbols[HUFF_MAX_SYMBOLS] = {};
-    u32 firstIndex[HUFF_MAX_BITS + 2] = {};  // index of the first symbol of each length in `sorted`
+    u32 firstIndex[HUFF_MAX_BITS + 2] = {};  // index of the first symbol of each length in `sortedSymbols`
     for (u32 symbol = 0; symbol < symbols; ++symbol) ++firstIndex[lengths[symbol] + 1];
     for (u32 bits = 1; bits <= HUFF_MAX_BITS; ++bits) firstIndex[bits + 1] += firstIndex[bits];
     u32 next[HUFF_MAX_BITS + 1] = {};

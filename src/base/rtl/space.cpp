@@ -25,7 +25,7 @@ static SpaceAllocator & GetAllocator() {  // never destroyed: other modules retu
     return *s_spaces;
 }
 
-static void Resize(Space * space, u32 bytes) {
+static void ResizeBuffer(Space * space, u32 bytes) {
     // Freeing first avoids copying the old content.
     if (!MemRealloc(space->buffer, bytes, MEM_FLAG_IN_PLACE)) {
         MemFree(space->buffer);
@@ -46,7 +46,7 @@ void * SpaceAlloc(u32 bytes, bool zero) {
             allocator.table.Add(space);
         } else if (space->bytes < bytes) {
             allocator.table.Remove(space);
-            Resize(space, bytes);
+            ResizeBuffer(space, bytes);
             allocator.table.Add(space);
         }
     }

@@ -57,7 +57,7 @@ static i32 CompareText(const C * a, const C * b, u32 bound) {
 }
 
 template <class C>
-static const C * Find(const C * text, C character, u32 bound) {
+static const C * FindCharacter(const C * text, C character, u32 bound) {
     for (; bound; ++text, --bound) {
         if (*text == character) return text;
         if (!*text) break;
@@ -119,9 +119,11 @@ i32 StrCmpI(const char16_t * a, const char16_t * b, u32 chars) { return CompareT
 i32 StrCmpIA(const char * a, const char * b, u32 bytes) { return CompareText<LowerCase>(a, b, bytes); }
 
 const char16_t * StrChr(const char16_t * text, char16_t character, u32 chars) {
-    return Find(text, character, chars);
+    return FindCharacter(text, character, chars);
 }
-const char * StrChrA(const char * text, char character, u32 bytes) { return Find(text, character, bytes); }
+const char * StrChrA(const char * text, char character, u32 bytes) {
+    return FindCharacter(text, character, bytes);
+}
 const char16_t * StrRChr(const char16_t * text, char16_t character) {
     return FindLastCharacter(text, character);
 }

@@ -144,7 +144,7 @@ public:
     ProfileParser(CProfile * profile, const char16_t * text, const char16_t * end)
         : m_profile(profile), m_cursor(text), m_end(end) {}
 
-    void Parse() {
+    void ParseText() {
         while (m_cursor != m_end) {
             if (IsCommentStart())
                 SkipLine();
@@ -239,13 +239,13 @@ private:
 };
 }  // namespace
 
-static void Parse(CProfile * profile, const char16_t * text, u32 chars) {
+static void ParseText(CProfile * profile, const char16_t * text, u32 chars) {
     if (!chars || text[0] != BYTE_ORDER_MARK) {
         LogMsgW(LOG_ERROR, u"Profile: Invalid unicode file");
         return;
     }
     const char16_t * end = std::find(text, text + chars, 0);
-    ProfileParser(profile, text + 1, end).Parse();
+    ProfileParser(profile, text + 1, end).ParseText();
 }
 
 void CProfile::LoadPending() {
@@ -255,14 +255,14 @@ void CProfile::LoadPending() {
     for (const HFile file : files) {
         u32 bytes;
         const char16_t * text = FileLockText(file, &bytes);
-        Parse(this, text, bytes / sizeof(char16_t));
+        ParseText(this, text, bytes / sizeof(char16_t));
         FileUnlock(file, text);
         HandleClose(file);
     }
 }
 
 void ProfileParse(HProfile profile, const char16_t * text, u32 chars) {
-    Parse(GetProfile(profile), text, chars);
+    ParseText(GetProfile(profile), text, chars);
 }
 
 // --- Writing text

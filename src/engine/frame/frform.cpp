@@ -30,8 +30,8 @@ struct FrameForm {
 static std::vector<std::unique_ptr<FrameForm>> s_allForms;  // never freed
 static THash<FrameForm, &FrameForm::link, &FrameForm::nameHash> s_forms;
 
-static i32 Round(f32 value) { return static_cast<i32>(std::nearbyint(value)); }
-static Coord2i Round(const Coord2f & size) { return {Round(size.x), Round(size.y)}; }
+static i32 RoundToPixels(f32 value) { return static_cast<i32>(std::nearbyint(value)); }
+static Coord2i RoundToPixels(const Coord2f & size) { return {RoundToPixels(size.x), RoundToPixels(size.y)}; }
 static Coord2f ToFloat(const Coord2i & size) { return {static_cast<f32>(size.x), static_cast<f32>(size.y)}; }
 static i32 ClampToI16(i64 value, i32 minimum) {
     constexpr i64 MAX_VALUE = 32767;
@@ -177,7 +177,7 @@ Coord2f FrameFormGetMinSize(const Frame * frame) {
 }
 
 static Coord2i GetAvailableSize(const FrameFormEntry & entry, const Coord2f & parentSize) {
-    return Round(entry.edges & FRAME_FORM_SCREEN ? FrameGetRootSize() : parentSize);
+    return RoundToPixels(entry.edges & FRAME_FORM_SCREEN ? FrameGetRootSize() : parentSize);
 }
 
 static i32 GetStretchedSize(i32 size, bool isStretched, i32 growth) {
@@ -211,7 +211,7 @@ static i32 CalcAxisPosition(const AxisDesign & design, bool isAnchoredNear, bool
 Coord2f FrameFormGetControlPosition(const Frame * frame, const Coord2f & parentSize, const Coord2f & size) {
     if (!frame->formEntry) return {};
     const FrameFormEntry & entry = *frame->formEntry;
-    const Coord2i available = GetAvailableSize(entry, parentSize), roundedSize = Round(size);
+    const Coord2i available = GetAvailableSize(entry, parentSize), roundedSize = RoundToPixels(size);
     const u32 edges = entry.edges;
     Coord2f position = ToFloat(
         {CalcAxisPosition({entry.position.x, entry.size.x, entry.form->size.x}, edges & FRAME_FORM_LEFT,

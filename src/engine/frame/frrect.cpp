@@ -81,7 +81,7 @@ static Rect2f ApplyInsets(const Rect2f & rect, const FrameInsets & insets) {
     return {std::min(rect.x0 + insets.left, x1), std::min(rect.y0 + insets.bottom, y1), x1, y1};
 }
 
-// --- placements on one axis: `near` is left or bottom, `far` is right or top
+// --- placements on one axis: the near edge is left or bottom, the far one right or top
 
 namespace {
 struct Span {

@@ -176,9 +176,9 @@ private:
     HRESULT DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) override;
     HRESULT DoCopy(DeviceSurface & source, DeviceSurface & dest) override;
     HRESULT DoRead(DeviceSurface & source, DeviceSurface & dest) override;
-    void UploadTexture(DeviceTexture & from);
-    void UploadLevel(const DeviceTexture & from, u32 face, u32 level, const HostRect & area);
-    void AttachSurface(GLenum framebuffer, GLenum point, const DeviceSurface * surface);
+    void UploadTexture(DeviceTexture & texture);
+    void UploadLevel(const DeviceTexture & texture, u32 face, u32 level, const HostRect & area);
+    void AttachSurface(GLenum framebuffer, GLenum attachmentPoint, const DeviceSurface * surface);
     void BindTexture(u32 sampler, bool cube, GLuint name);
     void ResolveSamples(const DeviceSurface & source);
     void CopyPixels(const DeviceSurface & source, GLuint destFramebuffer, u32 width, u32 height);
@@ -204,11 +204,11 @@ private:
 
     // Shaders.
     GlProgram * GetProgram(const GlProgramKey & key);
-    GLuint GetVertexShader(u64 number, const DeviceVertexShader * shader);  // null: passthrough
+    GLuint GetVertexShader(u64 shaderId, const DeviceVertexShader * shader);  // null: passthrough
     GLuint GetPixelShader(const GlslPixelKey & key, const DevicePixelShader * shader);
     bool SupportsShader(const DeviceVertexShader & shader) override;
     bool SupportsShader(const DevicePixelShader & shader) override;
-    void DeleteShader(u64 number);
+    void DeleteShader(u64 shaderId);
 
     GlContext m_context;
     HWindow m_window = nullptr;

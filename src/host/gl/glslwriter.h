@@ -32,25 +32,25 @@ private:
     std::string FormatSample(u32 sampler, bool cube, const std::string & coordinates) const;
     u32 GetSamplerKind(u32 sampler) const;
 
-    void WriteInstruction(const ShaderInstruction & i);
+    void WriteInstruction(const ShaderInstruction & instruction);
     // value: an expression with four components. The target's mask selects from them.
-    void WriteAssignment(const ShaderInstruction & i, const std::string & value);
-    void WriteMatrix(const ShaderInstruction & i, const char * product);
-    void WriteAddress(const ShaderInstruction & i);
-    void WriteSample(const ShaderInstruction & i);
+    void WriteAssignment(const ShaderInstruction & instruction, const std::string & value);
+    void WriteMatrix(const ShaderInstruction & instruction, const char * product);
+    void WriteAddress(const ShaderInstruction & instruction);
+    void WriteSample(const ShaderInstruction & instruction);
     void WriteKill(const std::string & coordinates);
 
     // Flow control (glslwriterflow.cpp).
     bool DefinesRegister(ShaderOp op, u32 number) const;
     std::string FormatCondition(const ShaderOperand & flag) const;
-    bool WriteFlow(const ShaderInstruction & i);  // false: another instruction
+    bool WriteFlow(const ShaderInstruction & instruction);  // false: another instruction
 
     // Pixel shaders 1.x (glslwriterps1.cpp).
     std::string FormatCoordinates(u32 stage) const;
     std::string FormatStageSample(u32 stage, const std::string & coordinates) const;
     std::string ApplyModifier(std::string text, ShaderModifier modifier) const;
-    bool WritePs1Texture(const ShaderInstruction & i);  // false: another instruction
-    void WritePs1Matrix(const ShaderInstruction & i);
+    bool WritePs1Texture(const ShaderInstruction & instruction);  // false: another instruction
+    void WritePs1Matrix(const ShaderInstruction & instruction);
 
     const ShaderProgram & m_program;
     const GlslStage * m_stages;

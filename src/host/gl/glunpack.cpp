@@ -6,7 +6,7 @@
 constexpr u32 BLOCK_SIZE = 4, OPAQUE_ALPHA = 0xFF000000;
 
 template <class Word>
-static Word Load(const u8 * source) {
+static Word LoadWord(const u8 * source) {
     Word word;
     std::memcpy(&word, source, sizeof word);
     return word;
@@ -29,21 +29,21 @@ static u32 MixColors(u32 a, u32 b, u32 weightA, u32 weightB) {
 // A block has two colours and a 2-bit index per pixel. In DXT1, if the first colour is not the greater one, index 3
 // is transparent.
 static void DecodeColors(const u8 * block, bool canBeTransparent, u32 * pixels) {
-    const u32 firstPacked = Load<u16>(block), secondPacked = Load<u16>(block + 2),
+    const u32 firstPacked = LoadWord<u16>(block), secondPacked = LoadWord<u16>(block + 2),
               first = ExpandRgb565(firstPacked), second = ExpandRgb565(secondPacked);
     const bool hasFourColors = firstPacked > secondPacked || !canBeTransparent;
     const u32 colors[4] = {
         OPAQUE_ALPHA | first, OPAQUE_ALPHA | second,
         OPAQUE_ALPHA | (hasFourColors ? MixColors(first, second, 2, 1) : MixColors(first, second, 1, 1)),
         hasFourColors ? OPAQUE_ALPHA | MixColors(first, second, 1, 2) : 0};
-    const u32 indices = Load<u32>(block + 4);
+    const u32 indices = LoadWord<u32>(block + 4);
     for (u32 i = 0; i < BLOCK_SIZE * BLOCK_SIZE; ++i) pixels[i] = colors[indices >> i * 2 & 3];
 }
 
 static void SetAlpha(u32 * pixel, u32 alpha) { *pixel = (*pixel & ~OPAQUE_ALPHA) | alpha << 24; }
 
 static void DecodeExplicitAlpha(const u8 * block, u32 * pixels) {
-    const u64 alphas = Load<u64>(block);
+    const u64 alphas = LoadWord<u64>(block);
     for (u32 i = 0; i < BLOCK_SIZE * BLOCK_SIZE; ++i) SetAlpha(&pixels[i], (alphas >> i * 4 & 15) * 0x11);
 }
 
@@ -52,7 +52,7 @@ static void DecodeInterpolatedAlpha(const u8 * block, u32 * pixels) {
     const u32 a = block[0], b = block[1], steps = a > b ? 7 : 5;
     u32 values[8] = {a, b, 0, 0, 0, 0, 0, 0xFF};
     for (u32 i = 1; i < steps; ++i) values[i + 1] = (a * (steps - i) + b * i) / steps;
-    const u64 indices = Load<u64>(block) >> 16;
+    const u64 indices = LoadWord<u64>(block) >> 16;
     for (u32 i = 0; i < BLOCK_SIZE * BLOCK_SIZE; ++i) SetAlpha(&pixels[i], values[indices >> i * 3 & 7]);
 }
 

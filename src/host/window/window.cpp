@@ -186,10 +186,10 @@ void WindowDeliver(Window & window, u32 message, uptr wparam, iptr lparam) {
 }
 
 void WindowNotifyPlacement(Window & window, const WindowPlacement & oldPlacement,
-                           const WindowPlacement & now) {
-    const HostRect & client = now.client;
+                           const WindowPlacement & newPlacement) {
+    const HostRect & client = newPlacement.client;
     const HostRect & previous = oldPlacement.client;
-    if (now.minimized) {
+    if (newPlacement.minimized) {
         if (!oldPlacement.minimized) WindowDeliver(window, WM_SIZE, SIZE_MINIMIZED, 0);
         return;
     }

@@ -269,7 +269,7 @@ char16_t HostKeyChar(u32 scanCode);  // the character on this key in the player'
 void HostKeyPress(u32 key);          // simulates a key press; for VK_PRIOR and VK_NEXT
 // Disables the desktop's shortcut that turns on sticky keys after five taps of Shift. The shortcut is restored when
 // the program ends. Does nothing on desktops without it.
-void HostStickyKeysSuspend(bool rest);
+void HostStickyKeysSuspend(bool suspend);
 
 // The mouse.
 Coord2i HostMouseGetPosition();

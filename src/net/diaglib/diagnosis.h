@@ -45,7 +45,7 @@ private:
     void SetResult(DiagStep step, DiagState state, const char * format, ...)
         __attribute__((format(printf, 4, 5)));
     template <class Condition>
-    bool WaitUntil(u32 ms, Condition condition);  // false: timeout, or the diagnosis is ending
+    bool WaitUntil(u32 timeoutMs, Condition condition);  // false: timeout, or the diagnosis is ending
 
     void TestInternet();
     void TestNameLookup();

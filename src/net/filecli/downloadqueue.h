@@ -53,7 +53,7 @@ public:
     static constexpr u32 PROGRAM = ~1u;  // stands for the program in the list of requests
 
     // --- the index. Requests made without one wait for it.
-    void SetIndex(FileIndex && index, const std::vector<FileState> & found, u32 nowMs);
+    void SetIndex(FileIndex && index, const std::vector<FileState> & initialStates, u32 nowMs);
     void DropIndex() { m_hasIndex = false; }
     bool HasIndex() const { return m_hasIndex; }
     const FileIndex & Index() const { return m_index; }  // the last one, also after DropIndex

@@ -49,7 +49,7 @@ MsgConnMode MsgConnGetMode(const MsgConn * conn);
 u32 MsgConnGetResult(const MsgConn * conn);            // NetResult: why it has ended
 const NetAddr & MsgConnGetAddr(const MsgConn * conn);  // address of the server; zero while connecting
 
-void MsgConnFlush(MsgConn * conn, u32 ms = 0);  // sends buffered messages that are at least this old
+void MsgConnFlush(MsgConn * conn, u32 minAgeMs = 0);  // sends buffered messages that are at least this old
 
 // Encrypts the data with the server's public key, for this connection only, and appends it to blocks. False: not
 // connected, or a playback.

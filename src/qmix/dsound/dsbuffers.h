@@ -76,7 +76,7 @@ struct DsBufferState {
 
 struct DsDeviceState {
     ~DsDeviceState();
-    static void OnAudioCallback(void * param, f32 * to, u32 frames);
+    static void OnAudioCallback(void * param, f32 * output, u32 frames);
     bool IsLost() const;
     void SetReverb(const ReverbProperties & properties);
 

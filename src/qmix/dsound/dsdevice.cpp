@@ -127,7 +127,7 @@ static void Compute2DLevels(i32 pan, u32 channels, DsLevels * levels) {
 // --- reading samples --------------------------------------------------------------------------------------
 
 // Reads consecutive frames as floats. Returns fewer at the end of the buffer, and 0 beyond it.
-static u32 ReadConsecutive(DsBufferState & buffer, f32 * to, u32 frames, i64 step) {
+static u32 ReadConsecutive(DsBufferState & buffer, f32 * output, u32 frames, i64 step) {
     const DsFormat & format = buffer.description.format;
     const u32 frameBytes = FormatBits(format.format) / 8 * format.channels;
     const u8 * const samples = buffer.samples->bytes.data();
@@ -139,14 +139,14 @@ static u32 ReadConsecutive(DsBufferState & buffer, f32 * to, u32 frames, i64 ste
         // The SIMD code reads two frames at a time: the last ones are copied to a longer buffer.
         const i64 simdCount =
             std::min<i64>(count, std::max<i64>(((length - 2) << 32) - buffer.position, 0) / step);
-        Resample(RESAMPLE_LINEAR, to, static_cast<u32>(simdCount), samples, format.format, format.channels,
-                 &position, step);
+        Resample(RESAMPLE_LINEAR, output, static_cast<u32>(simdCount), samples, format.format,
+                 format.channels, &position, step);
         for (u32 i = static_cast<u32>(simdCount); i < count; ++i) {
             u8 framePair[4 * 8 * sizeof(f32)] = {};
             std::memcpy(framePair, samples + (position >> 32) * frameBytes, 2 * frameBytes);
             u64 fraction = static_cast<u32>(position);
-            Resample(RESAMPLE_LINEAR, to + i * format.channels, 1, framePair, format.format, format.channels,
-                     &fraction, 0);
+            Resample(RESAMPLE_LINEAR, output + i * format.channels, 1, framePair, format.format,
+                     format.channels, &fraction, 0);
             position += static_cast<u64>(step);
         }
         buffer.position = static_cast<i64>(position);
@@ -157,23 +157,23 @@ static u32 ReadConsecutive(DsBufferState & buffer, f32 * to, u32 frames, i64 ste
     std::memcpy(framePair, samples + (length - 1) * frameBytes, frameBytes);
     if (buffer.flags & DS_PLAY_LOOPING) std::memcpy(framePair + frameBytes, samples, frameBytes);
     u64 fraction = static_cast<u32>(buffer.position);
-    Resample(RESAMPLE_LINEAR, to, 1, framePair, format.format, format.channels, &fraction, 0);
+    Resample(RESAMPLE_LINEAR, output, 1, framePair, format.format, format.channels, &fraction, 0);
     buffer.position += step;
     return 1;
 }
 
-static void ReadFrames(DsBufferState & buffer, f32 * to, u32 frames, i64 step) {
+static void ReadFrames(DsBufferState & buffer, f32 * output, u32 frames, i64 step) {
     const u32 channels = buffer.description.format.channels;
     while (frames && buffer.playing) {
-        const u32 count = ReadConsecutive(buffer, to, frames, step);
-        to += count * channels;
+        const u32 count = ReadConsecutive(buffer, output, frames, step);
+        output += count * channels;
         frames -= count;
         if (count) continue;
         const i64 length = i64{buffer.GetFrames()} << 32;
         buffer.playing = buffer.flags & DS_PLAY_LOOPING;
         buffer.position = buffer.playing ? buffer.position % length : 0;
     }
-    std::fill_n(to, frames * channels, 0.0f);
+    std::fill_n(output, frames * channels, 0.0f);
 }
 
 // --- mixing -----------------------------------------------------------------------------------------------
@@ -260,7 +260,7 @@ void DsDeviceState::MixReverb(u32 frames) {
                         level);
 }
 
-void DsDeviceState::OnAudioCallback(void * param, f32 * to, u32 frames) {
+void DsDeviceState::OnAudioCallback(void * param, f32 * output, u32 frames) {
     DsDeviceState & device = *static_cast<DsDeviceState *>(param);
     const u32 channels = device.channels;
     const CritSectGuard guard(&device.lock);
@@ -271,7 +271,7 @@ void DsDeviceState::OnAudioCallback(void * param, f32 * to, u32 frames) {
     if (device.m_isReverbAudible) device.MixReverb(frames);
     for (u32 speaker = 0; speaker < channels; ++speaker)
         for (u32 i = 0; i < frames; ++i)
-            to[i * channels + speaker] = std::clamp(device.m_mixBuffer[speaker][i], -1.0f, 1.0f);
+            output[i * channels + speaker] = std::clamp(device.m_mixBuffer[speaker][i], -1.0f, 1.0f);
 }
 
 void DsDeviceState::SetReverb(const ReverbProperties & properties) {

@@ -68,7 +68,7 @@ private:
     template <bool IS_RAMPING>
     void ProcessBlock(const f32 * in, f32 * out, u32 frames, u32 channels);
     void SetShelf(f32 decibels, f32 hertz);
-    void SetLines(const f32 values[ROOM_VALUE_COUNT], Settings * to) const;
+    void SetLines(const f32 values[ROOM_VALUE_COUNT], Settings * settings) const;
     f32 GetPole(f32 gain, f32 hertz) const { return LowpassPole(gain, hertz, m_rate); }
 
     const f32 m_rate;

@@ -195,11 +195,11 @@ TEST(Archive, SurvivesPowerCutAtAnyTime) {
             const Contents state = ReadState(archive, RANDOM_IDS);
             usize first = states.size() - 1;
             while (durable[first] > crash.OperationsDone()) --first;
-            bool known = false;
+            bool isKnown = false;
             for (usize i = first; i < states.size() && issued[i] <= crash.OperationsDone(); ++i)
-                known |= state == states[i];
-            ASSERT_TRUE(known) << "cut after operation " << crash.OperationsDone() << ": " << Describe(state)
-                               << "\nlast: " << Describe(states[first]);
+                isKnown |= state == states[i];
+            ASSERT_TRUE(isKnown) << "cut after operation " << crash.OperationsDone() << ": "
+                                 << Describe(state) << "\nlast: " << Describe(states[first]);
         }
     } while (crash.Next());
     EXPECT_EQ(CountRepairs(), repairs);
@@ -262,9 +262,9 @@ TEST(Archive, ReportsEveryDiskError) {
             const Contents state = ReadState(archive, RANDOM_IDS);
             if (committed) ASSERT_EQ(Describe(state), Describe(states.back()));
             if (std::find(states.begin(), states.end(), state) != states.end()) continue;
-            std::string known;
-            for (const Contents & one : states) known += Describe(one) + "\n";
-            FAIL() << Describe(state) << "is none of\n" << known;
+            std::string knownStates;
+            for (const Contents & one : states) knownStates += Describe(one) + "\n";
+            FAIL() << Describe(state) << "is none of\n" << knownStates;
         }
     }
     EXPECT_EQ(CountRepairs(), repairs);
@@ -295,7 +295,7 @@ TEST(Archive, ContinuesWhenDiskRecovers) {
             std::vector<ExeStream *> held;
             TestArchive archive;
             ASSERT_TRUE(archive);
-            u32 known = 0;
+            u32 knownCount = 0;
             for (u32 i = 0; i < 2 * CHANGES; ++i) {
                 if (i == CHANGES) {
                     disk.Run();
@@ -305,10 +305,11 @@ TEST(Archive, ContinuesWhenDiskRecovers) {
                 }
                 ASSERT_TRUE(!ExeArchiveIsWriteBlocked(archive) || i < CHANGES);
                 const u32 losses = ExeArchiveGetRollbackCount(archive);
-                if (std::exchange(known, losses) != losses) {
-                    const auto at = std::find(states.begin(), states.end(), ReadState(archive, RANDOM_IDS));
-                    ASSERT_TRUE(at != states.end());
-                    models.push_back(ArchiveModel(models[static_cast<usize>(at - states.begin())]));
+                if (std::exchange(knownCount, losses) != losses) {
+                    const auto state =
+                        std::find(states.begin(), states.end(), ReadState(archive, RANDOM_IDS));
+                    ASSERT_TRUE(state != states.end());
+                    models.push_back(ArchiveModel(models[static_cast<usize>(state - states.begin())]));
                     states.push_back(models.back().State());
                 }
                 models.push_back(ArchiveModel(models.back()));
@@ -430,9 +431,9 @@ TEST(Archive, LargeArchiveDelaysSmallCommits) {
 
 // --- damage ---
 
-static void Flip(MemFile * file, u64 at, TestRandom * random) {
-    const u8 flipped = Load<u8>(*file, at) ^ (1 + random->Below(255));
-    file->Write(at, &flipped, 1);
+static void Flip(MemFile * file, u64 byteOffset, TestRandom * random) {
+    const u8 flipped = Load<u8>(*file, byteOffset) ^ (1 + random->Below(255));
+    file->Write(byteOffset, &flipped, 1);
 }
 
 struct Damage {
@@ -467,7 +468,7 @@ TEST(Archive, DamageLosesOnlyAffectedFiles) {
     TestRandom random;
     std::map<StreamKey, std::vector<Bytes>>
         versions;  // every version of each stream, since an older table may be restored
-    Contents last;
+    Contents lastState;
     MemDisk start;
     {
         MemOps disk;
@@ -476,8 +477,8 @@ TEST(Archive, DamageLosesOnlyAffectedFiles) {
         for (u32 i = 0; i < 40; ++i) {
             ChangeAtRandom(archive, &model, &random, 3000);
             if (random.OneIn(2)) disk.Run();
-            last = model.State();
-            for (const auto & [key, content] : last) versions[key].push_back(content);
+            lastState = model.State();
+            for (const auto & [key, content] : lastState) versions[key].push_back(content);
         }
         archive.Close();
         disk.Run();
@@ -496,12 +497,12 @@ TEST(Archive, DamageLosesOnlyAffectedFiles) {
         }
         disk.Run();
         TestArchive archive;
-        const Contents left = ReadState(archive, RANDOM_IDS);
-        for (const auto & [key, content] : left)
+        const Contents remainingState = ReadState(archive, RANDOM_IDS);
+        for (const auto & [key, content] : remainingState)
             ASSERT_TRUE(std::count(versions[key].begin(), versions[key].end(), content));
         std::set<std::string> lost;  // files, identified by their content
-        for (const auto & [key, content] : last)
-            if (!left.contains(key)) lost.insert(DescribeFile(last, key.first));
+        for (const auto & [key, content] : lastState)
+            if (!remainingState.contains(key)) lost.insert(DescribeFile(lastState, key.first));
         ASSERT_LE(lost.size(), damage.filesLost);
         ASSERT_TRUE(WriteStream(archive, 3, 1, Bytes(5000, 1)));
         ASSERT_TRUE(ExeArchiveCommit(archive));
@@ -535,7 +536,7 @@ TEST(Archive, RepairsTablesWithSharedSpace) {
         [](auto & entries) { entries[A].size = 0xFFFFFFFF; },
     };
     const u32 repairs = CountRepairs();
-    u32 tried = 0;
+    u32 triedCount = 0;
     for (const auto & damage : CASES) {
         MemOps disk(start);
         StoredTable table = LoadTable(disk.File(ARCHIVE_PATH));
@@ -543,7 +544,7 @@ TEST(Archive, RepairsTablesWithSharedSpace) {
         StoreTable(&disk.File(ARCHIVE_PATH), table);
         TestArchive archive;
         EXPECT_TRUE(archive);
-        EXPECT_EQ(CountRepairs(), repairs + ++tried);
+        EXPECT_EQ(CountRepairs(), repairs + ++triedCount);
     }
 }
 

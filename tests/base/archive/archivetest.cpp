@@ -85,15 +85,15 @@ Contents ArchiveModel::State() const {
 
 bool ChangeAtRandom(ExeArchive * archive, ArchiveModel * model, TestRandom * random, u32 maxBytes) {
     const u32 fileId = 1 + random->Below(RANDOM_IDS);
-    const u32 other = 1 + random->Below(RANDOM_IDS);
+    const u32 linkId = 1 + random->Below(RANDOM_IDS);
     const u32 choice = random->Below(10);
     if (choice == 0) {
-        const bool done = ExeArchiveDelete(archive, fileId);
-        return done && model->Delete(fileId);
+        const bool isDone = ExeArchiveDelete(archive, fileId);
+        return isDone && model->Delete(fileId);
     }
     if (choice == 1) {
-        const bool done = ExeArchiveLink(archive, fileId, other);
-        return done && model->Link(fileId, other);
+        const bool isDone = ExeArchiveLink(archive, fileId, linkId);
+        return isDone && model->Link(fileId, linkId);
     }
     const u32 stream = random->Below(RANDOM_STREAMS);
     const Bytes content = RandomContent(random, maxBytes);

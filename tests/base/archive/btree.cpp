@@ -37,7 +37,8 @@ TEST(BTree, MatchesMultimap) {
                 model.emplace(record.key, record.serial);
             } else {
                 BTreeRemove(&tree, &record);
-                if (const auto found = model.find(record.key); found != model.end()) model.erase(found);
+                if (const auto existing = model.find(record.key); existing != model.end())
+                    model.erase(existing);
             }
             const auto atLeast = model.lower_bound(record.key);
             const auto * bound = static_cast<const Record *>(BTreeLowerBound(&tree, &record));
@@ -47,8 +48,8 @@ TEST(BTree, MatchesMultimap) {
             if (i % 500) continue;
             const std::vector<Record> records = Walk(&tree);
             ASSERT_EQ(records.size(), model.size());
-            u32 at = 0;
-            for (const auto & [key, serial] : model) ASSERT_EQ(records[at++].key, key);
+            u32 index = 0;
+            for (const auto & [key, serial] : model) ASSERT_EQ(records[index++].key, key);
         }
         BTreeClear(&tree);
         EXPECT_TRUE(Walk(&tree).empty());

@@ -8,8 +8,8 @@ constexpr u32 ALL_FLAGS = FILE_OPEN_READ | FILE_OPEN_WRITE;
 static bool CopyAll(ExeArchive * source, ExeArchive * target, u32 cancelAt = 0) {
     TArray<ArchiveListRecord> list;
     ExeArchiveList(source, &list);
-    const auto progress = [](void * left, u64 done, u64 total) {
-        EXPECT_LE(done, total);
+    const auto progress = [](void * left, u64 copiedBytes, u64 total) {
+        EXPECT_LE(copiedBytes, total);
         return --*static_cast<u32 *>(left) != 0;
     };
     return ExeArchiveCopy(source, target, &list, progress, &cancelAt);

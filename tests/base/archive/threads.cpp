@@ -48,9 +48,9 @@ static void Write(HArchive archive, u32 writer, std::map<u32, Bytes> * contents)
     }
 }
 
-static void Read(HArchive archive, u32 reader, const std::atomic<bool> * end) {
+static void Read(HArchive archive, u32 reader, const std::atomic<bool> * isEnding) {
     TestRandom random(TestSeed() + 100 + reader);
-    for (u32 i = 0; i < 100 || !*end; ++i) {
+    for (u32 i = 0; i < 100 || !*isEnding; ++i) {
         const u32 fileId = 1 + random.Below(IDS);
         const HFile file = FileOpenArchiveId(archive, fileId, 0, FILE_OPEN_READ);
         if (!file) continue;
@@ -70,12 +70,12 @@ TEST(ArchiveThreads, ReadersSeeWholeContentDuringWrites) {
     HArchive archive = FileOpenArchive(path.c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
     ASSERT_TRUE(archive);
     {
-        std::atomic<bool> end = false;
+        std::atomic<bool> isEnding = false;
         std::vector<std::thread> writers, readers;
         for (u32 i = 0; i < WRITERS; ++i) writers.emplace_back(Write, archive, i, &contents[i]);
-        for (u32 i = 0; i < READERS; ++i) readers.emplace_back(Read, archive, i, &end);
+        for (u32 i = 0; i < READERS; ++i) readers.emplace_back(Read, archive, i, &isEnding);
         for (std::thread & thread : writers) thread.join();
-        end = true;
+        isEnding = true;
         for (std::thread & thread : readers) thread.join();
     }
     EXPECT_TRUE(ExeArchiveCommit(FileGetObject(archive)));
@@ -84,8 +84,8 @@ TEST(ArchiveThreads, ReadersSeeWholeContentDuringWrites) {
     Contents expected;
     for (const auto & part : contents)
         for (const auto & [fileId, content] : part) expected[{fileId, 0}] = content;
-    TestArchive again(FILE_OPEN_READ, path.c_str());
-    EXPECT_EQ(Describe(ReadState(again, IDS)), Describe(expected));
+    TestArchive reopened(FILE_OPEN_READ, path.c_str());
+    EXPECT_EQ(Describe(ReadState(reopened, IDS)), Describe(expected));
     EXPECT_EQ(CountRepairs(), repairs);
 }
 
@@ -161,11 +161,11 @@ enum class Ending {
     CLOSE_AND_SHUTDOWN  // the commit delay timer is still running
 };
 
-static void WriteAndEnd(const char16_t * path, bool autoCommit, const Bytes & last, Ending ending) {
+static void WriteAndEnd(const char16_t * path, bool autoCommit, const Bytes & lastContent, Ending ending) {
     static HArchive s_archive;
     s_archive = OpenLarge(path);
     FileSetAutoCommit(s_archive, autoCommit);
-    WriteStream(FileGetObject(s_archive), SMALL_FILES + 1, 0, last);
+    WriteStream(FileGetObject(s_archive), SMALL_FILES + 1, 0, lastContent);
     if (ending == Ending::CLOSE_AND_SHUTDOWN) HandleClose(s_archive);
     if (ending != Ending::EXIT) ExeIoShutdown();
     std::exit(0);
@@ -180,13 +180,14 @@ TEST(ArchiveThreads, ProcessExitCommitsDelayedChanges) {
     const std::u16string path = ToProgramPath(std::getenv("TEST_ARCHIVE"));
     for (const Ending ending : {Ending::EXIT, Ending::SHUTDOWN, Ending::CLOSE_AND_SHUTDOWN})
         for (const bool autoCommit : {true, false}) {
-            const Bytes last = {static_cast<u8>(ending), autoCommit};
-            EXPECT_EXIT(WriteAndEnd(path.c_str(), autoCommit, last, ending), testing::ExitedWithCode(0), "");
+            const Bytes lastContent = {static_cast<u8>(ending), autoCommit};
+            EXPECT_EXIT(WriteAndEnd(path.c_str(), autoCommit, lastContent, ending),
+                        testing::ExitedWithCode(0), "");
             if (!isParent) continue;
-            TestArchive again(FILE_OPEN_READ, path.c_str());
+            TestArchive reopened(FILE_OPEN_READ, path.c_str());
             Bytes content;
-            EXPECT_TRUE(ReadStream(again, SMALL_FILES + 1, 0, &content));
-            EXPECT_EQ(content, last);
+            EXPECT_TRUE(ReadStream(reopened, SMALL_FILES + 1, 0, &content));
+            EXPECT_EQ(content, lastContent);
         }
 }
 

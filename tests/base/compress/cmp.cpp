@@ -90,11 +90,11 @@ static Bytes RandomFile(TestRandom * random) {
 // Returns a new version of a file, with changed, removed and inserted parts.
 static Bytes Edited(TestRandom * random, Bytes file) {
     for (u32 edits = random->Below(6); edits && !file.empty(); --edits) {
-        const u32 at = random->Below(static_cast<u32>(file.size()));
-        const Bytes piece = Words(random, random->Below(200));
-        const u32 cut = random->Below(std::min<u32>(200, static_cast<u32>(file.size()) - at + 1));
-        file.erase(file.begin() + at, file.begin() + at + cut);
-        file.insert(file.begin() + at, piece.begin(), piece.end());
+        const u32 editOffset = random->Below(static_cast<u32>(file.size()));
+        const Bytes insertedWords = Words(random, random->Below(200));
+        const u32 cut = random->Below(std::min<u32>(200, static_cast<u32>(file.size()) - editOffset + 1));
+        file.erase(file.begin() + editOffset, file.begin() + editOffset + cut);
+        file.insert(file.begin() + editOffset, insertedWords.begin(), insertedWords.end());
     }
     return file;
 }
@@ -158,7 +158,8 @@ TEST(Compression, LongestCodes) {
             writer.Write(LENGTH_EXTRA, CMP_LENGTH_EXTRA_BITS[LENGTH_CODE]);
             HuffWriteSymbol(distances, &writer, DISTANCE_CODE);
             writer.Write(DISTANCE_EXTRA, CmpDistanceExtraBits(DISTANCE_CODE));
-            for (u32 left = 1 + CMP_LENGTH_BASE[LENGTH_CODE] + LENGTH_EXTRA; left; --left)
+            for (u32 remainingCount = 1 + CMP_LENGTH_BASE[LENGTH_CODE] + LENGTH_EXTRA; remainingCount;
+                 --remainingCount)
                 expected.push_back(*(expected.end() - (1 + CmpDistanceBase(DISTANCE_CODE) + DISTANCE_EXTRA)));
         }
         packed.resize(writer.Finish());

@@ -7,13 +7,14 @@ using Bytes = std::vector<u8>;
 
 struct Bits {
     const Bytes & data;
-    usize at = 0;
+    usize bitCursor = 0;
     bool isDamaged = false;
 
     u32 Read(u32 count) {
         u32 value = 0;
-        for (; count; --count, ++at) {
-            const usize word = at / 32, bit = 31 - at % 32;  // highest bit first, little-endian words
+        for (; count; --count, ++bitCursor) {
+            const usize word = bitCursor / 32,
+                        bit = 31 - bitCursor % 32;  // highest bit first, little-endian words
             const usize byte = word * 4 + bit / 8;
             isDamaged |= word >= data.size() / 4;
             value = value * 2 + (isDamaged ? 0 : data[byte] >> bit % 8 & 1);
@@ -42,8 +43,8 @@ struct Code {
         if (!symbols[0].empty()) return symbols[0][0];
         for (u32 length = 1, value = 0; length < 32; ++length) {
             value = value * 2 + bits->Read(1);
-            const u32 place = highest[length] - value;
-            if (place < symbols[length].size()) return symbols[length][place];
+            const u32 symbolIndex = highest[length] - value;
+            if (symbolIndex < symbols[length].size()) return symbols[length][symbolIndex];
         }
         bits->isDamaged = true;
         return 0;
@@ -68,9 +69,9 @@ static Code ReadCode(Bits * bits) {
         return lengths;
     }()});
     std::vector<u32> lengths(bits->Read(16));
-    for (usize left = lengths.size(); left && !bits->isDamaged;) {
+    for (usize remaining = lengths.size(); remaining && !bits->isDamaged;) {
         const u32 run = s_runs.Decode(bits);
-        for (u32 repeat = run / 32 + 1; repeat && left; --repeat) lengths[--left] = run % 32;
+        for (u32 repeat = run / 32 + 1; repeat && remaining; --repeat) lengths[--remaining] = run % 32;
     }
     return Code(lengths);
 }
@@ -102,7 +103,8 @@ bool PlainDecompress(const Bytes & packed, Bytes * output, const Bytes * older) 
     while (output->size() < size && !bits.isDamaged) {
         const Code symbols = ReadCode(&bits), distances = ReadCode(&bits);
         const Code offsets = isDelta ? ReadCode(&bits) : Code({});
-        for (u32 left = (bits.Read(4) + 1) * 4096; left && output->size() < size && !bits.isDamaged; --left) {
+        for (u32 remaining = (bits.Read(4) + 1) * 4096; remaining && output->size() < size && !bits.isDamaged;
+             --remaining) {
             const u32 symbol = symbols.Decode(&bits);
             if (symbol < 256) {
                 output->push_back(static_cast<u8>(symbol));
@@ -117,12 +119,14 @@ bool PlainDecompress(const Bytes & packed, Bytes * output, const Bytes * older) 
                 const u32 length = ReadLength(&bits, symbol - 285) + deltaMinimum;
                 const u32 code = offsets.Decode(&bits);
                 const i64 offset = ReadDistance(&bits, code / 2);
-                const i64 from = expected + (code % 2 ? -offset : offset);
-                if (from < 0 || from + length > static_cast<i64>(older->size())) return false;
-                output->insert(output->end(), older->begin() + from, older->begin() + from + length);
-                const bool isNear = std::abs(from - last) <= deltaMinimum + 255;
-                expected = (isNear ? from : expected) + length;
-                last = from;
+                const i64 sourcePosition = expected + (code % 2 ? -offset : offset);
+                if (sourcePosition < 0 || sourcePosition + length > static_cast<i64>(older->size()))
+                    return false;
+                output->insert(output->end(), older->begin() + sourcePosition,
+                               older->begin() + sourcePosition + length);
+                const bool isNear = std::abs(sourcePosition - last) <= deltaMinimum + 255;
+                expected = (isNear ? sourcePosition : expected) + length;
+                last = sourcePosition;
             }
         }
     }

@@ -36,10 +36,10 @@ static BigNum RandomNumber(TestRandom * random, u32 limbs) {
 static BigNum NaiveMulAdd(const BigNum & a, const BigNum & b, const BigNum & c) {
     BigNum sum;
     sum.limbs.SetCountZero(a.limbs.Count() + b.limbs.Count() + c.limbs.Count() + 1);
-    const auto add = [&](u32 at, u64 value) {
-        for (; value; ++at) {
-            value += sum.limbs[at];
-            sum.limbs[at] = static_cast<u32>(value);
+    const auto add = [&](u32 limbIndex, u64 value) {
+        for (; value; ++limbIndex) {
+            value += sum.limbs[limbIndex];
+            sum.limbs[limbIndex] = static_cast<u32>(value);
             value >>= 32;
         }
     };

@@ -73,14 +73,14 @@ TEST(Sha, SplitInputHasSameDigest) {
             random.Fill(data.data(), data.size());
             std::vector<u32> bytes;
             std::vector<const void *> buffers;
-            for (u32 at = 0; at < data.size(); at += bytes.back()) {
-                buffers.push_back(&data[at]);
-                bytes.push_back(random.Below(static_cast<u32>(data.size()) - at + 1));
+            for (u32 offset = 0; offset < data.size(); offset += bytes.back()) {
+                buffers.push_back(&data[offset]);
+                bytes.push_back(random.Below(static_cast<u32>(data.size()) - offset + 1));
             }
-            u8 whole[32] = {}, pieces[32] = {};
-            CryptHash(algorithm, whole, static_cast<u32>(data.size()), data.data());
+            u8 wholeDigest[32] = {}, pieces[32] = {};
+            CryptHash(algorithm, wholeDigest, static_cast<u32>(data.size()), data.data());
             CryptHashBuffers(algorithm, pieces, static_cast<u32>(bytes.size()), bytes.data(), buffers.data());
-            ASSERT_EQ(Hex(pieces, 32), Hex(whole, 32)) << data.size();
+            ASSERT_EQ(Hex(pieces, 32), Hex(wholeDigest, 32)) << data.size();
         }
 }
 

@@ -39,16 +39,16 @@ TEST(Array, MatchesVector) {
         switch (random.Below(10)) {
         case 0:
             if (size) {
-                const u32 at = random.Below(size);
-                array.Delete(at);
-                model.erase(model.begin() + at);
+                const u32 index = random.Below(size);
+                array.Delete(index);
+                model.erase(model.begin() + index);
             }
             break;
         case 1:
             if (size < 2000) {
-                const u32 at = random.Below(size + 1);
-                array.Insert(at, value);
-                model.insert(model.begin() + at, value);
+                const u32 index = random.Below(size + 1);
+                array.Insert(index, value);
+                model.insert(model.begin() + index, value);
             }
             break;
         case 2:
@@ -161,9 +161,9 @@ TEST(BitArray, SetBytesReplacesContent) {
     EXPECT_EQ(bits.FindSet(1), BIT_NONE);
     EXPECT_EQ(bits.WordCount(), 1u);
 
-    BitArray more;
-    more.Set(70);
-    bits.Or(more);
+    BitArray otherBits;
+    otherBits.Set(70);
+    bits.Or(otherBits);
     EXPECT_TRUE(bits.Test(0) && bits.Test(70) && !bits.Test(39) && !bits.Test(1000));
     EXPECT_ASSERT(bits.SetBits(0, 2, 5));
 }
@@ -173,25 +173,25 @@ TEST(BitArray, MatchesSet) {
     BitArray bits;
     std::set<u32> model;
     for (u32 step = 0; step < 50000; ++step) {
-        const u32 at = random.Below(300);
+        const u32 index = random.Below(300);
         if (random.OneIn(2)) {
             const u32 count = 1 + random.Below(32);
             const u32 value = static_cast<u32>(random.Next() >> (64 - count));
-            bits.SetBits(at, count, value);
+            bits.SetBits(index, count, value);
             for (u32 i = 0; i < count; ++i)
                 if (value >> i & 1)
-                    model.insert(at + i);
+                    model.insert(index + i);
                 else
-                    model.erase(at + i);
+                    model.erase(index + i);
         } else {
-            bits.Set(at, false);
-            model.erase(at);
+            bits.Set(index, false);
+            model.erase(index);
         }
-        const auto next = model.lower_bound(at);
-        ASSERT_EQ(bits.FindSet(at), next == model.end() ? BIT_NONE : *next);
-        u32 clear = at;
+        const auto next = model.lower_bound(index);
+        ASSERT_EQ(bits.FindSet(index), next == model.end() ? BIT_NONE : *next);
+        u32 clear = index;
         while (model.count(clear)) ++clear;
-        ASSERT_EQ(bits.FindClear(at), clear < bits.WordCount() * 32 ? clear : BIT_NONE);
+        ASSERT_EQ(bits.FindClear(index), clear < bits.WordCount() * 32 ? clear : BIT_NONE);
         ASSERT_EQ(bits.WordCount(), model.empty() ? 0 : *model.rbegin() / 32 + 1);
     }
 }
@@ -214,17 +214,17 @@ TEST(List, MatchesVector) {
         for (auto & model : models) std::erase(model, node);
     };
     for (u32 step = 0; step < 50000; ++step) {
-        const u32 which = random.Below(2);
-        auto & list = lists[which];
-        auto & model = models[which];
+        const u32 listIndex = random.Below(2);
+        auto & list = lists[listIndex];
+        auto & model = models[listIndex];
         Node * node = &nodes[random.Below(64)];
         if (random.OneIn(20)) {  // moves a part of the other list: from nothing to all of it
-            auto & source = models[!which];
+            auto & source = models[!listIndex];
             const u32 count = static_cast<u32>(source.size());
             const u32 first = random.Below(count + 1), last = first + random.Below(count + 1 - first);
-            Node * place = model.empty() ? nullptr : const_cast<Node *>(model[0]);
-            list.Splice(lists[!which], first ? const_cast<Node *>(source[first - 1]) : nullptr,
-                        last < count ? const_cast<Node *>(source[last]) : nullptr, LIST_LINK_AFTER, place);
+            Node * position = model.empty() ? nullptr : const_cast<Node *>(model[0]);
+            list.Splice(lists[!listIndex], first ? const_cast<Node *>(source[first - 1]) : nullptr,
+                        last < count ? const_cast<Node *>(source[last]) : nullptr, LIST_LINK_AFTER, position);
             model.insert(model.begin() + !model.empty(), source.begin() + first, source.begin() + last);
             source.erase(source.begin() + first, source.begin() + last);
         } else if (random.OneIn(3)) {
@@ -269,8 +269,8 @@ TEST(Ring, MembersShareOwner) {
     u32 owner = 0;
     Part parts[4];
     {
-        Part gone;
-        for (Part * part : {&parts[1], &parts[2], &gone, &parts[3]}) part->Join(&parts[0]);
+        Part destroyedPart;
+        for (Part * part : {&parts[1], &parts[2], &destroyedPart, &parts[3]}) part->Join(&parts[0]);
         parts[2].SetOwner(&owner);
     }
     std::string owners;

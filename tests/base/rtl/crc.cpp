@@ -21,11 +21,11 @@ TEST(Crc32, EveryAlignmentLengthAndSplit) {
     std::vector<u8> data(4096 + 64);
     random.Fill(data.data(), data.size());
     for (u32 bytes = 0; bytes < 700; ++bytes) {
-        const u8 * at = &data[bytes % 17];
+        const u8 * unalignedData = &data[bytes % 17];
         const u32 split = random.Below(bytes + 1);
-        const u32 expected = CrcBitByBit(bytes, at, bytes);
-        ASSERT_EQ(Crc32(bytes, at, bytes), expected) << bytes;
-        ASSERT_EQ(Crc32(Crc32(bytes, at, split), at + split, bytes - split), expected)
+        const u32 expected = CrcBitByBit(bytes, unalignedData, bytes);
+        ASSERT_EQ(Crc32(bytes, unalignedData, bytes), expected) << bytes;
+        ASSERT_EQ(Crc32(Crc32(bytes, unalignedData, split), unalignedData + split, bytes - split), expected)
             << bytes << " " << split;
     }
     EXPECT_EQ(Crc32(0, data.data(), data.size()), CrcBitByBit(0, data.data(), data.size()));

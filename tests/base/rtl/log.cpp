@@ -46,8 +46,8 @@ TEST(Log, ReadersMatchModel) {
                 kept.pop_front();
             }
         } else if (action == 4 && readers.size() < 4) {
-            const bool all = random.OneIn(2);
-            readers.push_back({LogQueueOpen(all ? LOG_QUEUE_FROM_OLDEST : 0), all ? first : end});
+            const bool readsAll = random.OneIn(2);
+            readers.push_back({LogQueueOpen(readsAll ? LOG_QUEUE_FROM_OLDEST : 0), readsAll ? first : end});
         } else if (action == 5 && readers.size() > 1) {
             LogQueueClose(readers.back().reader);
             readers.pop_back();
@@ -101,9 +101,9 @@ TEST(Log, DropsRepeatsFromLocationForTenSeconds) {
     LogReader * reader = LogQueueOpen(0);
     static const char file[] = "file";
     static const char sameName[] = "file";
-    const auto isLogged = [&](u32 later, const char * where, u32 line, const char * text) {
+    const auto isLogged = [&](u32 later, const char * sourceFile, u32 line, const char * text) {
         s_now += later;
-        LogMsgAt(LOG_INFO, where, line, "%s", text);
+        LogMsgAt(LOG_INFO, sourceFile, line, "%s", text);
         return ReadLine(reader) != u"(none)";
     };
     EXPECT_TRUE(isLogged(0, file, 1, "text"));

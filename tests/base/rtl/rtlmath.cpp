@@ -91,8 +91,9 @@ TEST(Math, LineIntersectionsAndDistances) {
         const Circle2f circle = {p2, 1 + random.Unit() * 60};
         f32 nearest = 1e9f;
         for (u32 step = 0; step <= 64; ++step) {
-            const f32 at = static_cast<f32>(step) / 64;
-            nearest = std::min(nearest, std::hypot(p1.x + d1.x * at - p2.x, p1.y + d1.y * at - p2.y));
+            const f32 fraction = static_cast<f32>(step) / 64;
+            nearest =
+                std::min(nearest, std::hypot(p1.x + d1.x * fraction - p2.x, p1.y + d1.y * fraction - p2.y));
         }
         f32 distance = std::sqrt(MathDistSqPointSegment2(p2, p1, {p1.x + d1.x, p1.y + d1.y}));
         ASSERT_LE(distance, nearest + 0.01);

@@ -33,7 +33,7 @@ TEST(Space, ManyThreads) {  // no buffer is in use by two threads at once
                 const CSpace space(bytes);
                 MemSet(space.As<u8>(), static_cast<u8>(t), bytes);
                 std::this_thread::yield();
-                for (u32 at = 0; at < bytes; at += 97) ASSERT_EQ(space.As<u8>()[at], t);
+                for (u32 offset = 0; offset < bytes; offset += 97) ASSERT_EQ(space.As<u8>()[offset], t);
             }
         });
     for (std::thread & thread : threads) thread.join();

@@ -40,5 +40,6 @@ TEST(CjkCharset, MatchesSystemEncodings) {
         EXPECT_EQ(count, set.characters) << set.encoding;
         iconv_close(encoding);
     }
-    for (const u32 other : {0u, u32{'a'}, 0x4DFFu, 0x9FA6u, 0x14E00u}) EXPECT_EQ(CjkCharsetFlags(other), 0);
+    for (const u32 otherCharacter : {0u, u32{'a'}, 0x4DFFu, 0x9FA6u, 0x14E00u})
+        EXPECT_EQ(CjkCharsetFlags(otherCharacter), 0);
 }

@@ -129,7 +129,7 @@ TEST(Cmd, FirstExactMatchWins) {
 }
 
 TEST(Cmd, ExtraArgumentsAndErrorsReachCaller) {
-    const CmdExtraProc take = [](const char16_t * token, void * user) {
+    const CmdExtraProc takeExtra = [](const char16_t * token, void * user) {
         *static_cast<std::u16string *>(user) += u"offered " + std::u16string(token) + u"|";
         return token[0] != 'x';
     };
@@ -138,10 +138,10 @@ TEST(Cmd, ExtraArgumentsAndErrorsReachCaller) {
         *static_cast<std::u16string *>(user) += std::u16string(message) + u"|";
     };
     const HCmdParser parser = CmdParserCreate(SWITCHES, ArrayLength(SWITCHES));
-    std::u16string heard;
-    EXPECT_FALSE(CmdParserParse(parser, take, hear, u"-fps=%s -none x -a", &heard));
-    EXPECT_EQ(heard, u"Argument fps invalid value: %s|Invalid argument: none|offered -none|offered x|"
-                     u"Too many arguments: x|");
+    std::u16string messages;
+    EXPECT_FALSE(CmdParserParse(parser, takeExtra, hear, u"-fps=%s -none x -a", &messages));
+    EXPECT_EQ(messages, u"Argument fps invalid value: %s|Invalid argument: none|offered -none|offered x|"
+                        u"Too many arguments: x|");
     EXPECT_FALSE(CmdParserGetValue(parser, ID_A)) << "the parse ends at the token that nobody takes";
     HandleClose(parser);
 }

@@ -22,10 +22,10 @@ static std::u16string Dump(HProfile profile) {
         while (const char16_t * key = ProfileKeyEnumNext(keys)) {
             dump += key;
             dump += u"=";
-            u32 last = 0;
+            u32 lastIndex = 0;
             for (u32 i = 0; i < 8; ++i)
-                if (ProfileGetString(profile, section, key, nullptr, i)) last = i + 1;
-            for (u32 i = 0; i < last; ++i)
+                if (ProfileGetString(profile, section, key, nullptr, i)) lastIndex = i + 1;
+            for (u32 i = 0; i < lastIndex; ++i)
                 dump += ProfileGetString(profile, section, key, u"", i) + std::u16string(u"|");
         }
         HandleClose(keys);

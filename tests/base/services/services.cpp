@@ -93,9 +93,9 @@ TEST(VersionUpgrade, Steps) {
         return output->Count() != *static_cast<u32 *>(context);
     };
     const VersionUpgradeProc steps[] = {append, append, append, nullptr};
-    const auto run = [&](u32 from, u32 to, u32 failAt) {
+    const auto run = [&](u32 fromVersion, u32 toVersion, u32 failAt) {
         TArray<u8> output;
-        const u32 reached = VersionUpgrade(1, "x", from, to, steps, &failAt, &output);
+        const u32 reached = VersionUpgrade(1, "x", fromVersion, toVersion, steps, &failAt, &output);
         return std::to_string(reached) + std::string(output.begin(), output.end());
     };
     EXPECT_EQ(run(0, 3, 0), "3x123");

@@ -65,9 +65,9 @@ TEST(CtlBtn, RadioButtonUnchecksItsGroup) {
         FrameId btn;
         const char * checkedButtons;
     } const CASES[] = {{d, "d"}, {c, "cd"}, {a, "ad"}, {b, "bd"}, {b, "bd"}};
-    for (const auto & each : CASES) {
-        CtlBtnClick(each.btn);
-        EXPECT_EQ(checkedButtons(), each.checkedButtons);
+    for (const auto & testCase : CASES) {
+        CtlBtnClick(testCase.btn);
+        EXPECT_EQ(checkedButtons(), testCase.checkedButtons);
     }
     EXPECT_EQ(harness.TakeLog(), "check:1 click check:1 click check:1 click check:1 click click ");
 }

@@ -29,11 +29,11 @@ TEST(Controls, CanBeDestroyedByEachNotification) {
         {CtlScrollProc, 0}};
     constexpr CtlRange RANGE = {0, 50};
     ControlHarness harness(CtlTextProc);
-    for (const auto & each : CONTROLS) {
+    for (const auto & control : CONTROLS) {
         for (u32 notificationsBefore = 0; notificationsBefore < 10; ++notificationsBefore) {
-            const bool isSlider = each.proc == CtlSliderProc;
+            const bool isSlider = control.proc == CtlSliderProc;
             harness.control =
-                harness.AddControl(each.proc, each.styles, isSlider ? &RANGE : nullptr, {100, 100});
+                harness.AddControl(control.proc, control.styles, isSlider ? &RANGE : nullptr, {100, 100});
             u32 remaining = notificationsBefore;
             harness.onNotify = [&](const FrameNotifyMsg & notify) {
                 if (!remaining--) FrameDestroy(notify.frame);
@@ -42,13 +42,13 @@ TEST(Controls, CanBeDestroyedByEachNotification) {
                 if (FrameIsValid(harness.control)) action();
             };
             ifValid([&] {
-                if (each.proc == CtlScrollProc) CtlScrollSetRange(harness.control, RANGE);
+                if (control.proc == CtlScrollProc) CtlScrollSetRange(harness.control, RANGE);
             });
             ifValid([&] {
-                if (each.proc == CtlProgressProc) CtlProgressSetRate(harness.control, 1e9f);
+                if (control.proc == CtlProgressProc) CtlProgressSetRate(harness.control, 1e9f);
             });
             ifValid([&] {
-                if (each.proc == CtlScrollProc) CtlScrollAnimate(harness.control, 20);
+                if (control.proc == CtlScrollProc) CtlScrollAnimate(harness.control, 20);
             });
             harness.frameHarness.Step();
             ifValid([&] { FrameSend<FrameMsgMouseFocus>(FrameFind(harness.control), {true}); });
@@ -87,10 +87,10 @@ protected:
         harness.Step();
         std::string rects;
         for (const FrameId child : FrameGetChildren(window)) {
-            const FrameGeometry at = FrameGetGeometry(child);
+            const FrameGeometry geometry = FrameGetGeometry(child);
             char text[64];
-            std::snprintf(text, sizeof text, "%g,%g %gx%g  ", at.position.x, at.position.y, at.size.x,
-                          at.size.y);
+            std::snprintf(text, sizeof text, "%g,%g %gx%g  ", geometry.position.x, geometry.position.y,
+                          geometry.size.x, geometry.size.y);
             rects += text;
         }
         return rects;

@@ -55,11 +55,11 @@ TEST(CtlImg, StylesScaleImageToFrame) {
                        {CTLIMG_STYLE_COVER, {-50, 100}, {150, 0}},
                        {CTLIMG_STYLE_COVER_ORIGIN, {0, 100}, {200, 0}},
                        {CTLIMG_STYLE_CONTAIN, {0, 75}, {100, 25}}};
-    for (const auto & each : CASES) {
-        const FrameId img = harness.AddControl(CtlImgProc, each.style, &image, {100, 100});
-        EXPECT_EQ(CtlImgMapToFrame(img, {0, 0}), each.topLeft) << each.style;
-        EXPECT_EQ(CtlImgMapToFrame(img, {1, 1}), each.bottomRight) << each.style;
-        EXPECT_EQ(CtlImgMapToImage(img, each.bottomRight), (Coord2f{1, 1}));
+    for (const auto & testCase : CASES) {
+        const FrameId img = harness.AddControl(CtlImgProc, testCase.style, &image, {100, 100});
+        EXPECT_EQ(CtlImgMapToFrame(img, {0, 0}), testCase.topLeft) << testCase.style;
+        EXPECT_EQ(CtlImgMapToFrame(img, {1, 1}), testCase.bottomRight) << testCase.style;
+        EXPECT_EQ(CtlImgMapToImage(img, testCase.bottomRight), (Coord2f{1, 1}));
         EXPECT_EQ(FrameCalcSize(img, {100, 100}), (Coord2f{100, 50}));
         EXPECT_EQ(FrameCalcSize(img, {300, 40}), (Coord2f{80, 40}));
     }

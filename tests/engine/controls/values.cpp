@@ -59,9 +59,9 @@ TEST(CtlScroll, InputAsksParentToScroll) {
         f32 distanceFromTop;
         const char * expectedLog;
     } const CASES[] = {{5, "line:-1 "}, {620, "line:1 "}, {300, "page:1 "}, {40, ""}};
-    for (const auto & each : CASES) {
-        harness.Click(pointBelowTop(each.distanceFromTop));
-        EXPECT_EQ(harness.TakeLog(), each.expectedLog) << each.distanceFromTop;
+    for (const auto & testCase : CASES) {
+        harness.Click(pointBelowTop(testCase.distanceFromTop));
+        EXPECT_EQ(harness.TakeLog(), testCase.expectedLog) << testCase.distanceFromTop;
     }
     CtlScrollSetPos(harness.control, 1000);
     EXPECT_EQ(CtlScrollGetPos(harness.control), 90);
@@ -98,9 +98,9 @@ TEST(CtlScroll, EnsureVisibleScrollsAsLittleAsPossible) {
         const char * expectedLog;
     } const CASES[] = {{52, 55, ""},         {40, 70, ""},         {45, 52, "move:45 "}, {30, 55, "move:45 "},
                        {58, 62, "move:52 "}, {55, 80, "move:55 "}, {90, 500, "move:90 "}};
-    for (const auto & each : CASES) {
-        CtlScrollEnsureVisible(harness.control, each.first, each.end);
-        EXPECT_EQ(harness.TakeLog(), each.expectedLog) << each.first << ' ' << each.end;
+    for (const auto & testCase : CASES) {
+        CtlScrollEnsureVisible(harness.control, testCase.first, testCase.end);
+        EXPECT_EQ(harness.TakeLog(), testCase.expectedLog) << testCase.first << ' ' << testCase.end;
     }
 }
 

@@ -140,9 +140,10 @@ struct ChunkedSource : EventPlaybackSource {
     bool Feed(u32 waitingBytes) override {
         constexpr u32 MAX_CHUNK_BYTES = 20;  // longer than any entry of these tests
         if (waitingBytes) return true;
-        const u32 left = recorder.Entries().Count() - sent;
-        sent += EventPostStream(context, recorder.Entries().Data() + sent, std::min(left, MAX_CHUNK_BYTES));
-        return left;
+        const u32 remainingEntries = recorder.Entries().Count() - sent;
+        sent += EventPostStream(context, recorder.Entries().Data() + sent,
+                                std::min(remainingEntries, MAX_CHUNK_BYTES));
+        return remainingEntries;
     }
 };
 

@@ -15,17 +15,17 @@ TEST(EventQueue, PreservesOrderPerProducer) {
     for (u32 p = 0; p < PRODUCERS; ++p)
         producers.emplace_back([&queue, p] {
             TestRandom random(TestSeed() + p);
-            std::vector<u8> more(20000, static_cast<u8>(p));
+            std::vector<u8> moreBytes(20000, static_cast<u8>(p));
             for (u32 n = 0; n < EVENTS_EACH; ++n) {
                 const u32 head[2] = {p, n};
-                ASSERT_TRUE(queue.Append(EVENT_APP, p % 2, head, 8, more.data(),
+                ASSERT_TRUE(queue.Append(EVENT_APP, p % 2, head, 8, moreBytes.data(),
                                          random.OneIn(100) ? random.Below(20000) : random.Below(40)));
             }
         });
     u32 next[PRODUCERS] = {};
-    u32 got = 0;
+    u32 receivedCount = 0;
     TestRandom random;
-    while (got < PRODUCERS * EVENTS_EACH) {
+    while (receivedCount < PRODUCERS * EVENTS_EACH) {
         EventQueueReader reader(&queue);
         EventEntry entry;
         while (reader.Next(&entry)) {
@@ -39,7 +39,7 @@ TEST(EventQueue, PreservesOrderPerProducer) {
             ASSERT_EQ(head[1], next[head[0]]++);
             ASSERT_EQ(entry.isSource, head[0] % 2 != 0);
             for (u32 i = 8; i < entry.bytes; ++i) ASSERT_EQ(static_cast<const u8 *>(entry.data)[i], head[0]);
-            ++got;
+            ++receivedCount;
         }
     }
     for (std::thread & producer : producers) producer.join();
@@ -52,8 +52,8 @@ TEST(EventQueue, PreservesOrderPerProducer) {
     EventEntry entry;
     EXPECT_TRUE(reader.Next(&entry) && entry.id == EVENT_QUIT);
     std::vector<u8> tooLong(65536);
-    EventQueue other;
-    EXPECT_VERIFY(EXPECT_FALSE(other.Append(EVENT_APP, false, tooLong.data(), 65536)));
+    EventQueue otherQueue;
+    EXPECT_VERIFY(EXPECT_FALSE(otherQueue.Append(EVENT_APP, false, tooLong.data(), 65536)));
 }
 
 static std::vector<uptr> s_fired;
@@ -87,12 +87,12 @@ TEST(EventTimers, FireInOrderAcrossClockWrap) {
         std::multimap<i64, uptr> due(model.begin(), model.upper_bound(now));
         model.erase(model.begin(), model.upper_bound(now));
         ASSERT_EQ(s_fired.size(), due.size());
-        i64 last = -1;
+        i64 lastValue = -1;
         for (const uptr fired : s_fired) {
             const auto at = std::find_if(due.begin(), due.end(),
                                          [fired](const auto & timer) { return timer.second == fired; });
-            ASSERT_TRUE(at != due.end() && at->first >= last);
-            last = at->first;
+            ASSERT_TRUE(at != due.end() && at->first >= lastValue);
+            lastValue = at->first;
         }
     }
 }
@@ -150,11 +150,11 @@ FUZZ_TARGET(EventRecordParse) {
     const u8 * cursor = data;
     const u8 * end = data + bytes;
     EventEntry entry;
-    EventRecorder again;
+    EventRecorder replayed;
     while (EventRecordParse(&cursor, end, &entry) == EventRecordResult::ENTRY) {
         ASSERT_LE(cursor, end);
-        if (!again.Append(entry.id, entry.isSource, entry.data, entry.bytes)) return;
+        if (!replayed.Append(entry.id, entry.isSource, entry.data, entry.bytes)) return;
     }
-    ASSERT_EQ(again.Entries().Count(), static_cast<usize>(cursor - data));
-    ASSERT_EQ(MemCmp(again.Entries().Data(), data, again.Entries().Count()), 0);
+    ASSERT_EQ(replayed.Entries().Count(), static_cast<usize>(cursor - data));
+    ASSERT_EQ(MemCmp(replayed.Entries().Data(), data, replayed.Entries().Count()), 0);
 }

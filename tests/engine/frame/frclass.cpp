@@ -247,12 +247,12 @@ static void DoRandomAction() {
     TestRandom & random = s_state->random;
     std::erase_if(s_state->frames, [](FrameId frame) { return !FrameIsValid(frame); });
     if (s_state->budget) --s_state->budget;
-    const auto any = [&] {
+    const auto pickFrame = [&] {
         return s_state->frames.empty()
                    ? FRAME_NONE
                    : s_state->frames[random.Below(static_cast<u32>(s_state->frames.size()))];
     };
-    const FrameId frame = any(), other = any();
+    const FrameId frame = pickFrame(), other = pickFrame();
     if (!frame || (s_state->frames.size() < MAX_FRAMES && random.OneIn(3))) {
         static constexpr u32 STYLES[] = {0,
                                          0,

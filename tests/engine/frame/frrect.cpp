@@ -252,7 +252,7 @@ TEST(FrameForms, ChildrenAreLaidOutByName) {
     EXPECT_FALSE(FrameLoadForms(u"C:\\no such file"));
 
     const FrameId bag = CreateFrame(FRAME_ROOT, 0);
-    const FrameId wide = CreateFrame(bag, 1, nullptr, 0, u"Wide"),
+    const FrameId wideFrame = CreateFrame(bag, 1, nullptr, 0, u"Wide"),
                   corner = CreateFrame(bag, 2, nullptr, 0, u"Corner");
     const FrameId middle = CreateFrame(bag, 3, nullptr, 0, u"Middle"),
                   least = CreateFrame(bag, 4, nullptr, 0, u"Least");
@@ -262,14 +262,14 @@ TEST(FrameForms, ChildrenAreLaidOutByName) {
     EXPECT_EQ(FrameCalcSize(bag, {}), (Coord2f{400, 300}));
     FrameSetRect(bag, {0, 0}, {500, 401});
     harness.Step();
-    ExpectRect(
-        wide, {10, 301, 210, 331});  // in the middle of what has grown, since neither top nor bottom is named
+    ExpectRect(wideFrame, {10, 301, 210,
+                           331});  // in the middle of what has grown, since neither top nor bottom is named
     ExpectRect(corner, {400, 10, 480, 50});
     ExpectRect(middle, {200, 201, 300, 251});
     ExpectRect(least, {0, 386, 30, 401});
     FrameSetRect(bag, {0, 0}, {250, 300});
     harness.Step();
-    EXPECT_EQ(FrameGetGeometry(wide).size.x, 1);  // minimum width
+    EXPECT_EQ(FrameGetGeometry(wideFrame).size.x, 1);  // minimum width
 
     static constexpr FrameFormControl CONTROLS[] = {{7, 5, 10, 20, 30, FRAME_FORM_LEFT | FRAME_FORM_TOP}};
     const FrameId table = CreateFrame(FRAME_ROOT, 1), cell = CreateFrame(table, 7);
@@ -330,8 +330,8 @@ TEST(FrameRects, IncrementalLayoutMatchesFullLayout) {
     }
     for (u32 round = 0; round < 200 && !HasFailure(); ++round) {
         for (u32 i = random.Below(4); i--;) {
-            const u32 at = random.Below(COUNT);
-            ChangeRandomly(random, frames[at], &boxes[at]);
+            const u32 index = random.Below(COUNT);
+            ChangeRandomly(random, frames[index], &boxes[index]);
         }
         harness.Step();
         s_layoutMessageCount = 0;

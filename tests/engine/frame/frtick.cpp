@@ -36,9 +36,9 @@ TEST(FrameTick, UnevenStepsAreSmoothed) {
     FrameHarness harness;
     FrameCreate(FRAME_ROOT, 0, 0, LogProc);
     for (u32 i = 0; i < 200; ++i) harness.Step(i % 2 ? 12 : 20);
-    const f32 last = s_tickSeconds.back();
-    EXPECT_NEAR(last, 0.016f, 0.001f);
-    EXPECT_NEAR(s_tickSeconds[s_tickSeconds.size() - 2], last, 0.002f);
+    const f32 lastSeconds = s_tickSeconds.back();
+    EXPECT_NEAR(lastSeconds, 0.016f, 0.001f);
+    EXPECT_NEAR(s_tickSeconds[s_tickSeconds.size() - 2], lastSeconds, 0.002f);
 
     // After slow steps, the smoothed time runs slower, but never stops, and its sum stays correct.
     s_tickSeconds.clear();

@@ -21,7 +21,7 @@ TEST(Partition, QueryFindsEntriesInCells) {
     ASSERT_TRUE(PartitionCreate(&partition, {-100, 50, side - 100, side + 50}, 2));
     EXPECT_EQ(PartitionGetCellRect(partition, {-90, side + 40, -80, side + 45}), (PartitionRect{0, 0, 1, 1}));
     std::vector<std::unique_ptr<Lamp>> lamps(60);
-    const auto place = [&] { return random.Unit() * side * 1.2f - side * 0.1f; };
+    const auto pickCoordinate = [&] { return random.Unit() * side * 1.2f - side * 0.1f; };
     const auto cells = [&](const Rect2f & rect) {  // whole cells, clipped to the grid
         PartitionRect out = PartitionGetCellRect(partition, rect);
         return out;
@@ -38,31 +38,31 @@ TEST(Partition, QueryFindsEntriesInCells) {
             lamp->isIn = false;
             continue;
         }
-        const Coord2f center = {place() - 100, place() + 50};
+        const Coord2f center = {pickCoordinate() - 100, pickCoordinate() + 50};
         const f32 radius = random.Unit() * 700;
         PartitionUpdateCircle(&partition, &lamp->entry, center, radius);
         lamp->rect = {center.x - radius, center.y - radius, center.x + radius, center.y + radius};
         lamp->isIn = true;
 
-        const f32 x = place() - 100, y = place() + 50;
+        const f32 x = pickCoordinate() - 100, y = pickCoordinate() + 50;
         const Rect2f query = {x, y, x + random.Unit() * 1500, y + random.Unit() * 1500};
         const PartitionRect area = cells(query);
-        std::multiset<Lamp *> found;
+        std::multiset<Lamp *> foundLamps;
         PartitionQueryCells(partition, area, [&](PartitionEntry * entry) {
-            found.insert(PartitionOwner(entry, &Lamp::entry));
+            foundLamps.insert(PartitionOwner(entry, &Lamp::entry));
         });
-        for (const auto & each : lamps) {
-            if (!each) continue;
-            const PartitionRect own = cells(each->rect);
+        for (const auto & lamp : lamps) {
+            if (!lamp) continue;
+            const PartitionRect own = cells(lamp->rect);
             const bool touches =
-                each->isIn && own.x0 < area.x1 && area.x0 < own.x1 && own.y0 < area.y1 && area.y0 < own.y1;
-            ASSERT_EQ(found.count(each.get()), touches ? 1u : 0u) << i;
+                lamp->isIn && own.x0 < area.x1 && area.x0 < own.x1 && own.y0 < area.y1 && area.y0 < own.y1;
+            ASSERT_EQ(foundLamps.count(lamp.get()), touches ? 1u : 0u) << i;
             // Any overlap inside the grid implies a shared cell.
-            const Rect2f overlap = {std::max({query.x0, each->rect.x0, -100.0f}),
-                                    std::max({query.y0, each->rect.y0, 50.0f}),
-                                    std::min({query.x1, each->rect.x1, side - 100}),
-                                    std::min({query.y1, each->rect.y1, side + 50})};
-            if (each->isIn && !MathRectIsEmpty(overlap)) ASSERT_TRUE(touches) << i;
+            const Rect2f overlap = {std::max({query.x0, lamp->rect.x0, -100.0f}),
+                                    std::max({query.y0, lamp->rect.y0, 50.0f}),
+                                    std::min({query.x1, lamp->rect.x1, side - 100}),
+                                    std::min({query.y1, lamp->rect.y1, side + 50})};
+            if (lamp->isIn && !MathRectIsEmpty(overlap)) ASSERT_TRUE(touches) << i;
         }
     }
     lamps[0] = std::make_unique<Lamp>();
@@ -108,11 +108,11 @@ TEST(Partition, QueryFindsEntriesInVisibleCells) {
             const Coord2i first = {static_cast<i32>(random.Below(30)) - 14,
                                    static_cast<i32>(random.Below(30)) - 14};
             const i32 radius = static_cast<i32>(random.Below(40));
-            std::map<Lamp *, u32> found;
+            std::map<Lamp *, u32> foundLamps;
             PartitionQueryVisibleCells(&partition, eye, static_cast<u32>(radius),
                                        {{bits[0].data(), bits[1].data()}, first},
                                        [&](PartitionEntry * entry, u32 views) {
-                                           u32 & all = found[PartitionOwner(entry, &Lamp::entry)];
+                                           u32 & all = foundLamps[PartitionOwner(entry, &Lamp::entry)];
                                            EXPECT_FALSE(all & views);
                                            all |= views;
                                        });
@@ -138,8 +138,8 @@ TEST(Partition, QueryFindsEntriesInVisibleCells) {
                             views |= (bits[view][word] >> column % 32 & 1) << view;
                     }
                 }
-                const auto at = found.find(lamp.get());
-                ASSERT_EQ(at == found.end() ? 0 : at->second, views) << tiles << " " << round;
+                const auto at = foundLamps.find(lamp.get());
+                ASSERT_EQ(at == foundLamps.end() ? 0 : at->second, views) << tiles << " " << round;
             }
         }
     }
@@ -151,25 +151,25 @@ TEST(Range, RandomVectorsCoverRange) {
         f32 shortest, longest;
     };
     static constexpr Case cases[] = {{{0, 5}, 0, 5}, {{3, 3}, 2.98f, 3.02f}, {{3, 5}, 2.98f, 5.02f}};
-    for (const Case & each : cases) {
-        const GrRange range(each.range);
+    for (const Case & testCase : cases) {
+        const GrRange range(testCase.range);
         Coord3f sum = {};
         f32 longest = 0;
         for (u32 i = 0; i < 20000; ++i) {
             const Coord3f v = GrRangeRandomVector(range);
             const f32 length = std::sqrt(MathDot3(v, v));
-            ASSERT_TRUE(length >= each.shortest && length <= each.longest) << length;
+            ASSERT_TRUE(length >= testCase.shortest && length <= testCase.longest) << length;
             longest = std::max(longest, length);
             sum = {sum.x + v.x, sum.y + v.y, sum.z + v.z};
             ASSERT_GE(GrRangeRandomVectorHemisphere(range, {0, 0, 1}).z, 0);
         }
-        EXPECT_GT(longest, each.longest * 0.98f);
+        EXPECT_GT(longest, testCase.longest * 0.98f);
         EXPECT_LT(std::sqrt(MathDot3(sum, sum)) / 20000, 0.1f);  // no direction is preferred
     }
     EffectRandomSeed(7);
     const u32 first = EffectRandom();
     EffectRandomSeed(7);
-    const f32 off[2] = {0, 0};
-    GrRangeRandomVector(GrRange(off));  // uses no random number
+    const f32 outsidePoint[2] = {0, 0};
+    GrRangeRandomVector(GrRange(outsidePoint));  // uses no random number
     EXPECT_EQ(EffectRandom(), first);
 }

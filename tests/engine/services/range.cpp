@@ -11,19 +11,19 @@ TEST(GrRange, RandomVectorsFillShellUniformly) {
         f32 inner;  // share of the vectors that are shorter than the middle of the range
     } CASES[] = {{{0, 5}, 0.125f}, {{3, 5}, 0.5f}};
     static constexpr f32 ROOT_ERROR = 0.005f;
-    for (const auto & each : CASES) {
+    for (const auto & testCase : CASES) {
         f32 inner = 0, nearAxis = 0, right = 0;
         for (u32 i = 0; i < DRAWS; ++i) {
-            const Coord3f v = GrRangeRandomVectorHemisphere(GrRange(each.range), {0, 0, 7});
+            const Coord3f v = GrRangeRandomVectorHemisphere(GrRange(testCase.range), {0, 0, 7});
             const f32 length = std::sqrt(MathDot3(v, v));
             ASSERT_GE(v.z, 0);
-            ASSERT_GE(length, each.range[0] * (1 - ROOT_ERROR));
-            ASSERT_LE(length, each.range[1] * (1 + ROOT_ERROR));
-            inner += length < (each.range[0] + each.range[1]) / 2;
+            ASSERT_GE(length, testCase.range[0] * (1 - ROOT_ERROR));
+            ASSERT_LE(length, testCase.range[1] * (1 + ROOT_ERROR));
+            inner += length < (testCase.range[0] + testCase.range[1]) / 2;
             nearAxis += v.z > length / 2;  // this cap has half of the hemisphere's surface
             right += v.x > 0;
         }
-        EXPECT_NEAR(inner / DRAWS, each.inner, 0.015f);
+        EXPECT_NEAR(inner / DRAWS, testCase.inner, 0.015f);
         EXPECT_NEAR(nearAxis / DRAWS, 0.5f, 0.015f);
         EXPECT_NEAR(right / DRAWS, 0.5f, 0.015f);
     }

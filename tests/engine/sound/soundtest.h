@@ -136,12 +136,13 @@ public:
     // Returns the volume of each audible tone. Example: "1:0 2:-602 ".
     std::string GetAudible() {
         const CritSectGuard guard(&lock);
-        std::set<std::string> all;
+        std::set<std::string> soundNames;
         for (const RecordedSound * const sound : sounds)
             if (sound->isPlaying && sound->volume > SND_SILENT)
-                all.insert(std::to_string(GetTone(*sound)) + ":" + std::to_string(sound->volume) + " ");
+                soundNames.insert(std::to_string(GetTone(*sound)) + ":" + std::to_string(sound->volume) +
+                                  " ");
         std::string text;
-        for (const std::string & each : all) text += each;
+        for (const std::string & name : soundNames) text += name;
         return text;
     }
 
@@ -151,7 +152,7 @@ public:
     u32 startMs = 0;
     std::atomic<u32> created = 0;  // excluding duplicates
     std::atomic<u64> written = 0;
-    std::vector<u8> heard;  // samples of played streams
+    std::vector<u8> playedSamples;  // samples of played streams
     bool isFailing = false;
     bool isLost = false;
     i32 occlusion = 0;  // last value set for any sound
@@ -160,12 +161,12 @@ private:
     void Advance(RecordedSound * sound, u64 bytes) {
         const u64 size = sound->samples.size();
         for (u64 end = sound->played + bytes; sound->played < end && sound->isPlaying;) {
-            const u64 at = sound->played % size, count = std::min(end - sound->played, size - at);
+            const u64 offset = sound->played % size, count = std::min(end - sound->played, size - offset);
             if (sound->params.flags & SND_FLAG_STREAMING)
-                heard.insert(heard.end(), sound->samples.begin() + static_cast<i64>(at),
-                             sound->samples.begin() + static_cast<i64>(at + count));
+                playedSamples.insert(playedSamples.end(), sound->samples.begin() + static_cast<i64>(offset),
+                                     sound->samples.begin() + static_cast<i64>(offset + count));
             sound->played += count;
-            if (at + count == size) sound->isPlaying = sound->loops;
+            if (offset + count == size) sound->isPlaying = sound->loops;
         }
     }
     u32 m_last = 0;
@@ -203,7 +204,7 @@ protected:
         EXPECT_EQ(SndGetStat(SND_STAT_CACHE_BYTES), 0u);
         EXPECT_EQ(s_device.Count(), 0u) << "sounds of the device are left";
         s_device.plays.clear();
-        s_device.heard.clear();
+        s_device.playedSamples.clear();
         FileSetDefaultArchive(nullptr);
         HandleCloseSafe(m_archive);
         ExeTimeSetSource(nullptr);
@@ -255,9 +256,9 @@ protected:
         for (u32 tone = 1; tone <= TONES; ++tone)
             for (const u32 loop : {0u, SND_FLAG_LOOPING})
                 for (const u32 pitch : {0u, SND_FLAG_PITCH})
-                    for (const u32 place : {0u, SND_FLAG_PAN, SND_FLAG_3D}) {
+                    for (const u32 placementFlag : {0u, SND_FLAG_PAN, SND_FLAG_3D}) {
                         SndPlayRequest request;
-                        request.flags = SND_TYPE_DIALOG | loop | pitch | place;
+                        request.flags = SND_TYPE_DIALOG | loop | pitch | placementFlag;
                         m_decoding.push_back(SndPlayWithParams(GetPath(FILE_TONE + tone).c_str(), &request));
                         ++count;
                     }

@@ -61,18 +61,18 @@ TEST(Picture, TextureCornersKeepTheirPositions) {
         Scene scene(64, 32, samples);
         IDirect3DTexture9 * target = nullptr;
         IDirect3DSurface9 * surface = nullptr;
-        IDirect3DSurface9 * back = nullptr;
+        IDirect3DSurface9 * backBuffer = nullptr;
         IDirect3DSurface9 * depth = nullptr;
         ASSERT_EQ(
             scene->CreateTexture(64, 32, 1, D3DUSAGE_RENDERTARGET, D3DFMT_A8R8G8B8, D3DPOOL_DEFAULT, &target),
             D3D_OK);
         ASSERT_EQ(target->GetSurfaceLevel(0, &surface), D3D_OK);
-        ASSERT_EQ(scene->GetBackBuffer(&back), D3D_OK);
+        ASSERT_EQ(scene->GetBackBuffer(&backBuffer), D3D_OK);
         ASSERT_EQ(scene->GetDepthStencilSurface(&depth), D3D_OK);
 
         DrawCorners(scene, 64, 32);
         if (!samples) ExpectCorners(scene.Read(), 64, 32);
-        EXPECT_EQ(scene->StretchRect(back, surface), D3D_OK);  // joins the samples
+        EXPECT_EQ(scene->StretchRect(backBuffer, surface), D3D_OK);  // joins the samples
         ExpectCorners(scene.Read(surface), 64, 32);
 
         scene->SetRenderTarget(surface);
@@ -81,17 +81,17 @@ TEST(Picture, TextureCornersKeepTheirPositions) {
         DrawCorners(scene, 64, 32);
         ExpectCorners(scene.Read(surface), 64, 32);
 
-        scene->SetRenderTarget(back);
+        scene->SetRenderTarget(backBuffer);
         scene->SetDepthStencilSurface(depth);
         scene->Clear(D3DCLEAR_TARGET, 0, 1, 0);
         scene->SetTexture(0, target);  // and drawn as a texture
         scene.Quad(-0.5f, -0.5f, 63.5f, 31.5f);
         scene->SetTexture(0, nullptr);
-        EXPECT_EQ(scene->StretchRect(back, surface), D3D_OK);
+        EXPECT_EQ(scene->StretchRect(backBuffer, surface), D3D_OK);
         ExpectCorners(scene.Read(surface), 64, 32);
         for (IDirect3DObject9 * object :
              {static_cast<IDirect3DObject9 *>(surface), static_cast<IDirect3DObject9 *>(target),
-              static_cast<IDirect3DObject9 *>(back), static_cast<IDirect3DObject9 *>(depth)}) {
+              static_cast<IDirect3DObject9 *>(backBuffer), static_cast<IDirect3DObject9 *>(depth)}) {
             object->Release();
         }
     }
@@ -237,16 +237,16 @@ TEST(Picture, ClearAndDrawAffectViewportOnly) {
     scene->Clear(D3DCLEAR_TARGET, BLUE, 1, 0);
     EXPECT_EQ(scene.Read(), drawn);
 
-    IDirect3DSurface9 * back = nullptr;
-    scene->GetBackBuffer(&back);
-    scene->SetRenderTarget(back);  // the viewport is the whole target again
-    back->Release();
+    IDirect3DSurface9 * backBuffer = nullptr;
+    scene->GetBackBuffer(&backBuffer);
+    scene->SetRenderTarget(backBuffer);  // the viewport is the whole target again
+    backBuffer->Release();
     scene->Clear(D3DCLEAR_TARGET, RED, 1, 0);
     EXPECT_EQ(scene.Read(), std::vector<u32>(64, RED));
 }
 
 struct StateCase {
-    const char * what;
+    const char * description;
     std::initializer_list<std::pair<u32, u32>> states;
     u32 color;     // drawn over 0x80402010
     u32 expected;  // in the middle
@@ -313,7 +313,7 @@ TEST(Picture, RenderStatesTakeEffect) {
         const u32 drawn = scene.Read()[5];
         for (u32 shift = 0; shift < 32; shift += 8) {
             EXPECT_NEAR(drawn >> shift & 0xFF, test.expected >> shift & 0xFF, 1)
-                << test.what << std::hex << " " << drawn;
+                << test.description << std::hex << " " << drawn;
         }
     }
 }
@@ -536,8 +536,8 @@ std::vector<u32> DrawWhatDependsOnTheCard() {
     scene.Quad(23.5f, 15.5f, 47.5f, 23.5f, YELLOW);
     stencil(D3DCMP_LESS, D3DSTENCILOP_KEEP);
     scene.Quad(-0.5f, 15.5f, 47.5f, 23.5f, GREEN);
-    const std::vector<ScreenVertex> many(90'000);
-    scene->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 30'000, many.data(), sizeof(ScreenVertex));
+    const std::vector<ScreenVertex> manyVertices(90'000);
+    scene->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 30'000, manyVertices.data(), sizeof(ScreenVertex));
     return scene.Read();
 }
 
@@ -645,12 +645,12 @@ TEST(Picture, IsUnchangedAfterResetAndStandby) {
     IDirect3DVertexBuffer9 * vertices[2] = {makeVertices(0xFFFFFFFF)};
     IDirect3DPixelShader9 * programs[2] = {makeProgram("0, 0, 1, 1")};
     textures[0]->SetLOD(1);
-    const auto expectAll = [&](u32 made) {
+    const auto expectAll = [&](u32 createdCount) {
         draw(textures[0], vertices[0], nullptr);
         EXPECT_EQ(scene.Read(), std::vector<u32>(8, GREEN));
         draw(nullptr, vertices[0], programs[0]);
         EXPECT_EQ(scene.Read(), std::vector<u32>(8, BLUE));
-        if (made < 2) return;
+        if (createdCount < 2) return;
         draw(textures[1], vertices[1], nullptr);
         EXPECT_EQ(scene.Read(), std::vector<u32>(8, YELLOW));
         draw(nullptr, vertices[1], programs[1]);

@@ -42,16 +42,16 @@ Scene::~Scene() {
 }
 
 std::vector<u32> Scene::Read(IDirect3DSurface9 * surface) {
-    IDirect3DSurface9 * from = surface;
+    IDirect3DSurface9 * sourceSurface = surface;
     IDirect3DSurface9 * memory = nullptr;
     D3DSURFACE_DESC desc;
     D3DLOCKED_RECT locked;
-    if (!from) EXPECT_EQ(device->GetBackBuffer(&from), D3D_OK);
-    from->GetDesc(&desc);
+    if (!sourceSurface) EXPECT_EQ(device->GetBackBuffer(&sourceSurface), D3D_OK);
+    sourceSurface->GetDesc(&desc);
     EXPECT_EQ(
         device->CreateOffscreenPlainSurface(desc.Width, desc.Height, desc.Format, D3DPOOL_SYSTEMMEM, &memory),
         D3D_OK);
-    EXPECT_EQ(device->GetRenderTargetData(from, memory), D3D_OK);
+    EXPECT_EQ(device->GetRenderTargetData(sourceSurface, memory), D3D_OK);
     EXPECT_EQ(memory->LockRect(&locked, nullptr, D3DLOCK_READONLY), D3D_OK);
     std::vector<u32> pixels(desc.Width * desc.Height);
     for (u32 y = 0; y < desc.Height; ++y) {
@@ -61,7 +61,7 @@ std::vector<u32> Scene::Read(IDirect3DSurface9 * surface) {
     }
     memory->UnlockRect();
     memory->Release();
-    if (!surface) from->Release();
+    if (!surface) sourceSurface->Release();
     return pixels;
 }
 

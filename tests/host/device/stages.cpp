@@ -25,16 +25,16 @@ struct Inputs {
     Color diffuse, factor, current, texel;
 };
 
-f32 Argument(u32 argument, const Inputs & in, u32 channel) {
-    const Color * colors[] = {&in.diffuse, &in.current, &in.texel, &in.factor};
+f32 Argument(u32 argument, const Inputs & inputs, u32 channel) {
+    const Color * colors[] = {&inputs.diffuse, &inputs.current, &inputs.texel, &inputs.factor};
     const f32 value = (*colors[argument & D3DTA_SELECTMASK])[channel];
     return argument & D3DTA_COMPLEMENT ? 1 - value : value;
 }
 
-f32 Evaluate(u32 op, u32 arg1, u32 arg2, const Inputs & in, u32 channel) {
-    const f32 a = Argument(arg1, in, channel);
-    const f32 b = Argument(arg2, in, channel);
-    const f32 texelAlpha = in.texel[3];
+f32 Evaluate(u32 op, u32 arg1, u32 arg2, const Inputs & inputs, u32 channel) {
+    const f32 a = Argument(arg1, inputs, channel);
+    const f32 b = Argument(arg2, inputs, channel);
+    const f32 texelAlpha = inputs.texel[3];
     switch (op) {
     case D3DTOP_SELECTARG1: return a;
     case D3DTOP_SELECTARG2: return b;
@@ -44,25 +44,25 @@ f32 Evaluate(u32 op, u32 arg1, u32 arg2, const Inputs & in, u32 channel) {
     case D3DTOP_ADDSMOOTH: return a + b - a * b;
     case D3DTOP_BLENDTEXTUREALPHA: return a * texelAlpha + b * (1 - texelAlpha);
     case D3DTOP_BLENDTEXTUREALPHAPM: return a + b * (1 - texelAlpha);
-    case D3DTOP_BLENDCURRENTALPHA: return a * in.current[3] + b * (1 - in.current[3]);
-    case D3DTOP_MODULATEALPHA_ADDCOLOR: return a + Argument(arg1, in, 3) * b;
+    case D3DTOP_BLENDCURRENTALPHA: return a * inputs.current[3] + b * (1 - inputs.current[3]);
+    case D3DTOP_MODULATEALPHA_ADDCOLOR: return a + Argument(arg1, inputs, 3) * b;
     default: ADD_FAILURE() << "op " << op; return 0;
     }
 }
 
 u32 Expected(const Stage * stages, u32 count, u32 diffuse, u32 factor) {
-    Inputs in = {Unpack(diffuse), Unpack(factor), Unpack(diffuse), {}};
+    Inputs inputs = {Unpack(diffuse), Unpack(factor), Unpack(diffuse), {}};
     for (u32 i = 0; i < count; ++i) {
         const Stage & s = stages[i];
-        in.texel = Unpack(s.texel);
-        Color next;
-        for (u32 c = 0; c < 3; ++c) next[c] = Evaluate(s.colorOp, s.colorArg1, s.colorArg2, in, c);
-        next[3] = Evaluate(s.alphaOp, s.alphaArg1, s.alphaArg2, in, 3);
-        for (f32 & value : next) value = std::clamp(value, 0.0f, 1.0f);
-        in.current = next;
+        inputs.texel = Unpack(s.texel);
+        Color nextColor;
+        for (u32 c = 0; c < 3; ++c) nextColor[c] = Evaluate(s.colorOp, s.colorArg1, s.colorArg2, inputs, c);
+        nextColor[3] = Evaluate(s.alphaOp, s.alphaArg1, s.alphaArg2, inputs, 3);
+        for (f32 & value : nextColor) value = std::clamp(value, 0.0f, 1.0f);
+        inputs.current = nextColor;
     }
     const auto byte = [](f32 value) { return static_cast<u32>(std::lround(value * 255)); };
-    const Color & c = in.current;
+    const Color & c = inputs.current;
     return byte(c[3]) << 24 | byte(c[0]) << 16 | byte(c[1]) << 8 | byte(c[2]);
 }
 

@@ -357,7 +357,7 @@ TEST(Window, MousePositionsAreClientPixels) {
 // The window stands for a monitor with others beside it.
 TEST(Window, PointerIsConfinedOnlyWithFocus) {
     const TestScreen screen;
-    const HWindow other = Create(HOST_WINDOW_FRAMED, {50, 50, 300, 200});
+    const HWindow otherWindow = Create(HOST_WINDOW_FRAMED, {50, 50, 300, 200});
     const HWindow window = Create(HOST_WINDOW_FRAMED, {400, 100, 700, 400});
     ASSERT_TRUE(Until([&] { return WindowFocus() == window; }));
     const auto reach = [&] {
@@ -369,13 +369,13 @@ TEST(Window, PointerIsConfinedOnlyWithFocus) {
     EXPECT_TRUE(Until(isHeld));
     HostWindowMove(window, {400, 100, 900, 400});
     EXPECT_TRUE(Until(isHeld)) << "by the window as it is now";
-    HostWindowActivate(other);
+    HostWindowActivate(otherWindow);
     EXPECT_TRUE(Until([&] { return reach() == 1100; }));
     HostWindowActivate(window);
     EXPECT_TRUE(Until(isHeld));
     HostWindowDestroy(window);
     EXPECT_EQ(reach(), 1100);
-    HostWindowDestroy(other);
+    HostWindowDestroy(otherWindow);
 }
 
 // Start-up asks for keys that were pressed before the program began.
@@ -394,17 +394,17 @@ TEST(Window, ModifiersAreReadableWithoutWindow) {
 // Full screen must never hold the player.
 TEST(Window, FullScreenAllowsSwitchingAway) {
     const TestScreen screen;
-    const HWindow other = Create(HOST_WINDOW_FRAMED, {50, 50, 300, 200});
+    const HWindow otherWindow = Create(HOST_WINDOW_FRAMED, {50, 50, 300, 200});
     const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     const HostRect monitor = HostMonitorPrimary().rect;
     ASSERT_TRUE(Until([&] { return WindowFocus() == window; }));
     const HostRect before = HostWindowGetClient(window);
     HostWindowSetStyle(window, HOST_WINDOW_FULLSCREEN);
     ASSERT_TRUE(Until([&] { return HostWindowGetClient(window) == monitor; }));
-    HostWindowActivate(other);
+    HostWindowActivate(otherWindow);
     ASSERT_TRUE(Until([&] {  // the window hears of it later than the host
         const HostMessage * const lost = Seen(WM_KILLFOCUS);
-        return WindowFocus() == other && lost && lost->window == window;
+        return WindowFocus() == otherWindow && lost && lost->window == window;
     }));
     HostWindowActivate(window);
     ASSERT_TRUE(Until([&] { return WindowFocus() == window; }));
@@ -417,7 +417,7 @@ TEST(Window, FullScreenAllowsSwitchingAway) {
     HostWindowHideFullscreen();
     EXPECT_TRUE(Until([&] { return WindowFocus() != window; }));
     HostWindowDestroy(window);
-    HostWindowDestroy(other);
+    HostWindowDestroy(otherWindow);
 }
 
 // As a server does it that has just changed its monitors: each program hears what it has asked for.
@@ -549,8 +549,9 @@ TEST(Window, DialogShowsDrawnPixels) {
     const std::string shown = screen.WaitForActiveWindow("Test");
     HostWindowDraw(window, pixels.data(), width, height, width * 3);
     EXPECT_TRUE(Until([&] {
-        const std::vector<u32> seen = screen.Capture(HostWindowGetClient(window));  // the frame may move it
-        return seen.front() == 0xFF2020FF && seen.back() == 0xFF202020;
+        const std::vector<u32> screenPixels =
+            screen.Capture(HostWindowGetClient(window));  // the frame may move it
+        return screenPixels.front() == 0xFF2020FF && screenPixels.back() == 0xFF202020;
     }));
     EXPECT_EQ(screen.WaitForActiveWindow("Test"), shown)
         << "drawing makes no new window, which would lose keys";

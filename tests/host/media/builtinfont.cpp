@@ -9,11 +9,11 @@ TEST(HostFont, TextIsClippedToField) {
     auto columns = [&](const char16_t * text) {
         for (u32 y = 0; y < height; y++) std::fill_n(&field[(y + 1) * pitch], width, u8{0});
         HostTextDraw(text, height, &field[pitch], width, pitch);
-        u32 last = 0;
+        u32 lastWidth = 0;
         for (u32 y = 0; y < height; y++)
             for (u32 x = 0; x < width; x++)
-                if (field[(y + 1) * pitch + x]) last = std::max(last, x + 1);
-        return last;
+                if (field[(y + 1) * pitch + x]) lastWidth = std::max(lastWidth, x + 1);
+        return lastWidth;
     };
     EXPECT_EQ(columns(u""), 0u);
     EXPECT_LT(columns(u"ill"), columns(u"MWM"));

@@ -32,11 +32,11 @@ TEST_F(HostFiles, SharingRulesHoldBetweenProcesses) {
             u32 wrong = 0;
             for (u32 second = 1; second < 16; ++second) {
                 if (!(second & DOES)) continue;
-                HostFile * const other = HostFileOpen(path.c_str(), second);
+                HostFile * const otherFile = HostFileOpen(path.c_str(), second);
                 const bool expected = allows(first, second) && allows(second, first);
-                wrong +=
-                    (other != nullptr) != expected || (!other && HostError() != HOST_ERROR_SHARING_VIOLATION);
-                if (other) HostFileClose(other);
+                wrong += (otherFile != nullptr) != expected ||
+                         (!otherFile && HostError() != HOST_ERROR_SHARING_VIOLATION);
+                if (otherFile) HostFileClose(otherFile);
             }
             _exit(static_cast<int>(wrong));
         }
@@ -58,9 +58,9 @@ TEST_F(HostFiles, SharingRulesHoldBetweenProcesses) {
     const pid_t started = fork();
     if (!started) pause();
     HostFileClose(file);
-    HostFile * const again = HostFileOpen(path.c_str(), DOES);
-    EXPECT_TRUE(again);
-    if (again) HostFileClose(again);
+    HostFile * const reopened = HostFileOpen(path.c_str(), DOES);
+    EXPECT_TRUE(reopened);
+    if (reopened) HostFileClose(reopened);
     kill(started, SIGKILL);
     waitpid(started, nullptr, 0);
 }
@@ -93,7 +93,7 @@ TEST_F(HostFiles, FailuresHaveDocumentedCodes) {
     const std::u16string dir = Path("folder");
     const std::u16string missing = Path("missing");
     struct {
-        const char * what;
+        const char * description;
         bool result;
         u32 error;
     } const cases[] = {
@@ -112,8 +112,8 @@ TEST_F(HostFiles, FailuresHaveDocumentedCodes) {
     };
     const u32 expected[] = {2, 3, 3, 5, 5, 80, 183, 3, 145, 183};
     for (u32 i = 0; i < ArrayLength(cases); ++i) {
-        EXPECT_FALSE(cases[i].result) << cases[i].what;
-        EXPECT_EQ(cases[i].error, expected[i]) << cases[i].what;
+        EXPECT_FALSE(cases[i].result) << cases[i].description;
+        EXPECT_EQ(cases[i].error, expected[i]) << cases[i].description;
     }
 }
 

@@ -20,13 +20,13 @@ TEST(HostProcess, PassesArgumentsUnchanged) {
 // One that came from a shell, say, and stands for something as long as anybody has it.
 TEST(HostProcess, ChildInheritsNoOpenFiles) {
     TestFolder folder;
-    const int given = dup(STDERR_FILENO);
-    const std::string its = "/proc/self/fd/" + std::to_string(given), file = folder.File("without");
+    const int savedStderr = dup(STDERR_FILENO);
+    const std::string its = "/proc/self/fd/" + std::to_string(savedStderr), file = folder.File("without");
     const char * const arguments[] = {"sh",        "-c",         "[ -e \"$0\" ] || : >\"$1\"",
                                       its.c_str(), file.c_str(), nullptr};
     EXPECT_TRUE(HostProcessStart(arguments));
     EXPECT_TRUE(TestUntil([&] { return !access(file.c_str(), F_OK); }));
-    close(given);
+    close(savedStderr);
 }
 
 TEST(HostProcess, CrashRelaunchLeavesNoZombie) {

@@ -88,13 +88,13 @@ private:
         FileIndex index;
         const Bytes data = m_files.GetIndex();
         ASSERT_TRUE(index.Load(static_cast<u32>(data.size()), data.data(), m_releaseKey));
-        std::vector<FileState> found(index.Count());
+        std::vector<FileState> initialStates(index.Count());
         for (u32 entry = 0; entry < index.Count(); ++entry)
             if (const u32 id = index[entry].id; id != FILE_ID_OF_INDEX)
-                found[entry] = m_disk.contains(id) ? FileState::UNVERIFIED : FileState::ABSENT;
+                initialStates[entry] = m_disk.contains(id) ? FileState::UNVERIFIED : FileState::ABSENT;
         m_queue.RequeueInFlight();
         m_flight.clear();
-        m_queue.SetIndex(std::move(index), found, m_nowMs);
+        m_queue.SetIndex(std::move(index), initialStates, m_nowMs);
     }
 
     void Compare() {

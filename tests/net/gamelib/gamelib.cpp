@@ -14,7 +14,7 @@ TEST(GmMail, AcceptsOnlyValidAddresses) {
     const std::regex strict("(?!.*[.@][.@])[a-z0-9+._-]+@[a-z0-9._-]*\\.[a-z0-9._-]*[a-z0-9]");
     const std::regex loose("(?!.*[.@\\\\][.@\\\\])[a-z0-9+._;-]+[@\\\\][a-z0-9._;-]*[a-z0-9]");
     TestRandom random;
-    u32 good = 0;
+    u32 acceptedCount = 0;
     for (u32 i = 0; i < 200000; ++i) {
         static constexpr char CHARACTERS[] = "aZ9@@..+-_;\\ é";
         std::string text(random.Below(9), ' ');
@@ -22,27 +22,27 @@ TEST(GmMail, AcceptsOnlyValidAddresses) {
         const std::u16string wide(text.begin(), text.end());
         std::string lower = text;
         for (char & character : lower) character = character == 'Z' ? 'z' : character;
-        char16_t vetted[64];
-        ASSERT_EQ(!GmValidateEmail(vetted, wide.c_str(), 64, 0), std::regex_match(lower, strict)) << text;
+        char16_t sanitized[64];
+        ASSERT_EQ(!GmValidateEmail(sanitized, wide.c_str(), 64, 0), std::regex_match(lower, strict)) << text;
         const u32 error =
-            GmValidateEmail(vetted, wide.c_str(), 64, GM_MAIL_DOT_OPTIONAL | GM_MAIL_BACKSLASH_AS_AT);
+            GmValidateEmail(sanitized, wide.c_str(), 64, GM_MAIL_DOT_OPTIONAL | GM_MAIL_BACKSLASH_AS_AT);
         ASSERT_EQ(!error, std::regex_match(lower, loose)) << text;
-        ASSERT_EQ(error == NET_NAME_BAD_CHARACTER, StrChr(vetted, u'#') != nullptr) << text;
-        good += !error;
+        ASSERT_EQ(error == NET_NAME_BAD_CHARACTER, StrChr(sanitized, u'#') != nullptr) << text;
+        acceptedCount += !error;
     }
-    EXPECT_GT(good, 1000u);
+    EXPECT_GT(acceptedCount, 1000u);
 
-    char16_t vetted[8];
-    EXPECT_EQ(GmValidateEmail(vetted, u"Ab@cd.ef", 8, 0), NET_NAME_TOO_LONG);
-    EXPECT_EQ(std::u16string(vetted), u"ab@cd.e");
-    EXPECT_EQ(GmValidateEmail(vetted, u"ab@.ef", 8, 0), NET_NAME_BAD_CHARACTER);
-    EXPECT_EQ(std::u16string(vetted), u"ab@#ef");
-    EXPECT_EQ(GmValidateEmail(vetted, u"@b.cd", 8, 0), NET_NAME_INCOMPLETE);
+    char16_t sanitized[8];
+    EXPECT_EQ(GmValidateEmail(sanitized, u"Ab@cd.ef", 8, 0), NET_NAME_TOO_LONG);
+    EXPECT_EQ(std::u16string(sanitized), u"ab@cd.e");
+    EXPECT_EQ(GmValidateEmail(sanitized, u"ab@.ef", 8, 0), NET_NAME_BAD_CHARACTER);
+    EXPECT_EQ(std::u16string(sanitized), u"ab@#ef");
+    EXPECT_EQ(GmValidateEmail(sanitized, u"@b.cd", 8, 0), NET_NAME_INCOMPLETE);
 }
 
 TEST(GmName, NormalizesBlanksAndCase) {
     const struct {
-        const char16_t * given;
+        const char16_t * enteredText;
         const char16_t * name;
         u32 result;
     } cases[] = {
@@ -55,7 +55,7 @@ TEST(GmName, NormalizesBlanksAndCase) {
     };
     for (const auto & test : cases) {
         char16_t name[32];
-        StrCopy(name, test.given, 32);
+        StrCopy(name, test.enteredText, 32);
         EXPECT_EQ(GmNameNormalize(name), test.result);
         EXPECT_EQ(std::u16string(name), test.name);
     }
@@ -66,7 +66,7 @@ TEST(GmName, ReportsBrokenRulesOfMode) {
         GmNameKind kind;
         GmNameMode mode;
         const char16_t * name;
-        const char16_t * vetted;
+        const char16_t * sanitized;
         u32 broken;
         u32 left;
     } cases[] = {
@@ -85,18 +85,19 @@ TEST(GmName, ReportsBrokenRulesOfMode) {
         {NAME_KIND_TAG, NAME_MODE_LATIN, u"Gh", u"Gh", 0, 2},
     };
     for (const auto & test : cases) {
-        char16_t vetted[33];
-        u32 left;
-        EXPECT_EQ(GmNameCheck(test.kind, test.mode, test.name, vetted, 33, &left), test.broken);
-        EXPECT_EQ(std::u16string(vetted), test.vetted);
-        EXPECT_EQ(left, test.left);
+        char16_t sanitized[33];
+        u32 charsLeft;
+        EXPECT_EQ(GmNameCheck(test.kind, test.mode, test.name, sanitized, 33, &charsLeft), test.broken);
+        EXPECT_EQ(std::u16string(sanitized), test.sanitized);
+        EXPECT_EQ(charsLeft, test.left);
     }
 }
 
 TEST(GmTerritory, ChinaIsSeparateFromOthers) {
-    const i32 all[] = {TERRITORY_INTERNATIONAL, 0, 1, 2, 3, 4, 5, 6};
-    for (const i32 a : all)
-        for (const i32 b : all) EXPECT_EQ(GmTerritoryMatch(a, b), a == b || (a < 5 && b < 5)) << a << b;
+    const i32 territories[] = {TERRITORY_INTERNATIONAL, 0, 1, 2, 3, 4, 5, 6};
+    for (const i32 a : territories)
+        for (const i32 b : territories)
+            EXPECT_EQ(GmTerritoryMatch(a, b), a == b || (a < 5 && b < 5)) << a << b;
     for (u32 language = 0; language < 11; ++language) {
         const bool isEuropean = std::set<u32>{0, 2, 3, 4, 5, 9, 10}.count(language);
         EXPECT_EQ(GmDistrictLanguage(TERRITORY_EUROPE, language), isEuropean ? language : 0);
@@ -109,7 +110,7 @@ TEST(GmChat, RejectsUnreadableCharacters) {
         const char16_t * text;
         i32 territory;
         bool everyScript;
-        const char16_t * vetted;
+        const char16_t * sanitized;
         u32 failures;
     } cases[] = {
         {u"Grüß dich!", 0, false, u"Grüß dich!", 0},
@@ -122,11 +123,11 @@ TEST(GmChat, RejectsUnreadableCharacters) {
         {u"twelve letters", 0, false, u"twelve lett", GM_CHAT_TOO_LONG},
     };
     for (const auto & test : cases) {
-        char16_t vetted[12];
+        char16_t sanitized[12];
         u32 failures;
-        EXPECT_EQ(GmChatTextSanitize(vetted, test.text, 12, test.territory, test.everyScript, &failures),
+        EXPECT_EQ(GmChatTextSanitize(sanitized, test.text, 12, test.territory, test.everyScript, &failures),
                   test.failures ? u32{NET_TEXT_REFUSED} : 0);
-        EXPECT_EQ(std::u16string(vetted), test.vetted);
+        EXPECT_EQ(std::u16string(sanitized), test.sanitized);
         EXPECT_EQ(failures, test.failures);
     }
 }

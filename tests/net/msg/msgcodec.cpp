@@ -26,8 +26,8 @@ public:
             m_defs.push_back({words.data(), static_cast<u32>(words.size()), Hear});
             m_bytes.push_back(MsgDefValidate(words.data(), static_cast<u32>(words.size()), 4096));
         }
-        const u32 all = static_cast<u32>(m_defs.size());
-        MsgChannelRegister(PROTOCOL, 0, m_defs.data(), all, m_defs.data(), all);
+        const u32 definitionCount = static_cast<u32>(m_defs.size());
+        MsgChannelRegister(PROTOCOL, 0, m_defs.data(), definitionCount, m_defs.data(), definitionCount);
     }
     ~Definitions() { MsgChannelUnregister(PROTOCOL, 0); }
 
@@ -41,17 +41,17 @@ public:
         for (usize i = 1; i < m_words[number].size(); ++i) {
             const u32 word = m_words[number][i], count = MsgFieldCount(word), type = MsgFieldType(word);
             const bool isCounted = type == MSG_FIELD_BYTES || type == MSG_FIELD_ARRAY;
-            u32 used = type == MSG_FIELD_TWO_WORDS ? 8 : type == MSG_FIELD_THREE_WORDS ? 12 : 4;
-            if (type == MSG_FIELD_INTEGER || type == MSG_FIELD_BLOCK) used = count;
+            u32 usedBytes = type == MSG_FIELD_TWO_WORDS ? 8 : type == MSG_FIELD_THREE_WORDS ? 12 : 4;
+            if (type == MSG_FIELD_INTEGER || type == MSG_FIELD_BLOCK) usedBytes = count;
             if (type == MSG_FIELD_TEXT || isCounted) {
                 const u32 length = random->Below(count + isCounted);
-                used = length << MsgFieldElementShift(word);
+                usedBytes = length << MsgFieldElementShift(word);
                 if (isCounted) record.push_back(length);
             }
             const usize at = record.size();
             record.resize(at + MsgFieldRecordBytes(word) / 4 - isCounted);
             auto * data = reinterpret_cast<u8 *>(record.data() + at);
-            for (u32 k = 0; k < used; ++k) data[k] = static_cast<u8>(1 + random->Below(255));
+            for (u32 k = 0; k < usedBytes; ++k) data[k] = static_cast<u8>(1 + random->Below(255));
         }
         return record;
     }
@@ -83,11 +83,11 @@ TEST(MsgCodec, ClientAndPeerDecodeEachOther) {
     for (u32 number = 0; number < definitions.Count(); ++number) table.AddDefinition(definitions.At(number));
     const MsgChannel & channel = *MsgChannelFind(PROTOCOL, 0);
 
-    std::vector<Words> said;
+    std::vector<Words> sentMessages;
     Bytes fromClient, fromPeer;
     for (u32 i = 0; i < 2000; ++i) {
-        said.push_back(definitions.Record(&random, random.Below(definitions.Count())));
-        const Words & record = said.back();
+        sentMessages.push_back(definitions.Record(&random, random.Below(definitions.Count())));
+        const Words & record = sentMessages.back();
         u8 wire[MSG_MAX_WIRE_BYTES];
         const u32 bytes = MsgEncode(channel, static_cast<u32>(record.size() * 4), record.data(), wire);
         const Bytes theirs = PeerEncode(definitions.At(record[0]), record.data());
@@ -97,12 +97,12 @@ TEST(MsgCodec, ClientAndPeerDecodeEachOther) {
 
     std::vector<Words> heardByPeer;
     PeerMessage message;
-    Bytes rest = fromClient;
-    for (i64 bytes; (bytes = PeerDecode(table, rest, &message)) > 0;
-         rest.erase(rest.begin(), rest.begin() + bytes))
+    Bytes remainder = fromClient;
+    for (i64 bytes; (bytes = PeerDecode(table, remainder, &message)) > 0;
+         remainder.erase(remainder.begin(), remainder.begin() + bytes))
         heardByPeer.push_back(message.record);
-    EXPECT_TRUE(rest.empty());
-    EXPECT_EQ(heardByPeer, said);
+    EXPECT_TRUE(remainder.empty());
+    EXPECT_EQ(heardByPeer, sentMessages);
 
     for (const u32 most : {1u, 2u, 3u, 50u, 3000u}) {
         MsgDecoder decoder;
@@ -114,7 +114,7 @@ TEST(MsgCodec, ClientAndPeerDecodeEachOther) {
                                         reinterpret_cast<uptr>(definitions.Sizes())));
             at += bytes;
         }
-        EXPECT_EQ(s_received, said) << most;
+        EXPECT_EQ(s_received, sentMessages) << most;
     }
 }
 
@@ -158,9 +158,9 @@ TEST(MsgRecord, DefinitionMatchesStruct) {
     MsgDecoder decoder;
     EXPECT_TRUE(decoder.Receive(channel, bytes, wire, 0));
     EXPECT_EQ(s_everything.mask, u64{9} << 32);
-    u8 again[MSG_MAX_WIRE_BYTES];
-    EXPECT_EQ(MsgEncode(channel, sizeof(s_everything), &s_everything, again), bytes);
-    EXPECT_EQ(Bytes(again, again + bytes), Bytes(wire, wire + bytes));
+    u8 encodedAgain[MSG_MAX_WIRE_BYTES];
+    EXPECT_EQ(MsgEncode(channel, sizeof(s_everything), &s_everything, encodedAgain), bytes);
+    EXPECT_EQ(Bytes(encodedAgain, encodedAgain + bytes), Bytes(wire, wire + bytes));
     wire[2] = 13;
     EXPECT_FALSE(decoder.Receive(channel, bytes, wire, 0));  // the handler wants no more
     MsgChannelUnregister(PROTOCOL, 0);
@@ -173,15 +173,15 @@ TEST(MsgCodec, MalformedMessagesEndConnection) {
         MsgDecoder decoder;
         return decoder.Receive(channel, static_cast<u32>(data.size()), data.data(), 0);
     };
-    Bytes whole = {0x21, 1};
-    whole.resize(2 + 27);
-    EXPECT_TRUE(isTaken(whole));
+    Bytes wholeMessage = {0x21, 1};
+    wholeMessage.resize(2 + 27);
+    EXPECT_TRUE(isTaken(wholeMessage));
     EXPECT_FALSE(isTaken({0x22, 1}));
     EXPECT_FALSE(isTaken({0xFF, 0xFF}));
-    whole.insert(whole.end(), {4, 0});  // a text of four fits, with its end
-    EXPECT_TRUE(isTaken(whole));
-    whole[whole.size() - 2] = 5;
-    EXPECT_FALSE(isTaken(whole));
+    wholeMessage.insert(wholeMessage.end(), {4, 0});  // a text of four fits, with its end
+    EXPECT_TRUE(isTaken(wholeMessage));
+    wholeMessage[wholeMessage.size() - 2] = 5;
+    EXPECT_FALSE(isTaken(wholeMessage));
     MsgChannelUnregister(PROTOCOL, 0);
 }
 
@@ -189,10 +189,10 @@ TEST(MsgChannel, InvalidDefinitionsAreRejected) {
     static constexpr u32 GOOD[] = {1, MsgFieldWord(MSG_FIELD_BYTES, 512)};
     static constexpr u32 LARGE[] = {2, MsgFieldWord(MSG_FIELD_BYTES, 513)};
     static constexpr u32 UNKNOWN[] = {3, 6}, WIDE[] = {4, MsgFieldWord(MSG_FIELD_INTEGER, 5)};
-    const MsgDef good = {GOOD, 2, Hear};
-    MsgChannelRegister(7, 0, &good, 1, &good, 1);
+    const MsgDef goodDef = {GOOD, 2, Hear};
+    MsgChannelRegister(7, 0, &goodDef, 1, &goodDef, 1);
     const MsgChannel & channel = *MsgChannelFind(7, 0);
-    for (const MsgDef def : {good, MsgDef{LARGE, 2, Hear}, MsgDef{UNKNOWN, 2, Hear}, MsgDef{WIDE, 2, Hear},
+    for (const MsgDef def : {goodDef, MsgDef{LARGE, 2, Hear}, MsgDef{UNKNOWN, 2, Hear}, MsgDef{WIDE, 2, Hear},
                              MsgDef{WIDE, 0, Hear}})
         EXPECT_VERIFY(MsgChannelRegister(7, 0, &def, 1, nullptr, 0));
     const MsgDef noHandler = {LARGE, 2, nullptr}, large = {LARGE, 2, Hear};

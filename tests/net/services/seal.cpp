@@ -89,11 +89,11 @@ struct Line {
             answer = server.TakeOutput();
             Change(&answer, changedByte);
             for (usize at = 0; at < answer.size() && step == HandshakeStep::MORE;) {
-                u32 used = 0;
+                u32 consumed = 0;
                 const u32 bytes = static_cast<u32>(std::min(piece, answer.size() - at));
-                step = client->Receive(bytes, &answer[at], &used, &output);
-                at += used;
-                if (step == HandshakeStep::MORE) EXPECT_EQ(used, bytes);
+                step = client->Receive(bytes, &answer[at], &consumed, &output);
+                at += consumed;
+                if (step == HandshakeStep::MORE) EXPECT_EQ(consumed, bytes);
             }
         }
         return step == HandshakeStep::DONE;
@@ -120,12 +120,12 @@ TEST(Handshake, ClientAndServerDeriveSameKeys) {
                   line.server.SessionId());
 
         const auto receiver = line.client->TakeReceiver();
-        const Bytes said = {'h', 'e', 'l', 'l', 'o'};
-        TArray<u8> heard;
-        line.server.SendEncoded(said);
+        const Bytes sentText = {'h', 'e', 'l', 'l', 'o'};
+        TArray<u8> receivedText;
+        line.server.SendEncoded(sentText);
         const Bytes wire = line.server.TakeOutput();
-        EXPECT_TRUE(receiver->Decrypt(static_cast<u32>(wire.size()), wire.data(), &heard));
-        EXPECT_EQ(Bytes(heard.begin(), heard.end()), said);
+        EXPECT_TRUE(receiver->Decrypt(static_cast<u32>(wire.size()), wire.data(), &receivedText));
+        EXPECT_EQ(Bytes(receivedText.begin(), receivedText.end()), sentText);
     }
 }
 
@@ -167,15 +167,15 @@ TEST(Handshake, ManipulatedRecordsAreRejected) {
         if (deed == REPEAT) records.insert(records.begin() + at, records[at]);
         if (deed == SWAP) std::swap(records[at], records[at + 1]);
         bool isSound = true;
-        TArray<u8> heard;
+        TArray<u8> receivedText;
         for (const Bytes & record : records)
-            isSound =
-                isSound && (isUp ? line.server.Receive(record.data(), record.size())
-                                 : receiver->Decrypt(static_cast<u32>(record.size()), record.data(), &heard));
-        u32 count = heard.Count() / 6;
+            isSound = isSound && (isUp ? line.server.Receive(record.data(), record.size())
+                                       : receiver->Decrypt(static_cast<u32>(record.size()), record.data(),
+                                                           &receivedText));
+        u32 count = receivedText.Count() / 6;
         for (PeerMessage message; line.server.NextMessage(&message); ++count)
             EXPECT_EQ(message.As<Said>()->value, count);
-        for (u32 value = 0; !isUp && value < count; ++value) EXPECT_EQ(heard[6 * value + 2], value);
+        for (u32 value = 0; !isUp && value < count; ++value) EXPECT_EQ(receivedText[6 * value + 2], value);
         EXPECT_EQ(isSound && count == 4, deed == NOTHING) << deed;
         EXPECT_LE(count, deed ? at + (deed == REPEAT) : 4) << deed;
     }
@@ -183,9 +183,9 @@ TEST(Handshake, ManipulatedRecordsAreRejected) {
 
 TEST(Handshake, ManInTheMiddleIsDetected) {
     const RsaKey trusted = PublicKey();
-    Line whole;
-    ASSERT_TRUE(whole.Run(trusted));
-    for (usize changed = 0; changed < whole.passed; ++changed) {
+    Line wholeLine;
+    ASSERT_TRUE(wholeLine.Run(trusted));
+    for (usize changed = 0; changed < wholeLine.passed; ++changed) {
         Line line;
         EXPECT_FALSE(line.Run(trusted, changed)) << changed;
     }
@@ -204,8 +204,8 @@ TEST(Handshake, WeakKeyExchangeValuesAreRejected) {
         Bytes data = server.TakeOutput();
         output.Clear();
         change(reinterpret_cast<HandshakeOffer *>(data.data()));
-        u32 used;
-        return client.Receive(static_cast<u32>(data.size()), data.data(), &used, &output) ==
+        u32 consumed;
+        return client.Receive(static_cast<u32>(data.size()), data.data(), &consumed, &output) ==
                    HandshakeStep::MORE &&
                output.Count();
     };
@@ -235,8 +235,8 @@ TEST(Handshake, RefusalReportsErrorCode) {
     Handshake client(3, PublicKey(), &output);
     server.Refuse(NET_WRONG_TERRITORY);
     const Bytes data = server.TakeOutput();
-    u32 used;
-    EXPECT_EQ(client.Receive(static_cast<u32>(data.size()), data.data(), &used, &output),
+    u32 consumed;
+    EXPECT_EQ(client.Receive(static_cast<u32>(data.size()), data.data(), &consumed, &output),
               HandshakeStep::FAILED);
     EXPECT_EQ(client.GetError(), NET_WRONG_TERRITORY);
 }
@@ -250,8 +250,8 @@ TEST(Handshake, OutdatedClientIsRefused) {
         MemStore(output.Data() + offsetof(HandshakeHello, build), build);
         ASSERT_TRUE(server.Receive(output.Data(), output.Count()));
         const Bytes data = server.TakeOutput();
-        u32 used;
-        client.Receive(static_cast<u32>(data.size()), data.data(), &used, &output);
+        u32 consumed;
+        client.Receive(static_cast<u32>(data.size()), data.data(), &consumed, &output);
         EXPECT_EQ(client.GetError(), build < ProductGetBuild() ? u32{NET_CLIENT_OUTDATED} : 0u);
     }
 }
@@ -274,6 +274,6 @@ FUZZ_TARGET(Handshake) {
     answer.insert(answer.end(), data, end);
     TArray<u8> output;
     Handshake client(3, trusted, &output);
-    u32 used;
-    client.Receive(static_cast<u32>(answer.size()), answer.data(), &used, &output);
+    u32 consumed;
+    client.Receive(static_cast<u32>(answer.size()), answer.data(), &consumed, &output);
 }

@@ -80,18 +80,18 @@ TEST(Channels, UnitPlaysThroughAddedEffects) {
         unit->Detach();
         delete unit;
     }
-    const std::vector<i16> heard = mixer.FinishAndRead();
+    const std::vector<i16> output = mixer.FinishAndRead();
     const auto crossings = [&](u32 block) {
         u32 count = 0;
         for (u32 i = block * BLOCK; i < (block + 30) * BLOCK; ++i)
-            count += (heard[i * 2] < 0) != (heard[i * 2 + 2] < 0);
+            count += (output[i * 2] < 0) != (output[i * 2 + 2] < 0);
         return count;
     };
     EXPECT_NEAR(crossings(5), 160 * 0.96, 2);
     EXPECT_NEAR(crossings(45), 320 * 0.96, 2);
-    const std::vector<i16> square(heard.begin() + 125 * BLOCK * 2, heard.begin() + 155 * BLOCK * 2);
+    const std::vector<i16> square(output.begin() + 125 * BLOCK * 2, output.begin() + 155 * BLOCK * 2);
     EXPECT_NEAR(Loudness(square, 0), 32767 * std::sqrt(0.5), 800) << "it is distorted";
-    EXPECT_EQ(heard.back(), 0);
+    EXPECT_EQ(output.back(), 0);
 }
 
 // A unit follows the position of its channel at any frequency, and pauses while the channel is virtual.
@@ -134,9 +134,9 @@ TEST(Channels, UnitPositionFollowsItsChannel) {
     system.StopDsp(unit);
     unit->Detach();
     delete unit;
-    const std::vector<i16> heard = mixer.FinishAndRead();
+    const std::vector<i16> output = mixer.FinishAndRead();
     for (u32 i = 0; i < 6 * BLOCK; ++i)
-        ASSERT_NEAR(heard[i * 2], i < 3 * BLOCK ? 500 + i / 2 : 6000 + (i - 3 * BLOCK) / 2, 1) << i;
+        ASSERT_NEAR(output[i * 2], i < 3 * BLOCK ? 500 + i / 2 : 6000 + (i - 3 * BLOCK) / 2, 1) << i;
 }
 
 // A sound can end before its channel is updated. Stopping that channel must not stop a newer sound on its voice.
@@ -171,9 +171,9 @@ TEST(Channels, FinishedSoundDoesNotRestartWithNewVoice) {
     AudioChannelStop(second);
     mixer.MixBlocks(3);
     for (SoundI * const sound : {brief, lasting}) sound->Release();
-    const std::vector<i16> heard = mixer.FinishAndRead();
-    EXPECT_NE(heard[0], 0);
-    for (usize i = 2 * BLOCK; i < heard.size(); ++i) ASSERT_EQ(heard[i], 0) << i;
+    const std::vector<i16> output = mixer.FinishAndRead();
+    EXPECT_NE(output[0], 0);
+    for (usize i = 2 * BLOCK; i < output.size(); ++i) ASSERT_EQ(output[i], 0) << i;
 }
 
 // An effect added to a virtual channel is connected when the channel gets a voice again.
@@ -216,11 +216,11 @@ TEST(Channels, EffectAddedToVirtualChannelAppliesLater) {
     louder->Detach();
     delete louder;
     EXPECT_EQ(gain.calls, 1u);
-    const std::vector<i16> heard = mixer.FinishAndRead();
-    const auto at = [&](u32 block) { return heard[(block * BLOCK + BLOCK / 2) * 2]; };
-    EXPECT_NEAR(at(3), 8000, 2);
-    EXPECT_NEAR(at(5), 16000, 2);
-    EXPECT_NEAR(at(7), 4000, 2);
+    const std::vector<i16> output = mixer.FinishAndRead();
+    const auto getSample = [&](u32 block) { return output[(block * BLOCK + BLOCK / 2) * 2]; };
+    EXPECT_NEAR(getSample(3), 8000, 2);
+    EXPECT_NEAR(getSample(5), 16000, 2);
+    EXPECT_NEAR(getSample(7), 4000, 2);
 }
 
 // Start and end follow the mixer clock, for sounds and for units.
@@ -251,9 +251,9 @@ TEST(Channels, DelaysAreSampleAccurate) {
         sound->Release();
         tone->Detach();
         delete tone;
-        const std::vector<i16> heard = mixer.FinishAndRead();
-        for (u32 i = 0; i < heard.size() / 2; ++i)
-            ASSERT_EQ(heard[i * 2] != 0, i >= START && i < END) << isUnit << ", " << i;
+        const std::vector<i16> output = mixer.FinishAndRead();
+        for (u32 i = 0; i < output.size() / 2; ++i)
+            ASSERT_EQ(output[i * 2] != 0, i >= START && i < END) << isUnit << ", " << i;
     }
 }
 
@@ -282,12 +282,12 @@ TEST(Channels, OcclusionChangesSmoothly) {
 TEST(Channels, SentencePositionsInEachUnit) {
     Mixer mixer;
     const std::vector<i16> noise = Noise(1000);
-    SoundI * const whole = mixer.Create({0, 0}, 1, 0, 2);
-    SoundI * const part = mixer.Create(noise, 1, 0);
-    whole->SetSubsound(1, part);
+    SoundI * const wholeSound = mixer.Create({0, 0}, 1, 0, 2);
+    SoundI * const loopedPart = mixer.Create(noise, 1, 0);
+    wholeSound->SetSubsound(1, loopedPart);
     const u32 order[] = {1, 1, 1};
-    EXPECT_EQ(whole->SetSentence(order, 3), RESULT_OK);
-    ChannelSlot & slot = Slot(mixer.Play(whole, true));
+    EXPECT_EQ(wholeSound->SetSentence(order, 3), RESULT_OK);
+    ChannelSlot & slot = Slot(mixer.Play(wholeSound, true));
     EXPECT_EQ(slot.SetPosition(1, AUDIO_UNIT_SENTENCE_ENTRY), RESULT_OK);
     AudioChannelSetPaused(slot.handle, false);
     mixer.MixBlocks(1);
@@ -306,35 +306,35 @@ TEST(Channels, SentencePositionsInEachUnit) {
         EXPECT_EQ(value, expected) << unit;
     }
     EXPECT_EQ(slot.SetPosition(3, AUDIO_UNIT_SENTENCE_ENTRY), RESULT_BAD_ARGUMENT);
-    whole->Release();
-    part->Release();
+    wholeSound->Release();
+    loopedPart->Release();
 }
 
 // A sound without samples takes no voice, a subsound is counted separately, and sounds may outlive the system.
 TEST(Channels, SubsoundsPlayAloneAndOutliveSystem) {
     Mixer mixer(1);
     const std::vector<i16> noise = Noise(1000);
-    SoundI * const whole = mixer.Create({0, 0}, 1, 0, 1);
-    SoundI * const part = mixer.Create(noise, 1, AUDIO_LOOP_NORMAL);
-    whole->SetSubsound(0, part);
+    SoundI * const wholeSound = mixer.Create({0, 0}, 1, 0, 1);
+    SoundI * const loopedPart = mixer.Create(noise, 1, AUDIO_LOOP_NORMAL);
+    wholeSound->SetSubsound(0, loopedPart);
     AudioChannel channel = AUDIO_NO_CHANNEL;
-    EXPECT_EQ(AudioSystemPlaySound(mixer.system, AUDIO_ANY_CHANNEL, whole, false, &channel),
+    EXPECT_EQ(AudioSystemPlaySound(mixer.system, AUDIO_ANY_CHANNEL, wholeSound, false, &channel),
               RESULT_ONLY_SUBSOUNDS);
-    channel = mixer.Play(part);
+    channel = mixer.Play(loopedPart);
     EXPECT_FALSE(Slot(channel).IsVirtual()) << "the only voice is free";
-    EXPECT_EQ(part->playing, 1u);
+    EXPECT_EQ(loopedPart->playing, 1u);
     AudioChannelStop(channel);
-    EXPECT_EQ(part->playing, 0u);
-    EXPECT_EQ(whole->playing, 0u);
-    EXPECT_EQ(whole->SetSentence(nullptr, 1), RESULT_OK);
+    EXPECT_EQ(loopedPart->playing, 0u);
+    EXPECT_EQ(wholeSound->playing, 0u);
+    EXPECT_EQ(wholeSound->SetSentence(nullptr, 1), RESULT_OK);
     ChannelGroupI *group = nullptr, *inner = nullptr;  // released with the system
     EXPECT_EQ(mixer.system->CreateChannelGroup("all", &group), RESULT_OK);
     EXPECT_EQ(mixer.system->CreateChannelGroup("some", &inner), RESULT_OK);
     EXPECT_EQ(group->AddGroup(inner), RESULT_OK);
     EXPECT_EQ(AudioSystemRelease(mixer.system), RESULT_OK);
     mixer.system = nullptr;
-    EXPECT_EQ(part->Release(), RESULT_OK);
-    EXPECT_EQ(whole->Release(), RESULT_OK);
+    EXPECT_EQ(loopedPart->Release(), RESULT_OK);
+    EXPECT_EQ(wholeSound->Release(), RESULT_OK);
 }
 
 // The position must apply before the next system update.
@@ -350,10 +350,10 @@ TEST(Channels, PositionAppliesToFirstBlock) {
             AudioChannelSet3DAttributes(channel, &left, nullptr);
             AudioChannelSetPaused(channel, false);
         }
-        std::vector<i16> heard(BLOCK * 2);
-        EXPECT_EQ(mixer.system->graph.Mix(heard.data(), BLOCK), RESULT_OK);
-        EXPECT_NEAR(heard[BLOCK * 2 - 2], 2000, 20) << paused;
-        EXPECT_NEAR(heard[BLOCK * 2 - 1], 0, 20) << paused;
+        std::vector<i16> output(BLOCK * 2);
+        EXPECT_EQ(mixer.system->graph.Mix(output.data(), BLOCK), RESULT_OK);
+        EXPECT_NEAR(output[BLOCK * 2 - 2], 2000, 20) << paused;
+        EXPECT_NEAR(output[BLOCK * 2 - 1], 0, 20) << paused;
         AudioSoundRelease(sound);
     }
 }
@@ -373,8 +373,8 @@ TEST(Channels, SilentChannelReleasesItsVoice) {
     mixer.MixBlocks(2);
     EXPECT_FALSE(Slot(channel).IsVirtual());
     AudioSoundRelease(sound);
-    const std::vector<i16> heard = mixer.FinishAndRead();
-    EXPECT_NEAR(heard[(5 * BLOCK + BLOCK / 2) * 2], 2828, 2);
+    const std::vector<i16> output = mixer.FinishAndRead();
+    EXPECT_NEAR(output[(5 * BLOCK + BLOCK / 2) * 2], 2828, 2);
 }
 
 TEST(Channels, VirtualChannelCountsLoops) {
@@ -390,9 +390,9 @@ TEST(Channels, VirtualChannelCountsLoops) {
         const AudioChannel channel = mixer.Play(brief);
         AudioChannelSetVolume(channel, 0.5f);
         mixer.MixBlocks(12);
-        const AudioChannel other = mixer.Play(loud);  // takes the only voice
+        const AudioChannel otherChannel = mixer.Play(loud);  // takes the only voice
         mixer.MixBlocks(10);
-        AudioChannelStop(other);
+        AudioChannelStop(otherChannel);
         u32 blocks = 22;
         for (bool isPlaying = true; blocks < 100 && !AudioChannelIsPlaying(channel, &isPlaying); ++blocks)
             mixer.MixBlocks(1);
@@ -423,8 +423,8 @@ TEST(Channels, LoudestChannelsGetVoices) {
     mixer.MixBlocks(20);
     EXPECT_FALSE(Slot(channels[7]).IsVirtual());
     for (AudioSound * const sound : sounds) AudioSoundRelease(sound);
-    const std::vector<i16> heard = mixer.FinishAndRead();
-    EXPECT_NEAR(heard[50 * BLOCK * 2], 1000 * (1 + 0.95 + 0.9 + 0.85) * std::sqrt(0.5), 3);
+    const std::vector<i16> output = mixer.FinishAndRead();
+    EXPECT_NEAR(output[50 * BLOCK * 2], 1000 * (1 + 0.95 + 0.9 + 0.85) * std::sqrt(0.5), 3);
     const f64 volume = 0.5 * std::sqrt(0.5), at = 75 * BLOCK;
-    EXPECT_NEAR(heard[75 * BLOCK * 2] / volume * 4, at, BLOCK * 2);
+    EXPECT_NEAR(output[75 * BLOCK * 2] / volume * 4, at, BLOCK * 2);
 }

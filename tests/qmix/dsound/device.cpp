@@ -38,10 +38,10 @@ public:
         EXPECT_EQ(buffer->Unlock(data[0], bytes[0], data[1], bytes[1]), DS_OK);
     }
     std::vector<f32> Play(u32 frames) {
-        std::vector<f32> heard(frames * m_channels);
+        std::vector<f32> output(frames * m_channels);
         for (u32 at = 0; at < frames; at += 100)
-            HostAudioSimulatePlay(heard.data() + at * m_channels, std::min(100u, frames - at), m_channels);
-        return heard;
+            HostAudioSimulatePlay(output.data() + at * m_channels, std::min(100u, frames - at), m_channels);
+        return output;
     }
     void Lose(bool lost) { m_host.lost = lost; }
 
@@ -63,17 +63,17 @@ TEST(DsDevice, BuffersLoopAndDuplicate) {
     DsBuffer * copy = nullptr;
     ASSERT_EQ(device.device->DuplicateBuffer(buffer, &copy), DS_OK);
     EXPECT_EQ(buffer->Play(DS_PLAY_LOOPING), DS_OK);
-    std::vector<f32> heard = device.Play(2500);
-    for (u32 i = 0; i < heard.size(); ++i)
-        ASSERT_NEAR(heard[i], noise[i % noise.size()] / 32768.0, 1e-6) << i;
+    std::vector<f32> output = device.Play(2500);
+    for (u32 i = 0; i < output.size(); ++i)
+        ASSERT_NEAR(output[i], noise[i % noise.size()] / 32768.0, 1e-6) << i;
     u32 play = 0, write = 0, status = 0;
     EXPECT_EQ(buffer->GetPosition(&play, &write), DS_OK);
     EXPECT_EQ(play, 500 * 4u);
     EXPECT_EQ(write, (play + 513 * 4) % 4000);
     EXPECT_EQ(buffer->Play(0), DS_OK);  // without looping
-    heard = device.Play(600);
-    EXPECT_NEAR(heard[499 * 2], noise[999 * 2] / 32768.0, 1e-6);
-    EXPECT_EQ(heard[500 * 2], 0);
+    output = device.Play(600);
+    EXPECT_NEAR(output[499 * 2], noise[999 * 2] / 32768.0, 1e-6);
+    EXPECT_EQ(output[500 * 2], 0);
     EXPECT_EQ(buffer->GetStatus(&status), DS_OK);
     EXPECT_EQ(status, 0u);
     // The duplicate shares the samples, but has its own volume and pan.
@@ -81,9 +81,9 @@ TEST(DsDevice, BuffersLoopAndDuplicate) {
     EXPECT_EQ(copy->SetVolume(-602), DS_OK);
     EXPECT_EQ(copy->SetPan(DS_PAN_RIGHT), DS_OK);
     EXPECT_EQ(copy->Play(0), DS_OK);
-    heard = device.Play(2);
-    EXPECT_NEAR(heard[1], 600 / 32768.0 / 2, 1e-5);
-    EXPECT_NEAR(heard[0], 0, 1e-5);
+    output = device.Play(2);
+    EXPECT_NEAR(output[1], 600 / 32768.0 / 2, 1e-5);
+    EXPECT_NEAR(output[0], 0, 1e-5);
     EXPECT_EQ(copy->SetVolume(1), DS_INVALID);
     EXPECT_EQ(copy->SetFrequency(50), DS_INVALID);
     EXPECT_EQ(buffer->Release(), 0u);
@@ -104,34 +104,34 @@ TEST(DsDevice, PositionControlsLevelPanAndPitch) {
                  {{-4, 0, 0}, 0.125, 0},
                  {{0, 0, 50}, 0, 0},
                  {{0, 0, 0}, 0.3536, 0.3536}};
-    DsBuffer3D place;
-    place.maxDistance = 20;
+    DsBuffer3D bufferPlacement;
+    bufferPlacement.maxDistance = 20;
     for (const auto & [position, left, right] : cases) {
-        place.position = position;
+        bufferPlacement.position = position;
         const std::vector<f32> before = device.Play(200);
-        EXPECT_EQ(buffer->Set3DParameters(place, true), DS_OK);
+        EXPECT_EQ(buffer->Set3DParameters(bufferPlacement, true), DS_OK);
         const std::vector<f32> still = device.Play(200);
         EXPECT_EQ(before.back(), still.back()) << "not yet";
         EXPECT_EQ(device.device->CommitDeferred(), DS_OK);
         device.Play(200);
-        const std::vector<f32> heard = device.Play(100);
-        EXPECT_NEAR(heard[0], left, 0.001) << position.x << " " << position.z;
-        EXPECT_NEAR(heard[1], right, 0.001) << position.x << " " << position.z;
+        const std::vector<f32> output = device.Play(100);
+        EXPECT_NEAR(output[0], left, 0.001) << position.x << " " << position.z;
+        EXPECT_NEAR(output[1], right, 0.001) << position.x << " " << position.z;
     }
     // The pan depends on the listener's direction, and an approaching sound has a higher pitch.
     DsListener listener;
     listener.forward = {1, 0, 0};
-    place.position = {0, 0, 10};
-    place.velocity = {0, 0, -34};
-    EXPECT_EQ(buffer->Set3DParameters(place, false), DS_OK);
+    bufferPlacement.position = {0, 0, 10};
+    bufferPlacement.velocity = {0, 0, -34};
+    EXPECT_EQ(buffer->Set3DParameters(bufferPlacement, false), DS_OK);
     EXPECT_EQ(device.device->SetListener(listener, false), DS_OK);
-    u32 from = 0, to = 0;
-    buffer->GetPosition(&from, nullptr);
-    const std::vector<f32> heard = device.Play(9000);
-    buffer->GetPosition(&to, nullptr);
-    EXPECT_NEAR(heard[16000], 0.05, 0.001);
-    EXPECT_NEAR(heard[16001], 0, 0.001);
-    EXPECT_NEAR((to - from) / 2, 10000, 5);
+    u32 firstFrame = 0, endFrame = 0;
+    buffer->GetPosition(&firstFrame, nullptr);
+    const std::vector<f32> output = device.Play(9000);
+    buffer->GetPosition(&endFrame, nullptr);
+    EXPECT_NEAR(output[16000], 0.05, 0.001);
+    EXPECT_NEAR(output[16001], 0, 0.001);
+    EXPECT_NEAR((endFrame - firstFrame) / 2, 10000, 5);
     buffer->Release();
 }
 
@@ -152,27 +152,27 @@ TEST(DsDevice, PanningCoversEverySpeaker) {
         buffer->Play(DS_PLAY_LOOPING);
         std::vector<u32> passed;
         const auto hear = [&](f32 degrees) {
-            DsBuffer3D place;
-            place.position = {std::sin(degrees / 57.29578f), 0, std::cos(degrees / 57.29578f)};
-            buffer->Set3DParameters(place, false);
+            DsBuffer3D bufferPlacement;
+            bufferPlacement.position = {std::sin(degrees / 57.29578f), 0, std::cos(degrees / 57.29578f)};
+            buffer->Set3DParameters(bufferPlacement, false);
             device.Play(200);
-            const std::vector<f32> heard = device.Play(1);
+            const std::vector<f32> output = device.Play(1);
             f64 power = 0;
-            for (const f32 level : heard) power += f64{level} * level;
+            for (const f32 level : output) power += f64{level} * level;
             EXPECT_NEAR(std::sqrt(power), 0.5, 0.001) << degrees;
-            return heard;
+            return output;
         };
         for (u32 degrees = 0; degrees < 360; degrees += 5) {
-            const std::vector<f32> heard = hear(static_cast<f32>(degrees));
+            const std::vector<f32> output = hear(static_cast<f32>(degrees));
             const u32 loudest =
-                static_cast<u32>(std::max_element(heard.begin(), heard.end()) - heard.begin());
-            if (heard[loudest] > 0.499f) passed.push_back(loudest);
+                static_cast<u32>(std::max_element(output.begin(), output.end()) - output.begin());
+            if (output[loudest] > 0.499f) passed.push_back(loudest);
         }
         EXPECT_EQ(passed, ring);
         device.device->SetSpeakers(AUDIO_SPEAKERS_STEREO);
-        const std::vector<f32> two = hear(180);
-        EXPECT_NEAR(two[0], 0.3536, 0.001);
-        EXPECT_NEAR(two[1], 0.3536, 0.001);
+        const std::vector<f32> behindOutput = hear(180);
+        EXPECT_NEAR(behindOutput[0], 0.3536, 0.001);
+        EXPECT_NEAR(behindOutput[1], 0.3536, 0.001);
         buffer->Release();
     }
 }
@@ -187,9 +187,9 @@ TEST(DsDevice, OcclusionChangesWithoutClick) {
     ReverbChannelProperties wall;
     wall.direct = -2000;
     EXPECT_EQ(buffer->SetProperty(EAX3_BUFFER, EAX_ALL, &wall, sizeof(wall)), DS_OK);
-    const std::vector<f32> heard = device.Play(300);
-    for (u32 i = 1; i < 300; ++i) ASSERT_LT(std::abs(heard[i * 2] - heard[i * 2 - 2]), 0.01f) << i;
-    EXPECT_NEAR(heard[598], 0.03536, 0.001);
+    const std::vector<f32> output = device.Play(300);
+    for (u32 i = 1; i < 300; ++i) ASSERT_LT(std::abs(output[i * 2] - output[i * 2 - 2]), 0.01f) << i;
+    EXPECT_NEAR(output[598], 0.03536, 0.001);
     buffer->Release();
 }
 
@@ -205,10 +205,10 @@ TEST(DsDevice, ReverbAndOcclusionProperties) {
     hall.roomHf = 0;
     hall.decayTime = 3;
     const EaxReverb record = EaxToReverb(hall);
-    EaxReverb back;
+    EaxReverb storedReverb;
     EXPECT_EQ(buffer->SetProperty(EAX3_LISTENER, EAX_ALL, &record, sizeof(record)), DS_OK);
-    EXPECT_EQ(buffer->GetProperty(EAX3_LISTENER, EAX_ALL, &back, sizeof(back)), DS_OK);
-    EXPECT_EQ(std::memcmp(&record, &back, sizeof(back)), 0);
+    EXPECT_EQ(buffer->GetProperty(EAX3_LISTENER, EAX_ALL, &storedReverb, sizeof(storedReverb)), DS_OK);
+    EXPECT_EQ(std::memcmp(&record, &storedReverb, sizeof(storedReverb)), 0);
     buffer->Play(0);
     const auto loudness = [&](u32 frames) {
         f64 sum = 0;
@@ -234,22 +234,22 @@ TEST(DsDevice, ReverbAndOcclusionProperties) {
 TEST(DsDevice, LimitsBuffersAndReportsLostDevice) {
     Device device({2, 1, 3, false, false});
     const DsBufferDescription hardware = {CAPS_3D | DS_CAPS_HARDWARE, 64, {AUDIO_FORMAT_PCM16, 1, RATE, 0}};
-    DsBuffer * one = nullptr;
-    DsBuffer * two = nullptr;
-    EXPECT_EQ(device.device->CreateBuffer(hardware, &one), DS_OK);
-    EXPECT_EQ(device.device->CreateBuffer(hardware, &two), DS_OUT_OF_MEMORY);
+    DsBuffer * firstBuffer = nullptr;
+    DsBuffer * secondBuffer = nullptr;
+    EXPECT_EQ(device.device->CreateBuffer(hardware, &firstBuffer), DS_OK);
+    EXPECT_EQ(device.device->CreateBuffer(hardware, &secondBuffer), DS_OUT_OF_MEMORY);
     DsDeviceCaps caps;
     EXPECT_EQ(device.device->GetCaps(&caps), DS_OK);
     EXPECT_TRUE(caps.freeBuffers2d == 2 && caps.freeBuffers3d == 0 && caps.maxBuffers3d == 1);
     device.Lose(true);
     void * data;
     u32 bytes;
-    EXPECT_EQ(one->Play(0), DS_NO_DRIVER);
-    EXPECT_EQ(one->Lock(0, 8, &data, &bytes, nullptr, nullptr), DS_NO_DRIVER);
+    EXPECT_EQ(firstBuffer->Play(0), DS_NO_DRIVER);
+    EXPECT_EQ(firstBuffer->Lock(0, 8, &data, &bytes, nullptr, nullptr), DS_NO_DRIVER);
     device.device->Close();
     device.device = nullptr;
-    EXPECT_EQ(one->Play(0), DS_NO_DRIVER) << "it outlives its device";
-    EXPECT_EQ(one->Release(), 0u);
+    EXPECT_EQ(firstBuffer->Play(0), DS_NO_DRIVER) << "it outlives its device";
+    EXPECT_EQ(firstBuffer->Release(), 0u);
 }
 
 TEST(DsDevice, CaptureReturnsRecordedSamples) {

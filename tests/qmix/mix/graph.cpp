@@ -77,11 +77,11 @@ TEST(Graph, MixesAllConnectedInputs) {
             case 2: units[source]->SetActive(active[source] = !active[source]); break;
             }
             if (random.OneIn(2)) continue;  // several changes apply in the same block
-            std::vector<i16> heard(BLOCK * 2);
-            ASSERT_EQ(graph.Mix(heard.data(), BLOCK), RESULT_OK);
+            std::vector<i16> output(BLOCK * 2);
+            ASSERT_EQ(graph.Mix(output.data(), BLOCK), RESULT_OK);
             const f64 expected = std::clamp(value(0) * 32768, -32768.0, 32767.0);
             for (const u32 side : {2u, 1u})
-                ASSERT_NEAR(heard[BLOCK * 2 - side], expected, 2) << "round " << round << " step " << step;
+                ASSERT_NEAR(output[BLOCK * 2 - side], expected, 2) << "round " << round << " step " << step;
         }
         for (DSPI * const unit : units) {
             unit->Detach();

@@ -11,19 +11,19 @@ TEST(Samples, ConversionClampsToRange) {
     const i64 fulls[] = {1 << 7, 1 << 15, 1 << 23, i64{1} << 31};
     for (u32 bits = 8; bits <= 32; bits += 8) {
         const AudioFormat format = static_cast<AudioFormat>(bits / 8);
-        const i64 full = fulls[bits / 8 - 1];
+        const i64 fullScale = fulls[bits / 8 - 1];
         u8 packed[40] = {};
-        f32 back[10];
+        f32 roundTrip[10];
         EXPECT_EQ(FormatConvert(packed, format, 1, values, AUDIO_FORMAT_FLOAT, 1, 10), RESULT_OK);
-        EXPECT_EQ(FormatConvert(back, AUDIO_FORMAT_FLOAT, 1, packed, format, 1, 10), RESULT_OK);
+        EXPECT_EQ(FormatConvert(roundTrip, AUDIO_FORMAT_FLOAT, 1, packed, format, 1, 10), RESULT_OK);
         for (u32 i = 0; i < 10; ++i) {
             if (values[i] != values[i]) {
-                EXPECT_EQ(back[i], 0) << bits << " bits: what is no number is silent";
+                EXPECT_EQ(roundTrip[i], 0) << bits << " bits: what is no number is silent";
                 continue;
             }
-            const f64 expected = std::clamp(std::trunc(f64{values[i]} * static_cast<f64>(full)),
-                                            -static_cast<f64>(full), static_cast<f64>(full - 1));
-            EXPECT_EQ(back[i], static_cast<f32>(expected / static_cast<f64>(full)))
+            const f64 expected = std::clamp(std::trunc(f64{values[i]} * static_cast<f64>(fullScale)),
+                                            -static_cast<f64>(fullScale), static_cast<f64>(fullScale - 1));
+            EXPECT_EQ(roundTrip[i], static_cast<f32>(expected / static_cast<f64>(fullScale)))
                 << bits << " bits, " << values[i];
         }
     }

@@ -8,7 +8,7 @@ using namespace qmix;
 // Configures the OpenAL library to write to a file in real time. The library reads its configuration only once.
 static const std::string & GetOutputFile() {
     static const TestFolder folder;
-    static const std::string heard = [] {
+    static const std::string outputFile = [] {
         const std::string file = folder.File("heard.wav");
         std::ofstream(folder.File("conf"))
             << "drivers = wave\nchannels = stereo\nsample-type = int16\nfrequency = 44100\n[wave]\nfile = "
@@ -16,12 +16,12 @@ static const std::string & GetOutputFile() {
         setenv("ALSOFT_CONF", folder.File("conf").c_str(), 1);
         return file;
     }();
-    return heard;
+    return outputFile;
 }
 
 // Plays one sound through the mixer, and one on a positional source.
 TEST(OpenAl, PlaysMixedAnd3DSounds) {
-    const std::string & heard = GetOutputFile();
+    const std::string & outputFile = GetOutputFile();
     AudioSystem * system;
     ASSERT_EQ(AudioSystemCreate(&system), RESULT_OK);
     ASSERT_EQ(AudioSystemSelectOutput(system, AUDIO_OUTPUT_OPENAL), RESULT_OK);
@@ -45,14 +45,14 @@ TEST(OpenAl, PlaysMixedAnd3DSounds) {
                   RESULT_OK);
         AudioChannel channel = AUDIO_NO_CHANNEL;
         EXPECT_EQ(AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL, sound, false, &channel), RESULT_OK);
-        const Coord3f place = {5, 0, 0}, still = {};
-        if (mode & AUDIO_3D) EXPECT_EQ(AudioChannelSet3DAttributes(channel, &place, &still), RESULT_OK);
+        const Coord3f position = {5, 0, 0}, still = {};
+        if (mode & AUDIO_3D) EXPECT_EQ(AudioChannelSet3DAttributes(channel, &position, &still), RESULT_OK);
         return sound;
     };
     // The level of the tone in the newest samples. Reads few samples, so that they have no gap on a busy machine.
     const auto levels = [&](f64 * left, f64 * right) {
         constexpr u32 FRAMES = 1000, HEADER = 68;
-        std::ifstream file(heard, std::ios::binary | std::ios::ate);
+        std::ifstream file(outputFile, std::ios::binary | std::ios::ate);
         const i64 size = file.tellg();
         i16 samples[FRAMES * 2] = {};
         f64 sums[2][2] = {};

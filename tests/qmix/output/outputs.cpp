@@ -32,7 +32,7 @@ protected:
         constexpr u32 STEP = 64;
         const i64 ahead = GetParam() == AUDIO_OUTPUT_WASAPI ? i64{STEP} : -i64{BLOCK};
         i64 played = 0;
-        std::vector<f32> heard;
+        std::vector<f32> output;
         EXPECT_TRUE(TestUntil([&] {
             f32 block[2 * STEP];
             AudioSystemUpdate(system);
@@ -40,10 +40,10 @@ protected:
             HostAudioSimulatePlay(block, STEP, 2);
             played += STEP;
             for (const f32 value : block)
-                if (value != 0 || !heard.empty()) heard.push_back(value);
-            return heard.size() >= frames * 2;
+                if (value != 0 || !output.empty()) output.push_back(value);
+            return output.size() >= frames * 2;
         }));
-        return heard;
+        return output;
     }
     SoundI * Create(const std::vector<i16> & samples) {
         AudioExtraInfo info;
@@ -76,11 +76,11 @@ TEST_P(OutputTest, PlaysTone) {
         EXPECT_EQ(count, 2u) << "none comes twice";
     SoundI * const sound = Create(Tone(10));
     EXPECT_EQ(AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL, sound, false, nullptr), RESULT_OK);
-    const std::vector<f32> heard = GetOutput(RATE / 4);
+    const std::vector<f32> output = GetOutput(RATE / 4);
     f64 sine = 0, cosine = 0, power = 0;
     const u32 frames = 48 * 20;
     for (u32 i = 0; i < frames; ++i) {
-        const f64 value = heard[i * 2];
+        const f64 value = output[i * 2];
         sine += value * std::sin(2 * M_PI * i / 48) * 2 / frames;
         cosine += value * std::cos(2 * M_PI * i / 48) * 2 / frames;
         power += value * value * 2 / frames;

@@ -17,9 +17,9 @@ static void RunCommand(const std::string & command) {
 static std::vector<f32> ReadSamples(SoundI * sound, u32 samples) {
     const u32 frame = FormatBits(sound->format) / 8 * sound->channels;
     std::vector<u8> bytes(samples * frame);
-    u32 got = 0;
-    sound->ReadData(bytes.data(), static_cast<u32>(bytes.size()), &got);
-    std::vector<f32> values(got / frame * sound->channels);
+    u32 bytesRead = 0;
+    sound->ReadData(bytes.data(), static_cast<u32>(bytes.size()), &bytesRead);
+    std::vector<f32> values(bytesRead / frame * sound->channels);
     FormatConvert(values.data(), AUDIO_FORMAT_FLOAT, 1, bytes.data(), sound->format, 1,
                   static_cast<u32>(values.size()));
     return values;
@@ -74,7 +74,7 @@ TEST(Files, DecodesEveryWavEncoding) {
 }
 
 static std::vector<u8> MakeWav(const std::vector<i16> & samples, u16 channels,
-                               const std::string & more = "") {
+                               const std::string & extraChunks = "") {
     std::string data(reinterpret_cast<const char *>(samples.data()), samples.size() * 2);
     std::string text = "WAVEfmt ";
     const auto add = [](std::string * to, auto value) {
@@ -87,13 +87,13 @@ static std::vector<u8> MakeWav(const std::vector<i16> & samples, u16 channels,
     add(&text, RATE * 2 * channels);
     add(&text, static_cast<u16>(2 * channels));
     add(&text, u16{16});
-    text += more + "data";
+    text += extraChunks + "data";
     add(&text, static_cast<u32>(data.size()));
     text += data;
-    std::string whole = "RIFF";
-    add(&whole, static_cast<u32>(text.size()));
-    whole += text;
-    return {whole.begin(), whole.end()};
+    std::string wholeFile = "RIFF";
+    add(&wholeFile, static_cast<u32>(text.size()));
+    wholeFile += text;
+    return {wholeFile.begin(), wholeFile.end()};
 }
 
 static std::string Chunk(const char * id, const std::vector<u32> & words, const std::string & text = "") {
@@ -138,9 +138,9 @@ TEST(Files, OutputMatchesFileInEveryMode) {
         bool playing = true;
         EXPECT_EQ(AudioChannelIsPlaying(channel, &playing), RESULT_BAD_HANDLE) << "it has ended";
         AudioSoundRelease(sound);
-        const std::vector<i16> heard = mixer.FinishAndRead();
-        for (u32 i = 0; i < heard.size(); ++i)
-            ASSERT_EQ(heard[i], i < noise.size() ? noise[i] : 0) << "mode " << mode << " at " << i;
+        const std::vector<i16> output = mixer.FinishAndRead();
+        for (u32 i = 0; i < output.size(); ++i)
+            ASSERT_EQ(output[i], i < noise.size() ? noise[i] : 0) << "mode " << mode << " at " << i;
     }
 }
 
@@ -150,9 +150,10 @@ TEST(Files, LoopAndSyncPointsAreSampleAccurate) {
     sampler[7] = 1;  // number of loops
     sampler[11] = 5000;
     sampler[12] = 14999;
-    std::string more = Chunk("cue ", {2, 1, 0, 0, 0, 0, 700, 2, 0, 0, 0, 0, 300}) + Chunk("smpl", sampler) +
-                       Chunk("LIST", {}, "adtl" + Chunk("labl", {1}, "verse") + Chunk("labl", {2}, "intro"));
-    const std::vector<u8> wav = MakeWav(noise, 1, more);
+    std::string extraChunks =
+        Chunk("cue ", {2, 1, 0, 0, 0, 0, 700, 2, 0, 0, 0, 0, 300}) + Chunk("smpl", sampler) +
+        Chunk("LIST", {}, "adtl" + Chunk("labl", {1}, "verse") + Chunk("labl", {2}, "intro"));
+    const std::vector<u8> wav = MakeWav(noise, 1, extraChunks);
     for (const u32 mode : {AUDIO_SAMPLE, AUDIO_STREAM}) {
         Mixer mixer;
         AudioExtraInfo info;
@@ -168,14 +169,14 @@ TEST(Files, LoopAndSyncPointsAreSampleAccurate) {
         AudioChannelSetPaused(channel, false);
         mixer.MixBlocks(180);
         AudioSoundRelease(sound);
-        const std::vector<i16> heard = mixer.FinishAndRead();
+        const std::vector<i16> output = mixer.FinishAndRead();
         std::vector<i16> expected(noise.begin(), noise.begin() + 15000);
         for (u32 i = 0; i < 2; ++i)
             expected.insert(expected.end(), noise.begin() + 5000, noise.begin() + 15000);
         expected.insert(expected.end(), noise.begin() + 15000, noise.end());
         expected.resize(180 * BLOCK);
         for (u32 i = 0; i < expected.size(); ++i)
-            ASSERT_NEAR(heard[i * 2], expected[i] * std::sqrt(0.5), 1.5) << "mode " << mode << " at " << i;
+            ASSERT_NEAR(output[i * 2], expected[i] * std::sqrt(0.5), 1.5) << "mode " << mode << " at " << i;
     }
 }
 
@@ -199,7 +200,7 @@ TEST(Files, StreamsSeekAccurately) {
                 mixer.system->CreateSound(files[i].data(), AUDIO_STREAM | AUDIO_MEMORY, &info, &sounds[i]),
                 RESULT_OK);
         }
-        std::vector<i16> whole = parts[2];
+        std::vector<i16> wholeFile = parts[2];
         sound = sounds[2];
         if (sentence) {
             info.length = static_cast<u32>(files[0].size());
@@ -209,8 +210,8 @@ TEST(Files, StreamsSeekAccurately) {
             for (u32 i = 0; i < 3; ++i) ASSERT_EQ(sound->SetSubsound(i, sounds[i]), RESULT_OK);
             const u32 order[] = {1, 0, 1, 2};
             ASSERT_EQ(sound->SetSentence(order, 4), RESULT_OK);
-            whole.clear();
-            for (const u32 i : order) whole.insert(whole.end(), parts[i].begin(), parts[i].end());
+            wholeFile.clear();
+            for (const u32 i : order) wholeFile.insert(wholeFile.end(), parts[i].begin(), parts[i].end());
         }
         const AudioChannel channel = mixer.Play(sound);
         ChannelSlot * slot;
@@ -220,7 +221,7 @@ TEST(Files, StreamsSeekAccurately) {
         };
         std::vector<Place> places;
         for (u32 block = 0; block < 200;) {
-            const u32 blocks = 1 + random.Below(20), length = static_cast<u32>(whole.size() / 2);
+            const u32 blocks = 1 + random.Below(20), length = static_cast<u32>(wholeFile.size() / 2);
             const u32 at = random.Below(length - 25 * BLOCK);
             EXPECT_EQ(slot->SetPosition(length, AUDIO_UNIT_PCM), RESULT_BAD_ARGUMENT) << "nothing lies there";
             ASSERT_EQ(slot->SetPosition(at, AUDIO_UNIT_PCM), RESULT_OK);
@@ -232,13 +233,13 @@ TEST(Files, StreamsSeekAccurately) {
             ASSERT_EQ(now, at + blocks * BLOCK);
         }
         if (sentence) EXPECT_EQ(slot->SetPosition(1000000, AUDIO_UNIT_PCM), RESULT_BAD_ARGUMENT);
-        for (SoundI * const each : sounds) each->Release();
+        for (SoundI * const subsound : sounds) subsound->Release();
         if (sentence) sound->Release();
-        const std::vector<i16> heard = mixer.FinishAndRead();
+        const std::vector<i16> output = mixer.FinishAndRead();
         for (u32 i = 0; i < places.size(); ++i) {
             const u32 end = i + 1 < places.size() ? places[i + 1].block : 200;
             for (u32 j = 0; j < (end - places[i].block) * BLOCK * 2; ++j)
-                ASSERT_EQ(heard[places[i].block * BLOCK * 2 + j], whole[places[i].position * 2 + j])
+                ASSERT_EQ(output[places[i].block * BLOCK * 2 + j], wholeFile[places[i].position * 2 + j])
                     << sentence << ", move " << i << " at " << j;
         }
     }
@@ -287,8 +288,8 @@ TEST(Files, StreamsNeverPlayBackwards) {
     ASSERT_EQ(mixer.system->CreateSound(file.data(), AUDIO_STREAM | AUDIO_MEMORY | AUDIO_LOOP_NORMAL, &info,
                                         &stream),
               RESULT_OK);
-    SoundI * const other = mixer.Create(Noise(1000), 1, AUDIO_LOOP_NORMAL);
-    const AudioChannel first = mixer.Play(other), channel = mixer.Play(stream);
+    SoundI * const otherSound = mixer.Create(Noise(1000), 1, AUDIO_LOOP_NORMAL);
+    const AudioChannel first = mixer.Play(otherSound), channel = mixer.Play(stream);
     AudioChannelSetVolume(channel, 0.5f);
     mixer.MixBlocks(2);
     AudioChannelSetFrequency(channel, -1000);
@@ -300,7 +301,7 @@ TEST(Files, StreamsNeverPlayBackwards) {
     EXPECT_EQ(AudioChannelGetPosition(channel, &after, AUDIO_UNIT_PCM), RESULT_OK);
     EXPECT_NEAR(after, before + 10.0 * BLOCK * 100 / RATE, 2);
     stream->Release();
-    other->Release();
+    otherSound->Release();
 }
 
 TEST(Files, RestartedStreamKeepsItsHandle) {
@@ -330,29 +331,29 @@ TEST(Files, RestartedStreamKeepsItsHandle) {
 TEST(Files, SentencePlaysSubsoundsInSequence) {
     Mixer mixer;
     const std::vector<i16> first = Noise(2000), second(6000, 1000);
-    SoundI * const whole = mixer.Create({0, 0}, 1, 0, 2);
+    SoundI * const wholeFile = mixer.Create({0, 0}, 1, 0, 2);
     SoundI * const parts[] = {mixer.Create(first, 1, 0), mixer.Create(second, 1, 0)};
-    EXPECT_EQ(AudioSystemPlaySound(mixer.system, AUDIO_ANY_CHANNEL, whole, false, nullptr),
+    EXPECT_EQ(AudioSystemPlaySound(mixer.system, AUDIO_ANY_CHANNEL, wholeFile, false, nullptr),
               RESULT_ONLY_SUBSOUNDS);
-    EXPECT_EQ(whole->SetSubsound(2, parts[0]), RESULT_BAD_ARGUMENT);
-    EXPECT_EQ(whole->SetSubsound(0, parts[0]), RESULT_OK);
-    EXPECT_EQ(whole->SetSubsound(1, parts[0]), RESULT_SUBSOUND_TAKEN);
-    EXPECT_EQ(whole->SetSubsound(1, parts[1]), RESULT_OK);
-    EXPECT_EQ(whole->SetSentence(nullptr, 2), RESULT_OK);
-    EXPECT_EQ(whole->length, 8000u);
-    const AudioChannel channel = mixer.Play(whole);
+    EXPECT_EQ(wholeFile->SetSubsound(2, parts[0]), RESULT_BAD_ARGUMENT);
+    EXPECT_EQ(wholeFile->SetSubsound(0, parts[0]), RESULT_OK);
+    EXPECT_EQ(wholeFile->SetSubsound(1, parts[0]), RESULT_SUBSOUND_TAKEN);
+    EXPECT_EQ(wholeFile->SetSubsound(1, parts[1]), RESULT_OK);
+    EXPECT_EQ(wholeFile->SetSentence(nullptr, 2), RESULT_OK);
+    EXPECT_EQ(wholeFile->length, 8000u);
+    const AudioChannel channel = mixer.Play(wholeFile);
     mixer.MixBlocks(10);  // the second subsound is playing
-    EXPECT_EQ(whole->SetSubsound(0, nullptr), RESULT_OK);
+    EXPECT_EQ(wholeFile->SetSubsound(0, nullptr), RESULT_OK);
     u32 position = 0;
     EXPECT_EQ(AudioChannelGetPosition(channel, &position, AUDIO_UNIT_PCM), RESULT_OK);
     EXPECT_EQ(position, 560u);
     mixer.MixBlocks(25);
-    for (SoundI * const part : parts) part->Release();
-    whole->Release();
-    const std::vector<i16> heard = mixer.FinishAndRead();
+    for (SoundI * const subsound : parts) subsound->Release();
+    wholeFile->Release();
+    const std::vector<i16> output = mixer.FinishAndRead();
     for (u32 i = 0; i < 8000; ++i)
-        ASSERT_NEAR(heard[i * 2], (i < 2000 ? first[i] : 1000) * std::sqrt(0.5), 1.5) << i;
-    EXPECT_EQ(heard[8001 * 2], 0);
+        ASSERT_NEAR(output[i * 2], (i < 2000 ? first[i] : 1000) * std::sqrt(0.5), 1.5) << i;
+    EXPECT_EQ(output[8001 * 2], 0);
 }
 
 TEST(Files, ReadsTagsBeforeAndAfterSamples) {
@@ -418,11 +419,11 @@ TEST(Files, ReadsThroughCallerCallbacks) {
             return RESULT_OK;
         },
         [](void *, void *) { return --s_open, RESULT_OK; },
-        [](void *, void * buffer, u32 bytes, u32 * got, void *) {
-            *got = std::min(bytes, static_cast<u32>(s_file.size()) - s_position);
-            std::memcpy(buffer, s_file.data() + s_position, *got);
-            s_position += *got;
-            return *got == bytes ? RESULT_OK : RESULT_FILE_END;
+        [](void *, void * buffer, u32 bytes, u32 * bytesRead, void *) {
+            *bytesRead = std::min(bytes, static_cast<u32>(s_file.size()) - s_position);
+            std::memcpy(buffer, s_file.data() + s_position, *bytesRead);
+            s_position += *bytesRead;
+            return *bytesRead == bytes ? RESULT_OK : RESULT_FILE_END;
         },
         [](void *, u32 position, void *) { return s_position = position, RESULT_OK; },
     };
@@ -463,14 +464,14 @@ TEST(Files, ReadsMatchAfterRandomSeeks) {
                 ASSERT_EQ(file->Seek(position), RESULT_OK);
             }
             std::vector<u8> read(random.OneIn(10) ? random.Below(20000) : random.Below(700));
-            u32 got = 0;
-            const u32 there = std::min(static_cast<u32>(read.size()), 99000 - position);
-            const AudioResult result = file->Read(read.data(), static_cast<u32>(read.size()), &got);
+            u32 bytesRead = 0;
+            const u32 availableBytes = std::min(static_cast<u32>(read.size()), 99000 - position);
+            const AudioResult result = file->Read(read.data(), static_cast<u32>(read.size()), &bytesRead);
             if (read.empty()) continue;
-            ASSERT_EQ(result, there == read.size() ? RESULT_OK : RESULT_FILE_END);
-            ASSERT_EQ(got, there);
-            ASSERT_EQ(std::memcmp(read.data(), bytes.data() + 1000 + position, got), 0) << i;
-            position += got;
+            ASSERT_EQ(result, availableBytes == read.size() ? RESULT_OK : RESULT_FILE_END);
+            ASSERT_EQ(bytesRead, availableBytes);
+            ASSERT_EQ(std::memcmp(read.data(), bytes.data() + 1000 + position, bytesRead), 0) << i;
+            position += bytesRead;
             ASSERT_EQ(file->Tell(), position);
         }
     }
@@ -527,11 +528,11 @@ TEST(Files, EmptyStreamTitlesReplacePreviousOnes) {
 
 static void PlayFuzzedFile(const u8 * data, usize bytes, u32 mode) {
     static AudioSystem * const system = [] {
-        AudioSystem * made = nullptr;
-        AudioSystemCreate(&made);
-        AudioSystemSelectOutput(made, AUDIO_OUTPUT_NO_SOUND_STEPPED);
-        AudioSystemInit(made, 1, 0, nullptr);
-        return made;
+        AudioSystem * createdSystem = nullptr;
+        AudioSystemCreate(&createdSystem);
+        AudioSystemSelectOutput(createdSystem, AUDIO_OUTPUT_NO_SOUND_STEPPED);
+        AudioSystemInit(createdSystem, 1, 0, nullptr);
+        return createdSystem;
     }();
     AudioExtraInfo info;
     info.length = static_cast<u32>(bytes);

@@ -25,8 +25,8 @@ public:
         address.sin_port = htons(port);
         address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
         m_socket = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-        const int on = 1;
-        setsockopt(m_socket, SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on));
+        const int isEnabled = 1;
+        setsockopt(m_socket, SOL_SOCKET, SO_REUSEADDR, &isEnabled, sizeof(isEnabled));
         EXPECT_EQ(bind(m_socket, reinterpret_cast<sockaddr *>(&address), sizeof(address)), 0);
         EXPECT_EQ(listen(m_socket, 8), 0);
         m_thread = std::thread([this, answers = std::move(answers)] {
@@ -103,22 +103,22 @@ TEST(Servers, StreamSurvivesRedirectChunksAndTitles) {
         Header(60000) + std::string(reinterpret_cast<const char *>(noise.data()), 60000);
     constexpr u32 INTERVAL = 7000;
     std::string body;
-    for (u32 at = 0; at < plain.size(); at += INTERVAL) {
-        body += plain.substr(at, INTERVAL);
-        if (plain.size() - at < INTERVAL) break;
+    for (u32 offset = 0; offset < plain.size(); offset += INTERVAL) {
+        body += plain.substr(offset, INTERVAL);
+        if (plain.size() - offset < INTERVAL) break;
         std::string title =
-            at ? "" : "StreamTitle='The Reeds - It's late; go';StreamUrl='http://reeds.invalid';";
+            offset ? "" : "StreamTitle='The Reeds - It's late; go';StreamUrl='http://reeds.invalid';";
         title.resize((title.size() + 15) / 16 * 16);
         body += static_cast<char>(title.size() / 16) + title;
     }
     TestRandom random;
     std::string chunks;
-    for (usize at = 0; at < body.size();) {
-        const usize bytes = std::min<usize>(1 + random.Below(5000), body.size() - at);
+    for (usize offset = 0; offset < body.size();) {
+        const usize bytes = std::min<usize>(1 + random.Below(5000), body.size() - offset);
         char line[16];
         std::snprintf(line, sizeof(line), "%zX\r\n", bytes);
-        chunks += line + body.substr(at, bytes) + "\r\n";
-        at += bytes;
+        chunks += line + body.substr(offset, bytes) + "\r\n";
+        offset += bytes;
     }
     Server server(
         {"HTTP/1.1 302 Found\r\nServer: x\r\nLocation: /moved to\r\n\r\n",
@@ -145,9 +145,9 @@ TEST(Servers, StreamSurvivesRedirectChunksAndTitles) {
         EXPECT_STREQ(static_cast<const char *>(tag.data), text);
     }
     AudioSoundRelease(sound);
-    const std::vector<i16> heard = mixer.FinishAndRead();
+    const std::vector<i16> output = mixer.FinishAndRead();
     for (u32 i = 0; i < 130 * BLOCK; ++i)
-        ASSERT_NEAR(heard[i * 2], i < noise.size() ? noise[i] * std::sqrt(0.5) : 0, 1.5) << i;
+        ASSERT_NEAR(output[i * 2], i < noise.size() ? noise[i] * std::sqrt(0.5) : 0, 1.5) << i;
     server.Join();
     ASSERT_EQ(server.requests.size(), 2u);
     EXPECT_NE(server.requests[0].find("GET /live%20at%20night HTTP/1.1"), std::string::npos);

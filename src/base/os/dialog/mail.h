@@ -24,5 +24,5 @@ struct MailText {
 };
 
 MailSend * MailStart(const MailText & text);  // copies the strings
-MailState MailPoll(const MailSend * send);
-void MailStop(MailSend * send);  // returns immediately in any state, and frees `send`
+MailState MailPoll(const MailSend * mail);
+void MailStop(MailSend * mail);  // returns immediately in any state, and frees `mail`

@@ -39,7 +39,7 @@ struct ImeRun {  // a range of the field's text
 void ImeInitialize();
 void ImeAttachWindow(HWindow window);
 void ImeShutdown(HWindow window);
-void ImeSetSystemUi(bool on);  // allows the operating system to draw candidates over the window
+void ImeSetSystemUi(bool isEnabled);  // allows the operating system to draw candidates over the window
 
 // For the focused edit field, which must report each change of its text or selection. While the input method is
 // disabled, typed text still arrives as characters.

@@ -7,10 +7,10 @@
 bool TextClientStart(HWindow window);
 void TextClientStop();  // afterwards no events are posted
 
-void TextClientFocus(bool on);  // on: an edit field has the focus
-void TextClientRefocus();       // the window has regained the focus
+void TextClientFocus(bool isFocused);  // whether an edit field has the focus
+void TextClientRefocus();              // the window has regained the focus
 bool TextClientConsumeKey(const HostMessage & message);
-void TextClientSetSystemUi(bool on);
+void TextClientSetSystemUi(bool isEnabled);
 
 void TextClientSetText(const char16_t * text, u32 chars);
 void TextClientSetSelection(u32 caret, u32 start, u32 end);

@@ -148,7 +148,7 @@ public:
 
     // Notifications about compositions. {-1, -1}: the processor does not know the range.
     virtual bool OnStartComposition() = 0;
-    virtual void OnUpdateComposition(const TextExtent & previous, const TextExtent & now) = 0;
+    virtual void OnUpdateComposition(const TextExtent & previous, const TextExtent & current) = 0;
     virtual void OnEndComposition(const TextExtent & last) = 0;
 };
 
@@ -196,7 +196,7 @@ public:
     virtual void OnUpdateElement(u32 element) = 0;
     virtual void OnEndElement(u32 element) = 0;
     virtual void OnProfile(const TextProfile & profile) = 0;
-    virtual void OnSwitch(TextCompartment which) = 0;
+    virtual void OnSwitch(TextCompartment compartment) = 0;
     virtual void OnEndEdit(const TextRange * changed, u32 count) = 0;
 };
 

@@ -41,7 +41,7 @@ public:
     u32 GetScreenExtent(HostRect * rect) const override;
     u32 GetTextExtent(i32 start, i32 end, HostRect * rect, bool * isClipped) const override;
     bool OnStartComposition() override;
-    void OnUpdateComposition(const TextExtent & previous, const TextExtent & now) override;
+    void OnUpdateComposition(const TextExtent & previous, const TextExtent & current) override;
     void OnEndComposition(const TextExtent & last) override;
 
 private:

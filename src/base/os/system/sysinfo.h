@@ -59,8 +59,8 @@ void OsCpuId(u16 * features, char (&vendor)[12], u16 * signature);  // in the fo
 void OsSetSoundDeviceInfo(const char * device, const char * driver, u32 a, u32 b, u32 c);
 
 // False: the system cannot determine it.
-bool OsHasDvdDrive(bool * found);
-bool OsGetInternetConnected(bool * byModem);
+bool OsHasDvdDrive(bool * hasDrive);
+bool OsGetInternetConnected(bool * isModem);
 
 // The version of an executable, for instance 6.1.7600.16385, with 16 bits per number. Executables on this system have
 // no version: all fields are 0.

@@ -45,7 +45,7 @@ void CtlEditSetSelection(FrameId edit, u32 caret, u32 anchor);  // character ind
 // Displayed while the field is empty; null: none.
 void CtlEditSetHintText(FrameId edit, const CodedChar * codedText);
 // One value per character; 0: none, 1: error.
-void CtlEditSetHighlights(FrameId edit, u32 count, const u32 * marks);
+void CtlEditSetHighlights(FrameId edit, u32 count, const u32 * highlights);
 void CtlEditSetReadOnly(FrameId edit, bool isReadOnly);
 bool CtlEditIsReadOnly(FrameId edit);
 bool CtlEditIsComposing(FrameId edit);  // an input method is composing text

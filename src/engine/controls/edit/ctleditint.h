@@ -15,7 +15,7 @@ public:
     static void OnClass(FrameMsgClassQuery & query);
     void OnMessage(const FrameMsg & msg);
 
-    void SetText(const char16_t * text);
+    void SetText(const char16_t * literal);
     void CopyText(char16_t * text, u32 chars) const;
     u32 Length() const;  // length without a trailing space
     void SetMaxChars(u32 chars);

@@ -205,8 +205,8 @@ public:
     }
 
     void Select(u32 code);
-    bool Deselect();                    // returns false if the list has been destroyed
-    bool Selection(u32 * code) const {  // returns false if there is none
+    bool Deselect();                       // returns false if the list has been destroyed
+    bool GetSelection(u32 * code) const {  // returns false if there is none
         if (m_hasSelection) *code = m_selected;
         return m_hasSelection;
     }
@@ -329,5 +329,5 @@ void CtlFrameListSetMeasureHandler(FrameId list, CtlFrameListMeasureProc handler
 void CtlFrameListSetSelection(FrameId list, u32 code) { CtlCall(list, &CtlFrameListSel::Select, code); }
 void CtlFrameListClearSelection(FrameId list) { CtlCall(list, &CtlFrameListSel::Deselect); }
 bool CtlFrameListGetSelection(FrameId list, u32 * code) {
-    return CtlCall(list, &CtlFrameListSel::Selection, code);
+    return CtlCall(list, &CtlFrameListSel::GetSelection, code);
 }

@@ -73,15 +73,15 @@ struct Hit {
     FrameElement element = FRAME_ELEMENT_NONE;
 };
 
-static bool Contains(const Rect2f & rect, const Coord2f & point) {
+static bool ContainsPoint(const Rect2f & rect, const Coord2f & point) {
     return point.x >= rect.x0 && point.x < rect.x1 && point.y >= rect.y0 && point.y < rect.y1;
 }
 
 // Frames can change the result: some have holes, or art outside of their rectangle.
 static FrameElement HitFrame(Frame * frame, const Coord2f & point) {
-    if (!Contains(FrameGetClip(frame, FRAME_CLIP_OUTER), point)) return FRAME_ELEMENT_NONE;
+    if (!ContainsPoint(FrameGetClip(frame, FRAME_CLIP_OUTER), point)) return FRAME_ELEMENT_NONE;
     const Rect2f & outer = frame->outer;
-    FrameElement element = Contains(outer, point) ? FRAME_ELEMENT_CLIENT : FRAME_ELEMENT_NONE;
+    FrameElement element = ContainsPoint(outer, point) ? FRAME_ELEMENT_CLIENT : FRAME_ELEMENT_NONE;
     element = FrameSend<FrameMsgHitTest>(frame, {{point.x - outer.x0, point.y - outer.y0},
                                                  {outer.x1 - outer.x0, outer.y1 - outer.y0},
                                                  element})
@@ -404,9 +404,9 @@ static void OnRelease(const EventHdr *, const void * data) {
     if (s_nonClientFocus)
         FrameNonClientRelease(event, s_nonClientFocus == hit.frame ? hit.element : FRAME_ELEMENT_NONE);
     for (;;) {
-        const auto press = std::find_if(s_presses.begin(), s_presses.end(), [&](const ButtonPress & press) {
-            return press.button == event.button;
-        });
+        const auto press =
+            std::find_if(s_presses.begin(), s_presses.end(),
+                         [&](const ButtonPress & candidate) { return candidate.button == event.button; });
         if (press == s_presses.end()) break;
         Frame * frame = press->frame;
         s_presses.erase(press);

@@ -5,7 +5,7 @@
 struct FrameTip {
     u32 styles = 0;
     FrameProc proc = nullptr;
-    FrameParam param;  // points to `copy`, or to the caller's data
+    FrameParam param;  // points to `paramCopy`, or to the caller's data
     std::vector<u64> paramCopy;
     FrameTipAnchor ownerAnchor = FRAME_TIP_RIGHT | FRAME_TIP_TOP;
     FrameTipAnchor tipAnchor = FRAME_TIP_LEFT | FRAME_TIP_BOTTOM;

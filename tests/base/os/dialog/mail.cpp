@@ -97,10 +97,10 @@ TEST(Mail, DeliversTextWithoutInjection) {
 }
 
 TEST(Mail, FailsIfServerRefusesAnyStep) {
-    const std::vector<std::string> good = {"220 a\r\n", "250 a\r\n", "250 a\r\n", "250 a\r\n",
-                                           "250 a\r\n", "354 a\r\n", "250 a\r\n"};
-    for (usize step = 0; step < good.size(); ++step) {
-        std::vector<std::string> replies(good.begin(), good.begin() + static_cast<iptr>(step));
+    const std::vector<std::string> goodReplies = {"220 a\r\n", "250 a\r\n", "250 a\r\n", "250 a\r\n",
+                                                  "250 a\r\n", "354 a\r\n", "250 a\r\n"};
+    for (usize step = 0; step < goodReplies.size(); ++step) {
+        std::vector<std::string> replies(goodReplies.begin(), goodReplies.begin() + static_cast<iptr>(step));
         if (step % 2) replies.push_back("554 no\r\n");  // otherwise the server closes the connection
         Relay relay(replies);
         EXPECT_EQ(Send(&relay, "subject", "body"), MAIL_FAILED) << step;

@@ -118,9 +118,9 @@ TEST(OsDialog, TextFieldMatchesStringModel) {
         const bool shift = random.OneIn(3);
         const std::initializer_list<u32> with = {OS_KEY_SHIFT}, ctrl = {OS_KEY_CTRL};
         const auto key = [&](u32 code) { shift ? dialog.Key(code, with) : dialog.Key(code); };
-        const auto move = [&](usize to) {
-            caret = to;
-            if (!shift) anchor = to;
+        const auto move = [&](usize caretIndex) {
+            caret = caretIndex;
+            if (!shift) anchor = caretIndex;
         };
         switch (random.Below(9)) {
         case 0:

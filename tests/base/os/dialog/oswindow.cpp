@@ -148,14 +148,14 @@ TEST(OsWindow, BreaksLinesBetweenWords) {
     CTestWindow window(400, 80);
     const u32 font = OsWindowAddFont(&window, -12, false, false);
     const auto lines = [&](const char * text, i32 width, u32 flags) {
-        std::vector<std::string> found;
+        std::vector<std::string> drawnLines;
         window.Paint([&](u8 *, u32) {
-            for (const char *at = text, *next; *at; at = next) {
-                OsWindowDrawText(&window, font, 0, {0, 0, width, 20}, flags, at, &next);
-                found.emplace_back(at, next);
+            for (const char *cursor = text, *next; *cursor; cursor = next) {
+                OsWindowDrawText(&window, font, 0, {0, 0, width, 20}, flags, cursor, &next);
+                drawnLines.emplace_back(cursor, next);
             }
         });
-        return found;
+        return drawnLines;
     };
     using Lines = std::vector<std::string>;
     EXPECT_EQ(lines("one\ntwo", 5, 0), (Lines{"one\n", "two"}));

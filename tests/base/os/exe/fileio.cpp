@@ -290,10 +290,10 @@ TEST_F(FileIoTest, FileClosedInNotificationCanReopen) {
         Turn * const shared = static_cast<Turn *>(request->user);
         u32 error;
         IoFileClose(file);
-        IoFile * const again =
+        IoFile * const reopened =
             IoFileOpen(shared->path.c_str(), Ignore, &error, IO_OPEN_WRITE, nullptr, nullptr, nullptr);
-        shared->opened += again != nullptr;
-        if (again) IoFileClose(again);
+        shared->opened += reopened != nullptr;
+        if (reopened) IoFileClose(reopened);
         shared->isOver = true;
     };
     for (u32 i = 0; i < 50; ++i) {
@@ -345,10 +345,10 @@ TEST(Workers, WakeDuringIdlePassStartsAnother) {
     static std::atomic<bool> s_hasLooked;
     static std::atomic<bool> s_mayEnd;
     const ExeIdleProc proc = [](u32, u32) {
-        const u32 seen = s_news;
+        const u32 seenCount = s_news;
         s_hasLooked = true;
         while (!s_mayEnd) HostSleep(1);
-        s_seen = seen;
+        s_seen = seenCount;
         return IDLE_NEVER;
     };
     ExeIdleProcAdd(proc);

@@ -64,7 +64,7 @@ struct SingleInstanceTest : testing::Test {
 
 TEST_F(SingleInstanceTest, SecondInstanceShowsFirstWindow) {
     for (const char16_t * title : {u"The Game", u"Where shall it live?"}) {
-        FirstInstance other(title);
+        FirstInstance secondInstance(title);
         EXPECT_EQ(OsSingleInstance(u"The Game"), OS_INSTANCE_SHOWN);
     }
     EXPECT_EQ(OsSingleInstance(u"Another Game"), OS_INSTANCE_FIRST);
@@ -73,7 +73,7 @@ TEST_F(SingleInstanceTest, SecondInstanceShowsFirstWindow) {
 // The window of the first instance is not visible on this desktop.
 TEST_F(SingleInstanceTest, SecondInstanceReportsOtherDesktop) {
     setenv("DISPLAY", ":7.0", 1);
-    FirstInstance other(u"The Game");
+    FirstInstance secondInstance(u"The Game");
     setenv("DISPLAY", ":7", 1);
     EXPECT_EQ(OsSingleInstance(u"The Game"), OS_INSTANCE_SHOWN);
     setenv("DISPLAY", ":10", 1);
@@ -81,18 +81,18 @@ TEST_F(SingleInstanceTest, SecondInstanceReportsOtherDesktop) {
 }
 
 TEST_F(SingleInstanceTest, ReplacesEndingInstance) {
-    FirstInstance other(u"The Game", false);
+    FirstInstance secondInstance(u"The Game", false);
     std::thread end([&] {
         usleep(300000);  // by then the second instance is waiting
-        other.End();
+        secondInstance.End();
     });
     EXPECT_EQ(OsSingleInstance(u"The Game"), OS_INSTANCE_FIRST);
     end.join();
 }
 
 TEST_F(SingleInstanceTest, StopsWaitingForHangingInstance) {
-    FirstInstance other(u"The Game");
-    other.Hang();
+    FirstInstance secondInstance(u"The Game");
+    secondInstance.Hang();
     sockaddr_un address = {AF_UNIX};
     folder.File("Qv/VL-Mutex-Window-The Game.socket").copy(address.sun_path, sizeof(address.sun_path) - 1);
     for (bool hasRoom = true; hasRoom;) {  // fills the queue, as many attempts of the player would
@@ -114,7 +114,7 @@ TEST_F(SingleInstanceTest, StartsWithoutLockFolder) {
 }
 
 TEST_F(SingleInstanceTest, QuitStopsWaiting) {
-    FirstInstance other(nullptr);
+    FirstInstance secondInstance(nullptr);
     ExeQuit();
     EXPECT_EQ(OsSingleInstance(u"The Game"), OS_INSTANCE_SHOWN);
 }

@@ -55,9 +55,10 @@ private:
         std::vector<Connection> connections;
         for (;;) {
             std::vector<pollfd> polls = {{m_listener, POLLIN, 0}};
-            for (const Connection & one : connections)
-                polls.push_back(
-                    {one.fd, static_cast<short>(one.unsent.empty() ? POLLIN : POLLIN | POLLOUT), 0});
+            for (const Connection & connection : connections)
+                polls.push_back({connection.fd,
+                                 static_cast<short>(connection.unsent.empty() ? POLLIN : POLLIN | POLLOUT),
+                                 0});
             poll(polls.data(), polls.size(), -1);
             for (usize i = connections.size(); i--;)
                 if (polls[i + 1].revents && !Serve(connections[i])) {
@@ -69,33 +70,34 @@ private:
             if (fd < 0) break;
             connections.push_back({fd, {}});
         }
-        for (const Connection & one : connections) close(one.fd);
+        for (const Connection & connection : connections) close(connection.fd);
     }
 
-    bool Serve(Connection & one) {
+    bool Serve(Connection & connection) {
         u8 buffer[5000];
-        const ssize_t bytes =
-            one.unsent.size() < 100000 ? recv(one.fd, buffer, 1 + m_random.Below(sizeof(buffer)), 0) : -1;
+        const ssize_t bytes = connection.unsent.size() < 100000
+                                  ? recv(connection.fd, buffer, 1 + m_random.Below(sizeof(buffer)), 0)
+                                  : -1;
         if (bytes == 0) return false;
         if (bytes > 0) {
-            const u8 kind = one.isStarted ? ECHO : buffer[0];
-            one.isStarted = true;
+            const u8 kind = connection.isStarted ? ECHO : buffer[0];
+            connection.isStarted = true;
             if (kind == RESET) {
                 const linger now = {1, 0};
-                setsockopt(one.fd, SOL_SOCKET, SO_LINGER, &now, sizeof(now));
+                setsockopt(connection.fd, SOL_SOCKET, SO_LINGER, &now, sizeof(now));
                 return false;
             }
             if (kind == GIVE) {
-                one.unsent.assign(GIVEN, 'x');
-                one.isEnding = true;
+                connection.unsent.assign(GIVEN, 'x');
+                connection.isEnding = true;
             } else {
-                one.unsent.insert(one.unsent.end(), buffer, buffer + bytes);
+                connection.unsent.insert(connection.unsent.end(), buffer, buffer + bytes);
             }
         }
-        const usize part = std::min<usize>(one.unsent.size(), 1 + m_random.Below(20000));
-        const ssize_t sent = part ? send(one.fd, one.unsent.data(), part, MSG_NOSIGNAL) : 0;
-        if (sent > 0) one.unsent.erase(one.unsent.begin(), one.unsent.begin() + sent);
-        return !one.isEnding || !one.unsent.empty();
+        const usize part = std::min<usize>(connection.unsent.size(), 1 + m_random.Below(20000));
+        const ssize_t sent = part ? send(connection.fd, connection.unsent.data(), part, MSG_NOSIGNAL) : 0;
+        if (sent > 0) connection.unsent.erase(connection.unsent.begin(), connection.unsent.begin() + sent);
+        return !connection.isEnding || !connection.unsent.empty();
     }
 
     int m_listener;
@@ -229,12 +231,13 @@ TEST(SocketIo, WritesFromOtherThreadKeepOrder) {
     while (!s_socket) HostSleep(1);
     IoSocket * const socket = s_socket;
     IoSocketSetNagle(socket, false);
-    for (usize at = 0; s_socket;) {
-        const u32 bytes = static_cast<u32>(std::min<usize>(1 + random.Below(30000), s_sent.size() - at));
-        if (!bytes || at > s_echoed + MOST_AHEAD)
+    for (usize position = 0; s_socket;) {
+        const u32 bytes =
+            static_cast<u32>(std::min<usize>(1 + random.Below(30000), s_sent.size() - position));
+        if (!bytes || position > s_echoed + MOST_AHEAD)
             HostSleep(1);
-        else if (IoSocketWrite(socket, &s_sent[at], bytes))
-            at += bytes;
+        else if (IoSocketWrite(socket, &s_sent[position], bytes))
+            position += bytes;
     }
     EXPECT_EQ(s_echoed, s_sent.size());
     EXPECT_FALSE(IoSocketWrite(socket, "late", 4));
@@ -244,7 +247,7 @@ TEST(SocketIo, WritesFromOtherThreadKeepOrder) {
 TEST(SocketIo, ReportsDisconnectOnce) {
     Peer peer;
     struct {
-        const char * what;
+        const char * description;
         u8 kind;
         u32 consumeLimit;
         bool refuses;
@@ -261,9 +264,9 @@ TEST(SocketIo, ReportsDisconnectOnce) {
         client.refuses = test.refuses;
         client.Connect(peer.Addr(), test.kind);
         client.Await();
-        EXPECT_EQ(client.received.size(), test.received) << test.what;
-        EXPECT_EQ(client.connected, 1u) << test.what;
-        EXPECT_EQ(client.disconnected, 1u) << test.what;
+        EXPECT_EQ(client.received.size(), test.received) << test.description;
+        EXPECT_EQ(client.connected, 1u) << test.description;
+        EXPECT_EQ(client.disconnected, 1u) << test.description;
     }
 }
 
@@ -303,10 +306,10 @@ TEST(SocketIo, ReportsFailedConnectOnce) {
     HostSleep(20);
     for (const Client & client : clients) EXPECT_EQ(client.failed, 1u);
     for (const Client & client : hanging) EXPECT_EQ(client.failed, 1u);
-    Client last;  // shutdown also closes sockets that are still connecting
-    last.Connect(silent, Peer::ECHO);
+    Client lastClient;  // shutdown also closes sockets that are still connecting
+    lastClient.Connect(silent, Peer::ECHO);
     ExeIoShutdown();
-    EXPECT_FALSE(last.isOver);
+    EXPECT_FALSE(lastClient.isOver);
     for (const int filler : fillers) close(filler);
     close(listener);
 }

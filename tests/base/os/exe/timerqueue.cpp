@@ -55,9 +55,9 @@ struct Model {
         return earliest;
     }
     u32 RandomNumber() {
-        auto place = entries.begin();
-        std::advance(place, random.Below(static_cast<u32>(entries.size())));
-        return place->first;
+        auto position = entries.begin();
+        std::advance(position, random.Below(static_cast<u32>(entries.size())));
+        return position->first;
     }
 
     static i32 Fire(void * param) {
@@ -76,9 +76,9 @@ struct Model {
         if (random.OneIn(20)) Destroy(RandomNumber());
         if (!entries.count(number)) EXPECT_FALSE(queue.Set(own, 0, 0)) << "a destroyed timer";
         if (random.OneIn(5)) return TIMER_NEVER;
-        const u32 again = 1 + random.Below(30000);
-        if (entries.count(number)) entries[number].due = std::min(entries[number].due, now + again);
-        return static_cast<i32>(again);
+        const u32 newDelayMs = 1 + random.Below(30000);
+        if (entries.count(number)) entries[number].due = std::min(entries[number].due, now + newDelayMs);
+        return static_cast<i32>(newDelayMs);
     }
 };
 

@@ -76,7 +76,7 @@ protected:
         bool quit;
         while (OsPumpMessage(&quit)) {
         }
-        std::vector<Seen> all;
+        std::vector<Seen> allEvents;
         OsInputEvent event;
         while (OsInputGetEvent(&event)) {
             Seen seen = {event};
@@ -100,9 +100,9 @@ protected:
                 seen.text.assign(cells, seen.reading.bytes / 2);
             }
             MemFree(event.extra);
-            if (event.type <= OS_INPUT_IME_COMPOSITION) all.push_back(std::move(seen));
+            if (event.type <= OS_INPUT_IME_COMPOSITION) allEvents.push_back(std::move(seen));
         }
-        return all;
+        return allEvents;
     }
 
     HWindow m_window = nullptr;
@@ -344,12 +344,12 @@ TEST(TextStore, MatchesModelUnderLocks) {
         processor.start = 2;
         processor.end = 7;
         EXPECT_EQ(processor.textTold, 16);
-        const u32 told = processor.selectionsTold;
+        const u32 toldCount = processor.selectionsTold;
         processor.textTold = 0;
         store.SetFieldText(processor.text.data(), static_cast<u32>(processor.text.size()));
         store.SetFieldSelection(7, 2, 7);
         EXPECT_EQ(processor.textTold, 0);  // nothing has changed
-        EXPECT_EQ(processor.selectionsTold, told);
+        EXPECT_EQ(processor.selectionsTold, toldCount);
     }
     EXPECT_GT(processor.selectionsTold, 0u);
     EXPECT_GT(processor.layoutsTold, 0u);
@@ -492,14 +492,14 @@ TEST_F(ImeTest, TextServicesComposeChineseWord) {
 TEST(TextStore, ReportsRequestedAttributesOnce) {
     constexpr TextGuid VERTICAL = {
         0x6BBA8195, 0x046F, 0x4EA9, {0xB3, 0x11, 0x97, 0xFD, 0x66, 0xC4, 0x27, 0x4B}};
-    const TextGuid asked[] = {{}, VERTICAL};
+    const TextGuid requestedIds[] = {{}, VERTICAL};
     CTextStore store(nullptr);
-    TextAttribute told[3];
-    EXPECT_EQ(store.RequestAttributesAt(1, asked, 2), TEXT_E_POSITION);
-    EXPECT_EQ(store.RequestAttributesAt(0, asked, 2), TEXT_SUCCESS);
-    ASSERT_EQ(store.RetrieveRequestedAttributes(told, 3), 1u);
-    EXPECT_EQ(told[0].id, VERTICAL);
-    EXPECT_EQ(store.RetrieveRequestedAttributes(told, 3), 0u);
+    TextAttribute attributes[3];
+    EXPECT_EQ(store.RequestAttributesAt(1, requestedIds, 2), TEXT_E_POSITION);
+    EXPECT_EQ(store.RequestAttributesAt(0, requestedIds, 2), TEXT_SUCCESS);
+    ASSERT_EQ(store.RetrieveRequestedAttributes(attributes, 3), 1u);
+    EXPECT_EQ(attributes[0].id, VERTICAL);
+    EXPECT_EQ(store.RetrieveRequestedAttributes(attributes, 3), 0u);
 }
 
 }  // namespace

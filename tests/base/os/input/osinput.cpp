@@ -17,10 +17,10 @@ HWindow Create() {
 }
 
 std::vector<OsInputEvent> Take() {
-    std::vector<OsInputEvent> all;
+    std::vector<OsInputEvent> allEvents;
     OsInputEvent event;
-    while (OsInputGetEvent(&event)) all.push_back(event);
-    return all;
+    while (OsInputGetEvent(&event)) allEvents.push_back(event);
+    return allEvents;
 }
 
 constexpr iptr Key(u32 scanCode, u32 flags = 0) {

@@ -34,8 +34,8 @@ TEST(InFolder, ValidationChangesNothing) {
                            Case{nullptr, "Invalid The system cannot find the path specified. (3)"}}) {
         char16_t path[MAX_PATH] = {};
         char reason[256];
-        const std::u16string given = c.name ? ToProgramPath(folder.File(c.name)) : std::u16string();
-        given.copy(path, MAX_PATH - 1);
+        const std::u16string chosenPath = c.name ? ToProgramPath(folder.File(c.name)) : std::u16string();
+        chosenPath.copy(path, MAX_PATH - 1);
         InFolderTest(MAX_PATH, path, reason, sizeof(reason));
         EXPECT_EQ(std::string(reason).substr(0, std::strlen(c.reason)), c.reason);
         if (!*c.reason) {
@@ -72,12 +72,12 @@ TEST(InFolder, InstallerProposesUsualLocation) {
     setenv("XDG_DATA_DIRS", std::filesystem::absolute("all").c_str(), 1);
     setenv("XDG_DATA_HOME", std::filesystem::absolute("own").c_str(), 1);
     InInitialize(TEXTS);
-    for (const char * place : {"all", "own", "Documents"}) {
+    for (const char * folderName : {"all", "own", "Documents"}) {
         char16_t proposed[MAX_PATH];
         InFolderGetDefault(MAX_PATH, proposed);
-        EXPECT_EQ(proposed, ToProgramPath(std::filesystem::absolute(place) / "Thalvenar"));
-        EXPECT_FALSE(std::filesystem::exists(place));
-        TestWriteFile(place, "", 0);  // no folder can be made there any more
+        EXPECT_EQ(proposed, ToProgramPath(std::filesystem::absolute(folderName) / "Thalvenar"));
+        EXPECT_FALSE(std::filesystem::exists(folderName));
+        TestWriteFile(folderName, "", 0);  // no folder can be made there any more
     }
 }
 

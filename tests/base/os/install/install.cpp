@@ -67,14 +67,14 @@ protected:
 
     // Returns all folders and files, including those of the registry.
     std::map<std::string, std::string> Snapshot() const {
-        std::map<std::string, std::string> all;
+        std::map<std::string, std::string> files;
         for (const auto & entry : std::filesystem::recursive_directory_iterator(m_folder.Path())) {
-            std::string & content = all[entry.path().string().substr(m_folder.Path().size())];
+            std::string & content = files[entry.path().string().substr(m_folder.Path().size())];
             if (!entry.is_regular_file()) continue;
             const std::vector<u8> bytes = TestReadFile(entry.path().string());
             content.assign(bytes.begin(), bytes.end());
         }
-        return all;
+        return files;
     }
 
     bool Apply(const char * image, usize failAt = ~usize{0}) {
@@ -186,11 +186,13 @@ TEST_F(InstallTest, MenuEntriesRunTheirCommands) {
         const std::string entry =
             Snapshot()["/share/applications/Thalvenar/" + std::string(name) + ".desktop"];
         EXPECT_NE(entry.find("\nType=Application\n"), entry.npos) << "menus pass over all other types";
-        for (usize at = 0; (at = entry.find("\nExec=", at)) != entry.npos;) {
+        for (usize position = 0; (position = entry.find("\nExec=", position)) != entry.npos;) {
             std::string command;
-            for (at += 6; entry[at] != '\n'; ++at) {
-                if ((entry[at] == '\\' || entry[at] == '%') && entry[at + 1] == entry[at]) ++at;
-                command += entry[at];
+            for (position += 6; entry[position] != '\n'; ++position) {
+                if ((entry[position] == '\\' || entry[position] == '%') &&
+                    entry[position + 1] == entry[position])
+                    ++position;
+                command += entry[position];
             }
             FILE * output = popen(command.c_str(), "r");
             char text[64] = {};

@@ -31,7 +31,7 @@ TEST(Patch, KilledWriterLeavesWholeProgram) {
     const std::string file = folder.File("program.exe");
     const std::u16string path = ToProgramPath(file);
     const std::vector<u8> previous(100000, 1);
-    const std::vector<u8> next(150000, 2);
+    const std::vector<u8> newImage(150000, 2);
     u32 leftFormer = 0;
     for (u32 calls = 1;; ++calls) {
         TestWriteFile(file, previous.data(), previous.size());
@@ -39,7 +39,7 @@ TEST(Patch, KilledWriterLeavesWholeProgram) {
         if (!writer) {
             ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
             raise(SIGSTOP);
-            _exit(!OsPatchWrite(path.c_str(), next.data(), static_cast<u32>(next.size())));
+            _exit(!OsPatchWrite(path.c_str(), newImage.data(), static_cast<u32>(newImage.size())));
         }
         int status;
         for (u32 i = 0; waitpid(writer, &status, 0) == writer && WIFSTOPPED(status) && i < calls; ++i)
@@ -48,12 +48,13 @@ TEST(Patch, KilledWriterLeavesWholeProgram) {
             kill(writer, SIGKILL);
             waitpid(writer, &status, 0);
         }
-        const std::vector<u8> left = TestReadFile(file);
-        ASSERT_TRUE(left == previous || left == next) << "killed at call " << calls;
-        leftFormer += left == previous;
+        const std::vector<u8> remainingContent = TestReadFile(file);
+        ASSERT_TRUE(remainingContent == previous || remainingContent == newImage)
+            << "killed at call " << calls;
+        leftFormer += remainingContent == previous;
         if (WIFEXITED(status)) {
             EXPECT_EQ(WEXITSTATUS(status), 0);
-            EXPECT_EQ(left, next);
+            EXPECT_EQ(remainingContent, newImage);
             break;
         }
     }
@@ -122,10 +123,11 @@ TEST(Patch, Program) {  // runs in each process of an update
     const bool isNext = image.back() == 'N';
     if (start == "late" &&
         !isNext) {  // the process that it waited for has installed the new version meanwhile
-        std::vector<u8> next = image;
-        next.push_back('N');
+        std::vector<u8> newImage = image;
+        newImage.push_back('N');
         EXPECT_FALSE(OsPatchRelaunchIfReplaced());
-        EXPECT_TRUE(OsPatchWrite(ToProgramPath(self).c_str(), next.data(), static_cast<u32>(next.size())));
+        EXPECT_TRUE(
+            OsPatchWrite(ToProgramPath(self).c_str(), newImage.data(), static_cast<u32>(newImage.size())));
         EXPECT_TRUE(OsPatchRelaunchIfReplaced());
         return;
     }
@@ -133,9 +135,9 @@ TEST(Patch, Program) {  // runs in each process of an update
     Note(name + (isNext ? " runs the next one with " : " runs the previous one with ") + secret + " " +
          HostProcessArg(HostProcessArgCount() - 1));
     if (isNext) return;
-    std::vector<u8> next = image;
-    next.push_back('N');
-    EXPECT_TRUE(OsPatchAndRelaunch(next.data(), static_cast<u32>(next.size()), nullptr, true));
+    std::vector<u8> newImage = image;
+    newImage.push_back('N');
+    EXPECT_TRUE(OsPatchAndRelaunch(newImage.data(), static_cast<u32>(newImage.size()), nullptr, true));
     usleep(100000);  // the image waits until this process has ended
     Note(name + " ends");
 }
@@ -265,13 +267,13 @@ bool RunAndKill(const PatchChain & chain, u32 number) {
 
 TEST(Patch, KilledUpdateLeavesWholeProgram) {
     constexpr u32 WORKERS = 3;
-    std::atomic<u32> next = 1, previous = 0, killed = 0;
+    std::atomic<u32> nextImage = 1, previous = 0, killed = 0;
     std::vector<std::thread> workers;
     for (u32 i = 0; i < WORKERS; ++i)
         workers.emplace_back([&] {
             for (;;) {
                 const PatchChain chain;
-                const u32 number = next++;
+                const u32 number = nextImage++;
                 if (!RunAndKill(chain, number)) return;
                 const bool isFormer = chain.HasOldVersion();
                 previous += isFormer;

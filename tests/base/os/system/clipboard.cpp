@@ -34,21 +34,21 @@ TEST(Clipboard, ExchangesTextWithOtherPrograms) {
     const std::string file = folder.File("text"), tool = "timeout 60 xclip -selection clipboard ";
     OsClipboardSetText(OURS);
     ASSERT_EQ(std::system((tool + "-o > " + file).c_str()), 0);
-    const std::vector<u8> seen = TestReadFile(file);
-    EXPECT_EQ(std::string(seen.begin(), seen.end()), "caf\u00E9 \U0001F600\nline");
+    const std::vector<u8> savedText = TestReadFile(file);
+    EXPECT_EQ(std::string(savedText.begin(), savedText.end()), "caf\u00E9 \U0001F600\nline");
 
     std::string theirs;
     while (theirs.size() < 100000) theirs += "\u4EEE\u540D ";
     TestWriteFile(file, theirs.data(), theirs.size());
     // xclip keeps running until another program owns the clipboard.
     ASSERT_EQ(std::system((tool + "-quiet -i " + file + " >/dev/null 2>&1 &").c_str()), 0);
-    std::u16string got;
+    std::u16string clipboardText;
     EXPECT_TRUE(TestUntil([&] {
         TArray<char16_t> text;
-        got = OsClipboardGetText(~0u, &text);
-        return got != OURS;
+        clipboardText = OsClipboardGetText(~0u, &text);
+        return clipboardText != OURS;
     }));
     OsClipboardSetText(u"");
-    ASSERT_EQ(got.size(), theirs.size() / 7 * 3);
-    EXPECT_EQ(got.substr(got.size() - 3), u"\u4EEE\u540D ");
+    ASSERT_EQ(clipboardText.size(), theirs.size() / 7 * 3);
+    EXPECT_EQ(clipboardText.substr(clipboardText.size() - 3), u"\u4EEE\u540D ");
 }

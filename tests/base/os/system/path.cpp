@@ -225,17 +225,18 @@ TEST(Path, ReturnsSystemFolders) {
 FUZZ_TARGET(PathCalls) {  // two texts, with a zero between them, and buffers of exactly their size
     std::u16string text(bytes / 2, 0);
     std::memcpy(text.data(), data, text.size() * 2);
-    const std::u16string one = text.c_str();
-    const std::u16string other = one.size() < text.size() ? text.c_str() + one.size() + 1 : u"";
-    const u32 chars = static_cast<u32>(one.size()) + 2;
+    const std::u16string firstText = text.c_str();
+    const std::u16string secondText =
+        firstText.size() < text.size() ? text.c_str() + firstText.size() + 1 : u"";
+    const u32 chars = static_cast<u32>(firstText.size()) + 2;
     const auto result = std::make_unique<char16_t[]>(chars);
     Path drive, dir, name, ext, full, again;
-    PathSplit(one.c_str(), drive, dir, name, ext);
-    PathCombine(result.get(), one.c_str(), other.c_str(), chars);
-    PathSetExt(result.get(), one.c_str(), other.c_str(), chars);
-    PathMakeRelative(result.get(), bytes & 2, one.c_str(), 0, other.c_str(), chars);
-    PathGetFileName(one.c_str());
-    if (!PathFromStringRelative(full, one.c_str(), MAX_PATH, u"C:\\base")) return;
+    PathSplit(firstText.c_str(), drive, dir, name, ext);
+    PathCombine(result.get(), firstText.c_str(), secondText.c_str(), chars);
+    PathSetExt(result.get(), firstText.c_str(), secondText.c_str(), chars);
+    PathMakeRelative(result.get(), bytes & 2, firstText.c_str(), 0, secondText.c_str(), chars);
+    PathGetFileName(firstText.c_str());
+    if (!PathFromStringRelative(full, firstText.c_str(), MAX_PATH, u"C:\\base")) return;
     if (!PathFromString(again, full, MAX_PATH) || StrCmp(full, again))
         __builtin_trap();  // a full path must not change
 }
@@ -301,9 +302,9 @@ TEST(Ansi, MatchesSystemConversions) {
         if (narrow.compare(0, 3, "\uFEFF")) ASSERT_EQ(wideOf(narrow), wide) << round;
         std::u16string source(wide.size() / 2, 0);
         std::memcpy(source.data(), wide.data(), wide.size());
-        std::string back(narrow.size() + 1, 0);
-        back.resize(StrWideToAnsi(back.data(), source.c_str(), static_cast<u32>(back.size())));
-        ASSERT_EQ(back, narrow) << round;
+        std::string roundTrip(narrow.size() + 1, 0);
+        roundTrip.resize(StrWideToAnsi(roundTrip.data(), source.c_str(), static_cast<u32>(roundTrip.size())));
+        ASSERT_EQ(roundTrip, narrow) << round;
     }
 }
 
@@ -331,7 +332,7 @@ TEST(CritSect, IsExclusiveAndRecursive) {
         threads.emplace_back([] {
             for (u32 round = 0; round < 20000; ++round) {
                 const CritSectGuard guard(&s_section);
-                const CritSectGuard again(&s_section);
+                const CritSectGuard reentered(&s_section);
                 ++s_count;
             }
         });

@@ -35,10 +35,10 @@ TEST(CtlEdit, KeysMoveCaretAndChangeText) {
         {CTL_EDIT_STYLE_MULTILINE, u"ab~A}x", u"abx"},
     };
     EditHarness edit;
-    for (const auto & each : CASES) {
-        edit.Recreate(each.styles, {300, 200});
-        edit.Type(each.keys);
-        EXPECT_EQ(ToUtf8(edit.Text()), ToUtf8(each.text)) << ToUtf8(each.keys);
+    for (const auto & testCase : CASES) {
+        edit.Recreate(testCase.styles, {300, 200});
+        edit.Type(testCase.keys);
+        EXPECT_EQ(ToUtf8(edit.Text()), ToUtf8(testCase.text)) << ToUtf8(testCase.keys);
         edit.frameHarness.Step();
     }
 }
@@ -67,10 +67,10 @@ TEST(CtlEdit, StylesRestrictTypedText) {
         {CTL_EDIT_STYLE_MULTILINE | CTL_EDIT_STYLE_NO_NEWLINE, u"a\nb", u"ab"},
     };
     EditHarness edit;
-    for (const auto & each : CASES) {
-        edit.Recreate(each.styles);
-        edit.Type(each.input);
-        EXPECT_EQ(ToUtf8(edit.Text()), ToUtf8(each.text)) << ToUtf8(each.input);
+    for (const auto & testCase : CASES) {
+        edit.Recreate(testCase.styles);
+        edit.Type(testCase.input);
+        EXPECT_EQ(ToUtf8(edit.Text()), ToUtf8(testCase.text)) << ToUtf8(testCase.input);
     }
     EXPECT_VERIFY(edit.Recreate(CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_PASSWORD));
 }

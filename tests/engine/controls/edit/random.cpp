@@ -50,8 +50,8 @@ static void LayoutRow(StbTexteditRow * row, ReferenceText * reference, i32 first
         (end == ReferenceText::npos ? reference->size() : end + 1) - static_cast<usize>(first);
     *row = {0, static_cast<f32>(count), 1, 0, 1, static_cast<i32>(count)};
 }
-static bool InsertText(ReferenceText * reference, i32 at, const char16_t * added, i32 count) {
-    reference->insert(static_cast<usize>(at), added, static_cast<usize>(count));
+static bool InsertText(ReferenceText * reference, i32 index, const char16_t * added, i32 count) {
+    reference->insert(static_cast<usize>(index), added, static_cast<usize>(count));
     return true;
 }
 #define STB_TEXTEDIT_LAYOUTROW(row, s, n) LayoutRow(row, s, n)

@@ -35,11 +35,11 @@ TEST(CtlFrameList, OrderMatchesReferenceList) {
     const auto isBefore = [](u32 a, u32 b) { return a / 10 < b / 10; };
     for (u32 round = 0; round < 400; ++round) {
         const u32 code = 1 + random.Below(500);
-        const auto found = std::ranges::find(expected, code);
+        const auto match = std::ranges::find(expected, code);
         switch (random.Below(6)) {
         case 0:
         case 1:
-            if (found != expected.end()) break;
+            if (match != expected.end()) break;
             CtlFrameListAddItem(list, 0, code, SizedItemProc);
             if (!isSorted)
                 expected.push_back(code);
@@ -50,9 +50,9 @@ TEST(CtlFrameList, OrderMatchesReferenceList) {
                 expected.insert(std::ranges::upper_bound(expected, code, isBefore), code);
             break;
         case 2:
-            if (found == expected.end()) break;
+            if (match == expected.end()) break;
             CtlFrameListRemoveItem(list, code);
-            expected.erase(found);
+            expected.erase(match);
             break;
         case 3:
             if (expected.size() < 2 || isSorted) break;

@@ -145,12 +145,12 @@ TEST_F(CtlMarkupTest, InvalidTagsAreLogged) {
         {u"<img=0 size=(1)>", "delimeter"},
         {u"<a=1 =2>", "Redundant tag parameter"},
     };
-    for (const auto & each : CASES) {
+    for (const auto & testCase : CASES) {
         LogCapture log;
-        CalcLayout(std::u16string(each.text) + u"x");
-        EXPECT_NE(log.Take().find(each.message), std::string::npos) << each.message;
+        CalcLayout(std::u16string(testCase.text) + u"x");
+        EXPECT_NE(log.Take().find(testCase.message), std::string::npos) << testCase.message;
         EXPECT_TRUE(layout.images.empty());
-        EXPECT_EQ(layout.lines.size(), 1u) << each.message;
+        EXPECT_EQ(layout.lines.size(), 1u) << testCase.message;
     }
 }
 

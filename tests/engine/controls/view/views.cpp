@@ -32,8 +32,8 @@ protected:
     }
     Coord2f PageTopLeft() const {  // in view coordinates, from the top left corner
         const FrameGeometry page = FrameGetGeometry(CtlViewGetPage(view));
-        const Coord2f at = FrameMapPoint(CtlViewGetPage(view), {0, page.size.y}, view);
-        return {at.x, FrameGetGeometry(view).size.y - at.y};
+        const Coord2f pageOrigin = FrameMapPoint(CtlViewGetPage(view), {0, page.size.y}, view);
+        return {pageOrigin.x, FrameGetGeometry(view).size.y - pageOrigin.y};
     }
     void FinishScrolling() {
         for (u32 i = 0; i < 30; ++i) harness.frameHarness.Step();
@@ -147,9 +147,9 @@ protected:
     std::string TabWidthsAndPositions() const {
         std::string widths;
         for (i32 page = 0; const FrameId tab = FrameGetChild(pages, static_cast<u32>(~page)); ++page) {
-            const FrameGeometry at = FrameGetGeometry(tab);
+            const FrameGeometry geometry = FrameGetGeometry(tab);
             char text[32];
-            std::snprintf(text, sizeof text, "%g,%g ", at.size.x, at.position.y);
+            std::snprintf(text, sizeof text, "%g,%g ", geometry.size.x, geometry.position.y);
             widths += text;
         }
         return widths;
@@ -224,18 +224,18 @@ TEST(DlgMsg, ReportsAnswerAndCloses) {
         {DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_CANCEL, OS_KEY_ESCAPE, "cancel "},
     };
     ControlHarness harness(CtlTextProc);
-    for (const auto & each : CASES) {
+    for (const auto & testCase : CASES) {
         for (const u32 keepOpen : {0u, DLGMSG_STYLE_KEEP_OPEN}) {
-            const FrameId box = FrameCreate(harness.parent, each.styles | keepOpen, 1, DlgMsgProc);
+            const FrameId box = FrameCreate(harness.parent, testCase.styles | keepOpen, 1, DlgMsgProc);
             harness.frameHarness.Step();
             EXPECT_GE(FrameGetGeometry(box).size.x, 330);
-            if (each.key != OS_KEY_ESCAPE) {
-                harness.frameHarness.PressKey(each.key);
+            if (testCase.key != OS_KEY_ESCAPE) {
+                harness.frameHarness.PressKey(testCase.key);
                 EXPECT_EQ(harness.TakeLog(), "") << "keys are ignored right after the box has opened";
                 harness.frameHarness.Step(500);
             }
-            harness.frameHarness.PressKey(each.key);
-            EXPECT_EQ(harness.TakeLog(), each.expectedLog);
+            harness.frameHarness.PressKey(testCase.key);
+            EXPECT_EQ(harness.TakeLog(), testCase.expectedLog);
             EXPECT_EQ(FrameIsValid(box), keepOpen != 0);
             if (FrameIsValid(box)) FrameDestroy(box);
         }
@@ -257,6 +257,6 @@ TEST(DlgMsg, CheckBoxIsReported) {
     DlgMsgSetChecked(box, false);
     EXPECT_EQ(harness.TakeLog(), "check:1 ");
     EXPECT_FALSE(DlgMsgIsChecked(box));
-    const FrameId other = FrameCreate(harness.parent, 0, 2, DlgMsgProc);
-    EXPECT_VERIFY(DlgMsgIsChecked(other));
+    const FrameId otherPage = FrameCreate(harness.parent, 0, 2, DlgMsgProc);
+    EXPECT_VERIFY(DlgMsgIsChecked(otherPage));
 }

@@ -40,9 +40,9 @@ public:
     void Paint(const Node & node, const Coord2f & corner, const Rect2f & clip) {
         const Rect2f outer = MathRectAdd(node.rect, {corner.x, corner.y, corner.x, corner.y});
         if (node.isHidden || MathRectIsEmpty(Intersect(outer, clip))) return;
-        const FrameInsets & in = node.drawn.insets;
-        const Rect2f client = {outer.x0 + in.left, outer.y0 + in.bottom, outer.x1 - in.right,
-                               outer.y1 - in.top};
+        const FrameInsets & insets = node.drawn.insets;
+        const Rect2f client = {outer.x0 + insets.left, outer.y0 + insets.bottom, outer.x1 - insets.right,
+                               outer.y1 - insets.top};
         const Rect2f inner = node.styles & FRAME_STYLE_VIEWPORT ? Intersect(client, clip) : clip;
         const Coord2f origin = {client.x0, client.y0};
         for (u32 layer = 0; layer < FRAME_CONTENT_LAYERS; ++layer) {
@@ -61,10 +61,10 @@ public:
 
 private:
     void Fill(const Patch & patch, const Coord2f & origin, const Rect2f & clip) {
-        const Rect2f at = Intersect(MathRectAdd(patch.rect, {origin.x, origin.y, origin.x, origin.y}),
-                                    Intersect(clip, {0, 0, WIDTH, HEIGHT}));
-        for (i32 y = static_cast<i32>(at.y0); y < static_cast<i32>(at.y1); ++y) {
-            for (i32 x = static_cast<i32>(at.x0); x < static_cast<i32>(at.x1); ++x)
+        const Rect2f area = Intersect(MathRectAdd(patch.rect, {origin.x, origin.y, origin.x, origin.y}),
+                                      Intersect(clip, {0, 0, WIDTH, HEIGHT}));
+        for (i32 y = static_cast<i32>(area.y0); y < static_cast<i32>(area.y1); ++y) {
+            for (i32 x = static_cast<i32>(area.x0); x < static_cast<i32>(area.x1); ++x)
                 pixels[(HEIGHT - 1 - static_cast<u32>(y)) * WIDTH + static_cast<u32>(x)] = patch.color;
         }
     }
@@ -139,16 +139,16 @@ private:
             node->patches.push_back(patch);
         }
     }
-    void Collect(const std::vector<std::unique_ptr<Node>> & nodes, std::vector<Node *> * all) {
+    void Collect(const std::vector<std::unique_ptr<Node>> & nodes, std::vector<Node *> * allNodes) {
         for (const auto & node : nodes) {
-            all->push_back(node.get());
-            Collect(node->children, all);
+            allNodes->push_back(node.get());
+            Collect(node->children, allNodes);
         }
     }
     Node * Pick() {
-        std::vector<Node *> all;
-        Collect(m_top, &all);
-        return all.empty() ? nullptr : all[m_random.Below(static_cast<u32>(all.size()))];
+        std::vector<Node *> allNodes;
+        Collect(m_top, &allNodes);
+        return allNodes.empty() ? nullptr : allNodes[m_random.Below(static_cast<u32>(allNodes.size()))];
     }
     void Add() {
         Node * parent = m_random.OneIn(3) ? nullptr : Pick();

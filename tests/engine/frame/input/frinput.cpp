@@ -31,9 +31,9 @@ static std::map<u32, std::function<void(const FrameMsg &)>> s_handlers;
 // Logs messages under the frame's child code, which is a letter.
 static void LogProc(const FrameMsg & msg) {
     const char name = msg.param ? static_cast<char>(FrameGetChildId(msg.frame)) : '?';
-    const auto mouse = [&](const char * what, const FrameMouse & at) {
-        LogEvent("%c %s %u%s%s", name, what, at.button, at.isDouble ? " twice" : "",
-                 at.isInside ? "" : " outside");
+    const auto mouse = [&](const char * eventName, const FrameMouse & event) {
+        LogEvent("%c %s %u%s%s", name, eventName, event.button, event.isDouble ? " twice" : "",
+                 event.isInside ? "" : " outside");
     };
     switch (msg.id) {
     case FrameMsgKeyDown::ID:
@@ -503,8 +503,8 @@ TEST_F(FrameInputTest, CaptionMovesAndEdgesResizeWindow) {
     const FrameId window = CreateFrame(FRAME_ROOT, 'W', {400, 400, 500, 500}, FRAME_STYLE_POPUP);
     const auto drag = [&](FrameElement edge, const Coord2f & by) {
         s_hitElement = edge;
-        const FrameGeometry at = FrameGetGeometry(window);
-        const Coord2f pressPoint = {at.position.x + at.size.x - 5, at.position.y + 50};
+        const FrameGeometry geometry = FrameGetGeometry(window);
+        const Coord2f pressPoint = {geometry.position.x + geometry.size.x - 5, geometry.position.y + 50};
         harness.MoveMouse(pressPoint);
         harness.PressMouse();
         harness.MoveMouse({pressPoint.x + by.x, pressPoint.y + by.y});
@@ -517,11 +517,11 @@ TEST_F(FrameInputTest, CaptionMovesAndEdgesResizeWindow) {
         harness.Step();
     };
     const auto expect = [&](const Rect2f & rect) {
-        const FrameGeometry at = FrameGetGeometry(window);
-        EXPECT_NEAR(at.position.x, rect.x0, 0.1f);
-        EXPECT_NEAR(at.position.y, rect.y0, 0.1f);
-        EXPECT_NEAR(at.position.x + at.size.x, rect.x1, 0.1f);
-        EXPECT_NEAR(at.position.y + at.size.y, rect.y1, 0.1f);
+        const FrameGeometry geometry = FrameGetGeometry(window);
+        EXPECT_NEAR(geometry.position.x, rect.x0, 0.1f);
+        EXPECT_NEAR(geometry.position.y, rect.y0, 0.1f);
+        EXPECT_NEAR(geometry.position.x + geometry.size.x, rect.x1, 0.1f);
+        EXPECT_NEAR(geometry.position.y + geometry.size.y, rect.y1, 0.1f);
     };
     harness.Step();
     drag(FRAME_ELEMENT_CAPTION, {3, 0});  // too short for a move

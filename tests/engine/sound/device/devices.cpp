@@ -133,7 +133,7 @@ TEST(SndDevice, DirectDeviceAppliesReverbAndOcclusion) {
     constexpr SndWaveFormat FORMAT = {SND_FORMAT_PCM, 1, 44100, 88200, 2, 16, 0};
     std::vector<i16> hiss(4410);
     TestRandom random;
-    for (i16 & each : hiss) each = static_cast<i16>(random.Below(20000) - 10000);
+    for (i16 & sample : hiss) sample = static_cast<i16>(random.Below(20000) - 10000);
     SndDeviceSound * const original = device.CreateSound(SND_FLAG_3D, FORMAT, 8820, hiss.data());
     struct Energy {
         f64 during = 0, after = 0;
@@ -153,8 +153,8 @@ TEST(SndDevice, DirectDeviceAppliesReverbAndOcclusion) {
         for (u32 block = 0; block < 40; ++block) {
             f32 frames[2 * 441];
             HostAudioSimulatePlay(frames, 441, 2);
-            for (const f32 each : frames)
-                (block < 10 ? energy.during : energy.after) += f64{each} * f64{each};
+            for (const f32 sample : frames)
+                (block < 10 ? energy.during : energy.after) += f64{sample} * f64{sample};
         }
         device.ReleaseSound(sound);
         return energy;

@@ -24,22 +24,22 @@ static std::vector<i16> Decode(const Bytes & data, SndWaveFormat * format = null
 }
 
 // Compares with the reference decoder, clamped to 16 bits. The samples may differ by 2.
-static void ExpectMatchesReference(const Bytes & data, const std::string & what) {
+static void ExpectMatchesReference(const Bytes & data, const std::string & description) {
     const std::vector<i16> ours = Decode(data);
     const std::vector<f32> reference = Mp3ReferenceDecode(data);
-    ASSERT_EQ(ours.size(), reference.size()) << what;
-    ASSERT_FALSE(ours.empty()) << what;
-    EXPECT_GT(*std::max_element(ours.begin(), ours.end()), 1000) << what << " is silent";
+    ASSERT_EQ(ours.size(), reference.size()) << description;
+    ASSERT_FALSE(ours.empty()) << description;
+    EXPECT_GT(*std::max_element(ours.begin(), ours.end()), 1000) << description << " is silent";
     f32 worst = 0;
-    usize at = 0;
+    usize position = 0;
     for (usize i = 0; i < ours.size(); ++i) {
         const f32 distance = std::abs(ours[i] - std::clamp(reference[i] * 32767, -32768.0f, 32767.0f));
-        if (distance > worst) worst = distance, at = i;
+        if (distance > worst) worst = distance, position = i;
     }
-    EXPECT_LE(worst, 2) << what << " at " << at << " of " << ours.size();
+    EXPECT_LE(worst, 2) << description << " at " << position << " of " << ours.size();
 
     Mp3SynthUseSimd(false);
-    EXPECT_TRUE(Decode(data) == ours) << what << ": scalar and SIMD code differ";
+    EXPECT_TRUE(Decode(data) == ours) << description << ": scalar and SIMD code differ";
     Mp3SynthUseSimd(true);
 }
 
@@ -109,15 +109,15 @@ static Mp3Part Lines(const std::set<u32> & lines) {
 }
 
 static Bytes Join(const std::vector<Bytes> & parts) {
-    Bytes all;
-    for (const Bytes & part : parts) all.insert(all.end(), part.begin(), part.end());
-    return all;
+    Bytes joined;
+    for (const Bytes & part : parts) joined.insert(joined.end(), part.begin(), part.end());
+    return joined;
 }
 
 static std::vector<i16> Channel(const std::vector<i16> & samples, u32 channel) {
-    std::vector<i16> one;
-    for (usize i = channel; i < samples.size(); i += 2) one.push_back(samples[i]);
-    return one;
+    std::vector<i16> channelSamples;
+    for (usize i = channel; i < samples.size(); i += 2) channelSamples.push_back(samples[i]);
+    return channelSamples;
 }
 
 // With a silent right channel, only the lowest band is plain stereo. The other bands use intensity positions.
@@ -192,7 +192,7 @@ TEST(Mp3, FindsFramesBetweenOtherData) {
     Bytes freeRate = mono;
     freeRate[2] &= 0x0F;
     const struct {
-        const char * what;
+        const char * description;
         Bytes data;
         u32 samples;
     } cases[] = {
@@ -208,7 +208,8 @@ TEST(Mp3, FindsFramesBetweenOtherData) {
         {"more channels than at first", Join({mono, stereo}), 2304},
         {"fewer channels", Join({stereo, mono}), 4608},
     };
-    for (const auto & [what, data, samples] : cases) EXPECT_EQ(Decode(data).size(), samples) << what;
+    for (const auto & [description, data, samples] : cases)
+        EXPECT_EQ(Decode(data).size(), samples) << description;
 
     SndWaveFormat format;
     Decode(stereo, &format);
@@ -233,8 +234,8 @@ TEST(Mp3, SmallBufferLosesOnlyOneFrame) {
     room = 2304;
     EXPECT_EQ(Mp3Decode(stream.get(), &output, &room), MP3_DECODED);
     EXPECT_TRUE(output == samples + 2304 && room == 0);
-    const std::vector<i16> whole = Decode(data);
-    EXPECT_EQ(std::memcmp(samples, whole.data() + 1152, sizeof(samples)), 0);
+    const std::vector<i16> wholeSamples = Decode(data);
+    EXPECT_EQ(std::memcmp(samples, wholeSamples.data() + 1152, sizeof(samples)), 0);
     EXPECT_EQ(Mp3Decode(stream.get(), &output, &room), MP3_END);
 }
 
