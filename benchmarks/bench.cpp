@@ -78,7 +78,7 @@ void BenchCompare(const char * name, f64 target, const std::function<void()> & o
     PrintLine(name, ourBest * 1e9, referenceBest * 1e9, referenceBest / ourBest, target);
 }
 
-// A process of its own protects each benchmark from the threads, devices and heap of the others.
+// Each benchmark runs in its own process, unaffected by the threads, devices and heap of others.
 static bool RunInOwnProcess(const Bench & bench) {
     const pid_t child = fork();
     if (!child) {

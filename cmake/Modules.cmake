@@ -1,19 +1,19 @@
-# What is built follows from the folders: nobody lists a source file.
+# Derives all targets from the folders, so that no source file needs to be listed.
 #
 #   src/LAYER/...    every folder is one object library, every layer one static library
 #   tests/LAYER/...  every folder is one test program, run from the top of the tree
-#   benchmarks/LAYER/  one benchmark program a layer
+#   benchmarks/LAYER/  one benchmark program per layer
 #   src/**/NAME.material  a material that is compiled into the program
 #   tools/NAME/      one program that runs during the build; tools/compile is a library, for them and for tests
 #   sandbox/         see sandbox/sandbox.cmake
 
-set(LAYERS host base qmix net engine qv) # each may call those before it
-# With shared layers a change in one source links one library anew, and no test program.
+set(LAYERS host base qmix net engine qv) # each may use the previous ones
+# With shared layers, a change in one source only relinks its library, not the test programs.
 if(SHARED_LAYERS)
   set(LAYER_KIND SHARED)
   set(CMAKE_LINK_DEPENDS_NO_SHARED ON)
   add_compile_options(-fPIC)
-  add_link_options(-Wl,--allow-shlib-undefined) # a declaration may be there before its body
+  add_link_options(-Wl,--allow-shlib-undefined) # functions may be declared but not defined yet
 else()
   set(LAYER_KIND STATIC)
 endif()
@@ -23,10 +23,10 @@ include_directories(src)
 include(cmake/Precompile.cmake)
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(HOST REQUIRED IMPORTED_TARGET sdl2 x11 xrandr xkbcommon epoxy freetype2 libjpeg)
-pkg_check_modules(CAIRO REQUIRED IMPORTED_TARGET cairo) # for whoever makes content: the client does not link it
+pkg_check_modules(CAIRO REQUIRED IMPORTED_TARGET cairo) # for tools that build content; not linked into the client
 find_package(Threads REQUIRED)
 
-# The folders below ROOT that hold sources, relative to it.
+# Returns the folders with sources below ROOT, relative to ROOT.
 function(folders_with_sources ROOT OUT)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR}/${ROOT} ${ROOT}/*.cpp)
   set(folders)
@@ -39,8 +39,8 @@ function(folders_with_sources ROOT OUT)
   set(${OUT} ${folders} PARENT_SCOPE)
 endfunction()
 
-# The fuzzer follows the branches of the folders whose tests hold a target, and of what the servers' messages reach.
-# All others are built as for `check`, and so come out of the compiler's cache.
+# Records branches for the fuzzer, in folders whose tests have a fuzz target and in those that handle the servers'
+# messages. All others are built as for `check`, so that ccache already has them.
 function(follow_branches TARGET FOLDER)
   file(GLOB tests tests/${FOLDER}/*.cpp)
   set(found)
@@ -80,9 +80,9 @@ foreach(layer ${LAYERS})
       if(FUZZ)
         follow_branches(${name} ${layer}/${folder})
       endif()
-      include(src/${layer}/${folder}/generated.cmake OPTIONAL) # sources that are made during the build
+      include(src/${layer}/${folder}/generated.cmake OPTIONAL) # sources generated during the build
       file(GLOB materials CONFIGURE_DEPENDS src/${layer}/${folder}/*.material)
-      foreach(material ${materials}) # become part of the program: see engine/gr/mat/grmatbuiltin.h
+      foreach(material ${materials}) # compiled into the program: see engine/gr/mat/grmatbuiltin.h
         get_filename_component(made ${material} NAME_WE)
         set(made ${CMAKE_BINARY_DIR}/materials/${made}.cpp)
         add_custom_command(OUTPUT ${made} COMMAND material ${material} ${made} DEPENDS material ${material} VERBATIM)
@@ -95,7 +95,7 @@ foreach(layer ${LAYERS})
     endif()
   endforeach()
   if(objects AND SHARED_LAYERS AND layer STREQUAL host)
-    # It stands in for functions of the system, which only a program can; so each takes it in whole.
+    # This layer replaces functions of the system. Only an executable can do that, so each one links the complete layer.
     add_library(host.whole STATIC ${objects})
     add_library(host INTERFACE)
     set(program $<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>)
@@ -122,7 +122,7 @@ target_link_libraries(Qv.exe PRIVATE ${libraries})
 file(GLOB sources CONFIGURE_DEPENDS tools/compile/*.cpp)
 add_library(compile STATIC EXCLUDE_FROM_ALL ${sources})
 target_include_directories(compile PUBLIC ${CMAKE_SOURCE_DIR})
-target_link_libraries(compile PUBLIC engine) # no windows: a change there makes no content anew
+target_link_libraries(compile PUBLIC engine) # without qv, so that changes there do not rebuild the content
 
 file(GLOB tools CONFIGURE_DEPENDS LIST_DIRECTORIES true tools/*)
 list(FILTER tools EXCLUDE REGEX "/compile$")
@@ -133,7 +133,7 @@ foreach(tool ${tools})
     add_executable(${name} ${sources})
     target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
     set(TOOL_LIBRARIES compile ${libraries})
-    include(${tool}/libraries.cmake OPTIONAL) # may change what the tool links
+    include(${tool}/libraries.cmake OPTIONAL) # may change the tool's libraries
     target_link_libraries(${name} PRIVATE ${TOOL_LIBRARIES})
   endif()
 endforeach()
@@ -153,7 +153,7 @@ if(TESTS)
     target_compile_definitions(testlib PUBLIC FUZZ=1)
   endif()
   file(GLOB sources CONFIGURE_DEPENDS tests/testlib/player/*.cpp)
-  add_library(player STATIC ${sources}) # the whole client, and servers for it
+  add_library(player STATIC ${sources}) # the complete client, and servers for it
   target_compile_options(player PRIVATE -O0)
   target_link_libraries(player PUBLIC sandbox.game testlib)
 
@@ -164,15 +164,15 @@ if(TESTS)
       string(REPLACE "/" "." name ${folder})
       file(GLOB sources CONFIGURE_DEPENDS tests/${folder}/*.cpp)
       add_executable(tests.${name} ${sources})
-      target_compile_options(tests.${name} PRIVATE -O0) # most of their time goes into the compiler
+      target_compile_options(tests.${name} PRIVATE -O0) # compiling takes longer than running them
       precompile(tests.${name} cmake/testing.h -O0 -DGTEST_HAS_PTHREAD=1 -D_REENTRANT)
       set_target_properties(tests.${name} PROPERTIES OUTPUT_NAME ${name} RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
-      include(tests/${folder}/libraries.cmake OPTIONAL) # what these tests link besides
+      include(tests/${folder}/libraries.cmake OPTIONAL) # additional libraries of these tests
       if(name MATCHES "^(qv.ui|journeys)")
         target_link_libraries(tests.${name} PRIVATE player)
       endif()
       set(tested ${libraries})
-      if(name MATCHES "^(host|base|qmix|net|engine)") # they do without the game: half as much is built for them
+      if(name MATCHES "^(host|base|qmix|net|engine)") # not linked with the game, to halve their build time
         list(REMOVE_ITEM tested qv)
       endif()
       target_link_libraries(tests.${name} PRIVATE testlib compile ${tested})
@@ -181,15 +181,15 @@ if(TESTS)
       else()
         gtest_discover_tests(tests.${name}
           TEST_PREFIX "${name}/" WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} DISCOVERY_MODE PRE_TEST
-          DISCOVERY_TIMEOUT 300 # a busy machine needs more than the usual 5 seconds to start one
-          PROPERTIES TIMEOUT 600 # seconds: longer than a test waits before it reports what is missing (TestUntil)
-            # The leak checker guesses where a loaded driver keeps its threads' variables, and crashes when it is wrong.
+          DISCOVERY_TIMEOUT 300 # on a busy machine, starting one takes more than the default of 5 seconds
+          PROPERTIES TIMEOUT 600 # seconds; longer than the time limit of TestUntil, which reports the missing condition
+            # Without intercept_tls_get_addr=0, the leak checker can crash in the thread-local variables of a loaded driver.
             ENVIRONMENT "ASAN_OPTIONS=detect_stack_use_after_return=0:allocator_may_return_null=1:intercept_tls_get_addr=0:allocator_release_to_os_interval_ms=-1:quarantine_size_mb=32:malloc_context_size=12"
-            # A list in ENVIRONMENT is flattened on its way.
+            # Separate, because a list in ENVIRONMENT would be flattened.
             ENVIRONMENT_MODIFICATION "LSAN_OPTIONS=set:suppressions=${CMAKE_SOURCE_DIR}/tests/lsan.supp:print_suppressions=0")
       endif()
       if(name MATCHES "^(qv|sandbox|journeys)" AND NOT FUZZ)
-        add_dependencies(tests.${name} Qv.exe sandbox) # some run the program itself
+        add_dependencies(tests.${name} Qv.exe sandbox) # some tests run the program
       endif()
       # tests_base, tests_base.rtl: the programs of one library or folder.
       set(group)
@@ -207,7 +207,7 @@ if(TESTS)
 endif()
 
 if(TARGET tests.sandbox)
-  target_link_libraries(tests.sandbox PRIVATE PkgConfig::CAIRO) # looks at content too
+  target_link_libraries(tests.sandbox PRIVATE PkgConfig::CAIRO) # also checks content
 endif()
 
 if(BENCH)
@@ -218,7 +218,7 @@ if(BENCH)
       get_filename_component(name ${folder} NAME)
       add_executable(bench.${name} ${sources} benchmarks/bench.cpp)
       target_include_directories(bench.${name} PRIVATE ${CMAKE_SOURCE_DIR}/benchmarks ${CMAKE_SOURCE_DIR}/tests)
-      include(${folder}/references.cmake OPTIONAL) # what the comparisons link
+      include(${folder}/references.cmake OPTIONAL) # libraries for the comparisons
       target_link_libraries(bench.${name} PRIVATE compile ${libraries})
     endif()
   endforeach()

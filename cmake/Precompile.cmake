@@ -1,8 +1,8 @@
 # precompile(TARGET HEADER OPTIONS...) includes a precompiled HEADER in each source of a target.
 #
-# CMake's own precompiled headers lie in the build folder, and ccache then keeps nothing. These lie in a folder
-# named after all that they depend on, which every checkout on the machine shares. Only builds with PRECOMPILE
-# have them, so that the others find a missing #include.
+# CMake's own precompiled headers are in the build folder, which prevents caching by ccache. These are in a folder
+# that all checkouts on the machine share, and whose name is a hash of all dependencies. Only builds with PRECOMPILE
+# use them, so that other builds detect missing #includes.
 option(PRECOMPILE "use precompiled headers" OFF)
 
 function(precompile TARGET HEADER)
@@ -32,7 +32,7 @@ function(precompile TARGET HEADER)
   set(folder ${folder}/thalvenar/${key})
   set(compiled ${folder}/${name}.pch)
   if(NOT EXISTS ${compiled})
-    # The compiler looks for the headers again when it uses the result: they must outlive the checkout that made it.
+    # The compiler reads the headers again when it uses the result, so they are copied: the checkout may be deleted.
     file(COPY ${headers} DESTINATION ${folder})
     string(RANDOM own)
     execute_process(

@@ -1,8 +1,8 @@
-# The content that the client runs on, and servers for it.
+# Content for the client, and its servers.
 #
-#   sandbox/peer           the servers, on the loopback address: connections here, login and files in `server`, what
-#                          happens in the game in `game`, and in `program` what ./run starts; `release` signs what
-#                          they hand out
+#   sandbox/peer           the servers, on the loopback address: connections here, login and files in `server`, the
+#                          game's rules in `game`, the program of ./run in `program`; `release` signs the files
+#                          that they offer
 #   sandbox/content/TOPIC  readable sources of content, and the code that creates images, models and sounds
 #   sandbox/sound          plays a file or an address with the audio library
 #   sandbox/store          the client with an entrance to the store, which it otherwise lacks: ./run store
@@ -15,7 +15,7 @@ add_library(sandbox.peer STATIC EXCLUDE_FROM_ALL ${sources})
 target_include_directories(sandbox.peer PUBLIC ${CMAKE_SOURCE_DIR})
 target_link_libraries(sandbox.peer PUBLIC net crypto)
 
-add_library(tables STATIC $<TARGET_OBJECTS:qv.const.objects> # of the game, without the rest of it
+add_library(tables STATIC $<TARGET_OBJECTS:qv.const.objects> # the game's tables without other code
   ${CMAKE_SOURCE_DIR}/src/qv/char/chsummary.cpp)
 target_link_libraries(tables PUBLIC engine)
 
@@ -29,7 +29,7 @@ target_link_libraries(qvpeer PRIVATE sandbox.game)
 add_executable(qvrelease EXCLUDE_FROM_ALL sandbox/peer/release/main.cpp)
 target_link_libraries(qvrelease PRIVATE sandbox.game)
 
-add_executable(qmixplay EXCLUDE_FROM_ALL sandbox/sound/main.cpp) # plays a file, for a person to hear
+add_executable(qmixplay EXCLUDE_FROM_ALL sandbox/sound/main.cpp) # plays a sound file for checking by ear
 target_link_libraries(qmixplay PRIVATE qmix)
 
 add_executable(QvStore.exe EXCLUDE_FROM_ALL sandbox/store/main.cpp)

@@ -61,7 +61,7 @@ static void CompareFile(const std::string & name, const Bytes & file) {
     libdeflate_free_decompressor(decompressor);
 }
 
-// Most stored files are small, and no two alike: one alone would be learnt by heart by the processor.
+// Most stored files are small and different. With a single one, the CPU's branch prediction would learn it.
 BENCH(SmallFiles) {
     constexpr u32 FILE_BYTES = 20000;
     struct Small {
@@ -69,9 +69,9 @@ BENCH(SmallFiles) {
         Bytes deflated;
     };
     std::vector<Small> files;
-    for (const Bytes & whole : {TextFile(), ProgramFile()})
-        for (usize at = 0; at + FILE_BYTES <= whole.size(); at += FILE_BYTES) {
-            const Bytes file(&whole[at], &whole[at] + FILE_BYTES);
+    for (const Bytes & source : {TextFile(), ProgramFile()})
+        for (usize at = 0; at + FILE_BYTES <= source.size(); at += FILE_BYTES) {
+            const Bytes file(&source[at], &source[at] + FILE_BYTES);
             Small small = {Bytes(FILE_BYTES), Bytes(compressBound(FILE_BYTES))};
             u32 packedBytes;
             CmpCompress(small.packed.data(), &packedBytes, file.data(), FILE_BYTES);

@@ -75,32 +75,32 @@ BENCH(MemPool) {
     MemPoolFreeAll(&pool);
 }
 
-HANDLE_TYPE(HThing);
+HANDLE_TYPE(HObject);
 
 BENCH(Handle) {
     constexpr u32 KEY = HandleKey("thng");
-    struct CThing : CHandleObject {
+    struct CObject : CHandleObject {
         u32 value = 7;
     };
-    struct Thing {
-        virtual ~Thing() = default;
+    struct SharedObject {
+        virtual ~SharedObject() = default;
         u32 value = 7;
     };
 
-    const HThing kept = HandleCreate<HThing>(new CThing, KEY);
+    const HObject heldHandle = HandleCreate<HObject>(new CObject, KEY);
     BenchCompare(
-        "handle_create_close", 1, [] { HandleClose(HandleCreate<HThing>(new CThing, KEY)); },
-        [] { DoNotOptimize(std::make_shared<Thing>()); });
+        "handle_create_close", 1, [] { HandleClose(HandleCreate<HObject>(new CObject, KEY)); },
+        [] { DoNotOptimize(std::make_shared<SharedObject>()); });
 
     constexpr u32 CALLS = 10000000;
     constexpr f64 TARGET_NS = 2;
     const auto start = std::chrono::steady_clock::now();
     for (u32 i = 0; i < CALLS; ++i) {
-        HThing handle = kept;
+        HObject handle = heldHandle;
         DoNotOptimize(handle);
-        DoNotOptimize(HandleGetObject<CThing>(handle, KEY)->value);
+        DoNotOptimize(HandleGetObject<CObject>(handle, KEY)->value);
     }
     const std::chrono::duration<f64, std::nano> taken = std::chrono::steady_clock::now() - start;
     BenchReport("handle_lookups_per_ns", CALLS / taken.count(), 1 / TARGET_NS, 1);
-    HandleClose(kept);
+    HandleClose(heldHandle);
 }

@@ -241,10 +241,10 @@ static f64 MeasureSocket(bool isEcho, f64 seconds) {
                     BenchClient::Notify, reinterpret_cast<uptr>(&client), "x", 1, 0, 0);
     while (!client.received) std::this_thread::yield();
     const auto start = std::chrono::steady_clock::now();
-    const u64 before = isEcho ? client.roundTrips.load() : client.received.load();
+    const u64 oldCount = isEcho ? client.roundTrips.load() : client.received.load();
     std::this_thread::sleep_for(std::chrono::duration<f64>(seconds));
-    const u64 after = isEcho ? client.roundTrips.load() : client.received.load();
-    const f64 rate = static_cast<f64>(after - before) / SecondsSince(start);
+    const u64 newCount = isEcho ? client.roundTrips.load() : client.received.load();
+    const f64 rate = static_cast<f64>(newCount - oldCount) / SecondsSince(start);
     client.isEnding = true;
     while (client.received) std::this_thread::yield();
     return rate;

@@ -8,9 +8,9 @@
 BENCH(ProfileParse) {
     // GLib reuses its memory in the next round. Without these settings, ours would return to the system, and only our side would
     // pay for new pages.
-    constexpr int KEPT_BYTES = 32 << 20;
-    mallopt(M_TRIM_THRESHOLD, KEPT_BYTES);
-    mallopt(M_MMAP_THRESHOLD, KEPT_BYTES);
+    constexpr int REUSED_BYTES = 32 << 20;
+    mallopt(M_TRIM_THRESHOLD, REUSED_BYTES);
+    mallopt(M_MMAP_THRESHOLD, REUSED_BYTES);
 
     std::string list = "[ChatFilter]\n";
     for (u32 i = 0; list.size() < 1 << 20; ++i)

@@ -64,9 +64,11 @@ BENCH(Path) {
             DoNotOptimize(path[5]);
         },
         [&] {
-            const std::filesystem::path whole(posix);
-            DoNotOptimize(
-                (whole.parent_path() / whole.stem()).replace_extension(whole.extension()).native().size());
+            const std::filesystem::path fullPath(posix);
+            DoNotOptimize((fullPath.parent_path() / fullPath.stem())
+                              .replace_extension(fullPath.extension())
+                              .native()
+                              .size());
         });
 }
 

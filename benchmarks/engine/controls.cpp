@@ -10,17 +10,17 @@
 
 // Parses a page of marked-up text and breaks it into lines. Reference: Pango.
 BENCH(Markup) {
-    static constexpr char OURS[] =
+    static constexpr char MARKUP[] =
         "The <b>quick</b> brown fox <c=#FF8000>jumps</c> over the <u>lazy dog</u>; so it was told. ";
-    static constexpr char THEIRS[] =
+    static constexpr char PANGO_MARKUP[] =
         "The <b>quick</b> brown fox <span foreground=\"#FF8000\">jumps</span> over the "
         "<u>lazy dog</u>; so it was told. ";
-    std::string ours, theirs;
+    std::string markupText, pangoText;
     for (u32 i = 0; i < 25; ++i) {
-        ours += OURS;
-        theirs += THEIRS;
+        markupText += MARKUP;
+        pangoText += PANGO_MARKUP;
     }
-    const std::u16string text(ours.begin(), ours.end());
+    const std::u16string text(markupText.begin(), markupText.end());
     BenchFramesStart();
     const FrameId frame = FrameCreate(FRAME_ROOT, 0, 0, [](const FrameMsg &) {});
     CtlMarkup markup;
@@ -34,7 +34,7 @@ BENCH(Markup) {
             CtlMarkupCalcLayout(markup, frame, {400, 1e5f}, {}, &positions);
             DoNotOptimize(positions.size);
         },
-        [&] { DoNotOptimize(pango.Height(theirs.c_str(), 400, true)); });
+        [&] { DoNotOptimize(pango.Height(pangoText.c_str(), 400, true)); });
 }
 
 // Adds a line to a full chat, which drops its oldest one.

@@ -151,13 +151,13 @@ BENCH(Dx9TriangleSort) {
 }
 
 // The state that a vertex shader depends on, as key of an ordinary map.
-struct WholeKey {
+struct FullKey {
     u32 keyWord, format, count;
     u32 coords[SHADER_MAX_STAGES];
-    bool operator==(const WholeKey &) const = default;
+    bool operator==(const FullKey &) const = default;
 };
-struct WholeKeyHasher {
-    usize operator()(const WholeKey & key) const {
+struct FullKeyHasher {
+    usize operator()(const FullKey & key) const {
         usize hash = key.keyWord ^ key.format;
         for (u32 i = 0; i < key.count; i++) hash ^= key.coords[i];
         return hash;
@@ -167,21 +167,21 @@ struct WholeKeyHasher {
 BENCH(Dx9ShaderLookup) {
     BenchScene scene;
     DxShaderCache * cache = scene.context->shaders.cache;
-    std::unordered_map<WholeKey, const DxVertexShader *, WholeKeyHasher> reference;
+    std::unordered_map<FullKey, const DxVertexShader *, FullKeyHasher> reference;
     std::vector<DxVertexKey> keys;
-    std::vector<WholeKey> wholeKeys;
+    std::vector<FullKey> fullKeys;
     for (u32 i = 0; i < 200; i++) {
-        WholeKey whole = {VsKeyWord(i % 4, i / 4 % 4, i / 16 % 3, VS_FEATURE_COLOR),
-                          D3DFVF_XYZ | D3DFVF_NORMAL | (1 + i / 48) << D3DFVF_TEXCOUNT_SHIFT,
-                          1,
-                          {}};
+        FullKey fullKey = {VsKeyWord(i % 4, i / 4 % 4, i / 16 % 3, VS_FEATURE_COLOR),
+                           D3DFVF_XYZ | D3DFVF_NORMAL | (1 + i / 48) << D3DFVF_TEXCOUNT_SHIFT,
+                           1,
+                           {}};
         DxVertexKey key;
-        key.keyWord = whole.keyWord;
-        key.format = whole.format;
-        key.coords = cache->InternCoords(whole.count, whole.coords);
+        key.keyWord = fullKey.keyWord;
+        key.format = fullKey.format;
+        key.coords = cache->InternCoords(fullKey.count, fullKey.coords);
         keys.push_back(key);
-        wholeKeys.push_back(whole);
-        reference[whole] = cache->GetVertexShader(key, 67);
+        fullKeys.push_back(fullKey);
+        reference[fullKey] = cache->GetVertexShader(key, 67);
     }
     BenchCompare(
         "dx9_shader_lookup_200", 2,
@@ -189,6 +189,6 @@ BENCH(Dx9ShaderLookup) {
             for (const DxVertexKey & key : keys) DoNotOptimize(cache->GetVertexShader(key, 67));
         },
         [&] {
-            for (const WholeKey & key : wholeKeys) DoNotOptimize(reference.find(key)->second);
+            for (const FullKey & key : fullKeys) DoNotOptimize(reference.find(key)->second);
         });
 }

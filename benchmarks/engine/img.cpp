@@ -241,7 +241,7 @@ BENCH(ImgFlips) {
     }
 }
 
-// The references get and give their pixels block by block, and so are spared the gathering that ours includes.
+// The references read and write blocks of adjacent pixels. Our time includes collecting each block from the image's rows.
 BENCH(ImgDxt) {
     constexpr Coord2u DIMS = {256, 256};
     constexpr u32 ACROSS = DIMS.x / 4, TILES = ACROSS * DIMS.y / 4, ROW_BYTES = 16, TILE_BYTES = 64;

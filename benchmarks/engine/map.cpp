@@ -55,7 +55,7 @@ static PathState * LoadHills() {
 }
 
 // A simple implementation: eight neighbours, a heap, and the straight distance as heuristic.
-static f32 TileWay(const u8 * tiles, const Coord2u & dims, Coord2i from, Coord2i to) {
+static f32 TilePathLength(const u8 * tiles, const Coord2u & dims, Coord2i from, Coord2i to) {
     struct Entry {
         f32 total;
         u32 tile;
@@ -130,7 +130,7 @@ BENCH(PathAcrossTheMap) {
         },
         [&] {
             forAll([&](u32 from, u32 to) {
-                DoNotOptimize(TileWay(tiles, dims, positions[from], positions[to]));
+                DoNotOptimize(TilePathLength(tiles, dims, positions[from], positions[to]));
             });
         });
     PathDestroy(path);

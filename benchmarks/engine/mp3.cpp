@@ -24,8 +24,8 @@ BENCH(Mp3Decode) {
             Mp3Open(stream.get(), data.data(), static_cast<u32>(data.size()), nullptr);
             for (;;) {
                 u8 frame[MP3_MAX_FRAME_BYTES], *output = frame;
-                u32 room = sizeof(frame);
-                if (Mp3Decode(stream.get(), &output, &room) != MP3_DECODED) break;
+                u32 freeBytes = sizeof(frame);
+                if (Mp3Decode(stream.get(), &output, &freeBytes) != MP3_DECODED) break;
                 DoNotOptimize(frame[0]);
             }
         },

@@ -14,7 +14,7 @@
 // 60 sounds, 100 positional ones of which only the nearest play, and 20 scripts, in at most 1/50 of a frame.
 BENCH(Sounds) {
     constexpr f64 TARGET_SECONDS = 0.02 * 0.016;
-    constexpr u32 SOUNDS = 60, PLACES = 100, SCRIPTS = 20;
+    constexpr u32 SOUNDS = 60, POSITIONAL_SOUNDS = 100, SCRIPTS = 20;
     const auto folder = std::filesystem::temp_directory_path() / "thalvenar-bench-sound";
     std::filesystem::create_directories(folder);
     const auto write = [&](const char * name, const std::vector<u8> & data) {
@@ -38,7 +38,7 @@ BENCH(Sounds) {
     std::vector<HSound> sounds;
     for (u32 i = 0; i < SOUNDS; ++i)
         sounds.push_back(SndPlay(tone.c_str(), SND_TYPE_EFFECT | SND_FLAG_LOOPING));
-    for (u32 i = 0; i < PLACES; ++i)
+    for (u32 i = 0; i < POSITIONAL_SOUNDS; ++i)
         sounds.push_back(SndPlay3d(tone.c_str(), SND_TYPE_EFFECT | SND_FLAG_LOOPING,
                                    {static_cast<f32>(i) * 50, 0, 0}, 20));
     for (u32 i = 0; i < SCRIPTS; ++i) sounds.push_back(SndPlay(script.c_str(), SND_TYPE_EFFECT));

@@ -41,9 +41,9 @@ BENCH(CharSelectScreen) {
     Report("select_8_frames_per_s", Percentile(MeasureFrames(player, 600), 50), 0.15);
 }
 
-// --- A new character's looks: as many colours as the page has room for ------------------------------------
+// --- the appearance page of a new character, with the maximum of colours
 
-// The linker puts this in the place of the client's own (references.cmake).
+// The linker replaces the client's function with this one (references.cmake).
 static bool s_hasManyColors;
 ConstBodyColors OriginalHairColors(u32 race) asm("__real__Z24ConstColorHairGetChoicesj");
 ConstBodyColors ManyHairColors(u32 race) asm("__wrap__Z24ConstColorHairGetChoicesj");

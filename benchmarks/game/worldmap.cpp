@@ -10,16 +10,17 @@
 #include "testlib/topicharness.h"
 #include <cmath>
 
-constexpr u32 FIRST_PLACE = 600, WORLD = 0;
+constexpr u32 FIRST_MISSION = 600, WORLD = 0;
 
 // Additional missions, after those of the sandbox. The linker replaces the client's functions (references.cmake).
-static std::vector<ConstMission> s_places;
+static std::vector<ConstMission> s_missions;
 static std::vector<u32> s_world;
 
 const ConstMission & OriginalMissionGet(u32 map) asm("__real__Z15ConstMissionGetj");
 const ConstMission & FullMissionGet(u32 map) asm("__wrap__Z15ConstMissionGetj");
 const ConstMission & FullMissionGet(u32 map) {
-    return map - FIRST_PLACE < s_places.size() ? s_places[map - FIRST_PLACE] : OriginalMissionGet(map);
+    return map - FIRST_MISSION < s_missions.size() ? s_missions[map - FIRST_MISSION]
+                                                   : OriginalMissionGet(map);
 }
 
 ConstSpan OriginalWorldGetMissions(u32 world) asm("__real__Z21ConstWorldGetMissionsj");
@@ -29,15 +30,15 @@ ConstSpan FullWorldGetMissions(u32 world) {
     return {s_world.data(), static_cast<u32>(s_world.size())};
 }
 
-static void FillWorld(u32 places) {
+static void FillWorld(u32 missionCount) {
     const ConstRect & bounds = ConstWorldGet(WORLD).bounds;
     for (const u32 map : OriginalWorldGetMissions(WORLD)) s_world.push_back(map);
-    while (s_world.size() < places) {
-        const i32 number = static_cast<i32>(s_places.size());
-        ConstMission place = OriginalMissionGet(TOWN);
-        place.location = {number * 619 % bounds.x1, number * 367 % bounds.y1};
-        s_world.push_back(FIRST_PLACE + static_cast<u32>(s_places.size()));
-        s_places.push_back(place);
+    while (s_world.size() < missionCount) {
+        const i32 number = static_cast<i32>(s_missions.size());
+        ConstMission mission = OriginalMissionGet(TOWN);
+        mission.location = {number * 619 % bounds.x1, number * 367 % bounds.y1};
+        s_world.push_back(FIRST_MISSION + static_cast<u32>(s_missions.size()));
+        s_missions.push_back(mission);
     }
     ProgressSetMsg all = {.set = PROGRESS_UNLOCKED};
     all.words.count = PROGRESS_WORDS;
@@ -46,12 +47,12 @@ static void FillWorld(u32 places) {
 }
 
 BENCH(WorldMap) {
-    constexpr u32 PLACES = 200, FRAMES = 600;
+    constexpr u32 LOCATIONS = 200, FRAMES = 600;
     constexpr f64 TARGET_SECONDS = 0.002,
                   TARGET_SLOWEST_SECONDS = 0.006;  // the slowest frames load an image
     NoDrawPlayer player;
     EnterTown(player);
-    FillWorld(PLACES);
+    FillWorld(LOCATIONS);
     DisableBackEnd();
     player.PressKey('M');
     player.Wait(2000);

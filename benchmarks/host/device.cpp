@@ -42,9 +42,10 @@ struct Drawing {
         indices->Lock(0, 0, &memory, 0);
         std::memcpy(memory, order, sizeof order);
         indices->Unlock();
-        const ShaderAssembled program =
+        const ShaderAssembled assembled =
             ShaderAssemble("vs_1_1\ndcl_position v0\nm4x4 oPos, v0, c0\nmov oD0, c15");
-        device->CreateVertexShader(program.tokens.data(), static_cast<u32>(program.tokens.size()), &shader);
+        device->CreateVertexShader(assembled.tokens.data(), static_cast<u32>(assembled.tokens.size()),
+                                   &shader);
         const f32 unit[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
         device->SetVertexShaderConstantF(0, unit, 4);
         device->SetFVF(D3DFVF_XYZ);
@@ -64,7 +65,7 @@ struct Drawing {
         HostWindowDestroy(window);
     }
     void Draw() const { device->DrawIndexedPrimitive(D3DPT_TRIANGLELIST, 0, 0, 3, 0, 1); }
-    void DrawBare() const { glDrawElementsBaseVertex(GL_TRIANGLES, 3, GL_UNSIGNED_SHORT, nullptr, 0); }
+    void DrawDirectly() const { glDrawElementsBaseVertex(GL_TRIANGLES, 3, GL_UNSIGNED_SHORT, nullptr, 0); }
 };
 
 GLuint Compile(GLenum kind, const std::string & text) {
@@ -91,10 +92,10 @@ GLuint Link(const std::string & vertexText, const std::string & pixelText) {
 struct Reference {
     GLuint program;
     GLuint buffer;
-    GLint before;
+    GLint oldProgram;
 
     Reference() {
-        glGetIntegerv(GL_CURRENT_PROGRAM, &before);
+        glGetIntegerv(GL_CURRENT_PROGRAM, &oldProgram);
         program =
             Link(R"(#version 330 core
             layout(std140) uniform Constants { vec4 c[16]; };
@@ -125,7 +126,7 @@ BENCH(DeviceDraws) {
             glFinish();
         },
         [&] {
-            for (u32 i = 0; i < DRAWS; ++i) drawing.DrawBare();
+            for (u32 i = 0; i < DRAWS; ++i) drawing.DrawDirectly();
             glFinish();
         });
 
@@ -146,10 +147,10 @@ BENCH(DeviceDraws) {
             for (u32 i = 0; i < DRAWS; ++i) {
                 constants[0][3] = static_cast<f32>(i);
                 glBufferSubData(GL_UNIFORM_BUFFER, 0, sizeof constants, constants);
-                drawing.DrawBare();
+                drawing.DrawDirectly();
             }
             glFinish();
-            glUseProgram(reference.before);
+            glUseProgram(reference.oldProgram);
         });
 }
 
@@ -159,18 +160,18 @@ BENCH(DeviceScene) {
     IDirect3DDevice9 * device = drawing.device;
     IDirect3DTexture9 * textures[2];
     IDirect3DVertexBuffer9 * vertices[2];
-    GLuint bareTextures[2];
-    GLuint bareBuffers[2];
-    glGenTextures(2, bareTextures);
-    glGenBuffers(2, bareBuffers);
+    GLuint glTextures[2];
+    GLuint glBuffers[2];
+    glGenTextures(2, glTextures);
+    glGenBuffers(2, glBuffers);
     for (u32 i = 0; i < 2; ++i) {
         device->CreateTexture(4, 4, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, &textures[i]);
         device->CreateVertexBuffer(36, 0, D3DPOOL_DEFAULT, &vertices[i]);
         glActiveTexture(GL_TEXTURE0 + 9);
-        glBindTexture(GL_TEXTURE_2D, bareTextures[i]);
+        glBindTexture(GL_TEXTURE_2D, glTextures[i]);
         glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 4, 4, 0, GL_BGRA, GL_UNSIGNED_BYTE, nullptr);
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 0);
-        glBindBuffer(GL_ARRAY_BUFFER, bareBuffers[i]);
+        glBindBuffer(GL_ARRAY_BUFFER, glBuffers[i]);
         glBufferData(GL_ARRAY_BUFFER, 36, nullptr, GL_STATIC_DRAW);
     }
     f32 constants[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
@@ -197,12 +198,12 @@ BENCH(DeviceScene) {
             glActiveTexture(GL_TEXTURE0);
             for (u32 i = 0; i < DRAWS; ++i) {
                 constants[0][3] = static_cast<f32>(i);
-                glBindTexture(GL_TEXTURE_2D, bareTextures[i & 1]);
-                glBindBuffer(GL_ARRAY_BUFFER, bareBuffers[i & 1]);
+                glBindTexture(GL_TEXTURE_2D, glTextures[i & 1]);
+                glBindBuffer(GL_ARRAY_BUFFER, glBuffers[i & 1]);
                 glVertexAttribPointer(0, 3, GL_FLOAT, GL_FALSE, 12, nullptr);
                 glUniform4fv(position, 4, constants[0]);
                 glUniform4f(factor, static_cast<f32>(i), 0, 0, 0);
-                drawing.DrawBare();
+                drawing.DrawDirectly();
             }
             glFinish();
         });
@@ -211,8 +212,8 @@ BENCH(DeviceScene) {
         textures[i]->Release();
         vertices[i]->Release();
     }
-    glDeleteTextures(2, bareTextures);
-    glDeleteBuffers(2, bareBuffers);
+    glDeleteTextures(2, glTextures);
+    glDeleteBuffers(2, glBuffers);
 }
 
 // Uploads from memory that the back end has filled.
@@ -226,12 +227,12 @@ static void BenchUpload(const char * name, D3DFORMAT format, GLenum internal, u3
     texture->LockRect(0, &locked, nullptr, 0);
     texture->UnlockRect(0);
     drawing.Draw();
-    const bool compressed = internal != GL_RGBA8;
-    GLuint bare;
-    glGenTextures(1, &bare);
+    const bool isCompressed = internal != GL_RGBA8;
+    GLuint glTexture;
+    glGenTextures(1, &glTexture);
     glActiveTexture(GL_TEXTURE0 + 9);
-    glBindTexture(GL_TEXTURE_2D, bare);
-    if (compressed)
+    glBindTexture(GL_TEXTURE_2D, glTexture);
+    if (isCompressed)
         glCompressedTexImage2D(GL_TEXTURE_2D, 0, internal, EDGE, EDGE, 0, static_cast<GLsizei>(bytes),
                                nullptr);
     else
@@ -245,15 +246,15 @@ static void BenchUpload(const char * name, D3DFORMAT format, GLenum internal, u3
         },
         [&] {
             glActiveTexture(GL_TEXTURE0 + 9);
-            if (compressed)
+            if (isCompressed)
                 glCompressedTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, EDGE, EDGE, internal,
                                           static_cast<GLsizei>(bytes), locked.pBits);
             else
                 glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, EDGE, EDGE, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV,
                                 locked.pBits);
-            drawing.DrawBare();
+            drawing.DrawDirectly();
         });
-    glDeleteTextures(1, &bare);
+    glDeleteTextures(1, &glTexture);
     drawing.device->SetTexture(0, nullptr);
     texture->Release();
 }
@@ -274,7 +275,7 @@ BENCH(DeviceTextures) {
 // Decoding a shader and translating it to GLSL must take little time compared with the driver's compilation.
 BENCH(DevicePrograms) {
     const Drawing drawing;
-    const ShaderAssembled program = ShaderAssemble(R"(vs_1_1
+    const ShaderAssembled assembled = ShaderAssemble(R"(vs_1_1
         dcl_position v0
         dcl_normal v2
         dcl_texcoord v7
@@ -292,7 +293,7 @@ BENCH(DevicePrograms) {
         mad oFog, -r2.z, c11.z, c11.w)");
     const auto translate = [&] {
         ShaderProgram decoded;
-        ShaderDecode(program.tokens.data(), static_cast<u32>(program.tokens.size()), &decoded);
+        ShaderDecode(assembled.tokens.data(), static_cast<u32>(assembled.tokens.size()), &decoded);
         return GlslVertexShader(decoded);
     };
     const std::string vertexText = translate();

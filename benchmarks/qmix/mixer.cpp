@@ -9,9 +9,10 @@
 #include <samplerate.h>
 #include <vector>
 
-constexpr f64 FRAME = 0.016;  // seconds
+constexpr f64 FRAME_SECONDS = 0.016;
 
-static f64 Seconds(const std::function<void()> & work) {  // of the fastest round
+// Returns the seconds of the fastest round.
+static f64 MeasureSeconds(const std::function<void()> & work) {
     using Clock = std::chrono::steady_clock;
     f64 best = 1;
     const auto start = Clock::now();
@@ -49,14 +50,16 @@ BENCH(Mixer) {
     }
     std::vector<i16> mixed(BLOCK * 2);
     f32 step = 0;
-    const f64 mix = Seconds([&] { system->graph.Mix(mixed.data(), BLOCK); });
-    const f64 both = Seconds([&] {  // moving the listener updates all sounds; includes mixing one block
-        const Coord3f position = {step += 0.01f, 0, 0};
-        AudioSystemSet3DListener(system, 0, &position, nullptr, nullptr, nullptr);
-        AudioSystemUpdate(system);
-    });
-    BenchReport("mixer_blocks_of_128_voices_per_s", 1 / mix, 1 / (0.05 * FRAME), 1);
-    BenchReport("mixer_updates_of_128_channels_per_s", 1 / std::max(both - mix, 1e-9), 1 / (0.02 * FRAME), 1);
+    const f64 mixSeconds = MeasureSeconds([&] { system->graph.Mix(mixed.data(), BLOCK); });
+    const f64 updateAndMixSeconds =
+        MeasureSeconds([&] {  // moving the listener updates all sounds; includes mixing one block
+            const Coord3f position = {step += 0.01f, 0, 0};
+            AudioSystemSet3DListener(system, 0, &position, nullptr, nullptr, nullptr);
+            AudioSystemUpdate(system);
+        });
+    BenchReport("mixer_blocks_of_128_voices_per_s", 1 / mixSeconds, 1 / (0.05 * FRAME_SECONDS), 1);
+    BenchReport("mixer_updates_of_128_channels_per_s", 1 / std::max(updateAndMixSeconds - mixSeconds, 1e-9),
+                1 / (0.02 * FRAME_SECONDS), 1);
     AudioSoundRelease(sound);
     AudioSystemRelease(system);
 }
@@ -64,7 +67,7 @@ BENCH(Mixer) {
 BENCH(Resample) {
     constexpr u32 FRAMES = 4096;
     std::vector<i16> samples(2 * FRAMES);
-    std::vector<f32> floats(2 * FRAMES), output(4 * FRAMES);
+    std::vector<f32> floatSamples(2 * FRAMES), output(4 * FRAMES);
     for (u32 i = 0; i < samples.size(); ++i) samples[i] = static_cast<i16>(i * 7919);
     SRC_STATE * const state = src_new(SRC_LINEAR, 2, nullptr);
     constexpr u32 COUNT = FRAMES - 8;
@@ -77,9 +80,9 @@ BENCH(Resample) {
             DoNotOptimize(output[0]);
         },
         [&] {
-            src_short_to_float_array(samples.data(), floats.data(), 2 * FRAMES);
+            src_short_to_float_array(samples.data(), floatSamples.data(), 2 * FRAMES);
             SRC_DATA data = {};
-            data.data_in = floats.data();
+            data.data_in = floatSamples.data();
             data.data_out = output.data();
             data.input_frames = FRAMES;
             data.output_frames = COUNT;
@@ -105,11 +108,11 @@ BENCH(RoomReverb) {
     std::vector<f32> in(BLOCK * 2), out(BLOCK * 2);
     for (u32 i = 0; i < in.size(); ++i) in[i] = static_cast<f32>(i % 97) / 97;
     const auto work = [&] { unit->Process({in.data(), BLOCK, 2}, {out.data(), BLOCK, 2}); };
-    const f64 sounding = Seconds(work);
+    const f64 activeSeconds = MeasureSeconds(work);
     std::fill(in.begin(), in.end(), 0.0f);
     for (u32 i = 0; i < 1000; ++i) work();
-    BenchReport("reverb_blocks_per_s", 1 / sounding, 1 / (0.02 * FRAME), 1);
-    BenchReport("reverb_blocks_of_a_tail_per_s", 1 / Seconds(work), 1 / (0.02 * FRAME), 1);
+    BenchReport("reverb_blocks_per_s", 1 / activeSeconds, 1 / (0.02 * FRAME_SECONDS), 1);
+    BenchReport("reverb_blocks_of_a_tail_per_s", 1 / MeasureSeconds(work), 1 / (0.02 * FRAME_SECONDS), 1);
     delete unit;
     AudioSystemRelease(system);
 }
@@ -132,19 +135,19 @@ BENCH(RoomDevice) {
         buffers[i]->Lock(0, MONO.bytes, &data[0], &bytes[0], &data[1], &bytes[1]);
         std::fill_n(static_cast<i16 *>(data[0]), bytes[0] / 2, i16{1000});
         buffers[i]->Unlock(data[0], bytes[0], data[1], bytes[1]);
-        DsBuffer3D position;
-        position.position = {static_cast<f32>(i) - 30, 0, 10};
-        buffers[i]->Set3DParameters(position, false);
+        DsBuffer3D params;
+        params.position = {static_cast<f32>(i) - 30, 0, 10};
+        buffers[i]->Set3DParameters(params, false);
         buffers[i]->Play(DS_PLAY_LOOPING);
     }
-    ReverbProperties room;
-    room.environment = 1;
-    room.room = room.roomHf = 0;
-    const EaxReverb hall = EaxToReverb(room);
+    ReverbProperties properties;
+    properties.environment = 1;
+    properties.room = properties.roomHf = 0;
+    const EaxReverb hall = EaxToReverb(properties);
     buffers[0]->SetProperty(EAX3_LISTENER, EAX_ALL, &hall, sizeof(hall));
-    std::vector<f32> receivedBytes(BLOCK * 2);
-    const f64 block = Seconds([&] { HostAudioSimulatePlay(receivedBytes.data(), BLOCK, 2); });
-    BenchReport("room_device_blocks_of_60_voices_per_s", 1 / block, 1 / (0.08 * FRAME), 1);
+    std::vector<f32> output(BLOCK * 2);
+    const f64 blockSeconds = MeasureSeconds([&] { HostAudioSimulatePlay(output.data(), BLOCK, 2); });
+    BenchReport("room_device_blocks_of_60_voices_per_s", 1 / blockSeconds, 1 / (0.08 * FRAME_SECONDS), 1);
     for (DsBuffer * const buffer : buffers) buffer->Release();
     device->Close();
     HostAudioSimulate(nullptr);

@@ -77,8 +77,8 @@ static void MeasureViews() {
         if (frames % WALK_FRAMES == 0)
             for (u32 id = 1; id <= CHARACTERS; ++id) {
                 const MapPos at = AgentGetServerPosition(id);
-                const f32 way = frames / WALK_FRAMES % 2 ? -300 : 300;
-                AgentApply(AgentMoveToPointMsg{.agent = id, .position = {at.x, at.y + way}});
+                const f32 distance = frames / WALK_FRAMES % 2 ? -300 : 300;
+                AgentApply(AgentMoveToPointMsg{.agent = id, .position = {at.x, at.y + distance}});
             }
         u32 first, count;
         Coord3f direction;

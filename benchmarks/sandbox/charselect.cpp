@@ -9,7 +9,7 @@
 #include <algorithm>
 
 BENCH(CharSelect) {
-    constexpr u32 CHARACTERS = 8, PICTURES = 300;
+    constexpr u32 CHARACTERS = 8, FRAMES = 300;
     constexpr f64 TARGET_SECONDS = 0.016 * 0.15;  // 15 % of a frame
     constexpr f32 STEP = 1.0f / 60;
     const BenchContent content;
@@ -25,7 +25,7 @@ BENCH(CharSelect) {
             figures[i]->EquipStarterItems(1, i);
             portraits[i].Create({256, 256});
         }
-        for (u32 image = 0; image < PICTURES; ++image) {
+        for (u32 image = 0; image < FRAMES; ++image) {
             const u64 start = HostCounter();
             CpsUpdate(STEP);
             ModelTick(STEP);
@@ -39,5 +39,5 @@ BENCH(CharSelect) {
         }
     }
     CpsShutdown();
-    BenchReport("select_pictures_per_s", PICTURES / seconds, 1 / TARGET_SECONDS, 1);
+    BenchReport("select_pictures_per_s", FRAMES / seconds, 1 / TARGET_SECONDS, 1);
 }

@@ -90,14 +90,14 @@ BENCH(LineOfSight) {  // used for the camera and for projectiles
     const TArray<u8> flat = MakeFlatList({data, bytes});
     StSight * tree = SightLoad({data, bytes});
     StSight * heap = SightLoad({flat.Data(), flat.Count()});
-    const auto ask = [](const StSight * sight) {
+    const auto queryLines = [](const StSight * sight) {
         for (u32 i = 0; i < 100; ++i) {
             const f32 x = static_cast<f32>(i % 10) * 1700 - 8000, y = static_cast<f32>(i / 10) * 1700 - 8000;
             f32 fraction;
             DoNotOptimize(SightQueryLine(sight, {x, y, -300}, {x + 900, y + 500, -250}, 0, &fraction, 0));
         }
     };
-    BenchCompare("sight_100_lines", 20, [&] { ask(tree); }, [&] { ask(heap); });
+    BenchCompare("sight_100_lines", 20, [&] { queryLines(tree); }, [&] { queryLines(heap); });
     SightDestroy(tree);
     SightDestroy(heap);
 }

@@ -461,7 +461,7 @@ TEST_F(MovementTest, ClientAndServerLeavePropPlane) {
     EXPECT_GT(StepAndCheck(1500, "goes on"), 100);
     KeyUp('W');
 
-    // The character walks through the gateway by a click, and a key interrupts it behind the gateway.
+    // The character walks through the gateway by a click, and a key interrupts it after the gateway.
     RunOnServer(
         [&](GameInstance & instance, GameAgent & ownAgent) { GameTeleport(instance, ownAgent, ON_GATEWAY); });
     m_player.Wait(500);

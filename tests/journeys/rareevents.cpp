@@ -2,7 +2,7 @@
 #include "engine/model/post/postproc.h"
 #include "net/gamelib/gmchat.h"
 #include "qv/agentview/avchar.h"
-#include "qv/agentview/avthing.h"
+#include "qv/agentview/avobject.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclimap.h"
 #include "qv/cinematic/cicli.h"

@@ -18,14 +18,14 @@ public:
 
     FakeDdi() : m_previous(s_current) {
         s_current = this;
-        m_formerProc = DdiSetBackEnd([](u32 device, u32 bytes, const void * records) {
+        m_previousProc = DdiSetBackEnd([](u32 device, u32 bytes, const void * records) {
             return s_current->Execute(device, static_cast<const u8 *>(records), bytes);
         });
         PropContextSet(m_context);
     }
     ~FakeDdi() {
         s_current = m_previous;
-        DdiSetBackEnd(m_formerProc);
+        DdiSetBackEnd(m_previousProc);
         PropContextSet(nullptr);
         PropContextDestroy(m_context);
     }
@@ -103,6 +103,6 @@ private:
 
     static inline FakeDdi * s_current = nullptr;
     FakeDdi * m_previous;
-    DdiExecuteProc m_formerProc;
+    DdiExecuteProc m_previousProc;
     PropContext * m_context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
 };

@@ -64,8 +64,8 @@ private:
     u32 Program(const Dx9sSource::Program & program) {
         std::vector<u32> registers;
         std::vector<std::string> names;
-        for (const auto & [name, place] : program.constants)
-            registers.push_back(place), names.push_back(name);
+        for (const auto & [name, location] : program.constants)
+            registers.push_back(location), names.push_back(name);
         return Add({0, 0, Count(program.tokens), Words(program.tokens), Count(registers), Words(registers),
                     Table(names, &Dx9sWriter::Name)});
     }

@@ -53,7 +53,7 @@ bool FontCompile(const FontCompileRange & range, FontCompiled * compiled) {
         FontRleEncode(static_cast<u32>(image.top), static_cast<u32>(image.width),
                       static_cast<u32>(image.height), image.pixels, &compiled->data);
         compiled->glyphs += exists;
-        compiled->widest = std::max(compiled->widest, static_cast<u32>(image.width));
+        compiled->maxWidth = std::max(compiled->maxWidth, static_cast<u32>(image.width));
     }
     HostTypefaceClose(face);
     return true;

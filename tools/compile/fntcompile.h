@@ -17,7 +17,7 @@ struct FontCompileRange {
 struct FontCompiled {
     TArray<u8> data;  // format: fntrle.h
     u32 glyphs;       // characters that the font file has; the others are blank
-    u32 widest;       // pixels
+    u32 maxWidth;     // pixels
 };
 
 // Returns false if the file is not a font, or the cell height is invalid.

@@ -28,7 +28,7 @@ CONTENT_COMMAND(font, "TYPEFACE HEIGHT FOLDER",
         std::snprintf(name, sizeof(name), "/%04x.glyphs", range.first);
         if (!ContentWriteFile(ContentPath(args[2] + name), font.data.Data(), font.data.Count())) return false;
         std::printf("%04x - %04x: %u of %u characters, %u bytes, up to %u wide\n", range.first, range.last,
-                    font.glyphs, range.last + 1 - range.first, font.data.Count(), font.widest);
+                    font.glyphs, range.last + 1 - range.first, font.data.Count(), font.maxWidth);
     }
     return true;
 }

@@ -9,7 +9,7 @@ static bool Write(const char * name, const FontCompileRange & range, const FontC
     fprintf(file, "#include \"engine/gr/fnt/fntbuiltin.h\"\n\nstatic const u8 s_data[] = {");
     for (u32 i = 0; i < font.data.Count(); ++i) fprintf(file, "%s%u,", i % 32 ? "" : "\n", font.data[i]);
     fprintf(file, "\n};\nconst FontBuiltIn g_fontBuiltIn = {%u, %u, %u, sizeof(s_data), s_data};\n",
-            range.first, font.widest, range.cellHeight);
+            range.first, font.maxWidth, range.cellHeight);
     return !fclose(file);
 }
 

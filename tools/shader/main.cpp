@@ -12,13 +12,13 @@ int main(int count, char ** arguments) {
     std::ifstream in(arguments[1]);
     std::ostringstream text;
     text << in.rdbuf();
-    const ShaderAssembled program = ShaderAssemble(text.str().c_str());
-    if (!in || !program.error.empty()) {
-        std::fprintf(stderr, "%s: %s\n", arguments[1], in ? program.error.c_str() : "cannot be read");
+    const ShaderAssembled shader = ShaderAssemble(text.str().c_str());
+    if (!in || !shader.error.empty()) {
+        std::fprintf(stderr, "%s: %s\n", arguments[1], in ? shader.error.c_str() : "cannot be read");
         return 1;
     }
     std::ofstream out(arguments[2], std::ios::binary);
-    out.write(reinterpret_cast<const char *>(program.tokens.data()),
-              static_cast<std::streamsize>(program.tokens.size() * sizeof(u32)));
+    out.write(reinterpret_cast<const char *>(shader.tokens.data()),
+              static_cast<std::streamsize>(shader.tokens.size() * sizeof(u32)));
     return out.flush() ? 0 : 1;
 }

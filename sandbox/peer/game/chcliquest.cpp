@@ -371,7 +371,7 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
             if (QUEST_DATA[questIndex].monsterClass < CLASSES &&
                 agent.ownerData == CHAR_OWNER_CLASS + QUEST_DATA[questIndex].monsterClass)
                 AdvanceQuest(*player, questIndex);
-        GameGainTitlePoints(*player, TITLE_BEASTS, 1);
+        GameGainTitlePoints(*player, TITLE_MONSTERS, 1);
     }
 }
 

@@ -126,9 +126,9 @@ template <class Message>
 static Transaction MakeTransaction(const Message & request) {
     return {request.service,
             request.goldGiven,
-            request.goldWanted,
+            request.goldRequested,
             {request.given.items, request.given.count},
-            {request.wanted.items, request.wanted.count},
+            {request.requested.items, request.requested.count},
             {},
             {}};
 }
@@ -247,7 +247,7 @@ static u32 HandleCrafting(GamePlayer & player, const Transaction & transaction) 
         return VENDOR_NO_POINTS;
     u32 craftedCount = 0;
     while (craftedCount < quantity &&
-           GameHasRoom(player, *goods, FindLastMaterial(player, transaction, formula))) {
+           GameHasBagSpace(player, *goods, FindLastMaterial(player, transaction, formula))) {
         for (const ConstFormulaPart & ingredient : formula.parts)
             RemoveMaterials(player, transaction, ingredient.element, ingredient.count);
         GameGiveItem(player, *goods);
@@ -276,7 +276,7 @@ static u32 HandleCollection(GamePlayer & player, const Transaction & transaction
         count += quantity;
     }
     if (count != trophy.quantity) return VENDOR_ITEMS_MISSING;
-    if (!GameHasRoom(player, *goods, usedUpItem)) return VENDOR_INVENTORY_FULL;
+    if (!GameHasBagSpace(player, *goods, usedUpItem)) return VENDOR_INVENTORY_FULL;
     for (usize i = 0; i < transaction.offeredIds.size(); ++i)
         if (const GameItem * const item = GameFindItem(player, transaction.offeredIds[i]))
             GameRemoveItem(player, transaction.offeredIds[i],
@@ -319,8 +319,8 @@ static void OnQuoteRequest(GamePlayer & player, const ServiceQuoteRequest & requ
         return GameSendServiceRefusal(player, request.service, VENDOR_TOO_FAR);
     const bool isBuying = request.service == SERVICE_TRADE_BUY;
     ServiceGoodsMsg msg = {.service = request.service};
-    for (const u32 itemId : std::span(isBuying ? request.wanted.items : request.given.items,
-                                      isBuying ? request.wanted.count : request.given.count)) {
+    for (const u32 itemId : std::span(isBuying ? request.requested.items : request.given.items,
+                                      isBuying ? request.requested.count : request.given.count)) {
         const GameItem * const item =
             isBuying ? FindGoods(player, itemId, request.service) : GameFindItem(player, itemId);
         const auto isSameKind = [&](const auto & goods) {  // traders only buy what they also sell
@@ -408,7 +408,7 @@ static void ExecuteTransaction(GamePlayer & player, const Transaction & transact
 static void OnTransact(GamePlayer & player, const ServiceTransact & request) {
     Transaction transaction = MakeTransaction(request);
     transaction.offeredQuantities = {request.givenQuantities.items, request.givenQuantities.count};
-    transaction.requestedQuantities = {request.wantedQuantities.items, request.wantedQuantities.count};
+    transaction.requestedQuantities = {request.requestedQuantities.items, request.requestedQuantities.count};
     if (transaction.service == SERVICE_CRAFT)
         transaction.offeredQuantities = {};  // the formula determines the quantities
     ExecuteTransaction(player, transaction);

@@ -47,7 +47,7 @@ void GameDeductUsedFeatures(PeerAccount & account);  // at a login, before the f
 enum GameTitle : u32 {  // rows of ConstTitleGetName
     TITLE_PATHFINDER,
     TITLE_OATHS,
-    TITLE_BEASTS,
+    TITLE_MONSTERS,
     GAME_TITLES,
 };
 void GameGainTitlePoints(GamePlayer & player, GameTitle title, u32 points);

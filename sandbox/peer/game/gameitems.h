@@ -180,7 +180,7 @@ bool GameIsBound(const GameItem & item);  // cannot leave the account
 u32 GameNewItemId();
 u32 GameFindBag(const GameInventory & inventory, const GameItem & item);  // returns ITEM_BAGS if all are full
 // removedItem: an item that will be gone by then, so that its slot is free.
-bool GameHasRoom(GamePlayer & player, const GameItem & item, const GameItem * removedItem = nullptr);
+bool GameHasBagSpace(GamePlayer & player, const GameItem & item, const GameItem * removedItem = nullptr);
 // Returns a stack in a bag that has room for the complete item, or null.
 GameItem * GameFindStack(std::list<GameItem> & items, const GameItem & item);
 GameItem * GameGiveItem(GamePlayer & player, GameItem item);  // returns null if the bags are full

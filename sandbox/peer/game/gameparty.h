@@ -65,7 +65,7 @@ GameParty * GameGetParty(const GamePlayer & player);  // null for observers
 GameParty * GameFindParty(GameInstance & instance, u32 id);
 bool GamePartyIsFull(const GameParty & party, const GameInstance & instance, u32 addedCount = 1);
 // By removing henchmen; returns false if there is still no room.
-bool GamePartyMakeRoom(GameParty & party, u32 addedCount);
+bool GamePartyFreeSlots(GameParty & party, u32 addedCount);
 
 template <class Record>
 void GameSendToParty(const GameParty & party, const Record & record) {

@@ -1,7 +1,7 @@
 // Gadgets: chests, gates, levers and catapults. Weather and other effects of the map are here, too.
 #include "qv/gadget/gdcli.h"
 #include "engine/model/model.h"
-#include "qv/agentview/avthing.h"
+#include "qv/agentview/avobject.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/gdcli.h"

@@ -112,14 +112,14 @@ GameItem GameFromSavedItem(const GameSavedItem & savedItem) {
             .unlocks = {savedItem.unlock0, savedItem.unlock1, savedItem.unlock2}};
 }
 
-constexpr u8 MARK_OF_ANYONE = 1;  // saved by older versions
+constexpr u8 MARK_OF_ANY_CHARACTER = 1;  // saved by older versions
 // One of 254 values, so marks of different characters rarely coincide.
 u8 GameGetCustomerMark(const GamePlayer & player) {
     return static_cast<u8>(2 + player.character->key.bytes[0] % 254);
 }
 bool GameIsCustomizedFor(const GamePlayer & player, const GameItem & item) {
     return item.customerMark &&
-           (item.customerMark == MARK_OF_ANYONE || item.customerMark == GameGetCustomerMark(player));
+           (item.customerMark == MARK_OF_ANY_CHARACTER || item.customerMark == GameGetCustomerMark(player));
 }
 
 struct SavedCarriedItem {
@@ -203,7 +203,7 @@ GameInventory & GameLoadInventory(GamePlayer & player) {
         const SavedCarriedItem savedItem = MemLoad<SavedCarriedItem>(savedData.data() + offset);
         GameItem & item = inventory.items.emplace_back(GameFromSavedItem(savedItem.item));
         item.equipSlot = savedItem.equipSlot;
-        if (savedItem.isCustomized && !item.customerMark) item.customerMark = MARK_OF_ANYONE;
+        if (savedItem.isCustomized && !item.customerMark) item.customerMark = MARK_OF_ANY_CHARACTER;
         item.isPvp |= areOldPvpItems && IsStarterItem(player, item);
         constexpr u32 BAG_SIZES[] = {20, 5, 10};  // by item type
         if (savedItem.bagSlotPlusOne && savedItem.bagSlotPlusOne <= ITEM_BAGS && item.def <= GAME_ITEM_BAG &&
@@ -483,7 +483,7 @@ u32 GameFindBag(const GameInventory & inventory, const GameItem & item) {
             return bag;
     return ITEM_BAGS;
 }
-bool GameHasRoom(GamePlayer & player, const GameItem & item, const GameItem * removedItem) {
+bool GameHasBagSpace(GamePlayer & player, const GameItem & item, const GameItem * removedItem) {
     const bool freesSlot = removedItem && ItemCliBagSlotIsCarried(removedItem->bag) &&
                            IsAllowedInBag(item, removedItem->bag, removedItem->slot);
     return freesSlot || GameFindStack(GameGetInventory(player).items, item) ||

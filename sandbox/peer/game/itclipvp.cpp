@@ -45,7 +45,7 @@ static bool ReplaceEquipped(GamePlayer & player, const GameItem & newItem, u32 h
     const u32 slot = ItemCliTypeGetEquipSlot(GameItemType(newItem.def));
     const GameItem * const oldItem = GameGetInventory(player).FindEquipped(slot, heroId);
     const GameItem upgrade = {.def = oldItem ? oldItem->upgradeDef : u32{GAME_ITEM_NONE}};
-    if ((upgrade.def && !GameHasRoom(player, upgrade)) || !GameEquipNew(player, newItem, heroId))
+    if ((upgrade.def && !GameHasBagSpace(player, upgrade)) || !GameEquipNew(player, newItem, heroId))
         return false;
     if (upgrade.def) GameGiveItem(player, upgrade);
     return true;

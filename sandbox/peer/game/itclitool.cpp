@@ -82,7 +82,7 @@ void OnSalvageMaterials(GamePlayer & player, const SalvageMaterials &) {
                                 : isWeapon                                 ? GAME_ITEM_PLANK
                                                                            : GAME_ITEM_CLOTH;
         const GameItem materials = {.def = materialDef, .quantity = MATERIAL_COUNT};
-        if (GameHasRoom(player, materials, item->quantity == 1 ? item : nullptr)) {
+        if (GameHasBagSpace(player, materials, item->quantity == 1 ? item : nullptr)) {
             GameRemoveItem(player, item->id, 1);
             GameGiveItem(player, materials);
         } else {

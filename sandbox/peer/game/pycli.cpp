@@ -724,7 +724,7 @@ static void AddHenchman(GamePlayer & leader, u32 henchmanId, u32 agentId) {
 
 // There is always room for members who follow the group. Others need the party to be no larger than when they left
 // it.
-static bool HasRoomFor(GamePlayer & player, GamePartyGroup & group) {
+static bool HasFreeSlotsFor(GamePlayer & player, GamePartyGroup & group) {
     const GamePartyGroup::Member * const member = FindReturningMember(group, *player.character);
     if (!member || member->presence == GamePartyGroup::FOLLOWING) return member != nullptr;
     GameInstance & instance = *player.instance;
@@ -741,7 +741,7 @@ static std::shared_ptr<GamePartyGroup> FindOrCreateGroup(GamePlayer & player) {
     };
     const auto & groups = GetPartyGroups(*GetPeerGame()).groups;
     for (const auto & group : groups)
-        if (group->instanceKey == instanceKey && HasRoomFor(player, *group)) return group;
+        if (group->instanceKey == instanceKey && HasFreeSlotsFor(player, *group)) return group;
     for (const auto & group : groups)
         if (const auto * member = FindReturningMember(*group, *player.character);
             member && member->presence == GamePartyGroup::DISCONNECTED && group->instanceKey != instanceKey &&
@@ -915,7 +915,7 @@ static void InvitePlayer(GamePlayer & leader, GamePlayer & guest);
 static void SendDeclined(const GameParty & party, const GamePlayer & guest) {
     GameSendSystemText(*party.players[0], guest.character->name + u" has declined.");
 }
-static void SendNoRoom(const GameParty & party, const GamePlayer & guest) {
+static void SendPartyFull(const GameParty & party, const GamePlayer & guest) {
     GameSendSystemText(*party.players[0],
                        guest.character->name + u" wanted to join you, but your party is full.");
 }
@@ -929,7 +929,7 @@ static void ReplyAsBot(GamePlayer & guest, u32 fromId, bool isAccepted) {
         RemoveInvite(*guest.instance, fromId, party->id);
         if (!isAccepted) return SendDeclined(*invitingParty, guest);
         if (GamePartyIsFull(*invitingParty, *guest.instance, party->CountPlayersAndHeroes()))
-            return SendNoRoom(*invitingParty, guest);
+            return SendPartyFull(*invitingParty, guest);
         GamePartyMerge(*party, *invitingParty);
     });
 }
@@ -1014,7 +1014,7 @@ static void OnAcceptInvite(GamePlayer & player, const PartyAcceptInvite & reques
         return;
     RemoveInvite(*player.instance, request.party, ownParty->id);
     if (GamePartyIsFull(*otherParty, *player.instance, ownParty->CountPlayersAndHeroes())) {
-        SendNoRoom(*otherParty, player);
+        SendPartyFull(*otherParty, player);
         return GameShowPartyError(player, u"The party has no room for all of you.");
     }
     constexpr u32 STRANGERS_STAY_MS = 60000;
@@ -1070,7 +1070,7 @@ static void OnKickHenchman(GamePlayer & player, const PartyKickHenchman & reques
     GameParty * const party = FindLedParty(player);
     if (party && GameIsOutpost(player.instance->key.map)) RemoveHenchman(*party, request.agent);
 }
-bool GamePartyMakeRoom(GameParty & party, u32 addedCount) {
+bool GamePartyFreeSlots(GameParty & party, u32 addedCount) {
     if (party.CountPlayersAndHeroes() + addedCount > GetMaxPartySize(*party.instance)) return false;
     while (GamePartyIsFull(party, *party.instance, addedCount))
         RemoveHenchman(party, party.henchmen.back().agentId);

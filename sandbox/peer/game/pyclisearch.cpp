@@ -184,7 +184,7 @@ static void JoinParties(GameInstance & instance, u32 fromId, u32 toId) {
                                                              BOT_LISTINGS[fromId - FIRST_BOT_LISTING].leader +
                                                              u", who would have to stay behind.")
                                                                 .c_str());
-    if (!joiningParty || GamePartyMakeRoom(*targetParty, joiningParty->CountPlayersAndHeroes()))
+    if (!joiningParty || GamePartyFreeSlots(*targetParty, joiningParty->CountPlayersAndHeroes()))
         return GamePartyMerge(joiningParty ? *joiningParty : AddBotParty(instance, fromId), *targetParty);
     for (const GameParty * party : {joiningParty, targetParty})
         if (party) GameShowPartyError(*party->players[0], u"Your party has no room for everyone.");

@@ -38,7 +38,7 @@ bool HasOfferedItems(GamePlayer & player) {
                return item && item->quantity >= offered.quantity && item->bag < BAG_MATERIALS;
            });
 }
-bool HasRoomForTrade(GamePlayer & player) {  // after the player's own items have left the bags
+bool HasBagSpaceForTrade(GamePlayer & player) {  // after the player's own items have left the bags
     GameInventory inventory = GameGetInventory(player);
     GamePlayer & partner = *GetTradeSide(player).partner;
     for (const TradeItem & given : GetTradeSide(player).offeredItems) {
@@ -68,23 +68,23 @@ void CancelTrade(GamePlayer & player) {
     EndTrade(player);
 }
 
-bool CheckRoomAndGold(GamePlayer & player) {  // informs both players if not
+bool CheckSpaceAndGold(GamePlayer & player) {  // informs both players if not
     constexpr u32 MAX_GOLD = 100000;
     GamePlayer & other = *GetTradeSide(player).partner;
     if (!HasOfferedItems(player) || !HasOfferedItems(other))
         return true;  // an offered item is missing: CompleteTrade cancels the trade
     const u32 oldGold = GameGetInventory(player).gold,
               newGold = oldGold - GetTradeSide(player).offeredGold + GetTradeSide(other).offeredGold;
-    const bool hasRoom = HasRoomForTrade(player);
-    if (hasRoom && newGold <= std::max(MAX_GOLD, oldGold)) return true;
-    GameSendRefusal(player, hasRoom ? REFUSED_GOLD_LIMIT : REFUSED_BAGS_FULL);
-    GameSendRefusal(other, hasRoom ? REFUSED_PARTNER_GOLD_LIMIT : REFUSED_PARTNER_BAGS_FULL);
+    const bool hasSpace = HasBagSpaceForTrade(player);
+    if (hasSpace && newGold <= std::max(MAX_GOLD, oldGold)) return true;
+    GameSendRefusal(player, hasSpace ? REFUSED_GOLD_LIMIT : REFUSED_BAGS_FULL);
+    GameSendRefusal(other, hasSpace ? REFUSED_PARTNER_GOLD_LIMIT : REFUSED_PARTNER_BAGS_FULL);
     return false;
 }
 
 void CompleteTrade(GamePlayer & a, GamePlayer & b) {
     GamePlayer * players[] = {&a, &b};
-    if (!HasOfferedItems(a) || !HasOfferedItems(b) || !CheckRoomAndGold(a) || !CheckRoomAndGold(b))
+    if (!HasOfferedItems(a) || !HasOfferedItems(b) || !CheckSpaceAndGold(a) || !CheckSpaceAndGold(b))
         return CancelTrade(a);
     for (GamePlayer * player : players) player->Send(TradeDoneMsg{});
     const TradeSide tradeSides[] = {std::exchange(GetTradeSide(a), {}), std::exchange(GetTradeSide(b), {})};
@@ -258,7 +258,7 @@ void OnAcceptTrade(GamePlayer & player, const TradeAccept &) {
         // Otherwise the player can make room and accept again.
         return isDone = side.isSubmitted && partnerSide.isSubmitted &&
                         (!partnerSide.hasChanged || offerAgeMs >= TRADE_ACCEPT_DELAY_MS) &&
-                        CheckRoomAndGold(player);
+                        CheckSpaceAndGold(player);
     });
     if (!isDone) return;
     GamePlayer & partner = *GetTradeSide(player).partner;

@@ -46,7 +46,7 @@ void AvInit() {
 }
 
 void AvShutdown() {
-    AvThingShutdown();
+    AvItemShutdown();
     AgentRemoveAll();
     ManagerShutdown();  // views can outlive their agents, and use all modules below
     AvSelectShutdown();

@@ -3,7 +3,7 @@
 // engine/agent has the positions and movement of agents. Each visible agent also has a view: a model that moves,
 // fights and speaks. The state of characters, gadgets and items (qv/char, qv/gadget, qv/item) creates and destroys
 // the views. The game view updates (AvSimulate) and draws them (AvAnimate) once per frame. Windows read names,
-// positions and targets here. avchar.h has the events of characters, avthing.h those of gadgets and items.
+// positions and targets here. avchar.h has the events of characters, avobject.h those of gadgets and items.
 //
 // For an agent without a view, getters return 0 or null, unless their comment says otherwise.
 //

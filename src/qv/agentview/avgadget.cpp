@@ -3,7 +3,7 @@
 #include "base/rtl/log.h"
 #include "base/rtl/owner.h"
 #include "engine/gr/tex/grtex2d.h"
-#include "qv/agentview/avthing.h"
+#include "qv/agentview/avobject.h"
 #include "qv/agentview/char/avcharview.h"
 #include "qv/agentview/fx/avproj.h"
 #include "qv/agentview/fx/avsound.h"
@@ -21,7 +21,7 @@ public:
 
     CAvGadget(u32 agent, const GadgetData & data);
 
-    AvSelectInfo GetSelectInfo(bool isTarget) override { return AvThingSelectInfo(isTarget); }
+    AvSelectInfo GetSelectInfo(bool isTarget) override { return AvObjectSelectInfo(isTarget); }
     void GetLabels(AvLabel * first, AvLabel * second) override;
     void OnRemove() override;
     void OnModelLoaded() override {

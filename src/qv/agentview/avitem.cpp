@@ -6,7 +6,7 @@
 #include "engine/frame/frame.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/text/text.h"
-#include "qv/agentview/avthing.h"
+#include "qv/agentview/avobject.h"
 #include "qv/agentview/avview.h"
 #include "qv/agentview/fx/avsound.h"
 #include "qv/const/constcolor.h"
@@ -25,7 +25,7 @@ public:
     CAvItem(u32 agent, u32 item);
     ~CAvItem() override;
 
-    AvSelectInfo GetSelectInfo(bool isTarget) override { return AvThingSelectInfo(isTarget); }
+    AvSelectInfo GetSelectInfo(bool isTarget) override { return AvObjectSelectInfo(isTarget); }
     void GetLabels(AvLabel * first, AvLabel * second) override;
     void Update(f32 seconds) override;
     void OnModelLoaded() override;
@@ -356,7 +356,7 @@ void AvMannequinAnimateAll(TArray<HGrModel> * shapes) {
             ModelAnimate(mannequin.model, 0, shapes, 0);
 }
 
-void AvThingShutdown() {
+void AvItemShutdown() {
     s_sourceBonds.SetCapacity(0);
     s_pickerBonds.SetCapacity(0);
     for (u32 i = 0; i < AV_MANNEQUINS; ++i) {

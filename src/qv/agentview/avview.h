@@ -229,16 +229,16 @@ HMapOverlay AvSelectCreateRing(f32 radius, u32 style);
 void AvTargetReset();  // restarts the cycle through targets
 void AvTargetForget(u32 agent);
 
-// --- Items, gadgets (avthing.h) and flags -----------------------------------------------------------
+// --- Items, gadgets and flags -----------------------------------------------------------
 
-constexpr AvSelectInfo AvThingSelectInfo(bool isTarget) {
+constexpr AvSelectInfo AvObjectSelectInfo(bool isTarget) {
     return {isTarget ? 0xFF00FF00 : 0x6000FF00, AV_RING_PULSING};
 }
 void AvItemPickup(u32 agent);       // the character picks up the items bound to it
 void AvItemRevealBound(u32 agent);  // shows the items that were bound to the agent
 void AvItemRefreshLabels();         // after a change of the focus
 void AvMannequinAnimateAll(TArray<HGrModel> * shapes);
-void AvThingShutdown();  // before the views are destroyed
+void AvItemShutdown();  // before the views are destroyed
 void AvFlagShutdown();
 
 // --- Model sequences (avseq.cpp) --------------------------------------------------------------------

@@ -4,7 +4,7 @@
 #include "engine/frame/frame.h"
 #include "engine/text/text.h"
 #include "qv/agentview/avchar.h"
-#include "qv/agentview/avthing.h"
+#include "qv/agentview/avobject.h"
 #include "qv/char/chcliattrib.h"
 #include "qv/char/chclibuff.h"
 #include "qv/char/chclihero.h"

@@ -90,13 +90,13 @@ const TopicMessages CHCLIVENDOR_MESSAGES = {SENT, RECEIVED};
 // --- requests. Dead characters cannot trade ---
 
 template <class Message>
-static void CopySides(Message & message, const TransactSide & given, const TransactSide & wanted) {
+static void CopySides(Message & message, const TransactSide & given, const TransactSide & requested) {
     message.goldGiven = given.gold;
-    message.goldWanted = wanted.gold;
+    message.goldRequested = requested.gold;
     message.given.count = given.count;
-    message.wanted.count = wanted.count;
+    message.requested.count = requested.count;
     std::copy_n(given.items, given.count, message.given.items);
-    std::copy_n(wanted.items, wanted.count, message.wanted.items);
+    std::copy_n(requested.items, requested.count, message.requested.items);
 }
 
 static bool CopyQuantities(const TransactSide & side, MsgArray<u8, TRANSACT_ITEMS> & dest) {
@@ -116,26 +116,26 @@ static bool HasPartialStacks(const TransactSide & given) {
     return false;
 }
 
-bool CharCliTransact(CharService service, const TransactSide & given, const TransactSide & wanted) {
-    if (!CharCliIsAlive() || !VERIFY(given.count <= TRANSACT_ITEMS && wanted.count <= TRANSACT_ITEMS))
+bool CharCliTransact(CharService service, const TransactSide & given, const TransactSide & requested) {
+    if (!CharCliIsAlive() || !VERIFY(given.count <= TRANSACT_ITEMS && requested.count <= TRANSACT_ITEMS))
         return false;
-    if (!HasPartialStacks(given) && !wanted.hasQuantities) {
+    if (!HasPartialStacks(given) && !requested.hasQuantities) {
         ServiceTransactStacks request = {.service = service};
-        CopySides(request, given, wanted);
+        CopySides(request, given, requested);
         return TopicSend(request);
     }
     ServiceTransact request = {.service = service};
-    CopySides(request, given, wanted);
+    CopySides(request, given, requested);
     return CopyQuantities(given, request.givenQuantities) &&
-           CopyQuantities(wanted, request.wantedQuantities) && TopicSend(request);
+           CopyQuantities(requested, request.requestedQuantities) && TopicSend(request);
 }
 
 bool CharCliTransactQuote(CharService service, bool isForList, const TransactSide & given,
-                          const TransactSide & wanted) {
-    if (!CharCliIsAlive() || !VERIFY(given.count <= TRANSACT_ITEMS && wanted.count <= TRANSACT_ITEMS))
+                          const TransactSide & requested) {
+    if (!CharCliIsAlive() || !VERIFY(given.count <= TRANSACT_ITEMS && requested.count <= TRANSACT_ITEMS))
         return false;
     ServiceQuoteRequest request = {.service = service, .isForList = isForList};
-    CopySides(request, given, wanted);
+    CopySides(request, given, requested);
     return TopicSend(request);
 }
 

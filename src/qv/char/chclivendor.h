@@ -103,9 +103,9 @@ struct TransactSide {
 };
 
 // All return whether the request was sent.
-bool CharCliTransact(CharService service, const TransactSide & given, const TransactSide & wanted);
+bool CharCliTransact(CharService service, const TransactSide & given, const TransactSide & requested);
 bool CharCliTransactQuote(CharService service, bool isForList, const TransactSide & given,
-                          const TransactSide & wanted);
+                          const TransactSide & requested);
 bool CharCliTransactCancel(CharService service);  // withdraws a request for a quote
 
 // --- events ---

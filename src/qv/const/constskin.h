@@ -4,7 +4,7 @@
 // new images here.
 //
 // Images are drawn in one of these ways:
-//   WHOLE           stretched as a whole
+//   STRETCHED       complete, stretched to the control
 //   SLICED_THIRDS   nine slices of equal size; the corners keep their size, one unit per texel
 //   SLICED_BORDERS  nine slices with borders of a given size
 //   CELLS           a grid of images of the same size, row by row from the top left
@@ -13,7 +13,7 @@
 #include "host/types.h"
 
 enum class SkinCut : u8 {
-    WHOLE,
+    STRETCHED,
     SLICED_THIRDS,
     SLICED_BORDERS,
     CELLS,
@@ -23,7 +23,7 @@ enum class SkinCut : u8 {
 struct SkinArt {
     u32 file;
     Coord2u dims;  // in texels
-    SkinCut cut = SkinCut::WHOLE;
+    SkinCut cut = SkinCut::STRETCHED;
     Coord2u part = {};  // size of a border (left and right, bottom and top), or of a cell
     u32 cells = 1;
 

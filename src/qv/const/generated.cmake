@@ -1,4 +1,4 @@
-# The rows of each table, out of the CSV files of its folder, for `#include <table/NAME.inc>`.
+# Converts the CSV files in each table's folder to rows for `#include <table/NAME.inc>`.
 file(GLOB tables CONFIGURE_DEPENDS LIST_DIRECTORIES true src/${layer}/${folder}/*)
 foreach(table_folder ${tables})
   file(GLOB rows CONFIGURE_DEPENDS ${table_folder}/*.csv)

@@ -3,7 +3,7 @@
 #include "engine/agent/agent.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/text/text.h"
-#include "qv/agentview/avthing.h"
+#include "qv/agentview/avobject.h"
 #include "qv/const/constcolor.h"
 #include "qv/mission/mscliteam.h"
 #include "qv/state/msg/gdcli.h"

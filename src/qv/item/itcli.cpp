@@ -1,7 +1,7 @@
 #include "qv/item/itcli.h"
 #include "engine/agent/agent.h"
 #include "engine/text/text.h"
-#include "qv/agentview/avthing.h"
+#include "qv/agentview/avobject.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constitem.h"
 #include "qv/const/constupgrade.h"

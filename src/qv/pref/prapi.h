@@ -43,7 +43,7 @@ struct PrefMsgValue {
 };
 struct PrefMsgWindow {
     PrefWindow pref;
-    const PrefPlacement * place;
+    const PrefPlacement * placement;
 };
 
 i32 PrefGetEnum(PrefEnum pref);

@@ -27,7 +27,9 @@ void UiArtDraw(FrameId frame, const Rect2f & rect, const SkinArt & art, FrameLay
     const FilePath file(art.file);
     const FrameArt frameArt = {file, art.dims, MODES[mode].texOp, MODES[mode].texFlags};
     switch (art.cut) {
-    case SkinCut::WHOLE: FrameContentAddArt(frame, rect, frameArt, {{0, 0}, art.dims}, layer, model); return;
+    case SkinCut::STRETCHED:
+        FrameContentAddArt(frame, rect, frameArt, {{0, 0}, art.dims}, layer, model);
+        return;
     case SkinCut::SLICED_THIRDS: FrameContentAddArtSlicedThirds(frame, rect, frameArt, layer, model); return;
     case SkinCut::SLICED_BORDERS: {
         const f32 borderX = static_cast<f32>(art.part.x), borderY = static_cast<f32>(art.part.y);

@@ -85,7 +85,7 @@ TEST(Archive, MatchesModelAfterRandomChanges) {
 // A write batch pads the last block of the stream before it. By then, that block may already belong to another
 // stream, if the tables are too large for a batch.
 TEST(Archive, PaddingKeepsOtherStreamsIntact) {
-    constexpr u32 LARGE = 66000, BEFORE = 1, SMALL = 2, BEHIND = 3, END = 4, FILES = 9000;
+    constexpr u32 LARGE = 66000, PRECEDING = 1, SMALL = 2, FOLLOWING = 3, END = 4, FILES = 9000;
     MemOps disk;
     TestArchive archive;
     const auto commit = [&] {
@@ -95,33 +95,33 @@ TEST(Archive, PaddingKeepsOtherStreamsIntact) {
     commit();
     for (u32 id = END + 1; id <= FILES; ++id) WriteStream(archive, id, 0, {});
     commit();
-    WriteStream(archive, BEFORE, 0, Bytes(80000, 1), EXE_WRITE_RAW);
+    WriteStream(archive, PRECEDING, 0, Bytes(80000, 1), EXE_WRITE_RAW);
     WriteStream(archive, SMALL, 0, Bytes(1100, 1), EXE_WRITE_RAW);
-    WriteStream(archive, BEHIND, 0, Bytes(LARGE, 1), EXE_WRITE_RAW);
+    WriteStream(archive, FOLLOWING, 0, Bytes(LARGE, 1), EXE_WRITE_RAW);
     WriteStream(archive, END, 0, Bytes(LARGE, 1), EXE_WRITE_RAW);
     commit();
-    for (const u32 id : {BEFORE, SMALL, BEHIND}) ExeArchiveDelete(archive, id);
+    for (const u32 id : {PRECEDING, SMALL, FOLLOWING}) ExeArchiveDelete(archive, id);
     commit();
     const Bytes content(512 + 80384 + 1536, 2);  // ends where the deleted small stream ended
-    WriteStream(archive, BEFORE, 0, content, EXE_WRITE_RAW);
+    WriteStream(archive, PRECEDING, 0, content, EXE_WRITE_RAW);
     WriteStream(archive, SMALL, 0, Bytes(5000, 3), EXE_WRITE_RAW);
     commit();
     archive.Close();
     disk.Run();
     Bytes stored;
-    EXPECT_TRUE(ReadStream(TestArchive(), BEFORE, 0, &stored));
+    EXPECT_TRUE(ReadStream(TestArchive(), PRECEDING, 0, &stored));
     EXPECT_EQ(stored, content);
 }
 
-// The simulated disk only writes while somebody waits for it: the writer has waited for everything that is on disk.
+// The simulated disk only writes while a caller waits for it, so the writer has waited for all data on the disk.
 TEST(Archive, FastWriterWaitsForDisk) {
-    constexpr u32 FILES = 1000, BYTES = 20000, AHEAD_MOST = 5 << 20;
+    constexpr u32 FILES = 1000, BYTES = 20000, MAX_BYTES_AHEAD = 5 << 20;
     MemOps disk;
     TestArchive archive;
     ExeArchiveSetAutoCommit(archive, false);
     for (u32 id = 1; id <= FILES; ++id) {
         WriteStream(archive, id, 0, Bytes(BYTES, static_cast<u8>(id)), EXE_WRITE_RAW);
-        ASSERT_LE(id * BYTES, disk.File(ARCHIVE_PATH).Size() + AHEAD_MOST);
+        ASSERT_LE(id * BYTES, disk.File(ARCHIVE_PATH).Size() + MAX_BYTES_AHEAD);
     }
     for (const auto & [key, content] : ReadState(archive, FILES))
         ASSERT_EQ(content, Bytes(BYTES, static_cast<u8>(key.first)));
@@ -273,7 +273,7 @@ TEST(Archive, ReportsEveryDiskError) {
 // The disk fails for some time. When it works again, the archive continues from a state that was on disk, and loses
 // no later change. After a power cut in between, it opens in a known state.
 TEST(Archive, ContinuesWhenDiskRecovers) {
-    constexpr u32 CHANGES = 12, LATER_MS = 5000, CRASHES = 25;
+    constexpr u32 CHANGES = 12, RETRY_DELAY_MS = 5000, CRASHES = 25;
     const ManualClock clock;
     const u32 repairs = CountRepairs();
     TestRandom random;
@@ -301,7 +301,7 @@ TEST(Archive, ContinuesWhenDiskRecovers) {
                     disk.Run();
                     operations = std::max(operations, disk.operations);
                     disk.FailFrom(0);
-                    ManualClock::s_ms += LATER_MS;
+                    ManualClock::s_ms += RETRY_DELAY_MS;
                 }
                 ASSERT_TRUE(!ExeArchiveIsWriteBlocked(archive) || i < CHANGES);
                 const u32 losses = ExeArchiveGetRollbackCount(archive);

@@ -26,7 +26,7 @@ static Bytes MakeContent(TestRandom * random, u32 fileId) {
     return content;
 }
 
-static bool IsWhole(const u8 * content, u32 bytes, u32 fileId) {
+static bool IsIntact(const u8 * content, u32 bytes, u32 fileId) {
     Head head;
     if (bytes < sizeof(head)) return false;
     std::memcpy(&head, content, sizeof(head));
@@ -56,7 +56,7 @@ static void Read(HArchive archive, u32 reader, const std::atomic<bool> * isEndin
         if (!file) continue;
         u32 bytes;
         const u8 * content = static_cast<const u8 *>(FileLock(file, &bytes));
-        EXPECT_TRUE(IsWhole(content, bytes, fileId));
+        EXPECT_TRUE(IsIntact(content, bytes, fileId));
         FileUnlock(file, content);
         HandleClose(file);
     }

@@ -54,9 +54,9 @@ TEST(BigNum, DivisionInvertsMultiplication) {
     TestRandom random;
     const BigNum zero;
     for (u32 round = 0; round < 20000; ++round) {
-        const u32 most = random.OneIn(100) ? 100 : 12;  // large numbers are stored on the heap
-        const BigNum a = RandomNumber(&random, random.Below(most)),
-                     b = RandomNumber(&random, 1 + random.Below(most));
+        const u32 maxLimbs = random.OneIn(100) ? 100 : 12;  // large numbers are stored on the heap
+        const BigNum a = RandomNumber(&random, random.Below(maxLimbs)),
+                     b = RandomNumber(&random, 1 + random.Below(maxLimbs));
         BigNum quotient, remainder, product;
         BigNumDivMod(a, b, &remainder, &quotient);
         ASSERT_EQ(ToHex(NaiveMulAdd(quotient, b, remainder)), ToHex(a)) << ToHex(b);
@@ -150,9 +150,10 @@ TEST(BigNum, ModExpKnownValues) {
 TEST(BigNum, ModExpMatchesSquareAndMultiply) {
     TestRandom random;
     for (u32 round = 0; round < 300; ++round) {
-        const u32 most = random.OneIn(10) ? 50 : 6;
-        const BigNum base = RandomNumber(&random, random.Below(most)), exponent = RandomNumber(&random, 2);
-        BigNum modulus = RandomNumber(&random, 1 + random.Below(most)), expected;
+        const u32 maxLimbs = random.OneIn(10) ? 50 : 6;
+        const BigNum base = RandomNumber(&random, random.Below(maxLimbs)),
+                     exponent = RandomNumber(&random, 2);
+        BigNum modulus = RandomNumber(&random, 1 + random.Below(maxLimbs)), expected;
         BigNumSetValue(&expected, 1);
         for (u32 bit = 64; bit--;) {
             BigNumSquare(&expected, expected);

@@ -42,18 +42,18 @@ TEST(Mem, OutOfMemoryIsReportedOnceAtCaller) {
 
 TEST(MemPool, BlockSizesDoubleWithinLimits) {
     static constexpr struct {
-        u32 nodeBytes, first, most;
+        u32 nodeBytes, firstNodes, maxNodes;
     } CASES[] = {{16, 16, 2048}, {24, 10, 1365}, {1024, 1, 512}};
     for (const auto & c : CASES) {
         MemPool pool;
         std::set<void *> nodes;
-        for (u32 i = 0; i < 4 * c.most; ++i) {
+        for (u32 i = 0; i < 4 * c.maxNodes; ++i) {
             void * node = MemPoolAlloc(&pool, c.nodeBytes);
             std::memset(node, 0xAB, c.nodeBytes);
             ASSERT_TRUE(nodes.insert(node).second);
-            if (!i) EXPECT_EQ(pool.nodesPerBlock, c.first);
+            if (!i) EXPECT_EQ(pool.nodesPerBlock, c.firstNodes);
         }
-        EXPECT_EQ(pool.nodesPerBlock, c.most);
+        EXPECT_EQ(pool.nodesPerBlock, c.maxNodes);
         void * last = *nodes.begin();
         MemPoolFree(&pool, last);
         EXPECT_EQ(MemPoolAlloc(&pool, c.nodeBytes), last);

@@ -48,7 +48,7 @@ TEST(Math, RoundsLikeCLibrary) {
 }
 
 TEST(Math, RoundingSaturates) {
-    constexpr f32 MOST = std::numeric_limits<f32>::max(), ENDLESS = std::numeric_limits<f32>::infinity();
+    constexpr f32 MAX = std::numeric_limits<f32>::max(), INF = std::numeric_limits<f32>::infinity();
     constexpr struct {
         f32 value;
         i32 asInt;
@@ -56,8 +56,8 @@ TEST(Math, RoundingSaturates) {
         f32 asFloat;
     } CASES[] = {
         {NAN, 0, 0, 0},
-        {ENDLESS, INT32_MAX, UINT32_MAX, MOST},
-        {-ENDLESS, INT32_MIN, 0, -MOST},
+        {INF, INT32_MAX, UINT32_MAX, MAX},
+        {-INF, INT32_MIN, 0, -MAX},
         {1e20f, INT32_MAX, UINT32_MAX, 1e20f},
         {3e9f, INT32_MAX, 3000000000u, 3e9f},
         {-3e9f, INT32_MIN, 0, -3e9f},

@@ -249,20 +249,21 @@ void ExpectLikeLibrary(RandomFormat format, Value value, const char * expected) 
     const std::basic_string<C> text(format.ours.begin(), format.ours.end());
     const u32 length = static_cast<u32>(std::strlen(expected));
     for (u32 bound = 0; bound <= length + 2; ++bound) {
-        ExactBuffer<C> room(bound ? bound : 1);
+        ExactBuffer<C> buffer(bound ? bound : 1);
         const auto print = [&](auto... args) {
             if constexpr (sizeof(C) == 1)
-                return StrPrintfRawA(room, bound, text.c_str(), args...);
+                return StrPrintfRawA(buffer, bound, text.c_str(), args...);
             else
-                return StrPrintfRaw(room, bound, text.c_str(), args...);
+                return StrPrintfRaw(buffer, bound, text.c_str(), args...);
         };
         const u32 written = PrintWith(format, print, value);
         ASSERT_EQ(written, bound ? std::min(length, bound - 1) : 0);
         if (!bound) {
-            ASSERT_EQ(room[0], 'X');
+            ASSERT_EQ(buffer[0], 'X');
         } else {
-            ASSERT_EQ(room[written], 0);
-            ASSERT_EQ(std::string(&room[0], &room[written]), std::string(expected, written)) << format.ours;
+            ASSERT_EQ(buffer[written], 0);
+            ASSERT_EQ(std::string(&buffer[0], &buffer[written]), std::string(expected, written))
+                << format.ours;
         }
     }
 }

@@ -8,8 +8,8 @@ static u32 Encode(iconv_t encoding, char16_t character) {
     u8 code[4];
     char * source = reinterpret_cast<char *>(&character);
     char * dest = reinterpret_cast<char *>(code);
-    usize sourceBytes = sizeof(character), room = sizeof(code);
-    if (iconv(encoding, &source, &sourceBytes, &dest, &room) || room != 2) return 0;
+    usize sourceBytes = sizeof(character), freeBytes = sizeof(code);
+    if (iconv(encoding, &source, &sourceBytes, &dest, &freeBytes) || freeBytes != 2) return 0;
     return u32{code[0]} << 8 | code[1];
 }
 

@@ -302,11 +302,11 @@ TEST(Agents, PredictionSlowsAndWaitsForServerClock) {
 
 // The server moves the player another way than predicted: only the player is corrected.
 TEST(Agents, PlayerCorrectionDoesNotStopOthers) {
-    constexpr u32 OWN = 1, OTHER = 2, BEHIND_MS = 20;
+    constexpr u32 OWN = 1, OTHER = 2, DELAY_MS = 20;
     World world;
     world.Apply(MakeAgent(OWN, {0, 0}));
     world.Apply(MakeAgent(OTHER, {0, 1000}));
-    world.Apply(AgentClockAdvanceMsg{.time = BEHIND_MS});
+    world.Apply(AgentClockAdvanceMsg{.time = DELAY_MS});
     world.Apply(MoveTo(OTHER, 2000, 1000));
     world.In([] { AgentMoveToPoint(OWN, {3000, 0}, 1, 1, 0); });
     AdvanceTime(world, 2000);

@@ -150,8 +150,8 @@ TEST(FrameRects, MarginsShrinkByPlacedFrame) {
     static constexpr struct {
         u32 flags;
         u32 mask;
-        Rect2f placed;   // for a frame of 30 x 20
-        Rect2f margins;  // after placing; before: {0, 0, 100, 50}
+        Rect2f dockedRect;  // for a frame of 30 x 20
+        Rect2f margins;     // after docking; before: {0, 0, 100, 50}
     } CASES[] = {
         {0x85, 0, {0, 0, 30, 20}, {30, 0, 100, 50}},
         {0x89, 0, {70, 0, 100, 20}, {0, 0, 70, 50}},
@@ -171,7 +171,7 @@ TEST(FrameRects, MarginsShrinkByPlacedFrame) {
         FrameMarginsPlace(frame, static_cast<FrameMargins>(entry.flags), &margins, &params);
         FrameMarginsMeasure(frame, static_cast<FrameMargins>(entry.flags), &same, &occupied, &params);
         harness.Step();
-        ExpectRect(frame, entry.placed);
+        ExpectRect(frame, entry.dockedRect);
         EXPECT_EQ(margins, entry.margins);
         EXPECT_EQ(same, entry.margins);
         EXPECT_EQ(occupied, params.size);
@@ -255,18 +255,17 @@ TEST(FrameForms, ChildrenAreLaidOutByName) {
     const FrameId wideFrame = CreateFrame(bag, 1, nullptr, 0, u"Wide"),
                   corner = CreateFrame(bag, 2, nullptr, 0, u"Corner");
     const FrameId middle = CreateFrame(bag, 3, nullptr, 0, u"Middle"),
-                  least = CreateFrame(bag, 4, nullptr, 0, u"Least");
+                  smallest = CreateFrame(bag, 4, nullptr, 0, u"Least");
     FrameSetForm(bag, u"Bag");
     FrameSetForm(bag, u"Unknown");
     EXPECT_NE(log.Take().find("no form 'Unknown'"), std::string::npos);
     EXPECT_EQ(FrameCalcSize(bag, {}), (Coord2f{400, 300}));
     FrameSetRect(bag, {0, 0}, {500, 401});
     harness.Step();
-    ExpectRect(wideFrame, {10, 301, 210,
-                           331});  // in the middle of what has grown, since neither top nor bottom is named
+    ExpectRect(wide, {10, 301, 210, 331});  // vertically centred, since it has no vertical anchor
     ExpectRect(corner, {400, 10, 480, 50});
     ExpectRect(middle, {200, 201, 300, 251});
-    ExpectRect(least, {0, 386, 30, 401});
+    ExpectRect(smallest, {0, 386, 30, 401});
     FrameSetRect(bag, {0, 0}, {250, 300});
     harness.Step();
     EXPECT_EQ(FrameGetGeometry(wideFrame).size.x, 1);  // minimum width

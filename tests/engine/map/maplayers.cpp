@@ -78,12 +78,13 @@ TEST(MapOccluders, CollectsNearQuads) {
     add(100, 5);
     add(20001, 4);
     TArray<Coord3f> points;
-    constexpr Coord3f HERE = {50, 0, -5}, BEHIND = {150, 0, -5}, BESIDE = {150, 20, -5};
-    EXPECT_EQ(OccludersCollect(occluders, {0, 0, -5}, HERE, &points), 1u);
-    EXPECT_EQ(OccludersCollect(occluders, {2, 0, -5}, HERE, &points), 2u);
+    constexpr Coord3f IN_FRONT = {50, 0, -5}, BEHIND = {150, 0, -5}, BESIDE_TREE = {150, 20, -5};
+    EXPECT_EQ(OccludersCollect(occluders, {0, 0, -5}, IN_FRONT, &points), 1u);
+    EXPECT_EQ(OccludersCollect(occluders, {2, 0, -5}, IN_FRONT, &points), 2u);
     EXPECT_EQ(points.Count(), 12u);
-    EXPECT_EQ(OccludersCollect(occluders, {0, 0, -5}, BEHIND, &points), 0u) << "it fades, and he is seen";
-    EXPECT_EQ(OccludersCollect(occluders, {0, 0, -5}, BESIDE, &points), 1u);
+    EXPECT_EQ(OccludersCollect(occluders, {0, 0, -5}, BEHIND, &points), 0u)
+        << "it fades, so the player is visible";
+    EXPECT_EQ(OccludersCollect(occluders, {0, 0, -5}, BESIDE_TREE, &points), 1u);
     OccludersDestroy(occluders);
 }
 
@@ -234,14 +235,14 @@ public:
         }
         return nullptr;
     }
-    struct Way final : PePath {
+    struct FakePath final : PePath {
         std::vector<PePosition> positions;
         u32 Size() override { return static_cast<u32>(positions.size()); }
         const PePosition * Positions() override { return positions.data(); }
         void Release() override { delete this; }
     };
     PePath * ShortestPath(PeShape *, const PePosition & from, const PePosition & to) override {
-        auto * path = new Way;
+        auto * path = new FakePath;
         path->positions = {from, {from.x, to.y, 0}, to};
         return path;
     }

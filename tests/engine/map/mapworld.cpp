@@ -136,8 +136,8 @@ TEST_F(MapWorldTest, OverlaysFollowTheTerrain) {
     const ImgBits ring = GrImageAlloc(GR_FORMAT_ARGB8888, DIMS, 1, nullptr);
     for (u32 i = 0; i < DIMS.x * DIMS.y; ++i) {
         const f32 x = f32(i % DIMS.x) - 31.5f, y = f32(i / DIMS.x) - 31.5f, r = std::hypot(x, y);
-        const bool isMark = x > -3 && x < 3 && y > 0;  // asymmetric, to show the direction
-        MemStore(ring[0] + 4 * i, r < 30 && (r > 24 || isMark) ? 0xFFFFFFFFu : 0u);
+        const bool isPointer = x > -3 && x < 3 && y > 0;  // asymmetric, to show the direction
+        MemStore(ring[0] + 4 * i, r < 30 && (r > 24 || isPointer) ? 0xFFFFFFFFu : 0u);
     }
     const HandleOwner<HGrTexture> texture = GrTextureCreate(ring, GR_FORMAT_ARGB8888, DIMS, 1, 0);
     GrImageFree(ring);
@@ -181,7 +181,7 @@ TEST_F(MapWorldTest, VisibilityGridContainsAllVisibleTerrain) {
     maker.tiles = {500, 501, 502, 503};
     WriteStream(0, maker.Make(m_path.c_str()));
     ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
-    u32 seen = 0, hidden = 0;
+    u32 visible = 0, hidden = 0;
     for (u32 i = 0; i < 60; ++i) {
         const bool isOutside = i % 5 == 0;
         const f32 range = isOutside ? 9000 : i % 5 == 1 ? 6142 : 5000;
@@ -225,14 +225,14 @@ TEST_F(MapWorldTest, VisibilityGridContainsAllVisibleTerrain) {
                     isFree = on.z < MapQueryTerrainAltitude({on.x, on.y});
             }
             if (isFree) {
-                ++seen;
+                ++visible;
                 ASSERT_TRUE(isMarked) << "eye " << eye.x << " " << eye.y << " " << eye.z << " point "
                                       << groundPoint.x << " " << groundPoint.y;
             }
             hidden += !isMarked;
         }
     }
-    EXPECT_GT(seen, 500u);
+    EXPECT_GT(visible, 500u);
     EXPECT_GT(hidden, 100u) << "hills hide something";
 }
 

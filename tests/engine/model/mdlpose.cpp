@@ -163,15 +163,15 @@ TEST(MdlPose, MatchesScalarReference) {
         MdlPoseBuildMatrices(bones.Data(), pose, GrMatrixFromRows(worldMatrix), matrices);
 
         s_smallestCosine = 1;
-        std::vector<PlainBone> plainFormer(count), plain(count);
-        first.Apply(fraction, 1, &plainFormer);
+        std::vector<PlainBone> plainPrevious(count), plain(count);
+        first.Apply(fraction, 1, &plainPrevious);
         second.Apply(fraction, 1, &plain);
         for (u32 i = 0; i < count; ++i) {
-            plain[i].turn = Slerp(plainFormer[i].turn, plain[i].turn, fade);
-            plain[i].size = plainFormer[i].size + (plain[i].size - plainFormer[i].size) * fade;
+            plain[i].turn = Slerp(plainPrevious[i].turn, plain[i].turn, fade);
+            plain[i].size = plainPrevious[i].size + (plain[i].size - plainPrevious[i].size) * fade;
             for (u32 axis = 0; axis < 3; ++axis)
                 plain[i].move[axis] =
-                    plainFormer[i].move[axis] + (plain[i].move[axis] - plainFormer[i].move[axis]) * fade;
+                    plainPrevious[i].move[axis] + (plain[i].move[axis] - plainPrevious[i].move[axis]) * fade;
         }
         layer.Apply(fraction, weight, &plain);
         if (s_smallestCosine < 1e-3) continue;

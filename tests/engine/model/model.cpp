@@ -294,9 +294,9 @@ TEST_F(ModelInstanceTest, MovesParticles) {
     GrModel * drawn = GrModelFromHandle(renderables.Top());
     ASSERT_TRUE(drawn && drawn->SubmodelCount() == 1 && drawn->Submodel(0)->dynaset);
     EXPECT_NEAR(drawn->Submodel(0)->dynaset->Bound().center.x, 1000, 50);
-    const TArray<GrMatrix> & pictures = drawn->TexTransforms(GR_TEX_TRANSFORMS_MAIN);
-    ASSERT_EQ(pictures.Count(), 1u);
-    EXPECT_NEAR(GrMatrixGetTranslation(pictures[0]).x, 0.5f, 0.001f);
+    const TArray<GrMatrix> & texTransforms = drawn->TexTransforms(GR_TEX_TRANSFORMS_MAIN);
+    ASSERT_EQ(texTransforms.Count(), 1u);
+    EXPECT_NEAR(GrMatrixGetTranslation(texTransforms[0]).x, 0.5f, 0.001f);
     HandleClose(smoke);
     HandleClose(parent);
 }

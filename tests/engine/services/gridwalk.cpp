@@ -6,10 +6,10 @@
 #include <cmath>
 #include <set>
 
-// Returns the share of the line inside a rectangle, or a negative value when it misses.
-static f64 ShareInside(const Rect2f & rect, const Coord2f & from, const Coord2f & way, f64 end) {
+// Returns the fraction of the line inside a rectangle, or a negative value when it misses.
+static f64 FractionInside(const Rect2f & rect, const Coord2f & from, const Coord2f & delta, f64 end) {
     f64 enters = 0, leaves = end;
-    const f64 start[2] = {from.x, from.y}, step[2] = {way.x, way.y};
+    const f64 start[2] = {from.x, from.y}, step[2] = {delta.x, delta.y};
     const f64 low[2] = {rect.x0, rect.y0}, high[2] = {rect.x1, rect.y1};
     for (u32 i = 0; i < 2; ++i) {
         if (!step[i]) {
@@ -55,15 +55,15 @@ TEST(GridWalk, VisitsEachCrossedCellOnce) {
     };
     for (u32 run = 0; run < 4000; ++run) {
         const bool onCorners = random.OneIn(4);
-        const Coord2f from = pickPoint(onCorners), to = random.OneIn(20) ? from : pickPoint(onCorners);
-        const Coord2f way = {to.x - from.x, to.y - from.y};
+        const Coord2f from = any(onCorners), to = random.OneIn(20) ? from : any(onCorners);
+        const Coord2f delta = {to.x - from.x, to.y - from.y};
         const Rect2f clip = {-250, -50, 300, 420};
-        const bool isClipped = random.OneIn(2) && (way.x || way.y);
+        const bool isClipped = random.OneIn(2) && (delta.x || delta.y);
         GridWalk walk;
         GridWalkInit(&walk, rect, SIZE);
-        const Cells visitedCells = isClipped ? Walk(&walk, GridWalkBeginClipped(&walk, from, way, clip))
-                                             : Walk(&walk, GridWalkBegin(&walk, from, to));
-        const f64 length = std::hypot(way.x, way.y);
+        const Cells found = isClipped ? Walk(&walk, GridWalkBeginClipped(&walk, from, delta, clip))
+                                      : Walk(&walk, GridWalkBegin(&walk, from, to));
+        const f64 length = std::hypot(delta.x, delta.y);
         for (walk.row = 0; walk.row < 9; ++walk.row) {
             for (walk.column = 0; walk.column < 12; ++walk.column) {
                 const Rect2f cell = GridWalkCellRect(walk);
@@ -75,9 +75,9 @@ TEST(GridWalk, VisitsEachCrossedCellOnce) {
                 };
                 const bool isFound = visitedCells.count({walk.column, walk.row});
                 // A line along a border may visit the cells on either side.
-                if (isMeant && ShareInside(grown(-0.01f), from, way, end) * length > 0.01)
+                if (isMeant && FractionInside(grown(-0.01f), from, delta, end) * length > 0.01)
                     EXPECT_TRUE(isFound) << "run " << run;
-                if (!isMeant || ShareInside(grown(0.01f), from, way, end) < 0)
+                if (!isMeant || FractionInside(grown(0.01f), from, delta, end) < 0)
                     EXPECT_FALSE(isFound) << "run " << run;
             }
         }

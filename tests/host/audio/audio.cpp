@@ -6,7 +6,8 @@
 #include <cstdlib>
 #include <cstring>
 
-struct Ramp {  // each sample tells its frame and channel
+// A signal whose samples identify their frame and channel.
+struct TestSignal {
     u32 channels;
     std::atomic<u32> frames{0};
 
@@ -14,15 +15,15 @@ struct Ramp {  // each sample tells its frame and channel
         return static_cast<f32>(frame % 1000) / 1000 + static_cast<f32>(channel) / 10000;
     }
     static void Fill(void * param, f32 * samples, u32 count) {
-        Ramp * const ramp = static_cast<Ramp *>(param);
+        TestSignal * const signal = static_cast<TestSignal *>(param);
         for (u32 i = 0; i < count; ++i)
-            for (u32 channel = 0; channel < ramp->channels; ++channel)
-                samples[i * ramp->channels + channel] = Value(ramp->frames + i, channel);
-        ramp->frames += count;
+            for (u32 channel = 0; channel < signal->channels; ++channel)
+                samples[i * signal->channels + channel] = Value(signal->frames + i, channel);
+        signal->frames += count;
     }
 };
 
-// The device is a file here: it holds every sample that the owner gave, in the system's order of channels.
+// SDL writes the output to a file, with the channels in the system's order.
 TEST(HostAudio, DevicePlaysCallbackSamples) {
     TestUseOffscreenDriver();
     const TestFolder folder;
@@ -37,13 +38,13 @@ TEST(HostAudio, DevicePlaysCallbackSamples) {
     EXPECT_FALSE(HostAudioGetDevice(HOST_AUDIO_PLAYBACK, 1000, &device));
 
     for (const u32 channels : {2u, 5u}) {
-        Ramp ramp{channels};
+        TestSignal signal{channels};
         HostAudioStream * const stream =
-            HostAudioOpen(HOST_AUDIO_PLAYBACK, 0, {48000, channels}, Ramp::Fill, &ramp);
+            HostAudioOpen(HOST_AUDIO_PLAYBACK, 0, {48000, channels}, TestSignal::Fill, &signal);
         ASSERT_TRUE(stream);
-        EXPECT_EQ(ramp.frames, 0u) << "a new stream waits";
+        EXPECT_EQ(signal.frames, 0u) << "a new stream waits";
         HostAudioSetPaused(stream, false);
-        EXPECT_TRUE(TestUntil([&] { return ramp.frames > 4000; }));
+        EXPECT_TRUE(TestUntil([&] { return signal.frames > 4000; }));
         EXPECT_FALSE(HostAudioIsLost(stream));
         HostAudioClose(stream);
 
@@ -51,15 +52,16 @@ TEST(HostAudio, DevicePlaysCallbackSamples) {
         std::vector<f32> played(bytes.size() / sizeof(f32));
         std::memcpy(played.data(), bytes.data(), played.size() * sizeof(f32));
         const auto first = std::ranges::find_if(played, [](f32 value) { return value != 0; });
-        const u32 width = channels == 5 ? 6 : channels;
-        // The first frame's first channel is 0 too.
-        const usize start = static_cast<usize>(first - played.begin()) / width * width;
-        ASSERT_GT(played.size(), start + 3000 * width);
-        for (u32 i = 0; i < 3000 * width; ++i) {
-            const u32 channel = i % width;
-            const f32 expected = channels == 5 && channel == 3  ? 0
-                                 : channels == 5 && channel > 3 ? Ramp::Value(i / width, channel - 1)
-                                                                : Ramp::Value(i / width, channel);
+        const u32 outputChannels = channels == 5 ? 6 : channels;
+        // The very first sample is also 0.
+        const usize start = static_cast<usize>(first - played.begin()) / outputChannels * outputChannels;
+        ASSERT_GT(played.size(), start + 3000 * outputChannels);
+        for (u32 i = 0; i < 3000 * outputChannels; ++i) {
+            const u32 channel = i % outputChannels;
+            const f32 expected = channels == 5 && channel == 3 ? 0
+                                 : channels == 5 && channel > 3
+                                     ? TestSignal::Value(i / outputChannels, channel - 1)
+                                     : TestSignal::Value(i / outputChannels, channel);
             ASSERT_EQ(played[start + i], expected) << channels << " channels, sample " << i;
         }
     }
@@ -73,31 +75,31 @@ TEST(HostAudio, SimulatedDevicesPlayOnDemand) {
     ASSERT_TRUE(HostAudioGetDevice(HOST_AUDIO_CAPTURE, 0, &device));
     EXPECT_STREQ(device.name, "Microphone");
 
-    Ramp ramps[2] = {{2}, {2}};
+    TestSignal signals[2] = {{2}, {2}};
     HostAudioStream * streams[2];
     for (u32 i = 0; i < 2; ++i) {
-        streams[i] = HostAudioOpen(HOST_AUDIO_PLAYBACK, 0, {44100, 2}, Ramp::Fill, &ramps[i]);
+        streams[i] = HostAudioOpen(HOST_AUDIO_PLAYBACK, 0, {44100, 2}, TestSignal::Fill, &signals[i]);
         HostAudioSetPaused(streams[i], false);
     }
     f32 frames[20];
     HostAudioSimulatePlay(frames, 10, 2);
-    EXPECT_EQ(frames[19], 2 * Ramp::Value(9, 1));
+    EXPECT_EQ(frames[19], 2 * TestSignal::Value(9, 1));
     HostAudioSetPaused(streams[0], true);
     HostAudioSimulatePlay(frames, 10, 2);
-    EXPECT_EQ(frames[0], Ramp::Value(10, 0));
+    EXPECT_EQ(frames[0], TestSignal::Value(10, 0));
 
-    f32 loudness = 0;
+    f32 captured = 0;
     const auto listen = [](void * param, f32 * samples, u32 count) {
         *static_cast<f32 *>(param) = samples[count - 1];
     };
-    HostAudioStream * const capture = HostAudioOpen(HOST_AUDIO_CAPTURE, 0, {16000, 1}, listen, &loudness);
+    HostAudioStream * const capture = HostAudioOpen(HOST_AUDIO_CAPTURE, 0, {16000, 1}, listen, &captured);
     HostAudioSetPaused(capture, false);
     const f32 spoken[] = {0.25f, 0.5f};
     HostAudioSimulateCapture(spoken, 2, 1);
-    EXPECT_EQ(loudness, 0.5f);
+    EXPECT_EQ(captured, 0.5f);
 
     simulation.failNthOpen = 1;
-    EXPECT_FALSE(HostAudioOpen(HOST_AUDIO_PLAYBACK, 0, {44100, 2}, Ramp::Fill, &ramps[0]));
+    EXPECT_FALSE(HostAudioOpen(HOST_AUDIO_PLAYBACK, 0, {44100, 2}, TestSignal::Fill, &signals[0]));
     EXPECT_FALSE(HostAudioIsLost(capture));
     simulation.lost = true;
     EXPECT_TRUE(HostAudioIsLost(capture));

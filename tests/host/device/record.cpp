@@ -4,7 +4,7 @@
 
 namespace {
 
-struct Recorded : testing::Test {
+struct DeviceRecordTest : testing::Test {
     IDirect3D9 * object = nullptr;
     IDirect3DDevice9 * device = nullptr;
     D3DPRESENT_PARAMETERS parameters = {};
@@ -35,7 +35,7 @@ struct Recorded : testing::Test {
         buffer->Unlock();
         return buffer;
     }
-    u64 Frame(f32 x) {  // draws one triangle and gives the picture's number
+    u64 Frame(f32 x) {  // draws one triangle, and returns the frame's hash
         IDirect3DVertexBuffer9 * buffer = Triangle(x);
         device->Clear(D3DCLEAR_TARGET, 0xFF102030, 1, 0);
         device->SetFVF(D3DFVF_XYZ);
@@ -50,7 +50,7 @@ struct Recorded : testing::Test {
     }
 };
 
-TEST_F(Recorded, EqualFramesHaveEqualIds) {
+TEST_F(DeviceRecordTest, EqualFramesHaveEqualIds) {
     const u64 first = Frame(0.5f);
     IDirect3DVertexBuffer9 * otherBuffer = Triangle(7);
     EXPECT_EQ(Frame(0.5f), first);
@@ -58,21 +58,21 @@ TEST_F(Recorded, EqualFramesHaveEqualIds) {
     otherBuffer->Release();
 }
 
-TEST_F(Recorded, ResetRequiresReleasedDefaultPool) {
-    IDirect3DSurface9 * backBuffer = nullptr;
+TEST_F(DeviceRecordTest, ResetRequiresReleasedDefaultPool) {
+    IDirect3DSurface9 * back = nullptr;
     device->SetRenderState(D3DRS_FOGENABLE, 1);
     ASSERT_EQ(device->GetBackBuffer(&backBuffer), D3D_OK);
     EXPECT_EQ(device->Reset(&parameters), D3DERR_INVALIDCALL);
     backBuffer->Release();
     IDirect3DVertexBuffer9 * bound = Triangle(1);
     device->SetStreamSource(bound, 0, 12);
-    bound->Release();  // what is only bound does not stand in the way
+    bound->Release();  // Reset only fails for objects with references of the caller
     EXPECT_EQ(device->Reset(&parameters), D3D_OK);
     EXPECT_EQ(DeviceRecordGetState().render[D3DRS_FOGENABLE], 0u);
     EXPECT_EQ(DeviceRecordGetBound().vertices, nullptr);
 }
 
-TEST_F(Recorded, SelectedCallFailsWithoutEffect) {
+TEST_F(DeviceRecordTest, SelectedCallFailsWithoutEffect) {
     DeviceRecordFail(2, D3DERR_DEVICELOST);
     EXPECT_EQ(device->SetRenderState(D3DRS_ALPHAREF, 1), D3D_OK);
     EXPECT_EQ(device->SetRenderState(D3DRS_ALPHAREF, 2), D3DERR_DEVICELOST);

@@ -11,7 +11,7 @@ static iptr Procedure(HWindow window, u32 message, uptr wparam, iptr lparam) {
 
 Scene::Scene(u32 sceneWidth, u32 sceneHeight, u32 multiSample) : width(sceneWidth), height(sceneHeight) {
     if (!std::getenv("SDL_VIDEODRIVER")) TestUseOffscreenDriver();
-    setenv("MESA_GL_VERSION_OVERRIDE", "3.3", 0);  // the least that the device asks for
+    setenv("MESA_GL_VERSION_OVERRIDE", "3.3", 0);  // the minimum for the device
     const HostRect frame = {0, 0, static_cast<i32>(width), static_cast<i32>(height)};
     window = HostWindowCreate({u"Scene", HOST_WINDOW_PLAIN, frame, true, true, Procedure, nullptr});
     object = Direct3DCreate9(D3D_SDK_VERSION);
@@ -33,35 +33,35 @@ Scene::Scene(u32 sceneWidth, u32 sceneHeight, u32 multiSample) : width(sceneWidt
 
 Scene::~Scene() {
     device->EndScene();
-    device->Clear(D3DCLEAR_TARGET, 0, 1, 0);  // OpenGL answers for the device that was used last
+    device->Clear(D3DCLEAR_TARGET, 0, 1, 0);  // makes its OpenGL context current for glGetError
     EXPECT_EQ(glGetError(), static_cast<GLenum>(GL_NO_ERROR));
-    EXPECT_EQ(device->Reset(&parameters), D3D_OK);  // fails while something of the default pool is held
+    EXPECT_EQ(device->Reset(&parameters), D3D_OK);  // fails while objects of the default pool exist
     EXPECT_EQ(device->Release(), 0u);
     object->Release();
     HostWindowDestroy(window);
 }
 
 std::vector<u32> Scene::Read(IDirect3DSurface9 * surface) {
-    IDirect3DSurface9 * sourceSurface = surface;
-    IDirect3DSurface9 * memory = nullptr;
+    IDirect3DSurface9 * source = surface;
+    IDirect3DSurface9 * copy = nullptr;
     D3DSURFACE_DESC desc;
     D3DLOCKED_RECT locked;
-    if (!sourceSurface) EXPECT_EQ(device->GetBackBuffer(&sourceSurface), D3D_OK);
-    sourceSurface->GetDesc(&desc);
+    if (!source) EXPECT_EQ(device->GetBackBuffer(&source), D3D_OK);
+    source->GetDesc(&desc);
     EXPECT_EQ(
-        device->CreateOffscreenPlainSurface(desc.Width, desc.Height, desc.Format, D3DPOOL_SYSTEMMEM, &memory),
+        device->CreateOffscreenPlainSurface(desc.Width, desc.Height, desc.Format, D3DPOOL_SYSTEMMEM, &copy),
         D3D_OK);
-    EXPECT_EQ(device->GetRenderTargetData(sourceSurface, memory), D3D_OK);
-    EXPECT_EQ(memory->LockRect(&locked, nullptr, D3DLOCK_READONLY), D3D_OK);
+    EXPECT_EQ(device->GetRenderTargetData(source, copy), D3D_OK);
+    EXPECT_EQ(copy->LockRect(&locked, nullptr, D3DLOCK_READONLY), D3D_OK);
     std::vector<u32> pixels(desc.Width * desc.Height);
     for (u32 y = 0; y < desc.Height; ++y) {
         std::memcpy(&pixels[y * desc.Width],
                     static_cast<u8 *>(locked.pBits) + static_cast<i32>(y) * locked.Pitch,
                     desc.Width * sizeof(u32));
     }
-    memory->UnlockRect();
-    memory->Release();
-    if (!surface) sourceSurface->Release();
+    copy->UnlockRect();
+    copy->Release();
+    if (!surface) source->Release();
     return pixels;
 }
 
@@ -90,22 +90,22 @@ void Scene::Quad(f32 left, f32 top, f32 right, f32 bottom, u32 color, f32 z) {
     EXPECT_EQ(device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 2, corners, sizeof(ScreenVertex)), D3D_OK);
 }
 
-std::vector<u32> ProgramTokens(const std::string & text) {
+std::vector<u32> AssembleShader(const std::string & text) {
     ShaderAssembled program = ShaderAssemble(text.c_str());
     EXPECT_EQ(program.error, "") << text;
     return std::move(program.tokens);
 }
 
-IDirect3DVertexShader9 * VertexProgram(Scene & scene, const std::string & text) {
-    const std::vector<u32> tokens = ProgramTokens(text);
+IDirect3DVertexShader9 * MakeVertexShader(Scene & scene, const std::string & text) {
+    const std::vector<u32> tokens = AssembleShader(text);
     IDirect3DVertexShader9 * shader = nullptr;
     EXPECT_EQ(scene->CreateVertexShader(tokens.data(), static_cast<u32>(tokens.size()), &shader), D3D_OK)
         << text;
     return shader;
 }
 
-IDirect3DPixelShader9 * PixelProgram(Scene & scene, const std::string & text) {
-    const std::vector<u32> tokens = ProgramTokens(text);
+IDirect3DPixelShader9 * MakePixelShader(Scene & scene, const std::string & text) {
+    const std::vector<u32> tokens = AssembleShader(text);
     IDirect3DPixelShader9 * shader = nullptr;
     EXPECT_EQ(scene->CreatePixelShader(tokens.data(), static_cast<u32>(tokens.size()), &shader), D3D_OK)
         << text;

@@ -1,4 +1,4 @@
-// scene.h - a real device with a small window, and what tests draw with it.
+// scene.h - a real device with a small window, and the functions with which tests draw on it.
 #pragma once
 #include "host/device/device.h"
 #include "testlib/test.h"
@@ -13,7 +13,7 @@ constexpr u32 SCREEN_FVF = D3DFVF_XYZRHW | D3DFVF_DIFFUSE | D3DFVF_TEX1;
 class Scene {
 public:
     explicit Scene(u32 width = 64, u32 height = 64, u32 multiSample = 0);
-    ~Scene();  // nothing may be left
+    ~Scene();  // fails the test if objects were not released
 
     IDirect3DDevice9 * operator->() const { return device; }
 
@@ -31,10 +31,10 @@ public:
     u32 height;
 };
 
-// Programs from text (tools/compile/shadertext.h).
-std::vector<u32> ProgramTokens(const std::string & text);
-IDirect3DVertexShader9 * VertexProgram(Scene & scene, const std::string & text);
-IDirect3DPixelShader9 * PixelProgram(Scene & scene, const std::string & text);
+// Compile shaders from text (tools/compile/shadertext.h).
+std::vector<u32> AssembleShader(const std::string & text);
+IDirect3DVertexShader9 * MakeVertexShader(Scene & scene, const std::string & text);
+IDirect3DPixelShader9 * MakePixelShader(Scene & scene, const std::string & text);
 
-void DrawTriangles(Scene & scene, const std::vector<f32> & corners);    // of three floats
-inline const std::vector<f32> WHOLE = {-1, -1, 0, 3, -1, 0, -1, 3, 0};  // covers the target
+void DrawTriangles(Scene & scene, const std::vector<f32> & corners);          // x, y, z of each
+inline const std::vector<f32> FULL_TARGET = {-1, -1, 0, 3, -1, 0, -1, 3, 0};  // one triangle

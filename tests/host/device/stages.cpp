@@ -1,4 +1,4 @@
-// The texture stages against the published equations, computed here by the processor.
+// The texture stages against the published equations, computed here on the CPU.
 #include "scene.h"
 #include <algorithm>
 #include <array>
@@ -96,10 +96,9 @@ void SetStage(Scene & scene, u32 index, const Stage & stage) {
     scene->SetTextureStageState(index, D3DTSS_ALPHAARG2, stage.alphaArg2);
 }
 
-// Every operation with every pair of arguments, plain and complemented, as colour and as alpha, in
-// the first stage and in the second.
+// Every operation with every pair of arguments, unchanged and complemented, for colour and alpha, in both stages.
 TEST(Stages, MatchEquationsForAllOperations) {
-    setenv("GALLIUM_DRIVER", "softpipe", 1);  // many programs, few pixels: it compiles nothing
+    setenv("GALLIUM_DRIVER", "softpipe", 1);  // faster here: it does not compile shaders
     constexpr u32 ARGUMENTS = 8;
     constexpr u32 CASES = ArrayLength(OPS) * ARGUMENTS * ARGUMENTS;
     constexpr u32 WIDTH = 32;
@@ -113,7 +112,7 @@ TEST(Stages, MatchEquationsForAllOperations) {
     scene->SetTexture(1, textures[1]);
     scene->SetRenderState(D3DRS_TEXTUREFACTOR, FACTOR);
 
-    // The factors have no divisor in common with the count, so each place meets every case.
+    // The factors and CASES are coprime, so colour and alpha of both stages go through all cases.
     const auto pick = [](u32 number, u32 * op, u32 * arg1, u32 * arg2) {
         const auto argument = [](u32 n) { return n % 4 | (n / 4 ? D3DTA_COMPLEMENT : 0); };
         *op = OPS[number / (ARGUMENTS * ARGUMENTS)];
@@ -141,11 +140,11 @@ TEST(Stages, MatchEquationsForAllOperations) {
     for (IDirect3DTexture9 * texture : textures) texture->Release();
 }
 
-// What the caller relies on without setting it: white for unbound textures and unwritten colours, the
-// diffuse colour as the first stage's CURRENT.
+// Defaults that the renderer relies on: unbound textures and unset colours are white, and CURRENT is the diffuse
+// colour in the first stage.
 TEST(Stages, DefaultToWhiteTextureAndDiffuse) {
     Scene scene(4, 1);
-    scene->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_MODULATE);  // texture with current: the default
+    scene->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_MODULATE);  // the default: texture times current
     scene.Quad(-0.5f, -0.5f, 0.5f, 0.5f, 0x80FF8040);
     scene->SetTextureStageState(0, D3DTSS_ALPHAOP, D3DTOP_SELECTARG2);
     scene.Quad(0.5f, -0.5f, 1.5f, 0.5f, 0x80FF8040);
@@ -154,12 +153,12 @@ TEST(Stages, DefaultToWhiteTextureAndDiffuse) {
     EXPECT_EQ(drawn[1], 0x80FF8040);
 }
 
-// A stage with the bump operation moves the next stage's texture by its own, turned by its matrix.
+// The texture of a bump stage, transformed by the stage's matrix, offsets the coordinates of the next texture.
 TEST(Stages, BumpMapShiftsNextTexture) {
     Scene scene(1, 1);
     std::vector<u32> art(64);
     for (u32 i = 0; i < 64; ++i) art[i] = 0xFF000000 | i * 0x030201;
-    IDirect3DTexture9 * picture = scene.Texture(8, 8, art);
+    IDirect3DTexture9 * texture = scene.Texture(8, 8, art);
     IDirect3DTexture9 * bump = nullptr;
     D3DLOCKED_RECT locked;
     ASSERT_EQ(scene->CreateTexture(1, 1, 1, 0, D3DFMT_V8U8, D3DPOOL_MANAGED, &bump), D3D_OK);
@@ -173,7 +172,7 @@ TEST(Stages, BumpMapShiftsNextTexture) {
     for (u32 i = 0; i < 4; ++i)
         scene->SetTextureStageState(0, D3DTSS_BUMPENVMAT00 + i, std::bit_cast<u32>(matrix[i]));
     scene->SetTexture(0, bump);
-    scene->SetTexture(1, picture);
+    scene->SetTexture(1, texture);
     SetStage(scene, 0,
              {D3DTOP_BUMPENVMAP, D3DTA_TEXTURE, D3DTA_CURRENT, D3DTOP_SELECTARG2, D3DTA_TEXTURE,
               D3DTA_CURRENT, 0});
@@ -191,7 +190,7 @@ TEST(Stages, BumpMapShiftsNextTexture) {
     scene->SetFVF(D3DFVF_XYZRHW | D3DFVF_DIFFUSE | 2 << D3DFVF_TEXCOUNT_SHIFT);
     ASSERT_EQ(scene->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, vertices, sizeof(TwoSets)), D3D_OK);
     EXPECT_EQ(scene.Read()[0], art[5 * 8 + 3]);
-    picture->Release();
+    texture->Release();
     bump->Release();
 }
 

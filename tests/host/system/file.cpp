@@ -21,18 +21,18 @@ struct HostFiles : testing::Test {
 TEST_F(HostFiles, SharingRulesHoldBetweenProcesses) {
     Write("shared");
     const std::u16string path = Path("shared");
-    static constexpr u32 DOES = HOST_FILE_READ | HOST_FILE_WRITE;
-    const auto allows = [](u32 first, u32 second) { return !((second & DOES) & ~(first >> 2)); };
+    static constexpr u32 ACCESS = HOST_FILE_READ | HOST_FILE_WRITE;
+    const auto allows = [](u32 first, u32 second) { return !((second & ACCESS) & ~(first >> 2)); };
     for (u32 first = 1; first < 16; ++first) {
-        if (!(first & DOES)) continue;
+        if (!(first & ACCESS)) continue;
         HostFile * const file = HostFileOpen(path.c_str(), first);
         ASSERT_TRUE(file);
         const pid_t child = fork();
         if (!child) {
             u32 wrong = 0;
             for (u32 second = 1; second < 16; ++second) {
-                if (!(second & DOES)) continue;
-                HostFile * const otherFile = HostFileOpen(path.c_str(), second);
+                if (!(second & ACCESS)) continue;
+                HostFile * const other = HostFileOpen(path.c_str(), second);
                 const bool expected = allows(first, second) && allows(second, first);
                 wrong += (otherFile != nullptr) != expected ||
                          (!otherFile && HostError() != HOST_ERROR_SHARING_VIOLATION);
@@ -45,22 +45,22 @@ TEST_F(HostFiles, SharingRulesHoldBetweenProcesses) {
         EXPECT_EQ(status, 0) << "opened first with " << first;
         HostFileClose(file);
     }
-    // What a killed process held is free again.
+    // The locks of a killed process are released.
     const pid_t child = fork();
     if (!child) {
-        HostFileOpen(path.c_str(), DOES);
+        HostFileOpen(path.c_str(), ACCESS);
         raise(SIGKILL);
     }
     waitpid(child, nullptr, 0);
-    HostFile * const file = HostFileOpen(path.c_str(), DOES);
+    HostFile * const file = HostFileOpen(path.c_str(), ACCESS);
     ASSERT_TRUE(file);
-    // So is what was closed while a program was being started, which has every file open until it runs.
+    // So are those of closed files while another process is starting, which inherits all open files until its exec.
     const pid_t started = fork();
     if (!started) pause();
     HostFileClose(file);
-    HostFile * const reopened = HostFileOpen(path.c_str(), DOES);
-    EXPECT_TRUE(reopened);
-    if (reopened) HostFileClose(reopened);
+    HostFile * const again = HostFileOpen(path.c_str(), ACCESS);
+    EXPECT_TRUE(again);
+    if (again) HostFileClose(again);
     kill(started, SIGKILL);
     waitpid(started, nullptr, 0);
 }
@@ -76,7 +76,7 @@ TEST_F(HostFiles, PathsIgnoreCase) {
         EXPECT_EQ(info.bytes, 5u);
         EXPECT_EQ(std::u16string(info.name), u"Qv.Dat");
     }
-    // What is created below a folder of another case lands in that folder.
+    // New files are created in the existing folder, also if the path has different case.
     HostFile * const file = HostFileOpen(Path("DATA/new").c_str(), HOST_FILE_WRITE | HOST_FILE_CREATE);
     ASSERT_TRUE(file);
     HostFileClose(file);
@@ -117,9 +117,9 @@ TEST_F(HostFiles, FailuresHaveDocumentedCodes) {
     }
 }
 
-static bool s_knowsRenameFlags = true;  // the file system
+static bool s_supportsRenameFlags = true;  // of the simulated file system
 extern "C" int renameat2(int fromFolder, const char * from, int toFolder, const char * to, unsigned flags) {
-    if (s_knowsRenameFlags || !flags)
+    if (s_supportsRenameFlags || !flags)
         return static_cast<int>(syscall(SYS_renameat2, fromFolder, from, toFolder, to, flags));
     errno = EINVAL;
     return -1;
@@ -128,11 +128,11 @@ extern "C" int renameat2(int fromFolder, const char * from, int toFolder, const 
 TEST_F(HostFiles, MovesFilesOnNetworkFileSystems) {
     Write("a", "a");
     Write("b", "b");
-    s_knowsRenameFlags = false;
+    s_supportsRenameFlags = false;
     EXPECT_FALSE(HostPathMove(Path("a").c_str(), Path("b").c_str(), false));
     EXPECT_EQ(HostError(), HOST_ERROR_ALREADY_EXISTS);
     EXPECT_TRUE(HostPathMove(Path("a").c_str(), Path("c").c_str(), false));
-    s_knowsRenameFlags = true;
+    s_supportsRenameFlags = true;
     EXPECT_NE(access(folder.File("a").c_str(), F_OK), 0);
     EXPECT_EQ(access(folder.File("c").c_str(), F_OK), 0);
 }

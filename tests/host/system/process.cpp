@@ -17,16 +17,16 @@ TEST(HostProcess, PassesArgumentsUnchanged) {
     EXPECT_FALSE(HostProcessStart(missing));
 }
 
-// One that came from a shell, say, and stands for something as long as anybody has it.
+// An inherited pipe, for example from a shell, would otherwise remain open as long as the child runs.
 TEST(HostProcess, ChildInheritsNoOpenFiles) {
     TestFolder folder;
-    const int savedStderr = dup(STDERR_FILENO);
-    const std::string its = "/proc/self/fd/" + std::to_string(savedStderr), file = folder.File("without");
-    const char * const arguments[] = {"sh",        "-c",         "[ -e \"$0\" ] || : >\"$1\"",
-                                      its.c_str(), file.c_str(), nullptr};
+    const int openFile = dup(STDERR_FILENO);
+    const std::string childPath = "/proc/self/fd/" + std::to_string(openFile), file = folder.File("without");
+    const char * const arguments[] = {"sh",         "-c",   "[ -e \"$0\" ] || : >\"$1\"", childPath.c_str(),
+                                      file.c_str(), nullptr};
     EXPECT_TRUE(HostProcessStart(arguments));
     EXPECT_TRUE(TestUntil([&] { return !access(file.c_str(), F_OK); }));
-    close(savedStderr);
+    close(openFile);
 }
 
 TEST(HostProcess, CrashRelaunchLeavesNoZombie) {
@@ -35,7 +35,7 @@ TEST(HostProcess, CrashRelaunchLeavesNoZombie) {
     EXPECT_TRUE(waitpid(-1, nullptr, WNOHANG) < 0 && errno == ECHILD);
 }
 
-// He holds the terminal, or reads in a pager.
+// Its reader may have stopped: a paused terminal, or a pager.
 TEST(HostProcess, ErrorOutputNeverBlocks) {
     TestProcess program([] {
         int ends[2];

@@ -6,7 +6,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-// The orderly end gets its time, however often it is asked for; one that hangs can still be ended.
+// Repeated signals leave time for an orderly shutdown. If that hangs, a later signal ends the process.
 TEST(HostTerminationSignals, LateSecondSignalEndsHangingProgram) {
     HostBlockTerminationSignals();
     const auto start = std::chrono::steady_clock::now();

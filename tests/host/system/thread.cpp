@@ -2,15 +2,15 @@
 #include "testlib/test.h"
 #include <memory>
 
-// The waiter destroys the event as soon as it is through, while Set may still be on its way out.
+// The waiting thread destroys the event immediately after its wait, while Set may still be returning.
 TEST(HostEvent, SetReleasesOneWaitAndMayOutliveEvent) {
-    struct Turn {
+    struct State {
         std::atomic<HostEvent *> event{nullptr};
         std::atomic<bool> end{false};
-    } turn;
+    } state;
     HostThread * const setter = HostThreadCreate(
         [](void * param) {
-            Turn * const shared = static_cast<Turn *>(param);
+            State * const shared = static_cast<State *>(param);
             u32 sets = 0;
             while (!shared->end)
                 if (HostEvent * const event = shared->event.exchange(nullptr)) {
@@ -19,15 +19,15 @@ TEST(HostEvent, SetReleasesOneWaitAndMayOutliveEvent) {
                 }
             return sets;
         },
-        &turn, "setter");
+        &state, "setter");
     ASSERT_TRUE(setter);
     for (u32 i = 0; i < 20000; ++i) {
         const auto event = std::make_unique<HostEvent>();
-        turn.event = event.get();
+        state.event = event.get();
         ASSERT_TRUE(event->Wait(HOST_INFINITE));
         ASSERT_FALSE(event->Wait(0));
     }
-    turn.end = true;
+    state.end = true;
     EXPECT_TRUE(HostThreadWait(setter, HOST_INFINITE));
     HostThreadClose(setter);
 }

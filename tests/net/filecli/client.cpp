@@ -89,8 +89,8 @@ TEST_F(FileClientTest, DownloadsOnlyMissingAndChangedFiles) {
         FileClient client(m_param);
         ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_START); }));
         EXPECT_EQ(TakeSentFileCount(), 20u);
-        const u32 requestedIds[] = {0, 130, 200, 77777};
-        client.Request(4, requestedIds, FILE_PRIORITY_URGENT);
+        const u32 requested[] = {0, 130, 200, 77777};
+        client.Request(4, requested, FILE_PRIORITY_URGENT);
         client.RequestSet(FILE_SET_BASE, FILE_PRIORITY_BACKGROUND);
         for (const u32 id : {130u, 200u, 201u}) {
             ASSERT_TRUE(IsFinished(client, id));
@@ -120,23 +120,23 @@ TEST_F(FileClientTest, DownloadsOnlyMissingAndChangedFiles) {
 }
 
 TEST_F(FileClientTest, KeepsPublishedSideStreams) {
-    constexpr u32 PICTURE = 3;
-    const u32 first = FileSideStreamId(100, PICTURE), alone = FileSideStreamId(101, PICTURE);
-    const auto areTheirs = [&] { return Read(100, PICTURE) == m_published[first]; };
+    constexpr u32 SIDE_STREAM = 3;
+    const u32 first = FileSideStreamId(100, SIDE_STREAM), alone = FileSideStreamId(101, SIDE_STREAM);
+    const auto isPublishedStream = [&] { return Read(100, SIDE_STREAM) == m_published[first]; };
     Put(100, 5000);
     Put(first, 700, FILE_SET_START);
     Put(alone, 800, FILE_SET_START);
-    const u32 requestedId = 100;
+    const u32 requested = 100;
     for (u32 round = 0; round < 3; ++round) {
         SCOPED_TRACE(round);
         FileClient client(m_param);
         ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_START); }));
         ASSERT_TRUE(TestUntil([&] {
-            client.Request(1, &requestedId, FILE_PRIORITY_DEFAULT);
+            client.Request(1, &requested, FILE_PRIORITY_DEFAULT);
             return Read(100) == m_published[100];
         }));
-        ASSERT_TRUE(TestUntil([&] { return !client.GetProgress().filesLeft && areTheirs(); }));
-        EXPECT_EQ(Read(101, PICTURE), m_published[alone]);
+        ASSERT_TRUE(TestUntil([&] { return !client.GetProgress().filesLeft && isPublishedStream(); }));
+        EXPECT_EQ(Read(101, SIDE_STREAM), m_published[alone]);
         EXPECT_FALSE(FileExists(nullptr, 101));
         ASSERT_TRUE(TestUntil([&] { return FileExists(nullptr, FILE_ID_OF_INDEX); }));
         Put(100, 6000, round ? FILE_SET_BASE : FILE_SET_ON_DEMAND);  // the side stream is unchanged
@@ -160,24 +160,24 @@ TEST_F(FileClientTest, VerifiesStartFileAtEachStart) {
 // A disk with damaged sectors.
 TEST_F(FileClientTest, ReplacesUnreadableFiles) {
     static FileClient * s_client;
-    const u32 requestedId = 100;
-    Put(requestedId, 5000);
+    const u32 requested = 100;
+    Put(requested, 5000);
     FileClient client(m_param);
     s_client = &client;
-    client.Request(1, &requestedId, FILE_PRIORITY_URGENT);
-    ASSERT_TRUE(IsFinished(client, requestedId));
+    client.Request(1, &requested, FILE_PRIORITY_URGENT);
+    ASSERT_TRUE(IsFinished(client, requested));
     ASSERT_TRUE(ExeArchiveCommit(FileGetObject(m_archive)));
-    const std::vector<u8> disk = TestReadFile(m_folder.File("Qv.dat")), &content = m_published[requestedId];
-    const auto storedContent = std::search(disk.begin(), disk.end(), content.begin(), content.end());
-    ASSERT_NE(storedContent, disk.end());
+    const std::vector<u8> disk = TestReadFile(m_folder.File("Qv.dat")), &content = m_published[requested];
+    const auto found = std::search(disk.begin(), disk.end(), content.begin(), content.end());
+    ASSERT_NE(found, disk.end());
     std::fstream(m_folder.File("Qv.dat"), std::ios::binary | std::ios::in | std::ios::out)
         .seekp(storedContent - disk.begin())
         .write("damaged", 7);
     FileSetAbsentProc([](u32 fileId, bool isDamaged) {
         if (isDamaged) s_client->ReplaceDamaged(fileId);
     });
-    EXPECT_NE(Read(requestedId), m_published[requestedId]);
-    EXPECT_TRUE(TestUntil([&] { return Read(requestedId) == m_published[requestedId]; }));
+    EXPECT_NE(Read(requested), m_published[requested]);
+    EXPECT_TRUE(TestUntil([&] { return Read(requested) == m_published[requested]; }));
     FileSetAbsentProc(nullptr);
 }
 
@@ -214,9 +214,9 @@ TEST_F(FileClientTest, ResumesAfterLostOrSilentConnection) {
     FileClient client(m_param);
     for (const PeerFileFault fault : {PEER_FILE_TRUNCATED, PEER_FILE_STALLED}) {
         const u32 large = 100 + fault;
-        const u64 before = client.GetProgress().bytesReceived;
+        const u64 oldBytes = client.GetProgress().bytesReceived;
         client.Request(1, &large, FILE_PRIORITY_URGENT);
-        ASSERT_TRUE(TestUntil([&] { return client.GetProgress().bytesReceived - before >= BYTES / 2; }))
+        ASSERT_TRUE(TestUntil([&] { return client.GetProgress().bytesReceived - oldBytes >= BYTES / 2; }))
             << "who waits for a large file sees that it comes";
         if (fault == PEER_FILE_STALLED) s_skippedMs += 20000;
         ASSERT_TRUE(TestUntil([&] { return client.GetStatus(large) == FileStatus::PRESENT; }));
@@ -256,10 +256,10 @@ TEST_F(FileClientTest, ReadinessFollowsStartFiles) {
     u32 steps = 0;
     for (; client.GetReadiness() == FileReadiness::PENDING; ++steps) {
         if (steps == INDEX_STEP || steps == 2 * INDEX_STEP + 4) line.Disconnect();
-        const u64 before = client.GetProgress().bytesReceived;
+        const u64 oldBytes = client.GetProgress().bytesReceived;
         line.Allow(STEP_BYTES);
         ASSERT_TRUE(TestUntil([&] {
-            return client.GetProgress().bytesReceived - before >= STEP_BYTES / 2 ||
+            return client.GetProgress().bytesReceived - oldBytes >= STEP_BYTES / 2 ||
                    client.GetReadiness() != FileReadiness::PENDING;
         }));
         s_skippedMs += STEP_MS;
@@ -288,8 +288,8 @@ TEST_F(FileClientTest, UpdatesProgramBeforeStart) {
 // A running game requests files before the update: on a slow connection, the update takes minutes.
 TEST_F(FileClientTest, RequestedFilesPrecedeProgramInGame) {
     constexpr u32 BYTES = 20000000, BEGINNING = 100000, PIECE = 10000;
-    const u32 requestedId = 100;
-    Put(requestedId, 5000);
+    const u32 requested = 100;
+    Put(requested, 5000);
     SlowLine line(m_peer.GetPort());
     m_param.addr = line.Address();
     FileClient client(m_param);
@@ -297,14 +297,14 @@ TEST_F(FileClientTest, RequestedFilesPrecedeProgramInGame) {
     ASSERT_TRUE(TestUntil([&] { return client.HasIndex(); }));
     client.OnGameStarted();
     m_peer.Run([&] { m_peer.Files().SetProgram(ProductGetBuild() + 1, std::vector<u8>(BYTES)); });
-    const u64 before = client.GetProgress().bytesReceived;
+    const u64 oldBytes = client.GetProgress().bytesReceived;
     client.RefreshIndex();
-    ASSERT_TRUE(TestUntil([&] { return client.GetProgress().bytesReceived - before >= BEGINNING / 2; }))
+    ASSERT_TRUE(TestUntil([&] { return client.GetProgress().bytesReceived - oldBytes >= BEGINNING / 2; }))
         << "nobody wants anything";
-    client.Request(1, &requestedId, FILE_PRIORITY_URGENT);
+    client.Request(1, &requested, FILE_PRIORITY_URGENT);
     ASSERT_TRUE(TestUntil([&] {
         line.Allow(PIECE);
-        return client.GetStatus(requestedId) == FileStatus::PRESENT;
+        return client.GetStatus(requested) == FileStatus::PRESENT;
     }));
     bool isPending;
     EXPECT_FALSE(client.GetProgram(&isPending));
@@ -340,14 +340,14 @@ TEST_F(FileClientTest, SurvivesRepeatedDisconnects) {
     m_param.addr = line.Address();
     ExeTimeSetSource(&CLOCK);
     FileClient client(m_param);
-    const u32 requestedId = 100;
-    client.Request(1, &requestedId, FILE_PRIORITY_URGENT);
+    const u32 requested = 100;
+    client.Request(1, &requested, FILE_PRIORITY_URGENT);
     for (u32 i = 0; i <= BREAKS; ++i) {
         const u32 bytes = i == BREAKS ? BYTES : i % 2 ? FAR : NEAR;
-        const u64 before = client.GetProgress().bytesReceived;
+        const u64 oldBytes = client.GetProgress().bytesReceived;
         line.Allow(i == BREAKS ? 2 * BYTES : bytes);
         ASSERT_TRUE(TestUntil([&] {
-            const u64 received = client.GetProgress().bytesReceived - before;
+            const u64 received = client.GetProgress().bytesReceived - oldBytes;
             if (!received) s_skippedMs += 10;  // skips the delay before the next connection
             return received >= bytes;
         }));
@@ -359,17 +359,17 @@ TEST_F(FileClientTest, SurvivesRepeatedDisconnects) {
 
 // Files that always break the connection are given up, and all others are downloaded.
 TEST_F(FileClientTest, GivesUpFilesThatBreakTheConnection) {
-    const u32 requestedIds[] = {100, 101, 102};
-    for (const u32 id : requestedIds) Put(id, 5000);
+    const u32 requested[] = {100, 101, 102};
+    for (const u32 id : requested) Put(id, 5000);
     m_peer.Run([&] {
         for (const u32 id : {100u, 102u}) m_peer.Files().Corrupt(id, PEER_FILE_TRUNCATED, ~0u);
     });
     ExeTimeSetSource(&CLOCK);
     FileClient client(m_param);
-    client.Request(ArrayLength(requestedIds), requestedIds, FILE_PRIORITY_URGENT);
+    client.Request(ArrayLength(requested), requested, FILE_PRIORITY_URGENT);
     ASSERT_TRUE(TestUntil([&] {
         s_skippedMs += 20;  // skips the delay before the next connection
-        return std::ranges::none_of(requestedIds,
+        return std::ranges::none_of(requested,
                                     [&](u32 id) { return client.GetStatus(id) == FileStatus::PENDING; });
     }));
     for (const u32 id : {100u, 102u}) EXPECT_EQ(client.GetStatus(id), FileStatus::UNAVAILABLE);
@@ -409,13 +409,13 @@ TEST_F(FileClientTest, MissingNewFileDoesNotPreventStart) {
 // The server may reply with a file to the question for the current index.
 TEST_F(FileClientTest, IgnoresUnexpectedReplies) {
     Put(FILE_ID_OF_INDEX, 0);
-    for (const u32 requestedId : {100u, 101u}) {  // the second client has a saved index
+    for (const u32 requested : {100u, 101u}) {  // the second client has a saved index
         Put(100, 2000), Put(101, 2000);
         FileClient client(m_param);
         ASSERT_TRUE(TestUntil([&] { return client.HasIndex(); }));
-        client.Request(1, &requestedId, FILE_PRIORITY_URGENT);
-        ASSERT_TRUE(IsFinished(client, requestedId));
-        EXPECT_EQ(Read(requestedId), m_published[requestedId]);
+        client.Request(1, &requested, FILE_PRIORITY_URGENT);
+        ASSERT_TRUE(IsFinished(client, requested));
+        EXPECT_EQ(Read(requested), m_published[requested]);
     }
 }
 
@@ -440,46 +440,46 @@ TEST_F(FileClientTest, RestoresRevertedFiles) {
 
 // In the archive installed with the program, equal files share their streams.
 TEST_F(FileClientTest, NewSideStreamLeavesDuplicatesUnchanged) {
-    constexpr u32 PICTURE = 3;
+    constexpr u32 SIDE_STREAM = 3;
     Put(100, 500);
     m_published[101] = m_published[100];
     m_peer.Run([&] { m_peer.Files().Put(101, m_published[101], FILE_SET_ON_DEMAND); });
     Write(100, m_published[100]);
-    Write(100, {7}, PICTURE);
+    Write(100, {7}, SIDE_STREAM);
     ASSERT_TRUE(ExeArchiveLink(FileGetObject(nullptr), 101, 100));
-    Put(FileSideStreamId(100, PICTURE), 700, FILE_SET_START);
+    Put(FileSideStreamId(100, SIDE_STREAM), 700, FILE_SET_START);
     FileClient client(m_param);
     ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_START); }));
-    EXPECT_EQ(Read(100, PICTURE), m_published[FileSideStreamId(100, PICTURE)]);
-    EXPECT_EQ(Read(101, PICTURE), std::vector<u8>{7});
+    EXPECT_EQ(Read(100, SIDE_STREAM), m_published[FileSideStreamId(100, SIDE_STREAM)]);
+    EXPECT_EQ(Read(101, SIDE_STREAM), std::vector<u8>{7});
     for (const u32 id : {100u, 101u}) EXPECT_EQ(Read(id), m_published[id]);
 }
 
 // A server that sends a second index is disconnected, because the open requests belong to the first.
 TEST_F(FileClientTest, DisconnectsOnSecondIndex) {
-    constexpr u32 FIRST = 100, KEPT = 120, END = 140;
-    std::vector<u32> requestedIds;
+    constexpr u32 FIRST = 100, FIRST_KEPT = 120, END = 140;
+    std::vector<u32> requested;
     for (u32 id = FIRST; id < END; ++id) {
         Put(id, 2000);
-        requestedIds.push_back(id);
+        requested.push_back(id);
     }
     FileClient client(m_param);
     ASSERT_TRUE(TestUntil([&] { return client.HasIndex(); }));
     m_peer.Run([&] {
-        for (u32 id = KEPT; id < END; ++id) m_peer.Files().Remove(id);
+        for (u32 id = FIRST_KEPT; id < END; ++id) m_peer.Files().Remove(id);
         m_peer.Files().Corrupt(FIRST, PEER_FILE_EXTRA_INDEX);
     });
-    client.Request(END - FIRST, requestedIds.data(), FILE_PRIORITY_URGENT);
-    for (const u32 id : requestedIds) {
+    client.Request(END - FIRST, requested.data(), FILE_PRIORITY_URGENT);
+    for (const u32 id : requested) {
         ASSERT_TRUE(IsFinished(client, id)) << id;
-        EXPECT_EQ(client.GetStatus(id) == FileStatus::PRESENT, id < KEPT) << id;
+        EXPECT_EQ(client.GetStatus(id) == FileStatus::PRESENT, id < FIRST_KEPT) << id;
     }
 }
 
 TEST_F(FileClientTest, RejectsForgedIndex) {
-    constexpr u32 FIRST = 100, WANTED = 500, HALF = 4000, ALL = 1 << 20, TRY_MS = 5000, TRIES = 12;
+    constexpr u32 FIRST = 100, END = 500, HALF = 4000, ALL = 1 << 20, TRY_MS = 5000, TRIES = 12;
     ExeTimeSetSource(&CLOCK);
-    for (u32 id = FIRST; id < WANTED; ++id) Put(id, 10);
+    for (u32 id = FIRST; id < END; ++id) Put(id, 10);
     Put(FIRST, 10, FILE_SET_START);
     Write(FIRST, {5});
     m_peer.Run([&] { m_peer.Files().CorruptIndex(true); });
@@ -494,20 +494,20 @@ TEST_F(FileClientTest, RejectsForgedIndex) {
 
     // The client would retry after a minute, but urgent requests make it retry sooner. It gives up although bytes
     // arrive at each attempt.
-    const u32 requestedId = WANTED, since = ExeTimeGetMs();
+    const u32 requested = END, since = ExeTimeGetMs();
     const auto until = [&](const std::function<bool()> & condition) {
         return TestUntil([&] {
-            client.Request(1, &requestedId, FILE_PRIORITY_URGENT);
+            client.Request(1, &requested, FILE_PRIORITY_URGENT);
             return condition();
         });
     };
-    Put(requestedId, 10);
+    Put(requested, 10);
     for (u32 i = 0; i < TRIES && !client.IsStalled(since); ++i) {
-        const u64 before = client.GetProgress().bytesReceived;
+        const u64 oldBytes = client.GetProgress().bytesReceived;
         line.Block();
         line.Allow(HALF);
         s_skippedMs += TRY_MS;
-        ASSERT_TRUE(until([&] { return client.GetProgress().bytesReceived - before >= HALF; }));
+        ASSERT_TRUE(until([&] { return client.GetProgress().bytesReceived - oldBytes >= HALF; }));
         line.Allow(ALL);
         ASSERT_TRUE(until([&] {
             bool isOver = false;
@@ -518,12 +518,12 @@ TEST_F(FileClientTest, RejectsForgedIndex) {
     EXPECT_TRUE(client.IsStalled(since));
     m_peer.Run([&] { m_peer.Files().CorruptIndex(false); });
     line.Allow(ALL);
-    EXPECT_TRUE(until([&] { return client.GetStatus(requestedId) == FileStatus::PRESENT; }));
+    EXPECT_TRUE(until([&] { return client.GetStatus(requested) == FileStatus::PRESENT; }));
 }
 
 // An attacker replays an old index that contains few files.
 TEST_F(FileClientTest, RejectsOlderIndex) {
-    const auto tell = [&](u64 number) {
+    const auto connect = [&](u64 number) {
         m_peer.Run([&] { m_peer.Files().indexNumber = number; });
         FileClient client(m_param);
         EXPECT_TRUE(TestUntil([&] {
@@ -535,11 +535,11 @@ TEST_F(FileClientTest, RejectsOlderIndex) {
         return isTaken;
     };
     for (const u32 id : {100u, 101u}) Put(id, 2000, FILE_SET_START);
-    EXPECT_TRUE(tell(7));
+    EXPECT_TRUE(connect(7));
     m_peer.Run([&] { m_peer.Files().Remove(101); });
-    EXPECT_FALSE(tell(6));
+    EXPECT_FALSE(connect(6));
     EXPECT_EQ(Read(101), m_published[101]);
-    EXPECT_TRUE(tell(7)) << "the maker may tell the same one again";
+    EXPECT_TRUE(connect(7)) << "the publisher may send the same index again";
     EXPECT_FALSE(FileExists(nullptr, 101));
 
     const Peer otherPeer({});  // another publisher, with index numbers of its own
@@ -556,33 +556,33 @@ TEST_F(FileClientTest, RejectsOlderIndex) {
 TEST_F(FileClientTest, RetriesUnavailableFilesOnRequest) {
     ExeTimeSetSource(&CLOCK);
     for (const PeerFileFault fault : {PEER_FILE_MISSING, PEER_FILE_WRONG_BYTES}) {
-        const u32 requestedId = 100 + fault;
-        Put(requestedId, 5000);
-        m_peer.Run([&] { m_peer.Files().Corrupt(requestedId, fault, 2); });
+        const u32 requested = 100 + fault;
+        Put(requested, 5000);
+        m_peer.Run([&] { m_peer.Files().Corrupt(requested, fault, 2); });
         FileClient client(m_param);
         const auto isThere = [&] {
-            client.Request(1, &requestedId, FILE_PRIORITY_URGENT);
-            return IsFinished(client, requestedId) && client.GetStatus(requestedId) == FileStatus::PRESENT;
+            client.Request(1, &requested, FILE_PRIORITY_URGENT);
+            return IsFinished(client, requested) && client.GetStatus(requested) == FileStatus::PRESENT;
         };
         EXPECT_FALSE(isThere());
         s_skippedMs += 3000;
         EXPECT_TRUE(isThere() || (s_skippedMs += 3000, isThere()));
-        EXPECT_EQ(Read(requestedId), m_published[requestedId]);
+        EXPECT_EQ(Read(requested), m_published[requested]);
     }
 }
 
 TEST_F(FileClientTest, DownloadsDuplicatesOnce) {
     const std::vector<u8> content = RandomBytes(300000);
-    std::vector<u32> requestedIds;
+    std::vector<u32> requested;
     for (u32 id = 100; id < 110; ++id) {
-        requestedIds.push_back(id);
+        requested.push_back(id);
         m_peer.Run([&] { m_peer.Files().Put(id, content, FILE_SET_ON_DEMAND); });
     }
     FileClient client(m_param);
-    client.Request(5, requestedIds.data(), FILE_PRIORITY_URGENT);
+    client.Request(5, requested.data(), FILE_PRIORITY_URGENT);
     for (u32 id = 100; id < 105; ++id) ASSERT_TRUE(IsFinished(client, id));
-    client.Request(10, requestedIds.data(), FILE_PRIORITY_DEFAULT);
-    for (const u32 id : requestedIds) {
+    client.Request(10, requested.data(), FILE_PRIORITY_DEFAULT);
+    for (const u32 id : requested) {
         ASSERT_TRUE(IsFinished(client, id));
         EXPECT_EQ(Read(id), content) << id;
     }
@@ -637,29 +637,29 @@ TEST_F(FileClientTest, CombinesSlowDownloadsIntoFewCommits) {
 
 // A limit on the file size simulates a full disk.
 TEST_F(FileClientTest, ContinuesWhenDiskHasSpaceAgain) {
-    constexpr u32 BYTES = 2000000, ROOM = 3000000;
+    constexpr u32 BYTES = 2000000, FREE_BYTES = 3000000;
     rlimit limit;
     getrlimit(RLIMIT_FSIZE, &limit);
     signal(SIGXFSZ, SIG_IGN);
-    const rlimit less = {ROOM, limit.rlim_max};
-    std::vector<u32> requestedIds;
+    const rlimit less = {FREE_BYTES, limit.rlim_max};
+    std::vector<u32> requested;
     for (u32 id = 100; id < 104; ++id) {
         Put(id, BYTES);
-        requestedIds.push_back(id);
+        requested.push_back(id);
     }
     ExeTimeSetSource(&CLOCK);
     FileClient client(m_param);
     setrlimit(RLIMIT_FSIZE, &less);
-    client.Request(static_cast<u32>(requestedIds.size()), requestedIds.data(), FILE_PRIORITY_URGENT);
+    client.Request(static_cast<u32>(requested.size()), requested.data(), FILE_PRIORITY_URGENT);
     EXPECT_TRUE(TestUntil([&] { return FileIsWriteBlocked(nullptr); }));
     setrlimit(RLIMIT_FSIZE, &limit);
     EXPECT_TRUE(
         // The last writes are rolled back, too, so the files are requested until they are present.
         TestUntil([&] {
             s_skippedMs += 10;
-            client.Request(static_cast<u32>(requestedIds.size()), requestedIds.data(), FILE_PRIORITY_URGENT);
+            client.Request(static_cast<u32>(requested.size()), requested.data(), FILE_PRIORITY_URGENT);
             return client.HasIndex() &&
-                   std::ranges::all_of(requestedIds, [&](u32 id) { return Read(id) == m_published[id]; });
+                   std::ranges::all_of(requested, [&](u32 id) { return Read(id) == m_published[id]; });
         }));
 }
 
@@ -704,7 +704,7 @@ TEST_F(FileClientTest, AcceptsOnlyNewerIntactPrograms) {
         FileClient client(m_param);
         ASSERT_TRUE(TestUntil([&] {
             bool isPending;
-            const bool hasIndex = client.HasIndex();  // asked first: both change at once
+            const bool hasIndex = client.HasIndex();  // queried first, because both change together
             client.GetProgram(&isPending);
             return hasIndex && !isPending;
         }));

@@ -10,7 +10,7 @@
 #include <set>
 
 TEST(GmMail, AcceptsOnlyValidAddresses) {
-    // One "@", a dot behind it, neither next to another, "+" only before, a letter or digit at the end.
+    // One "@" with a dot after it, no two of them adjacent, "+" only before the "@", a letter or digit at the end.
     const std::regex strict("(?!.*[.@][.@])[a-z0-9+._-]+@[a-z0-9._-]*\\.[a-z0-9._-]*[a-z0-9]");
     const std::regex loose("(?!.*[.@\\\\][.@\\\\])[a-z0-9+._;-]+[@\\\\][a-z0-9._;-]*[a-z0-9]");
     TestRandom random;

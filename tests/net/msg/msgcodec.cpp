@@ -1,4 +1,4 @@
-// Records into bytes and back: the client's way of reading definitions against the peer's.
+// Encodes and decodes records with the client's code and with the server's, which must agree.
 #include "net/msg/msgcodec.h"
 #include "net/msg/msgrecord.h"
 #include "sandbox/peer/peerwire.h"
@@ -8,22 +8,22 @@
 using Bytes = std::vector<u8>;
 using Words = std::vector<u32>;
 
-static constexpr u32 PROTOCOL = 0x80;  // one with large fields in both directions
+static constexpr u32 PROTOCOL = 0x80;  // allows large fields in both directions
 
 static std::vector<Words> s_received;
-static bool Hear(const void * record, uptr user) {
+static bool OnRecord(const void * record, uptr user) {
     const auto * words = static_cast<const u32 *>(record);
     s_received.emplace_back(words, words + reinterpret_cast<const u32 *>(user)[words[0]] / 4);
     return true;
 }
 
-// Definitions at random; the number of each is its place.
+// Random definitions. The id of each is its index.
 class Definitions {
 public:
     explicit Definitions(TestRandom * random, u32 count = 40) {
         for (u32 number = 0; number < count; ++number) m_words.push_back(Make(random, number));
         for (const Words & words : m_words) {
-            m_defs.push_back({words.data(), static_cast<u32>(words.size()), Hear});
+            m_defs.push_back({words.data(), static_cast<u32>(words.size()), OnRecord});
             m_bytes.push_back(MsgDefValidate(words.data(), static_cast<u32>(words.size()), 4096));
         }
         const u32 definitionCount = static_cast<u32>(m_defs.size());
@@ -35,7 +35,7 @@ public:
     const u32 * Sizes() const { return m_bytes.data(); }
     u32 Count() const { return static_cast<u32>(m_words.size()); }
 
-    // What a record may hold: unused room is zero.
+    // Returns a record with random values. Unused bytes are 0.
     Words Record(TestRandom * random, u32 number) const {
         Words record = {number};
         for (usize i = 1; i < m_words[number].size(); ++i) {
@@ -65,8 +65,8 @@ private:
                 MSG_FIELD_THREE_WORDS, MSG_FIELD_INTEGER, MSG_FIELD_BLOCK,
                 MSG_FIELD_TEXT,        MSG_FIELD_BYTES,   MSG_FIELD_ARRAY};
             const MsgField type = TYPES[random->Below(ArrayLength(TYPES))];
-            const u32 most = type == MSG_FIELD_INTEGER ? 4 : random->OneIn(10) ? 200 : 12;
-            words.push_back(MsgFieldWord(type, 1 + random->Below(most), random->Below(3)));
+            const u32 maxCount = type == MSG_FIELD_INTEGER ? 4 : random->OneIn(10) ? 200 : 12;
+            words.push_back(MsgFieldWord(type, 1 + random->Below(maxCount), random->Below(3)));
         }
         return words;
     }
@@ -83,38 +83,38 @@ TEST(MsgCodec, ClientAndPeerDecodeEachOther) {
     for (u32 number = 0; number < definitions.Count(); ++number) table.AddDefinition(definitions.At(number));
     const MsgChannel & channel = *MsgChannelFind(PROTOCOL, 0);
 
-    std::vector<Words> sentMessages;
+    std::vector<Words> sentRecords;
     Bytes fromClient, fromPeer;
     for (u32 i = 0; i < 2000; ++i) {
-        sentMessages.push_back(definitions.Record(&random, random.Below(definitions.Count())));
-        const Words & record = sentMessages.back();
+        sentRecords.push_back(definitions.Record(&random, random.Below(definitions.Count())));
+        const Words & record = sentRecords.back();
         u8 wire[MSG_MAX_WIRE_BYTES];
         const u32 bytes = MsgEncode(channel, static_cast<u32>(record.size() * 4), record.data(), wire);
-        const Bytes theirs = PeerEncode(definitions.At(record[0]), record.data());
-        ASSERT_EQ(Bytes(wire, wire + bytes), theirs) << i;
+        const Bytes peerBytes = PeerEncode(definitions.At(record[0]), record.data());
+        ASSERT_EQ(Bytes(wire, wire + bytes), peerBytes) << i;
         fromClient.insert(fromClient.end(), wire, wire + bytes);
     }
 
-    std::vector<Words> heardByPeer;
+    std::vector<Words> receivedByPeer;
     PeerMessage message;
-    Bytes remainder = fromClient;
-    for (i64 bytes; (bytes = PeerDecode(table, remainder, &message)) > 0;
-         remainder.erase(remainder.begin(), remainder.begin() + bytes))
-        heardByPeer.push_back(message.record);
-    EXPECT_TRUE(remainder.empty());
-    EXPECT_EQ(heardByPeer, sentMessages);
+    Bytes remaining = fromClient;
+    for (i64 bytes; (bytes = PeerDecode(table, remaining, &message)) > 0;
+         remaining.erase(remaining.begin(), remaining.begin() + bytes))
+        receivedByPeer.push_back(message.record);
+    EXPECT_TRUE(remaining.empty());
+    EXPECT_EQ(receivedByPeer, sentRecords);
 
-    for (const u32 most : {1u, 2u, 3u, 50u, 3000u}) {
+    for (const u32 maxBytes : {1u, 2u, 3u, 50u, 3000u}) {
         MsgDecoder decoder;
         s_received.clear();
         for (usize at = 0; at < fromClient.size();) {
             const u32 bytes =
-                static_cast<u32>(std::min<usize>(1 + random.Below(most), fromClient.size() - at));
+                static_cast<u32>(std::min<usize>(1 + random.Below(maxBytes), fromClient.size() - at));
             ASSERT_TRUE(decoder.Receive(channel, bytes, &fromClient[at],
                                         reinterpret_cast<uptr>(definitions.Sizes())));
             at += bytes;
         }
-        EXPECT_EQ(s_received, sentMessages) << most;
+        EXPECT_EQ(s_received, sentRecords) << maxBytes;
     }
 }
 
@@ -123,14 +123,14 @@ TEST(MsgCodec, ClientAndPeerDecodeEachOther) {
 struct Everything {
     MSG_ID(0x121);
     MSG_U8(small);
-    MSG_U16(middle);  // fields may have comments
+    MSG_U16(middle);  // checks that fields may have comments
     MSG_U32(large);
 
     MSG_U64(mask);
     MSG_F32(speed);
-    MSG_POINT(place);
+    MSG_POINT(position);
     MSG_TEXT(name, 5);
-    MSG_BYTES(look, 3);
+    MSG_BYTES(appearance, 3);
     MSG_ARRAY(Coord2u, pairs, 2);
     MSG_STRUCT(Coord3f, block);
 };
@@ -146,9 +146,9 @@ TEST(MsgRecord, DefinitionMatchesStruct) {
     MsgChannelRegister(PROTOCOL, 0, EVERYTHING, 1, EVERYTHING, 1);
     const MsgChannel & channel = *MsgChannelFind(PROTOCOL, 0);
     Everything message = {.small = 7, .middle = 0xFFFF, .large = 5, .mask = u64{9} << 32, .speed = 1.5f};
-    message.place = {-1, 2};
+    message.position = {-1, 2};
     message.name[0] = u'é';
-    message.look = {2, {8, 9}};
+    message.appearance = {2, {8, 9}};
     message.pairs = {1, {{3, 4}}};
     u8 wire[MSG_MAX_WIRE_BYTES];
     const u32 bytes = MsgEncode(channel, sizeof(message), &message, wire);
@@ -162,26 +162,26 @@ TEST(MsgRecord, DefinitionMatchesStruct) {
     EXPECT_EQ(MsgEncode(channel, sizeof(s_everything), &s_everything, encodedAgain), bytes);
     EXPECT_EQ(Bytes(encodedAgain, encodedAgain + bytes), Bytes(wire, wire + bytes));
     wire[2] = 13;
-    EXPECT_FALSE(decoder.Receive(channel, bytes, wire, 0));  // the handler wants no more
+    EXPECT_FALSE(decoder.Receive(channel, bytes, wire, 0));  // the handler returns false
     MsgChannelUnregister(PROTOCOL, 0);
 }
 
 TEST(MsgCodec, MalformedMessagesEndConnection) {
     MsgChannelRegister(PROTOCOL, 0, nullptr, 0, EVERYTHING, 1);
     const MsgChannel & channel = *MsgChannelFind(PROTOCOL, 0);
-    const auto isTaken = [&](Bytes data) {
+    const auto isAccepted = [&](Bytes data) {
         MsgDecoder decoder;
         return decoder.Receive(channel, static_cast<u32>(data.size()), data.data(), 0);
     };
-    Bytes wholeMessage = {0x21, 1};
-    wholeMessage.resize(2 + 27);
-    EXPECT_TRUE(isTaken(wholeMessage));
-    EXPECT_FALSE(isTaken({0x22, 1}));
-    EXPECT_FALSE(isTaken({0xFF, 0xFF}));
-    wholeMessage.insert(wholeMessage.end(), {4, 0});  // a text of four fits, with its end
-    EXPECT_TRUE(isTaken(wholeMessage));
-    wholeMessage[wholeMessage.size() - 2] = 5;
-    EXPECT_FALSE(isTaken(wholeMessage));
+    Bytes complete = {0x21, 1};
+    complete.resize(2 + 27);
+    EXPECT_TRUE(isAccepted(complete));
+    EXPECT_FALSE(isAccepted({0x22, 1}));
+    EXPECT_FALSE(isAccepted({0xFF, 0xFF}));
+    complete.insert(complete.end(), {4, 0});  // 4 characters fit, with the terminator
+    EXPECT_TRUE(isAccepted(complete));
+    complete[complete.size() - 2] = 5;
+    EXPECT_FALSE(isAccepted(complete));
     MsgChannelUnregister(PROTOCOL, 0);
 }
 
@@ -189,15 +189,15 @@ TEST(MsgChannel, InvalidDefinitionsAreRejected) {
     static constexpr u32 GOOD[] = {1, MsgFieldWord(MSG_FIELD_BYTES, 512)};
     static constexpr u32 LARGE[] = {2, MsgFieldWord(MSG_FIELD_BYTES, 513)};
     static constexpr u32 UNKNOWN[] = {3, 6}, WIDE[] = {4, MsgFieldWord(MSG_FIELD_INTEGER, 5)};
-    const MsgDef goodDef = {GOOD, 2, Hear};
-    MsgChannelRegister(7, 0, &goodDef, 1, &goodDef, 1);
+    const MsgDef good = {GOOD, 2, OnRecord};
+    MsgChannelRegister(7, 0, &good, 1, &good, 1);
     const MsgChannel & channel = *MsgChannelFind(7, 0);
-    for (const MsgDef def : {goodDef, MsgDef{LARGE, 2, Hear}, MsgDef{UNKNOWN, 2, Hear}, MsgDef{WIDE, 2, Hear},
-                             MsgDef{WIDE, 0, Hear}})
+    for (const MsgDef def : {good, MsgDef{LARGE, 2, OnRecord}, MsgDef{UNKNOWN, 2, OnRecord},
+                             MsgDef{WIDE, 2, OnRecord}, MsgDef{WIDE, 0, OnRecord}})
         EXPECT_VERIFY(MsgChannelRegister(7, 0, &def, 1, nullptr, 0));
-    const MsgDef noHandler = {LARGE, 2, nullptr}, large = {LARGE, 2, Hear};
+    const MsgDef noHandler = {LARGE, 2, nullptr}, large = {LARGE, 2, OnRecord};
     EXPECT_VERIFY(MsgChannelRegister(7, 0, nullptr, 0, &noHandler, 1));
-    MsgChannelRegister(7, 0, nullptr, 0, &large, 1);  // servers may send more than they take
+    MsgChannelRegister(7, 0, nullptr, 0, &large, 1);  // received messages may be larger than sent ones
     EXPECT_EQ(channel.sent.Count(), 2u);
     EXPECT_EQ(channel.received.Count(), 3u);
     MsgChannelUnregister(7, 0);

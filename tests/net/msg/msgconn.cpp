@@ -16,7 +16,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-// The names of these tests, in place of the machine's.
+// Replaces the system's name service with a few fixed host names.
 int getaddrinfo(const char * name, const char *, const addrinfo *, addrinfo ** found) {
     static sockaddr_in s_addrs[2] = {};
     static addrinfo s_found[2] = {};
@@ -30,13 +30,13 @@ int getaddrinfo(const char * name, const char *, const addrinfo *, addrinfo ** f
 }
 void freeaddrinfo(addrinfo *) noexcept {}
 
-struct Said {
+struct EchoMsg {
     MSG_ID(40);
     MSG_U32(value);
     MSG_BYTES(data, 400);
 };
 
-// --- events on their way from the socket thread
+// --- events from the socket thread
 
 struct Event {
     u32 code;
@@ -52,7 +52,7 @@ static void Post(u32 code, const void * data, u32 bytes) {
     s_events.push_back({code, {first, first + bytes}});
 }
 
-static MsgConn * HandleEvents() {  // gives the connection of the last one
+static MsgConn * HandleEvents() {  // returns the connection of the last event
     std::vector<Event> events;
     {
         CritSectGuard guard(&s_lock);
@@ -66,34 +66,34 @@ static MsgConn * HandleEvents() {  // gives the connection of the last one
     return conn;
 }
 
-// --- both ends
+// --- client and server
 
 static std::vector<u32> s_received;
 static MsgConn * s_closeInHandler;
-static bool OnSaid(const Said & message) {
+static bool OnEcho(const EchoMsg & message) {
     s_received.push_back(message.value + message.data.count);
     if (s_closeInHandler) MsgConnClose(std::exchange(s_closeInHandler, nullptr));
     return true;
 }
-static constexpr MsgDef SENT[] = {MsgSent<Said>(), MsgSent<GameEnterRequest>()};
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSaid>()};
+static constexpr MsgDef SENT[] = {MsgSent<EchoMsg>(), MsgSent<GameEnterRequest>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnEcho>()};
 
-class Echo : public PeerService {  // says back what arrives, and ends after a 0
+class Echo : public PeerService {  // returns all messages, and disconnects after value 0
 public:
     void OnMessage(PeerClient & client, const PeerMessage & message) override {
-        client.maxSendBytes = pieceBytes;
-        if (const auto * said = message.As<Said>()) {
-            client.Send(*said);
-            if (!said->value) client.Close();
-            isBusy = said->value == BUSY;
+        client.maxSendBytes = maxSendBytes;
+        if (const auto * echo = message.As<EchoMsg>()) {
+            client.Send(*echo);
+            if (!echo->value) client.Close();
+            isBusy = echo->value == BUSY;
         }
     }
     void OnTimeElapsed(u32) override {
         while (isBusy) HostSleep(1);
     }
 
-    static constexpr u32 BUSY = 1000;  // with the next step of its time
-    std::atomic<u32> pieceBytes{0};
+    static constexpr u32 BUSY = 1000;  // blocks the next OnTimeElapsed
+    std::atomic<u32> maxSendBytes{0};
     std::atomic<bool> isBusy{false};
 };
 
@@ -101,7 +101,7 @@ class MsgConnTest : public testing::Test {
 protected:
     MsgConnTest() : m_listener(&m_echo, m_key, m_table) {
         MsgChannelRegister(MSG_PROTOCOL_GAME, 0, SENT, ArrayLength(SENT), RECEIVED, ArrayLength(RECEIVED));
-        m_table.Add<Said>();
+        m_table.Add<EchoMsg>();
         m_table.Add<GameEnterRequest>();
         Trust(m_key);
         s_received.clear();
@@ -139,23 +139,23 @@ protected:
 };
 
 TEST_F(MsgConnTest, MessagesAreEchoed) {
-    for (const u32 piece : {0, 1, 7}) {
-        m_echo.pieceBytes = piece;
+    for (const u32 maxSendBytes : {0, 1, 7}) {
+        m_echo.maxSendBytes = maxSendBytes;
         s_received.clear();
-        MsgConn * conn = Open(piece ? u"one" : nullptr);
-        MsgSend(conn, Said{.value = 99});  // too early: nobody hears it
+        MsgConn * conn = Open(maxSendBytes ? u"one" : nullptr);
+        MsgSend(conn, EchoMsg{.value = 99});  // discarded, because the connection is not encrypted yet
         ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENCRYPTED));
         EXPECT_TRUE(AddrEqual(MsgConnGetAddr(conn), Addr()));
-        std::vector<u32> said;
+        std::vector<u32> sentValues;
         for (u32 value = 40; value--;) {
-            Said message = {.value = value};
+            EchoMsg message = {.value = value};
             message.data.count = value * 10;
             MsgSend(conn, message);
-            said.push_back(value * 11);
+            sentValues.push_back(value * 11);
         }
         MsgConnFlush(conn);
         ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENDED));
-        EXPECT_EQ(s_received, said);
+        EXPECT_EQ(s_received, sentValues);
         EXPECT_EQ(MsgConnGetResult(conn), NET_CONNECTION_LOST);
         MsgConnClose(conn);
     }
@@ -164,41 +164,41 @@ TEST_F(MsgConnTest, MessagesAreEchoed) {
 TEST_F(MsgConnTest, PlaybackReceivesSameMessages) {
     MsgConn * conn = Open();
     ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENCRYPTED));
-    for (u32 value : {5, 4, 0}) MsgSend(conn, Said{.value = value});
+    for (u32 value : {5, 4, 0}) MsgSend(conn, EchoMsg{.value = value});
     MsgConnFlush(conn);
     ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENDED));
     MsgConnClose(conn);
 
-    // A connection gets the next key, as it would have had in a run of its own.
+    // Playback opens another connection, whose id is higher by 1. Events begin with that id.
     const std::vector<Event> recording = std::exchange(s_recording, {});
     const std::vector<u32> live = std::exchange(s_received, {});
-    MsgConn * played = MsgConnOpen(MSG_PROTOCOL_GAME, 0, nullptr, Addr(), nullptr, 0);
+    MsgConn * playback = MsgConnOpen(MSG_PROTOCOL_GAME, 0, nullptr, Addr(), nullptr, 0);
     for (const Event & event : recording) {
         Event moved = event;
         MemStore(moved.data.data(), MemLoad<u32>(event.data.data()) + 1);
         EXPECT_EQ(MsgConnHandleEvent(moved.code, moved.data.data(), static_cast<u32>(moved.data.size())),
-                  played);
-        MsgSend(played, Said{.value = 1});
+                  playback);
+        MsgSend(playback, EchoMsg{.value = 1});
     }
     EXPECT_EQ(s_received, live);
-    EXPECT_EQ(MsgConnGetMode(played), MSGCONN_MODE_ENDED);
-    MsgConnClose(played);
+    EXPECT_EQ(MsgConnGetMode(playback), MSGCONN_MODE_ENDED);
+    MsgConnClose(playback);
 }
 
 TEST_F(MsgConnTest, FailuresReportTheirCause) {
     const auto result = [](MsgConn * conn) {
         EXPECT_TRUE(IsIn(conn, MSGCONN_MODE_ENDED));
-        const u32 why = MsgConnGetResult(conn);
+        const u32 error = MsgConnGetResult(conn);
         MsgConnClose(conn);
-        return why;
+        return error;
     };
     EXPECT_EQ(result(Open(u"nobody")), NET_NO_CONNECTION);
     NetAddr silent;
     AddrFromString(&silent, u"127.0.0.1", TestFreePort());
     EXPECT_EQ(result(MsgConnOpen(MSG_PROTOCOL_GAME, 0, nullptr, silent, Post, 0)), NET_NO_CONNECTION);
 
-    const PeerKey another;
-    Trust(another);  // whoever answers is not ours
+    const PeerKey otherKey;
+    Trust(otherKey);  // the server does not have this key
     EXPECT_EQ(result(Open()), NET_NO_CONNECTION);
     NetConfigSetPath(ToProgramPath(m_folder.File("none.ini")).c_str());
     EXPECT_EQ(result(Open()), NET_NO_SERVER_KEY);
@@ -220,16 +220,16 @@ TEST_F(MsgConnTest, FailuresReportTheirCause) {
     EXPECT_EQ(result(conn), NET_CONNECTION_LOST);
 }
 
-// A listener whose queue is full says nothing.
+// A listener with a full queue does not respond.
 TEST_F(MsgConnTest, TriesNextAddressAfterTimeout) {
     sockaddr_in addr = {.sin_family = AF_INET,
                         .sin_port = htons(m_listener.GetPort()),
                         .sin_addr = {inet_addr("127.0.0.2")},
                         .sin_zero = {}};
-    const auto * socketAddress = reinterpret_cast<const sockaddr *>(&addr);
+    const auto * address = reinterpret_cast<const sockaddr *>(&addr);
     const int silent = socket(AF_INET, SOCK_STREAM, 0), filler = socket(AF_INET, SOCK_STREAM, 0);
-    ASSERT_FALSE(bind(silent, socketAddress, sizeof(addr)) || listen(silent, 0) ||
-                 connect(filler, socketAddress, sizeof(addr)));
+    ASSERT_FALSE(bind(silent, address, sizeof(addr)) || listen(silent, 0) ||
+                 connect(filler, address, sizeof(addr)));
     static std::atomic<u32> s_skippedMs;
     static constexpr ExeTimeSource CLOCK = {[] { return s_skippedMs + HostClockMs(); }, HostClockUtc,
                                             HostCounter, HOST_COUNTER_FREQUENCY};
@@ -249,7 +249,7 @@ TEST_F(MsgConnTest, TriesNextAddressAfterTimeout) {
 TEST_F(MsgConnTest, RepliesAreNotDelayed) {
     MsgConn * conn = Open();
     ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENCRYPTED));
-    MsgSend(conn, Said{.value = Echo::BUSY});
+    MsgSend(conn, EchoMsg{.value = Echo::BUSY});
     MsgConnFlush(conn);
     EXPECT_TRUE(TestUntil([] { return HandleEvents(), !s_received.empty(); }));
     m_echo.isBusy = false;
@@ -258,9 +258,9 @@ TEST_F(MsgConnTest, RepliesAreNotDelayed) {
 
 TEST_F(MsgConnTest, ClosedConnectionHandlesNoEvents) {
     TestRandom random;
-    for (u32 i = 0; i < 100; ++i) {  // closed at any moment of its life
+    for (u32 i = 0; i < 100; ++i) {  // closed at random times, also while connecting
         MsgConn * conn = Open(random.OneIn(4) ? u"one" : nullptr);
-        for (u32 turns = random.Below(2000); turns; --turns)
+        for (u32 iterations = random.Below(2000); iterations; --iterations)
             if (random.OneIn(100)) HandleEvents();
         MsgConnClose(conn);
         EXPECT_EQ(HandleEvents(), nullptr);
@@ -268,7 +268,7 @@ TEST_F(MsgConnTest, ClosedConnectionHandlesNoEvents) {
     MsgConn * conn = Open();
     ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENCRYPTED));
     s_closeInHandler = conn;
-    for (u32 value : {3, 2, 1}) MsgSend(conn, Said{.value = value});
+    for (u32 value : {3, 2, 1}) MsgSend(conn, EchoMsg{.value = value});
     MsgConnFlush(conn);
     EXPECT_TRUE(TestUntil([] { return HandleEvents(), !s_received.empty(); }));
     EXPECT_EQ(s_received, std::vector<u32>({3}));

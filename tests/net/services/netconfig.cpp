@@ -15,7 +15,7 @@ TEST(NetConfig, ConfigFileOverridesBuiltInKeys) {
     const std::string text =
         "[Auth]\nServerKey = " + modulus + "\n[File]\nReleaseKey = 12\nClientPort = 70000\n";
     TestWriteFile(folder.File("Qv.ini"), text.data(), text.size());
-    EXPECT_FALSE(NetConfigGetServerKey(&key));  // it has been read
+    EXPECT_FALSE(NetConfigGetServerKey(&key));  // the file is only read once
     NetConfigSetPath(path.c_str());
     EXPECT_TRUE(NetConfigGetServerKey(&key));
     EXPECT_EQ(key.modulus[0], 0xC0);

@@ -1,4 +1,4 @@
-// Seals, signatures and the handshake, against the server's side, which has its ciphers from libcrypto.
+// Seals, signatures and the handshake, tested with the server's implementation, which uses libcrypto.
 #include "net/services/seal.h"
 #include "base/rtl/product.h"
 #include "net/const/netresult.h"
@@ -26,7 +26,7 @@ TEST(Seal, OpensOnlyWithPrivateKeyAndLabel) {
     for (u32 i = 0; i < 300; ++i) {
         Bytes data(random.Below(2 * SEAL_MAX_BYTES + 1)), label(random.Below(40)), opened;
         random.Fill(data.data(), data.size());
-        if (!data.empty()) data[0] = 0;  // a number would lose it
+        if (!data.empty()) data[0] = 0;  // leading zeros must not be lost
         random.Fill(label.data(), label.size());
         TArray<u8> blocks;
         SealBytes(key, static_cast<u32>(label.size()), label.data(), static_cast<u32>(data.size()),
@@ -72,130 +72,132 @@ TEST(Seal, InvalidKeyTextsAreRejected) {
 
 // --- the handshake ---
 
-// What one side has said reaches the other through somebody in the middle, who may change one byte.
-struct Line {
-    explicit Line(const PeerKey & key = ServerKey()) : server(key, table) {}
+// Connects a client and a server through an attacker, who may change one byte.
+struct AttackedConnection {
+    explicit AttackedConnection(const PeerKey & key = ServerKey()) : server(key, table) {}
 
-    bool Run(const RsaKey & trusted, usize changedByte = ~usize{0}, usize piece = ~usize{0}) {
+    bool Run(const RsaKey & trusted, usize changedByte = ~usize{0}, usize maxBytes = ~usize{0}) {
         TArray<u8> output;
         client.emplace(3, trusted, &output);
         HandshakeStep step = HandshakeStep::MORE;
         Bytes answer;
         while (output.Count() && step == HandshakeStep::MORE) {
-            Bytes question(output.begin(), output.end());
+            Bytes request(output.begin(), output.end());
             output.Clear();
-            Change(&question, changedByte);
-            if (!server.Receive(question.data(), question.size())) return false;
+            FlipByte(&request, changedByte);
+            if (!server.Receive(request.data(), request.size())) return false;
             answer = server.TakeOutput();
-            Change(&answer, changedByte);
+            FlipByte(&answer, changedByte);
             for (usize at = 0; at < answer.size() && step == HandshakeStep::MORE;) {
-                u32 consumed = 0;
-                const u32 bytes = static_cast<u32>(std::min(piece, answer.size() - at));
-                step = client->Receive(bytes, &answer[at], &consumed, &output);
-                at += consumed;
-                if (step == HandshakeStep::MORE) EXPECT_EQ(consumed, bytes);
+                u32 used = 0;
+                const u32 bytes = static_cast<u32>(std::min(maxBytes, answer.size() - at));
+                step = client->Receive(bytes, &answer[at], &used, &output);
+                at += used;
+                if (step == HandshakeStep::MORE) EXPECT_EQ(used, bytes);
             }
         }
         return step == HandshakeStep::DONE;
     }
-    void Change(Bytes * data, usize changedByte) {
-        const usize at = changedByte - passed;
+    void FlipByte(Bytes * data, usize changedByte) {
+        const usize at = changedByte - byteCount;
         if (at < data->size()) (*data)[at] ^= 1;
-        passed += data->size();
+        byteCount += data->size();
     }
 
     PeerMessageTable table;
     PeerWire server;
     std::optional<Handshake> client;
-    usize passed = 0;
+    usize byteCount = 0;
 };
 
 TEST(Handshake, ClientAndServerDeriveSameKeys) {
     const RsaKey trusted = PublicKey();
-    for (u32 i = 0; i < 300; ++i) {  // also with numbers that begin or end with zeros
-        Line line;
-        ASSERT_TRUE(line.Run(trusted, ~usize{0}, i % 3 ? ~usize{0} : 1 + i % 50)) << i;
-        EXPECT_EQ(line.server.Protocol(), 3u);
-        EXPECT_EQ(Bytes(line.client->GetSessionSecret(), line.client->GetSessionSecret() + 32),
-                  line.server.SessionId());
+    for (u32 i = 0; i < 300; ++i) {  // often enough for numbers that begin or end with zeros
+        AttackedConnection connection;
+        ASSERT_TRUE(connection.Run(trusted, ~usize{0}, i % 3 ? ~usize{0} : 1 + i % 50)) << i;
+        EXPECT_EQ(connection.server.Protocol(), 3u);
+        EXPECT_EQ(Bytes(connection.client->GetSessionSecret(), connection.client->GetSessionSecret() + 32),
+                  connection.server.SessionId());
 
-        const auto receiver = line.client->TakeReceiver();
-        const Bytes sentText = {'h', 'e', 'l', 'l', 'o'};
-        TArray<u8> receivedText;
-        line.server.SendEncoded(sentText);
-        const Bytes wire = line.server.TakeOutput();
-        EXPECT_TRUE(receiver->Decrypt(static_cast<u32>(wire.size()), wire.data(), &receivedText));
-        EXPECT_EQ(Bytes(receivedText.begin(), receivedText.end()), sentText);
+        const auto receiver = connection.client->TakeReceiver();
+        const Bytes sentBytes = {'h', 'e', 'l', 'l', 'o'};
+        TArray<u8> received;
+        connection.server.SendEncoded(sentBytes);
+        const Bytes wire = connection.server.TakeOutput();
+        EXPECT_TRUE(receiver->Decrypt(static_cast<u32>(wire.size()), wire.data(), &received));
+        EXPECT_EQ(Bytes(received.begin(), received.end()), sentBytes);
     }
 }
 
-struct Said {
+struct NumberMsg {
     MSG_ID(40);
     MSG_U32(value);
 };
 
-// Somebody on the way changes a bit, leaves a record out, says one twice or later. Neither side hears anything of it.
+// An attacker changes, drops, repeats or reorders records. The receiver must accept none from there on.
 TEST(Handshake, ManipulatedRecordsAreRejected) {
-    enum Deed {
+    enum Attack {
         NOTHING,
         FLIP,
         DROP,
         REPEAT,
         SWAP,
-        DEEDS
+        ATTACKS
     };
     const RsaKey trusted = PublicKey();
     TestRandom random;
     for (u32 i = 0; i < 300; ++i) {
-        const Deed deed = static_cast<Deed>(i % DEEDS);
-        const bool isUp = random.OneIn(2);
-        Line line;
-        line.table.Add<Said>();
-        ASSERT_TRUE(line.Run(trusted));
-        const auto sender = line.client->TakeSender(), receiver = line.client->TakeReceiver();
+        const Attack attack = static_cast<Attack>(i % ATTACKS);
+        const bool isFromClient = random.OneIn(2);
+        AttackedConnection connection;
+        connection.table.Add<NumberMsg>();
+        ASSERT_TRUE(connection.Run(trusted));
+        const auto sender = connection.client->TakeSender(), receiver = connection.client->TakeReceiver();
         std::vector<Bytes> records;
         for (u32 value = 0; value < 4; ++value) {
             const Bytes plain = {40, 0, static_cast<u8>(value), 0, 0, 0};
             TArray<u8> sealed;
-            if (isUp) sender->Encrypt(static_cast<u32>(plain.size()), plain.data(), &sealed);
-            if (!isUp) line.server.SendEncoded(plain);
-            records.push_back(isUp ? Bytes(sealed.begin(), sealed.end()) : line.server.TakeOutput());
+            if (isFromClient) sender->Encrypt(static_cast<u32>(plain.size()), plain.data(), &sealed);
+            if (!isFromClient) connection.server.SendEncoded(plain);
+            records.push_back(isFromClient ? Bytes(sealed.begin(), sealed.end())
+                                           : connection.server.TakeOutput());
         }
         const u32 at = random.Below(3);
-        if (deed == FLIP) records[at][random.Below(16)] ^= static_cast<u8>(1 << random.Below(8));
-        if (deed == DROP) records.erase(records.begin() + at);
-        if (deed == REPEAT) records.insert(records.begin() + at, records[at]);
-        if (deed == SWAP) std::swap(records[at], records[at + 1]);
-        bool isSound = true;
-        TArray<u8> receivedText;
+        if (attack == FLIP) records[at][random.Below(16)] ^= static_cast<u8>(1 << random.Below(8));
+        if (attack == DROP) records.erase(records.begin() + at);
+        if (attack == REPEAT) records.insert(records.begin() + at, records[at]);
+        if (attack == SWAP) std::swap(records[at], records[at + 1]);
+        bool isIntact = true;
+        TArray<u8> received;
         for (const Bytes & record : records)
-            isSound = isSound && (isUp ? line.server.Receive(record.data(), record.size())
-                                       : receiver->Decrypt(static_cast<u32>(record.size()), record.data(),
-                                                           &receivedText));
-        u32 count = receivedText.Count() / 6;
-        for (PeerMessage message; line.server.NextMessage(&message); ++count)
-            EXPECT_EQ(message.As<Said>()->value, count);
-        for (u32 value = 0; !isUp && value < count; ++value) EXPECT_EQ(receivedText[6 * value + 2], value);
-        EXPECT_EQ(isSound && count == 4, deed == NOTHING) << deed;
-        EXPECT_LE(count, deed ? at + (deed == REPEAT) : 4) << deed;
+            isIntact = isIntact && (isFromClient ? connection.server.Receive(record.data(), record.size())
+                                                 : receiver->Decrypt(static_cast<u32>(record.size()),
+                                                                     record.data(), &received));
+        u32 count = received.Count() / 6;
+        for (PeerMessage message; connection.server.NextMessage(&message); ++count)
+            EXPECT_EQ(message.As<NumberMsg>()->value, count);
+        for (u32 value = 0; !isFromClient && value < count; ++value)
+            EXPECT_EQ(received[6 * value + 2], value);
+        EXPECT_EQ(isIntact && count == 4, attack == NOTHING) << attack;
+        EXPECT_LE(count, attack ? at + (attack == REPEAT) : 4) << attack;
     }
 }
 
 TEST(Handshake, ManInTheMiddleIsDetected) {
     const RsaKey trusted = PublicKey();
-    Line wholeLine;
-    ASSERT_TRUE(wholeLine.Run(trusted));
-    for (usize changed = 0; changed < wholeLine.passed; ++changed) {
-        Line line;
-        EXPECT_FALSE(line.Run(trusted, changed)) << changed;
+    AttackedConnection unchanged;
+    ASSERT_TRUE(unchanged.Run(trusted));
+    for (usize changed = 0; changed < unchanged.byteCount; ++changed) {
+        AttackedConnection connection;
+        EXPECT_FALSE(connection.Run(trusted, changed)) << changed;
     }
-    const PeerKey another;
-    Line impostor(another);
+    const PeerKey otherKey;
+    AttackedConnection impostor(otherKey);
     EXPECT_FALSE(impostor.Run(trusted));
 }
 
 TEST(Handshake, WeakKeyExchangeValuesAreRejected) {
-    const auto offered = [](const std::function<void(HandshakeOffer *)> & change) {
+    const auto acceptsOffer = [](const std::function<void(HandshakeOffer *)> & change) {
         PeerMessageTable table;
         PeerWire server(ServerKey(), table);
         TArray<u8> output;
@@ -213,19 +215,19 @@ TEST(Handshake, WeakKeyExchangeValuesAreRejected) {
         std::fill_n(offer->publicValue, sizeof(offer->publicValue), u8{0});
         offer->publicValue[0] = static_cast<u8>(lowest);
     };
-    EXPECT_TRUE(offered([](auto *) {}));
-    EXPECT_TRUE(offered([&](auto * offer) { setPublic(offer, 2); }));
-    EXPECT_FALSE(offered([&](auto * offer) { setPublic(offer, 0); }));
-    EXPECT_FALSE(offered([&](auto * offer) { setPublic(offer, 1); }));
-    EXPECT_FALSE(offered([](auto * offer) { std::copy_n(offer->prime, 64, offer->publicValue); }));
-    EXPECT_FALSE(offered([](auto * offer) {  // the prime less one
+    EXPECT_TRUE(acceptsOffer([](auto *) {}));
+    EXPECT_TRUE(acceptsOffer([&](auto * offer) { setPublic(offer, 2); }));
+    EXPECT_FALSE(acceptsOffer([&](auto * offer) { setPublic(offer, 0); }));
+    EXPECT_FALSE(acceptsOffer([&](auto * offer) { setPublic(offer, 1); }));
+    EXPECT_FALSE(acceptsOffer([](auto * offer) { std::copy_n(offer->prime, 64, offer->publicValue); }));
+    EXPECT_FALSE(acceptsOffer([](auto * offer) {  // prime - 1
         std::copy_n(offer->prime, 64, offer->publicValue);
         offer->publicValue[0] ^= 1;
     }));
-    EXPECT_FALSE(offered([](auto * offer) { offer->prime[0] ^= 1; }));
-    EXPECT_FALSE(offered([](auto * offer) { offer->prime[63] &= 0x7F; }));
-    EXPECT_FALSE(offered([](auto * offer) { offer->generator = 1; }));
-    EXPECT_FALSE(offered([](auto * offer) { offer->header.bytes = 3; }));
+    EXPECT_FALSE(acceptsOffer([](auto * offer) { offer->prime[0] ^= 1; }));
+    EXPECT_FALSE(acceptsOffer([](auto * offer) { offer->prime[63] &= 0x7F; }));
+    EXPECT_FALSE(acceptsOffer([](auto * offer) { offer->generator = 1; }));
+    EXPECT_FALSE(acceptsOffer([](auto * offer) { offer->header.bytes = 3; }));
 }
 
 TEST(Handshake, RefusalReportsErrorCode) {
@@ -256,7 +258,7 @@ TEST(Handshake, OutdatedClientIsRefused) {
     }
 }
 
-// A sound offer, changed in some places, and whatever follows it.
+// A valid offer with some changed bytes, followed by random data.
 FUZZ_TARGET(Handshake) {
     static const RsaKey trusted = PublicKey();
     static const Bytes offer = [] {

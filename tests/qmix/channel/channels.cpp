@@ -60,9 +60,9 @@ TEST(Channels, UnitPlaysThroughAddedEffects) {
               RESULT_OK);  // starts the analysis
     mixer.MixBlocks(40);
     EXPECT_EQ(Slot(channel).voices[0]->GetSpectrum(spectrum, 256, 0, 3), RESULT_OK);
-    const f32 * const most = std::max_element(spectrum, spectrum + 256);
-    EXPECT_NEAR(static_cast<f64>(most - spectrum) * RATE / 512, 960, 60);
-    EXPECT_NEAR(*most, 0.62, 0.1);
+    const f32 * const peak = std::max_element(spectrum, spectrum + 256);
+    EXPECT_NEAR(static_cast<f64>(peak - spectrum) * RATE / 512, 960, 60);
+    EXPECT_NEAR(*peak, 0.62, 0.1);
     EXPECT_EQ(Slot(channel).voices[0]->GetSpectrum(spectrum, 100, 0, 3), RESULT_BAD_ARGUMENT);
     DSPI * quieter = nullptr;  // added before the other effect, and removed during playback
     ASSERT_EQ(system.CreateDsp(DSP_LOWPASS, &quieter), RESULT_OK);
@@ -96,10 +96,10 @@ TEST(Channels, UnitPlaysThroughAddedEffects) {
 
 // A unit follows the position of its channel at any frequency, and pauses while the channel is virtual.
 TEST(Channels, UnitPositionFollowsItsChannel) {
-    u32 place = 0;
+    u32 playedFrames = 0;
     DSPCallbacks callbacks;
     callbacks.channels = 2;
-    callbacks.param = &place;
+    callbacks.param = &playedFrames;
     callbacks.read = [](void * param, const DSPBlock &, const DSPBlock & out) {
         for (u32 i = 0; i < out.frames; ++i, ++*static_cast<u32 *>(param))
             std::fill_n(out.samples + i * 2, 2, static_cast<f32>(*static_cast<u32 *>(param)) / 32768);
@@ -124,11 +124,11 @@ TEST(Channels, UnitPositionFollowsItsChannel) {
     other = mixer.Play(sound);
     mixer.MixBlocks(3);
     EXPECT_TRUE(Slot(channel).IsVirtual());
-    const u32 before = place;
+    const u32 oldFrames = playedFrames;
     AudioChannelStop(other);
     mixer.MixBlocks(3);
     EXPECT_FALSE(Slot(channel).IsVirtual());
-    EXPECT_GT(place, before);
+    EXPECT_GT(playedFrames, oldFrames);
     EXPECT_EQ(system.PlayDsp(AUDIO_SAME_CHANNEL, unit, false, &channel), RESULT_OK);
     sound->Release();
     system.StopDsp(unit);
@@ -142,35 +142,35 @@ TEST(Channels, UnitPositionFollowsItsChannel) {
 // A sound can end before its channel is updated. Stopping that channel must not stop a newer sound on its voice.
 TEST(Channels, StoppingFinishedChannelKeepsOthersPlaying) {
     Mixer mixer;
-    SoundI * const brief = mixer.Create(std::vector<i16>(100, 1000), 1, 0);
-    SoundI * const lasting = mixer.Create(std::vector<i16>(RATE, 4000), 1, AUDIO_LOOP_NORMAL);
-    const AudioChannel first = mixer.Play(brief);
+    SoundI * const shortSound = mixer.Create(std::vector<i16>(100, 1000), 1, 0);
+    SoundI * const longSound = mixer.Create(std::vector<i16>(RATE, 4000), 1, AUDIO_LOOP_NORMAL);
+    const AudioChannel first = mixer.Play(shortSound);
     mixer.MixBlocks(1);
-    const AudioChannel second = mixer.Play(lasting);
+    const AudioChannel second = mixer.Play(longSound);
     mixer.MixBlocks(2);
     AudioChannelStop(first);
     mixer.MixBlocks(2);
     bool playing = false;
     EXPECT_EQ(AudioChannelIsPlaying(second, &playing), RESULT_OK);
     EXPECT_TRUE(playing);
-    for (SoundI * const sound : {brief, lasting}) sound->Release();
+    for (SoundI * const sound : {shortSound, longSound}) sound->Release();
     EXPECT_NEAR(mixer.FinishAndRead().back(), 4000 * std::sqrt(0.5), 2);
 }
 
 // The channel of a finished sound stays active for its effects. Losing and regaining a voice must not restart the sound.
 TEST(Channels, FinishedSoundDoesNotRestartWithNewVoice) {
     Mixer mixer(1);
-    SoundI * const brief = mixer.Create(std::vector<i16>(100, 4000), 1, 0);
-    SoundI * const lasting = mixer.Create(std::vector<i16>(RATE, 0), 1, AUDIO_LOOP_NORMAL);
-    const AudioChannel first = mixer.Play(brief);
+    SoundI * const shortSound = mixer.Create(std::vector<i16>(100, 4000), 1, 0);
+    SoundI * const longSound = mixer.Create(std::vector<i16>(RATE, 0), 1, AUDIO_LOOP_NORMAL);
+    const AudioChannel first = mixer.Play(shortSound);
     Slot(first).SetDelay(CHANNEL_DELAY_END_MS, 1000);
     AudioChannelSetVolume(first, 0.5f);
     mixer.MixBlocks(2);
-    const AudioChannel second = mixer.Play(lasting);
+    const AudioChannel second = mixer.Play(longSound);
     mixer.MixBlocks(2);
     AudioChannelStop(second);
     mixer.MixBlocks(3);
-    for (SoundI * const sound : {brief, lasting}) sound->Release();
+    for (SoundI * const sound : {shortSound, longSound}) sound->Release();
     const std::vector<i16> output = mixer.FinishAndRead();
     EXPECT_NE(output[0], 0);
     for (usize i = 2 * BLOCK; i < output.size(); ++i) ASSERT_EQ(output[i], 0) << i;
@@ -217,10 +217,10 @@ TEST(Channels, EffectAddedToVirtualChannelAppliesLater) {
     delete louder;
     EXPECT_EQ(gain.calls, 1u);
     const std::vector<i16> output = mixer.FinishAndRead();
-    const auto getSample = [&](u32 block) { return output[(block * BLOCK + BLOCK / 2) * 2]; };
-    EXPECT_NEAR(getSample(3), 8000, 2);
-    EXPECT_NEAR(getSample(5), 16000, 2);
-    EXPECT_NEAR(getSample(7), 4000, 2);
+    const auto at = [&](u32 block) { return output[(block * BLOCK + BLOCK / 2) * 2]; };
+    EXPECT_NEAR(at(3), 8000, 2);
+    EXPECT_NEAR(at(5), 16000, 2);
+    EXPECT_NEAR(at(7), 4000, 2);
 }
 
 // Start and end follow the mixer clock, for sounds and for units.
@@ -282,12 +282,12 @@ TEST(Channels, OcclusionChangesSmoothly) {
 TEST(Channels, SentencePositionsInEachUnit) {
     Mixer mixer;
     const std::vector<i16> noise = Noise(1000);
-    SoundI * const wholeSound = mixer.Create({0, 0}, 1, 0, 2);
-    SoundI * const loopedPart = mixer.Create(noise, 1, 0);
-    wholeSound->SetSubsound(1, loopedPart);
+    SoundI * const parent = mixer.Create({0, 0}, 1, 0, 2);
+    SoundI * const part = mixer.Create(noise, 1, 0);
+    parent->SetSubsound(1, part);
     const u32 order[] = {1, 1, 1};
-    EXPECT_EQ(wholeSound->SetSentence(order, 3), RESULT_OK);
-    ChannelSlot & slot = Slot(mixer.Play(wholeSound, true));
+    EXPECT_EQ(parent->SetSentence(order, 3), RESULT_OK);
+    ChannelSlot & slot = Slot(mixer.Play(parent, true));
     EXPECT_EQ(slot.SetPosition(1, AUDIO_UNIT_SENTENCE_ENTRY), RESULT_OK);
     AudioChannelSetPaused(slot.handle, false);
     mixer.MixBlocks(1);
@@ -306,35 +306,35 @@ TEST(Channels, SentencePositionsInEachUnit) {
         EXPECT_EQ(value, expected) << unit;
     }
     EXPECT_EQ(slot.SetPosition(3, AUDIO_UNIT_SENTENCE_ENTRY), RESULT_BAD_ARGUMENT);
-    wholeSound->Release();
-    loopedPart->Release();
+    parent->Release();
+    part->Release();
 }
 
 // A sound without samples takes no voice, a subsound is counted separately, and sounds may outlive the system.
 TEST(Channels, SubsoundsPlayAloneAndOutliveSystem) {
     Mixer mixer(1);
     const std::vector<i16> noise = Noise(1000);
-    SoundI * const wholeSound = mixer.Create({0, 0}, 1, 0, 1);
-    SoundI * const loopedPart = mixer.Create(noise, 1, AUDIO_LOOP_NORMAL);
-    wholeSound->SetSubsound(0, loopedPart);
+    SoundI * const parent = mixer.Create({0, 0}, 1, 0, 1);
+    SoundI * const part = mixer.Create(noise, 1, AUDIO_LOOP_NORMAL);
+    parent->SetSubsound(0, part);
     AudioChannel channel = AUDIO_NO_CHANNEL;
-    EXPECT_EQ(AudioSystemPlaySound(mixer.system, AUDIO_ANY_CHANNEL, wholeSound, false, &channel),
+    EXPECT_EQ(AudioSystemPlaySound(mixer.system, AUDIO_ANY_CHANNEL, parent, false, &channel),
               RESULT_ONLY_SUBSOUNDS);
     channel = mixer.Play(loopedPart);
     EXPECT_FALSE(Slot(channel).IsVirtual()) << "the only voice is free";
     EXPECT_EQ(loopedPart->playing, 1u);
     AudioChannelStop(channel);
-    EXPECT_EQ(loopedPart->playing, 0u);
-    EXPECT_EQ(wholeSound->playing, 0u);
-    EXPECT_EQ(wholeSound->SetSentence(nullptr, 1), RESULT_OK);
+    EXPECT_EQ(part->playing, 0u);
+    EXPECT_EQ(parent->playing, 0u);
+    EXPECT_EQ(parent->SetSentence(nullptr, 1), RESULT_OK);
     ChannelGroupI *group = nullptr, *inner = nullptr;  // released with the system
     EXPECT_EQ(mixer.system->CreateChannelGroup("all", &group), RESULT_OK);
     EXPECT_EQ(mixer.system->CreateChannelGroup("some", &inner), RESULT_OK);
     EXPECT_EQ(group->AddGroup(inner), RESULT_OK);
     EXPECT_EQ(AudioSystemRelease(mixer.system), RESULT_OK);
     mixer.system = nullptr;
-    EXPECT_EQ(loopedPart->Release(), RESULT_OK);
-    EXPECT_EQ(wholeSound->Release(), RESULT_OK);
+    EXPECT_EQ(part->Release(), RESULT_OK);
+    EXPECT_EQ(parent->Release(), RESULT_OK);
 }
 
 // The position must apply before the next system update.
@@ -384,10 +384,10 @@ TEST(Channels, VirtualChannelCountsLoops) {
     } cases[] = {{10 * BLOCK, 3}, {BLOCK / 4, 159}};
     for (const auto & [frames, loops] : cases) {
         Mixer mixer(1);
-        SoundI * const brief = mixer.Create(std::vector<i16>(frames, 4000), 1, AUDIO_LOOP_NORMAL);
+        SoundI * const shortSound = mixer.Create(std::vector<i16>(frames, 4000), 1, AUDIO_LOOP_NORMAL);
         SoundI * const loud = mixer.Create(std::vector<i16>(RATE, 0), 1, AUDIO_LOOP_NORMAL);
-        ASSERT_EQ(brief->SetLoopCount(loops), RESULT_OK);
-        const AudioChannel channel = mixer.Play(brief);
+        ASSERT_EQ(shortSound->SetLoopCount(loops), RESULT_OK);
+        const AudioChannel channel = mixer.Play(shortSound);
         AudioChannelSetVolume(channel, 0.5f);
         mixer.MixBlocks(12);
         const AudioChannel otherChannel = mixer.Play(loud);  // takes the only voice
@@ -397,7 +397,7 @@ TEST(Channels, VirtualChannelCountsLoops) {
         for (bool isPlaying = true; blocks < 100 && !AudioChannelIsPlaying(channel, &isPlaying); ++blocks)
             mixer.MixBlocks(1);
         EXPECT_NEAR(blocks, 40, 3) << frames;
-        for (SoundI * const sound : {brief, loud}) sound->Release();
+        for (SoundI * const sound : {shortSound, loud}) sound->Release();
     }
 }
 

@@ -45,8 +45,8 @@ TEST(OpenAl, PlaysMixedAnd3DSounds) {
                   RESULT_OK);
         AudioChannel channel = AUDIO_NO_CHANNEL;
         EXPECT_EQ(AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL, sound, false, &channel), RESULT_OK);
-        const Coord3f position = {5, 0, 0}, still = {};
-        if (mode & AUDIO_3D) EXPECT_EQ(AudioChannelSet3DAttributes(channel, &position, &still), RESULT_OK);
+        const Coord3f position = {5, 0, 0}, velocity = {};
+        if (mode & AUDIO_3D) EXPECT_EQ(AudioChannelSet3DAttributes(channel, &position, &velocity), RESULT_OK);
         return sound;
     };
     // The level of the tone in the newest samples. Reads few samples, so that they have no gap on a busy machine.
@@ -80,9 +80,9 @@ TEST(OpenAl, PlaysMixedAnd3DSounds) {
     EXPECT_TRUE(until([&] { return left > 5000 && std::abs(left - right) < 100; })) << left << " " << right;
     AudioSoundRelease(flat);
     EXPECT_TRUE(until([&] { return left < 10 && right < 10; }));
-    AudioSound * const placed = play(AUDIO_HARDWARE | AUDIO_3D);
+    AudioSound * const positional = play(AUDIO_HARDWARE | AUDIO_3D);
     EXPECT_TRUE(until([&] { return right > 1000 && right > left * 2; })) << left << " " << right;
-    AudioSoundRelease(placed);
+    AudioSoundRelease(positional);
     AudioSystemRelease(system);
 }
 
@@ -122,7 +122,7 @@ TEST(OpenAl, SetsPropertiesOfEachEaxVersion) {
     api.getError = [] { return 0; };
     static constexpr struct {
         const char * extension;
-        const char * told;
+        const char * expectedProperties;
     } CASES[] = {
         {"EAX2.0", "buffer2.4 of 9 4|listener2.1 56|buffer2.1 of 5 52|"},
         {"EAX3.0", "buffer3.7 of 9 4|listener3.1 112|buffer3.1 of 5 72|"},
@@ -132,7 +132,7 @@ TEST(OpenAl, SetsPropertiesOfEachEaxVersion) {
          "source5.22 of 5 4|source5.29 of 5 16|"},
         {"none", ""},
     };
-    for (const auto & [extension, told] : CASES) {
+    for (const auto & [extension, expectedProperties] : CASES) {
         s_extension = extension;
         s_propertyLog.clear();
         OpenAlEax eax;
@@ -146,7 +146,7 @@ TEST(OpenAl, SetsPropertiesOfEachEaxVersion) {
         EXPECT_EQ(eax.SetSourceProperties(5, source), eax.version ? RESULT_OK : RESULT_UNSUPPORTED);
         constexpr EaxSpeakerLevel FRONT[] = {{1, -600}, {3, 0}};
         if (eax.version == EAX_5) EXPECT_EQ(eax.SetSpeakers(5, true, FRONT, 2), RESULT_OK);
-        EXPECT_EQ(s_propertyLog, told) << extension;
+        EXPECT_EQ(s_propertyLog, expectedProperties) << extension;
         source.flags = REVERB_CHANNEL_INSTANCE0 * 7;
         if (eax.version == EAX_4 || eax.version == EAX_5)
             EXPECT_EQ(eax.SetSourceProperties(5, source), RESULT_NO_CALLBACK)
@@ -180,8 +180,8 @@ TEST(OpenAl, OcclusionUsesEaxProperties) {
     info.frequency = 44100;
     info.format = AUDIO_FORMAT_PCM16;
     AudioSound * sound = nullptr;
-    constexpr u32 PLACED = AUDIO_RAW | AUDIO_MEMORY | AUDIO_LOOP_NORMAL | AUDIO_HARDWARE | AUDIO_3D;
-    ASSERT_EQ(AudioSystemCreateSound(system, samples.data(), PLACED, &info, &sound), RESULT_OK);
+    constexpr u32 MODE = AUDIO_RAW | AUDIO_MEMORY | AUDIO_LOOP_NORMAL | AUDIO_HARDWARE | AUDIO_3D;
+    ASSERT_EQ(AudioSystemCreateSound(system, samples.data(), MODE, &info, &sound), RESULT_OK);
     for (u32 i = 0; i < 2; ++i) {
         AudioChannel channel = AUDIO_NO_CHANNEL;
         ChannelSlot * slot = nullptr;

@@ -104,12 +104,12 @@ TEST_P(OutputTest, RecordsOnceAndLooped) {
             return !system->output->recording;
         };
         EXPECT_TRUE(TestUntil([&] {
-            f32 frames[64 * 2], heard[64 * 2];
+            f32 frames[64 * 2], output[64 * 2];
             for (u32 i = 0; i < 64; ++i, ++fed)
                 for (u32 channel = 0; channel < channels; ++channel)
                     frames[i * channels + channel] = static_cast<f32>(fed + 1) / 32768;
             HostAudioSimulateCapture(frames, 64, channels);
-            HostAudioSimulatePlay(heard, 64, 2);
+            HostAudioSimulatePlay(output, 64, 2);
             AudioSystemUpdate(system);
             if (!loop) return ready();
             return ++ended > 400;
@@ -257,9 +257,9 @@ TEST(LostDevice, SoundStillEnds) {
 // An ASIO driver with a different sample format for each channel.
 class MixedFormatDriver : public AsioDriver {
 public:
-    static inline MixedFormatDriver * card = nullptr;
-    MixedFormatDriver() { card = this; }
-    ~MixedFormatDriver() override { card = nullptr; }
+    static inline MixedFormatDriver * instance = nullptr;
+    MixedFormatDriver() { instance = this; }
+    ~MixedFormatDriver() override { instance = nullptr; }
     bool Init(void *) override { return true; }
     AsioResult Start() override { return ASIO_OK; }
     AsioResult Stop() override { return ASIO_OK; }
@@ -327,17 +327,17 @@ TEST(Asio, FindsRegisteredDriversAndConvertsSamples) {
     AudioSound * sound = nullptr;
     ASSERT_EQ(AudioSystemCreateSound(system, level.data(), MODE, &info, &sound), RESULT_OK);
     AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL, sound, false, nullptr);
-    std::memset(MixedFormatDriver::card->memory, 1, sizeof(MixedFormatDriver::card->memory));
-    MixedFormatDriver::card->Switch();
+    std::memset(MixedFormatDriver::instance->memory, 1, sizeof(MixedFormatDriver::instance->memory));
+    MixedFormatDriver::instance->Switch();
     const u8 big[] = {0x40, 0, 0};
     f64 value;
-    std::memcpy(&value, MixedFormatDriver::card->memory[1], 8);
-    EXPECT_EQ(std::memcmp(MixedFormatDriver::card->memory[0], big, 3), 0);
+    std::memcpy(&value, MixedFormatDriver::instance->memory[1], 8);
+    EXPECT_EQ(std::memcmp(MixedFormatDriver::instance->memory[0], big, 3), 0);
     EXPECT_EQ(value, 0.5);
-    EXPECT_EQ(MixedFormatDriver::card->memory[2][0], 0);
+    EXPECT_EQ(MixedFormatDriver::instance->memory[2][0], 0);
     AudioSoundRelease(sound);
     AudioSystemRelease(system);
-    EXPECT_EQ(MixedFormatDriver::card, nullptr);
+    EXPECT_EQ(MixedFormatDriver::instance, nullptr);
     AsioRegisterFactory(u"{2}", nullptr);
     HostAudioSimulate(nullptr);
 }

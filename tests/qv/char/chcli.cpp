@@ -430,7 +430,7 @@ TEST_F(CharTest, TurnsAreSentWhileStanding) {
     constexpr u32 NPC = 9;
     AddClass(7, 0);
     AddAgent(NPC, CHAR_OWNER_CLASS + 7, 2);
-    CharCliTalkTo(NPC, false);  // the server turns the player to her
+    CharCliTalkTo(NPC, false);  // the server turns the player towards the NPC
     g_fakes.sentIds.clear();
     CharCliSetFacing({0, -3});
     AdvanceTime(400);

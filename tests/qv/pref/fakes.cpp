@@ -11,7 +11,7 @@ void FrameBroadcastRaw(u32, void * data, const void * type) {
     ++g_fakes.messageCount;
     g_fakes.lastMessage = type;
     if (type == &FRAME_MSG_TYPE<PrefMsgWindow>)
-        g_fakes.lastPlacement = *static_cast<const PrefMsgWindow *>(data)->place;
+        g_fakes.lastPlacement = *static_cast<const PrefMsgWindow *>(data)->placement;
     else
         g_fakes.lastValue = static_cast<const PrefMsgFlag *>(data)->value;  // all others have the same layout
 }

@@ -81,10 +81,10 @@ TEST_F(MapTest, RendersOtherTowns) {
         u32 file;
         const char * name;
         Coord2f overviewCamera;
-    } PLACES[] = {{MAP_AMBER, "amber", {-1500, -2900}},       {MAP_TARN, "tarn", {-1900, -2300}},
-                  {MAP_HERON, "heron", {-1300, -2100}},       {MAP_TIDETURN, "tideturn", {-1300, -1700}},
-                  {MAP_REEDGATE, "reedgate", {-1200, -1900}}, {MAP_FELLS, "fells", {-1500, -9000}}};
-    for (const auto & [file, name, overviewCamera] : PLACES) {
+    } TOWNS[] = {{MAP_AMBER, "amber", {-1500, -2900}},       {MAP_TARN, "tarn", {-1900, -2300}},
+                 {MAP_HERON, "heron", {-1300, -2100}},       {MAP_TIDETURN, "tideturn", {-1300, -1700}},
+                 {MAP_REEDGATE, "reedgate", {-1200, -1900}}, {MAP_FELLS, "fells", {-1500, -9000}}};
+    for (const auto & [file, name, overviewCamera] : TOWNS) {
         LoadMap(file);
         const Coord2f start = TownGetPlace(file, PLACE_ARRIVAL).point;
         RenderMap(("map_" + std::string(name)).c_str(), AboveGround(start.x, start.y - 260, 130),

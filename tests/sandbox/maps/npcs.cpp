@@ -9,17 +9,17 @@ TEST(Npcs, AreReachableAndLiveInOneMap) {
     GameSetMapFolder("build/release/topics/prepared");
     PeerGame game;
     std::map<std::u16string, u32> homes;
-    for (const MapToFile & place : MAP_TO_FILE) {
-        const bool isExplorable = GameIsExplorable(place.map);
-        if (std::ranges::count(MAPS_WITHOUT_TRAVEL, place.map) ||
-            !(isExplorable || GameIsPublicOutpost(place.map)))
+    for (const MapToFile & entry : MAP_TO_FILE) {
+        const bool isExplorable = GameIsExplorable(entry.map);
+        if (std::ranges::count(MAPS_WITHOUT_TRAVEL, entry.map) ||
+            !(isExplorable || GameIsPublicOutpost(entry.map)))
             continue;
-        TestPlayer player(game, u"Maren Tal", place.map);
+        TestPlayer player(game, u"Maren Tal", entry.map);
         GameInstance & instance = *player.player.instance;
         for (u32 i = 0; i < SECONDS; ++i) game.Tick(1000);
         const auto addHome = [&](const std::u16string & name) {
-            EXPECT_TRUE(homes.emplace(name, place.map).second)
-                << std::string(name.begin(), name.end()) << " in " << place.map;
+            EXPECT_TRUE(homes.emplace(name, entry.map).second)
+                << std::string(name.begin(), name.end()) << " in " << entry.map;
         };
         for (const auto & [id, agent] : GameGetWorld(instance).agents)
             if (agent.type == GAME_AGENT_CHARACTER && !agent.player && !isExplorable) addHome(agent.name);
@@ -27,14 +27,14 @@ TEST(Npcs, AreReachableAndLiveInOneMap) {
             if (bot->isBot && bot->character->name != u"Wren Hallow")  // follows the player to each map
                 addHome(bot->character->name);
         if (!isExplorable) GameAddCrowd(instance, STROLLERS);
-        const GameMap & map = GameGetMap(place.map);
+        const GameMap & map = GameGetMap(entry.map);
         const std::vector<u32> henchmen = GameGetAvailableHenchmen(instance);
         const PropContextScope scope(GameGetWorld(instance).context);
         for (const auto & [id, agent] : GameGetWorld(instance).agents) {
             const bool isCharacter = agent.type == GAME_AGENT_CHARACTER;
             if (agent.player || (isExplorable && isCharacter && agent.name.empty())) continue;
             const std::string description =
-                std::string(agent.name.begin(), agent.name.end()) + " in " + std::to_string(place.map) +
+                std::string(agent.name.begin(), agent.name.end()) + " in " + std::to_string(entry.map) +
                 ": " + std::to_string(agent.spawnPoint.x) + " " + std::to_string(agent.spawnPoint.y);
             const MapPos destination =
                 GameFindPath({map.spawn.x, map.spawn.y}, {agent.spawnPoint.x, agent.spawnPoint.y}).back();
@@ -77,10 +77,10 @@ TEST(Npcs, DoNotGetStuckInDetours) {
         for (const auto & [id, agent] : GameGetWorld(instance).agents) {
             const Coord2f position = GameGetPosition(instance, agent);
             Stop & stop = stops[id];
-            const bool isSamePlace =
+            const bool isStanding =
                 std::hypot(position.x - stop.position.x, position.y - stop.position.y) < MIN_STEP;
-            stop = agent.waypoints.empty() || !isSamePlace ? Stop{position}
-                                                           : Stop{stop.position, stop.seconds + 1};
+            stop = agent.waypoints.empty() || !isStanding ? Stop{position}
+                                                          : Stop{stop.position, stop.seconds + 1};
             ASSERT_LE(stop.seconds, MAX_SECONDS) << std::string(agent.name.begin(), agent.name.end());
         }
     }
@@ -89,10 +89,10 @@ TEST(Npcs, DoNotGetStuckInDetours) {
 
 // Both explorable maps have the monsters that quests require, but in different positions.
 TEST(Npcs, MonstersDifferBetweenMaps) {
-    constexpr f32 MIN_SPAWN_DISTANCE = 900, SAME_PLACE_DISTANCE = 400;
+    constexpr f32 MIN_SPAWN_DISTANCE = 900, MIN_DIFFERENT_DISTANCE = 400;
     GameSetMapFolder("build/release/topics/prepared");
     PeerGame game;
-    std::vector<Coord2f> previousHomes;
+    std::vector<Coord2f> previousPositions;
     for (const u32 map : {6, 49}) {
         TestPlayer player(game, u"Maren Tal", map);
         GameInstance & instance = *player.player.instance;
@@ -110,12 +110,12 @@ TEST(Npcs, MonstersDifferBetweenMaps) {
         EXPECT_GE(countByClass[CLASS_WOLF], 5u) << map;
         EXPECT_GE(countByClass[CLASS_SPIDER], 5u) << map;
         const auto isShared = [&](const Coord2f & home) {
-            return std::ranges::any_of(previousHomes, [&](const Coord2f & previousHome) {
-                return std::hypot(home.x - previousHome.x, home.y - previousHome.y) < SAME_PLACE_DISTANCE;
+            return std::ranges::any_of(previousPositions, [&](const Coord2f & previousHome) {
+                return std::hypot(home.x - previousHome.x, home.y - previousHome.y) < MIN_DIFFERENT_DISTANCE;
             });
         };
         EXPECT_LT(std::ranges::count_if(homes, isShared), homes.size() / 4) << map;
-        previousHomes = homes;
+        previousPositions = homes;
     }
     GameSetMapFolder("");
 }

@@ -58,10 +58,10 @@ protected:
         return first;
     }
     static Coord3f GetAttachPoint(HModel model, u32 key) {
-        TArray<Coord3f> places;
-        ModelGetAttachPoints(model, key, &places, nullptr);
-        EXPECT_GE(places.Count(), 1u) << std::hex << key;
-        return places.IsEmpty() ? Coord3f{} : places[0];
+        TArray<Coord3f> positions;
+        ModelGetAttachPoints(model, key, &positions, nullptr);
+        EXPECT_GE(positions.Count(), 1u) << std::hex << key;
+        return positions.IsEmpty() ? Coord3f{} : positions[0];
     }
     // Returns the time at which the hit lands or the lid opens, in seconds. -1: the sequence has no such event.
     static f32 GetExecuteTime(HModel model, u32 id) {

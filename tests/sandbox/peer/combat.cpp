@@ -386,7 +386,7 @@ TEST(ServerCombat, SecondKnockDownExtendsTheFirst) {
     EXPECT_FALSE(client.isLocked);
 }
 
-// Companions attack whoever attacks their leader, from positions of their own, and use their skills.
+// Companions attack the foe that attacks their leader, from positions of their own, and use their skills.
 TEST(ServerCombat, CompanionsAttackTheLeadersTarget) {
     constexpr u32 COMPANIONS = 3;
     PeerGame game;

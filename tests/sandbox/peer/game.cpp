@@ -4,7 +4,7 @@
 #include "sandbox/peer/game/peergame.h"
 #include "testlib/test.h"
 
-struct Client {  // reads what it is sent as the real one would
+struct Client {  // decodes messages like the real client
     GameCharacter character;
     GamePlayer player;
     std::vector<PeerMessage> received;
@@ -72,7 +72,7 @@ TEST(GameServer, ChatReachesChannelMembersOnly) {
     ASSERT_EQ(elsewhere.received.size(), 1u);
     EXPECT_EQ(std::u16string(elsewhere.received[0].As<ChatNamedMsg>()->name), u"Maren Tal");
     EXPECT_EQ(maren.TakeMessageCount() + oda.TakeMessageCount() * 10 + elsewhere.TakeMessageCount() * 100,
-              101u);  // she sees what she wrote
+              101u);  // senders receive their own message
     maren.Say(game, u"\"Nobody,psst");
     ASSERT_EQ(maren.received.size(), 1u);
     EXPECT_EQ(maren.received[0].As<ChatNoticeMsg>()->channel, CHAT_WARNING);

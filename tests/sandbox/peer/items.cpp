@@ -304,7 +304,7 @@ TEST(ServerItems, RandomTransfersKeepAllItems) {
         case 12: {
             client.Say(u"/merchant 0");
             gold = i64{GameItemValue(item)} * quantity;
-            ServiceTransact sale = {.service = SERVICE_SELL, .goldWanted = static_cast<u32>(gold)};
+            ServiceTransact sale = {.service = SERVICE_SELL, .goldRequested = static_cast<u32>(gold)};
             sale.given = {1, {itemId}};
             sale.givenQuantities = {1, {static_cast<u8>(quantity)}};
             if (random.OneIn(8)) client.Send(sale), isConserved = false;
@@ -418,7 +418,7 @@ TEST(ServerItems, EquippedItemsCanBeSold) {
     const u32 itemId = equippedItem->id, price = GameItemValue(equippedItem->def),
               gold = client.GetInventory().gold;
     client.Say(u"/merchant 0");
-    ServiceTransact sale = {.service = SERVICE_SELL, .goldWanted = price};
+    ServiceTransact sale = {.service = SERVICE_SELL, .goldRequested = price};
     sale.given = {1, {itemId}};
     sale.givenQuantities = {1, {1}};
     client.Send(sale);
@@ -506,7 +506,7 @@ TEST(ServerItems, MerchantsPayItemValue) {
     const u32 itemId = hood.id, price = GameItemValue(hood), gold = client.GetInventory().gold;
     EXPECT_EQ(price, GameItemValue(GAME_ITEM_HOOD) + GameItemValue(GAME_ITEM_RUNE_HEARTH));
     client.Say(u"/merchant 0");
-    ServiceTransact sale = {.service = SERVICE_SELL, .goldWanted = price};
+    ServiceTransact sale = {.service = SERVICE_SELL, .goldRequested = price};
     sale.given = {1, {itemId}};
     sale.givenQuantities = {1, {1}};
     client.Send(sale);
@@ -516,7 +516,7 @@ TEST(ServerItems, MerchantsPayItemValue) {
     const u32 swordId = GameGiveItem(client.player, {.def = GAME_ITEM_SWORD})->id;
     client.Say(u"/merchant 3");
     ServiceQuoteRequest quoteRequest = {.service = SERVICE_TRADE_BUY};
-    quoteRequest.wanted = {1, {swordId}};
+    quoteRequest.requested = {1, {swordId}};
     client.Send(quoteRequest);
     sale.service = SERVICE_TRADE_SELL;
     sale.given = {1, {swordId}};
@@ -525,10 +525,10 @@ TEST(ServerItems, MerchantsPayItemValue) {
     EXPECT_TRUE(client.GetInventory().Find(swordId));
 
     client.Say(u"/merchant 4");  // trades in lots of ten
-    quoteRequest.wanted = {1, {client.traderItemIds.at(0)}};
+    quoteRequest.requested = {1, {client.traderItemIds.at(0)}};
     client.Send(quoteRequest);
     ServiceTransact purchase = {.service = SERVICE_TRADE_BUY, .goldGiven = client.quotedPrice};
-    purchase.wanted = quoteRequest.wanted;
+    purchase.requested = quoteRequest.requested;
     client.Send(purchase);
     EXPECT_TRUE(client.quotedPrice % 10) << "client shows nothing otherwise";
     EXPECT_EQ(client.GetInventory().gold, gold + price - client.quotedPrice);
@@ -847,7 +847,7 @@ TEST(ServerItems, AllPvpUpgradesCanBeUnlocked) {
         client.Send(DialogAnswer{.answer = SERVICE_ANSWER_LIST_ITEMS | type});
         for (const u32 itemId : std::vector(client.offeredItemIds)) {
             ServiceTransact purchase = {.service = SERVICE_UNLOCK_ITEM};
-            purchase.wanted = {1, {itemId}};
+            purchase.requested = {1, {itemId}};
             client.Send(purchase);
         }
     }
@@ -959,7 +959,7 @@ TEST(ServerItems, PaymentFreesSlotForPurchase) {
     ServiceTransact transaction = {.service = SERVICE_COLLECT};
     transaction.given = {1, {FindCarriedItem(client, GAME_ITEM_KEY).id}};
     transaction.givenQuantities = {1, {KEYS}};
-    transaction.wanted = {1, {client.offeredItemIds.at(1)}};
+    transaction.requested = {1, {client.offeredItemIds.at(1)}};
     ServiceTransact repeatedStack = transaction;  // names the same stack twice
     repeatedStack.given = {2, {transaction.given.items[0], transaction.given.items[0]}};
     repeatedStack.givenQuantities = {2, {KEYS / 2, KEYS / 2}};
@@ -975,8 +975,8 @@ TEST(ServerItems, PaymentFreesSlotForPurchase) {
     transaction = {.service = SERVICE_CRAFT, .goldGiven = 60};
     transaction.given = {
         2, {FindCarriedItem(client, GAME_ITEM_IRON).id, FindCarriedItem(client, GAME_ITEM_PLANK).id}};
-    transaction.wanted = {1, {client.offeredItemIds.at(0)}};
-    transaction.wantedQuantities = {1, {1}};
+    transaction.requested = {1, {client.offeredItemIds.at(0)}};
+    transaction.requestedQuantities = {1, {1}};
     client.Send(transaction);
     EXPECT_EQ(countStacks(GAME_ITEM_SWORD), swordCount + 1);
     EXPECT_EQ(countStacks(GAME_ITEM_IRON), 0);
@@ -1001,22 +1001,22 @@ TEST(ServerItems, CraftingUsesFormula) {
         const u32 itemId = GameGiveItem(client.player, {.def = item.def, .quantity = 2 * item.quantity})->id;
         transaction.given.items[transaction.given.count++] = itemId;
     }
-    transaction.wantedQuantities = {1, {1}};
+    transaction.requestedQuantities = {1, {1}};
     const ItemTotals previousTotals = servers.Count();
-    transaction.wanted = {1, {client.traderItemIds.at(0)}};
+    transaction.requested = {1, {client.traderItemIds.at(0)}};
     client.Send(transaction);
     ServiceQuoteRequest quoteRequest = {.service = SERVICE_TRADE_BUY};
-    quoteRequest.wanted = {1, {staffId}};
+    quoteRequest.requested = {1, {staffId}};
     client.Send(quoteRequest);
     ServiceTransact purchase = {.service = SERVICE_TRADE_BUY, .goldGiven = client.quotedPrice};
-    purchase.wanted = quoteRequest.wanted;
+    purchase.requested = quoteRequest.requested;
     client.Send(purchase);
-    transaction.wanted = quoteRequest.wanted;
-    transaction.wantedQuantities = {1, {2}};
+    transaction.requested = quoteRequest.requested;
+    transaction.requestedQuantities = {1, {2}};
     client.Send(transaction);
     EXPECT_EQ(servers.Count(), previousTotals) << "cannot be crafted in quantities";
 
-    transaction.wantedQuantities = {1, {1}};
+    transaction.requestedQuantities = {1, {1}};
     client.Send(transaction);
     ItemTotals expectedTotals = previousTotals;
     expectedTotals[0] -= PRICE;
@@ -1105,8 +1105,8 @@ TEST(ServerItems, StacksAreLimited) {
     const u32 price = CharServiceGetPrice(1, GameItemValue(GAME_ITEM_BREAD));
     for (const u32 quantity : {TOO_MANY, MAX_ITEM_STACK}) {
         ServiceTransact purchase = {.service = SERVICE_BUY, .goldGiven = price * quantity};
-        purchase.wanted = {1, {client.offeredItemIds.at(0)}};
-        purchase.wantedQuantities = {1, {static_cast<u8>(quantity)}};
+        purchase.requested = {1, {client.offeredItemIds.at(0)}};
+        purchase.requestedQuantities = {1, {static_cast<u8>(quantity)}};
         const auto previousTotals = servers.Count();
         client.Send(purchase);
         EXPECT_EQ(servers.Count() != previousTotals, quantity == MAX_ITEM_STACK) << quantity;

@@ -633,7 +633,8 @@ TEST(ServerParties, InvitationsAreShownAndRemoved) {
         EXPECT_NE(removals[0].party, partyMember->GetParty().id);
     }
 
-    const auto member = EnterMap(game, {.name = u"Josk Tarrow"}, TOWN);  // not the one who has invited
+    const auto member =
+        EnterMap(game, {.name = u"Josk Tarrow"}, TOWN);  // not the player who sent the invitation
     member->Join(*leader);
     leader->Send(PartyInvitePlayer{.player = guest->player.id});
     const u32 partyId = leader->GetParty().id;

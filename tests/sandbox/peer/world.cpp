@@ -510,13 +510,13 @@ TEST(ServerWorld, ArrivalPositionDependsOnPortal) {
 // Also items of heroes and in the storage.
 TEST(ServerWorld, ItemsKeepPropertiesWhenMoved) {
     constexpr u32 HERO = 1;
-    constexpr u8 MARK = 9;
+    constexpr u8 CUSTOMER_MARK = 9;
     constexpr u16 UNLOCK = 7;
     PeerGame game;
     GameCharacter savedCharacter;
     const auto isMarkedSword = [](const GameItem & item) {
         return item.def == GAME_ITEM_SWORD && item.upgradeDef == GAME_ITEM_POMMEL &&
-               item.customerMark == MARK && item.unlocks[2] == UNLOCK;
+               item.customerMark == CUSTOMER_MARK && item.unlocks[2] == UNLOCK;
     };
     const auto getHeroAgentId = [](TestPlayer & client) {
         return GameGetParty(client.player)->heroes.at(0).agent;
@@ -527,7 +527,7 @@ TEST(ServerWorld, ItemsKeepPropertiesWhenMoved) {
         const auto giveSword = [&] {
             return GameGiveItem(client.player, {.def = GAME_ITEM_SWORD,
                                                 .upgradeDef = GAME_ITEM_POMMEL,
-                                                .customerMark = MARK,
+                                                .customerMark = CUSTOMER_MARK,
                                                 .unlocks = {0, 0, UNLOCK}})
                 ->id;
         };

@@ -1,4 +1,4 @@
-# The built-in font: Latin letters, 21 rows high. Serifs stand well where letters are set by their ink.
+# The built-in font: Latin letters, 21 rows high. Serifs suit spacing by the inked pixels.
 set(font_builtin ${CMAKE_BINARY_DIR}/fntbuiltin.cpp)
 set(font_typeface /usr/share/fonts/truetype/dejavu/DejaVuSerif.ttf)
 add_custom_command(

@@ -396,9 +396,9 @@ bool DdiShaderGetPass(u32 id, u32 pass, u32 * stageCount, GrStageDef * stages, u
     const auto * shader = GrIdDerefId<GrMaterialShader>(id);
     *flags = shader ? shader->Flags() : 0;
     if (shader && shader->GetPassStages(pass, stageCount, stages, isLastPass)) return true;
-    const bool hasRoom = stageCount[pass] >= ArrayLength(PLAIN_PASS);
-    if (hasRoom) MemCopy(stages, PLAIN_PASS, sizeof(PLAIN_PASS));
-    stageCount[pass] = hasRoom ? ArrayLength(PLAIN_PASS) : 0;
+    const bool hasFreeStages = stageCount[pass] >= ArrayLength(PLAIN_PASS);
+    if (hasFreeStages) MemCopy(stages, PLAIN_PASS, sizeof(PLAIN_PASS));
+    stageCount[pass] = hasFreeStages ? ArrayLength(PLAIN_PASS) : 0;
     *isLastPass = true;
     return false;
 }

@@ -52,8 +52,8 @@ struct ServiceTransactStacks {  // transfers complete stacks; from a trader, one
     MSG_U8(service);
     MSG_U32(goldGiven);
     MSG_ARRAY(u32, given, TRANSACT_ITEMS);
-    MSG_U32(goldWanted);
-    MSG_ARRAY(u32, wanted, TRANSACT_ITEMS);
+    MSG_U32(goldRequested);
+    MSG_ARRAY(u32, requested, TRANSACT_ITEMS);
 };
 struct ServiceCancelQuote {
     MSG_ID(81);
@@ -65,8 +65,8 @@ struct ServiceQuoteRequest {
     MSG_U8(isForList);
     MSG_U32(goldGiven);
     MSG_ARRAY(u32, given, TRANSACT_ITEMS);
-    MSG_U32(goldWanted);
-    MSG_ARRAY(u32, wanted, TRANSACT_ITEMS);
+    MSG_U32(goldRequested);
+    MSG_ARRAY(u32, requested, TRANSACT_ITEMS);
 };
 struct ServiceTransact {
     MSG_ID(83);
@@ -74,7 +74,7 @@ struct ServiceTransact {
     MSG_U32(goldGiven);
     MSG_ARRAY(u32, given, TRANSACT_ITEMS);
     MSG_BYTES(givenQuantities, TRANSACT_ITEMS);
-    MSG_U32(goldWanted);
-    MSG_ARRAY(u32, wanted, TRANSACT_ITEMS);
-    MSG_BYTES(wantedQuantities, TRANSACT_ITEMS);
+    MSG_U32(goldRequested);
+    MSG_ARRAY(u32, requested, TRANSACT_ITEMS);
+    MSG_BYTES(requestedQuantities, TRANSACT_ITEMS);
 };

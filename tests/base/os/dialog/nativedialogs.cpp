@@ -60,7 +60,7 @@ private:
         }
         if (TestUntil([&] { return m_isOver.load(); })) return;
         ADD_FAILURE() << "a dialog is still open, see dialog_left_open.png";
-        Picture(screen, "dialog_left_open");
+        TakeScreenshot(screen, "dialog_left_open");
         EXPECT_TRUE(TestUntil([&] {
             OsDialogEndAll();
             return m_isOver.load();
@@ -73,15 +73,15 @@ private:
         else if (step.starts_with("back "))
             screen.WaitForActiveWindow(argument);
         else if (step.starts_with("picture "))
-            Picture(screen, argument);
+            TakeScreenshot(screen, argument);
         else
             screen.RunXdotool(step);
         // When SDL is notified of the focus, it queries which keys are held. These must not be the keys of a later
         // step.
         WindowHostRun(SDL_PumpEvents);
     }
-    static void Picture(const TestScreen & screen, const std::string & name) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(200));  // only the picture depends on it
+    static void TakeScreenshot(const TestScreen & screen, const std::string & name) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));  // only affects the screenshot
         TestWriteImage(name.c_str(), screen.Capture({0, 0, 1280, 800}).data(), 1280, 800);
     }
 
@@ -120,7 +120,7 @@ TEST(NativeDialogs, CrashReportIsAnnotatedAndSent) {
     EXPECT_EQ(s_stops, 1u);
 }
 
-// Each control has its own mnemonic. The pictures show whether the texts fit.
+// Each control has its own mnemonic. The screenshots show whether the texts fit.
 TEST(NativeDialogs, CrashDialogIsTranslated) {
     const TestScreen screen;
     ASSERT_TRUE(screen.IsRunning());
@@ -133,10 +133,11 @@ TEST(NativeDialogs, CrashDialogIsTranslated) {
         for (const ErrorText text :
              {ERROR_TEXT_SEND, ERROR_TEXT_NOTES, ERROR_TEXT_INCLUDE_ADDRESS, ERROR_TEXT_DETAILS}) {
             const TArray<char16_t> marked = StrAnsiToWide(ErrorGetText(text));
-            const char16_t * const mark = StrChr(marked.Data(), '&');
-            ASSERT_NE(mark, nullptr) << ErrorGetText(text);
-            EXPECT_TRUE(letters.insert(CharToLower(mark[1])).second) << ErrorGetText(text);
-            EXPECT_FALSE(mark[1] >= u'а' && mark[1] <= u'я') << "keys type capitals: " << ErrorGetText(text);
+            const char16_t * const mnemonic = StrChr(marked.Data(), '&');
+            ASSERT_NE(mnemonic, nullptr) << ErrorGetText(text);
+            EXPECT_TRUE(letters.insert(CharToLower(mnemonic[1])).second) << ErrorGetText(text);
+            EXPECT_FALSE(mnemonic[1] >= u'а' && mnemonic[1] <= u'я')
+                << "keys type capitals: " << ErrorGetText(text);
         }
         EXPECT_NE(std::string(ErrorGetText(ERROR_TEXT_CANCEL)).find("%u"), std::string::npos);
         const CPlayer player(screen,
@@ -167,13 +168,13 @@ TEST(NativeDialogs, FolderSelection) {
     if (std::filesystem::space(home.Path()).available < REQUIRED) return;
     char16_t expected[MAX_PATH];
     HostPathFromSystem(expected, MAX_PATH, home.File("games/Thalvenar").c_str());
-    for (const char * way : {"key alt+f Down Down Right Right", "type '~/games/Thalvenar'"}) {
+    for (const char * input : {"key alt+f Down Down Right Right", "type '~/games/Thalvenar'"}) {
         StrCopy(path, u"C:\\Games", MAX_PATH);
         const CPlayer player(
             screen,
-            {dialog, way, *way == 'k' ? "picture folder_tree" : "picture folder_typed", "key Return"});
+            {dialog, input, *input == 'k' ? "picture folder_tree" : "picture folder_typed", "key Return"});
         EXPECT_TRUE(InFolderDialog(MAX_PATH, path));
-        EXPECT_EQ(std::u16string(path), expected) << way;
+        EXPECT_EQ(std::u16string(path), expected) << input;
     }
 }
 

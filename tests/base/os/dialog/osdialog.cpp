@@ -70,7 +70,7 @@ public:
         GetText(id, text, ArrayLength(text));
         return text;
     }
-    void Picture(const char * name) {
+    void WriteScreenshot(const char * name) {
         const u32 width = 800, height = 400;
         std::vector<u8> bits(width * height * 3, 0xF0);
         std::vector<u32> pixels(width * height);
@@ -84,7 +84,7 @@ public:
     uptr selected = 0;
 };
 
-TEST(OsDialog, Picture) {
+TEST(OsDialog, DrawsAllControls) {
     CTestDialog dialog;
     dialog.SetText(NAME, u"Wilhelmina Thorne-\u00C4\u00D6");
     dialog.SetText(
@@ -97,7 +97,7 @@ TEST(OsDialog, Picture) {
     dialog.Key(OS_KEY_RIGHT, {OS_KEY_SHIFT, OS_KEY_CTRL});
     dialog.Key(OS_KEY_LEFT, {OS_KEY_SHIFT, OS_KEY_CTRL});
     dialog.OnInput({OS_INPUT_KEY_DOWN, 0, 0, OS_KEY_ALT, 0, nullptr});
-    dialog.Picture("osdialog");
+    dialog.WriteScreenshot("osdialog");
 }
 
 // Random keys in a text field, compared with the same edits of a plain string.
@@ -110,9 +110,9 @@ TEST(OsDialog, TextFieldMatchesStringModel) {
     dialog.Focus(NAME);
     const auto replace = [&](const std::u16string & by) {
         const usize start = std::min(caret, anchor), selected = std::max(caret, anchor) - start;
-        const usize room = 24 - (text.size() - selected);
-        text.replace(start, selected, by.substr(0, room));
-        caret = anchor = start + std::min(room, by.size());
+        const usize freeChars = 24 - (text.size() - selected);
+        text.replace(start, selected, by.substr(0, freeChars));
+        caret = anchor = start + std::min(freeChars, by.size());
     };
     for (u32 i = 0; i < 3000; ++i) {
         const bool shift = random.OneIn(3);

@@ -11,9 +11,9 @@ static int s_lines;  // simulated height of the screen; 0: the real one
 
 // Replaces SDL's function.
 extern "C" int SDL_GetDisplayBounds(int display, SDL_Rect * rect) {
-    static const auto s_own =
+    static const auto s_original =
         reinterpret_cast<int (*)(int, SDL_Rect *)>(dlsym(RTLD_NEXT, "SDL_GetDisplayBounds"));
-    const int result = s_own(display, rect);
+    const int result = s_original(display, rect);
     if (s_lines) rect->h = s_lines;
     return result;
 }

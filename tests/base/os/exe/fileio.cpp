@@ -262,8 +262,8 @@ TEST_F(FileIoTest, FullDiskIsReportedOnce) {
             mount("none", folder.Path().c_str(), "tmpfs", 0, "size=64k"))
             _exit(NO_DISK);
         static const u8 s_data[1 << 20] = {};
-        static std::atomic<u32> s_said, s_failed;
-        ErrorInstall({}, [](const ErrorLocation &, const char *, u32) { ++s_said; });
+        static std::atomic<u32> s_reports, s_failed;
+        ErrorInstall({}, [](const ErrorLocation &, const char *, u32) { ++s_reports; });
         u32 error;
         IoFile * const file =
             Open("file", IO_OPEN_WRITE, &error, [](IoFile *, u32, IoFileRequest * request, void **) {
@@ -271,7 +271,7 @@ TEST_F(FileIoTest, FullDiskIsReportedOnce) {
             });
         for (u32 i = 0; i < 2; ++i) IoFileWrite(file, s_data, 0, sizeof(s_data), IO_NOTIFY, nullptr);
         IoWait(file, IoFileNotify(file, false, nullptr), EXE_FOREVER);
-        _exit(s_said == 1 && s_failed == 2 ? 0 : 1);
+        _exit(s_reports == 1 && s_failed == 2 ? 0 : 1);
     }
     int status = -1;
     waitpid(child, &status, 0);
@@ -340,32 +340,32 @@ TEST_F(FileIoTest, BusyIdleProcedureDoesNotBlockFiles) {
 
 // Otherwise a program whose first context is created at the wrong moment would never start.
 TEST(Workers, WakeDuringIdlePassStartsAnother) {
-    static std::atomic<u32> s_news;
-    static std::atomic<u32> s_seen;
-    static std::atomic<bool> s_hasLooked;
+    static std::atomic<u32> s_work;
+    static std::atomic<u32> s_seenWork;
+    static std::atomic<bool> s_hasReadWork;
     static std::atomic<bool> s_mayEnd;
     const ExeIdleProc proc = [](u32, u32) {
-        const u32 seenCount = s_news;
-        s_hasLooked = true;
+        const u32 work = s_work;
+        s_hasReadWork = true;
         while (!s_mayEnd) HostSleep(1);
-        s_seen = seenCount;
+        s_seenWork = work;
         return IDLE_NEVER;
     };
     ExeIdleProcAdd(proc);
-    while (!s_hasLooked) HostSleep(1);
-    s_news = 1;
+    while (!s_hasReadWork) HostSleep(1);
+    s_work = 1;
     WorkerWake();
     HostSleep(50);  // the woken worker finds that an idle pass is running, and sleeps again
     s_mayEnd = true;
-    EXPECT_TRUE(TestUntil([] { return s_seen == 1; }));
+    EXPECT_TRUE(TestUntil([] { return s_seenWork == 1; }));
     ExeIdleProcRemove(proc);
 }
 
 // If a worker is already awake when it is woken, its next sleep ends immediately. The other workers must still be
-// woken: if the only one left runs the event loop, nobody would process file requests.
+// woken: if the only one left runs the event loop, no thread would process file requests.
 TEST_F(FileIoTest, LateWakeLeavesNoWorkerAsleep) {
     static constexpr u32 WORKERS = 3;
-    static constexpr u32 PATIENCE_MS = 240000;
+    static constexpr u32 TIMEOUT_MS = 240000;
     static std::atomic<bool> s_isInPass;
     static std::atomic<u32> s_arrived;
     const ExeIdleProc slow = [](u32, u32) {
@@ -375,7 +375,7 @@ TEST_F(FileIoTest, LateWakeLeavesNoWorkerAsleep) {
     };
     const IoFileNotifyProc meet = [](IoFile *, u32, IoFileRequest *, void **) {
         ++s_arrived;
-        for (u32 ms = 0; ms < 2 * PATIENCE_MS && s_arrived < WORKERS; ++ms) HostSleep(1);
+        for (u32 ms = 0; ms < 2 * TIMEOUT_MS && s_arrived < WORKERS; ++ms) HostSleep(1);
     };
     for (u32 round = 0; round < 20; ++round) {
         s_isInPass = false;
@@ -394,7 +394,7 @@ TEST_F(FileIoTest, LateWakeLeavesNoWorkerAsleep) {
             ids[i] = IoFileNotify(file, true, nullptr);
             IoFileClose(file);
         }
-        for (const u32 id : ids) ASSERT_TRUE(IoWait(nullptr, id, PATIENCE_MS)) << "round " << round;
+        for (const u32 id : ids) ASSERT_TRUE(IoWait(nullptr, id, TIMEOUT_MS)) << "round " << round;
     }
 }
 

@@ -95,10 +95,10 @@ TEST_F(SingleInstanceTest, StopsWaitingForHangingInstance) {
     secondInstance.Hang();
     sockaddr_un address = {AF_UNIX};
     folder.File("Qv/VL-Mutex-Window-The Game.socket").copy(address.sun_path, sizeof(address.sun_path) - 1);
-    for (bool hasRoom = true; hasRoom;) {  // fills the queue, as many attempts of the player would
+    for (bool isAccepted = true; isAccepted;) {  // fills the queue, as many attempts of the player would
         const int asker = socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0);
-        hasRoom = !connect(asker, reinterpret_cast<sockaddr *>(&address), sizeof(address));
-        ASSERT_TRUE(hasRoom || errno == EAGAIN);
+        isAccepted = !connect(asker, reinterpret_cast<sockaddr *>(&address), sizeof(address));
+        ASSERT_TRUE(isAccepted || errno == EAGAIN);
         close(asker);
     }
     static u32 s_ms;

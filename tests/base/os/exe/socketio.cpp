@@ -167,8 +167,9 @@ struct Client {
     bool OnReceived(IoSocket * socket, IoSocketDataBlock * data) {
         EXPECT_LE(data->bytes, SOCKET_RECEIVE_BYTES);
         // Consumes at least enough to make room for more data.
-        const u32 least = data->bytes == SOCKET_RECEIVE_BYTES && consumeLimit ? 1 : 0;
-        data->consumed = std::min(least + random.Below(data->bytes + 1), std::min(data->bytes, consumeLimit));
+        const u32 minBytes = data->bytes == SOCKET_RECEIVE_BYTES && consumeLimit ? 1 : 0;
+        data->consumed =
+            std::min(minBytes + random.Below(data->bytes + 1), std::min(data->bytes, consumeLimit));
         const u8 * const bytes = static_cast<const u8 *>(data->data);
         received.insert(received.end(), bytes, bytes + data->consumed);
         // Consumes everything near the end, since no more data arrives that would cause another notification.
@@ -211,7 +212,7 @@ TEST(SocketIo, WritesFromOtherThreadKeepOrder) {
     static std::atomic<IoSocket *> s_socket;
     static std::atomic<usize> s_echoed;
     static std::vector<u8> s_sent(4'000'000);
-    constexpr usize MOST_AHEAD = 400'000;
+    constexpr usize MAX_BYTES_AHEAD = 400'000;
     constexpr u32 SMALL_BUFFER = 8192;
     const auto notify = [](IoSocket * socket, u32 code, IoSocketBlock * block, uptr *) {
         if (code == SOCKET_CONNECTED) s_socket = socket;
@@ -231,10 +232,9 @@ TEST(SocketIo, WritesFromOtherThreadKeepOrder) {
     while (!s_socket) HostSleep(1);
     IoSocket * const socket = s_socket;
     IoSocketSetNagle(socket, false);
-    for (usize position = 0; s_socket;) {
-        const u32 bytes =
-            static_cast<u32>(std::min<usize>(1 + random.Below(30000), s_sent.size() - position));
-        if (!bytes || position > s_echoed + MOST_AHEAD)
+    for (usize at = 0; s_socket;) {
+        const u32 bytes = static_cast<u32>(std::min<usize>(1 + random.Below(30000), s_sent.size() - at));
+        if (!bytes || at > s_echoed + MAX_BYTES_AHEAD)
             HostSleep(1);
         else if (IoSocketWrite(socket, &s_sent[position], bytes))
             position += bytes;

@@ -18,7 +18,7 @@ iptr Procedure(HWindow window, u32 message, uptr wparam, iptr lparam) {
     return HostWindowDefaultProc(window, message, wparam, lparam);
 }
 
-struct Seen {
+struct FieldEvent {
     OsInputEvent event;
     std::u16string text;  // of a composition, candidates or a reading
     ImeComposition composition;
@@ -72,35 +72,35 @@ protected:
     }
 
     // Returns the events for the field, except window moves and sizes.
-    std::vector<Seen> Take() {
+    std::vector<FieldEvent> Take() {
         bool quit;
         while (OsPumpMessage(&quit)) {
         }
-        std::vector<Seen> allEvents;
+        std::vector<FieldEvent> all;
         OsInputEvent event;
         while (OsInputGetEvent(&event)) {
-            Seen seen = {event};
+            FieldEvent fieldEvent = {event};
             const auto * block = static_cast<const u8 *>(event.extra);
             if (event.type == OS_INPUT_IME_COMPOSITION) {
-                seen.composition = MemLoad<ImeComposition>(block);
+                fieldEvent.composition = MemLoad<ImeComposition>(block);
                 const u8 * text = block + sizeof(ImeComposition);
-                seen.text = reinterpret_cast<const char16_t *>(text);
-                for (u32 i = 0; i < seen.composition.runs; ++i)
-                    seen.runs.push_back(
-                        MemLoad<ImeRun>(text + seen.composition.textBytes + i * sizeof(ImeRun)));
+                fieldEvent.text = reinterpret_cast<const char16_t *>(text);
+                for (u32 i = 0; i < fieldEvent.composition.runs; ++i)
+                    fieldEvent.runs.push_back(
+                        MemLoad<ImeRun>(text + fieldEvent.composition.textBytes + i * sizeof(ImeRun)));
             }
             if (event.type == OS_INPUT_IME_CANDIDATES_OPEN || event.type == OS_INPUT_IME_CANDIDATES_CHANGE) {
-                seen.candidates = MemLoad<ImeCandidateList>(block);
+                fieldEvent.candidates = MemLoad<ImeCandidateList>(block);
                 const auto * strings = reinterpret_cast<const char16_t *>(block + sizeof(ImeCandidateList));
-                seen.text.assign(strings, seen.candidates.bytes / 2);
+                fieldEvent.text.assign(strings, fieldEvent.candidates.bytes / 2);
             }
             if (event.type == OS_INPUT_IME_READING) {
-                seen.reading = MemLoad<ImeReadingString>(block);
+                fieldEvent.reading = MemLoad<ImeReadingString>(block);
                 const auto * cells = reinterpret_cast<const char16_t *>(block + sizeof(ImeReadingString));
-                seen.text.assign(cells, seen.reading.bytes / 2);
+                fieldEvent.text.assign(cells, fieldEvent.reading.bytes / 2);
             }
             MemFree(event.extra);
-            if (event.type <= OS_INPUT_IME_COMPOSITION) allEvents.push_back(std::move(seen));
+            if (event.type <= OS_INPUT_IME_COMPOSITION) all.push_back(std::move(fieldEvent));
         }
         return allEvents;
     }
@@ -113,28 +113,28 @@ TEST_F(ImeTest, CompositionUpdatesFieldText) {
     ImeSetText(u"a??b", 5);
     ImeSetSelection(3, 3, 1);
     Compose("\u304b\u306a", 1, 1);
-    std::vector<Seen> seen = Take();
-    ASSERT_EQ(seen.size(), 2u);
-    EXPECT_EQ(seen[0].event.type, OS_INPUT_IME_STATUS);
-    EXPECT_EQ(seen[0].event.code, 1u);
-    EXPECT_EQ(seen[0].event.flag, IME_LANG_JPN);
-    EXPECT_EQ(seen[1].text, u"a\u304b\u306ab");
-    EXPECT_EQ(seen[1].composition.start, 1u);
-    EXPECT_EQ(seen[1].composition.end, 3u);
-    EXPECT_EQ(seen[1].composition.caret, 3u);
-    EXPECT_TRUE(seen[1].composition.isComposing);
-    ASSERT_EQ(seen[1].runs.size(), 2u);
-    EXPECT_EQ(seen[1].runs[0].attribute, ATTR_CONVERTED);
-    EXPECT_EQ(seen[1].runs[1].start, 2u);
-    EXPECT_EQ(seen[1].runs[1].attribute, ATTR_TARGET_CONVERTED);
+    std::vector<FieldEvent> events = Take();
+    ASSERT_EQ(events.size(), 2u);
+    EXPECT_EQ(events[0].event.type, OS_INPUT_IME_STATUS);
+    EXPECT_EQ(events[0].event.code, 1u);
+    EXPECT_EQ(events[0].event.flag, IME_LANG_JPN);
+    EXPECT_EQ(events[1].text, u"a\u304b\u306ab");
+    EXPECT_EQ(events[1].composition.start, 1u);
+    EXPECT_EQ(events[1].composition.end, 3u);
+    EXPECT_EQ(events[1].composition.caret, 3u);
+    EXPECT_TRUE(events[1].composition.isComposing);
+    ASSERT_EQ(events[1].runs.size(), 2u);
+    EXPECT_EQ(events[1].runs[0].attribute, ATTR_CONVERTED);
+    EXPECT_EQ(events[1].runs[1].start, 2u);
+    EXPECT_EQ(events[1].runs[1].attribute, ATTR_TARGET_CONVERTED);
 
     Finish("\u4eee\u540d\U00020000");
-    seen = Take();  // one event, without additional characters
-    ASSERT_EQ(seen.size(), 1u);
-    EXPECT_EQ(seen[0].text, u"a\u4eee\u540d\U00020000b");
-    EXPECT_EQ(seen[0].composition.start, 5u);
-    EXPECT_EQ(seen[0].composition.end, 5u);
-    EXPECT_FALSE(seen[0].composition.isComposing);
+    events = Take();  // one event, without additional characters
+    ASSERT_EQ(events.size(), 1u);
+    EXPECT_EQ(events[0].text, u"a\u4eee\u540d\U00020000b");
+    EXPECT_EQ(events[0].composition.start, 5u);
+    EXPECT_EQ(events[0].composition.end, 5u);
+    EXPECT_FALSE(events[0].composition.isComposing);
 
     Compose("x", 0, 1);
     EXPECT_EQ(Take().back().text, u"a\u4eee\u540d\U00020000xb");
@@ -150,10 +150,10 @@ TEST_F(ImeTest, CompositionUpdatesFieldText) {
     // A field without support for compositions gets their results as characters.
     Compose("\u304b", 0, 1);
     Finish("\u304b!");
-    seen = Take();
-    ASSERT_EQ(seen.size(), 2u);
-    EXPECT_EQ(seen[0].event.type, OS_INPUT_CHAR);
-    EXPECT_EQ(seen[1].event.code, u32{'!'});
+    events = Take();
+    ASSERT_EQ(events.size(), 2u);
+    EXPECT_EQ(events[0].event.type, OS_INPUT_CHAR);
+    EXPECT_EQ(events[1].event.code, u32{'!'});
 }
 
 // The input method passes on the space that has ended the composition. SDL reports the key before the text.
@@ -172,11 +172,11 @@ TEST_F(ImeTest, KeyThatEndsCompositionFollowsIt) {
     events[2].text = {.type = SDL_TEXTINPUT, .windowID = window, .text = "\uc548"};
     SDL_PeepEvents(events, 3, SDL_ADDEVENT, 0, 0);  // all at once
     for (u32 i = 0; i < 2; ++i) HostMouseGetPosition();
-    const std::vector<Seen> seen = Take();
-    ASSERT_EQ(seen.size(), 2u);
-    EXPECT_EQ(seen[0].text, u"\uc548");
-    EXPECT_FALSE(seen[0].composition.isComposing);
-    EXPECT_EQ(seen[1].event.code, u32{' '});
+    const std::vector<FieldEvent> events = Take();
+    ASSERT_EQ(events.size(), 2u);
+    EXPECT_EQ(events[0].text, u"\uc548");
+    EXPECT_FALSE(events[0].composition.isComposing);
+    EXPECT_EQ(events[1].event.code, u32{' '});
 }
 
 // A field accepts compositions only after an event has reported the language.
@@ -190,10 +190,10 @@ TEST_F(ImeTest, DetectsLanguageFromScript) {
         {"\u4f60", IME_LANG_CHS}, {"\u3147", IME_LANG_KOR}, {"\u4eee\u306a", IME_LANG_JPN}};
     for (const auto & [text, language] : CASES) {
         Compose(text, 0, 0);
-        const std::vector<Seen> seen = Take();
-        ASSERT_EQ(seen.size(), 2u);
-        EXPECT_EQ(seen[0].event.flag, language);
-        EXPECT_TRUE(seen[1].composition.isComposing);
+        const std::vector<FieldEvent> events = Take();
+        ASSERT_EQ(events.size(), 2u);
+        EXPECT_EQ(events[0].event.flag, language);
+        EXPECT_TRUE(events[1].composition.isComposing);
     }
     ImeDisable(m_window);
     Take();
@@ -239,9 +239,9 @@ public:
         m_isInside = false;
         return TEXT_SUCCESS;
     }
-    void OnTextChange(const TextChange & change) override { textTold = change.newEnd; }
-    void OnSelectionChange() override { ++selectionsTold; }
-    void OnLayoutChange() override { ++layoutsTold; }
+    void OnTextChange(const TextChange & change) override { notifiedTextEnd = change.newEnd; }
+    void OnSelectionChange() override { ++selectionNotifications; }
+    void OnLayoutChange() override { ++layoutNotifications; }
 
     void Edit() {
         const i32 length = static_cast<i32>(text.size());
@@ -314,8 +314,8 @@ public:
     i32 start = 0, end = 0;
     TestRandom random;
     bool wantsWrite = false;
-    u32 locks = 0, selectionsTold = 0, layoutsTold = 0;
-    i32 textTold = 0;
+    u32 locks = 0, selectionNotifications = 0, layoutNotifications = 0;
+    i32 notifiedTextEnd = 0;
 
 private:
     CTextStore * m_store;
@@ -343,16 +343,16 @@ TEST(TextStore, MatchesModelUnderLocks) {
         store.SetFieldSelection(2, 7, 2);
         processor.start = 2;
         processor.end = 7;
-        EXPECT_EQ(processor.textTold, 16);
-        const u32 toldCount = processor.selectionsTold;
-        processor.textTold = 0;
+        EXPECT_EQ(processor.notifiedTextEnd, 16);
+        const u32 oldNotifications = processor.selectionNotifications;
+        processor.notifiedTextEnd = 0;
         store.SetFieldText(processor.text.data(), static_cast<u32>(processor.text.size()));
         store.SetFieldSelection(7, 2, 7);
-        EXPECT_EQ(processor.textTold, 0);  // nothing has changed
-        EXPECT_EQ(processor.selectionsTold, toldCount);
+        EXPECT_EQ(processor.notifiedTextEnd, 0);  // nothing has changed
+        EXPECT_EQ(processor.selectionNotifications, oldNotifications);
     }
-    EXPECT_GT(processor.selectionsTold, 0u);
-    EXPECT_GT(processor.layoutsTold, 0u);
+    EXPECT_GT(processor.selectionNotifications, 0u);
+    EXPECT_GT(processor.layoutNotifications, 0u);
 }
 
 TEST_F(ImeTest, TextServicesReplaceHost) {
@@ -366,21 +366,21 @@ TEST_F(ImeTest, TextServicesReplaceHost) {
     EXPECT_EQ(services.selected, 9u);
     EXPECT_FALSE(services.client->OnBeginElement(1));
     services.client->OnUpdateElement(1);
-    std::vector<Seen> seen = Take();
-    ASSERT_EQ(seen.size(), 1u);
+    std::vector<FieldEvent> events = Take();
+    ASSERT_EQ(events.size(), 1u);
     EXPECT_EQ(services.pages, (std::vector<u32>{0, 9}));
-    EXPECT_EQ(seen[0].event.type, OS_INPUT_IME_CANDIDATES_OPEN);
-    EXPECT_EQ(seen[0].text, std::u16string(u"J\0", 2));
-    EXPECT_EQ(seen[0].candidates.first, 9u);
-    EXPECT_EQ(seen[0].candidates.selected, 9);
-    EXPECT_TRUE(seen[0].candidates.isVertical);
+    EXPECT_EQ(events[0].event.type, OS_INPUT_IME_CANDIDATES_OPEN);
+    EXPECT_EQ(events[0].text, std::u16string(u"J\0", 2));
+    EXPECT_EQ(events[0].candidates.first, 9u);
+    EXPECT_EQ(events[0].candidates.selected, 9);
+    EXPECT_TRUE(events[0].candidates.isVertical);
     services.page = 7;  // there is no such page
     services.pages = {0, 12, 4'000'000'000};
     services.count = 30;
     services.client->OnUpdateElement(1);
-    seen = Take();
-    EXPECT_EQ(seen[0].event.type, OS_INPUT_IME_CANDIDATES_CHANGE);
-    EXPECT_EQ(seen[0].candidates.strings, 10u);
+    events = Take();
+    EXPECT_EQ(events[0].event.type, OS_INPUT_IME_CANDIDATES_CHANGE);
+    EXPECT_EQ(events[0].candidates.strings, 10u);
     EXPECT_EQ(services.pages, (std::vector<u32>{0, 10, 20}));
     ImeSelectCandidate(0, 3);
     EXPECT_EQ(services.selected, 3u);
@@ -396,12 +396,12 @@ TEST_F(ImeTest, TextServicesReplaceHost) {
     services.store->OnUpdateComposition({-1, -1}, {0, 2});
     const TextRange ranges[] = {{0, 1, ATTR_CONVERTED}, {1, 2, 77}, {1, 300, 1}};
     services.client->OnEndEdit(ranges, ArrayLength(ranges));
-    seen = Take();
-    ASSERT_EQ(seen.size(), 1u);
-    EXPECT_EQ(seen[0].text, u"ab");
-    EXPECT_TRUE(seen[0].composition.isComposing);
-    ASSERT_EQ(seen[0].runs.size(), 2u);
-    EXPECT_EQ(seen[0].runs[1].attribute, ATTR_OTHER);
+    events = Take();
+    ASSERT_EQ(events.size(), 1u);
+    EXPECT_EQ(events[0].text, u"ab");
+    EXPECT_TRUE(events[0].composition.isComposing);
+    ASSERT_EQ(events[0].runs.size(), 2u);
+    EXPECT_EQ(events[0].runs[1].attribute, ATTR_OTHER);
     ImeCancelComposition();
     EXPECT_EQ(services.endedCompositions, 1u);
 
@@ -411,11 +411,11 @@ TEST_F(ImeTest, TextServicesReplaceHost) {
     services.client->OnSwitch(TEXT_COMPARTMENT_KOREAN);
     services.client->OnProfile({false, 0x407, {}});
     HostMessagePost(m_window, WM_KEYDOWN, VK_SPACE, 0x39 << KEY_SCAN_SHIFT);
-    seen = Take();
-    ASSERT_EQ(seen.size(), 2u);
-    EXPECT_EQ(seen[0].event.flag, IME_LANG_KOR);
-    EXPECT_EQ(seen[0].event.code, 0u);
-    EXPECT_EQ(seen[1].event.flag, IME_LANG_NONE);
+    events = Take();
+    ASSERT_EQ(events.size(), 2u);
+    EXPECT_EQ(events[0].event.flag, IME_LANG_KOR);
+    EXPECT_EQ(events[0].event.code, 0u);
+    EXPECT_EQ(events[1].event.flag, IME_LANG_NONE);
 
     // The system shows the candidates in its own window.
     ImeSetSystemUi(true);
@@ -457,13 +457,13 @@ TEST_F(ImeTest, TextServicesComposeChineseWord) {
     services.client->OnUpdateElement(2);
     services.client->OnEndElement(2);
     services.client->OnSwitch(TEXT_COMPARTMENT_OPEN);
-    std::vector<Seen> seen = Take();
-    ASSERT_EQ(seen.size(), 3u);
-    EXPECT_EQ(seen[0].text, std::u16string(u"\u3105\0\u311a\0", 4));
-    EXPECT_EQ(seen[0].reading.error, 1);
-    EXPECT_TRUE(seen[0].reading.isHorizontal);
-    EXPECT_EQ(seen[1].event.type, OS_INPUT_IME_READING_CLOSE);
-    EXPECT_EQ(seen[2].event.flag, IME_LANG_CHT);
+    std::vector<FieldEvent> events = Take();
+    ASSERT_EQ(events.size(), 3u);
+    EXPECT_EQ(events[0].text, std::u16string(u"\u3105\0\u311a\0", 4));
+    EXPECT_EQ(events[0].reading.error, 1);
+    EXPECT_TRUE(events[0].reading.isHorizontal);
+    EXPECT_EQ(events[1].event.type, OS_INPUT_IME_READING_CLOSE);
+    EXPECT_EQ(events[2].event.flag, IME_LANG_CHT);
 
     store->OnStartComposition();
     CTextStoreLock::Run(store, [&] { store->SetText(1, 2, u"\u516b\u767e", 2, nullptr); });
@@ -472,14 +472,14 @@ TEST_F(ImeTest, TextServicesComposeChineseWord) {
     services.client->OnEndEdit(&word, 1);
     store->OnEndComposition({1, 2});
     services.client->OnEndEdit(nullptr, 0);
-    seen = Take();
-    ASSERT_EQ(seen.size(), 2u);
-    ASSERT_EQ(seen[0].runs.size(), 1u);
-    EXPECT_EQ(seen[0].runs[0].end, 3u);
-    EXPECT_EQ(seen[1].text, u"a\u516b\u767e");
-    EXPECT_EQ(seen[1].composition.caret, 3u);
-    EXPECT_FALSE(seen[1].composition.isComposing);
-    EXPECT_TRUE(seen[1].runs.empty());
+    events = Take();
+    ASSERT_EQ(events.size(), 2u);
+    ASSERT_EQ(events[0].runs.size(), 1u);
+    EXPECT_EQ(events[0].runs[0].end, 3u);
+    EXPECT_EQ(events[1].text, u"a\u516b\u767e");
+    EXPECT_EQ(events[1].composition.caret, 3u);
+    EXPECT_FALSE(events[1].composition.isComposing);
+    EXPECT_TRUE(events[1].runs.empty());
 
     // The player returns from another program.
     services.hasFocus = false;
@@ -492,11 +492,11 @@ TEST_F(ImeTest, TextServicesComposeChineseWord) {
 TEST(TextStore, ReportsRequestedAttributesOnce) {
     constexpr TextGuid VERTICAL = {
         0x6BBA8195, 0x046F, 0x4EA9, {0xB3, 0x11, 0x97, 0xFD, 0x66, 0xC4, 0x27, 0x4B}};
-    const TextGuid requestedIds[] = {{}, VERTICAL};
+    const TextGuid requested[] = {{}, VERTICAL};
     CTextStore store(nullptr);
     TextAttribute attributes[3];
-    EXPECT_EQ(store.RequestAttributesAt(1, requestedIds, 2), TEXT_E_POSITION);
-    EXPECT_EQ(store.RequestAttributesAt(0, requestedIds, 2), TEXT_SUCCESS);
+    EXPECT_EQ(store.RequestAttributesAt(1, requested, 2), TEXT_E_POSITION);
+    EXPECT_EQ(store.RequestAttributesAt(0, requested, 2), TEXT_SUCCESS);
     ASSERT_EQ(store.RetrieveRequestedAttributes(attributes, 3), 1u);
     EXPECT_EQ(attributes[0].id, VERTICAL);
     EXPECT_EQ(store.RetrieveRequestedAttributes(attributes, 3), 0u);

@@ -138,13 +138,13 @@ TEST(OsInput, LockedMouseReportsMovement) {
     screen.RunXdotool(moves + "mouseup 3");
     std::erase_if(events, [](const OsInputEvent & event) { return event.type == OS_INPUT_MOUSE_MOVE; });
     ASSERT_TRUE(PumpUntil(OS_INPUT_BUTTON_UP, &events));
-    Coord2i way = {};
+    Coord2i movement = {};
     for (const OsInputEvent & event : events) {
         EXPECT_NE(event.type, OS_INPUT_CAPTURE_LOST);
-        if (event.type == OS_INPUT_MOUSE_MOVE) way = {way.x + event.x, way.y + event.y};
+        if (event.type == OS_INPUT_MOUSE_MOVE) movement = {movement.x + event.x, movement.y + event.y};
     }
-    EXPECT_EQ(way.x, 5 * 30 * 31 / 2);
-    EXPECT_EQ(way.y, -3 * 30);
+    EXPECT_EQ(movement.x, 5 * 30 * 31 / 2);
+    EXPECT_EQ(movement.y, -3 * 30);
     OsMouseUnlock();
     EXPECT_EQ(HostMouseGetPosition(), before);
     HostWindowDestroy(window);
@@ -156,8 +156,8 @@ TEST(OsInput, KeyCodesAreIndependentOfLayout) {
     ASSERT_TRUE(screen.IsRunning());
     ASSERT_EQ(std::system("setxkbmap fr"), 0);
     const HWindow window = Create();
-    const auto comes = [](u32 type,
-                          u32 code) {  // an earlier event of this type may still have been in the queue
+    const auto arrives = [](u32 type,
+                            u32 code) {  // an earlier event of this type may still have been in the queue
         std::vector<OsInputEvent> events;
         while (PumpUntil(type, &events))
             if (std::ranges::any_of(events, [&](const OsInputEvent & event) {
@@ -166,21 +166,21 @@ TEST(OsInput, KeyCodesAreIndependentOfLayout) {
                 return true;
         return false;
     };
-    EXPECT_TRUE(comes(OS_INPUT_FOCUS_GAINED, 0));
+    EXPECT_TRUE(arrives(OS_INPUT_FOCUS_GAINED, 0));
     screen.RunXdotool("key 24");
-    EXPECT_TRUE(comes(OS_INPUT_KEY_DOWN, 'Q'));
+    EXPECT_TRUE(arrives(OS_INPUT_KEY_DOWN, 'Q'));
     screen.RunXdotool("key 24");
-    EXPECT_TRUE(comes(OS_INPUT_CHAR, 'a'));
+    EXPECT_TRUE(arrives(OS_INPUT_CHAR, 'a'));
     EXPECT_EQ(OsKeyToChar('Q'), u'A');
     screen.RunXdotool("keydown 50 keydown 62 keyup 50");  // both Shift keys, one released
-    EXPECT_TRUE(comes(OS_INPUT_KEY_UP, OS_KEY_SHIFT));
+    EXPECT_TRUE(arrives(OS_INPUT_KEY_UP, OS_KEY_SHIFT));
     EXPECT_TRUE(OsIsKeyDown(OS_KEY_SHIFT));
     screen.RunXdotool("keyup 62");
-    EXPECT_TRUE(comes(OS_INPUT_KEY_UP, OS_KEY_SHIFT));
+    EXPECT_TRUE(arrives(OS_INPUT_KEY_UP, OS_KEY_SHIFT));
     EXPECT_FALSE(OsIsKeyDown(OS_KEY_SHIFT));
     EXPECT_FALSE(OsIsCapsLockOn());
     screen.RunXdotool("key Caps_Lock");
-    EXPECT_TRUE(comes(OS_INPUT_KEY_UP, OS_KEY_CAPS_LOCK));
+    EXPECT_TRUE(arrives(OS_INPUT_KEY_UP, OS_KEY_CAPS_LOCK));
     EXPECT_TRUE(OsIsCapsLockOn());
     EXPECT_EQ(OsKeyToChar(0x5B), u'+') << "of the number pad";
     EXPECT_EQ(OsKeyToChar(OS_KEY_UNKNOWN), 0);

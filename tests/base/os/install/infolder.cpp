@@ -22,13 +22,13 @@ TEST(InFolder, ValidationChangesNothing) {
     TestWriteFile(folder.File("file"), "", 0);
     std::filesystem::create_symlink("/proc", folder.File("nobodys"));  // not even root can create a file here
     constexpr u64 REQUIRED = 3600'000'000;
-    const bool hasRoom = OsGetDiskFree(ToProgramPath(folder.Path()).c_str()) >= REQUIRED;
+    const bool hasSpace = OsGetDiskFree(ToProgramPath(folder.Path()).c_str()) >= REQUIRED;
     struct Case {
         const char * name;  // null: an empty path
         const char * reason;
     };
-    for (const Case & c : {Case{"games/empty/deep/Thalvenar", hasRoom ? "" : "Needs 3600, has "},
-                           Case{"games/../games/empty", hasRoom ? "" : "Needs 3600, has "},
+    for (const Case & c : {Case{"games/empty/deep/Thalvenar", hasSpace ? "" : "Needs 3600, has "},
+                           Case{"games/../games/empty", hasSpace ? "" : "Needs 3600, has "},
                            Case{"file/Thalvenar", "Invalid The system cannot find the path specified. (3)"},
                            Case{"nobodys", "Unable "},
                            Case{nullptr, "Invalid The system cannot find the path specified. (3)"}}) {
@@ -72,12 +72,12 @@ TEST(InFolder, InstallerProposesUsualLocation) {
     setenv("XDG_DATA_DIRS", std::filesystem::absolute("all").c_str(), 1);
     setenv("XDG_DATA_HOME", std::filesystem::absolute("own").c_str(), 1);
     InInitialize(TEXTS);
-    for (const char * folderName : {"all", "own", "Documents"}) {
+    for (const char * base : {"all", "own", "Documents"}) {
         char16_t proposed[MAX_PATH];
         InFolderGetDefault(MAX_PATH, proposed);
-        EXPECT_EQ(proposed, ToProgramPath(std::filesystem::absolute(folderName) / "Thalvenar"));
-        EXPECT_FALSE(std::filesystem::exists(folderName));
-        TestWriteFile(folderName, "", 0);  // no folder can be made there any more
+        EXPECT_EQ(proposed, ToProgramPath(std::filesystem::absolute(base) / "Thalvenar"));
+        EXPECT_FALSE(std::filesystem::exists(base));
+        TestWriteFile(base, "", 0);  // no folder can be made there any more
     }
 }
 

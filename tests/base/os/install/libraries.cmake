@@ -1,2 +1,2 @@
-# A test stands in for the maker's keys. Only shared layers let it without a word.
+# A test replaces the publisher's keys. Static libraries only allow duplicate definitions with this option.
 target_link_options(tests.base.os.install PRIVATE -Wl,--allow-multiple-definition)

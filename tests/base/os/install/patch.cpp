@@ -31,8 +31,8 @@ TEST(Patch, KilledWriterLeavesWholeProgram) {
     const std::string file = folder.File("program.exe");
     const std::u16string path = ToProgramPath(file);
     const std::vector<u8> previous(100000, 1);
-    const std::vector<u8> newImage(150000, 2);
-    u32 leftFormer = 0;
+    const std::vector<u8> next(150000, 2);
+    u32 oldVersionCount = 0;
     for (u32 calls = 1;; ++calls) {
         TestWriteFile(file, previous.data(), previous.size());
         const pid_t writer = fork();
@@ -48,17 +48,16 @@ TEST(Patch, KilledWriterLeavesWholeProgram) {
             kill(writer, SIGKILL);
             waitpid(writer, &status, 0);
         }
-        const std::vector<u8> remainingContent = TestReadFile(file);
-        ASSERT_TRUE(remainingContent == previous || remainingContent == newImage)
-            << "killed at call " << calls;
-        leftFormer += remainingContent == previous;
+        const std::vector<u8> left = TestReadFile(file);
+        ASSERT_TRUE(left == previous || left == next) << "killed at call " << calls;
+        oldVersionCount += left == previous;
         if (WIFEXITED(status)) {
             EXPECT_EQ(WEXITSTATUS(status), 0);
             EXPECT_EQ(remainingContent, newImage);
             break;
         }
     }
-    EXPECT_GT(leftFormer, 10u);
+    EXPECT_GT(oldVersionCount, 10u);
     struct stat state;
     ASSERT_EQ(stat(file.c_str(), &state), 0);
     EXPECT_TRUE(state.st_mode & S_IXUSR);
@@ -275,10 +274,10 @@ TEST(Patch, KilledUpdateLeavesWholeProgram) {
                 const PatchChain chain;
                 const u32 number = nextImage++;
                 if (!RunAndKill(chain, number)) return;
-                const bool isFormer = chain.HasOldVersion();
-                previous += isFormer;
+                const bool isOldVersion = chain.HasOldVersion();
+                previous += isOldVersion;
                 ++killed;
-                EXPECT_TRUE(isFormer || chain.HasNext()) << "killed at change " << number;
+                EXPECT_TRUE(isOldVersion || chain.HasNext()) << "killed at change " << number;
                 EXPECT_EQ(access(chain.program.c_str(), X_OK), 0) << "killed at change " << number;
             }
         });

@@ -19,12 +19,14 @@ TEST(SysInfo, FillsRecord) {
 }
 
 TEST(SysInfo, ComparesVersions) {
-    const auto fits = [](u32 most, u32 least) { return OsVersionAtLeast({most, least}, 5, 1, 2600, 901); };
-    EXPECT_TRUE(fits(0x50001, 2600 << 16 | 901));
-    EXPECT_FALSE(fits(0x50001, 2600 << 16 | 900));
-    EXPECT_FALSE(fits(0x50000, 0xFFFFFFFF));
-    EXPECT_TRUE(fits(0x50002, 0));
-    EXPECT_FALSE(fits(0x60001, 0xFFFFFFFF)) << "another system's";
+    const auto isAtLeast = [](u32 system, u32 build) {
+        return OsVersionAtLeast({system, build}, 5, 1, 2600, 901);
+    };
+    EXPECT_TRUE(isAtLeast(0x50001, 2600 << 16 | 901));
+    EXPECT_FALSE(isAtLeast(0x50001, 2600 << 16 | 900));
+    EXPECT_FALSE(isAtLeast(0x50000, 0xFFFFFFFF));
+    EXPECT_TRUE(isAtLeast(0x50002, 0));
+    EXPECT_FALSE(isAtLeast(0x60001, 0xFFFFFFFF)) << "another system's";
 }
 
 TEST(SysInfo, DetectsUserLanguage) {

@@ -41,29 +41,29 @@ private:
     }
 
     void Draw(u32 device, const GrCommand * command) {
-        const DdiCallbackTable & ask = *m_ddi->callbacks;
+        const DdiCallbackTable & callbacks = *m_ddi->callbacks;
         if (command->type == DDI_CMD_SHADER) {
             const u32 shader = static_cast<const DdiCmdShader *>(command)->shader;
             u32 count = 7, flags;
             GrStageDef stages[7];
             bool last;
-            EXPECT_TRUE(ask.shaderGetPass(shader, 0, &count, stages, &flags, &last));
+            EXPECT_TRUE(callbacks.shaderGetPass(shader, 0, &count, stages, &flags, &last));
             Hold(device, DDI_ID_SHADER, shader, HashBytes(stages, count * sizeof(GrStageDef)));
             return;
         }
         if (command->type == DDI_CMD_COLLAGE) {
             u32 count;
             const u32 * textures;
-            ASSERT_TRUE(ask.collageGetTextures(static_cast<const DdiCmdCollage *>(command)->collage, &count,
-                                               &textures));
+            ASSERT_TRUE(callbacks.collageGetTextures(static_cast<const DdiCmdCollage *>(command)->collage,
+                                                     &count, &textures));
             for (u32 i = 0; i < count; ++i) {
-                EXPECT_TRUE(ask.textureIsValid(textures[i]));
+                EXPECT_TRUE(callbacks.textureIsValid(textures[i]));
                 Coord2u dims;
                 u32 levels, flags;
-                ask.textureGetDescription(textures[i], &dims, &levels, &flags);
+                callbacks.textureGetDescription(textures[i], &dims, &levels, &flags);
                 std::vector<u32> pixels(dims.x * dims.y);
                 if (!(flags & DDI_TEXTURE_RENDER_TARGET))
-                    ask.textureBlt(textures[i], pixels.data(), GR_FORMAT_ARGB8888, dims.x * 4, 0);
+                    callbacks.textureBlt(textures[i], pixels.data(), GR_FORMAT_ARGB8888, dims.x * 4, 0);
                 Hold(device, DDI_ID_TEXTURE, textures[i], HashBytes(pixels.data(), pixels.size() * 4));
             }
             return;
@@ -71,27 +71,28 @@ private:
         const auto * draw = static_cast<const DdiCmdDraw *>(command);
         u32 count;
         ++draws;
-        EXPECT_NE(ask.getGroupMatrices3x4(draw->model, draw->submodel, &count), nullptr);
+        EXPECT_NE(callbacks.getGroupMatrices3x4(draw->model, draw->submodel, &count), nullptr);
         if (command->type == DDI_CMD_DRAW_GEOSET) {
             const void * vertices;
             const u16 * indices;
             GrFvf fvf;
             u32 indexCount, used;
-            ASSERT_TRUE(ask.geosetGetVertices(draw->geometry, &count, &vertices, &fvf));
-            ASSERT_TRUE(ask.geosetGetIndices(draw->geometry, &indexCount, &indices, &used));
+            ASSERT_TRUE(callbacks.geosetGetVertices(draw->geometry, &count, &vertices, &fvf));
+            ASSERT_TRUE(callbacks.geosetGetIndices(draw->geometry, &indexCount, &indices, &used));
             Hold(device, DDI_ID_GEOSET, draw->geometry,
                  HashBytes(vertices, usize{count} * GrFvfGetStride(fvf)) ^
                      HashBytes(indices, indexCount * sizeof(u16)));
             return;
         }
-        std::vector<u8> vertices(ask.dynasetGetVertexCount(draw->geometry) *
-                                 GrFvfGetStride(ask.dynasetGetFvf(draw->geometry)));
-        std::vector<u16> indices(ask.dynasetGetIndexCount(draw->geometry));
+        std::vector<u8> vertices(callbacks.dynasetGetVertexCount(draw->geometry) *
+                                 GrFvfGetStride(callbacks.dynasetGetFvf(draw->geometry)));
+        std::vector<u16> indices(callbacks.dynasetGetIndexCount(draw->geometry));
         bool transformed;
-        EXPECT_TRUE(ask.dynasetOutputVertices(
-            ask.dynasetGetVertexCount(draw->geometry), vertices.data(), ask.dynasetGetFvf(draw->geometry),
-            static_cast<u32>(indices.size()), indices.data(), draw->geometry, draw->state,
-            ask.getGroupMatrixArray(draw->model, draw->submodel), &transformed, draw->flags));
+        EXPECT_TRUE(callbacks.dynasetOutputVertices(
+            callbacks.dynasetGetVertexCount(draw->geometry), vertices.data(),
+            callbacks.dynasetGetFvf(draw->geometry), static_cast<u32>(indices.size()), indices.data(),
+            draw->geometry, draw->state, callbacks.getGroupMatrixArray(draw->model, draw->submodel),
+            &transformed, draw->flags));
     }
 
     FakeDdi * m_ddi;

@@ -267,8 +267,8 @@ TEST_F(Dx9CommandTest, SplittingBatchesChangesNothing) {
         for (u32 i = 0; i < 12; i++)
             draws.push_back({i / 3 % 2 ? 1 : random.Below(2) * 2, random.Below(3), random.Below(2),
                              random.OneIn(4) ? GR_MATERIAL_NO_FOG : 0, random.Below(8), i / 3});
-        auto pictures = [&](u32 cut) {  // begins a new batch at this sequence
-            std::vector<u64> seen;
+        auto drawHashes = [&](u32 cut) {  // begins a new batch at this sequence
+            std::vector<u64> hashes;
             u32 next = 0;
             for (const u32 end : {cut, 4u}) {
                 FakeBatch batch(&commands);
@@ -284,12 +284,13 @@ TEST_F(Dx9CommandTest, SplittingBatchesChangesNothing) {
             DeviceRecordClear();
             EXPECT_EQ(core.Execute(&commands), DDI_OK);
             for (const DeviceCall & call : DeviceRecordCalls())
-                if (call.stateHash) seen.push_back(call.stateHash);
-            return seen;
+                if (call.stateHash) hashes.push_back(call.stateHash);
+            return hashes;
         };
-        pictures(0);  // fills unused registers, which otherwise depend on previous draws
-        const std::vector<u64> whole = pictures(0);
-        ASSERT_GE(whole.size(), 12u);
-        for (u32 cut = 1; cut < 4; cut++) ASSERT_EQ(pictures(cut), whole) << "cut before sequence " << cut;
+        drawHashes(0);  // fills unused registers, which otherwise depend on previous draws
+        const std::vector<u64> singleBatch = drawHashes(0);
+        ASSERT_GE(singleBatch.size(), 12u);
+        for (u32 cut = 1; cut < 4; cut++)
+            ASSERT_EQ(drawHashes(cut), singleBatch) << "cut before sequence " << cut;
     }
 }

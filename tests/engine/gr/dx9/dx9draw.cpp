@@ -96,7 +96,7 @@ TEST_F(Dx9DrawTest, DrawsAreIndependentOfPreviousOnes) {
     core.models.resize(2);
     core.states.resize(2);
     core.models[1].groups[0].m[0][3] = core.states[1].view.m[3][1] = 1;
-    const auto pictures = [&](u32 batches, u32 drawsEach) {
+    const auto drawHashes = [&](u32 batches, u32 drawsEach) {
         TestRandom random;
         for (u32 i = 0; i < batches; i++) {
             FakeBatch batch(&commands);
@@ -112,15 +112,15 @@ TEST_F(Dx9DrawTest, DrawsAreIndependentOfPreviousOnes) {
         }
         DeviceRecordClear();
         EXPECT_EQ(core.Execute(&commands), DDI_OK);
-        std::vector<u64> seen;
+        std::vector<u64> hashes;
         for (const DeviceCall & call : DeviceRecordCalls())
-            if (call.stateHash) seen.push_back(call.stateHash);
-        return seen;
+            if (call.stateHash) hashes.push_back(call.stateHash);
+        return hashes;
     };
-    pictures(1, 100);  // fills unused registers, which otherwise depend on previous draws
-    const std::vector<u64> together = pictures(1, 100);
+    drawHashes(1, 100);  // fills unused registers, which otherwise depend on previous draws
+    const std::vector<u64> together = drawHashes(1, 100);
     EXPECT_EQ(together.size(), 100u);
-    EXPECT_EQ(together, pictures(100, 1));
+    EXPECT_EQ(together, drawHashes(100, 1));
 }
 
 // Fog must apply from the first draw on, and have the colour that does not affect the blend.

@@ -103,13 +103,13 @@ protected:
     }
 
     // Returns a hash per draw and capture of a frame. Frames with equal hashes have the same image.
-    std::vector<u64> GetPictureHashes() {
-        std::vector<u64> pictures;
+    std::vector<u64> GetDrawHashes() {
+        std::vector<u64> hashes;
         DeviceRecordClear();
         EXPECT_EQ(DrawFrame(), DDI_OK);
         for (const DeviceCall & call : DeviceRecordCalls())
-            if (call.stateHash) pictures.push_back(call.stateHash);
-        return pictures;
+            if (call.stateHash) hashes.push_back(call.stateHash);
+        return hashes;
     }
 
     FakeCore core;
@@ -141,8 +141,8 @@ TEST_P(Dx9FailureTest, AnyCallMayFailOnce) {
     const HRESULT code = GetParam();
     BuildScene();
     ASSERT_TRUE(core.Start(64, 64));
-    GetPictureHashes();
-    const std::vector<u64> undisturbed = GetPictureHashes();
+    GetDrawHashes();
+    const std::vector<u64> undisturbed = GetDrawHashes();
     u32 failures = 0;
     for (u32 n = 1; !HasFailure(); n++) {
         SCOPED_TRACE(::testing::Message()
@@ -163,7 +163,7 @@ TEST_P(Dx9FailureTest, AnyCallMayFailOnce) {
         u32 tries = 0;
         while (!ResetDevice()) ASSERT_LT(++tries, 3u);  // a lost device may need several attempts
         DrawFrame();
-        ASSERT_EQ(GetPictureHashes(), undisturbed);
+        ASSERT_EQ(GetDrawHashes(), undisturbed);
         core.Stop();
         ASSERT_EQ(DeviceRecordObjects(), 0u);
     }

@@ -101,7 +101,7 @@ TEST_F(GrDx9Test, PassFieldsHaveTheirEffect) {
     static constexpr struct {
         const char * passes;
         Air air;
-        u32 wanted;
+        u32 expected;
         u32 shaderLevel = 3;
     } CASES[] = {
         {"pass pixel model", CLEAR, MODEL},
@@ -149,7 +149,7 @@ TEST_F(GrDx9Test, PassFieldsHaveTheirEffect) {
         GrDeviceEndSubFrame(device);
         Capture("dx9_core_passes");
         GrDeviceEndFrame(device);
-        EXPECT_EQ(PixelAt(0.75f, 0.5f), each.wanted) << each.passes << " in air " << each.air;
+        EXPECT_EQ(PixelAt(0.75f, 0.5f), each.expected) << each.passes << " in air " << each.air;
         HandleClose(square);
         HandleClose(material);
     }

@@ -124,7 +124,7 @@ TEST_F(Dx9ScreenTest, FullScreenSurvivesSwitchingWindows) {
     EXPECT_EQ(HostMonitorPrimary().rect, monitor) << "the desktop's mode is its own";
 }
 
-// The game does not react while a dialog is open. A click beside the dialog must not hide it behind the game.
+// The game does not react while a dialog is open. A click next to the dialog must not hide it behind the game.
 TEST_F(Dx9ScreenTest, DialogStaysInFrontOfTheGame) {
     ASSERT_TRUE(WaitUntil([&] { return IsActive(); }));
     screen.RunXdotool("key alt+Return");
@@ -274,7 +274,7 @@ TEST_F(Dx9ScreenTest, CursorSurvivesReset) {
 // The complete lifetime of a window on the real device, with and without a screen.
 class Dx9LifetimeTest : public ::testing::TestWithParam<bool> {
 protected:
-    struct Picture {
+    struct FrameInfo {
         Coord2u dims;
         u32 color;
     };
@@ -282,30 +282,30 @@ protected:
     bool Draws(const Coord2u & dims) {
         m_color += 0x101010;
         return TestUntil([&] {
-            const Picture picture = DrawFrame();
+            const FrameInfo frame = DrawFrame();
             const HostRect client = HostWindowGetClient(window);
             const HostRect corner = {client.right - 1, client.bottom - 1, client.right, client.bottom};
-            return picture.dims == dims && picture.color == m_color &&
+            return frame.dims == dims && frame.color == m_color &&
                    (!screen || screen->Capture(corner)[0] == m_color);
         });
     }
-    Picture DrawFrame() {
+    FrameInfo DrawFrame() {
         for (HostMessage message; HostMessageTake(&message);) HostMessageDispatch(message);
         if (const u32 dirty = std::exchange(core.dirty, 0))
             commands.Add<DdiCmdApplyParameters>()->dirty = dirty;
         DdiCmdClear * clear = commands.Add<DdiCmdClear>();
         clear->flags = DDI_CLEAR_COLOR;
         clear->color = m_color;
-        Picture picture = {};
+        FrameInfo frame = {};
         DdiCmdCaptureFrame * capture = commands.Add<DdiCmdCaptureFrame>();
-        capture->destBits = &picture;
+        capture->destBits = &frame;
         capture->proc = [](void * dest, GrFormat, const Coord2u &, const void * bits, GrFormat,
                            const Coord2u & dims, u32) {
-            if (bits) *static_cast<Picture *>(dest) = {dims, MemLoad<u32>(bits) | 0xFF000000};
+            if (bits) *static_cast<FrameInfo *>(dest) = {dims, MemLoad<u32>(bits) | 0xFF000000};
         };
         commands.Add<DdiCmdEndFrame>();
         core.Execute(&commands);
-        return picture;
+        return frame;
     }
     void RequestSize(const Coord2u & dims) {
         core.metrics[{core.mode, GR_METRIC_CX}] = dims.x;

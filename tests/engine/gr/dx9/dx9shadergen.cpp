@@ -389,12 +389,12 @@ TEST(Dx9ShaderGen, SimplestProgramHasExpectedTokens) {
 
 TEST(Dx9ShaderGen, ConstantsNeverOverlapTheBones) {
     const u32 skinned = DxFvfFromGr(GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(1));
-    const u32 most = VsKeyWord(7, 7, VS_HAZE_HEIGHT, VS_FEATURE_COLOR);
+    const u32 allFeatures = VsKeyWord(7, 7, VS_HAZE_HEIGHT, VS_FEATURE_COLOR);
     const std::vector<u32> fiveMatrices(5, VS_TEX_MATRIX_2D);
-    EXPECT_FALSE(Generate(most, skinned, fiveMatrices).ok)
+    EXPECT_FALSE(Generate(allFeatures, skinned, fiveMatrices).ok)
         << "registers 0 to 52 are full, and literals need one more";
     EXPECT_TRUE(Generate(VsKeyWord(7, 6, VS_HAZE_HEIGHT, VS_FEATURE_COLOR), skinned, fiveMatrices).ok);
-    EXPECT_FALSE(Generate(most, D3DFVF_XYZ | D3DFVF_NORMAL,
+    EXPECT_FALSE(Generate(allFeatures, D3DFVF_XYZ | D3DFVF_NORMAL,
                           std::vector<u32>(7, u32{VS_TEX_MATRIX_2D} | VS_VECTOR_POSITION))
                      .ok);
 }

@@ -12,9 +12,9 @@ struct RandomBlock {
 
     RandomBlock(TestRandom & random, EDxStateKind kind, u32 stage) {
         for (u32 state = 0; state < 64; state++) {
-            const u32 usual = DxGetStateDefault(kind, stage, state);
-            if (usual != DX_NO_DEFAULT && random.OneIn(3))
-                values[state] = random.OneIn(3) ? usual : 1 + random.Below(3);
+            const u32 defaultValue = DxGetStateDefault(kind, stage, state);
+            if (defaultValue != DX_NO_DEFAULT && random.OneIn(3))
+                values[state] = random.OneIn(3) ? defaultValue : 1 + random.Below(3);
         }
         words.resize(kind == DX_STATE_RENDER ? 2 : 1);
         for (const auto & [state, value] : values)
@@ -39,10 +39,10 @@ TEST_F(Dx9StateTest, StatesOutsideABlockAreReset) {
         const DeviceState & device = DeviceRecordGetState();
         auto check = [&](EDxStateKind kind, const RandomBlock & block, const u32 * held, u32 count) {
             for (u32 state = 0; state < count; state++) {
-                const u32 usual = DxGetStateDefault(kind, stage, state);
-                if (usual == DX_NO_DEFAULT) continue;
+                const u32 defaultValue = DxGetStateDefault(kind, stage, state);
+                if (defaultValue == DX_NO_DEFAULT) continue;
                 const auto found = block.values.find(state);
-                EXPECT_EQ(held[state], found == block.values.end() ? usual : found->second)
+                EXPECT_EQ(held[state], found == block.values.end() ? defaultValue : found->second)
                     << "kind " << kind << " state " << state;
             }
         };

@@ -74,9 +74,9 @@ TEST_F(Dx9WindowTest, HoldingAltEnterChangesTheModeOnce) {
 TEST_F(Dx9WindowTest, FullScreenMouseCoordinatesAreScaled) {
     const HWindow window = context->devWindow;
     const HostRect monitor = HostMonitorPrimary().rect;
-    const Coord2i picture = {monitor.Width() / 2, monitor.Height() / 2};
-    core.metrics[{GR_MODE_FULL_SCREEN, GR_METRIC_CX}] = static_cast<u32>(picture.x);
-    core.metrics[{GR_MODE_FULL_SCREEN, GR_METRIC_CY}] = static_cast<u32>(picture.y);
+    const Coord2i frameSize = {monitor.Width() / 2, monitor.Height() / 2};
+    core.metrics[{GR_MODE_FULL_SCREEN, GR_METRIC_CX}] = static_cast<u32>(frameSize.x);
+    core.metrics[{GR_MODE_FULL_SCREEN, GR_METRIC_CY}] = static_cast<u32>(frameSize.y);
     PressAltEnter();
     const auto takeLastPosition = [] {
         Coord2i position = {};
@@ -89,7 +89,7 @@ TEST_F(Dx9WindowTest, FullScreenMouseCoordinatesAreScaled) {
     }
     HostWindowMinimize(window);
     HostWindowRestore(window);
-    EXPECT_EQ(takeLastPosition(), picture) << "its size, when it is back";
+    EXPECT_EQ(takeLastPosition(), frameSize) << "its size, when it is back";
     OsMouseLock();
     HostMessageSend(window, WM_MOTION, 0, MessagePoint(1, -1));
     EXPECT_EQ(takeLastPosition(), (Coord2i{1, -1})) << "the smallest way still turns the view";

@@ -5,48 +5,48 @@
 static constexpr u8 GREYS[] = {0x00, 0x66, 0x79, 0x8D, 0x97, 0xA5, 0xAF, 0xBD,
                                0xC6, 0xCE, 0xD6, 0xDE, 0xE7, 0xEF, 0xF7, 0xFF};
 
-struct Picture {
+struct GlyphImage {
     u32 top, width, height;
     std::vector<u8> pixels;
 };
 
-static Picture MakeRandomPicture(TestRandom & random) {
-    Picture picture = {random.Below(128),
-                       1 + random.Below(random.OneIn(20) ? 128 : 24),
-                       1 + random.Below(random.OneIn(20) ? 128 : 24),
-                       {}};
+static GlyphImage MakeRandomGlyph(TestRandom & random) {
+    GlyphImage image = {random.Below(128),
+                        1 + random.Below(random.OneIn(20) ? 128 : 24),
+                        1 + random.Below(random.OneIn(20) ? 128 : 24),
+                        {}};
     const bool isGrey = random.OneIn(2);
-    while (picture.pixels.size() < picture.width * picture.height) {
+    while (image.pixels.size() < image.width * image.height) {
         const u8 grey = isGrey && random.OneIn(2) ? GREYS[random.Below(16)] : random.OneIn(2) ? 0 : 255;
-        picture.pixels.resize(picture.pixels.size() + 1 + random.Below(random.OneIn(4) ? 70 : 3), grey);
+        image.pixels.resize(image.pixels.size() + 1 + random.Below(random.OneIn(4) ? 70 : 3), grey);
     }
-    picture.pixels.resize(picture.width * picture.height);
-    return picture;
+    image.pixels.resize(image.width * image.height);
+    return image;
 }
 
 TEST(FontRle, RoundTrip) {
     TestRandom random;
-    std::vector<Picture> pictures;
+    std::vector<GlyphImage> images;
     TArray<u8> data;
     for (u32 i = 0; i < 3000; ++i) {
-        pictures.push_back(MakeRandomPicture(random));
-        const Picture & picture = pictures.back();
-        FontRleEncode(picture.top, picture.width, picture.height, picture.pixels.data(), &data);
+        images.push_back(MakeRandomGlyph(random));
+        const GlyphImage & image = images.back();
+        FontRleEncode(image.top, image.width, image.height, image.pixels.data(), &data);
     }
     const u32 bytes = data.Count();
     data.SetCountZero(bytes + FONT_GLYPH_DATA_PAD);
     u32 offset = 0;
-    for (const Picture & picture : pictures) {
+    for (const GlyphImage & image : images) {
         FontGlyph glyph;
         offset = FontRleParse(data.Data(), bytes, offset, &glyph);
         ASSERT_NE(offset, 0u);
-        ASSERT_EQ(glyph.top, picture.top);
-        ASSERT_EQ(glyph.width, picture.width);
-        ASSERT_EQ(glyph.height, picture.height);
-        std::vector<u8> pixels(picture.pixels.size() + FONT_GLYPH_SLACK);
+        ASSERT_EQ(glyph.top, image.top);
+        ASSERT_EQ(glyph.width, image.width);
+        ASSERT_EQ(glyph.height, image.height);
+        std::vector<u8> pixels(image.pixels.size() + FONT_GLYPH_SLACK);
         FontRleDecode(data.Data(), glyph, pixels.data());
-        pixels.resize(picture.pixels.size());
-        ASSERT_EQ(pixels, picture.pixels);
+        pixels.resize(image.pixels.size());
+        ASSERT_EQ(pixels, image.pixels);
     }
     EXPECT_EQ(offset, bytes);
 }

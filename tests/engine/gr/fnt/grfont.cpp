@@ -209,8 +209,8 @@ static std::vector<u16> DrawModel(HGrModel handle, f32 top) {
 }
 
 // Draws the whole line at once, without bands and texture pages.
-static std::vector<u16> DrawWhole(GrFont * font, const std::u16string & text, u32 color, u32 flags,
-                                  const FontRect & visible, i32 left, i32 row) {
+static std::vector<u16> DrawCompleteLine(GrFont * font, const std::u16string & text, u32 color, u32 flags,
+                                         const FontRect & visible, i32 left, i32 row) {
     TArray<GrFontItem> items;
     GrFontLayout(font, text.c_str(), ALL, GR_FONT_MAX_WIDTH, flags, &items);
     const FontRect rect = {visible.left - 1, visible.top, visible.right + 1, visible.bottom};
@@ -250,8 +250,8 @@ TEST_F(GrFontTest, BandsHaveNoSeams) {
         if (visible.left >= visible.right || visible.top >= visible.bottom) continue;
         const HGrModel model =
             GrFontBuildModel(handle, text.c_str(), ALL, HEIGHT, {x, Y, 0.5f}, clip, color, flags);
-        ASSERT_EQ(DrawModel(model, Y + 21), DrawWhole(font, text, color, flags, visible,
-                                                      static_cast<i32>(x) + visible.left, visible.top))
+        ASSERT_EQ(DrawModel(model, Y + 21), DrawCompleteLine(font, text, color, flags, visible,
+                                                             static_cast<i32>(x) + visible.left, visible.top))
             << round;
         if (random.OneIn(2))
             HandleClose(model);

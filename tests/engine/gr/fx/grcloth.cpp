@@ -149,10 +149,11 @@ TEST_F(GrClothTest, InterpolatesBetweenSteps) {
     GrClothSimulate(scene.cloth, 0, 0, scene.model, 0, {}, 1);
     for (u32 frame = 1; frame < 50; ++frame) {
         GrClothSimulate(scene.cloth, FRAME, 0, scene.model, 0, {0, 0, G}, 1);
-        const f32 steps = static_cast<f32>(frame) * FRAME * 30, whole = std::floor(steps);
+        const f32 steps = static_cast<f32>(frame) * FRAME * 30, fullSteps = std::floor(steps);
         const auto calcFallDistance = [](f32 count) { return G / 900 * count * (count + 1) / 2; };
-        EXPECT_NEAR(EffectOutput(scene.cloth).Position(LAST).z,
-                    std::lerp(calcFallDistance(whole - 1), calcFallDistance(whole), steps - whole), 1e-3f)
+        EXPECT_NEAR(
+            EffectOutput(scene.cloth).Position(LAST).z,
+            std::lerp(calcFallDistance(fullSteps - 1), calcFallDistance(fullSteps), steps - fullSteps), 1e-3f)
             << frame;
     }
 }
@@ -182,7 +183,7 @@ TEST_F(GrClothTest, LagIsIndependentOfFrameRate) {
     static constexpr f32 SPEED = 288, SECONDS = 3, MASS = 3;
     const auto measureLag = [](f32 framesPerSecond, bool isSlow) {  // `isSlow` inserts one long frame
         ClothScene scene;
-        f32 nearest = SPEED, farthest = -SPEED, position = 0;
+        f32 minLag = SPEED, maxLag = -SPEED, position = 0;
         const auto simulate = [&](f32 seconds) {
             position += seconds * SPEED;
             scene.SetTransform({0, 0, position}, 0);
@@ -195,16 +196,16 @@ TEST_F(GrClothTest, LagIsIndependentOfFrameRate) {
             if (std::exchange(isSlow, false)) simulate(0.28f);
             const f32 lag =
                 position - scene.GetDrawnVertices().Position(ClothScene::SIDE * ClothScene::SIDE - 1).z;
-            nearest = std::min(nearest, lag);
-            farthest = std::max(farthest, lag);
+            minLag = std::min(minLag, lag);
+            maxLag = std::max(maxLag, lag);
         }
-        return std::pair(nearest, farthest);
+        return std::pair(minLag, maxLag);
     };
-    const auto [nearest, farthest] = measureLag(60, false);
+    const auto [minLag, maxLag] = measureLag(60, false);
     for (const f32 framesPerSecond : {400.0f, 60.0f, 45.0f, 25.0f, 12.0f}) {
         const auto [low, high] = measureLag(framesPerSecond, true);
-        EXPECT_NEAR(low, nearest, 1) << framesPerSecond;
-        EXPECT_NEAR(high, farthest, 1) << framesPerSecond;
+        EXPECT_NEAR(low, minLag, 1) << framesPerSecond;
+        EXPECT_NEAR(high, maxLag, 1) << framesPerSecond;
     }
 }
 
@@ -258,13 +259,13 @@ TEST_F(GrClothTest, KeepsConstraintLengths) {
         }
     }
     const GrClothLevel & level = scene.Object().Level();
-    f64 longest = 0;
+    f64 maxError = 0;
     for (const GrClothConstraint & each : level.constraints)
-        longest =
-            std::max(longest, std::fabs(std::sqrt(f64{MathLengthSq3(Coord3f(level.positions[each.a]) -
-                                                                    Coord3f(level.positions[each.b]))}) -
-                                        1));
-    EXPECT_LT(longest, 0.1);
+        maxError =
+            std::max(maxError, std::fabs(std::sqrt(f64{MathLengthSq3(Coord3f(level.positions[each.a]) -
+                                                                     Coord3f(level.positions[each.b]))}) -
+                                         1));
+    EXPECT_LT(maxError, 0.1);
     for (const GrClothPoint & point : level.positions)
         EXPECT_GT(std::sqrt(MathLengthSq3(Coord3f(point) - at - ball.position)), 2.95f);
 }

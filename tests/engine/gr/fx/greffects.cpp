@@ -373,9 +373,9 @@ TEST_F(GrEffectsTest, BoltsStayBetweenTheirEnds) {
     lightning = GrLightningCreate({0, {0.03f, 0.03f}, 4, 9, 1, 10, 0.5f, 0.1f, 0});
     GrLightningAddSource(lightning, {}, 0.2f, 1);
     GrLightningAddTarget(lightning, {GR_LIGHTNING_EP_BALL, {0, 0}, {100, 0, 0}});
-    u32 seen = 0;
-    for (u32 frame = 0; frame < 200; ++frame) seen += GrLightningUpdate(lightning, 0.05f, 1, 1);
-    EXPECT_NEAR(seen, 50, 1) << "each that is shorter than a frame, once";
+    u32 boltCount = 0;
+    for (u32 frame = 0; frame < 200; ++frame) boltCount += GrLightningUpdate(lightning, 0.05f, 1, 1);
+    EXPECT_NEAR(boltCount, 50, 1) << "each that is shorter than a frame, once";
     HandleClose(lightning);
 }
 

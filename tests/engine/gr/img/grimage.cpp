@@ -15,31 +15,31 @@
 
 namespace {
 
-struct Picture {  // ARGB 8888
+struct ArgbImage {  // ARGB 8888
     Coord2u dims;
     std::vector<u32> pixels;
 };
 
 // Fills an image with runs and noise, so that every kind of compressed packet occurs.
-Picture MakePicture(TestRandom & random, Coord2u dims) {
-    Picture picture = {dims, std::vector<u32>(dims.x * dims.y)};
+ArgbImage MakeImage(TestRandom & random, Coord2u dims) {
+    ArgbImage argb = {dims, std::vector<u32>(dims.x * dims.y)};
     u32 color = 0xFF102030;
-    for (u32 & pixel : picture.pixels) {
+    for (u32 & pixel : argb.pixels) {
         if (random.OneIn(3)) color = static_cast<u32>(random.Next());
         if (random.OneIn(60)) color |= 0xFF000000;
         pixel = color;
     }
-    for (u32 x = 0; x < dims.x; x++) picture.pixels[x] = 0xFFFFFFFF;  // the first row is a single run
-    return picture;
+    for (u32 x = 0; x < dims.x; x++) argb.pixels[x] = 0xFFFFFFFF;  // the first row is a single run
+    return argb;
 }
 
-Picture ToPicture(const ImgBits image, u32 level, const u32 * palette, GrFormat format, Coord2u dims) {
-    Picture picture = {dims, std::vector<u32>(dims.x * dims.y)};
-    u8 * pixels = reinterpret_cast<u8 *>(picture.pixels.data());
+ArgbImage ToArgbImage(const ImgBits image, u32 level, const u32 * palette, GrFormat format, Coord2u dims) {
+    ArgbImage argb = {dims, std::vector<u32>(dims.x * dims.y)};
+    u8 * pixels = reinterpret_cast<u8 *>(argb.pixels.data());
     u32 passes =
         ImgBlt({&pixels, nullptr, ARGB, nullptr}, {image + level, palette, format, nullptr}, dims, 1, 0);
     EXPECT_EQ(passes, 1u);
-    return picture;
+    return argb;
 }
 
 void Shell(const std::string & command) { ASSERT_EQ(std::system(command.c_str()), 0) << command; }
@@ -47,35 +47,34 @@ void Shell(const std::string & command) { ASSERT_EQ(std::system(command.c_str())
 std::string Size(Coord2u dims) { return std::to_string(dims.x) + "x" + std::to_string(dims.y); }
 
 // ImageMagick assumes that the colours of translucent pixels in PSD files are blended with white.
-void MakeOpaqueOrClear(Picture * picture) {
-    for (u32 & pixel : picture->pixels) pixel = pixel >> 31 ? pixel | 0xFF000000 : 0;
+void MakeOpaqueOrClear(ArgbImage * argb) {
+    for (u32 & pixel : argb->pixels) pixel = pixel >> 31 ? pixel | 0xFF000000 : 0;
 }
 
-void SwapRedAndBlue(Picture * picture) {
-    for (u32 & pixel : picture->pixels)
+void SwapRedAndBlue(ArgbImage * argb) {
+    for (u32 & pixel : argb->pixels)
         pixel = (pixel & 0xFF00FF00) | (pixel & 0xFF) << 16 | (pixel >> 16 & 0xFF);
 }
 
 // Reads a file with ImageMagick. `page` selects one of several images, such as "[1]".
-Picture MagickRead(TestFolder & folder, const std::string & path, Coord2u dims, const char * page = "") {
+ArgbImage MagickRead(TestFolder & folder, const std::string & path, Coord2u dims, const char * page = "") {
     std::string raw = folder.File("read.rgba");
     Shell("convert '" + path + page + "' -auto-orient -depth 8 '" + raw + "'");
     std::vector<u8> bytes = TestReadFile(raw);
-    Picture picture = {dims, std::vector<u32>(bytes.size() / 4)};
-    std::memcpy(picture.pixels.data(), bytes.data(), bytes.size());
-    SwapRedAndBlue(&picture);
-    return picture;
+    ArgbImage argb = {dims, std::vector<u32>(bytes.size() / 4)};
+    std::memcpy(argb.pixels.data(), bytes.data(), bytes.size());
+    SwapRedAndBlue(&argb);
+    return argb;
 }
 
-void MagickWrite(TestFolder & folder, Picture picture, const std::string & options,
-                 const std::string & path) {
+void MagickWrite(TestFolder & folder, ArgbImage argb, const std::string & options, const std::string & path) {
     std::string raw = folder.File("write.rgba");
-    SwapRedAndBlue(&picture);
-    TestWriteFile(raw, picture.pixels.data(), picture.pixels.size() * 4);
-    Shell("convert -size " + Size(picture.dims) + " -depth 8 '" + raw + "' " + options + path);
+    SwapRedAndBlue(&argb);
+    TestWriteFile(raw, argb.pixels.data(), argb.pixels.size() * 4);
+    Shell("convert -size " + Size(argb.dims) + " -depth 8 '" + raw + "' " + options + path);
 }
 
-u32 FindMaxDifference(const Picture & a, const Picture & b) {
+u32 FindMaxDifference(const ArgbImage & a, const ArgbImage & b) {
     if (a.pixels.size() != b.pixels.size()) return 256;
     u32 maxDifference = 0;
     for (usize i = 0; i < a.pixels.size(); i++) {
@@ -100,18 +99,18 @@ bool Decode(const std::vector<u8> & file, Image * image, bool withPalette = true
                          &image->format, &image->dims, &image->levels);
 }
 
-// Converts a picture to `format`. P8 images get a random palette.
-void Convert(const Picture & picture, GrFormat format, u32 levels, Image * image) {
+// Converts an image to `format`. P8 images get a random palette.
+void Convert(const ArgbImage & argb, GrFormat format, u32 levels, Image * image) {
     TestRandom random(5);
     image->format = format;
-    image->dims = picture.dims;
+    image->dims = argb.dims;
     image->levels = levels;
-    image->bits = GrImageAlloc(format, picture.dims, levels, &image->palette);
+    image->bits = GrImageAlloc(format, argb.dims, levels, &image->palette);
     if (image->palette)
         for (u32 i = 0; i < 256; i++) image->palette[i] = 0xFF000000 | static_cast<u32>(random.Next());
     for (u32 level = 0; level < levels; level++) {
-        Coord2u dims = ImgCalcLevelDims(picture.dims, level);
-        const u8 * pixels = reinterpret_cast<const u8 *>(picture.pixels.data());
+        Coord2u dims = ImgCalcLevelDims(argb.dims, level);
+        const u8 * pixels = reinterpret_cast<const u8 *>(argb.pixels.data());
         ImgBlt({image->bits + level, image->palette, format, nullptr}, {&pixels, nullptr, ARGB, nullptr},
                dims, 1, 0);
     }
@@ -124,8 +123,8 @@ std::vector<u8> Encode(const Image & image, const char16_t * ending) {
     return {file.begin(), file.end()};
 }
 
-Picture ToPicture(const Image & image, u32 level = 0) {
-    return ToPicture(image.bits, level, image.palette, image.format, ImgCalcLevelDims(image.dims, level));
+ArgbImage ToArgbImage(const Image & image, u32 level = 0) {
+    return ToArgbImage(image.bits, level, image.palette, image.format, ImgCalcLevelDims(image.dims, level));
 }
 
 // ImageMagick rounds differently when it expands 5-bit channels and interpolates the colours of a block.
@@ -158,24 +157,24 @@ TEST(GrImage, ImageMagickReadsWrittenFiles) {
     for (const auto & c : cases)
         for (GrFormat format : c.formats) {
             SCOPED_TRACE(std::string(c.path) + " of format " + std::to_string(format));
-            Picture picture = MakePicture(random, {301 + 2 * random.Below(2), 7});
+            ArgbImage argb = MakeImage(random, {301 + 2 * random.Below(2), 7});
             // The second row has no runs and is longer than a packet.
-            for (u32 x = 0; x < picture.dims.x; x++)
-                picture.pixels[picture.dims.x + x] = x & 1 ? 0xFFFFFFFF : 0xFF000000;
+            for (u32 x = 0; x < argb.dims.x; x++)
+                argb.pixels[argb.dims.x + x] = x & 1 ? 0xFFFFFFFF : 0xFF000000;
             // ImageMagick does not treat the fourth channel as transparency.
             if (c.path == std::string("a.psd"))
-                for (u32 & pixel : picture.pixels) pixel |= 0xFF000000;
+                for (u32 & pixel : argb.pixels) pixel |= 0xFF000000;
             Image image, back;
-            Convert(picture, format, 1, &image);
+            Convert(argb, format, 1, &image);
             const std::vector<u8> file = Encode(image, c.ending);
             TestWriteFile(folder.File(c.path), file.data(), file.size());
             EXPECT_LE(
-                FindMaxDifference(MagickRead(folder, folder.File(c.path), picture.dims), ToPicture(image)),
+                FindMaxDifference(MagickRead(folder, folder.File(c.path), argb.dims), ToArgbImage(image)),
                 RoundingOf(format));
 
             ASSERT_TRUE(Decode(file, &back));  // the file also decodes to the same image
             EXPECT_EQ(back.format, format);
-            EXPECT_EQ(FindMaxDifference(ToPicture(back), ToPicture(image)), 0u);
+            EXPECT_EQ(FindMaxDifference(ToArgbImage(back), ToArgbImage(image)), 0u);
         }
 }
 
@@ -214,14 +213,14 @@ TEST(GrImage, ReadsFilesOfImageMagick) {
     for (const auto & c : cases) {
         SCOPED_TRACE(c.options + c.path + " of width " + std::to_string(c.width));
         const std::string path = folder.File(c.path);
-        Picture picture = MakePicture(random, {c.width, 9});
-        if (c.format == ARGB) MakeOpaqueOrClear(&picture);
-        MagickWrite(folder, picture, c.options, path);
+        ArgbImage argb = MakeImage(random, {c.width, 9});
+        if (c.format == ARGB) MakeOpaqueOrClear(&argb);
+        MagickWrite(folder, argb, c.options, path);
         Image image;
         ASSERT_TRUE(Decode(TestReadFile(path), &image));
         EXPECT_EQ(image.format, c.format);
-        EXPECT_EQ(image.dims, picture.dims);
-        EXPECT_LE(FindMaxDifference(MagickRead(folder, path, picture.dims, "[0]"), ToPicture(image)),
+        EXPECT_EQ(image.dims, argb.dims);
+        EXPECT_LE(FindMaxDifference(MagickRead(folder, path, argb.dims, "[0]"), ToArgbImage(image)),
                   RoundingOf(c.format));
     }
 }
@@ -243,16 +242,15 @@ TEST(GrImage, ReadsVariantsThatOnlyImageMagickWrites) {
     TestFolder folder;
     for (const auto & c : cases) {
         SCOPED_TRACE(c.options + std::to_string(c.width));
-        Picture picture = MakePicture(random, {c.width, 30});
-        for (u32 & pixel : picture.pixels) pixel = (pixel & 0x80C080) | 0xFF000000;
-        MagickWrite(folder, picture, std::string("-alpha off -type palette ") + c.options,
-                    folder.File("file"));
+        ArgbImage argb = MakeImage(random, {c.width, 30});
+        for (u32 & pixel : argb.pixels) pixel = (pixel & 0x80C080) | 0xFF000000;
+        MagickWrite(folder, argb, std::string("-alpha off -type palette ") + c.options, folder.File("file"));
         Image image, decoded;
         ASSERT_TRUE(Decode(TestReadFile(folder.File("file")), &image));
         EXPECT_EQ(image.format, GR_FORMAT_P8);
-        EXPECT_EQ(ToPicture(image).pixels, picture.pixels);
+        EXPECT_EQ(ToArgbImage(image).pixels, argb.pixels);
         ASSERT_TRUE(Decode(Encode(image, c.ending), &decoded));
-        EXPECT_EQ(ToPicture(decoded).pixels, picture.pixels);
+        EXPECT_EQ(ToArgbImage(decoded).pixels, argb.pixels);
     }
 }
 
@@ -263,43 +261,44 @@ TEST(GrImage, LevelsMatchImageMagick) {
     // One page per mip level, written and read back.
     for (GrFormat format : {GR_FORMAT_RGB888, GR_FORMAT_P8}) {
         Image image, back;
-        Convert(MakePicture(random, {27, 10}), format, 4, &image);
+        Convert(MakeImage(random, {27, 10}), format, 4, &image);
         const std::vector<u8> file = Encode(image, u"dcx");
         TestWriteFile(ours, file.data(), file.size());
         Shell("convert '" + ours + "' -type truecolor '" + theirs + "'");
         ASSERT_TRUE(Decode(TestReadFile(theirs), &back));
         ASSERT_EQ(back.levels, image.levels);
         for (u32 level = 0; level < image.levels; level++) {
-            const Picture expected = ToPicture(image, level);
+            const ArgbImage expected = ToArgbImage(image, level);
             const std::string page = "[" + std::to_string(level) + "]";
             EXPECT_EQ(MagickRead(folder, ours, expected.dims, page.c_str()).pixels, expected.pixels) << level;
-            EXPECT_EQ(ToPicture(back, level).pixels, expected.pixels) << level;
+            EXPECT_EQ(ToArgbImage(back, level).pixels, expected.pixels) << level;
         }
     }
 
     // ImageMagick reads only the largest level of a DDS file but writes all of them. A gradient must stay a gradient
     // on each level.
-    auto ramp = [](Coord2u dims) {
-        Picture picture = {dims, std::vector<u32>(dims.x * dims.y)};
-        for (u32 i = 0; i < picture.pixels.size(); i++)
-            picture.pixels[i] = 0xFF000000 | (i % dims.x * 256 + 128) / dims.x << 8;
-        return picture;
+    auto makeGradient = [](Coord2u dims) {
+        ArgbImage argb = {dims, std::vector<u32>(dims.x * dims.y)};
+        for (u32 i = 0; i < argb.pixels.size(); i++)
+            argb.pixels[i] = 0xFF000000 | (i % dims.x * 256 + 128) / dims.x << 8;
+        return argb;
     };
     constexpr u32 TOLERANCE = 12;  // caused by its filter at the image edges
     for (std::string compression : {"none", "dxt1", "dxt5"}) {
         const std::string path = folder.File("a.dds");
-        MagickWrite(folder, ramp({64, 32}),
+        MagickWrite(folder, makeGradient({64, 32}),
                     "-define dds:mipmaps=3 -define dds:compression=" + compression + " ", path);
         Image image;
         ASSERT_TRUE(Decode(TestReadFile(path), &image));
         ASSERT_EQ(image.levels, 4u);
         for (u32 level = 0; level < image.levels; level++)
-            EXPECT_LE(FindMaxDifference(ToPicture(image, level), ramp(ImgCalcLevelDims(image.dims, level))),
+            EXPECT_LE(FindMaxDifference(ToArgbImage(image, level),
+                                        makeGradient(ImgCalcLevelDims(image.dims, level))),
                       TOLERANCE)
                 << compression << ", level " << level;
         const std::vector<u8> file = Encode(image, u"dds");
         TestWriteFile(path, file.data(), file.size());
-        EXPECT_LE(FindMaxDifference(MagickRead(folder, path, image.dims), ToPicture(image)),
+        EXPECT_LE(FindMaxDifference(MagickRead(folder, path, image.dims), ToArgbImage(image)),
                   RoundingOf(image.format));
     }
 }
@@ -319,7 +318,7 @@ TEST(GrImage, FilesPreserveMipLevels) {
         Coord2u dims = {1 + random.Below(50), 1 + random.Below(50)};
         u32 levels = 1 + random.Below(ImgCalcLevelCount(dims));
         Image image, back;
-        Convert(MakePicture(random, dims), format, levels, &image);
+        Convert(MakeImage(random, dims), format, levels, &image);
         TArray<u8> file;
         ASSERT_TRUE(GrImageEncode(&file, ending, image.bits, image.palette, format, dims, levels));
         ASSERT_TRUE(Decode({file.begin(), file.end()}, &back));
@@ -327,9 +326,9 @@ TEST(GrImage, FilesPreserveMipLevels) {
         ASSERT_EQ(back.levels, levels);
         for (u32 level = 0; level < levels; level++) {
             Coord2u side = ImgCalcLevelDims(dims, level);
-            ASSERT_LE(FindMaxDifference(ToPicture(back.bits, level, back.palette, format, side),
-                                        ToPicture(image.bits, level, image.palette, format, side)),
-                      blocks ? 3u : 0u)  // blocks of one colour are encoded anew
+            ASSERT_LE(FindMaxDifference(ToArgbImage(back.bits, level, back.palette, format, side),
+                                        ToArgbImage(image.bits, level, image.palette, format, side)),
+                      blocks ? 3u : 0u)  // blocks of one colour are encoded again
                 << "format " << format << " level " << level << " of " << dims.x << " x " << dims.y;
         }
     }
@@ -369,14 +368,14 @@ TEST(GrImage, YtexFilesMatchReferenceBytes) {
 TEST(GrImage, ReadsRareFileVariants) {
     constexpr u32 BLACK = 0xFF000000, WHITE = 0xFFFFFFFF, RED = 0xFFFF0000, GREEN = 0xFF00FF00,
                   BLUE = 0xFF0000FF, CLEAR_GREEN = 0x0000FF00;
-    auto expect = [](const char * what, std::vector<u8> file, std::vector<u8> rest, Picture expected) {
+    auto expect = [](const char * what, std::vector<u8> file, std::vector<u8> rest, ArgbImage expected) {
         SCOPED_TRACE(what);
         file.insert(file.end(), rest.begin(), rest.end());
         if (file[0] == 'B') MemStore(file.data() + 2, static_cast<u32>(file.size()));
         Image image;
         ASSERT_TRUE(Decode(file, &image, false));
         ASSERT_EQ(image.dims, expected.dims);
-        EXPECT_EQ(ToPicture(image.bits, 0, nullptr, image.format, image.dims).pixels, expected.pixels);
+        EXPECT_EQ(ToArgbImage(image.bits, 0, nullptr, image.format, image.dims).pixels, expected.pixels);
     };
 
     // 5 x 4 pixels, palette of 4. From the bottom: a cut row, an empty row, a position change, literal pixels.
@@ -420,15 +419,15 @@ TEST(GrImage, ReadsRareFileVariants) {
 TEST(GrImage, TerrainTilesMirrorBorders) {
     TestRandom random;
     Image image, decoded;
-    Convert(MakePicture(random, {256, 256}), GR_FORMAT_DXT3, 1, &image);
+    Convert(MakeImage(random, {256, 256}), GR_FORMAT_DXT3, 1, &image);
     TArray<u8> terrain, plain;
     ASSERT_TRUE(GrImageEncode(&terrain, u"yttx", image.bits, nullptr, GR_FORMAT_DXT3, {256, 256}, 1));
     ASSERT_TRUE(GrImageEncode(&plain, u"ytex", image.bits, nullptr, GR_FORMAT_DXT3, {256, 256}, 1));
     EXPECT_LE(terrain.Count(), 20 + 56 * 56 * 16u);
     EXPECT_GT(plain.Count(), terrain.Count());
     ASSERT_TRUE(Decode({terrain.begin(), terrain.end()}, &decoded));
-    Picture before = ToPicture(image.bits, 0, nullptr, GR_FORMAT_DXT3, image.dims);
-    Picture after = ToPicture(decoded.bits, 0, nullptr, GR_FORMAT_DXT3, image.dims);
+    ArgbImage before = ToArgbImage(image.bits, 0, nullptr, GR_FORMAT_DXT3, image.dims);
+    ArgbImage after = ToArgbImage(decoded.bits, 0, nullptr, GR_FORMAT_DXT3, image.dims);
     auto mirrorBorder = [](u32 coordinate) {
         u32 inTile = coordinate % 128;
         return coordinate - inTile + (inTile < 8 ? 15 - inTile : inTile >= 120 ? 239 - inTile : inTile);
@@ -462,12 +461,12 @@ TEST(GrImage, PalettesAreKeptOrRemoved) {
 // A horizontal wave of greys must keep its shape at every size and in every format.
 TEST(GrImage, ScalesEveryFormat) {
     auto wave = [](Coord2u dims) {
-        Picture picture = {dims, std::vector<u32>(dims.x * dims.y)};
-        for (u32 i = 0; i < picture.pixels.size(); i++) {
+        ArgbImage argb = {dims, std::vector<u32>(dims.x * dims.y)};
+        for (u32 i = 0; i < argb.pixels.size(); i++) {
             f64 angle = (i % dims.x + 0.5) / dims.x * 6.283185307;
-            picture.pixels[i] = 0xFF000000 | static_cast<u32>(128 + 60 * std::sin(angle)) * 0x010101;
+            argb.pixels[i] = 0xFF000000 | static_cast<u32>(128 + 60 * std::sin(angle)) * 0x010101;
         }
-        return picture;
+        return argb;
     };
     constexpr Coord2u DIMS = {192, 40}, OTHER = {101, 33};
     constexpr u32 TOLERANCE = 12;  // from block compression and 5-bit channels
@@ -475,29 +474,29 @@ TEST(GrImage, ScalesEveryFormat) {
         SCOPED_TRACE(format);
         Image image;
         image.bits = GrImageAlloc(format, DIMS, 0, nullptr);
-        Picture largest = wave(DIMS);
+        ArgbImage largest = wave(DIMS);
         const u8 * pixels = reinterpret_cast<const u8 *>(largest.pixels.data());
         ImgBlt({image.bits, nullptr, format, nullptr}, {&pixels, nullptr, ARGB, nullptr}, DIMS, 1, 0);
         GrImageBuildMips(image.bits, nullptr, format, DIMS, 1, 0, 1);
         for (u32 level = 0; level < 4; level++) {
             Coord2u dims = ImgCalcLevelDims(DIMS, level);
-            EXPECT_LE(FindMaxDifference(ToPicture(image.bits, level, nullptr, format, dims), wave(dims)),
+            EXPECT_LE(FindMaxDifference(ToArgbImage(image.bits, level, nullptr, format, dims), wave(dims)),
                       TOLERANCE)
                 << "level " << level;
         }
         std::vector<u8> scaled(ImgCalcFormatLevelSize(GR_FORMAT_DXT1, OTHER, 0));
         u8 * bits = scaled.data();
         GrImageScale(bits, nullptr, GR_FORMAT_DXT1, OTHER, image.bits[0], nullptr, format, DIMS, 1);
-        EXPECT_LE(FindMaxDifference(ToPicture(&bits, 0, nullptr, GR_FORMAT_DXT1, OTHER), wave(OTHER)),
+        EXPECT_LE(FindMaxDifference(ToArgbImage(&bits, 0, nullptr, GR_FORMAT_DXT1, OTHER), wave(OTHER)),
                   TOLERANCE);
-        Picture other = {OTHER, std::vector<u32>(OTHER.x * OTHER.y)};
+        ArgbImage other = {OTHER, std::vector<u32>(OTHER.x * OTHER.y)};
         GrImageScale(reinterpret_cast<u8 *>(other.pixels.data()), nullptr, ARGB, OTHER, image.bits[0],
                      nullptr, format, DIMS, 1);
         EXPECT_LE(FindMaxDifference(other, wave(OTHER)), TOLERANCE);
     }
 }
 
-// Copies as many levels as the smaller image has. Source and destination rectangles must lie on the destination's
+// Copies as many levels as the smaller image has. Source and destination rectangles must be on the destination's
 // blocks.
 TEST(GrImage, RectangleCopyUpdatesAllLevels) {
     constexpr Coord2u DIMS = {32, 32}, PATCH = {8, 8};
@@ -513,10 +512,10 @@ TEST(GrImage, RectangleCopyUpdatesAllLevels) {
     EXPECT_VERIFY(blt({0, 0}, {1, 0, 5, 4}));
     blt({16, 8}, {0, 0, 8, 8});
     for (u32 level = 0; level < 4; level++) {
-        const Picture picture =
-            ToPicture(sheet.bits, level, nullptr, sheet.format, ImgCalcLevelDims(DIMS, level));
-        EXPECT_EQ(std::count(picture.pixels.begin(), picture.pixels.end(), RED), 64 >> 2 * level) << level;
-        EXPECT_EQ(picture.pixels[(8 >> level) * picture.dims.x + (16 >> level)], RED) << level;
+        const ArgbImage argb =
+            ToArgbImage(sheet.bits, level, nullptr, sheet.format, ImgCalcLevelDims(DIMS, level));
+        EXPECT_EQ(std::count(argb.pixels.begin(), argb.pixels.end(), RED), 64 >> 2 * level) << level;
+        EXPECT_EQ(argb.pixels[(8 >> level) * argb.dims.x + (16 >> level)], RED) << level;
     }
 }
 
@@ -541,7 +540,7 @@ TEST(GrImage, SlowConversionsAreLogged) {
 TEST(GrImage, MissingMipsAreBuiltInSteps) {
     TestRandom random;
     Image image, decoded;
-    Convert(MakePicture(random, {64, 32}), GR_FORMAT_DXT5, 1, &image);
+    Convert(MakeImage(random, {64, 32}), GR_FORMAT_DXT5, 1, &image);
     TArray<u8> file, atOnce, inSteps;
     ASSERT_TRUE(GrImageEncode(&file, u"ytex", image.bits, nullptr, GR_FORMAT_DXT5, image.dims, 1));
     ASSERT_TRUE(GrImageCompleteYtexMips(file.Data(), file.Count(), &atOnce, nullptr));
@@ -592,8 +591,8 @@ TEST(GrImage, MaliciousHeadersAreRejected) {
 // The missing part must not show old heap memory, which the sanitizer fills with a pattern in blocks as small as
 // these.
 TEST(GrImage, TruncatedFilesReadAsZeros) {
-    Picture picture = {{24, 24}, std::vector<u32>(24 * 24)};
-    for (u32 i = 0; i < picture.pixels.size(); i++) picture.pixels[i] = ImgGrey(0xFF, 1 + i / 4 % 100);
+    ArgbImage argb = {{24, 24}, std::vector<u32>(24 * 24)};
+    for (u32 i = 0; i < argb.pixels.size(); i++) argb.pixels[i] = ImgGrey(0xFF, 1 + i / 4 % 100);
     const struct {
         const char16_t * ending;
         GrFormat format;
@@ -604,13 +603,13 @@ TEST(GrImage, TruncatedFilesReadAsZeros) {
     for (const auto & c : cases) {
         SCOPED_TRACE(testing::PrintToString(c.ending));
         Image image, back;
-        Convert(picture, c.format, 1, &image);
+        Convert(argb, c.format, 1, &image);
         std::vector<u8> file = Encode(image, c.ending);
         file.resize(file.size() / 2 + 1);
         // The stored size of the level.
         if (c.format == GR_FORMAT_DXT1) MemStore(&file[12], static_cast<u32>(file.size() - 12));
         ASSERT_TRUE(Decode(file, &back));
-        const u64 bytes = ImgCalcFormatLevelSize(c.format, picture.dims, 0);
+        const u64 bytes = ImgCalcFormatLevelSize(c.format, argb.dims, 0);
         u64 missing = 0;
         for (u64 i = 0; i < bytes; i++) {
             if (back.bits[0][i] == image.bits[0][i]) continue;
@@ -641,7 +640,7 @@ TEST(GrImage, DataAfterLastLevelIsIgnored) {
     TestRandom random;
     for (auto [side, levels] : {std::pair{8u, 4u}, {6u, 4u}, {6u, 3u}, {4096u, 13u}}) {
         Image image, decoded;
-        Convert(MakePicture(random, {side, 1}), GR_FORMAT_DXT3, levels, &image);
+        Convert(MakeImage(random, {side, 1}), GR_FORMAT_DXT3, levels, &image);
         std::vector<u8> file = Encode(image, u"yttx");
         file.resize(file.size() + 40, 0xEE);
         ASSERT_TRUE(Decode(file, &decoded)) << side;
@@ -652,7 +651,7 @@ TEST(GrImage, DataAfterLastLevelIsIgnored) {
 TEST(GrImage, CubeMapsNeedSixFaces) {
     TestRandom random;
     Image image;
-    Convert(MakePicture(random, {16, 16}), GR_FORMAT_DXT1, 5, &image);
+    Convert(MakeImage(random, {16, 16}), GR_FORMAT_DXT1, 5, &image);
     TArray<u8> face;
     ASSERT_TRUE(GrImageEncode(&face, u"dds", image.bits, nullptr, GR_FORMAT_DXT1, {16, 16}, 5));
     std::vector<u8> file(face.begin(), face.end());
@@ -678,22 +677,22 @@ TEST(GrImage, CubeMapsNeedSixFaces) {
 
 TEST(GrImage, ScreenshotsAreJpeg) {
     TestFolder folder;
-    Picture picture = {{33, 17}, std::vector<u32>(33 * 17)};
-    for (u32 i = 0; i < 33 * 17; i++) picture.pixels[i] = 0xFF000000 | (i % 33 * 7) << 16 | (i / 33 * 15);
+    ArgbImage argb = {{33, 17}, std::vector<u32>(33 * 17)};
+    for (u32 i = 0; i < 33 * 17; i++) argb.pixels[i] = 0xFF000000 | (i % 33 * 7) << 16 | (i / 33 * 15);
     Image image;
-    Convert(picture, GR_FORMAT_XRGB8888, 1, &image);
+    Convert(argb, GR_FORMAT_XRGB8888, 1, &image);
     TArray<u8> file;
-    ASSERT_TRUE(GrImageEncode(&file, u"a.jpg", image.bits, nullptr, GR_FORMAT_XRGB8888, picture.dims, 1));
+    ASSERT_TRUE(GrImageEncode(&file, u"a.jpg", image.bits, nullptr, GR_FORMAT_XRGB8888, argb.dims, 1));
     TestWriteFile(folder.File("a.jpg"), file.Data(), file.Count());
-    EXPECT_LE(FindMaxDifference(MagickRead(folder, folder.File("a.jpg"), picture.dims), picture), 24u);
-    EXPECT_FALSE(GrImageEncode(&file, u"a.jpg", image.bits, nullptr, GR_FORMAT_ARGB8888, picture.dims, 1));
+    EXPECT_LE(FindMaxDifference(MagickRead(folder, folder.File("a.jpg"), argb.dims), argb), 24u);
+    EXPECT_FALSE(GrImageEncode(&file, u"a.jpg", image.bits, nullptr, GR_FORMAT_ARGB8888, argb.dims, 1));
 }
 
 TEST(GrImage, SavedFilesCanBeLoaded) {
     TestRandom random;
     MemOps disk;
     Image image, loaded;
-    Convert(MakePicture(random, {40, 30}), GR_FORMAT_RGB888, 1, &image);
+    Convert(MakeImage(random, {40, 30}), GR_FORMAT_RGB888, 1, &image);
     constexpr const char16_t * PATH = u"C:\\shot.tga";
     ASSERT_TRUE(GrImageSave(PATH, image.bits, nullptr, image.format, image.dims, 1));
     ASSERT_TRUE(GrImageLoad(PATH, &loaded.bits, nullptr, &loaded.format, &loaded.dims, &loaded.levels));
@@ -709,7 +708,7 @@ TEST(GrImage, IncompleteFileIsRemoved) {
     TestRandom random;
     TestFolder folder;
     Image image;
-    Convert(MakePicture(random, {40, 30}), GR_FORMAT_RGB888, 1, &image);
+    Convert(MakeImage(random, {40, 30}), GR_FORMAT_RGB888, 1, &image);
     auto save = [&] {
         const std::string name = folder.File("shot.bmp");
         char16_t path[HOST_PATH_CHARS];

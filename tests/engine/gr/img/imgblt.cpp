@@ -182,17 +182,17 @@ TEST(ImgBlt, InversePaletteFindsNearestEntry) {
         EXPECT_EQ(inverse->transparent, 7);
         for (u32 code = 0; code < 65536; code += 13) {
             u32 color = ImgFmtConvertPixel(ARGB, GR_FORMAT_RGB565, code);
-            u32 nearest = 0, least = ~0u;
+            u32 nearest = 0, minDistance = ~0u;
             for (u32 i = 0; i < 256; i++)
-                if (palette[i] >> 31 && distanceTo(i, color) < least) {
-                    least = distanceTo(i, color);
+                if (palette[i] >> 31 && distanceTo(i, color) < minDistance) {
+                    minDistance = distanceTo(i, color);
                     nearest = i;
                 }
             ASSERT_TRUE(palette[inverse->entries[code]] >> 31);
-            if (least <= 64)
+            if (minDistance <= 64)
                 // The nearest entry is in the colour's own cell.
                 ASSERT_EQ(inverse->entries[code], nearest) << std::hex << code;
-            ASSERT_LE(std::sqrt(distanceTo(inverse->entries[code], color)), std::sqrt(least) + CELL)
+            ASSERT_LE(std::sqrt(distanceTo(inverse->entries[code], color)), std::sqrt(minDistance) + CELL)
                 << std::hex << code;
         }
         ImgPalDestroyInverse(inverse);
@@ -517,11 +517,11 @@ TEST(ImgBlocks, BlendingMatchesSinglePixels) {
 TEST(ImgBlocks, BlockGroupsBlendLikeSingleBlocks) {
     TestRandom random;
     for (GrFormat format : {GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}) {
-        Levels source(ARGB, {76, 8}, 1), whole(format, {76, 8}, 1);
+        Levels source(ARGB, {76, 8}, 1), complete(format, {76, 8}, 1);
         random.Fill(source.bits[0], source.bytes[0].size());
-        random.Fill(whole.bits[0], whole.bytes[0].size());
-        std::vector<u8> single = whole.bytes[0];
-        Convert(whole, source, GR_BLT_ALPHA_BLEND);
+        random.Fill(complete.bits[0], complete.bytes[0].size());
+        std::vector<u8> single = complete.bytes[0];
+        Convert(complete, source, GR_BLT_ALPHA_BLEND);
         u32 bytes = format == GR_FORMAT_DXT1 ? 8 : 16, pitch = 76 * 4;
         for (u32 i = 0; i < 2 * 19; i++) {
             u8 * to = &single[i * bytes];
@@ -529,6 +529,6 @@ TEST(ImgBlocks, BlockGroupsBlendLikeSingleBlocks) {
             ImgBlt({&to, nullptr, format, nullptr}, {&from, nullptr, ARGB, &pitch}, {4, 4}, 1,
                    GR_BLT_ALPHA_BLEND);
         }
-        EXPECT_EQ(whole.bytes[0], single) << format;
+        EXPECT_EQ(complete.bytes[0], single) << format;
     }
 }

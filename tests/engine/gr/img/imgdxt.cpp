@@ -125,7 +125,7 @@ TEST(ImgDxt, ScaledColoursKeepDarkGreys) {
     for (u32 i = 0; i < 16; i++) EXPECT_LE(Difference(decoded[i], pixels[i]), 2u) << i;
 }
 
-// Whole rows of blocks are converted with SIMD instructions if the processor has them.
+// Whole rows of blocks are converted with SIMD instructions if the CPU has them.
 TEST(ImgDxt, ImagesMatchSingleBlocks) {
     TestRandom random;
     for (u32 i = 0; i < 300; i++) {

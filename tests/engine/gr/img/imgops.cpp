@@ -116,18 +116,18 @@ TEST(ImgMip, BlockGroupsMatchSingleBlocks) {
     for (GrFormat format : {GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}) {
         constexpr Coord2u DIMS = {128, 16}, SLICE = {8, 16};
         std::vector<u8> above(ImgCalcFormatLevelSize(format, DIMS, 0)),
-            whole(ImgCalcFormatLevelSize(format, DIMS, 1));
+            complete(ImgCalcFormatLevelSize(format, DIMS, 1));
         random.Fill(above.data(), above.size());
         for (usize i = 0; i < above.size(); i += 40) std::fill_n(&above[i], 8, 0xFF);
-        std::vector<u8> sliced = whole;
-        u8 * levels[2] = {above.data(), whole.data()};
+        std::vector<u8> sliced = complete;
+        u8 * levels[2] = {above.data(), complete.data()};
         ImgMipGenerate(levels, format, DIMS, nullptr, 1, 2);
         u32 bytes = format == GR_FORMAT_DXT1 ? 8 : 16, pitches[2] = {DIMS.x / 4 * bytes, DIMS.x / 8 * bytes};
         for (u32 i = 0; i < DIMS.x / SLICE.x; i++) {
             u8 * slice[2] = {&above[2 * i * bytes], &sliced[i * bytes]};
             ImgMipGenerate(slice, format, SLICE, pitches, 1, 2);
         }
-        EXPECT_EQ(whole, sliced) << format;
+        EXPECT_EQ(complete, sliced) << format;
     }
 }
 

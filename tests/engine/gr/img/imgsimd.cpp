@@ -1,4 +1,4 @@
-// Compares each operation's SIMD code with its scalar code, for every instruction set that this processor supports.
+// Compares each operation's SIMD code with its scalar code, for every instruction set that this CPU supports.
 #include "engine/gr/img/imgsimd.h"
 #include "engine/gr/img/imgblt.h"
 #include "engine/gr/img/imgcpu.h"

@@ -119,17 +119,17 @@ inline Colors EncodeColors(const u32 pixels[16], u32 threshold) {
                 indices |= 3u << (2 * i);
                 continue;
             }
-            i64 least = 0;
+            i64 minDistance = 0;
             u32 index = 0;
             for (u32 p = 0; p < (n == 16 ? 4u : 3u); p++) {
                 Ycc entry = ToYcc(palette[p]);
                 i64 distance = std::abs(ycc[k].c[2] - entry.c[2]) + 2 * std::abs(ycc[k].c[0] - entry.c[0]) +
                                std::abs(ycc[k].c[1] - entry.c[1]);
-                if (p && distance >= least) continue;
-                least = distance;
+                if (p && distance >= minDistance) continue;
+                minDistance = distance;
                 index = p;
             }
-            error += static_cast<u32>(least);
+            error += static_cast<u32>(minDistance);
             indices |= index << (2 * i);
             for (u32 c = 0; c < 3; c++)
                 sums[c] +=

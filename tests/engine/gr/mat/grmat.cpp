@@ -121,7 +121,7 @@ TEST(GrMaterials, TranslucencyFollowsFromPasses) {
                          ORDERED = TRANSLUCENT | GR_SHADER_ORDERED;
     struct Case {
         GrTexOp bufferOps[2];
-        u32 texFlags, wanted;
+        u32 texFlags, expected;
     };
     static constexpr Case cases[] = {
         {{GR_TEXOP_LOAD, GR_TEXOP_ADD}, 0, 0},
@@ -139,7 +139,7 @@ TEST(GrMaterials, TranslucencyFollowsFromPasses) {
         const u32 ones[] = {1, 1}, flags[] = {each.texFlags, each.texFlags};
         const HGrMaterial handle = GrMaterialCreateMultipass(
             {2, each.bufferOps, ones, 2, ones, textures.all, loads, loads, flags, nullptr, nullptr}, 0, 0);
-        EXPECT_EQ(GrMaterialFromHandle(handle)->Shader().Flags(), each.wanted | GR_SHADER_CULL_CCW)
+        EXPECT_EQ(GrMaterialFromHandle(handle)->Shader().Flags(), each.expected | GR_SHADER_CULL_CCW)
             << &each - cases;
         HandleClose(handle);
     }
@@ -359,18 +359,18 @@ TEST(GrMaterials, InvalidLayersInFilesGiveThePlainPass) {
     FakeDdi ddi;
     Textures textures;
     const i32 transform = 0;
-    const std::array<i32, 5> sound = {0, 0, 0, 0, 1};  // op, coordinates, transform, flags, slot
-    auto cut = MakeMaterialFile({sound}), far = cut;
-    cut.pop_back();
-    far[52] = 200;  // where the operations lie
-    const std::vector<u8> images[] = {MakeMaterialFile({sound}),
-                                      cut,
-                                      far,
+    const std::array<i32, 5> valid = {0, 0, 0, 0, 1};  // op, coordinates, transform, flags, slot
+    auto truncated = MakeMaterialFile({valid}), badOffset = truncated;
+    truncated.pop_back();
+    badOffset[52] = 200;  // offset of the operations
+    const std::vector<u8> images[] = {MakeMaterialFile({valid}),
+                                      truncated,
+                                      badOffset,
                                       MakeMaterialFile({{0, 8, 0, 0, 1}}),
                                       MakeMaterialFile({{0, 0, 1, 0, 1}}),
                                       MakeMaterialFile({{0, 0, 0, 0, 2}}),
                                       MakeMaterialFile({}),
-                                      MakeMaterialFile(std::vector(GR_MAX_LAYERS + 1, sound))};
+                                      MakeMaterialFile(std::vector(GR_MAX_LAYERS + 1, valid))};
     for (const std::vector<u8> & image : images) {
         const HGrMaterial handle = GrMaterialCreateFromData(static_cast<u32>(image.size()), image.data(), 2,
                                                             textures.all, 1, &transform, 0);
@@ -391,8 +391,8 @@ TEST(GrMaterials, UnusableFilesAreLogged) {
     Textures textures;
     LogCapture log;
     const i32 transform = 0;
-    const auto sound = MakeMaterialFile({{0, 0, 0, 0, 1}});
-    std::vector<u8> old = sound, other = sound;
+    const auto valid = MakeMaterialFile({{0, 0, 0, 0, 1}});
+    std::vector<u8> old = valid, other = valid;
     old[4] = 3;
     other[0] = 'X';
     const auto create = [&] {
@@ -407,7 +407,7 @@ TEST(GrMaterials, UnusableFilesAreLogged) {
         {old, "Incorrect version"},
         {other, "Incorrect signature"},
         {{'Y', 'M', 'A', 'T'}, "No or insufficient data"},
-        {sound, ""}};
+        {valid, ""}};
     for (const auto & [image, fault] : cases) {
         disk.File(u"c:\\surface").SetContent(image.data(), image.size());
         const HGrMaterial handle = create();

@@ -39,7 +39,7 @@ TEST(GrStagePacker, KnownLayerStacks) {
     struct Case {
         std::vector<u32> ops;
         std::vector<u32> flags;
-        u32 room;
+        u32 maxStages;
         std::vector<Records> passes;
     };
     const u32 wire = GR_TEXFLAG_WIREFRAME;
@@ -59,7 +59,7 @@ TEST(GrStagePacker, KnownLayerStacks) {
         {{0, 13}, {0, 0x21}, 7, {{{3, 16, 0x21, 1}, {13, 16, 0, 0}, {0, 24, 0, -1}}}},
     };
     for (const Case & each : cases) {
-        const auto packed = Pack(each.ops, each.flags, each.room);
+        const auto packed = Pack(each.ops, each.flags, each.maxStages);
         ASSERT_EQ(packed.size(), each.passes.size()) << each.ops[0];
         for (u32 i = 0; i < packed.size(); ++i) {
             EXPECT_EQ(packed[i].records, each.passes[i]) << each.ops[0] << " pass " << i;

@@ -309,7 +309,7 @@ TEST(GrGeoset, RemovesUnusedGroups) {
         u32 group;
     } vertices[30] = {};
     for (u32 i = 0; i < 30; ++i) vertices[i].group = i / 10;
-    const u16 indices[] = {0, 14, 1}, more[] = {0, 14, 19}, gone[] = {0, 14, 20};
+    const u16 indices[] = {0, 14, 1}, more[] = {0, 14, 19}, outOfRange[] = {0, 14, 20};
     const GrGeosetDesc desc = {30, GR_FVF_POSITION | GR_FVF_GROUP, vertices, 3, indices, 3};
     GrGeoset * geoset = GrGeoset::Create(desc, 0);
     HGrGeoset handle = GrGeosetMakeHandle(geoset);
@@ -320,9 +320,9 @@ TEST(GrGeoset, RemovesUnusedGroups) {
     GrGeosetSetIndices(handle, 3, more, 30, 0);
     EXPECT_EQ(geoset->Data().vertexCount, 20u);
     EXPECT_EQ(geoset->Data().vertexTotal, 20u);  // vertices without a transform group must not be accessible
-    GrGeosetSetIndices(handle, 3, gone, 30, 0);
+    GrGeosetSetIndices(handle, 3, outOfRange, 30, 0);
     EXPECT_EQ(geoset->Data().indices[2], 19);
-    EXPECT_FALSE(GrGeosetCreateWithIndices(handle, 3, gone, 0));
+    EXPECT_FALSE(GrGeosetCreateWithIndices(handle, 3, outOfRange, 0));
     const HGrGeoset copy = GrGeosetCreateWithIndices(handle, 3, indices, 0);
     EXPECT_EQ(GrIdDeref<GrGeoset>(copy)->Data().GroupCount(), 2u);
     EXPECT_EQ(GrIdDeref<GrGeoset>(copy)->Data().indices[2], 1);

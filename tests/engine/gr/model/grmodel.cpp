@@ -122,7 +122,7 @@ static void CheckNearestFirst(const std::vector<GrReadDraw> & drawn) {
 TEST(GrModel, BatchesAreSortedAndLit) {
     World world;
     TestRandom random;
-    usize mostBatches = 0;
+    usize maxBatches = 0;
     for (u32 scene = 0; scene < 40; ++scene) {
         std::vector<Lamp> lamps;
         std::vector<HGrLight> lights;
@@ -173,7 +173,7 @@ TEST(GrModel, BatchesAreSortedAndLit) {
         EXPECT_EQ(drawn.size(), visible);
         EXPECT_EQ(once.size(), visible);
         EXPECT_GT(visible, 50u);
-        mostBatches = std::max(mostBatches, world.ddi.All<DdiCmdBatch>().size());
+        maxBatches = std::max(maxBatches, world.ddi.All<DdiCmdBatch>().size());
         world.ddi.onCommand = nullptr;
         world.ddi.log.clear();
         for (HGrModel model : models) HandleClose(model);
@@ -181,7 +181,7 @@ TEST(GrModel, BatchesAreSortedAndLit) {
         HandleClose(zone);
         HandleClose(geoset);
     }
-    EXPECT_GT(mostBatches, 2u) << "the slots never ran out";
+    EXPECT_GT(maxBatches, 2u) << "the slots never ran out";
 }
 
 // A submodel in more lights than there are slots keeps the lights assigned first. A light is sent when it enters a
@@ -431,7 +431,7 @@ TEST(GrModel, RaysFindNearestVisibleSubmodel) {
         f32 x, slope, toBeat;
         u32 flags;
         bool isThirdVisible;
-        f32 wanted;
+        f32 expected;
     };
     static constexpr Case cases[] = {
         {100.5f, 0, 50, 0, true, 12},
@@ -446,8 +446,8 @@ TEST(GrModel, RaysFindNearestVisibleSubmodel) {
         GrModelSetSubmodelVisible(model, 2, each.isThirdVisible);
         const bool isHit =
             GrModelIntersectRay(model, {each.x, 0.3f, 0}, {0, 0, 1}, each.slope, &distance, each.flags);
-        EXPECT_NEAR(distance, each.wanted, 1e-3f) << &each - cases;
-        EXPECT_EQ(isHit, each.wanted < each.toBeat) << &each - cases;
+        EXPECT_NEAR(distance, each.expected, 1e-3f) << &each - cases;
+        EXPECT_EQ(isHit, each.expected < each.toBeat) << &each - cases;
     }
     f32 distance = 50;
     EXPECT_FALSE(GrModelIntersectRay(model, {100.5f, 0.3f, 30}, {0, 0, -1}, 0, &distance, 0))
@@ -471,7 +471,7 @@ TEST(GrModel, RaysFindNearestVisibleSubmodel) {
 TEST(GrModel, CombinedPartsKeepTheirPositions) {
     struct Vertex {
         Coord3f at, normal;
-        Coord2f own, place, zero;
+        Coord2f own, fromPosition, zero;
     };
     static constexpr u32 MODES =
         GR_COMBINE_TEXCOORDS_ZERO | GR_COMBINE_TEXCOORDS_POSITION << 4 | GR_COMBINE_TEXCOORDS_ZERO << 8;
@@ -492,7 +492,7 @@ TEST(GrModel, CombinedPartsKeepTheirPositions) {
     EXPECT_EQ(last.at, (Coord3f{10, 22, 29}));
     EXPECT_EQ(last.normal, (Coord3f{-1, 0, 0}));
     EXPECT_EQ(last.own, (Coord2f{0.75f, 3}));
-    EXPECT_EQ(last.place, (Coord2f{10, 20}));
+    EXPECT_EQ(last.fromPosition, (Coord2f{10, 20}));
     EXPECT_EQ(last.zero, (Coord2f{0, 0}));
     HandleClose(model);
 

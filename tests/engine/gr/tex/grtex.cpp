@@ -265,9 +265,9 @@ TEST(GrTextureSheet, RectanglesNeverOverlapAndAreMergedWhenFree) {
 // Lines of text have few different heights, so they must form rows without gaps.
 TEST(GrTextureSheet, EqualHeightsFormFullRows) {
     GrRectangleSheet sheet({256, 256});
-    static constexpr GrRectu PLACES[] = {{0, 0, 128, 24},    {0, 24, 256, 124}, {128, 0, 192, 24},
-                                         {0, 124, 100, 256}, {192, 0, 256, 24}, {100, 124, 256, 256}};
-    for (const GrRectu & expected : PLACES) {
+    static constexpr GrRectu RECTS[] = {{0, 0, 128, 24},    {0, 24, 256, 124}, {128, 0, 192, 24},
+                                        {0, 124, 100, 256}, {192, 0, 256, 24}, {100, 124, 256, 256}};
+    for (const GrRectu & expected : RECTS) {
         const auto * node = sheet.Alloc({expected.x1 - expected.x0, expected.y1 - expected.y0});
         ASSERT_TRUE(node);
         EXPECT_EQ(node->rect, expected);
@@ -281,9 +281,9 @@ TEST(GrTextureSheet, RectanglesOutliveTheirSheet) {
     GrRectu rect;
     for (HGrTexture & part : parts) part = GrTextureSheetAlloc(sheet, {128, 128}, &rect);
     EXPECT_TRUE(GrTextureSheetIsFull(sheet));
-    HGrTexture whole = GrTextureSheetGetTexture(sheet);
-    EXPECT_EQ(IdOf(whole), IdOf(parts[3]));
-    HandleClose(whole);
+    HGrTexture sheetTexture = GrTextureSheetGetTexture(sheet);
+    EXPECT_EQ(IdOf(sheetTexture), IdOf(parts[3]));
+    HandleClose(sheetTexture);
     EXPECT_EQ(GrTextureSheetAlloc(sheet, {1, 1}, &rect), nullptr);
     HandleClose(parts[0]);
     EXPECT_TRUE(GrTextureSheetCanFit(sheet, {128, 128}));

@@ -82,17 +82,17 @@ static std::vector<u32> ReadPixels(HGrTexture texture) {
     return pixels;
 }
 
-struct Picture {
+struct TestImage {
     ImgBits bits;
     TArray<u8> file;
 
-    explicit Picture(TestRandom * random, Coord2u dims = {SIDE, SIDE})
+    explicit TestImage(TestRandom * random, Coord2u dims = {SIDE, SIDE})
         : bits(ImgAlloc(GR_FORMAT_ARGB8888, dims, 0, nullptr)) {
         for (u32 level = 0; bits[level]; ++level)
             random->Fill(bits[level], ImgCalcFormatLevelSize(GR_FORMAT_ARGB8888, dims, level));
         EXPECT_TRUE(GrImageEncode(&file, u"dds", bits, nullptr, GR_FORMAT_ARGB8888, dims, 0));
     }
-    ~Picture() { GrImageFree(bits); }
+    ~TestImage() { GrImageFree(bits); }
     HGrTexture CreateTexture(u32 flags) const {
         return GrTextureCreate(bits, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 6, flags);
     }
@@ -149,11 +149,11 @@ TEST_F(GrTextureFileTest, LateFilesGiveTheSameResult) {
     static constexpr u32 FLAGS = GR_TEXTURE_ENABLE_MODIFICATION;
     TestRandom random;
     for (u32 round = 0, fileId = 1; round < 40; ++round, fileId += 8) {
-        std::deque<Picture> pictures;
-        for (u32 i = 0; i < 8; ++i) pictures.emplace_back(&random);
-        const auto open = [&](u32 picture) {
-            return Twins{GrTextureCreateFromFile(ToPath(fileId + picture).c_str(), FLAGS),
-                         pictures[picture].CreateTexture(FLAGS)};
+        std::deque<TestImage> images;
+        for (u32 i = 0; i < 8; ++i) images.emplace_back(&random);
+        const auto open = [&](u32 index) {
+            return Twins{GrTextureCreateFromFile(ToPath(fileId + index).c_str(), FLAGS),
+                         images[index].CreateTexture(FLAGS)};
         };
         std::vector<Twins> all;
         for (u32 i = 0; i < 8; ++i) all.push_back(open(i));
@@ -167,7 +167,7 @@ TEST_F(GrTextureFileTest, LateFilesGiveTheSameResult) {
                 all[pick] = open(random.Below(8));
             }
             if (random.OneIn(12) && missing >> pick & 1) {
-                StoreFile(fileId + pick, pictures[pick].file);
+                StoreFile(fileId + pick, images[pick].file);
                 missing &= ~(1u << pick);
             }
             if (random.OneIn(3)) RunFrames(random.Below(12));
@@ -181,7 +181,7 @@ TEST_F(GrTextureFileTest, LateFilesGiveTheSameResult) {
             while (ReadPixels(all[i].late).empty()) RunFrames(1);  // the last file is still being read
             ASSERT_EQ(ReadPixels(all[i].late), ReadPixels(all[i].early)) << round << ' ' << i;
         }
-        HGrTexture original = pictures[0].CreateTexture(0);
+        HGrTexture original = images[0].CreateTexture(0);
         EXPECT_EQ(ReadPixels(untouched), ReadPixels(original));
         HandleClose(original);
         HandleClose(untouched);
@@ -192,7 +192,7 @@ TEST_F(GrTextureFileTest, LateFilesGiveTheSameResult) {
 // Files are tried again after ten frames. After a large file, no other one is decoded in the same frame.
 TEST_F(GrTextureFileTest, DecodingIsSpreadOverFrames) {
     TestRandom random;
-    const Picture large(&random, {128, 128});
+    const TestImage large(&random, {128, 128});
     for (const char16_t * path : {u"c:\\a", u"c:\\b"})
         m_disk.File(path).SetContent(large.file.Data(), large.file.Count());
     const HGrTexture textures[] = {GrTextureCreateFromFile(u"C:\\a", 0),
@@ -208,9 +208,9 @@ TEST_F(GrTextureFileTest, DecodingIsSpreadOverFrames) {
 // Once a device has all pixels, the core may discard them. When they are needed again, they are loaded from the file.
 TEST_F(GrTextureFileTest, DiscardedPixelsAreReloaded) {
     TestRandom random;
-    const Picture picture(&random);
-    StoreFile(1, picture.file);
-    HGrTexture original = picture.CreateTexture(0);
+    const TestImage image(&random);
+    StoreFile(1, image.file);
+    HGrTexture original = image.CreateTexture(0);
     HGrTexture texture = GrTextureCreateFromFile(ToPath(1).c_str(), 0);
     HGrTexture copy = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 0, 0);
     u32 levels, flags;
@@ -240,17 +240,17 @@ TEST_F(GrTextureFileTest, DiscardedPixelsAreReloaded) {
 TEST_F(GrTextureFileTest, LargestLevelIsRemoved) {
     static constexpr u32 FLAGS = GR_TEXTURE_ENABLE_MODIFICATION | GR_TEXTURE_FORCE_MIP_LEVELS;
     TestRandom random;
-    const Picture picture(&random);
+    const TestImage image(&random);
     TArray<u8> file;
-    ASSERT_TRUE(GrImageEncode(&file, u"dds", picture.bits, nullptr, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 3));
+    ASSERT_TRUE(GrImageEncode(&file, u"dds", image.bits, nullptr, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 3));
     StoreFile(1, file);
     HGrTexture texture = GrTextureCreateFromFile(ToPath(1).c_str(), FLAGS);
     GrTextureRemoveLevel(texture, true);
     while (!DataOf(texture)->IsReady()) RunFrames(1);
     const std::vector<u32> pixels = ReadPixels(texture);
     ASSERT_EQ(pixels.size(), 16u * 16 + 8 * 8);
-    EXPECT_EQ(memcmp(&pixels[0], picture.bits[1], 16 * 16 * 4), 0);
-    EXPECT_EQ(memcmp(&pixels[16 * 16], picture.bits[2], 8 * 8 * 4), 0);
+    EXPECT_EQ(memcmp(&pixels[0], image.bits[1], 16 * 16 * 4), 0);
+    EXPECT_EQ(memcmp(&pixels[16 * 16], image.bits[2], 8 * 8 * 4), 0);
 
     // Load the saved texture again. The last level cannot be removed.
     ASSERT_TRUE(GrTextureSave(texture, u"C:\\smaller.dds"));
@@ -296,11 +296,10 @@ TEST_F(GrTextureFileTest, BltFromOneLevelGeneratesTheOthers) {
 // Textures are invisible until their file is downloaded. Missing files are logged, but may still arrive later.
 TEST_F(GrTextureFileTest, MissingFilesAreLoggedOnce) {
     TestRandom random;
-    const Picture picture(&random);
+    const TestImage image(&random);
     s_isDownloading = true;
     GrTextureRegisterDownloads([] { return s_isDownloading; });
-    HGrTexture original = picture.CreateTexture(0),
-               texture = GrTextureCreateFromFile(ToPath(0x12F).c_str(), 0);
+    HGrTexture original = image.CreateTexture(0), texture = GrTextureCreateFromFile(ToPath(0x12F).c_str(), 0);
     const auto read = [&] {
         std::vector<u32> pixels(16);
         DdiTextureBlt(IdOf(texture), pixels.data(), GR_FORMAT_ARGB8888, 16, 0);
@@ -317,7 +316,7 @@ TEST_F(GrTextureFileTest, MissingFilesAreLoggedOnce) {
     EXPECT_EQ(s_lastError, u"Texture '0x00012f' file not found");
     EXPECT_EQ(read(), std::vector<u32>(16, TRANSPARENT));
     EXPECT_FALSE(GrTextureHasImage(texture));
-    StoreFile(0x12F, picture.file);
+    StoreFile(0x12F, image.file);
     while (!GrTextureHasImage(texture)) RunFrames(1);
     EXPECT_EQ(ReadPixels(texture), ReadPixels(original));
     HandleClose(texture);
@@ -370,24 +369,24 @@ TEST_F(GrTextureFileTest, UnusableFilesAreTransparent) {
     }
 }
 
-static TArray<u8> MakeCubeFile(const std::deque<Picture> & faces) {
+static TArray<u8> MakeCubeFile(const std::deque<TestImage> & faces) {
     static constexpr u32 CAPS2 = 112, HEADER = 128, CUBE_WITH_ALL_FACES = 0xFE00;
     TArray<u8> file;
     file.AddArray(faces[0].file.Data(), HEADER);
-    for (const Picture & face : faces) file.AddArray(face.file.Data() + HEADER, face.file.Count() - HEADER);
+    for (const TestImage & face : faces) file.AddArray(face.file.Data() + HEADER, face.file.Count() - HEADER);
     MemStore(file.Data() + CAPS2, CUBE_WITH_ALL_FACES);
     return file;
 }
 
-static std::deque<Picture> MakeCubeFaces(Coord2u dims) {
+static std::deque<TestImage> MakeCubeFaces(Coord2u dims) {
     TestRandom random;
-    std::deque<Picture> faces;
+    std::deque<TestImage> faces;
     for (u32 face = 0; face < IMG_CUBE_FACES; ++face) faces.emplace_back(&random, dims);
     return faces;
 }
 
 TEST_F(GrTextureFileTest, CubesHaveSixFaces) {
-    const std::deque<Picture> faces = MakeCubeFaces({SIDE, SIDE});
+    const std::deque<TestImage> faces = MakeCubeFaces({SIDE, SIDE});
     HGrTextureCube cube = GrTextureCubeCreateFromFile(ToPath(1).c_str(), 0);
     HGrTextureCube same = GrTextureCubeCreateFromFile(ToPath(1).c_str(), 0);
     StoreFile(1, MakeCubeFile(faces));

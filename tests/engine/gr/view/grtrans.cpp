@@ -281,7 +281,7 @@ static Coord3f Project(const Coord3f & p) {  // like the device: x and y are -1 
 TEST_F(GrTransformTest, ViewToWorldInvertsProjection) {
     // At the largest distance of the eye, floats have a resolution of 1/8000, and rounding errors add up. The visible
     // part of the near plane may be only 0.01 wide.
-    constexpr f32 ROUNDING = 5e-4f, SHARE = 1e-5f;
+    constexpr f32 ROUNDING = 5e-4f, RELATIVE_ERROR = 1e-5f;
     TestRandom random;
     for (u32 i = 0; i < 3000; ++i) {
         const f32 depth = SetRandomCamera(random);
@@ -291,8 +291,8 @@ TEST_F(GrTransformTest, ViewToWorldInvertsProjection) {
         for (const bool far : {false, true}) {
             const Coord3f back = Project(GrTransformViewToWorldPoint(x, y, far));
             const f32 distance = far || isOrtho ? depth : depth * GR_NEAR_DEPTH;
-            ASSERT_NEAR(back.x, x, ROUNDING / (extent.x * distance) + SHARE) << i << far;
-            ASSERT_NEAR(back.y, y, ROUNDING / (extent.y * distance) + SHARE) << i << far;
+            ASSERT_NEAR(back.x, x, ROUNDING / (extent.x * distance) + RELATIVE_ERROR) << i << far;
+            ASSERT_NEAR(back.y, y, ROUNDING / (extent.y * distance) + RELATIVE_ERROR) << i << far;
             if (far) ASSERT_NEAR(back.z, 1, 1e-3f);
         }
         if (isOrtho) continue;
@@ -318,7 +318,7 @@ static bool IsInside(const Coord3f & projected) {
 // Neither bounds that contain a visible point nor the grid cell below it may be culled.
 TEST_F(GrTransformTest, CullingKeepsVisibleObjects) {
     TestRandom random;
-    u32 seen = 0, culled = 0;
+    u32 visible = 0, culled = 0;
     for (u32 i = 0; i < 400; ++i) {
         const f32 depth = SetRandomCamera(random);
         static constexpr i32 ROWS = 400;
@@ -341,7 +341,7 @@ TEST_F(GrTransformTest, CullingKeepsVisibleObjects) {
                 const Coord3f p =
                     center + Coord3f{offset.x * extent.x, offset.y * extent.y, offset.z * extent.z};
                 if (!IsInside(Project(p))) continue;
-                ++seen;
+                ++visible;
                 ASSERT_TRUE(isVisible) << i << ' ' << sample;
                 const i32 row = static_cast<i32>(std::floor(p.y / step.y)),
                           column = static_cast<i32>(std::floor(p.x / step.x));
@@ -354,7 +354,7 @@ TEST_F(GrTransformTest, CullingKeepsVisibleObjects) {
             }
         }
     }
-    EXPECT_GT(seen, 10000u);
+    EXPECT_GT(visible, 10000u);
     EXPECT_GT(culled, 4000u);
 }
 

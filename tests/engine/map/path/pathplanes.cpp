@@ -30,7 +30,7 @@ struct River {
     Coord2f At(f32 x, f32 y) const {
         return {x * std::cos(angle) - y * std::sin(angle), x * std::sin(angle) + y * std::cos(angle)};
     }
-    MapPos Place(f32 x, f32 y) const { return {At(x, y).x, At(x, y).y}; }
+    MapPos MapPosAt(f32 x, f32 y) const { return {At(x, y).x, At(x, y).y}; }
     // The edge that starts at corner `portalAt` is a portal to another plane.
     void Add(u32 plane, const std::vector<Coord2f> & corners, i32 portalAt, u16 number, u16 farPlane) const {
         for (u32 i = 0; i <= corners.size(); ++i) {
@@ -78,8 +78,8 @@ TEST(PathPlanes, PathsCrossABridgeWhileItsPlaneIsEnabled) {
             const f32 side = i % 2 ? 1 : -1;
             const f32 x0 = 1500 * random.Unit() - 750, x1 = 1500 * random.Unit() - 750;
             const bool isInLine = i % 3 == 0;  // with the deck's end
-            const MapPos from = river.Place(x0, side * (isInLine ? 300 : 350 + 900 * random.Unit()));
-            const MapPos to = river.Place(x1, -side * (350 + 900 * random.Unit()));
+            const MapPos from = river.MapPosAt(x0, side * (isInLine ? 300 : 350 + 900 * random.Unit()));
+            const MapPos to = river.MapPosAt(x1, -side * (350 + 900 * random.Unit()));
             PathQueryPath(path, from, to, 1e6f, 32, &count, points);
             ASSERT_GE(count, 3u);
             EXPECT_TRUE(points[count - 1].x == to.x && points[count - 1].y == to.y &&
@@ -101,13 +101,13 @@ TEST(PathPlanes, PathsCrossABridgeWhileItsPlaneIsEnabled) {
             const f32 aslant = 0.1f * random.Unit() - 0.05f;
             const Coord2f ahead = river.At(aslant, -side);
             const f32 scale = 1 / std::hypot(ahead.x, ahead.y);
-            PathQueryDir(path, river.Place(50 * random.Unit() - 25, side * 400),
+            PathQueryDir(path, river.MapPosAt(50 * random.Unit() - 25, side * 400),
                          {ahead.x * scale, ahead.y * scale}, 850, i % 4 < 2, 32, &count, points);
             ASSERT_GE(count, 3u);
             EXPECT_EQ(points[0].plane, DECK);
             EXPECT_EQ(points[count - 1].plane, 0u);
         }
-        const MapPos from = river.Place(0, -500), to = river.Place(0, 500);
+        const MapPos from = river.MapPosAt(0, -500), to = river.MapPosAt(0, 500);
         MapPos points[32];
         PathSetPlaneEnabled(path, DECK, false);
         PathQueryPath(path, from, to, 1e6f, 32, &count, points);

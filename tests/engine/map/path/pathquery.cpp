@@ -74,7 +74,7 @@ TEST(PathQuery, ContinuingFromAWallTakesNoDetour) {
         ASSERT_TRUE(path.path);
         const MapPos start = {maker.starts[0].x, maker.starts[0].y};
         MapPos position = start;
-        const auto wayTo = [&](const Coord2f & from, const Coord2f & goal) {
+        const auto measurePath = [&](const Coord2f & from, const Coord2f & goal) {
             MapPos points[MAX_POINTS];
             u32 count;
             PathQueryPath(path, {from.x, from.y}, {goal.x, goal.y}, 1e6f, MAX_POINTS, &count, points);
@@ -104,7 +104,7 @@ TEST(PathQuery, ContinuingFromAWallTakesNoDetour) {
                                   position.y + NEAR * (random.Unit() - 0.5f)};
             if (!area.Contains(beside) || !area.Allows(here, beside) || !area.Contains(goal)) continue;
             // If two paths are nearly as long, the longer one is allowed, up to 1.5 times the length.
-            EXPECT_LE(wayTo(here, goal), 1.5f * (AWAY + wayTo(beside, goal)));
+            EXPECT_LE(measurePath(here, goal), 1.5f * (AWAY + measurePath(beside, goal)));
         }
     }
 }

@@ -51,7 +51,7 @@ inline Figure MakeEmptyFigure() {
 
 constexpr Rect2f MAP_RECT = {-3072, -3072, 3072, 3072};
 
-struct BloatedProps {  // and what was told about them
+struct BloatedProps {
     std::vector<u8> bytes;
     bool isGood = false;
 };

@@ -7,11 +7,11 @@
 #include "propmaker.h"
 
 constexpr u32 FILE_TOWER = 700, FILE_LATE = 701, FILE_FIR = 702, FILE_WAVER = 703, FILE_COARSE = 704,
-              PICTURE = 300;
+              FILE_TEXTURE = 300;
 
 static Figure MakeTower(f32 height) {
     Figure figure = MakeEmptyFigure();
-    figure.file.textures.Add(PICTURE);
+    figure.file.textures.Add(FILE_TEXTURE);
     figure.Box({-60, -60, -height}, {60, 60, 0}, 0, 0,
                figure.Material(GR_TEXOP_LOAD, 0, MODEL_BLIT_DYE, false));
     for (ModelCylinder & cylinder : figure.file.header.cylinders) cylinder = {85, height, 0};
@@ -25,7 +25,7 @@ class PropViewTest : public MapTest {
 protected:
     void SetUp() override {
         MapTest::SetUp();
-        WriteTexture(PICTURE, [](u32, u32) { return 0xFFFF0000; });
+        WriteTexture(FILE_TEXTURE, [](u32, u32) { return 0xFFFF0000; });
         ModelFiles::Write(FILE_TOWER, MakeTower(300).Bytes());
     }
     void LoadMap(const PropMaker & props) {
@@ -47,11 +47,11 @@ TEST_F(PropViewTest, BlockingPropsFadeOutAndBackIn) {
     PropMaker maker;
     maker.props = {{0, {0, 0, -100}}};
     LoadMap(maker);
-    constexpr Coord3f EYE = {0, -500, -250}, BEHIND = {0, 400, -250}, BEFORE = {0, -200, -250};
+    constexpr Coord3f EYE = {0, -500, -250}, BEHIND = {0, 400, -250}, IN_FRONT = {0, -200, -250};
     EXPECT_GT(Red(CaptureView(EYE, BEHIND, 1.2f)), 240u) << "not at once";
     EXPECT_LT(Red(CaptureView(EYE, BEHIND, 1.5f)), 90u);
-    EXPECT_LT(Red(CaptureView(EYE, BEFORE, 0.3f)), 90u) << "nor back at once";
-    EXPECT_GT(Red(CaptureView(EYE, BEFORE, 0.8f)), 240u);
+    EXPECT_LT(Red(CaptureView(EYE, IN_FRONT, 0.3f)), 90u) << "nor back at once";
+    EXPECT_GT(Red(CaptureView(EYE, IN_FRONT, 0.8f)), 240u);
     MapCinematicBegin();
     EXPECT_GT(Red(CaptureView(EYE, BEHIND, 3)), 240u);
     MapCinematicEnd();
@@ -108,7 +108,7 @@ TEST_F(PropViewTest, IdenticalPropsDoNotAnimateInSync) {
 }
 
 TEST_F(PropViewTest, PropsWithAnIdKeepFullDetail) {
-    constexpr u32 WHOLE = 12, COARSE = 4;
+    constexpr u32 FULL_DETAIL = 12, COARSE = 4;
     Figure figure = MakeTower(70);
     figure.file.meshes[figure.Cards(8, 70, 0)].flags = MDL_MESH_LOD_UNIT;
     ModelFiles::Write(FILE_COARSE, figure.Bytes());
@@ -117,10 +117,10 @@ TEST_F(PropViewTest, PropsWithAnIdKeepFullDetail) {
         bool hasId;
         u32 triangles;
     } CASES[] = {{0, false, COARSE},
-                 {0, true, WHOLE},
+                 {0, true, FULL_DETAIL},
                  {PROP_FLAG_ID_NO_DETAIL, true, COARSE},
-                 {PROP_FLAG_FULL_DETAIL, false, WHOLE},
-                 {PROP_FLAG_ALWAYS_LISTED, false, WHOLE}};
+                 {PROP_FLAG_FULL_DETAIL, false, FULL_DETAIL},
+                 {PROP_FLAG_ALWAYS_LISTED, false, FULL_DETAIL}};
     PropMaker maker;
     for (u16 i = 0; i < ArrayLength(CASES); ++i) {
         maker.props.push_back({.file = 4, .position = {200.0f * i, 0, -100}, .flags = CASES[i].flags});

@@ -11,8 +11,8 @@ enum : u32 {
     FILE_OAK = 800,
     FILE_BUSH,
     FILE_GRASS,
-    PICTURE_GRASS,
-    PICTURE_BARK,
+    TEXTURE_GRASS,
+    TEXTURE_BARK,
 };
 
 struct GrowthMaker {
@@ -127,8 +127,8 @@ TEST_F(ZonesTest, PlantsDoNotDependOnTheOrderOfQueries) {
     const TerrainScope terrain(ground.Load(0, TRN_FOR_BLOAT));
     ZoneData data;
     ASSERT_TRUE(ZoneDataRead(MakeReader(MakeWoods().WriteStripped()), MakeWoodNames(), &data));
-    ZoneField whole(MAP_RECT, data, {0, 64, 64, 32, 32}), small(MAP_RECT, data, {0, 3, 3, 3, 3});
-    whole.SetTerrain(terrain), small.SetTerrain(terrain);
+    ZoneField large(MAP_RECT, data, {0, 64, 64, 32, 32}), small(MAP_RECT, data, {0, 3, 3, 3, 3});
+    large.SetTerrain(terrain), small.SetTerrain(terrain);
     TestRandom random;
     u32 plants = 0, atNegative = 0;
     for (u32 i = 0; i < 6000; ++i) {
@@ -136,7 +136,7 @@ TEST_F(ZonesTest, PlantsDoNotDependOnTheOrderOfQueries) {
         const i32 side = 64 >> level;
         const Coord2i coord = {static_cast<i32>(random.Below(static_cast<u32>(side))) - side / 2,
                                static_cast<i32>(random.Below(static_cast<u32>(side))) - side / 2};
-        const ZoneCell & cell = whole.GetOrGenerateCell(level, coord);
+        const ZoneCell & cell = large.GetOrGenerateCell(level, coord);
         ASSERT_TRUE(IsSame(cell, small.GetOrGenerateCell(level, coord)))
             << level << " " << coord.x << " " << coord.y;
         plants += cell.count;
@@ -238,22 +238,22 @@ class ZonesViewTest : public MapTest {
 protected:
     void SetUp() override {
         MapTest::SetUp();
-        WriteTexture(PICTURE_BARK, [](u32, u32) { return 0xFF705030; });
-        WriteTexture(PICTURE_GRASS, [](u32 x, u32 y) {
+        WriteTexture(TEXTURE_BARK, [](u32, u32) { return 0xFF705030; });
+        WriteTexture(TEXTURE_GRASS, [](u32 x, u32 y) {
             return x % 16 < 3 + y / 8 ? 0xFF000000 | (40 + y) << 16 | (210 - y) << 8 | 30 : 0x00408020;
         });
         Figure oak = MakeEmptyFigure();
-        oak.file.textures.Add(PICTURE_BARK);
+        oak.file.textures.Add(TEXTURE_BARK);
         oak.Box({-12, -12, -160}, {12, 12, 0}, 0, 0, oak.Material(GR_TEXOP_LOAD, 0));
         oak.Box({-60, -60, -240}, {60, 60, -120}, 0, 0, 0);
         oak.file.shapes.Add({MDL_SHAPE_TRUNK, 14, 240});
         ModelFiles::Write(FILE_OAK, oak.Bytes());
         Figure bush = MakeEmptyFigure();
-        bush.file.textures.Add(PICTURE_BARK);
+        bush.file.textures.Add(TEXTURE_BARK);
         bush.Box({-14, -14, -24}, {14, 14, 0}, 0, 0, bush.Material(GR_TEXOP_LOAD, 0));
         ModelFiles::Write(FILE_BUSH, bush.Bytes());
         Figure grass = MakeEmptyFigure();
-        grass.file.textures.Add(PICTURE_GRASS);
+        grass.file.textures.Add(TEXTURE_GRASS);
         grass.Cards(16, 26, grass.Material(GR_TEXOP_LOAD, 0));
         ModelFiles::Write(FILE_GRASS, grass.Bytes());
     }

@@ -60,7 +60,7 @@ static void PlayAround(SndDevice & device) {
     params.position = {200, 100, 0};
     device.PlaySound(params, MONO, sound);
     f32 frames[2 * 512];
-    const auto hears = [&](f32 left, f32 right) {
+    const auto plays = [&](f32 left, f32 right) {
         return TestUntil([&] {
             device.Update();
             HostAudioSimulatePlay(frames, 512, 2);
@@ -68,13 +68,13 @@ static void PlayAround(SndDevice & device) {
         });
     };
     constexpr f32 FULL = 8000 / 32768.0f;
-    EXPECT_TRUE(hears(0, FULL)) << frames[1022] << " " << frames[1023];
+    EXPECT_TRUE(plays(0, FULL)) << frames[1022] << " " << frames[1023];
     device.SetPosition(sound, {0, 100, 0});
-    EXPECT_TRUE(hears(FULL, 0)) << frames[1022] << " " << frames[1023];
+    EXPECT_TRUE(plays(FULL, 0)) << frames[1022] << " " << frames[1023];
     device.SetVolume(sound, -602);
-    EXPECT_TRUE(hears(FULL / 2, 0)) << frames[1022] << " " << frames[1023];
+    EXPECT_TRUE(plays(FULL / 2, 0)) << frames[1022] << " " << frames[1023];
     device.StopLooping(sound);
-    EXPECT_TRUE(hears(0, 0));
+    EXPECT_TRUE(plays(0, 0));
     EXPECT_TRUE(TestUntil([&] {
         device.Update();
         HostAudioSimulatePlay(frames, 512, 2);

@@ -93,9 +93,10 @@ static void WriteSpectrum(const Mp3FrameShape & shape, u32 channel, TestRandom *
         region1 = info.blockType == 2 && !info.mixed ? bands.shortBand[3] * 3u : bands.longBand[8];
         region2 = MP3_LINES;
     }
-    // Intensity positions start above the last used band of the right channel, so leave room for them.
-    const u32 most = IsIntensity(shape, channel) ? 4 + random->Below(60) : 1 + random->Below(MP3_LINES / 2);
-    for (; info.pairs < most && part->data.bits < PART_BITS - 300; ++info.pairs) {
+    // Intensity positions start above the last used band of the right channel, so leave space for them.
+    const u32 maxPairs =
+        IsIntensity(shape, channel) ? 4 + random->Below(60) : 1 + random->Below(MP3_LINES / 2);
+    for (; info.pairs < maxPairs && part->data.bits < PART_BITS - 300; ++info.pairs) {
         const u32 line = info.pairs * 2;
         WritePair(MP3_PAIR_TABLES[info.tables[line < region1   ? 0
                                               : line < region2 ? 1
@@ -103,11 +104,11 @@ static void WriteSpectrum(const Mp3FrameShape & shape, u32 channel, TestRandom *
                   random, &part->data);
     }
     info.quadrupleTable = random->Below(2);
-    const u32 room = (MP3_LINES - info.pairs * 2) / 4;
+    const u32 maxQuadruples = (MP3_LINES - info.pairs * 2) / 4;
     // Decoders disagree where positions start when the right channel is silent.
-    const bool mustSound = IsIntensity(shape, channel);
-    for (u32 i = std::max(random->Below(std::min(room, 30u) + 1), u32{mustSound}); i; --i) {
-        const u32 ones = mustSound && i == 1 ? 1 + random->Below(15) : random->Below(16);
+    const bool mustBeAudible = IsIntensity(shape, channel);
+    for (u32 i = std::max(random->Below(std::min(maxQuadruples, 30u) + 1), u32{mustBeAudible}); i; --i) {
+        const u32 ones = mustBeAudible && i == 1 ? 1 + random->Below(15) : random->Below(16);
         if (info.quadrupleTable)
             part->data.Write(~ones & 15, 4);
         else

@@ -77,20 +77,20 @@ TEST(UiCtlDlg, InsetsDependOnFlags) {
     EXPECT_EQ(top(UI_DLG_CLOSE), 16);
 }
 
-static u32 s_placed;
+static u32 s_movedFrame;
 
 TEST(UiCtlDlg, BroadcastsPlacementChanges) {
     UiHarness harness;
     const FrameId listener = FrameCreate(FRAME_ROOT, 0, 9, [](const FrameMsg & msg) {
-        if (msg.Is<UiDlgPlacementChanged>()) s_placed = msg.Data<UiDlgPlacementChanged>().frame;
+        if (msg.Is<UiDlgPlacementChanged>()) s_movedFrame = msg.Data<UiDlgPlacementChanged>().frame;
     });
     FrameSubscribe<UiDlgPlacementChanged>(listener);
     const FrameId window = CreateFrame(UiCtlDlgProc, UI_DLG_TITLE),
                   quiet = CreateFrame(UiCtlDlgProc, UI_DLG_NO_PLACEMENT_EVENT);
     SendMsg(quiet, FrameMsgMoveEnd{});
-    EXPECT_EQ(s_placed, 0u);
+    EXPECT_EQ(s_movedFrame, 0u);
     SendMsg(window, FrameMsgResizeEnd{});
-    EXPECT_EQ(s_placed, window);
+    EXPECT_EQ(s_movedFrame, window);
 }
 
 TEST(UiCtlDlg, ClosesByButtonAndEscape) {

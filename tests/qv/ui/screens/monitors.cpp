@@ -63,7 +63,7 @@ TEST(Monitors, DesktopSizeIsNotStored) {
     }
 }
 
-// A software renderer must leave processor time to other programs.
+// A software renderer must leave CPU time to other programs.
 TEST(FrameRate, IsLimitedForInactiveWindow) {
     Player player;
     constexpr u32 INACTIVE = 60, ACTIVE = 0;

@@ -2,7 +2,7 @@
 #include "engine/controls/view/ctltextml.h"
 #include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
-#include "qv/agentview/avthing.h"
+#include "qv/agentview/avobject.h"
 #include "qv/const/constchar.h"
 #include "qv/gadget/gdcli.h"
 #include "qv/item/itcli.h"

@@ -1,7 +1,7 @@
 // What the player does with items: equip, move, drop, salvage, upgrade. An invisible frame that handles the events
 // and asks for amounts and confirmations.
 #include "base/rtl/time.h"
-#include "qv/agentview/avthing.h"
+#include "qv/agentview/avobject.h"
 #include "qv/char/chclihero.h"
 #include "qv/comm/comm.h"
 #include "qv/item/itcli.h"

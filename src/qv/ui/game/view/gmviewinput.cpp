@@ -1,6 +1,6 @@
 // Input of the game view: keys and mouse events that no window consumes, and what is dropped on the world.
 #include "qv/agentview/avchar.h"
-#include "qv/agentview/avthing.h"
+#include "qv/agentview/avobject.h"
 #include "qv/char/chclihero.h"
 #include "qv/char/chclimove.h"
 #include "qv/char/chcliskill.h"

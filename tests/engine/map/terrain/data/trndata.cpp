@@ -118,11 +118,11 @@ TEST(TrnData, DamagedDataIsRejected) {
         {IDS + 64 * 32 + 5, 1, "\x04", "more types than priorities"},
     };
     for (const auto & each : CASES) {
-        TArray<u8> whole;
-        whole.AddArray(bloated.Data(), bloated.Count());
+        TArray<u8> intact;
+        intact.AddArray(bloated.Data(), bloated.Count());
         MemCopy(bloated.Data() + each.offset, each.value, each.bytes);
         EXPECT_FALSE(reads(RECT)) << each.what;
-        bloated.Swap(whole);
+        bloated.Swap(intact);
     }
     for (u32 bytes = 0; bytes < stripped.Count(); bytes += 1 + bytes / 50) {
         output.Clear();

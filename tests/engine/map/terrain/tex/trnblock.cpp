@@ -60,7 +60,7 @@ TEST(TrnBlock, BlendsLayersLikeTheReference) {
             f64 difference = 0;
             for (u32 k = 0; k < 3; ++k)
                 difference = std::max(difference, std::abs(actual.c[k] - expected.c[k]));
-            // A block whose every layer is all or nothing is one layer's; what is mixed must lie on one line of colours.
+            // Without mixed layers the result is exact. Mixed colours are approximated by points on one line in colour space.
             if (!isMixed) ASSERT_LT(difference, 1e-9) << run;
             maxDifference = std::max(maxDifference, difference);
             sum += difference;

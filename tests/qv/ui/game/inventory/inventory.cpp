@@ -110,9 +110,9 @@ struct InventoryHarness {  // a game harness with one window
     }
     GameInventory & ServerInventory() { return GameGetInventory(harness.ServerPlayer()); }
     u32 FindSlot(u32 def, u32 bag = BAG_BACKPACK) {
-        for (u32 place = 0; place < ServerInventory().bags[bag].size; ++place)
-            if (const GameItem * item = ServerInventory().FindAt(bag, place); item && item->def == def)
-                return place;
+        for (u32 slot = 0; slot < ServerInventory().bags[bag].size; ++slot)
+            if (const GameItem * item = ServerInventory().FindAt(bag, slot); item && item->def == def)
+                return slot;
         return ITEM_ANY_SLOT;
     }
     void ExpectMatchesServer() {
@@ -122,9 +122,9 @@ struct InventoryHarness {  // a game harness with one window
         }
         for (u32 bag = 0; bag <= BAG_EQUIPMENT; ++bag) {
             EXPECT_EQ(InvSlotGetItem(BagButton(bag)), ServerInventory().bags[bag].itemId) << bag;
-            for (u32 place = 0; Slot(bag, 0) && place < ServerInventory().bags[bag].size; ++place) {
-                const GameItem * const item = ServerInventory().FindAt(bag, place);
-                EXPECT_EQ(InvSlotGetItem(Slot(bag, place)), item ? item->id : 0) << bag << " " << place;
+            for (u32 slot = 0; Slot(bag, 0) && slot < ServerInventory().bags[bag].size; ++slot) {
+                const GameItem * const item = ServerInventory().FindAt(bag, slot);
+                EXPECT_EQ(InvSlotGetItem(Slot(bag, slot)), item ? item->id : 0) << bag << " " << slot;
             }
         }
     }
@@ -177,14 +177,14 @@ TEST(Inventory, ItemsAreEquippedAndMovedByMouse) {
     ui.harness.WaitUntilStill();
     ui.harness.TakeScreenshot("inventory");
     const u32 plateSlot = ui.FindSlot(GAME_ITEM_PLATE), breadSlot = ui.FindSlot(GAME_ITEM_BREAD);
-    const u32 wornItem = ui.ServerInventory().FindEquipped(EQUIP_CHEST)->id;
+    const u32 equippedItem = ui.ServerInventory().FindEquipped(EQUIP_CHEST)->id;
     ui.Drag(ui.Slot(BAG_BACKPACK, plateSlot), ui.EquipSlot(EQUIP_CHEST));
     ui.harness.AnswerRequests();
     EXPECT_EQ(ui.ServerInventory().FindEquipped(EQUIP_CHEST)->def, GAME_ITEM_PLATE);
-    EXPECT_EQ(InvSlotGetItem(ui.Slot(BAG_BACKPACK, plateSlot)), wornItem);
+    EXPECT_EQ(InvSlotGetItem(ui.Slot(BAG_BACKPACK, plateSlot)), equippedItem);
     ui.harness.DoubleClick(ui.GetMiddlePoint(ui.Slot(BAG_BACKPACK, plateSlot)));
     ui.harness.AnswerRequests();
-    EXPECT_EQ(ui.ServerInventory().FindEquipped(EQUIP_CHEST)->id, wornItem);
+    EXPECT_EQ(ui.ServerInventory().FindEquipped(EQUIP_CHEST)->id, equippedItem);
 
     ui.Drag(ui.Slot(BAG_BACKPACK, breadSlot), ui.EquipSlot(EQUIP_CHEST));
     EXPECT_EQ(ui.harness.CountRequests(), 0u) << "bread cannot be equipped";
@@ -325,12 +325,12 @@ TEST(Inventory, ToolsAreUsedOnOtherItems) {
 TEST(Inventory, ExtraBagIsEmptiedIntoOtherBags) {
     InventoryHarness ui;
     ui.ServerInventory().AddBag(BAG_AUXILIARY, 8, 0);
-    for (u32 place = 0; place < 6; ++place)
+    for (u32 slot = 0; slot < 6; ++slot)
         ui.ServerInventory().items.push_back({.id = GameNewItemId(),
-                                              .def = place % 2 ? GAME_ITEM_PLANK : GAME_ITEM_HAT,
-                                              .quantity = place % 2 ? 4u : 1u,
+                                              .def = slot % 2 ? GAME_ITEM_PLANK : GAME_ITEM_HAT,
+                                              .quantity = slot % 2 ? 4u : 1u,
                                               .bag = BAG_AUXILIARY,
-                                              .slot = place});
+                                              .slot = slot});
     PEER_ITCLIINV.onView(ui.harness.ServerPlayer());
     ui.harness.AnswerRequests();
     FrameDestroy(ui.window);
@@ -355,8 +355,8 @@ TEST(Inventory, AllBagsCanBeJoined) {
 
     // The belt pouch continues the last row of the backpack, and its slots accept items there.
     const FrameId list = CtlViewGetPage(FrameGetChild(ui.window, 0));
-    const auto getSlotFrame = [&](u32 bag, u32 place) {
-        return FrameGetChild(CtlFrameListGetItemFrameId(list, bag), place + 2);
+    const auto getSlotFrame = [&](u32 bag, u32 slot) {
+        return FrameGetChild(CtlFrameListGetItemFrameId(list, bag), slot + 2);
     };
     const u32 keySlot = ui.FindSlot(GAME_ITEM_KEY);
     EXPECT_FLOAT_EQ(ui.GetMiddlePoint(getSlotFrame(BAG_BELT_POUCH, 0)).y,
@@ -607,9 +607,9 @@ TEST(PlayerTrade, OffersStayConsistentUnderRandomActions) {
         if (!FrameIsValid(window) || TradeCliIsBusy()) continue;
         const TradeOffer ownOffer = TradeCliGetPlayerOffer();
         offeredCount += ownOffer.items.size();
-        for (u32 place = 0; place < TRADE_ITEMS; ++place) {
-            ASSERT_EQ(GmItemImageGetItem(FrameGetChild(getChild(CHILD_OWN_CART), place)),
-                      place < ownOffer.items.size() ? ownOffer.items[place].item : 0)
+        for (u32 slot = 0; slot < TRADE_ITEMS; ++slot) {
+            ASSERT_EQ(GmItemImageGetItem(FrameGetChild(getChild(CHILD_OWN_CART), slot)),
+                      slot < ownOffer.items.size() ? ownOffer.items[slot].item : 0)
                 << "step " << step;
         }
         ASSERT_EQ(CountItems({&ui.harness.ServerPlayer(), &partner.player}), totalItems) << "step " << step;

@@ -130,13 +130,13 @@ TEST_F(MapWindowTest, ShowsFlagOfHeroWhoArrivesLater) {
     s_heroes = 0;
     OpenMap(WILDS);
     m_harness.Advance(400);
-    const std::vector<u32> previousPicture = m_harness.TakeScreenshot("map-flag");
+    const std::vector<u32> previousScreenshot = m_harness.TakeScreenshot("map-flag");
     m_harness.Advance(400);
-    ASSERT_EQ(m_harness.TakeScreenshot("map-flag"), previousPicture) << "the map has no other animation";
+    ASSERT_EQ(m_harness.TakeScreenshot("map-flag"), previousScreenshot) << "the map has no other animation";
     s_heroes = 1;
     TopicHarness::Receive(MapFlagMsg{.point = {5000, -8000}});
     m_harness.Advance(400);
-    EXPECT_NE(m_harness.TakeScreenshot("map-flag"), previousPicture);
+    EXPECT_NE(m_harness.TakeScreenshot("map-flag"), previousScreenshot);
 }
 
 TEST_F(MapWindowTest, ObserverSelectsAgentByClick) {

@@ -18,16 +18,16 @@ TEST(Vendors, EachMerchantOpensItsWindow) {
                      {u"/service 4", "Salt Court points"}};
     Player player;
     const FrameId view = EnterTown(player);
-    u32 pictureNumber = 0;
+    u32 screenshotNumber = 0;
     for (const auto & merchant : MERCHANTS) {
         EXPECT_TRUE(CommSendChat(merchant.command, 0));
         player.WaitUntil([&] { return player.CanSee(merchant.expectedText); });
-        player.TakeScreenshot("vendor_" + std::to_string(pictureNumber++));
+        player.TakeScreenshot("vendor_" + std::to_string(screenshotNumber++));
         for (const char * tab : merchant.otherTabs) {
             if (!tab) continue;
             player.Click(tab);
             player.Wait(500);
-            player.TakeScreenshot("vendor_" + std::to_string(pictureNumber++));
+            player.TakeScreenshot("vendor_" + std::to_string(screenshotNumber++));
         }
     }
     EXPECT_FALSE(GmViewGetWindow(view, GM_WINDOW_VENDOR)) << "the last merchant replaces the previous window";

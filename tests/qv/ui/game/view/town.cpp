@@ -402,10 +402,10 @@ TEST_F(TownTest, WindowsThatAreUsedTogetherDoNotOverlap) {
                doRangesOverlap(firstGeometry.position.y, firstGeometry.size.y, secondGeometry.position.y,
                                secondGeometry.size.y);
     };
-    const auto expectNoOverlap = [&](const char * picture, std::vector<std::string> windowNames) {
-        SCOPED_TRACE(picture);
+    const auto expectNoOverlap = [&](const char * name, std::vector<std::string> windowNames) {
+        SCOPED_TRACE(name);
         m_player.Wait(500);
-        m_player.TakeScreenshot(picture);
+        m_player.TakeScreenshot(name);
         windowNames.insert(windowNames.end(), {"Party", "Chat"});
         for (const std::string & first : windowNames)
             for (const std::string & second : windowNames)

@@ -155,7 +155,7 @@ static std::vector<u16> ReadSheet(const DdiCallbackTable & core, u32 collage) {
 }
 
 static void ExpectInkOnScreen(const TextVertex & topLeft, const TextVertex & bottomRight,
-                              const std::vector<u16> & sheet, u32 * ink) {
+                              const std::vector<u16> & sheet, u32 * visibleTexels) {
     constexpr u16 ALPHA = 0xF000;
     constexpr f32 EFFECT = 2;  // how far a shadow may extend past the text
     EXPECT_TRUE(topLeft.position.x >= 0 && bottomRight.position.x <= WIDTH + EFFECT)
@@ -166,14 +166,14 @@ static void ExpectInkOnScreen(const TextVertex & topLeft, const TextVertex & bot
     ASSERT_TRUE(from.x >= 0 && from.y >= 0 && to.x <= 1 && to.y <= 1);
     for (u32 y = static_cast<u32>(from.y * FONT_MAX_CY); y < static_cast<u32>(to.y * FONT_MAX_CY); ++y)
         for (u32 x = static_cast<u32>(from.x * FONT_MAX_CX); x < static_cast<u32>(to.x * FONT_MAX_CX); ++x)
-            *ink += (sheet[y * FONT_MAX_CX + x] & ALPHA) != 0;
+            *visibleTexels += (sheet[y * FONT_MAX_CX + x] & ALPHA) != 0;
 }
 
 TEST(FontRecording, TheSameScenes) {
-    constexpr u32 QUAD = 4, LEAST_INK = 100;  // texels; the shortest line has 4 letters
+    constexpr u32 QUAD = 4, MIN_TEXELS = 100;  // texels; the shortest line has 4 letters
     for (const auto add : {&TextScene::AddEffects, &TextScene::AddOwnFonts}) {
         FakeDdi ddi;
-        std::map<u32, u32> ink;  // number of visible texels per model
+        std::map<u32, u32> visibleTexels;  // number of visible texels per model
         GrBatchReader reader;
         reader.onDraw = [&](const GrReadDraw & read) {
             u32 count;
@@ -184,7 +184,8 @@ TEST(FontRecording, TheSameScenes) {
             const auto * vertices = static_cast<const TextVertex *>(data);
             const std::vector<u16> sheet = ReadSheet(*ddi.callbacks, read.item->collageId);
             for (u32 i = 0; i < count; i += QUAD)
-                ExpectInkOnScreen(vertices[i], vertices[i + QUAD - 1], sheet, &ink[read.draw->model]);
+                ExpectInkOnScreen(vertices[i], vertices[i + QUAD - 1], sheet,
+                                  &visibleTexels[read.draw->model]);
         };
         ddi.onCommand = [&](u32, const GrCommand * command) {
             if (command->type == DDI_CMD_BATCH) reader.Read(static_cast<const DdiCmdBatch *>(command));
@@ -195,9 +196,9 @@ TEST(FontRecording, TheSameScenes) {
             (scene.*add)();
             scene.Draw(device);
             GrDeviceEndFrame(device);
-            EXPECT_EQ(ink.size(), scene.lines.size());
+            EXPECT_EQ(visibleTexels.size(), scene.lines.size());
         }
-        for (const auto & [model, texels] : ink) EXPECT_GT(texels, LEAST_INK) << model;
+        for (const auto & [model, texels] : visibleTexels) EXPECT_GT(texels, MIN_TEXELS) << model;
         HandleClose(device);
         for (u32 type = 0; type < DDI_IDS; ++type) EXPECT_EQ(IdMgrCountLive(type), 0u) << type;
     }

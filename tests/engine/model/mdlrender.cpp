@@ -91,15 +91,15 @@ TEST_F(ModelDrawTest, Looks) {
 
 // A distant character's skins are merged into one mesh with one texture, and keep the colours they have up close.
 TEST_F(ModelDrawTest, DistantSkinsAreMerged) {
-    static constexpr u32 FILE_BODY = 120, FILE_COAT = 121, FILE_HAT = 122, FILE_SCARF = 123, FILE_MARK = 220;
+    static constexpr u32 FILE_BODY = 120, FILE_COAT = 121, FILE_HAT = 122, FILE_SCARF = 123, FILE_BADGE = 220;
     WriteTexture(FILE_CHECKERS, Checkers, 128);
-    WriteTexture(FILE_MARK,
+    WriteTexture(FILE_BADGE,
                  [](f32 u, f32 v) { return std::hypot(u - 0.5f, v - 0.5f) < 0.3f ? 0xFF2040C0 : 0; });
     const auto write = [](u32 file, f32 top, f32 bottom, u32 overFlags) {
         Figure figure;
         const u32 root = figure.Bone(MDL_NONE, {}), chest = figure.Bone(root, {0, 0, -40});
         figure.file.textures.Add(FILE_CHECKERS);
-        figure.file.textures.Add(FILE_MARK);
+        figure.file.textures.Add(FILE_BADGE);
         const u32 cloth = figure.Material(GR_TEXOP_LOAD, 0);
         figure.file.materials[cloth].color = 0;
         figure.file.materials[cloth].layerCount = 2;

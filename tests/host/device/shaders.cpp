@@ -15,7 +15,7 @@ struct Sample {
 };
 
 // c0 = (0.5, 0.25, -0.75, 1), c1 = (0.2, 0.4, 0.6, 0.8), c2 = 0; c10 to c13 are a matrix
-constexpr Sample BOTH[] = {
+constexpr Sample VERTEX_AND_PIXEL[] = {
     {"mov r0, c1", {0.2f, 0.4f, 0.6f, 0.8f}},
     {"mov r0, c1.wzyx", {0.8f, 0.6f, 0.4f, 0.2f}},
     {"mov r0, c1\n mov r0.yw, c0.x", {0.2f, 0.5f, 0.6f, 0.5f}},
@@ -25,9 +25,9 @@ constexpr Sample BOTH[] = {
     {"mad r0, c0, c1, c1.x", {0.3f, 0.3f, 0, 1}},
     {"mov r1, c1\n rcp r0, r1.w\n mul r0, r0, c0.y", {0.3125f, 0.3125f, 0.3125f, 0.3125f}},
     {"mov r1, c0\n rsq r0, r1.y\n mul r0, r0, c1.x", {0.4f, 0.4f, 0.4f, 0.4f}},
-    {"mov r1, c2\n rsq r0, r1.x\n mul r0, r0, c2\n add r0, r0, c1", {0.2f, 0.4f, 0.6f, 0.8f}},  // 0 stays 0
+    {"mov r1, c2\n rsq r0, r1.x\n mul r0, r0, c2\n add r0, r0, c1", {0.2f, 0.4f, 0.6f, 0.8f}},  // finite
     {"mov r1, c2\n rcp r0, r1.x\n mul r0, r0, c2\n add r0, r0, c1", {0.2f, 0.4f, 0.6f, 0.8f}},
-    {"rcp r0, c1\n mul r0, r0, c0.y", {0.3125f, 0.3125f, 0.3125f, 0.3125f}},  // of the last component
+    {"rcp r0, c1\n mul r0, r0, c0.y", {0.3125f, 0.3125f, 0.3125f, 0.3125f}},  // uses the last component
     {"dp3 r0, c1, c1", {0.56f, 0.56f, 0.56f, 0.56f}},
     {"dp4 r0, c0, c1", {0.55f, 0.55f, 0.55f, 0.55f}},
     {"min r0, c0, c1", {0.2f, 0.25f, 0, 0.8f}},
@@ -43,8 +43,8 @@ constexpr Sample VERTEX[] = {
     {"sge r0, c0, c1", {1, 0, 0, 1}},
     {"lit r0, c0", {1, 0.5f, 0.25f, 1}},
     {"dst r0, c0, c1", {1, 0.1f, 0, 0.8f}},
-    {"mov r1, c3\n mov a0.x, r1.x\n mov r0, c[a0.x + 13]", {0.6f, 0.6f, 0.6f, 0.6f}},  // 1.99 is 1
-    {"dcl_position v3\n sub r0, v3, v0\n add r0, r0, c1", {0.2f, 0.4f, 0.6f, 0.8f}},   // one element, twice
+    {"mov r1, c3\n mov a0.x, r1.x\n mov r0, c[a0.x + 13]", {0.6f, 0.6f, 0.6f, 0.6f}},  // 1.99 is rounded down
+    {"dcl_position v3\n sub r0, v3, v0\n add r0, r0, c1", {0.2f, 0.4f, 0.6f, 0.8f}},   // same vertex element
     {"def c5, 0.5, 0.5, 0.5, 0.5\n def c5, 1, 1, 1, 1\n mov r0, c[a0.x + 5]\n mul r0, r0, c5",
      {0.25f, 0.25f, 0.25f, 0.25f}},
 };
@@ -61,15 +61,15 @@ constexpr Sample PIXEL[] = {
     {"mul_sat r0, c0, c1.w\n add r0, r0, c0.y", {0.65f, 0.45f, 0.25f, 1}},
 };
 
-constexpr Sample PIXEL1[] = {
-    {"mul r0, c3.x, c1", {0.2f, 0.4f, 0.6f, 0.8f}},  // constants end at 1
+constexpr Sample PIXEL_VERSION_1[] = {
+    {"mul r0, c3.x, c1", {0.2f, 0.4f, 0.6f, 0.8f}},  // constants are clamped to 1
     {"mov r0, c1_bx2", {0, 0, 0.2f, 0.6f}},
     {"mov r0, 1-c1", {0.8f, 0.6f, 0.4f, 0.2f}},
     {"mov r0, -c1_bias", {0.3f, 0.1f, 0, 0}},
     {"mul_x2 r0, c1, c0.y", {0.1f, 0.2f, 0.3f, 0.4f}},
     {"add_d2_sat r0, c1, c1", {0.2f, 0.4f, 0.6f, 0.8f}},
     {"mov r0, c1\n cnd r0, r0.a, c0.a, c1", {1, 1, 1, 1}},
-    {"mov r0, c1\n mov r0.rgb, c0.a\n + mov r0.a, r0.b", {1, 1, 1, 0.6f}},  // reads the previous blue
+    {"mov r0, c1\n mov r0.rgb, c0.a\n + mov r0.a, r0.b", {1, 1, 1, 0.6f}},  // reads the old blue
     {"mov r0.rgb, c1\n + mov r0.a, c0.a\n mul r0.rgb, r0, c0.x\n + mov r0.a, r0.b", {0.1f, 0.2f, 0.3f, 0.6f}},
 };
 
@@ -83,15 +83,15 @@ void ExpectColor(u32 argb, const Sample & sample, const char * version) {
 
 void SetConstants(Scene & scene) {
     f32 values[24][4] = {{0.5f, 0.25f, -0.75f, 1}, {0.2f, 0.4f, 0.6f, 0.8f}, {}, {1.99f, 0, 0, 0}};
-    for (u32 i = 0; i < 4; ++i) values[10 + i][0] = 1 + 0.1f * static_cast<f32>(i);  // c0 gives 0.5 to 0.65
+    for (u32 i = 0; i < 4; ++i) values[10 + i][0] = 1 + 0.1f * static_cast<f32>(i);  // c0 becomes 0.5 to 0.65
     for (f32 & value : values[14]) value = 0.6f;
     scene->SetVertexShaderConstantF(0, values[0], 24);
     scene->SetPixelShaderConstantF(0, values[0], 24);
 }
 
-// Each instruction in a program of its own, in every version that knows it.
-TEST(Programs, InstructionsComputeCorrectResults) {
-    setenv("GALLIUM_DRIVER", "softpipe", 1);  // many programs, few pixels: it compiles nothing
+// Tests each instruction in a separate shader, in every version that supports it.
+TEST(DeviceShaders, InstructionsComputeCorrectResults) {
+    setenv("GALLIUM_DRIVER", "softpipe", 1);  // faster here: it does not compile shaders
     Scene scene(4, 4);
     SetConstants(scene);
     scene->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_SELECTARG2);
@@ -99,33 +99,33 @@ TEST(Programs, InstructionsComputeCorrectResults) {
     const auto run = [&](const Sample & sample, const char * version) {
         const bool isPixel = version[0] == 'p';
         const std::string code = std::string(sample.code) + "\n";
-        const std::string place = "dcl_position v0\n mov oPos, v0\n";
+        const std::string writePosition = "dcl_position v0\n mov oPos, v0\n";
         IDirect3DVertexShader9 * vertex = nullptr;
         IDirect3DPixelShader9 * pixel = nullptr;
         if (isPixel)
-            pixel = PixelProgram(scene, std::string(version) + "\n" + code +
-                                            (version[3] == '1' ? "" : "mov oC0, r0"));
-        vertex = VertexProgram(scene, isPixel ? "vs_1_1\n" + place
-                                              : version + ("\n" + place) + code + "mov oD0, r0");
+            pixel = MakePixelShader(scene, std::string(version) + "\n" + code +
+                                               (version[3] == '1' ? "" : "mov oC0, r0"));
+        vertex = MakeVertexShader(scene, isPixel ? "vs_1_1\n" + writePosition
+                                                 : version + ("\n" + writePosition) + code + "mov oD0, r0");
         scene->SetVertexShader(vertex);
         scene->SetPixelShader(pixel);
-        DrawTriangles(scene, WHOLE);
+        DrawTriangles(scene, FULL_TARGET);
         ExpectColor(scene.Read()[5], sample, version);
         scene->SetVertexShader(nullptr);
         scene->SetPixelShader(nullptr);
         vertex->Release();
         if (pixel) pixel->Release();
     };
-    for (const Sample & sample : BOTH) {
+    for (const Sample & sample : VERTEX_AND_PIXEL) {
         for (const char * version : {"vs_1_1", "vs_2_0", "ps_2_0"}) run(sample, version);
     }
     for (const Sample & sample : VERTEX) run(sample, "vs_1_1");
     for (const Sample & sample : PIXEL) run(sample, "ps_2_0");
-    for (const Sample & sample : PIXEL1) run(sample, "ps_1_3");
+    for (const Sample & sample : PIXEL_VERSION_1) run(sample, "ps_1_3");
 }
 
-// Later passes of a material have other programs, and draw only where the depth is equal.
-TEST(Programs, EqualPositionsHaveEqualDepth) {
+// Later passes of a material use other shaders, and only draw where the depth is equal.
+TEST(DeviceShaders, EqualPositionsHaveEqualDepth) {
     Scene scene(256, 256);
     TestRandom random;
     const f32 projection[4][4] = {
@@ -137,8 +137,8 @@ TEST(Programs, EqualPositionsHaveEqualDepth) {
         corners.insert(corners.end(), {random.Unit() * 6 - 3, random.Unit() * 6 - 3, random.Unit() * 5});
     }
     IDirect3DVertexShader9 * plain =
-        VertexProgram(scene, "vs_1_1\n dcl_position v0\n m4x4 oPos, v0, c0\n mov oD0, c4");
-    IDirect3DVertexShader9 * lit = VertexProgram(
+        MakeVertexShader(scene, "vs_1_1\n dcl_position v0\n m4x4 oPos, v0, c0\n mov oD0, c4");
+    IDirect3DVertexShader9 * lit = MakeVertexShader(
         scene, "vs_1_1\n def c9, 0.5, 1, 0.25, 0\n dcl_position v0\n m4x4 r1, v0, c20\n mov oPos, r1\n"
                "dp3 r0.w, v0, v0\n rsq r0.w, r0.w\n mul r0.xyz, v0, r0.w\n mad oD0, r0, c9.x, c9.x");
     scene->SetVertexShader(lit);
@@ -161,8 +161,8 @@ TEST(Programs, EqualPositionsHaveEqualDepth) {
     lit->Release();
 }
 
-// Textures flat and round, and what comes behind a pixel program all the same: alpha test and fog.
-TEST(Programs, PixelShadersSampleAndApplyFog) {
+// 2D and cube textures. Alpha test and fog also apply to the results of pixel shaders.
+TEST(DeviceShaders, PixelShadersSampleAndApplyFog) {
     Scene scene(2, 1);
     IDirect3DTexture9 * flat = scene.Texture(2, 1, {0xFF200000, 0xFF400000});
     IDirect3DCubeTexture9 * cube = nullptr;
@@ -173,11 +173,11 @@ TEST(Programs, PixelShadersSampleAndApplyFog) {
         *static_cast<u32 *>(locked.pBits) = 0xFF000000 | face * 0x10;
         cube->UnlockRect(face, 0);
     }
-    IDirect3DVertexShader9 * vertex = VertexProgram(
+    IDirect3DVertexShader9 * vertex = MakeVertexShader(
         scene,
         "vs_1_1\n def c0, 0.5, 0, 0.25, 1\n dcl_position v0\n mov oPos, v0\n mad oT0.xy, v0, c0.x, c0.x\n"
         "mov oT1, c1\n mov oFog, c0.x");
-    IDirect3DPixelShader9 * pixel = PixelProgram(
+    IDirect3DPixelShader9 * pixel = MakePixelShader(
         scene,
         "ps_2_0\n dcl t0.xy\n dcl t1.xyz\n dcl_2d s0\n dcl_cube s1\n texld r0, t0, s0\n texld r1, t1, s1\n"
         "add r0, r0, r1\n mov oC0, r0");
@@ -188,19 +188,19 @@ TEST(Programs, PixelShadersSampleAndApplyFog) {
     const f32 directions[6][4] = {{1, 0, 0}, {-1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}, {0, 0, -1}};
     for (u32 face = 0; face < 6; ++face) {
         scene->SetVertexShaderConstantF(1, directions[face], 1);
-        DrawTriangles(scene, WHOLE);
+        DrawTriangles(scene, FULL_TARGET);
         EXPECT_EQ(scene.Read(), (std::vector<u32>{0xFF200000 | face * 0x10, 0xFF400000 | face * 0x10}))
             << face;
     }
     scene->SetRenderState(D3DRS_FOGENABLE, 1);
     scene->SetRenderState(D3DRS_FOGCOLOR, 0xFF00FF00);
-    DrawTriangles(scene, WHOLE);
+    DrawTriangles(scene, FULL_TARGET);
     EXPECT_EQ(scene.Read()[0] & 0xFFFEFE00, 0xFF108000 & 0xFFFEFE00);
     scene->SetRenderState(D3DRS_ALPHATESTENABLE, 1);
     scene->SetRenderState(D3DRS_ALPHAFUNC, D3DCMP_LESS);
     scene->SetRenderState(D3DRS_ALPHAREF, 255);
     scene->Clear(D3DCLEAR_TARGET, 0x12345678, 1, 0);
-    DrawTriangles(scene, WHOLE);
+    DrawTriangles(scene, FULL_TARGET);
     EXPECT_EQ(scene.Read()[0], 0x12345678u);
     scene->SetVertexShader(nullptr);
     scene->SetPixelShader(nullptr);
@@ -211,13 +211,13 @@ TEST(Programs, PixelShadersSampleAndApplyFog) {
     cube->Release();
 }
 
-// Version 1 reads a texture by the number of its register, in steps that lead to each other.
-TEST(Programs, Version1PixelShadersReadTextures) {
+// In version 1 the register selects the texture, and the result of one read can be the coordinates of the next.
+TEST(DeviceShaders, Version1PixelShadersReadTextures) {
     struct Case {
         const char * code;
         u32 expected;
     };
-    // A texel of the second texture tells where it was read: its column in red, its row in green.
+    // Texels of the second texture contain their column in red, and their row in green.
     constexpr Case CASES[] = {
         {"ps_1_1\n tex t1\n mov r0, t1", 0xFF201000},
         {"ps_1_1\n texcoord t0\n mov r0, t0", 0xFFFF0000},             // clamped
@@ -230,26 +230,27 @@ TEST(Programs, Version1PixelShadersReadTextures) {
     };
     setenv("GALLIUM_DRIVER", "softpipe", 1);
     Scene scene(1, 1);
-    std::vector<u32> places;
-    for (u32 i = 0; i < 16; ++i) places.push_back(0xFF000000 | i % 4 << 20 | i / 4 << 12);
+    std::vector<u32> texels;
+    for (u32 i = 0; i < 16; ++i) texels.push_back(0xFF000000 | i % 4 << 20 | i / 4 << 12);
     IDirect3DTexture9 * first = scene.Texture(1, 1, {0xFFFF40E0});  // (1, 0.25, 0.88)
-    IDirect3DTexture9 * second = scene.Texture(4, 4, places);
+    IDirect3DTexture9 * second = scene.Texture(4, 4, texels);
     scene->SetTexture(0, first);
     scene->SetTexture(1, second);
     scene->SetTexture(2, second);
     const f32 quarter = 0.25f;
     scene->SetTextureStageState(1, D3DTSS_BUMPENVMAT00, std::bit_cast<u32>(quarter));
     scene->SetTextureStageState(1, D3DTSS_BUMPENVLSCALE, std::bit_cast<u32>(0.5f));
-    scene->SetTextureStageState(1, D3DTSS_BUMPENVLOFFSET, std::bit_cast<u32>(0.061f));  // half as bright
-    IDirect3DVertexShader9 * vertex = VertexProgram(
+    scene->SetTextureStageState(1, D3DTSS_BUMPENVLOFFSET,
+                                std::bit_cast<u32>(0.061f));  // dimmed to 50 %
+    IDirect3DVertexShader9 * vertex = MakeVertexShader(
         scene, "vs_1_1\n def c0, 2, -1, 0, 1\n def c1, 0.6, 0.3, 0, 1\n def c2, 0, 0, 0.7, 1\n def c3, 1.2, "
                "0.6, 0, 2\n"
                "dcl_position v0\n mov oPos, v0\n mov oT0, c0\n mov oT1, c1\n mov oT2, c2\n mov oT3, c3");
     scene->SetVertexShader(vertex);
     for (const Case & test : CASES) {
-        IDirect3DPixelShader9 * pixel = PixelProgram(scene, test.code);
+        IDirect3DPixelShader9 * pixel = MakePixelShader(scene, test.code);
         scene->SetPixelShader(pixel);
-        DrawTriangles(scene, WHOLE);
+        DrawTriangles(scene, FULL_TARGET);
         EXPECT_EQ(scene.Read()[0], test.expected) << test.code << std::hex << " gives " << scene.Read()[0];
         scene->SetPixelShader(nullptr);
         pixel->Release();
@@ -261,22 +262,22 @@ TEST(Programs, Version1PixelShadersReadTextures) {
     second->Release();
 }
 
-TEST(Programs, PixelShadersWriteDepth) {
+TEST(DeviceShaders, PixelShadersWriteDepth) {
     constexpr const char * QUARTER[] = {
-        "ps_1_3\n tex t0\n texm3x2pad t1, t0\n texm3x2depth t2, t0\n mov r0, t0",  // 0.25 over 1
+        "ps_1_3\n tex t0\n texm3x2pad t1, t0\n texm3x2depth t2, t0\n mov r0, t0",  // 0.25 / 1
         "ps_1_4\n def c0, 0.2, 0.8, 0, 0\n mov r5, c0\n texdepth r5\n mov r0, c0",
         "ps_2_0\n def c0, 0.25, 0, 0, 0\n mov oC0, c0\n mov oC1, c0\n mov oDepth, c0.x",
     };
     Scene scene(1, 1);
     IDirect3DVertexShader9 * vertex =
-        VertexProgram(scene, "vs_1_1\n def c0, 0.25, 0, 0, 1\n dcl_position v0\n"
-                             "mov oPos, v0\n mov oT1, c0\n mov oT2, c0.wyyy");
+        MakeVertexShader(scene, "vs_1_1\n def c0, 0.25, 0, 0, 1\n dcl_position v0\n"
+                                "mov oPos, v0\n mov oT1, c0\n mov oT2, c0.wyyy");
     for (const char * code : QUARTER) {
-        IDirect3DPixelShader9 * pixel = PixelProgram(scene, code);
+        IDirect3DPixelShader9 * pixel = MakePixelShader(scene, code);
         scene->Clear(D3DCLEAR_ZBUFFER, 0, 1, 0);
         scene->SetVertexShader(vertex);
         scene->SetPixelShader(pixel);
-        DrawTriangles(scene, WHOLE);
+        DrawTriangles(scene, FULL_TARGET);
         scene->SetVertexShader(nullptr);
         scene->SetPixelShader(nullptr);
         scene.Quad(-0.5f, -0.5f, 0.5f, 0.5f, 0xFF0000FF, 0.24f);
@@ -287,35 +288,35 @@ TEST(Programs, PixelShadersWriteDepth) {
     vertex->Release();
 }
 
-TEST(Programs, KilledPixelsStayUnchanged) {
+TEST(DeviceShaders, KilledPixelsStayUnchanged) {
     Scene scene(2, 1);
-    IDirect3DVertexShader9 * vertex = VertexProgram(
+    IDirect3DVertexShader9 * vertex = MakeVertexShader(
         scene, "vs_1_1\n def c0, 0.5, 9, 0, 0\n dcl_position v0\n mov oPos, v0\n add oT0, v0, c0");
     scene->SetVertexShader(vertex);
     for (const char * code : {"ps_1_1\n texkill t0\n mov r0, v0", "ps_1_4\n texkill t0\n mov r0, v0",
                               "ps_2_0\n texkill t0\n texkill r0\n mov oC0, v0"}) {
-        IDirect3DPixelShader9 * pixel = PixelProgram(scene, code);
+        IDirect3DPixelShader9 * pixel = MakePixelShader(scene, code);
         scene->Clear(D3DCLEAR_TARGET, 0x12345678, 1, 0);
         scene->SetPixelShader(pixel);
-        DrawTriangles(scene, WHOLE);
+        DrawTriangles(scene, FULL_TARGET);
         EXPECT_EQ(scene.Read(), (std::vector<u32>{0x12345678, 0xFFFFFFFF})) << code;
         pixel->Release();
     }
     vertex->Release();
 }
 
-TEST(Programs, SyntaxErrorsReportTheirLine) {
-    constexpr const char * WRONG[] = {
+TEST(DeviceShaders, SyntaxErrorsReportTheirLine) {
+    constexpr const char * INVALID[] = {
         "vs_1_1\nmov r0",            // an operand is missing
-        "vs_1_1\nmov v0, r0",        // cannot be written
+        "vs_1_1\nmov v0, r0",        // read-only register
         "vs_1_1\nmov r0, c256",      // no such register
         "vs_1_1\ntexld r0, t0, s0",  // not in this version
         "ps_2_0\ntexld r0, t0, s0",  // the sampler is not declared
         "ps_2_0\ndcl_2d s0\ndcl_cube s0",
-        "vs_1_1\nm4x4 oPos, v0, c254",  // the matrix ends outside
+        "vs_1_1\nm4x4 oPos, v0, c254",  // the matrix exceeds the registers
         "ps_3_0\n",
     };
-    for (const char * text : WRONG) EXPECT_NE(ShaderAssemble(text).error, "") << text;
+    for (const char * text : INVALID) EXPECT_NE(ShaderAssemble(text).error, "") << text;
     EXPECT_EQ(ShaderAssemble("vs_1_1\n\nmov r0").error, "line 3: mov r0");
     const ShaderAssembled program = ShaderAssemble("vs_1_1\nuse grWorldViewProj, c4, 4\nmov oPos, c4");
     ASSERT_EQ(program.uses.size(), 1u);
@@ -324,8 +325,8 @@ TEST(Programs, SyntaxErrorsReportTheirLine) {
     EXPECT_EQ(program.uses[0].count, 4u);
 }
 
-// Random operands in random instructions: what the decoder lets through, OpenGL compiles.
-TEST(Programs, DecodedShadersCanBeDrawn) {
+// Random instructions with random operands: OpenGL must compile all shaders that the decoder accepts.
+TEST(DeviceShaders, DecodedShadersCanBeDrawn) {
     setenv("GALLIUM_DRIVER", "softpipe", 1);
     Scene scene(4, 4);
     TestRandom random;
@@ -338,7 +339,7 @@ TEST(Programs, DecodedShadersCanBeDrawn) {
                                          ShaderRegister(SHADER_SAMPLER, 0) | 15 << 16});
         for (u32 i = 0; i < 12;) {
             const ShaderOpInfo * info = ShaderOpGet(random.Below(100), ShaderVersionBit(VERSIONS[version]));
-            if (!info || info->op == SHADER_RET) continue;  // nothing may follow that
+            if (!info || info->op == SHADER_RET) continue;  // must be the last instruction
             std::vector<u32> instruction = {info->op};
             const auto operand = [&](u32 extra) {
                 constexpr u8 FILES[] = {SHADER_TEMP,      SHADER_TEMP,         SHADER_CONST,
@@ -356,7 +357,7 @@ TEST(Programs, DecodedShadersCanBeDrawn) {
                 instruction.insert(instruction.end(), 4, 0x7F800000 + random.Below(2));
             if (version == 1 || version == 2)
                 instruction[0] |= static_cast<u32>(instruction.size() - 1) << 24;
-            // Only what is right by itself goes in, else nothing would be left of most programs.
+            // Skips invalid instructions, because a single one invalidates the shader.
             std::vector<u32> longer = tokens;
             longer.insert(longer.end(), instruction.begin(), instruction.end());
             longer.push_back(SHADER_END);
@@ -378,14 +379,14 @@ TEST(Programs, DecodedShadersCanBeDrawn) {
             IDirect3DVertexShader9 * shader = nullptr;
             ASSERT_EQ(scene->CreateVertexShader(tokens.data(), count, &shader), D3D_OK) << "round " << round;
             scene->SetVertexShader(shader);
-            DrawTriangles(scene, WHOLE);
+            DrawTriangles(scene, FULL_TARGET);
             scene->SetVertexShader(nullptr);
             shader->Release();
         }
     }
 }
 
-// Whatever passes the decoder can be written as text for OpenGL without a further check.
+// All shaders that the decoder accepts must be translatable to GLSL.
 FUZZ_TARGET(ShaderDecode) {
     std::vector<u32> tokens(bytes / sizeof(u32));
     if (tokens.empty()) return;

@@ -184,7 +184,7 @@ struct Square {
     GrTexOp op = GR_TEXOP_LOAD;
     f32 u = 0;  // texture coordinate, in the middle of one half
     bool isTurned = false;
-    f32 behind = 0;  // the same draw also has the other half, this far behind it; 0: it has not
+    f32 behind = 0;  // distance at which the same draw also has the other half; 0: it has not
 };
 
 static HGrTexture CreateHalvesTexture(u32 color) {
@@ -202,7 +202,7 @@ TEST_F(GrMaterialRenderTest, FlagsHaveTheirEffect) {
     struct Case {
         const char * what;
         std::vector<Square> squares;
-        u32 wanted;
+        u32 expected;
     };
     const u32 identity = GR_TEXFLAG_TEXTURE_IDENTITY | GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR;
     const auto twoDeep = [](u32 flags) {
@@ -298,7 +298,7 @@ TEST_F(GrMaterialRenderTest, FlagsHaveTheirEffect) {
             PixelAt((static_cast<f32>(i % SIDE) + 0.6f) / SIDE,
                     1 - (static_cast<f32>(i / SIDE) + 0.4f) / SIDE);
         for (u32 shift = 0; shift < 24; shift += 8)
-            EXPECT_NEAR(actual >> shift & 0xFF, cases[i].wanted >> shift & 0xFF, 4) << cases[i].what;
+            EXPECT_NEAR(actual >> shift & 0xFF, cases[i].expected >> shift & 0xFF, 4) << cases[i].what;
     }
 }
 
@@ -344,12 +344,12 @@ protected:
         GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, TILES, 1}, 10);
     }
     void TearDown() override {
-        for (HandleRec * handle : m_kept) HandleClose(handle);
+        for (HandleRec * handle : m_handles) HandleClose(handle);
         GrMaterialRenderTest::TearDown();
     }
     template <class H>
     H Keep(H handle) {
-        m_kept.push_back(handle);
+        m_handles.push_back(handle);
         return handle;
     }
 
@@ -365,7 +365,7 @@ protected:
         GrTransformTranslate(GR_TRANSFORM_MODEL, {0, 0, secondZ});
         if (geoset == squares) GrModelSetTransform(model, 1);
         m_models.push_back(model);
-        m_wanted.push_back({what, expectedColor});
+        m_expected.push_back({what, expectedColor});
         return model;
     }
     void ExpectTiles(const char * name) {  // reads each tile at 5/8 of its width
@@ -373,18 +373,18 @@ protected:
         GrDeviceDrawModels(device, static_cast<u32>(m_models.size()), m_models.data(), 0);
         GrDeviceEndSubFrame(device);
         Capture(name);
-        for (u32 i = 0; i < m_wanted.size(); ++i)
-            EXPECT_EQ(PixelAt((static_cast<f32>(i) + 0.625f) / TILES, 0.5f), m_wanted[i].second)
-                << m_wanted[i].first;
+        for (u32 i = 0; i < m_expected.size(); ++i)
+            EXPECT_EQ(PixelAt((static_cast<f32>(i) + 0.625f) / TILES, 0.5f), m_expected[i].second)
+                << m_expected[i].first;
     }
 
     HGrTexture stripes;
     HGrGeoset squares;
 
 private:
-    std::vector<HandleRec *> m_kept;
+    std::vector<HandleRec *> m_handles;
     std::vector<HGrModel> m_models;
-    std::vector<std::pair<const char *, u32>> m_wanted;
+    std::vector<std::pair<const char *, u32>> m_expected;
 };
 
 TEST_F(GrCoordinateRenderTest, CoordinateSources) {

@@ -19,7 +19,7 @@ std::vector<u32> Noise(u32 count) {
     return pixels;
 }
 
-TEST(Picture, UnscaledTextureReadsBackExactly) {
+TEST(DeviceRendering, UnscaledTextureReadsBackExactly) {
     Scene scene(48, 32);
     const std::vector<u32> art = Noise(48 * 32);
     IDirect3DTexture9 * texture = scene.Texture(48, 32, art);
@@ -28,7 +28,7 @@ TEST(Picture, UnscaledTextureReadsBackExactly) {
         scene->SetSamplerState(0, D3DSAMP_MINFILTER, filter);
         scene->SetSamplerState(0, D3DSAMP_MAGFILTER, filter);
         scene->Clear(D3DCLEAR_TARGET, 0, 1, 0);
-        // Pixel centres lie on whole coordinates: art begins half a pixel before them.
+        // Pixel centres have integer coordinates, so the quad begins half a pixel before them.
         scene.Quad(-0.5f, -0.5f, 47.5f, 31.5f);
         const std::vector<u32> drawn = scene.Read();
         TestWriteImage("device_art", drawn.data(), 48, 32);
@@ -56,7 +56,7 @@ void ExpectCorners(const std::vector<u32> & pixels, u32 width, u32 height) {
     EXPECT_EQ(pixels[height * width - 1], YELLOW);
 }
 
-TEST(Picture, TextureCornersKeepTheirPositions) {
+TEST(DeviceRendering, TextureCornersKeepTheirPositions) {
     for (u32 samples : {0, 4}) {
         Scene scene(64, 32, samples);
         IDirect3DTexture9 * target = nullptr;
@@ -72,7 +72,7 @@ TEST(Picture, TextureCornersKeepTheirPositions) {
 
         DrawCorners(scene, 64, 32);
         if (!samples) ExpectCorners(scene.Read(), 64, 32);
-        EXPECT_EQ(scene->StretchRect(backBuffer, surface), D3D_OK);  // joins the samples
+        EXPECT_EQ(scene->StretchRect(back, surface), D3D_OK);  // resolves the samples
         ExpectCorners(scene.Read(surface), 64, 32);
 
         scene->SetRenderTarget(surface);
@@ -84,7 +84,7 @@ TEST(Picture, TextureCornersKeepTheirPositions) {
         scene->SetRenderTarget(backBuffer);
         scene->SetDepthStencilSurface(depth);
         scene->Clear(D3DCLEAR_TARGET, 0, 1, 0);
-        scene->SetTexture(0, target);  // and drawn as a texture
+        scene->SetTexture(0, target);  // the render target as a texture
         scene.Quad(-0.5f, -0.5f, 63.5f, 31.5f);
         scene->SetTexture(0, nullptr);
         EXPECT_EQ(scene->StretchRect(backBuffer, surface), D3D_OK);
@@ -97,7 +97,7 @@ TEST(Picture, TextureCornersKeepTheirPositions) {
     }
 }
 
-// Present says it, and Reset makes all anew.
+// Present must report the loss of the device. Reset recreates it.
 void Recover(Scene & scene) {
     scene->EndScene();
     EXPECT_EQ(scene->Present(), D3DERR_DEVICELOST);
@@ -107,8 +107,8 @@ void Recover(Scene & scene) {
     scene->BeginScene();
 }
 
-// What the player sees: upright, scaled to the window, brightened by the gamma ramp.
-TEST(Picture, IsPresentedOnScreen) {
+// The frame on the screen is upright, scaled to the window, and brightened by the gamma ramp.
+TEST(DeviceRendering, IsPresentedOnScreen) {
     const TestScreen screen;
     Scene scene(64, 32);
     const auto present = [&] {
@@ -116,14 +116,15 @@ TEST(Picture, IsPresentedOnScreen) {
         EXPECT_EQ(scene->Present(), D3D_OK);
         scene->BeginScene();
     };
-    const auto sees = [&](u32 topLeft, u32 bottomRight) {  // the server draws when it likes
-        const auto isSeen = [&] {
+    // Retries, because the X server draws with a delay.
+    const auto screenShows = [&](u32 topLeft, u32 bottomRight) {
+        const auto isShown = [&] {
             const std::vector<u32> pixels = screen.Capture(HostWindowGetClient(scene.window));
             if (!pixels.empty() && pixels.front() == topLeft && pixels.back() == bottomRight) return true;
             present();
             return false;
         };
-        if (TestUntil(isSeen)) return true;
+        if (TestUntil(isShown)) return true;
         const HostRect client = HostWindowGetClient(scene.window);
         const std::vector<u32> pixels = screen.Capture(client);
         TestWriteImage("device_screen", pixels.data(), static_cast<u32>(client.Width()),
@@ -132,14 +133,14 @@ TEST(Picture, IsPresentedOnScreen) {
     };
     DrawCorners(scene, 64, 32);
     present();
-    EXPECT_TRUE(sees(RED, YELLOW));
+    EXPECT_TRUE(screenShows(RED, YELLOW));
     scene->Clear(D3DCLEAR_TARGET, BLUE, 1, 0);
     present();
-    HostSleep(1);  // nothing is drawn for a while: all the same one sees what was drawn last
+    HostSleep(1);  // the last frame remains visible
     EXPECT_TRUE(TestUntil([&] { return screen.Capture(HostWindowGetClient(scene.window)).front() == BLUE; }));
     DrawCorners(scene, 64, 32);
     HostWindowMove(scene.window, {30, 40, 230, 240});
-    EXPECT_TRUE(sees(RED, YELLOW));
+    EXPECT_TRUE(screenShows(RED, YELLOW));
     scene->Clear(D3DCLEAR_TARGET, 0xFF404040, 1, 0);
     D3DGAMMARAMP ramp;
     for (u32 i = 0; i < 256; ++i) {
@@ -147,18 +148,18 @@ TEST(Picture, IsPresentedOnScreen) {
         ramp.green[i] = ramp.blue[i] = static_cast<u16>(i * 257);
     }
     scene->SetGammaRamp(&ramp);
-    EXPECT_TRUE(sees(0xFF804040, 0xFF804040));
+    EXPECT_TRUE(screenShows(0xFF804040, 0xFF804040));
     DrawCorners(scene, 64, 32);
-    EXPECT_TRUE(sees(RED, YELLOW));
+    EXPECT_TRUE(screenShows(RED, YELLOW));
 
     TestSimulateDriverReset();
     Recover(scene);
     scene->Clear(D3DCLEAR_TARGET, 0xFF404040, 1, 0);
-    EXPECT_TRUE(sees(0xFF804040, 0xFF804040));
+    EXPECT_TRUE(screenShows(0xFF804040, 0xFF804040));
 }
 
-// The player closes the window: the device goes on until its owner is done with it.
-TEST(Picture, DeviceSurvivesItsWindow) {
+// After the player has closed the window, the device works until its owner releases it.
+TEST(DeviceRendering, DeviceSurvivesItsWindow) {
     Scene scene(8, 8);
     HostWindowDestroy(scene.window);
     scene.Quad(-0.5f, -0.5f, 7.5f, 7.5f, GREEN);
@@ -168,7 +169,7 @@ TEST(Picture, DeviceSurvivesItsWindow) {
     scene->BeginScene();
 }
 
-TEST(Picture, TwoDevicesRenderIndependently) {
+TEST(DeviceRendering, TwoDevicesRenderIndependently) {
     Scene first(2, 2);
     IDirect3DTexture9 * red = first.Texture(1, 1, {RED});
     first->SetTexture(0, red);
@@ -187,9 +188,9 @@ TEST(Picture, TwoDevicesRenderIndependently) {
     red->Release();
 }
 
-// Materials leave their samplers wrapping, also for the sky's cube.
-TEST(Picture, CubeFacesDoNotWrap) {
-    setenv("GALLIUM_DRIVER", "softpipe", 1);  // it wraps within a face, as cards do
+// Materials also leave the samplers of the sky's cube texture on wrapping.
+TEST(DeviceRendering, CubeFacesDoNotWrap) {
+    setenv("GALLIUM_DRIVER", "softpipe", 1);  // like GPUs, it would wrap within a face
     Scene scene(1, 1);
     IDirect3DCubeTexture9 * cube = nullptr;
     ASSERT_EQ(scene->CreateCubeTexture(2, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, &cube), D3D_OK);
@@ -202,19 +203,19 @@ TEST(Picture, CubeFacesDoNotWrap) {
         std::memcpy(locked.pBits, pixels, sizeof pixels);
         cube->UnlockRect(face, 0);
     }
-    IDirect3DVertexShader9 * atTheRightEdge =
-        VertexProgram(scene, "vs_1_1\n def c0, 0.99, 0, 1, 1\n dcl_position v0\n mov oPos, v0\n mov oT0, c0");
+    IDirect3DVertexShader9 * atTheRightEdge = MakeVertexShader(
+        scene, "vs_1_1\n def c0, 0.99, 0, 1, 1\n dcl_position v0\n mov oPos, v0\n mov oT0, c0");
     scene->SetVertexShader(atTheRightEdge);
     scene->SetTexture(0, cube);
     scene->SetSamplerState(0, D3DSAMP_MAGFILTER, D3DTEXF_LINEAR);
     scene->SetSamplerState(0, D3DSAMP_MINFILTER, D3DTEXF_LINEAR);
-    DrawTriangles(scene, WHOLE);
+    DrawTriangles(scene, FULL_TARGET);
     EXPECT_EQ(scene.Read()[0], GREEN);
     atTheRightEdge->Release();
     cube->Release();
 }
 
-TEST(Picture, ClearAndDrawAffectViewportOnly) {
+TEST(DeviceRendering, ClearAndDrawAffectViewportOnly) {
     Scene scene(8, 8);
     const D3DVIEWPORT9 inner = {2, 1, 3, 4, 0, 1};
     scene->SetViewport(&inner);
@@ -237,10 +238,10 @@ TEST(Picture, ClearAndDrawAffectViewportOnly) {
     scene->Clear(D3DCLEAR_TARGET, BLUE, 1, 0);
     EXPECT_EQ(scene.Read(), drawn);
 
-    IDirect3DSurface9 * backBuffer = nullptr;
-    scene->GetBackBuffer(&backBuffer);
-    scene->SetRenderTarget(backBuffer);  // the viewport is the whole target again
-    backBuffer->Release();
+    IDirect3DSurface9 * back = nullptr;
+    scene->GetBackBuffer(&back);
+    scene->SetRenderTarget(back);  // resets the viewport to the full target
+    back->Release();
     scene->Clear(D3DCLEAR_TARGET, RED, 1, 0);
     EXPECT_EQ(scene.Read(), std::vector<u32>(64, RED));
 }
@@ -248,12 +249,12 @@ TEST(Picture, ClearAndDrawAffectViewportOnly) {
 struct StateCase {
     const char * description;
     std::initializer_list<std::pair<u32, u32>> states;
-    u32 color;     // drawn over 0x80402010
-    u32 expected;  // in the middle
+    u32 color;     // drawn onto 0x80402010
+    u32 expected;  // in the centre
 };
 
-// One quad over a known colour, with the states that the caller uses.
-TEST(Picture, RenderStatesTakeEffect) {
+// Draws one quad onto a known colour, with the states that the renderer uses.
+TEST(DeviceRendering, RenderStatesTakeEffect) {
     const StateCase cases[] = {
         {"plain", {}, 0x40FF8000, 0x40FF8000},
         {"blend",
@@ -293,7 +294,7 @@ TEST(Picture, RenderStatesTakeEffect) {
           {D3DRS_ZFUNC, 99}},
          0x12345678,
          0x12345678},
-        {"culled", {{D3DRS_CULLMODE, D3DCULL_CW}}, 0xFFFFFFFF, 0x80402010},  // the quad runs clockwise
+        {"culled", {{D3DRS_CULLMODE, D3DCULL_CW}}, 0xFFFFFFFF, 0x80402010},  // the quad is clockwise
         {"kept", {{D3DRS_CULLMODE, D3DCULL_CCW}}, 0xFFFFFFFF, 0xFFFFFFFF},
         {"unwritten fog is none",
          {{D3DRS_FOGENABLE, 1}, {D3DRS_FOGCOLOR, 0xFF00FF00}},
@@ -303,7 +304,7 @@ TEST(Picture, RenderStatesTakeEffect) {
     Scene scene(4, 4);
     for (const StateCase & test : cases) {
         ASSERT_EQ(scene->EndScene(), D3D_OK);
-        ASSERT_EQ(scene->Reset(&scene.parameters), D3D_OK);  // every state has its default again
+        ASSERT_EQ(scene->Reset(&scene.parameters), D3D_OK);  // resets all states
         ASSERT_EQ(scene->BeginScene(), D3D_OK);
         scene->Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, 0x80402010, 1, 0);
         scene->SetRenderState(D3DRS_CULLMODE, D3DCULL_NONE);
@@ -318,7 +319,7 @@ TEST(Picture, RenderStatesTakeEffect) {
     }
 }
 
-TEST(Picture, DepthAndStencilTestsApply) {
+TEST(DeviceRendering, DepthAndStencilTestsApply) {
     Scene scene(4, 4);
     scene.Quad(-0.5f, -0.5f, 3.5f, 3.5f, RED, 0.5f);
     scene.Quad(-0.5f, -0.5f, 3.5f, 3.5f, GREEN, 0.6f);
@@ -342,12 +343,12 @@ TEST(Picture, DepthAndStencilTestsApply) {
 
 struct FormatCase {
     D3DFORMAT format;
-    u32 edge;  // of the smallest texture
+    u32 edge;  // of the smallest texture; texels
     u8 bytes[16];
     u32 expected;  // ARGB
 };
 
-TEST(Picture, AllFormatsSampleCorrectColors) {
+TEST(DeviceRendering, AllFormatsSampleCorrectColors) {
     constexpr FormatCase CASES[] = {
         {D3DFMT_A8R8G8B8, 1, {0x10, 0x20, 0x30, 0x40}, 0x40302010},
         {D3DFMT_X8R8G8B8, 1, {0x10, 0x20, 0x30, 0x40}, 0xFF302010},
@@ -385,8 +386,8 @@ TEST(Picture, AllFormatsSampleCorrectColors) {
     }
 }
 
-// Pixels that fill no whole words, in rows that end between them.
-TEST(Picture, SmallPixelFormatsKeepTheirLayout) {
+// Pixels and rows of a size that is no multiple of 4 bytes.
+TEST(DeviceRendering, SmallPixelFormatsKeepTheirLayout) {
     struct Case {
         D3DFORMAT format;
         u8 rows[2][9];
@@ -420,16 +421,15 @@ TEST(Picture, SmallPixelFormatsKeepTheirLayout) {
     }
 }
 
-// A managed texture gives back what was written, and hands on only what the caller calls changed, on
-// every level.
-TEST(Picture, ManagedTexturesUploadDirtyRectangles) {
+// Managed textures return the data written to them, but only upload the parts marked as dirty, on all levels.
+TEST(DeviceRendering, ManagedTexturesUploadDirtyRectangles) {
     Scene scene(4, 4);
     IDirect3DTexture9 * texture = nullptr;
     ASSERT_EQ(scene->CreateTexture(4, 4, 2, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, &texture), D3D_OK);
     const auto fill = [&](u32 level, u32 color, u32 flags) {
         D3DLOCKED_RECT locked;
         ASSERT_EQ(texture->LockRect(level, &locked, nullptr, flags), D3D_OK);
-        u32 * pixels = static_cast<u32 *>(locked.pBits);  // both levels' rows lie without gaps
+        u32 * pixels = static_cast<u32 *>(locked.pBits);  // rows without padding
         std::fill(pixels, pixels + (level ? 4 : 16), color);
         texture->UnlockRect(level);
     };
@@ -450,7 +450,7 @@ TEST(Picture, ManagedTexturesUploadDirtyRectangles) {
     std::vector<u32> drawn = draw();
     EXPECT_EQ(drawn[0], RED);
     EXPECT_EQ(drawn[15], GREEN);
-    EXPECT_EQ(texture->SetLOD(1), 0u);  // only the small level is left
+    EXPECT_EQ(texture->SetLOD(1), 0u);  // uses the small level only
     drawn = draw();
     EXPECT_EQ(drawn[0], RED);
     EXPECT_EQ(drawn[15], GREEN);
@@ -462,8 +462,8 @@ TEST(Picture, ManagedTexturesUploadDirtyRectangles) {
     texture->Release();
 }
 
-// Static buffers grow at their end while earlier parts are drawn; dynamic ones begin anew.
-TEST(Picture, BuffersKeepDataInUse) {
+// Vertices are appended while earlier ones are still being drawn. D3DLOCK_DISCARD replaces the buffer.
+TEST(DeviceRendering, BuffersKeepDataInUse) {
     Scene scene(4, 1);
     IDirect3DVertexBuffer9 * vertices = nullptr;
     IDirect3DIndexBuffer9 * indices = nullptr;
@@ -502,12 +502,12 @@ TEST(Picture, BuffersKeepDataInUse) {
     indices->Release();
 }
 
-std::vector<u32> DrawWhatDependsOnTheCard() {
+std::vector<u32> DrawGpuDependentFrame() {
     Scene scene(48, 24);
     scene->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
     f32 left = -0.5f;
     for (const D3DFORMAT format : {D3DFMT_DXT1, D3DFMT_DXT3, D3DFMT_DXT5}) {
-        const u32 words = format == D3DFMT_DXT1 ? 2 : 4;  // a block
+        const u32 words = format == D3DFMT_DXT1 ? 2 : 4;  // per block
         IDirect3DTexture9 * texture = nullptr;
         D3DLOCKED_RECT locked;
         EXPECT_EQ(scene->CreateTexture(16, 16, 1, 0, format, D3DPOOL_MANAGED, &texture), D3D_OK);
@@ -521,7 +521,7 @@ std::vector<u32> DrawWhatDependsOnTheCard() {
         texture->Release();
         left += 16;
     }
-    // Green may come only where something is counted. That is forgotten again in the right half.
+    // Green only appears where the stencil value was increased, which the yellow quad resets in the right half.
     const auto stencil = [&](u32 function, u32 pass) {
         scene->SetRenderState(D3DRS_STENCILFUNC, function);
         scene->SetRenderState(D3DRS_STENCILPASS, pass);
@@ -536,24 +536,25 @@ std::vector<u32> DrawWhatDependsOnTheCard() {
     scene.Quad(23.5f, 15.5f, 47.5f, 23.5f, YELLOW);
     stencil(D3DCMP_LESS, D3DSTENCILOP_KEEP);
     scene.Quad(-0.5f, 15.5f, 47.5f, 23.5f, GREEN);
-    const std::vector<ScreenVertex> manyVertices(90'000);
-    scene->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 30'000, manyVertices.data(), sizeof(ScreenVertex));
+    const std::vector<ScreenVertex> emptyTriangles(90'000);
+    scene->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 30'000, emptyTriangles.data(), sizeof(ScreenVertex));
     return scene.Read();
 }
 
-// A card gets what suits it, compressed pixels and no haste; the processor what suits that. One sees no difference.
-TEST(Picture, HardwareAndSoftwareRenderingMatch) {
+// GPUs receive compressed textures; software rendering receives decompressed ones, and is flushed early. Both must
+// draw the same image.
+TEST(DeviceRendering, HardwareAndSoftwareRenderingMatch) {
     static u32 s_uploads, s_flushes;
-    const auto asCard = [](GLenum name) {
+    const auto getGpuString = [](GLenum name) {
         static const auto s_getString =
             reinterpret_cast<decltype(epoxy_glGetString)>(SDL_GL_GetProcAddress("glGetString"));
         return name == GL_RENDERER ? reinterpret_cast<const GLubyte *>("A card") : s_getString(name);
     };
-    const std::vector<u32> without = DrawWhatDependsOnTheCard();
-    const auto getString = std::exchange(epoxy_glGetString, asCard);
-    const std::vector<u32> with = DrawWhatDependsOnTheCard();
+    const std::vector<u32> softwareFrame = DrawGpuDependentFrame();
+    const auto getString = std::exchange(epoxy_glGetString, getGpuString);
+    const std::vector<u32> gpuFrame = DrawGpuDependentFrame();
 
-    // Now that each has been called, it can be watched.
+    // The function pointers are resolved by the first call. Only then can they be replaced.
     static const auto s_upload = epoxy_glCompressedTexSubImage2D;
     static const auto s_flush = epoxy_glFlush;
     epoxy_glCompressedTexSubImage2D = [](GLenum target, GLint level, GLint x, GLint y, GLsizei width,
@@ -565,31 +566,31 @@ TEST(Picture, HardwareAndSoftwareRenderingMatch) {
         ++s_flushes;
         s_flush();
     };
-    DrawWhatDependsOnTheCard();
+    DrawGpuDependentFrame();
     EXPECT_EQ(std::exchange(s_uploads, 0), 3u);
     EXPECT_EQ(std::exchange(s_flushes, 0), 0u);
     epoxy_glGetString = getString;
-    DrawWhatDependsOnTheCard();
+    DrawGpuDependentFrame();
     EXPECT_EQ(s_uploads, 0u);
     EXPECT_EQ(s_flushes, 1u);
     epoxy_glCompressedTexSubImage2D = s_upload;
     epoxy_glFlush = s_flush;
 
-    TestWriteImage("device_without_card", without.data(), 48, 24);
-    TestWriteImage("device_with_card", with.data(), 48, 24);
-    EXPECT_EQ(without[18 * 48 + 10], GREEN);
-    EXPECT_EQ(without[18 * 48 + 30], YELLOW);
-    for (usize i = 0; i < with.size(); ++i) {
+    TestWriteImage("device_without_card", softwareFrame.data(), 48, 24);
+    TestWriteImage("device_with_card", gpuFrame.data(), 48, 24);
+    EXPECT_EQ(softwareFrame[18 * 48 + 10], GREEN);
+    EXPECT_EQ(softwareFrame[18 * 48 + 30], YELLOW);
+    for (usize i = 0; i < gpuFrame.size(); ++i) {
         for (u32 shift = 0; shift < 32; shift += 8) {
-            const i32 difference =
-                static_cast<i32>(with[i] >> shift & 0xFF) - static_cast<i32>(without[i] >> shift & 0xFF);
+            const i32 difference = static_cast<i32>(gpuFrame[i] >> shift & 0xFF) -
+                                   static_cast<i32>(softwareFrame[i] >> shift & 0xFF);
             ASSERT_LE(std::abs(difference), 2) << i % 48 << ' ' << i / 48 << ' ' << shift;
         }
     }
 }
 
-// Drivers differ in what they object to: it is logged, and refuses nothing else.
-TEST(Picture, DriverErrorsAreReported) {
+// Drivers report different errors. They are logged, and rendering continues.
+TEST(DeviceRendering, DriverErrorsAreReported) {
     Scene scene(2, 2);
     IDirect3DTexture9 * texture = nullptr;
     EXPECT_VERIFY(EXPECT_FALSE(GlCompile(GL_VERTEX_SHADER, "no program")));
@@ -601,8 +602,8 @@ TEST(Picture, DriverErrorsAreReported) {
     texture->Release();
 }
 
-// What the caller may keep over a Reset is as it was, also what he has made while nobody knew of the loss.
-TEST(Picture, IsUnchangedAfterResetAndStandby) {
+// Managed objects survive a Reset, also those created between the loss of the device and its detection.
+TEST(DeviceRendering, IsUnchangedAfterResetAndStandby) {
     Scene scene(4, 2);
     const auto makeTexture = [&](u32 fine, u32 coarse) {
         IDirect3DTexture9 * texture = nullptr;
@@ -627,13 +628,13 @@ TEST(Picture, IsUnchangedAfterResetAndStandby) {
         vertices->Unlock();
         return vertices;
     };
-    const auto makeProgram = [&](const char * color) {
-        return PixelProgram(scene, std::string("ps_2_0\ndef c0, ") + color + "\nmov oC0, c0\n");
+    const auto makeShader = [&](const char * color) {
+        return MakePixelShader(scene, std::string("ps_2_0\ndef c0, ") + color + "\nmov oC0, c0\n");
     };
     const auto draw = [&](IDirect3DTexture9 * texture, IDirect3DVertexBuffer9 * vertices,
-                          IDirect3DPixelShader9 * program) {
+                          IDirect3DPixelShader9 * shader) {
         scene->SetTexture(0, texture);
-        scene->SetPixelShader(program);
+        scene->SetPixelShader(shader);
         scene->SetFVF(SCREEN_FVF);
         scene->SetStreamSource(vertices, 0, sizeof(ScreenVertex));
         scene->DrawPrimitive(D3DPT_TRIANGLELIST, 0, 1);
@@ -643,26 +644,26 @@ TEST(Picture, IsUnchangedAfterResetAndStandby) {
     };
     IDirect3DTexture9 * textures[2] = {makeTexture(RED, GREEN)};
     IDirect3DVertexBuffer9 * vertices[2] = {makeVertices(0xFFFFFFFF)};
-    IDirect3DPixelShader9 * programs[2] = {makeProgram("0, 0, 1, 1")};
+    IDirect3DPixelShader9 * shaders[2] = {makeShader("0, 0, 1, 1")};
     textures[0]->SetLOD(1);
     const auto expectAll = [&](u32 createdCount) {
         draw(textures[0], vertices[0], nullptr);
         EXPECT_EQ(scene.Read(), std::vector<u32>(8, GREEN));
-        draw(nullptr, vertices[0], programs[0]);
+        draw(nullptr, vertices[0], shaders[0]);
         EXPECT_EQ(scene.Read(), std::vector<u32>(8, BLUE));
         if (createdCount < 2) return;
         draw(textures[1], vertices[1], nullptr);
         EXPECT_EQ(scene.Read(), std::vector<u32>(8, YELLOW));
-        draw(nullptr, vertices[1], programs[1]);
+        draw(nullptr, vertices[1], shaders[1]);
         EXPECT_EQ(scene.Read(), std::vector<u32>(8, RED));
     };
     expectAll(1);
     TestSimulateDriverReset();
     textures[1] = makeTexture(YELLOW, YELLOW);
     vertices[1] = makeVertices(0xFFFFFFFF);
-    programs[1] = makeProgram("1, 0, 0, 1");
-    draw(textures[1], vertices[1], programs[1]);
-    draw(textures[0], vertices[0], programs[0]);
+    shaders[1] = makeShader("1, 0, 0, 1");
+    draw(textures[1], vertices[1], shaders[1]);
+    draw(textures[0], vertices[0], shaders[0]);
     Recover(scene);
     expectAll(2);
     for (const u32 seconds : {60u, 30u * 24 * 3600}) {
@@ -673,7 +674,7 @@ TEST(Picture, IsUnchangedAfterResetAndStandby) {
     for (u32 i = 0; i < 2; ++i) {
         textures[i]->Release();
         vertices[i]->Release();
-        programs[i]->Release();
+        shaders[i]->Release();
     }
 }
 

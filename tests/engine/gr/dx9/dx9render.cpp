@@ -20,15 +20,15 @@ struct Image {
     }
 };
 
-static Image s_picture;
+static Image s_image;
 
-static void StorePicture(void *, GrFormat, const Coord2u &, const void * bits, GrFormat format,
-                         const Coord2u & dims, u32 pitch) {
-    s_picture = {{}, dims};
+static void StoreImage(void *, GrFormat, const Coord2u &, const void * bits, GrFormat format,
+                       const Coord2u & dims, u32 pitch) {
+    s_image = {{}, dims};
     if (!bits || format != GR_FORMAT_ARGB8888) return;
     for (u32 y = 0; y < dims.y; y++) {
         const u32 * row = reinterpret_cast<const u32 *>(static_cast<const u8 *>(bits) + usize{y} * pitch);
-        s_picture.pixels.insert(s_picture.pixels.end(), row, row + dims.x);
+        s_image.pixels.insert(s_image.pixels.end(), row, row + dims.x);
     }
 }
 
@@ -37,11 +37,11 @@ protected:
     void SetUp() override { ASSERT_TRUE(core.Start(SIZE, SIZE)); }
 
     Image Capture(const char * name) {
-        commands.Add<DdiCmdCaptureFrame>()->proc = StorePicture;
+        commands.Add<DdiCmdCaptureFrame>()->proc = StoreImage;
         EXPECT_EQ(core.Execute(&commands), DDI_OK);
-        EXPECT_EQ(s_picture.pixels.size(), usize{s_picture.dims.x} * s_picture.dims.y);
-        TestWriteImage(name, s_picture.pixels.data(), s_picture.dims.x, s_picture.dims.y);
-        return s_picture;
+        EXPECT_EQ(s_image.pixels.size(), usize{s_image.dims.x} * s_image.dims.y);
+        TestWriteImage(name, s_image.pixels.data(), s_image.dims.x, s_image.dims.y);
+        return s_image;
     }
     void DrawOne(u32 geoset, u32 shader, u32 texture) {
         FakeBatch batch(&commands);
@@ -71,11 +71,11 @@ static u32 GetCornerColor(u32 x, u32 y, u32 half) {
     return colors[y >= half][x >= half];
 }
 
-static void ExpectFourCorners(const Image & picture) {
-    EXPECT_EQ(picture.At(0.1f, 0.1f), 0xFF0000u) << "top left";
-    EXPECT_EQ(picture.At(0.9f, 0.1f), 0x00FF00u) << "top right";
-    EXPECT_EQ(picture.At(0.1f, 0.9f), 0x0000FFu) << "bottom left";
-    EXPECT_EQ(picture.At(0.9f, 0.9f), 0xFFFFFFu) << "bottom right";
+static void ExpectFourCorners(const Image & image) {
+    EXPECT_EQ(image.At(0.1f, 0.1f), 0xFF0000u) << "top left";
+    EXPECT_EQ(image.At(0.9f, 0.1f), 0x00FF00u) << "top right";
+    EXPECT_EQ(image.At(0.1f, 0.9f), 0x0000FFu) << "bottom left";
+    EXPECT_EQ(image.At(0.9f, 0.9f), 0xFFFFFFu) << "bottom right";
 }
 
 // Textures, render targets and copies of the back buffer must have the same orientation, with and without
@@ -148,12 +148,12 @@ TEST_F(Dx9RenderTest, TexelsMatchPixels) {
     const u32 quad = core.AddQuad(-1 - half, -1 + half, 1 - half, 1 + half, 0.5f);
     Clear(0xFF808080);
     DrawOne(quad, plain, art);
-    const Image picture = Capture("dx9_texels");
+    const Image image = Capture("dx9_texels");
     u32 wrongPixels = 0;
     for (u32 y = 0; y < SIZE; y++)
         for (u32 x = 0; x < SIZE; x++)
             wrongPixels +=
-                (picture.pixels[y * SIZE + x] & 0xFFFFFF) != (core.textures[art].pixel(x, y, 0) & 0xFFFFFF);
+                (image.pixels[y * SIZE + x] & 0xFFFFFF) != (core.textures[art].pixel(x, y, 0) & 0xFFFFFF);
     EXPECT_EQ(wrongPixels, 0u);
 }
 
@@ -233,9 +233,9 @@ TEST_F(Dx9RenderTest, LaterPassesDrawTheSamePixels) {
         batch.Draw(ball, i);
     }
     batch.Finish();
-    const Image picture = Capture("dx9_equal_depth");
+    const Image image = Capture("dx9_equal_depth");
     u32 drawn = 0, missed = 0;
-    for (const u32 pixel : picture.pixels)
+    for (const u32 pixel : image.pixels)
         drawn += pixel & 0xFFFF00 ? 1 : 0, missed += (pixel & 0xFFFF00) != 0xFFFF00 && pixel & 0xFFFF00;
     EXPECT_GT(drawn, SIZE * SIZE / 4);
     EXPECT_EQ(missed, 0u);
@@ -285,8 +285,8 @@ TEST_F(Dx9RenderTest, LitSceneWithFog) {
     batch.Draw(quad, 1, 0, 1)->flags = GR_MATERIAL_SORT_CENTER;  // needs new indices in every frame
     batch.Finish();
     Commands again = commands;
-    const Image picture = Capture("dx9_world");
-    EXPECT_NE(picture.At(0.5f, 0.5f), 0x304050u);
+    const Image image = Capture("dx9_world");
+    EXPECT_NE(image.At(0.5f, 0.5f), 0x304050u);
     commands.Add<DdiCmdEndFrame>();
     EXPECT_EQ(core.Execute(&commands), DDI_OK);
 
@@ -329,9 +329,9 @@ TEST_F(Dx9RenderTest, GroupsMoveTheirOwnVertices) {
         batch.Draw(core.AddSkinnedQuad(offset, 0, offset + side * 0.9f, side * 0.9f, 0.5f, {i, i, i, i}));
     }
     batch.Finish();
-    const Image picture = Capture("dx9_groups");
+    const Image image = Capture("dx9_groups");
     for (u32 i = 0; i < columns * columns; i++) {
-        const u32 pixel = picture.At((i % columns + 0.5f) / columns, (i / columns + 0.5f) / columns);
+        const u32 pixel = image.At((i % columns + 0.5f) / columns, (i / columns + 0.5f) / columns);
         EXPECT_EQ(pixel, i < groups ? 0xFFFFFFu : 0) << "group " << i;
     }
 }
@@ -351,11 +351,11 @@ TEST_F(Dx9RenderTest, ClipPlaneOnlyRemovesItsNegativeSide) {
     batch.Shader(core.AddShader({FakePlainPass()}), GR_SHADER_CULL_NONE);
     batch.Draw(core.AddQuad(-9, -9, 9, 9, 4));
     batch.Finish();
-    const Image picture = Capture("dx9_clip_plane");
+    const Image image = Capture("dx9_clip_plane");
     const f32 edge = 0.5f - 1.0f / 16;
-    EXPECT_EQ(picture.At(0.5f, 0.01f), 0xFFFFFFu);
-    EXPECT_EQ(picture.At(0.5f, edge - 0.01f), 0xFFFFFFu);
-    EXPECT_EQ(picture.At(0.5f, edge + 0.01f), 0u);
+    EXPECT_EQ(image.At(0.5f, 0.01f), 0xFFFFFFu);
+    EXPECT_EQ(image.At(0.5f, edge - 0.01f), 0xFFFFFFu);
+    EXPECT_EQ(image.At(0.5f, edge + 0.01f), 0u);
 }
 
 // One material counts in the stencil buffer, and another one tests the result, as for shadows.
@@ -375,9 +375,9 @@ TEST_F(Dx9RenderTest, StencilMaterialsCountAndCompare) {
     batch.Shader(test, flags[1]);
     batch.Draw(all, 0, 0, 1);
     batch.Finish();
-    const Image picture = Capture("dx9_stencil");
-    EXPECT_EQ(picture.At(0.25f, 0.5f), 0xFFFFFFu);
-    EXPECT_EQ(picture.At(0.75f, 0.5f), 0u);
+    const Image image = Capture("dx9_stencil");
+    EXPECT_EQ(image.At(0.25f, 0.5f), 0xFFFFFFu);
+    EXPECT_EQ(image.At(0.75f, 0.5f), 0u);
 }
 
 TEST_F(Dx9RenderTest, PerformanceDisplayIsDrawnOverTheFrame) {
@@ -396,9 +396,9 @@ TEST_F(Dx9RenderTest, PerformanceDisplayIsDrawnOverTheFrame) {
         if (!i) Clear(0xFF203040), commands.Add<DdiCmdEndFrame>();  // computes the layout of the graph
     }
     Clear(0xFF203040);
-    const Image picture = Capture("dx9_performance");
+    const Image image = Capture("dx9_performance");
     u32 yellow = 0;
-    for (const u32 pixel : picture.pixels) yellow += (pixel & 0xFFFFFF) == 0xFFFF00;
+    for (const u32 pixel : image.pixels) yellow += (pixel & 0xFFFFFF) == 0xFFFF00;
     EXPECT_GT(yellow, 150u);
 
     // The title must be drawn without scaling, in white.
@@ -406,7 +406,7 @@ TEST_F(Dx9RenderTest, PerformanceDisplayIsDrawnOverTheFrame) {
     u8 coverage[WIDTH * HEIGHT] = {};
     HostTextDraw(u"Frame time", HEIGHT, coverage, WIDTH, WIDTH);
     for (u32 i = 0; i < WIDTH * HEIGHT; i++)
-        ASSERT_NEAR(picture.pixels[(TOP + i / WIDTH) * 640 + LEFT + i % WIDTH] >> 16 & 0xFF,
+        ASSERT_NEAR(image.pixels[(TOP + i / WIDTH) * 640 + LEFT + i % WIDTH] >> 16 & 0xFF,
                     RED + (255 - RED) * coverage[i] / 255, 2)
             << i;
 }
@@ -432,9 +432,9 @@ TEST_F(Dx9RenderTest, ResetsKeepTheImage) {
             commands.Add<DdiCmdClear>()->flags = DDI_CLEAR_COLOR | (texture == target ? DDI_CLEAR_DEPTH : 0);
             DrawOne(quad, plain, texture);
         }
-        const Image picture = Capture("dx9_after_reset");
-        EXPECT_EQ(picture.dims, (Coord2u{200 + round * 50, 300 - round * 20}));
-        ExpectFourCorners(picture);
+        const Image image = Capture("dx9_after_reset");
+        EXPECT_EQ(image.dims, (Coord2u{200 + round * 50, 300 - round * 20}));
+        ExpectFourCorners(image);
         commands.Add<DdiCmdEndFrame>();
         EXPECT_EQ(core.Execute(&commands), DDI_OK);
     }

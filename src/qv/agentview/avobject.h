@@ -1,4 +1,4 @@
-// avthing.h - gadgets and items on the ground, as the server reports them.
+// avobject.h - gadgets and items on the ground, as the server reports them.
 //
 // A gadget is idle until the server activates it: a chest opens, a gate rises, a catapult fires. Its animation has an
 // event for the moment of execution (AV_EVENT_EXECUTE), at which the projectile is launched, and the items bound to

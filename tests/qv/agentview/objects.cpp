@@ -4,7 +4,7 @@
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/tex/grtex.h"
 #include "engine/gr/tex/grtexddi.h"
-#include "qv/agentview/avthing.h"
+#include "qv/agentview/avobject.h"
 #include "qv/agentview/avview.h"
 #include "qv/gadget/gdcli.h"
 #include "sandbox/content/objects/files.h"

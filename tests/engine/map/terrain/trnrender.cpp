@@ -95,12 +95,13 @@ TEST_F(TerrainImageTest, RendersAValley) {
     TrnPrefSet(MAP_PREF_TEX_QUALITY, 2);
     u64 difference = 0, edge = 0;
     for (usize i = 0; i < pixels.size(); ++i) {
-        u32 most = 0;
+        u32 maxDifference = 0;
         for (u32 shift = 0; shift < 24; shift += 8)
-            most = std::max(most, static_cast<u32>(std::abs(static_cast<i32>(pixels[i] >> shift & 255) -
-                                                            static_cast<i32>(fine[i] >> shift & 255))));
-        difference += most;
-        edge += most > 60;
+            maxDifference =
+                std::max(maxDifference, static_cast<u32>(std::abs(static_cast<i32>(pixels[i] >> shift & 255) -
+                                                                  static_cast<i32>(fine[i] >> shift & 255))));
+        difference += maxDifference;
+        edge += maxDifference > 60;
     }
     EXPECT_LT(difference / pixels.size(), 9u);
     EXPECT_LT(edge, pixels.size() / 100);
