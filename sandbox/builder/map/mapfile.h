@@ -46,13 +46,13 @@ struct MapWeather {
 struct MapRegion {  // an area with its own weather, but with the map's sky
     MapWeather weather;
     Coord2f centre;
-    f32 inner, outer;  // radii of full effect and of no effect
-    u32 tag = 0;       // not 0: the game server can change the region by this number
+    f32 innerRadius, outerRadius;  // radii of full effect and of no effect
+    u32 tag = 0;                   // not 0: the game server can change the region by this number
     // replaces the circle; `inner` is then the width of the fade at the edge
     std::vector<Coord2f> corners = {};
 
     // without an area, only the game server activates the region
-    bool HasArea() const { return outer > 0 || !corners.empty(); }
+    bool HasArea() const { return outerRadius > 0 || !corners.empty(); }
 };
 struct MapWetness {  // low ground that reflects the sky
     u32 file;        // normal map: red and green are 0.5 where it is flat
@@ -83,7 +83,7 @@ struct MapShore {  // a shore line with surf; the water is on its left
 struct MapSoundZone {  // an area with a sound of its own, which replaces the map's ambience
     u32 file;
     Coord2f point;
-    f32 inner, outer;  // radii of full and of no volume
+    f32 innerRadius, outerRadius;  // radii of full and of no volume
 };
 struct MapReflection {  // an environment map for reflections near a point
     Coord3f point;

@@ -89,7 +89,7 @@ constexpr Coord2f GATE_LEVER = {140, TOWN_WALL_Y - 120};
 struct TownPlace {
     Coord2f point;
     f32 degrees = 0;
-    bool sits = false;
+    bool isSitting = false;
 };
 enum TownPlaceId : u32 {
     PLACE_ARRIVAL,

@@ -16,7 +16,7 @@ struct TownProp {
     f32 degrees;
     // the NPC's TownPlaceId; TOWN_PLACE_COUNT: none. The NPC faces away from the prop.
     u32 place = TOWN_PLACE_COUNT;
-    bool sits = false;
+    bool isSitting = false;
 };
 
 // Amber Stair. The houses face the sea, with their backs to the next terrace.

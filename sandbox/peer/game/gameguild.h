@@ -14,10 +14,11 @@ struct GameParty;
 
 constexpr u64 GAME_SECOND = 10000000, GAME_MINUTE = 60 * GAME_SECOND, GAME_DAY = 1440 * GAME_MINUTE;
 
-struct GameGuildMember {             // times are in units of TimeGetRealTime
-    u32 id = 0;                      // unique among all guilds
-    std::string account;             // empty for bots
-    std::u16string name, character;  // display name of the account, and the character that was played last
+struct GameGuildMember {  // times are in units of TimeGetRealTime
+    u32 id = 0;           // unique among all guilds
+    std::string account;  // empty for bots
+    std::u16string displayName,
+        characterName;  // display name of the account, and the character that was played last
     std::u16string inviter, note;
     u32 rank = 0;                    // GuildRank; below GUILD_MEMBER, the player is only invited
     u32 status = FRIEND_OFFLINE;     // FriendStatus; only used for bots
@@ -27,8 +28,8 @@ struct GameGuildMember {             // times are in units of TimeGetRealTime
 
     template <class Serializer>
     void Serialize(Serializer & serializer) {
-        serializer(id, account, name, character, inviter, note, rank, status, joinTime, lastSeenTime,
-                   isAutomaticInvite);
+        serializer(id, account, displayName, characterName, inviter, note, rank, status, joinTime,
+                   lastSeenTime, isAutomaticInvite);
     }
 };
 struct GameGuildOffer {  // an invitation to an alliance
@@ -63,8 +64,8 @@ struct GameGuild {
     u32 allianceLeaderId = 0;  // the guild itself if it leads, or is alone
     u64 allianceTime = 0;      // when it joined the alliance; 0: has no allies
     std::vector<GameGuildMember> members;
-    std::vector<GameGuildOffer> offers;
-    std::vector<GameGuildNews> news;
+    std::vector<GameGuildOffer> allianceInvitations;
+    std::vector<GameGuildNews> history;
 
     // A player who is a member or invited, or null.
     GameGuildMember * FindMember(const std::string & account);
@@ -75,7 +76,7 @@ struct GameGuild {
     void Serialize(Serializer & serializer) {
         serializer(id, hallKey, name, tag, status, tabard, wins, rating, ladderRank, faction, factionPoints,
                    motd, motdAuthor);
-        serializer(allianceLeaderId, allianceTime, members, offers, news);
+        serializer(allianceLeaderId, allianceTime, members, allianceInvitations, history);
     }
 };
 struct GameGuilds {  // of the whole game
@@ -87,14 +88,14 @@ struct GameGuilds {  // of the whole game
     GameGuild * FindByMember(const std::string & account);  // the account's guild
     GameGuild & Create(const std::u16string & name, const std::u16string & tag);
 
-    std::list<GameGuild> all;  // the Lamplighters are the first
+    std::list<GameGuild> guilds;  // the Lamplighters are the first
     u32 lastGuildId = 0, lastEntryId = 0;
     std::map<u32, u32> hiredServices;           // by guild: one bit per service in its guild hall
     std::set<std::string> autoInvitedAccounts;  // since the servers have started
 
     template <class Serializer>
     void Serialize(Serializer & serializer) {
-        serializer(all, lastGuildId, lastEntryId);
+        serializer(guilds, lastGuildId, lastEntryId);
     }
 };
 constexpr u32 GAME_FIRST_GUILD_ID = 1;  // the Lamplighters

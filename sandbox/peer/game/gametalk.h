@@ -15,7 +15,7 @@ struct GameDialogOption {
     u32 kind;          // DialogKind
     std::string text;  // empty: can only be selected by a link in the text
     std::function<void(GamePlayer & player, GameAgent & self)> onSelect = nullptr;
-    u32 extra = 0;  // DialogButtonMsg::extra
+    u32 skillOrUrlId = 0;  // DialogButtonMsg::extra
 };
 void GameShowDialog(GamePlayer & player, const GameAgent & speaker, const std::string & text,
                     std::vector<GameDialogOption> options = {});

@@ -134,13 +134,13 @@ struct GamePlayer {
     bool isObserver = false;  // gives the messages 65 and 97 another meaning
     u32 team = 1;             // GameTeam
     u32 forcedResult = 0;     // a NetResult that a test requests for this message
-    std::function<void(std::vector<u8>)> output;
+    std::function<void(std::vector<u8>)> sendBytes;
     GameStates states;
 
     template <class Record>
     void Send(const Record & record) {
         const MsgDef def = MsgSent<Record>();
-        output(PeerEncode({def.words, def.words + def.count}, &record));
+        sendBytes(PeerEncode({def.words, def.words + def.count}, &record));
     }
 };
 

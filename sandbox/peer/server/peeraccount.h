@@ -28,7 +28,7 @@ enum PeerRole : u32 {
 };
 
 struct PeerAccount {
-    std::string name;  // the e-mail address, in lower case
+    std::string email;  // the e-mail address, in lower case
     std::vector<u8> passwordSalt;
     std::vector<u8> passwordHash;  // empty: no direct login
     NetKey key = {};
@@ -67,7 +67,7 @@ struct PeerAccount {
 
     template <class Serializer>
     void Serialize(Serializer & serializer) {
-        serializer(name, passwordSalt, passwordHash, key, type, territory, ownedChapters, ownedExtras,
+        serializer(email, passwordSalt, passwordHash, key, type, territory, ownedChapters, ownedExtras,
                    eulaVersion, role, features, prefs);
         serializer(characters, mailStatus, suspendedMinutes, hasMatrixCard, securityCode, gameAccounts,
                    saveData);

@@ -29,7 +29,7 @@ struct TextDecoded {   // the text is available now
     bool isTemporary;  // in another language, while the player holds a key
 };
 struct LinkClicked {  // a link in the text
-    u32 link;         // link id
+    u32 linkId;       // link id
     bool isDouble = false;
 };
 
@@ -53,12 +53,12 @@ struct ListActivated {  // by a click, a double click or Enter
 };
 struct ItemNotified {  // passes on another notification of an item
     u32 item;
-    const FrameNotifyMsg & what;
+    const FrameNotifyMsg & notification;
 };
 struct RowNotified {  // the same for a row in a group, which is itself an item of the list (gmgroup.h)
     u32 group;
     u32 row;
-    const FrameNotifyMsg & what;  // sent by the row, or about it by the group's own list
+    const FrameNotifyMsg & notification;  // sent by the row, or about it by the group's own list
 };
 
 // --- From an item to its list

@@ -105,7 +105,7 @@ struct EventMouse {
 };
 struct EventApp {
     u32 code;
-    u32 always;
+    u32 duringPlayback;
     u32 bytes;  // size of the data that follows; it is recorded, so it must not contain pointers
 };
 struct EventTimerData {

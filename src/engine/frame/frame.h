@@ -275,7 +275,7 @@ struct FrameMarginsParams {
         INPUT_ILLEGAL_BIT_FIRST = 0x40,
     };
     u32 inputMask = 0;
-    Coord2f given = {};
+    Coord2f childSize = {};
     // Results
     Coord2f position = {};
     Coord2f size = {};
@@ -447,8 +447,8 @@ struct FrameText {
 
 struct FrameTextLine {
     const char16_t * text;
-    u32 chars;     // visible characters
-    u32 consumed;  // including spaces at the line break
+    u32 chars;          // visible characters
+    u32 consumedChars;  // including spaces at the line break
     Rect2f rect;
 };
 struct FrameTextLayoutParams {  // optional results

@@ -76,7 +76,7 @@ struct FrameParam {
         return data && VERIFY(type == &FRAME_MSG_TYPE<T>) ? static_cast<const T *>(data) : nullptr;
     }
     template <class T>
-    T Or(const T & otherwise) const {  // the value, or `otherwise` if there is none
+    T ValueOr(const T & otherwise) const {  // the value, or `otherwise` if there is none
         const T * object = As<T>();
         return object ? *object : otherwise;
     }
@@ -290,7 +290,7 @@ struct FrameMsgMeasure {
 struct FrameMsgSize {  // the size of the client area changed: lay out the children
     static constexpr u32 ID = 51;
     Coord2f size;
-    Rect2f outer;
+    Rect2f outerRect;
 };
 struct FrameMsgMoved {
     static constexpr u32 ID = 48;
@@ -315,10 +315,10 @@ struct FrameMsgResizeEnd {
 
 struct FrameMsgDraw {  // asks for the content of invalid layers: add it with FrameContentAdd...
     static constexpr u32 ID = 8;
-    u32 layers;     // bit n: FrameLayer n
-    Coord2f size;   // size of the client area
-    Rect2f client;  // {0, 0, size}
-    Rect2f outer;   // the whole frame
+    u32 layers;         // bit n: FrameLayer n
+    Coord2f size;       // size of the client area
+    Rect2f clientRect;  // {0, 0, size}
+    Rect2f outerRect;   // the whole frame
     FrameElement pressedElement;
     FrameElement hoveredElement;
 
@@ -326,7 +326,7 @@ struct FrameMsgDraw {  // asks for the content of invalid layers: add it with Fr
 };
 struct FrameMsgContentRequest {  // asks for one part of a control; skins answer it instead of the control
     static constexpr u32 ID = 1;
-    u32 kind;  // defined by the control; 0: the background
+    u32 part;  // defined by the control; 0: the background
     uptr value;
     Rect2f rect;
     FrameLayer layer;
@@ -477,8 +477,8 @@ struct FrameMsgTime {  // before the events of this step
 };
 struct FrameMsgImeStatus {  // the state of the input method changed
     static constexpr u32 ID = 62;
-    u32 before;
-    u32 now;
+    u32 oldStatus;
+    u32 newStatus;
 };
 struct FrameMsgKeyRemap {  // the player's key bindings changed
     static constexpr u32 ID = 63;
@@ -490,13 +490,13 @@ struct FrameMsgLanguage {
 };
 struct FrameMsgMouseFocusMoved {
     static constexpr u32 ID = 65;
-    FrameId now;
-    FrameId before;  // FRAME_NONE: there was none, or it is destroyed
+    FrameId newFrame;
+    FrameId oldFrame;  // FRAME_NONE: there was none, or it is destroyed
 };
 struct FrameMsgAppEvent {  // EVENT_APP; can be sent from any thread
     static constexpr u32 ID = 66;
     u32 code;
-    bool always;
+    bool duringPlayback;
     u32 bytes;
     const void * data;
 };

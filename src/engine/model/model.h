@@ -189,7 +189,7 @@ const ModelSeqEvent * ModelSeqGetEvents(HModel model, u32 index, u32 * count);  
 
 struct ModelSeqFallback {
     u32 id;
-    u32 standIn;  // the sequence to play if a model lacks `id`
+    u32 fallbackId;  // the sequence to play if a model lacks `id`
 };
 void ModelSeqSetFallbackTable(u32 count, const ModelSeqFallback * table);  // call once; the table is copied
 

@@ -45,8 +45,8 @@ struct PartitionEntry {
 
     Partition * partition = nullptr;
     PartitionRect cells;
-    PartitionTag * tags = nullptr;   // one per cell
-    u32 seen[PARTITION_VIEWS] = {};  // for each view: the last query that found it
+    PartitionTag * tags = nullptr;          // one per cell
+    u32 lastQueries[PARTITION_VIEWS] = {};  // for each view: the last query that found it
 };
 
 struct PartitionTag {
@@ -58,7 +58,7 @@ struct PartitionTag {
 
 struct PartitionVisibleCell {
     u32 cell;
-    u32 views;
+    u32 viewMask;
 };
 
 struct Partition {

@@ -19,7 +19,7 @@ struct GrRange {
 
     GrRange() = default;
     explicit GrRange(const f32 (&minMax)[2]);
-    bool IsOff() const { return !min && !span; }
+    bool IsZero() const { return !min && !span; }
 };
 
 f32 GrRangeRandom(const GrRange & range);

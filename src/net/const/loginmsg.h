@@ -24,7 +24,7 @@ struct NetKey {  // id of an account, a character, a guild hall or a district; a
 };
 
 struct NetReport {  // error details for the support, shown to the player with the error
-    u32 place;      // 0: no report
+    u32 code;       // 0: no report
     u32 values[3];
 };
 

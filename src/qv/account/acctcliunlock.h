@@ -20,7 +20,7 @@ struct ItemUnlocked {
     u32 unlock;
 };
 struct MissionUnlocked {
-    u32 feature;
+    u32 map;
     bool isNew;
 };
 struct SkillUnlocked {

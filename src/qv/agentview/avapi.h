@@ -165,10 +165,10 @@ struct FloatNumber {
     u32 agent;
     u32 kind;  // 0: damage or healing, 1: without colours, 2: a gain
     const CodedChar * caption;
-    u32 style;  // of the caption
+    u32 captionStyle;  // of the caption
     u32 skill;
-    u32 extra;   // 1 the skill's icon, 2 the caption
-    u32 source;  // the agent that caused it
+    u32 shownParts;  // 1 the skill's icon, 2 the caption
+    u32 source;      // the agent that caused it
     i32 number;
 };
 struct FloatNumberClear {
@@ -188,11 +188,11 @@ struct NamePlate {
     const CodedChar * text;
     i32 depth;  // -4: under the mouse, -5: target, -6: others
     u32 color;
-    u32 extra;
-    bool isTarget;  // under the mouse: shows the second line
+    u32 textStyle;
+    bool isHovered;  // under the mouse: shows the second line
     const CodedChar * text2;
     u32 color2;
-    u32 extra2;
+    u32 textStyle2;
 };
 struct NamePlateCreate {
     NamePlate plate;
@@ -209,9 +209,9 @@ struct AgentNameChanged {
 struct TargetChanged {
     u32 target;  // the manual one, else the automatic one
     bool hasChanged;
-    u32 automatic;
+    u32 autoTarget;
     bool hasAutomaticChanged;
-    u32 manual;
+    u32 manualTarget;
     bool hasManualChanged;
 };
 struct FocusChanged {  // the camera follows another agent

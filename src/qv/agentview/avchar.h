@@ -20,10 +20,10 @@ enum AvStat : u32 {
     AV_STATS,
 };
 struct AvBar {
-    f32 fraction = 1;  // as shown: includes damage that the server's value does not have yet
-    u32 max = 0;       // points; 0: unknown
-    f32 rate = 0;      // change of the fraction per second
-    f32 value = 0;     // last value from the server, as a fraction
+    f32 fraction = 1;     // as shown: includes damage that the server's value does not have yet
+    u32 maxPoints = 0;    // points; 0: unknown
+    f32 rate = 0;         // change of the fraction per second
+    f32 serverValue = 0;  // last value from the server, as a fraction
     u32 status = 0;
 };
 AvBar AvGetEnergy(u32 agent);
@@ -159,7 +159,7 @@ struct AgentFlagsChanged {  // only bits of CHAR_STATUS_UI_MASK
     u32 agent, flags, changed;
 };
 struct AgentComboChanged {  // 0 to 3
-    u32 agent, state;
+    u32 agent, comboStep;
 };
 struct PlayerDamaged {
     u32 amount, skill;

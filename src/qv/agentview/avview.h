@@ -56,7 +56,7 @@ struct AvLabel {                       // a line of the name plate
     bool isAlwaysShown = false;
     u32 color = 0;
     u32 nearColor = 0;  // if the name is shown only because the agent is near
-    u32 extra = 0;
+    u32 textStyle = 0;
 };
 struct AvRay {
     Coord3f origin;

@@ -8,10 +8,10 @@
 
 struct AttribRecord {
     u32 attribute;
-    u32 base;      // the level that was bought with points
-    i32 level;     // including all bonuses and penalties
-    u32 refund;    // points returned for the last level
-    u32 nextCost;  // ATTRIB_NO_COST: cannot be raised
+    u32 base;            // the level that was bought with points
+    i32 level;           // including all bonuses and penalties
+    u32 refundedPoints;  // points returned for the last level
+    u32 nextCost;        // ATTRIB_NO_COST: cannot be raised
 };
 constexpr u32 ATTRIB_NO_COST = ~0u;
 constexpr u32 ATTRIB_MAX_BASE = 12;
@@ -42,10 +42,10 @@ struct AttribRemoved {
     u32 agent, attrib;
 };
 struct AttribPointsChanged {
-    u32 agent, available;
+    u32 agent, availablePoints;
 };
 struct AttribTotalChanged {
-    u32 agent, total;
+    u32 agent, totalPoints;
 };
 struct AttribChanged {
     u32 agent;

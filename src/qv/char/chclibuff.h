@@ -10,13 +10,13 @@ struct BuffTarget {  // an effect on its target
     u32 skill;
     u32 level;  // 100 added: this one's level counts, if the target has several buffs of the same skill
     u32 buff;
-    u32 source;   // the agent that caused it
-    f32 seconds;  // 0: unlimited
+    u32 source;           // the agent that caused it
+    f32 durationSeconds;  // 0: unlimited
     u32 startMs;
 };
 struct BuffSource {  // an effect that an agent maintains
     u32 skill;
-    u32 value;
+    u32 level;
     u32 buff;
     u32 target;
 };
@@ -60,5 +60,5 @@ struct UpkeepEnded {
     u32 agent, buff;
 };
 struct ObjectiveCountChanged {
-    u32 done, left;
+    u32 doneCount, remainingCount;
 };

@@ -53,7 +53,7 @@ struct AgentSpoke {
     u32 agent;
     const CodedChar * speaker;
     const CodedChar * text;
-    u32 ms;
+    u32 displayMs;
     bool isSpeech;  // else a remark
 };
 struct VoteOpened {
@@ -66,7 +66,7 @@ struct CreditsRequested {
 struct DialogButtonAdded {
     u32 kind;
     const CodedChar * text;
-    u32 answer, extra;
+    u32 answer, skillOrUrlId;
 };
 struct DialogOpened {  // text null: the dialogue has ended
     u32 agent;

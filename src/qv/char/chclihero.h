@@ -8,7 +8,7 @@ struct ActiveHero {  // a hero in the party
     u32 hero;
     u32 agent;
     u32 inventory;
-    u32 mode;    // 0 fight, 1 guard, 2 avoid
+    u32 aiMode;  // 0 fight, 1 guard, 2 avoid
     u32 target;  // the locked target; 0: none
 };
 struct HeroData {
@@ -29,7 +29,7 @@ struct PetData {
     u32 agent;
     u32 owner;
     const CodedChar * name;
-    u32 mode;
+    u32 aiMode;
     u32 model[2];
     u32 target;
 };
@@ -70,7 +70,7 @@ struct HeroAddedToPool {
     const HeroData * hero;
 };
 struct HeroModeChanged {
-    u32 hero, agent, mode;
+    u32 hero, agent, aiMode;
 };
 struct HeroDeactivated {
     u32 hero, agent;
@@ -96,7 +96,7 @@ struct PetRemoved {
     u32 pet;
 };
 struct PetModeChanged {
-    u32 pet, mode;
+    u32 pet, aiMode;
 };
 struct PetTargetLocked {
     u32 pet, target;

@@ -20,7 +20,7 @@ bool ItemCliUseTome(u32 item, u32 skill);
 // --- events ---
 
 struct SkillLearned {
-    u32 skill, copy;
+    u32 skill, copyIndex;
 };
 struct SkillCaptureOffered {
     u32 bossCount;
@@ -31,7 +31,7 @@ struct SkillCaptureOffered {
 struct SkillCaptureEnded {};
 struct SkillsReplaced {};
 struct SkillForgotten {
-    u32 skill, copy;
+    u32 skill, copyIndex;
 };
 struct SealedDeckChanged {
     u32 seed;

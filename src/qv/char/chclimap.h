@@ -15,7 +15,7 @@ struct MapMarker {
     f32 altitude;
     u32 color;               // a team's colour
     u32 flags;               // MAP_MARKER_...
-    u32 image;               // a file id
+    u32 imageFile;           // a file id
     const CodedChar * name;  // valid until the marker changes; may be null
 };
 constexpr u32 MAP_MARKERS = 4096;  // upper limit of marker ids
@@ -43,7 +43,7 @@ struct MarkerChanged {  // changed or removed
     u32 marker;
 };
 struct MinimapDrawn {
-    u32 agent, path, count;
+    u32 agent, lineNumber, count;
     const Coord2i * knots;
 };
 struct MinimapPinged {

@@ -22,9 +22,9 @@ struct QuestInfo {               // texts are null if there are none
 };
 struct QuestDetail {
     const CodedChar * description;
-    const CodedChar * objectives;  // each begins with "{s}", or with "{sc}" if it is complete
-    const CodedChar * location;    // of the NPC who gave the quest
-    u32 map;                       // MISSIONS: none
+    const CodedChar * objectives;     // each begins with "{s}", or with "{sc}" if it is complete
+    const CodedChar * giverLocation;  // of the NPC who gave the quest
+    u32 giverMap;                     // MISSIONS: none
 };
 
 struct QuestMarker {

@@ -16,7 +16,7 @@ struct Announcement {
 };
 struct Reward {
     const CodedChar * notes;
-    u32 count;
+    u32 lineCount;
     const RewardLine * lines;
 };
 struct RewardEarned {

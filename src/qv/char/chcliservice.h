@@ -25,7 +25,7 @@ struct HeroOffer {
     u32 hero;
     u8 profession;
     u8 isUnlocked;
-    u16 zero;
+    u16 reserved;
     u32 model[2];  // a model's file and dye; or 0 and a class (CharCliClassGetData)
 };
 

@@ -41,7 +41,7 @@ struct SkillUsed {  // without activation time
 };
 struct AdrenalineGained {
     u32 agent;
-    f32 seconds;  // until it is lost
+    f32 secondsToDecay;  // until it is lost
 };
 struct AdrenalineChanged {
     u32 agent;
@@ -51,16 +51,16 @@ struct SkillSlotDisabled {
     bool isDisabled;
 };
 struct SkillPending {
-    u32 agent, skill, copy;
+    u32 agent, skill, copyIndex;
     bool isPending;
 };
 struct SkillCasting {
-    u32 agent, skill, copy;
+    u32 agent, skill, copyIndex;
     bool isCasting;
 };
 struct SkillRecharging {  // infinite: disabled
-    u32 agent, skill, copy;
-    f32 seconds, total;
+    u32 agent, skill, copyIndex;
+    f32 remainingSeconds, totalSeconds;
 };
 struct SkillBarChanged {
     u32 agent;

@@ -23,7 +23,7 @@ struct PlayerRecord {
     u32 partySize = 0;
 };
 struct CharRecord {            // one per agent
-    u32 owner;                 // CHAR_OWNER_PLAYER or CHAR_OWNER_CLASS, plus a number
+    u32 ownerData;             // CHAR_OWNER_PLAYER or CHAR_OWNER_CLASS, plus a number
     std::u16string name = {};  // coded; replaces the class's name
     u32 equippedItems[CPS_SLOTS] = {};
     std::optional<u32> status = {};                             // empty: not received yet

@@ -70,7 +70,7 @@ struct ServiceOffer {  // arrays are valid during the event
     const u32 * items = nullptr;       // for SERVICE_BUY, SERVICE_CRAFT and SERVICE_COLLECT
     const CodedChar * text = nullptr;  // for SERVICE_COLLECT
     u32 trophyItem = 0;            // the item to collect, with the required quantity; 0: the reward is free
-    u32 trader = 0;                // TraderKind
+    u32 traderKind = 0;            // TraderKind
     u32 lotSize = 1;               // items are traded in lots of this size
     u32 offeredGuildServices = 0;  // one bit per guild service
     u32 ownedGuildServices = 0;    // one bit per guild service that the guild already has

@@ -28,12 +28,12 @@ struct CinematicSkipVotes {
 struct CinematicBegan {};
 struct CinematicText {
     const CodedChar * text;
-    u32 ms;
+    u32 displayMs;
 };
 struct CinematicTitle {
     const CodedChar * title;
     const CodedChar * subtitle;
-    u32 ms;
+    u32 displayMs;
 };
 struct CinematicBars {
     bool isOn;

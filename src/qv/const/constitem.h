@@ -101,9 +101,9 @@ struct ConstPvpItem {
     u32 itemType = 0;
     u32 profession = 11;  // CHAR_PROFESSIONS: any
     u32 chapter = 0;
-    u32 kinds = 0;       // upgrades that fit (PVP_PREFIX etc.)
-    u32 flags = 0;       // item flags
-    u32 attribute = 51;  // ATTRIBUTES: no requirement
+    u32 upgradeKinds = 0;  // upgrades that fit (PVP_PREFIX etc.)
+    u32 flags = 0;         // item flags
+    u32 attribute = 51;    // ATTRIBUTES: no requirement
     u32 attributeRank = 0;
     bool isUsed = true;
 };

@@ -82,9 +82,9 @@ struct ConstMission {
     u32 successor = MISSIONS;
     u32 observeIcon = 0;
 
-    u32 partySize = 8;
+    u32 maxPartySize = 8;
     u32 recommendedPartySize = 8;
-    u32 players = 8;
+    u32 maxPlayers = 8;
 };
 const ConstMission & ConstMissionGet(u32 map);
 

@@ -108,7 +108,7 @@ struct ConstSkill {
 
     u8 target = SKILL_TARGET_NONE;
     u32 requiredConditions = 0;  // SkillCondition flags that the target must meet
-    u8 givesCombo = 0;           // 1 to 3
+    u8 comboStep = 0;            // 1 to 3
     u32 weapons = 0;             // SkillWeapon flags of the suitable weapons; 0: any
     u8 energy = 0;               // an index; see ConstSkillGetEnergyCost
     u8 sacrifice = 0;            // percent of health

@@ -24,10 +24,10 @@ struct SkinArt {
     u32 file;
     Coord2u dims;  // in texels
     SkinCut cut = SkinCut::STRETCHED;
-    Coord2u part = {};  // size of a border (left and right, bottom and top), or of a cell
+    Coord2u partDims = {};  // size of a border (left and right, bottom and top), or of a cell
     u32 cells = 1;
 
-    constexpr Coord2u CellDims() const { return cut == SkinCut::CELLS ? part : dims; }
+    constexpr Coord2u CellDims() const { return cut == SkinCut::CELLS ? partDims : dims; }
 };
 
 constexpr SkinArt SkinWhole(u32 file, Coord2u dims) { return {file, dims}; }
@@ -191,8 +191,8 @@ constexpr SkinArt SKIN_PAGE = SkinSlicedThirds(134720, {32, 32});
 // first and last columns are stretched over the remaining space ---
 
 struct SkinFill {
-    u32 start;  // the column at the start of an empty bar
-    u32 end;    // the column after the end of a full bar
+    u32 startColumn;  // the column at the start of an empty bar
+    u32 endColumn;    // the column after the end of a full bar
 };
 
 constexpr u32 SKIN_ACTIONS = 4;

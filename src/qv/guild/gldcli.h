@@ -42,11 +42,11 @@ struct GuildRecord {
     char16_t name[GUILD_NAME_CHARS];
     char16_t tag[GUILD_TAG_CHARS];
     u32 status;
-    u32 faction;  // donated points
-    u32 flags;    // GUILD_SHARES_HALL
-    u32 role;     // GuildRole
-    u64 joined;   // when the guild joined the alliance; 0: unknown
-    NetKey key;   // for travel to the guild's hall
+    u32 factionPoints;  // donated points
+    u32 flags;          // GUILD_SHARES_HALL
+    u32 role;           // GuildRole
+    u64 allianceTime;   // when the guild joined the alliance; 0: unknown
+    NetKey hallKey;     // for travel to the guild's hall
     GuildTabard tabard;
 };
 struct GuildSummary {  // of the player's own guild
@@ -92,11 +92,11 @@ struct GuildMember {
     char16_t characterName[GUILD_MEMBER_NAME_CHARS];  // the last one
     char16_t inviter[GUILD_MEMBER_NAME_CHARS];
     char16_t note[64];
-    u32 rank;        // GuildRank
-    u32 status;      // FriendStatus
-    u64 since;       // date of joining, or of the invitation
-    u32 minutes;     // since the last login, at the time of receivedMs
-    u32 receivedMs;  // TimeGetMs
+    u32 rank;               // GuildRank
+    u32 status;             // FriendStatus
+    u64 joinTime;           // date of joining, or of the invitation
+    u32 minutesSinceLogin;  // since the last login, at the time of receivedMs
+    u32 receivedMs;         // TimeGetMs
 };
 u32 GuildCliGetPlayerRank();  // 0: no guild
 const GuildMember * GuildCliGetMember(u32 member);
@@ -127,10 +127,10 @@ struct GuildInvitation {  // for the player, or for the player's guild
     char16_t guildName[GUILD_NAME_CHARS];
     char16_t guildTag[GUILD_TAG_CHARS];
     char16_t inviter[GUILD_MEMBER_NAME_CHARS];
-    NetKey key;  // for travel to the guild's hall
-    bool isVisit;
-    u64 sent;
-    u32 minutes;  // age of the invitation at the time of receivedMs
+    NetKey hallKey;  // for travel to the guild's hall
+    bool isForGuest;
+    u64 sentTime;
+    u32 ageMinutes;  // age of the invitation at the time of receivedMs
     u32 receivedMs;
 };
 const GuildInvitation * GuildCliGetInvitation(u32 index);
@@ -220,7 +220,7 @@ struct GuildHistoryAdded {
     const CodedChar * text;
 };
 struct GuildFactionChanged {
-    u32 faction, amount;
+    u32 faction, factionPoints;
 };
 struct GuildInvited {
     const GuildInvitation * invitation;

@@ -5,7 +5,7 @@
 struct TownOwner {
     char16_t name[32];
     char16_t tag[8];
-    u32 faction;  // points that the guild has donated
+    u32 factionPoints;  // points that the guild has donated
     GuildTabard tabard;
 };
 

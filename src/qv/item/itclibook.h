@@ -23,8 +23,8 @@ bool ItemCliBookRemovePage(u32 book, u32 page);  // moves the page into any free
 // --- events ---
 
 struct BookClosed {  // sound: a file id, or 0
-    u32 sound;
+    u32 soundFile;
 };
 struct BookOpened {
-    u32 item, sound;
+    u32 item, soundFile;
 };

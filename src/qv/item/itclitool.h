@@ -14,7 +14,7 @@ struct ItemOperation {
     u32 tool;  // the tool, or the upgrade component
     // For upgrades: the slot of the upgrade, and the present upgrade in it, or 0.
     u32 kind;
-    u32 present;
+    u32 currentUpgrade;
 };
 const ItemOperation & ItemCliGetOperation();  // the last one, even after its end
 bool ItemCliIsOperationPending();             // true until the operation has ended

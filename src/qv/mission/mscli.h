@@ -40,8 +40,8 @@ struct TravelTarget {
     u32 gameType;
     u32 map;  // 0: the character's last map
     i32 territory;
-    u32 data;   // district; 0: any
-    u32 value;  // language of the district; ~0: any
+    u32 data;      // district; 0: any
+    u32 language;  // language of the district; ~0: any
 };
 
 // At start-up and exit: handle events of the server connections.
@@ -110,7 +110,7 @@ struct MapLoad {               // the map's files are available
     bool isLoaded = false;  // set by the listener
 };
 struct SummaryRequested {
-    u32 map, value;
+    u32 map, location;
 };
 struct InstanceMessage {
     const CodedChar * text;

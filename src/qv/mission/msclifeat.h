@@ -15,7 +15,7 @@ constexpr u32 MAX_FEAT_PARTICIPANTS = 8;
 struct FeatEntry {
     u32 score;
     std::u16string name;
-    std::vector<std::u16string> others;  // other participants; usually none
+    std::vector<std::u16string> otherPlayers;  // other participants; usually none
     bool operator==(const FeatEntry &) const = default;
 };
 

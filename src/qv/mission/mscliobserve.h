@@ -14,7 +14,7 @@ struct ObserveTeam {
 struct ObserveGame {
     u32 key;
     u32 map;
-    u32 minutes;  // duration when the list was sent
+    u32 elapsedMinutes;  // duration when the list was sent
     u32 type;
     u32 event;  // ConstObserveGetEventText; 0: none
     u32 teamCount;

@@ -18,7 +18,7 @@ struct ScoreDisplay {
     u32 flags;
     const CodedChar * caption;  // may be null
     u32 captionColor;
-    const CodedChar * value;  // may be null
+    const CodedChar * valueText;  // may be null
     u32 valueColor;
     u32 icon;
     u32 team;  // determines the icon's colour; 0: the icon's own

@@ -7,8 +7,8 @@ struct ProgressEntry {
     u32 entry;
     const CodedChar * caption;
     const CodedChar * tip;
-    i32 kind;  // number of arrows that show the rate; negative: they point backwards
-    f32 rate;  // per second
+    i32 arrowCount;  // number of arrows that show the rate; negative: they point backwards
+    f32 rate;        // per second
     f32 fraction;
     u32 borderColor;
     u32 fillColor;
@@ -57,7 +57,7 @@ struct ProgressChanged {
 struct HintShow {
     u32 hint;
     const CodedChar * text;
-    u32 image, ms, kind;
+    u32 imageFile, displayMs, kind;
 };
 struct HintClear {
     u32 hint;
@@ -70,8 +70,8 @@ struct TournamentWait {  // text null: the waiting has ended
 };
 struct HintPopup {
     const CodedChar * text;
-    u32 image;
-    u32 ms;
+    u32 imageFile;
+    u32 displayMs;
 };
 struct HintCenter {
     HintPopup popup;

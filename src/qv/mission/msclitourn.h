@@ -26,13 +26,13 @@ struct Tournament {  // times are in seconds since 2001
     u32 endTime;
     u32 registrationEnd;
     u32 roundCount;
-    u32 roundKind;  // ConstTournamentFormatRound
-    u32 round;      // 0: not started
+    u32 roundKind;     // ConstTournamentFormatRound
+    u32 currentRound;  // 0: not started
     u32 instanceCount;
     u32 minPartySize, maxPartySize;
-    u32 prize;  // 0: none
-    u32 fee;    // in tickets
-    u32 ticket;
+    u32 prize;      // 0: none
+    u32 ticketFee;  // in tickets
+    u32 ticketKind;
     u32 period;  // TournamentPeriod
 };
 struct TournamentScore {
@@ -44,12 +44,12 @@ struct TournamentScore {
 struct TournamentParty {
     std::u16string name;
     std::u16string tag;
-    i32 opponent;            // index in the instance; -1: none
-    TournamentScore final;   // of the complete tournament
-    TournamentScore rounds;  // only rounds in which all parties play
-    u32 seed;                // 0: none
-    bool isActive;           // not eliminated
-    u32 rank;                // 0: none yet
+    i32 opponent;                 // index in the instance; -1: none
+    TournamentScore finalScore;   // of the complete tournament
+    TournamentScore roundsScore;  // only rounds in which all parties play
+    u32 seed;                     // 0: none
+    bool isActive;                // not eliminated
+    u32 rank;                     // 0: none yet
     u32 status;
     bool operator==(const TournamentParty &) const = default;
 };

@@ -34,7 +34,7 @@ struct PartySlot {
 
 // The missions that the leader can choose from, and the possible opponents; at least one of each.
 struct MissionFoe {
-    u32 value;
+    u32 opponentId;
     TextId name;
     TextId description;
 };
@@ -136,7 +136,7 @@ struct PartyRefused {
     const CodedChar * text;
 };
 struct PartyModeChanged {
-    u32 mode;
+    u32 isHardMode;
 };
 struct HenchmanAdded {
     u32 party;
@@ -190,7 +190,7 @@ struct PartyMembersLocked {
 struct ObservedPartiesReady {};
 struct RedirectNotice {  // text null: the notice has ended
     const CodedChar * text;
-    bool hasStart;
+    bool hasCancelButton;
     u32 seconds;
 };
 struct MissionsOffered {  // missions that can be entered

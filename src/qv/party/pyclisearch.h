@@ -12,14 +12,14 @@ struct PartyListing {
     u32 flags;
     u32 district;
     u32 language;  // of the district
-    u32 size;
-    u32 henchmen;
+    u32 partySize;
+    u32 henchmanCount;
     char16_t description[32];
     char16_t leader[20];
     u32 primary;  // the leader's professions
     u32 secondary;
-    u32 level;
-    u32 order;  // in the order of arrival
+    u32 leaderLevel;
+    u32 arrivalIndex;  // in the order of arrival
 };
 constexpr u32 PARTY_LISTING_CHANGED_SIZE = 0x1;  // flags of ListingChanged::changed
 constexpr u32 PARTY_LISTING_CHANGED_DESCRIPTION = 0x2;

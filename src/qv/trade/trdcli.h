@@ -46,7 +46,7 @@ struct TradeEnded {};
 struct TradePartnerSubmitted {};
 struct TradeDone {};  // both offers are still readable
 struct TradeRequested {
-    u32 prompt;
+    u32 isInvited;
     PlayerId player;
 };
 struct TradeStarted {};

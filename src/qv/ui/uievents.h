@@ -9,7 +9,7 @@
 
 struct PlayStateChanged {
     bool isPlaying;
-    u32 value;
+    u32 reserved;
 };
 struct LeaveRequested {  // by the player
     bool toCharSelect;
@@ -37,10 +37,10 @@ struct PromotionQuery {
     u32 flags = 0;
 };
 struct AccountNoticeSet {
-    u32 value;
+    u32 noticeId;
 };
 struct AccountNoticeQuery {
-    u32 value = 0;
+    u32 noticeId = 0;
 };
 
 // --- the world and its agents
@@ -66,7 +66,7 @@ struct CameraQuery {
 struct BubbleShow {
     u32 agent;
     const CodedChar * text;
-    u32 ms;
+    u32 displayMs;
     bool isPlayer;
 };
 struct BubbleClear {
@@ -88,7 +88,7 @@ struct NotifyText {
     const CodedChar * text;
 };
 struct HintPointsAt {
-    u32 kind;  // 6 to 13: slots of the skill bar
+    u32 hintKind;  // 6 to 13: slots of the skill bar
 };
 struct HelpOpen {};
 struct RecentMissionsChanged {};
@@ -118,7 +118,7 @@ struct CommanderRenumbered {
 };
 struct IsCommanderOpen {
     u32 agent;
-    bool answer = false;
+    bool isOpen = false;
 };
 struct PetCommanderOpen {
     u32 pet;
@@ -137,7 +137,7 @@ struct PetCommanderClosed {
 };
 struct IsPetCommanderOpen {
     u32 pet;
-    bool answer = false;
+    bool isOpen = false;
 };
 struct PetNumberQuery {
     u32 pet;
@@ -165,7 +165,7 @@ struct TournamentWindowChanged {
     bool isOpen;
 };
 struct IsTournamentOpen {
-    bool answer = false;
+    bool isOpen = false;
 };
 
 // --- skills and templates
@@ -180,7 +180,7 @@ struct DeckBuilderQuery {
     u32 agent = 0;
 };
 struct SealedDeckChosen {
-    u32 seed, count, choices[5];
+    u32 seed, count, allowsChapter[5];
     bool showsAll;
 };
 struct SkillGroupExpanded {
@@ -207,7 +207,7 @@ struct TemplateClose {
 };
 struct IsTemplateOpen {
     u32 dialog;
-    bool answer = false;
+    bool isOpen = false;
 };
 
 // --- items

@@ -5,5 +5,5 @@
 
 struct AccountUsageMsg {  // all features with any usage; replaces the previous list
     MSG_ID(TopicMsgId(TOPIC_ACCTCLI, 0));
-    MSG_ARRAY(AccountFeature, used, 256);
+    MSG_ARRAY(AccountFeature, usedFeatures, 256);
 };

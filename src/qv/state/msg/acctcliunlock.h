@@ -20,6 +20,6 @@ struct AllUnlocksMsg {  // for items and skills: one bit each
 struct UnlockMsg {  // a new unlock
     MSG_ID(TopicMsgId(TOPIC_ACCTCLIUNLOCK, 1));
     MSG_U8(kind);
-    MSG_U16(number);
+    MSG_U16(unlockId);
     MSG_U32(charClass);  // for heroes: the class with the hero's appearance
 };

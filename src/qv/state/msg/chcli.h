@@ -52,14 +52,14 @@ struct CharUpdateMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLI, 4));
     MSG_U8(kind);
     MSG_U32(agent);
-    MSG_U32(other);  // the agent that caused it, or 0; see CharUpdateKind for exceptions
+    MSG_U32(otherAgent);  // the agent that caused it, or 0; see CharUpdateKind for exceptions
     MSG_U32(value);
 };
 struct CharUpdateFloatMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLI, 5));
     MSG_U8(kind);
     MSG_U32(agent);
-    MSG_U32(other);
+    MSG_U32(otherAgent);
     MSG_F32(value);
 };
 enum CharDefenceResult : u32 {
@@ -154,7 +154,7 @@ struct CharStatMsg {
 struct CharAttackIntervalMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLI, 8));
     MSG_U32(agent);
-    MSG_F32(seconds);
+    MSG_F32(intervalSeconds);
 };
 struct CharEquippedMsg {  // slot: a CpsSlot
     MSG_ID(TopicMsgId(TOPIC_CHCLI, 9));
@@ -166,7 +166,7 @@ struct CharProjectileMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLI, 10));
     MSG_U32(agent);
     MSG_U32(projectileId);
-    MSG_F32(seconds);  // of flight
+    MSG_F32(flightSeconds);  // of flight
     MSG_U32(effect);
     MSG_POINT(target);
     MSG_U16(plane);
@@ -192,17 +192,17 @@ struct CharProfessionsMsg {  // instead of the class's
     MSG_U32(agent);
     MSG_U8(primary);
     MSG_U8(secondary);
-    MSG_U16(choices);  // for the secondary profession, one bit each
+    MSG_U16(secondaryChoices);  // for the secondary profession, one bit each
 };
 struct CharBundleMsg {  // an item that is carried in both hands
     MSG_ID(TopicMsgId(TOPIC_CHCLI, 16));
     MSG_U32(agent);
-    MSG_U32(value);  // 0: put down
+    MSG_U32(item);  // 0: put down
 };
 struct CharPartySizeMsg {  // shown to others at the party's leader
     MSG_ID(TopicMsgId(TOPIC_CHCLI, 17));
     MSG_ENUM(PlayerId, player, 2);
-    MSG_U8(size);  // 0: not a leader
+    MSG_U8(partySize);  // 0: not a leader
 };
 struct CharDisguiseMsg {  // the character looks like another one; appearance 0: ends the disguise
     static constexpr u32 PIECES = 5;

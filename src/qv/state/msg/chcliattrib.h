@@ -8,7 +8,7 @@ struct AttribEntry {
     u8 attribute;
     u8 base;
     i8 bonus;
-    u8 isOpen;  // points can be spent, because the attribute belongs to one of the character's professions
+    u8 canSpendPoints;  // points can be spent, because the attribute belongs to one of the character's professions
 };
 
 // The complete state. The server sends it after each change that the client requests, so client and server agree
@@ -17,8 +17,8 @@ struct AllAttribsMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIATTRIB, 0));
     MSG_U32(agent);
     MSG_U32(sequence);  // of the last request that is included
-    MSG_U16(available);
-    MSG_U16(total);
+    MSG_U16(availablePoints);
+    MSG_U16(totalPoints);
     MSG_ARRAY(AttribEntry, entries, 64);
 };
 

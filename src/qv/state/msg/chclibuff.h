@@ -10,7 +10,7 @@ struct BuffMsg {
     MSG_U32(level);
     MSG_U32(buff);
     MSG_U32(source);
-    MSG_F32(seconds);  // remaining; 0: unlimited
+    MSG_F32(remainingSeconds);  // remaining; 0: unlimited
 };
 struct BuffRenewedMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIBUFF, 1));
@@ -26,7 +26,7 @@ struct BuffUpkeepMsg {  // the character maintains an effect on another one
     MSG_ID(TopicMsgId(TOPIC_CHCLIBUFF, 3));
     MSG_U32(agent);
     MSG_U32(skill);
-    MSG_U32(value);
+    MSG_U32(level);
     MSG_U32(buff);
     MSG_U32(target);
 };
@@ -48,8 +48,8 @@ struct BuffCounterMsg {
 };
 struct BuffObjectiveMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIBUFF, 7));
-    MSG_U32(done);
-    MSG_U32(left);
+    MSG_U32(doneCount);
+    MSG_U32(remainingCount);
 };
 
 struct BuffDrop {  // ends an upkeep of the player's own character

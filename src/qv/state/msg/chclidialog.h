@@ -17,13 +17,13 @@ struct DialogButtonMsg {  // adds an answer to the current dialogue
     MSG_ID(TopicMsgId(TOPIC_CHCLIDIALOG, 1));
     MSG_U8(kind);  // DialogKind
     MSG_U32(answer);
-    MSG_U32(extra);  // a skill, or the id of a web page
+    MSG_U32(skillOrUrlId);  // a skill, or the id of a web page
     MSG_TEXT(text, DIALOG_BUTTON_CHARS);
 };
 struct DialogSpeechMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIDIALOG, 2));
     MSG_U32(agent);
-    MSG_U32(ms);  // 0: long enough to read the text
+    MSG_U32(displayMs);  // 0: long enough to read the text
     MSG_U8(isSpeech);
     MSG_TEXT(speaker, DIALOG_BUTTON_CHARS);
     MSG_TEXT(text, DIALOG_TEXT_CHARS);

@@ -24,7 +24,7 @@ struct HeroActiveMsg {  // a hero has joined the party
     MSG_U8(hero);
     MSG_U16(agent);
     MSG_U32(inventory);
-    MSG_U8(mode);
+    MSG_U8(aiMode);
 };
 struct HeroInactiveMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 2));
@@ -35,7 +35,7 @@ struct HeroInactiveMsg {
 struct HeroModeMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 3));
     MSG_U16(agent);
-    MSG_U8(mode);
+    MSG_U8(aiMode);
 };
 struct HeroTargetMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 4));
@@ -50,7 +50,7 @@ struct PetMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 6));
     MSG_U16(agent);
     MSG_U16(owner);  // the player's character, or a hero
-    MSG_U8(mode);
+    MSG_U8(aiMode);
     MSG_U32(modelFile);
     MSG_TEXT(name, 64);  // coded
 };
@@ -75,7 +75,7 @@ struct HeroRegisterOpenedMsg {
 struct HeroSetMode {
     MSG_ID(23);
     MSG_U16(agent);
-    MSG_U8(mode);
+    MSG_U8(aiMode);
 };
 struct HeroLockTarget {
     MSG_ID(24);
@@ -95,14 +95,14 @@ struct HeroUseSkill {
     MSG_ID(32);
     MSG_U16(agent);
     MSG_U32(skill);
-    MSG_U32(copy);
+    MSG_U32(copyIndex);
     MSG_U16(target);
 };
 struct HeroCancelSkill {
     MSG_ID(33);
     MSG_U16(agent);
     MSG_U32(skill);
-    MSG_U32(copy);
+    MSG_U32(copyIndex);
 };
 struct HeroAdd {
     MSG_ID(35);

@@ -20,7 +20,7 @@ struct MapMarkerMsg {  // a new or changed marker
     MSG_U16(plane);
     MSG_U8(color);
     MSG_U8(flags);  // MAP_MARKER_...
-    MSG_U32(image);
+    MSG_U32(imageFile);
     MSG_TEXT(name, MAP_NAME_CHARS);  // coded
 };
 struct MapMarkerRemovedMsg {
@@ -36,7 +36,7 @@ struct MapFlagMsg {  // the position at which a hero or the party has to wait; i
 struct MapDrawingMsg {  // drawn by a member of the party
     MSG_ID(TopicMsgId(TOPIC_CHCLIMAP, 4));
     MSG_U32(agent);
-    MSG_U32(path);
+    MSG_U32(lineNumber);
     MSG_ARRAY(u32, knots, MAX_DRAW_KNOTS);  // x in the lower 16 bits, y in the upper ones, both signed
 };
 struct MapPingMsg {
@@ -60,6 +60,6 @@ struct MapPartyFlag {
 };
 struct MapDraw {
     MSG_ID(49);
-    MSG_U32(path);
+    MSG_U32(lineNumber);
     MSG_ARRAY(u32, knots, MAX_DRAW_KNOTS);
 };

@@ -25,8 +25,8 @@ struct QuestMsg {  // a new or changed quest
 struct QuestDetailMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIQUEST, 1));
     MSG_U32(quest);
-    MSG_U16(map);  // of the NPC who gave the quest
-    MSG_TEXT(location, QUEST_NAME_CHARS);
+    MSG_U16(giverMap);  // of the NPC who gave the quest
+    MSG_TEXT(giverLocation, QUEST_NAME_CHARS);
     MSG_TEXT(objectives, QUEST_TEXT_CHARS);
     MSG_TEXT(description, QUEST_TEXT_CHARS);
 };
@@ -77,5 +77,5 @@ struct QuestClearActive {
 struct QuestSetActive {
     MSG_ID(22);
     MSG_U32(quest);
-    MSG_U8(zero);
+    MSG_U8(reserved);
 };

@@ -38,11 +38,11 @@ struct GuildBuyService {
     MSG_ID(58);
     MSG_U8(service);
     MSG_U32(gold);
-    MSG_ARRAY(u32, items, 16);  // the price in items; always empty so far
+    MSG_ARRAY(u32, priceItems, 16);  // the price in items; always empty so far
 };
 struct GuildDonateFaction {
     MSG_ID(59);
-    MSG_U32(zero);
+    MSG_U32(reserved);
     MSG_U8(faction);
     MSG_U32(amount);
 };
@@ -59,6 +59,6 @@ struct GuildSetTabard {
 };
 struct AccountSetName {
     MSG_ID(84);
-    MSG_U32(zero);
+    MSG_U32(reserved);
     MSG_TEXT(name, PUBLIC_NAME_CHARS);
 };

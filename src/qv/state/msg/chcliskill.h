@@ -10,15 +10,15 @@ struct SkillBarMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 0));
     MSG_U32(agent);
     MSG_U8(isAnswer);
-    MSG_U8(disabled);  // one bit per slot: the hero does not use this skill on its own
+    MSG_U8(disabledSlots);  // one bit per slot: the hero does not use this skill on its own
     MSG_ARRAY(u32, skills, SKILL_SLOTS);
-    MSG_ARRAY(u32, copies, SKILL_SLOTS);
+    MSG_ARRAY(u32, copyIndices, SKILL_SLOTS);
 };
 struct SkillAdrenalineMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 1));
     MSG_U32(agent);
     MSG_U8(hasGained);
-    MSG_ARRAY(u32, values, SKILL_SLOTS);  // 25 per strike of adrenaline
+    MSG_ARRAY(u32, adrenaline, SKILL_SLOTS);  // 25 per strike of adrenaline
 };
 struct SkillDisabledMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 2));
@@ -31,7 +31,7 @@ struct SkillPendingMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 3));
     MSG_U32(agent);
     MSG_U32(skill);
-    MSG_U32(copy);
+    MSG_U32(copyIndex);
     MSG_U8(isPending);
 };
 struct SkillCastingMsg {
@@ -43,8 +43,8 @@ struct SkillRechargeMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 5));
     MSG_U32(agent);
     MSG_U32(skill);
-    MSG_U32(copy);
-    MSG_U32(ms);  // 0: ready; SKILL_RECHARGE_ENDLESS: until something else ends it
+    MSG_U32(copyIndex);
+    MSG_U32(remainingMs);  // 0: ready; SKILL_RECHARGE_ENDLESS: until something else ends it
 };
 
 // --- requests ---
@@ -53,7 +53,7 @@ struct SkillUse {
     MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 6));
     MSG_U32(agent);
     MSG_U32(skill);
-    MSG_U32(copy);
+    MSG_U32(copyIndex);
     MSG_U32(target);
     MSG_U8(isCalled);
 };
@@ -62,7 +62,7 @@ struct SkillSetSlot {
     MSG_U32(agent);
     MSG_U8(slot);
     MSG_U32(skill);  // 0: clears the slot
-    MSG_U32(copy);
+    MSG_U32(copyIndex);
 };
 struct SkillSwapSlots {
     MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 8));

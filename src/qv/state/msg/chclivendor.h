@@ -15,7 +15,7 @@ struct ServiceOfferMsg {
     MSG_U32(price);
     MSG_F32(priceFactor);
     MSG_U32(trophyItem);
-    MSG_U16(trader);
+    MSG_U16(traderKind);
     MSG_U16(lotSize);
     MSG_U32(offeredGuildServices);
     MSG_U32(ownedGuildServices);
@@ -51,7 +51,7 @@ struct ServiceTransactStacks {  // transfers complete stacks; from a trader, one
     MSG_ID(80);
     MSG_U8(service);
     MSG_U32(goldGiven);
-    MSG_ARRAY(u32, given, TRANSACT_ITEMS);
+    MSG_ARRAY(u32, offeredItems, TRANSACT_ITEMS);
     MSG_U32(goldRequested);
     MSG_ARRAY(u32, requested, TRANSACT_ITEMS);
 };
@@ -64,7 +64,7 @@ struct ServiceQuoteRequest {
     MSG_U8(service);
     MSG_U8(isForList);
     MSG_U32(goldGiven);
-    MSG_ARRAY(u32, given, TRANSACT_ITEMS);
+    MSG_ARRAY(u32, offeredItems, TRANSACT_ITEMS);
     MSG_U32(goldRequested);
     MSG_ARRAY(u32, requested, TRANSACT_ITEMS);
 };
@@ -72,7 +72,7 @@ struct ServiceTransact {
     MSG_ID(83);
     MSG_U8(service);
     MSG_U32(goldGiven);
-    MSG_ARRAY(u32, given, TRANSACT_ITEMS);
+    MSG_ARRAY(u32, offeredItems, TRANSACT_ITEMS);
     MSG_BYTES(givenQuantities, TRANSACT_ITEMS);
     MSG_U32(goldRequested);
     MSG_ARRAY(u32, requested, TRANSACT_ITEMS);

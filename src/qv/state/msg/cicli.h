@@ -7,7 +7,7 @@ constexpr u32 CINEMATIC_TEXT_CHARS = 256;  // coded
 
 struct CinematicCameraMsg {  // a position of the camera
     MSG_ID(TopicMsgId(TOPIC_CICLI, 0));
-    MSG_F32(time);  // seconds since the start, as in all entries
+    MSG_F32(startSeconds);  // seconds since the start, as in all entries
     MSG_POINT3(eye);
     MSG_POINT3(target);
     MSG_F32(fov);      // radians; 0: the default
@@ -15,14 +15,14 @@ struct CinematicCameraMsg {  // a position of the camera
 };
 struct CinematicTextMsg {
     MSG_ID(TopicMsgId(TOPIC_CICLI, 1));
-    MSG_F32(time);
-    MSG_U32(ms);
+    MSG_F32(startSeconds);
+    MSG_U32(displayMs);
     MSG_TEXT(text, CINEMATIC_TEXT_CHARS);
 };
 struct CinematicTitleMsg {
     MSG_ID(TopicMsgId(TOPIC_CICLI, 2));
-    MSG_F32(time);
-    MSG_U32(ms);
+    MSG_F32(startSeconds);
+    MSG_U32(displayMs);
     MSG_TEXT(title, CINEMATIC_TEXT_CHARS);
     MSG_TEXT(subtitle, CINEMATIC_TEXT_CHARS);
 };
@@ -41,7 +41,7 @@ enum CinematicAction : u32 {
 };
 struct CinematicActionMsg {
     MSG_ID(TopicMsgId(TOPIC_CICLI, 3));
-    MSG_F32(time);
+    MSG_F32(startSeconds);
     MSG_U8(action);  // CinematicAction
     MSG_U32(agent);
     MSG_U32(value);

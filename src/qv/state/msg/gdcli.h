@@ -37,7 +37,7 @@ struct GadgetProjectileMsg {
     MSG_ID(TopicMsgId(TOPIC_GDCLI, 3));
     MSG_U32(agent);
     MSG_U32(projectileId);
-    MSG_F32(seconds);
+    MSG_F32(flightSeconds);
     MSG_U32(effect);
     MSG_POINT(target);
     MSG_U16(plane);

@@ -22,11 +22,11 @@ struct GuildMsg {  // the guilds of all players in this instance, and all allied
     MSG_TEXT(name, GUILD_NAME_CHARS);
     MSG_TEXT(tag, GUILD_TAG_CHARS);
     MSG_U8(status);
-    MSG_U32(faction);
+    MSG_U32(factionPoints);
     MSG_U8(flags);
     MSG_U8(role);
-    MSG_U64(joined);
-    MSG_STRUCT(NetKey, key);
+    MSG_U64(allianceTime);
+    MSG_STRUCT(NetKey, hallKey);
     MSG_STRUCT(GuildTabard, tabard);
 };
 struct GuildMemberMsg {
@@ -38,8 +38,8 @@ struct GuildMemberMsg {
     MSG_TEXT(note, 64);
     MSG_U8(rank);
     MSG_U8(status);
-    MSG_U64(since);
-    MSG_U32(minutes);
+    MSG_U64(joinTime);
+    MSG_U32(minutesSinceLogin);
 };
 struct GuildMemberRemovedMsg {
     MSG_ID(TopicMsgId(TOPIC_GLDCLI, 3));
@@ -52,10 +52,10 @@ struct GuildInvitationMsg {
     MSG_TEXT(guildName, GUILD_NAME_CHARS);
     MSG_TEXT(guildTag, GUILD_TAG_CHARS);
     MSG_TEXT(inviter, GUILD_MEMBER_NAME_CHARS);
-    MSG_STRUCT(NetKey, key);
-    MSG_U8(isVisit);
-    MSG_U64(sent);
-    MSG_U32(minutes);
+    MSG_STRUCT(NetKey, hallKey);
+    MSG_U8(isForGuest);
+    MSG_U64(sentTime);
+    MSG_U32(ageMinutes);
 };
 struct GuildInvitationRemovedMsg {
     MSG_ID(TopicMsgId(TOPIC_GLDCLI, 5));

@@ -11,7 +11,7 @@ struct TownBalanceMsg {
 struct TownOwnerMsg {  // without a name: the town has no owner
     MSG_ID(TopicMsgId(TOPIC_GLDCLITOWN, 1));
     MSG_U16(map);
-    MSG_U32(faction);  // points that the guild has donated
+    MSG_U32(factionPoints);  // points that the guild has donated
     MSG_TEXT(name, 32);
     MSG_TEXT(tag, 8);
     MSG_STRUCT(GuildTabard, tabard);

@@ -25,9 +25,9 @@ struct ItemMsg {  // a new or changed item
     MSG_U8(profession);  // the only one that can use it; 11: all
     MSG_U16(def);        // the same for all items of a kind
     MSG_U16(formula);
-    MSG_U8(element);  // ITEM_ELEMENTS: not a material
-    MSG_U8(usage);    // ItemUsage, for tools
-    MSG_U8(target);   // ItemType, for upgrades
+    MSG_U8(element);     // ITEM_ELEMENTS: not a material
+    MSG_U8(usage);       // ItemUsage, for tools
+    MSG_U8(targetType);  // ItemType, for upgrades
     MSG_TEXT(name, ITEM_NAME_CHARS);
     MSG_ARRAY(ItemModifier, modifiers, ITEM_MODIFIERS);
 };
@@ -45,14 +45,15 @@ struct ItemRemovedMsg {
 struct ItemOnGroundMsg {
     MSG_ID(TopicMsgId(TOPIC_ITCLI, 3));
     MSG_U32(agent);
-    MSG_U32(maker);  // the agent that drops it on its death, or when it is opened; 0: already on the ground
-    MSG_U32(owner);  // the only agent that may pick it up; 0: everyone may
+    MSG_U32(
+        sourceAgent);  // the agent that drops it on its death, or when it is opened; 0: already on the ground
+    MSG_U32(owner);    // the only agent that may pick it up; 0: everyone may
 };
 // Sent before the item's agent is destroyed, to animate the character who picks it up.
 struct ItemPickedUpMsg {
     MSG_ID(TopicMsgId(TOPIC_ITCLI, 4));
     MSG_U32(agent);
-    MSG_U32(taker);
+    MSG_U32(pickerAgent);
 };
 
 struct ItemDrop {

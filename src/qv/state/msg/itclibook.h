@@ -6,11 +6,11 @@
 struct BookOpenedMsg {  // the sounds are file ids, or 0
     MSG_ID(TopicMsgId(TOPIC_ITCLIBOOK, 0));
     MSG_U32(item);
-    MSG_U32(sound);
+    MSG_U32(soundFile);
 };
 struct BookClosedMsg {
     MSG_ID(TopicMsgId(TOPIC_ITCLIBOOK, 1));
-    MSG_U32(sound);
+    MSG_U32(soundFile);
 };
 
 struct BookAction {  // the action that belongs to the book

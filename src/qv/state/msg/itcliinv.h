@@ -87,8 +87,8 @@ struct ItemAcceptAll {  // takes all items that wait in this bag
 };
 struct ItemMoveBag {
     MSG_ID(122);
-    MSG_U8(from);
-    MSG_U8(to);
+    MSG_U8(fromSlot);
+    MSG_U8(toSlot);
 };
 struct ItemSplit {
     MSG_ID(123);

@@ -22,7 +22,7 @@ struct SalvagePromptMsg {  // asks for confirmation
 };
 struct UpgradeStartedMsg {
     MSG_ID(TopicMsgId(TOPIC_ITCLITOOL, 3));
-    MSG_U32(present);  // the upgrade that is already in this place, or 0
+    MSG_U32(currentUpgrade);  // the upgrade that is already in this place, or 0
 };
 struct UpgradeReadyMsg {  // asks for confirmation, because the present upgrade would be lost
     MSG_ID(TopicMsgId(TOPIC_ITCLITOOL, 4));

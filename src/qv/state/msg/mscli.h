@@ -28,7 +28,7 @@ struct MissionInstanceMsg {
     MSG_U32(mapFile);  // 0: an instance without a map
     MSG_POINT(spawn);
     MSG_F32(facing);
-    MSG_U64(time);  // server time, in units of TimeGetRealTime
+    MSG_U64(serverTime);  // server time, in units of TimeGetRealTime
 };
 struct MissionValueMsg {
     MSG_ID(TopicMsgId(TOPIC_MSCLI, 1));
@@ -63,7 +63,7 @@ struct MissionNoticeMsg {
 struct MissionSummaryMsg {
     MSG_ID(TopicMsgId(TOPIC_MSCLI, 7));
     MSG_U16(map);  // MISSION_NO_MAP: the current one
-    MSG_U32(value);
+    MSG_U32(location);
 };
 // Travel to another server, by a portal or with the party. Result NET_LOGGED_IN_ELSEWHERE announces that this server
 // is about to close the connection.

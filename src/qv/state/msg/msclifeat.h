@@ -17,7 +17,7 @@ struct FeatEntryMsg {  // the next rank of a list; rank 0 begins a new list
     MSG_U32(score);
     // Names are plain text.
     MSG_TEXT(name, FEAT_NAME_CHARS);
-    MSG_TEXT(others, MAX_FEAT_PARTICIPANTS * FEAT_NAME_CHARS);  // one per line
+    MSG_TEXT(otherPlayers, MAX_FEAT_PARTICIPANTS * FEAT_NAME_CHARS);  // one per line
 };
 struct FeatListEndMsg {  // the list is complete
     MSG_ID(TopicMsgId(TOPIC_MSCLIFEAT, 2));

@@ -12,7 +12,7 @@ struct ObserveGameMsg {
     MSG_ID(TopicMsgId(TOPIC_MSCLIOBSERVE, 1));
     MSG_U32(key);
     MSG_U16(map);
-    MSG_U16(minutes);
+    MSG_U16(elapsedMinutes);
     MSG_U8(type);
     MSG_U8(event);
     MSG_U8(teamCount);

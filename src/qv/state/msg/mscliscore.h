@@ -16,7 +16,7 @@ struct ScoreDisplayMsg {  // a new or changed score box
     MSG_U32(captionColor);
     MSG_U32(valueColor);
     MSG_TEXT(caption, SCORE_TEXT_CHARS);
-    MSG_TEXT(value, SCORE_TEXT_CHARS);
+    MSG_TEXT(valueText, SCORE_TEXT_CHARS);
 };
 struct ScoreDisplayRemovedMsg {
     MSG_ID(TopicMsgId(TOPIC_MSCLISCORE, 1));
@@ -25,7 +25,7 @@ struct ScoreDisplayRemovedMsg {
 struct ScoreTimerMsg {  // of a score box
     MSG_ID(TopicMsgId(TOPIC_MSCLISCORE, 2));
     MSG_U8(display);
-    MSG_U8(isBackwards);
+    MSG_U8(isCountdown);
     MSG_U32(ms);
 };
 struct ScoreSummaryMsg {

@@ -24,7 +24,7 @@ struct StatusClockRemovedMsg {
 struct StatusProgressMsg {  // a new or changed progress bar
     MSG_ID(TopicMsgId(TOPIC_MSCLISTATUS, 2));
     MSG_U8(entry);
-    MSG_U8(kind);  // signed
+    MSG_U8(arrowCount);  // signed
     MSG_F32(fraction);
     MSG_F32(rate);  // per second
     MSG_U32(borderColor);
@@ -40,7 +40,7 @@ struct StatusProgressRemovedMsg {
 struct StatusHintMsg {
     MSG_ID(TopicMsgId(TOPIC_MSCLISTATUS, 4));
     MSG_U32(hint);
-    MSG_U32(image);
+    MSG_U32(imageFile);
     MSG_U16(seconds);  // 0: long enough to read the text
     MSG_U8(kind);
     MSG_TEXT(text, STATUS_TEXT_CHARS);
@@ -58,8 +58,8 @@ enum StatusPopup : u32 {
 struct StatusPopupMsg {
     MSG_ID(TopicMsgId(TOPIC_MSCLISTATUS, 6));
     MSG_U8(position);  // StatusPopup
-    MSG_U32(image);
-    MSG_U32(ms);
+    MSG_U32(imageFile);
+    MSG_U32(displayMs);
     MSG_TEXT(text, STATUS_TEXT_CHARS);
 };
 

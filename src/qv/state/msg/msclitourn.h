@@ -21,8 +21,8 @@ struct TournamentPartyMsg {  // the next party of an instance; index 0 begins a 
     MSG_U16(instance);
     MSG_U16(index);
     MSG_U16(opponent);  // 65535: none
-    MSG_STRUCT(TournamentScore, final);
-    MSG_STRUCT(TournamentScore, rounds);
+    MSG_STRUCT(TournamentScore, finalScore);
+    MSG_STRUCT(TournamentScore, roundsScore);
     MSG_U16(seed);
     MSG_U8(isActive);
     MSG_U16(rank);

@@ -65,7 +65,7 @@ enum PartyMember : u32 {
 struct PartyMemberRemovedMsg {
     MSG_ID(TopicMsgId(TOPIC_PYCLI, 8));
     MSG_U32(party);
-    MSG_U8(member);  // PartyMember
+    MSG_U8(memberKind);  // PartyMember
     MSG_U16(memberId);
 };
 
@@ -78,7 +78,7 @@ enum PartyInvite : u32 {
 struct PartyInviteMsg {
     MSG_ID(TopicMsgId(TOPIC_PYCLI, 9));
     MSG_U32(party);
-    MSG_U8(invite);  // PartyInvite
+    MSG_U8(direction);  // PartyInvite
     MSG_U8(isRemoved);
 };
 
@@ -125,7 +125,7 @@ struct PartyMissionsMsg {  // the missions that the leader can choose from
 struct PartyRedirectNoticeMsg {  // an empty text ends it
     MSG_ID(TopicMsgId(TOPIC_PYCLI, 15));
     MSG_TEXT(text, PARTY_TEXT_CHARS);
-    MSG_U8(hasStart);
+    MSG_U8(hasCancelButton);
     MSG_U16(seconds);
 };
 struct PartyWaitingMsg {
@@ -210,8 +210,8 @@ struct PartyTravelRequest {
     MSG_ID(183);
     MSG_U16(map);
     MSG_U32(territory);
-    MSG_U32(data);
-    MSG_U32(value);
+    MSG_U32(district);
+    MSG_U32(language);
     MSG_U32(flags);
 };
 struct PartyTravelByKeyRequest {

@@ -43,7 +43,7 @@ struct TradeDoneMsg {
 };
 struct TradeRequestResultMsg {  // the answer to all of the requests below except TradeRequest
     MSG_ID(TopicMsgId(TOPIC_TRDCLI, 7));
-    MSG_U8(isDone);
+    MSG_U8(isAccepted);
 };
 
 struct TradeRequest {

@@ -9,8 +9,8 @@
 struct GmGrid {
     u32 columns;
     u32 rows;
-    f32 side;  // size of a cell; 0: no space
-    f32 step;  // distance between neighbouring cells
+    f32 cellSize;      // size of a cell; 0: no space
+    f32 cellDistance;  // distance between neighbouring cells
 };
 GmGrid GmGridFit(const Coord2f & size, u32 cells, f32 overlap = 0);  // cells: a power of two
 Coord2f GmGridGetSize(const GmGrid & grid);

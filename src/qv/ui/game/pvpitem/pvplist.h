@@ -6,9 +6,9 @@
 #include "engine/frame/frame.h"
 #include "qv/const/constitem.h"
 
-struct PvpListKind {  // createParam
-    u32 kinds;        // bit flags: PVP_PREFIX and so on
-    bool listsItems;  // false: upgrades
+struct PvpListKind {   // createParam
+    u32 upgradeKinds;  // bit flags: PVP_PREFIX and so on
+    bool listsItems;   // false: upgrades
 };
 void PvpListProc(const FrameMsg & msg);  // notifies with ListSelected: an ID in the table; 0: the first entry
 

@@ -26,7 +26,7 @@ struct GmViewSteer {
 
 // Windows that the player can move and hide in the layout mode. The view returns them for InterfaceLayoutQuery.
 struct InterfaceWindow {
-    u32 code;         // child code in InterfaceLayout::parent
+    u32 childCode;    // child code in InterfaceLayout::parent
     PrefWindow pref;  // stores placement and visibility
     bool isAlwaysShown;
 };

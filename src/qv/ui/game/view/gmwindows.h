@@ -243,15 +243,15 @@ struct GmUnlock {
 // Items.
 struct GmUpgrade {
     u32 item;
-    u32 component;  // the new upgrade
-    u32 present;    // the upgrade that it replaces
+    u32 component;       // the new upgrade
+    u32 currentUpgrade;  // the upgrade that it replaces
     u32 kind;
 };
 struct GmSalvage {
     u32 item;
     u32 components[3];
-    u32 salvaged;  // the item when the salvage began
-    u32 tool;      // the salvage kit
+    u32 originalItem;  // the item when the salvage began
+    u32 tool;          // the salvage kit
 };
 struct GmSplit {
     u32 item;  // 0: gold
@@ -259,7 +259,7 @@ struct GmSplit {
     const CodedChar * button;
 };
 struct SplitDone {  // notification: the player has entered an amount, and the dialog closes
-    u32 number;
+    u32 amount;
     u32 item = 0;
 };
 struct GmSplitTarget {  // destination of the separated items; the dialog only stores it
@@ -276,7 +276,7 @@ void GmInventoryOpenBag(FrameId inventory, u32 bag);
 // Notifications from the inventory.
 struct GmInventoryBagRequested {};  // the player opens a bag in the inventory
 struct IsAllBagsWindowOpen {        // query
-    bool answer = false;
+    bool isOpen = false;
 };
 struct WeaponSetsRequested {};
 struct PvpItemsRequested {};
