@@ -82,7 +82,7 @@ struct ConstMission {
     u32 successor = MISSIONS;
     u32 observeIcon = 0;
 
-    u32 maxPartySize = 8;
+    u32 partySize = 8;
     u32 recommendedPartySize = 8;
     u32 maxPlayers = 8;
 };

@@ -53,7 +53,7 @@ struct ServiceTransactStacks {  // transfers complete stacks; from a trader, one
     MSG_U32(goldGiven);
     MSG_ARRAY(u32, offeredItems, TRANSACT_ITEMS);
     MSG_U32(goldRequested);
-    MSG_ARRAY(u32, requested, TRANSACT_ITEMS);
+    MSG_ARRAY(u32, requestedItems, TRANSACT_ITEMS);
 };
 struct ServiceCancelQuote {
     MSG_ID(81);
@@ -66,7 +66,7 @@ struct ServiceQuoteRequest {
     MSG_U32(goldGiven);
     MSG_ARRAY(u32, offeredItems, TRANSACT_ITEMS);
     MSG_U32(goldRequested);
-    MSG_ARRAY(u32, requested, TRANSACT_ITEMS);
+    MSG_ARRAY(u32, requestedItems, TRANSACT_ITEMS);
 };
 struct ServiceTransact {
     MSG_ID(83);
@@ -75,6 +75,6 @@ struct ServiceTransact {
     MSG_ARRAY(u32, offeredItems, TRANSACT_ITEMS);
     MSG_BYTES(givenQuantities, TRANSACT_ITEMS);
     MSG_U32(goldRequested);
-    MSG_ARRAY(u32, requested, TRANSACT_ITEMS);
+    MSG_ARRAY(u32, requestedItems, TRANSACT_ITEMS);
     MSG_BYTES(requestedQuantities, TRANSACT_ITEMS);
 };
