@@ -61,7 +61,7 @@ BENCH(Templates) {
         AcctCliTemplateSave(u"\\", std::u16string(name.begin(), name.end()).c_str(),
                             {.type = TEMPLATE_SKILLS, .skills = {.primary = 1 + i % 10}});
     }
-    AcctCliTemplateClear(TEMPLATE_SKILLS);  // they are then read from their files
+    AcctCliTemplateInvalidate(TEMPLATE_SKILLS);  // they are then read from their files
     const f64 seconds = MeasureOpening(player, [] { FrameBroadcast(TemplateManage{TEMPLATE_SKILLS}); });
     BenchReport("templates_1000_opened_per_s", 1 / seconds, 1 / TARGET_OPENING_SECONDS, 1);
 }

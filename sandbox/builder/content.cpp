@@ -13,7 +13,7 @@
 static std::filesystem::path s_sourceFolder;
 static std::filesystem::path s_outputFolder;
 static std::vector<std::string> s_otherTopicFolders;
-static ContentSet s_set = CONTENT_START;
+static DownloadTime s_set = DOWNLOAD_AT_START;
 static std::map<StreamId, ContentListEntry> s_entries;
 
 void ContentFail(const char * file, u32 line, const char * format, ...) {
@@ -26,7 +26,7 @@ void ContentFail(const char * file, u32 line, const char * format, ...) {
     std::exit(1);
 }
 
-void ContentUseSet(ContentSet set) { s_set = set; }
+void ContentSetDownloadTime(DownloadTime set) { s_set = set; }
 
 // Returns the path relative to the checkout. The compiler may record a relative path that leads out of the build
 // folder.

@@ -29,11 +29,11 @@ struct SourceLocation {  // the source line that wrote a file, for error message
 };
 
 // When a client downloads a file.
-enum ContentSet : u8 {
-    CONTENT_LOCAL,   // never: created and changed by the client itself
-    CONTENT_START,   // before the first screen: files that are opened without a request
-    CONTENT_BASE,    // in the background, once connected
-    CONTENT_DEMAND,  // on request: maps, and files that only maps need
+enum DownloadTime : u8 {
+    DOWNLOAD_NEVER,          // never: created and changed by the client itself
+    DOWNLOAD_AT_START,       // before the first screen: files that are opened without a request
+    DOWNLOAD_IN_BACKGROUND,  // in the background, once connected
+    DOWNLOAD_ON_DEMAND,      // on request: maps, and files that only maps need
 };
 
 void ContentMake();  // defined by the topic
@@ -43,8 +43,8 @@ void ContentMake();  // defined by the topic
 void ContentBegin(const char * sources, const char * out, std::vector<std::string> others = {});
 void ContentEnd();
 
-// Applies to all files written afterwards. The default is CONTENT_START.
-void ContentUseSet(ContentSet set);
+// Applies to all files written afterwards. The default is DOWNLOAD_AT_START.
+void ContentSetDownloadTime(DownloadTime set);
 
 // Writes a complete file. Stream 0 is the file's main stream; some files have more.
 void ContentWrite(u32 fileId, const void * data, usize bytes,

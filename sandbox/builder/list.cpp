@@ -2,7 +2,7 @@
 #include <fstream>
 #include <sstream>
 
-static constexpr const char * SET_NAMES[] = {"own", "start", "base", "demand"};  // by ContentSet
+static constexpr const char * SET_NAMES[] = {"own", "start", "base", "demand"};  // by DownloadTime
 
 std::string ToText(const StreamId & id) {
     return std::to_string(id.fileId) + (id.stream ? "." + std::to_string(id.stream) : "");
@@ -42,7 +42,7 @@ std::vector<ContentListEntry> ContentListRead(const std::filesystem::path & path
         if (words.peek() == '.') words.ignore() >> entry.id.stream;
         words >> set >> bytes;
         for (u8 i = 0; i < std::size(SET_NAMES); ++i)
-            if (set == SET_NAMES[i]) entry.set = ContentSet{i};
+            if (set == SET_NAMES[i]) entry.set = DownloadTime{i};
         if (bytes == "=")
             words >> entry.linkTo;
         else

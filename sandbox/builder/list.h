@@ -19,7 +19,7 @@ std::string ToText(const StreamId & id);  // "7" for the main stream, "7.2" for 
 
 struct ContentListEntry {
     StreamId id = {};
-    ContentSet set = CONTENT_START;
+    DownloadTime set = DOWNLOAD_AT_START;
     u32 linkTo = 0;  // not 0: a second id of that file, without size and hash
     usize bytes = 0;
     std::string hash;

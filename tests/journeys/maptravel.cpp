@@ -127,7 +127,7 @@ TEST(Maps, PortalsLeadToTheWildsAndBack) {
     EventSpy<TravelBegan> began;
     CharCliGoToPoint({60, 2000});
     player.WaitForMap(6);
-    EXPECT_TRUE(began.TakeCount() == 1 && !began.last.showsMapStill)
+    EXPECT_TRUE(began.TakeCount() == 1 && !began.last.showsMapImage)
         << "the loading screen shows the town, not the destination";
     EXPECT_LT(player.Position().y, -8000);
     const MapPos start = player.Position();

@@ -34,7 +34,7 @@ static void AddSideStreams(const fs::path & out, const PackedFiles & files, cons
         fs::create_hard_link(at->second.file, out / ToText({link.entry.id.fileId, at->first.stream}));
 }
 
-static void MakeFolder(const fs::path & out, const PackedFiles & files, ContentSet lastSet) {
+static void MakeFolder(const fs::path & out, const PackedFiles & files, DownloadTime lastSet) {
     std::string links;
     fs::remove_all(out);
     fs::create_directories(out);
@@ -60,9 +60,9 @@ int main(int argumentCount, char ** arguments) {
     const std::string out = arguments[argumentCount - 1];
     PackedFiles files;
     for (i32 i = 1; i < argumentCount - 1; ++i) ReadTopic(arguments[i], &files);
-    MakeFolder(out + ".start", files, CONTENT_START);
-    std::erase_if(files, [](const auto & file) { return file.second.entry.set == CONTENT_LOCAL; });
-    MakeFolder(out, files, CONTENT_DEMAND);
+    MakeFolder(out + ".start", files, DOWNLOAD_AT_START);
+    std::erase_if(files, [](const auto & file) { return file.second.entry.set == DOWNLOAD_NEVER; });
+    MakeFolder(out, files, DOWNLOAD_ON_DEMAND);
     std::vector<ContentListEntry> entries;
     for (const auto & [id, packed] : files) entries.push_back(packed.entry);
     ContentWriteIfChanged(out + ".list", ContentListFormat(entries));

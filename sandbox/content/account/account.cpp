@@ -85,7 +85,7 @@ static void PaintCampaignEmblem(const Brush & brush, const Color & color, u32 em
 
 // White line art, which the pages tint: a compass rose and a wreath.
 static void WriteOrnaments() {
-    SpriteWrite(SkinWhole(2212000, {256, 256}), [](const Brush & brush, u32) {
+    SpriteWrite(SkinStretched(2212000, {256, 256}), [](const Brush & brush, u32) {
         const Point middle = {128, 128};
         brush.StrokeCircle(middle, 112, WHITE, 2);
         brush.StrokeCircle(middle, 104, WHITE, 1);
@@ -102,7 +102,7 @@ static void WriteOrnaments() {
                               WHITE);
         }
     });
-    SpriteWrite(SkinWhole(2212001, {256, 256}), [](const Brush & brush, u32) {
+    SpriteWrite(SkinStretched(2212001, {256, 256}), [](const Brush & brush, u32) {
         for (u32 i = 0; i < 26; ++i) {
             const f64 angle = -1.2 + i * 0.215, x = std::cos(angle), y = std::sin(angle);
             for (const f64 leafAngle : {0.45, -0.45}) {
@@ -122,25 +122,26 @@ static void WriteOrnaments() {
 // The login form shows this address until the client has saved another one.
 static void WriteDefaultPreferences() {
     constexpr u32 FILE_PREFERENCES = 3;
-    ContentUseSet(CONTENT_LOCAL);
+    ContentSetDownloadTime(DOWNLOAD_NEVER);
     ContentWrite(FILE_PREFERENCES,
                  std::u16string_view(u"\uFEFF[Prefs]\r\nEmail = player@sandbox.invalid\r\n"));
 }
 
 void ContentMake() {
     constexpr const char * NAME = "THALVENAR";
-    SpriteWrite(SkinWhole(134737, {512, 128}), [&](const Brush & brush, u32) { PaintLogo(brush, NAME, 84); });
+    SpriteWrite(SkinStretched(134737, {512, 128}),
+                [&](const Brush & brush, u32) { PaintLogo(brush, NAME, 84); });
     for (const u32 file : {164309, 199311})
-        SpriteWrite(SkinWhole(file, {512, 256}),
+        SpriteWrite(SkinStretched(file, {512, 256}),
                     [&](const Brush & brush, u32) { PaintLogo(brush, NAME, 150); });
-    SpriteWrite(SkinWhole(282827, {32, 32}),
+    SpriteWrite(SkinStretched(282827, {32, 32}),
                 [](const Brush & brush, u32) { brush.StrokeRect(brush.Bounds(), Fade(BRONZE_RIM, 0.7f)); });
     constexpr struct {
         u32 file;
         Color color;
     } CAMPAIGNS[] = {{164429, RED}, {164431, BLUE}, {205456, ORANGE}, {326477, GREEN}};
     for (u32 i = 0; i < 4; ++i)
-        SpriteWrite(SkinWhole(CAMPAIGNS[i].file, {64, 64}),
+        SpriteWrite(SkinStretched(CAMPAIGNS[i].file, {64, 64}),
                     [&](const Brush & brush, u32) { PaintCampaignEmblem(brush, CAMPAIGNS[i].color, i); });
     WriteOrnaments();
     WriteLicences();

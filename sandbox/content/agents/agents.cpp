@@ -89,7 +89,7 @@ void ContentMake() {
     ImageWrite(95099, ImagePaint(256, 128, HealthBarColor));
     ImageWrite(104587, ImagePaint(64, 64, PointerColor));
     ImageWrite(9087, ImagePaint(64, 64, ShadowColor));
-    ContentUseSet(CONTENT_BASE);
+    ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
     ImageWrite(9089, ImagePaint(128, 128, [](f32 u, f32 v) { return TargetRingColor(u, v, true); }),
                IMAGE_MIPMAPPED);
     ImageWrite(9091, ImagePaint(128, 128, [](f32 u, f32 v) { return TargetRingColor(u, v, false); }),

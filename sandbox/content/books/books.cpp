@@ -259,7 +259,7 @@ void WriteIllustrations() {
         SpriteWrite(SkinCustom(imageId, {256, 512}),
                     [=](const Brush & brush, u32) { PaintIllustration(brush, imageId); });
     for (u32 imageId = BOOK_IMAGE_VERSE; imageId < BOOK_IMAGE_TERM; ++imageId)
-        SpriteWrite(SkinWhole(imageId, {64, 64}),
+        SpriteWrite(SkinStretched(imageId, {64, 64}),
                     [=](const Brush & brush, u32) { PaintCollectible(brush, imageId); });
     for (u32 item = BOOK_ITEM_BOOK; item < BOOK_ITEM_TERM; ++item) {
         Canvas canvas(128, 64);  // the right half is for dyeable parts, and stays empty

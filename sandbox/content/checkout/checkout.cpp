@@ -14,7 +14,7 @@ void PaintPhone(const Brush & brush, const Box & box, const Gradient & face) {
 
 // two plain colours, unlike any real flag
 void WriteFlag(u32 file, const Gradient & top, const Gradient & bottom) {
-    SpriteWrite(SkinWhole(file, {128, 128}), [&](const Brush & brush, u32) {
+    SpriteWrite(SkinStretched(file, {128, 128}), [&](const Brush & brush, u32) {
         brush.Shadow({14, 30, 100, 66}, 6, 0.6);
         brush.FillRect({14, 30, 100, 33}, top, 3);
         brush.FillRect({14, 63, 100, 33}, bottom, 3);
@@ -25,7 +25,7 @@ void WriteFlag(u32 file, const Gradient & top, const Gradient & bottom) {
 
 void WriteSteps() {  // six images of 83 x 60, side by side
     constexpr f64 WIDTH = 83, HEIGHT = 60;
-    SpriteWrite(SkinWhole(327195, {512, 64}), [](const Brush & brush, u32) {
+    SpriteWrite(SkinStretched(327195, {512, 64}), [](const Brush & brush, u32) {
         for (u32 i = 0; i < 6; ++i) {
             const f64 x = WIDTH * i;
             brush.FillRect({x + 2, 2, WIDTH - 4, HEIGHT - 4}, Gradient{Hex(0x39424F), Hex(0x1B2028)}, 4);
@@ -72,19 +72,19 @@ void WriteCards() {
 void WriteImages() {
     SpriteWrite(STORE_ART_TOP_BAR,
                 [](const Brush & brush, u32) { brush.FillRect({0, 0, 256, 8}, BRONZE_RIM); });
-    SpriteWrite(SkinWhole(STORE_PAPER_FILE, {256, 256}), [](const Brush & brush, u32) {
+    SpriteWrite(SkinStretched(STORE_PAPER_FILE, {256, 256}), [](const Brush & brush, u32) {
         brush.FillRect(brush.Bounds(), Fade(Gradient{Hex(0x0B0E13), Hex(0x06080B)}, 0.62f));
     });
     WriteFlag(329731, Gradient{Hex(0x3E7C96), Hex(0x2B5A70)}, Gradient{Hex(0xD8CBA6), Hex(0xB5A47A)});
     WriteFlag(329733, Gradient{Hex(0xA6482A), Hex(0x7A2F1A)}, Gradient{Hex(0xE0A94A), Hex(0xB57F2C)});
-    SpriteWrite(SkinWhole(329739, {128, 128}), [](const Brush & brush, u32) {
+    SpriteWrite(SkinStretched(329739, {128, 128}), [](const Brush & brush, u32) {
         brush.FillGlow({64, 64}, 60, Hex(0xFFC766, 0.5f));
         PaintPhone(brush, {36, 14, 56, 100}, Gradient{Hex(0x9FD6E8), Hex(0x3E7C96)});
     });
-    SpriteWrite(SkinWhole(329737, {256, 32}), [](const Brush & brush, u32) {
+    SpriteWrite(SkinStretched(329737, {256, 32}), [](const Brush & brush, u32) {
         for (u32 i = 0; i < 5; ++i) brush.FillCircle({20.0 + 45 * i, 14}, 9, i % 2 ? BRONZE_RIM : GOLD_RIM);
     });
-    SpriteWrite(SkinWhole(329735, {128, 64}), [](const Brush & brush, u32) {
+    SpriteWrite(SkinStretched(329735, {128, 64}), [](const Brush & brush, u32) {
         brush.FillRect({4, 4, 120, 36}, Gradient{Hex(0x39424F), Hex(0x1B2028)}, 6);
         brush.StrokeRect({4, 4, 120, 36}, GOLD_RIM, 6, 2);
         for (u32 i = 0; i < 4; ++i)

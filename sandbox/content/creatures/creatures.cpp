@@ -11,6 +11,6 @@ void CreatureAddSounds(ModelFile * model, u32 voice) {
 }
 
 void ContentMake() {
-    ContentUseSet(CONTENT_BASE);
+    ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
     WolfWrite(), SpiderWrite(), HoundWrite();
 }

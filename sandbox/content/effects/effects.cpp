@@ -441,7 +441,7 @@ void WriteArrowInHand() {
 }  // namespace
 
 void ContentMake() {
-    ContentUseSet(CONTENT_BASE);
+    ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
     WriteCombatEffects(), WriteBlasts(), WriteMagicEffects(), WriteGroundEffects(), WriteMarkers(),
         WriteFlags(), WriteAchievementEffects(), WriteArrowInHand();
 }

@@ -82,7 +82,7 @@ void ContentMake() {
     }
     if (charges.size() * 6 != GUILD_EMBLEMS)
         ContentFail("charges.txt", 0, "%zu charges do not give %u emblems", charges.size(), GUILD_EMBLEMS);
-    ContentUseSet(CONTENT_BASE);
+    ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
     for (u32 i = 0; i < GUILD_EMBLEMS; ++i) {
         Canvas canvas(SIDE, SIDE);
         const cairo_matrix_t rotation = {0, 1, -1, 0, SIDE, 0};

@@ -43,11 +43,12 @@ void ContentMake() {
             const u32 height = ConstFontHeight(font, scale);
             heights.insert(std::min(height, CONST_FONT_SHARED_HEIGHT));
             for (u32 slot = 0; slot < CONST_FONT_OWN_SLOTS; ++slot) {
-                ContentUseSet(scale < CONST_FONT_SIZE_OPTIONS || !slot ? CONTENT_START : CONTENT_DEMAND);
+                ContentSetDownloadTime(scale < CONST_FONT_SIZE_OPTIONS || !slot ? DOWNLOAD_AT_START
+                                                                                : DOWNLOAD_ON_DEMAND);
                 WriteFont(ConstFontFileId(scale, font, slot), TYPEFACES[font], height, slot);
             }
         }
-    ContentUseSet(CONTENT_DEMAND);
+    ContentSetDownloadTime(DOWNLOAD_ON_DEMAND);
     for (const u32 height : heights)
         for (u32 slot = CONST_FONT_OWN_SLOTS; slot < CONST_FONT_SLOTS; ++slot)
             WriteFont(ConstFontSharedFileId(height, slot), EAST_ASIAN, height, slot);

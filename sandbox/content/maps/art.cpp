@@ -265,7 +265,7 @@ void WriteFireworks() {
 
 void TerrainTexturesWrite() {
     WriteTiles(), SkyWrite(), WriteWater();
-    ContentUseSet(CONTENT_BASE);
+    ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
     WriteFireworks();
-    ContentUseSet(CONTENT_DEMAND);
+    ContentSetDownloadTime(DOWNLOAD_ON_DEMAND);
 }

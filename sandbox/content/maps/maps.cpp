@@ -33,7 +33,7 @@ static void WriteMapImage(u32 file, const Image & overview) {
 }
 
 void ContentMake() {
-    ContentUseSet(CONTENT_DEMAND);
+    ContentSetDownloadTime(DOWNLOAD_ON_DEMAND);
     MapOverviews overviews;
     Views views;
     const auto makePainter = [&](u32 file, const ConstRect & rect) {
@@ -60,7 +60,7 @@ void ContentMake() {
     FellsWrite(makePainter(MAP_FELLS, ConstMissionGet(FELLS_MAP).gameRect));
     MoleWrite(makePainter(MAP_MOLE, ConstMissionGet(BREAKWATER_MAP).outpostRect));
     IsleWrite(makePainter(MAP_ISLE, ConstMissionGet(GUILD_HALL_MAP).outpostRect));
-    ContentUseSet(CONTENT_BASE);
+    ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
     std::set<u32> written;
     for (const MapToFile & row : MAP_TO_FILE)
         if (const u32 file = ConstMissionGet(row.map).imageFile; written.insert(file).second)

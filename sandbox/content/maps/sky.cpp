@@ -77,11 +77,11 @@ void WriteClouds(u32 file, const CloudColors & colors, u32 seed) {
 }
 
 void WriteNightSky() {  // also used for fireworks on any map
-    ContentUseSet(CONTENT_BASE);
+    ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
     WriteSkyColors(
         SKY_NIGHT,
         {{0.15f, 0.18f, 0.29f}, {0.10f, 0.13f, 0.23f}, {0.015f, 0.025f, 0.07f}, {0.16f, 0.17f, 0.28f}, 0.6f});
-    ContentUseSet(CONTENT_DEMAND);
+    ContentSetDownloadTime(DOWNLOAD_ON_DEMAND);
     const auto stars = [](f32 u, f32 v) {
         constexpr f32 COLUMNS = 1024, ROWS = 512;
         const u32 x = static_cast<u32>(u * COLUMNS), y = static_cast<u32>(v * ROWS);

@@ -101,7 +101,7 @@ void ViewsWrite(const Views & views) {
                              164520, 164518, 205497, 205495, 205491, 205493, 205499, 283969, 283975,
                              283971, 283973, 293929, 337363, 337357, 337361, 337359, 369352};
     constexpr u32 FIRST_MAP = 5, CAMPAIGNS[] = {27, 29, 40};
-    ContentUseSet(CONTENT_START);  // needed without a request: for cards, and behind portraits
+    ContentSetDownloadTime(DOWNLOAD_AT_START);  // needed without a request: for cards, and behind portraits
     ImageWrite(PREGAME_CARD_PVE.file, views.at(FIRST_MAP).square, IMAGE_COMPRESSED);
     for (u32 i = 0; i < std::size(CAMPAIGNS); ++i)
         ImageWrite(PREGAME_CHAPTER_CARDS[i].file, views.at(CAMPAIGNS[i]).square, IMAGE_COMPRESSED);
@@ -111,7 +111,7 @@ void ViewsWrite(const Views & views) {
         if (portraits.try_emplace(PREGAME_REGION_FILES[i], map).second)
             ImageWrite(PREGAME_REGION_FILES[i], CropSquare(views.at(map).square, 2, 2), IMAGE_COMPRESSED);
     }
-    ContentUseSet(CONTENT_BASE);  // downloaded when first shown
+    ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);  // downloaded when first shown
     for (const auto & [map, view] : views)
         ImageWrite(ConstMissionGet(map).thumbnailFile, view.square, IMAGE_COMPRESSED);
     for (u32 i = 0; i < std::size(FILES); ++i)

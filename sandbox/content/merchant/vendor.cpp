@@ -144,7 +144,7 @@ static void PaintProfession(const Brush & brush, u32 cell) {
 }
 
 void ContentMake() {
-    SpriteWrite(VN_ART_ELEMENTS, PaintMaterial);
+    SpriteWrite(VN_ART_MATERIALS, PaintMaterial);
     SpriteWrite(VN_ART_SKILL_POINT, PaintSkillPoint);
     SpriteWrite(VN_ART_BAGS, PaintBag);
     SpriteWrite(VN_ART_PROFESSIONS, PaintProfession);

@@ -3,7 +3,7 @@
 #include "sandbox/builder/content.h"
 
 void ContentMake() {
-    ContentUseSet(CONTENT_BASE);
+    ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
     PlantsWrite(), BuildingsWrite(), FurnitureWrite(), GadgetsWrite(), ItemsWrite(), PlacesWrite(),
         DeckWrite();
 }

@@ -87,7 +87,7 @@ void ContentMake() {
         Mesh mesh = {};
         Mesh beard = {};
     };
-    ContentUseSet(CONTENT_BASE);
+    ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
     std::vector<Job> models;
     for (const Sex sex : {MALE, FEMALE}) {
         for (u32 i = 0; i < FACES; ++i)
@@ -113,7 +113,8 @@ void ContentMake() {
     ModelMakeParallel(jobs);
     for (const Job & job : models) {
         // Faces without their own model use the first one.
-        ContentUseSet(job.fileId == FaceFileId(job.sex, 0) ? CONTENT_START : CONTENT_BASE);
+        ContentSetDownloadTime(job.fileId == FaceFileId(job.sex, 0) ? DOWNLOAD_AT_START
+                                                                    : DOWNLOAD_IN_BACKGROUND);
         ModelFile model(job.fileId, PeopleBones(job.sex));
         // Meshes close to another one keep their distance in low levels of detail, too.
         constexpr f32 CLOSE = 0.4f;
@@ -126,7 +127,7 @@ void ContentMake() {
             IconWrite(job.fileId, job.piece == HANDS ? KeepRightHalf(job.mesh) : job.mesh, job.finish,
                       RotationAbout(VEC_UP, 20));
     }
-    ContentUseSet(CONTENT_BASE);
+    ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
     for (const Sex sex : {MALE, FEMALE}) WriteBody(sex), WriteCape(sex);
     WeaponsWrite();
     MonstersWrite();

@@ -22,6 +22,6 @@ Color WorldColor(f32 u, f32 v) {
 
 void IconsWriteMaps() {
     constexpr u32 WHOLE_WORLD = 164483;
-    ContentUseSet(CONTENT_BASE);  // downloaded when first shown
+    ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);  // downloaded when first shown
     ImageWrite(WHOLE_WORLD, ImagePaint(SIDE, SIDE, WorldColor));
 }

@@ -482,15 +482,15 @@ void PaintBackground(const Brush & brush, const IconColors & colors, u32 seed) {
 void SkillsWriteIcons() {
     constexpr u32 ON_SERVER = 62;  // downloaded on request, to test how an icon loads
     for (const auto & icon : ICONS) {
-        ContentUseSet(icon.skill == ON_SERVER ? CONTENT_DEMAND : CONTENT_BASE);
-        SpriteWrite(SkinWhole(ConstSkillGet(icon.skill).iconFile, {SKILL_ICON_SIDE, SKILL_ICON_SIDE}),
+        ContentSetDownloadTime(icon.skill == ON_SERVER ? DOWNLOAD_ON_DEMAND : DOWNLOAD_IN_BACKGROUND);
+        SpriteWrite(SkinStretched(ConstSkillGet(icon.skill).iconFile, {SKILL_ICON_SIDE, SKILL_ICON_SIDE}),
                     [&](const Brush & brush, u32) {
                         PaintBackground(brush, icon.colors, icon.skill);
                         SkillsPaintRelief(
                             brush, [&](const Brush & relief) { icon.paintSymbol(relief, icon.colors.fill); });
                     });
     }
-    ContentUseSet(CONTENT_START);  // needed from the start: without them icons would be black
+    ContentSetDownloadTime(DOWNLOAD_AT_START);  // needed from the start: without them icons would be black
     SpriteWrite(SKILL_ART_EMPTY, [](const Brush & brush, u32) {
         brush.FillRect(brush.Bounds(), Gradient{Hex(0x0A0D11), Hex(0x1A2029)});
         brush.StrokeCircle({32, 32}, 13, Fade(BRONZE, 0.35f), 2);

@@ -249,7 +249,7 @@ void SkinWriteWindows() {
     SpriteWrite(SKIN_HINT_QUIET, PaintHintQuiet);
     SpriteWrite(SKIN_HINT_CLOSE, PaintHintClose);
     SpriteWrite(SKIN_HINT_CLOSE_WARNING, PaintHintCloseWarning);
-    SpriteWrite(SKIN_PANEL_WELL, PaintSunkenPanel);
+    SpriteWrite(SKIN_PANEL_SUNKEN, PaintSunkenPanel);
     SpriteWrite(SKIN_PANEL_RAISED, PaintRaisedPanel);
     SpriteWrite(SKIN_PANEL_INPUT_METHOD, PaintInputMethodPanel);
     SpriteWrite(SKIN_PANEL_PLAIN, PaintPlainPanel);

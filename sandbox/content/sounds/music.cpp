@@ -140,9 +140,9 @@ static void WriteFight() {
 }
 
 void WriteMusic() {
-    ContentUseSet(CONTENT_START);
+    ContentSetDownloadTime(DOWNLOAD_AT_START);
     WriteLogin();
-    ContentUseSet(CONTENT_BASE);
+    ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
     for (u32 i = 0; i < CREATION_MOODS; ++i) WriteCreation(i);
     WriteTown(), WriteWilds(), WriteFight();
 }

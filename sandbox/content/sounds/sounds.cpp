@@ -34,7 +34,7 @@ static void WriteWorldScripts() {
     SoundWriteScript(SOUND_SHORE, nature + ContentReadSource("shore.script"));
     SoundWriteScript(SOUND_FORGE, nature + ContentReadSource("forge.script"));
     SoundWriteScript(SOUND_MARKET, nature + ContentReadSource("market.script"));
-    ContentUseSet(CONTENT_START);
+    ContentSetDownloadTime(DOWNLOAD_AT_START);
     SoundWriteScript(FILE_PREGAME_MUSIC, music + ContentReadSource("pregame.script"));
     for (const auto & [file, name] : {std::pair{175192, "categories.ini"}, std::pair{175191, "rooms.ini"}}) {
         const std::string text = ContentReadSource(name);

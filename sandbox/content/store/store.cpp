@@ -233,7 +233,7 @@ void WriteProducts() {
             if (!file || !painted.insert(file).second) continue;  // variants share their images
             const u32 side = i == BANNER ? BANNER_SIDE : SIDE;
             const Coord2u dims = i == 0 ? StoreImageDims(product) : Coord2u{side, side};
-            SpriteWrite(SkinWhole(file, {side, side}), [&](const Brush & canvasBrush, u32) {
+            SpriteWrite(SkinStretched(file, {side, side}), [&](const Brush & canvasBrush, u32) {
                 const Brush brush(canvasBrush.Cairo(),
                                   {0, 0, static_cast<f64>(dims.x), static_cast<f64>(dims.y)});
                 cairo_rectangle(brush.Cairo(), 0, 0, brush.Bounds().w, brush.Bounds().h);
@@ -267,22 +267,23 @@ void WriteBanners() {
     std::set<u32> painted = {0};
     for (u32 banner = 0; banner < STORE_BANNERS; ++banner) {
         if (!painted.insert(STORE_BANNER_FILES[banner]).second) continue;
-        SpriteWrite(SkinWhole(STORE_BANNER_FILES[banner], STORE_BANNER_DIMS), [&](const Brush & brush, u32) {
-            constexpr f64 RELATIVE_SIZE = 0.76;
-            const bool isTextLeft = banner == 1 || banner == 4;
-            const Point position = {isTextLeft ? 820.0 : 230.0, 128};
-            PaintLandscape(brush, Hex(APPEARANCES[banner].color), banner);
-            brush.FillRect(brush.Bounds(), Fade(BLACK, 0.12f));
-            // a dark background for the text
-            brush.FillGlow({isTextLeft ? 240.0 : 800.0, 128}, 330, Fade(BLACK, 0.55f));
-            if (APPEARANCES[banner].paint) {
-                brush.FillGlow(position, 190, Hex(0xFFE6B0, 0.4f));
-                APPEARANCES[banner].paint(brush, position, brush.Bounds().h * RELATIVE_SIZE,
-                                          ProductGradient(APPEARANCES[banner].color));
-            }
-            brush.FillRect({0, 0, brush.Bounds().w, 3}, BRONZE_RIM);
-            brush.FillRect({0, brush.Bounds().h - 3, brush.Bounds().w, 3}, BRONZE_RIM);
-        });
+        SpriteWrite(SkinStretched(STORE_BANNER_FILES[banner], STORE_BANNER_DIMS),
+                    [&](const Brush & brush, u32) {
+                        constexpr f64 RELATIVE_SIZE = 0.76;
+                        const bool isTextLeft = banner == 1 || banner == 4;
+                        const Point position = {isTextLeft ? 820.0 : 230.0, 128};
+                        PaintLandscape(brush, Hex(APPEARANCES[banner].color), banner);
+                        brush.FillRect(brush.Bounds(), Fade(BLACK, 0.12f));
+                        // a dark background for the text
+                        brush.FillGlow({isTextLeft ? 240.0 : 800.0, 128}, 330, Fade(BLACK, 0.55f));
+                        if (APPEARANCES[banner].paint) {
+                            brush.FillGlow(position, 190, Hex(0xFFE6B0, 0.4f));
+                            APPEARANCES[banner].paint(brush, position, brush.Bounds().h * RELATIVE_SIZE,
+                                                      ProductGradient(APPEARANCES[banner].color));
+                        }
+                        brush.FillRect({0, 0, brush.Bounds().w, 3}, BRONZE_RIM);
+                        brush.FillRect({0, brush.Bounds().h - 3, brush.Bounds().w, 3}, BRONZE_RIM);
+                    });
     }
     SpriteWrite(STORE_ART_BANNER_SIDE, [](const Brush & brush, u32) {
         brush.FillRect(brush.Bounds(), Gradient{Hex(0x141A22), Hex(0x0A0D12)});
@@ -393,6 +394,6 @@ void ContentMake() {
     WritePanels();
     WritePromotion();
     WriteBanners();
-    ContentUseSet(CONTENT_DEMAND);
+    ContentSetDownloadTime(DOWNLOAD_ON_DEMAND);
     WriteProducts();
 }

@@ -35,4 +35,4 @@ bool GameUseFeature(GamePlayer & player, u32 feature) {
     return true;
 }
 
-const PeerTopic PEER_ACCTCLI = {.onView = SendUsage};
+const PeerTopic PEER_ACCTCLI = {.onMapLoaded = SendUsage};

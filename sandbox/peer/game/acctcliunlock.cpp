@@ -101,4 +101,4 @@ static void RunUnlockCommand(GamePlayer & player, const std::string & kindName) 
 
 static const GameCommand COMMANDS[] = {
     {"unlock", "KIND: unlocks another hero, item, skill or map", RunUnlockCommand}};
-const PeerTopic PEER_ACCTCLIUNLOCK = {.commands = COMMANDS, .onView = OnMapLoaded};
+const PeerTopic PEER_ACCTCLIUNLOCK = {.commands = COMMANDS, .onMapLoaded = OnMapLoaded};

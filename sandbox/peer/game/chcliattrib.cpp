@@ -201,4 +201,4 @@ static const GameHandler HANDLERS[] = {GameHandles<OnDecrease>(), GameHandles<On
                                        GameHandles<OnSetAllAttributes>()};
 static const GameCommand COMMANDS[] = {
     {"bless", "STEPS: raises or lowers all your attributes for a while", RunBlessCommand}};
-const PeerTopic PEER_CHCLIATTRIB = {.handlers = HANDLERS, .commands = COMMANDS, .onAgents = OnSendAgents};
+const PeerTopic PEER_CHCLIATTRIB = {.handlers = HANDLERS, .commands = COMMANDS, .onSendAgents = OnSendAgents};

@@ -283,7 +283,7 @@ static const GameCommand COMMANDS[] = {
 };
 const PeerTopic PEER_CHCLIBUFF = {.handlers = HANDLERS,
                                   .commands = COMMANDS,
-                                  .onAgents = OnSendAgents,
+                                  .onSendAgents = OnSendAgents,
                                   .onDeath = OnDeath,
                                   .onLeave = OnLeave,
                                   .onTick = OnTick};

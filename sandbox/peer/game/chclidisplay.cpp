@@ -47,4 +47,4 @@ static void OnSetDisplayFlags(GamePlayer & player, const DisplaySetFlags & reque
 
 static const GameHandler HANDLERS[] = {GameHandles<OnSetDisplayFlags>()};
 const PeerTopic PEER_CHCLIDISPLAY = {
-    .handlers = HANDLERS, .onView = SendDisplayFlags, .onAgentSent = SendCapeVisibility};
+    .handlers = HANDLERS, .onMapLoaded = SendDisplayFlags, .onAgentSent = SendCapeVisibility};

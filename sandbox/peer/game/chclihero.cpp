@@ -697,7 +697,7 @@ static const GameCommand COMMANDS[] = {
 const PeerTopic PEER_CHCLIHERO = {.handlers = HANDLERS,
                                   .commands = COMMANDS,
                                   .onInstanceCreated = OnInstanceCreated,
-                                  .onView = OnMapLoaded,
-                                  .onWindows = OnWorldSent,
+                                  .onMapLoaded = OnMapLoaded,
+                                  .onWorldSent = OnWorldSent,
                                   .onAgentSent = OnAgentSent,
                                   .onSave = OnSave};

@@ -307,7 +307,7 @@ static const GameCommand COMMANDS[] = {{"learn", "SKILL: teaches you this skill"
 const PeerTopic PEER_CHCLILEARN = {.handlers = HANDLERS,
                                    .commands = COMMANDS,
                                    .onInstanceCreated = OnInstanceCreated,
-                                   .onAgents = OnSendAgents,
-                                   .onWindows = OnWorldSent,
+                                   .onSendAgents = OnSendAgents,
+                                   .onWorldSent = OnWorldSent,
                                    .onAgentSent = GameSendProfessions,
                                    .onDeath = OnDeath};

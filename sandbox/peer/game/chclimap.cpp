@@ -214,4 +214,4 @@ static const GameCommand COMMANDS[] = {
     {"draw", "draws on your compass", RunDrawCommand},
     {"markers", "shows the markers of the map; 0: hides them", RunMarkersCommand}};
 const PeerTopic PEER_CHCLIMAP = {
-    .handlers = HANDLERS, .commands = COMMANDS, .onView = OnMapLoaded, .onTick = OnTick};
+    .handlers = HANDLERS, .commands = COMMANDS, .onMapLoaded = OnMapLoaded, .onTick = OnTick};

@@ -125,4 +125,4 @@ static void RunCompleteCommand(GamePlayer & player, const std::string & argument
 static const GameCommand COMMANDS[] = {
     {"place", "MAP: lets you travel there", RunUnlockMapCommand},
     {"complete", "MAP MEDAL: completes this mission with a medal", RunCompleteCommand}};
-const PeerTopic PEER_CHCLIPROGRESS = {.commands = COMMANDS, .onView = OnMapLoaded, .onDeath = OnDeath};
+const PeerTopic PEER_CHCLIPROGRESS = {.commands = COMMANDS, .onMapLoaded = OnMapLoaded, .onDeath = OnDeath};

@@ -432,6 +432,6 @@ static const GameCommand COMMANDS[] = {
 const PeerTopic PEER_CHCLIQUEST = {.handlers = HANDLERS,
                                    .commands = COMMANDS,
                                    .onInstanceCreated = OnInstanceCreated,
-                                   .onView = OnMapLoaded,
+                                   .onMapLoaded = OnMapLoaded,
                                    .onAgentSent = SendMarker,
                                    .onDeath = OnDeath};

@@ -348,4 +348,4 @@ static const GameCommand COMMANDS[] = {
 const PeerTopic PEER_CHCLISERVICE = {.handlers = HANDLERS,
                                      .commands = COMMANDS,
                                      .onInstanceCreated = OnInstanceCreated,
-                                     .onView = SendAccountInfo};
+                                     .onMapLoaded = SendAccountInfo};

@@ -227,4 +227,4 @@ static void OnUseSkill(GamePlayer & player, const SkillUse & request) {
 static const GameHandler HANDLERS[] = {GameHandles<OnUseSkill>(), GameHandles<OnSetSkill>(),
                                        GameHandles<OnSwapSkills>(), GameHandles<OnLoadSkillBar>()};
 const PeerTopic PEER_CHCLISKILL = {
-    .handlers = HANDLERS, .onAgents = OnSendAgents, .onSave = OnSave, .onTick = GameSkillTick};
+    .handlers = HANDLERS, .onSendAgents = OnSendAgents, .onSave = OnSave, .onTick = GameSkillTick};

@@ -138,4 +138,4 @@ static void RunExperienceCommand(GamePlayer & player, const std::string & amount
     GameGainExperience(player, static_cast<u32>(std::clamp(std::atoi(amount.c_str()), 0, 1000000)));
 }
 static const GameCommand COMMANDS[] = {{"experience", "AMOUNT: gives you experience", RunExperienceCommand}};
-const PeerTopic PEER_CHCLISTAT = {.commands = COMMANDS, .onView = OnMapLoaded, .onDeath = OnDeath};
+const PeerTopic PEER_CHCLISTAT = {.commands = COMMANDS, .onMapLoaded = OnMapLoaded, .onDeath = OnDeath};

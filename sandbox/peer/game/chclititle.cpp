@@ -164,4 +164,4 @@ static const GameHandler HANDLERS[] = {GameHandles<OnShowTitle>(), GameHandles<O
 static const GameCommand COMMANDS[] = {
     {"fame", "TITLE POINTS: gives you points for a title, 0 to 2", RunFameCommand}};
 const PeerTopic PEER_CHCLITITLE = {
-    .handlers = HANDLERS, .commands = COMMANDS, .onView = OnMapLoaded, .onWindows = OnWorldSent};
+    .handlers = HANDLERS, .commands = COMMANDS, .onMapLoaded = OnMapLoaded, .onWorldSent = OnWorldSent};

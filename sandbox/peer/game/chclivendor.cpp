@@ -125,8 +125,8 @@ struct Transaction {  // both kinds of transaction messages in one format
 template <class Message>
 static Transaction MakeTransaction(const Message & request) {
     return {request.service,
-            request.goldGiven,
-            request.goldRequested,
+            request.offeredGold,
+            request.requestedGold,
             {request.given.items, request.given.count},
             {request.requested.items, request.requested.count},
             {},
@@ -407,7 +407,7 @@ static void ExecuteTransaction(GamePlayer & player, const Transaction & transact
 }
 static void OnTransact(GamePlayer & player, const ServiceTransact & request) {
     Transaction transaction = MakeTransaction(request);
-    transaction.offeredQuantities = {request.givenQuantities.items, request.givenQuantities.count};
+    transaction.offeredQuantities = {request.offeredQuantities.items, request.offeredQuantities.count};
     transaction.requestedQuantities = {request.requestedQuantities.items, request.requestedQuantities.count};
     if (transaction.service == SERVICE_CRAFT)
         transaction.offeredQuantities = {};  // the formula determines the quantities

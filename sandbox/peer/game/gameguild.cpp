@@ -25,8 +25,9 @@ GameGuildMember * GameGuild::FindLeader() {
     return FindIn(members, [](const auto & candidate) { return candidate.rank == GUILD_LEADER; });
 }
 
-const GameGuildOffer * GameGuild::FindOffer(u32 guildId) const {
-    return FindIn(offers, [=](const GameGuildOffer & candidate) { return candidate.guildId == guildId; });
+const GameAllianceInvitation * GameGuild::FindOffer(u32 guildId) const {
+    return FindIn(offers,
+                  [=](const GameAllianceInvitation & candidate) { return candidate.guildId == guildId; });
 }
 
 GameGuild * GameGuilds::Find(u32 id) {

@@ -32,9 +32,9 @@ struct GameGuildMember {  // times are in units of TimeGetRealTime
                    lastSeenTime, isAutomaticInvite);
     }
 };
-struct GameGuildOffer {  // an invitation to an alliance
-    u32 id = 0;          // unique, also among the ids of members
-    u32 guildId = 0;     // the guild that leads the alliance
+struct GameAllianceInvitation {  // an invitation to an alliance
+    u32 id = 0;                  // unique, also among the ids of members
+    u32 guildId = 0;             // the guild that leads the alliance
     std::u16string inviter;
     u64 time = 0;
 
@@ -43,7 +43,7 @@ struct GameGuildOffer {  // an invitation to an alliance
         serializer(id, guildId, inviter, time);
     }
 };
-struct GameGuildNews {
+struct GameGuildHistoryEntry {
     u64 time = 0;
     std::u16string text;
 
@@ -64,13 +64,13 @@ struct GameGuild {
     u32 allianceLeaderId = 0;  // the guild itself if it leads, or is alone
     u64 allianceTime = 0;      // when it joined the alliance; 0: has no allies
     std::vector<GameGuildMember> members;
-    std::vector<GameGuildOffer> allianceInvitations;
-    std::vector<GameGuildNews> history;
+    std::vector<GameAllianceInvitation> allianceInvitations;
+    std::vector<GameGuildHistoryEntry> history;
 
     // A player who is a member or invited, or null.
     GameGuildMember * FindMember(const std::string & account);
-    GameGuildMember * FindLeader();                       // null if there is none
-    const GameGuildOffer * FindOffer(u32 guildId) const;  // the invitation from this guild, or null
+    GameGuildMember * FindLeader();                               // null if there is none
+    const GameAllianceInvitation * FindOffer(u32 guildId) const;  // the invitation from this guild, or null
 
     template <class Serializer>
     void Serialize(Serializer & serializer) {

@@ -9,14 +9,14 @@
 
 struct GameParty;
 
-struct GameEnding {  // of a match or mission
+struct GameMatchEnding {  // of a match or mission
     // Characters who have received the result and their reward.
     std::set<const GameCharacter *> notifiedCharacters;
     u32 returnMs = 0;  // when all players leave
 };
 // Calls sendResult once for each player who is there, or returns. returnDelayMs after the last of these calls, all
 // players travel to `map`; 0: to where they came from. Returns whether it has called sendResult.
-bool GameTickEnding(GameInstance & instance, GameEnding & ending, u32 returnDelayMs, u32 map,
+bool GameTickEnding(GameInstance & instance, GameMatchEnding & ending, u32 returnDelayMs, u32 map,
                     void (*sendResult)(GamePlayer & player));
 
 struct GameMatch {
@@ -29,7 +29,7 @@ struct GameMatch {
     u32 scores[3] = {};          // by GameTeam, like the next member
     std::vector<u8> history[3];  // one value per SCORE_SAMPLE_SECONDS, for the chart
     u32 lastSampleMs = 0;
-    GameEnding ending;
+    GameMatchEnding ending;
 };
 // If the party is too large, returns false and informs its leader.
 bool GameCheckMatchPartySize(GameParty & party);

@@ -25,7 +25,7 @@ struct Mission {
     bool isComplete = false;
     u32 nextWaveMs = 0;
     u32 monstersLeft = 0;  // as last sent to the clients
-    GameEnding ending;
+    GameMatchEnding ending;
 };
 
 constexpr GameCinematic OPENING_SCENE = {

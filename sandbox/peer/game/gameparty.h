@@ -50,7 +50,7 @@ struct GameParty {
     u32 CountPlayersAndHeroes() const;
     u32 Size() const { return CountPlayersAndHeroes() + static_cast<u32>(henchmen.size()); }
 };
-struct GameMember {
+struct GamePartyMember {
     static constexpr Topic TOPIC = TOPIC_PYCLI;
 
     GameParty * party = nullptr;
@@ -70,7 +70,7 @@ bool GamePartyFreeSlots(GameParty & party, u32 addedCount);
 template <class Record>
 void GameSendToParty(const GameParty & party, const Record & record) {
     for (GamePlayer * player : party.players)
-        if (player->states.Get<GameMember>().isSubscribed) player->Send(record);
+        if (player->states.Get<GamePartyMember>().isSubscribed) player->Send(record);
 }
 // Whether the speaker's team chat reaches the other player: the party; in matches the whole team, and observers. What
 // observers write only reaches other observers.

@@ -138,7 +138,7 @@ static void SendEquippedItem(GamePlayer & viewer, u32 agentId, u32 composite, u3
                         .profession = CHAR_PROFESSIONS,
                         .formula = ITEM_NO_FORMULA,
                         .element = ITEM_ELEMENTS,
-                        .usage = ITEM_USAGES,
+                        .usage = ITEM_USAGE_NONE,
                         .target = ITEM_TYPES});
     viewer.Send(CharEquippedMsg{.agent = agentId, .slot = slot, .item = itemId});
 }

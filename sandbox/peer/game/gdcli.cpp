@@ -365,5 +365,5 @@ static const GameCommand COMMANDS[] = {
 const PeerTopic PEER_GDCLI = {.handlers = HANDLERS,
                               .commands = COMMANDS,
                               .onInstanceCreated = OnInstanceCreated,
-                              .onView = OnMapLoaded,
+                              .onMapLoaded = OnMapLoaded,
                               .onAgentSent = SendLeverState};

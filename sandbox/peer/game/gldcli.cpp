@@ -98,7 +98,7 @@ static void SendOwnGuild(GamePlayer & player) {
         msg.wins = guild->wins, msg.rating = guild->rating, msg.ladderRank = guild->ladderRank;
         for (const GameGuild & ally : GetGuilds().all) {
             if (ally.allianceLeaderId != guild->allianceLeaderId) continue;
-            msg.factionAmount += ally.factionPoints;
+            msg.factionPoints += ally.factionPoints;
             if (ally.id == ally.allianceLeaderId) msg.faction = ally.faction;
         }
     }
@@ -146,7 +146,7 @@ static void SendMotd(GamePlayer & player, const GameGuild & guild) {
     GameCopyText(msg.text, guild.motd.c_str()), GameCopyText(msg.author, guild.motdAuthor.c_str());
     player.Send(msg);
 }
-static void SendNews(GamePlayer & player, const GameGuildNews & news) {
+static void SendNews(GamePlayer & player, const GameGuildHistoryEntry & news) {
     GuildHistoryMsg msg = {.time = news.time};
     GameCopyText(msg.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, news.text.c_str()}}));
     player.Send(msg);
@@ -190,7 +190,7 @@ static void SendInvitation(GamePlayer & player, const GameGuild & invitingGuild,
                    invited.rank == GUILD_GUEST ? GUILD_INVITE_GUEST : GUILD_INVITE_MEMBER, invited.inviter,
                    invited.joinTime);
 }
-static void SendInvitation(GamePlayer & player, const GameGuildOffer & offer) {
+static void SendInvitation(GamePlayer & player, const GameAllianceInvitation & offer) {
     if (const GameGuild * const invitingGuild = GetGuilds().Find(offer.guildId))
         SendInvitation(player, *invitingGuild, offer.id, GUILD_INVITE_ALLIANCE, offer.inviter, offer.time);
 }
@@ -208,8 +208,8 @@ static void SendGuildState(GamePlayer & player) {
     for (const GameGuildMember & member : guild->members)
         if (!member.isAutomaticInvite) SendMember(player, member);
     SendMotd(player, *guild);
-    for (const GameGuildNews & news : guild->news) SendNews(player, news);
-    for (const GameGuildOffer & offer : guild->offers)
+    for (const GameGuildHistoryEntry & news : guild->news) SendNews(player, news);
+    for (const GameAllianceInvitation & offer : guild->offers)
         if (offer.inviter != GAME_BOT_GUILD_LEADER || HasPlayedBefore(player)) SendInvitation(player, offer);
 }
 
@@ -242,7 +242,7 @@ static void RemoveMember(GameGuild & guild, u32 memberId) {
     ForEachPlayerOfAccount(removedMember.account, [&](GamePlayer & player) {
         if (removedMember.rank < GUILD_MEMBER)
             return player.Send(GuildInvitationRemovedMsg{.index = memberId});
-        for (const GameGuildOffer & offer : guild.offers)
+        for (const GameAllianceInvitation & offer : guild.offers)
             player.Send(GuildInvitationRemovedMsg{.index = offer.id});
         SendOwnGuild(player), BroadcastTabard(player);
     });
@@ -653,7 +653,7 @@ static void OnInvite(GamePlayer & player, const GuildInviteRequest & request) {
 // --- replies
 
 static void RemoveOffer(GameGuild & guild, u32 id) {
-    if (std::erase_if(guild.offers, [=](const GameGuildOffer & offer) { return offer.id == id; }))
+    if (std::erase_if(guild.offers, [=](const GameAllianceInvitation & offer) { return offer.id == id; }))
         ForEachOnlineMember(
             guild, [=](GamePlayer & member) { member.Send(GuildInvitationRemovedMsg{.index = id}); });
 }
@@ -687,8 +687,8 @@ static u32 ReplyToGuildInvitation(GamePlayer & player, u32 invitationId, bool is
     }
     return GUILD_RESULT_NO_INVITATION;
 }
-static u32 ReplyToAllianceInvitation(GamePlayer & player, GameGuild & ownGuild, const GameGuildOffer & offer,
-                                     bool isAccepted) {
+static u32 ReplyToAllianceInvitation(GamePlayer & player, GameGuild & ownGuild,
+                                     const GameAllianceInvitation & offer, bool isAccepted) {
     GameGuild * const invitingGuild = GetGuilds().Find(offer.guildId);
     if (GetRank(player) != GUILD_LEADER) return GUILD_RESULT_RANK_TOO_LOW;
     RemoveOffer(ownGuild, offer.id);
@@ -704,8 +704,8 @@ static u32 ReplyToAllianceInvitation(GamePlayer & player, GameGuild & ownGuild, 
 static void ReplyToInvitation(GamePlayer & player, u32 transaction, u32 invitationId, bool isAccepted) {
     GameGuild * const ownGuild = FindGuild(player);
     if (player.forcedResult) return SendResult(player, transaction, GUILD_RESULT_NO_INVITATION);
-    for (const GameGuildOffer & offer :
-         ownGuild ? std::vector(ownGuild->offers) : std::vector<GameGuildOffer>())
+    for (const GameAllianceInvitation & offer :
+         ownGuild ? std::vector(ownGuild->offers) : std::vector<GameAllianceInvitation>())
         if (offer.id == invitationId)
             return SendResult(player, transaction,
                               ReplyToAllianceInvitation(player, *ownGuild, offer, isAccepted));
@@ -732,7 +732,7 @@ static void DisbandGuild(GameGuild & guild) {
     const u32 id = guild.id;
     for (const GameGuildMember & invited : std::vector(guild.members)) RemoveMember(guild, invited.id);
     for (GameGuild & other : GetGuilds().all)
-        if (const GameGuildOffer * const offer = other.FindOffer(id)) RemoveOffer(other, offer->id);
+        if (const GameAllianceInvitation * const offer = other.FindOffer(id)) RemoveOffer(other, offer->id);
     guild.offers.clear();
     LeaveAlliance(guild);  // while clients still know the guild
     GetGuilds().all.remove_if([=](const GameGuild & candidate) { return candidate.id == id; });
@@ -766,7 +766,8 @@ static void OnCancelInvite(GamePlayer & player, const GuildCancelInviteRequest &
     GameGuild * const other = GetGuilds().Find(request.name);
     if (GetRank(player) < GUILD_OFFICER || player.forcedResult)
         return SendResult(player, request.transaction, GUILD_RESULT_RANK_TOO_LOW);
-    const GameGuildOffer * const offer = other ? other->FindOffer(ownGuild->allianceLeaderId) : nullptr;
+    const GameAllianceInvitation * const offer =
+        other ? other->FindOffer(ownGuild->allianceLeaderId) : nullptr;
     if (!offer) return SendResult(player, request.transaction, GUILD_RESULT_NO_INVITATION);
     RemoveOffer(*other, offer->id);
     BroadcastAlliances();
@@ -855,8 +856,8 @@ static const GameCommand COMMANDS[] = {
 const PeerTopic PEER_GLDCLI = {.handlers = HANDLERS,
                                .commands = COMMANDS,
                                .onEnter = OnEnter,
-                               .onView = OnMapLoaded,
-                               .onWindows = OnWorldSent,
+                               .onMapLoaded = OnMapLoaded,
+                               .onWorldSent = OnWorldSent,
                                .onAgentSent = SendTabard,
                                .onSave = OnSave,
                                .onLeave = OnLeave};

@@ -30,4 +30,4 @@ static void RunBalanceCommand(GamePlayer & player, const std::string & arguments
 
 static const GameCommand COMMANDS[] = {
     {"balance", "NUMBER: moves the frontier; it starts at 300", RunBalanceCommand}};
-const PeerTopic PEER_GLDCLITOWN = {.commands = COMMANDS, .onView = OnMapLoaded};
+const PeerTopic PEER_GLDCLITOWN = {.commands = COMMANDS, .onMapLoaded = OnMapLoaded};

@@ -784,4 +784,4 @@ static const GameHandler HANDLERS[] = {
     GameHandles<OnDestroyItem>(), GameHandles<OnAcceptAll>(), GameHandles<OnHeroEquip>(),
     GameHandles<OnHeroUnequip>()};
 const PeerTopic PEER_ITCLIINV = {
-    .handlers = HANDLERS, .onView = OnMapLoaded, .onAgentSent = OnAgentSent, .onSave = OnSave};
+    .handlers = HANDLERS, .onMapLoaded = OnMapLoaded, .onAgentSent = OnAgentSent, .onSave = OnSave};

@@ -77,11 +77,11 @@ void OnWorldSent(GamePlayer & player) {
     weaponSets.sets[weaponSets.activeSet] = {GetEquippedId(player, EQUIP_MAIN_HAND),
                                              GetEquippedId(player, EQUIP_OFF_HAND)};
     for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set) SendWeaponSet(player, set);
-    player.Send(WeaponSetTakenMsg{.set = weaponSets.activeSet});
+    player.Send(WeaponSetActivatedMsg{.set = weaponSets.activeSet});
     weaponSets.wasSent = true;
 }
 
-void OnTakeSet(GamePlayer & player, const WeaponSetTake & request) {
+void OnTakeSet(GamePlayer & player, const WeaponSetActivate & request) {
     WeaponSets & weaponSets = player.states.Get<WeaponSets>();
     if (request.set >= ITEM_WEAPON_SETS || player.forcedResult)
         return player.Send(WeaponSetRefusedMsg{.set = request.set});
@@ -95,7 +95,7 @@ void OnTakeSet(GamePlayer & player, const WeaponSetTake & request) {
         else if (equippedItem && GameIsItemActive(player, *equippedItem))
             GameUnequip(player, slot);
     }
-    player.Send(WeaponSetTakenMsg{.set = request.set});
+    player.Send(WeaponSetActivatedMsg{.set = request.set});
 }
 
 // Keeps the active set equal to the equipment, however that was changed. Items that the player no longer carries are
@@ -127,4 +127,4 @@ const GameHandler HANDLERS[] = {GameHandles<OnTakeSet>()};
 }  // namespace
 
 const PeerTopic PEER_ITCLISET = {
-    .handlers = HANDLERS, .onWindows = OnWorldSent, .onSave = OnSave, .onTick = OnTick};
+    .handlers = HANDLERS, .onWorldSent = OnWorldSent, .onSave = OnSave, .onTick = OnTick};

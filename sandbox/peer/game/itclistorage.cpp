@@ -212,6 +212,6 @@ const GameCommand COMMANDS[] = {{"storage", "opens your storage", RunStorageComm
 const PeerTopic PEER_ITCLISTORAGE = {.handlers = HANDLERS,
                                      .commands = COMMANDS,
                                      .onInstanceCreated = OnInstanceCreated,
-                                     .onView = OnMapLoaded,
-                                     .onWindows = OnWorldSent,
+                                     .onMapLoaded = OnMapLoaded,
+                                     .onWorldSent = OnWorldSent,
                                      .onSave = OnSave};

@@ -55,8 +55,8 @@ bool HasMaterials(const GameItem & item) { return GameItemFormula(item) != ITEM_
 void OnSalvage(GamePlayer & player, const SalvageStart & request) {
     const GameItem * const item = GameFindItem(player, request.item);
     const GameItem * const tool = GameFindItem(player, request.tool);
-    const bool isPossible =
-        item && tool && GameItemUsage(tool->def) != ITEM_USAGES && (HasMaterials(*item) || item->upgradeDef);
+    const bool isPossible = item && tool && GameItemUsage(tool->def) != ITEM_USAGE_NONE &&
+                            (HasMaterials(*item) || item->upgradeDef);
     if (!isPossible || player.forcedResult) return player.Send(SalvageEndedMsg{});
     EndToolUse(player);
     GetToolUse(player) = {request.item, request.tool, 0};

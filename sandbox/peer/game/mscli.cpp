@@ -167,4 +167,4 @@ static const GameCommand COMMANDS[] = {
     {"message", "TEXT: shows a message from the server", RunMessageCommand},
     {"accountnotice", "shows that your account needs attention", RunNoticeCommand}};
 const PeerTopic PEER_MSCLI = {
-    .handlers = HANDLERS, .commands = COMMANDS, .onEnter = OnEnter, .onWindows = OnWorldSent};
+    .handlers = HANDLERS, .commands = COMMANDS, .onEnter = OnEnter, .onWorldSent = OnWorldSent};

@@ -45,7 +45,7 @@ static void EquipComposite(GamePlayer & player, u32 composite) {
            .profession = CHAR_PROFESSIONS,
            .formula = ITEM_NO_FORMULA,
            .element = ITEM_ELEMENTS,
-           .usage = ITEM_USAGES,
+           .usage = ITEM_USAGE_NONE,
            .target = ITEM_TYPES};
     player.Send(msg);
     player.Send(ItemEquippedMsg{.inventory = INVENTORY_ID, .item = msg.item, .slot = slot, .isActive = 1});

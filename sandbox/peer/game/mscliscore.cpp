@@ -80,7 +80,7 @@ void GameBeginMatch(GameInstance & instance, u32 opponents) {
     AddScoreSample(instance, match);
 }
 
-bool GameTickEnding(GameInstance & instance, GameEnding & ending, u32 returnDelayMs, u32 map,
+bool GameTickEnding(GameInstance & instance, GameMatchEnding & ending, u32 returnDelayMs, u32 map,
                     void (*sendResult)(GamePlayer & player)) {
     constexpr u32 NO_PORTAL = 0;
     constexpr bool IS_MISSION_OVER = true;
@@ -220,4 +220,4 @@ static void RunScoresCommand(GamePlayer & player, const std::string & argument) 
 static const GameCommand COMMANDS[] = {
     {"scores", "shows the scores of a match; 0: hides them", RunScoresCommand}};
 const PeerTopic PEER_MSCLISCORE = {
-    .commands = COMMANDS, .onWindows = OnWorldSent, .onDeath = OnDeath, .onTick = OnTick};
+    .commands = COMMANDS, .onWorldSent = OnWorldSent, .onDeath = OnDeath, .onTick = OnTick};

@@ -108,4 +108,4 @@ static const GameCommand COMMANDS[] = {
     {"shake", "shakes the camera", RunShakeCommand},
     {"wait", "SECONDS: shows a countdown to a match; 0: removes it", RunWaitCommand}};
 const PeerTopic PEER_MSCLISTATUS = {
-    .commands = COMMANDS, .onWindows = GameSendMission, .onTick = GameMissionTick};
+    .commands = COMMANDS, .onWorldSent = GameSendMission, .onTick = GameMissionTick};

@@ -83,4 +83,4 @@ static void RunMatchCommand(GamePlayer & player, const std::string &) {
 
 static const GameCommand COMMANDS[] = {{"match", "travels to a match", RunMatchCommand}};
 const PeerTopic PEER_MSCLITEAM = {
-    .commands = COMMANDS, .onView = OnMapLoaded, .onWindows = OnWorldSent, .onAgentSent = OnAgentSent};
+    .commands = COMMANDS, .onMapLoaded = OnMapLoaded, .onWorldSent = OnWorldSent, .onAgentSent = OnAgentSent};

@@ -101,4 +101,4 @@ static void RunTournamentsCommand(GamePlayer & player, const std::string &) {
 static const GameHandler HANDLERS[] = {GameHandles<OnPartiesRequest>()};
 static const GameCommand COMMANDS[] = {{"tournaments", "shows the tournaments", RunTournamentsCommand}};
 const PeerTopic PEER_MSCLITOURN = {
-    .handlers = HANDLERS, .commands = COMMANDS, .onWindows = GameSendTournaments};
+    .handlers = HANDLERS, .commands = COMMANDS, .onWorldSent = GameSendTournaments};

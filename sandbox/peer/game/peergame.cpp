@@ -73,9 +73,9 @@ void PeerGame::Enter(GamePlayer * player, const GameInstanceKey & instanceKey) {
 
 void PeerGame::SendWorld(GamePlayer * player) {
     const GameScope scope(this, m_context);
-    CallTopics(&PeerTopic::onView, *player);
-    CallTopics(&PeerTopic::onAgents, *player);
-    CallTopics(&PeerTopic::onWindows, *player);
+    CallTopics(&PeerTopic::onMapLoaded, *player);
+    CallTopics(&PeerTopic::onSendAgents, *player);
+    CallTopics(&PeerTopic::onWorldSent, *player);
 }
 
 void PeerGame::Leave(GamePlayer * player) {

@@ -9,8 +9,8 @@
 //     const PeerTopic PEER_COMM = {.handlers = HANDLERS, .commands = COMMANDS};
 //
 // A player who enters receives messages in a fixed order: about the instance (onEnter); when the client has loaded
-// the map, what the game view needs (onView); the agents (onAgents); and what windows only learn from events
-// (onWindows).
+// the map, what the game view needs (onMapLoaded); the agents (onSendAgents); and what windows only learn from events
+// (onWorldSent).
 //
 // All of this runs on the listener's thread, in a property context of its own.
 #pragma once
@@ -54,9 +54,9 @@ struct PeerTopic {
     std::span<const LoginHandler> loginHandlers;
     void (*onInstanceCreated)(GameInstance & instance) = nullptr;  // a new instance: adds its NPCs
     void (*onEnter)(GamePlayer & player) = nullptr;  // called in this order, like the next three
-    void (*onView)(GamePlayer & player) = nullptr;
-    void (*onAgents)(GamePlayer & player) = nullptr;
-    void (*onWindows)(GamePlayer & player) = nullptr;
+    void (*onMapLoaded)(GamePlayer & player) = nullptr;
+    void (*onSendAgents)(GamePlayer & player) = nullptr;
+    void (*onWorldSent)(GamePlayer & player) = nullptr;
     // An agent is sent to the player.
     void (*onAgentSent)(GamePlayer & player, const GameAgent & agent) = nullptr;
     void (*onDeath)(GameInstance & instance, GameAgent & agent) = nullptr;

@@ -135,7 +135,7 @@ static u32 GetLocalCharactersIndex(const GameInstance & instance) {
     return found == std::end(LOCAL_CHARACTERS) ? 0 : static_cast<u32>(found - LOCAL_CHARACTERS);
 }
 static Parties & GetParties(GameInstance & instance) { return instance.states.Get<Parties>(); }
-static GameMember & GetMember(GamePlayer & player) { return player.states.Get<GameMember>(); }
+static GamePartyMember & GetMember(GamePlayer & player) { return player.states.Get<GamePartyMember>(); }
 
 GameParty * GameFindParty(GameInstance & instance, u32 id) {
     const auto found = GetParties(instance).parties.find(id);
@@ -1303,9 +1303,9 @@ const PeerTopic PEER_PYCLI = {.handlers = HANDLERS,
                               .commands = COMMANDS,
                               .onInstanceCreated = OnInstanceCreated,
                               .onEnter = OnEnter,
-                              .onView = SendHenchmanClasses,
-                              .onAgents = OnSendAgents,
-                              .onWindows = OnWorldSent,
+                              .onMapLoaded = SendHenchmanClasses,
+                              .onSendAgents = OnSendAgents,
+                              .onWorldSent = OnWorldSent,
                               .onAgentSent = OnAgentSent,
                               .onDeath = OnDeath,
                               .onLeave = OnLeaveInstance,

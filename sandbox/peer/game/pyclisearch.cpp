@@ -328,4 +328,4 @@ static const GameHandler HANDLERS[] = {GameHandles<OnStartBattle>(),   GameHandl
                                        GameHandles<OnRemoveListing>(), GameHandles<OnSearchRequest>(),
                                        GameHandles<OnWithdraw>(),      GameHandles<OnSetCategory>()};
 const PeerTopic PEER_PYCLISEARCH = {
-    .handlers = HANDLERS, .onInstanceCreated = OnInstanceCreated, .onWindows = OnWorldSent};
+    .handlers = HANDLERS, .onInstanceCreated = OnInstanceCreated, .onWorldSent = OnWorldSent};

@@ -5,8 +5,8 @@
 static constexpr f32 PI = 3.1415927f, TWO_PI = 6.2831855f;
 static constexpr f32 UNDEFINED = std::numeric_limits<f32>::infinity();
 
-AgentPoint AgentNoPoint() { return {UNDEFINED, UNDEFINED, 0}; }
-bool AgentIsPoint(const AgentPoint & point) { return std::isfinite(point.x) && std::isfinite(point.y); }
+AgentPoint AgentInvalidPoint() { return {UNDEFINED, UNDEFINED, 0}; }
+bool AgentIsValidPoint(const AgentPoint & point) { return std::isfinite(point.x) && std::isfinite(point.y); }
 bool AgentIsSamePoint(const AgentPoint & a, const AgentPoint & b) {
     return a.x == b.x && a.y == b.y && a.plane == b.plane;
 }
@@ -220,7 +220,7 @@ void CAgent::StopAt(const AgentPoint & point) {
     Rebase();
     m_velocity = {};
     m_point = point;
-    m_segmentPoint = m_targetPoint = AgentNoPoint();
+    m_segmentPoint = m_targetPoint = AgentInvalidPoint();
     m_targetAgent = 0;
     m_timeGridEvent = m_timeObstacleEvent = m_timeRadiusEvent = m_timeStopMovement = 0;
     for (CAgent * follower : m_boundAgents) {

@@ -31,9 +31,9 @@ enum AgentFlag : u32 {
 
 constexpr u32 AGENT_NEVER = 0x1FFFFFFF;  // ms
 
-bool AgentIsPoint(const AgentPoint & point);
+bool AgentIsValidPoint(const AgentPoint & point);
 bool AgentIsSamePoint(const AgentPoint & a, const AgentPoint & b);  // also compares the plane
-AgentPoint AgentNoPoint();
+AgentPoint AgentInvalidPoint();
 
 class CAgent final : public AgentTimer {
 public:
@@ -140,9 +140,9 @@ private:
     f32 m_maxSpeed;
     f32 m_moveSpeed;
     u32 m_detourCount = 0;
-    AgentPoint m_point = AgentNoPoint();
-    AgentPoint m_segmentPoint = AgentNoPoint();
-    AgentPoint m_targetPoint = AgentNoPoint();
+    AgentPoint m_point = AgentInvalidPoint();
+    AgentPoint m_segmentPoint = AgentInvalidPoint();
+    AgentPoint m_targetPoint = AgentInvalidPoint();
     u32 m_targetAgent = 0;
     Coord2f m_velocity = {};
     Coord2f m_facingDir;

@@ -217,7 +217,7 @@ u32 AgentGetTeamToken(u32 agent) {
 
 void AgentMoveToPoint(u32 agent, const AgentPoint & target, f32 moveSpeed, u32 facing, u32 notifyParam) {
     CAgent * instance = FindPredicted(agent);
-    if (!VERIFY(instance && AgentIsPoint(target) && moveSpeed >= AGENT_MIN_MOVE_SPEED &&
+    if (!VERIFY(instance && AgentIsValidPoint(target) && moveSpeed >= AGENT_MIN_MOVE_SPEED &&
                 moveSpeed <= AGENT_MAX_MOVE_SPEED))
         return;
     AgentGetContext().tracker.StartPlayerControl(agent);

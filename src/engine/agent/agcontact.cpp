@@ -33,7 +33,7 @@ bool CAgent::UpdateGrid(u32 time, const AgentPoint & point) {
     const f32 collisionRadius = m_boundingRadius + AGENT_SPACING / 2;
     const f32 radii[AGENT_GRID_LINKS] = {collisionRadius,
                                          m_sightRadiusCount ? client.sightRadii[0] : collisionRadius};
-    const bool isInGrid = IsInWorld() && !(m_flags & AGENT_FLAG_INVISIBLE) && AgentIsPoint(point);
+    const bool isInGrid = IsInWorld() && !(m_flags & AGENT_FLAG_INVISIBLE) && AgentIsValidPoint(point);
     bool hasMoved = false;
     // Time until the agent reaches the edge of its cells.
     f32 cellExitMs = std::numeric_limits<f32>::infinity();
@@ -213,7 +213,7 @@ void CAgent::UpdateNeighbours(u32 time, const AgentPoint & point, bool recalc, b
 
 bool CAgent::TryDetour(u32 time, const AgentPoint & point, const Coord2f & blocker, f32 contactDistSq) {
     const AgentPoint detour = FindDetour(point, blocker, contactDistSq);
-    if (!AgentIsPoint(detour)) return false;
+    if (!AgentIsValidPoint(detour)) return false;
     StartSegment(detour, DETOUR, KEEP_FACING);
     UpdateGrid(time, point);
     return true;
@@ -226,18 +226,19 @@ AgentPoint CAgent::FindDetour(const AgentPoint & point, const Coord2f & blocker,
     const Coord2f toTarget = {m_targetPoint.x - point.x, m_targetPoint.y - point.y};
     const Coord2f blockerToTarget = {m_targetPoint.x - blocker.x, m_targetPoint.y - blocker.y};
     const f32 length = std::sqrt(DotProduct(toTarget, toTarget));
-    if (!(length > 0) || DotProduct(blockerToTarget, blockerToTarget) <= contactDistSq) return AgentNoPoint();
+    if (!(length > 0) || DotProduct(blockerToTarget, blockerToTarget) <= contactDistSq)
+        return AgentInvalidPoint();
     const Coord2f left = {-toTarget.y / length, toTarget.x / length};
     const f32 blockerOffset = DotProduct(left, {blocker.x - point.x, blocker.y - point.y});
     const f32 distance = std::sqrt(contactDistSq) + MARGIN - std::fabs(blockerOffset);
     const f32 sideStep = blockerOffset > 0 ? -distance : distance;
     const auto detour = AgentClamp({point.x + left.x * sideStep, point.y + left.y * sideStep, point.plane});
-    if (!MapIsOnPath(detour) || !CanStartTowards(point, {detour.x, detour.y})) return AgentNoPoint();
+    if (!MapIsOnPath(detour) || !CanStartTowards(point, {detour.x, detour.y})) return AgentInvalidPoint();
     u32 count = 0;
     AgentPoint pathPoints[MAX_POINTS];
     MapQueryPathDir(point, {detour.x - point.x, detour.y - point.y}, true, MAX_POINTS, &count, pathPoints);
     for (u32 i = 0; i < count; ++i)
-        if (pathPoints[i].plane != point.plane) return AgentNoPoint();
+        if (pathPoints[i].plane != point.plane) return AgentInvalidPoint();
     return detour;
 }
 

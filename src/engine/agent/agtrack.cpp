@@ -34,7 +34,7 @@ AgentTracker::Track & AgentTracker::GetTrack(u32 agent) {
 void AgentTracker::RecordMovement(Track * track, const CAgent & agent) {
     constexpr i32 REFRESH_MS = 2500, MAX_AGE_MS = 5000;
     const u32 now = AgentGetContext().worlds[agent.world].timers.GetTime();
-    if (!AgentIsPoint(agent.Point())) return;
+    if (!AgentIsValidPoint(agent.Point())) return;
     const AgentPoint point = agent.PointAt(now), end = agent.IsMoving() ? agent.SegmentPoint() : point;
     const u32 endTime = agent.IsMoving() ? agent.StopTime() : now;
     const HistoryEntry entry = {
@@ -116,12 +116,13 @@ void AgentTracker::ReturnControlToServer(u32 agent) {
 // Removes older entries.
 bool AgentTracker::IsOnPlayerPath(Track * track, const CAgent & agent) const {
     constexpr f32 MAX_DISTANCE = 100;
-    if ((agent.IsMoving() && agent.FacingMode() == AGENT_FACING_FOLLOWER) || !AgentIsPoint(agent.Point()))
+    if ((agent.IsMoving() && agent.FacingMode() == AGENT_FACING_FOLLOWER) ||
+        !AgentIsValidPoint(agent.Point()))
         return true;
     const AgentPoint & goal = GetGoal(agent);
     const auto isOnSegment = [&](const AgentPoint & a, const AgentPoint & b) {
         f32 fraction = 0;
-        if (!AgentIsPoint(b)) return false;
+        if (!AgentIsValidPoint(b)) return false;
         if (!HasSameCoords(a, b))
             MathDistSqPointSegment2T({goal.x, goal.y}, {a.x, a.y}, {b.x, b.y}, &fraction);
         return IsWithinWalkingDistance(goal,
@@ -161,7 +162,7 @@ AgentTracker::ServerState AgentTracker::FindServerState(Track * track, const CAg
     constexpr f32 MAX_DISTANCE_SQ = 625;
     const std::vector<HistoryEntry> & history = track->history;
     if (GetElapsedMs(track->endTime, time) > TOLERANCE_MS)
-        return {AgentIsPoint(track->end) ? track->end : history.back().point};
+        return {AgentIsValidPoint(track->end) ? track->end : history.back().point};
     usize i = history.size() - 1;
     while (GetElapsedMs(time, history[i].time) > TOLERANCE_MS)
         if (!i--) return {history[0].point};
@@ -223,7 +224,7 @@ void AgentTracker::CorrectMovement(Track * track, CAgent * agent, u32 time) {
     const bool isClose = IsWithinWalkingDistance(
         serverState.point, point, IsControlledAgent(agent->id) ? MAX_CONTROLLED_CORRECTION : MAX_CORRECTION);
     if (!isClose) agent->Place(serverState.point);
-    if (!AgentIsPoint(serverState.target) && isClose && !agent->IsMoving() &&
+    if (!AgentIsValidPoint(serverState.target) && isClose && !agent->IsMoving() &&
         GetDistanceSq(serverState.point, point) > 1) {
         // Another agent was in its way here: walks to its position on the server.
         constexpr f32 WALK_SPEED = 0.3f;
@@ -231,14 +232,14 @@ void AgentTracker::CorrectMovement(Track * track, CAgent * agent, u32 time) {
         agent->MoveTo(serverState.point);
         return;
     }
-    if (!AgentIsPoint(serverState.target) && isClose && IsControlledAgent(agent->id) && agent->IsMoving() &&
-        !HasSameCoords(serverState.point, agent->TargetPoint())) {
+    if (!AgentIsValidPoint(serverState.target) && isClose && IsControlledAgent(agent->id) &&
+        agent->IsMoving() && !HasSameCoords(serverState.point, agent->TargetPoint())) {
         // On the server, it has stopped on a path that it still follows here.
         agent->SetMoveSpeed(agent->MoveSpeed(), AGENT_FACING_KEEP);
         agent->MoveTo(serverState.point);
         return;
     }
-    if (!AgentIsPoint(serverState.target) ||
+    if (!AgentIsValidPoint(serverState.target) ||
         HasSameCoords(serverState.target, isClose ? point : serverState.point))
         return;
     // The speeds differ if the agent has only been walking to a corrected position.

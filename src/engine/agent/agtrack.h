@@ -34,8 +34,8 @@ private:
     };
     struct Track {
         bool isPlayerControlled = false;
-        std::vector<HistoryEntry> history;  // the oldest first
-        AgentPoint end = AgentNoPoint();    // end of the last movement
+        std::vector<HistoryEntry> history;     // the oldest first
+        AgentPoint end = AgentInvalidPoint();  // end of the last movement
         u32 endTime = 0;
         u32 controlStartTime = 0;  // when the player took control, on the server's clock
 
@@ -52,7 +52,7 @@ private:
     };
     struct ServerState {  // position and target of the agent on the server
         AgentPoint point;
-        AgentPoint target = AgentNoPoint();
+        AgentPoint target = AgentInvalidPoint();
         f32 moveSpeed = 0;  // 0: it was not moving
         u32 facing = 0;
     };

@@ -13,8 +13,8 @@ CtlLayout::Node & CtlLayout::Add(Node::Type type, CtlLayoutX x, CtlLayoutY y, bo
     Node & node = m_nodes.emplace_back();
     node.m_type = type;
     node.m_flags = FLAGS_X[x] | FLAGS_Y[y];
-    if (usesSpace && x != CTLLAYOUT_CENTRE) node.m_flags |= FRAME_MARGIN_USE_WIDTH;
-    if (usesSpace && y != CTLLAYOUT_MIDDLE) node.m_flags |= FRAME_MARGIN_USE_HEIGHT;
+    if (usesSpace && x != CTLLAYOUT_CENTRE) node.m_flags |= FRAME_MARGIN_CONSUME_WIDTH;
+    if (usesSpace && y != CTLLAYOUT_MIDDLE) node.m_flags |= FRAME_MARGIN_CONSUME_HEIGHT;
     return node;
 }
 
@@ -61,7 +61,7 @@ bool CtlLayout::IsComplete() const {
 // --- traversal ----------------------------------------------------------------------------------------
 
 // Each method handles the current node and its children, and moves to the node after them. direction: whether the
-// parent is a row (FRAME_MARGIN_USE_WIDTH) or a column (FRAME_MARGIN_USE_HEIGHT).
+// parent is a row (FRAME_MARGIN_CONSUME_WIDTH) or a column (FRAME_MARGIN_CONSUME_HEIGHT).
 class CtlLayout::Walker {
 public:
     Walker(FrameId frame, const std::vector<Node> & nodes) : m_frame(frame), m_node(nodes.data()) {}
@@ -82,7 +82,7 @@ private:
 };
 
 static u32 GetFlagsInParent(u32 flags, u32 direction) {
-    constexpr u32 USE_FLAGS = FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_USE_HEIGHT;
+    constexpr u32 USE_FLAGS = FRAME_MARGIN_CONSUME_WIDTH | FRAME_MARGIN_CONSUME_HEIGHT;
     if ((flags & ~USE_FLAGS) == FRAME_MARGIN_CENTRE) return FRAME_MARGIN_CENTRE;
     return flags & ~(USE_FLAGS & ~direction);
 }
@@ -90,8 +90,8 @@ static u32 GetFlagsInParent(u32 flags, u32 direction) {
 static u32 GetSpaceEdges(u32 flags) {  // the edges at which a space reduces the available rectangle
     constexpr u32 HORIZONTAL = FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT,
                   VERTICAL = FRAME_MARGIN_BOTTOM | FRAME_MARGIN_TOP;
-    return flags & ((flags & FRAME_MARGIN_USE_WIDTH ? HORIZONTAL : 0) |
-                    (flags & FRAME_MARGIN_USE_HEIGHT ? VERTICAL : 0));
+    return flags & ((flags & FRAME_MARGIN_CONSUME_WIDTH ? HORIZONTAL : 0) |
+                    (flags & FRAME_MARGIN_CONSUME_HEIGHT ? VERTICAL : 0));
 }
 
 bool CtlLayout::Walker::IsIncluded(const Node & node) const {
@@ -120,7 +120,7 @@ Coord2f CtlLayout::Walker::MeasureFrame(const Node & node, const Coord2f & avail
 
 Coord2f CtlLayout::Walker::MeasureChildren(const Node & node, Coord2f available) {
     const bool isRow = node.m_type == Node::ROW;
-    const u32 direction = isRow ? FRAME_MARGIN_USE_WIDTH : FRAME_MARGIN_USE_HEIGHT;
+    const u32 direction = isRow ? FRAME_MARGIN_CONSUME_WIDTH : FRAME_MARGIN_CONSUME_HEIGHT;
     Coord2f size = {0, 0};
     for (++m_node; m_node->m_type != Node::END;) {
         const bool usesSpace = GetFlagsInParent(m_node->m_flags, direction) & direction;
@@ -221,15 +221,15 @@ void CtlLayout::Walker::ApplyChildren(const Node & node, u32 flags, Rect2f * ava
     const Coord2f outer =
         measuringWalker.Measure({available->x1 - available->x0 + margins.left + margins.right,
                                  available->y1 - available->y0 + margins.bottom + margins.top},
-                                flags & (FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_USE_HEIGHT));
+                                flags & (FRAME_MARGIN_CONSUME_WIDTH | FRAME_MARGIN_CONSUME_HEIGHT));
     const Coord2f size = {SubtractClamped(outer.x, margins.left + margins.right),
                           SubtractClamped(outer.y, margins.bottom + margins.top)};
     Rect2f inner = AlignRect(*available, size, flags);
-    const u32 direction = node.m_type == Node::ROW ? FRAME_MARGIN_USE_WIDTH : FRAME_MARGIN_USE_HEIGHT;
+    const u32 direction = node.m_type == Node::ROW ? FRAME_MARGIN_CONSUME_WIDTH : FRAME_MARGIN_CONSUME_HEIGHT;
     for (++m_node; m_node->m_type != Node::END;) Apply(&inner, direction);
     ++m_node;
-    if (flags & FRAME_MARGIN_USE_HEIGHT) ConsumeSpace(size.y, flags & VERTICAL, available);
-    if (flags & FRAME_MARGIN_USE_WIDTH) ConsumeSpace(size.x, flags & HORIZONTAL, available);
+    if (flags & FRAME_MARGIN_CONSUME_HEIGHT) ConsumeSpace(size.y, flags & VERTICAL, available);
+    if (flags & FRAME_MARGIN_CONSUME_WIDTH) ConsumeSpace(size.x, flags & HORIZONTAL, available);
 }
 
 void CtlLayout::Walker::ApplyFrame(const Node & node, u32 flags, Rect2f * available) const {
@@ -264,12 +264,12 @@ void CtlLayout::Walker::Apply(Rect2f * available, u32 direction) {
         ApplyChildren(node, flags, &inner);
 
     // The element's opposite margin also separates it from the next one.
-    if (flags & FRAME_MARGIN_USE_WIDTH) {
+    if (flags & FRAME_MARGIN_CONSUME_WIDTH) {
         if (flags & FRAME_MARGIN_LEFT) ConsumeSpace(node.m_margins.right, FRAME_MARGIN_LEFT, &inner);
         if (flags & FRAME_MARGIN_RIGHT) ConsumeSpace(node.m_margins.left, FRAME_MARGIN_RIGHT, &inner);
         available->x0 = inner.x0, available->x1 = inner.x1;
     }
-    if (flags & FRAME_MARGIN_USE_HEIGHT) {
+    if (flags & FRAME_MARGIN_CONSUME_HEIGHT) {
         if (flags & FRAME_MARGIN_BOTTOM) ConsumeSpace(node.m_margins.top, FRAME_MARGIN_BOTTOM, &inner);
         if (flags & FRAME_MARGIN_TOP) ConsumeSpace(node.m_margins.bottom, FRAME_MARGIN_TOP, &inner);
         available->y0 = inner.y0, available->y1 = inner.y1;
@@ -281,13 +281,13 @@ void CtlLayout::Walker::Apply(Rect2f * available, u32 direction) {
 void CtlLayout::Apply(FrameId frame, const Coord2f & size) const {
     if (m_nodes.empty() || !VERIFY(IsComplete())) return;
     Rect2f available = {0, 0, size.x, size.y};
-    Walker(frame, m_nodes).Apply(&available, FRAME_MARGIN_USE_HEIGHT);
+    Walker(frame, m_nodes).Apply(&available, FRAME_MARGIN_CONSUME_HEIGHT);
 }
 
 Coord2f CtlLayout::Measure(FrameId frame, const Coord2f & limit) const {
     if (m_nodes.empty() || !VERIFY(IsComplete())) return {0, 0};
     const Coord2f available = {limit.x ? limit.x : UNLIMITED_SIZE, limit.y ? limit.y : UNLIMITED_SIZE};
-    return Walker(frame, m_nodes).Measure(available, FRAME_MARGIN_USE_HEIGHT);
+    return Walker(frame, m_nodes).Measure(available, FRAME_MARGIN_CONSUME_HEIGHT);
 }
 
 void CtlLayout::Measure(FrameId frame, FrameMsgMeasure * msg) const {

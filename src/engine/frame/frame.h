@@ -259,8 +259,8 @@ enum FrameMargins : u32 {
     FRAME_MARGIN_EDGES = 0x1D,
     FRAME_MARGIN_FILL_WIDTH = 0x20,
     FRAME_MARGIN_FILL_HEIGHT = 0x40,
-    FRAME_MARGIN_USE_WIDTH = 0x80,  // removes the child's width from the margins
-    FRAME_MARGIN_USE_HEIGHT = 0x100,
+    FRAME_MARGIN_CONSUME_WIDTH = 0x80,  // removes the child's width from the margins
+    FRAME_MARGIN_CONSUME_HEIGHT = 0x100,
 };
 FRAME_BITS(FrameMargins)
 

@@ -54,13 +54,13 @@ static void InsetMargins(f32 distance, u32 edges, Rect2f * margins) {
 }
 
 static void ConsumeMargins(u32 flags, const Coord2f & size, Rect2f * margins) {
-    if (flags & FRAME_MARGIN_USE_WIDTH) {
+    if (flags & FRAME_MARGIN_CONSUME_WIDTH) {
         if (flags & FRAME_MARGIN_FILL_WIDTH)
             margins->x0 = margins->x1 = (margins->x0 + margins->x1) / 2;
         else
             InsetMargins(size.x, flags & (FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT), margins);
     }
-    if (flags & FRAME_MARGIN_USE_HEIGHT) {
+    if (flags & FRAME_MARGIN_CONSUME_HEIGHT) {
         if (flags & FRAME_MARGIN_FILL_HEIGHT)
             margins->y0 = margins->y1 = (margins->y0 + margins->y1) / 2;
         else
@@ -91,8 +91,8 @@ void FrameMarginsMeasure(FrameId frame, FrameMargins flags, Rect2f * margins, Co
     if (!params) params = &defaults;
     if (!VERIFY(occupied) || !PlaceInMargins(frame, flags, margins, params, false)) return;
     const Coord2f & size = params->size;
-    occupied->x = flags & FRAME_MARGIN_USE_WIDTH ? occupied->x + size.x : std::max(occupied->x, size.x);
-    occupied->y = flags & FRAME_MARGIN_USE_HEIGHT ? occupied->y + size.y : std::max(occupied->y, size.y);
+    occupied->x = flags & FRAME_MARGIN_CONSUME_WIDTH ? occupied->x + size.x : std::max(occupied->x, size.x);
+    occupied->y = flags & FRAME_MARGIN_CONSUME_HEIGHT ? occupied->y + size.y : std::max(occupied->y, size.y);
 }
 
 void FrameMarginsInset(f32 distance, FrameMargins edges, Rect2f * margins) {

@@ -132,8 +132,8 @@ f32 MapQueryPathObstacle(const MapPos & from, const Coord2f & velocity, f32 radi
 // --- Line of sight ----------------------------------------------------------------------------------
 
 // Types of obstacles to test.
-constexpr u32 MAP_OBSTACLE_SIGHT = 0x4;  // blocks sight
-constexpr u32 MAP_OBSTACLE_SHOT = 0x8;   // blocks projectiles
+constexpr u32 MAP_OBSTACLE_SIGHT = 0x4;       // blocks sight
+constexpr u32 MAP_OBSTACLE_PROJECTILE = 0x8;  // blocks projectiles
 constexpr u32 MAP_OBSTACLE_TERRAIN = 0x10;
 
 // Returns true if an obstacle is hit; *fraction is the position of the first hit on the line.
@@ -222,14 +222,14 @@ HGrTexture MapCubeMapGet(u32 selector);            // returns a new handle, or n
 
 constexpr u32 MAP_MISSION_START_TYPES = 3;
 
-struct MapStart {
+struct MapStartPoint {
     f32 x;
     f32 y;
     f32 facing;  // radians
     u32 tag;
 };
 u32 MapMissionGetStartCount(u32 type);
-const MapStart * MapMissionGetStart(u32 type, u32 index);           // null: invalid index
+const MapStartPoint * MapMissionGetStart(u32 type, u32 index);      // null: invalid index
 void MapMissionGetCamera(Coord3f * position, Coord3f * direction);  // camera for the loading screen
 
 // --- Overlays ---------------------------------------------------------------------------------------

@@ -126,7 +126,7 @@ u32 MapMissionGetStartCount(u32 type) {
                ? MapGetRecord()->mission.starts[type].Count()
                : 0;
 }
-const MapStart * MapMissionGetStart(u32 type, u32 index) {
+const MapStartPoint * MapMissionGetStart(u32 type, u32 index) {
     return index < MapMissionGetStartCount(type) ? &MapGetRecord()->mission.starts[type][index] : nullptr;
 }
 void MapMissionGetCamera(Coord3f * position, Coord3f * direction) {

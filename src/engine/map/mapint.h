@@ -152,7 +152,7 @@ private:
 // --- Map record -------------------------------------------------------------------------------------
 
 struct MapMission {
-    TArray<MapStart> starts[MAP_MISSION_START_TYPES];
+    TArray<MapStartPoint> starts[MAP_MISSION_START_TYPES];
     Coord3f cameraPosition = {0, 0, -7000};
     Coord3f cameraDirection = {0, 1, 0};
 };

@@ -82,7 +82,7 @@ static void CreateParams(MapRecord * map, const Coord2f & dims) {
 // --- Mission ----------------------------------------------------------------------------------------
 
 static void MissionCreate(MapRecord * map, const Coord2f &) {
-    for (TArray<MapStart> & starts : map->mission.starts) starts.Add({});
+    for (TArray<MapStartPoint> & starts : map->mission.starts) starts.Add({});
 }
 
 bool MapMissionRead(MsReader data, MapMission * mission) {

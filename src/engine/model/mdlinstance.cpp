@@ -31,7 +31,7 @@ void CModel::OnFileLoaded() {
 
 // --- Position and appearance -------------------------------------------------------------------------
 
-void CModel::SetPlacement(const Coord3f & position, const ModelRows & rows) {
+void CModel::SetPlacement(const Coord3f & position, const ModelOrientation & rows) {
     m_position = position;
     m_rows = rows;
     m_areMatricesDirty = true;

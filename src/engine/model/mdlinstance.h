@@ -14,7 +14,7 @@ public:
     const ModelData * Data();  // returns null while the file is missing
     const char16_t * FileName() const { return m_data->name; }
 
-    void SetPlacement(const Coord3f & position, const ModelRows & rows);
+    void SetPlacement(const Coord3f & position, const ModelOrientation & rows);
     void SetScale(f32 scale);
     f32 Scale() const { return m_scale; }
     void SetAlpha(u32 alpha);
@@ -85,7 +85,7 @@ private:
 
     Coord3f m_position;
     bool m_isFullDetail;  // MODEL_LOAD_FULL_DETAIL
-    ModelRows m_rows = MODEL_ROWS_DEFAULT;
+    ModelOrientation m_rows = MODEL_ORIENTATION_DEFAULT;
     f32 m_scale = 1;
     u32 m_alpha = 255;
     u32 m_effects = 0;  // one bit per ModelEffect

@@ -80,7 +80,7 @@ f32 ModelGetLinkScale(HModel model) {
 
 // --- Position ----------------------------------------------------------------------------------------
 
-ModelRows ModelRowsFromAxes(const Coord3f & forward, const Coord3f & up) {
+ModelOrientation ModelOrientationFromAxes(const Coord3f & forward, const Coord3f & up) {
     const Coord3f left = MathVecCross(forward, up);
     return {{left.y, forward.y, up.y}, {left.z, forward.z, up.z}};
 }
@@ -104,14 +104,15 @@ static Coord3f GetUnitRowOrDefault(const Coord3f & row, const Coord3f & defaultR
 
 void ModelSetPosition(HModel handle, const Coord3f & position, const Coord3f & forward, const Coord3f & up) {
     if (CModel * model = ModelFromHandle(handle))
-        model->SetPlacement(position, {GetUnitRowOrDefault(forward, MODEL_ROWS_DEFAULT.forward, "forward"),
-                                       GetUnitRowOrDefault(up, MODEL_ROWS_DEFAULT.up, "up")});
+        model->SetPlacement(position,
+                            {GetUnitRowOrDefault(forward, MODEL_ORIENTATION_DEFAULT.forward, "forward"),
+                             GetUnitRowOrDefault(up, MODEL_ORIENTATION_DEFAULT.up, "up")});
 }
 void ModelSetPositionForward(HModel model, const Coord3f & position, const Coord3f & forward) {
-    ModelSetPosition(model, position, forward, MODEL_ROWS_DEFAULT.up);
+    ModelSetPosition(model, position, forward, MODEL_ORIENTATION_DEFAULT.up);
 }
 void ModelSetPositionDefault(HModel model, const Coord3f & position) {
-    ModelSetPosition(model, position, MODEL_ROWS_DEFAULT.forward, MODEL_ROWS_DEFAULT.up);
+    ModelSetPosition(model, position, MODEL_ORIENTATION_DEFAULT.forward, MODEL_ORIENTATION_DEFAULT.up);
 }
 
 void ModelSetScale(HModel handle, f32 scale) {

@@ -57,15 +57,16 @@ void ModelGetSoundFiles(HModel model, u32 key, TArray<u32> * fileIds);  // appen
 f32 ModelGetLinkScale(HModel model);                                    // scale of linked models
 
 // The orientation is given by two rows of the model's matrix, named after their direction in the default orientation.
-// For tilted models, use ModelRowsFromAxes.
+// For tilted models, use ModelOrientationFromAxes.
 
-struct ModelRows {
+struct ModelOrientation {
     Coord3f forward;
     Coord3f up;
 };
-constexpr ModelRows MODEL_ROWS_DEFAULT = {{0, 1, 0}, {0, 0, -1}};
+constexpr ModelOrientation MODEL_ORIENTATION_DEFAULT = {{0, 1, 0}, {0, 0, -1}};
 
-ModelRows ModelRowsFromAxes(const Coord3f & forward, const Coord3f & up);  // unit vectors, perpendicular
+ModelOrientation ModelOrientationFromAxes(const Coord3f & forward,
+                                          const Coord3f & up);  // unit vectors, perpendicular
 void ModelBuildTransform(const Coord3f & position, const Coord3f & forward, const Coord3f & up, f32 scale,
                          f32 (&rows)[3][4]);  // model to world space
 

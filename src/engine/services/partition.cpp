@@ -33,8 +33,8 @@ bool PartitionCreate(Partition * partition, const Rect2f & rect, u32 tilesPerCel
 }
 
 static void RemoveTags(Partition * partition, PartitionEntry * entry) {
-    for (PartitionTag * tag = entry->tags; tag;) {
-        PartitionTag * next = tag->nextOfEntry;
+    for (PartitionLink * tag = entry->tags; tag;) {
+        PartitionLink * next = tag->nextOfEntry;
         *tag->link = tag->nextInCell;
         if (tag->nextInCell) tag->nextInCell->link = tag->link;
         MemPoolFree(&partition->tags, tag);
@@ -52,7 +52,7 @@ void PartitionRemove(Partition * partition, PartitionEntry * entry) {
 }
 
 void PartitionClear(Partition * partition) {
-    for (PartitionTag *& first : partition->cells) {
+    for (PartitionLink *& first : partition->cells) {
         while (first) PartitionRemove(partition, first->entry);
     }
 }
@@ -78,8 +78,8 @@ PartitionRect PartitionGetCellRect(const Partition & partition, const Rect2f & r
             toCell(bounds.y1 - rect.y0, partition.rows) + 1};
 }
 
-static void AddTag(Partition * partition, PartitionEntry * entry, PartitionTag ** first) {
-    auto * tag = static_cast<PartitionTag *>(MemPoolAlloc(&partition->tags, sizeof(PartitionTag)));
+static void AddTag(Partition * partition, PartitionEntry * entry, PartitionLink ** first) {
+    auto * tag = static_cast<PartitionLink *>(MemPoolAlloc(&partition->tags, sizeof(PartitionLink)));
     *tag = {entry->tags, *first, first, entry};
     if (*first) (*first)->link = &tag->nextInCell;
     *first = tag;

@@ -27,7 +27,7 @@ constexpr u32 PARTITION_VIEW_REFLECTION = 0x2;
 constexpr u32 PARTITION_VIEWS = 2;
 
 struct Partition;
-struct PartitionTag;
+struct PartitionLink;
 
 // A range of cells; x1 and y1 are exclusive. Rows count from the partition's y1 downwards, as in maps.
 struct PartitionRect {
@@ -45,14 +45,14 @@ struct PartitionEntry {
 
     Partition * partition = nullptr;
     PartitionRect cells;
-    PartitionTag * tags = nullptr;          // one per cell
+    PartitionLink * tags = nullptr;         // one per cell
     u32 lastQueries[PARTITION_VIEWS] = {};  // for each view: the last query that found it
 };
 
-struct PartitionTag {
-    PartitionTag * nextOfEntry;
-    PartitionTag * nextInCell;
-    PartitionTag ** link;  // the pointer to this tag, in the cell or in the previous tag
+struct PartitionLink {
+    PartitionLink * nextOfEntry;
+    PartitionLink * nextInCell;
+    PartitionLink ** link;  // the pointer to this tag, in the cell or in the previous tag
     PartitionEntry * entry;
 };
 
@@ -70,8 +70,8 @@ struct Partition {
     f32 cellSize = 0;
     u32 columns = 0;
     u32 rows = 0;
-    u32 level = 0;                 // index of the visibility grids with this cell size
-    TArray<PartitionTag *> cells;  // first tag of each cell, row by row
+    u32 level = 0;                  // index of the visibility grids with this cell size
+    TArray<PartitionLink *> cells;  // first tag of each cell, row by row
     MemPool tags;
 
     TArray<PartitionVisibleCell> visible;  // result of the last query
@@ -97,7 +97,7 @@ template <class F>
 void PartitionQueryCells(const Partition & partition, const PartitionRect & cells, const F & visit) {
     for (u32 y = cells.y0; y < cells.y1; ++y) {
         for (u32 x = cells.x0; x < cells.x1; ++x) {
-            for (PartitionTag * tag = partition.cells[y * partition.columns + x]; tag;) {
+            for (PartitionLink * tag = partition.cells[y * partition.columns + x]; tag;) {
                 PartitionEntry * entry = tag->entry;
                 tag = tag->nextInCell;
                 // An entry in several cells is visited in the first one.
@@ -126,7 +126,7 @@ void PartitionQueryVisibleCells(Partition * partition, const Coord2f & eye, u32 
     PartitionFindVisibleCells(partition, eye, radius, grids);
     ++partition->query;
     for (const PartitionVisibleCell & visible : partition->visible) {
-        for (PartitionTag * tag = partition->cells[visible.cell]; tag;) {
+        for (PartitionLink * tag = partition->cells[visible.cell]; tag;) {
             PartitionEntry * entry = tag->entry;
             tag = tag->nextInCell;
             u32 views = 0;

@@ -15,7 +15,7 @@ u32 EffectRandom() {
 
 static f32 GetRandomF32() { return static_cast<f32>(EffectRandom()); }
 
-f32 EffectRandomUnit() { return GetRandomF32() / EFFECT_RANDOM_MAX; }
+f32 EffectRandomFraction() { return GetRandomF32() / EFFECT_RANDOM_MAX; }
 
 GrRange::GrRange(const f32 (&minMax)[2]) : min(minMax[0]) {
     if (VERIFY(minMax[0] <= minMax[1])) span = minMax[1] - minMax[0];
@@ -26,7 +26,7 @@ f32 GrRangeRandom(const GrRange & range) {
 }
 
 Coord2f GrRangeRandomOnRing(const GrRange & range) {
-    const f32 angle = EffectRandomUnit() * std::numbers::pi_v<f32> * 2;
+    const f32 angle = EffectRandomFraction() * std::numbers::pi_v<f32> * 2;
     const f32 radius = GrRangeRandom(range);
     return {std::cos(angle) * radius, std::sin(angle) * radius};
 }

@@ -10,7 +10,7 @@
 
 constexpr u32 EFFECT_RANDOM_MAX = 32767;
 u32 EffectRandom();
-f32 EffectRandomUnit();  // 0 to 1
+f32 EffectRandomFraction();  // 0 to 1
 void EffectRandomSeed(u32 seed);
 
 struct GrRange {

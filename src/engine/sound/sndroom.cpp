@@ -133,7 +133,7 @@ static void UpdateOcclusionTargetGain(CSound * sound) {
                   MAX_RANDOM_DELAY_MS = 500;
     constexpr f32 MIN_DISTANCE_SQ = 240 * 240, FAR_DISTANCE_SQ = 35942400, MAX_HIT_FRACTION = 0.75f,
                   NEAR_GAIN = 0.4f, FAR_GAIN_LOSS = 0.2f;
-    constexpr u32 OBSTACLE_MASK = MAP_OBSTACLE_SIGHT | MAP_OBSTACLE_SHOT | MAP_OBSTACLE_TERRAIN;
+    constexpr u32 OBSTACLE_MASK = MAP_OBSTACLE_SIGHT | MAP_OBSTACLE_PROJECTILE | MAP_OBSTACLE_TERRAIN;
     constexpr f32 EAR_HEIGHT = 120;
     if (!sound->isOcclusionInitialized) sound->nextOcclusionQueryMs = SndGetNow();
     if (TimeIsBefore(SndGetNow(), sound->nextOcclusionQueryMs)) return;

@@ -253,7 +253,7 @@ void AcctCliTemplateLoad(TemplateType type) {
     FrameBroadcast(TemplatesReady{type});
 }
 
-void AcctCliTemplateClear(TemplateType type) {
+void AcctCliTemplateInvalidate(TemplateType type) {
     if (VERIFY(type < TEMPLATE_NONE)) State().isReady[type] = false;
 }
 

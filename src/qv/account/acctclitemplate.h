@@ -75,11 +75,11 @@ enum TemplateResult : u32 {
     TEMPLATE_EXISTS,  // another template has this name
 };
 
-// Reads the folder, unless it was already read since AcctCliTemplateClear. Sends TemplateRemoved, TemplateChanged and
+// Reads the folder, unless it was already read since AcctCliTemplateInvalidate. Sends TemplateRemoved, TemplateChanged and
 // TemplatesReady.
 void AcctCliTemplateLoad(TemplateType type);
 // The next AcctCliTemplateLoad reads the folder again; until then, the known templates stay.
-void AcctCliTemplateClear(TemplateType type);
+void AcctCliTemplateInvalidate(TemplateType type);
 bool AcctCliTemplateIsReady(TemplateType type);
 
 std::u16string AcctCliTemplateGetRoot(TemplateType type);  // the folder of this type

@@ -184,7 +184,7 @@ bool AvFilter(u32 agent, AvMask mask) {
     CAvView * const view = ManagerFindAgent(agent);
     return view && view->Filter(mask, &penalty);
 }
-void AvNameChanged(u32 agent) {
+void AvUpdateName(u32 agent) {
     if (CAvView * view = ManagerFindAgent(agent)) view->RefreshNamePlate();
     FrameBroadcast(AgentNameChanged{agent});
 }

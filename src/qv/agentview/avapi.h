@@ -63,9 +63,9 @@ constexpr AvMask AvAllegianceMask(CharAllegiance allegiance) {
            : allegiance <= CHAR_ALLY ? 1u << allegiance
                                      : 1u << (allegiance + 1);
 }
-constexpr AvMask AvMaskNoDead(CharAllegiance allegiance) { return 0x400u << allegiance; }
-constexpr AvMask AV_MASK_NO_DEAD = 0x1F800;
-constexpr AvMask AvMaskNoLiving(CharAllegiance allegiance) { return 0x20000u << allegiance; }
+constexpr AvMask AvMaskExcludeDead(CharAllegiance allegiance) { return 0x400u << allegiance; }
+constexpr AvMask AV_MASK_EXCLUDE_DEAD = 0x1F800;
+constexpr AvMask AvMaskExcludeLiving(CharAllegiance allegiance) { return 0x20000u << allegiance; }
 constexpr AvMask AV_MASK_MARKED = 0x4;               // NPCs with a marker, of any allegiance
 constexpr AvMask AV_MASK_HENCHMEN = 0x20;            // of any allegiance
 constexpr AvMask AV_MASK_PLAYERS = 0x100;            // of any allegiance
@@ -85,7 +85,7 @@ Coord2f AvGetFacing(u32 agent);
 Coord3f AvGetVelocity(u32 agent);
 f32 AvGetHeight(u32 agent);
 bool AvFilter(u32 agent, AvMask mask);
-void AvNameChanged(u32 agent);                    // updates the name plate
+void AvUpdateName(u32 agent);                     // updates the name plate
 void AvSetBaseAlpha(u32 agent, u32 alpha);        // 0 to 255
 u32 AvPick(AvMask mask, const Coord2f & screen);  // screen: -1 to 1 from the bottom left; returns 0 for none
 void AvEnumAgents(AvMask mask, TArray<u32> * agents);                             // appends

@@ -19,15 +19,15 @@ enum AvStat : u32 {
     AV_STAT_HEALTH,
     AV_STATS,
 };
-struct AvBar {
+struct AvStatValues {
     f32 fraction = 1;     // as shown: includes damage that the server's value does not have yet
     u32 maxPoints = 0;    // points; 0: unknown
     f32 rate = 0;         // change of the fraction per second
     f32 serverValue = 0;  // last value from the server, as a fraction
     u32 status = 0;
 };
-AvBar AvGetEnergy(u32 agent);
-AvBar AvGetHealth(u32 agent);
+AvStatValues AvGetEnergy(u32 agent);
+AvStatValues AvGetHealth(u32 agent);
 
 u32 AvGetNameColor(u32 agent, bool isLight);  // ARGB
 u32 AvGetLevel(u32 agent);                    // or AV_LEVEL_UNKNOWN

@@ -183,7 +183,7 @@ static u32 FindBestFoe() {
     f32 bestScore = 0;
     static TArray<u32> agents;
     agents.Clear();
-    AvEnumAgents(AvAllegianceMask(CHAR_ENEMY) | AV_MASK_NO_DEAD, &agents);
+    AvEnumAgents(AvAllegianceMask(CHAR_ENEMY) | AV_MASK_EXCLUDE_DEAD, &agents);
     for (const u32 agent : agents) {
         const f32 score = ScoreFoe(ManagerFindAgent(agent)->Position() - ManagerGetFocusPoint());
         const f32 minScore = agent == s_select.targets.automatic  ? bestScore / stickyFactor
@@ -202,7 +202,7 @@ static u32 FindNearestObject() {
     f32 nearestDistanceSq = MAX_DISTANCE * MAX_DISTANCE;
     static TArray<u32> agents;
     agents.Clear();
-    AvEnumAgents(AvAllegianceMask(CHAR_NEUTRAL) | AV_TYPE_GADGET | AV_TYPE_ITEM | AV_MASK_NO_DEAD |
+    AvEnumAgents(AvAllegianceMask(CHAR_NEUTRAL) | AV_TYPE_GADGET | AV_TYPE_ITEM | AV_MASK_EXCLUDE_DEAD |
                      AV_MASK_NO_FOREIGN_ITEMS | AV_MASK_NO_FOCUS,
                  &agents);
     for (const u32 agent : agents) {

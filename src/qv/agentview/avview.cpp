@@ -51,7 +51,7 @@ void CAvView::SetModel(HModel model) {
     Coord3f normal = m_groundNormal;
     m_position.z = QueryAltitude(MapPosition(), &normal);
     UpdateOrientation(normal);
-    const ModelRows rows = ModelRowsFromAxes(m_forward, m_up);
+    const ModelOrientation rows = ModelOrientationFromAxes(m_forward, m_up);
     ModelSetPosition(model, m_position, rows.forward, rows.up);
     if (m_fadeAlpha != 255) ModelSetAlpha(model, m_fadeAlpha);
     if (m_isModelLoaded) OnModelLoaded();
@@ -163,7 +163,7 @@ void CAvView::Update(f32 seconds) {
         m_position = {pos.x, pos.y, QueryAltitude(pos, &normal)};
     }
     if (m_model && (UpdateOrientation(normal) || hasMoved)) {
-        const ModelRows rows = ModelRowsFromAxes(m_forward, m_up);
+        const ModelOrientation rows = ModelOrientationFromAxes(m_forward, m_up);
         ModelSetPosition(m_model, m_position, rows.forward, rows.up);
     }
     const Coord3f offset = m_position - ManagerGetFocusPoint();

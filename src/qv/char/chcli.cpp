@@ -171,7 +171,7 @@ static void OnPlayer(const CharPlayerMsg & message) {
     if (hasNewAppearance) AvCharRedye(agent);
     // Titles have male and female forms.
     if (hasNewAppearance || previous.name != record.name || previous.isTagHidden != record.isTagHidden)
-        AvNameChanged(agent);
+        AvUpdateName(agent);
 }
 
 static void OnPlayerRemoved(const CharPlayerRemovedMsg & message) {
@@ -183,7 +183,7 @@ static void OnName(const CharNameMsg & message) {
     CharRecord * const record = State().FindChar(message.agent);
     if (!TOPIC_CHECK(record && TopicIsValidText(message.name))) return;
     record->name = message.name;
-    AvNameChanged(message.agent);
+    AvUpdateName(message.agent);
 }
 
 static void OnStatus(const CharStatusMsg & message) {
@@ -263,7 +263,7 @@ static void OnPartySize(const CharPartySizeMsg & message) {
     PlayerRecord * const player = State().FindPlayer(message.player);
     if (!TOPIC_CHECK(player)) return;
     player->partySize = message.size;
-    if (player->agent) AvNameChanged(player->agent);
+    if (player->agent) AvUpdateName(player->agent);
     FrameBroadcast(PlayerPartyChanged{message.player});
 }
 

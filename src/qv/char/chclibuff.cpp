@@ -11,8 +11,8 @@
 namespace {
 
 struct Effects {  // of one character
-    std::vector<BuffTarget> buffs;
-    std::vector<BuffSource> upkeeps;
+    std::vector<ActiveBuff> buffs;
+    std::vector<ActiveUpkeep> upkeeps;
     u32 morale = MORALE_NEUTRAL;
     u32 counter = 0;
     bool hasCounter = false;
@@ -58,14 +58,14 @@ static void OnBuff(const BuffMsg & message) {
     if (!effects ||
         !TOPIC_CHECK(!State().owners.contains(message.buff) && effects->buffs.size() < MAX_EFFECTS))
         return;
-    const BuffTarget buff = {message.skill,  message.level,   message.buff,
+    const ActiveBuff buff = {message.skill,  message.level,   message.buff,
                              message.source, message.seconds, ExeTimeGetMs()};
     effects->buffs.push_back(buff);
     State().owners[buff.buff] = message.agent;
     FrameBroadcast(BuffAdded{message.agent, &buff});
 }
 
-static BuffTarget * FindOwnedBuff(u32 buff, u32 * agent) {
+static ActiveBuff * FindOwnedBuff(u32 buff, u32 * agent) {
     const auto owner = State().owners.find(buff);
     if (!TOPIC_CHECK(owner != State().owners.end())) return nullptr;
     *agent = owner->second;
@@ -74,7 +74,7 @@ static BuffTarget * FindOwnedBuff(u32 buff, u32 * agent) {
 
 static void OnBuffRenewed(const BuffRenewedMsg & message) {
     u32 agent = 0;
-    BuffTarget * buff =
+    ActiveBuff * buff =
         TOPIC_CHECK(IsValidDuration(message.seconds)) ? FindOwnedBuff(message.buff, &agent) : nullptr;
     if (!buff) return;
     buff->level = message.level;
@@ -86,7 +86,7 @@ static void OnBuffRenewed(const BuffRenewedMsg & message) {
 static void OnBuffRemoved(const BuffRemovedMsg & message) {
     const auto owner = State().owners.find(message.buff);
     if (owner == State().owners.end()) return;  // removed together with its agent
-    std::vector<BuffTarget> & buffs = FindEffects(owner->second)->buffs;
+    std::vector<ActiveBuff> & buffs = FindEffects(owner->second)->buffs;
     buffs.erase(FindBuff(buffs, message.buff));
     State().owners.erase(message.buff);
     FrameBroadcast(BuffRemoved{message.buff});
@@ -98,7 +98,7 @@ static void OnUpkeep(const BuffUpkeepMsg & message) {
     if (!effects || !TOPIC_CHECK(FindBuff(effects->upkeeps, message.buff) == effects->upkeeps.end() &&
                                  effects->upkeeps.size() < MAX_EFFECTS))
         return;
-    const BuffSource upkeep = {message.skill, message.value, message.buff, message.target};
+    const ActiveUpkeep upkeep = {message.skill, message.value, message.buff, message.target};
     effects->upkeeps.push_back(upkeep);
     FrameBroadcast(UpkeepStarted{message.agent, &upkeep});
 }
@@ -136,13 +136,13 @@ static void OnObjective(const BuffObjectiveMsg & message) {
 
 // --- queries --------------------------------------------------------------------------------------------------
 
-std::span<const BuffTarget> CharCliAgentGetBuffs(u32 agent) {
+std::span<const ActiveBuff> CharCliAgentGetBuffs(u32 agent) {
     const Effects * effects = FindEffects(agent);
-    return effects ? std::span<const BuffTarget>(effects->buffs) : std::span<const BuffTarget>();
+    return effects ? std::span<const ActiveBuff>(effects->buffs) : std::span<const ActiveBuff>();
 }
-std::span<const BuffSource> CharCliAgentGetUpkeeps(u32 agent) {
+std::span<const ActiveUpkeep> CharCliAgentGetUpkeeps(u32 agent) {
     const Effects * effects = FindEffects(agent);
-    return effects ? std::span<const BuffSource>(effects->upkeeps) : std::span<const BuffSource>();
+    return effects ? std::span<const ActiveUpkeep>(effects->upkeeps) : std::span<const ActiveUpkeep>();
 }
 u32 CharCliAgentGetMorale(u32 agent) {
     const Effects * effects = FindEffects(agent);
@@ -158,7 +158,7 @@ u32 CharCliMissionGetObjectiveDone() { return State().objectivesDone; }
 u32 CharCliMissionGetObjectiveLeft() { return State().objectivesLeft; }
 
 void CharCliForgetEffects(u32 agent) {
-    for (const BuffTarget & buff : CharCliAgentGetBuffs(agent)) State().owners.erase(buff.buff);
+    for (const ActiveBuff & buff : CharCliAgentGetBuffs(agent)) State().owners.erase(buff.buff);
     State().agents.erase(agent);
 }
 

@@ -6,7 +6,7 @@
 #include "qv/state/topictypes.h"
 #include <span>
 
-struct BuffTarget {  // an effect on its target
+struct ActiveBuff {  // an effect on its target
     u32 skill;
     u32 level;  // 100 added: this one's level counts, if the target has several buffs of the same skill
     u32 buff;
@@ -14,7 +14,7 @@ struct BuffTarget {  // an effect on its target
     f32 durationSeconds;  // 0: unlimited
     u32 startMs;
 };
-struct BuffSource {  // an effect that an agent maintains
+struct ActiveUpkeep {  // an effect that an agent maintains
     u32 skill;
     u32 level;
     u32 buff;
@@ -22,8 +22,8 @@ struct BuffSource {  // an effect that an agent maintains
 };
 constexpr u32 MORALE_NEUTRAL = 100;
 
-std::span<const BuffTarget> CharCliAgentGetBuffs(u32 agent);
-std::span<const BuffSource> CharCliAgentGetUpkeeps(u32 agent);
+std::span<const ActiveBuff> CharCliAgentGetBuffs(u32 agent);
+std::span<const ActiveUpkeep> CharCliAgentGetUpkeeps(u32 agent);
 u32 CharCliAgentGetMorale(u32 agent);                 // percent
 bool CharCliAgentGetCounter(u32 agent, u32 * value);  // false: no counter
 u32 CharCliMissionGetObjectiveDone();
@@ -43,7 +43,7 @@ struct MoraleChanged {  // 100: neutral
 };
 struct BuffAdded {
     u32 agent;
-    const BuffTarget * buff;
+    const ActiveBuff * buff;
 };
 struct BuffRenewed {
     u32 buff, level;
@@ -54,7 +54,7 @@ struct BuffRemoved {
 };
 struct UpkeepStarted {
     u32 agent;
-    const BuffSource * buff;
+    const ActiveUpkeep * buff;
 };
 struct UpkeepEnded {
     u32 agent, buff;

@@ -75,7 +75,7 @@ static void OnTitleShown(const TitleShownMsg & message) {
     else
         state.displayedTiers.erase(message.player);
     // The title is displayed below the character's name.
-    if (const u32 agent = CharCliPlayerGetAgent(message.player)) AvNameChanged(agent);
+    if (const u32 agent = CharCliPlayerGetAgent(message.player)) AvUpdateName(agent);
     FrameBroadcast(DisplayedTitleChanged{message.player, message.tier});
 }
 

@@ -16,7 +16,7 @@ static bool AreAgentIdsValid(u32 agent, u32 other) { return agent && agent < AGE
 static void PlayEmote(CharState & state, u32 agent, u32 sequence, u32 extraFlags) {
     const u32 rank = state.emoteRank;
     switch (std::exchange(state.emoteKind, 0)) {
-    case CHAR_UPDATE_EMOTE_OF_PROFESSION: return AvCharProfessionEmote(agent, rank);
+    case CHAR_UPDATE_PROFESSION_EMOTE: return AvCharProfessionEmote(agent, rank);
     case CHAR_UPDATE_EMOTE_MODEL: return AvCharEmoteModel(agent, sequence, rank);
     case CHAR_UPDATE_EMOTE_MODEL_2: return AvCharEmoteModel2(agent, sequence, rank);
     default:
@@ -59,7 +59,7 @@ void CharOnUpdate(const CharUpdateMsg & update) {
     case CHAR_UPDATE_EMOTE_LOOPED: PlayEmote(state, agent, value, AV_EMOTE_REPEAT); break;
     case CHAR_UPDATE_EMOTE_FLAGS: state.emoteFlags = value; break;
     case CHAR_UPDATE_EMOTE_VARIANT: state.emoteVariant = value; break;
-    case CHAR_UPDATE_EMOTE_OF_PROFESSION:
+    case CHAR_UPDATE_PROFESSION_EMOTE:
     case CHAR_UPDATE_EMOTE_MODEL:
     case CHAR_UPDATE_EMOTE_MODEL_2:
         state.emoteKind = update.kind;

@@ -91,8 +91,8 @@ const TopicMessages CHCLIVENDOR_MESSAGES = {SENT, RECEIVED};
 
 template <class Message>
 static void CopySides(Message & message, const TransactSide & given, const TransactSide & requested) {
-    message.goldGiven = given.gold;
-    message.goldRequested = requested.gold;
+    message.offeredGold = given.gold;
+    message.requestedGold = requested.gold;
     message.given.count = given.count;
     message.requested.count = requested.count;
     std::copy_n(given.items, given.count, message.given.items);
@@ -126,7 +126,7 @@ bool CharCliTransact(CharService service, const TransactSide & given, const Tran
     }
     ServiceTransact request = {.service = service};
     CopySides(request, given, requested);
-    return CopyQuantities(given, request.givenQuantities) &&
+    return CopyQuantities(given, request.offeredQuantities) &&
            CopyQuantities(requested, request.requestedQuantities) && TopicSend(request);
 }
 

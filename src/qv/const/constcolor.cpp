@@ -10,7 +10,7 @@ static constexpr struct {
     GrColorAdjustment shift;
     u32 color;
     u32 light;
-} TEAMS[CONST_TEAMS] = {
+} TEAMS[TEAM_COUNT] = {
     {{.hue = 220 * DEGREE}, 0xFF3B6CE0, 0xFFA9C2FF},                                     // blue
     {{}, 0xFFD83A32, 0xFFFFAFA8},                                                        // red
     {{.hue = 48 * DEGREE}, 0xFFE2C02E, 0xFFFFEFA0},                                      // yellow
@@ -20,7 +20,7 @@ static constexpr struct {
     {{.saturation = 0, .value = 0.8f}, 0xFFB0B0B0, 0xFFE2E2E2},                          // grey
 };
 
-static const auto & GetTeam(u32 team) { return TEAMS[VERIFY(team) ? std::min(team, CONST_TEAMS) - 1 : 0]; }
+static const auto & GetTeam(u32 team) { return TEAMS[VERIFY(team) ? std::min(team, TEAM_COUNT) - 1 : 0]; }
 
 const GrColorAdjustment & ConstColorGetTeamShift(u32 team) { return GetTeam(team).shift; }
 u32 ConstColorGetTeamColor(u32 team) { return GetTeam(team).color; }

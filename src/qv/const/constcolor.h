@@ -8,7 +8,7 @@
 
 // --- teams ---
 
-constexpr u32 CONST_TEAMS = 7;  // numbered from 1; the last one also represents all further teams
+constexpr u32 TEAM_COUNT = 7;  // numbered from 1; the last one also represents all further teams
 
 const GrColorAdjustment & ConstColorGetTeamShift(u32 team);
 u32 ConstColorGetTeamColor(u32 team);       // ARGB

@@ -7,9 +7,9 @@ constexpr SkinArt PREGAME_INFO_BACKGROUND = SkinSlicedThirds(296984, {128, 128})
 constexpr SkinArt PREGAME_CARDS_BACKGROUND = SkinSlicedBorders(200570, {256, 256}, {64, 0});
 
 // All cards are square, except those of professions.
-constexpr SkinArt PREGAME_CARD_EMPTY = SkinWhole(164398, {128, 128});
-constexpr SkinArt PREGAME_CARD_PVE = SkinWhole(2213000, {256, 256});
-constexpr SkinArt PREGAME_CARD_PVP = SkinWhole(2213001, {256, 256});
+constexpr SkinArt PREGAME_CARD_EMPTY = SkinStretched(164398, {128, 128});
+constexpr SkinArt PREGAME_CARD_PVE = SkinStretched(2213000, {256, 256});
+constexpr SkinArt PREGAME_CARD_PVP = SkinStretched(2213001, {256, 256});
 
 // The background of a character's portrait on a card, by the region of the last map (constmission.h). Landscapes use
 // the images of the loading screens.
@@ -22,7 +22,7 @@ constexpr u32 PREGAME_REGION_UNKNOWN = 7;
 // Images of the store's panel. The first one is larger.
 constexpr u32 PREGAME_OFFER_LARGE = 347724;
 constexpr SkinArt PregameOfferArt(u32 file) {
-    return file == PREGAME_OFFER_LARGE ? SkinWhole(file, {512, 512}) : SkinWhole(file, {256, 256});
+    return file == PREGAME_OFFER_LARGE ? SkinStretched(file, {512, 512}) : SkinStretched(file, {256, 256});
 }
 constexpr u32 PREGAME_OFFER_FILES[] = {PREGAME_OFFER_LARGE,
                                        357496,
@@ -55,20 +55,22 @@ constexpr bool PregameOfferHasTextOnTop(u32 file) {
 }
 
 // The legally required age rating and its reasons. The rating is also shown repeatedly during the game.
-constexpr SkinArt PREGAME_AGE_RATING = SkinWhole(106033, {256, 128});
-constexpr SkinArt PREGAME_AGE_RATING_REASON = SkinWhole(2213060, {128, 128});
+constexpr SkinArt PREGAME_AGE_RATING = SkinStretched(106033, {256, 128});
+constexpr SkinArt PREGAME_AGE_RATING_REASON = SkinStretched(2213060, {128, 128});
 
 // --- character creation ---
 
-constexpr SkinArt PREGAME_CHAPTER_CARDS[] = {SkinWhole(2213010, {256, 256}), SkinWhole(2213011, {256, 256}),
-                                             SkinWhole(2213012, {256, 256})};  // chapters 1 to 3
+constexpr SkinArt PREGAME_CHAPTER_CARDS[] = {SkinStretched(2213010, {256, 256}),
+                                             SkinStretched(2213011, {256, 256}),
+                                             SkinStretched(2213012, {256, 256})};  // chapters 1 to 3
 constexpr u32 PREGAME_PROFESSION_CARDS = 2213020;  // plus the profession, from 1 to 10
 constexpr SkinArt PregameProfessionCard(u32 profession) {
-    return SkinWhole(PREGAME_PROFESSION_CARDS + profession, {128, 512});
+    return SkinStretched(PREGAME_PROFESSION_CARDS + profession, {128, 512});
 }
 // Male, female.
-constexpr SkinArt PREGAME_SEX_CARDS[] = {SkinWhole(2213040, {128, 256}), SkinWhole(2213041, {128, 256})};
+constexpr SkinArt PREGAME_SEX_CARDS[] = {SkinStretched(2213040, {128, 256}),
+                                         SkinStretched(2213041, {128, 256})};
 // Shows that the figure can be rotated.
-constexpr SkinArt PREGAME_ROTATE_HINT = SkinWhole(175120, {64, 128});
+constexpr SkinArt PREGAME_ROTATE_HINT = SkinStretched(175120, {64, 128});
 constexpr SkinArt GM_SWATCH_RIMS = SkinCells(175123, {128, 32}, {32, 32}, 4);
-constexpr SkinArt GM_SWATCH = SkinWhole(2213050, {32, 32});  // red; adjusted to each colour
+constexpr SkinArt GM_SWATCH = SkinStretched(2213050, {32, 32});  // red; adjusted to each colour

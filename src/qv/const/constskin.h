@@ -30,7 +30,7 @@ struct SkinArt {
     constexpr Coord2u CellDims() const { return cut == SkinCut::CELLS ? partDims : dims; }
 };
 
-constexpr SkinArt SkinWhole(u32 file, Coord2u dims) { return {file, dims}; }
+constexpr SkinArt SkinStretched(u32 file, Coord2u dims) { return {file, dims}; }
 constexpr SkinArt SkinCustom(u32 file, Coord2u dims) { return {file, dims, SkinCut::CUSTOM}; }
 constexpr SkinArt SkinSlicedThirds(u32 file, Coord2u dims) { return {file, dims, SkinCut::SLICED_THIRDS}; }
 constexpr SkinArt SkinSlicedBorders(u32 file, Coord2u dims, Coord2u border) {
@@ -74,7 +74,7 @@ constexpr SkinArt SKIN_HINT_QUIET = SkinSlicedThirds(344369, {32, 32});
 constexpr SkinArt SKIN_HINT_CLOSE = SkinCells(151818, {32, 16}, {16, 16}, 2);  // normal, hovered
 constexpr SkinArt SKIN_HINT_CLOSE_WARNING = SkinCells(151820, {32, 16}, {16, 16}, 2);
 
-constexpr SkinArt SKIN_PANEL_WELL = SkinSlicedThirds(134698, {32, 32});
+constexpr SkinArt SKIN_PANEL_SUNKEN = SkinSlicedThirds(134698, {32, 32});
 constexpr SkinArt SKIN_PANEL_RAISED = SkinSlicedThirds(134696, {32, 32});
 constexpr SkinArt SKIN_PANEL_INPUT_METHOD = SkinSlicedThirds(134697, {32, 32});
 constexpr SkinArt SKIN_PANEL_PLAIN = SkinSlicedThirds(191395, {32, 32});
@@ -92,7 +92,7 @@ constexpr SkinArt SKIN_BTN_DEFAULT_DOWN = SkinSlicedThirds(195338, {32, 32});
 constexpr SkinArt SKIN_BTN_LIGHT_UP = SkinSlicedThirds(134709, {32, 32});
 constexpr SkinArt SKIN_BTN_LIGHT_DOWN = SkinSlicedThirds(134708, {32, 32});
 constexpr SkinArt SKIN_BTN_LIGHT_DISABLED = SkinSlicedThirds(134707, {32, 32});
-constexpr SkinArt SKIN_HOVER = SkinWhole(134700, {32, 32});  // drawn with a modulate-2x blend
+constexpr SkinArt SKIN_HOVER = SkinStretched(134700, {32, 32});  // drawn with a modulate-2x blend
 
 enum SkinCheck : u32 {
     SKIN_CHECK_OFF,
@@ -167,8 +167,8 @@ constexpr SkinArt SKIN_ROW_HOVERED_SELECTED = SkinSlicedThirds(122683, {16, 16})
 
 constexpr SkinArt SKIN_SLIDER = SkinSlicedThirds(134729, {32, 16});
 constexpr SkinArt SKIN_SLIDER_DISABLED = SkinSlicedThirds(205451, {32, 16});
-constexpr SkinArt SKIN_SLIDER_KNOB = SkinWhole(134730, {32, 32});
-constexpr SkinArt SKIN_SLIDER_KNOB_DISABLED = SkinWhole(205452, {32, 32});
+constexpr SkinArt SKIN_SLIDER_KNOB = SkinStretched(134730, {32, 32});
+constexpr SkinArt SKIN_SLIDER_KNOB_DISABLED = SkinStretched(205452, {32, 32});
 
 enum SkinArrow : u32 {
     SKIN_ARROW_BACK,
@@ -178,8 +178,8 @@ enum SkinArrow : u32 {
 };
 constexpr SkinArt SKIN_SCROLL_ARROWS_VERTICAL = SkinCells(134723, {64, 16}, {16, 16}, 4);    // back is up
 constexpr SkinArt SKIN_SCROLL_ARROWS_HORIZONTAL = SkinCells(134724, {64, 16}, {16, 16}, 4);  // back is left
-constexpr SkinArt SKIN_SCROLL_TRACK_VERTICAL = SkinWhole(134725, {16, 16});
-constexpr SkinArt SKIN_SCROLL_TRACK_HORIZONTAL = SkinWhole(134726, {16, 16});
+constexpr SkinArt SKIN_SCROLL_TRACK_VERTICAL = SkinStretched(134725, {16, 16});
+constexpr SkinArt SKIN_SCROLL_TRACK_HORIZONTAL = SkinStretched(134726, {16, 16});
 constexpr SkinArt SKIN_SCROLL_THUMB_VERTICAL = SkinSlicedThirds(134727, {16, 16});
 constexpr SkinArt SKIN_SCROLL_THUMB_HORIZONTAL = SkinSlicedThirds(134728, {16, 16});
 
@@ -198,10 +198,10 @@ struct SkinFill {
 constexpr u32 SKIN_ACTIONS = 4;
 constexpr SkinFill SKIN_ACTION_FILL = {180, 186};  // a bright edge between both parts
 constexpr SkinArt SKIN_ACTION_BARS[SKIN_ACTIONS] = {
-    SkinWhole(205419, {256, 16}),  // interrupted
-    SkinWhole(205420, {256, 16}),  // charging
-    SkinWhole(205421, {256, 16}),  // completed
-    SkinWhole(205422, {256, 16}),  // active
+    SkinStretched(205419, {256, 16}),  // interrupted
+    SkinStretched(205420, {256, 16}),  // charging
+    SkinStretched(205421, {256, 16}),  // completed
+    SkinStretched(205422, {256, 16}),  // active
 };
 constexpr SkinArt SKIN_ACTION_RIM = SkinSlicedBorders(205424, {32, 32}, {16, 16});
 // Both flashes are drawn additively.
@@ -223,12 +223,12 @@ enum SkinStat : u32 {
     SKIN_STATS,
 };
 constexpr SkinArt SKIN_STAT_BARS[SKIN_STATS] = {
-    SkinWhole(205426, {16, 16}), SkinWhole(205427, {16, 16}), SkinWhole(205428, {16, 16}),
-    SkinWhole(205429, {16, 16}), SkinWhole(205430, {16, 16}), SkinWhole(205431, {16, 16}),
-    SkinWhole(205432, {16, 16}), SkinWhole(205433, {16, 16}), SkinWhole(205434, {16, 16}),
-    SkinWhole(205436, {16, 16}),
+    SkinStretched(205426, {16, 16}), SkinStretched(205427, {16, 16}), SkinStretched(205428, {16, 16}),
+    SkinStretched(205429, {16, 16}), SkinStretched(205430, {16, 16}), SkinStretched(205431, {16, 16}),
+    SkinStretched(205432, {16, 16}), SkinStretched(205433, {16, 16}), SkinStretched(205434, {16, 16}),
+    SkinStretched(205436, {16, 16}),
 };
-constexpr SkinArt SKIN_STAT_TEAM = SkinWhole(205435, {16, 16});  // adjusted to each team's colour
+constexpr SkinArt SKIN_STAT_TEAM = SkinStretched(205435, {16, 16});  // adjusted to each team's colour
 constexpr SkinArt SKIN_STAT_RIM_WIDE = SkinSlicedThirds(205437, {32, 32});
 constexpr SkinArt SKIN_STAT_RIM = SkinSlicedThirds(205438, {16, 16});
 constexpr SkinArt SKIN_STAT_HOVERED = SkinSlicedThirds(205439, {16, 16});
@@ -236,8 +236,8 @@ constexpr SkinArt SKIN_STAT_SELECTED = SkinSlicedThirds(205440, {16, 16});
 constexpr SkinArt SKIN_STAT_HOVERED_SELECTED = SkinSlicedThirds(205441, {16, 16});
 
 constexpr SkinFill SKIN_MISSION_FILL = {6, 5};
-constexpr SkinArt SKIN_MISSION_BAR = SkinWhole(198581, {16, 16});  // white; coloured when drawn
-constexpr SkinArt SKIN_MISSION_MARKER = SkinWhole(198582, {16, 16});
+constexpr SkinArt SKIN_MISSION_BAR = SkinStretched(198581, {16, 16});  // white; coloured when drawn
+constexpr SkinArt SKIN_MISSION_MARKER = SkinStretched(198582, {16, 16});
 constexpr SkinArt SKIN_MISSION_RIM = SkinSlicedThirds(198583, {16, 16});  // white; coloured when drawn
 
 enum SkinRate : u32 {
@@ -248,14 +248,14 @@ constexpr SkinArt SKIN_RATE_ARROWS = SkinCells(31522, {32, 16}, {10, 16}, 2);
 
 // --- lines and symbols ---
 
-constexpr SkinArt SKIN_LINE = SkinWhole(143760, {32, 4});         // uses only the top row
-constexpr SkinArt SKIN_LINE_STRONG = SkinWhole(329728, {32, 4});  // uses only the top row
+constexpr SkinArt SKIN_LINE = SkinStretched(143760, {32, 4});         // uses only the top row
+constexpr SkinArt SKIN_LINE_STRONG = SkinStretched(329728, {32, 4});  // uses only the top row
 constexpr SkinArt SKIN_LINE_THICK = SkinSlicedBorders(294789, {32, 16}, {5, 0});
 constexpr SkinArt SKIN_BULLET = SkinCells(108147, {32, 16}, {13, 13}, 2);  // completed, open
-constexpr SkinArt SKIN_TEXT_BULLET = SkinWhole(192402, {16, 16});
+constexpr SkinArt SKIN_TEXT_BULLET = SkinStretched(192402, {16, 16});
 // Sparks in the upper half, a steady glow in the lower one; drawn additively.
 constexpr SkinArt SKIN_ANIMATED_OUTLINE = SkinCustom(164397, {64, 32});
-constexpr SkinArt SKIN_BOTTOM_BAR = SkinWhole(164426, {256, 64});
+constexpr SkinArt SKIN_BOTTOM_BAR = SkinStretched(164426, {256, 64});
 constexpr SkinArt SKIN_GLOW_BAND = SkinCustom(205455, {512, 128});
 
 enum SkinMessage : u32 {

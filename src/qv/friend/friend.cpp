@@ -166,7 +166,7 @@ void FriendAdd(const char16_t * characterName, const char16_t * friendName, Frie
     FriendAddRequest request = {.category = category};
     StrCopy(request.characterName, characterName, ArrayLength(request.characterName));
     StrCopy(request.friendName, friendName, ArrayLength(request.friendName));
-    GcTransact(WITH_RESULT_EVENT, request, MakeResultEvent(friendName));
+    GcQueueRequest(WITH_RESULT_EVENT, request, MakeResultEvent(friendName));
 }
 
 void FriendAddRecent(const char16_t * characterName, const char16_t * friendName, FriendCategory category) {
@@ -180,16 +180,16 @@ void FriendMove(u32 friendId, FriendCategory category) {
     const FriendRecord recordCopy = *record;
     if (recordCopy.account == NetKey{})
         return FriendAdd(recordCopy.characterName, recordCopy.accountName, category);
-    GcTransact(WITH_RESULT_EVENT, FriendMoveRequest{.category = category, .account = recordCopy.account},
-               MakeResultEvent(recordCopy.accountName));
+    GcQueueRequest(WITH_RESULT_EVENT, FriendMoveRequest{.category = category, .account = recordCopy.account},
+                   MakeResultEvent(recordCopy.accountName));
 }
 
 void FriendRemove(u32 friendId) {
     const FriendRecord * record = FriendGet(friendId);
     if (!record) return;
     if (IsLocalList(record->category)) return RemoveRecord(friendId);
-    GcTransact(WITH_RESULT_EVENT, FriendRemoveRequest{.account = record->account},
-               MakeResultEvent(record->accountName));
+    GcQueueRequest(WITH_RESULT_EVENT, FriendRemoveRequest{.account = record->account},
+                   MakeResultEvent(record->accountName));
 }
 
 void FriendRename(u32 friendId, const char16_t * name) {
@@ -198,11 +198,11 @@ void FriendRename(u32 friendId, const char16_t * name) {
     FriendRenameRequest request = {.account = record->account};
     StrCopy(request.name, name, ArrayLength(request.name));
     constexpr bool isRename = true;
-    GcTransact(WITH_RESULT_EVENT, request, MakeResultEvent(name, isRename));
+    GcQueueRequest(WITH_RESULT_EVENT, request, MakeResultEvent(name, isRename));
 }
 
 static void SendStatus() {
-    GcTransact(WITHOUT_RESULT_EVENT, FriendSetStatusRequest{.status = State().status}, GcResult{});
+    GcQueueRequest(WITHOUT_RESULT_EVENT, FriendSetStatusRequest{.status = State().status}, GcResult{});
 }
 
 void FriendSetStatus(FriendStatus status) {
@@ -225,7 +225,7 @@ static void OnAppEvent(const EventHdr *, const void * data) {
     const auto * event = static_cast<const EventApp *>(data);
     if (event->code == GC_EVENT_FRIEND_RESULT) OnResult(*reinterpret_cast<const GcFriendResult *>(event + 1));
     if (event->code != GC_EVENT_SESSION_ACTIVE) return;
-    GcTransact(WITHOUT_RESULT_EVENT, FriendListRequest{}, GcResult{});
+    GcQueueRequest(WITHOUT_RESULT_EVENT, FriendListRequest{}, GcResult{});
     SendStatus();
 }
 

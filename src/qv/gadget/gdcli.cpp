@@ -81,7 +81,7 @@ static void OnKind(const GadgetKindMsg & message) {
 static void OnName(const GadgetNameMsg & message) {
     if (!TOPIC_CHECK(State().gadgetByAgent.contains(message.agent) && TopicCodedText(message.name))) return;
     State().customNames[message.agent] = message.name;
-    AvNameChanged(message.agent);
+    AvUpdateName(message.agent);
 }
 
 static void OnAction(const GadgetActionMsg & message) {

@@ -71,7 +71,7 @@ bool GuildTabardIsValid(const GuildTabard & tabard) {
 static void RefreshPlayerNames() {
     TArray<u32> agents;
     AvEnumAgents(AV_MASK_PLAYERS, &agents);
-    for (const u32 agent : agents) AvNameChanged(agent);
+    for (const u32 agent : agents) AvUpdateName(agent);
 }
 
 // The server sends the guild and its allies before this message, and the members after it.
@@ -88,7 +88,7 @@ static void OnOwnGuild(const OwnGuildMsg & message) {
     const GuildSummary previousSummary = state.summary;
     state.summary = {
         message.wins,    message.rating,        message.ladderRank, static_cast<i32>(message.territory),
-        message.faction, message.factionAmount, message.hallMap};
+        message.faction, message.factionPoints, message.hallMap};
     if (!message.guild || (previousGuild && previousGuild != message.guild))
         state.members.clear(), state.history.clear(), state.motd.clear(), state.motdAuthor.clear();
     if (!message.guild)
@@ -102,8 +102,8 @@ static void OnOwnGuild(const OwnGuildMsg & message) {
         if (previousRank != message.rank) FrameBroadcast(GuildRankChanged{message.rank});
         FrameBroadcast(GuildRatingChanged{});
         if (previousSummary.faction != message.faction ||
-            previousSummary.factionAmount != message.factionAmount)
-            FrameBroadcast(GuildFactionChanged{message.faction, message.factionAmount});
+            previousSummary.factionPoints != message.factionPoints)
+            FrameBroadcast(GuildFactionChanged{message.faction, message.factionPoints});
         if (previousHall != GuildCliGetHallMap()) FrameBroadcast(GuildHallChanged{});
     }
 }

@@ -55,7 +55,7 @@ struct GuildSummary {  // of the player's own guild
     u32 ladderRank;  // 0: none
     i32 territory;
     u32 faction;        // the faction that the alliance supports, or GUILD_NO_FACTION
-    u32 factionAmount;  // points that the alliance has earned for it
+    u32 factionPoints;  // points that the alliance has earned for it
     u32 hallMap;
 };
 

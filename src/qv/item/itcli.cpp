@@ -30,7 +30,7 @@ struct Items {
 const ItemMsg UNKNOWN_ITEM = {.profession = 11,
                               .formula = ITEM_NO_FORMULA,
                               .element = ITEM_ELEMENTS,
-                              .usage = ITEM_USAGES,
+                              .usage = ITEM_USAGE_NONE,
                               .target = ITEM_TYPES};
 
 const ItemRecord * FindItem(u32 item) {
@@ -110,7 +110,7 @@ static void OnItem(const ItemMsg & message) {
     EvictUnusedItems(message.item);
     if (!TOPIC_CHECK(message.item && message.type < ITEM_TYPES && message.quantity &&
                      message.quantity <= MAX_ITEM_STACK && message.formula <= ITEM_NO_FORMULA &&
-                     message.element <= ITEM_ELEMENTS && message.usage <= ITEM_USAGES &&
+                     message.element <= ITEM_ELEMENTS && message.usage <= ITEM_USAGE_NONE &&
                      message.target <= ITEM_TYPES && TopicIsValidText(message.name) &&
                      TopicHasSpace(items, message.item, Items::MAX_ITEMS)))
         return;
@@ -129,7 +129,7 @@ static void OnItem(const ItemMsg & message) {
             CreateItemView(agent, groundItem);
         } else if (groundItem == message.item) {
             if (!hasSameAppearance) AvItemReload(agent);
-            AvNameChanged(agent);
+            AvUpdateName(agent);
         }
 }
 

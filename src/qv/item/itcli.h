@@ -9,7 +9,7 @@ enum ItemUsage : u32 {  // of tools
     ITEM_USAGE_SALVAGE_MATERIALS,
     ITEM_USAGE_SALVAGE_UPGRADES = 6,
     ITEM_USAGE_IMMEDIATE,  // needs no target
-    ITEM_USAGES = 10,      // no usage
+    ITEM_USAGE_NONE = 10,  // no usage
 };
 
 struct ItemData {

@@ -20,7 +20,7 @@ static void OnSetChanged(const WeaponSetMsg & message) {
     State().sets[message.set] = {message.mainHand, message.offHand};
     FrameBroadcast(WeaponSetChanged{ItemCliInventoryGetPlayer(), message.set});
 }
-static void OnSetTaken(const WeaponSetTakenMsg & message) {
+static void OnSetTaken(const WeaponSetActivatedMsg & message) {
     if (!TOPIC_CHECK(message.set < ITEM_WEAPON_SETS)) return;
     State().active = message.set;
     FrameBroadcast(WeaponSetActivated{ItemCliInventoryGetPlayer(), message.set});
@@ -29,7 +29,7 @@ static void OnRefused(const WeaponSetRefusedMsg & message) {
     FrameBroadcast(WeaponSetRefused{ItemCliInventoryGetPlayer(), message.set});
 }
 
-static constexpr MsgDef SENT[] = {MsgSent<WeaponSetTake>()};
+static constexpr MsgDef SENT[] = {MsgSent<WeaponSetActivate>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSetChanged>(), MsgReceived<OnSetTaken>(),
                                       MsgReceived<OnRefused>()};
 const TopicMessages ITCLISET_MESSAGES = {SENT, RECEIVED};
@@ -54,4 +54,6 @@ bool ItemCliNeedsConfirmation(u32 item) {
            ItemCliGetEquipSetMask(item) || ItemCliGetData(item).flags & (ITEM_IS_PROTECTED | ITEM_IS_RARE);
 }
 
-bool CharCliSetWeaponSet(u32 set) { return set < ITEM_WEAPON_SETS && TopicSend(WeaponSetTake{.set = set}); }
+bool CharCliSetWeaponSet(u32 set) {
+    return set < ITEM_WEAPON_SETS && TopicSend(WeaponSetActivate{.set = set});
+}

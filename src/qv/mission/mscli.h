@@ -124,7 +124,7 @@ struct GameLeft {  // the connection has ended; code 0: by the client
 };
 struct TravelBegan {
     u32 map;
-    bool showsMapStill;
+    bool showsMapImage;
 };
 struct TravelFailed {
     u32 code;

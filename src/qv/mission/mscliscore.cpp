@@ -17,14 +17,14 @@ struct Scores {
     };
     Timer timers[SCORE_DISPLAYS];
     std::vector<u32> teams;
-    std::vector<u8> samples[CONST_TEAMS + 1][CHAR_SCORES_TEAM];
+    std::vector<u8> samples[TEAM_COUNT + 1][CHAR_SCORES_TEAM];
 };
 static Scores & State() { return TopicState<Scores>(); }
 
 // --- score boxes ---
 
 static void OnDisplay(const ScoreDisplayMsg & message) {
-    if (!TOPIC_CHECK(message.display < SCORE_DISPLAYS) || !TOPIC_CHECK(message.team <= CONST_TEAMS) ||
+    if (!TOPIC_CHECK(message.display < SCORE_DISPLAYS) || !TOPIC_CHECK(message.team <= TEAM_COUNT) ||
         !TOPIC_CHECK(TopicIsValidText(message.caption)) || !TOPIC_CHECK(TopicIsValidText(message.value)))
         return;
     const ScoreDisplay display = {message.flags,        TopicCodedText(message.caption),
@@ -57,7 +57,7 @@ bool MissionCliScoreIsInMatch() {
 }
 
 static void OnSummary(const ScoreSummaryMsg & message) {
-    if (!TOPIC_CHECK(message.teamA <= CONST_TEAMS && message.teamB <= CONST_TEAMS) ||
+    if (!TOPIC_CHECK(message.teamA <= TEAM_COUNT && message.teamB <= TEAM_COUNT) ||
         !TOPIC_CHECK(TopicIsValidText(message.textA)) || !TOPIC_CHECK(TopicIsValidText(message.textB)))
         return;
     const ScoreSummary summary = {message.teamA, TopicCodedText(message.textA), message.teamB,
@@ -69,7 +69,7 @@ static void OnSummary(const ScoreSummaryMsg & message) {
 
 static void OnSamples(const ScoreSamplesMsg & message) {
     constexpr usize MAX_SAMPLES = 1 << 16;  // a day and a half of samples
-    if (!TOPIC_CHECK(message.team && message.team <= CONST_TEAMS) ||
+    if (!TOPIC_CHECK(message.team && message.team <= TEAM_COUNT) ||
         !TOPIC_CHECK(message.type < CHAR_SCORES_TEAM))
         return;
     Scores & state = State();
@@ -91,6 +91,6 @@ const TopicMessages MSCLISCORE_MESSAGES = {{}, RECEIVED};
 
 std::span<const u32> CharCliScoreGetTeams() { return State().teams; }
 std::span<const u8> CharCliScoreGetHistory(u32 team, u32 type) {
-    if (team > CONST_TEAMS || type >= CHAR_SCORES_TEAM) return {};
+    if (team > TEAM_COUNT || type >= CHAR_SCORES_TEAM) return {};
     return State().samples[team][type];
 }

@@ -43,7 +43,7 @@ bool IsValidTabard(const GuildTabard & tabard) {
 static void OnParty(const TeamPartyMsg & message) {
     constexpr usize MAX_PARTIES = 64;
     Teams & state = TopicState<Teams>();
-    if (!TOPIC_CHECK(message.party && message.team) || !TOPIC_CHECK(message.color <= CONST_TEAMS) ||
+    if (!TOPIC_CHECK(message.party && message.team) || !TOPIC_CHECK(message.color <= TEAM_COUNT) ||
         !TOPIC_CHECK(!message.hasTabard || IsValidTabard(message.tabard)) ||
         !TOPIC_CHECK(FindParty(message.party) || state.parties.size() < MAX_PARTIES))
         return;

@@ -287,7 +287,7 @@ static void OnMissions(const PartyMissionsMsg & message) {
                      message.foeDescriptions.count == foeCount &&
                      std::ranges::all_of(message.missions, [](u32 map) { return map < MISSIONS; })))
         return;
-    MissionFoe offeredFoes[PartyMissionsMsg::MAX_MISSIONS];
+    MissionOpponent offeredFoes[PartyMissionsMsg::MAX_MISSIONS];
     for (u32 i = 0; i < foeCount; ++i)
         offeredFoes[i] = {message.foes.items[i], TextId{message.foeNames.items[i]},
                           TextId{message.foeDescriptions.items[i]}};

@@ -33,7 +33,7 @@ struct PartySlot {
 };
 
 // The missions that the leader can choose from, and the possible opponents; at least one of each.
-struct MissionFoe {
+struct MissionOpponent {
     u32 opponentId;
     TextId name;
     TextId description;
@@ -42,7 +42,7 @@ struct MissionChoice {
     u32 missionCount;
     const u32 * missions;
     u32 foeCount;
-    const MissionFoe * foes;
+    const MissionOpponent * foes;
 };
 
 enum PartyRefusal : u32 {  // the message text has the details

@@ -5,16 +5,16 @@
 //         u32 active = 0;
 //     };
 //
-//     static void OnSetTaken(const WeaponSetTakenMsg & message) {
+//     static void OnSetTaken(const WeaponSetActivatedMsg & message) {
 //         if (!TOPIC_CHECK(message.set < ITEM_WEAPON_SETS)) return;
 //         TopicState<WeaponSets>().active = message.set;
 //         FrameBroadcast(WeaponSetActivated{ItemCliInventoryGetPlayer(), message.set});
 //     }
-//     static constexpr MsgDef SENT[] = {MsgSent<WeaponSetTake>()};
+//     static constexpr MsgDef SENT[] = {MsgSent<WeaponSetActivate>()};
 //     static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSetTaken>()};
 //     const TopicMessages ITCLISET_MESSAGES = {SENT, RECEIVED};
 //
-//     bool CharCliSetWeaponSet(u32 set) { return set < ITEM_WEAPON_SETS && TopicSend(WeaponSetTake{.set = set}); }
+//     bool CharCliSetWeaponSet(u32 set) { return set < ITEM_WEAPON_SETS && TopicSend(WeaponSetActivate{.set = set}); }
 //
 // Messages: a handler validates the complete message, changes the state, then broadcasts an event. An invalid message
 // changes nothing. A request checks its preconditions and sends; the state changes when the server answers. Getters

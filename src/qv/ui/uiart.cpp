@@ -100,7 +100,7 @@ HGrGeoset UiGeosetBuildQuad(const Coord2f & size, u32 uvSetCount, const FrameUvR
         0);
 }
 
-SkinClose UiArtCloseCell(const FrameMsgDraw & draw) {
+SkinClose UiArtGetCloseCell(const FrameMsgDraw & draw) {
     if (draw.hoveredElement != FRAME_ELEMENT_CLOSE) return SKIN_CLOSE_NORMAL;
     return draw.pressedElement == FRAME_ELEMENT_CLOSE ? SKIN_CLOSE_PRESSED : SKIN_CLOSE_HOVERED;
 }

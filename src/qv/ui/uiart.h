@@ -54,4 +54,4 @@ private:
 };
 
 // The cell of SKIN_CLOSE or SKIN_HINT_CLOSE for the state of a frame's close button.
-SkinClose UiArtCloseCell(const FrameMsgDraw & draw);
+SkinClose UiArtGetCloseCell(const FrameMsgDraw & draw);

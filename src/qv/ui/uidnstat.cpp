@@ -32,7 +32,7 @@ constexpr f32 ICON_SIZE = 16, UPDATE_SECONDS = 1;
 class CDownloadIcon : public UiCtlInstance {  // covers the connection's icon
 public:
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr SkinArt ART = SkinWhole(8976, {16, 16});
+        constexpr SkinArt ART = SkinStretched(8976, {16, 16});
         if (draw.Has(FRAME_LAYER_IMAGE)) UiArtDraw(Id(), draw.client, ART, FRAME_LAYER_IMAGE);
     }
 };

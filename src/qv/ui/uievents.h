@@ -97,7 +97,7 @@ struct CreditsOpen {};
 
 // --- heroes and pets
 
-struct AgentChoiceChanged {};  // hero or player whose data several windows show
+struct AgentSelectionChanged {};  // hero or player whose data several windows show
 struct HeroCommanderOpen {
     u32 hero;
 };

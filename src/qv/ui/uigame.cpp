@@ -538,7 +538,7 @@ void CGame::OnTravelBegan(const TravelBegan & travel) {
     PrefFlushNow();  // before the next server sends the character's preferences again
     DnStatSetAllowed(false);
     FrameDestroyChildren(Id());
-    const LdFrameParam param = {travel.map, travel.showsMapStill};
+    const LdFrameParam param = {travel.map, travel.showsMapImage};
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LOADING, LdFrameProc, &param);
     ScheduleDownloadMode(DN_MODE_LOADING);
 }

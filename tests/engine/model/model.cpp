@@ -28,7 +28,7 @@ TEST_F(ModelInstanceTest, UsesGivenPositionAndOrientation) {
     const Coord3f forward = MathNormalizeCopy({0.3f, 0.9f, 0.2f});
     const Coord3f right = MathNormalizeCopy(MathVecCross(forward, {0.1f, 0, 1}));
     const Coord3f up = MathVecCross(forward, right);
-    const auto rows = ModelRowsFromAxes(forward, up);
+    const auto rows = ModelOrientationFromAxes(forward, up);
     ModelSetPosition(model, {100, 200, -5}, rows.forward, rows.up);
     ModelSetScale(model, 2);
 

@@ -158,7 +158,7 @@ TEST_F(TemplateFilesTest, RandomOperationsMatchTheModel) {
             break;
         }
         if (random.OneIn(10)) {  // read the folder again
-            AcctCliTemplateClear(TEMPLATE_SKILLS);
+            AcctCliTemplateInvalidate(TEMPLATE_SKILLS);
             AcctCliTemplateLoad(TEMPLATE_SKILLS);
         }
         const auto current = ListTemplates(TEMPLATE_SKILLS);

@@ -397,7 +397,7 @@ TEST_F(CharacterViewTest, RandomEventsNeverBlockTheQueue) {
     EXPECT_EQ(s_callbacksCalled, callbackCount);
     for (u32 agent = 1; agent <= 10; ++agent) {
         if (!ManagerFindAgent(agent)) continue;
-        const AvBar health = AvGetHealth(agent);
+        const AvStatValues health = AvGetHealth(agent);
         AvCharStatMax(agent, AV_STAT_HEALTH, 100);
         EXPECT_GE(health.fraction, 0);
         EXPECT_LE(health.fraction, 1);

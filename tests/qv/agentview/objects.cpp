@@ -163,7 +163,7 @@ TEST_F(GadgetAndItemTest, CatapultDamagesOnImpact) {
 
 // Next and previous go by distance, left and right by the position on the screen.
 TEST_F(GadgetAndItemTest, TargetCycleVisitsFoesByDistance) {
-    constexpr AvMask FOES = AvAllegianceMask(CHAR_ENEMY) | AV_MASK_NO_DEAD;
+    constexpr AvMask FOES = AvAllegianceMask(CHAR_ENEMY) | AV_MASK_EXCLUDE_DEAD;
     SetCamera({0, -300, -160}, {0, 0, -30});
     AddCharacter(101, 3, {-60, 100});
     AddCharacter(102, 3, {0, 200});

@@ -26,7 +26,7 @@ void AvSetFocus(u32 agent) { RecordCall("Focus", agent); }
 void AvEnumAgents(AvMask, TArray<u32> * agents) {
     if (g_fakes.knownAgent) agents->Add(g_fakes.knownAgent);
 }
-void AvNameChanged(u32 agent) { RecordCall("Name", agent); }
+void AvUpdateName(u32 agent) { RecordCall("Name", agent); }
 
 void AvCharImpact(u32 agent) { RecordCall("Impact", agent); }
 void AvCharReaction(u32 agent) { RecordCall("Reaction", agent); }

@@ -183,7 +183,7 @@ TEST(Inventory, ItemsAreSavedWithTheCharacter) {
     EXPECT_EQ(ItemCliGetBagItems(BAG_BELT_POUCH)[3], sword);
     PEER_ITCLIINV.onSave(harness.ServerPlayer());
     harness.ServerPlayer().states = {};
-    PEER_ITCLIINV.onView(harness.ServerPlayer());
+    PEER_ITCLIINV.onMapLoaded(harness.ServerPlayer());
     EXPECT_EQ(GameGetInventory(harness.ServerPlayer()).FindAt(BAG_BELT_POUCH, 3)->def, GAME_ITEM_SWORD);
 }
 

@@ -70,8 +70,8 @@ static void ReadCharacter(u32 agent) {
         ConstAttribGet(record->attribute);
     CharCliAttribGetTotal(agent);
     CharCliAttribGetPointsAvail(agent);
-    for (const BuffTarget & buff : CharCliAgentGetBuffs(agent)) ConstSkillGet(buff.skill);
-    for (const BuffSource & buff : CharCliAgentGetUpkeeps(agent)) ConstSkillGet(buff.skill);
+    for (const ActiveBuff & buff : CharCliAgentGetBuffs(agent)) ConstSkillGet(buff.skill);
+    for (const ActiveUpkeep & buff : CharCliAgentGetUpkeeps(agent)) ConstSkillGet(buff.skill);
     CharCliAgentGetMorale(agent);
     CharCliAgentGetCounter(agent, &value);
     CharCliAgentGetSecondaryBits(agent);

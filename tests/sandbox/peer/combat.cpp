@@ -525,8 +525,8 @@ TEST(ServerCombat, MissionIsCompleteAfterGateAndMonsters) {
         if (hasOldSaveData)
             for (const u32 set : {PROGRESS_PRIMARY, PROGRESS_SECONDARY, PROGRESS_MEDALS})
                 client.character.saveData["progress"].replace(set * BYTES, BYTES, BYTES, '\0');
-        const auto received =
-            CollectMessages<ProgressSetMsg>(game, client, [&] { PEER_CHCLIPROGRESS.onView(client.player); });
+        const auto received = CollectMessages<ProgressSetMsg>(
+            game, client, [&] { PEER_CHCLIPROGRESS.onMapLoaded(client.player); });
         const auto isMissionComplete = [](const ProgressSetMsg & msg, u32 progressSet) {
             return msg.set == progressSet && msg.words.items[0] >> GAME_BREAKWATER_OUTPOST & 1;
         };

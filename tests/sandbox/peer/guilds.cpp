@@ -288,7 +288,7 @@ TEST_F(GuildServerTest, TownOwnerFollowsGuildChanges) {
     m_game->Run([&] { GameGuildAddFactionPoints(leader->player, FACTION_POINTS); });
     BuyTabard(*leader);
     const TownOwnerMsg & town = leader->towns.at(u"Lamplighters");
-    EXPECT_EQ(town.faction, leader->ownGuild.factionAmount);
+    EXPECT_EQ(town.faction, leader->ownGuild.factionPoints);
     EXPECT_EQ(town.tabard.emblem, leader->guilds.at(leader->ownGuild.guild).tabard.emblem);
 }
 
@@ -338,7 +338,7 @@ TEST_F(GuildServerTest, NewCharactersGetNoInvitesAtFirst) {
         for (const bool isNew : {true, false}) {
             if (isNew) member->player.character->saveData.erase(SAVE_KEY_HAS_PLAYED);
             member->invitations.clear();
-            m_game->Run([&] { PEER_GLDCLI.onView(member->player); });
+            m_game->Run([&] { PEER_GLDCLI.onMapLoaded(member->player); });
             EXPECT_EQ(member->invitations.empty(), isNew) << member->ownGuild.rank;
             member->player.character->saveData[SAVE_KEY_HAS_PLAYED] = "1";
         }

@@ -304,9 +304,9 @@ TEST(ServerItems, RandomTransfersKeepAllItems) {
         case 12: {
             client.Say(u"/merchant 0");
             gold = i64{GameItemValue(item)} * quantity;
-            ServiceTransact sale = {.service = SERVICE_SELL, .goldRequested = static_cast<u32>(gold)};
+            ServiceTransact sale = {.service = SERVICE_SELL, .requestedGold = static_cast<u32>(gold)};
             sale.given = {1, {itemId}};
-            sale.givenQuantities = {1, {static_cast<u8>(quantity)}};
+            sale.offeredQuantities = {1, {static_cast<u8>(quantity)}};
             if (random.OneIn(8)) client.Send(sale), isConserved = false;
             break;
         }
@@ -334,7 +334,7 @@ TEST(ServerItems, RandomTransfersKeepAllItems) {
             if (random.OneIn(6)) servers.Save();
             if (random.OneIn(30)) servers.Restart(), isConserved = false, gold = -1;
             break;
-        case 19: client.Send(WeaponSetTake{.set = random.Below(4)}); break;
+        case 19: client.Send(WeaponSetActivate{.set = random.Below(4)}); break;
         }
         const ItemTotals after = servers.Count();
         if (isConserved)
@@ -418,9 +418,9 @@ TEST(ServerItems, EquippedItemsCanBeSold) {
     const u32 itemId = equippedItem->id, price = GameItemValue(equippedItem->def),
               gold = client.GetInventory().gold;
     client.Say(u"/merchant 0");
-    ServiceTransact sale = {.service = SERVICE_SELL, .goldRequested = price};
+    ServiceTransact sale = {.service = SERVICE_SELL, .requestedGold = price};
     sale.given = {1, {itemId}};
-    sale.givenQuantities = {1, {1}};
+    sale.offeredQuantities = {1, {1}};
     client.Send(sale);
     EXPECT_EQ(client.GetInventory().Find(itemId), nullptr);
     EXPECT_EQ(client.GetInventory().gold, gold + price);
@@ -494,7 +494,7 @@ TEST(ServerItems, HeroWeaponsLeaveWeaponSets) {
     client.Send(CharHeroEquip{.agent = GameGetParty(client.player)->heroes.at(0).agent, .item = bowId});
     ASSERT_EQ(client.GetInventory().Find(bowId)->heroId, HERO);
     servers.game->Tick(50);
-    client.Send(WeaponSetTake{.set = BOW_SET});
+    client.Send(WeaponSetActivate{.set = BOW_SET});
     EXPECT_EQ(client.GetInventory().Find(bowId)->heroId, HERO);
 }
 
@@ -506,9 +506,9 @@ TEST(ServerItems, MerchantsPayItemValue) {
     const u32 itemId = hood.id, price = GameItemValue(hood), gold = client.GetInventory().gold;
     EXPECT_EQ(price, GameItemValue(GAME_ITEM_HOOD) + GameItemValue(GAME_ITEM_RUNE_HEARTH));
     client.Say(u"/merchant 0");
-    ServiceTransact sale = {.service = SERVICE_SELL, .goldRequested = price};
+    ServiceTransact sale = {.service = SERVICE_SELL, .requestedGold = price};
     sale.given = {1, {itemId}};
-    sale.givenQuantities = {1, {1}};
+    sale.offeredQuantities = {1, {1}};
     client.Send(sale);
     EXPECT_EQ(client.GetInventory().gold, gold + price);
 
@@ -527,7 +527,7 @@ TEST(ServerItems, MerchantsPayItemValue) {
     client.Say(u"/merchant 4");  // trades in lots of ten
     quoteRequest.requested = {1, {client.traderItemIds.at(0)}};
     client.Send(quoteRequest);
-    ServiceTransact purchase = {.service = SERVICE_TRADE_BUY, .goldGiven = client.quotedPrice};
+    ServiceTransact purchase = {.service = SERVICE_TRADE_BUY, .offeredGold = client.quotedPrice};
     purchase.requested = quoteRequest.requested;
     client.Send(purchase);
     EXPECT_TRUE(client.quotedPrice % 10) << "client shows nothing otherwise";
@@ -670,7 +670,7 @@ TEST(ServerItems, WeaponSetsWorkWithFullBags) {
     }
     ASSERT_EQ(getActiveDef(EQUIP_OFF_HAND), u32{GAME_ITEM_SHIELD});
     for (const u32 set : {BOW_SET, SWORD_SET, BOW_SET}) {
-        client.Send(WeaponSetTake{.set = set});
+        client.Send(WeaponSetActivate{.set = set});
         servers.game->Tick(50);
         EXPECT_EQ(getActiveDef(EQUIP_MAIN_HAND), u32{set == BOW_SET ? GAME_ITEM_BOW : GAME_ITEM_SWORD});
         EXPECT_EQ(getActiveDef(EQUIP_OFF_HAND), u32{set == BOW_SET ? GAME_ITEM_NONE : GAME_ITEM_SHIELD});
@@ -720,7 +720,7 @@ TEST(ServerItems, CustomisedItemsServeOneCharacter) {
     ItemClient &client = *servers.clients[0], &other = *servers.clients[1];
     u32 swordId = GameGiveItem(client.player, {.def = GAME_ITEM_SWORD})->id;
     client.Say(u"/merchant 1");
-    ServiceTransact transaction = {.service = SERVICE_CUSTOMIZE, .goldGiven = 10};
+    ServiceTransact transaction = {.service = SERVICE_CUSTOMIZE, .offeredGold = 10};
     transaction.given = {1, {swordId}};
     client.Send(transaction);
     const auto hasBonus = [&](ItemClient & itemClient) {
@@ -958,11 +958,11 @@ TEST(ServerItems, PaymentFreesSlotForPurchase) {
     client.Say(u"/merchant 2");
     ServiceTransact transaction = {.service = SERVICE_COLLECT};
     transaction.given = {1, {FindCarriedItem(client, GAME_ITEM_KEY).id}};
-    transaction.givenQuantities = {1, {KEYS}};
+    transaction.offeredQuantities = {1, {KEYS}};
     transaction.requested = {1, {client.offeredItemIds.at(1)}};
     ServiceTransact repeatedStack = transaction;  // names the same stack twice
     repeatedStack.given = {2, {transaction.given.items[0], transaction.given.items[0]}};
-    repeatedStack.givenQuantities = {2, {KEYS / 2, KEYS / 2}};
+    repeatedStack.offeredQuantities = {2, {KEYS / 2, KEYS / 2}};
     FindCarriedItem(client, GAME_ITEM_KEY).quantity = KEYS / 2;
     client.Send(repeatedStack);
     EXPECT_EQ(countStacks(GAME_ITEM_STAFF), staffCount);
@@ -972,7 +972,7 @@ TEST(ServerItems, PaymentFreesSlotForPurchase) {
     EXPECT_EQ(countStacks(GAME_ITEM_KEY), 0);
 
     client.Say(u"/merchant 1");
-    transaction = {.service = SERVICE_CRAFT, .goldGiven = 60};
+    transaction = {.service = SERVICE_CRAFT, .offeredGold = 60};
     transaction.given = {
         2, {FindCarriedItem(client, GAME_ITEM_IRON).id, FindCarriedItem(client, GAME_ITEM_PLANK).id}};
     transaction.requested = {1, {client.offeredItemIds.at(0)}};
@@ -996,7 +996,7 @@ TEST(ServerItems, CraftingUsesFormula) {
     client.Say(u"/merchant 1");
     const u32 staffId = client.offeredItemIds.back(),
               skillPoints = GameGetAvailablePoints(client.player, CHAR_STAT_SKILL_POINTS);
-    ServiceTransact transaction = {.service = SERVICE_CRAFT, .goldGiven = PRICE};
+    ServiceTransact transaction = {.service = SERVICE_CRAFT, .offeredGold = PRICE};
     for (const GameItem & item : INGREDIENTS) {
         const u32 itemId = GameGiveItem(client.player, {.def = item.def, .quantity = 2 * item.quantity})->id;
         transaction.given.items[transaction.given.count++] = itemId;
@@ -1008,7 +1008,7 @@ TEST(ServerItems, CraftingUsesFormula) {
     ServiceQuoteRequest quoteRequest = {.service = SERVICE_TRADE_BUY};
     quoteRequest.requested = {1, {staffId}};
     client.Send(quoteRequest);
-    ServiceTransact purchase = {.service = SERVICE_TRADE_BUY, .goldGiven = client.quotedPrice};
+    ServiceTransact purchase = {.service = SERVICE_TRADE_BUY, .offeredGold = client.quotedPrice};
     purchase.requested = quoteRequest.requested;
     client.Send(purchase);
     transaction.requested = quoteRequest.requested;
@@ -1104,7 +1104,7 @@ TEST(ServerItems, StacksAreLimited) {
     client.Say(u"/merchant 0");
     const u32 price = CharServiceGetPrice(1, GameItemValue(GAME_ITEM_BREAD));
     for (const u32 quantity : {TOO_MANY, MAX_ITEM_STACK}) {
-        ServiceTransact purchase = {.service = SERVICE_BUY, .goldGiven = price * quantity};
+        ServiceTransact purchase = {.service = SERVICE_BUY, .offeredGold = price * quantity};
         purchase.requested = {1, {client.offeredItemIds.at(0)}};
         purchase.requestedQuantities = {1, {static_cast<u8>(quantity)}};
         const auto previousTotals = servers.Count();

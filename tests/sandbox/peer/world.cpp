@@ -639,18 +639,18 @@ TEST(ServerWorld, WeaponSetsSurviveTravel) {
     const std::vector<u32> swordAndShield = {GAME_ITEM_SWORD, GAME_ITEM_SHIELD};
     {
         TestPlayer client(game, u"Maren Tal", 5);
-        client.Send(WeaponSetTake{.set = SET});
+        client.Send(WeaponSetActivate{.set = SET});
         for (const u32 def : swordAndShield)
             GameEquip(client.player, GameGiveItem(client.player, {.def = def})->id);
         PassTime(game, 100);
-        client.Send(WeaponSetTake{.set = 1});
+        client.Send(WeaponSetActivate{.set = 1});
         EXPECT_NE(getEquippedWeapons(client), swordAndShield);
         game.Leave(&client.player);
         savedCharacter = client.character;
     }
     TestPlayer client(game, u"Maren Tal", 6, savedCharacter);
     EXPECT_NE(getEquippedWeapons(client), swordAndShield);
-    client.Send(WeaponSetTake{.set = SET});
+    client.Send(WeaponSetActivate{.set = SET});
     EXPECT_EQ(getEquippedWeapons(client), swordAndShield);
 }
 

@@ -29,7 +29,7 @@ GameHarness::GameHarness(std::vector<Topic> topics, Coord2u screen)
     m_replies.clear();
     m_game.Run([this] {
         for (const Topic topic : m_topics)
-            for (const auto hook : {PEER_TOPICS[topic]->onView, PEER_TOPICS[topic]->onWindows})
+            for (const auto hook : {PEER_TOPICS[topic]->onMapLoaded, PEER_TOPICS[topic]->onWorldSent})
                 if (hook) hook(m_player);
     });
     ReceiveReplies();

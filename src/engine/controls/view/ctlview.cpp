@@ -111,7 +111,7 @@ CtlViewState CtlView::State() const {
 // --- layout -------------------------------------------------------------------------------------------
 
 static constexpr FrameMargins HEADER_MARGINS =
-    FRAME_MARGIN_TOP | FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_USE_HEIGHT;
+    FRAME_MARGIN_TOP | FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CONSUME_HEIGHT;
 
 Coord2f CtlView::SizeBelowHeader(const Coord2f & size) const {
     if (!HasHeader()) return size;
@@ -147,8 +147,8 @@ void CtlView::LayOutBar(u32 code, bool isNeeded, Rect2f * available) {
                               : Has(CTLVIEW_STYLE_SCROLL_TOP) ? FRAME_MARGIN_TOP
                                                               : FRAME_MARGIN_BOTTOM;
     FrameMarginsPlace(bar,
-                      edge | (isVertical ? FRAME_MARGIN_FILL_HEIGHT | FRAME_MARGIN_USE_WIDTH
-                                         : FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_USE_HEIGHT),
+                      edge | (isVertical ? FRAME_MARGIN_FILL_HEIGHT | FRAME_MARGIN_CONSUME_WIDTH
+                                         : FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CONSUME_HEIGHT),
                       available);
     FrameMarginsInset(GAP, edge, available);
 }

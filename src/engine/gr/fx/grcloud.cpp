@@ -155,8 +155,8 @@ static Coord3f PickOffset(const GrCloudEmitter & emitter, const GrCloudMeshSampl
     case GR_CLOUD_SHAPE_LINE: return x * GrRangeRandom(emitter.extent);
     case GR_CLOUD_SHAPE_MODEL: return {};
     case GR_CLOUD_SHAPE_RECT: {
-        const f32 a = (EffectRandomUnit() - 0.5f) * 2;
-        const f32 b = (EffectRandomUnit() - 0.5f) * 2;
+        const f32 a = (EffectRandomFraction() - 0.5f) * 2;
+        const f32 b = (EffectRandomFraction() - 0.5f) * 2;
         return x * ((emitter.extent.min + emitter.extent.span) * a) + y * (emitter.extent.min * b);
     }
     case GR_CLOUD_SHAPE_BALL: return GrRangeRandomVector(emitter.extent);

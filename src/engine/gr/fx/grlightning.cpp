@@ -115,7 +115,7 @@ void GrLightning::ReshapeBolt(u32 boltIndex) {
     Coord2f * offsets = GetOffsets(boltIndex);
     offsets[0] = offsets[OffsetsPerBolt() - 1] = {};
     Subdivide(offsets, 0, OffsetsPerBolt() - 1);
-    m_bolts[boltIndex].phase = EffectRandomUnit();
+    m_bolts[boltIndex].phase = EffectRandomFraction();
 }
 
 // Midpoint displacement: moves the middle sideways, then the middles of both halves by half as much.
@@ -294,7 +294,7 @@ u32 GrLightningAddSource(HGrLightning handle, const GrLightningEndpoint & endpoi
     period = std::max(period, MIN_PERIOD);
     // Random start, so that sources do not fire simultaneously.
     return lightning->sources.Add(
-        {GrLightningAnchor(endpoint), EffectRandomUnit() * period, period, targetMask});
+        {GrLightningAnchor(endpoint), EffectRandomFraction() * period, period, targetMask});
 }
 
 u32 GrLightningAddTarget(HGrLightning handle, const GrLightningEndpoint & endpoint) {

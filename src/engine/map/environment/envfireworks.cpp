@@ -15,7 +15,7 @@ constexpr u32 MAX_SHELLS = 19;
 constexpr f32 RISE_SECONDS = 1;  // flight time of a shell
 constexpr f32 BURST_SECONDS = 2;
 
-static f32 RandomBetween(f32 low, f32 high) { return low + (high - low) * EffectRandomUnit(); }
+static f32 RandomBetween(f32 low, f32 high) { return low + (high - low) * EffectRandomFraction(); }
 
 static Coord3f GetRandomDirection() {
     constexpr f32 MIN_LENGTH_SQ = 0.01f;
@@ -113,7 +113,7 @@ void EnvFireworks::BurstRing(const Coord3f & centre) {
     constexpr u32 PARTICLES = 59;
     // Directions too close to the axis cannot be projected into the plane.
     constexpr f32 MAX_AXIS_COSINE = 0.95f;
-    const f32 size = EffectRandomUnit(), speed = 1200 + 1300 * size;
+    const f32 size = EffectRandomFraction(), speed = 1200 + 1300 * size;
     const Coord3f axis = GetRandomDirection();
     m_particles[KIND_FLASH].Add({centre,
                                  {},

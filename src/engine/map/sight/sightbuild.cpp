@@ -42,7 +42,8 @@ class Builder {
 public:
     Builder(const Rect2f & rect) { m_nodes.push_back({rect, false, 0, {}}); }
 
-    void Add(const char16_t * file, const Coord3f & position, const ModelRows & rows, f32 scale, u32 key);
+    void Add(const char16_t * file, const Coord3f & position, const ModelOrientation & rows, f32 scale,
+             u32 key);
     void Build();
     void Write(TArray<u8> * nodes, TArray<u8> * placements, TArray<u8> * models);
 
@@ -105,7 +106,7 @@ Solids * Builder::LoadSolids(const char16_t * file) {
     return solids;
 }
 
-void Builder::Add(const char16_t * file, const Coord3f & position, const ModelRows & rows, f32 scale,
+void Builder::Add(const char16_t * file, const Coord3f & position, const ModelOrientation & rows, f32 scale,
                   u32 key) {
     constexpr f32 INF = std::numeric_limits<f32>::infinity();
     Solids * solids = LoadSolids(file);
@@ -241,7 +242,7 @@ static void AddPlacements(const MapBloatState & state, Builder * builder) {
     TArray<ZonePlacement> plants;
     if (state.zones) ZonesGetPlacements(state.zones, MIN_ZONE_LEVEL, ZONES_ONLY_OBSTACLES, &plants);
     for (const ZonePlacement & plant : plants)
-        builder->Add(plant.file, plant.position, {MODEL_ROWS_DEFAULT.forward, plant.up}, plant.scale,
+        builder->Add(plant.file, plant.position, {MODEL_ORIENTATION_DEFAULT.forward, plant.up}, plant.scale,
                      SIGHT_NO_KEY);
 }
 

@@ -143,14 +143,15 @@ bool ZoneField::IsGroundSuitable(const Candidate & candidate) const {
 
 // --- Orientation and scale --------------------------------------------------------------------------
 
-static ModelRows GetOrientation(const TerrainRecord * terrain, const Coord2f & point, u32 flags, f32 angle) {
+static ModelOrientation GetOrientation(const TerrainRecord * terrain, const Coord2f & point, u32 flags,
+                                       f32 angle) {
     constexpr f32 NORMAL_WEIGHT = 0.35f;
-    const ModelRows upright = {{std::sin(angle), std::cos(angle), 0}, {0, 0, -1}};
+    const ModelOrientation upright = {{std::sin(angle), std::cos(angle), 0}, {0, 0, -1}};
     if (!(flags & (ZONE_ON_CLIFFS | ZONE_ALIGN_TO_SLOPE | ZONE_LEAN_TO_SLOPE))) return upright;
     Coord3f normal = TrnQueryPointNormal(terrain, point);
     if (flags & ZONE_ON_CLIFFS) {
         const Coord3f outward = MathNormalizeCopy({normal.x, normal.y, 0});
-        return outward.x || outward.y ? ModelRows{outward, upright.up} : upright;
+        return outward.x || outward.y ? ModelOrientation{outward, upright.up} : upright;
     }
     if (!(flags & ZONE_ALIGN_TO_SLOPE))
         normal = {NORMAL_WEIGHT * normal.x, NORMAL_WEIGHT * normal.y,

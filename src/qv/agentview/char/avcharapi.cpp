@@ -22,8 +22,8 @@ static f32 FiniteOrZero(f32 value) { return std::isfinite(value) ? value : 0; }
 
 // --- Queries ------------------------------------------------------------------------------------------
 
-AvBar AvGetEnergy(u32 agent) { return GetShownData(agent).Bar(AV_STAT_ENERGY); }
-AvBar AvGetHealth(u32 agent) { return GetShownData(agent).Bar(AV_STAT_HEALTH); }
+AvStatValues AvGetEnergy(u32 agent) { return GetShownData(agent).Bar(AV_STAT_ENERGY); }
+AvStatValues AvGetHealth(u32 agent) { return GetShownData(agent).Bar(AV_STAT_HEALTH); }
 u32 AvGetLevel(u32 agent) { return GetShownData(agent).level; }
 u32 AvGetCharFlags(u32 agent) { return GetShownData(agent).status; }
 u32 AvGetTeamColor(u32 agent) { return GetData(agent).teamColor; }

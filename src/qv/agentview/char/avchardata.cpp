@@ -42,7 +42,7 @@ void AvStatBlock::SetMax(u32 points) {
 
 // --- Record -------------------------------------------------------------------------------------------
 
-AvBar AvCharData::Bar(AvStat stat) const {
+AvStatValues AvCharData::Bar(AvStat stat) const {
     const AvStatBlock & block = stats[stat];
     if (IsDead()) return {0, block.max, 0, std::max(block.serverValue, 0.0f), status};
     return {std::clamp(block.DisplayedValue(), 0.0f, 1.0f), block.max, block.shownRate,

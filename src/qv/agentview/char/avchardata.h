@@ -30,7 +30,7 @@ struct AvCharData {
     u32 status = 0;
 
     bool IsDead() const { return status & CHAR_STATUS_DEAD; }
-    AvBar Bar(AvStat stat) const;
+    AvStatValues Bar(AvStat stat) const;
     void Reset();                   // keeps the stance
     void SetStatus(u32 newStatus);  // death empties the shown health and energy
 };

@@ -164,8 +164,8 @@ bool CAvChar::Filter(AvMask mask, f32 * penalty) {
     const bool hasAllegiance = m_allegiance >= CHAR_SELF && m_allegiance <= CHAR_NEUTRAL;
     const bool isSelected = (hasAllegiance && mask & AvAllegianceMask(m_allegiance)) ||
                             (mask & AV_MASK_PLAYERS && m_player) || (mask & AV_MASK_MARKED && m_hasMarker);
-    const bool isExcluded =
-        hasAllegiance && mask & (m_isDead ? AvMaskNoDead(m_allegiance) : AvMaskNoLiving(m_allegiance));
+    const bool isExcluded = hasAllegiance && mask & (m_isDead ? AvMaskExcludeDead(m_allegiance)
+                                                              : AvMaskExcludeLiving(m_allegiance));
     // Most agents end here, without a look-up of their class.
     if (isExcluded || !(isSelected || mask & AV_MASK_HENCHMEN)) return false;
     const u32 flags = Class().flags;

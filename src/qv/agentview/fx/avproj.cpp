@@ -108,7 +108,7 @@ static void UpdateTransform(const AvProjectile & projectile) {
         direction);
     const Coord3f up = MathNormalizeCopy(Coord3f{forward.x * forward.z, forward.y * forward.z,
                                                  -(forward.x * forward.x + forward.y * forward.y)});
-    const ModelRows rows = ModelRowsFromAxes(forward, up);
+    const ModelOrientation rows = ModelOrientationFromAxes(forward, up);
     ModelSetPosition(projectile.model, projectile.PositionAt(projectile.elapsedSeconds), rows.forward,
                      rows.up);
 }

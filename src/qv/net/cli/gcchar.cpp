@@ -147,7 +147,7 @@ void GcPlayCharacter(const char16_t * name) {
     GcPlayReply event = {};
     StrCopy(event.name, name, ArrayLength(event.name));
     SetCurrentCharacter(u"");
-    GcTransact(PLAY, MakeRequest<PlayCharacterRequest>(event.name), event);
+    GcQueueRequest(PLAY, MakeRequest<PlayCharacterRequest>(event.name), event);
 }
 
 static void ApplyDelete(const void *, void * event) {
@@ -163,7 +163,7 @@ void GcDeleteCharacter(const char16_t * name) {
     static constexpr GcRequestKind DELETE = {GC_REQUEST_DELETE, GC_EVENT_DELETE, ApplyDelete};
     GcCharacterResult event = {};
     StrCopy(event.name, name, ArrayLength(event.name));
-    GcTransact(DELETE, MakeRequest<DeleteCharacterRequest>(event.name), event);
+    GcQueueRequest(DELETE, MakeRequest<DeleteCharacterRequest>(event.name), event);
 }
 
 static void ApplyRename(const void *, void * event) {
@@ -194,7 +194,7 @@ static void SendRenameRequest(const GcRequestKind & kind, const char16_t * oldNa
     StrCopy(request.newName, newName, ArrayLength(request.newName));
     StrCopy(event.oldName, oldName, ArrayLength(event.oldName));
     StrCopy(event.newName, newName, ArrayLength(event.newName));
-    GcTransact(kind, request, event);
+    GcQueueRequest(kind, request, event);
 }
 
 void GcRenameCharacter(const char16_t * oldName, const char16_t * newName) {
@@ -227,7 +227,7 @@ void GcSendCharacterSummary(const char16_t * name, const NetKey & key, u32 bytes
         MemCopy(character->summary, request.summary.items, sizeof(character->summary));
     }
     s_state.unsavedSummary = request;
-    GcTransact(SUMMARY, request, GcResult{});
+    GcQueueRequest(SUMMARY, request, GcResult{});
 }
 
 // --- messages ---

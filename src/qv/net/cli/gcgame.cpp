@@ -47,15 +47,15 @@ static void ApplyTravel(const void * reply, void * event) {
 
 void GcTravel(const GcTravelTarget & target) {
     static constexpr GcRequestKind TRAVEL = {GC_REQUEST_TRAVEL, GC_EVENT_TRAVEL, ApplyTravel, GC_REPEATS};
-    GcTransact(TRAVEL,
-               TravelRequest{.gameType = target.gameType,
-                             .map = target.map,
-                             .territory = target.territory,
-                             .district = target.district,
-                             .language = target.language,
-                             .data = target.data,
-                             .key = target.key},
-               GcTravelReply{.map = target.map});
+    GcQueueRequest(TRAVEL,
+                   TravelRequest{.gameType = target.gameType,
+                                 .map = target.map,
+                                 .territory = target.territory,
+                                 .district = target.district,
+                                 .language = target.language,
+                                 .data = target.data,
+                                 .key = target.key},
+                   GcTravelReply{.map = target.map});
 }
 
 static void ApplyDistrictCounts(const void * reply, void * event) {
@@ -69,8 +69,8 @@ static void ApplyDistrictCounts(const void * reply, void * event) {
 void GcQueueDistrictCounts(u32 gameType, u32 map, u32 key) {
     static constexpr GcRequestKind COUNTS = {GC_REQUEST_NONE, GC_EVENT_DISTRICT_COUNTS, ApplyDistrictCounts,
                                              GC_REPEATS};
-    GcTransact(COUNTS, GetDistrictCountsRequest{.gameType = gameType, .map = map, .key = key},
-               GcDistrictCounts{.map = map, .key = key});
+    GcQueueRequest(COUNTS, GetDistrictCountsRequest{.gameType = gameType, .map = map, .key = key},
+                   GcDistrictCounts{.map = map, .key = key});
 }
 
 // --- the connection ---

@@ -86,7 +86,7 @@ static void SendPrefs() {
         data += part->count;
         bytes -= part->count;
     }
-    GcTransact(PREFS, request, GcResult{});
+    GcQueueRequest(PREFS, request, GcResult{});
 }
 
 bool GcSendAccountPrefs(u32 bytes, const void * record) {
@@ -193,7 +193,7 @@ bool GcSessionResume() {
     if (!GcSessionCanResume()) return false;
     LoginRequest request = MakeLoginRequest();
     request.token = s_state.token;
-    GcTransact(RESUME, request, LoginReply{});
+    GcQueueRequest(RESUME, request, LoginReply{});
     return true;
 }
 
@@ -222,12 +222,12 @@ void GcLoginPortal(const char16_t * account, const char16_t * password, const ch
         StrCopy(request.securityCharacter, securityCharacter, ArrayLength(request.securityCharacter));
     if (!hasAccount) {
         if (!s_state.isLoggingOut) request.token = s_state.token;
-        GcTransact(LOGIN, request, event);
+        GcQueueRequest(LOGIN, request, event);
         return;
     }
     GcSecret credentials(account, password ? password : u"");
     StrCopy(event.accountName, account, ArrayLength(event.accountName));
-    GcTransact(LOGIN, request, event, &credentials, &LoginRequest::credentials);
+    GcQueueRequest(LOGIN, request, event, &credentials, &LoginRequest::credentials);
 }
 
 void GcSetPasswordLength(u32 chars) { s_state.passwordChars = chars; }
@@ -305,7 +305,7 @@ void GcSendMatrixAnswer(const char16_t * answer) {
     static constexpr GcRequestKind MATRIX = {GC_REQUEST_LOGIN, GC_EVENT_MATRIX_CARD, nullptr};
     VerifyMatrixAnswerRequest request = {};
     StrCopy(request.answer, answer, ArrayLength(request.answer));
-    GcTransact(MATRIX, request, GcResult{});
+    GcQueueRequest(MATRIX, request, GcResult{});
 }
 
 void GcAcceptEula(u32 version) { GcLoginSend(AcceptEulaRequest{.version = version}); }
@@ -430,8 +430,8 @@ void GcCreateAccount(const char16_t * address, const char16_t * password) {
     GcSecret credentials(address, password);
     GcAccountCreated event = {};
     StrCopy(event.accountName, address, ArrayLength(event.accountName));
-    GcTransact(CREATE, CreateAccountRequest{.language = static_cast<u32>(std::max(s_state.language, 0))},
-               event, &credentials, &CreateAccountRequest::credentials);
+    GcQueueRequest(CREATE, CreateAccountRequest{.language = static_cast<u32>(std::max(s_state.language, 0))},
+                   event, &credentials, &CreateAccountRequest::credentials);
 }
 
 void GcSetAccountAddress(const GcAddress & address) {
@@ -444,7 +444,7 @@ void GcSetAccountAddress(const GcAddress & address) {
     StrCopy(request.postalCode, address.postalCode, ArrayLength(request.postalCode));
     StrCopy(request.city, address.city, ArrayLength(request.city));
     StrCopy(request.country, address.country, ArrayLength(request.country));
-    GcTransact(ADDRESS, request, GcResult{});
+    GcQueueRequest(ADDRESS, request, GcResult{});
 }
 
 static void ApplyChangeEmail(const void *, void * event) {
@@ -463,12 +463,12 @@ void GcChangeEmail(const char16_t * address, const char16_t * password) {
     StrCopy(request.address, address, ArrayLength(request.address));
     StrCopy(event.newAddress, address, ArrayLength(event.newAddress));
     StrCopy(event.oldAddress, s_account.name, ArrayLength(event.oldAddress));
-    GcTransact(CHANGE, request, event, &secret, &ChangeEmailRequest::password);
+    GcQueueRequest(CHANGE, request, event, &secret, &ChangeEmailRequest::password);
 }
 
 void GcResendValidationMail() {
     static constexpr GcRequestKind MAIL = {GC_REQUEST_MAIL, GC_EVENT_MAIL_SENT, nullptr};
-    GcTransact(MAIL, ValidationMailRequest{}, GcResult{});
+    GcQueueRequest(MAIL, ValidationMailRequest{}, GcResult{});
 }
 
 void GcRequestPasswordReset(const char16_t * address) {
@@ -478,7 +478,7 @@ void GcRequestPasswordReset(const char16_t * address) {
     GcPasswordReset event = {};
     StrCopy(request.address, address, ArrayLength(request.address));
     StrCopy(event.address, address, ArrayLength(event.address));
-    GcTransact(RESET, request, event);
+    GcQueueRequest(RESET, request, event);
 }
 
 // --- messages ---

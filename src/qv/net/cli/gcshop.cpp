@@ -36,7 +36,7 @@ static void ApplyOffer(const void * reply, void * event) {
 
 void GcShopGetOffer() {
     static constexpr GcRequestKind OFFER = {GC_REQUEST_NONE, GC_EVENT_OFFER, ApplyOffer};
-    GcTransact(OFFER, ShopOfferRequest{}, GcShopOffer{});
+    GcQueueRequest(OFFER, ShopOfferRequest{}, GcShopOffer{});
 }
 
 template <u32 MESSAGE_ID>
@@ -48,12 +48,12 @@ static void ApplyOpened(const void * reply, void * event) {
 void GcShopOpen(u32 context) {
     static constexpr GcRequestKind OPEN = {GC_REQUEST_NONE, GC_EVENT_STORE_OPENED,
                                            ApplyOpened<ShopOpenRequest::ID>};
-    GcTransact(OPEN, ShopOpenRequest{.context = context}, GcShopOpened{});
+    GcQueueRequest(OPEN, ShopOpenRequest{.context = context}, GcShopOpened{});
 }
 
 void GcShopClose() {
     static constexpr GcRequestKind CLOSE = {GC_REQUEST_NONE, GC_EVENT_STORE_CLOSED, nullptr};
-    GcTransact(CLOSE, ShopCloseRequest{}, GcResult{});
+    GcQueueRequest(CLOSE, ShopCloseRequest{}, GcResult{});
 }
 
 template <u32 MESSAGE_ID>
@@ -87,12 +87,12 @@ static void ApplyCatalog(const void * reply, void * event) {
 void GcShopGetCatalog() {
     static constexpr GcRequestKind CATALOG = {GC_REQUEST_NONE, GC_EVENT_STORE_CATALOG,
                                               ApplyCatalog<ShopCatalogRequest::ID>};
-    GcTransact(CATALOG, ShopCatalogRequest{}, GcShopCatalog{});
+    GcQueueRequest(CATALOG, ShopCatalogRequest{}, GcShopCatalog{});
 }
 void GcShopGetCatalogGuest() {
     static constexpr GcRequestKind CATALOG = {GC_REQUEST_NONE, GC_EVENT_STORE_CATALOG,
                                               ApplyCatalog<ShopGuestCatalogRequest::ID>};
-    GcTransact(CATALOG, ShopGuestCatalogRequest{}, GcShopCatalog{});
+    GcQueueRequest(CATALOG, ShopGuestCatalogRequest{}, GcShopCatalog{});
 }
 
 // --- the account to pay with
@@ -122,7 +122,7 @@ void GcShopCreateAccount(const GcShopAccount & account) {
     CopyText(request.postalCode, account.postalCode);
     CopyText(request.phone, account.phone);
     CopyText(request.email, account.email);
-    GcTransact(CREATE, request, GcShopOpened{}, &password, &ShopCreateAccountRequest::password);
+    GcQueueRequest(CREATE, request, GcShopOpened{}, &password, &ShopCreateAccountRequest::password);
     MemWipe(&request, sizeof request);
 }
 
@@ -133,7 +133,7 @@ void GcShopLinkAccount(const GcShopLogin & login) {
     GcSecret password(login.password);
     ShopLinkAccountRequest request = {};
     CopyText(request.login, login.login);
-    GcTransact(LINK, request, GcShopOpened{}, &password, &ShopLinkAccountRequest::password);
+    GcQueueRequest(LINK, request, GcShopOpened{}, &password, &ShopLinkAccountRequest::password);
     MemWipe(&request, sizeof request);
 }
 
@@ -167,7 +167,7 @@ u32 GcShopGetSubtotal(const GcShopCart & cart) {
     static u32 s_lastRequestId;
     ShopSubtotalRequest request = {};
     CopyCart(cart, &request);
-    GcTransact(SUBTOTAL, request, GcShopSubtotal{.request = ++s_lastRequestId});
+    GcQueueRequest(SUBTOTAL, request, GcShopSubtotal{.request = ++s_lastRequestId});
     return s_lastRequestId;
 }
 
@@ -207,7 +207,7 @@ void GcShopPurchase(const GcShopPayment & payment) {
     CopyText(request.extra1, payment.extra1);
     CopyText(request.extra2, payment.extra2);
     CopyCart(payment.cart, &request);
-    GcTransact(PURCHASE, request, GcShopPurchased{}, &card, &ShopPurchaseRequest::card);
+    GcQueueRequest(PURCHASE, request, GcShopPurchased{}, &card, &ShopPurchaseRequest::card);
     MemWipe(&request, sizeof request);
 }
 
@@ -226,8 +226,8 @@ static void ApplyQuote(const void * reply, void * event) {
 
 void GcShopGetPhoneQuote(u32 code, bool isFirstCountry) {
     static constexpr GcRequestKind QUOTE = {GC_REQUEST_NONE, GC_EVENT_PHONE_QUOTE, ApplyQuote};
-    GcTransact(QUOTE, ShopPhoneQuoteRequest{.code = code, .isFirstCountry = isFirstCountry},
-               GcShopPhoneQuote{});
+    GcQueueRequest(QUOTE, ShopPhoneQuoteRequest{.code = code, .isFirstCountry = isFirstCountry},
+                   GcShopPhoneQuote{});
 }
 
 void GcShopPhonePurchase(u32 code, bool isFirstCountry, const char16_t * phone) {
@@ -236,7 +236,7 @@ void GcShopPhonePurchase(u32 code, bool isFirstCountry, const char16_t * phone) 
                                                GC_IS_PRIVATE | GC_WAITS_FOR_BANK};
     ShopPhonePurchaseRequest request = {.code = code, .isFirstCountry = isFirstCountry, .count = 1};
     CopyText(request.phone, phone);
-    GcTransact(PURCHASE, request, GcShopPurchased{});
+    GcQueueRequest(PURCHASE, request, GcShopPurchased{});
     MemWipe(&request, sizeof request);
 }
 

@@ -6,7 +6,7 @@
 // lost.
 //
 //     static constexpr GcRequestKind DELETE = {GC_REQUEST_DELETE, GC_EVENT_DELETE, ApplyDelete};
-//     GcTransact(DELETE, DeleteCharacterRequest{...}, GcCharacterResult{...});
+//     GcQueueRequest(DELETE, DeleteCharacterRequest{...}, GcCharacterResult{...});
 //
 // A reply may still arrive after the player has cancelled: its changes are applied, without another event. The
 // handlers of replies are registered with the messages of their channel, as MsgReceived<GcOnReply<ResultMsg<14>>>().
@@ -18,7 +18,7 @@
 #include "qv/net/cli/gcevent.h"
 
 // Applies a reply. event: the event to post; its result is set already, its other fields are those given to
-// GcTransact.
+// GcQueueRequest.
 using GcApplyProc = void (*)(const void * reply, void * event);
 
 enum GcRequestFlags : u32 {
@@ -66,13 +66,13 @@ void GcTransactionQueue(const GcRequestKind & kind, u32 requestBytes, const void
                         const void * event, GcSecret * secret, u32 secretOffset);
 
 template <class Request, class Event>
-void GcTransact(const GcRequestKind & kind, const Request & request, const Event & event) {
+void GcQueueRequest(const GcRequestKind & kind, const Request & request, const Event & event) {
     static_assert(sizeof(event) <= GC_EVENT_MAX_BYTES && std::is_trivially_copyable_v<Event>);
     GcTransactionQueue(kind, sizeof(request), &request, sizeof(event), &event, nullptr, 0);
 }
 template <class Request, class Event>
-void GcTransact(const GcRequestKind & kind, const Request & request, const Event & event, GcSecret * secret,
-                MsgArray<u8, SEALED_BYTES> Request::* field) {
+void GcQueueRequest(const GcRequestKind & kind, const Request & request, const Event & event,
+                    GcSecret * secret, MsgArray<u8, SEALED_BYTES> Request::* field) {
     GcTransactionQueue(kind, sizeof(request), &request, sizeof(event), &event, secret,
                        static_cast<u32>(MemberOffset(field)));
 }

@@ -89,10 +89,10 @@ enum CharUpdateKind : u32 {
     CHAR_UPDATE_BEAM_EFFECT = 20,     // other: the agent at the second end of the beam
     CHAR_UPDATE_EFFECT = 21,
     CHAR_UPDATE_EMOTE = 22,
-    CHAR_UPDATE_EMOTE_FLAGS = 23,          // value: AV_EMOTE_... for the next emote
-    CHAR_UPDATE_EMOTE_VARIANT = 24,        // value: the variant of the next emote
-    CHAR_UPDATE_EMOTE_OF_PROFESSION = 25,  // the next emote is the profession's own
-    CHAR_UPDATE_EMOTE_MODEL = 26,          // value: the rank that the next emote displays
+    CHAR_UPDATE_EMOTE_FLAGS = 23,       // value: AV_EMOTE_... for the next emote
+    CHAR_UPDATE_EMOTE_VARIANT = 24,     // value: the variant of the next emote
+    CHAR_UPDATE_PROFESSION_EMOTE = 25,  // the next emote is the profession's own
+    CHAR_UPDATE_EMOTE_MODEL = 26,       // value: the rank that the next emote displays
     CHAR_UPDATE_EMOTE_MODEL_2 = 27,
     CHAR_UPDATE_EMOTE_LOOPED = 28,
     CHAR_UPDATE_GLOW = 29,

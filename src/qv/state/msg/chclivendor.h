@@ -50,9 +50,9 @@ struct ServiceQuoteMsg {
 struct ServiceTransactStacks {  // transfers complete stacks; from a trader, one lot
     MSG_ID(80);
     MSG_U8(service);
-    MSG_U32(goldGiven);
+    MSG_U32(offeredGold);
     MSG_ARRAY(u32, offeredItems, TRANSACT_ITEMS);
-    MSG_U32(goldRequested);
+    MSG_U32(requestedGold);
     MSG_ARRAY(u32, requestedItems, TRANSACT_ITEMS);
 };
 struct ServiceCancelQuote {
@@ -63,18 +63,18 @@ struct ServiceQuoteRequest {
     MSG_ID(82);
     MSG_U8(service);
     MSG_U8(isForList);
-    MSG_U32(goldGiven);
+    MSG_U32(offeredGold);
     MSG_ARRAY(u32, offeredItems, TRANSACT_ITEMS);
-    MSG_U32(goldRequested);
+    MSG_U32(requestedGold);
     MSG_ARRAY(u32, requestedItems, TRANSACT_ITEMS);
 };
 struct ServiceTransact {
     MSG_ID(83);
     MSG_U8(service);
-    MSG_U32(goldGiven);
+    MSG_U32(offeredGold);
     MSG_ARRAY(u32, offeredItems, TRANSACT_ITEMS);
-    MSG_BYTES(givenQuantities, TRANSACT_ITEMS);
-    MSG_U32(goldRequested);
+    MSG_BYTES(offeredQuantities, TRANSACT_ITEMS);
+    MSG_U32(requestedGold);
     MSG_ARRAY(u32, requestedItems, TRANSACT_ITEMS);
     MSG_BYTES(requestedQuantities, TRANSACT_ITEMS);
 };

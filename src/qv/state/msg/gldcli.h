@@ -13,7 +13,7 @@ struct OwnGuildMsg {  // guild 0: the player has no guild
     MSG_U32(ladderRank);
     MSG_U32(territory);
     MSG_U8(faction);
-    MSG_U32(factionAmount);
+    MSG_U32(factionPoints);
     MSG_U16(hallMap);
 };
 struct GuildMsg {  // the guilds of all players in this instance, and all allied guilds

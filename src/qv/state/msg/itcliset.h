@@ -9,7 +9,7 @@ struct WeaponSetMsg {  // the items of a set; 0: none
     MSG_U32(mainHand);
     MSG_U32(offHand);
 };
-struct WeaponSetTakenMsg {  // the set is now active
+struct WeaponSetActivatedMsg {  // the set is now active
     MSG_ID(TopicMsgId(TOPIC_ITCLISET, 1));
     MSG_U8(set);
 };
@@ -18,8 +18,8 @@ struct WeaponSetRefusedMsg {
     MSG_U8(set);
 };
 
-// The server always answers with WeaponSetTakenMsg or WeaponSetRefusedMsg. Until then, no other set can be taken.
-struct WeaponSetTake {
+// The server always answers with WeaponSetActivatedMsg or WeaponSetRefusedMsg. Until then, no other set can be taken.
+struct WeaponSetActivate {
     MSG_ID(56);
     MSG_U8(set);
 };

@@ -37,7 +37,7 @@ struct ScoreSummaryMsg {
 };
 struct ScoreSamplesMsg {  // appends to the previous samples
     MSG_ID(TopicMsgId(TOPIC_MSCLISCORE, 4));
-    MSG_U8(team);  // 1 to CONST_TEAMS
+    MSG_U8(team);  // 1 to TEAM_COUNT
     MSG_U8(type);
     MSG_BYTES(samples, SCORE_SAMPLES);
 };

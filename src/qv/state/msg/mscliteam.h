@@ -13,7 +13,7 @@ struct TeamPartyMsg {  // a new or changed party of a team
     MSG_U8(territory);
     MSG_U32(rank);      // 0: none
     MSG_U32(rating);    // 0: none
-    MSG_U8(teamColor);  // 1 to CONST_TEAMS; 0: none
+    MSG_U8(teamColor);  // 1 to TEAM_COUNT; 0: none
     MSG_U8(hasTabard);
     MSG_STRUCT(GuildTabard, tabard);
     MSG_TEXT(name, TEAM_NAME_CHARS);  // plain text

@@ -195,7 +195,7 @@ private:
     void OnDraw(const FrameMsgDraw & draw) override {
         if (!draw.Has(FRAME_LAYER_FACE)) return;
         for (u32 i = 0; i < m_campaignCount; ++i)
-            UiArtDraw(Id(), GetEmblemRect(i, draw.size.y), SkinWhole(m_emblemFiles[i], {64, 64}),
+            UiArtDraw(Id(), GetEmblemRect(i, draw.size.y), SkinStretched(m_emblemFiles[i], {64, 64}),
                       FRAME_LAYER_FACE);
     }
 

@@ -180,9 +180,9 @@ void CLoginScreen::OnDraw(const FrameMsgDraw & draw) {
     constexpr struct {
         SkinArt art;
         f32 offsetY;  // from the upper edge
-    } LOGOS[] = {{SkinWhole(134737, {512, 128}), -18},
-                 {SkinWhole(164309, {512, 256}), 0},
-                 {SkinWhole(199311, {512, 256}), 26}};
+    } LOGOS[] = {{SkinStretched(134737, {512, 128}), -18},
+                 {SkinStretched(164309, {512, 256}), 0},
+                 {SkinStretched(199311, {512, 256}), 26}};
     constexpr u32 LOGO_DEFAULT = 0, LOGO_TRADITIONAL_CHINESE = 1, LOGO_SIMPLIFIED_CHINESE = 2;
     if (!draw.Has(FRAME_LAYER_BACKGROUND)) return;
     const u32 textLanguage = static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT)),

@@ -19,7 +19,7 @@
 namespace {
 
 constexpr u32 CELLS_PER_SIDE = 9;  // without the labels
-constexpr SkinArt CELL_BORDER = SkinWhole(282827, {32, 32});
+constexpr SkinArt CELL_BORDER = SkinStretched(282827, {32, 32});
 
 // --- card: the labels and the requested cells
 

@@ -21,7 +21,7 @@
 // --- common parts of the pages
 
 void ActDecorProc(const FrameMsg & msg) {
-    constexpr SkinArt IMAGES[] = {SkinWhole(2212000, {256, 256}), SkinWhole(2212001, {256, 256})};
+    constexpr SkinArt IMAGES[] = {SkinStretched(2212000, {256, 256}), SkinStretched(2212001, {256, 256})};
     constexpr u32 PLAIN = 0x30C8B48C, WARM = 0x38E0B070, COLD = 0x3090B0D0;
     constexpr f32 MAX_SIDE = 190, MARGIN_RIGHT = 0;
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND_3)) {

@@ -96,7 +96,7 @@ static void DrawFlatPart(const FrameMsg & msg, const FrameMsgContentRequest & re
         if (CtlBtnIsChecked(msg.frame))
             UiArtDrawPart(msg.frame, request.rect, SKIN_MARK, TICK, request.layer, request.model);
     } else if (CtlBtnIsPushed(msg.frame)) {
-        UiArtDraw(msg.frame, request.rect, SKIN_PANEL_WELL, request.layer, UI_ART_BLEND, request.model);
+        UiArtDraw(msg.frame, request.rect, SKIN_PANEL_SUNKEN, request.layer, UI_ART_BLEND, request.model);
     } else if (FrameHasMouseFocus(msg.frame)) {
         UiArtDraw(msg.frame, request.rect, SKIN_PANEL_RAISED, request.layer, UI_ART_BLEND, request.model);
     }

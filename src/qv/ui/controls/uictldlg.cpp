@@ -127,7 +127,7 @@ static void Draw(const FrameMsg & msg, const FrameMsgDraw & draw) {
         Title(msg.frame).Draw({outer.x0 + TITLE_PADDING, outer.y1 - TITLE_HEIGHT, right, outer.y1});
     }
     if (draw.Has(FRAME_LAYER_BACKGROUND_3) && msg.classFlags & UI_DLG_CLOSE)
-        s_closeImages.Draw(msg.frame, GetCloseRect(msg, {outer.x1, outer.y1}), UiArtCloseCell(draw),
+        s_closeImages.Draw(msg.frame, GetCloseRect(msg, {outer.x1, outer.y1}), UiArtGetCloseCell(draw),
                            FRAME_LAYER_BACKGROUND_3);
 }
 

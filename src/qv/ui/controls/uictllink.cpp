@@ -75,7 +75,7 @@ public:
 private:
     static constexpr u32 URL_GAME = 4;
     static constexpr FrameMargins TEXT_MARGINS =
-        FRAME_MARGIN_LEFT | FRAME_MARGIN_FILL_HEIGHT | FRAME_MARGIN_USE_WIDTH;
+        FRAME_MARGIN_LEFT | FRAME_MARGIN_FILL_HEIGHT | FRAME_MARGIN_CONSUME_WIDTH;
 
     void OnCreate(FrameParam) override {
         static constexpr UiChild CHILDREN[] = {

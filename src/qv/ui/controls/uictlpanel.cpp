@@ -16,7 +16,7 @@ static void DrawPanel(const FrameMsg & msg, const FrameMsgDraw & draw) {
                           : flags & UI_PANEL_RAISED ? SKIN_PANEL_RAISED
                           : flags & UI_PANEL_INPUT  ? SKIN_PANEL_INPUT_METHOD
                           : flags & UI_PANEL_PLAIN  ? SKIN_PANEL_PLAIN
-                                                    : SKIN_PANEL_WELL;
+                                                    : SKIN_PANEL_SUNKEN;
     HGrModel model;
     if (!draw.Has(layer)) return;
     UiArtDraw(msg.frame, draw.outer, art, layer, isGlow && !isRim ? UI_ART_ADD : UI_ART_BLEND, &model);

@@ -497,7 +497,7 @@ void CStatBar::OnClassInit() {
     for (u32 team = 0; team < UI_STAT_NO_TEAM; ++team) {
         s_statFills.emplace_back(SKIN_STAT_TEAM, SKIN_STAT_FILL);
         s_statFills.back().Open(FilePath(SKIN_STAT_TEAM.file),
-                                &ConstColorGetTeamShift(team ? team : CONST_TEAMS));
+                                &ConstColorGetTeamShift(team ? team : TEAM_COUNT));
     }
     s_statRateArrows.Open();
 }

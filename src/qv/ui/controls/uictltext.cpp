@@ -160,9 +160,9 @@ enum StatChild : u32 {
 
 class CStat final : public UiCtlInstance {
     static constexpr FrameMargins VALUE_MARGINS =
-        FRAME_MARGIN_RIGHT | FRAME_MARGIN_CENTRE | FRAME_MARGIN_USE_WIDTH;
+        FRAME_MARGIN_RIGHT | FRAME_MARGIN_CENTRE | FRAME_MARGIN_CONSUME_WIDTH;
     static constexpr FrameMargins NAME_MARGINS =
-        FRAME_MARGIN_LEFT | FRAME_MARGIN_CENTRE | FRAME_MARGIN_USE_WIDTH;
+        FRAME_MARGIN_LEFT | FRAME_MARGIN_CENTRE | FRAME_MARGIN_CONSUME_WIDTH;
 
     void OnCreate(FrameParam) override {
         const FrameId name =

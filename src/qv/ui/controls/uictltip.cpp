@@ -33,7 +33,7 @@ static void DrawTip(const FrameMsg & msg, const FrameMsgDraw & draw) {
         UiArtDraw(msg.frame, draw.outer, UiCtlHasTint(msg) ? SKIN_TIP_TINTED : SKIN_TIP,
                   FRAME_LAYER_BACKGROUND_2);
     if (draw.Has(FRAME_LAYER_BACKGROUND_3) && msg.classFlags & UI_TIP_CLOSE)
-        s_tipClose.Draw(msg.frame, GetCloseRect(draw.outer, TIP_CLOSE_DISTANCE), UiArtCloseCell(draw),
+        s_tipClose.Draw(msg.frame, GetCloseRect(draw.outer, TIP_CLOSE_DISTANCE), UiArtGetCloseCell(draw),
                         FRAME_LAYER_BACKGROUND_3);
 }
 

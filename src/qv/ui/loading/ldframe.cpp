@@ -170,7 +170,7 @@ void CLoading::CreateBackground(const LdFrameParam & param) {
     const Coord2u screen = {GrDeviceGetMetric(nullptr, GR_METRIC_CX),
                             GrDeviceGetMetric(nullptr, GR_METRIC_CY)};
     FrameSetHideWithUi(image, false);
-    const bool showsStill = param.showsMapStill && param.map != MAP_WITHOUT_STILL && MapIsCreated();
+    const bool showsStill = param.showsMapImage && param.map != MAP_WITHOUT_STILL && MapIsCreated();
     const HandleOwner<HGrTexture> still = showsStill ? CaptureMapStill(screen) : nullptr;
     if (still) {
         const HandleOwner<HGrMaterial> material = CreateFadingMaterial(still);

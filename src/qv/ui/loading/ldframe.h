@@ -6,7 +6,7 @@
 
 struct LdFrameParam {
     u32 map;
-    bool showsMapStill;  // shows a still image of the current map
+    bool showsMapImage;  // shows a still image of the current map
 };
 void LdFrameProc(const FrameMsg & msg);  // createParam: const LdFrameParam *
 void LdFrameFadeOut(FrameId frame);      // after the player's arrival; then destroys it

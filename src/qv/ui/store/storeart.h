@@ -27,12 +27,12 @@ constexpr SkinArt STORE_ART_PANEL = SkinSlicedThirds(200552, {128, 128});
 constexpr SkinArt STORE_ART_PANEL_RAISED = SkinSlicedThirds(200554, {128, 128});
 constexpr SkinOverhang STORE_PANEL_OVERHANG = {13, 16, 11, 26};
 constexpr SkinArt STORE_ART_HOVER = SkinSlicedThirds(296963, {32, 32});
-constexpr SkinArt STORE_ART_BADGE = SkinWhole(366331, {128, 128});
-constexpr SkinArt STORE_ART_DIVIDER = SkinWhole(200559, {16, 16});
+constexpr SkinArt STORE_ART_BADGE = SkinStretched(366331, {128, 128});
+constexpr SkinArt STORE_ART_DIVIDER = SkinStretched(200559, {16, 16});
 constexpr SkinArt STORE_ART_BAND = SkinCustom(296979, {32, 32});        // uses 24 rows
 constexpr SkinArt STORE_ART_HIGHLIGHT = SkinCustom(200548, {256, 64});  // uses 58 rows from row 3
 
-constexpr SkinArt STORE_ART_BANNER_SIDE = SkinWhole(296965, {64, 64});
+constexpr SkinArt STORE_ART_BANNER_SIDE = SkinStretched(296965, {64, 64});
 constexpr SkinArt STORE_ART_BANNER_BTN = SkinCustom(341298, {64, 64});
 constexpr SkinArt STORE_ART_BANNER_BTN_HOVERED = SkinCustom(341296, {64, 64});
 constexpr u32 STORE_BANNERS = 22;
@@ -51,7 +51,7 @@ inline Coord2u StoreImageDims(u32 product) {
     return {STORE_IMAGE_SIDE, STORE_IMAGE_SIDE};
 }
 
-constexpr SkinArt STORE_ART_PROMO_IMAGE = SkinWhole(327193, {256, 256});
-constexpr SkinArt STORE_ART_PROMO_BULLET = SkinWhole(327191, {32, 32});
-constexpr SkinArt STORE_ART_PROMO_BACKGROUND = SkinWhole(327189, {256, 256});
-constexpr SkinArt STORE_ART_PROMO_STRIP = SkinWhole(341300, {1024, 256});
+constexpr SkinArt STORE_ART_PROMO_IMAGE = SkinStretched(327193, {256, 256});
+constexpr SkinArt STORE_ART_PROMO_BULLET = SkinStretched(327191, {32, 32});
+constexpr SkinArt STORE_ART_PROMO_BACKGROUND = SkinStretched(327189, {256, 256});
+constexpr SkinArt STORE_ART_PROMO_STRIP = SkinStretched(341300, {1024, 256});

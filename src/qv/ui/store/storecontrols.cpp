@@ -305,7 +305,7 @@ void CFlyingImage::OnCreate(FrameParam flight) {
 void CFlyingImage::OnDraw(const FrameMsgDraw & draw) {
     constexpr Coord2u DIMS = {256, 256};
     if (m_flight.file && draw.Has(FRAME_LAYER_IMAGE))
-        UiArtDraw(Id(), draw.client, SkinWhole(m_flight.file, DIMS), FRAME_LAYER_IMAGE);
+        UiArtDraw(Id(), draw.client, SkinStretched(m_flight.file, DIMS), FRAME_LAYER_IMAGE);
 }
 
 // The image shrinks and flies one loop.

@@ -143,15 +143,15 @@ TEST_F(GrEffectsTest, ParticlesStartWithinRanges) {
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     const GrCloudParticle & particle = Of(cloud).Particles().Top();
     EffectRandomSeed(1);
-    const f32 offset = 1 + 2 * EffectRandomUnit();
-    const f32 inherited = 10 * (0.5f + 0.5f * EffectRandomUnit());
-    const f32 outwards = offset * (2 + EffectRandomUnit());
+    const f32 offset = 1 + 2 * EffectRandomFraction();
+    const f32 inherited = 10 * (0.5f + 0.5f * EffectRandomFraction());
+    const f32 outwards = offset * (2 + EffectRandomFraction());
     const Coord3f velocity = Coord3f{inherited + outwards, 5, 0} + GrRangeRandomVector(GrRange({0, 2}));
-    const f32 mass = 2 + 4 * EffectRandomUnit();
+    const f32 mass = 2 + 4 * EffectRandomFraction();
     EXPECT_NEAR(particle.position.x, 20 + offset, 1e-4f);
     EXPECT_LT(MathLengthSq3(particle.velocity - velocity), 1e-8f);
     EXPECT_LT(MathLengthSq3(particle.acceleration - Coord3f{0, -3, 12 / mass}), 1e-8f);
-    EXPECT_NEAR(particle.lifetime, 2 + 2 * EffectRandomUnit(), 1e-5f);
+    EXPECT_NEAR(particle.lifetime, 2 + 2 * EffectRandomFraction(), 1e-5f);
     EXPECT_EQ(particle.rotation, EffectRandom() % 16);
     HandleClose(cloud);
 }

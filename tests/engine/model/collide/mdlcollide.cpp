@@ -44,7 +44,7 @@ protected:
         // Tilted to the east, facing south-east and scaled by 2.
         const Coord3f forward = MathNormalizeCopy({0.6f, -0.8f, 0.1f});
         const Coord3f right = MathNormalizeCopy(MathVecCross(forward, {0.1f, 0, 1}));
-        const auto rows = ModelRowsFromAxes(forward, MathVecCross(forward, right));
+        const auto rows = ModelOrientationFromAxes(forward, MathVecCross(forward, right));
         ModelSetPosition(model, {1000, 2000, -300}, rows.forward, rows.up);
         ModelSetScale(model, 2);
         f32 matrix[3][4];

@@ -156,7 +156,7 @@ void CLabeledEdit::LayOutChildren(const Coord2f & size) const {
     Rect2f freeRect = {0, 0, size.x,
                        size.y - (CalcChildSize(CHILD_EDIT).y - CalcChildSize(CHILD_LABEL).y) / 2};
     FrameMarginsPlace(FrameGetChild(Id(), CHILD_LABEL),
-                      FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP | FRAME_MARGIN_USE_WIDTH, &freeRect);
+                      FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP | FRAME_MARGIN_CONSUME_WIDTH, &freeRect);
     freeRect = {freeRect.x0 + gap, 0, freeRect.x1, size.y};
     FrameMarginsPlace(FrameGetChild(Id(), CHILD_EDIT), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_TOP, &freeRect);
 }

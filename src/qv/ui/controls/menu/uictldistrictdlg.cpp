@@ -254,7 +254,7 @@ void CDistrictDlg::OnMeasure(FrameMsgMeasure & measure) {
 void CDistrictDlg::OnSize(const FrameMsgSize & msg) {
     Rect2f freeRect = {0, 0, msg.size.x, msg.size.y};
     for (const u32 btn : {CHILD_CANCEL, CHILD_ACCEPT})
-        FrameMarginsPlace(Child(btn), FRAME_MARGIN_BOTTOM | FRAME_MARGIN_RIGHT | FRAME_MARGIN_USE_WIDTH,
+        FrameMarginsPlace(Child(btn), FRAME_MARGIN_BOTTOM | FRAME_MARGIN_RIGHT | FRAME_MARGIN_CONSUME_WIDTH,
                           &freeRect);
     freeRect = {0, 0, msg.size.x, msg.size.y};
     for (const u32 list : {CHILD_NUMBER, CHILD_LANGUAGE}) {
@@ -262,8 +262,8 @@ void CDistrictDlg::OnSize(const FrameMsgSize & msg) {
         if (!FrameIsShown(frame)) continue;
         FrameMarginsParams params = {.inputMask = FrameMarginsParams::WIDTH_AT_LEAST,
                                      .given = {m_listWidths[list], 0}};
-        FrameMarginsPlace(frame, FRAME_MARGIN_TOP | FRAME_MARGIN_RIGHT | FRAME_MARGIN_USE_WIDTH, &freeRect,
-                          &params);
+        FrameMarginsPlace(frame, FRAME_MARGIN_TOP | FRAME_MARGIN_RIGHT | FRAME_MARGIN_CONSUME_WIDTH,
+                          &freeRect, &params);
     }
     FrameMarginsPlace(Child(CHILD_REGION), FRAME_MARGIN_TOP | FRAME_MARGIN_FILL_WIDTH, &freeRect);
 }

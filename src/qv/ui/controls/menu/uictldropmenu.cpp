@@ -129,7 +129,8 @@ void CDropMenuEntry::OnSize(const FrameMsgSize & msg) {
     Rect2f freeRect = {0, 0, msg.size.x, msg.size.y};
     FrameMarginsInset(PADDING, SIDES, &freeRect);
     if (const FrameId icon = Child(CHILD_ICON)) {
-        FrameMarginsPlace(icon, FRAME_MARGIN_CENTRE | FRAME_MARGIN_LEFT | FRAME_MARGIN_USE_WIDTH, &freeRect);
+        FrameMarginsPlace(icon, FRAME_MARGIN_CENTRE | FRAME_MARGIN_LEFT | FRAME_MARGIN_CONSUME_WIDTH,
+                          &freeRect);
         FrameMarginsInset(GAP, FRAME_MARGIN_LEFT, &freeRect);
     }
     if (const FrameId label = Child(CHILD_LABEL))

@@ -72,7 +72,7 @@ private:
     // --- display
     BarState CalcEnergyBar() const;
     BarState CalcHealthBar() const;
-    BarState CalcBar(const AvBar & stat, UiStatSkin skin, f32 pointsPerArrow, f32 minPoints,
+    BarState CalcBar(const AvStatValues & stat, UiStatSkin skin, f32 pointsPerArrow, f32 minPoints,
                      f32 scale = 1) const;
     void RefreshBars();
     void ApplyBar(u32 child, BarState * previous, const BarState & bar);
@@ -218,7 +218,7 @@ void CAgentStatus::Enable(bool isEnabled) {
 
 // --- bars
 
-BarState CAgentStatus::CalcBar(const AvBar & stat, UiStatSkin skin, f32 pointsPerArrow, f32 minPoints,
+BarState CAgentStatus::CalcBar(const AvStatValues & stat, UiStatSkin skin, f32 pointsPerArrow, f32 minPoints,
                                f32 scale) const {
     const bool isDead = stat.status & CHAR_STATUS_DEAD;
     // the currently available maximum, as a fraction
@@ -252,7 +252,7 @@ BarState CAgentStatus::CalcHealthBar() const {
         return isFull ? BarState{.skin = UI_STAT_HEALTH, .value = MAX_BAR_VALUE}
                       : BarState{.skin = UI_STAT_UNKNOWN};
     }
-    const AvBar health = AvGetHealth(m_agent);
+    const AvStatValues health = AvGetHealth(m_agent);
     if (HasStyle(GM_AGENT_STATUS_TEAM_COLOR)) {
         BarState bar = CalcBar(health, UI_STAT_HEALTH, POINTS_PER_ARROW, MIN_POINTS);
         bar.team = AvValidate(m_agent) ? std::min(AvGetTeamColor(m_agent), TEAM_UNKNOWN) : TEAM_UNKNOWN;

@@ -59,7 +59,7 @@ private:
                FrameGetGeometry(FRAME_ROOT).size.x * 0.75f;
     }
 
-    static constexpr GmPop POP_ANIMATION = {
+    static constexpr GmPopAnimation POP_ANIMATION = {
         .startScale = 0.25f, .peakScale = 1.5f, .riseSeconds = 0.05f, .settleSeconds = 0.1f};
 
     u32 m_skill = 0, m_count = 0;

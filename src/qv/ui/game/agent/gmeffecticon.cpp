@@ -95,7 +95,7 @@ private:
         OnPressed(mouse.isDouble);
     }
 
-    GmPop m_popAnimation = {.peakScale = 4};
+    GmPopAnimation m_popAnimation = {.peakScale = 4};
     f32 m_popSeconds = 1;
 };
 
@@ -133,7 +133,7 @@ GmEffectUpdate CSkillEffect::Update() {
     u32 level = 0, startTimesSum = 0;
     f32 secondsLeft = 0;
     bool hasPermanent = false;
-    for (const BuffTarget & buff : CharCliAgentGetBuffs(m_effect.agent)) {
+    for (const ActiveBuff & buff : CharCliAgentGetBuffs(m_effect.agent)) {
         if (buff.skill != m_effect.id) continue;
         ++buffCount;
         startTimesSum += buff.startMs;
@@ -195,8 +195,8 @@ void CSkillEffect::RefreshTip() {
 
 void CSkillEffect::OnPressed(bool isDouble) {
     constexpr u32 SELECT_FLAGS = SELECT_BY_CLICK | SELECT_NO_ACTION;
-    const BuffTarget * strongest = nullptr;  // the buff with the highest level whose caster exists
-    for (const BuffTarget & buff : CharCliAgentGetBuffs(m_effect.agent))
+    const ActiveBuff * strongest = nullptr;  // the buff with the highest level whose caster exists
+    for (const ActiveBuff & buff : CharCliAgentGetBuffs(m_effect.agent))
         if (buff.skill == m_effect.id && AvValidate(buff.source) &&
             (!strongest || buff.level > strongest->level))
             strongest = &buff;
@@ -219,15 +219,15 @@ class CUpkeep final : public CEffectIcon {
     void OnCreate(FrameParam param) override {
         CEffectIcon::OnCreate(param);
         AddImage(GmSkillImageProc);
-        if (const BuffSource * upkeep = FindUpkeep()) {
+        if (const ActiveUpkeep * upkeep = FindUpkeep()) {
             m_upkeep = *upkeep;
             GmSkillImageSetSkill(Child(CHILD_IMAGE), m_upkeep.skill);
         }
         RefreshTip();
     }
-    const BuffSource * FindUpkeep() const {
-        const std::span<const BuffSource> upkeeps = CharCliAgentGetUpkeeps(m_effect.agent);
-        const auto found = std::ranges::find(upkeeps, m_effect.id, &BuffSource::buff);
+    const ActiveUpkeep * FindUpkeep() const {
+        const std::span<const ActiveUpkeep> upkeeps = CharCliAgentGetUpkeeps(m_effect.agent);
+        const auto found = std::ranges::find(upkeeps, m_effect.id, &ActiveUpkeep::buff);
         return found == upkeeps.end() ? nullptr : &*found;
     }
     GmEffectUpdate Update() override { return {.hasEnded = !FindUpkeep()}; }
@@ -254,7 +254,7 @@ class CUpkeep final : public CEffectIcon {
     }
     void Announce() override { CharCliCallUpkeep(m_effect.agent, m_upkeep.buff); }
 
-    BuffSource m_upkeep = {};
+    ActiveUpkeep m_upkeep = {};
 };
 
 // --- morale, counter and mission
@@ -382,7 +382,7 @@ private:
         RefreshProgress();
         const auto buffs = CharCliAgentGetBuffs(m_effect.agent);
         return {.hasEnded = std::ranges::none_of(
-                    buffs, [](const BuffTarget & buff) { return buff.skill == SKILL_MISSION; })};
+                    buffs, [](const ActiveBuff & buff) { return buff.skill == SKILL_MISSION; })};
     }
     void RefreshProgress() {
         constexpr u32 DONE_COLOR = 0xFFCCAA00, INCOMPLETE_COLOR = 0xFFCC0000;

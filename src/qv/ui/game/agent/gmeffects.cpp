@@ -124,13 +124,13 @@ void CEffects::SetAgent(const GmSetAgent & msg) {
     FrameDestroyChildren(Id());
     if (!m_agent) return;
     if (HasStyle(GM_EFFECTS_UPKEEP)) {
-        for (const BuffSource & upkeep : CharCliAgentGetUpkeeps(m_agent))
+        for (const ActiveUpkeep & upkeep : CharCliAgentGetUpkeeps(m_agent))
             AddOrUpdateEffect(GmEffect::UPKEEP, upkeep.buff);
         return;
     }
     AddOrUpdateEffect(GmEffect::COUNTER, 0);
     AddOrUpdateEffect(GmEffect::MORALE, 0);
-    for (const BuffTarget & buff : CharCliAgentGetBuffs(m_agent)) AddOrUpdateSkill(buff.skill);
+    for (const ActiveBuff & buff : CharCliAgentGetBuffs(m_agent)) AddOrUpdateSkill(buff.skill);
 }
 
 // --- updates

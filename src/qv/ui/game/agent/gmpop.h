@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-struct GmPop {
+struct GmPopAnimation {
     f32 startScale = 0.25f;
     f32 peakScale = 4;
     f32 riseSeconds = 0.2f;

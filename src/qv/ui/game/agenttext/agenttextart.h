@@ -5,7 +5,7 @@
 // A rounded box with a tail below its centre. In texels: the border is 4 wide, the tail 8 wide and 10 high.
 constexpr SkinArt AT_ART_BUBBLE = SkinCustom(144538, {64, 64});
 
-constexpr SkinArt AT_ART_MARKER = SkinWhole(379423, {32, 32});            // beside the names of marked agents
+constexpr SkinArt AT_ART_MARKER = SkinStretched(379423, {32, 32});        // beside the names of marked agents
 constexpr SkinArt AT_ART_PARTY = SkinCells(9125, {16, 16}, {16, 16}, 1);  // beside the size of a party
 
 enum AtDigit : u32 {  // cells: 0 to 9, then these

@@ -14,5 +14,5 @@ enum AttribStepState : u32 {
 constexpr SkinArt ATTRIB_ART_STEPS = SkinCells(109042, {128, 64}, {32, 32}, 2 * ATTRIB_STEP_STATES);
 
 constexpr SkinArt ATTRIB_ART_FACTIONS[CHAR_FACTION_KINDS] = {
-    SkinWhole(191406, {32, 32}), SkinWhole(191408, {32, 32}), SkinWhole(191412, {32, 32}),
-    SkinWhole(369945, {32, 32})};
+    SkinStretched(191406, {32, 32}), SkinStretched(191408, {32, 32}), SkinStretched(191412, {32, 32}),
+    SkinStretched(369945, {32, 32})};

@@ -45,7 +45,7 @@ void CAttributes::OnCreate(FrameParam) {
     const FrameId doll = FrameCreate(Id(), RELAYOUT | GM_AGENT_DOLL_BUTTON, CHILD_PORTRAIT, GmAgentDollProc);
     const char16_t * name = CharCliPlayerGetCharName(MissionCliGetPlayerId());
     GmAgentDollSetAgent(doll, CharCliAgentGetControlled());
-    GmAgentDollSetCamera(doll, DOLL_VIEW_HEAD, IS_PORTRAIT);
+    GmAgentDollSetView(doll, DOLL_VIEW_HEAD, IS_PORTRAIT);
     GmAgentDollSetZoomView(doll, DOLL_VIEW_BODY);
     FrameSetTextStyle(FrameCreate(Id(), RELAYOUT | CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc,
                                   name ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}) : nullptr),

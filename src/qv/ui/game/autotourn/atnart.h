@@ -9,4 +9,4 @@ enum AtnSort : u32 {
 };
 // Icons of the sort menu: by rank, by match; each with a second image for the open menu.
 constexpr SkinArt ATN_ART_SORTS = SkinCells(293024, {128, 32}, {24, 24}, 4);
-constexpr SkinArt ATN_ART_PAIR = SkinWhole(294240, {64, 64});  // bracket that connects two opponents
+constexpr SkinArt ATN_ART_PAIR = SkinStretched(294240, {64, 64});  // bracket that connects two opponents

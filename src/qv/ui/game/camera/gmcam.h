@@ -11,7 +11,7 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-struct BuffTarget;
+struct ActiveBuff;
 
 struct CamView {
     Coord3f eye;

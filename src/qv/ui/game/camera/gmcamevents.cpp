@@ -73,7 +73,7 @@ class CCamEvents final : public UiCtlInstance {
         constexpr bool IGNORE_BACKWARD = true;
         GmWalkApplyHeldKeys(IGNORE_BACKWARD);  // the player may have held them since the previous map
         CamClearEffects();
-        for (const BuffTarget & effect : CharCliAgentGetBuffs(CharCliAgentGetControlled()))
+        for (const ActiveBuff & effect : CharCliAgentGetBuffs(CharCliAgentGetControlled()))
             CamAddEffect(effect.skill, effect.buff);
     }
 };

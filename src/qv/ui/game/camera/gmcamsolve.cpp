@@ -287,7 +287,7 @@ void BackAwayFromWall(Coord3f * eye, Coord3f * target, f32 distance) {
     const Coord3f clearPoint = MathLerp3(*eye, *target, CLEARANCE / distance),
                   delta = MathSub3(clearPoint, *eye);
     f32 freeFraction = 1;
-    MapQueryLineOfSight(*eye, clearPoint, MAP_OBSTACLE_SHOT, &freeFraction);
+    MapQueryLineOfSight(*eye, clearPoint, MAP_OBSTACLE_PROJECTILE, &freeFraction);
     for (Coord3f * point : {eye, target}) *point = CamAddScaled(*point, delta, freeFraction - 1);
 }
 

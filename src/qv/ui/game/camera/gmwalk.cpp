@@ -484,7 +484,7 @@ void GmWalkMoveToScreenPoint(const Coord2f & point) {
 
 void GmWalkMoveToLocation(u32 index) {
     constexpr u32 START_TYPE = 1;
-    const MapStart * start = s_walk.player ? MapMissionGetStart(START_TYPE, index) : nullptr;
+    const MapStartPoint * start = s_walk.player ? MapMissionGetStart(START_TYPE, index) : nullptr;
     if (start) CharCliMoveToPoint({start->x, start->y, 0});
 }
 

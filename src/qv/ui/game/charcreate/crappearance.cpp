@@ -206,7 +206,7 @@ void CPicker::OnDraw(const FrameMsgDraw & draw) {
     if (!m_isExpanded) return;
     if (draw.Has(FRAME_LAYER_BACKGROUND_2))
         for (u32 i = 0; i < CountOptions(); ++i)
-            UiArtDraw(Id(), GetHeadRect(i), SKIN_PANEL_WELL, FRAME_LAYER_BACKGROUND_2);
+            UiArtDraw(Id(), GetHeadRect(i), SKIN_PANEL_SUNKEN, FRAME_LAYER_BACKGROUND_2);
     // A layer of its own: within one layer, the drawing order is undefined.
     if (draw.Has(FRAME_LAYER_BACKGROUND_3))
         UiArtDrawHighlight(Id(), GetCellRect(m_highlight.value, MAX_GROWTH), FRAME_LAYER_BACKGROUND_3,

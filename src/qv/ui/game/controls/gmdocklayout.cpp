@@ -45,8 +45,8 @@ void GmDockLayout::MeasureChild(FrameId child, FrameMargins flags, const Params 
                                 Params::HEIGHT_AT_LEAST)};
     }
     GrowToFit(size);
-    if (flags & FRAME_MARGIN_USE_WIDTH) m_usedSize.x += size.x;
-    if (flags & FRAME_MARGIN_USE_HEIGHT) m_usedSize.y += size.y;
+    if (flags & FRAME_MARGIN_CONSUME_WIDTH) m_usedSize.x += size.x;
+    if (flags & FRAME_MARGIN_CONSUME_HEIGHT) m_usedSize.y += size.y;
 }
 
 void GmDockLayout::GrowToFit(const Coord2f & size) {

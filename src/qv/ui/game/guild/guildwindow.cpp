@@ -145,7 +145,7 @@ void CGuildPages::UpdateSummary() {
         Child(CHILD_SUMMARY),
         TextEncode(TEXT_SUMMARY,
                    {{TEXT_NUM1, summary.rating},
-                    {TEXT_NUM2, summary.factionAmount},
+                    {TEXT_NUM2, summary.factionPoints},
                     {TEXT_NUM3, summary.wins},
                     {TEXT_CODED1, TextEncode(regionText == TEXT_NONE ? TEXT_NONE_LOWERCASE : regionText)},
                     {TEXT_CODED2, formatNumber(summary.ladderRank)},

@@ -144,7 +144,7 @@ protected:
             FrameCreate(Id(), RELAYOUT, CHILD_MODES + mode, modeBtn, &mode);
         const FrameId doll = FrameCreate(Id(), GM_AGENT_DOLL_BUTTON, CHILD_DOLL, GmAgentDollProc);
         GmAgentDollSetZoomView(doll, DOLL_VIEW_BODY);
-        GmAgentDollSetCamera(doll, DOLL_VIEW_FITTED, IS_PORTRAIT);
+        GmAgentDollSetView(doll, DOLL_VIEW_FITTED, IS_PORTRAIT);
         FrameCreate(Id(), GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_NUMBERS, CHILD_HEALTH, GmAgentStatusProc);
         // The effects are drawn below the window.
         FrameCreate(Id(), RELAYOUT | GM_EFFECTS_COMPACT, CHILD_EFFECTS, GmEffectsProc);

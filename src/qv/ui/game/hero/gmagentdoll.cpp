@@ -236,7 +236,7 @@ void CAgentDoll::OnDragOver(FrameMsgDragOver & drag) {
 void GmAgentDollProc(const FrameMsg & msg) { UiCtlInstanceProc<CAgentDoll>(msg); }
 void GmAgentDollSetAgent(FrameId doll, u32 agent) { CtlCall(doll, &CAgentDoll::SetAgent, agent); }
 void GmAgentDollSetZoomView(FrameId doll, u32 view) { CtlCall(doll, &CAgentDoll::SetZoomView, view); }
-void GmAgentDollSetCamera(FrameId doll, u32 view, bool isPortrait) {
+void GmAgentDollSetView(FrameId doll, u32 view, bool isPortrait) {
     CtlCall(doll, &CAgentDoll::SetView, view, isPortrait);
 }
 void GmAgentDollSetTabard(FrameId doll, const GuildTabard * tabard) {

@@ -24,7 +24,7 @@ public:
         Notify(AgentChosen{agent});
         if (IsDestroyed() || s_selectedAgent == agent) return;
         s_selectedAgent = agent;
-        FrameBroadcast(AgentChoiceChanged{});
+        FrameBroadcast(AgentSelectionChanged{});
     }
 
 private:
@@ -37,7 +37,7 @@ private:
         Listen<OwnPartyChanged>(&CPosse::UpdateDolls);
         Listen<PartyHeroAdded>(&CPosse::UpdateDolls);
         Listen<PartyHeroRemoved>(&CPosse::OnHeroRemoved);
-        Listen<AgentChoiceChanged>(&CPosse::OnSelectionChanged);
+        Listen<AgentSelectionChanged>(&CPosse::OnSelectionChanged);
         UpdateDolls();
     }
     void OnDestroy() override {
@@ -57,7 +57,7 @@ private:
             FRAME_STYLE_RELAYOUT_PARENT | GM_AGENT_DOLL_BACKGROUND | GM_AGENT_DOLL_BUTTON;
         const FrameId doll = FrameCreate(Id(), COMMON_STYLES | styles, code, GmAgentDollProc);
         GmAgentDollSetZoomView(doll, DOLL_VIEW_BODY);
-        GmAgentDollSetCamera(doll, DOLL_VIEW_FITTED, IS_PORTRAIT);
+        GmAgentDollSetView(doll, DOLL_VIEW_FITTED, IS_PORTRAIT);
         return doll;
     }
     void SetDollSelected(u32 agent, bool isSelected) {

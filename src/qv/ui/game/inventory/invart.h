@@ -5,9 +5,9 @@
 constexpr SkinArt INV_ART_COINS = SkinCells(122674, {64, 32}, {32, 32}, 2);  // platinum, gold
 
 constexpr SkinArt INV_ART_SLOTS = SkinCells(3105000, {512, 256}, {52, 64}, 20);  // InvSlotKind
-constexpr SkinArt INV_ART_TRASH = SkinWhole(3105001, {32, 32});
-constexpr SkinArt INV_ART_SELF = SkinWhole(3105002, {256, 256});  // background of the player's character
-constexpr SkinArt INV_ART_HERO = SkinWhole(3105003, {256, 256});  // background of a hero
+constexpr SkinArt INV_ART_TRASH = SkinStretched(3105001, {32, 32});
+constexpr SkinArt INV_ART_SELF = SkinStretched(3105002, {256, 256});  // background of the player's character
+constexpr SkinArt INV_ART_HERO = SkinStretched(3105003, {256, 256});  // background of a hero
 // Where equipment is visible: everywhere, outside of towns, in towns, nowhere. Two cells each: menu closed, open.
 constexpr SkinArt INV_ART_VISIBILITY = SkinCells(3105004, {128, 64}, {24, 24}, 8);
 

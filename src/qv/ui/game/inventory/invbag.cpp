@@ -36,7 +36,7 @@ class CInvBag final : public UiCtlInstance {
     void OnCreate(FrameParam param) override;
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND) && !HasStyle(INV_BAG_CONTINUES))
-            UiArtDraw(Id(), draw.client, SKIN_PANEL_WELL, FRAME_LAYER_BACKGROUND);
+            UiArtDraw(Id(), draw.client, SKIN_PANEL_SUNKEN, FRAME_LAYER_BACKGROUND);
     }
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & msg) override;
@@ -249,7 +249,7 @@ void CInvBag::UseItem(u32 item, FrameId slot) {
 
 void CInvBag::BeginUseTool(u32 item, FrameId slot) {
     const u32 usage = ItemCliGetUsageKind(item);
-    if (usage >= ITEM_USAGES) return;
+    if (usage >= ITEM_USAGE_NONE) return;
     UiPlaySound(SOUND_TOOL);
     switch (usage) {
     case ITEM_USAGE_SALVAGE:

@@ -170,7 +170,7 @@ class CStorage final : public GmDockPanel {  // createParam: a StorageOpened
         layout.Add(Child(CHILD_GOLD), GM_DOCK_TOP_ROW, GmDockLayout::Height(GOLD_HEIGHT));
         layout.AddSpace(lineHeight / 2, FRAME_MARGIN_TOP);
         layout.Add(Child(CHILD_DEPOSIT), FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP, BTN_SIZE);
-        layout.Add(Child(CHILD_WITHDRAW), FRAME_MARGIN_RIGHT | FRAME_MARGIN_TOP | FRAME_MARGIN_USE_HEIGHT,
+        layout.Add(Child(CHILD_WITHDRAW), FRAME_MARGIN_RIGHT | FRAME_MARGIN_TOP | FRAME_MARGIN_CONSUME_HEIGHT,
                    BTN_SIZE);
         layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
         layout.Add(Child(CHILD_PAGES), GM_DOCK_TOP_ROW);

@@ -3,8 +3,8 @@
 #include "qv/const/constitem.h"
 #include "qv/const/constskin.h"
 
-constexpr SkinArt VN_ART_ELEMENTS = SkinCells(143027, {128, 128}, {16, 16}, ITEM_ELEMENTS);
-constexpr SkinArt VN_ART_SKILL_POINT = SkinWhole(329774, {16, 16});
+constexpr SkinArt VN_ART_MATERIALS = SkinCells(143027, {128, 128}, {16, 16}, ITEM_ELEMENTS);
+constexpr SkinArt VN_ART_SKILL_POINT = SkinStretched(329774, {16, 16});
 constexpr u32 VnGetElementCell(u32 element) {  // the texture has the last three elements in reverse order
     constexpr u32 LAST_ELEMENT = 40, FIRST_REVERSED = 38;
     return element >= FIRST_REVERSED && element <= LAST_ELEMENT ? LAST_ELEMENT + FIRST_REVERSED - element
@@ -24,8 +24,8 @@ enum VnSound : u32 {  // played after a transaction
 
 // Icons of professions, normal and pressed, and their overlays.
 constexpr SkinArt VN_ART_PROFESSIONS = SkinCells(152638, {256, 128}, {32, 32}, 22);
-constexpr SkinArt VN_ART_PROFESSION_SELECTED = SkinWhole(152641, {32, 32});
-constexpr SkinArt VN_ART_PROFESSION_HOVERED = SkinWhole(152639, {32, 32});
+constexpr SkinArt VN_ART_PROFESSION_SELECTED = SkinStretched(152641, {32, 32});
+constexpr SkinArt VN_ART_PROFESSION_HOVERED = SkinStretched(152639, {32, 32});
 
 // Icons of item types that upgrades fit, normal and pressed.
 constexpr SkinArt VN_ART_UPGRADES = SkinCells(152635, {256, 128}, {32, 32}, 24);

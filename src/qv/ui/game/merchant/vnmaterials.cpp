@@ -33,7 +33,7 @@ std::vector<u32> VnMaterialsGetStacks(u32 element) {
 
 namespace {
 
-UiArtList s_materialIcons(VN_ART_ELEMENTS);
+UiArtList s_materialIcons(VN_ART_MATERIALS);
 
 constexpr u32 SKILL_POINT = ITEM_ELEMENTS;
 

@@ -99,7 +99,8 @@ private:
         FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_OPPONENT));
         const FrameId list = FrameCreate(Id(), 0, CHILD_LIST, UiCtlDropListProc);
         CtlDropListAddItem(list, TextEncode(TEXT_ANY_OPPONENT));
-        for (const MissionFoe & opponent : m_opponents) CtlDropListAddItem(list, TextEncode(opponent.name));
+        for (const MissionOpponent & opponent : m_opponents)
+            CtlDropListAddItem(list, TextEncode(opponent.name));
         CtlDropListSetSelection(list, 0);
         const CtlViewPage page = {0, CtlTextMlProc, TextEncode(TEXT_ANY_OPPONENT_DESCRIPTION)};
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, UiCtlViewProc, &page);
@@ -130,7 +131,7 @@ private:
         layout.Add(Child(CHILD_TEXT), GM_DOCK_FILL);
     }
 
-    std::vector<MissionFoe> m_opponents;
+    std::vector<MissionOpponent> m_opponents;
 };
 
 // --- window

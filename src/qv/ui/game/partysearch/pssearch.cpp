@@ -374,7 +374,7 @@ void CSearch::OnSize(const FrameMsgSize & msg) {
     constexpr f32 LISTING_WIDTH = 400, GAP = 4;
     const GmDockLayout::Params BTN_WIDTH = GmDockLayout::MinWidth(100);
     const f32 lineHeight = FrameGetFontHeight(Id());
-    constexpr FrameMargins LEFT_BOTTOM = FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_LEFT | FRAME_MARGIN_BOTTOM;
+    constexpr FrameMargins LEFT_BOTTOM = FRAME_MARGIN_CONSUME_WIDTH | FRAME_MARGIN_LEFT | FRAME_MARGIN_BOTTOM;
     GmDockLayout row(msg);
     for (const u32 btn : {CHILD_WHISPER, CHILD_VOTE}) row.Add(Child(btn), LEFT_BOTTOM, BTN_WIDTH);
     for (const u32 btn : {CHILD_CLOSE, CHILD_KICK, CHILD_ADD_HENCHMAN, CHILD_ADD_HERO, CHILD_REQUEST,

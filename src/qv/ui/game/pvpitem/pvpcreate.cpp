@@ -140,7 +140,7 @@ void CPage::OnSize(const FrameMsgSize & msg) {
     GmDockLayout layout(msg);
     layout.Add(Child(CHILD_HEADING), GM_DOCK_TOP_ROW);
     layout.AddSpace(GAP, FRAME_MARGIN_TOP);
-    layout.Add(Child(CHILD_COLORS), FRAME_MARGIN_USE_HEIGHT | FRAME_MARGIN_BOTTOM | FRAME_MARGIN_LEFT);
+    layout.Add(Child(CHILD_COLORS), FRAME_MARGIN_CONSUME_HEIGHT | FRAME_MARGIN_BOTTOM | FRAME_MARGIN_LEFT);
     layout.AddSpace(GAP, FRAME_MARGIN_BOTTOM);
     const Rect2f area = layout.Free();
     u32 shownLists = 0, shownIndex = 0;

@@ -91,7 +91,7 @@ private:
         constexpr f32 MIN_SPACING = 4;  // to the next stat on the left
         layout.Add(Child(CHILD_ICON), GM_DOCK_RIGHT);
         layout.Add(Child(CHILD_VALUE),
-                   FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_CENTRE);
+                   FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CONSUME_WIDTH | FRAME_MARGIN_CENTRE);
         layout.AddSpace(MIN_SPACING, FRAME_MARGIN_LEFT);
     }
 };

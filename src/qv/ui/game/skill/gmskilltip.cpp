@@ -100,8 +100,8 @@ void CSkillTip::Refresh() {
 
 // Layout: the name at the top left, the stats in a row at the top right, the description below.
 void CSkillTip::OnSize(const FrameMsgSize & msg) {
-    constexpr FrameMargins NAME_MARGINS = FRAME_MARGIN_TOP | FRAME_MARGIN_LEFT | FRAME_MARGIN_USE_WIDTH;
-    constexpr FrameMargins STAT_MARGINS = FRAME_MARGIN_TOP | FRAME_MARGIN_RIGHT | FRAME_MARGIN_USE_WIDTH;
+    constexpr FrameMargins NAME_MARGINS = FRAME_MARGIN_TOP | FRAME_MARGIN_LEFT | FRAME_MARGIN_CONSUME_WIDTH;
+    constexpr FrameMargins STAT_MARGINS = FRAME_MARGIN_TOP | FRAME_MARGIN_RIGHT | FRAME_MARGIN_CONSUME_WIDTH;
     constexpr FrameMargins TEXT_MARGINS = FRAME_MARGIN_TOP | FRAME_MARGIN_LEFT;
     const Rect2f fullArea = {0, 0, msg.size.x, msg.size.y};
     Rect2f freeArea = fullArea;

@@ -16,13 +16,13 @@ enum SkillFrame : u32 {
     SKILL_FRAMES = 12,
 };
 constexpr SkinArt SKILL_ART_FRAMES = SkinCells(265556, {256, 256}, {56, 56}, SKILL_FRAMES);
-constexpr SkinArt SKILL_ART_EMPTY = SkinWhole(265559, {64, 64});  // the icon of an empty slot
+constexpr SkinArt SKILL_ART_EMPTY = SkinStretched(265559, {64, 64});  // the icon of an empty slot
 
 // Overlays. CHARGE and PENDING are flipbooks. The first row of a CHARGE frame also fills the part above the charge.
 constexpr SkinArt SKILL_ART_CHARGE = SkinCells(143772, {256, 256}, {64, 64}, 16);
 constexpr SkinArt SKILL_ART_PENDING = SkinCells(143774, {256, 256}, {64, 64}, 16);
-constexpr SkinArt SKILL_ART_READY = SkinWhole(143776, {64, 64});
-constexpr SkinArt SKILL_ART_HOVERED = SkinWhole(144753, {64, 64});
+constexpr SkinArt SKILL_ART_READY = SkinStretched(143776, {64, 64});
+constexpr SkinArt SKILL_ART_HOVERED = SkinStretched(144753, {64, 64});
 constexpr SkinArt SKILL_ART_OUTLINE = SkinCells(265557, {64, 64}, {56, 56}, 1);
 constexpr SkinArt SKILL_ART_SELECTED = SkinCells(265562, {64, 64}, {56, 56}, 1);
 constexpr SkinArt SKILL_ART_LOADING = SkinCells(257172, {64, 64}, {56, 56}, 1);

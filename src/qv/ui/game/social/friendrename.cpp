@@ -57,8 +57,9 @@ private:
         addRow(CHILD_NEW_NAME, FIELD_SPACING);
         addRow(CHILD_ERROR, FIELD_SPACING);
         if (layout.IsMeasuring()) return layout.AddSpace(BTN_SIZE.y, FRAME_MARGIN_TOP);
-        layout.Add(Child(CHILD_OK), FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP, BTN_SIZE);
-        layout.Add(Child(CHILD_CANCEL), FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_RIGHT | FRAME_MARGIN_TOP,
+        layout.Add(Child(CHILD_OK), FRAME_MARGIN_CONSUME_WIDTH | FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP,
+                   BTN_SIZE);
+        layout.Add(Child(CHILD_CANCEL), FRAME_MARGIN_CONSUME_WIDTH | FRAME_MARGIN_RIGHT | FRAME_MARGIN_TOP,
                    BTN_SIZE);
     }
 

@@ -136,7 +136,7 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND))
-            UiArtDraw(Id(), draw.outer, m_isHovered ? SKIN_PANEL_WELL : SKIN_PANEL_RAISED,
+            UiArtDraw(Id(), draw.outer, m_isHovered ? SKIN_PANEL_SUNKEN : SKIN_PANEL_RAISED,
                       FRAME_LAYER_BACKGROUND);
     }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {

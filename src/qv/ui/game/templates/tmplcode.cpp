@@ -50,7 +50,7 @@ class CCode final : public UiCtlInstance {
     }
 
     void DestroyWindow() { FrameDestroy(Id()); }
-    void LoadBuild() { TmplApply(CharCliAgentGetControlled(), m_build); }
+    void LoadBuild() { TmplApplyBuild(CharCliAgentGetControlled(), m_build); }
     void SaveBuild() {
         const TemplateBuild build = m_build;
         FrameBroadcast(TemplateSave{build.type, 0, &build});
@@ -106,7 +106,7 @@ void CCode::OnCreate(FrameParam param) {
         return RefreshButtons();
     }
     if (m_agent) {
-        m_build = TmplCaptureSkills(m_agent);
+        m_build = TmplGetCurrentSkills(m_agent);
         return ShowCharacterBuild();
     }
     CtlEditSetText(Child(CHILD_NAME), name.c_str());
@@ -117,7 +117,7 @@ void CCode::OnCreate(FrameParam param) {
 void CCode::OnEquipmentReady(const PvpItemsReady & event) {
     if (!m_isEquipmentPending || event.inventory != GmItemAgentGetInventory(m_agent)) return;
     m_isEquipmentPending = false;
-    if (TmplCaptureEquipment(m_agent, &m_build)) ShowCharacterBuild();
+    if (TmplGetCurrentEquipment(m_agent, &m_build)) ShowCharacterBuild();
 }
 
 void CCode::ShowCharacterBuild() {

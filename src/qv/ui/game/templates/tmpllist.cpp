@@ -161,7 +161,7 @@ public:
     }
     void OpenFolder();
     void ReloadTemplates() {
-        AcctCliTemplateClear(m_type);
+        AcctCliTemplateInvalidate(m_type);
         AcctCliTemplateLoad(m_type);
     }
     void SetAgent(u32 agent);

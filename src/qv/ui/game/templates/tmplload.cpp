@@ -77,7 +77,7 @@ void CLoad::RunAction() {
     const std::u16string name = AcctCliTemplateGetName(id);
     TemplateBuild build;
     const TemplateResult result = AcctCliTemplateGet(id, &build);
-    const bool isApplied = result == TEMPLATE_DONE && TmplApply(m_agent, build);
+    const bool isApplied = result == TEMPLATE_DONE && TmplApplyBuild(m_agent, build);
     const TextId text = isApplied                     ? TEXT_SUCCESS
                         : result == TEMPLATE_BAD_CODE ? TEXT_BAD_CODE
                         : result == TEMPLATE_BAD_FILE ? TEXT_BAD_FILE

@@ -169,7 +169,7 @@ static bool ApplyEquipment(u32 agent, const TemplateEquipment & equipment) {
     return wasRequested;
 }
 
-bool TmplApply(u32 agent, const TemplateBuild & build) {
+bool TmplApplyBuild(u32 agent, const TemplateBuild & build) {
     if (TmplCheckBuild(agent, build).problems) return false;
     return build.type == TEMPLATE_EQUIPMENT ? ApplyEquipment(agent, build.equipment)
                                             : ApplySkills(agent, build.skills);
@@ -187,7 +187,7 @@ u32 TmplToMapSkill(u32 skill) {
     return isSealed ? SKILL_CAPTURE_SEALED : GmSkillToMapVersion(skill);
 }
 
-TemplateBuild TmplCaptureSkills(u32 agent) {
+TemplateBuild TmplGetCurrentSkills(u32 agent) {
     TemplateBuild build = {.type = TEMPLATE_SKILLS};
     TemplateSkills & skills = build.skills;
     const auto toKnownProfession = [](u32 profession) {
@@ -208,7 +208,7 @@ TemplateBuild TmplCaptureSkills(u32 agent) {
     return build;
 }
 
-bool TmplCaptureEquipment(u32 agent, TemplateBuild * build) {
+bool TmplGetCurrentEquipment(u32 agent, TemplateBuild * build) {
     const TemplateEquipment * equipped = ItemCliPvpGetEquipment(GmItemAgentGetInventory(agent));
     if (!equipped) return false;
     *build = {.type = TEMPLATE_EQUIPMENT};

@@ -29,11 +29,11 @@ const CodedChar * TmplFormatPath(std::u16string path);
 // is missing or lacks an equipped item.
 void TmplRequestEquippedItems(u32 agent);
 // False: nothing was changed, because the template does not fit, or all equipped items are the character's own finds.
-bool TmplApply(u32 agent, const TemplateBuild & build);
-TemplateBuild TmplCaptureSkills(u32 agent);  // the character's current skills
+bool TmplApplyBuild(u32 agent, const TemplateBuild & build);
+TemplateBuild TmplGetCurrentSkills(u32 agent);  // the character's current skills
 
 // Reads the character's PvP equipment, without costumes. False: the server has not sent it yet.
-bool TmplCaptureEquipment(u32 agent, TemplateBuild * build);
+bool TmplGetCurrentEquipment(u32 agent, TemplateBuild * build);
 
 u32 TmplToMapSkill(u32 skill);     // the version of the skill on this map
 u32 TmplToStoredSkill(u32 skill);  // the version of the skill that templates store

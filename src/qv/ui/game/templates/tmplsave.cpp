@@ -67,7 +67,7 @@ void CSave::OnCreate(FrameParam param) {
     if (!m_agent)
         m_build = *static_cast<const TemplateBuild *>(params.build);
     else if (m_type == TEMPLATE_SKILLS)
-        m_build = TmplCaptureSkills(m_agent);
+        m_build = TmplGetCurrentSkills(m_agent);
     else
         ItemCliPvpRequest(GmItemAgentGetInventory(m_agent));
     CreateBrowser(m_type, TEXT_SAVE);
@@ -91,7 +91,7 @@ void CSave::OnCreate(FrameParam param) {
 void CSave::OnEquipmentReady(const PvpItemsReady & event) {
     if (m_build.type != TEMPLATE_NONE || !m_agent || event.inventory != GmItemAgentGetInventory(m_agent))
         return;
-    TmplCaptureEquipment(m_agent, &m_build);
+    TmplGetCurrentEquipment(m_agent, &m_build);
     RefreshSummary();
     RefreshButtons();
 }

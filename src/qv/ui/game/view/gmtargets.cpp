@@ -41,7 +41,7 @@ private:
     void CyclePartyMembers(bool isForward);
     // What the keys for enemies select: in an outpost, other players.
     AvMask GetMainTargetMask() const {
-        return m_isInMission ? AvAllegianceMask(CHAR_ENEMY) | AvMaskNoDead(CHAR_ENEMY)
+        return m_isInMission ? AvAllegianceMask(CHAR_ENEMY) | AvMaskExcludeDead(CHAR_ENEMY)
                              : AvAllegianceMask(CHAR_SELF) | AV_MASK_NO_FOCUS;
     }
     AvMask GetSelfExclusionMask() const { return m_isObserver ? 0 : AV_MASK_NO_FOCUS; }

@@ -22,12 +22,12 @@
 #include <cmath>
 #include <map>
 
-static AvBar s_health;
+static AvStatValues s_health;
 static u32 s_target, s_agentOfFriend, s_callCount, s_otherValidAgent;
 static MissionMap s_map = MISSION_MAP_GAME;
 
-AvBar AvGetHealth(u32) { return s_health; }
-AvBar AvGetEnergy(u32) { return {0.5f, 30, 0.033f, 1, 0}; }
+AvStatValues AvGetHealth(u32) { return s_health; }
+AvStatValues AvGetEnergy(u32) { return {0.5f, 30, 0.033f, 1, 0}; }
 bool AvIsCharKnown(u32 agent) { return agent == 5; }
 bool AvValidate(u32 agent) { return agent == 5 || (agent && agent == s_otherValidAgent); }
 u32 CharCliAgentGetControlled() { return 5; }
@@ -45,7 +45,7 @@ TEST(AgentStatus, HealthBarShowsHealth) {
     FrameSetRect(status, {50, 50}, {200, 22});
     GmAgentStatusSetAgent(status, 5);
     const struct {
-        AvBar health;
+        AvStatValues health;
         u32 barValue;  // 0 to 2048
         const char * condition;
     } CASES[] = {

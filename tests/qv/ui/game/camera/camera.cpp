@@ -63,7 +63,7 @@ f32 AvGetHeight(u32) { return 75; }
 u32 AvGetCharFlags(u32) { return 0; }
 u32 AvGetFocusAgent() { return 1; }
 void AvSetBaseAlpha(u32, u32 alpha) { s_agentAlpha = alpha; }
-AvBar AvGetHealth(u32) { return {}; }
+AvStatValues AvGetHealth(u32) { return {}; }
 void AvEnumAgents(AvMask, TArray<u32> * agents) { agents->Add(2); }
 void AvEnumAgentsInRect(const Rect2f &, AvMask, TArray<u32> * agents) { agents->Add(2); }
 Coord2f CharCliGetControlledFacing() { return s_agentFacing; }

@@ -79,7 +79,7 @@ protected:
         GamePlayer & player = m_harness.ServerPlayer();
         player.instance->key.map = WILDS;
         player.hasLoadedMap = true;
-        PEER_CHCLIMAP.onView(player);
+        PEER_CHCLIMAP.onMapLoaded(player);
         m_harness.AnswerRequests();
         m_background = FrameCreate(FRAME_ROOT, 0, 2, [](const FrameMsg & msg) {  // instead of the world
             if (msg.Is<FrameMsgDraw>())

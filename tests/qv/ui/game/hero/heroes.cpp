@@ -256,7 +256,7 @@ TEST(Heroes, TemplateIsAppliedAndKept) {
     player.WaitForFrame("DeckBuilder");
     player.Wait(800);
     player.TakeScreenshot("hero_deck");
-    TemplateBuild build = TmplCaptureSkills(GetFirstHero()->agent);
+    TemplateBuild build = TmplGetCurrentSkills(GetFirstHero()->agent);
     EXPECT_GT(build.skills.attribCount, 0u) << "heroes spend their first attribute points automatically";
 
     const ConstSkill & fireBolt = ConstSkillGet(FIRE_BOLT);
@@ -264,9 +264,9 @@ TEST(Heroes, TemplateIsAppliedAndKept) {
     build.skills = {
         build.skills.primary, fireBolt.profession, 1, {{fireBolt.attribute, RANK}}, {FIRE_BOLT, secondSkill}};
     const auto hasBuild = [&] {
-        return GetFirstHero() && TmplCaptureSkills(GetFirstHero()->agent).skills == build.skills;
+        return GetFirstHero() && TmplGetCurrentSkills(GetFirstHero()->agent).skills == build.skills;
     };
-    EXPECT_TRUE(TmplApply(GetFirstHero()->agent, build));
+    EXPECT_TRUE(TmplApplyBuild(GetFirstHero()->agent, build));
     player.WaitUntil(hasBuild);
     player.Wait(800);
     player.TakeScreenshot("hero_template");
@@ -278,7 +278,7 @@ TEST(Heroes, TemplateIsAppliedAndKept) {
 
     TemplateBuild unspentBuild = build;
     unspentBuild.skills.attribCount = 0;
-    EXPECT_TRUE(TmplApply(GetFirstHero()->agent, unspentBuild));
+    EXPECT_TRUE(TmplApplyBuild(GetFirstHero()->agent, unspentBuild));
     const auto hasUnspentPoints = [] {
         const u32 agent = GetFirstHero() ? GetFirstHero()->agent : 0;
         return agent && CharCliAttribGetTotal(agent) &&
@@ -291,7 +291,7 @@ TEST(Heroes, TemplateIsAppliedAndKept) {
     player.ChooseInList("Party/LstHeroes", "Th/St1 Tamsin Reede");
     player.WaitUntil([&] { return player.CanSee("attribute points to spend"); });
     EXPECT_TRUE(hasUnspentPoints());
-    EXPECT_TRUE(TmplApply(GetFirstHero()->agent, build));
+    EXPECT_TRUE(TmplApplyBuild(GetFirstHero()->agent, build));
     player.WaitUntil(hasBuild);
     TravelTo(player, WILDS);
     player.WaitUntil(hasBuild);

@@ -331,7 +331,7 @@ TEST(Inventory, ExtraBagIsEmptiedIntoOtherBags) {
                                               .quantity = slot % 2 ? 4u : 1u,
                                               .bag = BAG_AUXILIARY,
                                               .slot = slot});
-    PEER_ITCLIINV.onView(ui.harness.ServerPlayer());
+    PEER_ITCLIINV.onMapLoaded(ui.harness.ServerPlayer());
     ui.harness.AnswerRequests();
     FrameDestroy(ui.window);
     ui.Open(InvExtraBagProc);

@@ -257,7 +257,7 @@ TEST(Items, StorageWeaponSetsDyesSalvageAndUpgradesWork) {
     player.PressKey('I');
     player.WaitUntil([=] { return FindItemFrame(sword) != FRAME_NONE; });
     player.Servers().Run([&] {
-        player.Servers().Fail({.messageId = WeaponSetTake::ID, .kind = PeerFault::DELAY, .value = 3000});
+        player.Servers().Fail({.messageId = WeaponSetActivate::ID, .kind = PeerFault::DELAY, .value = 3000});
     });
     const FrameId weaponBar = player.WaitForFrame("WeaponBar");
     player.Click(FrameGetChild(weaponBar, FIRST_SET));

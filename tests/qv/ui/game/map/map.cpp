@@ -83,7 +83,7 @@ protected:
         GamePlayer & player = m_harness.ServerPlayer();
         player.instance->key.map = map;
         player.hasLoadedMap = true;
-        for (const PeerTopic * topic : {&PEER_CHCLIMAP, &PEER_CHCLIPROGRESS}) topic->onView(player);
+        for (const PeerTopic * topic : {&PEER_CHCLIMAP, &PEER_CHCLIPROGRESS}) topic->onMapLoaded(player);
         m_harness.AnswerRequests();
         m_window = FrameCreate(FRAME_ROOT, 0, 1, GmMapWindowProc);
         FrameSetRect(m_window, CORNER, SIZE);

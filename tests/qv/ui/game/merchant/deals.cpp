@@ -162,7 +162,7 @@ TEST_F(DealsTest, ItemWithReusedIdIsShownAsNewItem) {
                                .def = GAME_ITEM_SPEAR,
                                .bag = BAG_BACKPACK,
                                .slot = inventory.FindFreeSlot(BAG_BACKPACK)});
-    PEER_ITCLIINV.onView(harness.ServerPlayer());
+    PEER_ITCLIINV.onMapLoaded(harness.ServerPlayer());
     harness.AnswerRequests();
     harness.WaitUntilStill();
     EXPECT_FALSE(harness.Find("Marsh Scythe"));

@@ -97,7 +97,8 @@ TEST(GamePanels, HelpGuideListsCurrentTopics) {
 TEST(GamePanels, RandomMissionPicksListedMapAndOpponent) {
     static GmMissionChosen s_chosen;
     static constexpr u32 MAPS[] = {6, 7};
-    static const MissionFoe FOES[] = {{11, TextId{26930}, TextId{26932}}, {12, TextId{26931}, TextId{26933}}};
+    static const MissionOpponent FOES[] = {{11, TextId{26930}, TextId{26932}},
+                                           {12, TextId{26931}, TextId{26933}}};
     const MissionChoice choice = {ArrayLength(MAPS), MAPS, ArrayLength(FOES), FOES};
     PanelHarness panels;
     FrameSubclass(panels.OpenPanel(MissionSelectProc, {400, 400}, &choice), [](const FrameMsg & msg) {

@@ -40,8 +40,8 @@ TEST(PvpItems, CreatedItemsAreEquippedWithChosenUpgrades) {
     constexpr u32 JERKIN = 13;  // from a template of another character
     const u32 slot = ItemCliTypeGetEquipSlot(ConstItemPvpGetItem(JERKIN).itemType),
               previousItem = getEquipped(slot);
-    EXPECT_TRUE(TmplApply(ownAgent,
-                          {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {{.slot = slot, .item = JERKIN}}}}));
+    EXPECT_TRUE(TmplApplyBuild(
+        ownAgent, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {{.slot = slot, .item = JERKIN}}}}));
     player.WaitUntil([=] { return getEquipped(slot) != previousItem; });
 
     constexpr u32 FIRST_COLOR = 9;
@@ -63,7 +63,7 @@ TEST(PvpItems, CreatedItemsAreEquippedWithChosenUpgrades) {
     // A template that only has upgrades keeps the item.
     const u32 sword = getEquipped(), modelFile = ItemCliGetData(sword).file;
     const TemplatePiece bladeOnly = {.slot = EQUIP_MAIN_HAND, .unlockCount = 1, .unlocks = {LONG_WATCH}};
-    EXPECT_TRUE(TmplApply(ownAgent, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {bladeOnly}}}));
+    EXPECT_TRUE(TmplApplyBuild(ownAgent, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {bladeOnly}}}));
     player.WaitUntil([=] { return getEquipped() != sword; });
     EXPECT_EQ(ItemCliGetData(getEquipped()).file, modelFile);
     EXPECT_EQ(ItemCliGetModifier(getEquipped(), UPGRADE_MODIFIER, 0), LONG_WATCH);
@@ -79,6 +79,6 @@ TEST(PvpItems, CreatedItemsAreEquippedWithChosenUpgrades) {
     player.WaitUntil([=] { return getEquipped() != upgradedWeapon; });
     TmplRequestEquippedItems(ownAgent);
     player.WaitUntil([=] { return ItemCliPvpGetEquipment(inventory); });
-    EXPECT_TRUE(TmplApply(ownAgent, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {bladeOnly}}}));
+    EXPECT_TRUE(TmplApplyBuild(ownAgent, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {bladeOnly}}}));
     player.WaitUntil([=] { return ItemCliGetModifier(getEquipped(), UPGRADE_MODIFIER, 0) == LONG_WATCH; });
 }

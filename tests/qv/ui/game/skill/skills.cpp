@@ -48,7 +48,7 @@ protected:
         ownAgent.player = &player;
         s_ownAgent = player.agentId = GameAddAgent(*player.instance, ownAgent).id;
         player.hasLoadedMap = true;
-        PEER_CHCLISKILL.onAgents(player);
+        PEER_CHCLISKILL.onSendAgents(player);
         m_harness.AnswerRequests();
     }
     ~SkillsTest() override { s_ownAgent = s_enemy = 0; }

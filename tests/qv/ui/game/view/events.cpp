@@ -49,7 +49,7 @@ static FrameParam MakeParam(GmWindow window) {
         return &s_param;
     };
     static constexpr u32 MAPS[] = {WILDS};
-    static constexpr MissionFoe FOES[] = {{11, TextId{26930}, TextId{26932}}};
+    static constexpr MissionOpponent FOES[] = {{11, TextId{26930}, TextId{26932}}};
     if (window >= GM_WINDOW_PET && window <= GM_WINDOW_HERO_PET7) return storeParam(ownAgent);
     switch (window) {
     case GM_WINDOW_ANNOUNCEMENT: return TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"The ferry goes at noon."}});
@@ -169,7 +169,7 @@ TEST(GameView, SurvivesRandomEvents) {
     };
     const auto getAgentId = [&] { return getId() & 0xFFFFFF; };
     const auto getText = [] { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"<b>%str1%"}}); };
-    BuffTarget buff = {};
+    ActiveBuff buff = {};
     ServiceOffer offer = {};
     const auto sendRandomEvent = [&] {
         switch (random.Below(44)) {

@@ -161,7 +161,7 @@ void CGuildFaction::Refresh() {
     const CodedChar * alliance = GmEscapeMarkup(leader ? leader->name : GuildCliGetName(0));
     const bool canDonate = CanDonateToAlliance() && GetFactionPoints() >= DONATION_POINTS;
     CtlTextMlSetCodedText(Child(CHILD_STATUS),
-                          TextEncode(GetStatusText(), {{TEXT_NUM1, GuildCliGetSummary().factionAmount},
+                          TextEncode(GetStatusText(), {{TEXT_NUM1, GuildCliGetSummary().factionPoints},
                                                        {TEXT_NUM2, GetFactionPoints()},
                                                        {TEXT_NUM3, DONATION_POINTS},
                                                        {TEXT_STR1, m_characterName},

@@ -76,7 +76,7 @@ private:
     void ToggleZoom() {
         constexpr u32 CAMERA_CAPE = 6, CAMERA_BODY = 1;
         m_isZoomedIn = !m_isZoomedIn;
-        GmAgentDollSetCamera(Child(CHILD_DOLL), m_isZoomedIn ? CAMERA_CAPE : CAMERA_BODY, false);
+        GmAgentDollSetView(Child(CHILD_DOLL), m_isZoomedIn ? CAMERA_CAPE : CAMERA_BODY, false);
     }
     void OnBuyClicked() {
         TrackRequest(CharCliGuildSetTabard(m_price, m_tabard));
@@ -116,7 +116,7 @@ void CGuildTabard::CreateChildrenForGuild() {
     FrameSetTextStyle(Child(CHILD_HELP), CONST_STYLE_HEADER_2);
     FrameSetDepth(Child(CHILD_DOLL), -1);
     GmAgentDollSetAgent(Child(CHILD_DOLL), CharCliAgentGetControlled());
-    GmAgentDollSetCamera(Child(CHILD_DOLL), CAMERA_BODY, false);
+    GmAgentDollSetView(Child(CHILD_DOLL), CAMERA_BODY, false);
     GmGoldSetAmount(Child(CHILD_PRICE), m_price);
     currentTabard ? UpdatePreview() : ShuffleTabard();
 }
