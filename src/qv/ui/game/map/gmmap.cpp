@@ -88,7 +88,7 @@ bool GmMapUsesMissionImage() {
 }
 
 bool GmMapIsExplored(const Coord2f & point) {
-    const GmMapExplored explored;
+    const GmMapExploredArea explored;
     return !explored.Dims().x || explored.IsPointExplored(point);
 }
 

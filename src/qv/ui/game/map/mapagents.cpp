@@ -18,7 +18,7 @@ public:
     bool OnMouseDown(const FrameMouse & mouse) override;
     void OnMouseMove(const FrameMouse & mouse) override;
     void OnEvent(const FrameMsg & msg) override;
-    void Draw(const Rect2f & visible) override;
+    void Draw(const Rect2f & visibleRect) override;
 
 private:
     struct Dot {
@@ -35,21 +35,23 @@ private:
 
 enum DotStyle : u32 {
     PLAIN,
-    DARK = 0x1,
-    RING = 0x2
+    STYLE_DARK = 0x1,
+    STYLE_RING = 0x2
 };
 constexpr struct {  // later dots are drawn on top
     AvMask mask;
     u32 style;
-} DOTS_BY_AGENT_KIND[] = {{0xFC0008, DARK}, {0x140900, DARK}, {0x40001, DARK}, {0x1F8D0, RING},
-                          {0x1F808, PLAIN}, {0x5F900, PLAIN}, {0x801, PLAIN}};
+} DOTS_BY_AGENT_KIND[] = {{0xFC0008, STYLE_DARK}, {0x140900, STYLE_DARK}, {0x40001, STYLE_DARK},
+                          {0x1F8D0, STYLE_RING},  {0x1F808, PLAIN},       {0x5F900, PLAIN},
+                          {0x801, PLAIN}};
 
 constexpr f32 DOT_RADIUS = 7;
 
 }  // namespace
 
 void CGmMapAgentLayer::Update(f32) {
-    constexpr u32 YELLOW = 0xFFFFFF00;
+    constexpr u32 YELLOW = 0xFFFFFF00, ALPHA_MASK = 0xFF000000, HALVED_RGB_MASK = 0x7F7F7F;
+    constexpr bool IS_LIGHT = false;
     constexpr f32 CELL_WIDTH = 0.5f, CELL_HEIGHT = 0.484375f;  // the dots are the upper half of the texture
     const f32 radius = DOT_RADIUS / Camera().Zoom();
     const u32 followedAgent = AvGetFocusAgent();
@@ -61,10 +63,11 @@ void CGmMapAgentLayer::Update(f32) {
         for (const u32 agent : agents) {
             const Coord3f position = AvGetPosition(agent);
             const Coord2f point = Camera().WorldToMap({position.x, position.y});
-            const u32 nameColor = AvGetNameColor(agent, false);
-            const u32 dotColor =
-                dotKind.style & DARK ? (nameColor & 0xFF000000) | (nameColor >> 1 & 0x7F7F7F) : nameColor;
-            const f32 u = dotKind.style & RING ? CELL_WIDTH : 0;
+            const u32 nameColor = AvGetNameColor(agent, IS_LIGHT);
+            const u32 dotColor = dotKind.style & STYLE_DARK
+                                     ? (nameColor & ALPHA_MASK) | (nameColor >> 1 & HALVED_RGB_MASK)
+                                     : nameColor;
+            const f32 u = dotKind.style & STYLE_RING ? CELL_WIDTH : 0;
             if (!GmMapIsValidPoint(point)) continue;
             m_dots.push_back({agent, point});
             m_sprites.Add({point.x, -point.y}, radius, dotColor, {u, 0, u + CELL_WIDTH, CELL_HEIGHT});
@@ -76,9 +79,9 @@ void CGmMapAgentLayer::Update(f32) {
     m_sprites.UpdateModel(), m_followedSprite.UpdateModel();
 }
 
-void CGmMapAgentLayer::Draw(const Rect2f & visible) {
+void CGmMapAgentLayer::Draw(const Rect2f & visibleRect) {
     const HGrModel models[] = {m_sprites.Model(), m_followedSprite.Model()};
-    MapScene(visible).Draw(ArrayLength(models), models);
+    MapScene(visibleRect).Draw(ArrayLength(models), models);
 }
 
 u32 CGmMapAgentLayer::FindAgentAt(const Coord2f & pointer) const {

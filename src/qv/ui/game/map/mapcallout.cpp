@@ -3,8 +3,8 @@
 #include "engine/gr/model/grgeo.h"
 #include "qv/ui/game/map/mapdraw.h"
 
-static void AddWedge(TArray<MapVertex> * vertices, const Coord2f & tip, const Coord2f & baseStart,
-                     const Coord2f & baseEnd) {
+static void AddTriangle(TArray<MapVertex> * vertices, const Coord2f & tip, const Coord2f & baseStart,
+                        const Coord2f & baseEnd) {
     for (const Coord2f & corner : {tip, baseStart, baseEnd})
         vertices->Add({{corner.x, corner.y, 0}, {0.5f, 0.5f}});
 }
@@ -19,11 +19,11 @@ void GmMapDrawCallout(FrameId frame, const FrameMsgDraw & draw, const Coord2f & 
     TArray<MapVertex> vertices;
     if (tip.y < visibleRect.y0 || tip.y > visibleRect.y1) {
         const f32 edge = tip.y < (outer.y0 + outer.y1) / 2 ? visibleRect.y0 : visibleRect.y1;
-        AddWedge(&vertices, tip, {visibleRect.x0, edge}, {visibleRect.x1, edge});
+        AddTriangle(&vertices, tip, {visibleRect.x0, edge}, {visibleRect.x1, edge});
     }
     if (tip.x < visibleRect.x0 || tip.x > visibleRect.x1) {
         const f32 edge = tip.x < (outer.x0 + outer.x1) / 2 ? visibleRect.x0 : visibleRect.x1;
-        AddWedge(&vertices, tip, {edge, visibleRect.y0}, {edge, visibleRect.y1});
+        AddTriangle(&vertices, tip, {edge, visibleRect.y0}, {edge, visibleRect.y1});
     }
     if (vertices.IsEmpty()) return;
     static constexpr u16 INDICES[] = {0, 1, 2, 3, 4, 5};

@@ -41,7 +41,7 @@ void CGmMapCamera::SetSize(const Coord2f & size) {
     SetCentre(m_centre.target, IMMEDIATE);
 }
 
-Coord2f CGmMapCamera::Clamp(const Coord2f & point) const {
+Coord2f CGmMapCamera::ClampCentre(const Coord2f & point) const {
     const auto clampAxis = [this](f32 centre, f32 size, i32 min, i32 max) {
         const f32 halfView = size / Zoom() / 2, minEdge = static_cast<f32>(min),
                   maxEdge = static_cast<f32>(max);
@@ -54,11 +54,11 @@ Coord2f CGmMapCamera::Clamp(const Coord2f & point) const {
 
 void CGmMapCamera::SetCentre(const Coord2f & point, Motion motion) {
     if (!GmMapIsValidPoint(point)) return;
-    m_centre.target = m_isEmbedded ? GmMapRectMiddle(m_missionRect) : Clamp(point);
+    m_centre.target = m_isEmbedded ? GmMapRectMiddle(m_missionRect) : ClampCentre(point);
     if (motion == IMMEDIATE || m_isEmbedded) m_centre.value = m_centre.target, m_centre.velocity = {0, 0};
 }
 
-Rect2f CGmMapCamera::View() const {
+Rect2f CGmMapCamera::ViewRect() const {
     const f32 halfWidth = m_size.x / Zoom() / 2, halfHeight = m_size.y / Zoom() / 2;
     const Coord2f & centre = m_centre.value;
     return {centre.x - halfWidth, centre.y - halfHeight, centre.x + halfWidth, centre.y + halfHeight};

@@ -28,7 +28,7 @@ public:
     void SetZoom(f32 zoom);
     void SetCentre(const Coord2f & point, Motion motion);
     const Coord2f & Centre() const { return m_centre.value; }
-    Rect2f View() const;  // the part of the map that fits into the frame
+    Rect2f ViewRect() const;  // the part of the map that fits into the frame
 
     Coord2f PointerToMap(const Coord2f & pointer) const;  // pointer: FrameMouse::point, -1 to 1
     Coord2f WorldToMap(const Coord2f & position) const {
@@ -38,7 +38,7 @@ public:
     Coord2f GetFocusPoint();  // last known point of the agent or marker that the player's camera follows
 
 private:
-    Coord2f Clamp(const Coord2f & point) const;
+    Coord2f ClampCentre(const Coord2f & point) const;
 
     FrameId m_frame;
     bool m_isEmbedded;
@@ -59,9 +59,9 @@ public:
     virtual void Update(f32 /*seconds*/) {}
     virtual bool OnMouseDown(const FrameMouse &) { return false; }  // true: consumed
     virtual void OnMouseMove(const FrameMouse &) {}
-    virtual void OnEvent(const FrameMsg &) {}         // also events that only other layers have subscribed to
-    virtual void Draw(const Rect2f & /*visible*/) {}  // visible: the part of the map on the screen
-    virtual void DrawOverlay(const Rect2f & /*visible*/) {}  // drawn above all layers
+    virtual void OnEvent(const FrameMsg &) {}  // also events that only other layers have subscribed to
+    virtual void Draw(const Rect2f & /*visibleRect*/) {}  // visibleRect: the part of the map on the screen
+    virtual void DrawOverlay(const Rect2f & /*visibleRect*/) {}  // drawn above all layers
 
 protected:
     CGmMapCamera & Camera() const { return *m_camera; }

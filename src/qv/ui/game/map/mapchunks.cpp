@@ -34,17 +34,17 @@ GmMapChunks::ChunkRange GmMapChunks::ToChunkRange(const Rect2f & rect, f32 margi
 // --- Loading ----------------------------------------------------------------------------------------
 
 void GmMapChunks::SetWindow(const Rect2f & rect) {
-    m_window = ToChunkRange(rect, 0);
+    m_chunkWindow = ToChunkRange(rect, 0);
     RequestVisibleChunks();
 }
 
 void GmMapChunks::RequestVisibleChunks() {
     constexpr f64 RETRY_SECONDS = 2;
-    ForEachChunk(m_window, [this](u32 index) {
+    ForEachChunk(m_chunkWindow, [this](u32 index) {
         Chunk & chunk = m_chunks[index];
         chunk.lastVisibleSeconds = m_clockSeconds;
         if (chunk.isRequested || !m_isMaterialSupported || m_clockSeconds < chunk.nextAttemptSeconds) return;
-        chunk.fadeSeconds = m_isInitialLoad ? 0 : FADE_SECONDS;
+        chunk.remainingFadeSeconds = m_isInitialLoad ? 0 : FADE_SECONDS;
         const u32 fileId =
             ConstWorldMapGetChunkFile(m_worldIndex, {index % m_world.chunks.x, index / m_world.chunks.x});
         if (fileId) chunk.file = FileOpenId(fileId, FILE_OPEN_READ);
@@ -54,21 +54,21 @@ void GmMapChunks::RequestVisibleChunks() {
             return;
         }
         if (m_isInitialLoad)
-            BuildChunk(index, WAIT);
+            BuildChunk(index, WAIT_FOR_FILE);
         else
             m_loadingChunks.push_back(index);
     });
-    if (m_window.x1 > m_window.x0 && m_window.y1 > m_window.y0) m_isInitialLoad = false;
+    if (m_chunkWindow.x1 > m_chunkWindow.x0 && m_chunkWindow.y1 > m_chunkWindow.y0) m_isInitialLoad = false;
 }
 
 void GmMapChunks::Update(f32 seconds) {
     constexpr f64 UNLOAD_DELAY_SECONDS = 10;
     m_clockSeconds += seconds;
     for (Chunk & chunk : m_chunks)
-        if (chunk.model) chunk.fadeSeconds = std::max(chunk.fadeSeconds - seconds, 0.0f);
+        if (chunk.model) chunk.remainingFadeSeconds = std::max(chunk.remainingFadeSeconds - seconds, 0.0f);
     // Builds at most one per frame.
-    const auto builtChunk =
-        std::ranges::find_if(m_loadingChunks, [this](u32 index) { return BuildChunk(index, TRY); });
+    const auto builtChunk = std::ranges::find_if(
+        m_loadingChunks, [this](u32 index) { return BuildChunk(index, ONLY_IF_LOADED); });
     if (builtChunk != m_loadingChunks.end()) m_loadingChunks.erase(builtChunk);
     RequestVisibleChunks();
     for (u32 index = 0; index < m_chunks.size(); ++index) {
@@ -83,7 +83,7 @@ void GmMapChunks::Update(f32 seconds) {
 // --- Building ---------------------------------------------------------------------------------------
 
 // A grid of blocks over the chunk. The second texture coordinate is the explored fraction around each corner.
-static HGrGeoset BuildChunkGeoset(Coord2u chunk, const GmMapExplored & explored) {
+static HGrGeoset BuildChunkGeoset(Coord2u chunk, const GmMapExploredArea & explored) {
     struct Vertex {
         Coord3f position;
         Coord2f texCoord, exploredFraction;
@@ -97,7 +97,7 @@ static HGrGeoset BuildChunkGeoset(Coord2u chunk, const GmMapExplored & explored)
         for (u32 x = 0; x < BLOCKS; ++x) {
             const Coord2u block = {chunk.x * BLOCKS + x, chunk.y * BLOCKS + y};
             const GmMapCorners corners =
-                explored.GetCorners(static_cast<i32>(block.x), static_cast<i32>(block.y));
+                explored.GetCornerFractions(static_cast<i32>(block.x), static_cast<i32>(block.y));
             const u32 firstVertex = vertices.Count();
             const auto addVertex = [&](u32 right, u32 down, f32 exploredFraction) {
                 const f32 mapX = static_cast<f32>((block.x + right) * MAP_BLOCK_PIXELS);
@@ -115,12 +115,12 @@ static HGrGeoset BuildChunkGeoset(Coord2u chunk, const GmMapExplored & explored)
 }
 
 // Draws the image with the opacity of the ramp, times the opacity of the model.
-static HGrMaterial CreateChunkMaterial(HGrTexture ramp, HGrTexture image) {
+static HGrMaterial CreateChunkMaterial(HGrTexture opacityRamp, HGrTexture image) {
     constexpr u32 TEXTURE_INPUTS = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
     constexpr u32 CLAMP_FLAGS = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
-    const GrMaterialStage stages[] = {
-        {TEXTURE_INPUTS | GR_STAGE_CONSTANT_ALPHA_2, ramp, GR_TEXOP_LOAD, GR_TEXOP_MODULATE, CLAMP_FLAGS, 1},
-        {TEXTURE_INPUTS, image, GR_TEXOP_LOAD, GR_TEXOP_KEEP, CLAMP_FLAGS}};
+    const GrMaterialStage stages[] = {{TEXTURE_INPUTS | GR_STAGE_CONSTANT_ALPHA_2, opacityRamp, GR_TEXOP_LOAD,
+                                       GR_TEXOP_MODULATE, CLAMP_FLAGS, 1},
+                                      {TEXTURE_INPUTS, image, GR_TEXOP_LOAD, GR_TEXOP_KEEP, CLAMP_FLAGS}};
     return GrMaterialCreateStages(stages, GR_TEXOP_BLEND_ALPHA, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
 }
 
@@ -139,7 +139,7 @@ static MapTexture DecodeChunkTexture(HFile file) {
 
 bool GmMapChunks::BuildChunk(u32 index, FileWait wait) {
     Chunk & chunk = m_chunks[index];
-    if (wait == TRY && !FileIsLoaded(chunk.file)) return false;
+    if (wait == ONLY_IF_LOADED && !FileIsLoaded(chunk.file)) return false;
     const HandleOwner<HFile> file = std::move(chunk.file);
     if (!m_isMaterialSupported) return true;
     const MapTexture image = DecodeChunkTexture(file);
@@ -149,14 +149,14 @@ bool GmMapChunks::BuildChunk(u32 index, FileWait wait) {
     m_isMaterialSupported = material && GrDeviceValidateMaterial(nullptr, material);
     if (!m_isMaterialSupported) return true;
     const HandleOwner<HGrGeoset> geoset = BuildChunkGeoset(
-        {index % m_world.chunks.x, index / m_world.chunks.x}, GmMapExplored(MapGetWorldBlocks(m_world)));
+        {index % m_world.chunks.x, index / m_world.chunks.x}, GmMapExploredArea(MapGetWorldBlocks(m_world)));
     chunk.model = MapCreateModel(geoset, material);
     return true;
 }
 
 void GmMapChunks::UpdateExplored(const Rect2f & rect) {
     constexpr f32 MARGIN = 128;
-    const GmMapExplored explored(MapGetWorldBlocks(m_world));
+    const GmMapExploredArea explored(MapGetWorldBlocks(m_world));
     ForEachChunk(ToChunkRange(rect, MARGIN), [&](u32 index) {
         if (!m_chunks[index].model) return;
         const HandleOwner<HGrGeoset> geoset =
@@ -166,11 +166,11 @@ void GmMapChunks::UpdateExplored(const Rect2f & rect) {
 }
 
 void GmMapChunks::CollectModels(f32 opacity, TArray<HGrModel> * models) const {
-    ForEachChunk(m_window, [&](u32 index) {
+    ForEachChunk(m_chunkWindow, [&](u32 index) {
         const Chunk & chunk = m_chunks[index];
         if (!chunk.model) return;
-        GrModelSetColor(chunk.model, MapWhiteWithAlpha(
-                                         MapOpacityToByte(opacity * (1 - chunk.fadeSeconds / FADE_SECONDS))));
+        GrModelSetColor(chunk.model, MapWhiteWithAlpha(MapOpacityToByte(
+                                         opacity * (1 - chunk.remainingFadeSeconds / FADE_SECONDS))));
         models->Add(chunk.model);
     });
 }

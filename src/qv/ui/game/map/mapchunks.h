@@ -23,7 +23,7 @@ public:
 private:
     struct Chunk {
         bool isRequested = false;
-        f32 fadeSeconds = 0;         // remaining time of the fade-in
+        f32 remainingFadeSeconds = 0;
         f64 lastVisibleSeconds = 0;  // by m_clockSeconds
         f64 nextAttemptSeconds = 0;  // when to try again to open a missing file
         HandleOwner<HFile> file;
@@ -35,8 +35,8 @@ private:
     ChunkRange ToChunkRange(const Rect2f & rect, f32 margin) const;
     void RequestVisibleChunks();
     enum FileWait : bool {
-        TRY,
-        WAIT
+        ONLY_IF_LOADED,
+        WAIT_FOR_FILE
     };
     bool BuildChunk(u32 index, FileWait wait);  // false: the file is still loading, and wait is TRY
     template <class Visit>
@@ -50,7 +50,7 @@ private:
     u32 m_worldIndex;
     std::vector<Chunk> m_chunks;  // in rows
     std::deque<u32> m_loadingChunks;
-    ChunkRange m_window;
+    ChunkRange m_chunkWindow;
     MapTexture m_opacityRamp;  // opacity by how much of the surroundings is explored
     f64 m_clockSeconds = 0;
     bool m_isInitialLoad = true;

@@ -8,12 +8,13 @@
 
 // --- Drawing ----------------------------------------------------------------------------------------
 
-MapScene::MapScene(const Rect2f & visible) {
+MapScene::MapScene(const Rect2f & visibleRect) {
     constexpr f32 DEPTH = 1;
     // Moves the view instead of the projection: this keeps coordinates near 0, where they are precise.
-    const Coord2f size = {MathMax(visible.x1 - visible.x0, 1.0f), MathMax(visible.y1 - visible.y0, 1.0f)};
+    const Coord2f size = {MathMax(visibleRect.x1 - visibleRect.x0, 1.0f),
+                          MathMax(visibleRect.y1 - visibleRect.y0, 1.0f)};
     GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, size.x, size.y}, DEPTH);
-    GrTransformTranslate(GR_TRANSFORM_VIEW, {-visible.x0, visible.y1, 0});
+    GrTransformTranslate(GR_TRANSFORM_VIEW, {-visibleRect.x0, visibleRect.y1, 0});
 }
 void MapScene::Draw(u32 count, const HGrModel * models) const {
     if (!count) return;
@@ -54,9 +55,9 @@ HGrGeoset MapQuads::CreateGeoset() const {
 }
 
 HGrModel GmMapBuildTileGrid(const MapTileGrid & grid, const HGrMaterial * materials) {
-    const f32 texels = static_cast<f32>(grid.texels), halfTexel = 0.5f / texels;
-    const f32 texelSize = (grid.rect.x1 - grid.rect.x0) / (static_cast<f32>(grid.tiles.x) * texels);
-    const f32 tileSize = (texels - (grid.isOverlapping ? 1.0f : 0.0f)) * texelSize;
+    const f32 tileTexels = static_cast<f32>(grid.tileTexels), halfTexel = 0.5f / tileTexels;
+    const f32 texelSize = (grid.rect.x1 - grid.rect.x0) / (static_cast<f32>(grid.tiles.x) * tileTexels);
+    const f32 tileSize = (tileTexels - (grid.isOverlapping ? 1.0f : 0.0f)) * texelSize;
     TArray<HGrGeoset> geosets;
     for (u32 row = 0; row < grid.tiles.y; ++row)
         for (u32 column = 0; column < grid.tiles.x; ++column) {
@@ -74,10 +75,10 @@ HGrModel GmMapBuildTileGrid(const MapTileGrid & grid, const HGrMaterial * materi
     return model;
 }
 
-HGrModel GmMapBuildQuad(Coord2u chunks, HGrMaterial material) {
+HGrModel GmMapBuildQuad(Coord2u worldChunks, HGrMaterial material) {
     constexpr f32 CHUNK_SIZE = 512;
-    const f32 width = static_cast<f32>(chunks.x) * CHUNK_SIZE,
-              height = static_cast<f32>(chunks.y) * CHUNK_SIZE;
+    const f32 width = static_cast<f32>(worldChunks.x) * CHUNK_SIZE,
+              height = static_cast<f32>(worldChunks.y) * CHUNK_SIZE;
     MapQuads quad;
     quad.Add({0, -height, width, 0}, {0, 0, 1, height / width});
     const HandleOwner<HGrGeoset> geoset = quad.CreateGeoset();
@@ -101,25 +102,32 @@ static HGrMaterial CreateFadeMaterial() {
 }
 
 // Four fading bands inside the rectangle, and the hidden area outside.
-static HGrGeoset CreateFadeGeoset(const Rect2f & rect, f32 width, const Rect2f & cover) {
+static HGrGeoset CreateFadeGeoset(const Rect2f & rect, f32 fadeWidth, const Rect2f & coveredRect) {
     constexpr Coord2f HIDDEN_UV = {0.5f, 0.5f / RAMP_TEXELS}, CLEAR_UV = {0.5f, 1 - 0.5f / RAMP_TEXELS};
-    const MapVertex vertices[] = {
-        {{rect.x0, rect.y1, 0}, HIDDEN_UV},        {{rect.x0 + width, rect.y1, 0}, CLEAR_UV},
-        {{rect.x0, rect.y0, 0}, HIDDEN_UV},        {{rect.x0 + width, rect.y0, 0}, CLEAR_UV},
-        {{rect.x1 - width, rect.y1, 0}, CLEAR_UV}, {{rect.x1, rect.y1, 0}, HIDDEN_UV},
-        {{rect.x1 - width, rect.y0, 0}, CLEAR_UV}, {{rect.x1, rect.y0, 0}, HIDDEN_UV},
-        {{rect.x0, rect.y1 - width, 0}, CLEAR_UV}, {{rect.x1, rect.y1 - width, 0}, CLEAR_UV},
-        {{rect.x0, rect.y0 + width, 0}, CLEAR_UV}, {{rect.x1, rect.y0 + width, 0}, CLEAR_UV},
-        {{cover.x0, cover.y1, 0}, HIDDEN_UV},      {{cover.x1, cover.y1, 0}, HIDDEN_UV},
-        {{cover.x0, cover.y0, 0}, HIDDEN_UV},      {{cover.x1, cover.y0, 0}, HIDDEN_UV}};
+    const MapVertex vertices[] = {{{rect.x0, rect.y1, 0}, HIDDEN_UV},
+                                  {{rect.x0 + fadeWidth, rect.y1, 0}, CLEAR_UV},
+                                  {{rect.x0, rect.y0, 0}, HIDDEN_UV},
+                                  {{rect.x0 + fadeWidth, rect.y0, 0}, CLEAR_UV},
+                                  {{rect.x1 - fadeWidth, rect.y1, 0}, CLEAR_UV},
+                                  {{rect.x1, rect.y1, 0}, HIDDEN_UV},
+                                  {{rect.x1 - fadeWidth, rect.y0, 0}, CLEAR_UV},
+                                  {{rect.x1, rect.y0, 0}, HIDDEN_UV},
+                                  {{rect.x0, rect.y1 - fadeWidth, 0}, CLEAR_UV},
+                                  {{rect.x1, rect.y1 - fadeWidth, 0}, CLEAR_UV},
+                                  {{rect.x0, rect.y0 + fadeWidth, 0}, CLEAR_UV},
+                                  {{rect.x1, rect.y0 + fadeWidth, 0}, CLEAR_UV},
+                                  {{coveredRect.x0, coveredRect.y1, 0}, HIDDEN_UV},
+                                  {{coveredRect.x1, coveredRect.y1, 0}, HIDDEN_UV},
+                                  {{coveredRect.x0, coveredRect.y0, 0}, HIDDEN_UV},
+                                  {{coveredRect.x1, coveredRect.y0, 0}, HIDDEN_UV}};
     static constexpr u16 INDICES[] = {0, 1, 3,  0,  3,  2,  4, 5,  7,  4, 7,  6,  0,  5,  9,  0,
                                       9, 8, 10, 11, 7,  10, 7, 2,  12, 0, 2,  12, 2,  14, 13, 15,
                                       5, 5, 15, 7,  12, 13, 5, 12, 5,  0, 14, 2,  15, 2,  7,  15};
     return GrGeosetCreate({ArrayLength(vertices), MAP_FVF, vertices, ArrayLength(INDICES), INDICES}, 0);
 }
 
-void MapEdgeFade::Build(const Rect2f & rect, f32 width, const Rect2f & cover) {
-    const HandleOwner<HGrGeoset> geoset = CreateFadeGeoset(rect, width, cover);
+void MapEdgeFade::Build(const Rect2f & rect, f32 fadeWidth, const Rect2f & coveredRect) {
+    const HandleOwner<HGrGeoset> geoset = CreateFadeGeoset(rect, fadeWidth, coveredRect);
     if (m_model) return GrModelSetSubmodelGeoset(m_model, 0, geoset);
     const MapMaterial material = CreateFadeMaterial();
     m_model = MapCreateModel(geoset, material);

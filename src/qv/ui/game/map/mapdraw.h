@@ -12,7 +12,7 @@ using MapModel = HandleOwner<HGrModel>;
 using MapMaterial = HandleOwner<HGrMaterial>;
 using MapTexture = HandleOwner<HGrTexture>;
 
-inline Rect2f MapPlaneRect(const Rect2f & rect) { return {rect.x0, -rect.y1, rect.x1, -rect.y0}; }
+inline Rect2f MapRectToPlane(const Rect2f & rect) { return {rect.x0, -rect.y1, rect.x1, -rect.y0}; }
 // Converts an opacity of 0 to 1 into 0 to 255.
 inline u32 MapOpacityToByte(f32 opacity) {
     return static_cast<u32>(MathFloorToInt(255 * MathMin(MathMax(opacity, 0.0f), 1.0f)));
@@ -24,7 +24,7 @@ constexpr u32 MapGreyColor(u32 strength) { return strength * 0x01010101; }
 // While it exists, the drawing frame shows this part of the map.
 class MapScene {
 public:
-    explicit MapScene(const Rect2f & visible);
+    explicit MapScene(const Rect2f & visibleRect);
     void Draw(u32 count, const HGrModel * models) const;
     void Draw(HGrModel model) const {
         if (model) Draw(1, &model);
@@ -63,7 +63,7 @@ private:
 struct MapTileGrid {
     Rect2f rect;  // in the plane
     Coord2u tiles;
-    u32 texels;  // side of a tile
+    u32 tileTexels;  // side of a tile
     bool isOverlapping;
 };
 HGrModel GmMapBuildTileGrid(const MapTileGrid & grid, const HGrMaterial * materials);
@@ -73,8 +73,8 @@ HGrModel GmMapBuildQuad(Coord2u chunks, HGrMaterial material);
 // Hides everything outside a rectangle, with a soft edge.
 class MapEdgeFade {
 public:
-    // All in the plane. cover: hides the map up to here; must include all that is visible.
-    void Build(const Rect2f & rect, f32 width, const Rect2f & cover);
+    // All in the plane. coveredRect: hides the map up to here; must include all that is visible.
+    void Build(const Rect2f & rect, f32 fadeWidth, const Rect2f & coveredRect);
     HGrModel Model() const { return m_model; }
 
 private:

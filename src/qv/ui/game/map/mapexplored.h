@@ -10,12 +10,12 @@ struct GmMapCorners {  // explored fraction around each corner of a block, 0 to 
     f32 topLeft, topRight, bottomLeft, bottomRight;
 };
 
-class GmMapExplored {
+class GmMapExploredArea {
 public:
-    GmMapExplored() : m_dims(CharCliMapGetDims()), m_exploredBits(CharCliMapGetBits(&m_wordCount)) {}
+    GmMapExploredArea() : m_dims(CharCliMapGetDims()), m_exploredBits(CharCliMapGetBits(&m_wordCount)) {}
     // dims: of the world to show. The client only knows the explored blocks of the current world, so nothing is
     // explored if the dimensions differ.
-    explicit GmMapExplored(Coord2u dims) : GmMapExplored() {
+    explicit GmMapExploredArea(Coord2u dims) : GmMapExploredArea() {
         if (dims.x != m_dims.x || dims.y != m_dims.y) m_dims = {0, 0};
     }
 
@@ -29,8 +29,8 @@ public:
     }
     bool IsPointExplored(const Coord2f & point) const;
     // Returns the explored blocks around a block, including itself: bit 3 * row + column.
-    u32 GetNeighbours(i32 x, i32 y) const;
-    GmMapCorners GetCorners(i32 x, i32 y) const;
+    u32 GetNeighbourMask(i32 x, i32 y) const;
+    GmMapCorners GetCornerFractions(i32 x, i32 y) const;
 
 private:
     Coord2u m_dims;

@@ -11,7 +11,7 @@ namespace {
 class CGmMapFlagLayer final : public CGmMapLayer {
 public:
     using CGmMapLayer::CGmMapLayer;
-    void Draw(const Rect2f & visible) override;
+    void Draw(const Rect2f & visibleRect) override;
 
 private:
     GmSprites m_flags{COMPASS_ART_FLAGS};
@@ -19,7 +19,7 @@ private:
 
 }  // namespace
 
-static bool IsOnMarker(const MapPoint & flag, const CGmMapCamera & camera) {
+static bool IsFlagOnMarker(const MapPoint & flag, const CGmMapCamera & camera) {
     constexpr f32 MAX_DISTANCE = 384;
     u32 cursor = 0;
     for (MapMarker marker; CharCliMarkerEnum(&cursor, &marker);)
@@ -30,15 +30,16 @@ static bool IsOnMarker(const MapPoint & flag, const CGmMapCamera & camera) {
     return false;
 }
 
-void CGmMapFlagLayer::Draw(const Rect2f & visible) {
+void CGmMapFlagLayer::Draw(const Rect2f & visibleRect) {
     constexpr f32 ICON_RADIUS = 16, CELL_WIDTH = 0.25f, CELL_HEIGHT = 0.5f;
     constexpr u32 WHITE = 0xFFFFFFFF;
-    for (u32 flag = 0; flag < COMPASS_BUTTONS; ++flag) {
+    constexpr u32 DRAWN_FLAGS = COMPASS_BUTTONS;  // those that have a button
+    for (u32 flag = 0; flag < DRAWN_FLAGS; ++flag) {
         if (!CompassFlagIsPlaced(flag)) continue;
         const MapPoint flagPosition = CompassFlagGetPoint(flag);
         const Coord2f point = Camera().WorldToMap({flagPosition.x, flagPosition.y});
         const f32 u = CELL_WIDTH * static_cast<f32>(flag),
-                  v = IsOnMarker(flagPosition, Camera()) ? CELL_HEIGHT : 0;
+                  v = IsFlagOnMarker(flagPosition, Camera()) ? CELL_HEIGHT : 0;
         // The flag's foot is on the point. On a marker, a ring around it is drawn instead, centred on the point.
         const f32 unitSize = 1 / Camera().Zoom(), anchorScale = v ? 0 : unitSize;
         m_flags.Add(
@@ -46,7 +47,7 @@ void CGmMapFlagLayer::Draw(const Rect2f & visible) {
             ICON_RADIUS * unitSize, WHITE, {u, v, u + CELL_WIDTH, v + CELL_HEIGHT});
     }
     m_flags.UpdateModel();
-    MapScene(visible).Draw(m_flags.Model());
+    MapScene(visibleRect).Draw(m_flags.Model());
 }
 
 GmMapLayerOwner GmMapCreateFlagLayer(CGmMapCamera * camera) {

@@ -184,7 +184,7 @@ void Tracer::ConnectCrossings() {
 
 std::vector<FrontierLine> Tracer::CollectLines() {
     std::vector<FrontierLine> lines;
-    const auto followLine = [&](u32 first, bool isClosed) {
+    const auto addLineFrom = [&](u32 first, bool isClosed) {
         FrontierLine line = {{}, isClosed};
         for (u32 current = first; current != NONE;) {
             Crossing & crossing = m_crossings[current];
@@ -197,10 +197,11 @@ std::vector<FrontierLine> Tracer::CollectLines() {
         }
         lines.push_back(std::move(line));
     };
+    constexpr bool IS_CLOSED = true;
     for (u32 i = 0; i < m_crossings.size(); ++i)
-        if (!m_crossings[i].isVisited && m_crossings[i].links[1] == NONE) followLine(i, false);
+        if (!m_crossings[i].isVisited && m_crossings[i].links[1] == NONE) addLineFrom(i, !IS_CLOSED);
     for (u32 i = 0; i < m_crossings.size(); ++i)
-        if (!m_crossings[i].isVisited) followLine(i, true);
+        if (!m_crossings[i].isVisited) addLineFrom(i, IS_CLOSED);
     return lines;
 }
 
@@ -236,7 +237,7 @@ private:
         const f32 offset = widthFraction * (m_faction ? -WIDTH : WIDTH);
         return {knot.point.x + knot.inward.x * offset, knot.point.y + knot.inward.y * offset};
     }
-    u32 GetAlpha(const FrontierKnot & knot) const {
+    u32 GetVertexAlpha(const FrontierKnot & knot) const {
         constexpr f32 MIN_INFLUENCE = 0.17f, OPAQUE_INFLUENCE = 0.18f;  // of the other faction
         return MapOpacityToByte((knot.influence[!m_faction] - MIN_INFLUENCE) /
                                 (OPAQUE_INFLUENCE - MIN_INFLUENCE));
@@ -252,7 +253,7 @@ private:
 
 void Band::AddVertexPair(const FrontierKnot & knot, f32 textureU) {
     const Coord2f outer = GetOuterPoint(knot);
-    const u32 color = MapWhiteWithAlpha(GetAlpha(knot));
+    const u32 color = MapWhiteWithAlpha(GetVertexAlpha(knot));
     m_vertices.Add({{outer.x, -outer.y, 0}, color, {textureU, 1}});
     m_vertices.Add({{knot.point.x, -knot.point.y, 0}, color, {textureU, 0}});
 }
@@ -275,7 +276,7 @@ void Band::AddLine(const FrontierLine & line) {
         if (width <= 0) continue;
         const f32 length = std::hypot(middleTo.x - middleFrom.x, middleTo.y - middleFrom.y);
         const f32 nextU = textureU + length / width * TEXTURE_REPEAT;
-        if (GetAlpha(fromKnot) || GetAlpha(toKnot)) {
+        if (GetVertexAlpha(fromKnot) || GetVertexAlpha(toKnot)) {
             if (std::exchange(startsNewStrip, false)) AddVertexPair(fromKnot, textureU);
             AddVertexPair(toKnot, nextU);
             const u32 firstVertex = m_vertices.Count() - 4;

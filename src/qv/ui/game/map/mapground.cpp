@@ -11,13 +11,14 @@
 #include <bit>
 
 constexpr u32 BLOCK_TEXELS = 4;  // texels per side
-constexpr u32 TEXEL_PIXELS = 8;  // map pixels per texel
+constexpr u32 PIXELS_PER_TEXEL = 8;
 constexpr u32 BLOCK_BYTES = 16;  // DXT3: 8 bytes of alpha, 8 bytes of colour
 constexpr u32 TILE_FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
 
 GmMapGround::GmMapGround(u32 world)
     : m_world(ConstWorldGet(world)), m_worldIndex(world),
-      m_tileTexels(m_world.chunks.x * MAP_CHUNK_PIXELS / TEXEL_PIXELS / std::max(m_world.satellites.x, 1u)),
+      m_tileTexels(m_world.chunks.x * MAP_CHUNK_PIXELS / PIXELS_PER_TEXEL /
+                   std::max(m_world.satellites.x, 1u)),
       m_satelliteTexels{m_world.satellites.x * m_tileTexels, m_world.satellites.y * m_tileTexels} {
     if (!m_world.chunks.x || !m_world.chunks.y) return;  // invalid world
     BuildParchment();
@@ -48,7 +49,7 @@ void GmMapGround::BuildParchment() {
         }
     m_parchment = BuildTileModel({.rect = GetPlaneRect(m_world),
                                   .tiles = m_world.parchments,
-                                  .texels = m_world.parchmentSize,
+                                  .tileTexels = m_world.parchmentSize,
                                   .isOverlapping = true},
                                  materials);
 }
@@ -69,7 +70,7 @@ void GmMapGround::BuildSatellite() {
     UpdateAlpha({0, 0, m_satelliteTexels.x, m_satelliteTexels.y});
     m_satellite = BuildTileModel({.rect = GetPlaneRect(m_world),
                                   .tiles = m_world.satellites,
-                                  .texels = m_tileTexels,
+                                  .tileTexels = m_tileTexels,
                                   .isOverlapping = false},
                                  materials);
 }
@@ -78,37 +79,39 @@ void GmMapGround::BuildSatellite() {
 
 // Interpolates the alpha of a block's texels between its corners: 4 bits per texel.
 static u64 PackAlpha(const GmMapCorners & corners) {
-    const auto mix = [](f32 a, f32 b, u32 step) {
+    constexpr u32 BITS_PER_TEXEL = 4;
+    constexpr f32 MAX_ALPHA = 15;
+    const auto interpolate = [](f32 a, f32 b, u32 step) {
         return a + (b - a) * static_cast<f32>(step) / BLOCK_TEXELS;
     };
     u64 packed = 0;
     for (u32 y = 0; y < BLOCK_TEXELS; ++y)
         for (u32 x = 0; x < BLOCK_TEXELS; ++x) {
-            const f32 alpha = mix(mix(corners.topLeft, corners.bottomLeft, y),
-                                  mix(corners.topRight, corners.bottomRight, y), x);
-            packed |= static_cast<u64>(alpha * 15) << 4 * (y * BLOCK_TEXELS + x);
+            const f32 alpha = interpolate(interpolate(corners.topLeft, corners.bottomLeft, y),
+                                          interpolate(corners.topRight, corners.bottomRight, y), x);
+            packed |= static_cast<u64>(alpha * MAX_ALPHA) << BITS_PER_TEXEL * (y * BLOCK_TEXELS + x);
         }
     return packed;
 }
 
 // Returns the part of the tile to update. Its sides are powers of two, so it may begin before the change, in order to
 // end within the image.
-static GrRectu GetUpdateRect(const GrRectu & changed, const GrRectu & tile, Coord2u imageSize) {
+static GrRectu GetUpdateRect(const GrRectu & changedRect, const GrRectu & tileRect, Coord2u imageSize) {
     const auto getSpan = [](u32 from, u32 to, u32 tileSide, u32 end) {
         const u32 length = std::clamp(std::bit_ceil(to - from), BLOCK_TEXELS, tileSide);
         return std::pair(std::min(from, end - length), length);
     };
-    const u32 tileSide = tile.x1 - tile.x0;
-    const auto [x, width] =
-        getSpan(std::max(changed.x0, tile.x0), std::min(changed.x1, tile.x1), tileSide, imageSize.x);
-    const auto [y, height] =
-        getSpan(std::max(changed.y0, tile.y0), std::min(changed.y1, tile.y1), tileSide, imageSize.y);
+    const u32 tileSide = tileRect.x1 - tileRect.x0;
+    const auto [x, width] = getSpan(std::max(changedRect.x0, tileRect.x0),
+                                    std::min(changedRect.x1, tileRect.x1), tileSide, imageSize.x);
+    const auto [y, height] = getSpan(std::max(changedRect.y0, tileRect.y0),
+                                     std::min(changedRect.y1, tileRect.y1), tileSide, imageSize.y);
     return {x, y, x + width, y + height};
 }
 
 void GmMapGround::UpdateAlpha(const GrRectu & changedTexels) {
     constexpr u32 FLAGS = GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_BLIT_SOURCE | TILE_FLAGS;
-    const GmMapExplored explored(MapGetWorldBlocks(m_world));
+    const GmMapExploredArea explored(MapGetWorldBlocks(m_world));
     const GrRectu changedBlocks = {
         changedTexels.x0 / BLOCK_TEXELS * BLOCK_TEXELS, changedTexels.y0 / BLOCK_TEXELS * BLOCK_TEXELS,
         std::min(changedTexels.x1, m_satelliteTexels.x), std::min(changedTexels.y1, m_satelliteTexels.y)};
@@ -128,7 +131,7 @@ void GmMapGround::UpdateAlpha(const GrRectu & changedTexels) {
             for (u32 x = updateRect.x0; x < updateRect.x1; x += BLOCK_TEXELS, target += BLOCK_BYTES) {
                 const i32 column = static_cast<i32>(x / BLOCK_TEXELS),
                           row = static_cast<i32>(y / BLOCK_TEXELS);
-                MemStore(target, PackAlpha(explored.GetCorners(column, row)));
+                MemStore(target, PackAlpha(explored.GetCornerFractions(column, row)));
                 MemStore(target + BLOCK_BYTES / 2, u64{0});
             }
         const MapTexture alpha = GrTextureCreate(bits, GR_FORMAT_DXT3, dims, 1, FLAGS);
@@ -140,7 +143,7 @@ void GmMapGround::UpdateAlpha(const GrRectu & changedTexels) {
 void GmMapGround::UpdateExplored(const Rect2f & rect) {
     constexpr f32 MARGIN_TEXELS = 16;
     const auto toTexel = [](f32 pixel, f32 offset) {
-        return MathFloorToUnsigned(pixel / TEXEL_PIXELS + offset);
+        return MathFloorToUnsigned(pixel / PIXELS_PER_TEXEL + offset);
     };
     UpdateAlpha({toTexel(rect.x0, -MARGIN_TEXELS), toTexel(rect.y0, -MARGIN_TEXELS),
                  toTexel(rect.x1, MARGIN_TEXELS + 1), toTexel(rect.y1, MARGIN_TEXELS + 1)});

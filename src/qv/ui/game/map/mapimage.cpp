@@ -18,7 +18,7 @@ class CGmMapImageLayer final : public CGmMapLayer {
 public:
     explicit CGmMapImageLayer(CGmMapCamera * camera);
     void Update(f32 seconds) override;
-    void Draw(const Rect2f & visible) override;
+    void Draw(const Rect2f & visibleRect) override;
 
 private:
     u32 m_pendingFile = 0;  // the image's file, while it is downloading
@@ -33,7 +33,7 @@ constexpr u32 TILE_TEXELS = 256, BLOCK_TEXELS = 4, BLOCK_BYTES = 8;
 }  // namespace
 
 // Parts of the tile outside the image are black.
-static HGrTexture CutTile(ImgBits image, Coord2u dims, Coord2u tile) {
+static HGrTexture CreateTileTexture(ImgBits image, Coord2u dims, Coord2u tile) {
     constexpr u32 TILE_BLOCKS = TILE_TEXELS / BLOCK_TEXELS;
     const Coord2u blocks = {(dims.x + BLOCK_TEXELS - 1) / BLOCK_TEXELS,
                             (dims.y + BLOCK_TEXELS - 1) / BLOCK_TEXELS};
@@ -47,7 +47,7 @@ static HGrTexture CutTile(ImgBits image, Coord2u dims, Coord2u tile) {
                            GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_NO_MIPS);
 }
 
-static HGrModel BuildTiles(u32 file) {
+static HGrModel LoadTiledImage(u32 file) {
     ImgBits image = nullptr;
     GrFormat format;
     u32 levels;
@@ -61,14 +61,15 @@ static HGrModel BuildTiles(u32 file) {
         std::vector<HGrMaterial> materials;
         for (u32 y = 0; y < tiles.y; ++y)
             for (u32 x = 0; x < tiles.x; ++x) {
-                const MapTexture texture = CutTile(image, dims, {x, y});
+                const MapTexture texture = CreateTileTexture(image, dims, {x, y});
                 materialOwners.push_back(FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS));
                 materials.push_back(materialOwners.back());
             }
         const Rect2f rect = {0, -static_cast<f32>(tiles.y * TILE_TEXELS),
                              static_cast<f32>(tiles.x * TILE_TEXELS), 0};
         model = GmMapBuildTileGrid(
-            {.rect = rect, .tiles = tiles, .texels = TILE_TEXELS, .isOverlapping = false}, materials.data());
+            {.rect = rect, .tiles = tiles, .tileTexels = TILE_TEXELS, .isOverlapping = false},
+            materials.data());
     }
     GrImageFree(image);
     return model;
@@ -77,7 +78,7 @@ static HGrModel BuildTiles(u32 file) {
 CGmMapImageLayer::CGmMapImageLayer(CGmMapCamera * camera) : CGmMapLayer(camera) {
     const u32 map = MissionCliGetMapId(), file = map < MISSIONS ? ConstMissionGet(map).imageFile : 0;
     if (!file || FileExists(nullptr, file)) {
-        m_tiles = BuildTiles(file);
+        m_tiles = LoadTiledImage(file);
         return;
     }
     m_pendingFile = file;
@@ -89,23 +90,23 @@ void CGmMapImageLayer::Update(f32 seconds) {
     m_secondsSinceFileCheck += seconds;
     if (!m_pendingFile || m_secondsSinceFileCheck < CHECK_INTERVAL_SECONDS) return;
     m_secondsSinceFileCheck = 0;
-    if (FileExists(nullptr, m_pendingFile)) m_tiles = BuildTiles(std::exchange(m_pendingFile, 0));
+    if (FileExists(nullptr, m_pendingFile)) m_tiles = LoadTiledImage(std::exchange(m_pendingFile, 0));
 }
 
-void CGmMapImageLayer::Draw(const Rect2f & visible) {
+void CGmMapImageLayer::Draw(const Rect2f & visibleRect) {
     constexpr f32 FADE_WIDTH = 32;
     if (!m_tiles) return;
-    const bool isFadeLargeEnough = visible.x0 >= m_fadedRect.x0 && visible.y0 >= m_fadedRect.y0 &&
-                                   visible.x1 <= m_fadedRect.x1 && visible.y1 <= m_fadedRect.y1;
+    const bool isFadeLargeEnough = visibleRect.x0 >= m_fadedRect.x0 && visibleRect.y0 >= m_fadedRect.y0 &&
+                                   visibleRect.x1 <= m_fadedRect.x1 && visibleRect.y1 <= m_fadedRect.y1;
     if (!isFadeLargeEnough || !m_edgeFade.Model()) {
         const ConstRect & bounds = Camera().Bounds();
-        m_fadedRect = visible;
+        m_fadedRect = visibleRect;
         m_edgeFade.Build({static_cast<f32>(bounds.x0), -static_cast<f32>(bounds.y1),
                           static_cast<f32>(bounds.x1), -static_cast<f32>(bounds.y0)},
-                         FADE_WIDTH, MapPlaneRect(visible));
+                         FADE_WIDTH, MapRectToPlane(visibleRect));
     }
     const HGrModel tiles = m_tiles, fade = m_edgeFade.Model();
-    const MapScene scene(visible);
+    const MapScene scene(visibleRect);
     scene.Draw(tiles), scene.Draw(fade);
 }
 

@@ -18,7 +18,7 @@ public:
     void OnEvent(const FrameMsg & msg) override {
         if (msg.Is<ExploredChanged>() || msg.Is<MarkerChanged>()) m_areMarkersCollected = false;
     }
-    void Draw(const Rect2f & visible) override;
+    void Draw(const Rect2f & visibleRect) override;
 
 private:
     struct Marker {
@@ -32,8 +32,8 @@ private:
 
     using IconKey = std::pair<u32, u32>;  // file and team colour
     std::map<IconKey, std::unique_ptr<GmSprites>> m_icons;
-    std::vector<Marker> m_markers;          // visible markers
-    GmSprites m_glow{MAP_ART_MARKER_GLOW};  // behind the marker that the camera follows
+    std::vector<Marker> m_markers;                  // visible markers
+    GmSprites m_followedGlow{MAP_ART_MARKER_GLOW};  // behind the marker that the camera follows
     u32 m_tipMarker = 0;
     f32 m_spriteZoom = 0;  // zoom for which the sprites were built; 0: they must be rebuilt
     bool m_areMarkersCollected = false;
@@ -73,19 +73,19 @@ void CGmMapMarkerLayer::BuildSprites(f32 zoom) {
     for (const auto & [key, sprites] : m_icons) sprites->UpdateModel();
 }
 
-void CGmMapMarkerLayer::Draw(const Rect2f & visible) {
+void CGmMapMarkerLayer::Draw(const Rect2f & visibleRect) {
     constexpr f32 ICON_RADIUS = 16;
     constexpr u32 WHITE = 0xFFFFFFFF;
     const f32 zoom = Camera().Zoom();
-    const MapScene scene(visible);
+    const MapScene scene(visibleRect);
     MapMarker followedMarker;
     if (!m_areMarkersCollected) CollectMarkers();
     if (zoom != m_spriteZoom) BuildSprites(zoom);
     if (const u32 marker = AvGetFocusMarker(); marker && CharCliMarkerGet(marker, &followedMarker)) {
         const Coord2f point = Camera().WorldToMap({followedMarker.point.x, followedMarker.point.y});
-        m_glow.Add({point.x, -point.y}, ICON_RADIUS / zoom, WHITE);
-        m_glow.UpdateModel();
-        scene.Draw(m_glow.Model());
+        m_followedGlow.Add({point.x, -point.y}, ICON_RADIUS / zoom, WHITE);
+        m_followedGlow.UpdateModel();
+        scene.Draw(m_followedGlow.Model());
     }
     for (const auto & [key, sprites] : m_icons) scene.Draw(sprites->Model());
 }

@@ -129,12 +129,13 @@ void CGmMapView::BuildEdgeFade() {
 }
 
 void CGmMapView::SetViewRect(const Rect2f & rect) {
-    const Rect2f planeRect = MapPlaneRect(rect);
-    const Rect2f cover = {std::min(m_fadedRect.x0, planeRect.x0), std::min(m_fadedRect.y0, planeRect.y0),
-                          std::max(m_fadedRect.x1, planeRect.x1), std::max(m_fadedRect.y1, planeRect.y1)};
+    const Rect2f planeRect = MapRectToPlane(rect);
+    const Rect2f coveredRect = {
+        std::min(m_fadedRect.x0, planeRect.x0), std::min(m_fadedRect.y0, planeRect.y0),
+        std::max(m_fadedRect.x1, planeRect.x1), std::max(m_fadedRect.y1, planeRect.y1)};
     m_view = rect;
-    if (cover == m_fadedRect) return;
-    m_fadedRect = cover;
+    if (coveredRect == m_fadedRect) return;
+    m_fadedRect = coveredRect;
     BuildEdgeFade();
 }
 
@@ -223,16 +224,16 @@ void CGmMapView::BuildTrail() {
 // --- Drawing ----------------------------------------------------------------------------------------
 
 // Blends from the satellite image to the detailed images.
-void CGmMapView::DrawTerrain(TArray<HGrModel> * models, const MapScene & scene) {
+void CGmMapView::DrawTerrain(TArray<HGrModel> * modelBuffer, const MapScene & scene) {
     const f32 detailOpacity = std::sqrt(std::sqrt(m_detailAmount)), satelliteOpacity = 1 - m_detailAmount;
     if (const HGrModel parchment = m_ground.Parchment()) {
         GrModelSetColor(parchment, MapWhiteWithAlpha(MapOpacityToByte(m_opacity)));
         scene.Draw(parchment);
     }
     if (m_detailAmount > 0) {
-        m_chunks.CollectModels(detailOpacity * m_opacity, models);
-        scene.Draw(models->Count(), models->Data());
-        models->Clear();
+        m_chunks.CollectModels(detailOpacity * m_opacity, modelBuffer);
+        scene.Draw(modelBuffer->Count(), modelBuffer->Data());
+        modelBuffer->Clear();
         m_visibleMarker = GmMapIsValidPoint(m_markers[ARROW].point) ? ARROW : STAR;
         m_markerOpacity = detailOpacity * m_opacity;
     }

@@ -12,7 +12,7 @@ public:
     explicit CGmMapViewLayer(CGmMapCamera * camera);
     void Update(f32 seconds) override;
     void OnEvent(const FrameMsg & msg) override;
-    void Draw(const Rect2f & visible) override { m_view.SetViewRect(visible), m_view.Draw(); }
+    void Draw(const Rect2f & visibleRect) override { m_view.SetViewRect(visibleRect), m_view.Draw(); }
     void DrawOverlay(const Rect2f &) override { m_view.DrawMarker(); }
 
 private:
@@ -39,7 +39,7 @@ CGmMapViewLayer::CGmMapViewLayer(CGmMapCamera * camera) : CGmMapLayer(camera), m
 
 void CGmMapViewLayer::Update(f32 seconds) {
     if (Camera().Size().x <= 0) return;  // before the first layout
-    m_view.SetChunkWindow(Camera().View());
+    m_view.SetChunkWindow(Camera().ViewRect());
     m_view.SetPlayerPoint(Camera().GetFocusPoint());
     m_view.Update(seconds);
 }

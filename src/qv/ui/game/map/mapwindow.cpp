@@ -55,7 +55,7 @@ private:
     void FollowPlayer(f32 seconds);
     void EndDrag();
     Rect2f GetVisibleMapRect(const FrameMsgRender & render) const;
-    void DrawArrow(const Rect2f & visible);
+    void DrawArrow(const Rect2f & visibleRect);
 
     bool m_isEmbedded = false;
     std::unique_ptr<CGmMapCamera> m_camera;
@@ -139,7 +139,7 @@ void CMapWindow::FollowPlayer(f32 seconds) {
     } else if (!MissionCliIsObserver()) {
         if (hasMoved && m_followDelaySeconds <= 0) m_camera->SetCentre(focus, CGmMapCamera::SMOOTH);
     } else {  // for observers, the map only moves when the watched agent gets close to its edge
-        const Rect2f view = m_camera->View();
+        const Rect2f view = m_camera->ViewRect();
         const f32 edgeWidth = EDGE_FRACTION * std::min(view.x1 - view.x0, view.y1 - view.y0);
         const bool isInside = focus.x > view.x0 + edgeWidth && focus.x < view.x1 - edgeWidth &&
                               focus.y > view.y0 + edgeWidth && focus.y < view.y1 - edgeWidth;
@@ -157,7 +157,7 @@ void CMapWindow::OnBeforeRender(const FrameMsgBeforeRender & frame) {
 
 // Returns the part of the map in the viewport, which covers only the part of the window that is on the screen.
 Rect2f CMapWindow::GetVisibleMapRect(const FrameMsgRender & render) const {
-    const Rect2f view = m_camera->View();
+    const Rect2f view = m_camera->ViewRect();
     const Coord2f size = m_camera->Size(), screenSize = FrameGetGeometry(FRAME_ROOT).size;
     const Coord2f corner = FrameMapPoint(Id(), {0, 0}, FRAME_ROOT);
     const auto toMapX = [&](f32 fraction) {
@@ -170,7 +170,7 @@ Rect2f CMapWindow::GetVisibleMapRect(const FrameMsgRender & render) const {
             toMapY(render.viewport.y0)};
 }
 
-void CMapWindow::DrawArrow(const Rect2f & visible) {
+void CMapWindow::DrawArrow(const Rect2f & visibleRect) {
     const Coord3f lookDir = CamGetLookDir();
     const Coord3f eye = CamGetView().eye;
     const Coord2f point =
@@ -178,16 +178,16 @@ void CMapWindow::DrawArrow(const Rect2f & visible) {
     if (!GmMapIsValidRect(m_camera->MissionRect()) || !GmMapIsValidPoint(point)) return;
     MapSetModelTransform(*m_arrow, point, 1 / m_camera->Zoom(), std::atan2(-lookDir.x, lookDir.y));
     GrModelSetColor(*m_arrow, MapWhiteWithAlpha(MapOpacityToByte(FrameGetOpacity(Id()))));
-    MapScene(visible).Draw(m_arrow->Get());
+    MapScene(visibleRect).Draw(m_arrow->Get());
 }
 
 void CMapWindow::OnRender(const FrameMsgRender & render) {
     const Coord2f size = m_camera->Size();
     if (size.x <= 0 || size.y <= 0) return;
-    const Rect2f visible = GetVisibleMapRect(render);
-    for (const GmMapLayerOwner & layer : m_layers) layer->Draw(visible);
-    for (const GmMapLayerOwner & layer : m_layers) layer->DrawOverlay(visible);
-    DrawArrow(visible);
+    const Rect2f visibleRect = GetVisibleMapRect(render);
+    for (const GmMapLayerOwner & layer : m_layers) layer->Draw(visibleRect);
+    for (const GmMapLayerOwner & layer : m_layers) layer->DrawOverlay(visibleRect);
+    DrawArrow(visibleRect);
 }
 
 // --- Mouse ------------------------------------------------------------------------------------------
@@ -244,7 +244,8 @@ void CMapWindow::OnDragOver(FrameMsgDragOver & drag) {
 void CMapWindow::OnDrop(FrameMsgDrop & drop) {
     const Coord2f position = m_camera->MapToWorld(m_camera->PointerToMap(drop.point));
     if (drop.type != COMPASS_DRAG || !GmMapIsOnCurrentMap(position)) return;
-    drop.result = 1;
+    constexpr u32 DROP_ACCEPTED = 1;
+    drop.result = DROP_ACCEPTED;
     Notify(GmMapFlagDropped{position});
 }
 

@@ -57,7 +57,7 @@ private:
     void RequestTransaction(u32 item, u32 quantity) override {
         TransactSide receive;
         receive.Add(item, quantity);
-        TrackRequest(CharCliTransact(SERVICE_BUY, {.gold = GetPrice(item, quantity)}, receive));
+        TrackIfSent(CharCliTransact(SERVICE_BUY, {.gold = GetPrice(item, quantity)}, receive));
     }
 
     f32 m_priceFactor = 1;

@@ -46,7 +46,7 @@ private:
     void ShowMissingTrophies();
     void OnRefresh() override { ShowMissingTrophies(); }
 
-    bool IsTrophy(u32 item) const;
+    bool IsRequiredTrophy(u32 item) const;
     std::vector<u32> ListTrophyStacks() const;  // smallest first
     u32 CountMissingTrophies() const;
 
@@ -56,8 +56,8 @@ private:
     }
     void RequestTransaction(u32 item, u32) override;
 
-    u32 m_trophy = 0;
-    u32 m_trophyCount = 0;
+    u32 m_requiredTrophy = 0;
+    u32 m_requiredCount = 0;
 };
 
 void CCollect::OnCreate(FrameParam param) {
@@ -67,22 +67,22 @@ void CCollect::OnCreate(FrameParam param) {
         {CHILD_COUNT, 4, 68, 52, 28, TOP_LEFT},
         {CHILD_TEXT, 64, 4, 312, 86, TOP_FULL_WIDTH},
         {CHILD_ITEMS, 2, 98, 376, 190, TOP_FULL_WIDTH | FRAME_FORM_BOTTOM},
-        {CHILD_PANE, 2, 294, 376, 104, BOTTOM_FULL_WIDTH},
+        {CHILD_DETAILS_PANE, 2, 294, 376, 104, BOTTOM_FULL_WIDTH},
         {CHILD_MISSING_COUNT, 4, 400, 372, 20, BOTTOM_FULL_WIDTH},
         {CHILD_TRANSACT, 190, 426, 100, 26, BOTTOM_RIGHT},
         {CHILD_EXIT, 296, 426, 80, 26, BOTTOM_RIGHT}};
     if (!VERIFY(param.Is<ServiceOffer>())) return;
     const auto & offer = *param.As<ServiceOffer>();
-    m_trophy = offer.trophyItem;
-    m_trophyCount = m_trophy ? ItemCliGetQuantity(m_trophy) : 0;
+    m_requiredTrophy = offer.trophyItem;
+    m_requiredCount = m_requiredTrophy ? ItemCliGetQuantity(m_requiredTrophy) : 0;
     VnGoodsTab::OnCreate(param);
     if (IsDestroyed()) return;
     FrameCreate(Id(), 0, CHILD_TEXT, CtlTextMlProc, offer.text);
-    if (m_trophy) {
-        const GmItemImage image = {.flags = GM_ITEM_IMAGE_NO_BACKGROUND, .item = m_trophy};
+    if (m_requiredTrophy) {
+        const GmItemImage image = {.flags = GM_ITEM_IMAGE_NO_BACKGROUND, .item = m_requiredTrophy};
         FrameCreate(Id(), 0, CHILD_TROPHY, GmItemImageProc, &image);
         FrameCreate(Id(), CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE, CHILD_COUNT, CtlTextProc,
-                    TextEncode(TEXT_NUMBER, {{TEXT_NUM1, m_trophyCount}}));
+                    TextEncode(TEXT_NUMBER, {{TEXT_NUM1, m_requiredCount}}));
         FrameSetTextStyle(Child(CHILD_COUNT), CONST_STYLE_BANNER_SUB);
         FrameSetTextStyle(
             FrameCreate(Id(), CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_BOTTOM, CHILD_MISSING_COUNT, CtlTextProc),
@@ -95,26 +95,27 @@ void CCollect::OnCreate(FrameParam param) {
     ShowMissingTrophies();
 }
 
-bool CCollect::IsTrophy(u32 item) const {
-    if (item == m_trophy || !ItemCliIsInBag(item)) return false;
-    const bool isLoot = ItemCliGetData(m_trophy).flags & ITEM_IS_LOOT;
-    const u32 trophyDef = isLoot ? ItemCliGetLootDef(m_trophy) : ItemCliGetItemDef(m_trophy);
+bool CCollect::IsRequiredTrophy(u32 item) const {
+    if (item == m_requiredTrophy || !ItemCliIsInBag(item)) return false;
+    const bool isLoot = ItemCliGetData(m_requiredTrophy).flags & ITEM_IS_LOOT;
+    const u32 trophyDef = isLoot ? ItemCliGetLootDef(m_requiredTrophy) : ItemCliGetItemDef(m_requiredTrophy);
     return trophyDef && trophyDef == (isLoot ? ItemCliGetLootDef(item) : ItemCliGetItemDef(item));
 }
 
 std::vector<u32> CCollect::ListTrophyStacks() const {
     constexpr u32 MAX_ITEMS = 1000;
     std::vector<u32> items = ItemCliInventoryListItems(ItemCliInventoryGetPlayer(), MAX_ITEMS);
-    std::erase_if(items, [&](u32 item) { return !IsTrophy(item); });
+    std::erase_if(items, [&](u32 item) { return !IsRequiredTrophy(item); });
     std::ranges::stable_sort(items, {}, ItemCliGetQuantity);
     return items;
 }
 
 u32 CCollect::CountMissingTrophies() const {
-    u32 missing = m_trophyCount;
-    if (missing)
-        for (const u32 stack : ListTrophyStacks()) missing -= std::min(missing, ItemCliGetQuantity(stack));
-    return missing;
+    u32 missingCount = m_requiredCount;
+    if (missingCount)
+        for (const u32 stack : ListTrophyStacks())
+            missingCount -= std::min(missingCount, ItemCliGetQuantity(stack));
+    return missingCount;
 }
 
 // The missing count takes space only while it is shown.
@@ -122,7 +123,7 @@ void CCollect::ShowMissingTrophies() {
     constexpr TextId TEXT_MISSING{969};  // %num1% of %str1%
     static constexpr FrameFormControl LAYOUT_WITHOUT_MISSING[] = {
         {CHILD_ITEMS, 2, 98, 376, 214, TOP_FULL_WIDTH | FRAME_FORM_BOTTOM},
-        {CHILD_PANE, 2, 318, 376, 104, BOTTOM_FULL_WIDTH}};
+        {CHILD_DETAILS_PANE, 2, 318, 376, 104, BOTTOM_FULL_WIDTH}};
     const u32 missingCount = CountMissingTrophies();
     if (missingCount)
         FrameSetForm(Id(), FORM_NAME);
@@ -131,24 +132,24 @@ void CCollect::ShowMissingTrophies() {
                               LAYOUT_WITHOUT_MISSING);
     if (!Child(CHILD_MISSING_COUNT)) return;
     FrameShow(Child(CHILD_MISSING_COUNT), missingCount != 0);
-    CtlTextSetCodedText(
-        Child(CHILD_MISSING_COUNT),
-        TextEncode(TEXT_MISSING, {{TEXT_NUM1, missingCount}, {TEXT_CODED1, ItemCliGetName(m_trophy)}}));
+    CtlTextSetCodedText(Child(CHILD_MISSING_COUNT),
+                        TextEncode(TEXT_MISSING, {{TEXT_NUM1, missingCount},
+                                                  {TEXT_CODED1, ItemCliGetName(m_requiredTrophy)}}));
 }
 
 void CCollect::RequestTransaction(u32 item, u32) {
     constexpr TextId TEXT_TOO_MANY_STACKS{976};
     TransactSide give, receive;
-    u32 missing = m_trophyCount;
+    u32 missingCount = m_requiredCount;
     receive.Add(item);
-    for (const u32 stack : missing ? ListTrophyStacks() : std::vector<u32>()) {
-        if (!missing) break;
+    for (const u32 stack : missingCount ? ListTrophyStacks() : std::vector<u32>()) {
+        if (!missingCount) break;
         if (give.count == TRANSACT_ITEMS) return ShowError(TextEncode(TEXT_TOO_MANY_STACKS));
-        const u32 count = std::min(missing, ItemCliGetQuantity(stack));
+        const u32 count = std::min(missingCount, ItemCliGetQuantity(stack));
         give.Add(stack, count);
-        missing -= count;
+        missingCount -= count;
     }
-    if (!missing) TrackRequest(CharCliTransact(SERVICE_COLLECT, give, receive));
+    if (!missingCount) TrackIfSent(CharCliTransact(SERVICE_COLLECT, give, receive));
 }
 
 }  // namespace

@@ -83,7 +83,7 @@ private:
                 givenCount += ItemCliGetQuantity(stack);
             }
         }
-        TrackRequest(CharCliTransact(SERVICE_CRAFT, give, receive));
+        TrackIfSent(CharCliTransact(SERVICE_CRAFT, give, receive));
     }
 };
 

@@ -43,7 +43,7 @@ private:
     void RequestTransaction(u32 item, u32) override {
         TransactSide give = {.gold = m_price};
         give.Add(item);
-        TrackRequest(CharCliTransact(SERVICE_CUSTOMIZE, give, {}));
+        TrackIfSent(CharCliTransact(SERVICE_CUSTOMIZE, give, {}));
     }
 
     u32 m_price = 0;

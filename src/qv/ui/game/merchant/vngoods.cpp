@@ -18,27 +18,29 @@ void VnGoodsTab::OnCreate(FrameParam offer) {
     constexpr TextId TEXT_EXIT{967};
     static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
                                          CtlFrameListSelProc};
-    const VnInventory inventory = {m_names.kind, m_names.showsEquipment};
+    const VnInventory inventory = {m_childNames.kind, m_childNames.showsEquipment};
     std::vector<UiChild> children;
     const auto addIfNamed = [&](const char16_t * name, UiChild child) {
         child.name = name;
         if (name) children.push_back(child);
     };
     VnTab::OnCreate(offer);
-    addIfNamed(m_names.help.name, {CHILD_HELP, nullptr, CtlTextProc, m_names.help.text});
-    addIfNamed(m_names.gold.name,
+    addIfNamed(m_childNames.help.name, {CHILD_HELP, nullptr, CtlTextProc, m_childNames.help.text});
+    addIfNamed(m_childNames.gold.name,
                {CHILD_GOLD, nullptr, GmGoldProc, TEXT_EMPTY, GM_GOLD_OF_CHARACTER | GM_GOLD_NO_DRAG});
-    addIfNamed(m_names.goldLabel.name, {CHILD_GOLD_LABEL, nullptr, CtlTextProc, m_names.goldLabel.text,
-                                        CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE});
-    addIfNamed(m_names.pane, {CHILD_PANE, nullptr, VnItemProc, TEXT_EMPTY, VN_ITEM_PANE, 0, m_names.kind});
-    addIfNamed(m_names.transact.name, {CHILD_TRANSACT, nullptr, UiCtlBtnProc, m_names.transact.text,
-                                       CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED});
+    addIfNamed(m_childNames.goldLabel.name,
+               {CHILD_GOLD_LABEL, nullptr, CtlTextProc, m_childNames.goldLabel.text,
+                CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE});
+    addIfNamed(m_childNames.pane,
+               {CHILD_DETAILS_PANE, nullptr, VnItemProc, TEXT_EMPTY, VN_ITEM_PANE, 0, m_childNames.kind});
+    addIfNamed(m_childNames.transact.name, {CHILD_TRANSACT, nullptr, UiCtlBtnProc, m_childNames.transact.text,
+                                            CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED});
     addIfNamed(u"BtnExit", {CHILD_EXIT, nullptr, UiCtlBtnProc, TEXT_EXIT, CTLBTN_STYLE_PLAIN});
-    addIfNamed(m_names.list,
+    addIfNamed(m_childNames.list,
                {CHILD_ITEMS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS});
-    addIfNamed(m_names.inventory, {CHILD_ITEMS, nullptr, VnInventoryProc, TEXT_EMPTY, 0, 0, &inventory});
-    if (!CreateChildren(children.data(), children.size(), m_names.form)) return;
-    if (m_names.list) FrameSubclass(Child(CHILD_ITEMS), UiCtlPanelSkinProc);
+    addIfNamed(m_childNames.inventory, {CHILD_ITEMS, nullptr, VnInventoryProc, TEXT_EMPTY, 0, 0, &inventory});
+    if (!CreateChildren(children.data(), children.size(), m_childNames.form)) return;
+    if (m_childNames.list) FrameSubclass(Child(CHILD_ITEMS), UiCtlPanelSkinProc);
     if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), UI_CREAM);
     Listen<GoldChanged>(&VnGoodsTab::ScheduleRefresh);
     Listen<ItemPlaced>(&VnGoodsTab::ScheduleRefresh);
@@ -52,7 +54,7 @@ void VnGoodsTab::OnCreate(FrameParam offer) {
 void VnGoodsTab::AddGoods(u32 count, const u32 * items) {
     for (u32 i = 0; i < count; ++i) {
         if (CtlFrameListGetItemFrameId(Child(CHILD_ITEMS), items[i])) continue;
-        VnItemSetGoods(CtlFrameListAddItem(Child(CHILD_ITEMS), 0, items[i], VnItemProc, m_names.kind),
+        VnItemSetGoods(CtlFrameListAddItem(Child(CHILD_ITEMS), 0, items[i], VnItemProc, m_childNames.kind),
                        GetGoods(items[i], 1));
     }
 }
@@ -69,10 +71,10 @@ void VnGoodsTab::OnShow(const FrameMsgShow & show) {
 void VnGoodsTab::Refresh() {
     const FrameId itemsFrame = Child(CHILD_ITEMS);
     const CtlFrameListItem firstRow =
-        m_names.inventory ? CtlFrameListItem{} : CtlFrameListGetItem(itemsFrame, CTLFRAMELIST_FIRST);
+        m_childNames.inventory ? CtlFrameListItem{} : CtlFrameListGetItem(itemsFrame, CTLFRAMELIST_FIRST);
     // The merchant's goods have been replaced.
     if (firstRow.frame && !ItemCliValidate(firstRow.code)) return CloseVendor();
-    if (m_names.inventory) {
+    if (m_childNames.inventory) {
         VnInventoryRefresh(itemsFrame);
     } else {
         for (CtlFrameListItem row = CtlFrameListGetItem(itemsFrame, CTLFRAMELIST_FIRST); row.frame;
@@ -80,16 +82,16 @@ void VnGoodsTab::Refresh() {
             VnItemSetGoods(row.frame, GetGoods(row.code, 1));
     }
     OnRefresh();
-    RefreshPane();
+    RefreshDetailsPane();
 }
 
-void VnGoodsTab::RefreshPane() {
-    const FrameId pane = Child(CHILD_PANE);
+void VnGoodsTab::RefreshDetailsPane() {
+    const FrameId pane = Child(CHILD_DETAILS_PANE);
     if (!pane) return;  // during creation
     u32 quantity;
     do {
         quantity = VnItemGetQuantity(pane);
-        VnItemSetGoods(pane, m_selectedItem ? GetPaneGoods(m_selectedItem, quantity) : VnGoods{});
+        VnItemSetGoods(pane, m_selectedItem ? GetDetailsPaneGoods(m_selectedItem, quantity) : VnGoods{});
     } while (quantity != VnItemGetQuantity(pane));  // showing a lower maximum has reduced the quantity
     SetButtonState(CHILD_TRANSACT, m_selectedItem,
                    m_selectedItem ? GetRefusalText(m_selectedItem, quantity) : nullptr);
@@ -98,15 +100,15 @@ void VnGoodsTab::RefreshPane() {
 void VnGoodsTab::SelectItem(u32 item) {
     if (std::exchange(m_selectedItem, item) == item) return;
     OnSelectionChanged();
-    RefreshPane();
-    if (!item || !Child(CHILD_PANE)) return;
-    VnItemSetQuantity(Child(CHILD_PANE), GetInitialQuantity(item));
-    RefreshPane();
+    RefreshDetailsPane();
+    if (!item || !Child(CHILD_DETAILS_PANE)) return;
+    VnItemSetQuantity(Child(CHILD_DETAILS_PANE), GetInitialQuantity(item));
+    RefreshDetailsPane();
 }
 
 void VnGoodsTab::OnTransactClicked() {
-    if (m_selectedItem) RequestTransaction(m_selectedItem, VnItemGetQuantity(Child(CHILD_PANE)));
-    if (!IsDestroyed()) RefreshPane();
+    if (m_selectedItem) RequestTransaction(m_selectedItem, VnItemGetQuantity(Child(CHILD_DETAILS_PANE)));
+    if (!IsDestroyed()) RefreshDetailsPane();
 }
 
 void VnGoodsTab::OnNotify(const FrameNotifyMsg & notify) {
@@ -118,8 +120,8 @@ void VnGoodsTab::OnNotify(const FrameNotifyMsg & notify) {
     case CHILD_EXIT:
         if (notify.Is<BtnClicked>()) CloseVendor();
         return;
-    case CHILD_PANE:
-        if (notify.Is<VnQuantityChanged>()) RefreshPane();
+    case CHILD_DETAILS_PANE:
+        if (notify.Is<VnQuantityChanged>()) RefreshDetailsPane();
         return;
     case CHILD_ITEMS: return OnItemsNotified(notify);
     }

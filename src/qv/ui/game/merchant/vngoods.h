@@ -30,7 +30,7 @@ protected:
         CHILD_TRANSACT,
         CHILD_EXIT,
         CHILD_ITEMS,  // the list of goods, or the inventory
-        CHILD_PANE,
+        CHILD_DETAILS_PANE,
         CHILD_HELP,
         CHILD_GOLD,
         CHILD_GOLD_LABEL,
@@ -38,12 +38,12 @@ protected:
     };
 
     VnGoodsTab(CharService service, u32 successSound, const VnGoodsNames & names)
-        : VnTab(service, successSound), m_names(names) {}
+        : VnTab(service, successSound), m_childNames(names) {}
     void OnCreate(FrameParam offer) override;  // call AddGoods afterwards
 
     // Returns what to show for an item. With VnGoods::item 0, the item is hidden.
     virtual VnGoods GetGoods(u32 item, u32 quantity) = 0;
-    virtual VnGoods GetPaneGoods(u32 item, u32 quantity) { return GetGoods(item, quantity); }
+    virtual VnGoods GetDetailsPaneGoods(u32 item, u32 quantity) { return GetGoods(item, quantity); }
     // Null if the transaction is possible.
     virtual const CodedChar * GetRefusalText(u32 item, u32 quantity) = 0;
     virtual void RequestTransaction(u32 item, u32 quantity) = 0;  // after a click on the button
@@ -57,9 +57,9 @@ protected:
     void AddGoods(u32 count, const u32 * items);
     u32 GetSelectedItem() const { return m_selectedItem; }
     void Refresh();  // rows, pane and button
-    void RefreshPane();
+    void RefreshDetailsPane();
 
-    void OnAnswer() override { RefreshPane(); }
+    void OnRequestAnswered() override { RefreshDetailsPane(); }
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnShow(const FrameMsgShow & show) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
@@ -74,6 +74,6 @@ private:
     void SelectItem(u32 item);
     void OnTransactClicked();
 
-    const VnGoodsNames & m_names;
+    const VnGoodsNames & m_childNames;
     u32 m_selectedItem = 0;
 };

@@ -109,11 +109,11 @@ void CVnInventory::ShowHeading(u32 bag, bool isEmpty) {
 void CVnInventory::RefreshBag(u32 bag, std::vector<u32> * shownItems) {
     const std::vector<u32> items = ListItems(bag);
     const bool isShown = VnBagSelectIsShown(Child(CHILD_BAGS), bag);
-    std::vector<u32> removed;
+    std::vector<u32> removedItems;
     for (CtlFrameListItem row = CtlFrameListGetItem(GetBagList(bag), CTLFRAMELIST_FIRST); row.frame;
          row = CtlFrameListGetItem(GetBagList(bag), CTLFRAMELIST_AFTER, row.code))
-        if (std::ranges::find(items, row.code) == items.end()) removed.push_back(row.code);
-    for (const u32 item : removed) CtlFrameListRemoveItem(GetBagList(bag), item);
+        if (std::ranges::find(items, row.code) == items.end()) removedItems.push_back(row.code);
+    for (const u32 item : removedItems) CtlFrameListRemoveItem(GetBagList(bag), item);
 
     bool isEmpty = true;
     for (const u32 item : items) {

@@ -45,16 +45,16 @@ private:
 
     void OnCreate(FrameParam param) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (!IsPane()) GmRow::OnMouseDown(mouse);
+        if (!IsDetailsPane()) GmRow::OnMouseDown(mouse);
     }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
-        if (!IsPane()) GmRow::OnMouseFocus(focus);
+        if (!IsDetailsPane()) GmRow::OnMouseFocus(focus);
     }
     void OnMoved(const FrameMsgMoved &) override {
-        if (!IsPane()) GmTipPlaceBeside(Id());
+        if (!IsDetailsPane()) GmTipPlaceBeside(Id());
     }
 
-    bool IsPane() const { return FrameTestStyles(Id(), VN_ITEM_PANE) != 0; }
+    bool IsDetailsPane() const { return FrameTestStyles(Id(), VN_ITEM_PANE) != 0; }
     void OnQuantityChanged(const VnQuantityChanged & changed) { Notify(changed); }
     void OnItemChanged(const ItemChanged & changed) {
         if (changed.item == m_goods.item) ShowItem();
@@ -82,37 +82,39 @@ void CVnItem::OnCreate(FrameParam param) {
         if (isNeeded) children.push_back(child);
     };
     const auto hasPart = [&](u32 part) { return (kind.parts & part) != 0; };
-    if (!IsPane()) GmRow::OnCreate(param);
-    addIf(IsPane(),
+    if (!IsDetailsPane()) GmRow::OnCreate(param);
+    addIf(IsDetailsPane(),
           {CHILD_TEXT, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &TEXT});
-    const bool isPaidByPlayer = hasPart(VN_ITEM_BOUGHT) && (IsPane() || !hasPart(VN_ITEM_LAST_PRICE));
-    addIf(hasPart(VN_ITEM_PRICE) || (IsPane() && hasPart(VN_ITEM_PANE_PRICE)),
+    const bool isPaidByPlayer = hasPart(VN_ITEM_BOUGHT) && (IsDetailsPane() || !hasPart(VN_ITEM_LAST_PRICE));
+    addIf(hasPart(VN_ITEM_PRICE) || (IsDetailsPane() && hasPart(VN_ITEM_PANE_PRICE)),
           {CHILD_GOLD, u"Gold", GmGoldProc, TEXT_EMPTY,
            GM_GOLD_NO_DRAG | (isPaidByPlayer ? GM_GOLD_AFFORDABLE : 0)});
-    addIf(IsPane() && hasPart(VN_ITEM_PANE_QUANTITY), {CHILD_QUANTITY, u"QuantityEdit", VnQuantityProc});
+    addIf(IsDetailsPane() && hasPart(VN_ITEM_PANE_QUANTITY),
+          {CHILD_QUANTITY, u"QuantityEdit", VnQuantityProc});
     addIf(hasPart(VN_ITEM_FORMULA), {CHILD_FORMULA, u"Formula", VnFormulaProc});
-    addIf(!IsPane() && hasPart(VN_ITEM_COUNT), {CHILD_COUNT, u"TxtQuantity", CtlTextProc});
-    addIf(!IsPane() && hasPart(VN_ITEM_LAST_PRICE),
+    addIf(!IsDetailsPane() && hasPart(VN_ITEM_COUNT), {CHILD_COUNT, u"TxtQuantity", CtlTextProc});
+    addIf(!IsDetailsPane() && hasPart(VN_ITEM_LAST_PRICE),
           {CHILD_GOLD_LABEL, u"TxtGoldLabel", CtlTextProc, kind.priceLabel, RIGHT_ALIGNED});
-    addIf(!IsPane() && hasPart(VN_ITEM_LAST_PRICE),
+    addIf(!IsDetailsPane() && hasPart(VN_ITEM_LAST_PRICE),
           {CHILD_GOLD_UNKNOWN, u"TxtGoldUnknown", CtlTextProc, kind.priceUnknown, RIGHT_ALIGNED});
-    addIf(!IsPane() && hasPart(VN_ITEM_CUSTOMIZED),
+    addIf(!IsDetailsPane() && hasPart(VN_ITEM_CUSTOMIZED),
           {CHILD_CUSTOMIZED, u"TxtCustomized", CtlTextProc, TextId{979}, RIGHT_ALIGNED});
     addIf(hasPart(VN_ITEM_UNLOCKED), {CHILD_UNLOCKED, u"TxtTag", CtlTextProc, TextId{1076}, RIGHT_ALIGNED});
-    if (!CreateChildren(children.data(), children.size(), IsPane() ? kind.paneForm : kind.form)) return;
+    if (!CreateChildren(children.data(), children.size(), IsDetailsPane() ? kind.paneForm : kind.form))
+        return;
     if (hasPart(VN_ITEM_FORMULA)) ApplyCraftForm();
 
     FrameIgnoreMouse(Child(CHILD_NAME));
-    if (IsPane()) FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_1);
-    if (!IsPane()) FrameIgnoreMouse(Child(CHILD_IMAGE));
-    if (!IsPane() && Child(CHILD_GOLD))
+    if (IsDetailsPane()) FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_1);
+    if (!IsDetailsPane()) FrameIgnoreMouse(Child(CHILD_IMAGE));
+    if (!IsDetailsPane() && Child(CHILD_GOLD))
         for (const FrameId coin : FrameGetChildren(Child(CHILD_GOLD))) FrameIgnoreMouse(coin);
     if (Child(CHILD_CUSTOMIZED)) FrameSetTextStyle(Child(CHILD_CUSTOMIZED), CONST_STYLE_DEEMPHASIS);
     if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), UI_GREY);
     if (Child(CHILD_COUNT)) CtlTextSetColor(Child(CHILD_COUNT), UI_CREAM);
     HandleChild(CHILD_QUANTITY, &CVnItem::OnQuantityChanged);
     Listen<ItemChanged>(&CVnItem::OnItemChanged);
-    if (IsPane()) FrameShow(Id(), false);
+    if (IsDetailsPane()) FrameShow(Id(), false);
 }
 
 // The content has no forms for crafted items.
@@ -120,25 +122,26 @@ void CVnItem::ApplyCraftForm() {
     constexpr FrameFormBits TOP_LEFT = FRAME_FORM_LEFT | FRAME_FORM_TOP,
                             TOP_FULL_WIDTH = TOP_LEFT | FRAME_FORM_RIGHT;
     constexpr FrameFormBits TOP_RIGHT = FRAME_FORM_RIGHT | FRAME_FORM_TOP;
-    static constexpr FrameFormControl ROW[] = {{CHILD_IMAGE, 4, 2, 39, 48, TOP_LEFT},
-                                               {CHILD_NAME, 50, 6, 220, 20, TOP_FULL_WIDTH},
-                                               {CHILD_GOLD, 270, 4, 98, 24, TOP_RIGHT},
-                                               {CHILD_FORMULA, 50, 28, 318, 20, TOP_FULL_WIDTH}};
-    static constexpr FrameFormControl PANE[] = {
+    static constexpr FrameFormControl ROW_FORM[] = {{CHILD_IMAGE, 4, 2, 39, 48, TOP_LEFT},
+                                                    {CHILD_NAME, 50, 6, 220, 20, TOP_FULL_WIDTH},
+                                                    {CHILD_GOLD, 270, 4, 98, 24, TOP_RIGHT},
+                                                    {CHILD_FORMULA, 50, 28, 318, 20, TOP_FULL_WIDTH}};
+    static constexpr FrameFormControl PANE_FORM[] = {
         {CHILD_IMAGE, 4, 4, 52, 64, TOP_LEFT},         {CHILD_NAME, 64, 4, 304, 22, TOP_FULL_WIDTH},
         {CHILD_TEXT, 64, 28, 304, 70, TOP_FULL_WIDTH}, {CHILD_FORMULA, 64, 98, 304, 20, TOP_FULL_WIDTH},
         {CHILD_QUANTITY, 4, 124, 220, 26, TOP_LEFT},   {CHILD_GOLD, 230, 125, 138, 24, TOP_RIGHT}};
-    if (IsPane())
-        FrameSetFormFromTable(Id(), u"VnCraft-Item-Detail", {372, 155}, static_cast<u32>(std::size(PANE)),
-                              PANE);
+    if (IsDetailsPane())
+        FrameSetFormFromTable(Id(), u"VnCraft-Item-Detail", {372, 155},
+                              static_cast<u32>(std::size(PANE_FORM)), PANE_FORM);
     else
-        FrameSetFormFromTable(Id(), u"VnCraft-Item", {372, 52}, static_cast<u32>(std::size(ROW)), ROW);
+        FrameSetFormFromTable(Id(), u"VnCraft-Item", {372, 52}, static_cast<u32>(std::size(ROW_FORM)),
+                              ROW_FORM);
 }
 
 void CVnItem::SetGoods(const VnGoods & goods) {
     const bool hasItemChanged = goods.item != m_goods.item || goods.lotSize != m_goods.lotSize;
     m_goods = goods;
-    if (IsPane()) FrameShow(Id(), m_goods.item != 0);
+    if (IsDetailsPane()) FrameShow(Id(), m_goods.item != 0);
     if (!m_goods.item) return;
     if (hasItemChanged) ShowItem();
     ShowPrice();
@@ -148,7 +151,7 @@ void CVnItem::ShowItem() {
     const bool isInUse =
         ItemCliGetEquippedSlot(m_goods.item) < ITEM_EQUIP_SLOTS || ItemCliGetEquipSetMask(m_goods.item);
     const CodedChar *name = nullptr, *text = nullptr;
-    if (m_kind->getForm) FrameSetForm(Id(), m_kind->getForm(m_goods.item, IsPane()));
+    if (m_kind->getForm) FrameSetForm(Id(), m_kind->getForm(m_goods.item, IsDetailsPane()));
     ItemCliGetDescription(m_goods.item, &name, &text);
     name = ItemCliFormatQuantity(name, m_goods.lotSize);
     GmItemImageSetItem(Child(CHILD_IMAGE), m_goods.item);
@@ -161,7 +164,7 @@ void CVnItem::ShowItem() {
         SetChildShown(CHILD_CUSTOMIZED, ItemCliHasDetailText(m_goods.item));
     }
     SetChildShown(CHILD_UNLOCKED, !ItemCliGetUnlockCost(m_goods.item));
-    if (IsPane()) return;
+    if (IsDetailsPane()) return;
     const GmTipItem itemTip = {m_goods.item};
     const GmTipItemValue lotTip = {m_goods.item, m_goods.lotSize};
     if (m_goods.lotSize > 1 && Child(CHILD_COUNT))

@@ -40,7 +40,7 @@ private:
         if (!CreateChildren(CHILDREN, u"VnQuantity")) return;
         CtlEditSetMaxChars(Child(CHILD_VALUE), MAX_DIGITS + 1);
         CtlScrollSetRange(Child(CHILD_ARROWS), {0, 1});
-        HandleChild<EditChanged>(CHILD_VALUE, &CQuantity::OnTyped);
+        HandleChild<EditChanged>(CHILD_VALUE, &CQuantity::OnQuantityEdited);
         HandleChild(CHILD_VALUE, &CQuantity::OnFocusChanged);
         HandleChild(CHILD_ARROWS, &CQuantity::OnArrowClicked);
         ShowValue();
@@ -52,7 +52,7 @@ private:
         return true;
     }
     // The typed text is not corrected before the field loses the focus.
-    void OnTyped() {
+    void OnQuantityEdited() {
         char16_t text[16];
         CtlEditGetText(Child(CHILD_VALUE), text, ArrayLength(text));
         if (ChangeValue(StrToUnsigned(text), KEEP_TEXT)) Notify(VnQuantityChanged{});

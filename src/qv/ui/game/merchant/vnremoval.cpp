@@ -26,7 +26,7 @@ public:
 private:
     void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_CONTINUE_ANYWAY{78779}, TEXT_CONTINUE{32};
-        constexpr TextId TEXTS[VN_REMOVAL_REASONS] = {
+        constexpr TextId REASON_TEXTS[VN_REMOVAL_REASONS] = {
             TextId{78775},        TEXT_CONTINUE_ANYWAY, TextId{79421},        TextId{78776},
             TextId{78777},        TextId{78778},        TEXT_CONTINUE_ANYWAY, TEXT_CONTINUE_ANYWAY,
             TEXT_CONTINUE_ANYWAY, TEXT_CONTINUE_ANYWAY};
@@ -40,7 +40,7 @@ private:
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL, CHILD_NO,
                     UiCtlBtnProc, TextEncode(TEXT_CANCEL));
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc,
-                    TextEncode(TEXTS[removal.reason], {{TEXT_CODED1, name}}));
+                    TextEncode(REASON_TEXTS[removal.reason], {{TEXT_CODED1, name}}));
         HandleChild(CHILD_YES, &CRemoval::OnYes);
         HandleChild(CHILD_NO, &CRemoval::OnNo);
     }

@@ -60,12 +60,12 @@ private:
         DlgMsgSetBtnText(confirmDialog, DLGMSG_BTN_NO, TextEncode(TEXT_NO));
     }
     void SendSale() {
-        const u32 item = GetSelectedItem(), quantity = VnItemGetQuantity(Child(CHILD_PANE));
+        const u32 item = GetSelectedItem(), quantity = VnItemGetQuantity(Child(CHILD_DETAILS_PANE));
         if (!item || GetRefusalText(item, quantity)) return;
         TransactSide give;
         give.Add(item, quantity);
         m_lastSoldItem = item;
-        TrackRequest(CharCliTransact(SERVICE_SELL, give, {.gold = GetPrice(item, quantity)}));
+        TrackIfSent(CharCliTransact(SERVICE_SELL, give, {.gold = GetPrice(item, quantity)}));
     }
     void OnSelectionChanged() override { DestroyChild(CHILD_CONFIRM); }
 

@@ -14,16 +14,16 @@ void VnTab::OnServiceDone(const ServiceDone & done) {
     --m_pendingRequests;
     if (m_successSound) UiPlaySound(m_successSound);
     OnSuccess();
-    if (!IsDestroyed()) OnAnswer();
+    if (!IsDestroyed()) OnRequestAnswered();
 }
 
 void VnTab::OnServiceRefused(const ServiceRefused & refused) {
     if (refused.service != m_service || !HandlesRefusals()) return;
-    TrackAnswer();
+    UntrackRequest();
     OnRefused(refused.error);
     if (IsDestroyed()) return;
     ShowError(GetErrorText(refused.error));
-    OnAnswer();
+    OnRequestAnswered();
 }
 
 void VnTab::ShowError(const CodedChar * text) { UiErrorCreateDialog(Id(), CHILD_ERROR, text); }

@@ -6,8 +6,8 @@
 //
 //     class CBuy final : public VnTab {
 //         CBuy() : VnTab(SERVICE_BUY, VN_SOUND_BUY) {}
-//         void OnBuy() { TrackRequest(CharCliTransact(...)); }
-//         void OnAnswer() override { ShowButtons(); }
+//         void OnBuy() { TrackIfSent(CharCliTransact(...)); }
+//         void OnRequestAnswered() override { ShowButtons(); }
 //     };
 #pragma once
 #include "qv/char/chclivendor.h"
@@ -26,8 +26,11 @@ protected:
         : m_service(service), m_successSound(successSound) {}
     void OnCreate(FrameParam) override;
 
-    void TrackRequest(bool wasSent) { m_pendingRequests += wasSent; }
-    void TrackAnswer() { m_pendingRequests -= m_pendingRequests != 0; }  // only for answers by other events
+    void TrackRequest() { ++m_pendingRequests; }
+    void TrackIfSent(bool wasSent) { m_pendingRequests += wasSent; }
+    void UntrackRequest() {
+        m_pendingRequests -= m_pendingRequests != 0;
+    }  // only for answers by other events
     bool IsWaiting() const { return m_pendingRequests != 0; }
     void ShowError(const CodedChar * text);
     // isReady: something is selected, and no request is pending. refusalText: shown as a tip on the disabled button.
@@ -40,7 +43,7 @@ protected:
     virtual bool HandlesRefusals() const { return IsWaiting(); }
     virtual void OnSuccess() {}               // a request has succeeded
     virtual void OnRefused(u32 /*error*/) {}  // before the error is shown
-    virtual void OnAnswer() {}                // after OnSuccess and OnRefused
+    virtual void OnRequestAnswered() {}       // after OnSuccess and OnRefused
 
 private:
     void OnServiceDone(const ServiceDone & done);

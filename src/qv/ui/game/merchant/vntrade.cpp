@@ -76,9 +76,9 @@ private:
         SetLastPrice(m_quotedItem, m_quotedPrice);
         m_state = IDLE;
     }
-    void OnAnswer() override { Refresh(); }
+    void OnRequestAnswered() override { Refresh(); }
 
-    VnGoods GetPaneGoods(u32 item, u32 quantity) override {
+    VnGoods GetDetailsPaneGoods(u32 item, u32 quantity) override {
         const bool isQuoted = m_state == QUOTED || m_state == TRANSACTION_REQUESTED;
         VnGoods goods = isQuoted && item == m_quotedItem ? GetGoods(item, quantity) : VnGoods{};
         goods.price = m_quotedPrice;
@@ -131,7 +131,7 @@ void CTrader::ShowButtons() {
 // Does not cancel a transaction that has been requested.
 void CTrader::CancelQuote() {
     if (m_state == QUOTE_REQUESTED || m_state == QUOTED) {
-        if (m_state == QUOTE_REQUESTED) TrackAnswer();
+        if (m_state == QUOTE_REQUESTED) UntrackRequest();
         CharCliTransactCancel(m_service);
         m_state = IDLE;
     }
@@ -146,9 +146,10 @@ void CTrader::OnRefresh() {
 void CTrader::RequestQuote() {
     if (m_state != IDLE || !GetSelectedItem()) return;
     m_quotedItem = GetSelectedItem();
-    const bool wasSent =
-        CharCliTransactQuote(m_service, false, GetGivenItems(m_quotedItem), GetReceivedItems(m_quotedItem));
-    TrackRequest(wasSent);
+    constexpr bool IS_FOR_LIST = false;
+    const bool wasSent = CharCliTransactQuote(m_service, IS_FOR_LIST, GetGivenItems(m_quotedItem),
+                                              GetReceivedItems(m_quotedItem));
+    TrackIfSent(wasSent);
     if (wasSent) m_state = QUOTE_REQUESTED;
     ShowButtons();
 }
@@ -156,18 +157,18 @@ void CTrader::RequestQuote() {
 void CTrader::OnQuote(const ServiceQuote & quote) {
     if ((m_state != QUOTE_REQUESTED && m_state != QUOTED) || quote.item != m_quotedItem) return;
     // An earlier request can be answered late. The newest price counts.
-    if (m_state == QUOTE_REQUESTED) TrackAnswer();
+    if (m_state == QUOTE_REQUESTED) UntrackRequest();
     m_state = QUOTED;
     m_quotedPrice = quote.price;
     ShowButtons();
-    RefreshPane();
+    RefreshDetailsPane();
 }
 
 void CTrader::RequestTransaction(u32 item, u32) {
     TransactSide give = GetGivenItems(item), receive = GetReceivedItems(item);
     (m_service == SERVICE_TRADE_BUY ? give : receive).gold = m_quotedPrice;
     const bool wasSent = CharCliTransact(m_service, give, receive);
-    TrackRequest(wasSent);
+    TrackIfSent(wasSent);
     if (wasSent) m_state = TRANSACTION_REQUESTED;
     ShowButtons();
 }
@@ -315,13 +316,14 @@ private:
     }
     // Each shown item once.
     void RequestMissingPrices() {
+        constexpr bool IS_FOR_LIST = true;
         while (!m_itemsWithoutPrice.empty()) {
             TransactSide give;
             while (!m_itemsWithoutPrice.empty() && give.count < TRANSACT_ITEMS) {
                 give.Add(m_itemsWithoutPrice.back());
                 m_itemsWithoutPrice.pop_back();
             }
-            CharCliTransactQuote(SERVICE_TRADE_SELL, true, give, {});
+            CharCliTransactQuote(SERVICE_TRADE_SELL, IS_FOR_LIST, give, {});
         }
     }
     void OnPricesReceived(const ServiceGoods & goods) override {

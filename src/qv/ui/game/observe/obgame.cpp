@@ -23,19 +23,19 @@ static const CodedChar * FormatTeams(const ObserveGame & game) {
                      {TEXT_CODED2, game.teamCount > 1 ? game.teams[1].name : TextEncode(TEXT_ANY_OPPONENT)}});
 }
 
-static u32 GetIcon(const ObserveGame & game) {
+static u32 GetGameIcon(const ObserveGame & game) {
     // indexed by event - 1
     constexpr u32 EVENT_ICONS[] = {22, 23, 24, 4, 5, 6, 7, 8, 9, 10, 11, 12, 29, 28};
-    constexpr u32 ICON_MATCH = 0, ICON_SMALL = 1, ICON_LARGE = 2, ICON_LAST_STAND = 3, ICON_TOURNAMENT = 30,
-                  LAST_STAND_MAP = 75, MAX_SMALL_TEAM_SIZE = 6;
+    constexpr u32 ICON_MATCH = 0, ICON_SMALL_TEAMS = 1, ICON_LARGE_TEAMS = 2, ICON_LAST_STAND = 3,
+                  ICON_TOURNAMENT = 30, LAST_STAND_MAP = 75, MAX_SMALL_TEAM_SIZE = 6;
     if (game.event - 1 < ArrayLength(EVENT_ICONS)) return EVENT_ICONS[game.event - 1];
     const ConstMission & mission = ConstMissionGet(game.map);
     if (mission.type == MISSION_TYPE_MATCH) return ICON_MATCH;
     if (mission.type == MISSION_TYPE_TOURNAMENT) return ICON_TOURNAMENT;
     if (game.map == LAST_STAND_MAP) return ICON_LAST_STAND;
     return !mission.observeIcon                         ? ICON_NONE
-           : mission.observeIcon <= MAX_SMALL_TEAM_SIZE ? ICON_SMALL
-                                                        : ICON_LARGE;
+           : mission.observeIcon <= MAX_SMALL_TEAM_SIZE ? ICON_SMALL_TEAMS
+                                                        : ICON_LARGE_TEAMS;
 }
 
 namespace {
@@ -58,7 +58,7 @@ private:
             VERIFY(param.Is<u32>()) ? MissionCliObserveFind(*param.As<u32>()) : nullptr;
         if (!game) return;
         const bool isSpecial = game->event - 1 < SPECIAL_EVENTS;
-        m_icon = GetIcon(*game);
+        m_icon = GetGameIcon(*game);
         if (isSpecial)
             FrameCreate(Id(), SINGLE_LINE, CHILD_EVENT, CtlTextMlProc,
                         TextEncode(ConstObserveGetEventText(game->event)), u"TxtEvent");
@@ -132,14 +132,14 @@ private:
         FrameSetTextStyle(Child(CHILD_MAP), CONST_STYLE_HEADER_1);
     }
     void RefreshTeam(u32 teamIndex, const ObserveTeam * team) {
-        constexpr u32 NO_TEAM = 7;
+        constexpr u32 NO_TEAM_COLOR = 7;
         const u32 teamColor = team ? team->color : 0;
         CtlTextMlSetCodedText(Child(CHILD_TEAM + teamIndex),
                               team ? team->name : TextEncode(TEXT_ANY_OPPONENT));
         CtlTextMlSetColor(Child(CHILD_TEAM + teamIndex),
                           teamColor ? ConstColorGetTeamColorLight(teamColor) : UI_OFF_WHITE);
-        UiCtlTabardSet(Child(CHILD_TABARD + teamIndex),
-                       {teamColor ? teamColor : NO_TEAM, team && team->hasTabard ? &team->tabard : nullptr});
+        UiCtlTabardSet(Child(CHILD_TABARD + teamIndex), {teamColor ? teamColor : NO_TEAM_COLOR,
+                                                         team && team->hasTabard ? &team->tabard : nullptr});
     }
     void RefreshTime() {
         constexpr TextId TEXT_RUNNING{829}, TEXT_STARTING{50514};

@@ -8,17 +8,17 @@
 
 class ObPicker {
 public:
-    void UpdateListed(const std::vector<u32> & listed);  // the keys of all available matches
-    void Exclude(std::vector<u32> keys) { m_excluded = std::move(keys); }  // never picks these
+    void UpdateListedGames(const std::vector<u32> & listedGames);  // the keys of all available matches
+    void ExcludeGames(std::vector<u32> keys) { m_excludedGames = std::move(keys); }  // never picks these
     u32 PickNext();
 
 private:
     bool CanPick(u32 key) const;
-    u32 PickWatched();
+    u32 PickWatchedGame();
 
-    std::vector<u32> m_unwatched;
-    std::vector<u32> m_watched;  // in the order in which they were picked
-    std::vector<u32> m_excluded;
-    usize m_cursor = 0;  // index in m_watched of the match that was repeated last
+    std::vector<u32> m_unwatchedGames;
+    std::vector<u32> m_watchedGames;  // in the order in which they were picked
+    std::vector<u32> m_excludedGames;
+    usize m_cursor = 0;  // index in m_watchedGames of the match that was repeated last
     u32 m_current = 0;
 };

@@ -25,15 +25,15 @@ namespace {
 constexpr u32 GROUP_EVENT = 0, GROUP_OPEN = 10, GROUP_OTHER_EVENT = 12, GROUP_UNKNOWN = 13;
 constexpr u32 REMEMBERED_GROUPS = 9;  // Lower groups remember whether they are open; others start open.
 
-u32 GetGroup(const ObserveGame & game) {
-    constexpr u32 SPECIAL_EVENTS = 24, GROUPS[] = {GROUP_EVENT, 7, 3, 4, 5, 8, 9, 6, 2, 1};
-    if (game.type >= ArrayLength(GROUPS)) return GROUP_UNKNOWN;
-    if (game.type || game.event - 1 < SPECIAL_EVENTS) return GROUPS[game.type];
+u32 GetListGroup(const ObserveGame & game) {
+    constexpr u32 SPECIAL_EVENTS = 24, GROUPS_BY_TYPE[] = {GROUP_EVENT, 7, 3, 4, 5, 8, 9, 6, 2, 1};
+    if (game.type >= ArrayLength(GROUPS_BY_TYPE)) return GROUP_UNKNOWN;
+    if (game.type || game.event - 1 < SPECIAL_EVENTS) return GROUPS_BY_TYPE[game.type];
     return game.event ? GROUP_OTHER_EVENT : GROUP_OPEN;
 }
 const CodedChar * FormatGroupName(const ObserveGame & game) {
     constexpr TextId TEXT_UNNAMED_EVENT{2670}, TEXT_OTHER_MATCHES{26901};
-    const u32 group = GetGroup(game);
+    const u32 group = GetListGroup(game);
     if (group == GROUP_UNKNOWN) return TextEncode(TEXT_OTHER_MATCHES);
     if (group != GROUP_OPEN && group != GROUP_OTHER_EVENT)
         return TextEncode(ConstMissionGetCategoryName(game.type));
@@ -55,10 +55,10 @@ class CObSelect final : public UiCtlInstance {
     enum ChildCode : u32 {
         CHILD_INTRODUCTION,
         CHILD_LIST,
-        CHILD_EMPTY,
+        CHILD_EMPTY_NOTE,
         CHILD_CLOSE,
         CHILD_WATCH,
-        CHILD_AUTO,
+        CHILD_AUTO_WATCH,
         CHILD_COUNTDOWN,
         CHILD_CARD,
     };
@@ -181,9 +181,9 @@ class CObOptions final : public GmDockPanel {
 void CObSelect::OnCreate(FrameParam) {
     constexpr UiChild CHILDREN[] = {
         {CHILD_INTRODUCTION, u"TxtHead", CtlTextMlProc, TextId{831}},
-        {CHILD_AUTO, u"ChkAuto", UiCtlBtnProc, TextId{50512}, CTLBTN_STYLE_TOGGLE},
+        {CHILD_AUTO_WATCH, u"ChkAuto", UiCtlBtnProc, TextId{50512}, CTLBTN_STYLE_TOGGLE},
         {CHILD_COUNTDOWN, u"TxtNext", CtlTextProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN | CTLTEXT_STYLE_CENTRE},
-        {CHILD_EMPTY, u"TxtEmpty", CtlTextMlProc, TextId{832}},
+        {CHILD_EMPTY_NOTE, u"TxtEmpty", CtlTextMlProc, TextId{832}},
         {CHILD_CARD, u"Card", ObCardProc},
         {CHILD_CLOSE, u"BtnClose", UiCtlBtnProc, TextId{40}, CTLBTN_STYLE_PLAIN},
         {CHILD_WATCH, u"BtnWatch", UiCtlBtnProc, TextId{827}, CTLBTN_STYLE_PLAIN},
@@ -199,12 +199,12 @@ void CObSelect::OnCreate(FrameParam) {
     HandleChild(CHILD_LIST, &CObSelect::OnGroupOpened);
     HandleChild(CHILD_CLOSE, &CObSelect::Close);
     HandleChild(CHILD_WATCH, &CObSelect::WatchSelectedGame);
-    HandleChild(CHILD_AUTO, &CObSelect::OnAutoChecked);
+    HandleChild(CHILD_AUTO_WATCH, &CObSelect::OnAutoChecked);
     Listen<ObserveAnswered>(&CObSelect::OnWatchAnswered);
     Listen<ObserveListChanged>(&CObSelect::RefreshList);
 
     if (PrefGetFlag(PREF_FLAG_OBSERVE_AUTO)) {
-        CtlBtnSetChecked(Child(CHILD_AUTO), true);
+        CtlBtnSetChecked(Child(CHILD_AUTO_WATCH), true);
         SetAutoWatch(true);
     }
     RequestList();
@@ -221,7 +221,7 @@ void CObSelect::RefreshList() {
         &endedGames);
     for (const u32 key : endedGames) GmGroupListRemoveItem(list, key);
     for (u32 i = 0; const ObserveGame * const game = MissionCliObserveGetByIndex(i); ++i) {
-        const u32 key = game->key, group = GetGroup(*game);
+        const u32 key = game->key, group = GetListGroup(*game);
         const GmGroup groupParams = {FormatGroupName(*game),
                                      group >= REMEMBERED_GROUPS ||
                                          !PrefGetFlag(PrefFlagNth(PREF_FLAG_OBSERVE_CLOSED0, group)),
@@ -233,7 +233,7 @@ void CObSelect::RefreshList() {
     if (!GmGroupListGetSelection(list)) GmGroupListSelectFirst(list);
     if (const u32 key = GmGroupListGetSelection(list); key != m_selectedKey) SelectGame(key);
     FrameShow(list, MissionCliObserveGetCount() != 0);
-    FrameShow(Child(CHILD_EMPTY), !MissionCliObserveGetCount());
+    FrameShow(Child(CHILD_EMPTY_NOTE), !MissionCliObserveGetCount());
     FrameInvalidateLayout(Id());
 }
 
@@ -241,18 +241,19 @@ void CObSelect::RefreshList() {
 void CObSelect::RefreshPicker() {
     struct Keys {
         FrameId list;
-        std::vector<u32> listed, inClosedGroups;
+        std::vector<u32> listedGames, closedGroupGames;
     } keys = {Child(CHILD_LIST), {}, {}};
     GmGroupListForEach(
         keys.list,
         [](u32 group, u32 key, FrameId, void * param) {
             auto & result = *static_cast<Keys *>(param);
-            result.listed.push_back(key);
-            if (!GmGroupIsOpen(GmGroupListGetGroup(result.list, group))) result.inClosedGroups.push_back(key);
+            result.listedGames.push_back(key);
+            if (!GmGroupIsOpen(GmGroupListGetGroup(result.list, group)))
+                result.closedGroupGames.push_back(key);
         },
         &keys);
-    s_picker.UpdateListed(keys.listed);
-    s_picker.Exclude(std::move(keys.inClosedGroups));
+    s_picker.UpdateListedGames(keys.listedGames);
+    s_picker.ExcludeGames(std::move(keys.closedGroupGames));
 }
 
 void CObSelect::OnSize(const FrameMsgSize & msg) {
@@ -264,11 +265,11 @@ void CObSelect::OnSize(const FrameMsgSize & msg) {
     layout.AddSpace(FrameCalcSize(Child(CHILD_WATCH), {0, 0}).y + lineHeight / 2, FRAME_MARGIN_BOTTOM);
     layout.Add(Child(CHILD_INTRODUCTION), GM_DOCK_TOP_ROW);
     layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
-    layout.Add(Child(CHILD_AUTO), GM_DOCK_TOP_LEFT);
+    layout.Add(Child(CHILD_AUTO_WATCH), GM_DOCK_TOP_LEFT);
     if (FrameIsShown(Child(CHILD_COUNTDOWN))) layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
     layout.Add(Child(CHILD_COUNTDOWN), GM_DOCK_TOP_ROW);
     layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
-    layout.Add(Child(CHILD_EMPTY), GM_DOCK_TOP_ROW);
+    layout.Add(Child(CHILD_EMPTY_NOTE), GM_DOCK_TOP_ROW);
 
     // The card is hidden if it would take more than half of the height.
     const f32 cardHeight = FrameCalcSize(Child(CHILD_CARD), msg.size).y,

@@ -177,7 +177,7 @@ private:
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
     void OnMouseFocus(const FrameMsgMouseFocus & msg) override { Notify(HoverChanged{msg.hasFocus}); }
     void OnDrag(const FrameMsgMouseDrag & mouse);
-    void OnWheel(const FrameMsgMouseWheel & mouse) { Zoom(static_cast<f32>(mouse.wheel) * 0.001f); }
+    void OnWheel(const FrameMsgMouseWheel & mouse) { ZoomCamera(static_cast<f32>(mouse.wheel) * 0.001f); }
     void OnRender(const FrameMsgRender & msg) override;
 
     bool HasStyle(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
@@ -206,7 +206,7 @@ private:
     // --- camera
     bool ComputeCameraGoal(u32 view, CameraGoal * goal);  // false: the model is not loaded yet
     void FollowZoomView();  // moves the camera between the complete body and m_zoomView, by m_zoom
-    void Zoom(f32 delta);
+    void ZoomCamera(f32 delta);
     void UpdateLights(f32 yaw) const;
     void DrawModel(f32 seconds, const Coord3f & eye);
 
@@ -244,7 +244,8 @@ private:
 void CDoll::OnCreate(FrameParam) {
     m_lightZone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     for (auto & light : m_lights) light = GrLightCreateInZone(m_lightZone, GR_LIGHT_DIRECTIONAL, 0, 0);
-    SetCamera(true, false, DOLL_VIEW_BODY);
+    constexpr bool CAN_TURN = true, HAS_CURSOR = false;
+    SetCamera(CAN_TURN, HAS_CURSOR, DOLL_VIEW_BODY);
     if (HasStyle(DOLL_STYLE_BACKGROUND)) m_background.CreateModel();
     m_cameraTarget.value = m_cameraTarget.target = GetBodyCenter();
     Handle<FrameMsgMouseDrag>(&CDoll::OnDrag);
@@ -296,11 +297,12 @@ void CDoll::ApplyItem(u32 slot, ItemChange change) {
 }
 
 void CDoll::SetAppearance(u32 appearance) {
-    const u32 changed = std::exchange(m_appearance, appearance) ^ appearance;
+    const u32 changedBits = std::exchange(m_appearance, appearance) ^ appearance;
     if (m_composite && !m_player) return;
     if (m_player && !CpsUpdateAppearance(m_player, m_appearance, nullptr)) CloseModel();
     BuildPlayerModel();
-    if (changed & CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u) && m_zoomView != DOLL_VIEW_BODY) {
+    if (changedBits & CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u) &&
+        m_zoomView != DOLL_VIEW_BODY) {
         FollowZoomView();
         m_cameraTarget.SnapToTarget();
     }
@@ -339,12 +341,12 @@ void CDoll::SetCostume(u32 composite, u32 material, u32 dye) {
 }
 
 void CDoll::SetFlags(u32 mask, u32 flags) {
-    const u32 changed = m_flags ^ ((m_flags & ~mask) | flags);
-    m_flags ^= changed;
-    if (changed & DOLL_FLAG_OWN_COLORS) ApplyColors();
-    if (changed & DOLL_FLAG_HIDE_HEAD) ApplyItem(CPS_SLOT_HEAD, BLENDED);
-    if (changed & DOLL_FLAG_HIDE_COSTUME) ApplyItem(CPS_SLOT_COSTUME, BLENDED);
-    if (changed & DOLL_FLAG_HIDE_COSTUME_HEAD) ApplyItem(CPS_SLOT_COSTUME_HEAD, BLENDED);
+    const u32 changedFlags = m_flags ^ ((m_flags & ~mask) | flags);
+    m_flags ^= changedFlags;
+    if (changedFlags & DOLL_FLAG_OWN_COLORS) ApplyColors();
+    if (changedFlags & DOLL_FLAG_HIDE_HEAD) ApplyItem(CPS_SLOT_HEAD, BLENDED);
+    if (changedFlags & DOLL_FLAG_HIDE_COSTUME) ApplyItem(CPS_SLOT_COSTUME, BLENDED);
+    if (changedFlags & DOLL_FLAG_HIDE_COSTUME_HEAD) ApplyItem(CPS_SLOT_COSTUME_HEAD, BLENDED);
 }
 
 // --- Camera -------------------------------------------------------------------------------------------------
@@ -420,7 +422,7 @@ void CDoll::FollowZoomView() {
     m_cameraTarget.SnapToTarget();
 }
 
-void CDoll::Zoom(f32 delta) {
+void CDoll::ZoomCamera(f32 delta) {
     if (m_zoomView == DOLL_VIEW_BODY) return;
     m_zoom.value = m_zoom.target = std::clamp(m_zoom.value + 2 * delta, 0.0f, 1.0f);
     FollowZoomView();
@@ -452,7 +454,7 @@ void CDoll::OnDrag(const FrameMsgMouseDrag & mouse) {
         m_yaw.value -= mouse.point.x * RADIANS_PER_PIXEL;
         m_yaw.target = m_yaw.value;
     }
-    Zoom(mouse.point.y * ZOOM_PER_PIXEL);
+    ZoomCamera(mouse.point.y * ZOOM_PER_PIXEL);
 }
 
 // Directional lights from beside the camera.

@@ -20,13 +20,14 @@ public:
 protected:
     static constexpr f32 TITLE_SPACING = 5;
 
-    // Section n has the title with child code 2n + 1, and the text with child code 2n.
-    void SetSection(u32 section, const CodedChar * title, const CodedChar * text) {
-        SetLine(2 * section + 1, title);
-        SetLine(2 * section, text);
-        if (title) FrameSetTextStyle(Child(2 * section + 1), CONST_STYLE_HEADER_1);
+    static constexpr u32 GetTitleCode(u32 section) { return 2 * section + 1; }
+    static constexpr u32 GetTextCode(u32 section) { return 2 * section; }
+    void ShowSection(u32 section, const CodedChar * title, const CodedChar * text) {
+        ShowLine(GetTitleCode(section), title);
+        ShowLine(GetTextCode(section), text);
+        if (title) FrameSetTextStyle(Child(GetTitleCode(section)), CONST_STYLE_HEADER_1);
     }
-    void SetLine(u32 childCode, const CodedChar * text) {
+    void ShowLine(u32 childCode, const CodedChar * text) {
         FrameId child = Child(childCode);
         if (!child) child = FrameCreate(Id(), FRAME_STYLE_SIZED, childCode, CtlTextMlProc);
         FrameShow(child, text != nullptr);
@@ -35,12 +36,12 @@ protected:
     void SetItem(u32 section, u32 item, u32 value = 0) {
         const CodedChar *title = nullptr, *text = nullptr;
         ItemCliGetDescription(item, &title, &text, value);
-        SetSection(section, title, text);
+        ShowSection(section, title, text);
     }
     void LayOutSection(GmDockLayout & layout, u32 section) {
-        layout.Add(Child(2 * section + 1), GM_DOCK_TOP_LEFT);
-        if (FrameIsShown(Child(2 * section))) layout.AddSpace(TITLE_SPACING, FRAME_MARGIN_TOP);
-        layout.Add(Child(2 * section), GM_DOCK_TOP_LEFT);
+        layout.Add(Child(GetTitleCode(section)), GM_DOCK_TOP_LEFT);
+        if (FrameIsShown(Child(GetTextCode(section)))) layout.AddSpace(TITLE_SPACING, FRAME_MARGIN_TOP);
+        layout.Add(Child(GetTextCode(section)), GM_DOCK_TOP_LEFT);
     }
 
 private:
@@ -64,7 +65,7 @@ class CElementTip final : public CItemTip {
         const u32 element = *param.As<u32>();
         if (!VERIFY(element < ITEM_ELEMENTS)) return;
         const bool isRare = ConstItemGetElement(element).flags & ELEMENT_IS_RARE;
-        SetSection(0, ItemCliGetElementName(element), TextEncode(isRare ? TEXT_RARE : TEXT_COMMON));
+        ShowSection(0, ItemCliGetElementName(element), TextEncode(isRare ? TEXT_RARE : TEXT_COMMON));
     }
 };
 
@@ -115,7 +116,7 @@ class CLotTip final : public CUpdatedTip<GmTipItemValue> {
             lotCount
                 ? TextEncode(TEXT_LOTS, {{TEXT_CODED1, name}, {TEXT_NUM1, lotCount}, {TEXT_NUM2, lotSize}})
                 : TextEncode(TEXT_LOT_SIZE, {{TEXT_CODED1, name}, {TEXT_NUM1, lotSize}});
-        SetLine(CHILD_LOTS, lotText);
+        ShowLine(CHILD_LOTS, lotText);
     }
     void OnLayout(GmDockLayout & layout) override {
         LayOutSection(layout, 0);
@@ -145,7 +146,7 @@ class CTableRowTip final : public CItemTip {
         const auto & tip = *param.As<GmTipItem>();
         const CodedChar *title = nullptr, *text = nullptr;
         GET_DESCRIPTION(tip.id, &title, &text);
-        SetSection(0, title, text);
+        ShowSection(0, title, text);
     }
 };
 

@@ -283,8 +283,9 @@ void CHelpLinks::AddQuestLinks() {
 
 // Lists the player's guild, its allies, and guilds that have invited the player.
 void CHelpLinks::AddGuildLinks() {
+    constexpr u32 OWN_GUILD = 0;
     std::set<std::u16string_view> names;
-    if (const GuildRecord * ownGuild = GuildCliGet(0)) names.insert(ownGuild->name);
+    if (const GuildRecord * ownGuild = GuildCliGet(OWN_GUILD)) names.insert(ownGuild->name);
     for (u32 cursor = 0; const GuildRecord * guild = GuildCliNextAllianceGuild(&cursor);)
         names.insert(guild->name);
     for (u32 cursor = 0; const GuildInvitation * invitation = GuildCliNextInvitation(&cursor);)

@@ -16,6 +16,8 @@
 
 namespace {
 
+constexpr u32 FIRST_PARTY = 0;  // index in a team
+
 struct TeamCard {  // createParam of CMatchCard
     u32 team;
     f32 delaySeconds;  // until the card fades in
@@ -28,7 +30,7 @@ public:
 private:
     enum ChildCode : u32 {
         CHILD_NAME,
-        CHILD_HOME,
+        CHILD_TERRITORY,
         CHILD_RANK,
         CHILD_TABARD,
     };
@@ -53,7 +55,7 @@ private:
     void OnSize(const FrameMsgSize & msg) override;
     f32 GetTextHeight(u32 childCode, f32 width) const;
 
-    static constexpr u32 TEXT_CHILDREN[] = {CHILD_NAME, CHILD_HOME, CHILD_RANK};  // from top to bottom
+    static constexpr u32 TEXT_CHILDREN[] = {CHILD_NAME, CHILD_TERRITORY, CHILD_RANK};  // from top to bottom
     static constexpr f32 PADDING = 6, TABARD_SIZE = 96, SPACING = 4;
 };
 
@@ -62,11 +64,11 @@ void CMatchCard::OnCreate(FrameParam param) {
     constexpr u32 DEFAULT_RATING = 1000;
     if (!VERIFY(param.Is<TeamCard>())) return;
     const TeamCard & card = *param.As<TeamCard>();
-    const u32 party = MissionCliGetTeamPartyId(card.team, 0);
+    const u32 party = MissionCliGetTeamPartyId(card.team, FIRST_PARTY);
     FrameIgnoreMouse(Id());
     AddText(CHILD_NAME, CONST_STYLE_HEADER_2, MissionCliGetTeamPartyName(party));
-    AddText(CHILD_HOME, CONST_STYLE_HEADER_1, TextEncode(UiTerritoryGetTextId(MissionCliGetPartyKind(party))),
-            CTLTEXT_STYLE_SINGLE_LINE);
+    AddText(CHILD_TERRITORY, CONST_STYLE_HEADER_1,
+            TextEncode(UiTerritoryGetTextId(MissionCliGetPartyKind(party))), CTLTEXT_STYLE_SINGLE_LINE);
     const u32 rank = MissionCliGetTeamPartyRank(party), rating = MissionCliGetPartyRating(party);
     const bool isTournament = MissionCliGetMapType() == MISSION_TYPE_TOURNAMENT;
     AddText(CHILD_RANK, CONST_STYLE_BODY,
@@ -134,7 +136,7 @@ void CMatchDisplay::OnCreate(FrameParam) {
     for (u32 i = 0; i < count; ++i) cards.push_back({teams[i], FIRST_DELAY_SECONDS});
     // Teams without a rank have rank 0: the subtraction wraps, and puts them last.
     std::ranges::stable_sort(cards, {}, [](const TeamCard & card) {
-        return MissionCliGetTeamPartyRank(MissionCliGetTeamPartyId(card.team, 0)) - 1;
+        return MissionCliGetTeamPartyRank(MissionCliGetTeamPartyId(card.team, FIRST_PARTY)) - 1;
     });
     for (u32 i = 0; i < count; ++i) {
         if (count > 2) cards[i].delaySeconds += DELAY_STEP_SECONDS * static_cast<f32>(i);

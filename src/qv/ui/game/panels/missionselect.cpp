@@ -74,7 +74,7 @@ class CMissionRow final : public GmRow {
 class COpponentPanel final : public UiCtlInstance {
 public:
     void SetMap(u32 map) { CtlTextSetCodedText(Child(CHILD_MISSION), TextEncode(GetMapName(map))); }
-    u32 GetOpponent() {
+    u32 GetOpponentId() {
         const u32 index = CtlDropListGetSelection(Child(CHILD_LIST));
         return (index && index <= m_opponents.size() ? m_opponents[index - 1] : PickRandom(m_opponents))
             .value;
@@ -180,7 +180,7 @@ void CMissionSelect::ConfirmSelection() {
     if (m_maps.empty()) return;
     CtlFrameListGetSelection(Child(CHILD_MAPS), &map);
     Notify(GmMissionChosen{map ? map : PickRandom(m_maps),
-                           CtlCall(Child(CHILD_OPPONENT), &COpponentPanel::GetOpponent)});
+                           CtlCall(Child(CHILD_OPPONENT), &COpponentPanel::GetOpponentId)});
     if (!IsDestroyed()) FrameDestroy(Id());
 }
 

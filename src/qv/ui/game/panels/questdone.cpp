@@ -24,12 +24,13 @@ constexpr Trophy TROPHY_EARNED = {301094, 0x35E6AE29}, TROPHY_LOGGED = {301107, 
                  TROPHY_PROGRESS = {293044, 0xD08981E2};
 
 Trophy GetMedalTrophy(const MissionMedal & event) {
-    constexpr u32 HARD_MODE_FILE = 293044, ISLES_FILE = 175190, DEFAULT_FILE = 229493, ISLES_WORLD = 2;
+    constexpr u32 HARD_MODE_FILE = 293044, CONTESTED_WORLD_FILE = 175190, DEFAULT_FILE = 229493,
+                  CONTESTED_WORLD = 2;
     constexpr u32 HARD_MODE_FIRST_MEDAL = 0xEED59343,
                   SEQUENCES[REWARD_MEDALS] = {0, 0x31E4DA33, 0x36375250, 0x3000A470};
     const u32 sequence = SEQUENCES[event.medal < REWARD_MEDALS ? event.medal : 1];
     if (PartyCliGetModeFlag()) return {HARD_MODE_FILE, event.medal == 1 ? HARD_MODE_FIRST_MEDAL : sequence};
-    return {MissionCliGetMapWorld() == ISLES_WORLD ? ISLES_FILE : DEFAULT_FILE, sequence};
+    return {MissionCliGetMapWorld() == CONTESTED_WORLD ? CONTESTED_WORLD_FILE : DEFAULT_FILE, sequence};
 }
 
 // Bit flags in MissionDone.

@@ -117,6 +117,7 @@ void CUnlockBlurb::AddText(u32 childCode, u32 textStyle, const CodedChar * text)
 
 CUnlockBlurb::Content CUnlockBlurb::CreateHeroContent(const GmUnlock & unlock) {
     constexpr u32 WHITE = 0xFFFFFFFF;
+    constexpr bool CAN_TURN = false, HAS_CURSOR = false, IS_IMMEDIATE = true;
     const HandleOwner<HComposite> hero =
         CpsCreateMonsterById(0, AcctCliGetHeroClass(unlock.id), {}, nullptr, nullptr);
     const FrameId doll =
@@ -125,9 +126,9 @@ CUnlockBlurb::Content CUnlockBlurb::CreateHeroContent(const GmUnlock & unlock) {
     FrameSubclass(doll, UiCtlPanelSkinProc, UI_PANEL_RIM);
     GmDollSetComposite(doll, hero);
     GmDollSetAlpha(doll, 0);
-    GmDollSetBackgroundColor(doll, WHITE, true);
-    GmDollSetCamera(doll, false, false, DOLL_VIEW_BODY);
-    GmDollSetView(doll, DOLL_VIEW_FITTED, true);
+    GmDollSetBackgroundColor(doll, WHITE, IS_IMMEDIATE);
+    GmDollSetCamera(doll, CAN_TURN, HAS_CURSOR, DOLL_VIEW_BODY);
+    GmDollSetView(doll, DOLL_VIEW_FITTED, IS_IMMEDIATE);
     FrameSubscribe<FrameMsgTick>(Id());
     const ConstHero & heroData = ConstHeroGet(unlock.id);
     return {.title = TextId{55785},

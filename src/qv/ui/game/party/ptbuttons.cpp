@@ -87,7 +87,7 @@ private:
         constexpr TextId TEXT_KICK{1209}, TEXT_WITHDRAW{1211}, TEXT_NOT_YOUR_HERO{51805},
             TEXT_LEADER_ONLY{51806};
         const PtMemberType memberType = m_selection.memberType;
-        if (FrameIsEnabled(Id())) return memberType == PT_MEMBER_INVITE_OUT ? TEXT_WITHDRAW : TEXT_KICK;
+        if (FrameIsEnabled(Id())) return memberType == PT_MEMBER_OUTGOING_INVITE ? TEXT_WITHDRAW : TEXT_KICK;
         if (memberType == PT_MEMBER_NONE) return TEXT_KICK;
         if (memberType == PT_MEMBER_HERO) return TEXT_NOT_YOUR_HERO;
         return memberType == PT_MEMBER_PLAYER && PartyCliIsLeader() ? TEXT_KICK : TEXT_LEADER_ONLY;
@@ -97,7 +97,7 @@ private:
         const PtMemberSelection selection = std::exchange(m_selection, {});
         switch (selection.memberType) {
         case PT_MEMBER_HENCHMAN: PartyCliKickHenchman(selection.id); break;
-        case PT_MEMBER_INVITE_OUT: PartyCliCancelInvite(selection.id); break;
+        case PT_MEMBER_OUTGOING_INVITE: PartyCliCancelInvite(selection.id); break;
         case PT_MEMBER_PLAYER: PartyCliKickPlayer(PlayerId{selection.id}); break;
         case PT_MEMBER_HERO: {
             u32 agent = 0;
@@ -115,10 +115,12 @@ private:
         if (!clicked || clicked->isDouble) return;
         switch (m_action) {
         case PT_ACTION_KICK: return KickSelectedMember();
-        case PT_ACTION_LEAVE:
+        case PT_ACTION_LEAVE: {
+            constexpr u32 ALL_HEROES = HEROES;
             PartyCliLeave();
-            CharCliHeroKickFromParty(HEROES);
+            CharCliHeroKickFromParty(ALL_HEROES);
             return;
+        }
         case PT_ACTION_REQUEST_LEAVE: return FrameBroadcast(PartyLeaveRequest{});
         case PT_ACTION_SEARCH: return FrameBroadcast(PartySearchToggle{});
         case PT_ACTIONS: return;
@@ -210,7 +212,6 @@ class CJoinRequests final : public GmDockPanel {
 
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_ACCEPT{1219}, TEXT_DECLINE{1220};
-        constexpr u32 OWN_PARTY = 0;
         const CtlViewPage page = {PT_ROSTER_INCOMING_INVITES, PtRosterProc, &OWN_PARTY};
         constexpr u32 STYLES = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_IGNORE_EARLY_CLICKS;
         FrameCreate(Id(), STYLES, CHILD_ACCEPT, UiCtlBtnProc, TextEncode(TEXT_ACCEPT));
@@ -233,7 +234,7 @@ class CJoinRequests final : public GmDockPanel {
     u32 GetSelectedParty() const {
         const FrameId list = Child(CHILD_LIST);
         const PtMemberSelection selection = list ? PtRosterGetSelection(list) : PtMemberSelection{};
-        return selection.memberType == PT_MEMBER_INVITE_IN ? selection.id : 0;
+        return selection.memberType == PT_MEMBER_INCOMING_INVITE ? selection.id : 0;
     }
     // The selection may have changed: ignore clicks that were meant for the previous party.
     void OnInvitesChanged() {

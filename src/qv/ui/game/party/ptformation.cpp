@@ -38,7 +38,6 @@ class CMembers final : public UiCtlInstance {
     static constexpr u32 NAME_CHARS = 20;
 
     void OnCreate(FrameParam) override {
-        constexpr u32 OWN_PARTY = 0;
         const CtlViewPage page = {0, PtRosterProc, &OWN_PARTY};
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &page);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_INVITE, PtInviteButtonProc, nullptr, u"BtnInvite");
@@ -197,9 +196,11 @@ private:
     static constexpr bool PENDING = true, NOT_PENDING = false;
     void SetRequestState(bool isChoosingMission, bool isRequestPending) {
         constexpr f32 MS_PER_SECOND = 1000;
+        constexpr u32 TIMER_TIMEOUT = 0;
         m_isChoosingMission = isChoosingMission, m_isRequestPending = isRequestPending;
-        isRequestPending ? FrameSetTimer(Id(), 0, static_cast<f32>(PARTY_TIMEOUT_MS) / MS_PER_SECOND)
-                         : FrameKillTimer(Id(), 0);
+        isRequestPending
+            ? FrameSetTimer(Id(), TIMER_TIMEOUT, static_cast<f32>(PARTY_TIMEOUT_MS) / MS_PER_SECOND)
+            : FrameKillTimer(Id(), TIMER_TIMEOUT);
         RefreshEnterButton();
     }
     void OnTimer(const FrameMsgTimer &) override { SetRequestState(m_isChoosingMission, NOT_PENDING); }

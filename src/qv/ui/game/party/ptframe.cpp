@@ -18,8 +18,6 @@
 
 namespace {
 
-constexpr u32 OWN_PARTY = 0;
-
 // A window that fits its height to the list of members. The player can reduce the height.
 class CPartyWindow : public UiCtlInstance {
 protected:

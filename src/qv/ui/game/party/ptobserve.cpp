@@ -30,16 +30,18 @@
 
 namespace {
 
+constexpr u32 FIRST_PARTY = 0;  // index in a team
+
 // --- team buttons
 
 // The emblem of the party's guild, if it has one, on the colour of the team.
 HGrMaterial CreateTeamMaterial(u32 party) {
-    constexpr u32 NO_TEAM = 7, RED = 0xFFFF0000;
+    constexpr u32 NO_TEAM_COLOR = 7, RED = 0xFFFF0000;
     constexpr f32 BACKGROUND_BRIGHTNESS = -0.3f, EMBLEM_BRIGHTNESS = 0.6f;
     constexpr u32 FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION;
     const u32 teamColor = MissionCliGetPartyTeamColor(party);
     const auto adjustColor = [&](HGrTexture texture, f32 brightness) {
-        GrColorAdjustment adjustment = ConstColorGetTeamShift(teamColor ? teamColor : NO_TEAM);
+        GrColorAdjustment adjustment = ConstColorGetTeamShift(teamColor ? teamColor : NO_TEAM_COLOR);
         adjustment.brightness += brightness;
         GrTextureAdjustColor(texture, adjustment);
     };
@@ -125,12 +127,12 @@ private:
         const std::vector<u32> teamList(teams, teams + count);
         HandleChild(CHILD_NEW_WINDOW, &CTeamSelect::RequestNewWindow);
         for (const u32 team : teamList)
-            if (const u32 party = MissionCliGetTeamPartyId(team, 0))
+            if (const u32 party = MissionCliGetTeamPartyId(team, FIRST_PARTY))
                 FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_ON_PRESS,
                             CHILD_TEAMS + party, UiCtlInstanceProc<CTeamBtn>, &party);
         constexpr u32 NO_PARTY = 0;
         FrameCreate(Id(), 0, CHILD_NEW_WINDOW, UiCtlInstanceProc<CTeamBtn>, &NO_PARTY);
-        const u32 firstParty = teamList.empty() ? 0 : MissionCliGetTeamPartyId(teamList[0], 0);
+        const u32 firstParty = teamList.empty() ? 0 : MissionCliGetTeamPartyId(teamList[0], FIRST_PARTY);
         if (firstParty) SelectParty(firstParty);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
@@ -206,13 +208,13 @@ private:
         const u32 team = m_team;
         DestroyChild(CHILD_TEAMS);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEAMS, UiCtlInstanceProc<CTeamSelect>);
-        ShowParty(MissionCliGetTeamPartyId(team, 0));
+        ShowParty(MissionCliGetTeamPartyId(team, FIRST_PARTY));
     }
     void OnPartyShown(const PtPartyShown & shown) {
         u32 count = 0;
         const u32 * const teams = MissionCliGetTeams(&count);
         const u32 * const team = std::find_if(teams, teams + count, [&](u32 candidate) {
-            return MissionCliGetTeamPartyId(candidate, 0) == shown.party;
+            return MissionCliGetTeamPartyId(candidate, FIRST_PARTY) == shown.party;
         });
         m_team = team < teams + count ? *team : 0;
         const CtlViewPage page = {0, PtRosterProc, &shown.party};
@@ -267,7 +269,7 @@ class CPartyStrip final : public UiCtlInstance {
         if (m_isHovered) return;  // keep the rows in place while the player wants to click
         std::vector<Team> parties;
         for (u32 i = 0; i < changed.count; ++i)
-            if (const u32 party = MissionCliGetTeamPartyId(changed.teams[i], 0))
+            if (const u32 party = MissionCliGetTeamPartyId(changed.teams[i], FIRST_PARTY))
                 parties.push_back({changed.teams[i], party});
         FrameShow(Id(), !parties.empty());
         if (parties == m_parties) return;

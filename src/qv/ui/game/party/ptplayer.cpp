@@ -305,7 +305,7 @@ class CPlayer final : public GmDockPanel {
     }
 
     void UpdateReadyMenu() {
-        const bool isReady = PartyCliGetPlayerFlag(0, m_player);
+        const bool isReady = PartyCliGetPlayerFlag(OWN_PARTY, m_player);
         const CodedChar * const tip = TextEncode(READY_TEXTS[isReady]);
         UiCtlDropMenuSetValue(Child(CHILD_READY), isReady);
         UiTipSet(UiCtlDropMenuGetBtn(Child(CHILD_READY)), tip);
@@ -321,7 +321,7 @@ class CPlayer final : public GmDockPanel {
     }
     void OnReadyChosen(const MenuChosen & chosen) {
         const bool isReady = chosen.value != 0;
-        if (isReady != PartyCliGetPlayerFlag(0, m_player)) PartyCliSetReady(isReady);
+        if (isReady != PartyCliGetPlayerFlag(OWN_PARTY, m_player)) PartyCliSetReady(isReady);
     }
 
     void OnAgentPicked() {

@@ -18,29 +18,29 @@ namespace {
 enum Group : u32 {  // from top to bottom; also child codes
     GROUP_PLAYERS,
     GROUP_HENCHMEN,
-    GROUP_INVITES_IN,
+    GROUP_INCOMING_INVITES,
     GROUP_PETS,
     GROUP_ALLIES,
     GROUP_MINIONS,
     GROUP_SPIRITS,
-    GROUP_INVITES_OUT,
+    GROUP_OUTGOING_INVITES,
     GROUPS,
     CHILD_NAME,
 };
 struct GroupInfo {
     FrameProc rowProc;
-    PtMemberType type = PT_MEMBER_NONE;  // PT_MEMBER_NONE: rows cannot be selected
-    TextId name = TEXT_NONE;             // heading
+    PtMemberType memberType = PT_MEMBER_NONE;  // PT_MEMBER_NONE: rows cannot be selected
+    TextId name = TEXT_NONE;                   // heading
 };
 constexpr GroupInfo GROUP_INFOS[GROUPS] = {
     {PtPlayerProc, PT_MEMBER_PLAYER},
     {PtHenchmanProc, PT_MEMBER_HENCHMAN},
-    {PtPartyEntryProc, PT_MEMBER_INVITE_IN},
+    {PtPartyEntryProc, PT_MEMBER_INCOMING_INVITE},
     {PtTeamAgentProc, PT_MEMBER_NONE, TextId{51862}},
     {PtTeamAgentProc, PT_MEMBER_NONE, TextId{56559}},
     {PtTeamAgentProc, PT_MEMBER_NONE, TextId{88052}},
     {PtTeamAgentProc, PT_MEMBER_NONE, TextId{94075}},
-    {PtPartyEntryProc, PT_MEMBER_INVITE_OUT},
+    {PtPartyEntryProc, PT_MEMBER_OUTGOING_INVITE},
 };
 
 class CRoster final : public GmDockPanel {
@@ -74,7 +74,7 @@ private:
     bool IsSelected(PtMemberType memberType, u32 id) const {
         return m_selection.memberType == memberType && m_selection.id == id;
     }
-    void SendSelection(const PtMemberSelection & selection);
+    void SendSelectionToRow(const PtMemberSelection & selection);
     void UpdateSelection(const PtMemberSelection & selection);
     void ClearSelection() {
         UpdateSelection({.memberType = m_selection.memberType, .isSelected = false, .id = m_selection.id});
@@ -98,16 +98,16 @@ private:
     void OnInvited(const PartyInvited & event) {
         constexpr u32 SOUND_INVITED = 134899;
         UiPlaySound(SOUND_INVITED);
-        AddInvite(GROUP_INVITES_IN, event.party), SelectFirstInvite();
+        AddInvite(GROUP_INCOMING_INVITES, event.party), SelectFirstInvite();
     }
-    void OnInviteSent(const PartyInviteSent & event) { AddInvite(GROUP_INVITES_OUT, event.party); }
+    void OnInviteSent(const PartyInviteSent & event) { AddInvite(GROUP_OUTGOING_INVITES, event.party); }
     void AddInvite(Group group, u32 party) {
         AddRow(group, party);
         if (PtIsMember(party, AvSelectGetTarget()))  // the buttons then act on the current target
-            UpdateSelection({.memberType = GROUP_INFOS[group].type, .isSelected = true, .id = party});
+            UpdateSelection({.memberType = GROUP_INFOS[group].memberType, .isSelected = true, .id = party});
     }
     void OnInviteRemoved(const PartyInviteRemoved & event) {
-        RemoveRow(event.kind % 2 ? GROUP_INVITES_OUT : GROUP_INVITES_IN, event.party);
+        RemoveRow(event.kind % 2 ? GROUP_OUTGOING_INVITES : GROUP_INCOMING_INVITES, event.party);
     }
     void OnTeamAgentAdded(const TeamAgentAdded & event) {
         OnMemberAdded(event.party, GetTeamAgentGroup(event.agent), event.agent);
@@ -149,10 +149,10 @@ void CRoster::OnCreate(FrameParam param) {
     m_party = *param.As<u32>();
     const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
     if (FrameTestStyles(Id(), PT_ROSTER_INCOMING_INVITES)) {
-        CreateGroup(GROUP_INVITES_IN);
+        CreateGroup(GROUP_INCOMING_INVITES);
         Listen<PartyInvited>(&CRoster::OnInvited);
         Listen<PartyInviteRemoved>(&CRoster::OnInviteRemoved);
-        AddInviteRows(GROUP_INVITES_IN, PartyCliGetInvitesIn);
+        AddInviteRows(GROUP_INCOMING_INVITES, PartyCliGetInvitesIn);
         return SelectNextInvite();
     }
     Listen<TeamAgentAdded>(&CRoster::OnTeamAgentAdded);
@@ -164,10 +164,10 @@ void CRoster::OnCreate(FrameParam param) {
         CreatePartyGroups();
     }
     if (isOutpost && !m_party && !FrameTestStyles(Id(), PT_ROSTER_MINIONS)) {
-        CreateGroup(GROUP_INVITES_OUT);
+        CreateGroup(GROUP_OUTGOING_INVITES);
         Listen<PartyInviteSent>(&CRoster::OnInviteSent);
         Listen<PartyInviteRemoved>(&CRoster::OnInviteRemoved);
-        AddInviteRows(GROUP_INVITES_OUT, PartyCliGetInvitesOut);
+        AddInviteRows(GROUP_OUTGOING_INVITES, PartyCliGetInvitesOut);
     }
     for (u32 i = 0; const u32 agent = PartyCliGetTeamAgent(m_party, i); ++i)
         OnMemberAdded(m_party, GetTeamAgentGroup(agent), agent);
@@ -216,19 +216,19 @@ void CRoster::AddRow(Group group, u32 id) {
     const FrameId list = GetList(group);
     if (!list || FindRow(group, id)) return;
     const PtRow row = {m_party, id};
-    const u32 styles = group == GROUP_INVITES_IN    ? PT_ENTRY_INVITES
-                       : group == GROUP_INVITES_OUT ? 0
-                                                    : FrameTestStyles(Id(), PT_ROW_STYLES);
+    const u32 styles = group == GROUP_INCOMING_INVITES   ? PT_ENTRY_INVITES
+                       : group == GROUP_OUTGOING_INVITES ? 0
+                                                         : FrameTestStyles(Id(), PT_ROW_STYLES);
     CtlFrameListAddItem(list, styles, id, GROUP_INFOS[group].rowProc, &row);
     if (!IsDestroyed()) OnGroupChanged(group);
 }
 
 void CRoster::RemoveRow(Group group, u32 id) {
     if (!FindRow(group, id)) return;
-    if (GROUP_INFOS[group].type && IsSelected(GROUP_INFOS[group].type, id)) {
+    if (GROUP_INFOS[group].memberType && IsSelected(GROUP_INFOS[group].memberType, id)) {
         SelectNextInvite();
         if (IsDestroyed()) return;
-        if (IsSelected(GROUP_INFOS[group].type, id)) ClearSelection();
+        if (IsSelected(GROUP_INFOS[group].memberType, id)) ClearSelection();
     }
     if (u32 owner = 0; group == GROUP_PLAYERS && m_selection.memberType == PT_MEMBER_HERO) {
         PtSplitHeroSelectionId(m_selection.id, &owner, nullptr);
@@ -244,8 +244,8 @@ void CRoster::OnGroupChanged(u32 group) {
     FrameRelayout(Id());
     bool isFilled = false;
     for (u32 otherGroup = 0; otherGroup < GROUPS; ++otherGroup)
-        isFilled |=
-            GROUP_INFOS[otherGroup].type && GetList(otherGroup) && !CtlFrameListIsEmpty(GetList(otherGroup));
+        isFilled |= GROUP_INFOS[otherGroup].memberType && GetList(otherGroup) &&
+                    !CtlFrameListIsEmpty(GetList(otherGroup));
     if (std::exchange(m_isFilled, isFilled) != isFilled) Notify(PtRosterFilled{isFilled});
 }
 
@@ -270,13 +270,13 @@ void CRoster::OnHenchmenCleared(const HenchmenCleared & event) {
 
 // --- selection ------------------------------------------------------------------------------------------
 
-void CRoster::SendSelection(const PtMemberSelection & selection) {
+void CRoster::SendSelectionToRow(const PtMemberSelection & selection) {
     u32 group = 0, id = selection.id;
     // Heroes are in the row of their player.
     if (selection.memberType == PT_MEMBER_HERO)
         PtSplitHeroSelectionId(selection.id, &id, nullptr);
     else
-        while (group < GROUPS && GROUP_INFOS[group].type != selection.memberType) ++group;
+        while (group < GROUPS && GROUP_INFOS[group].memberType != selection.memberType) ++group;
     if (const FrameId row = group < GROUPS ? FindRow(group, id) : FRAME_NONE)
         FrameSend(row, PtSelect{selection});
 }
@@ -288,8 +288,8 @@ void CRoster::UpdateSelection(const PtMemberSelection & selection) {
         PtMemberSelection previous =
             std::exchange(m_selection, selection.isSelected ? selection : PtMemberSelection{});
         previous.isSelected = false;
-        if (previous.memberType) SendSelection(previous);
-        if (!IsDestroyed() && m_selection.memberType) SendSelection(m_selection);
+        if (previous.memberType) SendSelectionToRow(previous);
+        if (!IsDestroyed() && m_selection.memberType) SendSelectionToRow(m_selection);
         if (IsDestroyed()) return;
     }
     Notify(PtMemberSelection(m_selection));
@@ -297,16 +297,17 @@ void CRoster::UpdateSelection(const PtMemberSelection & selection) {
 
 // Selects the invitation after the current one, or else the one before it. Without a selection, the first one.
 void CRoster::SelectNextInvite() {
-    const FrameId list = GetList(GROUP_INVITES_IN);
+    const FrameId list = GetList(GROUP_INCOMING_INVITES);
     if (!list) return;
     CtlFrameListItem next;
-    if (m_selection.memberType == PT_MEMBER_INVITE_IN) {
+    if (m_selection.memberType == PT_MEMBER_INCOMING_INVITE) {
         next = CtlFrameListGetItem(list, CTLFRAMELIST_AFTER, m_selection.id);
         if (!next.frame) next = CtlFrameListGetItem(list, CTLFRAMELIST_BEFORE, m_selection.id);
     } else {
         next = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST);
     }
-    if (next.frame) UpdateSelection({.memberType = PT_MEMBER_INVITE_IN, .isSelected = true, .id = next.code});
+    if (next.frame)
+        UpdateSelection({.memberType = PT_MEMBER_INCOMING_INVITE, .isSelected = true, .id = next.code});
 }
 
 // --- notifications --------------------------------------------------------------------------------------

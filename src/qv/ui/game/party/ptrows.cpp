@@ -199,18 +199,20 @@ private:
     void Subscribe(FrameId tip) override { PtSubscribePartyEvents(tip); }
     bool OnMsg(const FrameMsg & msg) override { return PtIsEventOfParty(msg, m_party); }
     const CodedChar * GetCodedText() override {
+        constexpr bool WITH_LEVEL = true, IS_HERO = true;
         const CodedChar * text = nullptr;
         const auto addLine = [&](const CodedChar * line) {
             text = text ? TextConcat(TextAppend(text, TEXT_LINE_BREAK), line) : line;
         };
         for (u32 i = 0; const PartyPlayer * const player = PartyCliGetPlayer(m_party, i); ++i) {
-            addLine(PtFormatMember(GmAgentGetProfessionText(CharCliPlayerGetAgent(player->player), true),
-                                   GmEscapeMarkup(CharCliPlayerGetName(player->player))));
+            addLine(
+                PtFormatMember(GmAgentGetProfessionText(CharCliPlayerGetAgent(player->player), WITH_LEVEL),
+                               GmEscapeMarkup(CharCliPlayerGetName(player->player))));
             for (u32 heroIndex = 0; const PartyHero * const hero = PartyCliGetHero(m_party, heroIndex);
                  ++heroIndex)
                 if (hero->owner == player->player)
-                    addLine(PtFormatMember(GmAgentGetProfessionText(hero->agent, true),
-                                           CharCliAgentGetName(hero->agent), true));
+                    addLine(PtFormatMember(GmAgentGetProfessionText(hero->agent, WITH_LEVEL),
+                                           CharCliAgentGetName(hero->agent), IS_HERO));
         }
         for (u32 i = 0; const PartyHenchman * const henchman = PartyCliGetHenchman(m_party, i); ++i)
             addLine(PtFormatMember(GmAgentFormatProfessions(henchman->profession, 0, henchman->level),
@@ -244,7 +246,8 @@ class CPartyEntry final : public UiCtlInstance {
         Listen<TargetChanged>(&CPartyEntry::OnTargetChanged);
         ListenToParty(PT_SIZE_EVENTS);
         Refresh();
-        SetColor(false);
+        constexpr bool IS_SELECTED = false;
+        SetColor(IS_SELECTED);
     }
     template <class... Events>
     void ListenToParty(UiEvents<Events...>) {
@@ -276,7 +279,8 @@ class CPartyEntry final : public UiCtlInstance {
     }
 
     PtMemberType GetType() const {
-        return FrameTestStyles(Id(), PT_ENTRY_INVITES) ? PT_MEMBER_INVITE_IN : PT_MEMBER_INVITE_OUT;
+        return FrameTestStyles(Id(), PT_ENTRY_INVITES) ? PT_MEMBER_INCOMING_INVITE
+                                                       : PT_MEMBER_OUTGOING_INVITE;
     }
     void NotifySelected() {
         Notify(PtMemberSelection{.memberType = GetType(), .isSelected = true, .id = m_party});

@@ -47,9 +47,9 @@ const CodedChar * PtGetTeamPartyName(u32 party) {
 bool PtMapAllowsParty() { return !(MissionCliGetMapFlags() & MISSION_IS_ONE_PARTY); }
 
 bool PtMapHasEnterButton() {
-    constexpr u32 ENTERABLE_TYPES = 0x9BF3;  // bit n: map type n
+    constexpr u32 ENTERABLE_TYPE_MASK = 0x9BF3;  // bit n: map type n
     const u32 mapType = MissionCliGetMapType();
-    return mapType < 32 && ENTERABLE_TYPES >> mapType & 1 &&
+    return mapType < 32 && ENTERABLE_TYPE_MASK >> mapType & 1 &&
            !(MissionCliGetMapFlags() & MISSION_NOT_ENTERABLE);
 }
 
@@ -63,8 +63,8 @@ bool PtIsInvitable(u32 agent, PlayerId * player) {
     const PlayerId agentPlayer = agent ? AvGetPlayerId(agent) : PlayerId{};
     if (player) *player = agentPlayer;
     if (agentPlayer)
-        return !PartyCliFindPlayer(0, agentPlayer, nullptr) && !PartyCliIsPlayerInvited(agentPlayer);
-    return agent && AvIsHenchman(agent) && !PartyCliFindHenchman(0, agent, nullptr);
+        return !PartyCliFindPlayer(OWN_PARTY, agentPlayer, nullptr) && !PartyCliIsPlayerInvited(agentPlayer);
+    return agent && AvIsHenchman(agent) && !PartyCliFindHenchman(OWN_PARTY, agent, nullptr);
 }
 
 // --- party search

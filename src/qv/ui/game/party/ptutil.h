@@ -1,7 +1,5 @@
 // ptutil.h - shared by all party windows: selection of members, party size, rules of the map, party search
 // categories.
-//
-// Party 0 is the player's own.
 #pragma once
 #include "qv/party/pycli.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -12,8 +10,8 @@ enum PtMemberType : u32 {
     PT_MEMBER_NONE,
     PT_MEMBER_HENCHMAN = 2,
     PT_MEMBER_HERO,
-    PT_MEMBER_INVITE_IN,   // a party that wants to join
-    PT_MEMBER_INVITE_OUT,  // a party that was invited
+    PT_MEMBER_INCOMING_INVITE,  // a party that wants to join
+    PT_MEMBER_OUTGOING_INVITE,  // a party that was invited
     PT_MEMBER_PLAYER = 9,
     PT_MEMBER_TYPES,
 };
@@ -35,7 +33,9 @@ struct PtSizeChanged {};  // notification: the control needs more or less space
 
 // --- party size
 
-u32 PtGetMemberCount(u32 party = 0);
+constexpr u32 OWN_PARTY = 0;
+
+u32 PtGetMemberCount(u32 party = OWN_PARTY);
 u32 PtGetPartySize(u32 party);  // without henchmen
 u32 PtGetMaxPartySize();        // on this map
 

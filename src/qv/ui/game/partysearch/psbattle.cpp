@@ -99,7 +99,8 @@ private:
             VERIFY(param.Is<u32>()) ? PartyCliGetBattle(*param.As<u32>()) : nullptr;
         if (!battle) return;
         const BattleInfo & info = GetBattleInfo(*battle);
-        const BattleInfo::Texts & texts = info.texts[!IsInGuildHall()];
+        const bool isInOutpost = !IsInGuildHall();
+        const BattleInfo::Texts & texts = info.texts[isInOutpost];
         m_icon = info.icon;
         FrameSetTextStyle(
             FrameCreate(Id(), 0, CHILD_NAME, CtlTextMlProc, FormatBattleText(*battle, texts.name)),

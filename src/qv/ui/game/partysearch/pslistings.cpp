@@ -29,12 +29,12 @@ enum RequestFlags : u32 {
     REQUEST_RECEIVED = 1,
     REQUEST_SENT = 2,
 };
-static u32 GetRequests(u32 listing) {  // RequestFlags
+static u32 GetRequestFlags(u32 listing) {  // RequestFlags
     return (PartyCliSearchRequestedUs(listing) ? REQUEST_RECEIVED : 0) |
            (PartyCliSearchWeRequested(listing) ? REQUEST_SENT : 0);
 }
 static bool IsHiddenByLanguage(const PartyListing & listing) {
-    return PtSearchFiltersLanguage() && !GetRequests(listing.id) &&
+    return PtSearchFiltersLanguage() && !GetRequestFlags(listing.id) &&
            !PrefGetFlag(PREF_FLAG_PARTY_SEARCH_ALL_LANGUAGES) &&
            listing.language != MissionCliGetDistrictLanguage();
 }
@@ -42,21 +42,22 @@ static bool IsHiddenByLanguage(const PartyListing & listing) {
 // --- texts
 
 enum TextVariant : bool {
-    SHORT,
-    LONG
+    SHORT_TEXT,
+    LONG_TEXT
 };
 
 // The number of members, in a colour for a party that both could form: with free places, full, or too large.
 static const CodedChar * FormatMembers(const PartyListing & listing, TextVariant variant) {
+    // [size of the combined party: below, equal to or above the maximum][no henchmen, long text, short text]
     constexpr TextId TEXTS[3][3] = {{TextId{52271}, TextId{57787}, TextId{57788}},
                                     {TextId{52272}, TextId{57789}, TextId{57790}},
                                     {TextId{52273}, TextId{57791}, TextId{57792}}};
-    const u32 maxSize = PtGetMaxPartySize(), combinedSize = PtGetPartySize(0) + listing.size;
+    const u32 maxSize = PtGetMaxPartySize(), combinedSize = PtGetPartySize(OWN_PARTY) + listing.size;
     const bool isOwn = listing.id == PartyCliGetOwnSearchId();
     const u32 sizeRow = isOwn || combinedSize < maxSize ? 0 : combinedSize == maxSize ? 1 : 2;
-    return TextEncode(TEXTS[sizeRow][!listing.henchmen ? 0
-                                     : variant == LONG ? 1
-                                                       : 2],
+    return TextEncode(TEXTS[sizeRow][!listing.henchmen      ? 0
+                                     : variant == LONG_TEXT ? 1
+                                                            : 2],
                       {{TEXT_NUM1, listing.size}, {TEXT_NUM2, maxSize}, {TEXT_NUM3, listing.henchmen}});
 }
 static const CodedChar * FormatDistrict(const PartyListing & listing, TextVariant variant) {
@@ -67,7 +68,7 @@ static const CodedChar * FormatDistrict(const PartyListing & listing, TextVarian
                                 listing.district == static_cast<u32>(MissionCliGetDistrict()) &&
                                 listing.language == MissionCliGetDistrictLanguage();
     const TextId language =
-        variant == LONG ? LangGetNameTextId(listing.language) : LangGetShortNameTextId(listing.language);
+        variant == LONG_TEXT ? LangGetNameTextId(listing.language) : LangGetShortNameTextId(listing.language);
     return TextEncode(isSameDistrict ? (hasLanguages ? TEXT_SAME_DISTRICT_LANGUAGE : TEXT_SAME_DISTRICT)
                       : hasLanguages ? TEXT_DISTRICT_LANGUAGE
                                      : TEXT_DISTRICT,
@@ -119,14 +120,16 @@ private:
         constexpr TextId TEXT_MEMBERS{57778}, TEXT_DISTRICT{57776}, TEXT_DESCRIPTION{57775};
         const PartyListing * const listing = PartyCliGetSearchParty(m_listing);
         if (!listing) return;
-        const u32 requests = GetRequests(m_listing);
+        const u32 requestFlags = GetRequestFlags(m_listing);
         ShowLine(CHILD_LEADER, FormatLeader(*listing));
         FrameSetTextStyle(Child(CHILD_LEADER), CONST_STYLE_HEADER_2);
-        ShowLine(CHILD_REQUESTS, requests ? TextEncode(REQUEST_TEXTS[requests],
-                                                       {{TEXT_CODED1, GmEscapeMarkup(listing->leader)}})
-                                          : nullptr);
-        ShowLine(CHILD_MEMBERS, TextEncode(TEXT_MEMBERS, {{TEXT_CODED1, FormatMembers(*listing, LONG)}}));
-        ShowLine(CHILD_DISTRICT, TextEncode(TEXT_DISTRICT, {{TEXT_CODED1, FormatDistrict(*listing, LONG)}}));
+        ShowLine(CHILD_REQUESTS, requestFlags ? TextEncode(REQUEST_TEXTS[requestFlags],
+                                                           {{TEXT_CODED1, GmEscapeMarkup(listing->leader)}})
+                                              : nullptr);
+        ShowLine(CHILD_MEMBERS,
+                 TextEncode(TEXT_MEMBERS, {{TEXT_CODED1, FormatMembers(*listing, LONG_TEXT)}}));
+        ShowLine(CHILD_DISTRICT,
+                 TextEncode(TEXT_DISTRICT, {{TEXT_CODED1, FormatDistrict(*listing, LONG_TEXT)}}));
         const CodedChar * const description = FormatDescription(*listing);
         ShowLine(CHILD_DESCRIPTION,
                  description ? TextEncode(TEXT_DESCRIPTION, {{TEXT_CODED1, description}}) : nullptr);
@@ -188,8 +191,8 @@ public:
         const PartyListing * const listing = PartyCliGetSearchParty(m_listing);
         if (!listing) return;
         CtlTextMlSetCodedText(Child(COLUMN_LEADER), FormatLeader(*listing));
-        CtlTextMlSetCodedText(Child(COLUMN_MEMBERS), FormatMembers(*listing, SHORT));
-        CtlTextMlSetCodedText(Child(COLUMN_DISTRICT), FormatDistrict(*listing, SHORT));
+        CtlTextMlSetCodedText(Child(COLUMN_MEMBERS), FormatMembers(*listing, SHORT_TEXT));
+        CtlTextMlSetCodedText(Child(COLUMN_DISTRICT), FormatDistrict(*listing, SHORT_TEXT));
         CtlTextMlSetCodedText(Child(COLUMN_DESCRIPTION), FormatDescription(*listing));
         ShowColors();
         FrameContentClear(Id());
@@ -212,16 +215,17 @@ private:
     void OnMoved(const FrameMsgMoved &) override { GmTipPlaceBeside(Id()); }
     void OnSelected(bool) override { ShowColors(); }
     void ShowColors() {
+        // [isOwnListing][isSelected]
         constexpr u32 COLORS[2][2] = {{UI_OFF_WHITE, UI_CREAM}, {UI_GREY, 0xFFB4B4B4}};
         const u32 color = COLORS[m_listing == PartyCliGetOwnSearchId()][IsSelected()];
         for (u32 column = 0; column < COLUMNS; ++column) CtlTextMlSetColor(Child(column), color);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 WIDTH = 32, HEIGHT = 16, ICON_X = 4;
-        const u32 requests = GetRequests(m_listing);
+        const u32 requestFlags = GetRequestFlags(m_listing);
         const f32 y = (draw.size.y - HEIGHT) / 2;
-        if (requests && draw.Has(FRAME_LAYER_IMAGE))
-            s_requestIcons.Draw(Id(), {ICON_X, y, ICON_X + WIDTH, y + HEIGHT}, requests - 1,
+        if (requestFlags && draw.Has(FRAME_LAYER_IMAGE))
+            s_requestIcons.Draw(Id(), {ICON_X, y, ICON_X + WIDTH, y + HEIGHT}, requestFlags - 1,
                                 FRAME_LAYER_IMAGE);
     }
 
@@ -263,8 +267,8 @@ bool IsListingSortedAfter(FrameId a, FrameId b) {  // both requests, sent, recei
     const PartyListing * const listing = PartyCliGetSearchParty(GetListingId(a));
     const PartyListing * const otherListing = PartyCliGetSearchParty(GetListingId(b));
     if (!listing || !otherListing) return false;
-    const u32 order = SORT_ORDER[GetRequests(listing->id)],
-              otherOrder = SORT_ORDER[GetRequests(otherListing->id)];
+    const u32 order = SORT_ORDER[GetRequestFlags(listing->id)],
+              otherOrder = SORT_ORDER[GetRequestFlags(otherListing->id)];
     return order != otherOrder ? order > otherOrder : listing->order > otherListing->order;
 }
 bool IsCategorySortedAfter(FrameId a, FrameId b) {
@@ -332,13 +336,14 @@ class CParties final : public UiCtlInstance {
     // With the number of parties, and how many of them are visible.
     const CodedChar * FormatCategoryName(u32 category) const {
         constexpr TextId TEXT_ALL_SHOWN{57884}, TEXT_SOME_SHOWN{57885};
-        u32 total = 0, shown = 0, cursor = 0;
+        u32 totalCount = 0, shownCount = 0, cursor = 0;
         while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor))
-            if (listing->category == category) ++total, shown += !IsHiddenByLanguage(*listing);
+            if (listing->category == category) ++totalCount, shownCount += !IsHiddenByLanguage(*listing);
         const CodedChar * const name = TextEncode(PtGetSearchCategoryText(category));
-        return shown < total ? TextEncode(TEXT_SOME_SHOWN,
-                                          {{TEXT_CODED1, name}, {TEXT_NUM1, shown}, {TEXT_NUM2, total}})
-                             : TextEncode(TEXT_ALL_SHOWN, {{TEXT_CODED1, name}, {TEXT_NUM1, total}});
+        return shownCount < totalCount
+                   ? TextEncode(TEXT_SOME_SHOWN,
+                                {{TEXT_CODED1, name}, {TEXT_NUM1, shownCount}, {TEXT_NUM2, totalCount}})
+                   : TextEncode(TEXT_ALL_SHOWN, {{TEXT_CODED1, name}, {TEXT_NUM1, totalCount}});
     }
     void UpdateCategoryName(u32 category) {
         if (const FrameId group = GmGroupListGetGroup(Child(CHILD_LIST), category))

@@ -35,7 +35,7 @@ struct Heroes {
         return heroData && heroData->agent;
     }
     template <class Proc>
-    static void ForEach(Proc proc) {  // grouped by profession
+    static void ForEachPerson(Proc proc) {  // grouped by profession
         for (u32 profession = PROFESSION_NONE + 1; profession < CHAR_PROFESSIONS; ++profession) {
             u32 cursor = 0;
             while (const HeroData * const hero = CharCliHeroPoolEnum(&cursor))
@@ -46,11 +46,12 @@ struct Heroes {
 
 struct Henchmen {
     static const CodedChar * FormatName(u32 agent) {
-        return PtFormatMember(GmAgentGetProfessionText(agent, true), CharCliAgentGetName(agent));
+        constexpr bool WITH_LEVEL = true;
+        return PtFormatMember(GmAgentGetProfessionText(agent, WITH_LEVEL), CharCliAgentGetName(agent));
     }
-    static bool IsInParty(u32 agent) { return PartyCliFindHenchman(0, agent, nullptr); }
+    static bool IsInParty(u32 agent) { return PartyCliFindHenchman(OWN_PARTY, agent, nullptr); }
     template <class Proc>
-    static void ForEach(Proc proc) {
+    static void ForEachPerson(Proc proc) {
         u32 cursor = 0;
         while (const u32 agent = CharCliHenchmanEnum(&cursor)) proc(agent);
     }
@@ -81,9 +82,10 @@ private:
     void OnSelected(bool) override { Refresh(); }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, HEIGHT}; }
     void OnSize(const FrameMsgSize & msg) override {
+        constexpr f32 PADDING = 4;
         GmDockLayout layout(msg);
-        layout.AddSpace(4, FRAME_MARGIN_LEFT);
-        layout.AddSpace(4, FRAME_MARGIN_RIGHT);
+        layout.AddSpace(PADDING, FRAME_MARGIN_LEFT);
+        layout.AddSpace(PADDING, FRAME_MARGIN_RIGHT);
         layout.Add(Child(CHILD_IN_PARTY), GM_DOCK_RIGHT);
         layout.Add(Child(CHILD_NAME), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CENTRE);
     }
@@ -93,6 +95,7 @@ private:
 
 template <class People>
 void CPersonRow<People>::Refresh() {
+    // [isInParty][isSelected]
     constexpr u32 COLORS[2][2] = {{UI_OFF_WHITE, UI_CREAM}, {UI_GREY, 0xFFB4B4B4}};
     const bool isInParty = People::IsInParty(m_id);
     CtlTextMlSetCodedText(Child(CHILD_NAME), People::FormatName(m_id));
@@ -114,7 +117,7 @@ class CPeople final : public UiCtlInstance {
         const FrameId view = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
                                          CHILD_LIST, UiCtlViewProc, &PAGE);
         FrameSubclass(view, UiCtlPanelSkinProc);
-        People::ForEach([this](u32 id) { AddRow(id); });
+        People::ForEachPerson([this](u32 id) { AddRow(id); });
         HandleChild(CHILD_LIST, &CPeople::OnActivated);
         HandleChild(CHILD_LIST, &CPeople::OnSelected);
         HandleChild<ListDeselected>(CHILD_LIST, &CPeople::OnDeselected);

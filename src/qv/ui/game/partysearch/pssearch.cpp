@@ -44,10 +44,10 @@ class CSearch final : public UiCtlInstance {
         CHILD_HEADING,
     };
     struct Commands {  // bit n: the button with child code n
-        u32 shown = 0;
-        u32 disabled = 0;
+        u32 shownMask = 0;
+        u32 disabledMask = 0;
     };
-    static constexpr u32 DESCRIPTION_CHARS = 32, DEFAULT_CATEGORY = 1;
+    static constexpr u32 DESCRIPTION_CHARS = 32, DEFAULT_CATEGORY = 1, NO_LISTING = 0;
 
     void OnCreate(FrameParam) override;
     void OnDestroy() override { FrameBroadcast(PartySearchClosed{}); }
@@ -107,16 +107,16 @@ class CSearch final : public UiCtlInstance {
     void PostListing(u32 requestedListing);
     void OnListUsChecked(const BtnChecked & button) {
         if (button.isChecked)
-            PostListing(0);
+            PostListing(NO_LISTING);
         else
             PartyCliRemoveListing();
     }
     void PostTypedListing() {
         CtlBtnSetChecked(Child(CHILD_LIST_US), true);
-        PostListing(0);
+        PostListing(NO_LISTING);
     }
     void OnCategorySelected() {
-        if (GetOwnListing() || CtlEditGetTextLength(Child(CHILD_DESCRIPTION))) PostListing(0);
+        if (GetOwnListing() || CtlEditGetTextLength(Child(CHILD_DESCRIPTION))) PostListing(NO_LISTING);
     }
     void OnRefused(const PartyRefused & refused) {
         if (refused.code == PARTY_REFUSED_LISTING || refused.code == PARTY_REFUSED_DESCRIPTION)
@@ -270,36 +270,36 @@ CSearch::Commands CSearch::GetListingCommands() const {
     const bool isOwn = listing->id == PartyCliGetOwnSearchId();
     Commands commands = {1u << CHILD_WHISPER, 0};
     if (!isOwn) {
-        commands.shown |= 1u << CHILD_VOTE;
+        commands.shownMask |= 1u << CHILD_VOTE;
         if (listing->district != static_cast<u32>(MissionCliGetDistrict()))
-            commands.disabled |= 1u << CHILD_VOTE;
+            commands.disabledMask |= 1u << CHILD_VOTE;
     }
     if (!PartyCliIsLeader()) return commands;
     if (isOwn) {
-        commands.disabled |= 1u << CHILD_WHISPER;
+        commands.disabledMask |= 1u << CHILD_WHISPER;
         return commands;
     }
     const bool wasRequestSent = PartyCliSearchWeRequested(listing->id),
                wasRequestReceived = PartyCliSearchRequestedUs(listing->id);
-    if (wasRequestSent && !wasRequestReceived) commands.shown |= 1u << CHILD_WITHDRAW;
-    if (wasRequestReceived && !wasRequestSent) commands.shown |= 1u << CHILD_ACCEPT | 1u << CHILD_DECLINE;
-    if (!wasRequestSent && !wasRequestReceived) commands.shown |= 1u << CHILD_REQUEST;
-    if (PtGetPartySize(0) + listing->size > PtGetMaxPartySize())
-        commands.disabled |= 1u << CHILD_ACCEPT | 1u << CHILD_REQUEST;
+    if (wasRequestSent && !wasRequestReceived) commands.shownMask |= 1u << CHILD_WITHDRAW;
+    if (wasRequestReceived && !wasRequestSent) commands.shownMask |= 1u << CHILD_ACCEPT | 1u << CHILD_DECLINE;
+    if (!wasRequestSent && !wasRequestReceived) commands.shownMask |= 1u << CHILD_REQUEST;
+    if (PtGetPartySize(OWN_PARTY) + listing->size > PtGetMaxPartySize())
+        commands.disabledMask |= 1u << CHILD_ACCEPT | 1u << CHILD_REQUEST;
     return commands;
 }
 CSearch::Commands CSearch::GetHeroCommands() const {
     const HeroData * const hero = CharCliHeroDataGet(GetSelectionOnPage(PS_PAGE_HEROES));
     if (!hero) return {};
-    return {.shown = 1u << CHILD_ADD_HERO | 1u << CHILD_KICK,
-            .disabled = 1u << (hero->agent ? CHILD_ADD_HERO : CHILD_KICK)};
+    return {.shownMask = 1u << CHILD_ADD_HERO | 1u << CHILD_KICK,
+            .disabledMask = 1u << (hero->agent ? CHILD_ADD_HERO : CHILD_KICK)};
 }
 CSearch::Commands CSearch::GetHenchmanCommands() const {
     const u32 agent = GetSelectionOnPage(PS_PAGE_HENCHMEN);
     if (!agent || !PartyCliIsLeader()) return {};
-    const bool isInParty = PartyCliFindHenchman(0, agent, nullptr);
-    return {.shown = 1u << CHILD_ADD_HENCHMAN | 1u << CHILD_KICK,
-            .disabled = 1u << (isInParty ? CHILD_ADD_HENCHMAN : CHILD_KICK)};
+    const bool isInParty = PartyCliFindHenchman(OWN_PARTY, agent, nullptr);
+    return {.shownMask = 1u << CHILD_ADD_HENCHMAN | 1u << CHILD_KICK,
+            .disabledMask = 1u << (isInParty ? CHILD_ADD_HENCHMAN : CHILD_KICK)};
 }
 
 void CSearch::RefreshCommands() {
@@ -307,8 +307,8 @@ void CSearch::RefreshCommands() {
                               : m_page == PS_PAGE_HEROES ? GetHeroCommands()
                                                          : GetHenchmanCommands();
     for (u32 btn = 0; btn < COMMAND_COUNT; ++btn) {
-        FrameShow(Child(btn), commands.shown >> btn & 1);
-        FrameEnable(Child(btn), (commands.shown & ~commands.disabled) >> btn & 1);
+        FrameShow(Child(btn), commands.shownMask >> btn & 1);
+        FrameEnable(Child(btn), (commands.shownMask & ~commands.disabledMask) >> btn & 1);
     }
     FrameInvalidateLayout(Id());
 }
@@ -346,7 +346,7 @@ const CodedChar * CSearch::FormatHeading() const {
     constexpr TextId TEXT_HEROES{57769}, TEXT_HENCHMEN{57766}, TEXT_HENCHMEN_OF_LEADER{57767},
         TEXT_PARTIES{52135}, TEXT_LISTED{57317}, TEXT_LISTED_AS{57764}, TEXT_ASK_LEADER{57318};
     // Only the leader can invite; for other members, the text names the leader.
-    const CodedChar * const leader = GmEscapeMarkup(PtGetLeaderName(0));
+    const CodedChar * const leader = GmEscapeMarkup(PtGetLeaderName(OWN_PARTY));
     if (m_page == PS_PAGE_HEROES) return TextEncode(TEXT_HEROES);
     if (m_page == PS_PAGE_HENCHMEN)
         return PartyCliIsLeader() ? TextEncode(TEXT_HENCHMEN)

@@ -3,6 +3,7 @@
 #include "engine/controls/view/ctlpage.h"
 #include "qv/account/acctcliunlock.h"
 #include "qv/char/chcli.h"
+#include "qv/const/constchar.h"
 #include "qv/item/itcliinv.h"
 #include "qv/item/itclipvp.h"
 #include "qv/ui/controls/uictlbtn.h"
@@ -75,7 +76,8 @@ void CPage::OnCreate(FrameParam param) {
 }
 
 void CPage::ShowColors() {  // armour of heroes, and the head of some professions, cannot be dyed
-    constexpr u32 FIRST_ARMOUR = 3, BARE_HEADED_PROFESSIONS[] = {6, 9};
+    constexpr u32 FIRST_ARMOUR = 3,
+                  BARE_HEADED_PROFESSIONS[] = {PROFESSION_STORMCALLER, PROFESSION_BANNERLING};
     const bool isPlayer = m_agent == CharCliAgentGetControlled();
     const bool hasBareHead =
         m_page == FIRST_ARMOUR &&
@@ -96,13 +98,13 @@ void CPage::SelectCurrentEquipment() {
             (!equipment->pieces[i].item ||
              PvpPageHasType(m_page, ConstItemPvpGetItem(equipment->pieces[i].item).itemType)))
             currentPiece = &equipment->pieces[i];
-    const bool keepsItem = PvpListKeepsItem(pieces);
-    PvpListSelect(pieces, currentPiece && !keepsItem ? currentPiece->item : 0);
+    const bool hasFixedItem = PvpListHasFixedItem(pieces);
+    PvpListSelect(pieces, currentPiece && !hasFixedItem ? currentPiece->item : 0);
     const u32 item = PvpListGetSelected(pieces);  // 0: the current piece
     bool isActive = false;
     const u32 itemType = item ? ConstItemPvpGetItem(item).itemType
                               : ItemCliGetData(ItemCliInventoryGetEquipped(inventory, slot, &isActive)).type;
-    const bool isFound = currentPiece && (keepsItem || currentPiece->item == item);
+    const bool isFound = currentPiece && (hasFixedItem || currentPiece->item == item);
     ShowUpgrades(itemType ? itemType : u32{ITEM_TYPES}, isFound ? *currentPiece : TemplatePiece());
 }
 
@@ -197,7 +199,7 @@ class CPvpCreate final : public UiCtlInstance {
     void OnPageNotified(const PageNotified & notify);
     void SelectWeaponPage();
     void ShowButtons();
-    void CreateItem();
+    void ConfirmAndCreateItem();
     void SendCreateRequest();
     bool IsEquipChecked() const {
         return FrameIsShown(Child(CHILD_EQUIP)) && CtlBtnIsChecked(Child(CHILD_EQUIP));
@@ -230,7 +232,7 @@ void CPvpCreate::OnCreate(FrameParam) {
     HandleChild<AgentChosen>(CHILD_POSSE, &CPvpCreate::OnAgentChosen);
     HandleChild<PageSelected>(CHILD_PAGES, &CPvpCreate::ShowButtons);
     HandleChild(CHILD_PAGES, &CPvpCreate::OnPageNotified);
-    HandleChild(CHILD_CREATE, &CPvpCreate::CreateItem);
+    HandleChild(CHILD_CREATE, &CPvpCreate::ConfirmAndCreateItem);
     HandleChild<DlgYes>(CHILD_CONFIRM, &CPvpCreate::SendCreateRequest);
     Listen<PvpUnlocksReady>(&CPvpCreate::OnDataReady);
     Listen<PvpItemsReady>(&CPvpCreate::OnDataReady);
@@ -274,7 +276,7 @@ void CPvpCreate::ShowButtons() {
 }
 
 // Replacing an item that is not PvP equipment needs a confirmation.
-void CPvpCreate::CreateItem() {
+void CPvpCreate::ConfirmAndCreateItem() {
     constexpr TextId TEXT_CONFIRM_REPLACE{55532}, TEXT_CREATE{50505}, TEXT_PROTECTED{70164};
     const TemplatePiece piece = GetSelectedPiece();
     bool isActive = false;

@@ -74,14 +74,15 @@ struct SortKey {  // lower ones come first
 class CEntry final : public GmRow {
 public:
     SortKey GetSortKey() const {
+        constexpr u32 GROUP_FIRST_ENTRY = 0, GROUP_USABLE = 1, GROUP_UNUSABLE = 2;
         u32 attribute = 0, rank = 0;
         const bool isUsable = m_params.listsItems && m_params.entryId &&
                               ItemCliPvpGetRequirement(m_params.entryId, &attribute, &rank) &&
                               !m_data.isDimmed;
-        return {!m_params.entryId     ? 0u
-                : m_params.listsItems ? (isUsable ? 1u : 2u)
-                : m_data.isLocked     ? 2u
-                                      : 1u,
+        return {!m_params.entryId     ? GROUP_FIRST_ENTRY
+                : m_params.listsItems ? (isUsable ? GROUP_USABLE : GROUP_UNUSABLE)
+                : m_data.isLocked     ? GROUP_UNUSABLE
+                                      : GROUP_USABLE,
                 m_data.order};
     }
 
@@ -202,7 +203,7 @@ public:
         return CtlFrameListGetSelection(GetEntryList(), &entryId) ? entryId : 0;
     }
     bool IsEmpty() const { return CtlFrameListIsEmpty(GetEntryList()); }
-    bool KeepsItem() const { return m_kind.listsItems && CtlFrameListGetItemFrameId(GetEntryList(), 0); }
+    bool HasFixedItem() const { return m_kind.listsItems && CtlFrameListGetItemFrameId(GetEntryList(), 0); }
 
 private:
     enum : u32 {
@@ -261,7 +262,7 @@ private:
         CtlFrameListAddItem(GetEntryList(), 0, entryId, UiCtlInstanceProc<CEntry>, &params);
     }
     bool IsAvailable(u32 entryId) const;
-    u32 GetKeptItem() const;
+    u32 GetFixedItem() const;
     bool IsHeroArmour() const {  // which cannot be replaced
         constexpr u32 FIRST_ARMOUR = 3;
         return m_filter.page >= FIRST_ARMOUR && m_filter.agent != CharCliAgentGetControlled();
@@ -280,7 +281,7 @@ void PvpListSetFilter(FrameId list, const PvpListFilter & filter) {
 void PvpListSelect(FrameId list, u32 entryId) { CtlCall(list, &CList::SelectEntry, entryId); }
 u32 PvpListGetSelected(FrameId list) { return CtlCall(list, &CList::GetSelectedEntry); }
 bool PvpListIsEmpty(FrameId list) { return CtlCallOr(true, list, &CList::IsEmpty); }
-bool PvpListKeepsItem(FrameId list) { return CtlCall(list, &CList::KeepsItem); }
+bool PvpListHasFixedItem(FrameId list) { return CtlCall(list, &CList::HasFixedItem); }
 
 void CList::SelectEntry(u32 entryId) {
     const bool isListed = CtlFrameListGetItemFrameId(GetEntryList(), entryId);
@@ -306,7 +307,7 @@ bool CList::IsAvailable(u32 entryId) const {
 }
 
 // The equipped item, if only its upgrades can be changed; or 0.
-u32 CList::GetKeptItem() const {
+u32 CList::GetFixedItem() const {
     constexpr u32 FIXED_FLAGS = ITEM_IS_PVP | ITEM_IS_PROTECTED;
     bool isActive = false;
     const u32 equippedItem = ItemCliInventoryGetEquipped(GmItemAgentGetInventory(m_filter.agent),
@@ -321,7 +322,7 @@ void CList::FillList() {
     if (m_filter.page >= PVP_PAGES) return;
     CtlFrameListClear(GetEntryList());
     if (m_kind.listsItems) {
-        if (const u32 equippedItem = GetKeptItem()) AddEntry(0, equippedItem);
+        if (const u32 equippedItem = GetFixedItem()) AddEntry(0, equippedItem);
         if (!IsHeroArmour())
             for (u32 entryId = 1; entryId < ITEM_PVP_ITEMS; ++entryId)
                 if (IsAvailable(entryId)) AddEntry(entryId);

@@ -26,4 +26,4 @@ void PvpListSetFilter(FrameId list, const PvpListFilter & filter);  // a differe
 void PvpListSelect(FrameId list, u32 entryId);  // selects the first entry if there is no such entry
 u32 PvpListGetSelected(FrameId list);
 bool PvpListIsEmpty(FrameId list);
-bool PvpListKeepsItem(FrameId list);  // the first entry is the equipped item
+bool PvpListHasFixedItem(FrameId list);  // the first entry is the equipped item

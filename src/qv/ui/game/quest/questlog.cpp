@@ -206,11 +206,11 @@ void CQuestLog::SelectInitialEntry() {
     u32 cursor = 0;
     QuestMarker activeMarker;
     const bool hasMission = CharCliObjectiveEnum(&cursor) >= 0,
-               hasActive = CharCliQuestGetActive(&activeMarker);
+               hasActiveQuest = CharCliQuestGetActive(&activeMarker);
     const bool isLocationKnown =
-        hasActive && (!std::isinf(activeMarker.point.x) || !std::isinf(activeMarker.point.y));
+        hasActiveQuest && (!std::isinf(activeMarker.point.x) || !std::isinf(activeMarker.point.y));
     if (hasMission) AddEntry(ENTRY_MISSION);
-    if (hasActive && (isLocationKnown || !hasMission))
+    if (hasActiveQuest && (isLocationKnown || !hasMission))
         SelectEntry(ToEntry(activeMarker.quest));
     else if (hasMission)
         SelectEntry(ENTRY_MISSION);

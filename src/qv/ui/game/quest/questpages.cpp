@@ -1,4 +1,4 @@
-// The pages of the quest log: a quest's tasks, location and description, or the mission's objectives.
+// The pages of the quest log: a quest's objectives, location and description, or the mission's objectives.
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
 #include "engine/gr/fnt/grfont.h"
@@ -15,16 +15,16 @@
 
 namespace {
 
-// --- task
+// --- objective
 
-constexpr u32 TASK_NO_BULLET = FRAME_STYLE_EX;
+constexpr u32 OBJECTIVE_NO_BULLET = FRAME_STYLE_EX;
 
-struct Task {
+struct ObjectiveParams {
     const CodedChar * text;
     bool isDone;
 };
 
-class CTask final : public GmDockPanel {
+class CObjectiveRow final : public GmDockPanel {
 public:
     void SetText(const CodedChar * text) { CtlTextMlSetCodedText(Child(CHILD_TEXT), text); }
     void SetDone(bool isDone) {
@@ -40,12 +40,12 @@ private:
     };
 
     void OnCreate(FrameParam param) override {
-        if (!VERIFY(param.Is<Task>())) return;
-        const Task & task = *param.As<Task>();
-        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc, task.text);
-        if (!FrameTestStyles(Id(), TASK_NO_BULLET))
+        if (!VERIFY(param.Is<ObjectiveParams>())) return;
+        const ObjectiveParams & params = *param.As<ObjectiveParams>();
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc, params.text);
+        if (!FrameTestStyles(Id(), OBJECTIVE_NO_BULLET))
             FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_BULLET, UiCtlBulletProc);
-        SetDone(task.isDone);
+        SetDone(params.isDone);
     }
 
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 1, 0, 1}; }
@@ -59,7 +59,7 @@ private:
 
 class CQuestPage final : public GmDockPanel {
     enum : u32 {
-        CHILD_TASKS,
+        CHILD_OBJECTIVES,
         CHILD_DESCRIPTION,
         CHILD_LOCATION,
     };
@@ -69,10 +69,10 @@ class CQuestPage final : public GmDockPanel {
     void OnDetailChanged(const QuestDetailChanged & changed) {
         if (changed.quest == m_quest) RefreshIfLoaded();
     }
-    void OnText(const FrameMsgDecodedText & msg) override { RefreshTasks(msg.text); }
-    void RefreshTasks(std::u16string_view text);
-    void OnLanguage(const FrameMsgLanguage &) override { DecodeTasks(); }
-    void DecodeTasks() {
+    void OnText(const FrameMsgDecodedText & msg) override { ShowObjectives(msg.text); }
+    void ShowObjectives(std::u16string_view text);
+    void OnLanguage(const FrameMsgLanguage &) override { DecodeObjectives(); }
+    void DecodeObjectives() {
         QuestDetail detail;
         if (CharCliQuestGetDetail(m_quest, &detail) && detail.objectives)
             FrameDecodeText(Id(), detail.objectives);
@@ -85,7 +85,7 @@ class CQuestPage final : public GmDockPanel {
 void CQuestPage::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<u32>())) return;
     m_quest = *param.As<u32>();
-    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TASKS, CtlFrameListProc);
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_OBJECTIVES, CtlFrameListProc);
     CtlTextSetColor(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LOCATION, CtlTextProc), UI_CREAM);
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_DESCRIPTION, CtlTextMlProc);
     FrameSubscribe<FrameMsgLanguage>(Id());
@@ -112,14 +112,14 @@ bool CQuestPage::RefreshIfLoaded() {
     CtlTextSetCodedText(Child(CHILD_LOCATION), location);
     CtlTextMlSetCodedText(Child(CHILD_DESCRIPTION), detail.description);
     if (detail.objectives)
-        DecodeTasks();
+        DecodeObjectives();
     else
-        CtlFrameListClear(Child(CHILD_TASKS));
+        CtlFrameListClear(Child(CHILD_OBJECTIVES));
     return true;
 }
 
-// Tasks are marked with {s}, completed ones with {sc}: "{s}Find the well.{sc}Ask the ferryman."
-void CQuestPage::RefreshTasks(std::u16string_view text) {
+// Objectives are marked with {s}, completed ones with {sc}: "{s}Find the well.{sc}Ask the ferryman."
+void CQuestPage::ShowObjectives(std::u16string_view text) {
     const auto skipPrefix = [&](std::u16string_view prefix) {
         const bool hasPrefix =
             text.size() >= prefix.size() &&
@@ -129,21 +129,21 @@ void CQuestPage::RefreshTasks(std::u16string_view text) {
         if (hasPrefix) text.remove_prefix(prefix.size());
         return hasPrefix;
     };
-    CtlFrameListClear(Child(CHILD_TASKS));
+    CtlFrameListClear(Child(CHILD_OBJECTIVES));
     while (!text.empty()) {
         const bool isDone = skipPrefix(u"{sc}");
         if (!isDone) skipPrefix(u"{s}");
         if (text.empty()) break;
-        const std::u16string taskText(text.substr(0, text.find(u'{', 1)));
-        const Task task = {TextEncode(TEXT_PLAIN, {{TEXT_STR1, taskText.c_str()}}), isDone};
-        CtlFrameListAddItem(Child(CHILD_TASKS), 0, 0, UiCtlInstanceProc<CTask>, &task);
-        text.remove_prefix(taskText.size());
+        const std::u16string objectiveText(text.substr(0, text.find(u'{', 1)));
+        const ObjectiveParams params = {TextEncode(TEXT_PLAIN, {{TEXT_STR1, objectiveText.c_str()}}), isDone};
+        CtlFrameListAddItem(Child(CHILD_OBJECTIVES), 0, 0, UiCtlInstanceProc<CObjectiveRow>, &params);
+        text.remove_prefix(objectiveText.size());
     }
 }
 
 void CQuestPage::OnLayout(GmDockLayout & layout) {
     const f32 lineHeight = FrameGetFontHeight(Id());
-    layout.Add(Child(CHILD_TASKS), GM_DOCK_TOP_ROW);
+    layout.Add(Child(CHILD_OBJECTIVES), GM_DOCK_TOP_ROW);
     layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
     if (FrameIsShown(Child(CHILD_LOCATION))) {
         layout.Add(Child(CHILD_LOCATION), GM_DOCK_TOP_ROW);
@@ -152,14 +152,14 @@ void CQuestPage::OnLayout(GmDockLayout & layout) {
     layout.Add(Child(CHILD_DESCRIPTION), GM_DOCK_TOP_ROW);
 }
 
-// --- mission objectives: a task list whose item codes are the objectives' ids
+// --- mission objectives: a list whose item codes are the objectives' ids
 
 void AddObjective(FrameId list, u32 objective) {
     Objective objectiveData;
     if (!CharCliObjectiveGet(objective, &objectiveData)) return;
-    const Task task = {objectiveData.text, (objectiveData.flags & OBJECTIVE_IS_DONE) != 0};
-    CtlFrameListAddItem(list, objectiveData.flags & OBJECTIVE_HAS_BULLET ? 0 : TASK_NO_BULLET, objective,
-                        UiCtlInstanceProc<CTask>, &task);
+    const ObjectiveParams params = {objectiveData.text, (objectiveData.flags & OBJECTIVE_IS_DONE) != 0};
+    CtlFrameListAddItem(list, objectiveData.flags & OBJECTIVE_HAS_BULLET ? 0 : OBJECTIVE_NO_BULLET, objective,
+                        UiCtlInstanceProc<CObjectiveRow>, &params);
 }
 
 class CObjectivesPage final : public UiCtlInstance {
@@ -177,14 +177,14 @@ private:
     }
     void OnObjectiveAdded(const ObjectiveAdded & added) { AddObjective(Id(), added.objective); }
     void OnObjectiveDone(const ObjectiveDone & done) {
-        if (const FrameId task = CtlFrameListGetItemFrameId(Id(), done.objective))
-            CtlCall(task, &CTask::SetDone, true);
+        if (const FrameId row = CtlFrameListGetItemFrameId(Id(), done.objective))
+            CtlCall(row, &CObjectiveRow::SetDone, true);
     }
     void OnObjectiveChanged(const ObjectiveChanged & changed) {
         Objective objectiveData;
-        const FrameId task = CtlFrameListGetItemFrameId(Id(), changed.objective);
-        if (task && CharCliObjectiveGet(changed.objective, &objectiveData))
-            CtlCall(task, &CTask::SetText, objectiveData.text);
+        const FrameId row = CtlFrameListGetItemFrameId(Id(), changed.objective);
+        if (row && CharCliObjectiveGet(changed.objective, &objectiveData))
+            CtlCall(row, &CObjectiveRow::SetText, objectiveData.text);
     }
 };
 

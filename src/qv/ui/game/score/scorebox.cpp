@@ -38,6 +38,7 @@ class CScoreBox final : public UiCtlInstance {
         CHILD_VALUE,
         CHILD_CAPTION,
     };
+    static constexpr u32 TIMER_REFRESH = 0;
     static constexpr f32 ICON_SIZE = 52;
 
     void OnCreate(FrameParam param) override {
@@ -77,7 +78,7 @@ void CScoreBox::Refresh(const ScoreDisplayChanged & changed, Highlight highlight
     const bool isFramed = display.flags & SCORE_DISPLAY_FRAMED;
     if (isFramed && !m_artSubclass) m_artSubclass = FrameSubclass(Id(), UiCtlTipProc);
     if (!isFramed && m_artSubclass) FrameUnsubclass(Id(), std::exchange(m_artSubclass, 0));
-    FrameKillTimer(Id(), 0);
+    FrameKillTimer(Id(), TIMER_REFRESH);
     if (display.flags & SCORE_DISPLAY_TIMER) {
         SetChildText(CHILD_TIMER, nullptr, WHITE, CONST_STYLE_HEADER_2);
         RefreshTimer();
@@ -108,7 +109,7 @@ void CScoreBox::RefreshTimer() {
     constexpr u32 MS_PER_SECOND = 1000;
     CtlTextSetCodedText(Child(CHILD_TIMER),
                         ConstTimeFormatDuration(MissionCliScoreGetTimerMs(m_display) / MS_PER_SECOND));
-    FrameSetTimer(Id(), 0, REFRESH_SECONDS);
+    FrameSetTimer(Id(), TIMER_REFRESH, REFRESH_SECONDS);
 }
 
 // A changed value is highlighted by a burst of light.

@@ -17,7 +17,7 @@ struct Icon {
 
 class IconCache {
 public:
-    Icon & FindOrLoad(u32 file) {
+    Icon & FindOrLoadIcon(u32 file) {
         const auto cachedIcon = m_iconByFile.find(file);
         if (cachedIcon != m_iconByFile.end()) return *cachedIcon->second;
         m_icons.push_back({.file = file, .texture = HandleOwner<HGrTexture>(LoadTexture(file, 0))});
@@ -25,7 +25,7 @@ public:
         return m_icons.back();
     }
     void MarkAsUsed(const Icon & icon) { m_icons.splice(m_icons.end(), m_icons, m_iconByFile[icon.file]); }
-    void FreeUnused(usize maxCount) {
+    void FreeUnusedIcons(usize maxCount) {
         for (auto icon = m_icons.begin(); icon != m_icons.end() && m_icons.size() > maxCount;) {
             const auto next = std::next(icon);
             if (!icon->userCount) {
@@ -53,31 +53,31 @@ u32 s_openCount;
 void GmSkillIconsOpen() { ++s_openCount; }
 void GmSkillIconsClose() {
     if (!VERIFY(s_openCount) || --s_openCount) return;
-    s_iconCache.FreeUnused(0);
+    s_iconCache.FreeUnusedIcons(0);
 }
 void GmSkillIconsTrim() {
     constexpr usize MAX_UNUSED_ICONS = 100;
-    s_iconCache.FreeUnused(MAX_UNUSED_ICONS);
+    s_iconCache.FreeUnusedIcons(MAX_UNUSED_ICONS);
 }
 void GmSkillIconsPrefetch(u32 count, const u32 * files) {
     if (!VERIFY(s_openCount)) return;
     for (u32 i = 0; i < count; ++i)
-        if (files[i]) s_iconCache.FindOrLoad(files[i]);
+        if (files[i]) s_iconCache.FindOrLoadIcon(files[i]);
 }
 
 void GmSkillIconAcquire(u32 file) {
-    if (VERIFY(file && s_openCount)) ++s_iconCache.FindOrLoad(file).userCount;
+    if (VERIFY(file && s_openCount)) ++s_iconCache.FindOrLoadIcon(file).userCount;
 }
 void GmSkillIconRelease(u32 file) {
     if (!VERIFY(file)) return;
-    Icon & icon = s_iconCache.FindOrLoad(file);
+    Icon & icon = s_iconCache.FindOrLoadIcon(file);
     if (VERIFY(icon.userCount)) --icon.userCount;
 }
 
 HGrTexture GmSkillIconGet(u32 file, bool isGrey) {
     constexpr GrColorAdjustment GREY_ADJUSTMENT = {.brightness = -0.12f, .saturation = 0.1f};
     if (!VERIFY(file && s_openCount)) return nullptr;
-    Icon & icon = s_iconCache.FindOrLoad(file);
+    Icon & icon = s_iconCache.FindOrLoadIcon(file);
     s_iconCache.MarkAsUsed(icon);
     if (isGrey && !icon.grey) {
         icon.grey = IconCache::LoadTexture(file, GR_TEXTURE_ENABLE_MODIFICATION);

@@ -65,6 +65,7 @@ static HGrMaterial BuildIconMaterial(u32 file, bool isGrey) {
                             GR_SORT_DEFAULT);
 }
 
+constexpr u32 ELITE_FRAME_BIT = 1;
 static u32 GetFrameCell(u32 skill, bool hasTypeFrame) {
     if (!skill) return SKILL_FRAME;
     const ConstSkill & skillData = ConstSkillGet(skill);
@@ -74,13 +75,14 @@ static u32 GetFrameCell(u32 skill, bool hasTypeFrame) {
                       : skillData.type != SKILL_TYPE_VOW              ? SKILL_FRAME_OTHER
                       : skillData.profession == PROFESSION_REEDKEEPER ? SKILL_FRAME_VOW_OF_REEDS
                                                                       : SKILL_FRAME_VOW;
-    return frame + (skillData.flags & SKILL_ELITE ? 1 : 0);
+    return frame + (skillData.flags & SKILL_ELITE ? ELITE_FRAME_BIT : 0);
 }
 
 static u32 GetDurationColor(u32 skill, bool hasTypeFrame) {
     constexpr u32 WHITE = 0xFFFFFFFF;
+    constexpr bool HAS_TYPE_FRAME = true;
     if (!skill) return WHITE;
-    switch (hasTypeFrame ? GetFrameCell(skill, true) & ~1u : u32{SKILL_FRAME}) {
+    switch (hasTypeFrame ? GetFrameCell(skill, HAS_TYPE_FRAME) & ~ELITE_FRAME_BIT : u32{SKILL_FRAME}) {
     case SKILL_FRAME: return 0xFFC3C1BB;
     case SKILL_FRAME_BLESSING: return 0xFFDFB13E;
     case SKILL_FRAME_BANE: return 0xFFE93DB5;

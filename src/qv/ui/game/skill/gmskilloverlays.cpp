@@ -305,19 +305,20 @@ public:
 
 private:
     static inline UiArtList s_art{SKILL_ART_LOADING};
+    static constexpr u32 TIMER_CHECK = 0;
     static constexpr f32 CHECK_SECONDS = 1;
 
     void OnCreate(FrameParam file) override {
         if (!VERIFY(file.Is<u32>())) return;
         m_file = *file.As<u32>();
-        FrameSetTimer(Id(), 0, CHECK_SECONDS);
+        FrameSetTimer(Id(), TIMER_CHECK, CHECK_SECONDS);
     }
     void OnTimer(const FrameMsgTimer &) override {
         constexpr f32 FADE_SECONDS = 1.5f;
         if (FileExists(nullptr, m_file))
             FrameFadeOpacity(Id(), 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
         else
-            FrameSetTimer(Id(), 0, CHECK_SECONDS);
+            FrameSetTimer(Id(), TIMER_CHECK, CHECK_SECONDS);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND)) s_art.Draw(Id(), draw.client, 0, FRAME_LAYER_BACKGROUND);

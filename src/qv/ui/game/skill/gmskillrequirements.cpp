@@ -9,7 +9,7 @@
 #include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/skill/skillart.h"
 
-constexpr u32 NONE = ~0u;
+constexpr u32 NO_CELL = ~0u;
 
 // --- provided combo
 
@@ -23,7 +23,7 @@ static u32 GetProvidedCombo(const ConstSkill & skillData) {
     case SKILL_TYPE_BANE: return SKILL_COMBO_BANE;
     case SKILL_TYPE_VOW: return SKILL_COMBO_VOW;
     case SKILL_TYPE_BRAND: return SKILL_COMBO_BRAND;
-    default: return NONE;
+    default: return NO_CELL;
     }
 }
 
@@ -44,21 +44,21 @@ static constexpr TargetCondition CONDITIONS[] = {
     {SKILL_NEEDS_TARGET_BANE, 0, CHAR_STATUS_BANE, SKILL_COMBO_BANE},
 };
 
-static bool MeetsCondition(u32 target, const TargetCondition & condition) {
+static bool TargetMeetsCondition(u32 target, const TargetCondition & condition) {
     return condition.statusFlag ? AvGetCharFlags(target) & condition.statusFlag
                                 : AvGetCombo(target) == condition.comboStage;
 }
 
 static u32 GetRequiredCombo(const ConstSkill & skillData, u32 agent, bool * hasFailed) {
-    if (!agent || agent != CharCliAgentGetControlled()) return NONE;
+    if (!agent || agent != CharCliAgentGetControlled()) return NO_CELL;
     const u32 target = AvSelectGetTarget();
     const CharAllegiance allegiance = AvValidate(target) ? AvGetAllegiance(target) : CHAR_SELF;
     const bool isFoe = allegiance == CHAR_ANIMAL || allegiance == CHAR_ENEMY;
-    u32 combo = NONE;
+    u32 combo = NO_CELL;
     for (const TargetCondition & condition : CONDITIONS) {
         if (!(skillData.requiredConditions & condition.requirement)) continue;
-        if (combo == NONE) combo = condition.combo;
-        *hasFailed |= !isFoe || !MeetsCondition(target, condition);
+        if (combo == NO_CELL) combo = condition.combo;
+        *hasFailed |= !isFoe || !TargetMeetsCondition(target, condition);
     }
     return combo;
 }
@@ -74,20 +74,20 @@ static constexpr struct {
     {SKILL_WEAPON_SCYTHE, 8}, {SKILL_WEAPON_SPEAR, 6},   {SKILL_WEAPON_SWORD, 1},
 };
 
-static u32 GetEquippedWeapon(u32 agent) {
+static u32 GetEquippedWeaponType(u32 agent) {
     bool isActive = false;
     const u32 item = ItemCliInventoryGetEquipped(GmItemAgentGetInventory(agent), EQUIP_MAIN_HAND, &isActive);
     return item && isActive ? ConstSkillWeaponFromItemType(ItemCliGetData(item).type) : 0;
 }
 
 static u32 GetRequiredWeapon(const ConstSkill & skillData, u32 agent, bool * hasFailed) {
-    if (!agent || !skillData.weapons) return NONE;
+    if (!agent || !skillData.weapons) return NO_CELL;
     for (const auto & weapon : WEAPONS) {
         if ((skillData.weapons & weapon.weaponTypes) != weapon.weaponTypes) continue;
-        if (!MissionCliIsObserver()) *hasFailed |= !(skillData.weapons & GetEquippedWeapon(agent));
+        if (!MissionCliIsObserver()) *hasFailed |= !(skillData.weapons & GetEquippedWeaponType(agent));
         return weapon.cell;
     }
-    return NONE;
+    return NO_CELL;
 }
 
 GmSkillRequirements GmSkillGetRequirements(u32 skill, u32 agent, bool onlyFailed) {
@@ -99,16 +99,16 @@ GmSkillRequirements GmSkillGetRequirements(u32 skill, u32 agent, bool onlyFailed
                                         .requiredWeapon =
                                             GetRequiredWeapon(skillData, agent, &hasWeaponFailed)};
     if (!onlyFailed) {
-        requirements.requiredWeapon = NONE;
+        requirements.requiredWeapon = NO_CELL;
         return requirements;
     }
-    if (!hasTargetFailed) requirements.requiredCombo = NONE;
-    if (!hasWeaponFailed) requirements.requiredWeapon = NONE;
+    if (!hasTargetFailed) requirements.requiredCombo = NO_CELL;
+    if (!hasWeaponFailed) requirements.requiredWeapon = NO_CELL;
     requirements.hasFailed = hasTargetFailed || hasWeaponFailed;
     return requirements;
 }
 
-u32 GmSkillToMapVersion(u32 skill) {
+u32 GmSkillGetVersionForMap(u32 skill) {
     const bool isPvp =
         MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP || MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL;
     return isPvp ? ConstSkillGetPvpVersion(skill) : skill;

@@ -4,4 +4,4 @@
 
 // agent: the agent whose weapon and target are tested; 0: none. onlyFailed: leaves out requirements that are met.
 GmSkillRequirements GmSkillGetRequirements(u32 skill, u32 agent, bool onlyFailed);
-u32 GmSkillToMapVersion(u32 skill);  // PvP maps use other versions of some skills.
+u32 GmSkillGetVersionForMap(u32 skill);  // PvP maps use other versions of some skills.

@@ -98,14 +98,14 @@ private:
 
     template <class Event>
     bool IsForThisSkill(const Event & event) const {
-        return m_skill && event.agent == m_agent && event.skill == m_skill && event.copy == m_copy;
+        return m_skill && event.agent == m_agent && event.skill == m_skill && event.copy == m_copyIndex;
     }
     FrameId GetImage() const { return Child(CHILD_IMAGE); }
 
     u32 m_agent = 0;
     u32 m_slot = 0;
     u32 m_skill = 0;
-    u32 m_copy = 0;
+    u32 m_copyIndex = 0;
 };
 
 }  // namespace
@@ -149,7 +149,7 @@ void CSkillSlot::OnCreate(FrameParam slot) {
 void CSkillSlot::SetAgent(u32 agent) {
     if (!CtlSetIfChanged(&m_agent, agent)) return;
     GmSkillImageSetAgent(GetImage(), m_agent);
-    CharCliSkillGetHotKey(m_agent, m_slot, &m_skill, &m_copy);
+    CharCliSkillGetHotKey(m_agent, m_slot, &m_skill, &m_copyIndex);
     Refresh();
     RefreshKey();
     const auto query = FrameQueryAll<DeckBuilderQuery>();
@@ -159,7 +159,7 @@ void CSkillSlot::SetAgent(u32 agent) {
 void CSkillSlot::OnBarChanged(const SkillBarChanged & event) {
     if (event.agent != m_agent) return;
     const u32 previousSkill = m_skill;
-    CharCliSkillGetHotKey(m_agent, m_slot, &m_skill, &m_copy);
+    CharCliSkillGetHotKey(m_agent, m_slot, &m_skill, &m_copyIndex);
     Refresh();
     if (m_skill && m_skill != previousSkill && MissionCliGetMap() == MISSION_MAP_GAME)
         GmSkillImagePlayCapture(GetImage());

@@ -84,12 +84,12 @@ static constexpr AttackTexts ATTACK_TEXTS[] = {
 template <class Texts>
 static u32 ChooseText(const Texts & texts, u32 flags) {
     const bool isElite = flags & SKILL_ELITE;
-    const u32 plainOrElite = isElite && texts.elite ? texts.elite : texts.plain;
-    const u32 halfRange = isElite ? texts.eliteHalfRange : texts.halfRange,
-              touch = isElite ? texts.eliteTouch : texts.touch;
-    if (flags & SKILL_TOUCH && touch) return touch;
-    if (flags & SKILL_HALF_RANGE && halfRange) return halfRange;
-    return plainOrElite;
+    const u32 defaultText = isElite && texts.elite ? texts.elite : texts.plain;
+    const u32 halfRangeText = isElite ? texts.eliteHalfRange : texts.halfRange,
+              touchText = isElite ? texts.eliteTouch : texts.touch;
+    if (flags & SKILL_TOUCH && touchText) return touchText;
+    if (flags & SKILL_HALF_RANGE && halfRangeText) return halfRangeText;
+    return defaultText;
 }
 
 static u32 GetGlobalTypeText(const ConstSkill & skillData, u32 flags) {
@@ -169,7 +169,8 @@ const CodedChar * GmSkillGetDescription(u32 skill, u32 lowRank, u32 highRank, bo
     const CodedChar * body = TextEncode(
         isConcise ? skillData.conciseText : skillData.fullText,
         {{TEXT_CODED1, formatValue(0)}, {TEXT_CODED2, formatValue(1)}, {TEXT_CODED3, formatValue(2)}});
-    const TextId typeText = GmSkillGetTypeText(skill, false);
+    constexpr bool IS_FOR_GROUPING = false;
+    const TextId typeText = GmSkillGetTypeText(skill, IS_FOR_GROUPING);
     if (typeText == SKILL_TEXT_NONE)
         return TextEncode(TEXT_UNTYPED, {{TEXT_CODED1, body}, {TEXT_CODED2, FormatSourceLine(skill)}});
     return TextEncode(

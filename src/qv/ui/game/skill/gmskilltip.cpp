@@ -26,7 +26,7 @@ private:
         CHILD_NAME,
     };
     static constexpr f32 MIN_STAT_WIDTH = 35;
-    static constexpr f32 STAT_RAISE = 4;  // aligns the stats' icons with the name
+    static constexpr f32 STAT_OFFSET_Y = 4;  // aligns the stats' icons with the name
     static constexpr f32 TEXT_GAP = 5;
 
     void OnCreate(FrameParam param) override;
@@ -108,13 +108,13 @@ void CSkillTip::OnSize(const FrameMsgSize & msg) {
     FrameMarginsParams nameParams;
     FrameMarginsPlace(Child(CHILD_NAME), NAME_MARGINS, &freeArea, &nameParams);
     f32 headerHeight = nameParams.size.y;
-    freeArea.y1 += STAT_RAISE;
+    freeArea.y1 += STAT_OFFSET_Y;
     for (const GmSkillStatType type : GM_SKILL_STATS_SHOWN) {
         if (!Child(type)) continue;
         const f32 width = CalcStatWidth(type);
         FrameMarginsParams statParams = {.inputMask = FrameMarginsParams::WIDTH_IS, .given = {width, 0}};
         FrameMarginsPlace(Child(type), STAT_MARGINS, &freeArea, &statParams);
-        headerHeight = std::max(headerHeight, statParams.size.y - STAT_RAISE);
+        headerHeight = std::max(headerHeight, statParams.size.y - STAT_OFFSET_Y);
     }
     freeArea = fullArea;
     freeArea.y1 = std::max(freeArea.y1 - headerHeight - TEXT_GAP, freeArea.y0);
@@ -128,7 +128,7 @@ void CSkillTip::OnMeasure(FrameMsgMeasure & msg) {
     for (const GmSkillStatType type : GM_SKILL_STATS_SHOWN) {
         if (!Child(type)) continue;
         width += CalcStatWidth(type);
-        headerHeight = std::max(headerHeight, FrameCalcSize(Child(type), {0, 0}).y - STAT_RAISE);
+        headerHeight = std::max(headerHeight, FrameCalcSize(Child(type), {0, 0}).y - STAT_OFFSET_Y);
     }
     if (width < MIN_WIDTH) width = std::max(width, FrameCalcSize(Child(CHILD_TEXT), {MIN_WIDTH, 0}).x);
     msg.size = {width, headerHeight + TEXT_GAP + FrameCalcSize(Child(CHILD_TEXT), {width, 0}).y};

@@ -91,13 +91,15 @@ private:
     }
     void Refresh();
     const CodedChar * FormatSkill(u32 skill) const;
-    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, LayOut(msg.limit.x, MEASURE)}; }
-    void OnSize(const FrameMsgSize & msg) override { LayOut(msg.size.x, APPLY, msg.size.y); }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        msg.size = {msg.limit.x, LayOutSlots(msg.limit.x, MEASURE)};
+    }
+    void OnSize(const FrameMsgSize & msg) override { LayOutSlots(msg.size.x, APPLY, msg.size.y); }
     enum LayoutPass : bool {
         MEASURE,
         APPLY
     };
-    f32 LayOut(f32 width, LayoutPass pass, f32 top = 0);  // returns the height
+    f32 LayOutSlots(f32 width, LayoutPass pass, f32 top = 0);  // returns the height
 
     u32 m_agent = 0;
 };
@@ -122,7 +124,7 @@ const CodedChar * CDeckView::FormatSkill(u32 skill) const {
                       {{TEXT_CODED1, TextEncode(ConstSkillGet(skill).nameText)}, {TEXT_CODED2, text}});
 }
 
-f32 CDeckView::LayOut(f32 width, LayoutPass pass, f32 top) {
+f32 CDeckView::LayOutSlots(f32 width, LayoutPass pass, f32 top) {
     const f32 lineHeight = FrameGetFontHeight(Id()), iconSize = 3 * lineHeight + 4, gap = lineHeight / 4;
     f32 usedHeight = 0;
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
@@ -195,7 +197,7 @@ private:
     void AddSealedDeck();
     void AddBarSkills();
     void AddHeroSkills(u32 agent);
-    void AddSkill(u32 skill) { GmSkillListAdd(Child(CHILD_LIST), {GmSkillToMapVersion(skill)}); }
+    void AddSkill(u32 skill) { GmSkillListAdd(Child(CHILD_LIST), {GmSkillGetVersionForMap(skill)}); }
     void RefreshEmptyNotice();
     void RefreshView();
     u32 * FindRememberedSelection() const;
@@ -216,7 +218,7 @@ private:
     }
     void OnSkillForgotten(const SkillForgotten & event) {
         if (!IsPlayer(m_agent)) return;
-        GmSkillListRemove(Child(CHILD_LIST), GmSkillToMapVersion(event.skill));
+        GmSkillListRemove(Child(CHILD_LIST), GmSkillGetVersionForMap(event.skill));
         RefreshEmptyNotice();
     }
     void OnBarChanged(const SkillBarChanged & event) {

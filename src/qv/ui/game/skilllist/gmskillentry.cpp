@@ -96,7 +96,8 @@ void CEntry::OnCreate(FrameParam param) {
     Handle<FrameMsgDragEnd>(&CEntry::OnDragEnd);
     FrameSubscribe<FrameMsgLanguage>(Id());
     RefreshTip();
-    DecodeName(false);
+    constexpr bool IS_TEMPORARY = false;
+    DecodeName(IS_TEMPORARY);
 }
 
 // --- display

@@ -23,11 +23,12 @@ constexpr u32 NO_ATTRIBUTE = ATTRIBUTES, FIRST_TITLE = ATTRIBUTES + 1;
 static u32 GetTypeGroup(const ConstSkill & skillData) {
     const u32 type = skillData.type == SKILL_TYPE_SEAL ? u32{SKILL_TYPE_SPELL} : u32{skillData.type};
     constexpr u32 NO_COMBO = 4, NO_PROFESSION = 11;
+    constexpr u32 VARIANT_FACTOR = 1u << 8, COMBO_SHIFT = 20, PROFESSION_BITS = 8;
     u32 combo = NO_COMBO, variant = 0, profession = NO_PROFESSION;
     if (skillData.type == SKILL_TYPE_VOW) variant = (skillData.flags & SKILL_VOW_VARIANT) != 0;
     if (skillData.type == SKILL_TYPE_ATTACK) combo = skillData.givesCombo, variant = skillData.weapons;
     if (skillData.type == SKILL_TYPE_GLOBAL) profession = skillData.profession;
-    return (type + (combo << 20) + variant * 256) << 8 | profession;
+    return (type + (combo << COMBO_SHIFT) + variant * VARIANT_FACTOR) << PROFESSION_BITS | profession;
 }
 
 static u32 GetCostGroup(const ConstSkill & skillData) {
@@ -68,16 +69,25 @@ static GmSkillGroup DescribeProfessionGroup(u32 profession, u32 agent) {
     const auto makeGroup = [&](u32 order, TextId text) {
         return GmSkillGroup{profession, order, TextEncode(text, {{TEXT_CODED1, name}})};
     };
-    if (!profession) return makeGroup(0, TEXT_COMMON);
-    if (!agent) return makeGroup(4, TEXT_ANY);
-    if (profession == CharCliAgentGetProfessionPrimary(agent)) return makeGroup(1, TEXT_PRIMARY);
-    if (profession == CharCliAgentGetProfessionSecondary(agent)) return makeGroup(2, TEXT_SECONDARY);
-    return makeGroup(3, TEXT_OTHER);
+    enum Order : u32 {
+        ORDER_COMMON,
+        ORDER_PRIMARY,
+        ORDER_SECONDARY,
+        ORDER_OTHER,
+        ORDER_ANY
+    };
+    if (!profession) return makeGroup(ORDER_COMMON, TEXT_COMMON);
+    if (!agent) return makeGroup(ORDER_ANY, TEXT_ANY);
+    if (profession == CharCliAgentGetProfessionPrimary(agent)) return makeGroup(ORDER_PRIMARY, TEXT_PRIMARY);
+    if (profession == CharCliAgentGetProfessionSecondary(agent))
+        return makeGroup(ORDER_SECONDARY, TEXT_SECONDARY);
+    return makeGroup(ORDER_OTHER, TEXT_OTHER);
 }
 
 GmSkillGroup GmSkillDescribeGroup(GmSkillSort sort, u32 skill, u32 agent) {
     constexpr TextId TEXT_NO_ATTRIBUTE{886}, TEXT_ALL_CHAPTERS{888}, TEXT_FREE{892};
     constexpr TextId TEXT_ENERGY{58916}, TEXT_STRIKES{58915}, TEXT_ELITE{59869}, TEXT_NORMAL{59870};
+    constexpr bool IS_FOR_GROUPING = true;
     constexpr TextId TEXT_NO_RECHARGE{58917}, TEXT_NO_REUSE{58918}, TEXT_RECHARGE{58919};
     constexpr TextId TEXT_INSTANT{58920}, TEXT_ACTIVATION{58921};
     const ConstSkill & skillData = ConstSkillGet(skill);
@@ -100,7 +110,7 @@ GmSkillGroup GmSkillDescribeGroup(GmSkillSort sort, u32 skill, u32 agent) {
                              : group == SKILL_RECHARGE_NEVER ? TEXT_NO_REUSE
                                                              : TEXT_RECHARGE,
                              group == SKILL_RECHARGE_NEVER ? 0 : group)};
-    case GM_SKILL_SORT_TYPE: return {group, 0, TextEncode(GmSkillGetTypeText(skill, true))};
+    case GM_SKILL_SORT_TYPE: return {group, 0, TextEncode(GmSkillGetTypeText(skill, IS_FOR_GROUPING))};
     case GM_SKILL_SORT_ACTIVATION:
         if (!group) return {group, group, TextEncode(TEXT_INSTANT)};
         return {group, group,

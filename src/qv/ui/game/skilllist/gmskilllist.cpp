@@ -82,8 +82,8 @@ struct Group {
     bool isNameUpToDate = false;
 };
 struct Entry {
-    GmSkillEntry entry;
-    u32 copy;
+    GmSkillEntry skillEntry;
+    u32 copyIndex;
 };
 
 class CSkillList final : public UiCtlInstance {
@@ -128,7 +128,7 @@ private:
     // --- groups and entries
     u32 CountCopies(u32 skill) const {
         return static_cast<u32>(std::ranges::count(
-            m_entries, skill, [](const Entry & candidate) { return candidate.entry.skill; }));
+            m_entries, skill, [](const Entry & candidate) { return candidate.skillEntry.skill; }));
     }
     Group & GetOrCreateGroup(u32 skill);
     void CreateEntryFrame(const Entry & entry);
@@ -141,9 +141,9 @@ private:
 
     void RegroupEntries();
     void RefreshOpenGroups();
-    FrameId FindEntryFrame(u32 skill, u32 copy) const;
-    static u32 GetItemCode(const Entry & entry) { return entry.entry.skill | entry.copy << 16; }
-    bool IsPlain() const { return FrameTestStyles(Id(), GM_SKILL_LIST_PLAIN) != 0; }
+    FrameId FindEntryFrame(u32 skill, u32 copyIndex) const;
+    static u32 GetItemCode(const Entry & entry) { return entry.skillEntry.skill | entry.copyIndex << 16; }
+    bool IsPlainList() const { return FrameTestStyles(Id(), GM_SKILL_LIST_PLAIN) != 0; }
 
     // --- events
     void OnProfessionsChanged(const ProfessionsChanged & event) {
@@ -244,7 +244,7 @@ void CSkillList::OnCreate(FrameParam) {
     }
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_SORT, UiCtlDropMenuProc, &ICON);
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_VIEW, UiCtlDropMenuProc, &ICON);
-    if (!IsPlain()) FrameCreate(Id(), 0, CHILD_CARD, GmSkillCardProc);
+    if (!IsPlainList()) FrameCreate(Id(), 0, CHILD_CARD, GmSkillCardProc);
     FrameSetTextStyle(
         FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_SINGLE_LINE, CHILD_TITLE, CtlTextProc),
         CONST_STYLE_HEADER_2);
@@ -285,7 +285,7 @@ void CSkillList::Remove(u32 skill) {
                   [&](const Entry & candidate) { return GetItemCode(candidate) == GetItemCode(removed); });
     const u32 groupCode = GmSkillGetGroup(m_sort, skill);
     Group & group = m_groups[groupCode];
-    const FrameId frame = FindEntryFrame(skill, removed.copy);
+    const FrameId frame = FindEntryFrame(skill, removed.copyIndex);
     if (frame == m_selectedEntry) SelectFrame(FRAME_NONE);
     CtlFrameListRemoveItem(GmGroupGetList(group.frame), GetItemCode(removed));
     if (--group.count) return InvalidateGroupName(&group);
@@ -294,8 +294,8 @@ void CSkillList::Remove(u32 skill) {
 }
 
 void CSkillList::CreateEntryFrame(const Entry & entry) {
-    Group & group = GetOrCreateGroup(entry.entry.skill);
-    const GmSkillListEntry createParam = {entry.entry, Id(), m_agent, m_view};
+    Group & group = GetOrCreateGroup(entry.skillEntry.skill);
+    const GmSkillListEntry createParam = {entry.skillEntry, Id(), m_agent, m_view};
     CtlFrameListAddItem(GmGroupGetList(group.frame), 0, GetItemCode(entry), GmSkillEntryProc, &createParam);
     ++group.count;
     InvalidateGroupName(&group);
@@ -324,15 +324,15 @@ void CSkillList::RefreshGroupNames() {
     }
 }
 
-FrameId CSkillList::FindEntryFrame(u32 skill, u32 copy) const {
+FrameId CSkillList::FindEntryFrame(u32 skill, u32 copyIndex) const {
     const auto group = m_groups.find(GmSkillGetGroup(m_sort, skill));
     if (!skill || group == m_groups.end()) return FRAME_NONE;
-    return CtlFrameListGetItemFrameId(GmGroupGetList(group->second.frame), GetItemCode({{skill}, copy}));
+    return CtlFrameListGetItemFrameId(GmGroupGetList(group->second.frame), GetItemCode({{skill}, copyIndex}));
 }
 
 void CSkillList::SelectFrame(FrameId entry) {
     const FrameId previousEntry = std::exchange(m_selectedEntry, entry);
-    if (previousEntry == entry || IsPlain()) return;
+    if (previousEntry == entry || IsPlainList()) return;
     if (FrameIsValid(previousEntry)) GmSkillEntrySetSelected(previousEntry, false);
     if (entry) GmSkillEntrySetSelected(entry, true);
     const GmSkillEntry selected = entry ? GmSkillEntryGet(entry) : GmSkillEntry();
@@ -378,8 +378,9 @@ void CSkillList::OnGroupExpanded(const SkillGroupExpanded & event) {
     const auto group = m_groups.find(event.group);
     if (event.agent != m_agent || event.kind != m_kind || event.sort != m_sort || group == m_groups.end())
         return;
-    if (GmGroupIsOpen(group->second.frame) != event.isExpanded)
-        GmGroupSetOpen(group->second.frame, event.isExpanded);
+    const Group & expandedGroup = group->second;
+    if (GmGroupIsOpen(expandedGroup.frame) != event.isExpanded)
+        GmGroupSetOpen(expandedGroup.frame, event.isExpanded);
 }
 
 void CSkillList::OnGroupNotified(const ItemNotified & notified) {
@@ -391,10 +392,10 @@ void CSkillList::OnGroupNotified(const ItemNotified & notified) {
 void CSkillList::SetAgent(u32 agent) {
     if (!CtlSetIfChanged(&m_agent, agent)) return;
     CtlViewSetScrollPosV(Child(CHILD_GROUPS), 0);
-    if (!IsPlain()) GmSkillCardSetAgent(Child(CHILD_CARD), m_agent);
+    if (!IsPlainList()) GmSkillCardSetAgent(Child(CHILD_CARD), m_agent);
     if (m_sort == GM_SKILL_SORT_PROFESSION) return RegroupEntries();
     for (const Entry & entry : m_entries)
-        GmSkillEntrySetAgent(FindEntryFrame(entry.entry.skill, entry.copy), m_agent);
+        GmSkillEntrySetAgent(FindEntryFrame(entry.skillEntry.skill, entry.copyIndex), m_agent);
     RefreshOpenGroups();
 }
 
@@ -415,7 +416,7 @@ void CSkillList::SetView(u32 view) {
     m_view = newView;
     RefreshMenu(Child(CHILD_VIEW), VIEW_CHOICES, newView);
     for (const Entry & entry : m_entries)
-        GmSkillEntrySetView(FindEntryFrame(entry.entry.skill, entry.copy), newView);
+        GmSkillEntrySetView(FindEntryFrame(entry.skillEntry.skill, entry.copyIndex), newView);
     for (const auto & [value, group] : m_groups) ApplyView(GmGroupGetList(group.frame));
 }
 

@@ -47,6 +47,7 @@ void GmSkillListClear(FrameId list);
 void GmSkillListAdd(FrameId list, const GmSkillEntry & entry);
 void GmSkillListRemove(FrameId list, u32 skill);  // removes one copy
 u32 GmSkillListCount(FrameId list, u32 skill);    // number of copies
+inline bool GmSkillListContains(FrameId list, u32 skill) { return GmSkillListCount(list, skill) != 0; }
 bool GmSkillListIsEmpty(FrameId list);
 void GmSkillListSelect(FrameId list, u32 skill);
 GmSkillEntry GmSkillListGetSelection(FrameId list);  // skill 0: no selection

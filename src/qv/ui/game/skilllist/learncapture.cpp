@@ -46,7 +46,7 @@ class CCapture final : public UiCtlInstance {
     void OnOfferEnded() { FrameDestroy(Id()); }
     void OnSkillLearned(const SkillLearned & event) {
         const FrameId list = Child(CHILD_SKILLS);
-        if (!GmSkillListCount(list, event.skill)) return;
+        if (!GmSkillListContains(list, event.skill)) return;
         GmSkillListRemove(list, event.skill);
         GmSkillListAdd(list, {event.skill, GM_SKILL_DIMMED_KNOWN});
         RefreshCaptureButton();
@@ -129,16 +129,16 @@ void CCapture::RefreshCaptureButton() {
 }
 
 void CCapture::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 MIN_BUTTON_WIDTH = 120, INDENT = 20;
+    constexpr f32 MIN_BUTTON_WIDTH = 120, BUTTON_SPACING = 4, INDENT = 20;
     if (msg.size.x <= 0 || msg.size.y <= 0) return;
     const f32 lineHeight = FrameGetFontHeight(Id());
     GmDockLayout buttons(msg);
     for (const u32 button : {CHILD_DECLINE, CHILD_CAPTURE}) {
         buttons.Add(Child(button), GM_DOCK_RIGHT_BOTTOM, GmDockLayout::MinWidth(MIN_BUTTON_WIDTH));
-        buttons.AddSpace(4, FRAME_MARGIN_RIGHT);
+        buttons.AddSpace(BUTTON_SPACING, FRAME_MARGIN_RIGHT);
     }
     GmDockLayout layout(msg);
-    layout.AddSpace(FrameCalcSize(Child(CHILD_CAPTURE), {0, 0}).y + 4, FRAME_MARGIN_BOTTOM);
+    layout.AddSpace(FrameCalcSize(Child(CHILD_CAPTURE), {0, 0}).y + BUTTON_SPACING, FRAME_MARGIN_BOTTOM);
     layout.Add(Child(CHILD_STATUS), GM_DOCK_TOP_LEFT);
     layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
     layout.Add(Child(CHILD_QUESTION), GM_DOCK_TOP_LEFT);

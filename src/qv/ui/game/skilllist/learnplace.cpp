@@ -39,8 +39,8 @@ class CSlotChooser final : public UiCtlInstance {
         CHILD_EQUIP,
         CHILD_CANCEL,
         CHILD_BORDER,
-        CHILD_NEW,   // the new skill's icon, above the selected slot
-        CHILD_SLOT,  // SKILL_SLOTS codes
+        CHILD_NEW_SKILL,  // the new skill's icon, above the selected slot
+        CHILD_SLOT,       // SKILL_SLOTS codes
     };
 
     void OnCreate(FrameParam param) override;
@@ -81,7 +81,7 @@ void CSlotChooser::OnCreate(FrameParam param) {
          CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED},
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, chooseText(875, 24), CTLBTN_STYLE_PLAIN},
         {CHILD_BORDER, u"IconBorder", UiCtlPanelSkinProc},
-        {CHILD_NEW, nullptr, GmSkillImageProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
+        {CHILD_NEW_SKILL, nullptr, GmSkillImageProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
     };
     if (!CreateChildren(children)) return;
     if (isOwned) FrameCreate(Id(), 0, CHILD_LATER, CtlTextProc, TextEncode(TextId{873}), u"TxtLater");
@@ -97,9 +97,9 @@ void CSlotChooser::OnCreate(FrameParam param) {
     FrameSubclass(Child(CHILD_CARD), UiCtlPanelSkinProc, UI_PANEL_RAISED);
     GmSkillCardSetAgent(Child(CHILD_CARD), CharCliAgentGetControlled());
     GmSkillCardSetEntry(Child(CHILD_CARD), {offered.skill});
-    for (const u32 child : {CHILD_BORDER, CHILD_NEW}) FrameIgnoreMouse(Child(child));
-    GmSkillImageSetSkill(Child(CHILD_NEW), offered.skill);
-    FrameSetDepth(Child(CHILD_NEW), 2);
+    for (const u32 child : {CHILD_BORDER, CHILD_NEW_SKILL}) FrameIgnoreMouse(Child(child));
+    GmSkillImageSetSkill(Child(CHILD_NEW_SKILL), offered.skill);
+    FrameSetDepth(Child(CHILD_NEW_SKILL), 2);
     HandleChild(CHILD_EQUIP, &CSlotChooser::EquipInSelectedSlot);
     HandleChild(CHILD_CANCEL, &CSlotChooser::Cancel);
     Listen<SkillBarChanged>(&CSlotChooser::OnBarChanged);
@@ -129,8 +129,8 @@ void CSlotChooser::SelectSlot(u32 slot) {
     const FrameId icon = Child(CHILD_SLOT + slot);
     const FrameGeometry geometry = FrameGetGeometry(icon);
     GmSkillImageSetOutline(icon, true);
-    FrameSetRect(Child(CHILD_NEW), {geometry.position.x, geometry.position.y + geometry.size.y + GAP},
+    FrameSetRect(Child(CHILD_NEW_SKILL), {geometry.position.x, geometry.position.y + geometry.size.y + GAP},
                  geometry.size);
-    FrameShow(Child(CHILD_NEW), true);
+    FrameShow(Child(CHILD_NEW_SKILL), true);
     FrameEnable(Child(CHILD_EQUIP), true);
 }

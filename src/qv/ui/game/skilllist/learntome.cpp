@@ -105,12 +105,12 @@ void CTome::RefillList() {
 }
 
 void CTome::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 MIN_BUTTON_WIDTH = 100;
+    constexpr f32 MIN_BUTTON_WIDTH = 100, BUTTON_SPACING = 4;
     const f32 lineHeight = FrameGetFontHeight(Id());
     GmDockLayout buttons(msg);
     for (const u32 button : {CHILD_CANCEL, CHILD_LEARN}) {
         buttons.Add(Child(button), GM_DOCK_RIGHT_BOTTOM, GmDockLayout::MinWidth(MIN_BUTTON_WIDTH));
-        buttons.AddSpace(4, FRAME_MARGIN_RIGHT);
+        buttons.AddSpace(BUTTON_SPACING, FRAME_MARGIN_RIGHT);
     }
     GmDockLayout layout(msg);
     layout.AddSpace(FrameCalcSize(Child(CHILD_LEARN), {0, 0}).y, FRAME_MARGIN_BOTTOM);

@@ -87,8 +87,10 @@ class CCreditsEntry final : public GmDockPanel {  // createParam: a ConstCredits
             layout.Add(Child(childCode), GM_DOCK_TOP);
             layout.AddSpace(spaceBelow, FRAME_MARGIN_TOP);
         };
-        addChild(CHILD_HEADING, 64, 16);
-        addChild(CHILD_SUBHEADING, 32, 8);
+        constexpr f32 HEADING_SPACE_ABOVE = 64, HEADING_SPACE_BELOW = 16;
+        constexpr f32 SUBHEADING_SPACE_ABOVE = 32, SUBHEADING_SPACE_BELOW = 8;
+        addChild(CHILD_HEADING, HEADING_SPACE_ABOVE, HEADING_SPACE_BELOW);
+        addChild(CHILD_SUBHEADING, SUBHEADING_SPACE_ABOVE, SUBHEADING_SPACE_BELOW);
         for (u32 childCode = CHILD_CENTRED; Child(childCode); ++childCode)
             addChild(childCode, MARGIN, MARGIN);
     }

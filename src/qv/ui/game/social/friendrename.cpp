@@ -33,7 +33,7 @@ private:
     static constexpr u32 NAME_CHARS = 20;
 
     void OnCreate(FrameParam param) override;
-    void OnTyped();
+    void OnNameEdited();
     void OnOkClicked();
     void OnRenamed(const FriendRenamed & answer);
     void ShowError(const CodedChar * text) {  // null: none
@@ -87,7 +87,7 @@ void CFriendRename::OnCreate(FrameParam param) {
     CtlEditSetReadOnly(Child(CHILD_OLD_NAME), true);
     CtlEditSetMaxChars(Child(CHILD_NEW_NAME), NAME_CHARS);
     CtlTextSetColor(Child(CHILD_ERROR), UI_RED);
-    HandleChild<EditChanged>(CHILD_NEW_NAME, &CFriendRename::OnTyped);
+    HandleChild<EditChanged>(CHILD_NEW_NAME, &CFriendRename::OnNameEdited);
     HandleChild(CHILD_OK, &CFriendRename::OnOkClicked);
     HandleChild(CHILD_CANCEL, &CFriendRename::CloseDialog);
     Listen<FriendRenamed>(&CFriendRename::OnRenamed);
@@ -95,21 +95,24 @@ void CFriendRename::OnCreate(FrameParam param) {
 }
 
 // Highlights invalid characters and offensive words.
-void CFriendRename::OnTyped() {
+void CFriendRename::OnNameEdited() {
     constexpr TextId TEXT_INVALID_CHARS{715}, TEXT_OFFENSIVE{1275};
+    constexpr bool ALLOWS_EVERY_SCRIPT = false;
+    constexpr u32 FILTER_LEVEL = 1;
     char16_t typed[NAME_CHARS], filtered[NAME_CHARS];
     u32 failures = 0;
     CtlEditGetText(Child(CHILD_NEW_NAME), typed, NAME_CHARS);
-    TextId errorText = GmChatTextSanitize(filtered, typed, NAME_CHARS, GcGetTerritory(), false, &failures)
-                           ? TEXT_INVALID_CHARS
-                           : TEXT_NONE;
+    TextId errorText =
+        GmChatTextSanitize(filtered, typed, NAME_CHARS, GcGetTerritory(), ALLOWS_EVERY_SCRIPT, &failures)
+            ? TEXT_INVALID_CHARS
+            : TEXT_NONE;
     for (char16_t * character = filtered; *character; ++character) {  // '<' could start markup in lists
         if (*character != '<') continue;
         *character = ' ';
         errorText = TEXT_INVALID_CHARS;
     }
     if (errorText == TEXT_NONE) {
-        ChatFilterApply(filtered, 1);
+        ChatFilterApply(filtered, FILTER_LEVEL);
         if (StrCmp(filtered, typed)) errorText = TEXT_OFFENSIVE;
     }
     std::vector<u32> isInvalid(StrLen(typed));

@@ -42,7 +42,7 @@ enum Group : u32 {
 struct GroupInfo {
     FriendCategory category;
     TextId name;
-    u32 actions;
+    u32 actionMask;
     u32 color;
     u32 maxEntries = 0;  // 0: players cannot be added by name
     TextId hint = TEXT_NONE;
@@ -62,7 +62,7 @@ constexpr GroupInfo GROUP_INFOS[GROUPS] = {
      UI_OFF_WHITE},
 };
 
-Group GetGroup(const FriendRecord & record) {  // GROUPS: none
+Group GetFriendGroup(const FriendRecord & record) {  // GROUPS: none
     switch (record.category) {
     case FRIEND_FRIEND:
         return record.status == FRIEND_OFFLINE || record.status == FRIEND_UNKNOWN ? GROUP_OFFLINE
@@ -90,7 +90,7 @@ private:
 
     void OnCreate(FrameParam param) override;
     void OnActionChosen(const CharActionChosen & chosen) { Notify(chosen); }
-    bool CanWhisper() const { return GROUP_INFOS[m_group].actions & 1u << CHAR_ACTION_WHISPER; }
+    bool CanWhisper() const { return GROUP_INFOS[m_group].actionMask & 1u << CHAR_ACTION_WHISPER; }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.isDouble && mouse.button == FRAME_BUTTON_LEFT && CanWhisper())
             Notify(CharActionChosen{CHAR_ACTION_WHISPER});
@@ -115,10 +115,10 @@ private:
     std::u16string m_account;
 };
 
-const CodedChar * FormatName(const FriendRecord & record) {
+const CodedChar * FormatFriendName(const FriendRecord & record) {
     constexpr TextId TEXT_WITH_CHARACTER{489}, TEXT_WITH_MAP{2067};
     const CodedChar * name = TextEncode(TEXT_PLAIN, {{TEXT_STR1, record.accountName}});
-    const Group group = GetGroup(record);
+    const Group group = GetFriendGroup(record);
     if (group == GROUP_OFFLINE || group == GROUP_IGNORED) return name;
     if (record.characterName[0] && StrCmp(record.accountName, record.characterName))
         name = TextEncode(TEXT_WITH_CHARACTER,
@@ -157,9 +157,9 @@ void EllipsisTextProc(const FrameMsg & msg) {
 void CFriendRow::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<FriendRecord>())) return;
     const auto & record = *param.As<FriendRecord>();
-    m_group = GetGroup(record);
+    m_group = GetFriendGroup(record);
     m_account = record.accountName;
-    const CharActionParam actions = {GROUP_INFOS[m_group].actions, record.accountName};
+    const CharActionParam actions = {GROUP_INFOS[m_group].actionMask, record.accountName};
     FrameCreate(Id(), 0, CHILD_ACTIONS, CharActionProc, &actions);
     HandleChild(CHILD_ACTIONS, &CFriendRow::OnActionChosen);
     const FrameId name = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc);
@@ -170,7 +170,7 @@ void CFriendRow::OnCreate(FrameParam param) {
 
 void CFriendRow::Refresh(const FriendRecord & record) {
     constexpr TextId TEXT_BUSY{496}, TEXT_AWAY{495};
-    CtlTextSetCodedText(Child(CHILD_NAME), FormatName(record));
+    CtlTextSetCodedText(Child(CHILD_NAME), FormatFriendName(record));
     DestroyChild(CHILD_STATUS);
     FrameInvalidateLayout(Id());
     if (record.status != FRIEND_BUSY && record.status != FRIEND_AWAY) return;
@@ -253,7 +253,7 @@ class CFriends final : public UiCtlInstance {
     void PerformAction(u32 friendId, u32 action);
 
     void AddRow(const FriendRecord & record) {
-        const u32 group = GetGroup(record);
+        const u32 group = GetFriendGroup(record);
         if (group == GROUPS) return;
         const FrameId item =
             CtlFrameListAddItem(GetList(group), 0, record.friendId, UiCtlInstanceProc<CFriendRow>, &record);
@@ -276,7 +276,7 @@ class CFriends final : public UiCtlInstance {
     }
     void OnFriendChanged(const FriendChanged & changed) {
         const FriendRecord & record = *changed.friendRecord;
-        const u32 group = GetGroup(record);
+        const u32 group = GetFriendGroup(record);
         const FrameId row =
             group < GROUPS ? CtlFrameListGetItemFrameId(GetList(group), record.friendId) : FRAME_NONE;
         if (row && CtlCall(row, &CFriendRow::IsSameAccount, record)) {  // keep the row: its menu may be open
@@ -338,7 +338,8 @@ void CFriends::OnCreate(FrameParam) {
 void CFriends::Refresh(u32 removedFriend) {
     u32 groupCounts[GROUPS] = {}, cursor = 0;
     while (const FriendRecord * record = FriendEnum(&cursor))
-        if (record->friendId != removedFriend && GetGroup(*record) < GROUPS) ++groupCounts[GetGroup(*record)];
+        if (record->friendId != removedFriend && GetFriendGroup(*record) < GROUPS)
+            ++groupCounts[GetFriendGroup(*record)];
     for (u32 group = 0; group < GROUPS; ++group) {
         const u32 totalCount = group == GROUP_ONLINE ? groupCounts[GROUP_ONLINE] + groupCounts[GROUP_OFFLINE]
                                                      : groupCounts[group];

@@ -58,8 +58,8 @@ public:
 
 private:
     enum Timer : u32 {
-        TIMER_SHOWN,
-        TIMER_FADED,
+        TIMER_LEAVE_QUEUE,
+        TIMER_HIDE,
     };
     static constexpr u32 CHILD_LIST = 0;
     static constexpr f32 FADE_SECONDS = 1;
@@ -109,14 +109,14 @@ private:
         constexpr u32 NOTICE_SOUND = 175323;
         StopTimers();
         FrameFadeOpacity(Id(), FrameGetOpacity(Id()), 1, FADE_SECONDS);
-        FrameSetTimer(Id(), TIMER_SHOWN, SHOWN_SECONDS);
+        FrameSetTimer(Id(), TIMER_LEAVE_QUEUE, SHOWN_SECONDS);
         if (std::exchange(m_needsSound, false)) UiPlaySound(NOTICE_SOUND);
         FrameActivate(Id());
     }
     void FadeOut() {
         StopTimers();
         FrameFadeOpacity(Id(), FrameGetOpacity(Id()), 0, FADE_SECONDS);
-        FrameSetTimer(Id(), TIMER_FADED, FADE_SECONDS);
+        FrameSetTimer(Id(), TIMER_HIDE, FADE_SECONDS);
     }
     void LeaveQueue() {
         FadeOut();
@@ -127,25 +127,25 @@ private:
         FadeOut();
     }
     void OnTimer(const FrameMsgTimer & timer) override {
-        if (timer.code == TIMER_SHOWN) return LeaveQueue();
+        if (timer.code == TIMER_LEAVE_QUEUE) return LeaveQueue();
         Notify(QueueHide{});
     }
     void StopTimers() {
-        FrameKillTimer(Id(), TIMER_SHOWN);
-        FrameKillTimer(Id(), TIMER_FADED);
+        FrameKillTimer(Id(), TIMER_LEAVE_QUEUE);
+        FrameKillTimer(Id(), TIMER_HIDE);
     }
 
-    void Dismiss() {
+    void DismissNotices() {
         StopTimers();
         FrameFadeOpacity(Id(), 0, 0, 0, FRAME_FADE_FROM_SOURCE);  // ends a running fade
         Notify(QueueLeave{});
     }
     void OnClose(FrameMsgClose & close) override {  // hides the frame, which is reused for the next notice
         close.isRefused = true;
-        Dismiss();
+        DismissNotices();
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.isDouble && mouse.button == FRAME_BUTTON_LEFT) Dismiss();
+        if (mouse.isDouble && mouse.button == FRAME_BUTTON_LEFT) DismissNotices();
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 MAX_WIDTH = 500;

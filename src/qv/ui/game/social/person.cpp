@@ -17,15 +17,16 @@ namespace {
 struct Notice {
     bool hasLoggedIn;
     f32 secondsLeft;  // to merge further events
-    std::u16string character, friendName, member;
+    std::u16string characterName, friendName, memberName;
 };
 std::vector<Notice> s_notices;
 
-Notice & FindOrAddNotice(bool hasLoggedIn, const char16_t * character) {
+Notice & FindOrAddNotice(bool hasLoggedIn, const char16_t * characterName) {
     constexpr f32 MERGE_SECONDS = 2;
     for (Notice & notice : s_notices)
-        if (notice.hasLoggedIn == hasLoggedIn && !StrCmpI(notice.character.c_str(), character)) return notice;
-    return s_notices.emplace_back(Notice{hasLoggedIn, MERGE_SECONDS, character, {}, {}});
+        if (notice.hasLoggedIn == hasLoggedIn && !StrCmpI(notice.characterName.c_str(), characterName))
+            return notice;
+    return s_notices.emplace_back(Notice{hasLoggedIn, MERGE_SECONDS, characterName, {}, {}});
 }
 
 class CPersonEvents final : public UiCtlInstance {
@@ -57,7 +58,7 @@ class CPersonEvents final : public UiCtlInstance {
                    wasOnline = changed.previousStatus != FRIEND_OFFLINE;
         const bool isLocalPlayer = std::u16string_view(member->characterName) == MissionCliGetCharacterName();
         if (isOnline != wasOnline && !isLocalPlayer)
-            FindOrAddNotice(isOnline, member->characterName).member = member->accountName;
+            FindOrAddNotice(isOnline, member->characterName).memberName = member->accountName;
     }
 
     static void RecordPlayerMet(PlayerId player) {

@@ -36,6 +36,7 @@ private:
         CHILD_TEXT,
         CHILD_PORTRAIT,
     };
+    static constexpr u32 TIMER_HIDE = 0;
     static constexpr f32 MIN_SECONDS = 4;  // if another speech is waiting
 
     void OnCreate(FrameParam param) override;
@@ -58,7 +59,7 @@ private:
         if (const FrameId portrait = Child(CHILD_PORTRAIT)) GmDollSetAlpha(portrait, FrameGetOpacity(Id()));
     }
     void FadeOut() {
-        FrameKillTimer(Id(), 0);
+        FrameKillTimer(Id(), TIMER_HIDE);
         FrameFadeOpacity(Id(), 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
     }
     template <class Query>
@@ -120,7 +121,8 @@ void CSpeech::CreatePortrait() {
     if (!composite) return;
     const FrameId portrait = FrameCreate(Id(), DOLL_STYLE_RICH_BACKGROUND, CHILD_PORTRAIT, GmDollProc);
     FrameSubclass(portrait, UiCtlPanelSkinProc, UI_PANEL_RIM);
-    GmDollSetCamera(portrait, false, false, DOLL_VIEW_BODY);
+    constexpr bool CAN_TURN = false, HAS_CURSOR = false, IS_IMMEDIATE = true;
+    GmDollSetCamera(portrait, CAN_TURN, HAS_CURSOR, DOLL_VIEW_BODY);
     FrameIgnoreMouse(portrait);
     if (const CharModelOverride * const disguise = CharCliAgentGetModelOverride(m_agent)) {
         GmDollSetAppearance(portrait, disguise->appearance);
@@ -128,7 +130,7 @@ void CSpeech::CreatePortrait() {
     } else {
         GmDollSetComposite(portrait, composite);
     }
-    GmDollSetView(portrait, DOLL_VIEW_FITTED, true);
+    GmDollSetView(portrait, DOLL_VIEW_FITTED, IS_IMMEDIATE);
     GmDollSetAlpha(portrait, FrameGetOpacity(Id()));
     FrameSubscribe<FrameMsgTime>(Id());
 }
@@ -147,7 +149,7 @@ void CSpeech::OnQueueStart() {
     const bool isNextWaiting = SendQuery<QueueIsNextWaiting>().isWaiting;
     m_displaySeconds =
         isNextWaiting && m_displaySeconds > MIN_SECONDS ? MIN_SECONDS : m_displaySeconds + FADE_SECONDS;
-    FrameSetTimer(Id(), 0, m_displaySeconds);
+    FrameSetTimer(Id(), TIMER_HIDE, m_displaySeconds);
     m_shownSinceMs = TimeGetMs();
     UiPlaySound(SPEECH_SOUND);
     const FrameId text = Child(CHILD_TEXT), name = Child(CHILD_NAME);
@@ -164,7 +166,7 @@ void CSpeech::OnNextWaiting() {
     if (!m_isShown || m_displaySeconds <= MIN_SECONDS) return;
     const f32 shownSeconds = static_cast<f32>(TimeGetMs() - m_shownSinceMs) / MS_PER_SECOND;
     m_displaySeconds = MIN_SECONDS;
-    FrameSetTimer(Id(), 0, std::max(MIN_SECONDS - shownSeconds, 0.01f));
+    FrameSetTimer(Id(), TIMER_HIDE, std::max(MIN_SECONDS - shownSeconds, 0.01f));
 }
 
 }  // namespace

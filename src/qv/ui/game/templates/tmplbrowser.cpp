@@ -13,14 +13,14 @@ void CTmplBrowser::CreateBrowser(TemplateType type, TextId actionText) {
     const UiChild children[] = {
         {CHILD_CLOSE, u"BtnClose", UiCtlBtnProc, TEXT_CANCEL, BUTTON_STYLES},
         {CHILD_ACTION, u"BtnAct", UiCtlBtnProc, actionText, BUTTON_STYLES},
-        {CHILD_ENTER, u"BtnEnter", UiCtlBtnProc, TEXT_OPEN, BUTTON_STYLES | FRAME_STYLE_HIDDEN},
+        {CHILD_OPEN_FOLDER, u"BtnEnter", UiCtlBtnProc, TEXT_OPEN, BUTTON_STYLES | FRAME_STYLE_HIDDEN},
         {CHILD_REFRESH, u"BtnRefresh", UiCtlBtnProc, TEXT_REFRESH, BUTTON_STYLES},
     };
     if (!CreateChildren(children)) return;
     FrameCreate(Id(), 0, CHILD_LIST, TmplListProc, &type);
     HandleChild(CHILD_CLOSE, &CTmplBrowser::DestroyWindow);
     HandleChild(CHILD_ACTION, &CTmplBrowser::RunAction);
-    HandleChild(CHILD_ENTER, &CTmplBrowser::OpenFolder);
+    HandleChild(CHILD_OPEN_FOLDER, &CTmplBrowser::OpenFolder);
     HandleChild(CHILD_REFRESH, &CTmplBrowser::ReloadTemplates);
     HandleChild<TmplListChanged>(CHILD_LIST, &CTmplBrowser::OnListChanged);
 }
@@ -34,18 +34,19 @@ void CTmplBrowser::OnListChanged() {
 
 void CTmplBrowser::RefreshButtons() {
     const TmplSelection selection = TmplListGetSelection(GetList());
-    const bool isFolder = selection.kind == TmplSelection::FOLDER || selection.kind == TmplSelection::UP;
-    CtlBtnSetCodedText(Child(CHILD_ENTER),
-                       TextEncode(selection.kind == TmplSelection::UP ? TEXT_UP : TEXT_OPEN));
-    FrameShow(Child(CHILD_ENTER), isFolder);
+    const bool isFolder =
+        selection.kind == TmplSelection::FOLDER || selection.kind == TmplSelection::PARENT_FOLDER;
+    CtlBtnSetCodedText(Child(CHILD_OPEN_FOLDER),
+                       TextEncode(selection.kind == TmplSelection::PARENT_FOLDER ? TEXT_UP : TEXT_OPEN));
+    FrameShow(Child(CHILD_OPEN_FOLDER), isFolder);
     FrameShow(Child(CHILD_ACTION), !isFolder);
-    FrameEnable(Child(CHILD_ACTION), !isFolder && CanRunAction());
+    FrameEnable(Child(CHILD_ACTION), !isFolder && CheckAction());
     FrameInvalidateLayout(Id());
 }
 
 // A double click and Enter press the button that is visible: the action or "Open".
 void CTmplBrowser::PressDefaultButton() {
-    if (FrameIsShown(Child(CHILD_ENTER))) return OpenFolder();
+    if (FrameIsShown(Child(CHILD_OPEN_FOLDER))) return OpenFolder();
     if (FrameIsEnabled(Child(CHILD_ACTION))) RunAction();
 }
 

@@ -15,7 +15,7 @@ protected:
         CHILD_LIST,
         CHILD_CLOSE,
         CHILD_ACTION,
-        CHILD_ENTER,
+        CHILD_OPEN_FOLDER,
         CHILD_REFRESH,
         CHILD_SUMMARY,
         CHILD_NOTICE,
@@ -24,14 +24,14 @@ protected:
 
     void CreateBrowser(TemplateType type, TextId actionText);
     virtual void OnSelectionChanged(const TmplSelection &) {}  // selection or folder has changed
-    virtual bool CanRunAction() = 0;
+    virtual bool CheckAction() = 0;                            // false: disables the button; can set its tip
     virtual void RunAction() = 0;
 
     void RefreshButtons();
     void ShowNotice(const CodedChar * text);
     void PressDefaultButton();
     // Places the buttons from the right, along the bottom or top edge.
-    static constexpr std::initializer_list<u32> BUTTONS = {CHILD_CLOSE, CHILD_ACTION, CHILD_ENTER,
+    static constexpr std::initializer_list<u32> BUTTONS = {CHILD_CLOSE, CHILD_ACTION, CHILD_OPEN_FOLDER,
                                                            CHILD_REFRESH};
     void LayOutButtons(GmDockLayout & layout, std::initializer_list<u32> buttons = BUTTONS,
                        FrameMargins edge = FRAME_MARGIN_BOTTOM);

@@ -40,7 +40,7 @@ class CCode final : public UiCtlInstance {
     }
 
     void OnEquipmentReady(const PvpItemsReady & event);
-    void OnTyped();
+    void OnTextEdited();
     void ShowCharacterBuild();
     void RefreshButtons();
     std::u16string GetText(u32 child) const {
@@ -90,14 +90,14 @@ void CCode::OnCreate(FrameParam param) {
     if (!CreateChildren(children)) return;
     for (const u32 edit : {CHILD_CODE, CHILD_NAME}) {
         CtlEditSetMaxChars(Child(edit), MAX_CHARS);
-        HandleChild<EditChanged>(edit, &CCode::OnTyped);
+        HandleChild<EditChanged>(edit, &CCode::OnTextEdited);
     }
     HandleChild(CHILD_CLOSE, &CCode::DestroyWindow);
     HandleChild(CHILD_LOAD, &CCode::LoadBuild);
     HandleChild(CHILD_SAVE, &CCode::SaveBuild);
     HandleChild(CHILD_LINK, &CCode::InsertLink);
     Listen<PvpItemsReady>(&CCode::OnEquipmentReady);
-    Listen<PartyMembersLocked>(&CCode::OnTyped);
+    Listen<PartyMembersLocked>(&CCode::OnTextEdited);
     TmplSummarySetAgent(Child(CHILD_SUMMARY), m_agent);
     const u32 player = CharCliAgentGetControlled();
     if (m_type == TEMPLATE_EQUIPMENT && m_agent != player) TmplRequestEquippedItems(player);
@@ -111,7 +111,7 @@ void CCode::OnCreate(FrameParam param) {
     }
     CtlEditSetText(Child(CHILD_NAME), name.c_str());
     CtlEditSetText(Child(CHILD_CODE), code.c_str());
-    OnTyped();
+    OnTextEdited();
 }
 
 void CCode::OnEquipmentReady(const PvpItemsReady & event) {
@@ -138,7 +138,7 @@ void CCode::ShowCharacterBuild() {
 }
 
 // Codes of the other type are invalid here. Spaces are ignored, since they are easily copied along with a code.
-void CCode::OnTyped() {
+void CCode::OnTextEdited() {
     std::u16string code = GetText(CHILD_CODE);
     m_isEquipmentPending = false;
     std::erase(code, u' ');
@@ -155,7 +155,7 @@ void CCode::OnTyped() {
 
 void CCode::RefreshButtons() {
     const bool hasBuild = m_build.type != TEMPLATE_NONE;
-    const bool canLoad = hasBuild && !TmplCheckBuild(CharCliAgentGetControlled(), m_build).problems &&
+    const bool canLoad = hasBuild && !TmplCheckBuild(CharCliAgentGetControlled(), m_build).problemFlags &&
                          !(m_type == TEMPLATE_SKILLS && PartyCliIsMembershipLocked());
     FrameEnable(Child(CHILD_LOAD), canLoad);
     FrameEnable(Child(CHILD_SAVE), hasBuild);

@@ -28,7 +28,7 @@ struct EntryParams {
     TmplSelection selection;
     u32 agent;
 };
-struct EntryFitChanged {};  // The template fits now, or no longer: its position in the list changes.
+struct EntryUsabilityChanged {};  // The template fits now, or no longer: its position in the list changes.
 
 class CEntry final : public GmRow {
 public:
@@ -36,21 +36,21 @@ public:
     static void OnClassShutdown() { s_icons.Close(); }
 
     std::u16string GetName() const {
-        if (m_selection.kind == TmplSelection::UP) return u"..";
+        if (m_selection.kind == TmplSelection::PARENT_FOLDER) return u"..";
         if (m_selection.kind == TmplSelection::TEMPLATE) return AcctCliTemplateGetName(m_selection.id);
         std::u16string path = AcctCliTemplateFolderGetPath(m_selection.id);
         path.pop_back();
         return path.substr(path.rfind(u'\\') + 1);
     }
     u32 GetSortRank() const {  // position in the list, lowest first
-        return m_selection.kind == TmplSelection::UP       ? 0
-               : m_selection.kind == TmplSelection::FOLDER ? 1
-               : m_isDimmed                                ? 3
-                                                           : 2;
+        return m_selection.kind == TmplSelection::PARENT_FOLDER ? 0
+               : m_selection.kind == TmplSelection::FOLDER      ? 1
+               : m_isDimmed                                     ? 3
+                                                                : 2;
     }
     void SetAgent(u32 agent) {
         m_agent = agent;
-        RefreshFit();
+        RefreshUsability();
     }
 
 private:
@@ -72,9 +72,9 @@ private:
     void OnSelected(bool) override { RefreshColor(); }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 ICON_SIZE = 16, BASELINE_OFFSET = 3;
-        const u32 icon = m_selection.kind == TmplSelection::UP       ? TMPL_ICON_UP
-                         : m_selection.kind == TmplSelection::FOLDER ? TMPL_ICON_FOLDER
-                                                                     : TMPL_ICON_TEMPLATE;
+        const u32 icon = m_selection.kind == TmplSelection::PARENT_FOLDER ? TMPL_ICON_UP
+                         : m_selection.kind == TmplSelection::FOLDER      ? TMPL_ICON_FOLDER
+                                                                          : TMPL_ICON_TEMPLATE;
         if (draw.Has(FRAME_LAYER_FACE))
             s_icons.Draw(
                 Id(),
@@ -100,21 +100,21 @@ private:
     }
 
     void OnTemplateChanged(const TemplateChanged & event) {
-        if (event.templateId == m_selection.id) RefreshFit();
+        if (event.templateId == m_selection.id) RefreshUsability();
     }
     void OnProfessionsChanged(const SecondaryChoicesChanged & event) {
-        if (event.agent == m_agent) RefreshFit();
+        if (event.agent == m_agent) RefreshUsability();
     }
-    void RefreshFit() {
+    void RefreshUsability() {
         if (m_selection.kind != TmplSelection::TEMPLATE) return RefreshColor();
         const TmplTip tip = {m_selection.id, m_agent};
         FrameSetTip(Id(), 0, TmplTipProc, &tip, sizeof(tip));
         TemplateBuild build;
         const bool isDimmed = m_agent && (AcctCliTemplateGet(m_selection.id, &build) != TEMPLATE_DONE ||
-                                          TmplCheckBuild(m_agent, build).problems);
+                                          TmplCheckBuild(m_agent, build).problemFlags);
         const bool wasDimmed = std::exchange(m_isDimmed, isDimmed);
         RefreshColor();
-        if (wasDimmed != isDimmed) Notify(EntryFitChanged{});
+        if (wasDimmed != isDimmed) Notify(EntryUsabilityChanged{});
     }
     void RefreshColor() {
         constexpr u32 COLORS[2][2] = {{UI_OFF_WHITE, UI_CREAM}, {UI_GREY, 0xFFB4B4B4}};
@@ -143,7 +143,8 @@ u32 ToItemCode(const TmplSelection & selection) {
 }
 TmplSelection ToSelection(u32 itemCode) {
     if (itemCode & 1) return {TmplSelection::TEMPLATE, itemCode / 2};
-    return itemCode ? TmplSelection{TmplSelection::FOLDER, itemCode / 2} : TmplSelection{TmplSelection::UP};
+    return itemCode ? TmplSelection{TmplSelection::FOLDER, itemCode / 2}
+                    : TmplSelection{TmplSelection::PARENT_FOLDER};
 }
 
 class CList final : public UiCtlInstance {
@@ -201,7 +202,7 @@ private:
     FrameId GetEntryList() const { return Child(CHILD_ENTRIES); }
     void NotifyChanged() { Notify(TmplListChanged{}); }
     void OnEntryNotified(const ItemNotified & notified) {
-        if (notified.what.Is<EntryFitChanged>()) CtlFrameListResortItem(GetEntryList(), notified.item);
+        if (notified.what.Is<EntryUsabilityChanged>()) CtlFrameListResortItem(GetEntryList(), notified.item);
     }
     void OnActivated(const ListActivated & activated) {
         ToSelection(activated.item).kind == TmplSelection::TEMPLATE ? Notify(activated) : OpenFolder();
@@ -222,7 +223,7 @@ private:
     // once.
     void RefillList() {
         std::vector<u32> expectedCodes, removedCodes;
-        if (m_folder.size() > 1) expectedCodes.push_back(ToItemCode({TmplSelection::UP}));
+        if (m_folder.size() > 1) expectedCodes.push_back(ToItemCode({TmplSelection::PARENT_FOLDER}));
         for (u32 id = 0; AcctCliTemplateNextFolder(m_type, m_folder.c_str(), &id);)
             expectedCodes.push_back(ToItemCode({TmplSelection::FOLDER, id}));
         for (u32 id = 0; AcctCliTemplateNext(m_type, m_folder.c_str(), &id);)
@@ -257,7 +258,7 @@ void CList::OpenFolder() {
     const TmplSelection selection = GetSelection();
     if (selection.kind == TmplSelection::FOLDER) {
         m_folder = AcctCliTemplateFolderGetPath(selection.id);
-    } else if (selection.kind == TmplSelection::UP) {
+    } else if (selection.kind == TmplSelection::PARENT_FOLDER) {
         m_folder.pop_back();
         m_folder.resize(m_folder.rfind(u'\\') + 1);
     } else {

@@ -15,7 +15,7 @@ struct TmplSelection {
         NOTHING,
         TEMPLATE,
         FOLDER,
-        UP,  // the parent folder
+        PARENT_FOLDER,
     };
     Kind kind = NOTHING;
     u32 id = 0;

@@ -23,7 +23,7 @@ class CLoad final : public CTmplBrowser {
         TmplSummarySetTemplate(Child(CHILD_SUMMARY),
                                selection.kind == TmplSelection::TEMPLATE ? selection.id : 0);
     }
-    bool CanRunAction() override;
+    bool CheckAction() override;
     void RunAction() override;
     void OnMembersLocked() { RefreshButtons(); }
     void OnHeroLeft(const HeroDeactivated & event);
@@ -57,7 +57,7 @@ void CLoad::OnCreate(FrameParam param) {
     RefreshButtons();
 }
 
-bool CLoad::CanRunAction() {
+bool CLoad::CheckAction() {
     const TmplSelection selection = TmplListGetSelection(GetList());
     TemplateBuild build;
     const FrameId button = Child(CHILD_ACTION);
@@ -65,9 +65,9 @@ bool CLoad::CanRunAction() {
     if (!m_agent || selection.kind != TmplSelection::TEMPLATE ||
         AcctCliTemplateGet(selection.id, &build) != TEMPLATE_DONE)
         return false;
-    const TmplFit buildFit = TmplCheckBuild(m_agent, build);
-    UiTipSet(button, TmplGetProblemText(m_agent, buildFit));
-    return !buildFit.problems && !(m_type == TEMPLATE_SKILLS && PartyCliIsMembershipLocked());
+    const TmplCheckResult checkResult = TmplCheckBuild(m_agent, build);
+    UiTipSet(button, TmplGetProblemText(m_agent, checkResult));
+    return !checkResult.problemFlags && !(m_type == TEMPLATE_SKILLS && PartyCliIsMembershipLocked());
 }
 
 // Checks the template again: it may have changed since it was selected.

@@ -117,7 +117,7 @@ class CPage final : public CTmplBrowser {
         FrameEnable(Child(CHILD_RENAME), selection.kind == TmplSelection::TEMPLATE);
         DestroyChild(CHILD_CONFIRM_DELETE);  // The question was about the previous selection.
     }
-    bool CanRunAction() override { return TmplListGetSelection(GetList()).kind == TmplSelection::TEMPLATE; }
+    bool CheckAction() override { return TmplListGetSelection(GetList()).kind == TmplSelection::TEMPLATE; }
     void RunAction() override {  // Cannot be undone, so the player must confirm it.
         constexpr TextId TEXT_CONFIRM{27131};
         if (Child(CHILD_CONFIRM_DELETE)) return;
@@ -146,7 +146,7 @@ class CPage final : public CTmplBrowser {
     }
     void OnSize(const FrameMsgSize & msg) override {
         GmDockLayout layout(msg);
-        LayOutButtons(layout, {CHILD_CLOSE, CHILD_ACTION, CHILD_ENTER}, FRAME_MARGIN_TOP);
+        LayOutButtons(layout, {CHILD_CLOSE, CHILD_ACTION, CHILD_OPEN_FOLDER}, FRAME_MARGIN_TOP);
         LayOutButtons(layout, {CHILD_REFRESH, CHILD_RENAME}, FRAME_MARGIN_TOP);
         layout.Add(GetList(), GM_DOCK_FILL);
     }
@@ -159,7 +159,8 @@ class CPage final : public CTmplBrowser {
 class CManage final : public UiCtlInstance {
     void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_SKILLS{54206}, TEXT_EQUIPMENT{54205};
-        const FrameId pages = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, 0, UiCtlPageProc);
+        constexpr u32 CHILD_PAGES = 0;
+        const FrameId pages = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PAGES, UiCtlPageProc);
         for (const TemplateType type : {TEMPLATE_SKILLS, TEMPLATE_EQUIPMENT})
             CtlPageAddPage(pages, TextEncode(type == TEMPLATE_SKILLS ? TEXT_SKILLS : TEXT_EQUIPMENT), 0,
                            static_cast<i32>(type), UiCtlInstanceProc<CPage>, &type);
@@ -167,7 +168,7 @@ class CManage final : public UiCtlInstance {
         const u32 initialType = manage ? manage->type : u32{TEMPLATE_SKILLS};
         CtlPageSelectPage(pages,
                           initialType < TEMPLATE_NONE ? static_cast<i32>(initialType) : TEMPLATE_SKILLS);
-        HandleChild<PageNotified>(0, &CManage::DestroyWindow);  // a page's "Close" button
+        HandleChild<PageNotified>(CHILD_PAGES, &CManage::DestroyWindow);  // a page's "Close" button
         FrameSetMinSize(Id(), {370, 200});
     }
     void DestroyWindow() { FrameDestroy(Id()); }

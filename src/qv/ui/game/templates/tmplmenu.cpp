@@ -35,15 +35,17 @@ public:
     }
 
 private:
+    static constexpr u32 CHILD_MENU = 0;
+
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_TEMPLATES{54203};
         const UiDropMenuIcon icon = {UiCtlInstanceProc<CIcon>, TMPL_MENU_BUTTON};
-        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, 0, UiCtlDropMenuProc, &icon);
-        const FrameId button = UiCtlDropMenuGetBtn(Child(0));
+        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_MENU, UiCtlDropMenuProc, &icon);
+        const FrameId button = UiCtlDropMenuGetBtn(Child(CHILD_MENU));
         FrameSetTipPlacement(button, FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT);
         UiTipSet(button, TextEncode(TEXT_TEMPLATES));
-        HandleChild<MenuOpened>(0, &CMenu::FillMenu);
-        HandleChild(0, &CMenu::OnEntryChosen);
+        HandleChild<MenuOpened>(CHILD_MENU, &CMenu::FillMenu);
+        HandleChild(CHILD_MENU, &CMenu::OnEntryChosen);
         // The menu disables dialogs that are already open.
         Listen<TemplateClose>(&CMenu::RefillMenu);
         Listen<TemplateLoad>(&CMenu::RefillMenu);
@@ -51,16 +53,17 @@ private:
         Listen<TemplateSave>(&CMenu::RefillMenu);
         Listen<TemplateCode>(&CMenu::RefillMenu);
     }
-    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = FrameCalcSize(Child(0), msg.limit); }
+    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = FrameCalcSize(Child(CHILD_MENU), msg.limit); }
 
-    void RefillMenu() { UiCtlDropMenuRefill(Child(0)); }
+    void RefillMenu() { UiCtlDropMenuRefill(Child(CHILD_MENU)); }
 
     void AddEntry(MenuEntry entry, TmplMenuIcon icon, TextId text, u32 dialog) {
         const auto query = FrameQueryAll(IsTemplateOpen{dialog});
         // Builds can only be changed in outposts.
         const bool isLoadForbidden = entry == ENTRY_LOAD && MissionCliGetMap() == MISSION_MAP_GAME;
         UiCtlDropMenuAddEntry(
-            Child(0), {.value = entry, .icon = {UiCtlInstanceProc<CIcon>, icon}, .text = TextEncode(text)},
+            Child(CHILD_MENU),
+            {.value = entry, .icon = {UiCtlInstanceProc<CIcon>, icon}, .text = TextEncode(text)},
             !query.answer && !isLoadForbidden);
     }
     void FillMenu() {

@@ -24,16 +24,16 @@ static u32 GetProfessionChapter(u32 profession) { return ConstProfessionGet(prof
 
 // --- checks
 
-static u32 CheckSecondary(u32 agent, u32 secondary) {
+static u32 GetSecondaryProblems(u32 agent, u32 secondary) {
     const u32 chapter = GetProfessionChapter(secondary);
     const bool hasPveChapter = MissionCliGetPvmChapters() >> chapter & 1,
                hasPvpChapter = MissionCliGetPvpChapters() >> chapter & 1;
-    u32 problems = 0;
+    u32 problemFlags = 0;
     if (CharCliPlayerIsPvp() ? !hasPvpChapter : !hasPveChapter)
-        problems =
+        problemFlags =
             (hasPvpChapter ? 0 : TMPL_CHAPTER_MISSING_PVP) | (hasPveChapter ? 0 : TMPL_CHAPTER_MISSING);
-    if (!(CharCliAgentGetSecondaryBits(agent) >> secondary & 1)) problems |= TMPL_SECONDARY_LOCKED;
-    return problems;
+    if (!(CharCliAgentGetSecondaryBits(agent) >> secondary & 1)) problemFlags |= TMPL_SECONDARY_LOCKED;
+    return problemFlags;
 }
 
 // Returns CHAR_PROFESSIONS if every profession can wear it.
@@ -47,36 +47,38 @@ static u32 GetPieceProfession(const TemplatePiece & piece) {
     return profession;
 }
 
-static TmplFit CheckEquipment(u32 agent, const TemplateEquipment & equipment) {
-    TmplFit fit;
+static TmplCheckResult CheckEquipment(u32 agent, const TemplateEquipment & equipment) {
+    TmplCheckResult result;
     if (IsPlayer(agent) && !CharCliPlayerIsPvp()) return {TMPL_WRONG_CHARACTER};
     for (u32 i = 0; i < equipment.count; ++i) {
         const TemplatePiece & piece = equipment.pieces[i];
         const u32 profession =
             piece.slot > EQUIP_OFF_HAND ? GetPieceProfession(piece) : u32{CHAR_PROFESSIONS};
         if (profession >= CHAR_PROFESSIONS) continue;
-        fit.primary = profession;
-        if (profession != CharCliAgentGetProfessionPrimary(agent)) fit.problems |= TMPL_OTHER_PROFESSION;
+        result.primary = profession;
+        if (profession != CharCliAgentGetProfessionPrimary(agent))
+            result.problemFlags |= TMPL_OTHER_PROFESSION;
     }
-    return fit;
+    return result;
 }
 
-TmplFit TmplCheckBuild(u32 agent, const TemplateBuild & build) {
+TmplCheckResult TmplCheckBuild(u32 agent, const TemplateBuild & build) {
     if (MissionCliIsObserver() || !agent) return {TMPL_NOT_ON_THIS_MAP};
-    TmplFit fit;
+    TmplCheckResult result;
     if (build.type == TEMPLATE_EQUIPMENT) {
-        fit = CheckEquipment(agent, build.equipment);
+        result = CheckEquipment(agent, build.equipment);
     } else {
-        fit = {TMPL_NO_PROBLEM, build.skills.primary, build.skills.secondary};
-        if (CharCliAgentGetProfessionPrimary(agent) != fit.primary) fit.problems |= TMPL_OTHER_PROFESSION;
+        result = {TMPL_NO_PROBLEM, build.skills.primary, build.skills.secondary};
+        if (CharCliAgentGetProfessionPrimary(agent) != result.primary)
+            result.problemFlags |= TMPL_OTHER_PROFESSION;
         if (IsPlayer(agent) && AcctCliTemplateUsesSecondary(build.skills))
-            fit.problems |= CheckSecondary(agent, fit.secondary);
+            result.problemFlags |= GetSecondaryProblems(agent, result.secondary);
     }
-    if (MissionCliGetMap() != MISSION_MAP_OUTPOST) fit.problems |= TMPL_NOT_ON_THIS_MAP;
-    return fit;
+    if (MissionCliGetMap() != MISSION_MAP_OUTPOST) result.problemFlags |= TMPL_NOT_ON_THIS_MAP;
+    return result;
 }
 
-const CodedChar * TmplGetProblemText(u32 agent, const TmplFit & fit) {
+const CodedChar * TmplGetProblemText(u32 agent, const TmplCheckResult & result) {
     constexpr TextId TEXT_PROFESSION{47356}, TEXT_NO_CHAPTER{47353}, TEXT_NO_PVE_CHAPTER{47354},
         TEXT_NO_PVP_CHAPTER{47355}, TEXT_SECONDARY_LOCKED{47352};
     constexpr u32 CHAPTER_PROBLEMS = TMPL_CHAPTER_MISSING | TMPL_CHAPTER_MISSING_PVP;
@@ -84,21 +86,21 @@ const CodedChar * TmplGetProblemText(u32 agent, const TmplFit & fit) {
         return TextEncode(profession < CHAR_PROFESSIONS ? ConstCharGetProfessionName(profession)
                                                         : TEXT_UNKNOWN);
     };
-    if (fit.problems & TMPL_OTHER_PROFESSION)
+    if (result.problemFlags & TMPL_OTHER_PROFESSION)
         return TextEncode(TEXT_PROFESSION,
-                          {{TEXT_CODED1, encodeName(fit.primary)},
+                          {{TEXT_CODED1, encodeName(result.primary)},
                            {TEXT_CODED2, encodeName(CharCliAgentGetProfessionPrimary(agent))},
                            {TEXT_CODED3, CharCliAgentGetName(agent)}});
-    if (fit.problems & CHAPTER_PROBLEMS) {
-        const TextId text = (fit.problems & CHAPTER_PROBLEMS) == CHAPTER_PROBLEMS ? TEXT_NO_CHAPTER
-                            : fit.problems & TMPL_CHAPTER_MISSING                 ? TEXT_NO_PVE_CHAPTER
-                                                                                  : TEXT_NO_PVP_CHAPTER;
+    if (result.problemFlags & CHAPTER_PROBLEMS) {
+        const TextId text = (result.problemFlags & CHAPTER_PROBLEMS) == CHAPTER_PROBLEMS ? TEXT_NO_CHAPTER
+                            : result.problemFlags & TMPL_CHAPTER_MISSING                 ? TEXT_NO_PVE_CHAPTER
+                                                                         : TEXT_NO_PVP_CHAPTER;
         return TextEncode(
-            text, {{TEXT_CODED1, encodeName(fit.secondary)},
-                   {TEXT_CODED2, TextEncode(ConstChapterGetName(GetProfessionChapter(fit.secondary)))}});
+            text, {{TEXT_CODED1, encodeName(result.secondary)},
+                   {TEXT_CODED2, TextEncode(ConstChapterGetName(GetProfessionChapter(result.secondary)))}});
     }
-    if (fit.problems & TMPL_SECONDARY_LOCKED)
-        return TextEncode(TEXT_SECONDARY_LOCKED, {{TEXT_CODED1, encodeName(fit.secondary)}});
+    if (result.problemFlags & TMPL_SECONDARY_LOCKED)
+        return TextEncode(TEXT_SECONDARY_LOCKED, {{TEXT_CODED1, encodeName(result.secondary)}});
     return nullptr;
 }
 
@@ -130,7 +132,7 @@ static bool ApplySkills(u32 agent, const TemplateSkills & skills) {
 
 // Returns the row of an equipped item in the table of PvP items. 0: the server's last record does not contain the
 // item.
-static u32 FindPvpItemRow(u32 inventory, u32 slot, u32 item) {
+static u32 FindPvpItemId(u32 inventory, u32 slot, u32 item) {
     if (const TemplateEquipment * equipment = ItemCliPvpGetEquipment(inventory))
         for (u32 i = 0; i < equipment->count; ++i)
             if (equipment->pieces[i].slot == slot &&
@@ -147,7 +149,7 @@ void TmplRequestEquippedItems(u32 agent) {
         bool isActive = false;
         const u32 item = ItemCliInventoryGetEquipped(inventory, slot, &isActive);
         if (item && ItemCliGetData(item).flags & ITEM_IS_PVP)
-            isComplete &= FindPvpItemRow(inventory, slot, item) != 0;
+            isComplete &= FindPvpItemId(inventory, slot, item) != 0;
     }
     if (!isComplete) ItemCliPvpRequest(inventory);
 }
@@ -163,14 +165,14 @@ static bool ApplyEquipment(u32 agent, const TemplateEquipment & equipment) {
         const u32 equippedItem = ItemCliInventoryGetEquipped(inventory, piece.slot, &isActive);
         if (equippedItem && !(ItemCliGetData(equippedItem).flags & ITEM_IS_PVP)) continue;
         if (!piece.item && equippedItem && isPlayer)
-            piece.item = FindPvpItemRow(inventory, piece.slot, equippedItem);
+            piece.item = FindPvpItemId(inventory, piece.slot, equippedItem);
         if (piece.item || !isPlayer) wasRequested |= ItemCliPvpCreate(inventory, piece, PVP_ITEM_STORE);
     }
     return wasRequested;
 }
 
-bool TmplApplyBuild(u32 agent, const TemplateBuild & build) {
-    if (TmplCheckBuild(agent, build).problems) return false;
+bool TmplApply(u32 agent, const TemplateBuild & build) {
+    if (TmplCheckBuild(agent, build).problemFlags) return false;
     return build.type == TEMPLATE_EQUIPMENT ? ApplyEquipment(agent, build.equipment)
                                             : ApplySkills(agent, build.skills);
 }
@@ -184,7 +186,7 @@ u32 TmplToStoredSkill(u32 skill) {
 
 u32 TmplToMapSkill(u32 skill) {
     const bool isSealed = skill == SKILL_CAPTURE && ConstSealedDeckIsMap(MissionCliGetMapId());
-    return isSealed ? SKILL_CAPTURE_SEALED : GmSkillToMapVersion(skill);
+    return isSealed ? SKILL_CAPTURE_SEALED : GmSkillGetVersionForMap(skill);
 }
 
 TemplateBuild TmplGetCurrentSkills(u32 agent) {

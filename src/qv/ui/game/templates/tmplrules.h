@@ -14,13 +14,13 @@ enum TmplProblem : u32 {  // bit flags
     TMPL_OTHER_PROFESSION = 0x10,
     TMPL_WRONG_CHARACTER = 0x20,  // equipment, which is only for PvP characters and heroes
 };
-struct TmplFit {
-    u32 problems = TMPL_NO_PROBLEM;  // TmplProblem
-    u32 primary = 0;                 // professions of the template; 0: any
+struct TmplCheckResult {
+    u32 problemFlags = TMPL_NO_PROBLEM;  // TmplProblem
+    u32 primary = 0;                     // professions of the template; 0: any
     u32 secondary = 0;
 };
-TmplFit TmplCheckBuild(u32 agent, const TemplateBuild & build);
-const CodedChar * TmplGetProblemText(u32 agent, const TmplFit & fit);  // null: no explanation
+TmplCheckResult TmplCheckBuild(u32 agent, const TemplateBuild & build);
+const CodedChar * TmplGetProblemText(u32 agent, const TmplCheckResult & result);  // null: no explanation
 const CodedChar * TmplGetTypeName(TemplateType type);
 // for notices: relative to the templates' root folder, with slashes
 const CodedChar * TmplFormatPath(std::u16string path);

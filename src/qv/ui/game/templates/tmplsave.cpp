@@ -32,7 +32,7 @@ class CSave final : public CTmplBrowser {
     void OnSize(const FrameMsgSize & msg) override;
 
     void OnSelectionChanged(const TmplSelection & selection) override;
-    bool CanRunAction() override { return m_build.type != TEMPLATE_NONE && !GetTypedName().empty(); }
+    bool CheckAction() override { return m_build.type != TEMPLATE_NONE && !GetTypedName().empty(); }
     void RunAction() override;
     void OnEquipmentReady(const PvpItemsReady & event);
     void OnHeroLeft(const HeroDeactivated & event);
@@ -111,7 +111,7 @@ void CSave::OnSelectionChanged(const TmplSelection & selection) {
     if (!m_isSelectionFromName && selection.kind == TmplSelection::TEMPLATE)
         CtlEditSetText(Child(CHILD_NAME), AcctCliTemplateGetName(selection.id));
     if (!m_isSelectionFromName &&
-        (selection.kind == TmplSelection::FOLDER || selection.kind == TmplSelection::UP))
+        (selection.kind == TmplSelection::FOLDER || selection.kind == TmplSelection::PARENT_FOLDER))
         CtlEditSetText(Child(CHILD_NAME), u"");
     RefreshSummary();
 }
@@ -126,7 +126,7 @@ void CSave::OnNameTyped() {
     TmplSelection matchingEntry;
     const bool isFolder = !name.empty() && name.back() == '\\';
     if (isFolder) name.pop_back();
-    if (isFolder && name == u"..") matchingEntry = {TmplSelection::UP};
+    if (isFolder && name == u"..") matchingEntry = {TmplSelection::PARENT_FOLDER};
     for (u32 id = 0; isFolder && AcctCliTemplateNextFolder(m_type, folder.c_str(), &id);)
         if (!StrCmpI(AcctCliTemplateFolderGetPath(id), (folder + name + u'\\').c_str()))
             matchingEntry = {TmplSelection::FOLDER, id};

@@ -170,17 +170,17 @@ const CodedChar * CSummary::FormatProfessions() const {
         TMPL_SECONDARY_LOCKED | TMPL_CHAPTER_MISSING | TMPL_CHAPTER_MISSING_PVP;
     const bool isEquipment = m_build.type == TEMPLATE_EQUIPMENT;
     const u32 agent = m_agent || !isEquipment ? m_agent : CharCliAgentGetControlled();
-    const TmplFit buildFit = agent ? TmplCheckBuild(agent, m_build) : TmplFit();
-    const bool isWrongProfession = buildFit.problems & TMPL_OTHER_PROFESSION;
+    const TmplCheckResult checkResult = agent ? TmplCheckBuild(agent, m_build) : TmplCheckResult();
+    const bool isWrongProfession = checkResult.problemFlags & TMPL_OTHER_PROFESSION;
     if (isEquipment)
-        return buildFit.primary ? FormatProfession(buildFit.primary, isWrongProfession) : nullptr;
+        return checkResult.primary ? FormatProfession(checkResult.primary, isWrongProfession) : nullptr;
     const TemplateSkills & skills = m_build.skills;
     const CodedChar * primary = FormatProfession(skills.primary, isWrongProfession);
     if (!AcctCliTemplateUsesSecondary(skills)) return primary;
     return TextEncode(
-        TEXT_BOTH,
-        {{TEXT_CODED1, primary},
-         {TEXT_CODED2, FormatProfession(skills.secondary, (buildFit.problems & SECONDARY_PROBLEMS) != 0)}});
+        TEXT_BOTH, {{TEXT_CODED1, primary},
+                    {TEXT_CODED2, FormatProfession(skills.secondary,
+                                                   (checkResult.problemFlags & SECONDARY_PROBLEMS) != 0)}});
 }
 
 // Sorted by points, lowest first.

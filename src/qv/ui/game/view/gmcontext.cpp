@@ -2,6 +2,7 @@
 #include "base/rtl/str.h"
 #include "qv/agentview/avchar.h"
 #include "qv/chat/chat.h"
+#include "qv/const/constupgrade.h"
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
 #include "qv/ui/game/autotourn/atnint.h"
@@ -11,6 +12,8 @@
 #include "qv/ui/game/skilllist/gmskillgroups.h"
 #include "qv/ui/game/social/person.h"
 #include <optional>
+
+static constexpr u32 OWN_PARTY = 0;
 
 static std::optional<GmContext> s_context;
 
@@ -54,18 +57,22 @@ f32 GmTextDisplaySeconds(const char16_t * text) {
 
 TextId GmItemTypeGetText(u32 itemType, u32 flags) {
     constexpr u32 IS_PREFIX = 0x10000, IS_SUFFIX = 0x100000, IS_INSCRIPTION = 0x4000000,
-                  ARMOUR_TYPE_BITS = 1u << 0 | 1u << 4 | 1u << 7 | 1u << 13 | 1u << 16 | 1u << 19;
+                  ARMOUR_TYPE_BITS = 1u << UPGRADE_TARGET_ARMOUR | 1u << ITEM_TYPE_BOOTS |
+                                     1u << ITEM_TYPE_CHEST | 1u << ITEM_TYPE_GLOVES | 1u << ITEM_TYPE_HELM |
+                                     1u << ITEM_TYPE_LEGS;
     constexpr TextId TEXT_INSCRIPTION{39906}, TEXT_ARMOUR_UPGRADE{8629}, TEXT_ARMOUR_PREFIX{53717};
     static constexpr struct {
         u32 itemType;
         u32 prefixText;
         u32 suffixText;
-    } WEAPON_UPGRADE_TEXTS[] = {{2, 8624, 8636},  {5, 8625, 8637},    {15, 8626, 8638},   {26, 8627, 8639},
-                                {27, 8628, 8640}, {32, 21694, 21697}, {35, 39535, 39539}, {36, 39536, 39540}};
+    } WEAPON_UPGRADE_TEXTS[] = {{ITEM_TYPE_AXE, 8624, 8636},      {ITEM_TYPE_BOW, 8625, 8637},
+                                {ITEM_TYPE_HAMMER, 8626, 8638},   {ITEM_TYPE_STAFF, 8627, 8639},
+                                {ITEM_TYPE_SWORD, 8628, 8640},    {ITEM_TYPE_DAGGERS, 21694, 21697},
+                                {ITEM_TYPE_SCYTHE, 39535, 39539}, {ITEM_TYPE_SPEAR, 39536, 39540}};
     static constexpr struct {
         u32 itemType;
         u32 suffixText;
-    } SUFFIX_ONLY_TEXTS[] = {{12, 39659}, {22, 39660}, {24, 39661}};
+    } SUFFIX_ONLY_TEXTS[] = {{ITEM_TYPE_FOCUS, 39659}, {ITEM_TYPE_WAND, 39660}, {ITEM_TYPE_SHIELD, 39661}};
 
     if (flags & IS_INSCRIPTION) return TEXT_INSCRIPTION;
     if (itemType < 32 && ARMOUR_TYPE_BITS >> itemType & 1)
@@ -89,7 +96,7 @@ bool GmCanFocusPlayer(PlayerId player) {
     if (!player) return false;
     const PlayerId localPlayer = MissionCliGetPlayerId();
     if (MissionCliIsObserver() || player == localPlayer) return true;
-    return IsDead(CharCliPlayerGetAgent(localPlayer)) && PartyCliFindPlayer(0, player, nullptr);
+    return IsDead(CharCliPlayerGetAgent(localPlayer)) && PartyCliFindPlayer(OWN_PARTY, player, nullptr);
 }
 
 bool GmCanFocusAgent(u32 agent) {
@@ -99,7 +106,7 @@ bool GmCanFocusAgent(u32 agent) {
     const u32 ownAgent = CharCliAgentGetControlled();
     if (!ownAgent || agent == ownAgent) return ownAgent != 0;
     return IsDead(ownAgent) &&
-           (PartyCliFindHenchman(0, agent, nullptr) || PartyCliFindHero(0, agent, nullptr));
+           (PartyCliFindHenchman(OWN_PARTY, agent, nullptr) || PartyCliFindHero(OWN_PARTY, agent, nullptr));
 }
 
 void GmRecordPlayerMet(PlayerId player, FriendCategory category) {

@@ -31,7 +31,7 @@ GmContext * GmContextGet();  // null before the interface starts
 
 f32 GmTextDisplaySeconds(const char16_t * text);  // time needed to read the text
 // Returns the type of an upgrade, such as "Axe head", by the type and flags of its ItemData. TEXT_NONE: no upgrade.
-TextId GmItemTypeGetText(u32 type, u32 flags);
+TextId GmItemTypeGetText(u32 itemType, u32 flags);
 
 // The camera can follow others only while the player observes or is dead.
 bool GmCanFocusPlayer(PlayerId player);

@@ -4,6 +4,7 @@
 #include "qv/agentview/avobject.h"
 #include "qv/char/chclihero.h"
 #include "qv/comm/comm.h"
+#include "qv/const/constitem.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/item/itcliset.h"
@@ -133,11 +134,11 @@ void CGmItemActions::OnItemEquip(const ItemEquip & equip) {
 
 // Opens the inventory when a new player picks up the first item.
 void CGmItemActions::OnItemPickedUp(const ItemPickedUp & picked) {
-    constexpr u32 NEW_PLAYER_WORLD = 1, TYPE_KEY = 6, TYPE_GOLD = 20;
+    constexpr u32 NEW_PLAYER_WORLD = 1;
     if (!PrefGetFlag(PREF_FLAG_OPEN_FIRST_BAG)) return;
     if (MissionCliGetMapWorld() == NEW_PLAYER_WORLD) {
         const u32 itemType = ItemCliGetData(picked.item).type;
-        if (itemType == TYPE_KEY || itemType == TYPE_GOLD) return;
+        if (itemType == ITEM_TYPE_BUNDLE || itemType == ITEM_TYPE_COIN) return;
         if (const FrameId inventory = OpenWindow(GM_WINDOW_INVENTORY)) GmInventoryOpenBag(inventory, 0);
     }
     PrefSetFlag(PREF_FLAG_OPEN_FIRST_BAG, 0);

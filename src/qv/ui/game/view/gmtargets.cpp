@@ -15,6 +15,8 @@
 
 namespace {
 
+constexpr u32 OWN_PARTY = 0;
+
 class CGmTargets final : public UiCtlInstance {
 public:
     bool HandleKey(const FrameKey & key);
@@ -116,7 +118,7 @@ static void SelectPartyMember(const PartySlot & member) {
 
 static void SelectPartySlot(u32 slot) {
     PartySlot member;
-    if (PartyCliGetSlot(0, slot, &member)) SelectPartyMember(member);
+    if (PartyCliGetSlot(OWN_PARTY, slot, &member)) SelectPartyMember(member);
 }
 
 // If such a target is already selected, selects the next one; else the automatic target or the nearest one.
@@ -144,7 +146,7 @@ void CGmTargets::CyclePartyMembers(bool isForward) {
     for (u32 i = 0; i < slotCount; ++i) {
         slot = (slot + (isForward ? 1 : slotCount - 1)) % slotCount;
         PartySlot member;
-        if (!PartyCliGetSlot(0, slot, &member)) continue;
+        if (!PartyCliGetSlot(OWN_PARTY, slot, &member)) continue;
         const u32 agent = member.isPlayer ? CharCliPlayerGetAgent(PlayerId{member.id}) : member.id;
         if (canWatchOthers || AvValidate(agent)) return SelectPartyMember(member);
     }

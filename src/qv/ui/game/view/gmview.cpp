@@ -102,7 +102,7 @@ struct HudRow {
 
 constexpr u32 STYLE_STATUS = GM_AGENT_STATUS_NUMBERS | GM_AGENT_STATUS_SLIM;
 
-constexpr HudRow HUD_PARTS[] = {
+constexpr HudRow HUD_ELEMENTS[] = {
     {GM_CHILD_OBSERVE_AUTO, u"ObserveAuto", WHILE_OBSERVING, TextId{743}, ObOptionsProc},
     {GM_CHILD_OBSERVED_PARTIES, u"ObservedPartiesHud", WHILE_OBSERVING, TextId{744}, PtObservedPartiesProc,
      -3},
@@ -141,7 +141,7 @@ constexpr HudRow HUD_PARTS[] = {
 
 }  // namespace
 
-static bool IsHudPartAvailable(u32 childCode, bool isInMission) {
+static bool IsHudElementAvailable(u32 childCode, bool isInMission) {
     switch (childCode) {
     case GM_CHILD_WEAPON_BAR: return !(isInMission && MissionCliIsChapter5Map());
     case GM_CHILD_DISTRICT:
@@ -152,36 +152,36 @@ static bool IsHudPartAvailable(u32 childCode, bool isInMission) {
     }
 }
 
-void CGmView::InitHudPart(u32 childCode, FrameId part) {
+void CGmView::InitHudElement(u32 childCode, FrameId element) {
     constexpr TextId TEXT_TRADE{1094};
     const u32 ownAgent = CharCliAgentGetControlled();
     switch (childCode) {
     case GM_CHILD_EFFECTS:
-    case GM_CHILD_SKILL_UPKEEP: return FrameSend(part, GmSetAgent{ownAgent});
+    case GM_CHILD_SKILL_UPKEEP: return FrameSend(element, GmSetAgent{ownAgent});
     case GM_CHILD_ENERGY:
-    case GM_CHILD_HEALTH: return GmAgentStatusSetAgent(part, ownAgent);
-    case GM_CHILD_SKILL_BAR: return GmSkillBarSetAgent(part, ownAgent);
+    case GM_CHILD_HEALTH: return GmAgentStatusSetAgent(element, ownAgent);
+    case GM_CHILD_SKILL_BAR: return GmSkillBarSetAgent(element, ownAgent);
     case GM_CHILD_TRADE_BUTTON:
-        CtlBtnSetCodedText(part, TextEncode(TEXT_TRADE));
+        CtlBtnSetCodedText(element, TextEncode(TEXT_TRADE));
         return SetChildVisible(childCode, false, GM_HIDE_NOT_NEEDED);
     case GM_CHILD_DISTRICT: return UpdateDistrictSelector();
-    case GM_CHILD_BLURB: UiFrameQueueAdd(part, {0, 0, NoticesProc}); return;
-    case GM_CHILD_MISSION_STATUS: UiPlacementContainerAddItem(part, {0, 0, HudMissionStatusProc}); return;
+    case GM_CHILD_BLURB: UiFrameQueueAdd(element, {0, 0, NoticesProc}); return;
+    case GM_CHILD_MISSION_STATUS: UiPlacementContainerAddItem(element, {0, 0, HudMissionStatusProc}); return;
     }
 }
 
 void CGmView::CreateHud() {
-    for (const HudRow & row : HUD_PARTS) {
+    for (const HudRow & row : HUD_ELEMENTS) {
         if (row.when != ALWAYS && (row.when == WHILE_OBSERVING) != m_isObserver) continue;
-        if (!IsHudPartAvailable(row.code, m_isInMission)) continue;
+        if (!IsHudElementAvailable(row.code, m_isInMission)) continue;
         u32 styles = row.styles;
         if (row.code == GM_CHILD_SKILL_BAR && !m_isInMission) styles |= GM_SKILL_BAR_OPENS_DECK;
-        const FrameId part = CreateChild(row.proc, row.code, styles,
-                                         row.proc == UiFrameQueueProc ? &row.priority : nullptr, row.name);
-        if (!part) continue;
-        if (row.title != TEXT_NONE) FrameSetTitle(part, TextEncode(row.title));
-        FrameSetDepth(part, row.depth);
-        InitHudPart(row.code, part);
+        const FrameId element = CreateChild(row.proc, row.code, styles,
+                                            row.proc == UiFrameQueueProc ? &row.priority : nullptr, row.name);
+        if (!element) continue;
+        if (row.title != TEXT_NONE) FrameSetTitle(element, TextEncode(row.title));
+        FrameSetDepth(element, row.depth);
+        InitHudElement(row.code, element);
     }
     constexpr u32 EXTRA_BAG_SLOT = 6;
     if (!m_isInMission && ItemCliBagSlotHolds(EXTRA_BAG_SLOT)) OpenWindow(GM_WINDOW_EXTRA_BAG, nullptr);
@@ -371,7 +371,8 @@ void CGmView::UpdateHoveredAgent(f32 seconds) {
         m_isCursorOverWorld && (m_isHoverPinned || m_isDragOver || FrameHasMouseFocus(Id()));
     // mask 0 also hides names under the cursor
     const u32 agent = AvPick(isOverWorld ? pickMask : 0, m_cursor);
-    const bool isButtonHeld = EventIsButtonDown(0) || EventIsButtonDown(1) || EventIsButtonDown(2);
+    const bool isButtonHeld = EventIsButtonDown(FRAME_BUTTON_LEFT) ||
+                              EventIsButtonDown(FRAME_BUTTON_MIDDLE) || EventIsButtonDown(FRAME_BUTTON_RIGHT);
     if (m_hasCursorMoved && !m_isHoverPinned && !isButtonHeld) AvSelectSetHover(agent);
     const bool isEnemy = AvGetType(agent) == AV_TYPE_CHAR && AvGetAllegiance(agent) == CHAR_ENEMY;
     const u32 cursorFile = !agent ? 0 : (isEnemy ? SKIN_CURSOR_ATTACK : SKIN_CURSOR_DROP).file;

@@ -3,6 +3,7 @@
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctltextml.h"
 #include "engine/frame/frstack.h"
+#include "engine/gr/fnt/grfont.h"
 #include "engine/model/post/postproc.h"
 #include "engine/sound/sound.h"
 #include "qv/agentview/avchar.h"
@@ -12,6 +13,7 @@
 #include "qv/cinematic/cicli.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constmission.h"
+#include "qv/const/consttext.h"
 #include "qv/guild/gldcli.h"
 #include "qv/item/itcli.h"
 #include "qv/mission/mscli.h"
@@ -515,7 +517,7 @@ void CGmView::OnAgentSpoke(const AgentSpoke & spoke) {
 
 // Shows error messages in the middle of the screen for a moment.
 void CGmView::OnChatNotice(const ChatNotice & notice) {
-    constexpr u32 TEXT_STYLE = 8, TEXT_SHADOW = 8, ERROR_SOUND = 230194;
+    constexpr u32 ERROR_SOUND = 230194;
     constexpr f32 SHOWN_SECONDS = 1.5f;
     if (notice.channel != CHAT_ERROR) return;
     DestroyChild(GM_CHILD_ERROR);
@@ -526,9 +528,9 @@ void CGmView::OnChatNotice(const ChatNotice & notice) {
     if (!errorText) return;
     FrameIgnoreMouse(errorText);
     FrameSetDepth(errorText, 1);
-    FrameSetTextStyle(errorText, TEXT_STYLE);
+    FrameSetTextStyle(errorText, CONST_STYLE_HEADER_2);
     CtlTextSetColor(errorText, UI_RED);
-    CtlTextSetTextFlags(errorText, TEXT_SHADOW);
+    CtlTextSetTextFlags(errorText, GR_FONT_OUTLINE);
     FrameSetTimer(Id(), TIMER_ERROR, SHOWN_SECONDS);
     FrameSetForm(Id(), u"GmView-Popup");
     PlayUiSound(ERROR_SOUND);
@@ -564,6 +566,7 @@ void CGmView::ShowHint(const HintPopup & hint, bool isCentred) {
     constexpr f32 FADE_SECONDS = 0.5f, LEFT = 25, DISTANCE_FROM_TOP = 198, DEFAULT_SECONDS = 10,
                   MS_PER_SECOND = 1000;
     constexpr Coord2f SIZE = {350, 128};
+    constexpr u32 TIMER_HIDE = 0;
     const bool isFirst = !LiveChild(GM_CHILD_HINT);
     DestroyChild(GM_CHILD_HINT);
     if (!hint.text) return;
@@ -574,7 +577,7 @@ void CGmView::ShowHint(const HintPopup & hint, bool isCentred) {
     FrameSubclass(popup, FadingHintProc);
     if (isCentred)
         FrameRegisterKey(popup, OS_KEY_ESCAPE);  // a window may cover it, so that clicks cannot close it
-    FrameSetTimer(popup, 0, hint.ms ? static_cast<f32>(hint.ms) / MS_PER_SECOND : DEFAULT_SECONDS);
+    FrameSetTimer(popup, TIMER_HIDE, hint.ms ? static_cast<f32>(hint.ms) / MS_PER_SECOND : DEFAULT_SECONDS);
     const Coord2f screen = FrameGetGeometry(FRAME_ROOT).size;
     FrameSetRect(popup,
                  isCentred ? Coord2f{(screen.x - SIZE.x) / 2, (screen.y - SIZE.y) / 2}

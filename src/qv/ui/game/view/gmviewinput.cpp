@@ -261,11 +261,12 @@ void CGmView::CloseSkillCaptureUnlessCasting() {
 
 bool CGmView::HandlePartyFlagKey(u32 action) {
     if (action == CONST_KEY_COMMAND_PARTY_CANCEL) return CallChild(GM_CHILD_COMPASS, CompassClearFlags), true;
+    constexpr u32 HERO4_FLAG = 4;
     u32 flagIndex = COMPASS_FLAGS;
     if (IsBetween(action, CONST_KEY_COMMAND_HENCHMEN, CONST_KEY_COMMAND_HERO3))
         flagIndex = action - CONST_KEY_COMMAND_HENCHMEN;
     else if (IsBetween(action, CONST_KEY_COMMAND_HERO4, CONST_KEY_COMMAND_HERO7))
-        flagIndex = action - CONST_KEY_COMMAND_HERO4 + 4;
+        flagIndex = action - CONST_KEY_COMMAND_HERO4 + HERO4_FLAG;
     else if (action != CONST_KEY_ACTION_CANCEL)
         return false;
     return CallChild(GM_CHILD_COMPASS, CompassToggleFlag, flagIndex), true;

@@ -188,7 +188,7 @@ private:
     // --- gmview.cpp: creation, frame loop
     void ReadMapInfo();
     void CreateHud();
-    void InitHudPart(u32 childCode, FrameId part);
+    void InitHudElement(u32 childCode, FrameId element);
     void ReopenWindows();
     void RegisterHandlers();
     void SetCameraTransforms();

@@ -58,7 +58,7 @@ public:
     std::vector<LocationImage> ChooseImages();
 
 private:
-    void AddIcon(u32 list, u32 imageIndex, bool isPulsing = false) {
+    void AddIcon(u32 list, u32 imageIndex = 0, bool isPulsing = false) {
         m_images.push_back(
             {LocationImage::ICON, static_cast<u8>(list), static_cast<u8>(imageIndex), isPulsing});
     }
@@ -116,7 +116,7 @@ private:
 void LocationImageChooser::AddGateOrPass() {
     constexpr u32 GATES[] = {374, 383}, PASSES[] = {756, 757, 758};
     if (std::ranges::count(GATES, m_map)) {
-        AddIcon(m_params.isZoomedOut ? LOCATION_GATE_ZOOMED_OUT : LOCATION_GATE, 0);
+        AddIcon(m_params.isZoomedOut ? LOCATION_GATE_ZOOMED_OUT : LOCATION_GATE);
         AddHoverableIcon(m_params.isZoomedOut ? LOCATION_GATE_OPEN_ZOOMED_OUT : LOCATION_GATE_OPEN);
     } else if (std::ranges::count(PASSES, m_map)) {
         AddHoverableIcon(m_params.isZoomedOut ? LOCATION_PASS_ZOOMED_OUT : LOCATION_PASS);
@@ -150,8 +150,8 @@ void LocationImageChooser::AddSealIcon() {
 void LocationImageChooser::AddCommonMissionIcons() {
     const bool isHardMode = m_params.isHardMode, isPrimaryDone = IsGoalDone(MISSION_GOAL_PRIMARY),
                isSecondaryDone = IsGoalDone(MISSION_GOAL_SECONDARY);
-    if (isSecondaryDone) AddIcon(isHardMode ? LOCATION_HARD_SECONDARY : LOCATION_MISSION_SECONDARY, 0);
-    if (isPrimaryDone) AddIcon(isHardMode ? LOCATION_HARD_PRIMARY : LOCATION_MISSION_PRIMARY, 0);
+    if (isSecondaryDone) AddIcon(isHardMode ? LOCATION_HARD_SECONDARY : LOCATION_MISSION_SECONDARY);
+    if (isPrimaryDone) AddIcon(isHardMode ? LOCATION_HARD_PRIMARY : LOCATION_MISSION_PRIMARY);
     AddHoverableIcon(!isHardMode                        ? LOCATION_MISSION
                      : isPrimaryDone && isSecondaryDone ? LOCATION_HARD_DONE
                                                         : LOCATION_HARD_MISSION);
@@ -188,9 +188,10 @@ void LocationImageChooser::AddMissionWithMedals(u32 missionList, u32 glowList, u
               shownMedalList = isHardMode ? LOCATION_HARD_PRIMARY : firstMedalList;
     if (!isHardMode) AddHoverableIcon(missionList);
     if (faction == SHOW_FACTION) AddControllingFaction();
-    for (u32 i = 0; i < medalCount; ++i) AddIcon(shownMedalList + i, 0);
+    for (u32 i = 0; i < medalCount; ++i) AddIcon(shownMedalList + i);
     if (IsUnfinished()) AddPulsingIcon(isHardMode ? u32{LOCATION_HARD_GLOW} : glowList);
-    if (isHardMode) AddHoverableIcon(medalCount < 3 ? LOCATION_HARD_MISSION : LOCATION_HARD_DONE);
+    constexpr u32 MAX_MEDALS = 3;
+    if (isHardMode) AddHoverableIcon(medalCount < MAX_MEDALS ? LOCATION_HARD_MISSION : LOCATION_HARD_DONE);
 }
 
 std::vector<LocationImage> LocationImageChooser::ChooseImages() {

@@ -15,6 +15,8 @@ struct LocationImage {
     u8 list;         // a LocationIconList
     u8 imageIndex;   // in the list; other kinds: 1 if hovered
     bool isPulsing;  // marks an unfinished mission
+
+    bool IsHovered() const { return imageIndex; }  // of all kinds but ICON
     bool operator==(const LocationImage &) const = default;
 };
 

@@ -140,12 +140,12 @@ static void DrawImage(FrameId frame, u32 map, const LocationImage & image, const
         return FrameContentAddMaterial(frame, rect, background, texels, layer);
     }
     case LocationImage::EMBLEM: {
-        const MapMaterial emblem = CreateEmblem(map, image.imageIndex);
+        const MapMaterial emblem = CreateEmblem(map, image.IsHovered());
         if (emblem) FrameContentAddMaterial(frame, rect, emblem, texels, layer);
         return;
     }
     case LocationImage::UNKNOWN:
-        return FrameContentAddColor(frame, rect, image.imageIndex ? UNKNOWN_COLOR_HOVERED : UNKNOWN_COLOR,
+        return FrameContentAddColor(frame, rect, image.IsHovered() ? UNKNOWN_COLOR_HOVERED : UNKNOWN_COLOR,
                                     layer);
     }
 }

@@ -40,7 +40,7 @@ f32 WorldCamera::Scale() const {
     return worldScale * (1 - m_zoom) + m_zoom;
 }
 
-Rect2f WorldCamera::View() const {
+Rect2f WorldCamera::ViewRect() const {
     const f32 worldWeight = 1 - m_zoom, halfWidth = m_size.x * Scale() / 2,
               halfHeight = m_size.y * Scale() / 2;
     const Coord2f middle = {m_centre.value.x * m_zoom + (m_bounds.x0 + m_bounds.x1) / 2 * worldWeight,
@@ -49,10 +49,10 @@ Rect2f WorldCamera::View() const {
 }
 
 Coord2f WorldCamera::FrameToMap(const Coord2f & point) const {
-    const Rect2f view = View();
+    const Rect2f view = ViewRect();
     return {view.x0 + point.x * Scale(), view.y1 - point.y * Scale()};
 }
 Coord2f WorldCamera::MapToFrame(const Coord2f & point) const {
-    const Rect2f view = View();
+    const Rect2f view = ViewRect();
     return {(point.x - view.x0) / Scale(), (view.y1 - point.y) / Scale()};
 }

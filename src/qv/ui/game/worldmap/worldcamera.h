@@ -17,7 +17,7 @@ public:
     const Coord2f & Centre() const { return m_centre.value; }
     bool Advance(f32 seconds);  // true: the view has changed
 
-    Rect2f View() const;
+    Rect2f ViewRect() const;
     f32 Scale() const;  // map pixels per unit of the frame
     Coord2f FrameToMap(const Coord2f & point) const;
     Coord2f MapToFrame(const Coord2f & point) const;

@@ -295,7 +295,7 @@ void CWorldMap::SetZoom(f32 zoom) {
 }
 
 void CWorldMap::UpdateView() {
-    const Rect2f view = m_camera->View();
+    const Rect2f view = m_camera->ViewRect();
     m_view->SetViewRect(view);
     const bool seesDetails = m_mode == Mode::ZOOMED_IN || m_mode == Mode::PANNING;
     if (seesDetails) m_view->SetChunkWindow(view);
@@ -401,11 +401,11 @@ void CWorldMap::ZoomOut() {
 void CWorldMap::UpdateZoom(f32 seconds) {
     constexpr f32 ZOOM_SECONDS = 0.4f, FADE_SECONDS = 0.08f, FADE_SECONDS_ZOOMING_OUT = 0.16f;
     // Progress at which the tags change, for zooming in and out.
-    constexpr f32 SWITCH_TAGS_AT[] = {0.4f, 0.2f}, SHOW_TAGS_AT[] = {0.8f, 0.6f};
+    constexpr f32 SWITCH_TAGS_PROGRESS[] = {0.4f, 0.2f}, SHOW_TAGS_PROGRESS[] = {0.8f, 0.6f};
     const bool isZoomingOut = m_mode == Mode::ZOOMING_OUT;
     m_zoomProgress = std::min(m_zoomProgress + seconds / ZOOM_SECONDS, 1.0f);
-    if (m_zoomProgress >= SWITCH_TAGS_AT[isZoomingOut]) m_tags->SetZoomedOut(isZoomingOut);
-    if (m_areTagsHidden && m_zoomProgress >= SHOW_TAGS_AT[isZoomingOut]) {
+    if (m_zoomProgress >= SWITCH_TAGS_PROGRESS[isZoomingOut]) m_tags->SetZoomedOut(isZoomingOut);
+    if (m_areTagsHidden && m_zoomProgress >= SHOW_TAGS_PROGRESS[isZoomingOut]) {
         m_areTagsHidden = false;
         m_tags->Fade(0, 1, isZoomingOut ? FADE_SECONDS_ZOOMING_OUT : FADE_SECONDS);
     }
@@ -515,7 +515,7 @@ void CWorldMap::OpenLocalMap() {
     FrameSetDepth(localMap, 1);
     UpdateLocalMapPosition();
     PrefSetFlag(PREF_FLAG_WORLD_MAP_LOCAL, true);
-    const Rect2f rect = GetLocalMapRect(), view = m_camera->View();
+    const Rect2f rect = GetLocalMapRect(), view = m_camera->ViewRect();
     const Coord2f middle = {(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2};
     if (middle.x < view.x0 || middle.x > view.x1 || middle.y < view.y0 || middle.y > view.y1)
         m_camera->SetCentre(middle, WorldCamera::SMOOTH);

@@ -25,7 +25,7 @@ void WorldTags::UpdateTags(Area area) {
     constexpr f32 MARGIN_X = 200, MARGIN_Y = 100;
     const Coord2f & size = m_camera.Size();
     if (size.x <= 0 || size.y <= 0) return;
-    const Rect2f view = m_camera.View();
+    const Rect2f view = m_camera.ViewRect();
     const f32 marginX = MARGIN_X * m_camera.Scale(), marginY = MARGIN_Y * m_camera.Scale();
     const bool hasPorts = std::ranges::any_of(
         GmMapGetPortList(m_world), [&](u32 port) { return ConstMissionGet(port).world != m_world; });

@@ -98,7 +98,7 @@ protected:
     // Converts a position in the world to a point on the screen.
     Coord2f ToScreenPoint(const Coord2f & position, const CGmMapCamera & camera) const {
         const Coord2f mapPoint = camera.WorldToMap(position);
-        const Rect2f visibleRect = camera.View();
+        const Rect2f visibleRect = camera.ViewRect();
         return {CORNER.x + (mapPoint.x - visibleRect.x0) / (visibleRect.x1 - visibleRect.x0) * SIZE.x,
                 CORNER.y + (visibleRect.y1 - mapPoint.y) / (visibleRect.y1 - visibleRect.y0) * SIZE.y};
     }
@@ -165,7 +165,7 @@ TEST_F(MapWindowTest, CameraStaysWithinWorld) {
         EXPECT_NEAR(converted.y, position.y, 0.1f);
     }
     camera.SetCentre({-5000, 90000}, CGmMapCamera::IMMEDIATE);
-    const Rect2f view = camera.View();
+    const Rect2f view = camera.ViewRect();
     EXPECT_NEAR(view.x0, 0, 0.01f) << "nothing outside the world is visible";
     EXPECT_NEAR(view.y1, static_cast<f32>(ConstWorldGet(0).bounds.y1), 0.01f);
     camera.SetCentre({NAN, 5}, CGmMapCamera::IMMEDIATE);
@@ -175,19 +175,19 @@ TEST_F(MapWindowTest, CameraStaysWithinWorld) {
 
 TEST_F(MapWindowTest, ExploredBlockHasSoftEdge) {
     OpenMap(WILDS);
-    EXPECT_TRUE(GmMapExplored().Dims().x);
+    EXPECT_TRUE(GmMapExploredArea().Dims().x);
     MapExploredMsg explored = {};
     explored.words.count = MAP_EXPLORED_WORDS;
     explored.words.items[2 * 10] = 1u << 5;  // only block {5, 10}; a row has 64 blocks
     TopicHarness::Receive(explored);
-    const GmMapExplored exploredMap;
+    const GmMapExploredArea exploredMap;
     EXPECT_TRUE(exploredMap.IsBlockExplored(5, 10));
     EXPECT_FALSE(exploredMap.IsBlockExplored(4, 10));
     EXPECT_FALSE(exploredMap.IsBlockExplored(-59, 11)) << "a negative column must not read the previous row";
-    EXPECT_EQ(exploredMap.GetNeighbours(5, 10), 1u << 4);
-    EXPECT_EQ(exploredMap.GetNeighbours(6, 11), 1u << 0);
-    const GmMapCorners blockCorners = exploredMap.GetCorners(5, 10),
-                       rightCorners = exploredMap.GetCorners(6, 10);
+    EXPECT_EQ(exploredMap.GetNeighbourMask(5, 10), 1u << 4);
+    EXPECT_EQ(exploredMap.GetNeighbourMask(6, 11), 1u << 0);
+    const GmMapCorners blockCorners = exploredMap.GetCornerFractions(5, 10),
+                       rightCorners = exploredMap.GetCornerFractions(6, 10);
     for (const f32 corner :
          {blockCorners.topLeft, blockCorners.topRight, blockCorners.bottomLeft, blockCorners.bottomRight})
         EXPECT_EQ(corner, 0.25f);
@@ -197,7 +197,7 @@ TEST_F(MapWindowTest, ExploredBlockHasSoftEdge) {
     for (const Coord2f & invalidPoint :
          {Coord2f{NAN, 0}, Coord2f{-1, 330}, Coord2f{INFINITY, 0}, Coord2f{1e30f, 1e30f}})
         EXPECT_FALSE(exploredMap.IsPointExplored(invalidPoint));
-    EXPECT_FALSE(GmMapExplored(Coord2u{128, 128}).IsBlockExplored(5, 10))
+    EXPECT_FALSE(GmMapExploredArea(Coord2u{128, 128}).IsBlockExplored(5, 10))
         << "the dimensions are those of another world";
 }
 

@@ -8,8 +8,8 @@ TEST(ObPicker, PicksEachMatchOnceThenRepeats) {
     ObPicker picker;
     std::vector<u32> listedMatches = {1, 2, 3, 4, 5}, pickedMatches;
     EXPECT_EQ(picker.PickNext(), 0u);
-    picker.UpdateListed(listedMatches);
-    picker.Exclude({4});
+    picker.UpdateListedGames(listedMatches);
+    picker.ExcludeGames({4});
     for (u32 i = 0; i < 4; ++i) pickedMatches.push_back(picker.PickNext());
     EXPECT_EQ(std::set<u32>(pickedMatches.begin(), pickedMatches.end()), (std::set<u32>{1, 2, 3, 5}));
     EXPECT_EQ(picker.PickNext(), pickedMatches[2]);
@@ -17,16 +17,16 @@ TEST(ObPicker, PicksEachMatchOnceThenRepeats) {
 
     // Ended and excluded matches are never picked; the others repeat endlessly.
     std::erase(listedMatches, pickedMatches[0]);
-    picker.UpdateListed(listedMatches);
-    picker.Exclude({4, pickedMatches[3]});
+    picker.UpdateListedGames(listedMatches);
+    picker.ExcludeGames({4, pickedMatches[3]});
     for (u32 i = 0, previousMatch = pickedMatches[1]; i < 20; ++i) {
         const u32 nextMatch = picker.PickNext();
         EXPECT_TRUE(nextMatch == pickedMatches[1] || nextMatch == pickedMatches[2]) << nextMatch;
         EXPECT_NE(nextMatch, previousMatch);
         previousMatch = nextMatch;
     }
-    picker.Exclude({});
+    picker.ExcludeGames({});
     EXPECT_EQ(picker.PickNext(), 4u) << "the only match that was not picked yet";
-    picker.UpdateListed({4});
+    picker.UpdateListedGames({4});
     EXPECT_EQ(picker.PickNext(), 0u) << "the player is already watching it";
 }

@@ -247,7 +247,7 @@ TEST(WorldCamera, ConvertsPointsInBothDirections) {
     for (const f32 zoom : {0.0f, 0.3f, 1.0f}) {
         camera.SetZoom(zoom);
         camera.SetCentre({700, 2900}, WorldCamera::IMMEDIATE);
-        const Rect2f view = camera.View();
+        const Rect2f view = camera.ViewRect();
         const Coord2f mapPoint = camera.FrameToMap({300, 200}), framePoint = camera.MapToFrame(mapPoint);
         EXPECT_NEAR(framePoint.x, 300, 0.01f);
         EXPECT_NEAR(framePoint.y, 200, 0.01f);

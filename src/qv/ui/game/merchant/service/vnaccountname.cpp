@@ -36,7 +36,7 @@ class CConfirm final : public GmDockPanel {  // createParam: the name
     enum : u32 {
         CHILD_TEXT,
         CHILD_NAME,
-        CHILD_SET,
+        CHILD_SET_BUTTON,
         CHILD_CANCEL,
     };
 
@@ -55,20 +55,20 @@ private:
                         CTL_EDIT_STYLE_NUMERIC | CTL_EDIT_STYLE_MULTIWORD | CTL_EDIT_STYLE_LOWER_CASE |
                         CTL_EDIT_STYLE_UPPER_CASE,
                     CHILD_NAME, UiCtlEditProc);
-        FrameCreate(Id(), BTN_STYLES | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED, CHILD_SET, UiCtlBtnProc,
-                    TextEncode(TEXT_SET));
+        FrameCreate(Id(), BTN_STYLES | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED, CHILD_SET_BUTTON,
+                    UiCtlBtnProc, TextEncode(TEXT_SET));
         FrameCreate(Id(), BTN_STYLES | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc,
                     TextEncode(TEXT_CANCEL));
         CtlEditSetMaxChars(Child(CHILD_NAME), PUBLIC_NAME_CHARS);
-        HandleChild<EditChanged>(CHILD_NAME, &CConfirm::OnTyped);
-        HandleChild(CHILD_SET, &CConfirm::OnSetClicked);
+        HandleChild<EditChanged>(CHILD_NAME, &CConfirm::OnNameEdited);
+        HandleChild(CHILD_SET_BUTTON, &CConfirm::OnSetClicked);
         HandleChild(CHILD_CANCEL, &CConfirm::OnCancel);
         FrameSetFocus(Child(CHILD_NAME));
     }
-    void OnTyped() {
+    void OnNameEdited() {
         char16_t text[PUBLIC_NAME_CHARS];
         CtlEditGetText(Child(CHILD_NAME), text, ArrayLength(text));
-        FrameEnable(Child(CHILD_SET), m_expectedName == text);
+        FrameEnable(Child(CHILD_SET_BUTTON), m_expectedName == text);
     }
     void OnSetClicked() { Notify(DlgYes{}); }
     void OnCancel() { Notify(DlgCancel{}); }
@@ -80,7 +80,7 @@ private:
         layout.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
         layout.AddSpace(GAP, FRAME_MARGIN_TOP);
         layout.Add(Child(CHILD_CANCEL), GM_DOCK_RIGHT_TOP);
-        layout.Add(Child(CHILD_SET), GM_DOCK_RIGHT_TOP);
+        layout.Add(Child(CHILD_SET_BUTTON), GM_DOCK_RIGHT_TOP);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 300;
@@ -97,7 +97,7 @@ private:
 class CNameRow final : public GmRow {  // createParam: the coded name
     enum : u32 {
         CHILD_NAME,
-        CHILD_CURRENT,
+        CHILD_CURRENT_LABEL,
     };
 
 public:
@@ -110,8 +110,8 @@ private:
         GmRow::OnCreate(name);
         FrameCreate(Id(), STYLES, CHILD_NAME, CtlTextProc, name.As<CodedChar>());
         if (FrameTestStyles(Id(), STYLE_CURRENT))
-            FrameSetTextStyle(FrameCreate(Id(), STYLES | CTLTEXT_STYLE_RIGHT, CHILD_CURRENT, CtlTextProc,
-                                          TextEncode(TEXT_CURRENT)),
+            FrameSetTextStyle(FrameCreate(Id(), STYLES | CTLTEXT_STYLE_RIGHT, CHILD_CURRENT_LABEL,
+                                          CtlTextProc, TextEncode(TEXT_CURRENT)),
                               CONST_STYLE_DEEMPHASIS);
         OnSelected(false);
     }
@@ -122,7 +122,7 @@ private:
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 PADDING = 6;
         const Coord2f size = {std::max(msg.size.x - 2 * PADDING, 1.0f), msg.size.y};
-        for (const u32 text : {CHILD_NAME, CHILD_CURRENT})
+        for (const u32 text : {CHILD_NAME, CHILD_CURRENT_LABEL})
             if (Child(text)) FrameSetRect(Child(text), {PADDING, 0}, size);
     }
 };
@@ -134,7 +134,7 @@ class CAccountName final : public VnTab {
         CHILD_HELP,
         CHILD_NAMES,
         CHILD_EXIT,
-        CHILD_SET,
+        CHILD_SET_BUTTON,
         CHILD_CONFIRM,
     };
 
@@ -146,7 +146,7 @@ private:
     void FillList();
     void UpdateSetButton();
     void OnNameActivated(const ListActivated & name) {
-        if (name.isDouble) CtlBtnClick(Child(CHILD_SET));
+        if (name.isDouble) CtlBtnClick(Child(CHILD_SET_BUTTON));
     }
     void OnSetClicked();
     void OnConfirmed();
@@ -159,7 +159,7 @@ private:
         CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_SUCCESS, {{TEXT_STR1, m_requestedName.c_str()}}));
         CloseVendor();
     }
-    void OnAnswer() override { UpdateSetButton(); }
+    void OnRequestAnswered() override { UpdateSetButton(); }
 
     const std::u16string * GetSelectedName() const {
         u32 code = 0;
@@ -181,12 +181,12 @@ void CAccountName::OnCreate(FrameParam param) {
     static constexpr FrameFormControl FORM[] = {
         {CHILD_HELP, 4, 2, 368, 50, TOP_FULL_WIDTH},
         {CHILD_NAMES, 0, 56, 376, 364, TOP_FULL_WIDTH | FRAME_FORM_BOTTOM},
-        {CHILD_SET, 150, 426, 124, 28, BOTTOM_RIGHT},
+        {CHILD_SET_BUTTON, 150, 426, 124, 28, BOTTOM_RIGHT},
         {CHILD_EXIT, 280, 426, 94, 28, BOTTOM_RIGHT}};
     static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION, CtlFrameListSelProc};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_HELP, nullptr, CtlTextMlProc, TextId{58767}},
-        {CHILD_SET, nullptr, UiCtlBtnProc, TEXT_SET, CTLBTN_STYLE_PLAIN},
+        {CHILD_SET_BUTTON, nullptr, UiCtlBtnProc, TEXT_SET, CTLBTN_STYLE_PLAIN},
         {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
         {CHILD_NAMES, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS}};
     VnTab::OnCreate(param);
@@ -195,7 +195,7 @@ void CAccountName::OnCreate(FrameParam param) {
     FrameSubclass(Child(CHILD_NAMES), UiCtlPanelSkinProc);
     HandleChild<ListSelected>(CHILD_NAMES, &CAccountName::UpdateSetButton);
     HandleChild(CHILD_NAMES, &CAccountName::OnNameActivated);
-    HandleChild(CHILD_SET, &CAccountName::OnSetClicked);
+    HandleChild(CHILD_SET_BUTTON, &CAccountName::OnSetClicked);
     HandleChild(CHILD_EXIT, &CAccountName::CloseVendor);
     HandleChild<DlgYes>(CHILD_CONFIRM, &CAccountName::OnConfirmed);
     HandleChild<DlgCancel>(CHILD_CONFIRM, &CAccountName::OnCanceled);
@@ -222,7 +222,7 @@ void CAccountName::FillList() {
 
 void CAccountName::UpdateSetButton() {
     const std::u16string * selectedName = GetSelectedName();
-    FrameEnable(Child(CHILD_SET),
+    FrameEnable(Child(CHILD_SET_BUTTON),
                 selectedName && !IsWaiting() && !Child(CHILD_CONFIRM) && *selectedName != GetCurrentName());
 }
 
@@ -239,7 +239,7 @@ void CAccountName::OnConfirmed() {
     DestroyChild(CHILD_CONFIRM);
     if (const std::u16string * selectedName = GetSelectedName()) {
         m_requestedName = *selectedName;
-        TrackRequest(CharCliSetAccountName(m_requestedName.c_str()));
+        TrackIfSent(CharCliSetAccountName(m_requestedName.c_str()));
     }
     UpdateSetButton();
 }

@@ -25,7 +25,7 @@ struct FactionTexts {
     CharStat stat;
     TextId title, canDonate, wrongFaction, notEnough, otherAlliance, almostEnough, noGuild, confirm, prompt;
 };
-constexpr FactionTexts FACTIONS[] = {
+constexpr FactionTexts FACTION_TEXTS[] = {
     {CHAR_STAT_FACTION_A, TextId{1012}, TextId{1011}, TextId{1013}, TextId{1014}, TextId{1015}, TextId{1016},
      TextId{1017}, TextId{1021}, TextId{1020}},
     {CHAR_STAT_FACTION_B, TextId{1018}, TextId{31190}, TextId{31191}, TextId{31192}, TextId{31193},
@@ -85,13 +85,13 @@ private:
     void OnCreate(FrameParam param) override;
     void Refresh();
     void OnDonateClicked() {
-        if (!IsNameTyped()) return;
-        TrackRequest(CharCliGuildDonateFaction(m_faction, DONATION_POINTS));
+        if (!IsNameConfirmed()) return;
+        TrackIfSent(CharCliGuildDonateFaction(m_faction, DONATION_POINTS));
         Refresh();
     }
-    void OnAnswer() override { Refresh(); }
+    void OnRequestAnswered() override { Refresh(); }
 
-    u32 GetFactionPoints() const { return CharCliStatGet(FACTIONS[m_faction].stat); }
+    u32 GetFactionPoints() const { return CharCliStatGet(FACTION_TEXTS[m_faction].stat); }
     bool SupportsOtherFaction() const {
         const u32 supportedFaction = CharCliGetFactionLean();
         return supportedFaction != CHAR_FACTION_LEAN_NONE && supportedFaction != m_faction;
@@ -103,7 +103,7 @@ private:
     TextId GetStatusText() const;
     FrameId GetPrompt() const { return FrameGetChild(Child(CHILD_CONFIRM), CConfirm::CHILD_PROMPT); }
     FrameId GetNameField() const { return FrameGetChild(Child(CHILD_CONFIRM), CConfirm::CHILD_NAME); }
-    bool IsNameTyped() const {
+    bool IsNameConfirmed() const {
         char16_t text[PUBLIC_NAME_CHARS];
         CtlEditGetText(GetNameField(), text, ArrayLength(text));
         return *m_characterName && !StrCmp(text, m_characterName);
@@ -119,17 +119,17 @@ void CGuildFaction::OnCreate(FrameParam param) {
     constexpr TextId TEXT_DONATE{1010}, TEXT_EXIT{967};
     if (!VERIFY(param.Is<ServiceOffer>())) return;
     m_faction = param.As<ServiceOffer>()->faction;
-    if (!VERIFY(m_faction < ArrayLength(FACTIONS))) return;
+    if (!VERIFY(m_faction < ArrayLength(FACTION_TEXTS))) return;
     VnTab::OnCreate(param);
     if (const char16_t * name = CharCliPlayerGetCharName(MissionCliGetPlayerId()))
         ChatCopyWithoutSuffix(m_characterName, name, ArrayLength(m_characterName));
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_STATUS, CtlTextMlProc);
     FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_RIGHT, CHILD_TITLE, CtlTextProc,
-                                  TextEncode(FACTIONS[m_faction].title,
+                                  TextEncode(FACTION_TEXTS[m_faction].title,
                                              {{TEXT_NUM1, DONATION_POINTS}, {TEXT_NUM2, DONATION_POINTS}})),
                       CONST_STYLE_LABEL);
     FrameSubclass(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CONFIRM, UiCtlInstanceProc<CConfirm>,
-                              TextEncode(FACTIONS[m_faction].confirm)),
+                              TextEncode(FACTION_TEXTS[m_faction].confirm)),
                   UiCtlPanelSkinProc, UI_PANEL_INPUT);
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_DONATE, UiCtlBtnProc,
                 TextEncode(TEXT_DONATE));
@@ -147,7 +147,7 @@ void CGuildFaction::OnCreate(FrameParam param) {
 }
 
 TextId CGuildFaction::GetStatusText() const {
-    const FactionTexts & texts = FACTIONS[m_faction];
+    const FactionTexts & texts = FACTION_TEXTS[m_faction];
     if (SupportsOtherFaction()) return texts.wrongFaction;
     if (!GuildCliGetPlayerGuildId()) return texts.noGuild;
     if (!CanDonateToAlliance()) return texts.otherAlliance;
@@ -157,8 +157,9 @@ TextId CGuildFaction::GetStatusText() const {
 }
 
 void CGuildFaction::Refresh() {
+    constexpr u32 OWN_GUILD = 0;
     const GuildRecord * leader = GuildCliGetAllianceLeader();
-    const CodedChar * alliance = GmEscapeMarkup(leader ? leader->name : GuildCliGetName(0));
+    const CodedChar * alliance = GmEscapeMarkup(leader ? leader->name : GuildCliGetName(OWN_GUILD));
     const bool canDonate = CanDonateToAlliance() && GetFactionPoints() >= DONATION_POINTS;
     CtlTextMlSetCodedText(Child(CHILD_STATUS),
                           TextEncode(GetStatusText(), {{TEXT_NUM1, GuildCliGetSummary().factionPoints},
@@ -166,12 +167,12 @@ void CGuildFaction::Refresh() {
                                                        {TEXT_NUM3, DONATION_POINTS},
                                                        {TEXT_STR1, m_characterName},
                                                        {TEXT_CODED2, alliance}}));
-    CtlTextMlSetCodedText(GetPrompt(), TextEncode(FACTIONS[m_faction].prompt,
+    CtlTextMlSetCodedText(GetPrompt(), TextEncode(FACTION_TEXTS[m_faction].prompt,
                                                   {{TEXT_STR1, m_characterName}, {TEXT_CODED2, alliance}}));
     FrameShow(Child(CHILD_TITLE), CanDonateToAlliance());
     for (const u32 child : {CHILD_CONFIRM, CHILD_DONATE}) FrameShow(Child(child), canDonate);
     FrameEnable(GetNameField(), !IsWaiting());
-    FrameEnable(Child(CHILD_DONATE), !IsWaiting() && IsNameTyped());
+    FrameEnable(Child(CHILD_DONATE), !IsWaiting() && IsNameConfirmed());
     FrameInvalidateLayout(Id());
 }
 

@@ -109,7 +109,7 @@ private:
         char16_t name[GUILD_NAME_CHARS], tag[TAG_CHARS];
         CtlCall(Child(CHILD_NAMES), &CNameFields::GetName, name, ArrayLength(name));
         CtlCall(Child(CHILD_NAMES), &CNameFields::GetTag, tag, ArrayLength(tag));
-        TrackRequest(CharCliGuildRegister(m_price, name, tag));
+        TrackIfSent(CharCliGuildRegister(m_price, name, tag));
         UpdateRegisterButton();
     }
     const CodedChar * GetErrorText(u32 error) override {
@@ -120,7 +120,7 @@ private:
         return TextEncode(TEXT_TAKEN, {{TEXT_STR1, name}});
     }
     void OnSuccess() override { CloseVendor(); }
-    void OnAnswer() override { UpdateRegisterButton(); }
+    void OnRequestAnswered() override { UpdateRegisterButton(); }
 
     u32 m_price = 0;
 };

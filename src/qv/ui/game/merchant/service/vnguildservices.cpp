@@ -68,7 +68,7 @@ void ServiceIconProc(const FrameMsg & msg) {  // user data of the frame: the ser
 
 class CServiceRow final : public GmRow {
 public:
-    void Refresh(u32 service, bool isOwned) {
+    void ShowService(u32 service, bool isOwned) {
         FrameSetUserData(Child(CHILD_ICON), service);
         CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(SERVICES[service].name));
         GmGoldSetAmount(Child(CHILD_PRICE), ConstGuildGetServiceCost(service));
@@ -136,7 +136,7 @@ private:
     void UpdateBuyButton(u32 service);
     void OnBuyClicked();
     void OnSuccess() override;
-    void OnAnswer() override {
+    void OnRequestAnswered() override {
         m_requestedService = GUILD_SERVICES;
         Refresh();
     }
@@ -204,7 +204,7 @@ void CGuildServices::Refresh() {
     const FrameId list = Child(CHILD_SERVICES);
     for (CtlFrameListItem row = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST); row.frame;
          row = CtlFrameListGetItem(list, CTLFRAMELIST_AFTER, row.code))
-        CtlCall(row.frame, &CServiceRow::Refresh, row.code, IsOwned(row.code));
+        CtlCall(row.frame, &CServiceRow::ShowService, row.code, IsOwned(row.code));
     const u32 service = GetSelectedService();
     for (const u32 child : {CHILD_ICON, CHILD_NAME, CHILD_DESCRIPTION})
         FrameShow(Child(child), service < GUILD_SERVICES);
@@ -222,10 +222,11 @@ void CGuildServices::Refresh() {
 
 void CGuildServices::UpdateBuyButton(u32 service) {
     constexpr TextId TEXT_ALREADY_OWNED{984};
+    constexpr bool IS_READY = true;
     if (m_requestedService < GUILD_SERVICES || service >= GUILD_SERVICES)
-        return SetButtonState(CHILD_BUY, false, nullptr);
+        return SetButtonState(CHILD_BUY, !IS_READY, nullptr);
     const CodedChar * name = TextEncode(SERVICES[service].name);
-    SetButtonState(CHILD_BUY, true,
+    SetButtonState(CHILD_BUY, IS_READY,
                    IsOwned(service) ? TextEncode(TEXT_ALREADY_OWNED, {{TEXT_CODED1, name}})
                                     : GetTooExpensiveText(name, ConstGuildGetServiceCost(service)));
 }
@@ -234,7 +235,7 @@ void CGuildServices::OnBuyClicked() {
     const u32 service = GetSelectedService();
     if (service >= GUILD_SERVICES || m_requestedService < GUILD_SERVICES) return;
     const bool wasSent = CharCliGuildBuyService(service, ConstGuildGetServiceCost(service));
-    TrackRequest(wasSent);
+    TrackIfSent(wasSent);
     if (wasSent) m_requestedService = service;
     Refresh();
 }

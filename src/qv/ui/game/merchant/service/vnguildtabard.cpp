@@ -58,14 +58,14 @@ private:
     }
     void UpdatePreview() {
         for (const u32 picker : {CHILD_COLORS, CHILD_EMBLEM, CHILD_PATTERN})
-            VnTabardGet(Child(picker), &m_tabard);
+            VnTabardCopyChoice(Child(picker), &m_tabard);
         GmAgentDollSetTabard(Child(CHILD_DOLL), &m_tabard);
         UpdateBuyButton();
     }
     void UpdateBuyButton() {
-        constexpr u32 MIN_GUILD_RANK = 5;
+        constexpr u32 MIN_GUILD_RANK = 5, OWN_GUILD = 0;
         constexpr TextId TEXT_CAPE{1036};
-        const GuildTabard * currentTabard = GuildCliGetTabard(0);
+        const GuildTabard * currentTabard = GuildCliGetTabard(OWN_GUILD);
         const bool isChanged = !currentTabard || std::memcmp(currentTabard, &m_tabard, sizeof m_tabard);
         if (Child(CHILD_BUY))
             SetButtonState(CHILD_BUY, !IsWaiting() && GuildCliGetPlayerGuildId() && isChanged,
@@ -75,15 +75,16 @@ private:
     }
     void ToggleZoom() {
         constexpr u32 CAMERA_CAPE = 6, CAMERA_BODY = 1;
+        constexpr bool IS_PORTRAIT = false;
         m_isZoomedIn = !m_isZoomedIn;
-        GmAgentDollSetView(Child(CHILD_DOLL), m_isZoomedIn ? CAMERA_CAPE : CAMERA_BODY, false);
+        GmAgentDollSetCamera(Child(CHILD_DOLL), m_isZoomedIn ? CAMERA_CAPE : CAMERA_BODY, IS_PORTRAIT);
     }
     void OnBuyClicked() {
-        TrackRequest(CharCliGuildSetTabard(m_price, m_tabard));
+        TrackIfSent(CharCliGuildSetTabard(m_price, m_tabard));
         UpdateBuyButton();
     }
     void OnSuccess() override { CloseVendor(); }
-    void OnAnswer() override { UpdateBuyButton(); }
+    void OnRequestAnswered() override { UpdateBuyButton(); }
 
     u32 m_price = 0;
     bool m_isZoomedIn = false;
@@ -100,7 +101,8 @@ void CGuildTabard::CreateChildrenForGuild() {
         CreateChildren(CHILDREN_WITHOUT_GUILD, u"VnGuildTabard-Empty");
         return;
     }
-    const GuildTabard * currentTabard = GuildCliGetTabard(0);
+    constexpr u32 OWN_GUILD = 0;
+    const GuildTabard * currentTabard = GuildCliGetTabard(OWN_GUILD);
     const UiChild children[] = {
         {CHILD_HELP, u"TxtHelp", CtlTextProc, TextId{1027}},
         {CHILD_DOLL, u"Doll", GmAgentDollProc},
@@ -116,7 +118,8 @@ void CGuildTabard::CreateChildrenForGuild() {
     FrameSetTextStyle(Child(CHILD_HELP), CONST_STYLE_HEADER_2);
     FrameSetDepth(Child(CHILD_DOLL), -1);
     GmAgentDollSetAgent(Child(CHILD_DOLL), CharCliAgentGetControlled());
-    GmAgentDollSetView(Child(CHILD_DOLL), CAMERA_BODY, false);
+    constexpr bool IS_PORTRAIT = false;
+    GmAgentDollSetCamera(Child(CHILD_DOLL), CAMERA_BODY, IS_PORTRAIT);
     GmGoldSetAmount(Child(CHILD_PRICE), m_price);
     currentTabard ? UpdatePreview() : ShuffleTabard();
 }

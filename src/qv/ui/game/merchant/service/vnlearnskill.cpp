@@ -48,7 +48,7 @@ private:
         if (changed.agent == CharCliAgentGetControlled()) CloseVendor();
     }
     bool HandlesRefusals() const override { return true; }  // also after SkillLearned
-    void OnAnswer() override {
+    void OnRequestAnswered() override {
         m_requestedSkill = 0;
         ShowCost();
     }
@@ -86,8 +86,8 @@ void CLearnSkill::AddSkills(const ServiceOffer & offer) {
         const bool isKnown =
             CharCliSkillGetInventoryCount(skill) && !(ConstSkillGet(skill).flags & SKILL_MULTIPLE_COPIES);
         GmSkillListAdd(Child(CHILD_SKILLS),
-                       {GmSkillToMapVersion(skill), (offer.skills[i].flags ? GM_SKILL_IS_UNLOCKED : 0u) |
-                                                        (isKnown ? u32{GM_SKILL_DIMMED_KNOWN} : 0)});
+                       {GmSkillGetVersionForMap(skill), (offer.skills[i].flags ? GM_SKILL_IS_UNLOCKED : 0u) |
+                                                            (isKnown ? u32{GM_SKILL_DIMMED_KNOWN} : 0)});
     }
 }
 
@@ -109,9 +109,10 @@ void CLearnSkill::ShowTitle() {
 
 void CLearnSkill::ShowCost() {
     constexpr TextId TEXT_COST{1047}, TEXT_MISSING{1088};
+    constexpr u32 SKILL_POINT_COST = 1;
     const GmSkillEntry selected = GmSkillListGetSelection(Child(CHILD_SKILLS));
     CtlTextMlSetCodedText(Child(CHILD_COST),
-                          TextEncode(TEXT_COST, {{TEXT_CODED1, VnCostGetText(GetPrice(), 1)}}));
+                          TextEncode(TEXT_COST, {{TEXT_CODED1, VnFormatCost(GetPrice(), SKILL_POINT_COST)}}));
     const CodedChar * refusalText =
         GetTooExpensiveText(TextEncode(ConstSkillGet(selected.skill).nameText), GetPrice());
     if (!refusalText && !CharCliStatGet(CHAR_STAT_SKILL_POINTS)) refusalText = TextEncode(TEXT_MISSING);
@@ -122,22 +123,22 @@ void CLearnSkill::ShowCost() {
 void CLearnSkill::OnLearnClicked() {
     const u32 skill = ConstSkillGetBaseVersion(GmSkillListGetSelection(Child(CHILD_SKILLS)).skill);
     if (!skill || m_requestedSkill || !CharCliSendDialog(SERVICE_ANSWER_LEARN | skill)) return;
-    TrackRequest(true);
+    TrackRequest();
     m_requestedSkill = skill;
     ShowCost();
 }
 
 void CLearnSkill::OnSkillLearned(const SkillLearned & learned) {
-    const u32 listedSkill = GmSkillToMapVersion(learned.skill);
+    const u32 listedSkill = GmSkillGetVersionForMap(learned.skill);
     const bool isUnique = !(ConstSkillGet(learned.skill).flags & SKILL_MULTIPLE_COPIES);
-    if (isUnique && GmSkillListCount(Child(CHILD_SKILLS), listedSkill)) {
+    if (isUnique && GmSkillListContains(Child(CHILD_SKILLS), listedSkill)) {
         const bool wasSelected = GmSkillListGetSelection(Child(CHILD_SKILLS)).skill == listedSkill;
         GmSkillListRemove(Child(CHILD_SKILLS), listedSkill);
         GmSkillListAdd(Child(CHILD_SKILLS), {listedSkill, GM_SKILL_DIMMED_KNOWN});
         if (wasSelected) GmSkillListSelect(Child(CHILD_SKILLS), listedSkill);
     }
     if (learned.skill != m_requestedSkill) return;
-    TrackAnswer();
+    UntrackRequest();
     m_requestedSkill = 0;
     UiPlaySound(VN_SOUND_BUY);
     ShowCost();

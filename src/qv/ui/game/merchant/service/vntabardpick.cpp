@@ -274,7 +274,8 @@ class CPatterns final : public CPicker {
                          TOTAL_VARIANTS;
     }
     void WriteTo(GuildTabard * tabard) const override {
-        const GuildTabard * currentTabard = GuildCliGetTabard(0);
+        constexpr u32 OWN_GUILD = 0;
+        const GuildTabard * currentTabard = GuildCliGetTabard(OWN_GUILD);
         tabard->pattern = m_variantIndex / GUILD_PATTERN_VARIANTS;
         tabard->variant = m_variantIndex % GUILD_PATTERN_VARIANTS;
         tabard->flags = currentTabard ? currentTabard->flags : 0;
@@ -289,4 +290,4 @@ void VnTabardColorProc(const FrameMsg & msg) { UiCtlInstanceProc<CColors>(msg); 
 void VnTabardEmblemProc(const FrameMsg & msg) { UiCtlInstanceProc<CEmblems>(msg); }
 void VnTabardPatternProc(const FrameMsg & msg) { UiCtlInstanceProc<CPatterns>(msg); }
 void VnTabardShuffle(FrameId picker) { CtlCall(picker, &CPicker::Shuffle); }
-void VnTabardGet(FrameId picker, GuildTabard * tabard) { CtlCall(picker, &CPicker::WriteTo, tabard); }
+void VnTabardCopyChoice(FrameId picker, GuildTabard * tabard) { CtlCall(picker, &CPicker::WriteTo, tabard); }

@@ -34,7 +34,7 @@ static bool HasUnusedUnlock(VnUnlock unlock) {
 }
 
 // "2 of one kind, 1 of another, and 3 of a third"
-static const CodedChar * GetUnusedText(VnUnlock current) {
+static const CodedChar * GetUnusedUnlocksText(VnUnlock highlightedUnlock) {
     constexpr TextId TEXT_UNLOCK_COUNT{1065}, TEXT_UNUSED{1066}, TEXT_ONLY_PAIR{1067},
         TEXT_PREPENDED_ENTRY{1068}, TEXT_LAST_PAIR{1069};
     std::vector<const CodedChar *> entries;
@@ -44,7 +44,7 @@ static const CodedChar * GetUnusedText(VnUnlock current) {
         if (!count) continue;
         const CodedChar * entry =
             TextEncode(TEXT_UNLOCK_COUNT, {{TEXT_NUM1, count}, {TEXT_CODED1, GetTypeName(type)}});
-        entries.push_back(GmColored(entry, GM_COLOR_QUEST, type == GetUnlockType(current)));
+        entries.push_back(GmColored(entry, GM_COLOR_QUEST, type == GetUnlockType(highlightedUnlock)));
     }
     if (entries.empty()) return nullptr;
     const CodedChar * list = entries.back();
@@ -55,11 +55,11 @@ static const CodedChar * GetUnusedText(VnUnlock current) {
     return TextEncode(TEXT_UNUSED, {{TEXT_CODED1, list}});
 }
 
-void VnUnlockShowUnused(FrameId panel, VnUnlock current) {
-    CtlTextMlSetCodedText(panel, GetUnusedText(current));
+void VnUnlockShowUnusedPanel(FrameId panel, VnUnlock highlightedUnlock) {
+    CtlTextMlSetCodedText(panel, GetUnusedUnlocksText(highlightedUnlock));
 }
 
-f32 VnUnlockLayOutUnused(FrameId panel, f32 width, f32 bottom, f32 maxTop) {
+f32 VnUnlockLayOutUnusedPanel(FrameId panel, f32 width, f32 bottom, f32 maxTop) {
     constexpr f32 SPACING = 2;
     const f32 height = FrameCalcSize(panel, {width, 0}).y, top = bottom + height + SPACING;
     u32 unusedCount = 0;
@@ -98,7 +98,7 @@ void VnUnlockShowCost(FrameId text, VnUnlock unlock, u32 points) {
     CtlTextSetColor(text, VnUnlockCanPay(unlock, points) ? UI_CREAM : UI_RED);
 }
 
-const CodedChar * VnCostGetText(u32 gold, u32 skillPoints) {
+const CodedChar * VnFormatCost(u32 gold, u32 skillPoints) {
     constexpr TextId TEXT_SKILL_POINTS{2507};
     const CodedChar * goldText =
         GmColored(ItemCliFormatGold(gold, 1), GM_COLOR_WARNING, ItemCliGetGold() < gold);

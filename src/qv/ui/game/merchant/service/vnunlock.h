@@ -16,12 +16,12 @@ bool VnUnlockCanPay(VnUnlock unlock, u32 points);
 // In a CtlText; red if the player cannot pay.
 void VnUnlockShowCost(FrameId text, VnUnlock unlock, u32 points);
 
-// The account's unused unlocks, in a CtlTextMl on a panel. `current` is highlighted.
-void VnUnlockShowUnused(FrameId panel, VnUnlock current);
+// The account's unused unlocks, in a CtlTextMl on a panel.
+void VnUnlockShowUnusedPanel(FrameId panel, VnUnlock highlightedUnlock);
 // Places the panel above `bottom` and returns its upper edge. Hides it and returns `bottom` if there are no unused
 // unlocks, or if the panel would reach above `maxTop`.
-f32 VnUnlockLayOutUnused(FrameId panel, f32 width, f32 bottom, f32 maxTop);
+f32 VnUnlockLayOutUnusedPanel(FrameId panel, f32 width, f32 bottom, f32 maxTop);
 
 const CodedChar * VnUnlockGetPointsText();  // the player's reward points
 // "1 skill point, 50 gold", in red if the player lacks it.
-const CodedChar * VnCostGetText(u32 gold, u32 skillPoints);
+const CodedChar * VnFormatCost(u32 gold, u32 skillPoints);

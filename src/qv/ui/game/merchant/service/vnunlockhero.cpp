@@ -94,7 +94,7 @@ private:
     void OnHeroesOffered(const ServiceHeroes & heroes);
     void OnUnlockClicked();
     void OnSuccess() override { m_offers[m_requestedHero].isUnlocked = true; }
-    void OnAnswer() override {
+    void OnRequestAnswered() override {
         m_requestedHero = 0;
         Refresh();
     }
@@ -144,7 +144,8 @@ void CUnlockHero::OnCreate(FrameParam param) {
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
     FrameSetTextStyle(Child(CHILD_PROFESSION), CONST_STYLE_HEADER_1);
     CtlTextSetColor(Child(CHILD_POINTS), UI_CREAM);
-    GmDollSetCamera(Child(CHILD_DOLL), true, true, DOLL_VIEW_BODY);
+    constexpr bool CAN_TURN = true, HAS_CURSOR = true;
+    GmDollSetCamera(Child(CHILD_DOLL), CAN_TURN, HAS_CURSOR, DOLL_VIEW_BODY);
     Listen<ServiceHeroes>(&CUnlockHero::OnHeroesOffered);
     Listen<StatChanged>(&CUnlockHero::Refresh);
     Refresh();
@@ -181,35 +182,37 @@ void CUnlockHero::Refresh() {
 
 void CUnlockHero::ShowCost() {
     constexpr TextId TEXT_COST{54516}, TEXT_IS_UNLOCKED{54559};
-    const auto offer = m_offers.find(m_selectedHero);
-    const bool isOffered = offer != m_offers.end();
+    const auto foundOffer = m_offers.find(m_selectedHero);
+    const bool isOffered = foundOffer != m_offers.end();
     FrameShow(Child(CHILD_COST), isOffered);
     for (const u32 child : {CHILD_DOLL, CHILD_NAME, CHILD_PROFESSION, CHILD_STORY})
         FrameShow(Child(child), isOffered && m_hasSpaceForDetails);
     const u32 cost = isOffered ? ConstHeroGet(m_selectedHero).cost : 0;
-    FrameEnable(Child(CHILD_UNLOCK), isOffered && !m_requestedHero && !offer->second.isUnlocked &&
+    FrameEnable(Child(CHILD_UNLOCK), isOffered && !m_requestedHero && !foundOffer->second.isUnlocked &&
                                          CharCliStatGet(CHAR_STAT_FACTION_C) >= cost);
     if (!isOffered) return;
+    const HeroOffer & heroOffer = foundOffer->second;
     CtlTextSetCodedText(
         Child(CHILD_COST),
-        offer->second.isUnlocked
+        heroOffer.isUnlocked
             ? TextEncode(TEXT_IS_UNLOCKED, {{TEXT_CODED1, TextEncode(ConstHeroGet(m_selectedHero).nameText)}})
             : TextEncode(TEXT_COST, {{TEXT_NUM1, cost}}));
-    CtlTextSetColor(Child(CHILD_COST), GetCostColor(offer->second));
+    CtlTextSetColor(Child(CHILD_COST), GetCostColor(heroOffer));
 }
 
 void CUnlockHero::SelectHero(u32 hero) {
     m_selectedHero = hero;
-    if (const auto offer = m_offers.find(hero); offer != m_offers.end()) {
+    if (const auto foundOffer = m_offers.find(hero); foundOffer != m_offers.end()) {
+        const HeroOffer & heroOffer = foundOffer->second;
         const ConstHero & heroData = ConstHeroGet(hero);
-        const u32(&model)[2] = offer->second.model;
+        const u32(&model)[2] = heroOffer.model;
         const HandleOwner<HComposite> body(model[0]
                                                ? CpsCreateMonster(model[0], model[1], {}, nullptr, nullptr)
                                                : CpsCreateMonsterById(0, model[1], {}, nullptr, nullptr));
         GmDollSetComposite(Child(CHILD_DOLL), body);
         CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(heroData.nameText));
         CtlTextSetCodedText(Child(CHILD_PROFESSION),
-                            TextEncode(ConstCharGetProfessionName(offer->second.profession)));
+                            TextEncode(ConstCharGetProfessionName(heroOffer.profession)));
         UiCtlViewSetText(Child(CHILD_STORY), TextEncode(heroData.descriptionText));
     }
     ShowCost();
@@ -218,7 +221,7 @@ void CUnlockHero::SelectHero(u32 hero) {
 void CUnlockHero::OnUnlockClicked() {
     if (!m_selectedHero || m_requestedHero || !CharCliSendDialog(SERVICE_ANSWER_UNLOCK_HERO | m_selectedHero))
         return;
-    TrackRequest(true);
+    TrackRequest();
     m_requestedHero = m_selectedHero;
     ShowCost();
 }

@@ -52,8 +52,8 @@ class CUnlockItem final : public VnTab {
         CHILD_HELP,
         CHILD_POINTS,
         CHILD_ITEMS,
-        CHILD_PANE,
-        CHILD_UNUSED,
+        CHILD_DETAILS_PANE,
+        CHILD_UNUSED_UNLOCKS,
         CHILD_COST,
         CHILD_UNLOCK,
         CHILD_EXIT,
@@ -69,7 +69,7 @@ private:
     void OnItemsOffered(const ServiceItems & items);
     void OnItemReplaced(const ServiceItemReplaced & replaced);
     void OnUnlockClicked();
-    void OnAnswer() override { Refresh(); }
+    void OnRequestAnswered() override { Refresh(); }
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnListNotified(const FrameNotifyMsg & notify);
 
@@ -106,9 +106,9 @@ void CUnlockItem::OnCreate(FrameParam param) {
     std::vector<UiChild> children = {
         {CHILD_HELP, nullptr, CtlTextMlProc, TextId{1073}},
         {CHILD_POINTS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
-        {CHILD_UNUSED, nullptr, CtlTextMlProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT},
+        {CHILD_UNUSED_UNLOCKS, nullptr, CtlTextMlProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT},
         {CHILD_COST, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
-        {CHILD_PANE, nullptr, VnItemProc, TEXT_EMPTY, VN_ITEM_PANE, 0, &ITEM_KIND},
+        {CHILD_DETAILS_PANE, nullptr, VnItemProc, TEXT_EMPTY, VN_ITEM_PANE, 0, &ITEM_KIND},
         {CHILD_UNLOCK, nullptr, UiCtlBtnProc, TextId{1072}, CTLBTN_STYLE_PLAIN},
         {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
         {CHILD_ITEMS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &GROUPS}};
@@ -117,7 +117,7 @@ void CUnlockItem::OnCreate(FrameParam param) {
     if (!CreateChildren(children.data(), children.size(), nullptr)) return;
     FrameSetFormFromTable(Id(), u"VnUnlockItem", {376, 456}, static_cast<u32>(form.size()), form.data());
     FrameSubclass(Child(CHILD_ITEMS), UiCtlPanelSkinProc);
-    FrameSubclass(Child(CHILD_UNUSED), UiCtlPanelSkinProc, UI_PANEL_GLOW);
+    FrameSubclass(Child(CHILD_UNUSED_UNLOCKS), UiCtlPanelSkinProc, UI_PANEL_GLOW);
     CtlBtnSetChecked(Child(CHILD_TYPES), true);  // the server sends the items of this type first
     Listen<ServiceItems>(&CUnlockItem::OnItemsOffered);
     Listen<ServiceItemReplaced>(&CUnlockItem::OnItemReplaced);
@@ -129,10 +129,10 @@ void CUnlockItem::OnCreate(FrameParam param) {
 void CUnlockItem::OnSize(const FrameMsgSize & msg) {
     constexpr f32 TOP_HEIGHT = 100, BOTTOM_HEIGHT = 63, PANE_HEIGHT = 84, SPACING = 8, MIN_ITEMS_HEIGHT = 60;
     const f32 top = msg.size.y - TOP_HEIGHT;
-    const f32 paneY = VnUnlockLayOutUnused(Child(CHILD_UNUSED), msg.size.x, BOTTOM_HEIGHT,
-                                           top - MIN_ITEMS_HEIGHT - SPACING - PANE_HEIGHT);
+    const f32 paneY = VnUnlockLayOutUnusedPanel(Child(CHILD_UNUSED_UNLOCKS), msg.size.x, BOTTOM_HEIGHT,
+                                                top - MIN_ITEMS_HEIGHT - SPACING - PANE_HEIGHT);
     const f32 itemsY = paneY + PANE_HEIGHT + SPACING;
-    FrameSetRect(Child(CHILD_PANE), {0, paneY}, {msg.size.x, PANE_HEIGHT});
+    FrameSetRect(Child(CHILD_DETAILS_PANE), {0, paneY}, {msg.size.x, PANE_HEIGHT});
     FrameSetRect(Child(CHILD_ITEMS), {0, itemsY}, {msg.size.x, std::max(top - itemsY, 1.0f)});
 }
 
@@ -191,7 +191,7 @@ void CUnlockItem::SelectItem(u32 item) {
     ForEachList([&](FrameId list) {
         if (!CtlFrameListGetItemFrameId(list, item)) CtlFrameListClearSelection(list);
     });
-    VnItemSetGoods(Child(CHILD_PANE), {.item = item});
+    VnItemSetGoods(Child(CHILD_DETAILS_PANE), {.item = item});
     Refresh();
 }
 
@@ -199,7 +199,7 @@ void CUnlockItem::Refresh() {
     const u32 costPoints = ItemCliGetUnlockCost(m_selectedItem);
     const VnUnlock unlock = GetUnlockType(m_selectedItem);
     CtlTextSetCodedText(Child(CHILD_POINTS), VnUnlockGetPointsText());
-    VnUnlockShowUnused(Child(CHILD_UNUSED), unlock);
+    VnUnlockShowUnusedPanel(Child(CHILD_UNUSED_UNLOCKS), unlock);
     VnUnlockShowCost(Child(CHILD_COST), unlock, costPoints);
     FrameEnable(Child(CHILD_UNLOCK), !IsWaiting() && VnUnlockCanPay(unlock, costPoints));
 }
@@ -207,7 +207,7 @@ void CUnlockItem::Refresh() {
 void CUnlockItem::OnUnlockClicked() {
     TransactSide receive;
     receive.Add(m_selectedItem, 1);
-    if (m_selectedItem && !IsWaiting()) TrackRequest(CharCliTransact(SERVICE_UNLOCK_ITEM, {}, receive));
+    if (m_selectedItem && !IsWaiting()) TrackIfSent(CharCliTransact(SERVICE_UNLOCK_ITEM, {}, receive));
     Refresh();
 }
 

@@ -23,7 +23,7 @@ namespace {
 
 class CUnlockSkill final : public VnTab {
     enum : u32 {
-        CHILD_UNUSED,
+        CHILD_UNUSED_UNLOCKS,
         CHILD_UNLOCK,
         CHILD_EXIT,
         CHILD_SKILLS,
@@ -45,7 +45,7 @@ private:
     void OnSkillsOffered(const ServiceSkills & skills);
     void OnSkillUnlocked(const SkillUnlocked & unlocked);
     void OnUnlockClicked();
-    void OnAnswer() override { Refresh(); }
+    void OnRequestAnswered() override { Refresh(); }
     void OnNotify(const FrameNotifyMsg & notify) override;
 
     VnUnlock GetUnlockType(const GmSkillEntry & entry) const {
@@ -81,7 +81,7 @@ void CUnlockSkill::OnCreate(FrameParam param) {
     std::vector<UiChild> children = {
         {CHILD_HELP, nullptr, CtlTextMlProc, TextId{1079}},
         {CHILD_POINTS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
-        {CHILD_UNUSED, nullptr, CtlTextMlProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT},
+        {CHILD_UNUSED_UNLOCKS, nullptr, CtlTextMlProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT},
         {CHILD_COST, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
         {CHILD_UNLOCK, nullptr, UiCtlBtnProc, TextId{1078}, CTLBTN_STYLE_PLAIN},
         {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
@@ -91,7 +91,7 @@ void CUnlockSkill::OnCreate(FrameParam param) {
     VnTab::OnCreate(param);
     if (!CreateChildren(children.data(), children.size(), nullptr)) return;
     FrameSetFormFromTable(Id(), u"VnUnlockSkill", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
-    FrameSubclass(Child(CHILD_UNUSED), UiCtlPanelSkinProc, UI_PANEL_GLOW);
+    FrameSubclass(Child(CHILD_UNUSED_UNLOCKS), UiCtlPanelSkinProc, UI_PANEL_GLOW);
     GmSkillListSetAgent(Child(CHILD_SKILLS), CharCliAgentGetControlled());
     GmSkillListSetKind(Child(CHILD_SKILLS), GM_SKILL_LIST_UNLOCK);
     Listen<ServiceSkills>(&CUnlockSkill::OnSkillsOffered);
@@ -108,8 +108,8 @@ void CUnlockSkill::OnCreate(FrameParam param) {
 void CUnlockSkill::OnSize(const FrameMsgSize & msg) {
     constexpr f32 TOP_HEIGHT = 104, BOTTOM_HEIGHT = 65, MIN_SKILLS_HEIGHT = 250;
     const f32 top = msg.size.y - TOP_HEIGHT;
-    const f32 bottom =
-        VnUnlockLayOutUnused(Child(CHILD_UNUSED), msg.size.x, BOTTOM_HEIGHT, top - MIN_SKILLS_HEIGHT);
+    const f32 bottom = VnUnlockLayOutUnusedPanel(Child(CHILD_UNUSED_UNLOCKS), msg.size.x, BOTTOM_HEIGHT,
+                                                 top - MIN_SKILLS_HEIGHT);
     FrameSetRect(Child(CHILD_SKILLS), {0, bottom}, {msg.size.x, std::max(top - bottom, 1.0f)});
 }
 
@@ -130,7 +130,7 @@ void CUnlockSkill::RequestSkillsOfProfession(u32 profession) {
 void CUnlockSkill::Refresh() {
     const VnUnlock unlock = GetUnlockType(GmSkillListGetSelection(Child(CHILD_SKILLS)));
     CtlTextSetCodedText(Child(CHILD_POINTS), VnUnlockGetPointsText());
-    VnUnlockShowUnused(Child(CHILD_UNUSED), unlock);
+    VnUnlockShowUnusedPanel(Child(CHILD_UNUSED_UNLOCKS), unlock);
     VnUnlockShowCost(Child(CHILD_COST), unlock, GetCostPoints(unlock));
     FrameEnable(Child(CHILD_UNLOCK), !IsWaiting() && VnUnlockCanPay(unlock, GetCostPoints(unlock)));
 }
@@ -148,7 +148,7 @@ void CUnlockSkill::OnSkillsOffered(const ServiceSkills & skills) {
 
 void CUnlockSkill::OnSkillUnlocked(const SkillUnlocked & unlocked) {
     const u32 skill = ConstSkillGetPvpVersion(unlocked.skill);
-    if (!GmSkillListCount(Child(CHILD_SKILLS), skill)) return;
+    if (!GmSkillListContains(Child(CHILD_SKILLS), skill)) return;
     GmSkillListRemove(Child(CHILD_SKILLS), skill);
     GmSkillListAdd(Child(CHILD_SKILLS), {skill, GM_SKILL_DIMMED | GM_SKILL_IS_UNLOCKED});
     Refresh();
@@ -156,7 +156,7 @@ void CUnlockSkill::OnSkillUnlocked(const SkillUnlocked & unlocked) {
 
 void CUnlockSkill::OnUnlockClicked() {
     const u32 skill = ConstSkillGetBaseVersion(GmSkillListGetSelection(Child(CHILD_SKILLS)).skill);
-    if (skill) TrackRequest(CharCliSendDialog(SERVICE_ANSWER_UNLOCK_SKILL + skill));
+    if (skill) TrackIfSent(CharCliSendDialog(SERVICE_ANSWER_UNLOCK_SKILL + skill));
     Refresh();
 }
 
