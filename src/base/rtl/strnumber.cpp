@@ -161,9 +161,9 @@ static bool ParseHexFloat(const char16_t ** cursor, f64 * value) {
         } else if (digit >= 16) {
             break;
         } else {
-            const bool hasFreeBits = !(mantissa >> 60);
-            mantissa = hasFreeBits ? mantissa << 4 | digit : mantissa | (digit != 0);
-            exponent += 4 * (!hasFreeBits - isFraction);
+            const bool hasRoom = !(mantissa >> 60);
+            mantissa = hasRoom ? mantissa << 4 | digit : mantissa | (digit != 0);
+            exponent += 4 * (!hasRoom - isFraction);
             isNumber = true;
         }
     }

@@ -125,16 +125,16 @@ bool Diagnosis::LookUpServer(const char16_t * prefix, NetAddr * addr) {
     constexpr ExeLookupProc ON_LOOKUP = [](void * user, const char16_t *, u32 count, const NetAddr * addrs) {
         auto & result = *static_cast<Answer *>(user);
         if (count) result.addr = addrs[0];
-        result.isDone.Set();
+        result.doneEvent.Set();
     };
     char16_t host[256];
     u32 id;
     DnsNameBuild(PRODUCT_DOMAIN_SERVICE, prefix, 1, 1, ArrayLength(host), host, DNS_NAME_ABSOLUTE);
     ExeLookupStart(&id, ON_LOOKUP, host, NetConfigGetClientPort(), &answer);
-    for (u32 waitedMs = 0; !answer.isDone.Wait(POLL_INTERVAL_MS); waitedMs += POLL_INTERVAL_MS) {
+    for (u32 waitedMs = 0; !answer.doneEvent.Wait(POLL_INTERVAL_MS); waitedMs += POLL_INTERVAL_MS) {
         if (!m_isStopping && waitedMs < TIMEOUT_MS) continue;
         ExeLookupCancel(ON_LOOKUP, id);
-        answer.isDone.Wait(HOST_INFINITE);  // a cancelled look-up calls ON_LOOKUP immediately
+        answer.doneEvent.Wait(HOST_INFINITE);  // a cancelled look-up calls ON_LOOKUP immediately
         break;
     }
     *addr = answer.addr;

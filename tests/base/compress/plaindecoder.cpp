@@ -43,8 +43,8 @@ struct Code {
         if (!symbols[0].empty()) return symbols[0][0];
         for (u32 length = 1, value = 0; length < 32; ++length) {
             value = value * 2 + bits->Read(1);
-            const u32 index = highest[length] - value;
-            if (index < symbols[length].size()) return symbols[length][index];
+            const u32 symbolIndex = highest[length] - value;
+            if (symbolIndex < symbols[length].size()) return symbols[length][symbolIndex];
         }
         bits->isDamaged = true;
         return 0;

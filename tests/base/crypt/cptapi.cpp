@@ -77,11 +77,10 @@ TEST(Sha, SplitInputHasSameDigest) {
                 buffers.push_back(&data[offset]);
                 bytes.push_back(random.Below(static_cast<u32>(data.size()) - offset + 1));
             }
-            u8 oneCall[32] = {}, manyBuffers[32] = {};
-            CryptHash(algorithm, oneCall, static_cast<u32>(data.size()), data.data());
-            CryptHashBuffers(algorithm, manyBuffers, static_cast<u32>(bytes.size()), bytes.data(),
-                             buffers.data());
-            ASSERT_EQ(Hex(manyBuffers, 32), Hex(oneCall, 32)) << data.size();
+            u8 wholeDigest[32] = {}, pieces[32] = {};
+            CryptHash(algorithm, wholeDigest, static_cast<u32>(data.size()), data.data());
+            CryptHashBuffers(algorithm, pieces, static_cast<u32>(bytes.size()), bytes.data(), buffers.data());
+            ASSERT_EQ(Hex(pieces, 32), Hex(wholeDigest, 32)) << data.size();
         }
 }
 

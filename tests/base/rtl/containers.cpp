@@ -222,9 +222,9 @@ TEST(List, MatchesVector) {
             auto & source = models[!listIndex];
             const u32 count = static_cast<u32>(source.size());
             const u32 first = random.Below(count + 1), last = first + random.Below(count + 1 - first);
-            Node * target = model.empty() ? nullptr : const_cast<Node *>(model[0]);
-            list.Splice(lists[!which], first ? const_cast<Node *>(source[first - 1]) : nullptr,
-                        last < count ? const_cast<Node *>(source[last]) : nullptr, LIST_LINK_AFTER, target);
+            Node * position = model.empty() ? nullptr : const_cast<Node *>(model[0]);
+            list.Splice(lists[!listIndex], first ? const_cast<Node *>(source[first - 1]) : nullptr,
+                        last < count ? const_cast<Node *>(source[last]) : nullptr, LIST_LINK_AFTER, position);
             model.insert(model.begin() + !model.empty(), source.begin() + first, source.begin() + last);
             source.erase(source.begin() + first, source.begin() + last);
         } else if (random.OneIn(3)) {
@@ -269,8 +269,8 @@ TEST(Ring, MembersShareOwner) {
     u32 owner = 0;
     Part parts[4];
     {
-        Part destroyed;
-        for (Part * part : {&parts[1], &parts[2], &destroyed, &parts[3]}) part->Join(&parts[0]);
+        Part destroyedPart;
+        for (Part * part : {&parts[1], &parts[2], &destroyedPart, &parts[3]}) part->Join(&parts[0]);
         parts[2].SetOwner(&owner);
     }
     std::string owners;

@@ -52,13 +52,13 @@ TEST(Random, KnownSequences) {
     RandomSeed(0xFFC00000, 0xFFFF0000);  // the next number is 0xFFFFFFC0, which rounds up to 2^32
     EXPECT_EQ(RandomFloat(), 1 - 0x1p-24f);
 
-    u32 drawnValues = 0;
+    u32 seenValues = 0;
     for (u32 i = 0; i < 1000; ++i) {
         const u32 halfCount = RandomRange(1, 6);
         ASSERT_TRUE(halfCount >= 1 && halfCount < 6);
         const f32 unit = RandomFloat();
         ASSERT_TRUE(unit >= 0 && unit < 1);
-        drawnValues |= 1u << RandomStreamRange(&stream, 1, 6);
+        seenValues |= 1u << RandomStreamRange(&stream, 1, 6);
     }
-    EXPECT_EQ(drawnValues, 0x7Eu);
+    EXPECT_EQ(seenValues, 0x7Eu);
 }

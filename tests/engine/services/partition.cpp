@@ -21,7 +21,7 @@ TEST(Partition, QueryFindsEntriesInCells) {
     ASSERT_TRUE(PartitionCreate(&partition, {-100, 50, side - 100, side + 50}, 2));
     EXPECT_EQ(PartitionGetCellRect(partition, {-90, side + 40, -80, side + 45}), (PartitionRect{0, 0, 1, 1}));
     std::vector<std::unique_ptr<Lamp>> lamps(60);
-    const auto randomCoord = [&] { return random.Unit() * side * 1.2f - side * 0.1f; };
+    const auto pickCoordinate = [&] { return random.Unit() * side * 1.2f - side * 0.1f; };
     const auto cells = [&](const Rect2f & rect) {  // whole cells, clipped to the grid
         PartitionRect out = PartitionGetCellRect(partition, rect);
         return out;
@@ -38,13 +38,13 @@ TEST(Partition, QueryFindsEntriesInCells) {
             lamp->isIn = false;
             continue;
         }
-        const Coord2f center = {randomCoord() - 100, randomCoord() + 50};
+        const Coord2f center = {pickCoordinate() - 100, pickCoordinate() + 50};
         const f32 radius = random.Unit() * 700;
         PartitionUpdateCircle(&partition, &lamp->entry, center, radius);
         lamp->rect = {center.x - radius, center.y - radius, center.x + radius, center.y + radius};
         lamp->isIn = true;
 
-        const f32 x = randomCoord() - 100, y = randomCoord() + 50;
+        const f32 x = pickCoordinate() - 100, y = pickCoordinate() + 50;
         const Rect2f query = {x, y, x + random.Unit() * 1500, y + random.Unit() * 1500};
         const PartitionRect area = cells(query);
         std::multiset<Lamp *> foundLamps;

@@ -302,15 +302,15 @@ TEST_F(SoundTest, StreamPlaysEverySample) {
     const std::vector<u8> data = EncodeTone(9, 300, {44100, 2, STEREO, 320, vbr_off, false});
     ASSERT_GT(data.size(), 0x40000u);
     Write(FILE_LONG, data);
-    std::vector<u8> decoded;
+    std::vector<u8> wholeStream;
     const auto stream = std::make_unique<Mp3Stream>();
     Mp3Startup();
     ASSERT_TRUE(Mp3Open(stream.get(), data.data(), static_cast<u32>(data.size()), nullptr));
     for (;;) {
         u8 frame[MP3_MAX_FRAME_BYTES], *end = frame;
-        u32 freeBytes = sizeof(frame);
-        if (Mp3Decode(stream.get(), &end, &freeBytes) != MP3_DECODED) break;
-        decoded.insert(decoded.end(), frame, end);
+        u32 room = sizeof(frame);
+        if (Mp3Decode(stream.get(), &end, &room) != MP3_DECODED) break;
+        wholeStream.insert(wholeStream.end(), frame, end);
     }
     for (const u32 loop : {0u, SND_FLAG_LOOPING}) {
         s_device.written = 0;  // reset before playing, which may write samples at once
@@ -318,21 +318,21 @@ TEST_F(SoundTest, StreamPlaysEverySample) {
         const HSound sound = SndPlay(GetPath(FILE_LONG).c_str(), SND_TYPE_EFFECT | loop);
         EXPECT_TRUE(UpdateUntil([] { return !s_device.GetAudible().empty(); }));
         TestRandom random;
-        while (s_device.playedSamples.size() < decoded.size() * 2 && SndSoundIsPlaying(sound)) {
+        while (s_device.playedSamples.size() < wholeStream.size() * 2 && SndSoundIsPlaying(sound)) {
             const u32 ms = 500 + random.Below(2500);
             AdvanceTime(ms, ms);
             // After the end, the rest of the ring buffer is filled with silence.
             const usize ahead = s_device.playedSamples.size() + 3200 * 44100 / 1000 * 4,
-                        rounds = decoded.size() / RING + 1;
-            const usize targetBytes = loop ? ahead : std::min(ahead, rounds * RING);
+                        rounds = wholeStream.size() / RING + 1;
+            const usize expectedBytes = loop ? ahead : std::min(ahead, rounds * RING);
             ASSERT_TRUE(
-                UpdateUntil([&] { return s_device.written >= targetBytes || !SndSoundIsPlaying(sound); }));
+                UpdateUntil([&] { return s_device.written >= expectedBytes || !SndSoundIsPlaying(sound); }));
         }
-        ASSERT_GE(s_device.playedSamples.size(), decoded.size());
+        ASSERT_GE(s_device.playedSamples.size(), wholeStream.size());
         for (usize i = 0; i < s_device.playedSamples.size(); ++i) {
-            const u8 expected = i < decoded.size() || loop ? decoded[i % decoded.size()] : 0;
+            const u8 expected = i < wholeStream.size() || loop ? wholeStream[i % wholeStream.size()] : 0;
             ASSERT_EQ(s_device.playedSamples[i], expected)
-                << i << " of " << decoded.size() << (loop ? ", looping" : "");
+                << i << " of " << wholeStream.size() << (loop ? ", looping" : "");
         }
         SndSoundStop(sound, 0);
         HandleClose(sound);

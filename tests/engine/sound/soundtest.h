@@ -152,7 +152,7 @@ public:
     u32 startMs = 0;
     std::atomic<u32> created = 0;  // excluding duplicates
     std::atomic<u64> written = 0;
-    std::vector<u8> playedSamples;  // of streams
+    std::vector<u8> playedSamples;  // samples of played streams
     bool isFailing = false;
     bool isLost = false;
     i32 occlusion = 0;  // last value set for any sound
@@ -163,8 +163,8 @@ private:
         for (u64 end = sound->played + bytes; sound->played < end && sound->isPlaying;) {
             const u64 offset = sound->played % size, count = std::min(end - sound->played, size - offset);
             if (sound->params.flags & SND_FLAG_STREAMING)
-                playedSamples.insert(playedSamples.end(), sound->samples.begin() + static_cast<i64>(at),
-                                     sound->samples.begin() + static_cast<i64>(at + count));
+                playedSamples.insert(playedSamples.end(), sound->samples.begin() + static_cast<i64>(offset),
+                                     sound->samples.begin() + static_cast<i64>(offset + count));
             sound->played += count;
             if (offset + count == size) sound->isPlaying = sound->loops;
         }
@@ -256,9 +256,9 @@ protected:
         for (u32 tone = 1; tone <= TONES; ++tone)
             for (const u32 loop : {0u, SND_FLAG_LOOPING})
                 for (const u32 pitch : {0u, SND_FLAG_PITCH})
-                    for (const u32 positioning : {0u, SND_FLAG_PAN, SND_FLAG_3D}) {
+                    for (const u32 placementFlag : {0u, SND_FLAG_PAN, SND_FLAG_3D}) {
                         SndPlayRequest request;
-                        request.flags = SND_TYPE_DIALOG | loop | pitch | positioning;
+                        request.flags = SND_TYPE_DIALOG | loop | pitch | placementFlag;
                         m_decoding.push_back(SndPlayWithParams(GetPath(FILE_TONE + tone).c_str(), &request));
                         ++count;
                     }

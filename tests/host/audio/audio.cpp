@@ -88,15 +88,15 @@ TEST(HostAudio, SimulatedDevicesPlayOnDemand) {
     HostAudioSimulatePlay(frames, 10, 2);
     EXPECT_EQ(frames[0], TestSignal::Value(10, 0));
 
-    f32 captured = 0;
+    f32 loudness = 0;
     const auto listen = [](void * param, f32 * samples, u32 count) {
         *static_cast<f32 *>(param) = samples[count - 1];
     };
-    HostAudioStream * const capture = HostAudioOpen(HOST_AUDIO_CAPTURE, 0, {16000, 1}, listen, &captured);
+    HostAudioStream * const capture = HostAudioOpen(HOST_AUDIO_CAPTURE, 0, {16000, 1}, listen, &loudness);
     HostAudioSetPaused(capture, false);
     const f32 spoken[] = {0.25f, 0.5f};
     HostAudioSimulateCapture(spoken, 2, 1);
-    EXPECT_EQ(captured, 0.5f);
+    EXPECT_EQ(loudness, 0.5f);
 
     simulation.failNthOpen = 1;
     EXPECT_FALSE(HostAudioOpen(HOST_AUDIO_PLAYBACK, 0, {44100, 2}, TestSignal::Fill, &signals[0]));

@@ -72,7 +72,7 @@ TEST(DeviceRendering, TextureCornersKeepTheirPositions) {
 
         DrawCorners(scene, 64, 32);
         if (!samples) ExpectCorners(scene.Read(), 64, 32);
-        EXPECT_EQ(scene->StretchRect(back, surface), D3D_OK);  // resolves the samples
+        EXPECT_EQ(scene->StretchRect(backBuffer, surface), D3D_OK);  // joins the samples
         ExpectCorners(scene.Read(surface), 64, 32);
 
         scene->SetRenderTarget(surface);
@@ -238,10 +238,10 @@ TEST(DeviceRendering, ClearAndDrawAffectViewportOnly) {
     scene->Clear(D3DCLEAR_TARGET, BLUE, 1, 0);
     EXPECT_EQ(scene.Read(), drawn);
 
-    IDirect3DSurface9 * back = nullptr;
-    scene->GetBackBuffer(&back);
-    scene->SetRenderTarget(back);  // resets the viewport to the full target
-    back->Release();
+    IDirect3DSurface9 * backBuffer = nullptr;
+    scene->GetBackBuffer(&backBuffer);
+    scene->SetRenderTarget(backBuffer);  // the viewport is the whole target again
+    backBuffer->Release();
     scene->Clear(D3DCLEAR_TARGET, RED, 1, 0);
     EXPECT_EQ(scene.Read(), std::vector<u32>(64, RED));
 }
@@ -536,8 +536,8 @@ std::vector<u32> DrawGpuDependentFrame() {
     scene.Quad(23.5f, 15.5f, 47.5f, 23.5f, YELLOW);
     stencil(D3DCMP_LESS, D3DSTENCILOP_KEEP);
     scene.Quad(-0.5f, 15.5f, 47.5f, 23.5f, GREEN);
-    const std::vector<ScreenVertex> emptyTriangles(90'000);
-    scene->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 30'000, emptyTriangles.data(), sizeof(ScreenVertex));
+    const std::vector<ScreenVertex> manyVertices(90'000);
+    scene->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 30'000, manyVertices.data(), sizeof(ScreenVertex));
     return scene.Read();
 }
 

@@ -20,13 +20,13 @@ TEST(HostProcess, PassesArgumentsUnchanged) {
 // An inherited pipe, for example from a shell, would otherwise remain open as long as the child runs.
 TEST(HostProcess, ChildInheritsNoOpenFiles) {
     TestFolder folder;
-    const int openFile = dup(STDERR_FILENO);
-    const std::string childPath = "/proc/self/fd/" + std::to_string(openFile), file = folder.File("without");
-    const char * const arguments[] = {"sh",         "-c",   "[ -e \"$0\" ] || : >\"$1\"", childPath.c_str(),
-                                      file.c_str(), nullptr};
+    const int savedStderr = dup(STDERR_FILENO);
+    const std::string its = "/proc/self/fd/" + std::to_string(savedStderr), file = folder.File("without");
+    const char * const arguments[] = {"sh",        "-c",         "[ -e \"$0\" ] || : >\"$1\"",
+                                      its.c_str(), file.c_str(), nullptr};
     EXPECT_TRUE(HostProcessStart(arguments));
     EXPECT_TRUE(TestUntil([&] { return !access(file.c_str(), F_OK); }));
-    close(openFile);
+    close(savedStderr);
 }
 
 TEST(HostProcess, CrashRelaunchLeavesNoZombie) {

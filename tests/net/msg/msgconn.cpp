@@ -226,10 +226,10 @@ TEST_F(MsgConnTest, TriesNextAddressAfterTimeout) {
                         .sin_port = htons(m_listener.GetPort()),
                         .sin_addr = {inet_addr("127.0.0.2")},
                         .sin_zero = {}};
-    const auto * address = reinterpret_cast<const sockaddr *>(&addr);
+    const auto * socketAddress = reinterpret_cast<const sockaddr *>(&addr);
     const int silent = socket(AF_INET, SOCK_STREAM, 0), filler = socket(AF_INET, SOCK_STREAM, 0);
-    ASSERT_FALSE(bind(silent, address, sizeof(addr)) || listen(silent, 0) ||
-                 connect(filler, address, sizeof(addr)));
+    ASSERT_FALSE(bind(silent, socketAddress, sizeof(addr)) || listen(silent, 0) ||
+                 connect(filler, socketAddress, sizeof(addr)));
     static std::atomic<u32> s_skippedMs;
     static constexpr ExeTimeSource CLOCK = {[] { return s_skippedMs + HostClockMs(); }, HostClockUtc,
                                             HostCounter, HOST_COUNTER_FREQUENCY};

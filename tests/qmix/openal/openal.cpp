@@ -45,8 +45,8 @@ TEST(OpenAl, PlaysMixedAnd3DSounds) {
                   RESULT_OK);
         AudioChannel channel = AUDIO_NO_CHANNEL;
         EXPECT_EQ(AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL, sound, false, &channel), RESULT_OK);
-        const Coord3f position = {5, 0, 0}, velocity = {};
-        if (mode & AUDIO_3D) EXPECT_EQ(AudioChannelSet3DAttributes(channel, &position, &velocity), RESULT_OK);
+        const Coord3f position = {5, 0, 0}, still = {};
+        if (mode & AUDIO_3D) EXPECT_EQ(AudioChannelSet3DAttributes(channel, &position, &still), RESULT_OK);
         return sound;
     };
     // The level of the tone in the newest samples. Reads few samples, so that they have no gap on a busy machine.

@@ -55,9 +55,9 @@ struct Model {
         return earliest;
     }
     u32 RandomNumber() {
-        auto entry = entries.begin();
-        std::advance(entry, random.Below(static_cast<u32>(entries.size())));
-        return entry->first;
+        auto position = entries.begin();
+        std::advance(position, random.Below(static_cast<u32>(entries.size())));
+        return position->first;
     }
 
     static i32 Fire(void * param) {

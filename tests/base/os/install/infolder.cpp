@@ -72,12 +72,12 @@ TEST(InFolder, InstallerProposesUsualLocation) {
     setenv("XDG_DATA_DIRS", std::filesystem::absolute("all").c_str(), 1);
     setenv("XDG_DATA_HOME", std::filesystem::absolute("own").c_str(), 1);
     InInitialize(TEXTS);
-    for (const char * base : {"all", "own", "Documents"}) {
+    for (const char * folderName : {"all", "own", "Documents"}) {
         char16_t proposed[MAX_PATH];
         InFolderGetDefault(MAX_PATH, proposed);
-        EXPECT_EQ(proposed, ToProgramPath(std::filesystem::absolute(base) / "Thalvenar"));
-        EXPECT_FALSE(std::filesystem::exists(base));
-        TestWriteFile(base, "", 0);  // no folder can be made there any more
+        EXPECT_EQ(proposed, ToProgramPath(std::filesystem::absolute(folderName) / "Thalvenar"));
+        EXPECT_FALSE(std::filesystem::exists(folderName));
+        TestWriteFile(folderName, "", 0);  // no folder can be made there any more
     }
 }
 

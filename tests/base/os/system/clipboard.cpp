@@ -34,8 +34,8 @@ TEST(Clipboard, ExchangesTextWithOtherPrograms) {
     const std::string file = folder.File("text"), tool = "timeout 60 xclip -selection clipboard ";
     OsClipboardSetText(OURS);
     ASSERT_EQ(std::system((tool + "-o > " + file).c_str()), 0);
-    const std::vector<u8> pasted = TestReadFile(file);
-    EXPECT_EQ(std::string(pasted.begin(), pasted.end()), "caf\u00E9 \U0001F600\nline");
+    const std::vector<u8> savedText = TestReadFile(file);
+    EXPECT_EQ(std::string(savedText.begin(), savedText.end()), "caf\u00E9 \U0001F600\nline");
 
     std::string theirs;
     while (theirs.size() < 100000) theirs += "\u4EEE\u540D ";

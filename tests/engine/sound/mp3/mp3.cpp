@@ -228,15 +228,15 @@ TEST(Mp3, SmallBufferLosesOnlyOneFrame) {
     Mp3Startup();
     ASSERT_TRUE(Mp3Open(stream.get(), data.data(), static_cast<u32>(data.size()), nullptr));
     u8 samples[2304], *output = samples;
-    u32 freeBytes = 2303;
-    EXPECT_EQ(Mp3Decode(stream.get(), &output, &freeBytes), MP3_BUFFER_FULL);
-    EXPECT_TRUE(output == samples && freeBytes == 2303);
-    freeBytes = 2304;
-    EXPECT_EQ(Mp3Decode(stream.get(), &output, &freeBytes), MP3_DECODED);
-    EXPECT_TRUE(output == samples + 2304 && freeBytes == 0);
-    const std::vector<i16> allSamples = Decode(data);
-    EXPECT_EQ(std::memcmp(samples, allSamples.data() + 1152, sizeof(samples)), 0);
-    EXPECT_EQ(Mp3Decode(stream.get(), &output, &freeBytes), MP3_END);
+    u32 room = 2303;
+    EXPECT_EQ(Mp3Decode(stream.get(), &output, &room), MP3_BUFFER_FULL);
+    EXPECT_TRUE(output == samples && room == 2303);
+    room = 2304;
+    EXPECT_EQ(Mp3Decode(stream.get(), &output, &room), MP3_DECODED);
+    EXPECT_TRUE(output == samples + 2304 && room == 0);
+    const std::vector<i16> wholeSamples = Decode(data);
+    EXPECT_EQ(std::memcmp(samples, wholeSamples.data() + 1152, sizeof(samples)), 0);
+    EXPECT_EQ(Mp3Decode(stream.get(), &output, &room), MP3_END);
 }
 
 FUZZ_TARGET(Mp3Decode) { Decode(Bytes(data, data + bytes)); }
