@@ -169,13 +169,13 @@ BENCH(ImgBlockMipsAndBlends) {
     Level dest(GR_FORMAT_DXT5, DIMS), source(MakeTestPixels(DIMS, false), DIMS), blended(ARGB, DIMS),
         encoded(GR_FORMAT_DXT5, DIMS);
     Blt(dest, Level(MakeTestPixels(DIMS), DIMS));
-    const Level before = dest;
+    const Level original = dest;
     Blt(blended, dest);
     Blt(blended, source, GR_BLT_ALPHA_BLEND);
     BenchCompare(
         "img_blend_dxt5", 0.87,
         [&] {
-            dest.bytes = before.bytes;
+            dest.bytes = original.bytes;
             Blt(dest, source, GR_BLT_ALPHA_BLEND);
         },
         [&] { Blt(encoded, blended); });

@@ -143,13 +143,13 @@ static constexpr f32 BOX = 60;
 static void WriteNode(const std::vector<Coord2f> & boxes, const std::vector<u32> & contained,
                       const Rect2f & rect, u32 depth, TArray<u8> * nodes) {
     constexpr u32 MAX_LEAF_BOXES = 5;
-    const bool isY = depth % 2, isCut = contained.size() > MAX_LEAF_BOXES && depth < SIGHT_MAX_DEPTH;
+    const bool isY = depth % 2, isSplit = contained.size() > MAX_LEAF_BOXES && depth < SIGHT_MAX_DEPTH;
     const f32 split = isY ? (rect.y0 + rect.y1) / 2 : (rect.x0 + rect.x1) / 2;
     const u32 position = nodes->Count();
-    MsWrite(nodes, SightNodeHeader{{0, 0}, split, isCut ? 0 : static_cast<u32>(contained.size())});
+    MsWrite(nodes, SightNodeHeader{{0, 0}, split, isSplit ? 0 : static_cast<u32>(contained.size())});
     for (const u32 box : contained)
-        if (!isCut) MsWrite(nodes, box);
-    for (u32 half = 0; half < 2 && isCut; ++half) {
+        if (!isSplit) MsWrite(nodes, box);
+    for (u32 half = 0; half < 2 && isSplit; ++half) {
         std::vector<u32> inHalf;
         for (const u32 box : contained) {
             const f32 coordinate = isY ? boxes[box].y : boxes[box].x;

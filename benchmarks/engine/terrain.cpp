@@ -58,7 +58,7 @@ BENCH(TerrainAltitude) {
 }
 
 // Reference: tests all triangles of the tiles below the line, row by row.
-static f32 PlainSegment(const TerrainRecord & terrain, const Coord3f & from, const Coord3f & to) {
+static f32 ReferenceSegment(const TerrainRecord & terrain, const Coord3f & from, const Coord3f & to) {
     GrRectu tiles;
     f32 first = 2;
     if (!TrnFindTiles(
@@ -118,7 +118,7 @@ BENCH(TerrainSegment) {
         },
         [&] {
             const Line & line = lines[reference++ % lines.size()];
-            DoNotOptimize(PlainSegment(*terrain, line.from, line.to));
+            DoNotOptimize(ReferenceSegment(*terrain, line.from, line.to));
         });
     TrnDestroy(terrain);
 }

@@ -128,7 +128,7 @@ TEST_F(SlowServerTest, RequestsInTheWildsWorkOrCanBeCancelled) {
     player.TakeScreenshot("slow_friend_renamed");
 }
 
-TEST_F(SlowServerTest, LoginServerRestartOnlyAsksForPassword) {
+TEST_F(SlowServerTest, LoginServerRestartOnlyRequiresPassword) {
     EnterTown(player);
     TravelTo(player, WILDS);
     const auto restartLoginServer = [&] {  // it forgets all sessions
@@ -174,7 +174,7 @@ TEST_F(SlowServerTest, LoginServerRestartOnlyAsksForPassword) {
         << "the change made while the login server was unreachable is lost";
 }
 
-TEST_F(SlowServerTest, WholeSessionWorks) {
+TEST_F(SlowServerTest, CompleteSessionWorks) {
     EnterTown(player);
     SetDelay(DELAY_MS);
     PlaySession(player).RunSteps({&PlaySession::AcceptQuest, &PlaySession::BuyItem, &PlaySession::EquipItem,

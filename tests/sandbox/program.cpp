@@ -43,7 +43,7 @@ TEST(SandboxProgram, ExitsWhenWindowIsClosed) {
 }
 
 // The end of the desktop session, or of the window's connection, must not write a crash report.
-TEST(SandboxProgram, ExitsWithoutCrashReportWhenDisplayIsGone) {
+TEST(SandboxProgram, ExitsWithoutCrashReportWhenDisplayIsLost) {
     const TestScreen screen;
     Program program;
     ASSERT_NE(screen.WaitForActiveWindow("Thalvenar"), "") << program.Output();

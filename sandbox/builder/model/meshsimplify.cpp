@@ -128,9 +128,10 @@ private:
                         CountSharedTriangles(move.from, PointAt(t, from + 2)) == 1;
             if (FindCorner(t, move.to) < 3) continue;  // this triangle is removed
             const Coord3f p = m_positions[PointAt(t, from + 1)], q = m_positions[PointAt(t, from + 2)];
-            const Coord3f before = Cross(p - m_positions[move.from], q - m_positions[move.from]),
-                          after = Cross(p - m_positions[move.to], q - m_positions[move.to]);
-            if (MathDot3(before, after) <= MIN_NORMAL_COSINE * Length(before) * Length(after)) return false;
+            const Coord3f oldNormal = Cross(p - m_positions[move.from], q - m_positions[move.from]),
+                          newNormal = Cross(p - m_positions[move.to], q - m_positions[move.to]);
+            if (MathDot3(oldNormal, newNormal) <= MIN_NORMAL_COSINE * Length(oldNormal) * Length(newNormal))
+                return false;
         }
         const u32 sharedTriangles = CountSharedTriangles(move.from, move.to);
         if (isBorder && sharedTriangles != 1) return false;

@@ -126,7 +126,7 @@ Sdf SdfLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
     const Coord3f ahead = Normalize(front - along * MathDot3(front, along)), side = Cross(ahead, along);
     const f32 start = sections.front().position, length = sections.back().position - start;
     std::vector<LoftSection> table;
-    f32 widest = 0;
+    f32 maxWidth = 0;
     for (u32 i = 0; i <= SAMPLES; ++i) {
         LoftSection s = {};
         const f32 at = start + length * static_cast<f32>(i) / SAMPLES;
@@ -135,8 +135,9 @@ Sdf SdfLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
               &LoftSection::frontOffset, &LoftSection::exponent, &LoftSection::sideOffset})
             s.*field = MonotoneValue(sections, field, at);
         table.push_back(s);
-        widest = std::max({widest, s.halfWidth + std::fabs(s.sideOffset),
-                           s.frontDepth + std::fabs(s.frontOffset), s.backDepth + std::fabs(s.frontOffset)});
+        maxWidth =
+            std::max({maxWidth, s.halfWidth + std::fabs(s.sideOffset),
+                      s.frontDepth + std::fabs(s.frontOffset), s.backDepth + std::fabs(s.frontOffset)});
     }
     return {[=](const Coord3f & p) {
                 const Coord3f q = p - from;
@@ -161,7 +162,7 @@ Sdf SdfLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
                 return range * (1 - 1 / m) * Clamp((u * u + v * v + beyond * gz) / steep, 0.3f, 1);
             },
             from + along * (start + length / 2),
-            std::sqrt(length * length / 4 + 2 * widest * widest) + widest * ends};
+            std::sqrt(length * length / 4 + 2 * maxWidth * maxWidth) + maxWidth * ends};
 }
 
 Sdf SdfShell(const Sdf & shape, f32 thickness) {

@@ -250,12 +250,13 @@ private:
                 neighbours[i].push_back(next), neighbours[i].push_back(previous);
                 if (next == ends[1 - i] || previous == ends[1 - i]) continue;  // this triangle is removed
                 const Coord3f &p = m_points[next], &q = m_points[previous];
-                const Coord3f before = Cross(p - m_points[ends[i]], q - m_points[ends[i]]);
-                const Coord3f after = Cross(p - edge.position, q - edge.position);
-                const f32 doubleArea = Length(after),
+                const Coord3f oldNormal = Cross(p - m_points[ends[i]], q - m_points[ends[i]]);
+                const Coord3f newNormal = Cross(p - edge.position, q - edge.position);
+                const f32 doubleArea = Length(newNormal),
                           longest =
                               std::max({Length(p - edge.position), Length(q - edge.position), Length(p - q)});
-                const f32 normalCosine = MathDot3(before, after) / (Length(before) * doubleArea + 1e-12f);
+                const f32 normalCosine =
+                    MathDot3(oldNormal, newNormal) / (Length(oldNormal) * doubleArea + 1e-12f);
                 // Slivers are harmless on flat faces.
                 const f32 minThinness = normalCosine > 0.9995f ? 0.004f : 0.06f;
                 if (normalCosine < 0.3f || doubleArea < minThinness * longest * longest) return false;

@@ -43,18 +43,18 @@ PersonPose InterpolatePose(const std::vector<Key> & keys, f32 seconds, bool isLo
     while (i + 1 < count + (isLoop ? 1 : 0) && key(i + 1).seconds <= time) ++i;
     const Key a = key(i), b = key(i + 1);
     if (b.seconds <= a.seconds) return a.pose;
-    const Key before = key(i - 1), after = key(i + 2);
+    const Key previousKey = key(i - 1), nextKey = key(i + 2);
     const f32 t = (time - a.seconds) / (b.seconds - a.seconds), t2 = t * t, t3 = t2 * t;
     // Scales the difference of two keys to the duration of this segment.
     const auto slope = [&](const Key & from, const Key & to) {
         return to.seconds > from.seconds ? (b.seconds - a.seconds) / (to.seconds - from.seconds) : 0.0f;
     };
     // Hermite interpolation. The tangents are reduced to limit overshooting.
-    const f32 startSlope = slope(before, b) * 0.8f, endSlope = slope(a, after) * 0.8f;
+    const f32 startSlope = slope(previousKey, b) * 0.8f, endSlope = slope(a, nextKey) * 0.8f;
     const f32 h1 = t3 - 2 * t2 + t, h2 = 3 * t2 - 2 * t3, h3 = t3 - t2;
     using Values = std::array<f32, sizeof(PersonPose) / sizeof(f32)>;
-    const Values p = std::bit_cast<Values>(before.pose), q = std::bit_cast<Values>(a.pose);
-    const Values r = std::bit_cast<Values>(b.pose), v = std::bit_cast<Values>(after.pose);
+    const Values p = std::bit_cast<Values>(previousKey.pose), q = std::bit_cast<Values>(a.pose);
+    const Values r = std::bit_cast<Values>(b.pose), v = std::bit_cast<Values>(nextKey.pose);
     Values sum;
     for (usize k = 0; k < sum.size(); ++k)
         sum[k] = q[k] + h2 * (r[k] - q[k]) + h1 * startSlope * (r[k] - p[k]) + h3 * endSlope * (v[k] - q[k]);
@@ -319,13 +319,13 @@ public:
         hit.head = {-15, 0, 22};
         hit.legs[0].pitch = 30, hit.legs[0].bend = 24;
         through = hit;
-        ArmPose &back = wind.arms[0], &strike = hit.arms[0], &after = through.arms[0];
+        ArmPose &back = wind.arms[0], &strike = hit.arms[0], &followThrough = through.arms[0];
         switch (letter) {
         case 's':
         case 'w':  // a diagonal cut from above the shoulder
             back = {{0.34f, -0.10f, 0.52f}, {1, -0.6f, 0.2f}, {0.1f, -0.75f, 0.75f}};
             strike = {{-0.06f, 0.84f, -0.12f}, {0.9f, -0.4f, -0.5f}, {-0.25f, 0.95f, -0.05f}};
-            after = {{-0.34f, 0.52f, -0.58f}, {0.9f, -0.2f, -0.4f}, {-0.85f, 0.35f, -0.45f}};
+            followThrough = {{-0.34f, 0.52f, -0.58f}, {0.9f, -0.2f, -0.4f}, {-0.85f, 0.35f, -0.45f}};
             wind.arms[1].hand = {0.12f, 0.62f, -0.3f}, hit.arms[1].hand = {0.42f, -0.10f, -0.6f};
             break;
         case 'h':  // with both hands, from above
@@ -333,21 +333,21 @@ public:
             wind.arms[1] = {{-0.34f, 0.28f, 0.50f}, {1, 0.2f, 0.2f}, {0.2f, -0.85f, 0.35f}};
             strike = {{-0.22f, 0.74f, -0.44f}, {0.9f, -0.2f, -0.4f}, {-0.2f, 0.92f, -0.28f}};
             hit.arms[1] = {{-0.24f, 0.56f, -0.62f}, {0.9f, -0.2f, -0.3f}, {0.2f, 0.92f, -0.28f}};
-            after = {{-0.20f, 0.60f, -0.66f}, {0.9f, -0.3f, -0.3f}, {-0.15f, 0.75f, -0.65f}};
-            hit.chest.x = 24, through = hit, through.arms[0] = after,
+            followThrough = {{-0.20f, 0.60f, -0.66f}, {0.9f, -0.3f, -0.3f}, {-0.15f, 0.75f, -0.65f}};
+            hit.chest.x = 24, through = hit, through.arms[0] = followThrough,
             through.arms[1].hand = {-0.22f, 0.42f, -0.78f}, through.chest.x = 28;
             wind.chest.x = -14, wind.chest.z = 6, wind.hips.z = 26, wind.head.z = -30;
             break;
         case 'a':  // a thrust
             back = {{0.30f, -0.48f, -0.40f}, {0.6f, -1, 0.5f}, {-0.10f, 1, 0.14f}};
             strike = {{-0.02f, 0.86f, -0.22f}, {0.7f, -0.7f, -0.5f}, {-0.06f, 1, 0.02f}};
-            after = {{0.02f, 0.70f, -0.34f}, {0.7f, -0.7f, -0.4f}, {-0.06f, 1, 0.05f}};
+            followThrough = {{0.02f, 0.70f, -0.34f}, {0.7f, -0.7f, -0.4f}, {-0.06f, 1, 0.05f}};
             break;
         case 'c':
         case 'r':  // thrusts the staff or wand forward to release a projectile
             back = {{0.26f, 0.14f, -0.36f}, {0.9f, -0.8f, -0.4f}, {0.1f, -0.35f, 0.95f}};
             strike = {{0.04f, 0.84f, 0.02f}, {0.9f, -0.2f, -0.6f}, {-0.05f, 0.72f, 0.65f}};
-            after = {{0.08f, 0.76f, -0.06f}, {0.9f, -0.2f, -0.6f}, {-0.05f, 0.55f, 0.8f}};
+            followThrough = {{0.08f, 0.76f, -0.06f}, {0.9f, -0.2f, -0.6f}, {-0.05f, 0.55f, 0.8f}};
             wind.arms[1].hand = {0.05f, 0.5f, -0.2f}, hit.arms[1].hand = {0.5f, -0.1f, -0.5f};
             break;
         case 'b': {  // the left side faces the target; the right hand draws the string
@@ -375,7 +375,7 @@ public:
         default:  // a punch
             back = {{0.30f, -0.22f, -0.30f}, {0.8f, -1, -0.2f}, {-0.3f, 0.4f, 0.8f}};
             strike = {{-0.10f, 0.90f, 0.04f}, {0.9f, -0.3f, -0.5f}, {-0.7f, 0.1f, 0.6f}};
-            after = {{-0.16f, 0.66f, -0.08f}, {0.9f, -0.3f, -0.5f}, {-0.7f, 0.1f, 0.6f}};
+            followThrough = {{-0.16f, 0.66f, -0.08f}, {0.9f, -0.3f, -0.5f}, {-0.7f, 0.1f, 0.6f}};
         }
         AddOnce(AvSeqKey(AV_SEQ_ATTACK, letter), 1.0f,
                 {{0, pose}, {0.28f, wind}, {0.45f, hit}, {0.58f, through}, {1.0f, pose}})

@@ -256,7 +256,7 @@ void PaintBeast(const Brush & brush, const Gradient & fill) {
     for (const f64 x : {23.0, 41.0}) brush.FillCircle({x, 30}, 3.2, Gradient{Hex(0xFFF08A), Hex(0xE09A30)});
     brush.FillCircle({32, 45}, 4, BLACK);
 }
-void PaintLog(const Brush & brush, const Gradient & fill) {  // split by a blow
+void PaintLog(const Brush & brush, const Gradient & fill) {  // split by a hit
     for (const f64 side : {-1.0, 1.0})
         brush.FillPolygon({{32 + side * 3, 30}, {32 + side * 22, 22}, {32 + side * 25, 50}, {32 + side, 55}},
                           Gradient{Hex(0xC09A62), Hex(0x6B4527)});

@@ -79,7 +79,7 @@ struct GameGuild {
         serializer(allianceLeaderId, allianceTime, members, allianceInvitations, history);
     }
 };
-struct GameGuilds {  // of the whole game
+struct GameGuilds {  // of the complete game
     static constexpr Topic TOPIC = TOPIC_GLDCLI;
 
     GameGuilds();  // creates the default guilds

@@ -181,7 +181,7 @@ u32 GameNewItemId();
 u32 GameFindBag(const GameInventory & inventory, const GameItem & item);  // returns ITEM_BAGS if all are full
 // removedItem: an item that will be gone by then, so that its slot is free.
 bool GameHasBagSpace(GamePlayer & player, const GameItem & item, const GameItem * removedItem = nullptr);
-// Returns a stack in a bag that has room for the complete item, or null.
+// Returns a stack in a bag that can hold the complete item, or null.
 GameItem * GameFindStack(std::list<GameItem> & items, const GameItem & item);
 GameItem * GameGiveItem(GamePlayer & player, GameItem item);  // returns null if the bags are full
 GameItem & GameAddItemAt(GamePlayer & player, GameItem item, u32 bag, u32 slot);  // into a free slot

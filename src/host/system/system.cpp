@@ -67,14 +67,14 @@ u32 HostGetCpuMhz() {
     return static_cast<u32>(cpuMhz);
 }
 
-// Card numbers depend on the load order of drivers, and may not start with 0.
+// The numbers of GPUs depend on the load order of drivers, and may not start with 0.
 HostDisplayAdapter HostGetDisplayAdapter() {
-    constexpr u32 MAX_CARDS = 8;
+    constexpr u32 MAX_GPUS = 8;
     HostDisplayAdapter adapter{};
-    for (u32 card = 0; card < MAX_CARDS && !adapter.vendor; ++card) {
-        const auto readNumber = [card](const char * name, int base) {
+    for (u32 gpu = 0; gpu < MAX_GPUS && !adapter.vendor; ++gpu) {
+        const auto readNumber = [gpu](const char * name, int base) {
             char path[64];
-            std::snprintf(path, sizeof(path), "/sys/class/drm/card%u/device/%s", card, name);
+            std::snprintf(path, sizeof(path), "/sys/class/drm/card%u/device/%s", gpu, name);
             return ReadNumber(path, base);
         };
         adapter = {static_cast<u32>(readNumber("vendor", 16)), static_cast<u32>(readNumber("device", 16)),

@@ -232,9 +232,9 @@ const CodedChar * EncodeLoginError(const LoginReply & reply) {
         if (!text) text = FindEncodedTextWithName(LOGIN_NAME_CODES, reply.result, reply.accountName);
         text = BuildErrorText(reply.result, text, reply.server);
     }
-    if (!reply.report.place) return text;
+    if (!reply.report.code) return text;
     char16_t report[64];
-    StrPrintf(report, ArrayLength(report), u"[%d:%u:%u:%d]", reply.report.place, reply.report.values[0],
+    StrPrintf(report, ArrayLength(report), u"[%d:%u:%u:%d]", reply.report.code, reply.report.values[0],
               reply.report.values[1], reply.report.values[2]);
     return TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_PLAIN, {{TEXT_STR1, report}});
 }

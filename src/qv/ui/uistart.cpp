@@ -169,7 +169,7 @@ static bool IsInRanges(const GpuRange * ranges, usize count, u32 vendorId, u32 g
     });
 }
 
-// Whether to warn the player: always for cards that cannot draw the game, only once for each slow or unknown card.
+// Whether to warn the player: always for GPUs that cannot draw the game, only once for each slow or unknown card.
 static bool CheckNeedsWarning(u32 vendorId, u32 gpuId) {
     constexpr u32 ATI = 0x1002, NVIDIA = 0x10DE, INTEL = 0x8086, S3 = 0x5333;
     constexpr GpuRange UNSUPPORTED[] = {{NVIDIA, 0x0020, 0x0020}, {NVIDIA, 0x0028, 0x002D},

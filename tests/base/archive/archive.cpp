@@ -304,8 +304,8 @@ TEST(Archive, ContinuesWhenDiskRecovers) {
                     ManualClock::s_ms += RETRY_DELAY_MS;
                 }
                 ASSERT_TRUE(!ExeArchiveIsWriteBlocked(archive) || i < CHANGES);
-                const u32 losses = ExeArchiveGetRollbackCount(archive);
-                if (std::exchange(knownCount, losses) != losses) {
+                const u32 rollbacks = ExeArchiveGetRollbackCount(archive);
+                if (std::exchange(knownCount, rollbacks) != rollbacks) {
                     const auto state =
                         std::find(states.begin(), states.end(), ReadState(archive, RANDOM_IDS));
                     ASSERT_TRUE(state != states.end());

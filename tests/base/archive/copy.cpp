@@ -33,21 +33,21 @@ TEST(ArchiveCopy, CopiesEveryReadableStream) {
         for (u32 i = 0; i < 25; ++i) ChangeAtRandom(copying.source, &sourceModel, &random, 2000);
         for (u32 i = 0; i < random.Below(25); ++i)
             ChangeAtRandom(copying.target, &targetModel, &random, 2000);
-        const Contents source = sourceModel.State(), before = targetModel.State();
+        const Contents source = sourceModel.State(), oldContent = targetModel.State();
         if (random.OneIn(2)) copying.Copy(1 + random.Below(10));
         EXPECT_TRUE(copying.Copy());
         EXPECT_TRUE(ExeArchiveCommit(copying.target));
-        const Contents after = ReadState(copying.target, RANDOM_IDS);
+        const Contents newContent = ReadState(copying.target, RANDOM_IDS);
         TArray<ArchiveListRecord> list;
         ExeArchiveList(copying.source, &list);
         for (const ArchiveListRecord & record : list) {
             const StreamKey key = {record.lowestId, record.stream};
-            ASSERT_TRUE(after.contains(key)) << key.first << "." << key.second;
-            ASSERT_EQ(after.at(key) == source.at(key),
-                      !before.contains(key) || before.at(key) == source.at(key));
+            ASSERT_TRUE(newContent.contains(key)) << key.first << "." << key.second;
+            ASSERT_EQ(newContent.at(key) == source.at(key),
+                      !oldContent.contains(key) || oldContent.at(key) == source.at(key));
         }
-        for (const auto & [key, content] : before)
-            ASSERT_TRUE(after.contains(key)) << key.first << "." << key.second;
+        for (const auto & [key, content] : oldContent)
+            ASSERT_TRUE(newContent.contains(key)) << key.first << "." << key.second;
         ExeArchiveList(copying.target, &list);
         for (const ArchiveListRecord & record : list) EXPECT_LT(record.highestId, FILE_ID_RESERVED_BIT);
     }

@@ -62,7 +62,7 @@ static void Read(HArchive archive, u32 reader, const std::atomic<bool> * isEndin
     }
 }
 
-TEST(ArchiveThreads, ReadersSeeWholeContentDuringWrites) {
+TEST(ArchiveThreads, ReadersGetCompleteContentDuringWrites) {
     const u32 repairs = CountRepairs();
     const TestFolder folder;
     const std::u16string path = ToProgramPath(folder.File("Threads.dat"));

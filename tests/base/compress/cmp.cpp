@@ -1,7 +1,7 @@
 #include "base/compress/cmp.h"
 #include "base/compress/cmpformat.h"
 #include "base/compress/cmphuff.h"
-#include "base/compress/plaindecoder.h"
+#include "base/compress/referencedecoder.h"
 #include "testlib/fuzz.h"
 #include <algorithm>
 #include <cstdio>
@@ -111,7 +111,7 @@ TEST(Compression, RoundTrip) {
             Bytes unpacked(file.size());
             ASSERT_TRUE(Decompress(packed, &unpacked, olderCopy)) << i;
             ASSERT_TRUE(unpacked == file) << "round " << i << " delta " << (olderCopy != nullptr);
-            ASSERT_TRUE(PlainDecompress(packed, &unpacked, olderCopy) && unpacked == file)
+            ASSERT_TRUE(ReferenceDecompress(packed, &unpacked, olderCopy) && unpacked == file)
                 << "round " << i << " delta " << (olderCopy != nullptr);
         }
     }
@@ -165,7 +165,7 @@ TEST(Compression, LongestCodes) {
         packed.resize(writer.Finish());
         Bytes unpacked(expected.size());
         ASSERT_TRUE(Decompress(packed, &unpacked) && unpacked == expected) << shift;
-        ASSERT_TRUE(PlainDecompress(packed, &unpacked, nullptr) && unpacked == expected) << shift;
+        ASSERT_TRUE(ReferenceDecompress(packed, &unpacked, nullptr) && unpacked == expected) << shift;
     }
 }
 

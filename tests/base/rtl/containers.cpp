@@ -235,11 +235,11 @@ TEST(List, MatchesVector) {
             Node * existing = model.empty() || random.OneIn(4)
                                   ? nullptr
                                   : const_cast<Node *>(model[random.Below(static_cast<u32>(model.size()))]);
-            const bool after = random.OneIn(2);
-            list.Link(node, after ? LIST_LINK_AFTER : LIST_LINK_BEFORE, existing);
-            const auto at = existing ? std::find(model.begin(), model.end(), existing) + after
-                            : after  ? model.begin()
-                                     : model.end();
+            const bool isAfter = random.OneIn(2);
+            list.Link(node, isAfter ? LIST_LINK_AFTER : LIST_LINK_BEFORE, existing);
+            const auto at = existing  ? std::find(model.begin(), model.end(), existing) + isAfter
+                            : isAfter ? model.begin()
+                                      : model.end();
             model.insert(at, node);
         }
         std::vector<const Node *> walked;

@@ -134,10 +134,10 @@ TEST(Math, SpringsSettleOnTarget) {
     MathSpring spring = {0.2f, 0, 1, 0};
     MathSpring2 both = {0.2f, {0, 3}, {1, 3}, {0, 0}};
     for (u32 frame = 0; frame < 60; ++frame) {
-        const f32 before = spring.value;
+        const f32 oldValue = spring.value;
         MathSmoothDamp(&spring, 1.0f / 60);
         MathSmoothDamp2(&both, 1.0f / 60);
-        ASSERT_GE(spring.value, before);
+        ASSERT_GE(spring.value, oldValue);
         ASSERT_LE(spring.value, 1.001f) << "does not overshoot";
         ASSERT_EQ(both.value.x, spring.value);
         ASSERT_EQ(both.value.y, 3);

@@ -33,8 +33,8 @@ TEST(Time, ContextClockStopsDuringDispatch) {
         EXPECT_EQ(TimeGetMs(), 1u);
         EXPECT_EQ(TimeGetRealTime(), TIME_EPOCH + 90 * TIME_UNITS_PER_SECOND + 30000);
     }
-    const u32 before = ExeTimeGetMs(), now = TimeGetMs();  // no context: the system's clock
-    EXPECT_LE(now - before, ExeTimeGetMs() - before);
+    const u32 firstMs = ExeTimeGetMs(), now = TimeGetMs();  // no context: the system's clock
+    EXPECT_LE(now - firstMs, ExeTimeGetMs() - firstMs);
     TimeUseOsClock();
     PropContextDestroy(context);
 }

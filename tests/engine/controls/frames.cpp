@@ -101,7 +101,7 @@ protected:
     CtlLayout layout;
 };
 
-TEST_F(CtlLayoutTest, PlacesFramesInRowsAndColumns) {
+TEST_F(CtlLayoutTest, LaysOutFramesInRowsAndColumns) {
     Add(1, 40, 10);
     Add(2, 60, 20);
     layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);

@@ -66,7 +66,7 @@ TEST(CtlImg, StylesScaleImageToFrame) {
     HandleClose(material);
 }
 
-TEST(CtlTextSelectable, ClickAsksParentForSelection) {
+TEST(CtlTextSelectable, ClickRequestsSelectionFromParent) {
     ControlHarness harness(CtlTextSelectableProc);
     harness.onNotify = [&](const FrameNotifyMsg & notify) {
         if (notify.Is<ItemSelecting>()) CtlTextSelectableSelect(notify.frame);

@@ -3,7 +3,7 @@
 #include "engine/controls/ctlscroll.h"
 #include "engine/controls/ctlslider.h"
 
-TEST(CtlSlider, SliderSnapsToWholeValues) {
+TEST(CtlSlider, SliderSnapsToIntegers) {
     const CtlRange range = {0, 10};
     ControlHarness harness(CtlSliderProc, 0, &range);  // the thumb is 8 wide and travels 92
     CtlSliderSetValue(harness.control, 5);
@@ -49,7 +49,7 @@ TEST(CtlProgress, ProgressStopsAtItsEnd) {
     harness.frameHarness.Step();
 }
 
-TEST(CtlScroll, InputAsksParentToScroll) {
+TEST(CtlScroll, InputRequestsScrollingFromParent) {
     ControlHarness harness(CtlScrollProc, 0, nullptr, {12, 624});
     CtlScrollSetRange(harness.control, {0, 99});
     CtlScrollSetPage(harness.control, 10);  // the thumb is 60 long and moves 6 per position

@@ -204,20 +204,20 @@ TEST(EventContext, WindowlessContextSleepsUntilNextEvent) {
             EventSetHandler(EVENT_APP, [](const EventHdr *, const void *) { ++s_posts; });
             EventSetHandler(EVENT_QUIT, [](const EventHdr *, const void *) { s_context = nullptr; });
         }});
-    const auto after = [](u32 milliseconds) {  // the counts after this time
+    const auto getCountsAfter = [](u32 milliseconds) {  // the counts after this time
         s_clockMs += milliseconds;
         for (u32 i = 0; i < 5; ++i) Pump();
         return std::array{s_timers, s_posts, s_ticks};
     };
-    EXPECT_EQ(after(0), (std::array{0u, 0u, 0u}));
-    EXPECT_EQ(after(499), (std::array{0u, 0u, 0u}));
-    EXPECT_EQ(after(1), (std::array{1u, 0u, 1u}));
-    EXPECT_EQ(after(99), (std::array{1u, 0u, 1u}));
-    EXPECT_EQ(after(1), (std::array{1u, 0u, 2u}));
+    EXPECT_EQ(getCountsAfter(0), (std::array{0u, 0u, 0u}));
+    EXPECT_EQ(getCountsAfter(499), (std::array{0u, 0u, 0u}));
+    EXPECT_EQ(getCountsAfter(1), (std::array{1u, 0u, 1u}));
+    EXPECT_EQ(getCountsAfter(99), (std::array{1u, 0u, 1u}));
+    EXPECT_EQ(getCountsAfter(1), (std::array{1u, 0u, 2u}));
     EXPECT_TRUE(EventPost(s_context, true, 0, nullptr, 0));
-    EXPECT_EQ(after(0), (std::array{1u, 1u, 3u}));
+    EXPECT_EQ(getCountsAfter(0), (std::array{1u, 1u, 3u}));
     EventQuit();
-    after(0);
+    getCountsAfter(0);
     EXPECT_FALSE(s_context);
     // Other threads may still hold the pointer.
     EXPECT_FALSE(EventPost(const_cast<EventContext *>(context), true, 0, nullptr, 0));

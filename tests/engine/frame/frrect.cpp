@@ -146,7 +146,7 @@ TEST(FrameRects, ScrolledAndClippedFramesAreInvisible) {
     EXPECT_FALSE(FrameIsVisible(outside)) << "it cuts its own children all the same";
 }
 
-TEST(FrameRects, MarginsShrinkByPlacedFrame) {
+TEST(FrameRects, MarginsShrinkByDockedFrame) {
     static constexpr struct {
         u32 flags;
         u32 mask;
@@ -184,7 +184,7 @@ TEST(FrameRects, MarginsShrinkByPlacedFrame) {
     EXPECT_EQ(occupied, (Coord2f{100, 0}));
 }
 
-TEST(FrameRects, AnchoredChildrenAreLaidOutBesideSiblings) {
+TEST(FrameRects, AnchoredChildrenAreLaidOutNextToSiblings) {
     FrameHarness harness;
     LayoutParams boxes[5] = {{.content = {40, 20}},
                              {.content = {60, 30}},
@@ -353,19 +353,21 @@ TEST(FrameRects, IncrementalLayoutMatchesFullLayout) {
             return rects;
         };
         ASSERT_NE(root, nullptr);
-        const std::vector<Rects> before = getRects();
+        const std::vector<Rects> oldRects = getRects();
         FrameRelayoutAll();
         harness.Step();
-        const std::vector<Rects> after = getRects();
+        const std::vector<Rects> newRects = getRects();
         for (u32 i = 0; i < COUNT; ++i) {
             const auto isNear = [](const Rect2f & a, const Rect2f & b) {
                 constexpr f32 TOLERANCE = 0.5f;
                 return std::fabs(a.x0 - b.x0) < TOLERANCE && std::fabs(a.y0 - b.y0) < TOLERANCE &&
                        std::fabs(a.x1 - b.x1) < TOLERANCE && std::fabs(a.y1 - b.y1) < TOLERANCE;
             };
-            EXPECT_TRUE(isNear(before[i].outer, after[i].outer)) << "round " << round << " frame " << i;
-            EXPECT_TRUE(isNear(before[i].client, after[i].client)) << "round " << round << " frame " << i;
-            EXPECT_TRUE(isNear(before[i].visible, after[i].visible)) << "round " << round << " frame " << i;
+            EXPECT_TRUE(isNear(oldRects[i].outer, newRects[i].outer)) << "round " << round << " frame " << i;
+            EXPECT_TRUE(isNear(oldRects[i].client, newRects[i].client))
+                << "round " << round << " frame " << i;
+            EXPECT_TRUE(isNear(oldRects[i].visible, newRects[i].visible))
+                << "round " << round << " frame " << i;
         }
     }
 }

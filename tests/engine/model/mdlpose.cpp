@@ -1,11 +1,11 @@
-// Poses compared with a plain calculation in double precision.
+// Poses compared with a reference calculation in double precision.
 #include "engine/model/mdlpose.h"
 #include "figure.h"
 #include <array>
 
 using Quaternion = std::array<f64, 4>;
 
-struct PlainBone {
+struct ReferenceBone {
     Quaternion turn = {0, 0, 0, 1};
     f64 move[3] = {};
     f64 size = 1;
@@ -65,7 +65,7 @@ static void Rotate(const Quaternion & q, const f64 (&v)[3], f64 (&out)[3]) {  //
     }
 }
 
-static void CalcBoneMatrix(const PlainBone & bone, const Coord3f & origin, f64 (&m)[3][4]) {
+static void CalcBoneMatrix(const ReferenceBone & bone, const Coord3f & origin, f64 (&m)[3][4]) {
     for (u32 column = 0; column < 3; ++column) {
         f64 axis[3] = {}, rotatedAxis[3];
         axis[column] = bone.size;
@@ -79,12 +79,12 @@ static void CalcBoneMatrix(const PlainBone & bone, const Coord3f & origin, f64 (
 }
 
 // A clip with one key before and one after the sampled time; all tracks share these two times.
-struct PlainClip {
-    std::vector<PlainBone> keys[2];
+struct ReferenceClip {
+    std::vector<ReferenceBone> keys[2];
     MdlFile file;  // stores the keys that `tracks` points at
     TArray<MdlClip::Track> tracks;
 
-    PlainClip(u32 bones, TestRandom * random) {
+    ReferenceClip(u32 bones, TestRandom * random) {
         file.times.Add(0.25f);
         file.times.Add(1.75f);
         for (auto & key : keys) key.resize(bones);
@@ -106,11 +106,11 @@ struct PlainClip {
     MdlClip Get() const { return {tracks.Data(), tracks.Count()}; }
 
     // Blends the sampled keys into the bones that have tracks.
-    void Apply(f64 fraction, f64 weight, std::vector<PlainBone> * bones) const {
+    void Apply(f64 fraction, f64 weight, std::vector<ReferenceBone> * bones) const {
         for (const MdlClip::Track & track : tracks) {
-            PlainBone & out = (*bones)[track.target];
-            const PlainBone & a = keys[0][track.target];
-            const PlainBone & b = keys[1][track.target];
+            ReferenceBone & out = (*bones)[track.target];
+            const ReferenceBone & a = keys[0][track.target];
+            const ReferenceBone & b = keys[1][track.target];
             if (track.type == MDL_TRACK_ROTATION)
                 out.turn = Slerp(out.turn, Slerp(a.turn, b.turn, fraction), weight);
             if (track.type == MDL_TRACK_SCALE)
@@ -121,7 +121,7 @@ struct PlainClip {
     }
 
 private:
-    static MdlValue MakeRandomKey(u32 type, PlainBone * bone, TestRandom * random) {
+    static MdlValue MakeRandomKey(u32 type, ReferenceBone * bone, TestRandom * random) {
         if (type == MDL_TRACK_ROTATION) {
             bone->turn = MakeRandomRotation(random);
             MdlValue value;
@@ -147,7 +147,7 @@ TEST(MdlPose, MatchesScalarReference) {
         for (u32 i = 0; i < count; ++i)
             bones.Add({i && !random.OneIn(6) ? random.Below(i) : MDL_NONE,
                        {random.Unit() * 20, random.Unit() * 20, -random.Unit() * 72}});
-        const PlainClip first(count, &random), second(count, &random), layer(count, &random);
+        const ReferenceClip first(count, &random), second(count, &random), layer(count, &random);
         const f32 fraction = random.Unit(), fade = random.Unit(), weight = random.Unit();
         const f32 time = 0.25f + 1.5f * fraction;
 
@@ -163,24 +163,25 @@ TEST(MdlPose, MatchesScalarReference) {
         MdlPoseBuildMatrices(bones.Data(), pose, GrMatrixFromRows(worldMatrix), matrices);
 
         s_smallestCosine = 1;
-        std::vector<PlainBone> plainPrevious(count), plain(count);
-        first.Apply(fraction, 1, &plainPrevious);
-        second.Apply(fraction, 1, &plain);
+        std::vector<ReferenceBone> previousReference(count), reference(count);
+        first.Apply(fraction, 1, &previousReference);
+        second.Apply(fraction, 1, &reference);
         for (u32 i = 0; i < count; ++i) {
-            plain[i].turn = Slerp(plainPrevious[i].turn, plain[i].turn, fade);
-            plain[i].size = plainPrevious[i].size + (plain[i].size - plainPrevious[i].size) * fade;
+            reference[i].turn = Slerp(previousReference[i].turn, reference[i].turn, fade);
+            reference[i].size =
+                previousReference[i].size + (reference[i].size - previousReference[i].size) * fade;
             for (u32 axis = 0; axis < 3; ++axis)
-                plain[i].move[axis] =
-                    plainPrevious[i].move[axis] + (plain[i].move[axis] - plainPrevious[i].move[axis]) * fade;
+                reference[i].move[axis] = previousReference[i].move[axis] +
+                                          (reference[i].move[axis] - previousReference[i].move[axis]) * fade;
         }
-        layer.Apply(fraction, weight, &plain);
+        layer.Apply(fraction, weight, &reference);
         if (s_smallestCosine < 1e-3) continue;
 
         f64 expected[24][3][4], root[3][4], turns[24];  // the number of bones from the root to each bone
         std::copy(&worldMatrix[0][0], &worldMatrix[0][0] + 12, &root[0][0]);
         for (u32 i = 0; i < count; ++i) {
             f64 own[3][4];
-            CalcBoneMatrix(plain[i], bones[i].position, own);
+            CalcBoneMatrix(reference[i], bones[i].position, own);
             Multiply(bones[i].parent == MDL_NONE ? root : expected[bones[i].parent], own, expected[i]);
             turns[i] = 1 + (bones[i].parent == MDL_NONE ? 0 : turns[bones[i].parent]);
             const f64 off = std::sqrt(turns[i]);  // the interpolation is off by about 0.001 radians per bone

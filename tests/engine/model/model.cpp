@@ -199,9 +199,9 @@ TEST_F(ModelInstanceTest, UpdatesLinkedModels) {
     ModelAnimate(parent, 0.1f, &renderables, 0);
     EXPECT_EQ(renderables.Count(), 0u);
 
-    const Coord3f before = GetHandPosition(child);
+    const Coord3f oldHand = GetHandPosition(child);
     HandleClose(parent);  // unlinks its children, which stay in place
-    EXPECT_LT(Distance(GetHandPosition(child), before), 0.01f);
+    EXPECT_LT(Distance(GetHandPosition(child), oldHand), 0.01f);
 
     // MODEL_LINK_AUTO_UNLINK removes the child when its sequence ends.
     const HModel bearer = Load();
@@ -303,7 +303,7 @@ TEST_F(ModelInstanceTest, MovesParticles) {
 
 // Random skins, links, sequences and closes must leave no handle open.
 TEST_F(ModelInstanceTest, ReleasesAllResources) {
-    const u32 before = HandleCount();
+    const u32 oldHandleCount = HandleCount();
     TestRandom random;
     ModelFiles::Write(FILE_FIGURE + 1, EverythingAtOnce().Bytes());
     std::vector<HModel> models;
@@ -349,5 +349,5 @@ TEST_F(ModelInstanceTest, ReleasesAllResources) {
     }
     for (const HModel model : models) HandleClose(model);
     ModelShutdown();
-    EXPECT_EQ(HandleCount(), before);
+    EXPECT_EQ(HandleCount(), oldHandleCount);
 }

@@ -251,7 +251,7 @@ protected:
     }
     // Decodes each tone in every variant, so that later sounds start without delay.
     void DecodeAll() {
-        const u32 before = s_device.created;
+        const u32 oldCreated = s_device.created;
         u32 count = 0;
         for (u32 tone = 1; tone <= TONES; ++tone)
             for (const u32 loop : {0u, SND_FLAG_LOOPING})
@@ -263,7 +263,7 @@ protected:
                         ++count;
                     }
         ASSERT_TRUE(UpdateUntil(
-            [&] { return SndGetStat(SND_STAT_DECODES) == 0 && s_device.created >= before + count; }));
+            [&] { return SndGetStat(SND_STAT_DECODES) == 0 && s_device.created >= oldCreated + count; }));
         for (const HSound sound : std::exchange(m_decoding, {})) {
             SndSoundStop(sound, 0);
             HandleClose(sound);

@@ -593,11 +593,11 @@ TEST_F(FileClientTest, DownloadsDuplicatesOnce) {
 TEST_F(FileClientTest, CombinesSlowDownloadsIntoFewCommits) {
     constexpr u32 FIRST = 100, FILES = 20, BYTES = 5000, PAUSE_MS = 300;
     static std::atomic<u32> s_flushes;
-    static const ExeOps s_plain = ExeOpsGet();
-    static ExeOps s_counting = s_plain;
+    static const ExeOps s_original = ExeOpsGet();
+    static ExeOps s_counting = s_original;
     s_counting.fileFlush = [](IoFile * file, u64 size, u32 flags, void * user) {
         ++s_flushes;
-        return s_plain.fileFlush(file, size, flags, user);
+        return s_original.fileFlush(file, size, flags, user);
     };
     for (u32 id = FIRST; id < FIRST + FILES; ++id) Put(id, BYTES, FILE_SET_BASE);
     SlowLine line(m_peer.GetPort());

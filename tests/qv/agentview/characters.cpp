@@ -637,10 +637,10 @@ TEST_F(CharacterViewTest, MapEffectWaitsOnlyForItsOwnProjectile) {
     const auto countEffectModels =
         [&](f32 x) {  // an effect without a projectile; returns the number of its models
             RunFrame();
-            const u32 before = renderables.Count();
+            const u32 oldCount = renderables.Count();
             AvCharMapEffect(effect, {x, 0}, 0);
             RunFrame();
-            return renderables.Count() - before;
+            return renderables.Count() - oldCount;
         };
     RunSeconds(0.1f);
     const u32 modelsPerEffect = countEffectModels(200);
@@ -654,12 +654,12 @@ TEST_F(CharacterViewTest, MapEffectWaitsOnlyForItsOwnProjectile) {
     AvCharStop(2);
     AvCharAttack(2, 1);
     EXPECT_EQ(countEffectModels(200), modelsPerEffect) << "the waiting effect was triggered, too";
-    const u32 before = renderables.Count();
+    const u32 oldCount = renderables.Count();
     AvCharProjectileHit(1, 78, 3);
     AvCharMapEffect(effect, {0, 300}, 0);
     AvCharClearActionQueue();  // the projectile is forgotten, as when the archer dies
     RunFrame();
-    EXPECT_EQ(renderables.Count() - before, modelsPerEffect)
+    EXPECT_EQ(renderables.Count() - oldCount, modelsPerEffect)
         << "an effect without a projectile must not wait";
 }
 

@@ -63,7 +63,7 @@ TEST(AgentTriggers, FireInOrderDespiteChangesByHandlers) {
 TEST_F(AgentEffectTest, GhostsEndWithTheirLastParticle) {
     AddCharacter(1, 1, {0, 0});
     RunSeconds(0.1f);
-    const u32 handlesBefore = HandleCount();
+    const u32 oldHandleCount = HandleCount();
     TArray<HGrModel> models;
     const auto countModels = [&] {
         models.Clear();
@@ -85,7 +85,7 @@ TEST_F(AgentEffectTest, GhostsEndWithTheirLastParticle) {
     AvGhostDestroy(flag);
     EXPECT_EQ(countModels(), 0u);
     ModelTick(0);
-    EXPECT_LE(HandleCount(), handlesBefore + 60) << "only files stay cached";
+    EXPECT_LE(HandleCount(), oldHandleCount + 60) << "only files stay cached";
 
     AvGhost * const waterEffect =
         AvGhostCreateFromFile(AV_FILE_HEAL, 0, AV_GHOST_FOREVER, {}, AV_GHOST_LOAD_SYNC | AV_GHOST_WATER);

@@ -194,7 +194,7 @@ TEST(Program, InstallsRunsAndUninstalls) {
     }
     TestUseOffscreenDriver();
     InInitialize(texts);
-    const auto filesBefore = listFiles();
+    const auto oldFiles = listFiles();
 
     const std::string program = home.File("games/Thalvenar/Qv.exe");
     const std::vector<u8> image = TestReadFile(GetBuiltFile("Qv.exe"));
@@ -209,7 +209,7 @@ TEST(Program, InstallsRunsAndUninstalls) {
     // It finds no content, reports that, and ends.
     EXPECT_TRUE(TestUntil([&] { return !FindProcess(program); }));
     EXPECT_EQ(TestProcess(Exec(program) + " -uninstall", MakeEnvironment(home)).Wait(), 0);
-    EXPECT_EQ(listFiles(), filesBefore);
+    EXPECT_EQ(listFiles(), oldFiles);
 }
 
 // The first file is missing after a repair, or all files with a custom server: the game must report that, not start

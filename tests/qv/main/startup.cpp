@@ -179,7 +179,7 @@ TEST_F(StartupTest, FailedStartEndsCleanly) {
         });
 }
 
-TEST_F(StartupTest, AsksToInstallOnlyOutsideInstallFolder) {
+TEST_F(StartupTest, OffersInstallationOnlyOutsideInstallFolder) {
     for (const char * folder : {"installed", "copy", "stray"})
         std::filesystem::create_directory(m_folder.File(folder));
     TestWriteFile(m_folder.File("copy/Qv.dat"), "", 0);

@@ -332,7 +332,7 @@ TEST_F(FaceRenderTest, RendersFaces) {
 }
 
 // Renders each character in three levels of detail.
-TEST_F(CharacterModelTest, LevelsOfDetailLookAlike) {
+TEST_F(CharacterModelTest, LevelsOfDetailAreSimilar) {
     constexpr u32 MAX_DIFFERENT_PIXELS = 900;  // at a larger size than in the game
     BeginSheet(9, 3);
     for (u32 i = 0; i < 9; ++i) {

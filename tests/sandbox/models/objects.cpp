@@ -150,7 +150,7 @@ TEST_F(ObjectModelTest, RendersProps) {
 }
 
 // Renders each model in full detail and in a lower level of detail, at a larger size than in the game.
-TEST_F(ObjectModelTest, LevelsOfDetailLookAlike) {
+TEST_F(ObjectModelTest, LevelsOfDetailAreSimilar) {
     static constexpr u32 FILES[] = {PROP_OAK,    PROP_PINE,    PROP_HOUSE,       PROP_TOWER,
                                     PROP_BRIDGE, GADGET_CHEST, MONSTER_SKELETON, CREATURE_WOLF,
                                     PROP_BUSH,   PROP_STALL,   MONSTER_BRUTE,    PROP_LANTERN};

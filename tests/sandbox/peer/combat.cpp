@@ -984,7 +984,7 @@ TEST(ServerCombat, HealingPrecedesFollowOrder) {
     EXPECT_EQ(healer.GetAgent().order.kind, GameOrder::FOLLOW);
 }
 
-TEST_F(ServerCombatTest, CompanionStopsBesideThePlayerNotBehind) {
+TEST_F(ServerCombatTest, CompanionStopsNextToPlayerNotBehind) {
     constexpr f32 MAX_ANGLE_BEHIND = 0.4f;  // half the angle that counts as behind, in radians
     const GameAgent & pet = AddFollower(client, PROFESSION_THORNWALKER);
     for (const f32 distance : {400.0f, 430.0f, 460.0f, 490.0f, 520.0f}) {
@@ -1175,7 +1175,7 @@ TEST(ServerCombat, CinematicStopsMonsters) {
 }
 
 // Neither for an attack nor for a skill.
-TEST(ServerCombat, SkillOrderEndsWhenFoeIsGone) {
+TEST(ServerCombat, SkillOrderEndsWhenFoeIsRemoved) {
     constexpr u32 SURE_CUT = 1;
     for (const bool isPlayer : {false, true})
         for (const bool dies : {false, true}) {
@@ -1636,7 +1636,7 @@ TEST_F(ServerCombatTest, MonsterAttacksAllAttackersInTurn) {
     EXPECT_EQ(playerAgent.order.kind, GameOrder::NONE) << "monster has given up";
 }
 
-TEST(ServerCombat, MonstersDoNotRespawnBesidePlayers) {
+TEST(ServerCombat, MonstersDoNotRespawnNearPlayers) {
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", 6);
     GameInstance & instance = *client.player.instance;
@@ -1755,7 +1755,7 @@ TEST_F(ServerCombatTest, RetreatingPlayerIsDefendedAndFollowed) {
     EXPECT_GE(wolfAttacks, 2u);
 }
 
-TEST_F(ServerCombatTest, ChasingMonsterStopsBesideTarget) {
+TEST_F(ServerCombatTest, ChasingMonsterStopsNextToTarget) {
     GameEquip(client.player, GameGiveItem(client.player, {.def = GAME_ITEM_BOW})->id);
     const Coord2f position = GameGetPosition(instance, playerAgent);
     std::vector<u32> wolfIds;

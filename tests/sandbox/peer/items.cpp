@@ -236,16 +236,16 @@ private:
 };
 
 // Selling and salvaging replace items by gold or materials.
-void ExpectFairExchange(const ItemTotals & before, const ItemTotals & after, i64 gold) {
+void ExpectFairExchange(const ItemTotals & oldTotals, const ItemTotals & newTotals, i64 gold) {
     i64 lostCount = 0, lostValue = 0;
     std::set<i64> gainedCounts;
     for (u32 def = 1; def < GAME_ITEM_DEFS; ++def) {
         const auto count = [&](const ItemTotals & total) { return total.contains(def) ? total.at(def) : 0; };
-        const i64 difference = count(after) - count(before);
+        const i64 difference = count(newTotals) - count(oldTotals);
         if (difference > 0) gainedCounts.insert(difference);
         if (difference < 0) lostCount -= difference, lostValue -= difference * GameItemValue(def);
     }
-    EXPECT_EQ(after.at(0) - before.at(0), gold ? std::min(gold, lostValue) : 0);
+    EXPECT_EQ(newTotals.at(0) - oldTotals.at(0), gold ? std::min(gold, lostValue) : 0);
     const bool hasMaterialsOfOneItem = gainedCounts == std::set<i64>{4} && lostCount <= 2;
     EXPECT_TRUE(gainedCounts.empty() || hasMaterialsOfOneItem);
     if (gold) EXPECT_TRUE(gainedCounts.empty());
@@ -273,7 +273,7 @@ TEST(ServerItems, RandomTransfersKeepAllItems) {
         const u32 slot = random.OneIn(2) ? ITEM_ANY_SLOT : random.Below(25);
         const GameParty * const party = GameGetParty(client.player);
         const u32 heroId = party && !party->heroes.empty() ? party->heroes[0].agent : 0;
-        const ItemTotals before = servers.Count();
+        const ItemTotals oldTotals = servers.Count();
         i64 gold = 0;
         bool isConserved = true;
         const u32 action = random.Below(20);
@@ -336,15 +336,15 @@ TEST(ServerItems, RandomTransfersKeepAllItems) {
             break;
         case 19: client.Send(WeaponSetActivate{.set = random.Below(4)}); break;
         }
-        const ItemTotals after = servers.Count();
+        const ItemTotals newTotals = servers.Count();
         if (isConserved)
-            ASSERT_EQ(after, before) << "step " << step;
+            ASSERT_EQ(newTotals, oldTotals) << "step " << step;
         else if (gold >= 0)
-            ExpectFairExchange(before, after, gold);
+            ExpectFairExchange(oldTotals, newTotals, gold);
         for (auto & client : servers.clients)
             ASSERT_NO_FATAL_FAILURE(client->ExpectShown()) << "step " << step;
         ASSERT_FALSE(HasFailure()) << "step " << step;
-        exchanges += after != before;
+        exchanges += newTotals != oldTotals;
     }
     EXPECT_GT(ItemClient::tradeCount, 0u);
     EXPECT_GT(exchanges, 0u) << "items were sold and salvaged";

@@ -84,7 +84,7 @@ TEST(ServerSkills, BoughtSkillIsExplained) {
     EXPECT_NE(text.find(u"onto your skill bar"), text.npos);
 }
 
-TEST(ServerSkills, TrainerWithoutSkillsSaysSo) {
+TEST(ServerSkills, TrainerWithoutSkillsExplainsThat) {
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", TOWN, MakeCharacter(PROFESSION_MIRRORWRIGHT));
     const auto openTrainer = [&] { client.Say(u"/service 0"); };
@@ -302,7 +302,7 @@ TEST(ServerSkills, HeroPointsSuitTheSkillBar) {
     EXPECT_EQ(setSecondary(PROFESSION_LAMPBEARER), templateBases);
 }
 
-TEST(ServerSkills, BossRespawnsBesideWaitingPlayer) {
+TEST(ServerSkills, BossRespawnsNearWaitingPlayer) {
     constexpr u32 RESPAWN_MS = 60000, STEP_MS = 200;
     for (const f32 health : {0.5f, 1.0f}) {
         PeerGame game;

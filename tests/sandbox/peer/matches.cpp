@@ -139,7 +139,7 @@ TEST(ServerMatches, ReturningWinnerIsRewarded) {
         EXPECT_EQ(partyMember->GetReceived<ScoreTimerMsg>().back().ms, 0u);
 }
 
-TEST(ServerMatches, LosersAreToldAboutReturn) {
+TEST(ServerMatches, LosersAreNotifiedOfReturn) {
     PeerGame game;
     const auto player = EnterMap(game, {.name = u"Maren Tal"}, ARENA);
     PassTime(game, 500);
@@ -154,7 +154,7 @@ TEST(ServerMatches, LosersAreToldAboutReturn) {
     EXPECT_TRUE(player->HasSeenNotice(u"You will return in a moment."));
 }
 
-TEST(ServerMatches, WipedTeamRespawnsSoon) {
+TEST(ServerMatches, WipedTeamRespawnsQuickly) {
     PeerGame game;
     const auto player = EnterMap(game, {.name = u"Maren Tal"}, ARENA);
     PassTime(game, 500);

@@ -132,7 +132,7 @@ TEST(ServerParties, ReceiveClassesOfUnknownHeroes) {
     }
 }
 
-TEST(ServerParties, KeepPlaceOfDisconnectedMembers) {
+TEST(ServerParties, KeepSlotsOfDisconnectedMembers) {
     PeerGame game;
     auto leader = EnterMap(game, {.name = u"Maren Tal"}, TOWN);
     const auto member = EnterMap(game, {.name = u"Oda Fen"}, TOWN),
@@ -515,7 +515,7 @@ TEST(ServerParties, ListingsEndAlthoughBotsStay) {
     }
 }
 
-TEST(ServerParties, IgnoredPlayersAreNotHeard) {
+TEST(ServerParties, IgnoredPlayersCannotInvite) {
     constexpr u32 INVITE_DELAY_MS = 22000;
     PeerGame game;
     PeerAccount account;  // new accounts ignore one bot
@@ -548,7 +548,7 @@ TEST(ServerParties, IgnoredPlayersAreNotHeard) {
 }
 
 // Otherwise the player could only rejoin the party in towns.
-TEST(ServerParties, KeepPlaceAfterLogoutInExplorableArea) {
+TEST(ServerParties, KeepSlotAfterLogoutInExplorableArea) {
     PeerGame game;
     game.areMonstersPassive = true;
     const auto leader = EnterMap(game, {.name = u"Maren Tal"}, WILDS);
@@ -785,7 +785,7 @@ TEST(ServerParties, HenchmenTravelToOtherTowns) {
     EXPECT_FALSE(GameFindAgent(instance, travellingId)) << "has returned to town";
 }
 
-TEST(ServerParties, HenchmenMakeRoomForPlayers) {
+TEST(ServerParties, HenchmenLeaveForPlayers) {
     PeerGame game;
     const auto leader = EnterMap(game, {.name = u"Maren Tal"}, TOWN),
                guest = EnterMap(game, {.name = u"Oda Fen"}, TOWN),
@@ -811,7 +811,7 @@ TEST(ServerParties, HenchmenMakeRoomForPlayers) {
     EXPECT_EQ(requestToJoin(*guest), 20 + fullSize - 2);
 }
 
-TEST(ServerParties, RepeatedListingAsksOnce) {
+TEST(ServerParties, RepeatedListingGetsOneRequest) {
     constexpr u32 REQUEST_DELAY_MS = 5100;
     PeerGame game;
     const auto leader = EnterMap(game, {.name = u"Maren Tal"}, TOWN);
@@ -986,7 +986,7 @@ TEST(ServerParties, RespawnRemovesFlags) {
     for (const auto & [agent, point] : flags) EXPECT_TRUE(std::isinf(point.x)) << agent;
 }
 
-TEST(ServerParties, DistantCompanionAppearsBesideLeader) {
+TEST(ServerParties, DistantCompanionAppearsNextToLeader) {
     PeerGame game;
     game.areMonstersPassive = true;
     const auto leader = EnterMap(game, MakeCharacterWithHeroes(u"Maren Tal", {HERO, OTHER_HERO}), WILDS);

@@ -80,12 +80,13 @@ TEST(ShopServer, ProductsAreDelivered) {
         if (!productData.isForSale || (productData.region && productData.region != REGION) ||
             defaultFeatures.contains(productData.feature))
             continue;
-        const Possessions before = getPossessions(true);
+        const Possessions oldPossessions = getPossessions(true);
         ShopPurchaseRequest request = {.codes = {1, {productData.code}}, .counts = {1, {1}}};
         buyer.Encrypt("1234567890123456:123", &request.card);
         ASSERT_EQ(buyer.Request<ShopPurchaseMsg<ShopPurchaseRequest::ID>>(request).result, 0u) << product;
-        const Possessions after = getPossessions(false);
-        EXPECT_GT(after.*FindCategory(product), before.*FindCategory(product)) << "product " << product;
+        const Possessions newPossessions = getPossessions(false);
+        EXPECT_GT(newPossessions.*FindCategory(product), oldPossessions.*FindCategory(product))
+            << "product " << product;
         ++boughtCount;
     }
     EXPECT_GT(boughtCount, 50u);

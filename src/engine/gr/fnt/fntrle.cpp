@@ -11,7 +11,7 @@ static constexpr bool IsRun(u32 nibble) { return nibble == 0 || nibble == MAX_NI
 
 namespace {
 
-// Reads nibbles. Returns 0 after the end; IsPastEnd() tells that it happened.
+// Reads nibbles. Returns 0 after the end; IsPastEnd() is true from then on.
 class NibbleReader {
 public:
     NibbleReader(const u8 * data, u32 bytes, u32 offset)

@@ -172,7 +172,7 @@ void DecodeRle8(const ImgFileData & file, u64 offset, u8 * bits, Coord2u dims) {
     writer.Fill(~u64{0}, FILL_INDEX);
 }
 
-// Writes run-length codes into a buffer of fixed size. HasSpace() tells whether all of them fitted.
+// Writes run-length codes into a buffer of fixed size. HasSpace() is false if they did not fit.
 class RleWriter {
 public:
     RleWriter(u8 * out, usize bytes) : m_out(out), m_freeBytes(bytes) {}

@@ -187,7 +187,7 @@ private:
         if (SndGetGlobalVar(SND_VAR_FAST_BUFFER)) blocks = 4;
         if (caps & AUDIO_CAPS_EMULATED || SndGetGlobalVar(SND_VAR_WINMM)) blocks = 10;
         AudioSystemSetMixBuffer(m_system, BLOCK_SAMPLES, blocks);
-        // This device uses no streams of the mixer, so a thread for them would only wake the processor needlessly.
+        // This device uses no streams of the mixer, so a thread for them would only wake the CPU needlessly.
         if (AudioSystemInit(m_system, MAX_CHANNELS, AUDIO_INIT_STREAMS_BY_UPDATE, nullptr)) return false;
         return AudioSystemGetHardwareChannels(m_system, &m_channels2d, &m_channels3d, nullptr) == RESULT_OK;
     }

@@ -167,10 +167,10 @@ TEST(OsWindow, BreaksLinesBetweenWords) {
 }
 
 TEST(Fpu, SetsAndRestoresPrecision) {
-    const u32 before = FpuSetPrecision(FPU_PRECISION_53);
+    const u32 oldPrecision = FpuSetPrecision(FPU_PRECISION_53);
     EXPECT_EQ(FpuGetPrecision(), FPU_PRECISION_53);
-    EXPECT_EQ(FpuSetPrecision(before), FPU_PRECISION_53);
-    EXPECT_EQ(FpuGetPrecision(), before);
+    EXPECT_EQ(FpuSetPrecision(oldPrecision), FPU_PRECISION_53);
+    EXPECT_EQ(FpuGetPrecision(), oldPrecision);
 }
 
 }  // namespace

@@ -330,11 +330,11 @@ TEST(TextStore, MatchesModelUnderLocks) {
     EXPECT_EQ(store.UnadviseSink(&second), TEXT_E_NO_SINK);
     EXPECT_EQ(store.SetText(0, 0, u"x", 1, nullptr), TEXT_E_NO_LOCK);
     for (u32 i = 0; i < 300; ++i) {
-        const u32 before = processor.locks;
+        const u32 oldLocks = processor.locks;
         processor.wantsWrite = processor.random.OneIn(2);
         const u32 expected = processor.wantsWrite ? 2 : 1;
         ASSERT_EQ(store.RequestLock(TEXT_LOCK_READ, &result), TEXT_SUCCESS);
-        EXPECT_EQ(processor.locks - before,
+        EXPECT_EQ(processor.locks - oldLocks,
                   expected);  // the write lock is granted as soon as the first lock ends
         if (!processor.random.OneIn(10)) continue;
         processor.text = u"The player types";

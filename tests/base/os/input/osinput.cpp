@@ -132,7 +132,7 @@ TEST(OsInput, LockedMouseReportsMovement) {
         ASSERT_TRUE(PumpUntil(OS_INPUT_BUTTON_DOWN, &events));
     OsInputWindowMessage(window, WM_MOUSEMOVE, MK_RBUTTON, MessagePoint(90, 70));  // already in the queue
     ASSERT_TRUE(OsMouseLock());
-    const Coord2i before = HostMouseGetPosition();
+    const Coord2i oldPosition = HostMouseGetPosition();
     std::string moves;
     for (u32 i = 1; i <= 30; ++i) moves += "mousemove_relative -- " + std::to_string(5 * i) + " -3 ";
     screen.RunXdotool(moves + "mouseup 3");
@@ -146,7 +146,7 @@ TEST(OsInput, LockedMouseReportsMovement) {
     EXPECT_EQ(movement.x, 5 * 30 * 31 / 2);
     EXPECT_EQ(movement.y, -3 * 30);
     OsMouseUnlock();
-    EXPECT_EQ(HostMouseGetPosition(), before);
+    EXPECT_EQ(HostMouseGetPosition(), oldPosition);
     HostWindowDestroy(window);
 }
 

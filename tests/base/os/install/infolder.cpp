@@ -58,7 +58,7 @@ TEST(InFolder, ProposesFolderOfProgram) {
 }
 
 // The installer is in the downloads folder, so it proposes the first usual location that is writable.
-TEST(InFolder, InstallerProposesUsualLocation) {
+TEST(InFolder, InstallerProposesDefaultLocation) {
     const char * const home = std::getenv("TEST_INSTALLER_HOME");
     if (!home) {  // this test program acts as the installer if it has that name
         const TestFolder folder;

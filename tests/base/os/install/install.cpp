@@ -97,11 +97,11 @@ TEST_F(InstallTest, FailureRevertsAllSteps) {
             CloseMachineFolders();
             ASSERT_TRUE(Apply("the older program"));
         }
-        const auto before = Snapshot();
+        const auto oldFiles = Snapshot();
         usize step = 0;
         do {
             ASSERT_FALSE(Apply("the program", step));
-            ASSERT_EQ(Snapshot(), before) << "step " << step << " older " << older;
+            ASSERT_EQ(Snapshot(), oldFiles) << "step " << step << " older " << older;
         } while (++step <= m_steps);
     }
     InUninstall();
@@ -110,7 +110,7 @@ TEST_F(InstallTest, FailureRevertsAllSteps) {
 TEST_F(InstallTest, UninstallRemovesEverything) {
     for (const bool machine : {true, false}) {
         if (!machine) CloseMachineFolders();
-        const auto before = Snapshot();  // with the player's folder for games, still empty
+        const auto oldFiles = Snapshot();  // with the player's folder for games, still empty
         ASSERT_TRUE(Apply("the program"));
         char16_t path[MAX_PATH];
         EXPECT_TRUE(InGetInstallPath(MAX_PATH, path));
@@ -130,7 +130,7 @@ TEST_F(InstallTest, UninstallRemovesEverything) {
         TestWriteFile(m_folder.File("games/My $Games \"100%\"/Thalvenar/Thalvenar.dat"), "content", 7);
         TestWriteFile(m_folder.Path() + menu + "Thalvenar im Netz.desktop", "an older text", 13);
         InUninstall();
-        EXPECT_EQ(Snapshot(), before);
+        EXPECT_EQ(Snapshot(), oldFiles);
         EXPECT_FALSE(InGetInstallPath(MAX_PATH, path));
     }
     InUninstall();  // nothing is installed
@@ -148,13 +148,13 @@ TEST_F(InstallTest, CopiesKeysNextToInstaller) {
                   0);
         return;
     }
-    const auto before = Snapshot();
+    const auto oldFiles = Snapshot();
     for (const char16_t * key : {u"", u"the program's own"}) {
         s_serverKey = key;
         ASSERT_TRUE(Apply("the program"));
         EXPECT_EQ(Snapshot()["/games/My $Games \"100%\"/Thalvenar/Thalvenar.ini"], *key ? "" : "[Auth]");
         InUninstall();
-        EXPECT_EQ(Snapshot(), before);
+        EXPECT_EQ(Snapshot(), oldFiles);
     }
 }
 
@@ -207,9 +207,9 @@ TEST_F(InstallTest, MenuEntriesRunTheirCommands) {
 }
 
 TEST_F(InstallTest, RejectsInvalidExecutable) {
-    const auto before = Snapshot();
+    const auto oldFiles = Snapshot();
     EXPECT_FALSE(InInstall("no program", 10, m_program.c_str(), false));
-    EXPECT_EQ(Snapshot(), before);
+    EXPECT_EQ(Snapshot(), oldFiles);
     EXPECT_ASSERT(InStrGet(IN_TEXTS));
     EXPECT_ASSERT(InInitialize(TEXTS));
     char16_t path[MAX_PATH];

@@ -26,7 +26,7 @@ std::string ReadText(const std::string & path) {
 }
 
 // Kills the writer at each of its system calls in turn.
-TEST(Patch, KilledWriterLeavesWholeProgram) {
+TEST(Patch, KilledWriterLeavesCompleteProgram) {
     const TestFolder folder;
     const std::string file = folder.File("program.exe");
     const std::u16string path = ToProgramPath(file);
@@ -197,7 +197,7 @@ TEST(Patch, ReplacesRunningProgram) {
     EXPECT_NE(access(chain.folder.File("program.000").c_str(), F_OK), 0);
 }
 
-TEST(Patch, EarlySecondStartLeavesWholeProgram) {
+TEST(Patch, EarlySecondStartLeavesCompleteProgram) {
     const PatchChain chain;
     std::string notes;
     for (const char * start : {"first", "second"}) {
@@ -265,7 +265,7 @@ bool RunAndKill(const PatchChain & chain, u32 number) {
     return changes >= number;
 }
 
-TEST(Patch, KilledUpdateLeavesWholeProgram) {
+TEST(Patch, KilledUpdateLeavesCompleteProgram) {
     constexpr u32 WORKERS = 3;
     std::atomic<u32> nextImage = 1, previous = 0, killed = 0;
     std::vector<std::thread> workers;

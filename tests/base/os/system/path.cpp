@@ -243,7 +243,7 @@ FUZZ_TARGET(PathCalls) {  // two texts, with a zero between them, and buffers of
 
 // --- narrow text ---
 
-TEST(Ansi, TruncatesAtWholeCharacters) {
+TEST(Ansi, TruncatesAtCharacterBoundaries) {
     const std::u16string wide = u"a\u00E9\u20AC\U0001F600z";
     const std::string narrow = "a\u00E9\u20AC\U0001F600z";
     for (u32 bound = 1; bound <= narrow.size() + 2; ++bound) {

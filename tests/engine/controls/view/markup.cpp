@@ -70,7 +70,7 @@ TEST_F(CtlMarkupTest, TagsAndWidthBreakLines) {
     EXPECT_EQ(Lines(u"the quick brown fox jumps", {threeWords, lineStep}), "the quick brown");
 }
 
-TEST_F(CtlMarkupTest, FormatLastsUntilTagIsClosed) {
+TEST_F(CtlMarkupTest, FormatAppliesUntilTagIsClosed) {
     EXPECT_EQ(Format(u"<b><u>x").fontFlags, GR_FONT_BOLD | GR_FONT_UNDERLINE);
     EXPECT_EQ(Format(u"<b><u>x</b>y").fontFlags, GR_FONT_UNDERLINE);
     EXPECT_EQ(Format(u"</i></b>x").fontFlags, 0u);

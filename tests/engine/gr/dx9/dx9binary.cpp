@@ -161,7 +161,7 @@ TEST_F(Dx9TechniqueTest, InvalidChunkFallsBackToStages) {
     EXPECT_EQ(ShaderValidate(context, material), DDI_OK);
 }
 
-TEST_F(Dx9TechniqueTest, RejectedProgramInvalidatesMaterial) {
+TEST_F(Dx9TechniqueTest, RejectedShaderInvalidatesMaterial) {
     const u32 material = core.AddShader({FakePlainPass()});
     core.shaders[material].dx9s = ToBytes(
         {{{0, {}}}, {{{SHADER_PS_2_0, 0x12345, SHADER_END}, {}}}, {{"low", 0x200, 0x101, {MakeTintPass()}}}});
@@ -169,7 +169,7 @@ TEST_F(Dx9TechniqueTest, RejectedProgramInvalidatesMaterial) {
 }
 
 // Programs with the same content share an id, in any order of adding and releasing.
-TEST_F(Dx9TechniqueTest, EqualProgramsAreShared) {
+TEST_F(Dx9TechniqueTest, EqualShadersAreShared) {
     DxShaderCache * cache = context->shaders.cache;
     std::vector<u32> tokens[3] = {MakeTintProgram(), MakeTintProgram(), MakeTintProgram()};
     tokens[1][2] |= 1, tokens[2][2] |= 2;

@@ -59,12 +59,12 @@ TEST_F(GrDx9Test, ChangedTextureAreasReachTheDevice) {
                              [=](u32 pixel) { return (pixel & 0xFFFFFF) == color; });
     };
     fill(red, 0, 0, 64, 64);
-    const std::vector<u32> before = draw("dx9_core_sheet_red");
+    const std::vector<u32> redFrame = draw("dx9_core_sheet_red");
     fill(green, 16, 16, 48, 32);
-    const std::vector<u32> after = draw("dx9_core_sheet_green");
-    EXPECT_GT(count(before, 0xFF0000), WIDTH * HEIGHT * 9 / 10);
-    EXPECT_EQ(count(before, 0x00FF00), 0);
-    EXPECT_NEAR(static_cast<f64>(count(after, 0x00FF00)), WIDTH * HEIGHT / 8, WIDTH * HEIGHT / 50);
+    const std::vector<u32> greenFrame = draw("dx9_core_sheet_green");
+    EXPECT_GT(count(redFrame, 0xFF0000), WIDTH * HEIGHT * 9 / 10);
+    EXPECT_EQ(count(redFrame, 0x00FF00), 0);
+    EXPECT_NEAR(static_cast<f64>(count(greenFrame, 0x00FF00)), WIDTH * HEIGHT / 8, WIDTH * HEIGHT / 50);
     for (HandleRec * handle : std::initializer_list<HandleRec *>{quad, material, sheet, red, green})
         HandleClose(handle);
 }

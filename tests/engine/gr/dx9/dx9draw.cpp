@@ -229,7 +229,7 @@ TEST_F(Dx9DrawTest, DrawIsSkippedWithoutItsVertexFormat) {
     EXPECT_EQ(Draw(plain), 1u);
 }
 
-TEST_F(Dx9DrawTest, RejectedProgramLosesLightsThenHaze) {
+TEST_F(Dx9DrawTest, RejectedShaderLosesLightsThenHaze) {
     const u32 format = D3DFVF_XYZ | D3DFVF_NORMAL;
     DxShaderCache * cache = context->shaders.cache;
     const u32 order[][3] = {{2, 3, VS_HAZE_HEIGHT}, {2, 2, VS_HAZE_HEIGHT}, {2, 1, VS_HAZE_HEIGHT},

@@ -26,7 +26,7 @@ static const char GLASS[] = R"(
     pass pixel shine sampler art coords set0 coords normal/view+three blend srcalpha invsrcalpha flags cull_ccw
 )";
 
-TEST_F(GrDx9Test, MaterialUsesItsOwnProgram) {
+TEST_F(GrDx9Test, MaterialUsesItsOwnShader) {
     const MaterialCompiled glass = MaterialCompile(GLASS);
     ASSERT_EQ(glass.error, "");
     GrTransformPerspectiveDevice(GR_TRANSFORM_CAMERA, 1.0f, 100, GR_PERSPECTIVE_HORIZONTAL);

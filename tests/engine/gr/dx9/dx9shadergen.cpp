@@ -345,7 +345,7 @@ static u32 MakeRandomTexWord(TestRandom & random) {
     return word;
 }
 
-TEST(Dx9ShaderGen, ProgramsMatchReferenceFormulas) {
+TEST(Dx9ShaderGen, ShadersMatchReferenceFormulas) {
     TestRandom random;
     u32 rejected = 0;
     const u32 rounds = 4000;
@@ -369,7 +369,7 @@ TEST(Dx9ShaderGen, ProgramsMatchReferenceFormulas) {
     EXPECT_LT(rejected, rounds / 8) << "nearly every key has a program";
 }
 
-TEST(Dx9ShaderGen, SimplestProgramHasExpectedTokens) {
+TEST(Dx9ShaderGen, SimplestShaderHasExpectedTokens) {
     const Program program = Generate(0, D3DFVF_XYZ);
     const std::vector<u32> expected = {
         0xFFFE0101, 31,         0x80000000, 0x900F0000,              // dcl_position v0

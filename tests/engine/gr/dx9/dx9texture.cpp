@@ -122,13 +122,13 @@ TEST_F(Dx9TextureTest, QualitySettingSkipsTheLargestLevels) {
                  {{4, 4}, 3, 0, 0},   {{5, 4}, 3, 0, 2}};
     for (const auto & row : CASES) {
         TextureSetBias(context, 0);
-        const DxTexture * before =
+        const DxTexture * oldTexture =
             TextureGetOrCreate(context, core.AddTexture(row.dims, GR_FORMAT_ARGB8888, row.levels, row.flags));
         TextureSetBias(context, 2);
-        const DxTexture * after =
+        const DxTexture * newTexture =
             TextureGetOrCreate(context, core.AddTexture(row.dims, GR_FORMAT_ARGB8888, row.levels, row.flags));
-        EXPECT_EQ(before->texture->SetLOD(0), row.skip) << &row - CASES;
-        EXPECT_EQ(after->texture->SetLOD(0), row.skip) << &row - CASES;
+        EXPECT_EQ(oldTexture->texture->SetLOD(0), row.skip) << &row - CASES;
+        EXPECT_EQ(newTexture->texture->SetLOD(0), row.skip) << &row - CASES;
     }
 }
 

@@ -185,7 +185,7 @@ TEST_F(Dx9WindowTest, ResizeDuringAnUpdateIsKept) {
     ExpectSameSize("the player pulls on");
 }
 
-TEST_F(Dx9WindowTest, WindowPositionIsRestoredUnlessItsMonitorIsGone) {
+TEST_F(Dx9WindowTest, WindowPositionIsRestoredUnlessMonitorIsMissing) {
     const HostRect work = HostMonitorPrimary().work;
     const i32 partlyVisible = work.right - 100, offScreen = work.right + 500;
     for (const i32 x : {partlyVisible, offScreen}) {

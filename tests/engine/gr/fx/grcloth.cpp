@@ -1,4 +1,4 @@
-// Cloth on a moving model: each step against a plain calculation, and the interpolation between steps.
+// Cloth on a moving model: each step against a reference calculation, and the interpolation between steps.
 #include "engine/gr/fx/grclothint.h"
 #include "engine/gr/view/grtrans.h"
 #include "testlib/effectoutput.h"
@@ -73,7 +73,7 @@ using Points = std::vector<Coord3f>;
 
 static Points PointsOf(const TArray<GrClothPoint> & points) { return {points.begin(), points.end()}; }
 
-static void PlainRelax(Points * points, const GrClothConstraint & constraint, f32 scale) {
+static void ReferenceRelax(Points * points, const GrClothConstraint & constraint, f32 scale) {
     Coord3f & a = (*points)[constraint.a];
     Coord3f & b = (*points)[constraint.b];
     const Coord3f delta = b - a;
@@ -84,7 +84,7 @@ static void PlainRelax(Points * points, const GrClothConstraint & constraint, f3
     b = b - change;
 }
 
-static Coord3f PlainCollide(const Coord3f & p, const GrClothCollider & collider, const GrMatrix & world) {
+static Coord3f ReferenceCollide(const Coord3f & p, const GrClothCollider & collider, const GrMatrix & world) {
     const Coord3f center = GrMatrixTransformPoint(world, collider.position);
     const Coord3f axis = MathNormalize3(GrMatrixTransformVector(world, collider.direction));
     const f32 depth = MathDot3(p - center, axis), radius = collider.radius * GrMatrixMaxScale(world);
@@ -125,9 +125,9 @@ TEST_F(GrClothTest, StepsMatchReference) {
                                     (WIND - movement * (30 / MASS)) * (1.0f / 900);
         for (u32 pass = 0; pass < PASSES; ++pass) {
             for (const GrClothConstraint & each : scene.constraints)
-                PlainRelax(&points, each, GrMatrixMaxScale(world));
+                ReferenceRelax(&points, each, GrMatrixMaxScale(world));
             for (const GrClothCollider & collider : COLLIDERS)
-                for (Coord3f & point : points) point = PlainCollide(point, collider, world);
+                for (Coord3f & point : points) point = ReferenceCollide(point, collider, world);
             for (u32 i = 0; i < ClothScene::SIDE; ++i)
                 points[i] = GrMatrixTransformPoint(world, {static_cast<f32>(i), 0, 0});
         }

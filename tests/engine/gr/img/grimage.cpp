@@ -426,15 +426,16 @@ TEST(GrImage, TerrainTilesMirrorBorders) {
     EXPECT_LE(terrain.Count(), 20 + 56 * 56 * 16u);
     EXPECT_GT(plain.Count(), terrain.Count());
     ASSERT_TRUE(Decode({terrain.begin(), terrain.end()}, &decoded));
-    ArgbImage before = ToArgbImage(image.bits, 0, nullptr, GR_FORMAT_DXT3, image.dims);
-    ArgbImage after = ToArgbImage(decoded.bits, 0, nullptr, GR_FORMAT_DXT3, image.dims);
+    ArgbImage original = ToArgbImage(image.bits, 0, nullptr, GR_FORMAT_DXT3, image.dims);
+    ArgbImage decodedArgb = ToArgbImage(decoded.bits, 0, nullptr, GR_FORMAT_DXT3, image.dims);
     auto mirrorBorder = [](u32 coordinate) {
         u32 inTile = coordinate % 128;
         return coordinate - inTile + (inTile < 8 ? 15 - inTile : inTile >= 120 ? 239 - inTile : inTile);
     };
     for (u32 y = 0; y < 256; y++)
         for (u32 x = 0; x < 256; x++)
-            ASSERT_EQ(after.pixels[y * 256 + x], before.pixels[mirrorBorder(y) * 256 + mirrorBorder(x)])
+            ASSERT_EQ(decodedArgb.pixels[y * 256 + x],
+                      original.pixels[mirrorBorder(y) * 256 + mirrorBorder(x)])
                 << x << "," << y;
 }
 

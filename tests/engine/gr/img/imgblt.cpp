@@ -403,7 +403,7 @@ TEST(ImgBlocks, MasksPreserveTheOtherHalf) {
                           : random.OneIn(2) ? GR_FORMAT_DXT3
                                             : GR_FORMAT_DXT5;
         std::vector<u8> source = MakeRandomBlock(random, format), dest = MakeRandomBlock(random, format),
-                        before = dest;
+                        original = dest;
         u32 flags =
             random.OneIn(2) ? GR_BLT_PRESERVE_DEST_RGB : GR_BLT_ALPHA_BLEND | GR_BLT_PRESERVE_DEST_ALPHA;
         if (format == GR_FORMAT_DXT5 && random.OneIn(3))
@@ -413,7 +413,7 @@ TEST(ImgBlocks, MasksPreserveTheOtherHalf) {
         ASSERT_EQ(
             ImgBlt({&to, nullptr, format, nullptr}, {&from, nullptr, format, nullptr}, {4, 4}, 1, flags), 1u);
 
-        std::vector<u32> was = ToArgb(before, format), is = ToArgb(dest, format),
+        std::vector<u32> was = ToArgb(original, format), is = ToArgb(dest, format),
                          over = ToArgb(source, format);
         for (u32 k = 0; k < 16; k++) {
             u32 alpha = (flags == GR_BLT_PRESERVE_DEST_RGB ? over : was)[k] >> 24;
@@ -423,7 +423,7 @@ TEST(ImgBlocks, MasksPreserveTheOtherHalf) {
                 << format << " flags " << flags;
         }
         if (flags == GR_BLT_PRESERVE_DEST_RGB && format != GR_FORMAT_DXT1)
-            ASSERT_EQ(MemCmp(&dest[8], &before[8], 8), 0);
+            ASSERT_EQ(MemCmp(&dest[8], &original[8], 8), 0);
     }
 }
 
@@ -436,9 +436,9 @@ TEST(ImgBlocks, AlphaMaskOnlyChangesAlphaHalf) {
             mask(i & 2 ? ARGB : GR_FORMAT_DXTA, DIMS, 1);
         dest.FillWithMips(random);
         mask.FillWithMips(random);
-        const std::vector<u8> before = dest.bytes[0];
+        const std::vector<u8> original = dest.bytes[0];
         Convert(dest, mask, GR_BLT_PRESERVE_DEST_RGB);
-        for (u32 half : {8u, 24u}) ASSERT_EQ(MemCmp(dest.bits[0] + half, &before[half], 8), 0);
+        for (u32 half : {8u, 24u}) ASSERT_EQ(MemCmp(dest.bits[0] + half, &original[half], 8), 0);
         Levels decoded(ARGB, DIMS, 1), expected(ARGB, DIMS, 1);
         Convert(decoded, dest);
         Convert(expected, mask);

@@ -145,14 +145,14 @@ TEST(ImgFlip, MirrorsDecodedPixels) {
         random.Fill(bytes.data(), bytes.size());
         if (format == GR_FORMAT_P8) format = GR_FORMAT_L8;
         if (format == GR_FORMAT_R32F) format = ARGB;
-        std::vector<u32> before = ToArgb(bytes, format, dims);
+        std::vector<u32> oldPixels = ToArgb(bytes, format, dims);
         u8 * bits = bytes.data();
         ImgFlip(&bits, format, dims, 1, flipX, flipY);
-        std::vector<u32> after = ToArgb(bytes, format, dims);
+        std::vector<u32> newPixels = ToArgb(bytes, format, dims);
         for (u32 y = 0; y < dims.y; y++)
             for (u32 x = 0; x < dims.x; x++)
-                ASSERT_EQ(after[y * dims.x + x],
-                          before[(flipY ? dims.y - 1 - y : y) * dims.x + (flipX ? dims.x - 1 - x : x)])
+                ASSERT_EQ(newPixels[y * dims.x + x],
+                          oldPixels[(flipY ? dims.y - 1 - y : y) * dims.x + (flipX ? dims.x - 1 - x : x)])
                     << "format " << format << " " << dims.x << " x " << dims.y << " flips " << flipX << flipY;
     }
 }
@@ -174,8 +174,8 @@ TEST(ImgFlip, IncompleteBlocksAreReencoded) {
     const u8 * from = reinterpret_cast<const u8 *>(pixels.data());
     ImgBlt({&bits, nullptr, GR_FORMAT_DXT1, nullptr}, {&from, nullptr, ARGB, nullptr}, {6, 6}, 1, 0);
     ImgFlip(&bits, GR_FORMAT_DXT1, {6, 6}, 1, true, false);
-    std::vector<u32> after = ToArgb(bytes, GR_FORMAT_DXT1, {6, 6});
-    for (u32 i = 0; i < 36; i++) EXPECT_NEAR(Channel(after[i], 1), (5 - i % 6) * 40, 20) << i;
+    std::vector<u32> newPixels = ToArgb(bytes, GR_FORMAT_DXT1, {6, 6});
+    for (u32 i = 0; i < 36; i++) EXPECT_NEAR(Channel(newPixels[i], 1), (5 - i % 6) * 40, 20) << i;
 }
 
 TEST(ImgAdjust, AppliesMatrix) {
@@ -185,16 +185,16 @@ TEST(ImgAdjust, AppliesMatrix) {
     ImgMatrixHueSaturation(0.7f, 1.3f, 0.9f, &matrix);
     ImgMatrixBrightnessContrast3(0.1f, -0.05f, 0, 1.2f, &matrix);
     ImgMatrixScale(1, 0.8f, 1.1f, &matrix);
-    std::vector<u32> pixels = MakeRandomPixels(random, {50, 50}), before = pixels;
+    std::vector<u32> pixels = MakeRandomPixels(random, {50, 50}), oldPixels = pixels;
     u8 * bits = reinterpret_cast<u8 *>(pixels.data());
     ImgAdjustColors(&bits, ARGB, {50, 50}, 1, matrix);
     for (u32 i = 0; i < pixels.size(); i++) {
         for (u32 row = 0; row < 3; row++) {
             f64 expected = matrix.m[row][3];
-            for (u32 c = 0; c < 3; c++) expected += f64{matrix.m[row][c]} * Channel(before[i], c);
+            for (u32 c = 0; c < 3; c++) expected += f64{matrix.m[row][c]} * Channel(oldPixels[i], c);
             ASSERT_NEAR(Channel(pixels[i], row), std::clamp(std::floor(expected), 0.0, 255.0), 1);
         }
-        ASSERT_EQ(pixels[i] >> 24, before[i] >> 24);
+        ASSERT_EQ(pixels[i] >> 24, oldPixels[i] >> 24);
     }
 
     // The identity matrix changes nothing in any format, and a hue change keeps greys grey.
@@ -249,14 +249,14 @@ TEST(ImgAdjust, InvertsBlocks) {
         std::vector<u8> block(ImgFmtGetBitCount(format) * 2);
         random.Fill(block.data(), block.size());
         if (block.size() == 16) block[9] |= 0x80, block[11] &= 0x7F;  // color0 > color1: four-colour mode
-        std::vector<u32> before = ToArgb(block, format, {4, 4});
+        std::vector<u32> oldPixels = ToArgb(block, format, {4, 4});
         u8 * bits = block.data();
         ImgAdjustColors(&bits, format, {4, 4}, 1, negative);
-        std::vector<u32> after = ToArgb(block, format, {4, 4});
+        std::vector<u32> newPixels = ToArgb(block, format, {4, 4});
         for (u32 k = 0; k < 16; k++) {
-            ASSERT_EQ(after[k] >> 24, before[k] >> 24);
+            ASSERT_EQ(newPixels[k] >> 24, oldPixels[k] >> 24);
             for (u32 c = 0; c < 3; c++)
-                ASSERT_NEAR(Channel(after[k], c), 255 - Channel(before[k], c), 10)
+                ASSERT_NEAR(Channel(newPixels[k], c), 255 - Channel(oldPixels[k], c), 10)
                     << "block " << i << " of " << format;
         }
     }
@@ -275,9 +275,9 @@ TEST(ImgAdjust, AdjustsDxtlBrightness) {
     ImgBlt({&bits, nullptr, GR_FORMAT_DXTL, nullptr}, {&from, nullptr, GR_FORMAT_ARGB8888, nullptr}, {8, 4},
            1, 0);
     ImgAdjustColors(&bits, GR_FORMAT_DXTL, {8, 4}, 1, negative);
-    const std::vector<u32> after = ToArgb(blocks, GR_FORMAT_DXTL, {8, 4});
+    const std::vector<u32> newPixels = ToArgb(blocks, GR_FORMAT_DXTL, {8, 4});
     for (u32 i = 0; i < 3 * greys.size(); i++)
-        ASSERT_NEAR(Channel(after[i / 3], i % 3), 255 - Channel(greys[i / 3], i % 3), 10) << i / 3;
+        ASSERT_NEAR(Channel(newPixels[i / 3], i % 3), 255 - Channel(greys[i / 3], i % 3), 10) << i / 3;
 }
 
 // Compares with 16 weights per pixel in double precision.
@@ -336,9 +336,9 @@ TEST(ImgUnpack, ExpandsOneOfTwoMasks) {
             std::vector<u8> next(ImgCalcFormatLevelSize(format, {4, 4}, 1));
             u8 * levels[] = {bits, next.data()};
             ImgUnpack(levels, format, {4, 4}, 2, lower);
-            std::vector<u32> after = ToArgb(bytes, format, {4, 4});
-            EXPECT_EQ(after[0] >> 24, lower ? 255u : 144u);
-            EXPECT_EQ(after[15] >> 24, lower ? 200u : 0u);
+            std::vector<u32> newPixels = ToArgb(bytes, format, {4, 4});
+            EXPECT_EQ(newPixels[0] >> 24, lower ? 255u : 144u);
+            EXPECT_EQ(newPixels[15] >> 24, lower ? 200u : 0u);
         }
     // All indices are 0, so each pixel has the block's first alpha.
     u8 blocks[4][16] = {{1}, {2}, {3}, {200, 100}};

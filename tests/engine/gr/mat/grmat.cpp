@@ -192,7 +192,7 @@ TEST(GrMaterials, EqualRequestsShareOneObject) {
     for (u32 type = 0; type < DDI_IDS; ++type) EXPECT_EQ(IdMgrCountLive(type), 0u) << type;
 }
 
-TEST(GrMaterials, MultipassAndPrograms) {
+TEST(GrMaterials, MultipassAndShaders) {
     FakeDdi ddi;
     Textures textures;
     // Invalid textures are ignored. The buffer operation is replaced by its form for the frame buffer.
@@ -472,9 +472,9 @@ TEST(GrMaterials, MaterialsAreCompletedByLateFiles) {
             EXPECT_TRUE(submodel->geoset->Data().fvf & GR_FVF_TEXCOORD_MASK);
         }
         const auto draws = [&] {
-            const u32 before = GrPerfGetCounter(GR_COUNTER_SUBMODELS_VISIBLE, GR_PERIOD_CURRENT);
+            const u32 oldCount = GrPerfGetCounter(GR_COUNTER_SUBMODELS_VISIBLE, GR_PERIOD_CURRENT);
             GrDeviceDrawModels(nullptr, ArrayLength(models), models, 0);
-            const u32 count = GrPerfGetCounter(GR_COUNTER_SUBMODELS_VISIBLE, GR_PERIOD_CURRENT) - before;
+            const u32 count = GrPerfGetCounter(GR_COUNTER_SUBMODELS_VISIBLE, GR_PERIOD_CURRENT) - oldCount;
             GrDeviceEndFrame(nullptr);
             return count;
         };

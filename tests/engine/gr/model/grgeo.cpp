@@ -17,14 +17,14 @@ static GrMatrix MakeRandomMatrix(TestRandom & random) {
     return matrix;
 }
 
-struct PlainVertex {  // a vertex with every possible component
+struct FullVertex {  // a vertex with every possible component
     Coord3f position, vectors[3];
     u32 group, diffuse, frame[3];
     Coord2f uv[8];
 };
 
-static PlainVertex ReadVertex(const u8 * data, GrFvf fvf) {
-    PlainVertex v = {};
+static FullVertex ReadVertex(const u8 * data, GrFvf fvf) {
+    FullVertex v = {};
     const auto read = [&](auto & value, GrFvf bit) {
         if (!(fvf & bit)) return;
         std::memcpy(&value, data, sizeof(value));
@@ -41,7 +41,7 @@ static PlainVertex ReadVertex(const u8 * data, GrFvf fvf) {
     return v;
 }
 
-static u32 PlainPack(const Coord3f & v) {
+static u32 ReferencePack(const Coord3f & v) {
     const auto byte = [](f32 value) {
         const f32 shifted = value * (0.5f - 0x1p-21f) + 1.5f;
         u32 bits;
@@ -76,8 +76,8 @@ TEST(GrFvf, ConversionsMatchReference) {
         for (u32 i = 0; i < toStride; ++i) ASSERT_EQ(dest[i], 0xCD);
         const bool moves = transform || (from & GR_FVF_GROUP && !(to & GR_FVF_GROUP));
         for (u32 i = 0; i < count; ++i) {
-            const PlainVertex in = ReadVertex(&source[i * fromStride], from),
-                              out = ReadVertex(&dest[(i + 1) * toStride], to);
+            const FullVertex in = ReadVertex(&source[i * fromStride], from),
+                             out = ReadVertex(&dest[(i + 1) * toStride], to);
             const GrMatrix & m = palette[from & GR_FVF_GROUP ? in.group & 0xFF : 0];
             const auto same = [](const auto & a, const auto & b) { return !std::memcmp(&a, &b, sizeof(a)); };
             ASSERT_TRUE(same(out.position, moves ? GrMatrixTransformPoint(m, in.position) : in.position))
@@ -92,7 +92,7 @@ TEST(GrFvf, ConversionsMatchReference) {
                 if (!(to & GR_FVF_TANGENT_FRAME)) continue;
                 const bool hasAll = (from & 0x34) == 0x34;
                 ASSERT_EQ(out.frame[n], from & GR_FVF_TANGENT_FRAME ? in.frame[n]
-                                        : hasAll                    ? PlainPack(turned)
+                                        : hasAll                    ? ReferencePack(turned)
                                                                     : 0)
                     << std::hex << from << " " << to;
             }

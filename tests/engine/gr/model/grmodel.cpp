@@ -110,12 +110,13 @@ static void CheckNearestFirst(const std::vector<GrReadDraw> & drawn) {
         lower(shaders, each.item->shaderId);
         lower(collages, each.item->collageId);
     }
-    const GrSubmodel * before = nullptr;
+    const GrSubmodel * previousSubmodel = nullptr;
     for (const GrReadDraw & each : drawn) {
         EXPECT_EQ(each.collageDepth, collages[each.item->collageId]);
-        if (before && before->sortOrder == each.item->sortOrder && before->sortOrder <= 3)
-            EXPECT_LE(shaders[before->shaderId], shaders[each.item->shaderId]);
-        before = each.item;
+        if (previousSubmodel && previousSubmodel->sortOrder == each.item->sortOrder &&
+            previousSubmodel->sortOrder <= 3)
+            EXPECT_LE(shaders[previousSubmodel->shaderId], shaders[each.item->shaderId]);
+        previousSubmodel = each.item;
     }
 }
 

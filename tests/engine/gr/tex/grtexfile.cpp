@@ -99,7 +99,7 @@ struct TestImage {
 };
 
 // Each texture from a file has a counterpart with the same pixels from the start. Both get the same modifications.
-struct Twins {
+struct TexturePair {
     HGrTexture late = nullptr, early = nullptr;
     void Close() {
         if (late) HandleClose(late);
@@ -109,14 +109,14 @@ struct Twins {
 };
 
 template <class F>
-static void ChangeBoth(const Twins & twins, const F & change) {
-    change(twins.late);
+static void ChangeBoth(const TexturePair & textures, const F & change) {
+    change(textures.late);
     GrTextureSetModificationBudget(false);
-    change(twins.early);
+    change(textures.early);
     GrTextureSetModificationBudget(true);
 }
 
-static void ChangeAtRandom(std::vector<Twins> & all, TestRandom * random) {
+static void ChangeAtRandom(std::vector<TexturePair> & all, TestRandom * random) {
     const u32 to = random->Below(static_cast<u32>(all.size())),
               from = random->Below(static_cast<u32>(all.size()));
     switch (random->Below(10)) {
@@ -152,10 +152,10 @@ TEST_F(GrTextureFileTest, LateFilesGiveTheSameResult) {
         std::deque<TestImage> images;
         for (u32 i = 0; i < 8; ++i) images.emplace_back(&random);
         const auto open = [&](u32 index) {
-            return Twins{GrTextureCreateFromFile(ToPath(fileId + index).c_str(), FLAGS),
-                         images[index].CreateTexture(FLAGS)};
+            return TexturePair{GrTextureCreateFromFile(ToPath(fileId + index).c_str(), FLAGS),
+                               images[index].CreateTexture(FLAGS)};
         };
-        std::vector<Twins> all;
+        std::vector<TexturePair> all;
         for (u32 i = 0; i < 8; ++i) all.push_back(open(i));
         HGrTexture untouched = GrTextureCreateFromFile(ToPath(fileId).c_str(), 0);
         u32 missing = 0xFF;
@@ -185,7 +185,7 @@ TEST_F(GrTextureFileTest, LateFilesGiveTheSameResult) {
         EXPECT_EQ(ReadPixels(untouched), ReadPixels(original));
         HandleClose(original);
         HandleClose(untouched);
-        for (Twins & twins : all) twins.Close();
+        for (TexturePair & textures : all) textures.Close();
     }
 }
 

@@ -87,8 +87,8 @@ TEST(PathPlanes, PathsCrossABridgeWhileItsPlaneIsEnabled) {
             f32 length = 0;
             u32 onDeck = 0;
             for (u32 n = 0; n < count; ++n) {
-                const MapPos & before = n ? points[n - 1] : from;
-                length += std::hypot(points[n].x - before.x, points[n].y - before.y);
+                const MapPos & previousPoint = n ? points[n - 1] : from;
+                length += std::hypot(points[n].x - previousPoint.x, points[n].y - previousPoint.y);
                 onDeck += points[n].plane == DECK;
             }
             EXPECT_GE(onDeck, 1u);

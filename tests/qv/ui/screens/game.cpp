@@ -94,8 +94,8 @@ TEST(Game, RandomEventsLeaveValidState) {
         return HandleCount();
     };
     for (u32 i = 0; i < 200; ++i) SendRandomEvent();
-    const u32 before = ReturnToPregame();
+    const u32 oldCount = ReturnToPregame();
     for (u32 i = 0; i < 800; ++i) SendRandomEvent();
-    EXPECT_NEAR(ReturnToPregame(), before, 40);
+    EXPECT_NEAR(ReturnToPregame(), oldCount, 40);
     EXPECT_LE(UiGetState(), UI_STATE_PREGAME);
 }

@@ -48,8 +48,8 @@ TEST(Options, KeepSizeWhenReopened) {
     player.Wait(500);
     const auto size = [&] { return FrameGetGeometry(player.Find("Options")).size; };
     const FrameGeometry at = FrameGetGeometry(player.Find("Options"));
-    const Coord2f before = at.size;
-    const i32 x = static_cast<i32>(at.position.x + before.x) - 12,
+    const Coord2f oldSize = at.size;
+    const i32 x = static_cast<i32>(at.position.x + oldSize.x) - 12,
               y = 800 - static_cast<i32>(at.position.y) - 12;
     for (const OsInputEvent & event : {OsInputEvent{OS_INPUT_MOUSE_MOVE, x, y},
                                        {OS_INPUT_BUTTON_DOWN, x, y, FRAME_BUTTON_LEFT},
@@ -59,8 +59,8 @@ TEST(Options, KeepSizeWhenReopened) {
         player.Wait(50);
     }
     const Coord2f resized = size();
-    EXPECT_GT(resized.x, before.x);
-    EXPECT_GT(resized.y, before.y);
+    EXPECT_GT(resized.x, oldSize.x);
+    EXPECT_GT(resized.y, oldSize.y);
     for (u32 press = 0; press < 2; ++press) FrameBroadcast(OptionsOpen{});
     player.Wait(500);
     EXPECT_EQ(size(), resized);
@@ -74,7 +74,7 @@ TEST(Options, AssignsAndRemovesKeys) {
     const FrameId options = player.WaitForFrame("Options");
     player.Click("Keys");
     player.TakeScreenshot("options_keys");
-    const u32 before = PrefGetKeyMap()[KEY_J];
+    const u32 oldKey = PrefGetKeyMap()[KEY_J];
     player.Click("Interact");
     EXPECT_FALSE(FrameIsEnabledInTree(player.Find("Assign"))) << "no key was pressed";
     player.Click("EdtKey");
@@ -94,7 +94,7 @@ TEST(Options, AssignsAndRemovesKeys) {
     EXPECT_TRUE(FrameIsEnabledInTree(player.Find("Assign"))) << "the key takes no screenshot instead";
     player.Click("Undo changes");
     EXPECT_TRUE(FrameIsEnabledInTree(player.Find("Assign"))) << "the field still shows it";
-    EXPECT_EQ(PrefGetKeyMap()[KEY_J], before);
+    EXPECT_EQ(PrefGetKeyMap()[KEY_J], oldKey);
     player.Click("EdtKey");
     player.PressKey(OS_KEY_BACKSPACE);
     player.PressKey(OS_KEY_ESCAPE);
@@ -179,12 +179,12 @@ TEST(Options, CheckBoxesFollowAccountPreferences) {
     };
     const std::vector<bool> defaultTicks = ticks();
     for (const FrameId box : boxes) {
-        const std::vector<bool> before = flags();
+        const std::vector<bool> oldFlags = flags();
         player.Click(box);
         player.Wait(50);
-        const std::vector<bool> after = flags();
+        const std::vector<bool> newFlags = flags();
         u32 changes = 0;
-        for (u32 pref = 0; pref < PREF_FLAGS; ++pref) changes += before[pref] != after[pref];
+        for (u32 pref = 0; pref < PREF_FLAGS; ++pref) changes += oldFlags[pref] != newFlags[pref];
         EXPECT_EQ(changes, 1u) << Player::GetFrameText(box);
     }
     player.TakeScreenshot("options_switched");

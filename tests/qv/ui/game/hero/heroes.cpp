@@ -160,13 +160,13 @@ TEST(Heroes, CommanderWindowsControlHeroesAndPets) {
 }
 
 // Returns the fraction of pixels that differ.
-static f32 GetDifferentFraction(const std::vector<u32> & before, const std::vector<u32> & after) {
+static f32 GetDifferentFraction(const std::vector<u32> & oldPixels, const std::vector<u32> & newPixels) {
     constexpr i32 MIN_DIFFERENCE = 32;
     u32 differentPixels = 0;
-    for (usize pixel = 0; pixel < std::min(before.size(), after.size()); ++pixel)
-        differentPixels += std::abs(static_cast<i32>(before[pixel] >> 8 & 0xFF) -
-                                    static_cast<i32>(after[pixel] >> 8 & 0xFF)) > MIN_DIFFERENCE;
-    return static_cast<f32>(differentPixels) / static_cast<f32>(before.size());
+    for (usize pixel = 0; pixel < std::min(oldPixels.size(), newPixels.size()); ++pixel)
+        differentPixels += std::abs(static_cast<i32>(oldPixels[pixel] >> 8 & 0xFF) -
+                                    static_cast<i32>(newPixels[pixel] >> 8 & 0xFF)) > MIN_DIFFERENCE;
+    return static_cast<f32>(differentPixels) / static_cast<f32>(oldPixels.size());
 }
 
 TEST(Heroes, PreviewsShowAppearanceAndMercenaryIsRegistered) {

@@ -227,7 +227,7 @@ TEST(Inventory, BagsCanBeEquippedReplacedAndStored) {
     ui.ExpectMatchesServer();
 }
 
-TEST(Inventory, SplitAsksForAmountAndTrashForConfirmation) {
+TEST(Inventory, SplitPromptsForAmountAndTrashForConfirmation) {
     InventoryHarness ui;
     ui.harness.Click(ui.GetMiddlePoint(ui.BagButton(BAG_BACKPACK)));
     ui.harness.Step();

@@ -84,14 +84,14 @@ TEST(PartyWindow, PartyIsFormedAndTravelsTogether) {
     player.ChooseInList("Party/LstHeroes", "Sh1 Orsa Venn");
     player.Click("Party/LstHeroes");
     const FrameId heroes = player.Find("Party/LstHeroes");
-    const u32 heroesBefore = CtlDropListGetCount(heroes);
+    const u32 oldHeroCount = CtlDropListGetCount(heroes);
     EXPECT_EQ(PartyCliGetHeroCount(), 0u);
     player.WaitUntil([] { return PartyCliGetHeroCount() == 1; });
     setDelay(0);
     player.Wait(300);
     EXPECT_TRUE(CtlDropListIsOpen(heroes));
     player.Click("Party/LstHeroes");
-    EXPECT_EQ(CtlDropListGetCount(heroes), heroesBefore - 1);
+    EXPECT_EQ(CtlDropListGetCount(heroes), oldHeroCount - 1);
     const u32 henchman = FindHenchman();
     ASSERT_TRUE(henchman);
     AvSelectSetTarget(henchman);
@@ -148,10 +148,10 @@ TEST(PartyWindow, PartyIsFormedAndTravelsTogether) {
                   openList = FrameGetRelative(heroList, FRAME_LAST);
     const auto getLowerEdge = [](FrameId frame) { return FrameMapPoint(frame, {0, 0}, FRAME_ROOT).y; };
     player.StepFrame();
-    const f32 listEdgeBefore = getLowerEdge(heroList), openEdgeBefore = getLowerEdge(openList);
+    const f32 oldListEdge = getLowerEdge(heroList), oldOpenEdge = getLowerEdge(openList);
     send(PartyHeroMsg{.party = joinedParty, .agent = 901, .owner = leaderPlayer, .hero = 3, .level = 1});
-    EXPECT_TRUE(TestUntil([&] { return player.StepFrame(), getLowerEdge(heroList) < listEdgeBefore - 10; }));
-    EXPECT_NEAR(getLowerEdge(openList), openEdgeBefore, 1);
+    EXPECT_TRUE(TestUntil([&] { return player.StepFrame(), getLowerEdge(heroList) < oldListEdge - 10; }));
+    EXPECT_NEAR(getLowerEdge(openList), oldOpenEdge, 1);
     player.Click("Party/LstHeroes");
     player.Wait(600);
     player.Click("Leave party");
@@ -221,9 +221,9 @@ TEST(PartyWindow, PartyIsFormedAndTravelsTogether) {
     const u32 party = PartyCliGetPartyId();
     const auto getPartyHeight = [&] { return FrameGetGeometry(player.Find("Party")).size.y; };
     const auto sendAndAwaitGrowth = [&](const auto & record) {
-        const f32 heightBefore = getPartyHeight();
+        const f32 oldHeight = getPartyHeight();
         player.Servers().Run([&] { player.Servers().Game().FindPlayer(u"Sorrel Vane")->Send(record); });
-        player.WaitUntil([&] { return getPartyHeight() > heightBefore; });
+        player.WaitUntil([&] { return getPartyHeight() > oldHeight; });
         player.Wait(100);
     };
     sendAndAwaitGrowth(PartyPlayerMsg{.party = party, .player = PlayerId{FRIEND}});

@@ -140,12 +140,12 @@ TEST_F(TownTest, MovementFollowsHeldKeys) {
     m_player.PressKey(OS_KEY_ESCAPE);
     m_player.Wait(300);
 
-    const f32 yawBeforeTap = GetCameraYaw();
+    const f32 oldYaw = GetCameraYaw();
     m_player.SetStepMs(80);
     PressKeyDown('A');
     ReleaseKey('A');  // in the same frame
     m_player.Wait(800);
-    EXPECT_GT(std::abs(std::remainder(GetCameraYaw() - yawBeforeTap, 6.2831853f)), 0.05f)
+    EXPECT_GT(std::abs(std::remainder(GetCameraYaw() - oldYaw, 6.2831853f)), 0.05f)
         << "a tap turns the character slightly";
 
     PressKeyDown('W');

@@ -1,4 +1,4 @@
-#include "base/compress/plaindecoder.h"
+#include "base/compress/referencedecoder.h"
 #include <algorithm>
 #include <cstdlib>
 #include <string>
@@ -88,7 +88,7 @@ static u32 ReadDistance(Bits * bits, u32 code) {
     return ((2 + code % 2) << extra) + bits->Read(extra);
 }
 
-bool PlainDecompress(const Bytes & packed, Bytes * output, const Bytes * older) {
+bool ReferenceDecompress(const Bytes & packed, Bytes * output, const Bytes * older) {
     const usize size = output->size();
     if (packed.size() == size) {
         *output = packed;
