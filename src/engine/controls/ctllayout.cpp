@@ -287,7 +287,7 @@ void CtlLayout::Apply(FrameId frame, const Coord2f & size) const {
 Coord2f CtlLayout::Measure(FrameId frame, const Coord2f & limit) const {
     if (m_nodes.empty() || !VERIFY(IsComplete())) return {0, 0};
     const Coord2f available = {limit.x ? limit.x : UNLIMITED_SIZE, limit.y ? limit.y : UNLIMITED_SIZE};
-    return Walker(frame, m_nodes).Measure(available, FRAME_MARGIN_USE_HEIGHT);
+    return Walker(frame, m_nodes).Measure(available, FRAME_MARGIN_CONSUME_HEIGHT);
 }
 
 void CtlLayout::Measure(FrameId frame, FrameMsgMeasure * msg) const {

@@ -122,7 +122,8 @@ static constexpr f32 TOP_GAP = 10, CHECK_GAP = 10, GAP_ABOVE_CHECK = 16, GAP_ABO
 
 // Returns the size of all buttons together. With isMeasured, the buttons are not moved.
 Coord2f DlgMsg::LayOutBtns(Rect2f available, bool isMeasured) const {
-    constexpr FrameMargins MARGIN_FLAGS = FRAME_MARGIN_BOTTOM | FRAME_MARGIN_RIGHT | FRAME_MARGIN_USE_WIDTH;
+    constexpr FrameMargins MARGIN_FLAGS =
+        FRAME_MARGIN_BOTTOM | FRAME_MARGIN_RIGHT | FRAME_MARGIN_CONSUME_WIDTH;
     Coord2f rowSize = {0, 0};
     for (const u32 btn : {DLGMSG_BTN_CANCEL, DLGMSG_BTN_OK, DLGMSG_BTN_NO, DLGMSG_BTN_YES}) {
         if (!Child(btn)) continue;

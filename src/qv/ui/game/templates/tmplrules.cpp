@@ -171,7 +171,7 @@ static bool ApplyEquipment(u32 agent, const TemplateEquipment & equipment) {
     return wasRequested;
 }
 
-bool TmplApply(u32 agent, const TemplateBuild & build) {
+bool TmplApplyBuild(u32 agent, const TemplateBuild & build) {
     if (TmplCheckBuild(agent, build).problemFlags) return false;
     return build.type == TEMPLATE_EQUIPMENT ? ApplyEquipment(agent, build.equipment)
                                             : ApplySkills(agent, build.skills);

@@ -77,7 +77,7 @@ private:
         constexpr u32 CAMERA_CAPE = 6, CAMERA_BODY = 1;
         constexpr bool IS_PORTRAIT = false;
         m_isZoomedIn = !m_isZoomedIn;
-        GmAgentDollSetCamera(Child(CHILD_DOLL), m_isZoomedIn ? CAMERA_CAPE : CAMERA_BODY, IS_PORTRAIT);
+        GmAgentDollSetView(Child(CHILD_DOLL), m_isZoomedIn ? CAMERA_CAPE : CAMERA_BODY, IS_PORTRAIT);
     }
     void OnBuyClicked() {
         TrackIfSent(CharCliGuildSetTabard(m_price, m_tabard));
@@ -119,7 +119,7 @@ void CGuildTabard::CreateChildrenForGuild() {
     FrameSetDepth(Child(CHILD_DOLL), -1);
     GmAgentDollSetAgent(Child(CHILD_DOLL), CharCliAgentGetControlled());
     constexpr bool IS_PORTRAIT = false;
-    GmAgentDollSetCamera(Child(CHILD_DOLL), CAMERA_BODY, IS_PORTRAIT);
+    GmAgentDollSetView(Child(CHILD_DOLL), CAMERA_BODY, IS_PORTRAIT);
     GmGoldSetAmount(Child(CHILD_PRICE), m_price);
     currentTabard ? UpdatePreview() : ShuffleTabard();
 }
