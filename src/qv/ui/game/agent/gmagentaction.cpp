@@ -21,7 +21,7 @@ struct Actions {
 };
 
 constexpr u32 ActionBit(GmAction action) { return 1u << action; }
-constexpr Actions GO_NOT_DEFAULT = {ActionBit(GM_ACTION_GO), GM_ACTION_NONE};
+constexpr Actions GO_WITHOUT_DEFAULT = {ActionBit(GM_ACTION_GO), GM_ACTION_NONE};
 
 bool IsDead(u32 agent) { return AvIsCharKnown(agent) && (AvGetCharFlags(agent) & CHAR_STATUS_DEAD); }
 
@@ -45,7 +45,7 @@ Actions GetCharacterActions(u32 agent) {
     case CHAR_SELF:
     case CHAR_ALLY:
     case CHAR_MINION: return MissionCliGetMap() == MISSION_MAP_OUTPOST && AvIsHenchman(agent) ? TALK : GO;
-    default: return GO_NOT_DEFAULT;
+    default: return GO_WITHOUT_DEFAULT;
     }
 }
 
@@ -57,7 +57,7 @@ Actions GetActions(u32 agent) {
     case AV_TYPE_CHAR: break;
     case AV_TYPE_GADGET: return {ActionBit(GM_ACTION_GO) | ActionBit(GM_ACTION_USE), GM_ACTION_USE};
     case AV_TYPE_ITEM: return {ActionBit(GM_ACTION_GO) | ActionBit(GM_ACTION_PICK_UP), GM_ACTION_PICK_UP};
-    default: return GO_NOT_DEFAULT;
+    default: return GO_WITHOUT_DEFAULT;
     }
     Actions actions = GetCharacterActions(agent);
     if (AvGetPlayerId(agent) && AvGetAllegiance(agent) != CHAR_ENEMY)
@@ -147,6 +147,7 @@ void GmAgentActionProc(const FrameMsg & msg) { UiCtlInstanceProc<CAgentAction>(m
 void GmAgentActionSetAgent(FrameId menu, u32 agent) { CtlCall(menu, &CAgentAction::SetAgent, agent); }
 
 void CAgentAction::FillMenu() {
+    constexpr bool DISABLED = false;
     constexpr TextId TEXT_NO_ACTIONS{38889}, TEXT_CALL_TARGET{38888}, TEXT_WALK_TO{38891};
     constexpr TextId ACTION_TEXTS[] = {TextId{38887}, TextId{38890}, TextId{38892},
                                        TextId{38893}, TextId{38894}, TextId{38895}};  // indexed by GmAction
@@ -155,11 +156,12 @@ void CAgentAction::FillMenu() {
     const FrameId menu = Child(CHILD_MENU);
     if (!AvValidate(m_agent) || MissionCliIsObserver())
         return UiCtlDropMenuAddEntry(menu, {.value = MENU_NO_ACTIONS, .text = TextEncode(TEXT_NO_ACTIONS)},
-                                     false);
+                                     DISABLED);
     const Actions actions = GetActions(m_agent);
-    const bool isAlive = AvGetType(m_agent) == AV_TYPE_CHAR && !IsDead(m_agent);
+    const bool isLivingCharacter = AvGetType(m_agent) == AV_TYPE_CHAR && !IsDead(m_agent);
     const auto addEntry = [&](GmAction action) {
-        const TextId text = action == GM_ACTION_GO && !isAlive ? TEXT_WALK_TO : ACTION_TEXTS[action];
+        const TextId text =
+            action == GM_ACTION_GO && !isLivingCharacter ? TEXT_WALK_TO : ACTION_TEXTS[action];
         UiCtlDropMenuAddEntry(menu, {.value = MENU_FIRST_ACTION + action, .text = TextEncode(text)});
     };
     if (actions.defaultAction != GM_ACTION_NONE) addEntry(actions.defaultAction);

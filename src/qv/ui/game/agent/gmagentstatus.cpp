@@ -312,10 +312,11 @@ void CAgentStatus::RefreshNameColor() {
 
 // Only in outposts, for the other members of the player's party.
 void CAgentStatus::RefreshReadyIcon() {
+    constexpr u32 OWN_PARTY = 0;
     u32 index = 0;
     const bool isNeeded = m_player && m_player != MissionCliGetPlayerId() && IsInOutpost() &&
                           !MissionCliIsObserver() && PartyCliGetPartyId() &&
-                          PartyCliFindPlayer(0, m_player, &index);
+                          PartyCliFindPlayer(OWN_PARTY, m_player, &index);
     FrameId icon = Child(CHILD_READY);
     if (!isNeeded) {
         if (icon) FrameDestroy(icon);
@@ -328,7 +329,7 @@ void CAgentStatus::RefreshReadyIcon() {
         FrameSetDepth(icon, 1);
         Listen<PartyPlayerReady>(&CAgentStatus::OnPlayerReady);
     }
-    const PartyPlayer * player = PartyCliGetPlayer(0, index);
+    const PartyPlayer * player = PartyCliGetPlayer(OWN_PARTY, index);
     FrameShow(icon, player && (player->flags & PARTY_PLAYER_READY));
     FrameInvalidateLayout(Id());
 }

@@ -26,7 +26,7 @@ private:
     enum : u32 {
         CHILD_COMBO,
         CHILD_CONDITION,  // AGENT_ICONS codes
-        CHILDREN = CHILD_CONDITION + AGENT_ICONS,
+        CHILD_COUNT = CHILD_CONDITION + AGENT_ICONS,
     };
     static constexpr f32 ICON_SIZE = 16;
 
@@ -68,7 +68,7 @@ void GmAgentStatusDotsSetAgent(FrameId dots, u32 agent) { CtlCall(dots, &CStatus
 
 void CStatusDots::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
-    for (u32 child = 0; child < CHILDREN; ++child) {
+    for (u32 child = 0; child < CHILD_COUNT; ++child) {
         const CtlListImage image = child == CHILD_COMBO
                                        ? CtlListImage{s_comboIcons.Get(), 0}
                                        : CtlListImage{s_icons.Get(), child - CHILD_CONDITION};
@@ -81,14 +81,14 @@ void CStatusDots::OnCreate(FrameParam) {
 void CStatusDots::OnMeasure(FrameMsgMeasure & msg) {
     const f32 iconSize = msg.limit.y > 0 ? std::min(msg.limit.y, ICON_SIZE) : ICON_SIZE;
     u32 shownCount = 0;
-    for (u32 child = 0; child < CHILDREN; ++child) shownCount += FrameIsShown(Child(child));
+    for (u32 child = 0; child < CHILD_COUNT; ++child) shownCount += FrameIsShown(Child(child));
     msg.size = {iconSize * static_cast<f32>(shownCount), iconSize};
 }
 
 void CStatusDots::OnSize(const FrameMsgSize & msg) {
     const f32 iconSize = std::min(msg.size.y, ICON_SIZE);
     f32 x = msg.size.x;
-    for (u32 child = 0; child < CHILDREN; ++child)
+    for (u32 child = 0; child < CHILD_COUNT; ++child)
         if (FrameIsShown(Child(child)))
             FrameSetRect(Child(child), {x -= iconSize, (msg.size.y - iconSize) / 2}, {iconSize, iconSize});
 }

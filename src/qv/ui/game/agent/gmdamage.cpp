@@ -20,7 +20,7 @@ constexpr f32 ICON_SIZE = 32;
 
 f32 CalcEntryHeight(FrameId frame) { return FrameGetFontHeight(frame) / 2 + ICON_SIZE; }
 
-class CEntry final : public UiCtlInstance {
+class CDamageEntry final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_RELAYOUT_PARENT; }
 
@@ -67,7 +67,7 @@ private:
     Coord2f m_iconPosition = {0, 0};  // lower left corner, without animation
 };
 
-void CEntry::AddHit(u32 skill) {
+void CDamageEntry::AddHit(u32 skill) {
     constexpr TextId TEXT_COUNT{55319};
     m_count = skill == m_skill ? m_count + 1 : 1;
     m_idleSeconds = 0;
@@ -84,7 +84,7 @@ void CEntry::AddHit(u32 skill) {
 }
 
 // Fades out a while after the last hit. For a dead player it stays visible, to show what has killed them.
-void CEntry::OnBeforeRender(const FrameMsgBeforeRender & render) {
+void CDamageEntry::OnBeforeRender(const FrameMsgBeforeRender & render) {
     constexpr f32 HOLD_SECONDS = 4.75f, FADE_SECONDS = 0.25f, MIN_OPACITY = 0.05f;
     if (!m_skill) return;
     m_idleSeconds += render.seconds;
@@ -99,12 +99,12 @@ void CEntry::OnBeforeRender(const FrameMsgBeforeRender & render) {
     if (opacity < MIN_OPACITY) m_skill = 0;
 }
 
-void CEntry::UpdateIconRect() {
+void CDamageEntry::UpdateIconRect() {
     const f32 size = ICON_SIZE * POP_ANIMATION.CalcScale(m_idleSeconds), offset = (ICON_SIZE - size) / 2;
     FrameSetRect(Child(CHILD_ICON), {m_iconPosition.x + offset, m_iconPosition.y + offset}, {size, size});
 }
 
-void CEntry::OnSize(const FrameMsgSize & msg) {
+void CDamageEntry::OnSize(const FrameMsgSize & msg) {
     constexpr f32 COUNT_WIDTH = 25, MIN_NAME_WIDTH = 100;
     if (msg.size.x <= 0 || msg.size.y <= 0) return;
     const bool isMirrored = IsMirrored();
@@ -155,7 +155,7 @@ class CDamageMonitor final : public UiCtlInstance {
     void OnPlayerDamaged(const PlayerDamaged & damaged) {
         if (!damaged.skill) return;
         HelpGuideNoteSkill(damaged.skill);
-        CtlCall(FindOrAddEntry(damaged.skill), &CEntry::AddHit, damaged.skill);
+        CtlCall(FindOrAddEntry(damaged.skill), &CDamageEntry::AddHit, damaged.skill);
     }
     // Returns the skill's entry; else one that has faded out, a new one if there is space, or the one without a hit
     // for the longest time.
@@ -165,8 +165,8 @@ class CDamageMonitor final : public UiCtlInstance {
         f32 longestIdleSeconds = -1;
         for (u32 i = 0; i < m_entryCount; ++i) {
             const FrameId entry = CtlFrameListGetItemFrameId(list, i);
-            const u32 entrySkill = CtlCall(entry, &CEntry::GetSkill);
-            const f32 idleSeconds = CtlCall(entry, &CEntry::GetIdleSeconds);
+            const u32 entrySkill = CtlCall(entry, &CDamageEntry::GetSkill);
+            const f32 idleSeconds = CtlCall(entry, &CDamageEntry::GetIdleSeconds);
             if (entrySkill == skill) return entry;
             if (!entrySkill && !fadedEntry) fadedEntry = entry;
             if (idleSeconds > longestIdleSeconds) longestIdleSeconds = idleSeconds, longestIdleEntry = entry;
@@ -174,7 +174,7 @@ class CDamageMonitor final : public UiCtlInstance {
         if (fadedEntry) return fadedEntry;
         if (longestIdleEntry && m_height < CalcEntryHeight(Id()) * static_cast<f32>(m_entryCount + 1))
             return longestIdleEntry;
-        return CtlFrameListAddItem(list, 0, m_entryCount++, UiCtlInstanceProc<CEntry>);
+        return CtlFrameListAddItem(list, 0, m_entryCount++, UiCtlInstanceProc<CDamageEntry>);
     }
 
     f32 m_height = 0;

@@ -132,12 +132,12 @@ GmEffectUpdate CSkillEffect::Update() {
     usize buffCount = 0;
     u32 level = 0, startTimesSum = 0;
     f32 secondsLeft = 0;
-    bool hasPermanent = false;
+    bool hasPermanentBuff = false;
     for (const ActiveBuff & buff : CharCliAgentGetBuffs(m_effect.agent)) {
         if (buff.skill != m_effect.id) continue;
         ++buffCount;
         startTimesSum += buff.startMs;
-        hasPermanent |= buff.seconds <= 0;
+        hasPermanentBuff |= buff.seconds <= 0;
         level = std::max(level, buff.level);
         const f32 elapsedSeconds = static_cast<f32>(ExeTimeDiff(ExeTimeGetMs(), buff.startMs)) / 1000;
         secondsLeft = std::max(secondsLeft, buff.seconds - elapsedSeconds);
@@ -145,7 +145,7 @@ GmEffectUpdate CSkillEffect::Update() {
     const bool isRenewed =
         buffCount > m_buffCount || (buffCount == m_buffCount && startTimesSum != m_startTimesSum);
     if (buffCount < m_buffCount || (isRenewed && secondsLeft > m_secondsLeft)) SetRemainingTime(secondsLeft);
-    if (hasPermanent && secondsLeft <= 0) ShowAsPermanent();
+    if (hasPermanentBuff && secondsLeft <= 0) ShowAsPermanent();
     m_buffCount = buffCount;
     m_startTimesSum = startTimesSum;
     if (level >= LEVEL_OFFSET) level -= LEVEL_OFFSET;
@@ -195,14 +195,14 @@ void CSkillEffect::RefreshTip() {
 
 void CSkillEffect::OnPressed(bool isDouble) {
     constexpr u32 SELECT_FLAGS = SELECT_BY_CLICK | SELECT_NO_ACTION;
-    const ActiveBuff * strongest = nullptr;  // the buff with the highest level whose caster exists
+    const ActiveBuff * strongestBuff = nullptr;  // the buff with the highest level whose caster exists
     for (const ActiveBuff & buff : CharCliAgentGetBuffs(m_effect.agent))
         if (buff.skill == m_effect.id && AvValidate(buff.source) &&
-            (!strongest || buff.level > strongest->level))
-            strongest = &buff;
-    if (strongest)
+            (!strongestBuff || buff.level > strongestBuff->level))
+            strongestBuff = &buff;
+    if (strongestBuff)
         FrameBroadcast(
-            AgentSelect{isDouble ? SELECT_FLAGS | SELECT_DOUBLE_CLICK : SELECT_FLAGS, strongest->source});
+            AgentSelect{isDouble ? SELECT_FLAGS | SELECT_DOUBLE_CLICK : SELECT_FLAGS, strongestBuff->source});
 }
 
 void CSkillEffect::Announce() {
@@ -215,7 +215,7 @@ void CSkillEffect::Announce() {
 
 // --- maintained effects
 
-class CUpkeep final : public CEffectIcon {
+class CUpkeepEffect final : public CEffectIcon {
     void OnCreate(FrameParam param) override {
         CEffectIcon::OnCreate(param);
         AddImage(GmSkillImageProc);
@@ -227,8 +227,8 @@ class CUpkeep final : public CEffectIcon {
     }
     const ActiveUpkeep * FindUpkeep() const {
         const std::span<const ActiveUpkeep> upkeeps = CharCliAgentGetUpkeeps(m_effect.agent);
-        const auto found = std::ranges::find(upkeeps, m_effect.id, &ActiveUpkeep::buff);
-        return found == upkeeps.end() ? nullptr : &*found;
+        const auto upkeep = std::ranges::find(upkeeps, m_effect.id, &ActiveUpkeep::buff);
+        return upkeep == upkeeps.end() ? nullptr : &*upkeep;
     }
     GmEffectUpdate Update() override { return {.hasEnded = !FindUpkeep()}; }
     // The name of a distant target may be available now.
@@ -271,7 +271,7 @@ protected:
     bool IsOwnAgent() const { return m_effect.agent == CharCliAgentGetControlled(); }
 };
 
-class CMorale final : public CNumberEffect {
+class CMoraleEffect final : public CNumberEffect {
 public:
     static void OnClassInit() { s_boostArt.Open(), s_penaltyArt.Open(); }
     static void OnClassShutdown() { s_boostArt.Close(), s_penaltyArt.Close(); }
@@ -305,7 +305,7 @@ private:
     u32 m_morale = MORALE_NEUTRAL;
 };
 
-class CCounter final : public CNumberEffect {
+class CCounterEffect final : public CNumberEffect {
 public:
     static void OnClassInit() { s_art.Open(); }
     static void OnClassShutdown() { s_art.Close(); }
@@ -341,20 +341,21 @@ enum MissionState {
     MISSION_COMPLETED,
 };
 MissionState GetMissionState(u32 map) {
+    constexpr bool NORMAL_MODE = false;
     constexpr u32 WORLD_WITHOUT_MEDALS = 0, ALL_MEDALS = 3;
     if (map >= MISSIONS) return MISSION_ENDLESS;
     const ConstMission & mission = ConstMissionGet(map);
     if (mission.type != MISSION_TYPE_MISSION && mission.type != MISSION_TYPE_CHALLENGE)
         return MISSION_ENDLESS;
     if (mission.world == WORLD_WITHOUT_MEDALS) {
-        const bool isDone = CharCliMissionGoalWasDone(map, MISSION_GOAL_PRIMARY, false) &&
-                            CharCliMissionGoalWasDone(map, MISSION_GOAL_SECONDARY, false);
+        const bool isDone = CharCliMissionGoalWasDone(map, MISSION_GOAL_PRIMARY, NORMAL_MODE) &&
+                            CharCliMissionGoalWasDone(map, MISSION_GOAL_SECONDARY, NORMAL_MODE);
         return isDone ? MISSION_COMPLETED : MISSION_INCOMPLETE;
     }
     return CharCliMissionGetProgress(map) == ALL_MEDALS ? MISSION_COMPLETED : MISSION_MEDALS_MISSING;
 }
 
-class CMission final : public CEffectIcon {
+class CMissionEffect final : public CEffectIcon {
 public:
     static void OnClassInit() { s_art.Open(); }
     static void OnClassShutdown() { s_art.Close(); }
@@ -427,10 +428,10 @@ private:
 
 FrameProc GmEffectGetIconProc(GmEffect::Kind kind) {
     switch (kind) {
-    case GmEffect::MISSION: return UiCtlInstanceProc<CMission>;
-    case GmEffect::MORALE: return UiCtlInstanceProc<CMorale>;
-    case GmEffect::COUNTER: return UiCtlInstanceProc<CCounter>;
-    case GmEffect::UPKEEP: return UiCtlInstanceProc<CUpkeep>;
+    case GmEffect::MISSION: return UiCtlInstanceProc<CMissionEffect>;
+    case GmEffect::MORALE: return UiCtlInstanceProc<CMoraleEffect>;
+    case GmEffect::COUNTER: return UiCtlInstanceProc<CCounterEffect>;
+    case GmEffect::UPKEEP: return UiCtlInstanceProc<CUpkeepEffect>;
     case GmEffect::SKILL: return UiCtlInstanceProc<CSkillEffect>;
     }
     return nullptr;

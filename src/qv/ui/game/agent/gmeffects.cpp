@@ -15,10 +15,8 @@ namespace {
 constexpr u32 SKILL_MISSION = 1912;  // pseudo skill that stands for the mission
 
 // An icon's child code contains its kind and id.
-constexpr u32 KIND_SHIFT = 24;
-constexpr u32 ToChildCode(GmEffect::Kind kind, u32 id) {
-    return (kind + 1) << KIND_SHIFT | (id & ((1u << KIND_SHIFT) - 1));
-}
+constexpr u32 KIND_SHIFT = 24, ID_MASK = (1u << KIND_SHIFT) - 1;
+constexpr u32 ToChildCode(GmEffect::Kind kind, u32 id) { return (kind + 1) << KIND_SHIFT | (id & ID_MASK); }
 constexpr GmEffect::Kind GetKind(u32 code) { return static_cast<GmEffect::Kind>((code >> KIND_SHIFT) - 1); }
 
 // Returns the position in the sort order.
@@ -28,7 +26,7 @@ u32 GetSortGroup(u32 code) {
     constexpr SkillType TYPE_ORDER[] = {SKILL_TYPE_KNACK, SKILL_TYPE_BANE,    SKILL_TYPE_GLOBAL,
                                         SKILL_TYPE_OATH,  SKILL_TYPE_SPELL,   SKILL_TYPE_FOOTING,
                                         SKILL_TYPE_PLAIN, SKILL_TYPE_PITFALL, SKILL_TYPE_VOW};
-    const SkillType type = ConstSkillGet(code & ((1u << KIND_SHIFT) - 1)).type;
+    const SkillType type = ConstSkillGet(code & ID_MASK).type;
     return GmEffect::SKILL + static_cast<u32>(std::ranges::find(TYPE_ORDER, type) - std::begin(TYPE_ORDER));
 }
 
@@ -82,8 +80,8 @@ private:
     }
     void AddOrUpdateEffect(GmEffect::Kind kind, u32 id);
     void UpdateIconsOfKind(GmEffect::Kind kind);
-    void UpdateIcon(FrameId icon, IconAge age);
-    void MoveToGroupEnd(FrameId icon, IconAge age);
+    void UpdateOrRemoveIcon(FrameId icon, IconAge age);
+    void MoveToGroupEndAndPop(FrameId icon, IconAge age);
     FrameId GetNextIcon(FrameId icon) const { return FrameGetRelative(Id(), FRAME_NEXT, icon); }
 
     f32 CalcIconSize(const Coord2f & area) const;
@@ -138,27 +136,27 @@ void CEffects::SetAgent(const GmSetAgent & msg) {
 void CEffects::AddOrUpdateEffect(GmEffect::Kind kind, u32 id) {
     const u32 code = ToChildCode(kind, id);
     const FrameId existingIcon = Child(code);
-    if (existingIcon) return UpdateIcon(existingIcon, EXISTING_ICON);
+    if (existingIcon) return UpdateOrRemoveIcon(existingIcon, EXISTING_ICON);
     const GmEffect effect = {kind, id, m_agent};
     const u32 styles = FRAME_STYLE_SIZED | (HasStyle(GM_EFFECTS_COMPACT) ? GM_EFFECT_ICON_COMPACT : 0);
-    UpdateIcon(FrameCreate(Id(), styles, code, GmEffectGetIconProc(kind), &effect), NEW_ICON);
+    UpdateOrRemoveIcon(FrameCreate(Id(), styles, code, GmEffectGetIconProc(kind), &effect), NEW_ICON);
 }
 
 void CEffects::UpdateIconsOfKind(GmEffect::Kind kind) {
     for (const FrameId icon : FrameGetChildren(Id()))
-        if (GetKind(FrameGetChildId(icon)) == kind) UpdateIcon(icon, EXISTING_ICON);
+        if (GetKind(FrameGetChildId(icon)) == kind) UpdateOrRemoveIcon(icon, EXISTING_ICON);
 }
 
-void CEffects::UpdateIcon(FrameId icon, IconAge age) {
+void CEffects::UpdateOrRemoveIcon(FrameId icon, IconAge age) {
     if (!icon) return;
     const GmEffectUpdate update = GmEffectIconUpdate(icon);
     if (update.hasEnded) return FrameDestroy(icon);
     if (age == NEW_ICON) RefreshTipAnchors(icon);
-    if (age == NEW_ICON || update.isRenewed) MoveToGroupEnd(icon, age);
+    if (age == NEW_ICON || update.isRenewed) MoveToGroupEndAndPop(icon, age);
 }
 
 // Moves the icon to the end of its group. Plays the animation if it is new or has moved.
-void CEffects::MoveToGroupEnd(FrameId icon, IconAge age) {
+void CEffects::MoveToGroupEndAndPop(FrameId icon, IconAge age) {
     const u32 group = GetSortGroup(FrameGetChildId(icon));
     FrameId next = FrameGetRelative(Id(), FRAME_FIRST);
     while (next && GetSortGroup(FrameGetChildId(next)) <= group) next = GetNextIcon(next);
@@ -239,6 +237,6 @@ void CEffects::OnMeasure(FrameMsgMeasure & msg) {
     const u32 iconsPerLine =
         std::max(MathFloorToUnsigned((isVertical ? msg.limit.x : msg.limit.y) / iconSize), 1u);
     const f32 lineLength = iconSize * static_cast<f32>(std::min(count, iconsPerLine));
-    const f32 linesThickness = iconSize * static_cast<f32>((count + iconsPerLine - 1) / iconsPerLine);
-    msg.size = isVertical ? Coord2f{lineLength, linesThickness} : Coord2f{linesThickness, lineLength};
+    const f32 totalThickness = iconSize * static_cast<f32>((count + iconsPerLine - 1) / iconsPerLine);
+    msg.size = isVertical ? Coord2f{lineLength, totalThickness} : Coord2f{totalThickness, lineLength};
 }

@@ -16,13 +16,13 @@ constexpr FrameFade FADE_OUT = FRAME_FADE_FROM_SOURCE | FRAME_FADE_DESTROY;
 
 // --- progress of the player's own skill, if it takes long
 
-class CWarmup final : public UiCtlInstance {
+class CActivationBar final : public UiCtlInstance {
     void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
-        Listen<SkillActivating>(&CWarmup::OnActivating);
-        Listen<SkillExecuted>(&CWarmup::OnExecuted);
-        Listen<SkillInterrupted>(&CWarmup::OnInterrupted);
-        Listen<SkillCanceled>(&CWarmup::OnCanceled);
+        Listen<SkillActivating>(&CActivationBar::OnActivating);
+        Listen<SkillExecuted>(&CActivationBar::OnExecuted);
+        Listen<SkillInterrupted>(&CActivationBar::OnInterrupted);
+        Listen<SkillCanceled>(&CActivationBar::OnCanceled);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 HEIGHT_PER_WIDTH = 0.08f, MIN_HEIGHT = 20;
@@ -32,12 +32,13 @@ class CWarmup final : public UiCtlInstance {
     }
 
     void OnActivating(const SkillActivating & event) {
-        constexpr f32 MIN_SECONDS = 1.5f, FADE_SECONDS = 1;
-        if (event.agent != CharCliAgentGetControlled() || event.impactSeconds < MIN_SECONDS) return;
+        constexpr f32 MIN_ACTIVATION_SECONDS = 1.5f, FADE_SECONDS = 1;
+        if (event.agent != CharCliAgentGetControlled() || event.impactSeconds < MIN_ACTIVATION_SECONDS)
+            return;
         const FrameId row = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | GM_SKILL_PROGRESS_NO_ICON,
-                                        ++m_newestCode, GmSkillProgressProc, &event.skill);
+                                        ++m_newestRowCode, GmSkillProgressProc, &event.skill);
         GmSkillProgressStart(row, event.impactSeconds);
-        FrameSetDepth(row, static_cast<i32>(m_newestCode));
+        FrameSetDepth(row, static_cast<i32>(m_newestRowCode));
         FrameFadeOpacity(row, 0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
     }
     void OnExecuted(const SkillExecuted & event) { FinishSkill(event.agent, GmSkillProgressShowExecuted, 1); }
@@ -48,9 +49,9 @@ class CWarmup final : public UiCtlInstance {
         FinishSkill(event.agent, GmSkillProgressShowInterrupted, 1);
     }
     void FinishSkill(u32 agent, void (*showResult)(FrameId), f32 fadeSeconds) {
-        const FrameId row = Child(m_newestCode);
+        const FrameId row = Child(m_newestRowCode);
         if (!row || agent != CharCliAgentGetControlled()) return;
-        ++m_newestCode;
+        ++m_newestRowCode;
         showResult(row);
         FrameFadeOpacity(row, 1, 0, fadeSeconds, FADE_OUT);
     }
@@ -59,12 +60,12 @@ class CWarmup final : public UiCtlInstance {
         if (notify.Is<ProgressDone>()) FrameFadeOpacity(notify.frame, 1, 0, 1, FRAME_FADE_DESTROY);
     }
 
-    u32 m_newestCode = 0;  // child code of the current skill
+    u32 m_newestRowCode = 0;  // child code of the current skill
 };
 
 // --- the skills of one agent
 
-class CMonitorAgent final : public UiCtlInstance {
+class CAgentSkills final : public UiCtlInstance {
     static constexpr u32 INSTANT_FLAG =
         0x80000000;  // flag in the child codes of skills without activation time
 
@@ -72,17 +73,17 @@ class CMonitorAgent final : public UiCtlInstance {
         if (!VERIFY(agent.Is<u32>())) return;
         m_agent = *agent.As<u32>();
         FrameIgnoreMouse(Id());
-        Listen<SkillActivating>(&CMonitorAgent::OnActivating);
-        Listen<SkillUsed>(&CMonitorAgent::OnUsed);
-        Listen<SkillExecuted>(&CMonitorAgent::OnExecuted);
-        Listen<SkillInterrupted>(&CMonitorAgent::OnInterrupted);
-        Listen<SkillCanceled>(&CMonitorAgent::OnCanceled);
+        Listen<SkillActivating>(&CAgentSkills::OnActivating);
+        Listen<SkillUsed>(&CAgentSkills::OnUsed);
+        Listen<SkillExecuted>(&CAgentSkills::OnExecuted);
+        Listen<SkillInterrupted>(&CAgentSkills::OnInterrupted);
+        Listen<SkillCanceled>(&CAgentSkills::OnCanceled);
     }
     void OnActivating(const SkillActivating & event) {
-        StartSkill(event.agent, event.skill, event.impactSeconds);
+        ShowSkill(event.agent, event.skill, event.impactSeconds);
     }
-    void OnUsed(const SkillUsed & event) { StartSkill(event.agent, event.skill, 0); }
-    void StartSkill(u32 agent, u32 skill, f32 seconds) {
+    void OnUsed(const SkillUsed & event) { ShowSkill(event.agent, event.skill, 0); }
+    void ShowSkill(u32 agent, u32 skill, f32 seconds) {
         if (agent != m_agent || !skill) return;
         AddRow(skill, seconds);
         NotifyHelpGuide(agent, skill);
@@ -100,14 +101,14 @@ class CMonitorAgent final : public UiCtlInstance {
         NotifyHelpGuide(event.agent, event.skill);
     }
     void FinishSkill(u32 agent, void (*showResult)(FrameId)) {
-        if (agent != m_agent || !m_runningCode) return;
-        if (const FrameId row = Child(std::exchange(m_runningCode, 0))) showResult(row);
+        if (agent != m_agent || !m_runningRowCode) return;
+        if (const FrameId row = Child(std::exchange(m_runningRowCode, 0))) showResult(row);
     }
 
     void RemoveOldestRow() {
         constexpr u32 MAX_ROWS = 64;
         for (const u32 flag : {0u, INSTANT_FLAG}) {
-            const u32 code = (m_newestCode - MAX_ROWS) | flag;
+            const u32 code = (m_newestRowCode - MAX_ROWS) | flag;
             const FrameId row = Child(code);
             if (!row) continue;
             FrameKillTimer(Id(), code);
@@ -119,16 +120,16 @@ class CMonitorAgent final : public UiCtlInstance {
         const f32 seconds =
             std::isfinite(activationSeconds) ? std::clamp(activationSeconds, 0.0f, MAX_SECONDS) : MAX_SECONDS;
         RemoveOldestRow();
-        const u32 code = ++m_newestCode | (seconds > 0 ? 0 : INSTANT_FLAG);
+        const u32 code = ++m_newestRowCode | (seconds > 0 ? 0 : INSTANT_FLAG);
         const FrameId row = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, code, GmSkillProgressProc, &skill);
         FrameSetUserData(row, skill);
         if (seconds > 0) {
-            m_runningCode = code;
+            m_runningRowCode = code;
             GmSkillProgressStart(row, seconds);
         } else {
             GmSkillProgressShowInstant(row);
         }
-        FrameSetDepth(row, static_cast<i32>(m_newestCode));
+        FrameSetDepth(row, static_cast<i32>(m_newestRowCode));
         FrameFadeOpacity(row, 0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
         FrameSetTimer(Id(), code, seconds + HOLD_SECONDS);
     }
@@ -149,18 +150,18 @@ class CMonitorAgent final : public UiCtlInstance {
     }
 
     u32 m_agent = 0;
-    u32 m_newestCode = 0;   // child code of the newest skill
-    u32 m_runningCode = 0;  // child code of the skill in progress; 0: none
+    u32 m_newestRowCode = 0;   // child code of the newest skill
+    u32 m_runningRowCode = 0;  // child code of the skill in progress; 0: none
 };
 
-class CMonitor final : public UiCtlInstance {
+class CSkillMonitor final : public UiCtlInstance {
     void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
         m_target = AvSelectGetManualTarget();
-        Listen<SkillActivating>(&CMonitor::OnActivating);
-        Listen<SkillUsed>(&CMonitor::OnUsed);
-        Listen<TargetChanged>(&CMonitor::OnTargetChanged);
-        Listen<AgentViewDestroyed>(&CMonitor::OnViewDestroyed);
+        Listen<SkillActivating>(&CSkillMonitor::OnActivating);
+        Listen<SkillUsed>(&CSkillMonitor::OnUsed);
+        Listen<TargetChanged>(&CSkillMonitor::OnTargetChanged);
+        Listen<AgentViewDestroyed>(&CSkillMonitor::OnViewDestroyed);
     }
     void OnActivating(const SkillActivating & event) { CreateAgentFrame(event); }
     void OnUsed(const SkillUsed & event) { CreateAgentFrame(event); }
@@ -169,7 +170,7 @@ class CMonitor final : public UiCtlInstance {
     void CreateAgentFrame(const M & event) {
         if (!event.skill || !AvValidate(event.agent) || Child(event.agent)) return;
         const FrameId frame = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, event.agent,
-                                          UiCtlInstanceProc<CMonitorAgent>, &event.agent);
+                                          UiCtlInstanceProc<CAgentSkills>, &event.agent);
         FrameSend(frame, event);
         if (event.agent == m_target)
             FrameSetDepth(frame, ++m_topDepth);
@@ -195,5 +196,5 @@ class CMonitor final : public UiCtlInstance {
 
 }  // namespace
 
-void GmSkillWarmupProc(const FrameMsg & msg) { UiCtlInstanceProc<CWarmup>(msg); }
-void GmSkillMonitorProc(const FrameMsg & msg) { UiCtlInstanceProc<CMonitor>(msg); }
+void GmSkillWarmupProc(const FrameMsg & msg) { UiCtlInstanceProc<CActivationBar>(msg); }
+void GmSkillMonitorProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillMonitor>(msg); }

@@ -46,7 +46,7 @@ class CFlash final : public UiCtlInstance {
 
 class CSkillProgress final : public UiCtlInstance {
 public:
-    void Start(f32 requestedSeconds) {
+    void StartProgress(f32 requestedSeconds) {
         constexpr u32 MAX_SECONDS = 1000, MS_PER_SECOND = 1000;
         constexpr f32 MIN_SECONDS = 0.001f;
         const f32 seconds = std::isfinite(requestedSeconds)
@@ -57,22 +57,24 @@ public:
         CtlProgressSetRate(GetBar(), MS_PER_SECOND);
         UiCtlProgressActionSetSkin(GetBar(), UI_ACTION_RUNNING);
     }
-    void Finish() {
+    void ShowExecuted() {
+        constexpr bool IS_DONE = true;
         AddFlash(FLASH_DONE);
         UiCtlProgressActionSetSkin(GetBar(), UI_ACTION_DONE);
-        UiCtlProgressActionFlash(GetBar(), true);
+        UiCtlProgressActionFlash(GetBar(), IS_DONE);
     }
     void ShowInstant() {
-        Finish();
+        ShowExecuted();
         CtlProgressSetMax(GetBar(), 1);
         CtlProgressSetValue(GetBar(), 1);
     }
-    void Interrupt() {
+    void ShowInterrupted() {
+        constexpr bool NOT_DONE = false;
         CtlProgressSetRate(GetBar(), 0);
         AddFlash(FLASH_BAR);
         AddFlash(FLASH_ICON);
         UiCtlProgressActionSetSkin(GetBar(), UI_ACTION_INTERRUPTED);
-        UiCtlProgressActionFlash(GetBar(), false);
+        UiCtlProgressActionFlash(GetBar(), NOT_DONE);
     }
 
 private:
@@ -89,12 +91,12 @@ private:
     }
     void OnSize(const FrameMsgSize & msg) override;
 
-    void AddFlash(u32 flash) {
-        if (!HasIcon() || Child(CHILD_FLASH + flash)) return;
+    void AddFlash(u32 flashIndex) {
+        if (!HasIcon() || Child(CHILD_FLASH + flashIndex)) return;
         const FrameId frame =
-            FrameCreate(Id(), 0, CHILD_FLASH + flash, UiCtlInstanceProc<CFlash>, &FLASHES[flash]);
+            FrameCreate(Id(), 0, CHILD_FLASH + flashIndex, UiCtlInstanceProc<CFlash>, &FLASHES[flashIndex]);
         constexpr i32 TOP_DEPTH = 4;
-        FrameSetDepth(frame, TOP_DEPTH - static_cast<i32>(flash));
+        FrameSetDepth(frame, TOP_DEPTH - static_cast<i32>(flashIndex));
         FrameInvalidateLayout(Id());
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
@@ -112,11 +114,11 @@ private:
 
 void GmSkillProgressProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillProgress>(msg); }
 void GmSkillProgressStart(FrameId progress, f32 seconds) {
-    CtlCall(progress, &CSkillProgress::Start, seconds);
+    CtlCall(progress, &CSkillProgress::StartProgress, seconds);
 }
-void GmSkillProgressShowExecuted(FrameId progress) { CtlCall(progress, &CSkillProgress::Finish); }
+void GmSkillProgressShowExecuted(FrameId progress) { CtlCall(progress, &CSkillProgress::ShowExecuted); }
 void GmSkillProgressShowInstant(FrameId progress) { CtlCall(progress, &CSkillProgress::ShowInstant); }
-void GmSkillProgressShowInterrupted(FrameId progress) { CtlCall(progress, &CSkillProgress::Interrupt); }
+void GmSkillProgressShowInterrupted(FrameId progress) { CtlCall(progress, &CSkillProgress::ShowInterrupted); }
 
 void CSkillProgress::OnCreate(FrameParam param) {
     const u32 skill = VERIFY(param.Is<u32>()) ? *param.As<u32>() : 0;

@@ -22,7 +22,7 @@ f32 CAgentText::CameraDistanceSquared() const {
 }
 
 bool CAgentText::ProjectAnchor() {
-    constexpr bool IS_INVERSE = false;
+    constexpr bool NOT_INVERSE = false;
     constexpr f32 OFFSET_ABOVE = 12, OFFSET_BELOW = 2, CHEST_FRACTION = 0.75f;
     constexpr f32 MAX_DISTANCE = 5000;  // farther away, agents are not drawn
     if (!AvValidate(m_agent) || CameraDistanceSquared() > MAX_DISTANCE * MAX_DISTANCE) return false;
@@ -31,8 +31,8 @@ bool CAgentText::ProjectAnchor() {
     point.z += m_anchorHeight == AT_ABOVE_HEAD ? -(height + OFFSET_ABOVE)
                : m_anchorHeight == AT_CHEST    ? -(CHEST_FRACTION * height + OFFSET_ABOVE)
                                                : OFFSET_BELOW;
-    GrTransformPoints(GR_TRANSFORM_VIEW, IS_INVERSE, 1, &point);
-    GrTransformPoints(GR_TRANSFORM_CAMERA, IS_INVERSE, 1, &point);
+    GrTransformPoints(GR_TRANSFORM_VIEW, NOT_INVERSE, 1, &point);
+    GrTransformPoints(GR_TRANSFORM_CAMERA, NOT_INVERSE, 1, &point);
     const Coord2f screenPoint = {point.x / point.z, point.y / point.z};
     if (!(point.z > 0) || !(std::fabs(screenPoint.x) <= 1) || !(std::fabs(screenPoint.y) <= 1)) return false;
     m_anchor = FrameMapScreenPoint(FrameGetParent(Id()), screenPoint);
@@ -40,7 +40,7 @@ bool CAgentText::ProjectAnchor() {
 }
 
 // Clamped to the left and right edge of the view.
-void CAgentText::SetRect(const Coord2f & size) {
+void CAgentText::SetRectSize(const Coord2f & size) {
     const Coord2f centre = {m_anchor.x + m_offset.x, m_anchor.y + m_offset.y};
     const f32 maxX = std::max(GmViewGetSize().x - 1 - size.x, 1.0f);
     const f32 x = std::clamp(centre.x - size.x / 2, 1.0f, maxX), y = centre.y - size.y / 2;
@@ -52,7 +52,7 @@ bool CAgentText::UpdatePlacement() {
     const Coord2f size = GetBoxSize();
     const bool isVisible = size.x > 0 && ProjectAnchor();
     SetVisible(isVisible);
-    if (isVisible) SetRect({size.x + SPACING, size.y + SPACING});
+    if (isVisible) SetRectSize({size.x + SPACING, size.y + SPACING});
     return isVisible;
 }
 

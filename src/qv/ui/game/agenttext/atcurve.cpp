@@ -35,14 +35,14 @@ const AtMotion AT_MOTION_GAIN = {{GAIN_SCALE}, {GAIN_ALPHA, true}, {RISE}, 1.25f
 const AtMotion AT_MOTION_LOSS = {{LOSS_SCALE, true}, {LATE_ALPHA, true}, {RISE, true}, 1.25f};
 const AtMotion AT_MOTION_SKILL_NAME = {{SKILL_NAME_SCALE}, {LATE_ALPHA}, {SKILL_NAME_RISE}, 1.25f};
 
-static constexpr AtKeyframe ONE[] = {{0, 1}};
+static constexpr AtKeyframe CONSTANT_ONE[] = {{0, 1}};
 static constexpr AtKeyframe SLOW_ALPHA[] = {{0, 0}, {0.5f, 1}, {1.5f, 1}, {2, 0}},
                             SLOW_RISE[] = {{0, -15}, {2, 35}};
 static constexpr AtKeyframe QUICK_ALPHA[] = {{0, 0}, {0.0625f, 1}, {0.625f, 1}, {1.25f, 0}},
                             QUICK_RISE[] = {{0, -15}, {1.25f, 35}};
 
-const AtMotion AT_MOTION_SLOW = {{ONE}, {SLOW_ALPHA}, {SLOW_RISE}, 2, false};
-const AtMotion AT_MOTION_QUICK = {{ONE}, {QUICK_ALPHA}, {QUICK_RISE}, 1.25f, false};
+const AtMotion AT_MOTION_SLOW = {{CONSTANT_ONE}, {SLOW_ALPHA}, {SLOW_RISE}, 2, false};
+const AtMotion AT_MOTION_QUICK = {{CONSTANT_ONE}, {QUICK_ALPHA}, {QUICK_RISE}, 1.25f, false};
 
 void AtDrawScaledText(FrameId frame, const FrameText & text, f32 scale) {
     TArray<HGrModel> models;

@@ -49,7 +49,7 @@ private:
 
     static inline std::vector<CFloater *> s_placedFloaters;  // those with a final position
     static inline u32 s_floaterCount = 0;                    // all
-    static inline bool s_avoidsLeft = false;
+    static inline bool s_movesLeft = false;
 
     const AtMotion * m_motion = nullptr;
     f32 m_spacing = 0, m_downwardOffset = 0, m_elapsedSeconds = 0, m_baseScale = 1, m_scale = 1;
@@ -58,13 +58,13 @@ private:
 
 }  // namespace
 
-void CFloater::StartMotion(u32 agent, const AtMotion & motion, f32 spacing, AnchorHeight height,
+void CFloater::StartMotion(u32 agent, const AtMotion & motion, f32 spacing, AnchorHeight anchorHeight,
                            f32 downwardOffset) {
     m_agent = agent;
     m_motion = &motion;
     m_spacing = spacing;
     m_downwardOffset = downwardOffset;
-    m_anchorHeight = height;
+    m_anchorHeight = anchorHeight;
     m_baseScale = motion.isScaled ? CalcBaseScale() : 1;
     m_scale = m_baseScale * AtCurveEvaluate(motion.scale, 0);
     FrameIgnoreMouse(Id());
@@ -78,12 +78,13 @@ void CFloater::StartMotion(u32 agent, const AtMotion & motion, f32 spacing, Anch
 
 // Smaller at a distance; scaled by the player's preference.
 f32 CFloater::CalcBaseScale() const {
-    constexpr f32 MIN_SCALE = 0.5f, DISTANCE_RANGE_SQ = 3000 * 1000;
+    constexpr f32 MIN_SCALE = 0.5f, LOWEST_PREFERENCE_SCALE = 0.7f, PREFERENCE_SCALE_RANGE = 0.8f;
+    constexpr f32 NEAR_FACTOR = 1.1f, FACTOR_LOSS = 0.3f, DISTANCE_RANGE_SQ = 3000 * 1000;
     const f32 preference = static_cast<f32>(std::min(PrefGetValue(PREF_VALUE_FLOATER_SCALE), 100u)) / 100;
-    const f32 scale =
-        std::min(1.0f, UiTextGetScreenScale() / FrameFontGetScale()) * (preference * 0.8f + 0.7f);
+    const f32 scale = std::min(1.0f, UiTextGetScreenScale() / FrameFontGetScale()) *
+                      (preference * PREFERENCE_SCALE_RANGE + LOWEST_PREFERENCE_SCALE);
     const f32 distanceFactor =
-        AvValidate(m_agent) ? 1.1f - 0.3f * CameraDistanceSquared() / DISTANCE_RANGE_SQ : 1;
+        AvValidate(m_agent) ? NEAR_FACTOR - FACTOR_LOSS * CameraDistanceSquared() / DISTANCE_RANGE_SQ : 1;
     return std::max(MIN_SCALE, scale * distanceFactor);  // also if the distance is invalid
 }
 
@@ -102,10 +103,10 @@ bool CFloater::UpdatePlacement() {
     SetVisible(isVisible);
     if (!isVisible) return false;
     if (!m_hasFinalOffset) {  // reserves space for its growth
-        SetRect({size.x * m_baseScale, size.y * m_baseScale});
+        SetRectSize({size.x * m_baseScale, size.y * m_baseScale});
         AvoidOverlaps();
     }
-    SetRect(GetBoxSize());
+    SetRectSize(GetBoxSize());
     return true;
 }
 void CFloater::ApplyPlacement() {
@@ -120,15 +121,15 @@ void CFloater::AvoidOverlaps() {
     const auto moveBy = [this](f32 distance) {
         m_offset.x += distance, m_rect.x0 += distance, m_rect.x1 += distance;
     };
-    s_avoidsLeft = !s_avoidsLeft;
+    s_movesLeft = !s_movesLeft;
     bool hasMoved = false;
     for (usize i = 0; i <= s_placedFloaters.size(); ++i) {  // each existing text is avoided once
         const auto other = std::ranges::find_if(s_placedFloaters, overlaps);
         if (other == s_placedFloaters.end()) break;
-        moveBy(s_avoidsLeft ? (*other)->m_rect.x0 - m_rect.x1 : (*other)->m_rect.x1 - m_rect.x0);
+        moveBy(s_movesLeft ? (*other)->m_rect.x0 - m_rect.x1 : (*other)->m_rect.x1 - m_rect.x0);
         hasMoved = true;
     }
-    if (hasMoved) moveBy(s_avoidsLeft ? -m_spacing : m_spacing);
+    if (hasMoved) moveBy(s_movesLeft ? -m_spacing : m_spacing);
     m_hasFinalOffset = true;
     s_placedFloaters.push_back(this);
 }
@@ -218,14 +219,14 @@ private:
     static inline UiArtList s_digits[DIGIT_STYLES] = {UiArtList(AT_ART_HEALED), UiArtList(AT_ART_GAINED),
                                                       UiArtList(AT_ART_DAMAGE_BY_FOE),
                                                       UiArtList(AT_ART_DAMAGE), UiArtList(AT_ART_PLAIN)};
-    static constexpr f32 DIGIT_DISTANCE = 16, DIGIT_SIZE = 32, ICON_SIZE = 32, ICON_GAP = 2;
+    static constexpr f32 DIGIT_ADVANCE = 16, DIGIT_SIZE = 32, ICON_SIZE = 32, ICON_GAP = 2;
 
     void OnCreate(FrameParam param) override;
     Coord2f GetUnscaledSize() override {
         const f32 width = CalcDigitsWidth() + (m_icon ? ICON_GAP + ICON_SIZE : 0);
         return {std::max(width, m_size.x), DIGIT_SIZE + m_size.y};
     }
-    f32 CalcDigitsWidth() const { return DIGIT_DISTANCE * static_cast<f32>(m_digits.size()); }
+    f32 CalcDigitsWidth() const { return DIGIT_ADVANCE * static_cast<f32>(m_digits.size()); }
     void DrawContent(const FrameMsgDraw & draw, f32 scale) override;
 
     std::vector<u32> m_digits;
@@ -236,7 +237,7 @@ private:
 }  // namespace
 
 void CFloatNumber::OnCreate(FrameParam param) {
-    constexpr u32 MAX_DIGITS = 5, KIND_HEALTH = 0, KIND_GAIN = 2, EXTRA_ICON = 1, EXTRA_NAME = 2;
+    constexpr u32 MAX_DIGITS = 5, KIND_HEALTH = 0, KIND_GAIN = 2, SHOW_ICON = 1, SHOW_CAPTION = 2;
     constexpr u32 YELLOW = 0xFFFFFF00, RED = 0xFFFF8080;
     constexpr f32 SPACING = 10, DOWNWARD_OFFSET = 20;
     if (!VERIFY(param.Is<FloatNumber>())) return;
@@ -251,13 +252,13 @@ void CFloatNumber::OnCreate(FrameParam param) {
     while ((remaining /= 10) && m_digits.size() < MAX_DIGITS);
     if (event.number) m_digits.insert(m_digits.begin(), event.number < 0 ? AT_DIGIT_MINUS : AT_DIGIT_PLUS);
 
-    if (event.skill && event.extra == EXTRA_ICON) {
+    if (event.skill && event.extra == SHOW_ICON) {
         m_icon = UiIconCreate(1);
         UiIconDrawSkill(m_icon, 0, event.skill);
     }
     StartMotion(event.agent, event.number > 0 ? AT_MOTION_GAIN : AT_MOTION_LOSS, SPACING, AT_CHEST,
                 DOWNWARD_OFFSET);
-    if (event.skill && event.extra == EXTRA_NAME && event.caption)
+    if (event.skill && event.extra == SHOW_CAPTION && event.caption)
         SetTextAndStyle(event.caption, isByFoe ? RED : YELLOW, event.style);
 }
 
@@ -270,7 +271,7 @@ void CFloatNumber::DrawContent(const FrameMsgDraw & draw, f32 scale) {
     };
     for (usize i = 0; draw.Has(FRAME_LAYER_IMAGE) && i < m_digits.size(); ++i)
         s_digits[m_digitStyle].Draw(
-            Id(), getSquare(x + DIGIT_DISTANCE * static_cast<f32>(i) - (DIGIT_SIZE - DIGIT_DISTANCE) / 2),
+            Id(), getSquare(x + DIGIT_ADVANCE * static_cast<f32>(i) - (DIGIT_SIZE - DIGIT_ADVANCE) / 2),
             m_digits[i], FRAME_LAYER_IMAGE);
     x += CalcDigitsWidth() + ICON_GAP;
     if (m_icon && draw.Has(FRAME_LAYER_FACE))

@@ -22,12 +22,12 @@ enum CodeRange : u32 {  // first child codes; add the agent's id
 class CAgentTexts final : public UiCtlInstance {
     void OnCreate(FrameParam) override;
 
-    void CreateText(FrameProc proc, CodeRange range, u32 agent, FrameParam param, u32 styles = 0) {
+    void CreateText(FrameProc proc, CodeRange firstCode, u32 agent, FrameParam param, u32 styles = 0) {
         constexpr u32 MAX_AGENTS = 0x1000000;
         constexpr i32 DEPTH_BELOW_PLATES = -7;  // name plates set their own depth, -6 to -4
         if (!VERIFY(agent < MAX_AGENTS)) return;
-        const FrameId frame = FrameCreate(Id(), styles, range + agent, proc, param);
-        if (frame && range != PLATE_CODES) FrameSetDepth(frame, DEPTH_BELOW_PLATES);
+        const FrameId frame = FrameCreate(Id(), styles, firstCode + agent, proc, param);
+        if (frame && firstCode != PLATE_CODES) FrameSetDepth(frame, DEPTH_BELOW_PLATES);
     }
     template <FrameProc PROC, class M>
     void OnFloatEvent(const M & event) {

@@ -183,7 +183,7 @@ private:
 };
 
 void CAttribRow::OnCreate(FrameParam param) {
-    constexpr FrameTipAnchor TIP_BESIDE = FRAME_TIP_RIGHT | FRAME_TIP_BOTTOM;
+    constexpr FrameTipAnchor TIP_BOTTOM_RIGHT = FRAME_TIP_RIGHT | FRAME_TIP_BOTTOM;
     constexpr f32 LEVEL_TIP_OFFSET = 79, DECREASE_TIP_OFFSET = 13, INCREASE_TIP_OFFSET = 46;
     static constexpr UiChild CHILDREN[] = {
         {CHILD_DECREASE, u"BtnDec", StepBtnProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN},
@@ -198,9 +198,9 @@ void CAttribRow::OnCreate(FrameParam param) {
     CtlTextSetColor(Child(CHILD_NAME), UI_CREAM);
     CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(ConstAttribGetName(m_key.attribute)));
     SetTip(Child(CHILD_NAME), TIP_NAME, m_key, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM, 0);
-    SetTip(Child(CHILD_LEVEL), TIP_LEVEL, m_key, TIP_BESIDE, LEVEL_TIP_OFFSET);
-    SetTip(Child(CHILD_DECREASE), TIP_DECREASE, m_key, TIP_BESIDE, DECREASE_TIP_OFFSET);
-    SetTip(Child(CHILD_INCREASE), TIP_INCREASE, m_key, TIP_BESIDE, INCREASE_TIP_OFFSET);
+    SetTip(Child(CHILD_LEVEL), TIP_LEVEL, m_key, TIP_BOTTOM_RIGHT, LEVEL_TIP_OFFSET);
+    SetTip(Child(CHILD_DECREASE), TIP_DECREASE, m_key, TIP_BOTTOM_RIGHT, DECREASE_TIP_OFFSET);
+    SetTip(Child(CHILD_INCREASE), TIP_INCREASE, m_key, TIP_BOTTOM_RIGHT, INCREASE_TIP_OFFSET);
     HandleChild(CHILD_DECREASE, &CAttribRow::Decrease);
     HandleChild(CHILD_INCREASE, &CAttribRow::Increase);
     Listen<AttribChanged>(&CAttribRow::OnAttribChanged);

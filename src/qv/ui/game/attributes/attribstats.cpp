@@ -54,7 +54,7 @@ void SetTip(FrameId owner, CharStat stat, FrameTipAnchor anchor) {
     FrameSetTipPlacement(owner, anchor, FRAME_TIP_BOTTOM);
 }
 
-class CStats final : public UiCtlInstance {
+class CStatsPanel final : public UiCtlInstance {
     enum : u32 {
         CHILD_EXPERIENCE,
         CHILD_LEVEL,
@@ -74,7 +74,7 @@ class CStats final : public UiCtlInstance {
         SetTip(Child(CHILD_EXPERIENCE), CHAR_STAT_EXPERIENCE, FRAME_TIP_TOP);
         SetTip(Child(CHILD_LEVEL), CHAR_STAT_LEVEL, FRAME_TIP_TOP);
         SetTip(Child(CHILD_SKILL_POINTS), CHAR_STAT_SKILL_POINTS, FRAME_TIP_TOP);
-        Listen<StatChanged>(&CStats::Refresh);
+        Listen<StatChanged>(&CStatsPanel::Refresh);
         Refresh();
     }
     void Refresh() {
@@ -112,4 +112,4 @@ class CStats final : public UiCtlInstance {
 
 }  // namespace
 
-void AttribStatsProc(const FrameMsg & msg) { UiCtlInstanceProc<CStats>(msg); }
+void AttribStatsProc(const FrameMsg & msg) { UiCtlInstanceProc<CStatsPanel>(msg); }

@@ -152,7 +152,7 @@ bool IsTitleAfter(FrameId a, FrameId b) {
     const auto getSortKey = [](FrameId row) -> SortKey {
         const TitleRecord * title = CharCliTitleGet(static_cast<u32>(FrameGetUserData(row)));
         const TitleTier * tier = title ? CharCliTitleTierGet(title->tier) : nullptr;
-        if (!tier) return {true, CATEGORY_NO_TIER, 0, 0};
+        if (!tier) return {.isIncomplete = true, .category = CATEGORY_NO_TIER, .rank = 0, .progress = 0};
         return {!IsComplete(*title), !tier->rank ? CATEGORY_UNRANKED : title->flags & TITLE_IN_TENTHS,
                 -i64{tier->rank}, -GetProgress(*title).GetFraction()};
     };

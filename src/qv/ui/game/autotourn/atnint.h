@@ -25,6 +25,6 @@ struct AtnViewRequested {
 void AtnListProc(const FrameMsg & msg);
 void AtnPartiesProc(const FrameMsg & msg);
 // hides the button "Back", if the window was opened for a single tournament
-void AtnPartiesHideBack(FrameId parties);
+void AtnPartiesHideBackButton(FrameId parties);
 
 void TournamentsClearLastViewed();  // forgets which instance of each tournament the player has viewed last

@@ -24,7 +24,7 @@ const CodedChar * FormatDate(u32 seconds, ConstDateFormat format) {
 const CodedChar * FormatClock(u32 seconds) {
     return ConstTimeFormatClock(TimeSecondsToRealTime(seconds), TIME_FORMAT_AM_PM);
 }
-const CodedChar * FormatName(const Tournament & tournament) {
+const CodedChar * FormatNameAndDate(const Tournament & tournament) {
     constexpr TextId TEXT_NAME_AND_DATE{61756};
     return TextEncode(TEXT_NAME_AND_DATE, {{TEXT_CODED1, TextEncode(tournament.name)},
                                            {TEXT_CODED2, FormatDate(tournament.startTime, CONST_DATE_LONG)}});
@@ -140,7 +140,7 @@ void CTournamentDetails::Refresh() {
     constexpr TextId TEXT_PARTY_SIZE{59856}, TEXT_GUILD_PARTY_SIZE{61748}, TEXT_PRIZE{63452}, TEXT_FEE{69946};
     const Tournament * const tournament = MissionCliGetTournament(m_tournament);
     if (!tournament) return;
-    ShowText(CHILD_NAME, FormatName(*tournament));
+    ShowText(CHILD_NAME, FormatNameAndDate(*tournament));
     ShowText(CHILD_DESCRIPTION, FormatDescription(*tournament));
     ShowText(CHILD_TIMES, FormatTimes(*tournament));
     ShowText(CHILD_PARTY_SIZE,
@@ -190,7 +190,7 @@ void CTournamentRow::Refresh() {
     constexpr TextId TEXT_REGISTERED{65453};
     const Tournament * const tournament = MissionCliGetTournament(m_tournament);
     const bool isRegistered = MissionCliTournamentGetOwnInstance(m_tournament);
-    if (tournament) CtlTextSetCodedText(Child(CHILD_NAME), FormatName(*tournament));
+    if (tournament) CtlTextSetCodedText(Child(CHILD_NAME), FormatNameAndDate(*tournament));
     if (!isRegistered) return DestroyChild(CHILD_REGISTERED);
     if (Child(CHILD_REGISTERED)) return;
     const FrameId label = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_MIDDLE,

@@ -27,13 +27,13 @@ namespace {
 
 enum Stage : u32 {
     STAGE_REGISTRATION,
-    STAGE_ROUNDS,  // rounds in which all parties play
+    STAGE_PRELIMINARIES,  // rounds in which all parties play
     STAGE_FINALS,
     STAGE_ENDED,
 };
 Stage GetStage(const Tournament & tournament) {
     if (tournament.period == TOURNAMENT_REGISTRATION) return STAGE_REGISTRATION;
-    return !tournament.round                          ? STAGE_ROUNDS
+    return !tournament.round                          ? STAGE_PRELIMINARIES
            : tournament.round < tournament.roundCount ? STAGE_FINALS
                                                       : STAGE_ENDED;
 }
@@ -132,8 +132,8 @@ private:
 
     void OnCreate(FrameParam param) override;
     void AddCell(Column column, const CodedChar * text, u32 color) {
-        const u32 centre = column == COLUMN_NAME ? 0 : CTLTEXT_STYLE_CENTRE;
-        const FrameId cell = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_MIDDLE | centre,
+        const u32 centreStyle = column == COLUMN_NAME ? 0 : CTLTEXT_STYLE_CENTRE;
+        const FrameId cell = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_MIDDLE | centreStyle,
                                          column, CtlTextProc, text);
         CtlTextSetColor(cell, color);
     }
@@ -245,7 +245,7 @@ void SortIconProc(const FrameMsg & msg) {
 
 class CPartiesPage final : public UiCtlInstance {
 public:
-    void HideBack() {
+    void HideBackButton() {
         FrameShow(Child(CHILD_BACK), false);
         FrameInvalidateLayout(Id());
     }
@@ -434,8 +434,8 @@ void CPartiesPage::AddPartiesByMatch(Group group, Stage stage) {
         const u32 opponentIndex = static_cast<u32>(party->opponent);
         const TournamentParty * const opponent =
             party->opponent >= 0 && opponentIndex != i ? getParty(opponentIndex) : nullptr;
-        const bool haveBye = opponent && party->status == STATUS_BYE && opponent->status == STATUS_BYE;
-        if (!opponent || opponent->opponent != static_cast<i32>(i) || haveBye) {
+        const bool bothHaveBye = opponent && party->status == STATUS_BYE && opponent->status == STATUS_BYE;
+        if (!opponent || opponent->opponent != static_cast<i32>(i) || bothHaveBye) {
             unpaired.push_back(i);
             continue;
         }
@@ -508,4 +508,4 @@ void CPartiesPage::OnSize(const FrameMsgSize & msg) {
 }  // namespace
 
 void AtnPartiesProc(const FrameMsg & msg) { UiCtlInstanceProc<CPartiesPage>(msg); }
-void AtnPartiesHideBack(FrameId parties) { CtlCall(parties, &CPartiesPage::HideBack); }
+void AtnPartiesHideBackButton(FrameId parties) { CtlCall(parties, &CPartiesPage::HideBackButton); }

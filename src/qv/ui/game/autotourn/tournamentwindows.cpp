@@ -19,7 +19,7 @@ public:
     void ShowWithoutList(u32 tournament) {
         if (!MissionCliGetTournament(tournament)) return;
         ShowTournament(tournament);
-        AtnPartiesHideBack(Child(CHILD_PARTIES));
+        AtnPartiesHideBackButton(Child(CHILD_PARTIES));
     }
 
 private:
@@ -29,7 +29,7 @@ private:
     };
 
     void OnCreate(FrameParam param) override;
-    void OnDestroy() override { FrameBroadcast(TournamentWindowChanged{false}); }
+    void OnDestroy() override { FrameBroadcast(TournamentWindowChanged{.isOpen = false}); }
     void OnTimer(const FrameMsgTimer &) override { RequestParties(); }
 
     void OnViewRequested(const AtnViewRequested & view) { ShowTournament(view.tournament, view.instance); }
@@ -60,7 +60,7 @@ void CTournaments::OnCreate(FrameParam param) {
     Listen<TournamentChanged>(&CTournaments::RefreshVisiblePage);
     Listen<TournamentPartiesReady>(&CTournaments::OnPartiesReady);
     Listen<IsTournamentOpen>(&CTournaments::OnIsOpenQuery);
-    FrameBroadcast(TournamentWindowChanged{true});
+    FrameBroadcast(TournamentWindowChanged{.isOpen = true});
     ShowTournament(opened ? opened->tournament : 0);
 }
 

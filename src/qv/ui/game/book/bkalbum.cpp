@@ -91,11 +91,11 @@ void CTile::RefreshTip(const BkPage & page) const {
 
 constexpr u32 COLUMNS = 3;
 
-void LayOutTiles(u32 count, const FrameId * tiles, const FrameMsgSize & size) {
+void LayOutTiles(u32 count, const FrameId * tiles, const FrameMsgSize & msg) {
     for (u32 i = 0; i < count; ++i)
         FrameSetRect(tiles[i],
                      {TILE_SIZE * static_cast<f32>(i % COLUMNS),
-                      size.size.y - TILE_SIZE * static_cast<f32>(i / COLUMNS + 1)},
+                      msg.size.y - TILE_SIZE * static_cast<f32>(i / COLUMNS + 1)},
                      {TILE_SIZE, TILE_SIZE});
 }
 void MeasureTiles(u32 count, const FrameId *, FrameMsgMeasure * measure) {
@@ -128,7 +128,7 @@ private:
         msg.isRefused = true;
         BkSendRequest(BkRequest::CLOSE);
     }
-    void OnChanged(BkChange) override {
+    void OnBookChanged(BkChange) override {
         FrameSetTitle(Id(), BkGetName());
         CtlFrameListClear(Child(CHILD_TILES));
         for (u32 page = 1; page < BkGetBook().pageCount; ++page)
@@ -187,7 +187,7 @@ class CLetter final : public BkView {
         HandleChild(CHILD_CLOSE, &CLetter::OnCloseBtn);
     }
     void OnCloseBtn() { BkSendRequest(BkRequest::CLOSE); }
-    void OnChanged(BkChange) override {
+    void OnBookChanged(BkChange) override {
         const CodedChar * const body = BkGetBook().pageCount > 1 ? BkGetBody(BkGetPage(1)) : nullptr;
         CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_TEXT)), body);
     }

@@ -9,8 +9,8 @@ void BkSetView(FrameId view) { s_book.view = view; }
 
 void BkSetOpenItem(u32 item) {
     const FrameId view = s_book.view;
-    s_book = {.view = view, .item = item, .book = item ? ItemCliGetBook(item) : u32{ITEM_BOOKS}};
-    if (s_book.book == ITEM_BOOKS) return;
+    s_book = {.view = view, .item = item, .book = item ? ItemCliGetBook(item) : BK_NO_BOOK};
+    if (s_book.book == BK_NO_BOOK) return;
     const ConstBook & def = ItemBookDefGet(s_book.book);
     s_book.type = static_cast<BookType>(def.type);
     s_book.pageCount = std::min<u32>(def.endPage - def.firstPage, ITEM_BOOK_PAGES) + 1;
@@ -20,9 +20,11 @@ void BkSetOpenItem(u32 item) {
 // --- pages
 
 BkPage BkGetPage(u32 page) {
-    if (page == BK_CONTENTS || !VERIFY(page < s_book.pageCount)) return {BK_CONTENTS, true, 0, nullptr};
+    if (page == BK_CONTENTS || !VERIFY(page < s_book.pageCount))
+        return {.page = BK_CONTENTS, .isFound = true, .insertableItem = 0, .def = nullptr};
     const ConstBookPage * const def = ItemBookPageGet(s_book.book, page - 1);
-    const bool isItem = def && def->itemDef != ~0u;
+    constexpr u32 NO_ITEM_DEF = ~0u;
+    const bool isItem = def && def->itemDef != NO_ITEM_DEF;
     return {page, (s_book.foundPageMask >> (page - 1) & 1) != 0,
             isItem ? ItemCliFindNextItemOfDef(def->itemDef, 0) : 0, def};
 }

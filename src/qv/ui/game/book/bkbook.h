@@ -9,11 +9,12 @@
 
 constexpr u32 BK_CONTENTS = 0;
 constexpr u32 BK_NO_PAGE = ~0u;
+constexpr u32 BK_NO_BOOK = ITEM_BOOKS;
 
 struct BkBook {
     FrameId view = FRAME_NONE;  // the frame that shows the book
     u32 item = 0;
-    u32 book = ITEM_BOOKS;
+    u32 book = BK_NO_BOOK;
     BookType type = BOOK_TYPES;
     u32 pageCount = 0;      // including the contents
     u32 foundPageMask = 0;  // bit flags: the book contains page 1, 2, ...
@@ -57,7 +58,7 @@ enum class BkChange : u8 {
 // Notifies its window of each BkRequest that it does not handle itself.
 class BkView : public UiCtlInstance {
 public:
-    virtual void OnChanged(BkChange change) = 0;
+    virtual void OnBookChanged(BkChange change) = 0;
     virtual void OnRequest(const BkRequest & request) { Notify(request); }
 
 protected:

@@ -73,7 +73,7 @@ void CContentsEntry::OnSetPage(const BkSetPage & msg) {
     BkIconBtnSetIcon(icon,
                      page.isFound ? u32{BOOK_ICON_FOUND}
                      : canInsert  ? insertIcon
-                                  : u32{BOOK_ICONS},
+                                  : u32{BOOK_ICON_NONE},
                      page.isFound);
     FrameEnable(icon, canInsert);
     FrameSetMouseFlags(icon, canInsert ? FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER : FRAME_MOUSE_NONE,
@@ -199,11 +199,11 @@ private:
     void OnActionClicked() { BkSendRequest(BkRequest::PERFORM_ACTION); }
     bool HasTurnableCorner() const override { return true; }
     void OnLayout(GmDockLayout & layout) override {
-        constexpr GmDockLayout::Params BUTTON = GmDockLayout::MinWidth(100);
+        constexpr GmDockLayout::Params BUTTON_SIZE = GmDockLayout::MinWidth(100);
         layout.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
         layout.Add(Child(CHILD_SEPARATOR), GM_DOCK_TOP_ROW);
-        layout.Add(Child(CHILD_ACTION), GM_DOCK_BOTTOM, BUTTON);
-        layout.Add(Child(CHILD_TAKE_OUT), GM_DOCK_BOTTOM, BUTTON);
+        layout.Add(Child(CHILD_ACTION), GM_DOCK_BOTTOM, BUTTON_SIZE);
+        layout.Add(Child(CHILD_TAKE_OUT), GM_DOCK_BOTTOM, BUTTON_SIZE);
         layout.Add(Child(CHILD_PICTURE), FRAME_MARGIN_CENTRE);
     }
 
@@ -228,11 +228,11 @@ void CLeftPage::OnSetPage(const BkSetPage & msg) {
 
 // --- right half: its text, or a notice that the page is missing
 
-void PortraitProc(const FrameMsg & msg) {  // an empty picture frame
-    constexpr Coord2u SIZE = {101, 103};   // the used part of the art
+void PortraitProc(const FrameMsg & msg) {      // an empty picture frame
+    constexpr Coord2u USED_SIZE = {101, 103};  // the used part of the art
     if (msg.id == FrameMsgMeasure::ID) msg.Data<FrameMsgMeasure>().size = {128, 128};
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
-        UiArtDrawPart(msg.frame, msg.Data<FrameMsgDraw>().outer, BOOK_ART_PORTRAIT, {{0, 0}, SIZE},
+        UiArtDrawPart(msg.frame, msg.Data<FrameMsgDraw>().outer, BOOK_ART_PORTRAIT, {{0, 0}, USED_SIZE},
                       FRAME_LAYER_BACKGROUND);
     FrameCallBaseProc(msg);
 }

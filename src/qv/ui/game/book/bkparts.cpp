@@ -64,9 +64,9 @@ public:
     static void OnClassInit() { s_icons.Open(); }
     static void OnClassShutdown() { s_icons.Close(); }
 
-    void SetIcon(u32 icon, bool isFixed) {
+    void SetIcon(u32 icon, bool hasFixedState) {
         m_icon = icon;
-        m_isFixed = isFixed;
+        m_hasFixedState = hasFixedState;
         FrameContentClear(Id());
     }
 
@@ -79,23 +79,23 @@ private:
     }
     void OnContent(const FrameMsgContentRequest & request) override {
         SkipBase();
-        if (request.kind != CTLBTN_PART_FACE || m_icon >= BOOK_ICONS) return;
-        const u32 state = m_isFixed ? BOOK_BUTTON_PLAIN : GetButtonState(Id());
+        if (request.kind != CTLBTN_PART_FACE || m_icon >= BOOK_ICON_NONE) return;
+        const u32 state = m_hasFixedState ? BOOK_BUTTON_PLAIN : GetButtonState(Id());
         s_icons.Draw(Id(), MathRectAdd(request.rect, {-5, -5, 6, 6}), m_icon * BOOK_BUTTON_STATES + state,
                      request.layer, request.model);
     }
     void OnEnable(const FrameMsgEnable &) override { FrameContentClear(Id()); }
     void OnMouseFocus(const FrameMsgMouseFocus &) override { FrameContentClear(Id()); }
 
-    u32 m_icon = BOOK_ICONS;
-    bool m_isFixed = false;  // ignores hovering and pressing
+    u32 m_icon = BOOK_ICON_NONE;
+    bool m_hasFixedState = false;  // ignores hovering and pressing
 };
 
 }  // namespace
 
 void BkIconBtnProc(const FrameMsg & msg) { UiCtlInstanceProc<CIconBtn>(msg); }
-void BkIconBtnSetIcon(FrameId btn, u32 icon, bool isFixed) {
-    CtlCall(btn, &CIconBtn::SetIcon, icon, isFixed);
+void BkIconBtnSetIcon(FrameId btn, u32 icon, bool hasFixedState) {
+    CtlCall(btn, &CIconBtn::SetIcon, icon, hasFixedState);
 }
 
 // --- scroll views

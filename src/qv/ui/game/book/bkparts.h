@@ -14,7 +14,7 @@ void BkDrawArt(FrameId frame, const Rect2f & rect, const SkinArt & art, const Co
 void BkCloseBtnProc(const FrameMsg & msg);
 void BkContentsBtnProc(const FrameMsg & msg);
 void BkIconBtnProc(const FrameMsg & msg);
-void BkIconBtnSetIcon(FrameId btn, u32 icon, bool isFixed = false);  // BookIcon
+void BkIconBtnSetIcon(FrameId btn, u32 icon, bool hasFixedState = false);  // BookIcon
 
 // A scroll view in the colours of paper, for lists of frames (ctlview.h) or long texts (BkTextProc).
 void BkPaperViewProc(const FrameMsg & msg);

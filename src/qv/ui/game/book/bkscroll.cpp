@@ -230,7 +230,7 @@ private:
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = SIZE; }
     void OnSize(const FrameMsgSize &) override { LayOutParts(); }
     void OnTime(const FrameMsgTime & time) override;
-    void OnChanged(BkChange change) override;
+    void OnBookChanged(BkChange change) override;
     void OnRequest(const BkRequest & request) override;
     void OnCloseBtn() { BkSendRequest(BkRequest::CLOSE); }
 
@@ -291,7 +291,7 @@ bool CScrollBook::CanAccept(const FrameDrag & drag) const {
            BkFindPageForItem(item) != BK_NO_PAGE;
 }
 
-void CScrollBook::OnChanged(BkChange change) {
+void CScrollBook::OnBookChanged(BkChange change) {
     if (change == BkChange::OPENED) {
         m_offeredItem = 0;
         m_targetPage = GetInsertedPage();

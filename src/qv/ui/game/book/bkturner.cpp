@@ -4,7 +4,7 @@
 #include <cmath>
 #include <utility>
 
-constexpr f32 LEFT_END = 0, RIGHT_END = BkTurner::BOOK.x;
+constexpr f32 LEFT_END = 0, RIGHT_END = BkTurner::BOOK_SIZE.x;
 // seconds; larger values make the sheet follow more slowly
 constexpr f32 DRAG_SMOOTH_SECONDS = 0.15f, AUTO_SMOOTH_SECONDS = 0.1f;
 
@@ -46,7 +46,7 @@ BkSound BkTurner::GoToPage(u32 page) {
     m_pageEdge.smoothTime = AUTO_SMOOTH_SECONDS;
     m_pressedPart = OUTSIDE;
     m_targetPage = page;
-    m_playsEachTurn = turnCount < MAX_TURNS;
+    m_playsTurnSounds = turnCount < MAX_TURNS;
     if (!turnCount) {
         if (!IsAtRest())
             m_pageEdge.target = m_direction == FORWARD ? RIGHT_END : LEFT_END;  // the page falls back
@@ -56,7 +56,7 @@ BkSound BkTurner::GoToPage(u32 page) {
     const f32 previousEdge = m_pageEdge.value;
     StartTurning(isForward ? FORWARD : BACK);
     if (!wasAtRest) m_pageEdge.value = previousEdge;  // continues from the current position
-    return m_playsEachTurn ? BkSound::TURN : BkSound::RIFFLE;
+    return m_playsTurnSounds ? BkSound::TURN : BkSound::RIFFLE;
 }
 
 BkSound BkTurner::Tick(f32 seconds) {
@@ -73,18 +73,18 @@ BkSound BkTurner::Tick(f32 seconds) {
         return BkSound::NONE;
     }
     StartTurning(direction);
-    return m_playsEachTurn ? BkSound::TURN : BkSound::NONE;
+    return m_playsTurnSounds ? BkSound::TURN : BkSound::NONE;
 }
 
 // --- dragging
 
 BkTurner::Part BkTurner::GetPartAt(const Coord2f & point) {
     constexpr f32 CORNER_SIZE = 64;
-    if (point.x < 0 || point.y < 0 || point.x >= BOOK.x || point.y >= BOOK.y) return OUTSIDE;
-    const bool isRight = point.x >= BOOK.x / 2;
-    if (point.x >= CORNER_SIZE && point.x < BOOK.x - CORNER_SIZE) return isRight ? RIGHT : LEFT;
+    if (point.x < 0 || point.y < 0 || point.x >= BOOK_SIZE.x || point.y >= BOOK_SIZE.y) return OUTSIDE;
+    const bool isRight = point.x >= BOOK_SIZE.x / 2;
+    if (point.x >= CORNER_SIZE && point.x < BOOK_SIZE.x - CORNER_SIZE) return isRight ? RIGHT : LEFT;
     if (point.y < CORNER_SIZE) return isRight ? RIGHT_BOTTOM : LEFT_BOTTOM;
-    if (point.y >= BOOK.y - CORNER_SIZE) return isRight ? RIGHT_TOP : LEFT_TOP;
+    if (point.y >= BOOK_SIZE.y - CORNER_SIZE) return isRight ? RIGHT_TOP : LEFT_TOP;
     return isRight ? RIGHT : LEFT;
 }
 
@@ -105,7 +105,7 @@ void BkTurner::Drag(f32 x) {
 }
 
 BkSound BkTurner::Release(const Coord2f & point, u32 ms) {
-    constexpr f32 MIN_X_TO_TURN_BACK = 0.35f * BOOK.x, MAX_X_TO_TURN_FORWARD = 0.65f * BOOK.x;
+    constexpr f32 MIN_X_TO_TURN_BACK = 0.35f * BOOK_SIZE.x, MAX_X_TO_TURN_FORWARD = 0.65f * BOOK_SIZE.x;
     constexpr i32 MAX_QUICK_TURN_MS = 1000;
     const Part pressedPart = std::exchange(m_pressedPart, OUTSIDE);
     if (pressedPart == OUTSIDE) return BkSound::NONE;

@@ -19,7 +19,7 @@ public:
         FORWARD,
         NO_DIRECTION,
     };
-    static constexpr Coord2f BOOK = {512, 450};
+    static constexpr Coord2f BOOK_SIZE = {512, 450};
     static constexpr u32 NO_PAGE = ~0u;
 
     void Open(u32 pageCount);  // at the contents
@@ -63,5 +63,5 @@ private:
     u32 m_currentPage = 0;
     u32 m_targetPage = 0;
     u32 m_turningPage = NO_PAGE;
-    bool m_playsEachTurn = false;  // plays a sound for each page
+    bool m_playsTurnSounds = false;  // plays a sound for each page
 };

@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr Coord2f PAGE_SIZE = {BkTurner::BOOK.x / 2, BkTurner::BOOK.y};
+constexpr Coord2f PAGE_SIZE = {BkTurner::BOOK_SIZE.x / 2, BkTurner::BOOK_SIZE.y};
 
 class CShadow final : public UiCtlInstance {  // a shadow along the fold. createParam: const SkinArt *
 public:
@@ -105,7 +105,7 @@ void CSheet::SetFold(const Fold & fold) {
     const f32 edgeX = fold.edgeX;
     const bool isForward = fold.direction == BkTurner::FORWARD;
     // The visible width of each half, and their left edges.
-    const f32 width = fold.isFront ? PAGE_SIZE.x : (isForward ? BkTurner::BOOK.x - edgeX : edgeX) / 2;
+    const f32 width = fold.isFront ? PAGE_SIZE.x : (isForward ? BkTurner::BOOK_SIZE.x - edgeX : edgeX) / 2;
     const f32 left = fold.isFront || !isForward ? 0 : edgeX, right = left + width;
     const bool isVisible = fold.isFront || (fold.direction != BkTurner::NO_DIRECTION &&
                                             m_page != BK_NO_PAGE && width > MIN_WIDTH);
@@ -126,7 +126,7 @@ void CSheet::LayOutShadows(const Fold & fold, f32 foldX, f32 width) {
     const FrameId leftShadow = Child(isForward ? CHILD_FOLD_SHADOW : CHILD_BENEATH_SHADOW),
                   rightShadow = Child(isForward ? CHILD_BENEATH_SHADOW : CHILD_FOLD_SHADOW);
     const f32 shadowWidth = std::min(width, MAX_SHADOW_WIDTH);
-    const f32 distanceFromEnd = std::min(fold.edgeX, BkTurner::BOOK.x - fold.edgeX) - FLAT_DISTANCE;
+    const f32 distanceFromEnd = std::min(fold.edgeX, BkTurner::BOOK_SIZE.x - fold.edgeX) - FLAT_DISTANCE;
     FrameSetRect(leftShadow, {foldX - shadowWidth + 0.5f, 0}, {shadowWidth, PAGE_SIZE.y});
     FrameSetRect(rightShadow, {foldX - 0.5f, 0}, {shadowWidth, PAGE_SIZE.y});
     for (const FrameId shadow : {leftShadow, rightShadow}) {
@@ -147,9 +147,9 @@ class CTurningBook final : public BkView {
     static constexpr u32 SHEETS = 2;
 
     void OnCreate(FrameParam param) override;
-    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = BkTurner::BOOK; }
+    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = BkTurner::BOOK_SIZE; }
     void OnSize(const FrameMsgSize & msg) override;
-    void OnChanged(BkChange change) override;
+    void OnBookChanged(BkChange change) override;
     void OnRequest(const BkRequest & request) override {
         if (request.kind == BkRequest::GO_TO) return PlaySound(m_turner.GoToPage(request.page));
         Notify(request);
@@ -193,12 +193,12 @@ void CTurningBook::OnCreate(FrameParam param) {
 void CTurningBook::OnSize(const FrameMsgSize &) {
     constexpr Coord2f CLOSE_POSITION = {506, 380}, CONTENTS_POSITION = {-58, 380};
     for (const u32 sheet : {CHILD_FIRST_SHEET, CHILD_SECOND_SHEET})
-        FrameSetRect(Child(sheet), {0, 0}, BkTurner::BOOK);
+        FrameSetRect(Child(sheet), {0, 0}, BkTurner::BOOK_SIZE);
     FrameSetRect(Child(CHILD_CLOSE), CLOSE_POSITION, FrameCalcSize(Child(CHILD_CLOSE), {0, 0}));
     FrameSetRect(Child(CHILD_CONTENTS), CONTENTS_POSITION, FrameCalcSize(Child(CHILD_CONTENTS), {0, 0}));
 }
 
-void CTurningBook::OnChanged(BkChange change) {
+void CTurningBook::OnBookChanged(BkChange change) {
     if (change == BkChange::OPENED) m_turner.Open(BkGetBook().pageCount);
     if (change == BkChange::PAGES) m_turner.SetPageCount(BkGetBook().pageCount);
     AssignPages();
@@ -210,7 +210,7 @@ void CTurningBook::RefreshSheets() {
 }
 
 void CTurningBook::OnTime(const FrameMsgTime & time) {
-    if (BkGetBook().book == ITEM_BOOKS) return;
+    if (BkGetBook().book == BK_NO_BOOK) return;
     const f32 previousEdgeX = m_turner.EdgeX();
     const u32 previousPage = m_turner.CurrentPage();
     PlaySound(m_turner.Tick(time.seconds));

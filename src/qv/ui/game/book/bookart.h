@@ -38,7 +38,8 @@ enum BookIcon : u32 {  // Icons of the contents. Each has cells for the three st
     BOOK_ICON_INSERT_SCROLL = 2,
     BOOK_ICON_FOUND,
     BOOK_ICON_INSERT,
-    BOOK_ICONS,  // none
+    BOOK_ICONS,
+    BOOK_ICON_NONE = BOOK_ICONS,
 };
 constexpr SkinArt BOOK_ART_ICONS =
     SkinCells(329741, {256, 64}, {32, 32}, u32{BOOK_ICONS} * BOOK_BUTTON_STATES);

@@ -55,7 +55,7 @@ private:
     void OnItemChanged(const ItemChanged & changed) {
         if (changed.item == BkGetBook().item) ShowBook(changed.item, BkChange::PAGES);
     }
-    void OnInventoryChanged() { CtlCall(Child(CHILD_VIEW), &BkView::OnChanged, BkChange::INVENTORY); }
+    void OnInventoryChanged() { CtlCall(Child(CHILD_VIEW), &BkView::OnBookChanged, BkChange::INVENTORY); }
     void OnItemRemoved(const ItemRemoved & removed) {
         if (removed.item == BkGetBook().item) return Close();
         OnInventoryChanged();
@@ -77,7 +77,7 @@ private:
 
 // Opening the open book again closes it.
 void CBookWindow::ToggleBook(u32 item, u32 sound) {
-    if (item == BkGetBook().item || ItemCliGetBook(item) == ITEM_BOOKS) return Close();
+    if (item == BkGetBook().item || ItemCliGetBook(item) == BK_NO_BOOK) return Close();
     PlaySound(sound);
     ShowBook(item, BkChange::OPENED);
 }
@@ -85,7 +85,7 @@ void CBookWindow::ToggleBook(u32 item, u32 sound) {
 void CBookWindow::ShowBook(u32 item, BkChange change) {
     constexpr FrameProc VIEW_PROCS[BOOK_TYPES] = {BkTurningProc, BkScrollProc, BkAlbumProc, BkLetterProc};
     BkSetOpenItem(item);
-    if (BkGetBook().book == ITEM_BOOKS) return Close();
+    if (BkGetBook().book == BK_NO_BOOK) return Close();
     const FrameProc proc = VIEW_PROCS[BkGetBook().type];
     FrameId view = Child(CHILD_VIEW);
     if (view && !FrameHasClass(view, proc)) {
@@ -93,7 +93,7 @@ void CBookWindow::ShowBook(u32 item, BkChange change) {
         view = FRAME_NONE;
     }
     if (!view) view = FrameCreate(Id(), FRAME_STYLE_SIZE_PARENT, CHILD_VIEW, proc);
-    CtlCall(view, &BkView::OnChanged, change);
+    CtlCall(view, &BkView::OnBookChanged, change);
     FrameRecalcSize(Id());
 }
 

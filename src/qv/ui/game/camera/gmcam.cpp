@@ -45,6 +45,8 @@ Camera & GetCamera() {
 
 // --- controller
 
+constexpr bool EFFECT_ADDED = true, EFFECT_REMOVED = false;  // arguments of OnEffectChanged
+
 CamControllerType SelectControllerType(const bool (&modes)[CAM_MODE_COUNT]) {
     static constexpr struct {
         CamMode mode;
@@ -58,8 +60,8 @@ CamControllerType SelectControllerType(const bool (&modes)[CAM_MODE_COUNT]) {
                       {CAM_MODE_CURSOR_MOVE, CAM_CONTROLLER_TRAIL},
                       {CAM_MODE_STICK_MOVE, CAM_CONTROLLER_FACING},
                       {CAM_MODE_KEYBOARD_MOVE, CAM_CONTROLLER_HEADING}};
-    for (const auto & row : PRIORITIES)
-        if (modes[row.mode]) return row.controllerType;
+    for (const auto & entry : PRIORITIES)
+        if (modes[entry.mode]) return entry.controllerType;
     return CAM_CONTROLLER_FOLLOW;
 }
 
@@ -94,7 +96,7 @@ void RebuildController() {
                                                  ? camera.controllerType
                                                  : CAM_CONTROLLER_FOLLOW;
     camera.controller = CamCreateFollowController(controllerType, &camera.state, camera.subject);
-    for (const auto & effect : camera.effects) camera.controller->OnEffectChanged(effect.second, true);
+    for (const auto & [buff, skill] : camera.effects) camera.controller->OnEffectChanged(skill, EFFECT_ADDED);
 }
 
 // --- shake
@@ -135,7 +137,8 @@ Coord3f ComputeShakeOffset(const Shake & shake) {
 
 // --- view
 
-CamView ComputeView(bool allowReverse) {
+constexpr bool ALLOW_REVERSE = true;
+CamView UpdateView(bool allowReverse) {
     Camera & camera = GetCamera();
     const bool isReverseView = allowReverse && camera.isReverseView;
     const Coord3f offset = ComputeShakeOffset(camera.shake);
@@ -177,16 +180,19 @@ void FadeAgentNearCamera(const CamView & view) {
 }
 
 bool HasEffect(u32 skill) {
-    for (const auto & effect : GetCamera().effects)
-        if (effect.second == skill) return true;
+    for (const auto & [buff, activeSkill] : GetCamera().effects)
+        if (activeSkill == skill) return true;
     return false;
 }
 
 // Effects on three maps with a huge enemy: the camera frames both.
 bool IsPairViewEffect(u32 skill) {
+    constexpr u32 FIRST_MAP = 686, LAST_MAP = 688, FIRST_SKILL = 2310, LAST_SKILL = 2327,
+                  FIRST_LATER_SKILL = 2401, LAST_LATER_SKILL = 2408, SINGLE_SKILL = 2410;
     const u32 map = MissionCliGetMapId();
-    return map >= 686 && map <= 688 &&
-           ((skill >= 2310 && skill <= 2327) || (skill >= 2401 && skill <= 2408) || skill == 2410);
+    return map >= FIRST_MAP && map <= LAST_MAP &&
+           ((skill >= FIRST_SKILL && skill <= LAST_SKILL) ||
+            (skill >= FIRST_LATER_SKILL && skill <= LAST_LATER_SKILL) || skill == SINGLE_SKILL);
 }
 
 }  // namespace
@@ -207,15 +213,15 @@ bool CamUpdate(f32 seconds, CamView * view) {
         camera.state.inputTimer = 0;
     }
     if (!camera.controller->Update(&camera.state, seconds, camera.subject.agent)) return false;
-    *view = ComputeView(true);
+    *view = UpdateView(ALLOW_REVERSE);
     // The far view never fades the character, but one that faded before must become opaque again.
     if (!HasEffect(CAM_SKILL_FAR_VIEW) || camera.fadedAgent) FadeAgentNearCamera(*view);
     return true;
 }
 
-CamView CamGetView() { return ComputeView(true); }
+CamView CamGetView() { return UpdateView(ALLOW_REVERSE); }
 Coord3f CamGetLookDir(bool allowReverse) {
-    const CamView view = ComputeView(allowReverse);
+    const CamView view = UpdateView(allowReverse);
     return MathSub3(view.target, view.eye);
 }
 
@@ -289,12 +295,12 @@ bool CamGetMode(CamMode mode) { return VERIFY(mode < CAM_MODE_COUNT) && GetCamer
 
 // --- player input -------------------------------------------------------------------------------------
 
-void CamDrag(u32 buttons, const Coord2f & delta) {
+void CamDrag(u32 dragFlags, const Coord2f & delta) {
     Camera & camera = GetCamera();
     const f32 signY = camera.state.flags & CAM_FLAG_INVERT_Y ? -1.0f : 1.0f;
     const bool isValid = std::isfinite(delta.x) && std::isfinite(delta.y);
     if (camera.controller && camera.state.HasPosition() && isValid)
-        camera.controller->OnDrag(&camera.state, buttons, {delta.x, delta.y * signY});
+        camera.controller->OnDrag(&camera.state, dragFlags, {delta.x, delta.y * signY});
     camera.state.inputTimer = 0;
 }
 
@@ -352,7 +358,7 @@ void CamAddEffect(u32 skill, u32 buff) {
     if (camera.effects.size() >= MAX_EFFECTS) return;
     if (IsPairViewEffect(skill)) CamSetMode(CAM_MODE_PAIR, true);
     camera.effects[buff] = skill;
-    if (camera.controller) camera.controller->OnEffectChanged(skill, true);
+    if (camera.controller) camera.controller->OnEffectChanged(skill, EFFECT_ADDED);
 }
 
 void CamRemoveEffect(u32 buff) {
@@ -361,7 +367,7 @@ void CamRemoveEffect(u32 buff) {
     if (effect == camera.effects.end()) return;
     const u32 skill = effect->second;
     camera.effects.erase(effect);
-    if (camera.controller) camera.controller->OnEffectChanged(skill, false);
+    if (camera.controller) camera.controller->OnEffectChanged(skill, EFFECT_REMOVED);
     if (IsPairViewEffect(skill)) CamSetMode(CAM_MODE_PAIR, false);
 }
 

@@ -61,10 +61,10 @@ bool CamGetMode(CamMode mode);
 // Mouse buttons held during a drag, as bit flags.
 constexpr u32 CAM_DRAG_ZOOM = 0x2;
 constexpr u32 CAM_DRAG_ROTATE = 0x4;
-void CamDrag(u32 buttons, const Coord2f & delta);  // zoom: delta.y is a fraction of the screen height
-void CamZoom(i32 steps);                           // positive: closer
-void CamSetRotateRate(const Coord2f & rate);       // rotates continuously until the rate is 0, 0
-void CamSetHoldFacing(bool isOn);                  // on: turning the camera does not turn the character
+void CamDrag(u32 dragFlags, const Coord2f & delta);  // zoom: delta.y is a fraction of the screen height
+void CamZoom(i32 steps);                             // positive: closer
+void CamSetRotateRate(const Coord2f & rate);         // rotates continuously until the rate is 0, 0
+void CamSetHoldFacing(bool isOn);                    // on: turning the camera does not turn the character
 bool CamIsHoldingFacing();
 void CamSetInvertY(bool isOn);
 void CamSetReverse(bool isOn);       // shows the character from the front

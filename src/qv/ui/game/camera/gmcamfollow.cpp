@@ -106,10 +106,10 @@ static void RotateByDrag(CamState * state, const Coord2f & delta, CamSmoothing s
     if (delta.y != 0) CamAddPitch(state, radiansPerPixel * delta.y, smoothing);
 }
 
-void CamController::OnDrag(CamState * state, u32 buttons, const Coord2f & delta) {
+void CamController::OnDrag(CamState * state, u32 dragFlags, const Coord2f & delta) {
     constexpr f32 DISTANCE_PER_SCREEN = 750, MIN_SPEED_FACTOR = 0.2f, SLOWDOWN_RANGE = 375;
-    if (buttons & CAM_DRAG_ROTATE) return RotateByDrag(state, delta, CAM_IMMEDIATE);
-    if (!(buttons & CAM_DRAG_ZOOM) || delta.y == 0) return;
+    if (dragFlags & CAM_DRAG_ROTATE) return RotateByDrag(state, delta, CAM_IMMEDIATE);
+    if (!(dragFlags & CAM_DRAG_ZOOM) || delta.y == 0) return;
     // Zooming in slows down near the character.
     const f32 speedFactor =
         std::fmax(MIN_SPEED_FACTOR, std::fmin(1, (state->distanceGoal - MIN_DISTANCE) / SLOWDOWN_RANGE));
@@ -240,8 +240,8 @@ public:
         }
         return Solve(state, seconds, tension, lookAt, facing);
     }
-    void OnDrag(CamState * state, u32 buttons, const Coord2f & delta) override {
-        CamController::OnDrag(state, buttons, delta);
+    void OnDrag(CamState * state, u32 dragFlags, const Coord2f & delta) override {
+        CamController::OnDrag(state, dragFlags, delta);
         if (!(state->flags & CAM_FLAG_HOLD_FACING)) TurnCharacterToYawGoal(*state);
     }
     void OnZoom(CamState * state, i32 steps) override {
@@ -321,8 +321,8 @@ public:
         ZoomInWhenIdle(state, seconds);
         return Solve(state, seconds, TENSION, GetLookAtPoint(agent), heading);
     }
-    void OnDrag(CamState * state, u32 buttons, const Coord2f & delta) override {
-        CamController::OnDrag(state, buttons, delta);
+    void OnDrag(CamState * state, u32 dragFlags, const Coord2f & delta) override {
+        CamController::OnDrag(state, dragFlags, delta);
         if (!(state->flags & CAM_FLAG_HOLD_FACING)) TurnCharacterToYawGoal(*state);
     }
     void OnZoom(CamState * state, i32 steps) override {
@@ -387,9 +387,9 @@ public:
                  CamGetSettings().fov);
         return true;
     }
-    void OnDrag(CamState * state, u32 buttons, const Coord2f & delta) override {
+    void OnDrag(CamState * state, u32 dragFlags, const Coord2f & delta) override {
         state->isPitchManual = true;
-        CamController::OnDrag(state, buttons, delta);
+        CamController::OnDrag(state, dragFlags, delta);
     }
     void OnZoom(CamState * state, i32 steps) override {
         state->isPitchManual = true;

@@ -103,27 +103,27 @@ f32 CamPitchForDistance(const CamState & state, f32 distance) {
 
 // --- pitch limit over hills ---------------------------------------------------------------------------
 //
-// The line of sight is z = slope * h, where h is the horizontal distance from the target. It must pass above the
+// The line of sight is z = slope * horizontal distance from the target. It must pass above the
 // terrain, with a clearance that grows towards the eye.
 
 namespace {
 
 struct ProfilePoint {
-    f32 h;
+    f32 horizontal;
     f32 z;
 };
 
 // Returns the slope to the point between `from` and `to` where the terrain is as far from the target as the eye, or
 // `slope` if that line is still above the terrain there.
 f32 GetSlopeAtEyeDistance(const ProfilePoint & from, const ProfilePoint & to, f32 slope, f32 distance) {
-    const f32 terrainSlope = (to.z - from.z) / (to.h - from.h), intercept = from.z - terrainSlope * from.h,
-              distanceSq = distance * distance;
-    const f32 crossing = slope == terrainSlope ? to.h : intercept / (slope - terrainSlope);
+    const f32 terrainSlope = (to.z - from.z) / (to.horizontal - from.horizontal),
+              intercept = from.z - terrainSlope * from.horizontal, distanceSq = distance * distance;
+    const f32 crossing = slope == terrainSlope ? to.horizontal : intercept / (slope - terrainSlope);
     if (crossing * crossing * (1 + slope * slope) >= distanceSq) return slope;
     const f32 linear = 2 * terrainSlope * intercept, quadratic = 1 + terrainSlope * terrainSlope,
               discriminant = linear * linear - 4 * quadratic * (intercept * intercept - distanceSq);
-    const f32 h = discriminant >= 0 ? (std::sqrt(discriminant) - linear) / (2 * quadratic) : 0;
-    return h > 0 ? (terrainSlope * h + intercept) / h : slope;
+    const f32 horizontal = discriminant >= 0 ? (std::sqrt(discriminant) - linear) / (2 * quadratic) : 0;
+    return horizontal > 0 ? (terrainSlope * horizontal + intercept) / horizontal : slope;
 }
 
 f32 LimitSlope(CamState * state, const Coord2f & towardsEye, f32 slope, f32 distance,
@@ -138,23 +138,24 @@ f32 LimitSlope(CamState * state, const Coord2f & towardsEye, f32 slope, f32 dist
         return slope;
     const auto getPoint = [&](u32 i) -> ProfilePoint {
         const Coord3f & point = profile[i];
-        const f32 h = std::hypot(point.x - target.x, point.y - target.y);
-        return {h, point.z - CLEARANCE * h / distance - target.z};
+        const f32 horizontal = std::hypot(point.x - target.x, point.y - target.y);
+        return {horizontal, point.z - CLEARANCE * horizontal / distance - target.z};
     };
     ProfilePoint previous = getPoint(0);
     const f32 requestedSlope = slope;
     for (u32 i = 1; i < profile.Count(); ++i) {
         ProfilePoint point = getPoint(i);
-        const f32 z = std::fmin(requestedSlope * point.h, point.z);
-        if (point.h * point.h + z * z >= distance * distance) {
-            while (!(point.h > previous.h)) {
+        const f32 z = std::fmin(requestedSlope * point.horizontal, point.z);
+        if (point.horizontal * point.horizontal + z * z >= distance * distance) {
+            while (!(point.horizontal > previous.horizontal)) {
                 if (++i == profile.Count()) return slope;
                 point = getPoint(i);
             }
-            return slope * point.h <= point.z ? slope
-                                              : GetSlopeAtEyeDistance(previous, point, slope, distance);
+            return slope * point.horizontal <= point.z
+                       ? slope
+                       : GetSlopeAtEyeDistance(previous, point, slope, distance);
         }
-        if (point.h >= MIN_HORIZONTAL_DISTANCE) slope = std::fmin(slope, point.z / point.h);
+        if (point.horizontal >= MIN_HORIZONTAL_DISTANCE) slope = std::fmin(slope, point.z / point.horizontal);
         previous = point;
     }
     return slope;

@@ -90,9 +90,9 @@ public:
         CamSolve(state, seconds, TENSION, AvGetPosition(agent), AvGetFacing(agent), CamGetSettings().fov);
         return true;
     }
-    void OnDrag(CamState * state, u32 buttons, const Coord2f & delta) override {
+    void OnDrag(CamState * state, u32 dragFlags, const Coord2f & delta) override {
         StopAutoTurn(state);
-        CamController::OnDrag(state, buttons, delta);
+        CamController::OnDrag(state, dragFlags, delta);
     }
     void OnZoom(CamState * state, i32 steps) override {
         StopAutoTurn(state);
@@ -192,8 +192,8 @@ public:
         constexpr f32 TENSION = 6, FOV = 75 * DEG_TO_RAD;
         if (!AvValidate(agent)) return false;
         if (!std::isfinite(m_position.x)) m_position = AvGetPosition(agent);
-        Turn(state, seconds);
-        Move(*state, seconds);
+        TurnCamera(state, seconds);
+        MoveCamera(*state, seconds);
         UpdateSpeed(&m_speed, s_activeActions & MOVE_MASK, seconds);
         UpdateSpeed(&m_turnSpeed, s_activeActions & TURN_MASK, seconds);
         state->minDistance = MIN_DISTANCE;
@@ -204,8 +204,8 @@ public:
         CamSolve(state, seconds, TENSION, m_position, {1, 0}, FOV);
         return true;
     }
-    void OnDrag(CamState * state, u32 buttons, const Coord2f & delta) override {
-        CamController::OnDrag(state, buttons, delta);
+    void OnDrag(CamState * state, u32 dragFlags, const Coord2f & delta) override {
+        CamController::OnDrag(state, dragFlags, delta);
         if (!(state->flags & CAM_FLAG_HOLD_FACING)) TurnCharacterToYawGoal(*state);
     }
     void OnZoom(CamState * state, i32 steps) override {
@@ -233,13 +233,13 @@ private:
         return static_cast<f32>((s_activeActions & positive) != 0) -
                static_cast<f32>((s_activeActions & negative) != 0);
     }
-    void Turn(CamState * state, f32 seconds) const {
+    void TurnCamera(CamState * state, f32 seconds) const {
         constexpr f32 RADIANS_PER_UNIT = 0.05f * DEG_TO_RAD;
         const f32 step = seconds * m_turnSpeed * RADIANS_PER_UNIT;
         CamAddYaw(state, GetAxis(TURN_LEFT, TURN_RIGHT) * step, CAM_IMMEDIATE);
         CamAddPitch(state, GetAxis(LOOK_DOWN, LOOK_UP) * step, CAM_IMMEDIATE);
     }
-    void Move(const CamState & state, f32 seconds) {
+    void MoveCamera(const CamState & state, f32 seconds) {
         constexpr f32 VERTICAL_FACTOR = 0.2f;
         if (!state.HasPosition()) return;
         const Coord3f direction = MathNormalizeCopy(MathSub3(state.target.current, state.eye.current));
@@ -369,11 +369,11 @@ private:
     // none). Returns the centre if there are no such agents.
     Coord3f GetAverageFighterPosition(const Coord3f & centre, f32 minDistance, f32 maxDistance,
                                       u32 excludedTeam) {
-        constexpr AvMask FIGHTERS = AvAllegianceMask(CHAR_ENEMY) | AvAllegianceMask(CHAR_NEUTRAL);
+        constexpr AvMask FIGHTER_MASK = AvAllegianceMask(CHAR_ENEMY) | AvAllegianceMask(CHAR_NEUTRAL);
         m_agents.Clear();
         AvEnumAgentsInRect(
             {centre.x - maxDistance, centre.y - maxDistance, centre.x + maxDistance, centre.y + maxDistance},
-            FIGHTERS, &m_agents);
+            FIGHTER_MASK, &m_agents);
         Coord3f sum = {0, 0, 0};
         f32 count = 0;
         for (const u32 agent : m_agents) {

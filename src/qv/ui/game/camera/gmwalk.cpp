@@ -97,7 +97,7 @@ struct Walk {
     u32 lastSendMs = 0;
 
     MapPoint clickedPoint = NO_DEST;
-    u32 clickedMs = 0;  // 0: no click since the last key press
+    u32 lastClickMs = 0;  // 0: no click since the last key press
 
     MoveInput lastInput;
     f32 turnSeconds = 0;  // duration of the current turn; infinite if the character stood when it began
@@ -248,7 +248,7 @@ void UpdateTwoButtonRun() {
         return;
     mouse.moveMode = MOUSE_MOVE_FORWARD;
     mouse.lastCommandMs = 0;
-    s_walk.clickedMs = 0;
+    s_walk.lastClickMs = 0;
     s_walk.isTurnAroundPending = false;
     s_walk.turnAroundRequestMs = 0;
     s_walk.isAutoRunning = false;
@@ -304,7 +304,7 @@ Coord2f GetMoveDirection(const MoveInput & input, const Coord2f & facing) {
 }
 
 // Squared difference between this direction and the last one that was sent; infinite if none was sent.
-f32 GetDeviationSq(const Coord2f & direction, const Coord2f & position) {
+f32 GetDirectionDeviationSq(const Coord2f & direction, const Coord2f & position) {
     if (!std::isfinite(s_walk.lastDest.x) || !std::isfinite(s_walk.lastDest.y)) return INF;
     const Coord2f lastDirection =
         MathNormalizeCopy2({s_walk.lastDest.x - position.x, s_walk.lastDest.y - position.y});
@@ -325,7 +325,7 @@ bool NeedsServerUpdate(const MoveInput & input, const Coord2f & direction, const
     const f32 dx = s_walk.lastDest.x - position.x, dy = s_walk.lastDest.y - position.y;
     if (!(dx * dx + dy * dy >= MIN_DEST_DISTANCE * MIN_DEST_DISTANCE)) return true;
     const u32 elapsedMs = NowMs() - s_walk.lastSendMs;
-    const f32 deviationSq = GetDeviationSq(direction, position);
+    const f32 deviationSq = GetDirectionDeviationSq(direction, position);
     return deviationSq == INF || (elapsedMs >= SMALL_DEVIATION_MS && deviationSq >= SMALL_DEVIATION_SQ) ||
            (elapsedMs >= LARGE_DEVIATION_MS && deviationSq >= LARGE_DEVIATION_SQ);
 }
@@ -340,7 +340,7 @@ void SendMoveInput(const MoveInput & input, const Coord2f & direction, const Coo
     if (needsServerUpdate && !isMoving && wasMoving) {
         StopCharacter();
         // Players who change from the keys to the mouse may click before they release the key.
-        const bool hasRecentClick = s_walk.clickedMs && NowMs() - s_walk.clickedMs < MAX_CLICK_AGE_MS;
+        const bool hasRecentClick = s_walk.lastClickMs && NowMs() - s_walk.lastClickMs < MAX_CLICK_AGE_MS;
         if (hasRecentClick && !CharCliIsSkillPending()) {
             GoToPoint(s_walk.clickedPoint);
             CharCliResumeMoveInput();
@@ -351,7 +351,7 @@ void SendMoveInput(const MoveInput & input, const Coord2f & direction, const Coo
     if (needsServerUpdate && isMoving)
         MoveInDirection(position, direction, DIRECTION_LENGTH, input.forward, input.strafe, MOVE_ON_SERVER);
     else if (isMoving && NowMs() - s_walk.lastSendMs >= CORRECTION_INTERVAL_MS &&
-             GetDeviationSq(direction, position) >= SMALL_DEVIATION_SQ)
+             GetDirectionDeviationSq(direction, position) >= SMALL_DEVIATION_SQ)
         MoveInDirection(position, direction, DIRECTION_LENGTH, input.forward, input.strafe, MOVE_LOCALLY);
     if (needsServerUpdate || hasTurnChanged) s_walk.lastSendMs = NowMs();
 }
@@ -512,7 +512,7 @@ void GmWalkApplyHeldKeys(bool ignoreBackward) {
 }
 
 // Returns true for the second tap of a double tap.
-static bool RegisterTap(u32 action) {
+static bool DetectDoubleTap(u32 action) {
     constexpr u32 DOUBLE_TAP_MS = 200;
     const bool isDoubleTap = s_walk.isDoubleTapEnabled && s_walk.lastTapAction == action &&
                              NowMs() - s_walk.lastTapMs < DOUBLE_TAP_MS;
@@ -523,14 +523,14 @@ static bool RegisterTap(u32 action) {
 
 // A double tap of forward starts auto-run, one of backward turns around. While a mouse button is held, backward
 // always steps back.
-static void PressForwardOrBackward(u32 index) {
-    MoveKey & key = s_walk.axes[AXIS_FORWARD].keys[index];
-    if (key.isEnabled && s_walk.axes[AXIS_FORWARD].lastPressed == index) return;  // held by another key
-    const bool isForward = index == POSITIVE_KEY,
-               isDoubleTap = (isForward || !s_walk.mouse.buttons) && RegisterTap(key.action);
+static void PressForwardOrBackward(u32 keyIndex) {
+    MoveKey & key = s_walk.axes[AXIS_FORWARD].keys[keyIndex];
+    if (key.isEnabled && s_walk.axes[AXIS_FORWARD].lastPressed == keyIndex) return;  // held by another key
+    const bool isForward = keyIndex == POSITIVE_KEY,
+               isDoubleTap = (isForward || !s_walk.mouse.buttons) && DetectDoubleTap(key.action);
     if (isDoubleTap && !isForward) return RequestTurnAround();
     s_walk.isAutoRunning = isDoubleTap;
-    s_walk.axes[AXIS_FORWARD].Press(index);
+    s_walk.axes[AXIS_FORWARD].Press(keyIndex);
     if (isDoubleTap) key.isEnabled = key.wasPressedThisFrame = false;
 }
 
@@ -549,7 +549,7 @@ bool GmWalkKeyDown(u32 action) {
         break;
     default: return false;
     }
-    s_walk.clickedMs = 0;
+    s_walk.lastClickMs = 0;
     CharCliResumeMoveInput();
     return true;
 }
@@ -583,7 +583,7 @@ void GmWalkMouseDown(const Coord2f & point) {
         const MapPos position = {hit.x, hit.y, plane};
         AvSelectSetCursor(&position);
         s_walk.clickedPoint = {hit.x, hit.y, plane};
-        s_walk.clickedMs = NowMs();
+        s_walk.lastClickMs = NowMs();
         GoToPoint(s_walk.clickedPoint);
     }
     CharCliResumeMoveInput();

@@ -28,8 +28,8 @@
 namespace {
 
 constexpr u32 StepBit(CrStep step) { return 1u << step; }
-constexpr u32 ALL_STEPS = (1u << CR_STEPS) - 1;
-constexpr u32 STEPS_WITH_CHARACTER =
+constexpr u32 ALL_STEP_MASK = (1u << CR_STEPS) - 1;
+constexpr u32 CHARACTER_STEP_MASK =
     StepBit(CR_STEP_APPEARANCE) | StepBit(CR_STEP_BODY) | StepBit(CR_STEP_NAME);
 
 class CCharCreate final : public UiRequestWindow {
@@ -66,7 +66,7 @@ private:
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND)) UiArtDrawBottomBar(Id(), draw.size.x, FRAME_LAYER_BACKGROUND);
     }
-    void OnTime(const FrameMsgTime &) override { m_context->Update(); }
+    void OnTime(const FrameMsgTime &) override { m_context->SendDueRequest(); }
     void OnEnable(const FrameMsgEnable &) override { RefreshButtons(); }
 
     // --- steps
@@ -125,15 +125,15 @@ const CCharCreate::StepChild CCharCreate::CHILDREN[] = {
     {{CHILD_COLORS, u"ItemColor", CrColorsProc}, StepBit(CR_STEP_BODY)},
     {{CHILD_NAME, u"Name", CrNameProc}, StepBit(CR_STEP_NAME)},
     {{CHILD_CAMERA_HELP, u"CameraHelp", CrCameraHelpProc}, StepBit(CR_STEP_NAME)},
-    {{CHILD_DOWNLOAD, u"Download", CrDownloadProc}, STEPS_WITH_CHARACTER},
-    {{CHILD_STEPS, u"State", CrStepsProc, {}, FRAME_STYLE_FILL_PARENT}, ALL_STEPS},
-    {{CHILD_TITLE, u"StateTitle", UiCtlTitleProc, TextId{362}, CTLTEXT_STYLE_CENTRE}, ALL_STEPS},
+    {{CHILD_DOWNLOAD, u"Download", CrDownloadProc}, CHARACTER_STEP_MASK},
+    {{CHILD_STEPS, u"State", CrStepsProc, {}, FRAME_STYLE_FILL_PARENT}, ALL_STEP_MASK},
+    {{CHILD_TITLE, u"StateTitle", UiCtlTitleProc, TextId{362}, CTLTEXT_STYLE_CENTRE}, ALL_STEP_MASK},
     {{CHILD_CANCEL, u"StateCancel", UiCtlBtnProc, TextId{27}, BUTTON_STYLES | CTLBTN_STYLE_CANCEL},
      StepBit(CR_STEP_CHAPTER)},
     {{CHILD_BACK, u"StatePrev", UiCtlBtnProc, TextId{27}, BUTTON_STYLES | CTLBTN_STYLE_CANCEL},
-     ALL_STEPS & ~StepBit(CR_STEP_CHAPTER)},
+     ALL_STEP_MASK & ~StepBit(CR_STEP_CHAPTER)},
     {{CHILD_NEXT, u"StateNext", UiCtlBtnProc, TextId{28}, BUTTON_STYLES | CTLBTN_STYLE_DEFAULT_LAST},
-     ALL_STEPS & ~StepBit(CR_STEP_NAME)},
+     ALL_STEP_MASK & ~StepBit(CR_STEP_NAME)},
     {{CHILD_CREATE, u"StateCreate", UiCtlBtnProc, TextId{447}, BUTTON_STYLES | CTLBTN_STYLE_DEFAULT},
      StepBit(CR_STEP_NAME)},
 };

@@ -32,7 +32,7 @@ struct PickerTabbed {  // Tab: go to the next or previous picker
     bool isBack;
 };
 
-class CPicker final : public UiCtlInstance {
+class CAppearancePicker final : public UiCtlInstance {
 public:
     void SetExpanded(bool isExpanded);
     void RestartFadeIn() { m_opacity = 0; }  // fades the heads in again
@@ -55,8 +55,8 @@ private:
     void OnTimer(const FrameMsgTimer &) override { CreateNextHead(); }
     void OnTime(const FrameMsgTime & time) override {
         if (!m_isExpanded) return FrameUnsubscribe<FrameMsgTime>(Id());
-        FadeIn(time.seconds);
-        AnimateSelection(time.seconds);
+        UpdateFadeIn(time.seconds);
+        UpdateSelectionAnimation(time.seconds);
     }
 
     void OnAppearanceChanged(const CrAppearanceChanged & msg) {
@@ -67,8 +67,8 @@ private:
     }
     void RecreateHeads();
     void CreateNextHead();  // creates one head, and sets a timer for the next
-    void FadeIn(f32 seconds);
-    void AnimateSelection(f32 seconds);
+    void UpdateFadeIn(f32 seconds);
+    void UpdateSelectionAnimation(f32 seconds);
 
     u32 CountOptions() const {
         const CrContext & context = *m_params.context;
@@ -100,17 +100,17 @@ private:
     bool m_isExpanded = false;
 };
 
-void CPicker::OnCreate(FrameParam createParam) {
+void CAppearancePicker::OnCreate(FrameParam createParam) {
     if (!VERIFY(createParam.Is<PickerParams>())) return;
     m_params = *createParam.As<PickerParams>();
     std::fill_n(m_growth, MAX_HEADS, MathSpring{SPRING_SECONDS, 0, 0, 0});
     FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, CHILD_TITLE, CtlTextProc, TextEncode(m_params.title));
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
-    Listen<CrAppearanceChanged>(&CPicker::OnAppearanceChanged);
-    Listen<CrSexChanged>(&CPicker::RecreateHeads);
+    Listen<CrAppearanceChanged>(&CAppearancePicker::OnAppearanceChanged);
+    Listen<CrSexChanged>(&CAppearancePicker::RecreateHeads);
 }
 
-void CPicker::SetExpanded(bool isExpanded) {
+void CAppearancePicker::SetExpanded(bool isExpanded) {
     if (std::exchange(m_isExpanded, isExpanded) == isExpanded) return;
     for (u32 i = 0; i < MAX_HEADS; ++i)
         if (Child(CHILD_HEADS + i)) FrameShow(Child(CHILD_HEADS + i), m_isExpanded && i < CountOptions());
@@ -126,7 +126,7 @@ void CPicker::SetExpanded(bool isExpanded) {
 }
 
 // The number of options depends on the character's sex.
-void CPicker::RecreateHeads() {
+void CAppearancePicker::RecreateHeads() {
     m_createdHeads = 0;
     for (u32 i = CountOptions(); i < MAX_HEADS; ++i)
         if (Child(CHILD_HEADS + i)) FrameShow(Child(CHILD_HEADS + i), false);
@@ -134,32 +134,32 @@ void CPicker::RecreateHeads() {
     FrameRecalcSize(Id());
 }
 
-void CPicker::CreateNextHead() {
-    constexpr u32 FACE_AND_HAIR = 1u << CPS_PART_FACE | 1u << CPS_PART_HAIR;
+void CAppearancePicker::CreateNextHead() {
+    constexpr u32 ALL_BITS = ~0u, FACE_AND_HAIR_MASK = 1u << CPS_PART_FACE | 1u << CPS_PART_HAIR;
     constexpr f32 STEP_SECONDS = 0.03125f;
-    constexpr bool CAN_TURN = false, HAS_CURSOR = false, IS_IMMEDIATE = true;
+    constexpr bool NO_TURNING = false, NO_CURSOR = false, IS_IMMEDIATE = true;
     if (!m_isExpanded || m_createdHeads >= CountOptions()) return;
     FrameSetTimer(Id(), 0, STEP_SECONDS);
     const u32 code = CHILD_HEADS + m_createdHeads;
-    const u32 clearedMask = CharCliAppearanceMakeSlot(m_params.slot, ~0u) |
-                            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u);
+    const u32 clearedMask = CharCliAppearanceMakeSlot(m_params.slot, ALL_BITS) |
+                            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ALL_BITS);
     const u32 appearance = (m_params.context->GetCurrentAppearance() & ~clearedMask) |
                            CharCliAppearanceMakeSlot(m_params.slot, m_createdHeads);
     if (!Child(code)) {
         FrameCreate(Id(), DOLL_STYLE_NO_ITEMS, code, GmDollProc);
-        GmDollSetCamera(Child(code), CAN_TURN, HAS_CURSOR, DOLL_VIEW_BODY);
+        GmDollSetCamera(Child(code), NO_TURNING, NO_CURSOR, DOLL_VIEW_BODY);
         GmDollPause(Child(code), RandomFloatRange(0, 2));  // prevents synchronous idle animations
         LayOutHead(m_createdHeads);
     }
     GmDollSetAppearance(Child(code), appearance);
-    GmDollSetHiddenParts(Child(code), ~FACE_AND_HAIR);
+    GmDollSetHiddenParts(Child(code), ~FACE_AND_HAIR_MASK);
     GmDollSetView(Child(code), m_params.view, IS_IMMEDIATE);
     GmDollSetAlpha(Child(code), m_opacity);
     FrameShow(Child(code), true);
     ++m_createdHeads;
 }
 
-void CPicker::FadeIn(f32 seconds) {
+void CAppearancePicker::UpdateFadeIn(f32 seconds) {
     constexpr f32 FADE_SECONDS = 0.5f;
     if (m_opacity >= 1) return;
     m_opacity = std::min(1.0f, m_opacity + seconds / FADE_SECONDS);
@@ -167,7 +167,7 @@ void CPicker::FadeIn(f32 seconds) {
 }
 
 // Enlarges the selected head and the one under the pointer.
-void CPicker::AnimateSelection(f32 seconds) {
+void CAppearancePicker::UpdateSelectionAnimation(f32 seconds) {
     constexpr f32 MIN_DISTANCE = 0.01f;
     const auto isMoving = [](f32 value, f32 target) { return std::abs(value - target) > MIN_DISTANCE; };
     const u32 selected = GetSelectedOption();
@@ -191,7 +191,7 @@ void CPicker::AnimateSelection(f32 seconds) {
                                           FrameLayerBit(FRAME_LAYER_BACKGROUND_3));
 }
 
-void CPicker::OnSize(const FrameMsgSize & msg) {
+void CAppearancePicker::OnSize(const FrameMsgSize & msg) {
     m_height = msg.size.y;
     FrameSetRect(Child(CHILD_TITLE), {PADDING, msg.size.y - TITLE_HEIGHT - 4},
                  {msg.size.x - 2 * PADDING, TITLE_HEIGHT + 4});
@@ -199,8 +199,8 @@ void CPicker::OnSize(const FrameMsgSize & msg) {
         if (Child(CHILD_HEADS + i)) LayOutHead(i);
 }
 
-void CPicker::OnDraw(const FrameMsgDraw & draw) {
-    constexpr bool IS_SELECTED = true, IS_HOVERED = false;
+void CAppearancePicker::OnDraw(const FrameMsgDraw & draw) {
+    constexpr bool IS_SELECTED = true, NOT_HOVERED = false;
     if (draw.Has(FRAME_LAYER_BACKGROUND))
         UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_BACKGROUND);
     if (!m_isExpanded) return;
@@ -210,17 +210,17 @@ void CPicker::OnDraw(const FrameMsgDraw & draw) {
     // A layer of its own: within one layer, the drawing order is undefined.
     if (draw.Has(FRAME_LAYER_BACKGROUND_3))
         UiArtDrawHighlight(Id(), GetCellRect(m_highlight.value, MAX_GROWTH), FRAME_LAYER_BACKGROUND_3,
-                           IS_SELECTED, IS_HOVERED);
+                           IS_SELECTED, NOT_HOVERED);
 }
 
-void CPicker::OnNotify(const FrameNotifyMsg & notify) {
+void CAppearancePicker::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.childCode < CHILD_HEADS || !notify.Is<MousePressed>()) return;
     UiPlaySound(UI_SOUND_SELECT);
     m_params.context->SetAppearanceSlot(m_params.slot, notify.childCode - CHILD_HEADS);
 }
 
 // Arrow keys wrap around: vertically within the column, horizontally through all rows.
-void CPicker::OnKeyDown(const FrameMsgKeyDown & msg) {
+void CAppearancePicker::OnKeyDown(const FrameMsgKeyDown & msg) {
     const u32 count = CountOptions(), selected = std::min(GetSelectedOption(), count - 1);
     u32 newSelection = selected;
     if (!m_isExpanded || !count) return;
@@ -248,50 +248,52 @@ class CAppearancePage final : public UiCtlInstance {
         CHILD_HAIR,
         CHILD_FACE,
         CHILD_SKIN,
-        CHILDREN,
+        PICKER_COUNT,
     };
 
     void OnCreate(FrameParam createParam) override {
         constexpr u32 VIEW_HAIR = 5, VIEW_FACE = 4;
         auto * context = const_cast<CrContext *>(createParam.As<CrContext>());
         if (!VERIFY(context)) return;
-        const PickerParams pickers[CHILDREN] = {
+        const PickerParams pickers[PICKER_COUNT] = {
             {context, CHAR_APPEARANCE_HAIR_STYLE, VIEW_HAIR, TextId{415}},
             {context, CHAR_APPEARANCE_HAIR_COLOR, VIEW_HAIR, TextId{416}},
             {context, CHAR_APPEARANCE_FACE, VIEW_FACE, TextId{419}},
             {context, CHAR_APPEARANCE_SKIN_COLOR, DOLL_VIEW_FITTED, TextId{417}}};
-        constexpr const char16_t * NAMES[CHILDREN] = {u"HairStyle", u"HairColor", u"FaceType", u"SkinColor"};
+        constexpr const char16_t * NAMES[PICKER_COUNT] = {u"HairStyle", u"HairColor", u"FaceType",
+                                                          u"SkinColor"};
         FrameIgnoreMouse(Id());
-        for (u32 i = 0; i < CHILDREN; ++i)
-            FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, i, UiCtlInstanceProc<CPicker>, &pickers[i],
-                        NAMES[i]);
+        for (u32 i = 0; i < PICKER_COUNT; ++i)
+            FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, i, UiCtlInstanceProc<CAppearancePicker>,
+                        &pickers[i], NAMES[i]);
         FrameSubscribe<FrameMsgMouseFocusMoved>(Id());
         Handle<FrameMsgMouseFocusMoved>(&CAppearancePage::OnPointerMoved);
-        for (u32 i = 0; i < CHILDREN; ++i) HandleChild(i, &CAppearancePage::OnTabbed);
+        for (u32 i = 0; i < PICKER_COUNT; ++i) HandleChild(i, &CAppearancePage::OnTabbed);
         ExpandPicker(CHILD_STYLE);
     }
     void OnTabbed(const PickerTabbed & tabbed) {
-        ExpandPicker((m_expandedPicker + (tabbed.isBack ? CHILDREN - 1 : 1)) % CHILDREN);
+        ExpandPicker((m_expandedPicker + (tabbed.isBack ? PICKER_COUNT - 1 : 1)) % PICKER_COUNT);
     }
     void OnShow(const FrameMsgShow & msg) override {  // A hidden page has lost the keyboard focus.
         if (!msg.isShown || !Child(m_expandedPicker)) return;
-        CtlCall(Child(m_expandedPicker), &CPicker::RestartFadeIn);
+        CtlCall(Child(m_expandedPicker), &CAppearancePicker::RestartFadeIn);
         FrameSetFocus(Child(m_expandedPicker));
     }
     void OnPointerMoved(const FrameMsgMouseFocusMoved & moved) {
         if (!moved.now) return;
-        for (u32 i = 0; i < CHILDREN; ++i)
+        for (u32 i = 0; i < PICKER_COUNT; ++i)
             if (FrameIsDescendant(Child(i), moved.now)) return ExpandPicker(i);
     }
     void ExpandPicker(u32 picker) {
         m_expandedPicker = picker;
-        for (u32 i = 0; i < CHILDREN; ++i) CtlCall(Child(i), &CPicker::SetExpanded, i == picker);
+        for (u32 i = 0; i < PICKER_COUNT; ++i)
+            CtlCall(Child(i), &CAppearancePicker::SetExpanded, i == picker);
     }
     // Two columns, with the character between them.
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 EDGE_PADDING = 12, TOP_PADDING = 84, GAP = 8;
         f32 y[2] = {msg.size.y - TOP_PADDING, msg.size.y - TOP_PADDING};
-        for (u32 i = 0; i < CHILDREN; ++i) {
+        for (u32 i = 0; i < PICKER_COUNT; ++i) {
             const u32 column = i / 2;
             const Coord2f size = FrameCalcSize(Child(i), {0, 0});
             y[column] -= size.y;

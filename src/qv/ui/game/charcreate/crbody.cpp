@@ -32,7 +32,7 @@
 
 namespace {
 
-class CPage : public UiCtlInstance {
+class CCreationPage : public UiCtlInstance {
 protected:
     void OnCreate(FrameParam createParam) override {
         if (!VERIFY(createParam)) return;
@@ -45,7 +45,7 @@ protected:
 
 // --- height: the slider spans the range of the head's position in the scene
 
-class CHeightPage final : public CPage {
+class CHeightPage final : public CCreationPage {
     enum ChildCode : u32 {
         CHILD_LABEL,
         CHILD_SLIDER,
@@ -117,7 +117,7 @@ class CHeightPage final : public CPage {
 
 // --- colours
 
-class CColorsPage final : public UiCtlLayoutPanelOn<CPage> {
+class CColorsPage final : public UiCtlLayoutPanelOn<CCreationPage> {
     static constexpr u32 SLOTS[] = {EQUIP_HEAD, EQUIP_CHEST, EQUIP_LEGS, EQUIP_HANDS, EQUIP_FEET};
     // first codes; add the slot
     static constexpr u32 CHILD_LABELS = 0, CHILD_ITEMS = 10, CHILD_COLORS = 20;
@@ -231,7 +231,7 @@ class CColorsPage final : public UiCtlLayoutPanelOn<CPage> {
 
 // --- name
 
-class CNamePage final : public UiCtlLayoutPanelOn<CPage> {
+class CNamePage final : public UiCtlLayoutPanelOn<CCreationPage> {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
 

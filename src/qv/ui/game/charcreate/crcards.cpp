@@ -70,6 +70,7 @@ class CCampaignOffer final : public UiCtlInstance {
 
     void OnCreate(FrameParam art) override {
         static constexpr u32 LINK_SITE = 11;
+        constexpr u32 WHITE = 0xFFFFFFFF;
         const UiChild CHILDREN[] = {
             {CHILD_TEXT, u"ComingSoon", CtlTextProc, TextId{181}, CTLTEXT_STYLE_CENTRE},
             {.code = CHILD_SITE, .name = u"Url", .proc = UiCtlUrlProc, .param = &LINK_SITE},
@@ -80,7 +81,7 @@ class CCampaignOffer final : public UiCtlInstance {
         m_art = *art.As<SkinArt>();
         HandleChild(CHILD_OK, &CCampaignOffer::CloseOffer);
         CreateChildren(CHILDREN, u"CharCreate-AdDravelin");
-        CtlTextSetColor(Child(CHILD_TEXT), 0xFFFFFFFF);
+        CtlTextSetColor(Child(CHILD_TEXT), WHITE);
         for (const u32 text : {CHILD_TEXT, CHILD_SITE}) FrameSetTextStyle(Child(text), CONST_STYLE_HEADER_2);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
@@ -177,12 +178,12 @@ class CProfessionPage final : public CCardPage {
     void OnLanguage(const FrameMsgLanguage & msg) override { RefreshNameVisibility(msg.language); }
     // The cards' vertical labels are hard to read in these languages.
     void RefreshNameVisibility(u32 language) {
-        constexpr u32 HARD_TO_READ_LANGUAGES = 1u << TEXT_KOREAN | 1u << TEXT_CHINESE_TRADITIONAL |
-                                               1u << TEXT_CHINESE_SIMPLIFIED | 1u << TEXT_JAPANESE;
-        FrameShow(Child(CHILD_NAME), HARD_TO_READ_LANGUAGES >> language & 1);
+        constexpr u32 HARD_TO_READ_LANGUAGE_MASK = 1u << TEXT_KOREAN | 1u << TEXT_CHINESE_TRADITIONAL |
+                                                   1u << TEXT_CHINESE_SIMPLIFIED | 1u << TEXT_JAPANESE;
+        FrameShow(Child(CHILD_NAME), HARD_TO_READ_LANGUAGE_MASK >> language & 1);
     }
     void ApplySelectedCard(u32 card) override {
-        if (VERIFY(card < m_professions.size())) m_context->SetProfession(m_professions[card]);
+        if (VERIFY(card < m_professions.size())) m_context->RequestProfession(m_professions[card]);
     }
     void OnProfessionChanged() {
         SelectCurrentCard();

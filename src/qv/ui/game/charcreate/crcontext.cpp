@@ -14,7 +14,7 @@
 
 // --- appearance
 
-static u32 PickCommonColor(const ConstBodyColors & choices) {
+static u32 PickRandomCommonColor(const ConstBodyColors & choices) {
     std::vector<u32> commonColors;
     for (u32 i = 0; i < choices.count; ++i)
         if (choices.colors[i].isCommon) commonColors.push_back(i);
@@ -28,8 +28,8 @@ static u32 MakeRandomAppearance(u32 race, u32 profession, u32 sex) {
     const std::pair<CharAppearance, u32> slots[] = {
         {CHAR_APPEARANCE_FACE, pickAny(CHAR_APPEARANCE_FACE)},
         {CHAR_APPEARANCE_HAIR_STYLE, pickAny(CHAR_APPEARANCE_HAIR_STYLE)},
-        {CHAR_APPEARANCE_HAIR_COLOR, PickCommonColor(ConstColorHairGetChoices(race))},
-        {CHAR_APPEARANCE_SKIN_COLOR, PickCommonColor(ConstColorSkinGetChoices(race))},
+        {CHAR_APPEARANCE_HAIR_COLOR, PickRandomCommonColor(ConstColorHairGetChoices(race))},
+        {CHAR_APPEARANCE_SKIN_COLOR, PickRandomCommonColor(ConstColorSkinGetChoices(race))},
         {CHAR_APPEARANCE_HEIGHT, RandomUnsigned()},
         {CHAR_APPEARANCE_RACE, race},
         {CHAR_APPEARANCE_PROFESSION, profession},
@@ -63,10 +63,11 @@ void CrContext::SetSex(u32 sex) {
 }
 
 void CrContext::SetAppearanceSlot(CharAppearance slot, u32 value) {
+    constexpr u32 ALL_BITS = ~0u;
     u32 & appearance = m_appearances[m_race][m_sex][m_profession];
     const u32 previous = appearance;
     appearance =
-        (appearance & ~CharCliAppearanceMakeSlot(slot, ~0u)) | CharCliAppearanceMakeSlot(slot, value);
+        (appearance & ~CharCliAppearanceMakeSlot(slot, ALL_BITS)) | CharCliAppearanceMakeSlot(slot, value);
     if (appearance != previous) FrameBroadcast(CrAppearanceChanged{slot});
 }
 
@@ -119,12 +120,12 @@ void CrContext::SetChapter(u32 chapter) {
     m_chapter = chapter;
     m_race = chapter - 1;
     const u32 homeChapter = ConstCharGetProfessionChapter(m_profession);
-    SetProfession(homeChapter == FIRST_CHAPTER || homeChapter == chapter ? m_profession
-                                                                         : u32{PROFESSION_SHIELDSWORN});
+    RequestProfession(homeChapter == FIRST_CHAPTER || homeChapter == chapter ? m_profession
+                                                                             : u32{PROFESSION_SHIELDSWORN});
     FrameBroadcast(CrChapterChanged{});
 }
 
-void CrContext::SetProfession(u32 profession) {
+void CrContext::RequestProfession(u32 profession) {
     if (!VERIFY(profession && profession < CHAR_PROFESSIONS)) return;
     ApplyChange([&] { m_pendingProfession = profession; });
     RestartRunningDelay(&m_professionDelayStartMs, PROFESSION_DELAY_MS);
@@ -164,7 +165,7 @@ void CrContext::SendColorRequest() {
     m_isRequestPending = ItemCliRequestColor(slot, m_colors[slot]) && GetEquippedItem(slot);
 }
 
-void CrContext::Update() {
+void CrContext::SendDueRequest() {
     if (m_isCreated || m_isRequestPending) return;
     const u32 nowMs = TimeGetMs();
     if (m_pendingProfession && nowMs - m_professionDelayStartMs >= PROFESSION_DELAY_MS)

@@ -59,7 +59,7 @@ public:
 
     void SetStep(CrStep step);
     void SetChapter(u32 chapter);
-    void SetProfession(u32 profession);
+    void RequestProfession(u32 profession);
     void SetSex(u32 sex);
     void SetAppearanceSlot(CharAppearance slot, u32 value);
     void SetColor(u32 slot, u32 color);
@@ -69,7 +69,7 @@ public:
 
     void OnProfessionConfirmed(u32 profession);  // server's answers
     void OnItemConfirmed(u32 item);
-    void Update();  // sends the next request if one is due; call it each frame
+    void SendDueRequest();  // call it each frame
 
 private:
     void EndRequest();

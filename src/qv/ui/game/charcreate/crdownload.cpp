@@ -13,7 +13,7 @@
 
 namespace {
 
-class CDownload final : public UiCtlInstance {
+class CDownloadStatus final : public UiCtlInstance {
     // Codes below are the items' icons, by equipment slot.
     static constexpr u32 CHILD_TEXT = ITEM_EQUIP_SLOTS;
     static constexpr f32 FADE_SECONDS = 0.5f;
@@ -106,4 +106,4 @@ class CDownload final : public UiCtlInstance {
 
 }  // namespace
 
-void CrDownloadProc(const FrameMsg & msg) { UiCtlInstanceProc<CDownload>(msg); }
+void CrDownloadProc(const FrameMsg & msg) { UiCtlInstanceProc<CDownloadStatus>(msg); }

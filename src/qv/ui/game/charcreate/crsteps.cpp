@@ -34,7 +34,7 @@ void StepBtnProc(const FrameMsg & msg) {
     FrameCallBaseProc(msg);
 }
 
-class CSteps final : public UiCtlInstance {
+class CStepBar final : public UiCtlInstance {
     static constexpr struct {
         const char16_t * name;
         TextId text;
@@ -52,9 +52,9 @@ class CSteps final : public UiCtlInstance {
                             (step ? 0 : CTLBTN_STYLE_GROUP),
                         step, StepBtnProc, nullptr, STEPS[step].name);
             FrameSetTextStyle(Child(step), CONST_STYLE_HEADER_1);
-            HandleChild(step, &CSteps::OnStepClicked);
+            HandleChild(step, &CStepBar::OnStepClicked);
         }
-        Listen<CrStepChanged>(&CSteps::Refresh);
+        Listen<CrStepChanged>(&CStepBar::Refresh);
         Refresh();
     }
     void OnStepClicked(u32 step, const BtnClicked &) {
@@ -95,4 +95,4 @@ class CSteps final : public UiCtlInstance {
 
 }  // namespace
 
-void CrStepsProc(const FrameMsg & msg) { UiCtlInstanceProc<CSteps>(msg); }
+void CrStepsProc(const FrameMsg & msg) { UiCtlInstanceProc<CStepBar>(msg); }

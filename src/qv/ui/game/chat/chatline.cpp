@@ -23,7 +23,7 @@ const ChatTabInfo & ChatTabGetInfo(ChatTab tab) {
 ChatTab ChatTabFromPrefix(char16_t prefix) {
     for (u32 tab = 0; tab < CHAT_TABS; ++tab)
         if (ChatTabGetInfo(static_cast<ChatTab>(tab)).prefix == prefix) return static_cast<ChatTab>(tab);
-    return CHAT_TABS;
+    return CHAT_TAB_NONE;
 }
 
 static bool IsSpace(char16_t c) { return c == ' ' || (c >= '\t' && c <= '\r'); }

@@ -11,6 +11,7 @@ enum ChatTab : u32 {  // stored as a preference
     CHAT_TAB_TRADE,
     CHAT_TAB_WHISPER,
     CHAT_TABS,
+    CHAT_TAB_NONE = CHAT_TABS,
 };
 struct ChatTabInfo {
     ChatChannel channel;
@@ -19,7 +20,7 @@ struct ChatTabInfo {
     u32 color;
 };
 const ChatTabInfo & ChatTabGetInfo(ChatTab tab);
-ChatTab ChatTabFromPrefix(char16_t prefix);  // CHAT_TABS: not a prefix
+ChatTab ChatTabFromPrefix(char16_t prefix);  // CHAT_TAB_NONE: not a prefix
 
 constexpr u32 CHAT_TYPED_CHARS = 120;
 

@@ -37,9 +37,9 @@ private:
     void OnCreate(FrameParam) override;
     void OnText(const FrameMsgDecodedText & text) override;
     void OnTimer(const FrameMsgTimer & timer) override;
-    void OnLanguage(const FrameMsgLanguage &) override { DecodeTypeNames(); }
+    void OnLanguage(const FrameMsgLanguage &) override { DecodeTemplateTypeNames(); }
 
-    void DecodeTypeNames();
+    void DecodeTemplateTypeNames();
     void AddLine(ChatChannel channel, const CodedChar * text, u64 time, bool isExpired);
     u32 AddOrReuseLine();
     void UpdateText(Line * line);
@@ -57,8 +57,8 @@ private:
         AddNewLine(line.channel, ChatGetLine(line));
     }
     void AddNewLine(ChatChannel channel, const CodedChar * text) {
-        constexpr bool IS_EXPIRED = false;
-        AddLine(channel, text, TimeGetRealTime(), IS_EXPIRED);
+        constexpr bool NOT_EXPIRED = false;
+        AddLine(channel, text, TimeGetRealTime(), NOT_EXPIRED);
     }
     void OnPrefFlag(const PrefMsgFlag & pref);
 
@@ -70,7 +70,7 @@ private:
     std::vector<Line> m_lines;  // indexed by item code; timers use the same codes
     u32 m_oldestLine = 0;       // index of the line to reuse when the log is full
     bool m_isOpen = false;
-    std::u16string m_typeNames[TEMPLATE_NONE];
+    std::u16string m_templateTypeNames[TEMPLATE_NONE];
 };
 
 }  // namespace
@@ -138,7 +138,7 @@ void CChatLog::OnCreate(FrameParam) {
     FrameIgnoreMouse(CtlViewGetPage(view));
     CtlViewShowBars(view, false);
 
-    DecodeTypeNames();
+    DecodeTemplateTypeNames();
     ChatLogLine loggedLine;
     for (u32 cursor = 0; ChatLogGetNext(&cursor, &loggedLine);)
         AddLine(loggedLine.channel, loggedLine.text, loggedLine.time, !loggedLine.isNew);
@@ -247,7 +247,7 @@ void CChatLog::OnPrefFlag(const PrefMsgFlag & pref) {
 
 // --- content
 
-void CChatLog::DecodeTypeNames() {
+void CChatLog::DecodeTemplateTypeNames() {
     constexpr TextId TYPE_NAME_TEXTS[TEMPLATE_NONE] = {TextId{75648}, TextId{75647}};
     for (u32 type = 0; type < TEMPLATE_NONE; ++type)
         FrameDecodeText(Id(), TextEncode(TYPE_NAME_TEXTS[type]), type);
@@ -255,7 +255,7 @@ void CChatLog::DecodeTypeNames() {
 
 void CChatLog::OnText(const FrameMsgDecodedText & text) {
     if (!VERIFY(text.param < TEMPLATE_NONE)) return;
-    m_typeNames[text.param] = text.text;
+    m_templateTypeNames[text.param] = text.text;
     RefreshAllLines();
 }
 
@@ -267,8 +267,8 @@ void CChatLog::OnItemNotified(const ItemNotified & notified) {
 }
 
 void CChatLog::RewriteText(Line * line, TArray<char16_t> * text) {
-    const std::u16string result =
-        ChatMarkUpLine(text->Data(), {line->channel, PrefGetChatFilter(), m_typeNames, &line->templates});
+    const std::u16string result = ChatMarkUpLine(
+        text->Data(), {line->channel, PrefGetChatFilter(), m_templateTypeNames, &line->templates});
     text->Clear();
     text->AddArray(result.c_str(), static_cast<u32>(result.size()) + 1);
     const bool isEmpty = result.empty();
@@ -278,8 +278,8 @@ void CChatLog::RewriteText(Line * line, TArray<char16_t> * text) {
 // Ignores clicks right after the lines have moved: they were meant for the previous line at this position.
 void CChatLog::OnLinkClicked(const Line & line, const LinkClicked & clicked) {
     constexpr u32 SENDER_LINK = 1, IGNORE_AFTER_MOVE_MS = 300;
-    const u32 movedMs = static_cast<u32>(FrameGetUserData(line.frame));
-    if (!clicked.isDouble && TimeGetMs() - movedMs < IGNORE_AFTER_MOVE_MS) return;
+    const u32 lastMoveMs = static_cast<u32>(FrameGetUserData(line.frame));
+    if (!clicked.isDouble && TimeGetMs() - lastMoveMs < IGNORE_AFTER_MOVE_MS) return;
     if (clicked.link == SENDER_LINK) {
         const std::u16string name = CtlTextMlGetLinkText(line.frame, clicked.link);
         if (!clicked.isDouble) return Notify(ChatSenderClicked{name.c_str()});

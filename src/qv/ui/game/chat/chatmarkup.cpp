@@ -82,16 +82,17 @@ std::u16string ChatMarkUpLine(std::u16string_view line, const ChatMarkup & marku
     return result + QuoteText(getCensoredText(position, censoredText.size()));
 }
 
-std::u16string ChatGetBubbleText(std::u16string_view text, u32 censorLevel, bool isShort) {
+std::u16string ChatGetBubbleText(std::u16string_view text, u32 censorLevel, bool isLengthLimited) {
     constexpr usize MAX_CHARS = 31, TRUNCATED_CHARS = 28;
+    constexpr char16_t SURROGATE_MASK = 0xFC00, HIGH_SURROGATE = 0xD800;
     std::u16string result(text);
     usize position = 0;
     for (TemplateRange range; FindTemplate(result, position, &range); position = range.separator + 1)
         result.erase(range.separator, range.end - range.separator);
     result = RemoveParagraphs(result);
     ChatFilterApply(result.data(), censorLevel);
-    if (!isShort || result.size() <= MAX_CHARS) return result;
+    if (!isLengthLimited || result.size() <= MAX_CHARS) return result;
     // a surrogate pair must not be split
-    const bool splitsPair = (result[TRUNCATED_CHARS - 1] & 0xFC00) == 0xD800;
+    const bool splitsPair = (result[TRUNCATED_CHARS - 1] & SURROGATE_MASK) == HIGH_SURROGATE;
     return result.substr(0, splitsPair ? TRUNCATED_CHARS - 1 : TRUNCATED_CHARS) + u"...";
 }

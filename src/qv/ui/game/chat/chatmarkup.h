@@ -25,5 +25,5 @@ struct ChatMarkup {
 };
 std::u16string ChatMarkUpLine(std::u16string_view line, const ChatMarkup & markup);
 
-// Returns plain text for a speech bubble. isShort: truncates long texts.
-std::u16string ChatGetBubbleText(std::u16string_view said, u32 censorLevel, bool isShort);
+// Returns plain text for a speech bubble. isLengthLimited: truncates long texts.
+std::u16string ChatGetBubbleText(std::u16string_view said, u32 censorLevel, bool isLengthLimited);

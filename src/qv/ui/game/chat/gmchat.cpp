@@ -31,7 +31,7 @@ enum State : u32 {  // stored as a preference
     CLOSED,
     OPEN,
     OPEN_FOR_ONE_LINE,  // closes after a message has been sent
-    STATES,             // initial value: not set yet
+    STATE_UNSET,        // initial value
 };
 enum Child : u32 {
     CHILD_STATE_BUTTON,
@@ -110,6 +110,7 @@ private:
 // --- tabs: a row of tabs without pages
 
 void TabProc(const FrameMsg & msg) {
+    constexpr u32 DISABLED_COLOR = 0xFF808080;
     switch (msg.id) {
     case FrameMsgContentRequest::ID: return;
     case FrameMsgDraw::ID:
@@ -121,7 +122,7 @@ void TabProc(const FrameMsg & msg) {
     }
     if (const auto * caption = msg.As<CtlBtnMsgText>()) {
         FrameText text = caption->text;
-        text.color = !FrameIsEnabled(msg.frame) ? 0xFF808080 : UI_OFF_WHITE;
+        text.color = !FrameIsEnabled(msg.frame) ? DISABLED_COLOR : UI_OFF_WHITE;
         return FrameContentAddText(msg.frame, text);
     }
     FrameCallBaseProc(msg);
@@ -157,8 +158,8 @@ private:
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnKeyDown(const FrameMsgKeyDown & key) override;
     void OnChar(const FrameMsgChar & typed) override;
-    void OnKeyUp() { SelectPressedTab(m_pressedTab); }
-    void SelectPressedTab(ChatTab tab);
+    void OnKeyUp() { SelectTabAfterKeyPress(m_pressedTab); }
+    void SelectTabAfterKeyPress(ChatTab tab);
     void OnHitTest(FrameMsgHitTestClient & hit) {
         if (m_state != OPEN) hit.element = FRAME_ELEMENT_NONE;
     }
@@ -231,10 +232,10 @@ private:
 
     static constexpr u32 NAME_CHARS = 20;
 
-    State m_state = STATES;
-    ChatTab m_tab = CHAT_TABS;
-    ChatTab m_pressedTab = CHAT_TABS;  // selected by its key; the typed character may select another tab
-    u32 m_failures = 0;                // GM_CHAT_...: why the text cannot be sent
+    State m_state = STATE_UNSET;
+    ChatTab m_tab = CHAT_TAB_NONE;
+    ChatTab m_pressedTab = CHAT_TAB_NONE;  // selected by its key; the typed character may select another tab
+    u32 m_failures = 0;                    // GM_CHAT_...: why the text cannot be sent
     bool m_isInGuild = !GuildCliHasData() || GuildCliGetPlayerGuildId() != 0;
 };
 
@@ -299,7 +300,7 @@ void CGmChat::RestoreState() {
     CtlEditSetText(Child(CHILD_NAME), name[0] || !lastName ? name : lastName);
 
     u32 state = PrefGetValue(PREF_VALUE_CHAT_STATE), tab = PrefGetValue(PREF_VALUE_CHAT_TAB);
-    if (state >= STATES) state = CLOSED;
+    if (state >= STATE_UNSET) state = CLOSED;
     if (state == CLOSED && NeedsFirstHint()) state = OPEN_FOR_ONE_LINE;
     if (tab >= CHAT_TABS || (tab == CHAT_TAB_WHISPER && GetText(CHILD_NAME).empty())) tab = CHAT_TAB_ALL;
     SetState(static_cast<State>(state), GetTabOrDefault(static_cast<ChatTab>(tab)));
@@ -373,7 +374,7 @@ void CGmChat::RefreshTabs() {
         const bool isAvailable = !(isPublicTab && MissionCliIsObserver()) && !(isGuildTab && !m_isInGuild);
         (isAvailable ? CtlPageEnablePage : CtlPageDisablePage)(tabs, static_cast<i32>(i));
     }
-    if (m_state != STATES) SetState(m_state, GetTabOrDefault(m_tab));
+    if (m_state != STATE_UNSET) SetState(m_state, GetTabOrDefault(m_tab));
 }
 
 // An unsent message keeps its tab, even if the tab is disabled: guild data may arrive later.
@@ -438,7 +439,7 @@ u32 CGmChat::GetMaxMessageChars() const {
 
 // Highlights characters that other players could not read, and disables sending.
 void CGmChat::ValidateMessage() {
-    if (m_tab >= CHAT_TABS) return;
+    if (m_tab >= CHAT_TAB_NONE) return;
     constexpr TextId TEXT_INVALID_CHARACTER{715}, TEXT_OTHER_SCRIPT{714};
     const std::u16string text = GetText(CHILD_MESSAGE);
     const ChatChannel channel = ChatTabGetInfo(m_tab).channel;
@@ -479,7 +480,7 @@ void CGmChat::ShowWarning(TextId text) {
 void CGmChat::OnMessageChanged() {
     std::u16string text = GetText(CHILD_MESSAGE), name;
     const ChatTab tab = ChatTabFromPrefix(text[0]);
-    if (tab == CHAT_TABS || !IsTabEnabled(tab) || CtlEditIsComposing(Child(CHILD_MESSAGE)))
+    if (tab == CHAT_TAB_NONE || !IsTabEnabled(tab) || CtlEditIsComposing(Child(CHILD_MESSAGE)))
         return ValidateMessage();
     text.erase(0, 1);
     const usize comma = text.find(u',');  // whispers have the form "Name,text
@@ -547,15 +548,15 @@ void CGmChat::RefreshNameCandidates() {
 // --- keys
 
 // Keys while no edit control has the focus.
-void CGmChat::OnKeyDown(const FrameMsgKeyDown & key) {
-    if (key.key.key == CONST_KEY_COMMAND_LINE) {
+void CGmChat::OnKeyDown(const FrameMsgKeyDown & msg) {
+    if (msg.key.key == CONST_KEY_COMMAND_LINE) {
         SetState(GetOpenState(), m_tab);
         StartNewMessage(u"/");
         FrameSetFocus(Child(CHILD_MESSAGE));
         return;
     }
     for (u32 tab = 0; tab < CHAT_TABS; ++tab)
-        if (ChatTabGetInfo(static_cast<ChatTab>(tab)).key == key.key.key) {
+        if (ChatTabGetInfo(static_cast<ChatTab>(tab)).key == msg.key.key) {
             m_pressedTab = static_cast<ChatTab>(tab);
             FrameRegisterChars(Id());
         }
@@ -564,10 +565,10 @@ void CGmChat::OnKeyDown(const FrameMsgKeyDown & key) {
 // Keyboard layouts differ: the typed character has priority over the key.
 void CGmChat::OnChar(const FrameMsgChar & typed) {
     const ChatTab tab = ChatTabFromPrefix(typed.character);
-    SelectPressedTab(tab < CHAT_TABS ? tab : m_pressedTab);
+    SelectTabAfterKeyPress(tab < CHAT_TABS ? tab : m_pressedTab);
 }
-void CGmChat::SelectPressedTab(ChatTab tab) {
-    if (std::exchange(m_pressedTab, CHAT_TABS) == CHAT_TABS) return;
+void CGmChat::SelectTabAfterKeyPress(ChatTab tab) {
+    if (std::exchange(m_pressedTab, CHAT_TAB_NONE) == CHAT_TAB_NONE) return;
     FrameUnregisterChars(Id());
     StartMessageInTab(tab, nullptr);
 }

@@ -83,9 +83,9 @@ private:
         m_canvas->AddKnots(line.agent, line.path, line.count, line.knots);
     }
     void OnPinged(const MinimapPinged & ping) {
-        constexpr f32 UNITS_PER_KNOT = 96;  // as in the messages for lines
+        constexpr f32 KNOT_GRID_SIZE = 96;  // as in the messages for lines
         m_canvas->AddPing(
-            {static_cast<f32>(ping.x) * UNITS_PER_KNOT, static_cast<f32>(ping.y) * UNITS_PER_KNOT},
+            {static_cast<f32>(ping.x) * KNOT_GRID_SIZE, static_cast<f32>(ping.y) * KNOT_GRID_SIZE},
             ping.color);
     }
     void OnTargetCalled(const CalledTargetChanged & call) {
@@ -203,10 +203,10 @@ void CCompass::FollowCamera(f32 seconds) {
     m_view.centre = m_centre.value;
 
     constexpr f32 MIN_HORIZONTAL_LENGTH = 0.0316f;
-    const Coord3f look = CamGetLookDir();
-    const f32 length = std::hypot(look.x, look.y);
+    const Coord3f lookDir = CamGetLookDir();
+    const f32 length = std::hypot(lookDir.x, lookDir.y);
     if (length > MIN_HORIZONTAL_LENGTH && std::isfinite(length))
-        m_lookDir = {look.x / length, look.y / length};
+        m_lookDir = {lookDir.x / length, lookDir.y / length};
     m_view.topDirection = PrefGetFlag(PREF_FLAG_COMPASS_LOCKED) ? Coord2f{0, 1} : m_lookDir;
 }
 
@@ -307,7 +307,7 @@ void CCompass::SetHoveredButton(const CompassHit & hit) {
 void CCompass::PressButton(const CompassHit & hit) {
     m_pendingFlag = COMPASS_NO_FLAG;
     FrameKillTimer(Id(), TIMER_DOUBLE_PRESS);
-    if (hit.isClear) CompassFlagRemove(COMPASS_ALL_FLAGS);
+    if (hit.isClearButton) CompassFlagRemove(COMPASS_ALL_FLAGS);
     const bool isSelected = hit.button < COMPASS_FLAGS && CompassFlagIsAvailable(hit.button);
     SetActiveFlag(isSelected && hit.button != m_activeFlag ? hit.button : COMPASS_NO_FLAG);
 }
@@ -393,8 +393,8 @@ void CCompass::OnDrop(FrameMsgDrop & drop) {
     drop.result = DROP_ACCEPTED;
     const CompassHit hit = CompassCanCommand() ? m_flags->HitTest(drop.point, m_view.Size()) : CompassHit{};
     const u32 draggedFlag = m_activeFlag;
-    if (hit.isClear || drop.isDouble) {
-        CompassFlagRemove(hit.isClear ? COMPASS_ALL_FLAGS : hit.button);
+    if (hit.isClearButton || drop.isDouble) {
+        CompassFlagRemove(hit.isClearButton ? COMPASS_ALL_FLAGS : hit.button);
         return SetActiveFlag(COMPASS_NO_FLAG);
     }
     if (hit.button < COMPASS_FLAGS) {  // Restarts the drag for another flag.

@@ -34,10 +34,10 @@ static constexpr DotKind DOT_KINDS[] = {{0xFC0008, DOT_DIM}, {0x140900, DOT_DIM}
                                         {0x1F8D0, DOT_RING}, {0x1F808, DOT_PLAIN}, {0x5F900, DOT_PLAIN},
                                         {0x801, DOT_PLAIN}};
 
-void CompassAgents::AddDots(const CompassView & view, bool isLocked) {
+void CompassAgents::AddDots(const CompassView & view, bool isRotationLocked) {
     constexpr f32 HALF_SIZE = 6, TARGET_HALF_SIZE = 9, DOT_HEIGHT = 0.484375f;
-    constexpr u32 YELLOW = 0xFFFFFF00, OPAQUE = 0xFF000000;
-    constexpr bool IS_LIGHT = false;
+    constexpr u32 YELLOW = 0xFFFFFF00, OPAQUE = 0xFF000000, HALF_RGB_MASK = 0x7F7F7F;
+    constexpr bool NOT_LIGHT = false;
     const u32 focusAgent = AvGetFocusAgent();
     const u32 target = MissionCliIsObserver() ? focusAgent : AvSelectGetTarget();
     for (const DotKind & dotKind : DOT_KINDS) {
@@ -46,12 +46,13 @@ void CompassAgents::AddDots(const CompassView & view, bool isLocked) {
         for (const u32 agent : m_agents) {
             const Coord3f position = AvGetPosition(agent);
             const Coord2f offset = view.WorldToOffset({position.x, position.y});
-            if ((isLocked && agent == focusAgent) || !(std::hypot(offset.x, offset.y) <= COMPASS_RADIUS))
+            if ((isRotationLocked && agent == focusAgent) ||
+                !(std::hypot(offset.x, offset.y) <= COMPASS_RADIUS))
                 continue;
             const Coord2f framePoint = view.OffsetToFrame(offset);
             const f32 u = dotKind.style == DOT_RING ? 0.5f : 0;
-            u32 color = AvGetNameColor(agent, IS_LIGHT) | OPAQUE;
-            if (dotKind.style == DOT_DIM) color = OPAQUE | (color >> 1 & 0x7F7F7F);
+            u32 color = AvGetNameColor(agent, NOT_LIGHT) | OPAQUE;
+            if (dotKind.style == DOT_DIM) color = OPAQUE | (color >> 1 & HALF_RGB_MASK);
             m_dots.Add(framePoint, view.ToFrameSize(HALF_SIZE), color, {u, 0, u + 0.5f, DOT_HEIGHT});
             if (agent == target) m_target.Add(framePoint, view.ToFrameSize(TARGET_HALF_SIZE), YELLOW);
         }
@@ -66,7 +67,7 @@ void CompassAgents::AddQuestMarker(const CompassView & view, f32 seconds) {
     constexpr f32 ROTATIONS_PER_SECOND = 0.0625f, FADE_DISTANCE = 0.1015625f, HALF_SIZE = 8,
                   ARROW_PULSES_PER_ROTATION = 12, MARKER_PULSES_PER_ROTATION = 8;
     constexpr Rect2f MARKER_UV_RECT = {0, 0, 0.5f, 1}, ARROW_UV_RECT = {0.5f, 0, 1, 1};
-    constexpr u32 WHITE = 0xFFFFFFFF;
+    constexpr u32 WHITE = 0xFFFFFFFF, WHITE_RGB = 0xFFFFFF;
     if (!std::isfinite(m_questPosition.x) || !std::isfinite(m_questPosition.y)) return;
     m_rotation = std::fmod(m_rotation + (1 - seconds * ROTATIONS_PER_SECOND) * 2 * PI, 2 * PI);
     const Coord2f offset = view.WorldToOffset(m_questPosition);
@@ -79,23 +80,25 @@ void CompassAgents::AddQuestMarker(const CompassView & view, f32 seconds) {
     } else {
         const f32 scale = 1 + 0.2f * std::sin(m_rotation * MARKER_PULSES_PER_ROTATION);
         const u32 alpha = distance < FADE_DISTANCE ? static_cast<u32>(distance * 255 / FADE_DISTANCE) : 255;
-        m_questMarker.Add(m_questFramePoint, view.ToFrameSize(HALF_SIZE) * scale, 0xFFFFFF | alpha << 24,
+        m_questMarker.Add(m_questFramePoint, view.ToFrameSize(HALF_SIZE) * scale, WHITE_RGB | alpha << 24,
                           MARKER_UV_RECT, angle + m_rotation);
     }
 }
 
-void CompassAgents::Update(const CompassView & view, const Coord2f & lookDir, bool isLocked, f32 seconds) {
+void CompassAgents::Update(const CompassView & view, const Coord2f & lookDir, bool isRotationLocked,
+                           f32 seconds) {
     // from the player to the arrow's centre
     constexpr f32 ARROW_HALF_SIZE = 9.6f, ARROW_DISTANCE = 2.7f;
+    constexpr u32 WHITE = 0xFFFFFFFF;
     const u32 focusAgent = AvGetFocusAgent();
-    AddDots(view, isLocked);
+    AddDots(view, isRotationLocked);
     AddQuestMarker(view, seconds);
-    if (isLocked && focusAgent && AvValidate(focusAgent)) {
+    if (isRotationLocked && focusAgent && AvValidate(focusAgent)) {
         const Coord3f position = AvGetPosition(focusAgent);
         const Coord2f framePoint = view.OffsetToFrame(view.WorldToOffset({position.x, position.y}));
         const f32 arrowDistance = view.ToFrameSize(ARROW_DISTANCE);
         m_arrow.Add({framePoint.x + lookDir.x * arrowDistance, framePoint.y + lookDir.y * arrowDistance},
-                    view.ToFrameSize(ARROW_HALF_SIZE), 0xFFFFFFFF, {0, 0, 1, 1},
+                    view.ToFrameSize(ARROW_HALF_SIZE), WHITE, {0, 0, 1, 1},
                     -std::atan2(lookDir.x, lookDir.y));
     }
     m_dots.UpdateModel(), m_target.UpdateModel(), m_questMarker.UpdateModel(), m_arrow.UpdateModel();

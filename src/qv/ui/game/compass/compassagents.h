@@ -8,7 +8,7 @@ public:
     CompassAgents();
     void AddContent(FrameId frame) const;
     // lookDir: the camera's direction. While the compass is locked, view.topDirection is north.
-    void Update(const CompassView & view, const Coord2f & lookDir, bool isLocked, f32 seconds);
+    void Update(const CompassView & view, const Coord2f & lookDir, bool isRotationLocked, f32 seconds);
 
     void SetQuest(u32 quest, const Coord2f & position) { m_quest = quest, m_questPosition = position; }
     void ClearQuest() { m_questPosition = {INFINITY, INFINITY}; }
@@ -16,7 +16,7 @@ public:
     const Coord2f & GetQuestFramePoint() const { return m_questFramePoint; }  // in frame coordinates
 
 private:
-    void AddDots(const CompassView & view, bool isLocked);
+    void AddDots(const CompassView & view, bool isRotationLocked);
     void AddQuestMarker(const CompassView & view, f32 seconds);
 
     u32 m_quest = ~0u;

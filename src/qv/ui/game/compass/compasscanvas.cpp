@@ -11,7 +11,8 @@
 
 constexpr u32 WHITE = 0xFFFFFFFF, RED = 0xFFFF0000, PALE_YELLOW = 0xFFFFFF20;
 constexpr u32 ROUTE_LINE = ~0u;
-constexpr f32 UNITS_PER_KNOT = 96;  // A knot is a point of a line in network messages.
+constexpr u32 RGB_MASK = 0xFFFFFF;
+constexpr f32 KNOT_GRID_SIZE = 96;  // A knot is a point of a line in network messages.
 constexpr f32 SECONDS_PER_KNOT = 0.025f;
 constexpr f32 SEND_INTERVAL_SECONDS = 0.25f;
 constexpr f32 LINE_SECONDS = 5, PING_SECONDS = 3;
@@ -32,9 +33,10 @@ void CompassCanvas::AddContent() const {
 // --- the player's drawing
 
 static Coord2i ToKnot(const Coord2f & position) {
-    constexpr f32 MAX_KNOT = 32767;
+    constexpr f32 MAX_KNOT_COORDINATE = 32767;
     const auto toKnotCoordinate = [=](f32 coordinate) {
-        return MathRoundToInt(std::clamp(coordinate / UNITS_PER_KNOT, -MAX_KNOT, MAX_KNOT));
+        return MathRoundToInt(
+            std::clamp(coordinate / KNOT_GRID_SIZE, -MAX_KNOT_COORDINATE, MAX_KNOT_COORDINATE));
     };
     return {toKnotCoordinate(position.x), toKnotCoordinate(position.y)};
 }
@@ -99,8 +101,8 @@ bool CompassCanvas::HasSpaceForPoints() const {
 
 void CompassCanvas::AddKnots(u32 agent, u32 lineNumber, u32 count, const Coord2i * knots) {
     const auto toPosition = [&](u32 i) {
-        return Coord2f{static_cast<f32>(knots[i].x) * UNITS_PER_KNOT,
-                       static_cast<f32>(knots[i].y) * UNITS_PER_KNOT};
+        return Coord2f{static_cast<f32>(knots[i].x) * KNOT_GRID_SIZE,
+                       static_cast<f32>(knots[i].y) * KNOT_GRID_SIZE};
     };
     const bool isNewLine = !m_lines.contains({agent, lineNumber});
     if (isNewLine && count == 1) return AddPing(toPosition(0), RED);
@@ -152,7 +154,7 @@ void CompassCanvas::AddLine(const CompassView & view, const Line & line) {
         previousDirection = direction;
         const Coord2f framePoint = view.OffsetToFrame(CompassClampOffset(offset, MAX_RADIUS));
         const u32 alpha = static_cast<u32>(std::clamp(opacity, 0.0f, 1.0f) * 255);
-        const u32 color = (line.color & 0xFFFFFF) | alpha << 24, first = m_ribbon.VertexCount();
+        const u32 color = (line.color & RGB_MASK) | alpha << 24, first = m_ribbon.VertexCount();
         m_ribbon.AddVertex({framePoint.x + direction.y * HALF_WIDTH, framePoint.y - direction.x * HALF_WIDTH},
                            color, {0, v});
         m_ribbon.AddVertex({framePoint.x - direction.y * HALF_WIDTH, framePoint.y + direction.x * HALF_WIDTH},
@@ -212,7 +214,7 @@ void CompassCanvas::AddPings(const CompassView & view) {
         const f32 progress = ping.ageSeconds - std::floor(ping.ageSeconds), opacity = 1 - progress * progress;
         const Coord2f offset = view.WorldToOffset(ping.position);
         const auto toColor = [&](f32 alpha) {
-            return (ping.color & 0xFFFFFF) | static_cast<u32>(static_cast<f32>(ping.color >> 24) * alpha)
+            return (ping.color & RGB_MASK) | static_cast<u32>(static_cast<f32>(ping.color >> 24) * alpha)
                                                  << 24;
         };
         const f32 radiusFraction = progress * (ping.ageSeconds > 1 ? LATER_WAVES_FRACTION : 1) *

@@ -7,7 +7,7 @@
 
 namespace {
 
-class CBurst final : public UiCtlInstance {
+class CQuestBurst final : public UiCtlInstance {
 public:
     void OnCreate(FrameParam param) override {
         m_size = param.Or(m_size);
@@ -47,4 +47,4 @@ private:
 
 }  // namespace
 
-void CompassQuestEffectProc(const FrameMsg & msg) { UiCtlInstanceProc<CBurst>(msg); }
+void CompassQuestEffectProc(const FrameMsg & msg) { UiCtlInstanceProc<CQuestBurst>(msg); }

@@ -93,12 +93,12 @@ void CompassFlags::AddButtons(FrameId frame, f32 discSize, u32 activeFlag) const
                              FRAME_LAYER_IMAGE);
     };
     for (u32 button = 0; button < COMPASS_BUTTONS; ++button)
-        addButton(GetButtonCell(button, m_hovered.button == button, activeFlag == button),
+        addButton(GetButtonCell(button, m_hoveredHit.button == button, activeFlag == button),
                   FIRST_BUTTON_POSITION.x + BUTTON_DISTANCE * static_cast<f32>(button),
                   FIRST_BUTTON_POSITION.y);
-    addButton(!CompassFlagIsAnyPlaced() ? COMPASS_BUTTON_CLEAR_DISABLED
-              : m_hovered.isClear       ? COMPASS_BUTTON_CLEAR_HOVERED
-                                        : COMPASS_BUTTON_CLEAR,
+    addButton(!CompassFlagIsAnyPlaced()    ? COMPASS_BUTTON_CLEAR_DISABLED
+              : m_hoveredHit.isClearButton ? COMPASS_BUTTON_CLEAR_HOVERED
+                                           : COMPASS_BUTTON_CLEAR,
               CLEAR_BUTTON_POSITION.x, CLEAR_BUTTON_POSITION.y);
 }
 
@@ -116,7 +116,7 @@ CompassHit CompassFlags::HitTest(const Coord2f & point, f32 size) const {
         if (i < COMPASS_BUTTONS)
             hit.button = i;
         else
-            hit.isClear = CompassFlagIsAnyPlaced();
+            hit.isClearButton = CompassFlagIsAnyPlaced();
     }
     return hit;
 }
@@ -126,7 +126,7 @@ bool CompassFlags::SetHovered(const CompassHit & hit) {
     newHovered.isOnRing = false;
     if (newHovered.button < COMPASS_FLAGS && !CompassFlagIsAvailable(newHovered.button))
         newHovered.button = COMPASS_NO_FLAG;
-    return std::exchange(m_hovered, newHovered) != newHovered;
+    return std::exchange(m_hoveredHit, newHovered) != newHovered;
 }
 
 void CompassFlags::RefreshTip(FrameId frame, f32 size) {
@@ -138,13 +138,13 @@ void CompassFlags::RefreshTip(FrameId frame, f32 size) {
         TIP_HEROES,  // one for each hero
         TIP_NONE = ~0u,
     };
-    const u32 button = m_hovered.button;
-    const u32 tip = m_hovered.isClear && CompassFlagIsAnyPlaced() ? TIP_CLEAR
-                    : button >= COMPASS_BUTTONS                   ? TIP_NONE
-                    : CompassFlagIsPlaced(button)                 ? TIP_MOVE
-                    : button                                      ? TIP_HEROES + button
-                    : PartyCliIsLeader()                          ? TIP_PARTY_LEADER
-                                                                  : TIP_PARTY;
+    const u32 button = m_hoveredHit.button;
+    const u32 tip = m_hoveredHit.isClearButton && CompassFlagIsAnyPlaced() ? TIP_CLEAR
+                    : button >= COMPASS_BUTTONS                            ? TIP_NONE
+                    : CompassFlagIsPlaced(button)                          ? TIP_MOVE
+                    : button                                               ? TIP_HEROES + button
+                    : PartyCliIsLeader()                                   ? TIP_PARTY_LEADER
+                                                                           : TIP_PARTY;
     if (tip == std::exchange(m_tip, tip) && (tip == TIP_NONE || FrameHasTip(frame))) return;
     if (tip == TIP_NONE) return FrameClearTip(frame);
     const ActiveHero * hero = tip > TIP_HEROES ? FindHero(button) : nullptr;
@@ -171,7 +171,8 @@ void CompassFlags::AddFlags(FrameId frame) const {
 
 void CompassFlags::Update(const CompassView & view, const CompassMarkers & markers) {
     constexpr f32 HALF_SIZE = 16, CELL_WIDTH = 0.25f;
-    constexpr u32 IMAGES = 4, FIRST_HERO = 1;  // later heroes share the first hero's image
+    constexpr u32 WHITE = 0xFFFFFFFF, IMAGES = 4,
+                  FIRST_HERO = 1;  // later heroes share the first hero's image
     for (u32 flag = 0; flag < COMPASS_FLAGS; ++flag) {
         if (!CompassFlagIsPlaced(flag)) continue;
         const MapPoint point = CompassFlagGetPoint(flag);
@@ -183,7 +184,7 @@ void CompassFlags::Update(const CompassView & view, const CompassMarkers & marke
             view.OffsetToFrame(CompassClampOffset(view.WorldToOffset(position), COMPASS_RADIUS));
         m_flags.Add({framePoint.x - pixelSize * COMPASS_FLAG_ANCHOR.x,
                      framePoint.y - pixelSize * COMPASS_FLAG_ANCHOR.y},
-                    view.ToFrameSize(HALF_SIZE), 0xFFFFFFFF, {u, v, u + CELL_WIDTH, v + 0.5f});
+                    view.ToFrameSize(HALF_SIZE), WHITE, {u, v, u + CELL_WIDTH, v + 0.5f});
     }
     m_flags.UpdateModel();
 }

@@ -22,7 +22,7 @@ void CompassFlagRemove(u32 flag);  // COMPASS_ALL_FLAGS: removes all
 
 struct CompassHit {  // result of a hit test on the buttons
     u32 button = COMPASS_NO_FLAG;
-    bool isClear = false;
+    bool isClearButton = false;
     bool isOnRing = false;  // on the ring of buttons
     bool operator==(const CompassHit &) const = default;
 };
@@ -38,7 +38,7 @@ public:
     void RefreshTip(FrameId frame, f32 size);
 
 private:
-    CompassHit m_hovered;
+    CompassHit m_hoveredHit;
     u32 m_tip = ~0u;  // the current tip
     HandleOwner<HFrameImageList> m_buttons;
     GmSprites m_flags;

@@ -26,12 +26,13 @@ constexpr f32 UNITS_PER_PIXEL = 96;
 // --- images
 
 CompassMap::Image CompassMap::LoadOrRequestImage(u32 file) {
+    constexpr u32 NO_REQUEST_FLAGS = 0;
     Image image;
     ImgBits bits = nullptr;
     GrFormat format;
     u32 levels;
     if (file && !FileExists(nullptr, file)) {
-        DnRequestFiles(1, &file, 0);
+        DnRequestFiles(1, &file, NO_REQUEST_FLAGS);
         return {.pendingFile = file};
     }
     if (!file || !GrImageLoad(FilePath(file), &bits, nullptr, &format, &image.dims, &levels)) return {};

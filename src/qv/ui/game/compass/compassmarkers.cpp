@@ -46,6 +46,7 @@ static u32 CalcAlpha(f32 distance) {
 
 bool CompassMarkers::Update(const CompassView & view) {
     constexpr f32 HALF_SIZE = 16;
+    constexpr u32 WHITE_RGB = 0xFFFFFF;
     constexpr usize MAX_IMAGES = 256;
     const bool isCacheFull = !m_isValid && m_sprites.size() > MAX_IMAGES;
     if (isCacheFull) m_sprites.clear();  // frees images of old markers
@@ -53,13 +54,14 @@ bool CompassMarkers::Update(const CompassView & view) {
     if (!m_isValid) CollectVisibleMarkers();
     for (Marker & marker : m_markers) {
         const Coord2f offset = view.WorldToOffset(marker.position);
-        const u32 alpha = marker.id == m_hovered ? 255 : CalcAlpha(std::hypot(offset.x, offset.y));
+        const u32 alpha = marker.id == m_hoveredMarker ? 255 : CalcAlpha(std::hypot(offset.x, offset.y));
         marker.offset = CompassClampOffset(offset, COMPASS_RADIUS);
         marker.sprites->Add(view.OffsetToFrame(marker.offset), view.ToFrameSize(HALF_SIZE),
-                            0xFFFFFF | alpha << 24);
+                            WHITE_RGB | alpha << 24);
     }
     for (const auto & [image, sprites] : m_sprites) sprites->UpdateModel();
-    return isCacheFull || m_sprites.size() != imageCount;
+    const bool needsRedraw = isCacheFull || m_sprites.size() != imageCount;
+    return needsRedraw;
 }
 
 // --- hit tests

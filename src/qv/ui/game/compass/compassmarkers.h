@@ -15,7 +15,7 @@ public:
 
     u32 FindAtFramePoint(const CompassView & view, const Coord2f & point) const;  // marker id; 0: none
     u32 FindAtPosition(const Coord2f & position) const;
-    void SetHovered(u32 marker) { m_hovered = marker; }
+    void SetHovered(u32 marker) { m_hoveredMarker = marker; }
 
 private:
     struct Marker {
@@ -29,6 +29,6 @@ private:
     using ImageKey = std::pair<u32, u32>;  // file, team
     std::map<ImageKey, std::unique_ptr<GmSprites>> m_sprites;
     std::vector<Marker> m_markers;  // the visible ones
-    u32 m_hovered = 0;
+    u32 m_hoveredMarker = 0;
     bool m_isValid = false;
 };

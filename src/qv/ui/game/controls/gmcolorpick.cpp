@@ -45,13 +45,13 @@ private:
     void OnTime(const FrameMsgTime & time) override {
         const bool isLarge = CtlBtnIsChecked(Id()) || FrameHasMouseFocus(Id()) || FrameHasFocus(Id());
         m_scale.target = isLarge ? 1 : SMALL_SCALE;
-        if (CtlBtnIsChecked(Id()) != (Child(CHILD_SELECTION) != FRAME_NONE)) ToggleSelection();
+        if (CtlBtnIsChecked(Id()) != (Child(CHILD_SELECTION) != FRAME_NONE)) ToggleSelectionFrame();
         if (std::abs(m_scale.value - m_scale.target) < 0.001f && isLarge == m_isLarge) return;
         m_isLarge = isLarge;
         MathSmoothDamp(&m_scale, time.seconds);
         FrameContentClear(Id());
     }
-    void ToggleSelection() {
+    void ToggleSelectionFrame() {
         if (const FrameId previous = Child(CHILD_SELECTION)) return FrameDestroy(previous);
         const FrameId selection =
             FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_SELECTION, UiCtlAnimSelectionProc);
@@ -92,18 +92,18 @@ public:
     void ClickSwatch(u32 index) {
         if (VERIFY(index < m_params.count)) CtlBtnClick(Child(index));
     }
-    void SetColors(const u32 * colors, u32 selected) {
+    void SetColors(const u32 * colors, u32 selectedIndex) {
         constexpr u32 DYE_COLOR_MASK = 15;
         for (u32 i = 0; i < m_params.count; ++i) {
             const GrColorAdjustment tint = m_params.areGuildColors
                                                ? ConstColorGuildGetAdjust(ConstColorGuildUnpack(colors[i]))
                                                : ConstItemColorGetShift(colors[i], ITEM_FLAG_DYEABLE);
             CtlCall(Child(i), &CSwatch::SetTint, m_params.isFirstBlank && !i ? nullptr : &tint);
-            CtlBtnSetChecked(Child(i), i == selected);
+            CtlBtnSetChecked(Child(i), i == selectedIndex);
             if (!m_params.areGuildColors)
                 UiTipSet(Child(i), TextEncode(ConstItemColorGet(colors[i] & DYE_COLOR_MASK).nameText));
         }
-        m_params.selected = selected;
+        m_params.selected = selectedIndex;
     }
 
 private:

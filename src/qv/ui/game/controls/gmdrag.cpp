@@ -19,9 +19,9 @@ bool GmDragSource::Release() {
     return isClick;
 }
 
-void GmDragStart(FrameId source, const FrameDragDesc & drag, const Coord2f & imageSize, FrameProc image,
+void GmDragStart(FrameId source, const FrameDragDesc & drag, const Coord2f & imageSize, FrameProc imageProc,
                  FrameParam imageParam) {
-    FrameDragImageCreate(0, image, imageParam, imageSize, {imageSize.x / 2, imageSize.y / 2});
+    FrameDragImageCreate(0, imageProc, imageParam, imageSize, {imageSize.x / 2, imageSize.y / 2});
     FrameDragStart(source, drag);
 }
 

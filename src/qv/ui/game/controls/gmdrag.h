@@ -65,6 +65,6 @@ private:
 };
 
 // The drag image is centred on the pointer.
-void GmDragStart(FrameId source, const FrameDragDesc & drag, const Coord2f & imageSize, FrameProc image,
+void GmDragStart(FrameId source, const FrameDragDesc & drag, const Coord2f & imageSize, FrameProc imageProc,
                  FrameParam imageParam = nullptr);
 void GmDragEnd(FrameId source);  // removes the drag image and resets the cursor

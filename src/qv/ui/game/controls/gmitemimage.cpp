@@ -24,21 +24,21 @@ struct ItemIcon {
     u32 flags = 0;
 };
 
-ItemIcon GetItemIcon(const GmItemImage & item) {
+ItemIcon GetItemIcon(const GmItemImage & image) {
     ItemIcon icon;
-    switch (item.type) {
+    switch (image.type) {
     case GM_ITEM_IMAGE_ITEM: {
-        const ItemData itemData = ItemCliGetData(item.item);
+        const ItemData itemData = ItemCliGetData(image.item);
         icon = {itemData.file, itemData.flags};
         break;
     }
     case GM_ITEM_IMAGE_PVP_ITEM: {
-        const ConstPvpItem & data = ConstItemPvpGetItem(item.item);
+        const ConstPvpItem & data = ConstItemPvpGetItem(image.item);
         icon = {data.file, data.flags};
         break;
     }
     case GM_ITEM_IMAGE_PVP_UNLOCK: {
-        const ConstPvpUnlock & data = ConstItemPvpGetUnlock(item.item);
+        const ConstPvpUnlock & data = ConstItemPvpGetUnlock(image.item);
         icon = {data.file, data.flags};
         break;
     }
@@ -48,16 +48,16 @@ ItemIcon GetItemIcon(const GmItemImage & item) {
     return icon;
 }
 
-bool IsIconDownloaded(const GmItemImage & item) {
-    const u32 file = GetItemIcon(item).file;
+bool IsIconDownloaded(const GmItemImage & image) {
+    const u32 file = GetItemIcon(image).file;
     return file && FileExists(nullptr, file, CPS_ICON_STREAM);
 }
 
-HGrTexture GetIconTexture(const GmItemImage & item) {
-    switch (item.type) {
-    case GM_ITEM_IMAGE_ITEM: return UiIconGetItemTexture(item.item);
-    case GM_ITEM_IMAGE_PVP_ITEM: return UiIconGetPvpTexture(item.item, item.color);
-    case GM_ITEM_IMAGE_PVP_UNLOCK: return UiIconGetUnlockTexture(item.item);
+HGrTexture GetIconTexture(const GmItemImage & image) {
+    switch (image.type) {
+    case GM_ITEM_IMAGE_ITEM: return UiIconGetItemTexture(image.item);
+    case GM_ITEM_IMAGE_PVP_ITEM: return UiIconGetPvpTexture(image.item, image.color);
+    case GM_ITEM_IMAGE_PVP_UNLOCK: return UiIconGetUnlockTexture(image.item);
     case GM_ITEM_IMAGE_TYPES: break;
     }
     return nullptr;
@@ -87,9 +87,9 @@ class CDownloading final : public UiCtlInstance {
 private:
     static constexpr f32 CHECK_SECONDS = 0.1f, FADE_SECONDS = 0.75f;
 
-    void OnCreate(FrameParam item) override {
-        if (!VERIFY(item.Is<GmItemImage>())) return;
-        m_item = *item.As<GmItemImage>();
+    void OnCreate(FrameParam image) override {
+        if (!VERIFY(image.Is<GmItemImage>())) return;
+        m_image = *image.As<GmItemImage>();
         FrameIgnoreMouse(Id());
         FrameSetTimer(Id(), 0, CHECK_SECONDS);
     }
@@ -98,13 +98,13 @@ private:
             UiArtDraw(Id(), draw.client, GM_ART_ITEM_LOADING, FRAME_LAYER_BACKGROUND);
     }
     void OnTimer(const FrameMsgTimer &) override {
-        if (!IsIconDownloaded(m_item)) return FrameSetTimer(Id(), 0, CHECK_SECONDS);
-        if (m_item.type == GM_ITEM_IMAGE_ITEM) UiIconInvalidateItem(m_item.item);
+        if (!IsIconDownloaded(m_image)) return FrameSetTimer(Id(), 0, CHECK_SECONDS);
+        if (m_image.type == GM_ITEM_IMAGE_ITEM) UiIconInvalidateItem(m_image.item);
         FrameFadeOpacity(Id(), 1, 0, FADE_SECONDS);
         Notify(IconDownloaded{});
     }
 
-    GmItemImage m_item;
+    GmItemImage m_image;
 };
 
 // --- control
@@ -119,19 +119,19 @@ public:
     }
 
     void SetItem(u32 item, GmItemImageType type, u32 color);
-    u32 GetItem() const { return m_item.item; }
+    u32 GetItem() const { return m_image.item; }
     void SetCount(u32 count) {
         m_count = count;
         FrameContentClear(Id());
     }
     u32 GetCount() const {
-        return m_count != GM_ITEM_IMAGE_STACK_COUNT               ? m_count
-               : m_item.item && m_item.type == GM_ITEM_IMAGE_ITEM ? ItemCliGetQuantity(m_item.item)
-                                                                  : 0;
+        return m_count != GM_ITEM_IMAGE_STACK_COUNT                 ? m_count
+               : m_image.item && m_image.type == GM_ITEM_IMAGE_ITEM ? ItemCliGetQuantity(m_image.item)
+                                                                    : 0;
     }
     void SetFlags(GmItemImageFlags flags) {
         constexpr u32 TIP_FLAGS = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_TIP | GM_ITEM_IMAGE_TIP_BESIDE;
-        const u32 changed = std::exchange(m_item.flags, flags) ^ flags;
+        const u32 changed = std::exchange(m_image.flags, flags) ^ flags;
         if (changed & TIP_FLAGS) RefreshTip();
         FrameContentClear(Id());
     }
@@ -175,7 +175,7 @@ private:
     void RefreshTip();
     void SetTip();
 
-    GmItemImage m_item;
+    GmItemImage m_image;
     u32 m_count = GM_ITEM_IMAGE_STACK_COUNT;
     u32 m_key = 0;
     Coord2f m_size = {1, 1};
@@ -184,22 +184,22 @@ private:
 }  // namespace
 
 void CItemImage::OnCreate(FrameParam param) {
-    if (const auto * params = param.As<GmItemImage>()) m_item = *params;
+    if (const auto * params = param.As<GmItemImage>()) m_image = *params;
 }
 
 void CItemImage::SetItem(u32 item, GmItemImageType type, u32 color) {
-    m_item = {m_item.flags, color, item, type};
-    if (item && type == GM_ITEM_IMAGE_PVP_ITEM && !GetItemIcon(m_item).file) m_item.item = 0;
+    m_image = {m_image.flags, color, item, type};
+    if (item && type == GM_ITEM_IMAGE_PVP_ITEM && !GetItemIcon(m_image).file) m_image.item = 0;
     DestroyChild(CHILD_DOWNLOADING);
     FrameContentClear(Id());
     RefreshTip();
 }
 
 void CItemImage::RefreshTip() {
-    if (m_item.flags & (GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_TIP)) return;
-    if (!m_item.item) return FrameClearTip(Id());
+    if (m_image.flags & (GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_TIP)) return;
+    if (!m_image.item) return FrameClearTip(Id());
     SetTip();
-    if (m_item.flags & GM_ITEM_IMAGE_TIP_BESIDE)
+    if (m_image.flags & GM_ITEM_IMAGE_TIP_BESIDE)
         FrameSetTipPlacement(Id(), FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_RIGHT | FRAME_TIP_BOTTOM);
     else
         FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM);
@@ -207,9 +207,9 @@ void CItemImage::RefreshTip() {
 
 void CItemImage::SetTip() {
     constexpr FrameProc TIP_PROCS[] = {GmTipItemProc, GmTipItemPvpProc, GmTipItemUnlockProc};
-    const GmTipItem tip = {m_item.item};
-    if (m_item.type >= GM_ITEM_IMAGE_TYPES) return;
-    FrameSetTip(Id(), 0, TIP_PROCS[m_item.type], &tip, sizeof tip);
+    const GmTipItem tip = {m_image.item};
+    if (m_image.type >= GM_ITEM_IMAGE_TYPES) return;
+    FrameSetTip(Id(), 0, TIP_PROCS[m_image.type], &tip, sizeof tip);
 }
 
 // --- drawing
@@ -219,71 +219,71 @@ void CItemImage::OnDraw(const FrameMsgDraw & draw) {
                      LARGE_BADGE_RECT = {20, 0, 52, 32};
     constexpr u32 BADGE_CELL = 11;
     const Rect2f & slotRect = draw.client;
-    if (draw.Has(FRAME_LAYER_BACKGROUND_2) && !(m_item.flags & GM_ITEM_IMAGE_NO_BACKGROUND))
+    if (draw.Has(FRAME_LAYER_BACKGROUND_2) && !(m_image.flags & GM_ITEM_IMAGE_NO_BACKGROUND))
         DrawBackground(slotRect);
     if (draw.Has(FRAME_LAYER_FACE)) {
-        const u32 overlay = m_item.flags & GM_ITEM_IMAGE_INACTIVE    ? GM_ITEM_OVERLAY_INACTIVE
-                            : m_item.flags & GM_ITEM_IMAGE_FADED     ? GM_ITEM_OVERLAY_FADED
-                            : m_item.flags & GM_ITEM_IMAGE_HIGHLIGHT ? GM_ITEM_OVERLAY_HIGHLIGHT
-                                                                     : GM_ITEM_OVERLAY;
+        const u32 overlay = m_image.flags & GM_ITEM_IMAGE_INACTIVE    ? GM_ITEM_OVERLAY_INACTIVE
+                            : m_image.flags & GM_ITEM_IMAGE_FADED     ? GM_ITEM_OVERLAY_FADED
+                            : m_image.flags & GM_ITEM_IMAGE_HIGHLIGHT ? GM_ITEM_OVERLAY_HIGHLIGHT
+                                                                      : GM_ITEM_OVERLAY;
         s_overlays.Draw(Id(), slotRect, overlay, FRAME_LAYER_FACE);
     }
-    if (!m_item.item) return;
+    if (!m_image.item) return;
     if (draw.Has(FRAME_LAYER_BACKGROUND_3)) DrawIcon(slotRect);
     if (draw.Has(FRAME_LAYER_IMAGE)) {
-        if (m_item.flags & GM_ITEM_IMAGE_LARGE_BADGE)
+        if (m_image.flags & GM_ITEM_IMAGE_LARGE_BADGE)
             UiArtDraw(Id(), ScaleRect(draw, LARGE_BADGE_RECT), GM_ART_ITEM_BADGE, FRAME_LAYER_IMAGE);
-        else if (m_item.flags & GM_ITEM_IMAGE_BADGE)
+        else if (m_image.flags & GM_ITEM_IMAGE_BADGE)
             s_digits.Draw(Id(), ScaleRect(draw, SMALL_BADGE_RECT), BADGE_CELL, FRAME_LAYER_IMAGE);
         if (const u32 label = m_key ? GmKeyGetLabel(m_key) : GM_KEY_NO_LABEL; label != GM_KEY_NO_LABEL)
             s_keys.Draw(Id(), ScaleRect(draw, KEY_RECT), label, FRAME_LAYER_IMAGE);
     }
-    if (draw.Has(FRAME_LAYER_TEXT) && m_item.flags & GM_ITEM_IMAGE_COUNT) DrawCount(draw, GetCount());
-    if (Child(CHILD_DOWNLOADING) || IsIconDownloaded(m_item)) return;
+    if (draw.Has(FRAME_LAYER_TEXT) && m_image.flags & GM_ITEM_IMAGE_COUNT) DrawCount(draw, GetCount());
+    if (Child(CHILD_DOWNLOADING) || IsIconDownloaded(m_image)) return;
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_DOWNLOADING,
-                              UiCtlInstanceProc<CDownloading>, &m_item),
+                              UiCtlInstanceProc<CDownloading>, &m_image),
                   1);
 }
 
 void CItemImage::DrawBackground(const Rect2f & rect) {
-    const u32 background = m_item.flags & GM_ITEM_IMAGE_DRAGGED    ? GM_ITEM_BACKGROUND_DRAGGED
-                           : m_item.flags & GM_ITEM_IMAGE_INACTIVE ? GM_ITEM_BACKGROUND_INACTIVE
-                                                                   : GM_ITEM_BACKGROUND;
+    const u32 background = m_image.flags & GM_ITEM_IMAGE_DRAGGED    ? GM_ITEM_BACKGROUND_DRAGGED
+                           : m_image.flags & GM_ITEM_IMAGE_INACTIVE ? GM_ITEM_BACKGROUND_INACTIVE
+                                                                    : GM_ITEM_BACKGROUND;
     HGrModel model = nullptr;
     s_backgrounds.Draw(Id(), rect, background, FRAME_LAYER_BACKGROUND_2, &model);
     if (!model) return;
-    if (m_item.item && background == GM_ITEM_BACKGROUND)
-        GrModelSetColor(model, GetRarityColor(GetItemIcon(m_item).flags));
+    if (m_image.item && background == GM_ITEM_BACKGROUND)
+        GrModelSetColor(model, GetRarityColor(GetItemIcon(m_image).flags));
     HandleClose(model);
 }
 
 void CItemImage::DrawIcon(const Rect2f & rect) {
     constexpr FrameUvRect USED_TEXTURE_PART = {{0, 0}, {52.0f / 64, 1}};
     constexpr u32 FADED_COLOR = 0xC0FFFFFF;
-    if (m_item.flags & GM_ITEM_IMAGE_GENERIC)
+    if (m_image.flags & GM_ITEM_IMAGE_GENERIC)
         return UiArtDraw(Id(), rect, GM_ART_ITEM_GENERIC, FRAME_LAYER_BACKGROUND_3);
-    const HandleOwner<HGrTexture> texture(GetIconTexture(m_item));
+    const HandleOwner<HGrTexture> texture(GetIconTexture(m_image));
     if (!texture) return;
     const HandleOwner<HGrMaterial> material(
         FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED));
     HGrModel model = nullptr;
     FrameContentAddMaterial(Id(), rect, material, USED_TEXTURE_PART, FRAME_LAYER_BACKGROUND_3, &model);
     if (!model) return;
-    if (m_item.flags & GM_ITEM_IMAGE_FADED) GrModelSetColor(model, FADED_COLOR);
+    if (m_image.flags & GM_ITEM_IMAGE_FADED) GrModelSetColor(model, FADED_COLOR);
     HandleClose(model);
 }
 
 void CItemImage::DrawCount(const FrameMsgDraw & draw, u32 count) {
     constexpr u32 MAX_COUNT = 9999;
-    constexpr f32 DIGIT_DISTANCE = 12, DIGIT_SIZE = 20, BOTTOM = 40;
+    constexpr f32 DIGIT_ADVANCE = 12, DIGIT_SIZE = 20, BOTTOM_Y = 40;
     if (count < 2) return;
     count = std::min(count, MAX_COUNT);
     f32 x = 0;
-    for (u32 unit = 1000; unit; unit /= 10) {
-        if (count < unit) continue;
-        s_digits.Draw(Id(), ScaleRect(draw, {x, BOTTOM, x + DIGIT_SIZE, BOTTOM + DIGIT_SIZE}),
-                      count / unit % 10, FRAME_LAYER_TEXT);
-        x += DIGIT_DISTANCE;
+    for (u32 placeValue = 1000; placeValue; placeValue /= 10) {
+        if (count < placeValue) continue;
+        s_digits.Draw(Id(), ScaleRect(draw, {x, BOTTOM_Y, x + DIGIT_SIZE, BOTTOM_Y + DIGIT_SIZE}),
+                      count / placeValue % 10, FRAME_LAYER_TEXT);
+        x += DIGIT_ADVANCE;
     }
 }
 

@@ -58,7 +58,7 @@ void GmRow::OnMouseDown(const FrameMsgMouseDown & mouse) {
     Notify(ItemSelecting{});
     if (!mouse.isDouble || IsDestroyed()) return;
     OnDoublePress();
-    if (!IsDestroyed()) Notify(ItemActivated{true});
+    if (!IsDestroyed()) Notify(ItemActivated{.isDouble = true});
 }
 
 void GmRow::OnMouseFocus(const FrameMsgMouseFocus & focus) {

@@ -12,11 +12,11 @@
 constexpr GrFvf VERTEX_FORMAT = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1);
 constexpr u32 MAX_VERTICES = 0xFFFF;
 
-GmSprites::GmSprites(u32 file, GrTexOp op, u32 team, u32 textureFlags)
+GmSprites::GmSprites(u32 file, GrTexOp op, u32 teamColor, u32 textureFlags)
     : m_dynaset(GrDynasetCreate(VERTEX_FORMAT, 0)) {
-    const HandleOwner<HGrTexture> texture =
-        GrTextureCreateFromFile(FilePath(file), textureFlags | (team ? GR_TEXTURE_ENABLE_MODIFICATION : 0));
-    if (team) GrTextureAdjustColor(texture, ConstColorGetTeamShift(team));
+    const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(
+        FilePath(file), textureFlags | (teamColor ? GR_TEXTURE_ENABLE_MODIFICATION : 0));
+    if (teamColor) GrTextureAdjustColor(texture, ConstColorGetTeamShift(teamColor));
     const HandleOwner<HGrMaterial> material =
         FrameMaterialCreate(texture, op,
                             GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA |

@@ -13,7 +13,7 @@ public:
         Coord2f texCoord;
     };
     // op: GR_TEXOP_...; team: colours the texture; textureFlags: GR_TEXTURE_...
-    explicit GmSprites(u32 file, GrTexOp op = GR_TEXOP_BLEND_ALPHA, u32 team = 0, u32 textureFlags = 0);
+    explicit GmSprites(u32 file, GrTexOp op = GR_TEXOP_BLEND_ALPHA, u32 teamColor = 0, u32 textureFlags = 0);
     explicit GmSprites(const SkinArt & art, GrTexOp op = GR_TEXOP_BLEND_ALPHA, u32 textureFlags = 0)
         : GmSprites(art.file, op, 0, textureFlags) {}
 

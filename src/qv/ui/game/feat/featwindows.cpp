@@ -78,10 +78,10 @@ private:
         FrameSetTextStyle(line, textStyle);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr u32 OTHER_RANKS = 3;
+        constexpr u32 OTHER_RANKS_MEDAL = 3;
         const Rect2f rect = {0, draw.size.y - MEDAL_SIZE.y, MEDAL_SIZE.x, draw.size.y};
         if (draw.Has(FRAME_LAYER_IMAGE))
-            s_medals.Draw(Id(), rect, std::min(m_rank, OTHER_RANKS), FRAME_LAYER_IMAGE);
+            s_medals.Draw(Id(), rect, std::min(m_rank, OTHER_RANKS_MEDAL), FRAME_LAYER_IMAGE);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         const f32 width = std::max(WIDTH, FrameCalcSize(Child(CHILD_MAP), {0, 0}).x);

@@ -81,7 +81,7 @@ namespace {
 
 constexpr u32 ROLES = GUILD_ALLY_LEADER + 1;
 
-class CAlliance final : public UiCtlInstance {
+class CAlliancePage final : public UiCtlInstance {
 private:
     enum ChildCode : u32 {
         CHILD_GUILDS,
@@ -101,7 +101,7 @@ private:
     void VisitOrLeaveHall();
     void OnGroupOpened(const ListGroupOpened & opened) {
         const u32 bit = 1u << opened.group;
-        u32 & closedMask = GuildContextGet().closedRoles;
+        u32 & closedMask = GuildContextGet().closedRoleMask;
         closedMask = opened.isOpen ? closedMask & ~bit : closedMask | bit;
     }
 
@@ -166,12 +166,12 @@ const CodedChar * FormatGroupName(u32 role) {
                           : name;
 }
 GmGroupDesc MakeGroupDesc(u32 role) {
-    return {role, {FormatGroupName(role), !(GuildContextGet().closedRoles >> role & 1), IsGuildAfter}};
+    return {role, {FormatGroupName(role), !(GuildContextGet().closedRoleMask >> role & 1), IsGuildAfter}};
 }
 
 }  // namespace
 
-void CAlliance::OnCreate(FrameParam) {
+void CAlliancePage::OnCreate(FrameParam) {
     static constexpr CtlFrameListSortProc SORT = IsGroupAfter;
     const UiChild CHILDREN[] = {
         {CHILD_GUILDS, nullptr, GmGroupListProc, TEXT_EMPTY, GM_GROUP_LIST_INDENTED, 0, &SORT},
@@ -185,28 +185,28 @@ void CAlliance::OnCreate(FrameParam) {
     u32 cursor = 0;
     while (const GuildRecord * guild = GuildCliNextAllianceGuild(&cursor)) AddGuild(*guild);
     UpdateInviteRow(), UpdateInvitations(), UpdateTabard(), UpdateButtons();
-    HandleChild(CHILD_GUILDS, &CAlliance::OnSelected);
-    HandleChild<ListActivated>(CHILD_GUILDS, &CAlliance::VisitOrLeaveHall);
-    HandleChild(CHILD_GUILDS, &CAlliance::OnGroupOpened);
-    HandleChild(CHILD_REMOVE, &CAlliance::ConfirmRemoveGuild);
-    HandleChild(CHILD_LEAVE, &CAlliance::ConfirmLeaveAlliance);
-    HandleChild(CHILD_CANCEL_INVITE, &CAlliance::ConfirmCancelInvite);
-    HandleChild(CHILD_LEAVE_HALL, &CAlliance::LeaveHall);
-    HandleChild(CHILD_VISIT, &CAlliance::VisitHall);
-    HandleChild<DlgYes>(CHILD_CONFIRM, &CAlliance::OnConfirmed);
-    Listen<AllyChanged>(&CAlliance::OnAllyChanged);
-    Listen<AllyRemoved>(&CAlliance::OnAllyRemoved);
-    Listen<AlliesCleared>(&CAlliance::OnAlliesCleared);
-    Listen<GuildRankChanged>(&CAlliance::OnGuildRankChanged);
-    Listen<GuildTabardChanged>(&CAlliance::OnGuildTabardChanged);
-    Listen<GuildDataChanged>(&CAlliance::OnGuildDataChanged);
-    Listen<GuildInvited>(&CAlliance::UpdateInvitations);
-    Listen<GuildInviteRemoved>(&CAlliance::UpdateInvitations);
-    Listen<GuildRequestCompleted>(&CAlliance::OnRequestCompleted);
+    HandleChild(CHILD_GUILDS, &CAlliancePage::OnSelected);
+    HandleChild<ListActivated>(CHILD_GUILDS, &CAlliancePage::VisitOrLeaveHall);
+    HandleChild(CHILD_GUILDS, &CAlliancePage::OnGroupOpened);
+    HandleChild(CHILD_REMOVE, &CAlliancePage::ConfirmRemoveGuild);
+    HandleChild(CHILD_LEAVE, &CAlliancePage::ConfirmLeaveAlliance);
+    HandleChild(CHILD_CANCEL_INVITE, &CAlliancePage::ConfirmCancelInvite);
+    HandleChild(CHILD_LEAVE_HALL, &CAlliancePage::LeaveHall);
+    HandleChild(CHILD_VISIT, &CAlliancePage::VisitHall);
+    HandleChild<DlgYes>(CHILD_CONFIRM, &CAlliancePage::OnConfirmed);
+    Listen<AllyChanged>(&CAlliancePage::OnAllyChanged);
+    Listen<AllyRemoved>(&CAlliancePage::OnAllyRemoved);
+    Listen<AlliesCleared>(&CAlliancePage::OnAlliesCleared);
+    Listen<GuildRankChanged>(&CAlliancePage::OnGuildRankChanged);
+    Listen<GuildTabardChanged>(&CAlliancePage::OnGuildTabardChanged);
+    Listen<GuildDataChanged>(&CAlliancePage::OnGuildDataChanged);
+    Listen<GuildInvited>(&CAlliancePage::UpdateInvitations);
+    Listen<GuildInviteRemoved>(&CAlliancePage::UpdateInvitations);
+    Listen<GuildRequestCompleted>(&CAlliancePage::OnRequestCompleted);
 }
 
 // The tabard and the buttons are to the right of the list, invitations from other alliances above both.
-void CAlliance::OnSize(const FrameMsgSize & size) {
+void CAlliancePage::OnSize(const FrameMsgSize & size) {
     constexpr f32 SIDEBAR_WIDTH = 150, SPACING = 6, INVITATIONS_HEIGHT = 130;
     constexpr u32 BUTTONS[] = {CHILD_VISIT, CHILD_LEAVE_HALL, CHILD_LEAVE, CHILD_REMOVE, CHILD_CANCEL_INVITE};
     GmDockLayout layout(size);
@@ -234,24 +234,24 @@ void CAlliance::OnSize(const FrameMsgSize & size) {
 
 // --- Guilds --------------------------------------------------------------------------------------------
 
-void CAlliance::UpdateGroupName(u32 role) {
+void CAlliancePage::UpdateGroupName(u32 role) {
     if (const FrameId group = GmGroupListGetGroup(GetList(), role))
         GmGroupSetName(group, FormatGroupName(role));
 }
 
-void CAlliance::AddGuild(const GuildRecord & guild) {
+void CAlliancePage::AddGuild(const GuildRecord & guild) {
     GmGroupListAddItem(GetList(), MakeGroupDesc(guild.role), guild.guild, UiCtlInstanceProc<CAllyRow>,
                        &guild.guild);
     UpdateGroupName(guild.role);
 }
 
-void CAlliance::RemoveGuild(u32 guild) {
+void CAlliancePage::RemoveGuild(u32 guild) {
     const u32 role = GmGroupListGetItemGroup(GetList(), guild);
     GmGroupListRemoveItem(GetList(), guild);
     UpdateGroupName(role);
 }
 
-void CAlliance::OnAllyChanged(const AllyChanged & changed) {
+void CAlliancePage::OnAllyChanged(const AllyChanged & changed) {
     const GuildRecord & guild = *changed.guild;
     if (GmGroupListGetItemGroup(GetList(), guild.guild) == guild.role) {
         CtlCall(GmGroupListGetItem(GetList(), guild.guild), &CAllyRow::Refresh);
@@ -263,35 +263,35 @@ void CAlliance::OnAllyChanged(const AllyChanged & changed) {
     UpdateInviteRow(), UpdateButtons();
 }
 
-void CAlliance::RefreshGuild(u32 guild) {
+void CAlliancePage::RefreshGuild(u32 guild) {
     const GuildRecord * record = GuildCliGet(guild);
     if (!record || !record->role) return;
     if (record->role == GUILD_ALLY_LEADER) UpdateTabard();
     if (const FrameId row = GmGroupListGetItem(GetList(), guild)) CtlCall(row, &CAllyRow::Refresh);
 }
 
-void CAlliance::VisitOrLeaveHall() {
+void CAlliancePage::VisitOrLeaveHall() {
     for (const u32 button : {CHILD_LEAVE_HALL, CHILD_VISIT})
         if (FrameIsShown(Child(button)) && FrameIsEnabled(Child(button))) return CtlBtnClick(Child(button));
 }
 
-void CAlliance::UpdateInviteRow() {
+void CAlliancePage::UpdateInviteRow() {
     constexpr u32 HINT_NOT_LEADER = 33164, HINT_NO_TABARD = 33165, HINT_NO_FACTION = 33162,
                   HINT_CAN_INVITE = 514;
     static constexpr GuildRequest INVITE = GUILD_INVITE_GUILD;
     if (MissionCliIsObserver()) return;
     const bool isLeader = GuildCliIsAllianceLeader();
-    const u32 hint = !isLeader                                          ? HINT_NOT_LEADER
-                     : GuildCliGetStatus(0) < GUILD_STATUS_TABARD       ? HINT_NO_TABARD
-                     : GuildCliGetSummary().faction >= GUILD_NO_FACTION ? HINT_NO_FACTION
-                                                                        : HINT_CAN_INVITE;
+    const u32 hint = !isLeader                                            ? HINT_NOT_LEADER
+                     : GuildCliGetStatus(OWN_GUILD) < GUILD_STATUS_TABARD ? HINT_NO_TABARD
+                     : GuildCliGetSummary().faction >= GUILD_NO_FACTION   ? HINT_NO_FACTION
+                                                                          : HINT_CAN_INVITE;
     GuildListUpdateInviteRows(GetList(), MakeGroupDesc(GUILD_ALLY_INVITED),
                               {hint, isLeader, hint == HINT_CAN_INVITE ? &INVITE : nullptr});
 }
 
 // --- Tabard, invitations, buttons -------------------------------------------------------------------
 
-void CAlliance::UpdateTabard() {
+void CAlliancePage::UpdateTabard() {
     const GuildRecord * leader = GuildCliGetAllianceLeader();
     const GuildTabard * tabard = leader ? GuildCliGetTabard(leader->guild) : nullptr;
     if (tabard) UiCtlTabardSet(Child(CHILD_TABARD), {0, tabard});
@@ -299,7 +299,7 @@ void CAlliance::UpdateTabard() {
     FrameInvalidateLayout(Id());
 }
 
-void CAlliance::UpdateInvitations() {
+void CAlliancePage::UpdateInvitations() {
     static constexpr GuildInviteKind KIND = GUILD_INVITE_ALLIANCE;
     u32 cursor = 0;
     bool hasInvitations = false;
@@ -314,7 +314,7 @@ void CAlliance::UpdateInvitations() {
     FrameInvalidateLayout(Id());
 }
 
-void CAlliance::UpdateButtons() {
+void CAlliancePage::UpdateButtons() {
     const GuildRecord * guild = m_selectedGuild ? GuildCliGet(m_selectedGuild) : nullptr;
     const bool isOwnGuild = guild && guild->guild == GuildCliGetPlayerGuildId();
     const bool canSendRequest = guild && !m_pendingRequest, leadsAlliance = GuildCliIsAllianceLeader();
@@ -333,7 +333,7 @@ void CAlliance::UpdateButtons() {
     FrameInvalidateLayout(Id());
 }
 
-void CAlliance::ConfirmRequest(GuildRequest request) {
+void CAlliancePage::ConfirmRequest(GuildRequest request) {
     const GuildRecord * guild = m_selectedGuild ? GuildCliGet(m_selectedGuild) : nullptr;
     if (!guild || m_pendingRequest || Child(CHILD_CONFIRM)) return;
     constexpr u32 TEXT_REMOVE_GUILD = 612, TEXT_LEAVE_ALLIANCE = 597, TEXT_CANCEL_INVITE = 1850;
@@ -345,7 +345,7 @@ void CAlliance::ConfirmRequest(GuildRequest request) {
                              TextEncode(TextId{question}, {{TEXT_CODED1, GmEscapeMarkup(guild->name)}}));
 }
 
-void CAlliance::OnConfirmed() {
+void CAlliancePage::OnConfirmed() {
     const GuildRecord * guild = m_selectedGuild ? GuildCliGet(m_selectedGuild) : nullptr;
     const GuildRecord * leader = GuildCliGetAllianceLeader();
     const auto request = static_cast<GuildRequest>(std::exchange(m_unconfirmedRequest, 0));
@@ -357,4 +357,4 @@ void CAlliance::OnConfirmed() {
     UpdateButtons();
 }
 
-void GuildAllianceProc(const FrameMsg & msg) { UiCtlInstanceProc<CAlliance>(msg); }
+void GuildAllianceProc(const FrameMsg & msg) { UiCtlInstanceProc<CAlliancePage>(msg); }

@@ -24,8 +24,8 @@ void GuildInviteEditProc(const FrameMsg & msg);
 
 struct GuildContext {
     i32 page = 0;
-    u32 closedRanks = 0;  // closed groups of members; bit n = rank n
-    u32 closedRoles = 0;  // closed groups of allied guilds; bit n = role n
+    u32 closedRankMask = 0;  // closed groups of members; bit n = rank n
+    u32 closedRoleMask = 0;  // closed groups of allied guilds; bit n = role n
 };
 GuildContext & GuildContextGet();
 
@@ -42,6 +42,8 @@ void GuildListUpdateInviteRows(FrameId list, const GmGroupDesc & group, const Gu
 // --- Texts
 
 const CodedChar * GuildFormatName(const char16_t * name, const char16_t * tag);  // for texts with markup
+
+constexpr u32 OWN_GUILD = 0;  // as an argument of GuildCli functions
 
 // --- Halls
 

@@ -28,7 +28,7 @@
 
 namespace {
 
-class CInvitation final : public GmRow {
+class CInvitationRow final : public GmRow {
 private:
     enum ChildCode : u32 {
         CHILD_GUILD,
@@ -50,7 +50,7 @@ private:
 
 }  // namespace
 
-void CInvitation::OnCreate(FrameParam param) {
+void CInvitationRow::OnCreate(FrameParam param) {
     constexpr TextId TEXT_INVITER{522};
     GmRow::OnCreate(param);
     if (!VERIFY(param.Is<u32>())) return;
@@ -70,7 +70,7 @@ void CInvitation::OnCreate(FrameParam param) {
 }
 
 // Shows the remaining time of an invitation for guests.
-void CInvitation::UpdateRemainingTime() {
+void CInvitationRow::UpdateRemainingTime() {
     constexpr u32 LIFETIME_MINUTES = 480, MINUTES_PER_HOUR = 60, MS_PER_MINUTE = 60000;
     constexpr TextId TEXT_HOURS{519}, TEXT_MINUTES{520};
     constexpr f32 UPDATE_SECONDS = 30;
@@ -102,7 +102,7 @@ private:
 
     void OnCreate(FrameParam param) override;
     void AddInvitation(u32 index) {
-        CtlFrameListAddItem(Child(CHILD_LIST), 0, index, UiCtlInstanceProc<CInvitation>, &index);
+        CtlFrameListAddItem(Child(CHILD_LIST), 0, index, UiCtlInstanceProc<CInvitationRow>, &index);
     }
     void RemoveInvitation(u32 index) {
         if (CtlFrameListGetItemFrameId(Child(CHILD_LIST), index))

@@ -13,7 +13,7 @@ void GuildRequestsEnd();
 // name: the player or guild that the request is about. targetId: see GuildCliSendRequest. Returns 0 if the request has
 // already completed; the caller's window may have been destroyed then.
 u32 GuildRequestStart(GuildRequest request, const char16_t * name, u32 targetId = 0);
-void GuildReportRequestResult(const GuildRequestCompleted & answer);
+void GuildFinishRequest(const GuildRequestCompleted & answer);
 
 // Opens a dialog with the buttons "Yes" and "No". The parent is notified with DlgYes or DlgNo.
 FrameId GuildCreateConfirmDialog(FrameId parent, u32 childCode, const CodedChar * question);

@@ -155,8 +155,9 @@ void CMemberRow::ShowTip(const GuildMember & member, const CodedChar * status) {
 // --- Menu of actions --------------------------------------------------------------------------------
 
 void CMemberRow::AddOwnEntries(const GuildMember & member) {
+    constexpr bool DISABLED = false;
     constexpr u32 TEXT_LEAVE = 564, TEXT_DISBAND = 567, TEXT_LEADS_OTHERS = 1852, TEXT_HAS_MEMBERS = 641;
-    const char16_t * guild = GuildCliGetName(0);
+    const char16_t * guild = GuildCliGetName(OWN_GUILD);
     const GuildRecord * leader = GuildCliGetAllianceLeader();
     if (member.rank == GUILD_MEMBER || member.rank == GUILD_OFFICER)
         return AddEntry(GUILD_LEAVE, EncodeWithName(TEXT_LEAVE, guild));
@@ -164,9 +165,9 @@ void CMemberRow::AddOwnEntries(const GuildMember & member) {
     u32 cursor = 0, allies = 0;
     while (GuildCliNextAllianceGuild(&cursor)) ++allies;
     if (leader && leader->guild == GuildCliGetPlayerGuildId() && allies > 1)
-        return AddEntry(GUILD_DISBAND, EncodeWithName(TEXT_LEADS_OTHERS, guild), false);
+        return AddEntry(GUILD_DISBAND, EncodeWithName(TEXT_LEADS_OTHERS, guild), DISABLED);
     if (GuildCliCountFullMembers() > 1)
-        return AddEntry(GUILD_DISBAND, EncodeWithName(TEXT_HAS_MEMBERS, guild), false);
+        return AddEntry(GUILD_DISBAND, EncodeWithName(TEXT_HAS_MEMBERS, guild), DISABLED);
     AddEntry(GUILD_DISBAND, EncodeWithName(TEXT_DISBAND, guild));
 }
 
@@ -220,8 +221,9 @@ void CMemberRow::OnMenuChosen(const MenuChosen & chosen) {
 void CMemberRow::OnConfirmed() {
     const GuildMember * member = GuildCliGetMember(m_member);
     const auto request = static_cast<GuildRequest>(std::exchange(m_unconfirmedRequest, 0));
-    const bool isOwn = request == GUILD_DISBAND || request == GUILD_LEAVE;
-    if (request && member) GuildRequestStart(request, isOwn ? GuildCliGetName(0) : member->accountName);
+    const bool isForOwnGuild = request == GUILD_DISBAND || request == GUILD_LEAVE;
+    if (request && member)
+        GuildRequestStart(request, isForOwnGuild ? GuildCliGetName(OWN_GUILD) : member->accountName);
 }
 
 void CMemberRow::StartWhisper() const {
@@ -234,7 +236,7 @@ void CMemberRow::StartWhisper() const {
 
 namespace {
 
-class CRoster final : public UiCtlInstance {
+class CRosterPage final : public UiCtlInstance {
 private:
     enum ChildCode : u32 {
         CHILD_MEMBERS,
@@ -247,11 +249,11 @@ private:
     void AddMember(const GuildMember & member);
     void UpdateGroupName(u32 rank);
     void UpdateInviteRows();
-    void UpdateTabard() { FrameShow(Child(CHILD_TABARD), GuildCliGetTabard(0) != nullptr); }
+    void UpdateTabard() { FrameShow(Child(CHILD_TABARD), GuildCliGetTabard(OWN_GUILD) != nullptr); }
 
     void OnGroupOpened(const ListGroupOpened & opened) {
         const u32 bit = 1u << opened.group;
-        u32 & closedMask = GuildContextGet().closedRanks;
+        u32 & closedMask = GuildContextGet().closedRankMask;
         closedMask = opened.isOpen ? closedMask & ~bit : closedMask | bit;
     }
     void OnMemberAdded(const GuildMemberAdded & added) { AddMember(*added.member), UpdateInviteRows(); }
@@ -305,12 +307,12 @@ const CodedChar * FormatGroupName(u32 rank) {
                       {{TEXT_CODED1, name}, {TEXT_NUM1, onlineCount}, {TEXT_NUM2, memberCount}});
 }
 GmGroupDesc MakeGroupDesc(u32 rank) {
-    return {rank, {FormatGroupName(rank), !(GuildContextGet().closedRanks >> rank & 1), IsMemberAfter}};
+    return {rank, {FormatGroupName(rank), !(GuildContextGet().closedRankMask >> rank & 1), IsMemberAfter}};
 }
 
 }  // namespace
 
-void CRoster::OnCreate(FrameParam) {
+void CRosterPage::OnCreate(FrameParam) {
     static constexpr CtlFrameListSortProc SORT = IsGroupAfter;
     const UiChild CHILDREN[] = {{CHILD_MEMBERS, u"Members", GmGroupListProc, TEXT_EMPTY,
                                  GM_GROUP_LIST_NO_PANEL | GM_GROUP_LIST_INDENTED, 0, &SORT},
@@ -318,13 +320,13 @@ void CRoster::OnCreate(FrameParam) {
                                  UI_TABARD_OWN | UI_TABARD_SMALL | UI_TABARD_CLOTH}};
     if (!CreateChildren(CHILDREN, u"GuildRoster")) return;
     FrameSetDepth(Child(CHILD_TABARD), -1);
-    HandleChild(CHILD_MEMBERS, &CRoster::OnGroupOpened);
-    Listen<GuildMemberAdded>(&CRoster::OnMemberAdded);
-    Listen<GuildMemberRemoved>(&CRoster::OnMemberRemoved);
-    Listen<GuildMemberChanged>(&CRoster::OnMemberChanged);
-    Listen<GuildRankChanged>(&CRoster::UpdateInviteRows);
-    Listen<GuildStatusChanged>(&CRoster::OnGuildStatusChanged);
-    Listen<GuildTabardChanged>(&CRoster::OnGuildTabardChanged);
+    HandleChild(CHILD_MEMBERS, &CRosterPage::OnGroupOpened);
+    Listen<GuildMemberAdded>(&CRosterPage::OnMemberAdded);
+    Listen<GuildMemberRemoved>(&CRosterPage::OnMemberRemoved);
+    Listen<GuildMemberChanged>(&CRosterPage::OnMemberChanged);
+    Listen<GuildRankChanged>(&CRosterPage::UpdateInviteRows);
+    Listen<GuildStatusChanged>(&CRosterPage::OnGuildStatusChanged);
+    Listen<GuildTabardChanged>(&CRosterPage::OnGuildTabardChanged);
     u32 cursor = 0;
     while (const GuildMember * member = GuildCliNextMember(&cursor)) AddMember(*member);
     UpdateInviteRows();
@@ -332,18 +334,18 @@ void CRoster::OnCreate(FrameParam) {
     FrameSetTimer(Id(), 0, SECONDS_PER_MINUTE);
 }
 
-void CRoster::UpdateGroupName(u32 rank) {
+void CRosterPage::UpdateGroupName(u32 rank) {
     if (const FrameId group = GmGroupListGetGroup(GetList(), rank))
         GmGroupSetName(group, FormatGroupName(rank));
 }
 
-void CRoster::AddMember(const GuildMember & member) {
+void CRosterPage::AddMember(const GuildMember & member) {
     GmGroupListAddItem(GetList(), MakeGroupDesc(member.rank), member.member, UiCtlInstanceProc<CMemberRow>,
                        &member.member);
     UpdateGroupName(member.rank);
 }
 
-void CRoster::OnMemberChanged(const GuildMemberChanged & changed) {
+void CRosterPage::OnMemberChanged(const GuildMemberChanged & changed) {
     const GuildMember & member = *changed.member;
     if (GmGroupListGetItemGroup(GetList(), member.member) != member.rank) {
         OnMemberRemoved({member.member});
@@ -356,14 +358,14 @@ void CRoster::OnMemberChanged(const GuildMemberChanged & changed) {
 }
 
 // Officers can invite guests, and also new members if the guild has a hall. Other players only see a hint.
-void CRoster::UpdateInviteRows() {
+void CRosterPage::UpdateInviteRows() {
     constexpr u32 HINTS_NO_PERMISSION[] = {36693, 36694}, HINT_NO_HALL = 36695, INVITE_HINTS[] = {516, 515};
     constexpr GuildRequest REQUESTS[] = {GUILD_INVITE_AS_GUEST, GUILD_INVITE_AS_MEMBER};
     const bool isObserver = MissionCliIsObserver();
     const bool canInvite = GuildCliGetPlayerRank() >= GUILD_OFFICER && !isObserver;
     for (const u32 rank : {GUILD_GUEST, GUILD_INVITED}) {
         const u32 rowIndex = rank == GUILD_INVITED;
-        const bool allowsInvites = rank == GUILD_GUEST || GuildCliGetStatus(0) >= GUILD_STATUS_HALL;
+        const bool allowsInvites = rank == GUILD_GUEST || GuildCliGetStatus(OWN_GUILD) >= GUILD_STATUS_HALL;
         const u32 hint = isObserver      ? 0
                          : !canInvite    ? HINTS_NO_PERMISSION[rowIndex]
                          : allowsInvites ? INVITE_HINTS[rowIndex]
@@ -374,7 +376,7 @@ void CRoster::UpdateInviteRows() {
     }
 }
 
-void CRoster::OnTimer(const FrameMsgTimer & timer) {
+void CRosterPage::OnTimer(const FrameMsgTimer & timer) {
     FrameSetTimer(Id(), timer.code, SECONDS_PER_MINUTE);
     u32 cursor = 0;
     while (const GuildMember * member = GuildCliNextMember(&cursor)) {
@@ -385,4 +387,4 @@ void CRoster::OnTimer(const FrameMsgTimer & timer) {
     }
 }
 
-void GuildRosterProc(const FrameMsg & msg) { UiCtlInstanceProc<CRoster>(msg); }
+void GuildRosterProc(const FrameMsg & msg) { UiCtlInstanceProc<CRosterPage>(msg); }

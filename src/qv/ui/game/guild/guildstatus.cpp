@@ -16,7 +16,7 @@
 
 namespace {
 
-class CMotd final : public UiCtlInstance {
+class CMotdPanel final : public UiCtlInstance {
 private:
     enum ChildCode : u32 {
         CHILD_TITLE,
@@ -51,7 +51,7 @@ private:
 
 }  // namespace
 
-void CMotd::OnCreate(FrameParam) {
+void CMotdPanel::OnCreate(FrameParam) {
     constexpr TextId TEXT_TITLE{580}, TEXT_EDIT{18};
     constexpr u32 BUTTON_STYLE = CTLBTN_STYLE_PLAIN;
     static constexpr UiChild CHILDREN[] = {
@@ -65,18 +65,18 @@ void CMotd::OnCreate(FrameParam) {
     if (!CreateChildren(CHILDREN, u"GuildMotd")) return;
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
     CtlEditSetMaxChars(Child(CHILD_MESSAGE), GUILD_MOTD_CHARS);
-    HandleChild(CHILD_EDIT, &CMotd::StartEditing);
-    HandleChild(CHILD_CANCEL, &CMotd::CancelEditing);
-    HandleChild(CHILD_SUBMIT, &CMotd::SubmitMessage);
-    HandleChild<EditEnter>(CHILD_MESSAGE, &CMotd::SubmitMessage);
-    HandleChild<EditEscape>(CHILD_MESSAGE, &CMotd::CancelEditing);
-    Listen<GuildMotdChanged>(&CMotd::OnMotdChanged);
-    Listen<GuildRankChanged>(&CMotd::OnGuildRankChanged);
-    Listen<GuildRequestCompleted>(&CMotd::OnRequestCompleted);
+    HandleChild(CHILD_EDIT, &CMotdPanel::StartEditing);
+    HandleChild(CHILD_CANCEL, &CMotdPanel::CancelEditing);
+    HandleChild(CHILD_SUBMIT, &CMotdPanel::SubmitMessage);
+    HandleChild<EditEnter>(CHILD_MESSAGE, &CMotdPanel::SubmitMessage);
+    HandleChild<EditEscape>(CHILD_MESSAGE, &CMotdPanel::CancelEditing);
+    Listen<GuildMotdChanged>(&CMotdPanel::OnMotdChanged);
+    Listen<GuildRankChanged>(&CMotdPanel::OnGuildRankChanged);
+    Listen<GuildRequestCompleted>(&CMotdPanel::OnRequestCompleted);
     SetEditing(false);
 }
 
-void CMotd::UpdateMessage() {
+void CMotdPanel::UpdateMessage() {
     constexpr TextId TEXT_AUTHOR{579}, TEXT_EDITING{578};
     const GuildMotd motd = GuildCliGetMotd();
     CtlEditSetText(Child(CHILD_MESSAGE), motd.text);
@@ -87,20 +87,20 @@ void CMotd::UpdateMessage() {
                               : TextEncode(TEXT_EMPTY));
 }
 
-void CMotd::UpdateButtons() {
+void CMotdPanel::UpdateButtons() {
     const bool canEdit = GuildCliGetPlayerRank() >= GUILD_OFFICER;
     for (const u32 button : {CHILD_EDIT, CHILD_CANCEL, CHILD_SUBMIT}) FrameShow(Child(button), canEdit);
     FrameEnable(Child(CHILD_EDIT), canEdit && !m_isEditing);
     FrameEnable(Child(CHILD_CANCEL), m_isEditing), FrameEnable(Child(CHILD_SUBMIT), m_isEditing);
 }
 
-void CMotd::SetEditing(bool isEditing) {
+void CMotdPanel::SetEditing(bool isEditing) {
     m_isEditing = isEditing;
     CtlEditSetReadOnly(Child(CHILD_MESSAGE), !isEditing);
     UpdateMessage(), UpdateButtons();
 }
 
-void CMotd::SubmitMessage() {
+void CMotdPanel::SubmitMessage() {
     if (!m_isEditing) return;
     char16_t text[GUILD_MOTD_CHARS];
     CtlEditGetText(Child(CHILD_MESSAGE), text, GUILD_MOTD_CHARS);
@@ -123,7 +123,7 @@ void HistoryLineProc(const FrameMsg & msg) {
         FrameCallBaseProc(msg);
 }
 
-class CHistory final : public UiCtlInstance {
+class CHistoryPanel final : public UiCtlInstance {
 private:
     enum ChildCode : u32 {
         CHILD_TITLE,
@@ -141,7 +141,7 @@ private:
         FrameSubclass(Child(CHILD_EVENTS), UiCtlPanelSkinProc);
         u64 time = 0;
         for (u32 i = 0; const CodedChar * text = GuildCliGetHistoryEntry(i, &time); ++i) AddEntry(time, text);
-        Listen<GuildHistoryAdded>(&CHistory::OnHistoryAdded);
+        Listen<GuildHistoryAdded>(&CHistoryPanel::OnHistoryAdded);
     }
     void OnHistoryAdded(const GuildHistoryAdded & added) { AddEntry(added.time, added.text); }
     void AddEntry(u64 time, const CodedChar * text) {  // at the top
@@ -158,19 +158,19 @@ private:
     u32 m_addedCount = 0;
 };
 
-class CStatus final : public UiCtlInstance {
+class CStatusPage final : public UiCtlInstance {
     enum ChildCode : u32 {
         CHILD_MOTD,
         CHILD_HISTORY
     };
 
     void OnCreate(FrameParam) override {
-        static constexpr UiChild CHILDREN[] = {{CHILD_MOTD, u"MOTD", UiCtlInstanceProc<CMotd>},
-                                               {CHILD_HISTORY, u"History", UiCtlInstanceProc<CHistory>}};
+        static constexpr UiChild CHILDREN[] = {{CHILD_MOTD, u"MOTD", UiCtlInstanceProc<CMotdPanel>},
+                                               {CHILD_HISTORY, u"History", UiCtlInstanceProc<CHistoryPanel>}};
         CreateChildren(CHILDREN, u"GuildStatus");
     }
 };
 
 }  // namespace
 
-void GuildStatusProc(const FrameMsg & msg) { UiCtlInstanceProc<CStatus>(msg); }
+void GuildStatusProc(const FrameMsg & msg) { UiCtlInstanceProc<CStatusPage>(msg); }

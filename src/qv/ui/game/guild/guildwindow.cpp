@@ -50,7 +50,7 @@ const CodedChar * GuildFormatName(const char16_t * name, const char16_t * tag) {
 }
 
 bool GuildIsInHall() {
-    const GuildRecord * ownGuild = GuildCliGet(0);
+    const GuildRecord * ownGuild = GuildCliGet(OWN_GUILD);
     return MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL &&
            !(ownGuild && ownGuild->flags & GUILD_SHARES_HALL);
 }
@@ -127,7 +127,7 @@ void CGuildPages::OnCreate(FrameParam) {
 }
 
 void CGuildPages::UpdateName() {
-    const GuildRecord * ownGuild = GuildCliGet(0);
+    const GuildRecord * ownGuild = GuildCliGet(OWN_GUILD);
     if (ownGuild)
         CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(TEXT_NAME_WITH_TAG, {{TEXT_STR1, ownGuild->name},
                                                                                {TEXT_STR2, ownGuild->tag}}));
@@ -156,7 +156,8 @@ void CGuildPages::UpdateTravelButton() {
     const u32 world = ConstMissionGet(std::min(MissionCliGetOwnMapId(), MISSIONS - 1)).world;
     const FrameId button = Child(CHILD_TRAVEL);
     CtlBtnSetCodedText(button, TextEncode(GuildIsInHall() ? TEXT_LEAVE_HALL : TEXT_VISIT_HALL));
-    FrameShow(button, world != WORLD_WITHOUT_HALL_TRAVEL && GuildCliGetStatus(0) >= GUILD_STATUS_HALL);
+    FrameShow(button,
+              world != WORLD_WITHOUT_HALL_TRAVEL && GuildCliGetStatus(OWN_GUILD) >= GUILD_STATUS_HALL);
 }
 
 void CGuildPages::TravelToOrFromHall() {
@@ -183,7 +184,7 @@ private:
         CreateContent();
     }
     void OnDestroy() override { GuildRequestsEnd(); }
-    void OnRequestCompleted(const GuildRequestCompleted & answer) { GuildReportRequestResult(answer); }
+    void OnRequestCompleted(const GuildRequestCompleted & answer) { GuildFinishRequest(answer); }
     void CreateContent() {
         DestroyChild(CHILD_CONTENT);
         if (!GuildCliHasData()) return;

@@ -28,12 +28,12 @@ public:
         if (agent != m_agent) ShowAgent(agent);
     }
     void SetZoomView(u32 view) {
-        constexpr bool CAN_TURN = false, HAS_CURSOR = false;
-        GmDollSetCamera(Child(CHILD_DOLL), CAN_TURN, HAS_CURSOR, view);
+        constexpr bool NO_TURNING = false, NO_CURSOR = false;
+        GmDollSetCamera(Child(CHILD_DOLL), NO_TURNING, NO_CURSOR, view);
     }
     void SetView(u32 view, bool isPortrait) {
-        constexpr u32 PARTS_BELOW_CHEST = 0xFF70;
-        m_hiddenParts = isPortrait && view == DOLL_VIEW_FITTED ? PARTS_BELOW_CHEST : 0;
+        constexpr u32 PART_MASK_BELOW_CHEST = 0xFF70;
+        m_hiddenParts = isPortrait && view == DOLL_VIEW_FITTED ? PART_MASK_BELOW_CHEST : 0;
         GmDollSetView(Child(CHILD_DOLL), view, isPortrait);
         if (m_agent) GmDollSetHiddenParts(Child(CHILD_DOLL), m_hiddenParts);
     }
@@ -42,10 +42,10 @@ public:
         ShowTabard();
         UpdateVisibility();
     }
-    void SetBackground(u32 color) {
+    void SetBackgroundColor(u32 color) {
         if (VERIFY(FrameTestStyles(Id(), GM_AGENT_DOLL_BACKGROUND)))
             GmDollSetBackgroundColor(Child(CHILD_DOLL), color, !m_agent);
-        if (!m_agent) GmDollSetHiddenParts(Child(CHILD_DOLL), ~0u);
+        if (!m_agent) GmDollSetHiddenParts(Child(CHILD_DOLL), ALL_DOLL_PARTS);
     }
     void SetSelected(bool isSelected) {
         m_isSelected = isSelected;
@@ -172,15 +172,16 @@ void CAgentDoll::ShowAgent(u32 agent) {
 // --- appearance -----------------------------------------------------------------------------------------
 
 void CAgentDoll::ShowEquipment() {
-    constexpr u32 WEAPON_SLOTS = 0x3, ALL_SLOTS = 0x1FF;
+    constexpr u32 WEAPON_SLOT_MASK = 0x3, ALL_SLOT_MASK = 0x1FF;
     const CharModelOverride * const disguise = CharCliAgentGetModelOverride(m_agent);
     GmOutfitSetItems(Child(CHILD_DOLL), GmItemAgentGetInventory(m_agent),
-                     disguise ? WEAPON_SLOTS : ALL_SLOTS);
+                     disguise ? WEAPON_SLOT_MASK : ALL_SLOT_MASK);
     if (disguise) GmOutfitSetDisguise(Child(CHILD_DOLL), *disguise);
 }
 
 void CAgentDoll::ShowAppearance() {
-    constexpr u32 TALL_HERO = 16;
+    // The second value is a dye texture, or without a model file, the appearance of a person.
+    constexpr u32 TALL_HERO = 16, MODEL_FILE = 0, MODEL_APPEARANCE = 1, MODEL_DYE = 1;
     GmDollSetHiddenParts(Child(CHILD_DOLL), m_hiddenParts);
     if (const CharModelOverride * const disguise = CharCliAgentGetModelOverride(m_agent))
         return ShowCharacter(disguise->appearance);
@@ -188,10 +189,11 @@ void CAgentDoll::ShowAppearance() {
     const ActiveHero * const hero = CharCliHeroGetByAgent(m_agent);
     const HeroData * const data = hero ? CharCliHeroDataGet(hero->hero) : nullptr;
     const PetData * const pet = CharCliPetGet(m_agent);
-    if (data && !data->model[0]) return ShowCharacter(data->model[1]);
+    if (data && !data->model[MODEL_FILE]) return ShowCharacter(data->model[MODEL_APPEARANCE]);
     const u32 * const model = data ? data->model : pet ? pet->model : nullptr;
-    if (!model || !model[0]) return ShowComposite();
-    const HandleOwner<HComposite> body(CpsCreateMonster(model[0], model[1], {}, nullptr, nullptr));
+    if (!model || !model[MODEL_FILE]) return ShowComposite();
+    const HandleOwner<HComposite> body(
+        CpsCreateMonster(model[MODEL_FILE], model[MODEL_DYE], {}, nullptr, nullptr));
     GmDollSetComposite(Child(CHILD_DOLL), body, hero && hero->hero == TALL_HERO);
 }
 
@@ -206,7 +208,7 @@ void CAgentDoll::ShowComposite() {
     HComposite composite = nullptr;
     AvCharGetDollModels(m_agent, &model, &composite);
     GmDollSetComposite(Child(CHILD_DOLL), composite);
-    if (!composite) GmDollSetHiddenParts(Child(CHILD_DOLL), ~0u);  // the agent has no model yet
+    if (!composite) GmDollSetHiddenParts(Child(CHILD_DOLL), ALL_DOLL_PARTS);  // the agent has no model yet
     HandleCloseSafe(model);
     HandleCloseSafe(composite);
 }
@@ -242,7 +244,9 @@ void GmAgentDollSetView(FrameId doll, u32 view, bool isPortrait) {
 void GmAgentDollSetTabard(FrameId doll, const GuildTabard * tabard) {
     CtlCall(doll, &CAgentDoll::SetTabard, tabard);
 }
-void GmAgentDollSetBackground(FrameId doll, u32 color) { CtlCall(doll, &CAgentDoll::SetBackground, color); }
+void GmAgentDollSetBackgroundColor(FrameId doll, u32 color) {
+    CtlCall(doll, &CAgentDoll::SetBackgroundColor, color);
+}
 void GmAgentDollSetSelected(FrameId doll, bool isSelected) {
     CtlCall(doll, &CAgentDoll::SetSelected, isSelected);
 }

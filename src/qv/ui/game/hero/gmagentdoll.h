@@ -7,7 +7,7 @@
 struct GuildTabard;
 
 // Styles
-constexpr u32 GM_AGENT_DOLL_BACKGROUND = 0x1000;  // with a background colour (GmAgentDollSetBackground)
+constexpr u32 GM_AGENT_DOLL_BACKGROUND = 0x1000;  // with a background colour (GmAgentDollSetBackgroundColor)
 constexpr u32 GM_AGENT_DOLL_BUTTON = 0x2000;      // with the face of a button as background
 constexpr u32 GM_AGENT_DOLL_NAME_TIP = 0x4000;
 
@@ -18,6 +18,6 @@ void GmAgentDollSetZoomView(FrameId doll, u32 view);
 // isPortrait: without a transition; a fitted view hides the parts below the chest.
 void GmAgentDollSetView(FrameId doll, u32 view, bool isPortrait);
 void GmAgentDollSetTabard(FrameId doll, const GuildTabard * tabard);  // null: the agent's own
-void GmAgentDollSetBackground(FrameId doll, u32 color);               // ARGB
+void GmAgentDollSetBackgroundColor(FrameId doll, u32 color);          // ARGB
 void GmAgentDollSetSelected(FrameId doll, bool isSelected);           // with a border
 void GmAgentDollSetHovered(FrameId doll, bool isHovered);             // with another border

@@ -9,8 +9,9 @@
 #include <vector>
 
 static std::vector<u32> ListOwnHeroes() {  // only the player's, in party order
+    constexpr u32 OWN_PARTY = 0;
     std::vector<u32> heroes;
-    for (u32 i = 0; const PartyHero * const hero = PartyCliGetHero(0, i); ++i)
+    for (u32 i = 0; const PartyHero * const hero = PartyCliGetHero(OWN_PARTY, i); ++i)
         if (hero->owner == MissionCliGetPlayerId()) heroes.push_back(hero->hero);
     return heroes;
 }

@@ -93,7 +93,7 @@ private:
 
 // --- window
 
-class CMercenaries final : public UiCtlInstance {
+class CMercenaryWindow final : public UiCtlInstance {
     enum ChildCode : u32 {
         CHILD_RELEASE,
         CHILD_CANCEL,
@@ -124,13 +124,14 @@ class CMercenaries final : public UiCtlInstance {
 
     void OnCreate(FrameParam) override;
 
+    static constexpr u32 MODEL_APPEARANCE = 1;  // index in HeroData::model
     static const HeroData * GetMercenary(u32 slot) {
         const HeroData * const data = CharCliHeroDataGet(ConstCharMercenaryHero(slot));
-        return data && data->model[1] ? data : nullptr;
+        return data && data->model[MODEL_APPEARANCE] ? data : nullptr;
     }
     static void SetAppearance(FrameId doll, const HeroData & hero) {
         constexpr u32 NO_INVENTORY = 0, NO_SLOTS = 0, COMPOSITE_MASK = 0xFFFF, MATERIAL_SHIFT = 16;
-        GmDollSetAppearance(doll, hero.model[1]);
+        GmDollSetAppearance(doll, hero.model[MODEL_APPEARANCE]);
         GmOutfitSetItems(doll, NO_INVENTORY, NO_SLOTS);
         for (u32 i = 0; i < ArrayLength(hero.items); ++i)
             if (hero.items[i])
@@ -140,9 +141,9 @@ class CMercenaries final : public UiCtlInstance {
     static void SetPortraitAppearance(FrameId doll, u32 slot, uptr) {
         const HeroData * const data = GetMercenary(slot);
         if (data) SetAppearance(doll, *data);
-        GmDollSetHiddenParts(doll, data ? 0 : ~0u);
+        GmDollSetHiddenParts(doll, data ? 0 : ALL_DOLL_PARTS);
     }
-    bool IsRegistered() const {  // the current character
+    bool IsCharacterRegistered() const {  // the current character
         const char16_t * const characterName = CharCliPlayerGetCharName(MissionCliGetPlayerId());
         for (u32 slot = 0; characterName && slot < m_slotCount; ++slot)
             if (const HeroData * data = GetMercenary(slot);
@@ -169,7 +170,7 @@ class CMercenaries final : public UiCtlInstance {
         CtlTextMlSetCodedText(Child(CHILD_VOICE), TextEncode(TextId{VOICE_TEXTS[m_voice]}));
     }
 
-    // The button stays disabled, because IsRegistered is false until the server has answered.
+    // The button stays disabled, because IsCharacterRegistered is false until the server has answered.
     void RegisterMercenary() {
         FrameEnable(Child(CHILD_CREATE), false);
         CharCliMercenaryCreate(ConstCharMercenaryHero(m_selectedSlot), m_voice);
@@ -194,7 +195,7 @@ class CMercenaries final : public UiCtlInstance {
 
 }  // namespace
 
-void CMercenaries::OnCreate(FrameParam) {
+void CMercenaryWindow::OnCreate(FrameParam) {
     constexpr u32 GREY = 0xFF808080, SLOT_FEATURES[] = {119, 120, 121};
     constexpr bool CAN_TURN = true, HAS_CURSOR = true, IS_IMMEDIATE = true;
     for (const u32 feature : SLOT_FEATURES) m_slotCount += AcctCliGetFeatureCount(feature);
@@ -203,59 +204,60 @@ void CMercenaries::OnCreate(FrameParam) {
     GmDollSetBackgroundColor(Child(CHILD_PREVIEW), GREY, IS_IMMEDIATE);
     GmDollSetCamera(Child(CHILD_PREVIEW), CAN_TURN, HAS_CURSOR, DOLL_VIEW_BODY);
     GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_BODY, IS_IMMEDIATE);
-    HandleChild(CHILD_PICKER, &CMercenaries::OnSelected);
-    HandleChild(CHILD_RELEASE, &CMercenaries::ConfirmRelease);
-    HandleChild(CHILD_CANCEL, &CMercenaries::Cancel);
-    HandleChild(CHILD_CREATE, &CMercenaries::RegisterMercenary);
-    HandleChild(CHILD_PREVIOUS_VOICE, &CMercenaries::SelectPreviousVoice);
-    HandleChild(CHILD_NEXT_VOICE, &CMercenaries::SelectNextVoice);
-    HandleChild(CHILD_CONFIRM, &CMercenaries::ReleaseMercenary);
-    Listen<HeroAddedToPool>(&CMercenaries::Refresh);
-    Listen<HeroDisabled>(&CMercenaries::Refresh);
-    Listen<HeroAppearanceChanged>(&CMercenaries::Refresh);
-    Listen<ItemEquipped>(&CMercenaries::ShowPreview);
-    Listen<ItemUnequipped>(&CMercenaries::ShowPreview);
-    Listen<DisplayFlagsChanged>(&CMercenaries::ShowPreview);
+    HandleChild(CHILD_PICKER, &CMercenaryWindow::OnSelected);
+    HandleChild(CHILD_RELEASE, &CMercenaryWindow::ConfirmRelease);
+    HandleChild(CHILD_CANCEL, &CMercenaryWindow::Cancel);
+    HandleChild(CHILD_CREATE, &CMercenaryWindow::RegisterMercenary);
+    HandleChild(CHILD_PREVIOUS_VOICE, &CMercenaryWindow::SelectPreviousVoice);
+    HandleChild(CHILD_NEXT_VOICE, &CMercenaryWindow::SelectNextVoice);
+    HandleChild(CHILD_CONFIRM, &CMercenaryWindow::ReleaseMercenary);
+    Listen<HeroAddedToPool>(&CMercenaryWindow::Refresh);
+    Listen<HeroDisabled>(&CMercenaryWindow::Refresh);
+    Listen<HeroAppearanceChanged>(&CMercenaryWindow::Refresh);
+    Listen<ItemEquipped>(&CMercenaryWindow::ShowPreview);
+    Listen<ItemUnequipped>(&CMercenaryWindow::ShowPreview);
+    Listen<DisplayFlagsChanged>(&CMercenaryWindow::ShowPreview);
     ShowVoice();
     Refresh();
 }
 
 // Mercenaries are registered without weapons, and with a costume only if it is visible outside of towns.
-static u32 GetSlotsForMercenary() {
-    constexpr u32 ARMOUR_SLOTS = 0x7C;
+static u32 GetSlotMaskForMercenary() {
+    constexpr u32 ARMOUR_SLOT_MASK = 0x7C;
     const auto getVisibleSlot = [](DisplayPiece piece, u32 slot) {
         return CharCliGetDisplayFlags() & DisplayBits(piece, DISPLAY_OUTSIDE) ? 1u << slot : 0;
     };
-    return ARMOUR_SLOTS | getVisibleSlot(DISPLAY_COSTUME, EQUIP_COSTUME) |
+    return ARMOUR_SLOT_MASK | getVisibleSlot(DISPLAY_COSTUME, EQUIP_COSTUME) |
            getVisibleSlot(DISPLAY_COSTUME_HEAD, EQUIP_COSTUME_HEAD);
 }
-void CMercenaries::ShowPreview() {
+void CMercenaryWindow::ShowPreview() {
     const FrameId preview = Child(CHILD_PREVIEW);
     if (const HeroData * const data = GetMercenary(m_selectedSlot)) {
         SetAppearance(preview, *data);
     } else {
         GmDollSetAppearance(preview, GmOutfitGetOwnAppearance());
-        GmOutfitSetItems(preview, ItemCliInventoryGetPlayer(), GetSlotsForMercenary());
+        GmOutfitSetItems(preview, ItemCliInventoryGetPlayer(), GetSlotMaskForMercenary());
     }
     m_fade.Start(Id(), TIMER_FADE);
     GmDollSetAlpha(preview, 0);
 }
 
-void CMercenaries::SelectSlot(u32 slot) {
+void CMercenaryWindow::SelectSlot(u32 slot) {
     constexpr TextId TEXT_IS_REGISTERED{93733}, TEXT_CAN_REGISTER{93734}, TEXT_NO_SLOTS{93656};
     m_selectedSlot = slot;
     const HeroData * const data = GetMercenary(slot);
-    const bool canCreate = !data && m_slotCount && !IsRegistered();
+    const bool canCreate = !data && m_slotCount && !IsCharacterRegistered();
     GmPortraitsSelect(Child(CHILD_PICKER), slot);
     ShowPreview();
-    CtlTextMlSetCodedText(Child(CHILD_INFO), data ? GmEscapeMarkup(data->name)
-                                                  : TextEncode(!m_slotCount     ? TEXT_NO_SLOTS
-                                                               : IsRegistered() ? TEXT_IS_REGISTERED
-                                                                                : TEXT_CAN_REGISTER));
+    CtlTextMlSetCodedText(Child(CHILD_INFO), data
+                                                 ? GmEscapeMarkup(data->name)
+                                                 : TextEncode(!m_slotCount              ? TEXT_NO_SLOTS
+                                                              : IsCharacterRegistered() ? TEXT_IS_REGISTERED
+                                                                                        : TEXT_CAN_REGISTER));
     for (const u32 child : {CHILD_PREVIOUS_VOICE, CHILD_VOICE, CHILD_NEXT_VOICE})
         FrameShow(Child(child), canCreate);
     FrameEnable(Child(CHILD_CREATE), canCreate);
     FrameEnable(Child(CHILD_RELEASE), data != nullptr);
 }
 
-void GmMercenariesProc(const FrameMsg & msg) { UiCtlInstanceProc<CMercenaries>(msg); }
+void GmMercenariesProc(const FrameMsg & msg) { UiCtlInstanceProc<CMercenaryWindow>(msg); }

@@ -34,6 +34,7 @@ void GmOutfitSetDisguise(FrameId doll, const CharModelOverride & disguise) {
 }
 
 void GmOutfitApplyVisibility(FrameId doll, bool isPlayer) {
+    constexpr u32 ALL_FLAGS = ~0u;
     constexpr u32 HIDE_FLAGS[DISPLAY_PIECES] = {DOLL_FLAG_OWN_COLORS, DOLL_FLAG_HIDE_HEAD,
                                                 DOLL_FLAG_HIDE_COSTUME, DOLL_FLAG_HIDE_COSTUME_HEAD};
     const u32 displayFlag = MissionCliGetMap() == MISSION_MAP_OUTPOST ? DISPLAY_IN_TOWNS : DISPLAY_OUTSIDE;
@@ -44,7 +45,7 @@ void GmOutfitApplyVisibility(FrameId doll, bool isPlayer) {
         (MissionCliGetMapFlags() & (MISSION_IS_TEAM_MAP | MISSION_SHOWS_COSTUMES)) == MISSION_IS_TEAM_MAP &&
         MissionCliGetMap() == MISSION_MAP_GAME;
     if (isPlayer && hidesCostumes) flags |= DOLL_FLAG_HIDE_COSTUME | DOLL_FLAG_HIDE_COSTUME_HEAD;
-    GmDollSetFlags(doll, ~0u, flags);
+    GmDollSetFlags(doll, ALL_FLAGS, flags);
 }
 
 // --- fading
@@ -84,9 +85,9 @@ public:
 
 private:
     void OnCreate(FrameParam) override {
-        constexpr bool CAN_TURN = false, HAS_CURSOR = false;
+        constexpr bool NO_TURNING = false, NO_CURSOR = false;
         GmDollSetBackgroundColor(Id(), PORTRAIT_COLOR, IS_IMMEDIATE);
-        GmDollSetCamera(Id(), CAN_TURN, HAS_CURSOR, DOLL_VIEW_BODY);
+        GmDollSetCamera(Id(), NO_TURNING, NO_CURSOR, DOLL_VIEW_BODY);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {84, 84};
@@ -142,13 +143,13 @@ public:
         ApplyFade();
     }
 
-    void SelectPortrait(u32 index, bool scrollsTo) {
+    void SelectPortrait(u32 index, bool scrollsIntoView) {
         if (const FrameId previous = GetPortrait(m_selectedIndex))
             CtlCall(previous, &CPortrait::SetSelected, false);
         m_selectedIndex = index;
         const FrameId selected = GetPortrait(m_selectedIndex);
         if (selected) CtlCall(selected, &CPortrait::SetSelected, true);
-        if (!selected || !scrollsTo) return;
+        if (!selected || !scrollsIntoView) return;
         const f32 x = FrameCalcSize(selected, {0, 0}).x * static_cast<f32>(m_selectedIndex);
         CtlViewSetScrollPosH(Child(CHILD_LIST), static_cast<i32>(x));
     }
@@ -191,6 +192,6 @@ void GmPortraitsProc(const FrameMsg & msg) { UiCtlInstanceProc<CPortraits>(msg);
 void GmPortraitsSet(FrameId row, const GmPortraits & portraits) {
     CtlCall(row, &CPortraits::SetPortraits, portraits);
 }
-void GmPortraitsSelect(FrameId row, u32 index, bool scrollsTo) {
-    CtlCall(row, &CPortraits::SelectPortrait, index, scrollsTo);
+void GmPortraitsSelect(FrameId row, u32 index, bool scrollsIntoView) {
+    CtlCall(row, &CPortraits::SelectPortrait, index, scrollsIntoView);
 }

@@ -10,6 +10,7 @@ void GmOutfitSetDisguise(FrameId doll, const struct CharModelOverride & disguise
 // Hides what the player has chosen to hide on this type of map. isPlayer false: shows everything.
 void GmOutfitApplyVisibility(FrameId doll, bool isPlayer);
 
+constexpr u32 ALL_DOLL_PARTS = ~0u;  // for GmDollSetHiddenParts
 constexpr u32 PORTRAIT_COLOR_SELECTED = 0xFFF0D050, PORTRAIT_COLOR = 0xFF100060,
               PORTRAIT_COLOR_EMPTY = 0xFF50607A;
 
@@ -33,4 +34,4 @@ struct GmPortraits {  // createParam
 };
 void GmPortraitsProc(const FrameMsg & msg);  // notifies with ListSelected
 void GmPortraitsSet(FrameId row, const GmPortraits & portraits);
-void GmPortraitsSelect(FrameId row, u32 index, bool scrollsTo = false);
+void GmPortraitsSelect(FrameId row, u32 index, bool scrollsIntoView = false);

@@ -11,9 +11,9 @@
 namespace {
 
 // All rows share one selection, which is reset when the last row is destroyed.
-u32 s_selectedAgent, s_rowCount;
+u32 s_selectedAgent, s_posseCount;
 
-class CPosse final : public UiCtlInstance {
+class CPosseRow final : public UiCtlInstance {
 public:
     u32 GetAgent() const { return m_selectedAgent; }
     void SelectAgent(u32 agent) {
@@ -32,16 +32,16 @@ private:
     static constexpr u32 MAX_DOLLS = 8, CHILD_FIRST_AGENT = 0x1000000;
 
     void OnCreate(FrameParam) override {
-        if (!s_rowCount++) s_selectedAgent = CharCliAgentGetControlled();
+        if (!s_posseCount++) s_selectedAgent = CharCliAgentGetControlled();
         m_selectedAgent = s_selectedAgent;
-        Listen<OwnPartyChanged>(&CPosse::UpdateDolls);
-        Listen<PartyHeroAdded>(&CPosse::UpdateDolls);
-        Listen<PartyHeroRemoved>(&CPosse::OnHeroRemoved);
-        Listen<AgentSelectionChanged>(&CPosse::OnSelectionChanged);
+        Listen<OwnPartyChanged>(&CPosseRow::UpdateDolls);
+        Listen<PartyHeroAdded>(&CPosseRow::UpdateDolls);
+        Listen<PartyHeroRemoved>(&CPosseRow::OnHeroRemoved);
+        Listen<AgentSelectionChanged>(&CPosseRow::OnSelectionChanged);
         UpdateDolls();
     }
     void OnDestroy() override {
-        if (VERIFY(s_rowCount) && !--s_rowCount) s_selectedAgent = 0;
+        if (VERIFY(s_posseCount) && !--s_posseCount) s_selectedAgent = 0;
     }
 
     FrameId FindDoll(u32 agent) const { return agent ? Child(CHILD_FIRST_AGENT + agent) : FRAME_NONE; }
@@ -62,14 +62,15 @@ private:
     }
     void SetDollSelected(u32 agent, bool isSelected) {
         if (!FindDoll(agent)) return;
-        GmAgentDollSetBackground(FindDoll(agent), isSelected ? PORTRAIT_COLOR_SELECTED : PORTRAIT_COLOR);
+        GmAgentDollSetBackgroundColor(FindDoll(agent), isSelected ? PORTRAIT_COLOR_SELECTED : PORTRAIT_COLOR);
         GmAgentDollSetSelected(FindDoll(agent), isSelected);
     }
 
     // The player's character, their heroes, then empty dolls.
     void UpdateDolls() {
+        constexpr u32 OWN_PARTY = 0;
         std::vector<u32> agents = {CharCliAgentGetControlled()};
-        for (u32 i = 0; const PartyHero * const hero = PartyCliGetHero(0, i); ++i)
+        for (u32 i = 0; const PartyHero * const hero = PartyCliGetHero(OWN_PARTY, i); ++i)
             if (hero->owner == MissionCliGetPlayerId()) agents.push_back(hero->agent);
         std::vector<FrameId> removedDolls;
         for (const FrameId doll : FrameGetChildren(Id())) {
@@ -81,7 +82,7 @@ private:
         for (const FrameId doll : removedDolls) FrameDestroy(doll);
         for (const u32 agent : agents) AddDoll(agent);
         for (u32 slot = static_cast<u32>(agents.size()); slot < MAX_DOLLS; ++slot)
-            GmAgentDollSetBackground(CreateDoll(slot), PORTRAIT_COLOR_EMPTY);
+            GmAgentDollSetBackgroundColor(CreateDoll(slot), PORTRAIT_COLOR_EMPTY);
         FrameRecalcSize(Id());
         if (m_selectedAgent && !FindDoll(m_selectedAgent)) SelectAgent(CharCliAgentGetControlled());
     }
@@ -126,6 +127,6 @@ private:
 
 }  // namespace
 
-void GmPosseProc(const FrameMsg & msg) { UiCtlInstanceProc<CPosse>(msg); }
-void GmPosseSetAgent(FrameId posse, u32 agent) { CtlCall(posse, &CPosse::SelectAgent, agent); }
-u32 GmPosseGetAgent(FrameId posse) { return CtlCall(posse, &CPosse::GetAgent); }
+void GmPosseProc(const FrameMsg & msg) { UiCtlInstanceProc<CPosseRow>(msg); }
+void GmPosseSetAgent(FrameId posse, u32 agent) { CtlCall(posse, &CPosseRow::SelectAgent, agent); }
+u32 GmPosseGetAgent(FrameId posse) { return CtlCall(posse, &CPosseRow::GetAgent); }

@@ -18,14 +18,15 @@
 #include <utility>
 
 static u32 ReplaceAppearanceValue(u32 appearance, CharAppearance slot, u32 value) {
-    return (appearance & ~CharCliAppearanceMakeSlot(slot, ~0u)) | CharCliAppearanceMakeSlot(slot, value);
+    constexpr u32 ALL_BITS = ~0u;
+    return (appearance & ~CharCliAppearanceMakeSlot(slot, ALL_BITS)) | CharCliAppearanceMakeSlot(slot, value);
 }
 
 namespace {
 
 constexpr u32 FEATURE_MAKEOVER = 101, FEATURE_FULL_MAKEOVER = 102;  // the full one can also change the sex
 
-class CStylist final : public UiCtlInstance {
+class CStylistWindow final : public UiCtlInstance {
     enum ChildCode : u32 {
         CHILD_APPLY,
         CHILD_CANCEL,
@@ -49,7 +50,7 @@ class CStylist final : public UiCtlInstance {
         FADE_IN,
     };
     static constexpr bool IS_IMMEDIATE = true, IS_GRADUAL = false;  // how the preview changes
-    static constexpr bool SCROLLS_TO = true;
+    static constexpr bool SCROLLS_INTO_VIEW = true;
     enum Timer : u32 {
         TIMER_FADE
     };
@@ -85,17 +86,17 @@ class CStylist final : public UiCtlInstance {
     u32 CountValues(CharAppearance slot) const {
         return std::max(1u, ConstCharGetAppearanceCount(slot, GetValue(CHAR_APPEARANCE_RACE)));
     }
-    void SelectValue(u32 picker, u32 value, bool scrollsTo = false) {
+    void SelectValue(u32 picker, u32 value, bool scrollsIntoView = false) {
         const CharAppearance slot = PICKER_SLOTS[picker];
         m_newAppearance =
             ReplaceAppearanceValue(m_newAppearance, slot, std::min(value, CountValues(slot) - 1));
-        GmPortraitsSelect(Child(CHILD_PICKERS + picker), GetValue(slot), scrollsTo);
+        GmPortraitsSelect(Child(CHILD_PICKERS + picker), GetValue(slot), scrollsIntoView);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         const auto * selected = notify.As<ListSelected>();
         if (!selected) return;
         SelectValue(notify.childCode - CHILD_PICKERS, selected->item);
-        ShowPreview();
+        ShowPreviewAndCost();
         if (std::exchange(m_isZoomedOut, false))
             GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_FITTED, IS_GRADUAL);
     }
@@ -103,7 +104,7 @@ class CStylist final : public UiCtlInstance {
         constexpr u32 MEDIUM_HEIGHT = 8, VIEW_WHOLE_BODY = 6;
         m_newAppearance = ReplaceAppearanceValue(m_newAppearance, CHAR_APPEARANCE_HEIGHT,
                                                  static_cast<u32>(height.value) + MEDIUM_HEIGHT);
-        ShowPreview(KEEP_VISIBLE);
+        ShowPreviewAndCost(KEEP_VISIBLE);
         m_isZoomedOut = true;  // a change of height is not visible in a close-up
         GmDollSetView(Child(CHILD_PREVIEW), VIEW_WHOLE_BODY, IS_GRADUAL);
     }
@@ -111,16 +112,16 @@ class CStylist final : public UiCtlInstance {
         m_newAppearance =
             ReplaceAppearanceValue(m_newAppearance, CHAR_APPEARANCE_SEX, !GetValue(CHAR_APPEARANCE_SEX));
         FillPickers();
-        ShowPreview();
+        ShowPreviewAndCost();
     }
-    void OnOutfitChanged() { ShowPreview(); }
+    void OnOutfitChanged() { ShowPreviewAndCost(); }
     void Randomize() {
         for (u32 picker = 0; picker < ArrayLength(PICKER_SLOTS); ++picker)
-            SelectValue(picker, RandomRange(0, CountValues(PICKER_SLOTS[picker])), SCROLLS_TO);
-        ShowPreview();
+            SelectValue(picker, RandomRange(0, CountValues(PICKER_SLOTS[picker])), SCROLLS_INTO_VIEW);
+        ShowPreviewAndCost();
     }
 
-    void ShowPreview(PreviewFade fade = FADE_IN);
+    void ShowPreviewAndCost(PreviewFade fade = FADE_IN);
     void OnTimer(const FrameMsgTimer & timer) override {
         if (m_fade.OnTimer(Id(), TIMER_FADE, timer.seconds))
             GmDollSetAlpha(Child(CHILD_PREVIEW), m_fade.Alpha());
@@ -160,7 +161,7 @@ class CStylist final : public UiCtlInstance {
 
 }  // namespace
 
-void CStylist::OnCreate(FrameParam) {
+void CStylistWindow::OnCreate(FrameParam) {
     constexpr TextId TEXT_MAKEOVERS_LEFT{87540}, TEXT_NO_MAKEOVERS{87739};
     constexpr u32 GREY = 0xFF808080, MEDIUM_HEIGHT = 8, HEIGHT_MASK = 15;
     constexpr bool CAN_TURN = true, HAS_CURSOR = true;
@@ -178,36 +179,37 @@ void CStylist::OnCreate(FrameParam) {
     GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_FITTED, IS_IMMEDIATE);
     CtlSliderSetValue(Child(CHILD_HEIGHT),
                       static_cast<i32>((GetValue(CHAR_APPEARANCE_HEIGHT) + MEDIUM_HEIGHT) & HEIGHT_MASK));
-    HandleChild(CHILD_APPLY, &CStylist::ConfirmChange);
-    HandleChild(CHILD_CANCEL, &CStylist::Cancel);
-    HandleChild(CHILD_RANDOM, &CStylist::Randomize);
-    HandleChild(CHILD_SEX, &CStylist::ToggleSex);
-    HandleChild(CHILD_SHOW_HELM, &CStylist::OnOutfitChanged);
-    HandleChild(CHILD_HEIGHT, &CStylist::OnHeightChanged);
-    HandleChild<DlgYes>(CHILD_CONFIRM, &CStylist::ApplyChange);
-    Listen<ItemEquipped>(&CStylist::OnOutfitChanged);
-    Listen<ItemUnequipped>(&CStylist::OnOutfitChanged);
+    HandleChild(CHILD_APPLY, &CStylistWindow::ConfirmChange);
+    HandleChild(CHILD_CANCEL, &CStylistWindow::Cancel);
+    HandleChild(CHILD_RANDOM, &CStylistWindow::Randomize);
+    HandleChild(CHILD_SEX, &CStylistWindow::ToggleSex);
+    HandleChild(CHILD_SHOW_HELM, &CStylistWindow::OnOutfitChanged);
+    HandleChild(CHILD_HEIGHT, &CStylistWindow::OnHeightChanged);
+    HandleChild<DlgYes>(CHILD_CONFIRM, &CStylistWindow::ApplyChange);
+    Listen<ItemEquipped>(&CStylistWindow::OnOutfitChanged);
+    Listen<ItemUnequipped>(&CStylistWindow::OnOutfitChanged);
     FillPickers();
-    ShowPreview();
+    ShowPreviewAndCost();
 }
 
-void CStylist::FillPickers() {
+void CStylistWindow::FillPickers() {
     for (u32 i = 0; i < ArrayLength(PICKER_SLOTS); ++i) {
         m_pickers[i] = {PICKER_SLOTS[i], ReplaceAppearanceValue(m_originalAppearance, CHAR_APPEARANCE_SEX,
                                                                 GetValue(CHAR_APPEARANCE_SEX))};
         GmPortraitsSet(Child(CHILD_PICKERS + i), {CountValues(PICKER_SLOTS[i]), SetPortraitAppearance,
                                                   reinterpret_cast<uptr>(&m_pickers[i])});
-        SelectValue(i, GetValue(PICKER_SLOTS[i]), SCROLLS_TO);
+        SelectValue(i, GetValue(PICKER_SLOTS[i]), SCROLLS_INTO_VIEW);
     }
 }
 
-void CStylist::ShowPreview(PreviewFade fade) {
+void CStylistWindow::ShowPreviewAndCost(PreviewFade fade) {
     constexpr TextId TEXT_COSTS_MAKEOVER{87541}, TEXT_COSTS_FULL_MAKEOVER{87542};
-    constexpr u32 HEAD_SLOTS = 1u << EQUIP_HEAD | 1u << EQUIP_COSTUME_HEAD, ALL_SLOTS = 0x1FF;
+    constexpr u32 HEAD_SLOT_MASK = 1u << EQUIP_HEAD | 1u << EQUIP_COSTUME_HEAD, ALL_SLOT_MASK = 0x1FF;
     constexpr bool IS_PLAYER = true;
     const FrameId preview = Child(CHILD_PREVIEW);
     GmOutfitSetItems(preview, ItemCliInventoryGetPlayer(),
-                     CtlBtnIsChecked(Child(CHILD_SHOW_HELM)) ? ALL_SLOTS : ALL_SLOTS & ~HEAD_SLOTS);
+                     CtlBtnIsChecked(Child(CHILD_SHOW_HELM)) ? ALL_SLOT_MASK
+                                                             : ALL_SLOT_MASK & ~HEAD_SLOT_MASK);
     GmOutfitApplyVisibility(preview, IS_PLAYER);
     GmDollSetFlags(preview, DOLL_FLAG_HIDE_HEAD, 0);  // only the check box hides the helm
     GmDollSetAppearance(preview, m_newAppearance);
@@ -226,7 +228,7 @@ void CStylist::ShowPreview(PreviewFade fade) {
                        : TEXT_COSTS_MAKEOVER));
 }
 
-void CStylist::ConfirmChange() {
+void CStylistWindow::ConfirmChange() {
     constexpr TextId TEXT_CONFIRM_MAKEOVER{87543}, TEXT_CONFIRM_FULL_MAKEOVER{87544},
         TEXT_NO_MAKEOVERS_LEFT{87741}, TEXT_NO_FULL_MAKEOVER{87742};
     if (!MissionCliIsGameMaster() && !AcctCliFeatureGetAvailable(GetRequiredFeature())) {
@@ -239,4 +241,4 @@ void CStylist::ConfirmChange() {
                                                                              : TEXT_CONFIRM_MAKEOVER));
 }
 
-void GmStylistProc(const FrameMsg & msg) { UiCtlInstanceProc<CStylist>(msg); }
+void GmStylistProc(const FrameMsg & msg) { UiCtlInstanceProc<CStylistWindow>(msg); }

@@ -31,7 +31,7 @@ enum LabelTimer : u32 {
 
 std::vector<FrameId> s_labels;
 
-class CLabel final : public UiCtlInstance {
+class CTitleLabel final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_FILL_PARENT; }
 
@@ -50,7 +50,7 @@ private:
     f32 m_holdSeconds = 0;
 };
 
-void CLabel::AddLine(u32 code, const CodedChar * text, u32 style, u32 color) {
+void CTitleLabel::AddLine(u32 code, const CodedChar * text, u32 style, u32 color) {
     const FrameId line =
         FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE | FRAME_STYLE_RELAYOUT_PARENT, code,
                     CtlTextProc, text);
@@ -59,7 +59,7 @@ void CLabel::AddLine(u32 code, const CodedChar * text, u32 style, u32 color) {
     CtlTextSetColor(line, color);
 }
 
-void CLabel::OnCreate(FrameParam param) {
+void CTitleLabel::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<LabelParams>())) return;
     const LabelParams & params = *param.As<LabelParams>();
     FrameIgnoreMouse(Id());
@@ -70,7 +70,7 @@ void CLabel::OnCreate(FrameParam param) {
     FrameSetTimer(Id(), TIMER_TITLE, params.delaySeconds);
 }
 
-void CLabel::OnTimer(const FrameMsgTimer & timer) {
+void CTitleLabel::OnTimer(const FrameMsgTimer & timer) {
     constexpr f32 SUBTITLE_DELAY_SECONDS = 1;
     switch (timer.code) {
     case TIMER_TITLE:
@@ -83,7 +83,7 @@ void CLabel::OnTimer(const FrameMsgTimer & timer) {
     }
 }
 
-void CLabel::OnSize(const FrameMsgSize & msg) {
+void CTitleLabel::OnSize(const FrameMsgSize & msg) {
     constexpr f32 GAP = 12;
     const FrameId title = Child(CHILD_TITLE), subtitle = Child(CHILD_SUBTITLE);
     const Coord2f titleSize = FrameCalcSize(title, msg.size),
@@ -95,7 +95,7 @@ void CLabel::OnSize(const FrameMsgSize & msg) {
 
 FrameId CreateLabel(FrameId parent, u32 childCode, const LabelParams & params) {
     LabelClearAll();
-    return FrameCreate(parent, 0, childCode, UiCtlInstanceProc<CLabel>, &params);
+    return FrameCreate(parent, 0, childCode, UiCtlInstanceProc<CTitleLabel>, &params);
 }
 
 }  // namespace
@@ -111,10 +111,14 @@ void LabelClearAll() {
 FrameId LabelShow(FrameId parent, u32 childCode, const Label & params) {
     constexpr f32 DEFAULT_SECONDS = 4, MAX_SECONDS = 36000;
     const bool isLarge = params.isSubtitleLarge && params.subtitle && *params.subtitle != CodedChar{};
-    return CreateLabel(parent, childCode,
-                       {params.title, params.subtitle,
-                        isLarge ? CONST_STYLE_HEADER_2 : CONST_STYLE_BANNER_SUB, params.color, 0,
-                        params.seconds > 0 ? std::min(params.seconds, MAX_SECONDS) : DEFAULT_SECONDS});
+    return CreateLabel(
+        parent, childCode,
+        {.title = params.title,
+         .subtitle = params.subtitle,
+         .subtitleStyle = isLarge ? CONST_STYLE_HEADER_2 : CONST_STYLE_BANNER_SUB,
+         .color = params.color,
+         .delaySeconds = 0,
+         .holdSeconds = params.seconds > 0 ? std::min(params.seconds, MAX_SECONDS) : DEFAULT_SECONDS});
 }
 
 // --- map name
@@ -156,5 +160,10 @@ void LabelShowMapName(FrameId view, u32 childCode) {
         style = CONST_STYLE_HEADER_2;
     }
     CreateLabel(view, childCode,
-                {TextEncode(ConstMissionGet(map).nameText), subtitle, style, 0, DELAY_SECONDS, HOLD_SECONDS});
+                {.title = TextEncode(ConstMissionGet(map).nameText),
+                 .subtitle = subtitle,
+                 .subtitleStyle = style,
+                 .color = 0,
+                 .delaySeconds = DELAY_SECONDS,
+                 .holdSeconds = HOLD_SECONDS});
 }

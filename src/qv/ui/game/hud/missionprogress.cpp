@@ -24,7 +24,8 @@ private:
         CHILD_CAPTION
     };
     static constexpr f32 THICKNESS = 16, MIN_LENGTH = 150;
-    static constexpr u32 SMOOTHED_MAP = 467;  // the server only sends large steps on this map
+    static constexpr f32 NO_RATE = 0;
+    static constexpr u32 MAP_WITH_SMOOTH_BARS = 467;  // the server only sends large steps on this map
 
     void OnCreate(FrameParam param) override;
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {5, 5, 5, 5}; }
@@ -57,7 +58,7 @@ void CProgressEntry::OnCreate(FrameParam param) {
     Listen<ProgressChanged>(&CProgressEntry::OnChanged<ProgressChanged>);
     // The slot was reused while the previous entry faded out.
     Listen<ProgressAdded>(&CProgressEntry::OnChanged<ProgressAdded>);
-    if (MissionCliGetMapId() == SMOOTHED_MAP) FrameSubscribe<FrameMsgTime>(Id());
+    if (MissionCliGetMapId() == MAP_WITH_SMOOTH_BARS) FrameSubscribe<FrameMsgTime>(Id());
     Refresh();
 }
 
@@ -67,8 +68,8 @@ void CProgressEntry::Refresh() {
     CtlTextSetCodedText(Child(CHILD_CAPTION), progress.caption);
     UiTipSet(Id(), progress.tip);
     const FrameId bar = Child(CHILD_BAR);
-    if (MissionCliGetMapId() == SMOOTHED_MAP)
-        SetBar(m_smoothedFraction.value, 0);
+    if (MissionCliGetMapId() == MAP_WITH_SMOOTH_BARS)
+        SetBar(m_smoothedFraction.value, NO_RATE);
     else
         SetBar(progress.fraction, progress.rate);
     UiCtlProgressMarkerSetRate(bar, progress.kind);
@@ -87,7 +88,7 @@ void CProgressEntry::OnTime(const FrameMsgTime & time) {
     ProgressEntry progress;  // The fraction also changes by its rate, without events.
     if (MissionCliGetProgress(m_entry, &progress)) m_smoothedFraction.target = progress.fraction;
     MathSmoothDamp(&m_smoothedFraction, time.seconds);
-    SetBar(m_smoothedFraction.value, 0);
+    SetBar(m_smoothedFraction.value, NO_RATE);
 }
 
 void CProgressEntry::SetVertical(bool isVertical) {

@@ -41,7 +41,7 @@ struct PanelParams {
 
 // --- panel
 
-class CPanel final : public UiCtlInstance {
+class CStatusPanel final : public UiCtlInstance {
     enum : u32 {
         CHILD_JOIN,
         CHILD_CANCEL,
@@ -83,17 +83,17 @@ class CPanel final : public UiCtlInstance {
     bool m_isBlinking = false;
 };
 
-void CPanel::AddText(u32 code, u32 styles, const CodedChar * text) {
+void CStatusPanel::AddText(u32 code, u32 styles, const CodedChar * text) {
     const FrameId child = FrameCreate(Id(), FRAME_STYLE_SIZED | styles, code, CtlTextProc, text);
     FrameSetTextStyle(child, CONST_STYLE_HEADER_2);
     CtlTextSetTextFlags(child, GR_FONT_OUTLINE);
 }
 
-void CPanel::AddButton(u32 code, u32 text) {
+void CStatusPanel::AddButton(u32 code, u32 text) {
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, code, UiCtlBtnProc, TextEncode(TextId{text}));
 }
 
-void CPanel::OnCreate(FrameParam param) {
+void CStatusPanel::OnCreate(FrameParam param) {
     constexpr u32 TEXT_JOIN = 1210, TEXT_CANCEL = 24, TEXT_TOURNAMENT = 63139;
     constexpr u32 RED = 0x40FF0000;
     if (!VERIFY(param.Is<PanelParams>())) return;
@@ -110,11 +110,11 @@ void CPanel::OnCreate(FrameParam param) {
     }
     if (m_params.hasJoinButton) AddButton(CHILD_JOIN, TEXT_JOIN);
     if (m_params.hasCancelButton) AddButton(CHILD_CANCEL, TEXT_CANCEL);
-    HandleChild(CHILD_JOIN, &CPanel::OnJoinClicked);
-    HandleChild(CHILD_CANCEL, &CPanel::OnCancelClicked);
-    HandleChild(CHILD_TOURNAMENT, &CPanel::OnTournamentClicked);
-    Listen<TournamentWindowChanged>(&CPanel::OnTournamentWindow);
-    Listen<PartyRefused>(&CPanel::EnableCancelButton);
+    HandleChild(CHILD_JOIN, &CStatusPanel::OnJoinClicked);
+    HandleChild(CHILD_CANCEL, &CStatusPanel::OnCancelClicked);
+    HandleChild(CHILD_TOURNAMENT, &CStatusPanel::OnTournamentClicked);
+    Listen<TournamentWindowChanged>(&CStatusPanel::OnTournamentWindow);
+    Listen<PartyRefused>(&CStatusPanel::EnableCancelButton);
     if (m_params.timer == Timer::NONE) return;
     AddText(CHILD_CLOCK, CTLTEXT_STYLE_SINGLE_LINE, nullptr);
     m_seconds = m_params.seconds;
@@ -122,7 +122,7 @@ void CPanel::OnCreate(FrameParam param) {
     RefreshClock();
 }
 
-void CPanel::UpdateClock(f32 seconds) {
+void CStatusPanel::UpdateClock(f32 seconds) {
     constexpr f32 REFRESH_SECONDS = 0.25f;
     constexpr f64 MS_PER_SECOND = 1000, BLINK_SECONDS = 30;
     const f64 previousSeconds = std::round(m_seconds);
@@ -137,11 +137,11 @@ void CPanel::UpdateClock(f32 seconds) {
     FrameSetTimer(Id(), 0, REFRESH_SECONDS);
 }
 
-void CPanel::RefreshClock() {
+void CStatusPanel::RefreshClock() {
     CtlTextSetCodedText(Child(CHILD_CLOCK), ConstTimeFormatDuration(static_cast<u32>(std::round(m_seconds))));
 }
 
-Coord2f CPanel::CalcChildSize(u32 code) const {
+Coord2f CStatusPanel::CalcChildSize(u32 code) const {
     constexpr f32 MAX_TEXT_WIDTH = 300, MIN_BUTTON_WIDTH = 100;
     const FrameId child = Child(code);
     if (!child) return {0, 0};
@@ -150,7 +150,7 @@ Coord2f CPanel::CalcChildSize(u32 code) const {
     return size;
 }
 
-void CPanel::OnMeasure(FrameMsgMeasure & measure) {
+void CStatusPanel::OnMeasure(FrameMsgMeasure & measure) {
     measure.size = {0, 0};
     for (const u32 code : CHILDREN_TOP_DOWN) {
         const Coord2f size = CalcChildSize(code);
@@ -159,7 +159,7 @@ void CPanel::OnMeasure(FrameMsgMeasure & measure) {
     }
 }
 
-void CPanel::OnSize(const FrameMsgSize & msg) {
+void CStatusPanel::OnSize(const FrameMsgSize & msg) {
     f32 top = msg.size.y;
     for (const u32 code : CHILDREN_TOP_DOWN) {
         const Coord2f size = CalcChildSize(code);
@@ -205,7 +205,7 @@ class CMissionStatus final : public UiCtlInstance {
     void CreatePanel(u32 code, const PanelParams & params) {
         if (code == CHILD_REDIRECT) m_isWaitingForLeader = false;
         DestroyChild(code);
-        FrameCreate(Id(), FRAME_STYLE_SIZED, code, UiCtlInstanceProc<CPanel>, &params);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, code, UiCtlInstanceProc<CStatusPanel>, &params);
         RefreshScoresVisibility();
     }
     void RemovePanel(u32 code) {
@@ -272,12 +272,13 @@ void CMissionStatus::OnTournamentWait(const TournamentWait & wait) {
 // While the party is locked, its members wait for the leader. The leader may change, or the player may leave the
 // party.
 void CMissionStatus::RefreshLeaderPanel() {
+    constexpr u32 OWN_PARTY = 0, LEADER_INDEX = 0;
     constexpr TextId TEXT_WAITING_FOR{59834}, TEXT_UNNAMED{3};
     if (!PartyCliIsLocked() || PartyCliIsLeader()) {
         if (std::exchange(m_isWaitingForLeader, false)) RemovePanel(CHILD_REDIRECT);
         return;
     }
-    const PartyPlayer * leader = PartyCliGetPlayer(0, 0);
+    const PartyPlayer * leader = PartyCliGetPlayer(OWN_PARTY, LEADER_INDEX);
     const char16_t * name = leader ? CharCliPlayerGetName(leader->player) : nullptr;
     const CodedChar * leaderName =
         name && *name ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}) : TextEncode(TEXT_UNNAMED);

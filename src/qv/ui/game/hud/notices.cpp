@@ -58,7 +58,7 @@ class CNotice final : public GmQueuedText {
 
 // --- hint: a text with an image, or with one of the player's skills
 
-class CHint final : public GmDockPanelOn<GmQueuedText> {
+class CHintBox final : public GmDockPanelOn<GmQueuedText> {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         *query.styles |= FRAME_STYLE_POPUP;
@@ -90,7 +90,7 @@ private:
     bool m_isRight = false;  // relative to the screen's centre
 };
 
-void CHint::AddSkill(u32 slot) {
+void CHintBox::AddSkill(u32 slot) {
     u32 skill = 0, copiedSkill = 0;
     CharCliSkillGetHotKey(CharCliAgentGetControlled(), slot, &skill, &copiedSkill);
     if (!skill) return;
@@ -99,7 +99,7 @@ void CHint::AddSkill(u32 slot) {
     GmSkillImageSetSkill(image, skill);
 }
 
-void CHint::OnCreate(FrameParam param) {
+void CHintBox::OnCreate(FrameParam param) {
     constexpr Coord2f IMAGE_SIZE = {96, 96};
     constexpr f32 MS_PER_SECOND = 1000;
     GmQueuedText::OnCreate(param);
@@ -117,25 +117,25 @@ void CHint::OnCreate(FrameParam param) {
     }
     m_hasText = hint.text != nullptr;
     if (!m_hasText) return;
-    HandleChild<TextDecoded>(CHILD_TEXT, &CHint::OnTextDecoded);
+    HandleChild<TextDecoded>(CHILD_TEXT, &CHintBox::OnTextDecoded);
     const FrameId text = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc);
     FrameIgnoreMouse(text);
     CtlTextMlSetCodedText(text, hint.text);
 }
 
-f32 CHint::OnShown(f32 seconds) {
+f32 CHintBox::OnShown(f32 seconds) {
     FrameActivate(Id());
     FrameBroadcast(HintPointsAt{m_kind});
     return seconds;
 }
 
-void CHint::OnMoved(const FrameMsgMoved &) {
+void CHintBox::OnMoved(const FrameMsgMoved &) {
     const bool isRight = GmGetScreenQuadrant(Id()).isRight;
     if (std::exchange(m_isRight, isRight) != isRight) FrameInvalidateLayout(Id());
 }
 
 // The icon is at the outer side.
-void CHint::OnLayout(GmDockLayout & layout) {
+void CHintBox::OnLayout(GmDockLayout & layout) {
     constexpr f32 GAP = 4;
     if (const f32 iconSize = GetIconSize(); iconSize > 0) {
         layout.Add(GetIcon(), m_isRight ? GM_DOCK_RIGHT_TOP : GM_DOCK_LEFT_TOP, Coord2f{iconSize, iconSize});
@@ -147,7 +147,7 @@ void CHint::OnLayout(GmDockLayout & layout) {
 }  // namespace
 
 void HudNoticeProc(const FrameMsg & msg) { UiCtlInstanceProc<CNotice>(msg); }
-void HudHintProc(const FrameMsg & msg) { UiCtlInstanceProc<CHint>(msg); }
+void HudHintProc(const FrameMsg & msg) { UiCtlInstanceProc<CHintBox>(msg); }
 
 // Fills the screen with one colour. The game view fades it out.
 void HudFlashProc(const FrameMsg & msg) {

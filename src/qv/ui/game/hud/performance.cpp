@@ -18,7 +18,7 @@ namespace {
 constexpr const char16_t * SERIES_NAMES[] = {u"Sounds", u"Streams", u"Scripts", u"Memory", u"Cache Misses"};
 constexpr u32 SERIES_COLORS[] = {0xFF00FF00, 0xFFFFFF40, 0xFF8080FF, 0xFFFF0000, 0xFFFF00FF};
 
-class CPerformance final : public UiCtlInstance {
+class CPerformanceText final : public UiCtlInstance {
     static constexpr u32 CHILD_TEXT = 0;
 
     void OnCreate(FrameParam) override {
@@ -66,4 +66,4 @@ class CPerformance final : public UiCtlInstance {
 
 }  // namespace
 
-void HudPerformanceProc(const FrameMsg & msg) { UiCtlInstanceProc<CPerformance>(msg); }
+void HudPerformanceProc(const FrameMsg & msg) { UiCtlInstanceProc<CPerformanceText>(msg); }

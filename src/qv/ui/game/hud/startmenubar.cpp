@@ -344,6 +344,7 @@ void CStartMenuBar::OnCreate(FrameParam) {
 // The art has a border above and below the button.
 void CStartMenuBar::OnContent(const FrameMsgContentRequest & request) {
     constexpr f32 BORDER = 3;
+    constexpr u32 FIRST_PRESSED_CELL = 2;  // each followed by its hovered form
     if (request.kind != CTLBTN_PART_FACE) return;
     SkipBase();
     const f32 scale = (request.rect.y1 - request.rect.y0) / HEIGHT;
@@ -353,7 +354,8 @@ void CStartMenuBar::OnContent(const FrameMsgContentRequest & request) {
     Rect2f rect = {request.rect.x0, request.rect.y0 - BORDER * scale, request.rect.x0 + width,
                    request.rect.y1 + BORDER * scale};
     if (m_isInRightHalf) rect.x0 = request.rect.x1, rect.x1 = request.rect.x1 - width;
-    s_buttonArt.Draw(Id(), rect, (isPressed ? 2 : 0) + isHovered, request.layer, request.model);
+    s_buttonArt.Draw(Id(), rect, (isPressed ? FIRST_PRESSED_CELL : 0) + isHovered, request.layer,
+                     request.model);
 }
 
 void CStartMenuBar::DrawCaption(const CtlBtnMsgText & caption) {

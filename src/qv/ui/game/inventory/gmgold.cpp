@@ -67,8 +67,9 @@ private:
                                                          : false;
     }
     void UpdateCursor() {
+        constexpr bool IS_OVER = true;
         if (CanDrag() && FrameHasMouseFocus(Id()))
-            UiDragSetHoverCursor(Id(), true);
+            UiDragSetHoverCursor(Id(), IS_OVER);
         else
             FrameClearCursor(Id());
     }
@@ -135,10 +136,10 @@ private:
 
 void CGold::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
-    const u32 drag = HasStyle(GM_GOLD_NO_DRAG)        ? 0
-                     : HasStyle(GM_GOLD_OF_CHARACTER) ? GM_DRAG_GOLD
-                     : HasStyle(GM_GOLD_OF_STORAGE)   ? GM_DRAG_STORAGE_GOLD
-                                                      : 0;
+    const u32 dragType = HasStyle(GM_GOLD_NO_DRAG)        ? 0
+                         : HasStyle(GM_GOLD_OF_CHARACTER) ? GM_DRAG_GOLD
+                         : HasStyle(GM_GOLD_OF_STORAGE)   ? GM_DRAG_STORAGE_GOLD
+                                                          : 0;
     for (const u32 code : {CHILD_GOLD_TEXT, CHILD_PLATINUM_TEXT, CHILD_LABEL}) {
         if (code == CHILD_LABEL && !HasStyle(GM_GOLD_ONE_NUMBER)) continue;
         const FrameId text = FrameCreate(Id(), 0, code, CtlTextProc,
@@ -146,7 +147,7 @@ void CGold::OnCreate(FrameParam) {
         CtlTextSetTextFlags(text, GR_FONT_SHADOW);
     }
     for (const u32 code : {CHILD_PLATINUM, CHILD_GOLD}) {
-        const Coin coin = {code == CHILD_GOLD, drag};
+        const Coin coin = {code == CHILD_GOLD, dragType};
         FrameCreate(Id(), 0, code, UiCtlInstanceProc<CCoin>, &coin);
     }
     if (HasStyle(GM_GOLD_OF_CHARACTER | GM_GOLD_AFFORDABLE | GM_GOLD_AFFORDABLE_ALL))
@@ -168,11 +169,11 @@ void CGold::SetAmount(u32 amount) {
     constexpr bool IS_SHOWN = true;
     const bool isOneNumber = HasStyle(GM_GOLD_ONE_NUMBER);
     m_amount = amount;
-    u32 affordable = amount;
-    if (HasStyle(GM_GOLD_AFFORDABLE | GM_GOLD_AFFORDABLE_ALL)) affordable = ItemCliGetGold();
-    if (HasStyle(GM_GOLD_AFFORDABLE_ALL)) affordable += ItemCliGetStorageGold();
+    u32 affordableAmount = amount;
+    if (HasStyle(GM_GOLD_AFFORDABLE | GM_GOLD_AFFORDABLE_ALL)) affordableAmount = ItemCliGetGold();
+    if (HasStyle(GM_GOLD_AFFORDABLE_ALL)) affordableAmount += ItemCliGetStorageGold();
     for (const u32 code : {CHILD_GOLD_TEXT, CHILD_PLATINUM_TEXT, CHILD_LABEL})
-        if (Child(code)) CtlTextSetColor(Child(code), affordable < amount ? UI_RED : UI_CREAM);
+        if (Child(code)) CtlTextSetColor(Child(code), affordableAmount < amount ? UI_RED : UI_CREAM);
     const u32 platinum = amount / GOLD_PER_PLATINUM;
     ShowNumber(CHILD_PLATINUM_TEXT, CHILD_PLATINUM, !isOneNumber && (platinum || HasStyle(GM_GOLD_PLATINUM)),
                platinum);

@@ -146,9 +146,10 @@ private:
     void OnCreate(FrameParam param) override;
     void OnGoldTyped(const GoldTyped & gold) { FrameEnable(Child(CHILD_OK), gold.amount != 0); }
     void ShowMax() {
+        constexpr u32 FORMAT_FLAGS = 1;
         const u32 max = GmGoldEditGetMax(Child(CHILD_GOLD));
         CtlBtnSetCodedText(Child(CHILD_MAX),
-                           TextEncode(TEXT_MAX, {{TEXT_CODED1, ItemCliFormatGold(max, 1)}}));
+                           TextEncode(TEXT_MAX, {{TEXT_CODED1, ItemCliFormatGold(max, FORMAT_FLAGS)}}));
     }
     void SetToMax() {
         GmGoldEditSetToMax(Child(CHILD_GOLD));

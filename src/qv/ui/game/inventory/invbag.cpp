@@ -105,7 +105,7 @@ class CInvBag final : public UiCtlInstance {
 
     void OnDoubleClick(u32 item, FrameId slot);
     void UseItem(u32 item, FrameId slot);
-    void BeginUseTool(u32 item, FrameId slot);
+    void StartToolUse(u32 item, FrameId slot);
 
     u32 m_bag = ITEM_BAGS;
     std::vector<FrameId> m_slots;
@@ -232,31 +232,31 @@ void CInvBag::UseItem(u32 item, FrameId slot) {
     if (ItemCliIsUsedImmediately(item)) {
         ItemCliUseItem(item);
     } else if (data.type == ITEM_TYPE_UPGRADE) {
-        InvSlotBeginUse(slot, GM_DRAG_UPGRADE, LoadCursor(INV_CURSOR_UPGRADE));
+        InvSlotStartUseDrag(slot, GM_DRAG_UPGRADE, LoadCursor(INV_CURSOR_UPGRADE));
     } else if (data.type == ITEM_TYPE_DYE) {
         const HandleOwner<HGrTexture> cursor =
             LoadCursor(INV_CURSOR_DYE, GR_TEXTURE_BLIT_SOURCE | GR_TEXTURE_ENABLE_MODIFICATION);
         if (!ConstItemColorIsIdentity(data.color, data.flags))
             GrTextureAdjustColor(cursor, ConstItemColorGetShift(data.color, data.flags));
         UiPlaySound(SOUND_DYE);
-        InvSlotBeginUse(slot, GM_DRAG_USE_DYE, cursor);
+        InvSlotStartUseDrag(slot, GM_DRAG_USE_DYE, cursor);
     } else if (data.type == ITEM_TYPE_TARGET) {
-        InvSlotBeginUse(slot, GM_DRAG_TARGET, LoadCursor(INV_CURSOR_DYE));
+        InvSlotStartUseDrag(slot, GM_DRAG_TARGET, LoadCursor(INV_CURSOR_DYE));
     } else if (data.type == ITEM_TYPE_TOOL) {
-        BeginUseTool(item, slot);
+        StartToolUse(item, slot);
     }
 }
 
-void CInvBag::BeginUseTool(u32 item, FrameId slot) {
+void CInvBag::StartToolUse(u32 item, FrameId slot) {
     const u32 usage = ItemCliGetUsageKind(item);
     if (usage >= ITEM_USAGE_NONE) return;
     UiPlaySound(SOUND_TOOL);
     switch (usage) {
     case ITEM_USAGE_SALVAGE:
     case ITEM_USAGE_SALVAGE_MATERIALS:
-    case ITEM_USAGE_SALVAGE_UPGRADES: return InvSlotBeginUse(slot, GM_DRAG_SALVAGE, nullptr);
-    case ITEM_USAGE_KIT: return InvSlotBeginUse(slot, GM_DRAG_KIT, LoadCursor(INV_CURSOR_KIT));
-    default: return InvSlotBeginUse(slot, GM_DRAG_KIT, LoadCursor(INV_CURSOR_UPGRADE));
+    case ITEM_USAGE_SALVAGE_UPGRADES: return InvSlotStartUseDrag(slot, GM_DRAG_SALVAGE, nullptr);
+    case ITEM_USAGE_KIT: return InvSlotStartUseDrag(slot, GM_DRAG_KIT, LoadCursor(INV_CURSOR_KIT));
+    default: return InvSlotStartUseDrag(slot, GM_DRAG_KIT, LoadCursor(INV_CURSOR_UPGRADE));
     }
 }
 

@@ -18,18 +18,18 @@ namespace {
 
 constexpr u32 BAG_COUNT = BAG_EQUIPMENT + 1;
 
-class CTrash final : public UiCtlInstance {
+class CTrashSlot final : public UiCtlInstance {
     enum ChildCode : u32 {
         CHILD_CONFIRM
     };
 
     void OnCreate(FrameParam) override {
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
-        Handle<FrameMsgDragOver>(&CTrash::OnDragOver);
-        Handle<FrameMsgDrop>(&CTrash::OnDrop);
-        HandleChild<DlgYes>(CHILD_CONFIRM, &CTrash::DestroyItem);
-        Listen<ItemRemoved>(&CTrash::OnItemRemoved<ItemRemoved>);
-        Listen<ItemUnequipped>(&CTrash::OnItemRemoved<ItemUnequipped>);
+        Handle<FrameMsgDragOver>(&CTrashSlot::OnDragOver);
+        Handle<FrameMsgDrop>(&CTrashSlot::OnDrop);
+        HandleChild<DlgYes>(CHILD_CONFIRM, &CTrashSlot::DestroyItem);
+        Listen<ItemRemoved>(&CTrashSlot::OnItemRemoved<ItemRemoved>);
+        Listen<ItemUnequipped>(&CTrashSlot::OnItemRemoved<ItemUnequipped>);
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {32, 32}; }
     void OnDraw(const FrameMsgDraw & draw) override {
@@ -78,7 +78,7 @@ private:
     static constexpr UiChild CHILDREN[] = {
         {BAG_BACKPACK, u"Slot1", InvSlotProc},  {BAG_BELT_POUCH, u"Slot2", InvSlotProc},
         {BAG_1, u"Slot3", InvSlotProc},         {BAG_2, u"Slot4", InvSlotProc},
-        {BAG_EQUIPMENT, u"Slot5", InvSlotProc}, {CHILD_TRASH, u"Trash", UiCtlInstanceProc<CTrash>}};
+        {BAG_EQUIPMENT, u"Slot5", InvSlotProc}, {CHILD_TRASH, u"Trash", UiCtlInstanceProc<CTrashSlot>}};
 
     void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());

@@ -43,7 +43,7 @@ private:
         {CHILD_POSSE, u"", GmPosseProc, TEXT_EMPTY, FRAME_STYLE_SIZED}};
 
     void OnCreate(FrameParam) override;
-    bool IsBagBesideEquipment() const;
+    bool NeedsBagBesideEquipment() const;
     void OnLayout(GmDockLayout & layout) override;
     void OnKeyDown(const FrameMsgKeyDown & msg) override;
     void OnDragOver(FrameMsgDragOver & drag) {
@@ -111,7 +111,7 @@ void CInventory::OnCreate(FrameParam) {
 }
 
 // With a large font, the window would be higher than the screen.
-bool CInventory::IsBagBesideEquipment() const {
+bool CInventory::NeedsBagBesideEquipment() const {
     constexpr f32 FRAME_HEIGHT = 50;  // title, borders and spacing
     f32 height = FRAME_HEIGHT;
     for (const u32 child : {u32{CHILD_POSSE}, u32{CHILD_EQUIPMENT}, u32{CHILD_BAGS}, m_openBag})
@@ -122,7 +122,7 @@ bool CInventory::IsBagBesideEquipment() const {
 void CInventory::OnLayout(GmDockLayout & layout) {
     constexpr f32 SEPARATOR_SPACING = 2, SPACING = 5, BAG_MARGIN = 8;
     const bool hasBag = m_openBag < ITEM_BAGS && Child(m_openBag),
-               isBagBeside = hasBag && IsBagBesideEquipment();
+               isBagBeside = hasBag && NeedsBagBesideEquipment();
     if (isBagBeside) {
         layout.Add(Child(m_openBag), GM_DOCK_RIGHT_TOP);
         layout.AddSpace(BAG_MARGIN, FRAME_MARGIN_RIGHT);

@@ -61,7 +61,7 @@ public:
     void SetKind(InvSlotKind kind) { m_kind = kind, Refresh(); }
     void SetOffered(bool isOffered) { m_isOffered = isOffered, Refresh(); }
     void SetEquipMask(u32 mask) { m_equipMask = mask; }
-    void BeginUse(GmDrag drag, HGrTexture texture);
+    void StartUseDrag(GmDrag dragType, HGrTexture cursorTexture);
 
 private:
     static constexpr f32 HOLD_SECONDS = 0.5f;
@@ -77,7 +77,7 @@ private:
     void SetHovered(bool isHovered);
     void UpdateCursor();
     bool HasOwnBackground() const { return m_kind == INV_SLOT_OPEN_BAG || m_kind == INV_SLOT_EQUIPPED; }
-    bool IsDimmed() const { return m_isInUse || m_isOffered; }
+    bool IsDimmed() const { return m_isDragSource || m_isOffered; }
 
     // --- dragging
     void OnMouseFocus(const FrameMsgMouseFocus &) override { UpdateCursor(); }
@@ -92,7 +92,7 @@ private:
     }
     void OnDragMove(const FrameMsgDragMove & drag);
     void OnDragEnd(const FrameMsgDragEnd & end);
-    void EndUse();
+    void EndUseDrag();
     void OnItemRemoved(const ItemRemoved & removed);
     void OnIconChanged(const ItemIconChanged & changed) {
         if (m_item && changed.item == m_item) FrameContentClear(Id());
@@ -116,8 +116,8 @@ private:
     InvSlotKind m_kind = INV_SLOT_BARE;
     u32 m_equipMask = 0;
     u32 m_item = 0;
-    u32 m_draggedOverItem = 0;  // the last item that was dragged over the slot
-    bool m_isInUse = false;     // dragged, or used on another item
+    u32 m_draggedOverItem = 0;    // the last item that was dragged over the slot
+    bool m_isDragSource = false;  // dragged, or used on another item
     bool m_isOffered = false;
     bool m_isHovered = false;
 };
@@ -180,8 +180,9 @@ void CInvSlot::SetHovered(bool isHovered) {
 }
 
 void CInvSlot::UpdateCursor() {
+    constexpr bool IS_OVER = true;
     if (m_item && !(m_flags & INV_SLOT_NO_DRAG) && FrameHasMouseFocus(Id()))
-        UiDragSetHoverCursor(Id(), true);
+        UiDragSetHoverCursor(Id(), IS_OVER);
     else
         FrameClearCursor(Id());
 }
@@ -193,20 +194,20 @@ void CInvSlot::OnMouseMove(const FrameMsgMouseMove & mouse) {
     const GmItemImage image = {
         .flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_COUNT | GM_ITEM_IMAGE_NO_BACKGROUND, .item = m_item};
     const bool isBag = ItemCliGetData(m_item).type == ITEM_TYPE_BAG;
-    m_isInUse = true;
+    m_isDragSource = true;
     Refresh();
     GmDragStart(Id(),
                 {.type = isBag ? GM_DRAG_BAG : GM_DRAG_ITEM, .data = reinterpret_cast<void *>(uptr{m_item})},
                 INV_SLOT_SIZE, GmItemImageProc, &image);
 }
 
-void CInvSlot::BeginUse(GmDrag drag, HGrTexture texture) {
-    if (!VERIFY(!m_isInUse)) return;
-    if (texture) m_cursorTexture = HandleDuplicate(texture);
-    m_isInUse = true;
+void CInvSlot::StartUseDrag(GmDrag dragType, HGrTexture cursorTexture) {
+    if (!VERIFY(!m_isDragSource)) return;
+    if (cursorTexture) m_cursorTexture = HandleDuplicate(cursorTexture);
+    m_isDragSource = true;
     Refresh();
     FrameDragStart(Id(),
-                   {.type = drag, .data = reinterpret_cast<void *>(uptr{m_item}), .dropsAtPress = true});
+                   {.type = dragType, .data = reinterpret_cast<void *>(uptr{m_item}), .dropsAtPress = true});
 }
 
 void CInvSlot::OnDragMove(const FrameMsgDragMove & drag) {
@@ -219,8 +220,8 @@ void CInvSlot::OnDragMove(const FrameMsgDragMove & drag) {
     if (!drag.result) FrameCursorBlendFile(Id(), FilePath(SKIN_CURSOR_REFUSED.file));
 }
 
-void CInvSlot::EndUse() {
-    m_isInUse = false;
+void CInvSlot::EndUseDrag() {
+    m_isDragSource = false;
     HandleCloseSafe(std::exchange(m_cursorTexture, nullptr));
     GmDragEnd(Id());
     Refresh();
@@ -228,13 +229,13 @@ void CInvSlot::EndUse() {
 }
 
 void CInvSlot::OnDragEnd(const FrameMsgDragEnd & end) {
-    if (m_isInUse) EndUse();
+    if (m_isDragSource) EndUseDrag();
     Notify(DragEnded{end});
 }
 
 void CInvSlot::OnItemRemoved(const ItemRemoved & removed) {
-    if (!m_isInUse || removed.item != m_item) return;
-    EndUse();
+    if (!m_isDragSource || removed.item != m_item) return;
+    EndUseDrag();
     FrameDragCancel();
 }
 
@@ -353,6 +354,6 @@ void InvSlotSetKind(FrameId slot, InvSlotKind kind) { CtlCall(slot, &CInvSlot::S
 void InvSlotSetEquipMask(FrameId slot, u32 mask) { CtlCall(slot, &CInvSlot::SetEquipMask, mask); }
 void InvSlotSetKey(FrameId slot, u32 key) { GmItemImageSetKey(slot, key); }
 void InvSlotSetOffered(FrameId slot, bool isOffered) { CtlCall(slot, &CInvSlot::SetOffered, isOffered); }
-void InvSlotBeginUse(FrameId slot, GmDrag drag, HGrTexture texture) {
-    CtlCall(slot, &CInvSlot::BeginUse, drag, texture);
+void InvSlotStartUseDrag(FrameId slot, GmDrag dragType, HGrTexture cursorTexture) {
+    CtlCall(slot, &CInvSlot::StartUseDrag, dragType, cursorTexture);
 }

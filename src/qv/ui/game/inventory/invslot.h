@@ -64,4 +64,4 @@ void InvSlotSetEquipMask(FrameId slot, u32 mask);      // bit n: accepts items f
 void InvSlotSetKey(FrameId slot, u32 key);             // shown as a label; 0: none
 void InvSlotSetOffered(FrameId slot, bool isOffered);  // dimmed while the item is offered in a trade
 // The player selects another item to use this one on. texture: shown at the pointer, or null.
-void InvSlotBeginUse(FrameId slot, GmDrag drag, HGrTexture texture);
+void InvSlotStartUseDrag(FrameId slot, GmDrag dragType, HGrTexture cursorTexture);

@@ -66,10 +66,10 @@ private:
     }
     void ShowTip() {
         const CodedChar * names = nullptr;
-        u32 mix = 0;
-        ItemCliGetDyeColor(m_dye, &mix);
-        for (; mix; mix >>= COLOR_BITS) {
-            const CodedChar * name = TextEncode(ConstItemColorGet(mix & COLOR_MASK).nameText);
+        u32 colorMix = 0;
+        ItemCliGetDyeColor(m_dye, &colorMix);
+        for (; colorMix; colorMix >>= COLOR_BITS) {
+            const CodedChar * name = TextEncode(ConstItemColorGet(colorMix & COLOR_MASK).nameText);
             names = names ? TextConcat(TextAppend(names, TEXT_LIST_SEPARATOR), name) : name;
         }
         UiTipSet(Id(), names);
@@ -112,14 +112,14 @@ private:
 
 // --- preview
 
-u32 GetMixedColor(u32 mix) {  // for the light behind the character
+u32 GetMixedColor(u32 colorMix) {  // for the light behind the character
     constexpr u32 GREY = 0xFF808080;
     constexpr f32 DEGREES = 360, MIN_LIGHTNESS = 0.25f;
-    if (!mix) return GREY;
+    if (!colorMix) return GREY;
     u8 colors[ITEM_DYE_MIX_MAX][3], color[3];
     u32 count = 0;
-    for (; mix && count < ITEM_DYE_MIX_MAX; mix >>= COLOR_BITS, ++count) {
-        const ConstItemColor & dye = ConstItemColorGet(mix & COLOR_MASK);
+    for (; colorMix && count < ITEM_DYE_MIX_MAX; colorMix >>= COLOR_BITS, ++count) {
+        const ConstItemColor & dye = ConstItemColorGet(colorMix & COLOR_MASK);
         f32 rgb[3];
         ColorHslToRgb(dye.hue / DEGREES, std::min(dye.saturation, 1.0f), MIN_LIGHTNESS + dye.value / 4,
                       &rgb[0], &rgb[1], &rgb[2]);
@@ -140,7 +140,7 @@ public:
         query.baseProc = GmDollProc;
     }
 
-    void SetItem(u32 item, u32 mix);
+    void SetItem(u32 item, u32 colorMix);
 
 private:
     void OnCreate(FrameParam) override {
@@ -183,23 +183,23 @@ private:
     u32 m_item = 0;
 };
 
-void CDyePreview::SetItem(u32 item, u32 mix) {
+void CDyePreview::SetItem(u32 item, u32 colorMix) {
     constexpr u32 DOLL_VIEWS[ITEM_EQUIP_SLOTS] = {7, 8, 9, 10, 11, 12, 13, 9, 11};
-    constexpr bool CAN_TURN = true, HAS_CURSOR = true, IS_IMMEDIATE = false;
+    constexpr bool CAN_TURN = true, HAS_CURSOR = true, IS_GRADUAL = false;
     const u32 slot = ItemCliTypeGetEquipSlot(ItemCliGetData(item).type);
     if (CtlSetIfChanged(&m_item, item)) ShowOtherEquipment(slot);
     if (slot < ITEM_EQUIP_SLOTS && m_item) {
-        GmDollSetItem(Id(), m_item, slot, mix);
+        GmDollSetItem(Id(), m_item, slot, colorMix);
         GmDollSetCamera(Id(), CAN_TURN, HAS_CURSOR, DOLL_VIEWS[slot]);
-        GmDollSetView(Id(), DOLL_VIEWS[slot], IS_IMMEDIATE);
+        GmDollSetView(Id(), DOLL_VIEWS[slot], IS_GRADUAL);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);  // GmDollSetCamera has cleared it
     }
-    GmDollSetBackgroundColor(Id(), GetMixedColor(mix), IS_IMMEDIATE);
+    GmDollSetBackgroundColor(Id(), GetMixedColor(colorMix), IS_GRADUAL);
 }
 
 // --- window
 
-class CDye final : public UiCtlInstance {  // createParam: a DyeOpen
+class CDyeWindow final : public UiCtlInstance {  // createParam: a DyeOpen
     enum ChildCode : u32 {
         CHILD_APPLY,
         CHILD_CANCEL,
@@ -220,7 +220,7 @@ class CDye final : public UiCtlInstance {  // createParam: a DyeOpen
     void OnItemChanged(const ItemChanged & changed);
     void SetDyeInSlot(u32 slot, u32 dye);
     void Refresh();
-    TextId GetWarning(u32 mix) const;
+    TextId GetWarning(u32 colorMix) const;
     void ApplyDyes();
     void Destroy() { FrameDestroy(Id()); }
 
@@ -228,7 +228,7 @@ class CDye final : public UiCtlInstance {  // createParam: a DyeOpen
     u32 m_item = 0;
 };
 
-void CDye::OnCreate(FrameParam param) {
+void CDyeWindow::OnCreate(FrameParam param) {
     constexpr TextId TEXT_APPLY{56283};
     constexpr Coord2f MIN_SIZE = {320, 360}, MAX_SIZE = {400, 600};
     static constexpr UiChild CHILDREN[] = {
@@ -247,17 +247,17 @@ void CDye::OnCreate(FrameParam param) {
     FrameSetMinSize(Id(), MIN_SIZE);
     FrameSetMaxSize(Id(), MAX_SIZE);
     CtlTextSetColor(Child(CHILD_WARNING), UI_RED);
-    HandleChild(CHILD_APPLY, &CDye::ApplyDyes);
-    HandleChild(CHILD_CANCEL, &CDye::Destroy);
-    HandleChild(CHILD_PREVIEW, &CDye::OnPreviewItem);
-    Listen<ItemChanged>(&CDye::OnItemChanged);
+    HandleChild(CHILD_APPLY, &CDyeWindow::ApplyDyes);
+    HandleChild(CHILD_CANCEL, &CDyeWindow::Destroy);
+    HandleChild(CHILD_PREVIEW, &CDyeWindow::OnPreviewItem);
+    Listen<ItemChanged>(&CDyeWindow::OnItemChanged);
     m_item = opened.item;
     SetDyeInSlot(0, opened.dye);
     Refresh();
 }
 
 // If the stack has too few dyes for all slots, other slots are emptied.
-void CDye::SetDyeInSlot(u32 slot, u32 dye) {
+void CDyeWindow::SetDyeInSlot(u32 slot, u32 dye) {
     if (m_dyes[slot] == dye) return;
     u32 availableCount = ItemCliGetQuantity(dye);
     for (u32 i = 0; dye && i < ITEM_DYE_MIX_MAX; ++i)
@@ -270,7 +270,7 @@ void CDye::SetDyeInSlot(u32 slot, u32 dye) {
     Refresh();
 }
 
-void CDye::OnItemChanged(const ItemChanged & changed) {  // the stack may have become smaller
+void CDyeWindow::OnItemChanged(const ItemChanged & changed) {  // the stack may have become smaller
     u32 usedCount = 0;
     for (u32 i = 0; i < ITEM_DYE_MIX_MAX; ++i)
         if (m_dyes[i] == changed.item && ++usedCount > std::max(ItemCliGetQuantity(changed.item), 1u))
@@ -278,27 +278,28 @@ void CDye::OnItemChanged(const ItemChanged & changed) {  // the stack may have b
 }
 
 // Sorted, so that equal mixes can be compared.
-std::vector<u32> GetSortedColors(u32 mix) {
+std::vector<u32> GetSortedColors(u32 colorMix) {
     std::vector<u32> colors;
-    for (; mix; mix >>= COLOR_BITS) colors.push_back(mix & COLOR_MASK);
+    for (; colorMix; colorMix >>= COLOR_BITS) colors.push_back(colorMix & COLOR_MASK);
     std::ranges::sort(colors);
     return colors;
 }
 
-void CDye::Refresh() {
-    u32 mix = 0;
+void CDyeWindow::Refresh() {
+    u32 colorMix = 0;
     for (const u32 dye : m_dyes) {
-        u32 colors = 0;
-        ItemCliGetDyeColor(dye, &colors);
-        for (; colors; colors >>= COLOR_BITS) mix = (mix << COLOR_BITS | (colors & COLOR_MASK)) & MIX_MASK;
+        u32 dyeColors = 0;
+        ItemCliGetDyeColor(dye, &dyeColors);
+        for (; dyeColors; dyeColors >>= COLOR_BITS)
+            colorMix = (colorMix << COLOR_BITS | (dyeColors & COLOR_MASK)) & MIX_MASK;
     }
-    const TextId warning = GetWarning(mix);
-    CtlCall(Child(CHILD_PREVIEW), &CDyePreview::SetItem, m_item, mix);
+    const TextId warning = GetWarning(colorMix);
+    CtlCall(Child(CHILD_PREVIEW), &CDyePreview::SetItem, m_item, colorMix);
     CtlTextSetCodedText(Child(CHILD_WARNING), TextEncode(warning));
     FrameEnable(Child(CHILD_APPLY), warning == TEXT_EMPTY);
 }
 
-TextId CDye::GetWarning(u32 mix) const {
+TextId CDyeWindow::GetWarning(u32 colorMix) const {
     constexpr TextId TEXT_NO_ITEM{56451}, TEXT_NO_DYE{56450}, TEXT_MIXED_WITH_SINGLE{56400},
         TEXT_SAME_COLORS{56453}, TEXT_ALREADY_DYED{56452};
     bool hasSingleColors = false, hasMixedColors = false;
@@ -309,7 +310,7 @@ TextId CDye::GetWarning(u32 mix) const {
         hasMixedColors |= GetSortedColors(dyeColors).size() > 1;
     }
     const ItemData data = ItemCliGetData(m_item);
-    const std::vector<u32> mixColors = GetSortedColors(mix);
+    const std::vector<u32> mixColors = GetSortedColors(colorMix);
     if (!m_item) return TEXT_NO_ITEM;
     if (mixColors.empty()) return TEXT_NO_DYE;
     if (hasSingleColors && hasMixedColors) return TEXT_MIXED_WITH_SINGLE;
@@ -318,7 +319,7 @@ TextId CDye::GetWarning(u32 mix) const {
                                                                                  : TEXT_EMPTY;
 }
 
-void CDye::ApplyDyes() {
+void CDyeWindow::ApplyDyes() {
     constexpr u32 DYE_SOUND = 91632;
     u32 dyes[ITEM_DYE_MIX_MAX], count = 0;
     for (const u32 dye : m_dyes)
@@ -330,4 +331,4 @@ void CDye::ApplyDyes() {
 
 }  // namespace
 
-void DyeProc(const FrameMsg & msg) { UiCtlInstanceProc<CDye>(msg); }
+void DyeProc(const FrameMsg & msg) { UiCtlInstanceProc<CDyeWindow>(msg); }

@@ -20,6 +20,8 @@
 
 namespace {
 
+constexpr u32 NO_ELEMENT = ITEM_ELEMENTS;
+
 bool CanBeStored(u32 element) {
     if (element >= ITEM_ELEMENTS) return false;
     const ConstElement & data = ConstItemGetElement(element);
@@ -155,22 +157,22 @@ class CMaterials final : public UiCtlInstance {
         const u32 element = ItemCliGetElement(request.item);
         if (CanBeStored(element)) InvRequestMove(request.item, BAG_MATERIALS, element, request.isSplit);
     }
-    void HighlightSlot(u32 element) {  // ITEM_ELEMENTS: none
+    void HighlightSlot(u32 element) {
         for (const u32 changed : {std::exchange(m_highlightedElement, element), element})
             if (changed < ITEM_ELEMENTS && Child(changed))
                 CtlCall(Child(changed), &CMaterialSlot::SetHighlighted, changed == element);
     }
     void OnDragOver(FrameMsgDragOver & drag) {
         const u32 element =
-            drag.type == GM_DRAG_ITEM ? ItemCliGetElement(static_cast<u32>(drag.data)) : ITEM_ELEMENTS;
+            drag.type == GM_DRAG_ITEM ? ItemCliGetElement(static_cast<u32>(drag.data)) : NO_ELEMENT;
         drag.result = CanBeStored(element) ? GM_DROP_PLACE : GM_DROP_REFUSED;
         if (drag.result) HighlightSlot(element);
     }
     void OnDragTarget(const FrameMsgDragTarget & target) {
-        if (!target.isTarget) HighlightSlot(ITEM_ELEMENTS);
+        if (!target.isTarget) HighlightSlot(NO_ELEMENT);
     }
     void OnDrop(const FrameMsgDrop & drop) {
-        HighlightSlot(ITEM_ELEMENTS);
+        HighlightSlot(NO_ELEMENT);
         if (drop.type == GM_DRAG_ITEM)
             OnAddItem({static_cast<u32>(drop.data), (drop.modifiers & FRAME_MODIFIER_CTRL) != 0});
     }
@@ -195,7 +197,7 @@ class CMaterials final : public UiCtlInstance {
     }
 
     u32 m_slotCount = 0;
-    u32 m_highlightedElement = ITEM_ELEMENTS;
+    u32 m_highlightedElement = NO_ELEMENT;
 };
 
 }  // namespace

@@ -100,7 +100,7 @@ private:
     }
 };
 
-class CSalvage final : public GmDockPanel {  // createParam: a GmSalvage
+class CSalvageWindow final : public GmDockPanel {  // createParam: a GmSalvage
 public:
     static void OnClassInit() { s_materialsIcon.Open(); }
     static void OnClassShutdown() { s_materialsIcon.Close(); }
@@ -161,7 +161,7 @@ private:
     bool m_hasComponent = false;
 };
 
-void CSalvage::OnCreate(FrameParam param) {
+void CSalvageWindow::OnCreate(FrameParam param) {
     constexpr TextId TEXT_SALVAGE{38526}, TEXT_SALVAGE_ONE_PIECE{50580}, TEXT_CHOOSE_OPTION{38527},
         TEXT_MATERIALS_ONLY{51162};
     constexpr u32 BTN_STYLES = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
@@ -193,17 +193,17 @@ void CSalvage::OnCreate(FrameParam param) {
     if (ItemCliHasMaterials(m_salvage.item) &&
         ItemCliGetUsageKind(m_salvage.tool) != ITEM_USAGE_SALVAGE_UPGRADES)
         addOption(OPTION_MATERIALS, 0);
-    HandleChild(CHILD_OPTIONS, &CSalvage::OnSelected);
-    HandleChild(CHILD_CANCEL, &CSalvage::Close);
-    HandleChild(CHILD_SALVAGE, &CSalvage::SalvageSelectedOption);
-    HandleChild<DlgYes>(CHILD_CONFIRM, &CSalvage::SalvageMaterials);
-    Listen<ItemRemoved>(&CSalvage::OnItemRemoved);
+    HandleChild(CHILD_OPTIONS, &CSalvageWindow::OnSelected);
+    HandleChild(CHILD_CANCEL, &CSalvageWindow::Close);
+    HandleChild(CHILD_SALVAGE, &CSalvageWindow::SalvageSelectedOption);
+    HandleChild<DlgYes>(CHILD_CONFIRM, &CSalvageWindow::SalvageMaterials);
+    Listen<ItemRemoved>(&CSalvageWindow::OnItemRemoved);
     CtlFrameListSetSelection(options, m_option);
     ShowOption(m_option);
 }
 
 // The probability that salvaging an upgrade destroys the item. Ranks of two titles reduce it.
-u32 CSalvage::GetLossPercent() const {
+u32 CSalvageWindow::GetLossPercent() const {
     constexpr u32 SALVAGE_TITLES[] = {45, 46}, BASE_PERCENT = 50, PERCENT_PER_RANK = 3, MAX_RANK = 50;
     if (ItemCliGetUsageKind(m_salvage.tool) == ITEM_USAGE_SALVAGE_UPGRADES) return 0;
     u32 rankSum = 0;
@@ -214,7 +214,7 @@ u32 CSalvage::GetLossPercent() const {
     return BASE_PERCENT - std::min(BASE_PERCENT, PERCENT_PER_RANK * rankSum);
 }
 
-void CSalvage::ShowOption(u32 option) {
+void CSalvageWindow::ShowOption(u32 option) {
     constexpr TextId TEXT_LOSS_PERCENT{38528}, TEXT_MATERIALS{52136};
     m_option = option;
     FrameShow(Child(CHILD_MATERIALS_ICON), option == OPTION_MATERIALS);
@@ -228,7 +228,7 @@ void CSalvage::ShowOption(u32 option) {
     CtlTextMlSetCodedText(explanation, text);
 }
 
-void CSalvage::SalvageSelectedOption() {
+void CSalvageWindow::SalvageSelectedOption() {
     constexpr TextId TEXT_LOSES_COMPONENTS{44177};
     if (m_option < OPTION_MATERIALS) {
         ItemCliSalvageComponent(m_option);
@@ -246,4 +246,4 @@ void CSalvage::SalvageSelectedOption() {
 }
 }  // namespace
 
-void SalvageProc(const FrameMsg & msg) { UiCtlInstanceProc<CSalvage>(msg); }
+void SalvageProc(const FrameMsg & msg) { UiCtlInstanceProc<CSalvageWindow>(msg); }

@@ -118,7 +118,7 @@ void LockedPageProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
 
 // --- window
 
-class CStorage final : public GmDockPanel {  // createParam: a StorageOpened
+class CStorageWindow final : public GmDockPanel {  // createParam: a StorageOpened
     enum ChildCode : u32 {
         CHILD_PAGES,
         CHILD_GOLD,
@@ -143,9 +143,9 @@ class CStorage final : public GmDockPanel {  // createParam: a StorageOpened
         UiTipSet(Child(CHILD_WITHDRAW),
                  canWithdraw || !ItemCliGetStorageGold() ? nullptr : TextEncode(TEXT_PURSE_IS_FULL));
     }
-    void PromptDeposit() { PromptAmount(GmGoldGetMaxDeposit(), DEPOSIT); }
-    void PromptWithdraw() { PromptAmount(GmGoldGetMaxWithdraw(), WITHDRAW); }
-    void PromptAmount(u32 maxAmount, bool isDeposit);
+    void PromptDeposit() { MoveOrPromptGold(GmGoldGetMaxDeposit(), DEPOSIT); }
+    void PromptWithdraw() { MoveOrPromptGold(GmGoldGetMaxWithdraw(), WITHDRAW); }
+    void MoveOrPromptGold(u32 maxAmount, bool isDeposit);
     void DepositGold(const SplitDone & split) { MoveGold(split.number, DEPOSIT); }
     void WithdrawGold(const SplitDone & split) { MoveGold(split.number, WITHDRAW); }
     void MoveGold(u32 amount, bool isDeposit) {
@@ -183,7 +183,7 @@ class CStorage final : public GmDockPanel {  // createParam: a StorageOpened
     }
 };
 
-void CStorage::OnCreate(FrameParam param) {
+void CStorageWindow::OnCreate(FrameParam param) {
     constexpr TextId TEXT_DEPOSIT{796}, TEXT_WITHDRAW{799};
     if (!VERIFY(param.Is<StorageOpened>()) || !VERIFY(ItemCliGetStorageBagCount())) return;
     FrameSubclass(FrameCreate(Id(), CTLPAGE_STYLE_MULTI_ROW | FRAME_STYLE_SIZED, CHILD_PAGES, UiCtlPageProc),
@@ -192,21 +192,21 @@ void CStorage::OnCreate(FrameParam param) {
     FrameCreate(Id(), GM_GOLD_OF_STORAGE, CHILD_GOLD, GmGoldProc);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_DEPOSIT, UiCtlBtnProc, TextEncode(TEXT_DEPOSIT));
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_WITHDRAW, UiCtlBtnProc, TextEncode(TEXT_WITHDRAW));
-    HandleChild(CHILD_PAGES, &CStorage::OnPageSelected);
-    HandleChild(CHILD_GOLD, &CStorage::OnGoldDragEnded);
-    HandleChild(CHILD_DEPOSIT, &CStorage::PromptDeposit);
-    HandleChild(CHILD_WITHDRAW, &CStorage::PromptWithdraw);
-    HandleChild(CHILD_PROMPT_DEPOSIT, &CStorage::DepositGold);
-    HandleChild(CHILD_PROMPT_WITHDRAW, &CStorage::WithdrawGold);
-    Listen<GoldChanged>(&CStorage::RefreshGold);
-    Listen<StorageGoldChanged>(&CStorage::RefreshGold);
-    Handle<FrameMsgDragOver>(&CStorage::OnDragOver);
-    Handle<FrameMsgDrop>(&CStorage::OnDrop);
+    HandleChild(CHILD_PAGES, &CStorageWindow::OnPageSelected);
+    HandleChild(CHILD_GOLD, &CStorageWindow::OnGoldDragEnded);
+    HandleChild(CHILD_DEPOSIT, &CStorageWindow::PromptDeposit);
+    HandleChild(CHILD_WITHDRAW, &CStorageWindow::PromptWithdraw);
+    HandleChild(CHILD_PROMPT_DEPOSIT, &CStorageWindow::DepositGold);
+    HandleChild(CHILD_PROMPT_WITHDRAW, &CStorageWindow::WithdrawGold);
+    Listen<GoldChanged>(&CStorageWindow::RefreshGold);
+    Listen<StorageGoldChanged>(&CStorageWindow::RefreshGold);
+    Handle<FrameMsgDragOver>(&CStorageWindow::OnDragOver);
+    Handle<FrameMsgDrop>(&CStorageWindow::OnDrop);
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
     RefreshGold();
 }
 
-void CStorage::AddPages(const StorageOpened & opened) {
+void CStorageWindow::AddPages(const StorageOpened & opened) {
     const FrameId pages = Child(CHILD_PAGES);
     const u32 ownPages = CountOwnPages(), usablePages = ownPages + opened.hasMorePages,
               lastPage = PrefGetValue(PREF_VALUE_STORAGE_BAG_PAGE);
@@ -238,7 +238,7 @@ void CStorage::AddPages(const StorageOpened & opened) {
     }
 }
 
-void CStorage::PromptAmount(u32 maxAmount, bool isDeposit) {
+void CStorageWindow::MoveOrPromptGold(u32 maxAmount, bool isDeposit) {
     constexpr TextId TEXT_PROMPT_DEPOSIT{797}, TEXT_DEPOSIT_NOW{798}, TEXT_PROMPT_WITHDRAW{800},
         TEXT_WITHDRAW_NOW{801};
     const u32 code = isDeposit ? CHILD_PROMPT_DEPOSIT : CHILD_PROMPT_WITHDRAW;
@@ -255,4 +255,4 @@ void CStorage::PromptAmount(u32 maxAmount, bool isDeposit) {
 
 }  // namespace
 
-void StorageProc(const FrameMsg & msg) { UiCtlInstanceProc<CStorage>(msg); }
+void StorageProc(const FrameMsg & msg) { UiCtlInstanceProc<CStorageWindow>(msg); }

@@ -27,7 +27,7 @@
 
 namespace {
 
-class CTrade final : public GmDockPanel {  // createParam: a TradeRequested
+class CTradeWindow final : public GmDockPanel {  // createParam: a TradeRequested
 public:
     void OpenOffers() {
         if (m_isInvited) ViewTrade();
@@ -91,12 +91,12 @@ private:
         m_partnerItemCount = count.count;
         OnPartnerActed();
     }
-    void OnAnswer();
-    void OnRefused() {
+    void OnServerAnswer();
+    void OnRequestRefused() {
         // A locked trade can no longer be cancelled.
-        if (TradeCliGetStage() == TRADE_LOCKED) m_exit = EXIT_NONE;
+        if (TradeCliGetStage() == TRADE_LOCKED) m_exitState = EXIT_NONE;
         m_pendingRemovals.clear();
-        OnAnswer();
+        OnServerAnswer();
     }
     void PostStartNotice() {
         constexpr TextId TEXT_TRADE_STARTED{1103};
@@ -104,8 +104,8 @@ private:
             CommPostCodedText(CHAT_NOTICE,
                               TextEncode(TEXT_TRADE_STARTED, {{TEXT_STR1, m_partnerName.c_str()}}));
     }
-    void OnEnded();
-    void OnDone();
+    void OnTradeEnded();
+    void OnTradeCompleted();
     void PostOffer(TextId text, const TradeOffer & offer);
     void CloseTrade(u32 sound) {
         if (!m_isInvited) FrameBroadcast(GmTradeEnded{});
@@ -117,7 +117,7 @@ private:
     // --- input
     void ViewTrade();
     void SubmitOrChange();
-    void AcceptAfterWarning();
+    void AcceptOrWarn();
     void AcceptTrade() {
         if (TradeCliGetStage() == TRADE_SUBMITTED && TradeCliHasPartnerOffer() && TradeCliAccept()) Refresh();
     }
@@ -148,7 +148,7 @@ private:
     }
     void OnClose(FrameMsgClose & close) override {  // the answer to the request closes the window
         close.isRefused = true;
-        if (m_exit == EXIT_NONE) m_exit = EXIT_PENDING;
+        if (m_exitState == EXIT_NONE) m_exitState = EXIT_PENDING;
         SendNextRequest();
     }
 
@@ -164,14 +164,14 @@ private:
     std::u16string m_partnerName;
     u32 m_partnerItemCount = 0;
     std::deque<TradeItem> m_pendingRemovals;  // to remove from the player's offer
-    Exit m_exit = EXIT_NONE;
+    Exit m_exitState = EXIT_NONE;
     bool m_isInvited = false;
     bool m_isStartPosted = false;
     bool m_partnerHasChanged = false;  // withdrew an offer during this trade
     bool m_isAcceptDelayed = false;    // the partner has just submitted a changed offer
 };
 
-void CTrade::OnCreate(FrameParam param) {
+void CTradeWindow::OnCreate(FrameParam param) {
     constexpr TextId TEXT_TITLE{1099}, TEXT_PROMPT{1108}, TEXT_DECLINE{19}, TEXT_VIEW{1109};
     if (!VERIFY(param.Is<TradeRequested>())) return;
     const auto & request = *param.As<TradeRequested>();
@@ -180,26 +180,26 @@ void CTrade::OnCreate(FrameParam param) {
     m_partnerName = name ? name : u"";
     m_isInvited = request.prompt != 0;
     FrameSetTitle(Id(), TextEncode(TEXT_TITLE, {{TEXT_STR1, m_partnerName.c_str()}}));
-    Listen<TradeEnded>(&CTrade::OnEnded);
-    Listen<TradePartnerSubmitted>(&CTrade::OnSubmitted);
-    Listen<TradeDone>(&CTrade::OnDone);
-    Listen<TradePartnerOfferWithdrawn>(&CTrade::OnPartnerWithdrew);
-    Listen<TradePartnerItemCount>(&CTrade::OnPartnerCount);
-    Listen<TradeLocked>(&CTrade::OnPartnerActed);
-    Listen<TradeRefused>(&CTrade::OnRefused);
-    Listen<TradeAnswered>(&CTrade::OnAnswer);
-    Listen<ItemRemoved>(&CTrade::OnItemRemoved);
-    Listen<ItemChanged>(&CTrade::OnItemChanged);
-    Handle<FrameMsgActivate>(&CTrade::SkipBase);  // never takes the keyboard focus from the chat
-    HandleChild(CHILD_CANCEL, &CTrade::Close);
-    HandleChild(CHILD_DECLINE, &CTrade::Close);
-    HandleChild(CHILD_VIEW, &CTrade::ViewTrade);
-    HandleChild(CHILD_SUBMIT, &CTrade::SubmitOrChange);
-    HandleChild(CHILD_ACCEPT, &CTrade::AcceptAfterWarning);
-    HandleChild<DlgYes>(CHILD_CONFIRM, &CTrade::AcceptTrade);
-    HandleChild(CHILD_OWN_CART, &CTrade::OnCartAdd);
-    HandleChild(CHILD_OWN_CART, &CTrade::OnCartRemove);
-    HandleChild(CHILD_OWN_GOLD, &CTrade::OnGoldTyped);
+    Listen<TradeEnded>(&CTradeWindow::OnTradeEnded);
+    Listen<TradePartnerSubmitted>(&CTradeWindow::OnSubmitted);
+    Listen<TradeDone>(&CTradeWindow::OnTradeCompleted);
+    Listen<TradePartnerOfferWithdrawn>(&CTradeWindow::OnPartnerWithdrew);
+    Listen<TradePartnerItemCount>(&CTradeWindow::OnPartnerCount);
+    Listen<TradeLocked>(&CTradeWindow::OnPartnerActed);
+    Listen<TradeRefused>(&CTradeWindow::OnRequestRefused);
+    Listen<TradeAnswered>(&CTradeWindow::OnServerAnswer);
+    Listen<ItemRemoved>(&CTradeWindow::OnItemRemoved);
+    Listen<ItemChanged>(&CTradeWindow::OnItemChanged);
+    Handle<FrameMsgActivate>(&CTradeWindow::SkipBase);  // never takes the keyboard focus from the chat
+    HandleChild(CHILD_CANCEL, &CTradeWindow::Close);
+    HandleChild(CHILD_DECLINE, &CTradeWindow::Close);
+    HandleChild(CHILD_VIEW, &CTradeWindow::ViewTrade);
+    HandleChild(CHILD_SUBMIT, &CTradeWindow::SubmitOrChange);
+    HandleChild(CHILD_ACCEPT, &CTradeWindow::AcceptOrWarn);
+    HandleChild<DlgYes>(CHILD_CONFIRM, &CTradeWindow::AcceptTrade);
+    HandleChild(CHILD_OWN_CART, &CTradeWindow::OnCartAdd);
+    HandleChild(CHILD_OWN_CART, &CTradeWindow::OnCartRemove);
+    HandleChild(CHILD_OWN_GOLD, &CTradeWindow::OnGoldTyped);
     if (!m_isInvited) return CreateOffers();
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PROMPT, CtlTextProc,
                 TextEncode(TEXT_PROMPT, {{TEXT_STR1, m_partnerName.c_str()}}));
@@ -207,7 +207,7 @@ void CTrade::OnCreate(FrameParam param) {
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_VIEW, UiCtlBtnProc, TextEncode(TEXT_VIEW));
 }
 
-void CTrade::CreateOffers() {
+void CTradeWindow::CreateOffers() {
     constexpr TextId TEXT_ACCEPT{35}, TEXT_PARTNER_OFFER{1104}, TEXT_OWN_OFFER{1106},
         TEXT_OFFER_CHANGED{40466};
     const UiChild children[] = {
@@ -235,7 +235,7 @@ void CTrade::CreateOffers() {
 
 // --- appearance
 
-void CTrade::RefreshPartner() {
+void CTradeWindow::RefreshPartner() {
     constexpr TextId TEXT_IS_CHANGING{1105}, TEXT_IS_SELECTING{73528};
     if (m_isInvited) return;
     const bool hasOffer = TradeCliHasPartnerOffer();
@@ -252,7 +252,7 @@ void CTrade::RefreshPartner() {
     FrameRelayout(Id());
 }
 
-void CTrade::Refresh() {
+void CTradeWindow::Refresh() {
     constexpr TextId TEXT_SUBMIT{1107}, TEXT_CHANGE{1102}, TEXT_SUBMIT_FIRST{27361};
     if (m_isInvited) {
         for (const u32 child : {CHILD_DECLINE, CHILD_VIEW}) FrameEnable(Child(child), !TradeCliIsBusy());
@@ -273,21 +273,21 @@ void CTrade::Refresh() {
 
 // --- events
 
-void CTrade::OnAnswer() {
-    if (m_exit == EXIT_REQUESTED) return OnEnded();
+void CTradeWindow::OnServerAnswer() {
+    if (m_exitState == EXIT_REQUESTED) return OnTradeEnded();
     if (!m_isInvited) TradeCartShow(Child(CHILD_OWN_CART), TradeCliGetPlayerOffer());
     SendNextRequest();
     Refresh();
 }
 
-void CTrade::OnEnded() {
+void CTradeWindow::OnTradeEnded() {
     constexpr u32 TRADE_ENDED_SOUND = 134907;
     constexpr TextId TEXT_ENDED{1113};
     if (!m_isInvited) CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_ENDED));
     CloseTrade(TRADE_ENDED_SOUND);
 }
 
-void CTrade::PostOffer(TextId text, const TradeOffer & offer) {
+void CTradeWindow::PostOffer(TextId text, const TradeOffer & offer) {
     const CodedChar * list = nullptr;
     const auto addToList = [&](const CodedChar * name) {
         list = list ? TextConcat(TextAppend(list, TEXT_LIST_SEPARATOR), name) : name;
@@ -300,7 +300,7 @@ void CTrade::PostOffer(TextId text, const TradeOffer & offer) {
                           TextEncode(text, {{TEXT_STR1, m_partnerName.c_str()}, {TEXT_CODED2, list}}));
 }
 
-void CTrade::OnDone() {
+void CTradeWindow::OnTradeCompleted() {
     constexpr u32 TRADE_DONE_SOUND = 134909;
     constexpr TextId TEXT_PARTNER_GAVE{1100}, TEXT_PLAYER_GAVE{1101};
     PostOffer(TEXT_PARTNER_GAVE, TradeCliGetPartnerOffer());
@@ -310,14 +310,14 @@ void CTrade::OnDone() {
 
 // --- input
 
-void CTrade::ViewTrade() {
+void CTradeWindow::ViewTrade() {
     if (!std::exchange(m_isInvited, false)) return;
     for (const u32 child : {CHILD_PROMPT, CHILD_DECLINE, CHILD_VIEW}) DestroyChild(child);
     PostStartNotice();
     CreateOffers();
 }
 
-void CTrade::SubmitOrChange() {
+void CTradeWindow::SubmitOrChange() {
     if (TradeCliGetStage() != TRADE_EDIT)
         ReopenOffer();
     else
@@ -326,7 +326,7 @@ void CTrade::SubmitOrChange() {
 }
 
 // Before the trade, warns about customized and unusual items, whose value can be misleading.
-void CTrade::AcceptAfterWarning() {
+void CTradeWindow::AcceptOrWarn() {
     constexpr TextId TEXT_CUSTOMIZED{1110}, TEXT_UNUSUAL{77619}, TEXT_CONFIRM{77620};
     const CodedChar * lists[2] = {};  // [isUnusual]: customized items, unusual items
     for (const TradeItem & offered : TradeCliGetPartnerOffer().items) {
@@ -347,9 +347,9 @@ void CTrade::AcceptAfterWarning() {
                     TextAppend(text, TEXT_CONFIRM));
 }
 
-void CTrade::SendNextRequest() {
-    if (m_exit == EXIT_PENDING && TradeCliCancel()) {
-        m_exit = EXIT_REQUESTED;
+void CTradeWindow::SendNextRequest() {
+    if (m_exitState == EXIT_PENDING && TradeCliCancel()) {
+        m_exitState = EXIT_REQUESTED;
         return Refresh();
     }
     if (TradeCliGetStage() == TRADE_LOCKED) m_pendingRemovals.clear();
@@ -364,7 +364,7 @@ void CTrade::SendNextRequest() {
 
 // --- layout
 
-void CTrade::OnLayout(GmDockLayout & layout) {
+void CTradeWindow::OnLayout(GmDockLayout & layout) {
     constexpr Coord2f BTN_SIZE = {110, 28};
     const f32 spacing = FrameGetFontHeight(Id()) / 2;
     const auto addButtons = [&](std::initializer_list<ChildCode> codes) {
@@ -380,14 +380,14 @@ void CTrade::OnLayout(GmDockLayout & layout) {
         layout.AddSpace(spacing, FRAME_MARGIN_TOP);
         return addButtons({CHILD_DECLINE, CHILD_VIEW});
     }
-    const auto addOfferRow = [&](u32 name, u32 gold) {
+    const auto addOfferRow = [&](u32 nameChild, u32 goldChild) {
         constexpr f32 GOLD_WIDTH = 212, ROW_HEIGHT = 26;
         if (!layout.IsMeasuring()) {
             const Rect2f freeArea = layout.Free();
             const f32 height = FrameGetFontHeight(Id());
-            FrameSetRect(Child(name), {0, freeArea.y1 - (ROW_HEIGHT + height) / 2},
+            FrameSetRect(Child(nameChild), {0, freeArea.y1 - (ROW_HEIGHT + height) / 2},
                          {freeArea.x1 - GOLD_WIDTH, height});
-            FrameSetRect(Child(gold), {freeArea.x1 - GOLD_WIDTH, freeArea.y1 - ROW_HEIGHT},
+            FrameSetRect(Child(goldChild), {freeArea.x1 - GOLD_WIDTH, freeArea.y1 - ROW_HEIGHT},
                          {GOLD_WIDTH, ROW_HEIGHT});
         }
         layout.AddSpace(ROW_HEIGHT + spacing, FRAME_MARGIN_TOP);
@@ -409,7 +409,7 @@ void CTrade::OnLayout(GmDockLayout & layout) {
 
 }  // namespace
 
-void TradeProc(const FrameMsg & msg) { UiCtlInstanceProc<CTrade>(msg); }
-void GmTradeShow(FrameId trade) { CtlCall(trade, &CTrade::OpenOffers); }
-bool GmTradeIsBusy(FrameId trade) { return CtlCall(trade, &CTrade::HasStarted); }
-PlayerId GmTradeGetPartner(FrameId trade) { return CtlCall(trade, &CTrade::GetPartner); }
+void TradeProc(const FrameMsg & msg) { UiCtlInstanceProc<CTradeWindow>(msg); }
+void GmTradeShow(FrameId trade) { CtlCall(trade, &CTradeWindow::OpenOffers); }
+bool GmTradeIsBusy(FrameId trade) { return CtlCall(trade, &CTradeWindow::HasStarted); }
+PlayerId GmTradeGetPartner(FrameId trade) { return CtlCall(trade, &CTradeWindow::GetPartner); }

@@ -33,7 +33,7 @@ struct ItemDropped {
     u32 item;
 };
 
-class CCartSlot final : public UiCtlInstance {  // notifies with ItemDropped and TradeCartRemove
+class CTradeCartSlot final : public UiCtlInstance {  // notifies with ItemDropped and TradeCartRemove
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         query.baseProc = GmItemImageProc;
@@ -48,11 +48,11 @@ private:
         GmItemImageSetSize(Id(), SLOT_SIZE);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
         UpdateFlags();
-        Handle<FrameMsgDragOver>(&CCartSlot::OnDragOver);
-        Handle<FrameMsgDragTarget>(&CCartSlot::OnDragTarget);
-        Handle<FrameMsgDrop>(&CCartSlot::OnDrop);
-        Handle<FrameMsgDragMove>(&CCartSlot::OnDragMove);
-        Handle<FrameMsgDragEnd>(&CCartSlot::OnDragEnd);
+        Handle<FrameMsgDragOver>(&CTradeCartSlot::OnDragOver);
+        Handle<FrameMsgDragTarget>(&CTradeCartSlot::OnDragTarget);
+        Handle<FrameMsgDrop>(&CTradeCartSlot::OnDrop);
+        Handle<FrameMsgDragMove>(&CTradeCartSlot::OnDragMove);
+        Handle<FrameMsgDragEnd>(&CTradeCartSlot::OnDragEnd);
     }
     u32 GetItem() { return GmItemImageGetItem(Id()); }
     u32 GetCount() { return GmItemImageGetCount(Id()); }
@@ -121,11 +121,11 @@ private:
 
 // --- cart
 
-class CCart final : public UiCtlInstance {
+class CTradeCart final : public UiCtlInstance {
 public:
     void ShowOffer(const TradeOffer & offer);
     void SetEditable(bool isEditable) {
-        for (u32 i = 0; i < TRADE_ITEMS; ++i) CtlCall(Child(i), &CCartSlot::SetEditable, isEditable);
+        for (u32 i = 0; i < TRADE_ITEMS; ++i) CtlCall(Child(i), &CTradeCartSlot::SetEditable, isEditable);
     }
 
 private:
@@ -135,16 +135,16 @@ private:
     };
 
     void OnCreate(FrameParam) override {
-        for (u32 i = 0; i < TRADE_ITEMS; ++i) FrameCreate(Id(), 0, i, UiCtlInstanceProc<CCartSlot>);
+        for (u32 i = 0; i < TRADE_ITEMS; ++i) FrameCreate(Id(), 0, i, UiCtlInstanceProc<CTradeCartSlot>);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAMES, CtlTextMlProc);
-        HandleChild(CHILD_PROMPT_QUANTITY, &CCart::OnQuantity);
+        HandleChild(CHILD_PROMPT_QUANTITY, &CTradeCart::OnQuantityEntered);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (const auto * dropped = notify.As<ItemDropped>()) AddItem(dropped->item);
+        if (const auto * dropped = notify.As<ItemDropped>()) OfferItem(dropped->item);
         if (notify.Is<TradeCartRemove>()) Forward(notify);
     }
-    void AddItem(u32 item);
-    void OnQuantity(const SplitDone & split) { Notify(TradeCartAdd{split.item, split.number}); }
+    void OfferItem(u32 item);
+    void OnQuantityEntered(const SplitDone & split) { Notify(TradeCartAdd{split.item, split.number}); }
 
     void OnSize(const FrameMsgSize & msg) override {
         GmDockLayout layout(msg);
@@ -162,7 +162,7 @@ private:
     }
 };
 
-void CCart::ShowOffer(const TradeOffer & offer) {
+void CTradeCart::ShowOffer(const TradeOffer & offer) {
     constexpr TextId TEXT_SINGLE_ITEM{75295};
     const CodedChar * names = nullptr;
     for (u32 i = 0; i < TRADE_ITEMS; ++i) {
@@ -177,7 +177,7 @@ void CCart::ShowOffer(const TradeOffer & offer) {
     CtlTextMlSetCodedText(Child(CHILD_NAMES), names);
 }
 
-void CCart::AddItem(u32 item) {
+void CTradeCart::OfferItem(u32 item) {
     constexpr TextId TEXT_HOW_MANY{1097}, TEXT_OFFER{1098};
     if (ItemCliGetQuantity(item) < 2) return Notify(TradeCartAdd{item, 1});
     DestroyChild(CHILD_PROMPT_QUANTITY);
@@ -189,6 +189,8 @@ void CCart::AddItem(u32 item) {
 
 }  // namespace
 
-void TradeCartProc(const FrameMsg & msg) { UiCtlInstanceProc<CCart>(msg); }
-void TradeCartShow(FrameId cart, const TradeOffer & offer) { CtlCall(cart, &CCart::ShowOffer, offer); }
-void TradeCartSetEditable(FrameId cart, bool isEditable) { CtlCall(cart, &CCart::SetEditable, isEditable); }
+void TradeCartProc(const FrameMsg & msg) { UiCtlInstanceProc<CTradeCart>(msg); }
+void TradeCartShow(FrameId cart, const TradeOffer & offer) { CtlCall(cart, &CTradeCart::ShowOffer, offer); }
+void TradeCartSetEditable(FrameId cart, bool isEditable) {
+    CtlCall(cart, &CTradeCart::SetEditable, isEditable);
+}

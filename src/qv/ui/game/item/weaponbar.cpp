@@ -87,17 +87,17 @@ private:
         if (mouse.button == FRAME_BUTTON_LEFT) Notify(WeaponSetClicked{m_set});
     }
 
-    static bool IsWeapon(const FrameDrag & drag) {
-        constexpr u32 WEAPON_SLOTS = 1u << EQUIP_MAIN_HAND | 1u << EQUIP_OFF_HAND;
+    static bool IsWeaponDrag(const FrameDrag & drag) {
+        constexpr u32 WEAPON_SLOT_MASK = 1u << EQUIP_MAIN_HAND | 1u << EQUIP_OFF_HAND;
         const u32 item = static_cast<u32>(drag.data);
         return drag.type == GM_DRAG_ITEM && ItemCliIsEquippable(item) &&
-               ItemCliGetEquipMask(item) & WEAPON_SLOTS;
+               ItemCliGetEquipMask(item) & WEAPON_SLOT_MASK;
     }
     void OnDragOver(FrameMsgDragOver & drag) {
-        drag.result = IsWeapon(drag) ? GM_DROP_EQUIP : GM_DROP_REFUSED;
+        drag.result = IsWeaponDrag(drag) ? GM_DROP_EQUIP : GM_DROP_REFUSED;
     }
     void OnDrop(const FrameMsgDrop & drag) {
-        if (IsWeapon(drag)) Notify(WeaponSetClicked{m_set, static_cast<u32>(drag.data)});
+        if (IsWeaponDrag(drag)) Notify(WeaponSetClicked{m_set, static_cast<u32>(drag.data)});
     }
 
     static inline UiArtList s_backgrounds{ITEM_ART_WEAPONS, UI_ART_COLORED}, s_keys{GM_ART_KEYS_SKILL};
@@ -149,7 +149,7 @@ void CWeaponSet::DrawItem(u32 item, const Rect2f & rect, FrameLayer layer) {
 // Each element has its own layer, because the drawing order within a layer is undefined.
 void CWeaponSet::OnDraw(const FrameMsgDraw & draw) {
     constexpr f32 ICON_WIDTH_FRACTION = 52.0f / 64, KEY_FRACTION = 0.46f;
-    constexpr u32 CELL_INACTIVE = 0, CELL_ACTIVE = 1;
+    constexpr u32 CELL_INACTIVE = 0, CELL_ACTIVE = 1, WHITE_RGB = 0xFFFFFF;
     const f32 size = draw.size.x * m_scale, border = (draw.size.x - size) / 2;
     const Rect2f rect = {border, border, border + size, border + size};
     s_backgrounds.Draw(Id(), rect, CELL_INACTIVE, FRAME_LAYER_BACKGROUND_2);
@@ -157,7 +157,7 @@ void CWeaponSet::OnDraw(const FrameMsgDraw & draw) {
     s_backgrounds.Draw(Id(), rect, CELL_ACTIVE, FRAME_LAYER_BACKGROUND_3, &highlight);
     if (highlight) {
         const u32 alpha = static_cast<u32>((m_scale - INACTIVE_SCALE) / (1 - INACTIVE_SCALE) * 255);
-        GrModelSetColor(highlight, alpha << 24 | 0xFFFFFF);
+        GrModelSetColor(highlight, alpha << 24 | WHITE_RGB);
         HandleClose(highlight);
     }
 
@@ -260,7 +260,7 @@ void CWeaponBar::SelectSet(u32 set) {
 
 // --- button to drop a bundle
 
-class CBundle final : public UiCtlInstance {
+class CBundleButton final : public UiCtlInstance {
     static constexpr u32 CHILD_DROP_BUTTON = 0;
 
     void OnCreate(FrameParam) override {
@@ -269,9 +269,9 @@ class CBundle final : public UiCtlInstance {
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN | FRAME_STYLE_FILL_PARENT | FRAME_STYLE_DISABLED,
                     CHILD_DROP_BUTTON, UiCtlBtnProc, TextEncode(TEXT_DROP));
         FrameSetOpacity(Child(CHILD_DROP_BUTTON), 0);
-        HandleChild(CHILD_DROP_BUTTON, &CBundle::DropBundle);
-        Listen<BundlePickedUp>(&CBundle::OnBundlePickedUp);
-        Listen<BundleDropped>(&CBundle::OnBundleDropped);
+        HandleChild(CHILD_DROP_BUTTON, &CBundleButton::DropBundle);
+        Listen<BundlePickedUp>(&CBundleButton::OnBundlePickedUp);
+        Listen<BundleDropped>(&CBundleButton::OnBundleDropped);
         SetButtonVisible(CharCliAgentGetBundle(CharCliAgentGetControlled()) != 0);
     }
     void DropBundle() { CharCliBundleDrop(); }
@@ -300,4 +300,4 @@ class CBundle final : public UiCtlInstance {
 void WeaponBarProc(const FrameMsg & msg) { UiCtlInstanceProc<CWeaponBar>(msg); }
 void GmWeaponBarSelect(FrameId bar, u32 set) { CtlCall(bar, &CWeaponBar::SelectSet, set); }
 void GmWeaponBarCycle(FrameId bar, bool isForward) { CtlCall(bar, &CWeaponBar::CycleSets, isForward); }
-void BundleProc(const FrameMsg & msg) { UiCtlInstanceProc<CBundle>(msg); }
+void BundleProc(const FrameMsg & msg) { UiCtlInstanceProc<CBundleButton>(msg); }

@@ -22,7 +22,7 @@ u32 TimeGetMs() { return s_nowMs; }
 void PrefSetFlag(PrefFlag pref, u32 value) { s_isSetVisible[pref - PREF_FLAG_WEAPON_SET1] = value; }
 
 static void Advance(CrContext * context, u32 ms) {
-    for (u32 i = 0; i < ms; i += 10, s_nowMs += 10) context->Update();
+    for (u32 i = 0; i < ms; i += 10, s_nowMs += 10) context->SendDueRequest();
 }
 
 TEST(CrContext, SendsOneRequestAtATime) {
@@ -36,7 +36,7 @@ TEST(CrContext, SendsOneRequestAtATime) {
     Advance(&context, 10);
     ASSERT_EQ(s_requests.size(), REQUESTS_PER_PROFESSION);
     for (const u32 profession : {7, 3, 8}) {
-        context.SetProfession(profession);
+        context.RequestProfession(profession);
         Advance(&context, 20);
     }
     context.OnProfessionConfirmed(PROFESSION_SHIELDSWORN);

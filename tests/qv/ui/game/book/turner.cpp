@@ -15,7 +15,7 @@ static u32 Settle(BkTurner * turner) {
 
 // Returns the page that is visible when no sheet moves.
 static u32 GetVisiblePage(const BkTurner & turner) {
-    const f32 turnedEdge = turner.GetDirection() == BkTurner::FORWARD ? 0 : BkTurner::BOOK.x;
+    const f32 turnedEdge = turner.GetDirection() == BkTurner::FORWARD ? 0 : BkTurner::BOOK_SIZE.x;
     return turner.TurningPage() != BkTurner::NO_PAGE && turner.EdgeX() == turnedEdge ? turner.TurningPage()
                                                                                      : turner.CurrentPage();
 }
@@ -38,7 +38,7 @@ TEST(BookTurner, SettlesOnTargetPageAfterRandomInput) {
         }
         ASSERT_LT(turner.CurrentPage(), PAGES);
         ASSERT_TRUE(turner.TurningPage() < PAGES || turner.TurningPage() == BkTurner::NO_PAGE) << step;
-        ASSERT_TRUE(turner.EdgeX() >= -1 && turner.EdgeX() <= BkTurner::BOOK.x + 1) << turner.EdgeX();
+        ASSERT_TRUE(turner.EdgeX() >= -1 && turner.EdgeX() <= BkTurner::BOOK_SIZE.x + 1) << turner.EdgeX();
     }
     turner.Release({0, 0}, ms);
     Settle(&turner);
