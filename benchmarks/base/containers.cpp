@@ -1,4 +1,4 @@
-// Containers, node pools and handles beside the standard library's.
+// Containers, node pools and handles, compared with the standard library's.
 #include "base/rtl/array.h"
 #include "base/rtl/handle.h"
 #include "base/rtl/hash.h"

@@ -1,5 +1,5 @@
 // The complete path of a draw, from the core's commands to OpenGL. Reference: direct OpenGL calls.
-#include "../../tests/engine/gr/dx9/fakecore.h"  // its bodies come with dx9draw.cpp
+#include "../../tests/engine/gr/dx9/fakecore.h"  // defined in fakecore.cpp, which dx9draw.cpp includes
 #include "bench.h"
 #include "engine/gr/dx9/dx9context.h"
 #include "engine/gr/math/grfvf.h"

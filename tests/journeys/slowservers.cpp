@@ -46,8 +46,8 @@ TEST_F(SlowServerTest, CharacterCreationCanBeCancelledAndRepeated) {
     player.Wait(600);
     SetDelay(DELAY_MS);
     player.Click("Create");
-    for (const u32 waitMs :
-         {0u, DELAY_MS, 2 * DELAY_MS}) {  // cancels at once, at the login server, at the game server
+    // Cancels immediately, then while the login server replies, then while the game server does.
+    for (const u32 waitMs : {0u, DELAY_MS, 2 * DELAY_MS}) {
         player.Click("Next");
         player.Wait(waitMs);
         player.WaitForFrame("Cancel");

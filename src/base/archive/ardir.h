@@ -8,7 +8,7 @@
 #include "base/rtl/array.h"
 #include "host/system/memory.h"
 
-// Reserves space for a table that is filled while opening, and maps its pages at once: page faults would cost more.
+// Reserves space for a table that is filled while opening, and maps its pages immediately: page faults would cost more.
 template <class T>
 void ArchiveReserveAndPrefault(TArray<T> * array, u32 count) {
     array->Reserve(count);

@@ -156,7 +156,7 @@ void ModelUnlink(HModel parent, u32 key, HModel child);
 
 // Starts with the last pose: for example, a chest that is already open.
 constexpr u32 MODEL_PLAY_AT_END = 0x1;
-constexpr u32 MODEL_PLAY_NO_BLEND = 0x2;  // starts at once instead of blending from the current pose
+constexpr u32 MODEL_PLAY_NO_BLEND = 0x2;  // starts immediately instead of blending from the current pose
 constexpr u32 MODEL_PLAY_ONCE = 0x4;  // plays without repetition: the last pose remains, a layer is removed
 constexpr u32 MODEL_PLAY_HOLD = 0x8;  // with MODEL_PLAY_ONCE: a layer remains with its last pose
 constexpr u32 MODEL_PLAY_NO_RESTART = 0x10;  // no effect if the sequence is already playing

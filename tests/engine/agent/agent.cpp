@@ -538,7 +538,7 @@ TEST(Agents, ClientMatchesServerDespiteLatency) {
             sendMessage(AgentPositionCheckMsg{
                 .agent = agent, .checksum = server.In([=] { return AgentGetServerChecksum(agent); })});
         }
-        // The client predicts the movement at once. The server receives it later.
+        // The client predicts the movement immediately. The server receives it later.
         if (now % 3000 == 0 && now && now < 560000) {
             const AgentPoint target = {static_cast<f32>(random.Below(2000)) - 1000,
                                        2000 + static_cast<f32>(random.Below(1000))};

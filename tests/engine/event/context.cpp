@@ -185,7 +185,7 @@ TEST(EventContext, WaitingPlaybackCanQuit) {
     auto * source = new ChunkedSource;
     source->Add(EVENT_CREATE, EventCreate{TIME_EPOCH, 5000, 0});
     source->Add(EVENT_TICK, u32{0});
-    source->Add(EVENT_SIGNAL, u32{3});  // never comes
+    source->Add(EVENT_SIGNAL, u32{3});  // is never sent
     Play(source, [](const EventHdr *, const void *) { EventPostQuit(); });
     for (u32 i = 0; i < 10; ++i) Pump();
     EXPECT_FALSE(s_context);

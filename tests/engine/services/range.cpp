@@ -8,7 +8,7 @@ TEST(GrRange, RandomVectorsFillShellUniformly) {
     static constexpr u32 DRAWS = 20000;
     static constexpr struct {
         f32 range[2];
-        f32 inner;  // share of the vectors that are shorter than the middle of the range
+        f32 inner;  // fraction of the vectors that are shorter than the middle of the range
     } CASES[] = {{{0, 5}, 0.125f}, {{3, 5}, 0.5f}};
     static constexpr f32 ROOT_ERROR = 0.005f;
     for (const auto & testCase : CASES) {

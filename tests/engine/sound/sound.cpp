@@ -313,7 +313,7 @@ TEST_F(SoundTest, StreamPlaysEverySample) {
         wholeStream.insert(wholeStream.end(), frame, end);
     }
     for (const u32 loop : {0u, SND_FLAG_LOOPING}) {
-        s_device.written = 0;  // reset before playing, which may write samples at once
+        s_device.written = 0;  // reset before playing, which may write samples immediately
         s_device.playedSamples.clear();
         const HSound sound = SndPlay(GetPath(FILE_LONG).c_str(), SND_TYPE_EFFECT | loop);
         EXPECT_TRUE(UpdateUntil([] { return !s_device.GetAudible().empty(); }));

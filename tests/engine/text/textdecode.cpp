@@ -140,7 +140,7 @@ TEST_F(TextDecodeTest, MissingFileIsRequestedOnceAndAwaited) {
     EXPECT_EQ(s_errors, 0u);
 }
 
-// User interface layout needs the text at once.
+// User interface layout needs the text immediately.
 TEST_F(TextDecodeTest, CachedFilesDecodeImmediately) {
     constexpr u32 UNLOAD_MS = 60001;
     EXPECT_EQ(texts.Read(TextEncode(WOLF)), "wolf");

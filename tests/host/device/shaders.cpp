@@ -10,8 +10,8 @@
 namespace {
 
 struct Sample {
-    const char * code;  // leaves its result in r0
-    f32 color[4];       // what r0 must be
+    const char * code;  // writes its result to r0
+    f32 color[4];       // the expected r0
 };
 
 // c0 = (0.5, 0.25, -0.75, 1), c1 = (0.2, 0.4, 0.6, 0.8), c2 = 0; c10 to c13 are a matrix

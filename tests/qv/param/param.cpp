@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <filesystem>
 
-// The switches are parsed once a process, so the test runs itself with a command line of its own.
+// Switches are parsed once per process, so the test starts itself again with its own command line.
 static void CheckSwitches() {
     ParamParse();
     EXPECT_EQ(ParamGetFlag(PARAM_FLAG_WINDOWED), 1u);

@@ -16,7 +16,7 @@
 #include "testlib/path.h"
 #include <map>
 
-inline std::string TestPeerKeyFolder() { return "build/check"; }  // all tests of a build share one pair
+inline std::string TestPeerKeyFolder() { return "build/check"; }  // shared by all tests of a build
 
 class TestClient {
 public:

@@ -3,7 +3,7 @@
 // A chunk has a mesh and materials. When the camera moves, chunks are added and removed, or change their level of
 // detail. All changes needed at one moment form a batch: first the meshes, since each depends on its neighbours, then
 // the textures and materials. Each frame works on the batch as far as its budget allows. The complete batch is
-// installed at once, because chunks from different moments would not fit together at their edges. Changes that become
+// installed together, because chunks from different moments would not fit together at their edges. Changes that become
 // necessary meanwhile wait for the next batch.
 #pragma once
 #include "engine/map/terrain/tex/trntex.h"

@@ -118,7 +118,7 @@ TEST(ExeLookup, CancelledLookupAnswersOnce) {
                        &answers[i]);
         if (random.OneIn(3)) ExeLookupCancel(Answer::Take, ids[random.Below(i + 1)]);
     }
-    ExeLookupCancel(Answer::Take, 0);  // nobody waits for a name server
+    ExeLookupCancel(Answer::Take, 0);  // does not wait for a name server
     for (const Answer & answer : answers) answer.Await();
     while (ExeIoPerfGet(IOPERF_LOOKUPS)) HostSleep(1);
     for (const Answer & answer : answers) EXPECT_EQ(answer.calls, 1u);

@@ -335,7 +335,7 @@ TEST_F(ErrorReportTest, ReportsThreadStillRunningAtExit) {
             nullptr, u"Stubborn");
         AwaitThreads(1);
         ExeOps ops = ExeOpsGet();
-        ops.sleep = [](u32) {};  // ten seconds pass at once
+        ops.sleep = [](u32) {};  // skips the wait of ten seconds
         ExeOpsSet(&ops);
         ExeIoShutdown();
         CrashReport * const report = CrashReportCreate();

@@ -15,7 +15,7 @@
 class Peer {
 public:
     static constexpr u8 ECHO = 'e';
-    static constexpr u8 GIVE = 'g';   // sends GIVEN bytes and closes at once
+    static constexpr u8 GIVE = 'g';   // sends GIVEN bytes, then closes
     static constexpr u8 RESET = 'r';  // resets the connection
     static constexpr u32 GIVEN = 300000;
 
@@ -274,7 +274,7 @@ TEST(SocketIo, ReportsDisconnectOnce) {
 TEST(SocketIo, ReportsFailedConnectOnce) {
     const sockaddr_in closed = Peer::Address(htons(TestFreePort()));
     const NetAddr refusing = {NET_ADDR_IPV4, closed.sin_port, closed.sin_addr.s_addr, {}};
-    const NetAddr broadcast = {NET_ADDR_IPV4, closed.sin_port, 0xFFFFFFFF, {}};  // fails at once
+    const NetAddr broadcast = {NET_ADDR_IPV4, closed.sin_port, 0xFFFFFFFF, {}};  // fails immediately
     Client clients[2];
     clients[0].Connect(refusing, Peer::ECHO);
     clients[1].Connect(broadcast, Peer::ECHO);

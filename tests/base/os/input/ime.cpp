@@ -68,7 +68,7 @@ protected:
     void Push(SDL_Event & event) {
         while (!SDL_GetWindowFromID(event.text.windowID)) ++event.text.windowID;
         SDL_PushEvent(&event);
-        for (u32 i = 0; i < 2; ++i) HostMouseGetPosition();  // without a screen events wait for some work
+        for (u32 i = 0; i < 2; ++i) HostMouseGetPosition();  // delivers events without a screen
     }
 
     // Returns the events for the field, except window moves and sizes.
@@ -170,7 +170,7 @@ TEST_F(ImeTest, KeyThatEndsCompositionFollowsIt) {
                      .keysym = {.scancode = SDL_SCANCODE_SPACE, .sym = SDLK_SPACE}};
     events[1].text = {.type = SDL_TEXTINPUT, .windowID = window, .text = " "};
     events[2].text = {.type = SDL_TEXTINPUT, .windowID = window, .text = "\uc548"};
-    SDL_PeepEvents(events, 3, SDL_ADDEVENT, 0, 0);  // all at once
+    SDL_PeepEvents(events, 3, SDL_ADDEVENT, 0, 0);  // in one step
     for (u32 i = 0; i < 2; ++i) HostMouseGetPosition();
     const std::vector<FieldEvent> events = Take();
     ASSERT_EQ(events.size(), 2u);
@@ -362,7 +362,7 @@ TEST_F(ImeTest, TextServicesReplaceHost) {
     EXPECT_TRUE(services.hasFocus);
 
     // Candidates in pages of our own size; the last page has one.
-    ImeSelectCandidate(0, 3);  // none is shown yet
+    ImeSelectCandidate(0, 3);  // no page is shown yet
     EXPECT_EQ(services.selected, 9u);
     EXPECT_FALSE(services.client->OnBeginElement(1));
     services.client->OnUpdateElement(1);

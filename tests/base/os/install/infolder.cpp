@@ -77,7 +77,7 @@ TEST(InFolder, InstallerProposesDefaultLocation) {
         InFolderGetDefault(MAX_PATH, proposed);
         EXPECT_EQ(proposed, ToProgramPath(std::filesystem::absolute(folderName) / "Thalvenar"));
         EXPECT_FALSE(std::filesystem::exists(folderName));
-        TestWriteFile(folderName, "", 0);  // no folder can be made there any more
+        TestWriteFile(folderName, "", 0);  // a file prevents creating a folder there
     }
 }
 

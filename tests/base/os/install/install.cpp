@@ -163,7 +163,7 @@ TEST_F(InstallTest, UninstallNeedsWriteAccess) {
     ASSERT_TRUE(Apply("the program"));
     const std::string lock = m_folder.File("etc/Qv/registry.lock");
     std::filesystem::remove(lock);
-    std::filesystem::create_directory(lock);  // nobody can open it for writing
+    std::filesystem::create_directory(lock);  // cannot be opened for writing
     const auto installed = Snapshot();
     InUninstall();
     EXPECT_EQ(Snapshot(), installed);

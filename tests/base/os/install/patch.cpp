@@ -118,7 +118,7 @@ TEST(Patch, Program) {  // runs in each process of an update
     if (start == "first" && name == "program.tmp")  // the second start runs before it
         EXPECT_TRUE(TestUntil([&] { return TestReadFile(self).empty(); }));
     if (!OsPatchApply()) return Note(name + " starts the program");
-    if (start == "second") return;  // the player closes it at once
+    if (start == "second") return;  // the player closes it immediately
     const std::vector<u8> image = TestReadFile(self);
     const bool isNext = image.back() == 'N';
     if (start == "late" &&

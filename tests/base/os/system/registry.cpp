@@ -82,7 +82,7 @@ TEST_F(RegistryTest, MachineValueTakesPrecedence) {
     EXPECT_EQ(std::u16string(text), u"machine");
 
     TestWriteFile(m_folder.File("file"), "", 0);
-    setenv("XDG_CONFIG_DIRS", m_folder.File("file/below").c_str(), 1);  // nobody can write there
+    setenv("XDG_CONFIG_DIRS", m_folder.File("file/below").c_str(), 1);  // not writable
     EXPECT_FALSE(set(REG_LOCAL_MACHINE, u"refused"));
 }
 

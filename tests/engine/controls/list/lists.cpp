@@ -355,7 +355,7 @@ TEST_F(CtlDropListTest, KeysOpenAndSelect) {
     EXPECT_EQ(SelectedData(), 3u);
 }
 
-// Without a tab stop a list never has focus, and a selection takes effect at once: arrow keys must only highlight.
+// Without a tab stop a list never has focus, and a selection takes effect immediately: arrow keys must only highlight.
 TEST_F(CtlDropListTest, WithoutTabStopArrowKeysOnlyHighlight) {
     CreateDropList(0);
     for (u32 i = 0; i < 4; ++i) AddItem(u"Birch", i + 1, i == 1);

@@ -208,7 +208,7 @@ static std::vector<u16> DrawModel(HGrModel handle, f32 top) {
     return canvas;
 }
 
-// Draws the whole line at once, without bands and texture pages.
+// Draws the complete line in one step, without bands and texture pages.
 static std::vector<u16> DrawCompleteLine(GrFont * font, const std::u16string & text, u32 color, u32 flags,
                                          const FontRect & visible, i32 left, i32 row) {
     TArray<GrFontItem> items;

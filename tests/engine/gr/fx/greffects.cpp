@@ -122,7 +122,7 @@ TEST_F(GrEffectsTest, EmitterShapesFillTheirExtent) {
             box.Add(offset);
         }
         EXPECT_LT(MathLengthSq3(box.min - each.min) + MathLengthSq3(box.max - each.max), 0.3f) << each.shape;
-        // The bound has room for the particles' own size.
+        // The bound includes the particles' size.
         EXPECT_NEAR(Of(cloud).Bound().boxExtent.y, (box.max.y - box.min.y) / 2 + 3, 1e-3f);
         HandleClose(cloud);
     }
@@ -160,7 +160,7 @@ TEST_F(GrEffectsTest, ParticlesStartWithinRanges) {
 TEST_F(GrEffectsTest, DragAndAccelerationMoveParticles) {
     static constexpr f32 G = 10, DRAG = 2, SECONDS = 1.5f;
     HGrCloud cloud = GrCloudCreate({0, 1, {}, {0, 0, G}, DRAG, {2, 2}, 0});
-    // The period is far longer than the lifetime, but the first particle starts at once.
+    // The period is far longer than the lifetime, but the first particle starts immediately.
     GrCloudAddEmitter(cloud, Emitter(100));
     for (u32 i = 0; i < 1000; ++i) GrCloudUpdate(cloud, SECONDS / 1000, 1, on);
     ASSERT_EQ(Of(cloud).Particles().Count(), 1u);

@@ -2,9 +2,8 @@
 #include <cmath>
 
 static Outline MakeRandomWall(TestRandom * random, u32 scene) {
-    const i32 grid = scene % 3 == 0   ? 96
-                     : scene % 3 == 1 ? 8
-                                      : 1;  // some meet in many corners and along edges
+    // On coarse grids, walls often share corners and edges.
+    const i32 grid = scene % 3 == 0 ? 96 : scene % 3 == 1 ? 8 : 1;
     const auto randomCoordinate = [&](i32 range) {
         return (static_cast<i32>(random->Below(static_cast<u32>(range))) - range / 2) / grid * grid;
     };

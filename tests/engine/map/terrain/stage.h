@@ -26,7 +26,7 @@ protected:
     static void Light(f32 ambient, f32 sun) {
         TrnTexSetLightConstants({0xFFB8C8FF, ambient, 0xFFFFF0D8, sun, 0.785f}, {0.7071f, 0, 0.7071f});
     }
-    // A file for each colour; grass, sand...
+    // One file per colour: grass, sand...
     MapFileNames AddTerrainTypes(std::initializer_list<u32> colors) {
         MapFileNames names;
         u32 id = 500;

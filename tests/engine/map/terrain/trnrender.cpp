@@ -11,7 +11,7 @@ HGrTexture MapCubeMapFind(const Coord3f &) { return s_sky; }  // replaces the ma
 
 class TerrainImageTest : public TerrainTest {
 protected:
-    // Hills around a valley with a river and a road; a cliff.
+    // A terrain with hills, a valley with a river and a road, and a cliff.
     void MakeValley(Coord2u tiles, bool isWet = false) {
         TerrainMaker maker(tiles);
         TrnData & data = maker.data;

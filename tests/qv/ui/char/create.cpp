@@ -166,7 +166,7 @@ TEST(CharCreate, CanBeAbandonedAndRepeated) {
         player.Click("StepBody");
         player.Wait(300);
         player.TakeScreenshot("create_body_800");
-        TextSetFeminine(!isFemale);  // as the other sex's card does
+        TextSetFeminine(!isFemale);  // like the card of the other sex
         player.Click("StepChapter");
         FrameNotify(player.WaitForFrame("Cards"), CardRefused{1});  // its campaign is not owned
         player.WaitForFrame("Offer");

@@ -151,7 +151,7 @@ TEST_F(CharSelectTest, RenamesAfterRefusal) {
     PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, UiCharSlotsGetSorted(UI_CHAR_SORT_SLOT)[0].name);
     rename("Aldis Fenn");
     m_player.WaitUntil([&] { return NameAt(0) == "Aldis Fenn"; });
-    m_player.WaitUntil(  // the login asks for it
+    m_player.WaitUntil(  // requested by the login
         [] { return ToUtf8(PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME)) == "Aldis Fenn"; });
     m_player.WaitUntil([&] { return !m_player.Find("CharRename"); });  // the account has no renames left
 }

@@ -70,7 +70,7 @@ public:
     void OnCancel() {
         Close();
         EXPECT_TRUE(IsDestroyed());
-        m_text += "still here, ";  // but the object stays until this returns
+        m_text += "still here, ";  // but the object exists until this handler returns
         s_received += m_text;
     }
     void OnQuery(MsgQuery & query) { query.answer = 42; }

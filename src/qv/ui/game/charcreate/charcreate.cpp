@@ -143,7 +143,7 @@ void CCharCreate::OnCreate(FrameParam createParam) {
     const auto & params = *createParam.As<CharCreateParam>();
     m_context = std::make_unique<CrContext>(params.scene, params.isPvp);
     FrameIgnoreMouse(Id());                 // The scene below handles the mouse.
-    GrTextureSetModificationBudget(false);  // Colour changes must be visible at once.
+    GrTextureSetModificationBudget(false);  // Colour changes must be visible immediately.
 
     Listen<CrStepChanged>(&CCharCreate::RefreshStep);
     Listen<CrReadyChanged>(&CCharCreate::RefreshButtons);

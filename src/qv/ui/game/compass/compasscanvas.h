@@ -1,6 +1,6 @@
 // compasscanvas.h - what players draw on the compass: lines, which fade after some seconds, and pings.
 //
-// The player's own line is visible at once. It is sent to the other players in small messages while it is drawn;
+// The player's own line is visible immediately. It is sent to the other players in small messages while it is drawn;
 // there it grows at the speed at which it was drawn.
 #pragma once
 #include "qv/ui/game/compass/compassview.h"

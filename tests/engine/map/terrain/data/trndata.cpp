@@ -163,8 +163,7 @@ TEST(TrnHeight, BlocksContainAMeanAndDifferences) {
 }
 
 TEST(TrnHuffman, RoundTripsCodesOfAllLengths) {
-    for (const u32 kinds :
-         {1u, 2u, 19u, 30u, 1024u}) {  // from 19 on rare symbols would need more than 18 bits
+    for (const u32 kinds : {1u, 2u, 19u, 30u, 1024u}) {  // from 19 on, rare symbols need over 18 bits
         u32 counts[TRN_SYMBOLS] = {};
         for (u32 i = 0, a = 1, b = 1; i < kinds; ++i) {
             counts[i * 33 % TRN_SYMBOLS] = a;
@@ -181,7 +180,7 @@ TEST(TrnHuffman, RoundTripsCodesOfAllLengths) {
         ASSERT_TRUE(decoder.ReadTable(&reader)) << kinds;
         for (u32 i = 0; i < kinds; ++i) ASSERT_EQ(decoder.Decode(&reader), i * 33 % TRN_SYMBOLS) << kinds;
     }
-    // Three codes of one bit; counts wider than a word.
+    // Invalid: three codes of one bit, and counts wider than a word.
     TArray<u8> wrong;
     TrnBitWriter writer(&wrong);
     writer.Write(8, 1);

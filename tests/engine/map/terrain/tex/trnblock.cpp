@@ -70,7 +70,7 @@ TEST(TrnBlock, BlendsLayersLikeTheReference) {
 }
 
 TEST(TrnBlock, KeepsColoursOfAGradient) {
-    // From black to white in steps, over a clear and under a half clear layer of the same.
+    // The same gradient from black to white in an opaque and a half transparent layer, with a transparent one between.
     const TrnAlphaBlock grey = {~0ull, {{0xFFFF, 0}, 0xE4E4E4E4}};
     TrnAlphaBlock veil = grey;
     veil.alpha = 0x7777777777777777;
@@ -84,7 +84,7 @@ TEST(TrnBlock, KeepsColoursOfAGradient) {
     EXPECT_EQ(half.colors[0], 0x1234);
     EXPECT_EQ(half.codes, 0u);
 
-    // Each of four blocks has its own grey: so has each quarter of the smaller one.
+    // Four blocks of different grey. In the next smaller level, each is a quarter of one block.
     const auto makeGrey = [](u32 v) { return static_cast<u16>(v | 2 * v << 5 | v << 11); };
     const TrnColorBlock quarters[] = {{{makeGrey(30), makeGrey(30)}, 0},
                                       {{makeGrey(20), makeGrey(20)}, 0},

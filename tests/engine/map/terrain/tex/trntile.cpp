@@ -25,7 +25,7 @@ TEST(TrnTile, PiecesCoverTheirCorners) {
                 for (u32 i = 0; i < 1024; ++i)
                     sheet[(piece / 4 * 32 + i / 32) * 128 + piece % 4 * 32 + i % 32] =
                         static_cast<u32>(alphaAt(i % 32, i / 32)) * 0x111111 | 0xFF000000;
-            // The corner itself belongs to the border that mirrors the inside.
+            // The corner texel is in the border, which mirrors the inside.
             for (u32 corner = 0; corner < TRN_CORNERS; ++corner) {
                 const u64 alpha = alphaAt(corner % 2 ? last : 0, corner / 2 ? last : 0);
                 if (piece >> corner & 1)

@@ -116,7 +116,7 @@ TEST_F(SkillsTest, BarMatchesServerAfterRandomChanges) {
         const u32 slot = random.Below(SKILL_SLOTS), otherSlot = random.Below(SKILL_SLOTS);
         const u32 skill = random.OneIn(4) ? 0
                           : random.OneIn(4)
-                              ? 1 + random.Below(60)  // most are refused
+                              ? 1 + random.Below(60)  // most requests are refused
                               : learnedSkills[random.Below(static_cast<u32>(learnedSkills.size()))];
         m_harness.ServerPlayer().forcedResult = random.OneIn(6);
         switch (random.Below(4)) {
