@@ -150,7 +150,7 @@ void CtlBtn::DrawCaption(const CtlBtnMsgText & caption) const {
 bool CtlBtn::OnContent(const FrameMsgContentRequest & content) {
     constexpr u32 PRESSED_COLOR = 0xFF8080FF, HOVERED_COLOR = 0xFF808080, NORMAL_COLOR = 0xFF404040;
     constexpr f32 BORDER_WIDTH = 1;
-    if (content.kind != CTLBTN_PART_FACE) return false;
+    if (content.part != CTLBTN_PART_FACE) return false;
     const u32 color = m_isChecked || m_isPushed  ? PRESSED_COLOR
                       : FrameHasMouseFocus(Id()) ? HOVERED_COLOR
                                                  : NORMAL_COLOR;

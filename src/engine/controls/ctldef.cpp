@@ -51,7 +51,7 @@ void CtlDefProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = FrameDefProc; return;
     case FrameMsgContentRequest::ID:
-        if (!msg.Data<FrameMsgContentRequest>().kind) return;  // only skins draw backgrounds
+        if (!msg.Data<FrameMsgContentRequest>().part) return;  // only skins draw backgrounds
         break;
     case FrameMsgKeyDown::ID: {
         const FrameKey & key = msg.Data<FrameMsgKeyDown>().key;

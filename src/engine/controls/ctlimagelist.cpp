@@ -42,7 +42,7 @@ void CtlImageList::OnMessage(const FrameMsg & msg) {
     case FrameMsgDraw::ID: {
         const auto & draw = msg.Data<FrameMsgDraw>();
         if (draw.Has(FRAME_LAYER_IMAGE) && HasImage())
-            FrameContentAddImage(Id(), draw.client, m_image.list, m_image.image, FRAME_LAYER_IMAGE);
+            FrameContentAddImage(Id(), draw.clientRect, m_image.list, m_image.image, FRAME_LAYER_IMAGE);
         break;
     }
     case FrameMsgMeasure::ID: {

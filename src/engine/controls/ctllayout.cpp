@@ -239,12 +239,12 @@ void CtlLayout::Walker::ApplyFrame(const Node & node, u32 flags, Rect2f * availa
                                             FrameMarginsParams::HEIGHT_AT_LEAST,
                                             FrameMarginsParams::HEIGHT_IS};
     const FrameInsets & margins = node.m_margins;
-    FrameMarginsParams params = {.given = node.m_size};
+    FrameMarginsParams params = {.childSize = node.m_size};
     if (node.m_size.x) params.inputMask |= LIMIT_FLAGS_X[node.m_limit];
     if (node.m_size.y) params.inputMask |= LIMIT_FLAGS_Y[node.m_limit];
     if (node.m_limit == Node::MAX)
-        params.given = {SubtractClamped(node.m_size.x, margins.left + margins.right),
-                        SubtractClamped(node.m_size.y, margins.bottom + margins.top)};
+        params.childSize = {SubtractClamped(node.m_size.x, margins.left + margins.right),
+                            SubtractClamped(node.m_size.y, margins.bottom + margins.top)};
     FrameMarginsPlace(FrameGetChild(m_frame, node.m_childCode), static_cast<FrameMargins>(flags), available,
                       &params);
 }

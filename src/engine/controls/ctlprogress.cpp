@@ -70,7 +70,7 @@ void CtlProgress::OnDraw(const FrameMsgDraw & draw) {
 
 void CtlProgress::DrawBar(const CtlProgressMsgDraw & bar) const {
     constexpr f32 MIN_TEXT_HEIGHT = 0.85f;  // relative to the line height
-    const Rect2f client = bar.draw.client;
+    const Rect2f client = bar.draw.clientRect;
     const bool isVertical = CtlProgressRectIsVertical(client);
     if (bar.draw.Has(FRAME_LAYER_FACE)) {
         const f32 fraction =

@@ -150,8 +150,8 @@ void CtlScroll::Draw(const FrameMsgDraw & draw) {
 bool CtlScroll::OnContent(const FrameMsgContentRequest & content) const {
     // Indexed by CtlScrollPart.
     static constexpr u32 COLORS[] = {0, 0xFF606060, 0xFF606060, 0xFFC8C8C8, 0xFF808080};
-    if (!content.kind || content.kind >= ArrayLength(COLORS)) return false;
-    FrameContentAddColor(Id(), content.rect, COLORS[content.kind], content.layer, content.model);
+    if (!content.part || content.part >= ArrayLength(COLORS)) return false;
+    FrameContentAddColor(Id(), content.rect, COLORS[content.part], content.layer, content.model);
     return true;
 }
 

@@ -133,8 +133,8 @@ void CtlSlider::Draw(const FrameMsgDraw & draw) {
 
 bool CtlSlider::OnContent(const FrameMsgContentRequest & content) const {
     constexpr u32 LIGHT_COLOR = 0xFFC8C8C8, DARK_COLOR = 0xFF808080;
-    if (content.kind != CTLSLIDER_PART_TRACK && content.kind != CTLSLIDER_PART_THUMB) return false;
-    const bool isLight = content.kind == CTLSLIDER_PART_TRACK || !FrameIsEnabled(Id());
+    if (content.part != CTLSLIDER_PART_TRACK && content.part != CTLSLIDER_PART_THUMB) return false;
+    const bool isLight = content.part == CTLSLIDER_PART_TRACK || !FrameIsEnabled(Id());
     FrameContentAddColor(Id(), content.rect, isLight ? LIGHT_COLOR : DARK_COLOR, content.layer,
                          content.model);
     return true;

@@ -77,7 +77,7 @@ void CtlTextBtn::Draw(const FrameMsgDraw & draw) {
     if (!draw.Has(FRAME_LAYER_TEXT)) return;
     m_models.Draw(Id(),
                   {.text = m_caption.Text(),
-                   .rect = draw.client,
+                   .rect = draw.clientRect,
                    .layout = FRAME_TEXT_MIDDLE,
                    .fontFlags = m_fontFlags,
                    .color = FrameHasMouseFocus(Id()) ? m_hoverColor : m_color},

@@ -58,7 +58,7 @@ void CtlTextSelectable::Refresh() {
 void CtlTextSelectable::Draw(const FrameMsgDraw & draw) const {
     constexpr u32 MAX_CHARS = 16;
     if (draw.Has(FRAME_LAYER_TEXT)) {
-        Rect2f rect = draw.client;
+        Rect2f rect = draw.clientRect;
         if (HasNumber()) {
             char16_t number[MAX_CHARS];
             StrPrintf(number, MAX_CHARS, u"%i", m_number.number);
@@ -88,7 +88,7 @@ void CtlTextSelectable::DrawBackground(const FrameMsgDraw & draw) const {
     const bool isHovered = FrameHasMouseFocus(Id());
     if (!draw.Has(FRAME_LAYER_BACKGROUND) || !m_isSelectable || (!m_isSelected && !isHovered)) return;
     const u32 color = !m_isSelected ? HOVERED_COLOR : isHovered ? SELECTED_HOVERED_COLOR : SELECTED_COLOR;
-    FrameContentAddColor(Id(), draw.client, color, FRAME_LAYER_BACKGROUND);
+    FrameContentAddColor(Id(), draw.clientRect, color, FRAME_LAYER_BACKGROUND);
 }
 
 Coord2f CtlTextSelectable::Measure(const Coord2f & limit) const {

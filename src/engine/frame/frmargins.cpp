@@ -16,16 +16,17 @@ static Coord2f CalcSize(Frame * frame, u32 flags, const Rect2f & margins, const 
     const u32 mask = params.inputMask;
     const bool isWidthKnown = (flags & FRAME_MARGIN_FILL_WIDTH) || (mask & Params::WIDTH_IS);
     const bool isHeightKnown = (flags & FRAME_MARGIN_FILL_HEIGHT) || (mask & Params::HEIGHT_IS);
-    const Coord2f limit = {mask & Params::WIDTH_IS ? params.given.x : available.x,
-                           mask & Params::HEIGHT_IS ? params.given.y : available.y};
+    const Coord2f limit = {mask & Params::WIDTH_IS ? params.childSize.x : available.x,
+                           mask & Params::HEIGHT_IS ? params.childSize.y : available.y};
     const Coord2f measured = isWidthKnown && isHeightKnown ? Coord2f{} : FrameCalcSize(frame, limit);
-    return {
-        flags & FRAME_MARGIN_FILL_WIDTH ? available.x
-                                        : ResolveLength(params.given.x, measured.x, mask, Params::WIDTH_IS,
-                                                        Params::WIDTH_AT_MOST, Params::WIDTH_AT_LEAST),
-        flags & FRAME_MARGIN_FILL_HEIGHT ? available.y
-                                         : ResolveLength(params.given.y, measured.y, mask, Params::HEIGHT_IS,
-                                                         Params::HEIGHT_AT_MOST, Params::HEIGHT_AT_LEAST)};
+    return {flags & FRAME_MARGIN_FILL_WIDTH
+                ? available.x
+                : ResolveLength(params.childSize.x, measured.x, mask, Params::WIDTH_IS, Params::WIDTH_AT_MOST,
+                                Params::WIDTH_AT_LEAST),
+            flags & FRAME_MARGIN_FILL_HEIGHT
+                ? available.y
+                : ResolveLength(params.childSize.y, measured.y, mask, Params::HEIGHT_IS,
+                                Params::HEIGHT_AT_MOST, Params::HEIGHT_AT_LEAST)};
 }
 
 static Coord2f CalcPosition(u32 flags, const Rect2f & margins, const Coord2f & size) {

@@ -121,7 +121,8 @@ static void OnMouseCapture(const EventHdr *, const void * data) {
 
 static void OnAppEvent(const EventHdr *, const void * data) {
     const auto * event = static_cast<const EventApp *>(data);
-    FrameBroadcastSystem<FrameMsgAppEvent>({event->code, event->always != 0, event->bytes, event + 1});
+    FrameBroadcastSystem<FrameMsgAppEvent>(
+        {event->code, event->duringPlayback != 0, event->bytes, event + 1});
 }
 
 static constexpr struct {

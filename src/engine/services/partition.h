@@ -131,8 +131,8 @@ void PartitionQueryVisibleCells(Partition * partition, const Coord2f & eye, u32 
             tag = tag->nextInCell;
             u32 views = 0;
             for (u32 i = 0; i < PARTITION_VIEWS; ++i) {
-                if (!(visible.views & 1u << i) || entry->seen[i] == partition->query) continue;
-                entry->seen[i] = partition->query;
+                if (!(visible.viewMask & 1u << i) || entry->lastQueries[i] == partition->query) continue;
+                entry->lastQueries[i] = partition->query;
                 views |= 1u << i;
             }
             if (views) visit(entry, views);

@@ -24,8 +24,9 @@ static void OnFeatureUsage(const AccountUsageMsg & message) {
     const auto isValidFeature = [](const AccountFeature & entry) {
         return entry.feature - 1 < ACCOUNT_FEATURES;
     };
-    if (!TOPIC_CHECK(std::all_of(message.used.begin(), message.used.end(), isValidFeature))) return;
-    const std::vector<AccountFeature> newFeatures(message.used.begin(), message.used.end());
+    if (!TOPIC_CHECK(std::all_of(message.usedFeatures.begin(), message.usedFeatures.end(), isValidFeature)))
+        return;
+    const std::vector<AccountFeature> newFeatures(message.usedFeatures.begin(), message.usedFeatures.end());
     const std::vector<AccountFeature> previousFeatures =
         std::exchange(TopicState<Account>().used, newFeatures);
     for (u32 feature = 1; feature <= ACCOUNT_FEATURES; ++feature)

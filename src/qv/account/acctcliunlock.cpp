@@ -39,9 +39,9 @@ static void OnAllUnlocks(const AllUnlocksMsg & message) {
 
 static void OnUnlock(const UnlockMsg & message) {
     constexpr u32 ID_LIMITS[UNLOCKS] = {ITEM_PVP_UNLOCKS, HEROES, SKILLS, MISSIONS};
-    if (!TOPIC_CHECK(message.kind < UNLOCKS) || !TOPIC_CHECK(message.number < ID_LIMITS[message.kind]))
+    if (!TOPIC_CHECK(message.kind < UNLOCKS) || !TOPIC_CHECK(message.unlockId < ID_LIMITS[message.kind]))
         return;
-    const u32 id = message.number;
+    const u32 id = message.unlockId;
     switch (message.kind) {
     case UNLOCK_ITEM:
         TopicState<Unlocks>().items.set(id);
@@ -55,7 +55,7 @@ static void OnUnlock(const UnlockMsg & message) {
         TopicState<Unlocks>().skills.set(id);
         FrameBroadcast(SkillUnlocked{id});
         break;
-    case UNLOCK_MAP: FrameBroadcast(MissionUnlocked{.feature = id, .isNew = true}); break;
+    case UNLOCK_MAP: FrameBroadcast(MissionUnlocked{.map = id, .isNew = true}); break;
     }
 }
 

@@ -105,7 +105,7 @@ void ManagerUpdate(f32 seconds) {
 static void AnimateViews(const TList<CAvView, &CAvView::typeLink> & views, bool isAllVisible, f32 seconds) {
     const u32 query = s_manager.partition.query;
     for (CAvView * view : views) {
-        const auto & lastSeenQueries = view->partitionEntry.seen;
+        const auto & lastSeenQueries = view->partitionEntry.lastQueries;
         const u32 firstShape = s_manager.shapes.Count();
         view->isVisible = isAllVisible || lastSeenQueries[0] == query || lastSeenQueries[1] == query;
         const bool isDrawn = view->Animate(!view->isVisible, seconds, &s_manager.shapes);

@@ -245,11 +245,11 @@ void CAvView::ReportFlags(u32 oldFlags, bool isForced) {
                              first.text,
                              GetTagDepth(m_flags),
                              newState.isNearOnly ? first.nearColor : first.color,
-                             first.extra,
+                             first.textStyle,
                              isHovered,
                              second.text,
                              second.color,
-                             second.extra};
+                             second.textStyle};
     if (std::exchange(m_hasNamePlate, true))
         FrameBroadcast(NamePlateChange{plate});
     else

@@ -60,7 +60,7 @@ static void EquipAll(u32 agent, const CharRecord & record) {
 static void CreateView(u32 agent) {
     const CharRecord * const record = State().FindChar(agent);
     if (!record) return;
-    const u32 owner = record->owner;
+    const u32 owner = record->ownerData;
     const PlayerId player = OwnerToPlayer(owner);
     if (PlayerRecord * playerRecord = State().FindPlayer(player)) playerRecord->agent = agent;
     player ? AvCreateCharPlayer(agent, owner, player) : AvCreateChar(agent, owner);
@@ -78,7 +78,7 @@ static void RemoveChar(u32 agent) {
     CharState & state = State();
     if (const CharRecord * record = state.FindChar(agent)) {
         for (const u32 item : record->equippedItems) ItemCliMarkUnused(item);
-        if (PlayerRecord * playerRecord = state.FindPlayer(OwnerToPlayer(record->owner));
+        if (PlayerRecord * playerRecord = state.FindPlayer(OwnerToPlayer(record->ownerData));
             playerRecord && playerRecord->agent == agent)
             playerRecord->agent = 0;
     }
@@ -94,7 +94,7 @@ static void RemoveChar(u32 agent) {
 static void TakeControl(u32 agent) {
     const CharRecord * const record = State().FindChar(agent);
     if (!TOPIC_CHECK(record)) return;
-    const bool isOwn = OwnerToPlayer(record->owner) == MissionCliGetPlayerId();
+    const bool isOwn = OwnerToPlayer(record->ownerData) == MissionCliGetPlayerId();
     // A dead player watches a party member.
     if (!isOwn && CharCliAgentIsDead(State().controlled)) return AvSetFocus(agent);
     if (!MissionCliIsObserver()) State().controlled = agent;
@@ -210,8 +210,8 @@ static void OnStat(const CharStatMsg & message) {
 
 static void OnAttackInterval(const CharAttackIntervalMsg & message) {
     constexpr f32 NO_MODIFIER = 1;
-    if (TOPIC_CHECK(std::isfinite(message.seconds) && message.seconds > 0))
-        AvCharSetAttackInterval(message.agent, message.seconds, NO_MODIFIER);
+    if (TOPIC_CHECK(std::isfinite(message.intervalSeconds) && message.intervalSeconds > 0))
+        AvCharSetAttackInterval(message.agent, message.intervalSeconds, NO_MODIFIER);
 }
 
 static void OnEquipped(const CharEquippedMsg & message) {
@@ -228,17 +228,17 @@ static void OnProfessions(const CharProfessionsMsg & message) {
     if (!TOPIC_CHECK(record && primary <= CHAR_PROFESSIONS && secondary <= CHAR_PROFESSIONS)) return;
     record->professions[PRIMARY] = primary;
     record->professions[SECONDARY] = secondary;
-    record->secondaryChoices = message.choices;
+    record->secondaryChoices = message.secondaryChoices;
     AvCharSetProfessions(message.agent, primary, secondary);
-    FrameBroadcast(SecondaryChoicesChanged{message.agent, message.choices});
+    FrameBroadcast(SecondaryChoicesChanged{message.agent, message.secondaryChoices});
     FrameBroadcast(ProfessionsChanged{message.agent, primary, secondary});
 }
 
 static void OnBundle(const CharBundleMsg & message) {
     CharRecord * const record = State().FindChar(message.agent);
     if (!TOPIC_CHECK(record)) return;
-    const bool hadBundle = std::exchange(record->bundle, message.value);
-    if (message.value)
+    const bool hadBundle = std::exchange(record->bundle, message.item);
+    if (message.item)
         FrameBroadcast(BundlePickedUp{message.agent});
     else if (hadBundle)
         FrameBroadcast(BundleDropped{message.agent});
@@ -262,14 +262,14 @@ static void OnDisguise(const CharDisguiseMsg & message) {
 static void OnPartySize(const CharPartySizeMsg & message) {
     PlayerRecord * const player = State().FindPlayer(message.player);
     if (!TOPIC_CHECK(player)) return;
-    player->partySize = message.size;
+    player->partySize = message.partySize;
     if (player->agent) AvUpdateName(player->agent);
     FrameBroadcast(PlayerPartyChanged{message.player});
 }
 
 static void OnProjectile(const CharProjectileMsg & message) {
-    if (TOPIC_CHECK(std::isfinite(message.seconds) && TopicIsValidPoint(message.target)))
-        AvCharProjectile(message.agent, message.projectileId, message.seconds, message.effect,
+    if (TOPIC_CHECK(std::isfinite(message.flightSeconds) && TopicIsValidPoint(message.target)))
+        AvCharProjectile(message.agent, message.projectileId, message.flightSeconds, message.effect,
                          {message.target.x, message.target.y, message.plane});
 }
 static void OnProjectileHit(const CharProjectileHitMsg & message) {
@@ -331,9 +331,9 @@ const CodedChar * CharCliAgentGetName(u32 agent) {
     const CharRecord * const record = State().FindChar(agent);
     if (!record) return nullptr;
     if (!record->name.empty()) return AsCoded(record->name);
-    if (const PlayerRecord * player = State().FindPlayer(OwnerToPlayer(record->owner)))
+    if (const PlayerRecord * player = State().FindPlayer(OwnerToPlayer(record->ownerData)))
         return TextEncode(TEXT_PLAIN, {{TEXT_STR1, player->name.c_str()}});
-    const auto it = State().classes.find(record->owner);
+    const auto it = State().classes.find(record->ownerData);
     return it == State().classes.end() ? nullptr : AsCoded(it->second.name);
 }
 
@@ -345,7 +345,7 @@ CharAllegiance CharCliAgentGetAllegiance(u32 agent) {
     const CharRecord * const record = State().FindChar(agent);
     const CharClass * const charClass = CharCliAgentGetClassData(agent);
     const u32 flags = charClass ? charClass->flags : 0;
-    if (!record || OwnerToPlayer(record->owner) || flags & (CHAR_CLASS_HENCHMAN | CHAR_CLASS_HERO))
+    if (!record || OwnerToPlayer(record->ownerData) || flags & (CHAR_CLASS_HENCHMAN | CHAR_CLASS_HERO))
         return CHAR_SELF;
     return flags & CHAR_CLASS_NEUTRAL ? CHAR_NEUTRAL : flags & CHAR_CLASS_MINION ? CHAR_MINION : CHAR_ALLY;
 }
@@ -357,7 +357,7 @@ const CharClass * CharCliClassGetData(u32 classId) {
 }
 const CharClass * CharCliAgentGetClassData(u32 agent) {
     const CharRecord * const record = State().FindChar(agent);
-    return record ? CharCliClassGetData(record->owner) : nullptr;
+    return record ? CharCliClassGetData(record->ownerData) : nullptr;
 }
 
 static u32 GetProfession(u32 agent, u32 index, u32 CharClass::* classProfession) {

@@ -45,14 +45,15 @@ static AttribRecord * FindRecord(std::vector<AttribRecord> & records, u32 attrib
 
 static AttribRecord MakeRecord(const AttribEntry & entry, u32 base) {
     return {entry.attribute, base, static_cast<i32>(base) + entry.bonus,
-            base ? CharAttribGetCost(base - 1) : 0, entry.isOpen ? CharAttribGetCost(base) : ATTRIB_NO_COST};
+            base ? CharAttribGetCost(base - 1) : 0,
+            entry.canSpendPoints ? CharAttribGetCost(base) : ATTRIB_NO_COST};
 }
 
 static bool ApplyChange(const PendingChange & change, const Attribs & attribs,
                         std::vector<AttribRecord> & records, u32 * available) {
     AttribRecord * record = FindRecord(records, change.attribute);
     if (!record || (change.isIncrease ? record->nextCost > *available : !record->base)) return false;
-    *available = change.isIncrease ? *available - record->nextCost : *available + record->refund;
+    *available = change.isIncrease ? *available - record->nextCost : *available + record->refundedPoints;
     const auto entry = std::find_if(
         attribs.serverEntries.begin(), attribs.serverEntries.end(),
         [&](const AttribEntry & serverEntry) { return serverEntry.attribute == change.attribute; });
@@ -109,13 +110,13 @@ static void OnAllAttribs(const AllAttribsMsg & message) {
     if (!TOPIC_CHECK(IsValid(message))) return;
     Attribs & attribs = TopicState<AttribState>().agents[message.agent];
     attribs.serverEntries.assign(message.entries.begin(), message.entries.end());
-    attribs.serverAvailable = message.available;
+    attribs.serverAvailable = message.availablePoints;
     std::erase_if(attribs.pending, [&](const PendingChange & change) {
         return static_cast<i32>(change.sequence - message.sequence) <= 0;
     });
-    const bool isNewTotal = std::exchange(attribs.total, message.total) != message.total;
+    const bool isNewTotal = std::exchange(attribs.total, message.totalPoints) != message.totalPoints;
     UpdateRecords(message.agent);
-    if (isNewTotal) FrameBroadcast(AttribTotalChanged{message.agent, message.total});
+    if (isNewTotal) FrameBroadcast(AttribTotalChanged{message.agent, message.totalPoints});
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<AttribDecrease>(), MsgSent<AttribIncrease>(),

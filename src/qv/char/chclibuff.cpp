@@ -52,14 +52,14 @@ static auto FindBuff(std::vector<T> & buffs, u32 buff) {
 
 static void OnBuff(const BuffMsg & message) {
     if (!TOPIC_CHECK(message.skill && message.skill < SKILLS && message.buff &&
-                     IsValidDuration(message.seconds)))
+                     IsValidDuration(message.remainingSeconds)))
         return;
     Effects * effects = FindOrAddEffects(message.agent);
     if (!effects ||
         !TOPIC_CHECK(!State().owners.contains(message.buff) && effects->buffs.size() < MAX_EFFECTS))
         return;
-    const ActiveBuff buff = {message.skill,  message.level,   message.buff,
-                             message.source, message.seconds, ExeTimeGetMs()};
+    const ActiveBuff buff = {
+        message.skill, message.level, message.buff, message.source, message.remainingSeconds, ExeTimeGetMs()};
     effects->buffs.push_back(buff);
     State().owners[buff.buff] = message.agent;
     FrameBroadcast(BuffAdded{message.agent, &buff});
@@ -78,7 +78,7 @@ static void OnBuffRenewed(const BuffRenewedMsg & message) {
         TOPIC_CHECK(IsValidDuration(message.seconds)) ? FindOwnedBuff(message.buff, &agent) : nullptr;
     if (!buff) return;
     buff->level = message.level;
-    buff->seconds = message.seconds;
+    buff->durationSeconds = message.seconds;
     buff->startMs = ExeTimeGetMs();
     FrameBroadcast(BuffRenewed{message.buff, message.level, message.seconds});
 }
@@ -98,7 +98,7 @@ static void OnUpkeep(const BuffUpkeepMsg & message) {
     if (!effects || !TOPIC_CHECK(FindBuff(effects->upkeeps, message.buff) == effects->upkeeps.end() &&
                                  effects->upkeeps.size() < MAX_EFFECTS))
         return;
-    const ActiveUpkeep upkeep = {message.skill, message.value, message.buff, message.target};
+    const ActiveUpkeep upkeep = {message.skill, message.level, message.buff, message.target};
     effects->upkeeps.push_back(upkeep);
     FrameBroadcast(UpkeepStarted{message.agent, &upkeep});
 }
@@ -129,9 +129,9 @@ static void OnCounter(const BuffCounterMsg & message) {
 }
 
 static void OnObjective(const BuffObjectiveMsg & message) {
-    State().objectivesDone = message.done;
-    State().objectivesLeft = message.left;
-    FrameBroadcast(ObjectiveCountChanged{message.done, message.left});
+    State().objectivesDone = message.doneCount;
+    State().objectivesLeft = message.remainingCount;
+    FrameBroadcast(ObjectiveCountChanged{message.doneCount, message.remainingCount});
 }
 
 // --- queries --------------------------------------------------------------------------------------------------

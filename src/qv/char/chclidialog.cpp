@@ -32,9 +32,9 @@ static void OnDialog(const DialogMsg & message) {
 
 static void OnButton(const DialogButtonMsg & message) {
     if (!TOPIC_CHECK(message.text[0] && TopicIsValidText(message.text))) return;
-    if (!TOPIC_CHECK(message.kind != DIALOG_SKILL || message.extra < SKILLS)) return;
+    if (!TOPIC_CHECK(message.kind != DIALOG_SKILL || message.skillOrUrlId < SKILLS)) return;
     FrameBroadcast(
-        DialogButtonAdded{message.kind, TopicCodedText(message.text), message.answer, message.extra});
+        DialogButtonAdded{message.kind, TopicCodedText(message.text), message.answer, message.skillOrUrlId});
 }
 
 static void OnSpeech(const DialogSpeechMsg & message) {
@@ -43,8 +43,8 @@ static void OnSpeech(const DialogSpeechMsg & message) {
         return;
     const CodedChar * speaker =
         message.speaker[0] ? TopicCodedText(message.speaker) : CharCliAgentGetName(message.agent);
-    FrameBroadcast(
-        AgentSpoke{message.agent, speaker, TopicCodedText(message.text), message.ms, message.isSpeech != 0});
+    FrameBroadcast(AgentSpoke{message.agent, speaker, TopicCodedText(message.text), message.displayMs,
+                              message.isSpeech != 0});
 }
 
 static void OnNotice(const DialogNoticeMsg & message) {

@@ -104,14 +104,14 @@ static void DeactivateHero(u32 hero) {
 }
 static void OnHeroActive(const HeroActiveMsg & message) {
     PoolEntry * const entry = FindInPool(message.hero);
-    if (!TOPIC_CHECK(entry && message.agent && message.agent < AGENT_IDS && message.mode < CHAR_AI_MODES))
+    if (!TOPIC_CHECK(entry && message.agent && message.agent < AGENT_IDS && message.aiMode < CHAR_AI_MODES))
         return;
     DeactivateHero(message.hero);
     if (PoolEntry * const newEntry = FindInPool(message.hero)) newEntry->data.agent = message.agent;
     const ActiveHero hero = {.hero = message.hero,
                              .agent = message.agent,
                              .inventory = message.inventory,
-                             .mode = message.mode,
+                             .mode = message.aiMode,
                              .target = 0};
     State().activeHeroes.push_back(hero);
     FrameBroadcast(HeroActivated{&hero});
@@ -126,13 +126,13 @@ static void OnHeroRemovedFromPool(const HeroPoolRemovedMsg & message) {
 
 // A pet with a locked target keeps its previous mode, and returns to it afterwards.
 static void OnAiMode(const HeroModeMsg & message) {
-    if (!TOPIC_CHECK(message.mode < CHAR_AI_MODES)) return;
+    if (!TOPIC_CHECK(message.aiMode < CHAR_AI_MODES)) return;
     if (ActiveHero * const hero = FindActiveHero(message.agent)) {
-        hero->mode = message.mode;
-        FrameBroadcast(HeroModeChanged{hero->hero, message.agent, message.mode});
+        hero->aiMode = message.aiMode;
+        FrameBroadcast(HeroModeChanged{hero->hero, message.agent, message.aiMode});
     } else if (Pet * const pet = FindPet(message.agent); pet && !pet->data.target) {
-        pet->data.mode = message.mode;
-        FrameBroadcast(PetModeChanged{message.agent, message.mode});
+        pet->data.aiMode = message.aiMode;
+        FrameBroadcast(PetModeChanged{message.agent, message.aiMode});
     }
 }
 static void OnTargetLocked(const HeroTargetMsg & message) {
@@ -148,14 +148,14 @@ static void OnHeroLimit(const HeroLimitMsg & message) { State().limit = message.
 
 static void OnPet(const PetMsg & message) {
     auto & pets = State().pets;
-    if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && message.mode < CHAR_AI_MODES &&
+    if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && message.aiMode < CHAR_AI_MODES &&
                      TopicIsValidText(message.name) && TopicHasSpace(pets, message.agent, MAX_PETS)))
         return;
     Pet & pet = pets[message.agent];
     pet.name = message.name;
     pet.data = {.agent = message.agent,
                 .owner = message.owner,
-                .mode = message.mode,
+                .mode = message.aiMode,
                 .model = {message.modelFile, 0},
                 .target = pet.data.target};
     FrameBroadcast(PetAgentChanged{message.agent});
@@ -214,7 +214,7 @@ bool CharCliHeroKickFromParty(u32 hero) {
     return IsInTown() && CharCliHeroGetCount() && TopicSend(HeroKick{.hero = hero});
 }
 bool CharCliHeroSetAiMode(u32 agent, u32 mode) {
-    return VERIFY(mode < CHAR_AI_MODES) && TopicSend(HeroSetMode{.agent = agent, .mode = mode});
+    return VERIFY(mode < CHAR_AI_MODES) && TopicSend(HeroSetMode{.agent = agent, .aiMode = mode});
 }
 bool CharCliHeroLockTarget(u32 agent, u32 target) {
     return TopicSend(HeroLockTarget{.agent = agent, .target = target});
@@ -227,13 +227,14 @@ bool CharCliHeroUseSkill(u32 agent, u32 slot, u32 target) {
     u32 skill = 0, copy = 0;
     if (!VERIFY(slot < SKILL_SLOTS) || IsInTown()) return false;
     CharCliSkillGetHotKey(agent, slot, &skill, &copy);
-    return skill && TopicSend(HeroUseSkill{.agent = agent, .skill = skill, .copy = copy, .target = target});
+    return skill &&
+           TopicSend(HeroUseSkill{.agent = agent, .skill = skill, .copyIndex = copy, .target = target});
 }
 bool CharCliHeroCancelSkill(u32 agent, u32 slot) {
     u32 skill = 0, copy = 0;
     if (!VERIFY(slot < SKILL_SLOTS) || IsInTown()) return false;
     CharCliSkillGetHotKey(agent, slot, &skill, &copy);
-    return skill && TopicSend(HeroCancelSkill{.agent = agent, .skill = skill, .copy = copy});
+    return skill && TopicSend(HeroCancelSkill{.agent = agent, .skill = skill, .copyIndex = copy});
 }
 
 bool CharCliSetAppearance(u32 appearance) { return TopicSend(CharSetAppearance{.appearance = appearance}); }

@@ -67,7 +67,7 @@ static void OnMarker(const MapMarkerMsg & message) {
                    message.altitude,
                    message.color,
                    message.flags,
-                   message.image,
+                   message.imageFile,
                    TextBufferSet(&marker.name, TopicCodedText(message.name))};
     FrameBroadcast(MarkerChanged{message.marker});
 }
@@ -111,7 +111,7 @@ static void OnDrawing(const MapDrawingMsg & message) {
     if (CommIsAgentIgnored(message.agent)) return;
     Coord2i knots[MAX_DRAW_KNOTS];
     for (u32 i = 0; i < message.knots.count; ++i) knots[i] = UnpackKnot(message.knots.items[i]);
-    FrameBroadcast(MinimapDrawn{message.agent, message.path, message.knots.count, knots});
+    FrameBroadcast(MinimapDrawn{message.agent, message.lineNumber, message.knots.count, knots});
 }
 
 static void OnPing(const MapPingMsg & message) {
@@ -172,7 +172,7 @@ bool CharCliHeroFlagSet(u32 agent, const MapPoint & point) {
 
 bool CharCliDrawMinimapSend(u32 path, u32 count, const Coord2i * knots) {
     if (!VERIFY(count <= MAX_DRAW_KNOTS)) return false;
-    MapDraw draw = {.path = path};
+    MapDraw draw = {.lineNumber = path};
     draw.knots.count = count;
     for (u32 i = 0; i < count; ++i)
         draw.knots.items[i] =

@@ -72,14 +72,14 @@ static void OnQuest(const QuestMsg & message) {
 
 static void OnQuestDetail(const QuestDetailMsg & message) {
     Quest * quest = FindQuest(message.quest);
-    if (!TOPIC_CHECK(quest && message.map <= MISSIONS) ||
-        !TOPIC_CHECK(TopicIsValidText(message.location) && TopicIsValidText(message.objectives) &&
+    if (!TOPIC_CHECK(quest && message.giverMap <= MISSIONS) ||
+        !TOPIC_CHECK(TopicIsValidText(message.giverLocation) && TopicIsValidText(message.objectives) &&
                      TopicIsValidText(message.description)))
         return;
-    quest->location = message.location;
+    quest->location = message.giverLocation;
     quest->objectives = message.objectives;
     quest->description = message.description;
-    quest->map = message.map;
+    quest->map = message.giverMap;
     quest->flags |= QUEST_HAS_DETAIL;
     FrameBroadcast(QuestDetailChanged{message.quest});
 }

@@ -109,10 +109,10 @@ static void OnSkillBar(const SkillBarMsg & message) {
     constexpr usize MAX_BARS = 1000;
     auto & bars = TopicState<SkillBars>().bars;
     bool isValid = message.agent && message.agent < AGENT_IDS && message.skills.count == SKILL_SLOTS &&
-                   message.copies.count == SKILL_SLOTS &&
+                   message.copyIndices.count == SKILL_SLOTS &&
                    (bars.size() < MAX_BARS || bars.contains(message.agent));
     for (u32 i = 0; isValid && i < SKILL_SLOTS; ++i)
-        isValid = IsSkill(message.skills.items[i], message.copies.items[i]);
+        isValid = IsSkill(message.skills.items[i], message.copyIndices.items[i]);
     if (!TOPIC_CHECK(isValid)) return;
     SkillBar & bar = bars[message.agent];
     if (message.isAnswer && bar.pendingChanges) --bar.pendingChanges;
@@ -120,13 +120,13 @@ static void OnSkillBar(const SkillBarMsg & message) {
     bool isChanged = !message.isAnswer;
     for (u32 i = 0; i < SKILL_SLOTS; ++i) {
         SkillSlot & slot = bar.slots[i];
-        const u32 skill = message.skills.items[i], copy = message.copies.items[i];
+        const u32 skill = message.skills.items[i], copy = message.copyIndices.items[i];
         if (slot.skill != skill || slot.copy != copy) {
             isChanged = true;
             slot = {.skill = skill, .copy = copy};
             if (bar.castingSlot == i) bar.castingSlot = SKILL_SLOTS;
         }
-        const bool isDisabled = message.disabled >> i & 1;
+        const bool isDisabled = message.disabledSlots >> i & 1;
         isChanged |= std::exchange(slot.isDisabled, isDisabled) != isDisabled;
     }
     if (!isChanged) return;
@@ -138,8 +138,8 @@ static void OnSkillBar(const SkillBarMsg & message) {
 static void OnAdrenaline(const SkillAdrenalineMsg & message) {
     constexpr f32 DECAY_SECONDS = 25;  // without another strike
     SkillBar * const bar = FindBar(message.agent);
-    if (!TOPIC_CHECK(bar && message.values.count == SKILL_SLOTS)) return;
-    for (u32 i = 0; i < SKILL_SLOTS; ++i) bar->slots[i].adrenaline = message.values.items[i];
+    if (!TOPIC_CHECK(bar && message.adrenaline.count == SKILL_SLOTS)) return;
+    for (u32 i = 0; i < SKILL_SLOTS; ++i) bar->slots[i].adrenaline = message.adrenaline.items[i];
     FrameBroadcast(AdrenalineChanged{message.agent});
     if (message.hasGained) FrameBroadcast(AdrenalineGained{message.agent, DECAY_SECONDS});
 }
@@ -158,11 +158,11 @@ static SkillSlot * FindReportedSkill(u32 agent, u32 skill, u32 copy) {
 }
 
 static void OnPending(const SkillPendingMsg & message) {
-    SkillSlot * const slot = FindReportedSkill(message.agent, message.skill, message.copy);
+    SkillSlot * const slot = FindReportedSkill(message.agent, message.skill, message.copyIndex);
     if (!slot) return;
     slot->isPending = message.isPending;
     if (message.agent == CharCliAgentGetControlled()) CharMoveOnSkillAnswer(message.isPending);
-    FrameBroadcast(SkillPending{message.agent, message.skill, message.copy, message.isPending != 0});
+    FrameBroadcast(SkillPending{message.agent, message.skill, message.copyIndex, message.isPending != 0});
 }
 
 static void OnCasting(const SkillCastingMsg & message) {
@@ -181,19 +181,19 @@ static void OnCasting(const SkillCastingMsg & message) {
 }
 
 static void OnRecharge(const SkillRechargeMsg & message) {
-    if (!TOPIC_CHECK(message.ms <= SKILL_RECHARGE_ENDLESS)) return;
-    SkillSlot * const slot = FindReportedSkill(message.agent, message.skill, message.copy);
+    if (!TOPIC_CHECK(message.remainingMs <= SKILL_RECHARGE_ENDLESS)) return;
+    SkillSlot * const slot = FindReportedSkill(message.agent, message.skill, message.copyIndex);
     if (!slot) return;
-    slot->isEndless = message.ms == SKILL_RECHARGE_ENDLESS;
-    slot->isRecharging = message.ms && !slot->isEndless;
-    slot->readyMs = ExeTimeGetMs() + message.ms;
+    slot->isEndless = message.remainingMs == SKILL_RECHARGE_ENDLESS;
+    slot->isRecharging = message.remainingMs && !slot->isEndless;
+    slot->readyMs = ExeTimeGetMs() + message.remainingMs;
     constexpr f32 ENDLESS = std::numeric_limits<f32>::infinity();
     const u32 defaultSeconds = ConstSkillGet(message.skill).recharge;
-    const f32 seconds = slot->isEndless ? ENDLESS : static_cast<f32>(message.ms) / 1000;
+    const f32 seconds = slot->isEndless ? ENDLESS : static_cast<f32>(message.remainingMs) / 1000;
     const f32 total = defaultSeconds == SKILL_RECHARGE_NEVER
                           ? seconds
                           : std::max(seconds, static_cast<f32>(defaultSeconds));
-    FrameBroadcast(SkillRecharging{message.agent, message.skill, message.copy, seconds, total});
+    FrameBroadcast(SkillRecharging{message.agent, message.skill, message.copyIndex, seconds, total});
 }
 
 void CharCliForgetSkillBar(u32 agent) { TopicState<SkillBars>().bars.erase(agent); }
@@ -209,7 +209,7 @@ bool CharCliSkillUseHotKey(u32 agent, u32 slot, u32 target, bool isCalled) {
     }
     return TopicSend(SkillUse{.agent = agent,
                               .skill = skillSlot.skill,
-                              .copy = skillSlot.copy,
+                              .copyIndex = skillSlot.copy,
                               .target = target,
                               .isCalled = isCalled});
 }
@@ -218,7 +218,8 @@ bool CharCliSkillSetHotKey(u32 agent, u32 slot, u32 skill, u32 copy) {
     SkillBar * const bar = FindBar(agent);
     if (!bar || MissionCliGetMap() != MISSION_MAP_OUTPOST) return false;
     if (!VERIFY(slot < SKILL_SLOTS && IsSkill(skill, copy))) return false;
-    if (!TopicSend(SkillSetSlot{.agent = agent, .slot = slot, .skill = skill, .copy = copy})) return false;
+    if (!TopicSend(SkillSetSlot{.agent = agent, .slot = slot, .skill = skill, .copyIndex = copy}))
+        return false;
     ++bar->pendingChanges;
     bar->slots[slot] = {.skill = skill, .copy = copy};
     FrameBroadcast(SkillBarChanged{agent});

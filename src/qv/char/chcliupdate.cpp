@@ -26,7 +26,7 @@ static void PlayEmote(CharState & state, u32 agent, u32 sequence, u32 extraFlags
 }
 
 void CharOnUpdate(const CharUpdateMsg & update) {
-    const u32 agent = update.agent, other = update.other, value = update.value;
+    const u32 agent = update.agent, other = update.otherAgent, value = update.value;
     CharState & state = CharGetState();
     if (!TOPIC_CHECK(AreAgentIdsValid(agent, other))) return;
     const auto turnToTarget = [&] {  // the server turns all other characters.
@@ -118,7 +118,7 @@ void CharOnUpdate(const CharUpdateMsg & update) {
 }
 
 void CharOnUpdateFloat(const CharUpdateFloatMsg & update) {
-    const u32 agent = update.agent, other = update.other;
+    const u32 agent = update.agent, other = update.otherAgent;
     const f32 value = update.value;
     CharState & state = CharGetState();
     if (!TOPIC_CHECK(AreAgentIdsValid(agent, other) && std::isfinite(value))) return;

@@ -55,7 +55,7 @@ static void OnOffer(const ServiceOfferMsg & message) {
                                 .items = message.items.items,
                                 .text = TopicCodedText(message.text),
                                 .trophyItem = message.trophyItem,
-                                .trader = message.trader,
+                                .trader = message.traderKind,
                                 .lotSize = std::max(message.lotSize, 1u),
                                 .offeredGuildServices = message.offeredGuildServices & ALL_GUILD_SERVICES,
                                 .ownedGuildServices = message.ownedGuildServices & ALL_GUILD_SERVICES,
@@ -93,10 +93,10 @@ template <class Message>
 static void CopySides(Message & message, const TransactSide & given, const TransactSide & requested) {
     message.offeredGold = given.gold;
     message.requestedGold = requested.gold;
-    message.given.count = given.count;
-    message.requested.count = requested.count;
-    std::copy_n(given.items, given.count, message.given.items);
-    std::copy_n(requested.items, requested.count, message.requested.items);
+    message.offeredItems.count = given.count;
+    message.requestedItems.count = requested.count;
+    std::copy_n(given.items, given.count, message.offeredItems.items);
+    std::copy_n(requested.items, requested.count, message.requestedItems.items);
 }
 
 static bool CopyQuantities(const TransactSide & side, MsgArray<u8, TRANSACT_ITEMS> & dest) {

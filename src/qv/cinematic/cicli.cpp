@@ -156,25 +156,26 @@ static void OnCamera(const CinematicCameraMsg & message) {
     if (!TOPIC_CHECK(IsValidPosition(message.eye) && IsValidPosition(message.target) &&
                      (isDefaultFov || (message.fov >= MIN_FOV && message.fov < MAX_FOV))))
         return;
-    if (PrepareToAddEntry(message.time))
-        State().cameraKeys.push_back({message.time, message.eye, message.target,
+    if (PrepareToAddEntry(message.startSeconds))
+        State().cameraKeys.push_back({message.startSeconds, message.eye, message.target,
                                       isDefaultFov ? DEFAULT_FOV : message.fov, message.isSmooth != 0});
 }
 
 static void OnText(const CinematicTextMsg & message) {
     if (TOPIC_CHECK(TopicCodedText(message.text)))
-        AddAction(message.time, [text = std::u16string(message.text), ms = message.ms] {
+        AddAction(message.startSeconds, [text = std::u16string(message.text), ms = message.displayMs] {
             FrameBroadcast(CinematicText{TopicCodedText(text.c_str()), ms});
         });
 }
 
 static void OnTitle(const CinematicTitleMsg & message) {
     if (TOPIC_CHECK(TopicCodedText(message.title) && TopicIsValidText(message.subtitle)))
-        AddAction(message.time, [title = std::u16string(message.title),
-                                 subtitle = std::u16string(message.subtitle), ms = message.ms] {
-            FrameBroadcast(
-                CinematicTitle{TopicCodedText(title.c_str()), TopicCodedText(subtitle.c_str()), ms});
-        });
+        AddAction(message.startSeconds,
+                  [title = std::u16string(message.title), subtitle = std::u16string(message.subtitle),
+                   ms = message.displayMs] {
+                      FrameBroadcast(CinematicTitle{TopicCodedText(title.c_str()),
+                                                    TopicCodedText(subtitle.c_str()), ms});
+                  });
 }
 
 static void PlayAction(const CinematicActionMsg & message) {
@@ -211,7 +212,7 @@ static void PlayAction(const CinematicActionMsg & message) {
 static void OnAction(const CinematicActionMsg & message) {
     if (TOPIC_CHECK(message.action <= CINEMATIC_END && message.seconds >= 0 &&
                     std::isfinite(message.seconds)))
-        AddAction(message.time, [message] { PlayAction(message); });
+        AddAction(message.startSeconds, [message] { PlayAction(message); });
 }
 
 static void OnStart(const CinematicBeginMsg &) {

@@ -98,8 +98,8 @@ static void OnAction(const GadgetActionMsg & message) {
 }
 
 static void OnProjectile(const GadgetProjectileMsg & message) {
-    if (TOPIC_CHECK(std::isfinite(message.seconds) && TopicIsValidPoint(message.target)))
-        AvGadgetProjectile(message.agent, message.projectileId, message.seconds, message.effect,
+    if (TOPIC_CHECK(std::isfinite(message.flightSeconds) && TopicIsValidPoint(message.target)))
+        AvGadgetProjectile(message.agent, message.projectileId, message.flightSeconds, message.effect,
                            {message.target.x, message.target.y, message.plane});
 }
 static void OnProjectileHit(const GadgetProjectileHitMsg & message) {

@@ -132,11 +132,11 @@ static void OnGuild(const GuildMsg & message) {
     const GuildRecord previous = guild;
     guild = {.guild = message.guild,
              .status = message.status,
-             .faction = message.faction,
+             .faction = message.factionPoints,
              .flags = message.flags,
              .role = message.role,
-             .joined = message.joined,
-             .key = message.key,
+             .joined = message.allianceTime,
+             .key = message.hallKey,
              .tabard = message.tabard};
     CopyCleanName(guild.name, message.name);
     CopyCleanName(guild.tag, message.tag);
@@ -168,8 +168,8 @@ static void OnMember(const GuildMemberMsg & message) {
     GuildMember member = {.member = message.member,
                           .rank = message.rank,
                           .status = message.status,
-                          .since = message.since,
-                          .minutes = message.minutes,
+                          .since = message.joinTime,
+                          .minutes = message.minutesSinceLogin,
                           .receivedMs = TimeGetMs()};
     CopyCleanName(member.accountName, message.accountName);
     CopyCleanName(member.characterName, message.characterName);
@@ -193,10 +193,10 @@ static void OnInvitation(const GuildInvitationMsg & message) {
     if (CommIsIgnored(message.inviter)) return;
     GuildInvitation invitation = {.index = message.index,
                                   .kind = message.kind,
-                                  .key = message.key,
-                                  .isVisit = message.isVisit != 0,
-                                  .sent = message.sent,
-                                  .minutes = message.minutes,
+                                  .key = message.hallKey,
+                                  .isVisit = message.isForGuest != 0,
+                                  .sent = message.sentTime,
+                                  .minutes = message.ageMinutes,
                                   .receivedMs = TimeGetMs()};
     CopyCleanName(invitation.guildName, message.guildName);
     CopyCleanName(invitation.guildTag, message.guildTag);
@@ -264,7 +264,7 @@ const GuildTabard * GuildCliGetTabard(u32 guild) {
 bool GuildCliGetHallKey(u8 (*key)[16]) {
     const GuildRecord * ownGuild = GuildCliGet(OWN_GUILD);
     if (!ownGuild || ownGuild->status < GUILD_STATUS_HALL) return false;
-    std::ranges::copy(ownGuild->key.bytes, *key);
+    std::ranges::copy(ownGuild->hallKey.bytes, *key);
     return true;
 }
 u32 GuildCliGetHallMap() {

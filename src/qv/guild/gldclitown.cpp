@@ -29,7 +29,7 @@ static void OnOwner(const TownOwnerMsg & message) {
         TownOwner & owner = owners[message.map];
         StrCopy(owner.name, TopicCleanName(message.name).c_str(), ArrayLength(owner.name));
         StrCopy(owner.tag, TopicCleanName(message.tag).c_str(), ArrayLength(owner.tag));
-        owner.faction = message.faction, owner.tabard = message.tabard;
+        owner.factionPoints = message.factionPoints, owner.tabard = message.tabard;
     } else {
         owners.erase(message.map);
     }

@@ -31,7 +31,7 @@ const ItemMsg UNKNOWN_ITEM = {.profession = 11,
                               .formula = ITEM_NO_FORMULA,
                               .element = ITEM_ELEMENTS,
                               .usage = ITEM_USAGE_NONE,
-                              .target = ITEM_TYPES};
+                              .targetType = ITEM_TYPES};
 
 const ItemRecord * FindItem(u32 item) {
     const auto & items = TopicState<Items>().items;
@@ -77,16 +77,18 @@ static bool IsAgentId(u32 agent) { return agent < AGENT_IDS; }
 
 static void OnItemOnGround(const ItemOnGroundMsg & message) {
     Items & state = TopicState<Items>();
-    if (!TOPIC_CHECK(message.agent && IsAgentId(message.agent) && IsAgentId(message.maker) &&
+    if (!TOPIC_CHECK(message.agent && IsAgentId(message.agent) && IsAgentId(message.sourceAgent) &&
                      IsAgentId(message.owner)))
         return;
     state.owners[message.agent] = message.owner;
     if (state.groundItems.contains(message.agent))
         AvItemSetOwner(message.agent, message.owner);
-    else if (message.maker)
-        AvItemBind(message.agent, message.maker);
+    else if (message.sourceAgent)
+        AvItemBind(message.agent, message.sourceAgent);
 }
-static void OnPickedUp(const ItemPickedUpMsg & message) { AvItemBindPicker(message.agent, message.taker); }
+static void OnPickedUp(const ItemPickedUpMsg & message) {
+    AvItemBindPicker(message.agent, message.pickerAgent);
+}
 
 // --- messages ---
 
@@ -111,7 +113,7 @@ static void OnItem(const ItemMsg & message) {
     if (!TOPIC_CHECK(message.item && message.type < ITEM_TYPES && message.quantity &&
                      message.quantity <= MAX_ITEM_STACK && message.formula <= ITEM_NO_FORMULA &&
                      message.element <= ITEM_ELEMENTS && message.usage <= ITEM_USAGE_NONE &&
-                     message.target <= ITEM_TYPES && TopicIsValidText(message.name) &&
+                     message.targetType <= ITEM_TYPES && TopicIsValidText(message.name) &&
                      TopicHasSpace(items, message.item, Items::MAX_ITEMS)))
         return;
     const bool isNew = !items.contains(message.item);
@@ -198,7 +200,7 @@ u32 ItemCliGetEquipMask(u32 item) {
 }
 bool ItemCliIsEquippable(u32 item) { return ItemCliGetEquipMask(item) != 0; }
 u32 ItemCliComponentGetTargetType(u32 item) {
-    return GetItemData(item).type == ITEM_TYPE_UPGRADE ? GetItemData(item).target : u32{ITEM_TYPES};
+    return GetItemData(item).type == ITEM_TYPE_UPGRADE ? GetItemData(item).targetType : u32{ITEM_TYPES};
 }
 bool ItemCliComponentFits(u32 item, u32 component) {
     return FindItem(item) &&
@@ -277,9 +279,9 @@ const CodedChar * ItemCliGetName(u32 item) {
 static TextId GetUseText(const ItemMsg & tool) {
     constexpr TextId TEXT_ANY_TARGET{27372}, TEXT_ARMOUR{27374}, TEXT_SWORD{27375};
     if (tool.type != ITEM_TYPE_UPGRADE) return TEXT_ANY_TARGET;
-    return tool.target == UPGRADE_TARGET_ARMOUR ? TEXT_ARMOUR
-           : tool.target == ITEM_TYPE_SWORD     ? TEXT_SWORD
-                                                : TEXT_ANY_TARGET;
+    return tool.targetType == UPGRADE_TARGET_ARMOUR ? TEXT_ARMOUR
+           : tool.targetType == ITEM_TYPE_SWORD     ? TEXT_SWORD
+                                                    : TEXT_ANY_TARGET;
 }
 
 bool ItemCliGetDescription(u32 item, const CodedChar ** title, const CodedChar ** text, u32 value) {

@@ -10,9 +10,9 @@ constexpr u32 MODIFIER_BOOK = 647, MODIFIER_PAGES = 648, MODIFIER_MORE_PAGES = 6
 
 static void OnOpened(const BookOpenedMsg & message) {
     if (TOPIC_CHECK(ItemCliGetBook(message.item) != ITEM_BOOKS))
-        FrameBroadcast(BookOpened{message.item, message.sound});
+        FrameBroadcast(BookOpened{message.item, message.soundFile});
 }
-static void OnClosed(const BookClosedMsg & message) { FrameBroadcast(BookClosed{message.sound}); }
+static void OnClosed(const BookClosedMsg & message) { FrameBroadcast(BookClosed{message.soundFile}); }
 
 static constexpr MsgDef SENT[] = {MsgSent<BookAction>(), MsgSent<BookInsertPage>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnOpened>(), MsgReceived<OnClosed>()};

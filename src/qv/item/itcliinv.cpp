@@ -270,7 +270,7 @@ bool ItemCliSplitToBag(u32 item, u32 quantity, u32 bag, u32 slot) {
     return bagId && quantity && quantity <= ItemCliGetQuantity(item) && !IsInSlot(item, bag, slot) &&
            TopicSend(ItemSplit{.item = item, .quantity = quantity, .bag = bagId, .slot = slot});
 }
-bool ItemCliMoveBag(u32 from, u32 to) { return TopicSend(ItemMoveBag{.from = from, .to = to}); }
+bool ItemCliMoveBag(u32 from, u32 to) { return TopicSend(ItemMoveBag{.fromSlot = from, .toSlot = to}); }
 bool ItemCliMoveBagItem(u32 item, u32 bag, u32 slot) {
     const u32 bagId = ItemCliGetBagId(bag);
     return bagId && TopicSend(ItemMoveBagAsItem{.item = item, .bag = bagId, .slot = slot});

@@ -66,7 +66,7 @@ static void OnSalvagePrompt(const SalvagePromptMsg & message) {
 }
 static void OnUpgradeStarted(const UpgradeStartedMsg & message) {
     ItemOperation & operation = State().lastOperation;
-    operation.present = TOPIC_CHECK(IsItemOrNone(message.present)) ? message.present : 0;
+    operation.currentUpgrade = TOPIC_CHECK(IsItemOrNone(message.currentUpgrade)) ? message.currentUpgrade : 0;
     SendIfPending(Operation::UPGRADE, UpgradeApply{.kind = operation.kind, .component = operation.tool});
 }
 static void OnUpgradeReady(const UpgradeReadyMsg &) { FrameBroadcast(UpgradeReady{}); }

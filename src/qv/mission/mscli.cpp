@@ -79,7 +79,7 @@ static void OnInstance(const MissionInstanceMsg & message) {
     }
     state.hasDescription = true;
     state.description = message;
-    state.serverTimeOffset = static_cast<i64>(message.time - TimeGetRealTime());
+    state.serverTimeOffset = static_cast<i64>(message.serverTime - TimeGetRealTime());
     GcSetTerritory(static_cast<i32>(message.territory));
     EventSetMapId(message.map);
     MissionTravelOnAccepted();
@@ -149,7 +149,7 @@ static void OnText(const MissionTextMsg & message) {
 static void OnNotice(const MissionNoticeMsg &) { FrameBroadcast(NoticeRequested{}); }
 
 static void OnSummaryRequest(const MissionSummaryMsg & message) {
-    if (TOPIC_CHECK(message.map <= MISSIONS)) FrameBroadcast(SummaryRequested{message.map, message.value});
+    if (TOPIC_CHECK(message.map <= MISSIONS)) FrameBroadcast(SummaryRequested{message.map, message.location});
 }
 
 static void OnTravel(const MissionTravelMsg & message) {

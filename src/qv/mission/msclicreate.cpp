@@ -60,7 +60,7 @@ void MissionCliRequestCharCreate(bool isPvp) {
                       .map = 0,
                       .territory = TERRITORY_UNCHANGED,
                       .data = isPvp,
-                      .value = ~0u});
+                      .language = ~0u});
 }
 
 bool MissionCliCreateCharacter(const char16_t * name, u32 appearance) {

@@ -31,10 +31,10 @@ static void OnEntry(const FeatEntryMsg & message) {
     if (!message.rank) incomingEntries.clear();
     if (!TOPIC_CHECK(message.rank == incomingEntries.size())) return;
     FeatEntry entry = {message.score, TopicCleanName(message.name), {}};
-    for (std::u16string_view remaining = message.others;
-         !remaining.empty() && entry.others.size() < MAX_FEAT_PARTICIPANTS;) {
+    for (std::u16string_view remaining = message.otherPlayers;
+         !remaining.empty() && entry.otherPlayers.size() < MAX_FEAT_PARTICIPANTS;) {
         const usize lineEnd = std::min(remaining.find(u'\n'), remaining.size());
-        entry.others.push_back(TopicCleanName(std::u16string(remaining.substr(0, lineEnd)).c_str()));
+        entry.otherPlayers.push_back(TopicCleanName(std::u16string(remaining.substr(0, lineEnd)).c_str()));
         remaining.remove_prefix(std::min(lineEnd + 1, remaining.size()));
     }
     incomingEntries.push_back(std::move(entry));

@@ -57,7 +57,7 @@ static void OnGame(const ObserveGameMsg & message) {
         state.incomingGames.push_back(
             {message.key,
              message.map,
-             message.minutes,
+             message.elapsedMinutes,
              message.type,
              message.event,
              message.teamCount,

@@ -25,10 +25,10 @@ static Scores & State() { return TopicState<Scores>(); }
 
 static void OnDisplay(const ScoreDisplayMsg & message) {
     if (!TOPIC_CHECK(message.display < SCORE_DISPLAYS) || !TOPIC_CHECK(message.team <= TEAM_COUNT) ||
-        !TOPIC_CHECK(TopicIsValidText(message.caption)) || !TOPIC_CHECK(TopicIsValidText(message.value)))
+        !TOPIC_CHECK(TopicIsValidText(message.caption)) || !TOPIC_CHECK(TopicIsValidText(message.valueText)))
         return;
     const ScoreDisplay display = {message.flags,        TopicCodedText(message.caption),
-                                  message.captionColor, TopicCodedText(message.value),
+                                  message.captionColor, TopicCodedText(message.valueText),
                                   message.valueColor,   message.icon,
                                   message.team};
     FrameBroadcast(ScoreDisplayChanged{message.display, &display});
@@ -41,7 +41,7 @@ static void OnDisplayRemoved(const ScoreDisplayRemovedMsg & message) {
 
 static void OnTimer(const ScoreTimerMsg & message) {
     if (TOPIC_CHECK(message.display < SCORE_DISPLAYS))
-        State().timers[message.display] = {message.ms, ExeTimeGetMs(), message.isBackwards != 0};
+        State().timers[message.display] = {message.ms, ExeTimeGetMs(), message.isCountdown != 0};
 }
 u32 MissionCliScoreGetTimerMs(u32 display) {
     if (display >= SCORE_DISPLAYS) return 0;

@@ -72,7 +72,7 @@ static void OnProgress(const StatusProgressMsg & message) {
     entry.data = {message.entry,
                   nullptr,
                   nullptr,
-                  static_cast<i8>(message.kind),
+                  static_cast<i8>(message.arrowCount),
                   message.rate,
                   std::clamp(message.fraction, 0.0f, 1.0f),
                   message.borderColor,
@@ -111,7 +111,7 @@ static void OnHint(const StatusHintMsg & message) {
     constexpr u32 MS_PER_SECOND = 1000, FADE_MS = 500;
     if (!TOPIC_CHECK(!(message.hint & CLIENT_HINT_BIT)) || !TOPIC_CHECK(TopicIsValidText(message.text)))
         return;
-    FrameBroadcast(HintShow{message.hint, TopicCodedText(message.text), message.image,
+    FrameBroadcast(HintShow{message.hint, TopicCodedText(message.text), message.imageFile,
                             message.seconds ? message.seconds * MS_PER_SECOND + FADE_MS : 0, message.kind});
 }
 
@@ -120,7 +120,7 @@ static void OnHintRemoved(const StatusHintRemovedMsg & message) { FrameBroadcast
 static void OnPopup(const StatusPopupMsg & message) {
     if (!TOPIC_CHECK(message.position < STATUS_POPUPS) || !TOPIC_CHECK(TopicIsValidText(message.text)))
         return;
-    const HintPopup popup = {TopicCodedText(message.text), message.image, message.ms};
+    const HintPopup popup = {TopicCodedText(message.text), message.imageFile, message.displayMs};
     if (message.position == STATUS_POPUP_CENTER) FrameBroadcast(HintCenter{popup});
     if (message.position == STATUS_POPUP_CORNER) FrameBroadcast(HintCorner{popup});
     if (message.position == STATUS_POPUP_CORNER_QUIET) FrameBroadcast(HintCornerQuiet{popup});

@@ -43,7 +43,7 @@ bool IsValidTabard(const GuildTabard & tabard) {
 static void OnParty(const TeamPartyMsg & message) {
     constexpr usize MAX_PARTIES = 64;
     Teams & state = TopicState<Teams>();
-    if (!TOPIC_CHECK(message.party && message.team) || !TOPIC_CHECK(message.color <= TEAM_COUNT) ||
+    if (!TOPIC_CHECK(message.party && message.team) || !TOPIC_CHECK(message.teamColor <= TEAM_COUNT) ||
         !TOPIC_CHECK(!message.hasTabard || IsValidTabard(message.tabard)) ||
         !TOPIC_CHECK(FindParty(message.party) || state.parties.size() < MAX_PARTIES))
         return;
@@ -55,7 +55,7 @@ static void OnParty(const TeamPartyMsg & message) {
               static_cast<i8>(message.territory),
               message.rank,
               message.rating,
-              message.color,
+              message.teamColor,
               message.hasTabard != 0,
               message.tabard};
     if (std::ranges::find(state.teams, message.team) == state.teams.end())

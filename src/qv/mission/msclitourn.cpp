@@ -34,7 +34,7 @@ TournamentEntry * FindTournament(u32 tournament) {
 bool IsValidTournament(const Tournament & tournament) {
     constexpr u32 ROUND_KINDS = 5, MAX_INSTANCES = 1000;
     return tournament.id && tournament.period < TOURNAMENT_PERIODS && tournament.roundKind < ROUND_KINDS &&
-           tournament.ticket < TOURNAMENT_TICKETS && tournament.instanceCount <= MAX_INSTANCES &&
+           tournament.ticketKind < TOURNAMENT_TICKETS && tournament.instanceCount <= MAX_INSTANCES &&
            tournament.name <= CONST_TEXTS && tournament.description <= CONST_TEXTS;
 }
 
@@ -73,7 +73,7 @@ static void OnParty(const TournamentPartyMsg & message) {
     if (!TOPIC_CHECK(message.index == incomingParties.size() && message.index < MAX_PARTIES)) return;
     incomingParties.push_back({TopicCleanName(message.name), TopicCleanName(message.tag),
                                message.opponent == NO_OPPONENT ? -1 : static_cast<i32>(message.opponent),
-                               message.final, message.rounds, message.seed, message.isActive != 0,
+                               message.finalScore, message.roundsScore, message.seed, message.isActive != 0,
                                message.rank, message.status});
 }
 

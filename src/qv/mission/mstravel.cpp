@@ -154,7 +154,7 @@ void MissionCliTravel(const TravelTarget & target) {
                    .map = target.map,
                    .territory = static_cast<u32>(target.territory),
                    .district = isCreation ? 0 : target.data,
-                   .language = target.value,
+                   .language = target.language,
                    .data = isCreation ? target.data : 0});
 }
 

@@ -197,9 +197,9 @@ static void RemovePlayer(Party & party, PlayerId player, u32 eventPartyId) {
 }
 static void OnMemberRemoved(const PartyMemberRemovedMsg & message) {
     Party * const party = FindParty(message.party);
-    if (!TOPIC_CHECK(party && message.party && message.member < PARTY_MEMBERS)) return;
+    if (!TOPIC_CHECK(party && message.party && message.memberKind < PARTY_MEMBERS)) return;
     const u32 eventPartyId = ToEventPartyId(message.party), memberId = message.memberId;
-    switch (message.member) {
+    switch (message.memberKind) {
     case PARTY_MEMBER_PLAYER: RemovePlayer(*party, PlayerId{memberId}, eventPartyId); break;
     case PARTY_MEMBER_HENCHMAN:
         RemoveMember(party->henchmen, memberId, [=](const PartyHenchman & removed) {
@@ -220,27 +220,27 @@ static void OnMemberRemoved(const PartyMemberRemovedMsg & message) {
         FrameBroadcast(HenchmenCleared{eventPartyId});
         break;
     }
-    if (message.member != PARTY_MEMBER_PLAYER) AvPartyRefresh(memberId);
+    if (message.memberKind != PARTY_MEMBER_PLAYER) AvPartyRefresh(memberId);
 }
 
 static void OnInvite(const PartyInviteMsg & message) {
-    if (!TOPIC_CHECK(message.party && message.invite < PARTY_INVITES)) return;
-    std::vector<u32> & invites = State().invites[message.invite];
+    if (!TOPIC_CHECK(message.party && message.direction < PARTY_INVITES)) return;
+    std::vector<u32> & invites = State().invites[message.direction];
     const auto existingInvite = std::find(invites.begin(), invites.end(), message.party);
     const bool isInvited = existingInvite != invites.end();
     if (isInvited != (message.isRemoved != 0)) return;
     if (message.isRemoved) {
         invites.erase(existingInvite);
-        FrameBroadcast(PartyInviteRemoved{message.party, message.invite});
+        FrameBroadcast(PartyInviteRemoved{message.party, message.direction});
         return;
     }
     if (!TOPIC_CHECK(invites.size() < MAX_PARTIES && FindParty(message.party))) return;
     const PartyPlayer * const leader = PartyCliGetPlayer(message.party, 0);
-    if (message.invite == PARTY_INVITE_IN && leader &&
+    if (message.direction == PARTY_INVITE_IN && leader &&
         CommIsIgnored(CharCliPlayerGetCharName(leader->player)))
         return;
     invites.push_back(message.party);
-    if (message.invite == PARTY_INVITE_IN)
+    if (message.direction == PARTY_INVITE_IN)
         FrameBroadcast(PartyInvited{message.party});
     else
         FrameBroadcast(PartyInviteSent{message.party});
@@ -298,7 +298,8 @@ static void OnMissions(const PartyMissionsMsg & message) {
 
 static void OnRedirectNotice(const PartyRedirectNoticeMsg & message) {
     if (TOPIC_CHECK(TopicIsValidText(message.text)))
-        FrameBroadcast(RedirectNotice{TopicCodedText(message.text), message.hasStart != 0, message.seconds});
+        FrameBroadcast(
+            RedirectNotice{TopicCodedText(message.text), message.hasCancelButton != 0, message.seconds});
 }
 static void OnPartyWaiting(const PartyWaitingMsg & message) {
     FrameBroadcast(PartyWaitingChanged{message.isWaiting != 0});
@@ -465,8 +466,11 @@ bool PartyCliKickPlayer(PlayerId player) { return SendAsLeader(PartyKickPlayer{.
 bool PartyCliSetReady(bool isReady) { return TopicSend(PartySetReady{.isReady = isReady}); }
 
 bool PartyTravelToMap(u32 map, i32 territory, u32 data, u32 value, u32 flags) {
-    return TopicSend(PartyTravelRequest{
-        .map = map, .territory = static_cast<u32>(territory), .data = data, .value = value, .flags = flags});
+    return TopicSend(PartyTravelRequest{.map = map,
+                                        .territory = static_cast<u32>(territory),
+                                        .district = data,
+                                        .language = value,
+                                        .flags = flags});
 }
 bool PartyTravelByKey(const NetKey & key, u32 flags) {
     return TopicSend(PartyTravelByKeyRequest{.key = key, .flags = flags});

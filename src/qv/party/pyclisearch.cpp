@@ -43,7 +43,7 @@ static void TerminateText(char16_t (&text)[N]) {
 static u32 GetListingChanges(const PartyListing & previous, const PartyListing & current) {
     const std::u16string_view previousDescription = previous.description,
                               currentDescription = current.description;
-    return (previous.size != current.size || previous.henchmen != current.henchmen
+    return (previous.partySize != current.partySize || previous.henchmanCount != current.henchmanCount
                 ? PARTY_LISTING_CHANGED_SIZE
                 : 0) |
            (previousDescription != currentDescription || previous.flags != current.flags

@@ -128,7 +128,7 @@ static void ApplyAcceptedRequest(PendingRequest request) {
 static void OnResult(const TradeRequestResultMsg & message) {
     const PendingRequest request = std::exchange(State().pendingRequest, REQUEST_NONE);
     if (!TOPIC_CHECK(request != REQUEST_NONE)) return;
-    if (message.isDone) {
+    if (message.isAccepted) {
         ApplyAcceptedRequest(request);
         FrameBroadcast(TradeAnswered{});
     } else {

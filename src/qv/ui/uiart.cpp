@@ -32,7 +32,7 @@ void UiArtDraw(FrameId frame, const Rect2f & rect, const SkinArt & art, FrameLay
         return;
     case SkinCut::SLICED_THIRDS: FrameContentAddArtSlicedThirds(frame, rect, frameArt, layer, model); return;
     case SkinCut::SLICED_BORDERS: {
-        const f32 borderX = static_cast<f32>(art.part.x), borderY = static_cast<f32>(art.part.y);
+        const f32 borderX = static_cast<f32>(art.partDims.x), borderY = static_cast<f32>(art.partDims.y);
         FrameContentAddArtSliced(frame, rect, frameArt, {borderX, borderY, borderX, borderY}, layer, model);
         return;
     }

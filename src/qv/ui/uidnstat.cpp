@@ -33,7 +33,7 @@ class CDownloadIcon : public UiCtlInstance {  // covers the connection's icon
 public:
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr SkinArt ART = SkinStretched(8976, {16, 16});
-        if (draw.Has(FRAME_LAYER_IMAGE)) UiArtDraw(Id(), draw.client, ART, FRAME_LAYER_IMAGE);
+        if (draw.Has(FRAME_LAYER_IMAGE)) UiArtDraw(Id(), draw.clientRect, ART, FRAME_LAYER_IMAGE);
     }
 };
 
@@ -57,7 +57,7 @@ public:
     void OnMeasure(FrameMsgMeasure & measure) override { measure.size = {ICON_SIZE, ICON_SIZE}; }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (m_quality < UNKNOWN && draw.Has(FRAME_LAYER_BACKGROUND))
-            s_qualityIcons.Draw(Id(), draw.client, m_quality, FRAME_LAYER_BACKGROUND);
+            s_qualityIcons.Draw(Id(), draw.clientRect, m_quality, FRAME_LAYER_BACKGROUND);
     }
     void OnTimer(const FrameMsgTimer &) override {
         FrameSetTimer(Id(), 0, UPDATE_SECONDS);

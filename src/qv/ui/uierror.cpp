@@ -46,8 +46,8 @@ private:
         // By link number, from 1: help, network status, publisher account, closed region, bought gold, open proxy,
         // lost password, password reset, password change.
         constexpr u32 LINK_URL_IDS[] = {URL_ID_NONE, 17, 8, 37, 13, 14, 16, 18, 11, 12};
-        if (clicked.link < ArrayLength(LINK_URL_IDS) && LINK_URL_IDS[clicked.link] != URL_ID_NONE)
-            UiOpenUrlId(LINK_URL_IDS[clicked.link]);
+        if (clicked.linkId < ArrayLength(LINK_URL_IDS) && LINK_URL_IDS[clicked.linkId] != URL_ID_NONE)
+            UiOpenUrlId(LINK_URL_IDS[clicked.linkId]);
     }
 };
 

@@ -205,7 +205,7 @@ private:
     void OnCinematicBegan();
     void OnGameLeft(const GameLeft & left);
     void LeaveWorld();
-    void OnSummaryRequested(const SummaryRequested & request) { SendSummary(request.map, request.value); }
+    void OnSummaryRequested(const SummaryRequested & request) { SendSummary(request.map, request.location); }
     void SendSummary(u32 map, u32 location);
     void OnLeaveRequested(const LeaveRequested & leave);
 
@@ -371,7 +371,7 @@ void CGame::ReturnToPregame() {
     ObClearWatched();
     if (EndTransition() == Transition::TO_LOGIN) return LogOutToPregame();
     FriendSetStatus(FRIEND_OFFLINE);
-    FrameBroadcast(PlayStateChanged{.isPlaying = false, .value = 0});
+    FrameBroadcast(PlayStateChanged{.isPlaying = false, .reserved = 0});
     if (LiveChild(CHILD_PREGAME) && !LiveChild(CHILD_CHAR_CREATE)) return;
     ScheduleDownloadMode(DN_MODE_PREGAME);
     FrameDestroyChildren(Id());
@@ -384,7 +384,7 @@ void CGame::LogOutToPregame() {
     PrefFlushNow();
     GcDisconnect();
     GcLogout();
-    FrameBroadcast(PlayStateChanged{.isPlaying = false, .value = 0});
+    FrameBroadcast(PlayStateChanged{.isPlaying = false, .reserved = 0});
     EnterPregame();
     ChatLogClearAll();  // last, because the closing chat window has stored its unsent text
 }
@@ -600,7 +600,7 @@ void CGame::SetActiveCharacter(const UiPlayerCharacter & player) {
     MissionCliSetAccountKey(m_loginReply.account);
     if (StrCmpI(player.name, MissionCliGetCharacterName())) ResetCharacter();
     MissionCliSetCharacterName(player.name);
-    FrameBroadcast(PlayStateChanged{.isPlaying = true, .value = 0});
+    FrameBroadcast(PlayStateChanged{.isPlaying = true, .reserved = 0});
     FriendSetStatus(player.friendStatus == FRIEND_STATUS_UNSET
                         ? FRIEND_ONLINE
                         : static_cast<FriendStatus>(player.friendStatus));

@@ -81,7 +81,7 @@ private:
     class CIcon : public UiCtlInstance {
     public:
         void OnDraw(const FrameMsgDraw & draw) override {
-            s_icons.Draw(Id(), draw.client, SKIN_MESSAGE_QUESTION, FRAME_LAYER_FACE);
+            s_icons.Draw(Id(), draw.clientRect, SKIN_MESSAGE_QUESTION, FRAME_LAYER_FACE);
         }
     };
 

@@ -135,7 +135,7 @@ private:
 
     void ShowNotice(const AccountNoticeSet & notice);
     void AcceptNotice();
-    void OnNoticeQuery(AccountNoticeQuery & query) { query.value = m_notice; }
+    void OnNoticeQuery(AccountNoticeQuery & query) { query.noticeId = m_notice; }
 
     void RestoreWindow();
     void Exit() { EventQuit(); }
@@ -242,7 +242,7 @@ void CRoot::ListenToChat() {
 void CRoot::OnPlayStateChanged(const PlayStateChanged & change) {
     constexpr f32 FIRST_CHECK_SECONDS = 300;
     FrameKillTimer(Id(), TIMER_PLAY_TIME);
-    const bool isPlaying = change.isPlaying || change.value;
+    const bool isPlaying = change.isPlaying || change.reserved;
     if (UiContext * context = UiContextGet(); context && isPlaying != m_isPlaying) {
         const u32 now = TimeGetMs(), pauseMs = isPlaying ? now - context->stoppedMs : 0;
         context->startMs += pauseMs;
@@ -414,7 +414,7 @@ void CRoot::LaunchUrl(const char * url) {
 
 void CRoot::ShowNotice(const AccountNoticeSet & notice) {
     constexpr TextId TEXT_NOTICE{87737};
-    m_notice = notice.value;
+    m_notice = notice.noticeId;
     if (!m_notice) return;
     UiMessageCreate(Id(), CHILD_NOTICE, DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL | DLGMSG_STYLE_NOTICE,
                     TextEncode(TEXT_NOTICE));

@@ -191,7 +191,7 @@ void CtlEdit::OnMessage(const FrameMsg & msg) {
     case FrameMsgSize::ID:
         m_size = msg.Data<FrameMsgSize>().size;
         m_areLinesValid = false;
-        LayOutCapsLockWarning(msg.Data<FrameMsgSize>().outer);
+        LayOutCapsLockWarning(msg.Data<FrameMsgSize>().outerRect);
         LayOutImeWindows();
         break;
     case FrameMsgTextStyle::ID: Refresh(CHANGED_TEXT); break;

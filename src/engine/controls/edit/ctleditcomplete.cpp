@@ -214,10 +214,10 @@ void CtlEditComplete::OnListNotify(const FrameNotifyMsg & notify) {
         return AcceptCandidate(text.c_str());
     }
     const auto * item = notify.As<ItemNotified>();
-    const auto * decoded = item ? item->what.As<TextDecoded>() : nullptr;
+    const auto * decoded = item ? item->notification.As<TextDecoded>() : nullptr;
     if (!decoded || decoded->isTemporary) return;
     CtlFrameListResortItem(GetList(), item->item);
-    UpdateItemVisibility({item->what.frame, item->item}, m_typed);
+    UpdateItemVisibility({item->notification.frame, item->item}, m_typed);
     UpdateListVisibility();
     if (m_isCompleting) CompleteText();
 }
@@ -246,7 +246,7 @@ void CtlEditComplete::OnMessage(const FrameMsg & msg) {
     case FrameMsgNotify::ID:
         if (msg.Data<FrameMsgNotify>().notify.Is<EditChanged>() && !m_isAccepting) OnChanged();
         break;
-    case FrameMsgSize::ID: LayOutList(msg.Data<FrameMsgSize>().outer); break;
+    case FrameMsgSize::ID: LayOutList(msg.Data<FrameMsgSize>().outerRect); break;
     case CtlEditAutoCompleteMsgList::ID: return;
     }
     FrameCallBaseProc(msg);

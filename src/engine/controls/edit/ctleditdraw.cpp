@@ -231,10 +231,10 @@ bool CtlEdit::OnContent(const FrameMsgContentRequest & content) const {
     static constexpr u32 COLORS[CTL_EDIT_PARTS] = {0xFF464646, 0xFFF0F0F0, 0,          0x80FA3232, 0,
                                                    0x80C8C832, 0xFF64C864, 0x8064C864, 0xFF32C8C8, 0x80FA3232,
                                                    0x4032C8C8, 0x40C8C832, 0,          0x60A096DC};
-    if (!VERIFY(content.kind < CTL_EDIT_PARTS)) return true;
-    const bool isBackground = content.kind == CTL_EDIT_PART_BACKGROUND;
+    if (!VERIFY(content.part < CTL_EDIT_PARTS)) return true;
+    const bool isBackground = content.part == CTL_EDIT_PART_BACKGROUND;
     const Rect2f rect = isBackground ? MathRectAdd(content.rect, {1, 1, -1, -1}) : content.rect;
-    const u32 color = isBackground && m_hasFocus && !m_isReadOnly ? FOCUSED_COLOR : COLORS[content.kind];
+    const u32 color = isBackground && m_hasFocus && !m_isReadOnly ? FOCUSED_COLOR : COLORS[content.part];
     if (color) FrameContentAddColor(Id(), rect, color, content.layer, content.model);
     return true;
 }

@@ -30,9 +30,9 @@ void CtlEditLines::BreakLines(f32 width) {
             &params, nullptr);
         const u32 oldStart = start;
         for (const FrameTextLine & line : s_lines) {
-            if (!line.consumed) break;
-            m_lines.Add({start, start + line.chars, start + line.consumed});
-            start += line.consumed;
+            if (!line.consumedChars) break;
+            m_lines.Add({start, start + line.chars, start + line.consumedChars});
+            start += line.consumedChars;
         }
         if (start != oldStart) continue;
         m_lines.Add({start, m_length, m_length});  // the width is too small for a single character

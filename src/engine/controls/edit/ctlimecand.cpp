@@ -219,7 +219,8 @@ void CtlImeCand::OnMessage(const FrameMsg & msg) {
     case FrameMsgCreated::ID: OnCreated(); break;
     case FrameMsgDraw::ID:
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
-            FrameContentAddColor(Id(), msg.Data<FrameMsgDraw>().outer, BACKGROUND, FRAME_LAYER_BACKGROUND);
+            FrameContentAddColor(Id(), msg.Data<FrameMsgDraw>().outerRect, BACKGROUND,
+                                 FRAME_LAYER_BACKGROUND);
         break;
     case FrameMsgSize::ID: LayOutChildren(msg.Data<FrameMsgSize>().size); break;
     case FrameMsgMeasure::ID:

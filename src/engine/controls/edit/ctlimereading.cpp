@@ -116,8 +116,8 @@ void CtlImeReading::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgContentRequest::ID: {
         const auto & part = msg.Data<FrameMsgContentRequest>();
-        if (part.kind < ArrayLength(COLORS))
-            FrameContentAddColor(Id(), part.rect, COLORS[part.kind], part.layer, part.model);
+        if (part.part < ArrayLength(COLORS))
+            FrameContentAddColor(Id(), part.rect, COLORS[part.part], part.layer, part.model);
         return;
     }
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = INSETS; return;

@@ -202,7 +202,7 @@ void CtlDropListPopupProc(const FrameMsg & msg) {
         msg.Data<FrameMsgClassQuery>().baseProc = CtlListProc;
         return;
     }
-    if (msg.id == FrameMsgContentRequest::ID && !msg.Data<FrameMsgContentRequest>().kind) {
+    if (msg.id == FrameMsgContentRequest::ID && !msg.Data<FrameMsgContentRequest>().part) {
         const auto & part = msg.Data<FrameMsgContentRequest>();
         return FrameContentAddColor(msg.frame, part.rect, BLACK, part.layer, part.model);
     }
@@ -367,7 +367,7 @@ void CtlDropList::OnChildNotify(const FrameNotifyMsg & notify) {
 
 bool CtlDropList::OnContent(const FrameMsgContentRequest & content) {
     constexpr u32 BOX_COLOR = 0xFF202020, BUTTON_COLOR = 0xFF404040, OPEN_BUTTON_COLOR = 0xFF8080FF;
-    if (content.kind != CTLDROPLIST_PART_BOX) return false;
+    if (content.part != CTLDROPLIST_PART_BOX) return false;
     Rect2f rect = content.rect;
     const f32 left = rect.x1 - (rect.y1 - rect.y0);
     if (left > rect.x0)
@@ -383,7 +383,7 @@ void CtlDropList::Draw(const FrameMsgDraw & draw) {
     if (!draw.Has(FRAME_LAYER_TEXT) || selection == CTLDROPLIST_NONE || !m_items[selection].caption.IsShown())
         return;
     FrameSend(Id(), CtlDropListMsgText{{.text = m_items[selection].caption.Text(),
-                                        .rect = draw.client,
+                                        .rect = draw.clientRect,
                                         .layout = FRAME_TEXT_SINGLE_LINE}});
 }
 
@@ -430,7 +430,7 @@ void CtlDropList::OnMessage(const FrameMsg & msg) {
     case FrameMsgShow::ID:
         if (!msg.Data<FrameMsgShow>().isShown) ClosePopup();
         break;
-    case FrameMsgSize::ID: LayOutPopup(msg.Data<FrameMsgSize>().outer); break;
+    case FrameMsgSize::ID: LayOutPopup(msg.Data<FrameMsgSize>().outerRect); break;
     case FrameMsgMoved::ID:
         if (Popup()) FrameInvalidateLayout(Id());
         break;

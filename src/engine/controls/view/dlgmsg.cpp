@@ -128,7 +128,7 @@ Coord2f DlgMsg::LayOutBtns(Rect2f available, bool isMeasured) const {
     for (const u32 btn : {DLGMSG_BTN_CANCEL, DLGMSG_BTN_OK, DLGMSG_BTN_NO, DLGMSG_BTN_YES}) {
         if (!Child(btn)) continue;
         FrameMarginsParams params = {.inputMask = FrameMarginsParams::WIDTH_AT_LEAST,
-                                     .given = {MIN_BTN_WIDTH, 0}};
+                                     .childSize = {MIN_BTN_WIDTH, 0}};
         Coord2f occupied = {};
         if (isMeasured)
             FrameMarginsMeasure(Child(btn), MARGIN_FLAGS, &available, &occupied, &params);
@@ -145,7 +145,7 @@ void DlgMsg::LayOut(const Coord2f & size) {
     if (const FrameId icon = Child(CHILD_ICON)) {
         FrameMarginsParams params = {.inputMask =
                                          FrameMarginsParams::WIDTH_IS | FrameMarginsParams::HEIGHT_IS,
-                                     .given = {ICON_SIZE, ICON_SIZE}};
+                                     .childSize = {ICON_SIZE, ICON_SIZE}};
         FrameMarginsPlace(icon, FRAME_MARGIN_TOP | FRAME_MARGIN_LEFT, &available, &params);
     }
     if (Child(CHILD_ICON)) FrameMarginsInset(ICON_SIZE + ICON_GAP, FRAME_MARGIN_LEFT, &available);

@@ -143,7 +143,7 @@ void CSecurityCode::OnCreate(FrameParam kind) {
     char16_t page[URL_CHARS];
     UrlGet(URL_ACCOUNTS, ArrayLength(address), address);
     StrFromUtf8(page, address, ArrayLength(page));
-    const bool isFromApp = kind.Or(0u) == KIND_FROM_APP;
+    const bool isFromApp = kind.ValueOr(0u) == KIND_FROM_APP;
     const UiChild children[] = {
         {CHILD_TEXT, nullptr, CtlTextMlProc, isFromApp ? TEXT_FROM_APP : TEXT_FROM_MAIL},
         {CHILD_LABEL, nullptr, UiCtlLabelProc, TextId{100276}},

@@ -111,7 +111,7 @@ private:
     }
     void Relayout() { FrameRelayout(Id()); }
     void OpenLink(const LinkClicked & link) {
-        const std::u16string address = CtlTextMlGetLinkParamText(Child(CHILD_BODY), link.link);
+        const std::u16string address = CtlTextMlGetLinkParamText(Child(CHILD_BODY), link.linkId);
         UiOpenUrlW(address.c_str());
     }
     Coord2f CalcChildSize(u32 child, f32 width) const {

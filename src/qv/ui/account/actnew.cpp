@@ -25,7 +25,7 @@ void ActDecorProc(const FrameMsg & msg) {
     constexpr u32 PLAIN = 0x30C8B48C, WARM = 0x38E0B070, COLD = 0x3090B0D0;
     constexpr f32 MAX_SIDE = 190, MARGIN_RIGHT = 0;
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND_3)) {
-        const Rect2f & pageRect = msg.Data<FrameMsgDraw>().client;
+        const Rect2f & pageRect = msg.Data<FrameMsgDraw>().clientRect;
         const f32 imageSize = std::min({MAX_SIDE, pageRect.y1, pageRect.x1 - MARGIN_RIGHT}),
                   right = pageRect.x1 - MARGIN_RIGHT;
         HGrModel imageModel = nullptr;

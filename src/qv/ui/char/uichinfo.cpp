@@ -34,7 +34,7 @@ private:
     void OnCreate(FrameParam createParam) override;
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND))
-            UiArtDraw(Id(), draw.outer, PREGAME_INFO_BACKGROUND, FRAME_LAYER_BACKGROUND);
+            UiArtDraw(Id(), draw.outerRect, PREGAME_INFO_BACKGROUND, FRAME_LAYER_BACKGROUND);
     }
     void ShowSummary();
     // Appends the character's sex, which changes the grammar in some languages. text = null: hides the line.

@@ -161,7 +161,7 @@ private:
     void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override {
         if (m_promotion && draw.Has(FRAME_LAYER_FACE))
-            UiArtDrawPart(Id(), draw.client, PregameOfferArt(m_promotion->file), m_promotion->region,
+            UiArtDrawPart(Id(), draw.clientRect, PregameOfferArt(m_promotion->file), m_promotion->region,
                           FRAME_LAYER_FACE);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {

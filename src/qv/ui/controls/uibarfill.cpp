@@ -49,7 +49,8 @@ void UiBarFill::Draw(FrameId frame, const Rect2f & client, f32 fraction, FrameLa
     const bool isVertical = CtlProgressRectIsVertical(client);
     const Rect2f rect = isVertical ? CtlProgressTurnRect(client) : client;
     const f32 imageWidth = static_cast<f32>(m_art.dims.x), imageHeight = static_cast<f32>(m_art.dims.y);
-    const f32 start = static_cast<f32>(m_transition.start), end = static_cast<f32>(m_transition.end);
+    const f32 start = static_cast<f32>(m_transition.startColumn),
+              end = static_cast<f32>(m_transition.endColumn);
     // The image is moved so that its transition is at the end of the fill. Its first and last column fill the rest.
     const f32 imageX0 = std::nearbyint(rect.x0 + fraction * (rect.x1 - rect.x0 - (end - start))) - start;
     const f32 imageX1 = imageX0 + imageWidth;
@@ -96,7 +97,7 @@ f32 UiBarFraction(u32 value, u32 max) {
 void UiBarDrawRates(FrameId frame, const Rect2f & client, const UiArtList & arrows, i32 rate, f32 arrowHeight,
                     f32 textWidth, FrameLayer layer, UiModels * models) {
     if (!rate || arrowHeight <= 0 || MathRectIsEmpty(client)) return;
-    const f32 arrowWidth = arrowHeight * SKIN_RATE_ARROWS.part.x / SKIN_RATE_ARROWS.part.y;
+    const f32 arrowWidth = arrowHeight * SKIN_RATE_ARROWS.partDims.x / SKIN_RATE_ARROWS.partDims.y;
     const f32 textOffset = textWidth > 0 ? (textWidth + 2 * arrowWidth) / 2 : 1.5f * arrowWidth;
     const f32 direction = rate > 0 ? 1 : -1, centreX = (client.x0 + client.x1) / 2,
               centreY = (client.y0 + client.y1) / 2;

@@ -61,8 +61,8 @@ void UiCtlBtnProc(const FrameMsg & msg) {
     case FrameMsgClassShutdown::ID: s_checkMarks.Close(); return;
     case FrameMsgContentRequest::ID: {
         const auto & request = msg.Data<FrameMsgContentRequest>();
-        if (request.kind == CTLBTN_PART_FACE) return DrawBackground(msg, request);
-        if (request.kind == CTLBTN_PART_CHECK_MARK) return DrawCheckMark(msg, request);
+        if (request.part == CTLBTN_PART_FACE) return DrawBackground(msg, request);
+        if (request.part == CTLBTN_PART_CHECK_MARK) return DrawCheckMark(msg, request);
         break;
     }
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = GetInsets(msg); return;
@@ -92,7 +92,7 @@ void UiCtlBtnProc(const FrameMsg & msg) {
 
 static void DrawFlatPart(const FrameMsg & msg, const FrameMsgContentRequest & request) {
     constexpr FrameArtRegion TICK = {{32, 0}, {32, 32}};
-    if (request.kind == CTLBTN_PART_CHECK_MARK) {
+    if (request.part == CTLBTN_PART_CHECK_MARK) {
         if (CtlBtnIsChecked(msg.frame))
             UiArtDrawPart(msg.frame, request.rect, SKIN_MARK, TICK, request.layer, request.model);
     } else if (CtlBtnIsPushed(msg.frame)) {
@@ -106,7 +106,7 @@ void UiCtlFlatBtnProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlBtnProc; return;
     case FrameMsgContentRequest::ID:
-        if (msg.Data<FrameMsgContentRequest>().kind > CTLBTN_PART_CHECK_MARK) break;
+        if (msg.Data<FrameMsgContentRequest>().part > CTLBTN_PART_CHECK_MARK) break;
         return DrawFlatPart(msg, msg.Data<FrameMsgContentRequest>());
     case FrameMsgInsets::ID:
         msg.Data<FrameMsgInsets>().insets =
@@ -160,7 +160,7 @@ void UiCtlBtnExpandProc(const FrameMsg & msg) {
         const u32 arrow = CtlBtnIsChecked(msg.frame) ? isHovered ? SKIN_EXPAND_OPEN_HOVERED : SKIN_EXPAND_OPEN
                           : isHovered                ? SKIN_EXPAND_CLOSED_HOVERED
                                                      : SKIN_EXPAND_CLOSED;
-        if (request.kind == CTLBTN_PART_FACE)
+        if (request.part == CTLBTN_PART_FACE)
             s_expandArrows.Draw(msg.frame, request.rect, arrow, request.layer, request.model);
         return;
     }

@@ -113,7 +113,7 @@ f32 UiDlgGetTitleWidth(FrameId dlg) {
 }
 
 static void Draw(const FrameMsg & msg, const FrameMsgDraw & draw) {
-    const Rect2f & outer = draw.outer;
+    const Rect2f & outer = draw.outerRect;
     constexpr auto OVERHANG = SKIN_WINDOW_OVERHANG;
     const Rect2f artRect =
         MathRectAdd(outer, {-OVERHANG.left, -OVERHANG.bottom, OVERHANG.right, OVERHANG.top});

@@ -75,7 +75,7 @@ void UiCtlFadePanelProc(const FrameMsg & msg) {
         const auto isInPanel = [&](FrameId focus) {
             return FrameIsValid(focus) && FrameIsDescendant(msg.frame, focus);
         };
-        const bool wasHovered = isInPanel(moved.before), isHovered = isInPanel(moved.now);
+        const bool wasHovered = isInPanel(moved.oldFrame), isHovered = isInPanel(moved.newFrame);
         if (!wasHovered && isHovered) FrameFadeOpacity(msg.frame, OPACITY_UNFOCUSED, 1, FADE_SECONDS);
         if (wasHovered && !isHovered) FrameFadeOpacity(msg.frame, 1, OPACITY_UNFOCUSED, FADE_SECONDS);
         break;

@@ -34,7 +34,7 @@ namespace {
 class CUrl final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
-        const u32 link = query.createParam.Or<u32>(UI_LINKS);
+        const u32 link = query.createParam.ValueOr<u32>(UI_LINKS);
         query.baseProc = CtlTextBtnProc;
         query.baseParam = IsLinkValid(link) ? TextEncode(LINKS[link].text) : nullptr;
     }
@@ -45,7 +45,7 @@ public:
     }
 
 private:
-    void OnCreate(FrameParam link) override { m_link = link.Or<u32>(UI_LINKS); }
+    void OnCreate(FrameParam link) override { m_link = link.ValueOr<u32>(UI_LINKS); }
     void OnNotifyParent(FrameMsgNotify & msg) override {
         if (msg.notify.Is<BtnClicked>() && IsLinkValid(m_link)) UiOpenUrlId(LINKS[m_link].urlId);
     }

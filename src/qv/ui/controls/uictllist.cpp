@@ -13,7 +13,7 @@ void UiCtlListProc(const FrameMsg & msg) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlListProc; return;
     case FrameMsgContentRequest::ID: {
         const auto & request = msg.Data<FrameMsgContentRequest>();
-        if (request.kind != CTLLIST_PART_SELECTION) break;
+        if (request.part != CTLLIST_PART_SELECTION) break;
         constexpr bool IS_SELECTED = true, IS_HOVERED = false;
         UiArtDrawHighlight(msg.frame, MathRectAdd(request.rect, {-3, -1, 5, 1}), request.layer, IS_SELECTED,
                            IS_HOVERED, request.model);
@@ -51,7 +51,7 @@ void UiCtlDropListProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlDropListProc; return;
     case FrameMsgContentRequest::ID:
-        if (msg.Data<FrameMsgContentRequest>().kind != CTLDROPLIST_PART_BOX) break;
+        if (msg.Data<FrameMsgContentRequest>().part != CTLDROPLIST_PART_BOX) break;
         return DrawBox(msg, msg.Data<FrameMsgContentRequest>());
     case FrameMsgEnable::ID:
     case FrameMsgMouseFocus::ID: FrameContentClear(msg.frame); break;
@@ -74,7 +74,7 @@ void UiCtlDropListPopupProc(const FrameMsg & msg) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlListProc; return;
     case FrameMsgContentRequest::ID: {
         const auto & request = msg.Data<FrameMsgContentRequest>();
-        if (request.kind) break;
+        if (request.part) break;
         UiArtDraw(msg.frame, request.rect, SKIN_DROP_LIST_POPUP, request.layer, UI_ART_BLEND, request.model);
         return;
     }

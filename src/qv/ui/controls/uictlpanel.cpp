@@ -19,7 +19,7 @@ static void DrawPanel(const FrameMsg & msg, const FrameMsgDraw & draw) {
                                                     : SKIN_PANEL_SUNKEN;
     HGrModel model;
     if (!draw.Has(layer)) return;
-    UiArtDraw(msg.frame, draw.outer, art, layer, isGlow && !isRim ? UI_ART_ADD : UI_ART_BLEND, &model);
+    UiArtDraw(msg.frame, draw.outerRect, art, layer, isGlow && !isRim ? UI_ART_ADD : UI_ART_BLEND, &model);
     if (!model) return;
     if (flags & UI_PANEL_TRANSPARENT) GrModelSetColor(model, HALF_TRANSPARENT);
     HandleClose(model);
@@ -41,7 +41,7 @@ static void DrawTitledPanel(const FrameMsg & msg, const FrameMsgDraw & draw) {
     constexpr f32 ART_HEIGHT = 32, ART_INSET = 8, TITLE_HEIGHT = 20, TITLE_PADDING = 32;
     constexpr u32 TITLE_COLOR = 0xFFDCDCDC;
     constexpr auto OVERHANG = SKIN_WINDOW_OVERHANG;
-    const Rect2f & outer = draw.outer;
+    const Rect2f & outer = draw.outerRect;
     const f32 top = outer.y1 + OVERHANG.top, overhangX = OVERHANG.left - ART_INSET;
     if (draw.Has(FRAME_LAYER_BACKGROUND))
         UiArtDraw(msg.frame, {outer.x0 - overhangX, top - ART_HEIGHT, outer.x1 + overhangX, top},
@@ -79,7 +79,7 @@ static void RotateToVertical(HGrModel model) {
 
 static void DrawSeparator(const FrameMsg & msg, const FrameMsgDraw & draw) {
     const bool isVertical = msg.styles & UI_SEPARATOR_VERTICAL;
-    Rect2f rect = draw.client;
+    Rect2f rect = draw.clientRect;
     HGrModel model;
     if (isVertical) rect = {0, 0, draw.size.y, draw.size.x};
     if (msg.styles & UI_SEPARATOR_THICK) {

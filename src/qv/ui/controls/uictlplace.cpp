@@ -212,14 +212,14 @@ void CPlacementHandle::OnDraw(const FrameMsgDraw & draw) {
         FrameContentAddOutline(Id(), MathRectFromPosSize(position, geometry.size), color, SOLID,
                                FRAME_LAYER_BACKGROUND);
         if (dx * dx + dy * dy > MIN_VISIBLE_DIFFERENCE * MIN_VISIBLE_DIFFERENCE)
-            FrameContentAddOutline(Id(), draw.outer, color, DASHED, FRAME_LAYER_BACKGROUND);
+            FrameContentAddOutline(Id(), draw.outerRect, color, DASHED, FRAME_LAYER_BACKGROUND);
         for (u32 grip = FIRST_GRIP; hasFocus && grip <= LAST_GRIP; ++grip)
             FrameContentAddOutline(Id(), GetGripRect(grip, draw.size), color, SOLID, FRAME_LAYER_BACKGROUND);
     }
     if (const char16_t * title = FrameGetTitle(window); draw.Has(FRAME_LAYER_TITLE) && *title)
         FrameContentAddText(Id(),
                             {.text = title,
-                             .rect = MathRectAdd(draw.client, {1, 1, 1, 1}),
+                             .rect = MathRectAdd(draw.clientRect, {1, 1, 1, 1}),
                              .fontFlags = GR_FONT_GLOW,
                              .color = COLOR_FOCUSED},
                             FRAME_LAYER_TITLE);

@@ -163,13 +163,13 @@ void CActionBar::DrawFill(const CtlProgressMsgDraw & bar, UiActionSkin skin, Fra
                           UiModels * models) {
     const f32 fraction = UiBarFraction(bar.value, bar.max);
     if (skin == UI_ACTION_PLAIN)
-        UiBarDrawPlain(Id(), bar.draw.client, fraction, layer, models);
+        UiBarDrawPlain(Id(), bar.draw.clientRect, fraction, layer, models);
     else
-        s_actionFills[skin].Draw(Id(), bar.draw.client, fraction, layer, models);
+        s_actionFills[skin].Draw(Id(), bar.draw.clientRect, fraction, layer, models);
 }
 
 void CActionBar::OnDrawBar(const CtlProgressMsgDraw & bar) {
-    const Rect2f & client = bar.draw.client;
+    const Rect2f & client = bar.draw.clientRect;
     const Rect2f rimRect = Enlarge(client, 3, 3, 4, 2);
     const auto drawArt = [&](const SkinArt & art, UiArtMode mode, FrameLayer layer, UiModels * models) {
         HGrModel model;
@@ -257,7 +257,7 @@ private:
 }  // namespace
 
 void CMissionBar::OnDrawBar(const CtlProgressMsgDraw & bar) {
-    const Rect2f & client = bar.draw.client;
+    const Rect2f & client = bar.draw.clientRect;
     const f32 fraction = UiBarFraction(bar.value, bar.max);
     UiModels otherModels;
     if (bar.draw.Has(FRAME_LAYER_FACE)) {
@@ -536,9 +536,9 @@ void CStatBar::DrawFill(const CtlProgressMsgDraw & bar, u32 value, u32 fillIndex
                         UiModels * models) {
     const f32 fraction = UiBarFraction(value, bar.max);
     if (fillIndex == FILL_PLAIN)
-        UiBarDrawPlain(Id(), bar.draw.client, fraction, layer, models);
+        UiBarDrawPlain(Id(), bar.draw.clientRect, fraction, layer, models);
     else
-        s_statFills[fillIndex].Draw(Id(), bar.draw.client, fraction, layer, models);
+        s_statFills[fillIndex].Draw(Id(), bar.draw.clientRect, fraction, layer, models);
 }
 
 void CStatBar::DrawArt(const Rect2f & rect, const SkinArt & art, FrameLayer layer, UiModels * models) {
@@ -549,7 +549,7 @@ void CStatBar::DrawArt(const Rect2f & rect, const SkinArt & art, FrameLayer laye
 
 void CStatBar::DrawTextAndRate(const CtlProgressMsgDraw & bar, UiModels * models) {
     constexpr f32 UNLIMITED = 5000;
-    const Rect2f & client = bar.draw.client;
+    const Rect2f & client = bar.draw.clientRect;
     const bool isAlwaysShown = FrameTestStyles(Id(), UI_STAT_TEXT_ALWAYS);
     if (bar.text && (isAlwaysShown || CanFitText(client))) {
         DrawText(bar.text, client, isAlwaysShown ? UNLIMITED : 0, GR_FONT_SHADOW, FRAME_LAYER_OVERLAY,
@@ -565,7 +565,7 @@ void CStatBar::DrawTextAndRate(const CtlProgressMsgDraw & bar, UiModels * models
 
 void CStatBar::OnDrawBar(const CtlProgressMsgDraw & bar) {
     constexpr f32 TRANSPARENT_OPACITY = 60 / 255.0f;
-    const Rect2f & client = bar.draw.client;
+    const Rect2f & client = bar.draw.clientRect;
     UiModels otherModels;
     if (bar.draw.Has(FRAME_LAYER_FACE)) DrawFill(bar, bar.value, m_fillIndex, FRAME_LAYER_FACE, &otherModels);
     if (bar.draw.Has(FRAME_LAYER_IMAGE)) {

@@ -9,8 +9,8 @@ void UiCtlSliderProc(const FrameMsg & msg) {
     case FrameMsgContentRequest::ID: {
         const auto & request = msg.Data<FrameMsgContentRequest>();
         const bool isEnabled = FrameIsEnabled(msg.frame);
-        if (request.kind != CTLSLIDER_PART_TRACK && request.kind != CTLSLIDER_PART_THUMB) break;
-        const SkinArt & art = request.kind == CTLSLIDER_PART_TRACK
+        if (request.part != CTLSLIDER_PART_TRACK && request.part != CTLSLIDER_PART_THUMB) break;
+        const SkinArt & art = request.part == CTLSLIDER_PART_TRACK
                                   ? isEnabled ? SKIN_SLIDER : SKIN_SLIDER_DISABLED
                               : isEnabled ? SKIN_SLIDER_KNOB
                                           : SKIN_SLIDER_KNOB_DISABLED;
@@ -44,7 +44,7 @@ bool UiCtlScrollDraw(const FrameMsg & msg, const UiScrollArt & art) {
         art.arrows.Draw(msg.frame, request.rect, cell, request.layer, request.model);
         return true;
     };
-    switch (request.kind) {
+    switch (request.part) {
     case CTLSCROLL_PART_FORWARD:
         return drawArrow(SKIN_ARROW_FORWARD, SKIN_ARROW_FORWARD_PRESSED, CTLSCROLL_ELEMENT_FORWARD);
     case CTLSCROLL_PART_BACK:

@@ -101,8 +101,8 @@ void CAnimatedOutline::OnCreate(FrameParam) {
 }
 
 void CAnimatedOutline::OnDraw(const FrameMsgDraw & draw) {
-    if (!m_model || !draw.Has(FRAME_LAYER_TOP) || MathRectIsEmpty(draw.client)) return;
-    FrameModelStretch(m_model, draw.client);
+    if (!m_model || !draw.Has(FRAME_LAYER_TOP) || MathRectIsEmpty(draw.clientRect)) return;
+    FrameModelStretch(m_model, draw.clientRect);
     FrameContentAddModels(Id(), 1, &m_model, FRAME_LAYER_TOP);
 }
 

@@ -42,7 +42,7 @@ void UiCtlTitleProc(const FrameMsg & msg) {
         return;
     case FrameMsgDraw::ID:
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND_3))
-            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outer, SKIN_BANNER, FRAME_LAYER_BACKGROUND_3);
+            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outerRect, SKIN_BANNER, FRAME_LAYER_BACKGROUND_3);
         break;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {12, 8, 12, 8}; return;
     }
@@ -71,7 +71,7 @@ void UiCtlTextSelectableProc(const FrameMsg & msg) {
         return DrawSelectableText(msg.frame, number->text, GR_FONT_SHADOW | GR_FONT_BOLD);
     if (const auto * background = msg.As<CtlTextSelectableMsgBackground>()) {
         if (background->draw.Has(FRAME_LAYER_IMAGE))
-            UiArtDrawHighlight(msg.frame, background->draw.client, FRAME_LAYER_IMAGE,
+            UiArtDrawHighlight(msg.frame, background->draw.clientRect, FRAME_LAYER_IMAGE,
                                CtlTextSelectableIsSelected(msg.frame),
                                CtlTextSelectableIsSelectable(msg.frame) && FrameHasMouseFocus(msg.frame));
         return;
@@ -97,7 +97,8 @@ public:
 private:
     void OnCreate(FrameParam) override { Listen<FrameMsgMouseFocusMoved>(&CTextShy::OnFocusMoved); }
     void OnFocusMoved(const FrameMsgMouseFocusMoved & moved) {
-        FadeOnHoverChange(IsHovered(m_watchedChild, moved.before), IsHovered(m_watchedChild, moved.now));
+        FadeOnHoverChange(IsHovered(m_watchedChild, moved.oldFrame),
+                          IsHovered(m_watchedChild, moved.newFrame));
     }
     bool IsHovered(u32 childCode, FrameId focus) const {
         const FrameId parent = FrameGetParent(Id());

@@ -27,13 +27,13 @@ static UiArtList s_tipClose(SKIN_CLOSE);
 static void DrawTip(const FrameMsg & msg, const FrameMsgDraw & draw) {
     constexpr f32 BORDER = 2;
     if (draw.Has(FRAME_LAYER_BACKGROUND) && UiCtlHasTint(msg))
-        FrameContentAddColor(msg.frame, MathRectAdd(draw.outer, {BORDER, BORDER, -BORDER, -BORDER}),
+        FrameContentAddColor(msg.frame, MathRectAdd(draw.outerRect, {BORDER, BORDER, -BORDER, -BORDER}),
                              UiCtlGetTint(msg), FRAME_LAYER_BACKGROUND);
     if (draw.Has(FRAME_LAYER_BACKGROUND_2))
-        UiArtDraw(msg.frame, draw.outer, UiCtlHasTint(msg) ? SKIN_TIP_TINTED : SKIN_TIP,
+        UiArtDraw(msg.frame, draw.outerRect, UiCtlHasTint(msg) ? SKIN_TIP_TINTED : SKIN_TIP,
                   FRAME_LAYER_BACKGROUND_2);
     if (draw.Has(FRAME_LAYER_BACKGROUND_3) && msg.classFlags & UI_TIP_CLOSE)
-        s_tipClose.Draw(msg.frame, GetCloseRect(draw.outer, TIP_CLOSE_DISTANCE), UiArtGetCloseCell(draw),
+        s_tipClose.Draw(msg.frame, GetCloseRect(draw.outerRect, TIP_CLOSE_DISTANCE), UiArtGetCloseCell(draw),
                         FRAME_LAYER_BACKGROUND_3);
 }
 
@@ -63,13 +63,13 @@ static void DrawHint(const FrameMsg & msg, const FrameMsgDraw & draw) {
     const bool isWarning = msg.classFlags & UI_HINT_WARNING, isMinor = msg.classFlags & UI_HINT_MINOR;
     if (draw.Has(FRAME_LAYER_BACKGROUND_2)) {
         const SkinArt & art = isWarning ? SKIN_HINT_WARNING : isMinor ? SKIN_HINT_QUIET : SKIN_HINT;
-        UiArtDraw(msg.frame, draw.outer, art, FRAME_LAYER_BACKGROUND_2);
+        UiArtDraw(msg.frame, draw.outerRect, art, FRAME_LAYER_BACKGROUND_2);
     }
     if (draw.Has(FRAME_LAYER_BACKGROUND_3) && msg.classFlags & UI_HINT_CLOSE) {
         const bool isHovered =
             draw.hoveredElement == FRAME_ELEMENT_CLOSE || draw.pressedElement == FRAME_ELEMENT_CLOSE;
         (isWarning || isMinor ? s_hintCloseWarning : s_hintClose)
-            .Draw(msg.frame, GetCloseRect(draw.outer, HINT_CLOSE_DISTANCE), isHovered,
+            .Draw(msg.frame, GetCloseRect(draw.outerRect, HINT_CLOSE_DISTANCE), isHovered,
                   FRAME_LAYER_BACKGROUND_3);
     }
 }

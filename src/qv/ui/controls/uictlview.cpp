@@ -40,7 +40,7 @@ static void TabProc(const FrameMsg & msg) {
     case FrameMsgContentRequest::ID: return;  // no button background
     case FrameMsgDraw::ID:
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
-            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outer, getArt(), FRAME_LAYER_BACKGROUND);
+            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outerRect, getArt(), FRAME_LAYER_BACKGROUND);
         break;
     case FrameMsgInsets::ID:
         msg.Data<FrameMsgInsets>().insets =
@@ -60,7 +60,7 @@ static void PageProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgDraw::ID:
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
-            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outer, SKIN_PAGE, FRAME_LAYER_BACKGROUND);
+            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outerRect, SKIN_PAGE, FRAME_LAYER_BACKGROUND);
         break;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {8, 8, 8, 12}; return;
     }

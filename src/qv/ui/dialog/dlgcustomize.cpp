@@ -44,7 +44,7 @@ public:
 
 private:
     void AddCheckBox(FrameId parent, const InterfaceWindow & window) {
-        if (!FrameGetChild(parent, window.code) || window.isAlwaysShown || !VERIFY(!Child(window.pref)))
+        if (!FrameGetChild(parent, window.childCode) || window.isAlwaysShown || !VERIFY(!Child(window.pref)))
             return;
         const FrameId checkBox =
             FrameCreate(Id(), CHILD_STYLE | CTLBTN_STYLE_TOGGLE, window.pref, UiCtlBtnProc);
@@ -56,7 +56,7 @@ private:
         const InterfaceLayout * layout = FrameQueryAll<InterfaceLayoutQuery>().layout;
         for (u32 i = 0; layout && i < layout->count; ++i) {
             const FrameId checkBox = Child(layout->windows[i].pref);
-            const FrameId window = FrameGetChild(layout->parent, layout->windows[i].code);
+            const FrameId window = FrameGetChild(layout->parent, layout->windows[i].childCode);
             if (checkBox && window && *FrameGetTitle(window)) CtlBtnSetText(checkBox, FrameGetTitle(window));
         }
     }
@@ -157,7 +157,7 @@ void CCustomize::BuildLayout() {
 void CCustomize::CreateHandles(const InterfaceLayout & layout) {
     for (u32 i = 0; i < layout.count; ++i) {
         const InterfaceWindow & window = layout.windows[i];
-        const UiPlacementParam handleParam = {window.code, window.pref};
+        const UiPlacementParam handleParam = {window.childCode, window.pref};
         m_managedWindows.push_back({window.pref, GetPlacement(window.pref)});
         FrameCreate(layout.parent, FRAME_STYLE_HIDDEN, layout.firstHandle + i, UiCtlPlaceProc, &handleParam);
     }

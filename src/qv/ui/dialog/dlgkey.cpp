@@ -90,7 +90,7 @@ private:
     void BuildLayout();
     void FillActions();
     void OnActionDecoded(const ItemNotified & action) {
-        if (!action.what.Is<TextDecoded>()) return;
+        if (!action.notification.Is<TextDecoded>()) return;
         CtlFrameListResortItem(GetActionList(), action.item);
         StartScrollTimer();
     }

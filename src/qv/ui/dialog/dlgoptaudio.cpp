@@ -72,7 +72,7 @@ public:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (GetPluginState())
-            s_icons.Draw(Id(), draw.client, STATES[GetPluginState()].iconIndex, FRAME_LAYER_FACE);
+            s_icons.Draw(Id(), draw.clientRect, STATES[GetPluginState()].iconIndex, FRAME_LAYER_FACE);
     }
 
 private:

@@ -144,7 +144,7 @@ void COptGeneral::OnCreate(FrameParam isPregame) {
     SetSlider(CHILD_FOV, PREF_VALUE_CAMERA_FOV, FOV_DEGREES);
     SetSlider(CHILD_ROTATE, PREF_VALUE_CAMERA_ROTATION_SPEED, SPEED_PERCENT);
     CreateCheckBoxes();
-    FillLists(isPregame.Or(false));
+    FillLists(isPregame.ValueOr(false));
     FrameSubscribe<FrameMsgLanguage>(Id());
     RequestNativeNames();
     FillLanguages();

@@ -7,7 +7,8 @@ void UiPanelProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgDraw::ID:
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
-            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outer, SKIN_PANEL_FRAMED, FRAME_LAYER_BACKGROUND);
+            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outerRect, SKIN_PANEL_FRAMED,
+                      FRAME_LAYER_BACKGROUND);
         break;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {8, 14, 16, 10}; return;
     case FrameMsgHitTest::ID: msg.Data<FrameMsgHitTest>().element = FRAME_ELEMENT_NONE; return;
@@ -18,7 +19,7 @@ void UiPanelProc(const FrameMsg & msg) {
 void UiBulletProc(const FrameMsg & msg) {
     constexpr f32 BULLET_SIZE = 16, OFFSET_Y = 4;
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE)) {
-        const Rect2f & rect = msg.Data<FrameMsgDraw>().client;
+        const Rect2f & rect = msg.Data<FrameMsgDraw>().clientRect;
         UiArtDraw(msg.frame,
                   {rect.x0 - BULLET_SIZE, rect.y1 + OFFSET_Y - BULLET_SIZE, rect.x0, rect.y1 + OFFSET_Y},
                   SKIN_TEXT_BULLET, FRAME_LAYER_FACE);
@@ -30,7 +31,7 @@ void UiBulletProc(const FrameMsg & msg) {
 
 static void HandleRatingMsg(const FrameMsg & msg, const SkinArt & art) {
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE))
-        UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().client, art, FRAME_LAYER_FACE);
+        UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().clientRect, art, FRAME_LAYER_FACE);
     FrameCallBaseProc(msg);
 }
 

@@ -100,7 +100,7 @@ void StoreBackdrop::DrawPaper(FrameId frame, const FrameMsgDraw & draw) const {
     const bool isCatalog = m_storeState == STORE_STATE_CHAPTERS || m_storeState == STORE_STATE_EXTRAS;
     const f32 visibleFraction = 1 - (isCatalog ? CATALOG_CROP_HEIGHT : 0) / draw.size.y;
     UiArtDrawPart(
-        frame, draw.client, SkinStretched(STORE_PAPER_FILE, TEXTURE_DIMS),
+        frame, draw.clientRect, SkinStretched(STORE_PAPER_FILE, TEXTURE_DIMS),
         {{0, 0}, {TEXTURE_DIMS.x, static_cast<u32>(visibleFraction * static_cast<f32>(TEXTURE_DIMS.y))}},
         FRAME_LAYER_FACE);
 }

@@ -91,7 +91,7 @@ private:
         constexpr FrameInsets SLICED_BORDERS = {16.6667f, 12, 34.3333f, 12};
         if (!draw.Has(FRAME_LAYER_BACKGROUND)) return;
         const SkinArt & art = FrameHasMouseFocus(Id()) ? STORE_ART_BANNER_BTN_HOVERED : STORE_ART_BANNER_BTN;
-        FrameContentAddArtSliced(Id(), MathRectAdd(draw.client, SHADOW), {FilePath(art.file), art.dims},
+        FrameContentAddArtSliced(Id(), MathRectAdd(draw.clientRect, SHADOW), {FilePath(art.file), art.dims},
                                  SLICED_BORDERS, FRAME_LAYER_BACKGROUND);
     }
 };

@@ -72,7 +72,7 @@ void StorePanelProc(const FrameMsg & msg) {
         constexpr SkinOverhang OVERHANG = STORE_PANEL_OVERHANG;
         const bool isRaised = msg.classFlags & STORE_PANEL_RAISED;
         UiArtDraw(msg.frame,
-                  MathRectAdd(msg.Data<FrameMsgDraw>().outer,
+                  MathRectAdd(msg.Data<FrameMsgDraw>().outerRect,
                               {-OVERHANG.left, -OVERHANG.bottom, OVERHANG.right, OVERHANG.top}),
                   isRaised ? STORE_ART_PANEL_RAISED : STORE_ART_PANEL, FRAME_LAYER_BACKGROUND);
     }
@@ -85,7 +85,8 @@ void StoreHoverFrameProc(const FrameMsg & msg) {
     FrameCallBaseProc(msg);
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_OVERLAY) &&
         FrameHasMouseFocus(msg.frame))
-        UiArtDraw(msg.frame, MathRectAdd(msg.Data<FrameMsgDraw>().outer, {-MARGIN, -MARGIN, MARGIN, MARGIN}),
+        UiArtDraw(msg.frame,
+                  MathRectAdd(msg.Data<FrameMsgDraw>().outerRect, {-MARGIN, -MARGIN, MARGIN, MARGIN}),
                   STORE_ART_HOVER, FRAME_LAYER_TOP);
 }
 
@@ -272,7 +273,7 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND))
-            UiArtDraw(Id(), draw.client, STORE_ART_BADGE, FRAME_LAYER_BACKGROUND);
+            UiArtDraw(Id(), draw.clientRect, STORE_ART_BADGE, FRAME_LAYER_BACKGROUND);
     }
 };
 }  // namespace
@@ -305,7 +306,7 @@ void CFlyingImage::OnCreate(FrameParam flight) {
 void CFlyingImage::OnDraw(const FrameMsgDraw & draw) {
     constexpr Coord2u DIMS = {256, 256};
     if (m_flight.file && draw.Has(FRAME_LAYER_IMAGE))
-        UiArtDraw(Id(), draw.client, SkinStretched(m_flight.file, DIMS), FRAME_LAYER_IMAGE);
+        UiArtDraw(Id(), draw.clientRect, SkinStretched(m_flight.file, DIMS), FRAME_LAYER_IMAGE);
 }
 
 // The image shrinks and flies one loop.

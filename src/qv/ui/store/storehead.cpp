@@ -45,7 +45,7 @@ void StoreLogoProc(const FrameMsg & msg) { UiCtlInstanceProc<CLogo>(msg); }
 
 void StoreTopBarProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
-        UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().client, STORE_ART_TOP_BAR, FRAME_LAYER_BACKGROUND);
+        UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().clientRect, STORE_ART_TOP_BAR, FRAME_LAYER_BACKGROUND);
     FrameCallBaseProc(msg);
 }
 

@@ -73,7 +73,7 @@ void CCategories::OnSize(const FrameMsgSize & msg) {
 void CCategories::OnDraw(const FrameMsgDraw & draw) {
     constexpr FrameArtRegion USED_REGION = {{0, 3}, {256, 58}};
     if (draw.Has(FRAME_LAYER_BACKGROUND))
-        UiArtDrawPart(Id(), draw.client, STORE_ART_HIGHLIGHT, USED_REGION, FRAME_LAYER_BACKGROUND);
+        UiArtDrawPart(Id(), draw.clientRect, STORE_ART_HIGHLIGHT, USED_REGION, FRAME_LAYER_BACKGROUND);
 }
 
 void StoreCategoriesProc(const FrameMsg & msg) { UiCtlInstanceProc<CCategories>(msg); }

@@ -325,13 +325,13 @@ void CDetails::OpenLink(const LinkClicked & link) {
         {PRODUCT_STORAGE_PANE, PRODUCT_ALL_STORAGE_PANES, {51, 0}},
         {PRODUCT_FALCONER, PRODUCT_FESTIVE_PACKS, {50, 0}},
     };
-    if (link.link == LINK_STORE)
+    if (link.linkId == LINK_STORE)
         return UiOpenUrlId(GcGetTerritory() == TERRITORY_EUROPE ? URL_STORE_EUROPE : URL_STORE);
-    if (link.link != LINK_PRODUCT && link.link != LINK_PRODUCT_2) return;
+    if (link.linkId != LINK_PRODUCT && link.linkId != LINK_PRODUCT_2) return;
     for (const auto & linkRow : LINKS)
         if (linkRow.firstProduct <= m_product && m_product <= linkRow.lastProduct &&
-            linkRow.urls[link.link - LINK_PRODUCT])
-            return UiOpenUrlId(linkRow.urls[link.link - LINK_PRODUCT]);
+            linkRow.urls[link.linkId - LINK_PRODUCT])
+            return UiOpenUrlId(linkRow.urls[link.linkId - LINK_PRODUCT]);
 }
 
 void CDetails::ToggleSkills() {

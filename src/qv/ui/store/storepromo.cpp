@@ -72,7 +72,7 @@ static void HighlightProc(const FrameMsg & msg) {
         const HandleOwner<HGrMaterial> material = FrameArtMaterial({file, STORE_ART_HIGHLIGHT.dims});
         if (material)
             FrameContentAddMaterial(msg.frame,
-                                    MathRectAdd(msg.Data<FrameMsgDraw>().outer, {0, -margin, 0, margin}),
+                                    MathRectAdd(msg.Data<FrameMsgDraw>().outerRect, {0, -margin, 0, margin}),
                                     material, MIRRORED, FRAME_LAYER_BACKGROUND);
     }
     FrameCallBaseProc(msg);

@@ -25,7 +25,7 @@ static FrameId AddText(FrameId parent, u32 childCode, TextId text, u32 style, u3
 static void DrawBand(FrameId frame, const FrameMsgDraw & draw) {
     constexpr FrameArtRegion USED_REGION = {{0, 0}, {32, 24}};
     if (draw.Has(FRAME_LAYER_BACKGROUND))
-        UiArtDrawPart(frame, draw.client, STORE_ART_BAND, USED_REGION, FRAME_LAYER_BACKGROUND);
+        UiArtDrawPart(frame, draw.clientRect, STORE_ART_BAND, USED_REGION, FRAME_LAYER_BACKGROUND);
 }
 
 // --- header of a category -----------------------------------------------------------------------------------------

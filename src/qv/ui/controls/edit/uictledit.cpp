@@ -30,7 +30,7 @@ static void DrawInputMethodIcon(const FrameMsg & msg, const FrameMsgContentReque
 
 static bool DrawPart(const FrameMsg & msg, const FrameMsgContentRequest & part) {
     constexpr u32 SELECTION_COLOR = 0x60A096DC;
-    switch (part.kind) {
+    switch (part.part) {
     case CTL_EDIT_PART_BACKGROUND: {
         const bool isFocusedForInput = FrameHasFocus(msg.frame) && !CtlEditIsReadOnly(msg.frame);
         UiArtDraw(msg.frame, part.rect, isFocusedForInput ? SKIN_EDIT_FOCUS : SKIN_EDIT, part.layer,
@@ -91,7 +91,7 @@ static void CompletionListProc(const FrameMsg & msg) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlViewProc; return;
     case FrameMsgContentRequest::ID: {
         const auto & part = msg.Data<FrameMsgContentRequest>();
-        if (part.kind) break;
+        if (part.part) break;
         const Rect2f & rect = part.rect;
         UiArtDraw(msg.frame, IsAboveField(msg.frame) ? Rect2f{rect.x0, rect.y1, rect.x1, rect.y0} : rect,
                   SKIN_COMPLETION_POPUP, part.layer, UI_ART_BLEND, part.model);

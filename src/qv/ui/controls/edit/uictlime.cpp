@@ -63,7 +63,7 @@ void UiCtlImeReadingProc(const FrameMsg & msg) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlImeReadingProc; return;
     case FrameMsgCreate::ID: FrameSubclass(msg.frame, UiCtlPanelSkinProc, UI_PANEL_INPUT); return;
     case FrameMsgContentRequest::ID:
-        if (msg.Data<FrameMsgContentRequest>().kind == CTL_IME_READING_PART_BACKGROUND) return;
+        if (msg.Data<FrameMsgContentRequest>().part == CTL_IME_READING_PART_BACKGROUND) return;
         break;
     }
     FrameCallBaseProc(msg);

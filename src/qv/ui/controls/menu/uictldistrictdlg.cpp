@@ -261,7 +261,7 @@ void CDistrictDlg::OnSize(const FrameMsgSize & msg) {
         const FrameId frame = Child(list);
         if (!FrameIsShown(frame)) continue;
         FrameMarginsParams params = {.inputMask = FrameMarginsParams::WIDTH_AT_LEAST,
-                                     .given = {m_listWidths[list], 0}};
+                                     .childSize = {m_listWidths[list], 0}};
         FrameMarginsPlace(frame, FRAME_MARGIN_TOP | FRAME_MARGIN_RIGHT | FRAME_MARGIN_CONSUME_WIDTH,
                           &freeRect, &params);
     }

@@ -39,7 +39,7 @@ private:
 }  // namespace
 
 void CDropMenuBtn::OnCreate(FrameParam param) {
-    m_value = param.Or(uptr{0});
+    m_value = param.ValueOr(uptr{0});
     if (FrameTestStyles(Id(), UI_DROP_MENU_BTN_PASSIVE)) FrameIgnoreMouse(Id());
 }
 
@@ -51,7 +51,7 @@ void CDropMenuBtn::OnMeasure(FrameMsgMeasure & measure) {
 
 void CDropMenuBtn::OnDraw(const FrameMsgDraw & draw) {
     const auto requestPart = [&](UiDropMenuPart part, FrameLayer layer) {
-        if (draw.Has(layer)) FrameContentRequest(Id(), part, m_value, draw.client, layer);
+        if (draw.Has(layer)) FrameContentRequest(Id(), part, m_value, draw.clientRect, layer);
     };
     if (!FrameTestStyles(Id(), UI_DROP_MENU_BTN_PASSIVE))
         requestPart(m_isOpen ? UI_DROP_MENU_PART_BACKGROUND_OPEN : UI_DROP_MENU_PART_BACKGROUND,
@@ -87,7 +87,7 @@ class CDropMenuEntry final : public UiCtlInstance {
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr bool IS_SELECTED = false;
         if (draw.Has(FRAME_LAYER_BACKGROUND))
-            UiArtDrawHighlight(Id(), draw.client, FRAME_LAYER_BACKGROUND, IS_SELECTED,
+            UiArtDrawHighlight(Id(), draw.clientRect, FRAME_LAYER_BACKGROUND, IS_SELECTED,
                                FrameHasMouseFocus(Id()));
     }
     void OnInsets(FrameMsgInsets & insets) override { insets.insets = {0, 2, 0, 2}; }
@@ -221,7 +221,7 @@ void CDropMenu::Open() {
 }
 
 void CDropMenu::OnSize(const FrameMsgSize & msg) {
-    if (List()) CtlPopupSetPlacement(List(), {.box = CtlPopupPinBox(List(), msg.outer)});
+    if (List()) CtlPopupSetPlacement(List(), {.box = CtlPopupPinBox(List(), msg.outerRect)});
 }
 
 void CDropMenu::OnClosed() {
@@ -231,8 +231,8 @@ void CDropMenu::OnClosed() {
 }
 
 void CDropMenu::OnItemNotify(const ItemNotified & item) {
-    if (!item.what.Is<BtnClicked>() || item.item != CODE_ENTRY) return;
-    const uptr value = FrameGetUserData(item.what.frame);
+    if (!item.notification.Is<BtnClicked>() || item.item != CODE_ENTRY) return;
+    const uptr value = FrameGetUserData(item.notification.frame);
     Close();
     if (!IsDestroyed()) Notify(MenuChosen{value});
 }

@@ -81,7 +81,7 @@ private:
     void RefreshReadyIcon();
 
     // --- events
-    void OnTargetChanged(const TargetChanged & event) { UpdateSelection(event.manual); }
+    void OnTargetChanged(const TargetChanged & event) { UpdateSelection(event.manualTarget); }
     void UpdateSelection(u32 target);
     void OnViewCreated(const AgentViewCreated & event);
     void OnViewDestroyed(const AgentViewDestroyed & event) { SetAbsent(event.agent, true); }
@@ -122,7 +122,7 @@ private:
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {24, 24}; }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND))
-            s_art.Draw(Id(), draw.client, AGENT_READY_YES, FRAME_LAYER_BACKGROUND);
+            s_art.Draw(Id(), draw.clientRect, AGENT_READY_YES, FRAME_LAYER_BACKGROUND);
     }
     static inline UiArtList s_art{AGENT_ART_READY};
 };
@@ -175,7 +175,7 @@ void CAgentStatus::OnCreate(FrameParam agent) {
     Listen<AgentFlagsChanged>(&CAgentStatus::OnFlagsChanged);
     Listen<TargetChanged>(&CAgentStatus::OnTargetChanged);
     if (HasStyle(GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_ENERGY)) FrameSubscribe<FrameMsgTime>(Id());
-    ShowAgent(agent.Or(0u), {});
+    ShowAgent(agent.ValueOr(0u), {});
 }
 
 void CAgentStatus::ShowAgent(u32 agent, PlayerId player) {
@@ -222,8 +222,8 @@ BarState CAgentStatus::CalcBar(const AvStatValues & stat, UiStatSkin skin, f32 p
                                f32 scale) const {
     const bool isDead = stat.status & CHAR_STATUS_DEAD;
     // the currently available maximum, as a fraction
-    const f32 maxFraction = isDead ? 1 : std::clamp(stat.value, 0.0f, 1.0f);
-    const f32 fraction = std::min(stat.fraction, maxFraction), maxPoints = static_cast<f32>(stat.max);
+    const f32 maxFraction = isDead ? 1 : std::clamp(stat.serverValue, 0.0f, 1.0f);
+    const f32 fraction = std::min(stat.fraction, maxFraction), maxPoints = static_cast<f32>(stat.maxPoints);
     const auto toBarValue = [](f32 barFraction) {
         return static_cast<u32>(std::lround(barFraction * static_cast<f32>(MAX_BAR_VALUE)));
     };

@@ -39,7 +39,7 @@ private:
     }
     // Only one agent can be in an attack chain at a time.
     void OnComboChanged(const AgentComboChanged & event) {
-        RefreshCombo(event.agent == m_agent ? event.state : 0);
+        RefreshCombo(event.agent == m_agent ? event.comboStep : 0);
     }
 
     void RefreshConditions(u32 flags) {

@@ -140,7 +140,7 @@ GmEffectUpdate CSkillEffect::Update() {
         hasPermanentBuff |= buff.seconds <= 0;
         level = std::max(level, buff.level);
         const f32 elapsedSeconds = static_cast<f32>(ExeTimeDiff(ExeTimeGetMs(), buff.startMs)) / 1000;
-        secondsLeft = std::max(secondsLeft, buff.seconds - elapsedSeconds);
+        secondsLeft = std::max(secondsLeft, buff.durationSeconds - elapsedSeconds);
     }
     const bool isRenewed =
         buffCount > m_buffCount || (buffCount == m_buffCount && startTimesSum != m_startTimesSum);

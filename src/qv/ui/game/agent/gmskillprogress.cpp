@@ -39,7 +39,7 @@ class CFlash final : public UiCtlInstance {
         FrameFadeOpacity(Id(), FrameGetOpacity(Id()), 0, m_flash.fadeSeconds, FRAME_FADE_DESTROY);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_IMAGE)) UiArtDraw(Id(), draw.client, *m_flash.art, FRAME_LAYER_IMAGE);
+        if (draw.Has(FRAME_LAYER_IMAGE)) UiArtDraw(Id(), draw.clientRect, *m_flash.art, FRAME_LAYER_IMAGE);
     }
     Flash m_flash = {};
 };

@@ -24,14 +24,15 @@ public:
 
 private:
     void OnMeasure(FrameMsgMeasure & msg) override {
-        msg.size = {static_cast<f32>(AGENT_ART_CLEAR.part.x), static_cast<f32>(AGENT_ART_CLEAR.part.y)};
+        msg.size = {static_cast<f32>(AGENT_ART_CLEAR.partDims.x),
+                    static_cast<f32>(AGENT_ART_CLEAR.partDims.y)};
         SkipBase();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         const AgentClear cell = CtlBtnIsPushed(Id())       ? AGENT_CLEAR_PRESSED
                                 : FrameHasMouseFocus(Id()) ? AGENT_CLEAR_HOVERED
                                                            : AGENT_CLEAR;
-        if (draw.Has(FRAME_LAYER_IMAGE)) s_art.Draw(Id(), draw.client, cell, FRAME_LAYER_IMAGE);
+        if (draw.Has(FRAME_LAYER_IMAGE)) s_art.Draw(Id(), draw.clientRect, cell, FRAME_LAYER_IMAGE);
     }
 
     static inline UiArtList s_art{AGENT_ART_CLEAR};

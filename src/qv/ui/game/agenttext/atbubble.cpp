@@ -47,8 +47,8 @@ void CBubble::OnCreate(FrameParam param) {
     m_agent = bubble.agent;
     m_anchorHeight = AT_ABOVE_HEAD;
     m_isPlayer = bubble.isPlayer;
-    m_isTimerSet = bubble.ms != 0;
-    if (m_isTimerSet) FrameSetTimer(Id(), 0, static_cast<f32>(bubble.ms) / 1000);
+    m_isTimerSet = bubble.displayMs != 0;
+    if (m_isTimerSet) FrameSetTimer(Id(), 0, static_cast<f32>(bubble.displayMs) / 1000);
     FrameIgnoreMouse(Id());
     SetVisible(false);
     Listen<ChatFilterChanged>(&CBubble::RefreshText);

@@ -114,8 +114,8 @@ void CNamePlate::SetPlate(const NamePlate & plate) {
     // do not block clicks.
     m_isClickable = plate.isShown || AvGetAllegiance(m_agent) == CHAR_NEUTRAL;
     FrameShow(Child(CHILD_SECOND_TEXT), plate.text2 != nullptr);
-    setText(CHILD_NAME, plate.text, plate.color, plate.extra, plate.isTarget ? GR_FONT_UNDERLINE : 0);
-    setText(CHILD_SECOND_TEXT, plate.text2, plate.color2, plate.extra2, 0);
+    setText(CHILD_NAME, plate.text, plate.color, plate.textStyle, plate.isHovered ? GR_FONT_UNDERLINE : 0);
+    setText(CHILD_SECOND_TEXT, plate.text2, plate.color2, plate.textStyle2, 0);
     FrameSetDepth(Id(), plate.depth);
     FrameRelayout(Id());
     FrameContentClear(Id());
@@ -165,7 +165,7 @@ void CNamePlate::ApplyPlacement() { FrameMove(Id(), {m_rect.x0, m_rect.y0 - m_se
 void CNamePlate::OnDraw(const FrameMsgDraw & draw) {
     constexpr u32 BACKGROUND_COLOR = 0x80000000;
     constexpr f32 PADDING_X = 7, PADDING_Y = 9;
-    const Rect2f & client = draw.client;
+    const Rect2f & client = draw.clientRect;
     if (m_isMarked && draw.Has(FRAME_LAYER_IMAGE))
         UiArtDraw(Id(), {client.x1 - 2, client.y0 - 3, client.x1 + client.y1 - client.y0 + 8, client.y1 + 7},
                   AT_ART_MARKER, FRAME_LAYER_IMAGE);

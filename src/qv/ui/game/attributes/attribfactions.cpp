@@ -41,13 +41,13 @@ private:
 void FactionIconProc(const FrameMsg & msg) {  // createParam: u32, the faction
     switch (msg.id) {
     case FrameMsgCreate::ID:
-        *msg.param = msg.Data<FrameMsgCreate>().param.Or(0u);
+        *msg.param = msg.Data<FrameMsgCreate>().param.ValueOr(0u);
         FrameIgnoreMouse(msg.frame);
         break;
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {32, 32}; return;
     case FrameMsgDraw::ID:
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE))
-            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().client, ATTRIB_ART_FACTIONS[*msg.param],
+            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().clientRect, ATTRIB_ART_FACTIONS[*msg.param],
                       FRAME_LAYER_IMAGE);
         break;
     }

@@ -80,7 +80,7 @@ const CodedChar * CAttribTip::GetCodedText() {
         return TextEncode(level == record.base ? TEXT_LEVEL : TEXT_LEVEL_CHANGED,
                           {{TEXT_NUM1, record.base}, {TEXT_NUM2, level}, {TEXT_CODED1, name}});
     if (m_kind == TIP_DECREASE) {
-        const CodedChar * text = TextEncode(TEXT_DECREASE, {{TEXT_NUM1, record.refund},
+        const CodedChar * text = TextEncode(TEXT_DECREASE, {{TEXT_NUM1, record.refundedPoints},
                                                             {TEXT_NUM2, record.base},
                                                             {TEXT_NUM3, record.base ? record.base - 1 : 0},
                                                             {TEXT_CODED1, name}});
@@ -147,7 +147,7 @@ void StepBtnProc(const FrameMsg & msg) {
     case FrameMsgClassInit::ID: s_stepIcons.Open(); return;
     case FrameMsgClassShutdown::ID: s_stepIcons.Close(); return;
     case FrameMsgContentRequest::ID:
-        if (msg.Data<FrameMsgContentRequest>().kind != CTLBTN_PART_FACE) break;
+        if (msg.Data<FrameMsgContentRequest>().part != CTLBTN_PART_FACE) break;
         return DrawStepIcon(msg, msg.Data<FrameMsgContentRequest>());
     }
     if (const auto * caption = msg.As<CtlBtnMsgText>()) return DrawCost(msg, caption->text);
@@ -217,7 +217,7 @@ void CAttribRow::Refresh() {
 
     FrameShow(Child(CHILD_DECREASE), record.base != 0);
     FrameEnable(Child(CHILD_DECREASE), CanDecreaseHere());
-    CtlBtnSetCodedText(Child(CHILD_DECREASE), formatNumber(record.refund));
+    CtlBtnSetCodedText(Child(CHILD_DECREASE), formatNumber(record.refundedPoints));
 
     FrameShow(Child(CHILD_INCREASE), record.nextCost != ATTRIB_NO_COST);
     FrameEnable(Child(CHILD_INCREASE),

@@ -115,7 +115,7 @@ const CodedChar * FormatTimes(const Tournament & tournament) {
         TEXT_ENDING{73511}, TEXT_CANCELED{59879}, TEXT_TIMES{62465};
     const CodedChar * const round =
         TextEncode(ConstTournamentFormatRound(tournament.roundKind),
-                   {{TEXT_NUM1, tournament.roundCount}, {TEXT_NUM2, tournament.round}});
+                   {{TEXT_NUM1, tournament.roundCount}, {TEXT_NUM2, tournament.currentRound}});
     const CodedChar * times = nullptr;
     switch (tournament.period) {
     case TOURNAMENT_UPCOMING:
@@ -148,8 +148,8 @@ void CTournamentDetails::Refresh() {
                         {{TEXT_NUM1, tournament->minPartySize}, {TEXT_NUM2, tournament->maxPartySize}}));
     ShowText(CHILD_PRIZE,
              tournament->prize ? TextEncode(TEXT_PRIZE, {{TEXT_NUM1, tournament->prize}}) : nullptr);
-    const CodedChar * const ticket = TextEncode(ConstTournamentGetTicketName(tournament->ticket));
-    ShowText(CHILD_FEE, TextEncode(TEXT_FEE, {{TEXT_NUM1, tournament->fee}, {TEXT_CODED1, ticket}}));
+    const CodedChar * const ticket = TextEncode(ConstTournamentGetTicketName(tournament->ticketKind));
+    ShowText(CHILD_FEE, TextEncode(TEXT_FEE, {{TEXT_NUM1, tournament->ticketFee}, {TEXT_CODED1, ticket}}));
     FrameRelayout(Id());
 }
 

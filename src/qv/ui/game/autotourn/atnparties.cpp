@@ -33,9 +33,9 @@ enum Stage : u32 {
 };
 Stage GetStage(const Tournament & tournament) {
     if (tournament.period == TOURNAMENT_REGISTRATION) return STAGE_REGISTRATION;
-    return !tournament.round                          ? STAGE_PRELIMINARIES
-           : tournament.round < tournament.roundCount ? STAGE_FINALS
-                                                      : STAGE_ENDED;
+    return !tournament.currentRound                          ? STAGE_PRELIMINARIES
+           : tournament.currentRound < tournament.roundCount ? STAGE_FINALS
+                                                             : STAGE_ENDED;
 }
 
 enum Group : u32 {
@@ -78,7 +78,7 @@ class CColumnHeaders final : public UiCtlInstance {
             u32 text, tip;
         } TEXTS[COLUMNS] = {{59851, 61752}, {59850, 61750}, {59853, 61751}, {59852, 61753}, {61754, 61755}},
           GUILD_NAME_TEXTS = {59849, 61749};
-        const bool isForGuilds = param.Or(0u);
+        const bool isForGuilds = param.ValueOr(0u);
         for (u32 column = 0; column < COLUMNS; ++column) {
             const auto & texts = isForGuilds && column == COLUMN_NAME ? GUILD_NAME_TEXTS : TEXTS[column];
             const FrameId cell = FrameCreate(
@@ -171,7 +171,7 @@ void CPartyRow::OnCreate(FrameParam param) {
         name = TextEncode(TEXT_UNSEEDED, {{TEXT_CODED1, name}});
     AddCell(COLUMN_NAME, name, color);
     if (row.stage == STAGE_REGISTRATION) return;
-    const TournamentScore & score = row.group == GROUP_ACTIVE ? party.rounds : party.final;
+    const TournamentScore & score = row.group == GROUP_ACTIVE ? party.roundsScore : party.finalScore;
     char16_t points[12];
     StrPrintf(points, ArrayLength(points), u"%03u", score.points);
     AddCell(COLUMN_RANK,
@@ -191,7 +191,7 @@ void CPartyRow::OnDraw(const FrameMsgDraw & draw) {
     constexpr u32 NORMAL_COLOR = 0x40FFFFFF, DIMMED_COLOR = 0x20FFFFFF;
     constexpr f32 BRACKET_SIZE = 48, BORDER = 3, PADDING = 4;
     if (m_pairPosition == PartyRow::UNPAIRED) return;
-    const Rect2f & rect = draw.outer;
+    const Rect2f & rect = draw.outerRect;
     const bool isFirst = m_pairPosition == PartyRow::FIRST_OF_PAIR;
     if (draw.Has(FRAME_LAYER_BACKGROUND))
         FrameContentAddColor(Id(), {rect.x0 + PADDING, rect.y0, rect.x1 - PADDING, rect.y1},
@@ -218,7 +218,7 @@ void SortIconProc(const FrameMsg & msg) {
     case FrameMsgContentRequest::ID: {
         const auto & part = msg.Data<FrameMsgContentRequest>();
         const u32 icon = part.value == ATN_SORT_BY_RANK ? 0 : 2;
-        switch (part.kind) {
+        switch (part.part) {
         case UI_DROP_MENU_PART_BACKGROUND_OPEN:
             s_menuBackgrounds.Draw(msg.frame, part.rect, GM_MENU_BACKGROUND_OPEN, part.layer, part.model);
             return;
@@ -354,7 +354,7 @@ void CPartiesPage::UpdateStateText(const Tournament & tournament) {
     constexpr TextId TEXT_REGISTRATION_CLOSED{59860}, TEXT_REGISTRATION_OPEN{59858}, TEXT_ROUND{73505};
     const CodedChar * const round =
         TextEncode(ConstTournamentFormatRound(tournament.roundKind),
-                   {{TEXT_NUM1, tournament.roundCount}, {TEXT_NUM2, tournament.round}});
+                   {{TEXT_NUM1, tournament.roundCount}, {TEXT_NUM2, tournament.currentRound}});
     const bool isClosed =
         tournament.period == TOURNAMENT_UPCOMING || tournament.period == TOURNAMENT_CANCELED;
     CtlTextSetCodedText(Child(CHILD_STATE), isClosed ? TextEncode(TEXT_REGISTRATION_CLOSED)
@@ -473,7 +473,7 @@ FrameId CPartiesPage::GetOrCreateList(Group group, Stage stage) {
 }
 
 void CPartiesPage::OnGroupNotify(const ItemNotified & notify) {
-    if (const auto * opened = notify.what.As<GroupOpened>())
+    if (const auto * opened = notify.notification.As<GroupOpened>())
         PrefSetFlag(GetGroupClosedPref(notify.item), !opened->isOpen);
 }
 

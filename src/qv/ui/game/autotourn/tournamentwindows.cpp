@@ -37,7 +37,7 @@ private:
     void OnPartiesReady(const TournamentPartiesReady & ready) {
         if (ready.tournament == m_tournament && ready.instance == m_instance) RefreshVisiblePage();
     }
-    void OnIsOpenQuery(IsTournamentOpen & query) { query.answer = true; }
+    void OnIsOpenQuery(IsTournamentOpen & query) { query.isOpen = true; }
 
     void ShowTournament(u32 tournament, u32 instance = 0);
     void RequestParties();

@@ -41,7 +41,7 @@ class CTile final : public UiCtlInstance {
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {TILE_SIZE, TILE_SIZE}; }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND))
-            UiArtDraw(Id(), draw.client, BOOK_ART_TILE, FRAME_LAYER_BACKGROUND);
+            UiArtDraw(Id(), draw.clientRect, BOOK_ART_TILE, FRAME_LAYER_BACKGROUND);
     }
     void OnSetPage(const BkSetPage & msg);
     void RefreshTip(const BkPage & page) const;
@@ -142,7 +142,7 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND_3))
-            BkDrawArt(Id(), draw.client, BOOK_ART_ALBUM, {256, 256}, FRAME_LAYER_BACKGROUND_3);
+            BkDrawArt(Id(), draw.clientRect, BOOK_ART_ALBUM, {256, 256}, FRAME_LAYER_BACKGROUND_3);
     }
 
     // Returns the missing page that the dragged item can be; BK_NO_PAGE: none.
@@ -166,7 +166,7 @@ constexpr Coord2u LETTER_SIZE = {400, 500};
 void LetterPaperProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgCreate::ID) FrameIgnoreMouse(msg.frame);
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
-        UiArtDrawPart(msg.frame, msg.Data<FrameMsgDraw>().client, BOOK_ART_LETTER, {{0, 0}, LETTER_SIZE},
+        UiArtDrawPart(msg.frame, msg.Data<FrameMsgDraw>().clientRect, BOOK_ART_LETTER, {{0, 0}, LETTER_SIZE},
                       FRAME_LAYER_BACKGROUND);
     FrameCallBaseProc(msg);
 }

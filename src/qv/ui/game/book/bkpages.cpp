@@ -232,7 +232,7 @@ void PortraitProc(const FrameMsg & msg) {      // an empty picture frame
     constexpr Coord2u USED_SIZE = {101, 103};  // the used part of the art
     if (msg.id == FrameMsgMeasure::ID) msg.Data<FrameMsgMeasure>().size = {128, 128};
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
-        UiArtDrawPart(msg.frame, msg.Data<FrameMsgDraw>().outer, BOOK_ART_PORTRAIT, {{0, 0}, USED_SIZE},
+        UiArtDrawPart(msg.frame, msg.Data<FrameMsgDraw>().outerRect, BOOK_ART_PORTRAIT, {{0, 0}, USED_SIZE},
                       FRAME_LAYER_BACKGROUND);
     FrameCallBaseProc(msg);
 }

@@ -42,7 +42,7 @@ static void HandleButtonMsg(const FrameMsg & msg, UiArtList * art) {
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = SIZE; return;
     case FrameMsgContentRequest::ID: {
         const auto & request = msg.Data<FrameMsgContentRequest>();
-        if (request.kind == CTLBTN_PART_FACE)
+        if (request.part == CTLBTN_PART_FACE)
             art->Draw(msg.frame, request.rect, GetButtonState(msg.frame), request.layer, request.model);
         return;
     }
@@ -79,7 +79,7 @@ private:
     }
     void OnContent(const FrameMsgContentRequest & request) override {
         SkipBase();
-        if (request.kind != CTLBTN_PART_FACE || m_icon >= BOOK_ICON_NONE) return;
+        if (request.part != CTLBTN_PART_FACE || m_icon >= BOOK_ICON_NONE) return;
         const u32 state = m_hasFixedState ? BOOK_BUTTON_PLAIN : GetButtonState(Id());
         s_icons.Draw(Id(), MathRectAdd(request.rect, {-5, -5, 6, 6}), m_icon * BOOK_BUTTON_STATES + state,
                      request.layer, request.model);
@@ -209,11 +209,11 @@ void BkPaperPage::OnDraw(const FrameMsgDraw & draw) {
                           : m_paper == BkPaper::LEFT_PICTURE ? BOOK_ART_LEFT_PICTURE
                           : m_paper == BkPaper::RIGHT        ? BOOK_ART_RIGHT
                                                              : BOOK_ART_SCROLL;
-    BkDrawArt(Id(), draw.outer, art, BOOK_PAGE);
+    BkDrawArt(Id(), draw.outerRect, art, BOOK_PAGE);
     if (!HasTurnableCorner()) return;
-    const f32 y = draw.outer.y0 + CORNER_OFFSET_Y;
-    const Rect2f right = {draw.outer.x1 - CORNER_SIZE, y, draw.outer.x1, y + CORNER_SIZE};
-    const Rect2f left = {draw.outer.x0 + CORNER_SIZE, y, draw.outer.x0, y + CORNER_SIZE};  // mirrored
+    const f32 y = draw.outerRect.y0 + CORNER_OFFSET_Y;
+    const Rect2f right = {draw.outerRect.x1 - CORNER_SIZE, y, draw.outerRect.x1, y + CORNER_SIZE};
+    const Rect2f left = {draw.outerRect.x0 + CORNER_SIZE, y, draw.outerRect.x0, y + CORNER_SIZE};  // mirrored
     UiArtDrawPart(Id(), m_paper == BkPaper::RIGHT ? right : left, BOOK_ART_CORNER,
                   {{0, 0}, BOOK_ART_CORNER.dims}, FRAME_LAYER_BACKGROUND_2);
 }

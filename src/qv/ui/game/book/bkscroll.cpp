@@ -97,7 +97,7 @@ private:
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = SIZE; }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND_2))
-            UiArtDraw(Id(), draw.outer, BOOK_ART_SLOT, FRAME_LAYER_BACKGROUND_2);
+            UiArtDraw(Id(), draw.outerRect, BOOK_ART_SLOT, FRAME_LAYER_BACKGROUND_2);
     }
     void OnSetPage(const BkSetPage & msg) {
         constexpr f32 DIMMED_OPACITY = 0.5f;
@@ -201,7 +201,7 @@ void CPageChoice::SetOfferedItem(u32 item) {
 
 void StripProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND)) {
-        const Rect2f rect = msg.Data<FrameMsgDraw>().client;
+        const Rect2f rect = msg.Data<FrameMsgDraw>().clientRect;
         const u32 visibleWidth = static_cast<u32>(std::clamp(rect.x1 - rect.x0, 1.0f, 128.0f));
         BkDrawArt(msg.frame, rect, BOOK_ART_STRIP, {visibleWidth, BOOK_PAGE.y});
     }

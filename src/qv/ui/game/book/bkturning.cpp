@@ -28,7 +28,7 @@ public:
 private:
     void OnCreate(FrameParam art) override { m_art = art.As<SkinArt>(); }
     void OnDraw(const FrameMsgDraw & draw) override {
-        Rect2f rect = draw.client;
+        Rect2f rect = draw.clientRect;
         if (m_isMirrored) std::swap(rect.x0, rect.x1);
         if (draw.Has(FRAME_LAYER_BACKGROUND)) BkDrawArt(Id(), rect, *m_art, m_art->dims);
     }

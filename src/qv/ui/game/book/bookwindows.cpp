@@ -49,7 +49,7 @@ private:
     }
 
     void OnBookClosed(const BookClosed & closed) {
-        PlaySound(closed.sound);
+        PlaySound(closed.soundFile);
         Close();
     }
     void OnItemChanged(const ItemChanged & changed) {

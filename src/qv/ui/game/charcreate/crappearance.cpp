@@ -202,7 +202,7 @@ void CAppearancePicker::OnSize(const FrameMsgSize & msg) {
 void CAppearancePicker::OnDraw(const FrameMsgDraw & draw) {
     constexpr bool IS_SELECTED = true, NOT_HOVERED = false;
     if (draw.Has(FRAME_LAYER_BACKGROUND))
-        UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_BACKGROUND);
+        UiArtDraw(Id(), draw.clientRect, SKIN_PANEL_RAISED, FRAME_LAYER_BACKGROUND);
     if (!m_isExpanded) return;
     if (draw.Has(FRAME_LAYER_BACKGROUND_2))
         for (u32 i = 0; i < CountOptions(); ++i)

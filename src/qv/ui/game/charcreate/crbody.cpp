@@ -162,7 +162,7 @@ class CColorsPage final : public UiCtlLayoutPanelOn<CCreationPage> {
     void OnPointerMoved(const FrameMsgMouseFocusMoved & moved) {
         for (const u32 slot : SLOTS)
             for (const FrameId frame : GetSlotControls(slot))
-                if (frame && FrameIsDescendant(frame, moved.now)) return HighlightSlot(slot);
+                if (frame && FrameIsDescendant(frame, moved.newFrame)) return HighlightSlot(slot);
     }
     std::array<FrameId, 4> GetSlotControls(u32 slot) const {
         return {Child(CHILD_LABELS + slot), Child(CHILD_ITEMS + slot), Child(CHILD_COLORS + slot),
@@ -180,7 +180,7 @@ class CColorsPage final : public UiCtlLayoutPanelOn<CCreationPage> {
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND))
-            UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_BACKGROUND);
+            UiArtDraw(Id(), draw.clientRect, SKIN_PANEL_RAISED, FRAME_LAYER_BACKGROUND);
     }
     void OnColorPicked(u32 child, const ColorPicked & picked) {
         const u32 slot = child - CHILD_COLORS;
@@ -262,7 +262,7 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND))
-            UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_BACKGROUND);
+            UiArtDraw(Id(), draw.clientRect, SKIN_PANEL_RAISED, FRAME_LAYER_BACKGROUND);
     }
     void OnNameChecked() {
         UiPlaySound(UI_SOUND_CARD_HOVER);
@@ -285,7 +285,8 @@ void MouseIconProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE)) {
         const HandleOwner<HGrMaterial> material = FrameArtMaterial(
             {.filename = FilePath(PREGAME_ROTATE_HINT.file), .dims = PREGAME_ROTATE_HINT.dims});
-        FrameContentAddMaterial(msg.frame, msg.Data<FrameMsgDraw>().client, material, {}, FRAME_LAYER_FACE);
+        FrameContentAddMaterial(msg.frame, msg.Data<FrameMsgDraw>().clientRect, material, {},
+                                FRAME_LAYER_FACE);
     }
     FrameCallBaseProc(msg);
 }

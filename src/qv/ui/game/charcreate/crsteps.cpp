@@ -28,7 +28,7 @@ void StepBtnProc(const FrameMsg & msg) {
     case FrameMsgClassShutdown::ID: s_tickArt.Close(); return;
     case FrameMsgDraw::ID:
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE) && FrameGetUserData(msg.frame))
-            s_tickArt.Draw(msg.frame, msg.Data<FrameMsgDraw>().outer, SKIN_MARK_TICK, FRAME_LAYER_FACE);
+            s_tickArt.Draw(msg.frame, msg.Data<FrameMsgDraw>().outerRect, SKIN_MARK_TICK, FRAME_LAYER_FACE);
         break;
     }
     FrameCallBaseProc(msg);

@@ -102,7 +102,7 @@ static void DrawTextBackground(FrameId line, const FrameMsgDraw & draw) {
     constexpr f32 PADDING = 3;
     if (!draw.Has(FRAME_LAYER_BACKGROUND)) return;
     if (const f32 width = FrameCalcSize(line, {draw.size.x, 0}).x; width > 0)
-        FrameContentAddColor(line, {-PADDING, draw.outer.y0, width + PADDING, draw.outer.y1},
+        FrameContentAddColor(line, {-PADDING, draw.outerRect.y0, width + PADDING, draw.outerRect.y1},
                              BACKGROUND_COLOR, FRAME_LAYER_BACKGROUND);
 }
 
@@ -262,8 +262,9 @@ void CChatLog::OnText(const FrameMsgDecodedText & text) {
 void CChatLog::OnItemNotified(const ItemNotified & notified) {
     if (notified.item >= m_lines.size()) return;
     Line & line = m_lines[notified.item];
-    if (const auto * rewrite = notified.what.As<TextRewriteQuery>()) RewriteText(&line, &rewrite->text);
-    if (const auto * clicked = notified.what.As<LinkClicked>()) OnLinkClicked(line, *clicked);
+    if (const auto * rewrite = notified.notification.As<TextRewriteQuery>())
+        RewriteText(&line, &rewrite->text);
+    if (const auto * clicked = notified.notification.As<LinkClicked>()) OnLinkClicked(line, *clicked);
 }
 
 void CChatLog::RewriteText(Line * line, TArray<char16_t> * text) {
@@ -280,8 +281,8 @@ void CChatLog::OnLinkClicked(const Line & line, const LinkClicked & clicked) {
     constexpr u32 SENDER_LINK = 1, IGNORE_AFTER_MOVE_MS = 300;
     const u32 lastMoveMs = static_cast<u32>(FrameGetUserData(line.frame));
     if (!clicked.isDouble && TimeGetMs() - lastMoveMs < IGNORE_AFTER_MOVE_MS) return;
-    if (clicked.link == SENDER_LINK) {
-        const std::u16string name = CtlTextMlGetLinkText(line.frame, clicked.link);
+    if (clicked.linkId == SENDER_LINK) {
+        const std::u16string name = CtlTextMlGetLinkText(line.frame, clicked.linkId);
         if (!clicked.isDouble) return Notify(ChatSenderClicked{name.c_str()});
         char16_t plainName[CHAT_EDIT_CHARS];
         ChatCopyWithoutSuffix(plainName, name.c_str(), ArrayLength(plainName));
@@ -293,7 +294,7 @@ void CChatLog::OnLinkClicked(const Line & line, const LinkClicked & clicked) {
     // a copy, because event handlers may add lines to the log
     const std::vector<ChatTemplate> templates = line.templates;
     for (const ChatTemplate & entry : templates)
-        if (entry.link == clicked.link)
+        if (entry.link == clicked.linkId)
             FrameBroadcast(TemplateCode{0, entry.type, entry.code.c_str(), entry.name.c_str()});
 }
 

@@ -101,7 +101,7 @@ private:
     static inline UiArtList s_art{CHAT_ART_STATE};
 
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_IMAGE)) s_art.Draw(Id(), draw.client, m_isOpen, FRAME_LAYER_IMAGE);
+        if (draw.Has(FRAME_LAYER_IMAGE)) s_art.Draw(Id(), draw.clientRect, m_isOpen, FRAME_LAYER_IMAGE);
     }
 
     bool m_isOpen = false;

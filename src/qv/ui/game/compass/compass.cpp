@@ -80,7 +80,7 @@ private:
     // --- game events
     void OnMarkersChanged() { m_markers.Invalidate(); }
     void OnLineDrawn(const MinimapDrawn & line) {
-        m_canvas->AddKnots(line.agent, line.path, line.count, line.knots);
+        m_canvas->AddKnots(line.agent, line.lineNumber, line.count, line.knots);
     }
     void OnPinged(const MinimapPinged & ping) {
         constexpr f32 KNOT_GRID_SIZE = 96;  // as in the messages for lines

@@ -10,7 +10,7 @@ namespace {
 class CQuestBurst final : public UiCtlInstance {
 public:
     void OnCreate(FrameParam param) override {
-        m_size = param.Or(m_size);
+        m_size = param.ValueOr(m_size);
         FrameIgnoreMouse(Id());
         FrameSubscribe<FrameMsgBeforeRender>(Id());
     }

@@ -67,7 +67,7 @@ void CompassFlagRemove(u32 flag) {
 // --- buttons
 
 CompassFlags::CompassFlags()
-    : m_buttons(FrameImageListCreateFromArt({GR_FORMAT_ARGB8888}, COMPASS_ART_BUTTONS.part,
+    : m_buttons(FrameImageListCreateFromArt({GR_FORMAT_ARGB8888}, COMPASS_ART_BUTTONS.partDims,
                                             COMPASS_ART_BUTTONS.dims, FilePath(COMPASS_ART_BUTTONS.file),
                                             COMPASS_ART_BUTTONS.cells)),
       m_flags(COMPASS_ART_FLAGS) {}

@@ -26,8 +26,9 @@ void CompassMarkers::CollectVisibleMarkers() {
     u32 cursor = 0;
     for (MapMarker marker; CharCliMarkerEnum(&cursor, &marker);) {
         if (!IsVisible(marker)) continue;
-        auto & sprites = m_sprites[{marker.image, marker.color}];
-        if (!sprites) sprites = std::make_unique<GmSprites>(marker.image, GR_TEXOP_BLEND_ALPHA, marker.color);
+        auto & sprites = m_sprites[{marker.imageFile, marker.color}];
+        if (!sprites)
+            sprites = std::make_unique<GmSprites>(marker.imageFile, GR_TEXOP_BLEND_ALPHA, marker.color);
         m_markers.push_back({marker.marker, {marker.point.x, marker.point.y}, sprites.get(), {}});
     }
 }

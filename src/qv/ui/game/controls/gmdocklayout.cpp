@@ -33,7 +33,7 @@ Coord2f GmDockLayout::GetRemainingLimit() const {  // remaining limit; 0: unlimi
 }
 
 void GmDockLayout::MeasureChild(FrameId child, FrameMargins flags, const Params & params) {
-    Coord2f limit = GetRemainingLimit(), size = params.given;
+    Coord2f limit = GetRemainingLimit(), size = params.childSize;
     const u32 mask = params.inputMask;
     if (mask & Params::WIDTH_IS) limit.x = size.x;
     if (mask & Params::HEIGHT_IS) limit.y = size.y;

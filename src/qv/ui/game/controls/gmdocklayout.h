@@ -39,19 +39,21 @@ public:
     GmDockLayout & operator=(const GmDockLayout &) = delete;
 
     using Params = FrameMarginsParams;
-    static constexpr Params Width(f32 width) { return {.inputMask = Params::WIDTH_IS, .given = {width, 0}}; }
+    static constexpr Params Width(f32 width) {
+        return {.inputMask = Params::WIDTH_IS, .childSize = {width, 0}};
+    }
     static constexpr Params MinWidth(f32 width) {
-        return {.inputMask = Params::WIDTH_AT_LEAST, .given = {width, 0}};
+        return {.inputMask = Params::WIDTH_AT_LEAST, .childSize = {width, 0}};
     }
     static constexpr Params Height(f32 height) {
-        return {.inputMask = Params::HEIGHT_IS, .given = {0, height}};
+        return {.inputMask = Params::HEIGHT_IS, .childSize = {0, height}};
     }
     static constexpr Params MaxHeight(f32 height) {
-        return {.inputMask = Params::HEIGHT_AT_MOST, .given = {0, height}};
+        return {.inputMask = Params::HEIGHT_AT_MOST, .childSize = {0, height}};
     }
     void Add(FrameId child, FrameMargins flags, const Params & params = {});
     void Add(FrameId child, FrameMargins flags, const Coord2f & size) {
-        Add(child, flags, {.inputMask = Params::WIDTH_IS | Params::HEIGHT_IS, .given = size});
+        Add(child, flags, {.inputMask = Params::WIDTH_IS | Params::HEIGHT_IS, .childSize = size});
     }
     void AddSpace(f32 space, FrameMargins edges);
 

@@ -38,7 +38,7 @@ private:
         }
         const u32 group = FrameGetChildId(Id());
         if (const auto * item = notify.As<ItemNotified>())
-            Notify(RowNotified{group, item->item, item->what});
+            Notify(RowNotified{group, item->item, item->notification});
         else if (const auto * selected = notify.As<ListSelected>())
             Notify(RowNotified{group, selected->item, notify});
         else if (const auto * deselected = notify.As<ListDeselected>())

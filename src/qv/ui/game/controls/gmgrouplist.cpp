@@ -39,23 +39,23 @@ private:
     }
 
     void OnGroupNotified(const ItemNotified & notified) {
-        if (const auto * opened = notified.what.As<GroupOpened>())
+        if (const auto * opened = notified.notification.As<GroupOpened>())
             Notify(ListGroupOpened{notified.item, opened->isOpen});
-        if (notified.what.Is<TextDecoded>()) CtlFrameListResortItem(Child(CHILD_VIEW), notified.item);
+        if (notified.notification.Is<TextDecoded>()) CtlFrameListResortItem(Child(CHILD_VIEW), notified.item);
     }
     void OnRowNotified(const RowNotified & notified) {
         // the notification comes from the list inside the group
-        const FrameId group = FrameGetParent(notified.what.frame);
-        if (notified.what.Is<ListSelected>()) {
+        const FrameId group = FrameGetParent(notified.notification.frame);
+        if (notified.notification.Is<ListSelected>()) {
             const FrameId previous = std::exchange(m_selectedGroup, group);
             if (previous != group) ClearSelection(previous);
             SetSelected(notified.row);
-        } else if (notified.what.Is<ListDeselected>()) {
+        } else if (notified.notification.Is<ListDeselected>()) {
             if (m_selectedGroup && m_selectedGroup != group) return;
             m_selectedGroup = FRAME_NONE;  // the group may be destroyed with its last item
             SetSelected(0);
-        } else if (notified.what.Is<ListActivated>()) {
-            Forward(notified.what);
+        } else if (notified.notification.Is<ListActivated>()) {
+            Forward(notified.notification);
         } else {
             Notify(notified);
         }

@@ -30,13 +30,13 @@ GmGrid GmGridFit(const Coord2f & size, u32 cells, f32 overlap) {
 }
 
 Coord2f GmGridGetSize(const GmGrid & grid) {
-    return {grid.side + static_cast<f32>(grid.columns - 1) * grid.step,
-            grid.side + static_cast<f32>(grid.rows - 1) * grid.step};
+    return {grid.cellSize + static_cast<f32>(grid.columns - 1) * grid.cellDistance,
+            grid.cellSize + static_cast<f32>(grid.rows - 1) * grid.cellDistance};
 }
 
 Coord2f GmGridGetPosition(const GmGrid & grid, u32 cell, f32 height) {
-    return {static_cast<f32>(cell % grid.columns) * grid.step,
-            height - grid.side - static_cast<f32>(cell / grid.columns) * grid.step};
+    return {static_cast<f32>(cell % grid.columns) * grid.cellDistance,
+            height - grid.cellSize - static_cast<f32>(cell / grid.columns) * grid.cellDistance};
 }
 
 // --- keys

@@ -62,7 +62,7 @@ protected:
     }
 
 private:
-    static Coord2f IconSize() { return {static_cast<f32>(ART.part.x), static_cast<f32>(ART.part.y)}; }
+    static Coord2f IconSize() { return {static_cast<f32>(ART.partDims.x), static_cast<f32>(ART.partDims.y)}; }
 
     static inline UiArtList s_art{ART};
 };
@@ -85,12 +85,12 @@ protected:
     virtual u32 GetCell(uptr value, bool isOpen) = 0;
 
     void OnMeasure(FrameMsgMeasure & msg) override {
-        msg.size = {static_cast<f32>(ART.part.x), static_cast<f32>(ART.part.y)};
+        msg.size = {static_cast<f32>(ART.partDims.x), static_cast<f32>(ART.partDims.y)};
         SkipBase();
     }
     void OnContent(const FrameMsgContentRequest & request) override {
         SkipBase();
-        switch (request.kind) {
+        switch (request.part) {
         case UI_DROP_MENU_PART_BACKGROUND_OPEN:
             return s_background.Draw(Id(), request.rect, GM_MENU_BACKGROUND_OPEN, request.layer,
                                      request.model);
@@ -103,7 +103,7 @@ protected:
         case UI_DROP_MENU_PART_ICON_OPEN:
         case UI_DROP_MENU_PART_ICON:
             return s_art.Draw(Id(), request.rect,
-                              GetCell(request.value, request.kind == UI_DROP_MENU_PART_ICON_OPEN),
+                              GetCell(request.value, request.part == UI_DROP_MENU_PART_ICON_OPEN),
                               request.layer, request.model);
         }
     }

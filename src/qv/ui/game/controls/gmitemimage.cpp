@@ -95,7 +95,7 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND))
-            UiArtDraw(Id(), draw.client, GM_ART_ITEM_LOADING, FRAME_LAYER_BACKGROUND);
+            UiArtDraw(Id(), draw.clientRect, GM_ART_ITEM_LOADING, FRAME_LAYER_BACKGROUND);
     }
     void OnTimer(const FrameMsgTimer &) override {
         if (!IsIconDownloaded(m_image)) return FrameSetTimer(Id(), 0, CHECK_SECONDS);
@@ -218,7 +218,7 @@ void CItemImage::OnDraw(const FrameMsgDraw & draw) {
     constexpr Rect2f KEY_RECT = {22, -2, 54, 30}, SMALL_BADGE_RECT = {28, 4, 48, 24},
                      LARGE_BADGE_RECT = {20, 0, 52, 32};
     constexpr u32 BADGE_CELL = 11;
-    const Rect2f & slotRect = draw.client;
+    const Rect2f & slotRect = draw.clientRect;
     if (draw.Has(FRAME_LAYER_BACKGROUND_2) && !(m_image.flags & GM_ITEM_IMAGE_NO_BACKGROUND))
         DrawBackground(slotRect);
     if (draw.Has(FRAME_LAYER_FACE)) {

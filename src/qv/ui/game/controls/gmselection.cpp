@@ -15,8 +15,8 @@ public:
         case FrameMsgCreate::ID: FrameIgnoreMouse(Id()); break;
         case FrameMsgDraw::ID:
             if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
-                UiArtDrawHighlight(Id(), msg.Data<FrameMsgDraw>().outer, FRAME_LAYER_BACKGROUND, m_isSelected,
-                                   m_isHovered);
+                UiArtDrawHighlight(Id(), msg.Data<FrameMsgDraw>().outerRect, FRAME_LAYER_BACKGROUND,
+                                   m_isSelected, m_isHovered);
             break;
         }
         FrameCallBaseProc(msg);

@@ -110,7 +110,7 @@ void CFeatTip::OnCreate(FrameParam param) {
                                              {TEXT_CODED2, FormatRank(position.rank)},
                                              {TEXT_NUM1, entry->score}}),
             CONST_STYLE_HEADER_1);
-    for (const std::u16string & other : entry->others) {
+    for (const std::u16string & other : entry->otherPlayers) {
         if (m_participantCount)
             UiCtlBulletSetDone(FrameCreate(Id(), 0, CHILD_BULLETS + m_participantCount, UiCtlBulletProc),
                                false);
@@ -203,7 +203,7 @@ void CFeatEntry::OnCreate(FrameParam param) {
     if (m_position.rank >= RANKS_WITH_ICON) AddText(CHILD_RANK, FormatRank(m_position.rank));
     AddText(CHILD_SCORE, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, entry->score}}));
     AddText(CHILD_NAME, EncodeLiteral(entry->name));
-    if (!entry->others.empty())
+    if (!entry->otherPlayers.empty())
         FrameSetTip(Id(), 0, UiCtlInstanceProc<CFeatTip>, &m_position, sizeof m_position);
 }
 
@@ -211,7 +211,7 @@ void CFeatEntry::OnDraw(const FrameMsgDraw & draw) {
     constexpr u32 STRIPE_COLOR = 0x20FFFFFF;
     constexpr f32 FIRST_ICON_SIZE = 32, ICON_SIZE = 24;
     if (draw.Has(FRAME_LAYER_BACKGROUND) && !(m_position.rank & 1))
-        FrameContentAddColor(Id(), draw.outer, STRIPE_COLOR, FRAME_LAYER_BACKGROUND);
+        FrameContentAddColor(Id(), draw.outerRect, STRIPE_COLOR, FRAME_LAYER_BACKGROUND);
     if (!draw.Has(FRAME_LAYER_IMAGE) || m_position.rank >= RANKS_WITH_ICON) return;
     const f32 iconSize = m_position.rank ? ICON_SIZE : FIRST_ICON_SIZE, x = (RANK_WIDTH - iconSize) / 2,
               y = (draw.size.y - iconSize) / 2;

@@ -65,12 +65,13 @@ void CAllyRow::Refresh() {
     if (!guild) return;
     const GuildTabard * tabard = GuildCliGetTabard(m_guild);
     CtlTextMlSetCodedText(Child(CHILD_TITLE), GuildFormatName(guild->name, guild->tag));
-    CtlTextSetCodedText(Child(CHILD_FACTION), TextEncode(TEXT_FACTION, {{TEXT_NUM1, guild->faction}}));
-    FrameShow(Child(CHILD_DATE), guild->joined != 0);
-    if (guild->joined)
-        CtlTextSetCodedText(Child(CHILD_DATE),
-                            TextEncode(guild->role == GUILD_ALLY_INVITED ? TEXT_INVITED : TEXT_JOINED,
-                                       {{TEXT_CODED1, ConstTimeFormatDate(guild->joined, CONST_DATE_LONG)}}));
+    CtlTextSetCodedText(Child(CHILD_FACTION), TextEncode(TEXT_FACTION, {{TEXT_NUM1, guild->factionPoints}}));
+    FrameShow(Child(CHILD_DATE), guild->allianceTime != 0);
+    if (guild->allianceTime)
+        CtlTextSetCodedText(
+            Child(CHILD_DATE),
+            TextEncode(guild->role == GUILD_ALLY_INVITED ? TEXT_INVITED : TEXT_JOINED,
+                       {{TEXT_CODED1, ConstTimeFormatDate(guild->allianceTime, CONST_DATE_LONG)}}));
     if (tabard) UiCtlTabardSet(Child(CHILD_TABARD), {0, tabard});
     FrameShow(Child(CHILD_TABARD), tabard != nullptr);
 }
@@ -138,7 +139,7 @@ private:
     void OnConfirmed();
     void VisitHall() {
         if (const GuildRecord * guild = m_selectedGuild ? GuildCliGet(m_selectedGuild) : nullptr)
-            GuildTravelToHall(guild->key.bytes);
+            GuildTravelToHall(guild->hallKey.bytes);
     }
     void LeaveHall() { FrameBroadcast(TravelFromGuildHall{}); }
 

@@ -62,10 +62,10 @@ void CInvitationRow::OnCreate(FrameParam param) {
     if (!invitation || !CreateChildren(CHILDREN, u"GuildInvitation")) return;
     for (const UiChild & child : CHILDREN) FrameIgnoreMouse(Child(child.code));
     CtlTextMlSetCodedText(Child(CHILD_GUILD), GuildFormatName(invitation->guildName, invitation->guildTag));
-    CtlTextMlSetCodedText(
-        Child(CHILD_INVITER),
-        TextEncode(TEXT_INVITER, {{TEXT_CODED1, GmEscapeMarkup(invitation->inviter)},
-                                  {TEXT_CODED2, ConstTimeFormatDate(invitation->sent, CONST_DATE_LONG)}}));
+    CtlTextMlSetCodedText(Child(CHILD_INVITER),
+                          TextEncode(TEXT_INVITER, {{TEXT_CODED1, GmEscapeMarkup(invitation->inviter)},
+                                                    {TEXT_CODED2, ConstTimeFormatDate(invitation->sentTime,
+                                                                                      CONST_DATE_LONG)}}));
     if (invitation->kind == GUILD_INVITE_GUEST) UpdateRemainingTime();
 }
 
@@ -76,7 +76,7 @@ void CInvitationRow::UpdateRemainingTime() {
     constexpr f32 UPDATE_SECONDS = 30;
     const GuildInvitation * invitation = GuildCliGetInvitation(m_index);
     if (!invitation) return;
-    const u32 ageMinutes = invitation->minutes + (TimeGetMs() - invitation->receivedMs) / MS_PER_MINUTE;
+    const u32 ageMinutes = invitation->ageMinutes + (TimeGetMs() - invitation->receivedMs) / MS_PER_MINUTE;
     const u32 remainingMinutes = ageMinutes < LIFETIME_MINUTES ? LIFETIME_MINUTES - ageMinutes : 0;
     CtlTextMlSetCodedText(
         Child(CHILD_TIME),
@@ -198,7 +198,7 @@ void CInviteList::UpdateButtons() {
 void CInviteList::AcceptInvitation() {
     const GuildInvitation * invitation = GetSelectedInvitation();
     if (!invitation || m_pendingRequest) return;
-    if (invitation->isVisit) return GuildTravelToHall(invitation->key.bytes);
+    if (invitation->isForGuest) return GuildTravelToHall(invitation->hallKey.bytes);
     SendAnswer(m_kind == GUILD_INVITE_MEMBER ? GUILD_ACCEPT_MEMBERSHIP : GUILD_ACCEPT_ALLIANCE);
 }
 

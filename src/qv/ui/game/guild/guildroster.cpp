@@ -35,7 +35,7 @@ static bool IsLocalPlayer(const GuildMember & member) {
 constexpr u32 SECONDS_PER_MINUTE = 60;
 static u32 GetOfflineSeconds(const GuildMember & member) {
     constexpr u32 MS_PER_SECOND = 1000;
-    return member.minutes * SECONDS_PER_MINUTE + (TimeGetMs() - member.receivedMs) / MS_PER_SECOND;
+    return member.minutesSinceLogin * SECONDS_PER_MINUTE + (TimeGetMs() - member.receivedMs) / MS_PER_SECOND;
 }
 
 // --- Row of a member --------------------------------------------------------------------------------
@@ -144,9 +144,9 @@ void CMemberRow::ShowTip(const GuildMember & member, const CodedChar * status) {
     };
     if (std::u16string_view(member.characterName) != member.accountName)
         addLine(encodeName(TEXT_CHARACTER, member.characterName));
-    if (member.since)
+    if (member.joinTime)
         addLine(TextEncode(TextId{isFullMember ? TEXT_JOINED : TEXT_INVITED},
-                           {{TEXT_CODED1, ConstTimeFormatDate(member.since, CONST_DATE_LONG)}}));
+                           {{TEXT_CODED1, ConstTimeFormatDate(member.joinTime, CONST_DATE_LONG)}}));
     addLine(encodeName(TEXT_INVITED_BY, member.inviter));
     if (isFullMember) addLine(GmEscapeMarkup(member.note)), addLine(status);
     UiTipSet(Id(), tip);

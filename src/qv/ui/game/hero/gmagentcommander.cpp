@@ -61,7 +61,7 @@ class CModeBtn final : public GmIconBtn<HERO_ART_MODES> {
     u32 GetCell() override {
         const ActiveHero * const hero = CharCliHeroGetByAgent(m_agent);
         constexpr u32 CELLS_PER_MODE = 2;  // inactive, active
-        return CELLS_PER_MODE * m_mode + (hero && hero->mode == m_mode);
+        return CELLS_PER_MODE * m_mode + (hero && hero->aiMode == m_mode);
     }
     void Press() override {
         if (CharCliHeroGetByAgent(m_agent)) CharCliHeroSetAiMode(m_agent, m_mode);
@@ -202,7 +202,7 @@ class CHeroCommander final : public CCommander {
         FrameBroadcast(CommanderOpened{m_agent});
     }
     void OnIsOpenQuery(IsCommanderOpen & query) {
-        if (query.agent == m_agent) query.answer = true;
+        if (query.agent == m_agent) query.isOpen = true;
     }
     template <class Event>
     void OnAgentChanged(const Event & event) {
@@ -282,12 +282,12 @@ private:
     u32 GetCell() override {
         const PetData * const pet = CharCliPetGet(m_pet);
         constexpr u32 CELLS_PER_MODE = 2;  // inactive, active
-        return CELLS_PER_MODE * m_mode + (pet && (pet->target ? 0 : pet->mode) == m_mode);
+        return CELLS_PER_MODE * m_mode + (pet && (pet->target ? 0 : pet->aiMode) == m_mode);
     }
     void Press() override {  // the first button also locks and unlocks the target
         const PetData * const pet = CharCliPetGet(m_pet);
         if (!pet) return;
-        const u32 lockedTarget = pet->target, currentMode = pet->mode,
+        const u32 lockedTarget = pet->target, currentMode = pet->aiMode,
                   target = m_mode ? 0 : AvSelectGetTarget();
         const bool removesLock = !m_mode && (!target || target == lockedTarget);
         CharCliHeroLockTarget(m_pet, removesLock ? 0 : target);
@@ -319,7 +319,7 @@ private:
     }
     void OnDestroy() override { FrameBroadcast(PetCommanderClosed{m_pet}); }
     void OnIsOpenQuery(IsPetCommanderOpen & query) {
-        if (query.pet == m_pet) query.answer = true;
+        if (query.pet == m_pet) query.isOpen = true;
     }
     void OnPetRemoved(const PetRemoved & removed) {
         removed.pet == m_pet ? FrameDestroy(Id()) : UpdateTitle();

@@ -144,9 +144,9 @@ void CAgentDoll::OnCreate(FrameParam) {
 
 void CAgentDoll::OnDraw(const FrameMsgDraw & draw) {
     constexpr f32 MARGIN = 4;
-    const Rect2f borderRect = MathRectAdd(draw.outer, {-MARGIN, -MARGIN, MARGIN, MARGIN});
+    const Rect2f borderRect = MathRectAdd(draw.outerRect, {-MARGIN, -MARGIN, MARGIN, MARGIN});
     if (draw.Has(FRAME_LAYER_BACKGROUND) && FrameTestStyles(Id(), GM_AGENT_DOLL_BUTTON))
-        UiArtDraw(Id(), draw.outer, SKIN_BTN_UP, FRAME_LAYER_BACKGROUND);
+        UiArtDraw(Id(), draw.outerRect, SKIN_BTN_UP, FRAME_LAYER_BACKGROUND);
     if (draw.Has(FRAME_LAYER_BACKGROUND_2) && m_isSelected)
         UiArtDraw(Id(), borderRect, HERO_ART_SELECTED, FRAME_LAYER_BACKGROUND_2);
     if (draw.Has(FRAME_LAYER_BACKGROUND_3) && m_isHovered)

@@ -28,12 +28,12 @@ namespace {
 void ColorProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID:
-        *msg.param = msg.Data<FrameMsgCreate>().param.Or(0u);
+        *msg.param = msg.Data<FrameMsgCreate>().param.ValueOr(0u);
         FrameIgnoreMouse(msg.frame);
         break;
     case FrameMsgDraw::ID:
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
-            FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, static_cast<u32>(*msg.param),
+            FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().clientRect, static_cast<u32>(*msg.param),
                                  FRAME_LAYER_BACKGROUND);
         break;
     }
@@ -65,7 +65,7 @@ class CCinematic final : public UiCtlInstance {
     void OnSubtitle(const CinematicText & text);
     void OnTitle(const CinematicTitle & title) {
         constexpr f32 MS_PER_SECOND = 1000;
-        CreateTitle(title.title, title.subtitle, static_cast<f32>(title.ms) / MS_PER_SECOND);
+        CreateTitle(title.title, title.subtitle, static_cast<f32>(title.displayMs) / MS_PER_SECOND);
     }
     void OnBars(const CinematicBars & bars) { SetBarsVisible(bars.isOn); }
     void OnVotes(const CinematicSkipVotes & votes);
@@ -158,7 +158,7 @@ void CCinematic::OnSubtitle(const CinematicText & text) {
     CtlTextMlSetTextFlags(subtitleFrame, GR_FONT_SHADOW);
     CtlTextMlSetCodedText(subtitleFrame, text.text);
     FrameSetDepth(subtitleFrame, DEPTH_ABOVE_BARS);
-    FrameSetTimer(Id(), 0, static_cast<f32>(text.ms) / MS_PER_SECOND);
+    FrameSetTimer(Id(), 0, static_cast<f32>(text.displayMs) / MS_PER_SECOND);
 }
 
 void CCinematic::CreateTitle(const CodedChar * title, const CodedChar * subtitle, f32 seconds) {

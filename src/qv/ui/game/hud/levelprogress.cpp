@@ -31,7 +31,7 @@ class CLevelProgress final : public UiCtlInstance {
         if (change.pref == PREF_FLAG_POINTS_TO_SPEND) SetButtonVisible(change.value != 0);
     }
     void OnPointsChanged(const AttribPointsChanged & points) {
-        if (!points.available && points.agent == CharCliAgentGetControlled())
+        if (!points.availablePoints && points.agent == CharCliAgentGetControlled())
             PrefSetFlag(PREF_FLAG_POINTS_TO_SPEND, false);
     }
     void OnSpendClicked() {

@@ -106,7 +106,7 @@ void CStatusPanel::OnCreate(FrameParam param) {
         IsTournamentOpen query;
         AddButton(CHILD_TOURNAMENT, TEXT_TOURNAMENT);
         FrameBroadcast(query);
-        FrameEnable(Child(CHILD_TOURNAMENT), !query.answer);
+        FrameEnable(Child(CHILD_TOURNAMENT), !query.isOpen);
     }
     if (m_params.hasJoinButton) AddButton(CHILD_JOIN, TEXT_JOIN);
     if (m_params.hasCancelButton) AddButton(CHILD_CANCEL, TEXT_CANCEL);
@@ -253,7 +253,7 @@ void CMissionStatus::OnRedirect(const RedirectNotice & notice) {
     CreatePanel(CHILD_REDIRECT, {.text = notice.text,
                                  .timer = notice.seconds ? Timer::COUNTDOWN : Timer::NONE,
                                  .seconds = notice.seconds,
-                                 .hasCancelButton = notice.hasStart});
+                                 .hasCancelButton = notice.hasCancelButton});
 }
 
 void CMissionStatus::OnTournamentWait(const TournamentWait & wait) {

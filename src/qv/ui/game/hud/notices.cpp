@@ -106,12 +106,12 @@ void CHintBox::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<HintShow>())) return;
     const HintShow & hint = *param.As<HintShow>();
     m_kind = hint.kind;
-    SetSeconds(static_cast<f32>(hint.ms) / MS_PER_SECOND);
+    SetSeconds(static_cast<f32>(hint.displayMs) / MS_PER_SECOND);
     FrameSetTextStyle(Id(), CONST_STYLE_HEADER_1);
     if (m_kind >= FIRST_SKILL_KIND && m_kind < FIRST_SKILL_KIND + SKILL_SLOTS) {
         AddSkill(m_kind - FIRST_SKILL_KIND);
-    } else if (hint.image) {
-        const HandleOwner<HGrMaterial> material = CtlMarkupOpenImage(FilePath(hint.image));
+    } else if (hint.imageFile) {
+        const HandleOwner<HGrMaterial> material = CtlMarkupOpenImage(FilePath(hint.imageFile));
         const CtlImage image = {material, IMAGE_SIZE};
         if (material) FrameCreate(Id(), CTLIMG_STYLE_CONTAIN, CHILD_IMAGE, CtlImgProc, &image);
     }
@@ -158,7 +158,7 @@ void HudFlashProc(const FrameMsg & msg) {
         break;
     case FrameMsgDraw::ID:
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_OVERLAY))
-            FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, static_cast<u32>(*msg.param),
+            FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().clientRect, static_cast<u32>(*msg.param),
                                  FRAME_LAYER_OVERLAY);
         break;
     }

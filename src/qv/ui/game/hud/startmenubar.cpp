@@ -244,7 +244,7 @@ void CStartMenu::OnSize(const FrameMsgSize & msg) {
 
 void CStartMenu::OnDraw(const FrameMsgDraw & draw) {
     if (!draw.Has(FRAME_LAYER_BACKGROUND)) return;
-    Rect2f rect = draw.outer;
+    Rect2f rect = draw.outerRect;
     if (GetQuadrant().isRight) std::swap(rect.x0, rect.x1);
     if (GetQuadrant().isUpper) std::swap(rect.y0, rect.y1);
     UiArtDraw(Id(), rect, HUD_ART_START_MENU, FRAME_LAYER_BACKGROUND);

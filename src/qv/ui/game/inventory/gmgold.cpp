@@ -59,7 +59,8 @@ private:
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {COIN_SIZE, COIN_SIZE}; }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_IMAGE)) s_coins.Draw(Id(), draw.client, m_coin.isGold, FRAME_LAYER_IMAGE);
+        if (draw.Has(FRAME_LAYER_IMAGE))
+            s_coins.Draw(Id(), draw.clientRect, m_coin.isGold, FRAME_LAYER_IMAGE);
     }
     bool CanDrag() const {
         return m_coin.dragType == GM_DRAG_GOLD           ? ItemCliGetGold() > 0

@@ -36,7 +36,7 @@ class CInvBag final : public UiCtlInstance {
     void OnCreate(FrameParam param) override;
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND) && !HasStyle(INV_BAG_CONTINUES))
-            UiArtDraw(Id(), draw.client, SKIN_PANEL_SUNKEN, FRAME_LAYER_BACKGROUND);
+            UiArtDraw(Id(), draw.clientRect, SKIN_PANEL_SUNKEN, FRAME_LAYER_BACKGROUND);
     }
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & msg) override;

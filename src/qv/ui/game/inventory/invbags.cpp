@@ -33,7 +33,7 @@ class CTrashSlot final : public UiCtlInstance {
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {32, 32}; }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_IMAGE)) UiArtDraw(Id(), draw.client, INV_ART_TRASH, FRAME_LAYER_IMAGE);
+        if (draw.Has(FRAME_LAYER_IMAGE)) UiArtDraw(Id(), draw.clientRect, INV_ART_TRASH, FRAME_LAYER_IMAGE);
     }
 
     static bool CanDestroy(const FrameDrag & drag) {

@@ -55,7 +55,7 @@ private:
     bool AreAllBagsOpen() const {  // the window with all bags is open
         IsAllBagsWindowOpen query;
         FrameNotify(Id(), query);
-        return query.answer;
+        return query.isOpen;
     }
     static u32 GetSavedBag() {
         const u32 value = PrefGetValue(PREF_VALUE_INVENTORY_BAG);

@@ -71,7 +71,7 @@ private:
     void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND))
-            UiArtDraw(Id(), draw.client, IsHero() ? INV_ART_HERO : INV_ART_SELF, FRAME_LAYER_BACKGROUND);
+            UiArtDraw(Id(), draw.clientRect, IsHero() ? INV_ART_HERO : INV_ART_SELF, FRAME_LAYER_BACKGROUND);
     }
     void OnNotify(const FrameNotifyMsg & notify) override;
 

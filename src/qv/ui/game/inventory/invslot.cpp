@@ -170,7 +170,7 @@ void CInvSlot::Refresh() {
 void CInvSlot::OnDraw(const FrameMsgDraw & draw) {
     if (!draw.Has(FRAME_LAYER_BACKGROUND) || IsDimmed() || m_flags & INV_SLOT_INACTIVE) return;
     if (m_kind != INV_SLOT_BARE && (!m_item || HasOwnBackground()))
-        s_backgrounds.Draw(Id(), draw.client, m_kind, FRAME_LAYER_BACKGROUND);
+        s_backgrounds.Draw(Id(), draw.clientRect, m_kind, FRAME_LAYER_BACKGROUND);
 }
 
 void CInvSlot::SetHovered(bool isHovered) {

@@ -53,14 +53,14 @@ class CReplaceUpgrade final : public GmDockPanel {  // createParam: a GmUpgrade
         if (!VERIFY(param.Is<GmUpgrade>())) return;
         const auto & upgrade = *param.As<GmUpgrade>();
         const CodedChar *name = nullptr, *description = nullptr;
-        ItemCliGetDescription(upgrade.present, &name, &description);
+        ItemCliGetDescription(upgrade.currentUpgrade, &name, &description);
         FrameCreate(Id(), BTN_STYLES | CTLBTN_STYLE_CANCEL, CHILD_KEEP, UiCtlBtnProc,
                     TextEncode(TEXT_CANCEL));
         FrameCreate(Id(), BTN_STYLES, CHILD_REPLACE, UiCtlBtnProc, TextEncode(TEXT_REPLACE));
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_QUESTION, CtlTextMlProc,
                     TextEncode(TEXT_QUESTION, {{TEXT_CODED1, ItemCliGetName(upgrade.component)},
                                                {TEXT_CODED2, ItemCliGetName(upgrade.item)}}));
-        const GmItemImage image = {.item = upgrade.present};
+        const GmItemImage image = {.item = upgrade.currentUpgrade};
         FrameCreate(Id(), 0, CHILD_ICON, GmItemImageProc, &image);
         FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextMlProc, name),
                           CONST_STYLE_HEADER_1);

@@ -146,7 +146,7 @@ private:
         layout.AddSpace(halfLine, FRAME_MARGIN_TOP);
         layout.Add(Child(CHILD_MATERIALS_ICON), GM_DOCK_TOP_LEFT, MATERIALS_ICON_SIZE);
         layout.Add(Child(CHILD_EXPLANATION), GM_DOCK_TOP_ROW,
-                   {.inputMask = GmDockLayout::Params::HEIGHT_AT_LEAST, .given = {0, 7 * halfLine}});
+                   {.inputMask = GmDockLayout::Params::HEIGHT_AT_LEAST, .childSize = {0, 7 * halfLine}});
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 340;
@@ -167,8 +167,8 @@ void CSalvageWindow::OnCreate(FrameParam param) {
     constexpr u32 BTN_STYLES = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
     if (!VERIFY(param.Is<GmSalvage>())) return;
     m_salvage = *param.As<GmSalvage>();
-    const u32 slot = ItemCliGetEquippedSlot(m_salvage.salvaged);
-    const bool isStack = ItemCliGetQuantity(m_salvage.salvaged) > 1;
+    const u32 slot = ItemCliGetEquippedSlot(m_salvage.originalItem);
+    const bool isStack = ItemCliGetQuantity(m_salvage.originalItem) > 1;
     m_hasComponent = std::ranges::any_of(m_salvage.components, [](u32 item) { return item != 0; });
     const TextId prompt = isStack          ? TEXT_SALVAGE_ONE_PIECE
                           : m_hasComponent ? TEXT_CHOOSE_OPTION
@@ -177,8 +177,9 @@ void CSalvageWindow::OnCreate(FrameParam param) {
                 TextEncode(prompt, {{TEXT_CODED1, ItemCliGetName(m_salvage.item)}}));
     FrameCreate(Id(), BTN_STYLES | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
     FrameCreate(Id(), BTN_STYLES, CHILD_SALVAGE, UiCtlBtnProc, TextEncode(TEXT_SALVAGE), u"BtnSalvage");
-    const bool isEquippedByHero = slot >= EQUIP_CHEST && slot < ITEM_EQUIP_SLOTS &&
-                                  ItemCliGetInventoryId(m_salvage.salvaged) != ItemCliInventoryGetPlayer();
+    const bool isEquippedByHero =
+        slot >= EQUIP_CHEST && slot < ITEM_EQUIP_SLOTS &&
+        ItemCliGetInventoryId(m_salvage.originalItem) != ItemCliInventoryGetPlayer();
     if (!isEquippedByHero) FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_EXPLANATION, CtlTextMlProc);
 
     const CtlListImage materialsIcon = {s_materialsIcon.Get(), 0};
@@ -235,7 +236,7 @@ void CSalvageWindow::SalvageSelectedOption() {
         return FrameDestroy(Id());
     }
     if (!m_hasComponent) {
-        if (ItemCliGetQuantity(m_salvage.salvaged) < 2) return SalvageMaterials();
+        if (ItemCliGetQuantity(m_salvage.originalItem) < 2) return SalvageMaterials();
         ItemCliSalvageMaterials();
         // Disabled until the server continues with the next item of the stack, or ends the salvage.
         FrameEnable(Id(), false);

@@ -146,8 +146,8 @@ class CStorageWindow final : public GmDockPanel {  // createParam: a StorageOpen
     void PromptDeposit() { MoveOrPromptGold(GmGoldGetMaxDeposit(), DEPOSIT); }
     void PromptWithdraw() { MoveOrPromptGold(GmGoldGetMaxWithdraw(), WITHDRAW); }
     void MoveOrPromptGold(u32 maxAmount, bool isDeposit);
-    void DepositGold(const SplitDone & split) { MoveGold(split.number, DEPOSIT); }
-    void WithdrawGold(const SplitDone & split) { MoveGold(split.number, WITHDRAW); }
+    void DepositGold(const SplitDone & split) { MoveGold(split.amount, DEPOSIT); }
+    void WithdrawGold(const SplitDone & split) { MoveGold(split.amount, WITHDRAW); }
     void MoveGold(u32 amount, bool isDeposit) {
         const u32 gold = ItemCliGetGold(), stored = ItemCliGetStorageGold();
         if (isDeposit && amount <= GmGoldGetMaxDeposit()) ItemCliChangeGold(gold - amount, stored + amount);

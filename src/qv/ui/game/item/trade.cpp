@@ -178,7 +178,7 @@ void CTradeWindow::OnCreate(FrameParam param) {
     const char16_t * name = CharCliPlayerGetCharName(request.player);
     m_partner = request.player;
     m_partnerName = name ? name : u"";
-    m_isInvited = request.prompt != 0;
+    m_isInvited = request.isInvited != 0;
     FrameSetTitle(Id(), TextEncode(TEXT_TITLE, {{TEXT_STR1, m_partnerName.c_str()}}));
     Listen<TradeEnded>(&CTradeWindow::OnTradeEnded);
     Listen<TradePartnerSubmitted>(&CTradeWindow::OnSubmitted);

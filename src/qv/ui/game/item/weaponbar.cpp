@@ -227,7 +227,8 @@ private:
         const GmGrid grid = GmGridFit(msg.size, ITEM_WEAPON_SETS, OVERLAP);
         for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set)
             if (Child(set))
-                FrameSetRect(Child(set), GmGridGetPosition(grid, set, msg.size.y), {grid.side, grid.side});
+                FrameSetRect(Child(set), GmGridGetPosition(grid, set, msg.size.y),
+                             {grid.cellSize, grid.cellSize});
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = GmGridGetSize(GmGridFit(msg.limit, ITEM_WEAPON_SETS, OVERLAP));

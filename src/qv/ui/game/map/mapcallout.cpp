@@ -13,7 +13,7 @@ void GmMapDrawCallout(FrameId frame, const FrameMsgDraw & draw, const Coord2f & 
     constexpr u32 SHADOW_COLOR = 0x60000000;
     if (!draw.Has(FRAME_LAYER_BACKGROUND) || !GmMapIsValidPoint(anchor)) return;
     const Coord2f tip = FrameMapPoint(FrameGetParent(frame), anchor, frame);
-    const Rect2f & outer = draw.outer;
+    const Rect2f & outer = draw.outerRect;
     // without transparent borders
     const Rect2f visibleRect = {outer.x0 + 5, outer.y0 + 4, outer.x1 - 4, outer.y1 + 3};
     TArray<MapVertex> vertices;

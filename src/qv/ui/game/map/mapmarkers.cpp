@@ -58,8 +58,9 @@ void CGmMapMarkerLayer::CollectMarkers() {
         if (!(marker.flags & MAP_MARKER_SHOWN_UNEXPLORED) && !GmMapUsesMissionImage() &&
             !GmMapIsExplored(point))
             continue;
-        auto & sprites = m_icons[{marker.image, marker.color}];
-        if (!sprites) sprites = std::make_unique<GmSprites>(marker.image, GR_TEXOP_BLEND_ALPHA, marker.color);
+        auto & sprites = m_icons[{marker.imageFile, marker.color}];
+        if (!sprites)
+            sprites = std::make_unique<GmSprites>(marker.imageFile, GR_TEXOP_BLEND_ALPHA, marker.color);
         m_markers.push_back({marker.marker, point, sprites.get()});
     }
 }

@@ -29,7 +29,7 @@ void BagButtonProc(const FrameMsg & msg) {
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = BTN_SIZE; return;
     case FrameMsgContentRequest::ID: {
         const auto & request = msg.Data<FrameMsgContentRequest>();
-        if (request.kind != CTLBTN_PART_FACE) break;
+        if (request.part != CTLBTN_PART_FACE) break;
         const u32 stateCell =
             !FrameIsEnabled(msg.frame) ? 1 : 2 * CtlBtnIsChecked(msg.frame) + CtlBtnIsPushed(msg.frame);
         s_bagIcons.Draw(msg.frame, request.rect, GetFirstBagCell(FrameGetChildId(msg.frame)) + stateCell,

@@ -95,7 +95,7 @@ void FilterButtonProc(const FrameMsg & msg) {  // createParam: a static FilterIc
     case FrameMsgContentRequest::ID: {
         const auto & request = msg.Data<FrameMsgContentRequest>();
         const auto & icon = *reinterpret_cast<const FilterIcon *>(*msg.param);
-        if (request.kind != CTLBTN_PART_FACE) break;
+        if (request.part != CTLBTN_PART_FACE) break;
         icon.art->Draw(msg.frame, request.rect, icon.cell + CtlBtnIsPushed(msg.frame), request.layer,
                        request.model);
         // Separate layers, because the drawing order within a layer is undefined.

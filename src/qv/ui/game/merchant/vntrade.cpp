@@ -196,7 +196,7 @@ private:
     void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_HELP_COLLECTIBLES{99907};
         if (!VERIFY(param.Is<ServiceOffer>())) return;
-        const u32 trader = param.As<ServiceOffer>()->trader;
+        const u32 trader = param.As<ServiceOffer>()->traderKind;
         m_hasProfessions = trader == TRADER_RUNES;
         std::vector<UiChild> buttons;
         if (m_hasProfessions) VnProfessionBtnsAdd(&buttons, CHILD_PROFESSIONS);
@@ -306,7 +306,7 @@ public:
 private:
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<ServiceOffer>())) return;
-        m_trader = param.As<ServiceOffer>()->trader;
+        m_trader = param.As<ServiceOffer>()->traderKind;
         CTrader::OnCreate(param);
         if (!IsDestroyed()) RequestMissingPrices();
     }

@@ -97,7 +97,7 @@ public:
         const u32 map = game->map;
         CtlTextMlSetCodedText(Child(CHILD_MAP), TextEncode(ConstMissionGet(map).nameText));
         UiCtlMapThumbSetMap(Child(CHILD_IMAGE), map);
-        m_minutes = game->minutes;
+        m_minutes = game->elapsedMinutes;
         m_minutesUpdatedMs = ExeTimeGetMs();
         RefreshTime();
     }

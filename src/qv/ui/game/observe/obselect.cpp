@@ -44,7 +44,7 @@ bool IsGroupAfter(FrameId a, FrameId b) { return FrameGetChildId(a) > FrameGetCh
 bool IsGameAfter(FrameId a, FrameId b) {  // latest matches first
     const ObserveGame * const gameA = MissionCliObserveFind(FrameGetChildId(a));
     const ObserveGame * const gameB = MissionCliObserveFind(FrameGetChildId(b));
-    return gameA && gameB && gameA->minutes > gameB->minutes;
+    return gameA && gameB && gameA->elapsedMinutes > gameB->elapsedMinutes;
 }
 
 ObPicker s_picker;  // kept until the end of the session

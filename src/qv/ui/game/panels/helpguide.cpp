@@ -217,12 +217,12 @@ void CHelpLinks::OnAgentChanged(u32 agent) {
 
 void CHelpLinks::OnGroupToggled(const ItemNotified & group) {
     const u32 groupBit = 1u << group.item;
-    if (const auto * opened = group.what.As<GroupOpened>())
+    if (const auto * opened = group.notification.As<GroupOpened>())
         s_closedGroups = opened->isOpen ? s_closedGroups & ~groupBit : s_closedGroups | groupBit;
 }
 
 void CHelpLinks::OnLinkDecoded(const RowNotified & link) {
-    if (link.what.Is<TextDecoded>())
+    if (link.notification.Is<TextDecoded>())
         CtlFrameListResortItem(GetGroupList(static_cast<HelpGroup>(link.group)), link.row);
 }
 

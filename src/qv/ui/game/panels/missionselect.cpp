@@ -77,7 +77,7 @@ public:
     u32 GetOpponentId() {
         const u32 index = CtlDropListGetSelection(Child(CHILD_LIST));
         return (index && index <= m_opponents.size() ? m_opponents[index - 1] : PickRandom(m_opponents))
-            .value;
+            .opponentId;
     }
 
 private:

@@ -128,7 +128,7 @@ void CQuestDone::ShowReward(const Trophy & trophy, const Reward & reward, ChatPo
     if (reward.notes) CommPostCodedText(CHAT_NOTICE, reward.notes);
     if (newGoals & GOAL_PRIMARY) CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_OBJECTIVE_DONE));
     if (newGoals & GOAL_BONUS) CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_BONUS_DONE));
-    if (!reward.count) return RemoveChild(CHILD_REWARDS);
+    if (!reward.lineCount) return RemoveChild(CHILD_REWARDS);
     if (reward.lines->medal == REWARD_NO_MEDAL) {
         const CodedChar * const text = FormatReward(*reward.lines);
         ShowPanel(CHILD_REWARDS, text);
@@ -136,7 +136,7 @@ void CQuestDone::ShowReward(const Trophy & trophy, const Reward & reward, ChatPo
         return;
     }
     const CodedChar * rewardText = TextEncode(TEXT_HEADING);
-    for (u32 i = 0; i < reward.count; ++i) {
+    for (u32 i = 0; i < reward.lineCount; ++i) {
         const RewardLine & line = reward.lines[i];
         const auto & [experience, skillPoints, gold] = line.amounts;
         const CodedChar * const medal = TextEncode(ConstMissionGetMedalText(line.medal));

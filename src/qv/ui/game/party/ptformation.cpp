@@ -73,7 +73,7 @@ class CMembers final : public UiCtlInstance {
         if (!PartyCliIsLeader() || PartyCliIsMembershipLocked()) return false;
         return MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL ||
                (PtGetMemberCount() < PtGetMaxPartySize() &&
-                PartyCliGetPlayerCount() < GetCurrentMission().players);
+                PartyCliGetPlayerCount() < GetCurrentMission().maxPlayers);
     }
     const CodedChar * GetTargetName() const {
         constexpr TextId TEXT_NO_NAME{704};

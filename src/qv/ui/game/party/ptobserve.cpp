@@ -88,8 +88,8 @@ private:
         const bool isPushed = CtlBtnIsPushed(Id()), isHovered = FrameHasMouseFocus(Id());
         const bool isSelected = m_party && CtlBtnIsChecked(Id());
         const f32 margin = isSelected ? SELECTED_MARGIN : 0;
-        const Rect2f outer = MathRectAdd(draw.outer, {-margin, -margin, margin, margin}),
-                     borderRect = MathRectAdd(draw.client, {-margin, -margin, margin, margin});
+        const Rect2f outer = MathRectAdd(draw.outerRect, {-margin, -margin, margin, margin}),
+                     borderRect = MathRectAdd(draw.clientRect, {-margin, -margin, margin, margin});
         const u32 cell = !m_party     ? (isPushed ? PT_TEAM_MORE_PRESSED : PT_TEAM_MORE)
                          : isSelected ? PT_TEAM_SELECTED
                          : isHovered  ? PT_TEAM_HOVERED
@@ -263,7 +263,7 @@ class CPartyStrip final : public UiCtlInstance {
     }
     void RequestTeams() { CharCliObserverUpdateTeams(); }
     void OnMouseFocusMoved(const FrameMsgMouseFocusMoved & msg) {
-        m_isHovered = msg.now && FrameIsDescendant(Id(), msg.now);
+        m_isHovered = msg.newFrame && FrameIsDescendant(Id(), msg.newFrame);
     }
     void OnTeamsChanged(const ObserveTeamsChanged & changed) {
         if (m_isHovered) return;  // keep the rows in place while the player wants to click

@@ -60,7 +60,7 @@ private:
         HandleChild(CHILD_COMMANDER, &CHero::ToggleCommander);
         Listen<CommanderOpened>(&CHero::OnCommanderOpened);
         Listen<CommanderClosed>(&CHero::OnCommanderClosed);
-        CtlBtnSetChecked(btn, FrameQueryAll(IsCommanderOpen{m_agent}).answer);
+        CtlBtnSetChecked(btn, FrameQueryAll(IsCommanderOpen{m_agent}).isOpen);
     }
     void ToggleCommander(const BtnChecked & button) {
         button.isChecked ? FrameBroadcast(HeroCommanderOpen{m_hero})
@@ -129,7 +129,7 @@ private:
         const Coord2f growth = FrameHasMouseFocus(Id())
                                    ? Coord2f{HOVER_GROWTH * draw.size.x, HOVER_GROWTH * draw.size.y}
                                    : Coord2f{0, 0};
-        s_arrows.Draw(Id(), MathRectAdd(draw.client, {-growth.x, -growth.y, growth.x, growth.y}),
+        s_arrows.Draw(Id(), MathRectAdd(draw.clientRect, {-growth.x, -growth.y, growth.x, growth.y}),
                       2 * m_isLatest + m_isRight, FRAME_LAYER_BACKGROUND);
     }
     void OnDrawCaption(const CtlBtnMsgText & caption) {  // there is only space for short key names

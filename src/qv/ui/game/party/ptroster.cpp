@@ -314,9 +314,9 @@ void CRoster::SelectNextInvite() {
 
 void CRoster::OnNotify(const FrameNotifyMsg & notify) {
     if (const auto * item = notify.As<ItemNotified>())
-        if (const auto * selection = item->what.As<PtMemberSelection>()) UpdateSelection(*selection);
+        if (const auto * selection = item->notification.As<PtMemberSelection>()) UpdateSelection(*selection);
     const auto * row = notify.As<RowNotified>();
-    if (!row || !row->what.Is<PtPetFound>() || row->group != GROUP_ALLIES) return;
+    if (!row || !row->notification.Is<PtPetFound>() || row->group != GROUP_ALLIES) return;
     const u32 agent = row->row;
     RemoveRow(GROUP_ALLIES, agent);
     AddRow(GROUP_PETS, agent);

@@ -79,12 +79,12 @@ private:
         const bool isHovered = FrameHasMouseFocus(Id());
         SkipBase();
         if (draw.Has(FRAME_LAYER_BACKGROUND))
-            s_icons.Draw(Id(), draw.client, CtlBtnIsChecked(Id()), FRAME_LAYER_BACKGROUND);
+            s_icons.Draw(Id(), draw.clientRect, CtlBtnIsChecked(Id()), FRAME_LAYER_BACKGROUND);
         if (draw.Has(FRAME_LAYER_BACKGROUND_3) && isHovered)
-            GmIconDrawHovered(Id(), draw.client, FRAME_LAYER_BACKGROUND_3);
+            GmIconDrawHovered(Id(), draw.clientRect, FRAME_LAYER_BACKGROUND_3);
         if (draw.Has(FRAME_LAYER_TEXT))
             FrameContentAddText(Id(), {.text = CtlBtnGetText(Id()),
-                                       .rect = MathRectAdd(draw.client, {0, 1, 0, -1}),
+                                       .rect = MathRectAdd(draw.clientRect, {0, 1, 0, -1}),
                                        .layout = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE,
                                        .color = !FrameIsEnabled(Id()) ? UI_GREY
                                                 : isHovered           ? HOVERED_COLOR
@@ -157,7 +157,7 @@ class CTeamAgent final : public GmDockPanel {
         FrameShow(Child(CHILD_COMMANDER), number != 0);
         if (!number) return false;
         PtAgentCommanderBtnSetNumber(Child(CHILD_COMMANDER), number);
-        CtlBtnSetChecked(Child(CHILD_COMMANDER), FrameQueryAll(IsPetCommanderOpen{m_agent}).answer);
+        CtlBtnSetChecked(Child(CHILD_COMMANDER), FrameQueryAll(IsPetCommanderOpen{m_agent}).isOpen);
         return true;
     }
     void OnNumbersChanged() { UpdateCommanderBtn(); }

@@ -71,10 +71,11 @@ const CodedChar * FormatBattleText(const PartyBattle & battle, TextId text) {
     case PARTY_BATTLE_TOURNAMENT:
     case PARTY_BATTLE_TOURNAMENT_JOIN:
         if (!tournament) return TextEncode(TEXT_EMPTY);
-        return TextEncode(text, {{TEXT_CODED1, TextEncode(tournament->name)},
-                                 {TEXT_CODED2, TextEncode(ConstTournamentGetTicketName(tournament->ticket))},
-                                 {TEXT_NUM1, tournament->fee},
-                                 {TEXT_NUM2, tournament->minPartySize}});
+        return TextEncode(text,
+                          {{TEXT_CODED1, TextEncode(tournament->name)},
+                           {TEXT_CODED2, TextEncode(ConstTournamentGetTicketName(tournament->ticketKind))},
+                           {TEXT_NUM1, tournament->ticketFee},
+                           {TEXT_NUM2, tournament->minPartySize}});
     default: return TextEncode(text);
     }
 }
@@ -292,7 +293,7 @@ bool CBattleGuide::CanStart(const PartyBattle * battle) const {
     const Tournament * const tournament = MissionCliGetTournament(battle->tournament);
     if (battle->type == PARTY_BATTLE_TOURNAMENT) return tournament;
     return battle->type != PARTY_BATTLE_TOURNAMENT_JOIN ||
-           (tournament && tournament->ticket != TICKET_NOT_AVAILABLE);
+           (tournament && tournament->ticketKind != TICKET_NOT_AVAILABLE);
 }
 
 void CBattleGuide::Refresh() {

@@ -52,13 +52,14 @@ static const CodedChar * FormatMembers(const PartyListing & listing, TextVariant
     constexpr TextId TEXTS[3][3] = {{TextId{52271}, TextId{57787}, TextId{57788}},
                                     {TextId{52272}, TextId{57789}, TextId{57790}},
                                     {TextId{52273}, TextId{57791}, TextId{57792}}};
-    const u32 maxSize = PtGetMaxPartySize(), combinedSize = PtGetPartySize(OWN_PARTY) + listing.size;
+    const u32 maxSize = PtGetMaxPartySize(), combinedSize = PtGetPartySize(OWN_PARTY) + listing.partySize;
     const bool isOwn = listing.id == PartyCliGetOwnSearchId();
     const u32 sizeRow = isOwn || combinedSize < maxSize ? 0 : combinedSize == maxSize ? 1 : 2;
-    return TextEncode(TEXTS[sizeRow][!listing.henchmen      ? 0
-                                     : variant == LONG_TEXT ? 1
-                                                            : 2],
-                      {{TEXT_NUM1, listing.size}, {TEXT_NUM2, maxSize}, {TEXT_NUM3, listing.henchmen}});
+    return TextEncode(
+        TEXTS[sizeRow][!listing.henchmanCount ? 0
+                       : variant == LONG_TEXT ? 1
+                                              : 2],
+        {{TEXT_NUM1, listing.partySize}, {TEXT_NUM2, maxSize}, {TEXT_NUM3, listing.henchmanCount}});
 }
 static const CodedChar * FormatDistrict(const PartyListing & listing, TextVariant variant) {
     constexpr TextId TEXT_SAME_DISTRICT{52270}, TEXT_SAME_DISTRICT_LANGUAGE{57762}, TEXT_DISTRICT{52269},
@@ -88,7 +89,7 @@ static const CodedChar * FormatDescription(const PartyListing & listing) {
     return TextEncode(modeText, {{TEXT_CODED1, description ? description : TextEncode(TEXT_EMPTY)}});
 }
 static const CodedChar * FormatLeader(const PartyListing & listing) {
-    return PtFormatMember(GmAgentFormatProfessions(listing.primary, listing.secondary, listing.level),
+    return PtFormatMember(GmAgentFormatProfessions(listing.primary, listing.secondary, listing.leaderLevel),
                           GmEscapeMarkup(listing.leader));
 }
 
@@ -269,7 +270,7 @@ bool IsListingSortedAfter(FrameId a, FrameId b) {  // both requests, sent, recei
     if (!listing || !otherListing) return false;
     const u32 order = SORT_ORDER[GetRequestFlags(listing->id)],
               otherOrder = SORT_ORDER[GetRequestFlags(otherListing->id)];
-    return order != otherOrder ? order > otherOrder : listing->order > otherListing->order;
+    return order != otherOrder ? order > otherOrder : listing->arrivalIndex > otherListing->arrivalIndex;
 }
 bool IsCategorySortedAfter(FrameId a, FrameId b) {
     return PtGetSearchCategoryIndex(FrameGetChildId(a)) > PtGetSearchCategoryIndex(FrameGetChildId(b));

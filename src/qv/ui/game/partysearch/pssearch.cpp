@@ -96,7 +96,7 @@ class CSearch final : public UiCtlInstance {
     // --- the player's own listing
     static bool AllowsListings() {
         const ConstMission & mission = ConstMissionGet(MissionCliGetMapId());
-        return mission.type != MISSION_TYPE_GUILD_HALL && mission.partySize != 1 && mission.players != 1;
+        return mission.type != MISSION_TYPE_GUILD_HALL && mission.partySize != 1 && mission.maxPlayers != 1;
     }
     static const PartyListing * GetOwnListing() { return PartyCliGetSearchParty(PartyCliGetOwnSearchId()); }
     enum FieldReset : bool {
@@ -284,7 +284,7 @@ CSearch::Commands CSearch::GetListingCommands() const {
     if (wasRequestSent && !wasRequestReceived) commands.shownMask |= 1u << CHILD_WITHDRAW;
     if (wasRequestReceived && !wasRequestSent) commands.shownMask |= 1u << CHILD_ACCEPT | 1u << CHILD_DECLINE;
     if (!wasRequestSent && !wasRequestReceived) commands.shownMask |= 1u << CHILD_REQUEST;
-    if (PtGetPartySize(OWN_PARTY) + listing->size > PtGetMaxPartySize())
+    if (PtGetPartySize(OWN_PARTY) + listing->partySize > PtGetMaxPartySize())
         commands.disabledMask |= 1u << CHILD_ACCEPT | 1u << CHILD_REQUEST;
     return commands;
 }

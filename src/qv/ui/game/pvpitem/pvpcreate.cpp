@@ -64,10 +64,10 @@ void CPage::OnCreate(FrameParam param) {
     m_page = params.page;
     m_agent = params.agent;
     FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_HEADING, CtlTextProc, TextEncode(TEXT_HEADING));
-    const PvpListKind pieces = {.kinds = ~0u, .listsItems = true};
+    const PvpListKind pieces = {.upgradeKinds = ~0u, .listsItems = true};
     FrameCreate(Id(), 0, CHILD_PIECES, PvpListProc, &pieces);
     for (u32 i = 0; i < ArrayLength(UPGRADE_KINDS); ++i) {
-        const PvpListKind upgrades = {.kinds = UPGRADE_KINDS[i], .listsItems = false};
+        const PvpListKind upgrades = {.upgradeKinds = UPGRADE_KINDS[i], .listsItems = false};
         FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_UPGRADES + i, PvpListProc, &upgrades);
     }
     const GmColorPick colors = {.colors = DYE_COLORS, .count = ArrayLength(DYE_COLORS), .selected = 0};

@@ -299,7 +299,7 @@ bool CList::IsAvailable(u32 entryId) const {
     };
     if (!m_kind.listsItems) {
         const ConstPvpUnlock & unlock = ConstItemPvpGetUnlock(entryId);
-        return isForAgent(unlock) && !unlock.isHidden && (unlock.kind & m_kind.kinds) &&
+        return isForAgent(unlock) && !unlock.isHidden && (unlock.kind & m_kind.upgradeKinds) &&
                ConstUpgradeFitsPvp(unlock.itemType, m_filter.itemType);
     }
     const ConstPvpItem & item = ConstItemPvpGetItem(entryId);
@@ -331,7 +331,7 @@ void CList::FillList() {
         for (u32 entryId = 1; entryId < ITEM_PVP_UNLOCKS; ++entryId)
             if (IsAvailable(entryId)) AddEntry(entryId);
         if (!CtlFrameListIsEmpty(GetEntryList())) AddEntry(0);
-        const TextId kindName = GmItemTypeGetText(m_filter.itemType, m_kind.kinds);
+        const TextId kindName = GmItemTypeGetText(m_filter.itemType, m_kind.upgradeKinds);
         CtlTextSetCodedText(Child(CHILD_TITLE),
                             kindName == TEXT_NONE
                                 ? nullptr

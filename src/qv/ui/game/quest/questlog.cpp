@@ -253,20 +253,20 @@ void CQuestLog::SelectEntry(Entry entry) {
 
 void CQuestLog::OnGroupNotified(const ItemNotified & notified) {
     if (FrameIsDestroying(Id())) return;
-    if (const auto * opened = notified.what.As<GroupOpened>())
+    if (const auto * opened = notified.notification.As<GroupOpened>())
         s_groups[notified.item].isOpen = opened->isOpen;
-    if (notified.what.Is<TextDecoded>()) CtlFrameListResortItem(Child(CHILD_LIST), notified.item);
+    if (notified.notification.Is<TextDecoded>()) CtlFrameListResortItem(Child(CHILD_LIST), notified.item);
 }
 
 void CQuestLog::OnEntryNotified(const RowNotified & notified) {
     if (FrameIsDestroying(Id())) return;
-    if (notified.what.Is<ListSelected>()) {
+    if (notified.notification.Is<ListSelected>()) {
         OnSelected(notified.group, notified.row);
-    } else if (notified.what.Is<ListDeselected>()) {
+    } else if (notified.notification.Is<ListDeselected>()) {
         if (notified.row != m_selectedEntry) return;
         m_selectedEntry = ENTRY_NONE;
         ShowDetails(ENTRY_NONE);
-    } else if (notified.what.Is<TextDecoded>() && FindGroupList(notified.group)) {
+    } else if (notified.notification.Is<TextDecoded>() && FindGroupList(notified.group)) {
         CtlFrameListResortItem(FindGroupList(notified.group), notified.row);
     }
 }

@@ -97,10 +97,10 @@ void CQuestPage::OnCreate(FrameParam param) {
 const CodedChar * FormatLocation(const QuestDetail & detail) {
     constexpr TextId TEXT_LOCATION_AND_MAP{1127}, TEXT_LOCATION{1126};  // %str1%, %str2%
     const CodedChar * map =
-        detail.map < MISSIONS ? TextEncode(ConstMissionGet(detail.map).nameText) : nullptr;
-    if (map && detail.location)
-        return TextEncode(TEXT_LOCATION_AND_MAP, {{TEXT_CODED1, detail.location}, {TEXT_CODED2, map}});
-    const CodedChar * knownText = map ? map : detail.location;
+        detail.giverMap < MISSIONS ? TextEncode(ConstMissionGet(detail.giverMap).nameText) : nullptr;
+    if (map && detail.giverLocation)
+        return TextEncode(TEXT_LOCATION_AND_MAP, {{TEXT_CODED1, detail.giverLocation}, {TEXT_CODED2, map}});
+    const CodedChar * knownText = map ? map : detail.giverLocation;
     return knownText ? TextEncode(TEXT_LOCATION, {{TEXT_CODED1, knownText}}) : nullptr;
 }
 

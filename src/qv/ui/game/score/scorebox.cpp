@@ -114,11 +114,11 @@ void CScoreBox::RefreshTimer() {
 
 // A changed value is highlighted by a burst of light.
 void CScoreBox::RefreshValue(const ScoreDisplay & display, Highlight highlight) {
-    const std::u16string value = CopyCodedText(display.value);
+    const std::u16string value = CopyCodedText(display.valueText);
     const bool hasChanged = std::exchange(m_value, value) != value;
-    if (!HasText(display.value)) return DestroyChild(CHILD_VALUE);
+    if (!HasText(display.valueText)) return DestroyChild(CHILD_VALUE);
     const FrameId text =
-        SetChildText(CHILD_VALUE, display.value, display.valueColor,
+        SetChildText(CHILD_VALUE, display.valueText, display.valueColor,
                      display.flags & SCORE_DISPLAY_LARGE ? CONST_STYLE_BANNER : CONST_STYLE_BODY);
     if (!hasChanged || highlight == WITHOUT_HIGHLIGHT) return;
     const f32 size = 2 * FrameGetFontHeight(text);

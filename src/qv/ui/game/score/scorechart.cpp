@@ -61,7 +61,7 @@ private:
 void CChartLines::OnDraw(const FrameMsgDraw & draw) {
     constexpr u32 BACKGROUND_COLOR = 0xC0000000;
     if (draw.Has(FRAME_LAYER_BACKGROUND))
-        FrameContentAddColor(Id(), draw.client, BACKGROUND_COLOR, FRAME_LAYER_BACKGROUND);
+        FrameContentAddColor(Id(), draw.clientRect, BACKGROUND_COLOR, FRAME_LAYER_BACKGROUND);
     if (draw.Has(FRAME_LAYER_BACKGROUND_2)) DrawGrid(draw.size);
     if (draw.Has(FRAME_LAYER_TEXT)) DrawTimeLabels(draw.size);
     if (draw.Has(FRAME_LAYER_FACE))

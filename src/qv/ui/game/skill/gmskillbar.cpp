@@ -86,8 +86,8 @@ void CSkillBar::SetEdge(Edge edge) {
 void CSkillBar::OnDraw(const FrameMsgDraw & draw) {
     if (!draw.Has(FRAME_LAYER_BACKGROUND) || !FrameTestStyles(Id(), GM_SKILL_BAR_BACKGROUND)) return;
     const EdgeLayout & layout = EDGE_LAYOUTS[m_edge];
-    Rect2f rect = {draw.outer.x0 - layout.padding.left, draw.outer.y0 - layout.padding.bottom,
-                   draw.outer.x1 + layout.padding.right, draw.outer.y1 + layout.padding.top};
+    Rect2f rect = {draw.outerRect.x0 - layout.padding.left, draw.outerRect.y0 - layout.padding.bottom,
+                   draw.outerRect.x1 + layout.padding.right, draw.outerRect.y1 + layout.padding.top};
     if (m_edge == EDGE_RIGHT) std::swap(rect.x0, rect.x1);
     if (m_edge == EDGE_TOP) std::swap(rect.y0, rect.y1);
     UiArtDraw(Id(), rect, SKILL_ART_BAR[m_isOutpost][layout.isVertical], FRAME_LAYER_BACKGROUND);
@@ -103,7 +103,7 @@ void CSkillBar::OnMoved(const FrameMsgMoved & moved) {
 void CSkillBar::OnSize(const FrameMsgSize & msg) {
     const GmGrid grid = CalcGrid(msg.size);
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
-        FrameSetRect(Child(slot), GmGridGetPosition(grid, slot, msg.size.y), {grid.side, grid.side});
+        FrameSetRect(Child(slot), GmGridGetPosition(grid, slot, msg.size.y), {grid.cellSize, grid.cellSize});
 }
 
 void CSkillBar::OnMeasure(FrameMsgMeasure & msg) { msg.size = GmGridGetSize(CalcGrid(msg.limit)); }

@@ -256,8 +256,8 @@ bool CSkillImage::CreateModelIfNeeded() {
 }
 
 void CSkillImage::OnDraw(const FrameMsgDraw & draw) {
-    if (!draw.Has(FRAME_LAYER_IMAGE) || MathRectIsEmpty(draw.client) || !CreateModelIfNeeded()) return;
-    FrameModelStretch(m_model, draw.client);
+    if (!draw.Has(FRAME_LAYER_IMAGE) || MathRectIsEmpty(draw.clientRect) || !CreateModelIfNeeded()) return;
+    FrameModelStretch(m_model, draw.clientRect);
     const HGrModel model = m_model;
     FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_IMAGE);
     if (!m_iconFile || GetOverlay(GM_SKILL_OVERLAY_DOWNLOADING) || FileExists(nullptr, m_iconFile)) return;

@@ -38,9 +38,9 @@ private:
     void OnDraw(const FrameMsgDraw & draw) override {
         if (!draw.Has(FRAME_LAYER_BACKGROUND)) return;
         if (IS_ATLAS)
-            s_art.Draw(Id(), draw.client, CELL, FRAME_LAYER_BACKGROUND);
+            s_art.Draw(Id(), draw.clientRect, CELL, FRAME_LAYER_BACKGROUND);
         else
-            UiArtDraw(Id(), draw.client, ART, FRAME_LAYER_BACKGROUND, MODE);
+            UiArtDraw(Id(), draw.clientRect, ART, FRAME_LAYER_BACKGROUND, MODE);
     }
 };
 
@@ -51,7 +51,7 @@ class CDimmed final : public UiCtlInstance {
         if (!draw.Has(FRAME_LAYER_BACKGROUND)) return;
         const FilePath file(SKIN_SKILL_LOCK.file);
         HandleOwner<HGrModel> model;
-        FrameContentAddArt(Id(), draw.client,
+        FrameContentAddArt(Id(), draw.clientRect,
                            {file, SKIN_SKILL_LOCK.dims, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED},
                            {{0, 0}, {ICON_SIZE, ICON_SIZE}}, FRAME_LAYER_BACKGROUND, model.Out());
         if (model) GrModelSetColor(model, HALF_TRANSPARENT);
@@ -94,7 +94,7 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND))
-            s_art.Draw(Id(), draw.client, m_flipbook.Frame(), FRAME_LAYER_BACKGROUND);
+            s_art.Draw(Id(), draw.clientRect, m_flipbook.Frame(), FRAME_LAYER_BACKGROUND);
     }
 
     Flipbook m_flipbook;
@@ -221,8 +221,8 @@ private:
         Notify(GmSkillRechargeDone{});
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (!draw.Has(FRAME_LAYER_BACKGROUND) || !m_model || MathRectIsEmpty(draw.client)) return;
-        FrameModelStretch(m_model, draw.client);
+        if (!draw.Has(FRAME_LAYER_BACKGROUND) || !m_model || MathRectIsEmpty(draw.clientRect)) return;
+        FrameModelStretch(m_model, draw.clientRect);
         const HGrModel model = m_model;
         FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_BACKGROUND);
     }
@@ -256,7 +256,7 @@ private:
         constexpr f32 COMBO_SIZE = 4.0f / 7, WEAPON_WIDTH = 3.0f / 8, WEAPON_HEIGHT = 8.0f / 7;
         const f32 width = draw.size.x, height = draw.size.y;
         if (draw.Has(FRAME_LAYER_BACKGROUND) && m_requirements.hasFailed)
-            s_failed.Draw(Id(), draw.client, 0, FRAME_LAYER_BACKGROUND);
+            s_failed.Draw(Id(), draw.clientRect, 0, FRAME_LAYER_BACKGROUND);
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
         if (m_requirements.providedCombo < SKILL_COMBOS)
             s_providedCombos.Draw(Id(),
@@ -292,7 +292,7 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND) && m_labelCell != GM_KEY_NO_LABEL)
-            s_art.Draw(Id(), draw.client, m_labelCell, FRAME_LAYER_BACKGROUND);
+            s_art.Draw(Id(), draw.clientRect, m_labelCell, FRAME_LAYER_BACKGROUND);
     }
 
     u32 m_labelCell = GM_KEY_NO_LABEL;
@@ -321,7 +321,7 @@ private:
             FrameSetTimer(Id(), TIMER_CHECK, CHECK_SECONDS);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_BACKGROUND)) s_art.Draw(Id(), draw.client, 0, FRAME_LAYER_BACKGROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND)) s_art.Draw(Id(), draw.clientRect, 0, FRAME_LAYER_BACKGROUND);
     }
 
     u32 m_file = 0;

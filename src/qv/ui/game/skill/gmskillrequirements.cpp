@@ -14,7 +14,7 @@ constexpr u32 NO_CELL = ~0u;
 // --- provided combo
 
 static u32 GetProvidedCombo(const ConstSkill & skillData) {
-    switch (skillData.givesCombo) {
+    switch (skillData.comboStep) {
     case 1: return SKILL_COMBO_FIRST;
     case 2: return SKILL_COMBO_SECOND;
     case 3: return SKILL_COMBO_THIRD;

@@ -75,7 +75,7 @@ private:
         if (event.agent == m_agent) RefreshAdrenaline();
     }
     void OnAdrenalineGained(const AdrenalineGained & event) {
-        if (event.agent == m_agent) GmSkillImageSetChargeTimer(GetImage(), event.seconds);
+        if (event.agent == m_agent) GmSkillImageSetChargeTimer(GetImage(), event.secondsToDecay);
     }
     void OnSlotDisabled(const SkillSlotDisabled & event);
     void OnPending(const SkillPending & event) {
@@ -85,7 +85,8 @@ private:
         if (IsForThisSkill(event)) GmSkillImageSetCasting(GetImage(), event.isCasting);
     }
     void OnRecharging(const SkillRecharging & event) {
-        if (IsForThisSkill(event)) GmSkillImageSetRecharge(GetImage(), {event.seconds, event.total});
+        if (IsForThisSkill(event))
+            GmSkillImageSetRecharge(GetImage(), {event.remainingSeconds, event.totalSeconds});
     }
     void OnPrefFlag(const PrefMsgFlag & event) {
         if (event.pref == PREF_FLAG_NO_SKILL_BAR_TIPS) RefreshTip();
@@ -93,12 +94,12 @@ private:
     void OnDeckBuilderAgentChanged(const DeckBuilderAgentChanged & event) { SetShaded(event.agent); }
     void OnHintShown(const HintPointsAt & event) {
         constexpr u32 FIRST_SLOT_HINT = 6;
-        if (event.kind == FIRST_SLOT_HINT + m_slot && IsPlayerSlot()) GmSkillImagePlayCapture(GetImage());
+        if (event.hintKind == FIRST_SLOT_HINT + m_slot && IsPlayerSlot()) GmSkillImagePlayCapture(GetImage());
     }
 
     template <class Event>
     bool IsForThisSkill(const Event & event) const {
-        return m_skill && event.agent == m_agent && event.skill == m_skill && event.copy == m_copyIndex;
+        return m_skill && event.agent == m_agent && event.skill == m_skill && event.copyIndex == m_copyIndex;
     }
     FrameId GetImage() const { return Child(CHILD_IMAGE); }
 
@@ -231,7 +232,7 @@ void CSkillSlot::SetShaded(bool isShaded) {
     const FrameId newShade =
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_SHADE, [](const FrameMsg & msg) {
             if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
-                FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, SHADE_COLOR,
+                FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().clientRect, SHADE_COLOR,
                                      FRAME_LAYER_BACKGROUND);
             FrameCallBaseProc(msg);
         });
@@ -248,7 +249,8 @@ void CSkillSlot::OnMouseFocus(const FrameMsgMouseFocus & focus) {
 
 // One click anywhere on the bar opens the deck builder, so all slots are highlighted together.
 void CSkillSlot::OnPointerMoved(const FrameMsgMouseFocusMoved & focus) {
-    GmSkillImageSetHovered(GetImage(), focus.now && FrameIsDescendant(FrameGetParent(Id()), focus.now));
+    GmSkillImageSetHovered(GetImage(),
+                           focus.newFrame && FrameIsDescendant(FrameGetParent(Id()), focus.newFrame));
 }
 
 void CSkillSlot::OnMouseDown(const FrameMsgMouseDown & mouse) {

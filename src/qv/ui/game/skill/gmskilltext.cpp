@@ -117,7 +117,7 @@ TextId GmSkillGetTypeText(u32 skill, bool isForGrouping) {
         flags &= ~u32{SKILL_TOUCH | SKILL_HALF_RANGE};
     if (skillData.type == SKILL_TYPE_ATTACK) {
         for (const AttackTexts & attackTexts : ATTACK_TEXTS)
-            if (attackTexts.weapons == skillData.weapons && attackTexts.combo == skillData.givesCombo)
+            if (attackTexts.weapons == skillData.weapons && attackTexts.combo == skillData.comboStep)
                 text = ChooseText(attackTexts, flags);
     } else if (skillData.type == SKILL_TYPE_GLOBAL) {
         text = GetGlobalTypeText(skillData, flags);
@@ -128,7 +128,7 @@ TextId GmSkillGetTypeText(u32 skill, bool isForGrouping) {
     }
     if (text) return TextId{text};
     LogMsg(LOG_ERROR, "Skill %u has no words for its type %u (weapons 0x%04x, combo %u).", skill,
-           skillData.type, skillData.weapons, skillData.givesCombo);
+           skillData.type, skillData.weapons, skillData.comboStep);
     return TEXT_UNKNOWN;
 }
 

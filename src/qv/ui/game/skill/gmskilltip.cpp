@@ -112,7 +112,7 @@ void CSkillTip::OnSize(const FrameMsgSize & msg) {
     for (const GmSkillStatType type : GM_SKILL_STATS_SHOWN) {
         if (!Child(type)) continue;
         const f32 width = CalcStatWidth(type);
-        FrameMarginsParams statParams = {.inputMask = FrameMarginsParams::WIDTH_IS, .given = {width, 0}};
+        FrameMarginsParams statParams = {.inputMask = FrameMarginsParams::WIDTH_IS, .childSize = {width, 0}};
         FrameMarginsPlace(Child(type), STAT_MARGINS, &freeArea, &statParams);
         headerHeight = std::max(headerHeight, statParams.size.y - STAT_OFFSET_Y);
     }

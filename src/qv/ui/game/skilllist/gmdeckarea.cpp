@@ -87,7 +87,7 @@ private:
     void OnNotify(const FrameNotifyMsg & notify) override {
         constexpr u32 LINK_TO_LIST = 1;  // in the text of an empty slot
         const auto * clicked = notify.As<LinkClicked>();
-        if (clicked && clicked->link == LINK_TO_LIST) PrefSetFlag(PREF_FLAG_DECK_SHOWS_LIST, true);
+        if (clicked && clicked->linkId == LINK_TO_LIST) PrefSetFlag(PREF_FLAG_DECK_SHOWS_LIST, true);
     }
     void Refresh();
     const CodedChar * FormatSkill(u32 skill) const;
@@ -238,7 +238,7 @@ private:
     void OnDeckChanged(const SealedDeckChanged & event) {
         m_deck = {.seed = event.seed,
                   .count = SEALED_DECK_COUNT,
-                  .choices = {1, 1, 1, 1, 1},
+                  .allowsChapter = {1, 1, 1, 1, 1},
                   .showsAll = m_deck.showsAll};
         RefillList();
     }
@@ -275,8 +275,8 @@ void CDeckArea::OnCreate(FrameParam) {
     if (ConstSealedDeckIsMap(MissionCliGetMapId())) {
         m_deck.seed = PrefGetValue(PREF_VALUE_SEALED_SEED);
         m_deck.count = PrefGetValue(PREF_VALUE_SEALED_COUNT);
-        for (u32 i = 0; i < ArrayLength(m_deck.choices); ++i)
-            m_deck.choices[i] = PrefGetFlag(PrefFlagNth(PREF_FLAG_SEALED_C0, i));
+        for (u32 i = 0; i < ArrayLength(m_deck.allowsChapter); ++i)
+            m_deck.allowsChapter[i] = PrefGetFlag(PrefFlagNth(PREF_FLAG_SEALED_C0, i));
     }
     if (m_deck.seed) CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_SEALED_DECK));
     if (MissionCliGetMap() != MISSION_MAP_OUTPOST) {
@@ -374,7 +374,7 @@ void CDeckArea::AddSealedDeck() {
     constexpr u32 MAX_SHOWN = 1000;
     TArray<u32> deck;
     u32 chapterMask = 0;
-    for (u32 i = 0; i < SEALED_DECK_CHAPTERS; ++i) chapterMask |= (m_deck.choices[i] != 0) << i;
+    for (u32 i = 0; i < SEALED_DECK_CHAPTERS; ++i) chapterMask |= (m_deck.allowsChapter[i] != 0) << i;
     ConstSealedDeckGenerate(&deck, m_deck.seed, m_deck.count, chapterMask, CHAR_PROFESSIONS);
     const u32 primary = CharCliAgentGetProfessionPrimary(m_agent),
               secondary = CharCliAgentGetProfessionSecondary(m_agent);

@@ -26,7 +26,7 @@ static u32 GetTypeGroup(const ConstSkill & skillData) {
     constexpr u32 VARIANT_FACTOR = 1u << 8, COMBO_SHIFT = 20, PROFESSION_BITS = 8;
     u32 combo = NO_COMBO, variant = 0, profession = NO_PROFESSION;
     if (skillData.type == SKILL_TYPE_VOW) variant = (skillData.flags & SKILL_VOW_VARIANT) != 0;
-    if (skillData.type == SKILL_TYPE_ATTACK) combo = skillData.givesCombo, variant = skillData.weapons;
+    if (skillData.type == SKILL_TYPE_ATTACK) combo = skillData.comboStep, variant = skillData.weapons;
     if (skillData.type == SKILL_TYPE_GLOBAL) profession = skillData.profession;
     return (type + (combo << COMBO_SHIFT) + variant * VARIANT_FACTOR) << PROFESSION_BITS | profession;
 }

@@ -384,8 +384,8 @@ void CSkillList::OnGroupExpanded(const SkillGroupExpanded & event) {
 }
 
 void CSkillList::OnGroupNotified(const ItemNotified & notified) {
-    if (notified.what.Is<TextDecoded>()) CtlFrameListResortItem(Child(CHILD_GROUPS), notified.item);
-    if (const auto * opened = notified.what.As<GroupOpened>())
+    if (notified.notification.Is<TextDecoded>()) CtlFrameListResortItem(Child(CHILD_GROUPS), notified.item);
+    if (const auto * opened = notified.notification.As<GroupOpened>())
         GmSkillGroupSetOpen(m_agent, m_kind, m_sort, notified.item, opened->isOpen);
 }
 
@@ -430,8 +430,8 @@ void CSkillList::ApplyView(FrameId list) {
 void CSkillList::OnDeckChosen(const MenuChosen & chosen) {
     SealedDeckChosen deck = {
         PrefGetValue(PREF_VALUE_SEALED_SEED), PrefGetValue(PREF_VALUE_SEALED_COUNT), {}, chosen.value != 0};
-    for (u32 i = 0; i < ArrayLength(deck.choices); ++i)
-        deck.choices[i] = PrefGetFlag(PrefFlagNth(PREF_FLAG_SEALED_C0, i));
+    for (u32 i = 0; i < ArrayLength(deck.allowsChapter); ++i)
+        deck.allowsChapter[i] = PrefGetFlag(PrefFlagNth(PREF_FLAG_SEALED_C0, i));
     RefreshMenu(Child(CHILD_DECK), DECK_CHOICES, static_cast<u32>(chosen.value));
     FrameBroadcast(deck);
 }

@@ -22,7 +22,7 @@ static void SlotIconProc(const FrameMsg & msg) {
     } else if (msg.Is<FrameMsgDraw>() && FrameHasMouseFocus(msg.frame)) {
         FrameMsgDraw & draw = msg.Data<FrameMsgDraw>();
         const f32 growthX = GROWTH_FRACTION * draw.size.x, growthY = GROWTH_FRACTION * draw.size.y;
-        draw.client = {-growthX, -growthY, draw.size.x + growthX, draw.size.y + growthY};
+        draw.clientRect = {-growthX, -growthY, draw.size.x + growthX, draw.size.y + growthY};
     }
     FrameCallBaseProc(msg);
 }

@@ -354,13 +354,13 @@ void CFriends::Refresh(u32 removedFriend) {
 }
 
 void CFriends::OnGroupNotified(const ItemNotified & notify) {
-    if (const auto * opened = notify.what.As<GroupOpened>())
+    if (const auto * opened = notify.notification.As<GroupOpened>())
         s_closedGroups = (s_closedGroups & ~(1u << notify.item)) | u32{!opened->isOpen} << notify.item;
 }
 
 void CFriends::OnRowNotified(const RowNotified & row) {
-    if (row.row == ITEM_ADD_FIELD) return OnAddFieldNotified(row.group, row.what);
-    if (const auto * chosen = row.what.As<CharActionChosen>()) PerformAction(row.row, chosen->action);
+    if (row.row == ITEM_ADD_FIELD) return OnAddFieldNotified(row.group, row.notification);
+    if (const auto * chosen = row.notification.As<CharActionChosen>()) PerformAction(row.row, chosen->action);
 }
 
 void CFriends::OnAddFieldNotified(u32 group, const FrameNotifyMsg & notify) {

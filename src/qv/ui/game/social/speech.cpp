@@ -93,7 +93,7 @@ void CSpeech::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<AgentSpoke>())) return;
     const auto & spoke = *param.As<AgentSpoke>();
     m_agent = spoke.agent;
-    m_displaySeconds = static_cast<f32>(spoke.ms) / MS_PER_SECOND;
+    m_displaySeconds = static_cast<f32>(spoke.displayMs) / MS_PER_SECOND;
     FrameSetOpacity(Id(), 0);
     HandleChild<TextDecoded>(CHILD_TEXT, &CSpeech::OnTextDecoded);
     Handle<UiFrameQueueMsgStart>(&CSpeech::OnQueueStart);

@@ -84,13 +84,13 @@ private:
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         const f32 size =
-            static_cast<f32>((m_icon.size == Icon::LARGE ? SOCIAL_ART_LARGE : SOCIAL_ART_SMALL).part.x);
+            static_cast<f32>((m_icon.size == Icon::LARGE ? SOCIAL_ART_LARGE : SOCIAL_ART_SMALL).partDims.x);
         msg.size = {size, size};
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
         (m_icon.size == Icon::LARGE ? s_largeIcons : s_smallIcons)
-            .Draw(Id(), draw.client, 2 * m_icon.icon + m_isHovered, FRAME_LAYER_IMAGE);
+            .Draw(Id(), draw.clientRect, 2 * m_icon.icon + m_isHovered, FRAME_LAYER_IMAGE);
     }
 
     Icon m_icon;
@@ -136,7 +136,7 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND))
-            UiArtDraw(Id(), draw.outer, m_isHovered ? SKIN_PANEL_SUNKEN : SKIN_PANEL_RAISED,
+            UiArtDraw(Id(), draw.outerRect, m_isHovered ? SKIN_PANEL_SUNKEN : SKIN_PANEL_RAISED,
                       FRAME_LAYER_BACKGROUND);
     }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
@@ -169,13 +169,13 @@ private:
 void CTalkChoice::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<DialogButtonAdded>())) return;
     const auto & choice = *param.As<DialogButtonAdded>();
-    m_choice = {choice.kind, nullptr, choice.answer, choice.extra};
+    m_choice = {choice.kind, nullptr, choice.answer, choice.skillOrUrlId};
     m_isSkill = choice.kind == DIALOG_SKILL;
     if (m_isSkill) {
         const FrameId image = FrameCreate(Id(), 0, CHILD_ICON, GmSkillImageProc);
         FrameIgnoreMouse(image);
-        GmSkillImageSetSkill(image, choice.extra);
-        const GmSkillTip tip = {.skill = choice.extra, .rankMode = GmSkillTip::ALL_RANKS};
+        GmSkillImageSetSkill(image, choice.skillOrUrlId);
+        const GmSkillTip tip = {.skill = choice.skillOrUrlId, .rankMode = GmSkillTip::ALL_RANKS};
         FrameSetTip(Id(), 0, GmSkillTipProc, &tip, sizeof tip);
         FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT);
     } else if (const Icon icon = GetIcon(choice.kind); icon.size) {
@@ -274,9 +274,10 @@ void CTalkBody::OnLinksExtracted(const CtlTextMlLinks & links) {
 
 void CTalkBody::OnChoiceSelected(const DialogButtonAdded & choice) {
     if (choice.answer == LINK_CLOSE) return Notify(TalkEnded{});
-    if (choice.kind != DIALOG_WEB_PAGE || !choice.extra || m_isAnswered) return SendAnswer(choice.answer);
+    if (choice.kind != DIALOG_WEB_PAGE || !choice.skillOrUrlId || m_isAnswered)
+        return SendAnswer(choice.answer);
     m_pendingAnswer = choice.answer;
-    UiOpenUrlId(choice.extra);
+    UiOpenUrlId(choice.skillOrUrlId);
 }
 
 void CTalkBody::OnLayout(GmDockLayout & layout, f32 width) {

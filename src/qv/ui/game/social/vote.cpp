@@ -37,7 +37,7 @@ private:
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {64, 64}; }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_IMAGE))
-            s_icons.Draw(Id(), draw.client, SKIN_MESSAGE_QUESTION, FRAME_LAYER_IMAGE);
+            s_icons.Draw(Id(), draw.clientRect, SKIN_MESSAGE_QUESTION, FRAME_LAYER_IMAGE);
     }
 };
 

@@ -80,7 +80,7 @@ void CTmplBrowser::LayOutButtons(GmDockLayout & layout, std::initializer_list<u3
 
 void CTmplBrowser::LayOutSummaryAndList(GmDockLayout & layout, const FrameMsgSize & msg) {
     constexpr f32 GAP = 3, MIN_LIST_HEIGHT = 120;
-    const f32 borderHeight = msg.outer.y1 - msg.outer.y0 - msg.size.y;
+    const f32 borderHeight = msg.outerRect.y1 - msg.outerRect.y0 - msg.size.y;
     const f32 summaryHeight = FrameCalcSize(Child(CHILD_SUMMARY), {msg.size.x, 0}).y;
     FrameSetMinSize(Id(),
                     {0, std::ceil(borderHeight + layout.Free().y0 + summaryHeight + GAP + MIN_LIST_HEIGHT)});

@@ -202,7 +202,8 @@ private:
     FrameId GetEntryList() const { return Child(CHILD_ENTRIES); }
     void NotifyChanged() { Notify(TmplListChanged{}); }
     void OnEntryNotified(const ItemNotified & notified) {
-        if (notified.what.Is<EntryUsabilityChanged>()) CtlFrameListResortItem(GetEntryList(), notified.item);
+        if (notified.notification.Is<EntryUsabilityChanged>())
+            CtlFrameListResortItem(GetEntryList(), notified.item);
     }
     void OnActivated(const ListActivated & activated) {
         ToSelection(activated.item).kind == TmplSelection::TEMPLATE ? Notify(activated) : OpenFolder();

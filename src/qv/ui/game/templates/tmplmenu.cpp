@@ -64,7 +64,7 @@ private:
         UiCtlDropMenuAddEntry(
             Child(CHILD_MENU),
             {.value = entry, .icon = {UiCtlInstanceProc<CIcon>, icon}, .text = TextEncode(text)},
-            !query.answer && !isLoadForbidden);
+            !query.isOpen && !isLoadForbidden);
     }
     void FillMenu() {
         constexpr TextId TEXT_LOAD{54455}, TEXT_SAVE{54457}, TEXT_MANAGE{54456}, TEXT_CODE{59953};

@@ -148,8 +148,8 @@ void CGmChatNotices::OnHeroActivated(const HeroActivated & activated) {
 }
 
 void CGmChatNotices::OnHeroModeChanged(const HeroModeChanged & modeChanged) {
-    if (modeChanged.mode < ArrayLength(TEXT_HERO_MODES))
-        PostHeroSpeech(GetAgentName(modeChanged.agent), TextEncode(TEXT_HERO_MODES[modeChanged.mode]));
+    if (modeChanged.aiMode < ArrayLength(TEXT_HERO_MODES))
+        PostHeroSpeech(GetAgentName(modeChanged.agent), TextEncode(TEXT_HERO_MODES[modeChanged.aiMode]));
 }
 
 void CGmChatNotices::OnGuildInvited(const GuildInvited & invited) {

@@ -74,8 +74,8 @@ private:
 
     void DropItem(u32 item);
     void DropGold();
-    void OnDropAmountEntered(const SplitDone & entered) { DropOnGround(entered.item, entered.number); }
-    void OnDropGoldAmountEntered(const SplitDone & entered) { CharCliDropGold(entered.number); }
+    void OnDropAmountEntered(const SplitDone & entered) { DropOnGround(entered.item, entered.amount); }
+    void OnDropGoldAmountEntered(const SplitDone & entered) { CharCliDropGold(entered.amount); }
     void OnDropConfirmed() { DropOnGround(static_cast<u32>(FrameGetUserData(Child(CHILD_CONFIRM_DROP))), 1); }
     void OnTradeEnded() { m_lastTradeMs = TimeGetMs(); }
 
@@ -248,13 +248,13 @@ void CGmItemActions::OnSalvageOffered(const SalvageOffered & offered) {
 
 void CGmItemActions::OnUpgradeReady() {
     const ItemOperation & operation = ItemCliGetOperation();
-    const GmUpgrade upgrade = {operation.item, operation.tool, operation.present, operation.kind};
+    const GmUpgrade upgrade = {operation.item, operation.tool, operation.currentUpgrade, operation.kind};
     if (!OpenWindow(GM_WINDOW_UPGRADE, &upgrade)) ItemCliUpgradeCancel();
 }
 
 void CGmItemActions::OnMoveAmountEntered(const SplitDone & entered) {
     const auto target = GmSplitGetTarget(Child(CHILD_MOVE_AMOUNT));
-    GmItemMoveToBag(entered.item, entered.number, target.bag, target.slot);
+    GmItemMoveToBag(entered.item, entered.amount, target.bag, target.slot);
 }
 
 void GmItemActionsProc(const FrameMsg & msg) { UiCtlInstanceProc<CGmItemActions>(msg); }

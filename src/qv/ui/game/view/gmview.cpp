@@ -249,7 +249,7 @@ void CGmView::OnCreate(FrameParam connectFlags) {
     RegisterKeys();
     FrameSetMouseFlags(Id(), FRAME_MOUSE_ALL, FRAME_MOUSE_NONE);
 
-    m_isWorldHidden = m_isMapNameDelayed = connectFlags.Or(0u) & CONNECT_WITH_CINEMATIC;
+    m_isWorldHidden = m_isMapNameDelayed = connectFlags.ValueOr(0u) & CONNECT_WITH_CINEMATIC;
     if (m_isWorldHidden) SetAllChildrenVisible(false, GM_HIDE_CINEMATIC);
     constexpr u32 STYLE_STARTS_BLACK = FRAME_STYLE_EX;
     const u32 cinematicStyles = FRAME_STYLE_FILL_PARENT | (m_isWorldHidden ? STYLE_STARTS_BLACK : 0);

@@ -208,7 +208,7 @@ void CGmView::OnTargetChanged(const TargetChanged & target) {
     // would cover the player's character.
     if (!target.hasManualChanged) return;
     m_hasCursorMoved = false;
-    AvSelectSetHover(AvValidate(target.manual) ? target.manual : 0);
+    AvSelectSetHover(AvValidate(target.manualTarget) ? target.manualTarget : 0);
     CamSetLookAtAgent(0);
 }
 
@@ -341,7 +341,7 @@ void CGmView::OnBookOpened(const BookOpened & opened) {
         CreateChild(BookProc, GM_CHILD_BOOK, FRAME_STYLE_POPUP, nullptr, u"Book");
         FrameSetForm(Id(), u"GmView");
     }
-    CallChild(GM_CHILD_BOOK, GmBookShow, opened.item, opened.sound);
+    CallChild(GM_CHILD_BOOK, GmBookShow, opened.item, opened.soundFile);
 }
 
 void CGmView::OnBattleGuideShow(const BattleGuideShow & show) {
@@ -479,7 +479,7 @@ void CGmView::OnPetCommanderOpen(const PetCommanderOpen & open) {
 }
 
 void CGmView::OnPetCommanderToggle(const PetCommanderToggle & toggle) {
-    if (FrameQueryAll(IsPetCommanderOpen{toggle.pet}).answer)
+    if (FrameQueryAll(IsPetCommanderOpen{toggle.pet}).isOpen)
         OnPetCommanderClose({toggle.pet});
     else
         OnPetCommanderOpen({toggle.pet});
@@ -577,7 +577,8 @@ void CGmView::ShowHint(const HintPopup & hint, bool isCentred) {
     FrameSubclass(popup, FadingHintProc);
     if (isCentred)
         FrameRegisterKey(popup, OS_KEY_ESCAPE);  // a window may cover it, so that clicks cannot close it
-    FrameSetTimer(popup, TIMER_HIDE, hint.ms ? static_cast<f32>(hint.ms) / MS_PER_SECOND : DEFAULT_SECONDS);
+    FrameSetTimer(popup, TIMER_HIDE,
+                  hint.displayMs ? static_cast<f32>(hint.displayMs) / MS_PER_SECOND : DEFAULT_SECONDS);
     const Coord2f screen = FrameGetGeometry(FRAME_ROOT).size;
     FrameSetRect(popup,
                  isCentred ? Coord2f{(screen.x - SIZE.x) / 2, (screen.y - SIZE.y) / 2}
@@ -599,7 +600,7 @@ void CGmView::ShowUnlock(u32 id) {
 }
 
 void CGmView::OnMissionUnlocked(const MissionUnlocked & unlocked) {
-    if (unlocked.isNew) ShowUnlock<GmUnlock::MISSION>(unlocked.feature);
+    if (unlocked.isNew) ShowUnlock<GmUnlock::MISSION>(unlocked.map);
 }
 
 // --- party --------------------------------------------------------------------------------------------

@@ -173,7 +173,7 @@ void CGmView::ToggleTemplateWindow(u32 action) {
     if (isEquipment && !CharCliPlayerIsPvp()) return;
     FrameBroadcast(query);
     const u32 ownAgent = CharCliAgentGetControlled();
-    if (query.answer) return FrameBroadcast(TemplateClose{templateDialog});
+    if (query.isOpen) return FrameBroadcast(TemplateClose{templateDialog});
     if (templateDialog == MANAGE_TEMPLATES) return FrameBroadcast(TemplateManage{ANY_TEMPLATE_TYPE});
     if (templateDialog <= LOAD_SKILLS) return FrameBroadcast(TemplateLoad{isEquipment, ownAgent});
     FrameBroadcast(TemplateSave{isEquipment, ownAgent, nullptr});

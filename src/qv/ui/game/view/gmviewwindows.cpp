@@ -118,10 +118,10 @@ void CGmView::OnWindowPlacementChanged(const UiDlgPlacementChanged & placed) {
 }
 
 void CGmView::ApplyWindowPrefs(const InterfaceWindow & window) {
-    const FrameId frame = LiveChild(window.code);
+    const FrameId frame = LiveChild(window.childCode);
     if (!frame) return;
     UiApplyPlacement(frame, window.pref);
-    SetChildVisible(window.code, window.isAlwaysShown || PrefGetWindowVisible(window.pref),
+    SetChildVisible(window.childCode, window.isAlwaysShown || PrefGetWindowVisible(window.pref),
                     GM_HIDE_PREFERENCE);
 }
 
@@ -287,14 +287,14 @@ void CGmView::OnTradeRequested(const TradeRequested & request) {
     constexpr u32 TRADE_REQUEST_SOUND = 134899;
     if (!CharCliPlayerGetAgent(request.player)) return;
     GmRecordPlayerMet(request.player, FRIEND_TRADED);
-    if (request.prompt) {
+    if (request.isInvited) {
         UiPlaySound(TRADE_REQUEST_SOUND);
     } else {
         OpenWindow(GM_WINDOW_INVENTORY, nullptr);
         SetChildVisible(GM_CHILD_TRADE_BUTTON, false, GM_HIDE_NOT_NEEDED);
     }
     OpenWindow(GM_WINDOW_TRADE, &request);
-    FrameSetForm(Id(), request.prompt ? u"GmView-Trade-Prompt" : u"GmView-Trade");
+    FrameSetForm(Id(), request.isInvited ? u"GmView-Trade-Prompt" : u"GmView-Trade");
 }
 
 // --- templates ----------------------------------------------------------------------------------------
@@ -312,7 +312,7 @@ void CGmView::OnTemplateClose(const TemplateClose & close) {
     if (close.dialog < GM_TEMPLATE_WINDOWS) CloseWindow(GetTemplateWindow(close.dialog));
 }
 void CGmView::OnIsTemplateOpen(IsTemplateOpen & query) {
-    query.answer = query.dialog < GM_TEMPLATE_WINDOWS && GetWindow(GetTemplateWindow(query.dialog));
+    query.isOpen = query.dialog < GM_TEMPLATE_WINDOWS && GetWindow(GetTemplateWindow(query.dialog));
 }
 void CGmView::OnTemplateLoad(const TemplateLoad & load) {
     const GmWindow window = GetTemplateWindow(GM_WINDOW_TEMPLATE_LOAD_EQUIPMENT, load.type);
@@ -380,7 +380,7 @@ void CGmView::OnNotify(const FrameNotifyMsg & notify) {
 
     if (notify.Is<GmInventoryBagRequested>()) return CloseWindow(GM_WINDOW_ALL_BAGS);
     if (auto * query = notify.As<IsAllBagsWindowOpen>())
-        query->answer = GetWindow(GM_WINDOW_ALL_BAGS) != FRAME_NONE;
+        query->isOpen = GetWindow(GM_WINDOW_ALL_BAGS) != FRAME_NONE;
     if (notify.Is<WeaponSetsRequested>()) return ToggleWindow(GM_WINDOW_WEAPON_SETS);
     if (notify.Is<PvpItemsRequested>() && !m_isInMission && CharCliPlayerIsPvp())
         ToggleWindow(GM_WINDOW_PVP_ITEMS);

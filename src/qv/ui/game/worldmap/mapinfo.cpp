@@ -159,7 +159,7 @@ static const CodedChar * FormatDescription(u32 map, const TownOwner * owner) {
     const CodedChar * fullDescription =
         TextAppend(TextEncode(TEXT_CONTROLLED_BY, {{TEXT_CODED1, guild}}), TEXT_LINE_BREAK);
     fullDescription = TextAppend(fullDescription, TEXT_FACTION_POINTS,
-                                 {{TEXT_CODED1, factionName}, {TEXT_NUM1, owner->faction}});
+                                 {{TEXT_CODED1, factionName}, {TEXT_NUM1, owner->factionPoints}});
     return TextConcat(TextAppend(fullDescription, TEXT_PARAGRAPH), description);
 }
 

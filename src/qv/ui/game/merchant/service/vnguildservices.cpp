@@ -59,7 +59,7 @@ void ServiceIconProc(const FrameMsg & msg) {  // user data of the frame: the ser
     case FrameMsgDraw::ID: {
         const u32 icon = SERVICES[FrameGetUserData(msg.frame) % GUILD_SERVICES].icon;
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE) && icon != NO_ICON)
-            s_icons.Draw(msg.frame, msg.Data<FrameMsgDraw>().client, icon, FRAME_LAYER_IMAGE);
+            s_icons.Draw(msg.frame, msg.Data<FrameMsgDraw>().clientRect, icon, FRAME_LAYER_IMAGE);
         return;
     }
     }

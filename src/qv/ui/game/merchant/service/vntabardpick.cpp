@@ -33,7 +33,7 @@ void VnArrowBtnProc(const FrameMsg & msg) {
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {21, 21}; return;
     case FrameMsgContentRequest::ID: {
         const auto & request = msg.Data<FrameMsgContentRequest>();
-        if (request.kind != CTLBTN_PART_FACE) break;
+        if (request.part != CTLBTN_PART_FACE) break;
         const u32 flags = msg.classFlags;
         constexpr u32 FAR_LEFT_CELL = 0, LEFT_CELL = 2, RIGHT_CELL = 4, FAR_RIGHT_CELL = 6, ZOOM_CELL = 8;
         const u32 cell = flags & VN_ARROW_FAR_LEFT    ? FAR_LEFT_CELL
@@ -159,14 +159,14 @@ private:
     void OnSelected(bool) override { FrameContentClear(Id()); }
     void OnDraw(const FrameMsgDraw & draw) override {
         const auto drawCell = [&](VnEmblemCell cell, FrameLayer layer) {
-            if (draw.Has(layer)) s_tile.Draw(Id(), draw.client, cell, layer);
+            if (draw.Has(layer)) s_tile.Draw(Id(), draw.clientRect, cell, layer);
         };
         drawCell(VN_EMBLEM_BACKGROUND, FRAME_LAYER_FACE);
         if (IsSelected()) drawCell(VN_EMBLEM_SELECTED, FRAME_LAYER_TEXT);
         drawCell(VN_EMBLEM_RIM, FRAME_LAYER_OVERLAY);
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
         if (!m_material) LoadEmblem();
-        if (m_material) UiTabardDrawUpright(Id(), draw.client, m_material);
+        if (m_material) UiTabardDrawUpright(Id(), draw.clientRect, m_material);
     }
     void LoadEmblem();
 

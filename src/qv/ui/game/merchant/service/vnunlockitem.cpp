@@ -221,9 +221,9 @@ void CUnlockItem::OnNotify(const FrameNotifyMsg & notify) {
     }
     if (notify.Is<BtnClicked>() && notify.childCode == CHILD_UNLOCK) OnUnlockClicked();
     if (notify.Is<BtnClicked>() && notify.childCode == CHILD_EXIT) return CloseVendor();
-    if (const auto * row = notify.As<RowNotified>()) OnListNotified(row->what);
+    if (const auto * row = notify.As<RowNotified>()) OnListNotified(row->notification);
     if (const auto * item = notify.As<ItemNotified>(); item && item->item == GROUP_WITHOUT_HEADING)
-        OnListNotified(item->what);
+        OnListNotified(item->notification);
 }
 
 void CUnlockItem::OnListNotified(const FrameNotifyMsg & notify) {
