@@ -30,7 +30,8 @@ bool ArchiveHasValidReservedEntries(const ArchiveStore * store, u64 offset, u32 
 
 // Each stream except a file's first one must be linked from exactly one other, and the links must not form a cycle.
 // Otherwise deleting a file could free an extent twice, which would then be assigned to two files.
-static bool IndexChains(ArchiveStore * store) {
+// Also collects the free entries.
+static bool CheckStreamLinks(ArchiveStore * store) {
     TArray<MftEntry> & entries = store->entries;
     const u32 count = entries.Count();
     TArray<u8> hasPredecessor;
@@ -104,7 +105,7 @@ static bool RebuildFreeSpace(ArchiveStore * store) {
 
 bool ArchiveIndexEntries(ArchiveStore * store) {
     store->freeEntries.Clear();
-    return IndexChains(store) && RebuildFreeSpace(store);
+    return CheckStreamLinks(store) && RebuildFreeSpace(store);
 }
 
 static bool LoadMft(ArchiveStore * store, u64 offset, u32 bytes) {

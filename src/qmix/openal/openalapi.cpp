@@ -109,15 +109,16 @@ void OpenAlEax::Detect(const OpenAlApi * newApi) {
     if (!set || !get) version = EAX_NONE;
     if (version != EAX_5) return;
     constexpr u32 SESSION[2] = {6, 2};  // EAX generation, and number of sends per source
-    Set(EAX5_CONTEXT, EAX5_CONTEXT_SESSION, 0, SESSION, sizeof(SESSION));
+    SetProperty(EAX5_CONTEXT, EAX5_CONTEXT_SESSION, 0, SESSION, sizeof(SESSION));
 }
 
-bool OpenAlEax::Set(const AudioGuid & propertySet, u32 property, u32 source, const void * data,
-                    u32 bytes) const {
+bool OpenAlEax::SetProperty(const AudioGuid & propertySet, u32 property, u32 source, const void * data,
+                            u32 bytes) const {
     set(&propertySet, property, source, const_cast<void *>(data), bytes);
     return !api->getError();
 }
-bool OpenAlEax::Get(const AudioGuid & propertySet, u32 property, u32 source, void * data, u32 bytes) const {
+bool OpenAlEax::GetProperty(const AudioGuid & propertySet, u32 property, u32 source, void * data,
+                            u32 bytes) const {
     get(&propertySet, property, source, data, bytes);
     return !api->getError();
 }
@@ -127,13 +128,14 @@ bool OpenAlEax::LoadSlotReverb(const AudioGuid & slot, bool * isLoaded) const {
     u32 lock = 0;
     AudioGuid effect = {};
     if (*isLoaded) return true;
-    if (!Get(slot, EAX_SLOT_LOCK, 0, &lock, sizeof(lock))) return false;
+    if (!GetProperty(slot, EAX_SLOT_LOCK, 0, &lock, sizeof(lock))) return false;
     if (lock)  // locked by another program: usable if it has a reverb
-        *isLoaded = Get(slot, EAX_SLOT_EFFECT, 0, &effect, sizeof(effect)) && effect == EAX_REVERB_EFFECT;
+        *isLoaded =
+            GetProperty(slot, EAX_SLOT_EFFECT, 0, &effect, sizeof(effect)) && effect == EAX_REVERB_EFFECT;
     else {
         const bool isEax5 = version == EAX_5;
         const EaxSlotEffect record = {EAX_REVERB_EFFECT, 0, 1, isEax5 ? ALL_FLAGS : 1, 0, 0.25f};
-        *isLoaded = Set(slot, EAX_SLOT_LOAD, 0, &record, isEax5 ? sizeof(record) : EAX4_RECORD_BYTES);
+        *isLoaded = SetProperty(slot, EAX_SLOT_LOAD, 0, &record, isEax5 ? sizeof(record) : EAX4_RECORD_BYTES);
     }
     return *isLoaded;
 }
@@ -148,18 +150,18 @@ AudioResult OpenAlEax::SetReverb(const ReverbProperties & properties) {
     case EAX_NONE: return RESULT_OK;
     case EAX_5:
         if (!LoadSlotReverb(EAX5_SLOTS[instance], &isSlotLoaded[instance])) return RESULT_BAD_REVERB_INSTANCE;
-        isSet = Set(EAX5_SLOTS[instance], EAX_ALL, 0, &record, sizeof(record));
+        isSet = SetProperty(EAX5_SLOTS[instance], EAX_ALL, 0, &record, sizeof(record));
         break;
     case EAX_4: {  // slot 0 always has a reverb, slot 1 another effect
         const u32 slot = instance == 1 ? 2 : instance == 2 ? 3 : 0;
         if (slot && !LoadSlotReverb(EAX4_SLOTS[slot], &isSlotLoaded[slot])) return RESULT_BAD_REVERB_INSTANCE;
-        isSet = Set(EAX4_SLOTS[slot], EAX_ALL, 0, &record, sizeof(record));
+        isSet = SetProperty(EAX4_SLOTS[slot], EAX_ALL, 0, &record, sizeof(record));
         break;
     }
-    case EAX_3: isSet = Set(EAX3_LISTENER, EAX_ALL, 0, &record, sizeof(record)); break;
+    case EAX_3: isSet = SetProperty(EAX3_LISTENER, EAX_ALL, 0, &record, sizeof(record)); break;
     case EAX_2: {
         const Eax2Listener listener = EaxToListener2(properties);
-        isSet = Set(EAX2_LISTENER, EAX_ALL, 0, &listener, sizeof(listener));
+        isSet = SetProperty(EAX2_LISTENER, EAX_ALL, 0, &listener, sizeof(listener));
     }
     }
     return isSet ? RESULT_OK : RESULT_DRIVER_CALL_FAILED;
@@ -189,10 +191,10 @@ AudioResult OpenAlEax::SetSourceProperties(u32 source, const ReverbChannelProper
     case EAX_NONE: return RESULT_UNSUPPORTED;
     case EAX_2: {
         const Eax2Buffer record = EaxToBuffer2(properties);
-        isSet = Set(EAX2_BUFFER, EAX_ALL, source, &record, sizeof(record));
+        isSet = SetProperty(EAX2_BUFFER, EAX_ALL, source, &record, sizeof(record));
         break;
     }
-    case EAX_3: isSet = Set(EAX3_BUFFER, EAX_ALL, source, &properties, sizeof(properties)); break;
+    case EAX_3: isSet = SetProperty(EAX3_BUFFER, EAX_ALL, source, &properties, sizeof(properties)); break;
     case EAX_4:
     case EAX_5: {
         if (!(isEax5 ? ChooseSlots(EAX5_INSTANCES, std::size(EAX5_INSTANCES), properties.flags, slots)
@@ -201,19 +203,20 @@ AudioResult OpenAlEax::SetSourceProperties(u32 source, const ReverbChannelProper
         const AudioGuid & propertySet = isEax5 ? EAX5_SOURCE : EAX4_SOURCE;
         Eax5Source record = {properties, 1};
         u32 flags = 0;  // keeps those that are not part of the record
-        if (!Get(propertySet, EAX_SOURCE_FLAGS, source, &flags, sizeof(flags)))
+        if (!GetProperty(propertySet, EAX_SOURCE_FLAGS, source, &flags, sizeof(flags)))
             return RESULT_DRIVER_CALL_FAILED;
         record.properties.flags =
             (flags & ~EAX_SOURCE_FLAGS_DEVICE) | (properties.flags & EAX_SOURCE_FLAGS_DEVICE);
-        isSet =
-            Set(propertySet, EAX_SOURCE_ACTIVE_SLOTS, source, slots, (isEax5 ? 4 : 2) * sizeof(AudioGuid)) &&
-            Set(propertySet, EAX_ALL, source, &record, isEax5 ? sizeof(record) : sizeof(record.properties));
+        isSet = SetProperty(propertySet, EAX_SOURCE_ACTIVE_SLOTS, source, slots,
+                            (isEax5 ? 4 : 2) * sizeof(AudioGuid)) &&
+                SetProperty(propertySet, EAX_ALL, source, &record,
+                            isEax5 ? sizeof(record) : sizeof(record.properties));
     }
     }
     return isSet ? RESULT_OK : RESULT_DRIVER_CALL_FAILED;
 }
 
-ReverbChannelProperties OpenAlEax::Reset(u32 source) const {
+ReverbChannelProperties OpenAlEax::ResetSource(u32 source) const {
     ReverbChannelProperties properties;
     if (version == EAX_2) properties.occlusionRoomRatio = EAX2_OCCLUSION_ROOM_RATIO;
     if (version == EAX_4 || version == EAX_5) {
@@ -225,8 +228,9 @@ ReverbChannelProperties OpenAlEax::Reset(u32 source) const {
         constexpr EaxSpeakerLevel ALL_SPEAKERS_SILENT[] = {{1, SILENT}, {2, SILENT}, {3, SILENT},
                                                            {4, SILENT}, {5, SILENT}, {7, SILENT},
                                                            {8, SILENT}, {9, SILENT}};
-        Set(EAX5_SOURCE, EAX5_SOURCE_SPEAKERS, source, ALL_SPEAKERS_SILENT, sizeof(ALL_SPEAKERS_SILENT));
-        Set(EAX5_SOURCE, EAX_SOURCE_FLAGS, source, &EAX5_SOURCE_FLAGS_RESET, sizeof(u32));
+        SetProperty(EAX5_SOURCE, EAX5_SOURCE_SPEAKERS, source, ALL_SPEAKERS_SILENT,
+                    sizeof(ALL_SPEAKERS_SILENT));
+        SetProperty(EAX5_SOURCE, EAX_SOURCE_FLAGS, source, &EAX5_SOURCE_FLAGS_RESET, sizeof(u32));
     }
     if (version) SetSourceProperties(source, properties);
     return properties;
@@ -234,10 +238,12 @@ ReverbChannelProperties OpenAlEax::Reset(u32 source) const {
 
 AudioResult OpenAlEax::SetSpeakers(u32 source, bool is3d, const EaxSpeakerLevel * levels, u32 count) const {
     u32 flags = 0;
-    if (!Get(EAX5_SOURCE, EAX_SOURCE_FLAGS, source, &flags, sizeof(flags))) return RESULT_DRIVER_CALL_FAILED;
+    if (!GetProperty(EAX5_SOURCE, EAX_SOURCE_FLAGS, source, &flags, sizeof(flags)))
+        return RESULT_DRIVER_CALL_FAILED;
     flags = is3d ? flags | EAX5_SOURCE_FLAG_3D : flags & ~EAX5_SOURCE_FLAG_3D;
-    return Set(EAX5_SOURCE, EAX_SOURCE_FLAGS, source, &flags, sizeof(flags)) &&
-                   Set(EAX5_SOURCE, EAX5_SOURCE_SPEAKERS, source, levels, count * sizeof(EaxSpeakerLevel))
+    return SetProperty(EAX5_SOURCE, EAX_SOURCE_FLAGS, source, &flags, sizeof(flags)) &&
+                   SetProperty(EAX5_SOURCE, EAX5_SOURCE_SPEAKERS, source, levels,
+                               count * sizeof(EaxSpeakerLevel))
                ? RESULT_OK
                : RESULT_DRIVER_CALL_FAILED;
 }
@@ -253,7 +259,8 @@ void OpenAlEax::MuteReverb(u32 source) const {
                          {&EAX3_BUFFER, EAX3_BUFFER_ROOM},
                          {&EAX2_BUFFER, EAX2_BUFFER_ROOM}};
     if (version)
-        Set(*REVERB_LEVELS[version].set, REVERB_LEVELS[version].property, source, &SILENT, sizeof(SILENT));
+        SetProperty(*REVERB_LEVELS[version].set, REVERB_LEVELS[version].property, source, &SILENT,
+                    sizeof(SILENT));
 }
 
 }  // namespace qmix

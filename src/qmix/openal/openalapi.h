@@ -84,7 +84,7 @@ bool OpenAlLoad(OpenAlApi * api);  // false: the library is missing or incomplet
 void OpenAlOverrideApi(            // for tests: replaces the library; null: restores it
     const OpenAlApi * api);        // for tests: this one is loaded from now on; null: the system's
 
-// Reverb properties, if the library supports them. Set and Get return false on errors.
+// Reverb properties, if the library supports them. SetProperty and GetProperty return false on errors.
 struct OpenAlEax {
     using Call = i32 (*)(const AudioGuid * set, u32 property, u32 source, void * data, u32 bytes);
 
@@ -95,13 +95,14 @@ struct OpenAlEax {
     bool isSlotLoaded[4] = {};  // the slot has a reverb
 
     void Detect(const OpenAlApi * newApi);
-    bool Set(const AudioGuid & propertySet, u32 property, u32 source, const void * data, u32 bytes) const;
-    bool Get(const AudioGuid & propertySet, u32 property, u32 source, void * data, u32 bytes) const;
+    bool SetProperty(const AudioGuid & propertySet, u32 property, u32 source, const void * data,
+                     u32 bytes) const;
+    bool GetProperty(const AudioGuid & propertySet, u32 property, u32 source, void * data, u32 bytes) const;
     AudioResult SetReverb(const ReverbProperties & properties);
     AudioResult SetSourceProperties(u32 source, const ReverbChannelProperties & properties) const;
     void MuteReverb(u32 source) const;  // no reverb input
     // Removes the settings of the previous voice. Returns the properties that the source has then.
-    ReverbChannelProperties Reset(u32 source) const;
+    ReverbChannelProperties ResetSource(u32 source) const;
     // Only for the fifth generation. is3d: the source also has a position.
     AudioResult SetSpeakers(u32 source, bool is3d, const EaxSpeakerLevel * levels, u32 count) const;
 

@@ -23,7 +23,7 @@ AudioResult OpenAlVoice::AllocSound(SoundI * newSound) {
         m_sourceNames.push_back(source->name);
     }
     if (m_sources.empty()) return RESULT_DEVICE_BUSY;
-    for (const u32 source : m_sourceNames) m_reverb = m_output->GetEax().Reset(source);
+    for (const u32 source : m_sourceNames) m_reverb = m_output->GetEax().ResetSource(source);
     return RESULT_OK;
 }
 

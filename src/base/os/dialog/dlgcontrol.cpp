@@ -119,8 +119,8 @@ class CButton : public CDialogControl {
 public:
     using CDialogControl::CDialogControl;
     void OnPress() override { Report(DialogReport::PRESSED); }
-    void OnMouse(DialogMouse action, Coord2i at, u32) override {
-        if (action == DialogMouse::UP && RectContains(m_rect, at.x, at.y)) OnPress();
+    void OnMouse(DialogMouse action, Coord2i point, u32) override {
+        if (action == DialogMouse::UP && RectContains(m_rect, point.x, point.y)) OnPress();
     }
     void Paint(const OsBitmap & bitmap, const State & state) override {
         const bool isHighlighted = state.isFocused || state.isDefault;

@@ -27,7 +27,7 @@ public:
     void Paint(const OsBitmap & bitmap, const State & state) override;
     bool OnKey(u32 key, u32 modifiers) override;
     void OnChar(char16_t character) override;
-    void OnMouse(DialogMouse action, Coord2i at, u32 modifiers) override;
+    void OnMouse(DialogMouse action, Coord2i point, u32 modifiers) override;
     void OnWheel(i32 lines) override { m_scrollBar.ScrollTo(i64{m_scrollBar.top} - lines); }
 
     DialogTreeItem * Add(DialogTreeItem * parent, const char16_t * text, uptr value, bool hasChildren);

@@ -163,9 +163,9 @@ void OsDialog::PressControl(u32 id) {
 bool OsDialog::OnMnemonic(u32 key) {
     const char16_t letter = CharToLower(OsKeyToChar(key));
     for (u32 i = 0; letter && i < m_controls.size(); ++i) {
-        const LabelText text(m_controls[i]->m_desc.type == DIALOG_EDIT ? u"" : m_controls[i]->Text());
-        if (!m_controls[i]->IsUsable() || text.mnemonicIndex >= text.text.Count()) continue;
-        if (CharToLower(text.text[text.mnemonicIndex]) != letter) continue;
+        const LabelText label(m_controls[i]->m_desc.type == DIALOG_EDIT ? u"" : m_controls[i]->Text());
+        if (!m_controls[i]->IsUsable() || label.mnemonicIndex >= label.text.Count()) continue;
+        if (CharToLower(label.text[label.mnemonicIndex]) != letter) continue;
         SetFocus(i);
         if (m_controls[i]->IsButton())
             m_controls[i]->OnPress();

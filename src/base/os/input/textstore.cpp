@@ -291,8 +291,8 @@ void CTextStore::ReadAttributes(const TextRange * changed, u32 count) {
     for (const TextRange * range = changed; range < changed + count; ++range) {
         if (range->end > m_compositionEnd || range->start >= range->end) continue;
         const bool isKnown = range->attribute >= 0 && range->attribute < i32{ATTR_OTHER};
-        for (i32 at = std::max(range->start, m_compositionStart); at < range->end; ++at)
-            m_attributes[at - m_compositionStart] = static_cast<u8>(isKnown ? range->attribute : ATTR_OTHER);
+        for (i32 i = std::max(range->start, m_compositionStart); i < range->end; ++i)
+            m_attributes[i - m_compositionStart] = static_cast<u8>(isKnown ? range->attribute : ATTR_OTHER);
         m_hasAttributes = true;
     }
 }
@@ -300,8 +300,8 @@ void CTextStore::ReadAttributes(const TextRange * changed, u32 count) {
 void CTextStore::PostText() const {
     TArray<ImeRun> runs;
     const i32 end = m_hasAttributes ? Clamp(m_compositionEnd) : 0;
-    for (i32 at = m_compositionStart; at < end; ++at) {
-        const u32 position = static_cast<u32>(at), attribute = m_attributes[at - m_compositionStart];
+    for (i32 i = m_compositionStart; i < end; ++i) {
+        const u32 position = static_cast<u32>(i), attribute = m_attributes[i - m_compositionStart];
         if (!runs.IsEmpty() && runs.Top().attribute == attribute)
             runs.Top().end = position + 1;
         else

@@ -218,7 +218,7 @@ static void AddRegistry(InSteps * steps, const std::u16string & key, const std::
 static std::u16string FindHighestNewFolder(const char16_t * folder) {
     HostFileInfo info;
     std::u16string highestNewFolder, level = folder;
-    for (; !level.empty() && !HostPathGetInfo(level.c_str(), &info); level = InParentFolder(level))
+    for (; !level.empty() && !HostPathGetInfo(level.c_str(), &info); level = InGetParentFolder(level))
         highestNewFolder = level;
     if (!highestNewFolder.empty()) return highestNewFolder;
 

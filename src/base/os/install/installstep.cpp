@@ -41,7 +41,7 @@ static void TrimSlash(std::u16string * path) {
     while (!path->empty() && path->back() == '\\') path->pop_back();
 }
 
-std::u16string InParentFolder(const std::u16string & folder) {
+std::u16string InGetParentFolder(const std::u16string & folder) {
     char16_t parent[MAX_PATH];
     PathGetDir(parent, folder.c_str(), MAX_PATH);
     std::u16string text = parent;
@@ -53,7 +53,7 @@ bool CInFolder::Apply() {
     HostFileInfo info;
     TrimSlash(&m_path);
     for (std::u16string level = m_path; !level.empty() && !HostPathGetInfo(level.c_str(), &info);
-         level = InParentFolder(level))
+         level = InGetParentFolder(level))
         m_createdFolders.push_back(level);
     return PathCreateDirectory(m_path.c_str(), PATH_CREATE_ALL) == PATH_CREATED;
 }
@@ -67,7 +67,8 @@ void CInFolder::Remove() {
     TrimSlash(&m_path);
     TrimSlash(&m_highestFolder);
     if (m_highestFolder.empty()) return;
-    for (std::u16string level = m_path; level.size() >= m_highestFolder.size(); level = InParentFolder(level))
+    for (std::u16string level = m_path; level.size() >= m_highestFolder.size();
+         level = InGetParentFolder(level))
         PathRemoveDirectories(level.c_str(), 0);
 }
 

@@ -31,7 +31,7 @@ InSteps InBuildSteps(const char16_t * program, const char16_t * writePath, const
 bool InApplySteps(const InSteps & steps);  // false: failed, and all steps were reverted
 void InRemoveSteps(const InSteps & steps, InScope scope);
 
-std::u16string InParentFolder(const std::u16string & folder);  // returns an empty string for the root
+std::u16string InGetParentFolder(const std::u16string & folder);  // returns an empty string for the root
 
 class CInFolder : public CInStep {
 public:

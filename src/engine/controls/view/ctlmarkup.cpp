@@ -450,16 +450,19 @@ void CtlMarkupReader::AddImage(const Params & params) {
     if (++m_imageCount > MAX_IMAGES || !FindImage(params, &material)) return;
     if (!params.Has(PARAM_SIZE)) return LogError<MARKUP_IMAGE_SIZE>();
     const Coord2f size = params.pairs[PARAM_SIZE];
-    const Coord2f art = params.GetPair(PARAM_ART_SIZE, size), view = params.GetPair(PARAM_VIEW_SIZE, size);
-    const Coord2f position = params.pairs[PARAM_VIEW_POSITION];
-    if (!IsValidImageSize(size) || !(art.x > 0 && art.y > 0 && view.x > 0 && view.y > 0))
+    const Coord2f artSize = params.GetPair(PARAM_ART_SIZE, size),
+                  viewSize = params.GetPair(PARAM_VIEW_SIZE, size);
+    const Coord2f viewPosition = params.pairs[PARAM_VIEW_POSITION];
+    if (!IsValidImageSize(size) || !(artSize.x > 0 && artSize.y > 0 && viewSize.x > 0 && viewSize.y > 0))
         return LogError<MARKUP_IMAGE_EMPTY>();
     CtlMarkup::Node & node = AddNode(CtlMarkup::Node::IMAGE);
     node.side = static_cast<CtlMarkup::Node::Side>(params.GetNumber(PARAM_SIDE, CtlMarkup::Node::LEFT));
     node.takesFullWidth = params.GetNumber(PARAM_ALONE, 0) != 0;
     node.restoresTextWidth = params.GetNumber(PARAM_FLOW, 1) != 0;
     node.size = size;
-    node.image = {material, {{position.x / art.x, position.y / art.y}, {view.x / art.x, view.y / art.y}}};
+    node.image = {material,
+                  {{viewPosition.x / artSize.x, viewPosition.y / artSize.y},
+                   {viewSize.x / artSize.x, viewSize.y / artSize.y}}};
 }
 
 // --- the text -----------------------------------------------------------------------------------------

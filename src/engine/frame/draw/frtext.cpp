@@ -82,11 +82,11 @@ static bool IsIdeograph(char16_t c) {  // also other characters that can be sepa
 static bool IsWhitespace(char16_t c) { return c <= ' '; }
 
 // hasTextBefore: another text precedes this one in the line. Then the line can also break before the first character.
-static bool CanBreakBefore(const char16_t * lineStart, const char16_t * at, bool hasTextBefore) {
-    const char16_t c = *at;
+static bool CanBreakBefore(const char16_t * lineStart, const char16_t * character, bool hasTextBefore) {
+    const char16_t c = *character;
     if (c == '\n') return true;
-    if (at == lineStart) return hasTextBefore && IsWhitespace(c);
-    const char16_t previous = at[-1];
+    if (character == lineStart) return hasTextBefore && IsWhitespace(c);
+    const char16_t previous = character[-1];
     if (!IsWhitespace(c) && !IsIdeograph(c) && !IsIdeograph(previous)) return false;
     return FrameTextCanBeginLine(c) && !std::ranges::binary_search(NO_LINE_END, previous);
 }
