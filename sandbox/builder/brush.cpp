@@ -191,7 +191,7 @@ Image SpritePaint(const SkinArt & art, const SpritePainter & paint) {
 static bool IsStretchable(const SkinArt & art, const Image & image) {
     if (art.cut != SkinCut::SLICED_THIRDS && art.cut != SkinCut::SLICED_BORDERS) return true;
     const u32 end = art.dims.x - 1;
-    const u32 first = art.cut == SkinCut::SLICED_THIRDS ? end / 3 : art.part.x * end / art.dims.x;
+    const u32 first = art.cut == SkinCut::SLICED_THIRDS ? end / 3 : art.partDims.x * end / art.dims.x;
     const u32 last = end - first;
     for (u32 y = 0; y < art.dims.y; ++y) {
         const u32 * const row = image.argb.data() + y * art.dims.x;

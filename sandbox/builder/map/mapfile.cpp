@@ -206,7 +206,7 @@ static void WriteSounds(const MapFile & map, LayerWriter * layer) {
                layer->GetNameIndexOrNone(map.music));
     layer->Put(u8{1}, static_cast<u16>(map.sounds.size()));
     for (const MapSoundZone & zone : map.sounds) {
-        const u32 inner = static_cast<u32>(zone.inner), outer = static_cast<u32>(zone.outer);
+        const u32 inner = static_cast<u32>(zone.innerRadius), outer = static_cast<u32>(zone.outerRadius);
         layer->Put(layer->GetNameIndex(zone.file), UNUSED, zone.point, inner, outer, outer);
     }
     layer->Put(u8{MS_TAG_END});

@@ -118,7 +118,7 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
     for (const MapRegion & region : regions) {
         writeRowIndices(++row);
         layer->Put(static_cast<i32>(region.centre.x), static_cast<i32>(region.centre.y),
-                   static_cast<u32>(region.inner), static_cast<u32>(region.outer));
+                   static_cast<u32>(region.innerRadius), static_cast<u32>(region.outerRadius));
     }
     const auto tags =
         std::count_if(regions.begin(), regions.end(), [](const auto & region) { return region.tag; });

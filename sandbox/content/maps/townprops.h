@@ -270,5 +270,5 @@ inline TownPlace TownGetPlace(u32 mapFile, u32 place) {
               angle = prop->degrees * 3.1415927f / 180;
     return {{prop->position.x + distance * std::sin(angle), prop->position.y + distance * std::cos(angle)},
             prop->degrees,
-            prop->sits};
+            prop->isSitting};
 }

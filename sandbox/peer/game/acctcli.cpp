@@ -11,7 +11,7 @@ static void SendUsage(GamePlayer & player) {
     if (player.account)
         for (const auto & [feature, count] : player.account->features)
             if (const u32 usedCount = GameGetSavedNumber(player.account->saveData, GetSaveKey(feature)))
-                msg.used.items[msg.used.count++] = {feature, usedCount};
+                msg.usedFeatures.items[msg.usedFeatures.count++] = {feature, usedCount};
     player.Send(msg);
 }
 

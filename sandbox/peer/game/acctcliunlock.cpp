@@ -53,7 +53,7 @@ bool GameHasUnlocked(GamePlayer & player, u32 kind, u32 unlockId) {
 void GameUnlock(GamePlayer & player, u32 kind, u32 unlockId) {
     GetSaveData(player)[SAVE_KEY] += FormatUnlock(kind, unlockId);
     const UnlockMsg msg = {.kind = kind,
-                           .number = unlockId,
+                           .unlockId = unlockId,
                            .charClass = kind == UNLOCK_HERO ? GameGetHeroClassId(unlockId) : 0};
     for (GameInstance & instance : GetPeerGame()->Instances())
         for (GamePlayer * other : instance.players) {
@@ -89,7 +89,7 @@ static void RunUnlockCommand(GamePlayer & player, const std::string & kindName) 
             if (canUnlock(i) && !GameHasUnlocked(player, kind, i)) return GameUnlock(player, kind, i);
         GameSendSystemText(player, "You have already unlocked everything of this kind.");
     };
-    if (kindName == "map") return player.Send(UnlockMsg{.kind = UNLOCK_MAP, .number = WILDS_MAP});
+    if (kindName == "map") return player.Send(UnlockMsg{.kind = UNLOCK_MAP, .unlockId = WILDS_MAP});
     if (kindName == "hero")
         return unlockNext(UNLOCK_HERO, HEROES,
                           [&](u32 i) { return ConstHeroGet(i).cost && !GameHasHero(player, i); });

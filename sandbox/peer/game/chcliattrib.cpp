@@ -102,7 +102,7 @@ static void SendAttributes(GamePlayer & player, const GameCharRef & charRef, u32
     AllAttribsMsg msg = {.agent =
                              charRef.heroId ? GameGetHeroAgentId(player, charRef.heroId) : player.agentId,
                          .sequence = sequence,
-                         .total = GetTotalPoints(player)};
+                         .totalPoints = GetTotalPoints(player)};
     ResetUnavailableAttributes(attribs, professions);
     for (const bool isPrimary : {true, false})  // the order in the client's windows
         for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
@@ -111,7 +111,7 @@ static void SendAttributes(GamePlayer & player, const GameCharRef & charRef, u32
                 msg.entries.items[msg.entries.count++] = {static_cast<u8>(attribute),
                                                           static_cast<u8>(attribs.baseRanks[attribute]),
                                                           attribs.bonus, 1};
-    msg.available = msg.total - std::min(CountSpentPoints(attribs), msg.total);
+    msg.availablePoints = msg.totalPoints - std::min(CountSpentPoints(attribs), msg.totalPoints);
     if (msg.agent) player.Send(msg);
     // The equipment's effects depend on the attributes.
     if (GameAgent * const agent = GameFindAgent(*player.instance, msg.agent))

@@ -89,7 +89,7 @@ BuffMsg MakeBuffMsg(GameInstance & instance, const Buff & buff) {
             .level = buff.rank,
             .buff = buff.id,
             .source = buff.sourceId,
-            .seconds = std::max(GetRemainingSeconds(instance, buff), 0.0f)};
+            .remainingSeconds = std::max(GetRemainingSeconds(instance, buff), 0.0f)};
 }
 
 template <class Condition>
@@ -157,7 +157,7 @@ void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 ran
     instance.Broadcast(MakeBuffMsg(instance, buff));
     if (isUpkeep) {
         source.controller->Send(BuffUpkeepMsg{
-            .agent = source.id, .skill = skill, .value = rank, .buff = buff.id, .target = target.id});
+            .agent = source.id, .skill = skill, .level = rank, .buff = buff.id, .target = target.id});
         GameSendEnergyRate(instance, source);
     }
     UpdateBuffTotals(instance, target);
@@ -270,7 +270,7 @@ static void RunTaskCommand(GamePlayer & player, const std::string & doneCount) {
     const u32 count = std::min(ParseNumber(doneCount, 0), OBJECTIVE_COUNT);
     GameAgent * playerAgent = GameFindPlayerAgent(player);
     if (!playerAgent) return;
-    player.Send(BuffObjectiveMsg{.done = count, .left = OBJECTIVE_COUNT - count});
+    player.Send(BuffObjectiveMsg{.doneCount = count, .remainingCount = OBJECTIVE_COUNT - count});
     GameAddBuff(*player.instance, *playerAgent, SKILL_OBJECTIVES, RANK, *playerAgent);
 }
 

@@ -392,7 +392,8 @@ static void AddPet(GamePlayer & player, u32 heroId) {
               mode = GetHeroes(player).orders[heroId].petMode;
     GameFindFollower(*player.instance, petId)->mode = mode;
     GetHeroes(player).petIds.push_back(petId);
-    PetMsg msg = {.agent = petId, .owner = ownerId, .mode = mode, .modelFile = GameGetModelFile(CLASS_HOUND)};
+    PetMsg msg = {
+        .agent = petId, .owner = ownerId, .aiMode = mode, .modelFile = GameGetModelFile(CLASS_HOUND)};
     GameCopyText(msg.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, pet.name.c_str()}}));
     player.Send(msg);
     GamePartyAddTeamAgent(player, petId);
@@ -450,7 +451,7 @@ static void ActivateHero(GamePlayer & player, u32 heroId) {
     player.Send(HeroActiveMsg{.hero = heroId,
                               .agent = hero.agentId,
                               .inventory = GAME_HERO_INVENTORY_BASE_ID + heroId,
-                              .mode = mode});
+                              .aiMode = mode});
     GamePartyAddHero(player, heroId, hero.agentId, agent.level);
     GameUpdatePet(player, {GameCharRef::HERO, heroId});
 }
@@ -532,14 +533,14 @@ static GameFollower * FindCompanion(GamePlayer & player, u32 agentId) {  // a he
 }
 static void OnSetMode(GamePlayer & player, const HeroSetMode & request) {
     GameFollower * const follower = FindCompanion(player, request.agent);
-    if (!follower || request.mode >= CHAR_AI_MODES) return;
+    if (!follower || request.aiMode >= CHAR_AI_MODES) return;
     RecordCommand(player);
     const GameCharRef charRef = GameGetCharRef(player, request.agent);
     // Pets attack only the target that they are locked on. Then they return to guarding.
-    if (charRef.kind == GameCharRef::PET && request.mode == GAME_FOLLOW_FIGHT) return;
+    if (charRef.kind == GameCharRef::PET && request.aiMode == GAME_FOLLOW_FIGHT) return;
     Orders & orders = GetHeroes(player).orders[charRef.heroId];
-    (charRef.kind == GameCharRef::PET ? orders.petMode : orders.mode) = follower->mode = request.mode;
-    player.Send(HeroModeMsg{.agent = request.agent, .mode = request.mode});
+    (charRef.kind == GameCharRef::PET ? orders.petMode : orders.mode) = follower->mode = request.aiMode;
+    player.Send(HeroModeMsg{.agent = request.agent, .mode = request.aiMode});
 }
 static void OnLockTarget(GamePlayer & player, const HeroLockTarget & request) {
     GameFollower * const follower = FindCompanion(player, request.agent);
@@ -605,7 +606,7 @@ static void OnUseSkill(GamePlayer & player, const HeroUseSkill & request) {
     if (!agent || player.forcedResult) return;
     RecordCommand(player);
     const GameRefusal reason = GameUseSkillOnCommand(
-        *player.instance, *agent, agent->skillBar->Find(request.skill, request.copy), request.target);
+        *player.instance, *agent, agent->skillBar->Find(request.skill, request.copyIndex), request.target);
     GameSendRefusal(player, reason, EncodeHeroName(hero->first, hero->second));
 }
 static void OnCancelSkill(GamePlayer & player, const HeroCancelSkill & request) {

@@ -125,7 +125,7 @@ void GameSendProfessions(GamePlayer & viewer, const GameAgent & agent) {
     viewer.Send(CharProfessionsMsg{.agent = agent.id,
                                    .primary = professions.primary,
                                    .secondary = professions.secondary,
-                                   .choices = GetSecondaryChoices(player, charRef)});
+                                   .secondaryChoices = GetSecondaryChoices(player, charRef)});
 }
 
 std::vector<u32> GameGetLearnableSkills(GamePlayer & player) {

@@ -90,7 +90,7 @@ static void SetMarkersVisible(GamePlayer & player, bool areVisible) {
     u32 markerId = 0;
     for (const Marker & marker : GetMarkers(player.instance->key.map)) {
         MapMarkerMsg msg = {
-            .marker = ++markerId, .point = marker.point, .flags = marker.flags, .image = marker.image};
+            .marker = ++markerId, .point = marker.point, .flags = marker.flags, .imageFile = marker.image};
         GameCopyText(msg.name, marker.name);
         areVisible ? player.Send(msg) : player.Send(MapMarkerRemovedMsg{.marker = markerId});
     }
@@ -166,7 +166,7 @@ static void OnTick(GameInstance & instance, u32) {
 
 static void OnDrawOnCompass(GamePlayer & player, const MapDraw & request) {
     constexpr bool INCLUDES_SPEAKER = false;
-    MapDrawingMsg msg = {.agent = player.agentId, .path = request.path};
+    MapDrawingMsg msg = {.agent = player.agentId, .path = request.lineNumber};
     msg.knots.count = std::min(request.knots.count, MAX_DRAW_KNOTS);
     std::copy_n(request.knots.items, msg.knots.count, msg.knots.items);
     GameSendToTeam(player, msg, INCLUDES_SPEAKER);
@@ -192,7 +192,7 @@ static void RunDrawCommand(GamePlayer & player, const std::string &) {
     if (!playerAgent) return;
     const Coord2f position = GameGetPosition(instance, *playerAgent);
     for (u32 half = 0; half < 2; ++half) {
-        MapDrawingMsg msg = {.agent = player.agentId, .path = 1};
+        MapDrawingMsg msg = {.agent = player.agentId, .lineNumber = 1};
         msg.knots.count = MAX_DRAW_KNOTS;
         for (u32 i = 0; i < MAX_DRAW_KNOTS; ++i) {
             const f32 angle =

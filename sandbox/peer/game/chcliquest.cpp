@@ -194,8 +194,8 @@ static void SendDetails(GamePlayer & player, u32 questIndex) {
     std::u16string tasks = IsDone(GetQuests(player), questIndex) ? u"{sc}" : u"{s}";
     tasks += DescribeTask(player, questIndex) + u"{s}Return to " + quest.giverName + u".";
     QuestDetailMsg msg = {.quest = FIRST_QUEST_ID + questIndex,
-                          .map = FindTarget(player, quest.giverName).map};
-    GameCopyText(msg.location, EncodePlain(quest.giverName));
+                          .giverMap = FindTarget(player, quest.giverName).map};
+    GameCopyText(msg.giverLocation, EncodePlain(quest.giverName));
     GameCopyText(msg.objectives, EncodePlain(tasks));
     GameCopyText(msg.description, EncodePlain(quest.description));
     player.Send(msg);

@@ -232,7 +232,8 @@ static void OnAnswer(GamePlayer & player, const DialogAnswer & request) {
 
 static void OnTransact(GamePlayer & player, const ServiceTransact & request) {
     auto & upgrades = player.states.Get<Services>().offeredUpgrades;
-    const auto found = request.requested.count ? upgrades.find(request.requested.items[0]) : upgrades.end();
+    const auto found =
+        request.requestedItems.count ? upgrades.find(request.requestedItems.items[0]) : upgrades.end();
     if (request.service != SERVICE_UNLOCK_ITEM || !GameIsServiceAvailable(player, request.service)) return;
     const bool isOffered = found != upgrades.end();
     const u32 itemType = isOffered ? GameItemUpgradeTarget(found->second.def) : 0;

@@ -44,12 +44,12 @@ u32 GetStartingWeapon(u32 profession) {  // SkillWeapon
 void GameSendSkillBar(GamePlayer & player, u32 agentId, const GameSkillBar & skillBar, bool isAnswer) {
     SkillBarMsg msg = {.agent = agentId,
                        .isAnswer = isAnswer,
-                       .disabled = skillBar.disabledSlots,
+                       .disabledSlots = skillBar.disabledSlots,
                        .skills = {SKILL_SLOTS, {}},
-                       .copies = {SKILL_SLOTS, {}}};
+                       .copyIndices = {SKILL_SLOTS, {}}};
     for (u32 i = 0; i < SKILL_SLOTS; ++i) {
         msg.skills.items[i] = skillBar.slots[i].skill;
-        msg.copies.items[i] = skillBar.slots[i].copyIndex;
+        msg.copyIndices.items[i] = skillBar.slots[i].copyIndex;
     }
     player.Send(msg);
 }
@@ -131,7 +131,7 @@ static void OnSetSkill(GamePlayer & player, const SkillSetSlot & request) {
     if (!skillBar) return;
     if (CanChangeBar(player) && request.slot < SKILL_SLOTS &&
         CanPutOnBar(player, request.agent, *skillBar, request.skill))
-        skillBar->SetSlot(request.slot, request.skill, request.copy);
+        skillBar->SetSlot(request.slot, request.skill, request.copyIndex);
     SendChangedBar(player, request.agent, *skillBar);
 }
 
@@ -206,7 +206,7 @@ void GameRemoveUnusableSkills(GamePlayer & player, u32 agentId) {
 
 static void OnUseSkill(GamePlayer & player, const SkillUse & request) {
     GameAgent * const agent = GameFindPlayerAgent(player);
-    const u32 slot = GetSkillBar(player).Find(request.skill, request.copy);
+    const u32 slot = GetSkillBar(player).Find(request.skill, request.copyIndex);
     if (request.agent != player.agentId || !agent || slot == SKILL_SLOTS || !request.skill) return;
     agent->lastOrderMs = GameGetWorld(*player.instance).nowMs;
     const GameRefusal refusal =
@@ -215,7 +215,7 @@ static void OnUseSkill(GamePlayer & player, const SkillUse & request) {
     if (refusal) {
         GameSendSkillRefusal(player, refusal, request.target);
         return player.Send(SkillPendingMsg{
-            .agent = player.agentId, .skill = request.skill, .copy = request.copy, .isPending = false});
+            .agent = player.agentId, .skill = request.skill, .copy = request.copyIndex, .isPending = false});
     }
     if (!request.isCalled) return;
     if (target && GameIsFoe(*agent, *target))

@@ -127,7 +127,7 @@ static Transaction MakeTransaction(const Message & request) {
     return {request.service,
             request.offeredGold,
             request.requestedGold,
-            {request.given.items, request.given.count},
+            {request.offeredItems.items, request.given.count},
             {request.requested.items, request.requested.count},
             {},
             {}};
@@ -319,8 +319,8 @@ static void OnQuoteRequest(GamePlayer & player, const ServiceQuoteRequest & requ
         return GameSendServiceRefusal(player, request.service, VENDOR_TOO_FAR);
     const bool isBuying = request.service == SERVICE_TRADE_BUY;
     ServiceGoodsMsg msg = {.service = request.service};
-    for (const u32 itemId : std::span(isBuying ? request.requested.items : request.given.items,
-                                      isBuying ? request.requested.count : request.given.count)) {
+    for (const u32 itemId : std::span(isBuying ? request.requestedItems.items : request.offeredItems.items,
+                                      isBuying ? request.requestedItems.count : request.offeredItems.count)) {
         const GameItem * const item =
             isBuying ? FindGoods(player, itemId, request.service) : GameFindItem(player, itemId);
         const auto isSameKind = [&](const auto & goods) {  // traders only buy what they also sell

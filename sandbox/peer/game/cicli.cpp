@@ -24,26 +24,26 @@ void GamePlayCinematic(GameInstance & instance, const GameAgent & hero, const Ga
         const f32 z =
             std::min(GameGetGroundZ(instance, eye), GameGetGroundZ(instance, heroPosition)) + offset.z;
         instance.Broadcast(CinematicCameraMsg{
-            .time = time, .eye = {eye.x, eye.y, z}, .target = heroFace, .isSmooth = isSmooth});
+            .startSeconds = time, .eye = {eye.x, eye.y, z}, .target = heroFace, .isSmooth = isSmooth});
     };
     moveCamera(0, {-30, -760, -330}, false);  // along the street
     moveCamera(5, {-110, -210, -90}, true);
     moveCamera(5.1f, {140, 160, -80}, false);
     moveCamera(11, {500, 600, -500}, true);
     const auto showLine = [&](f32 time, const char16_t * line) {
-        CinematicTextMsg msg = {.time = time, .ms = 4500};
+        CinematicTextMsg msg = {.startSeconds = time, .displayMs = 4500};
         GameCopyText(msg.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, line}}));
         instance.Broadcast(msg);
     };
     showLine(1, scene.lines[0]);
     showLine(6, scene.lines[1]);
-    CinematicTitleMsg titleMsg = {.time = 2, .ms = 5000};
+    CinematicTitleMsg titleMsg = {.startSeconds = 2, .displayMs = 5000};
     GameCopyText(titleMsg.title, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.title}}));
     GameCopyText(titleMsg.subtitle, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.subtitle}}));
     instance.Broadcast(titleMsg);
     const auto addAction = [&](f32 time, CinematicAction action, u32 value, f32 seconds) {
         instance.Broadcast(CinematicActionMsg{
-            .time = time, .action = action, .agent = hero.id, .value = value, .seconds = seconds});
+            .startSeconds = time, .action = action, .agent = hero.id, .value = value, .seconds = seconds});
     };
     addAction(0, CINEMATIC_BARS, 1, 0);
     addAction(0, CINEMATIC_FADE_IN, 0, 1.5f);

@@ -69,11 +69,11 @@ std::u16string GameFindBotName(const std::u16string & name, bool includesOffline
         if ((includesOffline || friendEntry.status != FRIEND_OFFLINE) &&
             (GameIsSameName(name, friendEntry.name) || GameIsSameName(name, friendEntry.character)))
             return friendEntry.character[0] ? friendEntry.character : friendEntry.name;
-    for (const GameGuild & guild : GetPeerGame()->states.Get<GameGuilds>().all)
+    for (const GameGuild & guild : GetPeerGame()->states.Get<GameGuilds>().guilds)
         for (const GameGuildMember & member : guild.members)
             if ((includesOffline || member.status != FRIEND_OFFLINE) && member.account.empty() &&
-                (GameIsSameName(name, member.name) || GameIsSameName(name, member.character)))
-                return member.character;
+                (GameIsSameName(name, member.displayName) || GameIsSameName(name, member.characterName)))
+                return member.characterName;
     const std::u16string stranger = GameFindStrangerName(name);
     return stranger.empty() ? GameFindListingLeaderName(name) : stranger;
 }
@@ -207,7 +207,7 @@ void OnSetStatus(LoginSession & session, const FriendSetStatusRequest & request)
     session.Reply(request, [&] {
         session.account->saveData["friendstatus"].assign(1, static_cast<char>(request.status));
         NotifyOthers(session.peer, *session.account);
-        session.peer.Game().Run([&] { GameGuildSendPresence(session.account->name); });
+        session.peer.Game().Run([&] { GameGuildSendPresence(session.account->email); });
         return NET_SUCCESS;
     });
 }
@@ -351,12 +351,12 @@ void PeerReplaceReusedName(Peer & peer, const PeerAccount & newOwner, const char
         }
     }
     peer.Game().Run([&] {
-        for (GameGuild & guild : GetPeerGame()->states.Get<GameGuilds>().all)
+        for (GameGuild & guild : GetPeerGame()->states.Get<GameGuilds>().guilds)
             for (GameGuildMember & member : guild.members) {
                 const std::u16string newName =
-                    findReplacement(peer.Accounts().Find(member.account), member.name);
+                    findReplacement(peer.Accounts().Find(member.account), member.displayName);
                 if (newName.empty()) continue;
-                member.name = newName;
+                member.displayName = newName;
                 GameGuildSendPresence(member.account);
             }
     });

@@ -54,15 +54,15 @@ static void SetPendingSlot(GameAgent & agent, u32 slot) {
         if (changedSlot < SKILL_SLOTS && agent.controller)
             agent.controller->Send(SkillPendingMsg{.agent = agent.id,
                                                    .skill = agent.skillBar->slots[changedSlot].skill,
-                                                   .copy = agent.skillBar->slots[changedSlot].copyIndex,
+                                                   .copyIndex = agent.skillBar->slots[changedSlot].copyIndex,
                                                    .isPending = isPending});
 }
 static void SendCastingSlot(const GameAgent & agent, u32 slot) {
     if (agent.controller) agent.controller->Send(SkillCastingMsg{.agent = agent.id, .slot = slot});
 }
 static void SendAdrenaline(const GameAgent & agent, bool hasGained) {
-    SkillAdrenalineMsg msg = {.agent = agent.id, .hasGained = hasGained, .values = {SKILL_SLOTS, {}}};
-    for (u32 i = 0; i < SKILL_SLOTS; ++i) msg.values.items[i] = agent.skillBar->slots[i].adrenaline;
+    SkillAdrenalineMsg msg = {.agent = agent.id, .hasGained = hasGained, .adrenaline = {SKILL_SLOTS, {}}};
+    for (u32 i = 0; i < SKILL_SLOTS; ++i) msg.adrenaline.items[i] = agent.skillBar->slots[i].adrenaline;
     if (agent.controller) agent.controller->Send(msg);
 }
 
@@ -357,8 +357,10 @@ static void FinishCast(GameInstance & instance, GameAgent & agent) {
         const u32 rechargeMs = 1000 * skillData.recharge;
         slot.readyMs = GameGetWorld(instance).nowMs + rechargeMs;
         if (agent.controller)
-            agent.controller->Send(SkillRechargeMsg{
-                .agent = agent.id, .skill = slot.skill, .copy = slot.copyIndex, .ms = rechargeMs});
+            agent.controller->Send(SkillRechargeMsg{.agent = agent.id,
+                                                    .skill = slot.skill,
+                                                    .copyIndex = slot.copyIndex,
+                                                    .remainingMs = rechargeMs});
     }
     if (isStillInSlot && skillData.adrenaline) {
         slot.adrenaline = 0;

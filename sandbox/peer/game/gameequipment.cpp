@@ -118,8 +118,8 @@ void GameApplyEquipment(GameInstance & instance, GameAgent & agent, const GameOu
     }
     weapon.damageFactor += static_cast<f32>(bonusDamagePercent) / PERCENT;
     if (weapon.intervalMs != agent.weapon.intervalMs)
-        instance.Broadcast(CharAttackIntervalMsg{.agent = agent.id,
-                                                 .seconds = 0.001f * static_cast<f32>(weapon.intervalMs)});
+        instance.Broadcast(CharAttackIntervalMsg{
+            .agent = agent.id, .intervalSeconds = 0.001f * static_cast<f32>(weapon.intervalMs)});
     if (weapon.type != agent.weapon.type && ConstSkillGet(agent.cast.skill).type == SKILL_TYPE_ATTACK)
         GameStopCast(instance, agent);  // the skill needs the previous weapon
     agent.weapon = weapon;

@@ -28,10 +28,11 @@ struct AttackLog {  // both maps: by the agent that was attacked
 bool GameAgent::IsDead() const { return status & CHAR_STATUS_DEAD; }
 
 void GameSendUpdate(GameInstance & instance, u32 kind, u32 agentId, u32 otherId, u32 value) {
-    instance.Broadcast(CharUpdateMsg{.kind = kind, .agent = agentId, .other = otherId, .value = value});
+    instance.Broadcast(CharUpdateMsg{.kind = kind, .agent = agentId, .otherAgent = otherId, .value = value});
 }
 void GameSendUpdateFloat(GameInstance & instance, u32 kind, u32 agentId, u32 otherId, f32 value) {
-    instance.Broadcast(CharUpdateFloatMsg{.kind = kind, .agent = agentId, .other = otherId, .value = value});
+    instance.Broadcast(
+        CharUpdateFloatMsg{.kind = kind, .agent = agentId, .otherAgent = otherId, .value = value});
 }
 
 bool GameIsFoe(const GameAgent & agent, const GameAgent & other) {
@@ -207,7 +208,7 @@ void GameLaunchProjectile(GameInstance & instance, const GameAgent & attacker, c
     instance.Broadcast(CharProjectileMsg{
         .agent = attacker.id,
         .projectileId = projectileId,
-        .seconds = flightSeconds,
+        .flightSeconds = flightSeconds,
         .effect = projectileEffect,
         .target =
             GamePredictPosition(instance, target, 0.001f * static_cast<f32>(launchDelayMs) + flightSeconds),

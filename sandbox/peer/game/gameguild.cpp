@@ -89,9 +89,9 @@ static void AddBotMembers(GameGuild & guild, u32 * lastEntryId) {
                                  .lastSeenTime = now - bot.minutesOffline * GAME_MINUTE});
     guild.motd = u"Lanterns at dusk, boats at dawn. Bring rope.", guild.motdAuthor = u"Halle Wick";
     guild.wins = 57, guild.rating = 1043, guild.ladderRank = 212;
-    guild.news = {{now - 233 * GAME_DAY, u"The Long Tide joined the alliance."},
-                  {now - 92 * GAME_DAY, u"Linna Sedge joined the guild."},
-                  {now - 12 * GAME_DAY, u"The guild won a battle against Ash and Cinder."}};
+    guild.history = {{now - 233 * GAME_DAY, u"The Long Tide joined the alliance."},
+                     {now - 92 * GAME_DAY, u"Linna Sedge joined the guild."},
+                     {now - 12 * GAME_DAY, u"The guild won a battle against Ash and Cinder."}};
 }
 
 GameGuilds::GameGuilds() {
@@ -137,13 +137,13 @@ GameGuilds::GameGuilds() {
     lastGuildId = FIRST_PLAYER_GUILD_ID - 1, lastEntryId = 1;
     AddBotMembers(all.front(), &lastEntryId);
     Find(u"Weir Wardens")
-        ->offers.push_back({++lastEntryId, all.front().id, u"Halle Wick", now - 3 * GAME_DAY});
+        ->allianceInvitations.push_back({++lastEntryId, all.front().id, u"Halle Wick", now - 3 * GAME_DAY});
     all.front().offers.push_back({++lastEntryId, all.back().id, GAME_BOT_GUILD_LEADER, now - GAME_DAY});
 }
 
 u32 GameGuildFindHall(PeerGame & game, const NetKey & key) {
     const GameGuild * const guild =
-        FindIn(game.states.Get<GameGuilds>().all, [&](const GameGuild & candidate) {
+        FindIn(game.states.Get<GameGuilds>().guilds, [&](const GameGuild & candidate) {
             return candidate.status >= GUILD_STATUS_HALL && candidate.hallKey == key;
         });
     return guild ? guild->id : 0;
@@ -166,14 +166,14 @@ static void ImportOldMembership(GameGuilds & guilds, PeerAccount & account) {
         return found == saveData->end() ? std::u16string()
                                         : std::u16string(found->second.begin(), found->second.end());
     };
-    const bool isDefaultLeader = account.name == "player@sandbox.invalid";
+    const bool isDefaultLeader = account.email == "player@sandbox.invalid";
     u32 rank = saveData->contains(KEY_RANK) ? GameGetSavedNumber(*saveData, KEY_RANK)
                : isDefaultLeader            ? u32{GUILD_LEADER}
                                             : 0;
     if (rank < GUILD_MEMBER || rank >= GUILD_RANKS) return;
     const std::u16string foundedText = getText(KEY_FOUNDED_GUILD);  // name, line break, tag
     const std::u16string name = foundedText.substr(0, foundedText.find(u'\n'));
-    GameGuild * guild = name.empty() ? &guilds.all.front() : guilds.Find(name);
+    GameGuild * guild = name.empty() ? &guilds.guilds.front() : guilds.Find(name);
     if (!guild) guild = &guilds.Create(name, foundedText.substr(name.size() + 1));
     if (rank == GUILD_LEADER && guild->FindLeader()) rank = GUILD_OFFICER;
     if (const auto savedTabard = saveData->find(KEY_TABARD);
@@ -183,7 +183,7 @@ static void ImportOldMembership(GameGuilds & guilds, PeerAccount & account) {
     const u64 now = TimeGetRealTime();
     const std::u16string characterName = getText(KEY_CHARACTER_NAME);
     guild->members.push_back({.id = ++guilds.lastEntryId,
-                              .account = account.name,
+                              .account = account.email,
                               .name = characterName,
                               .character = characterName,
                               .rank = rank,
@@ -213,7 +213,7 @@ void GameLoadGuilds(PeerGame & game, PeerAccounts & accounts) {
     if (hallSerializer.HasFailed()) loadedGuilds.hiredServices.clear();  // not saved by older versions
     if (!guildSerializer.HasFailed()) {
         const u64 now = TimeGetRealTime();
-        for (GameGuild & guild : loadedGuilds.all)
+        for (GameGuild & guild : loadedGuilds.guilds)
             for (GameGuildMember & member : guild.members)
                 if (member.account.empty())  // bots have been online in the meantime
                     member.lastSeenTime =

@@ -139,7 +139,7 @@ static void SendEquippedItem(GamePlayer & viewer, u32 agentId, u32 composite, u3
                         .formula = ITEM_NO_FORMULA,
                         .element = ITEM_ELEMENTS,
                         .usage = ITEM_USAGE_NONE,
-                        .target = ITEM_TYPES});
+                        .targetType = ITEM_TYPES});
     viewer.Send(CharEquippedMsg{.agent = agentId, .slot = slot, .item = itemId});
 }
 
@@ -438,7 +438,7 @@ void GameAddBot(GameInstance & instance, GameBot & bot, const char16_t * name, u
     bot.player.isBot = true;
     // A position apart from arriving players.
     bot.player.arrivalPortalMap = GameGetMap(instance.key.map).portals[0].map;
-    bot.player.output = [](std::vector<u8>) {};
+    bot.player.sendBytes = [](std::vector<u8>) {};
     GetPeerGame()->Enter(&bot.player, instance.key);
     GetPeerGame()->SendWorld(&bot.player);
 }

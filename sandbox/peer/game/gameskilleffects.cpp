@@ -328,9 +328,9 @@ static void ApplySkillToTarget(GameInstance & instance, GameAgent & caster, Game
     ApplySkillAction(instance, caster, target, snapshot, amount);
     if (GetSkillBehaviour(skill).buff != BUFF_NONE && !target.IsDead())
         GameAddBuff(instance, target, skill, rank, caster);
-    if (skillData.givesCombo)
+    if (skillData.comboStep)
         GameSendUpdate(instance, CHAR_UPDATE_COMBO, target.id, caster.id,
-                       target.comboStep = skillData.givesCombo);
+                       target.comboStep = skillData.comboStep);
     SendVisualEffects(instance, caster, target, skillData);
 }
 

@@ -149,5 +149,5 @@ void GameSendAgent(GamePlayer & player, const GameAgent & agent) {
             .agent = agent.id,
             .value = 0.001f * static_cast<f32>(agent.downUntilMs - GameGetWorld(*player.instance).nowMs)});
     player.Send(CharAttackIntervalMsg{.agent = agent.id,
-                                      .seconds = 0.001f * static_cast<f32>(agent.weapon.intervalMs)});
+                                      .intervalSeconds = 0.001f * static_cast<f32>(agent.weapon.intervalMs)});
 }

@@ -196,7 +196,7 @@ static bool FireCatapult(GameInstance & instance, GameAgent & catapult, u32 sour
     SendGadgetAction(instance, catapult.id, GADGET_LAUNCH);
     instance.Broadcast(GadgetProjectileMsg{.agent = catapult.id,
                                            .projectileId = projectileId,
-                                           .seconds = FLIGHT_SECONDS,
+                                           .flightSeconds = FLIGHT_SECONDS,
                                            .effect = projectile,
                                            .target = targetPosition});
     const u32 catapultId = catapult.id, targetId = target ? target->id : 0;

@@ -28,7 +28,7 @@ static GameGuild * FindFirstGuild() { return GetGuilds().Find(GAME_FIRST_GUILD_I
 // Tests have players without an account: the character's name replaces it.
 static std::string GetAccountName(const GamePlayer & player) {
     const std::u16string & name = player.character->name;
-    return player.account ? player.account->name : std::string(name.begin(), name.end());
+    return player.account ? player.account->email : std::string(name.begin(), name.end());
 }
 static GameGuild * FindGuild(const GamePlayer & player) {  // null if the player has none
     return player.isBot ? nullptr : GetGuilds().FindByMember(GetAccountName(player));
@@ -81,12 +81,12 @@ static void SendGuild(GamePlayer & player, const GameGuild & guild) {
     const u32 role = GetAllianceRole(player, guild);
     GuildMsg msg = {.guild = guild.id,
                     .status = guild.status,
-                    .faction = guild.factionPoints,
+                    .factionPoints = guild.factionPoints,
                     .role = role,
-                    .joined = role == GUILD_ALLY_INVITED
-                                  ? guild.FindOffer(FindGuild(player)->allianceLeaderId)->time
-                                  : guild.allianceTime,
-                    .key = role >= GUILD_ALLY ? guild.hallKey : NetKey{},
+                    .allianceTime = role == GUILD_ALLY_INVITED
+                                        ? guild.FindOffer(FindGuild(player)->allianceLeaderId)->time
+                                        : guild.allianceTime,
+                    .hallKey = role >= GUILD_ALLY ? guild.hallKey : NetKey{},
                     .tabard = guild.tabard};
     GameCopyText(msg.name, guild.name.c_str()), GameCopyText(msg.tag, guild.tag.c_str());
     player.Send(msg);
@@ -96,7 +96,7 @@ static void SendOwnGuild(GamePlayer & player) {
     if (const GameGuild * const guild = FindGuild(player)) {
         msg.guild = guild->id, msg.rank = GetRank(player);
         msg.wins = guild->wins, msg.rating = guild->rating, msg.ladderRank = guild->ladderRank;
-        for (const GameGuild & ally : GetGuilds().all) {
+        for (const GameGuild & ally : GetGuilds().guilds) {
             if (ally.allianceLeaderId != guild->allianceLeaderId) continue;
             msg.factionPoints += ally.factionPoints;
             if (ally.id == ally.allianceLeaderId) msg.faction = ally.faction;
@@ -129,11 +129,11 @@ static void SendMember(GamePlayer & player, const GameGuildMember & member) {
     GuildMemberMsg msg = {.member = member.id,
                           .rank = member.rank,
                           .status = GetMemberStatus(member),
-                          .since = member.joinTime};
+                          .joinTime = member.joinTime};
     if (msg.status == FRIEND_OFFLINE)
-        msg.minutes = static_cast<u32>(GetAge(member.lastSeenTime) / GAME_MINUTE);
-    GameCopyText(msg.accountName, member.name.c_str()),
-        GameCopyText(msg.characterName, member.character.c_str());
+        msg.minutesSinceLogin = static_cast<u32>(GetAge(member.lastSeenTime) / GAME_MINUTE);
+    GameCopyText(msg.accountName, member.displayName.c_str()),
+        GameCopyText(msg.characterName, member.characterName.c_str());
     GameCopyText(msg.inviter, member.inviter.c_str()), GameCopyText(msg.note, member.note.c_str());
     player.Send(msg);
 }
@@ -153,9 +153,9 @@ static void SendNews(GamePlayer & player, const GameGuildHistoryEntry & news) {
 }
 static void AddNews(GameGuild & guild, const std::u16string & text) {
     constexpr usize MAX_NEWS = 100;
-    if (guild.news.size() == MAX_NEWS) guild.news.erase(guild.news.begin());
-    guild.news.push_back({TimeGetRealTime(), text});
-    ForEachOnlineMember(guild, [&](GamePlayer & player) { SendNews(player, guild.news.back()); });
+    if (guild.history.size() == MAX_NEWS) guild.history.erase(guild.history.begin());
+    guild.history.push_back({TimeGetRealTime(), text});
+    ForEachOnlineMember(guild, [&](GamePlayer & player) { SendNews(player, guild.history.back()); });
 }
 
 // Call it after any change of an alliance.
@@ -163,7 +163,7 @@ static void BroadcastAlliances() {
     ForEachPlayer([](GamePlayer & player) {
         GameSendTownOwners(player);
         if (!FindGuild(player)) return;
-        for (const GameGuild & guild : GetGuilds().all) SendGuild(player, guild);
+        for (const GameGuild & guild : GetGuilds().guilds) SendGuild(player, guild);
         SendOwnGuild(player);
     });
 }
@@ -175,10 +175,10 @@ static void SendInvitation(GamePlayer & player, const GameGuild & invitingGuild,
     if (GameIsIgnored(player, inviter, account)) return;
     GuildInvitationMsg msg = {.index = invitationId,
                               .kind = kind,
-                              .key = isGuestInvite ? invitingGuild.hallKey : NetKey{},
-                              .isVisit = isGuestInvite,
-                              .sent = sentTime,
-                              .minutes = static_cast<u32>(GetAge(sentTime) / GAME_MINUTE)};
+                              .hallKey = isGuestInvite ? invitingGuild.hallKey : NetKey{},
+                              .isForGuest = isGuestInvite,
+                              .sentTime = sentTime,
+                              .ageMinutes = static_cast<u32>(GetAge(sentTime) / GAME_MINUTE)};
     GameCopyText(msg.guildName, invitingGuild.name.c_str()),
         GameCopyText(msg.guildTag, invitingGuild.tag.c_str());
     GameCopyText(msg.inviter, inviter.c_str());

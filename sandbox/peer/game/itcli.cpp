@@ -564,7 +564,7 @@ void GameSendItem(GamePlayer & player, const GameItem & item) {
                    .formula = GameItemFormula(item),
                    .element = def.element,
                    .usage = def.usage,
-                   .target = def.upgradeTarget};
+                   .targetType = def.upgradeTarget};
     GameCopyText(msg.name, GameGetItemName(item));
     if (item.isPvp) msg.flags |= ITEM_IS_PVP;
     if (GameIsBound(item)) msg.flags |= ITEM_IS_BOUND;
@@ -620,7 +620,7 @@ static u32 PlaceOnGround(GameInstance & instance, const GameItem & item, const C
         const bool isNew = GameGetWorld(*viewer.instance).nowMs == drop.dropMs;
         GameSendItem(viewer, item);
         viewer.Send(ItemOnGroundMsg{.agent = self.id,
-                                    .maker = isNew ? drop.makerId : 0,
+                                    .sourceAgent = isNew ? drop.makerId : 0,
                                     .owner = GetReservedForId(*viewer.instance, drop)});
     };
     itemAgent.onPickUp = [=](GamePlayer & finder, GameAgent & self) {
@@ -630,7 +630,7 @@ static u32 PlaceOnGround(GameInstance & instance, const GameItem & item, const C
         if (reservedForId && reservedForId != finder.agentId)
             return GameSendRefusal(finder, REFUSED_RESERVED);
         if (!GameGiveItem(finder, foundItem)) return GameSendRefusal(finder, REFUSED_BAGS_FULL);
-        finder.instance->Broadcast(ItemPickedUpMsg{.agent = self.id, .taker = finder.agentId});
+        finder.instance->Broadcast(ItemPickedUpMsg{.agent = self.id, .pickerAgent = finder.agentId});
         GameRemoveAgent(*finder.instance, self.id);
     };
     const u32 id = GameAddAgent(instance, itemAgent).id;
@@ -746,14 +746,14 @@ static void OnDropGold(GamePlayer & player, const ItemDropGold & request) {
                        .formula = ITEM_NO_FORMULA,
                        .element = ITEM_ELEMENTS,
                        .usage = ITEM_USAGE_NONE,
-                       .target = ITEM_TYPES};
+                       .targetType = ITEM_TYPES};
         GameCopyText(msg.name, TextEncode(TEXT_GOLD, {{TEXT_NUM1, gold}}));
         viewer.Send(msg);
         viewer.Send(ItemOnGroundMsg{.agent = self.id});
     };
     itemAgent.onPickUp = [=](GamePlayer & finder, GameAgent & self) {
         GameSetGold(finder, GameGetInventory(finder).gold + gold);
-        finder.instance->Broadcast(ItemPickedUpMsg{.agent = self.id, .taker = finder.agentId});
+        finder.instance->Broadcast(ItemPickedUpMsg{.agent = self.id, .pickerAgent = finder.agentId});
         GameRemoveAgent(*finder.instance, self.id);
     };
     GameAddAgent(*player.instance, itemAgent);

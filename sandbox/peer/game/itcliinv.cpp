@@ -713,20 +713,23 @@ static void OnEquipBag(GamePlayer & player, const ItemEquipBag & request) {
 
 static void OnMoveBag(GamePlayer & player, const ItemMoveBag & request) {
     GameInventory & inventory = GameGetInventory(player);
-    if (request.from == request.to || request.from > BAG_EQUIPMENT || request.to > BAG_EQUIPMENT ||
-        !inventory.bags[request.from].size)
+    if (request.fromSlot == request.toSlot || request.fromSlot > BAG_EQUIPMENT ||
+        request.toSlot > BAG_EQUIPMENT || !inventory.bags[request.fromSlot].size)
         return;
     const auto isMoved = [&](const GameItem & item) {
-        return item.bag == request.from || item.bag == request.to;
+        return item.bag == request.fromSlot || item.bag == request.toSlot;
     };
-    const auto getOtherBag = [&](const GameItem & item) { return request.from + request.to - item.bag; };
+    const auto getOtherBag = [&](const GameItem & item) {
+        return request.fromSlot + request.toSlot - item.bag;
+    };
     for (const GameItem & item : inventory.items)
         if (isMoved(item) && !IsAllowedInBag(item, getOtherBag(item), item.slot))
             return GameSendRefusal(player, REFUSED_DOES_NOT_FIT);
-    std::swap(inventory.bags[request.from], inventory.bags[request.to]);
+    std::swap(inventory.bags[request.fromSlot], inventory.bags[request.toSlot]);
     for (GameItem & item : inventory.items)
         if (isMoved(item)) item.bag = getOtherBag(item);
-    player.Send(BagSwappedMsg{.inventory = GAME_INVENTORY_ID, .slot = request.from, .otherSlot = request.to});
+    player.Send(
+        BagSwappedMsg{.inventory = GAME_INVENTORY_ID, .slot = request.fromSlot, .otherSlot = request.toSlot});
 }
 
 // Removes an empty bag from its bag slot. Returns false if it has items, or is the backpack.

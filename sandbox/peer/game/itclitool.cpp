@@ -130,7 +130,7 @@ void OnUpgrade(GamePlayer & player, const UpgradeStart & request) {
     if (!item || player.forcedResult) return player.Send(UpgradeEndedMsg{});
     EndToolUse(player);
     GetToolUse(player).itemId = request.item;
-    player.Send(UpgradeStartedMsg{.present = SendUpgradeAsItem(player, *item)});
+    player.Send(UpgradeStartedMsg{.currentUpgrade = SendUpgradeAsItem(player, *item)});
 }
 void OnUpgradeApply(GamePlayer & player, const UpgradeApply & request) {
     const GameItem * const item = GameFindItem(player, GetToolUse(player).itemId);

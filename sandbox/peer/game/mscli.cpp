@@ -84,7 +84,7 @@ static void OnEnter(GamePlayer & player) {
         .mapFile = files.empty() ? 0 : map.file,
         .spawn = spawn.point,
         .facing = spawn.facing,
-        .time = TimeGetRealTime(),
+        .serverTime = TimeGetRealTime(),
     });
     constexpr u32 FLUSH_INTERVAL_MS = 16;
     MissionValueMsg valueMsg = {.value = FLUSH_INTERVAL_MS};
@@ -103,7 +103,7 @@ static void OnReady(GamePlayer & player, const MissionReady &) {
 static void OnLanguages(GamePlayer &, const MissionSetLanguages &) {}  // all texts are sent as codes
 
 static void OnWorldSent(GamePlayer & player) {
-    player.Send(MissionSummaryMsg{.map = MISSION_NO_MAP, .value = 0});
+    player.Send(MissionSummaryMsg{.map = MISSION_NO_MAP, .location = 0});
 }
 
 // Players who log out in an explorable area keep their place in the party, as after a lost connection.

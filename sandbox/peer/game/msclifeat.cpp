@@ -27,7 +27,7 @@ static void OnListRequest(GamePlayer & player, const FeatListRequest & request) 
         for (u32 i = 1; rank < RANKS_WITH_PARTY && i < PARTY_SIZE; ++i)
             otherMembers += (otherMembers.empty() ? u"" : u"\n") +
                             std::u16string(PLAYER_NAMES[(nameIndex + 2 * i) % ENTRY_COUNT]);
-        GameCopyText(msg.others, otherMembers.c_str());
+        GameCopyText(msg.otherPlayers, otherMembers.c_str());
         player.Send(msg);
     }
     player.Send(FeatListEndMsg{.board = request.board, .list = request.list, .count = ENTRY_COUNT});

@@ -65,7 +65,7 @@ static void SendMatch(GamePlayer & player, u32 district) {
                           .minutes = static_cast<u32>(std::max(elapsedMs, 0)) / MINUTE_MS,
                           .type = TYPE_PARTIES,
                           .teamCount = 2,
-                          .colors = {2, {firstTeam.color, secondTeam.color}},
+                          .colors = {2, {firstTeam.teamColor, secondTeam.teamColor}},
                           .hasTabard = {2, {firstTeam.hasTabard, secondTeam.hasTabard}},
                           .tabard1 = firstTeam.tabard,
                           .tabard2 = secondTeam.tabard};

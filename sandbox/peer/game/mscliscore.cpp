@@ -30,7 +30,7 @@ static void SendHistory(GamePlayer & player, u32 team, std::span<const u8> sampl
     }
 }
 static void SendClock(GamePlayer & player, u32 remainingMs) {
-    player.Send(ScoreTimerMsg{.display = TIME_DISPLAY, .isBackwards = 1, .ms = remainingMs});
+    player.Send(ScoreTimerMsg{.display = TIME_DISPLAY, .isCountdown = 1, .ms = remainingMs});
 }
 static void SendScores(GamePlayer & player, const char16_t * caption, const u32 * scores) {  // by team
     for (u32 display = 0; display < DISPLAY_COUNT; ++display) {
@@ -43,7 +43,7 @@ static void SendScores(GamePlayer & player, const char16_t * caption, const u32 
                                .captionColor = 0xFFFFEAB8,
                                .valueColor = 0xFFFFFFFF};
         GameCopyText(msg.caption, EncodePlain(isTime ? u"Time" : caption));
-        if (!isTime) GameCopyText(msg.value, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, scores[msg.team]}}));
+        if (!isTime) GameCopyText(msg.valueText, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, scores[msg.team]}}));
         player.Send(msg);
     }
 }

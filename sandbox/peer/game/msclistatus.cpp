@@ -25,7 +25,7 @@ static void RunClockCommand(GamePlayer & player, const std::string & seconds) {
 
 static void RunProgressCommand(GamePlayer & player, const std::string &) {
     StatusProgressMsg bridgeMsg = {.entry = 1,
-                                   .kind = 2,
+                                   .arrowCount = 2,
                                    .fraction = 0.25f,
                                    .rate = 0.02f,
                                    .borderColor = 0xFFD9BE7C,
@@ -34,7 +34,7 @@ static void RunProgressCommand(GamePlayer & player, const std::string &) {
     GameCopyText(bridgeMsg.tip, EncodePlain(u"The ferrymen work faster while no monsters are nearby."));
     player.Send(bridgeMsg);
     StatusProgressMsg waterMsg = {.entry = 2,
-                                  .kind = 0xFF,
+                                  .arrowCount = 0xFF,
                                   .fraction = 0.8f,
                                   .rate = -0.01f,
                                   .borderColor = 0xFFB5C4DD,
@@ -64,8 +64,9 @@ static void RunHintEndCommand(GamePlayer & player, const std::string & slot) {
 }
 static void RunPopupCommand(GamePlayer & player, const std::string & position) {
     constexpr int MAX_POSITION = STATUS_POPUPS - 1;
-    StatusPopupMsg msg = {
-        .position = static_cast<u32>(std::clamp(std::atoi(position.c_str()), 0, MAX_POSITION)), .ms = 6000};
+    StatusPopupMsg msg = {.position =
+                              static_cast<u32>(std::clamp(std::atoi(position.c_str()), 0, MAX_POSITION)),
+                          .displayMs = 6000};
     GameCopyText(msg.text, EncodePlain(u"The ferry leaves when the lamp on the pier is lit."));
     player.Send(msg);
 }

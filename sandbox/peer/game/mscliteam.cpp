@@ -28,7 +28,7 @@ TeamPartyMsg GameDescribeTeam(GameInstance * instance, u32 team) {
                         .territory = TERRITORY_EUROPE,
                         .rank = defaultTeam.rank,
                         .rating = defaultTeam.rating,
-                        .color = team,
+                        .teamColor = team,
                         .hasTabard = true,
                         .tabard = defaultTeam.tabard};
     GameCopyText(msg.name, defaultTeam.name);

@@ -229,7 +229,7 @@ static void SendOwnParty(GamePlayer & player) {  // after the player has arrived
         if ((fromId != party.id && toId != party.id) || !other) continue;
         SendPartyMembers(player, *other);
         player.Send(PartyInviteMsg{.party = other->id,
-                                   .invite = fromId == party.id ? PARTY_INVITE_OUT : PARTY_INVITE_IN});
+                                   .direction = fromId == party.id ? PARTY_INVITE_OUT : PARTY_INVITE_IN});
     }
     GameSetPartyFlag(player, party.flag.point, party.flag.plane);
 }
@@ -257,7 +257,7 @@ static void SendPartySize(GamePlayer & viewer, const GameAgent & agent) {
     const GameParty * const party = agent.player ? GameGetParty(*agent.player) : nullptr;
     if (!party) return;
     const bool isLeader = agent.player == party->players[0] && party->players.size() > 1;
-    viewer.Send(CharPartySizeMsg{.player = agent.player->id, .size = isLeader ? party->Size() : 0});
+    viewer.Send(CharPartySizeMsg{.player = agent.player->id, .partySize = isLeader ? party->Size() : 0});
 }
 static void OnPartyChanged(GameInstance & instance, const GameParty & party) {
     for (const GameParty::Henchman & henchman : party.henchmen)  // they follow the leader
@@ -362,7 +362,7 @@ bool GameIsPartyHere(GameInstance & instance, const std::u16string & name) {
 }
 static constexpr bool IS_REMOVED = true;
 static void SendInvite(const GameParty & party, u32 otherId, PartyInvite invite, bool isRemoved) {
-    GameSendToParty(party, PartyInviteMsg{.party = otherId, .invite = invite, .isRemoved = isRemoved});
+    GameSendToParty(party, PartyInviteMsg{.party = otherId, .direction = invite, .isRemoved = isRemoved});
 }
 static void RemoveInvite(GameInstance & instance, u32 fromId, u32 toId) {
     if (!GetParties(instance).invites.erase({fromId, toId})) return;
@@ -419,7 +419,7 @@ static void AddPlayer(GameParty & party, GamePlayer & player) {
     while (++position != party.players.end()) {
         GamePlayer & laterPlayer = **position;
         SendToInvolved(party, PartyMemberRemovedMsg{.party = party.id,
-                                                    .member = PARTY_MEMBER_PLAYER,
+                                                    .memberKind = PARTY_MEMBER_PLAYER,
                                                     .memberId = laterPlayer.id});
         SendToInvolved(party, MakeMemberMsg(party, laterPlayer));
         if (const u32 calledTargetId = GetMember(laterPlayer).calledTargetId)
@@ -431,7 +431,7 @@ static GameParty RemovePlayer(GameParty & party, GamePlayer & player) {
     GameParty companions;
     const auto sendRemoved = [&](PartyMember member, u32 memberId) {
         SendToInvolved(party,
-                       PartyMemberRemovedMsg{.party = party.id, .member = member, .memberId = memberId});
+                       PartyMemberRemovedMsg{.party = party.id, .memberKind = member, .memberId = memberId});
     };
     const bool wasLeader = party.players[0] == &player;
     if (wasLeader) {  // the flag and the invitations were the leader's
@@ -495,9 +495,10 @@ static void MoveToParty(GamePlayer & player, GameParty & newParty) {
     for (const auto & [fromId, toId] : GetParties(instance).invites)
         if (wasSubscribed && (fromId == oldParty.id || toId == oldParty.id)) {
             const u32 otherId = fromId == oldParty.id ? toId : fromId;
-            player.Send(PartyInviteMsg{.party = otherId,
-                                       .invite = fromId == oldParty.id ? PARTY_INVITE_OUT : PARTY_INVITE_IN,
-                                       .isRemoved = true});
+            player.Send(
+                PartyInviteMsg{.party = otherId,
+                               .direction = fromId == oldParty.id ? PARTY_INVITE_OUT : PARTY_INVITE_IN,
+                               .isRemoved = true});
             player.Send(PartyRemovedMsg{.party = otherId});
         }
     const GameParty companions = RemovePlayer(oldParty, player);
@@ -560,15 +561,15 @@ void GamePartyRemoveHero(GamePlayer & player, u32 agentId) {
     if (!party ||
         !std::erase_if(party->heroes, [=](const PartyHero & hero) { return hero.agent == agentId; }))
         return;
-    SendToInvolved(
-        *party, PartyMemberRemovedMsg{.party = party->id, .member = PARTY_MEMBER_HERO, .memberId = agentId});
+    SendToInvolved(*party, PartyMemberRemovedMsg{
+                               .party = party->id, .memberKind = PARTY_MEMBER_HERO, .memberId = agentId});
     OnPartyChanged(*player.instance, *party);
 }
 void GamePartyRemoveTeamAgent(GamePlayer & player, u32 agentId) {
     GameParty * const party = GameGetParty(player);
     if (party && std::erase(party->teamAgents, agentId))
         SendToInvolved(*party, PartyMemberRemovedMsg{.party = party->id,
-                                                     .member = PARTY_MEMBER_TEAM_AGENT,
+                                                     .memberKind = PARTY_MEMBER_TEAM_AGENT,
                                                      .memberId = agentId});
 }
 
@@ -1047,7 +1048,7 @@ static void OnLeaveParty(GamePlayer & player, const PartyLeave &) {
     GamePartyLeave(player);
     if (GameGetParty(player) != party) return;
     if (GameIsOutpost(player.instance->key.map)) RemoveHenchmen(*party);
-    SendToInvolved(*party, PartyMemberRemovedMsg{.party = party->id, .member = PARTY_MEMBER_HENCHMEN});
+    SendToInvolved(*party, PartyMemberRemovedMsg{.party = party->id, .memberKind = PARTY_MEMBER_HENCHMEN});
     OnPartyChanged(*player.instance, *party);
 }
 static void OnKickPlayer(GamePlayer & player, const PartyKickPlayer & request) {
@@ -1063,7 +1064,7 @@ static void RemoveHenchman(GameParty & party, u32 agentId) {
         return;
     GameRemoveFollower(*party.instance, agentId);
     SendToInvolved(party, PartyMemberRemovedMsg{
-                              .party = party.id, .member = PARTY_MEMBER_HENCHMAN, .memberId = agentId});
+                              .party = party.id, .memberKind = PARTY_MEMBER_HENCHMAN, .memberId = agentId});
     OnPartyChanged(*party.instance, party);
 }
 static void OnKickHenchman(GamePlayer & player, const PartyKickHenchman & request) {
@@ -1179,8 +1180,8 @@ static void OnTravel(GamePlayer & player, const PartyTravelRequest & request) {
     if (!party) return GameShowPartyError(player, u"Only the party leader can travel.");
     GamePartyTravel(*party, {.map = request.map,
                              .territory = request.territory,
-                             .district = request.data,
-                             .language = request.value});
+                             .district = request.district,
+                             .language = request.language});
 }
 static void OnTravelByKey(GamePlayer & player, const PartyTravelByKeyRequest & request) {
     GameParty * const party = FindLedParty(player);
@@ -1259,7 +1260,8 @@ static void RunRedirectCommand(GamePlayer & player, const std::string &) {
 static void RunPartyNoticeCommand(GamePlayer & player, const std::string & seconds) {
     constexpr int MAX_SECONDS = 3600;
     PartyRedirectNoticeMsg msg = {
-        .hasStart = 1, .seconds = static_cast<u32>(std::clamp(std::atoi(seconds.c_str()), 0, MAX_SECONDS))};
+        .hasCancelButton = 1,
+        .seconds = static_cast<u32>(std::clamp(std::atoi(seconds.c_str()), 0, MAX_SECONDS))};
     if (msg.seconds)
         GameCopyText(
             msg.text,

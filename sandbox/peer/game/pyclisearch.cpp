@@ -106,7 +106,8 @@ void GameRemoveListing(GameInstance & instance, u32 listingId) {
 }
 static void PostListing(GameInstance & instance, PartyListing listing) {
     PartyListing & savedListing = GetSearch(instance).listings[listing.id];
-    listing.order = savedListing.order ? savedListing.order : ++GetSearch(instance).lastOrder;
+    listing.arrivalIndex =
+        savedListing.arrivalIndex ? savedListing.arrivalIndex : ++GetSearch(instance).lastOrder;
     savedListing = listing;
     instance.Broadcast(PartyListingMsg{.listing = listing});
 }
@@ -116,13 +117,13 @@ void GameUpdateListing(GameInstance & instance, u32 partyId) {
     const GameParty * const party = GameFindParty(instance, partyId);
     if (!party) return GameRemoveListing(instance, partyId);
     PartyListing listing = found->second;
-    listing.size = static_cast<u32>(party->players.size() + party->heroes.size());
-    listing.henchmen = static_cast<u32>(party->henchmen.size());
+    listing.partySize = static_cast<u32>(party->players.size() + party->heroes.size());
+    listing.henchmanCount = static_cast<u32>(party->henchmen.size());
     const GamePlayer & leader = *party->players[0];
     GameCopyText(listing.leader, leader.character->name.c_str());
     const GameProfessions professions = GameGetProfessions(leader);
     listing.primary = professions.primary, listing.secondary = professions.secondary;
-    listing.level = GameGetLevel(leader);
+    listing.leaderLevel = GameGetLevel(leader);
     const bool isHard = party->state & PARTY_IS_HARD_MODE && instance.key.map == GAME_BREAKWATER_OUTPOST;
     listing.flags = isHard ? PARTY_LISTING_HARD : 0;  // other missions have no hard mode
     PostListing(instance, listing);
@@ -136,11 +137,11 @@ static void OnInstanceCreated(GameInstance & instance) {
                                 .flags = botListing.flags,
                                 .district = botListing.district,
                                 .language = botListing.language,
-                                .size = botListing.size,
-                                .henchmen = botListing.henchmen,
+                                .partySize = botListing.size,
+                                .henchmanCount = botListing.henchmen,
                                 .primary = botListing.primary,
                                 .secondary = botListing.secondary,
-                                .level = botListing.level};
+                                .leaderLevel = botListing.level};
         GameCopyText(listing.description, botListing.description);
         GameCopyText(listing.leader, botListing.leader);
         PostListing(instance, listing);
@@ -244,7 +245,7 @@ static void OnPostListing(GamePlayer & player, const PartyPostListing & request)
     GameCopyText(listing.description, request.description);
     PartyListing & savedListing = GetSearch(instance).listings[party->id];
     const bool isNew = !savedListing.id;
-    listing.order = savedListing.order;
+    listing.arrivalIndex = savedListing.arrivalIndex;
     savedListing = listing;
     GameUpdateListing(instance, party->id);
     if (isNew) SendOwnListingToParty(*party);

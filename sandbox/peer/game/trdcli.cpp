@@ -180,7 +180,7 @@ void TryAndReply(GamePlayer & player, Action action) {
     const TradeSide & side = GetTradeSide(player);
     const bool isLocked = side.partner && side.isAccepted && GetTradeSide(*side.partner).isAccepted;
     const bool isDone = !player.forcedResult && side.partner && !isLocked && action(GetTradeSide(player));
-    player.Send(TradeRequestResultMsg{.isDone = isDone});
+    player.Send(TradeRequestResultMsg{.isAccepted = isDone});
 }
 
 void OnTradeRequest(GamePlayer & player, const TradeRequest & request) {

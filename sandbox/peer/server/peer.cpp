@@ -499,7 +499,7 @@ void Peer::OnEnterRequest(PeerClient & client, const GameEnterRequest & request)
     player.account = ticket->account;
     player.character = ticket->character;
     player.isObserver = ticket->account->role == PEER_ROLE_OBSERVER || IsObservingMatch(*ticket);
-    player.output = [&client](std::vector<u8> data) { client.wire.SendEncoded(std::move(data)); };
+    player.sendBytes = [&client](std::vector<u8> data) { client.wire.SendEncoded(std::move(data)); };
     player.previousMap = ticket->character->lastInstanceKey.map;
     player.arrivalPortalMap = ticket->arrivalPortalMap;
     ticket->wasUsed = true;

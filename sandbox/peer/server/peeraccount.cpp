@@ -112,13 +112,13 @@ PeerCharacter & PeerAccount::AddCharacter(const std::u16string & characterName, 
 
 PeerAccount * PeerAccounts::Find(const std::string & name) {
     for (PeerAccount & account : m_accounts)
-        if (EqualsIgnoringCase(account.name, name)) return &account;
+        if (EqualsIgnoringCase(account.email, name)) return &account;
     return nullptr;
 }
 
 PeerAccount & PeerAccounts::Add(const std::string & name, const std::string & password) {
     PeerAccount & account = m_accounts.emplace_back();
-    account.name = name;
+    account.email = name;
     account.key = CreateRandomKey();
     account.ownedChapters = 0x7;  // all campaigns
     account.ownedExtras = STORE_EXPANSION | STORE_TALES;
@@ -158,7 +158,7 @@ static std::string ReadFile(const std::string & path) {  // empty if the file do
 static void ConvertFeatures(std::list<PeerAccount> & accounts) {
     PeerAccounts presets("");  // as they were at the start
     for (PeerAccount & account : accounts) {
-        const PeerAccount * const preset = presets.Find(account.name);
+        const PeerAccount * const preset = presets.Find(account.email);
         for (const auto & [feature, count] : std::map(account.features)) {
             const auto presetFeature = preset ? preset->features.find(feature) : account.features.end();
             const u32 boughtCount = count - (preset && presetFeature != preset->features.end()

@@ -56,7 +56,7 @@ static LoginMsg MakeLoginMsg(LoginSession & session, u32 result) {
                     .matrixCell0 = MATRIX_CELLS[0],
                     .matrixCell1 = MATRIX_CELLS[1],
                     .matrixCell2 = MATRIX_CELLS[2]};
-    GameCopyText(msg.accountName, Utf8ToUtf16(account.name).c_str());
+    GameCopyText(msg.accountName, Utf8ToUtf16(account.email).c_str());
     if (session.character) GameCopyText(msg.character, session.character->name.c_str());
     GameCopyText(msg.securityCharacter, session.pendingRequest.securityCharacter);
     for (const auto & [feature, count] : account.GetFeatures())
@@ -230,10 +230,10 @@ static void OnChangeEmail(LoginSession & session, const ChangeEmailRequest & req
             credentials.name + (credentials.hasColon ? ":" : "") + credentials.password;
         if (!session.account->HasPassword(password)) return NET_WRONG_PASSWORD;
         if (const u32 error = CheckEmail(session, Utf16ToUtf8(request.address), &name)) return error;
-        for (GameGuild & guild : session.peer.Game().states.Get<GameGuilds>().all)
-            if (GameGuildMember * const member = guild.FindMember(session.account->name))
+        for (GameGuild & guild : session.peer.Game().states.Get<GameGuilds>().guilds)
+            if (GameGuildMember * const member = guild.FindMember(session.account->email))
                 member->account = name;
-        session.account->name = name;
+        session.account->email = name;
         session.account->mailStatus = 0;
         session.peer.Accounts().MarkChanged();
         return NET_SUCCESS;

@@ -29,7 +29,7 @@ static std::string DecryptText(const LoginSession & session, const MsgArray<u8, 
 
 static constexpr char SAVE_KEY_SHOP_ACCOUNT[] = "pays";  // save data of accounts with a store account
 static bool HasShopAccount(const PeerAccount & account) {
-    return account.saveData.contains(SAVE_KEY_SHOP_ACCOUNT) || account.name == "player@sandbox.invalid";
+    return account.saveData.contains(SAVE_KEY_SHOP_ACCOUNT) || account.email == "player@sandbox.invalid";
 }
 
 // --- prices

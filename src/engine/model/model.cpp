@@ -289,7 +289,7 @@ static bool FindSequence(const ModelData & data, u32 id, u32 * index) {
         const ModelSeqFallback * fallback =
             ArrayFindSorted(s_fallbacks, &ModelSeqFallback::id, id, &position);
         if (!fallback) return false;
-        id = fallback->standIn;
+        id = fallback->fallbackId;
     }
     return false;
 }

@@ -42,7 +42,7 @@ static void RemoveTags(Partition * partition, PartitionEntry * entry) {
     }
     entry->tags = nullptr;
     entry->cells = {};
-    for (u32 & query : entry->seen) query = 0;
+    for (u32 & query : entry->lastQueries) query = 0;
 }
 
 void PartitionRemove(Partition * partition, PartitionEntry * entry) {

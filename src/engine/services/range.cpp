@@ -42,7 +42,7 @@ static Coord3f GetRandomInSphere(f32 radius) {
 }
 
 Coord3f GrRangeRandomVector(const GrRange & range) {
-    if (range.IsOff()) return {};
+    if (range.IsZero()) return {};
     if (!range.min) return GetRandomInSphere(range.span);
     Coord3f direction = GetRandomInSphere(1);
     while (!MathDot3(direction, direction)) direction = GetRandomInSphere(1);

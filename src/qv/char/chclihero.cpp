@@ -111,7 +111,7 @@ static void OnHeroActive(const HeroActiveMsg & message) {
     const ActiveHero hero = {.hero = message.hero,
                              .agent = message.agent,
                              .inventory = message.inventory,
-                             .mode = message.aiMode,
+                             .aiMode = message.aiMode,
                              .target = 0};
     State().activeHeroes.push_back(hero);
     FrameBroadcast(HeroActivated{&hero});

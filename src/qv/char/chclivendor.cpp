@@ -55,7 +55,7 @@ static void OnOffer(const ServiceOfferMsg & message) {
                                 .items = message.items.items,
                                 .text = TopicCodedText(message.text),
                                 .trophyItem = message.trophyItem,
-                                .trader = message.traderKind,
+                                .traderKind = message.traderKind,
                                 .lotSize = std::max(message.lotSize, 1u),
                                 .offeredGuildServices = message.offeredGuildServices & ALL_GUILD_SERVICES,
                                 .ownedGuildServices = message.ownedGuildServices & ALL_GUILD_SERVICES,

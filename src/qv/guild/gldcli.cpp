@@ -168,8 +168,8 @@ static void OnMember(const GuildMemberMsg & message) {
     GuildMember member = {.member = message.member,
                           .rank = message.rank,
                           .status = message.status,
-                          .since = message.joinTime,
-                          .minutes = message.minutesSinceLogin,
+                          .joinTime = message.joinTime,
+                          .minutesSinceLogin = message.minutesSinceLogin,
                           .receivedMs = TimeGetMs()};
     CopyCleanName(member.accountName, message.accountName);
     CopyCleanName(member.characterName, message.characterName);
@@ -193,10 +193,10 @@ static void OnInvitation(const GuildInvitationMsg & message) {
     if (CommIsIgnored(message.inviter)) return;
     GuildInvitation invitation = {.index = message.index,
                                   .kind = message.kind,
-                                  .key = message.hallKey,
-                                  .isVisit = message.isForGuest != 0,
-                                  .sent = message.sentTime,
-                                  .minutes = message.ageMinutes,
+                                  .hallKey = message.hallKey,
+                                  .isForGuest = message.isForGuest != 0,
+                                  .sentTime = message.sentTime,
+                                  .ageMinutes = message.ageMinutes,
                                   .receivedMs = TimeGetMs()};
     CopyCleanName(invitation.guildName, message.guildName);
     CopyCleanName(invitation.guildTag, message.guildTag);

@@ -24,7 +24,7 @@ GameHarness::GameHarness(std::vector<Topic> topics, Coord2u screen)
     TopicsRegister();
     m_character.name = u"Maren Tal";
     m_player.character = &m_character;
-    m_player.output = [this](std::vector<u8> bytes) { m_replies.push_back(std::move(bytes)); };
+    m_player.sendBytes = [this](std::vector<u8> bytes) { m_replies.push_back(std::move(bytes)); };
     m_game.Enter(&m_player, {.map = ANY_MAP});
     m_replies.clear();
     m_game.Run([this] {

@@ -139,7 +139,7 @@ static Coord3f PickOffset(const GrCloudEmitter & emitter, const GrCloudMeshSampl
     const auto & m = emitter.transform.m;
     const Coord3f x = {m[0][0], m[0][1], m[0][2]};
     const Coord3f y = {m[1][0], m[1][1], m[1][2]};
-    const bool isPoint = emitter.extent.IsOff();
+    const bool isPoint = emitter.extent.IsZero();
     if (sampler.geoset) {
         const GrCloudMeshSampler::Point point =
             sampler.GetPoint(EffectRandom() % sampler.geoset->Data().vertexTotal);
@@ -171,10 +171,10 @@ GrCloudParticle GrCloud::CreateParticle(const GrCloudEmitter & emitter, const Gr
     Coord3f start = path.At(t);
     const Coord3f offset = PickOffset(emitter, sampler, &start);
     Coord3f velocity = emitter.velocity;
-    if (!emitter.inherit.IsOff())
+    if (!emitter.inherit.IsZero())
         velocity = velocity + path.SpeedAt(t) * (GrRangeRandom(emitter.inherit) / seconds);
-    if (!emitter.offsetSpeed.IsOff()) velocity = velocity + offset * GrRangeRandom(emitter.offsetSpeed);
-    if (!emitter.randomVelocity.IsOff()) velocity = velocity + GrRangeRandomVector(emitter.randomVelocity);
+    if (!emitter.offsetSpeed.IsZero()) velocity = velocity + offset * GrRangeRandom(emitter.offsetSpeed);
+    if (!emitter.randomVelocity.IsZero()) velocity = velocity + GrRangeRandomVector(emitter.randomVelocity);
     const Coord3f acceleration = m_force * (1 / GrRangeRandom(emitter.mass)) + m_acceleration;
     const f32 lifetime = GrRangeRandom(m_lifetime);
     return {start + offset, velocity, acceleration, 0, lifetime, EffectRandom() % GR_CLOUD_ROTATIONS};

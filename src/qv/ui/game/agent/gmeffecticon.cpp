@@ -137,7 +137,7 @@ GmEffectUpdate CSkillEffect::Update() {
         if (buff.skill != m_effect.id) continue;
         ++buffCount;
         startTimesSum += buff.startMs;
-        hasPermanentBuff |= buff.seconds <= 0;
+        hasPermanentBuff |= buff.durationSeconds <= 0;
         level = std::max(level, buff.level);
         const f32 elapsedSeconds = static_cast<f32>(ExeTimeDiff(ExeTimeGetMs(), buff.startMs)) / 1000;
         secondsLeft = std::max(secondsLeft, buff.durationSeconds - elapsedSeconds);

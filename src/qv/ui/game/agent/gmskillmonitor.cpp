@@ -179,7 +179,7 @@ class CSkillMonitor final : public UiCtlInstance {
     }
     void OnTargetChanged(const TargetChanged & event) {
         constexpr f32 FADE_SECONDS = 0.1f;
-        const u32 previousTarget = std::exchange(m_target, event.manual);
+        const u32 previousTarget = std::exchange(m_target, event.manualTarget);
         if (previousTarget == m_target) return;
         if (const FrameId frame = Child(previousTarget); previousTarget && frame)
             FrameFadeOpacity(frame, 1, 0, FADE_SECONDS);

@@ -100,7 +100,7 @@ void CBubble::OnDraw(const FrameMsgDraw & draw) {
     constexpr u32 COLUMN_EDGES[] = {0, 4, 28, 36, 60, 64},
                   ROW_EDGES[] = {0, 4, 54, 64};  // texels, from the top left
     constexpr u32 WHITE = 0xFFFFFFFF;
-    const Rect2f & outer = draw.outer;
+    const Rect2f & outer = draw.outerRect;
     const f32 x[] = {outer.x0,           outer.x0 + BORDER,
                      outer.x0 + m_tailX, outer.x0 + m_tailX + TAIL_WIDTH,
                      outer.x1 - BORDER,  outer.x1};
@@ -116,7 +116,7 @@ void CBubble::OnDraw(const FrameMsgDraw & draw) {
                 FrameContentAddArt(Id(), cell, {file, AT_ART_BUBBLE.dims}, region, FRAME_LAYER_BACKGROUND);
         }
     if (draw.Has(FRAME_LAYER_TEXT) && !m_text.empty())
-        FrameContentAddText(Id(), {.text = m_text.c_str(), .rect = draw.client, .color = WHITE});
+        FrameContentAddText(Id(), {.text = m_text.c_str(), .rect = draw.clientRect, .color = WHITE});
 }
 
 void AtBubbleProc(const FrameMsg & msg) { UiCtlInstanceProc<CBubble>(msg); }

@@ -252,14 +252,14 @@ void CFloatNumber::OnCreate(FrameParam param) {
     while ((remaining /= 10) && m_digits.size() < MAX_DIGITS);
     if (event.number) m_digits.insert(m_digits.begin(), event.number < 0 ? AT_DIGIT_MINUS : AT_DIGIT_PLUS);
 
-    if (event.skill && event.extra == SHOW_ICON) {
+    if (event.skill && event.shownParts == SHOW_ICON) {
         m_icon = UiIconCreate(1);
         UiIconDrawSkill(m_icon, 0, event.skill);
     }
     StartMotion(event.agent, event.number > 0 ? AT_MOTION_GAIN : AT_MOTION_LOSS, SPACING, AT_CHEST,
                 DOWNWARD_OFFSET);
-    if (event.skill && event.extra == SHOW_CAPTION && event.caption)
-        SetTextAndStyle(event.caption, isByFoe ? RED : YELLOW, event.style);
+    if (event.skill && event.shownParts == SHOW_CAPTION && event.caption)
+        SetTextAndStyle(event.caption, isByFoe ? RED : YELLOW, event.captionStyle);
 }
 
 void CFloatNumber::DrawContent(const FrameMsgDraw & draw, f32 scale) {

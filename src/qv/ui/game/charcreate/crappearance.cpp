@@ -280,9 +280,9 @@ class CAppearancePage final : public UiCtlInstance {
         FrameSetFocus(Child(m_expandedPicker));
     }
     void OnPointerMoved(const FrameMsgMouseFocusMoved & moved) {
-        if (!moved.now) return;
+        if (!moved.newFrame) return;
         for (u32 i = 0; i < PICKER_COUNT; ++i)
-            if (FrameIsDescendant(Child(i), moved.now)) return ExpandPicker(i);
+            if (FrameIsDescendant(Child(i), moved.newFrame)) return ExpandPicker(i);
     }
     void ExpandPicker(u32 picker) {
         m_expandedPicker = picker;

@@ -88,7 +88,7 @@ class CCampaignOffer final : public UiCtlInstance {
         constexpr f32 PADDING = 12;
         const f32 artSize = draw.size.y - 2 * PADDING;
         if (draw.Has(FRAME_LAYER_BACKGROUND))
-            UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_BACKGROUND);
+            UiArtDraw(Id(), draw.clientRect, SKIN_PANEL_RAISED, FRAME_LAYER_BACKGROUND);
         if (draw.Has(FRAME_LAYER_FACE))
             UiArtDraw(Id(), {PADDING, PADDING, PADDING + artSize, PADDING + artSize}, m_art,
                       FRAME_LAYER_FACE);

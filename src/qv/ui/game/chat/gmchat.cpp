@@ -115,7 +115,7 @@ void TabProc(const FrameMsg & msg) {
     case FrameMsgContentRequest::ID: return;
     case FrameMsgDraw::ID:
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
-            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outer,
+            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outerRect,
                       CtlBtnIsChecked(msg.frame) ? SKIN_TAB_SELECTED : SKIN_TAB, FRAME_LAYER_BACKGROUND);
         break;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {9, 3, 9, 3}; return;
@@ -312,9 +312,9 @@ void CGmChat::OnDraw(const FrameMsgDraw & draw) {
     constexpr u32 BACKGROUND_COLOR = 0xA0101418;
     if (m_state != OPEN) return;
     if (draw.Has(FRAME_LAYER_BACKGROUND))
-        FrameContentAddColor(Id(), draw.client, BACKGROUND_COLOR, FRAME_LAYER_BACKGROUND);
+        FrameContentAddColor(Id(), draw.clientRect, BACKGROUND_COLOR, FRAME_LAYER_BACKGROUND);
     if (draw.Has(FRAME_LAYER_BACKGROUND_2))
-        UiArtDraw(Id(), draw.outer, SKIN_PANEL_RIM, FRAME_LAYER_BACKGROUND_2);
+        UiArtDraw(Id(), draw.outerRect, SKIN_PANEL_RIM, FRAME_LAYER_BACKGROUND_2);
 }
 
 // --- state

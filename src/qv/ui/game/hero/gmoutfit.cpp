@@ -97,10 +97,10 @@ private:
         constexpr f32 MARGIN = 4;
         if (!draw.Has(FRAME_LAYER_TOP)) return;
         if (m_isSelected)
-            UiArtDraw(Id(), MathRectAdd(draw.outer, {-MARGIN, -MARGIN, MARGIN, MARGIN}), HERO_ART_HOVERED,
+            UiArtDraw(Id(), MathRectAdd(draw.outerRect, {-MARGIN, -MARGIN, MARGIN, MARGIN}), HERO_ART_HOVERED,
                       FRAME_LAYER_TOP);
         else
-            UiArtDraw(Id(), draw.outer, SKIN_PANEL_RIM, FRAME_LAYER_TOP);
+            UiArtDraw(Id(), draw.outerRect, SKIN_PANEL_RIM, FRAME_LAYER_TOP);
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         SkipBase();

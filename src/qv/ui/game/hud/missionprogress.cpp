@@ -33,7 +33,8 @@ private:
     void OnSize(const FrameMsgSize & msg) override;
     void OnMoved(const FrameMsgMoved &) override { GmTipPlaceBeside(Id()); }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_BACKGROUND)) UiArtDraw(Id(), draw.outer, SKIN_TIP, FRAME_LAYER_BACKGROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND))
+            UiArtDraw(Id(), draw.outerRect, SKIN_TIP, FRAME_LAYER_BACKGROUND);
     }
     void OnTime(const FrameMsgTime & time) override;
     template <class Event>
@@ -72,7 +73,7 @@ void CProgressEntry::Refresh() {
         SetBar(m_smoothedFraction.value, NO_RATE);
     else
         SetBar(progress.fraction, progress.rate);
-    UiCtlProgressMarkerSetRate(bar, progress.kind);
+    UiCtlProgressMarkerSetRate(bar, progress.arrowCount);
     UiCtlProgressMarkerSetFillColor(bar, progress.fillColor);
     UiCtlProgressMarkerSetBorderColor(bar, progress.borderColor);
 }

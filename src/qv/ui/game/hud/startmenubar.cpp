@@ -345,10 +345,10 @@ void CStartMenuBar::OnCreate(FrameParam) {
 void CStartMenuBar::OnContent(const FrameMsgContentRequest & request) {
     constexpr f32 BORDER = 3;
     constexpr u32 FIRST_PRESSED_CELL = 2;  // each followed by its hovered form
-    if (request.kind != CTLBTN_PART_FACE) return;
+    if (request.part != CTLBTN_PART_FACE) return;
     SkipBase();
     const f32 scale = (request.rect.y1 - request.rect.y0) / HEIGHT;
-    const f32 width = static_cast<f32>(HUD_ART_START_BAR.part.x) * scale;
+    const f32 width = static_cast<f32>(HUD_ART_START_BAR.partDims.x) * scale;
     const bool isHovered = FrameHasMouseFocus(Id()) || FrameHasFocus(Id());
     const bool isPressed = CtlBtnIsPushed(Id()) || CtlBtnIsChecked(Id());
     Rect2f rect = {request.rect.x0, request.rect.y0 - BORDER * scale, request.rect.x0 + width,

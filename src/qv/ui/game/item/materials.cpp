@@ -179,7 +179,7 @@ class CMaterials final : public UiCtlInstance {
 
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND))
-            UiArtDraw(Id(), draw.client, SKIN_PANEL_SUNKEN, FRAME_LAYER_BACKGROUND);
+            UiArtDraw(Id(), draw.clientRect, SKIN_PANEL_SUNKEN, FRAME_LAYER_BACKGROUND);
     }
     void OnSize(const FrameMsgSize & msg) override {
         for (u32 element = 0; element < ITEM_ELEMENTS; ++element) {

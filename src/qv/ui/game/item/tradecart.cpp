@@ -144,7 +144,7 @@ private:
         if (notify.Is<TradeCartRemove>()) Forward(notify);
     }
     void OfferItem(u32 item);
-    void OnQuantityEntered(const SplitDone & split) { Notify(TradeCartAdd{split.item, split.number}); }
+    void OnQuantityEntered(const SplitDone & split) { Notify(TradeCartAdd{split.item, split.amount}); }
 
     void OnSize(const FrameMsgSize & msg) override {
         GmDockLayout layout(msg);

@@ -167,7 +167,8 @@ void CVnInventory::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.Is<VnBagsChanged>()) return Refresh();
     const auto * list = notify.As<ItemNotified>();
     if (!list) return;
-    if (const auto * row = list->notification.As<ItemNotified>(); row && row->what.Is<ItemSelecting>())
+    if (const auto * row = list->notification.As<ItemNotified>();
+        row && row->notification.Is<ItemSelecting>())
         SelectItem(row->item);
     if (const auto * activated = list->notification.As<ListActivated>()) Notify(*activated);
 }
