@@ -376,9 +376,9 @@ void GameOfferTrading(GamePlayer & player, TraderKind kind, u32 lotSize,
         msg.items.items[msg.items.count++] = GameAddGoods(player, item, SERVICE_TRADE_BUY);
         msg.prices.items[msg.prices.count++] = ComputeQuote(player, item.def, IS_BUYING);
     }
-    GameOfferService(player, {.service = SERVICE_TRADE_BUY, .trader = kind, .lotSize = lotSize});
+    GameOfferService(player, {.service = SERVICE_TRADE_BUY, .traderKind = kind, .lotSize = lotSize});
     player.Send(msg);
-    GameOfferService(player, {.service = SERVICE_TRADE_SELL, .trader = kind, .lotSize = lotSize});
+    GameOfferService(player, {.service = SERVICE_TRADE_SELL, .traderKind = kind, .lotSize = lotSize});
 }
 
 static void ExecuteTransaction(GamePlayer & player, const Transaction & transaction) {

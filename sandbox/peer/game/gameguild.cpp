@@ -26,18 +26,18 @@ GameGuildMember * GameGuild::FindLeader() {
 }
 
 const GameAllianceInvitation * GameGuild::FindOffer(u32 guildId) const {
-    return FindIn(offers,
+    return FindIn(allianceInvitations,
                   [=](const GameAllianceInvitation & candidate) { return candidate.guildId == guildId; });
 }
 
 GameGuild * GameGuilds::Find(u32 id) {
-    return FindIn(all, [=](const GameGuild & candidate) { return candidate.id == id; });
+    return FindIn(guilds, [=](const GameGuild & candidate) { return candidate.id == id; });
 }
 GameGuild * GameGuilds::Find(const std::u16string & name) {
-    return FindIn(all, [&](const GameGuild & candidate) { return GameIsSameName(candidate.name, name); });
+    return FindIn(guilds, [&](const GameGuild & candidate) { return GameIsSameName(candidate.name, name); });
 }
 GameGuild * GameGuilds::FindByMember(const std::string & account) {
-    return FindIn(all, [&](GameGuild & guild) {
+    return FindIn(guilds, [&](GameGuild & guild) {
         const GameGuildMember * const member = guild.FindMember(account);
         return member && member->rank >= GUILD_MEMBER;
     });
@@ -50,7 +50,7 @@ static NetKey CreateHallKey() {
 }
 GameGuild & GameGuilds::Create(const std::u16string & name, const std::u16string & tag) {
     const u32 id = ++lastGuildId;
-    return all.emplace_back(
+    return guilds.emplace_back(
         GameGuild{.id = id, .hallKey = CreateHallKey(), .name = name, .tag = tag, .allianceLeaderId = id});
 }
 
@@ -79,8 +79,8 @@ static void AddBotMembers(GameGuild & guild, u32 * lastEntryId) {
     const u64 now = TimeGetRealTime();
     for (const auto & bot : BOTS)
         guild.members.push_back({.id = ++*lastEntryId,
-                                 .name = bot.name,
-                                 .character = bot.character,
+                                 .displayName = bot.name,
+                                 .characterName = bot.character,
                                  .inviter = u"Halle Wick",
                                  .note = bot.note,
                                  .rank = bot.rank,
@@ -135,10 +135,12 @@ GameGuilds::GameGuilds() {
         guild.allianceTime = guildData.daysInAlliance ? now - guildData.daysInAlliance * GAME_DAY : 0;
     }
     lastGuildId = FIRST_PLAYER_GUILD_ID - 1, lastEntryId = 1;
-    AddBotMembers(all.front(), &lastEntryId);
+    AddBotMembers(guilds.front(), &lastEntryId);
     Find(u"Weir Wardens")
-        ->allianceInvitations.push_back({++lastEntryId, all.front().id, u"Halle Wick", now - 3 * GAME_DAY});
-    all.front().offers.push_back({++lastEntryId, all.back().id, GAME_BOT_GUILD_LEADER, now - GAME_DAY});
+        ->allianceInvitations.push_back(
+            {++lastEntryId, guilds.front().id, u"Halle Wick", now - 3 * GAME_DAY});
+    guilds.front().allianceInvitations.push_back(
+        {++lastEntryId, guilds.back().id, GAME_BOT_GUILD_LEADER, now - GAME_DAY});
 }
 
 u32 GameGuildFindHall(PeerGame & game, const NetKey & key) {

@@ -155,7 +155,7 @@ static void OnPet(const PetMsg & message) {
     pet.name = message.name;
     pet.data = {.agent = message.agent,
                 .owner = message.owner,
-                .mode = message.aiMode,
+                .aiMode = message.aiMode,
                 .model = {message.modelFile, 0},
                 .target = pet.data.target};
     FrameBroadcast(PetAgentChanged{message.agent});

@@ -132,11 +132,11 @@ static void OnGuild(const GuildMsg & message) {
     const GuildRecord previous = guild;
     guild = {.guild = message.guild,
              .status = message.status,
-             .faction = message.factionPoints,
+             .factionPoints = message.factionPoints,
              .flags = message.flags,
              .role = message.role,
-             .joined = message.allianceTime,
-             .key = message.hallKey,
+             .allianceTime = message.allianceTime,
+             .hallKey = message.hallKey,
              .tabard = message.tabard};
     CopyCleanName(guild.name, message.name);
     CopyCleanName(guild.tag, message.tag);

@@ -141,10 +141,10 @@ TEST(ArchiveSalvage, DeletesFilesThatLostAStream) {
         const Bytes zeros(4096);
         const u64 entry = LoadTable(file).header.mftOffset + lost * sizeof(MftEntry);
         file.Write(entry / zeros.size() * zeros.size(), zeros.data(), zeros.size());
-        const Contents remainingState = ReadState(TestArchive(), PAIRS);
-        EXPECT_GE(remainingState.size(), 2 * (PAIRS - MOST_LOST)) << lost;
-        EXPECT_LT(remainingState.size(), 2 * PAIRS) << lost;
-        for (const auto & [key, content] : remainingState) {
+        const Contents left = ReadState(TestArchive(), PAIRS);
+        EXPECT_GE(left.size(), 2 * (PAIRS - MAX_LOST)) << lost;
+        EXPECT_LT(left.size(), 2 * PAIRS) << lost;
+        for (const auto & [key, content] : left) {
             ASSERT_EQ(content, Bytes(key.first, 'a'));
             ASSERT_TRUE(remainingState.contains({key.first, 1 - key.second})) << key.first;
         }
@@ -190,7 +190,7 @@ TEST(ArchiveSalvage, IgnoresTablesOfPreviousArchive) {
     }
     disk.Run();
     MemFile & file = disk.File(ARCHIVE_PATH);
-    const Bytes intactContent = file.Content();
+    const Bytes intactFile = file.Content();
     StoredTable table = LoadTable(file);
     const u64 tableOffset = table.header.mftOffset;
     file.SetSize(std::min<u64>(tableOffset, 60000));  // all remaining tables refer to streams beyond the end
@@ -199,8 +199,8 @@ TEST(ArchiveSalvage, IgnoresTablesOfPreviousArchive) {
         WriteStream(archive, 100, 0, Bytes(100, 'b'));
     }
     disk.Run();
-    if (file.Size() < intactContent.size())  // the old tables are in the file again
-        file.Write(file.Size(), intactContent.data() + file.Size(), intactContent.size() - file.Size());
+    if (file.Size() < intactFile.size())  // the old tables are in the file again
+        file.Write(file.Size(), intactFile.data() + file.Size(), intactFile.size() - file.Size());
     file.Write(0, "?", 1);
     TestArchive archive;
     Bytes content;

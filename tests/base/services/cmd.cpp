@@ -138,9 +138,9 @@ TEST(Cmd, ExtraArgumentsAndErrorsReachCaller) {
         *static_cast<std::u16string *>(user) += std::u16string(message) + u"|";
     };
     const HCmdParser parser = CmdParserCreate(SWITCHES, ArrayLength(SWITCHES));
-    std::u16string messages;
-    EXPECT_FALSE(CmdParserParse(parser, takeExtra, hear, u"-fps=%s -none x -a", &messages));
-    EXPECT_EQ(messages, u"Argument fps invalid value: %s|Invalid argument: none|offered -none|offered x|"
+    std::u16string reported;
+    EXPECT_FALSE(CmdParserParse(parser, take, report, u"-fps=%s -none x -a", &reported));
+    EXPECT_EQ(reported, u"Argument fps invalid value: %s|Invalid argument: none|offered -none|offered x|"
                         u"Too many arguments: x|");
     EXPECT_FALSE(CmdParserGetValue(parser, ID_A)) << "the parse ends at the token that nobody takes";
     HandleClose(parser);

@@ -81,10 +81,9 @@ static int s_savedFile;  // the last step of the report writes to this file
 
 static void Wait() { HostSleep(600000); }
 
-static void AwaitThreads(u32 expectedCount) {  // waits until this many threads are running
+static void AwaitThreads(u32 minCount) {  // waits until this many threads are running
     ExeThreadInfo threads[8];
-    for (u32 count = 0; count < expectedCount; HostSleep(1))
-        ExeThreadList(threads, ArrayLength(threads), &count);
+    for (u32 count = 0; count < minCount; HostSleep(1)) ExeThreadList(threads, ArrayLength(threads), &count);
 }
 static void OnMain() { s_fail(); }
 static void OnDriver() {  // a library's thread, with all signals blocked
@@ -154,7 +153,7 @@ struct ErrorReportTest : testing::Test {
     TestFolder folder;
 
     // Returns the child's exit code; -1: it did not end in time.
-    int RunChild(FailProc failPlace, FailProc fail) const {
+    int RunChild(FailProc runOnThread, FailProc fail) const {
         const pid_t child = fork();
         if (!child) {
             s_savedFile = open(folder.File("saved").c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
@@ -178,7 +177,7 @@ struct ErrorReportTest : testing::Test {
             ErrorInstall(system, nullptr);
             std::atexit([] { HostProcessEnd(3); });
             s_fail = fail;
-            failPlace();
+            runOnThread();
             _exit(2);
         }
         int status;
@@ -210,23 +209,23 @@ struct ErrorReportTest : testing::Test {
         pclose(debugger);
         return output;
     }
-    void ExpectWholeReport(FailProc failPlace, FailProc fail, const char * expectedText) const {
-        EXPECT_EQ(RunChild(failPlace, fail), 1);
+    void ExpectCompleteReport(FailProc runOnThread, FailProc fail, const char * message) const {
+        EXPECT_EQ(RunChild(runOnThread, fail), 1);
         const std::string log = TakeLog();
         // Only at the start of a line, since the stack dump may contain the same text, left there by this test.
         EXPECT_EQ(Count("\n" + log, "\n*--> Crash <--*"), 1u);
         EXPECT_EQ(TestReadFile(folder.File("saved")).size(), 5u);
         EXPECT_EQ(TestReadFile(folder.File("Crash.dmp")).at(0), 'M');
         unlink(folder.File("Crash.dmp").c_str());
-        usize position = 0;
+        usize at = 0;
         for (const char * part :
-             {expectedText, "App: Qv.exe", "*--> System <--*", "*--> Thread ", "*--> Code <--*",
+             {message, "App: Qv.exe", "*--> System <--*", "*--> Thread ", "*--> Code <--*",
               "*--> Trace <--*\r\nPc:", "*--> Stack <--*", "*--> Error Logs <--*", "(1) The last words\r\n",
               "*--> Open files <--*\r\nnone at all\r\n", "*--> Game Context <--*\r\nMap 7\r\n",
               "(1) Saved\r\n"}) {
-            const usize nextPosition = log.find(part, position);
-            EXPECT_NE(nextPosition, log.npos) << part << "\n" << log.substr(0, 200);
-            position = std::min(nextPosition, log.size());
+            const usize next = log.find(part, at);
+            EXPECT_NE(next, log.npos) << part << "\n" << log.substr(0, 200);
+            at = std::min(next, log.size());
         }
     }
 };
@@ -382,9 +381,9 @@ TEST_F(ErrorReportTest, DebuggerOpensDump) {
 // The call stack must show which functions have caused the overflow.
 TEST_F(ErrorReportTest, DebuggerShowsStackOverflow) {
     NEEDS_SIGNALS;
-    for (const FailProc failPlace : {OnMain, OnTimer}) {
-        ASSERT_EQ(RunChild(failPlace, FailDeep), 1);
-        const std::string output = AskDebugger();
+    for (const FailProc runOnThread : {OnMain, OnTimer}) {
+        ASSERT_EQ(RunChild(runOnThread, FailDeep), 1);
+        const std::string output = RunDebugger();
         EXPECT_GE(Count(output, "FailStack"), 8u) << output;
     }
 }

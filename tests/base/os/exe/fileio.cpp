@@ -345,10 +345,10 @@ TEST(Workers, WakeDuringIdlePassStartsAnother) {
     static std::atomic<bool> s_hasReadWork;
     static std::atomic<bool> s_mayEnd;
     const ExeIdleProc proc = [](u32, u32) {
-        const u32 seenCount = s_news;
-        s_hasLooked = true;
+        const u32 work = s_work;
+        s_hasReadWork = true;
         while (!s_mayEnd) HostSleep(1);
-        s_seen = seenCount;
+        s_seenWork = work;
         return IDLE_NEVER;
     };
     ExeIdleProcAdd(proc);

@@ -232,10 +232,9 @@ TEST(SocketIo, WritesFromOtherThreadKeepOrder) {
     while (!s_socket) HostSleep(1);
     IoSocket * const socket = s_socket;
     IoSocketSetNagle(socket, false);
-    for (usize position = 0; s_socket;) {
-        const u32 bytes =
-            static_cast<u32>(std::min<usize>(1 + random.Below(30000), s_sent.size() - position));
-        if (!bytes || position > s_echoed + MOST_AHEAD)
+    for (usize at = 0; s_socket;) {
+        const u32 bytes = static_cast<u32>(std::min<usize>(1 + random.Below(30000), s_sent.size() - at));
+        if (!bytes || at > s_echoed + MAX_BYTES_AHEAD)
             HostSleep(1);
         else if (IoSocketWrite(socket, &s_sent[position], bytes))
             position += bytes;

@@ -76,7 +76,7 @@ protected:
         bool quit;
         while (OsPumpMessage(&quit)) {
         }
-        std::vector<Seen> allEvents;
+        std::vector<FieldEvent> all;
         OsInputEvent event;
         while (OsInputGetEvent(&event)) {
             FieldEvent fieldEvent = {event};
@@ -100,7 +100,7 @@ protected:
                 fieldEvent.text.assign(cells, fieldEvent.reading.bytes / 2);
             }
             MemFree(event.extra);
-            if (event.type <= OS_INPUT_IME_COMPOSITION) allEvents.push_back(std::move(seen));
+            if (event.type <= OS_INPUT_IME_COMPOSITION) all.push_back(std::move(fieldEvent));
         }
         return allEvents;
     }
@@ -343,13 +343,13 @@ TEST(TextStore, MatchesModelUnderLocks) {
         store.SetFieldSelection(2, 7, 2);
         processor.start = 2;
         processor.end = 7;
-        EXPECT_EQ(processor.textTold, 16);
-        const u32 toldCount = processor.selectionsTold;
-        processor.textTold = 0;
+        EXPECT_EQ(processor.notifiedTextEnd, 16);
+        const u32 oldNotifications = processor.selectionNotifications;
+        processor.notifiedTextEnd = 0;
         store.SetFieldText(processor.text.data(), static_cast<u32>(processor.text.size()));
         store.SetFieldSelection(7, 2, 7);
-        EXPECT_EQ(processor.textTold, 0);  // nothing has changed
-        EXPECT_EQ(processor.selectionsTold, toldCount);
+        EXPECT_EQ(processor.notifiedTextEnd, 0);  // nothing has changed
+        EXPECT_EQ(processor.selectionNotifications, oldNotifications);
     }
     EXPECT_GT(processor.selectionNotifications, 0u);
     EXPECT_GT(processor.layoutNotifications, 0u);
@@ -492,11 +492,11 @@ TEST_F(ImeTest, TextServicesComposeChineseWord) {
 TEST(TextStore, ReportsRequestedAttributesOnce) {
     constexpr TextGuid VERTICAL = {
         0x6BBA8195, 0x046F, 0x4EA9, {0xB3, 0x11, 0x97, 0xFD, 0x66, 0xC4, 0x27, 0x4B}};
-    const TextGuid requestedIds[] = {{}, VERTICAL};
+    const TextGuid requested[] = {{}, VERTICAL};
     CTextStore store(nullptr);
     TextAttribute attributes[3];
-    EXPECT_EQ(store.RequestAttributesAt(1, requestedIds, 2), TEXT_E_POSITION);
-    EXPECT_EQ(store.RequestAttributesAt(0, requestedIds, 2), TEXT_SUCCESS);
+    EXPECT_EQ(store.RequestAttributesAt(1, requested, 2), TEXT_E_POSITION);
+    EXPECT_EQ(store.RequestAttributesAt(0, requested, 2), TEXT_SUCCESS);
     ASSERT_EQ(store.RetrieveRequestedAttributes(attributes, 3), 1u);
     EXPECT_EQ(attributes[0].id, VERTICAL);
     EXPECT_EQ(store.RetrieveRequestedAttributes(attributes, 3), 0u);

@@ -31,8 +31,8 @@ TEST(Patch, KilledWriterLeavesCompleteProgram) {
     const std::string file = folder.File("program.exe");
     const std::u16string path = ToProgramPath(file);
     const std::vector<u8> previous(100000, 1);
-    const std::vector<u8> newImage(150000, 2);
-    u32 leftFormer = 0;
+    const std::vector<u8> next(150000, 2);
+    u32 oldVersionCount = 0;
     for (u32 calls = 1;; ++calls) {
         TestWriteFile(file, previous.data(), previous.size());
         const pid_t writer = fork();
@@ -48,10 +48,9 @@ TEST(Patch, KilledWriterLeavesCompleteProgram) {
             kill(writer, SIGKILL);
             waitpid(writer, &status, 0);
         }
-        const std::vector<u8> remainingContent = TestReadFile(file);
-        ASSERT_TRUE(remainingContent == previous || remainingContent == newImage)
-            << "killed at call " << calls;
-        leftFormer += remainingContent == previous;
+        const std::vector<u8> left = TestReadFile(file);
+        ASSERT_TRUE(left == previous || left == next) << "killed at call " << calls;
+        oldVersionCount += left == previous;
         if (WIFEXITED(status)) {
             EXPECT_EQ(WEXITSTATUS(status), 0);
             EXPECT_EQ(remainingContent, newImage);
