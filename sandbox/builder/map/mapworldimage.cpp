@@ -33,7 +33,7 @@ void MapFile::PaintWorldMap(Image * world, Coord2u corner, const std::vector<Col
     for (const Shadow & shadow : m_shadows) {
         if (shadow.top - GroundHeight(shadow.centre) < MIN_HEIGHT) continue;
         const Coord2f tile = ToTile(shadow.centre);
-        const bool isTree = !(shadow.half.y > 0);
+        const bool isTree = !(shadow.halfSize.y > 0);
         const i32 x = static_cast<i32>(tile.x), y = static_cast<i32>(tile.y);
         put(x, y, isTree ? Color{0.18f, 0.27f, 0.12f} : Color{0.52f, 0.24f, 0.16f});
         if (isTree) continue;

@@ -223,7 +223,7 @@ void GameLoadGuilds(PeerGame & game, PeerAccounts & accounts) {
         return void(guilds = std::move(loadedGuilds));
     }
     for (PeerAccount & account : accounts.All()) ImportOldMembership(guilds, account);
-    for (GameGuild & guild : guilds.all) EnsureLeader(guild);
+    for (GameGuild & guild : guilds.guilds) EnsureLeader(guild);
 }
 void GameSaveGuilds(PeerGame & game, PeerAccounts & accounts) {
     Serializer guildSerializer;

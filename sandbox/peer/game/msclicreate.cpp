@@ -46,7 +46,7 @@ static void EquipComposite(GamePlayer & player, u32 composite) {
            .formula = ITEM_NO_FORMULA,
            .element = ITEM_ELEMENTS,
            .usage = ITEM_USAGE_NONE,
-           .target = ITEM_TYPES};
+           .targetType = ITEM_TYPES};
     player.Send(msg);
     player.Send(ItemEquippedMsg{.inventory = INVENTORY_ID, .item = msg.item, .slot = slot, .isActive = 1});
 }

@@ -66,7 +66,7 @@ private:
 
 void CSelector::OnCreate(FrameParam) {
     static constexpr UiCardSelectParams CARD_PARAMS = {
-        .card = {0.4f, 0.4f}, .trackNear = 0, .trackFar = 1, .visibleCards = PORTRAITS};
+        .cardSize = {0.4f, 0.4f}, .trackNear = 0, .trackFar = 1, .visibleCards = PORTRAITS};
     FrameIgnoreMouse(Id());
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CARDS, UiCardSelectProc, &CARD_PARAMS, u"Cards");
     constexpr u32 PORTRAIT_SIDE = 256;
