@@ -37,7 +37,7 @@ static void RedProc(const FrameMsg & msg) {
     if (!msg.Is<FrameMsgDraw>()) return;
     const auto & draw = msg.Data<FrameMsgDraw>();
     if (draw.Has(FRAME_LAYER_BACKGROUND))
-        FrameContentAddColor(msg.frame, draw.client, RED, FRAME_LAYER_BACKGROUND);
+        FrameContentAddColor(msg.frame, draw.clientRect, RED, FRAME_LAYER_BACKGROUND);
 }
 
 static bool s_hasEnded;

@@ -167,7 +167,7 @@ TEST(FrameRects, MarginsShrinkByDockedFrame) {
     for (const auto & entry : CASES) {
         Rect2f margins = {0, 0, 100, 50}, same = margins;
         Coord2f occupied = {};
-        FrameMarginsParams params = {.inputMask = entry.mask, .given = {40, 0}};
+        FrameMarginsParams params = {.inputMask = entry.mask, .childSize = {40, 0}};
         FrameMarginsPlace(frame, static_cast<FrameMargins>(entry.flags), &margins, &params);
         FrameMarginsMeasure(frame, static_cast<FrameMargins>(entry.flags), &same, &occupied, &params);
         harness.Step();

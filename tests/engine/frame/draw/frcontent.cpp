@@ -14,7 +14,7 @@ protected:
     static DrawnFrame Color(u32 color, FrameLayer layer = FRAME_LAYER_BACKGROUND) {
         DrawnFrame drawn;
         drawn.draw = [=](FrameId frame, const FrameMsgDraw & draw) {
-            if (draw.Has(layer)) FrameContentAddColor(frame, draw.outer, color, layer);
+            if (draw.Has(layer)) FrameContentAddColor(frame, draw.outerRect, color, layer);
         };
         return drawn;
     }
@@ -134,7 +134,7 @@ TEST_F(FrameContentTest, ReusedModelsAreOpaqueAfterFade) {
     HandleOwner<HGrModel> kept;
     DrawnFrame drawn;
     drawn.draw = [&](FrameId frame, const FrameMsgDraw & draw) {
-        if (!kept) return FrameContentAddColor(frame, draw.outer, RED, FRAME_LAYER_BACKGROUND, kept.Out());
+        if (!kept) return FrameContentAddColor(frame, draw.outerRect, RED, FRAME_LAYER_BACKGROUND, kept.Out());
         const HGrModel model = kept;
         FrameContentAddModels(frame, 1, &model, FRAME_LAYER_BACKGROUND);
     };

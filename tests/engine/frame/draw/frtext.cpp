@@ -76,11 +76,11 @@ TEST_F(FrameTextTest, LinesAreAsLongAsPossible) {
         for (usize i = 0; i < lines.size(); ++i) {
             const FrameTextLine & line = lines[i];
             ASSERT_EQ(line.text, cursor);
-            ASSERT_GT(line.consumed, 0u);
+            ASSERT_GT(line.consumedChars, 0u);
             ASSERT_LE(Width({line.text, line.chars}), width + 1);
-            cursor += line.consumed;
+            cursor += line.consumedChars;
             if (cursor[-1] == u'\n' || i + 1 == lines.size()) continue;
-            ASSERT_GT(Width({line.text, line.consumed + lines[i + 1].consumed}), width - 1)
+            ASSERT_GT(Width({line.text, line.consumedChars + lines[i + 1].consumedChars}), width - 1)
                 << "the next line fits too";
         }
         ASSERT_EQ(*cursor, u'\0');
