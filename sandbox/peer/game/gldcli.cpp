@@ -203,7 +203,7 @@ static bool HasPlayedBefore(const GamePlayer & player) {
 static void SendGuildState(GamePlayer & player) {
     const GameGuild * const guild = FindGuild(player);
     if (!guild) return SendOwnGuild(player);
-    for (const GameGuild & knownGuild : GetGuilds().all) SendGuild(player, knownGuild);
+    for (const GameGuild & knownGuild : GetGuilds().guilds) SendGuild(player, knownGuild);
     SendOwnGuild(player);
     for (const GameGuildMember & member : guild->members)
         if (!member.isAutomaticInvite) SendMember(player, member);
@@ -294,7 +294,7 @@ static GameGuildMember & AddMember(GameGuild & guild, const std::string & accoun
 // Removes the player's other memberships and invitations.
 static void JoinGuild(GamePlayer & player, GameGuild & guild, u32 rank, const std::u16string & inviter = {}) {
     const std::string account = GetAccountName(player);
-    for (GameGuild & other : GetGuilds().all) {
+    for (GameGuild & other : GetGuilds().guilds) {
         const GameGuildMember * const oldMember = other.FindMember(account);
         if (oldMember && &other == &guild)
             RemoveMember(other, oldMember->id);
@@ -332,7 +332,7 @@ static void SendAutomaticInvites(GamePlayer & player) {
         invite(*botGuild, GUILD_GUEST, GAME_BOT_GUILD_LEADER);
 }
 static void EndExpiredVisits() {
-    for (GameGuild & guild : GetGuilds().all)
+    for (GameGuild & guild : GetGuilds().guilds)
         for (const GameGuildMember & member : std::vector(guild.members))
             if (member.rank == GUILD_GUEST && !member.account.empty() &&
                 GetAge(member.joinTime) >= GUEST_DURATION)
@@ -386,7 +386,7 @@ static void OnMapLoaded(GamePlayer & player) {
     SendGuildState(player);
     SendRankChange(player);
     SendBanners(player);
-    for (GameGuild & guild : GetGuilds().all)
+    for (GameGuild & guild : GetGuilds().guilds)
         if (GameGuildMember * const member = guild.FindMember(GetAccountName(player))) {
             UpdateMemberName(*member, player);
             if (member->rank < GUILD_MEMBER && (!member->isAutomaticInvite || HasPlayedBefore(player)))
@@ -395,7 +395,7 @@ static void OnMapLoaded(GamePlayer & player) {
 }
 // Notifies the guild, and those that have invited the player.
 void GameGuildSendPresence(const std::string & account) {
-    for (GameGuild & guild : GetGuilds().all)
+    for (GameGuild & guild : GetGuilds().guilds)
         if (const GameGuildMember * const member = guild.FindMember(account)) BroadcastMember(guild, *member);
 }
 static void OnEnter(GamePlayer & player) {
@@ -423,7 +423,7 @@ static void OnLeave(GamePlayer & player) {
 // --- services of merchants
 
 void GameGuildRenameMember(GamePlayer & player) {
-    for (GameGuild & guild : GetGuilds().all)
+    for (GameGuild & guild : GetGuilds().guilds)
         if (GameGuildMember * const member = guild.FindMember(GetAccountName(player)))
             UpdateMemberName(*member, player), BroadcastMember(guild, *member);
 }
@@ -439,7 +439,7 @@ u32 GameGuildCreate(GamePlayer & player, const char16_t * name, const char16_t *
     const auto hasSameTag = [=](const GameGuild & guild) { return GameIsSameName(guild.tag, tag); };
     if (FindGuild(player)) return VENDOR_NOT_FOR_SALE;
     if (GetGuilds().Find(name)) return VENDOR_NAME_TAKEN;
-    if (std::ranges::any_of(GetGuilds().all, hasSameTag)) return VENDOR_TAG_TAKEN;
+    if (std::ranges::any_of(GetGuilds().guilds, hasSameTag)) return VENDOR_TAG_TAKEN;
     if (!IsValidName(NAME_KIND_GUILD, name) || !IsValidName(NAME_KIND_TAG, tag)) return VENDOR_BAD_NAME;
     JoinGuild(player, GetGuilds().Create(name, tag), GUILD_LEADER);
     return 0;
@@ -609,7 +609,7 @@ static u32 InvitePlayer(GamePlayer & player, GameGuild & guild, const char16_t *
 }
 
 static bool HasAllies(const GameGuild & guild) {
-    return std::ranges::any_of(GetGuilds().all, [&](const GameGuild & other) {
+    return std::ranges::any_of(GetGuilds().guilds, [&](const GameGuild & other) {
         return other.allianceLeaderId == guild.id && other.id != guild.id;
     });
 }
@@ -661,20 +661,20 @@ static void RemoveOffer(GameGuild & guild, u32 id) {
 // A guild that leads an alliance brings its allies along.
 static void JoinAlliance(GameGuild & guild, u32 leaderId, const std::u16string & inviter) {
     const u64 now = TimeGetRealTime();
-    for (GameGuild & other : GetGuilds().all) {
+    for (GameGuild & other : GetGuilds().guilds) {
         if (other.id == leaderId && !other.allianceTime) other.allianceTime = now;
         if (other.id != guild.id && other.allianceLeaderId != guild.id) continue;
         other.allianceLeaderId = leaderId, other.allianceTime = now;
     }
     const std::u16string news = guild.name + u" joined the alliance.";
-    for (GameGuild & other : GetGuilds().all)
+    for (GameGuild & other : GetGuilds().guilds)
         if (other.allianceLeaderId == leaderId)
             other.id == leaderId ? AnnounceReply(other, inviter, news) : AddNews(other, news);
 }
 
 static u32 ReplyToGuildInvitation(GamePlayer & player, u32 invitationId, bool isAccepted) {
     const std::string account = GetAccountName(player);
-    for (GameGuild & guild : GetGuilds().all) {
+    for (GameGuild & guild : GetGuilds().guilds) {
         const GameGuildMember * const invited = guild.FindMember(account);
         if (!invited || invited->id != invitationId || invited->rank != GUILD_INVITED) continue;
         const std::u16string inviter = invited->inviter;
@@ -722,7 +722,7 @@ static void OnDecline(GamePlayer & player, const GuildDeclineRequest & request) 
 // --- leaving
 
 static void LeaveAlliance(GameGuild & guild, const char16_t * newsText = u" left the alliance.") {
-    for (GameGuild & other : GetGuilds().all)
+    for (GameGuild & other : GetGuilds().guilds)
         if (guild.allianceLeaderId != guild.id && other.allianceLeaderId == guild.allianceLeaderId)
             AddNews(other, guild.name + newsText);
     guild.allianceLeaderId = guild.id, guild.allianceTime = 0;
@@ -731,11 +731,11 @@ static void LeaveAlliance(GameGuild & guild, const char16_t * newsText = u" left
 static void DisbandGuild(GameGuild & guild) {
     const u32 id = guild.id;
     for (const GameGuildMember & invited : std::vector(guild.members)) RemoveMember(guild, invited.id);
-    for (GameGuild & other : GetGuilds().all)
+    for (GameGuild & other : GetGuilds().guilds)
         if (const GameAllianceInvitation * const offer = other.FindOffer(id)) RemoveOffer(other, offer->id);
     guild.offers.clear();
     LeaveAlliance(guild);  // while clients still know the guild
-    GetGuilds().all.remove_if([=](const GameGuild & candidate) { return candidate.id == id; });
+    GetGuilds().guilds.remove_if([=](const GameGuild & candidate) { return candidate.id == id; });
     GetGuilds().hiredServices.erase(id);
     BroadcastAlliances();
 }
