@@ -48,7 +48,7 @@ TEST(QMix, VolumePanAndPositionSetLevels) {
         {"in front, encoded", AUDIO_3D, 1, 0, {0, 0, 1}, 0.707, 0.707, AUDIO_SPEAKERS_ENCODED},
         {"behind, encoded", AUDIO_3D, 1, 0, {0, 0, -1}, 0.681, 0.681, AUDIO_SPEAKERS_ENCODED},
     };
-    for (const auto & [description, mode, volume, pan, place, left, right, speakers] : cases) {
+    for (const auto & [what, mode, volume, pan, position, left, right, speakers] : cases) {
         Mixer mixer(8, 16, 0, speakers);
         AudioSound * const sound = mixer.Create(noise, 1, mode | AUDIO_LOOP_NORMAL);
         const AudioChannel channel = mixer.Play(sound, true);
@@ -61,10 +61,10 @@ TEST(QMix, VolumePanAndPositionSetLevels) {
         mixer.MixBlocks(20);
         const std::vector<i16> output = mixer.FinishAndRead();
         EXPECT_EQ(Loudness({output.begin(), output.begin() + 2 * BLOCK * 2}, 0), 0)
-            << description << ": it was paused";
-        const f64 fullLoudness = Loudness({noise.begin(), noise.begin() + 10000}, 0);
-        EXPECT_NEAR(Loudness(output, 0, 4 * BLOCK) / fullLoudness, left, 0.03) << description;
-        EXPECT_NEAR(Loudness(output, 1, 4 * BLOCK) / fullLoudness, right, 0.03) << description;
+            << what << ": it was paused";
+        const f64 full = Loudness({noise.begin(), noise.begin() + 10000}, 0);
+        EXPECT_NEAR(Loudness(output, 0, 4 * BLOCK) / full, left, 0.03) << what;
+        EXPECT_NEAR(Loudness(output, 1, 4 * BLOCK) / full, right, 0.03) << what;
         AudioSoundRelease(sound);
     }
 }
@@ -89,9 +89,7 @@ TEST(QMix, MonoPositionalSoundUsesSubwoofer) {
         AudioChannelSetPaused(channel, false);
         mixer.MixBlocks(20);
         const std::vector<i16> output = mixer.FinishAndRead();
-        const auto loudness = [&](u32 speaker) {
-            return Loudness(output, speaker, BLOCK, outputs) / fullLoudness;
-        };
+        const auto loudness = [&](u32 speaker) { return Loudness(output, speaker, BLOCK, outputs) / full; };
         EXPECT_NEAR(loudness(LEFT), 0, 0.01) << outputs << " loudspeakers";
         EXPECT_GT(loudness(CENTRE), 0.2) << outputs << " loudspeakers";
         EXPECT_NEAR(loudness(BASS), bass, 0.02) << outputs << " loudspeakers, " << channels << " channels";
@@ -114,11 +112,11 @@ TEST(QMix, SoundsBehindListenerAreMuffled) {
         AudioSound * const flat = mixer.Create(noise, 1, AUDIO_LOOP_NORMAL);  // reuses the voice
         mixer.Play(flat);
         mixer.MixBlocks(20);
-        for (AudioSound * const soundToRelease : {sound, flat}) AudioSoundRelease(soundToRelease);
-        const std::vector<i16> allOutput = mixer.FinishAndRead();
-        const auto middle = allOutput.begin() + 20 * BLOCK * 2;
-        output[behind] = Loudness({allOutput.begin(), middle}, 0, BLOCK);
-        EXPECT_GT(Loudness({middle, allOutput.end()}, 0, BLOCK), 3500) << "a sound without a position";
+        for (AudioSound * const each : {sound, flat}) AudioSoundRelease(each);
+        const std::vector<i16> all = mixer.FinishAndRead();
+        const auto middle = all.begin() + 20 * BLOCK * 2;
+        output[behind] = Loudness({all.begin(), middle}, 0, BLOCK);
+        EXPECT_GT(Loudness({middle, all.end()}, 0, BLOCK), 3500) << "a sound without a position";
     }
     EXPECT_GT(output[0], 3500);
     EXPECT_LT(output[1], output[0] / 2);
@@ -145,10 +143,10 @@ TEST(QMix, LoudestChannelTakesTheVoice) {
     mixer.Play(loud);
     EXPECT_EQ(AudioChannelSetVolume(first, 1), RESULT_CHANNEL_REUSED);
     const std::vector<i16> output = mixer.FinishAndRead();
-    const auto getSample = [&](u32 block) { return output[(block * BLOCK + BLOCK / 2) * 2]; };
-    EXPECT_NEAR(getSample(1), 353, 2);
-    EXPECT_NEAR(getSample(5), 5656, 2) << "the loud one has the voice";
-    EXPECT_NEAR(getSample(9), 353, 2) << "and gives it back";
+    const auto at = [&](u32 block) { return output[(block * BLOCK + BLOCK / 2) * 2]; };
+    EXPECT_NEAR(at(1), 353, 2);
+    EXPECT_NEAR(at(5), 5656, 2) << "the loud one has the voice";
+    EXPECT_NEAR(at(9), 353, 2) << "and gives it back";
     for (AudioSound * const sound : {quiet, loud}) AudioSoundRelease(sound);
 }
 
@@ -252,7 +250,7 @@ TEST(QMix, ConcurrentPlaybackAndSoundChanges) {
     AudioSystemSetMixBuffer(system, BLOCK, 4);
     AudioSystemSetSoftwareChannels(system, 4);
     ASSERT_EQ(AudioSystemInit(system, 12, 0, nullptr), RESULT_OK);
-    std::atomic<bool> isDone = false, heard = false;
+    std::atomic<bool> done = false, output = false;
     std::thread player([&] {
         f32 frames[2 * 128];
         while (!isDone) {
@@ -285,7 +283,7 @@ TEST(QMix, ConcurrentPlaybackAndSoundChanges) {
                                   sounds[random.Below(static_cast<u32>(sounds.size()))], random.OneIn(5),
                                   &channel))
             channels.push_back(channel);
-        const AudioChannel randomChannel = channels[random.Below(static_cast<u32>(channels.size()))];
+        const AudioChannel any = channels[random.Below(static_cast<u32>(channels.size()))];
         const Coord3f position = {random.Unit() * 4 - 2, 0, random.Unit() * 4 - 2};
         void * data[2];
         u32 bytes[2];
@@ -296,12 +294,12 @@ TEST(QMix, ConcurrentPlaybackAndSoundChanges) {
             std::memset(data[0], static_cast<int>(i), bytes[0]);
             AudioSoundUnlock(sounds[0], data[0], data[1], bytes[0], bytes[1]);
             break;
-        case 0: AudioChannelStop(randomChannel); break;
-        case 1: AudioChannelSetVolume(randomChannel, random.Unit()); break;
-        case 2: AudioChannelSetFrequency(randomChannel, (random.Unit() - 0.5f) * 200000); break;
-        case 3: AudioChannelSet3DAttributes(randomChannel, &position, nullptr); break;
-        case 4: AudioChannelSetPaused(randomChannel, random.OneIn(2)); break;
-        case 5: AudioChannelSetLoopCount(randomChannel, static_cast<i32>(random.Below(3)) - 1); break;
+        case 0: AudioChannelStop(any); break;
+        case 1: AudioChannelSetVolume(any, random.Unit()); break;
+        case 2: AudioChannelSetFrequency(any, (random.Unit() - 0.5f) * 200000); break;
+        case 3: AudioChannelSet3DAttributes(any, &position, nullptr); break;
+        case 4: AudioChannelSetPaused(any, random.OneIn(2)); break;
+        case 5: AudioChannelSetLoopCount(any, static_cast<i32>(random.Below(3)) - 1); break;
         case 6:
             AudioSoundRelease(sounds.back());
             sounds.pop_back();

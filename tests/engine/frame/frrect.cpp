@@ -262,8 +262,7 @@ TEST(FrameForms, ChildrenAreLaidOutByName) {
     EXPECT_EQ(FrameCalcSize(bag, {}), (Coord2f{400, 300}));
     FrameSetRect(bag, {0, 0}, {500, 401});
     harness.Step();
-    ExpectRect(wideFrame, {10, 301, 210,
-                           331});  // in the middle of what has grown, since neither top nor bottom is named
+    ExpectRect(wide, {10, 301, 210, 331});  // vertically centred, since it has no vertical anchor
     ExpectRect(corner, {400, 10, 480, 50});
     ExpectRect(middle, {200, 201, 300, 251});
     ExpectRect(smallest, {0, 386, 30, 401});

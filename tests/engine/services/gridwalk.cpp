@@ -55,15 +55,15 @@ TEST(GridWalk, VisitsEachCrossedCellOnce) {
     };
     for (u32 run = 0; run < 4000; ++run) {
         const bool onCorners = random.OneIn(4);
-        const Coord2f from = pickPoint(onCorners), to = random.OneIn(20) ? from : pickPoint(onCorners);
-        const Coord2f way = {to.x - from.x, to.y - from.y};
+        const Coord2f from = any(onCorners), to = random.OneIn(20) ? from : any(onCorners);
+        const Coord2f delta = {to.x - from.x, to.y - from.y};
         const Rect2f clip = {-250, -50, 300, 420};
         const bool isClipped = random.OneIn(2) && (delta.x || delta.y);
         GridWalk walk;
         GridWalkInit(&walk, rect, SIZE);
-        const Cells visitedCells = isClipped ? Walk(&walk, GridWalkBeginClipped(&walk, from, way, clip))
-                                             : Walk(&walk, GridWalkBegin(&walk, from, to));
-        const f64 length = std::hypot(way.x, way.y);
+        const Cells found = isClipped ? Walk(&walk, GridWalkBeginClipped(&walk, from, delta, clip))
+                                      : Walk(&walk, GridWalkBegin(&walk, from, to));
+        const f64 length = std::hypot(delta.x, delta.y);
         for (walk.row = 0; walk.row < 9; ++walk.row) {
             for (walk.column = 0; walk.column < 12; ++walk.column) {
                 const Rect2f cell = GridWalkCellRect(walk);

@@ -48,19 +48,19 @@ private:
         }
     }
 
-    void Compute(const Place & place) {
-        const std::string dest = Pick("r", 4);
-        switch (m_random.Below(place.hasCounter ? 5 : 4)) {
-        case 0: Add("add " + dest + ", " + Pick("r", 4) + ", " + Pick("c", 8)); break;
-        case 1: Add("mul " + dest + ", " + Pick("r", 4) + ", " + Pick("c", 8) + ".wzyx"); break;
-        case 2: Add("slt " + dest + ".y, " + Pick("r", 4) + ", " + Pick("c", 8)); break;
+    void Compute(const BlockContext & context) {
+        const std::string target = Pick("r", 4);
+        switch (m_random.Below(context.hasCounter ? 5 : 4)) {
+        case 0: Add("add " + target + ", " + Pick("r", 4) + ", " + Pick("c", 8)); break;
+        case 1: Add("mul " + target + ", " + Pick("r", 4) + ", " + Pick("c", 8) + ".wzyx"); break;
+        case 2: Add("slt " + target + ".y, " + Pick("r", 4) + ", " + Pick("c", 8)); break;
         case 3:
-            Add("mova a0.yz, c20.xxyz\nmov " + dest + ".xz, c[a0." + (m_random.OneIn(2) ? "y" : "z") +
+            Add("mova a0.yz, c20.xxyz\nmov " + target + ".xz, c[a0." + (m_random.OneIn(2) ? "y" : "z") +
                 " + 2]");
             break;
-        case 4: Add("mad " + dest + ", " + dest + ", c4, c[aL + 1]"); break;
+        case 4: Add("mad " + target + ", " + target + ", c4, c[aL + 1]"); break;
         }
-        Add("min " + dest + ", " + dest + ", c20.x");
+        Add("min " + target + ", " + target + ", c20.x");
     }
 
     void Nested(BlockContext context) {
@@ -98,11 +98,11 @@ TEST(Flow, FlowControlExecutesCorrectly) {
     Scene scene(1, 1);
     TestRandom random;
     scene->SetTextureStageState(0, D3DTSS_ALPHAOP, D3DTOP_SELECTARG2);
-    u32 takenCount = 0;
+    u32 testedCount = 0;
     for (u32 round = 0; round < 60; ++round) {
-        const std::string text = RandomProgram(TestSeed() + round).Text();
-        if (!ShaderAssemble(text.c_str()).error.empty()) continue;  // longer than a device takes
-        ++takenCount;
+        const std::string text = RandomShader(TestSeed() + round).Text();
+        if (!ShaderAssemble(text.c_str()).error.empty()) continue;  // exceeds the instruction limit
+        ++testedCount;
         VsMachine machine;
         for (u32 i = 0; i < 16; ++i) {
             for (f32 & value : machine.constants[i].v) value = static_cast<f32>(random.Below(17)) / 16;
@@ -133,7 +133,7 @@ TEST(Flow, FlowControlExecutesCorrectly) {
         scene->SetVertexShader(nullptr);
         shader->Release();
     }
-    EXPECT_GT(takenCount, 50u);
+    EXPECT_GT(testedCount, 50u);
 }
 
 TEST(Flow, InvalidFlowControlIsRejected) {

@@ -58,8 +58,8 @@ TEST_F(DeviceRecordTest, EqualFramesHaveEqualIds) {
     otherBuffer->Release();
 }
 
-TEST_F(Recorded, ResetRequiresReleasedDefaultPool) {
-    IDirect3DSurface9 * backBuffer = nullptr;
+TEST_F(DeviceRecordTest, ResetRequiresReleasedDefaultPool) {
+    IDirect3DSurface9 * back = nullptr;
     device->SetRenderState(D3DRS_FOGENABLE, 1);
     ASSERT_EQ(device->GetBackBuffer(&backBuffer), D3D_OK);
     EXPECT_EQ(device->Reset(&parameters), D3DERR_INVALIDCALL);

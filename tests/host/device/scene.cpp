@@ -42,26 +42,26 @@ Scene::~Scene() {
 }
 
 std::vector<u32> Scene::Read(IDirect3DSurface9 * surface) {
-    IDirect3DSurface9 * sourceSurface = surface;
-    IDirect3DSurface9 * memory = nullptr;
+    IDirect3DSurface9 * source = surface;
+    IDirect3DSurface9 * copy = nullptr;
     D3DSURFACE_DESC desc;
     D3DLOCKED_RECT locked;
-    if (!sourceSurface) EXPECT_EQ(device->GetBackBuffer(&sourceSurface), D3D_OK);
-    sourceSurface->GetDesc(&desc);
+    if (!source) EXPECT_EQ(device->GetBackBuffer(&source), D3D_OK);
+    source->GetDesc(&desc);
     EXPECT_EQ(
         device->CreateOffscreenPlainSurface(desc.Width, desc.Height, desc.Format, D3DPOOL_SYSTEMMEM, &copy),
         D3D_OK);
-    EXPECT_EQ(device->GetRenderTargetData(sourceSurface, memory), D3D_OK);
-    EXPECT_EQ(memory->LockRect(&locked, nullptr, D3DLOCK_READONLY), D3D_OK);
+    EXPECT_EQ(device->GetRenderTargetData(source, copy), D3D_OK);
+    EXPECT_EQ(copy->LockRect(&locked, nullptr, D3DLOCK_READONLY), D3D_OK);
     std::vector<u32> pixels(desc.Width * desc.Height);
     for (u32 y = 0; y < desc.Height; ++y) {
         std::memcpy(&pixels[y * desc.Width],
                     static_cast<u8 *>(locked.pBits) + static_cast<i32>(y) * locked.Pitch,
                     desc.Width * sizeof(u32));
     }
-    memory->UnlockRect();
-    memory->Release();
-    if (!surface) sourceSurface->Release();
+    copy->UnlockRect();
+    copy->Release();
+    if (!surface) source->Release();
     return pixels;
 }
 

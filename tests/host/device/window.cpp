@@ -372,14 +372,14 @@ TEST(Window, PointerIsConfinedOnlyWithFocus) {
     HostWindowConfineMouse(window, true);
     EXPECT_TRUE(Until(isConfined));
     HostWindowMove(window, {400, 100, 900, 400});
-    EXPECT_TRUE(Until(isHeld)) << "by the window as it is now";
-    HostWindowActivate(otherWindow);
-    EXPECT_TRUE(Until([&] { return reach() == 1100; }));
+    EXPECT_TRUE(Until(isConfined)) << "by the window as it is now";
+    HostWindowActivate(other);
+    EXPECT_TRUE(Until([&] { return pushPointerRight() == 1100; }));
     HostWindowActivate(window);
     EXPECT_TRUE(Until(isConfined));
     HostWindowDestroy(window);
-    EXPECT_EQ(reach(), 1100);
-    HostWindowDestroy(otherWindow);
+    EXPECT_EQ(pushPointerRight(), 1100);
+    HostWindowDestroy(other);
 }
 
 // Start-up reads modifier keys that were pressed before the program started.
@@ -405,10 +405,10 @@ TEST(Window, FullScreenAllowsSwitchingAway) {
     const HostRect oldClient = HostWindowGetClient(window);
     HostWindowSetStyle(window, HOST_WINDOW_FULLSCREEN);
     ASSERT_TRUE(Until([&] { return HostWindowGetClient(window) == monitor; }));
-    HostWindowActivate(otherWindow);
-    ASSERT_TRUE(Until([&] {  // the window hears of it later than the host
-        const HostMessage * const lost = Seen(WM_KILLFOCUS);
-        return WindowFocus() == otherWindow && lost && lost->window == window;
+    HostWindowActivate(other);
+    ASSERT_TRUE(Until([&] {  // the window is notified after the host's state has changed
+        const HostMessage * const lost = FindLast(WM_KILLFOCUS);
+        return WindowFocus() == other && lost && lost->window == window;
     }));
     HostWindowActivate(window);
     ASSERT_TRUE(Until([&] { return WindowFocus() == window; }));
@@ -553,9 +553,9 @@ TEST(Window, DialogShowsDrawnPixels) {
     const std::string shown = screen.WaitForActiveWindow("Test");
     HostWindowDraw(window, pixels.data(), width, height, width * 3);
     EXPECT_TRUE(Until([&] {
-        const std::vector<u32> screenPixels =
-            screen.Capture(HostWindowGetClient(window));  // the frame may move it
-        return screenPixels.front() == 0xFF2020FF && screenPixels.back() == 0xFF202020;
+        // Reads the position each time, because the window manager may move the window.
+        const std::vector<u32> capture = screen.Capture(HostWindowGetClient(window));
+        return capture.front() == 0xFF2020FF && capture.back() == 0xFF202020;
     }));
     EXPECT_EQ(screen.WaitForActiveWindow("Test"), shown)
         << "drawing makes no new window, which would lose keys";

@@ -31,8 +31,8 @@ TEST_F(HostFiles, SharingRulesHoldBetweenProcesses) {
         if (!child) {
             u32 wrong = 0;
             for (u32 second = 1; second < 16; ++second) {
-                if (!(second & DOES)) continue;
-                HostFile * const otherFile = HostFileOpen(path.c_str(), second);
+                if (!(second & ACCESS)) continue;
+                HostFile * const other = HostFileOpen(path.c_str(), second);
                 const bool expected = allows(first, second) && allows(second, first);
                 wrong += (otherFile != nullptr) != expected ||
                          (!otherFile && HostError() != HOST_ERROR_SHARING_VIOLATION);
@@ -58,9 +58,9 @@ TEST_F(HostFiles, SharingRulesHoldBetweenProcesses) {
     const pid_t started = fork();
     if (!started) pause();
     HostFileClose(file);
-    HostFile * const reopened = HostFileOpen(path.c_str(), DOES);
-    EXPECT_TRUE(reopened);
-    if (reopened) HostFileClose(reopened);
+    HostFile * const again = HostFileOpen(path.c_str(), ACCESS);
+    EXPECT_TRUE(again);
+    if (again) HostFileClose(again);
     kill(started, SIGKILL);
     waitpid(started, nullptr, 0);
 }

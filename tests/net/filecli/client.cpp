@@ -89,8 +89,8 @@ TEST_F(FileClientTest, DownloadsOnlyMissingAndChangedFiles) {
         FileClient client(m_param);
         ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_START); }));
         EXPECT_EQ(TakeSentFileCount(), 20u);
-        const u32 requestedIds[] = {0, 130, 200, 77777};
-        client.Request(4, requestedIds, FILE_PRIORITY_URGENT);
+        const u32 requested[] = {0, 130, 200, 77777};
+        client.Request(4, requested, FILE_PRIORITY_URGENT);
         client.RequestSet(FILE_SET_BASE, FILE_PRIORITY_BACKGROUND);
         for (const u32 id : {130u, 200u, 201u}) {
             ASSERT_TRUE(IsFinished(client, id));
@@ -126,13 +126,13 @@ TEST_F(FileClientTest, KeepsPublishedSideStreams) {
     Put(100, 5000);
     Put(first, 700, FILE_SET_START);
     Put(alone, 800, FILE_SET_START);
-    const u32 requestedId = 100;
+    const u32 requested = 100;
     for (u32 round = 0; round < 3; ++round) {
         SCOPED_TRACE(round);
         FileClient client(m_param);
         ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_START); }));
         ASSERT_TRUE(TestUntil([&] {
-            client.Request(1, &requestedId, FILE_PRIORITY_DEFAULT);
+            client.Request(1, &requested, FILE_PRIORITY_DEFAULT);
             return Read(100) == m_published[100];
         }));
         ASSERT_TRUE(TestUntil([&] { return !client.GetProgress().filesLeft && isPublishedStream(); }));
@@ -160,24 +160,24 @@ TEST_F(FileClientTest, VerifiesStartFileAtEachStart) {
 // A disk with damaged sectors.
 TEST_F(FileClientTest, ReplacesUnreadableFiles) {
     static FileClient * s_client;
-    const u32 requestedId = 100;
-    Put(requestedId, 5000);
+    const u32 requested = 100;
+    Put(requested, 5000);
     FileClient client(m_param);
     s_client = &client;
-    client.Request(1, &requestedId, FILE_PRIORITY_URGENT);
-    ASSERT_TRUE(IsFinished(client, requestedId));
+    client.Request(1, &requested, FILE_PRIORITY_URGENT);
+    ASSERT_TRUE(IsFinished(client, requested));
     ASSERT_TRUE(ExeArchiveCommit(FileGetObject(m_archive)));
-    const std::vector<u8> disk = TestReadFile(m_folder.File("Qv.dat")), &content = m_published[requestedId];
-    const auto storedContent = std::search(disk.begin(), disk.end(), content.begin(), content.end());
-    ASSERT_NE(storedContent, disk.end());
+    const std::vector<u8> disk = TestReadFile(m_folder.File("Qv.dat")), &content = m_published[requested];
+    const auto found = std::search(disk.begin(), disk.end(), content.begin(), content.end());
+    ASSERT_NE(found, disk.end());
     std::fstream(m_folder.File("Qv.dat"), std::ios::binary | std::ios::in | std::ios::out)
         .seekp(storedContent - disk.begin())
         .write("damaged", 7);
     FileSetAbsentProc([](u32 fileId, bool isDamaged) {
         if (isDamaged) s_client->ReplaceDamaged(fileId);
     });
-    EXPECT_NE(Read(requestedId), m_published[requestedId]);
-    EXPECT_TRUE(TestUntil([&] { return Read(requestedId) == m_published[requestedId]; }));
+    EXPECT_NE(Read(requested), m_published[requested]);
+    EXPECT_TRUE(TestUntil([&] { return Read(requested) == m_published[requested]; }));
     FileSetAbsentProc(nullptr);
 }
 
@@ -288,8 +288,8 @@ TEST_F(FileClientTest, UpdatesProgramBeforeStart) {
 // A running game requests files before the update: on a slow connection, the update takes minutes.
 TEST_F(FileClientTest, RequestedFilesPrecedeProgramInGame) {
     constexpr u32 BYTES = 20000000, BEGINNING = 100000, PIECE = 10000;
-    const u32 requestedId = 100;
-    Put(requestedId, 5000);
+    const u32 requested = 100;
+    Put(requested, 5000);
     SlowLine line(m_peer.GetPort());
     m_param.addr = line.Address();
     FileClient client(m_param);
@@ -301,10 +301,10 @@ TEST_F(FileClientTest, RequestedFilesPrecedeProgramInGame) {
     client.RefreshIndex();
     ASSERT_TRUE(TestUntil([&] { return client.GetProgress().bytesReceived - oldBytes >= BEGINNING / 2; }))
         << "nobody wants anything";
-    client.Request(1, &requestedId, FILE_PRIORITY_URGENT);
+    client.Request(1, &requested, FILE_PRIORITY_URGENT);
     ASSERT_TRUE(TestUntil([&] {
         line.Allow(PIECE);
-        return client.GetStatus(requestedId) == FileStatus::PRESENT;
+        return client.GetStatus(requested) == FileStatus::PRESENT;
     }));
     bool isPending;
     EXPECT_FALSE(client.GetProgram(&isPending));
@@ -340,8 +340,8 @@ TEST_F(FileClientTest, SurvivesRepeatedDisconnects) {
     m_param.addr = line.Address();
     ExeTimeSetSource(&CLOCK);
     FileClient client(m_param);
-    const u32 requestedId = 100;
-    client.Request(1, &requestedId, FILE_PRIORITY_URGENT);
+    const u32 requested = 100;
+    client.Request(1, &requested, FILE_PRIORITY_URGENT);
     for (u32 i = 0; i <= BREAKS; ++i) {
         const u32 bytes = i == BREAKS ? BYTES : i % 2 ? FAR : NEAR;
         const u64 oldBytes = client.GetProgress().bytesReceived;
@@ -359,17 +359,17 @@ TEST_F(FileClientTest, SurvivesRepeatedDisconnects) {
 
 // Files that always break the connection are given up, and all others are downloaded.
 TEST_F(FileClientTest, GivesUpFilesThatBreakTheConnection) {
-    const u32 requestedIds[] = {100, 101, 102};
-    for (const u32 id : requestedIds) Put(id, 5000);
+    const u32 requested[] = {100, 101, 102};
+    for (const u32 id : requested) Put(id, 5000);
     m_peer.Run([&] {
         for (const u32 id : {100u, 102u}) m_peer.Files().Corrupt(id, PEER_FILE_TRUNCATED, ~0u);
     });
     ExeTimeSetSource(&CLOCK);
     FileClient client(m_param);
-    client.Request(ArrayLength(requestedIds), requestedIds, FILE_PRIORITY_URGENT);
+    client.Request(ArrayLength(requested), requested, FILE_PRIORITY_URGENT);
     ASSERT_TRUE(TestUntil([&] {
         s_skippedMs += 20;  // skips the delay before the next connection
-        return std::ranges::none_of(requestedIds,
+        return std::ranges::none_of(requested,
                                     [&](u32 id) { return client.GetStatus(id) == FileStatus::PENDING; });
     }));
     for (const u32 id : {100u, 102u}) EXPECT_EQ(client.GetStatus(id), FileStatus::UNAVAILABLE);
@@ -409,13 +409,13 @@ TEST_F(FileClientTest, MissingNewFileDoesNotPreventStart) {
 // The server may reply with a file to the question for the current index.
 TEST_F(FileClientTest, IgnoresUnexpectedReplies) {
     Put(FILE_ID_OF_INDEX, 0);
-    for (const u32 requestedId : {100u, 101u}) {  // the second client has a saved index
+    for (const u32 requested : {100u, 101u}) {  // the second client has a saved index
         Put(100, 2000), Put(101, 2000);
         FileClient client(m_param);
         ASSERT_TRUE(TestUntil([&] { return client.HasIndex(); }));
-        client.Request(1, &requestedId, FILE_PRIORITY_URGENT);
-        ASSERT_TRUE(IsFinished(client, requestedId));
-        EXPECT_EQ(Read(requestedId), m_published[requestedId]);
+        client.Request(1, &requested, FILE_PRIORITY_URGENT);
+        ASSERT_TRUE(IsFinished(client, requested));
+        EXPECT_EQ(Read(requested), m_published[requested]);
     }
 }
 
@@ -457,11 +457,11 @@ TEST_F(FileClientTest, NewSideStreamLeavesDuplicatesUnchanged) {
 
 // A server that sends a second index is disconnected, because the open requests belong to the first.
 TEST_F(FileClientTest, DisconnectsOnSecondIndex) {
-    constexpr u32 FIRST = 100, KEPT = 120, END = 140;
-    std::vector<u32> requestedIds;
+    constexpr u32 FIRST = 100, FIRST_KEPT = 120, END = 140;
+    std::vector<u32> requested;
     for (u32 id = FIRST; id < END; ++id) {
         Put(id, 2000);
-        requestedIds.push_back(id);
+        requested.push_back(id);
     }
     FileClient client(m_param);
     ASSERT_TRUE(TestUntil([&] { return client.HasIndex(); }));
@@ -469,8 +469,8 @@ TEST_F(FileClientTest, DisconnectsOnSecondIndex) {
         for (u32 id = FIRST_KEPT; id < END; ++id) m_peer.Files().Remove(id);
         m_peer.Files().Corrupt(FIRST, PEER_FILE_EXTRA_INDEX);
     });
-    client.Request(END - FIRST, requestedIds.data(), FILE_PRIORITY_URGENT);
-    for (const u32 id : requestedIds) {
+    client.Request(END - FIRST, requested.data(), FILE_PRIORITY_URGENT);
+    for (const u32 id : requested) {
         ASSERT_TRUE(IsFinished(client, id)) << id;
         EXPECT_EQ(client.GetStatus(id) == FileStatus::PRESENT, id < FIRST_KEPT) << id;
     }
@@ -494,14 +494,14 @@ TEST_F(FileClientTest, RejectsForgedIndex) {
 
     // The client would retry after a minute, but urgent requests make it retry sooner. It gives up although bytes
     // arrive at each attempt.
-    const u32 requestedId = WANTED, since = ExeTimeGetMs();
+    const u32 requested = END, since = ExeTimeGetMs();
     const auto until = [&](const std::function<bool()> & condition) {
         return TestUntil([&] {
-            client.Request(1, &requestedId, FILE_PRIORITY_URGENT);
+            client.Request(1, &requested, FILE_PRIORITY_URGENT);
             return condition();
         });
     };
-    Put(requestedId, 10);
+    Put(requested, 10);
     for (u32 i = 0; i < TRIES && !client.IsStalled(since); ++i) {
         const u64 oldBytes = client.GetProgress().bytesReceived;
         line.Block();
@@ -518,7 +518,7 @@ TEST_F(FileClientTest, RejectsForgedIndex) {
     EXPECT_TRUE(client.IsStalled(since));
     m_peer.Run([&] { m_peer.Files().CorruptIndex(false); });
     line.Allow(ALL);
-    EXPECT_TRUE(until([&] { return client.GetStatus(requestedId) == FileStatus::PRESENT; }));
+    EXPECT_TRUE(until([&] { return client.GetStatus(requested) == FileStatus::PRESENT; }));
 }
 
 // An attacker replays an old index that contains few files.
@@ -556,33 +556,33 @@ TEST_F(FileClientTest, RejectsOlderIndex) {
 TEST_F(FileClientTest, RetriesUnavailableFilesOnRequest) {
     ExeTimeSetSource(&CLOCK);
     for (const PeerFileFault fault : {PEER_FILE_MISSING, PEER_FILE_WRONG_BYTES}) {
-        const u32 requestedId = 100 + fault;
-        Put(requestedId, 5000);
-        m_peer.Run([&] { m_peer.Files().Corrupt(requestedId, fault, 2); });
+        const u32 requested = 100 + fault;
+        Put(requested, 5000);
+        m_peer.Run([&] { m_peer.Files().Corrupt(requested, fault, 2); });
         FileClient client(m_param);
         const auto isThere = [&] {
-            client.Request(1, &requestedId, FILE_PRIORITY_URGENT);
-            return IsFinished(client, requestedId) && client.GetStatus(requestedId) == FileStatus::PRESENT;
+            client.Request(1, &requested, FILE_PRIORITY_URGENT);
+            return IsFinished(client, requested) && client.GetStatus(requested) == FileStatus::PRESENT;
         };
         EXPECT_FALSE(isThere());
         s_skippedMs += 3000;
         EXPECT_TRUE(isThere() || (s_skippedMs += 3000, isThere()));
-        EXPECT_EQ(Read(requestedId), m_published[requestedId]);
+        EXPECT_EQ(Read(requested), m_published[requested]);
     }
 }
 
 TEST_F(FileClientTest, DownloadsDuplicatesOnce) {
     const std::vector<u8> content = RandomBytes(300000);
-    std::vector<u32> requestedIds;
+    std::vector<u32> requested;
     for (u32 id = 100; id < 110; ++id) {
-        requestedIds.push_back(id);
+        requested.push_back(id);
         m_peer.Run([&] { m_peer.Files().Put(id, content, FILE_SET_ON_DEMAND); });
     }
     FileClient client(m_param);
-    client.Request(5, requestedIds.data(), FILE_PRIORITY_URGENT);
+    client.Request(5, requested.data(), FILE_PRIORITY_URGENT);
     for (u32 id = 100; id < 105; ++id) ASSERT_TRUE(IsFinished(client, id));
-    client.Request(10, requestedIds.data(), FILE_PRIORITY_DEFAULT);
-    for (const u32 id : requestedIds) {
+    client.Request(10, requested.data(), FILE_PRIORITY_DEFAULT);
+    for (const u32 id : requested) {
         ASSERT_TRUE(IsFinished(client, id));
         EXPECT_EQ(Read(id), content) << id;
     }
@@ -641,25 +641,25 @@ TEST_F(FileClientTest, ContinuesWhenDiskHasSpaceAgain) {
     rlimit limit;
     getrlimit(RLIMIT_FSIZE, &limit);
     signal(SIGXFSZ, SIG_IGN);
-    const rlimit less = {ROOM, limit.rlim_max};
-    std::vector<u32> requestedIds;
+    const rlimit less = {FREE_BYTES, limit.rlim_max};
+    std::vector<u32> requested;
     for (u32 id = 100; id < 104; ++id) {
         Put(id, BYTES);
-        requestedIds.push_back(id);
+        requested.push_back(id);
     }
     ExeTimeSetSource(&CLOCK);
     FileClient client(m_param);
     setrlimit(RLIMIT_FSIZE, &less);
-    client.Request(static_cast<u32>(requestedIds.size()), requestedIds.data(), FILE_PRIORITY_URGENT);
+    client.Request(static_cast<u32>(requested.size()), requested.data(), FILE_PRIORITY_URGENT);
     EXPECT_TRUE(TestUntil([&] { return FileIsWriteBlocked(nullptr); }));
     setrlimit(RLIMIT_FSIZE, &limit);
     EXPECT_TRUE(
         // The last writes are rolled back, too, so the files are requested until they are present.
         TestUntil([&] {
             s_skippedMs += 10;
-            client.Request(static_cast<u32>(requestedIds.size()), requestedIds.data(), FILE_PRIORITY_URGENT);
+            client.Request(static_cast<u32>(requested.size()), requested.data(), FILE_PRIORITY_URGENT);
             return client.HasIndex() &&
-                   std::ranges::all_of(requestedIds, [&](u32 id) { return Read(id) == m_published[id]; });
+                   std::ranges::all_of(requested, [&](u32 id) { return Read(id) == m_published[id]; });
         }));
 }
 

@@ -83,11 +83,11 @@ TEST(MsgCodec, ClientAndPeerDecodeEachOther) {
     for (u32 number = 0; number < definitions.Count(); ++number) table.AddDefinition(definitions.At(number));
     const MsgChannel & channel = *MsgChannelFind(PROTOCOL, 0);
 
-    std::vector<Words> sentMessages;
+    std::vector<Words> sentRecords;
     Bytes fromClient, fromPeer;
     for (u32 i = 0; i < 2000; ++i) {
-        sentMessages.push_back(definitions.Record(&random, random.Below(definitions.Count())));
-        const Words & record = sentMessages.back();
+        sentRecords.push_back(definitions.Record(&random, random.Below(definitions.Count())));
+        const Words & record = sentRecords.back();
         u8 wire[MSG_MAX_WIRE_BYTES];
         const u32 bytes = MsgEncode(channel, static_cast<u32>(record.size() * 4), record.data(), wire);
         const Bytes peerBytes = PeerEncode(definitions.At(record[0]), record.data());
@@ -97,12 +97,12 @@ TEST(MsgCodec, ClientAndPeerDecodeEachOther) {
 
     std::vector<Words> receivedByPeer;
     PeerMessage message;
-    Bytes remainder = fromClient;
-    for (i64 bytes; (bytes = PeerDecode(table, remainder, &message)) > 0;
-         remainder.erase(remainder.begin(), remainder.begin() + bytes))
-        heardByPeer.push_back(message.record);
-    EXPECT_TRUE(remainder.empty());
-    EXPECT_EQ(heardByPeer, sentMessages);
+    Bytes remaining = fromClient;
+    for (i64 bytes; (bytes = PeerDecode(table, remaining, &message)) > 0;
+         remaining.erase(remaining.begin(), remaining.begin() + bytes))
+        receivedByPeer.push_back(message.record);
+    EXPECT_TRUE(remaining.empty());
+    EXPECT_EQ(receivedByPeer, sentRecords);
 
     for (const u32 maxBytes : {1u, 2u, 3u, 50u, 3000u}) {
         MsgDecoder decoder;
@@ -114,7 +114,7 @@ TEST(MsgCodec, ClientAndPeerDecodeEachOther) {
                                         reinterpret_cast<uptr>(definitions.Sizes())));
             at += bytes;
         }
-        EXPECT_EQ(s_received, sentMessages) << most;
+        EXPECT_EQ(s_received, sentRecords) << maxBytes;
     }
 }
 
@@ -173,15 +173,15 @@ TEST(MsgCodec, MalformedMessagesEndConnection) {
         MsgDecoder decoder;
         return decoder.Receive(channel, static_cast<u32>(data.size()), data.data(), 0);
     };
-    Bytes wholeMessage = {0x21, 1};
-    wholeMessage.resize(2 + 27);
-    EXPECT_TRUE(isTaken(wholeMessage));
-    EXPECT_FALSE(isTaken({0x22, 1}));
-    EXPECT_FALSE(isTaken({0xFF, 0xFF}));
-    wholeMessage.insert(wholeMessage.end(), {4, 0});  // a text of four fits, with its end
-    EXPECT_TRUE(isTaken(wholeMessage));
-    wholeMessage[wholeMessage.size() - 2] = 5;
-    EXPECT_FALSE(isTaken(wholeMessage));
+    Bytes complete = {0x21, 1};
+    complete.resize(2 + 27);
+    EXPECT_TRUE(isAccepted(complete));
+    EXPECT_FALSE(isAccepted({0x22, 1}));
+    EXPECT_FALSE(isAccepted({0xFF, 0xFF}));
+    complete.insert(complete.end(), {4, 0});  // 4 characters fit, with the terminator
+    EXPECT_TRUE(isAccepted(complete));
+    complete[complete.size() - 2] = 5;
+    EXPECT_FALSE(isAccepted(complete));
     MsgChannelUnregister(PROTOCOL, 0);
 }
 
@@ -189,11 +189,11 @@ TEST(MsgChannel, InvalidDefinitionsAreRejected) {
     static constexpr u32 GOOD[] = {1, MsgFieldWord(MSG_FIELD_BYTES, 512)};
     static constexpr u32 LARGE[] = {2, MsgFieldWord(MSG_FIELD_BYTES, 513)};
     static constexpr u32 UNKNOWN[] = {3, 6}, WIDE[] = {4, MsgFieldWord(MSG_FIELD_INTEGER, 5)};
-    const MsgDef goodDef = {GOOD, 2, Hear};
-    MsgChannelRegister(7, 0, &goodDef, 1, &goodDef, 1);
+    const MsgDef good = {GOOD, 2, OnRecord};
+    MsgChannelRegister(7, 0, &good, 1, &good, 1);
     const MsgChannel & channel = *MsgChannelFind(7, 0);
-    for (const MsgDef def : {goodDef, MsgDef{LARGE, 2, Hear}, MsgDef{UNKNOWN, 2, Hear}, MsgDef{WIDE, 2, Hear},
-                             MsgDef{WIDE, 0, Hear}})
+    for (const MsgDef def : {good, MsgDef{LARGE, 2, OnRecord}, MsgDef{UNKNOWN, 2, OnRecord},
+                             MsgDef{WIDE, 2, OnRecord}, MsgDef{WIDE, 0, OnRecord}})
         EXPECT_VERIFY(MsgChannelRegister(7, 0, &def, 1, nullptr, 0));
     const MsgDef noHandler = {LARGE, 2, nullptr}, large = {LARGE, 2, OnRecord};
     EXPECT_VERIFY(MsgChannelRegister(7, 0, nullptr, 0, &noHandler, 1));

@@ -89,11 +89,11 @@ struct AttackedConnection {
             answer = server.TakeOutput();
             FlipByte(&answer, changedByte);
             for (usize at = 0; at < answer.size() && step == HandshakeStep::MORE;) {
-                u32 consumed = 0;
-                const u32 bytes = static_cast<u32>(std::min(piece, answer.size() - at));
-                step = client->Receive(bytes, &answer[at], &consumed, &output);
-                at += consumed;
-                if (step == HandshakeStep::MORE) EXPECT_EQ(consumed, bytes);
+                u32 used = 0;
+                const u32 bytes = static_cast<u32>(std::min(maxBytes, answer.size() - at));
+                step = client->Receive(bytes, &answer[at], &used, &output);
+                at += used;
+                if (step == HandshakeStep::MORE) EXPECT_EQ(used, bytes);
             }
         }
         return step == HandshakeStep::DONE;
@@ -119,13 +119,13 @@ TEST(Handshake, ClientAndServerDeriveSameKeys) {
         EXPECT_EQ(Bytes(connection.client->GetSessionSecret(), connection.client->GetSessionSecret() + 32),
                   connection.server.SessionId());
 
-        const auto receiver = line.client->TakeReceiver();
-        const Bytes sentText = {'h', 'e', 'l', 'l', 'o'};
-        TArray<u8> receivedText;
-        line.server.SendEncoded(sentText);
-        const Bytes wire = line.server.TakeOutput();
-        EXPECT_TRUE(receiver->Decrypt(static_cast<u32>(wire.size()), wire.data(), &receivedText));
-        EXPECT_EQ(Bytes(receivedText.begin(), receivedText.end()), sentText);
+        const auto receiver = connection.client->TakeReceiver();
+        const Bytes sentBytes = {'h', 'e', 'l', 'l', 'o'};
+        TArray<u8> received;
+        connection.server.SendEncoded(sentBytes);
+        const Bytes wire = connection.server.TakeOutput();
+        EXPECT_TRUE(receiver->Decrypt(static_cast<u32>(wire.size()), wire.data(), &received));
+        EXPECT_EQ(Bytes(received.begin(), received.end()), sentBytes);
     }
 }
 
@@ -163,32 +163,33 @@ TEST(Handshake, ManipulatedRecordsAreRejected) {
                                            : connection.server.TakeOutput());
         }
         const u32 at = random.Below(3);
-        if (deed == FLIP) records[at][random.Below(16)] ^= static_cast<u8>(1 << random.Below(8));
-        if (deed == DROP) records.erase(records.begin() + at);
-        if (deed == REPEAT) records.insert(records.begin() + at, records[at]);
-        if (deed == SWAP) std::swap(records[at], records[at + 1]);
-        bool isSound = true;
-        TArray<u8> receivedText;
+        if (attack == FLIP) records[at][random.Below(16)] ^= static_cast<u8>(1 << random.Below(8));
+        if (attack == DROP) records.erase(records.begin() + at);
+        if (attack == REPEAT) records.insert(records.begin() + at, records[at]);
+        if (attack == SWAP) std::swap(records[at], records[at + 1]);
+        bool isIntact = true;
+        TArray<u8> received;
         for (const Bytes & record : records)
-            isSound = isSound && (isUp ? line.server.Receive(record.data(), record.size())
-                                       : receiver->Decrypt(static_cast<u32>(record.size()), record.data(),
-                                                           &receivedText));
-        u32 count = receivedText.Count() / 6;
-        for (PeerMessage message; line.server.NextMessage(&message); ++count)
-            EXPECT_EQ(message.As<Said>()->value, count);
-        for (u32 value = 0; !isUp && value < count; ++value) EXPECT_EQ(receivedText[6 * value + 2], value);
-        EXPECT_EQ(isSound && count == 4, deed == NOTHING) << deed;
-        EXPECT_LE(count, deed ? at + (deed == REPEAT) : 4) << deed;
+            isIntact = isIntact && (isFromClient ? connection.server.Receive(record.data(), record.size())
+                                                 : receiver->Decrypt(static_cast<u32>(record.size()),
+                                                                     record.data(), &received));
+        u32 count = received.Count() / 6;
+        for (PeerMessage message; connection.server.NextMessage(&message); ++count)
+            EXPECT_EQ(message.As<NumberMsg>()->value, count);
+        for (u32 value = 0; !isFromClient && value < count; ++value)
+            EXPECT_EQ(received[6 * value + 2], value);
+        EXPECT_EQ(isIntact && count == 4, attack == NOTHING) << attack;
+        EXPECT_LE(count, attack ? at + (attack == REPEAT) : 4) << attack;
     }
 }
 
 TEST(Handshake, ManInTheMiddleIsDetected) {
     const RsaKey trusted = PublicKey();
-    Line wholeLine;
-    ASSERT_TRUE(wholeLine.Run(trusted));
-    for (usize changed = 0; changed < wholeLine.passed; ++changed) {
-        Line line;
-        EXPECT_FALSE(line.Run(trusted, changed)) << changed;
+    AttackedConnection unchanged;
+    ASSERT_TRUE(unchanged.Run(trusted));
+    for (usize changed = 0; changed < unchanged.byteCount; ++changed) {
+        AttackedConnection connection;
+        EXPECT_FALSE(connection.Run(trusted, changed)) << changed;
     }
     const PeerKey otherKey;
     AttackedConnection impostor(otherKey);

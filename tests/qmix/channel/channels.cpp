@@ -170,7 +170,7 @@ TEST(Channels, FinishedSoundDoesNotRestartWithNewVoice) {
     mixer.MixBlocks(2);
     AudioChannelStop(second);
     mixer.MixBlocks(3);
-    for (SoundI * const sound : {brief, lasting}) sound->Release();
+    for (SoundI * const sound : {shortSound, longSound}) sound->Release();
     const std::vector<i16> output = mixer.FinishAndRead();
     EXPECT_NE(output[0], 0);
     for (usize i = 2 * BLOCK; i < output.size(); ++i) ASSERT_EQ(output[i], 0) << i;
@@ -217,10 +217,10 @@ TEST(Channels, EffectAddedToVirtualChannelAppliesLater) {
     delete louder;
     EXPECT_EQ(gain.calls, 1u);
     const std::vector<i16> output = mixer.FinishAndRead();
-    const auto getSample = [&](u32 block) { return output[(block * BLOCK + BLOCK / 2) * 2]; };
-    EXPECT_NEAR(getSample(3), 8000, 2);
-    EXPECT_NEAR(getSample(5), 16000, 2);
-    EXPECT_NEAR(getSample(7), 4000, 2);
+    const auto at = [&](u32 block) { return output[(block * BLOCK + BLOCK / 2) * 2]; };
+    EXPECT_NEAR(at(3), 8000, 2);
+    EXPECT_NEAR(at(5), 16000, 2);
+    EXPECT_NEAR(at(7), 4000, 2);
 }
 
 // Start and end follow the mixer clock, for sounds and for units.
@@ -282,12 +282,12 @@ TEST(Channels, OcclusionChangesSmoothly) {
 TEST(Channels, SentencePositionsInEachUnit) {
     Mixer mixer;
     const std::vector<i16> noise = Noise(1000);
-    SoundI * const wholeSound = mixer.Create({0, 0}, 1, 0, 2);
-    SoundI * const loopedPart = mixer.Create(noise, 1, 0);
-    wholeSound->SetSubsound(1, loopedPart);
+    SoundI * const parent = mixer.Create({0, 0}, 1, 0, 2);
+    SoundI * const part = mixer.Create(noise, 1, 0);
+    parent->SetSubsound(1, part);
     const u32 order[] = {1, 1, 1};
-    EXPECT_EQ(wholeSound->SetSentence(order, 3), RESULT_OK);
-    ChannelSlot & slot = Slot(mixer.Play(wholeSound, true));
+    EXPECT_EQ(parent->SetSentence(order, 3), RESULT_OK);
+    ChannelSlot & slot = Slot(mixer.Play(parent, true));
     EXPECT_EQ(slot.SetPosition(1, AUDIO_UNIT_SENTENCE_ENTRY), RESULT_OK);
     AudioChannelSetPaused(slot.handle, false);
     mixer.MixBlocks(1);
@@ -306,35 +306,35 @@ TEST(Channels, SentencePositionsInEachUnit) {
         EXPECT_EQ(value, expected) << unit;
     }
     EXPECT_EQ(slot.SetPosition(3, AUDIO_UNIT_SENTENCE_ENTRY), RESULT_BAD_ARGUMENT);
-    wholeSound->Release();
-    loopedPart->Release();
+    parent->Release();
+    part->Release();
 }
 
 // A sound without samples takes no voice, a subsound is counted separately, and sounds may outlive the system.
 TEST(Channels, SubsoundsPlayAloneAndOutliveSystem) {
     Mixer mixer(1);
     const std::vector<i16> noise = Noise(1000);
-    SoundI * const wholeSound = mixer.Create({0, 0}, 1, 0, 1);
-    SoundI * const loopedPart = mixer.Create(noise, 1, AUDIO_LOOP_NORMAL);
-    wholeSound->SetSubsound(0, loopedPart);
+    SoundI * const parent = mixer.Create({0, 0}, 1, 0, 1);
+    SoundI * const part = mixer.Create(noise, 1, AUDIO_LOOP_NORMAL);
+    parent->SetSubsound(0, part);
     AudioChannel channel = AUDIO_NO_CHANNEL;
-    EXPECT_EQ(AudioSystemPlaySound(mixer.system, AUDIO_ANY_CHANNEL, wholeSound, false, &channel),
+    EXPECT_EQ(AudioSystemPlaySound(mixer.system, AUDIO_ANY_CHANNEL, parent, false, &channel),
               RESULT_ONLY_SUBSOUNDS);
     channel = mixer.Play(loopedPart);
     EXPECT_FALSE(Slot(channel).IsVirtual()) << "the only voice is free";
     EXPECT_EQ(loopedPart->playing, 1u);
     AudioChannelStop(channel);
-    EXPECT_EQ(loopedPart->playing, 0u);
-    EXPECT_EQ(wholeSound->playing, 0u);
-    EXPECT_EQ(wholeSound->SetSentence(nullptr, 1), RESULT_OK);
+    EXPECT_EQ(part->playing, 0u);
+    EXPECT_EQ(parent->playing, 0u);
+    EXPECT_EQ(parent->SetSentence(nullptr, 1), RESULT_OK);
     ChannelGroupI *group = nullptr, *inner = nullptr;  // released with the system
     EXPECT_EQ(mixer.system->CreateChannelGroup("all", &group), RESULT_OK);
     EXPECT_EQ(mixer.system->CreateChannelGroup("some", &inner), RESULT_OK);
     EXPECT_EQ(group->AddGroup(inner), RESULT_OK);
     EXPECT_EQ(AudioSystemRelease(mixer.system), RESULT_OK);
     mixer.system = nullptr;
-    EXPECT_EQ(loopedPart->Release(), RESULT_OK);
-    EXPECT_EQ(wholeSound->Release(), RESULT_OK);
+    EXPECT_EQ(part->Release(), RESULT_OK);
+    EXPECT_EQ(parent->Release(), RESULT_OK);
 }
 
 // The position must apply before the next system update.

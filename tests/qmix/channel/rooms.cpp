@@ -60,27 +60,27 @@ TEST(Reverb, DependsOnZoneDistanceAndWalls) {
     EXPECT_GT(fullRatio, 0.02);
     EXPECT_EQ(GetReverbRatio([](SystemI &) {}, AUDIO_3D, far), 0) << "no room at all";
     EXPECT_GT(GetReverbRatio(everywhere, AUDIO_2D, far), 0.01);
-    EXPECT_NEAR(GetReverbRatio(zone(REVERB_ZONE_BLEND, false), AUDIO_3D, inside) / fullRatio, 1, 0.3);
-    EXPECT_NEAR(GetReverbRatio(zone(REVERB_ZONE_SEPARATE, false), AUDIO_3D, inside) / fullRatio, 1, 0.3);
-    EXPECT_LT(GetReverbRatio(zone(REVERB_ZONE_BLEND, false), AUDIO_3D, far), fullRatio / 50);
-    EXPECT_EQ(GetReverbRatio(zone(REVERB_ZONE_SEPARATE, false), AUDIO_3D, far), 0);
-    const f64 open = GetReverbRatio(zone(REVERB_ZONE_BLEND, false), AUDIO_3D, near);
-    EXPECT_GT(open, fullRatio / 20);
-    EXPECT_LT(open, fullRatio);
-    EXPECT_LT(GetReverbRatio(zone(REVERB_ZONE_BLEND, true), AUDIO_3D, near), open / 20)
+    EXPECT_NEAR(GetReverbRatio(addZone(REVERB_ZONE_BLEND, false), AUDIO_3D, inside) / full, 1, 0.3);
+    EXPECT_NEAR(GetReverbRatio(addZone(REVERB_ZONE_SEPARATE, false), AUDIO_3D, inside) / full, 1, 0.3);
+    EXPECT_LT(GetReverbRatio(addZone(REVERB_ZONE_BLEND, false), AUDIO_3D, far), full / 50);
+    EXPECT_EQ(GetReverbRatio(addZone(REVERB_ZONE_SEPARATE, false), AUDIO_3D, far), 0);
+    const f64 open = GetReverbRatio(addZone(REVERB_ZONE_BLEND, false), AUDIO_3D, near);
+    EXPECT_GT(open, full / 20);
+    EXPECT_LT(open, full);
+    EXPECT_LT(GetReverbRatio(addZone(REVERB_ZONE_BLEND, true), AUDIO_3D, near), open / 20)
         << "a wall lies between";
 }
 
 TEST(Reverb, EndsWithItsZone) {
-    const auto isGone = [](SystemI & system) {
-        ReverbI * room = nullptr;
-        ASSERT_EQ(system.CreateReverbZone(REVERB_ZONE_BLEND, &room), RESULT_OK);
-        room->SetZoneArea({}, 10, 30, 20);
-        EXPECT_EQ(room->SetProperties(HallReverb()), RESULT_OK);
+    const auto removedZone = [](SystemI & system) {
+        ReverbI * zone = nullptr;
+        ASSERT_EQ(system.CreateReverbZone(REVERB_ZONE_BLEND, &zone), RESULT_OK);
+        zone->SetZoneArea({}, 10, 30, 20);
+        EXPECT_EQ(zone->SetProperties(HallReverb()), RESULT_OK);
         AudioSystemUpdate(&system);
         system.ReleaseReverbZone(zone);
     };
-    EXPECT_EQ(GetReverbRatio(isGone, AUDIO_3D, {}), 0) << "the last zone";
+    EXPECT_EQ(GetReverbRatio(removedZone, AUDIO_3D, {}), 0) << "the last zone";
     const auto closed = [](SystemI & system) {
         EXPECT_EQ(system.SetReverbProperties(HallReverb()), RESULT_OK);
         for (const ReverbProperties & around : {HallReverb(), ReverbProperties()})
@@ -138,20 +138,20 @@ TEST(Geometry, WallsMultiplyTheirOcclusion) {
     GeometryWorld combinedWorld;
     std::vector<GeometryWorld> alone(200);
     GeometryObject * object = nullptr;
-    Coord3f position = {};
+    Coord3f origin = {};
     for (u32 i = 0; i < 200; ++i) {
         if (i % 10 == 0) {
-            position = point(20);
-            object = combinedWorld.CreateObject();
+            origin = point(20);
+            object = all.CreateObject();
         }
         const Coord3f middle = point(20), a = point(8), b = point(8);
         GeometryWall wall = {random.Unit() * 0.1f, random.Unit() * 0.1f, random.OneIn(2), {}};
         for (const auto & [x, y] : {std::pair{1.0f, 0.0f}, {0.0f, 1.0f}, {-1.0f, 0.0f}, {0.0f, -1.0f}})
             wall.corners.push_back(
                 {middle.x + a.x * x + b.x * y, middle.y + a.y * x + b.y * y, middle.z + a.z * x + b.z * y});
-        for (GeometryObject * const worldObject : {object, alone[i].CreateObject()}) {
-            EXPECT_EQ(worldObject->AddWall(wall), RESULT_OK);
-            worldObject->SetTransform(position, {0, 0, 2}, {0, 1, 0}, {-1, 0, 0});
+        for (GeometryObject * const each : {object, alone[i].CreateObject()}) {
+            EXPECT_EQ(each->AddWall(wall), RESULT_OK);
+            each->SetTransform(origin, {0, 0, 2}, {0, 1, 0}, {-1, 0, 0});
         }
     }
     u32 crossed = 0;

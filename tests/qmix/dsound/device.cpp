@@ -104,12 +104,12 @@ TEST(DsDevice, PositionControlsLevelPanAndPitch) {
                  {{-4, 0, 0}, 0.125, 0},
                  {{0, 0, 50}, 0, 0},
                  {{0, 0, 0}, 0.3536, 0.3536}};
-    DsBuffer3D bufferPlacement;
-    bufferPlacement.maxDistance = 20;
+    DsBuffer3D params;
+    params.maxDistance = 20;
     for (const auto & [position, left, right] : cases) {
-        bufferPlacement.position = position;
-        const std::vector<f32> before = device.Play(200);
-        EXPECT_EQ(buffer->Set3DParameters(bufferPlacement, true), DS_OK);
+        params.position = position;
+        const std::vector<f32> oldOutput = device.Play(200);
+        EXPECT_EQ(buffer->Set3DParameters(params, true), DS_OK);
         const std::vector<f32> still = device.Play(200);
         EXPECT_EQ(oldOutput.back(), still.back()) << "not yet";
         EXPECT_EQ(device.device->CommitDeferred(), DS_OK);
@@ -121,17 +121,17 @@ TEST(DsDevice, PositionControlsLevelPanAndPitch) {
     // The pan depends on the listener's direction, and an approaching sound has a higher pitch.
     DsListener listener;
     listener.forward = {1, 0, 0};
-    bufferPlacement.position = {0, 0, 10};
-    bufferPlacement.velocity = {0, 0, -34};
-    EXPECT_EQ(buffer->Set3DParameters(bufferPlacement, false), DS_OK);
+    params.position = {0, 0, 10};
+    params.velocity = {0, 0, -34};
+    EXPECT_EQ(buffer->Set3DParameters(params, false), DS_OK);
     EXPECT_EQ(device.device->SetListener(listener, false), DS_OK);
-    u32 firstFrame = 0, endFrame = 0;
-    buffer->GetPosition(&firstFrame, nullptr);
+    u32 from = 0, to = 0;
+    buffer->GetPosition(&from, nullptr);
     const std::vector<f32> output = device.Play(9000);
-    buffer->GetPosition(&endFrame, nullptr);
+    buffer->GetPosition(&to, nullptr);
     EXPECT_NEAR(output[16000], 0.05, 0.001);
     EXPECT_NEAR(output[16001], 0, 0.001);
-    EXPECT_NEAR((endFrame - firstFrame) / 2, 10000, 5);
+    EXPECT_NEAR((to - from) / 2, 10000, 5);
     buffer->Release();
 }
 
@@ -152,9 +152,9 @@ TEST(DsDevice, PanningCoversEverySpeaker) {
         buffer->Play(DS_PLAY_LOOPING);
         std::vector<u32> passed;
         const auto hear = [&](f32 degrees) {
-            DsBuffer3D bufferPlacement;
-            bufferPlacement.position = {std::sin(degrees / 57.29578f), 0, std::cos(degrees / 57.29578f)};
-            buffer->Set3DParameters(bufferPlacement, false);
+            DsBuffer3D params;
+            params.position = {std::sin(degrees / 57.29578f), 0, std::cos(degrees / 57.29578f)};
+            buffer->Set3DParameters(params, false);
             device.Play(200);
             const std::vector<f32> output = device.Play(1);
             f64 power = 0;

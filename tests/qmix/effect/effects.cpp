@@ -231,12 +231,12 @@ TEST_F(EffectsTest, PitchShiftAndModulation) {
         const std::unique_ptr<DSPI> unit = Create(type);
         unit->SetParameter(type == DSP_CHORUS ? 5 : 3, 20);
         const std::vector<f32> tone = Tone(RATE, 1000);
-        std::vector<f32> output;
-        for (u32 i = 0; i < 30; ++i) output = ProcessBlocks(unit.get(), tone, 1);
-        f64 least = 1, most = 0;
-        for (u32 offset = 0; offset + 480 <= RATE; offset += 480) {
-            least = std::min(least, GetRms(output, offset, offset + 480));
-            most = std::max(most, GetRms(output, offset, offset + 480));
+        std::vector<f32> out;
+        for (u32 i = 0; i < 30; ++i) out = ProcessBlocks(unit.get(), tone, 1);
+        f64 minLevel = 1, maxLevel = 0;
+        for (u32 at = 0; at + 480 <= RATE; at += 480) {
+            minLevel = std::min(minLevel, GetRms(out, at, at + 480));
+            maxLevel = std::max(maxLevel, GetRms(out, at, at + 480));
         }
         EXPECT_GT(maxLevel - minLevel, 0.02) << type;
     }

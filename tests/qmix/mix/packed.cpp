@@ -16,7 +16,7 @@ public:
         Header header;
         u32 bytesRead = 0;
         file->Seek(0);
-        if (file->Read(&header, sizeof(header), &bytesRead) || header.mark != Header().mark)
+        if (file->Read(&header, sizeof(header), &got) || header.signature != Header().signature)
             return RESULT_BAD_FORMAT;
         m_format.format = mode & AUDIO_COMPRESSED ? AUDIO_FORMAT_STREAM1 : AUDIO_FORMAT_PCM16;
         m_format.channels = header.channels;
@@ -66,7 +66,7 @@ static SoundI * CreateInverted(Mixer & mixer, const std::vector<i16> & samples, 
 TEST(CompressedSample, MatchesDecodedSample) {
     const std::vector<i16> noise = Noise(2 * 3000);
     for (u32 round = 0; round < 20; ++round) {
-        std::vector<i16> output[2];
+        std::vector<i16> outputs[2];
         for (const u32 packed : {0u, 1u}) {
             TestRandom random(TestSeed() + round);
             Mixer mixer;
@@ -92,15 +92,15 @@ TEST(CompressedSample, MatchesDecodedSample) {
                 mixer.MixBlocks(1 + random.Below(6));
                 u32 position = 0;
                 if (!slot->GetPosition(&position, AUDIO_UNIT_PCM))
-                    output[packed].push_back(static_cast<i16>(position));
+                    outputs[packed].push_back(static_cast<i16>(position));
             }
             sound->Release();
             const std::vector<i16> mixed = mixer.FinishAndRead();
-            output[packed].insert(output[packed].end(), mixed.begin(), mixed.end());
+            outputs[packed].insert(outputs[packed].end(), mixed.begin(), mixed.end());
         }
-        ASSERT_EQ(output[0].size(), output[1].size()) << "round " << round;
-        for (usize i = 0; i < output[0].size(); ++i)
-            ASSERT_NEAR(output[0][i], output[1][i], 1) << "round " << round << ", " << i;
+        ASSERT_EQ(outputs[0].size(), outputs[1].size()) << "round " << round;
+        for (usize i = 0; i < outputs[0].size(); ++i)
+            ASSERT_NEAR(outputs[0][i], outputs[1][i], 1) << "round " << round << ", " << i;
     }
 }
 
@@ -113,9 +113,9 @@ TEST(CompressedSample, LastLoopPlaysWhenEndingOnBlock) {
     mixer.Play(sound);
     mixer.MixBlocks(5);
     sound->Release();
-    const std::vector<i16> output = mixer.FinishAndRead();
-    for (usize i = 0; i < noise.size(); ++i) ASSERT_NEAR(output[i + noise.size()], output[i], 1) << i;
-    EXPECT_NE(output[1], 0);
+    const std::vector<i16> outputs = mixer.FinishAndRead();
+    for (usize i = 0; i < noise.size(); ++i) ASSERT_NEAR(outputs[i + noise.size()], outputs[i], 1) << i;
+    EXPECT_NE(outputs[1], 0);
 }
 
 // The resampling method of the system also applies to compressed samples and units.
@@ -130,7 +130,7 @@ TEST(CompressedSample, AllSourcesResampleAlike) {
         UNIT
     };
     for (const ResampleMethod method : {RESAMPLE_NONE, RESAMPLE_LINEAR, RESAMPLE_CUBIC, RESAMPLE_SPLINE}) {
-        std::vector<i16> output[3];
+        std::vector<i16> outputs[3];
         for (const Kind kind : {PLAIN, PACKED, UNIT}) {
             Source source;
             DSPCallbacks callbacks;
@@ -161,12 +161,12 @@ TEST(CompressedSample, AllSourcesResampleAlike) {
             mixer.system->StopDsp(unit);
             unit->Detach();
             delete unit;
-            output[kind] = mixer.FinishAndRead();
+            outputs[kind] = mixer.FinishAndRead();
         }
         for (const Kind kind : {PACKED, UNIT}) {
-            ASSERT_EQ(output[kind].size(), output[PLAIN].size());
-            for (usize i = 0; i < output[PLAIN].size(); ++i)
-                ASSERT_NEAR(output[kind][i], output[PLAIN][i], 1) << method << ", " << kind << ", " << i;
+            ASSERT_EQ(outputs[kind].size(), outputs[PLAIN].size());
+            for (usize i = 0; i < outputs[PLAIN].size(); ++i)
+                ASSERT_NEAR(outputs[kind][i], outputs[PLAIN][i], 1) << method << ", " << kind << ", " << i;
         }
     }
 }
@@ -175,26 +175,26 @@ TEST(CompressedSample, SubsoundsPlayInSequence) {
     Mixer mixer;
     mixer.system->codecs.Register(&InvertingCodec::DESCRIPTION);
     const std::vector<i16> first = Noise(700), second(300, 5000);
-    SoundI * const wholeSound = CreateInverted(mixer, first, 1, AUDIO_COMPRESSED, 2);
+    SoundI * const parent = CreateInverted(mixer, first, 1, AUDIO_COMPRESSED, 2);
     SoundI * const parts[] = {CreateInverted(mixer, first, 1, AUDIO_COMPRESSED),
                               CreateInverted(mixer, second, 1, AUDIO_COMPRESSED)};
     SoundI * const plain = CreateInverted(mixer, second, 1, 0);
-    EXPECT_EQ(wholeSound->SetSubsound(0, parts[0]), RESULT_OK);
-    EXPECT_EQ(wholeSound->SetSubsound(1, parts[1]), RESULT_OK);
+    EXPECT_EQ(parent->SetSubsound(0, parts[0]), RESULT_OK);
+    EXPECT_EQ(parent->SetSubsound(1, parts[1]), RESULT_OK);
     const u32 order[] = {1, 0, 1};
-    EXPECT_EQ(wholeSound->SetSentence(order, 3), RESULT_OK);
-    EXPECT_EQ(wholeSound->SetSubsound(1, plain), RESULT_SUBSOUND_MISMATCH);
-    const AudioChannel channel = mixer.Play(wholeSound, true);
+    EXPECT_EQ(parent->SetSentence(order, 3), RESULT_OK);
+    EXPECT_EQ(parent->SetSubsound(1, plain), RESULT_SUBSOUND_MISMATCH);
+    const AudioChannel channel = mixer.Play(parent, true);
     AudioChannelSetPan(channel, -1);
     AudioChannelSetPaused(channel, false);
     mixer.MixBlocks(3);
     parts[0]->Release();  // released while playing: the next one follows
     mixer.MixBlocks(5);
-    for (SoundI * const sound : {wholeSound, parts[1], plain}) sound->Release();
-    const std::vector<i16> output = mixer.FinishAndRead();
+    for (SoundI * const sound : {parent, parts[1], plain}) sound->Release();
+    const std::vector<i16> outputs = mixer.FinishAndRead();
     for (u32 i = RAMP_FRAMES; i < 3 * BLOCK; ++i)
-        ASSERT_EQ(output[i * 2], i < 300 ? 5000 : first[i - 300]) << i;
+        ASSERT_EQ(outputs[i * 2], i < 300 ? 5000 : first[i - 300]) << i;
     u32 loud = 0;
-    for (u32 i = 3 * BLOCK; i < output.size() / 2; ++i) loud += output[i * 2] == 5000;
+    for (u32 i = 3 * BLOCK; i < outputs.size() / 2; ++i) loud += outputs[i * 2] == 5000;
     EXPECT_LE(loud, 300u);
 }

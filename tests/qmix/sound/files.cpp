@@ -90,10 +90,10 @@ static std::vector<u8> MakeWav(const std::vector<i16> & samples, u16 channels,
     text += extraChunks + "data";
     add(&text, static_cast<u32>(data.size()));
     text += data;
-    std::string wholeFile = "RIFF";
-    add(&wholeFile, static_cast<u32>(text.size()));
-    wholeFile += text;
-    return {wholeFile.begin(), wholeFile.end()};
+    std::string complete = "RIFF";
+    add(&complete, static_cast<u32>(text.size()));
+    complete += text;
+    return {complete.begin(), complete.end()};
 }
 
 static std::string Chunk(const char * id, const std::vector<u32> & words, const std::string & text = "") {
@@ -200,7 +200,7 @@ TEST(Files, StreamsSeekAccurately) {
                 mixer.system->CreateSound(files[i].data(), AUDIO_STREAM | AUDIO_MEMORY, &info, &sounds[i]),
                 RESULT_OK);
         }
-        std::vector<i16> wholeFile = parts[2];
+        std::vector<i16> complete = parts[2];
         sound = sounds[2];
         if (sentence) {
             info.length = static_cast<u32>(files[0].size());
@@ -210,8 +210,8 @@ TEST(Files, StreamsSeekAccurately) {
             for (u32 i = 0; i < 3; ++i) ASSERT_EQ(sound->SetSubsound(i, sounds[i]), RESULT_OK);
             const u32 order[] = {1, 0, 1, 2};
             ASSERT_EQ(sound->SetSentence(order, 4), RESULT_OK);
-            wholeFile.clear();
-            for (const u32 i : order) wholeFile.insert(wholeFile.end(), parts[i].begin(), parts[i].end());
+            complete.clear();
+            for (const u32 i : order) complete.insert(complete.end(), parts[i].begin(), parts[i].end());
         }
         const AudioChannel channel = mixer.Play(sound);
         ChannelSlot * slot;
@@ -221,7 +221,7 @@ TEST(Files, StreamsSeekAccurately) {
         };
         std::vector<SeekPosition> seeks;
         for (u32 block = 0; block < 200;) {
-            const u32 blocks = 1 + random.Below(20), length = static_cast<u32>(wholeFile.size() / 2);
+            const u32 blocks = 1 + random.Below(20), length = static_cast<u32>(complete.size() / 2);
             const u32 at = random.Below(length - 25 * BLOCK);
             EXPECT_EQ(slot->SetPosition(length, AUDIO_UNIT_PCM), RESULT_BAD_ARGUMENT) << "nothing lies there";
             ASSERT_EQ(slot->SetPosition(at, AUDIO_UNIT_PCM), RESULT_OK);
@@ -236,10 +236,10 @@ TEST(Files, StreamsSeekAccurately) {
         for (SoundI * const subsound : sounds) subsound->Release();
         if (sentence) sound->Release();
         const std::vector<i16> output = mixer.FinishAndRead();
-        for (u32 i = 0; i < places.size(); ++i) {
-            const u32 end = i + 1 < places.size() ? places[i + 1].block : 200;
-            for (u32 j = 0; j < (end - places[i].block) * BLOCK * 2; ++j)
-                ASSERT_EQ(output[places[i].block * BLOCK * 2 + j], wholeFile[places[i].position * 2 + j])
+        for (u32 i = 0; i < seeks.size(); ++i) {
+            const u32 end = i + 1 < seeks.size() ? seeks[i + 1].block : 200;
+            for (u32 j = 0; j < (end - seeks[i].block) * BLOCK * 2; ++j)
+                ASSERT_EQ(output[seeks[i].block * BLOCK * 2 + j], complete[seeks[i].position * 2 + j])
                     << sentence << ", move " << i << " at " << j;
         }
     }
@@ -331,25 +331,25 @@ TEST(Files, RestartedStreamKeepsItsHandle) {
 TEST(Files, SentencePlaysSubsoundsInSequence) {
     Mixer mixer;
     const std::vector<i16> first = Noise(2000), second(6000, 1000);
-    SoundI * const wholeFile = mixer.Create({0, 0}, 1, 0, 2);
+    SoundI * const parent = mixer.Create({0, 0}, 1, 0, 2);
     SoundI * const parts[] = {mixer.Create(first, 1, 0), mixer.Create(second, 1, 0)};
-    EXPECT_EQ(AudioSystemPlaySound(mixer.system, AUDIO_ANY_CHANNEL, wholeFile, false, nullptr),
+    EXPECT_EQ(AudioSystemPlaySound(mixer.system, AUDIO_ANY_CHANNEL, parent, false, nullptr),
               RESULT_ONLY_SUBSOUNDS);
-    EXPECT_EQ(wholeFile->SetSubsound(2, parts[0]), RESULT_BAD_ARGUMENT);
-    EXPECT_EQ(wholeFile->SetSubsound(0, parts[0]), RESULT_OK);
-    EXPECT_EQ(wholeFile->SetSubsound(1, parts[0]), RESULT_SUBSOUND_TAKEN);
-    EXPECT_EQ(wholeFile->SetSubsound(1, parts[1]), RESULT_OK);
-    EXPECT_EQ(wholeFile->SetSentence(nullptr, 2), RESULT_OK);
-    EXPECT_EQ(wholeFile->length, 8000u);
-    const AudioChannel channel = mixer.Play(wholeFile);
+    EXPECT_EQ(parent->SetSubsound(2, parts[0]), RESULT_BAD_ARGUMENT);
+    EXPECT_EQ(parent->SetSubsound(0, parts[0]), RESULT_OK);
+    EXPECT_EQ(parent->SetSubsound(1, parts[0]), RESULT_SUBSOUND_TAKEN);
+    EXPECT_EQ(parent->SetSubsound(1, parts[1]), RESULT_OK);
+    EXPECT_EQ(parent->SetSentence(nullptr, 2), RESULT_OK);
+    EXPECT_EQ(parent->length, 8000u);
+    const AudioChannel channel = mixer.Play(parent);
     mixer.MixBlocks(10);  // the second subsound is playing
-    EXPECT_EQ(wholeFile->SetSubsound(0, nullptr), RESULT_OK);
+    EXPECT_EQ(parent->SetSubsound(0, nullptr), RESULT_OK);
     u32 position = 0;
     EXPECT_EQ(AudioChannelGetPosition(channel, &position, AUDIO_UNIT_PCM), RESULT_OK);
     EXPECT_EQ(position, 560u);
     mixer.MixBlocks(25);
-    for (SoundI * const subsound : parts) subsound->Release();
-    wholeFile->Release();
+    for (SoundI * const part : parts) part->Release();
+    parent->Release();
     const std::vector<i16> output = mixer.FinishAndRead();
     for (u32 i = 0; i < 8000; ++i)
         ASSERT_NEAR(output[i * 2], (i < 2000 ? first[i] : 1000) * std::sqrt(0.5), 1.5) << i;
