@@ -33,7 +33,7 @@ TEST(QMix, StereoOutputMatchesSource) {
 TEST(QMix, VolumePanAndPositionSetLevels) {
     const std::vector<i16> noise = Noise(RATE);
     const struct {
-        const char * description;
+        const char * what;
         u32 mode;
         f32 volume, pan;
         Coord3f position;
@@ -72,7 +72,7 @@ TEST(QMix, VolumePanAndPositionSetLevels) {
 TEST(QMix, MonoPositionalSoundUsesSubwoofer) {
     constexpr u32 LEFT = 0, CENTRE = 2, BASS = 3;
     const std::vector<i16> noise = Noise(RATE);
-    const f64 fullLoudness = Loudness(noise, 0, 0, 1);
+    const f64 full = Loudness(noise, 0, 0, 1);
     const struct {
         AudioSpeakerMode speakers;
         u32 outputs, channels;  // speaker channels and sound channels
@@ -253,7 +253,7 @@ TEST(QMix, ConcurrentPlaybackAndSoundChanges) {
     std::atomic<bool> done = false, output = false;
     std::thread player([&] {
         f32 frames[2 * 128];
-        while (!isDone) {
+        while (!done) {
             HostAudioSimulatePlay(frames, 128, 2);
             for (const f32 value : frames)
                 if (value != 0) output = true;
@@ -310,7 +310,7 @@ TEST(QMix, ConcurrentPlaybackAndSoundChanges) {
     }
     for (AudioSound * const sound : sounds) AudioSoundRelease(sound);
     EXPECT_EQ(AudioSystemRelease(system), RESULT_OK);
-    isDone = true;
+    done = true;
     player.join();
     EXPECT_TRUE(output);
     HostAudioSimulate(nullptr);

@@ -19,11 +19,11 @@ static Filled Fill() {
         ExeArchiveSetAutoCommit(archive, false);
         for (u32 id = 1; id <= FILES; ++id) {
             const u32 stream = id % 50 ? 0 : 3;  // some files have two streams
-            for (const u32 streamId : {0u, stream}) {
+            for (const u32 one : {0u, stream}) {
                 Bytes content(4 + random.Below(300));
                 random.Fill(content.data(), content.size());
-                WriteStream(archive, id, streamId, content, EXE_WRITE_RAW);
-                filled.contents[{id, streamId}] = content;
+                WriteStream(archive, id, one, content, EXE_WRITE_RAW);
+                filled.contents[{id, one}] = content;
             }
         }
     }
@@ -60,10 +60,10 @@ static const TableDamage TABLE_DAMAGES[] = {
     {"flipped byte", 2,  // the next stream of one file may become that of another
      [](MemFile * file, u64 offset, u32 bytes, TestRandom * random) {
          u8 byte;
-         const u64 damageOffset = offset + 512 + random->Below(bytes - 512);
-         file->Read(damageOffset, &byte, 1);
+         const u64 at = offset + 512 + random->Below(bytes - 512);
+         file->Read(at, &byte, 1);
          byte ^= 1 << random->Below(8);
-         file->Write(damageOffset, &byte, 1);
+         file->Write(at, &byte, 1);
      }},
 };
 
@@ -146,7 +146,7 @@ TEST(ArchiveSalvage, DeletesFilesThatLostAStream) {
         EXPECT_LT(left.size(), 2 * PAIRS) << lost;
         for (const auto & [key, content] : left) {
             ASSERT_EQ(content, Bytes(key.first, 'a'));
-            ASSERT_TRUE(remainingState.contains({key.first, 1 - key.second})) << key.first;
+            ASSERT_TRUE(left.contains({key.first, 1 - key.second})) << key.first;
         }
     }
 }
@@ -173,9 +173,9 @@ TEST(ArchiveSalvage, KeepsStartOfTruncatedTable) {
     const u64 mftOffset = filled.table.header.mftOffset;
     disk.File(ARCHIVE_PATH).SetSize(mftOffset + filled.table.header.mftSize / 2);
     TestArchive archive;
-    Contents remainingState = ReadState(archive, FILES);
-    EXPECT_GT(remainingState.size(), FILES * 2 / 5);
-    for (const auto & [key, content] : remainingState) ASSERT_EQ(content, filled.contents.at(key));
+    Contents left = ReadState(archive, FILES);
+    EXPECT_GT(left.size(), FILES * 2 / 5);
+    for (const auto & [key, content] : left) ASSERT_EQ(content, filled.contents.at(key));
 }
 
 // A table of a previous archive in the same file must not be restored, even if that archive was committed more often.
@@ -192,8 +192,8 @@ TEST(ArchiveSalvage, IgnoresTablesOfPreviousArchive) {
     MemFile & file = disk.File(ARCHIVE_PATH);
     const Bytes intactFile = file.Content();
     StoredTable table = LoadTable(file);
-    const u64 tableOffset = table.header.mftOffset;
-    file.SetSize(std::min<u64>(tableOffset, 60000));  // all remaining tables refer to streams beyond the end
+    const u64 end = table.header.mftOffset;
+    file.SetSize(std::min<u64>(end, 60000));  // all remaining tables refer to streams beyond the end
     {
         TestArchive archive;
         WriteStream(archive, 100, 0, Bytes(100, 'b'));

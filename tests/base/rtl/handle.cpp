@@ -26,7 +26,7 @@ TEST(Handle, KeepsObjectUntilLastClose) {
     EXPECT_EQ(alive, 1);
     EXPECT_ASSERT(HandleGetObject(first, OBJECT_KEY));  // stale
     HandleClose(second);
-    EXPECT_EQ(aliveCount, 0);
+    EXPECT_EQ(alive, 0);
     EXPECT_EQ(HandleCount(), 0u);
 }
 
@@ -85,5 +85,5 @@ TEST(Handle, ManyThreads) {
     EXPECT_EQ(alive, 1);
     EXPECT_EQ(HandleCount(), 1u);
     HandleClose(shared);
-    EXPECT_EQ(aliveCount, 0);
+    EXPECT_EQ(alive, 0);
 }

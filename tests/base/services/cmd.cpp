@@ -129,7 +129,7 @@ TEST(Cmd, FirstExactMatchWins) {
 }
 
 TEST(Cmd, ExtraArgumentsAndErrorsReachCaller) {
-    const CmdExtraProc takeExtra = [](const char16_t * token, void * user) {
+    const CmdExtraProc take = [](const char16_t * token, void * user) {
         *static_cast<std::u16string *>(user) += u"offered " + std::u16string(token) + u"|";
         return token[0] != 'x';
     };

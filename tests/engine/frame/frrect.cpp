@@ -252,7 +252,7 @@ TEST(FrameForms, ChildrenAreLaidOutByName) {
     EXPECT_FALSE(FrameLoadForms(u"C:\\no such file"));
 
     const FrameId bag = CreateFrame(FRAME_ROOT, 0);
-    const FrameId wideFrame = CreateFrame(bag, 1, nullptr, 0, u"Wide"),
+    const FrameId wide = CreateFrame(bag, 1, nullptr, 0, u"Wide"),
                   corner = CreateFrame(bag, 2, nullptr, 0, u"Corner");
     const FrameId middle = CreateFrame(bag, 3, nullptr, 0, u"Middle"),
                   smallest = CreateFrame(bag, 4, nullptr, 0, u"Least");
@@ -268,7 +268,7 @@ TEST(FrameForms, ChildrenAreLaidOutByName) {
     ExpectRect(smallest, {0, 386, 30, 401});
     FrameSetRect(bag, {0, 0}, {250, 300});
     harness.Step();
-    EXPECT_EQ(FrameGetGeometry(wideFrame).size.x, 1);  // minimum width
+    EXPECT_EQ(FrameGetGeometry(wide).size.x, 1);  // minimum width
 
     static constexpr FrameFormControl CONTROLS[] = {{7, 5, 10, 20, 30, FRAME_FORM_LEFT | FRAME_FORM_TOP}};
     const FrameId table = CreateFrame(FRAME_ROOT, 1), cell = CreateFrame(table, 7);
@@ -329,8 +329,8 @@ TEST(FrameRects, IncrementalLayoutMatchesFullLayout) {
     }
     for (u32 round = 0; round < 200 && !HasFailure(); ++round) {
         for (u32 i = random.Below(4); i--;) {
-            const u32 index = random.Below(COUNT);
-            ChangeRandomly(random, frames[index], &boxes[index]);
+            const u32 at = random.Below(COUNT);
+            ChangeRandomly(random, frames[at], &boxes[at]);
         }
         harness.Step();
         s_layoutMessageCount = 0;
@@ -352,21 +352,19 @@ TEST(FrameRects, IncrementalLayoutMatchesFullLayout) {
             return rects;
         };
         ASSERT_NE(root, nullptr);
-        const std::vector<Rects> oldRects = getRects();
+        const std::vector<Rects> before = getRects();
         FrameRelayoutAll();
         harness.Step();
-        const std::vector<Rects> newRects = getRects();
+        const std::vector<Rects> after = getRects();
         for (u32 i = 0; i < COUNT; ++i) {
             const auto isNear = [](const Rect2f & a, const Rect2f & b) {
                 constexpr f32 TOLERANCE = 0.5f;
                 return std::fabs(a.x0 - b.x0) < TOLERANCE && std::fabs(a.y0 - b.y0) < TOLERANCE &&
                        std::fabs(a.x1 - b.x1) < TOLERANCE && std::fabs(a.y1 - b.y1) < TOLERANCE;
             };
-            EXPECT_TRUE(isNear(oldRects[i].outer, newRects[i].outer)) << "round " << round << " frame " << i;
-            EXPECT_TRUE(isNear(oldRects[i].client, newRects[i].client))
-                << "round " << round << " frame " << i;
-            EXPECT_TRUE(isNear(oldRects[i].visible, newRects[i].visible))
-                << "round " << round << " frame " << i;
+            EXPECT_TRUE(isNear(before[i].outer, after[i].outer)) << "round " << round << " frame " << i;
+            EXPECT_TRUE(isNear(before[i].client, after[i].client)) << "round " << round << " frame " << i;
+            EXPECT_TRUE(isNear(before[i].visible, after[i].visible)) << "round " << round << " frame " << i;
         }
     }
 }

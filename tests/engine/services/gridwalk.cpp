@@ -47,7 +47,7 @@ TEST(GridWalk, VisitsEachCrossedCellOnce) {
     static constexpr f32 SIZE = 96;
     const Rect2f rect = {-300, -200, -300 + 12 * SIZE, -200 + 9 * SIZE};
     TestRandom random;
-    const auto pickPoint = [&](bool onCorners) {
+    const auto any = [&](bool onCorners) {
         const Coord2f point = {-600 + random.Unit() * 2000, -600 + random.Unit() * 2000};
         if (!onCorners) return point;
         return Coord2f{rect.x0 + std::floor(point.x / SIZE) * SIZE,
@@ -73,7 +73,7 @@ TEST(GridWalk, VisitsEachCrossedCellOnce) {
                 const auto grown = [&](f32 by) {
                     return Rect2f{cell.x0 - by, cell.y0 - by, cell.x1 + by, cell.y1 + by};
                 };
-                const bool isFound = visitedCells.count({walk.column, walk.row});
+                const bool isFound = found.count({walk.column, walk.row});
                 // A line along a border may visit the cells on either side.
                 if (isMeant && FractionInside(grown(-0.01f), from, delta, end) * length > 0.01)
                     EXPECT_TRUE(isFound) << "run " << run;
@@ -101,9 +101,9 @@ TEST(Polygon, ContainsPointsAndHasCentre) {
         bool isInside;
     } cases[] = {{{5, 2}, true},    {{1, 7}, true},    {{9, 7}, true},   {{5, 7}, false}, {{-1, 0}, false},
                  {{11, 10}, false}, {{0.5f, 4}, true}, {{20, 4}, false}, {{5, -1}, false}};
-    for (const auto & testCase : cases)
-        EXPECT_EQ(MathPointInPolygon(testCase.point, 5, star), testCase.isInside)
-            << testCase.point.x << ' ' << testCase.point.y;
+    for (const auto & each : cases)
+        EXPECT_EQ(MathPointInPolygon(each.point, 5, star), each.isInside)
+            << each.point.x << ' ' << each.point.y;
     EXPECT_FALSE(MathPointInPolygon({0, 0}, 0, nullptr));
     const PolygonCentre centre = MathPolygonCentre(4, star);
     EXPECT_FLOAT_EQ(centre.centre.x, 6.25f);

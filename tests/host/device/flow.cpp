@@ -141,9 +141,9 @@ TEST(Flow, InvalidFlowControlIsRejected) {
         return ShaderAssemble(("vs_2_0\n" + text).c_str()).error.empty();
     };
     const auto repeat = [](const char * text, u32 count) {
-        std::string program;
-        while (count--) program += text;
-        return program;
+        std::string all;
+        while (count--) all += text;
+        return all;
     };
     constexpr const char * INVALID[] = {
         "if b0",

@@ -52,18 +52,18 @@ struct DeviceRecordTest : testing::Test {
 
 TEST_F(DeviceRecordTest, EqualFramesHaveEqualIds) {
     const u64 first = Frame(0.5f);
-    IDirect3DVertexBuffer9 * otherBuffer = Triangle(7);
+    IDirect3DVertexBuffer9 * other = Triangle(7);
     EXPECT_EQ(Frame(0.5f), first);
     EXPECT_NE(Frame(0.25f), first);
-    otherBuffer->Release();
+    other->Release();
 }
 
 TEST_F(DeviceRecordTest, ResetRequiresReleasedDefaultPool) {
     IDirect3DSurface9 * back = nullptr;
     device->SetRenderState(D3DRS_FOGENABLE, 1);
-    ASSERT_EQ(device->GetBackBuffer(&backBuffer), D3D_OK);
+    ASSERT_EQ(device->GetBackBuffer(&back), D3D_OK);
     EXPECT_EQ(device->Reset(&parameters), D3DERR_INVALIDCALL);
-    backBuffer->Release();
+    back->Release();
     IDirect3DVertexBuffer9 * bound = Triangle(1);
     device->SetStreamSource(bound, 0, 12);
     bound->Release();  // Reset only fails for objects with references of the caller

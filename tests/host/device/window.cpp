@@ -359,7 +359,7 @@ TEST(Window, MousePositionsAreClientPixels) {
 // The window represents one of several adjacent monitors.
 TEST(Window, PointerIsConfinedOnlyWithFocus) {
     const TestScreen screen;
-    const HWindow otherWindow = Create(HOST_WINDOW_FRAMED, {50, 50, 300, 200});
+    const HWindow other = Create(HOST_WINDOW_FRAMED, {50, 50, 300, 200});
     const HWindow window = Create(HOST_WINDOW_FRAMED, {400, 100, 700, 400});
     ASSERT_TRUE(Until([&] { return WindowFocus() == window; }));
     const auto pushPointerRight = [&] {
@@ -398,7 +398,7 @@ TEST(Window, ModifiersAreReadableWithoutWindow) {
 // Players must always be able to leave full screen.
 TEST(Window, FullScreenAllowsSwitchingAway) {
     const TestScreen screen;
-    const HWindow otherWindow = Create(HOST_WINDOW_FRAMED, {50, 50, 300, 200});
+    const HWindow other = Create(HOST_WINDOW_FRAMED, {50, 50, 300, 200});
     const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     const HostRect monitor = HostMonitorPrimary().rect;
     ASSERT_TRUE(Until([&] { return WindowFocus() == window; }));
@@ -421,7 +421,7 @@ TEST(Window, FullScreenAllowsSwitchingAway) {
     HostWindowHideFullscreen();
     EXPECT_TRUE(Until([&] { return WindowFocus() != window; }));
     HostWindowDestroy(window);
-    HostWindowDestroy(otherWindow);
+    HostWindowDestroy(other);
 }
 
 // Simulates an X server whose monitors have changed: sends the events that SDL has subscribed to.

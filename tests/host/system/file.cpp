@@ -34,9 +34,9 @@ TEST_F(HostFiles, SharingRulesHoldBetweenProcesses) {
                 if (!(second & ACCESS)) continue;
                 HostFile * const other = HostFileOpen(path.c_str(), second);
                 const bool expected = allows(first, second) && allows(second, first);
-                wrong += (otherFile != nullptr) != expected ||
-                         (!otherFile && HostError() != HOST_ERROR_SHARING_VIOLATION);
-                if (otherFile) HostFileClose(otherFile);
+                wrong +=
+                    (other != nullptr) != expected || (!other && HostError() != HOST_ERROR_SHARING_VIOLATION);
+                if (other) HostFileClose(other);
             }
             _exit(static_cast<int>(wrong));
         }
@@ -93,7 +93,7 @@ TEST_F(HostFiles, FailuresHaveDocumentedCodes) {
     const std::u16string dir = Path("folder");
     const std::u16string missing = Path("missing");
     struct {
-        const char * description;
+        const char * what;
         bool result;
         u32 error;
     } const cases[] = {
@@ -112,8 +112,8 @@ TEST_F(HostFiles, FailuresHaveDocumentedCodes) {
     };
     const u32 expected[] = {2, 3, 3, 5, 5, 80, 183, 3, 145, 183};
     for (u32 i = 0; i < ArrayLength(cases); ++i) {
-        EXPECT_FALSE(cases[i].result) << cases[i].description;
-        EXPECT_EQ(cases[i].error, expected[i]) << cases[i].description;
+        EXPECT_FALSE(cases[i].result) << cases[i].what;
+        EXPECT_EQ(cases[i].error, expected[i]) << cases[i].what;
     }
 }
 

@@ -43,7 +43,7 @@ protected:
 
     std::vector<u8> RandomBytes(u32 bytes) {
         std::vector<u8> data(bytes);
-        for (u8 & byte : data) byte = static_cast<u8>(m_random.Below(20));
+        for (u8 & each : data) each = static_cast<u8>(m_random.Below(20));
         return data;
     }
     void Put(u32 id, u32 bytes, FileSet set = FILE_SET_ON_DEMAND) {
@@ -171,7 +171,7 @@ TEST_F(FileClientTest, ReplacesUnreadableFiles) {
     const auto found = std::search(disk.begin(), disk.end(), content.begin(), content.end());
     ASSERT_NE(found, disk.end());
     std::fstream(m_folder.File("Qv.dat"), std::ios::binary | std::ios::in | std::ios::out)
-        .seekp(storedContent - disk.begin())
+        .seekp(found - disk.begin())
         .write("damaged", 7);
     FileSetAbsentProc([](u32 fileId, bool isDamaged) {
         if (isDamaged) s_client->ReplaceDamaged(fileId);
@@ -542,12 +542,12 @@ TEST_F(FileClientTest, RejectsOlderIndex) {
     EXPECT_TRUE(connect(7)) << "the publisher may send the same index again";
     EXPECT_FALSE(FileExists(nullptr, 101));
 
-    const Peer otherPeer({});  // another publisher, with index numbers of its own
+    const Peer others({});  // another publisher, with index numbers of its own
     NetConfigSetPath(u"");
-    TestWriteFile(m_folder.File("Others.ini"), otherPeer.GetConfig().data(), otherPeer.GetConfig().size());
+    TestWriteFile(m_folder.File("Others.ini"), others.GetConfig().data(), others.GetConfig().size());
     NetConfigSetPath(ToProgramPath(m_folder.File("Others.ini")).c_str());
     ASSERT_TRUE(NetConfigGetReleaseKey(&m_param.releaseKey));
-    m_param.addr = otherPeer.GetAddress();
+    m_param.addr = others.GetAddress();
     FileClient client(m_param);
     EXPECT_TRUE(TestUntil([&] { return client.HasIndex(); }));
 }
@@ -610,12 +610,12 @@ TEST_F(FileClientTest, CombinesSlowDownloadsIntoFewCommits) {
         ExeArchiveCommit(FileGetObject(nullptr));
         client.SetBackgroundFast(false);  // one file at a time, as during the game
         ExeOpsSet(&s_counting);
-        for (u32 remainingFiles = FILES; remainingFiles; --remainingFiles) {
+        for (u32 left = FILES; left; --left) {
             client.RequestSet(FILE_SET_BASE, FILE_PRIORITY_BACKGROUND);  // makes the client read the clock
             line.Allow(BYTES);
             ASSERT_TRUE(TestUntil([&] {
                 line.Allow(100);
-                return client.GetProgress().filesLeft < remainingFiles;
+                return client.GetProgress().filesLeft < left;
             }));
             s_skippedMs += PAUSE_MS;
         }

@@ -26,8 +26,8 @@ public:
             m_defs.push_back({words.data(), static_cast<u32>(words.size()), OnRecord});
             m_bytes.push_back(MsgDefValidate(words.data(), static_cast<u32>(words.size()), 4096));
         }
-        const u32 definitionCount = static_cast<u32>(m_defs.size());
-        MsgChannelRegister(PROTOCOL, 0, m_defs.data(), definitionCount, m_defs.data(), definitionCount);
+        const u32 all = static_cast<u32>(m_defs.size());
+        MsgChannelRegister(PROTOCOL, 0, m_defs.data(), all, m_defs.data(), all);
     }
     ~Definitions() { MsgChannelUnregister(PROTOCOL, 0); }
 
@@ -41,17 +41,17 @@ public:
         for (usize i = 1; i < m_words[number].size(); ++i) {
             const u32 word = m_words[number][i], count = MsgFieldCount(word), type = MsgFieldType(word);
             const bool isCounted = type == MSG_FIELD_BYTES || type == MSG_FIELD_ARRAY;
-            u32 usedBytes = type == MSG_FIELD_TWO_WORDS ? 8 : type == MSG_FIELD_THREE_WORDS ? 12 : 4;
-            if (type == MSG_FIELD_INTEGER || type == MSG_FIELD_BLOCK) usedBytes = count;
+            u32 used = type == MSG_FIELD_TWO_WORDS ? 8 : type == MSG_FIELD_THREE_WORDS ? 12 : 4;
+            if (type == MSG_FIELD_INTEGER || type == MSG_FIELD_BLOCK) used = count;
             if (type == MSG_FIELD_TEXT || isCounted) {
                 const u32 length = random->Below(count + isCounted);
-                usedBytes = length << MsgFieldElementShift(word);
+                used = length << MsgFieldElementShift(word);
                 if (isCounted) record.push_back(length);
             }
             const usize at = record.size();
             record.resize(at + MsgFieldRecordBytes(word) / 4 - isCounted);
             auto * data = reinterpret_cast<u8 *>(record.data() + at);
-            for (u32 k = 0; k < usedBytes; ++k) data[k] = static_cast<u8>(1 + random->Below(255));
+            for (u32 k = 0; k < used; ++k) data[k] = static_cast<u8>(1 + random->Below(255));
         }
         return record;
     }
@@ -158,9 +158,9 @@ TEST(MsgRecord, DefinitionMatchesStruct) {
     MsgDecoder decoder;
     EXPECT_TRUE(decoder.Receive(channel, bytes, wire, 0));
     EXPECT_EQ(s_everything.mask, u64{9} << 32);
-    u8 encodedAgain[MSG_MAX_WIRE_BYTES];
-    EXPECT_EQ(MsgEncode(channel, sizeof(s_everything), &s_everything, encodedAgain), bytes);
-    EXPECT_EQ(Bytes(encodedAgain, encodedAgain + bytes), Bytes(wire, wire + bytes));
+    u8 again[MSG_MAX_WIRE_BYTES];
+    EXPECT_EQ(MsgEncode(channel, sizeof(s_everything), &s_everything, again), bytes);
+    EXPECT_EQ(Bytes(again, again + bytes), Bytes(wire, wire + bytes));
     wire[2] = 13;
     EXPECT_FALSE(decoder.Receive(channel, bytes, wire, 0));  // the handler returns false
     MsgChannelUnregister(PROTOCOL, 0);

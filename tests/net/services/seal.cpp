@@ -206,8 +206,8 @@ TEST(Handshake, WeakKeyExchangeValuesAreRejected) {
         Bytes data = server.TakeOutput();
         output.Clear();
         change(reinterpret_cast<HandshakeOffer *>(data.data()));
-        u32 consumed;
-        return client.Receive(static_cast<u32>(data.size()), data.data(), &consumed, &output) ==
+        u32 used;
+        return client.Receive(static_cast<u32>(data.size()), data.data(), &used, &output) ==
                    HandshakeStep::MORE &&
                output.Count();
     };
@@ -237,8 +237,8 @@ TEST(Handshake, RefusalReportsErrorCode) {
     Handshake client(3, PublicKey(), &output);
     server.Refuse(NET_WRONG_TERRITORY);
     const Bytes data = server.TakeOutput();
-    u32 consumed;
-    EXPECT_EQ(client.Receive(static_cast<u32>(data.size()), data.data(), &consumed, &output),
+    u32 used;
+    EXPECT_EQ(client.Receive(static_cast<u32>(data.size()), data.data(), &used, &output),
               HandshakeStep::FAILED);
     EXPECT_EQ(client.GetError(), NET_WRONG_TERRITORY);
 }
@@ -252,8 +252,8 @@ TEST(Handshake, OutdatedClientIsRefused) {
         MemStore(output.Data() + offsetof(HandshakeHello, build), build);
         ASSERT_TRUE(server.Receive(output.Data(), output.Count()));
         const Bytes data = server.TakeOutput();
-        u32 consumed;
-        client.Receive(static_cast<u32>(data.size()), data.data(), &consumed, &output);
+        u32 used;
+        client.Receive(static_cast<u32>(data.size()), data.data(), &used, &output);
         EXPECT_EQ(client.GetError(), build < ProductGetBuild() ? u32{NET_CLIENT_OUTDATED} : 0u);
     }
 }
@@ -276,6 +276,6 @@ FUZZ_TARGET(Handshake) {
     answer.insert(answer.end(), data, end);
     TArray<u8> output;
     Handshake client(3, trusted, &output);
-    u32 consumed;
-    client.Receive(static_cast<u32>(answer.size()), answer.data(), &consumed, &output);
+    u32 used;
+    client.Receive(static_cast<u32>(answer.size()), answer.data(), &used, &output);
 }

@@ -320,9 +320,9 @@ TEST(Channels, SubsoundsPlayAloneAndOutliveSystem) {
     AudioChannel channel = AUDIO_NO_CHANNEL;
     EXPECT_EQ(AudioSystemPlaySound(mixer.system, AUDIO_ANY_CHANNEL, parent, false, &channel),
               RESULT_ONLY_SUBSOUNDS);
-    channel = mixer.Play(loopedPart);
+    channel = mixer.Play(part);
     EXPECT_FALSE(Slot(channel).IsVirtual()) << "the only voice is free";
-    EXPECT_EQ(loopedPart->playing, 1u);
+    EXPECT_EQ(part->playing, 1u);
     AudioChannelStop(channel);
     EXPECT_EQ(part->playing, 0u);
     EXPECT_EQ(parent->playing, 0u);
@@ -390,9 +390,9 @@ TEST(Channels, VirtualChannelCountsLoops) {
         const AudioChannel channel = mixer.Play(shortSound);
         AudioChannelSetVolume(channel, 0.5f);
         mixer.MixBlocks(12);
-        const AudioChannel otherChannel = mixer.Play(loud);  // takes the only voice
+        const AudioChannel other = mixer.Play(loud);  // takes the only voice
         mixer.MixBlocks(10);
-        AudioChannelStop(otherChannel);
+        AudioChannelStop(other);
         u32 blocks = 22;
         for (bool isPlaying = true; blocks < 100 && !AudioChannelIsPlaying(channel, &isPlaying); ++blocks)
             mixer.MixBlocks(1);

@@ -56,8 +56,8 @@ TEST(Reverb, DependsOnZoneDistanceAndWalls) {
         };
     };
     const Coord3f inside = {100, 0, 0}, near = {85, 0, 0}, far = {0, 0, 0};
-    const f64 fullRatio = GetReverbRatio(everywhere, AUDIO_3D, far);
-    EXPECT_GT(fullRatio, 0.02);
+    const f64 full = GetReverbRatio(everywhere, AUDIO_3D, far);
+    EXPECT_GT(full, 0.02);
     EXPECT_EQ(GetReverbRatio([](SystemI &) {}, AUDIO_3D, far), 0) << "no room at all";
     EXPECT_GT(GetReverbRatio(everywhere, AUDIO_2D, far), 0.01);
     EXPECT_NEAR(GetReverbRatio(addZone(REVERB_ZONE_BLEND, false), AUDIO_3D, inside) / full, 1, 0.3);
@@ -135,7 +135,7 @@ TEST(Geometry, WallsMultiplyTheirOcclusion) {
         return Coord3f{(random.Unit() - 0.5f) * size, (random.Unit() - 0.5f) * size,
                        (random.Unit() - 0.5f) * size};
     };
-    GeometryWorld combinedWorld;
+    GeometryWorld all;
     std::vector<GeometryWorld> alone(200);
     GeometryObject * object = nullptr;
     Coord3f origin = {};
@@ -164,7 +164,7 @@ TEST(Geometry, WallsMultiplyTheirOcclusion) {
             reverbThrough *= 1 - reverb;
             crossed += direct > 0;
         }
-        combinedWorld.GetOcclusion(from, to, &direct, &reverb);
+        all.GetOcclusion(from, to, &direct, &reverb);
         ASSERT_NEAR(direct, 1 - directThrough, 1e-4) << i;
         ASSERT_NEAR(reverb, 1 - reverbThrough, 1e-4) << i;
     }

@@ -170,9 +170,9 @@ TEST(DsDevice, PanningCoversEverySpeaker) {
         }
         EXPECT_EQ(passed, ring);
         device.device->SetSpeakers(AUDIO_SPEAKERS_STEREO);
-        const std::vector<f32> behindOutput = hear(180);
-        EXPECT_NEAR(behindOutput[0], 0.3536, 0.001);
-        EXPECT_NEAR(behindOutput[1], 0.3536, 0.001);
+        const std::vector<f32> two = hear(180);
+        EXPECT_NEAR(two[0], 0.3536, 0.001);
+        EXPECT_NEAR(two[1], 0.3536, 0.001);
         buffer->Release();
     }
 }
@@ -205,10 +205,10 @@ TEST(DsDevice, ReverbAndOcclusionProperties) {
     hall.roomHf = 0;
     hall.decayTime = 3;
     const EaxReverb record = EaxToReverb(hall);
-    EaxReverb storedReverb;
+    EaxReverb back;
     EXPECT_EQ(buffer->SetProperty(EAX3_LISTENER, EAX_ALL, &record, sizeof(record)), DS_OK);
-    EXPECT_EQ(buffer->GetProperty(EAX3_LISTENER, EAX_ALL, &storedReverb, sizeof(storedReverb)), DS_OK);
-    EXPECT_EQ(std::memcmp(&record, &storedReverb, sizeof(storedReverb)), 0);
+    EXPECT_EQ(buffer->GetProperty(EAX3_LISTENER, EAX_ALL, &back, sizeof(back)), DS_OK);
+    EXPECT_EQ(std::memcmp(&record, &back, sizeof(back)), 0);
     buffer->Play(0);
     const auto loudness = [&](u32 frames) {
         f64 sum = 0;
@@ -234,22 +234,22 @@ TEST(DsDevice, ReverbAndOcclusionProperties) {
 TEST(DsDevice, LimitsBuffersAndReportsLostDevice) {
     Device device({2, 1, 3, false, false});
     const DsBufferDescription hardware = {CAPS_3D | DS_CAPS_HARDWARE, 64, {AUDIO_FORMAT_PCM16, 1, RATE, 0}};
-    DsBuffer * firstBuffer = nullptr;
-    DsBuffer * secondBuffer = nullptr;
-    EXPECT_EQ(device.device->CreateBuffer(hardware, &firstBuffer), DS_OK);
-    EXPECT_EQ(device.device->CreateBuffer(hardware, &secondBuffer), DS_OUT_OF_MEMORY);
+    DsBuffer * one = nullptr;
+    DsBuffer * two = nullptr;
+    EXPECT_EQ(device.device->CreateBuffer(hardware, &one), DS_OK);
+    EXPECT_EQ(device.device->CreateBuffer(hardware, &two), DS_OUT_OF_MEMORY);
     DsDeviceCaps caps;
     EXPECT_EQ(device.device->GetCaps(&caps), DS_OK);
     EXPECT_TRUE(caps.freeBuffers2d == 2 && caps.freeBuffers3d == 0 && caps.maxBuffers3d == 1);
     device.Lose(true);
     void * data;
     u32 bytes;
-    EXPECT_EQ(firstBuffer->Play(0), DS_NO_DRIVER);
-    EXPECT_EQ(firstBuffer->Lock(0, 8, &data, &bytes, nullptr, nullptr), DS_NO_DRIVER);
+    EXPECT_EQ(one->Play(0), DS_NO_DRIVER);
+    EXPECT_EQ(one->Lock(0, 8, &data, &bytes, nullptr, nullptr), DS_NO_DRIVER);
     device.device->Close();
     device.device = nullptr;
-    EXPECT_EQ(firstBuffer->Play(0), DS_NO_DRIVER) << "it outlives its device";
-    EXPECT_EQ(firstBuffer->Release(), 0u);
+    EXPECT_EQ(one->Play(0), DS_NO_DRIVER) << "it outlives its device";
+    EXPECT_EQ(one->Release(), 0u);
 }
 
 TEST(DsDevice, CaptureReturnsRecordedSamples) {

@@ -8,10 +8,10 @@ using namespace qmix;
 // Returns the gain of the filter for a sine tone.
 static f64 GetGain(DSPI * unit, f64 hertz, f64 rate) {
     constexpr u32 FRAMES = 48000;
-    std::vector<f32> input(FRAMES), out(FRAMES);
-    for (u32 i = 0; i < FRAMES; ++i) input[i] = static_cast<f32>(std::sin(2 * M_PI * hertz * i / rate));
+    std::vector<f32> in(FRAMES), out(FRAMES);
+    for (u32 i = 0; i < FRAMES; ++i) in[i] = static_cast<f32>(std::sin(2 * M_PI * hertz * i / rate));
     unit->Reset();
-    unit->Process({input.data(), FRAMES, 1}, {out.data(), FRAMES, 1});
+    unit->Process({in.data(), FRAMES, 1}, {out.data(), FRAMES, 1});
     f64 sum = 0;
     for (u32 i = FRAMES / 2; i < FRAMES; ++i) sum += f64{out[i]} * out[i];
     return std::sqrt(sum / (FRAMES / 4));
@@ -50,15 +50,15 @@ TEST(Filters, FrequencyResponse) {
 }
 
 // Processes a signal in blocks, like the mixer.
-static std::vector<f32> ProcessBlocks(DSPI * unit, const std::vector<f32> & input, u32 channels,
+static std::vector<f32> ProcessBlocks(DSPI * unit, const std::vector<f32> & in, u32 channels,
                                       u32 block = 512) {
-    std::vector<f32> output(input.size());
-    for (u32 offset = 0; offset < input.size(); offset += block * channels) {
-        const u32 frames = std::min<u32>(block, static_cast<u32>(input.size() - offset) / channels);
-        unit->Process({const_cast<f32 *>(input.data()) + offset, frames, channels},
-                      {output.data() + offset, frames, channels});
+    std::vector<f32> out(in.size());
+    for (u32 at = 0; at < in.size(); at += block * channels) {
+        const u32 frames = std::min<u32>(block, static_cast<u32>(in.size() - at) / channels);
+        unit->Process({const_cast<f32 *>(in.data()) + at, frames, channels},
+                      {out.data() + at, frames, channels});
     }
-    return output;
+    return out;
 }
 
 class EffectsTest : public testing::Test {
@@ -90,10 +90,10 @@ protected:
     AudioSystem * system;
 };
 
-static f64 GetRms(const std::vector<f32> & samples, usize firstSample, usize endSample) {
+static f64 GetRms(const std::vector<f32> & samples, usize from, usize to) {
     f64 sum = 0;
-    for (usize i = firstSample; i < endSample; ++i) sum += f64{samples[i]} * samples[i];
-    return std::sqrt(sum / static_cast<f64>(endSample - firstSample));
+    for (usize i = from; i < to; ++i) sum += f64{samples[i]} * samples[i];
+    return std::sqrt(sum / static_cast<f64>(to - from));
 }
 
 TEST_F(EffectsTest, ParametersAreClampedAndFormatted) {
@@ -124,10 +124,10 @@ TEST_F(EffectsTest, ParametersAreClampedAndFormatted) {
         EXPECT_STREQ(words, text);
         EXPECT_EQ(unit->SetParameter(15, 0), RESULT_BAD_ARGUMENT);
     }
-    for (const DSPDescription * const * description = EFFECTS; *description; ++description) {
-        const std::unique_ptr<DSPI> unit = Create((*description)->type);
-        const std::vector<f32> output = ProcessBlocks(unit.get(), std::vector<f32>(6000, 0.1f), 6);
-        for (const f32 value : output) ASSERT_TRUE(std::abs(value) < 10) << (*description)->name;
+    for (const DSPDescription * const * each = EFFECTS; *each; ++each) {
+        const std::unique_ptr<DSPI> unit = Create((*each)->type);
+        const std::vector<f32> out = ProcessBlocks(unit.get(), std::vector<f32>(6000, 0.1f), 6);
+        for (const f32 value : out) ASSERT_TRUE(std::abs(value) < 10) << (*each)->name;
     }
 }
 
@@ -164,12 +164,12 @@ TEST_F(EffectsTest, EchoesHaveExpectedDelayAndLevel) {
     for (const auto & [type, values, dry, first, second] : cases) {
         const std::unique_ptr<DSPI> unit = Create(type, values);
         unit->SetParameter(2, values[2]);  // setting another parameter resets the channel count
-        const std::vector<f32> output = ProcessBlocks(unit.get(), Impulse(12000, 2), 2);
+        const std::vector<f32> out = ProcessBlocks(unit.get(), Impulse(12000, 2), 2);
         for (u32 channel = 0; channel < 2; ++channel) {
-            EXPECT_NEAR(output[channel], dry, 1e-4) << type;
-            EXPECT_NEAR(output[4800 * 2 + channel], first, 1e-4) << type;
-            EXPECT_NEAR(output[9600 * 2 + channel], second, 1e-4) << type;
-            EXPECT_EQ(output[4801 * 2 + channel], 0);
+            EXPECT_NEAR(out[channel], dry, 1e-4) << type;
+            EXPECT_NEAR(out[4800 * 2 + channel], first, 1e-4) << type;
+            EXPECT_NEAR(out[9600 * 2 + channel], second, 1e-4) << type;
+            EXPECT_EQ(out[4801 * 2 + channel], 0);
         }
     }
 }
@@ -185,12 +185,10 @@ TEST_F(EffectsTest, ReverbDecaysInDecayTime) {
             TestRandom random;
             for (u32 i = 0; i < RATE / 10; ++i) noise[i] = random.Unit() - 0.5f;
             ProcessBlocks(unit.get(), std::vector<f32>(2048), 2);  // lets parameter changes finish
-            const std::vector<f32> output = ProcessBlocks(unit.get(), noise, 2);
-            const usize firstSample = RATE / 2,
-                        endSample = firstSample + static_cast<usize>(static_cast<f32>(RATE) * seconds),
+            const std::vector<f32> out = ProcessBlocks(unit.get(), noise, 2);
+            const usize from = RATE / 2, to = from + static_cast<usize>(static_cast<f32>(RATE) * seconds),
                         part = RATE / 8;
-            const f64 lost = 20 * std::log10(GetRms(output, firstSample, firstSample + part) /
-                                             GetRms(output, endSample, endSample + part));
+            const f64 lost = 20 * std::log10(GetRms(out, from, from + part) / GetRms(out, to, to + part));
             const f64 time = seconds / 2 * 60 / lost;  // indices count samples of two channels
             EXPECT_NEAR(time / f64{seconds}, 1, 0.15) << seconds << " s, density " << density;
         }
@@ -203,28 +201,28 @@ TEST_F(EffectsTest, FrozenReverbDoesNotDecay) {
     const std::unique_ptr<DSPI> unit = Create(DSP_REVERB, {0.5f, 0.5f, 1, 0, 1, 0});
     ProcessBlocks(unit.get(), Impulse(8000, 2), 2);
     unit->SetParameter(5, 1);
-    const std::vector<f32> output = ProcessBlocks(unit.get(), std::vector<f32>(RATE * 4), 2);
-    EXPECT_GT(GetRms(output, 0, RATE), 0.0001);
-    EXPECT_NEAR(GetRms(output, output.size() - RATE, output.size()) / GetRms(output, 0, RATE), 1, 0.1);
+    const std::vector<f32> out = ProcessBlocks(unit.get(), std::vector<f32>(RATE * 4), 2);
+    EXPECT_GT(GetRms(out, 0, RATE), 0.0001);
+    EXPECT_NEAR(GetRms(out, out.size() - RATE, out.size()) / GetRms(out, 0, RATE), 1, 0.1);
     unit->SetParameter(5, 0);
     const std::vector<f32> later = ProcessBlocks(unit.get(), std::vector<f32>(RATE * 16), 2);
-    EXPECT_LT(GetRms(later, later.size() - RATE, later.size()), GetRms(output, 0, RATE) / 100);
+    EXPECT_LT(GetRms(later, later.size() - RATE, later.size()), GetRms(out, 0, RATE) / 100);
 }
 
-static f64 GetToneLevel(const std::vector<f32> & samples, usize firstSample, f64 hertz) {
+static f64 GetToneLevel(const std::vector<f32> & samples, usize from, f64 hertz) {
     std::complex<f64> sum = 0;
-    for (usize i = firstSample; i < samples.size(); ++i)
+    for (usize i = from; i < samples.size(); ++i)
         sum += f64{samples[i]} * std::polar(1.0, 2 * M_PI * hertz * static_cast<f64>(i) / RATE);
-    return std::abs(sum) * 2 / static_cast<f64>(samples.size() - firstSample);
+    return std::abs(sum) * 2 / static_cast<f64>(samples.size() - from);
 }
 
 TEST_F(EffectsTest, PitchShiftAndModulation) {
     for (const f32 pitch : {0.5f, 1.0f, 2.0f}) {
         const std::unique_ptr<DSPI> unit = Create(DSP_PITCH_SHIFTER, {pitch});
-        const std::vector<f32> output = ProcessBlocks(unit.get(), Tone(RATE, 937.5), 1);
+        const std::vector<f32> out = ProcessBlocks(unit.get(), Tone(RATE, 937.5), 1);
         // Shifting up leaves every second frequency band empty.
-        EXPECT_NEAR(GetToneLevel(output, RATE / 2, 937.5 * f64{pitch}), pitch > 1 ? 0.5 : 0.75, 0.1) << pitch;
-        if (pitch != 1) EXPECT_LT(GetToneLevel(output, RATE / 2, 937.5), 0.05) << pitch;
+        EXPECT_NEAR(GetToneLevel(out, RATE / 2, 937.5 * f64{pitch}), pitch > 1 ? 0.5 : 0.75, 0.1) << pitch;
+        if (pitch != 1) EXPECT_LT(GetToneLevel(out, RATE / 2, 937.5), 0.05) << pitch;
     }
     // Chorus and flange still modulate after a long time.
     for (const DSPType type : {DSP_CHORUS, DSP_FLANGE}) {
@@ -263,8 +261,8 @@ TEST_F(EffectsTest, OscillatorWaveforms) {
     const std::unique_ptr<DSPI> unit = Create(DSP_OSCILLATOR, {0, 480});
     for (const auto & [wave, hertz, level] : cases) {
         unit->SetParameter(0, wave);
-        std::vector<f32> output(RATE);
-        unit->Process({output.data(), RATE, 1}, {output.data(), RATE, 1});
-        EXPECT_NEAR(GetToneLevel(output, 0, hertz), level, 0.02) << wave;
+        std::vector<f32> out(RATE);
+        unit->Process({out.data(), RATE, 1}, {out.data(), RATE, 1});
+        EXPECT_NEAR(GetToneLevel(out, 0, hertz), level, 0.02) << wave;
     }
 }

@@ -14,7 +14,7 @@ public:
     InvertingCodec() : Codec(&DESCRIPTION) {}
     AudioResult Open(u32 mode, const AudioExtraInfo *) override {
         Header header;
-        u32 bytesRead = 0;
+        u32 got = 0;
         file->Seek(0);
         if (file->Read(&header, sizeof(header), &got) || header.signature != Header().signature)
             return RESULT_BAD_FORMAT;
@@ -85,10 +85,10 @@ TEST(CompressedSample, MatchesDecodedSample) {
             ChannelSlot * slot;
             ASSERT_EQ(ChannelFromHandle(channel, &slot), RESULT_OK);
             for (u32 step = 0; step < 12; ++step) {
-                const u32 action = random.Below(4), value = random.Below(1500);
-                if (action == 0) slot->SetPosition(value, AUDIO_UNIT_PCM);
-                if (action == 1) slot->SetFrequency(static_cast<f32>(RATE / 2 + value * 32));
-                if (action == 2) slot->SetDelay(CHANNEL_DELAY_START, mixer.system->graph.GetClock() + value);
+                const u32 what = random.Below(4), value = random.Below(1500);
+                if (what == 0) slot->SetPosition(value, AUDIO_UNIT_PCM);
+                if (what == 1) slot->SetFrequency(static_cast<f32>(RATE / 2 + value * 32));
+                if (what == 2) slot->SetDelay(CHANNEL_DELAY_START, mixer.system->graph.GetClock() + value);
                 mixer.MixBlocks(1 + random.Below(6));
                 u32 position = 0;
                 if (!slot->GetPosition(&position, AUDIO_UNIT_PCM))
@@ -137,9 +137,9 @@ TEST(CompressedSample, AllSourcesResampleAlike) {
             callbacks.channels = 2;
             callbacks.param = &source;
             callbacks.read = [](void * param, const DSPBlock &, const DSPBlock & out) {
-                Source & feed = *static_cast<Source *>(param);
+                Source & from = *static_cast<Source *>(param);
                 for (u32 i = 0; i < out.frames * 2; ++i)
-                    out.samples[i] = static_cast<f32>(feed.samples[feed.at++]) / 32768;
+                    out.samples[i] = static_cast<f32>(from.samples[from.at++]) / 32768;
             };
             Mixer mixer;
             mixer.system->codecs.Register(&InvertingCodec::DESCRIPTION);

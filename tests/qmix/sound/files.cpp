@@ -17,9 +17,9 @@ static void RunCommand(const std::string & command) {
 static std::vector<f32> ReadSamples(SoundI * sound, u32 samples) {
     const u32 frame = FormatBits(sound->format) / 8 * sound->channels;
     std::vector<u8> bytes(samples * frame);
-    u32 bytesRead = 0;
-    sound->ReadData(bytes.data(), static_cast<u32>(bytes.size()), &bytesRead);
-    std::vector<f32> values(bytesRead / frame * sound->channels);
+    u32 got = 0;
+    sound->ReadData(bytes.data(), static_cast<u32>(bytes.size()), &got);
+    std::vector<f32> values(got / frame * sound->channels);
     FormatConvert(values.data(), AUDIO_FORMAT_FLOAT, 1, bytes.data(), sound->format, 1,
                   static_cast<u32>(values.size()));
     return values;
@@ -74,7 +74,7 @@ TEST(Files, DecodesEveryWavEncoding) {
 }
 
 static std::vector<u8> MakeWav(const std::vector<i16> & samples, u16 channels,
-                               const std::string & extraChunks = "") {
+                               const std::string & more = "") {
     std::string data(reinterpret_cast<const char *>(samples.data()), samples.size() * 2);
     std::string text = "WAVEfmt ";
     const auto add = [](std::string * to, auto value) {
@@ -87,7 +87,7 @@ static std::vector<u8> MakeWav(const std::vector<i16> & samples, u16 channels,
     add(&text, RATE * 2 * channels);
     add(&text, static_cast<u16>(2 * channels));
     add(&text, u16{16});
-    text += extraChunks + "data";
+    text += more + "data";
     add(&text, static_cast<u32>(data.size()));
     text += data;
     std::string complete = "RIFF";
@@ -150,10 +150,9 @@ TEST(Files, LoopAndSyncPointsAreSampleAccurate) {
     sampler[7] = 1;  // number of loops
     sampler[11] = 5000;
     sampler[12] = 14999;
-    std::string extraChunks =
-        Chunk("cue ", {2, 1, 0, 0, 0, 0, 700, 2, 0, 0, 0, 0, 300}) + Chunk("smpl", sampler) +
-        Chunk("LIST", {}, "adtl" + Chunk("labl", {1}, "verse") + Chunk("labl", {2}, "intro"));
-    const std::vector<u8> wav = MakeWav(noise, 1, extraChunks);
+    std::string more = Chunk("cue ", {2, 1, 0, 0, 0, 0, 700, 2, 0, 0, 0, 0, 300}) + Chunk("smpl", sampler) +
+                       Chunk("LIST", {}, "adtl" + Chunk("labl", {1}, "verse") + Chunk("labl", {2}, "intro"));
+    const std::vector<u8> wav = MakeWav(noise, 1, more);
     for (const u32 mode : {AUDIO_SAMPLE, AUDIO_STREAM}) {
         Mixer mixer;
         AudioExtraInfo info;
@@ -233,7 +232,7 @@ TEST(Files, StreamsSeekAccurately) {
             ASSERT_EQ(now, at + blocks * BLOCK);
         }
         if (sentence) EXPECT_EQ(slot->SetPosition(1000000, AUDIO_UNIT_PCM), RESULT_BAD_ARGUMENT);
-        for (SoundI * const subsound : sounds) subsound->Release();
+        for (SoundI * const each : sounds) each->Release();
         if (sentence) sound->Release();
         const std::vector<i16> output = mixer.FinishAndRead();
         for (u32 i = 0; i < seeks.size(); ++i) {
@@ -288,8 +287,8 @@ TEST(Files, StreamsNeverPlayBackwards) {
     ASSERT_EQ(mixer.system->CreateSound(file.data(), AUDIO_STREAM | AUDIO_MEMORY | AUDIO_LOOP_NORMAL, &info,
                                         &stream),
               RESULT_OK);
-    SoundI * const otherSound = mixer.Create(Noise(1000), 1, AUDIO_LOOP_NORMAL);
-    const AudioChannel first = mixer.Play(otherSound), channel = mixer.Play(stream);
+    SoundI * const other = mixer.Create(Noise(1000), 1, AUDIO_LOOP_NORMAL);
+    const AudioChannel first = mixer.Play(other), channel = mixer.Play(stream);
     AudioChannelSetVolume(channel, 0.5f);
     mixer.MixBlocks(2);
     AudioChannelSetFrequency(channel, -1000);
@@ -301,7 +300,7 @@ TEST(Files, StreamsNeverPlayBackwards) {
     EXPECT_EQ(AudioChannelGetPosition(channel, &newPosition, AUDIO_UNIT_PCM), RESULT_OK);
     EXPECT_NEAR(newPosition, oldPosition + 10.0 * BLOCK * 100 / RATE, 2);
     stream->Release();
-    otherSound->Release();
+    other->Release();
 }
 
 TEST(Files, RestartedStreamKeepsItsHandle) {
@@ -419,11 +418,11 @@ TEST(Files, ReadsThroughCallerCallbacks) {
             return RESULT_OK;
         },
         [](void *, void *) { return --s_open, RESULT_OK; },
-        [](void *, void * buffer, u32 bytes, u32 * bytesRead, void *) {
-            *bytesRead = std::min(bytes, static_cast<u32>(s_file.size()) - s_position);
-            std::memcpy(buffer, s_file.data() + s_position, *bytesRead);
-            s_position += *bytesRead;
-            return *bytesRead == bytes ? RESULT_OK : RESULT_FILE_END;
+        [](void *, void * buffer, u32 bytes, u32 * got, void *) {
+            *got = std::min(bytes, static_cast<u32>(s_file.size()) - s_position);
+            std::memcpy(buffer, s_file.data() + s_position, *got);
+            s_position += *got;
+            return *got == bytes ? RESULT_OK : RESULT_FILE_END;
         },
         [](void *, u32 position, void *) { return s_position = position, RESULT_OK; },
     };
@@ -464,14 +463,14 @@ TEST(Files, ReadsMatchAfterRandomSeeks) {
                 ASSERT_EQ(file->Seek(position), RESULT_OK);
             }
             std::vector<u8> read(random.OneIn(10) ? random.Below(20000) : random.Below(700));
-            u32 bytesRead = 0;
-            const u32 availableBytes = std::min(static_cast<u32>(read.size()), 99000 - position);
-            const AudioResult result = file->Read(read.data(), static_cast<u32>(read.size()), &bytesRead);
+            u32 got = 0;
+            const u32 there = std::min(static_cast<u32>(read.size()), 99000 - position);
+            const AudioResult result = file->Read(read.data(), static_cast<u32>(read.size()), &got);
             if (read.empty()) continue;
-            ASSERT_EQ(result, availableBytes == read.size() ? RESULT_OK : RESULT_FILE_END);
-            ASSERT_EQ(bytesRead, availableBytes);
-            ASSERT_EQ(std::memcmp(read.data(), bytes.data() + 1000 + position, bytesRead), 0) << i;
-            position += bytesRead;
+            ASSERT_EQ(result, there == read.size() ? RESULT_OK : RESULT_FILE_END);
+            ASSERT_EQ(got, there);
+            ASSERT_EQ(std::memcmp(read.data(), bytes.data() + 1000 + position, got), 0) << i;
+            position += got;
             ASSERT_EQ(file->Tell(), position);
         }
     }
@@ -528,11 +527,11 @@ TEST(Files, EmptyStreamTitlesReplacePreviousOnes) {
 
 static void PlayFuzzedFile(const u8 * data, usize bytes, u32 mode) {
     static AudioSystem * const system = [] {
-        AudioSystem * createdSystem = nullptr;
-        AudioSystemCreate(&createdSystem);
-        AudioSystemSelectOutput(createdSystem, AUDIO_OUTPUT_NO_SOUND_STEPPED);
-        AudioSystemInit(createdSystem, 1, 0, nullptr);
-        return createdSystem;
+        AudioSystem * made = nullptr;
+        AudioSystemCreate(&made);
+        AudioSystemSelectOutput(made, AUDIO_OUTPUT_NO_SOUND_STEPPED);
+        AudioSystemInit(made, 1, 0, nullptr);
+        return made;
     }();
     AudioExtraInfo info;
     info.length = static_cast<u32>(bytes);

@@ -195,9 +195,7 @@ struct ErrorReportTest : testing::Test {
     }
     static u32 Count(const std::string & text, const std::string & part) {
         u32 count = 0;
-        for (usize position = text.find(part); position != text.npos;
-             position = text.find(part, position + 1))
-            ++count;
+        for (usize at = text.find(part); at != text.npos; at = text.find(part, at + 1)) ++count;
         return count;
     }
     std::string RunDebugger() const {
@@ -334,7 +332,7 @@ TEST_F(ErrorReportTest, ReportsThreadStillRunningAtExit) {
             nullptr, u"Stubborn");
         AwaitThreads(1);
         ExeOps ops = ExeOpsGet();
-        ops.sleep = [](u32) {};  // skips the wait of ten seconds
+        ops.sleep = [](u32) {};  // ten seconds pass at once
         ExeOpsSet(&ops);
         ExeIoShutdown();
         CrashReport * const report = CrashReportCreate();

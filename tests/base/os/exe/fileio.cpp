@@ -290,10 +290,10 @@ TEST_F(FileIoTest, FileClosedInNotificationCanReopen) {
         Turn * const shared = static_cast<Turn *>(request->user);
         u32 error;
         IoFileClose(file);
-        IoFile * const reopened =
+        IoFile * const again =
             IoFileOpen(shared->path.c_str(), Ignore, &error, IO_OPEN_WRITE, nullptr, nullptr, nullptr);
-        shared->opened += reopened != nullptr;
-        if (reopened) IoFileClose(reopened);
+        shared->opened += again != nullptr;
+        if (again) IoFileClose(again);
         shared->isOver = true;
     };
     for (u32 i = 0; i < 50; ++i) {

@@ -15,7 +15,7 @@
 class Peer {
 public:
     static constexpr u8 ECHO = 'e';
-    static constexpr u8 GIVE = 'g';   // sends GIVEN bytes, then closes
+    static constexpr u8 GIVE = 'g';   // sends GIVEN bytes and closes at once
     static constexpr u8 RESET = 'r';  // resets the connection
     static constexpr u32 GIVEN = 300000;
 
@@ -55,10 +55,9 @@ private:
         std::vector<Connection> connections;
         for (;;) {
             std::vector<pollfd> polls = {{m_listener, POLLIN, 0}};
-            for (const Connection & connection : connections)
-                polls.push_back({connection.fd,
-                                 static_cast<short>(connection.unsent.empty() ? POLLIN : POLLIN | POLLOUT),
-                                 0});
+            for (const Connection & one : connections)
+                polls.push_back(
+                    {one.fd, static_cast<short>(one.unsent.empty() ? POLLIN : POLLIN | POLLOUT), 0});
             poll(polls.data(), polls.size(), -1);
             for (usize i = connections.size(); i--;)
                 if (polls[i + 1].revents && !Serve(connections[i])) {
@@ -70,34 +69,33 @@ private:
             if (fd < 0) break;
             connections.push_back({fd, {}});
         }
-        for (const Connection & connection : connections) close(connection.fd);
+        for (const Connection & one : connections) close(one.fd);
     }
 
-    bool Serve(Connection & connection) {
+    bool Serve(Connection & one) {
         u8 buffer[5000];
-        const ssize_t bytes = connection.unsent.size() < 100000
-                                  ? recv(connection.fd, buffer, 1 + m_random.Below(sizeof(buffer)), 0)
-                                  : -1;
+        const ssize_t bytes =
+            one.unsent.size() < 100000 ? recv(one.fd, buffer, 1 + m_random.Below(sizeof(buffer)), 0) : -1;
         if (bytes == 0) return false;
         if (bytes > 0) {
-            const u8 kind = connection.isStarted ? ECHO : buffer[0];
-            connection.isStarted = true;
+            const u8 kind = one.isStarted ? ECHO : buffer[0];
+            one.isStarted = true;
             if (kind == RESET) {
                 const linger now = {1, 0};
-                setsockopt(connection.fd, SOL_SOCKET, SO_LINGER, &now, sizeof(now));
+                setsockopt(one.fd, SOL_SOCKET, SO_LINGER, &now, sizeof(now));
                 return false;
             }
             if (kind == GIVE) {
-                connection.unsent.assign(GIVEN, 'x');
-                connection.isEnding = true;
+                one.unsent.assign(GIVEN, 'x');
+                one.isEnding = true;
             } else {
-                connection.unsent.insert(connection.unsent.end(), buffer, buffer + bytes);
+                one.unsent.insert(one.unsent.end(), buffer, buffer + bytes);
             }
         }
-        const usize part = std::min<usize>(connection.unsent.size(), 1 + m_random.Below(20000));
-        const ssize_t sent = part ? send(connection.fd, connection.unsent.data(), part, MSG_NOSIGNAL) : 0;
-        if (sent > 0) connection.unsent.erase(connection.unsent.begin(), connection.unsent.begin() + sent);
-        return !connection.isEnding || !connection.unsent.empty();
+        const usize part = std::min<usize>(one.unsent.size(), 1 + m_random.Below(20000));
+        const ssize_t sent = part ? send(one.fd, one.unsent.data(), part, MSG_NOSIGNAL) : 0;
+        if (sent > 0) one.unsent.erase(one.unsent.begin(), one.unsent.begin() + sent);
+        return !one.isEnding || !one.unsent.empty();
     }
 
     int m_listener;
@@ -236,8 +234,8 @@ TEST(SocketIo, WritesFromOtherThreadKeepOrder) {
         const u32 bytes = static_cast<u32>(std::min<usize>(1 + random.Below(30000), s_sent.size() - at));
         if (!bytes || at > s_echoed + MAX_BYTES_AHEAD)
             HostSleep(1);
-        else if (IoSocketWrite(socket, &s_sent[position], bytes))
-            position += bytes;
+        else if (IoSocketWrite(socket, &s_sent[at], bytes))
+            at += bytes;
     }
     EXPECT_EQ(s_echoed, s_sent.size());
     EXPECT_FALSE(IoSocketWrite(socket, "late", 4));
@@ -247,7 +245,7 @@ TEST(SocketIo, WritesFromOtherThreadKeepOrder) {
 TEST(SocketIo, ReportsDisconnectOnce) {
     Peer peer;
     struct {
-        const char * description;
+        const char * what;
         u8 kind;
         u32 consumeLimit;
         bool refuses;
@@ -264,16 +262,16 @@ TEST(SocketIo, ReportsDisconnectOnce) {
         client.refuses = test.refuses;
         client.Connect(peer.Addr(), test.kind);
         client.Await();
-        EXPECT_EQ(client.received.size(), test.received) << test.description;
-        EXPECT_EQ(client.connected, 1u) << test.description;
-        EXPECT_EQ(client.disconnected, 1u) << test.description;
+        EXPECT_EQ(client.received.size(), test.received) << test.what;
+        EXPECT_EQ(client.connected, 1u) << test.what;
+        EXPECT_EQ(client.disconnected, 1u) << test.what;
     }
 }
 
 TEST(SocketIo, ReportsFailedConnectOnce) {
     const sockaddr_in closed = Peer::Address(htons(TestFreePort()));
     const NetAddr refusing = {NET_ADDR_IPV4, closed.sin_port, closed.sin_addr.s_addr, {}};
-    const NetAddr broadcast = {NET_ADDR_IPV4, closed.sin_port, 0xFFFFFFFF, {}};  // fails immediately
+    const NetAddr broadcast = {NET_ADDR_IPV4, closed.sin_port, 0xFFFFFFFF, {}};  // fails at once
     Client clients[2];
     clients[0].Connect(refusing, Peer::ECHO);
     clients[1].Connect(broadcast, Peer::ECHO);
@@ -306,10 +304,10 @@ TEST(SocketIo, ReportsFailedConnectOnce) {
     HostSleep(20);
     for (const Client & client : clients) EXPECT_EQ(client.failed, 1u);
     for (const Client & client : hanging) EXPECT_EQ(client.failed, 1u);
-    Client lastClient;  // shutdown also closes sockets that are still connecting
-    lastClient.Connect(silent, Peer::ECHO);
+    Client last;  // shutdown also closes sockets that are still connecting
+    last.Connect(silent, Peer::ECHO);
     ExeIoShutdown();
-    EXPECT_FALSE(lastClient.isOver);
+    EXPECT_FALSE(last.isOver);
     for (const int filler : fillers) close(filler);
     close(listener);
 }

@@ -68,7 +68,7 @@ protected:
     void Push(SDL_Event & event) {
         while (!SDL_GetWindowFromID(event.text.windowID)) ++event.text.windowID;
         SDL_PushEvent(&event);
-        for (u32 i = 0; i < 2; ++i) HostMouseGetPosition();  // delivers events without a screen
+        for (u32 i = 0; i < 2; ++i) HostMouseGetPosition();  // without a screen events wait for some work
     }
 
     // Returns the events for the field, except window moves and sizes.
@@ -102,7 +102,7 @@ protected:
             MemFree(event.extra);
             if (event.type <= OS_INPUT_IME_COMPOSITION) all.push_back(std::move(fieldEvent));
         }
-        return allEvents;
+        return all;
     }
 
     HWindow m_window = nullptr;
@@ -161,16 +161,16 @@ TEST_F(ImeTest, KeyThatEndsCompositionFollowsIt) {
     Start();
     Compose("\uc548", 1, 0);
     Take();
-    SDL_Event events[3] = {};
+    SDL_Event sdlEvents[3] = {};
     u32 window = 1;
     while (!SDL_GetWindowFromID(window)) ++window;
-    events[0].key = {.type = SDL_KEYDOWN,
-                     .windowID = window,
-                     .state = SDL_PRESSED,
-                     .keysym = {.scancode = SDL_SCANCODE_SPACE, .sym = SDLK_SPACE}};
-    events[1].text = {.type = SDL_TEXTINPUT, .windowID = window, .text = " "};
-    events[2].text = {.type = SDL_TEXTINPUT, .windowID = window, .text = "\uc548"};
-    SDL_PeepEvents(events, 3, SDL_ADDEVENT, 0, 0);  // in one step
+    sdlEvents[0].key = {.type = SDL_KEYDOWN,
+                        .windowID = window,
+                        .state = SDL_PRESSED,
+                        .keysym = {.scancode = SDL_SCANCODE_SPACE, .sym = SDLK_SPACE}};
+    sdlEvents[1].text = {.type = SDL_TEXTINPUT, .windowID = window, .text = " "};
+    sdlEvents[2].text = {.type = SDL_TEXTINPUT, .windowID = window, .text = "\uc548"};
+    SDL_PeepEvents(sdlEvents, 3, SDL_ADDEVENT, 0, 0);  // all at once
     for (u32 i = 0; i < 2; ++i) HostMouseGetPosition();
     const std::vector<FieldEvent> events = Take();
     ASSERT_EQ(events.size(), 2u);
@@ -330,11 +330,11 @@ TEST(TextStore, MatchesModelUnderLocks) {
     EXPECT_EQ(store.UnadviseSink(&second), TEXT_E_NO_SINK);
     EXPECT_EQ(store.SetText(0, 0, u"x", 1, nullptr), TEXT_E_NO_LOCK);
     for (u32 i = 0; i < 300; ++i) {
-        const u32 oldLocks = processor.locks;
+        const u32 before = processor.locks;
         processor.wantsWrite = processor.random.OneIn(2);
         const u32 expected = processor.wantsWrite ? 2 : 1;
         ASSERT_EQ(store.RequestLock(TEXT_LOCK_READ, &result), TEXT_SUCCESS);
-        EXPECT_EQ(processor.locks - oldLocks,
+        EXPECT_EQ(processor.locks - before,
                   expected);  // the write lock is granted as soon as the first lock ends
         if (!processor.random.OneIn(10)) continue;
         processor.text = u"The player types";
@@ -362,7 +362,7 @@ TEST_F(ImeTest, TextServicesReplaceHost) {
     EXPECT_TRUE(services.hasFocus);
 
     // Candidates in pages of our own size; the last page has one.
-    ImeSelectCandidate(0, 3);  // no page is shown yet
+    ImeSelectCandidate(0, 3);  // none is shown yet
     EXPECT_EQ(services.selected, 9u);
     EXPECT_FALSE(services.client->OnBeginElement(1));
     services.client->OnUpdateElement(1);

@@ -39,7 +39,7 @@ TEST(Patch, KilledWriterLeavesCompleteProgram) {
         if (!writer) {
             ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
             raise(SIGSTOP);
-            _exit(!OsPatchWrite(path.c_str(), newImage.data(), static_cast<u32>(newImage.size())));
+            _exit(!OsPatchWrite(path.c_str(), next.data(), static_cast<u32>(next.size())));
         }
         int status;
         for (u32 i = 0; waitpid(writer, &status, 0) == writer && WIFSTOPPED(status) && i < calls; ++i)
@@ -53,7 +53,7 @@ TEST(Patch, KilledWriterLeavesCompleteProgram) {
         oldVersionCount += left == previous;
         if (WIFEXITED(status)) {
             EXPECT_EQ(WEXITSTATUS(status), 0);
-            EXPECT_EQ(remainingContent, newImage);
+            EXPECT_EQ(left, next);
             break;
         }
     }
@@ -117,16 +117,15 @@ TEST(Patch, Program) {  // runs in each process of an update
     if (start == "first" && name == "program.tmp")  // the second start runs before it
         EXPECT_TRUE(TestUntil([&] { return TestReadFile(self).empty(); }));
     if (!OsPatchApply()) return Note(name + " starts the program");
-    if (start == "second") return;  // the player closes it immediately
+    if (start == "second") return;  // the player closes it at once
     const std::vector<u8> image = TestReadFile(self);
     const bool isNext = image.back() == 'N';
     if (start == "late" &&
         !isNext) {  // the process that it waited for has installed the new version meanwhile
-        std::vector<u8> newImage = image;
-        newImage.push_back('N');
+        std::vector<u8> next = image;
+        next.push_back('N');
         EXPECT_FALSE(OsPatchRelaunchIfReplaced());
-        EXPECT_TRUE(
-            OsPatchWrite(ToProgramPath(self).c_str(), newImage.data(), static_cast<u32>(newImage.size())));
+        EXPECT_TRUE(OsPatchWrite(ToProgramPath(self).c_str(), next.data(), static_cast<u32>(next.size())));
         EXPECT_TRUE(OsPatchRelaunchIfReplaced());
         return;
     }
@@ -134,9 +133,9 @@ TEST(Patch, Program) {  // runs in each process of an update
     Note(name + (isNext ? " runs the next one with " : " runs the previous one with ") + secret + " " +
          HostProcessArg(HostProcessArgCount() - 1));
     if (isNext) return;
-    std::vector<u8> newImage = image;
-    newImage.push_back('N');
-    EXPECT_TRUE(OsPatchAndRelaunch(newImage.data(), static_cast<u32>(newImage.size()), nullptr, true));
+    std::vector<u8> next = image;
+    next.push_back('N');
+    EXPECT_TRUE(OsPatchAndRelaunch(next.data(), static_cast<u32>(next.size()), nullptr, true));
     usleep(100000);  // the image waits until this process has ended
     Note(name + " ends");
 }
@@ -266,13 +265,13 @@ bool RunAndKill(const PatchChain & chain, u32 number) {
 
 TEST(Patch, KilledUpdateLeavesCompleteProgram) {
     constexpr u32 WORKERS = 3;
-    std::atomic<u32> nextImage = 1, previous = 0, killed = 0;
+    std::atomic<u32> next = 1, previous = 0, killed = 0;
     std::vector<std::thread> workers;
     for (u32 i = 0; i < WORKERS; ++i)
         workers.emplace_back([&] {
             for (;;) {
                 const PatchChain chain;
-                const u32 number = nextImage++;
+                const u32 number = next++;
                 if (!RunAndKill(chain, number)) return;
                 const bool isOldVersion = chain.HasOldVersion();
                 previous += isOldVersion;

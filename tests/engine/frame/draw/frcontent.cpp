@@ -134,7 +134,8 @@ TEST_F(FrameContentTest, ReusedModelsAreOpaqueAfterFade) {
     HandleOwner<HGrModel> kept;
     DrawnFrame drawn;
     drawn.draw = [&](FrameId frame, const FrameMsgDraw & draw) {
-        if (!kept) return FrameContentAddColor(frame, draw.outerRect, RED, FRAME_LAYER_BACKGROUND, kept.Out());
+        if (!kept)
+            return FrameContentAddColor(frame, draw.outerRect, RED, FRAME_LAYER_BACKGROUND, kept.Out());
         const HGrModel model = kept;
         FrameContentAddModels(frame, 1, &model, FRAME_LAYER_BACKGROUND);
     };

@@ -72,18 +72,18 @@ TEST_F(FrameTextTest, LinesAreAsLongAsPossible) {
         }
         const f32 width = minWidth + 100 * random.Unit();
         const std::vector<FrameTextLine> lines = Lines(text, {0, 0, width, 99999});
-        const char16_t * cursor = text.c_str();
+        const char16_t * at = text.c_str();
         for (usize i = 0; i < lines.size(); ++i) {
             const FrameTextLine & line = lines[i];
-            ASSERT_EQ(line.text, cursor);
+            ASSERT_EQ(line.text, at);
             ASSERT_GT(line.consumedChars, 0u);
             ASSERT_LE(Width({line.text, line.chars}), width + 1);
-            cursor += line.consumedChars;
-            if (cursor[-1] == u'\n' || i + 1 == lines.size()) continue;
+            at += line.consumedChars;
+            if (at[-1] == u'\n' || i + 1 == lines.size()) continue;
             ASSERT_GT(Width({line.text, line.consumedChars + lines[i + 1].consumedChars}), width - 1)
                 << "the next line fits too";
         }
-        ASSERT_EQ(*cursor, u'\0');
+        ASSERT_EQ(*at, u'\0');
     }
 }
 
