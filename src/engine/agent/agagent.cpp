@@ -3,9 +3,9 @@
 #include <limits>
 
 static constexpr f32 PI = 3.1415927f, TWO_PI = 6.2831855f;
-static constexpr f32 UNDEFINED = std::numeric_limits<f32>::infinity();
+static constexpr f32 UNDEFINED_COORD = std::numeric_limits<f32>::infinity();
 
-AgentPoint AgentInvalidPoint() { return {UNDEFINED, UNDEFINED, 0}; }
+AgentPoint AgentInvalidPoint() { return {UNDEFINED_COORD, UNDEFINED_COORD, 0}; }
 bool AgentIsValidPoint(const AgentPoint & point) { return std::isfinite(point.x) && std::isfinite(point.y); }
 bool AgentIsSamePoint(const AgentPoint & a, const AgentPoint & b) {
     return a.x == b.x && a.y == b.y && a.plane == b.plane;
@@ -54,7 +54,7 @@ void CAgent::EnterOrLeaveGrid() {
     const AgentPoint point = PointAt(now);
     UpdateGrid(now, point);
     if (IsMoving()) m_timeObstacleEvent = m_timeRadiusEvent = AddDelay(now, 0);
-    UpdateNeighbours(now, point, RECALC);
+    UpdateNeighbours(now, point, RECALCULATE);
     Schedule(now);
 }
 
@@ -86,13 +86,13 @@ void CAgent::BindTo(CAgent * target) {
     if (target) target->m_boundAgents.Add(this);
 }
 
-void CAgent::Notify(u32 code, u32 param, u32 source) const {
+void CAgent::Notify(u32 code, u32 param, u32 sourceId) const {
     const CAgent * serverAgent = AgentFind(WORLD_SYNC, id);
-    const CAgent * sourceAgent = source ? AgentFind(WORLD_SYNC, source) : nullptr;
+    const CAgent * sourceAgent = sourceId ? AgentFind(WORLD_SYNC, sourceId) : nullptr;
     if (!serverAgent || serverAgent->IsDestroying() ||
-        (source && (!sourceAgent || sourceAgent->IsDestroying())))
+        (sourceId && (!sourceAgent || sourceAgent->IsDestroying())))
         return;
-    AgentGetContext().notifications.Post({code, id, def, client.object, source,
+    AgentGetContext().notifications.Post({code, id, def, client.object, sourceId,
                                           sourceAgent ? sourceAgent->def : 0,
                                           sourceAgent ? sourceAgent->client.object : nullptr, param},
                                          client.notify);
@@ -116,9 +116,9 @@ AgentPoint CAgent::PointAt(u32 time) const {
 f32 CAgent::AngleAt(u32 time) const {
     const f32 angle = std::atan2(m_facingDir.y, m_facingDir.x);
     if (!m_timeRotationEnd) return angle;
-    const f32 rate = WrapAngle(m_targetAngle - angle) >= 0 ? m_rotationRate : -m_rotationRate;
-    const f32 rotated = static_cast<f32>(static_cast<i32>(time - m_pointTime)) * rate * 0.001f;
-    return WrapAngle(std::fmod(angle + rotated, TWO_PI));
+    const f32 signedRate = WrapAngle(m_targetAngle - angle) >= 0 ? m_rotationRate : -m_rotationRate;
+    const f32 rotatedAngle = static_cast<f32>(static_cast<i32>(time - m_pointTime)) * signedRate * 0.001f;
+    return WrapAngle(std::fmod(angle + rotatedAngle, TWO_PI));
 }
 
 Coord2f CAgent::FacingAt(u32 time) const {
@@ -196,7 +196,7 @@ void CAgent::StartSegment(const AgentPoint & point, SegmentKind kind, SegmentFac
         const AgentPoint followerPoint = follower->m_point;
         follower->UpdateGrid(m_pointTime, followerPoint);
         follower->CheckObstacles(m_pointTime, followerPoint);
-        follower->CheckAgents(m_pointTime, followerPoint, RECALC);
+        follower->CheckAgents(m_pointTime, followerPoint, RECALCULATE);
         follower->Schedule(m_pointTime);
     }
 }
@@ -211,8 +211,8 @@ void CAgent::MoveTo(const AgentPoint & target, u32 targetAgent, u32 currentPlane
     const AgentPoint point = m_point;
     UpdateGrid(now, point);
     CheckObstacles(now, point);
-    CheckAgents(now, point, RECALC);
-    UpdateNeighbours(now, point, RECALC);
+    CheckAgents(now, point, RECALCULATE);
+    UpdateNeighbours(now, point, RECALCULATE);
     Schedule(now);
 }
 
@@ -235,7 +235,7 @@ void CAgent::Stop() {
     if (world == WORLD_ASYNC) Notify(NOTIFY_MOVE_STOPPED, std::exchange(moveNotifyParam, 0));
     const u32 now = Now();
     StopAt(PointAt(now));
-    UpdateNeighbours(now, m_point, RECALC);
+    UpdateNeighbours(now, m_point, RECALCULATE);
     Schedule(now);
 }
 
@@ -243,8 +243,8 @@ void CAgent::Place(const AgentPoint & point) {
     const u32 now = Now();
     StopAt(point);
     UpdateGrid(now, point);
-    CheckAgents(now, point, RECALC, ANY_DIRECTION);
-    UpdateNeighbours(now, point, RECALC, ANY_DIRECTION);
+    CheckAgents(now, point, RECALCULATE, ANY_DIRECTION);
+    UpdateNeighbours(now, point, RECALCULATE, ANY_DIRECTION);
     Schedule(now);
     for (CAgent * follower : m_boundAgents) follower->Place(point);
 }
@@ -317,15 +317,15 @@ void CAgent::StopRotation() {
 // --- events
 
 void CAgent::Schedule(u32 time) {
-    u32 delay = AGENT_NEVER;
+    u32 delayMs = AGENT_NEVER;
     for (const u32 eventTime :
          {m_timeStopMovement, m_timeRotationEnd, m_timeGridEvent, m_timeObstacleEvent, m_timeRadiusEvent})
         if (eventTime)
-            delay = std::min(delay, static_cast<u32>(std::max(static_cast<i32>(eventTime - time), 0)));
-    if (!IsInWorld() || delay == AGENT_NEVER)
+            delayMs = std::min(delayMs, static_cast<u32>(std::max(static_cast<i32>(eventTime - time), 0)));
+    if (!IsInWorld() || delayMs == AGENT_NEVER)
         Unlink();
     else
-        AgentGetContext().worlds[world].timers.Link(this, time + delay);
+        AgentGetContext().worlds[world].timers.Link(this, time + delayMs);
 }
 
 void CAgent::EndSegment(u32, AgentPoint * point) {

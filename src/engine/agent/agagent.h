@@ -106,11 +106,11 @@ private:
     void EndSegment(u32 time, AgentPoint * point);
     void EndRotation(u32 time);
     void Schedule(u32 time);
-    void Notify(u32 code, u32 param, u32 source = 0) const;
+    void Notify(u32 code, u32 param, u32 sourceId = 0) const;
 
     // agcontact.cpp: grid cells, obstacles and other agents. The functions return true if the cells or the path have
     // changed.
-    static constexpr bool RECALC = true, ANY_DIRECTION = true;  // arguments of the functions below
+    static constexpr bool RECALCULATE = true, ANY_DIRECTION = true;  // arguments of the functions below
     struct Contact {
         f32 distSq;
         Coord2f offset;
@@ -119,8 +119,8 @@ private:
     };
     bool UpdateGrid(u32 time, const AgentPoint & point);
     bool CheckObstacles(u32 time, const AgentPoint & point);
-    bool CheckAgents(u32 time, const AgentPoint & point, bool recalc, bool anyDirection = false);
-    void UpdateNeighbours(u32 time, const AgentPoint & point, bool recalc, bool anyDirection = false);
+    bool CheckAgents(u32 time, const AgentPoint & point, bool recalculates, bool anyDirection = false);
+    void UpdateNeighbours(u32 time, const AgentPoint & point, bool recalculates, bool anyDirection = false);
     bool IsObstacle(const AgentWorld & agentWorld, const CAgent & other) const;
     bool CanCollide(const CAgent & other, u32 time, const AgentPoint & point, bool anyDirection,
                     Contact * contact) const;
@@ -153,7 +153,7 @@ private:
     f32 m_teamRadius;
     u32 m_teamToken;
     u32 m_sightRadiusCount = 0;
-    AgentCells m_cells[AGENT_GRID_LINKS];
+    AgentCells m_cells[AGENT_GRID_LAYERS];
 
     TArray<CAgent *> m_boundAgents;  // agents that move along with this one
     CAgent * m_bindTarget = nullptr;

@@ -38,7 +38,7 @@ static void DeleteAgent(u32 agent) {
     for (AgentWorld & world : context.worlds)
         if (CAgent * instance = world.Find(agent)) {
             world.agents[agent] = nullptr;
-            world.sights.RemoveAgent(agent);
+            world.sightLevels.RemoveAgent(agent);
             delete instance;
         }
     context.tracker.OnRemove(agent);
@@ -49,13 +49,13 @@ void AgentNotifyQueue::Flush() {
     constexpr u32 MAX_PASSES = 2;
     if (std::exchange(m_isFlushing, true)) return;
     for (u32 pass = 0; pass < MAX_PASSES && !m_pending.IsEmpty(); ++pass) {
-        std::swap(m_pending, m_delivering);
-        for (u32 i = 0; i < m_delivering.Count(); ++i) {
-            const Entry entry = m_delivering[i];
+        std::swap(m_pending, m_inDelivery);
+        for (u32 i = 0; i < m_inDelivery.Count(); ++i) {
+            const Entry entry = m_inDelivery[i];
             entry.func(entry.msg);
             if (entry.msg.code == NOTIFY_DESTROY) DeleteAgent(entry.msg.targetAgent);
         }
-        m_delivering.Clear();
+        m_inDelivery.Clear();
     }
     m_isFlushing = false;
 }

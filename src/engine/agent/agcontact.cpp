@@ -31,8 +31,8 @@ static f32 GetSecondsToContact(f32 distSq, f32 speedSq, f32 approachDot, f32 con
 bool CAgent::UpdateGrid(u32 time, const AgentPoint & point) {
     AgentGrid & grid = AgentGetContext().worlds[world].grid;
     const f32 collisionRadius = m_boundingRadius + AGENT_SPACING / 2;
-    const f32 radii[AGENT_GRID_LINKS] = {collisionRadius,
-                                         m_sightRadiusCount ? client.sightRadii[0] : collisionRadius};
+    const f32 radii[AGENT_GRID_LAYERS] = {collisionRadius,
+                                          m_sightRadiusCount ? client.sightRadii[0] : collisionRadius};
     const bool isInGrid = IsInWorld() && !(m_flags & AGENT_FLAG_INVISIBLE) && AgentIsValidPoint(point);
     bool hasMoved = false;
     // Time until the agent reaches the edge of its cells.
@@ -46,10 +46,10 @@ bool CAgent::UpdateGrid(u32 time, const AgentPoint & point) {
             cellExitMs =
                 std::min(cellExitMs, (coord - radius - firstCell * AgentGrid::CELL_SIZE) * 1000 / -speed);
     };
-    for (u32 link = 0; link < AGENT_GRID_LINKS; ++link) {
-        const f32 radius = radii[link];
-        const auto cells = isInGrid ? AgentGrid::CellsOfCircle({point.x, point.y}, radius) : AgentCells{};
-        hasMoved |= grid.Move(link, id, &m_cells[link], cells);
+    for (u32 layer = 0; layer < AGENT_GRID_LAYERS; ++layer) {
+        const f32 radius = radii[layer];
+        const auto cells = isInGrid ? AgentGrid::GetCircleCells({point.x, point.y}, radius) : AgentCells{};
+        hasMoved |= grid.Move(layer, id, &m_cells[layer], cells);
         if (!isInGrid) continue;
         checkAxis(m_velocity.x, point.x, bounds.x0, bounds.x1, radius, cells.x0, cells.x1);
         checkAxis(m_velocity.y, point.y, bounds.y0, bounds.y1, radius, cells.y0, cells.y1);
@@ -101,7 +101,7 @@ bool CAgent::CheckObstacles(u32 time, const AgentPoint & point) {
 
 // An agent ignores others that it does not see at the highest level, and those that it moves along with.
 bool CAgent::IsObstacle(const AgentWorld & agentWorld, const CAgent & other) const {
-    return agentWorld.sights.Get(id, other.id) == m_sightRadiusCount && m_bindTarget != &other &&
+    return agentWorld.sightLevels.Get(id, other.id) == m_sightRadiusCount && m_bindTarget != &other &&
            other.m_bindTarget != this;
 }
 
@@ -126,11 +126,11 @@ bool CAgent::CanCollide(const CAgent & other, u32 time, const AgentPoint & point
     return contact->distSq > 0 && (anyDirection || DotProduct(contact->offset, contact->velocity) <= 0);
 }
 
-bool CAgent::CheckAgents(u32 time, const AgentPoint & point, bool recalc, bool anyDirection) {
+bool CAgent::CheckAgents(u32 time, const AgentPoint & point, bool recalculates, bool anyDirection) {
     AgentContext & context = AgentGetContext();
     const AgentWorld & agentWorld = context.worlds[world];
     f32 nextContactMs = std::numeric_limits<f32>::infinity();
-    if (!recalc && m_timeRadiusEvent)
+    if (!recalculates && m_timeRadiusEvent)
         nextContactMs = static_cast<f32>(static_cast<i32>(m_timeRadiusEvent - time));
 
     const auto findContact = [&](f32 * contactDistSq) -> const CAgent * {
@@ -183,10 +183,10 @@ void CAgent::HandleContact(u32 time, const AgentPoint & point, const CAgent & ot
 }
 
 // Moving agents nearby may now collide with this one: updates the time of their next contact.
-void CAgent::UpdateNeighbours(u32 time, const AgentPoint & point, bool recalc, bool anyDirection) {
+void CAgent::UpdateNeighbours(u32 time, const AgentPoint & point, bool recalculates, bool anyDirection) {
     AgentContext & context = AgentGetContext();
     AgentWorld & agentWorld = context.worlds[world];
-    if ((m_flags & AGENT_FLAG_INVISIBLE) && !recalc) return;
+    if ((m_flags & AGENT_FLAG_INVISIBLE) && !recalculates) return;
     agentWorld.grid.Query(&context.nearbyAgents, AGENT_GRID_SIGHT, m_cells[AGENT_GRID_COLLISION]);
     for (u32 agent = context.nearbyAgents.FindSet(); agent != BIT_NONE;
          agent = context.nearbyAgents.FindSet(agent + 1)) {
@@ -223,6 +223,7 @@ bool CAgent::TryDetour(u32 time, const AgentPoint & point, const Coord2f & block
 AgentPoint CAgent::FindDetour(const AgentPoint & point, const Coord2f & blocker, f32 contactDistSq) const {
     constexpr f32 MARGIN = 10;
     constexpr u32 MAX_POINTS = 4;
+    constexpr bool STOPS_AT_WALL = true;
     const Coord2f toTarget = {m_targetPoint.x - point.x, m_targetPoint.y - point.y};
     const Coord2f blockerToTarget = {m_targetPoint.x - blocker.x, m_targetPoint.y - blocker.y};
     const f32 length = std::sqrt(DotProduct(toTarget, toTarget));
@@ -236,7 +237,8 @@ AgentPoint CAgent::FindDetour(const AgentPoint & point, const Coord2f & blocker,
     if (!MapIsOnPath(detour) || !CanStartTowards(point, {detour.x, detour.y})) return AgentInvalidPoint();
     u32 count = 0;
     AgentPoint pathPoints[MAX_POINTS];
-    MapQueryPathDir(point, {detour.x - point.x, detour.y - point.y}, true, MAX_POINTS, &count, pathPoints);
+    MapQueryPathDir(point, {detour.x - point.x, detour.y - point.y}, STOPS_AT_WALL, MAX_POINTS, &count,
+                    pathPoints);
     for (u32 i = 0; i < count; ++i)
         if (pathPoints[i].plane != point.plane) return AgentInvalidPoint();
     return detour;

@@ -32,9 +32,9 @@ enum AgentNotifyCode : u32 {
     NOTIFY_DESTROY = 1,
     NOTIFY_SERVER_EVENT = 2,    // param: from the server's message
     NOTIFY_TEAM_CHANGED = 3,    // param: the new team token
-    NOTIFY_MOVE_STOPPED = 4,    // param: `value` of the call that started the move
+    NOTIFY_MOVE_STOPPED = 4,    // param: notifyParam of the call that started the move
     NOTIFY_MOVE_ARRIVED = 5,    // param: the same; source: the target agent, if any
-    NOTIFY_ROTATE_STOPPED = 6,  // param: `value` of the call that started the rotation
+    NOTIFY_ROTATE_STOPPED = 6,  // param: notifyParam of the call that started the rotation
     NOTIFY_ROTATE_DONE = 7,     // param: the same
 };
 struct AgentNotifyMsg {
@@ -79,7 +79,7 @@ Coord2f AgentGetVelocity(u32 agent);  // units per second
 Coord2f AgentGetFacing(u32 agent);
 u32 AgentGetTeamToken(u32 agent);
 
-// --- movement of the player's own character; its notifications return `value` ---
+// --- movement of the player's own character; its notifications return notifyParam ---
 //
 // After a move or stop, the player controls the movement, until AgentTrackRelease, or until the server moves the
 // character elsewhere. Changing only its direction does not affect this.

@@ -1,7 +1,7 @@
 #include "engine/agent/aggrid.h"
 #include <algorithm>
 
-AgentCells AgentGrid::CellsOfCircle(const Coord2f & centre, f32 radius) {
+AgentCells AgentGrid::GetCircleCells(const Coord2f & centre, f32 radius) {
     const auto toCell = [](i32 value) { return static_cast<i8>(std::clamp(value, -128, 127)); };
     return {toCell(MathCeilToInt((centre.x - radius) / CELL_SIZE) - 1),
             toCell(MathCeilToInt((centre.y - radius) / CELL_SIZE) - 1),
@@ -24,20 +24,20 @@ void AgentGrid::ForEachCell(const AgentCells & cells, const F & visitCell) const
 
 void AgentGrid::SetDims(const AgentCells & dims) {
     m_dims = dims;
-    const u32 count = static_cast<u32>((dims.x1 - dims.x0) * (dims.y1 - dims.y0));
-    for (std::vector<BitArray> & cells : m_cells) cells = std::vector<BitArray>(count);
+    const u32 cellCount = static_cast<u32>((dims.x1 - dims.x0) * (dims.y1 - dims.y0));
+    for (std::vector<BitArray> & cells : m_cells) cells = std::vector<BitArray>(cellCount);
 }
 
-bool AgentGrid::Move(u32 link, u32 agent, AgentCells * currentCells, AgentCells newCells) {
+bool AgentGrid::Move(u32 layer, u32 agent, AgentCells * currentCells, AgentCells newCells) {
     newCells = Clamp(newCells);
     if (newCells == *currentCells) return false;
-    ForEachCell(Clamp(*currentCells), [&](u32 cell) { m_cells[link][cell].Set(agent, false); });
-    ForEachCell(newCells, [&](u32 cell) { m_cells[link][cell].Set(agent); });
+    ForEachCell(Clamp(*currentCells), [&](u32 cell) { m_cells[layer][cell].Set(agent, false); });
+    ForEachCell(newCells, [&](u32 cell) { m_cells[layer][cell].Set(agent); });
     *currentCells = newCells;
     return true;
 }
 
-void AgentGrid::Query(BitArray * agents, u32 link, AgentCells cells) const {
+void AgentGrid::Query(BitArray * agents, u32 layer, AgentCells cells) const {
     agents->Clear();
-    ForEachCell(Clamp(cells), [&](u32 cell) { agents->Or(m_cells[link][cell]); });
+    ForEachCell(Clamp(cells), [&](u32 cell) { agents->Or(m_cells[layer][cell]); });
 }

@@ -13,21 +13,21 @@ struct AgentCells {  // in cells; x1 and y1 are exclusive
     bool operator==(const AgentCells &) const = default;
 };
 
-enum AgentGridLink : u32 {
+enum AgentGridLayer : u32 {
     AGENT_GRID_COLLISION,
     AGENT_GRID_SIGHT,
-    AGENT_GRID_LINKS,
+    AGENT_GRID_LAYERS,
 };
 
 class AgentGrid {
 public:
     static constexpr f32 CELL_SIZE = 2048;
-    static AgentCells CellsOfCircle(const Coord2f & centre, f32 radius);
+    static AgentCells GetCircleCells(const Coord2f & centre, f32 radius);
 
     void SetDims(const AgentCells & dims);  // clears the grid
     // currentCells: the agent's current cells. False: they have not changed.
-    bool Move(u32 link, u32 agent, AgentCells * currentCells, AgentCells newCells);
-    void Query(BitArray * agents, u32 link, AgentCells cells) const;
+    bool Move(u32 layer, u32 agent, AgentCells * currentCells, AgentCells newCells);
+    void Query(BitArray * agents, u32 layer, AgentCells cells) const;
 
 private:
     AgentCells Clamp(const AgentCells & cells) const;
@@ -35,5 +35,5 @@ private:
     void ForEachCell(const AgentCells & cells, const F & visitCell) const;
 
     AgentCells m_dims;
-    std::vector<BitArray> m_cells[AGENT_GRID_LINKS];
+    std::vector<BitArray> m_cells[AGENT_GRID_LAYERS];
 };

@@ -32,7 +32,7 @@ struct AgentWorld {
     AgentTimerQueue timers;
     TArray<CAgent *> agents;  // by id; may be null
     AgentGrid grid;
-    AgentSights sights;
+    AgentSights sightLevels;
 
     CAgent * Find(u32 agent) const { return agent < agents.Count() ? agents[agent] : nullptr; }
 };
@@ -48,7 +48,7 @@ private:
         AgentNotifyFunc func;
     };
     TArray<Entry> m_pending;
-    TArray<Entry> m_delivering;
+    TArray<Entry> m_inDelivery;
     bool m_isFlushing = false;
 };
 

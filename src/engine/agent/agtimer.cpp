@@ -32,7 +32,7 @@ u32 AgentTimerQueue::Link(AgentTimer * timer, u32 dueTime) {
     return delay;
 }
 
-u32 AgentTimerQueue::Advance(u32 ms, void (*beforeEach)(), bool (*beforeAdvance)()) {
+u32 AgentTimerQueue::Advance(u32 ms, void (*beforeEachTimer)(), bool (*applyNextUpdate)()) {
     constexpr u32 MAX_CALLS_PER_TIME = 4096, MAX_INTERVAL_MS = 300000;
     u32 callCount = 0;  // at the current time
     if (!VERIFY(!m_isAdvancing && static_cast<i32>(ms) >= 0)) return ~0u;
@@ -42,10 +42,10 @@ u32 AgentTimerQueue::Advance(u32 ms, void (*beforeEach)(), bool (*beforeAdvance)
     }
     m_isAdvancing = true;
     for (;;) {
-        beforeEach();
+        beforeEachTimer();
         AgentTimer * timer = m_heap.Head();
         const u32 delay = timer ? m_heap.HeadKey().time - m_time : ~0u;
-        if (delay && beforeAdvance()) continue;
+        if (delay && applyNextUpdate()) continue;
         if (!timer || delay > ms) break;
         if (delay) callCount = 0;
         m_time += delay;

@@ -36,10 +36,10 @@ public:
     void SetTime(u32 time);  // timers keep their remaining delay
     // Also moves a linked timer; a past time is due immediately. Returns the delay.
     u32 Link(AgentTimer * timer, u32 dueTime);
-    // Of very long intervals, only the last minutes are simulated, as timers may repeat endlessly. beforeAdvance is
+    // Of very long intervals, only the last minutes are simulated, as timers may repeat endlessly. applyNextUpdate is
     // called when no more timers are due at the current time; it returns true if it has done something, which may
     // have added timers. Returns the delay to the next timer, or ~0.
-    u32 Advance(u32 ms, void (*beforeEach)(), bool (*beforeAdvance)());
+    u32 Advance(u32 ms, void (*beforeEachTimer)(), bool (*applyNextUpdate)());
 
 private:
     friend class AgentTimer;

@@ -11,11 +11,13 @@ static f32 GetDistanceSq(const AgentPoint & a, const AgentPoint & b) {
 static bool HasSameCoords(const AgentPoint & a, const AgentPoint & b) { return a.x == b.x && a.y == b.y; }
 
 // By walking distance. The map only searches a path if the direct distance is short enough.
-static bool IsWithinWalkingDistance(const AgentPoint & a, const AgentPoint & b, f32 limit) {
+static bool IsWithinWalkingDistance(const AgentPoint & a, const AgentPoint & b, f32 maxDistance) {
+    constexpr bool IS_STRAIGHT = false;
     const f32 distSq = GetDistanceSq(a, b);
     // The same coordinates on another plane may be another floor.
     const bool isSamePoint = distSq <= 1 && a.plane == b.plane;
-    return distSq <= limit * limit && (isSamePoint || MapQueryPathLength(a, b, limit, false) <= limit);
+    return distSq <= maxDistance * maxDistance &&
+           (isSamePoint || MapQueryPathLength(a, b, maxDistance, IS_STRAIGHT) <= maxDistance);
 }
 
 static i32 GetElapsedMs(u32 earlier, u32 later) { return static_cast<i32>(later - earlier); }
@@ -41,14 +43,15 @@ void AgentTracker::RecordMovement(Track * track, const CAgent & agent) {
         now,           point, agent.Velocity(), agent.MaxSpeed(), agent.MoveSpeed(), agent.FacingMode(),
         GetGoal(agent)};
     if (!track->history.empty()) {
-        const HistoryEntry & last = track->history.back();
-        const bool isSame = GetElapsedMs(last.time, now) <= REFRESH_MS && AgentIsSamePoint(track->end, end) &&
-                            last.velocity.x == entry.velocity.x && last.velocity.y == entry.velocity.y &&
-                            last.maxSpeed == entry.maxSpeed && last.moveSpeed == entry.moveSpeed &&
-                            last.facing == entry.facing;
-        if (isSame && agent.IsMoving()) return;
+        const HistoryEntry & lastEntry = track->history.back();
+        const bool isSameMovement =
+            GetElapsedMs(lastEntry.time, now) <= REFRESH_MS && AgentIsSamePoint(track->end, end) &&
+            lastEntry.velocity.x == entry.velocity.x && lastEntry.velocity.y == entry.velocity.y &&
+            lastEntry.maxSpeed == entry.maxSpeed && lastEntry.moveSpeed == entry.moveSpeed &&
+            lastEntry.facing == entry.facing;
+        if (isSameMovement && agent.IsMoving()) return;
         track->endTime = endTime;
-        if (isSame) return;
+        if (isSameMovement) return;
     }
     track->end = end;
     track->endTime = endTime;
@@ -72,7 +75,7 @@ AgentPoint AgentTracker::Track::GetPosition(usize index, u32 time) const {
 void AgentTracker::OnMove(const CAgent & agent) {
     Track & track = GetTrack(agent.id);
     if (track.isPlayerControlled && agent.world == WORLD_SYNC) {
-        if (IsOnPlayerPath(&track, agent) || HasPlayerJustTakenControl(agent.id)) return;
+        if (TryMatchPlayerPath(&track, agent) || HasPlayerJustTakenControl(agent.id)) return;
         ReturnControlToServer(agent.id);
         // The player's path is no longer valid.
         if (CAgent * predictedAgent = AgentFind(WORLD_ASYNC, agent.id)) predictedAgent->Stop();
@@ -114,7 +117,7 @@ void AgentTracker::ReturnControlToServer(u32 agent) {
 
 // Whether the agent on the server follows the player's path: it moves to a recorded goal, or has stopped on the path.
 // Removes older entries.
-bool AgentTracker::IsOnPlayerPath(Track * track, const CAgent & agent) const {
+bool AgentTracker::TryMatchPlayerPath(Track * track, const CAgent & agent) const {
     constexpr f32 MAX_DISTANCE = 100;
     if ((agent.IsMoving() && agent.FacingMode() == AGENT_FACING_FOLLOWER) ||
         !AgentIsValidPoint(agent.Point()))
@@ -163,14 +166,14 @@ AgentTracker::ServerState AgentTracker::FindServerState(Track * track, const CAg
     const std::vector<HistoryEntry> & history = track->history;
     if (GetElapsedMs(track->endTime, time) > TOLERANCE_MS)
         return {AgentIsValidPoint(track->end) ? track->end : history.back().point};
-    usize i = history.size() - 1;
-    while (GetElapsedMs(time, history[i].time) > TOLERANCE_MS)
-        if (!i--) return {history[0].point};
+    usize startIndex = history.size() - 1;
+    while (GetElapsedMs(time, history[startIndex].time) > TOLERANCE_MS)
+        if (!startIndex--) return {history[0].point};
 
     ServerState result;
     f32 closestSq = MAX_DISTANCE_SQ;
     bool hasResult = false, isClose = false;
-    usize resultIndex = i;
+    usize resultIndex = startIndex;
     const auto setResult = [&](usize index, const AgentPoint & position) {
         result = {position};
         if (history[index].IsMoving())
@@ -178,7 +181,7 @@ AgentTracker::ServerState AgentTracker::FindServerState(Track * track, const CAg
         resultIndex = index;
         hasResult = true;
     };
-    for (usize index = i + 1; index--;) {
+    for (usize index = startIndex + 1; index--;) {
         const HistoryEntry & entry = history[index];
         const u32 endTime = track->GetEndTime(index);
         const u32 clampedTime = GetElapsedMs(entry.time, time) < 0 ? entry.time

@@ -59,7 +59,7 @@ private:
 
     Track & GetTrack(u32 agent);
     void RecordMovement(Track * track, const CAgent & agent);
-    bool IsOnPlayerPath(Track * track, const CAgent & agent) const;
+    bool TryMatchPlayerPath(Track * track, const CAgent & agent) const;
     ServerState FindServerState(Track * track, const CAgent & agent, const AgentPoint & point,
                                 u32 time) const;
     void CorrectMovement(Track * track, CAgent * agent, u32 time);

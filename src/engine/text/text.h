@@ -83,7 +83,7 @@ const CodedChar * TextEncode(TextId id, TextArgs args = {});
 // The first sentence of `text`, with other parameters.
 const CodedChar * TextEncodeFromCoded(const CodedChar * text, TextArgs args);
 const CodedChar * TextAppend(const CodedChar * text, TextId id, TextArgs args = {});
-const CodedChar * TextConcat(const CodedChar * text, const CodedChar * more);
+const CodedChar * TextConcat(const CodedChar * text, const CodedChar * suffix);
 
 // The same, but the result is stored in the caller's buffer.
 const CodedChar * TextBufferSet(TextBuffer * buffer, const CodedChar * text);

@@ -35,11 +35,11 @@ TextFile * CTextCache::FindFile(TextLanguage language, TextId id) {
 void CTextCache::RequestFile(TextFile * file) {
     file->lastUseMs = m_nowMs;
     if (file->isLoaded) {
-        if (m_loaded.Tail() != file) m_loaded.LinkTail(file);
+        if (m_loadedFiles.Tail() != file) m_loadedFiles.LinkTail(file);
         return;
     }
-    if (m_pending.IsLinked(file)) return;
-    m_pending.LinkTail(file);
+    if (m_pendingFiles.IsLinked(file)) return;
+    m_pendingFiles.LinkTail(file);
     file->waitedMs = 0;
     if (m_download && !file->isRequested) m_download(file->fileId);
     file->isRequested = true;
@@ -52,32 +52,32 @@ void CTextCache::TryOpen(TextFile * file) { file->openFile = FileOpenId(file->fi
 bool CTextCache::TryRead(TextFile * file) {
     if (!file->openFile || !FileIsLoaded(file->openFile)) return false;
     LoadRecords(file);
-    m_loaded.LinkTail(file);
+    m_loadedFiles.LinkTail(file);
     return true;
 }
 
 // A missing file is retried often at first, as a download may be about to finish, then a few times per second.
-static bool IsRetryDue(u32 previousMs, u32 nowMs) {
+static bool IsRetryDue(u32 previousWaitMs, u32 waitMs) {
     constexpr u32 FAST_PHASE_MS = 256, FAST_INTERVAL_MS = 32, INTERVAL_MS = 128;
-    const u32 intervalMs = previousMs <= FAST_PHASE_MS ? FAST_INTERVAL_MS : INTERVAL_MS;
-    return previousMs / intervalMs != nowMs / intervalMs;
+    const u32 intervalMs = previousWaitMs <= FAST_PHASE_MS ? FAST_INTERVAL_MS : INTERVAL_MS;
+    return previousWaitMs / intervalMs != waitMs / intervalMs;
 }
 
 void CTextCache::Update(u32 ms, TextWaiters * readyWaiters) {
     m_nowMs += ms;
     UnloadUnused();
-    for (TextFile * file : m_pending) {
-        const u32 previousMs = file->waitedMs;
+    for (TextFile * file : m_pendingFiles) {
+        const u32 previousWaitMs = file->waitedMs;
         file->waitedMs += ms;
-        if (!file->openFile && IsRetryDue(previousMs, file->waitedMs)) TryOpen(file);
+        if (!file->openFile && IsRetryDue(previousWaitMs, file->waitedMs)) TryOpen(file);
         if (TryRead(file)) readyWaiters->Splice(file->waiters);
     }
 }
 
 void CTextCache::UnloadUnused() {
-    while (TextFile * file = m_loaded.Head()) {
+    while (TextFile * file = m_loadedFiles.Head()) {
         if (m_nowMs - file->lastUseMs <= UNLOAD_DELAY_MS) return;
-        m_loaded.Unlink(file);
+        m_loadedFiles.Unlink(file);
         file->isLoaded = false;
         file->data.SetCapacity(0);
         file->recordOffsets.SetCapacity(0);

@@ -73,6 +73,6 @@ private:
     u32 m_nowMs = 0;
     u32 m_fileCounts[TEXT_LANGUAGE_COUNT] = {};
     std::unique_ptr<TextFile[]> m_files[TEXT_LANGUAGE_COUNT];
-    Files m_loaded;  // sorted by last use, the oldest first
-    Files m_pending;
+    Files m_loadedFiles;  // sorted by last use, the oldest first
+    Files m_pendingFiles;
 };

@@ -95,7 +95,7 @@ void CTextDecoder::DecodeString(char16_t endWord) {
 void CTextDecoder::DecodeSentence() {
     if (*m_cursor == WORD_JOIN) ++m_cursor;
     const TextId id{static_cast<u32>(TextReadValue(&m_cursor))};
-    const u64 key = *m_cursor & VALUE_MORE ? TextReadValue(&m_cursor) : 0;
+    const u64 key = *m_cursor & VALUE_CONTINUES ? TextReadValue(&m_cursor) : 0;
     const u32 outputStart = OutputLength();
     Params params;
     while (*m_cursor > WORD_LITERAL) DecodeParam(&params);

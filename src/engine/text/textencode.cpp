@@ -4,7 +4,7 @@
 #include "engine/text/textcontext.h"
 #include "engine/text/textwords.h"
 
-static constexpr CodedChar s_empty[] = {CodedChar{VALUE_BASE}, CodedChar{WORD_END}};  // sentence 0
+static constexpr CodedChar s_emptyText[] = {CodedChar{VALUE_BASE}, CodedChar{WORD_END}};  // sentence 0
 
 static const char16_t * ToWords(const CodedChar * text) { return reinterpret_cast<const char16_t *>(text); }
 
@@ -29,7 +29,7 @@ static void AddValue(TextBuffer * out, u32 value) {
     u32 power = 1;
     while (value / power >= VALUE_RADIX) power *= VALUE_RADIX;
     for (; power > 1; power /= VALUE_RADIX)
-        AddWord(out, (value / power % VALUE_RADIX + VALUE_BASE) | VALUE_MORE);
+        AddWord(out, (value / power % VALUE_RADIX + VALUE_BASE) | VALUE_CONTINUES);
     AddWord(out, value % VALUE_RADIX + VALUE_BASE);
 }
 
@@ -89,10 +89,10 @@ public:
     }
     TextBuffer * Words() { return &m_words; }
     const CodedChar * FinishInPool() {
-        return TerminateAndValidate() ? m_context->pool.Add(m_words) : s_empty;
+        return TerminateAndValidate() ? m_context->pool.Add(m_words) : s_emptyText;
     }
     const CodedChar * FinishInBuffer(TextBuffer * buffer) {
-        return TextBufferSet(buffer, TerminateAndValidate() ? m_words.Data() : s_empty);
+        return TextBufferSet(buffer, TerminateAndValidate() ? m_words.Data() : s_emptyText);
     }
     bool TerminateAndValidate() {
         AddWord(&m_words, WORD_END);
@@ -112,18 +112,18 @@ const CodedChar * TextAppend(const CodedChar * text, TextId id, TextArgs args) {
     return builder.FinishInPool();
 }
 
-const CodedChar * TextConcat(const CodedChar * text, const CodedChar * more) {
-    if (IsNullOrEmpty(text) && IsNullOrEmpty(more)) return nullptr;
+const CodedChar * TextConcat(const CodedChar * text, const CodedChar * suffix) {
+    if (IsNullOrEmpty(text) && IsNullOrEmpty(suffix)) return nullptr;
     CTextBuilder builder(text);
-    if (!IsNullOrEmpty(more)) AddCodedText(builder.BeginSentence(), more);
+    if (!IsNullOrEmpty(suffix)) AddCodedText(builder.BeginSentence(), suffix);
     return builder.FinishInPool();
 }
 
 const CodedChar * TextEncodeFromCoded(const CodedChar * text, TextArgs args) {
-    if (!VERIFY(!IsNullOrEmpty(text))) return s_empty;
+    if (!VERIFY(!IsNullOrEmpty(text))) return s_emptyText;
     const char16_t * cursor = ToWords(text);
     TextReadValue(&cursor);
-    if (*cursor & VALUE_MORE) TextReadValue(&cursor);  // the key
+    if (*cursor & VALUE_CONTINUES) TextReadValue(&cursor);  // the key
     CTextBuilder builder(nullptr);
     builder.Words()->AddArray(text, static_cast<u32>(cursor - ToWords(text)));
     AddArgs(builder.Words(), args);
@@ -168,9 +168,9 @@ const CodedChar * TextBufferAppendCoded(TextBuffer * buffer, const CodedChar * t
 // --- replacing parameters ---
 
 struct TextSubstitution {
-    u32 first;
-    u32 last;
-    TextParamProc proc;
+    u32 firstType;
+    u32 lastType;
+    TextParamProc getText;
     TextBuffer * out;
 };
 
@@ -179,9 +179,9 @@ static void CopyWords(const TextSubstitution & substitution, const char16_t * fr
 }
 
 static void SubstituteNumber(const TextSubstitution & substitution, u32 type, u32 value) {
-    const CodedChar * text = substitution.proc(value);
+    const CodedChar * text = substitution.getText(value);
     AddWord(substitution.out,
-            VALUE_BASE + (text ? u32{TEXT_CODED1} : u32{TEXT_STR1}) + type - substitution.first);
+            VALUE_BASE + (text ? u32{TEXT_CODED1} : u32{TEXT_STR1}) + type - substitution.firstType);
     if (text) AddCodedText(substitution.out, text);
     AddWord(substitution.out, WORD_CLOSE);
 }
@@ -197,12 +197,12 @@ static void SubstituteString(const TextSubstitution & substitution, const char16
         }
         if (**cursor == WORD_JOIN) ++*cursor;
         TextReadValue(cursor);
-        if (**cursor & VALUE_MORE) TextReadValue(cursor);
+        if (**cursor & VALUE_CONTINUES) TextReadValue(cursor);
         CopyWords(substitution, copyStart, *cursor);
         while (**cursor > WORD_LITERAL) {
             copyStart = *cursor;
             const u32 type = *(*cursor)++ - u32{VALUE_BASE};
-            const bool isReplaced = type >= substitution.first && type <= substitution.last;
+            const bool isReplaced = type >= substitution.firstType && type <= substitution.lastType;
             switch (TextParamGetKind(type)) {
             case TEXT_PARAM_STRING: TextReadLiteral(cursor); break;
             case TEXT_PARAM_CODED:
@@ -234,5 +234,5 @@ const CodedChar * TextSubstituteParams(const CodedChar * text, TextNumber first,
     AddWord(builder.Words(), WORD_END);
     // The inserted names may exceed the limits on length and depth.
     const bool isValid = TextValidateCoded(ToWords(builder.Words()->Data()));
-    return isValid ? TextGetContext()->pool.Add(*builder.Words()) : s_empty;
+    return isValid ? TextGetContext()->pool.Add(*builder.Words()) : s_emptyText;
 }

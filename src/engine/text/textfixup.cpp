@@ -70,7 +70,7 @@ void CTextFixup::SplitIntoPieces(const char16_t * text) {
         switch (*cursor) {
         case 0: return;
         case WORD_LITERAL:
-        case WORD_CLOSE: m_pieces.Add({cursor, cursor, PIECE_JOINT, nullptr}); break;
+        case WORD_CLOSE: m_pieces.Add({cursor, cursor, PIECE_SENTENCE_BOUNDARY, nullptr}); break;
         case '[': cursor = SplitRule(cursor); continue;
         case '\\':
             if (cursor[1] >= ' ') ++cursor;
@@ -98,7 +98,7 @@ void CTextFixup::SplitIntoPieces(const char16_t * text) {
 
 // Calls `proc` for each mark after an article, up to the next article or [b], until it returns false.
 template <class T>
-void CTextFixup::ForEachMark(u32 index, const T & proc) const {
+void CTextFixup::ForEachRuleAfter(u32 index, const T & proc) const {
     for (u32 i = index + 1; i < m_pieces.Count(); ++i) {
         const TextFixupRule * rule = m_pieces[i].rule;
         if (!rule) continue;
@@ -133,9 +133,9 @@ bool CTextFixup::IsPluralBefore(u32 index) const {
 
 bool CTextFixup::IsPluralAfter(u32 index) const {
     bool isPlural = false;
-    ForEachMark(index, [&](TextFixupToken token, u32 i) {
+    ForEachRuleAfter(index, [&](TextFixupToken token, u32 tokenIndex) {
         isPlural = (token >= FIX_PLURAL_MASCULINE && token <= FIX_PLURAL) ||
-                   (token == FIX_NUMBER_PLURAL && !HasWordBetween(index, i));
+                   (token == FIX_NUMBER_PLURAL && !HasWordBetween(index, tokenIndex));
         return !isPlural && token != FIX_NUMBER_PLURAL && token != FIX_NUMBER_SINGULAR;
     });
     return isPlural;
@@ -144,12 +144,13 @@ bool CTextFixup::IsPluralAfter(u32 index) const {
 CTextFixup::Noun CTextFixup::FindNoun(u32 index) const {
     Noun noun;
     bool hasGender = false, isPlural = false;
-    ForEachMark(index, [&](TextFixupToken token, u32 i) {
+    ForEachRuleAfter(index, [&](TextFixupToken token, u32 tokenIndex) {
         if (token >= FIX_MASCULINE && token <= FIX_PLURAL_NEUTER && !std::exchange(hasGender, true))
             noun.gender = static_cast<Gender>(token - FIX_MASCULINE);
         noun.isProper |= token == FIX_PROPER_NAME;
         noun.hasNoArticle |= token == FIX_NO_ARTICLE;
-        if (token == FIX_PLURAL || (token == FIX_NUMBER_PLURAL && !HasWordBetween(index, i))) isPlural = true;
+        if (token == FIX_PLURAL || (token == FIX_NUMBER_PLURAL && !HasWordBetween(index, tokenIndex)))
+            isPlural = true;
         if (token == FIX_NUMBER_SINGULAR) isPlural = false;
         return true;
     });
@@ -189,7 +190,7 @@ bool CTextFixup::IsNumberWithoutSeparators(u32 index) const {
         if (!piece.rule) {
             for (const char16_t * c = piece.begin; c != piece.end; ++c)
                 if (!IsWordChar(*c)) return false;
-            if (piece.kind == PIECE_JOINT) return false;
+            if (piece.kind == PIECE_SENTENCE_BOUNDARY) return false;
             continue;
         }
         if (piece.rule->kind == TEXT_FIXUP_BREAK) return false;
@@ -211,14 +212,14 @@ bool CTextFixup::IsSubjectFeminine() const {
 
 void CTextFixup::Write(const char16_t * text) { m_out->AddArray(text, StrLen(text)); }
 
-void CTextFixup::WriteJoined(u32 index, const char16_t * text) {
+void CTextFixup::WriteAndJoinNextWord(u32 index, const char16_t * text) {
     Write(text);
     if (index + 1 == m_pieces.Count()) return;
     Piece & next = m_pieces[index + 1];
     if (next.kind == PIECE_PLAIN && *next.begin == ' ') ++next.begin;
 }
 
-void CTextFixup::WriteQuoted(const Piece & piece) {
+void CTextFixup::ReplacePreviousWord(const Piece & piece) {
     const char16_t * quoteStart = StrChr(piece.begin, '"') + 1;
     const char16_t * quoteEnd = piece.end - 1;  // without the closing bracket
     if (quoteEnd > quoteStart && quoteEnd[-1] == '"') --quoteEnd;
@@ -235,7 +236,7 @@ void CTextFixup::WriteRule(u32 index) {
     case TEXT_FIXUP_BREAK:
     case TEXT_FIXUP_MARKER: return;
     case TEXT_FIXUP_GENDER:
-        if (IsSubjectFeminine()) WriteQuoted(piece);
+        if (IsSubjectFeminine()) ReplacePreviousWord(piece);
         return;
     case TEXT_FIXUP_PLURAL:
         if (IsPluralBefore(index)) WritePluralEnding(index);
@@ -281,7 +282,7 @@ void CTextFixup::WritePluralEnding(u32 index) {
                         {FIX_EN, u"en"}, {FIX_ER, u"er"}, {FIX_N_ENDING, u"n"}, {FIX_A, u"a"},
                         {FIX_I, u"i"},   {FIX_HI, u"hi"}, {FIX_CUT, u""},       {FIX_AL, u"ux"}};
     const TextFixupRule * rule = m_pieces[index].rule;
-    if (rule->token == FIX_QUOTE || rule->token == FIX_PL_QUOTE) return WriteQuoted(m_pieces[index]);
+    if (rule->token == FIX_QUOTE || rule->token == FIX_PL_QUOTE) return ReplacePreviousWord(m_pieces[index]);
     const char16_t lastChar = m_out->IsEmpty() ? u'\0' : m_out->Top();
     if (rule->token == FIX_AL) {  // cheval, chevaux
         if (lastChar != 'l') return;
@@ -305,16 +306,16 @@ enum ItalianArticleForm : u32 {
 };
 
 // The form of the article depends on the first letters of the next word.
-static u32 GetItalianArticleForm(char16_t first, char16_t second) {
-    first = CharToLower(first);
-    second = CharToLower(second);
-    const bool isVowelNext = IsOneOf(second, VOWELS);
-    if (!first) return FORM_NONE;
-    if (IsOneOf(first, VOWELS) || first == 'h' || first == 'y')
-        return IsOneOf(first, u"iìï") && isVowelNext ? FORM_LO : FORM_L;
-    if (first == 'x' || first == 'z' || (first == 's' && !isVowelNext)) return FORM_LO;
-    if (first == 'g') return second == 'n' ? FORM_LO : FORM_IL;
-    return first == 'p' && (second == 'n' || second == 's') ? FORM_LO : FORM_IL;
+static u32 GetItalianArticleForm(char16_t firstChar, char16_t secondChar) {
+    firstChar = CharToLower(firstChar);
+    secondChar = CharToLower(secondChar);
+    const bool isVowelNext = IsOneOf(secondChar, VOWELS);
+    if (!firstChar) return FORM_NONE;
+    if (IsOneOf(firstChar, VOWELS) || firstChar == 'h' || firstChar == 'y')
+        return IsOneOf(firstChar, u"iìï") && isVowelNext ? FORM_LO : FORM_L;
+    if (firstChar == 'x' || firstChar == 'z' || (firstChar == 's' && !isVowelNext)) return FORM_LO;
+    if (firstChar == 'g') return secondChar == 'n' ? FORM_LO : FORM_IL;
+    return firstChar == 'p' && (secondChar == 'n' || secondChar == 's') ? FORM_LO : FORM_IL;
 }
 
 void CTextFixup::WriteArticle(u32 index) {
@@ -323,12 +324,12 @@ void CTextFixup::WriteArticle(u32 index) {
     const u32 gender = noun.gender % PLURAL_MASCULINE;
     char16_t next[2];
     bool isDefinite = noun.isProper;  // names only have the definite article
-    if (noun.hasNoArticle) return WriteJoined(index, u"");
+    if (noun.hasNoArticle) return WriteAndJoinNextWord(index, u"");
     GetNextWordStart(index, next);
 
     switch (rule->language) {
     case TEXT_ENGLISH:
-        if (noun.isProper) return WriteJoined(index, u"");
+        if (noun.isProper) return WriteAndJoinNextWord(index, u"");
         if (rule->token == FIX_THE) return Write(u"the");
         return Write(!next[0] ? u"a(n)" : IsOneOf(next[0], u"aeiou8") ? u"an" : u"a");
 
@@ -337,7 +338,7 @@ void CTextFixup::WriteArticle(u32 index) {
         static constexpr const char16_t * DEFINITE[] = {u"le", u"la", u"le(la)"};
         isDefinite |= rule->token == FIX_LE;
         if (IsPluralAfter(index)) return Write(isDefinite ? u"les" : u"des");
-        if (isDefinite && IsOneOf(next[0], u"aeiouy")) return WriteJoined(index, u"l'");
+        if (isDefinite && IsOneOf(next[0], u"aeiouy")) return WriteAndJoinNextWord(index, u"l'");
         return Write(isDefinite ? DEFINITE[gender] : INDEFINITE[gender]);
     }
     case TEXT_GERMAN: {
@@ -354,7 +355,7 @@ void CTextFixup::WriteArticle(u32 index) {
         isDefinite |= rule->token < FIX_EIN;
         const bool isPlural = IsPluralAfter(index);
         if (isDefinite) return Write(DEFINITE[grammaticalCase][isPlural ? 3 : gender]);
-        if (isPlural) return WriteJoined(index, u"");
+        if (isPlural) return WriteAndJoinNextWord(index, u"");
         return Write(INDEFINITE[grammaticalCase][gender]);
     }
     case TEXT_ITALIAN: {
@@ -376,7 +377,7 @@ void CTextFixup::WriteArticle(u32 index) {
                                 : noun.gender == PLURAL_MASCULINE ? forms.pluralMasculine
                                 : noun.gender == PLURAL_FEMININE  ? forms.pluralFeminine
                                                                   : forms.other;
-        return text[StrLen(text) - 1] == '\'' ? WriteJoined(index, text) : Write(text);
+        return text[StrLen(text) - 1] == '\'' ? WriteAndJoinNextWord(index, text) : Write(text);
     }
     case TEXT_SPANISH: {
         isDefinite |= rule->token == FIX_EL;

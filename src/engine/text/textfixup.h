@@ -20,8 +20,8 @@ private:
     enum PieceKind : u8 {
         PIECE_PLAIN,
         PIECE_MARKUP,
-        PIECE_ESCAPED,  // a character without a special meaning
-        PIECE_JOINT,    // between two sentences; empty
+        PIECE_ESCAPED,            // a character without a special meaning
+        PIECE_SENTENCE_BOUNDARY,  // between two sentences; empty
         PIECE_RULE,
     };
     struct Piece {
@@ -50,7 +50,7 @@ private:
     TextFixupPosition GetRulePosition() const;  // for a rule after the last piece
 
     template <class T>
-    void ForEachMark(u32 index, const T & proc) const;
+    void ForEachRuleAfter(u32 index, const T & proc) const;
     bool HasWordBetween(u32 index, u32 end) const;
     bool IsPluralBefore(u32 index) const;
     bool IsPluralAfter(u32 index) const;
@@ -65,8 +65,8 @@ private:
     void WritePluralEnding(u32 index);
     void WriteParticle(u32 index);
     void Write(const char16_t * text);
-    void WriteJoined(u32 index, const char16_t * text);  // removes the space before the next word
-    void WriteQuoted(const Piece & piece);               // replaces the previous word
+    void WriteAndJoinNextWord(u32 index, const char16_t * text);  // removes the space before the next word
+    void ReplacePreviousWord(const Piece & piece);                // by the text in its quotes
 
     const char16_t * m_text = nullptr;
     TextLanguage m_language = TEXT_ENGLISH;

@@ -5,9 +5,9 @@
 static bool SkipValue(const char16_t ** cursor) {
     for (;;) {
         const char16_t word = **cursor;
-        if ((word & ~VALUE_MORE) < VALUE_BASE) return false;
+        if ((word & ~VALUE_CONTINUES) < VALUE_BASE) return false;
         ++*cursor;
-        if (!(word & VALUE_MORE)) return true;
+        if (!(word & VALUE_CONTINUES)) return true;
     }
 }
 
@@ -41,7 +41,7 @@ static bool SkipString(const char16_t ** cursor, char16_t endWord, u32 depth) {
         }
         if (**cursor == WORD_JOIN) ++*cursor;
         if (!SkipValue(cursor)) return false;
-        if (**cursor & VALUE_MORE && !SkipValue(cursor)) return false;
+        if (**cursor & VALUE_CONTINUES && !SkipValue(cursor)) return false;
         if (!SkipParams(cursor, depth)) return false;
     }
     ++*cursor;
@@ -49,7 +49,7 @@ static bool SkipString(const char16_t ** cursor, char16_t endWord, u32 depth) {
 }
 
 bool TextWordsAreValid(const char16_t * words) {
-    if (!words || (*words & ~VALUE_MORE) < VALUE_BASE) return false;
+    if (!words || (*words & ~VALUE_CONTINUES) < VALUE_BASE) return false;
     const char16_t * cursor = words;
     return SkipString(&cursor, WORD_END, TEXT_MAX_DEPTH) && cursor - words <= TEXT_MAX_WORDS;
 }

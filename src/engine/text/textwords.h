@@ -7,7 +7,7 @@
 //                WORD_CLOSE in place of WORD_END
 //
 // A value is written in base 0x7F00, the most significant digit first. Its digits are words from VALUE_BASE on; all
-// except the last one have VALUE_MORE. So a value never contains a control word. In literal text, '\\' escapes a
+// except the last one have VALUE_CONTINUES. So a value never contains a control word. In literal text, '\\' escapes a
 // following '[', ']' or '\\'.
 //
 // Servers send such strings: only use these functions after TextWordsAreValid has accepted them.
@@ -20,7 +20,7 @@ constexpr char16_t WORD_JOIN = 2;
 constexpr char16_t WORD_LITERAL = 3;
 constexpr char16_t WORD_FIRST_CHAR = 0x000A;  // the lowest character in literal text
 constexpr char16_t VALUE_BASE = 0x0100;
-constexpr char16_t VALUE_MORE = 0x8000;
+constexpr char16_t VALUE_CONTINUES = 0x8000;
 constexpr u32 VALUE_RADIX = 0x7F00;
 
 constexpr u32 TEXT_MAX_WORDS = 65535;  // limit of a coded string, and of its decoded text
@@ -47,8 +47,8 @@ inline u64 TextReadValue(const char16_t ** cursor) {
     u64 value = 0;
     for (;; value *= VALUE_RADIX) {
         const char16_t word = *(*cursor)++;
-        value += (word & ~VALUE_MORE) - u32{VALUE_BASE};
-        if (!(word & VALUE_MORE)) return value;
+        value += (word & ~VALUE_CONTINUES) - u32{VALUE_BASE};
+        if (!(word & VALUE_CONTINUES)) return value;
     }
 }
 // Returns the end of the text; the cursor is after WORD_CLOSE.

@@ -10,10 +10,10 @@
 
 struct Account {
     static constexpr Topic TOPIC = TOPIC_ACCTCLI;
-    std::vector<AccountFeature> used;
+    std::vector<AccountFeature> usedFeatures;
 };
 
-static u32 CountUsed(const std::vector<AccountFeature> & usedFeatures, u32 feature) {
+static u32 CountFeatureUses(const std::vector<AccountFeature> & usedFeatures, u32 feature) {
     u32 count = 0;
     for (const AccountFeature & entry : usedFeatures)
         if (entry.feature == feature) count += entry.count;
@@ -28,9 +28,9 @@ static void OnFeatureUsage(const AccountUsageMsg & message) {
         return;
     const std::vector<AccountFeature> newFeatures(message.usedFeatures.begin(), message.usedFeatures.end());
     const std::vector<AccountFeature> previousFeatures =
-        std::exchange(TopicState<Account>().used, newFeatures);
+        std::exchange(TopicState<Account>().usedFeatures, newFeatures);
     for (u32 feature = 1; feature <= ACCOUNT_FEATURES; ++feature)
-        if (CountUsed(previousFeatures, feature) != CountUsed(newFeatures, feature))
+        if (CountFeatureUses(previousFeatures, feature) != CountFeatureUses(newFeatures, feature))
             FrameBroadcast(AccountFeatureChanged{feature});
 }
 
@@ -58,5 +58,5 @@ u32 AcctCliGetFeatureCount(u32 feature) { return GcGetAccountFeatureCount(featur
 
 u32 AcctCliFeatureGetAvailable(u32 feature) {
     const u32 count = AcctCliGetFeatureCount(feature);
-    return count - std::min(count, CountUsed(TopicState<Account>().used, feature));
+    return count - std::min(count, CountFeatureUses(TopicState<Account>().usedFeatures, feature));
 }

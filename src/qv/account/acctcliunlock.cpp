@@ -18,7 +18,7 @@ struct Unlocks {
 };
 
 template <usize N>
-static void ReadBits(const MsgArray<u32, UNLOCK_WORDS> & words, std::bitset<N> * bits) {
+static void UnpackBits(const MsgArray<u32, UNLOCK_WORDS> & words, std::bitset<N> * bits) {
     constexpr u32 WORD_BITS = 32;
     for (u32 i = 0; i < N; ++i)
         bits->set(i, i / WORD_BITS < words.count && words.items[i / WORD_BITS] >> i % WORD_BITS & 1);
@@ -28,10 +28,10 @@ static void OnAllUnlocks(const AllUnlocksMsg & message) {
     if (!TOPIC_CHECK(message.kind == UNLOCK_ITEM || message.kind == UNLOCK_SKILL)) return;
     Unlocks & state = TopicState<Unlocks>();
     if (message.kind == UNLOCK_SKILL) {
-        ReadBits(message.words, &state.skills);
+        UnpackBits(message.words, &state.skills);
         FrameBroadcast(SkillUnlocksReplaced{});
     } else {
-        ReadBits(message.words, &state.items);
+        UnpackBits(message.words, &state.items);
         state.hasReceivedItems = true;
         FrameBroadcast(PvpUnlocksReady{});
     }

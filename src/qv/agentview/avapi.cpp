@@ -122,12 +122,13 @@ void AvCinematicBegin() {
 void AvCinematicEnd() {
     ManagerSetForceOpaque(false);
     AvShow();
+    constexpr bool IS_RESET = false;
     TArray<u32> agents;
     ManagerEnumChars(&agents);
     for (const u32 agent : agents) {
         AvCharEndSpecial(agent);
         AvCharFadeTo(agent, 1, 0);  // a skipped cinematic may leave characters invisible
-        AvCharRefreshCostume(agent, false);
+        AvCharRefreshCostume(agent, IS_RESET);
     }
     AvShadowSetDetail(s_state.savedShadowDetail);
 }

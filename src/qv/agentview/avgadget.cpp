@@ -27,7 +27,7 @@ public:
     void OnModelLoaded() override {
         if (m_party || m_teamColor) ApplyTeamColors();
     }
-    bool Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) override;
+    bool Animate(bool isCulled, f32 seconds, TArray<HGrModel> * renderables) override;
     bool Filter(AvMask mask, f32 * penalty) override;
     void OnAction(AvTrigger * trigger) override;
 
@@ -87,17 +87,17 @@ void CAvGadget::OnRemove() {  // still launches pending projectiles
 
 // --- Appearance ---------------------------------------------------------------------------------------
 
-bool CAvGadget::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) {
+bool CAvGadget::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * renderables) {
     if (!isCulled) UpdateFade();
     const bool isDrawn = !isCulled && m_fadeAlpha;
-    ModelAnimate(m_model, seconds, isDrawn ? shapes : nullptr, 0);  // also advances off screen
+    ModelAnimate(m_model, seconds, isDrawn ? renderables : nullptr, 0);  // also advances off screen
     if (isDrawn) m_flags |= AV_FLAG_POSED;
     return isDrawn;
 }
 
 void CAvGadget::GetLabels(AvLabel * first, AvLabel * second) {
     constexpr u32 YELLOW = 0xFFFFFF00, DIMMED_YELLOW = 0xC0FFFF00;
-    *first = {GadgetCliGetName(m_agent), false, YELLOW, DIMMED_YELLOW, 0};
+    *first = {.text = GadgetCliGetName(m_agent), .color = YELLOW, .nearColor = DIMMED_YELLOW};
     if (second) *second = {};
 }
 
@@ -120,9 +120,9 @@ void CAvGadget::ApplyTeamColors() {
         ModelGetBlitTexture(m_model, MODEL_BLIT_TABARD, modelTexture.Out(), fileTexture.Out());
     const GuildTabard * const tabard = showsTabard && m_party ? MissionCliGetPartyTabard(m_party) : nullptr;
     if (tabard) {
-        constexpr bool IS_FINE = true;
-        const HandleOwner<HGrTexture> tabardTexture = CpsCreateEmblemTexture(IS_FINE);
-        CpsPaintEmblem(tabardTexture, IS_FINE, m_teamColor, tabard);
+        constexpr bool IS_HIGH_RESOLUTION = true;
+        const HandleOwner<HGrTexture> tabardTexture = CpsCreateEmblemTexture(IS_HIGH_RESOLUTION);
+        CpsPaintEmblem(tabardTexture, IS_HIGH_RESOLUTION, m_teamColor, tabard);
         return ModelSetBlitTexture(m_model, MODEL_BLIT_TABARD, tabardTexture);
     }
     const u32 blit = showsTabard ? MODEL_BLIT_TABARD : MODEL_BLIT_DYE;
@@ -148,7 +148,8 @@ void AvGadgetSetDisabled(u32 agent, bool isDisabled) {
     CAvGadget * const view = FindGadget(agent);
     if (!view) return;
     view->SetFlags(AV_FLAG_GADGET_DISABLED, isDisabled);
-    if (isDisabled) AvSelectOnViewRemoved(agent, false);
+    constexpr bool IS_REMEMBERED = false;
+    if (isDisabled) AvSelectOnViewRemoved(agent, IS_REMEMBERED);
     ManagerRefreshMasks(view);
 }
 
@@ -165,38 +166,40 @@ static u32 GetPlayFlags(u32 mode, u32 animateFlag) {
            (mode & animateFlag ? 0 : MODEL_PLAY_AT_END | MODEL_PLAY_NO_BLEND);
 }
 
-static void PlaySequence(HModel model, i32 index, u32 sequence, u32 flags) {
-    if (index != SEQ_INDEX_UNDEFINED)
-        ModelSeqPlayIndex(model, static_cast<u32>(index), flags);
+static void PlaySequence(HModel model, i32 sequenceIndex, u32 sequence, u32 flags) {
+    if (sequenceIndex != SEQ_INDEX_UNDEFINED)
+        ModelSeqPlayIndex(model, static_cast<u32>(sequenceIndex), flags);
     else
         ModelSeqPlay(model, sequence, flags);  // the model may still be loading
 }
 
 void CAvGadget::Activate(u32 mode) {
-    const i32 index = AvSeqPickIndex(m_model, AV_SEQ_GADGET_ACTIVATE, 0);
-    const f32 openSeconds = AvSeqGetEventTime(m_model, index, AV_EVENT_EXECUTE);
-    PlaySequence(m_model, index, AV_SEQ_GADGET_ACTIVATE, GetPlayFlags(mode, AV_GADGET_ANIMATE_ACTIVATION));
+    const i32 sequenceIndex = AvSeqPickIndex(m_model, AV_SEQ_GADGET_ACTIVATE, 0);
+    const f32 openSeconds = AvSeqGetEventTime(m_model, sequenceIndex, AV_EVENT_EXECUTE);
+    PlaySequence(m_model, sequenceIndex, AV_SEQ_GADGET_ACTIVATE,
+                 GetPlayFlags(mode, AV_GADGET_ANIMATE_ACTIVATION));
     if (mode & AV_GADGET_ANIMATE_ACTIVATION) PlayMoveSound();
     AddTrigger(AV_TRIGGER_GADGET_EXECUTE, std::isfinite(openSeconds) ? openSeconds : 0);
     SetFlags(AV_FLAG_GADGET_BUSY, true);
 }
 
 void CAvGadget::ReturnToIdle(u32 mode) {
-    i32 index = AvSeqPickIndex(m_model, AV_SEQ_GADGET_IDLE, 0);
-    if (index == SEQ_INDEX_UNDEFINED) index = AvSeqPickIndex(m_model, AV_SEQ_FIRST, 0);
-    PlaySequence(m_model, index, AV_SEQ_GADGET_IDLE, GetPlayFlags(mode, AV_GADGET_ANIMATE_RETURN));
+    i32 sequenceIndex = AvSeqPickIndex(m_model, AV_SEQ_GADGET_IDLE, 0);
+    if (sequenceIndex == SEQ_INDEX_UNDEFINED) sequenceIndex = AvSeqPickIndex(m_model, AV_SEQ_FIRST, 0);
+    PlaySequence(m_model, sequenceIndex, AV_SEQ_GADGET_IDLE, GetPlayFlags(mode, AV_GADGET_ANIMATE_RETURN));
     if (mode & AV_GADGET_ANIMATE_RETURN) PlayMoveSound();
     SetFlags(AV_FLAG_GADGET_BUSY, false);
 }
 
 void CAvGadget::StartLaunch() {
-    const i32 index = AvSeqPickIndex(m_model, AV_SEQ_GADGET_LAUNCH, 0);
-    const f32 releaseSeconds = AvSeqGetEventTime(m_model, index, AV_EVENT_EXECUTE);
-    if (index == SEQ_INDEX_UNDEFINED)
+    const i32 sequenceIndex = AvSeqPickIndex(m_model, AV_SEQ_GADGET_LAUNCH, 0);
+    const f32 releaseSeconds = AvSeqGetEventTime(m_model, sequenceIndex, AV_EVENT_EXECUTE);
+    if (sequenceIndex == SEQ_INDEX_UNDEFINED)
         LogMsg(LOG_ERROR, "Gadget lacks launch animation");
     else if (!std::isfinite(releaseSeconds))
         LogMsg(LOG_ERROR, "Gadget launch animation lacks execute trigger");
-    ModelSeqPlayIndex(m_model, index == SEQ_INDEX_UNDEFINED ? 0 : static_cast<u32>(index), MODEL_PLAY_ONCE);
+    ModelSeqPlayIndex(m_model, sequenceIndex == SEQ_INDEX_UNDEFINED ? 0 : static_cast<u32>(sequenceIndex),
+                      MODEL_PLAY_ONCE);
     AddTrigger(AV_TRIGGER_GADGET_PROJECTILE, std::isfinite(releaseSeconds) ? releaseSeconds : 0);
     PlayMoveSound();
 }
@@ -225,31 +228,31 @@ void CAvGadget::OnAction(AvTrigger * trigger) {
 // Projectiles in flight. They land even if the gadget is removed.
 static TList<AvTrigger, &AvTrigger::ownerLink> s_landings;
 
-static void AddLanding(u32 key, f32 seconds) {
+static void AddLanding(u32 projectileId, f32 seconds) {
     AvTrigger * landing = AvTriggerCreateCallback(AV_TRIGGER_LANDING, seconds, [](AvTrigger * trigger) {
         if (CAvChar * nullView = AvCharNullView()) nullView->PlayProjectileHit(trigger->param);
     });
-    landing->param = key;
+    landing->param = projectileId;
     s_landings.LinkTail(landing);
 }
 
-void CAvGadget::AddProjectile(u32 key, f32 seconds, u32 effect, const MapPos & target) {
+void CAvGadget::AddProjectile(u32 projectileId, f32 seconds, u32 effect, const MapPos & target) {
     AvTrigger * launch = nullptr;
     for (AvTrigger * trigger : m_triggers)
         if (trigger->type == AV_TRIGGER_GADGET_PROJECTILE) launch = trigger;
     if (!launch) launch = AddTrigger(AV_TRIGGER_GADGET_PROJECTILE, 0);
     AvAction * projectile = AvActionAlloc(AV_ACTION_PROJECTILE, m_agent);
-    projectile->id = key;
+    projectile->id = projectileId;
     projectile->seconds = seconds > 0 ? seconds : 0;
     projectile->value = effect;
     projectile->point = target;
     launch->actions.LinkTail(projectile);
 }
 
-bool CAvGadget::HasPendingProjectile(u32 key) const {
+bool CAvGadget::HasPendingProjectile(u32 projectileId) const {
     for (const AvTrigger * trigger : m_triggers)
         for (const AvAction * projectile : trigger->actions)
-            if (projectile->id == key) return true;
+            if (projectile->id == projectileId) return true;
     return false;
 }
 
@@ -266,15 +269,15 @@ void AvGadgetProjectile(u32 agent, u32 key, f32 seconds, u32 effect, const MapPo
     if (CAvGadget * view = FindGadget(agent)) view->AddProjectile(key, seconds, effect, target);
 }
 
-void AvGadgetProjectileHit(u32 agent, u32 key, u32 damageKind) {
+void AvGadgetProjectileHit(u32 agent, u32 projectileId, u32 damageKind) {
     CAvChar * const nullView = AvCharNullView();
     if (!nullView) return;  // no map
     AvAction * hit = nullView->PushAction(AV_ACTION_PROJECTILE_HIT);
-    hit->id = key;
+    hit->id = projectileId;
     hit->value = damageKind;
     const CAvGadget * const view = FindGadget(agent);
-    if (view && view->HasPendingProjectile(key)) return;
+    if (view && view->HasPendingProjectile(projectileId)) return;
     for (const AvTrigger * landing : s_landings)
-        if (landing->param == key) return;
-    AddLanding(key, 0);  // never launched here: it lands immediately
+        if (landing->param == projectileId) return;
+    AddLanding(projectileId, 0);  // never launched here: it lands immediately
 }

@@ -30,7 +30,7 @@ public:
     void Update(f32 seconds) override;
     void OnModelLoaded() override;
     bool Intersect(const AvRay & ray, f32 * distance) override;
-    bool Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) override;
+    bool Animate(bool isCulled, f32 seconds, TArray<HGrModel> * renderables) override;
     bool Filter(AvMask mask, f32 * penalty) override;
     void OnAction(AvTrigger * trigger) override;
 
@@ -64,38 +64,38 @@ static CAvItem * FindItem(u32 agent) { return ManagerFind<CAvItem>(agent); }
 
 // --- Items bound to their source or to the character that takes them ----------------------------------
 
-struct ItemBond {
+struct ItemBinding {
     u32 item;  // agent of the item
     u32 agent;
 };
-static TArray<ItemBond> s_sourceBonds;
-static TArray<ItemBond> s_pickerBonds;
+static TArray<ItemBinding> s_sourceBindings;
+static TArray<ItemBinding> s_pickerBindings;
 
-static u32 PopBoundItem(TArray<ItemBond> * bonds, u32 agent) {  // 0: none
-    for (u32 i = 0; i < bonds->Count(); ++i) {
-        const ItemBond bond = (*bonds)[i];
-        if (bond.agent != agent) continue;
-        bonds->Delete(i);
-        return bond.item;
+static u32 PopBoundItem(TArray<ItemBinding> * bindings, u32 agent) {  // 0: none
+    for (u32 i = 0; i < bindings->Count(); ++i) {
+        const ItemBinding binding = (*bindings)[i];
+        if (binding.agent != agent) continue;
+        bindings->Delete(i);
+        return binding.item;
     }
     return 0;
 }
-static void RemoveBonds(TArray<ItemBond> * bonds, u32 item) {
-    for (u32 i = bonds->Count(); i--;)
-        if ((*bonds)[i].item == item) bonds->Delete(i);
+static void RemoveBindings(TArray<ItemBinding> * bindings, u32 item) {
+    for (u32 i = bindings->Count(); i--;)
+        if ((*bindings)[i].item == item) bindings->Delete(i);
 }
 static bool IsBoundToSource(u32 item) {
-    return std::any_of(s_sourceBonds.begin(), s_sourceBonds.end(),
-                       [=](const ItemBond & bond) { return bond.item == item; });
+    return std::any_of(s_sourceBindings.begin(), s_sourceBindings.end(),
+                       [=](const ItemBinding & binding) { return binding.item == item; });
 }
 
 void AvItemBind(u32 agent, u32 source) {
     const AvType type = AvGetType(source);
     if ((type == AV_TYPE_CHAR || type == AV_TYPE_GADGET) && !IsBoundToSource(agent))
-        s_sourceBonds.Add({agent, source});
+        s_sourceBindings.Add({agent, source});
 }
 void AvItemRevealBound(u32 agent) {
-    while (const u32 item = PopBoundItem(&s_sourceBonds, agent))
+    while (const u32 item = PopBoundItem(&s_sourceBindings, agent))
         if (CAvItem * view = FindItem(item)) view->Appear(CAvItem::WITH_EFFECT);
 }
 
@@ -103,12 +103,12 @@ void AvItemBindPicker(u32 agent, u32 picker) {
     CAvItem * const view = FindItem(agent);
     if (!view || view->Flags() & AV_FLAG_ITEM_PICKUP) return;
     if (AvGetType(picker) != AV_TYPE_CHAR) return AvItemRemove(agent);
-    s_pickerBonds.Add({agent, picker});
+    s_pickerBindings.Add({agent, picker});
     view->SetFlags(AV_FLAG_ITEM_PICKUP, true);
     ManagerRefreshMasks(view);  // removes the name
 }
 void AvItemPickup(u32 agent) {
-    while (const u32 item = PopBoundItem(&s_pickerBonds, agent)) {
+    while (const u32 item = PopBoundItem(&s_pickerBindings, agent)) {
         CAvItem * const view = FindItem(item);
         if (!view) continue;
         if (agent == AvGetFocusAgent()) {
@@ -123,8 +123,8 @@ void AvItemPickup(u32 agent) {
 
 CAvItem::CAvItem(u32 agent, u32 item) : CAvView(agent, TYPE), m_item(item) { LoadModel(); }
 CAvItem::~CAvItem() {
-    RemoveBonds(&s_pickerBonds, m_agent);
-    if (!(m_flags & AV_FLAG_ITEM_SHOWN)) RemoveBonds(&s_sourceBonds, m_agent);
+    RemoveBindings(&s_pickerBindings, m_agent);
+    if (!(m_flags & AV_FLAG_ITEM_SHOWN)) RemoveBindings(&s_sourceBindings, m_agent);
     for (const HModel model : {m_appearEffect, m_glow})
         if (model) ManagerDeferRelease(model);
 }
@@ -210,15 +210,15 @@ void CAvItem::FinishAppearing() {
     RefreshLabel();
 }
 
-bool CAvItem::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) {
+bool CAvItem::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * renderables) {
     const u32 type = ItemCliGetData(m_item).type;
     // Cinematics only show bundles and items that are used on objects.
     if (isCulled || (ManagerIsForceOpaque() && type != ITEM_TYPE_BUNDLE && type != ITEM_TYPE_TARGET))
         return false;
     UpdateFade();
     if (!m_fadeAlpha || !(m_flags & AV_FLAG_ITEM_SHOWN)) return false;
-    ModelAnimate(m_appearEffect ? m_appearEffect : m_model, seconds, shapes, 0);
-    if (m_glow) ModelAnimate(m_glow, seconds, shapes, 0);
+    ModelAnimate(m_appearEffect ? m_appearEffect : m_model, seconds, renderables, 0);
+    if (m_glow) ModelAnimate(m_glow, seconds, renderables, 0);
     m_flags |= AV_FLAG_POSED;
     return true;
 }
@@ -282,8 +282,10 @@ void CAvItem::GetLabels(AvLabel * first, AvLabel * second) {
     *first = {};
     if (second) *second = {};
     if (!ItemCliValidate(m_item)) return;
-    *first = {ItemCliFormatQuantity(ItemCliGetName(m_item), ItemCliGetQuantity(m_item)), true, color, color,
-              0};
+    *first = {.text = ItemCliFormatQuantity(ItemCliGetName(m_item), ItemCliGetQuantity(m_item)),
+              .isAlwaysShown = true,
+              .color = color,
+              .nearColor = color};
     if (!second) return;
     const CodedChar *title = nullptr, *text = nullptr;
     ItemCliGetDescription(m_item, &title, &text);
@@ -349,16 +351,16 @@ void AvMannequinSet(u32 index, u32 appearance, u32 count, const CpsSummaryItem *
     ModelSetScale(mannequin.model, SCALE);
 }
 
-void AvMannequinAnimateAll(TArray<HGrModel> * shapes) {
+void AvMannequinAnimateAll(TArray<HGrModel> * renderables) {
     constexpr f32 MAX_DISTANCE = 5000;
     for (const Mannequin & mannequin : s_mannequins)
         if (mannequin.model && AvCameraDistance(mannequin.position) < MAX_DISTANCE)
-            ModelAnimate(mannequin.model, 0, shapes, 0);
+            ModelAnimate(mannequin.model, 0, renderables, 0);
 }
 
 void AvItemShutdown() {
-    s_sourceBonds.SetCapacity(0);
-    s_pickerBonds.SetCapacity(0);
+    s_sourceBindings.SetCapacity(0);
+    s_pickerBindings.SetCapacity(0);
     for (u32 i = 0; i < AV_MANNEQUINS; ++i) {
         AvMannequinClear(i);
         s_mannequins[i] = {};

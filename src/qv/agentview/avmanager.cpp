@@ -7,16 +7,16 @@ static struct {
     TArray<CAvView *> views = {};  // by agent
     TList<CAvView, &CAvView::typeLink> chars = {};
     TList<CAvView, &CAvView::typeLink> others = {};
-    TArray<HModel> pendingReleases = {};  // closed by the next update
-    TArray<u32> newAgents = {};           // created since the last update
-    TArray<HGrModel> shapes = {};         // drawn in the last frame; own handles
+    TArray<HModel> pendingReleases = {};    // closed by the next update
+    TArray<u32> newAgents = {};             // created since the last update
+    TArray<HGrModel> viewRenderables = {};  // drawn in the last frame; own handles
     Partition partition = {};
     Coord3f focusPoint = {};
     u32 focusAgent = 0;
     u32 focusMarker = 0;
     AvMask alwaysNamedMask = 0;
     AvMask nearNamedMask = 0;
-    u32 alertCount = 0;
+    u32 alertMemberCount = 0;
     i32 hideCount = 0;
     bool showsSkillNames = false;
     bool isForceOpaque = false;
@@ -32,7 +32,7 @@ void ManagerInit() {
     s_manager.focusPoint = {};
     s_manager.focusAgent = s_manager.focusMarker = 0;
     s_manager.alwaysNamedMask = s_manager.nearNamedMask = 0;
-    s_manager.alertCount = 0;
+    s_manager.alertMemberCount = 0;
     s_manager.isForceOpaque = s_manager.isObservingOther = false;
 }
 
@@ -40,16 +40,16 @@ static void FlushReleases() {
     for (const HModel model : s_manager.pendingReleases) HandleClose(model);
     s_manager.pendingReleases.Clear();
 }
-static void ReleaseShapes() {
-    for (const HGrModel shape : s_manager.shapes) HandleClose(shape);
-    s_manager.shapes.Clear();
+static void ReleaseRenderables() {
+    for (const HGrModel renderable : s_manager.viewRenderables) HandleClose(renderable);
+    s_manager.viewRenderables.Clear();
 }
 
 void ManagerShutdown() {
     for (u32 agent = 0; agent < s_manager.views.Count(); ++agent)
         if (CAvView * view = s_manager.views[agent]) ManagerDestroyView(view);
     FlushReleases();
-    ReleaseShapes();
+    ReleaseRenderables();
     s_manager.views.SetCapacity(0);
 }
 
@@ -62,7 +62,7 @@ u32 ManagerGetAgentEnd() { return s_manager.views.Count(); }
 void ManagerEnumChars(TArray<u32> * agents) {
     for (const CAvView * view : s_manager.chars) agents->Add(view->Agent());
 }
-HGrModel ManagerGetShape(u32 index) { return s_manager.shapes[index]; }
+HGrModel ManagerGetRenderable(u32 index) { return s_manager.viewRenderables[index]; }
 
 void ManagerAddView(CAvView * view) {
     const u32 agent = view->Agent();
@@ -106,11 +106,11 @@ static void AnimateViews(const TList<CAvView, &CAvView::typeLink> & views, bool 
     const u32 query = s_manager.partition.query;
     for (CAvView * view : views) {
         const auto & lastSeenQueries = view->partitionEntry.lastQueries;
-        const u32 firstShape = s_manager.shapes.Count();
+        const u32 firstRenderable = s_manager.viewRenderables.Count();
         view->isVisible = isAllVisible || lastSeenQueries[0] == query || lastSeenQueries[1] == query;
-        const bool isDrawn = view->Animate(!view->isVisible, seconds, &s_manager.shapes);
-        view->firstShape = isDrawn ? firstShape : 0;
-        view->shapeCount = isDrawn ? s_manager.shapes.Count() - firstShape : 0;
+        const bool isDrawn = view->Animate(!view->isVisible, seconds, &s_manager.viewRenderables);
+        view->firstRenderable = isDrawn ? firstRenderable : 0;
+        view->renderableCount = isDrawn ? s_manager.viewRenderables.Count() - firstRenderable : 0;
     }
 }
 
@@ -122,7 +122,7 @@ void ManagerAnimate(f32 seconds, TArray<HGrModel> * renderables) {
         {MapVisGetBits(MAP_VIEW_NORMAL, level), MapVisGetBits(MAP_VIEW_REFLECTION, level)},
         MapVisGetFirstChunk()};
     const bool isAllVisible = !grids.views[0] || !grids.views[1];  // the map has no visibility data
-    ReleaseShapes();
+    ReleaseRenderables();
     // New views need their equipment and position in their first frame.
     for (u32 i = 0; i < s_manager.newAgents.Count(); ++i)
         if (CAvView * view = ManagerFindAgent(s_manager.newAgents[i])) view->Update(0);
@@ -132,10 +132,10 @@ void ManagerAnimate(f32 seconds, TArray<HGrModel> * renderables) {
                                    [](PartitionEntry *, u32) {});
     AnimateViews(s_manager.chars, isAllVisible, seconds);
     AnimateViews(s_manager.others, isAllVisible, seconds);
-    AvMannequinAnimateAll(&s_manager.shapes);
-    for (HGrModel & shape : s_manager.shapes)
-        shape = HandleDuplicate(shape);  // models may be released before the next frame
-    renderables->AddArray(s_manager.shapes.Data(), s_manager.shapes.Count());
+    AvMannequinAnimateAll(&s_manager.viewRenderables);
+    for (HGrModel & renderable : s_manager.viewRenderables)
+        renderable = HandleDuplicate(renderable);  // models may be released before the next frame
+    renderables->AddArray(s_manager.viewRenderables.Data(), s_manager.viewRenderables.Count());
 }
 
 // --- Queries and masks --------------------------------------------------------------------------------
@@ -217,11 +217,11 @@ void ManagerSetFocus(u32 agent, u32 marker, bool isObservingOther) {
 
 // --- Combat of the player's party ---------------------------------------------------------------------
 
-void ManagerAlertRaise() { ++s_manager.alertCount; }
+void ManagerAlertRaise() { ++s_manager.alertMemberCount; }
 void ManagerAlertLower() {
-    if (VERIFY(s_manager.alertCount)) --s_manager.alertCount;
+    if (VERIFY(s_manager.alertMemberCount)) --s_manager.alertMemberCount;
 }
-bool ManagerIsAlert() { return s_manager.alertCount; }
+bool ManagerIsAlert() { return s_manager.alertMemberCount; }
 
 void AvSetSkillTextFlag(bool isOn) { s_manager.showsSkillNames = isOn; }
 bool ManagerGetSkillTextFlag() { return s_manager.showsSkillNames; }

@@ -13,26 +13,26 @@
 constexpr f32 STICKY_SECONDS = 0.2f;  // an automatic target is preferred for this long
 
 struct Targets {
-    u32 manual = 0;
-    u32 automatic = 0;
-    u32 Primary() const { return manual ? manual : automatic; }
+    u32 manualTarget = 0;
+    u32 autoTarget = 0;
+    u32 Primary() const { return manualTarget ? manualTarget : autoTarget; }
     bool operator==(const Targets &) const = default;
 };
 
 static struct {
     Targets targets;
-    u32 secondary = 0;   // the automatic target, if shown beside the manual one
-    u32 lostManual = 0;  // a manual target that went out of sight
-    u32 hover = 0;
-    u32 savedManual = 0;  // restored when the views are shown again
-    u32 savedHover = 0;
-    bool isScoreEnabled = false;
-    bool isNearestEnabled = false;
+    u32 secondaryTarget = 0;   // the automatic target, if shown beside the manual one
+    u32 lostManualTarget = 0;  // a manual target that went out of sight
+    u32 hoveredAgent = 0;
+    u32 savedManualTarget = 0;  // restored when the views are shown again
+    u32 savedHoveredAgent = 0;
+    bool isFoeSearchEnabled = false;
+    bool isObjectSearchEnabled = false;
     bool isOddFrame = false;
     f32 stickySeconds = 0;
-    AvGhost * cursor = nullptr;
-    HandleOwner<HGrTexture> ring;
-    HandleOwner<HGrTexture> dashedRing;
+    AvGhost * cursorGhost = nullptr;
+    HandleOwner<HGrTexture> ringTexture;
+    HandleOwner<HGrTexture> dashedRingTexture;
 } s_select;
 
 // --- Start and shutdown -------------------------------------------------------------------------------
@@ -43,8 +43,8 @@ static HGrTexture LoadRingTexture(u32 fileId) {
 }
 void AvSelectInit() {
     s_select = {};
-    s_select.ring = LoadRingTexture(AV_FILE_RING);
-    s_select.dashedRing = LoadRingTexture(AV_FILE_RING_DASHED);
+    s_select.ringTexture = LoadRingTexture(AV_FILE_RING);
+    s_select.dashedRingTexture = LoadRingTexture(AV_FILE_RING_DASHED);
 }
 void AvSelectShutdown() { s_select = {}; }
 
@@ -60,7 +60,7 @@ HMapOverlay AvSelectCreateRing(f32 radius, u32 style) {
                                                 {1, MAP_OVERLAY_SIZE_PHASE, 0.6667f},
                                                 {1, MAP_OVERLAY_SIZE_FREQUENCY, 0.75f}};
     if (!VERIFY(style < ArrayLength(FLAGS))) return nullptr;
-    const HGrTexture texture = style == AV_RING_DASHED ? s_select.dashedRing : s_select.ring;
+    const HGrTexture texture = style == AV_RING_DASHED ? s_select.dashedRingTexture : s_select.ringTexture;
     const HGrTexture textures[] = {texture, texture};
     const u32 flags[] = {FLAGS[style], FLAGS[style]};
     const HMapOverlay ring = MapOverlayCreate(radius, style == AV_RING_PULSING ? 2 : 1, textures, flags);
@@ -72,9 +72,9 @@ HMapOverlay AvSelectCreateRing(f32 radius, u32 style) {
 // --- Targets ------------------------------------------------------------------------------------------
 
 u32 AvSelectGetTarget() { return s_select.targets.Primary(); }
-u32 AvSelectGetManualTarget() { return s_select.targets.manual; }
-u32 AvSelectGetAutoTarget() { return s_select.targets.automatic; }
-u32 AvSelectGetHover() { return s_select.hover; }
+u32 AvSelectGetManualTarget() { return s_select.targets.manualTarget; }
+u32 AvSelectGetAutoTarget() { return s_select.targets.autoTarget; }
+u32 AvSelectGetHover() { return s_select.hoveredAgent; }
 
 static void MoveHighlight(u32 previous, u32 next, void (CAvView::*setHighlight)(bool)) {
     if (previous == next) return;
@@ -83,26 +83,27 @@ static void MoveHighlight(u32 previous, u32 next, void (CAvView::*setHighlight)(
 }
 
 static void SetTargets(const Targets & targets) {
-    if (!VERIFY(!targets.manual || ManagerFindAgent(targets.manual)) ||
-        !VERIFY(!targets.automatic || ManagerFindAgent(targets.automatic)))
+    if (!VERIFY(!targets.manualTarget || ManagerFindAgent(targets.manualTarget)) ||
+        !VERIFY(!targets.autoTarget || ManagerFindAgent(targets.autoTarget)))
         return;
-    if (targets.manual) s_select.lostManual = 0;
+    if (targets.manualTarget) s_select.lostManualTarget = 0;
     if (!AvIsShown() || targets == s_select.targets) return;
     const Targets oldTargets = std::exchange(s_select.targets, targets);
-    const bool hasSecondary = targets.manual && targets.manual != targets.automatic &&
-                              AvGetAllegiance(targets.manual) != CHAR_ENEMY;
-    const u32 secondary = hasSecondary ? targets.automatic : 0;
+    const bool hasSecondaryTarget = targets.manualTarget && targets.manualTarget != targets.autoTarget &&
+                                    AvGetAllegiance(targets.manualTarget) != CHAR_ENEMY;
+    const u32 secondaryTarget = hasSecondaryTarget ? targets.autoTarget : 0;
     MoveHighlight(oldTargets.Primary(), targets.Primary(), &CAvView::SetTarget);
-    MoveHighlight(std::exchange(s_select.secondary, secondary), secondary, &CAvView::SetSecondaryTarget);
+    MoveHighlight(std::exchange(s_select.secondaryTarget, secondaryTarget), secondaryTarget,
+                  &CAvView::SetSecondaryTarget);
     FrameBroadcast(TargetChanged{targets.Primary(), oldTargets.Primary() != targets.Primary(),
-                                 targets.automatic, oldTargets.automatic != targets.automatic, targets.manual,
-                                 oldTargets.manual != targets.manual});
+                                 targets.autoTarget, oldTargets.autoTarget != targets.autoTarget,
+                                 targets.manualTarget, oldTargets.manualTarget != targets.manualTarget});
 }
-void AvSelectSetTarget(u32 agent) { SetTargets({agent, s_select.targets.automatic}); }
+void AvSelectSetTarget(u32 agent) { SetTargets({agent, s_select.targets.autoTarget}); }
 
 void AvSelectSetHover(u32 agent) {
     if (!VERIFY(!agent || ManagerFindAgent(agent)) || !AvIsShown()) return;
-    MoveHighlight(std::exchange(s_select.hover, agent), agent, &CAvView::SetHover);
+    MoveHighlight(std::exchange(s_select.hoveredAgent, agent), agent, &CAvView::SetHover);
 }
 
 // --- Created and removed views ------------------------------------------------------------------------
@@ -115,30 +116,30 @@ static bool CanRestoreTarget(u32 agent) {
 }
 
 void AvSelectOnViewCreated(u32 agent) {
-    if (agent != s_select.lostManual || !CanRestoreTarget(agent)) return;
+    if (agent != s_select.lostManualTarget || !CanRestoreTarget(agent)) return;
     if (AvIsShown())
         AvSelectSetTarget(agent);
     else
-        s_select.savedManual = agent;
+        s_select.savedManualTarget = agent;
 }
 
 void AvSelectOnViewRemoved(u32 agent, bool isRemembered) {
     const Targets current = s_select.targets;
-    const bool wasManual = agent == current.manual || agent == s_select.savedManual;
-    SetTargets(
-        {agent == current.manual ? 0 : current.manual, agent == current.automatic ? 0 : current.automatic});
-    if (agent == s_select.hover) AvSelectSetHover(0);
-    if (agent == s_select.savedManual) s_select.savedManual = 0;
-    if (agent == s_select.savedHover) s_select.savedHover = 0;
-    if (wasManual && isRemembered) s_select.lostManual = agent;
+    const bool wasManualTarget = agent == current.manualTarget || agent == s_select.savedManualTarget;
+    SetTargets({agent == current.manualTarget ? 0 : current.manualTarget,
+                agent == current.autoTarget ? 0 : current.autoTarget});
+    if (agent == s_select.hoveredAgent) AvSelectSetHover(0);
+    if (agent == s_select.savedManualTarget) s_select.savedManualTarget = 0;
+    if (agent == s_select.savedHoveredAgent) s_select.savedHoveredAgent = 0;
+    if (wasManualTarget && isRemembered) s_select.lostManualTarget = agent;
 }
 
 void AvSelectRefresh(u32 agent) {
     const Targets current = s_select.targets;
-    const bool isHovered = agent == s_select.hover;
+    const bool isHovered = agent == s_select.hoveredAgent;
     if (!agent || !ManagerFindAgent(agent)) return;
-    SetTargets(
-        {agent == current.manual ? 0 : current.manual, agent == current.automatic ? 0 : current.automatic});
+    SetTargets({agent == current.manualTarget ? 0 : current.manualTarget,
+                agent == current.autoTarget ? 0 : current.autoTarget});
     SetTargets(current);
     if (!isHovered) return;
     AvSelectSetHover(0);
@@ -147,15 +148,16 @@ void AvSelectRefresh(u32 agent) {
 
 void AvSelectSuspend(bool isSuspended) {
     if (isSuspended) {
-        s_select.savedManual = s_select.targets.manual;
-        s_select.savedHover = s_select.hover;
+        s_select.savedManualTarget = s_select.targets.manualTarget;
+        s_select.savedHoveredAgent = s_select.hoveredAgent;
         SetTargets({});
         AvSelectSetHover(0);
         return;
     }
-    const u32 manual = std::exchange(s_select.savedManual, 0), hover = std::exchange(s_select.savedHover, 0);
-    if (CanRestoreTarget(manual)) AvSelectSetTarget(manual);
-    if (CanRestoreTarget(hover)) AvSelectSetHover(hover);
+    const u32 manualTarget = std::exchange(s_select.savedManualTarget, 0),
+              hoveredAgent = std::exchange(s_select.savedHoveredAgent, 0);
+    if (CanRestoreTarget(manualTarget)) AvSelectSetTarget(manualTarget);
+    if (CanRestoreTarget(hoveredAgent)) AvSelectSetHover(hoveredAgent);
 }
 
 // --- Automatic target ---------------------------------------------------------------------------------
@@ -179,26 +181,26 @@ static f32 ScoreFoe(const Coord3f & offset) {
 static u32 FindBestFoe() {
     constexpr f32 STICKY_BONUS = 0.1f;
     const f32 stickyFactor = 1 + std::max(s_select.stickySeconds, 0.0f) / STICKY_SECONDS * STICKY_BONUS;
-    u32 best = 0;
+    u32 bestFoe = 0;
     f32 bestScore = 0;
     static TArray<u32> agents;
     agents.Clear();
     AvEnumAgents(AvAllegianceMask(CHAR_ENEMY) | AV_MASK_EXCLUDE_DEAD, &agents);
     for (const u32 agent : agents) {
         const f32 score = ScoreFoe(ManagerFindAgent(agent)->Position() - ManagerGetFocusPoint());
-        const f32 minScore = agent == s_select.targets.automatic  ? bestScore / stickyFactor
-                             : best == s_select.targets.automatic ? bestScore * stickyFactor
-                                                                  : bestScore;
+        const f32 minScore = agent == s_select.targets.autoTarget     ? bestScore / stickyFactor
+                             : bestFoe == s_select.targets.autoTarget ? bestScore * stickyFactor
+                                                                      : bestScore;
         if (score <= minScore) continue;
-        best = agent;
+        bestFoe = agent;
         bestScore = score;
     }
-    return best;
+    return bestFoe;
 }
 
 static u32 FindNearestObject() {
     constexpr f32 MAX_DISTANCE = 200;
-    u32 nearest = 0;
+    u32 nearestObject = 0;
     f32 nearestDistanceSq = MAX_DISTANCE * MAX_DISTANCE;
     static TArray<u32> agents;
     agents.Clear();
@@ -208,20 +210,20 @@ static u32 FindNearestObject() {
     for (const u32 agent : agents) {
         const Coord3f offset = ManagerFindAgent(agent)->Position() - ManagerGetFocusPoint();
         const f32 distanceSq = MathDot3(offset, offset);
-        if (nearest ? distanceSq >= nearestDistanceSq : distanceSq > nearestDistanceSq) continue;
-        nearest = agent;
+        if (nearestObject ? distanceSq >= nearestDistanceSq : distanceSq > nearestDistanceSq) continue;
+        nearestObject = agent;
         nearestDistanceSq = distanceSq;
     }
-    return nearest;
+    return nearestObject;
 }
 
 static void UpdateAutoTarget() {
     u32 newTarget = 0;
-    if (AvIsShown() && s_select.isScoreEnabled) newTarget = FindBestFoe();
-    if (AvIsShown() && !newTarget && s_select.isNearestEnabled) newTarget = FindNearestObject();
-    if (newTarget == s_select.targets.automatic) return;
+    if (AvIsShown() && s_select.isFoeSearchEnabled) newTarget = FindBestFoe();
+    if (AvIsShown() && !newTarget && s_select.isObjectSearchEnabled) newTarget = FindNearestObject();
+    if (newTarget == s_select.targets.autoTarget) return;
     s_select.stickySeconds = STICKY_SECONDS;
-    SetTargets({s_select.targets.manual, newTarget});
+    SetTargets({s_select.targets.manualTarget, newTarget});
 }
 
 void AvSelectUpdate(f32 seconds) {
@@ -230,20 +232,20 @@ void AvSelectUpdate(f32 seconds) {
     if (s_select.isOddFrame) UpdateAutoTarget();
 }
 void AvSelectSetAutoScore(bool isOn) {
-    if (std::exchange(s_select.isScoreEnabled, isOn) != isOn) UpdateAutoTarget();
+    if (std::exchange(s_select.isFoeSearchEnabled, isOn) != isOn) UpdateAutoTarget();
 }
 void AvSelectSetAutoNearest(bool isOn) {
-    if (std::exchange(s_select.isNearestEnabled, isOn) != isOn) UpdateAutoTarget();
+    if (std::exchange(s_select.isObjectSearchEnabled, isOn) != isOn) UpdateAutoTarget();
 }
 
 // --- Destination marker -------------------------------------------------------------------------------
 
 void AvSelectSetCursor(const MapPos * point) {
-    if (s_select.cursor) AvGhostDestroy(s_select.cursor);
+    if (s_select.cursorGhost) AvGhostDestroy(s_select.cursorGhost);
     f32 altitude;
     if (!point || !AvIsShown() || !MapQueryAltitude(*point, 0, &altitude)) return;
     AvGhost * ghost =
         AvGhostCreateFromFile(AV_FILE_TARGET_CURSOR, AV_SEQ_FIRST, 0, {point->x, point->y, altitude},
                               AV_GHOST_LOAD_SYNC | AV_GHOST_INDICATOR);
-    if (ghost) AvGhostSetWeakPointer(ghost, &s_select.cursor);
+    if (ghost) AvGhostSetWeakPointer(ghost, &s_select.cursorGhost);
 }

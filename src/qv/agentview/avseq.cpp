@@ -51,11 +51,11 @@ u32 AvSeqFallback(u32 sequence, u32 attempt) {
 // Sequence keys contain the letter of a weapon class. All of them fall back to one sequence that every body may have.
 void AvSeqInit() {
     constexpr u32 SHARED_SEQUENCE = 0x9F04883F, KEY_WITHOUT_LETTER = 0x20000061;
-    constexpr char LETTERS[] = "bhwsutpd";
+    constexpr char WEAPON_LETTERS[] = "bhwsutpd";
     TArray<ModelSeqFallback> table;
     for (const auto & row : FALLBACKS) {
         if (!row.hasWeaponVariants) continue;
-        for (const char letter : LETTERS)
+        for (const char letter : WEAPON_LETTERS)
             table.Add(
                 {letter ? AvSeqKey(row.sequence, letter) : row.sequence * AV_SEQ_LETTERS - KEY_WITHOUT_LETTER,
                  SHARED_SEQUENCE});

@@ -13,27 +13,27 @@ constexpr f32 INFINITE = std::numeric_limits<f32>::infinity();
 // --- Agent under the mouse ----------------------------------------------------------------------------
 
 // True if the ray passes close enough to show the agent's name. The tolerance grows with the distance.
-static bool IsNearRay(const CAvView & view, const AvRay & ray, f32 length, f32 spread) {
+static bool IsNearRay(const CAvView & view, const AvRay & ray, f32 maxDistance, f32 spread) {
     const Coord2f offset = {ray.origin.x - view.Position().x, ray.origin.y - view.Position().y};
     const Coord2f direction = {ray.direction.x, ray.direction.y};
     const f32 lengthSq = direction.x * direction.x + direction.y * direction.y;
     if (!view.FadeAlpha() || !(lengthSq > 0)) return false;
     const f32 distance = -(offset.x * direction.x + offset.y * direction.y) / lengthSq;
-    if (distance < 0 || distance > length) return false;
+    if (distance < 0 || distance > maxDistance) return false;
     const f32 tolerance = distance * spread, z = ray.origin.z + distance * ray.direction.z;
     return std::fabs(direction.x * offset.y - direction.y * offset.x) / lengthSq <=
                view.Radius() + tolerance &&
            z >= view.Position().z - view.Height() - tolerance && z <= view.Position().z + tolerance;
 }
 
-static f32 IntersectShapes(const CAvView & view, const AvRay & ray, f32 length) {
+static f32 IntersectRenderables(const CAvView & view, const AvRay & ray, f32 distance) {
     constexpr f32 SLOPE = 0.01f;
     if (!view.FadeAlpha() || !view.IsPosed()) return INFINITE;
     bool isHit = false;
-    for (u32 i = 0; i < view.shapeCount; ++i)
-        isHit |= GrModelIntersectRay(ManagerGetShape(view.firstShape + i), ray.origin, ray.direction, SLOPE,
-                                     &length, 0);
-    return isHit ? length : INFINITE;
+    for (u32 i = 0; i < view.renderableCount; ++i)
+        isHit |= GrModelIntersectRay(ManagerGetRenderable(view.firstRenderable + i), ray.origin,
+                                     ray.direction, SLOPE, &distance, 0);
+    return isHit ? distance : INFINITE;
 }
 
 u32 AvPick(AvMask mask, const Coord2f & screen) {
@@ -75,7 +75,7 @@ u32 AvPick(AvMask mask, const Coord2f & screen) {
             }
         }
         if (best) continue;
-        const f32 shapeDistance = IntersectShapes(*view, ray, length);
+        const f32 shapeDistance = IntersectRenderables(*view, ray, length);
         if (shapeDistance == INFINITE) continue;
         const f32 score = std::min(penalty * PENALTY_DISTANCE + shapeDistance, length);
         if (score <= minShapeDistance || score > bestShapeScore) continue;
@@ -89,13 +89,13 @@ u32 AvPick(AvMask mask, const Coord2f & screen) {
 
 static struct {
     AvMask mask = 0;
-    u32 current = 0;
+    u32 currentTarget = 0;
     TArray<u32> visitedAgents = {};  // in the order of the cycle
 } s_cycle;
 
 void AvTargetReset() {
     s_cycle.mask = 0;
-    s_cycle.current = 0;
+    s_cycle.currentTarget = 0;
     s_cycle.visitedAgents.Clear();
 }
 constexpr bool FORWARD = true, BACKWARD = false;  // directions of the cycle
@@ -133,7 +133,7 @@ static u32 SetCurrentTarget(u32 agent, bool isForward) {  // adds it at the end 
     const u32 index = FindVisitedIndex(agent);
     if (index < s_cycle.visitedAgents.Count()) s_cycle.visitedAgents.Delete(index);
     s_cycle.visitedAgents.Insert(isForward ? s_cycle.visitedAgents.Count() : 0, agent);
-    return s_cycle.current = agent;
+    return s_cycle.currentTarget = agent;
 }
 
 // Returns the first visited agent from the index on that is still a candidate, and removes the others on the way.
@@ -148,28 +148,28 @@ static u32 FindVisitedCandidate(u32 index, bool isForward) {
 }
 
 static u32 FindUnvisitedCandidate(bool isForward) {
-    u32 best = 0;
+    u32 bestTarget = 0;
     f32 bestScore = 0;
     for (u32 agent = 1; agent < ManagerGetAgentEnd(); ++agent) {
         const f32 score = ScoreTarget(agent);
         if (score == INFINITE || FindVisitedIndex(agent) < s_cycle.visitedAgents.Count()) continue;
-        if (best && (isForward ? score > bestScore : score < bestScore)) continue;
-        best = agent;
+        if (bestTarget && (isForward ? score > bestScore : score < bestScore)) continue;
+        bestTarget = agent;
         bestScore = score;
     }
-    return best;
+    return bestTarget;
 }
 
 static u32 CycleTarget(AvMask mask, bool isForward) {
     if (!StartCycle(mask)) return 0;
-    const u32 previous = s_cycle.current, index = FindVisitedIndex(previous);
+    const u32 previous = s_cycle.currentTarget, index = FindVisitedIndex(previous);
     if (previous)
         if (const u32 agent = FindVisitedCandidate(isForward ? index + 1 : index - 1, isForward))
-            return s_cycle.current = agent;
+            return s_cycle.currentTarget = agent;
     if (const u32 agent = FindUnvisitedCandidate(isForward)) return SetCurrentTarget(agent, isForward);
     const u32 agent =
         previous ? FindVisitedCandidate(isForward ? 0 : s_cycle.visitedAgents.Count() - 1, isForward) : 0;
-    return agent ? SetCurrentTarget(agent, isForward) : s_cycle.current = 0;
+    return agent ? SetCurrentTarget(agent, isForward) : s_cycle.currentTarget = 0;
 }
 
 static bool ProjectToScreen(const CAvView & view, Coord2f * screen) {  // false: behind the camera
@@ -183,53 +183,53 @@ static bool ProjectToScreen(const CAvView & view, Coord2f * screen) {  // false:
 
 // The next target to one side of the screen. After the last one, continues at the other edge.
 constexpr f32 RIGHT = 1, LEFT = -1;
-static u32 CycleSideways(AvMask mask, f32 side) {
+static u32 CycleSideways(AvMask mask, f32 directionSign) {
     if (!StartCycle(mask)) return 0;
     Coord2f screen = {};
-    const CAvView * const current = ManagerFindAgent(s_cycle.current);
+    const CAvView * const current = ManagerFindAgent(s_cycle.currentTarget);
     if (!current || !ProjectToScreen(*current, &screen)) screen = {};
-    const f32 currentX = screen.x * side;
-    u32 best = 0, wrapped = 0;
-    f32 bestX = 1, wrappedX = 1;
+    const f32 currentX = screen.x * directionSign;
+    u32 nextTarget = 0, wrappedTarget = 0;
+    f32 nextX = 1, wrappedX = 1;
     for (u32 agent = 1; agent < ManagerGetAgentEnd(); ++agent) {
-        if (agent == s_cycle.current || !IsCandidate(agent) ||
+        if (agent == s_cycle.currentTarget || !IsCandidate(agent) ||
             !ProjectToScreen(*ManagerFindAgent(agent), &screen))
             continue;
-        const f32 x = screen.x * side;
+        const f32 x = screen.x * directionSign;
         if (std::fabs(x) > 1 || std::fabs(screen.y) > 1) continue;
-        if (x > currentX && x < bestX) {
-            best = agent;
-            bestX = x;
+        if (x > currentX && x < nextX) {
+            nextTarget = agent;
+            nextX = x;
         } else if (x <= currentX && x < wrappedX) {
-            wrapped = agent;
+            wrappedTarget = agent;
             wrappedX = x;
         }
     }
-    const u32 agent = best ? best : wrapped;
-    return agent ? SetCurrentTarget(agent, FORWARD) : s_cycle.current;
+    const u32 agent = nextTarget ? nextTarget : wrappedTarget;
+    return agent ? SetCurrentTarget(agent, FORWARD) : s_cycle.currentTarget;
 }
 
 static u32 CycleToNearest(AvMask mask) {
     constexpr f32 MAX_SCORE = 4500;
     AvTargetReset();
     if (!StartCycle(mask)) return 0;
-    u32 best = 0;
+    u32 bestTarget = 0;
     f32 bestScore = MAX_SCORE;
     for (u32 agent = 1; agent < ManagerGetAgentEnd(); ++agent) {
         const f32 score = ScoreTarget(agent);
         if (score >= bestScore) continue;
-        best = agent;
+        bestTarget = agent;
         bestScore = score;
     }
-    return best ? SetCurrentTarget(best, FORWARD) : 0;
+    return bestTarget ? SetCurrentTarget(bestTarget, FORWARD) : 0;
 }
 
 void AvTargetForget(u32 agent) {
     const u32 index = FindVisitedIndex(agent);
     if (index == s_cycle.visitedAgents.Count()) return;
-    if (agent == s_cycle.current) {
-        s_cycle.current = FindVisitedCandidate(index + 1, FORWARD);
-        if (!s_cycle.current) s_cycle.current = FindVisitedCandidate(index - 1, BACKWARD);
+    if (agent == s_cycle.currentTarget) {
+        s_cycle.currentTarget = FindVisitedCandidate(index + 1, FORWARD);
+        if (!s_cycle.currentTarget) s_cycle.currentTarget = FindVisitedCandidate(index - 1, BACKWARD);
     }
     s_cycle.visitedAgents.Delete(FindVisitedIndex(agent));
 }

@@ -51,8 +51,8 @@ void CAvView::SetModel(HModel model) {
     Coord3f normal = m_groundNormal;
     m_position.z = QueryAltitude(MapPosition(), &normal);
     UpdateOrientation(normal);
-    const ModelOrientation rows = ModelOrientationFromAxes(m_forward, m_up);
-    ModelSetPosition(model, m_position, rows.forward, rows.up);
+    const ModelOrientation orientation = ModelOrientationFromAxes(m_forward, m_up);
+    ModelSetPosition(model, m_position, orientation.forward, orientation.up);
     if (m_fadeAlpha != 255) ModelSetAlpha(model, m_fadeAlpha);
     if (m_isModelLoaded) OnModelLoaded();
 }
@@ -63,9 +63,9 @@ void CAvView::ReleaseModel() {
 
 void CAvView::SetScale(f32 scale, ScaleTarget target) {
     if (!(scale > 0)) scale = 1;
-    const f32 change = scale / std::exchange(m_scale, scale);
+    const f32 scaleRatio = scale / std::exchange(m_scale, scale);
     for (ModelCylinder * bounds : {&m_outline, &m_body})
-        *bounds = {bounds->radius * change, bounds->top * change, bounds->bottom * change};
+        *bounds = {bounds->radius * scaleRatio, bounds->top * scaleRatio, bounds->bottom * scaleRatio};
     if (target == SCALE_MODEL && m_model) ModelSetScale(m_model, scale);
 }
 
@@ -106,17 +106,18 @@ Coord3f CAvView::GetActionPoint(u32 key) {
 void CAvView::UpdateFacing(f32 seconds) {
     constexpr f32 MIN_ANGLE = 0.017453292f, RATE_PER_RADIAN = 6.3661976f,
                   MIN_RATE = 5;  // radians (per second)
-    const Coord2f facing = GetAgentFacing(m_agent);
+    const Coord2f targetFacing = GetAgentFacing(m_agent);
     m_flags &= ~(AV_FLAG_TURN_POS | AV_FLAG_TURN_NEG);
-    if (facing.x == m_facing.x && facing.y == m_facing.y) return;
-    const f32 target = std::atan2(facing.y, facing.x), remaining = AvWrapAngle(target - m_facingAngle);
-    const f32 step = std::max(std::fabs(remaining * RATE_PER_RADIAN), MIN_RATE) * seconds;
-    if (IsPosed()) m_flags |= remaining > 0 ? AV_FLAG_TURN_POS : AV_FLAG_TURN_NEG;
-    if (!IsPosed() || std::fabs(remaining) < MIN_ANGLE || step >= std::fabs(remaining)) {
-        m_facing = facing;
-        m_facingAngle = target;
+    if (targetFacing.x == m_facing.x && targetFacing.y == m_facing.y) return;
+    const f32 targetAngle = std::atan2(targetFacing.y, targetFacing.x),
+              remainingAngle = AvWrapAngle(targetAngle - m_facingAngle);
+    const f32 step = std::max(std::fabs(remainingAngle * RATE_PER_RADIAN), MIN_RATE) * seconds;
+    if (IsPosed()) m_flags |= remainingAngle > 0 ? AV_FLAG_TURN_POS : AV_FLAG_TURN_NEG;
+    if (!IsPosed() || std::fabs(remainingAngle) < MIN_ANGLE || step >= std::fabs(remainingAngle)) {
+        m_facing = targetFacing;
+        m_facingAngle = targetAngle;
     } else {
-        m_facingAngle = AvWrapAngle(m_facingAngle + std::copysign(step, remaining));
+        m_facingAngle = AvWrapAngle(m_facingAngle + std::copysign(step, remainingAngle));
         m_facing = {std::cos(m_facingAngle), std::sin(m_facingAngle)};
     }
 }
@@ -124,9 +125,10 @@ void CAvView::UpdateFacing(f32 seconds) {
 // A falling character aligns with the slope while it falls.
 void CAvView::UpdateGroundAlignment(f32 seconds) {
     constexpr f32 ALIGN_SECONDS = 0.7f;
-    const f32 target = m_flags & AV_FLAG_GROUND_ALIGN ? 1 : 0, step = seconds / ALIGN_SECONDS;
-    m_groundAlignment =
-        IsPosed() ? std::clamp(target, m_groundAlignment - step, m_groundAlignment + step) : target;
+    const f32 targetAlignment = m_flags & AV_FLAG_GROUND_ALIGN ? 1 : 0, step = seconds / ALIGN_SECONDS;
+    m_groundAlignment = IsPosed()
+                            ? std::clamp(targetAlignment, m_groundAlignment - step, m_groundAlignment + step)
+                            : targetAlignment;
 }
 
 // Returns true if the model's axes have changed.
@@ -163,8 +165,8 @@ void CAvView::Update(f32 seconds) {
         m_position = {pos.x, pos.y, QueryAltitude(pos, &normal)};
     }
     if (m_model && (UpdateOrientation(normal) || hasMoved)) {
-        const ModelOrientation rows = ModelOrientationFromAxes(m_forward, m_up);
-        ModelSetPosition(m_model, m_position, rows.forward, rows.up);
+        const ModelOrientation orientation = ModelOrientationFromAxes(m_forward, m_up);
+        ModelSetPosition(m_model, m_position, orientation.forward, orientation.up);
     }
     const Coord3f offset = m_position - ManagerGetFocusPoint();
     SetFlags(AV_FLAG_NEAR, MathDot3(offset, offset) < NEAR_DISTANCE * NEAR_DISTANCE);
@@ -187,17 +189,17 @@ f32 CAvView::OpacityNearCamera() const {
 }
 
 void CAvView::UpdateFade(f32 opacity) {
-    constexpr f32 MAX_DISTANCE = 5000, FADE_DISTANCE = 4750;
+    constexpr f32 MAX_DISTANCE = 5000, FADE_START_DISTANCE = 4750;
     const f32 distance = AvCameraDistance(m_position);
     const bool isOpaque = ManagerIsForceOpaque() && !(m_flags & AV_FLAG_KEEP_ALPHA);
     const f32 maxAlpha = std::round(opacity * (isOpaque ? 255 : m_baseAlpha));
     f32 alpha = maxAlpha;
     if (distance > MAX_DISTANCE)
         alpha = 0;
-    else if (distance > FADE_DISTANCE)
-        alpha = std::max(
-            maxAlpha - std::round((distance - FADE_DISTANCE) * maxAlpha / (MAX_DISTANCE - FADE_DISTANCE)),
-            0.0f);
+    else if (distance > FADE_START_DISTANCE)
+        alpha = std::max(maxAlpha - std::round((distance - FADE_START_DISTANCE) * maxAlpha /
+                                               (MAX_DISTANCE - FADE_START_DISTANCE)),
+                         0.0f);
     const u8 newAlpha = static_cast<u8>(alpha);
     if (std::exchange(m_fadeAlpha, newAlpha) != newAlpha && m_model) ModelSetAlpha(m_model, newAlpha);
 }
@@ -216,7 +218,7 @@ static TagState GetTagState(u32 flags) {
     const bool isNear = flags & AV_FLAG_NEAR && flags & AV_FLAG_NAME_NEAR && !(flags & AV_FLAG_NO_TAG);
     return {isNear, isNear};
 }
-static i32 GetTagDepth(u32 flags) {
+static i32 GetNamePlateDepth(u32 flags) {
     constexpr i32 HOVER_DEPTH = -4, TARGET_DEPTH = -5, DEPTH = -6;
     return flags & AV_FLAG_HOVER ? HOVER_DEPTH : flags & AV_FLAG_TARGET ? TARGET_DEPTH : DEPTH;
 }
@@ -235,21 +237,22 @@ void CAvView::ReportFlags(u32 oldFlags, bool isForced) {
         if (std::exchange(m_hasNamePlate, false)) FrameBroadcast(NamePlateRemove{m_agent});
         return;
     }
-    if (!isForced && oldState == newState && GetTagDepth(oldFlags) == GetTagDepth(m_flags)) return;
+    if (!isForced && oldState == newState && GetNamePlateDepth(oldFlags) == GetNamePlateDepth(m_flags))
+        return;
     const bool isHovered = m_flags & AV_FLAG_HOVER;
-    AvLabel first, second;
-    GetLabels(&first, isHovered ? &second : nullptr);
-    if (!first.text) return;
+    AvLabel firstLabel, secondLabel;
+    GetLabels(&firstLabel, isHovered ? &secondLabel : nullptr);
+    if (!firstLabel.text) return;
     const NamePlate plate = {m_agent,
-                             !newState.isNearOnly || first.isAlwaysShown,
-                             first.text,
-                             GetTagDepth(m_flags),
-                             newState.isNearOnly ? first.nearColor : first.color,
-                             first.textStyle,
+                             !newState.isNearOnly || firstLabel.isAlwaysShown,
+                             firstLabel.text,
+                             GetNamePlateDepth(m_flags),
+                             newState.isNearOnly ? firstLabel.nearColor : firstLabel.color,
+                             firstLabel.textStyle,
                              isHovered,
-                             second.text,
-                             second.color,
-                             second.textStyle};
+                             secondLabel.text,
+                             secondLabel.color,
+                             secondLabel.textStyle};
     if (std::exchange(m_hasNamePlate, true))
         FrameBroadcast(NamePlateChange{plate});
     else

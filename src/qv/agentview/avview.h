@@ -101,16 +101,16 @@ public:
     virtual void OnRemove() {}       // before removal: shows everything that is still queued
     virtual bool Intersect(const AvRay & ray, f32 * distance);
     // Appends the models to draw, not as new handles. isCulled: hidden by the map. Returns false if it drew nothing.
-    virtual bool Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) = 0;
+    virtual bool Animate(bool isCulled, f32 seconds, TArray<HGrModel> * renderables) = 0;
     virtual bool Filter(AvMask mask, f32 * penalty);  // penalty 1: other agents are preferred
     virtual void OnAction(AvTrigger *) {}             // a trigger of the agent fires
 
     // Used by the manager and by target selection
     PartitionEntry partitionEntry;
     TLink typeLink;
-    bool isVisible = false;  // in the last frame, the map did not hide it
-    u32 firstShape = 0;      // its range of ManagerGetShape
-    u32 shapeCount = 0;
+    bool isVisible = false;   // in the last frame, the map did not hide it
+    u32 firstRenderable = 0;  // its range of ManagerGetRenderable
+    u32 renderableCount = 0;
 
 protected:
     void SetModel(HModel model);  // duplicates the handle
@@ -189,7 +189,7 @@ void ManagerAnimate(f32 seconds, TArray<HGrModel> * renderables);
 CAvView * ManagerFindAgent(u32 agent);        // null: the agent has no view
 u32 ManagerGetAgentEnd();                     // upper limit for loops over all agents with views
 void ManagerEnumChars(TArray<u32> * agents);  // appends all characters, without any filter
-HGrModel ManagerGetShape(u32 index);          // a model drawn in the last frame; not a new handle
+HGrModel ManagerGetRenderable(u32 index);     // a model drawn in the last frame; not a new handle
 template <class T>
 T * ManagerFind(u32 agent) {  // null if the view has another type
     CAvView * view = ManagerFindAgent(agent);
@@ -237,7 +237,7 @@ constexpr AvSelectInfo AvObjectSelectInfo(bool isTarget) {
 void AvItemPickup(u32 agent);       // the character picks up the items bound to it
 void AvItemRevealBound(u32 agent);  // shows the items that were bound to the agent
 void AvItemRefreshLabels();         // after a change of the focus
-void AvMannequinAnimateAll(TArray<HGrModel> * shapes);
+void AvMannequinAnimateAll(TArray<HGrModel> * renderables);
 void AvItemShutdown();  // before the views are destroyed
 void AvFlagShutdown();
 

@@ -82,7 +82,7 @@ static void RemoveChar(u32 agent) {
             playerRecord && playerRecord->agent == agent)
             playerRecord->agent = 0;
     }
-    if (state.controlled == agent) state.controlled = 0;
+    if (state.controlledAgent == agent) state.controlledAgent = 0;
     state.chars.erase(agent);
     CharCliForgetEffects(agent);
     // Heroes can become visible again, but their skills and attributes are sent only once.
@@ -96,8 +96,8 @@ static void TakeControl(u32 agent) {
     if (!TOPIC_CHECK(record)) return;
     const bool isOwn = OwnerToPlayer(record->ownerData) == MissionCliGetPlayerId();
     // A dead player watches a party member.
-    if (!isOwn && CharCliAgentIsDead(State().controlled)) return AvSetFocus(agent);
-    if (!MissionCliIsObserver()) State().controlled = agent;
+    if (!isOwn && CharCliAgentIsDead(State().controlledAgent)) return AvSetFocus(agent);
+    if (!MissionCliIsObserver()) State().controlledAgent = agent;
     FrameBroadcast(PlayerControlGained{});
     FrameBroadcast(ControlledPlayerChanged{MissionCliGetPlayerId()});
     AvSetFocus(agent);
@@ -114,7 +114,7 @@ static void OnAgentNotice(const AgentNotifyMsg & msg) {
         return;
     case NOTIFY_TEAM_CHANGED: return OnTeamChanged(msg.targetAgent);
     default:
-        if (msg.targetAgent == State().controlled) CharMoveOnAgentNotice(msg.code, msg.param);
+        if (msg.targetAgent == State().controlledAgent) CharMoveOnAgentNotice(msg.code, msg.param);
     }
 }
 
@@ -193,7 +193,7 @@ static void OnStatus(const CharStatusMsg & message) {
     if (!TOPIC_CHECK(record)) return;
     const bool isFirstStatus = !record->status;
     record->status = message.status;
-    if (message.agent == State().controlled && message.status & CHAR_STATUS_DEAD) {
+    if (message.agent == State().controlledAgent && message.status & CHAR_STATUS_DEAD) {
         // Stops a movement that the server may not know about.
         if (AgentValidate(message.agent)) AgentStop(message.agent, 0);
         CharMoveYieldToServer();
@@ -325,7 +325,7 @@ const TopicMessages CHCLI_MESSAGES = {SENT, RECEIVED};
 
 // --- characters -------------------------------------------------------------------------------------------
 
-u32 CharCliAgentGetControlled() { return State().controlled; }
+u32 CharCliAgentGetControlled() { return State().controlledAgent; }
 
 const CodedChar * CharCliAgentGetName(u32 agent) {
     const CharRecord * const record = State().FindChar(agent);
@@ -402,7 +402,7 @@ bool CharCliAgentIsDead(u32 agent) {
     const CharRecord * const record = State().FindChar(agent);
     return record && record->status.value_or(0) & CHAR_STATUS_DEAD;
 }
-bool CharCliIsAlive() { return State().controlled && !CharCliAgentIsDead(State().controlled); }
+bool CharCliIsAlive() { return State().controlledAgent && !CharCliAgentIsDead(State().controlledAgent); }
 bool CharCliAgentIsMinion(u32 agent) {
     return State().FindChar(agent) && CharCliAgentGetAllegiance(agent) == CHAR_MINION;
 }
@@ -471,13 +471,15 @@ bool CharCliUseGadget(u32 agent, bool isCalled) {
     return SendOrder(CharUseGadget{.agent = agent, .isCalled = isCalled});
 }
 bool CharCliCancelAction() { return SendOrder(CharCancelAction{}); }
-bool CharCliBundleDrop() { return CharCliAgentGetBundle(State().controlled) && TopicSend(CharDropBundle{}); }
+bool CharCliBundleDrop() {
+    return CharCliAgentGetBundle(State().controlledAgent) && TopicSend(CharDropBundle{});
+}
 bool CharCliFocusAgent(u32 agent) { return TopicSend(CharWatchAgent{.agent = agent}); }
 bool CharCliFocusPlayer(PlayerId player) { return TopicSend(CharWatchPlayer{.player = player}); }
 
 bool CharSendPrefs(u32 bytes, const void * record) {
     CharSavePrefs message = {};
-    if (!State().controlled || !VERIFY(bytes <= sizeof(message.record.items))) return false;
+    if (!State().controlledAgent || !VERIFY(bytes <= sizeof(message.record.items))) return false;
     message.record.count = bytes;
     MemCopy(message.record.items, record, bytes);
     return TopicSend(message);

@@ -15,25 +15,25 @@ struct PendingChange {  // not answered by the server yet
 };
 struct Attribs {
     std::vector<AttribEntry> serverEntries;  // as the server sent them, without pending changes
-    u32 serverAvailable = 0;
-    u32 total = 0;
-    std::vector<PendingChange> pending;
+    u32 serverAvailablePoints = 0;
+    u32 totalPoints = 0;
+    std::vector<PendingChange> pendingChanges;
     std::vector<AttribRecord> records;  // with pending changes
-    u32 available = 0;
+    u32 availablePoints = 0;
 };
 struct AttribState {
     static constexpr Topic TOPIC = TOPIC_CHCLIATTRIB;
 
-    std::unordered_map<u32, Attribs> agents;
+    std::unordered_map<u32, Attribs> attribsByAgent;
     u32 lastSequence = 0;
 };
 
 }  // namespace
 
 static Attribs * FindAttribs(u32 agent) {
-    auto & agents = TopicState<AttribState>().agents;
-    const auto it = agents.find(agent);
-    return it == agents.end() ? nullptr : &it->second;
+    auto & attribsByAgent = TopicState<AttribState>().attribsByAgent;
+    const auto it = attribsByAgent.find(agent);
+    return it == attribsByAgent.end() ? nullptr : &it->second;
 }
 static AttribRecord * FindRecord(std::vector<AttribRecord> & records, u32 attribute) {
     const auto it = std::find_if(records.begin(), records.end(),
@@ -49,11 +49,12 @@ static AttribRecord MakeRecord(const AttribEntry & entry, u32 base) {
             entry.canSpendPoints ? CharAttribGetCost(base) : ATTRIB_NO_COST};
 }
 
-static bool ApplyChange(const PendingChange & change, const Attribs & attribs,
-                        std::vector<AttribRecord> & records, u32 * available) {
+static bool ApplyPendingChange(const PendingChange & change, const Attribs & attribs,
+                               std::vector<AttribRecord> & records, u32 * availablePoints) {
     AttribRecord * record = FindRecord(records, change.attribute);
-    if (!record || (change.isIncrease ? record->nextCost > *available : !record->base)) return false;
-    *available = change.isIncrease ? *available - record->nextCost : *available + record->refundedPoints;
+    if (!record || (change.isIncrease ? record->nextCost > *availablePoints : !record->base)) return false;
+    *availablePoints =
+        change.isIncrease ? *availablePoints - record->nextCost : *availablePoints + record->refundedPoints;
     const auto entry = std::find_if(
         attribs.serverEntries.begin(), attribs.serverEntries.end(),
         [&](const AttribEntry & serverEntry) { return serverEntry.attribute == change.attribute; });
@@ -71,13 +72,13 @@ static void UpdateRecords(u32 agent) {
     std::vector<AttribRecord> newRecords;
     for (const AttribEntry & entry : attribs->serverEntries)
         newRecords.push_back(MakeRecord(entry, entry.base));
-    u32 available = attribs->serverAvailable;
-    for (const PendingChange & change : attribs->pending)
-        ApplyChange(change, *attribs, newRecords, &available);
+    u32 availablePoints = attribs->serverAvailablePoints;
+    for (const PendingChange & change : attribs->pendingChanges)
+        ApplyPendingChange(change, *attribs, newRecords, &availablePoints);
 
     const std::vector<AttribRecord> previousRecords = std::exchange(attribs->records, std::move(newRecords));
-    if (std::exchange(attribs->available, available) != available)
-        FrameBroadcast(AttribPointsChanged{agent, available});
+    if (std::exchange(attribs->availablePoints, availablePoints) != availablePoints)
+        FrameBroadcast(AttribPointsChanged{agent, availablePoints});
     for (const AttribRecord & record : previousRecords)
         if (!CharCliAttribGet(agent, record.attribute))
             FrameBroadcast(AttribRemoved{agent, record.attribute});
@@ -108,13 +109,13 @@ static bool IsValid(const AllAttribsMsg & message) {
 
 static void OnAllAttribs(const AllAttribsMsg & message) {
     if (!TOPIC_CHECK(IsValid(message))) return;
-    Attribs & attribs = TopicState<AttribState>().agents[message.agent];
+    Attribs & attribs = TopicState<AttribState>().attribsByAgent[message.agent];
     attribs.serverEntries.assign(message.entries.begin(), message.entries.end());
-    attribs.serverAvailable = message.availablePoints;
-    std::erase_if(attribs.pending, [&](const PendingChange & change) {
+    attribs.serverAvailablePoints = message.availablePoints;
+    std::erase_if(attribs.pendingChanges, [&](const PendingChange & change) {
         return static_cast<i32>(change.sequence - message.sequence) <= 0;
     });
-    const bool isNewTotal = std::exchange(attribs.total, message.totalPoints) != message.totalPoints;
+    const bool isNewTotal = std::exchange(attribs.totalPoints, message.totalPoints) != message.totalPoints;
     UpdateRecords(message.agent);
     if (isNewTotal) FrameBroadcast(AttribTotalChanged{message.agent, message.totalPoints});
 }
@@ -136,14 +137,14 @@ const AttribRecord * CharCliAgentAttribNext(u32 agent, u32 * cursor) {
 }
 u32 CharCliAttribGetPointsAvail(u32 agent) {
     const Attribs * attribs = FindAttribs(agent);
-    return attribs ? attribs->available : 0;
+    return attribs ? attribs->availablePoints : 0;
 }
 u32 CharCliAttribGetTotal(u32 agent) {
     const Attribs * attribs = FindAttribs(agent);
-    return attribs ? attribs->total : 0;
+    return attribs ? attribs->totalPoints : 0;
 }
 
-void CharCliForgetAttribs(u32 agent) { TopicState<AttribState>().agents.erase(agent); }
+void CharCliForgetAttribs(u32 agent) { TopicState<AttribState>().attribsByAgent.erase(agent); }
 
 // --- requests ---
 
@@ -152,16 +153,16 @@ template <class Message>
 static bool ChangeByOneLevel(u32 agent, u32 attribute, bool isIncrease) {
     constexpr usize MAX_PENDING = 256;
     Attribs * attribs = FindAttribs(agent);
-    if (!attribs || attribs->pending.size() >= MAX_PENDING) return false;
+    if (!attribs || attribs->pendingChanges.size() >= MAX_PENDING) return false;
     AttribState & state = TopicState<AttribState>();
     const PendingChange change = {state.lastSequence + 1, attribute, isIncrease};
     auto records = attribs->records;
-    u32 available = attribs->available;
-    if (!ApplyChange(change, *attribs, records, &available) ||
+    u32 availablePoints = attribs->availablePoints;
+    if (!ApplyPendingChange(change, *attribs, records, &availablePoints) ||
         !TopicSend(Message{.agent = agent, .sequence = change.sequence, .attribute = attribute}))
         return false;
     state.lastSequence = change.sequence;
-    attribs->pending.push_back(change);
+    attribs->pendingChanges.push_back(change);
     UpdateRecords(agent);
     return true;
 }

@@ -20,10 +20,10 @@ struct Effects {  // of one character
 struct Buffs {
     static constexpr Topic TOPIC = TOPIC_CHCLIBUFF;
 
-    std::unordered_map<u32, Effects> agents;
-    std::unordered_map<u32, u32> owners;  // by buff id: the agent that has it
-    u32 objectivesDone = 0;
-    u32 objectivesLeft = 0;
+    std::unordered_map<u32, Effects> effectsByAgent;
+    std::unordered_map<u32, u32> agentsByBuff;  // by buff id: the agent that has it
+    u32 doneObjectives = 0;
+    u32 remainingObjectives = 0;
 };
 
 constexpr usize MAX_AGENTS = 1000, MAX_EFFECTS = 200;
@@ -32,13 +32,13 @@ constexpr usize MAX_AGENTS = 1000, MAX_EFFECTS = 200;
 
 static Buffs & State() { return TopicState<Buffs>(); }
 static Effects * FindEffects(u32 agent) {
-    const auto it = State().agents.find(agent);
-    return it == State().agents.end() ? nullptr : &it->second;
+    const auto it = State().effectsByAgent.find(agent);
+    return it == State().effectsByAgent.end() ? nullptr : &it->second;
 }
 static Effects * FindOrAddEffects(u32 agent) {  // null: the message is invalid
     if (!TOPIC_CHECK(agent && agent < AGENT_IDS)) return nullptr;
-    if (!FindEffects(agent) && !TOPIC_CHECK(State().agents.size() < MAX_AGENTS)) return nullptr;
-    return &State().agents[agent];
+    if (!FindEffects(agent) && !TOPIC_CHECK(State().effectsByAgent.size() < MAX_AGENTS)) return nullptr;
+    return &State().effectsByAgent[agent];
 }
 
 // --- messages -------------------------------------------------------------------------------------------------
@@ -56,18 +56,18 @@ static void OnBuff(const BuffMsg & message) {
         return;
     Effects * effects = FindOrAddEffects(message.agent);
     if (!effects ||
-        !TOPIC_CHECK(!State().owners.contains(message.buff) && effects->buffs.size() < MAX_EFFECTS))
+        !TOPIC_CHECK(!State().agentsByBuff.contains(message.buff) && effects->buffs.size() < MAX_EFFECTS))
         return;
     const ActiveBuff buff = {
         message.skill, message.level, message.buff, message.source, message.remainingSeconds, ExeTimeGetMs()};
     effects->buffs.push_back(buff);
-    State().owners[buff.buff] = message.agent;
+    State().agentsByBuff[buff.buff] = message.agent;
     FrameBroadcast(BuffAdded{message.agent, &buff});
 }
 
 static ActiveBuff * FindOwnedBuff(u32 buff, u32 * agent) {
-    const auto owner = State().owners.find(buff);
-    if (!TOPIC_CHECK(owner != State().owners.end())) return nullptr;
+    const auto owner = State().agentsByBuff.find(buff);
+    if (!TOPIC_CHECK(owner != State().agentsByBuff.end())) return nullptr;
     *agent = owner->second;
     return &*FindBuff(FindEffects(*agent)->buffs, buff);
 }
@@ -84,11 +84,11 @@ static void OnBuffRenewed(const BuffRenewedMsg & message) {
 }
 
 static void OnBuffRemoved(const BuffRemovedMsg & message) {
-    const auto owner = State().owners.find(message.buff);
-    if (owner == State().owners.end()) return;  // removed together with its agent
+    const auto owner = State().agentsByBuff.find(message.buff);
+    if (owner == State().agentsByBuff.end()) return;  // removed together with its agent
     std::vector<ActiveBuff> & buffs = FindEffects(owner->second)->buffs;
     buffs.erase(FindBuff(buffs, message.buff));
-    State().owners.erase(message.buff);
+    State().agentsByBuff.erase(message.buff);
     FrameBroadcast(BuffRemoved{message.buff});
 }
 
@@ -129,8 +129,8 @@ static void OnCounter(const BuffCounterMsg & message) {
 }
 
 static void OnObjective(const BuffObjectiveMsg & message) {
-    State().objectivesDone = message.doneCount;
-    State().objectivesLeft = message.remainingCount;
+    State().doneObjectives = message.doneCount;
+    State().remainingObjectives = message.remainingCount;
     FrameBroadcast(ObjectiveCountChanged{message.doneCount, message.remainingCount});
 }
 
@@ -154,12 +154,12 @@ bool CharCliAgentGetCounter(u32 agent, u32 * value) {
     *value = effects->counter;
     return true;
 }
-u32 CharCliMissionGetObjectiveDone() { return State().objectivesDone; }
-u32 CharCliMissionGetObjectiveLeft() { return State().objectivesLeft; }
+u32 CharCliMissionGetObjectiveDone() { return State().doneObjectives; }
+u32 CharCliMissionGetObjectiveLeft() { return State().remainingObjectives; }
 
 void CharCliForgetEffects(u32 agent) {
-    for (const ActiveBuff & buff : CharCliAgentGetBuffs(agent)) State().owners.erase(buff.buff);
-    State().agents.erase(agent);
+    for (const ActiveBuff & buff : CharCliAgentGetBuffs(agent)) State().agentsByBuff.erase(buff.buff);
+    State().effectsByAgent.erase(agent);
 }
 
 bool CharCliBuffDrop(u32 buff) { return TopicSend(BuffDrop{.buff = buff}); }

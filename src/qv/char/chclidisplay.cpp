@@ -11,9 +11,9 @@ struct DisplayState {
 
 static void OnFlags(const DisplayFlagsMsg & message) {
     u32 & flags = TopicState<DisplayState>().flags;
-    const u32 changed = flags ^ message.flags;
+    const u32 changedFlags = flags ^ message.flags;
     flags = message.flags;
-    if (changed) FrameBroadcast(DisplayFlagsChanged{changed, flags});
+    if (changedFlags) FrameBroadcast(DisplayFlagsChanged{changedFlags, flags});
 }
 static constexpr MsgDef SENT[] = {MsgSent<DisplaySetFlags>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnFlags>()};

@@ -15,7 +15,7 @@ namespace {
 struct LearnedSkills {
     static constexpr Topic TOPIC = TOPIC_CHCLILEARN;
 
-    std::map<u32, u32> copies;          // by skill
+    std::map<u32, u32> copiesBySkill;
     std::map<u32, u32> incomingCopies;  // a list whose end has not arrived yet
 };
 
@@ -35,23 +35,23 @@ static void OnSkills(const LearnedSkillsMsg & message) {
         if (TOPIC_CHECK(IsSkill(skill) && state.incomingCopies[skill] < MAX_COPIES))
             ++state.incomingCopies[skill];
     if (!message.isLast) return;
-    state.copies = std::move(state.incomingCopies);
+    state.copiesBySkill = std::move(state.incomingCopies);
     state.incomingCopies.clear();
     FrameBroadcast(SkillsReplaced{});
 }
 
 static void OnSkillChanged(const LearnedSkillChangedMsg & message) {
     if (!TOPIC_CHECK(IsSkill(message.skill))) return;
-    std::map<u32, u32> & copies = State().copies;
-    const auto it = copies.find(message.skill);
-    const u32 count = it == copies.end() ? 0 : it->second;
+    std::map<u32, u32> & copiesBySkill = State().copiesBySkill;
+    const auto it = copiesBySkill.find(message.skill);
+    const u32 count = it == copiesBySkill.end() ? 0 : it->second;
     if (message.isLearned) {
         if (!TOPIC_CHECK(count < MAX_COPIES)) return;
-        copies[message.skill] = count + 1;
+        copiesBySkill[message.skill] = count + 1;
         FrameBroadcast(SkillLearned{message.skill, count});
     } else if (TOPIC_CHECK(count)) {
         if (count == 1)
-            copies.erase(it);
+            copiesBySkill.erase(it);
         else
             it->second = count - 1;
         FrameBroadcast(SkillForgotten{message.skill, count - 1});
@@ -94,14 +94,14 @@ static void OnSealedDeck(const SealedDeckMsg & message) {
 // --- queries and requests -------------------------------------------------------------------------------------
 
 u32 CharCliSkillGetInventoryCount(u32 skill) {
-    const auto & copies = State().copies;
-    const auto it = copies.find(skill);
-    return it == copies.end() ? 0 : it->second;
+    const auto & copiesBySkill = State().copiesBySkill;
+    const auto it = copiesBySkill.find(skill);
+    return it == copiesBySkill.end() ? 0 : it->second;
 }
 u32 CharCliSkillNextLearned(u32 skill) {
-    const auto & copies = State().copies;
-    const auto next = copies.upper_bound(skill);
-    return next == copies.end() ? 0 : next->first;
+    const auto & copiesBySkill = State().copiesBySkill;
+    const auto next = copiesBySkill.upper_bound(skill);
+    return next == copiesBySkill.end() ? 0 : next->first;
 }
 
 u32 CharCliAgentGetSecondaryBits(u32 agent) {

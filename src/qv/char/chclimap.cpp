@@ -24,7 +24,7 @@ struct Marker {
 struct MapState {
     static constexpr Topic TOPIC = TOPIC_CHCLIMAP;
 
-    std::vector<u32> explored;
+    std::vector<u32> exploredWords;
     std::map<u32, Marker> markers;
     std::map<u32, MapPoint> flags;  // by hero; 0: of the party
 };
@@ -48,11 +48,11 @@ static Coord2u GetWorldBlocks() {
 
 static void OnExplored(const MapExploredMsg & message) {
     const Coord2u dims = GetWorldBlocks();
-    const u32 words = (dims.x * dims.y + 31) / 32, count = message.words.count;
-    if (!TOPIC_CHECK(message.firstWord + count <= words)) return;
-    std::vector<u32> & explored = TopicState<MapState>().explored;
-    explored.resize(words);
-    std::copy_n(message.words.items, count, explored.begin() + message.firstWord);
+    const u32 wordCount = (dims.x * dims.y + 31) / 32, count = message.words.count;
+    if (!TOPIC_CHECK(message.firstWord + count <= wordCount)) return;
+    std::vector<u32> & exploredWords = TopicState<MapState>().exploredWords;
+    exploredWords.resize(wordCount);
+    std::copy_n(message.words.items, count, exploredWords.begin() + message.firstWord);
     FrameBroadcast(ExploredChanged{});
 }
 
@@ -127,11 +127,13 @@ const TopicMessages CHCLIMAP_MESSAGES = {SENT, RECEIVED};
 
 // --- queries ----------------------------------------------------------------------------------------
 
-Coord2u CharCliMapGetDims() { return TopicState<MapState>().explored.empty() ? Coord2u{} : GetWorldBlocks(); }
+Coord2u CharCliMapGetDims() {
+    return TopicState<MapState>().exploredWords.empty() ? Coord2u{} : GetWorldBlocks();
+}
 const u32 * CharCliMapGetBits(u32 * words) {
-    const std::vector<u32> & explored = TopicState<MapState>().explored;
-    *words = static_cast<u32>(explored.size());
-    return explored.empty() ? nullptr : explored.data();
+    const std::vector<u32> & exploredWords = TopicState<MapState>().exploredWords;
+    *words = static_cast<u32>(exploredWords.size());
+    return exploredWords.empty() ? nullptr : exploredWords.data();
 }
 
 bool CharCliMarkerGet(u32 marker, MapMarker * out) {
@@ -170,9 +172,9 @@ bool CharCliHeroFlagSet(u32 agent, const MapPoint & point) {
            TopicSend(MapHeroFlag{.agent = agent, .point = {point.x, point.y}, .plane = point.plane});
 }
 
-bool CharCliDrawMinimapSend(u32 path, u32 count, const Coord2i * knots) {
+bool CharCliDrawMinimapSend(u32 lineNumber, u32 count, const Coord2i * knots) {
     if (!VERIFY(count <= MAX_DRAW_KNOTS)) return false;
-    MapDraw draw = {.lineNumber = path};
+    MapDraw draw = {.lineNumber = lineNumber};
     draw.knots.count = count;
     for (u32 i = 0; i < count; ++i)
         draw.knots.items[i] =

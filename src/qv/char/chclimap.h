@@ -34,7 +34,7 @@ MapPoint CharCliHeroFlagGet(u32 agent);
 bool CharCliPartyFlagSet(const MapPoint & point);
 bool CharCliHeroFlagSet(u32 agent, const MapPoint & point);
 
-bool CharCliDrawMinimapSend(u32 path, u32 count, const Coord2i * knots);  // at most MAX_DRAW_KNOTS
+bool CharCliDrawMinimapSend(u32 lineNumber, u32 count, const Coord2i * knots);  // at most MAX_DRAW_KNOTS
 
 // --- events ---
 

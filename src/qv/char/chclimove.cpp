@@ -11,7 +11,7 @@
 constexpr u32 MAX_WAYPOINTS = 64;
 constexpr u32 FACING_DELAY_MS = 250;
 constexpr f32 MAX_TURN_RATE = 2.0943952f;  // radians per second
-constexpr f32 FULL_SPEED = 1;
+constexpr f32 FULL_SPEED = 1, FULL_TURN_RATE = 1;
 
 constexpr MapPos NOT_REPORTED = {std::numeric_limits<f32>::infinity(), 0};
 
@@ -145,6 +145,7 @@ void CharMoveOnControl(const CharControlMsg & message) {
 void CharCliMoveDirection(const Coord2f & direction, f32 length, i32 forward, i32 strafe,
                           bool sendsToServer) {
     constexpr u32 MAX_POINTS = 9;
+    constexpr bool STOPS_AT_WALL = false;
     const u32 agent = GetMovableAgent(), moveCode = GetMoveCode(forward, strafe);
     const Coord2f movement = {direction.x * length, direction.y * length};
     if (!agent || !VERIFY(TopicIsValidPoint(movement))) return;
@@ -154,7 +155,7 @@ void CharCliMoveDirection(const Coord2f & direction, f32 length, i32 forward, i3
         state.inputFacing = moveCode == AGENT_FACING_AHEAD ? direction : CharCliGetControlledFacing();
     state.waypointCount = 0;
     if (!state.isLocked)
-        MapQueryPathDir(position, movement, false, MAX_POINTS, &state.waypointCount, state.waypoints);
+        MapQueryPathDir(position, movement, STOPS_AT_WALL, MAX_POINTS, &state.waypointCount, state.waypoints);
     FollowWaypoints(agent, GetSpeedFactor(moveCode), moveCode);
     if (!sendsToServer) return;
     state.hasRequestedSkill = false;
@@ -232,7 +233,7 @@ void CharCliSetRotation(f32 rotation) {
     else
         AgentStopRotation(agent, 0);
     if (!IsMoving(agent))
-        SendTurn(rate > 0 ? endlessAngle : GetFacingAngle(agent), rate > 0 ? rate : 1);
+        SendTurn(rate > 0 ? endlessAngle : GetFacingAngle(agent), rate > 0 ? rate : FULL_TURN_RATE);
     else if (!(rate > 0))
         State().turnRate = 0;  // the movement has already ended the rotation
 }
@@ -240,7 +241,7 @@ void CharCliSetRotation(f32 rotation) {
 void FacingTimer::Fire() {
     const u32 agent = GetMovableAgent();
     if (agent && !IsMoving(agent) && !IsRotating())  // moving characters face their direction
-        SendTurn(GetFacingAngle(agent), 1);
+        SendTurn(GetFacingAngle(agent), FULL_TURN_RATE);
 }
 
 void CharCliSetFacing(const Coord2f & facing) {

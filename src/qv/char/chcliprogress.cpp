@@ -15,10 +15,12 @@ struct Progress {
     std::vector<u32> sets[PROGRESS_SETS];
     bool hasHardMode = false;
 
-    u32 GetBits(ProgressSet set, u32 index, u32 bits = 1) const {
+    u32 GetBits(ProgressSet set, u32 index, u32 bitsPerEntry = 1) const {
         const std::vector<u32> & words = sets[set];
-        const u32 bit = index * bits;
-        return bit / 32 < words.size() ? words[bit / 32] >> bit % 32 & ((1u << bits) - 1) : 0;
+        const u32 firstBit = index * bitsPerEntry;
+        return firstBit / 32 < words.size()
+                   ? words[firstBit / 32] >> firstBit % 32 & ((1u << bitsPerEntry) - 1)
+                   : 0;
     }
 };
 

@@ -167,6 +167,7 @@ static void OnPending(const SkillPendingMsg & message) {
 
 static void OnCasting(const SkillCastingMsg & message) {
     constexpr bool IS_PENDING = false;  // not any more
+    constexpr bool HAS_ENDED = false, HAS_STARTED = true;
     SkillBar * const bar = FindBar(message.agent);
     if (!TOPIC_CHECK(bar && message.slot <= SKILL_SLOTS)) return;
     if (message.slot < SKILL_SLOTS && message.agent == CharCliAgentGetControlled())
@@ -175,9 +176,10 @@ static void OnCasting(const SkillCastingMsg & message) {
     if (previousSlot == message.slot) return;
     const auto getSlotOrEmpty = [&](u32 slot) { return slot < SKILL_SLOTS ? bar->slots[slot] : SkillSlot(); };
     const SkillSlot endedSlot = getSlotOrEmpty(previousSlot), startedSlot = getSlotOrEmpty(message.slot);
-    if (endedSlot.skill) FrameBroadcast(SkillCasting{message.agent, endedSlot.skill, endedSlot.copy, false});
+    if (endedSlot.skill)
+        FrameBroadcast(SkillCasting{message.agent, endedSlot.skill, endedSlot.copy, HAS_ENDED});
     if (startedSlot.skill)
-        FrameBroadcast(SkillCasting{message.agent, startedSlot.skill, startedSlot.copy, true});
+        FrameBroadcast(SkillCasting{message.agent, startedSlot.skill, startedSlot.copy, HAS_STARTED});
 }
 
 static void OnRecharge(const SkillRechargeMsg & message) {

@@ -51,11 +51,12 @@ const TopicMessages CHCLISTAT_MESSAGES = {{}, RECEIVED};
 
 // --- levels ---
 
-void CharCliGetLevelRange(u32 experience, u32 * first, u32 * end) {
-    constexpr u32 NO_END = 0xFFFFFFFF;
-    const u32 step = CharGetExperienceStep(experience), next = CharLevelGetExperience(step + 1);
-    *first = CharLevelGetExperience(step);
-    *end = next > *first ? next : NO_END;
+void CharCliGetLevelRange(u32 experience, u32 * startExperience, u32 * endExperience) {
+    constexpr u32 NO_NEXT_LEVEL = 0xFFFFFFFF;
+    const u32 levelStep = CharGetExperienceStep(experience),
+              nextLevelExperience = CharLevelGetExperience(levelStep + 1);
+    *startExperience = CharLevelGetExperience(levelStep);
+    *endExperience = nextLevelExperience > *startExperience ? nextLevelExperience : NO_NEXT_LEVEL;
 }
 
 // --- queries ---

@@ -40,8 +40,8 @@ constexpr u32 CharGetExperienceStep(u32 experience) {
 }
 
 u32 CharCliStatGet(CharStat stat);
-// The range of the step to which this amount belongs; end: 0xFFFFFFFF for the last possible step.
-void CharCliGetLevelRange(u32 experience, u32 * first, u32 * end);
+// The range of the step to which this amount belongs. endExperience: 0xFFFFFFFF for the last possible step.
+void CharCliGetLevelRange(u32 experience, u32 * startExperience, u32 * endExperience);
 
 u32 CharCliGetFactionLean();  // 0: faction A, 1: faction B, or CHAR_FACTION_LEAN_NONE
 u32 CharCliGetFactionMaxA();

@@ -39,14 +39,14 @@ struct CharState {
     std::unordered_map<u32, ClassRecord> classes;
     std::unordered_map<PlayerId, PlayerRecord> players;
     std::unordered_map<u32, CharRecord> chars;
-    u32 controlled = 0;  // the agent that the player controls
+    u32 controlledAgent = 0;  // the agent that the player controls
 
     // Parameters for the next update, which updates of other kinds have set.
-    u32 damageSkill = 0;
-    u32 emoteKind = 0;  // CHAR_UPDATE_EMOTE_...; 0: an ordinary emote
-    u32 emoteRank = 0;
-    u32 emoteFlags = 0;
-    u32 emoteVariant = 0;
+    u32 nextDamageSkill = 0;
+    u32 nextEmoteKind = 0;  // CHAR_UPDATE_EMOTE_...; 0: an ordinary emote
+    u32 nextEmoteRank = 0;
+    u32 nextEmoteFlags = 0;
+    u32 nextEmoteVariant = 0;
 
     CharRecord * FindChar(u32 agent) { return FindIn(&chars, agent); }
     PlayerRecord * FindPlayer(PlayerId player) { return FindIn(&players, player); }

@@ -14,14 +14,14 @@ constexpr f32 STAGGER_SECONDS = 0.4f;
 static bool AreAgentIdsValid(u32 agent, u32 other) { return agent && agent < AGENT_IDS && other < AGENT_IDS; }
 
 static void PlayEmote(CharState & state, u32 agent, u32 sequence, u32 extraFlags) {
-    const u32 rank = state.emoteRank;
-    switch (std::exchange(state.emoteKind, 0)) {
+    const u32 rank = state.nextEmoteRank;
+    switch (std::exchange(state.nextEmoteKind, 0)) {
     case CHAR_UPDATE_PROFESSION_EMOTE: return AvCharProfessionEmote(agent, rank);
     case CHAR_UPDATE_EMOTE_MODEL: return AvCharEmoteModel(agent, sequence, rank);
     case CHAR_UPDATE_EMOTE_MODEL_2: return AvCharEmoteModel2(agent, sequence, rank);
     default:
-        AvCharEmote(agent, {sequence, std::exchange(state.emoteFlags, 0) | extraFlags,
-                            std::exchange(state.emoteVariant, 0)});
+        AvCharEmote(agent, {sequence, std::exchange(state.nextEmoteFlags, 0) | extraFlags,
+                            std::exchange(state.nextEmoteVariant, 0)});
     }
 }
 
@@ -30,7 +30,7 @@ void CharOnUpdate(const CharUpdateMsg & update) {
     CharState & state = CharGetState();
     if (!TOPIC_CHECK(AreAgentIdsValid(agent, other))) return;
     const auto turnToTarget = [&] {  // the server turns all other characters.
-        if (agent == state.controlled) CharMoveLookAt(other);
+        if (agent == state.controlledAgent) CharMoveLookAt(other);
     };
     switch (update.kind) {
     case CHAR_UPDATE_APPEARANCE:
@@ -48,7 +48,9 @@ void CharOnUpdate(const CharUpdateMsg & update) {
         break;
     case CHAR_UPDATE_AURA_END: AvCharAura(agent, value, false); break;
     case CHAR_UPDATE_PULSE: AvCharPulse(agent); break;
-    case CHAR_UPDATE_DAMAGE_SOURCE_SKILL: state.damageSkill = TOPIC_CHECK(value < SKILLS) ? value : 0; break;
+    case CHAR_UPDATE_DAMAGE_SOURCE_SKILL:
+        state.nextDamageSkill = TOPIC_CHECK(value < SKILLS) ? value : 0;
+        break;
     case CHAR_UPDATE_MARKER: AvCharSetMarker(agent, value); break;
     case CHAR_UPDATE_MARKER_END: AvCharClearMarker(agent); break;
     case CHAR_UPDATE_BIND_COMPOSITE: AvCharBindComposite(agent); break;
@@ -57,13 +59,13 @@ void CharOnUpdate(const CharUpdateMsg & update) {
     case CHAR_UPDATE_EFFECT: AvCharEffectGhost(agent, agent, value); break;
     case CHAR_UPDATE_EMOTE: PlayEmote(state, agent, value, 0); break;
     case CHAR_UPDATE_EMOTE_LOOPED: PlayEmote(state, agent, value, AV_EMOTE_REPEAT); break;
-    case CHAR_UPDATE_EMOTE_FLAGS: state.emoteFlags = value; break;
-    case CHAR_UPDATE_EMOTE_VARIANT: state.emoteVariant = value; break;
+    case CHAR_UPDATE_EMOTE_FLAGS: state.nextEmoteFlags = value; break;
+    case CHAR_UPDATE_EMOTE_VARIANT: state.nextEmoteVariant = value; break;
     case CHAR_UPDATE_PROFESSION_EMOTE:
     case CHAR_UPDATE_EMOTE_MODEL:
     case CHAR_UPDATE_EMOTE_MODEL_2:
-        state.emoteKind = update.kind;
-        state.emoteRank = value;
+        state.nextEmoteKind = update.kind;
+        state.nextEmoteRank = value;
         break;
     case CHAR_UPDATE_GLOW: AvCharGlow(agent, value); break;
     case CHAR_UPDATE_GUILD: AvCharSetGuild(agent, value); break;
@@ -123,7 +125,7 @@ void CharOnUpdateFloat(const CharUpdateFloatMsg & update) {
     CharState & state = CharGetState();
     if (!TOPIC_CHECK(AreAgentIdsValid(agent, other) && std::isfinite(value))) return;
     const auto showDamage = [&](u32 hitFlags) {
-        AvCharDamage(agent, other, std::min(value, 0.0f), std::exchange(state.damageSkill, 0), hitFlags);
+        AvCharDamage(agent, other, std::min(value, 0.0f), std::exchange(state.nextDamageSkill, 0), hitFlags);
     };
     switch (update.kind) {
     case CHAR_UPDATE_DAMAGE: showDamage(0); break;
@@ -140,7 +142,7 @@ void CharOnUpdateFloat(const CharUpdateFloatMsg & update) {
         break;
     case CHAR_UPDATE_HEALING:
     case CHAR_UPDATE_HEALING_SILENT:
-        AvCharStatChange(agent, other, AV_STAT_HEALTH, value, std::exchange(state.damageSkill, 0),
+        AvCharStatChange(agent, other, AV_STAT_HEALTH, value, std::exchange(state.nextDamageSkill, 0),
                          update.kind == CHAR_UPDATE_HEALING_SILENT);
         break;
     case CHAR_UPDATE_SKILL_DURATION: AvCharSkillDuration(agent, value); break;

@@ -90,12 +90,12 @@ const TopicMessages CHCLIVENDOR_MESSAGES = {SENT, RECEIVED};
 // --- requests. Dead characters cannot trade ---
 
 template <class Message>
-static void CopySides(Message & message, const TransactSide & given, const TransactSide & requested) {
-    message.offeredGold = given.gold;
+static void CopySides(Message & message, const TransactSide & offered, const TransactSide & requested) {
+    message.offeredGold = offered.gold;
     message.requestedGold = requested.gold;
-    message.offeredItems.count = given.count;
+    message.offeredItems.count = offered.count;
     message.requestedItems.count = requested.count;
-    std::copy_n(given.items, given.count, message.offeredItems.items);
+    std::copy_n(offered.items, offered.count, message.offeredItems.items);
     std::copy_n(requested.items, requested.count, message.requestedItems.items);
 }
 
@@ -110,32 +110,32 @@ static bool CopyQuantities(const TransactSide & side, MsgArray<u8, TRANSACT_ITEM
 }
 
 // Complete stacks are sent without quantities.
-static bool HasPartialStacks(const TransactSide & given) {
-    for (u32 i = 0; given.hasQuantities && i < given.count; ++i)
-        if (given.quantities[i] != ItemCliGetQuantity(given.items[i])) return true;
+static bool HasPartialStacks(const TransactSide & offered) {
+    for (u32 i = 0; offered.hasQuantities && i < offered.count; ++i)
+        if (offered.quantities[i] != ItemCliGetQuantity(offered.items[i])) return true;
     return false;
 }
 
-bool CharCliTransact(CharService service, const TransactSide & given, const TransactSide & requested) {
-    if (!CharCliIsAlive() || !VERIFY(given.count <= TRANSACT_ITEMS && requested.count <= TRANSACT_ITEMS))
+bool CharCliTransact(CharService service, const TransactSide & offered, const TransactSide & requested) {
+    if (!CharCliIsAlive() || !VERIFY(offered.count <= TRANSACT_ITEMS && requested.count <= TRANSACT_ITEMS))
         return false;
-    if (!HasPartialStacks(given) && !requested.hasQuantities) {
+    if (!HasPartialStacks(offered) && !requested.hasQuantities) {
         ServiceTransactStacks request = {.service = service};
-        CopySides(request, given, requested);
+        CopySides(request, offered, requested);
         return TopicSend(request);
     }
     ServiceTransact request = {.service = service};
-    CopySides(request, given, requested);
-    return CopyQuantities(given, request.offeredQuantities) &&
+    CopySides(request, offered, requested);
+    return CopyQuantities(offered, request.offeredQuantities) &&
            CopyQuantities(requested, request.requestedQuantities) && TopicSend(request);
 }
 
-bool CharCliTransactQuote(CharService service, bool isForList, const TransactSide & given,
+bool CharCliTransactQuote(CharService service, bool isForList, const TransactSide & offered,
                           const TransactSide & requested) {
-    if (!CharCliIsAlive() || !VERIFY(given.count <= TRANSACT_ITEMS && requested.count <= TRANSACT_ITEMS))
+    if (!CharCliIsAlive() || !VERIFY(offered.count <= TRANSACT_ITEMS && requested.count <= TRANSACT_ITEMS))
         return false;
     ServiceQuoteRequest request = {.service = service, .isForList = isForList};
-    CopySides(request, given, requested);
+    CopySides(request, offered, requested);
     return TopicSend(request);
 }
 

@@ -103,8 +103,8 @@ struct TransactSide {
 };
 
 // All return whether the request was sent.
-bool CharCliTransact(CharService service, const TransactSide & given, const TransactSide & requested);
-bool CharCliTransactQuote(CharService service, bool isForList, const TransactSide & given,
+bool CharCliTransact(CharService service, const TransactSide & offered, const TransactSide & requested);
+bool CharCliTransactQuote(CharService service, bool isForList, const TransactSide & offered,
                           const TransactSide & requested);
 bool CharCliTransactCancel(CharService service);  // withdraws a request for a quote
 

@@ -10,8 +10,8 @@
 namespace {
 
 constexpr u32 VERSION = 6;
-constexpr u32 BYTES_APPEARANCE_ALONE = 8;  // characters who have never left a map
-constexpr u32 BYTES_NONE = 1;              // a single 0: no data yet
+constexpr u32 APPEARANCE_ONLY_BYTES = 8;  // characters who have never left a map
+constexpr u32 EMPTY_SUMMARY_BYTES = 1;    // a single 0: no data yet
 
 #pragma pack(push, 1)
 struct StoredItem {
@@ -25,14 +25,14 @@ struct StoredSummary {
     NetKey hall;
     u32 map;
     u32 location;
-    u32 flags;  // PVP, COSTUME_SHOWN and the shifted values below
+    u32 flags;  // IS_PVP_FLAG, COSTUME_SHOWN_FLAG and the shifted values below
     u8 itemCount;
 };
 #pragma pack(pop)
 static_assert(sizeof(StoredSummary) == 37 && sizeof(StoredItem) == 5);
 static_assert(sizeof(StoredSummary) + CpsSummary::ITEMS * sizeof(StoredItem) <= CHARACTER_SUMMARY_BYTES);
 
-constexpr u32 PVP = 0x1, COSTUME_SHOWN = 0x2;
+constexpr u32 IS_PVP_FLAG = 0x1, COSTUME_SHOWN_FLAG = 0x2;
 constexpr u32 CHAPTER_SHIFT = 4, SECONDARY_SHIFT = 8, LEVEL_SHIFT = 16;
 constexpr u32 CHAPTER_MASK = 15, SECONDARY_MASK = 15, LEVEL_MASK = 255;
 
@@ -53,8 +53,8 @@ static bool DecodeSummary(const u8 * data, u32 bytes, CharSummary * summary) {
     summary->hall = stored.hall;
     summary->map = stored.map;
     summary->location = stored.location;
-    summary->isPvp = (stored.flags & PVP) != 0;
-    summary->isCostumeShown = (stored.flags & COSTUME_SHOWN) != 0;
+    summary->isPvp = (stored.flags & IS_PVP_FLAG) != 0;
+    summary->isCostumeShown = (stored.flags & COSTUME_SHOWN_FLAG) != 0;
     summary->chapter = stored.flags >> CHAPTER_SHIFT & CHAPTER_MASK;
     summary->secondary = stored.flags >> SECONDARY_SHIFT & SECONDARY_MASK;
     summary->level = stored.flags >> LEVEL_SHIFT & LEVEL_MASK;
@@ -71,9 +71,9 @@ bool CharSummaryRead(u32 bytes, const void * data, CharSummary * summary) {
     *summary = {};
     const u8 * storedBytes = static_cast<const u8 *>(data);
     if (!bytes) return false;
-    if (bytes == BYTES_NONE) return !*storedBytes;
+    if (bytes == EMPTY_SUMMARY_BYTES) return !*storedBytes;
     CharSummary newSummary;
-    if (bytes == BYTES_APPEARANCE_ALONE)
+    if (bytes == APPEARANCE_ONLY_BYTES)
         std::memcpy(&newSummary.appearance, storedBytes, sizeof newSummary.appearance);
     else if (!DecodeSummary(storedBytes, bytes, &newSummary))
         return false;
@@ -91,8 +91,8 @@ u32 CharSummaryWrite(const CharSummary & summary, u8 (&data)[CHARACTER_SUMMARY_B
                                   .hall = summary.hall,
                                   .map = summary.map,
                                   .location = summary.location,
-                                  .flags = (summary.isPvp ? PVP : 0) |
-                                           (summary.isCostumeShown ? COSTUME_SHOWN : 0) |
+                                  .flags = (summary.isPvp ? IS_PVP_FLAG : 0) |
+                                           (summary.isCostumeShown ? COSTUME_SHOWN_FLAG : 0) |
                                            packBits(summary.chapter, CHAPTER_MASK, CHAPTER_SHIFT) |
                                            packBits(summary.secondary, SECONDARY_MASK, SECONDARY_SHIFT) |
                                            packBits(summary.level, LEVEL_MASK, LEVEL_SHIFT),
@@ -118,22 +118,23 @@ static bool HasSameItems(const CharSummary & a, const CharSummary & b) {
 }
 
 bool CharSummaryUpdate(CharSummary * summary, const CharSummary & current, bool hasLocation) {
-    CharSummary next = current;
-    next.itemCount = std::min(current.itemCount, CpsSummary::ITEMS);
-    if (current.isPvp && current.chapter == 1) next.chapter = 0;
+    CharSummary newSummary = current;
+    newSummary.itemCount = std::min(current.itemCount, CpsSummary::ITEMS);
+    if (current.isPvp && current.chapter == 1) newSummary.chapter = 0;
     const bool isRemembered =
         current.map >= MISSIONS || !(ConstMissionGet(current.map).flags & MISSION_NOT_REMEMBERED);
     if (!hasLocation || !isRemembered) {
-        next.hall = summary->hall;
-        next.map = summary->map;
-        next.location = summary->location;
+        newSummary.hall = summary->hall;
+        newSummary.map = summary->map;
+        newSummary.location = summary->location;
     }
     const auto toTuple = [](const CharSummary & s) {
         return std::tuple(s.appearance, s.chapter, s.level, s.isPvp, s.secondary, s.isCostumeShown, s.map,
                           s.location);
     };
-    if (toTuple(*summary) == toTuple(next) && summary->hall == next.hall && HasSameItems(*summary, next))
+    if (toTuple(*summary) == toTuple(newSummary) && summary->hall == newSummary.hall &&
+        HasSameItems(*summary, newSummary))
         return false;
-    *summary = next;
+    *summary = newSummary;
     return true;
 }

@@ -22,7 +22,7 @@ struct ChatDump {
         std::u16string text;
     };
     std::deque<Line> lines;  // a deque, so that addresses stay valid
-    u32 pendingLines = 1;    // plus one for ChatLogDump itself
+    u32 pendingDecodes = 1;  // plus one for ChatLogDump itself
 };
 
 // Removes all tags. Text after "<quote>" was written by a player and is kept unchanged.
@@ -85,8 +85,8 @@ void ChatPostFileNotice(TextId text, const char16_t * path) {
                                                      {TEXT_NUM1, static_cast<u32>(displayPath.size())}}));
 }
 
-static void OnLineDecoded(ChatDump * dump) {
-    if (--dump->pendingLines) return;
+static void WriteIfAllDecoded(ChatDump * dump) {
+    if (--dump->pendingDecodes) return;
     const std::unique_ptr<ChatDump> dumpOwner(dump);
     char16_t path[MAX_PATH] = {};
     const bool isWritten = WriteToNewFile(*dump, path);
@@ -100,15 +100,15 @@ void ChatLogDump() {
     for (u32 cursor = 0; ChatLogGetNext(&cursor, &logLine);) {
         if (ChatLogIsFiltered(logLine.channel)) continue;
         dump->lines.push_back({dump, logLine.time, {}});
-        ++dump->pendingLines;
+        ++dump->pendingDecodes;
         TextDecode(
             logLine.text,
             [](void * param, const char16_t * text) {
                 auto * line = static_cast<ChatDump::Line *>(param);
                 line->text = StripMarkup(text);
-                OnLineDecoded(line->dump);
+                WriteIfAllDecoded(line->dump);
             },
             &dump->lines.back());
     }
-    OnLineDecoded(dump);
+    WriteIfAllDecoded(dump);
 }

@@ -163,8 +163,8 @@ static void OnCamera(const CinematicCameraMsg & message) {
 
 static void OnText(const CinematicTextMsg & message) {
     if (TOPIC_CHECK(TopicCodedText(message.text)))
-        AddAction(message.startSeconds, [text = std::u16string(message.text), ms = message.displayMs] {
-            FrameBroadcast(CinematicText{TopicCodedText(text.c_str()), ms});
+        AddAction(message.startSeconds, [text = std::u16string(message.text), displayMs = message.displayMs] {
+            FrameBroadcast(CinematicText{TopicCodedText(text.c_str()), displayMs});
         });
 }
 
@@ -172,9 +172,9 @@ static void OnTitle(const CinematicTitleMsg & message) {
     if (TOPIC_CHECK(TopicCodedText(message.title) && TopicIsValidText(message.subtitle)))
         AddAction(message.startSeconds,
                   [title = std::u16string(message.title), subtitle = std::u16string(message.subtitle),
-                   ms = message.displayMs] {
+                   displayMs = message.displayMs] {
                       FrameBroadcast(CinematicTitle{TopicCodedText(title.c_str()),
-                                                    TopicCodedText(subtitle.c_str()), ms});
+                                                    TopicCodedText(subtitle.c_str()), displayMs});
                   });
 }
 

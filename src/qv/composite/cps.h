@@ -121,6 +121,6 @@ HGrTexture CpsCreateUnlockIcon(const ConstPvpUnlock & row);
 HGrTexture CpsLoadUiTexture(u32 fileId);  // icon of a model file or of a composite id
 
 // Twice as wide as high, with the upper edge on the right, as the cape and UiCtlTabardProc need it.
-HGrTexture CpsCreateEmblemTexture(bool isFine);
+HGrTexture CpsCreateEmblemTexture(bool isHighResolution);
 // teamColor and tabard: see CpsSetTabard.
-void CpsPaintEmblem(HGrTexture texture, bool isFine, u32 teamColor, const GuildTabard * tabard);
+void CpsPaintEmblem(HGrTexture texture, bool isHighResolution, u32 teamColor, const GuildTabard * tabard);

@@ -102,11 +102,12 @@ CComposite::DyedFile CComposite::FindOrRequestFile(const CpsItem & item, u32 fil
 // Any available face until the chosen one has been downloaded: a body without a head would look broken.
 CComposite::DyedFile CComposite::FindFaceFile() {
     const auto & faces = ConstBodyGet(IsWoman()).faces;
-    const DyedFile chosen =
+    const DyedFile chosenFile =
         FindOrRequestFile({}, faces[GetOptionIndex(CHAR_APPEARANCE_FACE, m_appearance, CONST_FACES)]);
-    if (chosen.file) return chosen;
-    const auto available = std::ranges::find_if(faces, [](u32 file) { return FileExists(nullptr, file); });
-    return available == std::end(faces) ? DyedFile{} : DyedFile{*available};
+    if (chosenFile.file) return chosenFile;
+    const auto availableFile =
+        std::ranges::find_if(faces, [](u32 file) { return FileExists(nullptr, file); });
+    return availableFile == std::end(faces) ? DyedFile{} : DyedFile{*availableFile};
 }
 
 CComposite::DyedFile CComposite::FindClothingFile(CpsSlot slot, u32 pieceIndex) {

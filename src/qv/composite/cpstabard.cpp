@@ -11,7 +11,7 @@
 #include <cmath>
 #include <cstring>
 
-constexpr Coord2u FINE_SIZE = {256, 128}, COARSE_SIZE = {128, 64};
+constexpr Coord2u HIGH_RESOLUTION_SIZE = {256, 128}, LOW_RESOLUTION_SIZE = {128, 64};
 constexpr u32 ALPHA_MASK = 0xFF000000, RGB_MASK = 0xFFFFFF, CHANNEL_MASK = 0xFF, CHANNEL_BITS = 8,
               ALPHA_SHIFT = 24;
 
@@ -113,10 +113,10 @@ static GrColorAdjustment GetGuildColor(u32 packedColor) {
     return ConstColorGuildGetAdjust(ConstColorGuildUnpack(packedColor & 0xFF));
 }
 
-void CpsPaintEmblem(HGrTexture texture, bool isFine, u32 teamColor, const GuildTabard * tabard) {
+void CpsPaintEmblem(HGrTexture texture, bool isHighResolution, u32 teamColor, const GuildTabard * tabard) {
     constexpr u32 RED = 0xFFD03028, GOLD = 0xFFD8B060;
-    constexpr f32 HEM = 0.055f;
-    const Coord2u dims = isFine ? FINE_SIZE : COARSE_SIZE;
+    constexpr f32 HEM_WIDTH = 0.055f;
+    const Coord2u dims = isHighResolution ? HIGH_RESOLUTION_SIZE : LOW_RESOLUTION_SIZE;
     const f32 texelSize = 1 / static_cast<f32>(dims.y);
     using Texture = HandleOwner<HGrTexture>;
     if (!VERIFY(texture)) return;
@@ -139,12 +139,12 @@ void CpsPaintEmblem(HGrTexture texture, bool isFine, u32 teamColor, const GuildT
         const FilePath path(ConstGuildGetEmblem(tabard->emblem));
         const Texture emblem =
             GrTextureCreateFromFile(path, GR_TEXTURE_ENABLE_MODIFICATION | GR_TEXTURE_NO_DETAIL_REDUCTION);
-        if (!isFine) GrTextureRemoveLevel(emblem, false);
+        if (!isHighResolution) GrTextureRemoveLevel(emblem, false);
         RecolorAndBlend(texture, emblem, GetGuildColor(tabard->emblemColor),
                         {dims.x * 3 / 8, 0});  // above the centre
     }
     const Texture hem = CreateLayer(dims, [=](f32 x, f32 y) {
-        const f32 depth = HEM - std::min({x, 1 - x, 2 - y});
+        const f32 depth = HEM_WIDTH - std::min({x, 1 - x, 2 - y});
         const f32 coverage = std::clamp(depth / texelSize + 0.5f, 0.0f, 1.0f);
         const u32 alpha = static_cast<u32>(coverage * 255);
         return (ShadeColor(FabricBrightness(y, x), GOLD) & RGB_MASK) | alpha << ALPHA_SHIFT;
@@ -152,8 +152,9 @@ void CpsPaintEmblem(HGrTexture texture, bool isFine, u32 teamColor, const GuildT
     RecolorAndBlend(texture, hem, {});
 }
 
-HGrTexture CpsCreateEmblemTexture(bool isFine) {
-    return GrTextureCreateBlank(GR_FORMAT_ARGB8888, isFine ? FINE_SIZE : COARSE_SIZE, 0,
+HGrTexture CpsCreateEmblemTexture(bool isHighResolution) {
+    return GrTextureCreateBlank(GR_FORMAT_ARGB8888,
+                                isHighResolution ? HIGH_RESOLUTION_SIZE : LOW_RESOLUTION_SIZE, 0,
                                 GR_TEXTURE_NO_DETAIL_REDUCTION);
 }
 
@@ -173,9 +174,9 @@ static CpsTextureCache<TabardKey, 16> s_tabards;
 HGrTexture CpsGetTabardTexture(const GuildTabard * tabard, u32 teamColor) {
     const TabardKey key = {tabard ? *tabard : GuildTabard{}, tabard != nullptr, teamColor};
     if (const HGrTexture cached = s_tabards.Find(key)) return cached;
-    constexpr bool isFine = true;
-    const HGrTexture texture = CpsCreateEmblemTexture(isFine);
-    CpsPaintEmblem(texture, isFine, teamColor, tabard);
+    constexpr bool isHighResolution = true;
+    const HGrTexture texture = CpsCreateEmblemTexture(isHighResolution);
+    CpsPaintEmblem(texture, isHighResolution, teamColor, tabard);
     s_tabards.Add(key, texture);
     return texture;
 }

@@ -12,7 +12,7 @@
 #include "engine/text/text.h"
 
 template <class Row, usize ROWS>
-const Row & ConstRow(const Row (&rows)[ROWS], u32 id) {
+const Row & ConstGetRow(const Row (&rows)[ROWS], u32 id) {
     static constexpr Row EMPTY{};
     return VERIFY(id < ROWS) ? rows[id] : EMPTY;
 }

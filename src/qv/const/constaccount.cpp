@@ -7,7 +7,7 @@
 static constexpr ConstAccountFeature FEATURE_ROWS[ACCOUNT_FEATURES + 1] = {
 #include <table/feature.inc>
 };
-const ConstAccountFeature & ConstContentFeatureGet(u32 feature) { return ConstRow(FEATURE_ROWS, feature); }
+const ConstAccountFeature & ConstContentFeatureGet(u32 feature) { return ConstGetRow(FEATURE_ROWS, feature); }
 
 TextId ConstAccountFeatureGetTextId(u32 feature) {
     enum : u32 {
@@ -71,7 +71,7 @@ const ConstEula & ConstEulaGet(u32 territory) {
         {0,
          {AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA}},
     };
-    return ConstRow(ROWS, territory);
+    return ConstGetRow(ROWS, territory);
 }
 
 // --- countries and US states ---

@@ -18,10 +18,12 @@ static constexpr ConstTitle TITLE_ROWS[CONST_TITLES] = {
 #include <table/title.inc>
 };
 
-const ConstProfession & ConstProfessionGet(u32 profession) { return ConstRow(PROFESSION_ROWS, profession); }
-const ConstAttrib & ConstAttribGet(u32 attribute) { return ConstRow(ATTRIB_ROWS, attribute); }
-const ConstHero & ConstHeroGet(u32 hero) { return ConstRow(HERO_ROWS, hero); }
-TextId ConstTitleGetName(u32 title) { return ConstRow(TITLE_ROWS, title).nameText; }
+const ConstProfession & ConstProfessionGet(u32 profession) {
+    return ConstGetRow(PROFESSION_ROWS, profession);
+}
+const ConstAttrib & ConstAttribGet(u32 attribute) { return ConstGetRow(ATTRIB_ROWS, attribute); }
+const ConstHero & ConstHeroGet(u32 hero) { return ConstGetRow(HERO_ROWS, hero); }
+TextId ConstTitleGetName(u32 title) { return ConstGetRow(TITLE_ROWS, title).nameText; }
 
 // --- appearance ---
 
@@ -70,5 +72,5 @@ const ConstNpcBang & ConstNpcBangGet(u32 marker) {
     static constexpr ConstNpcBang ROWS[8] = {
 #include <table/npcbang.inc>
     };
-    return ConstRow(ROWS, marker);
+    return ConstGetRow(ROWS, marker);
 }

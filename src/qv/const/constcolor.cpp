@@ -70,7 +70,7 @@ static constexpr ConstItemColor ITEM_COLOR_ROWS[ITEM_COLORS] = {
     {TextId{25412}, 46, 0.9f, 1.2f},   // straw
 };
 
-const ConstItemColor & ConstItemColorGet(u32 color) { return ConstRow(ITEM_COLOR_ROWS, color); }
+const ConstItemColor & ConstItemColorGet(u32 color) { return ConstGetRow(ITEM_COLOR_ROWS, color); }
 
 u32 ConstItemColorGetChoice(u32 index) {
     static constexpr u8 CHOICES[] = {9, 2, 3, 4, 5, 6, 7, 8};
@@ -82,31 +82,33 @@ bool ConstItemColorIsIdentity(u32 packed, u32 itemFlags) {
 }
 
 // Mixes up to four dyes. Hues are added as vectors, because the mean of 350 and 10 degrees is 0.
-static GrColorAdjustment MixDyes(u32 packed) {
-    f32 x = 0, y = 0, saturation = 0, value = 0, count = 0;
+static GrColorAdjustment MixDyes(u32 packedDyes) {
+    f32 hueX = 0, hueY = 0, saturation = 0, value = 0, dyeCount = 0;
     constexpr u32 DYE_BITS = 4, DYE_MASK = 15;
-    for (; packed; packed >>= DYE_BITS) {
-        const u32 color = packed & DYE_MASK;
+    for (; packedDyes; packedDyes >>= DYE_BITS) {
+        const u32 color = packedDyes & DYE_MASK;
         if (!color || color >= ITEM_COLORS) continue;  // from a newer version of the game
         const ConstItemColor & row = ITEM_COLOR_ROWS[color];
-        x += std::cos(row.hue * DEGREE) * row.saturation;
-        y += std::sin(row.hue * DEGREE) * row.saturation;
+        hueX += std::cos(row.hue * DEGREE) * row.saturation;
+        hueY += std::sin(row.hue * DEGREE) * row.saturation;
         saturation += row.saturation;
         value += row.value;
-        ++count;
+        ++dyeCount;
     }
-    if (!count) return {};
-    return {.hue = x || y ? std::atan2(y, x) : 0, .saturation = saturation / count, .value = value / count};
+    if (!dyeCount) return {};
+    return {.hue = hueX || hueY ? std::atan2(hueY, hueX) : 0,
+            .saturation = saturation / dyeCount,
+            .value = value / dyeCount};
 }
 
-GrColorAdjustment ConstItemColorGetShift(u32 packed, u32 itemFlags) {
-    if (ConstItemColorIsIdentity(packed, itemFlags)) return {};
-    if (itemFlags & ITEM_FLAG_DYEABLE) return MixDyes(packed & 0xFFFF);
-    constexpr u32 VALUE_SHIFT = 13, VALUE_MASK = 7, HUE_SHIFT = 8, SATURATION_SHIFT = 3, MASK = 31;
+GrColorAdjustment ConstItemColorGetShift(u32 packedColor, u32 itemFlags) {
+    if (ConstItemColorIsIdentity(packedColor, itemFlags)) return {};
+    if (itemFlags & ITEM_FLAG_DYEABLE) return MixDyes(packedColor & 0xFFFF);
+    constexpr u32 VALUE_SHIFT = 13, VALUE_MASK = 7, HUE_SHIFT = 8, SATURATION_SHIFT = 3, CHANNEL_MASK = 31;
     constexpr f32 DEGREES_PER_HUE = 11.25f, NEUTRAL = 7;  // NEUTRAL: value and saturation without a change
-    const f32 value = static_cast<f32>(packed >> VALUE_SHIFT & VALUE_MASK),
-              hue = static_cast<f32>(packed >> HUE_SHIFT & MASK),
-              saturation = static_cast<f32>(packed >> SATURATION_SHIFT & MASK);
+    const f32 value = static_cast<f32>(packedColor >> VALUE_SHIFT & VALUE_MASK),
+              hue = static_cast<f32>(packedColor >> HUE_SHIFT & CHANNEL_MASK),
+              saturation = static_cast<f32>(packedColor >> SATURATION_SHIFT & CHANNEL_MASK);
     return {
         .hue = hue * DEGREES_PER_HUE * DEGREE, .saturation = saturation / NEUTRAL, .value = value / NEUTRAL};
 }

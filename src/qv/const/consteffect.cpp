@@ -10,9 +10,9 @@ static constexpr ConstGlow GLOW_ROWS[CONST_GLOWS] = {
 #include <table/glow.inc>
 };
 
-const ConstEffect & ConstEffectGet(u32 effect) { return ConstRow(EFFECT_ROWS, effect); }
-const ConstAura & ConstAuraGet(u32 aura) { return ConstRow(AURA_ROWS, aura); }
-const ConstGlow & ConstGlowGet(u32 glow) { return ConstRow(GLOW_ROWS, glow); }
+const ConstEffect & ConstEffectGet(u32 effect) { return ConstGetRow(EFFECT_ROWS, effect); }
+const ConstAura & ConstAuraGet(u32 aura) { return ConstGetRow(AURA_ROWS, aura); }
+const ConstGlow & ConstGlowGet(u32 glow) { return ConstGetRow(GLOW_ROWS, glow); }
 
 const ConstStreak & ConstStreakGet(u32 streakClass) {
     static constexpr ConstStreak ROWS[STREAK_CLASSES] = {
@@ -29,5 +29,5 @@ const ConstStreak & ConstStreakGet(u32 streakClass) {
         {128, 0.5f, 0, 46, 20, 125, 100},
         {128, 1.0f, 9192, -2, 120, 120, 128},
     };
-    return ConstRow(ROWS, streakClass);
+    return ConstGetRow(ROWS, streakClass);
 }

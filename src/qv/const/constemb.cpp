@@ -3,13 +3,13 @@
 #include "base/rtl/product.h"
 
 struct ConstTextRow {
-    u32 text;
+    u32 textId;
     OsTranslations translations;
 };
 
 // Folders are named after the product, so its name is the same in all languages. The names of the web sites are also
 // file names, so they must not contain "/".
-static constexpr ConstTextRow TEXTS[] = {
+static constexpr ConstTextRow EMBEDDED_TEXTS[] = {
     {CONST_TEXT_STILL_RUNNING,
      {
          PRODUCT_NAME " is still running but does not respond. Please end it, or restart your computer.",
@@ -360,8 +360,8 @@ static constexpr ConstTextRow TEXTS[] = {
      }},
 };
 
-const char * ConstTextEmbGet(u32 text) {
-    for (const ConstTextRow & row : TEXTS)
-        if (row.text == text) return OsSelectTranslation(row.translations);
+const char * ConstTextEmbGet(u32 textId) {
+    for (const ConstTextRow & row : EMBEDDED_TEXTS)
+        if (row.textId == textId) return OsSelectTranslation(row.translations);
     return "";
 }

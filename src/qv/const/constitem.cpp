@@ -20,11 +20,11 @@ static constexpr ConstBookPage BOOK_PAGE_ROWS[] = {
 #include <table/bookpage.inc>
 };
 
-const ConstElement & ConstItemGetElement(u32 element) { return ConstRow(ELEMENT_ROWS, element); }
-const ConstFormula & ConstItemGetFormula(u32 formula) { return ConstRow(FORMULA_ROWS, formula); }
-const ConstPvpItem & ConstItemPvpGetItem(u32 row) { return ConstRow(PVP_ITEM_ROWS, row); }
-const ConstPvpUnlock & ConstItemPvpGetUnlock(u32 row) { return ConstRow(PVP_UNLOCK_ROWS, row); }
-const ConstBook & ItemBookDefGet(u32 book) { return ConstRow(BOOK_ROWS, book); }
+const ConstElement & ConstItemGetElement(u32 element) { return ConstGetRow(ELEMENT_ROWS, element); }
+const ConstFormula & ConstItemGetFormula(u32 formula) { return ConstGetRow(FORMULA_ROWS, formula); }
+const ConstPvpItem & ConstItemPvpGetItem(u32 row) { return ConstGetRow(PVP_ITEM_ROWS, row); }
+const ConstPvpUnlock & ConstItemPvpGetUnlock(u32 row) { return ConstGetRow(PVP_UNLOCK_ROWS, row); }
+const ConstBook & ItemBookDefGet(u32 book) { return ConstGetRow(BOOK_ROWS, book); }
 
 const ConstBookPage * ItemBookPageGet(u32 book, u32 page) {
     const ConstBook & row = ItemBookDefGet(book);

@@ -35,7 +35,7 @@ static const CodedChar * EncodeWithNumber(TextId text, u32 number) {
 }
 
 const CodedChar * ConstKeyGetName(u32 key) {
-    const ConstKey & row = ConstRow(KEY_ROWS, key);
+    const ConstKey & row = ConstGetRow(KEY_ROWS, key);
     if (row.nameText != TEXT_NONE) return EncodeWithNumber(row.nameText, row.number);
     const char16_t character[] = {key < OS_KEYS ? OsKeyToChar(key) : u'\0', 0};
     return character[0] ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, character}}) : TextEncode(TEXT_UNKNOWN);

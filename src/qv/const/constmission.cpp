@@ -7,8 +7,8 @@ static constexpr ConstWorld WORLD_ROWS[WORLDS] = {
 #include <table/world.inc>
 };
 
-const ConstMission & ConstMissionGet(u32 map) { return ConstRow(MISSION_ROWS, map); }
-const ConstWorld & ConstWorldGet(u32 world) { return ConstRow(WORLD_ROWS, world); }
+const ConstMission & ConstMissionGet(u32 map) { return ConstGetRow(MISSION_ROWS, map); }
+const ConstWorld & ConstWorldGet(u32 world) { return ConstGetRow(WORLD_ROWS, world); }
 
 // --- worlds ---
 
@@ -59,10 +59,10 @@ static constexpr struct ConstChapter {
     {TextId{57898}, TextId{25439}, TextId{25445}},     {TextId{72579}, TextId{25440}, TextId{25446}},
 };
 
-TextId ConstChapterGetName(u32 chapter) { return ConstRow(CHAPTER_ROWS, chapter).name; }
-TextId ConstChapterGetLabel(u32 chapter) { return ConstRow(CHAPTER_ROWS, chapter).label; }
-TextId ConstChapterGetCampaignName(u32 chapter) { return ConstRow(CHAPTER_ROWS, chapter).campaign; }
-u32 ConstChapterGetPort(u32 chapter) { return ConstRow(CHAPTER_ROWS, chapter).port; }
+TextId ConstChapterGetName(u32 chapter) { return ConstGetRow(CHAPTER_ROWS, chapter).name; }
+TextId ConstChapterGetLabel(u32 chapter) { return ConstGetRow(CHAPTER_ROWS, chapter).label; }
+TextId ConstChapterGetCampaignName(u32 chapter) { return ConstGetRow(CHAPTER_ROWS, chapter).campaign; }
+u32 ConstChapterGetPort(u32 chapter) { return ConstGetRow(CHAPTER_ROWS, chapter).port; }
 
 // --- texts ---
 
@@ -77,14 +77,14 @@ TextId ConstMissionGetMedalText(u32 medal) {
     return VERIFY(medal - 1 < ArrayLength(TEXTS)) ? TextId{TEXTS[medal - 1]} : TEXT_EMPTY;
 }
 
-TextId ConstObserveGetEventText(u32 value) {
+TextId ConstObserveGetEventText(u32 event) {
     static constexpr u32 TEXTS[] = {2684,  2685,  2686,  2687,  2688,  2689,  2690,  2691,
                                     2692,  2693,  2694,  2695,  2696,  34457, 59961, 59960,
                                     59959, 59958, 59957, 59966, 59965, 59964, 59963, 59962};
     constexpr u32 LAST_TEXTS_START = 100;
     static constexpr u32 LAST_TEXTS[] = {2697, 2698, 31743};
-    if (value - 1 < ArrayLength(TEXTS)) return TextId{TEXTS[value - 1]};
-    return value - LAST_TEXTS_START < ArrayLength(LAST_TEXTS) ? TextId{LAST_TEXTS[value - LAST_TEXTS_START]}
+    if (event - 1 < ArrayLength(TEXTS)) return TextId{TEXTS[event - 1]};
+    return event - LAST_TEXTS_START < ArrayLength(LAST_TEXTS) ? TextId{LAST_TEXTS[event - LAST_TEXTS_START]}
                                                               : TEXT_NONE;
 }
 

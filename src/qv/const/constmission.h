@@ -118,6 +118,6 @@ u32 ConstChapterGetPort(u32 chapter);             // the map where ships arrive,
 constexpr u32 MISSION_CATEGORIES = 10;
 TextId ConstMissionGetCategoryName(u32 category);
 TextId ConstMissionGetMedalText(u32 medal);  // 1 to 3
-TextId ConstObserveGetEventText(u32 value);  // TEXT_NONE: no event
+TextId ConstObserveGetEventText(u32 event);  // TEXT_NONE: no event
 
 bool ConstSealedDeckIsMap(u32 map);

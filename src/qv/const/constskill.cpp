@@ -8,7 +8,7 @@ static constexpr ConstSkill SKILL_ROWS[SKILLS] = {
 #include <table/skill.inc>
 };
 
-const ConstSkill & ConstSkillGet(u32 skill) { return ConstRow(SKILL_ROWS, skill); }
+const ConstSkill & ConstSkillGet(u32 skill) { return ConstGetRow(SKILL_ROWS, skill); }
 
 enum SkillVersion : bool {
     PVP_VERSION,

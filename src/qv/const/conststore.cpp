@@ -6,7 +6,7 @@
 static constexpr ConstStore STORE_ROWS[STORE_ENTRIES] = {
 #include <table/store.inc>
 };
-const ConstStore & ConstStoreGet(u32 product) { return ConstRow(STORE_ROWS, product); }
+const ConstStore & ConstStoreGet(u32 product) { return ConstGetRow(STORE_ROWS, product); }
 
 static constexpr ConstGroups<STORE_CATEGORIES, STORE_ENTRIES> CATEGORIES([](u32 entry) {
     return u32{STORE_ROWS[entry].category};
@@ -29,17 +29,18 @@ enum ShopFeature : u32 {  // features whose numbers differ in the account
 };
 
 StoreAccountFeatures StoreGetAccountFeatures(u32 feature) {
-    constexpr u32 NAMES = 89, PANES = 100, FACES = 101, BUILDS = 102, MERCENARIES = 119;
+    constexpr u32 FEATURE_RENAMES = 89, FEATURE_STORAGE_PANES = 100, FEATURE_MAKEOVERS = 101,
+                  FEATURE_BUILDS = 102, FEATURE_MERCENARIES = 119;
     constexpr u32 MAX_PANES = 9, CLOTHES_OFFSET = 100;
     switch (feature) {
-    case SHOP_NAME_AND_FACE: return {{{NAMES, 1}, {FACES, 1}}};
-    case SHOP_COMPANION: return {{{MERCENARIES, 1}}};
-    case SHOP_NAME: return {{{NAMES, 1}}};
-    case SHOP_FACE: return {{{FACES, 1}}};
-    case SHOP_BUILD: return {{{BUILDS, 1}}};
-    case SHOP_PANE: return {{{PANES, 1}}};
-    case SHOP_THREE_PANES: return {{{PANES, 3}}};
-    case SHOP_ALL_PANES: return {{{PANES, MAX_PANES}}};
+    case SHOP_NAME_AND_FACE: return {{{FEATURE_RENAMES, 1}, {FEATURE_MAKEOVERS, 1}}};
+    case SHOP_COMPANION: return {{{FEATURE_MERCENARIES, 1}}};
+    case SHOP_NAME: return {{{FEATURE_RENAMES, 1}}};
+    case SHOP_FACE: return {{{FEATURE_MAKEOVERS, 1}}};
+    case SHOP_BUILD: return {{{FEATURE_BUILDS, 1}}};
+    case SHOP_PANE: return {{{FEATURE_STORAGE_PANES, 1}}};
+    case SHOP_THREE_PANES: return {{{FEATURE_STORAGE_PANES, 3}}};
+    case SHOP_ALL_PANES: return {{{FEATURE_STORAGE_PANES, MAX_PANES}}};
     default: return {{{feature < SHOP_FIRST_CLOTHES ? feature : feature + CLOTHES_OFFSET, 1}}};
     }
 }

@@ -31,7 +31,7 @@ static std::unique_ptr<DnWindow> s_splash;
 static bool s_isEnabled = true;
 
 struct ContentRefresh {
-    void (*proc)() = nullptr;
+    void (*onDone)() = nullptr;
     u32 sinceMs = 0;
 };
 static ContentRefresh s_refresh;
@@ -60,7 +60,7 @@ static void InstallToChosenFolder(bool downloadsAll) {
         AlertStartupError("The game could not be installed in that folder.");
 }
 
-static bool BeginDownloads(bool verifiesAll, bool downloadsAll, bool fqdn) {
+static bool BeginDownloads(bool verifiesAll, bool downloadsAll, bool usesFqdn) {
     FileClientParam param = {
         .verifiesAll = verifiesAll, .downloadsAll = downloadsAll, .startFileId = DN_FILE_OF_FORMS};
     constexpr u32 SERVER_NUMBER = 1, SUB_NUMBER = 1;
@@ -71,7 +71,7 @@ static bool BeginDownloads(bool verifiesAll, bool downloadsAll, bool fqdn) {
     }
     if (!GcGetAuthServer(&param.addr)) {
         DnsNameBuild(PRODUCT_DOMAIN_SERVICE, u"File", SERVER_NUMBER, SUB_NUMBER, ArrayLength(host), host,
-                     fqdn ? DNS_NAME_ABSOLUTE : 0);
+                     usesFqdn ? DNS_NAME_ABSOLUTE : 0);
         param.host = host;
         param.addr.family = NET_ADDR_IPV4;
         AddrSetPort(FcGetClientPort(), &param.addr);
@@ -109,7 +109,7 @@ static void InstallUpdate() {
         LogMsg(LOG_ERROR, "Cannot install the program update [%u]", HostError());
 }
 
-bool DnStart(bool needsInstall, bool downloadsAll, bool repair, bool fqdn) {
+bool DnStart(bool needsInstall, bool downloadsAll, bool repair, bool usesFqdn) {
     // If nothing is missing, the game starts without showing a window.
     constexpr u32 POLL_INTERVAL_MS = 2, WINDOW_POLL_INTERVAL_MS = 50;
     if (!s_isEnabled) return true;
@@ -119,7 +119,7 @@ bool DnStart(bool needsInstall, bool downloadsAll, bool repair, bool fqdn) {
         DnArchiveDiscard();  // otherwise this copy would count as an installed game
         return false;
     }
-    if (!BeginDownloads(repair, downloadsAll, fqdn)) return true;
+    if (!BeginDownloads(repair, downloadsAll, usesFqdn)) return true;
     s_splash = std::make_unique<DnWindow>("Downloading required files...", true);
     const u32 initialEndCount = OsDialogGetEndAllCount();
     u64 maxBytesLeft = 1;
@@ -142,7 +142,7 @@ bool DnStart(bool needsInstall, bool downloadsAll, bool repair, bool fqdn) {
         const u64 bytesLeft = s_client->GetProgress().bytesLeft;
         maxBytesLeft = std::max(maxBytesLeft, bytesLeft);
         const f32 progress = bytesLeft ? 1 - static_cast<f32>(bytesLeft) / static_cast<f32>(maxBytesLeft) : 0;
-        if (!s_splash->Show(progress)) return false;
+        if (!s_splash->ShowProgress(progress)) return false;
         HostSleep(s_splash->IsShown() ? WINDOW_POLL_INTERVAL_MS : POLL_INTERVAL_MS);
     }
     return false;  // the process was asked to end, so do not wait for the remaining files
@@ -171,8 +171,8 @@ static DnInstallAnswer ConfirmUseInstalled(const char16_t * installPath) {
     return startsInstalled ? DN_INSTALL_USE_INSTALLED : DN_INSTALL_CONTINUE;
 }
 
-DnInstallAnswer DnInstallDialog(const char16_t * installPath, bool uninstall, bool) {
-    if (!uninstall) return ConfirmUseInstalled(installPath);
+DnInstallAnswer DnInstallDialog(const char16_t * installPath, bool isUninstalling, bool) {
+    if (!isUninstalling) return ConfirmUseInstalled(installPath);
     const bool isSure =
         OsConfirmBox(InStrGet(IN_TEXT_PRODUCT), "Remove " PRODUCT_NAME " and its data from this computer?",
                      InStrGet(IN_TEXT_OK), InStrGet(IN_TEXT_CANCEL));
@@ -261,12 +261,12 @@ void DnRefreshContent(void (*proc)()) {
 static void FinishRefreshIfDone() {
     const bool isDone = !s_client || (s_client->HasIndex() && s_client->HasSet(FILE_SET_START)) ||
                         s_client->IsStalled(s_refresh.sinceMs);
-    if (isDone) std::exchange(s_refresh, {}).proc();
+    if (isDone) std::exchange(s_refresh, {}).onDone();
 }
 
 // Restarts from the front, because a procedure may add or cancel manifests.
 void DnUpdate() {
-    if (s_refresh.proc) FinishRefreshIfDone();
+    if (s_refresh.onDone) FinishRefreshIfDone();
     for (usize i = 0; i < s_manifests.size();) {
         const FileStatus status = UpdateManifest(&s_manifests[i]);
         if (status == FileStatus::PENDING) {

@@ -13,7 +13,8 @@
 
 void DnSetEnabled(bool enable);  // false: disables downloads
 bool DnOpen();                   // false: a patched copy was started, or another instance is running
-bool DnStart(bool needsInstall, bool downloadsAll, bool repair, bool fqdn);  // false: the program must end
+bool DnStart(bool needsInstall, bool downloadsAll, bool repair,
+             bool usesFqdn);  // false: the program must end
 void DnCloseSplash();
 void DnShutdown();
 
@@ -25,7 +26,7 @@ enum DnInstallAnswer : u32 {
     DN_INSTALL_UNINSTALL,
     DN_INSTALL_QUIT,
 };
-DnInstallAnswer DnInstallDialog(const char16_t * installPath, bool uninstall, bool downloadsAll);
+DnInstallAnswer DnInstallDialog(const char16_t * installPath, bool isUninstalling, bool downloadsAll);
 
 // --- requests ---
 

@@ -21,8 +21,9 @@
 #include "qv/download/dnint.h"
 #include <utility>
 
-bool DnWindow::Show(f32 progress) {
+bool DnWindow::ShowProgress(f32 progress) {
     constexpr u32 DELAY_MS = 500;
+    constexpr bool WAITS_FOR_MESSAGES = false;
     if (!m_hasStarted) m_startMs = ExeTimeGetMs();
     m_hasStarted = true;
     m_progress = progress;
@@ -30,10 +31,10 @@ bool DnWindow::Show(f32 progress) {
     if (!m_isShown)
         OsWindowCreate(this, ConstTextEmbGet(CONST_TEXT_INSTALL_FIRST), WIDTH, HEIGHT, m_isClosable);
     m_isShown = true;
-    if (!OsWindowGetHandle(this)) return !m_isClosable || !m_wasOpen;  // no window without a screen
-    m_wasOpen = true;
+    if (!OsWindowGetHandle(this)) return !m_isClosable || !m_wasEverOpen;  // no window without a screen
+    m_wasEverOpen = true;
     OsWindowRedraw(this);
-    while (HostMessageIsPending() && OsWindowPump(false)) {
+    while (HostMessageIsPending() && OsWindowPump(WAITS_FOR_MESSAGES)) {
     }
     return !m_isClosable || OsWindowGetHandle(this);
 }
@@ -86,7 +87,7 @@ static HArchive OpenAndRepair(const char16_t * path, u32 * error) {
     s_repairWindow = &window;
     return FileOpenArchive(
         path, FILE_OPEN_READ | FILE_OPEN_WRITE | FILE_OPEN_PRIVATE, error, [](u32 doneCount, u32 totalCount) {
-            s_repairWindow->Show(static_cast<f32>(doneCount) / static_cast<f32>(totalCount));
+            s_repairWindow->ShowProgress(static_cast<f32>(doneCount) / static_cast<f32>(totalCount));
         });
 }
 

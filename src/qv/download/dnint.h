@@ -12,7 +12,7 @@ void DnArchiveDiscard();  // deletes the archive when it is closed: the game was
 class DnWindow final : public OsWindow {
 public:
     explicit DnWindow(const char * text, bool isClosable = false) : m_text(text), m_isClosable(isClosable) {}
-    bool Show(f32 progress);  // progress: 0 to 1; returns false if the player has closed the window
+    bool ShowProgress(f32 progress);  // progress: 0 to 1; returns false if the player has closed the window
     bool IsShown() const { return m_isShown; }
 
 private:
@@ -24,7 +24,7 @@ private:
     bool m_isClosable;
     bool m_hasStarted = false;
     bool m_isShown = false;
-    bool m_wasOpen = false;
+    bool m_wasEverOpen = false;
     bool m_hasFont = false;
     u32 m_startMs = 0;
     f32 m_progress = 0;

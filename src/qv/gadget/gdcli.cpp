@@ -110,12 +110,12 @@ static void OnProjectileHit(const GadgetProjectileHitMsg & message) {
 
 // Banners display the tabard of the team's first party. All other textures get the team's colour.
 static void PaintTeamTexture(HGrTexture texture, u32 team, bool isBanner) {
-    constexpr bool isFine = true;
+    constexpr bool isHighResolution = true;
     const u32 party = MissionCliGetTeamPartyId(team, 0);
     const u32 teamColor = MissionCliGetPartyTeamColor(party);
     const GuildTabard * const tabard = isBanner ? MissionCliGetPartyTabard(party) : nullptr;
     if (tabard)
-        CpsPaintEmblem(texture, isFine, teamColor, tabard);
+        CpsPaintEmblem(texture, isHighResolution, teamColor, tabard);
     else if (teamColor)
         GrTextureAdjustColor(texture, ConstColorGetTeamShift(teamColor));
 }

@@ -23,7 +23,7 @@ struct Items {
     static constexpr usize MAX_ITEMS = 20000;
     std::unordered_map<u32, ItemRecord> items;
     std::unordered_map<u32, u32> groundItems;  // by agent
-    std::unordered_map<u32, u32> owners;       // by agent, also before the agent exists
+    std::unordered_map<u32, u32> itemOwners;   // by agent, also before the agent exists
     std::unordered_set<u32> unusedItems;       // neither in an inventory nor visible
 };
 
@@ -48,9 +48,10 @@ const ItemMsg & GetItemData(u32 item) {
 // --- items on the ground ---
 
 static void CreateItemView(u32 agent, u32 item) {
-    const auto & owners = TopicState<Items>().owners;
+    const auto & itemOwners = TopicState<Items>().itemOwners;
     AvCreateItem(agent, item);
-    if (const auto owner = owners.find(agent); owner != owners.end()) AvItemSetOwner(agent, owner->second);
+    if (const auto owner = itemOwners.find(agent); owner != itemOwners.end())
+        AvItemSetOwner(agent, owner->second);
 }
 
 static void OnAgentNotice(const AgentNotifyMsg & msg) {
@@ -62,7 +63,7 @@ static void OnAgentNotice(const AgentNotifyMsg & msg) {
     AvItemRemove(msg.targetAgent);
     ItemCliMarkUnused(found->second);
     groundItems.erase(msg.targetAgent);
-    TopicState<Items>().owners.erase(msg.targetAgent);
+    TopicState<Items>().itemOwners.erase(msg.targetAgent);
 }
 
 void ItemCliStart() {
@@ -80,7 +81,7 @@ static void OnItemOnGround(const ItemOnGroundMsg & message) {
     if (!TOPIC_CHECK(message.agent && IsAgentId(message.agent) && IsAgentId(message.sourceAgent) &&
                      IsAgentId(message.owner)))
         return;
-    state.owners[message.agent] = message.owner;
+    state.itemOwners[message.agent] = message.owner;
     if (state.groundItems.contains(message.agent))
         AvItemSetOwner(message.agent, message.owner);
     else if (message.sourceAgent)
@@ -99,7 +100,7 @@ void ItemCliMarkUnused(u32 item) {
 // The server does not report when other players' items or items on the ground are no longer visible, so they are kept
 // until space is needed.
 static void EvictUnusedItems(u32 newItem) {
-    auto & [items, groundItems, owners, unusedItems] = TopicState<Items>();
+    auto & [items, groundItems, itemOwners, unusedItems] = TopicState<Items>();
     while (!unusedItems.empty() && !TopicHasSpace(items, newItem, Items::MAX_ITEMS)) {
         const u32 candidate = *unusedItems.begin();
         unusedItems.erase(unusedItems.begin());
@@ -230,7 +231,7 @@ constexpr struct {
                       {9, TextId{26224}, false}, {MODIFIER_OWNED, TextId{26290}, false}};
 
 const CodedChar * FormatModifier(const ItemModifier & modifier) {
-    constexpr u32 HALF_BITS = 8, LOW_MASK = 0xFF;
+    constexpr u32 VALUE_BITS = 8, VALUE_MASK = 0xFF;
     constexpr TextId TEXT_UPGRADE{27496};
     if (modifier.kind == MODIFIER_PVP_UNLOCK && modifier.value < ITEM_PVP_UNLOCKS) {
         const ConstPvpUnlock & row = ConstItemPvpGetUnlock(modifier.value);
@@ -240,8 +241,8 @@ const CodedChar * FormatModifier(const ItemModifier & modifier) {
     for (const auto & modifierText : MODIFIER_TEXTS) {
         if (modifierText.kind != modifier.kind) continue;
         const u32 value = modifier.value;
-        return modifierText.hasTwoValues ? TextEncode(modifierText.text, {{TEXT_NUM1, value & LOW_MASK},
-                                                                          {TEXT_NUM2, value >> HALF_BITS}})
+        return modifierText.hasTwoValues ? TextEncode(modifierText.text, {{TEXT_NUM1, value & VALUE_MASK},
+                                                                          {TEXT_NUM2, value >> VALUE_BITS}})
                                          : TextEncode(modifierText.text, {{TEXT_NUM1, value}});
     }
     return nullptr;

@@ -35,7 +35,7 @@ struct Inventories {
     static constexpr usize MAX_INVENTORIES = 64;
     std::unordered_map<u32, Inventory> inventories;
     std::unordered_map<u32, Location> locations;
-    u32 player = 0;
+    u32 playerInventory = 0;
 };
 
 Inventories & State() { return TopicState<Inventories>(); }
@@ -50,7 +50,7 @@ Bag * FindBag(u32 inventory, u32 slot) {
 }
 const Bag & GetOwnBag(u32 slot) {
     static const Bag NO_BAG;
-    const Bag * const bag = FindBag(State().player, slot);
+    const Bag * const bag = FindBag(State().playerInventory, slot);
     return bag ? *bag : NO_BAG;
 }
 
@@ -84,7 +84,7 @@ static void OnInventory(const InventoryMsg & message) {
         return;
     Inventory & inventory = state.inventories[message.inventory];
     inventory.gold = message.gold;
-    if (message.isPlayer) state.player = message.inventory;
+    if (message.isPlayer) state.playerInventory = message.inventory;
     if (!message.isPlayer)  // a hero's equipped items are sent next
         for (const EquippedItem & equippedItem : std::to_array(inventory.equipped))
             if (equippedItem.item) RemoveFromSlot(equippedItem.item);
@@ -190,7 +190,7 @@ const TopicMessages ITCLIINV_MESSAGES = {SENT, RECEIVED};
 
 // --- queries ---
 
-u32 ItemCliInventoryGetPlayer() { return State().player; }
+u32 ItemCliInventoryGetPlayer() { return State().playerInventory; }
 u32 ItemCliInventoryGetEquipped(u32 inventory, u32 slot, bool * isActive) {
     const Inventory * const owner = FindInventory(inventory);
     const EquippedItem equipped = owner && slot < ITEM_EQUIP_SLOTS ? owner->equipped[slot] : EquippedItem{};
@@ -217,7 +217,7 @@ std::vector<u32> ItemCliInventoryListItems(u32 inventory, u32 maxCount) {
     return items;
 }
 u32 ItemCliFindNextItemOfDef(u32 def, u32 previousItem) {
-    const std::vector<u32> items = ItemCliInventoryListItems(State().player, ~0u);
+    const std::vector<u32> items = ItemCliInventoryListItems(State().playerInventory, ~0u);
     const auto start = previousItem ? std::ranges::find(items, previousItem) : items.begin();
     const auto next = std::find_if(start + (previousItem && start != items.end()), items.end(),
                                    [=](u32 item) { return ItemCliGetItemDef(item) == def; });
@@ -225,7 +225,7 @@ u32 ItemCliFindNextItemOfDef(u32 def, u32 previousItem) {
 }
 
 u32 ItemCliGetGold() {
-    const Inventory * const inventory = FindInventory(State().player);
+    const Inventory * const inventory = FindInventory(State().playerInventory);
     return inventory ? inventory->gold : 0;
 }
 
@@ -252,8 +252,9 @@ u32 ItemCliBagItemGetBag(u32 item, u32 * count) {
 
 static bool IsInSlot(u32 item, u32 bag, u32 slot) {
     const Location * const location = FindLocation(item);
-    return location && location->equipSlot == ITEM_EQUIP_SLOTS && location->inventory == State().player &&
-           location->bagSlot == bag && location->slot == slot;
+    return location && location->equipSlot == ITEM_EQUIP_SLOTS &&
+           location->inventory == State().playerInventory && location->bagSlot == bag &&
+           location->slot == slot;
 }
 
 bool ItemCliMoveItem(u32 item, u32 page, u32 bag, u32 slot) {

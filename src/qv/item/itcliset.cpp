@@ -20,7 +20,7 @@ static void OnSetChanged(const WeaponSetMsg & message) {
     State().sets[message.set] = {message.mainHand, message.offHand};
     FrameBroadcast(WeaponSetChanged{ItemCliInventoryGetPlayer(), message.set});
 }
-static void OnSetTaken(const WeaponSetActivatedMsg & message) {
+static void OnSetActivated(const WeaponSetActivatedMsg & message) {
     if (!TOPIC_CHECK(message.set < ITEM_WEAPON_SETS)) return;
     State().active = message.set;
     FrameBroadcast(WeaponSetActivated{ItemCliInventoryGetPlayer(), message.set});
@@ -30,7 +30,7 @@ static void OnRefused(const WeaponSetRefusedMsg & message) {
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<WeaponSetActivate>()};
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSetChanged>(), MsgReceived<OnSetTaken>(),
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSetChanged>(), MsgReceived<OnSetActivated>(),
                                       MsgReceived<OnRefused>()};
 const TopicMessages ITCLISET_MESSAGES = {SENT, RECEIVED};
 

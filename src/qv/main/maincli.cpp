@@ -57,11 +57,11 @@ static bool s_appActive;
 
 // --- application events -------------------------------------------------------------------------------
 
-static void MainSetActive(bool active) {
-    if (active == s_appActive) return;
-    s_appActive = active;
-    SndSetAppActive(active);
-    UiSetFrameRateLimit(active ? FPS_UNLIMITED : FPS_INACTIVE);
+static void MainSetActive(bool isActive) {
+    if (isActive == s_appActive) return;
+    s_appActive = isActive;
+    SndSetAppActive(isActive);
+    UiSetFrameRateLimit(isActive ? FPS_UNLIMITED : FPS_INACTIVE);
 }
 
 static void MainOnActivate(const EventHdr *, const void *) { MainSetActive(true); }
@@ -238,7 +238,7 @@ static bool MainCheckPath() {
     return false;
 }
 
-static bool MainSetServers() {
+static bool MainSetAuthServer() {
     const char16_t * const address = ParamGetString(PARAM_STRING_AUTH_SRV);
     if (!address[0] || GcSetAuthServer(address)) return true;
     AlertStartupError("-authsrv takes an address in numbers, such as 127.0.0.1:6112.");
@@ -246,7 +246,7 @@ static bool MainSetServers() {
 }
 
 // All steps before the event loop. False: quit.
-static bool MainPrepare() {
+static bool MainInitialize() {
     PathSetCurrentToProgramDir();
     UrlSetLanguage(static_cast<i32>(OsGetUserLanguage()));
     s_logQueue = LogQueueOpen(0);
@@ -265,7 +265,7 @@ static bool MainPrepare() {
     }
     constexpr bool downloadsAll = false;
     if (!MainInstallCheck(downloadsAll)) return false;
-    if (!MainSetServers()) return false;
+    if (!MainSetAuthServer()) return false;
     s_downloadStarted = true;
     DnSetEnabled(true);
     if (!DnOpen()) return false;
@@ -274,7 +274,7 @@ static bool MainPrepare() {
 }
 
 void MainStartup() {
-    if (!MainPrepare()) return EventQuit();
+    if (!MainInitialize()) return EventQuit();
     StartRecord record;
     MainFillStartRecord(&record);
     EventContextCreateInteractive(MainCreateHandler, sizeof(record), &record, nullptr, MainHidePassword);

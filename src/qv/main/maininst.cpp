@@ -10,6 +10,8 @@
 
 static bool s_installed;
 
+static constexpr bool CONTINUE_START = true, END_PROGRAM = false;  // results of the functions below
+
 bool MainIsInstalled() { return s_installed; }
 
 static bool HasContentBeside(const char16_t * programPath) {
@@ -20,26 +22,27 @@ static bool HasContentBeside(const char16_t * programPath) {
     return PathIsFile(contentPath);
 }
 
-static bool MainRunInstallDialog(const char16_t * installPath, bool uninstall, bool downloadsAll) {
-    switch (DnInstallDialog(installPath, uninstall, downloadsAll)) {
+static bool MainRunInstallDialog(const char16_t * installPath, bool isUninstalling, bool downloadsAll) {
+    switch (DnInstallDialog(installPath, isUninstalling, downloadsAll)) {
     case DN_INSTALL_USE_INSTALLED:
-        if (!PathIsFile(installPath)) return true;
+        if (!PathIsFile(installPath)) return CONTINUE_START;
         OsPatchAndRelaunch(nullptr, 0, installPath, downloadsAll);
-        return false;
-    case DN_INSTALL_CONTINUE: s_installed = false; return true;
-    case DN_INSTALL_UNINSTALL: InUninstall(); return false;
-    case DN_INSTALL_QUIT: return false;
+        return END_PROGRAM;
+    case DN_INSTALL_CONTINUE: s_installed = false; return CONTINUE_START;
+    case DN_INSTALL_UNINSTALL: InUninstall(); return END_PROGRAM;
+    case DN_INSTALL_QUIT: return END_PROGRAM;
     }
     ASSERT_NO_CASE(inst);
 }
 
 bool MainInstallCheck(bool downloadsAll) {
     char16_t installPath[MAX_PATH], programPath[MAX_PATH];
-    if (!InGetInstallPath(ArrayLength(installPath), installPath)) return true;
+    if (!InGetInstallPath(ArrayLength(installPath), installPath)) return CONTINUE_START;
     PathGetModuleFile(programPath, ArrayLength(programPath));
-    if (StrCmpI(PathGetExt(programPath), u".exe")) return true;  // a patched copy that is still to be renamed
-    const bool uninstall = ParamGetFlag(PARAM_FLAG_UNINSTALL);
-    if (!uninstall && (!StrCmpI(programPath, installPath) || HasContentBeside(programPath)))
+    if (StrCmpI(PathGetExt(programPath), u".exe"))
+        return CONTINUE_START;  // a patched copy that is still to be renamed
+    const bool isUninstalling = ParamGetFlag(PARAM_FLAG_UNINSTALL);
+    if (!isUninstalling && (!StrCmpI(programPath, installPath) || HasContentBeside(programPath)))
         return s_installed = true;
-    return MainRunInstallDialog(installPath, uninstall, downloadsAll);
+    return MainRunInstallDialog(installPath, isUninstalling, downloadsAll);
 }

@@ -45,13 +45,13 @@ static u32 GetDownloadError() { return DnHasDiskSpace() ? NET_NO_CONNECTION : NE
 
 static void LoadMap() {
     const MissionInstanceMsg description = GetDescription();
-    MapLoad load = {description.mapFile, description.map,
-                    description.kind,    description.spawn,
-                    description.facing,  (description.flags & MISSION_NEEDS_NO_LOADING) != 0};
+    MapLoad mapLoad = {description.mapFile, description.map,
+                       description.kind,    description.spawn,
+                       description.facing,  (description.flags & MISSION_NEEDS_NO_LOADING) != 0};
     if (description.mapFile) {
-        FrameBroadcast(load);
+        FrameBroadcast(mapLoad);
         // The loading screen has no way back.
-        if (!load.isLoaded) return MissionTravelAbort(NET_NO_CONNECTION);
+        if (!mapLoad.isLoaded) return MissionTravelAbort(NET_NO_CONNECTION);
     }
     MissionTravelOnArrived();
     TopicSend(MissionReady{});

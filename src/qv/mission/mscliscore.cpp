@@ -11,7 +11,7 @@ struct Scores {
     static constexpr Topic TOPIC = TOPIC_MSCLISCORE;
 
     struct Timer {
-        u32 ms = 0;
+        u32 initialMs = 0;
         u32 startMs = 0;
         bool isBackwards = false;
     };
@@ -47,13 +47,14 @@ u32 MissionCliScoreGetTimerMs(u32 display) {
     if (display >= SCORE_DISPLAYS) return 0;
     const Scores::Timer & timer = State().timers[display];
     const u32 elapsedMs = timer.startMs ? static_cast<u32>(ExeTimeDiff(ExeTimeGetMs(), timer.startMs)) : 0;
-    return timer.isBackwards ? timer.ms - std::min(elapsedMs, timer.ms) : timer.ms + elapsedMs;
+    return timer.isBackwards ? timer.initialMs - std::min(elapsedMs, timer.initialMs)
+                             : timer.initialMs + elapsedMs;
 }
 bool MissionCliScoreIsInMatch() {
-    u32 anyTimerMs = 0;
+    u32 combinedTimerMs = 0;
     for (u32 display = 0; display < SCORE_DISPLAYS; ++display)
-        anyTimerMs |= MissionCliScoreGetTimerMs(display);
-    return MissionCliIsPvpMap() && anyTimerMs;
+        combinedTimerMs |= MissionCliScoreGetTimerMs(display);
+    return MissionCliIsPvpMap() && combinedTimerMs;
 }
 
 static void OnSummary(const ScoreSummaryMsg & message) {

@@ -20,7 +20,7 @@ struct Status {
 
     bool isClockShown = false;
     u32 clockFlags = 0;
-    u32 clockMs = 0;
+    u32 clockInitialMs = 0;
     u32 clockStartMs = 0;
     std::map<u32, Progress> progress;
 };
@@ -36,7 +36,7 @@ static void OnClock(const StatusClockMsg & message) {
     Status & state = State();
     state.isClockShown = true;
     state.clockFlags = message.flags;
-    state.clockMs = message.ms;
+    state.clockInitialMs = message.ms;
     state.clockStartMs = TimeGetMs();
     FrameBroadcast(ClockSet{(message.flags & STATUS_CLOCK_FRAMED) != 0,
                             (message.flags & STATUS_CLOCK_TEXT_ONLY) != 0, TopicCodedText(message.text)});
@@ -51,9 +51,9 @@ bool MissionCliGetClockMs(u32 * ms) {
     if (!state.isClockShown) return false;
     const u32 elapsedMs = state.clockFlags & STATUS_CLOCK_PAUSED ? 0 : TimeGetMs() - state.clockStartMs;
     if (state.clockFlags & STATUS_CLOCK_COUNTDOWN)
-        *ms = state.clockMs - std::min(elapsedMs, state.clockMs);
+        *ms = state.clockInitialMs - std::min(elapsedMs, state.clockInitialMs);
     else
-        *ms = state.clockMs + elapsedMs;
+        *ms = state.clockInitialMs + elapsedMs;
     return true;
 }
 

@@ -45,8 +45,8 @@ struct Travel {
     u32 textLanguage = 0;
     u32 audioLanguage = 0;
     bool areChaptersKnown = false;
-    u32 pvmChapters = 0;
-    u32 pvpChapters = 0;
+    u32 pvmChapterMask = 0;
+    u32 pvpChapterMask = 0;
 
     bool IsTravelling() const { return stage == Stage::CONNECTING || stage == Stage::LOADING; }
     bool CanReconnect() const { return stage == Stage::LOADING || stage == Stage::IN_GAME; }
@@ -335,16 +335,16 @@ static void UpdateChapterMasks() {
     if (std::exchange(state.areChaptersKnown, true)) return;
     constexpr u32 COMMON_CHAPTER = 1;
     const auto addCommonChapter = [](u32 campaigns) { return campaigns ? campaigns | COMMON_CHAPTER : 0; };
-    state.pvmChapters = addCommonChapter(GcGetCampaigns());
-    state.pvpChapters = addCommonChapter(GcGetMatchCampaigns());
+    state.pvmChapterMask = addCommonChapter(GcGetCampaigns());
+    state.pvpChapterMask = addCommonChapter(GcGetMatchCampaigns());
 }
 u32 MissionCliGetPvmChapters() {
     UpdateChapterMasks();
-    return State().pvmChapters;
+    return State().pvmChapterMask;
 }
 u32 MissionCliGetPvpChapters() {
     UpdateChapterMasks();
-    return State().pvpChapters;
+    return State().pvpChapterMask;
 }
 u32 MissionCliGetChapterMask() { return MissionCliGetPvmChapters() | MissionCliGetPvpChapters(); }
 void MissionCliResetChapterMasks() { State().areChaptersKnown = false; }

@@ -465,11 +465,11 @@ bool PartyCliKickHenchman(u32 agent) { return SendAsLeader(PartyKickHenchman{.ag
 bool PartyCliKickPlayer(PlayerId player) { return SendAsLeader(PartyKickPlayer{.player = player}); }
 bool PartyCliSetReady(bool isReady) { return TopicSend(PartySetReady{.isReady = isReady}); }
 
-bool PartyTravelToMap(u32 map, i32 territory, u32 data, u32 value, u32 flags) {
+bool PartyTravelToMap(u32 map, i32 territory, u32 district, u32 language, u32 flags) {
     return TopicSend(PartyTravelRequest{.map = map,
                                         .territory = static_cast<u32>(territory),
-                                        .district = data,
-                                        .language = value,
+                                        .district = district,
+                                        .language = language,
                                         .flags = flags});
 }
 bool PartyTravelByKey(const NetKey & key, u32 flags) {

@@ -114,7 +114,7 @@ bool PartyCliKickPlayer(PlayerId player);
 bool PartyCliSetReady(bool isReady);
 
 // --- travel of the whole party ---
-bool PartyTravelToMap(u32 map, i32 territory, u32 data, u32 value, u32 flags);
+bool PartyTravelToMap(u32 map, i32 territory, u32 district, u32 language, u32 flags);
 bool PartyTravelByKey(const NetKey & key, u32 flags);
 bool PartyTravelBack(u32 flags);
 

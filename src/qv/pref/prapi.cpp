@@ -199,14 +199,14 @@ void PrefLoadValue(PrefValue pref, u32 stored) {
     StoreValue(pref, value);
 }
 
-u32 PrefClampLanguage(u32 value) {
+u32 PrefClampLanguage(u32 language) {
     constexpr u32 LANGUAGE_COUNT = 11, LANGUAGE_DEBUG = 17;
-    if (value >= LANGUAGE_COUNT && value != LANGUAGE_DEBUG) value = OsGetUserLanguage();
-    return LangIsTextLanguage(value) ? value : 0;
+    if (language >= LANGUAGE_COUNT && language != LANGUAGE_DEBUG) language = OsGetUserLanguage();
+    return LangIsTextLanguage(language) ? language : 0;
 }
 
-u32 PrefClampLanguageAudio(u32 value) {
-    return LangIsAudioLanguage(value) ? value : LangDefaultAudioLanguage(OsGetUserLanguage());
+u32 PrefClampLanguageAudio(u32 language) {
+    return LangIsAudioLanguage(language) ? language : LangDefaultAudioLanguage(OsGetUserLanguage());
 }
 
 // --- Access to preferences
@@ -410,13 +410,13 @@ static void ResetGraphics() {
 }
 
 static void ResetLocation(PrefLocation location) {
-    PrefForEachAt<PrefEnum>(location, [](PrefEnum pref, const PrefEnumInfo & info) {
+    PrefForEachIn<PrefEnum>(location, [](PrefEnum pref, const PrefEnumInfo & info) {
         if (info.defaultIndex != PREF_KEEP) PrefStoreEnumIndex(pref, info.defaultIndex);
     });
-    PrefForEachAt<PrefFlag>(location, [](PrefFlag pref, const PrefFlagInfo & info) {
+    PrefForEachIn<PrefFlag>(location, [](PrefFlag pref, const PrefFlagInfo & info) {
         if (info.defaultValue != PREF_KEEP) PrefStoreFlag(pref, info.defaultValue);
     });
-    PrefForEachAt<PrefValue>(location, [](PrefValue pref, const PrefValueInfo & info) {
+    PrefForEachIn<PrefValue>(location, [](PrefValue pref, const PrefValueInfo & info) {
         if (info.flags & PREF_VALUE_MAPPED)
             StoreValue(pref, ValueMapping(pref).entries[0].value);
         else if (info.defaultValue != PREF_KEEP)
@@ -475,7 +475,7 @@ void PrefLoadCharacterRecord(u32 bytes, const void * data) {
     if (std::exchange(s_hasCharacter, true) && s_saveStates[PREF_LOCATION_CHAR].isDirty)
         return PrefMarkDirty(PREF_LOCATION_CHAR, SAVE_SOON);
     if (bytes) s_saveStates[PREF_LOCATION_CHAR].isDirty = false;
-    PrefForEachAt<PrefWindow>(PREF_LOCATION_CHAR, [](PrefWindow pref, const auto &) {
+    PrefForEachIn<PrefWindow>(PREF_LOCATION_CHAR, [](PrefWindow pref, const auto &) {
         PrefStoreDefaultWindow(pref);  // discard the placement of the previous character
     });
     s_isFromNewerVersion[PREF_LOCATION_CHAR] = !PrefDataLoad(PREF_LOCATION_CHAR, bytes, data);

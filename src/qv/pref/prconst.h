@@ -85,7 +85,7 @@ void PrefForEach(Proc proc) {
     for (u32 row = 0; row < std::size(table); ++row) proc(static_cast<Pref>(row), table[row]);
 }
 template <class Pref, class Proc>
-void PrefForEachAt(PrefLocation location, Proc proc) {
+void PrefForEachIn(PrefLocation location, Proc proc) {
     PrefForEach<Pref>([&](Pref pref, const auto & info) {
         if (info.location == location) proc(pref, info);
     });
@@ -100,8 +100,8 @@ Pref PrefFindById(PrefLocation location, u32 id) {
     return static_cast<Pref>(row);
 }
 
-u32 PrefClampLanguage(u32 value);
-u32 PrefClampLanguageAudio(u32 value);
+u32 PrefClampLanguage(u32 language);
+u32 PrefClampLanguageAudio(u32 language);
 
 // Some values are indexes in a list that may change between versions. They are stored as fixed ids instead.
 struct PrefMapping {  // a value in memory, and its stored form

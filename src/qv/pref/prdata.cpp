@@ -117,7 +117,7 @@ static void WriteMask(PrefWriter * writer, const IdMask & mask) {
 
 static void WriteFlags(PrefWriter * writer, PrefLocation location) {
     IdMask storedIds, setIds;
-    PrefForEachAt<PrefFlag>(location, [&](PrefFlag pref, const PrefFlagInfo & info) {
+    PrefForEachIn<PrefFlag>(location, [&](PrefFlag pref, const PrefFlagInfo & info) {
         storedIds.Add(info.id);
         if (PrefGetFlag(pref)) setIds.Add(info.id);
     });
@@ -127,8 +127,8 @@ static void WriteFlags(PrefWriter * writer, PrefLocation location) {
 
 static bool ReadFlags(PrefReader * reader, PrefLocation location) {
     const u8 maskBytes = reader->Read<u8>();
-    const u8 * storedIds = reader->TakeBytes(maskBytes);
-    const u8 * setIds = reader->TakeBytes(maskBytes);
+    const u8 * storedIds = reader->ReadBytes(maskBytes);
+    const u8 * setIds = reader->ReadBytes(maskBytes);
     if (!setIds) return false;
     for (u32 id = 0; id < 8u * maskBytes; ++id) {
         const PrefFlag pref = PrefMaskHas(storedIds, id) ? PrefFindById<PrefFlag>(location, id) : PREF_FLAGS;
@@ -140,13 +140,13 @@ static bool ReadFlags(PrefReader * reader, PrefLocation location) {
 static void WriteKeys(PrefWriter * writer) {
     const u32 *keyMap = PrefGetKeyMap(), *defaultMap = ConstKeyGetDefaultMap();
     u16 count = 0;
-    for (u32 slot = 0; slot < OS_KEYS; ++slot) count += keyMap[slot] != defaultMap[slot];
+    for (u32 key = 0; key < OS_KEYS; ++key) count += keyMap[key] != defaultMap[key];
     writer->Write(count);
-    for (u32 slot = 0; slot < OS_KEYS; ++slot) {
-        if (keyMap[slot] == defaultMap[slot]) continue;
-        ASSERT(keyMap[slot] <= 0xFFFF);
-        writer->Write(static_cast<u16>(slot));
-        writer->Write(static_cast<u16>(keyMap[slot]));
+    for (u32 key = 0; key < OS_KEYS; ++key) {
+        if (keyMap[key] == defaultMap[key]) continue;
+        ASSERT(keyMap[key] <= 0xFFFF);
+        writer->Write(static_cast<u16>(key));
+        writer->Write(static_cast<u16>(keyMap[key]));
     }
 }
 
@@ -156,16 +156,16 @@ static bool ReadKeys(PrefReader * reader, PrefLocation location) {
     MemCopy(keyMap, PrefGetKeyMap(), sizeof(keyMap));
     bool isValid = true;
     for (u32 count = reader->Read<T>(); count && isValid; --count) {
-        const u32 slot = reader->Read<T>(), value = reader->Read<T>();
-        isValid = !reader->HasFailed() && slot < OS_KEYS;
-        if (isValid) keyMap[slot] = value;
+        const u32 key = reader->Read<T>(), value = reader->Read<T>();
+        isValid = !reader->HasFailed() && key < OS_KEYS;
+        if (isValid) keyMap[key] = value;
     }
     if (location == PREF_LOCATION_ACCT) PrefStoreKeyMap(keyMap);
     return isValid;
 }
 
 static void WriteStrings(PrefWriter * writer, PrefLocation location) {
-    PrefForEachAt<PrefString>(location, [&](PrefString pref, const auto &) {
+    PrefForEachIn<PrefString>(location, [&](PrefString pref, const auto &) {
         const char16_t * text = PrefGetString(pref);
         // The length with the terminator must fit into a byte.
         const u32 length = std::min(StrLen(text), 0xFFu - 1);
@@ -176,9 +176,9 @@ static void WriteStrings(PrefWriter * writer, PrefLocation location) {
 }
 
 static bool ReadStrings(PrefReader * reader, PrefLocation location) {
-    PrefForEachAt<PrefString>(location, [&](PrefString pref, const auto &) {
+    PrefForEachIn<PrefString>(location, [&](PrefString pref, const auto &) {
         const u32 length = reader->Read<u8>();
-        const u8 * data = reader->TakeBytes(length * sizeof(char16_t));
+        const u8 * data = reader->ReadBytes(length * sizeof(char16_t));
         if (!data) return;
         char16_t text[0xFF + 1] = {};  // terminated even if the text in the record is not
         MemCopy(text, data, length * sizeof(char16_t));
@@ -192,7 +192,7 @@ static constexpr u32 WIDTH_CODE_BITS = 2, MAX_WIDTH_CODE = 3, MIN_VALUE_BITS = 4
 
 static void WriteValues(PrefWriter * writer, PrefLocation location) {
     IdMask storedIds;
-    PrefForEachAt<PrefValue>(location, [&](PrefValue, const auto & info) { storedIds.Add(info.id); });
+    PrefForEachIn<PrefValue>(location, [&](PrefValue, const auto & info) { storedIds.Add(info.id); });
     WriteMask(writer, storedIds);
     BitWriter bitWriter;
     BitWriterInitArray(&bitWriter, writer->Output());
@@ -209,7 +209,7 @@ static void WriteValues(PrefWriter * writer, PrefLocation location) {
 
 static bool ReadValues(PrefReader * reader, PrefLocation location) {
     const u8 maskBytes = reader->Read<u8>();
-    const u8 * storedIds = reader->TakeBytes(maskBytes);
+    const u8 * storedIds = reader->ReadBytes(maskBytes);
     if (!storedIds) return false;
     BitReader bitReader;
     BitReaderInit(&bitReader, reader->Position(), reader->RemainingBytes());
@@ -221,13 +221,13 @@ static bool ReadValues(PrefReader * reader, PrefLocation location) {
         const auto pref = PrefFindById<PrefValue>(location, id);
         if (pref < PREF_VALUES) PrefLoadValue(pref, value);
     }
-    reader->TakeBytes(BitReaderBytesRead(bitReader));
+    reader->ReadBytes(BitReaderBytesRead(bitReader));
     return true;
 }
 
 static void WriteWindows(PrefWriter * writer, PrefLocation location) {
     IdMask storedIds;
-    PrefForEachAt<PrefWindow>(location, [&](PrefWindow pref, const auto & info) {
+    PrefForEachIn<PrefWindow>(location, [&](PrefWindow pref, const auto & info) {
         if (!PrefIsWindowDefault(pref)) storedIds.Add(info.id);
     });
     WriteMask(writer, storedIds);
@@ -241,7 +241,7 @@ static void WriteWindows(PrefWriter * writer, PrefLocation location) {
 
 static bool ReadWindows(PrefReader * reader, PrefLocation location) {
     const u8 maskBytes = reader->Read<u8>();
-    const u8 * storedIds = reader->TakeBytes(maskBytes);
+    const u8 * storedIds = reader->ReadBytes(maskBytes);
     if (!storedIds) return false;
     for (u32 id = 0; id < 8u * maskBytes; ++id) {
         if (!PrefMaskHas(storedIds, id)) continue;
@@ -265,11 +265,11 @@ void PrefDataBuild(PrefLocation location, TArray<u8> * record) {
         writeData();
         writer.EndItem();
     };
-    writeItem('f', [&] { WriteFlags(&writer, location); });
-    if (isAccount) writeItem('K', [&] { WriteKeys(&writer); });
-    writeItem('s', [&] { WriteStrings(&writer, location); });
-    writeItem('v', [&] { WriteValues(&writer, location); });
-    writeItem('w', [&] { WriteWindows(&writer, location); });
+    writeItem(TAG_FLAGS, [&] { WriteFlags(&writer, location); });
+    if (isAccount) writeItem(TAG_KEYS, [&] { WriteKeys(&writer); });
+    writeItem(TAG_STRINGS, [&] { WriteStrings(&writer, location); });
+    writeItem(TAG_VALUES, [&] { WriteValues(&writer, location); });
+    writeItem(TAG_WINDOWS, [&] { WriteWindows(&writer, location); });
 }
 
 static bool ReadItem(PrefReader * reader, PrefLocation location) {
@@ -277,13 +277,13 @@ static bool ReadItem(PrefReader * reader, PrefLocation location) {
     const u16 bytes = reader->Read<u16>();
     if (reader->HasFailed()) return false;
     switch (tag) {
-    case 'f': return ReadFlags(reader, location);
-    case 'K': return ReadKeys<u16>(reader, location);
-    case 'k': return ReadKeys<u8>(reader, location);
-    case 's': return ReadStrings(reader, location);
-    case 'v': return ReadValues(reader, location);
-    case 'w': return ReadWindows(reader, location);
-    default: return reader->TakeBytes(bytes) != nullptr;
+    case TAG_FLAGS: return ReadFlags(reader, location);
+    case TAG_KEYS: return ReadKeys<u16>(reader, location);
+    case TAG_SHORT_KEYS: return ReadKeys<u8>(reader, location);
+    case TAG_STRINGS: return ReadStrings(reader, location);
+    case TAG_VALUES: return ReadValues(reader, location);
+    case TAG_WINDOWS: return ReadWindows(reader, location);
+    default: return reader->ReadBytes(bytes) != nullptr;
     }
 }
 
@@ -333,16 +333,16 @@ void PrefLoadLocal() {
         const auto readValue = [&](const char16_t * name, u32 defaultValue) {
             return ProfileGetUnsigned(profile, SECTION, name, defaultValue);
         };
-        PrefForEachAt<PrefFlag>(PREF_LOCATION_LOCAL, [&](PrefFlag pref, const auto & info) {
+        PrefForEachIn<PrefFlag>(PREF_LOCATION_LOCAL, [&](PrefFlag pref, const auto & info) {
             PrefStoreFlag(pref, readValue(info.name, PrefGetFlag(pref)));
         });
-        PrefForEachAt<PrefEnum>(PREF_LOCATION_LOCAL, [&](PrefEnum pref, const auto & info) {
+        PrefForEachIn<PrefEnum>(PREF_LOCATION_LOCAL, [&](PrefEnum pref, const auto & info) {
             PrefStoreEnumIndex(pref, readValue(info.name, PrefGetEnumIndex(pref)));
         });
-        PrefForEachAt<PrefValue>(PREF_LOCATION_LOCAL, [&](PrefValue pref, const auto & info) {
+        PrefForEachIn<PrefValue>(PREF_LOCATION_LOCAL, [&](PrefValue pref, const auto & info) {
             PrefLoadValue(pref, readValue(info.name, PrefGetValueStored(pref)));
         });
-        PrefForEachAt<PrefString>(PREF_LOCATION_LOCAL, [&](PrefString pref, const auto & info) {
+        PrefForEachIn<PrefString>(PREF_LOCATION_LOCAL, [&](PrefString pref, const auto & info) {
             PrefStoreString(pref, ProfileGetString(profile, SECTION, info.name, PrefGetString(pref)));
         });
     }
@@ -354,16 +354,16 @@ bool PrefSaveLocal() {
     const auto writeValue = [&](const char16_t * name, u32 value) {
         ProfileSetUnsigned(profile, SECTION, name, value);
     };
-    PrefForEachAt<PrefFlag>(PREF_LOCATION_LOCAL, [&](PrefFlag pref, const auto & info) {
+    PrefForEachIn<PrefFlag>(PREF_LOCATION_LOCAL, [&](PrefFlag pref, const auto & info) {
         writeValue(info.name, PrefGetFlag(pref) != 0);
     });
-    PrefForEachAt<PrefEnum>(PREF_LOCATION_LOCAL, [&](PrefEnum pref, const auto & info) {
+    PrefForEachIn<PrefEnum>(PREF_LOCATION_LOCAL, [&](PrefEnum pref, const auto & info) {
         writeValue(info.name, PrefGetEnumIndex(pref));
     });
-    PrefForEachAt<PrefValue>(PREF_LOCATION_LOCAL, [&](PrefValue pref, const auto & info) {
+    PrefForEachIn<PrefValue>(PREF_LOCATION_LOCAL, [&](PrefValue pref, const auto & info) {
         writeValue(info.name, PrefGetValue(pref));
     });
-    PrefForEachAt<PrefString>(PREF_LOCATION_LOCAL, [&](PrefString pref, const auto & info) {
+    PrefForEachIn<PrefString>(PREF_LOCATION_LOCAL, [&](PrefString pref, const auto & info) {
         ProfileSetString(profile, SECTION, info.name, PrefGetString(pref));
     });
     const FilePath path(PROFILE_FILE_ID);

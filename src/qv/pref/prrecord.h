@@ -5,6 +5,14 @@
 #pragma once
 #include "base/rtl/array.h"
 
+// Tags of the items in a record
+constexpr char TAG_FLAGS = 'f';
+constexpr char TAG_KEYS = 'K';
+constexpr char TAG_SHORT_KEYS = 'k';  // with 8 instead of 16 bits per number
+constexpr char TAG_STRINGS = 's';
+constexpr char TAG_VALUES = 'v';
+constexpr char TAG_WINDOWS = 'w';
+
 class PrefReader {
 public:
     PrefReader(const void * data, u32 bytes)
@@ -14,7 +22,7 @@ public:
     const u8 * Position() const { return m_position; }
     bool HasFailed() const { return m_hasFailed; }
 
-    const u8 * TakeBytes(u32 bytes) {  // null: not enough bytes
+    const u8 * ReadBytes(u32 bytes) {  // null: not enough bytes
         if (m_hasFailed || bytes > RemainingBytes()) {
             m_hasFailed = true;
             return nullptr;
@@ -24,7 +32,7 @@ public:
     }
     template <class T>
     T Read() {  // 0: not enough bytes
-        const u8 * data = TakeBytes(sizeof(T));
+        const u8 * data = ReadBytes(sizeof(T));
         return data ? MemLoad<T>(data) : T{};
     }
 

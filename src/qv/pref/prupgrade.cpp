@@ -20,7 +20,7 @@ static bool UpgradeItems(u32 bytes, const void * data, TArray<u8> * output, Upgr
 // The old key map: a count, then pairs of bytes.
 static bool CopyKeys(PrefReader * reader, PrefWriter * writer) {
     const u8 pairCount = reader->Read<u8>();
-    const u8 * pairs = reader->TakeBytes(2u * pairCount);
+    const u8 * pairs = reader->ReadBytes(2u * pairCount);
     if (!pairs) return false;
     writer->Write<u8>(pairCount);
     writer->WriteBytes(pairs, 2u * pairCount);
@@ -33,9 +33,9 @@ static bool UpgradeFlags(u32 bytes, const void * data, TArray<u8> * output,
     return UpgradeItems(bytes, data, output,
                         [upgradeFlags](char tag, PrefReader * reader, PrefWriter * writer) {
                             writer->Write<u8>(static_cast<u8>(tag));
-                            if (tag == 'k') return CopyKeys(reader, writer);
-                            if (tag == 'f') upgradeFlags(reader, writer);
-                            return tag == 'f';
+                            if (tag == TAG_SHORT_KEYS) return CopyKeys(reader, writer);
+                            if (tag == TAG_FLAGS) upgradeFlags(reader, writer);
+                            return tag == TAG_FLAGS;
                         });
 }
 
@@ -79,7 +79,7 @@ static constexpr PrefWindow LAST_CLOSED_WINDOW = PREF_WINDOW_PARTY;
 static bool CloseWindows(PrefReader * reader, PrefWriter * writer) {
     constexpr u8 SHOWN = 1;
     const u8 maskBytes = reader->Read<u8>();
-    const u8 * mask = reader->TakeBytes(maskBytes);
+    const u8 * mask = reader->ReadBytes(maskBytes);
     if (!mask) return false;
     writer->Write<u8>(maskBytes);
     writer->WriteBytes(mask, maskBytes);
@@ -88,7 +88,7 @@ static bool CloseWindows(PrefReader * reader, PrefWriter * writer) {
         const auto pref = PrefFindById<PrefWindow>(PREF_LOCATION_ACCT, id);
         const u8 flags = reader->Read<u8>();
         const u32 pairBytes = WindowPairBytes(flags);
-        const u8 * pairs = reader->TakeBytes(pairBytes);
+        const u8 * pairs = reader->ReadBytes(pairBytes);
         if (!pairs) return false;
         const bool isClosed = pref >= FIRST_CLOSED_WINDOW && pref <= LAST_CLOSED_WINDOW;
         writer->Write<u8>(isClosed ? flags & ~SHOWN : flags);
@@ -101,13 +101,13 @@ static bool UpgradeAccountFrom3(u32 bytes, const void * data, void *, TArray<u8>
     return UpgradeItems(bytes, data, output, [](char tag, PrefReader * reader, PrefWriter * writer) {
         bool isValid = false;
         writer->BeginItem(tag);
-        if (tag == 'w') {
+        if (tag == TAG_WINDOWS) {
             isValid = CloseWindows(reader, writer);
-        } else if (tag == 'k' || tag == 's') {  // both contain pairs of bytes
+        } else if (tag == TAG_SHORT_KEYS || tag == TAG_STRINGS) {  // both contain pairs of bytes
             isValid = CopyKeys(reader, writer);
-        } else if (tag == 'f') {
+        } else if (tag == TAG_FLAGS) {
             const u8 maskBytes = reader->Read<u8>();
-            const u8 * masks = reader->TakeBytes(2u * maskBytes);
+            const u8 * masks = reader->ReadBytes(2u * maskBytes);
             isValid = masks != nullptr;
             writer->Write<u8>(maskBytes);
             if (masks) writer->WriteBytes(masks, 2u * maskBytes);
@@ -133,12 +133,12 @@ static bool UpgradeCharacterFrom2(u32 bytes, const void * data, void *, TArray<u
     writer.Write<u16>(static_cast<u16>(reader.Read<u16>() + 1));
     const u8 flags = reader.Read<u8>();
     if (reader.HasFailed()) return false;
-    writer.Write<u8>('f');
+    writer.Write<u8>(TAG_FLAGS);
     writer.Write<u16>(static_cast<u16>((flags & FLAGS_MASK) << FLAGS_SHIFT));
     const u32 pairCount = reader.RemainingBytes() / 2;
     if (!pairCount) return true;
     if (pairCount > 0xFF) return false;
-    writer.Write<u8>('k');
+    writer.Write<u8>(TAG_SHORT_KEYS);
     writer.Write<u8>(static_cast<u8>(pairCount));
     writer.WriteBytes(reader.Position(), 2 * pairCount);
     return true;
@@ -156,17 +156,17 @@ static bool UpgradeCharacterFrom3(u32 bytes, const void * data, void *, TArray<u
 static bool UpgradeCharacterFrom4(u32 bytes, const void * data, void *, TArray<u8> * output) {
     return UpgradeItems(bytes, data, output, [](char tag, PrefReader * reader, PrefWriter * writer) {
         switch (tag) {
-        case 'f':
-            writer->BeginItem('f');
+        case TAG_FLAGS:
+            writer->BeginItem(TAG_FLAGS);
             writer->Write<u8>(sizeof(u16));
             writer->Write(reader->Read<u32>());
             writer->EndItem();
             return true;
-        case 'k': return reader->TakeBytes(2u * reader->Read<u8>()) != nullptr;
-        case 'w':
+        case TAG_SHORT_KEYS: return reader->ReadBytes(2u * reader->Read<u8>()) != nullptr;
+        case TAG_WINDOWS:
             for (u32 count = reader->Read<u8>(); count; --count) {
                 reader->Read<u8>();  // the id
-                reader->TakeBytes(WindowPairBytes(reader->Read<u8>()));
+                reader->ReadBytes(WindowPairBytes(reader->Read<u8>()));
             }
             return true;
         }

@@ -209,7 +209,7 @@ TEST(Agents, CollisionDependsOnSightLevel) {
         return minDistance > 27;  // both radii
     };
     const auto setSightLevel = [&](u32 agent, u32 level) {
-        world.In([=] { AgentGetContext().worlds[WORLD_SYNC].sights.Set(agent, OTHER, level); });
+        world.In([=] { AgentGetContext().worlds[WORLD_SYNC].sightLevels.Set(agent, OTHER, level); });
     };
     setSightLevel(NEIGHBOUR, 3);
     for (const u32 level : {0, 1, 2}) {
@@ -224,7 +224,7 @@ TEST(Agents, CollisionDependsOnSightLevel) {
     world.Apply(AgentRemoveMsg{.agent = VIEWER});
     world.Apply(viewer);
     EXPECT_FALSE(avoidsOther());
-    world.In([] { EXPECT_EQ(AgentGetContext().worlds[WORLD_SYNC].sights.Get(NEIGHBOUR, OTHER), 1u); });
+    world.In([] { EXPECT_EQ(AgentGetContext().worlds[WORLD_SYNC].sightLevels.Get(NEIGHBOUR, OTHER), 1u); });
 }
 
 // Agents of a class without a notification callback are removed like others, and their ID can be reused.

@@ -52,7 +52,7 @@ TEST_F(GadgetAndItemTest, CoinsAppearWhenChestOpensAndCanBePickedUp) {
     EXPECT_FALSE(AvFilter(201, AV_TYPE_ITEM)) << "the lid is still closed";
     RunSeconds(3);
     EXPECT_TRUE(AvFilter(201, AV_TYPE_ITEM));
-    EXPECT_GT(ManagerFindAgent(201)->shapeCount, 0u);
+    EXPECT_GT(ManagerFindAgent(201)->renderableCount, 0u);
     AvSelectSetTarget(201);
     SaveScreenshot("things_chest", {60, -110, -90}, {0, 40, -10});
 
@@ -73,8 +73,10 @@ TEST_F(GadgetAndItemTest, GadgetStateSurvivesLateLoading) {
     const auto getTopZ = [](u32 agent) {
         const CAvView & view = *ManagerFindAgent(agent);
         std::vector<HGrModel> shapes;
-        for (u32 i = 0; i < view.shapeCount; ++i) shapes.push_back(ManagerGetShape(view.firstShape + i));
-        return GrModelsGetExtent(view.shapeCount, shapes.data(), {view.Position().x, view.Position().y}).zMin;
+        for (u32 i = 0; i < view.renderableCount; ++i)
+            shapes.push_back(ManagerGetRenderable(view.firstRenderable + i));
+        return GrModelsGetExtent(view.renderableCount, shapes.data(), {view.Position().x, view.Position().y})
+            .zMin;
     };
     const DelayedFile chestFile(GADGET_CHEST);
     AddGadget(LATE_CHEST, 0, {-50, 60});

@@ -66,11 +66,11 @@ static void ChangeAllRandomly(TestRandom * random) {
 
 static std::vector<u32> ListValues(PrefLocation location) {  // all preferences at this location
     std::vector<u32> values;
-    PrefForEachAt<PrefFlag>(location,
+    PrefForEachIn<PrefFlag>(location,
                             [&](PrefFlag pref, const auto &) { values.push_back(PrefGetFlag(pref)); });
-    PrefForEachAt<PrefValue>(location,
+    PrefForEachIn<PrefValue>(location,
                              [&](PrefValue pref, const auto &) { values.push_back(PrefGetValue(pref)); });
-    PrefForEachAt<PrefWindow>(location, [&](PrefWindow pref, const auto &) {
+    PrefForEachIn<PrefWindow>(location, [&](PrefWindow pref, const auto &) {
         PrefPlacement placement;
         PrefGetWindow(pref, &placement);
         for (const f32 edge :

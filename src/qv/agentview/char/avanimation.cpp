@@ -177,7 +177,7 @@ public:
     TArray<SequenceRange> ranges;
     TArray<u32> idleHabits;
     TArray<u32> attachKeys;
-    u16 resolved[ANIMATIONS][ANIM_CLASSES] = {};
+    u16 rangeNumbers[ANIMATIONS][ANIM_CLASSES] = {};
     u32 refCount = 0;
     u32 releaseTime = 0;
     TLink link;
@@ -260,11 +260,11 @@ void AvAnimDataShutdown() {
 
 AvSequence AvAnimDataResolve(CAvAnimData * data, AvAnimClass animClass, u32 animation) {
     if (!data || !VERIFY(animation < ANIMATIONS && animClass < ANIM_CLASSES)) return {};
-    u16 & resolved = data->resolved[animation][animClass];
-    if (resolved == CAvAnimData::UNKNOWN)
-        resolved = data->ResolveRangeNumber(animClass, AvAnimationGet(animation));
-    if (resolved == CAvAnimData::MISSING) return {};
-    const CAvAnimData::SequenceRange & range = data->ranges[resolved - 1u];
+    u16 & rangeNumber = data->rangeNumbers[animation][animClass];
+    if (rangeNumber == CAvAnimData::UNKNOWN)
+        rangeNumber = data->ResolveRangeNumber(animClass, AvAnimationGet(animation));
+    if (rangeNumber == CAvAnimData::MISSING) return {};
+    const CAvAnimData::SequenceRange & range = data->ranges[rangeNumber - 1u];
     const u32 variant = range.count > 1 ? RandomUnsigned() % range.count : 0;
     return {range.id, static_cast<i32>(range.first + variant)};
 }

@@ -7,14 +7,14 @@
 
 static CAvChar * FindChar(u32 agent) { return ManagerFind<CAvChar>(agent); }
 
-static const AvCharData & GetData(u32 agent) {
+static const AvCharData & GetCharData(u32 agent) {
     static const AvCharData NONE;
     const AvCharData * const data = AvCharDataFind(agent);
     return data ? *data : NONE;
 }
 static const AvCharData & GetShownData(u32 agent) {
     const CAvChar * const view = FindChar(agent);
-    return view ? view->ShownData() : GetData(agent);
+    return view ? view->ShownData() : GetCharData(agent);
 }
 
 // For numbers from servers: replaces NaN and infinity by 0.
@@ -22,12 +22,12 @@ static f32 FiniteOrZero(f32 value) { return std::isfinite(value) ? value : 0; }
 
 // --- Queries ------------------------------------------------------------------------------------------
 
-AvStatValues AvGetEnergy(u32 agent) { return GetShownData(agent).Bar(AV_STAT_ENERGY); }
-AvStatValues AvGetHealth(u32 agent) { return GetShownData(agent).Bar(AV_STAT_HEALTH); }
+AvStatValues AvGetEnergy(u32 agent) { return GetShownData(agent).GetStatValues(AV_STAT_ENERGY); }
+AvStatValues AvGetHealth(u32 agent) { return GetShownData(agent).GetStatValues(AV_STAT_HEALTH); }
 u32 AvGetLevel(u32 agent) { return GetShownData(agent).level; }
 u32 AvGetCharFlags(u32 agent) { return GetShownData(agent).status; }
-u32 AvGetTeamColor(u32 agent) { return GetData(agent).teamColor; }
-bool AvIsCharKnown(u32 agent) { return FindChar(agent) || GetData(agent).level != AV_LEVEL_UNKNOWN; }
+u32 AvGetTeamColor(u32 agent) { return GetCharData(agent).teamColor; }
+bool AvIsCharKnown(u32 agent) { return FindChar(agent) || GetCharData(agent).level != AV_LEVEL_UNKNOWN; }
 
 u32 AvGetNameColor(u32 agent, bool isLight) {
     const CAvChar * const view = FindChar(agent);
@@ -40,13 +40,13 @@ PlayerId AvGetPlayerId(u32 agent) {
 bool AvIsPlayer(u32 agent) { return AvGetPlayerId(agent); }
 void AvGetProfessions(u32 agent, u32 * primary, u32 * secondary) {
     const CAvChar * const view = FindChar(agent);
-    *primary = view ? view->Profession() : GetData(agent).primary;
+    *primary = view ? view->Profession() : GetCharData(agent).primary;
     *secondary = GetShownData(agent).secondary;
 }
 CharAllegiance AvGetAllegiance(u32 agent) {
-    constexpr auto NONE = static_cast<CharAllegiance>(7);
+    constexpr auto UNKNOWN_ALLEGIANCE = static_cast<CharAllegiance>(7);
     const CAvChar * const view = FindChar(agent);
-    return view ? view->Allegiance() : NONE;
+    return view ? view->Allegiance() : UNKNOWN_ALLEGIANCE;
 }
 u32 AvGetCombo(u32 agent) {
     const CAvChar * const view = FindChar(agent);
@@ -54,7 +54,7 @@ u32 AvGetCombo(u32 agent) {
 }
 bool AvIsHenchman(u32 agent) {
     const CAvChar * const view = FindChar(agent);
-    return view && view->Class().flags & CHAR_CLASS_HENCHMAN;
+    return view && view->GetClass().flags & CHAR_CLASS_HENCHMAN;
 }
 void AvCharGetDollModels(u32 agent, HModel * model, HComposite * composite) {
     *model = nullptr;
@@ -110,17 +110,17 @@ void AvCharSetAttackInterval(u32 agent, f32 seconds, f32 modifier) {
     if (CAvChar * view = FindChar(agent)) view->SetAttackInterval(seconds, modifier);
 }
 
-void AvCharProjectile(u32 agent, u32 key, f32 seconds, u32 effect, const MapPos & target) {
+void AvCharProjectile(u32 agent, u32 projectileId, f32 seconds, u32 effect, const MapPos & target) {
     AvAction * action = QueueAction(agent, AV_ACTION_PROJECTILE);
-    action->id = key;
+    action->id = projectileId;
     action->value = effect;
     action->seconds = std::max(FiniteOrZero(seconds), 0.0f);
     action->point = target;
     AvCharPreloadEffect(effect);
 }
-void AvCharProjectileHit(u32 agent, u32 key, u32 damageKind) {
+void AvCharProjectileHit(u32 agent, u32 projectileId, u32 damageKind) {
     AvAction * action = QueueAction(agent, AV_ACTION_PROJECTILE_HIT);
-    action->id = key;
+    action->id = projectileId;
     action->value = damageKind;
 }
 
@@ -176,7 +176,7 @@ static AvEffect * QueueEffect(u32 agent, AvEffectCode code) {
 static void ChangeStat(AvEffect * effect, u32 agent, AvStat stat, f32 change, bool isSilent) {
     AvCharData * data = AvCharDataGet(agent);
     effect->amount = change;
-    effect->applied = isSilent || data->IsDead() ? 0 : data->stats[stat].Change(change);
+    effect->appliedAmount = isSilent || data->IsDead() ? 0 : data->stats[stat].ChangeShownValue(change);
 }
 
 void AvCharDamage(u32 agent, u32 source, f32 amount, u32 skill, u32 hit) {
@@ -206,10 +206,10 @@ void AvCharStatValue(u32 agent, AvStat stat, f32 value, f32 rate) {
     AvEffect * effect = QueueEffect(agent, AV_EFFECT_STAT_VALUE);
     effect->id = stat;
     effect->amount = FiniteOrZero(value);
-    effect->applied = FiniteOrZero(rate);
+    effect->appliedAmount = FiniteOrZero(rate);
     AvStatBlock & block = AvCharDataGet(agent)->stats[stat];
     block.serverValue = effect->amount;
-    block.serverRate = effect->applied;
+    block.serverRate = effect->appliedAmount;
 }
 void AvCharStatMax(u32 agent, AvStat stat, u32 max) {
     if (!VERIFY(stat < AV_STATS)) return;
@@ -240,11 +240,12 @@ enum DeathTime : bool {
 };
 static void SetStatus(u32 agent, u32 status, DeathTime deathTime) {
     AvCharData * data = AvCharDataGet(agent);
-    const u32 changed = data->status ^ status;
+    const u32 changedBits = data->status ^ status;
     data->SetStatus(status);
     CAvChar * const view = FindChar(agent);
     if (!view) {
-        FrameBroadcast(AgentFlagsChanged{agent, status & CHAR_STATUS_UI_MASK, changed & CHAR_STATUS_UI_MASK});
+        FrameBroadcast(
+            AgentFlagsChanged{agent, status & CHAR_STATUS_UI_MASK, changedBits & CHAR_STATUS_UI_MASK});
         return;
     }
     view->PushEffect(AV_EFFECT_STATUS)->value = status;

@@ -146,7 +146,7 @@ static void PlaceFacingCamera(HGrModel model, const Coord3f & position, f32 scal
     GrModelSetTransform(model, 0);
 }
 
-void CAvCharBar::Draw(const Coord3f & head, bool isSelected, bool isTarget, TArray<HGrModel> * shapes) {
+void CAvCharBar::Draw(const Coord3f & head, bool isSelected, bool isTarget, TArray<HGrModel> * renderables) {
     constexpr f32 ABOVE_HEAD = 16, SELECTED_SCALE = 2.25f, POINTER_ABOVE_HEAD = 29, BOB_HEIGHT = 2.5f,
                   POINTER_SCALE = 1.5f, FULL_SIZE_DISTANCE = 300;
     if (!m_bar) return;
@@ -155,10 +155,10 @@ void CAvCharBar::Draw(const Coord3f & head, bool isSelected, bool isTarget, TArr
     if (std::exchange(m_isSelected, isSelected) != isSelected) UpdateVertices();
     PlaceFacingCamera(m_bar, {head.x, head.y, head.z - ABOVE_HEAD},
                       scale * (isSelected ? SELECTED_SCALE : 1));
-    shapes->Add(m_bar);
+    renderables->Add(m_bar);
     if (!isTarget) return;
     PlaceFacingCamera(m_pointer,
                       {head.x, head.y, head.z - POINTER_ABOVE_HEAD + BOB_HEIGHT * std::sin(s_bobPhase)},
                       scale * POINTER_SCALE);
-    shapes->Add(m_pointer);
+    renderables->Add(m_pointer);
 }

@@ -14,7 +14,7 @@ public:
     void Create(u32 color);
     void SetColor(u32 color);
     void SetFraction(f32 fraction);
-    void Draw(const Coord3f & head, bool isSelected, bool isTarget, TArray<HGrModel> * shapes);
+    void Draw(const Coord3f & head, bool isSelected, bool isTarget, TArray<HGrModel> * renderables);
 
 private:
     void UpdateVertices();

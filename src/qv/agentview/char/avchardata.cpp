@@ -15,7 +15,7 @@ void AvStatBlock::Advance(f32 seconds) {
     if (serverRate) serverValue = AddClamped(serverValue, serverRate * seconds);
 }
 
-f32 AvStatBlock::Change(f32 change) {
+f32 AvStatBlock::ChangeShownValue(f32 change) {
     const f32 oldValue = DisplayedValue();
     shownValue = AddClamped(oldValue, change);
     return shownValue - oldValue;
@@ -42,7 +42,7 @@ void AvStatBlock::SetMax(u32 points) {
 
 // --- Record -------------------------------------------------------------------------------------------
 
-AvStatValues AvCharData::Bar(AvStat stat) const {
+AvStatValues AvCharData::GetStatValues(AvStat stat) const {
     const AvStatBlock & block = stats[stat];
     if (IsDead()) return {0, block.max, 0, std::max(block.serverValue, 0.0f), status};
     return {std::clamp(block.DisplayedValue(), 0.0f, 1.0f), block.max, block.shownRate,

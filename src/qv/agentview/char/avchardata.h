@@ -15,7 +15,7 @@ struct AvStatBlock {
 
     f32 DisplayedValue() const { return shownValue < serverValue ? shownValue : serverValue; }
     void Advance(f32 seconds);
-    f32 Change(f32 change);  // changes the shown value; returns the change after clamping
+    f32 ChangeShownValue(f32 change);  // changes the shown value; returns the change after clamping
     void SetMax(u32 points);
 };
 
@@ -30,7 +30,7 @@ struct AvCharData {
     u32 status = 0;
 
     bool IsDead() const { return status & CHAR_STATUS_DEAD; }
-    AvStatValues Bar(AvStat stat) const;
+    AvStatValues GetStatValues(AvStat stat) const;
     void Reset();                   // keeps the stance
     void SetStatus(u32 newStatus);  // death empties the shown health and energy
 };

@@ -96,9 +96,9 @@ void CAvChar::PlayStoredSequence(const AvTrigger & trigger) {
     if (AnimationPriority() > AvAnimationGet(stored.animation).priority) return;  // knocked down meanwhile
     const bool isSameBody = stored.isTransformed == (m_transformClass != 0);
     SetAnimation(stored.animation,
-                 isSameBody ? AvSequence{stored.id, stored.index} : Resolve(stored.animation), UNSCALED);
-    const AvTrigger * const impact = FindTrigger(AV_TRIGGER_IMPACT);
-    if (impact) StartStreak(stored.streak, static_cast<f32>(impact->time - AvTriggerClock()));
+                 isSameBody ? AvSequence{stored.id, stored.index} : FindSequence(stored.animation), UNSCALED);
+    const AvTrigger * const impactTrigger = FindTrigger(AV_TRIGGER_IMPACT);
+    if (impactTrigger) StartStreak(stored.streak, static_cast<f32>(impactTrigger->time - AvTriggerClock()));
 }
 
 constexpr f32 SLOW_FACTOR = 1.25f;  // duration of slow attacks
@@ -106,7 +106,7 @@ constexpr f32 SLOW_FACTOR = 1.25f;  // duration of slow attacks
 void CAvChar::Attack(AvAction * action) {
     constexpr u32 DEFAULT_STREAK = 1, PROJECTILE_STREAK = 2, LIGHT_WEAPON = 2;
     const bool isSlow = action->flags;
-    const f32 seconds =
+    const f32 attackSeconds =
         (m_attackInterval ? m_attackInterval : 1) * m_attackModifier * (isSlow ? SLOW_FACTOR : 1);
     u32 streak = DEFAULT_STREAK, projectileStreak = m_handItemTypes[MAIN_HAND] == ITEM_TYPE_BOW ||
                                                             m_handItemTypes[MAIN_HAND] == ITEM_TYPE_THROWN
@@ -122,8 +122,8 @@ void CAvChar::Attack(AvAction * action) {
     const u32 animation = isSlow                            ? ANIM_ATTACK_SLOW
                           : m_animFlags & ANIM_WEAPON_READY ? ANIM_ATTACK_AGAIN
                                                             : ANIM_ATTACK;
-    f32 impact;
-    TimeAttack(animation, Resolve(animation), seconds, streak, isSlow, &impact);
+    f32 impactSeconds;
+    TimeAttack(animation, FindSequence(animation), attackSeconds, streak, isSlow, &impactSeconds);
     m_projectileStreak = projectileStreak;
     if (CAvChar * target = ManagerFind<CAvChar>(action->target)) target->EnterCombat();
 }
@@ -151,7 +151,7 @@ void CAvChar::ShowCastEffects(u32 skill, f32 seconds) {
     constexpr u32 EFFECT_ATTACK = 620, EFFECT_RITUAL = 1587, EFFECT_LONG_RITUAL = 1588;
     constexpr f32 LONG_RITUAL_SECONDS = 1.5f;
     const ConstSkill & row = GetSkillRow(skill);
-    if (row.type == SKILL_TYPE_RITUAL && (m_player || Class().flags & COMPANIONS))
+    if (row.type == SKILL_TYPE_RITUAL && (m_player || GetClass().flags & COMPANIONS))
         AttachGhost(AvCharEffectFile(seconds < LONG_RITUAL_SECONDS ? EFFECT_RITUAL : EFFECT_LONG_RITUAL),
                     m_agent);
     if (row.type == SKILL_TYPE_ATTACK) AttachGhost(AvCharEffectFile(EFFECT_ATTACK), m_agent);
@@ -160,7 +160,7 @@ void CAvChar::ShowCastEffects(u32 skill, f32 seconds) {
 
 // Software renderers stall when they compile a new shader. The first frame, which the loading screen still covers,
 // therefore draws everything that the player's first fight will show, too small to be visible.
-void CAvChar::WarmUpCombatShaders(TArray<HGrModel> * shapes) {
+void CAvChar::WarmUpCombatShaders(TArray<HGrModel> * renderables) {
     constexpr f32 SECONDS = 1, SCALE = 0.001f;
     const auto createTinyGhost = [this](u32 file) {
         if (file && FileExists(nullptr, file))
@@ -169,7 +169,7 @@ void CAvChar::WarmUpCombatShaders(TArray<HGrModel> * shapes) {
     for (const u32 file : {AV_FILE_HIT, AV_FILE_HIT_HEAVY, AV_FILE_HIT_PARRIED, AV_FILE_DAMAGE, AV_FILE_HEAL})
         createTinyGhost(file);
     constexpr bool IS_SELECTED = false, IS_TARGET = false;
-    m_bar.Draw(m_position, IS_SELECTED, IS_TARGET, shapes);
+    m_bar.Draw(m_position, IS_SELECTED, IS_TARGET, renderables);
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
         u32 skill, skillCopy;
         CharCliSkillGetHotKey(m_agent, slot, &skill, &skillCopy);
@@ -185,7 +185,7 @@ void CAvChar::SkillAttack(AvAction * action) {
     const ConstSkill & row = GetSkillRow(m_skillId = action->id);
     const bool isSlow = action->flags;
     const f32 serverSeconds = AvCharTakeSkillDuration();
-    f32 seconds = row.activation, impact = seconds;
+    f32 seconds = row.activation, impactSeconds = seconds;
     PreloadSkill(row);
     ShowCastEffects(m_skillId, seconds);
     if (row.type == SKILL_TYPE_ATTACK) {
@@ -197,14 +197,14 @@ void CAvChar::SkillAttack(AvAction * action) {
         if (sequence.index == SEQ_INDEX_UNDEFINED)
             sequence = AvAnimDataFindSkill(m_animData, m_animClass, row.animations[1]);
         if (sequence.index == SEQ_INDEX_UNDEFINED)
-            sequence = Resolve(isSlow ? ANIM_ATTACK_SLOW : ANIM_ATTACK);
-        TimeAttack(ANIM_ATTACK_SKILL, sequence, seconds, row.streak, isSlow, &impact);
+            sequence = FindSequence(isSlow ? ANIM_ATTACK_SLOW : ANIM_ATTACK);
+        TimeAttack(ANIM_ATTACK_SKILL, sequence, seconds, row.streak, isSlow, &impactSeconds);
         const bool isRanged =
             m_handItemTypes[MAIN_HAND] == ITEM_TYPE_BOW || m_handItemTypes[MAIN_HAND] == ITEM_TYPE_THROWN;
         m_projectileStreak = !isRanged ? 0 : row.streak ? row.streak : PROJECTILE_STREAK;
         if (CAvChar * target = ManagerFind<CAvChar>(action->target)) target->EnterCombat();
     }
-    FrameBroadcast(SkillActivating{m_agent, m_skillId, impact, seconds});
+    FrameBroadcast(SkillActivating{m_agent, m_skillId, impactSeconds, seconds});
 }
 
 void CAvChar::SkillActivate(AvAction * action) {
@@ -239,7 +239,7 @@ void CAvChar::SkillActivate(AvAction * action) {
     AvSequence sequence = AvAnimDataFindSkill(m_animData, m_animClass, row.animations[0]);
     if (sequence.index == SEQ_INDEX_UNDEFINED)
         sequence = AvAnimDataFindSkill(m_animData, m_animClass, row.animations[1]);
-    if (sequence.index == SEQ_INDEX_UNDEFINED) sequence = Resolve(release);
+    if (sequence.index == SEQ_INDEX_UNDEFINED) sequence = FindSequence(release);
     const f32 releaseEvent = AvSeqGetEventTime(m_model, sequence.index, AV_EVENT_EXECUTE);
     const f32 releaseSeconds = std::isfinite(releaseEvent) ? releaseEvent : 0,
               castSeconds = seconds - releaseSeconds;
@@ -285,7 +285,7 @@ void CAvChar::FlashOnHit() {
     AddTrigger(AV_TRIGGER_FLASH_END, FLASH_SECONDS);
 }
 
-void CAvChar::ShowDamageNumber(u32 source, f32 change, f32 applied, u32 skill, bool isGain) {
+void CAvChar::ShowDamageNumber(u32 source, f32 change, f32 appliedChange, u32 skill, bool isGain) {
     constexpr u32 COLOR_GAIN = 0xFF00FFFF, COLOR_OWN_LOSS = 0xFFFF8080, COLOR_FOE_LOSS = 0xFFFFFF00;
     AvStatBlock & health = m_shownData.stats[AV_STAT_HEALTH];
     const bool isObserver = MissionCliIsObserver();
@@ -302,7 +302,7 @@ void CAvChar::ShowDamageNumber(u32 source, f32 change, f32 applied, u32 skill, b
         else if (!isObserver && color == COLOR_OWN_LOSS)
             FrameBroadcast(ScreenFlash{COLOR_OWN_LOSS, true});
     }
-    if (!m_shownData.IsDead()) health.Change(applied);
+    if (!m_shownData.IsDead()) health.ChangeShownValue(appliedChange);
 }
 
 void CAvChar::PlayDamage(const AvEffect & effect) {
@@ -311,7 +311,7 @@ void CAvChar::PlayDamage(const AvEffect & effect) {
     constexpr bool IS_GAIN = false;
     const f32 amount = effect.amount;
     if (!(effect.flags & AV_HIT_SILENT))
-        ShowDamageNumber(effect.source, amount, effect.applied, effect.id, IS_GAIN);
+        ShowDamageNumber(effect.source, amount, effect.appliedAmount, effect.id, IS_GAIN);
     FlashOnHit();
     EnterCombat();
     const f32 randomFraction = static_cast<f32>(RandomUnsigned() >> 8) / (1 << 24);
@@ -334,12 +334,12 @@ void CAvChar::PlayDamage(const AvEffect & effect) {
     attacker->HitReaction(m_agent, flags, isProjectile ? action->value : 0);
 }
 
-void CAvChar::HitReaction(u32 victim, u32 flags, u32 damageKind) {
+void CAvChar::HitReaction(u32 targetAgent, u32 flags, u32 damageKind) {
     constexpr f32 RANGED_DISTANCE_SCALE = 2000;  // makes the player's own distant hits audible
-    CAvChar * const target = ManagerFind<CAvChar>(victim);
+    CAvChar * const target = ManagerFind<CAvChar>(targetAgent);
     if (!target) return;
     const bool isHeavy = flags & AV_HIT_HEAVY;
-    const AvCharData * data = AvCharDataFind(victim);
+    const AvCharData * data = AvCharDataFind(targetAgent);
     // A projectile without a kind of damage sounds like the attacker's weapon.
     const bool usesDamageKind = flags & AV_HIT_BY_PROJECTILE && (damageKind || !m_hitSoundClass);
     const AvHitSound sound = {usesDamageKind ? AvSoundHitClassFromDamage(damageKind) : m_hitSoundClass,
@@ -352,8 +352,8 @@ void CAvChar::HitReaction(u32 victim, u32 flags, u32 damageKind) {
                        m_isFocus || target->m_isFocus);
     target->HitGhost(this, isHeavy ? AV_FILE_HIT_HEAVY : AV_FILE_HIT);
     if (flags & AV_HIT_NO_FLINCH || target->m_animFlags & ANIM_IS_KNOCKED_DOWN || target->m_isDead) return;
-    const AvSequence flinch =
-        target->Resolve(target->m_shownData.status & CHAR_STATUS_KNEELING ? ANIM_KNEEL_FLINCH : ANIM_FLINCH);
+    const AvSequence flinch = target->FindSequence(
+        target->m_shownData.status & CHAR_STATUS_KNEELING ? ANIM_KNEEL_FLINCH : ANIM_FLINCH);
     if (flinch.index == SEQ_INDEX_UNDEFINED) return;
     const f32 fadeInSeconds = isHeavy ? 0.1f : 0.05f, holdSeconds = isHeavy ? 0.3f : 0.2f,
               fadeOutSeconds = isHeavy ? 0.8f : 0.5f;
@@ -377,13 +377,14 @@ void CAvChar::PlayStatChange(const AvEffect & effect) {
     const bool isSilent = effect.flags;
     const bool isEnergy = effect.id == AV_STAT_ENERGY, isGain = effect.amount > 0, isLoss = effect.amount < 0;
     if (isEnergy) {
-        if (!isSilent) m_shownData.stats[AV_STAT_ENERGY].Change(effect.applied);
+        if (!isSilent) m_shownData.stats[AV_STAT_ENERGY].ChangeShownValue(effect.appliedAmount);
     } else {
         if (isLoss) {
             EnterCombat();
             FlashOnHit();
         }
-        if (!isSilent) ShowDamageNumber(effect.source, effect.amount, effect.applied, effect.value, isGain);
+        if (!isSilent)
+            ShowDamageNumber(effect.source, effect.amount, effect.appliedAmount, effect.value, isGain);
         if (!isGain && !isLoss) return;
     }
     AvGhostRequest * request = RequestGhost(isLoss && !isEnergy ? AV_FILE_DAMAGE : AV_FILE_HEAL);
@@ -392,8 +393,8 @@ void CAvChar::PlayStatChange(const AvEffect & effect) {
 }
 
 void CAvChar::PlayDefence(const AvEffect & effect) {
-    static constexpr TextId TEXTS[] = {TextId{471}, TextId{473}, TextId{475},
-                                       TextId{476}, TextId{478}, TextId{480}};
+    static constexpr TextId DEFENCE_TEXTS[] = {TextId{471}, TextId{473}, TextId{475},
+                                               TextId{476}, TextId{478}, TextId{480}};
     constexpr u32 YELLOW = 0xFFFFFF00, TEXT_STYLE = 9, TEXT_KIND = 2;
     EnterCombat();
     if (CAvChar * source = ManagerFind<CAvChar>(effect.source)) {
@@ -403,34 +404,34 @@ void CAvChar::PlayDefence(const AvEffect & effect) {
         if (!effect.value) HitGhost(source, AV_FILE_HIT_PARRIED);
     }
     if (effect.source && effect.source == AvGetFocusAgent())
-        ShowText(TextEncode(TEXTS[std::min<u32>(effect.value, ArrayLength(TEXTS) - 1)]), YELLOW, TEXT_STYLE,
-                 TEXT_KIND);
+        ShowText(TextEncode(DEFENCE_TEXTS[std::min<u32>(effect.value, ArrayLength(DEFENCE_TEXTS) - 1)]),
+                 YELLOW, TEXT_STYLE, TEXT_KIND);
 }
 
 // --- Status, death and resurrection -------------------------------------------------------------------
 
 void CAvChar::PlayStatus(u32 status) {
-    const u32 changed = std::exchange(m_shownData.status, status) ^ status;
-    if (!changed) return;
-    if (changed & CHAR_STATUS_TINTED) UpdateModelEffects();
-    if (changed & CHAR_STATUS_DEAD) status & CHAR_STATUS_DEAD ? OnDeath() : Resurrect();
-    ApplyPostures(changed);
-    if (changed & CHAR_STATUS_CARRIED_MASK)
+    const u32 changedBits = std::exchange(m_shownData.status, status) ^ status;
+    if (!changedBits) return;
+    if (changedBits & CHAR_STATUS_TINTED) UpdateModelEffects();
+    if (changedBits & CHAR_STATUS_DEAD) status & CHAR_STATUS_DEAD ? OnDeath() : Resurrect();
+    ApplyPostures(changedBits);
+    if (changedBits & CHAR_STATUS_CARRIED_MASK)
         RefreshHandItems();
-    else if (changed & CHAR_STATUS_EDGE)
+    else if (changedBits & CHAR_STATUS_EDGE)
         ShowEnchantedWeapon();
-    if (changed & CHAR_STATUS_MARKED)
+    if (changedBits & CHAR_STATUS_MARKED)
         status & CHAR_STATUS_MARKED ? AttachLinked(AV_LINK_STATUS, NO_KEY, AV_FILE_STATUS_MARKER)
                                     : DetachLinked(AV_LINK_STATUS);
-    if (changed & CHAR_STATUS_UI_MASK)
+    if (changedBits & CHAR_STATUS_UI_MASK)
         FrameBroadcast(
-            AgentFlagsChanged{m_agent, status & CHAR_STATUS_UI_MASK, changed & CHAR_STATUS_UI_MASK});
+            AgentFlagsChanged{m_agent, status & CHAR_STATUS_UI_MASK, changedBits & CHAR_STATUS_UI_MASK});
 }
 
 void CAvChar::OnDeath() {
     m_shownData.SetStatus(m_shownData.status);  // empties the shown health and energy
-    if (m_allegiance != CHAR_SELF) AvSelectOnViewRemoved(m_agent, false);
-    constexpr bool KEEP_AURAS = true;
+    constexpr bool IS_REMEMBERED = false, KEEP_AURAS = true;
+    if (m_allegiance != CHAR_SELF) AvSelectOnViewRemoved(m_agent, IS_REMEMBERED);
     DetachAllLinked(FADE_OUT, KEEP_AURAS);
     if (std::exchange(m_isFlashing, false)) ModelEffectRemove(m_model, MODEL_EFFECT_HIT);
     if (!m_player) ClearHandItems();
@@ -443,7 +444,7 @@ void CAvChar::OnDeath() {
 
 void CAvChar::Die() {
     const AvSequence lyingSequence =
-        m_animation == ANIM_KNOCKED_DOWN || m_animation == ANIM_LIE ? Resolve(ANIM_LIE) : AvSequence{};
+        m_animation == ANIM_KNOCKED_DOWN || m_animation == ANIM_LIE ? FindSequence(ANIM_LIE) : AvSequence{};
     m_isDeathPending = false;
     m_animFlags &= ~ANIM_BLOCKS_QUEUE;
     LeaveCombat(FORCED);

@@ -76,9 +76,10 @@ void CAvChar::RemoveLinked(u32 index) {
 }
 
 static f32 StopEmitters(const HModel (&models)[2]) {  // returns the seconds until the last particle has faded
+    constexpr bool ENDS_EMISSION = true;
     f32 remainingSeconds = 0;
     for (const HModel model : models)
-        if (model) remainingSeconds = std::max(remainingSeconds, ModelStopEmitters(model, true));
+        if (model) remainingSeconds = std::max(remainingSeconds, ModelStopEmitters(model, ENDS_EMISSION));
     return remainingSeconds;
 }
 
@@ -112,16 +113,16 @@ void CAvChar::DetachAllLinked(DetachMode mode, bool keepsAuras) {
 }
 
 void CAvChar::SetMarker(u32 marker) {
-    constexpr u32 MARKERS = 8, MERCHANT = 0x40, GUIDE = 0x80;
-    if (marker >= MARKERS) return;
+    constexpr u32 MARKER_COUNT = 8, MERCHANT_FLAG = 0x40, GUIDE_FLAG = 0x80;
+    if (marker >= MARKER_COUNT) return;
     const ConstNpcBang & row = ConstNpcBangGet(marker);
-    const u32 flags = Class().flags;
-    for (u32 other = 0; other < MARKERS; ++other)
-        if (other != marker) DetachLinked(AV_LINK_MARKER, other);
+    const u32 flags = GetClass().flags;
+    for (u32 otherMarker = 0; otherMarker < MARKER_COUNT; ++otherMarker)
+        if (otherMarker != marker) DetachLinked(AV_LINK_MARKER, otherMarker);
     AttachLinked(AV_LINK_MARKER, marker,
-                 flags & MERCHANT ? row.merchantFile
-                 : flags & GUIDE  ? row.guideFile
-                                  : row.file);
+                 flags & MERCHANT_FLAG ? row.merchantFile
+                 : flags & GUIDE_FLAG  ? row.guideFile
+                                       : row.file);
     m_hasMarker = true;
     ManagerRefreshMasks(this);
 }
@@ -145,10 +146,10 @@ static void DestroyRequest(AvGhostRequest * request) {
 
 AvGhostRequest * CAvChar::RequestGhost(u32 file) { return new AvGhostRequest{.owner = this, .file = file}; }
 
-void CAvChar::AttachGhost(u32 file, u32 other) {
+void CAvChar::AttachGhost(u32 file, u32 otherAgent) {
     AvGhostRequest * request = RequestGhost(file);
     request->isLinked = true;
-    request->other = other;
+    request->otherAgent = otherAgent;
     QueueGhost(request);
 }
 
@@ -172,7 +173,7 @@ void AvCharPollGhosts() {
 }
 void AvCharCancelGhostRequests(const CAvChar * owner) {
     for (AvGhostRequest * request : s_requests)
-        if (request->owner == owner || (owner->Agent() && request->other == owner->Agent()))
+        if (request->owner == owner || (owner->Agent() && request->otherAgent == owner->Agent()))
             DestroyRequest(request);
 }
 
@@ -203,11 +204,11 @@ void CAvChar::CreateGhost(const AvGhostRequest & request) {
             request.ghostFlags & AV_GHOST_WATER || isBeam)
             AvGhostFollowAgent(ghost, m_agent);
     }
-    if (AgentValidate(request.other)) {
+    if (AgentValidate(request.otherAgent)) {
         if (isBeam)
-            AvGhostLinkAgents(ghost, request.other);
+            AvGhostLinkAgents(ghost, request.otherAgent);
         else if (fileFlags & MDL_FILE_FACES_TARGET)
-            AvGhostFaceAgent(ghost, request.other);
+            AvGhostFaceAgent(ghost, request.otherAgent);
     }
     AvGhostSetTeamColor(ghost, request.teamColor);
     if (request.isScaled) AvGhostSetScale(ghost, Radius() / DEFAULT_RADIUS);

@@ -29,7 +29,7 @@ void CAvChar::SetBodyModel(HModel model, f32 scale) {
     for (const LinkedModel & link : m_linked)
         if (!link.isFading) oldLinks.Add(link);
     DetachAllLinked(IMMEDIATELY);
-    AvAnimDataRelease(std::exchange(m_animData, AvAnimDataGet(model, Class().flags & CHAR_CLASS_NEUTRAL)));
+    AvAnimDataRelease(std::exchange(m_animData, AvAnimDataGet(model, GetClass().flags & CHAR_CLASS_NEUTRAL)));
     SetModel(model);
     HandleCloseSafe(std::exchange(m_shadow, nullptr));  // it has the size of the previous body
     m_needsRestart = true;  // the new model does not play the current sequence yet
@@ -63,13 +63,13 @@ void CAvChar::RebuildComposite() {
     constexpr u32 OVERRIDE_SLOTS = 5, MODEL_SLOT = 2;
     HandleCloseSafe(std::exchange(m_composite, nullptr));
     m_missingDisguiseFile = 0;
-    m_isWoman = CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, Class().appearance) == 1;
+    m_isWoman = CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, GetClass().appearance) == 1;
     const CharModelOverride * const disguise = CharCliAgentGetModelOverride(m_agent);
     HModel model;
     f32 scale;
     if (disguise || m_player) {
-        const HCompositePlayer composite =
-            CpsCreatePlayer(disguise ? disguise->appearance : Class().appearance, m_position, &model, &scale);
+        const HCompositePlayer composite = CpsCreatePlayer(
+            disguise ? disguise->appearance : GetClass().appearance, m_position, &model, &scale);
         for (u32 slot = 0; disguise && slot < OVERRIDE_SLOTS; ++slot) {
             const u32 packed = CharCliAgentGetOverrideItem(m_agent, slot), material = packed >> 16;
             if (packed && slot == MODEL_SLOT && !FileExists(nullptr, packed)) {
@@ -116,7 +116,7 @@ void CAvChar::Transform(u32 charClass) {
     HandleClose(model);
     for (u32 hand = 0; hand < 2; ++hand)
         if (m_handItems[hand]) CpsSetSlotItem(m_transformComposite, hand, m_handItems[hand], 0);
-    const bool hasAnimation = !m_isDead && Resolve(ANIM_TRANSFORM).index != SEQ_INDEX_UNDEFINED;
+    const bool hasAnimation = !m_isDead && FindSequence(ANIM_TRANSFORM).index != SEQ_INDEX_UNDEFINED;
     PlayAnimation(hasAnimation ? u32{ANIM_TRANSFORM} : GetIdleAnimation());
     RefreshHandItems();
 }
@@ -134,7 +134,7 @@ void CAvChar::Untransform() {
 
 void CAvChar::CreateDoll(HModel * model, HComposite * composite) {
     *composite = m_player && !m_transformClass
-                     ? CpsCreatePlayer(Class().appearance, {}, model, nullptr)
+                     ? CpsCreatePlayer(GetClass().appearance, {}, model, nullptr)
                      : CpsCreateMonsterById(m_agent, m_transformClass ? m_transformClass : m_charClass, {},
                                             model, nullptr);
     for (u32 slot = 0; slot < CPS_SLOTS && !m_transformClass; ++slot)

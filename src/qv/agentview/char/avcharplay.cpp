@@ -49,7 +49,7 @@ u32 CAvChar::GetIdleAnimation() const {
     if (m_isDead) return ANIM_DEAD;
     if (m_shownData.status & CHAR_STATUS_KNEELING) return ANIM_KNEEL;
     if (m_shownData.status & CHAR_STATUS_SITTING) return ANIM_SIT;
-    const bool isRestless = Class().flags & CHAR_CLASS_RESTLESS && (RandomUnsigned() & 3) == 3;
+    const bool isRestless = GetClass().flags & CHAR_CLASS_RESTLESS && (RandomUnsigned() & 3) == 3;
     return m_isInCombat || isRestless ? PickCombatIdle() : u32{ANIM_IDLE};
 }
 
@@ -62,7 +62,7 @@ u32 CAvChar::GetMoveOrIdleAnimation() const {
 
 void CAvChar::PlayAnimation(u32 animation) { PlayAnimationTimed(animation, UNSCALED); }
 void CAvChar::PlayAnimationTimed(u32 animation, f32 seconds) {
-    SetAnimation(animation, Resolve(animation), seconds);
+    SetAnimation(animation, FindSequence(animation), seconds);
 }
 
 void CAvChar::SetAnimation(u32 animation, const AvSequence & sequence, f32 seconds) {
@@ -119,18 +119,20 @@ void CAvChar::ApplySequenceChange() {
         endTrigger->param = m_animation;
         return;
     }
-    const f64 sinceLoopEnd = (AvTriggerClock() - m_lastLoopEnd) * f64{m_playRate};
-    const f32 elapsed = isContinued && m_sequenceSeconds > 0
-                            ? static_cast<f32>(std::fmod(sinceLoopEnd, f64{m_sequenceSeconds}))
-                            : 0;
+    const f64 secondsSinceLoopEnd = (AvTriggerClock() - m_lastLoopEnd) * f64{m_playRate};
+    const f32 elapsedSeconds = isContinued && m_sequenceSeconds > 0
+                                   ? static_cast<f32>(std::fmod(secondsSinceLoopEnd, f64{m_sequenceSeconds}))
+                                   : 0;
     CancelTriggers(AV_TRIGGER_ANIMATION_END);
     CancelTriggers(AV_TRIGGER_FOOTSTEP);
     const bool hasFootsteps = AvGetMapKind() == AV_MAP_GAME ? m_isPartyMember : m_isControlled;
     for (const auto & [event, foot] : {std::pair{AV_EVENT_FOOT_LEFT, 0u}, {AV_EVENT_FOOT_RIGHT, 1u}}) {
-        const f32 time = hasFootsteps ? AvSeqGetEventTime(m_model, m_sequence.index, event) : NEVER;
-        if (time != NEVER) AddTrigger(AV_TRIGGER_FOOTSTEP, (time - elapsed) / m_playRate)->param = foot;
+        const f32 eventSeconds = hasFootsteps ? AvSeqGetEventTime(m_model, m_sequence.index, event) : NEVER;
+        if (eventSeconds != NEVER)
+            AddTrigger(AV_TRIGGER_FOOTSTEP, (eventSeconds - elapsedSeconds) / m_playRate)->param = foot;
     }
-    AddTrigger(AV_TRIGGER_ANIMATION_END, (m_sequenceSeconds - elapsed) / m_playRate)->param = m_animation;
+    AddTrigger(AV_TRIGGER_ANIMATION_END, (m_sequenceSeconds - elapsedSeconds) / m_playRate)->param =
+        m_animation;
 }
 
 void CAvChar::OnAnimationEnd(u32 animation) {
@@ -157,7 +159,7 @@ void CAvChar::OnAnimationEnd(u32 animation) {
     case ANIM_CAST_BRIEF:
     case ANIM_CAST_UNUSED: return PlayAnimation(m_animation);
     case ANIM_KNOCKED_DOWN:  // unless another animation started in the same frame
-        if (m_animation == ANIM_KNOCKED_DOWN && Resolve(ANIM_LIE).index != SEQ_INDEX_UNDEFINED)
+        if (m_animation == ANIM_KNOCKED_DOWN && FindSequence(ANIM_LIE).index != SEQ_INDEX_UNDEFINED)
             PlayAnimation(ANIM_LIE);
         return;
     case ANIM_DYING:
@@ -192,7 +194,7 @@ void CAvChar::ScheduleFidget() {
     CancelFirstTrigger(AV_TRIGGER_FIDGET);
     const f32 randomFraction = static_cast<f32>(RandomUnsigned() >> 8) / (1 << 24);
     const f32 delay = m_player ? MIN_DELAY + PLAYER_DELAY_RANGE * randomFraction
-                      : Class().flags & CHAR_CLASS_NEUTRAL
+                      : GetClass().flags & CHAR_CLASS_NEUTRAL
                           ? NEUTRAL_MIN_DELAY + NEUTRAL_DELAY_RANGE * randomFraction
                           : MIN_DELAY + DELAY_RANGE * randomFraction;
     AddTrigger(AV_TRIGGER_FIDGET, delay);
@@ -201,7 +203,7 @@ void CAvChar::ScheduleFidget() {
 void CAvChar::OnFidget() {
     if (!CinematicCliIsRunning()) {  // the timer continues during cinematics
         const u32 idleHabit =
-            Class().flags & CHAR_CLASS_NEUTRAL ? AvAnimDataPickIdleHabit(m_animData) : SEQ_NONE;
+            GetClass().flags & CHAR_CLASS_NEUTRAL ? AvAnimDataPickIdleHabit(m_animData) : SEQ_NONE;
         const i32 index = idleHabit != SEQ_NONE ? AvSeqPickIndex(m_model, idleHabit, 0) : SEQ_INDEX_UNDEFINED;
         if (m_animation == ANIM_SIT)
             PlayAnimation(ANIM_SIT_FIDGET);
@@ -217,27 +219,28 @@ void CAvChar::OnFidget() {
 
 // --- Postures -----------------------------------------------------------------------------------------
 
-void CAvChar::ApplyPostures(u32 changed) {
+void CAvChar::ApplyPostures(u32 changedStatus) {
     const u32 status = m_shownData.status;
-    if (changed & CHAR_STATUS_BURROWED) {
+    if (changedStatus & CHAR_STATUS_BURROWED) {
         if (status & CHAR_STATUS_BURROWED)
             PlayAnimation(ANIM_BURROW);
         else if (!m_hasStance)
             PlayAnimation(ANIM_EMERGE);
     }
-    if (changed & CHAR_STATUS_SITTING)
+    if (changedStatus & CHAR_STATUS_SITTING)
         PlayAnimation(status & CHAR_STATUS_SITTING ? ANIM_SIT_DOWN : ANIM_STAND_UP);
-    if (changed & CHAR_STATUS_KNEELING)
+    if (changedStatus & CHAR_STATUS_KNEELING)
         PlayAnimation(status & CHAR_STATUS_KNEELING ? ANIM_KNEEL_DOWN : ANIM_KNEEL_UP);
 }
 
 void CAvChar::EnterStance() {
-    static constexpr u32 STANCES[] = {0, 0xB0C99972, 0xD5AA4667, 0x592F606E, 0x3597DD74, 0x34EEBC0B};
+    static constexpr u32 STANCE_SEQUENCES[] = {0, 0xB0C99972, 0xD5AA4667, 0x592F606E, 0x3597DD74, 0x34EEBC0B};
     m_hasStance = true;
-    const u32 stance = STANCES[m_shownData.stance < ArrayLength(STANCES) ? m_shownData.stance : 0];
-    const i32 index = stance ? AvSeqPickIndex(m_model, stance, 0) : SEQ_INDEX_UNDEFINED;
+    const u32 stanceSequence =
+        STANCE_SEQUENCES[m_shownData.stance < ArrayLength(STANCE_SEQUENCES) ? m_shownData.stance : 0];
+    const i32 index = stanceSequence ? AvSeqPickIndex(m_model, stanceSequence, 0) : SEQ_INDEX_UNDEFINED;
     if (index != SEQ_INDEX_UNDEFINED)
-        SetAnimation(ANIM_EMERGE, {stance, index}, UNSCALED);
+        SetAnimation(ANIM_EMERGE, {stanceSequence, index}, UNSCALED);
     else
         PlayAnimation(ANIM_EMERGE);
 }
@@ -269,7 +272,7 @@ void CAvChar::PlayEmote(AvAction * action) {
                                     175338,       175337, 175343, 275022,       275021};
     static constexpr u32 DANCE_PROPS[] = {272500, 272495};
     static constexpr u32 DANCERS[2][2] = {{193187, 193192}, {193193, 193194}};  // for men, for women
-    const u32 flags = action->flags, shownProfession = Profession(), ownProfession = Class().profession;
+    const u32 flags = action->flags, shownProfession = Profession(), ownProfession = GetClass().profession;
     const bool isLoop = flags & AV_EMOTE_REPEAT, isContinued = flags & AV_EMOTE_CONTINUE;
     u32 sequence = action->id;
     if (AnimationPriority() > AvAnimationGet(ANIM_EMOTE).priority) return;
@@ -306,16 +309,32 @@ void CAvChar::PlayEmote(AvAction * action) {
 }
 
 void CAvChar::PlayProfessionEmote(AvAction * action) {
-    constexpr u32 DEFAULT_SEQUENCE = 0x3730E013, NO_PROFESSION = 0x3730E023, EFFECT_FILE = 352171,
+    constexpr u32 DEFAULT_SEQUENCE = 0x3730E013, NO_PROFESSION_SEQUENCE = 0x3730E023, EFFECT_FILE = 352171,
                   STRONG_EFFECT_FILE = 352174;
-    static constexpr u32 WOMEN[] = {NO_PROFESSION, DEFAULT_SEQUENCE, DEFAULT_SEQUENCE, 0x4EF90442,
-                                    0x352AB742,    0x4FA342D5,       0x51A96BB6,       0x3730E015,
-                                    0x3730E015,    0xD18C4B39,       0xD559E6F2};
-    static constexpr u32 MEN[] = {NO_PROFESSION,    NO_PROFESSION, DEFAULT_SEQUENCE, 0x51A96BA6,
-                                  DEFAULT_SEQUENCE, 0x352AB742,    DEFAULT_SEQUENCE, 0x352AB742,
-                                  0x3730E015,       0xD18C4B3A,    0xD559E6F2};
-    const u32 profession = Class().profession < ArrayLength(MEN) ? Class().profession : 0;
-    const u32 sequence = (m_isWoman ? WOMEN : MEN)[profession];
+    static constexpr u32 FEMALE_SEQUENCES[] = {NO_PROFESSION_SEQUENCE,
+                                               DEFAULT_SEQUENCE,
+                                               DEFAULT_SEQUENCE,
+                                               0x4EF90442,
+                                               0x352AB742,
+                                               0x4FA342D5,
+                                               0x51A96BB6,
+                                               0x3730E015,
+                                               0x3730E015,
+                                               0xD18C4B39,
+                                               0xD559E6F2};
+    static constexpr u32 MALE_SEQUENCES[] = {NO_PROFESSION_SEQUENCE,
+                                             NO_PROFESSION_SEQUENCE,
+                                             DEFAULT_SEQUENCE,
+                                             0x51A96BA6,
+                                             DEFAULT_SEQUENCE,
+                                             0x352AB742,
+                                             DEFAULT_SEQUENCE,
+                                             0x352AB742,
+                                             0x3730E015,
+                                             0xD18C4B3A,
+                                             0xD559E6F2};
+    const u32 profession = GetClass().profession < ArrayLength(MALE_SEQUENCES) ? GetClass().profession : 0;
+    const u32 sequence = (m_isWoman ? FEMALE_SEQUENCES : MALE_SEQUENCES)[profession];
     const i32 index = AvSeqPickIndex(m_model, sequence, 0);
     if (index != SEQ_INDEX_UNDEFINED) SetAnimation(ANIM_EMOTE, {sequence, index}, UNSCALED);
     if (action->value) AttachGhost(action->value == 1 ? EFFECT_FILE : STRONG_EFFECT_FILE, m_agent);
@@ -329,14 +348,15 @@ void CAvChar::KnockDown(f32 seconds) {
     // In first person, the player does not see the character fall.
     if (m_isFocus && !FadeAlpha())
         FrameBroadcast(CameraShakeAtAgent{.magnitude = 16, .seconds = 0.5f, .agent = m_agent});
-    const AvSequence fallSequence = Resolve(ANIM_KNOCKED_DOWN), getUpSequence = Resolve(ANIM_GET_UP);
+    const AvSequence fallSequence = FindSequence(ANIM_KNOCKED_DOWN),
+                     getUpSequence = FindSequence(ANIM_GET_UP);
     if (fallSequence.index == SEQ_INDEX_UNDEFINED || getUpSequence.index == SEQ_INDEX_UNDEFINED)
         return SetAnimation(ANIM_GET_UP, getUpSequence, seconds);
     f32 fallSeconds = AvSeqGetDuration(m_model, fallSequence.index),
         getUpSeconds = AvSeqGetDuration(m_model, getUpSequence.index);
-    const f32 scale = std::min(seconds / (fallSeconds + getUpSeconds), 1.0f);
-    fallSeconds *= scale;
-    getUpSeconds *= scale;
+    const f32 timeScale = std::min(seconds / (fallSeconds + getUpSeconds), 1.0f);
+    fallSeconds *= timeScale;
+    getUpSeconds *= timeScale;
     if (m_animation == ANIM_KNOCKED_DOWN || m_animation == ANIM_LIE)
         CancelFirstTrigger(AV_TRIGGER_KNOCK_DOWN_END);
     else
@@ -344,13 +364,13 @@ void CAvChar::KnockDown(f32 seconds) {
     AddTrigger(AV_TRIGGER_KNOCK_DOWN_END, seconds - getUpSeconds)->seconds = getUpSeconds;
 }
 
-void CAvChar::OnKnockDownEnd(f32 seconds) {
+void CAvChar::OnKnockDownEnd(f32 getUpSeconds) {
     if (!(m_animFlags & ANIM_IS_KNOCKED_DOWN) ||
         AnimationPriority() > AvAnimationGet(ANIM_KNOCKED_DOWN).priority)
         return;
-    const AvSequence getUpSequence = Resolve(ANIM_GET_UP);
+    const AvSequence getUpSequence = FindSequence(ANIM_GET_UP);
     if (getUpSequence.index != SEQ_INDEX_UNDEFINED)
-        SetAnimation(ANIM_GET_UP, getUpSequence, seconds);
+        SetAnimation(ANIM_GET_UP, getUpSequence, getUpSeconds);
     else
         PlayAnimation(GetIdleAnimation());
 }

@@ -24,27 +24,27 @@ f32 AvCharTakeSkillDuration() { return std::exchange(s_skillDuration, std::numer
 struct ActionRow {
     AvTriggerType trigger = AV_CHAR_TRIGGERS;  // starts the action; AV_CHAR_TRIGGERS: it starts in its turn
     enum : u8 {
-        CLEARS_CAUSE,  // later effects belong to no action
-        SETS_CAUSE,    // later effects belong to this action
-        KEEPS_CAUSE,   // later effects still belong to the previous action
-    } effects = CLEARS_CAUSE;
+        CLEARS_EFFECT_CAUSE,  // later effects belong to no action
+        SETS_EFFECT_CAUSE,    // later effects belong to this action
+        KEEPS_EFFECT_CAUSE,   // later effects still belong to the previous action
+    } effects = CLEARS_EFFECT_CAUSE;
 };
 static const ActionRow & GetActionRow(u32 code) {
-    constexpr AvTriggerType NONE = AV_CHAR_TRIGGERS;
+    constexpr AvTriggerType NO_TRIGGER = AV_CHAR_TRIGGERS;
     static constexpr auto ROWS = [] {
         struct {
             ActionRow rows[AV_ACTIONS];
         } table = {};
-        table.rows[AV_ACTION_IMPACT] = {AV_TRIGGER_IMPACT_REACTION, ActionRow::SETS_CAUSE};
-        table.rows[AV_ACTION_SKILL_IMPACT] = {AV_TRIGGER_IMPACT_REACTION, ActionRow::SETS_CAUSE};
-        table.rows[AV_ACTION_REACTION] = {AV_TRIGGER_REACTION, ActionRow::SETS_CAUSE};
-        table.rows[AV_ACTION_SKILL_REACTION] = {AV_TRIGGER_REACTION, ActionRow::SETS_CAUSE};
-        table.rows[AV_ACTION_PROJECTILE] = {AV_TRIGGER_IMPACT, ActionRow::SETS_CAUSE};
-        table.rows[AV_ACTION_SKILL_HIT] = {AV_TRIGGER_IMPACT, ActionRow::SETS_CAUSE};
-        table.rows[AV_ACTION_PROJECTILE_HIT] = {NONE, ActionRow::SETS_CAUSE};
+        table.rows[AV_ACTION_IMPACT] = {AV_TRIGGER_IMPACT_REACTION, ActionRow::SETS_EFFECT_CAUSE};
+        table.rows[AV_ACTION_SKILL_IMPACT] = {AV_TRIGGER_IMPACT_REACTION, ActionRow::SETS_EFFECT_CAUSE};
+        table.rows[AV_ACTION_REACTION] = {AV_TRIGGER_REACTION, ActionRow::SETS_EFFECT_CAUSE};
+        table.rows[AV_ACTION_SKILL_REACTION] = {AV_TRIGGER_REACTION, ActionRow::SETS_EFFECT_CAUSE};
+        table.rows[AV_ACTION_PROJECTILE] = {AV_TRIGGER_IMPACT, ActionRow::SETS_EFFECT_CAUSE};
+        table.rows[AV_ACTION_SKILL_HIT] = {AV_TRIGGER_IMPACT, ActionRow::SETS_EFFECT_CAUSE};
+        table.rows[AV_ACTION_PROJECTILE_HIT] = {NO_TRIGGER, ActionRow::SETS_EFFECT_CAUSE};
         for (const AvActionCode code :
              {AV_ACTION_STOP, AV_ACTION_STOP_FLASH, AV_ACTION_SKILL_END, AV_ACTION_SKILL_DURATION})
-            table.rows[code] = {NONE, ActionRow::KEEPS_CAUSE};
+            table.rows[code] = {NO_TRIGGER, ActionRow::KEEPS_EFFECT_CAUSE};
         return table;
     }();
     return ROWS.rows[VERIFY(code < AV_ACTIONS) ? code : 0];
@@ -54,9 +54,9 @@ static const ActionRow & GetActionRow(u32 code) {
 
 void AvCharSetEffectCause(u32 agent, u32 code) {
     const auto effects = GetActionRow(code).effects;
-    if (effects == ActionRow::SETS_CAUSE)
+    if (effects == ActionRow::SETS_EFFECT_CAUSE)
         s_effectCause = {agent, code};
-    else if (effects == ActionRow::CLEARS_CAUSE)
+    else if (effects == ActionRow::CLEARS_EFFECT_CAUSE)
         s_effectCause = {};
 }
 
@@ -222,15 +222,15 @@ void CAvChar::OnReaction(AvTrigger * trigger) {
 void CAvChar::OnImpactReaction(AvTrigger * trigger) {
     if (trigger->actions.IsEmpty()) return;
     AvEffect * damage = nullptr;
-    bool isDowned = false;
+    bool isFalling = false;
     for (AvAction * action : trigger->actions)
         for (AvEffect * effect : action->effects) {
             if (effect->code == AV_EFFECT_DAMAGE) damage = effect;
-            isDowned |= effect->code == AV_EFFECT_KNOCK_DOWN ||
-                        (effect->code == AV_EFFECT_STATUS && effect->value & CHAR_STATUS_DEAD);
+            isFalling |= effect->code == AV_EFFECT_KNOCK_DOWN ||
+                         (effect->code == AV_EFFECT_STATUS && effect->value & CHAR_STATUS_DEAD);
         }
     if (damage && IsPosed()) {
-        if (isDowned) damage->flags |= AV_HIT_NO_FLINCH;
+        if (isFalling) damage->flags |= AV_HIT_NO_FLINCH;
         HitReaction(damage->agent, damage->flags, 0);
         damage->flags |= AV_HIT_REACTION_SHOWN;
         if (AvTrigger * reaction = FindTrigger(AV_TRIGGER_REACTION)) reaction->param = damage->agent;
@@ -317,13 +317,13 @@ void CAvChar::Dispatch(AvAction * action) {
         break;
     }
     case AV_ACTION_PROJECTILE_HIT: {
-        const u32 key = action->id;
+        const u32 projectileId = action->id;
         SidelineAction(action, LEAVE_GLOBAL_QUEUE);
         for (AvTrigger * trigger : m_triggers)
-            if (trigger->type == AV_TRIGGER_LANDING && trigger->param == key)
+            if (trigger->type == AV_TRIGGER_LANDING && trigger->param == projectileId)
                 return trigger->actions.LinkTail(action);
         AvTrigger * trigger = AddTrigger(AV_TRIGGER_LANDING, 0);
-        trigger->param = key;
+        trigger->param = projectileId;
         return trigger->actions.LinkTail(action);
     }
     default:
@@ -349,9 +349,9 @@ void CAvChar::ProcessActions() {
 
 // Projectiles in flight land even while the queue is blocked.
 void CAvChar::LandProjectile() {
-    const auto containsLaunch = [](const auto & queue, u32 key) {
+    const auto containsLaunch = [](const auto & queue, u32 projectileId) {
         for (const AvAction * action : queue)
-            if (action->code == AV_ACTION_PROJECTILE && action->id == key) return true;
+            if (action->code == AV_ACTION_PROJECTILE && action->id == projectileId) return true;
         return false;
     };
     for (AvAction * action : m_actions)
@@ -407,9 +407,9 @@ void CAvChar::Flush() {
     while (AvTrigger * trigger = m_triggers.Head()) AvTriggerCancel(trigger);
 }
 
-void CAvChar::PlayProjectileHit(u32 key) {
+void CAvChar::PlayProjectileHit(u32 projectileId) {
     for (AvAction * action : m_actions) {
-        if (action->code != AV_ACTION_PROJECTILE_HIT || action->id != key) continue;
+        if (action->code != AV_ACTION_PROJECTILE_HIT || action->id != projectileId) continue;
         PlayActionEffects(action);
         return RemoveAction(action);
     }
@@ -418,28 +418,28 @@ void CAvChar::PlayProjectileHit(u32 key) {
 // --- Effects ------------------------------------------------------------------------------------------
 
 // A victim that dies or is knocked down does not flinch.
-bool CAvChar::SuppressFlinch(AvEffect * lastEffect) {
+bool CAvChar::SuppressFlinchIfFalling(AvEffect * lastEffect) {
     AvEffect * damage = nullptr;
-    bool isDowned = false;
+    bool isFalling = false;
     for (AvEffect * effect : m_effects) {
         if (effect->code == AV_EFFECT_DAMAGE) damage = effect;
-        isDowned |= effect->code == AV_EFFECT_KNOCK_DOWN ||
-                    (effect->code == AV_EFFECT_STATUS && effect->value & CHAR_STATUS_DEAD);
+        isFalling |= effect->code == AV_EFFECT_KNOCK_DOWN ||
+                     (effect->code == AV_EFFECT_STATUS && effect->value & CHAR_STATUS_DEAD);
         if (effect == lastEffect) break;
     }
-    if (damage && isDowned) damage->flags |= AV_HIT_NO_FLINCH;
-    return isDowned;
+    if (damage && isFalling) damage->flags |= AV_HIT_NO_FLINCH;
+    return isFalling;
 }
 
 // Plays all earlier effects first, in order. Damage by other attacks keeps waiting for them, unless the character dies
 // or is knocked down.
 void CAvChar::PlayEffectsUntil(AvEffect * lastEffect) {
     if (!m_agent) return PlayEffect(lastEffect);  // effects of the null view are independent
-    const bool isDowned = SuppressFlinch(lastEffect);
+    const bool isFalling = SuppressFlinchIfFalling(lastEffect);
     const AvAction * const cause = lastEffect->action;
     const auto findNextEffect = [&]() -> AvEffect * {
         for (AvEffect * effect : m_effects)
-            if (isDowned || effect->code != AV_EFFECT_DAMAGE || !effect->action || effect->action == cause)
+            if (isFalling || effect->code != AV_EFFECT_DAMAGE || !effect->action || effect->action == cause)
                 return effect;
         return nullptr;
     };
@@ -539,7 +539,7 @@ void CAvChar::PlayEffect(AvEffect * effect) {
     case AV_EFFECT_STAT_CHANGE: PlayStatChange(*effect); break;
     case AV_EFFECT_STAT_VALUE:
         stat.serverValue = effect->amount;
-        stat.serverRate = effect->applied;
+        stat.serverRate = effect->appliedAmount;
         break;
     case AV_EFFECT_SECOND_VALUE: ShowNumber(static_cast<i32>(effect->value), m_agent, PLAIN_NUMBER); break;
     case AV_EFFECT_STAT_MAX:
@@ -550,7 +550,7 @@ void CAvChar::PlayEffect(AvEffect * effect) {
         if (AvGetMapKind() == AV_MAP_OUTPOST) stat.shownValue = 1;
         break;
     case AV_EFFECT_SHOWN_RATE: stat.shownRate = effect->amount; break;
-    case AV_EFFECT_ENERGY_CHANGE: m_shownData.stats[AV_STAT_ENERGY].Change(effect->amount); break;
+    case AV_EFFECT_ENERGY_CHANGE: m_shownData.stats[AV_STAT_ENERGY].ChangeShownValue(effect->amount); break;
     case AV_EFFECT_STATUS: PlayStatus(effect->value); break;
     case AV_EFFECT_KNOCK_DOWN: KnockDown(effect->amount); break;
     default: VERIFY(!"No effect of characters");

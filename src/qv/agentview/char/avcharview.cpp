@@ -24,7 +24,7 @@ CAvChar::CAvChar(u32 agent, u32 charClass, CharAllegiance allegiance, PlayerId p
     if (!agent) return;
     m_isControlled = player && player == MissionCliGetPlayerId();
     AvCharData * data = AvCharDataGet(agent);
-    if (data->level == AV_LEVEL_UNKNOWN) data->level = Class().level;
+    if (data->level == AV_LEVEL_UNKNOWN) data->level = GetClass().level;
     m_shownData = *data;
     m_isDead = m_shownData.IsDead();
     RebuildComposite();
@@ -64,7 +64,7 @@ void CAvChar::OnRemove() {
     Flush();
 }
 
-const CharClass & CAvChar::Class() const {
+const CharClass & CAvChar::GetClass() const {
     static constexpr CharClass NONE = {};
     const CharClass * const classData = CharCliClassGetData(m_charClass);
     return classData ? *classData : NONE;
@@ -72,16 +72,17 @@ const CharClass & CAvChar::Class() const {
 
 // Records outlive the views of the player's party, and in outposts those of all players and henchmen.
 void CAvChar::UpdatePartyMembership() {
-    const u32 flags = Class().flags;
+    constexpr u32 OWN_PARTY = 0;
+    const u32 flags = GetClass().flags;
     bool isPartyMember;
     if (AvGetMapKind() != AV_MAP_GAME)
         isPartyMember = m_player || flags & CHAR_CLASS_HENCHMAN;
     else if (m_player)
-        isPartyMember = PartyCliFindPlayer(0, m_player, nullptr);
+        isPartyMember = PartyCliFindPlayer(OWN_PARTY, m_player, nullptr);
     else if (flags & CHAR_CLASS_HENCHMAN)
-        isPartyMember = PartyCliFindHenchman(0, m_agent, nullptr);
+        isPartyMember = PartyCliFindHenchman(OWN_PARTY, m_agent, nullptr);
     else if (flags & CHAR_CLASS_HERO)
-        isPartyMember = PartyCliFindHero(0, m_agent, nullptr);
+        isPartyMember = PartyCliFindHero(OWN_PARTY, m_agent, nullptr);
     else
         isPartyMember = CharCliAgentIsMinion(m_agent);
     if (std::exchange(m_isPartyMember, isPartyMember) == isPartyMember || !m_isInCombat) return;
@@ -98,9 +99,9 @@ constexpr u32 Darken(u32 argb) {  // to 75 %
 }
 
 u32 CAvChar::Profession() const {
-    constexpr u32 HAS_PROFESSION = 0x2030;
-    return m_shownData.primary || !(Class().flags & HAS_PROFESSION) ? m_shownData.primary
-                                                                    : Class().profession;
+    constexpr u32 HAS_PROFESSION_MASK = 0x2030;
+    return m_shownData.primary || !(GetClass().flags & HAS_PROFESSION_MASK) ? m_shownData.primary
+                                                                            : GetClass().profession;
 }
 
 u32 CAvChar::NameColor(bool isLight) const {
@@ -121,18 +122,19 @@ u32 CAvChar::NameColor(bool isLight) const {
 }
 
 const CodedChar * CAvChar::GetName() const {
-    constexpr TextId WITH_TAG{2067}, WITH_OWN_TAG{2068}, WITH_ALLIED_TAG{32577}, CORPSE{2027};
+    constexpr TextId TEXT_WITH_TAG{2067}, TEXT_WITH_OWN_TAG{2068}, TEXT_WITH_ALLIED_TAG{32577},
+        TEXT_CORPSE{2027};
     const CodedChar * const name = CharCliAgentGetName(m_agent);
-    if (!m_player) return m_isDead && name ? TextEncode(CORPSE, {{TEXT_CODED1, name}}) : name;
+    if (!m_player) return m_isDead && name ? TextEncode(TEXT_CORPSE, {{TEXT_CODED1, name}}) : name;
     const u32 guild = m_shownData.guild;
     const char16_t * const tag = guild ? GuildCliGetTag(guild) : nullptr;
     if (!name || !tag || !*tag || (m_isControlled && CharCliGetOwnTagHidden())) return name;
-    TextId text = WITH_TAG;
+    TextId text = TEXT_WITH_TAG;
     if (AvGetMapKind() == AV_MAP_OUTPOST) {
         if (guild == GuildCliGetPlayerGuildId())
-            text = WITH_OWN_TAG;
+            text = TEXT_WITH_OWN_TAG;
         else if (GuildCliIsAlly(guild))
-            text = WITH_ALLIED_TAG;
+            text = TEXT_WITH_ALLIED_TAG;
     }
     return TextEncode(text, {{TEXT_CODED1, name}, {TEXT_STR2, tag}});
 }
@@ -147,12 +149,15 @@ AvSelectInfo CAvChar::GetSelectInfo(bool isTarget) {
 void CAvChar::GetLabels(AvLabel * first, AvLabel * second) {
     constexpr u32 NEAR_ALPHA = 192, RGB_MASK = 0xFFFFFF;
     const u32 color = NameColor(LIGHT_TONE), nearColor = (color & RGB_MASK) | NEAR_ALPHA << 24;
-    *first = {GetName(), false, color, nearColor, 0};
+    *first = {.text = GetName(), .color = color, .nearColor = nearColor};
     if (!second) return;
     *second = {};
     const u32 title =
         m_player && AvGetMapKind() == AV_MAP_OUTPOST ? CharCliPlayerGetDisplayedTitle(m_player) : 0;
-    if (title) *second = {CharCliTitleTierName(title, m_isWoman), false, Darken(color), Darken(color), 0};
+    if (title)
+        *second = {.text = CharCliTitleTierName(title, m_isWoman),
+                   .color = Darken(color),
+                   .nearColor = Darken(color)};
 }
 
 void CAvChar::RecolorBar() { m_bar.SetColor(NameColor(NORMAL_TONE)); }
@@ -168,7 +173,7 @@ bool CAvChar::Filter(AvMask mask, f32 * penalty) {
                                                               : AvMaskExcludeLiving(m_allegiance));
     // Most agents end here, without a look-up of their class.
     if (isExcluded || !(isSelected || mask & AV_MASK_HENCHMEN)) return false;
-    const u32 flags = Class().flags;
+    const u32 flags = GetClass().flags;
     if (flags & CHAR_CLASS_NEVER_ENUMERATED || !(isSelected || flags & CHAR_CLASS_HENCHMAN)) return false;
     if (m_isDead) {
         if (!(flags & CHAR_CLASS_TARGET_WHEN_DEAD)) return false;
@@ -211,7 +216,7 @@ void CAvChar::UpdateWater() {
     request->sequence = m_animFlags & ANIM_IS_MOVING ? AV_SEQ_WAKE_MOVING : AV_SEQ_WAKE_STILL;
     request->seconds = AV_GHOST_FOREVER;
     request->ghostFlags = AV_GHOST_WATER;
-    request->other = m_agent;
+    request->otherAgent = m_agent;
     QueueGhost(request);
 }
 
@@ -229,8 +234,8 @@ void CAvChar::UpdateMovement() {
     }
     // Running interrupts standing up and picking up; slow corrections of the position do not.
     constexpr f32 RUN_SPEED = 150;
-    const bool isBusy = m_animation == ANIM_RESURRECT || m_animation == ANIM_PICK_UP;
-    const Coord2f velocity = isBusy ? AgentGetVelocity(m_agent) : Coord2f{};
+    const bool isRisingOrPickingUp = m_animation == ANIM_RESURRECT || m_animation == ANIM_PICK_UP;
+    const Coord2f velocity = isRisingOrPickingUp ? AgentGetVelocity(m_agent) : Coord2f{};
     const bool isRunning = std::hypot(velocity.x, velocity.y) >= RUN_SPEED;
     if (moveAnimation != m_animation &&
         (isRunning || AvAnimationGet(moveAnimation).priority >= AnimationPriority()))
@@ -242,9 +247,9 @@ void CAvChar::FadeTo(f32 opacity, u32 ms) {
     m_alphaTarget = std::clamp(opacity, 0.0f, 1.0f);
     m_alphaRate = ms ? (m_alphaTarget - m_alpha) * 1000 / static_cast<f32>(ms) : 0;
     if (!ms) m_alpha = m_alphaTarget;
-    UpdateFadeTo(0);
+    AdvanceFadeTo(0);
 }
-void CAvChar::UpdateFadeTo(f32 seconds) {
+void CAvChar::AdvanceFadeTo(f32 seconds) {
     m_alpha += m_alphaRate * seconds;
     if (m_alphaRate > 0 ? m_alpha >= m_alphaTarget : m_alpha <= m_alphaTarget) {
         m_alpha = m_alphaTarget;
@@ -274,7 +279,7 @@ void CAvChar::Update(f32 seconds) {
     UpdateMovement();
     UpdateSounds();
     UpdateAttachPoints();
-    if (m_alpha != m_alphaTarget) UpdateFadeTo(seconds);
+    if (m_alpha != m_alphaTarget) AdvanceFadeTo(seconds);
     if (m_animation != ANIM_EMOTE && m_animation != ANIM_EMOTE_LOOP) {
         if (std::exchange(m_hasProp, false)) {
             DetachLinked(AV_LINK_PROP);
@@ -297,36 +302,36 @@ bool CAvChar::IsInView() const {
     return GrCullSphere({m_position, radius}) || GrCullSphere({mirrored, radius});
 }
 
-bool CAvChar::AnimateBody(bool isCulled, f32 seconds, f32 rate, TArray<HGrModel> * shapes) {
+bool CAvChar::AnimateBody(bool isCulled, f32 seconds, f32 rate, TArray<HGrModel> * renderables) {
     const f32 distance = AvCameraDistance(m_position);
     const bool isDrawn = !isCulled && IsInView();
     const bool hasShadow = !isCulled && !(ModelGetFlags(m_model) & MDL_FLAG_NO_SHADOW) && Height() > 0 &&
                            distance < AvShadowMaxDistance() && !(m_shownData.status & CHAR_STATUS_BURROWED);
-    f32 step = seconds * rate;
+    f32 animationSeconds = seconds * rate;
     if (!hasShadow) {
         HandleCloseSafe(std::exchange(m_shadow, nullptr));
     } else {
         if (!m_shadow) m_shadow = AvShadowCreate(m_model, m_position, m_agent == AvGetFocusAgent());
         // Characters off screen keep their shadows, which would otherwise return as blobs.
-        if (AvShadowUpdateAgent(m_shadow, isDrawn ? m_model : nullptr, m_position, m_plane, seconds, step,
-                                distance, m_alpha))
-            step = 0;
+        if (AvShadowUpdateAgent(m_shadow, isDrawn ? m_model : nullptr, m_position, m_plane, seconds,
+                                animationSeconds, distance, m_alpha))
+            animationSeconds = 0;
     }
-    ModelAnimate(m_model, step, isDrawn ? shapes : nullptr, 0);
+    ModelAnimate(m_model, animationSeconds, isDrawn ? renderables : nullptr, 0);
     return isDrawn;
 }
 
-void CAvChar::DrawBar(TArray<HGrModel> * shapes) {
+void CAvChar::DrawBar(TArray<HGrModel> * renderables) {
     constexpr f32 MIN_DISTANCE = 100, MAX_DISTANCE = 3000;
     if (m_isDead || m_isControlled || AvGetMapKind() == AV_MAP_OUTPOST || m_flags & AV_FLAG_HIDDEN) return;
     const f32 distance = AvCameraDistance(m_position);
     const bool isSelected = m_flags & AV_FLAGS_SELECTED;
     if (distance < MIN_DISTANCE || distance > MAX_DISTANCE || (!isSelected && HealthShown() >= 1)) return;
     m_bar.Draw({m_position.x, m_position.y, m_position.z - Height()}, isSelected, m_flags & AV_FLAG_TARGET,
-               shapes);
+               renderables);
 }
 
-bool CAvChar::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) {
+bool CAvChar::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * renderables) {
     constexpr f32 MAX_STEP = 10000;
     if (!m_model) return false;
     // Outside of cinematics the camera itself fades the agent that it follows.
@@ -345,15 +350,15 @@ bool CAvChar::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) {
         ModelEffectAdd(m_model, MODEL_EFFECT_HOVER);
         ModelSetAlpha(m_model, m_fadeAlpha / 2);
     }
-    const bool isDrawn = AnimateBody(isCulled, seconds, rate, shapes);
+    const bool isDrawn = AnimateBody(isCulled, seconds, rate, renderables);
     if (warmsUpShaders) {
         ModelEffectRemove(m_model, MODEL_EFFECT_HOVER);
         ModelSetAlpha(m_model, m_fadeAlpha);
     }
     if (!isDrawn) return false;
-    DrawBar(shapes);
+    DrawBar(renderables);
     if (!IsPosed()) {
-        if (warmsUpShaders) WarmUpCombatShaders(shapes);
+        if (warmsUpShaders) WarmUpCombatShaders(renderables);
         SetFlags(AV_FLAG_POSED, true);
         ApplyColors();
     }

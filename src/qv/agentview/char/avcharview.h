@@ -74,8 +74,8 @@ enum AvEffectCode : u32 {
 };
 
 // Flags of a damage effect beside AvHit, set when the attack lands
-constexpr u32 AV_HIT_NO_FLINCH = 0x10000;       // the victim dies or is knocked down
-constexpr u32 AV_HIT_REACTION_SHOWN = 0x20000;  // the attack has already shown the victim's reaction
+constexpr u32 AV_HIT_NO_FLINCH = 0x10000;       // the target dies or is knocked down
+constexpr u32 AV_HIT_REACTION_SHOWN = 0x20000;  // the attack has already shown the target's reaction
 constexpr u32 AV_HIT_BY_SKILL = 0x40000;        // plays no hit sound
 constexpr u32 AV_HIT_BY_PROJECTILE = 0x80000;
 
@@ -106,7 +106,7 @@ struct AvGhostRequest {  // a visual effect; waits for its file if necessary
     u32 teamColor = 0;
     u32 ghostFlags = 0;
     Coord3f position = {};
-    u32 other = 0;          // another agent, which a beam reaches or the effect faces
+    u32 otherAgent = 0;     // another agent, which a beam reaches or the effect faces
     bool isLinked = false;  // attached to the owner's model, if the file names an attach point
     bool isScaled = false;  // scaled to the owner's size
     bool isFollowing = false;
@@ -127,7 +127,7 @@ public:
     void Update(f32 seconds) override;
     void OnRemove() override;
     bool Intersect(const AvRay & ray, f32 * distance) override;
-    bool Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) override;
+    bool Animate(bool isCulled, f32 seconds, TArray<HGrModel> * renderables) override;
     bool Filter(AvMask mask, f32 * penalty) override;
     void OnAction(AvTrigger * trigger) override;
 
@@ -135,7 +135,7 @@ public:
     CharAllegiance Allegiance() const { return m_allegiance; }
     u32 Combo() const { return m_combo; }
     const AvCharData & ShownData() const { return m_shownData; }
-    const CharClass & Class() const;
+    const CharClass & GetClass() const;
     u32 Profession() const;
     u32 NameColor(bool isLight) const;
     f32 HealthShown() const { return m_shownData.stats[AV_STAT_HEALTH].DisplayedValue(); }
@@ -207,12 +207,12 @@ private:
     // avcharview.cpp
     const CodedChar * GetName() const;
     void UpdateWater();
-    void UpdateFadeTo(f32 seconds);
+    void AdvanceFadeTo(f32 seconds);
     void UpdateMovement();
     void UpdateBar();
     bool IsInView() const;
-    bool AnimateBody(bool isCulled, f32 seconds, f32 rate, TArray<HGrModel> * shapes);
-    void DrawBar(TArray<HGrModel> * shapes);
+    bool AnimateBody(bool isCulled, f32 seconds, f32 rate, TArray<HGrModel> * renderables);
+    void DrawBar(TArray<HGrModel> * renderables);
     void RecolorBar();
 
     // avcharqueue.cpp
@@ -230,8 +230,9 @@ private:
     void RemoveAction(AvAction * action);
     void PlayActionEffects(AvAction * action);
     void PlayEffectsUntil(AvEffect * lastEffect);
-    void PlayEffect(AvEffect * effect);          // also frees the effect
-    bool SuppressFlinch(AvEffect * lastEffect);  // true: the character dies or is knocked down by then
+    void PlayEffect(AvEffect * effect);  // also frees the effect
+    bool
+    SuppressFlinchIfFalling(AvEffect * lastEffect);  // true: the character dies or is knocked down by then
     void Flush();
     void FirePendingTriggers();
     AvTrigger * AddTrigger(AvTriggerType type, f32 delay);
@@ -251,7 +252,7 @@ private:
     void PlayRankEmote(AvAction * action);
 
     // avcharplay.cpp
-    AvSequence Resolve(u32 animation) { return AvAnimDataResolve(m_animData, m_animClass, animation); }
+    AvSequence FindSequence(u32 animation) { return AvAnimDataResolve(m_animData, m_animClass, animation); }
     u32 AnimationPriority() const { return AvAnimationGet(m_animation).priority; }
     u32 GetMoveAnimation() const;  // ANIM_NONE: not moving
     u32 GetIdleAnimation() const;
@@ -306,11 +307,11 @@ private:
     void PlayStoredSequence(const AvTrigger & trigger);
     void StartStreak(u32 streakClass, f32 seconds);
     void ShowCastEffects(u32 skill, f32 seconds);
-    void WarmUpCombatShaders(TArray<HGrModel> * shapes);
+    void WarmUpCombatShaders(TArray<HGrModel> * renderables);
     void LaunchProjectile(const AvAction & action);
     void PlayDamage(const AvEffect & effect);
-    void ShowDamageNumber(u32 source, f32 change, f32 applied, u32 skill, bool isGain);
-    void HitReaction(u32 victim, u32 flags, u32 damageKind);
+    void ShowDamageNumber(u32 source, f32 change, f32 appliedChange, u32 skill, bool isGain);
+    void HitReaction(u32 targetAgent, u32 flags, u32 damageKind);
     void HitGhost(const CAvChar * other, u32 file);
     void FlashOnHit();
     void PlayStatChange(const AvEffect & effect);
@@ -335,7 +336,7 @@ private:
     void RemoveFadedLinks(AvLinkKind kind, u32 key);
     AvGhostRequest * RequestGhost(u32 file);
     void QueueGhost(AvGhostRequest * request);
-    void AttachGhost(u32 file, u32 other);
+    void AttachGhost(u32 file, u32 otherAgent);
     void CreateGhost(const AvGhostRequest & request);
     void UpdateSounds();
     void Footstep(u32 foot);

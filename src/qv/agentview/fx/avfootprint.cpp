@@ -100,15 +100,15 @@ void AvFootprintShutdown() {
 
 // --- Shape of a footprint -----------------------------------------------------------------------------
 
-// Keeps the part of the polygon where a * x + b * y + c >= 0.
-static void ClipPolygon(TArray<Vertex> * polygon, f32 a, f32 b, f32 c) {
+// Keeps the part of the polygon where normalX * x + normalY * y + offset >= 0.
+static void ClipPolygon(TArray<Vertex> * polygon, f32 normalX, f32 normalY, f32 offset) {
     const TArray<Vertex> source = std::move(*polygon);
     *polygon = {};
     for (u32 i = 0; i < source.Count(); ++i) {
         const Vertex & start = source[i];
         const Vertex & end = source[(i + 1) % source.Count()];
-        const f32 startDistance = a * start.position.x + b * start.position.y + c,
-                  endDistance = a * end.position.x + b * end.position.y + c;
+        const f32 startDistance = normalX * start.position.x + normalY * start.position.y + offset,
+                  endDistance = normalX * end.position.x + normalY * end.position.y + offset;
         if (startDistance >= 0) polygon->Add(start);
         if ((startDistance < 0) == (endDistance < 0)) continue;
         const f32 fraction = startDistance / (startDistance - endDistance);
@@ -121,19 +121,19 @@ static void ClipPolygon(TArray<Vertex> * polygon, f32 a, f32 b, f32 c) {
 }
 
 // Adds the part of the quad that lies on one of a tile's two triangles. side: 1 or -1 selects the triangle.
-static void AddPartOnTriangle(const Vertex (&quad)[4], f32 tileX, f32 tileY, f32 side) {
+static void AddPartOnMapTriangle(const Vertex (&quad)[4], f32 tileX, f32 tileY, f32 triangleSign) {
     constexpr f32 ABOVE_GROUND = 1;
-    TArray<Vertex> part;
-    part.AddArray(quad, ArrayLength(quad));
-    ClipPolygon(&part, 1, 0, -tileX);
-    ClipPolygon(&part, -1, 0, tileX + MAP_TILE_SIZE);
-    ClipPolygon(&part, 0, 1, -tileY);
-    ClipPolygon(&part, 0, -1, tileY + MAP_TILE_SIZE);
-    ClipPolygon(&part, side, -side, side * (tileY - tileX));
-    for (Vertex & vertex : part)
+    TArray<Vertex> clippedPart;
+    clippedPart.AddArray(quad, ArrayLength(quad));
+    ClipPolygon(&clippedPart, 1, 0, -tileX);
+    ClipPolygon(&clippedPart, -1, 0, tileX + MAP_TILE_SIZE);
+    ClipPolygon(&clippedPart, 0, 1, -tileY);
+    ClipPolygon(&clippedPart, 0, -1, tileY + MAP_TILE_SIZE);
+    ClipPolygon(&clippedPart, triangleSign, -triangleSign, triangleSign * (tileY - tileX));
+    for (Vertex & vertex : clippedPart)
         vertex.position.z = MapGetAltitude({vertex.position.x, vertex.position.y}) - ABOVE_GROUND;
-    for (u32 i = 2; i < part.Count(); ++i)
-        for (const u32 corner : {0u, i - 1, i}) s_printVertices.Add(part[corner]);
+    for (u32 i = 2; i < clippedPart.Count(); ++i)
+        for (const u32 corner : {0u, i - 1, i}) s_printVertices.Add(clippedPart[corner]);
 }
 
 struct PrintStyle {
@@ -179,7 +179,7 @@ static void BuildPrint(const Coord3f & position, const Coord2f & facing, const C
     s_printVertices.Clear();
     for (f32 y = std::floor(y0 / MAP_TILE_SIZE) * MAP_TILE_SIZE; y < y1; y += MAP_TILE_SIZE)
         for (f32 x = std::floor(x0 / MAP_TILE_SIZE) * MAP_TILE_SIZE; x < x1; x += MAP_TILE_SIZE)
-            for (const f32 triangle : {1.0f, -1.0f}) AddPartOnTriangle(quad, x, y, triangle);
+            for (const f32 triangleSign : {1.0f, -1.0f}) AddPartOnMapTriangle(quad, x, y, triangleSign);
 }
 
 // --- Cells --------------------------------------------------------------------------------------------
@@ -250,9 +250,9 @@ void AvFootprintAdd(const MapPos & pos, const Coord3f & position, const Coord2f 
 }
 
 void AvFootprintGather(const Coord3f & eye, TArray<HGrModel> * renderables) {
-    const i32 x = MathFloorToInt(eye.x / CELL_SIZE), y = MathFloorToInt(eye.y / CELL_SIZE);
+    const i32 cellX = MathFloorToInt(eye.x / CELL_SIZE), cellY = MathFloorToInt(eye.y / CELL_SIZE);
     for (i32 i = 0; i < 9; ++i) {
-        Cell * cell = FindCell(x + i % 3 - 1, y + i / 3 - 1);
+        Cell * cell = FindCell(cellX + i % 3 - 1, cellY + i / 3 - 1);
         if (!cell) continue;
         cell->link.Unlink();
         s_cells.LinkTail(cell);
@@ -263,14 +263,14 @@ void AvFootprintGather(const Coord3f & eye, TArray<HGrModel> * renderables) {
 // --- Explored trail -----------------------------------------------------------------------------------
 
 constexpr u16 HAS_MARKER = 0x8000;
-constexpr u32 MARKER_STEPS = 63, MARKER_BITS = 6;  // per axis
+constexpr u32 MARKER_BITS = 6, MARKER_MASK = 63, MARKER_STEPS = 63;  // per axis
 
 static Coord2f GetMarkerPosition(u32 x, u32 y) {
     const u16 marker = s_explored.markers[y * s_explored.width + x];
     const f32 stepSize = EXPLORED_CELL_SIZE / MARKER_STEPS;
-    return {static_cast<f32>(x) * EXPLORED_CELL_SIZE + static_cast<f32>(marker & MARKER_STEPS) * stepSize,
+    return {static_cast<f32>(x) * EXPLORED_CELL_SIZE + static_cast<f32>(marker & MARKER_MASK) * stepSize,
             static_cast<f32>(y) * EXPLORED_CELL_SIZE +
-                static_cast<f32>(marker >> MARKER_BITS & MARKER_STEPS) * stepSize};
+                static_cast<f32>(marker >> MARKER_BITS & MARKER_MASK) * stepSize};
 }
 
 void AvFootprintMarkExplored(const Coord2f & position) {

@@ -52,7 +52,8 @@ static void OnTrigger(AvTrigger * trigger) {
     AvGhost * ghost = trigger->ghost;
     trigger->ownerLink.Unlink();
     if (trigger->type == AV_TRIGGER_GHOST_DESTROY) return AvGhostDestroy(ghost);
-    const f32 remainingSeconds = ModelStopEmitters(ghost->model, true);
+    constexpr bool ENDS_EMISSION = true;
+    const f32 remainingSeconds = ModelStopEmitters(ghost->model, ENDS_EMISSION);
     if (!(remainingSeconds > 0)) return AvGhostDestroy(ghost);
     ghost->isFadingOut = true;
     AddTrigger(ghost, AV_TRIGGER_GHOST_DESTROY, remainingSeconds);

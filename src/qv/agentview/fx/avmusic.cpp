@@ -63,7 +63,7 @@ static f32 ComputeCombatIntensity(bool * hasBoss) {
 
 void AvMusicUpdate(f32 seconds) {
     constexpr f32 UPDATE_INTERVAL = 1, CALM_SECONDS = 5, MIN_COMBAT_INTENSITY = 0.5f,
-                  MAX_CALM_INTENSITY = 0.1f, MIN_INTENSE = 1.5f;
+                  MAX_CALM_INTENSITY = 0.1f, MIN_INTENSE_MUSIC = 1.5f;
     bool hasBoss = false;
     s_music.secondsSinceUpdate += seconds;
     s_music.secondsSinceCombat += seconds;
@@ -85,7 +85,7 @@ void AvMusicUpdate(f32 seconds) {
     const i32 mode = SndGetMusicMode();
     if (s_music.isCombat ? mode == MODE_AMBIENT : mode == MODE_COMBAT) {
         SndSetGlobalVar(VAR_HAS_BOSS, !s_music.isCombat && hasBoss);
-        SndSetGlobalVar(VAR_INTENSE, !s_music.isCombat && s_music.intensity >= MIN_INTENSE);
+        SndSetGlobalVar(VAR_INTENSE, !s_music.isCombat && s_music.intensity >= MIN_INTENSE_MUSIC);
         SndSetMusic(s_music.isCombat ? MODE_COMBAT : MODE_AMBIENT, 0);
     }
     SndSetGlobalVar(VAR_COMBAT, s_music.isCombat);

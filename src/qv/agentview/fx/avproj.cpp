@@ -108,9 +108,9 @@ static void UpdateTransform(const AvProjectile & projectile) {
         direction);
     const Coord3f up = MathNormalizeCopy(Coord3f{forward.x * forward.z, forward.y * forward.z,
                                                  -(forward.x * forward.x + forward.y * forward.y)});
-    const ModelOrientation rows = ModelOrientationFromAxes(forward, up);
-    ModelSetPosition(projectile.model, projectile.PositionAt(projectile.elapsedSeconds), rows.forward,
-                     rows.up);
+    const ModelOrientation orientation = ModelOrientationFromAxes(forward, up);
+    ModelSetPosition(projectile.model, projectile.PositionAt(projectile.elapsedSeconds), orientation.forward,
+                     orientation.up);
 }
 
 void AvProjAnimateAll(f32 seconds, TArray<HGrModel> * renderables) {

@@ -81,11 +81,12 @@ static void CreateTextures() {
     static constexpr u32 TEXTURE_COUNTS[AV_SHADOW_DETAILS] = {0, 0, 1, 9, 32};
     constexpr u32 CAP_RENDER_TARGETS = 0x80000;  // bit of GR_METRIC_CAPS
     constexpr u32 TEXTURE_SIZE = 256;            // large enough to need no smoothing
+    constexpr bool WITH_ALPHA = false;
     const u32 count = TEXTURE_COUNTS[s_pool.detail];
     if (!count || !GrDeviceIsCreated() || !(GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & CAP_RENDER_TARGETS))
         return;
     for (u32 i = 0; i < count; ++i) {
-        s_pool.textures.Add(GrTextureCreateRenderTarget({TEXTURE_SIZE, TEXTURE_SIZE}, false));
+        s_pool.textures.Add(GrTextureCreateRenderTarget({TEXTURE_SIZE, TEXTURE_SIZE}, WITH_ALPHA));
         s_pool.freeTextures.Insert(0, i);
     }
     GrDevicePreloadTextures(nullptr, count, s_pool.textures.Data());

@@ -23,7 +23,7 @@ static TArray<StartedSound> s_startedSounds;  // in the current frame
 static f64 s_startedTime;
 
 // Returns true if the same sound has already started nearby in this frame. Otherwise remembers the new one.
-static bool MergeWithEqualSound(u32 fileId, const Coord3f & position, f32 distanceScale) {
+static bool TryMergeWithEqualSound(u32 fileId, const Coord3f & position, f32 distanceScale) {
     constexpr f32 MERGE_DISTANCE = 300;  // up to here, sounds keep their full volume
     if (std::exchange(s_startedTime, AvTriggerClock()) != AvTriggerClock()) s_startedSounds.Clear();
     for (const StartedSound & other : s_startedSounds)
@@ -68,7 +68,7 @@ u32 AvSoundPickFile(HModel model, u32 key) {
 
 void AvSoundPlayModelKey(HModel model, AvSoundKey key, const Coord3f & position, bool isFocus) {
     const u32 file = AvSoundPickFile(model, key);
-    if (!MergeWithEqualSound(file, position, DEFAULT_DISTANCE_SCALE))
+    if (!TryMergeWithEqualSound(file, position, DEFAULT_DISTANCE_SCALE))
         PlayFile(file, position, DEFAULT_DISTANCE_SCALE, isFocus);
 }
 void AvSoundPlayFile(u32 fileId, const Coord3f & position, bool isFocus) {
@@ -170,7 +170,7 @@ void AvSoundPlayHit(HModel attacker, const AvHitSound & hit, const Coord3f & pos
         CROWD_FILES[hit.hitClass] && RandomUnsigned() % CROWD_ODDS == 0)
         PlayFile(CROWD_FILES[hit.hitClass], position, distanceScale);
     const u32 file = PickHitFile(attacker, hit.hitClass, PickMaterial(hit.materials));
-    if (!MergeWithEqualSound(file, position, distanceScale) || hit.isHeavy || hit.isFatal)
+    if (!TryMergeWithEqualSound(file, position, distanceScale) || hit.isHeavy || hit.isFatal)
         PlaySoundScript(file, position, distanceScale, isFocus,
                         {{VAR_IS_HEAVY, hit.isHeavy}, {VAR_IS_FATAL, hit.isFatal}});
 }

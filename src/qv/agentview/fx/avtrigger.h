@@ -33,7 +33,7 @@ struct AvEffect {
     u32 value = 0;
     u32 flags = 0;
     f32 amount = 0;
-    f32 applied = 0;  // the part of the amount that changes the stat
+    f32 appliedAmount = 0;  // the part of the amount that changes the stat
     MapPos point = {};
 };
 

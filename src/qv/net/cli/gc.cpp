@@ -124,10 +124,10 @@ bool GcInitialize(u16 clientPort) {
     if (!VERIFY(!s_context)) return true;
     s_context = EventContextGetActive();
     if (!ParamGetFlag(PARAM_FLAG_NO_FQDN)) ParamSetFlag(PARAM_FLAG_FQDN, 1);
-    GcSessionRegister();
-    GcCharactersRegister();
-    GcShopRegister();
-    GcGameRegister();
+    GcSessionRegisterMessages();
+    GcCharactersRegisterMessages();
+    GcShopRegisterMessages();
+    GcGameRegisterMessages();
     EventSetHandler(EVENT_APP, OnAppEvent);
     EventSetHandler(EVENT_CLOCK_SET, OnClockSet);
     EventSetTimer(TIMER_SECONDS, OnTimer, nullptr);

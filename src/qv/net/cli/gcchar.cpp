@@ -12,7 +12,7 @@ static struct {
     std::vector<CharacterSummary> characters;
     std::vector<CharacterSummary> incomingCharacters;  // received during a login, before its reply
     bool isLoginPending;
-    char16_t current[CHARACTER_NAME_CHARS];
+    char16_t currentName[CHARACTER_NAME_CHARS];
     u32 renamesUsed;
     SaveSummaryRequest unsavedSummary;  // until the server has confirmed it; empty name: none
 } s_state;
@@ -36,7 +36,7 @@ static CharacterSummary * FindCharacter(std::vector<CharacterSummary> * list, co
 }
 
 const CharacterSummary * GcCharacterFind(const char16_t * name) {
-    return FindCharacter(&s_state.characters, name ? name : s_state.current);
+    return FindCharacter(&s_state.characters, name ? name : s_state.currentName);
 }
 
 // --- the list ---
@@ -81,8 +81,8 @@ void GcCharactersOnLoggedIn(const char16_t * currentName, bool isSameAccount) {
                                unsavedSummary.summary.items);
     s_state.isLoginPending = false;
     const bool hasCurrentName = currentName[0] || s_state.characters.empty();
-    StrCopy(s_state.current, hasCurrentName ? currentName : s_state.characters[0].name,
-            ArrayLength(s_state.current));
+    StrCopy(s_state.currentName, hasCurrentName ? currentName : s_state.characters[0].name,
+            ArrayLength(s_state.currentName));
 }
 
 void GcCharactersClear() { s_state = {}; }
@@ -130,11 +130,11 @@ static Request MakeRequest(const char16_t * name) {
 }
 
 static void SetCurrentCharacter(const char16_t * name) {
-    StrCopy(s_state.current, name, ArrayLength(s_state.current));
+    StrCopy(s_state.currentName, name, ArrayLength(s_state.currentName));
     GcPostFriendsAvailable();
 }
 
-static void ApplyPlay(const void *, void * event) {
+static void ApplyPlayReply(const void *, void * event) {
     auto * playReply = static_cast<GcPlayReply *>(event);
     if (const MsgConn * conn = GcLoginGetConn()) playReply->server = MsgConnGetAddr(conn);
     if (const CharacterSummary * character = GcCharacterFind(playReply->name))
@@ -143,30 +143,31 @@ static void ApplyPlay(const void *, void * event) {
 }
 
 void GcPlayCharacter(const char16_t * name) {
-    static constexpr GcRequestKind PLAY = {GC_REQUEST_PLAY, GC_EVENT_PLAY, ApplyPlay, GC_REPEATS};
+    static constexpr GcRequestKind PLAY_REQUEST = {GC_REQUEST_PLAY, GC_EVENT_PLAY, ApplyPlayReply,
+                                                   GC_IS_REPEATABLE};
     GcPlayReply event = {};
     StrCopy(event.name, name, ArrayLength(event.name));
     SetCurrentCharacter(u"");
-    GcQueueRequest(PLAY, MakeRequest<PlayCharacterRequest>(event.name), event);
+    GcQueueRequest(PLAY_REQUEST, MakeRequest<PlayCharacterRequest>(event.name), event);
 }
 
-static void ApplyDelete(const void *, void * event) {
+static void ApplyDeleteReply(const void *, void * event) {
     const auto * deleteReply = static_cast<const GcCharacterResult *>(event);
     if (deleteReply->result) return;
     if (CharacterSummary * character = FindCharacter(&s_state.characters, deleteReply->name))
         character->deletion = DELETION_PENDING;
-    if (!StrCmp(s_state.current, deleteReply->name)) SetCurrentCharacter(u"");
+    if (!StrCmp(s_state.currentName, deleteReply->name)) SetCurrentCharacter(u"");
     PostCharacterChanged(deleteReply->name, u"");
 }
 
 void GcDeleteCharacter(const char16_t * name) {
-    static constexpr GcRequestKind DELETE = {GC_REQUEST_DELETE, GC_EVENT_DELETE, ApplyDelete};
+    static constexpr GcRequestKind DELETE_REQUEST = {GC_REQUEST_DELETE, GC_EVENT_DELETE, ApplyDeleteReply};
     GcCharacterResult event = {};
     StrCopy(event.name, name, ArrayLength(event.name));
-    GcQueueRequest(DELETE, MakeRequest<DeleteCharacterRequest>(event.name), event);
+    GcQueueRequest(DELETE_REQUEST, MakeRequest<DeleteCharacterRequest>(event.name), event);
 }
 
-static void ApplyRename(const void *, void * event) {
+static void ApplyRenameReply(const void *, void * event) {
     const auto * renameReply = static_cast<const GcRenameReply *>(event);
     if (renameReply->result) return;
     // A deleted character may have had this name.
@@ -177,12 +178,12 @@ static void ApplyRename(const void *, void * event) {
         StrCopy(character->name, renameReply->newName, ArrayLength(character->name));
         character->restriction = 0;
     }
-    if (!StrCmp(s_state.current, renameReply->oldName)) SetCurrentCharacter(renameReply->newName);
+    if (!StrCmp(s_state.currentName, renameReply->oldName)) SetCurrentCharacter(renameReply->newName);
     PostCharacterChanged(renameReply->oldName, renameReply->newName);
 }
 
-static void ApplyPaidRename(const void * reply, void * event) {
-    ApplyRename(reply, event);
+static void ApplyPaidRenameReply(const void * reply, void * event) {
+    ApplyRenameReply(reply, event);
     if (!static_cast<const GcRenameReply *>(event)->result) GcCountRenameUsed();
 }
 
@@ -198,15 +199,16 @@ static void SendRenameRequest(const GcRequestKind & kind, const char16_t * oldNa
 }
 
 void GcRenameCharacter(const char16_t * oldName, const char16_t * newName) {
-    static constexpr GcRequestKind RENAME = {GC_REQUEST_RENAME, GC_EVENT_RENAME, ApplyRename};
+    static constexpr GcRequestKind RENAME_REQUEST = {GC_REQUEST_RENAME, GC_EVENT_RENAME, ApplyRenameReply};
     constexpr bool isPaid = false;
-    SendRenameRequest(RENAME, oldName, newName, isPaid);
+    SendRenameRequest(RENAME_REQUEST, oldName, newName, isPaid);
 }
 
 void GcPaidRenameCharacter(const char16_t * oldName, const char16_t * newName) {
-    static constexpr GcRequestKind RENAME = {GC_REQUEST_RENAME, GC_EVENT_PAID_RENAME, ApplyPaidRename};
+    static constexpr GcRequestKind RENAME_REQUEST = {GC_REQUEST_RENAME, GC_EVENT_PAID_RENAME,
+                                                     ApplyPaidRenameReply};
     constexpr bool isPaid = true;
-    SendRenameRequest(RENAME, oldName, newName, isPaid);
+    SendRenameRequest(RENAME_REQUEST, oldName, newName, isPaid);
 }
 
 void GcCountRenameUsed() { ++s_state.renamesUsed; }
@@ -216,7 +218,7 @@ void GcResetRenamesUsed() { s_state.renamesUsed = 0; }
 static void OnSummarySaved(const void *, void *) { s_state.unsavedSummary = {}; }
 
 void GcSendCharacterSummary(const char16_t * name, const NetKey & key, u32 bytes, const void * summary) {
-    static constexpr GcRequestKind SUMMARY = {GC_REQUEST_NONE, 0, OnSummarySaved, GC_SAVES};
+    static constexpr GcRequestKind SAVE_SUMMARY_REQUEST = {GC_REQUEST_NONE, 0, OnSummarySaved, GC_SAVES_DATA};
     if (!VERIFY(bytes <= CHARACTER_SUMMARY_BYTES)) return;
     SaveSummaryRequest request = MakeRequest<SaveSummaryRequest>(name);
     request.key = key;
@@ -227,12 +229,12 @@ void GcSendCharacterSummary(const char16_t * name, const NetKey & key, u32 bytes
         MemCopy(character->summary, request.summary.items, sizeof(character->summary));
     }
     s_state.unsavedSummary = request;
-    GcQueueRequest(SUMMARY, request, GcResult{});
+    GcQueueRequest(SAVE_SUMMARY_REQUEST, request, GcResult{});
 }
 
 // --- messages ---
 
-void GcCharactersRegister() {
+void GcCharactersRegisterMessages() {
     static constexpr MsgDef SENT[] = {
         MsgSent<DeleteCharacterRequest>(),
         MsgSent<PlayCharacterRequest>(),

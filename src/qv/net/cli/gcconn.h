@@ -54,7 +54,7 @@ enum GcSession : u32 {
     GC_SESSION_ACTIVE,   // on the current connection
     GC_SESSION_EXPIRED,  // cannot be resumed: the player must log in again
 };
-void GcSessionRegister();
+void GcSessionRegisterMessages();
 GcSession GcSessionGet();
 bool GcSessionCanResume();
 bool GcSessionResume();       // false: there is no session to resume
@@ -66,7 +66,7 @@ void GcSessionOnUnsaved(u32 message);  // message: number of a request that coul
 
 // --- characters
 
-void GcCharactersRegister();
+void GcCharactersRegisterMessages();
 void GcCharactersOnLoginSent();  // before a login: the server sends the characters before the reply
 void GcCharactersOnLoggedIn(const char16_t * currentName, bool isSameAccount);
 void GcCharactersClear();
@@ -76,7 +76,7 @@ void GcPostFriendsAvailable();
 
 // --- the game connection
 
-void GcGameRegister();
+void GcGameRegisterMessages();
 bool GcIsGameConn(const MsgConn * conn);
 void GcGameOnConnEvent(u32 code);
 void GcGameOnTimer();

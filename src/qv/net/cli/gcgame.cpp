@@ -36,7 +36,7 @@ void GcPostFriendsAvailable() { GcPost(GC_EVENT_FRIENDS, GcFriends{GcFriendsAvai
 
 // --- travel ---
 
-static void ApplyTravel(const void * reply, void * event) {
+static void ApplyTravelReply(const void * reply, void * event) {
     const auto * message = static_cast<const TravelMsg *>(reply);
     auto * travelReply = static_cast<GcTravelReply *>(event);
     travelReply->map = message->map;
@@ -46,8 +46,9 @@ static void ApplyTravel(const void * reply, void * event) {
 }
 
 void GcTravel(const GcTravelTarget & target) {
-    static constexpr GcRequestKind TRAVEL = {GC_REQUEST_TRAVEL, GC_EVENT_TRAVEL, ApplyTravel, GC_REPEATS};
-    GcQueueRequest(TRAVEL,
+    static constexpr GcRequestKind TRAVEL_REQUEST = {GC_REQUEST_TRAVEL, GC_EVENT_TRAVEL, ApplyTravelReply,
+                                                     GC_IS_REPEATABLE};
+    GcQueueRequest(TRAVEL_REQUEST,
                    TravelRequest{.gameType = target.gameType,
                                  .map = target.map,
                                  .territory = target.territory,
@@ -58,7 +59,7 @@ void GcTravel(const GcTravelTarget & target) {
                    GcTravelReply{.map = target.map});
 }
 
-static void ApplyDistrictCounts(const void * reply, void * event) {
+static void ApplyDistrictCountsReply(const void * reply, void * event) {
     const auto * message = static_cast<const DistrictCountsMsg *>(reply);
     auto * districtCounts = static_cast<GcDistrictCounts *>(event);
     districtCounts->map = message->map;
@@ -67,9 +68,10 @@ static void ApplyDistrictCounts(const void * reply, void * event) {
 }
 
 void GcQueueDistrictCounts(u32 gameType, u32 map, u32 key) {
-    static constexpr GcRequestKind COUNTS = {GC_REQUEST_NONE, GC_EVENT_DISTRICT_COUNTS, ApplyDistrictCounts,
-                                             GC_REPEATS};
-    GcQueueRequest(COUNTS, GetDistrictCountsRequest{.gameType = gameType, .map = map, .key = key},
+    static constexpr GcRequestKind DISTRICT_COUNTS_REQUEST = {GC_REQUEST_NONE, GC_EVENT_DISTRICT_COUNTS,
+                                                              ApplyDistrictCountsReply, GC_IS_REPEATABLE};
+    GcQueueRequest(DISTRICT_COUNTS_REQUEST,
+                   GetDistrictCountsRequest{.gameType = gameType, .map = map, .key = key},
                    GcDistrictCounts{.map = map, .key = key});
 }
 
@@ -155,7 +157,7 @@ void GcGetServerCpu(f32 * load) { *load = s_game.serverLoad; }
 
 // --- messages ---
 
-void GcGameRegister() {
+void GcGameRegisterMessages() {
     static constexpr MsgDef GAME_SENT[] = {MsgSent<GamePing>(), MsgSent<GameEnterRequest>()};
     static constexpr MsgDef GAME_RECEIVED[] = {MsgReceived<OnPong>()};
     static constexpr MsgDef LOGIN_SENT[] = {MsgSent<TravelRequest>(), MsgSent<GetDistrictCountsRequest>()};

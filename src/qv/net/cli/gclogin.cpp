@@ -73,7 +73,7 @@ void GcSessionOnUnsaved(u32 message) {
 
 // Sends only changes: the player may have changed the preferences on another machine meanwhile.
 static void SendPrefs() {
-    static constexpr GcRequestKind PREFS = {GC_REQUEST_NONE, 0, nullptr, GC_SAVES};
+    static constexpr GcRequestKind SAVE_PREFS_REQUEST = {GC_REQUEST_NONE, 0, nullptr, GC_SAVES_DATA};
     constexpr u32 PART_BYTES = ACCOUNT_PREFS_BYTES / 4;
     if (s_account.prefsToSave == s_account.savedPrefs) return;
     s_account.savedPrefs = s_account.prefsToSave;
@@ -86,7 +86,7 @@ static void SendPrefs() {
         data += part->count;
         bytes -= part->count;
     }
-    GcQueueRequest(PREFS, request, GcResult{});
+    GcQueueRequest(SAVE_PREFS_REQUEST, request, GcResult{});
 }
 
 bool GcSendAccountPrefs(u32 bytes, const void * record) {
@@ -149,7 +149,7 @@ static bool IsInvalidReply(const LoginMsg & reply) {
            (reply.hasMatrixCard && std::ranges::max(GetMatrixCells(reply)) >= MATRIX_CELLS);
 }
 
-static void ApplyLogin(const void * reply, void * event) {
+static void ApplyLoginReply(const void * reply, void * event) {
     LoginMsg message = *static_cast<const LoginMsg *>(reply);
     LoginReply * loginReply = static_cast<LoginReply *>(event);
     GcTransactionsSetAwaitingPlayer(false);
@@ -171,8 +171,8 @@ static void ApplyLogin(const void * reply, void * event) {
     FillLoginReply(message, loginReply);
 }
 
-static void ApplyResume(const void * reply, void * event) {
-    ApplyLogin(reply, event);
+static void ApplyResumeReply(const void * reply, void * event) {
+    ApplyLoginReply(reply, event);
     if (const u32 result = static_cast<LoginReply *>(event)->result)
         GcTransactionsFinishSessionRequests(result);
 }
@@ -188,12 +188,12 @@ static LoginRequest MakeLoginRequest() {
 }
 
 bool GcSessionResume() {
-    static constexpr GcRequestKind RESUME = {GC_REQUEST_LOGIN, 0, ApplyResume,
-                                             GC_WITHOUT_SESSION | GC_LOGS_IN};
+    static constexpr GcRequestKind RESUME_REQUEST = {GC_REQUEST_LOGIN, 0, ApplyResumeReply,
+                                                     GC_WITHOUT_SESSION | GC_LOGS_IN};
     if (!GcSessionCanResume()) return false;
     LoginRequest request = MakeLoginRequest();
     request.token = s_state.token;
-    GcQueueRequest(RESUME, request, LoginReply{});
+    GcQueueRequest(RESUME_REQUEST, request, LoginReply{});
     return true;
 }
 
@@ -211,8 +211,8 @@ static void EndPreviousLogin() {
 
 void GcLoginPortal(const char16_t * account, const char16_t * password, const char16_t * character,
                    const char16_t * securityCharacter) {
-    static constexpr GcRequestKind LOGIN = {GC_REQUEST_LOGIN, GC_EVENT_LOGIN, ApplyLogin,
-                                            GC_WITHOUT_SESSION | GC_LOGS_IN};
+    static constexpr GcRequestKind LOGIN_REQUEST = {GC_REQUEST_LOGIN, GC_EVENT_LOGIN, ApplyLoginReply,
+                                                    GC_WITHOUT_SESSION | GC_LOGS_IN};
     const bool hasAccount = account && account[0];
     EndPreviousLogin();
     LoginRequest request = MakeLoginRequest();
@@ -222,12 +222,12 @@ void GcLoginPortal(const char16_t * account, const char16_t * password, const ch
         StrCopy(request.securityCharacter, securityCharacter, ArrayLength(request.securityCharacter));
     if (!hasAccount) {
         if (!s_state.isLoggingOut) request.token = s_state.token;
-        GcQueueRequest(LOGIN, request, event);
+        GcQueueRequest(LOGIN_REQUEST, request, event);
         return;
     }
     GcSecret credentials(account, password ? password : u"");
     StrCopy(event.accountName, account, ArrayLength(event.accountName));
-    GcQueueRequest(LOGIN, request, event, &credentials, &LoginRequest::credentials);
+    GcQueueRequest(LOGIN_REQUEST, request, event, &credentials, &LoginRequest::credentials);
 }
 
 void GcSetPasswordLength(u32 chars) { s_state.passwordChars = chars; }
@@ -302,10 +302,10 @@ void GcSendSecurityCode(const char16_t * code, bool remember) {
 }
 
 void GcSendMatrixAnswer(const char16_t * answer) {
-    static constexpr GcRequestKind MATRIX = {GC_REQUEST_LOGIN, GC_EVENT_MATRIX_CARD, nullptr};
+    static constexpr GcRequestKind MATRIX_REQUEST = {GC_REQUEST_LOGIN, GC_EVENT_MATRIX_CARD, nullptr};
     VerifyMatrixAnswerRequest request = {};
     StrCopy(request.answer, answer, ArrayLength(request.answer));
-    GcQueueRequest(MATRIX, request, GcResult{});
+    GcQueueRequest(MATRIX_REQUEST, request, GcResult{});
 }
 
 void GcAcceptEula(u32 version) { GcLoginSend(AcceptEulaRequest{.version = version}); }
@@ -413,7 +413,7 @@ void GcGetAccountPrefBlob(TArray<u8> * record) {
 
 // --- account services ---
 
-static void ApplyCreateAccount(const void * reply, void * event) {
+static void ApplyCreateAccountReply(const void * reply, void * event) {
     auto * accountCreated = static_cast<GcAccountCreated *>(event);
     if (const MsgConn * conn = GcLoginGetConn()) accountCreated->server = MsgConnGetAddr(conn);
     if (accountCreated->result) return;
@@ -425,17 +425,19 @@ static void ApplyCreateAccount(const void * reply, void * event) {
 }
 
 void GcCreateAccount(const char16_t * address, const char16_t * password) {
-    static constexpr GcRequestKind CREATE = {GC_REQUEST_CREATE_ACCOUNT, GC_EVENT_ACCOUNT_CREATED,
-                                             ApplyCreateAccount, GC_WITHOUT_SESSION};
+    static constexpr GcRequestKind CREATE_REQUEST = {GC_REQUEST_CREATE_ACCOUNT, GC_EVENT_ACCOUNT_CREATED,
+                                                     ApplyCreateAccountReply, GC_WITHOUT_SESSION};
     GcSecret credentials(address, password);
     GcAccountCreated event = {};
     StrCopy(event.accountName, address, ArrayLength(event.accountName));
-    GcQueueRequest(CREATE, CreateAccountRequest{.language = static_cast<u32>(std::max(s_state.language, 0))},
-                   event, &credentials, &CreateAccountRequest::credentials);
+    GcQueueRequest(CREATE_REQUEST,
+                   CreateAccountRequest{.language = static_cast<u32>(std::max(s_state.language, 0))}, event,
+                   &credentials, &CreateAccountRequest::credentials);
 }
 
 void GcSetAccountAddress(const GcAddress & address) {
-    static constexpr GcRequestKind ADDRESS = {GC_REQUEST_NONE, GC_EVENT_ADDRESS_SET, nullptr, GC_SAVES};
+    static constexpr GcRequestKind SET_ADDRESS_REQUEST = {GC_REQUEST_NONE, GC_EVENT_ADDRESS_SET, nullptr,
+                                                          GC_SAVES_DATA};
     SetAccountAddressRequest request = {};
     StrCopy(request.firstName, address.firstName, ArrayLength(request.firstName));
     StrCopy(request.lastName, address.lastName, ArrayLength(request.lastName));
@@ -444,10 +446,10 @@ void GcSetAccountAddress(const GcAddress & address) {
     StrCopy(request.postalCode, address.postalCode, ArrayLength(request.postalCode));
     StrCopy(request.city, address.city, ArrayLength(request.city));
     StrCopy(request.country, address.country, ArrayLength(request.country));
-    GcQueueRequest(ADDRESS, request, GcResult{});
+    GcQueueRequest(SET_ADDRESS_REQUEST, request, GcResult{});
 }
 
-static void ApplyChangeEmail(const void *, void * event) {
+static void ApplyChangeEmailReply(const void *, void * event) {
     const auto * emailChanged = static_cast<const GcEmailChanged *>(event);
     if (emailChanged->result) return;
     for (char16_t * name : {s_account.name, s_account.loginName})
@@ -455,35 +457,35 @@ static void ApplyChangeEmail(const void *, void * event) {
 }
 
 void GcChangeEmail(const char16_t * address, const char16_t * password) {
-    static constexpr GcRequestKind CHANGE = {GC_REQUEST_CHANGE_EMAIL, GC_EVENT_EMAIL_CHANGED,
-                                             ApplyChangeEmail};
+    static constexpr GcRequestKind CHANGE_EMAIL_REQUEST = {GC_REQUEST_CHANGE_EMAIL, GC_EVENT_EMAIL_CHANGED,
+                                                           ApplyChangeEmailReply};
     GcSecret secret(password);
     ChangeEmailRequest request = {};
     GcEmailChanged event = {};
     StrCopy(request.address, address, ArrayLength(request.address));
     StrCopy(event.newAddress, address, ArrayLength(event.newAddress));
     StrCopy(event.oldAddress, s_account.name, ArrayLength(event.oldAddress));
-    GcQueueRequest(CHANGE, request, event, &secret, &ChangeEmailRequest::password);
+    GcQueueRequest(CHANGE_EMAIL_REQUEST, request, event, &secret, &ChangeEmailRequest::password);
 }
 
 void GcResendValidationMail() {
-    static constexpr GcRequestKind MAIL = {GC_REQUEST_MAIL, GC_EVENT_MAIL_SENT, nullptr};
-    GcQueueRequest(MAIL, ValidationMailRequest{}, GcResult{});
+    static constexpr GcRequestKind MAIL_REQUEST = {GC_REQUEST_MAIL, GC_EVENT_MAIL_SENT, nullptr};
+    GcQueueRequest(MAIL_REQUEST, ValidationMailRequest{}, GcResult{});
 }
 
 void GcRequestPasswordReset(const char16_t * address) {
-    static constexpr GcRequestKind RESET = {GC_REQUEST_MAIL, GC_EVENT_PASSWORD_RESET, nullptr,
-                                            GC_WITHOUT_SESSION};
+    static constexpr GcRequestKind RESET_REQUEST = {GC_REQUEST_MAIL, GC_EVENT_PASSWORD_RESET, nullptr,
+                                                    GC_WITHOUT_SESSION};
     PasswordResetRequest request = {};
     GcPasswordReset event = {};
     StrCopy(request.address, address, ArrayLength(request.address));
     StrCopy(event.address, address, ArrayLength(event.address));
-    GcQueueRequest(RESET, request, event);
+    GcQueueRequest(RESET_REQUEST, request, event);
 }
 
 // --- messages ---
 
-void GcSessionRegister() {
+void GcSessionRegisterMessages() {
     static constexpr MsgDef SENT[] = {
         MsgSent<LoginRequest>(),
         MsgSent<LogoutRequest>(),

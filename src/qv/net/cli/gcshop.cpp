@@ -30,34 +30,34 @@ static void SetInvalidReply(Event * event) {
 
 // --- the store
 
-static void ApplyOffer(const void * reply, void * event) {
+static void ApplyOfferReply(const void * reply, void * event) {
     static_cast<GcShopOffer *>(event)->flags = static_cast<const ShopOfferMsg *>(reply)->flags;
 }
 
 void GcShopGetOffer() {
-    static constexpr GcRequestKind OFFER = {GC_REQUEST_NONE, GC_EVENT_OFFER, ApplyOffer};
-    GcQueueRequest(OFFER, ShopOfferRequest{}, GcShopOffer{});
+    static constexpr GcRequestKind OFFER_REQUEST = {GC_REQUEST_NONE, GC_EVENT_OFFER, ApplyOfferReply};
+    GcQueueRequest(OFFER_REQUEST, ShopOfferRequest{}, GcShopOffer{});
 }
 
 template <u32 MESSAGE_ID>
-static void ApplyOpened(const void * reply, void * event) {
+static void ApplyOpenReply(const void * reply, void * event) {
     static_cast<GcShopOpened *>(event)->detail =
         static_cast<const ShopAccountMsg<MESSAGE_ID> *>(reply)->detail;
 }
 
 void GcShopOpen(u32 context) {
-    static constexpr GcRequestKind OPEN = {GC_REQUEST_NONE, GC_EVENT_STORE_OPENED,
-                                           ApplyOpened<ShopOpenRequest::ID>};
-    GcQueueRequest(OPEN, ShopOpenRequest{.context = context}, GcShopOpened{});
+    static constexpr GcRequestKind OPEN_REQUEST = {GC_REQUEST_NONE, GC_EVENT_STORE_OPENED,
+                                                   ApplyOpenReply<ShopOpenRequest::ID>};
+    GcQueueRequest(OPEN_REQUEST, ShopOpenRequest{.context = context}, GcShopOpened{});
 }
 
 void GcShopClose() {
-    static constexpr GcRequestKind CLOSE = {GC_REQUEST_NONE, GC_EVENT_STORE_CLOSED, nullptr};
-    GcQueueRequest(CLOSE, ShopCloseRequest{}, GcResult{});
+    static constexpr GcRequestKind CLOSE_REQUEST = {GC_REQUEST_NONE, GC_EVENT_STORE_CLOSED, nullptr};
+    GcQueueRequest(CLOSE_REQUEST, ShopCloseRequest{}, GcResult{});
 }
 
 template <u32 MESSAGE_ID>
-static void ApplyCatalog(const void * reply, void * event) {
+static void ApplyCatalogReply(const void * reply, void * event) {
     const auto & msg = *static_cast<const ShopCatalogMsg<MESSAGE_ID> *>(reply);
     auto * catalog = static_cast<GcShopCatalog *>(event);
     if (msg.result) return;
@@ -85,22 +85,22 @@ static void ApplyCatalog(const void * reply, void * event) {
 }
 
 void GcShopGetCatalog() {
-    static constexpr GcRequestKind CATALOG = {GC_REQUEST_NONE, GC_EVENT_STORE_CATALOG,
-                                              ApplyCatalog<ShopCatalogRequest::ID>};
-    GcQueueRequest(CATALOG, ShopCatalogRequest{}, GcShopCatalog{});
+    static constexpr GcRequestKind CATALOG_REQUEST = {GC_REQUEST_NONE, GC_EVENT_STORE_CATALOG,
+                                                      ApplyCatalogReply<ShopCatalogRequest::ID>};
+    GcQueueRequest(CATALOG_REQUEST, ShopCatalogRequest{}, GcShopCatalog{});
 }
 void GcShopGetCatalogGuest() {
-    static constexpr GcRequestKind CATALOG = {GC_REQUEST_NONE, GC_EVENT_STORE_CATALOG,
-                                              ApplyCatalog<ShopGuestCatalogRequest::ID>};
-    GcQueueRequest(CATALOG, ShopGuestCatalogRequest{}, GcShopCatalog{});
+    static constexpr GcRequestKind CATALOG_REQUEST = {GC_REQUEST_NONE, GC_EVENT_STORE_CATALOG,
+                                                      ApplyCatalogReply<ShopGuestCatalogRequest::ID>};
+    GcQueueRequest(CATALOG_REQUEST, ShopGuestCatalogRequest{}, GcShopCatalog{});
 }
 
 // --- the account to pay with
 
 void GcShopCreateAccount(const GcShopAccount & account) {
-    static constexpr GcRequestKind CREATE = {GC_REQUEST_NONE, GC_EVENT_STORE_OPENED,
-                                             ApplyOpened<ShopCreateAccountRequest::ID>,
-                                             GC_IS_PRIVATE | GC_WAITS_FOR_BANK};
+    static constexpr GcRequestKind CREATE_ACCOUNT_REQUEST = {GC_REQUEST_NONE, GC_EVENT_STORE_OPENED,
+                                                             ApplyOpenReply<ShopCreateAccountRequest::ID>,
+                                                             GC_IS_PRIVATE | GC_WAITS_FOR_BANK};
     GcSecret password(account.password);
     ShopCreateAccountRequest request = {.birthYear = account.birthYear,
                                         .birthMonth = account.birthMonth,
@@ -122,18 +122,20 @@ void GcShopCreateAccount(const GcShopAccount & account) {
     CopyText(request.postalCode, account.postalCode);
     CopyText(request.phone, account.phone);
     CopyText(request.email, account.email);
-    GcQueueRequest(CREATE, request, GcShopOpened{}, &password, &ShopCreateAccountRequest::password);
+    GcQueueRequest(CREATE_ACCOUNT_REQUEST, request, GcShopOpened{}, &password,
+                   &ShopCreateAccountRequest::password);
     MemWipe(&request, sizeof request);
 }
 
 void GcShopLinkAccount(const GcShopLogin & login) {
-    static constexpr GcRequestKind LINK = {GC_REQUEST_NONE, GC_EVENT_STORE_OPENED,
-                                           ApplyOpened<ShopLinkAccountRequest::ID>,
-                                           GC_IS_PRIVATE | GC_WAITS_FOR_BANK};
+    static constexpr GcRequestKind LINK_ACCOUNT_REQUEST = {GC_REQUEST_NONE, GC_EVENT_STORE_OPENED,
+                                                           ApplyOpenReply<ShopLinkAccountRequest::ID>,
+                                                           GC_IS_PRIVATE | GC_WAITS_FOR_BANK};
     GcSecret password(login.password);
     ShopLinkAccountRequest request = {};
     CopyText(request.login, login.login);
-    GcQueueRequest(LINK, request, GcShopOpened{}, &password, &ShopLinkAccountRequest::password);
+    GcQueueRequest(LINK_ACCOUNT_REQUEST, request, GcShopOpened{}, &password,
+                   &ShopLinkAccountRequest::password);
     MemWipe(&request, sizeof request);
 }
 
@@ -146,7 +148,7 @@ static void CopyCart(const GcShopCart & cart, Request * request) {
     std::copy_n(cart.counts, request->counts.count, request->counts.items);
 }
 
-static void ApplySubtotal(const void * reply, void * event) {
+static void ApplySubtotalReply(const void * reply, void * event) {
     const auto & msg = *static_cast<const ShopSubtotalMsg *>(reply);
     auto * subtotal = static_cast<GcShopSubtotal *>(event);
     subtotal->detail = msg.detail;
@@ -163,16 +165,17 @@ static void ApplySubtotal(const void * reply, void * event) {
 }
 
 u32 GcShopGetSubtotal(const GcShopCart & cart) {
-    static constexpr GcRequestKind SUBTOTAL = {GC_REQUEST_NONE, GC_EVENT_STORE_SUBTOTAL, ApplySubtotal};
+    static constexpr GcRequestKind SUBTOTAL_REQUEST = {GC_REQUEST_NONE, GC_EVENT_STORE_SUBTOTAL,
+                                                       ApplySubtotalReply};
     static u32 s_lastRequestId;
     ShopSubtotalRequest request = {};
     CopyCart(cart, &request);
-    GcQueueRequest(SUBTOTAL, request, GcShopSubtotal{.request = ++s_lastRequestId});
+    GcQueueRequest(SUBTOTAL_REQUEST, request, GcShopSubtotal{.request = ++s_lastRequestId});
     return s_lastRequestId;
 }
 
 template <u32 MESSAGE_ID>
-static void ApplyPurchase(const void * reply, void * event) {
+static void ApplyPurchaseReply(const void * reply, void * event) {
     const auto & msg = *static_cast<const ShopPurchaseMsg<MESSAGE_ID> *>(reply);
     auto * purchased = static_cast<GcShopPurchased *>(event);
     purchased->detail = msg.detail;
@@ -183,9 +186,9 @@ static void ApplyPurchase(const void * reply, void * event) {
 }
 
 void GcShopPurchase(const GcShopPayment & payment) {
-    static constexpr GcRequestKind PURCHASE = {GC_REQUEST_NONE, GC_EVENT_STORE_PURCHASE,
-                                               ApplyPurchase<ShopPurchaseRequest::ID>,
-                                               GC_IS_PRIVATE | GC_WAITS_FOR_BANK};
+    static constexpr GcRequestKind PURCHASE_REQUEST = {GC_REQUEST_NONE, GC_EVENT_STORE_PURCHASE,
+                                                       ApplyPurchaseReply<ShopPurchaseRequest::ID>,
+                                                       GC_IS_PRIVATE | GC_WAITS_FOR_BANK};
     constexpr u32 SHOWN_DIGITS = 4;
     GcSecret card(payment.number, payment.securityCode);
     ShopPurchaseRequest request = {.cardType = payment.cardType,
@@ -207,13 +210,13 @@ void GcShopPurchase(const GcShopPayment & payment) {
     CopyText(request.extra1, payment.extra1);
     CopyText(request.extra2, payment.extra2);
     CopyCart(payment.cart, &request);
-    GcQueueRequest(PURCHASE, request, GcShopPurchased{}, &card, &ShopPurchaseRequest::card);
+    GcQueueRequest(PURCHASE_REQUEST, request, GcShopPurchased{}, &card, &ShopPurchaseRequest::card);
     MemWipe(&request, sizeof request);
 }
 
 // --- by phone
 
-static void ApplyQuote(const void * reply, void * event) {
+static void ApplyQuoteReply(const void * reply, void * event) {
     const auto & msg = *static_cast<const ShopPhoneQuoteMsg *>(reply);
     auto * quote = static_cast<GcShopPhoneQuote *>(event);
     if (msg.result) return;
@@ -225,24 +228,24 @@ static void ApplyQuote(const void * reply, void * event) {
 }
 
 void GcShopGetPhoneQuote(u32 code, bool isFirstCountry) {
-    static constexpr GcRequestKind QUOTE = {GC_REQUEST_NONE, GC_EVENT_PHONE_QUOTE, ApplyQuote};
-    GcQueueRequest(QUOTE, ShopPhoneQuoteRequest{.code = code, .isFirstCountry = isFirstCountry},
+    static constexpr GcRequestKind QUOTE_REQUEST = {GC_REQUEST_NONE, GC_EVENT_PHONE_QUOTE, ApplyQuoteReply};
+    GcQueueRequest(QUOTE_REQUEST, ShopPhoneQuoteRequest{.code = code, .isFirstCountry = isFirstCountry},
                    GcShopPhoneQuote{});
 }
 
 void GcShopPhonePurchase(u32 code, bool isFirstCountry, const char16_t * phone) {
-    static constexpr GcRequestKind PURCHASE = {GC_REQUEST_NONE, GC_EVENT_PHONE_PURCHASE,
-                                               ApplyPurchase<ShopPhonePurchaseRequest::ID>,
-                                               GC_IS_PRIVATE | GC_WAITS_FOR_BANK};
+    static constexpr GcRequestKind PURCHASE_REQUEST = {GC_REQUEST_NONE, GC_EVENT_PHONE_PURCHASE,
+                                                       ApplyPurchaseReply<ShopPhonePurchaseRequest::ID>,
+                                                       GC_IS_PRIVATE | GC_WAITS_FOR_BANK};
     ShopPhonePurchaseRequest request = {.code = code, .isFirstCountry = isFirstCountry, .count = 1};
     CopyText(request.phone, phone);
-    GcQueueRequest(PURCHASE, request, GcShopPurchased{});
+    GcQueueRequest(PURCHASE_REQUEST, request, GcShopPurchased{});
     MemWipe(&request, sizeof request);
 }
 
 // --- messages
 
-void GcShopRegister() {
+void GcShopRegisterMessages() {
     static constexpr MsgDef SENT[] = {
         MsgSent<ShopOfferRequest>(),        MsgSent<ShopOpenRequest>(),
         MsgSent<ShopCloseRequest>(),        MsgSent<ShopCatalogRequest>(),

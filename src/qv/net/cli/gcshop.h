@@ -162,4 +162,4 @@ struct GcShopPhoneQuote {  // GC_EVENT_PHONE_QUOTE
 void GcShopGetPhoneQuote(u32 code, bool isFirstCountry);
 void GcShopPhonePurchase(u32 code, bool isFirstCountry, const char16_t * phone);
 
-void GcShopRegister();  // registers the messages of the store
+void GcShopRegisterMessages();

@@ -78,7 +78,7 @@ static void PostResult(Transaction * transaction, u32 result) {
 }
 
 static void FinishTransaction(Transaction * transaction, u32 result) {
-    if (result && transaction->kind->flags & GC_SAVES)
+    if (result && transaction->kind->flags & GC_SAVES_DATA)
         GcSessionOnUnsaved(MemLoad<u32>(transaction->request.Data()));
     PostResult(transaction, result);
     DeleteTransaction(transaction);
@@ -154,7 +154,7 @@ static bool NeedsSession(const Transaction * transaction) {
 
 // After a log-out, only saving requests are sent: the next login waits for them.
 static bool IsDeferred(const Transaction * transaction) {
-    return GcSessionIsLoggingOut() && transaction->kind->event && !(transaction->kind->flags & GC_SAVES);
+    return GcSessionIsLoggingOut() && transaction->kind->event && !(transaction->kind->flags & GC_SAVES_DATA);
 }
 
 // Sends all requests that can be sent. Those that need a session wait for a pending login, or resume the session of
@@ -164,36 +164,37 @@ void GcTransactionsRun() {
     if (!s_login.conn) GcLoginConnect();
     MsgConn * conn = GcLoginGetConn();
     if (!conn) return;
-    bool isWaiting = false;
+    bool isWaitingForSession = false;
     for (Transaction * transaction : s_transactions) {
         if (transaction->isSent || IsDeferred(transaction)) continue;
         if (!NeedsSession(transaction) || GcSessionGet() == GC_SESSION_ACTIVE)
             SendTransaction(transaction, conn);
         else
-            isWaiting = true;
+            isWaitingForSession = true;
     }
-    if (isWaiting && GcSessionGet() == GC_SESSION_EXPIRED)
+    if (isWaitingForSession && GcSessionGet() == GC_SESSION_EXPIRED)
         GcTransactionsFinishSessionRequests(NET_SESSION_EXPIRED);
-    if (isWaiting && GcSessionGet() == GC_SESSION_NONE && !GcSessionResume())
+    if (isWaitingForSession && GcSessionGet() == GC_SESSION_NONE && !GcSessionResume())
         GcTransactionsFinishSessionRequests(NET_NO_CONNECTION);
     MsgConnFlush(conn);
 }
 
 void GcLoginDropConnection(u32 result) {
     // If the login or the connection itself failed, repeating the other requests would fail, too.
-    const bool failsAll = !s_login.hasConnected || GcSessionGet() == GC_SESSION_PENDING;
+    const bool failsAllRequests = !s_login.hasConnected || GcSessionGet() == GC_SESSION_PENDING;
     GcLoginClose();
     GcSessionOnConnLost();
     s_isAwaitingPlayer = false;
     for (Transaction * transaction : s_transactions) {
-        const bool canRepeat = transaction->kind->flags & (GC_SAVES | GC_REPEATS) && !transaction->isReported;
-        const bool willRepeat =
-            transaction->isSent && canRepeat && !std::exchange(transaction->isRetry, true);
-        if (failsAll || (transaction->isSent && !willRepeat)) {
+        const bool canResend =
+            transaction->kind->flags & (GC_SAVES_DATA | GC_IS_REPEATABLE) && !transaction->isReported;
+        const bool willResend =
+            transaction->isSent && canResend && !std::exchange(transaction->isRetry, true);
+        if (failsAllRequests || (transaction->isSent && !willResend)) {
             FinishTransaction(transaction, result);
             continue;
         }
-        if (willRepeat) transaction->startMs = GcGetClockMs();
+        if (willResend) transaction->startMs = GcGetClockMs();
         transaction->isSent = false;
     }
     if (!GcTransactionsAreSaving()) GcSessionOnSaved();
@@ -279,7 +280,7 @@ void GcTransactionsFinishSessionRequests(u32 result) {
 void GcTransactionsFinishAllButSaving(u32 result) {
     const bool isSaving = GcTransactionsAreSaving();
     for (Transaction * transaction : s_transactions)
-        if (!(transaction->kind->flags & GC_SAVES) && (transaction->kind->event || !isSaving))
+        if (!(transaction->kind->flags & GC_SAVES_DATA) && (transaction->kind->event || !isSaving))
             FinishTransaction(transaction, result);
 }
 
@@ -290,7 +291,7 @@ void GcTransactionsSetAwaitingPlayer(bool isAwaiting) {
 
 bool GcTransactionsAreSaving() {
     for (const Transaction * transaction : s_transactions)
-        if (transaction->kind->flags & GC_SAVES) return true;
+        if (transaction->kind->flags & GC_SAVES_DATA) return true;
     return false;
 }
 

@@ -5,8 +5,8 @@
 // the result of the reply, or because the player cancelled, the server did not reply in time, or the connection was
 // lost.
 //
-//     static constexpr GcRequestKind DELETE = {GC_REQUEST_DELETE, GC_EVENT_DELETE, ApplyDelete};
-//     GcQueueRequest(DELETE, DeleteCharacterRequest{...}, GcCharacterResult{...});
+//     static constexpr GcRequestKind DELETE_REQUEST = {GC_REQUEST_DELETE, GC_EVENT_DELETE, ApplyDeleteReply};
+//     GcQueueRequest(DELETE_REQUEST, DeleteCharacterRequest{...}, GcCharacterResult{...});
 //
 // A reply may still arrive after the player has cancelled: its changes are applied, without another event. The
 // handlers of replies are registered with the messages of their channel, as MsgReceived<GcOnReply<ResultMsg<14>>>().
@@ -23,11 +23,11 @@ using GcApplyProc = void (*)(const void * reply, void * event);
 
 enum GcRequestFlags : u32 {
     GC_WITHOUT_SESSION = 1,  // can be sent before the login
-    GC_SAVES = 2,            // like GC_REPEATS; log-out and exit wait for it, too
+    GC_SAVES_DATA = 2,       // like GC_IS_REPEATABLE; log-out and exit wait for it, too
     GC_LOGS_IN = 4,          // its reply starts the session
     GC_IS_PRIVATE = 8,       // contains payment data: wiped after sending
     GC_WAITS_FOR_BANK = 16,  // the server waits for a bank: longer timeout
-    GC_REPEATS = 32,         // may be executed twice: sent again after a lost connection
+    GC_IS_REPEATABLE = 32,   // may be executed twice: sent again after a lost connection
 };
 
 struct GcRequestKind {

@@ -16,7 +16,7 @@ namespace {
 class DealsTest : public VendorTest {
 protected:
     DealsTest() : VendorTest({TOPIC_CHCLISTAT, TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIVENDOR}) {
-        CharGetState().controlled = 1;  // merchants need a living character
+        CharGetState().controlledAgent = 1;  // merchants need a living character
     }
 
     void ExpectMatchesServer() {

@@ -34,7 +34,7 @@ public:
 class VendorTest : public testing::Test {
 protected:
     explicit VendorTest(std::vector<Topic> topics) : harness(std::move(topics)) {
-        CharGetState().controlled = 1;  // merchants need a living character
+        CharGetState().controlledAgent = 1;  // merchants need a living character
         view = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, UiCtlInstanceProc<VendorView>);
     }
     // Opens the window of a merchant, by the topic's last chat command.
