@@ -30,9 +30,10 @@ void PaintPaper(const Brush & brush, const Box & box, i32 spine, u32 seed) {
 }
 
 void PaintPage(const Brush & brush, i32 spine, u32 seed) {
-    PaintPaper(brush, {0, 0, BOOK_PAGE.x, BOOK_PAGE.y}, spine, seed);
-    const f64 outer = spine ? 0 : BOOK_PAGE.x - 3.0;  // edges of the pages below
-    for (f64 x = 0; x < 3; ++x) brush.FillRect({outer + x, 3, 0.6, BOOK_PAGE.y - 6.0}, Fade(SEPIA, 0.5f));
+    PaintPaper(brush, {0, 0, BOOK_PAGE_DIMS.x, BOOK_PAGE_DIMS.y}, spine, seed);
+    const f64 outer = spine ? 0 : BOOK_PAGE_DIMS.x - 3.0;  // edges of the pages below
+    for (f64 x = 0; x < 3; ++x)
+        brush.FillRect({outer + x, 3, 0.6, BOOK_PAGE_DIMS.y - 6.0}, Fade(SEPIA, 0.5f));
 }
 
 // A leather tab with an icon, which sticks out of the book.

@@ -171,7 +171,7 @@ static u32 LearnSkill(GamePlayer & player, u32 skill) {
 static void SendAccountInfo(GamePlayer & player) {
     AccountNameMsg msg = {.values = {ACCOUNT_VALUES, {}}};
     const std::string name = GetSavedData(player, SAVE_KEY_NAME);
-    msg.values.items[ACCOUNT_REWARD_POINTS] = GameGetAvailablePoints(player, CHAR_STAT_FACTION_C);
+    msg.values.items[ACCOUNT_REWARD_POINTS] = GameGetAvailablePoints(player, CHAR_STAT_REWARD_POINTS);
     for (usize i = 0; i < name.size() && i + 1 < PUBLIC_NAME_CHARS; ++i)
         msg.name[i] = static_cast<u8>(name[i]);
     player.Send(msg);
@@ -181,7 +181,7 @@ static u32 BuyUnlock(GamePlayer & player, u32 kind, u32 unlockId, u32 cost) {
     const bool isOwned =
         kind == UNLOCK_HERO ? GameHasHero(player, unlockId) : GameHasUnlocked(player, kind, unlockId);
     if (!cost || isOwned) return VENDOR_ALREADY_OWNED;
-    if (!GameSpendPoints(player, CHAR_STAT_FACTION_C, cost)) return VENDOR_NO_POINTS;
+    if (!GameSpendPoints(player, CHAR_STAT_REWARD_POINTS, cost)) return VENDOR_NO_POINTS;
     GameUnlock(player, kind, unlockId);
     SendAccountInfo(player);
     return 0;

@@ -36,8 +36,8 @@ u32 GameGetLevel(const GamePlayer & player) { return std::min(GetExperienceStep(
 static std::string GetSpentKey(u32 stat) { return "spent" + std::to_string(stat); }
 static std::string GetEarnedKey(u32 stat) { return "earned" + std::to_string(stat); }
 static GameSaveData & GetSaveData(const GamePlayer & player, u32 stat) {
-    return stat == CHAR_STAT_FACTION_C && player.account ? player.account->saveData
-                                                         : player.character->saveData;
+    return stat == CHAR_STAT_REWARD_POINTS && player.account ? player.account->saveData
+                                                             : player.character->saveData;
 }
 
 u32 GameGetSpentPoints(const GamePlayer & player, u32 stat) {
@@ -48,9 +48,9 @@ static u32 GetTotalPoints(const GamePlayer & player, u32 stat) {
     constexpr u32 INITIAL_SKILL_POINTS = 4, INITIAL_REWARD_POINTS = 8000, INITIAL_FACTION_POINTS = 7500;
     const u32 initialPoints = stat == CHAR_STAT_SKILL_POINTS
                                   ? INITIAL_SKILL_POINTS + GetExperienceStep(player)
-                              : stat == CHAR_STAT_FACTION_C ? INITIAL_REWARD_POINTS
-                              : stat == CHAR_STAT_FACTION_A ? INITIAL_FACTION_POINTS
-                                                            : 0;
+                              : stat == CHAR_STAT_REWARD_POINTS ? INITIAL_REWARD_POINTS
+                              : stat == CHAR_STAT_FACTION_A     ? INITIAL_FACTION_POINTS
+                                                                : 0;
     return initialPoints + GameGetSavedNumber(GetSaveData(player, stat), GetEarnedKey(stat));
 }
 
@@ -64,7 +64,7 @@ static void SendPoints(GamePlayer & player, u32 stat) {
 }
 static void BroadcastPoints(GamePlayer & player, u32 stat) {
     SendPoints(player, stat);
-    if (stat == CHAR_STAT_FACTION_C)
+    if (stat == CHAR_STAT_REWARD_POINTS)
         for (GamePlayer * other : GameGetStorageSharers(player)) SendPoints(*other, stat);
 }
 
@@ -94,7 +94,7 @@ static void OnMapLoaded(GamePlayer & player) {
     std::fill_n(maxMsg.values.items, CHAR_FACTION_KINDS, MAX_POINTS);
     player.Send(msg);
     player.Send(maxMsg);
-    for (const u32 stat : {CHAR_STAT_SKILL_POINTS, CHAR_STAT_FACTION_C, CHAR_STAT_FACTION_A})
+    for (const u32 stat : {CHAR_STAT_SKILL_POINTS, CHAR_STAT_REWARD_POINTS, CHAR_STAT_FACTION_A})
         SendPoints(player, stat);
 }
 

@@ -470,7 +470,7 @@ static void OfferCollection(GamePlayer & player) {
                                                      u"nobody needs any more, and choose from my shelf."}}));
     GameOfferService(player, offer);
     GameOfferTrading(
-        player, TRADER_KIND_14, 1,
+        player, TRADER_COLLECTIBLES, 1,
         {{.def = GAME_ITEM_BOTTLED_SHIP}, {.def = GAME_ITEM_WHALE_TOOTH}, {.def = GAME_ITEM_MUSIC_BOX}});
 }
 

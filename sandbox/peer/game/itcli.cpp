@@ -67,7 +67,7 @@ constexpr ItemDef MakeScroll(u32 name, u16 heals, u32 value) {
 constexpr ItemDef MakeCuriosity(u32 nameText, u32 file, u32 value) {  // can only be traded
     return {.name = TextId{nameText},
             .file = file,
-            .type = static_cast<ItemType>(TRADER_KIND_14),
+            .type = static_cast<ItemType>(TRADER_COLLECTIBLES),
             .value = value};
 }
 constexpr u32 WEARABLE = ITEM_COMPOSITE | ITEM_DYEABLE, STACKABLE = ITEM_STACKABLE, USABLE = ITEM_USABLE;

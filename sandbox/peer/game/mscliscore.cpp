@@ -133,9 +133,9 @@ static void GiveReward(GamePlayer & player, const GameMatch & match) {
     }
     const std::string reason = "Your team has won, " + score + ". You will return in a moment.";
     GameGiveReward(player, std::u16string(reason.begin(), reason.end()), EXPERIENCE, GOLD);
-    const u32 oldPoints = GameGetAvailablePoints(player, CHAR_STAT_FACTION_C);
-    GameEarnPoints(player, CHAR_STAT_FACTION_C, REWARD_POINTS);
-    const u32 gained = GameGetAvailablePoints(player, CHAR_STAT_FACTION_C) - oldPoints;
+    const u32 oldPoints = GameGetAvailablePoints(player, CHAR_STAT_REWARD_POINTS);
+    GameEarnPoints(player, CHAR_STAT_REWARD_POINTS, REWARD_POINTS);
+    const u32 gained = GameGetAvailablePoints(player, CHAR_STAT_REWARD_POINTS) - oldPoints;
     GameSendSystemText(player, gained ? "You have earned " + std::to_string(gained) + " reward points."
                                       : "You already have the maximum number of reward points.");
 }

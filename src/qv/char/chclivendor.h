@@ -49,7 +49,7 @@ enum VendorError : u32 {  // reasons of a refusal; other values are unspecific
 enum TraderKind : u32 {  // what a trader sells and buys
     TRADER_DYES = 10,
     TRADER_MATERIALS = 11,
-    TRADER_KIND_14 = 14,
+    TRADER_COLLECTIBLES = 14,
     TRADER_SCROLLS = 31,
     TRADER_RUNES = 257,
     TRADER_RARE_MATERIALS = 258,

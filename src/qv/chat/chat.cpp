@@ -24,11 +24,11 @@ constexpr TextId TEXT_LINE_ALLIES{36304};
 constexpr TextId TEXT_LINE_WHISPERED{1645};
 constexpr TextId TEXT_NAME_AND_SUFFIX{2067};
 
-const CodedChar * ChatGetLine(const ChatAgentLine & line) {
+const CodedChar * ChatFormatLine(const ChatAgentLine & line) {
     return TextEncode(TEXT_LINE, {{TEXT_CODED1, line.sender}, {TEXT_CODED2, line.text}});
 }
 
-const CodedChar * ChatGetLine(const ChatNamedLine & line) {
+const CodedChar * ChatFormatLine(const ChatNamedLine & line) {
     const CodedChar * sender =
         line.suffix && line.suffix[0]
             ? TextEncode(TEXT_NAME_AND_SUFFIX, {{TEXT_STR1, line.name}, {TEXT_STR2, line.suffix}})
@@ -37,7 +37,7 @@ const CodedChar * ChatGetLine(const ChatNamedLine & line) {
                       {{TEXT_CODED1, sender}, {TEXT_STR2, line.text}});
 }
 
-const CodedChar * ChatGetLine(const ChatPlayerLine & line) {
+const CodedChar * ChatFormatLine(const ChatPlayerLine & line) {
     const TextId id = line.channel == CHAT_TEAM && MissionCliIsObserver() ? TEXT_LINE_OBSERVED
                       : line.channel == CHAT_ALLIES                       ? TEXT_LINE_ALLIES
                                                                           : TEXT_LINE;

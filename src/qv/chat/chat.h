@@ -15,9 +15,9 @@
 constexpr u32 CHAT_LOG_SIZE = 512;
 
 // The message as the log displays it; link 1 is the sender's name. Text written by players is not parsed as markup.
-const CodedChar * ChatGetLine(const ChatAgentLine & line);
-const CodedChar * ChatGetLine(const ChatNamedLine & line);
-const CodedChar * ChatGetLine(const ChatPlayerLine & line);
+const CodedChar * ChatFormatLine(const ChatAgentLine & line);
+const CodedChar * ChatFormatLine(const ChatNamedLine & line);
+const CodedChar * ChatFormatLine(const ChatPlayerLine & line);
 
 // --- the log ---
 

@@ -47,7 +47,7 @@ const CodedChar * ConstTimeFormatElapsed(u32 seconds) {
 
 const CodedChar * ConstTimeFormatClock(u64 time, u32 format) {
     TimeDesc desc;
-    if (format & CONST_TIME_IS_LOCAL)
+    if (format & CONST_TIME_ALREADY_LOCAL)
         TimeToDesc(time, &desc);
     else
         TimeToLocalDesc(time, &desc);

@@ -7,7 +7,7 @@ const CodedChar * ConstTimeFormatDuration(u32 seconds);  // "04:30"; from one ho
 const CodedChar * ConstTimeFormatElapsed(u32 seconds);   // "3 days": in the largest suitable unit
 
 // `time` is in UTC, and shown in the user's time zone. `format`: TIME_FORMAT_... flags.
-constexpr u32 CONST_TIME_IS_LOCAL = 8;  // `time` is already local
+constexpr u32 CONST_TIME_ALREADY_LOCAL = 8;  // `time` is already local
 const CodedChar * ConstTimeFormatClock(u64 time, u32 format);
 
 enum ConstDateFormat : u32 {

@@ -60,7 +60,7 @@ static void OnSalvageEnded(const SalvageEndedMsg &) {
 }
 static void OnSalvagePrompt(const SalvagePromptMsg & message) {
     if (message.destroysItem)
-        FrameBroadcast(SalvageAcceptedWhole{});
+        FrameBroadcast(SalvageDestroysItem{});
     else
         FrameBroadcast(SalvageAccepted{});
 }

@@ -37,6 +37,6 @@ struct SalvageOffered {
 };
 struct SalvageEnded {};
 struct SalvageAccepted {};
-struct SalvageAcceptedWhole {};
+struct SalvageDestroysItem {};
 struct UpgradeReady {};
 struct UpgradeEnded {};

@@ -42,10 +42,10 @@ private:
         FrameSetTimer(Id(), 0, UPDATE_SECONDS);
         FrameShow(Child(CHILD_TEXT), mode != HIDDEN);
         if (mode == HIDDEN) return;
-        CtlTextSetCodedText(Child(CHILD_TEXT), mode == SERVER
-                                                   ? ConstTimeFormatClock(MissionCliGetServerTime(),
-                                                                          formatFlags | CONST_TIME_IS_LOCAL)
-                                                   : ConstTimeFormatClock(TimeGetRealTime(), formatFlags));
+        CtlTextSetCodedText(Child(CHILD_TEXT),
+                            mode == SERVER ? ConstTimeFormatClock(MissionCliGetServerTime(),
+                                                                  formatFlags | CONST_TIME_ALREADY_LOCAL)
+                                           : ConstTimeFormatClock(TimeGetRealTime(), formatFlags));
     }
 };
 

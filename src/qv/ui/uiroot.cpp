@@ -101,7 +101,7 @@ private:
     void LogNotice(const ChatNotice & line) { LogText(line.channel, line.text); }
     template <class Line>
     void LogLine(const Line & line) {
-        LogText(line.channel, ChatGetLine(line));
+        LogText(line.channel, ChatFormatLine(line));
     }
     void LogText(ChatChannel channel, const CodedChar * text) {
         if (m_isPlaying) ChatLogAppend(channel, text);

@@ -66,7 +66,7 @@ TEST(ChatLog, EachDumpCreatesANewFile) {
     TestTexts texts("8\t%str1%\n1643\t<a=1>%str1%</a>: <quote>%str2%\n20\tThe [b]gate opens.");
     ChatLogOpen();
     ChatLogSetReady(true);
-    ChatLogAppend(CHAT_ALL, ChatGetLine(ChatNamedLine{CHAT_ALL, u"a <b> [c]", u"Maren Tal", u""}));
+    ChatLogAppend(CHAT_ALL, ChatFormatLine(ChatNamedLine{CHAT_ALL, u"a <b> [c]", u"Maren Tal", u""}));
     ChatLogAppend(CHAT_NOTICE, TextEncode(TextId{20}));
     PrefInit();
     for (u32 i = 0; i < 2; ++i) {

@@ -147,9 +147,9 @@ TEST(Const, TimesFollowTheUsersFormat) {
     const auto isSame = [](const CodedChar * text, u32 id, TextArgs args) {
         return TextIsSame(text, TextEncode(TextId{id}, args));
     };
-    EXPECT_TRUE(isSame(ConstTimeFormatClock(time, CONST_TIME_IS_LOCAL | TIME_FORMAT_AM_PM), 25611,
+    EXPECT_TRUE(isSame(ConstTimeFormatClock(time, CONST_TIME_ALREADY_LOCAL | TIME_FORMAT_AM_PM), 25611,
                        {{TEXT_STR1, u"3"}, {TEXT_STR2, u"04"}}));
-    EXPECT_TRUE(isSame(ConstTimeFormatClock(time, CONST_TIME_IS_LOCAL | TIME_FORMAT_24_HOURS), 25612,
+    EXPECT_TRUE(isSame(ConstTimeFormatClock(time, CONST_TIME_ALREADY_LOCAL | TIME_FORMAT_24_HOURS), 25612,
                        {{TEXT_STR1, u"15"}, {TEXT_STR2, u"04"}}));
     EXPECT_TRUE(isSame(ConstTimeFormatDuration(3599), 31896, {{TEXT_STR1, u"59"}, {TEXT_STR2, u"59"}}));
     EXPECT_TRUE(isSame(ConstTimeFormatDuration(3600), 31895,

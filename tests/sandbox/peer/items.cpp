@@ -841,7 +841,7 @@ TEST(ServerItems, AllPvpUpgradesCanBeUnlocked) {
     constexpr u32 POINTS = 5000;
     Servers servers;
     ItemClient & client = *servers.clients[0];
-    GameEarnPoints(client.player, CHAR_STAT_FACTION_C, POINTS);
+    GameEarnPoints(client.player, CHAR_STAT_REWARD_POINTS, POINTS);
     client.Say(u"/service 1");
     for (u32 type = 0; type < ITEM_TYPES; ++type) {
         client.Send(DialogAnswer{.answer = SERVICE_ANSWER_LIST_ITEMS | type});

@@ -193,7 +193,7 @@ void BkPaperPage::SetPaper(BkPaper paper) {
 }
 
 void BkPaperPage::OnMeasure(FrameMsgMeasure & msg) {
-    msg.size = {static_cast<f32>(BOOK_PAGE.x), static_cast<f32>(BOOK_PAGE.y)};
+    msg.size = {static_cast<f32>(BOOK_PAGE_DIMS.x), static_cast<f32>(BOOK_PAGE_DIMS.y)};
 }
 
 void BkPaperPage::OnInsets(FrameMsgInsets & msg) {
@@ -209,7 +209,7 @@ void BkPaperPage::OnDraw(const FrameMsgDraw & draw) {
                           : m_paper == BkPaper::LEFT_PICTURE ? BOOK_ART_LEFT_PICTURE
                           : m_paper == BkPaper::RIGHT        ? BOOK_ART_RIGHT
                                                              : BOOK_ART_SCROLL;
-    BkDrawArt(Id(), draw.outerRect, art, BOOK_PAGE);
+    BkDrawArt(Id(), draw.outerRect, art, BOOK_PAGE_DIMS);
     if (!HasTurnableCorner()) return;
     const f32 y = draw.outerRect.y0 + CORNER_OFFSET_Y;
     const Rect2f right = {draw.outerRect.x1 - CORNER_SIZE, y, draw.outerRect.x1, y + CORNER_SIZE};
@@ -220,7 +220,7 @@ void BkPaperPage::OnDraw(const FrameMsgDraw & draw) {
 
 // --- page holders
 
-static constexpr Coord2f PAGE_SIZE = {static_cast<f32>(BOOK_PAGE.x), static_cast<f32>(BOOK_PAGE.y)};
+static constexpr Coord2f PAGE_SIZE = {static_cast<f32>(BOOK_PAGE_DIMS.x), static_cast<f32>(BOOK_PAGE_DIMS.y)};
 
 void BkHolderProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgCreate::ID) {

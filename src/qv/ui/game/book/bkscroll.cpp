@@ -203,7 +203,7 @@ void StripProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND)) {
         const Rect2f rect = msg.Data<FrameMsgDraw>().clientRect;
         const u32 visibleWidth = static_cast<u32>(std::clamp(rect.x1 - rect.x0, 1.0f, 128.0f));
-        BkDrawArt(msg.frame, rect, BOOK_ART_STRIP, {visibleWidth, BOOK_PAGE.y});
+        BkDrawArt(msg.frame, rect, BOOK_ART_STRIP, {visibleWidth, BOOK_PAGE_DIMS.y});
     }
     FrameCallBaseProc(msg);
 }

@@ -2,7 +2,7 @@
 #pragma once
 #include "qv/const/constskin.h"
 
-constexpr Coord2u BOOK_PAGE = {256, 450};  // the used part of paper art, which is 512 high
+constexpr Coord2u BOOK_PAGE_DIMS = {256, 450};  // the used part of paper art, which is 512 high
 
 constexpr SkinArt BOOK_ART_LEFT_PICTURE = SkinCustom(329742, {256, 512});  // with a frame for a picture
 constexpr SkinArt BOOK_ART_LEFT = SkinCustom(329744, {256, 512});

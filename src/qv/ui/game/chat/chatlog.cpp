@@ -54,7 +54,7 @@ private:
     void OnNotice(const ChatNotice & notice) { AddNewLine(notice.channel, notice.text); }
     template <class Event>
     void OnLine(const Event & line) {
-        AddNewLine(line.channel, ChatGetLine(line));
+        AddNewLine(line.channel, ChatFormatLine(line));
     }
     void AddNewLine(ChatChannel channel, const CodedChar * text) {
         constexpr bool NOT_EXPIRED = false;

@@ -12,7 +12,7 @@ const CodedChar * GmEscapeMarkup(const char16_t * text) {
                      : nullptr;
 }
 
-const CodedChar * GmColored(const CodedChar * text, const char16_t * color, bool isColored) {
+const CodedChar * GmColorText(const CodedChar * text, const char16_t * color, bool isColored) {
     if (!isColored) return text;
     return TextAppend(TextConcat(TextEncode(TEXT_PLAIN, {{TEXT_STR1, color}}), text), TEXT_PLAIN,
                       {{TEXT_STR1, u"</c>"}});

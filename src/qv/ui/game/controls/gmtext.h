@@ -7,7 +7,7 @@
 const CodedChar * GmEscapeMarkup(const char16_t * text);
 // For texts with markup. Returns the text unchanged if isColored is false.
 constexpr char16_t GM_COLOR_QUEST[] = u"<c=@Quest>", GM_COLOR_WARNING[] = u"<c=@Warning>";
-const CodedChar * GmColored(const CodedChar * text, const char16_t * color, bool isColored);
+const CodedChar * GmColorText(const CodedChar * text, const char16_t * color, bool isColored);
 
 // An edit control (uictledit.h) that returns the keyboard focus to the game after Enter, Escape or Tab, and when the
 // player clicks a button. Class flags: keys after which it keeps the focus.

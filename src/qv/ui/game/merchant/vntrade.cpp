@@ -202,7 +202,7 @@ private:
         if (m_hasProfessions) VnProfessionBtnsAdd(&buttons, CHILD_PROFESSIONS);
         if (!CreateChildren(buttons.data(), buttons.size(), nullptr)) return;
         CTrader::OnCreate(param);
-        if (!IsDestroyed() && trader == TRADER_KIND_14)
+        if (!IsDestroyed() && trader == TRADER_COLLECTIBLES)
             CtlTextSetCodedText(Child(CHILD_HELP), TextEncode(TEXT_HELP_COLLECTIBLES));
     }
     void OnPricesReceived(const ServiceGoods & goods) override {
@@ -287,7 +287,7 @@ bool TraderBuysItem(u32 trader, u32 item) {
     case TRADER_MATERIALS:
         return itemData.type == ITEM_TYPE_MATERIAL &&
                (itemData.flags & (ITEM_IS_BOUND | ITEM_IS_COMMON_MATERIAL)) == ITEM_IS_COMMON_MATERIAL;
-    case TRADER_KIND_14:
+    case TRADER_COLLECTIBLES:
     case TRADER_SCROLLS: return itemData.type == trader;
     case TRADER_RUNES:
         return itemData.type == ITEM_TYPE_UPGRADE && !ItemCliComponentGetTargetType(item) &&

@@ -23,8 +23,8 @@ namespace {
 
 const CodedChar * FormatProfession(u32 profession, bool isWarning) {
     const bool isKnown = profession && profession < CHAR_PROFESSIONS;
-    return GmColored(TextEncode(isKnown ? ConstCharGetProfessionName(profession) : TEXT_UNKNOWN),
-                     GM_COLOR_WARNING, isWarning);
+    return GmColorText(TextEncode(isKnown ? ConstCharGetProfessionName(profession) : TEXT_UNKNOWN),
+                       GM_COLOR_WARNING, isWarning);
 }
 
 class CSummary final : public UiCtlInstance {

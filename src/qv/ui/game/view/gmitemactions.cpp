@@ -109,7 +109,7 @@ void CGmItemActions::OnCreate(FrameParam) {
     Listen<SalvageOffered>(&CGmItemActions::OnSalvageOffered);
     Listen<SalvageEnded>(&CGmItemActions::OnSalvageEnded);
     Listen<SalvageAccepted>(&CGmItemActions::AcceptSalvage);
-    Listen<SalvageAcceptedWhole>(&CGmItemActions::AcceptSalvage);
+    Listen<SalvageDestroysItem>(&CGmItemActions::AcceptSalvage);
     Listen<UpgradeReady>(&CGmItemActions::OnUpgradeReady);
     Listen<UpgradeEnded>(&CGmItemActions::CloseWindow<GM_WINDOW_UPGRADE>);
     Listen<GmTradeEnded>(&CGmItemActions::OnTradeEnded);

@@ -213,7 +213,7 @@ private:
     void OnWindowPrefChanged(const PrefMsgWindow & pref);
     void CreateStartMenuIcons();
     void ActivateStartMenuItem(StartMenuItem item);
-    void AskToStopObserving();
+    void ConfirmStopObserving();
     void OpenPartyWindow();
     void TogglePartyWindow();
     void OpenExtraPartyWindow(const GmPartyWindowRequest & request, FrameId requester);

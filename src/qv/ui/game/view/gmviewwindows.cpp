@@ -154,7 +154,7 @@ void CGmView::ActivateStartMenuItem(StartMenuItem item) {
     switch (item) {
     case START_MENU_CHARACTERS: return FrameBroadcast(QuitRequest{});
     case START_MENU_WORLD_MAP: return ToggleWorldMap();
-    case START_MENU_OBSERVE_STOP: return AskToStopObserving();
+    case START_MENU_OBSERVE_STOP: return ConfirmStopObserving();
     case START_MENU_OPTIONS: return FrameBroadcast(OptionsOpen{});
     case START_MENU_PARTY: return TogglePartyWindow();
     default:
@@ -164,7 +164,7 @@ void CGmView::ActivateStartMenuItem(StartMenuItem item) {
     }
 }
 
-void CGmView::AskToStopObserving() {
+void CGmView::ConfirmStopObserving() {
     constexpr TextId TEXT_STOP_WATCHING{830};
     UiMessageCreate(Id(), GM_CHILD_STOP_OBSERVING, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                     TextEncode(TEXT_STOP_WATCHING));

@@ -113,13 +113,13 @@ TEST_F(ServicesTest, UnlockedContentIsNotSoldAgain) {
     }
     harness.WaitUntilStill();
     harness.TakeScreenshot("service-skills");
-    const u32 initialPoints = CharCliStatGet(CHAR_STAT_FACTION_C);
+    const u32 initialPoints = CharCliStatGet(CHAR_STAT_REWARD_POINTS);
     ASSERT_TRUE(FrameIsEnabled(unlockButton));
     CtlBtnClick(unlockButton);
     harness.AnswerRequests();
     GmSkillListSelect(skillList, skill);
     EXPECT_FALSE(FrameIsEnabled(unlockButton));
-    const u32 pointsAfterSkill = CharCliStatGet(CHAR_STAT_FACTION_C);
+    const u32 pointsAfterSkill = CharCliStatGet(CHAR_STAT_REWARD_POINTS);
     EXPECT_LT(pointsAfterSkill, initialPoints);
 
     CtlBtnClick(FrameGetChild(itemTab, FIRST_ITEM_TYPE + 1));  // swords
@@ -131,7 +131,7 @@ TEST_F(ServicesTest, UnlockedContentIsNotSoldAgain) {
     CtlFrameListSetSelection(group.frame, upgrade);
     CtlBtnClick(FrameGetChild(itemTab, ITEM_UNLOCK_BUTTON));
     harness.AnswerRequests();
-    EXPECT_EQ(CharCliStatGet(CHAR_STAT_FACTION_C) + cost, pointsAfterSkill);
+    EXPECT_EQ(CharCliStatGet(CHAR_STAT_REWARD_POINTS) + cost, pointsAfterSkill);
     u32 selectedUpgrade = 0;
     EXPECT_TRUE(CtlFrameListGetSelection(group.frame, &selectedUpgrade));
     EXPECT_NE(selectedUpgrade, upgrade) << "the next upgrade must be selected";
@@ -148,7 +148,7 @@ TEST_F(ServicesTest, UnlockedContentIsNotSoldAgain) {
     CtlBtnClick(FrameGetChild(heroTab, HERO_UNLOCK_BUTTON));
     harness.AnswerRequests();
     EXPECT_TRUE(GameHasHero(harness.ServerPlayer(), NEW_HERO));
-    EXPECT_EQ(CharCliStatGet(CHAR_STAT_FACTION_C) + cost + ConstHeroGet(NEW_HERO).cost, pointsAfterSkill);
+    EXPECT_EQ(CharCliStatGet(CHAR_STAT_REWARD_POINTS) + cost + ConstHeroGet(NEW_HERO).cost, pointsAfterSkill);
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(heroTab, HERO_UNLOCK_BUTTON)));
 }
 

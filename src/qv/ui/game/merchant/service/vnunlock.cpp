@@ -44,7 +44,7 @@ static const CodedChar * GetUnusedUnlocksText(VnUnlock highlightedUnlock) {
         if (!count) continue;
         const CodedChar * entry =
             TextEncode(TEXT_UNLOCK_COUNT, {{TEXT_NUM1, count}, {TEXT_CODED1, GetTypeName(type)}});
-        entries.push_back(GmColored(entry, GM_COLOR_QUEST, type == GetUnlockType(highlightedUnlock)));
+        entries.push_back(GmColorText(entry, GM_COLOR_QUEST, type == GetUnlockType(highlightedUnlock)));
     }
     if (entries.empty()) return nullptr;
     const CodedChar * list = entries.back();
@@ -74,12 +74,12 @@ f32 VnUnlockLayOutUnusedPanel(FrameId panel, f32 width, f32 bottom, f32 maxTop) 
 
 bool VnUnlockCanPay(VnUnlock unlock, u32 points) {
     return unlock != VN_UNLOCK_NONE &&
-           (HasUnusedUnlock(unlock) || CharCliStatGet(CHAR_STAT_FACTION_C) >= points);
+           (HasUnusedUnlock(unlock) || CharCliStatGet(CHAR_STAT_REWARD_POINTS) >= points);
 }
 
 const CodedChar * VnUnlockGetPointsText() {
     constexpr TextId TEXT_POINTS{1070};
-    return TextEncode(TEXT_POINTS, {{TEXT_NUM1, CharCliStatGet(CHAR_STAT_FACTION_C)}});
+    return TextEncode(TEXT_POINTS, {{TEXT_NUM1, CharCliStatGet(CHAR_STAT_REWARD_POINTS)}});
 }
 
 static const CodedChar * GetCostText(VnUnlock unlock, u32 points) {
@@ -101,10 +101,10 @@ void VnUnlockShowCost(FrameId text, VnUnlock unlock, u32 points) {
 const CodedChar * VnFormatCost(u32 gold, u32 skillPoints) {
     constexpr TextId TEXT_SKILL_POINTS{2507};
     const CodedChar * goldText =
-        GmColored(ItemCliFormatGold(gold, 1), GM_COLOR_WARNING, ItemCliGetGold() < gold);
+        GmColorText(ItemCliFormatGold(gold, 1), GM_COLOR_WARNING, ItemCliGetGold() < gold);
     if (!skillPoints) return goldText;
     const CodedChar * pointsText =
-        GmColored(TextEncode(TEXT_SKILL_POINTS, {{TEXT_NUM1, skillPoints}}), GM_COLOR_WARNING,
-                  CharCliStatGet(CHAR_STAT_SKILL_POINTS) < skillPoints);
+        GmColorText(TextEncode(TEXT_SKILL_POINTS, {{TEXT_NUM1, skillPoints}}), GM_COLOR_WARNING,
+                    CharCliStatGet(CHAR_STAT_SKILL_POINTS) < skillPoints);
     return TextConcat(TextAppend(pointsText, TEXT_LIST_SEPARATOR), goldText);
 }

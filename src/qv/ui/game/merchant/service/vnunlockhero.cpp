@@ -26,7 +26,7 @@ namespace {
 
 u32 GetCostColor(const HeroOffer & offer) {
     if (offer.isUnlocked) return UI_GREY;
-    return CharCliStatGet(CHAR_STAT_FACTION_C) < ConstHeroGet(offer.hero).cost ? UI_RED : UI_OFF_WHITE;
+    return CharCliStatGet(CHAR_STAT_REWARD_POINTS) < ConstHeroGet(offer.hero).cost ? UI_RED : UI_OFF_WHITE;
 }
 
 class CHeroRow final : public GmRow {
@@ -189,7 +189,7 @@ void CUnlockHero::ShowCost() {
         FrameShow(Child(child), isOffered && m_hasSpaceForDetails);
     const u32 cost = isOffered ? ConstHeroGet(m_selectedHero).cost : 0;
     FrameEnable(Child(CHILD_UNLOCK), isOffered && !m_requestedHero && !foundOffer->second.isUnlocked &&
-                                         CharCliStatGet(CHAR_STAT_FACTION_C) >= cost);
+                                         CharCliStatGet(CHAR_STAT_REWARD_POINTS) >= cost);
     if (!isOffered) return;
     const HeroOffer & heroOffer = foundOffer->second;
     CtlTextSetCodedText(
