@@ -138,8 +138,8 @@ constexpr TownPlace DEFAULT_TOWN_PLACES[TOWN_PLACE_COUNT] = {
 // The road leads to one of these maps, depending on the continent.
 struct MapFileInfo {
     u32 file;
-    Coord2f road;
-    u32 leadsTo, leadsToInSouth;
+    Coord2f portalPoint;
+    u32 destinationMap, southernDestinationMap;
 };
 constexpr MapFileInfo MAP_FILES[] = {{MAP_TOWN, {60, 2000}, 6, 49},     {MAP_WILDS, {90, -8900}, 5, 40},
                                      {MAP_MOLE, {60, 2000}, 6, 49},     {MAP_ISLE, {}, 0, 0},

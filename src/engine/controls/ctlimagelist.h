@@ -4,7 +4,7 @@
 
 struct CtlListImage {
     HFrameImageList list = nullptr;
-    u32 image = ~0u;  // ~0u: none
+    u32 imageIndex = ~0u;  // ~0u: none
 };
 
 void CtlImageListProc(const FrameMsg & msg);  // createParam: a CtlListImage, or null

@@ -52,5 +52,5 @@ enum CtlScrollPart : u32 {  // FrameMsgContentRequest::kind
 struct CtlScrollMsgMetrics {  // 0: default
     static constexpr u32 ID = 70;
     f32 thickness;
-    f32 arrow;  // length of an arrow
+    f32 arrowLength;  // length of an arrow
 };

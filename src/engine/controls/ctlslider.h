@@ -34,5 +34,5 @@ enum CtlSliderPart : u32 {  // FrameMsgContentRequest::kind
 struct CtlSliderMsgMetrics {
     static constexpr u32 ID = 73;
     f32 trackThickness = 4;
-    Coord2f thumb = {8, 16};
+    Coord2f thumbSize = {8, 16};
 };

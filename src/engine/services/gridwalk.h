@@ -15,18 +15,18 @@
 struct GridWalk {
     u32 column;
     u32 row;
-    Coord2f point;      // point at which the line enters this cell, or starts in it
-    Coord2f direction;  // unit vector; zero for a line of length 0
-    f32 length;         // length of the rest of the line, starting at `point`
+    Coord2f point;        // point at which the line enters this cell, or starts in it
+    Coord2f direction;    // unit vector; zero for a line of length 0
+    f32 remainingLength;  // length of the rest of the line, starting at `point`
 
     // Internal state.
     Rect2f rect;
     f32 cellSize;
-    u32 limits[2][2];  // for columns and rows: the first one, and the end
-    f64 start[2];      // start of the line, in cells from the corner (x0, y1), rows downwards
-    f64 step[2];       // cells per world unit of the line
-    f64 end;           // length of the line, in world units
-    f64 next[2];       // distance along the line to the next column and to the next row
+    u32 limits[2][2];      // for columns and rows: the first one, and the end
+    f64 start[2];          // start of the line, in cells from the corner (x0, y1), rows downwards
+    f64 step[2];           // cells per world unit of the line
+    f64 endDistance;       // length of the line, in world units
+    f64 nextDistances[2];  // distance along the line to the next column and to the next row
 };
 
 void GridWalkInit(GridWalk * walk, const Rect2f & rect, f32 cellSize);

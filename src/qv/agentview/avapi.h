@@ -184,7 +184,7 @@ struct FloatModelTextClear {
 };
 struct NamePlate {
     u32 agent;
-    bool isShown;  // always shown, not just near the player
+    bool isAlwaysShown;  // always shown, not just near the player
     const CodedChar * text;
     i32 depth;  // -4: under the mouse, -5: target, -6: others
     u32 color;

@@ -8,7 +8,7 @@
 
 struct AttribRecord {
     u32 attribute;
-    u32 base;            // the level that was bought with points
+    u32 baseLevel;       // the level that was bought with points
     i32 level;           // including all bonuses and penalties
     u32 refundedPoints;  // points returned for the last level
     u32 nextCost;        // ATTRIB_NO_COST: cannot be raised

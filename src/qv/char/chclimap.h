@@ -10,7 +10,7 @@ constexpr u32 MAP_MARKER_SHOWN_UNEXPLORED = 1;  // also in unexplored areas
 constexpr u32 MAP_MARKER_SHOWN = 2;
 
 struct MapMarker {
-    u32 marker;
+    u32 markerId;
     MapPoint point;
     f32 altitude;
     u32 color;               // a team's colour

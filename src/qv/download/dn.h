@@ -65,7 +65,7 @@ enum DnState : u32 {
     DN_STATE_DONE = 4,
 };
 struct DnProgress {
-    u32 signature;  // changes whenever another member changes
+    u32 changeHash;  // changes whenever another member changes
     u32 percent;
     u32 state;           // DnState
     u32 bytesReceived;   // since DnTrackBegin

@@ -84,7 +84,7 @@ struct ListingRemoved {
 };
 struct ListingChanged {
     const PartyListing * listing;
-    u32 changed;
+    u32 changedFields;
 };
 struct ListingRequestedUs {
     u32 listing;

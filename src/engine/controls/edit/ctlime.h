@@ -19,13 +19,13 @@ struct CtlImeCandMsgParts {  // classes and sizes of the window's parts
     FrameProc back;  // button for the previous page
     FrameProc entry;
     FrameProc scroll;
-    FrameProc page;         // displays "2/5"
-    f32 backGap = 2;        // space to the left of the back button
-    f32 scrollGap = 0;      // space to the left of the scroll bar
-    f32 pageGap = 6;        // space to the left of the page number
-    f32 rowNumber = 16;     // width of a candidate's number in a horizontal list
-    f32 minWidth = 60;      // minimum width of a vertical list
-    f32 columnNumber = 24;  // width of a candidate's number in a vertical list
+    FrameProc page;              // displays "2/5"
+    f32 backGap = 2;             // space to the left of the back button
+    f32 scrollGap = 0;           // space to the left of the scroll bar
+    f32 pageGap = 6;             // space to the left of the page number
+    f32 rowNumberWidth = 16;     // width of a candidate's number in a horizontal list
+    f32 minWidth = 60;           // minimum width of a vertical list
+    f32 columnNumberWidth = 24;  // width of a candidate's number in a vertical list
 };
 void CtlImeCandNextBtnProc(const FrameMsg & msg);
 void CtlImeCandBackBtnProc(const FrameMsg & msg);

@@ -68,5 +68,5 @@ struct ItemDropGold {
 struct ItemDropOnAgent {
     MSG_ID(88);
     MSG_U32(agent);
-    MSG_U32(value);
+    MSG_U32(itemId);
 };

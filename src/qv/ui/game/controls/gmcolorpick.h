@@ -6,7 +6,7 @@ struct GmColorPick {     // createParam
     const u32 * colors;  // dyes, or packed guild colours
     u32 count;
     u32 rows = 1;
-    u32 selected = ~0u;  // index; ~0: none
+    u32 selectedIndex = ~0u;  // index; ~0: none
     bool areGuildColors = false;
     bool isFirstBlank = false;  // the first swatch means "no colour"
 };

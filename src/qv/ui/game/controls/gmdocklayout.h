@@ -58,7 +58,7 @@ public:
     void AddSpace(f32 space, FrameMargins edges);
 
     bool IsMeasuring() const { return m_measure != nullptr; }
-    const Rect2f & Free() const { return m_free; }  // remaining space; only while laying out
+    const Rect2f & FreeArea() const { return m_free; }  // remaining space; only while laying out
 
 private:
     void MeasureChild(FrameId child, FrameMargins flags, const Params & params);
