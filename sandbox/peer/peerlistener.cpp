@@ -167,7 +167,7 @@ bool PeerListener::Receive(PeerClient & client) {
     u8 buffer[65536];
     const ssize_t bytes = recv(client.m_socket, buffer, sizeof(buffer), 0);
     if (bytes <= 0) return bytes < 0 && errno == EAGAIN;
-    if (client.m_kind == PeerClient::UNKNOWN)
+    if (client.m_kind == PeerClient::UNKNOWN)  // downloads of files begin with packet 0
         client.m_kind = buffer[0] ? PeerClient::MESSAGES : PeerClient::RAW_BYTES;
     return client.m_kind == PeerClient::RAW_BYTES
                ? m_service->OnRawBytes(client, buffer, static_cast<usize>(bytes))

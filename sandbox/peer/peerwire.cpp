@@ -224,6 +224,9 @@ Bytes PeerWire::TakeOutput() {
 
 // --- messages ---
 
+// A field of a message's definition: its type, the size of an element (as a power of two), and their maximum number.
+static constexpr u32 FIELD_TYPE_MASK = 15, FIELD_SIZE_SHIFT = 4, FIELD_SIZE_MASK = 15, FIELD_COUNT_SHIFT = 8;
+
 i64 PeerDecode(const PeerMessageTable & table, std::span<const u8> input, PeerMessage * message) {
     if (input.size() < 2) return 0;
     message->id = ReadLittleEndian(input.data(), 2);
@@ -232,9 +235,10 @@ i64 PeerDecode(const PeerMessageTable & table, std::span<const u8> input, PeerMe
     message->record = {message->id};
     usize offset = 2;
     for (usize field = 1; field < definition->size(); ++field) {
-        const u32 word = (*definition)[field], count = word >> 8, element = 1u << (word >> 4 & 15);
+        const u32 word = (*definition)[field], count = word >> FIELD_COUNT_SHIFT,
+                  element = 1u << (word >> FIELD_SIZE_SHIFT & FIELD_SIZE_MASK);
         u32 wireBytes = 0, lengthBytes = 0, recordWords = 0, elementCount = 0;
-        switch (word & 15) {
+        switch (word & FIELD_TYPE_MASK) {
         case MSG_FIELD_NUMBER:
         case MSG_FIELD_WORD: wireBytes = 4; break;
         case MSG_FIELD_TWO_WORDS: wireBytes = 8; break;
@@ -246,7 +250,8 @@ i64 PeerDecode(const PeerMessageTable & table, std::span<const u8> input, PeerMe
         if (lengthBytes) {
             if (input.size() < offset + 2) return 0;
             elementCount = ReadLittleEndian(&input[offset], 2);
-            const bool isText = (word & 15) == MSG_FIELD_TEXT, isBytes = (word & 15) == MSG_FIELD_BYTES;
+            const bool isText = (word & FIELD_TYPE_MASK) == MSG_FIELD_TEXT,
+                       isBytes = (word & FIELD_TYPE_MASK) == MSG_FIELD_BYTES;
             const u32 size = isBytes ? 1 : element;
             if (elementCount + isText > count) return -1;
             wireBytes = elementCount * size;
@@ -292,8 +297,8 @@ Bytes PeerEncode(const std::vector<u32> & definition, const void * record) {
     const auto * source = static_cast<const u8 *>(record) + 4;
     Bytes wire = {static_cast<u8>(definition[0]), static_cast<u8>(definition[0] >> 8)};
     for (usize field = 1; field < definition.size(); ++field) {
-        const u32 word = definition[field], type = word & 15, count = word >> 8;
-        const u32 size = type == MSG_FIELD_BYTES ? 1 : 1u << (word >> 4 & 15);
+        const u32 word = definition[field], type = word & FIELD_TYPE_MASK, count = word >> FIELD_COUNT_SHIFT;
+        const u32 size = type == MSG_FIELD_BYTES ? 1 : 1u << (word >> FIELD_SIZE_SHIFT & FIELD_SIZE_MASK);
         u32 elementCount = 0;
         if (type == MSG_FIELD_TEXT) {
             const auto isTerminator = [&](u32 at) {

@@ -151,10 +151,10 @@ TEST_F(TownFaultTest, PortalToFullMapCanBeRetried) {
     player.Servers().Run([&] {
         GamePlayer & gamePlayer = *player.Servers().Game().FindPlayer(u"Sorrel Vane");
         const Coord2f portal = GameGetMap(TOWN).portals[0].point;
-        gamePlayer.forcedResult = MAP_IS_FULL;
+        gamePlayer.simulatedError = MAP_IS_FULL;
         GameTeleport(*gamePlayer.instance, *GameFindPlayerAgent(gamePlayer), {portal.x, portal.y});
         player.Servers().Game().Tick(TICK_MS);
-        gamePlayer.forcedResult = 0;
+        gamePlayer.simulatedError = 0;
     });
     CloseNotice("This location is full.");
     player.Wait(2000);

@@ -73,7 +73,7 @@ TEST(Maps, AllPortalsAreReachable) {
 TEST(Maps, HiredGuildNpcsStandOnWalkableGround) {
     GameSetMapFolder("build/release/topics/prepared");
     GameInstance hall;
-    hall.key.map = GAME_HALL_MAP;
+    hall.key.map = GAME_GUILD_HALL_MAP;
     const PropContextScope scope(GameGetWorld(hall).context);
     for (u32 service = 0; service < GUILD_SERVICES; ++service) GameAddHiredMerchant(hall, service);
     EXPECT_EQ(GameGetWorld(hall).agents.size(), 5u);

@@ -234,7 +234,7 @@ TEST(Guild, LeadershipCanBeTransferred) {
 
 static void VisitHall(Player & player, const TravelToGuildHall & hall) {
     FrameBroadcast(hall);
-    WaitForMap(player, GAME_HALL_MAP);
+    WaitForMap(player, GAME_GUILD_HALL_MAP);
     player.Wait(1000);
 }
 static void ExpectRelogEntersTown(Player & player) {

@@ -175,7 +175,7 @@ static std::string DescribeProgress(Player & player) {
 
 static void FollowParty(Player & player) {
     JoinParty(player);
-    for (const u32 map : {OUTPOST, MAP_BREAKWATER, ARENA, MATCH, ARENA, GAME_HALL_MAP, TOWN})
+    for (const u32 map : {OUTPOST, MAP_BREAKWATER, ARENA, MATCH, ARENA, GAME_GUILD_HALL_MAP, TOWN})
         FollowToMap(player, map);
     WaitForText(player, "Good night!");
 }
@@ -205,7 +205,7 @@ static void VisitAllMaps(Player & player) {
     TravelToGuildHall hall = {};
     EXPECT_TRUE(GuildCliGetHallKey(&hall.key));
     FrameBroadcast(hall);
-    FollowToMap(player, GAME_HALL_MAP);
+    FollowToMap(player, GAME_GUILD_HALL_MAP);
     player.Wait(1000);
     player.TakeScreenshot("two_hall");
     travel(TOWN);

@@ -12,7 +12,7 @@
 #include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/server/peeraccount.h"
 
-static constexpr char SAVE_KEY[] = "unlocked";  // entries such as "s17 h3 "
+static constexpr char SAVE_KEY_UNLOCKS[] = "unlocked";  // entries such as "s17 h3 "
 
 static GameSaveData & GetSaveData(GamePlayer & player) {  // tests have characters without an account
     return player.account ? player.account->saveData : player.character->saveData;
@@ -24,26 +24,29 @@ static std::string FormatUnlock(u32 kind, u32 unlockId) {
 
 // The store sells packs for one chapter, for all chapters, and for one chapter with the skills that all chapters
 // share.
-static bool HasBoughtSkills(const GamePlayer & player, u32 chapter) {
-    constexpr u32 FIRST_PACK = 28, ALL_PACKS = 88, EARLIER_PACKS[] = {15, 17, 18};  // features
+static bool HasBoughtSkillPack(const GamePlayer & player, u32 chapter) {
+    constexpr u32 FIRST_SKILL_PACK = 28, ALL_SKILL_PACKS = 88,
+                  EARLIER_SKILL_PACKS[] = {15, 17, 18};  // features
     const auto ownsFeature = [&](u32 feature) {
         return player.account && player.account->features.contains(feature);
     };
-    if (ownsFeature(FIRST_PACK + chapter) || ownsFeature(ALL_PACKS)) return true;
-    return chapter ? chapter <= ArrayLength(EARLIER_PACKS) && ownsFeature(EARLIER_PACKS[chapter - 1])
-                   : std::ranges::any_of(EARLIER_PACKS, ownsFeature);
+    if (ownsFeature(FIRST_SKILL_PACK + chapter) || ownsFeature(ALL_SKILL_PACKS)) return true;
+    return chapter
+               ? chapter <= ArrayLength(EARLIER_SKILL_PACKS) && ownsFeature(EARLIER_SKILL_PACKS[chapter - 1])
+               : std::ranges::any_of(EARLIER_SKILL_PACKS, ownsFeature);
 }
 
 bool GameHasUnlocked(GamePlayer & player, u32 kind, u32 unlockId) {
     constexpr u32 FEATURE_ALL_PVP_ITEMS = 33;  // unlocks all items
-    if (GetSaveData(player)[SAVE_KEY].find(FormatUnlock(kind, unlockId)) != std::string::npos) return true;
+    if (GetSaveData(player)[SAVE_KEY_UNLOCKS].find(FormatUnlock(kind, unlockId)) != std::string::npos)
+        return true;
     if (kind == UNLOCK_SKILL) {
         const ConstSkill & skillData = ConstSkillGet(unlockId);
         const auto isOnStartingBar = [&] {  // heroes start with these skills
-            return GameMakeStartingSkillBar(skillData.profession)->Find(unlockId, 0) < SKILL_SLOTS;
+            return GameMakeStartingSkillBar(skillData.profession)->FindSlot(unlockId, 0) < SKILL_SLOTS;
         };
         return skillData.isUnlockable && (!(skillData.flags & SKILL_ELITE) ||
-                                          HasBoughtSkills(player, skillData.chapter) || isOnStartingBar());
+                                          HasBoughtSkillPack(player, skillData.chapter) || isOnStartingBar());
     }
     return kind == UNLOCK_ITEM && ConstItemPvpGetUnlock(unlockId).file &&
            (unlockId % 4 != 1 ||  // three of four are unlocked from the start
@@ -51,7 +54,7 @@ bool GameHasUnlocked(GamePlayer & player, u32 kind, u32 unlockId) {
 }
 
 void GameUnlock(GamePlayer & player, u32 kind, u32 unlockId) {
-    GetSaveData(player)[SAVE_KEY] += FormatUnlock(kind, unlockId);
+    GetSaveData(player)[SAVE_KEY_UNLOCKS] += FormatUnlock(kind, unlockId);
     const UnlockMsg msg = {.kind = kind,
                            .unlockId = unlockId,
                            .charClass = kind == UNLOCK_HERO ? GameGetHeroClassId(unlockId) : 0};
@@ -67,12 +70,12 @@ void GameUnlock(GamePlayer & player, u32 kind, u32 unlockId) {
         }
 }
 
-template <u32 COUNT>
+template <u32 UNLOCK_COUNT>
 static void SendAllUnlocks(GamePlayer & player, UnlockKind kind) {
     constexpr u32 WORD_BITS = 32;
     AllUnlocksMsg msg = {.kind = kind};
-    msg.words.count = (COUNT + WORD_BITS - 1) / WORD_BITS;
-    for (u32 i = 1; i < COUNT; ++i)
+    msg.words.count = (UNLOCK_COUNT + WORD_BITS - 1) / WORD_BITS;
+    for (u32 i = 1; i < UNLOCK_COUNT; ++i)
         msg.words.items[i / WORD_BITS] |= u32{GameHasUnlocked(player, kind, i)} << i % WORD_BITS;
     player.Send(msg);
 }

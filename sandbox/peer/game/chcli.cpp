@@ -19,7 +19,7 @@
 
 // --- arrival and departure
 
-CharPlayerMsg GameDescribePlayer(const GamePlayer & player) {
+CharPlayerMsg GameMakePlayerMsg(const GamePlayer & player) {
     const u32 appearance = player.character->appearance;
     CharPlayerMsg msg = {.player = player.id,
                          .appearance = appearance,
@@ -50,10 +50,10 @@ struct SavedPosition {  // saved when a player leaves, to return to after a lost
 };
 
 // After an update of the map, the saved position may be outside of all paths. Plains have no paths at all.
-static bool IsOffFloor(GameInstance & instance, const SavedPosition & savedPosition,
-                       const Coord2f & spawnPoint) {
+static bool IsSavedPositionOffPaths(GameInstance & instance, const SavedPosition & savedPosition,
+                                    const Coord2f & spawnPoint) {
     const PropContextScope scope(GameGetWorld(instance).context);
-    return MapIsInPathArea({spawnPoint.x, spawnPoint.y}) &&
+    return MapIsInPathArea({spawnPoint.x, spawnPoint.y}) &&  // false on maps without any paths
            !MapIsInPathArea(
                GameSnapToFloor({savedPosition.point.x, savedPosition.point.y, savedPosition.plane}));
 }
@@ -68,7 +68,7 @@ static SavedPosition FindStartPosition(GamePlayer & player) {
     const bool isReturning =  // also from a match that the character only observed
         map == savedPosition.map && (map == player.previousMap || GameIsPartyInstance(player.previousMap));
     const Coord2f spawnPoint = GameGetSpawn(map, player.arrivalPortalMap).point;
-    if (isReturning && !IsOffFloor(instance, savedPosition, spawnPoint)) {
+    if (isReturning && !IsSavedPositionOffPaths(instance, savedPosition, spawnPoint)) {
         GameAgent self;
         self.player = &player;
         const MapPos freePosition = GameFindFreePosition(
@@ -82,12 +82,12 @@ static SavedPosition FindStartPosition(GamePlayer & player) {
 
 // Party members receive this before the new player has loaded the map. Observers stay invisible.
 static void OnEnter(GamePlayer & player) {
-    if (!player.isObserver) player.instance->Broadcast(GameDescribePlayer(player));
+    if (!player.isObserver) player.instance->Broadcast(GameMakePlayerMsg(player));
 }
 static void OnSendAgents(GamePlayer & player) {
     GameInstance & instance = *player.instance;
     for (const GamePlayer * other : instance.players)
-        if (!other->isObserver || other == &player) player.Send(GameDescribePlayer(*other));
+        if (!other->isObserver || other == &player) player.Send(GameMakePlayerMsg(*other));
     if (!player.isObserver) {
         const SavedPosition start = FindStartPosition(player);
         GameAgent playerAgent;
@@ -180,14 +180,14 @@ static void SendPositionCheck(GameInstance & instance) {
     constexpr u32 AVERAGE_INTERVAL_TICKS = 20;
     const GameWorld & world = GameGetWorld(instance);
     if (world.agents.empty() || GameRandomBelow(instance, AVERAGE_INTERVAL_TICKS)) return;
-    const auto agent =
+    const auto idAndAgent =
         std::next(world.agents.begin(), GameRandomBelow(instance, static_cast<u32>(world.agents.size())));
     u32 checksum;
     {
         const PropContextScope scope(world.context);
-        checksum = AgentGetServerChecksum(agent->first);
+        checksum = AgentGetServerChecksum(idAndAgent->first);
     }
-    instance.Broadcast(AgentPositionCheckMsg{.agent = agent->first, .checksum = checksum});
+    instance.Broadcast(AgentPositionCheckMsg{.agent = idAndAgent->first, .checksum = checksum});
 }
 
 static void OnTick(GameInstance & instance, u32 elapsedMs) {
@@ -246,9 +246,9 @@ static void OnFollow(GamePlayer & player, const CharFollow & request) {
         GameSendRefusal(player, REFUSED_NO_WEAPON);
 }
 // An order to talk, pick up or use. Can be announced on the party's compasses.
-template <class Request, GameOrder::Kind KIND>
+template <class Request, GameOrder::Kind ORDER_KIND>
 static void OnInteract(GamePlayer & player, const Request & request) {
-    GiveOrder(player, KIND, request.agent);
+    GiveOrder(player, ORDER_KIND, request.agent);
     if (request.isCalled) GamePartyShowOnCompass(player, request.agent);
 }
 
@@ -272,7 +272,7 @@ static void OnSavePrefs(GamePlayer & player, const CharSavePrefs & request) {
 // --- commands
 
 // Returns the player's own agent if there are no enemies.
-static GameAgent & FindNearestEnemy(GamePlayer & player) {
+static GameAgent & FindNearestEnemyOrSelf(GamePlayer & player) {
     GameAgent *playerAgent = GameFindPlayerAgent(player), *nearest = playerAgent;
     f32 minDistance = INFINITY;
     const auto position = GameGetPosition(*player.instance, *playerAgent);
@@ -286,26 +286,26 @@ static GameAgent & FindNearestEnemy(GamePlayer & player) {
     return *nearest;
 }
 
-template <u32 KIND>
-static void RunUpdateCommand(GamePlayer & player, const std::string & arguments) {
+template <u32 UPDATE_KIND>
+static void RunUpdateCommand(GamePlayer & player, const std::string & value) {
     if (!player.agentId) return;
-    GameSendUpdate(*player.instance, KIND, player.agentId, FindNearestEnemy(player).id,
-                   static_cast<u32>(std::atoi(arguments.c_str())));
+    GameSendUpdate(*player.instance, UPDATE_KIND, player.agentId, FindNearestEnemyOrSelf(player).id,
+                   static_cast<u32>(std::atoi(value.c_str())));
 }
 
 // Emotes are only possible while the character stands still and does not fight.
-static GameAgent * BeginEmote(GamePlayer & player) {
+static GameAgent * PrepareEmote(GamePlayer & player) {
     GameAgent * const playerAgent = GameFindPlayerAgent(player);
-    const bool isFree = playerAgent && !playerAgent->IsDead() &&
+    const bool isIdle = playerAgent && !playerAgent->IsDead() &&
                         (!playerAgent->order.kind || playerAgent->order.kind == GameOrder::FOLLOW) &&
                         !GameIsWalking(*player.instance, *playerAgent);
-    if (!isFree) return GameSendSystemText(player, "You must stand still to do this."), nullptr;
+    if (!isIdle) return GameSendSystemText(player, "You must stand still to do this."), nullptr;
     playerAgent->lastOrderMs = GameGetWorld(*player.instance).nowMs;
     return playerAgent;
 }
 template <u32 SEQUENCE>
 static void RunEmoteCommand(GamePlayer & player, const std::string &) {
-    if (const GameAgent * const playerAgent = BeginEmote(player))
+    if (const GameAgent * const playerAgent = PrepareEmote(player))
         GameSendUpdate(*player.instance, CHAR_UPDATE_EMOTE, playerAgent->id, 0, SEQUENCE);
 }
 
@@ -315,11 +315,11 @@ static void SendDance(GamePlayer & viewer, const GameAgent & agent) {
             CharUpdateMsg{.kind = CHAR_UPDATE_EMOTE_LOOPED, .agent = agent.id, .value = AV_SEQ_EMOTE_DANCE});
 }
 static void RunDanceCommand(GamePlayer & player, const std::string &) {
-    GameAgent * const playerAgent = BeginEmote(player);
+    GameAgent * const playerAgent = PrepareEmote(player);
     if (!playerAgent) return;
     playerAgent->danceStartMs = playerAgent->lastOrderMs;
     playerAgent->order = {};  // ends following
-    GameSendProperty(player, SendDance);
+    GameBroadcastProperty(player, SendDance);
 }
 
 static void RunTransformCommand(GamePlayer & player, const std::string & arguments) {
@@ -357,32 +357,32 @@ static void RunStatusCommand(GamePlayer & player, const std::string & status) {
                       static_cast<u32>(std::atoi(status.c_str())) & ~u32{CHAR_STATUS_DEAD});
 }
 static void RunMapEffectCommand(GamePlayer & player, const std::string & effect) {
-    constexpr f32 OFFSET = 120;
+    constexpr f32 OFFSET_Y = 120;
     if (!player.agentId) return;
     const Coord2f position = GameGetPosition(*player.instance, *GameFindPlayerAgent(player));
     player.instance->Broadcast(CharMapEffectMsg{.effect = static_cast<u32>(std::atoi(effect.c_str())),
-                                                .position = {position.x, position.y + OFFSET}});
+                                                .position = {position.x, position.y + OFFSET_Y}});
 }
 static void RunAnyUpdateCommand(GamePlayer & player, const std::string & arguments) {
     u32 kind = 0, value = 0;
     if (player.agentId && std::sscanf(arguments.c_str(), "%u %u", &kind, &value))
-        GameSendUpdate(*player.instance, kind, player.agentId, FindNearestEnemy(player).id, value);
+        GameSendUpdate(*player.instance, kind, player.agentId, FindNearestEnemyOrSelf(player).id, value);
 }
 static void RunAnyUpdateFloatCommand(GamePlayer & player, const std::string & arguments) {
     u32 kind = 0;
     f32 value = 0;
     if (player.agentId && std::sscanf(arguments.c_str(), "%u %f", &kind, &value))
-        GameSendUpdateFloat(*player.instance, kind, player.agentId, FindNearestEnemy(player).id, value);
+        GameSendUpdateFloat(*player.instance, kind, player.agentId, FindNearestEnemyOrSelf(player).id, value);
 }
 
 static void RunDamageCommand(GamePlayer & player, const std::string & percent) {
     const f32 fraction = percent.empty() ? 0.1f : 0.01f * static_cast<f32>(std::atoi(percent.c_str()));
     if (GameAgent * playerAgent = GameFindPlayerAgent(player))
-        GameDamageOrHeal(*player.instance, *playerAgent, fraction, FindNearestEnemy(player).id);
+        GameDamageOrHeal(*player.instance, *playerAgent, fraction, FindNearestEnemyOrSelf(player).id);
 }
 static void RunDeathCommand(GamePlayer & player, const std::string & target) {
     if (GameAgent * playerAgent = GameFindPlayerAgent(player))
-        GameKill(*player.instance, target == "other" ? FindNearestEnemy(player) : *playerAgent);
+        GameKill(*player.instance, target == "other" ? FindNearestEnemyOrSelf(player) : *playerAgent);
 }
 static void RunKnockDownCommand(GamePlayer & player, const std::string &) {
     if (GameAgent * playerAgent = GameFindPlayerAgent(player)) GameKnockDown(*player.instance, *playerAgent);
@@ -392,10 +392,10 @@ static void RunCrowdCommand(GamePlayer & player, const std::string & count) {
     if (!GameRefuseIfCrowded(player))
         GameAddCrowd(*player.instance, static_cast<u32>(std::clamp(std::atoi(count.c_str()), 1, MAX_COUNT)));
 }
-static void RunStallCommand(GamePlayer & player, const std::string & ms) {
+static void RunStallCommand(GamePlayer & player, const std::string & durationMs) {
     constexpr int DEFAULT_MS = 4000, MAX_MS = 20000;
-    GameGetWorld(*player.instance).stalledMs =
-        static_cast<u32>(std::clamp(ms.empty() ? DEFAULT_MS : std::atoi(ms.c_str()), 1, MAX_MS));
+    GameGetWorld(*player.instance).stalledMs = static_cast<u32>(
+        std::clamp(durationMs.empty() ? DEFAULT_MS : std::atoi(durationMs.c_str()), 1, MAX_MS));
 }
 
 static const GameHandler HANDLERS[] = {

@@ -11,7 +11,7 @@
 #include <cstdlib>
 #include <set>
 
-static const char SAVE_KEY[] = "attributes";
+static const char SAVE_KEY_ATTRIBUTES[] = "attributes";
 
 static u32 GetTotalPoints(const GamePlayer & player) {
     constexpr u32 POINTS_AT_LEVEL_1 = 20, POINTS_PER_LEVEL = 9;
@@ -19,11 +19,11 @@ static u32 GetTotalPoints(const GamePlayer & player) {
 }
 
 GameProfessions GameGetProfessions(const GamePlayer & player) {
-    const auto secondary = player.character->saveData.find("secondary");
+    const auto savedSecondary = player.character->saveData.find("secondary");
     return {CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance),
-            secondary == player.character->saveData.end()
+            savedSecondary == player.character->saveData.end()
                 ? u32{PROFESSION_NONE}
-                : static_cast<u32>(std::atoi(secondary->second.c_str()))};
+                : static_cast<u32>(std::atoi(savedSecondary->second.c_str()))};
 }
 static bool CanRaiseAttribute(const GameProfessions & professions, u32 attribute) {
     const ConstAttrib & attributeData = ConstAttribGet(attribute);
@@ -37,7 +37,7 @@ static bool CanRaiseAttribute(const GameProfessions & professions, u32 attribute
 static u32 CountSpentPoints(const GameAttributes & attribs) {
     u32 points = 0;
     for (const u32 rank : attribs.baseRanks)
-        for (u32 step = 0; step < rank; ++step) points += CharAttribGetCost(step);
+        for (u32 lowerRank = 0; lowerRank < rank; ++lowerRank) points += CharAttribGetCost(lowerRank);
     return points;
 }
 // Returns false if there are not enough points.
@@ -45,7 +45,7 @@ static bool TryRaiseRank(GameAttributes & attribs, u32 attribute, u32 totalPoint
     u32 & rank = attribs.baseRanks[attribute];
     if (rank >= ATTRIB_MAX_BASE || CountSpentPoints(attribs) + CharAttribGetCost(rank) > totalPoints)
         return false;
-    return ++rank;
+    return ++rank;  // at least 1: true
 }
 
 // Raises one attribute after the other by one rank, so that a template also makes sense with few points.
@@ -103,6 +103,7 @@ static void SendAttributes(GamePlayer & player, const GameCharRef & charRef, u32
                              charRef.heroId ? GameGetHeroAgentId(player, charRef.heroId) : player.agentId,
                          .sequence = sequence,
                          .totalPoints = GetTotalPoints(player)};
+    constexpr u8 CAN_SPEND_POINTS = 1;
     ResetUnavailableAttributes(attribs, professions);
     for (const bool isPrimary : {true, false})  // the order in the client's windows
         for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
@@ -110,7 +111,7 @@ static void SendAttributes(GamePlayer & player, const GameCharRef & charRef, u32
                 (ConstAttribGet(attribute).profession == professions.primary) == isPrimary)
                 msg.entries.items[msg.entries.count++] = {static_cast<u8>(attribute),
                                                           static_cast<u8>(attribs.baseRanks[attribute]),
-                                                          attribs.bonus, 1};
+                                                          attribs.bonus, CAN_SPEND_POINTS};
     msg.availablePoints = msg.totalPoints - std::min(CountSpentPoints(attribs), msg.totalPoints);
     if (msg.agent) player.Send(msg);
     // The equipment's effects depend on the attributes.
@@ -120,7 +121,7 @@ static void SendAttributes(GamePlayer & player, const GameCharRef & charRef, u32
 }
 // Restores the saved ranks, because a previous secondary profession may be back.
 void GameSendAttributes(GamePlayer & player) {
-    player.states.Get<GameAttributes>().Load(player.character->saveData[SAVE_KEY]);
+    player.states.Get<GameAttributes>().Load(player.character->saveData[SAVE_KEY_ATTRIBUTES]);
     SendAttributes(player, {GameCharRef::SELF}, 0);
 }
 
@@ -133,7 +134,7 @@ static void SpendPointsAutomatically(GamePlayer & player, u32 heroId) {
             attribute < ATTRIBUTES && CanRaiseAttribute(professions, attribute))
             neededAttributes.insert(attribute);
     GameAttributes & attribs = GameGetHeroAttributes(player, heroId) = {};
-    for (u32 step = 0; step < ATTRIB_MAX_BASE; ++step)
+    for (u32 rank = 0; rank < ATTRIB_MAX_BASE; ++rank)
         for (const u32 attribute : neededAttributes) TryRaiseRank(attribs, attribute, GetTotalPoints(player));
 }
 void GameSendHeroAttributes(GamePlayer & player, u32 heroId) {
@@ -150,7 +151,8 @@ void GameSendHeroAttributes(GamePlayer & player, u32 heroId) {
 static void SaveAndSendAttributes(GamePlayer & player, const GameCharRef & charRef, u32 sequence) {
     GameAttributes & attribs = *FindAttributes(player, charRef);
     attribs.isSetByPlayer = true;
-    if (charRef.kind == GameCharRef::SELF) player.character->saveData[SAVE_KEY] = attribs.ToSavedData();
+    if (charRef.kind == GameCharRef::SELF)
+        player.character->saveData[SAVE_KEY_ATTRIBUTES] = attribs.ToSavedData();
     SendAttributes(player, charRef, sequence);
 }
 static constexpr bool IS_INCREASE = true;
@@ -191,9 +193,9 @@ static void OnSetAllAttributes(GamePlayer & player, const AttribSetAll & request
 
 static void OnSendAgents(GamePlayer & player) { GameSendAttributes(player); }
 
-static void RunBlessCommand(GamePlayer & player, const std::string & steps) {
+static void RunBlessCommand(GamePlayer & player, const std::string & bonus) {
     player.states.Get<GameAttributes>().bonus =
-        static_cast<i8>(std::clamp(std::atoi(steps.c_str()), -20, 20));
+        static_cast<i8>(std::clamp(std::atoi(bonus.c_str()), -20, 20));
     GameSendAttributes(player);
 }
 

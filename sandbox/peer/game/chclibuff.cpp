@@ -37,7 +37,7 @@ bool IsAilment(GameBuffKind kind) {
            kind == BUFF_SLOW || kind == BUFF_SLOW_ACTIONS;
 }
 
-void UpdateStatus(GameInstance & instance, GameAgent & agent) {
+void UpdateBuffStatus(GameInstance & instance, GameAgent & agent) {
     constexpr u32 BUFF_BITS = CHAR_STATUS_VOW | CHAR_STATUS_BANE | CHAR_STATUS_EDGE | CHAR_STATUS_AILMENT;
     u32 status = agent.status & ~BUFF_BITS;
     for (const Buff & buff : GetBuffState(instance).buffs) {
@@ -55,7 +55,7 @@ void UpdateStatus(GameInstance & instance, GameAgent & agent) {
     if (status != agent.status) GameSetStatus(instance, agent, status);
 }
 
-f32 GetSpeed(const GameAgent & agent) {
+f32 GetBuffedSpeed(const GameAgent & agent) {
     constexpr f32 SLOW_FACTOR = 0.66f, FAST_FACTOR = 1.25f;
     return agent.maxSpeed * (agent.buffs[BUFF_SLOW] ? SLOW_FACTOR : 1) *
            (agent.buffs[BUFF_FAST] ? FAST_FACTOR : 1);
@@ -63,7 +63,7 @@ f32 GetSpeed(const GameAgent & agent) {
 
 // Recomputes the sum of all buffs of each kind, and updates the speed.
 void UpdateBuffTotals(GameInstance & instance, GameAgent & agent) {
-    const f32 oldSpeed = GetSpeed(agent);
+    const f32 oldSpeed = GetBuffedSpeed(agent);
     std::ranges::fill(agent.buffs, 0u);
     for (const Buff & buff : GetBuffState(instance).buffs) {
         const GameSkillBuff effect = GameGetSkillBuff(buff.skill, buff.rank);
@@ -72,9 +72,9 @@ void UpdateBuffTotals(GameInstance & instance, GameAgent & agent) {
         // Each block only applies to attacks that the others have not blocked.
         total += effect.kind == BUFF_BLOCK ? effect.amount * (100 - total) / 100 : effect.amount;
     }
-    if (const f32 newSpeed = GetSpeed(agent); newSpeed != oldSpeed)
+    if (const f32 newSpeed = GetBuffedSpeed(agent); newSpeed != oldSpeed)
         GameApplyAndBroadcast(instance, AgentMaxSpeedMsg{.agent = agent.id, .maxSpeed = newSpeed});
-    UpdateStatus(instance, agent);
+    UpdateBuffStatus(instance, agent);
 }
 
 f32 GetRemainingSeconds(GameInstance & instance, const Buff & buff) {
@@ -139,7 +139,7 @@ u32 GameCountUpkeepBuffs(GameInstance & instance, const GameAgent & agent) {
 
 void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 rank, const GameAgent & source) {
     const ConstSkill & skillData = ConstSkillGet(skill);
-    constexpr u32 MIN_SECONDS = 3;
+    constexpr u32 MIN_SECONDS = 3, UPKEEP_VALUE_INDEX = 2;
     const u32 endMs =
         GameGetWorld(instance).nowMs + 1000 * std::max(GameGetSkillBuff(skill, rank).seconds, MIN_SECONDS);
     BuffState & buffState = GetBuffState(instance);
@@ -151,7 +151,8 @@ void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 ran
             BuffRenewedMsg{.buff = buff.id, .level = rank, .seconds = GetRemainingSeconds(instance, buff)});
         return UpdateBuffTotals(instance, target);
     }
-    const bool isUpkeep = skillData.valueRanges[2].low == SKILL_IS_UPKEEP && source.controller;
+    const bool isUpkeep =
+        skillData.valueRanges[UPKEEP_VALUE_INDEX].low == SKILL_IS_UPKEEP && source.controller;
     const Buff buff = {++buffState.lastBuffId, skill, rank, target.id, source.id, isUpkeep, endMs};
     buffState.buffs.push_back(buff);
     instance.Broadcast(MakeBuffMsg(instance, buff));
@@ -247,11 +248,12 @@ static u32 ParseNumber(const std::string & text, u32 defaultValue) {
     return text.empty() ? defaultValue : static_cast<u32>(std::max(std::atoi(text.c_str()), 0));
 }
 
-static void RunBuffCommand(GamePlayer & player, const std::string & skill) {
+static void RunBuffCommand(GamePlayer & player, const std::string & argument) {
     constexpr u32 DEFAULT_SKILL = 6, RANK = 8;
-    const u32 id = ParseNumber(skill, DEFAULT_SKILL);
+    const u32 skillId = ParseNumber(argument, DEFAULT_SKILL);
     GameAgent * playerAgent = GameFindPlayerAgent(player);
-    if (playerAgent && id && id < SKILLS) GameAddBuff(*player.instance, *playerAgent, id, RANK, *playerAgent);
+    if (playerAgent && skillId && skillId < SKILLS)
+        GameAddBuff(*player.instance, *playerAgent, skillId, RANK, *playerAgent);
 }
 static void RunMoraleCommand(GamePlayer & player, const std::string & percent) {
     constexpr u32 MAX_MORALE = 200;

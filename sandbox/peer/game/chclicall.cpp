@@ -11,7 +11,7 @@
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gameskills.h"
 
-static const CodedChar * EncodeName(const GameAgent & agent) {
+static const CodedChar * EncodeAgentName(const GameAgent & agent) {
     const GameCharRef charRef =
         agent.controller ? GameGetCharRef(*agent.controller, agent.id) : GameCharRef{};
     if (charRef.kind == GameCharRef::HERO) return GameGetHeroName(*agent.controller, charRef.heroId);
@@ -19,13 +19,13 @@ static const CodedChar * EncodeName(const GameAgent & agent) {
 }
 
 // speakerId: a companion of the player who says the line itself, such as "I have 12 of 140 health".
-static void SendCall(GamePlayer & player, const CodedChar * text, u32 speakerId = 0) {
+static void SendTeamCall(GamePlayer & player, const CodedChar * text, u32 speakerId = 0) {
     const GameAgent * const companion = GameFindAgent(*player.instance, speakerId);
     const bool isCompanion = companion && GameFindOwner(*player.instance, *companion) == &player;
     ChatAgentMsg msg = {.channel = CHAT_TEAM, .agent = isCompanion ? speakerId : player.agentId};
     GameCopyText(msg.text, text);
     GameCopyText(msg.sender, isCompanion
-                                 ? EncodeName(*companion)
+                                 ? EncodeAgentName(*companion)
                                  : TextEncode(TEXT_PLAIN, {{TEXT_STR1, player.character->name.c_str()}}));
     GameSendToTeam(player, msg);
 }
@@ -46,27 +46,28 @@ static void OnCallTarget(GamePlayer & player, const CallTarget & request) {
     if (request.kind == CHAR_CALL_TARGET) GamePartyCallTarget(player, request.agent);
     switch (request.kind) {
     case CHAR_CALL_ENERGY:
-        return SendCall(player,
-                        TextEncode(text, {{TEXT_NUM1, ToPoints(agent->energy, agent->maxEnergy)},
-                                          {TEXT_NUM2, agent->maxEnergy}}),
-                        request.agent);
+        return SendTeamCall(player,
+                            TextEncode(text, {{TEXT_NUM1, ToPoints(agent->energy, agent->maxEnergy)},
+                                              {TEXT_NUM2, agent->maxEnergy}}),
+                            request.agent);
     case CHAR_CALL_HEALTH:
-        return SendCall(player,
-                        TextEncode(text, {{TEXT_NUM1, std::max(ToPoints(agent->health, agent->maxHealth),
-                                                               u32{!agent->IsDead()})},
-                                          {TEXT_NUM2, agent->maxHealth}}),
-                        request.agent);
+        return SendTeamCall(player,
+                            TextEncode(text, {{TEXT_NUM1, std::max(ToPoints(agent->health, agent->maxHealth),
+                                                                   u32{!agent->IsDead()})},
+                                              {TEXT_NUM2, agent->maxHealth}}),
+                            request.agent);
     case CHAR_CALL_LEVEL:
-        return SendCall(player, TextEncode(text, {{TEXT_NUM1, agent->level}}), request.agent);
+        return SendTeamCall(player, TextEncode(text, {{TEXT_NUM1, agent->level}}), request.agent);
     case CHAR_CALL_DEAD:
-        if (request.agent == player.agentId) return SendCall(player, TextEncode(TEXT_HAVE_FALLEN));
+        if (request.agent == player.agentId) return SendTeamCall(player, TextEncode(TEXT_HAVE_FALLEN));
         [[fallthrough]];
     case CHAR_CALL_FOLLOW:
-    case CHAR_CALL_TARGET: return SendCall(player, TextEncode(text, {{TEXT_CODED1, EncodeName(*agent)}}));
+    case CHAR_CALL_TARGET:
+        return SendTeamCall(player, TextEncode(text, {{TEXT_CODED1, EncodeAgentName(*agent)}}));
     default: {
         const u32 value = request.kind == CHAR_CALL_MORALE ? GameGetMorale(*player.instance, agent->id)
                                                            : GameGetCounter(*player.instance, agent->id);
-        return SendCall(player, TextEncode(text, {{TEXT_NUM1, value}}), request.agent);
+        return SendTeamCall(player, TextEncode(text, {{TEXT_NUM1, value}}), request.agent);
     }
     }
 }
@@ -75,37 +76,41 @@ static const CodedChar * EncodeSkillName(u32 skill) {
     return TextEncode(ConstSkillGet(skill < SKILLS ? skill : 0).nameText);
 }
 static void OnCallSkill(GamePlayer & player, const CallSkill & request) {
-    constexpr TextId TEXT_USES{27123};
+    constexpr TextId TEXT_ENEMY_USING{27123};
     if (const GameAgent * agent = GameFindAgent(*player.instance, request.agent))
-        SendCall(player, TextEncode(TEXT_USES, {{TEXT_CODED1, EncodeName(*agent)},
-                                                {TEXT_CODED2, EncodeSkillName(request.skill)}}));
+        SendTeamCall(player, TextEncode(TEXT_ENEMY_USING, {{TEXT_CODED1, EncodeAgentName(*agent)},
+                                                           {TEXT_CODED2, EncodeSkillName(request.skill)}}));
 }
 static void OnCallEffect(GamePlayer & player, const CallEffect & request) {
     constexpr TextId TEXT_ACTS{27122};
-    SendCall(player, TextEncode(TEXT_ACTS, {{TEXT_CODED1, EncodeSkillName(request.skill)}}), request.agent);
+    SendTeamCall(player, TextEncode(TEXT_ACTS, {{TEXT_CODED1, EncodeSkillName(request.skill)}}),
+                 request.agent);
 }
 static void OnCallUpkeep(GamePlayer & player, const CallUpkeep & request) {
-    constexpr TextId TEXT_KEEPS{27121};
+    constexpr TextId TEXT_MAINTAINING{27121};
     if (const u32 skill = GameFindBuffSkill(*player.instance, request.buff))
-        SendCall(player, TextEncode(TEXT_KEEPS, {{TEXT_CODED1, EncodeSkillName(skill)}}), request.agent);
+        SendTeamCall(player, TextEncode(TEXT_MAINTAINING, {{TEXT_CODED1, EncodeSkillName(skill)}}),
+                     request.agent);
 }
 void GamePartyCallSkill(GamePlayer & player, u32 skill, const GameAgent * target) {
-    constexpr TextId TEXT_USE{27126}, TEXT_USE_ON{27127};
-    const CodedChar * const name = EncodeSkillName(skill);
-    const bool isForOther = target && target->id != player.agentId;
-    SendCall(player, isForOther
-                         ? TextEncode(TEXT_USE_ON, {{TEXT_CODED1, name}, {TEXT_CODED2, EncodeName(*target)}})
-                         : TextEncode(TEXT_USE, {{TEXT_CODED1, name}}));
+    constexpr TextId TEXT_USING_SKILL{27126}, TEXT_USING_SKILL_ON{27127};
+    const CodedChar * const skillName = EncodeSkillName(skill);
+    const bool hasOtherTarget = target && target->id != player.agentId;
+    SendTeamCall(player, hasOtherTarget
+                             ? TextEncode(TEXT_USING_SKILL_ON,
+                                          {{TEXT_CODED1, skillName}, {TEXT_CODED2, EncodeAgentName(*target)}})
+                             : TextEncode(TEXT_USING_SKILL, {{TEXT_CODED1, skillName}}));
 }
 static void OnCallWeapons(GamePlayer & player, const CallWeaponSet & request) {
-    constexpr TextId TEXT_ONE{27124}, TEXT_TWO{27125};
+    constexpr TextId TEXT_USING_ONE_ITEM{27124}, TEXT_USING_TWO_ITEMS{27125};
     const GameItem * const mainHandItem = GameFindItem(player, request.mainHand);
     const GameItem * const offHandItem = GameFindItem(player, request.offHand);
     if (mainHandItem && offHandItem)
-        SendCall(player, TextEncode(TEXT_TWO, {{TEXT_CODED1, GameGetItemName(*mainHandItem)},
-                                               {TEXT_CODED2, GameGetItemName(*offHandItem)}}));
+        SendTeamCall(player,
+                     TextEncode(TEXT_USING_TWO_ITEMS, {{TEXT_CODED1, GameGetItemName(*mainHandItem)},
+                                                       {TEXT_CODED2, GameGetItemName(*offHandItem)}}));
     else if (const GameItem * const onlyItem = mainHandItem ? mainHandItem : offHandItem)
-        SendCall(player, TextEncode(TEXT_ONE, {{TEXT_CODED1, GameGetItemName(*onlyItem)}}));
+        SendTeamCall(player, TextEncode(TEXT_USING_ONE_ITEM, {{TEXT_CODED1, GameGetItemName(*onlyItem)}}));
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnCallTarget>(), GameHandles<OnCallSkill>(),

@@ -14,7 +14,7 @@ struct Conversation {
 };
 
 template <u32 N>
-void CopyPlainText(char16_t (&dest)[N], const std::string & text) {
+void EncodePlainText(char16_t (&dest)[N], const std::string & text) {
     char16_t wide[N / 2];
     StrFromUtf8(wide, text.c_str(), ArrayLength(wide));
     GameCopyText(dest, TextEncode(TEXT_PLAIN, {{TEXT_STR1, wide}}));
@@ -25,12 +25,12 @@ void CopyPlainText(char16_t (&dest)[N], const std::string & text) {
 void GameShowDialog(GamePlayer & player, const GameAgent & speaker, const std::string & text,
                     std::vector<GameDialogOption> options) {
     DialogMsg msg = {.agent = speaker.id, .isGadget = speaker.type == GAME_AGENT_GADGET};
-    CopyPlainText(msg.text, text);
+    EncodePlainText(msg.text, text);
     player.Send(msg);
     for (u32 i = 0; i < options.size(); ++i) {
         if (options[i].text.empty()) continue;
         DialogButtonMsg button = {.kind = options[i].kind, .answer = i + 1, .extra = options[i].skillOrUrlId};
-        CopyPlainText(button.text, options[i].text);
+        EncodePlainText(button.text, options[i].text);
         player.Send(button);
     }
     player.states.Get<Conversation>() = {speaker.id, std::move(options)};
@@ -43,33 +43,33 @@ void GameCloseDialog(GamePlayer & player) {
 
 void GameSendSpeech(GamePlayer & player, const GameAgent & speaker, const std::string & text) {
     DialogSpeechMsg msg = {.agent = speaker.id};
-    CopyPlainText(msg.text, text);
+    EncodePlainText(msg.text, text);
     player.Send(msg);
 }
 
 void GameShowNotice(GamePlayer & player, const std::string & text, bool isTitle, bool replacesOthers) {
     DialogNoticeMsg msg = {.isTitle = isTitle, .replacesOthers = replacesOthers};
-    CopyPlainText(msg.text, text);
+    EncodePlainText(msg.text, text);
     player.Send(msg);
 }
 
 // --- selected options
 
-static void ExecuteOption(GamePlayer & player, u32 option) {
+static void ExecuteDialogOption(GamePlayer & player, u32 optionNumber) {
     const Conversation conversation = std::exchange(player.states.Get<Conversation>(), {});
     GameAgent * speaker = player.instance ? GameFindAgent(*player.instance, conversation.speakerId) : nullptr;
-    const bool isValid = speaker && option && option <= conversation.options.size();
-    if (isValid && conversation.options[option - 1].onSelect)
-        conversation.options[option - 1].onSelect(player, *speaker);
+    const bool isValid = speaker && optionNumber && optionNumber <= conversation.options.size();
+    if (isValid && conversation.options[optionNumber - 1].onSelect)
+        conversation.options[optionNumber - 1].onSelect(player, *speaker);
     else
         GameCloseDialog(player);
 }
 static void OnAnswer(GamePlayer & player, const DialogAnswer & request) {
     const bool isServiceAnswer = request.answer >> 24;  // handled by chcliservice.cpp
-    if (!isServiceAnswer) ExecuteOption(player, request.answer);
+    if (!isServiceAnswer) ExecuteDialogOption(player, request.answer);
 }
 static void OnGadgetAnswer(GamePlayer & player, const DialogAnswerGadget & request) {
-    ExecuteOption(player, request.answer);
+    ExecuteDialogOption(player, request.answer);
 }
 
 static void OnVote(GamePlayer & player, const DialogVote &) {

@@ -15,7 +15,7 @@ static u32 GetDisplayFlags(const GamePlayer & player) {
 static bool IsVisible(const GamePlayer & player, DisplayPiece piece, bool isTown) {
     return GetDisplayFlags(player) & DisplayBits(piece, isTown ? DISPLAY_IN_TOWNS : DISPLAY_OUTSIDE);
 }
-bool GameIsPieceShown(const GamePlayer & player, u32 slot, bool isTown) {
+bool GameIsEquipmentShown(const GamePlayer & player, u32 slot, bool isTown) {
     switch (slot) {
     case EQUIP_HEAD: return IsVisible(player, DISPLAY_HEAD, isTown);
     case EQUIP_COSTUME: return IsVisible(player, DISPLAY_COSTUME, isTown);
@@ -41,7 +41,7 @@ static void OnSetDisplayFlags(GamePlayer & player, const DisplaySetFlags & reque
     const u32 flags = (GetDisplayFlags(player) & ~request.mask) | (request.flags & request.mask);
     player.character->saveData["display"].assign(1, static_cast<char>(flags));
     SendDisplayFlags(player);
-    GameSendProperty(player, SendCapeVisibility);
+    GameBroadcastProperty(player, SendCapeVisibility);
     GameRefreshOutfit(player);
 }
 

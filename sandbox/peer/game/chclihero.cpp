@@ -42,7 +42,7 @@ struct Hero {         // their equipment is in the player's inventory
     std::shared_ptr<GameSkillBar> skillBar;
     GameAttributes attributes;
 };
-struct Orders {  // saved with the character, like GameSkillBar::disabledSlots
+struct HeroSettings {  // saved with the character, like GameSkillBar::disabledSlots
     u32 mode = GAME_FOLLOW_GUARD;
     u32 petMode = GAME_FOLLOW_GUARD;
     u32 secondary = PROFESSION_NONE;
@@ -51,23 +51,23 @@ struct Heroes {
     static constexpr Topic TOPIC = TOPIC_CHCLIHERO;
 
     std::map<u32, Hero> heroes;
-    std::map<u32, Orders> orders;   // by hero; 0: for the player's own pet
-    std::vector<u32> activeHeroes;  // in order of arrival
+    std::map<u32, HeroSettings> settings;  // by hero; 0: for the player's own pet
+    std::vector<u32> activeHeroes;         // in order of arrival
     std::vector<u32> petIds;
 };
 
 }  // namespace
 
 static Heroes & GetHeroes(GamePlayer & player) { return player.states.Get<Heroes>(); }
-static std::pair<const u32, Hero> * FindHero(GamePlayer & player, u32 agentId) {
-    for (auto & entry : GetHeroes(player).heroes)
-        if (agentId && entry.second.agentId == agentId) return &entry;
+static std::pair<const u32, Hero> * FindHeroEntry(GamePlayer & player, u32 agentId) {
+    for (auto & heroEntry : GetHeroes(player).heroes)
+        if (agentId && heroEntry.second.agentId == agentId) return &heroEntry;
     return nullptr;
 }
 
 GameCharRef GameGetCharRef(GamePlayer & player, u32 agentId) {
     if (agentId == player.agentId) return {GameCharRef::SELF};
-    if (const auto * hero = FindHero(player, agentId)) return {GameCharRef::HERO, hero->first};
+    if (const auto * heroEntry = FindHeroEntry(player, agentId)) return {GameCharRef::HERO, heroEntry->first};
     const bool isPet = player.instance && std::ranges::count(GetHeroes(player).petIds, agentId);
     const GameFollower * const pet = isPet ? GameFindFollower(*player.instance, agentId) : nullptr;
     return pet ? GameCharRef{GameCharRef::PET, GameGetCharRef(player, pet->leaderId).heroId} : GameCharRef{};
@@ -88,13 +88,13 @@ GameProfessions GameGetProfessions(GamePlayer & player, const GameCharRef & char
     if (charRef.kind != GameCharRef::HERO) return GameGetProfessions(player);
     return {CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION,
                                      GetHeroes(player).heroes.at(charRef.heroId).appearance),
-            GetHeroes(player).orders[charRef.heroId].secondary};
+            GetHeroes(player).settings[charRef.heroId].secondary};
 }
 
 static u32 MakeHeroAppearance(u32 heroId) {
-    constexpr u32 FEMALE_HEROES = 1 << 1 | 1 << 5 | 1 << 7;  // one bit per hero
+    constexpr u32 FEMALE_HERO_BITS = 1 << 1 | 1 << 5 | 1 << 7;  // one bit per hero
     return CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, ConstHeroGet(heroId).profession) |
-           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, FEMALE_HEROES >> heroId & 1) |
+           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, FEMALE_HERO_BITS >> heroId & 1) |
            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, heroId % 4) |
            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, (heroId + 1) % 5) |
            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR, heroId % 6);
@@ -115,12 +115,12 @@ static const CodedChar * EncodeHeroName(u32 heroId, const Hero & hero) {
 const CodedChar * GameGetHeroName(GamePlayer & player, u32 heroId) {
     return EncodeHeroName(heroId, GetHeroes(player).heroes.at(heroId));
 }
-static void SendClass(GamePlayer & receiver, GamePlayer & owner, u32 heroId, const Hero & hero) {
+static void SendHeroClass(GamePlayer & receiver, GamePlayer & owner, u32 heroId, const Hero & hero) {
     CharClassMsg msg = {.classId = GetClassId(owner, heroId),
                         .appearance = hero.appearance,
                         .flags = CHAR_CLASS_HERO | CHAR_CLASS_TARGET_WHEN_DEAD,
                         .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.appearance),
-                        .secondary = GameHasHero(owner, heroId) ? GetHeroes(owner).orders[heroId].secondary
+                        .secondary = GameHasHero(owner, heroId) ? GetHeroes(owner).settings[heroId].secondary
                                                                 : u32{PROFESSION_NONE},
                         .level = GameGetLevel(owner),
                         .scale = 1};
@@ -131,12 +131,12 @@ static bool IsHiddenByCostume(const GameOutfit & outfit, const GameItem & item) 
     const u32 coveringSlot = item.equipSlot == EQUIP_HEAD ? EQUIP_COSTUME_HEAD : EQUIP_COSTUME;
     return item.equipSlot < EQUIP_COSTUME && std::ranges::count(outfit, coveringSlot, &GameItem::equipSlot);
 }
-static void SendPoolEntry(GamePlayer & player, u32 heroId) {
+static void SendHeroPoolEntry(GamePlayer & player, u32 heroId) {
     const Hero & hero = GetHeroes(player).heroes.at(heroId);
     HeroPoolMsg msg = {.hero = heroId,
                        .level = GameGetLevel(player),
                        .primary = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.appearance),
-                       .secondary = GetHeroes(player).orders[heroId].secondary,
+                       .secondary = GetHeroes(player).settings[heroId].secondary,
                        .appearance = hero.appearance,
                        .flags = heroId % 2};
     GameCopyText(msg.name, hero.name.c_str());
@@ -153,11 +153,11 @@ static void SendPoolEntry(GamePlayer & player, u32 heroId) {
 
 // --- save data
 
-static std::string & GetSavedData(GamePlayer & player, const char * keyPrefix, u32 heroId) {
+static std::string & GetSavedHeroData(GamePlayer & player, const char * keyPrefix, u32 heroId) {
     return player.character->saveData[keyPrefix + std::to_string(heroId)];
 }
 constexpr char KEY_ITEMS[] = "hero things ", KEY_SKILLS[] = "hero skills ",
-               KEY_ATTRIBUTES[] = "hero attributes ", KEY_ORDERS[] = "hero orders ",
+               KEY_ATTRIBUTES[] = "hero attributes ", KEY_SETTINGS[] = "hero orders ",
                KEY_REGISTRATION[] = "mercenary ";
 
 static std::string PackItems(const GameOutfit & outfit) {
@@ -190,34 +190,36 @@ static void SaveHero(GamePlayer & player, u32 heroId, const Hero & hero) {
     GameOutfit equipment;
     for (const GameItem & item : GameGetInventory(player).items)
         if (item.heroId == heroId) equipment.push_back(item);
-    GetSavedData(player, KEY_ITEMS, heroId) = PackItems(equipment);
-    GetSavedData(player, KEY_SKILLS, heroId) = hero.skillBar->ToSavedData();
-    GetSavedData(player, KEY_ATTRIBUTES, heroId) =
+    GetSavedHeroData(player, KEY_ITEMS, heroId) = PackItems(equipment);
+    GetSavedHeroData(player, KEY_SKILLS, heroId) = hero.skillBar->ToSavedData();
+    GetSavedHeroData(player, KEY_ATTRIBUTES, heroId) =
         hero.attributes.isSetByPlayer ? hero.attributes.ToSavedData() : "";
-    if (IsMercenary(heroId)) GetSavedData(player, KEY_REGISTRATION, heroId) = FormatRegistration(hero);
+    if (IsMercenary(heroId)) GetSavedHeroData(player, KEY_REGISTRATION, heroId) = FormatRegistration(hero);
 }
-static void SaveOrders(GamePlayer & player, u32 heroId, const Orders & orders) {
+static void SaveHeroSettings(GamePlayer & player, u32 heroId, const HeroSettings & settings) {
     const auto & heroes = GetHeroes(player).heroes;
-    const u32 disabled = heroes.contains(heroId) ? heroes.at(heroId).skillBar->disabledSlots : 0;
-    GetSavedData(player, KEY_ORDERS, heroId) =
-        std::to_string(orders.mode) + " " + std::to_string(orders.petMode) + " " + std::to_string(disabled) +
-        " " + std::to_string(orders.secondary);
+    const u32 disabledSlotBits = heroes.contains(heroId) ? heroes.at(heroId).skillBar->disabledSlots : 0;
+    GetSavedHeroData(player, KEY_SETTINGS, heroId) =
+        std::to_string(settings.mode) + " " + std::to_string(settings.petMode) + " " +
+        std::to_string(disabledSlotBits) + " " + std::to_string(settings.secondary);
 }
-static void LoadOrders(GamePlayer & player, u32 heroId) {
-    Orders & orders = GetHeroes(player).orders[heroId] = {};
-    u32 disabled = 0;
-    std::sscanf(GetSavedData(player, KEY_ORDERS, heroId).c_str(), "%u %u %u %u", &orders.mode,
-                &orders.petMode, &disabled, &orders.secondary);
-    if (orders.petMode == GAME_FOLLOW_FIGHT) orders.petMode = GAME_FOLLOW_GUARD;  // saved by older versions
-    if (heroId) GetHeroes(player).heroes.at(heroId).skillBar->disabledSlots = disabled;
+static void LoadHeroSettings(GamePlayer & player, u32 heroId) {
+    HeroSettings & settings = GetHeroes(player).settings[heroId] = {};
+    u32 disabledSlotBits = 0;
+    std::sscanf(GetSavedHeroData(player, KEY_SETTINGS, heroId).c_str(), "%u %u %u %u", &settings.mode,
+                &settings.petMode, &disabledSlotBits, &settings.secondary);
+    if (settings.petMode == GAME_FOLLOW_FIGHT)
+        settings.petMode = GAME_FOLLOW_GUARD;  // saved by older versions
+    if (heroId) GetHeroes(player).heroes.at(heroId).skillBar->disabledSlots = disabledSlotBits;
 }
 
 static GameOutfit LoadEquipment(GamePlayer & player, u32 heroId) {
     struct OldSavedItem {  // format of older versions, which had another key
         u32 def, color, slot;
     };
-    const std::string oldData = std::exchange(GetSavedData(player, "hero", heroId), "");  // convert only once
-    GameOutfit equipment = UnpackItems(GetSavedData(player, KEY_ITEMS, heroId));
+    const std::string oldData =
+        std::exchange(GetSavedHeroData(player, "hero", heroId), "");  // convert only once
+    GameOutfit equipment = UnpackItems(GetSavedHeroData(player, KEY_ITEMS, heroId));
     const bool isOldFormat = equipment.empty();
     for (usize offset = 0; isOldFormat && offset + sizeof(OldSavedItem) <= oldData.size();
          offset += sizeof(OldSavedItem)) {
@@ -228,7 +230,7 @@ static GameOutfit LoadEquipment(GamePlayer & player, u32 heroId) {
 }
 
 // Returns items and upgrades that the player had given to the hero. The hero's starting equipment is deleted.
-static void ReturnGivenItems(GamePlayer & player, const GameOutfit & equipment, u32 profession) {
+static void ReturnItemsToPlayer(GamePlayer & player, const GameOutfit & equipment, u32 profession) {
     const GameOutfit starterEquipment = GameGetStarterEquipment(profession);
     for (const GameItem & item : equipment) {
         const bool isStarterItem =
@@ -242,27 +244,27 @@ static void ReturnGivenItems(GamePlayer & player, const GameOutfit & equipment, 
 // Call it when another character, or none, is registered in the mercenary's slot.
 static void DeleteMercenary(GamePlayer & player, u32 heroId) {
     u32 registrationId = 0, profession = 0;
-    std::sscanf(GetSavedData(player, KEY_REGISTRATION, heroId).c_str(), "%u %u", &registrationId,
+    std::sscanf(GetSavedHeroData(player, KEY_REGISTRATION, heroId).c_str(), "%u %u", &registrationId,
                 &profession);
-    ReturnGivenItems(player, UnpackItems(GetSavedData(player, KEY_ITEMS, heroId)), profession);
-    for (const char * saveKey : {KEY_ITEMS, KEY_SKILLS, KEY_ATTRIBUTES, KEY_ORDERS, KEY_REGISTRATION})
-        GetSavedData(player, saveKey, heroId) = "";
+    ReturnItemsToPlayer(player, UnpackItems(GetSavedHeroData(player, KEY_ITEMS, heroId)), profession);
+    for (const char * saveKey : {KEY_ITEMS, KEY_SKILLS, KEY_ATTRIBUTES, KEY_SETTINGS, KEY_REGISTRATION})
+        GetSavedHeroData(player, saveKey, heroId) = "";
 }
 
 static void AddHero(GamePlayer & player, u32 heroId, const Hero & newHero, GameOutfit starterEquipment) {
     Hero & hero = GetHeroes(player).heroes[heroId] = newHero;
     // Missing in older versions.
-    if (IsMercenary(heroId) && !GetSavedData(player, KEY_REGISTRATION, heroId).empty() &&
-        GetSavedData(player, KEY_REGISTRATION, heroId) != FormatRegistration(hero))
+    if (IsMercenary(heroId) && !GetSavedHeroData(player, KEY_REGISTRATION, heroId).empty() &&
+        GetSavedHeroData(player, KEY_REGISTRATION, heroId) != FormatRegistration(hero))
         DeleteMercenary(player, heroId);
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.appearance);
     hero.skillBar = GameMakeStartingSkillBar(profession);
     // Skills that heroes cannot use would be lost when replaced.
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
         if (!ConstSkillIsForHeroes(hero.skillBar->slots[slot].skill)) hero.skillBar->SetSlot(slot, 0, 0);
-    hero.skillBar->Load(GetSavedData(player, KEY_SKILLS, heroId));
-    hero.attributes.Load(GetSavedData(player, KEY_ATTRIBUTES, heroId));
-    LoadOrders(player, heroId);
+    hero.skillBar->Load(GetSavedHeroData(player, KEY_SKILLS, heroId));
+    hero.attributes.Load(GetSavedHeroData(player, KEY_ATTRIBUTES, heroId));
+    LoadHeroSettings(player, heroId);
     GameOutfit equipment = LoadEquipment(player, heroId);
     if (!IsMercenary(heroId))  // return clothes that older versions allowed by mistake
         std::erase_if(equipment, [&](const GameItem & item) {
@@ -272,7 +274,7 @@ static void AddHero(GamePlayer & player, u32 heroId, const Hero & newHero, GameO
         });
     for (GameItem item : equipment.empty() ? starterEquipment : equipment) {
         item.id = GameNewItemId();
-        item.bag = ITEM_BAGS;
+        item.bag = GAME_NO_BAG;
         item.heroId = heroId;
         GameLoadInventory(player).items.push_back(item);
     }
@@ -292,16 +294,16 @@ static void AddMercenary(GamePlayer & player, u32 slot, const GameMercenary & me
              .name = mercenary.name,
              .registrationId = mercenary.registrationId},
             starterEquipment);
-    SendClass(player, player, heroId, GetHeroes(player).heroes.at(heroId));
-    SendPoolEntry(player, heroId);
+    SendHeroClass(player, player, heroId, GetHeroes(player).heroes.at(heroId));
+    SendHeroPoolEntry(player, heroId);
 }
 
 bool GameHasHero(GamePlayer & player, u32 heroId) { return GetHeroes(player).heroes.contains(heroId); }
 void GameGainHero(GamePlayer & player, u32 heroId) {
     AddHero(player, heroId, {.appearance = MakeHeroAppearance(heroId)},
             GameGetStarterEquipment(ConstHeroGet(heroId).profession));
-    SendClass(player, player, heroId, GetHeroes(player).heroes.at(heroId));
-    SendPoolEntry(player, heroId);
+    SendHeroClass(player, player, heroId, GetHeroes(player).heroes.at(heroId));
+    SendHeroPoolEntry(player, heroId);
 }
 
 static void OnMapLoaded(GamePlayer & player) {
@@ -316,15 +318,15 @@ static void OnMapLoaded(GamePlayer & player) {
         if (heroId <= INITIAL_HEROES || hasSavedHero || GameHasUnlocked(player, UNLOCK_HERO, heroId))
             GameGainHero(player, heroId);
         else  // seen in other parties, and when unlocking heroes
-            SendClass(player, player, heroId, {.appearance = MakeHeroAppearance(heroId)});
+            SendHeroClass(player, player, heroId, {.appearance = MakeHeroAppearance(heroId)});
     }
     const GameMercenaries mercenaries = GameGetMercenaries(player);
     for (u32 slot = 0; slot < MERCENARIES; ++slot)
-        if (const auto mercenary = mercenaries.find(slot); mercenary != mercenaries.end())
-            AddMercenary(player, slot, mercenary->second);
+        if (const auto slotAndMercenary = mercenaries.find(slot); slotAndMercenary != mercenaries.end())
+            AddMercenary(player, slot, slotAndMercenary->second);
         else
             DeleteMercenary(player, ConstCharMercenaryHero(slot));
-    LoadOrders(player, 0);
+    LoadHeroSettings(player, 0);
     CharClassMsg minion = {.classId = MINION_CLASS,
                            .flags = CHAR_CLASS_MINION,
                            .level = 3,
@@ -337,7 +339,7 @@ static void OnMapLoaded(GamePlayer & player) {
 
 // --- companions
 
-static void SendInventory(GamePlayer & player, u32 heroId) {
+static void SendHeroInventory(GamePlayer & player, u32 heroId) {
     const u32 inventory = GAME_HERO_INVENTORY_BASE_ID + heroId;
     player.Send(InventoryMsg{.inventory = inventory});
     for (const GameItem & item : GameGetInventory(player).items) {
@@ -389,7 +391,7 @@ static void AddPet(GamePlayer & player, u32 heroId) {
     pet.name = ChoosePetName(player, heroId);
     pet.controller = &player;
     const u32 petId = GameAddFollower(player, pet, ownerId).id,
-              mode = GetHeroes(player).orders[heroId].petMode;
+              mode = GetHeroes(player).settings[heroId].petMode;
     GameFindFollower(*player.instance, petId)->mode = mode;
     GetHeroes(player).petIds.push_back(petId);
     PetMsg msg = {
@@ -430,7 +432,7 @@ static void SaveActiveHeroes(GamePlayer & player) {
 }
 static void ActivateHero(GamePlayer & player, u32 heroId) {
     Hero & hero = GetHeroes(player).heroes[heroId];
-    const u32 mode = GetHeroes(player).orders[heroId].mode;
+    const u32 mode = GetHeroes(player).settings[heroId].mode;
     GameAgent agent = GameMakeNpc(CLASS_GUARD, u"", {});
     agent.ownerData = GetClassId(player, heroId);
     agent.level = GameGetLevel(player);
@@ -438,15 +440,16 @@ static void ActivateHero(GamePlayer & player, u32 heroId) {
     agent.controller = &player;
     if (IsMercenary(heroId))
         agent.onBeforeSend = [&player, heroId](GamePlayer & viewer, GameAgent &) {
-            SendClass(viewer, player, heroId, GetHeroes(player).heroes.at(heroId));
+            SendHeroClass(viewer, player, heroId, GetHeroes(player).heroes.at(heroId));
         };
     hero.agentId = GameAddFollower(player, agent).id;
     GameFindFollower(*player.instance, hero.agentId)->mode = mode;
     GetHeroes(player).activeHeroes.push_back(heroId);
-    SendInventory(player, heroId);
+    SendHeroInventory(player, heroId);
     GameRefreshOutfit(player, heroId);
     GameSendSkillBar(player, hero.agentId, *hero.skillBar, !GAME_IS_ANSWER);
-    GameSendProperty(*player.instance, *GameFindAgent(*player.instance, hero.agentId), GameSendProfessions);
+    GameBroadcastProperty(*player.instance, *GameFindAgent(*player.instance, hero.agentId),
+                          GameSendProfessions);
     GameSendHeroAttributes(player, heroId);  // the client immediately shows unspent points
     player.Send(HeroActiveMsg{.hero = heroId,
                               .agent = hero.agentId,
@@ -479,8 +482,8 @@ static void OnWorldSent(GamePlayer & player) {
 // Sends the hero's equipment to players who arrive later.
 static void OnAgentSent(GamePlayer & viewer, const GameAgent & agent) {
     if (!agent.controller) return;
-    if (const auto * hero = FindHero(*agent.controller, agent.id))
-        GameSendOutfit(viewer, agent.id, GameGetOutfit(*agent.controller, hero->first));
+    if (const auto * heroEntry = FindHeroEntry(*agent.controller, agent.id))
+        GameSendOutfit(viewer, agent.id, GameGetOutfit(*agent.controller, heroEntry->first));
 }
 
 // Heroes always have the level of their player.
@@ -493,7 +496,7 @@ void GameLevelUpHeroes(GamePlayer & player) {
         GameApplyEquipment(*player.instance, agent, GameGetOutfit(player, heroId));
         GameSendHeroAttributes(player, heroId);
     }
-    for (const auto & [heroId, hero] : GetHeroes(player).heroes) SendPoolEntry(player, heroId);
+    for (const auto & [heroId, hero] : GetHeroes(player).heroes) SendHeroPoolEntry(player, heroId);
 }
 
 // --- requests
@@ -501,8 +504,8 @@ void GameLevelUpHeroes(GamePlayer & player) {
 static void OnAddHero(GamePlayer & player, const HeroAdd & request) {
     const GameParty * const party = GameGetParty(player);
     auto & heroes = GetHeroes(player).heroes;
-    const auto isActive = [](const auto & entry) { return entry.second.agentId != 0; };
-    if (!party || player.forcedResult || !heroes.contains(request.hero) || heroes[request.hero].agentId)
+    const auto isActive = [](const auto & idAndHero) { return idAndHero.second.agentId != 0; };
+    if (!party || player.simulatedError || !heroes.contains(request.hero) || heroes[request.hero].agentId)
         return;
     if (!GameIsOutpost(player.instance->key.map) ||
         std::ranges::count_if(heroes, isActive) >= MAX_ACTIVE_HEROES ||
@@ -512,14 +515,15 @@ static void OnAddHero(GamePlayer & player, const HeroAdd & request) {
     SaveActiveHeroes(player);
 }
 static void OnKickHero(GamePlayer & player, const HeroKick & request) {
+    constexpr u32 ALL_HEROES = HEROES;
     if (!GameIsOutpost(player.instance->key.map)) return;
     for (const auto & [heroId, hero] : GetHeroes(player).heroes)
-        if (request.hero == HEROES || request.hero == heroId) DeactivateHero(player, heroId);
+        if (request.hero == ALL_HEROES || request.hero == heroId) DeactivateHero(player, heroId);
     SaveActiveHeroes(player);
 }
 
 // A player who gives orders is active, but may continue to dance.
-static void RecordCommand(GamePlayer & player) {
+static void RecordCommandTime(GamePlayer & player) {
     GameAgent * const playerAgent = GameFindPlayerAgent(player);
     if (!playerAgent) return;
     const u32 now = GameGetWorld(*player.instance).nowMs;
@@ -534,18 +538,18 @@ static GameFollower * FindCompanion(GamePlayer & player, u32 agentId) {  // a he
 static void OnSetMode(GamePlayer & player, const HeroSetMode & request) {
     GameFollower * const follower = FindCompanion(player, request.agent);
     if (!follower || request.aiMode >= CHAR_AI_MODES) return;
-    RecordCommand(player);
+    RecordCommandTime(player);
     const GameCharRef charRef = GameGetCharRef(player, request.agent);
     // Pets attack only the target that they are locked on. Then they return to guarding.
     if (charRef.kind == GameCharRef::PET && request.aiMode == GAME_FOLLOW_FIGHT) return;
-    Orders & orders = GetHeroes(player).orders[charRef.heroId];
-    (charRef.kind == GameCharRef::PET ? orders.petMode : orders.mode) = follower->mode = request.aiMode;
+    HeroSettings & settings = GetHeroes(player).settings[charRef.heroId];
+    (charRef.kind == GameCharRef::PET ? settings.petMode : settings.mode) = follower->mode = request.aiMode;
     player.Send(HeroModeMsg{.agent = request.agent, .mode = request.aiMode});
 }
 static void OnLockTarget(GamePlayer & player, const HeroLockTarget & request) {
     GameFollower * const follower = FindCompanion(player, request.agent);
     if (!follower) return;
-    RecordCommand(player);
+    RecordCommandTime(player);
     follower->lockedTargetId = request.target;
     player.Send(HeroTargetMsg{.agent = request.agent, .target = request.target});
 }
@@ -561,7 +565,7 @@ static std::optional<Coord2f> ToFlagPosition(const Coord2f & point) {
 static void OnHeroFlag(GamePlayer & player, const MapHeroFlag & request) {
     GameFollower * const follower = FindCompanion(player, request.agent);
     if (!follower) return;
-    RecordCommand(player);
+    RecordCommandTime(player);
     follower->flagPosition = ToFlagPosition(request.point);
     player.Send(MapFlagMsg{.agent = request.agent, .point = request.point, .plane = request.plane});
 }
@@ -582,36 +586,37 @@ void GameSetPartyFlag(GamePlayer & player, const Coord2f & point, u32 plane) {
     isLeader ? GameSendToParty(*party, msg) : player.Send(msg);
 }
 static void OnPartyFlag(GamePlayer & player, const MapPartyFlag & request) {
-    RecordCommand(player);
+    RecordCommandTime(player);
     GameSetPartyFlag(player, request.point, request.plane);
 }
 
 // --- skills
 
 void GameSetHeroSecondary(GamePlayer & player, u32 heroId, u32 profession) {
-    GetHeroes(player).orders[heroId].secondary = profession;
-    SendPoolEntry(player, heroId);
+    GetHeroes(player).settings[heroId].secondary = profession;
+    SendHeroPoolEntry(player, heroId);
 }
 static void OnToggleSkill(GamePlayer & player, const HeroToggleSkill & request) {
-    auto * const hero = FindHero(player, request.agent);
-    if (!hero || request.slot >= SKILL_SLOTS) return;
-    GameSkillBar & bar = *hero->second.skillBar;
+    auto * const heroEntry = FindHeroEntry(player, request.agent);
+    if (!heroEntry || request.slot >= SKILL_SLOTS) return;
+    GameSkillBar & bar = *heroEntry->second.skillBar;
     bar.disabledSlots ^= 1u << request.slot;
     player.Send(SkillDisabledMsg{
         .agent = request.agent, .slot = request.slot, .isDisabled = bar.disabledSlots >> request.slot & 1});
 }
 static void OnUseSkill(GamePlayer & player, const HeroUseSkill & request) {
-    auto * const hero = FindHero(player, request.agent);
-    GameAgent * const agent = hero ? GameFindAgent(*player.instance, request.agent) : nullptr;
-    if (!agent || player.forcedResult) return;
-    RecordCommand(player);
-    const GameRefusal reason = GameUseSkillOnCommand(
-        *player.instance, *agent, agent->skillBar->Find(request.skill, request.copyIndex), request.target);
-    GameSendRefusal(player, reason, EncodeHeroName(hero->first, hero->second));
+    auto * const heroEntry = FindHeroEntry(player, request.agent);
+    GameAgent * const agent = heroEntry ? GameFindAgent(*player.instance, request.agent) : nullptr;
+    if (!agent || player.simulatedError) return;
+    RecordCommandTime(player);
+    const GameRefusal reason =
+        GameUseSkillOnCommand(*player.instance, *agent,
+                              agent->skillBar->FindSlot(request.skill, request.copyIndex), request.target);
+    GameSendRefusal(player, reason, EncodeHeroName(heroEntry->first, heroEntry->second));
 }
 static void OnCancelSkill(GamePlayer & player, const HeroCancelSkill & request) {
     GameAgent * const agent =
-        FindHero(player, request.agent) ? GameFindAgent(*player.instance, request.agent) : nullptr;
+        FindHeroEntry(player, request.agent) ? GameFindAgent(*player.instance, request.agent) : nullptr;
     if (!agent) return;
     if (agent->order.kind == GameOrder::SKILL) agent->order = {};
     GameStopCast(*player.instance, *agent);
@@ -626,25 +631,25 @@ static void OnSetAppearance(GamePlayer & player, const CharSetAppearance & reque
         return CharCliAppearanceGetSlot(slot, oldAppearance) ==
                CharCliAppearanceGetSlot(slot, request.appearance);
     };
-    if (player.forcedResult || !isSame(CHAR_APPEARANCE_PROFESSION)) return;
-    const bool isPaid = (isSame(CHAR_APPEARANCE_SEX) && GameUseFeature(player, FEATURE_MAKEOVER)) ||
-                        GameUseFeature(player, FEATURE_FULL_MAKEOVER);
+    if (player.simulatedError || !isSame(CHAR_APPEARANCE_PROFESSION)) return;
+    const bool isPaid = (isSame(CHAR_APPEARANCE_SEX) && GameTryUseFeature(player, FEATURE_MAKEOVER)) ||
+                        GameTryUseFeature(player, FEATURE_FULL_MAKEOVER);
     if (!isPaid) return;
     player.character->appearance = request.appearance;
-    player.instance->Broadcast(GameDescribePlayer(player));
+    player.instance->Broadcast(GameMakePlayerMsg(player));
 }
 static bool HasMercenarySlot(const GamePlayer & player, u32 slot) {
     constexpr u32 MERCENARY_FEATURES[] = {119, 120, 121};
     if (!player.account) return true;
     u32 slotCount = 0;
-    for (const u32 feature : MERCENARY_FEATURES) slotCount += GameCountFeature(*player.account, feature);
+    for (const u32 feature : MERCENARY_FEATURES) slotCount += GameGetFeatureCount(*player.account, feature);
     return slot < slotCount;
 }
 // Registers the character as a mercenary, or removes one. A replaced mercenary leaves the party, and returns its
 // items.
 static void OnSetMercenary(GamePlayer & player, const HeroSetMercenary & request) {
     const u32 slot = request.hero - ConstCharMercenaryHero(0);
-    if (slot >= MERCENARIES || player.forcedResult || (request.voice && !HasMercenarySlot(player, slot)))
+    if (slot >= MERCENARIES || player.simulatedError || (request.voice && !HasMercenarySlot(player, slot)))
         return;
     Heroes & heroes = GetHeroes(player);
     DeactivateHero(player, request.hero);
@@ -653,11 +658,11 @@ static void OnSetMercenary(GamePlayer & player, const HeroSetMercenary & request
         std::erase_if(GameGetInventory(player).items,
                       [&](const GameItem & item) { return item.heroId == request.hero; });
         heroes.heroes.erase(request.hero);
-        heroes.orders.erase(request.hero);
+        heroes.settings.erase(request.hero);
         DeleteMercenary(player, request.hero);
     }
     GameSetMercenary(player, slot, request.voice != 0);
-    if (request.voice)
+    if (request.voice)  // 0 dismisses the mercenary
         AddMercenary(player, slot, GameGetMercenaries(player).at(slot));
     else
         player.Send(HeroPoolRemovedMsg{.hero = request.hero});
@@ -666,7 +671,8 @@ static void OnSetMercenary(GamePlayer & player, const HeroSetMercenary & request
 }
 static void OnSave(GamePlayer & player) {
     for (const auto & [heroId, hero] : GetHeroes(player).heroes) SaveHero(player, heroId, hero);
-    for (const auto & [heroId, orders] : GetHeroes(player).orders) SaveOrders(player, heroId, orders);
+    for (const auto & [heroId, settings] : GetHeroes(player).settings)
+        SaveHeroSettings(player, heroId, settings);
 }
 
 static void OnInstanceCreated(GameInstance & instance) {

@@ -35,7 +35,7 @@ struct SkillLearner {
     std::vector<u32> offeredSkills;  // by a dead boss
     u32 unplacedSkill = 0;           // learned, but not yet on the bar
 };
-constexpr char SAVE_KEY[] = "learned";
+constexpr char SAVE_KEY_LEARNED_SKILLS[] = "learned";
 constexpr const char16_t * BOSS_NAME = u"Harrow of the Fen";
 constexpr u32 TOME_PROFESSION = PROFESSION_STORMCALLER;
 
@@ -56,13 +56,13 @@ bool HasChapter(const GamePlayer & player, u32 chapter) {
 }
 
 // One bit per profession. Heroes can have professions of all chapters.
-u32 GetSecondaryChoices(GamePlayer & player, const GameCharRef & charRef) {
-    u32 choices = 0;
+u32 GetSecondaryChoiceBits(GamePlayer & player, const GameCharRef & charRef) {
+    u32 choiceBits = 0;
     for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession)
         if (charRef.kind == GameCharRef::HERO ||
             HasChapter(player, ConstCharGetProfessionChapter(profession)))
-            choices |= 1u << profession;
-    return choices & ~(1u << GameGetProfessions(player, charRef).primary);
+            choiceBits |= 1u << profession;
+    return choiceBits & ~(1u << GameGetProfessions(player, charRef).primary);
 }
 
 }  // namespace
@@ -81,7 +81,7 @@ std::vector<u32> GameGetLearnedSkills(GamePlayer & player) {
         if (!CanLearnSkill(player, skillData)) continue;
         const bool isFreeSkill =
             ++counts[{skillData.profession, skillData.attribute}] <= SKILLS_PER_ATTRIBUTE;
-        const bool isKnown = isFreeSkill || startingBar->Find(skill, 0) < SKILL_SLOTS ||
+        const bool isKnown = isFreeSkill || startingBar->FindSlot(skill, 0) < SKILL_SLOTS ||
                              (isPvp && GameHasUnlocked(player, UNLOCK_SKILL, skill));
         if (isKnown && !std::ranges::count(skills, skill)) skills.push_back(skill);
     }
@@ -92,8 +92,8 @@ static void SaveSkills(GamePlayer & player) {
     const SavedSkills & savedSkills = player.states.Get<SkillLearner>().saved;
     std::vector<u32> words = {savedSkills.secondary, static_cast<u32>(savedSkills.skills.size())};
     words.insert(words.end(), savedSkills.skills.begin(), savedSkills.skills.end());
-    player.character->saveData[SAVE_KEY].assign(reinterpret_cast<const char *>(words.data()),
-                                                words.size() * sizeof(u32));
+    player.character->saveData[SAVE_KEY_LEARNED_SKILLS].assign(reinterpret_cast<const char *>(words.data()),
+                                                               words.size() * sizeof(u32));
     player.character->saveData["secondary"] = std::to_string(savedSkills.secondary);
 }
 
@@ -125,7 +125,7 @@ void GameSendProfessions(GamePlayer & viewer, const GameAgent & agent) {
     viewer.Send(CharProfessionsMsg{.agent = agent.id,
                                    .primary = professions.primary,
                                    .secondary = professions.secondary,
-                                   .secondaryChoices = GetSecondaryChoices(player, charRef)});
+                                   .secondaryChoices = GetSecondaryChoiceBits(player, charRef)});
 }
 
 std::vector<u32> GameGetLearnableSkills(GamePlayer & player) {
@@ -155,13 +155,13 @@ static void OnInstanceCreated(GameInstance & instance) {
     GameAgent boss = GameMakeMonster(CLASS_BRUTE, {}, EXTRA_LEVELS);
     boss.name = BOSS_NAME;
     boss.skillBar = GameMakeStartingSkillBar(PROFESSION_STORMCALLER);
-    GameAddAtTownPlace(instance, PLACE_TEACHER, std::move(boss));
+    GameAddAgentAtTownPlace(instance, PLACE_TEACHER, std::move(boss));
 }
 
 static void OnSendAgents(GamePlayer & player) {
     if (player.isObserver) return;
     SkillLearner & learner = player.states.Get<SkillLearner>() = {};
-    const auto & savedData = player.character->saveData[SAVE_KEY];
+    const auto & savedData = player.character->saveData[SAVE_KEY_LEARNED_SKILLS];
     constexpr u32 HEADER_WORDS = 2;  // the profession, and the number of skills
     std::vector<u32> words(savedData.size() / sizeof(u32));
     if (words.size() >= HEADER_WORDS) {
@@ -188,7 +188,7 @@ static std::vector<u32> GetCapturableSkills(GamePlayer & player) {
     skills.resize(std::min(skills.size(), MAX_SKILLS));
     return skills;
 }
-static void OfferCapture(GamePlayer & player, u32 bossId) {
+static void OfferSkillCapture(GamePlayer & player, u32 bossId) {
     SkillLearner & learner = player.states.Get<SkillLearner>();
     LearnCaptureOfferMsg msg = {.bosses = {1, {bossId}}};
     learner.offeredSkills = GetCapturableSkills(player);
@@ -205,7 +205,8 @@ static void OfferCaptureAfterFight(GameInstance & instance, u32 learnerId, u32 b
     const GameAgent * const agent = GameFindAgent(instance, learnerId);
     GameAgent * const boss = GameFindAgent(instance, bossId);
     if (!agent || !boss) return;
-    if (!agent->IsDead() && !GameIsInCombat(*agent->player)) return OfferCapture(*agent->player, bossId);
+    if (!agent->IsDead() && !GameIsInCombat(*agent->player)) return OfferSkillCapture(*agent->player, bossId);
+    // The boss's body stays until the skills have been offered.
     boss->downUntilMs = std::max(boss->downUntilMs, GameGetWorld(instance).nowMs + 2 * RETRY_MS);
     GameRunAfter(instance, RETRY_MS, [=, instancePointer = &instance] {
         OfferCaptureAfterFight(*instancePointer, learnerId, bossId);
@@ -229,9 +230,9 @@ static void OnSetSecondary(GamePlayer & player, const LearnSetSecondary & reques
     const GameAgent * const agent = GameFindAgent(*player.instance, request.agent);
     const bool isHero = charRef.kind == GameCharRef::HERO;
     if (!agent || (!isHero && charRef.kind != GameCharRef::SELF)) return;
-    const bool canChange = GameIsOutpost(player.instance->key.map) && !player.forcedResult;
-    const u32 choices = GetSecondaryChoices(player, charRef) | 1u << PROFESSION_NONE;
-    if (canChange && request.profession < CHAR_PROFESSIONS && choices >> request.profession & 1) {
+    const bool canChange = GameIsOutpost(player.instance->key.map) && !player.simulatedError;
+    const u32 choiceBits = GetSecondaryChoiceBits(player, charRef) | 1u << PROFESSION_NONE;
+    if (canChange && request.profession < CHAR_PROFESSIONS && choiceBits >> request.profession & 1) {
         if (isHero) {
             GameSetHeroSecondary(player, charRef.heroId, request.profession);
             GameAttributes & attribs = GameGetHeroAttributes(player, charRef.heroId);
@@ -244,7 +245,7 @@ static void OnSetSecondary(GamePlayer & player, const LearnSetSecondary & reques
         }
     }
     GameRemoveUnusableSkills(player, request.agent);
-    GameSendProperty(*player.instance, *agent, GameSendProfessions);
+    GameBroadcastProperty(*player.instance, *agent, GameSendProfessions);
     GameUpdatePet(player, charRef);
     if (isHero) return GameSendHeroAttributes(player, charRef.heroId);
     if (const GameParty * const party = GameGetParty(player)) GameUpdateListing(*player.instance, party->id);
@@ -265,7 +266,7 @@ static void OnCaptureNothing(GamePlayer & player, const LearnCaptureNothing &) {
 
 static void OnPlaceSkill(GamePlayer & player, const LearnPlaceInSlot & request) {
     if (const u32 skill = std::exchange(player.states.Get<SkillLearner>().unplacedSkill, 0))
-        GameSetSkill(player, request.slot, skill);
+        GameSetSkillSlot(player, request.slot, skill);
 }
 
 bool GameIsChoosingSkill(GamePlayer & player) {

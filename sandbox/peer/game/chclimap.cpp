@@ -36,7 +36,7 @@ static Coord2u GetWorldSizeInBlocks(const GamePlayer & player) {
     return {world.chunks.x * 16, world.chunks.y * 16};
 }
 
-static void SendExplored(GamePlayer & player, u32 firstWord, u32 wordCount) {
+static void SendExploredBlocks(GamePlayer & player, u32 firstWord, u32 wordCount) {
     const ExploredBlocks & explored = player.states.Get<ExploredBlocks>();
     for (const u32 end = firstWord + wordCount; firstWord < end; firstWord += MAP_EXPLORED_WORDS) {
         MapExploredMsg msg = {.firstWord = firstWord};
@@ -58,18 +58,18 @@ struct Marker {
 
 }  // namespace
 
-constexpr u32 ALWAYS = MAP_MARKER_SHOWN | MAP_MARKER_SHOWN_UNEXPLORED;
+constexpr u32 ALWAYS_SHOWN = MAP_MARKER_SHOWN | MAP_MARKER_SHOWN_UNEXPLORED;
 static constexpr struct {
     u32 map;
     Coord2f point;
     u32 image, flags;
     const char16_t * name;
 } MARKERS[] = {
-    {5, {0, 40}, MARKER_SQUARE, ALWAYS, u"Market square"},
-    {5, {160, -1240}, MARKER_QUAY, ALWAYS, u"Ferry to Reedgate Camp"},
+    {5, {0, 40}, MARKER_SQUARE, ALWAYS_SHOWN, u"Market square"},
+    {5, {160, -1240}, MARKER_QUAY, ALWAYS_SHOWN, u"Ferry to Reedgate Camp"},
     {6, {0, -2000}, MARKER_BRIDGE, MAP_MARKER_SHOWN, u"Reed bridge"},
     {6, {5200, -5400}, MARKER_LAKE, MAP_MARKER_SHOWN, u"Still lake"},
-    {MAP_BREAKWATER, GATE_LEVER, MARKER_GATE, ALWAYS, u"Lever of the sea gate"},
+    {MAP_BREAKWATER, GATE_LEVER, MARKER_GATE, ALWAYS_SHOWN, u"Lever of the sea gate"},
 };
 
 // All portals have a marker, so that players in danger find the way back.
@@ -82,7 +82,7 @@ static std::vector<Marker> GetMarkers(u32 map) {
     for (const GamePortal & portal : GameGetMap(map).portals)
         if (portal.radius > 0)
             markers.push_back(
-                {portal.point, MARKER_GATE, ALWAYS, TextEncode(ConstMissionGet(portal.map).nameText)});
+                {portal.point, MARKER_GATE, ALWAYS_SHOWN, TextEncode(ConstMissionGet(portal.map).nameText)});
     return markers;
 }
 
@@ -104,14 +104,14 @@ static void OnMapLoaded(GamePlayer & player) {
     std::memcpy(explored.bits.data(), savedBits.data(),
                 std::min(savedBits.size(), explored.bits.size() * sizeof(u32)));
     explored.lastBlock = ~0u;
-    SendExplored(player, 0, static_cast<u32>(explored.bits.size()));
+    SendExploredBlocks(player, 0, static_cast<u32>(explored.bits.size()));
     SetMarkersVisible(player, true);
 }
 
 // --- exploration
 
-static void CheckLandmark(GamePlayer & player, i32 x, i32 y) {  // on the world map
-    constexpr u32 THREE_SISTERS = 28;                           // a landmark; all others are at sea
+static void ReachNearbyLandmark(GamePlayer & player, i32 x, i32 y) {  // on the world map
+    constexpr u32 THREE_SISTERS = 28;                                 // a landmark; all others are at sea
     constexpr i32 MAX_DISTANCE = 5;
     const ConstMission & landmark = ConstMissionGet(THREE_SISTERS);
     if (landmark.world == GetWorldId(player) && std::abs(landmark.location.x - x) <= MAX_DISTANCE &&
@@ -120,7 +120,7 @@ static void CheckLandmark(GamePlayer & player, i32 x, i32 y) {  // on the world 
 }
 
 // Explores the 3 x 3 blocks around the player.
-static void Explore(GamePlayer & player, const Coord2f & position, const Rect2f & mapBounds) {
+static void ExploreSurroundings(GamePlayer & player, const Coord2f & position, const Rect2f & mapBounds) {
     const ConstMission & mission = ConstMissionGet(player.instance->key.map);
     const ConstRect & worldMapRect =
         GameIsOutpost(player.instance->key.map) ? mission.outpostRect : mission.gameRect;
@@ -131,7 +131,7 @@ static void Explore(GamePlayer & player, const Coord2f & position, const Rect2f 
     const i32 column = x / BLOCK_SIZE, row = y / BLOCK_SIZE;
     const u32 block = static_cast<u32>(column) + static_cast<u32>(row) * blocks.x;
     if (worldMapRect.x1 <= worldMapRect.x0) return;
-    CheckLandmark(player, x, y);
+    ReachNearbyLandmark(player, x, y);
     if (std::exchange(explored.lastBlock, block) == block) return;
     for (i32 blockY = row - 1; blockY <= row + 1; ++blockY)
         for (i32 blockX = column - 1; blockX <= column + 1; ++blockX) {
@@ -143,7 +143,7 @@ static void Explore(GamePlayer & player, const Coord2f & position, const Rect2f 
                 explored.bits[bit / WORD_BITS] >> bit % WORD_BITS & 1)
                 continue;
             explored.bits[bit / WORD_BITS] |= 1u << bit % WORD_BITS;
-            SendExplored(player, bit / WORD_BITS, 1);
+            SendExploredBlocks(player, bit / WORD_BITS, 1);
         }
     GetSavedBits(player).assign(reinterpret_cast<const char *>(explored.bits.data()),
                                 explored.bits.size() * sizeof(u32));
@@ -159,7 +159,7 @@ static void OnTick(GameInstance & instance, u32) {
     for (GamePlayer * player : instance.players)
         if (const GameAgent * agent =
                 player->hasLoadedMap ? GameFindAgent(instance, player->agentId) : nullptr)
-            Explore(*player, GameGetPosition(instance, *agent), mapBounds);
+            ExploreSurroundings(*player, GameGetPosition(instance, *agent), mapBounds);
 }
 
 // --- drawings
@@ -172,7 +172,7 @@ static void OnDrawOnCompass(GamePlayer & player, const MapDraw & request) {
     GameSendToTeam(player, msg, INCLUDES_SPEAKER);
 }
 
-static u32 ToKnot(const Coord2f & position) {
+static u32 PackMapPosition(const Coord2f & position) {
     const auto toUnits = [](f32 coordinate) {
         return static_cast<u32>(std::lround(coordinate / WORLD_MAP_SCALE)) & 0xFFFF;
     };
@@ -182,8 +182,8 @@ constexpr u32 PING_COLOR = 0xFF40C0FF;
 void GamePartyShowOnCompass(GamePlayer & player, u32 agentId) {
     GameInstance & instance = *player.instance;
     if (const GameAgent * const agent = GameFindAgent(instance, agentId))
-        GameSendToTeam(player,
-                       MapPingMsg{.knot = ToKnot(GameGetPosition(instance, *agent)), .color = PING_COLOR});
+        GameSendToTeam(player, MapPingMsg{.knot = PackMapPosition(GameGetPosition(instance, *agent)),
+                                          .color = PING_COLOR});
 }
 // Simulates the drawing of another party member: a circle around the player, then a ping.
 static void RunDrawCommand(GamePlayer & player, const std::string &) {
@@ -191,18 +191,21 @@ static void RunDrawCommand(GamePlayer & player, const std::string &) {
     const GameAgent * playerAgent = GameFindAgent(instance, player.agentId);
     if (!playerAgent) return;
     const Coord2f position = GameGetPosition(instance, *playerAgent);
-    for (u32 half = 0; half < 2; ++half) {
+    constexpr u32 HALVES = 2;  // of a circle, because a drawing has too few knots
+    constexpr f32 FULL_ANGLE = 6.2832f, RADIUS = 2000, PING_OFFSET = 900;
+    for (u32 half = 0; half < HALVES; ++half) {
         MapDrawingMsg msg = {.agent = player.agentId, .lineNumber = 1};
         msg.knots.count = MAX_DRAW_KNOTS;
         for (u32 i = 0; i < MAX_DRAW_KNOTS; ++i) {
             const f32 angle =
-                static_cast<f32>(half * MAX_DRAW_KNOTS + i) * 6.2832f / (2 * MAX_DRAW_KNOTS - 1);
-            msg.knots.items[i] =
-                ToKnot({position.x + 2000 * std::cos(angle), position.y + 2000 * std::sin(angle)});
+                static_cast<f32>(half * MAX_DRAW_KNOTS + i) * FULL_ANGLE / (HALVES * MAX_DRAW_KNOTS - 1);
+            msg.knots.items[i] = PackMapPosition(
+                {position.x + RADIUS * std::cos(angle), position.y + RADIUS * std::sin(angle)});
         }
         player.Send(msg);
     }
-    player.Send(MapPingMsg{.knot = ToKnot({position.x + 900, position.y + 900}), .color = PING_COLOR});
+    player.Send(MapPingMsg{.knot = PackMapPosition({position.x + PING_OFFSET, position.y + PING_OFFSET}),
+                           .color = PING_COLOR});
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnDrawOnCompass>()};

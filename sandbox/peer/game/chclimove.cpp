@@ -18,26 +18,27 @@ static GameAgent * PrepareWalk(GamePlayer & player, const Coord2f & point) {
 }
 
 // Accepts the client's position, which is ahead of the server's, up to the distance of a short connection problem.
-static MapPos LimitPosition(GamePlayer & player, const GameAgent & agent, const MapPos & clientPosition) {
-    constexpr f32 MAX_LEAD = 1000;
+static MapPos ChooseTrustedPosition(GamePlayer & player, const GameAgent & agent,
+                                    const MapPos & clientPosition) {
+    constexpr f32 MAX_CLIENT_LEAD = 1000;
     const MapPos position = GameGetMapPos(*player.instance, agent);
-    return std::hypot(clientPosition.x - position.x, clientPosition.y - position.y) < MAX_LEAD
+    return std::hypot(clientPosition.x - position.x, clientPosition.y - position.y) < MAX_CLIENT_LEAD
                ? clientPosition
                : position;
 }
 
 static void OnMoveDirection(GamePlayer & player, const CharMoveDirection & request) {
-    constexpr u32 FIRST_BACKWARD = 4, FIRST_SIDEWAYS = 7, MOVE_CODES = 8;  // from 1
-    const f32 speed = request.moveCode >= FIRST_SIDEWAYS   ? SIDEWAYS_SPEED
-                      : request.moveCode >= FIRST_BACKWARD ? BACKWARD_SPEED
-                                                           : 1;
+    constexpr u32 FIRST_BACKWARD_CODE = 4, FIRST_SIDEWAYS_CODE = 7, MOVE_CODE_COUNT = 8;  // from 1
+    const f32 speed = request.moveCode >= FIRST_SIDEWAYS_CODE   ? SIDEWAYS_SPEED
+                      : request.moveCode >= FIRST_BACKWARD_CODE ? BACKWARD_SPEED
+                                                                : 1;
     MapPos start = {request.position.x, request.position.y, request.plane};
     GameAgent * const agent =
         PrepareWalk(player, {start.x + request.direction.x, start.y + request.direction.y});
-    if (agent) start = LimitPosition(player, *agent, start);
+    if (agent) start = ChooseTrustedPosition(player, *agent, start);
     if (agent)
         GameWalkBy(*player.instance, *agent, start, request.direction, speed,
-                   request.moveCode - 1 < MOVE_CODES ? request.moveCode : 1);
+                   request.moveCode - 1 < MOVE_CODE_COUNT ? request.moveCode : 1);
 }
 
 static void OnMoveTo(GamePlayer & player, const CharMoveTo & request) {

@@ -10,8 +10,8 @@
 #include <cstdlib>
 #include <cstring>
 
-static const char SAVE_KEY[] = "progress";
-static constexpr u32 FLAG_BITS = 1, MEDAL_BITS = 2;  // per map
+static const char SAVE_KEY_PROGRESS[] = "progress";
+static constexpr u32 BITS_PER_FLAG = 1, BITS_PER_MEDAL = 2;  // per map
 
 namespace {
 
@@ -20,14 +20,14 @@ struct Progress {
 
     u32 sets[PROGRESS_SETS][PROGRESS_WORDS] = {};
 
-    u32 Get(u32 set, u32 index, u32 bits) const {
-        const u32 bit = index * bits;
-        return sets[set][bit / 32] >> bit % 32 & ((1u << bits) - 1);
+    u32 GetValue(u32 set, u32 index, u32 bitsPerValue) const {
+        const u32 firstBit = index * bitsPerValue;
+        return sets[set][firstBit / 32] >> firstBit % 32 & ((1u << bitsPerValue) - 1);
     }
-    void Set(u32 set, u32 index, u32 bits, u32 value) {
-        const u32 bit = index * bits;
-        u32 & word = sets[set][bit / 32];
-        word = (word & ~(((1u << bits) - 1) << bit % 32)) | value << bit % 32;
+    void SetValue(u32 set, u32 index, u32 bitsPerValue, u32 value) {
+        const u32 firstBit = index * bitsPerValue;
+        u32 & word = sets[set][firstBit / 32];
+        word = (word & ~(((1u << bitsPerValue) - 1) << firstBit % 32)) | value << firstBit % 32;
     }
 };
 
@@ -41,32 +41,32 @@ static void SendProgressSet(GamePlayer & player, u32 set) {
 }
 static void SaveProgress(GamePlayer & player) {
     const Progress & progress = player.states.Get<Progress>();
-    player.character->saveData[SAVE_KEY].assign(reinterpret_cast<const char *>(progress.sets),
-                                                sizeof(progress.sets));
+    player.character->saveData[SAVE_KEY_PROGRESS].assign(reinterpret_cast<const char *>(progress.sets),
+                                                         sizeof(progress.sets));
 }
 
 static void OnMapLoaded(GamePlayer & player) {
     Progress & progress = player.states.Get<Progress>();
-    const std::string & savedData = player.character->saveData[SAVE_KEY];
+    const std::string & savedData = player.character->saveData[SAVE_KEY_PROGRESS];
     if (savedData.size() == sizeof(progress.sets)) {
         std::memcpy(progress.sets, savedData.data(), sizeof(progress.sets));
         // Older versions set only one of the two, for all maps: remove such entries.
         for (u32 map = 0; map < MISSIONS; ++map)
-            if (!progress.Get(PROGRESS_PRIMARY, map, FLAG_BITS) ||
-                !progress.Get(PROGRESS_MEDALS, map, MEDAL_BITS))
-                progress.Set(PROGRESS_PRIMARY, map, FLAG_BITS, 0),
-                    progress.Set(PROGRESS_MEDALS, map, MEDAL_BITS, 0);
+            if (!progress.GetValue(PROGRESS_PRIMARY, map, BITS_PER_FLAG) ||
+                !progress.GetValue(PROGRESS_MEDALS, map, BITS_PER_MEDAL))
+                progress.SetValue(PROGRESS_PRIMARY, map, BITS_PER_FLAG, 0),
+                    progress.SetValue(PROGRESS_MEDALS, map, BITS_PER_MEDAL, 0);
         // Older versions only saved the medal of the selected difficulty.
-        const u32 medal = progress.Get(PROGRESS_HARD_MEDALS, GAME_BREAKWATER_OUTPOST, MEDAL_BITS);
-        if (medal && !progress.Get(PROGRESS_MEDALS, GAME_BREAKWATER_OUTPOST, MEDAL_BITS))
+        const u32 medal = progress.GetValue(PROGRESS_HARD_MEDALS, GAME_BREAKWATER_OUTPOST, BITS_PER_MEDAL);
+        if (medal && !progress.GetValue(PROGRESS_MEDALS, GAME_BREAKWATER_OUTPOST, BITS_PER_MEDAL))
             GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, medal);
     } else {
         for (u32 map = 0; map < MISSIONS; ++map)
-            progress.Set(PROGRESS_UNLOCKED, map, FLAG_BITS,
-                         ConstMissionGet(map).type != MISSION_TYPE_HIDDEN &&
-                             !std::ranges::count(MAPS_WITHOUT_TRAVEL, map));
+            progress.SetValue(PROGRESS_UNLOCKED, map, BITS_PER_FLAG,
+                              ConstMissionGet(map).type != MISSION_TYPE_HIDDEN &&
+                                  !std::ranges::count(MAPS_WITHOUT_TRAVEL, map));
     }
-    progress.Set(PROGRESS_UNLOCKED, player.instance->key.map, FLAG_BITS, 1);
+    progress.SetValue(PROGRESS_UNLOCKED, player.instance->key.map, BITS_PER_FLAG, 1);
     SaveProgress(player);
     for (u32 set = 0; set < PROGRESS_SETS; ++set) SendProgressSet(player, set);
     // Only this mission has a hard mode.
@@ -77,25 +77,25 @@ static void OnMapLoaded(GamePlayer & player) {
 static void RunUnlockMapCommand(GamePlayer & player, const std::string & arguments) {
     const u32 map = static_cast<u32>(std::strtoul(arguments.c_str(), nullptr, 10));
     if (map >= MISSIONS) return;
-    player.states.Get<Progress>().Set(PROGRESS_UNLOCKED, map, FLAG_BITS, 1);
+    player.states.Get<Progress>().SetValue(PROGRESS_UNLOCKED, map, BITS_PER_FLAG, 1);
     SaveProgress(player);
     SendProgressSet(player, PROGRESS_UNLOCKED);
 }
 bool GameCanChooseHardMode(const GamePlayer & player) { return GameGetLevel(player) == CHAR_MAX_LEVEL; }
-void GameCompleteMission(GamePlayer & player, u32 map, u32 medal, bool isHard) {
+void GameCompleteMission(GamePlayer & player, u32 map, u32 medal, bool isHardMode) {
     Progress & progress = player.states.Get<Progress>();
-    const ProgressSet primary = isHard ? PROGRESS_HARD_PRIMARY : PROGRESS_PRIMARY,
-                      secondary = isHard ? PROGRESS_HARD_SECONDARY : PROGRESS_SECONDARY,
-                      medals = isHard ? PROGRESS_HARD_MEDALS : PROGRESS_MEDALS;
-    progress.Set(primary, map, FLAG_BITS, medal > 0);
-    progress.Set(secondary, map, FLAG_BITS, medal > 1);
-    progress.Set(medals, map, MEDAL_BITS, medal);
+    const ProgressSet primary = isHardMode ? PROGRESS_HARD_PRIMARY : PROGRESS_PRIMARY,
+                      secondary = isHardMode ? PROGRESS_HARD_SECONDARY : PROGRESS_SECONDARY,
+                      medals = isHardMode ? PROGRESS_HARD_MEDALS : PROGRESS_MEDALS;
+    progress.SetValue(primary, map, BITS_PER_FLAG, medal > 0);
+    progress.SetValue(secondary, map, BITS_PER_FLAG, medal > 1);
+    progress.SetValue(medals, map, BITS_PER_MEDAL, medal);
     SaveProgress(player);
     for (const u32 set : {primary, secondary, medals}) SendProgressSet(player, set);
 }
 void GameReachLandmark(GamePlayer & player, u32 map) {
-    if (player.states.Get<Progress>().Get(PROGRESS_PRIMARY, map, FLAG_BITS)) return;
-    for (const bool isHard : {false, true}) GameCompleteMission(player, map, 1, isHard);
+    if (player.states.Get<Progress>().GetValue(PROGRESS_PRIMARY, map, BITS_PER_FLAG)) return;
+    for (const bool isHardMode : {false, true}) GameCompleteMission(player, map, 1, isHardMode);
 }
 
 // An area is cleared when the player's party has defeated enough monsters there.
@@ -109,7 +109,7 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
         if (kills > KILLS_TO_CLEAR) continue;
         player->character->saveData[saveKey] = std::to_string(kills);
         if (kills < KILLS_TO_CLEAR) continue;
-        player->states.Get<Progress>().Set(PROGRESS_CLEARED, map, FLAG_BITS, 1);
+        player->states.Get<Progress>().SetValue(PROGRESS_CLEARED, map, BITS_PER_FLAG, 1);
         SaveProgress(*player);
         SendProgressSet(*player, PROGRESS_CLEARED);
     }

@@ -36,7 +36,7 @@ struct QuestData {
     const char16_t * contactText;
     GameClass monsterClass;
     const char * monsterName;  // in messages about the progress
-    u32 count;
+    u32 requiredCount;
     u32 gold;
     u32 experience;
 };
@@ -79,15 +79,15 @@ constexpr QuestData QUEST_DATA[] = {
      u"Warden Ines Marrow", u"At last! It is hard to guard what you cannot see.", CLASSES, "", 1, 40, 150},
 };
 constexpr u32 FIRST_QUEST_ID = 101;
-constexpr u32 QUEST_COUNT = ArrayLength(QUEST_DATA);
-constexpr u32 FIRST_QUEST = 0, WOLF_QUEST = 1;
+constexpr u32 QUEST_COUNT = ArrayLength(QUEST_DATA), NO_QUEST = QUEST_COUNT;
+constexpr u32 INITIAL_QUEST = 0, WOLF_QUEST = 1;
 
 struct QuestState {
     static constexpr Topic TOPIC = TOPIC_CHCLIQUEST;
 
     std::map<u32, u32> progressByQuest;
     std::set<u32> completedQuests;  // since the player's arrival: they are not offered again immediately
-    u32 activeQuest = QUEST_COUNT;
+    u32 activeQuest = NO_QUEST;
     u32 lastObjective = 0;  // added by commands
 };
 constexpr Coord2f NO_POSITION = {INFINITY, INFINITY};
@@ -95,12 +95,13 @@ constexpr Coord2f NO_POSITION = {INFINITY, INFINITY};
 }  // namespace
 
 static QuestState & GetQuests(GamePlayer & player) { return player.states.Get<QuestState>(); }
-static bool IsDone(const QuestState & quests, u32 questIndex) {
+static bool IsQuestDone(const QuestState & quests, u32 questIndex) {
     const auto progress = quests.progressByQuest.find(questIndex);
-    return progress != quests.progressByQuest.end() && progress->second >= QUEST_DATA[questIndex].count;
+    return progress != quests.progressByQuest.end() &&
+           progress->second >= QUEST_DATA[questIndex].requiredCount;
 }
 
-static bool IsOffered(const QuestState & quests, u32 questIndex) {
+static bool IsQuestOffered(const QuestState & quests, u32 questIndex) {
     return QUEST_DATA[questIndex].offerText && !quests.progressByQuest.contains(questIndex) &&
            !quests.completedQuests.contains(questIndex);
 }
@@ -116,7 +117,7 @@ static bool LoadQuests(GamePlayer & player) {  // returns false for new characte
     QuestState & quests = GetQuests(player);
     if (saved == player.character->saveData.end()) {
         if (!GameIsPvpCharacter(player))
-            quests.progressByQuest = {{FIRST_QUEST, 0}}, quests.activeQuest = FIRST_QUEST;
+            quests.progressByQuest = {{INITIAL_QUEST, 0}}, quests.activeQuest = INITIAL_QUEST;
         return false;
     }
     std::vector<u32> numbers;
@@ -145,35 +146,37 @@ static void ShowFinalDialog(GamePlayer & player, const GameAgent & speaker, cons
 
 // Finds an NPC, or monsters if npcName is null: their position on this map, or the portal that leads to them. Each
 // town with the map of Hollow Quay has the same people, and all explorable areas have the same monsters.
-static QuestPosition FindTarget(GamePlayer & player, const char16_t * npcName) {
+static QuestPosition FindTargetPosition(GamePlayer & player, const char16_t * npcName) {
     const u32 currentMap = player.instance->key.map;
     for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
         if (npcName && agent.name == npcName)
             return {GameGetPosition(*player.instance, agent), 0, currentMap};
+    // Without an NPC, the target is the nearest map with monsters.
     if (!npcName && GameIsExplorable(currentMap)) return {NO_POSITION, 0, currentMap};
     const auto mission = std::ranges::find(GAME_MISSIONS, currentMap, &GameMissionMaps::outpost);
     if (!npcName && mission != std::end(GAME_MISSIONS) && GameIsExplorable(mission->missionMap))
         return {NO_POSITION, 0, mission->missionMap};
-    const GameRoute route = GameFindRoute(
+    const GameRoute route = GameFindRouteToNearest(
         currentMap, npcName ? [](u32 map) { return GameIsTown(map) && GameGetMap(map).file == MAP_TOWN; }
                             : GameIsExplorable);
-    return {route.portal ? route.portal->point : NO_POSITION, 0,
-            route.portal ? route.map
-            : npcName    ? TOWN
-                         : WILDS};
+    return {route.firstPortal ? route.firstPortal->point : NO_POSITION, 0,
+            route.firstPortal ? route.map
+            : npcName         ? TOWN
+                              : WILDS};
 }
 
 // Returns the position of the contact, the monsters, or the giver.
-static QuestPosition GetNextTarget(GamePlayer & player, u32 questIndex) {
-    return FindTarget(player, IsDone(GetQuests(player), questIndex) ? QUEST_DATA[questIndex].giverName
-                                                                    : QUEST_DATA[questIndex].contactName);
+static QuestPosition GetNextTargetPosition(GamePlayer & player, u32 questIndex) {
+    return FindTargetPosition(player, IsQuestDone(GetQuests(player), questIndex)
+                                          ? QUEST_DATA[questIndex].giverName
+                                          : QUEST_DATA[questIndex].contactName);
 }
 
 static void SendQuest(GamePlayer & player, u32 questIndex) {
     const QuestData & quest = QUEST_DATA[questIndex];
     QuestMsg msg = {.quest = FIRST_QUEST_ID + questIndex,
-                    .flags = quest.flags | (IsDone(GetQuests(player), questIndex) ? QUEST_IS_DONE : 0),
-                    .position = GetNextTarget(player, questIndex)};
+                    .flags = quest.flags | (IsQuestDone(GetQuests(player), questIndex) ? QUEST_IS_DONE : 0),
+                    .position = GetNextTargetPosition(player, questIndex)};
     GameCopyText(msg.category, EncodePlain(quest.category));
     GameCopyText(msg.name, EncodePlain(quest.name));
     player.Send(msg);
@@ -182,19 +185,19 @@ static void SendQuest(GamePlayer & player, u32 questIndex) {
 static std::u16string DescribeTask(GamePlayer & player, u32 questIndex) {  // with the progress
     const QuestData & quest = QUEST_DATA[questIndex];
     std::u16string task = quest.task;
-    if (quest.count > 1)
+    if (quest.requiredCount > 1)
         for (const char c : " (" + std::to_string(GetQuests(player).progressByQuest[questIndex]) + " of " +
-                                std::to_string(quest.count) + ")")
+                                std::to_string(quest.requiredCount) + ")")
             task += static_cast<char16_t>(c);
     return task;
 }
 
-static void SendDetails(GamePlayer & player, u32 questIndex) {
+static void SendQuestDetails(GamePlayer & player, u32 questIndex) {
     const QuestData & quest = QUEST_DATA[questIndex];
-    std::u16string tasks = IsDone(GetQuests(player), questIndex) ? u"{sc}" : u"{s}";
+    std::u16string tasks = IsQuestDone(GetQuests(player), questIndex) ? u"{sc}" : u"{s}";
     tasks += DescribeTask(player, questIndex) + u"{s}Return to " + quest.giverName + u".";
     QuestDetailMsg msg = {.quest = FIRST_QUEST_ID + questIndex,
-                          .giverMap = FindTarget(player, quest.giverName).map};
+                          .giverMap = FindTargetPosition(player, quest.giverName).map};
     GameCopyText(msg.giverLocation, EncodePlain(quest.giverName));
     GameCopyText(msg.objectives, EncodePlain(tasks));
     GameCopyText(msg.description, EncodePlain(quest.description));
@@ -202,14 +205,14 @@ static void SendDetails(GamePlayer & player, u32 questIndex) {
 }
 
 // Shows a marker above NPCs who have something for the player.
-static void SendMarker(GamePlayer & player, const GameAgent & agent) {
+static void SendQuestMarker(GamePlayer & player, const GameAgent & agent) {
     constexpr u32 MARKER_OFFER = 0, MARKER_TALK = 1, MARKER_NONE = 8;
     u32 marker = MARKER_NONE;
     for (u32 questIndex = 0; questIndex < QUEST_COUNT; ++questIndex) {
         const bool isRunning = GetQuests(player).progressByQuest.contains(questIndex),
-                   isDone = IsDone(GetQuests(player), questIndex);
+                   isDone = IsQuestDone(GetQuests(player), questIndex);
         if (agent.name == QUEST_DATA[questIndex].giverName && isRunning && isDone) marker = MARKER_TALK;
-        if (agent.name == QUEST_DATA[questIndex].giverName && IsOffered(GetQuests(player), questIndex) &&
+        if (agent.name == QUEST_DATA[questIndex].giverName && IsQuestOffered(GetQuests(player), questIndex) &&
             marker == MARKER_NONE)
             marker = MARKER_OFFER;
         if (QUEST_DATA[questIndex].contactName && agent.name == QUEST_DATA[questIndex].contactName &&
@@ -224,8 +227,8 @@ static void SendMarker(GamePlayer & player, const GameAgent & agent) {
                                   .agent = agent.id,
                                   .value = marker});
 }
-static void SendMarkers(GamePlayer & player) {
-    for (const auto & [id, agent] : GameGetWorld(*player.instance).agents) SendMarker(player, agent);
+static void SendQuestMarkers(GamePlayer & player) {
+    for (const auto & [id, agent] : GameGetWorld(*player.instance).agents) SendQuestMarker(player, agent);
 }
 
 // --- progress
@@ -234,45 +237,45 @@ static void BeginQuest(GamePlayer & player, u32 questIndex) {
     GetQuests(player).progressByQuest[questIndex] = 0;
     GetQuests(player).activeQuest = questIndex;
     SendQuest(player, questIndex);
-    const QuestPosition target = GetNextTarget(player, questIndex);
+    const QuestPosition target = GetNextTargetPosition(player, questIndex);
     player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + questIndex, .position = target});
     if (std::isfinite(target.point.x)) GameSendSystemText(player, "The star on your compass shows the way.");
     SaveQuests(player);
-    SendMarkers(player);
+    SendQuestMarkers(player);
 }
 
 static void AdvanceQuest(GamePlayer & player, u32 questIndex) {
-    if (!GetQuests(player).progressByQuest.contains(questIndex) || IsDone(GetQuests(player), questIndex))
+    if (!GetQuests(player).progressByQuest.contains(questIndex) || IsQuestDone(GetQuests(player), questIndex))
         return;
     const QuestData & quest = QUEST_DATA[questIndex];
     const u32 progress = ++GetQuests(player).progressByQuest[questIndex];
-    if (quest.count > 1)
+    if (quest.requiredCount > 1)
         GameSendSystemText(player, quest.monsterName + (": " + std::to_string(progress)) + " of " +
-                                       std::to_string(quest.count));
-    if (IsDone(GetQuests(player), questIndex)) {
+                                       std::to_string(quest.requiredCount));
+    if (IsQuestDone(GetQuests(player), questIndex)) {
         player.Send(QuestDoneMsg{.quest = FIRST_QUEST_ID + questIndex,
-                                 .position = GetNextTarget(player, questIndex)});
+                                 .position = GetNextTargetPosition(player, questIndex)});
         GameSendSystemText(player,
                            ToUtf8(quest.name) + " is complete. Return to " + ToUtf8(quest.giverName) + ".");
     }
-    SendDetails(player, questIndex);
+    SendQuestDetails(player, questIndex);
     SaveQuests(player);
-    SendMarkers(player);
+    SendQuestMarkers(player);
 }
 
 // Selects another active quest.
-static void EndQuest(GamePlayer & player, u32 questIndex) {
+static void RemoveQuest(GamePlayer & player, u32 questIndex) {
     QuestState & quests = GetQuests(player);
     quests.progressByQuest.erase(questIndex);
     player.Send(QuestRemovedMsg{.quest = FIRST_QUEST_ID + questIndex});
     if (quests.activeQuest == questIndex)
         quests.activeQuest =
-            quests.progressByQuest.empty() ? QUEST_COUNT : quests.progressByQuest.begin()->first;
+            quests.progressByQuest.empty() ? NO_QUEST : quests.progressByQuest.begin()->first;
     if (quests.activeQuest < QUEST_COUNT)
         player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + quests.activeQuest,
-                                   .position = GetNextTarget(player, quests.activeQuest)});
+                                   .position = GetNextTargetPosition(player, quests.activeQuest)});
     SaveQuests(player);
-    SendMarkers(player);
+    SendQuestMarkers(player);
 }
 
 // Returns whether the conversation was about a quest. Players who decline one hear the NPC's normal text.
@@ -280,7 +283,7 @@ static bool TalkAboutQuests(GamePlayer & player, const GameAgent & npc, const Ga
     for (u32 questIndex = 0; questIndex < QUEST_COUNT; ++questIndex) {
         const QuestData & quest = QUEST_DATA[questIndex];
         const bool isRunning = GetQuests(player).progressByQuest.contains(questIndex),
-                   isDone = IsDone(GetQuests(player), questIndex);
+                   isDone = IsQuestDone(GetQuests(player), questIndex);
         if (quest.contactName && npc.name == quest.contactName && isRunning && !isDone) {
             ShowFinalDialog(player, npc, quest.contactText);
             AdvanceQuest(player, questIndex);
@@ -288,18 +291,18 @@ static bool TalkAboutQuests(GamePlayer & player, const GameAgent & npc, const Ga
         }
         if (npc.name == quest.giverName && isRunning && isDone) {
             const bool offersNextQuest =
-                questIndex == FIRST_QUEST && IsOffered(GetQuests(player), WOLF_QUEST);
+                questIndex == INITIAL_QUEST && IsQuestOffered(GetQuests(player), WOLF_QUEST);
             constexpr char16_t NEXT_QUEST_HINT[] =
                 u" Warden Holt at the gate has work, if wolves do not frighten you.";
             ShowFinalDialog(player, npc,
                             std::u16string(quest.rewardText) + (offersNextQuest ? NEXT_QUEST_HINT : u""));
             GetQuests(player).completedQuests.insert(questIndex);
-            EndQuest(player, questIndex);
+            RemoveQuest(player, questIndex);
             GameGiveReward(player, std::u16string(quest.name) + u": done", quest.experience, quest.gold);
             GameGainTitlePoints(player, TITLE_OATHS, 1);
             return true;
         }
-        if (npc.name == quest.giverName && IsOffered(GetQuests(player), questIndex)) {
+        if (npc.name == quest.giverName && IsQuestOffered(GetQuests(player), questIndex)) {
             GameShowDialog(player, npc, ToUtf8(quest.offerText),
                            {{DIALOG_QUEST, "Leave it to me.",
                              [questIndex](GamePlayer & taker, GameAgent &) {
@@ -339,7 +342,7 @@ static void SendWelcome(GamePlayer & player) {
     const std::u16string task =
         GameIsPvpCharacter(player)
             ? u"Your opponents are waiting in Tideturn Yard. Travel there from the world map."
-            : std::u16string(QUEST_DATA[FIRST_QUEST].task) + u" See your quest log for details.";
+            : std::u16string(QUEST_DATA[INITIAL_QUEST].task) + u" See your quest log for details.";
     GameCopyText(msg.text, TextEncode(TEXT_SAYS, {{TEXT_CODED1, TextEncode(mapName)},
                                                   {TEXT_CODED2, EncodePlain(task)}}));
     player.Send(msg);
@@ -359,7 +362,7 @@ static void OnMapLoaded(GamePlayer & player) {
         SendQuest(player, questIndex);
     if (activeQuest < QUEST_COUNT)
         player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + activeQuest,
-                                   .position = GetNextTarget(player, activeQuest)});
+                                   .position = GetNextTargetPosition(player, activeQuest)});
     SaveQuests(player);
 }
 
@@ -377,13 +380,13 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
 
 static void OnDetailRequest(GamePlayer & player, const QuestDetailRequest & request) {
     if (GetQuests(player).progressByQuest.contains(request.quest - FIRST_QUEST_ID))
-        SendDetails(player, request.quest - FIRST_QUEST_ID);
+        SendQuestDetails(player, request.quest - FIRST_QUEST_ID);
 }
 static void OnAbandon(GamePlayer & player, const QuestAbandon & request) {
     const u32 questIndex = request.quest - FIRST_QUEST_ID;
     if (GetQuests(player).progressByQuest.contains(questIndex) &&
         !(QUEST_DATA[questIndex].flags & QUEST_NOT_ABANDONABLE) && GameIsOutpost(player.instance->key.map))
-        EndQuest(player, questIndex);
+        RemoveQuest(player, questIndex);
 }
 static void OnSetActive(GamePlayer & player, const QuestSetActive & request) {
     const u32 questIndex = request.quest - FIRST_QUEST_ID;
@@ -433,5 +436,5 @@ const PeerTopic PEER_CHCLIQUEST = {.handlers = HANDLERS,
                                    .commands = COMMANDS,
                                    .onInstanceCreated = OnInstanceCreated,
                                    .onMapLoaded = OnMapLoaded,
-                                   .onAgentSent = SendMarker,
+                                   .onAgentSent = SendQuestMarker,
                                    .onDeath = OnDeath};

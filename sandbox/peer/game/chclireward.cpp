@@ -11,6 +11,7 @@ static const CodedChar * EncodePlain(const char16_t * text) {
 }
 
 void GameGiveReward(GamePlayer & player, const std::u16string & reason, u32 experience, u32 gold) {
+    // Each line: a medal, experience, skill points, gold.
     RewardMsg msg = {
         .kind = REWARD_EARNED_LOGGED, .notes = {}, .lines = {1, {{REWARD_NO_MEDAL, {experience, 0, gold}}}}};
     GameCopyText(msg.notes, EncodePlain(reason.c_str()));
@@ -20,9 +21,10 @@ void GameGiveReward(GamePlayer & player, const std::u16string & reason, u32 expe
 }
 
 void GameGiveMissionReward(GamePlayer & player, const std::u16string & reason, u32 experience) {
-    constexpr u32 ALL_OBJECTIVES = 3;
+    constexpr u32 ALL_OBJECTIVE_BITS = 3;
+    // Each line: a medal, experience, skill points, gold.
     RewardMsg msg = {.kind = REWARD_MISSION,
-                     .newGoals = ALL_OBJECTIVES,
+                     .newGoals = ALL_OBJECTIVE_BITS,
                      .notes = {},
                      .lines = {1, {{REWARD_NO_MEDAL, {experience, 0, 0}}}}};
     GameCopyText(msg.notes, EncodePlain(reason.c_str()));
@@ -31,7 +33,7 @@ void GameGiveMissionReward(GamePlayer & player, const std::u16string & reason, u
 }
 
 static void RunRewardCommand(GamePlayer & player, const std::string & kind) {
-    constexpr u32 ALL_OBJECTIVES = 3;
+    constexpr u32 ALL_OBJECTIVE_BITS = 3;
     RewardMsg msg = {.kind = REWARD_EARNED_LOGGED,
                      .notes = {},
                      .lines = {1, {{REWARD_NO_MEDAL, {500, 2, 0}}}}};  // experience, skill points, gold
@@ -42,7 +44,7 @@ static void RunRewardCommand(GamePlayer & player, const std::string & kind) {
         msg.lines = {2, {{1, {1000, 1, 0}}, {2, {1500, 1, 200}}}};
     } else if (kind == "mission") {
         msg.kind = REWARD_MISSION;
-        msg.newGoals = ALL_OBJECTIVES;
+        msg.newGoals = ALL_OBJECTIVE_BITS;
     } else if (kind == "progress") {
         msg.kind = REWARD_PROGRESS;
     }

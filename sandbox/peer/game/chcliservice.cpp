@@ -61,7 +61,7 @@ static void OfferTraining(GamePlayer & player) {
     GameOfferService(player, offer);
 }
 
-static void SendHeroes(GamePlayer & player) {
+static void SendUnlockableHeroes(GamePlayer & player) {
     ServiceHeroesMsg msg = {};
     for (u32 heroId = 1; heroId < HEROES; ++heroId)
         if (const ConstHero & heroData = ConstHeroGet(heroId); heroData.cost)
@@ -108,14 +108,14 @@ static void OfferUnlocks(GamePlayer & player) {
     for (const CharService service : {SERVICE_UNLOCK_SKILL, SERVICE_UNLOCK_ITEM, SERVICE_UNLOCK_HERO})
         GameOfferService(player, {.service = service, .lotSize = 1});
     SendUnlockableSkills(player, GameGetProfessions(player).primary);
-    SendHeroes(player);
+    SendUnlockableHeroes(player);
     SendLockedUpgrades(player, 0);
 }
 
-// Older versions saved hired services with the account: they are moved to the guild.
 static u32 GetHiredServiceBits(GamePlayer & player) {
     u32 * const hiredServiceBits = GameGetHiredServices(player);
     if (!hiredServiceBits) return 0;
+    // Moves those that an older version saved with the account.
     return *hiredServiceBits |=
            static_cast<u32>(std::atoi(std::exchange(GetSavedData(player, SAVE_KEY_HIRED), "").c_str()));
 }
@@ -127,7 +127,7 @@ static void OfferGuildServices(GamePlayer & player) {
     if (!GameGetHiredServices(player)) return;  // services need a guild hall
     GameOfferService(player, {.service = SERVICE_GUILD_SERVICES,
                               .lotSize = 1,
-                              .offeredGuildServices = GAME_HIRABLE_SERVICES,
+                              .offeredGuildServices = GAME_HIRABLE_SERVICE_BITS,
                               .ownedGuildServices = GetHiredServiceBits(player)});
 }
 // Leaders of guilds that support no faction are asked first.
@@ -147,7 +147,7 @@ static void OfferFactionServices(GamePlayer & player) {
                      }},
                     {DIALOG_BYE, "Not yet."}});
 }
-static void OfferNames(GamePlayer & player) {
+static void OfferNameAndScrolls(GamePlayer & player) {
     GameOfferService(player, {.service = SERVICE_ACCOUNT_NAME, .lotSize = 1});
     GameOfferTrading(player, TRADER_SCROLLS, 1,
                      {{.def = GAME_ITEM_SCROLL_BREATH}, {.def = GAME_ITEM_SCROLL_HARBOUR}});
@@ -155,7 +155,7 @@ static void OfferNames(GamePlayer & player) {
 
 // --- skills and unlocks; the windows send their requests as dialogue answers
 
-static u32 LearnSkill(GamePlayer & player, u32 skill) {
+static u32 BuySkill(GamePlayer & player, u32 skill) {
     const u32 price = CharCliSkillPrice(GameGetSpentPoints(player, CHAR_STAT_SKILL_POINTS)),
               gold = GameGetInventory(player).gold;
     if (!std::ranges::count(GameGetLearnableSkills(player), skill)) return VENDOR_ALREADY_OWNED;
@@ -168,7 +168,7 @@ static u32 LearnSkill(GamePlayer & player, u32 skill) {
     return 0;
 }
 
-static void SendAccountInfo(GamePlayer & player) {
+static void SendAccountNameAndPoints(GamePlayer & player) {
     AccountNameMsg msg = {.values = {ACCOUNT_VALUES, {}}};
     const std::string name = GetSavedData(player, SAVE_KEY_NAME);
     msg.values.items[ACCOUNT_REWARD_POINTS] = GameGetAvailablePoints(player, CHAR_STAT_REWARD_POINTS);
@@ -183,10 +183,10 @@ static u32 BuyUnlock(GamePlayer & player, u32 kind, u32 unlockId, u32 cost) {
     if (!cost || isOwned) return VENDOR_ALREADY_OWNED;
     if (!GameSpendPoints(player, CHAR_STAT_REWARD_POINTS, cost)) return VENDOR_NO_POINTS;
     GameUnlock(player, kind, unlockId);
-    SendAccountInfo(player);
+    SendAccountNameAndPoints(player);
     return 0;
 }
-static u32 GetSkillCost(u32 skill) {
+static u32 GetSkillUnlockCost(u32 skill) {
     constexpr u32 NORMAL_COST = 1000, ELITE_COST = 3000;
     if (skill >= SKILLS || !ConstSkillGet(skill).isUnlockable) return 0;
     return ConstSkillGet(skill).flags & SKILL_ELITE ? ELITE_COST : NORMAL_COST;
@@ -198,31 +198,31 @@ static void SendResult(GamePlayer & player, u32 service, u32 error) {
 static void OnAnswer(GamePlayer & player, const DialogAnswer & request) {
     constexpr u32 KIND_MASK = 0xFF000000;
     const u32 selectedId = request.answer & ~KIND_MASK;
-    const auto checkService = [&](CharService service) {
+    const auto checkServiceInRange = [&](CharService service) {
         const bool isNear = GameIsServiceAvailable(player, service);
         if (!isNear) GameSendServiceRefusal(player, service, VENDOR_TOO_FAR);
         return isNear;
     };
     switch (request.answer & KIND_MASK) {
     case SERVICE_ANSWER_LEARN:
-        if (!checkService(SERVICE_LEARN_SKILL)) return;
-        if (const u32 error = LearnSkill(player, selectedId))
+        if (!checkServiceInRange(SERVICE_LEARN_SKILL)) return;
+        if (const u32 error = BuySkill(player, selectedId))
             GameSendServiceRefusal(player, SERVICE_LEARN_SKILL, error);
         return;
     case SERVICE_ANSWER_UNLOCK_HERO:
-        if (checkService(SERVICE_UNLOCK_HERO))
+        if (checkServiceInRange(SERVICE_UNLOCK_HERO))
             SendResult(player, SERVICE_UNLOCK_HERO,
                        BuyUnlock(player, UNLOCK_HERO, selectedId,
                                  selectedId < HEROES ? ConstHeroGet(selectedId).cost : 0));
         return;
     case SERVICE_ANSWER_LIST_ITEMS:
-        if (checkService(SERVICE_UNLOCK_ITEM)) SendLockedUpgrades(player, selectedId);
+        if (checkServiceInRange(SERVICE_UNLOCK_ITEM)) SendLockedUpgrades(player, selectedId);
         return;
     case SERVICE_ANSWER_UNLOCK_SKILL: {
         constexpr u32 LIST_FLAG = 0x1000;
-        if (!checkService(SERVICE_UNLOCK_SKILL)) return;
+        if (!checkServiceInRange(SERVICE_UNLOCK_SKILL)) return;
         if (selectedId >> 16) return SendUnlockableSkills(player, (request.answer >> 16) & ~LIST_FLAG);
-        const u32 error = BuyUnlock(player, UNLOCK_SKILL, selectedId, GetSkillCost(selectedId));
+        const u32 error = BuyUnlock(player, UNLOCK_SKILL, selectedId, GetSkillUnlockCost(selectedId));
         SendResult(player, SERVICE_UNLOCK_SKILL, error);
         if (!error) SendUnlockableSkills(player, ConstSkillGet(selectedId).profession);
         return;
@@ -230,27 +230,27 @@ static void OnAnswer(GamePlayer & player, const DialogAnswer & request) {
     }
 }
 
-static void OnTransact(GamePlayer & player, const ServiceTransact & request) {
+static void OnUnlockUpgrade(GamePlayer & player, const ServiceTransact & request) {
     auto & upgrades = player.states.Get<Services>().offeredUpgrades;
-    const auto found =
+    const auto upgrade =
         request.requestedItems.count ? upgrades.find(request.requestedItems.items[0]) : upgrades.end();
     if (request.service != SERVICE_UNLOCK_ITEM || !GameIsServiceAvailable(player, request.service)) return;
-    const bool isOffered = found != upgrades.end();
-    const u32 itemType = isOffered ? GameItemUpgradeTarget(found->second.def) : 0;
+    const bool isOffered = upgrade != upgrades.end();
+    const u32 itemType = isOffered ? GameItemUpgradeTarget(upgrade->second.def) : 0;
     const std::vector<u32> lockedIds =
         isOffered ? GetLockedPvpUpgrades(player, itemType) : std::vector<u32>();
     const u32 error = !isOffered ? u32{VENDOR_SOLD_OUT}
                       : lockedIds.empty()
                           ? u32{VENDOR_ALREADY_OWNED}
-                          : BuyUnlock(player, UNLOCK_ITEM, lockedIds[0], found->second.unlockCost);
+                          : BuyUnlock(player, UNLOCK_ITEM, lockedIds[0], upgrade->second.unlockCost);
     if (!error) {
         for (const u32 unlockId : GetLockedPvpUpgrades(player, itemType))
             GameUnlock(player, UNLOCK_ITEM, unlockId);
-        std::erase_if(upgrades, [&](const auto & entry) {  // update the cost of the other upgrades
-            const GameItem newItem = {.def = entry.second.def};
+        std::erase_if(upgrades, [&](const auto & idAndUpgrade) {  // update the cost of the other upgrades
+            const GameItem newItem = {.def = idAndUpgrade.second.def};
             if (GameItemUpgradeTarget(newItem.def) != itemType) return false;
             player.Send(
-                ServiceItemReplacedMsg{.item = entry.first, .newItem = GameAddGoods(player, newItem)});
+                ServiceItemReplacedMsg{.item = idAndUpgrade.first, .newItem = GameAddGoods(player, newItem)});
             return true;
         });
     }
@@ -259,15 +259,15 @@ static void OnTransact(GamePlayer & player, const ServiceTransact & request) {
 
 // --- guild services
 
-template <class Deliver>
+template <class TryDeliver>
 static void SellService(GamePlayer & player, u32 service, u32 expectedPrice, u32 price,
-                        const Deliver & deliver) {
+                        const TryDeliver & tryDeliver) {
     const u32 gold = GameGetInventory(player).gold;
     u32 error = !GameIsServiceAvailable(player, service) ? VENDOR_TOO_FAR
                 : expectedPrice != price                 ? VENDOR_PRICE_CHANGED
                 : gold < price                           ? VENDOR_NO_GOLD
                                                          : 0;
-    if (!error) error = deliver();
+    if (!error) error = tryDeliver();
     if (!error) GameSetGold(player, gold - price);
     SendResult(player, service, error);
 }
@@ -283,13 +283,13 @@ static void OnBuyGuildService(GamePlayer & player, const GuildBuyService & reque
     const u32 price = request.service < GUILD_SERVICES ? ConstGuildGetServiceCost(request.service) : 0;
     SellService(player, SERVICE_GUILD_SERVICES, request.gold, price, [&]() -> u32 {
         if (!GameGetHiredServices(player)) return VENDOR_NOT_FOR_SALE;
-        if (!(GAME_HIRABLE_SERVICES >> request.service & 1) ||
+        if (!(GAME_HIRABLE_SERVICE_BITS >> request.service & 1) ||
             GetHiredServiceBits(player) >> request.service & 1)
             return VENDOR_ALREADY_OWNED;
         u32 & hiredServiceBits = *GameGetHiredServices(player);
         hiredServiceBits |= 1u << request.service;
         for (GameInstance & hall : GetPeerGame()->Instances())
-            if (hall.key.map == GAME_HALL_MAP &&
+            if (hall.key.map == GAME_GUILD_HALL_MAP &&
                 &GetPeerGame()->states.Get<GameGuilds>().hiredServices[hall.key.district] ==
                     &hiredServiceBits)
                 GameAddHiredMerchant(hall, request.service);
@@ -317,7 +317,7 @@ static void OnSetName(GamePlayer & player, const AccountSetName & request) {
     for (const char16_t * c = request.name; *c; ++c)
         name += static_cast<char>(*c);  // character names are ASCII
     GetSavedData(player, SAVE_KEY_NAME) = name;
-    SendAccountInfo(player);
+    SendAccountNameAndPoints(player);
     GameGuildRenameMember(player);
     GameSendServiceDone(player, SERVICE_ACCOUNT_NAME);
 }
@@ -328,7 +328,7 @@ static constexpr GameMerchant MERCHANTS[] = {
     {PLACE_TRAINER, CLASS_TOWNSMAN, u"Aldis Thorne", TRAINER_TITLE, OfferTraining},
     {PLACE_RUNE_TRADER, CLASS_TOWNSWOMAN, u"Keeper Ilvane", u"Archive", OfferUnlocks},
     {PLACE_STALL_CLOTH, CLASS_TOWNSMAN, u"Clerk Pomfrey Dunn", u"Guilds", OfferGuildServices},
-    {PLACE_STALL_HERBS, CLASS_TOWNSWOMAN, u"Scribe Nettle", u"Names and scrolls", OfferNames},
+    {PLACE_STALL_HERBS, CLASS_TOWNSWOMAN, u"Scribe Nettle", u"Names and scrolls", OfferNameAndScrolls},
     {PLACE_TAILOR, CLASS_TOWNSMAN, u"Envoy Corso Brand", ENVOY_TITLE, OfferFactionServices}};
 
 static void OnInstanceCreated(GameInstance & instance) {
@@ -337,10 +337,10 @@ static void OnInstanceCreated(GameInstance & instance) {
 }
 static void RunServiceCommand(GamePlayer & player, const std::string & number) {
     const u32 index = static_cast<u32>(std::atoi(number.c_str()));
-    if (index < ArrayLength(MERCHANTS)) GameOpenMerchant(player, MERCHANTS[index]);
+    if (index < ArrayLength(MERCHANTS)) GameOpenMerchantByCommand(player, MERCHANTS[index]);
 }
 
-static const GameHandler HANDLERS[] = {GameHandles<OnAnswer>(),          GameHandles<OnTransact>(),
+static const GameHandler HANDLERS[] = {GameHandles<OnAnswer>(),          GameHandles<OnUnlockUpgrade>(),
                                        GameHandles<OnRegisterGuild>(),   GameHandles<OnSetTabard>(),
                                        GameHandles<OnBuyGuildService>(), GameHandles<OnDonateFactionPoints>(),
                                        GameHandles<OnSetName>()};
@@ -349,4 +349,4 @@ static const GameCommand COMMANDS[] = {
 const PeerTopic PEER_CHCLISERVICE = {.handlers = HANDLERS,
                                      .commands = COMMANDS,
                                      .onInstanceCreated = OnInstanceCreated,
-                                     .onMapLoaded = SendAccountInfo};
+                                     .onMapLoaded = SendAccountNameAndPoints};

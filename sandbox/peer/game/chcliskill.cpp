@@ -22,7 +22,7 @@ struct PlayerSkills {  // the player's agent has the same bar
     std::shared_ptr<GameSkillBar> skillBar = std::make_shared<GameSkillBar>();
     bool isLoaded = false;
 };
-constexpr char SAVE_KEY[] = "skills";
+constexpr char SAVE_KEY_SKILL_BAR[] = "skills";
 
 GameSkillBar & GetSkillBar(GamePlayer & player) { return *player.states.Get<PlayerSkills>().skillBar; }
 GameSkillBar * FindSkillBar(GamePlayer & player, u32 agentId) {  // of the player or a hero
@@ -32,10 +32,11 @@ GameSkillBar * FindSkillBar(GamePlayer & player, u32 agentId) {  // of the playe
                                                : nullptr;
 }
 
-u32 GetStartingWeapon(u32 profession) {  // SkillWeapon
+u32 GetStartingWeaponBit(u32 profession) {  // SkillWeapon
+    constexpr u32 CHAPTER = 1;
     u32 color;
-    return profession ? ConstSkillWeaponFromItemType(GameItemType(
-                            GameFindItemDef(ConstItemGetStarter(1, profession, STARTER_MAIN_HAND, &color))))
+    return profession ? ConstSkillWeaponFromItemType(GameItemType(GameFindItemDef(
+                            ConstItemGetStarter(CHAPTER, profession, STARTER_MAIN_HAND, &color))))
                       : 0;
 }
 
@@ -59,9 +60,9 @@ void GameSendSkillBar(GamePlayer & player, u32 agentId, const GameSkillBar & ski
 std::shared_ptr<GameSkillBar> GameMakeStartingSkillBar(u32 profession) {
     constexpr u32 SLOTS_PER_HALF = SKILL_SLOTS / 2;
     auto skillBar = std::make_shared<GameSkillBar>();
-    u32 counts[2] = {};
+    u32 usedSlots[2] = {};  // in the half against foes, and in the half with support skills
     bool hasElite = false;
-    const u32 weapon = GetStartingWeapon(profession);
+    const u32 weaponBit = GetStartingWeaponBit(profession);
     for (const auto & [requiredProfession, isElite] :
          {std::pair{profession, false}, {profession, true}, {u32{PROFESSION_NONE}, false}})
         for (u32 skill = 1; skill < SKILLS; ++skill) {
@@ -69,10 +70,11 @@ std::shared_ptr<GameSkillBar> GameMakeStartingSkillBar(u32 profession) {
             const bool isSupport = skillData.target != SKILL_TARGET_FOE;
             if (!skillData.isUnlockable || skillData.profession != requiredProfession ||
                 ((skillData.flags & SKILL_ELITE) != 0) != isElite || (isElite && hasElite) ||
-                (skillData.weapons && !(skillData.weapons & weapon)) || counts[isSupport] == SLOTS_PER_HALF)
+                (skillData.weapons && !(skillData.weapons & weaponBit)) ||
+                usedSlots[isSupport] == SLOTS_PER_HALF)
                 continue;
             hasElite |= isElite;
-            skillBar->SetSlot(SLOTS_PER_HALF * isSupport + counts[isSupport]++, skill, 0);
+            skillBar->SetSlot(SLOTS_PER_HALF * isSupport + usedSlots[isSupport]++, skill, 0);
         }
     // Skills that must follow another one come last, since new players often use the first skill first.
     std::stable_partition(
@@ -84,7 +86,7 @@ std::shared_ptr<GameSkillBar> GameMakeStartingSkillBar(u32 profession) {
 static void OnSendAgents(GamePlayer & player) {
     if (player.isObserver) return;
     PlayerSkills & playerSkills = player.states.Get<PlayerSkills>() = {.isLoaded = true};
-    if (!playerSkills.skillBar->Load(player.character->saveData[SAVE_KEY]))
+    if (!playerSkills.skillBar->Load(player.character->saveData[SAVE_KEY_SKILL_BAR]))
         playerSkills.skillBar = GameMakeStartingSkillBar(
             CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance));
     if (GameAgent * agent = GameFindPlayerAgent(player))
@@ -93,13 +95,13 @@ static void OnSendAgents(GamePlayer & player) {
 }
 static void OnSave(GamePlayer & player) {
     if (player.states.Get<PlayerSkills>().isLoaded)
-        player.character->saveData[SAVE_KEY] = GetSkillBar(player).ToSavedData();
+        player.character->saveData[SAVE_KEY_SKILL_BAR] = GetSkillBar(player).ToSavedData();
 }
 
 // --- changing the bar of the player or a hero
 
 static bool CanChangeBar(const GamePlayer & player) {
-    return !player.forcedResult && GameIsOutpost(player.instance->key.map);
+    return !player.simulatedError && GameIsOutpost(player.instance->key.map);
 }
 
 // Templates can contain any skill. Skills that are already on the bar may stay.
@@ -141,7 +143,7 @@ static void OnSwapSkills(GamePlayer & player, const SkillSwapSlots & request) {
     const u32 firstSlot = request.slot, secondSlot = request.otherSlot;
     GameAgent * const agent = GameFindAgent(*player.instance, request.agent);
     if (!skillBar) return;
-    if (!player.forcedResult && firstSlot < SKILL_SLOTS && secondSlot < SKILL_SLOTS) {
+    if (!player.simulatedError && firstSlot < SKILL_SLOTS && secondSlot < SKILL_SLOTS) {
         std::swap(skillBar->slots[firstSlot], skillBar->slots[secondSlot]);
         const auto isDisabled = [&](u32 slot) { return skillBar->disabledSlots >> slot & 1; };
         if (isDisabled(firstSlot) != isDisabled(secondSlot))
@@ -175,14 +177,14 @@ static void OnLoadSkillBar(GamePlayer & player, const SkillLoadBar & request) {
 }
 
 // Removes skills that conflict with the new one, such as another elite skill.
-void GameSetSkill(GamePlayer & player, u32 slot, u32 skill) {
+void GameSetSkillSlot(GamePlayer & player, u32 slot, u32 skill) {
     if (slot >= SKILL_SLOTS || !skill || skill >= SKILLS) return;
     GameSkillBar & skillBar = GetSkillBar(player);
     u32 skills[SKILL_SLOTS];
     for (u32 i = 0; i < SKILL_SLOTS; ++i) skills[i] = skillBar.slots[i].skill;
-    const u32 conflicts = ConstSkillGetHotKeyConflicts(skill, slot, skills);
+    const u32 conflictBits = ConstSkillGetHotKeyConflicts(skill, slot, skills);
     for (u32 i = 0; i < SKILL_SLOTS; ++i)
-        if (conflicts >> i & 1) skillBar.SetSlot(i, 0, 0);
+        if (conflictBits >> i & 1) skillBar.SetSlot(i, 0, 0);
     // The agent may be on its way to use the replaced skill.
     GameAgent * const playerAgent = GameFindPlayerAgent(player);
     if (playerAgent && playerAgent->order.kind == GameOrder::SKILL && playerAgent->order.slot == slot)
@@ -206,11 +208,12 @@ void GameRemoveUnusableSkills(GamePlayer & player, u32 agentId) {
 
 static void OnUseSkill(GamePlayer & player, const SkillUse & request) {
     GameAgent * const agent = GameFindPlayerAgent(player);
-    const u32 slot = GetSkillBar(player).Find(request.skill, request.copyIndex);
+    const u32 slot = GetSkillBar(player).FindSlot(request.skill, request.copyIndex);
     if (request.agent != player.agentId || !agent || slot == SKILL_SLOTS || !request.skill) return;
     agent->lastOrderMs = GameGetWorld(*player.instance).nowMs;
-    const GameRefusal refusal =
-        player.forcedResult ? REFUSED_SILENTLY : GameUseSkill(*player.instance, *agent, slot, request.target);
+    const GameRefusal refusal = player.simulatedError
+                                    ? REFUSED_SILENTLY
+                                    : GameUseSkill(*player.instance, *agent, slot, request.target);
     const GameAgent * const target = GameFindAgent(*player.instance, request.target);
     if (refusal) {
         GameSendSkillRefusal(player, refusal, request.target);

@@ -10,24 +10,24 @@
 #include <algorithm>
 #include <cstdlib>
 
-static const char SAVE_KEY[] = "experience";
+static const char SAVE_KEY_EXPERIENCE[] = "experience";
 constexpr u32 MAX_POINTS = 10000;  // that a character can have of each kind
 
 static u32 GetExperience(const GamePlayer & player) {  // PvP characters start at the highest level
     const auto & saveData = player.character->saveData;
     const u32 initialExperience =
         saveData.contains(SAVE_KEY_IS_PVP) ? CharLevelGetExperience(CHAR_MAX_LEVEL) : 0;
-    const auto savedExperience = saveData.find(SAVE_KEY);
+    const auto savedExperience = saveData.find(SAVE_KEY_EXPERIENCE);
     return std::max(initialExperience,
                     savedExperience == saveData.end()
                         ? 0
                         : static_cast<u32>(std::strtoul(savedExperience->second.c_str(), nullptr, 10)));
 }
-static u32 GetExperienceStep(const GamePlayer & player) {
+static u32 GetUncappedLevel(const GamePlayer & player) {
     return CharGetExperienceStep(GetExperience(player));
 }
 
-u32 GameGetLevel(const GamePlayer & player) { return std::min(GetExperienceStep(player), CHAR_MAX_LEVEL); }
+u32 GameGetLevel(const GamePlayer & player) { return std::min(GetUncappedLevel(player), CHAR_MAX_LEVEL); }
 
 // --- points
 
@@ -46,8 +46,7 @@ u32 GameGetSpentPoints(const GamePlayer & player, u32 stat) {
 
 static u32 GetTotalPoints(const GamePlayer & player, u32 stat) {
     constexpr u32 INITIAL_SKILL_POINTS = 4, INITIAL_REWARD_POINTS = 8000, INITIAL_FACTION_POINTS = 7500;
-    const u32 initialPoints = stat == CHAR_STAT_SKILL_POINTS
-                                  ? INITIAL_SKILL_POINTS + GetExperienceStep(player)
+    const u32 initialPoints = stat == CHAR_STAT_SKILL_POINTS ? INITIAL_SKILL_POINTS + GetUncappedLevel(player)
                               : stat == CHAR_STAT_REWARD_POINTS ? INITIAL_REWARD_POINTS
                               : stat == CHAR_STAT_FACTION_A     ? INITIAL_FACTION_POINTS
                                                                 : 0;
@@ -100,14 +99,14 @@ static void OnMapLoaded(GamePlayer & player) {
 
 void GameGainExperience(GamePlayer & player, u32 amount) {
     constexpr u32 MAX_EXPERIENCE = 1000000000;
-    const u32 oldStep = GetExperienceStep(player),
+    const u32 oldUncappedLevel = GetUncappedLevel(player),
               experience = std::min(GetExperience(player) + std::min(amount, MAX_EXPERIENCE), MAX_EXPERIENCE);
-    player.character->saveData[SAVE_KEY] = std::to_string(experience);
+    player.character->saveData[SAVE_KEY_EXPERIENCE] = std::to_string(experience);
     player.Send(StatMsg{.stat = CHAR_STAT_EXPERIENCE, .value = experience});
     player.Send(CharNumberMsg{.agent = player.agentId, .kind = CHAR_NUMBER_GAIN, .number = amount});
-    if (GetExperienceStep(player) == oldStep) return;
+    if (GetUncappedLevel(player) == oldUncappedLevel) return;
     const u32 level = GameGetLevel(player);
-    const bool isNewLevel = oldStep < CHAR_MAX_LEVEL;
+    const bool isNewLevel = oldUncappedLevel < CHAR_MAX_LEVEL;
     if (isNewLevel) player.Send(StatMsg{.stat = CHAR_STAT_LEVEL, .value = level});
     if (isNewLevel && level == CHAR_MAX_LEVEL)
         GameSendSystemText(
@@ -127,10 +126,10 @@ void GameGainExperience(GamePlayer & player, u32 amount) {
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     constexpr u32 EXPERIENCE_PER_LEVEL = 120, POINTS_PER_LEVEL = 50;
     if (agent.team != GAME_TEAM_MONSTERS || agent.player) return;  // matches have their own rewards
-    const bool isBeyondStrait = ConstMissionGet(instance.key.map).flags & MISSION_SHOWS_FACTION;
+    const bool givesFactionPoints = ConstMissionGet(instance.key.map).flags & MISSION_SHOWS_FACTION;
     for (GamePlayer * player : GameGetRewardedPlayers(instance, agent)) {
         GameGainExperience(*player, EXPERIENCE_PER_LEVEL * agent.level);
-        if (isBeyondStrait) GameEarnPoints(*player, CHAR_STAT_FACTION_A, POINTS_PER_LEVEL * agent.level);
+        if (givesFactionPoints) GameEarnPoints(*player, CHAR_STAT_FACTION_A, POINTS_PER_LEVEL * agent.level);
     }
 }
 

@@ -35,11 +35,11 @@ constexpr u32 GetTierId(u32 title, u32 tier) { return 1 + title * ArrayLength(TI
 
 }  // namespace
 
-static std::string & GetSavedData(const GamePlayer & player, const char * key, u32 title) {
+static std::string & GetSavedTitleData(const GamePlayer & player, const char * key, u32 title) {
     return player.character->saveData[key + std::to_string(title)];
 }
-static u32 GetPoints(const GamePlayer & player, u32 title) {
-    return static_cast<u32>(std::atoi(GetSavedData(player, "title", title).c_str()));
+static u32 GetTitlePoints(const GamePlayer & player, u32 title) {
+    return static_cast<u32>(std::atoi(GetSavedTitleData(player, "title", title).c_str()));
 }
 static u32 FindTier(u32 title, u32 points) {
     u32 tier = 0;
@@ -50,7 +50,7 @@ static u32 FindTier(u32 title, u32 points) {
 
 static void SendTitle(GamePlayer & player, u32 title) {
     const TitleData & titleData = TITLES[title];
-    const u32 points = GetPoints(player, title), tier = FindTier(title, points);
+    const u32 points = GetTitlePoints(player, title), tier = FindTier(title, points);
     const bool isLast = tier + 1 == ArrayLength(titleData.tiers);
     // Shows "60 of 60", even with more points.
     const bool isComplete = isLast && titleData.flags & TITLE_SHOWS_NEXT;
@@ -72,18 +72,18 @@ static u32 GetShownTier(const GamePlayer & player) {
     const auto savedTitle = player.character->saveData.find("shown title");
     if (savedTitle == player.character->saveData.end()) return 0;
     const u32 title = static_cast<u32>(std::atoi(savedTitle->second.c_str()));
-    return title < GAME_TITLES ? GetTierId(title, FindTier(title, GetPoints(player, title))) : 0;
+    return title < GAME_TITLES ? GetTierId(title, FindTier(title, GetTitlePoints(player, title))) : 0;
 }
 static void BroadcastShownTier(GamePlayer & player) {
     player.instance->Broadcast(TitleShownMsg{.player = player.id, .tier = GetShownTier(player)});
 }
 
 void GameGainTitlePoints(GamePlayer & player, GameTitle title, u32 points) {
-    constexpr u32 MAX_POINTS = 1000000;
-    const u32 oldPoints = GetPoints(player, title),
-              maxPoints = TITLES[title].flags & TITLE_IN_TENTHS ? 1000 : MAX_POINTS;
+    constexpr u32 MAX_POINTS = 1000000, MAX_PERMILLE = 1000;
+    const u32 oldPoints = GetTitlePoints(player, title),
+              maxPoints = TITLES[title].flags & TITLE_IN_TENTHS ? MAX_PERMILLE : MAX_POINTS;
     const u32 newPoints = std::min(oldPoints + points, maxPoints);
-    GetSavedData(player, "title", title) = std::to_string(newPoints);
+    GetSavedTitleData(player, "title", title) = std::to_string(newPoints);
     if (newPoints == oldPoints) return;
     SendTitle(player, title);
     const u32 tier = FindTier(title, newPoints);
@@ -98,7 +98,7 @@ u32 GameGetTitleRank(const GamePlayer & player, u32 title) {
     constexpr u32 FULL_RANK = 30, MAX_RANK = 15;  // as in the client
     if (title >= GAME_TITLES) return 0;
     const u32 lastTier = ArrayLength(TITLES[title].tiers) - 1;
-    return std::min(FULL_RANK * FindTier(title, GetPoints(player, title)) / lastTier, MAX_RANK);
+    return std::min(FULL_RANK * FindTier(title, GetTitlePoints(player, title)) / lastTier, MAX_RANK);
 }
 
 // --- visited maps
@@ -118,7 +118,7 @@ static void RecordVisit(GamePlayer & player) {
     const std::string map = "," + std::to_string(player.instance->key.map) + ",";
     if (visitedMaps.find(map) == visitedMaps.npos) visitedMaps += map;
     const u32 visitedPermille = ComputeVisitedPermille(visitedMaps),
-              points = GetPoints(player, TITLE_PATHFINDER);
+              points = GetTitlePoints(player, TITLE_PATHFINDER);
     if (visitedPermille > points) GameGainTitlePoints(player, TITLE_PATHFINDER, visitedPermille - points);
 }
 
@@ -143,7 +143,8 @@ static void OnWorldSent(GamePlayer & player) {
 }
 
 static void OnShowTitle(GamePlayer & player, const TitleShow & request) {
-    if (request.title >= GAME_TITLES || !FindTier(request.title, GetPoints(player, request.title))) return;
+    if (request.title >= GAME_TITLES || !FindTier(request.title, GetTitlePoints(player, request.title)))
+        return;
     player.character->saveData["shown title"] = std::to_string(request.title);
     BroadcastShownTier(player);
 }

@@ -50,7 +50,7 @@ Vendor & GetVendor(GamePlayer & player) { return player.states.Get<Vendor>(); }
 
 // --- sessions with a merchant
 
-void GameBeginServices(GamePlayer & player, u32 merchantId) {
+void GameResetVendor(GamePlayer & player, u32 merchantId) {
     Vendor & vendor = GetVendor(player);
     for (const auto & [itemId, goods] : vendor.goodsById) player.Send(ItemRemovedMsg{.item = itemId});
     vendor = {};
@@ -94,17 +94,17 @@ void GameSendServiceRefusal(GamePlayer & player, u32 service, u32 error) {
 
 void GameAddMerchant(GameInstance & instance, const GameMerchant & merchant) {
     GameAddNpc(instance, merchant.townPlace, merchant.npcClass, merchant.name, merchant.jobTitle).onTalk =
-        [offer = merchant.offerServices](GamePlayer & player, GameAgent & self) {
-            GameBeginServices(player, self.id);
-            offer(player);
+        [offerServices = merchant.offerServices](GamePlayer & player, GameAgent & self) {
+            GameResetVendor(player, self.id);
+            offerServices(player);
         };
 }
 
-void GameOpenMerchant(GamePlayer & player, const GameMerchant & merchant) {
+void GameOpenMerchantByCommand(GamePlayer & player, const GameMerchant & merchant) {
     u32 merchantId = 1;
     for (const auto & [agentId, agent] : GameGetWorld(*player.instance).agents)
         if (agent.jobTitle == merchant.jobTitle) merchantId = agentId;
-    GameBeginServices(player, merchantId);
+    GameResetVendor(player, merchantId);
     GetVendor(player).isOpenedByCommand = true;
     merchant.offerServices(player);
 }
@@ -129,7 +129,7 @@ static Transaction MakeTransaction(const Message & request) {
             request.requestedGold,
             {request.offeredItems.items, request.given.count},
             {request.requested.items, request.requested.count},
-            {},
+            {},  // no quantities: complete stacks
             {}};
 }
 
@@ -147,9 +147,9 @@ static const GameItem * FindGoods(GamePlayer & player, const Transaction & trans
 
 // Confirms the purchase, or players would not notice it and buy the item again.
 static void SendReceivedItem(GamePlayer & player, const GameItem & item) {
-    constexpr TextId TEXT_GOT{27362}, TEXT_GOT_SOME{27363};
+    constexpr TextId TEXT_RECEIVED_ONE{27362}, TEXT_RECEIVED_MANY{27363};
     ChatNoticeMsg msg = {.channel = CHAT_NOTICE};
-    GameCopyText(msg.text, TextEncode(item.quantity > 1 ? TEXT_GOT_SOME : TEXT_GOT,
+    GameCopyText(msg.text, TextEncode(item.quantity > 1 ? TEXT_RECEIVED_MANY : TEXT_RECEIVED_ONE,
                                       {{TEXT_CODED1, GameGetItemName(item)}, {TEXT_NUM1, item.quantity}}));
     player.Send(msg);
 }
@@ -220,8 +220,8 @@ static void RemoveMaterials(GamePlayer & player, const Transaction & transaction
     }
 }
 // Returns a stack of material that the next item uses up completely, so that its slot becomes free.
-static const GameItem * FindLastMaterial(GamePlayer & player, const Transaction & transaction,
-                                         const ConstFormula & formula) {
+static const GameItem * FindUsedUpMaterial(GamePlayer & player, const Transaction & transaction,
+                                           const ConstFormula & formula) {
     for (const ConstFormulaPart & ingredient : formula.parts) {
         u32 missingCount = ingredient.count;
         for (const u32 itemId : transaction.offeredIds) {
@@ -247,7 +247,7 @@ static u32 HandleCrafting(GamePlayer & player, const Transaction & transaction) 
         return VENDOR_NO_POINTS;
     u32 craftedCount = 0;
     while (craftedCount < quantity &&
-           GameHasBagSpace(player, *goods, FindLastMaterial(player, transaction, formula))) {
+           GameHasBagSpace(player, *goods, FindUsedUpMaterial(player, transaction, formula))) {
         for (const ConstFormulaPart & ingredient : formula.parts)
             RemoveMaterials(player, transaction, ingredient.element, ingredient.count);
         GameGiveItem(player, *goods);
@@ -307,10 +307,10 @@ static f32 & GetPriceFactor(GamePlayer & player, u32 def) {
     return player.instance->states.Get<Market>().priceFactors.try_emplace(def, 1.0f).first->second;
 }
 static u32 ComputeQuote(GamePlayer & player, u32 def, bool isBuying) {
-    constexpr f32 SELL_FACTOR = 0.6f;
+    constexpr f32 TRADER_FACTOR = 2, SELL_FACTOR = 0.6f;
     // The minimum, or traders would be cheaper than merchants.
     const f32 merchantValue = static_cast<f32>(GameItemValue(def) * GetVendor(player).lotSize);
-    const f32 price = GetPriceFactor(player, def) * 2 * merchantValue;
+    const f32 price = GetPriceFactor(player, def) * TRADER_FACTOR * merchantValue;
     return static_cast<u32>(isBuying ? std::max(price, merchantValue) : SELL_FACTOR * price) + 1;
 }
 
@@ -323,9 +323,9 @@ static void OnQuoteRequest(GamePlayer & player, const ServiceQuoteRequest & requ
                                       isBuying ? request.requestedItems.count : request.offeredItems.count)) {
         const GameItem * const item =
             isBuying ? FindGoods(player, itemId, request.service) : GameFindItem(player, itemId);
-        const auto isSameKind = [&](const auto & goods) {  // traders only buy what they also sell
-            const u32 goodsDef = goods.second.item.def;
-            return goods.second.service == SERVICE_TRADE_BUY &&
+        const auto isSameKind = [&](const auto & idAndGoods) {  // traders only buy what they also sell
+            const u32 goodsDef = idAndGoods.second.item.def;
+            return idAndGoods.second.service == SERVICE_TRADE_BUY &&
                    GameItemType(goodsDef) == GameItemType(item->def) &&
                    !((GameItemFlags(goodsDef) ^ GameItemFlags(item->def)) & ITEM_IS_COMMON_MATERIAL);
         };
@@ -384,7 +384,7 @@ void GameOfferTrading(GamePlayer & player, TraderKind kind, u32 lotSize,
 static void ExecuteTransaction(GamePlayer & player, const Transaction & transaction) {
     static constexpr struct {
         CharService service;
-        u32 (*proc)(GamePlayer & player, const Transaction & transaction);
+        u32 (*handle)(GamePlayer & player, const Transaction & transaction);
     } HANDLERS_BY_SERVICE[] = {{SERVICE_BUY, HandlePurchase},
                                {SERVICE_SELL, HandleSale},
                                {SERVICE_CRAFT, HandleCrafting},
@@ -400,7 +400,7 @@ static void ExecuteTransaction(GamePlayer & player, const Transaction & transact
         return GameSendServiceRefusal(player, transaction.service, VENDOR_ITEMS_MISSING);
     for (const auto & handler : HANDLERS_BY_SERVICE) {
         if (handler.service != transaction.service) continue;
-        const u32 error = handler.proc(player, transaction);
+        const u32 error = handler.handle(player, transaction);
         error ? GameSendServiceRefusal(player, transaction.service, error)
               : GameSendServiceDone(player, transaction.service);
     }
@@ -419,8 +419,8 @@ static void OnTransactStacks(GamePlayer & player, const ServiceTransactStacks & 
 
 // --- merchants
 
-static ServiceOfferMsg MakeOffer(GamePlayer & player, CharService service,
-                                 std::initializer_list<GameItem> goods) {
+static ServiceOfferMsg MakeServiceOffer(GamePlayer & player, CharService service,
+                                        std::initializer_list<GameItem> goods) {
     ServiceOfferMsg offer = {.service = service, .priceFactor = GetVendor(player).priceFactor, .lotSize = 1};
     for (const GameItem & item : goods)
         offer.items.items[offer.items.count++] = GameAddGoods(player, item, service);
@@ -428,41 +428,41 @@ static ServiceOfferMsg MakeOffer(GamePlayer & player, CharService service,
 }
 
 static void OfferGoods(GamePlayer & player) {
-    GameOfferService(player, MakeOffer(player, SERVICE_BUY,
-                                       {{.def = GAME_ITEM_BREAD},
-                                        {.def = GAME_ITEM_DRAUGHT},
-                                        {.def = GAME_ITEM_BAG},
-                                        {.def = GAME_ITEM_SALVAGE_KIT},
-                                        {.def = GAME_ITEM_KEY},
-                                        {.def = GAME_ITEM_BOW},
-                                        {.def = GAME_ITEM_SHIELD},
-                                        {.def = GAME_ITEM_HOOD}}));
+    GameOfferService(player, MakeServiceOffer(player, SERVICE_BUY,
+                                              {{.def = GAME_ITEM_BREAD},
+                                               {.def = GAME_ITEM_DRAUGHT},
+                                               {.def = GAME_ITEM_BAG},
+                                               {.def = GAME_ITEM_SALVAGE_KIT},
+                                               {.def = GAME_ITEM_KEY},
+                                               {.def = GAME_ITEM_BOW},
+                                               {.def = GAME_ITEM_SHIELD},
+                                               {.def = GAME_ITEM_HOOD}}));
     GameOfferService(player, {.service = SERVICE_SELL, .lotSize = 1});
 }
 
 static void OfferSmithing(GamePlayer & player) {
-    GameOfferService(player, MakeOffer(player, SERVICE_CRAFT,
-                                       {{.def = GAME_ITEM_SWORD},
-                                        {.def = GAME_ITEM_HAMMER},
-                                        {.def = GAME_ITEM_PLATE},
-                                        {.def = GAME_ITEM_PLATE_HELM},
-                                        {.def = GAME_ITEM_GAUNTLETS},
-                                        {.def = GAME_ITEM_GREAVES},
-                                        {.def = GAME_ITEM_PLATE_BOOTS},
-                                        {.def = GAME_ITEM_STEEL_SWORD},
-                                        {.def = GAME_ITEM_NINE_LANTERNS}}));
+    GameOfferService(player, MakeServiceOffer(player, SERVICE_CRAFT,
+                                              {{.def = GAME_ITEM_SWORD},
+                                               {.def = GAME_ITEM_HAMMER},
+                                               {.def = GAME_ITEM_PLATE},
+                                               {.def = GAME_ITEM_PLATE_HELM},
+                                               {.def = GAME_ITEM_GAUNTLETS},
+                                               {.def = GAME_ITEM_GREAVES},
+                                               {.def = GAME_ITEM_PLATE_BOOTS},
+                                               {.def = GAME_ITEM_STEEL_SWORD},
+                                               {.def = GAME_ITEM_NINE_LANTERNS}}));
     GameOfferService(player, {.service = SERVICE_CUSTOMIZE, .price = CUSTOMIZE_PRICE, .lotSize = 1});
     GameOfferTrading(player, TRADER_RARE_MATERIALS, 1, {{.def = GAME_ITEM_AMBER}});
 }
 
 static void OfferCollection(GamePlayer & player) {
-    ServiceOfferMsg offer = MakeOffer(player, SERVICE_COLLECT,
-                                      {{.def = GAME_ITEM_DAGGERS},
-                                       {.def = GAME_ITEM_STAFF},
-                                       {.def = GAME_ITEM_HAT},
-                                       {.def = GAME_ITEM_SCYTHE},
-                                       {.def = GAME_ITEM_SPEAR},
-                                       {.def = GAME_ITEM_WAND}});
+    ServiceOfferMsg offer = MakeServiceOffer(player, SERVICE_COLLECT,
+                                             {{.def = GAME_ITEM_DAGGERS},
+                                              {.def = GAME_ITEM_STAFF},
+                                              {.def = GAME_ITEM_HAT},
+                                              {.def = GAME_ITEM_SCYTHE},
+                                              {.def = GAME_ITEM_SPEAR},
+                                              {.def = GAME_ITEM_WAND}});
     offer.trophyItem = GetVendor(player).trophyId =
         GameAddGoods(player, {.def = GAME_ITEM_KEY, .quantity = 6});
     GameCopyText(offer.text,
@@ -516,7 +516,7 @@ static constexpr GameMerchant MERCHANTS[] = {
 void GameAddHiredMerchant(GameInstance & hall, u32 service) {
     // In the hall, a building stands at the dyer's usual place.
     static constexpr struct {
-        u32 service, merchant;
+        u32 service, merchantIndex;
         TownPlaceId townPlace;
     } HIRED_MERCHANTS[] = {{1, 0, PLACE_STALL_FRUIT},
                            {4, 1, PLACE_SMITHY},
@@ -525,7 +525,7 @@ void GameAddHiredMerchant(GameInstance & hall, u32 service) {
                            {8, 4, PLACE_STALL_IRON}};
     for (const auto & hiredMerchant : HIRED_MERCHANTS) {
         if (hiredMerchant.service != service) continue;
-        GameMerchant merchant = MERCHANTS[hiredMerchant.merchant];
+        GameMerchant merchant = MERCHANTS[hiredMerchant.merchantIndex];
         merchant.townPlace = hiredMerchant.townPlace;
         GameAddMerchant(hall, merchant);
     }
@@ -537,7 +537,7 @@ static void OnInstanceCreated(GameInstance & instance) {
         for (const GameMerchant & merchant : MERCHANTS) GameAddMerchant(instance, merchant);
     else if (GameIsOutpost(map) && GameGetMap(map).file == MAP_TARN)  // only the fruit stall
         GameAddMerchant(instance, MERCHANTS[0]);
-    if (map != GAME_HALL_MAP) return;
+    if (map != GAME_GUILD_HALL_MAP) return;
     const auto & hiredByGuild = GetPeerGame()->states.Get<GameGuilds>().hiredServices;
     const auto hiredServices = hiredByGuild.find(instance.key.district);
     for (u32 service = 0; service < GUILD_SERVICES && hiredServices != hiredByGuild.end(); ++service)
@@ -546,7 +546,7 @@ static void OnInstanceCreated(GameInstance & instance) {
 
 static void RunMerchantCommand(GamePlayer & player, const std::string & number) {
     const u32 index = static_cast<u32>(std::atoi(number.c_str()));
-    if (index < ArrayLength(MERCHANTS)) GameOpenMerchant(player, MERCHANTS[index]);
+    if (index < ArrayLength(MERCHANTS)) GameOpenMerchantByCommand(player, MERCHANTS[index]);
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnTransact>(), GameHandles<OnTransactStacks>(),

@@ -19,19 +19,22 @@ void GamePlayCinematic(GameInstance & instance, const GameAgent & hero, const Ga
     constexpr u32 BLACK = 0xFF000000;
     const Coord2f heroPosition = GameGetPosition(instance, hero);
     const Coord3f heroFace = {heroPosition.x, heroPosition.y, GameGetGroundZ(instance, heroPosition) - 60};
-    const auto moveCamera = [&](f32 time, const Coord3f & offset, bool isSmooth) {
+    const auto moveCamera = [&](f32 startSeconds, const Coord3f & offset, bool isSmooth) {
         const Coord2f eye = {heroPosition.x + offset.x, heroPosition.y + offset.y};
         const f32 z =
             std::min(GameGetGroundZ(instance, eye), GameGetGroundZ(instance, heroPosition)) + offset.z;
-        instance.Broadcast(CinematicCameraMsg{
-            .startSeconds = time, .eye = {eye.x, eye.y, z}, .target = heroFace, .isSmooth = isSmooth});
+        instance.Broadcast(CinematicCameraMsg{.startSeconds = startSeconds,
+                                              .eye = {eye.x, eye.y, z},
+                                              .target = heroFace,
+                                              .isSmooth = isSmooth});
     };
     moveCamera(0, {-30, -760, -330}, false);  // along the street
     moveCamera(5, {-110, -210, -90}, true);
     moveCamera(5.1f, {140, 160, -80}, false);
     moveCamera(11, {500, 600, -500}, true);
-    const auto showLine = [&](f32 time, const char16_t * line) {
-        CinematicTextMsg msg = {.startSeconds = time, .displayMs = 4500};
+    const auto showLine = [&](f32 startSeconds, const char16_t * line) {
+        constexpr u32 LINE_MS = 4500;
+        CinematicTextMsg msg = {.startSeconds = startSeconds, .displayMs = LINE_MS};
         GameCopyText(msg.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, line}}));
         instance.Broadcast(msg);
     };
@@ -41,9 +44,12 @@ void GamePlayCinematic(GameInstance & instance, const GameAgent & hero, const Ga
     GameCopyText(titleMsg.title, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.title}}));
     GameCopyText(titleMsg.subtitle, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.subtitle}}));
     instance.Broadcast(titleMsg);
-    const auto addAction = [&](f32 time, CinematicAction action, u32 value, f32 seconds) {
-        instance.Broadcast(CinematicActionMsg{
-            .startSeconds = time, .action = action, .agent = hero.id, .value = value, .seconds = seconds});
+    const auto addAction = [&](f32 startSeconds, CinematicAction action, u32 value, f32 seconds) {
+        instance.Broadcast(CinematicActionMsg{.startSeconds = startSeconds,
+                                              .action = action,
+                                              .agent = hero.id,
+                                              .value = value,
+                                              .seconds = seconds});
     };
     addAction(0, CINEMATIC_BARS, 1, 0);
     addAction(0, CINEMATIC_FADE_IN, 0, 1.5f);

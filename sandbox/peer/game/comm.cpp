@@ -29,10 +29,10 @@ void GameSendSystemText(GamePlayer & player, const std::string & text) {
 }
 
 void GameSendRefusal(GamePlayer & player, GameRefusal reason, const CodedChar * heroName) {
-    constexpr u32 FIRST_TEXT = 27309;  // texts, in the order of GameRefusal
-    constexpr TextId TEXT_SAYS{1864};  // %str1%: %str2%
+    constexpr u32 FIRST_REFUSAL_TEXT = 27309;  // texts, in the order of GameRefusal
+    constexpr TextId TEXT_SAYS{1864};          // %str1%: %str2%
     if (reason <= REFUSED_SILENTLY) return;
-    const CodedChar * const text = TextEncode(TextId{FIRST_TEXT + reason});
+    const CodedChar * const text = TextEncode(TextId{FIRST_REFUSAL_TEXT + reason});
     SendNotice(player, CHAT_ERROR,
                heroName ? TextEncode(TEXT_SAYS, {{TEXT_CODED1, heroName}, {TEXT_CODED2, text}}) : text);
 }
@@ -48,9 +48,9 @@ static void SayToTeam(GamePlayer & player, const char16_t * text) {
     GameCopyText(msg.text, text);
     GameSendToTeam(player, msg);
     for (GamePlayer * other : player.instance->players)
-        if (!other->hasLoadedMap && GameIsSameTeam(player, *other)) other->Send(namedMsg);
+        if (!other->hasLoadedMap && GameCanReadTeamMessages(player, *other)) other->Send(namedMsg);
     const auto canRead = [&](GamePlayer * other) {
-        return other != &player && GameIsSameTeam(player, *other);
+        return other != &player && GameCanReadTeamMessages(player, *other);
     };
     if (std::ranges::none_of(player.instance->players, canRead))
         GameSendSystemText(player, "You are alone in your party: nobody else can read this.");
@@ -72,16 +72,16 @@ static void SayToGuild(GamePlayer & player, ChatChannel channel, const char16_t 
     ChatNamedMsg msg = {.channel = channel};
     GameCopyText(msg.text, text);
     GameCopyText(msg.name, player.character->name.c_str());
-    bool wasRead = false;
+    bool hasReader = false;
     for (GameInstance & instance : GetPeerGame()->Instances()) {
         if (instance.key.map == GAME_CREATION_MAP) continue;  // without a chat
         for (GamePlayer * other : instance.players)
-            if (canRead(player, *other)) other->Send(msg), wasRead |= other != &player;
+            if (canRead(player, *other)) other->Send(msg), hasReader |= other != &player;
     }
-    if (!wasRead) GameSendSystemText(player, "Nobody can read your message at the moment.");
+    if (!hasReader) GameSendSystemText(player, "Nobody can read your message at the moment.");
 }
 
-static void Whisper(GamePlayer & player, const char16_t * text) {  // "name,text"
+static void SendWhisper(GamePlayer & player, const char16_t * text) {  // "name,text"
     const char16_t * comma = StrChr(text, ',');
     if (!comma) return;
     const std::u16string name(text, comma);
@@ -91,19 +91,20 @@ static void Whisper(GamePlayer & player, const char16_t * text) {  // "name,text
     const std::u16string botName = receiver ? u"" : GameFindBotName(name);
     if (!receiver && botName.empty())
         return SendNotice(player, CHAT_WARNING, TextEncode(TEXT_PLAYER_OFFLINE, {{TEXT_STR1, name.c_str()}}));
-    const auto send = [](GamePlayer & to, const std::u16string & from, const char16_t * line) {
+    const auto sendLine = [](GamePlayer & recipient, const std::u16string & senderName,
+                             const char16_t * line) {
         ChatNamedMsg msg = {.channel = CHAT_WHISPER};
-        GameCopyText(msg.text, line), GameCopyText(msg.name, from.c_str());
-        to.Send(msg);
+        GameCopyText(msg.text, line), GameCopyText(msg.name, senderName.c_str());
+        recipient.Send(msg);
     };
-    if (receiver) send(*receiver, player.character->name, comma + 1);
+    if (receiver) sendLine(*receiver, player.character->name, comma + 1);
     const std::u16string & receiverName = receiver ? receiver->character->name : botName;
     SendNotice(player, CHAT_WHISPER,
                TextEncode(TEXT_WHISPER_SENT, {{TEXT_STR1, receiverName.c_str()}, {TEXT_STR2, comma + 1}}));
     if (GameIsIgnored(player, receiverName, receiver ? receiver->account : nullptr))
         return GameSendSystemText(player,
                                   u"You are ignoring " + receiverName + u": you will not see any reply.");
-    if (!receiver) send(player, botName, u"I have my hands full. Later!");
+    if (!receiver) sendLine(player, botName, u"I have my hands full. Later!");
 }
 
 // --- commands
@@ -152,7 +153,7 @@ static void OnSay(GamePlayer & player, const ChatSay & request) {
     case '#': return SayToTeam(player, text);
     case '@': return SayToGuild(player, CHAT_GUILD, text);
     case '%': return SayToGuild(player, CHAT_ALLIANCE, text);
-    case '"': return Whisper(player, text);
+    case '"': return SendWhisper(player, text);
     case '/': return RunCommand(player, text);
     default: return SayToInstance(player, CHAT_ALL, request.text);
     }

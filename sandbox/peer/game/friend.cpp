@@ -74,8 +74,8 @@ std::u16string GameFindBotName(const std::u16string & name, bool includesOffline
             if ((includesOffline || member.status != FRIEND_OFFLINE) && member.account.empty() &&
                 (GameIsSameName(name, member.displayName) || GameIsSameName(name, member.characterName)))
                 return member.characterName;
-    const std::u16string stranger = GameFindStrangerName(name);
-    return stranger.empty() ? GameFindListingLeaderName(name) : stranger;
+    const std::u16string strangerName = GameFindStrangerName(name);
+    return strangerName.empty() ? GameFindListingLeaderName(name) : strangerName;
 }
 
 namespace {
@@ -164,7 +164,7 @@ FriendMsg MakeFriendMsg(Peer & peer, const PeerAccount & listOwner, const Friend
 }
 
 // Notifies all players who have this account in their lists.
-void NotifyOthers(Peer & peer, const PeerAccount & account) {
+void SendStatusToFriends(Peer & peer, const PeerAccount & account) {
     for (PeerClient & client : peer.Listener().Clients()) {
         if (!client.session || client.wire.Protocol() != MSG_PROTOCOL_LOGIN) continue;
         LoginSession & session = *static_cast<LoginSession *>(client.session.get());
@@ -178,19 +178,19 @@ void NotifyOthers(Peer & peer, const PeerAccount & account) {
 void SendBotFriends(Peer & peer, const PeerAccount & account) {
     for (const FriendEntry & friendEntry : LoadFriends(account))
         if (IsBotEntry(peer, friendEntry))
-            peer.ForEachLogin(account, [&](LoginSession & session) {
+            peer.ForEachLoginSession(account, [&](LoginSession & session) {
                 session.Send(MakeFriendMsg(peer, account, friendEntry));
             });
 }
 void OnEnter(GamePlayer & player) {
-    if (player.peer && player.account) NotifyOthers(*player.peer, *player.account);
+    if (player.peer && player.account) SendStatusToFriends(*player.peer, *player.account);
     for (const GamePlayer * other : player.instance->players)  // a player meets a bot, or a new bot arrives
         if ((other == &player || player.isBot) && other->peer && other->account)
             SendBotFriends(*other->peer, *other->account);
 }
 void OnLeave(GamePlayer & player) {  // the player is still in the instance
     const PeerAccount * account = std::exchange(player.account, nullptr);
-    if (player.peer && account) NotifyOthers(*player.peer, *account);
+    if (player.peer && account) SendStatusToFriends(*player.peer, *account);
 }
 
 // --- requests
@@ -206,8 +206,8 @@ void OnGetFriends(LoginSession & session, const FriendListRequest & request) {
 void OnSetStatus(LoginSession & session, const FriendSetStatusRequest & request) {
     session.Reply(request, [&] {
         session.account->saveData["friendstatus"].assign(1, static_cast<char>(request.status));
-        NotifyOthers(session.peer, *session.account);
-        session.peer.Game().Run([&] { GameGuildSendPresence(session.account->email); });
+        SendStatusToFriends(session.peer, *session.account);
+        session.peer.Game().Run([&] { GameGuildSendMemberStatus(session.account->email); });
         return NET_SUCCESS;
     });
 }
@@ -215,7 +215,7 @@ void OnSetStatus(LoginSession & session, const FriendSetStatusRequest & request)
 // Values of NetResult without a name:
 constexpr u32 NO_SUCH_PLAYER = 2, CANNOT_ADD_SELF = 23, LIST_FULL = 36, ALREADY_LISTED = 37;
 
-u32 CheckListSize(const FriendList & list, u32 category) {
+u32 CheckFriendLimit(const FriendList & list, u32 category) {
     if (category != FRIEND_FRIEND && category != FRIEND_IGNORED) return LIST_FULL;
     const auto count = std::count_if(list.begin(), list.end(), [=](const FriendEntry & friendEntry) {
         return friendEntry.category == category;
@@ -225,7 +225,7 @@ u32 CheckListSize(const FriendList & list, u32 category) {
 }
 
 // Returns an entry without an account key if there is no bot of this name.
-FriendEntry FindBot(Peer & peer, const char16_t * name) {
+FriendEntry MakeBotEntry(Peer & peer, const char16_t * name) {
     for (const FriendEntry & defaultFriend : MakeDefaultFriends())
         if (GameIsSameName(name, defaultFriend.name) || GameIsSameName(name, defaultFriend.character))
             return defaultFriend;
@@ -244,13 +244,13 @@ void OnAddFriend(LoginSession & session, const FriendAddRequest & request) {
     session.Reply(request, [&]() -> u32 {
         FriendList list = LoadFriends(*session.account);
         const PeerAccount * const account = session.peer.Accounts().FindOwner(request.characterName);
-        FriendEntry newFriend =
-            account ? FriendEntry{.account = account->key} : FindBot(session.peer, request.characterName);
+        FriendEntry newFriend = account ? FriendEntry{.account = account->key}
+                                        : MakeBotEntry(session.peer, request.characterName);
         if (newFriend.account == NetKey()) return NO_SUCH_PLAYER;
         if (account == session.account) return CANNOT_ADD_SELF;
         for (const FriendEntry & friendEntry : list)
             if (friendEntry.account == newFriend.account) return ALREADY_LISTED;
-        if (const u32 error = CheckListSize(list, request.category)) return error;
+        if (const u32 error = CheckFriendLimit(list, request.category)) return error;
         newFriend.category = request.category;
         GameCopyText(newFriend.name, request.friendName);
         list.push_back(newFriend);
@@ -260,15 +260,15 @@ void OnAddFriend(LoginSession & session, const FriendAddRequest & request) {
     });
 }
 
-template <class Request, class Change>
-void ChangeFriend(LoginSession & session, const Request & request, Change change) {
+template <class Request, class TryChange>
+void ChangeFriend(LoginSession & session, const Request & request, TryChange tryChange) {
     session.Reply(request, [&]() -> u32 {
         FriendList list = LoadFriends(*session.account);
         const auto friendEntry = std::find_if(list.begin(), list.end(), [&](const FriendEntry & candidate) {
             return candidate.account == request.account;
         });
         if (friendEntry == list.end()) return NO_SUCH_PLAYER;
-        const u32 result = change(list, friendEntry);
+        const u32 result = tryChange(list, friendEntry);
         if (!result) SaveFriends(session, list);
         return result;
     });
@@ -276,7 +276,7 @@ void ChangeFriend(LoginSession & session, const Request & request, Change change
 
 void OnMoveFriend(LoginSession & session, const FriendMoveRequest & request) {
     ChangeFriend(session, request, [&](const FriendList & list, FriendList::iterator friendEntry) {
-        const u32 error = CheckListSize(list, request.category);
+        const u32 error = CheckFriendLimit(list, request.category);
         if (error) return error;
         friendEntry->category = request.category;
         session.Send(MakeFriendMsg(session.peer, *session.account, *friendEntry));
@@ -345,7 +345,7 @@ void PeerReplaceReusedName(Peer & peer, const PeerAccount & newOwner, const char
             if (newName.empty()) continue;
             GameCopyText(friendEntry.name, newName.c_str());
             SaveFriends(peer, account, list);
-            peer.ForEachLogin(account, [&](LoginSession & session) {
+            peer.ForEachLoginSession(account, [&](LoginSession & session) {
                 session.Send(MakeFriendMsg(peer, account, friendEntry));
             });
         }
@@ -357,7 +357,7 @@ void PeerReplaceReusedName(Peer & peer, const PeerAccount & newOwner, const char
                     findReplacement(peer.Accounts().Find(member.account), member.displayName);
                 if (newName.empty()) continue;
                 member.displayName = newName;
-                GameGuildSendPresence(member.account);
+                GameGuildSendMemberStatus(member.account);
             }
     });
 }

@@ -9,7 +9,7 @@
 #include <cmath>
 #include <cstring>
 
-u32 GameSkillBar::Find(u32 skill, u32 copyIndex) const {
+u32 GameSkillBar::FindSlot(u32 skill, u32 copyIndex) const {
     u32 slot = 0;
     while (slot < SKILL_SLOTS && (slots[slot].skill != skill || slots[slot].copyIndex != copyIndex)) ++slot;
     return slot;
@@ -48,7 +48,7 @@ void GameSendEnergyRate(GameInstance & instance, const GameAgent & agent) {
 
 constexpr u32 NO_SLOT = SKILL_SLOTS;
 
-static void SetPendingSlot(GameAgent & agent, u32 slot) {
+static void SetPendingSkillSlot(GameAgent & agent, u32 slot) {
     const u32 oldSlot = std::exchange(agent.skillBar->pendingSlot, slot);
     for (const auto & [changedSlot, isPending] : {std::pair{oldSlot, false}, std::pair{slot, true}})
         if (changedSlot < SKILL_SLOTS && agent.controller)
@@ -60,6 +60,7 @@ static void SetPendingSlot(GameAgent & agent, u32 slot) {
 static void SendCastingSlot(const GameAgent & agent, u32 slot) {
     if (agent.controller) agent.controller->Send(SkillCastingMsg{.agent = agent.id, .slot = slot});
 }
+static constexpr bool HAS_GAINED = true;
 static void SendAdrenaline(const GameAgent & agent, bool hasGained) {
     SkillAdrenalineMsg msg = {.agent = agent.id, .hasGained = hasGained, .adrenaline = {SKILL_SLOTS, {}}};
     for (u32 i = 0; i < SKILL_SLOTS; ++i) msg.adrenaline.items[i] = agent.skillBar->slots[i].adrenaline;
@@ -152,8 +153,8 @@ static f32 GetSecondsUntilImpact(const GameAgent & agent, const ConstSkill & ski
 }
 
 static bool IsUnderAttack(GameInstance & instance, const GameAgent & agent) {
-    return std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & entry) {
-        return entry.second.order.targetId == agent.id && GameIsFoe(agent, entry.second);
+    return std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & idAndAgent) {
+        return idAndAgent.second.order.targetId == agent.id && GameIsFoe(agent, idAndAgent.second);
     });
 }
 
@@ -227,11 +228,11 @@ GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u
     const bool canCastNow = isInRange && !agent.IsDown(GameGetWorld(instance).nowMs);
     const bool hasCastTime =
         GetActivationSeconds(agent, ConstSkillGet(agent.skillBar->slots[slot].skill)) > 0;
-    if (!canCastNow || hasCastTime) SetPendingSlot(agent, slot);
+    if (!canCastNow || hasCastTime) SetPendingSkillSlot(agent, slot);
     if (canCastNow) GameBeginCast(instance, agent);
     if (!canCastNow || hasCastTime) return NOT_REFUSED;
     agent.order = oldOrder;  // instant skills don't interrupt it
-    if (oldOrder.kind == GameOrder::SKILL) SetPendingSlot(agent, oldOrder.slot);
+    if (oldOrder.kind == GameOrder::SKILL) SetPendingSkillSlot(agent, oldOrder.slot);
     return NOT_REFUSED;
 }
 
@@ -309,7 +310,7 @@ void GameBeginCast(GameInstance & instance, GameAgent & agent) {
     agent.order = {.kind = nextOrder.kind, .targetId = nextOrder.targetId, .hasFacedTarget = true};
     if (const GameRefusal refusal = CheckSkillUse(instance, agent, skillOrder.slot, targetId)) {
         if (GameIsRealPlayer(agent)) GameSendSkillRefusal(*agent.player, refusal, targetId);
-        return SetPendingSlot(agent, NO_SLOT);
+        return SetPendingSkillSlot(agent, NO_SLOT);
     }
     const f32 castSeconds = GetActivationSeconds(agent, skillData);
     agent.nextAiSkillMs = GameGetWorld(instance).nowMs + AI_SKILL_INTERVAL_MS;
@@ -330,7 +331,7 @@ void GameBeginCast(GameInstance & instance, GameAgent & agent) {
                   GameGetWorld(instance).nowMs +
                       static_cast<u32>(1000 * GetSecondsUntilImpact(agent, skillData))};
     SendCastingSlot(agent, skillOrder.slot);
-    SetPendingSlot(agent, NO_SLOT);
+    SetPendingSkillSlot(agent, NO_SLOT);
 }
 
 void GameStopCast(GameInstance & instance, GameAgent & agent) {
@@ -364,7 +365,7 @@ static void FinishCast(GameInstance & instance, GameAgent & agent) {
     }
     if (isStillInSlot && skillData.adrenaline) {
         slot.adrenaline = 0;
-        SendAdrenaline(agent, false);
+        SendAdrenaline(agent, !HAS_GAINED);
     }
     GameApplySkill(instance, agent, cast.skill, cast.targetId);
 }
@@ -436,7 +437,7 @@ static void DecayAdrenaline(GameAgent & agent, u32 nowMs) {
     skillBar.lastAdrenalineMs = 0;
     for (GameSkillBar::Slot & slot : skillBar.slots)
         if (slot.adrenaline < ConstSkillGet(slot.skill).adrenaline) slot.adrenaline = 0;
-    SendAdrenaline(agent, false);
+    SendAdrenaline(agent, !HAS_GAINED);
 }
 
 void GameGainAdrenaline(GameInstance & instance, GameAgent & agent) {
@@ -449,7 +450,7 @@ void GameGainAdrenaline(GameInstance & instance, GameAgent & agent) {
     }
     if (!hasGained) return;
     agent.skillBar->lastAdrenalineMs = GameGetWorld(instance).nowMs;
-    SendAdrenaline(agent, true);
+    SendAdrenaline(agent, HAS_GAINED);
 }
 
 static bool IsTargetAlreadyResurrected(GameInstance & instance, const GameAgent & agent) {
@@ -468,13 +469,13 @@ void GameSkillTick(GameInstance & instance, u32 elapsedMs) {
         const f32 energyRate = GameGetEnergyRate(instance, *agent);
         agent->energy =
             std::clamp(agent->energy + 0.001f * static_cast<f32>(elapsedMs) * energyRate, 0.0f, 1.0f);
-        if (agent->order.kind != GameOrder::SKILL) SetPendingSlot(*agent, NO_SLOT);
+        if (agent->order.kind != GameOrder::SKILL) SetPendingSkillSlot(*agent, NO_SLOT);
         if (agent->cast.skill && static_cast<i32>(nowMs - agent->cast.endMs) >= 0)
             FinishCast(instance, *agent);
         else if (agent->cast.skill &&
                  (GameIsWalking(instance, *agent) || IsTargetAlreadyResurrected(instance, *agent)))
             GameStopCast(instance, *agent);
-        const bool hasAttacked =
+        const bool hasAttacked =  // each attack changes nextAttackMs
             std::exchange(agent->skillBar->previousNextAttackMs, agent->nextAttackMs) != agent->nextAttackMs;
         if (hasAttacked) GameGainAdrenaline(instance, *agent);
         DecayAdrenaline(*agent, nowMs);

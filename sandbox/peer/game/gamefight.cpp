@@ -53,28 +53,28 @@ u32 GameMaxHealthAtLevel(u32 level) {
 }
 
 // Changes a maximum as clients do: the number of missing points stays the same. At least one point always remains.
-// The points below it are a debt, which the next increase pays first: else players could heal themselves by
+// The loss of the points below it is deferred until the next increase: else players could heal themselves by
 // switching equipment.
-static void ChangeMaxStat(f32 * currentFraction, u32 * maxPoints, u32 newMaxPoints, f32 * debt) {
+static void ChangeMaxStat(f32 * currentFraction, u32 * maxPoints, u32 newMaxPoints, f32 * deferredLoss) {
     const f32 oldMax = static_cast<f32>(*maxPoints), newMax = static_cast<f32>(newMaxPoints);
     *maxPoints = newMaxPoints;
     if (*currentFraction <= 0) return;  // dead
-    if (*currentFraction >= 1) *debt = 0;
-    const f32 currentPoints =
-        oldMax * *currentFraction + newMax - oldMax - (newMax > oldMax ? std::exchange(*debt, 0.0f) : 0);
+    if (*currentFraction >= 1) *deferredLoss = 0;
+    const f32 currentPoints = oldMax * *currentFraction + newMax - oldMax -
+                              (newMax > oldMax ? std::exchange(*deferredLoss, 0.0f) : 0);
     *currentFraction = std::clamp(currentPoints, 1.0f, newMax) / newMax;
-    *debt += std::max(1 - currentPoints, 0.0f);
+    *deferredLoss += std::max(1 - currentPoints, 0.0f);
 }
 void GameSetMaxHealthAndEnergy(GameInstance & instance, GameAgent & agent, u32 maxHealth, u32 maxEnergy) {
     if (agent.maxHealth != maxHealth) {
-        const f32 oldHealthDebt = agent.healthDebt;
-        ChangeMaxStat(&agent.health, &agent.maxHealth, maxHealth, &agent.healthDebt);
+        const f32 oldDeferredLoss = agent.deferredHealthLoss;
+        ChangeMaxStat(&agent.health, &agent.maxHealth, maxHealth, &agent.deferredHealthLoss);
         GameSendUpdate(instance, CHAR_UPDATE_MAX_HEALTH, agent.id, 0, maxHealth);
-        if (agent.healthDebt != oldHealthDebt)  // clients don't know the debt
+        if (agent.deferredHealthLoss != oldDeferredLoss)  // clients don't know the deferred loss
             GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_HEALTH, agent.id, 0, agent.health);
     }
     if (agent.maxEnergy == maxEnergy) return;
-    ChangeMaxStat(&agent.energy, &agent.maxEnergy, maxEnergy, &agent.energyDebt);
+    ChangeMaxStat(&agent.energy, &agent.maxEnergy, maxEnergy, &agent.deferredEnergyLoss);
     GameSendUpdate(instance, CHAR_UPDATE_MAX_ENERGY, agent.id, 0, maxEnergy);
     GameSendEnergyRate(instance, agent);
 }
@@ -112,6 +112,7 @@ void GameProvoke(GameInstance & instance, GameAgent & victim, GameAgent & attack
 
 static void ApplyDamage(GameInstance & instance, GameAgent & target, f32 damageFraction, u32 sourceId,
                         u32 skill, CharUpdateKind updateKind) {
+    constexpr f32 MIN_HEALTH = 0.001f;  // allows for rounding errors
     GameAgent * const source = GameFindAgent(instance, sourceId);
     if (target.IsDead()) return;
     if (damageFraction > 0 && target.isReturningToSpawn)
@@ -121,7 +122,7 @@ static void ApplyDamage(GameInstance & instance, GameAgent & target, f32 damageF
     GameSendUpdateFloat(instance, updateKind, target.id, sourceId, -damageFraction);
     if (damageFraction > 0) target.lastCombatMs = GameGetWorld(instance).nowMs;
     if (source) GameProvoke(instance, target, *source);
-    if (target.health <= 0.001f) GameKill(instance, target);
+    if (target.health <= MIN_HEALTH) GameKill(instance, target);
 }
 void GameDamageOrHeal(GameInstance & instance, GameAgent & target, f32 damageFraction, u32 sourceId,
                       u32 skill) {
@@ -136,8 +137,8 @@ bool GameIsInCombat(GamePlayer & player) {
     const GameAgent * const playerAgent = player.instance ? GameFindPlayerAgent(player) : nullptr;
     if (!playerAgent) return false;
     const GameWorld & world = GameGetWorld(*player.instance);
-    return std::ranges::any_of(world.agents, [&](const auto & entry) {
-        const GameAgent & agent = entry.second;
+    return std::ranges::any_of(world.agents, [&](const auto & idAndAgent) {
+        const GameAgent & agent = idAndAgent.second;
         return agent.lastCombatMs && world.nowMs - agent.lastCombatMs < COMBAT_TIMEOUT_MS &&
                GameIsInSameGroup(*player.instance, *playerAgent, agent) &&
                GameGetDistance(*player.instance, *playerAgent, agent) < NEAR_DISTANCE;
@@ -175,8 +176,8 @@ static void UpdateHealth(GameInstance & instance, GameAgent & agent, f32 elapsed
     if (agent.health <= 0) GameKill(instance, agent);
 }
 void GameHealthTick(GameInstance & instance, u32 elapsedMs) {
-    const auto isCombatOver = [&](const auto & entry) {
-        const GameAgent * const agent = GameFindAgent(instance, entry.first);
+    const auto isCombatOver = [&](const auto & victimEntry) {
+        const GameAgent * const agent = GameFindAgent(instance, victimEntry.first);
         // A monster that returns to its spawn point is free for all again.
         return !agent || agent->IsDead() || agent->isReturningToSpawn;
     };
@@ -184,8 +185,8 @@ void GameHealthTick(GameInstance & instance, u32 elapsedMs) {
     std::erase_if(instance.states.Get<AttackLog>().lastAttackerByVictim, isCombatOver);
     std::vector<u32> idsToUpdate;  // ids, because a death may add or remove agents
     for (auto & [id, agent] : GameGetWorld(instance).agents) {
-        if (agent.health >= 1) agent.healthDebt = 0;
-        if (agent.energy >= 1) agent.energyDebt = 0;
+        if (agent.health >= 1) agent.deferredHealthLoss = 0;
+        if (agent.energy >= 1) agent.deferredEnergyLoss = 0;
         if (agent.type == GAME_AGENT_CHARACTER && !agent.IsDead() &&
             (agent.health < 1 || agent.healthRate != 0 || agent.buffs[BUFF_DAMAGE_OVER_TIME]))
             idsToUpdate.push_back(id);
@@ -277,7 +278,7 @@ void GameKnockDown(GameInstance & instance, GameAgent & agent) {
     GameRunAfter(instance, KNOCK_DOWN_MS, [&instance, id = agent.id] {
         const GameAgent * agent = GameFindAgent(instance, id);
         const bool isDownAgain = agent && !agent->IsDead() && agent->IsDown(GameGetWorld(instance).nowMs);
-        if (agent && agent->player && !isDownAgain) agent->player->Send(CharControlMsg{});
+        if (agent && agent->player && !isDownAgain) agent->player->Send(CharControlMsg{.isLocked = 0});
     });
 }
 
@@ -291,11 +292,12 @@ static void TryRespawnMonster(GameInstance & instance, const GameAgent & monster
     const bool isBossReady =
         !monster.name.empty() && GameGetWorld(instance).nowMs - monster.downUntilMs >= BOSS_RESPAWN_DELAY_MS;
     const bool isBlockedByPlayer =
-        std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & entry) {
-            const Coord2f position = GameGetPosition(instance, entry.second);
-            return GameIsRealPlayer(entry.second) &&
-                   (!isBossReady || entry.second.health < 1 || GameIsInCombat(*entry.second.player) ||
-                    GameIsChoosingSkill(*entry.second.player)) &&
+        std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & idAndAgent) {
+            const Coord2f position = GameGetPosition(instance, idAndAgent.second);
+            return GameIsRealPlayer(idAndAgent.second) &&
+                   (!isBossReady || idAndAgent.second.health < 1 ||
+                    GameIsInCombat(*idAndAgent.second.player) ||
+                    GameIsChoosingSkill(*idAndAgent.second.player)) &&
                    std::hypot(position.x - monster.spawnPoint.x, position.y - monster.spawnPoint.y) <
                        NEAR_DISTANCE;
         });
@@ -335,12 +337,12 @@ static bool IsResurrectionExpected(GameInstance & instance, const GameAgent & de
     const bool canWaitForAlly =
         deadAgent.canBeResurrected &&
         static_cast<i32>(GameGetWorld(instance).nowMs - deadAgent.downUntilMs) < MAX_WAIT_MS;
-    return std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & entry) {
-        const GameCast & cast = entry.second.cast;
+    return std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & idAndAgent) {
+        const GameCast & cast = idAndAgent.second.cast;
         const bool isResurrecting =
             cast.targetId == deadAgent.id && GameGetSkillPurpose(cast.skill) == SKILL_PURPOSE_RESURRECT;
         return isResurrecting ||
-               (canWaitForAlly && GameGetResurrectRange(instance, entry.second, deadAgent) > 0);
+               (canWaitForAlly && GameGetResurrectRange(instance, idAndAgent.second, deadAgent) > 0);
     });
 }
 
@@ -363,8 +365,9 @@ static void CancelFollowOrders(GameInstance & instance, u32 targetId) {
 }
 
 static bool IsMatchTeamWiped(GameInstance & instance, const GameAgent & deadAgent) {
-    const auto isAliveTeammate = [&](const auto & entry) {
-        return entry.first != deadAgent.id && entry.second.team == deadAgent.team && !entry.second.IsDead();
+    const auto isAliveTeammate = [&](const auto & idAndAgent) {
+        return idAndAgent.first != deadAgent.id && idAndAgent.second.team == deadAgent.team &&
+               !idAndAgent.second.IsDead();
     };
     return ConstMissionGet(instance.key.map).type == MISSION_TYPE_MATCH &&
            std::ranges::none_of(GameGetWorld(instance).agents, isAliveTeammate);

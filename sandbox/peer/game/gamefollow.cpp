@@ -81,7 +81,7 @@ static u32 FindFoe(GameInstance & instance, const GameFollower & follower, const
     constexpr f32 ASSIST_RANGE = 1200, SIGHT_RANGE = 600, GUARD_RANGE = 300;
     const std::optional<Coord2f> flag = GameFindFlagPosition(instance, agent.id);
     const bool isAtFlag = flag && IsHeadingTo(follower, *flag) && follower.restPosition;
-    const auto isFoe = [&](const GameAgent & other) {
+    const auto isAttackableFoe = [&](const GameAgent & other) {
         if (!GameIsFoe(agent, other) || !flag) return GameIsFoe(agent, other);
         const Coord2f position = GameGetPosition(instance, other);
         return isAtFlag && (std::hypot(position.x - flag->x, position.y - flag->y) <= GUARD_RANGE ||
@@ -94,16 +94,16 @@ static u32 FindFoe(GameInstance & instance, const GameFollower & follower, const
         (!flag && GameGetDistance(instance, agent, leader) > maxLeaderDistance))
         return 0;
     for (const u32 target : {leader.order.next.targetId, leader.order.targetId, agent.order.targetId})
-        if (const GameAgent * const other = GameFindAgent(instance, target); other && isFoe(*other))
+        if (const GameAgent * const other = GameFindAgent(instance, target); other && isAttackableFoe(*other))
             return target;
     const auto isAttacking = [&](const GameAgent & other) {
         const GameAgent * const victim = GameFindAgent(instance, other.order.targetId);
-        return isFoe(other) && victim && GameIsInSameGroup(instance, agent, *victim);
+        return isAttackableFoe(other) && victim && GameIsInSameGroup(instance, agent, *victim);
     };
     if (const GameAgent * foe = GameFindNearestAgent(instance, agent, ASSIST_RANGE, isAttacking))
         return foe->id;
     if (follower.mode != GAME_FOLLOW_FIGHT || GameHasSpawnProtection(instance, leader)) return 0;
-    const GameAgent * const nearestFoe = GameFindNearestAgent(instance, agent, SIGHT_RANGE, isFoe);
+    const GameAgent * const nearestFoe = GameFindNearestAgent(instance, agent, SIGHT_RANGE, isAttackableFoe);
     return nearestFoe ? nearestFoe->id : 0;
 }
 
@@ -207,13 +207,13 @@ static void ChooseOrder(GameInstance & instance, GameFollower & follower, GameAg
 
 void GameFollowTick(GameInstance & instance) {
     auto & followers = instance.states.Get<Followers>().followers;
-    for (auto entry = followers.begin(); entry != followers.end();) {
-        GameAgent * const agent = GameFindAgent(instance, entry->first);
+    for (auto idAndFollower = followers.begin(); idAndFollower != followers.end();) {
+        GameAgent * const agent = GameFindAgent(instance, idAndFollower->first);
         if (agent) {
-            ReleaseInvalidTarget(instance, entry->second, *agent);
-            ChooseOrder(instance, entry->second, *agent);
+            ReleaseInvalidTarget(instance, idAndFollower->second, *agent);
+            ChooseOrder(instance, idAndFollower->second, *agent);
             if (!agent->waypoints.empty() || agent->canPassThrough) UpdateCanPassThrough(instance, *agent);
         }
-        entry = agent ? std::next(entry) : followers.erase(entry);
+        idAndFollower = agent ? std::next(idAndFollower) : followers.erase(idAndFollower);
     }
 }

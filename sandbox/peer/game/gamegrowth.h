@@ -39,9 +39,9 @@ void GameSendAttributes(GamePlayer & player);  // call it after a new level or p
 bool GameHasUnlocked(GamePlayer & player, u32 kind, u32 unlockId);
 void GameUnlock(GamePlayer & player, u32 kind, u32 unlockId);
 
-u32 GameCountFeature(const PeerAccount & account, u32 feature);  // how often the account has bought it
+u32 GameGetFeatureCount(const PeerAccount & account, u32 feature);  // how often the account has bought it
 // Uses up one of the features that the account has bought. Returns false if none is left.
-bool GameUseFeature(GamePlayer & player, u32 feature);
+bool GameTryUseFeature(GamePlayer & player, u32 feature);
 void GameDeductUsedFeatures(PeerAccount & account);  // at a login, before the features are sent
 
 enum GameTitle : u32 {  // rows of ConstTitleGetName

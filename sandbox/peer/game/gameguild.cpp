@@ -25,7 +25,7 @@ GameGuildMember * GameGuild::FindLeader() {
     return FindIn(members, [](const auto & candidate) { return candidate.rank == GUILD_LEADER; });
 }
 
-const GameAllianceInvitation * GameGuild::FindOffer(u32 guildId) const {
+const GameAllianceInvitation * GameGuild::FindAllianceInvitation(u32 guildId) const {
     return FindIn(allianceInvitations,
                   [=](const GameAllianceInvitation & candidate) { return candidate.guildId == guildId; });
 }
@@ -143,7 +143,7 @@ GameGuilds::GameGuilds() {
         {++lastEntryId, guilds.back().id, GAME_BOT_GUILD_LEADER, now - GAME_DAY});
 }
 
-u32 GameGuildFindHall(PeerGame & game, const NetKey & key) {
+u32 GameGuildFindByHallKey(PeerGame & game, const NetKey & key) {
     const GameGuild * const guild =
         FindIn(game.states.Get<GameGuilds>().guilds, [&](const GameGuild & candidate) {
             return candidate.status >= GUILD_STATUS_HALL && candidate.hallKey == key;
@@ -215,9 +215,10 @@ void GameLoadGuilds(PeerGame & game, PeerAccounts & accounts) {
     if (hallSerializer.HasFailed()) loadedGuilds.hiredServices.clear();  // not saved by older versions
     if (!guildSerializer.HasFailed()) {
         const u64 now = TimeGetRealTime();
+        // Bots have been online in the meantime, each a different number of hours ago.
         for (GameGuild & guild : loadedGuilds.guilds)
             for (GameGuildMember & member : guild.members)
-                if (member.account.empty())  // bots have been online in the meantime
+                if (member.account.empty())
                     member.lastSeenTime =
                         std::max(member.lastSeenTime, now - member.id % 24 * 60 * GAME_MINUTE);
         return void(guilds = std::move(loadedGuilds));

@@ -69,8 +69,9 @@ struct GameGuild {
 
     // A player who is a member or invited, or null.
     GameGuildMember * FindMember(const std::string & account);
-    GameGuildMember * FindLeader();                               // null if there is none
-    const GameAllianceInvitation * FindOffer(u32 guildId) const;  // the invitation from this guild, or null
+    GameGuildMember * FindLeader();  // null if there is none
+    const GameAllianceInvitation *
+    FindAllianceInvitation(u32 guildId) const;  // the invitation from this guild, or null
 
     template <class Serializer>
     void Serialize(Serializer & serializer) {
@@ -98,8 +99,8 @@ struct GameGuilds {  // of the complete game
         serializer(guilds, lastGuildId, lastEntryId);
     }
 };
-constexpr u32 GAME_FIRST_GUILD_ID = 1;  // the Lamplighters
-constexpr u32 GAME_HALL_MAP = 29;       // each guild has its own district there
+constexpr u32 GAME_FIRST_GUILD_ID = 1;   // the Lamplighters
+constexpr u32 GAME_GUILD_HALL_MAP = 29;  // each guild has its own district there
 // Save data of a character who entered a match or mission from a guild hall: the id of that guild, to return there.
 constexpr char SAVE_KEY_GUILD_HALL[] = "hall";
 
@@ -116,14 +117,14 @@ bool GameIsSameName(const std::u16string & a, const std::u16string & b);  // ign
 
 // Also true if both are the same player.
 bool GameHasGuild(const GamePlayer & player);
-bool GameSharesGuild(const GamePlayer & a, const GamePlayer & b);
-bool GameSharesAlliance(const GamePlayer & a, const GamePlayer & b);
+bool GameSharesGuild(const GamePlayer & player, const GamePlayer & other);
+bool GameSharesAlliance(const GamePlayer & player, const GamePlayer & other);
 void GameGuildRenameMember(GamePlayer & player);  // call it when the account has another display name
 // Call it when the player has arrived, left, or changed the status.
-void GameGuildSendPresence(const std::string & account);
-u32 GameGuildFindHall(PeerGame & game, const NetKey & key);  // returns the guild's id, or 0
-GameGuild * GameGetPartyGuild(const GameParty & party);      // the leader's guild, or null
-void GameSendTownOwners(GamePlayer & player);                // gldclitown.cpp
+void GameGuildSendMemberStatus(const std::string & account);
+u32 GameGuildFindByHallKey(PeerGame & game, const NetKey & key);  // returns the guild's id, or 0
+GameGuild * GameGetPartyGuild(const GameParty & party);           // the leader's guild, or null
+void GameSendTownOwners(GamePlayer & player);                     // gldclitown.cpp
 
 // --- services of merchants; they return a VendorError, 0 on success
 u32 GameGuildCreate(GamePlayer & player, const char16_t * name, const char16_t * tag);

@@ -102,16 +102,19 @@ enum GameModifier : u16 {  // properties of items, which clients show as text
     GAME_MODIFIER_ATTACKS,  // per minute
 };
 
+constexpr u32 GAME_NO_BAG = ITEM_BAGS;  // the item is equipped, or a bag in use
+constexpr u32 GAME_NOT_EQUIPPED = ITEM_EQUIP_SLOTS;
+constexpr u32 GAME_NO_BOOK = ITEM_BOOKS;
 struct GameItem {
     u32 id = 0;  // unique
     u32 def = GAME_ITEM_NONE;
     u32 quantity = 1;
-    u32 color = 0;                     // of a book: one bit per page
-    u32 upgradeDef = GAME_ITEM_NONE;   // the upgrade that the item contains
-    u32 bag = ITEM_BAGS;               // ITEM_BAGS: equipped, or a bag in use
-    u32 slot = 0;                      // in the bag
-    u32 equipSlot = ITEM_EQUIP_SLOTS;  // ITEM_EQUIP_SLOTS: not equipped
-    u32 heroId = 0;                    // the hero who has it equipped; 0: the player
+    u32 color = 0;                    // of a book: one bit per page
+    u32 upgradeDef = GAME_ITEM_NONE;  // the upgrade that the item contains
+    u32 bag = GAME_NO_BAG;
+    u32 slot = 0;  // in the bag
+    u32 equipSlot = GAME_NOT_EQUIPPED;
+    u32 heroId = 0;  // the hero who has it equipped; 0: the player
 
     u8 customerMark = 0;  // GameGetCustomerMark of the character for whom the item is customised; 0: none
     bool isPvp = false;   // PvP equipment
@@ -178,11 +181,12 @@ bool GameIsCustomizedFor(const GamePlayer & player, const GameItem & item);
 bool GameIsBound(const GameItem & item);  // cannot leave the account
 
 u32 GameNewItemId();
-u32 GameFindBag(const GameInventory & inventory, const GameItem & item);  // returns ITEM_BAGS if all are full
+u32 GameFindBagWithSpace(const GameInventory & inventory,
+                         const GameItem & item);  // returns GAME_NO_BAG if all are full
 // removedItem: an item that will be gone by then, so that its slot is free.
 bool GameHasBagSpace(GamePlayer & player, const GameItem & item, const GameItem * removedItem = nullptr);
 // Returns a stack in a bag that can hold the complete item, or null.
-GameItem * GameFindStack(std::list<GameItem> & items, const GameItem & item);
+GameItem * GameFindStackWithSpace(std::list<GameItem> & items, const GameItem & item);
 GameItem * GameGiveItem(GamePlayer & player, GameItem item);  // returns null if the bags are full
 GameItem & GameAddItemAt(GamePlayer & player, GameItem item, u32 bag, u32 slot);  // into a free slot
 void GameRemoveItem(GamePlayer & player, u32 itemId, u32 quantity);  // removes the item if nothing is left
@@ -194,7 +198,7 @@ void GameMoveItem(GamePlayer & player, u32 itemId, u32 bagId, u32 slot);  // at 
 bool GameEquip(GamePlayer & player, u32 itemId, u32 heroId = 0);
 bool GameUnequip(GamePlayer & player, u32 slot, u32 heroId = 0);  // into any bag with a free slot
 // Equips a new item, which never was in a bag, and destroys the equipped one. Returns false if it cannot be equipped.
-bool GameEquipNew(GamePlayer & player, const GameItem & item, u32 heroId = 0);
+bool GameEquipNewItem(GamePlayer & player, const GameItem & item, u32 heroId = 0);
 bool GameIsPvpCharacter(const GamePlayer & player);  // created only for PvP
 void GameSetGold(GamePlayer & player, u32 gold);
 // For characters who may be offline. They receive the items on their next arrival, as far as their bags have room.
@@ -221,13 +225,14 @@ void GameSendOutfit(GamePlayer & viewer, u32 agentId, const GameOutfit & outfit)
 // Updates the appearance for all players, and the effects.
 void GameRefreshOutfit(GamePlayer & player, u32 heroId = 0);
 // According to the player's display settings, for towns and elsewhere (chclidisplay.cpp).
-bool GameIsPieceShown(const GamePlayer & player, u32 slot, bool isTown);
+bool GameIsEquipmentShown(const GamePlayer & player, u32 slot, bool isTown);
 // Sets the weapon, armour, health and energy that result from the equipment.
 void GameApplyEquipment(GameInstance & instance, GameAgent & agent, const GameOutfit & outfit);
 u32 GameAttacksPerMinute(u32 weapon);  // ItemType
 
 // Drops an item on the ground and returns its agent. reservedForId: who may pick it up at first, or 0.
-u32 GameDropItem(GameInstance & instance, u32 def, const Coord2f & position, u32 makerId, u32 reservedForId);
+u32 GameDropItem(GameInstance & instance, u32 def, const Coord2f & position, u32 sourceAgentId,
+                 u32 reservedForId);
 void GameReturnDroppedItems(GameInstance & instance);  // to owners whose parties have left the instance
 // Updates the owner of dropped items after a character was renamed.
 void GameRenameDropOwner(PeerGame & game, const std::u16string & oldName, const std::u16string & newName);
@@ -244,5 +249,5 @@ u32 GameItemFormula(const GameItem & item);
 u32 GameItemUsage(u32 def);          // ItemUsage
 u32 GameItemUpgradeTarget(u32 def);  // the ItemType that an upgrade fits
 u32 GameFindItemDef(u32 composite);  // GAME_ITEM_NONE if there is none
-u32 GameItemBook(u32 def);           // ITEM_BOOKS if it is no book
+u32 GameItemBook(u32 def);           // or GAME_NO_BOOK
 u32 GameItemPage(u32 def);           // ConstBookPage::itemDef; 0 if it is no page

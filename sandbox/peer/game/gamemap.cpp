@@ -13,7 +13,7 @@
 #include <fstream>
 #include <iterator>
 
-static constexpr f32 HALF_SIZE = 15360;  // of maps without a file
+static constexpr f32 EMPTY_MAP_HALF_SIZE = 15360;  // of maps without a file
 
 // Each town has a road to an explorable area, which leads back to the main town. Missions, matches and guild halls
 // have no portals.
@@ -24,9 +24,9 @@ static GamePortal MakeRoadPortal(const MapToFile & mapEntry, const MapFileInfo &
     constexpr Coord2f UNREACHABLE = {0, -100000};
     const ConstMission & mission = ConstMissionGet(mapEntry.map);
     if (mapEntry.map == MAP_BREAKWATER) return {UNREACHABLE, 0, BREAKWATER_OUTPOST};
-    if (mission.type == MISSION_TYPE_MATCH || !fileInfo.leadsTo) return {UNREACHABLE, 0, MAIN_TOWN};
-    return {fileInfo.road, GameIsOutpost(mapEntry.map) ? TOWN_RADIUS : WILDS_RADIUS,
-            mission.world == SOUTHERN_WORLD ? fileInfo.leadsToInSouth : fileInfo.leadsTo};
+    if (mission.type == MISSION_TYPE_MATCH || !fileInfo.destinationMap) return {UNREACHABLE, 0, MAIN_TOWN};
+    return {fileInfo.portalPoint, GameIsOutpost(mapEntry.map) ? TOWN_RADIUS : WILDS_RADIUS,
+            mission.world == SOUTHERN_WORLD ? fileInfo.southernDestinationMap : fileInfo.destinationMap};
 }
 static std::vector<GameMap> MakeMaps() {
     constexpr f32 NORTH = 1.5707964f;
@@ -51,7 +51,7 @@ const GameMap & GameGetMap(u32 map) {
 }
 
 GameSpawn GameGetSpawn(u32 map, u32 arrivalPortalMap) {
-    // So that one step back or a wrong click does not lead back through the portal.
+    // Players arrive at a distance from the portal, so that a wrong click does not lead back through it.
     constexpr f32 PORTAL_MARGIN = 250;
     const GameMap & gameMap = GameGetMap(map);
     for (const GamePortal & portal : gameMap.portals) {
@@ -64,7 +64,7 @@ GameSpawn GameGetSpawn(u32 map, u32 arrivalPortalMap) {
     return {gameMap.spawn, gameMap.facing};
 }
 
-GameRoute GameFindRoute(u32 startMap, bool (*isDestination)(u32 map)) {
+GameRoute GameFindRouteToNearest(u32 startMap, bool (*isDestination)(u32 map)) {
     // The nearest maps come first, each with the first portal on the way there.
     std::vector<GameRoute> routes = {{nullptr, startMap}};
     for (usize i = 0; i < routes.size(); ++i) {
@@ -72,7 +72,7 @@ GameRoute GameFindRoute(u32 startMap, bool (*isDestination)(u32 map)) {
         if (i && isDestination(route.map)) return route;
         for (const GamePortal & portal : GameGetMap(route.map).portals)
             if (portal.radius > 0 && !std::ranges::count(routes, portal.map, &GameRoute::map))
-                routes.push_back({i ? route.portal : &portal, portal.map});
+                routes.push_back({i ? route.firstPortal : &portal, portal.map});
     }
     return {};
 }
@@ -112,7 +112,8 @@ static bool LoadTerrainAndPaths(u32 map, MapRecord * record) {
 MapRecord * GameLoadMap(u32 map) {
     auto * record = new MapRecord;
     if (!GameGetMap(map).file || !LoadTerrainAndPaths(map, record)) {
-        record->params = {.rect = {-HALF_SIZE, -HALF_SIZE, HALF_SIZE, HALF_SIZE}};
+        record->params = {
+            .rect = {-EMPTY_MAP_HALF_SIZE, -EMPTY_MAP_HALF_SIZE, EMPTY_MAP_HALF_SIZE, EMPTY_MAP_HALF_SIZE}};
         record->path = PathCreate(record->params);
     }
     PropSet(PROP_MAP, reinterpret_cast<uptr>(record));
@@ -147,10 +148,11 @@ std::deque<MapPos> GameFindPath(const MapPos & from, const MapPos & to) {
 
 std::deque<MapPos> GameFindSlidingPath(const MapPos & from, const Coord2f & delta) {
     constexpr u32 MAX_POINTS = 64;
+    constexpr bool STOPS_AT_WALL = true;
     MapPos points[MAX_POINTS];
     u32 count = 0;
     if (!HasWalls()) return {ClampToMap({from.x + delta.x, from.y + delta.y})};
-    MapQueryPathDir(from, delta, false, MAX_POINTS, &count, points);
+    MapQueryPathDir(from, delta, !STOPS_AT_WALL, MAX_POINTS, &count, points);
     return count ? std::deque<MapPos>(points, points + count) : std::deque<MapPos>{from};
 }
 

@@ -36,10 +36,10 @@ GameSpawn GameGetSpawn(u32 map, u32 arrivalPortalMap);
 // The shortest route to the nearest map that `isDestination` accepts: its first portal, and that map. Null if there
 // is none.
 struct GameRoute {
-    const GamePortal * portal = nullptr;
+    const GamePortal * firstPortal = nullptr;
     u32 map = 0;
 };
-GameRoute GameFindRoute(u32 startMap, bool (*isDestination)(u32 map));
+GameRoute GameFindRouteToNearest(u32 startMap, bool (*isDestination)(u32 map));
 
 void GameSetMapFolder(const std::string & folder);  // of the prepared maps
 std::vector<u32> GameGetMapFiles(u32 map);          // all files that a client needs for the map

@@ -15,9 +15,9 @@ struct GameMatchEnding {  // of a match or mission
     u32 returnMs = 0;  // when all players leave
 };
 // Calls sendResult once for each player who is there, or returns. returnDelayMs after the last of these calls, all
-// players travel to `map`; 0: to where they came from. Returns whether it has called sendResult.
-bool GameTickEnding(GameInstance & instance, GameMatchEnding & ending, u32 returnDelayMs, u32 map,
-                    void (*sendResult)(GamePlayer & player));
+// players travel to `map`, which can be GAME_RETURN_MAP. Returns whether it has called sendResult.
+bool GameUpdateMatchEnding(GameInstance & instance, GameMatchEnding & ending, u32 returnDelayMs, u32 map,
+                           void (*sendResult)(GamePlayer & player));
 
 struct GameMatch {
     static constexpr Topic TOPIC = TOPIC_MSCLISCORE;
@@ -38,7 +38,7 @@ constexpr u32 GAME_DEMO_MATCH_DISTRICT = 1000;                // of the bots' ma
 void GameUpdateObserver(GamePlayer & player);  // gives an observer another agent to follow if necessary
 
 // instance: null for the bots' match.
-TeamPartyMsg GameDescribeTeam(GameInstance * instance, u32 team);
+TeamPartyMsg GameMakeTeamMsg(GameInstance * instance, u32 team);
 std::u16string GameGetTeamName(const GameParty & party);  // the leader's guild, or the leader's name
 
 constexpr u32 TOURNAMENT_PARTY_SIZE = 4;

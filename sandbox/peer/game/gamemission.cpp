@@ -34,10 +34,10 @@ constexpr GameCinematic OPENING_SCENE = {
     {u"The gate is open. Who left the gate open?", u"Shut it first. Then we talk."}};
 
 constexpr const char *CLOSE_GATE_TEXT = "Close the sea gate with the lever beside it.",
-                     *DEFEAT_TEXT = "Defeat the monsters that have come in.";
+                     *DEFEAT_MONSTERS_TEXT = "Defeat the monsters that have come in.";
 
 const CodedChar * EncodeObjective(Objective objective, const Mission & mission) {
-    std::string text = objective == CLOSE_GATE ? CLOSE_GATE_TEXT : DEFEAT_TEXT;
+    std::string text = objective == CLOSE_GATE ? CLOSE_GATE_TEXT : DEFEAT_MONSTERS_TEXT;
     if (objective == DEFEAT_MONSTERS && mission.hasBegun)
         text += " (" + std::to_string(mission.monstersLeft) + " left)";
     return TextEncode(TEXT_PLAIN, {{TEXT_STR1, std::u16string(text.begin(), text.end()).c_str()}});
@@ -55,8 +55,9 @@ void SendObjectives(GamePlayer & player, const Mission & mission) {
 // Repeats the current objective in the chat, because nobody opens the quest log during a fight.
 void SendObjectiveHint(GamePlayer & player, const Mission & mission) {
     if (mission.hasBegun && !mission.isComplete)
-        GameSendSystemText(player, mission.isGateClosed ? std::string("The gate is closed. ") + DEFEAT_TEXT
-                                                        : CLOSE_GATE_TEXT);
+        GameSendSystemText(player, mission.isGateClosed
+                                       ? std::string("The gate is closed. ") + DEFEAT_MONSTERS_TEXT
+                                       : CLOSE_GATE_TEXT);
 }
 void SendObjectiveHint(GameInstance & instance, const Mission & mission) {
     for (GamePlayer * player : instance.players)
@@ -87,27 +88,27 @@ bool IsHardMode(const GamePlayer & player) {
 void SpawnWave(GameInstance & instance, const GameParty & party, u32 count) {
     const u32 extraLevels = party.state & PARTY_IS_HARD_MODE ? GameGetLevel(*party.players[0]) - 1 : 0;
     constexpr f32 SPACING = 70, SPAWN_Y = TOWN_WALL_Y + 260;
-    constexpr Coord2f ROAD = {0, 700};  // between gate and yard, away from where players respawn
+    constexpr Coord2f ATTACK_POINT = {0, 700};  // between gate and yard, away from where players respawn
     for (u32 i = 0; i < count; ++i) {
         const f32 offsetX = SPACING * (static_cast<f32>(i) - 0.5f * static_cast<f32>(count - 1));
         GameAgent monster =
             GameMakeMonster(i % 2 ? CLASS_SPIDER : CLASS_WOLF, {offsetX, SPAWN_Y}, extraLevels + i % 2);
-        monster.spawnPoint = ROAD;
+        monster.spawnPoint = ATTACK_POINT;
         monster.canRespawn = false;
-        GameWalkTo(instance, GameAddAgent(instance, monster), {offsetX, ROAD.y});
+        GameWalkTo(instance, GameAddAgent(instance, monster), {offsetX, ATTACK_POINT.y});
     }
 }
 
 // Longer if there are items on the ground: players want to pick them up and look at them.
 u32 GetReturnDelayMs(GameInstance & instance) {
     constexpr u32 MIN_MS = 15000, MS_PER_ITEM = 6000, MAX_ITEMS = 20;
-    const auto itemCount = std::ranges::count_if(GameGetWorld(instance).agents, [](const auto & entry) {
-        return entry.second.type == GAME_AGENT_ITEM;
+    const auto itemCount = std::ranges::count_if(GameGetWorld(instance).agents, [](const auto & idAndAgent) {
+        return idAndAgent.second.type == GAME_AGENT_ITEM;
     });
     return MIN_MS + MS_PER_ITEM * std::min(static_cast<u32>(itemCount), MAX_ITEMS);
 }
 
-void GiveReward(GamePlayer & player) {
+void GiveMissionReward(GamePlayer & player) {
     constexpr u32 EXPERIENCE = 900, BEST_MEDAL = 3;
     constexpr bool HARD_MODE = true;
     if (player.isObserver) return;
@@ -137,11 +138,12 @@ void GameMissionTick(GameInstance & instance, u32) {
     if (instance.key.map != MAP_BREAKWATER || player == instance.players.end()) return;
     if (mission.isComplete) {
         const u32 returnDelayMs = GetReturnDelayMs(instance);
-        if (GameTickEnding(instance, mission.ending, returnDelayMs, GAME_BREAKWATER_OUTPOST, GiveReward))
+        if (GameUpdateMatchEnding(instance, mission.ending, returnDelayMs, GAME_BREAKWATER_OUTPOST,
+                                  GiveMissionReward))
             instance.Broadcast(GameMakeStatusClock(u"Return to town", returnDelayMs));
         return;
     }
-    if (!mission.hasBegun && !GameHaveAllArrived(instance)) return;
+    if (!mission.hasBegun && !GameIsPartyReadyToStart(instance)) return;
     if (!std::exchange(mission.hasBegun, true)) {
         if (GameIsGateClosed(instance))
             GameMoveGate(instance, false);  // a player who was waiting has closed it

@@ -54,7 +54,7 @@ constexpr MonsterMap MONSTER_MAPS[] = {{MAP_WILDS, MOOR}, {MAP_FELLS, FELLS}};
 }  // namespace
 
 // Players who fight or loot there could enter the portal by accident.
-static bool IsBehindPortal(const GameMap & map, const Coord2f & point) {
+static bool IsOnPortalSide(const GameMap & map, const Coord2f & point) {
     const auto isInDirection = [&](const GamePortal & portal) {
         return (point.x - map.spawn.x) * (portal.point.x - map.spawn.x) +
                    (point.y - map.spawn.y) * (portal.point.y - map.spawn.y) >
@@ -80,11 +80,11 @@ void GameAddMonsters(GameInstance & instance) {
                                        area.center.y + radius * std::sin(angle)};
                 {
                     const PropContextScope scope(GameGetWorld(instance).context);
-                    if (!GameIsWalkable({point.x, point.y}) || IsBehindPortal(map, point)) continue;
+                    if (!GameIsWalkable({point.x, point.y}) || IsOnPortalSide(map, point)) continue;
                 }
-                const auto isNear = [&](const auto & spawnPoint) {
-                    return std::hypot(spawnPoint.first.x - point.x, spawnPoint.first.y - point.y) <
-                           spawnPoint.second;
+                const auto isNear = [&](const auto & pointAndMinDistance) {
+                    return std::hypot(pointAndMinDistance.first.x - point.x,
+                                      pointAndMinDistance.first.y - point.y) < pointAndMinDistance.second;
                 };
                 if (std::ranges::any_of(spawnPoints, isNear)) continue;
                 spawnPoints.emplace_back(point, area.minDistance);

@@ -26,12 +26,12 @@ static bool IsAttackPending(GameInstance & instance, const GameAgent & agent) {
     return static_cast<i32>(GameGetWorld(instance).nowMs - agent.nextAttackMs) < 0;
 }
 
-static void Attack(GameInstance & instance, GameAgent & agent, GameAgent & target) {
+static void PerformAttack(GameInstance & instance, GameAgent & agent, GameAgent & target) {
     constexpr u32 SLOW_ACTIONS_FACTOR = 2;
     if (IsAttackPending(instance, agent)) return;
     const GameWeapon weapon = agent.weapon;
     // As in the client's animation.
-    const u32 nowMs = GameGetWorld(instance).nowMs, drawMs = weapon.intervalMs / 2;
+    const u32 nowMs = GameGetWorld(instance).nowMs, releaseDelayMs = weapon.intervalMs / 2;
     const auto onImpact = [=, instancePointer = &instance](GameAgent & attacker, GameAgent & victim) {
         GameResolveAttack(*instancePointer, attacker, victim, weapon);
     };
@@ -40,20 +40,21 @@ static void Attack(GameInstance & instance, GameAgent & agent, GameAgent & targe
     // Sent immediately, so that clients can start the animation in time.
     GameSendUpdate(instance, CHAR_UPDATE_ATTACK, agent.id, target.id);
     if (weapon.projectile) {
-        agent.shotReleaseMs = nowMs + drawMs;
-        return GameLaunchProjectile(instance, agent, target, weapon.projectile, drawMs, onImpact);
+        agent.shotReleaseMs = nowMs + releaseDelayMs;
+        return GameLaunchProjectile(instance, agent, target, weapon.projectile, releaseDelayMs, onImpact);
     }
     GameSendUpdate(instance, CHAR_UPDATE_IMPACT, agent.id);
     onImpact(agent, target);
 }
 
 // Ignores the second of two clicks: it would skip the first dialogue text, or move a lever back.
-static bool AcceptInteraction(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
+static bool TryBeginInteraction(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
     constexpr u32 MIN_INTERVAL_MS = 500;
     const u32 nowMs = GameGetWorld(instance).nowMs;
-    if (agent.lastInteraction.first == target.id && nowMs - agent.lastInteraction.second < MIN_INTERVAL_MS)
+    if (agent.lastTargetIdAndMs.first == target.id &&
+        nowMs - agent.lastTargetIdAndMs.second < MIN_INTERVAL_MS)
         return false;
-    agent.lastInteraction = {target.id, nowMs};
+    agent.lastTargetIdAndMs = {target.id, nowMs};
     return true;
 }
 
@@ -62,11 +63,11 @@ static void PerformOrder(GameInstance & instance, GameAgent & agent, GameAgent &
     if (kind == GameOrder::FOLLOW && std::exchange(agent.order.hasFacedTarget, true)) return;
     GameTurnToward(instance, agent, GameGetPosition(instance, target));
     if (kind == GameOrder::FOLLOW) return;
-    if (kind == GameOrder::ATTACK) return Attack(instance, agent, target);
+    if (kind == GameOrder::ATTACK) return PerformAttack(instance, agent, target);
     if (kind == GameOrder::SKILL) return GameBeginCast(instance, agent);
     if (kind == GameOrder::PICK_UP && IsAttackPending(instance, agent)) return;  // after the attack
     agent.order = {};
-    if (kind != GameOrder::PICK_UP && !AcceptInteraction(instance, agent, target)) return;
+    if (kind != GameOrder::PICK_UP && !TryBeginInteraction(instance, agent, target)) return;
     const GameAgent::Proc callback = kind == GameOrder::TALK      ? target.onTalk
                                      : kind == GameOrder::PICK_UP ? target.onPickUp
                                                                   : target.onUse;
@@ -86,8 +87,8 @@ static bool IsMeleeAi(const GameAgent & agent) {  // players choose their positi
 }
 
 // A companion that stops behind the player would hide the player from the camera.
-static bool BlocksView(GameInstance & instance, const GameAgent & agent, const GameAgent & target,
-                       const Coord2f & point) {
+static bool BlocksPlayerView(GameInstance & instance, const GameAgent & agent, const GameAgent & target,
+                             const Coord2f & point) {
     constexpr f32 MIN_COSINE = 0.85f;  // of half the angle that counts as behind
     if (agent.order.kind != GameOrder::FOLLOW || GameIsRealPlayer(agent) || !GameIsRealPlayer(target))
         return false;
@@ -118,13 +119,13 @@ static bool FindActionPosition(GameInstance & instance, const GameAgent & agent,
         *result = {position.x + radius * std::cos(angle), position.y + radius * std::sin(angle),
                    position.plane};
         if (GameIsPositionFree(instance, *result, agent) &&
-            !BlocksView(instance, agent, target, {result->x, result->y}))
+            !BlocksPlayerView(instance, agent, target, {result->x, result->y}))
             return true;
     }
     return false;
 }
 
-static void Approach(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
+static void ApproachTarget(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
     constexpr f32 MAX_TARGET_MOVE = 50;
     const bool isCompanionArriving =
         agent.order.kind == GameOrder::FOLLOW && !GameIsRealPlayer(agent) && target.waypoints.empty();
@@ -158,8 +159,8 @@ static bool TryStepAside(GameInstance & instance, GameAgent & agent, const GameA
     constexpr i32 MAX_IDLE_MS = 1000;
     const i32 idleMs = static_cast<i32>(GameGetWorld(instance).nowMs - agent.nextAttackMs);
     if (isMeleeAi && !agent.waypoints.empty() && idleMs > MAX_IDLE_MS) return false;
-    const bool isBlockingView =
-        target.waypoints.empty() && BlocksView(instance, agent, target, GameGetPosition(instance, agent));
+    const bool isBlockingView = target.waypoints.empty() &&
+                                BlocksPlayerView(instance, agent, target, GameGetPosition(instance, agent));
     if ((GameIsRealPlayer(agent) ? agent.waypoints.empty() : !isFollower && !isMeleeAi) ||
         (!isBlockingView && GameIsPositionFree(instance, GameGetMapPos(instance, agent), agent)))
         return false;
@@ -251,7 +252,7 @@ static void CarryOutOrder(GameInstance & instance, GameAgent & agent) {
     if (GameGetDistance(instance, agent, *target) > GetOrderRange(agent) &&
         !IsSkillPointless(agent, *target)) {
         agent.order.hasFacedTarget = false;
-        return Approach(instance, agent, *target);
+        return ApproachTarget(instance, agent, *target);
     }
     if (!wasBlocked && TryStepAside(instance, agent, *target)) return;
     GameHalt(instance, agent);
@@ -265,6 +266,7 @@ static void AttackVisibleFoe(GameInstance & instance, GameAgent & monster) {
     constexpr u32 INTERVAL_MS = 250, TICK_MS = 50;
     if (monster.isReturningToSpawn) monster.isReturningToSpawn = !monster.waypoints.empty();
     if (monster.isReturningToSpawn || monster.IsDead() || GetPeerGame()->areMonstersPassive) return;
+    // Each monster looks around in another tick, to spread the work.
     if ((GameGetWorld(instance).nowMs / TICK_MS + monster.id) % (INTERVAL_MS / TICK_MS)) return;
     if (const GameAgent * foe = FindVisibleFoe(instance, monster))
         monster.order = {GameOrder::ATTACK, foe->id};
@@ -282,8 +284,8 @@ void GameOrderTick(GameInstance & instance) {
     }
     for (const u32 id : busyIds) {
         GameAgent * const agent = GameFindAgent(instance, id);
-        const bool isFree =
+        const bool canAct =
             agent && agent->order.kind && !agent->IsDead() && !agent->cast.skill && !agent->IsDown(nowMs);
-        if (isFree) CarryOutOrder(instance, *agent);
+        if (canAct) CarryOutOrder(instance, *agent);
     }
 }

@@ -65,7 +65,7 @@ GameParty * GameGetParty(const GamePlayer & player);  // null for observers
 GameParty * GameFindParty(GameInstance & instance, u32 id);
 bool GamePartyIsFull(const GameParty & party, const GameInstance & instance, u32 addedCount = 1);
 // By removing henchmen; returns false if there is still no room.
-bool GamePartyFreeSlots(GameParty & party, u32 addedCount);
+bool GamePartyTryMakeRoom(GameParty & party, u32 addedCount);
 
 template <class Record>
 void GameSendToParty(const GameParty & party, const Record & record) {
@@ -74,12 +74,12 @@ void GameSendToParty(const GameParty & party, const Record & record) {
 }
 // Whether the speaker's team chat reaches the other player: the party; in matches the whole team, and observers. What
 // observers write only reaches other observers.
-bool GameIsSameTeam(const GamePlayer & speaker, const GamePlayer & other);
+bool GameCanReadTeamMessages(const GamePlayer & speaker, const GamePlayer & other);
 template <class Record>
 void GameSendToTeam(const GamePlayer & speaker, const Record & record, bool includesSpeaker = true) {
     for (GamePlayer * other : speaker.instance->players)
         if (other->hasLoadedMap && (includesSpeaker || other != &speaker) &&
-            GameIsSameTeam(speaker, *other) && !GameIsIgnored(*other, speaker))
+            GameCanReadTeamMessages(speaker, *other) && !GameIsIgnored(*other, speaker))
             other->Send(record);
 }
 void GamePartySetState(GameParty & party, u32 state);
@@ -104,11 +104,11 @@ void GamePartyTravel(GameParty & party, const TravelRequest & target, u32 arriva
 const GamePartyGroup * GameFindDepartedGroup(PeerGame & game, const GameCharacter & character);
 u32 GameGetLastTravelId(PeerGame & game);  // GamePartyGroup::travelId of the latest journey
 // Whether the character's party is in this instance.
-bool GameIsPartyHere(GameInstance & instance, const std::u16string & name);
+bool GameHasPartyWithMember(GameInstance & instance, const std::u16string & name);
 void GamePartyMerge(const GameParty & oldParty, GameParty & newParty);
 void GamePartyLeave(GamePlayer & player);  // permanently; players who lose their connection stay members
 // True when all members of all parties have arrived, or one has waited long enough. Missions and matches start then.
-bool GameHaveAllArrived(GameInstance & instance);
+bool GameIsPartyReadyToStart(GameInstance & instance);
 // Sends a reminder to members who are not ready. Returns an explanation for the leader; empty if everyone is ready.
 std::u16string GameRemindUnreadyPlayers(const GameParty & party);
 

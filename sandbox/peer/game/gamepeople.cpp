@@ -125,9 +125,9 @@ constexpr u32 BARE_HEAD = 0;  // instead of the default hat
 // People with the same clothes share an item, whose id is unique.
 static void SendEquippedItem(GamePlayer & viewer, u32 agentId, u32 composite, u32 dyes,
                              ItemType type = ITEM_TYPE_CHEST) {
-    constexpr u32 FIRST_ITEM_ID = 100000, DYES = 256;
+    constexpr u32 FIRST_ITEM_ID = 100000, DYE_CODES = 256;
     const u32 slot = composite == BARE_HEAD ? u32{EQUIP_HEAD} : ConstCompositeGet(composite).slot,
-              itemId = FIRST_ITEM_ID + composite * DYES + dyes;
+              itemId = FIRST_ITEM_ID + composite * DYE_CODES + dyes;
     viewer.Send(ItemMsg{.item = itemId,
                         .file = composite,
                         .type = type,
@@ -188,8 +188,8 @@ std::vector<u32> GameGetNpcComposites(const GameInstance & instance) {
 template <class IsSameKind>
 static u32 CountEarlierAgents(const GamePlayer & viewer, const GameAgent & agent, IsSameKind isSameKind) {
     return static_cast<u32>(
-        std::ranges::count_if(GameGetWorld(*viewer.instance).agents, [&](const auto & entry) {
-            return entry.first < agent.id && isSameKind(entry.second);
+        std::ranges::count_if(GameGetWorld(*viewer.instance).agents, [&](const auto & idAndAgent) {
+            return idAndAgent.first < agent.id && isSameKind(idAndAgent.second);
         }));
 }
 
@@ -205,6 +205,7 @@ static void SendOfficialOutfit(GamePlayer & viewer, const GameAgent & agent) {
 
 // Guards wear the colour of the town's banners, captains a beret. Every second one of the others has no hat.
 static void SendGuardOutfit(GamePlayer & viewer, const GameAgent & agent) {
+    constexpr u32 DYE_WEAPON = 2;
     const u32 dye = GameGetNpcStyle(*viewer.instance).guardDye;
     const bool isLeader = agent.name.starts_with(u"Captain ") || agent.name.starts_with(u"Marshal ");
     const u32 earlierCount = CountEarlierAgents(
@@ -214,7 +215,7 @@ static void SendGuardOutfit(GamePlayer & viewer, const GameAgent & agent) {
     SendEquippedItem(viewer, agent.id, GLOVES, 0);
     const u32 hats[] = {KETTLE_HAT, BARE_HEAD}, hat = isLeader ? u32{BERET} : hats[earlierCount % 2];
     SendEquippedItem(viewer, agent.id, hat, dye, ITEM_TYPE_HELM);
-    SendEquippedItem(viewer, agent.id, isLeader ? SWORD : SPEAR, 2,
+    SendEquippedItem(viewer, agent.id, isLeader ? SWORD : SPEAR, DYE_WEAPON,
                      isLeader ? ITEM_TYPE_SWORD : ITEM_TYPE_SPEAR);
 }
 
@@ -314,8 +315,9 @@ GameAgent GameMakeNpc(GameClass npcClass, const char16_t * name, const Coord2f &
 // Changes the appearance until it is unique in the instance, if there are enough.
 static void ChooseUniqueVariant(GameInstance & instance, GameAgent * agent) {
     const auto isTaken = [&] {
-        return std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & entry) {
-            return entry.second.type == GAME_AGENT_CHARACTER && entry.second.ownerData == agent->ownerData;
+        return std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & idAndAgent) {
+            return idAndAgent.second.type == GAME_AGENT_CHARACTER &&
+                   idAndAgent.second.ownerData == agent->ownerData;
         });
     };
     for (const VariantRange & variants : {TOWNSPERSON_VARIANTS, GUARD_VARIANTS})
@@ -325,7 +327,7 @@ static void ChooseUniqueVariant(GameInstance & instance, GameAgent * agent) {
         }
 }
 
-GameAgent & GameAddAtTownPlace(GameInstance & instance, u32 townPlace, GameAgent agent) {
+GameAgent & GameAddAgentAtTownPlace(GameInstance & instance, u32 townPlace, GameAgent agent) {
     const auto & [point, degrees, sits] = TownGetPlace(GetMapFile(instance), townPlace);
     agent.initialPosition = agent.spawnPoint = point;
     if (sits) agent.status |= CHAR_STATUS_SITTING;
@@ -337,7 +339,7 @@ GameAgent & GameAddAtTownPlace(GameInstance & instance, u32 townPlace, GameAgent
 }
 GameAgent & GameAddNpc(GameInstance & instance, u32 townPlace, GameClass npcClass, const char16_t * name,
                        const char16_t * jobTitle) {
-    return GameAddAtTownPlace(
+    return GameAddAgentAtTownPlace(
         instance, townPlace,
         GameMakeNpc(npcClass, GameGetLocalNpcName(instance, townPlace, name), {}, jobTitle));
 }
@@ -357,8 +359,9 @@ bool GameCanStrollerStandAt(GameInstance & instance, const Coord2f & point) {
     const auto isNearTownPlace = [&](u32 townPlace) {
         return isNear(TownGetPlace(GetMapFile(instance), townPlace).point, MIN_DISTANCE);
     };
-    const auto isNearPlayer = [&](const auto & entry) {
-        return entry.second.player && isNear(GameGetPosition(instance, entry.second), MIN_PLAYER_DISTANCE);
+    const auto isNearPlayer = [&](const auto & idAndAgent) {
+        return idAndAgent.second.player &&
+               isNear(GameGetPosition(instance, idAndAgent.second), MIN_PLAYER_DISTANCE);
     };
     const bool isDry = GameGetGroundZ(instance, point) <= 0;
     return isDry && std::ranges::none_of(std::views::iota(0u, u32{TOWN_PLACE_COUNT}), isNearTownPlace) &&
@@ -367,37 +370,38 @@ bool GameCanStrollerStandAt(GameInstance & instance, const Coord2f & point) {
 }
 
 // Returns a position near the arrival point. People ahead of arriving players must not be directly in front of them.
-static Coord2f FindStrollerPosition(GameInstance & instance, u32 maxOffset, bool isAhead) {
+static Coord2f FindStrollerPosition(GameInstance & instance, u32 maxOffset, bool mustBeAhead) {
     constexpr u32 MAX_TRIES = 400;  // much of the area may be water
-    constexpr f32 MIN_AHEAD = 200;
+    constexpr f32 MIN_DISTANCE_AHEAD = 200;
     const GameMap & map = GameGetMap(instance.key.map);
-    const Coord2f center = map.spawn, view = {std::cos(map.facing), std::sin(map.facing)};
+    const Coord2f center = map.spawn, viewDirection = {std::cos(map.facing), std::sin(map.facing)};
     Coord2f point = center;
     for (u32 i = 0; i < MAX_TRIES; ++i) {
         for (f32 Coord2f::* axis : {&Coord2f::x, &Coord2f::y})
             point.*axis = center.*axis + static_cast<f32>(GameRandomBelow(instance, 2 * maxOffset)) -
                           static_cast<f32>(maxOffset);
-        const f32 ahead = (point.x - center.x) * view.x + (point.y - center.y) * view.y;
-        if (isAhead && ahead < MIN_AHEAD) continue;
+        const f32 distanceAhead =
+            (point.x - center.x) * viewDirection.x + (point.y - center.y) * viewDirection.y;
+        if (mustBeAhead && distanceAhead < MIN_DISTANCE_AHEAD) continue;
         if (GameCanStrollerStandAt(instance, point)) return point;
     }
     return center;
 }
 
-static void Greet(GamePlayer & player, GameAgent & self) {
+static void GreetPlayer(GamePlayer & player, GameAgent & self) {
     const auto & lines = GameGetNpcStyle(*player.instance).greetings;
     GameSendSpeech(player, self, lines[GameRandomBelow(*player.instance, ArrayLength(lines))]);
 }
 
-void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead) {
+void GameAddCrowd(GameInstance & instance, u32 count, bool areAheadOfArrivals) {
     constexpr u32 MAX_OFFSET = 1000;
     for (u32 i = 0; i < count; ++i) {
         const GameClass npcClass = i % 2 ? CLASS_TOWNSWOMAN : CLASS_TOWNSMAN;
         GameAgent agent = GameMakeNpc(npcClass, GameGetStrollerName(instance, i),
-                                      FindStrollerPosition(instance, MAX_OFFSET, isAhead));
+                                      FindStrollerPosition(instance, MAX_OFFSET, areAheadOfArrivals));
         ChooseUniqueVariant(instance, &agent);
         agent.canWander = true;
-        agent.onTalk = Greet;
+        agent.onTalk = GreetPlayer;
         GameAgent & stroller = GameAddAgent(instance, std::move(agent));
         const Coord2f position = GameGetPosition(instance, stroller);
         const f32 angle = static_cast<f32>(i);  // in different directions
@@ -423,7 +427,7 @@ struct TownBot : GameBot {
     u32 nextWalkMs = 0, nextLineMs = 0, lineCount = 0;
 };
 template <class Record>
-static PeerMessage ToMessage(const Record & record) {
+static PeerMessage ToPeerMessage(const Record & record) {
     PeerMessage message;
     message.id = Record::ID;
     message.record.resize(sizeof(record) / sizeof(u32));
@@ -457,12 +461,12 @@ void GameTownBotTick(GameInstance & instance) {
         return GameAddBot(instance, bot, u"Wren Hallow",
                           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER) |
                               CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, 2));
-    GetPeerGame()->Receive(&bot.player,
-                           ToMessage(CharMoveTo{.position = FindStrollerPosition(instance, MAX_OFFSET,
-                                                                                 GAME_AHEAD_OF_ARRIVALS)}));
+    GetPeerGame()->Receive(
+        &bot.player, ToPeerMessage(CharMoveTo{
+                         .position = FindStrollerPosition(instance, MAX_OFFSET, GAME_AHEAD_OF_ARRIVALS)}));
     if (bot.lineCount == ArrayLength(LINES) || static_cast<i32>(nowMs - bot.nextLineMs) < 0) return;
     bot.nextLineMs = nowMs + LINE_INTERVAL_MS;
     ChatSay request = {};
     GameCopyText(request.text, LINES[bot.lineCount++]);
-    GetPeerGame()->Receive(&bot.player, ToMessage(request));
+    GetPeerGame()->Receive(&bot.player, ToPeerMessage(request));
 }

@@ -21,13 +21,13 @@ void GameSendNpcOutfit(GamePlayer & viewer, const GameAgent & agent);
 std::vector<u32> GameGetNpcComposites(const GameInstance & instance);  // all that NPCs of the town may wear
 u32 GameGetModelFile(GameClass npcClass);                              // 0: a person
 
-struct CharPlayerMsg GameDescribePlayer(const GamePlayer & player);
+struct CharPlayerMsg GameMakePlayerMsg(const GamePlayer & player);
 
 // Returns an agent for GameAddAgent. The appearance of townspeople depends on their name.
 GameAgent GameMakeNpc(GameClass npcClass, const char16_t * name, const Coord2f & point,
                       const char16_t * jobTitle = u"");
 // At a place of the town, facing in the direction that belongs to it.
-GameAgent & GameAddAtTownPlace(GameInstance & instance, u32 townPlace, GameAgent agent);
+GameAgent & GameAddAgentAtTownPlace(GameInstance & instance, u32 townPlace, GameAgent agent);
 GameAgent & GameAddNpc(GameInstance & instance, u32 townPlace, GameClass npcClass, const char16_t * name,
                        const char16_t * jobTitle = u"");
 GameAgent GameMakeMonster(GameClass monsterClass, const Coord2f & point, u32 extraLevels = 0);
@@ -47,7 +47,7 @@ bool GameCanStrollerStandAt(GameInstance & instance, const Coord2f & point);
 void GamePopulate(GameInstance & instance);     // people who walk around in towns, monsters elsewhere
 void GameAddMonsters(GameInstance & instance);  // gamemonsters.cpp
 constexpr bool GAME_AHEAD_OF_ARRIVALS = true;   // only in front of arriving players
-void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead = false);
+void GameAddCrowd(GameInstance & instance, u32 count, bool areAheadOfArrivals = false);
 
 struct GameBot {  // a player character that the servers control
     GameCharacter character;

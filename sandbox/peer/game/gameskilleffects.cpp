@@ -138,10 +138,10 @@ const SkillBehaviour & GetSkillBehaviour(u32 skill) {
 }
 
 u32 GetSkillValue(const ConstSkill & skillData, u32 valueIndex, u32 rank) {
-    constexpr u32 CONSTANTS[] = {1, 6};
+    constexpr u32 CONSTANT_VALUES[] = {1, 6};  // for the indices after those of the skill's own values
     return valueIndex < INDEX_OF_CONSTANT_1 ? SkillScaleValue(rank, skillData.valueRanges[valueIndex].low,
                                                               skillData.valueRanges[valueIndex].high)
-                                            : CONSTANTS[valueIndex - INDEX_OF_CONSTANT_1];
+                                            : CONSTANT_VALUES[valueIndex - INDEX_OF_CONSTANT_1];
 }
 
 }  // namespace

@@ -35,7 +35,7 @@ struct GameSkillBar {
     u32 previousNextAttackMs = 0;   // GameAgent::nextAttackMs at the last attack that gave adrenaline
     u32 lastAdrenalineMs = 0;       // 0: there is none to lose
 
-    u32 Find(u32 skill, u32 copyIndex) const;  // returns SKILL_SLOTS if it is not on the bar
+    u32 FindSlot(u32 skill, u32 copyIndex) const;  // returns SKILL_SLOTS if it is not on the bar
     void SetSlot(u32 slot, u32 skill, u32 copyIndex);
     std::string ToSavedData() const;
     bool Load(const std::string & savedData);
@@ -101,7 +101,7 @@ void GameEndEnemyBuffs(GameInstance & instance, const GameAgent & agent);  // th
 
 // --- skills of players
 
-void GameSetSkill(GamePlayer & player, u32 slot, u32 skill);  // on the player's own bar
+void GameSetSkillSlot(GamePlayer & player, u32 slot, u32 skill);  // on the player's own bar
 // Removes skills of professions that the player, or the hero, no longer has.
 void GameRemoveUnusableSkills(GamePlayer & player, u32 agentId);
 void GameLearnSkill(GamePlayer & player, u32 skill);

@@ -380,6 +380,7 @@ static void ShowConversation(GamePlayer & player, GameAgent & self, const Talkin
         if (topic.question && topic.reply != text)
             options.push_back({topic.kind, topic.question,
                                [&npc, reply = topic.reply](GamePlayer & listener, GameAgent & speaker) {
+                                   // Instead of an empty reply, the NPC tells a story.
                                    *reply ? ShowConversation(listener, speaker, npc, reply)
                                           : TellStory(listener, speaker);
                                }});

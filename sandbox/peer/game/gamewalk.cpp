@@ -108,8 +108,8 @@ void GameTeleport(GameInstance & instance, GameAgent & agent, const MapPos & poi
 bool GameIsPositionFree(GameInstance & instance, const MapPos & position, const GameAgent & agent) {
     constexpr f32 MIN_DISTANCE = 45;
     constexpr f32 BODY_RADIUS = 20;  // paths leave room for a person beside walls, but not for a wolf
-    const auto isTooClose = [&](const auto & entry) {
-        const GameAgent & other = entry.second;
+    const auto isTooClose = [&](const auto & idAndAgent) {
+        const GameAgent & other = idAndAgent.second;
         const bool isTargetingAgent = agent.id && other.order.targetId == agent.id;
         const bool stepsAside = GameIsRealPlayer(agent) && (!GameIsRealPlayer(other) || isTargetingAgent);
         const bool isTarget = agent.order.kind != GameOrder::FOLLOW && agent.order.targetId == other.id;
@@ -174,7 +174,7 @@ static void ContinuePath(GameInstance & instance, GameAgent & agent) {
 }
 
 // Halts a townsperson whom detours around others lead back and forth forever.
-static void EndFutileDetours(GameInstance & instance, GameAgent & agent) {
+static void StopIfStuck(GameInstance & instance, GameAgent & agent) {
     constexpr u32 INTERVAL_MS = 2000;
     constexpr f32 MIN_PROGRESS = 40;  // half a second's walk
     const u32 nowMs = GameGetWorld(instance).nowMs;
@@ -192,7 +192,7 @@ static void EndFutileDetours(GameInstance & instance, GameAgent & agent) {
 void GameWalkTick(GameInstance & instance) {
     for (auto & [id, agent] : GameGetWorld(instance).agents) {
         ContinuePath(instance, agent);
-        if (agent.canWander && agent.team == GAME_TEAM_NEUTRAL) EndFutileDetours(instance, agent);
+        if (agent.canWander && agent.team == GAME_TEAM_NEUTRAL) StopIfStuck(instance, agent);
         if (agent.canWander) Wander(instance, agent);
     }
 }

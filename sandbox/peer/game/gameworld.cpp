@@ -98,13 +98,13 @@ void GameRemoveAgent(GameInstance & instance, u32 id) {
     GameApplyAndBroadcast(instance, AgentRemoveMsg{.agent = id});
 }
 
-void GameSendProperty(GameInstance & instance, const GameAgent & agent, GamePropertyProc sendProperty) {
+void GameBroadcastProperty(GameInstance & instance, const GameAgent & agent, GamePropertyProc sendProperty) {
     for (GamePlayer * viewer : instance.players)
         if (viewer->hasLoadedMap) sendProperty(*viewer, agent);
 }
-void GameSendProperty(GamePlayer & player, GamePropertyProc sendProperty) {
+void GameBroadcastProperty(GamePlayer & player, GamePropertyProc sendProperty) {
     if (const GameAgent * const agent = GameFindPlayerAgent(player))
-        GameSendProperty(*player.instance, *agent, sendProperty);
+        GameBroadcastProperty(*player.instance, *agent, sendProperty);
 }
 
 void GameSendAgent(GamePlayer & player, const GameAgent & agent) {

@@ -114,10 +114,10 @@ struct GameAgent {
 
     // Combat (gamefight.cpp).
     GameOrder order;
-    std::pair<u32, u32> lastInteraction;  // agent, time
-    f32 health = 1;                       // fraction of maxHealth
-    f32 energy = 1;                       // fraction of maxEnergy
-    f32 healthRate = 0;                   // fraction per second, as last sent to clients
+    std::pair<u32, u32> lastTargetIdAndMs;  // of talking to or using an agent
+    f32 health = 1;                         // fraction of maxHealth
+    f32 energy = 1;                         // fraction of maxEnergy
+    f32 healthRate = 0;                     // fraction per second, as last sent to clients
     u32 maxHealth = 100;
     u32 maxEnergy = 20;
     u32 level = 1;
@@ -141,8 +141,8 @@ struct GameAgent {
     bool isReturningToSpawn = false;  // back to its spawn point; immune until it arrives
     bool canRespawn = true;           // monsters only
     bool canBeResurrected = false;    // an ally could resurrect this player at the time of death
-    f32 healthDebt = 0;  // points below 1 that a lower maximum would have taken; see ChangeMaxStat
-    f32 energyDebt = 0;
+    f32 deferredHealthLoss = 0;  // points below 1 that a lower maximum would have taken; see ChangeMaxStat
+    f32 deferredEnergyLoss = 0;
 
     // Skills (gamecast.cpp).
     std::shared_ptr<GameSkillBar> skillBar;  // null if it has no skills
@@ -190,11 +190,12 @@ GameAgent * GameFindPlayerAgent(GamePlayer & player);              // null while
 void GameSendAgent(GamePlayer & player, const GameAgent & agent);  // sends its complete state
 void GameSendFocus(GamePlayer & player, u32 agentId);              // sets the agent that the camera follows
 
-// Sends one property of an agent to one player. GameSendProperty calls it for all players when the property changes;
+// Sends one property of an agent to one player. GameBroadcastProperty calls it for all players when the property changes;
 // its topic's onAgentSent calls it for those who arrive later.
 using GamePropertyProc = void (*)(GamePlayer & viewer, const GameAgent & agent);
-void GameSendProperty(GamePlayer & player, GamePropertyProc sendProperty);  // about the player's own agent
-void GameSendProperty(GameInstance & instance, const GameAgent & agent, GamePropertyProc sendProperty);
+void GameBroadcastProperty(GamePlayer & player,
+                           GamePropertyProc sendProperty);  // about the player's own agent
+void GameBroadcastProperty(GameInstance & instance, const GameAgent & agent, GamePropertyProc sendProperty);
 
 // Applies an agent message to the server's world, then sends it to all players.
 template <class Record>

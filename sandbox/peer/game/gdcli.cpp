@@ -49,7 +49,7 @@ struct TownGate {
 struct Gadgets {
     static constexpr Topic TOPIC = TOPIC_GDCLI;
     TownGate gate;
-    bool isDark = false;
+    bool isDusk = false;
     std::set<u32> openGadgets;  // these close automatically
 };
 static TownGate & GetGate(GameInstance & instance) { return instance.states.Get<Gadgets>().gate; }
@@ -90,14 +90,14 @@ static bool HasGate(const GameInstance & instance) {
 
 // Many locations share a map. Those that are neither a town nor an explorable area are dark, so that players notice
 // the change.
-static bool IsDark(u32 map) {
+static bool HasDuskWeather(u32 map) {
     const u32 mapFile = GameGetMap(map).file;
     const bool isShared = mapFile == MAP_TOWN || mapFile == MAP_WILDS;
     return !GameIsExplorable(map) && (isShared ? !GameIsTown(map) : !GameIsOutpost(map));
 }
 
 static void OnMapLoaded(GamePlayer & player) {
-    if (player.instance->states.Get<Gadgets>().isDark)
+    if (player.instance->states.Get<Gadgets>().isDusk)
         for (const u32 dayWeather : MAP_DAYTIME_WEATHERS)
             player.Send(MapWeatherMsg{.fromTag = dayWeather, .toTag = MAP_WEATHER_DUSK, .seconds = 0});
     if (GetGate(*player.instance).isClosed)
@@ -117,7 +117,7 @@ static void SendGadgetAction(GameInstance & instance, u32 agentId, GadgetAction 
 }
 
 // Agents inside the closed gate could not leave it: moves them out.
-static void ClearGateway(GameInstance & instance) {
+static void MoveAgentsOutOfGateway(GameInstance & instance) {
     constexpr f32 HALF_WIDTH = 50, DEPTH = 40;
     for (auto & [id, agent] : GameGetWorld(instance).agents) {
         const Coord2f position = GameGetPosition(instance, agent);
@@ -135,12 +135,11 @@ void GameMoveGate(GameInstance & instance, bool isClosed) {
     SendGadgetAction(instance, gate.leverId, isClosed ? GADGET_ACTIVATE : GADGET_IDLE,
                      isClosed ? AV_GADGET_ANIMATE_ACTIVATION : AV_GADGET_ANIMATE_RETURN);
     SetGateClosed(instance, isClosed);
-    if (isClosed) ClearGateway(instance);
+    if (isClosed) MoveAgentsOutOfGateway(instance);
 }
 
-// Decides at the click what the lever will do, because two players may use it at the same time. The player wants to
-// change the state that was visible then: a very recent change by another player was not. Players outside never close
-// the gate.
+// Decides at the click what the lever will do, because two players may use it at the same time. Players outside never
+// close the gate.
 static void OnUseGadget(GamePlayer & player, const CharUseGadget &) {
     constexpr u32 REACTION_MS = 1000;
     const GameAgent * const playerAgent = GameFindPlayerAgent(player);
@@ -148,6 +147,7 @@ static void OnUseGadget(GamePlayer & player, const CharUseGadget &) {
     const TownGate & gate = GetGate(*player.instance);
     const bool isTooRecent = gate.lastMoveMs && gate.lastUserId != player.agentId &&
                              GameGetWorld(*player.instance).nowMs - gate.lastMoveMs < REACTION_MS;
+    // The player wants to change the visible state: a very recent change by another player was not visible yet.
     player.states.Get<LeverUse>().wantsClosed = isInside && gate.isClosed == isTooRecent;
 }
 
@@ -162,7 +162,7 @@ static void OpenGadget(GameInstance & instance, u32 agentId, u32 durationMs = 80
 }
 
 // Informs the player if the catapult is not ready.
-static bool CheckReloaded(GamePlayer & player, const GameAgent & catapult) {
+static bool CheckCatapultReloaded(GamePlayer & player, const GameAgent & catapult) {
     const bool isReloaded =
         static_cast<i32>(GameGetWorld(*player.instance).nowMs - catapult.nextAttackMs) >= 0;
     if (!isReloaded) GameSendRefusal(player, REFUSED_RELOADING);
@@ -263,7 +263,7 @@ static void OnInstanceCreated(GameInstance & instance) {
                      {self.spawnPoint.x + direction.x * scale, self.spawnPoint.y + direction.y * scale},
                      self.id, player.agentId);
     };
-    instance.states.Get<Gadgets>().isDark = IsDark(instance.key.map);
+    instance.states.Get<Gadgets>().isDusk = HasDuskWeather(instance.key.map);
     const GameMap & map = GameGetMap(instance.key.map);
     const auto getPosition = [&](u32 townPlace) { return TownGetPlace(map.file, townPlace).point; };
     // Matches have no chests: both teams fight with their own equipment.
@@ -272,7 +272,8 @@ static void OnInstanceCreated(GameInstance & instance) {
     if (HasGate(instance)) {
         GameAgent & lever = AddGadget(instance, GADGET_KIND_LEVER, GATE_LEVER, u"Gate Lever");
         GetGate(instance).leverId = lever.id;
-        lever.onUse = [](GamePlayer & player, GameAgent &) {  // another player may already have used it
+        // Does what the player wanted at the click, even if another player has used the lever in the meantime.
+        lever.onUse = [](GamePlayer & player, GameAgent &) {
             const bool isClosed = player.states.Get<LeverUse>().wantsClosed;
             if (isClosed == GameIsGateClosed(*player.instance)) return;
             GetGate(*player.instance).lastUserId = player.agentId;
@@ -280,7 +281,7 @@ static void OnInstanceCreated(GameInstance & instance) {
         };
     }
     if (!GameIsExplorable(instance.key.map)) return;
-    GameAddAtTownPlace(instance, PLACE_LONE_GATE, MakeGadget(GADGET_KIND_GATE)).onUse = openGadget;
+    GameAddAgentAtTownPlace(instance, PLACE_LONE_GATE, MakeGadget(GADGET_KIND_GATE)).onUse = openGadget;
     const u32 catapultId = AddGadget(instance, GADGET_KIND_CATAPULT, getPosition(PLACE_CATAPULT)).id;
     GameFindAgent(instance, catapultId)->onUse = [](GamePlayer & player, GameAgent &) {
         GameSendRefusal(player, REFUSED_USE_LEVER);
@@ -289,7 +290,7 @@ static void OnInstanceCreated(GameInstance & instance) {
         [catapultId](GamePlayer & player, GameAgent & self) {
             constexpr u32 LEVER_MS = 2000;
             GameAgent * const catapult = GameFindAgent(*player.instance, catapultId);
-            if (!catapult || !CheckReloaded(player, *catapult)) return;
+            if (!catapult || !CheckCatapultReloaded(player, *catapult)) return;
             OpenGadget(*player.instance, self.id, LEVER_MS);
             if (!FireCatapult(*player.instance, *catapult, player.agentId, GAME_EFFECT_STONE))
                 GameSendSystemText(player,
@@ -300,7 +301,7 @@ static void OnInstanceCreated(GameInstance & instance) {
 // A fire pot also fires the catapult, without its lever.
 static void OnDropOnAgent(GamePlayer & player, const ItemDropOnAgent & request) {
     constexpr f32 MAX_DISTANCE = 400;
-    const GameItem * const item = GameFindItem(player, request.value);
+    const GameItem * const item = GameFindItem(player, request.itemId);
     GameAgent * const catapult = GameFindAgent(*player.instance, request.agent);
     const GameAgent * const playerAgent = GameFindPlayerAgent(player);
     if (!playerAgent || !catapult || catapult->type != GAME_AGENT_GADGET ||
@@ -309,7 +310,7 @@ static void OnDropOnAgent(GamePlayer & player, const ItemDropOnAgent & request) 
     const Coord2f position = GameGetPosition(*player.instance, *playerAgent);
     if (std::hypot(position.x - catapult->spawnPoint.x, position.y - catapult->spawnPoint.y) > MAX_DISTANCE)
         return GameSendRefusal(player, REFUSED_TOO_FAR);
-    if (!CheckReloaded(player, *catapult)) return;
+    if (!CheckCatapultReloaded(player, *catapult)) return;
     GameRemoveItem(player, item->id, 1);
     FireCatapult(*player.instance, *catapult, player.agentId, GAME_EFFECT_FIREBALL);
 }
@@ -329,7 +330,7 @@ static void RunWeatherCommand(GamePlayer & player, const std::string & arguments
 }
 
 static void RunDuskCommand(GamePlayer & player, const std::string &) {
-    player.instance->states.Get<Gadgets>().isDark = true;
+    player.instance->states.Get<Gadgets>().isDusk = true;
     for (const u32 dayWeather : MAP_DAYTIME_WEATHERS)
         player.instance->Broadcast(
             MapWeatherMsg{.fromTag = dayWeather, .toTag = MAP_WEATHER_DUSK, .seconds = 5});

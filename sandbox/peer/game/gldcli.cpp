@@ -2,6 +2,7 @@
 #include "qv/guild/gldcli.h"
 #include "base/rtl/time.h"
 #include "net/gamelib/gmname.h"
+#include "net/gamelib/gmterritory.h"
 #include "qv/const/constguild.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
@@ -39,13 +40,14 @@ static u32 GetRank(const GamePlayer & player) {  // 0 if the player has none
 }
 
 bool GameHasGuild(const GamePlayer & player) { return FindGuild(player); }
-bool GameSharesGuild(const GamePlayer & a, const GamePlayer & b) {
-    return &a == &b || (FindGuild(a) && FindGuild(a) == FindGuild(b));
+bool GameSharesGuild(const GamePlayer & player, const GamePlayer & other) {
+    return &player == &other || (FindGuild(player) && FindGuild(player) == FindGuild(other));
 }
-bool GameSharesAlliance(const GamePlayer & a, const GamePlayer & b) {
-    const GameGuild * const guild = FindGuild(a);
-    const GameGuild * const otherGuild = FindGuild(b);
-    return &a == &b || (guild && otherGuild && guild->allianceLeaderId == otherGuild->allianceLeaderId);
+bool GameSharesAlliance(const GamePlayer & player, const GamePlayer & other) {
+    const GameGuild * const guild = FindGuild(player);
+    const GameGuild * const otherGuild = FindGuild(other);
+    return &player == &other ||
+           (guild && otherGuild && guild->allianceLeaderId == otherGuild->allianceLeaderId);
 }
 
 template <class Visitor>  // void (GamePlayer & player)
@@ -75,7 +77,7 @@ static u32 GetAllianceRole(const GamePlayer & player, const GameGuild & guild) {
     if (!ownGuild) return GUILD_NOT_ALLIED;
     if (guild.allianceLeaderId == ownGuild->allianceLeaderId)
         return guild.id == guild.allianceLeaderId ? GUILD_ALLY_LEADER : GUILD_ALLY;
-    return guild.FindOffer(ownGuild->allianceLeaderId) ? GUILD_ALLY_INVITED : GUILD_NOT_ALLIED;
+    return guild.FindAllianceInvitation(ownGuild->allianceLeaderId) ? GUILD_ALLY_INVITED : GUILD_NOT_ALLIED;
 }
 static void SendGuild(GamePlayer & player, const GameGuild & guild) {
     const u32 role = GetAllianceRole(player, guild);
@@ -83,16 +85,18 @@ static void SendGuild(GamePlayer & player, const GameGuild & guild) {
                     .status = guild.status,
                     .factionPoints = guild.factionPoints,
                     .role = role,
-                    .allianceTime = role == GUILD_ALLY_INVITED
-                                        ? guild.FindOffer(FindGuild(player)->allianceLeaderId)->time
-                                        : guild.allianceTime,
+                    .allianceTime =
+                        role == GUILD_ALLY_INVITED
+                            ? guild.FindAllianceInvitation(FindGuild(player)->allianceLeaderId)->time
+                            : guild.allianceTime,
                     .hallKey = role >= GUILD_ALLY ? guild.hallKey : NetKey{},
                     .tabard = guild.tabard};
     GameCopyText(msg.name, guild.name.c_str()), GameCopyText(msg.tag, guild.tag.c_str());
     player.Send(msg);
 }
 static void SendOwnGuild(GamePlayer & player) {
-    OwnGuildMsg msg = {.territory = 2, .faction = GUILD_NO_FACTION, .hallMap = GAME_HALL_MAP};
+    OwnGuildMsg msg = {
+        .territory = TERRITORY_EUROPE, .faction = GUILD_NO_FACTION, .hallMap = GAME_GUILD_HALL_MAP};
     if (const GameGuild * const guild = FindGuild(player)) {
         msg.guild = guild->id, msg.rank = GetRank(player);
         msg.wins = guild->wins, msg.rating = guild->rating, msg.ladderRank = guild->ladderRank;
@@ -125,7 +129,7 @@ static u32 GetMemberStatus(const GameGuildMember & member) {
         }
     return status;
 }
-static void SendMember(GamePlayer & player, const GameGuildMember & member) {
+static void SendGuildMember(GamePlayer & player, const GameGuildMember & member) {
     GuildMemberMsg msg = {.member = member.id,
                           .rank = member.rank,
                           .status = GetMemberStatus(member),
@@ -139,23 +143,23 @@ static void SendMember(GamePlayer & player, const GameGuildMember & member) {
 }
 static void BroadcastMember(const GameGuild & guild, const GameGuildMember & member) {
     if (!member.isAutomaticInvite)
-        ForEachOnlineMember(guild, [&](GamePlayer & player) { SendMember(player, member); });
+        ForEachOnlineMember(guild, [&](GamePlayer & player) { SendGuildMember(player, member); });
 }
-static void SendMotd(GamePlayer & player, const GameGuild & guild) {
+static void SendMessageOfTheDay(GamePlayer & player, const GameGuild & guild) {
     GuildMotdMsg msg = {};
     GameCopyText(msg.text, guild.motd.c_str()), GameCopyText(msg.author, guild.motdAuthor.c_str());
     player.Send(msg);
 }
-static void SendNews(GamePlayer & player, const GameGuildHistoryEntry & news) {
-    GuildHistoryMsg msg = {.time = news.time};
-    GameCopyText(msg.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, news.text.c_str()}}));
+static void SendHistoryEntry(GamePlayer & player, const GameGuildHistoryEntry & entry) {
+    GuildHistoryMsg msg = {.time = entry.time};
+    GameCopyText(msg.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, entry.text.c_str()}}));
     player.Send(msg);
 }
-static void AddNews(GameGuild & guild, const std::u16string & text) {
-    constexpr usize MAX_NEWS = 100;
-    if (guild.history.size() == MAX_NEWS) guild.history.erase(guild.history.begin());
+static void AddHistoryEntry(GameGuild & guild, const std::u16string & text) {
+    constexpr usize MAX_HISTORY_ENTRIES = 100;
+    if (guild.history.size() == MAX_HISTORY_ENTRIES) guild.history.erase(guild.history.begin());
     guild.history.push_back({TimeGetRealTime(), text});
-    ForEachOnlineMember(guild, [&](GamePlayer & player) { SendNews(player, guild.history.back()); });
+    ForEachOnlineMember(guild, [&](GamePlayer & player) { SendHistoryEntry(player, guild.history.back()); });
 }
 
 // Call it after any change of an alliance.
@@ -190,9 +194,10 @@ static void SendInvitation(GamePlayer & player, const GameGuild & invitingGuild,
                    invited.rank == GUILD_GUEST ? GUILD_INVITE_GUEST : GUILD_INVITE_MEMBER, invited.inviter,
                    invited.joinTime);
 }
-static void SendInvitation(GamePlayer & player, const GameAllianceInvitation & offer) {
-    if (const GameGuild * const invitingGuild = GetGuilds().Find(offer.guildId))
-        SendInvitation(player, *invitingGuild, offer.id, GUILD_INVITE_ALLIANCE, offer.inviter, offer.time);
+static void SendInvitation(GamePlayer & player, const GameAllianceInvitation & invitation) {
+    if (const GameGuild * const invitingGuild = GetGuilds().Find(invitation.guildId))
+        SendInvitation(player, *invitingGuild, invitation.id, GUILD_INVITE_ALLIANCE, invitation.inviter,
+                       invitation.time);
 }
 
 // Automatic invitations wait until the player's second map, because new players have enough to read.
@@ -206,24 +211,25 @@ static void SendGuildState(GamePlayer & player) {
     for (const GameGuild & knownGuild : GetGuilds().guilds) SendGuild(player, knownGuild);
     SendOwnGuild(player);
     for (const GameGuildMember & member : guild->members)
-        if (!member.isAutomaticInvite) SendMember(player, member);
-    SendMotd(player, *guild);
-    for (const GameGuildHistoryEntry & news : guild->news) SendNews(player, news);
-    for (const GameAllianceInvitation & offer : guild->offers)
-        if (offer.inviter != GAME_BOT_GUILD_LEADER || HasPlayedBefore(player)) SendInvitation(player, offer);
+        if (!member.isAutomaticInvite) SendGuildMember(player, member);
+    SendMessageOfTheDay(player, *guild);
+    for (const GameGuildHistoryEntry & entry : guild->news) SendHistoryEntry(player, entry);
+    for (const GameAllianceInvitation & invitation : guild->offers)
+        if (invitation.inviter != GAME_BOT_GUILD_LEADER || HasPlayedBefore(player))
+            SendInvitation(player, invitation);
 }
 
 // Sends the tabard of an agent to one viewer.
-static void SendTabard(GamePlayer & viewer, const GameAgent & agent) {
+static void SendPlayerTabard(GamePlayer & viewer, const GameAgent & agent) {
     if (!agent.player || agent.player->isBot) return;
     const GameGuild * const guild = FindGuild(*agent.player);
     if (guild && FindGuild(viewer) != guild) SendGuild(viewer, *guild);
     viewer.Send(CharUpdateMsg{.kind = CHAR_UPDATE_GUILD, .agent = agent.id, .value = guild ? guild->id : 0});
 }
-static void BroadcastTabard(GamePlayer & player) {
+static void BroadcastPlayerTabard(GamePlayer & player) {
     const GameAgent * const agent = GameFindPlayerAgent(player);
     for (GamePlayer * viewer : player.instance->players)
-        if (agent && viewer->hasLoadedMap) SendTabard(*viewer, *agent);
+        if (agent && viewer->hasLoadedMap) SendPlayerTabard(*viewer, *agent);
 }
 
 // --- joining and leaving
@@ -242,15 +248,16 @@ static void RemoveMember(GameGuild & guild, u32 memberId) {
     ForEachPlayerOfAccount(removedMember.account, [&](GamePlayer & player) {
         if (removedMember.rank < GUILD_MEMBER)
             return player.Send(GuildInvitationRemovedMsg{.index = memberId});
-        for (const GameAllianceInvitation & offer : guild.offers)
-            player.Send(GuildInvitationRemovedMsg{.index = offer.id});
-        SendOwnGuild(player), BroadcastTabard(player);
+        for (const GameAllianceInvitation & invitation : guild.offers)
+            player.Send(GuildInvitationRemovedMsg{.index = invitation.id});
+        SendOwnGuild(player), BroadcastPlayerTabard(player);
     });
 }
 
 // An invitation costs gold: informs the inviter about the reply, also on another character of the account.
-static void AnnounceReply(GameGuild & guild, const std::u16string & inviter, const std::u16string & text) {
-    AddNews(guild, text);
+static void AnnounceToGuildAndInviter(GameGuild & guild, const std::u16string & inviter,
+                                      const std::u16string & text) {
+    AddHistoryEntry(guild, text);
     ForEachPlayer([&](GamePlayer & player) {
         if (player.character->name == inviter || (player.account && player.account->FindCharacter(inviter)))
             GameSendSystemText(player, text);
@@ -260,7 +267,7 @@ static void DeclineInvitation(GameGuild & guild, const GameGuildMember & invited
     const GameGuildMember removedMember = invited;
     RemoveMember(guild, removedMember.id);
     if (!removedMember.isAutomaticInvite)
-        AnnounceReply(guild, removedMember.inviter, removedMember.name + text);
+        AnnounceToGuildAndInviter(guild, removedMember.inviter, removedMember.name + text);
 }
 
 static const char * GetRankText(u32 rank) {
@@ -302,31 +309,32 @@ static void JoinGuild(GamePlayer & player, GameGuild & guild, u32 rank, const st
             DeclineInvitation(other, *oldMember, u" joined another guild.");
     }
     const GameGuildMember newMember = AddMember(guild, account, player.character->name, rank, inviter);
-    SendGuildState(player), BroadcastTabard(player);
+    SendGuildState(player), BroadcastPlayerTabard(player);
     ForEachOnlineMember(guild, [&](GamePlayer & other) {
         if (&other == &player) return;
         if (GetAccountName(other) == account)
-            SendGuildState(other), BroadcastTabard(other);
+            SendGuildState(other), BroadcastPlayerTabard(other);
         else
-            SendMember(other, newMember);
+            SendGuildMember(other, newMember);
     });
-    AnnounceReply(guild, inviter,
-                  newMember.name + (rank == GUILD_LEADER ? u" founded the guild." : u" joined the guild."));
+    AnnounceToGuildAndInviter(guild, inviter,
+                              newMember.name +
+                                  (rank == GUILD_LEADER ? u" founded the guild." : u" joined the guild."));
 }
 
 // Save data of an account: sends no further invitations.
-static constexpr char SAVE_KEY_DECLINES[] = "declines guilds";
+static constexpr char SAVE_KEY_DECLINED_INVITE[] = "declines guilds";
 
 // Invites players without a guild to the Lamplighters, and everybody to visit another guild.
 static void SendAutomaticInvites(GamePlayer & player) {
     const std::string account = GetAccountName(player);
-    const bool declines = player.account && player.account->saveData.contains(SAVE_KEY_DECLINES);
+    const bool hasDeclined = player.account && player.account->saveData.contains(SAVE_KEY_DECLINED_INVITE);
     const auto invite = [&](GameGuild & guild, u32 rank, const char16_t * inviter) {
         if (!guild.FindMember(account))
             AddMember(guild, account, player.character->name, rank, inviter).isAutomaticInvite = true;
     };
     if (!GetGuilds().autoInvitedAccounts.insert(account).second) return;
-    if (GameGuild * const firstGuild = FindFirstGuild(); firstGuild && !FindGuild(player) && !declines)
+    if (GameGuild * const firstGuild = FindFirstGuild(); firstGuild && !FindGuild(player) && !hasDeclined)
         invite(*firstGuild, GUILD_INVITED, u"Halle Wick");
     if (GameGuild * const botGuild = GetGuilds().Find(GAME_BOT_GUILD))
         invite(*botGuild, GUILD_GUEST, GAME_BOT_GUILD_LEADER);
@@ -355,7 +363,7 @@ static u32 GetMemberRank(const GamePlayer & player) {  // 0 if the player is no 
     const u32 rank = GetRank(player);
     return rank < GUILD_MEMBER ? 0 : rank;
 }
-static void SendRankChange(GamePlayer & player) {
+static void SendTextIfRankChanged(GamePlayer & player) {
     const u32 rank = GetMemberRank(player);
     if (player.account && player.account->saveData.contains(SAVE_KEY_KNOWN_RANK) &&
         GameGetSavedNumber(player.account->saveData, SAVE_KEY_KNOWN_RANK) != rank)
@@ -366,7 +374,7 @@ static void SendRankChange(GamePlayer & player) {
 static void SendBanners(GamePlayer & player) {
     const GameInstanceKey & instanceKey = player.instance->key;
     const GameGuild * const guild =
-        instanceKey.map == GAME_HALL_MAP ? GetGuilds().Find(instanceKey.district) : nullptr;
+        instanceKey.map == GAME_GUILD_HALL_MAP ? GetGuilds().Find(instanceKey.district) : nullptr;
     if (!guild) return;
     TeamPartyMsg msg = {
         .team = GAME_TEAM_NEUTRAL, .party = guild->id, .hasTabard = true, .tabard = guild->tabard};
@@ -384,7 +392,7 @@ static void OnMapLoaded(GamePlayer & player) {
         AddMember(*firstGuild, GetAccountName(player), player.character->name, GUILD_LEADER);
     if (HasPlayedBefore(player)) SendAutomaticInvites(player);
     SendGuildState(player);
-    SendRankChange(player);
+    SendTextIfRankChanged(player);
     SendBanners(player);
     for (GameGuild & guild : GetGuilds().guilds)
         if (GameGuildMember * const member = guild.FindMember(GetAccountName(player))) {
@@ -394,18 +402,18 @@ static void OnMapLoaded(GamePlayer & player) {
         }
 }
 // Notifies the guild, and those that have invited the player.
-void GameGuildSendPresence(const std::string & account) {
+void GameGuildSendMemberStatus(const std::string & account) {
     for (GameGuild & guild : GetGuilds().guilds)
         if (const GameGuildMember * const member = guild.FindMember(account)) BroadcastMember(guild, *member);
 }
 static void OnEnter(GamePlayer & player) {
     if (player.isBot) return;
     player.states.Get<Presence>().isPresent = true;
-    GameGuildSendPresence(GetAccountName(player));
+    GameGuildSendMemberStatus(GetAccountName(player));
 }
 // The player may have switched to another character of the account.
 static void OnWorldSent(GamePlayer & player) {
-    if (!player.isBot) GameGuildSendPresence(GetAccountName(player));
+    if (!player.isBot) GameGuildSendMemberStatus(GetAccountName(player));
 }
 static void OnSave(GamePlayer & player) {
     GameGuild * const guild = FindGuild(player);
@@ -496,27 +504,27 @@ u32 * GameGetHiredServices(GamePlayer & player) {
 
 static void SendResult(GamePlayer & player, u32 transaction, u32 result) {
     player.Send(GuildResultMsg{.transaction = transaction,
-                               .result = player.forcedResult ? player.forcedResult : result});
+                               .result = player.simulatedError ? player.simulatedError : result});
 }
 
 // change: u32 (GameGuildMember & member), returns a GuildResult. To remove the member, it sets the rank to 0.
-template <class Change>
+template <class TryChange>
 static void ChangeMember(GamePlayer & player, u32 transaction, const char16_t * name, u32 minRank,
-                         Change change) {
+                         TryChange tryChange) {
     GameGuild * const guild = FindGuild(player);
     const u32 ownRank = GetRank(player);
-    if (ownRank < minRank || player.forcedResult)
+    if (ownRank < minRank || player.simulatedError)
         return SendResult(player, transaction, GUILD_RESULT_RANK_TOO_LOW);
     const auto member = std::ranges::find_if(guild->members, [=](const GameGuildMember & candidate) {
         return !candidate.isAutomaticInvite && GameIsSameName(candidate.name, name);
     });
     if (member == guild->members.end()) return SendResult(player, transaction, GUILD_RESULT_NOT_A_MEMBER);
     const u32 oldRank = member->rank;
-    const u32 result = oldRank >= ownRank ? u32{GUILD_RESULT_TARGET_RANK_TOO_HIGH} : change(*member);
+    const u32 result = oldRank >= ownRank ? u32{GUILD_RESULT_TARGET_RANK_TOO_HIGH} : tryChange(*member);
     if (!result && !member->rank) {
         const std::u16string removedMember = member->name;
         member->rank = oldRank, RemoveMember(*guild, member->id);  // so that the player is notified
-        if (oldRank >= GUILD_MEMBER) AddNews(*guild, removedMember + u" was removed from the guild.");
+        if (oldRank >= GUILD_MEMBER) AddHistoryEntry(*guild, removedMember + u" was removed from the guild.");
     } else if (!result) {
         SetRank(*guild, *member, member->rank);
     }
@@ -546,7 +554,7 @@ static void ExpelMember(GamePlayer & player, u32 transaction, const char16_t * n
             ForEachPlayerOfAccount(member.account, [&](GamePlayer & expelledPlayer) {
                 GameSendSystemText(expelledPlayer, text);
             });
-        return member.rank = 0;
+        return member.rank = 0;  // ChangeMember then removes the member
     });
 }
 static void OnKick(GamePlayer & player, const GuildKickRequest & request) {
@@ -567,7 +575,7 @@ static void OnSetLeader(GamePlayer & player, const GuildSetLeaderRequest & reque
                          return GUILD_RESULT_TARGET_RANK_TOO_HIGH;
                      SetRank(guild, *guild.FindLeader(), GUILD_OFFICER);
                      member.rank = GUILD_LEADER;
-                     AddNews(guild, member.name + u" is the new guild leader.");
+                     AddHistoryEntry(guild, member.name + u" is the new guild leader.");
                      return 0;
                  });
 }
@@ -619,7 +627,7 @@ static u32 InviteGuild(GamePlayer & player, GameGuild & ownGuild, const char16_t
     if (other->allianceLeaderId == ownGuild.allianceLeaderId) return GUILD_RESULT_ALLIED;
     if (GetRank(player) != GUILD_LEADER || ownGuild.allianceLeaderId != ownGuild.id)
         return GUILD_RESULT_RANK_TOO_LOW;
-    if (other->FindOffer(ownGuild.id)) return GUILD_RESULT_IN_OTHER_GUILD;
+    if (other->FindAllianceInvitation(ownGuild.id)) return GUILD_RESULT_IN_OTHER_GUILD;
     if (other->allianceLeaderId != other->id || HasAllies(*other)) return GUILD_RESULT_IN_OTHER_ALLIANCE;
     if (other->status < GUILD_STATUS_TABARD) return GUILD_RESULT_TOO_SMALL;
     const GameGuildMember * const leader = other->FindLeader();
@@ -637,9 +645,11 @@ static void OnInvite(GamePlayer & player, const GuildInviteRequest & request) {
         MEMBER,
         GUEST
     };
-    const u32 gold = GameGetInventory(player).gold, price = request.kind == GUILD ? 1000 : 100;
+    constexpr u32 GUILD_INVITE_PRICE = 1000, PLAYER_INVITE_PRICE = 100;
+    const u32 gold = GameGetInventory(player).gold,
+              price = request.kind == GUILD ? GUILD_INVITE_PRICE : PLAYER_INVITE_PRICE;
     GameGuild * const guild = FindGuild(player);
-    if (GetRank(player) < GUILD_OFFICER || player.forcedResult || request.kind > GUEST)
+    if (GetRank(player) < GUILD_OFFICER || player.simulatedError || request.kind > GUEST)
         return SendResult(player, request.transaction, GUILD_RESULT_RANK_TOO_LOW);
     if (gold < price) return SendResult(player, request.transaction, GUILD_RESULT_NOT_ENOUGH_GOLD);
     const u32 result =
@@ -652,8 +662,9 @@ static void OnInvite(GamePlayer & player, const GuildInviteRequest & request) {
 
 // --- replies
 
-static void RemoveOffer(GameGuild & guild, u32 id) {
-    if (std::erase_if(guild.offers, [=](const GameAllianceInvitation & offer) { return offer.id == id; }))
+static void RemoveAllianceInvitation(GameGuild & guild, u32 id) {
+    if (std::erase_if(guild.offers,
+                      [=](const GameAllianceInvitation & invitation) { return invitation.id == id; }))
         ForEachOnlineMember(
             guild, [=](GamePlayer & member) { member.Send(GuildInvitationRemovedMsg{.index = id}); });
 }
@@ -666,10 +677,11 @@ static void JoinAlliance(GameGuild & guild, u32 leaderId, const std::u16string &
         if (other.id != guild.id && other.allianceLeaderId != guild.id) continue;
         other.allianceLeaderId = leaderId, other.allianceTime = now;
     }
-    const std::u16string news = guild.name + u" joined the alliance.";
+    const std::u16string newsText = guild.name + u" joined the alliance.";
     for (GameGuild & other : GetGuilds().guilds)
         if (other.allianceLeaderId == leaderId)
-            other.id == leaderId ? AnnounceReply(other, inviter, news) : AddNews(other, news);
+            other.id == leaderId ? AnnounceToGuildAndInviter(other, inviter, newsText)
+                                 : AddHistoryEntry(other, newsText);
 }
 
 static u32 ReplyToGuildInvitation(GamePlayer & player, u32 invitationId, bool isAccepted) {
@@ -680,7 +692,7 @@ static u32 ReplyToGuildInvitation(GamePlayer & player, u32 invitationId, bool is
         const std::u16string inviter = invited->inviter;
         if (isAccepted && FindGuild(player)) return GUILD_RESULT_IN_OTHER_GUILD;
         if (!isAccepted && invited->isAutomaticInvite && player.account)
-            player.account->saveData[SAVE_KEY_DECLINES] = "1";
+            player.account->saveData[SAVE_KEY_DECLINED_INVITE] = "1";
         isAccepted ? JoinGuild(player, guild, GUILD_MEMBER, inviter)
                    : DeclineInvitation(guild, *invited, u" declined the guild's invitation.");
         return 0;
@@ -688,27 +700,28 @@ static u32 ReplyToGuildInvitation(GamePlayer & player, u32 invitationId, bool is
     return GUILD_RESULT_NO_INVITATION;
 }
 static u32 ReplyToAllianceInvitation(GamePlayer & player, GameGuild & ownGuild,
-                                     const GameAllianceInvitation & offer, bool isAccepted) {
-    GameGuild * const invitingGuild = GetGuilds().Find(offer.guildId);
+                                     const GameAllianceInvitation & invitation, bool isAccepted) {
+    GameGuild * const invitingGuild = GetGuilds().Find(invitation.guildId);
     if (GetRank(player) != GUILD_LEADER) return GUILD_RESULT_RANK_TOO_LOW;
-    RemoveOffer(ownGuild, offer.id);
+    RemoveAllianceInvitation(ownGuild, invitation.id);
     // The inviting guild may have joined another alliance since.
     if (isAccepted && (!invitingGuild || invitingGuild->allianceLeaderId != invitingGuild->id))
         return GUILD_RESULT_UNKNOWN_GUILD;
-    if (isAccepted) JoinAlliance(ownGuild, invitingGuild->id, offer.inviter);
+    if (isAccepted) JoinAlliance(ownGuild, invitingGuild->id, invitation.inviter);
     if (!isAccepted && invitingGuild)
-        AnnounceReply(*invitingGuild, offer.inviter, ownGuild.name + u" declined the alliance.");
+        AnnounceToGuildAndInviter(*invitingGuild, invitation.inviter,
+                                  ownGuild.name + u" declined the alliance.");
     BroadcastAlliances();
     return 0;
 }
 static void ReplyToInvitation(GamePlayer & player, u32 transaction, u32 invitationId, bool isAccepted) {
     GameGuild * const ownGuild = FindGuild(player);
-    if (player.forcedResult) return SendResult(player, transaction, GUILD_RESULT_NO_INVITATION);
-    for (const GameAllianceInvitation & offer :
+    if (player.simulatedError) return SendResult(player, transaction, GUILD_RESULT_NO_INVITATION);
+    for (const GameAllianceInvitation & invitation :
          ownGuild ? std::vector(ownGuild->offers) : std::vector<GameAllianceInvitation>())
-        if (offer.id == invitationId)
+        if (invitation.id == invitationId)
             return SendResult(player, transaction,
-                              ReplyToAllianceInvitation(player, *ownGuild, offer, isAccepted));
+                              ReplyToAllianceInvitation(player, *ownGuild, invitation, isAccepted));
     SendResult(player, transaction, ReplyToGuildInvitation(player, invitationId, isAccepted));
 }
 static constexpr bool IS_ACCEPTED = true;
@@ -724,7 +737,7 @@ static void OnDecline(GamePlayer & player, const GuildDeclineRequest & request) 
 static void LeaveAlliance(GameGuild & guild, const char16_t * newsText = u" left the alliance.") {
     for (GameGuild & other : GetGuilds().guilds)
         if (guild.allianceLeaderId != guild.id && other.allianceLeaderId == guild.allianceLeaderId)
-            AddNews(other, guild.name + newsText);
+            AddHistoryEntry(other, guild.name + newsText);
     guild.allianceLeaderId = guild.id, guild.allianceTime = 0;
     BroadcastAlliances();
 }
@@ -732,7 +745,8 @@ static void DisbandGuild(GameGuild & guild) {
     const u32 id = guild.id;
     for (const GameGuildMember & invited : std::vector(guild.members)) RemoveMember(guild, invited.id);
     for (GameGuild & other : GetGuilds().guilds)
-        if (const GameAllianceInvitation * const offer = other.FindOffer(id)) RemoveOffer(other, offer->id);
+        if (const GameAllianceInvitation * const invitation = other.FindAllianceInvitation(id))
+            RemoveAllianceInvitation(other, invitation->id);
     guild.offers.clear();
     LeaveAlliance(guild);  // while clients still know the guild
     GetGuilds().guilds.remove_if([=](const GameGuild & candidate) { return candidate.id == id; });
@@ -742,7 +756,8 @@ static void DisbandGuild(GameGuild & guild) {
 static void OnRemoveGuild(GamePlayer & player, const GuildRemoveGuildRequest & request) {
     GameGuild * const ownGuild = FindGuild(player);
     GameGuild * const other = GetGuilds().Find(request.guild);
-    if (GetRank(player) != GUILD_LEADER || ownGuild->allianceLeaderId != ownGuild->id || player.forcedResult)
+    if (GetRank(player) != GUILD_LEADER || ownGuild->allianceLeaderId != ownGuild->id ||
+        player.simulatedError)
         return SendResult(player, request.transaction, GUILD_RESULT_RANK_TOO_LOW);
     const bool isAlly = other && other != ownGuild && other->allianceLeaderId == ownGuild->id;
     if (isAlly) {
@@ -755,7 +770,8 @@ static void OnRemoveGuild(GamePlayer & player, const GuildRemoveGuildRequest & r
 }
 static void OnLeaveAlliance(GamePlayer & player, const GuildLeaveAllianceRequest & request) {
     GameGuild * const ownGuild = FindGuild(player);
-    if (GetRank(player) != GUILD_LEADER || ownGuild->allianceLeaderId == ownGuild->id || player.forcedResult)
+    if (GetRank(player) != GUILD_LEADER || ownGuild->allianceLeaderId == ownGuild->id ||
+        player.simulatedError)
         return SendResult(player, request.transaction, GUILD_RESULT_IS_LEADER);
     LeaveAlliance(*ownGuild);
     SendResult(player, request.transaction, 0);
@@ -764,12 +780,12 @@ static void OnCancelInvite(GamePlayer & player, const GuildCancelInviteRequest &
     if (request.kind) return ExpelMember(player, request.transaction, request.name);
     GameGuild * const ownGuild = FindGuild(player);
     GameGuild * const other = GetGuilds().Find(request.name);
-    if (GetRank(player) < GUILD_OFFICER || player.forcedResult)
+    if (GetRank(player) < GUILD_OFFICER || player.simulatedError)
         return SendResult(player, request.transaction, GUILD_RESULT_RANK_TOO_LOW);
-    const GameAllianceInvitation * const offer =
-        other ? other->FindOffer(ownGuild->allianceLeaderId) : nullptr;
-    if (!offer) return SendResult(player, request.transaction, GUILD_RESULT_NO_INVITATION);
-    RemoveOffer(*other, offer->id);
+    const GameAllianceInvitation * const invitation =
+        other ? other->FindAllianceInvitation(ownGuild->allianceLeaderId) : nullptr;
+    if (!invitation) return SendResult(player, request.transaction, GUILD_RESULT_NO_INVITATION);
+    RemoveAllianceInvitation(*other, invitation->id);
     BroadcastAlliances();
     SendResult(player, request.transaction, 0);
 }
@@ -777,7 +793,7 @@ static void OnCancelInvite(GamePlayer & player, const GuildCancelInviteRequest &
 // The guild is disbanded with its last member.
 static void OnLeaveGuild(GamePlayer & player, const GuildLeaveRequest & request) {
     GameGuild * const guild = FindGuild(player);
-    if (!guild || player.forcedResult)
+    if (!guild || player.simulatedError)
         return SendResult(player, request.transaction, GUILD_RESULT_NOT_A_MEMBER);
     const auto isFullMember = [](const GameGuildMember & member) { return member.rank >= GUILD_MEMBER; };
     const bool isLast = std::ranges::count_if(guild->members, isFullMember) == 1;
@@ -787,17 +803,17 @@ static void OnLeaveGuild(GamePlayer & player, const GuildLeaveRequest & request)
     const std::u16string name = player.character->name;
     SendResult(player, request.transaction, 0);
     RemoveMember(*guild, guild->FindMember(GetAccountName(player))->id);
-    isLast ? DisbandGuild(*guild) : AddNews(*guild, name + u" left the guild.");
+    isLast ? DisbandGuild(*guild) : AddHistoryEntry(*guild, name + u" left the guild.");
 }
 
 static void OnSetMotd(GamePlayer & player, const GuildSetMotdRequest & request) {
-    if (GetRank(player) < GUILD_OFFICER || player.forcedResult)
+    if (GetRank(player) < GUILD_OFFICER || player.simulatedError)
         return SendResult(player, request.transaction, GUILD_RESULT_RANK_TOO_LOW);
     GameGuild & guild = *FindGuild(player);
     guild.motd = request.text, guild.motdAuthor = player.character->name;
-    SendMotd(player, guild);
+    SendMessageOfTheDay(player, guild);
     ForEachOnlineMember(guild, [&](GamePlayer & member) {
-        if (&member != &player) SendMotd(member, guild);
+        if (&member != &player) SendMessageOfTheDay(member, guild);
     });
 }
 
@@ -838,7 +854,7 @@ static void RunComradeCommand(GamePlayer & player, const std::string &) {
     if (member == firstGuild->members.end()) return;
     member->status = member->status == FRIEND_OFFLINE ? FRIEND_ONLINE : FRIEND_OFFLINE;
     member->lastSeenTime = TimeGetRealTime();
-    SendMember(player, *member);
+    SendGuildMember(player, *member);
 }
 
 static const GameHandler HANDLERS[] = {
@@ -858,6 +874,6 @@ const PeerTopic PEER_GLDCLI = {.handlers = HANDLERS,
                                .onEnter = OnEnter,
                                .onMapLoaded = OnMapLoaded,
                                .onWorldSent = OnWorldSent,
-                               .onAgentSent = SendTabard,
+                               .onAgentSent = SendPlayerTabard,
                                .onSave = OnSave,
                                .onLeave = OnLeave};

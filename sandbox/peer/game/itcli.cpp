@@ -27,7 +27,7 @@ struct ItemDef {
     u32 usage = ITEM_USAGE_NONE;
     u32 upgradeTarget = ITEM_TYPES;
     std::array<ItemModifier, 2> modifiers = {};
-    u32 book = ITEM_BOOKS;
+    u32 book = GAME_NO_BOOK;
     u32 bookPage = 0;                  // as a page of a book
     u8 profession = CHAR_PROFESSIONS;  // CHAR_PROFESSIONS: for all
     u32 formula = ITEM_NO_FORMULA;     // ITEM_NO_FORMULA: that of its type
@@ -38,8 +38,8 @@ constexpr ItemDef MakeBook(u32 name, u32 file, u32 book) {
 constexpr ItemDef MakePage(u32 name, u32 file, u32 page) {
     return {.name = TextId{name}, .file = file, .type = ITEM_TYPE_COIN, .value = 1, .bookPage = page};
 }
-constexpr ItemDef MakeRune(u32 name, ItemModifier modifier, u8 profession = CHAR_PROFESSIONS) {
-    return {.name = TextId{name},
+constexpr ItemDef MakeRune(u32 nameText, ItemModifier modifier, u8 profession = CHAR_PROFESSIONS) {
+    return {.name = TextId{nameText},
             .file = ITEM_ICON_RUNE,
             .type = ITEM_TYPE_UPGRADE,
             .flags = ITEM_USABLE,
@@ -56,8 +56,8 @@ constexpr ItemDef MakeMaterial(u32 element, u32 file, u32 value) {  // named aft
             .value = value,
             .element = element};
 }
-constexpr ItemDef MakeScroll(u32 name, u16 heals, u32 value) {
-    return {.name = TextId{name},
+constexpr ItemDef MakeScroll(u32 nameText, u16 heals, u32 value) {
+    return {.name = TextId{nameText},
             .file = ITEM_ICON_SCROLL,
             .type = ITEM_TYPE_SCROLL,
             .flags = ITEM_STACKABLE | ITEM_USABLE,
@@ -86,14 +86,14 @@ enum Costume : u32 {  // composites; each is followed by that of the headgear
     PLATE = 204,
 };
 // Sold in the store.
-constexpr ItemDef MakeShopClothes(u32 name, bool isForHead = false, Costume kind = ROBE) {
-    return {.name = TextId{name},
-            .file = kind + u32{isForHead},
+constexpr ItemDef MakeShopClothes(u32 nameText, bool isForHead = false, Costume costume = ROBE) {
+    return {.name = TextId{nameText},
+            .file = costume + u32{isForHead},  // the headgear follows its costume
             .type = isForHead ? ITEM_TYPE_COSTUME_HEAD : ITEM_TYPE_COSTUME,
             .flags = WEARABLE};
 }
-constexpr ItemDef MakeArmour(u32 name, u32 file, ItemType type, u16 armour) {  // for one profession
-    return {.name = TextId{name},
+constexpr ItemDef MakeArmour(u32 nameText, u32 file, ItemType type, u16 armour) {  // for one profession
+    return {.name = TextId{nameText},
             .file = file,
             .type = type,
             .flags = WEARABLE,
@@ -483,7 +483,7 @@ u32 GameFindItemDef(u32 composite) {
         if (ITEM_DEFS[def].file == composite && ITEM_DEFS[def].flags & ITEM_COMPOSITE) return def;
     return GAME_ITEM_NONE;
 }
-static u32 GetFlags(const ItemDef & def) {
+static u32 GetItemDefFlags(const ItemDef & def) {
     constexpr u32 HAND_WRAPS = 14;
     // The only weapons with a dyeable part are spears. Wraps show the hands.
     const bool isUndyeable =
@@ -494,7 +494,7 @@ static u32 GetFlags(const ItemDef & def) {
            (ConstSkillWeaponFromItemType(def.type) ? ITEM_IS_WEAPON : 0) |
            (isCommonMaterial ? ITEM_IS_COMMON_MATERIAL : 0);
 }
-u32 GameItemFlags(u32 def) { return def < GAME_ITEM_DEFS ? GetFlags(ITEM_DEFS[def]) : 0; }
+u32 GameItemFlags(u32 def) { return def < GAME_ITEM_DEFS ? GetItemDefFlags(ITEM_DEFS[def]) : 0; }
 u32 GameItemValue(u32 def) { return def < GAME_ITEM_DEFS ? ITEM_DEFS[def].value : 0; }
 u32 GameItemValue(const GameItem & item) {
     return (item.isPvp ? 0 : GameItemValue(item.def)) + GameItemValue(item.upgradeDef);
@@ -505,7 +505,7 @@ u32 GameItemComposite(u32 def) {
 std::span<const ItemModifier> GameItemModifiers(u32 def) {
     return ITEM_DEFS[def < GAME_ITEM_DEFS ? def : u32{GAME_ITEM_NONE}].modifiers;
 }
-u32 GameItemBook(u32 def) { return def < GAME_ITEM_DEFS ? ITEM_DEFS[def].book : u32{ITEM_BOOKS}; }
+u32 GameItemBook(u32 def) { return def < GAME_ITEM_DEFS ? ITEM_DEFS[def].book : u32{GAME_NO_BOOK}; }
 u32 GameItemPage(u32 def) { return def < GAME_ITEM_DEFS ? ITEM_DEFS[def].bookPage : 0; }
 u32 GameItemElement(u32 def) { return def < GAME_ITEM_DEFS ? ITEM_DEFS[def].element : ITEM_ELEMENTS; }
 
@@ -555,9 +555,9 @@ void GameSendItem(GamePlayer & player, const GameItem & item) {
     ItemMsg msg = {.item = item.id,
                    .file = def.file,
                    .type = def.type,
-                   .color = def.book == ITEM_BOOKS ? item.color : 0,
+                   .color = def.book == GAME_NO_BOOK ? item.color : 0,
                    .value = GameItemValue(item),
-                   .flags = GetFlags(def),
+                   .flags = GetItemDefFlags(def),
                    .quantity = item.quantity,
                    .profession = def.profession,
                    .def = def.bookPage ? def.bookPage : item.def,
@@ -580,7 +580,7 @@ void GameSendItem(GamePlayer & player, const GameItem & item) {
     for (const u16 unlock : item.unlocks)
         if (unlock) msg.modifiers.items[msg.modifiers.count++] = {MODIFIER_PVP_UNLOCK, unlock};
     if (GameIsCustomizedFor(player, item)) msg.modifiers.items[msg.modifiers.count++] = MODIFIER_CUSTOMIZED;
-    if (def.book != ITEM_BOOKS)
+    if (def.book != GAME_NO_BOOK)
         for (const ItemModifier & modifier : {ItemModifier{MODIFIER_BOOK, static_cast<u16>(def.book)},
                                               {MODIFIER_PAGES, static_cast<u16>(item.color)},
                                               {MODIFIER_MORE_PAGES, static_cast<u16>(item.color >> 16)}})
@@ -591,7 +591,7 @@ void GameSendItem(GamePlayer & player, const GameItem & item) {
 // --- items on the ground
 
 struct Drop {  // 0: dropped by a player
-    u32 makerId = 0;
+    u32 sourceAgentId = 0;
     u32 reservedForId = 0;  // 0: free for all
     u32 dropMs = 0;
 };
@@ -620,13 +620,13 @@ static u32 PlaceOnGround(GameInstance & instance, const GameItem & item, const C
         const bool isNew = GameGetWorld(*viewer.instance).nowMs == drop.dropMs;
         GameSendItem(viewer, item);
         viewer.Send(ItemOnGroundMsg{.agent = self.id,
-                                    .sourceAgent = isNew ? drop.makerId : 0,
+                                    .sourceAgent = isNew ? drop.sourceAgentId : 0,
                                     .owner = GetReservedForId(*viewer.instance, drop)});
     };
     itemAgent.onPickUp = [=](GamePlayer & finder, GameAgent & self) {
         const u32 reservedForId = GetReservedForId(*finder.instance, drop);
         GameItem foundItem = item;
-        foundItem.bag = ITEM_BAGS;
+        foundItem.bag = GAME_NO_BAG;
         if (reservedForId && reservedForId != finder.agentId)
             return GameSendRefusal(finder, REFUSED_RESERVED);
         if (!GameGiveItem(finder, foundItem)) return GameSendRefusal(finder, REFUSED_BAGS_FULL);
@@ -634,18 +634,18 @@ static u32 PlaceOnGround(GameInstance & instance, const GameItem & item, const C
         GameRemoveAgent(*finder.instance, self.id);
     };
     const u32 id = GameAddAgent(instance, itemAgent).id;
-    const auto runIfStillThere = [&](u32 delayMs, auto proc) {
-        GameRunAfter(instance, delayMs, [instancePointer = &instance, id, itemId = item.id, proc] {
+    const auto runIfStillThere = [&](u32 delayMs, auto action) {
+        GameRunAfter(instance, delayMs, [instancePointer = &instance, id, itemId = item.id, action] {
             const GameAgent * agent = GameFindAgent(*instancePointer, id);
             if (agent && agent->type == GAME_AGENT_ITEM && agent->ownerData == itemId)
-                proc(*instancePointer, id);
+                action(*instancePointer, id);
         });
     };
     if (drop.reservedForId)
         runIfStillThere(UNRESERVED_MS, [](GameInstance & currentInstance, u32 agentId) {
             currentInstance.Broadcast(ItemOnGroundMsg{.agent = agentId});
         });
-    runIfStillThere(drop.makerId ? LOOT_DURATION_MS : DROP_DURATION_MS, GameRemoveAgent);
+    runIfStillThere(drop.sourceAgentId ? LOOT_DURATION_MS : DROP_DURATION_MS, GameRemoveAgent);
     return id;
 }
 
@@ -655,12 +655,13 @@ struct LootState {  // of an instance
     u32 nextLooter = 0;
 };
 
-u32 GameDropItem(GameInstance & instance, u32 def, const Coord2f & position, u32 makerId, u32 reservedForId) {
+u32 GameDropItem(GameInstance & instance, u32 def, const Coord2f & position, u32 sourceAgentId,
+                 u32 reservedForId) {
     constexpr u32 FIRST_COLOR = 2;  // merchants don't sell the colour before it
     const u32 color =
         def == GAME_ITEM_DYE ? FIRST_COLOR + GameRandomBelow(instance, ITEM_COLORS - FIRST_COLOR) : 0;
     return PlaceOnGround(instance, {.id = GameNewItemId(), .def = def, .color = color}, position,
-                         {.makerId = makerId, .reservedForId = reservedForId});
+                         {.sourceAgentId = sourceAgentId, .reservedForId = reservedForId});
 }
 
 // Items are reserved for the participants of the fight in turn. Excludes dead players, and those who are too far away
@@ -742,7 +743,7 @@ static void OnDropGold(GamePlayer & player, const ItemDropGold & request) {
                        .type = ITEM_TYPE_COIN,
                        .value = gold,
                        .quantity = 1,
-                       .profession = 11,
+                       .profession = CHAR_PROFESSIONS,
                        .formula = ITEM_NO_FORMULA,
                        .element = ITEM_ELEMENTS,
                        .usage = ITEM_USAGE_NONE,
@@ -766,7 +767,7 @@ void GameReturnDroppedItems(GameInstance & instance) {
     if (GameIsOutpost(instance.key.map)) return;
     std::vector<const GameAgent *> droppedItems;
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        if (!agent.droppedBy.empty() && !GameIsPartyHere(instance, agent.droppedBy))
+        if (!agent.droppedBy.empty() && !GameHasPartyWithMember(instance, agent.droppedBy))
             droppedItems.push_back(&agent);
     PeerGame & game = *GetPeerGame();
     std::set<GamePlayer *> owners;  // who are online
@@ -799,7 +800,7 @@ static const GameHandler HANDLERS[] = {GameHandles<OnDrop>(), GameHandles<OnDrop
 static void RunItemCommand(GamePlayer & player, const std::string & arguments) {
     u32 def = GAME_ITEM_NONE, quantity = 1;
     std::sscanf(arguments.c_str(), "%u %u", &def, &quantity);
-    const u32 maxQuantity = GameItemFlags(def) & STACKABLE ? 250 : 1;
+    const u32 maxQuantity = GameItemFlags(def) & STACKABLE ? MAX_ITEM_STACK : 1;
     if (def && def < GAME_ITEM_DEFS)
         GameGiveItem(player, {.def = def, .quantity = std::clamp(quantity, 1u, maxQuantity)});
 }

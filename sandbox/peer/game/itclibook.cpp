@@ -11,7 +11,7 @@
 
 static GameItem * FindBook(GamePlayer & player, u32 itemId, u32 page, const ConstBookPage ** pageDef) {
     GameItem * const item = GameFindItem(player, itemId);
-    if (!item || GameItemBook(item->def) == ITEM_BOOKS) return nullptr;
+    if (!item || GameItemBook(item->def) == GAME_NO_BOOK) return nullptr;
     *pageDef = ItemBookPageGet(GameItemBook(item->def), page);
     return *pageDef ? item : nullptr;
 }
@@ -32,6 +32,7 @@ static void OnInsert(GamePlayer & player, const BookInsertPage & request) {
 static void OnMovePage(GamePlayer & player, const ItemMovePage & request) {
     const ConstBookPage * pageDef = nullptr;
     GameItem * const book = FindBook(player, request.item, request.page, &pageDef);
+    // The book's color has one bit per inserted page.
     if (!book || !(pageDef->flags & BOOK_PAGE_IS_REMOVABLE) || !(book->color >> request.page & 1)) return;
     u32 pageItemDef = GAME_ITEM_DEFS;
     while (--pageItemDef && GameItemPage(pageItemDef) != pageDef->itemDef) {
@@ -46,7 +47,7 @@ static void OnMovePage(GamePlayer & player, const ItemMovePage & request) {
 
 static void OnBookAction(GamePlayer & player, const BookAction & request) {
     const GameItem * const book = GameFindItem(player, request.item);
-    if (book && GameItemBook(book->def) != ITEM_BOOKS)
+    if (book && GameItemBook(book->def) != GAME_NO_BOOK)
         GameSendSystemText(player, "Bram Oddly: A fine book. It is nearly as good as the way I tell it.");
 }
 
@@ -64,7 +65,8 @@ static constexpr Gift GIFTS[] = {
     {GAME_ITEM_VERSES, 0},     {GAME_ITEM_LEAF_VERSE, 0}, {GAME_ITEM_LETTER, 1}};
 
 static bool HoldsPage(const GameItem & book, u32 pageItemDef) {
-    if (GameItemBook(book.def) == ITEM_BOOKS) return false;
+    if (GameItemBook(book.def) == GAME_NO_BOOK) return false;
+    // The book's color has one bit per inserted page.
     for (u32 page = 0; const ConstBookPage * const bookPage = ItemBookPageGet(GameItemBook(book.def), page);
          ++page)
         if (bookPage->itemDef == pageItemDef && book.color >> page & 1) return true;

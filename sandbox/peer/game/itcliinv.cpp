@@ -30,8 +30,8 @@ static GameItem * FindItemIf(std::list<GameItem> & items, Predicate isMatch) {
 }
 GameItem * GameInventory::Find(u32 id) {
     const auto hasId = [=](const GameItem & item) { return item.id == id; };
-    GameItem * const carried = FindItemIf(items, hasId);
-    return carried || !storage ? carried : FindItemIf(storage->items, hasId);
+    GameItem * const carriedItem = FindItemIf(items, hasId);
+    return carriedItem || !storage ? carriedItem : FindItemIf(storage->items, hasId);
 }
 GameItem * GameInventory::FindAt(u32 bag, u32 slot) {
     return FindItemIf(GetItemList(bag),
@@ -92,8 +92,8 @@ GameSavedItem GameToSavedItem(const GameItem & item) {
             .isPvp = item.isPvp,
             .customerMark = item.customerMark};
 }
-// Older versions saved dyes without a colour, and albums without one page that cannot be found.
 static u32 GetLoadedColor(const GameSavedItem & savedItem) {
+    // Older versions saved dyes without a colour, and albums without one page that cannot be found.
     constexpr u32 DEFAULT_COLOR = 4, BUTTON_PAGE = 1 << 5;
     if (savedItem.def == GAME_ITEM_ALBUM) return savedItem.color | BUTTON_PAGE;
     return savedItem.def == GAME_ITEM_DYE && !savedItem.color ? DEFAULT_COLOR : savedItem.color;
@@ -282,8 +282,8 @@ void GameSendOutfit(GamePlayer & viewer, u32 agentId, const GameOutfit & outfit)
 static void SendOwnOutfit(GamePlayer & viewer, GamePlayer & player, u32 agentId) {
     GameOutfit outfit = GameGetOutfit(player);
     const bool isTown = GameIsOutpost(player.instance->key.map);
-    std::erase_if(outfit,
-                  [&](const GameItem & item) { return !GameIsPieceShown(player, item.equipSlot, isTown); });
+    std::erase_if(
+        outfit, [&](const GameItem & item) { return !GameIsEquipmentShown(player, item.equipSlot, isTown); });
     GameSendOutfit(viewer, agentId, outfit);
 }
 void GameRefreshOutfit(GamePlayer & player, u32 heroId) {
@@ -347,9 +347,9 @@ static void SetQuantity(GamePlayer & player, GameItem & item, u32 quantity) {
 namespace {
 // In a bag, or equipped. With the default values: a bag in use.
 struct ItemSlot {
-    u32 bag = ITEM_BAGS;
+    u32 bag = GAME_NO_BAG;
     u32 slot = 0;
-    u32 equipSlot = ITEM_EQUIP_SLOTS;
+    u32 equipSlot = GAME_NOT_EQUIPPED;
     u32 heroId = 0;
 };
 }  // namespace
@@ -407,7 +407,7 @@ static void SendItemMove(GamePlayer & player, const GameItem & item, const ItemS
 }
 
 static void OnEquipmentChanged(GamePlayer & player, const ItemSlot & changedSlot) {
-    if (changedSlot.equipSlot == ITEM_EQUIP_SLOTS) return;
+    if (changedSlot.equipSlot == GAME_NOT_EQUIPPED) return;
     const GameItem * const offHandItem =
         GameGetInventory(player).FindEquipped(EQUIP_OFF_HAND, changedSlot.heroId);
     if (offHandItem && changedSlot.equipSlot == EQUIP_MAIN_HAND)
@@ -456,7 +456,7 @@ static bool CanMerge(const GameItem & a, const GameItem & b) {
 }
 
 // Returns true if the complete quantity fits onto the target stack.
-static bool MergeStacks(GamePlayer & player, u32 sourceId, GameItem & target, u32 quantity) {
+static bool TryMergeStacks(GamePlayer & player, u32 sourceId, GameItem & target, u32 quantity) {
     const u32 movedQuantity = std::min(quantity, MAX_ITEM_STACK - std::min(MAX_ITEM_STACK, target.quantity));
     if (!movedQuantity) return false;
     SetQuantity(player, target, target.quantity + movedQuantity);
@@ -467,32 +467,32 @@ static bool MergeStacks(GamePlayer & player, u32 sourceId, GameItem & target, u3
 // At the player's request.
 static void MergeOrRefuse(GamePlayer & player, u32 sourceId, GameItem & target, u32 quantity) {
     if (target.quantity >= MAX_ITEM_STACK) return GameSendRefusal(player, REFUSED_DOES_NOT_FIT);
-    MergeStacks(player, sourceId, target, quantity);
+    TryMergeStacks(player, sourceId, target, quantity);
 }
 
-GameItem * GameFindStack(std::list<GameItem> & items, const GameItem & item) {
+GameItem * GameFindStackWithSpace(std::list<GameItem> & items, const GameItem & item) {
     return FindItemIf(items, [&](const GameItem & other) {
         return ItemCliBagSlotIsCarried(other.bag) && CanMerge(item, other) &&
                other.quantity + item.quantity <= MAX_ITEM_STACK;
     });
 }
-u32 GameFindBag(const GameInventory & inventory, const GameItem & item) {
+u32 GameFindBagWithSpace(const GameInventory & inventory, const GameItem & item) {
     for (u32 bag = BAG_BACKPACK; ItemCliBagSlotIsCarried(bag); ++bag)
         if (const u32 slot = inventory.FindFreeSlot(bag);
             slot != ITEM_ANY_SLOT && IsAllowedInBag(item, bag, slot))
             return bag;
-    return ITEM_BAGS;
+    return GAME_NO_BAG;
 }
 bool GameHasBagSpace(GamePlayer & player, const GameItem & item, const GameItem * removedItem) {
     const bool freesSlot = removedItem && ItemCliBagSlotIsCarried(removedItem->bag) &&
                            IsAllowedInBag(item, removedItem->bag, removedItem->slot);
-    return freesSlot || GameFindStack(GameGetInventory(player).items, item) ||
-           GameFindBag(GameGetInventory(player), item) < ITEM_BAGS;
+    return freesSlot || GameFindStackWithSpace(GameGetInventory(player).items, item) ||
+           GameFindBagWithSpace(GameGetInventory(player), item) < ITEM_BAGS;
 }
 
 static GameItem & AddItem(GamePlayer & player, GameItem item, const ItemSlot & newSlot) {
     item.id = GameNewItemId();
-    item.bag = ITEM_BAGS;
+    item.bag = GAME_NO_BAG;
     GameItem & newItem = GameGetInventory(player).items.emplace_back(item);
     SetItemSlot(player, newItem, newSlot);
     ForEachOwner(player, newSlot.bag, [&](GamePlayer & owner) {
@@ -507,9 +507,9 @@ GameItem & GameAddItemAt(GamePlayer & player, GameItem item, u32 bag, u32 slot) 
 
 GameItem * GameGiveItem(GamePlayer & player, GameItem item) {
     GameInventory & inventory = GameGetInventory(player);
-    if (GameItem * stack = GameFindStack(inventory.items, item))
+    if (GameItem * stack = GameFindStackWithSpace(inventory.items, item))
         return SetQuantity(player, *stack, stack->quantity + item.quantity), stack;
-    const u32 bag = GameFindBag(inventory, item);
+    const u32 bag = GameFindBagWithSpace(inventory, item);
     return bag < ITEM_BAGS ? &GameAddItemAt(player, item, bag, inventory.FindFreeSlot(bag)) : nullptr;
 }
 
@@ -566,7 +566,7 @@ bool GameEquip(GamePlayer & player, u32 itemId, u32 heroId) {
     return slot < ITEM_EQUIP_SLOTS && MoveOrSwap(player, *item, {.equipSlot = slot, .heroId = heroId});
 }
 
-bool GameEquipNew(GamePlayer & player, const GameItem & item, u32 heroId) {
+bool GameEquipNewItem(GamePlayer & player, const GameItem & item, u32 heroId) {
     const ItemSlot newSlot = {.equipSlot = ItemCliTypeGetEquipSlot(GameItemType(item.def)), .heroId = heroId};
     if (!FitsSlot(player, item, newSlot)) return false;
     if (IsArmourSlot(newSlot) && GameIsInCombat(player))
@@ -580,7 +580,7 @@ bool GameEquipNew(GamePlayer & player, const GameItem & item, u32 heroId) {
     return true;
 }
 
-static bool UnequipInto(GamePlayer & player, u32 heroId, u32 equipSlot, u32 bag, u32 slot) {
+static bool UnequipIntoBag(GamePlayer & player, u32 heroId, u32 equipSlot, u32 bag, u32 slot) {
     GameInventory & inventory = GameGetInventory(player);
     GameItem * const item =
         equipSlot < ITEM_EQUIP_SLOTS ? inventory.FindEquipped(equipSlot, heroId) : nullptr;
@@ -592,13 +592,13 @@ static bool UnequipInto(GamePlayer & player, u32 heroId, u32 equipSlot, u32 bag,
 bool GameUnequip(GamePlayer & player, u32 slot, u32 heroId) {
     GameInventory & inventory = GameGetInventory(player);
     const GameItem * const item = inventory.FindEquipped(slot, heroId);
-    const u32 bag = item ? GameFindBag(inventory, *item) : ITEM_BAGS;
-    return UnequipInto(player, heroId, slot, bag < ITEM_BAGS ? bag : u32{BAG_BACKPACK}, ITEM_ANY_SLOT);
+    const u32 bag = item ? GameFindBagWithSpace(inventory, *item) : GAME_NO_BAG;
+    return UnequipIntoBag(player, heroId, slot, bag < ITEM_BAGS ? bag : u32{BAG_BACKPACK}, ITEM_ANY_SLOT);
 }
 
 // --- requests
 
-static u32 ChooseSlot(GameInventory & inventory, const GameItem & item, u32 bag, u32 slot) {
+static u32 ChooseBagSlot(GameInventory & inventory, const GameItem & item, u32 bag, u32 slot) {
     return bag == BAG_MATERIALS    ? GameItemElement(item.def)
            : slot == ITEM_ANY_SLOT ? inventory.FindFreeSlot(bag)
                                    : slot;
@@ -613,15 +613,15 @@ static void OnMoveItem(GamePlayer & player, const ItemMoveTo & request) {
     if (request.slot == ITEM_ANY_SLOT)
         for (GameItem & other : inventory.GetItemList(bag))
             if (other.bag == bag && CanMerge(*item, other) &&
-                MergeStacks(player, item->id, other, item->quantity))
+                TryMergeStacks(player, item->id, other, item->quantity))
                 return;
-    const u32 slot = ChooseSlot(inventory, *item, bag, request.slot);
+    const u32 slot = ChooseBagSlot(inventory, *item, bag, request.slot);
     if (slot == ITEM_ANY_SLOT || !IsAllowedInBag(*item, bag, slot))
         return GameSendRefusal(player, REFUSED_DOES_NOT_FIT);
     GameItem * const other = inventory.FindAt(bag, slot);
     if (other && CanMerge(*item, *other))
         MergeOrRefuse(player, item->id, *other, item->quantity);
-    else if (!other || item->equipSlot == ITEM_EQUIP_SLOTS)  // equipped items are only moved into free slots
+    else if (!other || item->equipSlot == GAME_NOT_EQUIPPED)  // equipped items are only moved into free slots
         MoveOrSwap(player, *item, {.bag = bag, .slot = slot});
 }
 
@@ -633,10 +633,10 @@ static void OnSplitStack(GamePlayer & player, const ItemSplit & request) {
     GameInventory & inventory = GameGetInventory(player);
     GameItem * const item = GameFindItem(player, request.item);
     const u32 bag = inventory.FindBagSlot(request.bag);
-    if (!item || item->bag == ITEM_BAGS || bag >= ITEM_BAGS || !request.quantity ||
+    if (!item || item->bag == GAME_NO_BAG || bag >= ITEM_BAGS || !request.quantity ||
         request.quantity > item->quantity)
         return;
-    const u32 slot = ChooseSlot(inventory, *item, bag, request.slot);
+    const u32 slot = ChooseBagSlot(inventory, *item, bag, request.slot);
     GameItem * const other = inventory.FindAt(bag, slot);
     if (slot == ITEM_ANY_SLOT || !CanMoveToSlot(player, *item, {.bag = bag, .slot = slot}) ||
         (other && !CanMerge(*item, *other)))
@@ -650,8 +650,8 @@ static void OnSplitStack(GamePlayer & player, const ItemSplit & request) {
 
 static void OnEquip(GamePlayer & player, const CharEquip & request) { GameEquip(player, request.item); }
 static void OnUnequip(GamePlayer & player, const CharUnequip & request) {
-    UnequipInto(player, 0, request.equipSlot, GameGetInventory(player).FindBagSlot(request.bag),
-                request.slot);
+    UnequipIntoBag(player, 0, request.equipSlot, GameGetInventory(player).FindBagSlot(request.bag),
+                   request.slot);
 }
 static void OnHeroEquip(GamePlayer & player, const CharHeroEquip & request) {
     if (const GameCharRef charRef = GameGetCharRef(player, request.agent); charRef.kind == GameCharRef::HERO)
@@ -659,8 +659,8 @@ static void OnHeroEquip(GamePlayer & player, const CharHeroEquip & request) {
 }
 static void OnHeroUnequip(GamePlayer & player, const CharHeroUnequip & request) {
     if (const GameCharRef charRef = GameGetCharRef(player, request.agent); charRef.kind == GameCharRef::HERO)
-        UnequipInto(player, charRef.heroId, request.equipSlot,
-                    GameGetInventory(player).FindBagSlot(request.bag), request.slot);
+        UnequipIntoBag(player, charRef.heroId, request.equipSlot,
+                       GameGetInventory(player).FindBagSlot(request.bag), request.slot);
 }
 
 static void OnDestroyItem(GamePlayer & player, const ItemDestroy & request) {
@@ -673,7 +673,7 @@ static void OnUseItem(GamePlayer & player, const ItemUse & request) {  // food, 
     GameAgent * const agent = GameFindPlayerAgent(player);
     if (!item) return;
     if (item->def == GAME_ITEM_TOME) return GameOpenTome(player, item->id);
-    if (GameItemBook(item->def) != ITEM_BOOKS) return player.Send(BookOpenedMsg{.item = request.item});
+    if (GameItemBook(item->def) != GAME_NO_BOOK) return player.Send(BookOpenedMsg{.item = request.item});
     if (GameItemType(item->def) != ITEM_TYPE_USABLE && GameItemType(item->def) != ITEM_TYPE_SCROLL) return;
     if (agent && agent->IsDead()) return GameSendRefusal(player, REFUSED_DEAD);
     const auto modifiers = GameItemModifiers(item->def);
@@ -733,7 +733,7 @@ static void OnMoveBag(GamePlayer & player, const ItemMoveBag & request) {
 }
 
 // Removes an empty bag from its bag slot. Returns false if it has items, or is the backpack.
-static bool RemoveEmptyBag(GamePlayer & player, u32 itemId) {
+static bool TryRemoveEmptyBag(GamePlayer & player, u32 itemId) {
     GameInventory & inventory = GameGetInventory(player);
     u32 slot = 0;
     while (inventory.bags[slot].itemId != itemId) ++slot;
@@ -746,7 +746,7 @@ static bool RemoveEmptyBag(GamePlayer & player, u32 itemId) {
 }
 bool GamePrepareItemRemoval(GamePlayer & player, const GameItem & item) {
     return !GameIsHeroArmour(item) &&
-           (!IsBagInUse(GameGetInventory(player), item.id) || RemoveEmptyBag(player, item.id));
+           (!IsBagInUse(GameGetInventory(player), item.id) || TryRemoveEmptyBag(player, item.id));
 }
 
 static void OnMoveBagAsItem(GamePlayer & player, const ItemMoveBagAsItem & request) {
@@ -761,7 +761,7 @@ static void OnMoveBagAsItem(GamePlayer & player, const ItemMoveBagAsItem & reque
     const ItemSlot newSlot = {.bag = bag, .slot = slot};
     if (slot == ITEM_ANY_SLOT || inventory.FindAt(bag, slot) || !FitsSlot(player, *item, newSlot))
         return GameSendRefusal(player, REFUSED_DOES_NOT_FIT);
-    if (RemoveEmptyBag(player, request.item)) MoveOrSwap(player, *item, newSlot);
+    if (TryRemoveEmptyBag(player, request.item)) MoveOrSwap(player, *item, newSlot);
 }
 
 // Moves items from the auxiliary bag into the others, as far as there is room.

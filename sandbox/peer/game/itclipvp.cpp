@@ -45,7 +45,7 @@ static bool ReplaceEquipped(GamePlayer & player, const GameItem & newItem, u32 h
     const u32 slot = ItemCliTypeGetEquipSlot(GameItemType(newItem.def));
     const GameItem * const oldItem = GameGetInventory(player).FindEquipped(slot, heroId);
     const GameItem upgrade = {.def = oldItem ? oldItem->upgradeDef : u32{GAME_ITEM_NONE}};
-    if ((upgrade.def && !GameHasBagSpace(player, upgrade)) || !GameEquipNew(player, newItem, heroId))
+    if ((upgrade.def && !GameHasBagSpace(player, upgrade)) || !GameEquipNewItem(player, newItem, heroId))
         return false;
     if (upgrade.def) GameGiveItem(player, upgrade);
     return true;
@@ -75,7 +75,7 @@ static void CreatePvpItem(GamePlayer & player, const PvpCreateItem & request) {
 
 static void OnCreateItem(GamePlayer & player, const PvpCreateItem & request) {
     const u32 heroId = GetHeroId(request.inventory);
-    if (request.item < ITEM_PVP_ITEMS && !player.forcedResult &&
+    if (request.item < ITEM_PVP_ITEMS && !player.simulatedError &&
         (!heroId || GameGetHeroAgentId(player, heroId)))
         CreatePvpItem(player, request);
     SendPvpEquipment(player, request.inventory);

@@ -41,17 +41,18 @@ u32 GetCarriedItemId(GamePlayer & player, u32 index) {
     return 0;
 }
 
-constexpr char SAVE_KEY[] = "weapon sets";
+constexpr char SAVE_KEY_WEAPON_SETS[] = "weapon sets";
 void OnSave(GamePlayer & player) {
     const WeaponSets & weaponSets = player.states.Get<WeaponSets>();
     if (!weaponSets.wasSent) return;
-    std::string & savedData = player.character->saveData[SAVE_KEY] = std::to_string(weaponSets.activeSet);
+    std::string & savedData = player.character->saveData[SAVE_KEY_WEAPON_SETS] =
+        std::to_string(weaponSets.activeSet);
     for (const WeaponSet & set : weaponSets.sets)
         for (const u32 itemId : {set.mainHand, set.offHand})
             savedData += ' ' + std::to_string(GetCarriedIndex(player, itemId));
 }
 bool LoadSets(GamePlayer & player, WeaponSets * weaponSets) {
-    std::istringstream savedData(player.character->saveData[SAVE_KEY]);
+    std::istringstream savedData(player.character->saveData[SAVE_KEY_WEAPON_SETS]);
     savedData >> weaponSets->activeSet;
     for (WeaponSet & set : weaponSets->sets) {
         u32 indexes[2] = {};
@@ -62,7 +63,7 @@ bool LoadSets(GamePlayer & player, WeaponSets * weaponSets) {
 }
 
 // New characters have the weapons from their bags in the other sets.
-void CreateSets(GamePlayer & player, WeaponSets * weaponSets) {
+void CreateDefaultSets(GamePlayer & player, WeaponSets * weaponSets) {
     u32 nextSet = 1;
     *weaponSets = {};
     for (const GameItem & item : GameGetInventory(player).items)
@@ -73,7 +74,7 @@ void CreateSets(GamePlayer & player, WeaponSets * weaponSets) {
 
 void OnWorldSent(GamePlayer & player) {
     WeaponSets & weaponSets = player.states.Get<WeaponSets>();
-    if (!LoadSets(player, &weaponSets)) CreateSets(player, &weaponSets);
+    if (!LoadSets(player, &weaponSets)) CreateDefaultSets(player, &weaponSets);
     weaponSets.sets[weaponSets.activeSet] = {GetEquippedId(player, EQUIP_MAIN_HAND),
                                              GetEquippedId(player, EQUIP_OFF_HAND)};
     for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set) SendWeaponSet(player, set);
@@ -81,9 +82,9 @@ void OnWorldSent(GamePlayer & player) {
     weaponSets.wasSent = true;
 }
 
-void OnTakeSet(GamePlayer & player, const WeaponSetActivate & request) {
+void OnActivateSet(GamePlayer & player, const WeaponSetActivate & request) {
     WeaponSets & weaponSets = player.states.Get<WeaponSets>();
-    if (request.set >= ITEM_WEAPON_SETS || player.forcedResult)
+    if (request.set >= ITEM_WEAPON_SETS || player.simulatedError)
         return player.Send(WeaponSetRefusedMsg{.set = request.set});
     const WeaponSet newSet = weaponSets.sets[request.set];
     weaponSets.activeSet = request.set;
@@ -122,7 +123,7 @@ void OnTick(GameInstance & instance, u32) {
     }
 }
 
-const GameHandler HANDLERS[] = {GameHandles<OnTakeSet>()};
+const GameHandler HANDLERS[] = {GameHandles<OnActivateSet>()};
 
 }  // namespace
 

@@ -17,7 +17,7 @@ namespace {
 constexpr u32 PAGE_COUNT = ITEM_BAGS - BAG_STORAGE, PAGE_SIZE = 25, MAX_STORAGE_GOLD = 1000000,
               MAX_CARRIED_GOLD = 100000;
 
-std::string & GetSavedData(GamePlayer & player) {  // tests have characters without an account
+std::string & GetSavedStorage(GamePlayer & player) {  // tests have characters without an account
     return (player.account ? player.account->saveData : player.character->saveData)["storage"];
 }
 
@@ -82,7 +82,7 @@ bool DeliverPurchases(GamePlayer & player) {
 }
 
 std::shared_ptr<GameStorage> LoadStorage(GamePlayer & player) {
-    const std::string & savedData = GetSavedData(player);
+    const std::string & savedData = GetSavedStorage(player);
     std::vector<GameSavedItem> savedItems = {
         {.def = GAME_ITEM_IRON,
          .quantity = 120,
@@ -114,7 +114,7 @@ u32 GameCountStoragePages(const GamePlayer & player) {
     u32 chapterCount = 0;
     for (u32 chapter = 1; chapter < CHAPTERS; ++chapter) chapterCount += ownsChapter(chapter);
     return std::min(chapterCount + 1, MAX_FREE_PAGES) +
-           std::min(GameCountFeature(*player.account, FEATURE_STORAGE_PANE), MAX_BOUGHT_PAGES);
+           std::min(GameGetFeatureCount(*player.account, FEATURE_STORAGE_PANE), MAX_BOUGHT_PAGES);
 }
 
 std::vector<GamePlayer *> GameGetStorageSharers(GamePlayer & player) {
@@ -159,7 +159,7 @@ void OnWorldSent(GamePlayer & player) {
 void OnSave(GamePlayer & player) {
     const auto & storage = GameGetInventory(player).storage;
     if (!storage) return;
-    std::string & savedData = GetSavedData(player);
+    std::string & savedData = GetSavedStorage(player);
     savedData.assign(reinterpret_cast<const char *>(&storage->gold), sizeof(u32));
     for (const GameItem & item : storage->items) {
         const GameSavedItem savedItem = GameToSavedItem(item);
@@ -169,7 +169,7 @@ void OnSave(GamePlayer & player) {
 
 void OnChangeGold(GamePlayer & player, const StorageChangeGold & request) {
     const GameInventory & inventory = GameGetInventory(player);
-    if (!inventory.storage || player.forcedResult) return;
+    if (!inventory.storage || player.simulatedError) return;
     const bool isSumUnchanged =
         u64{request.gold} + request.storageGold == u64{inventory.gold} + inventory.storage->gold;
     if (isSumUnchanged && request.gold <= std::max(MAX_CARRIED_GOLD, inventory.gold) &&

@@ -36,7 +36,7 @@ void OnDye(GamePlayer & player, const ItemDye & request) {
     GameItem * const item = GameFindItem(player, request.item);
     u32 mixedColors = 0;
     const bool canDye = item && item->def != GAME_ITEM_DYE && !(GameItemFlags(item->def) & ITEM_NO_DYE);
-    if (!canDye || player.forcedResult) return;
+    if (!canDye || player.simulatedError) return;
     for (const u32 itemId : request.dyes) {
         const GameItem * const dye = GameFindItem(player, itemId);
         const auto neededCount = std::count(request.dyes.begin(), request.dyes.end(), itemId);
@@ -57,7 +57,7 @@ void OnSalvage(GamePlayer & player, const SalvageStart & request) {
     const GameItem * const tool = GameFindItem(player, request.tool);
     const bool isPossible = item && tool && GameItemUsage(tool->def) != ITEM_USAGE_NONE &&
                             (HasMaterials(*item) || item->upgradeDef);
-    if (!isPossible || player.forcedResult) return player.Send(SalvageEndedMsg{});
+    if (!isPossible || player.simulatedError) return player.Send(SalvageEndedMsg{});
     EndToolUse(player);
     GetToolUse(player) = {request.item, request.tool, 0};
     player.Send(SalvageOfferMsg{.item = request.item, .component0 = SendUpgradeAsItem(player, *item)});
@@ -127,7 +127,7 @@ void AttachUpgrade(GamePlayer & player) {
 
 void OnUpgrade(GamePlayer & player, const UpgradeStart & request) {
     const GameItem * const item = GameFindItem(player, request.item);
-    if (!item || player.forcedResult) return player.Send(UpgradeEndedMsg{});
+    if (!item || player.simulatedError) return player.Send(UpgradeEndedMsg{});
     EndToolUse(player);
     GetToolUse(player).itemId = request.item;
     player.Send(UpgradeStartedMsg{.currentUpgrade = SendUpgradeAsItem(player, *item)});

@@ -28,7 +28,7 @@ static void AddCompositeModels(u32 composite, bool isWoman, std::vector<u32> * m
     const auto & pieces = (isWoman ? compositeData.women : compositeData.men).pieces;
     models->insert(models->end(), std::begin(pieces), std::end(pieces));
 }
-static std::vector<u32> GetBodyModels(const PeerCharacter & character) {
+static std::vector<u32> GetCharacterModels(const PeerCharacter & character) {
     const auto choose = [&](CharAppearance slot, const auto & choices) {
         return choices[CharCliAppearanceGetSlot(slot, character.appearance) % ArrayLength(choices)];
     };
@@ -49,7 +49,7 @@ static std::vector<u32> GetInitialFiles(GamePlayer & player) {
     const u32 map = player.instance->key.map;
     std::vector<u32> files = GameGetMapFiles(map);
     if (files.empty() || !player.peer) return files;
-    std::vector<u32> models = GetBodyModels(*player.account->FindCharacter(player.character->name));
+    std::vector<u32> models = GetCharacterModels(*player.account->FindCharacter(player.character->name));
     if (GameIsOutpost(map)) {
         for (const u32 composite : GameGetNpcComposites(*player.instance))
             for (const bool isWoman : {false, true}) AddCompositeModels(composite, isWoman, &models);
@@ -57,7 +57,7 @@ static std::vector<u32> GetInitialFiles(GamePlayer & player) {
         for (u32 npcClass = 1; npcClass < CLASSES; ++npcClass)
             models.push_back(GameGetModelFile(static_cast<GameClass>(npcClass)));
     }
-    for (const u32 model : models)
+    for (const u32 model : models)  // the files after a model are its textures
         for (u32 file = model; model && file <= model + MAX_MODEL_TEXTURES; ++file)
             if (!player.peer->Files().GetHash(file).empty()) files.push_back(file);
     return files;
@@ -70,7 +70,7 @@ static void OnEnter(GamePlayer & player) {
     const std::vector<u32> files = GetInitialFiles(player);
     const GameSaveData & saveData = player.character->saveData;
     const u32 ownMap = saveData.contains(SAVE_KEY_GUILD_HALL)
-                           ? GAME_HALL_MAP
+                           ? GAME_GUILD_HALL_MAP
                            : GameGetSavedNumber(saveData, SAVE_KEY_HOME_MAP);
     player.Send(MissionInstanceMsg{
         .map = instanceKey.map,
@@ -125,9 +125,10 @@ void GameTravelToInstance(GamePlayer & player, const GameInstanceKey & instanceK
 }
 void GameTravel(GamePlayer & player, const TravelRequest & target, u32 arrivalPortalMap) {
     GameInstanceKey instanceKey;
-    const u32 refusal = player.forcedResult ? player.forcedResult
-                                            : player.peer->FindDestination(*player.account, *player.character,
-                                                                           target, &instanceKey);
+    const u32 refusal =
+        player.simulatedError
+            ? player.simulatedError
+            : player.peer->FindDestination(*player.account, *player.character, target, &instanceKey);
     if (!refusal) return GameTravelToInstance(player, instanceKey, arrivalPortalMap);
     player.isTravelling = false;
     player.wasTravelRefused = true;

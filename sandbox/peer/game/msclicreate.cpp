@@ -82,7 +82,7 @@ static bool HasFreeCharacterSlot(const PeerAccount & account) {
     constexpr u32 FREE_SLOTS = 2;
     constexpr u32 FEATURE_CHARACTER_SLOTS = 1;  // a feature of the account
     return std::ranges::count(account.characters, 0u, &PeerCharacter::deletionSeconds) <
-           i64{GameCountFeature(account, FEATURE_CHARACTER_SLOTS)} + FREE_SLOTS;
+           i64{GameGetFeatureCount(account, FEATURE_CHARACTER_SLOTS)} + FREE_SLOTS;
 }
 
 static void OnCreateCharacter(GamePlayer & player, const CreateCharacter & request) {
@@ -91,8 +91,8 @@ static void OnCreateCharacter(GamePlayer & player, const CreateCharacter & reque
     GameCopyText(name, request.name);
     // Otherwise players could create unlimited characters by deleting them first.
     PeerRemoveDeletedCharacters(*player.peer, *player.account);
-    const u32 error = player.forcedResult                     ? player.forcedResult
-                      : HasFreeCharacterSlot(*player.account) ? PeerCheckName(*player.peer, name)
+    const u32 error = player.simulatedError                   ? player.simulatedError
+                      : HasFreeCharacterSlot(*player.account) ? PeerNormalizeAndCheckName(*player.peer, name)
                                                               : NO_CHARACTER_SLOT;
     if (error) return player.Send(CreateRefusedMsg{.error = error});
     PeerReplaceReusedName(*player.peer, *player.account, name);

@@ -13,15 +13,16 @@ static void OnListRequest(GamePlayer & player, const FeatListRequest & request) 
     if (request.board >= FEAT_BOARDS || request.list >= FEAT_LISTS) return;
     constexpr u32 ENTRY_COUNT = ArrayLength(PLAYER_NAMES), DAY_SECONDS = 24 * 3600,
                   WEEK_SECONDS = 7 * DAY_SECONDS;
+    // The rankings are invented: the names move on by one each day, or each week.
     const u32 seconds = static_cast<u32>(TimeGetSeconds());  // since a Monday
-    const u32 rotations[FEAT_LISTS] = {seconds / DAY_SECONDS, seconds / WEEK_SECONDS};
+    const u32 nameOffsets[FEAT_LISTS] = {seconds / DAY_SECONDS, seconds / WEEK_SECONDS};
     for (u32 rank = 0; rank < ENTRY_COUNT; ++rank) {
         FeatEntryMsg msg = {.board = request.board,
                             .list = request.list,
                             .rank = rank,
                             .score =
                                 BEST_SCORE * (request.list + 1) - rank * SCORE_STEP * (request.list + 1)};
-        const u32 nameIndex = rank + 3 * request.list + request.board + rotations[request.list];
+        const u32 nameIndex = rank + 3 * request.list + request.board + nameOffsets[request.list];
         GameCopyText(msg.name, PLAYER_NAMES[nameIndex % ENTRY_COUNT]);
         std::u16string otherMembers;
         for (u32 i = 1; rank < RANKS_WITH_PARTY && i < PARTY_SIZE; ++i)

@@ -56,8 +56,8 @@ static GameInstance * FindMatch(u32 district) {
 static void SendMatch(GamePlayer & player, u32 district) {
     constexpr u32 MINUTE_MS = 60000, TYPE_PARTIES = 2;
     GameInstance * const match = FindMatch(district);
-    const TeamPartyMsg firstTeam = GameDescribeTeam(match, GAME_TEAM_PLAYERS),
-                       secondTeam = GameDescribeTeam(match, GAME_TEAM_MONSTERS);
+    const TeamPartyMsg firstTeam = GameMakeTeamMsg(match, GAME_TEAM_PLAYERS),
+                       secondTeam = GameMakeTeamMsg(match, GAME_TEAM_MONSTERS);
     const i32 elapsedMs =
         match ? static_cast<i32>(GameGetWorld(*match).nowMs - match->states.Get<GameMatch>().startMs) : 0;
     ObserveGameMsg msg = {.key = district,
@@ -84,7 +84,7 @@ static void OnListRequest(GamePlayer & player, const ObserveListRequest &) {
 static void OnObserveMatch(GamePlayer & player, const ObserveGameRequest & request) {
     const GameInstance * const match = FindMatch(request.key);
     const u32 error =
-        player.forcedResult ? player.forcedResult : !match && request.key != GAME_DEMO_MATCH_DISTRICT;
+        player.simulatedError ? player.simulatedError : !match && request.key != GAME_DEMO_MATCH_DISTRICT;
     player.Send(ObserveResultMsg{.error = error});
     if (error) return;
     player.character->saveData[SAVE_KEY_IS_OBSERVER] = "1";  // observe after the arrival
@@ -96,10 +96,11 @@ static void OnObserveMatch(GamePlayer & player, const ObserveGameRequest & reque
 }
 
 // opponents: size of the second team, with the level of the players' leader. 0: adds both teams.
-static void AddFighters(GameInstance & instance, u32 opponents, u32 level) {
+static void AddFighters(GameInstance & instance, u32 opponentCount, u32 level) {
     BotMatch & botMatch = instance.states.Get<BotMatch>();
     botMatch.hasBegun = true;
-    const auto takesPart = [=](u32 i) { return !opponents || i - TEAM_SIZE < opponents; };
+    // With players against bots, only bots of the second team take part.
+    const auto takesPart = [=](u32 i) { return !opponentCount || i - TEAM_SIZE < opponentCount; };
     // Alternately from both teams, so that their parties get the numbers 1 and 2.
     for (u32 order = 0; order < ArrayLength(FIGHTERS); ++order) {
         const u32 i = order % 2 * TEAM_SIZE + order / 2;
@@ -204,7 +205,7 @@ static void OnTick(GameInstance & instance, u32) {
         (!hasPlayers && !std::ranges::any_of(instance.players, isObserving)))
         return;
     if (!botMatch.hasBegun) {
-        if (hasPlayers && !GameHaveAllArrived(instance)) return;
+        if (hasPlayers && !GameIsPartyReadyToStart(instance)) return;
         const GameParty * const party = hasPlayers ? GameGetParty(**activePlayer) : nullptr;
         const u32 opponents = party ? std::min(party->Size(), TEAM_SIZE) : 0;
         AddFighters(instance, opponents, party ? GameGetLevel(*party->players[0]) : CHAR_MAX_LEVEL);

@@ -19,7 +19,7 @@ static const CodedChar * EncodePlain(const char16_t * text) {
 }
 
 // Also sends a team's kills as the deaths of the other team.
-static void SendHistory(GamePlayer & player, u32 team, std::span<const u8> samples) {
+static void SendScoreHistory(GamePlayer & player, u32 team, std::span<const u8> samples) {
     constexpr u32 SCORE_DEATHS = 1;
     if (samples.empty()) return;
     for (u32 type = 0; type < CHAR_SCORES_TEAM; ++type) {
@@ -54,25 +54,25 @@ static void SendScores(GamePlayer & player, const GameMatch & match) {
     SendScores(player, u"Kills", match.scores);
 }
 static void AddScoreSample(GameInstance & instance, GameMatch & match) {
-    constexpr u32 MAX_STEP = 40, MAX_VALUE = 255, DEFAULT_WIN_SCORE = 50;  // values of the chart
+    constexpr u32 MAX_VALUE_PER_POINT = 40, MAX_VALUE = 255, DEFAULT_WIN_SCORE = 50;  // values of the chart
     const u32 valuePerPoint =
-        std::min(MAX_STEP, MAX_VALUE / (match.winScore ? match.winScore : DEFAULT_WIN_SCORE));
+        std::min(MAX_VALUE_PER_POINT, MAX_VALUE / (match.winScore ? match.winScore : DEFAULT_WIN_SCORE));
     for (const u32 team : TEAMS) {
         match.history[team].push_back(
             static_cast<u8>(std::min(match.scores[team] * valuePerPoint, MAX_VALUE)));
         for (GamePlayer * player : instance.players)
-            if (player->hasLoadedMap) SendHistory(*player, team, std::span(match.history[team]).last(1));
+            if (player->hasLoadedMap) SendScoreHistory(*player, team, std::span(match.history[team]).last(1));
     }
 }
 
-void GameBeginMatch(GameInstance & instance, u32 opponents) {
+void GameBeginMatch(GameInstance & instance, u32 opponentCount) {
     constexpr u32 KILLS_PER_OPPONENT = 3, INTRODUCTION_MS = 12000;
     const u32 nowMs = GameGetWorld(instance).nowMs,
-              durationMs = opponents ? MATCH_DURATION_MS : DEMO_DURATION_MS;
+              durationMs = opponentCount ? MATCH_DURATION_MS : DEMO_DURATION_MS;
     GameMatch & match = instance.states.Get<GameMatch>();
     match = {.isRunning = true,
-             .winScore = KILLS_PER_OPPONENT * opponents,
-             .startMs = nowMs + (opponents ? INTRODUCTION_MS : 0),
+             .winScore = KILLS_PER_OPPONENT * opponentCount,
+             .startMs = nowMs + (opponentCount ? INTRODUCTION_MS : 0),
              .endMs = nowMs + durationMs,
              .lastSampleMs = nowMs};
     for (GamePlayer * player : instance.players)
@@ -80,8 +80,8 @@ void GameBeginMatch(GameInstance & instance, u32 opponents) {
     AddScoreSample(instance, match);
 }
 
-bool GameTickEnding(GameInstance & instance, GameMatchEnding & ending, u32 returnDelayMs, u32 map,
-                    void (*sendResult)(GamePlayer & player)) {
+bool GameUpdateMatchEnding(GameInstance & instance, GameMatchEnding & ending, u32 returnDelayMs, u32 map,
+                           void (*sendResult)(GamePlayer & player)) {
     constexpr u32 NO_PORTAL = 0;
     constexpr bool IS_MISSION_OVER = true;
     const u32 nowMs = GameGetWorld(instance).nowMs;
@@ -98,7 +98,7 @@ bool GameTickEnding(GameInstance & instance, GameMatchEnding & ending, u32 retur
         if (party && party->players[0] == player)
             GamePartyTravel(*party, GameMakeTravelRequest(map), NO_PORTAL, IS_MISSION_OVER);
         if (player->hasLoadedMap && player->character->saveData.contains(SAVE_KEY_IS_OBSERVER))
-            GameTravel(*player, GameMakeTravelRequest(0));
+            GameTravel(*player, GameMakeTravelRequest(GAME_RETURN_MAP));
     }
     return hasNotified;
 }
@@ -106,7 +106,8 @@ bool GameTickEnding(GameInstance & instance, GameMatchEnding & ending, u32 retur
 static std::string FormatScore(const GameMatch & match, u32 team) {
     return std::to_string(match.scores[team]) + " to " + std::to_string(match.scores[GetOtherTeam(team)]);
 }
-static void SendEndTitle(GamePlayer & player, const std::u16string & title, const std::string & subtitle) {
+static void SendMatchEndTitle(GamePlayer & player, const std::u16string & title,
+                              const std::string & subtitle) {
     StatusTitleMsg msg = {.isSubtitleLarge = 1, .seconds = 6, .color = 0xFFFFEAB8};
     GameCopyText(msg.title, EncodePlain(title.c_str()));
     GameCopyText(msg.subtitle, EncodePlain(std::u16string(subtitle.begin(), subtitle.end()).c_str()));
@@ -118,15 +119,15 @@ static void SendWinner(GamePlayer & player, const GameMatch & match) {  // for o
     const std::u16string title =
         playerScore == opponentScore
             ? u"Draw"
-            : std::u16string(u"Won by ") + GameDescribeTeam(player.instance, winner).name;
-    SendEndTitle(player, title, FormatScore(match, winner) + ". You will return in a moment.");
+            : std::u16string(u"Won by ") + GameMakeTeamMsg(player.instance, winner).name;
+    SendMatchEndTitle(player, title, FormatScore(match, winner) + ". You will return in a moment.");
 }
-static void GiveReward(GamePlayer & player, const GameMatch & match) {
+static void GiveMatchReward(GamePlayer & player, const GameMatch & match) {
     constexpr u32 EXPERIENCE = 400, GOLD = 100, REWARD_POINTS = 500;
     const u32 ownScore = match.scores[GAME_TEAM_PLAYERS], otherScore = match.scores[GAME_TEAM_MONSTERS];
     const std::string score = FormatScore(match, GAME_TEAM_PLAYERS);
     if (ownScore <= otherScore) {
-        SendEndTitle(player, ownScore < otherScore ? u"Your team has lost" : u"Draw", score);
+        SendMatchEndTitle(player, ownScore < otherScore ? u"Your team has lost" : u"Draw", score);
         return GameSendSystemText(player,
                                   (ownScore < otherScore ? "Your team has lost, " : "The match is a draw, ") +
                                       score + ". You will return in a moment.");
@@ -135,13 +136,14 @@ static void GiveReward(GamePlayer & player, const GameMatch & match) {
     GameGiveReward(player, std::u16string(reason.begin(), reason.end()), EXPERIENCE, GOLD);
     const u32 oldPoints = GameGetAvailablePoints(player, CHAR_STAT_REWARD_POINTS);
     GameEarnPoints(player, CHAR_STAT_REWARD_POINTS, REWARD_POINTS);
-    const u32 gained = GameGetAvailablePoints(player, CHAR_STAT_REWARD_POINTS) - oldPoints;
-    GameSendSystemText(player, gained ? "You have earned " + std::to_string(gained) + " reward points."
-                                      : "You already have the maximum number of reward points.");
+    const u32 gainedPoints = GameGetAvailablePoints(player, CHAR_STAT_REWARD_POINTS) - oldPoints;
+    GameSendSystemText(player, gainedPoints
+                                   ? "You have earned " + std::to_string(gainedPoints) + " reward points."
+                                   : "You already have the maximum number of reward points.");
 }
 static void SendResult(GamePlayer & player) {
     const GameMatch & match = player.instance->states.Get<GameMatch>();
-    player.isObserver ? SendWinner(player, match) : GiveReward(player, match);
+    player.isObserver ? SendWinner(player, match) : GiveMatchReward(player, match);
 }
 
 static void EndMatch(GameInstance & instance, GameMatch & match) {
@@ -175,7 +177,7 @@ static void OnWorldSent(GamePlayer & player) {
     GameMatch & match = player.instance->states.Get<GameMatch>();
     if (player.isBot || ConstMissionGet(instance.key.map).type != MISSION_TYPE_MATCH) return;
     SendClock(player, match.isRunning ? match.endMs - GameGetWorld(*player.instance).nowMs : 0);
-    for (const u32 team : TEAMS) SendHistory(player, team, match.history[team]);
+    for (const u32 team : TEAMS) SendScoreHistory(player, team, match.history[team]);
     SendScores(player, match);
 }
 
@@ -184,7 +186,7 @@ static void OnTick(GameInstance & instance, u32) {
     GameMatch & match = instance.states.Get<GameMatch>();
     const u32 nowMs = GameGetWorld(instance).nowMs;
     if (!match.isRunning && match.endMs)
-        GameTickEnding(instance, match.ending, RETURN_DELAY_MS, 0, SendResult);
+        GameUpdateMatchEnding(instance, match.ending, RETURN_DELAY_MS, GAME_RETURN_MAP, SendResult);
     if (!match.isRunning) return;
     if (nowMs - match.lastSampleMs >= SAMPLE_INTERVAL_MS)
         match.lastSampleMs += SAMPLE_INTERVAL_MS, AddScoreSample(instance, match);
@@ -207,7 +209,7 @@ static void RunScoresCommand(GamePlayer & player, const std::string & argument) 
                 i / (SAMPLES_PER_POINT + team) +
                 JUMP_POINTS * ((i + JUMP_POINTS * team) / POINTS_BETWEEN_JUMPS / SAMPLES_PER_POINT)));
         scores[team] = samples.back();
-        SendHistory(player, team, samples);
+        SendScoreHistory(player, team, samples);
     }
     SendClock(player, DEMO_DURATION_MS);
     SendScores(player, u"Lanterns", scores);

@@ -15,7 +15,7 @@ std::u16string GameGetTeamName(const GameParty & party) {
 }
 
 // Bots have no guild. Before the opponents arrive, their team has a default name and the next party number.
-TeamPartyMsg GameDescribeTeam(GameInstance * instance, u32 team) {
+TeamPartyMsg GameMakeTeamMsg(GameInstance * instance, u32 team) {
     static constexpr struct {
         u32 rank, rating;
         const char16_t * name;
@@ -51,7 +51,7 @@ TeamPartyMsg GameDescribeTeam(GameInstance * instance, u32 team) {
 static void OnMapLoaded(GamePlayer & player) {
     if (ConstMissionGet(player.instance->key.map).type != MISSION_TYPE_MATCH) return;
     for (const u32 team : {GAME_TEAM_PLAYERS, GAME_TEAM_MONSTERS})
-        player.Send(GameDescribeTeam(player.instance, team));
+        player.Send(GameMakeTeamMsg(player.instance, team));
 }
 
 // Observers identify teams by their party, which is a new one after all players of a team have reconnected.
@@ -64,7 +64,7 @@ static void OnWorldSent(GamePlayer & player) {
         // Both teams are replaced, because clients keep the order of arrival.
         for (const u32 team : {GAME_TEAM_PLAYERS, GAME_TEAM_MONSTERS}) {
             viewer->Send(TeamRemovedMsg{.team = team});
-            viewer->Send(GameDescribeTeam(player.instance, team));
+            viewer->Send(GameMakeTeamMsg(player.instance, team));
         }
     }
 }

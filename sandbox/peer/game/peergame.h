@@ -133,7 +133,7 @@ struct GamePlayer {
     Peer * peer = nullptr;    // null in tests that only use the game
     bool isObserver = false;  // gives the messages 65 and 97 another meaning
     u32 team = 1;             // GameTeam
-    u32 forcedResult = 0;     // a NetResult that a test requests for this message
+    u32 simulatedError = 0;   // a NetResult that a test requests for this message
     std::function<void(std::vector<u8>)> sendBytes;
     GameStates states;
 
@@ -201,8 +201,8 @@ bool GameIsPublicOutpost(u32 map);  // excludes guild halls
 bool GameIsTown(u32 map);           // an outpost with all services
 bool GameIsExplorable(u32 map);     // has monsters
 bool GameIsPartyInstance(u32 map);  // matches and missions: each party has its own instance
+constexpr u32 GAME_RETURN_MAP = 0;  // the current map, or where a guild hall, match or mission was entered
 TravelRequest GameMakeTravelRequest(u32 map, u32 district = 0);  // to a district of the same language
-// map 0: the current one, or the way back from a guild hall, match or mission.
 void GameTravel(GamePlayer & player, const TravelRequest & target, u32 arrivalPortalMap = 0);
 void GameTravelToInstance(GamePlayer & player, const GameInstanceKey & instanceKey, u32 arrivalPortalMap = 0);
 

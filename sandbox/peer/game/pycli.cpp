@@ -135,14 +135,14 @@ static u32 GetLocalCharactersIndex(const GameInstance & instance) {
     return found == std::end(LOCAL_CHARACTERS) ? 0 : static_cast<u32>(found - LOCAL_CHARACTERS);
 }
 static Parties & GetParties(GameInstance & instance) { return instance.states.Get<Parties>(); }
-static GamePartyMember & GetMember(GamePlayer & player) { return player.states.Get<GamePartyMember>(); }
+static GamePartyMember & GetPartyMember(GamePlayer & player) { return player.states.Get<GamePartyMember>(); }
 
 GameParty * GameFindParty(GameInstance & instance, u32 id) {
     const auto found = GetParties(instance).parties.find(id);
     return found == GetParties(instance).parties.end() ? nullptr : &found->second;
 }
 GameParty * GameGetParty(const GamePlayer & player) {
-    return GetMember(const_cast<GamePlayer &>(player)).party;
+    return GetPartyMember(const_cast<GamePlayer &>(player)).party;
 }
 static u32 CountWaitingHeroes(const GamePlayer & player) {
     return static_cast<u32>(player.character->saveData["heroes"].size());
@@ -163,7 +163,7 @@ bool GamePartyIsFull(const GameParty & party, const GameInstance & instance, u32
     return party.Size() + addedCount > GetMaxPartySize(instance);
 }
 
-bool GameIsSameTeam(const GamePlayer & speaker, const GamePlayer & other) {
+bool GameCanReadTeamMessages(const GamePlayer & speaker, const GamePlayer & other) {
     if (speaker.isObserver || other.isObserver) return other.isObserver;
     if (ConstMissionGet(speaker.instance->key.map).type == MISSION_TYPE_MATCH)
         return speaker.team == other.team;
@@ -180,7 +180,7 @@ void GameShowPartyError(GamePlayer & player, const char16_t * text) {
 
 // Sends to all clients that know the members: the party, parties with an invitation between them, and observers.
 template <class Record>
-static void SendToInvolved(const GameParty & party, const Record & record) {
+static void SendToPartyAndWatchers(const GameParty & party, const Record & record) {
     GameInstance & instance = *party.instance;
     GameSendToParty(party, record);
     for (const auto & [fromId, toId] : GetParties(instance).invites)
@@ -188,11 +188,11 @@ static void SendToInvolved(const GameParty & party, const Record & record) {
             if (const GameParty * const other = GameFindParty(instance, fromId == party.id ? toId : fromId))
                 GameSendToParty(*other, record);
     for (GamePlayer * player : instance.players)
-        if (player->isObserver && GetMember(*player).isSubscribed) player->Send(record);
+        if (player->isObserver && GetPartyMember(*player).isSubscribed) player->Send(record);
 }
 
 static PartyPlayerMsg MakeMemberMsg(const GameParty & party, GamePlayer & player) {
-    return {.party = party.id, .player = player.id, .flags = GetMember(player).flags};
+    return {.party = party.id, .player = player.id, .flags = GetPartyMember(player).flags};
 }
 static PartyHenchmanMsg MakeMemberMsg(const GameParty & party, const GameParty::Henchman & henchman) {
     const CharacterData & henchmanData = GetHenchman(henchman.henchmanId);
@@ -220,9 +220,9 @@ static void SendOwnParty(GamePlayer & player) {  // after the player has arrived
     SendPartyMembers(player, party);
     player.Send(OwnPartyMsg{.party = party.id});
     player.Send(PartyStateMsg{.state = party.state});
-    GetMember(player).isSubscribed = true;
+    GetPartyMember(player).isSubscribed = true;
     for (GamePlayer * other : party.players)
-        if (const u32 calledTargetId = GetMember(*other).calledTargetId)
+        if (const u32 calledTargetId = GetPartyMember(*other).calledTargetId)
             player.Send(PartyCalledTargetMsg{.player = other->id, .agent = calledTargetId});
     for (const auto & [fromId, toId] : GetParties(*player.instance).invites) {
         const GameParty * const other = GameFindParty(*player.instance, fromId == party.id ? toId : fromId);
@@ -264,7 +264,7 @@ static void OnPartyChanged(GameInstance & instance, const GameParty & party) {
         if (GameFollower * const follower = GameFindFollower(instance, henchman.agentId))
             follower->leaderId = party.players[0]->agentId;
     for (GamePlayer * player : party.players) {
-        GameSendProperty(*player, SendPartySize);
+        GameBroadcastProperty(*player, SendPartySize);
         if (player->isTravelling || !player->hasLoadedMap)
             continue;  // a travelling player keeps the saved ones
         std::string & henchmen = player->character->saveData["henchmen"] = "";
@@ -307,7 +307,7 @@ static void RemoveFromGroup(GamePartyGroup & group, const GameCharacter & charac
 
 static std::shared_ptr<GamePartyGroup> CreateGroup(const GamePartyGroup & group) {
     auto & groups = GetPartyGroups(*GetPeerGame()).groups;
-    std::erase_if(groups, [](const auto & candidate) {
+    std::erase_if(groups, [](const auto & candidate) {  // abandoned groups
         return candidate.use_count() == 1 && std::ranges::none_of(candidate->members, CanReturn);
     });
     return groups.emplace_front(std::make_shared<GamePartyGroup>(group));
@@ -355,9 +355,10 @@ static GameParty * FindParty(GameInstance & instance, const GamePartyGroup & gro
         if (party.partyGroup.get() == &group) return &party;
     return nullptr;
 }
-bool GameIsPartyHere(GameInstance & instance, const std::u16string & name) {
-    return std::ranges::any_of(GetParties(instance).parties, [&](const auto & entry) {
-        return std::ranges::count(entry.second.partyGroup->members, name, &GamePartyGroup::Member::name) != 0;
+bool GameHasPartyWithMember(GameInstance & instance, const std::u16string & name) {
+    return std::ranges::any_of(GetParties(instance).parties, [&](const auto & idAndParty) {
+        return std::ranges::count(idAndParty.second.partyGroup->members, name,
+                                  &GamePartyGroup::Member::name) != 0;
     });
 }
 static constexpr bool IS_REMOVED = true;
@@ -394,7 +395,7 @@ static void RemoveParty(GameParty & party) {
     const auto invites = GetParties(instance).invites;
     for (const auto & [fromId, toId] : invites)
         if (fromId == party.id || toId == party.id) RemoveInvite(instance, fromId, toId);
-    SendToInvolved(party, PartyRemovedMsg{.party = party.id});
+    SendToPartyAndWatchers(party, PartyRemovedMsg{.party = party.id});
     const u32 id = party.id;
     GetParties(instance).parties.erase(id);
     GameUpdateListing(instance, id);
@@ -403,7 +404,7 @@ static void RemoveParty(GameParty & party) {
 // A returning leader leads again. Clients keep members in order of arrival, so the players after the new one are sent
 // again.
 static void AddPlayer(GameParty & party, GamePlayer & player) {
-    if (party.players.empty()) SendToInvolved(party, PartyAddedMsg{.party = party.id});
+    if (party.players.empty()) SendToPartyAndWatchers(party, PartyAddedMsg{.party = party.id});
     GamePartyGroup & group = *party.partyGroup;
     if (FindMember(group, *player.character) == group.members.end())
         group.members.push_back({player.character->name, player.isBot});
@@ -413,16 +414,16 @@ static void AddPlayer(GameParty & party, GamePlayer & player) {
     };
     auto position = party.players.insert(
         std::ranges::upper_bound(party.players, getOrder(&player), {}, getOrder), &player);
-    GetMember(player).party = &party;
-    SendToInvolved(party, MakeMemberMsg(party, player));
+    GetPartyMember(player).party = &party;
+    SendToPartyAndWatchers(party, MakeMemberMsg(party, player));
     if (position == party.players.begin()) UpdateHardMode(party);
     while (++position != party.players.end()) {
         GamePlayer & laterPlayer = **position;
-        SendToInvolved(party, PartyMemberRemovedMsg{.party = party.id,
-                                                    .memberKind = PARTY_MEMBER_PLAYER,
-                                                    .memberId = laterPlayer.id});
-        SendToInvolved(party, MakeMemberMsg(party, laterPlayer));
-        if (const u32 calledTargetId = GetMember(laterPlayer).calledTargetId)
+        SendToPartyAndWatchers(party, PartyMemberRemovedMsg{.party = party.id,
+                                                            .memberKind = PARTY_MEMBER_PLAYER,
+                                                            .memberId = laterPlayer.id});
+        SendToPartyAndWatchers(party, MakeMemberMsg(party, laterPlayer));
+        if (const u32 calledTargetId = GetPartyMember(laterPlayer).calledTargetId)
             GameSendToParty(party, PartyCalledTargetMsg{.player = laterPlayer.id, .agent = calledTargetId});
     }
 }
@@ -430,8 +431,8 @@ static void AddPlayer(GameParty & party, GamePlayer & player) {
 static GameParty RemovePlayer(GameParty & party, GamePlayer & player) {
     GameParty companions;
     const auto sendRemoved = [&](PartyMember member, u32 memberId) {
-        SendToInvolved(party,
-                       PartyMemberRemovedMsg{.party = party.id, .memberKind = member, .memberId = memberId});
+        SendToPartyAndWatchers(
+            party, PartyMemberRemovedMsg{.party = party.id, .memberKind = member, .memberId = memberId});
     };
     const bool wasLeader = party.players[0] == &player;
     if (wasLeader) {  // the flag and the invitations were the leader's
@@ -476,11 +477,11 @@ static GameParty RemovePlayer(GameParty & party, GamePlayer & player) {
 }
 static void AddCompanions(GameParty & party, const GameParty & companions) {
     for (const PartyHero & hero : companions.heroes) {
-        SendToInvolved(party, MakeMemberMsg(party, hero));
+        SendToPartyAndWatchers(party, MakeMemberMsg(party, hero));
         party.heroes.push_back(hero);
     }
     for (const u32 agentId : companions.teamAgents) {
-        SendToInvolved(party, PartyTeamAgentMsg{.party = party.id, .agent = agentId});
+        SendToPartyAndWatchers(party, PartyTeamAgentMsg{.party = party.id, .agent = agentId});
         party.teamAgents.push_back(agentId);
     }
 }
@@ -489,7 +490,7 @@ static void MoveToParty(GamePlayer & player, GameParty & newParty) {
     GameInstance & instance = *player.instance;
     GameParty & oldParty = *GameGetParty(player);
     // Otherwise the client receives everything when it has loaded the map.
-    const bool wasSubscribed = std::exchange(GetMember(player).isSubscribed, false);
+    const bool wasSubscribed = std::exchange(GetPartyMember(player).isSubscribed, false);
     const bool wasLeader = oldParty.players[0] == &player;
     // The client no longer needs parties that invited the old one.
     for (const auto & [fromId, toId] : GetParties(instance).invites)
@@ -504,7 +505,7 @@ static void MoveToParty(GamePlayer & player, GameParty & newParty) {
     const GameParty companions = RemovePlayer(oldParty, player);
     RemoveFromGroup(*oldParty.partyGroup, *player.character);
     RemoveFromGroup(*newParty.partyGroup, *player.character);  // a previous leader does not lead again
-    GetMember(player).flags &= PARTY_PLAYER_PRESENT;
+    GetPartyMember(player).flags &= PARTY_PLAYER_PRESENT;
     AddPlayer(newParty, player);
     AddCompanions(newParty, companions);
     if (wasSubscribed) SendOwnParty(player), GameSendOwnListing(player), GameSendTournaments(player);
@@ -523,15 +524,15 @@ static void MoveToParty(GamePlayer & player, GameParty & newParty) {
     OnPartyChanged(instance, newParty);
 }
 // Bots joined because of the leader, and must not become the leader.
-static void RemoveBots(const GameParty & party, const GamePlayer & leader) {
-    if (party.players[0] != &leader || leader.isBot) return;
+static void RemoveBotsWithLeader(const GameParty & party, const GamePlayer & leavingPlayer) {
+    if (party.players[0] != &leavingPlayer || leavingPlayer.isBot) return;
     for (GamePlayer * other : std::vector(party.players))
         if (other->isBot) MoveToParty(*other, CreateParty(*party.instance));
 }
 void GamePartyLeave(GamePlayer & player) {
     GameParty * const party = GameGetParty(player);
     if (!party) return;
-    RemoveBots(*party, player);
+    RemoveBotsWithLeader(*party, player);
     if (party->players.size() > 1) return MoveToParty(player, CreateParty(*player.instance));
     // Members who lost their connection keep the old group, and return to it without this player.
     RemoveFromGroup(*party->partyGroup, *player.character);
@@ -561,20 +562,21 @@ void GamePartyRemoveHero(GamePlayer & player, u32 agentId) {
     if (!party ||
         !std::erase_if(party->heroes, [=](const PartyHero & hero) { return hero.agent == agentId; }))
         return;
-    SendToInvolved(*party, PartyMemberRemovedMsg{
-                               .party = party->id, .memberKind = PARTY_MEMBER_HERO, .memberId = agentId});
+    SendToPartyAndWatchers(
+        *party,
+        PartyMemberRemovedMsg{.party = party->id, .memberKind = PARTY_MEMBER_HERO, .memberId = agentId});
     OnPartyChanged(*player.instance, *party);
 }
 void GamePartyRemoveTeamAgent(GamePlayer & player, u32 agentId) {
     GameParty * const party = GameGetParty(player);
     if (party && std::erase(party->teamAgents, agentId))
-        SendToInvolved(*party, PartyMemberRemovedMsg{.party = party->id,
-                                                     .memberKind = PARTY_MEMBER_TEAM_AGENT,
-                                                     .memberId = agentId});
+        SendToPartyAndWatchers(*party, PartyMemberRemovedMsg{.party = party->id,
+                                                             .memberKind = PARTY_MEMBER_TEAM_AGENT,
+                                                             .memberId = agentId});
 }
 
 void GamePartyCallTarget(GamePlayer & player, u32 agentId) {  // 0: no target
-    GetMember(player).calledTargetId = agentId;
+    GetPartyMember(player).calledTargetId = agentId;
     if (const GameParty * party = GameGetParty(player))
         GameSendToParty(*party, PartyCalledTargetMsg{.player = player.id, .agent = agentId});
 }
@@ -649,14 +651,14 @@ void GameLevelUpHenchmen(GamePlayer & player) {
         if (hero.owner == player.id) {
             PartyHero newHero = hero;
             newHero.level = GameGetLevel(player);
-            SendToInvolved(*party, MakeMemberMsg(*party, newHero));
+            SendToPartyAndWatchers(*party, MakeMemberMsg(*party, newHero));
         }
     if (party->players[0] != &player) return;
     GameUpdateListing(*player.instance, party->id);
     for (const GameParty::Henchman & henchman : party->henchmen) {
         GameAgent * const agent = GameFindAgent(*player.instance, henchman.agentId);
         if (!agent) continue;
-        SendToInvolved(*party, MakeMemberMsg(*party, henchman));
+        SendToPartyAndWatchers(*party, MakeMemberMsg(*party, henchman));
         if (!GameFindFollower(*player.instance, henchman.agentId)) continue;
         agent->level = GameGetLevel(player);
         GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL, agent->id, 0, agent->level);
@@ -688,7 +690,8 @@ static void OnInstanceCreated(GameInstance & instance) {
     const u32 firstHenchman = GetLocalCharactersIndex(instance) * HENCHMEN_PER_TOWN;
     for (u32 i = 0; i < HENCHMEN_PER_TOWN; ++i) {
         const u32 henchmanId = firstHenchman + i;
-        GameAgent & henchman = GameAddAtTownPlace(instance, PLACE_HENCHMEN + i, MakeHenchman(henchmanId, {}));
+        GameAgent & henchman =
+            GameAddAgentAtTownPlace(instance, PLACE_HENCHMEN + i, MakeHenchman(henchmanId, {}));
         henchman.onTalk = [henchmanId](GamePlayer & player, GameAgent & self) {
             TalkToHenchman(player, self, henchmanId);
         };
@@ -716,7 +719,7 @@ static void AddHenchman(GamePlayer & leader, u32 henchmanId, u32 agentId) {
         return;
     if (GamePartyIsFull(party, *leader.instance)) return GameShowPartyError(leader, u"Your party is full.");
     party.henchmen.push_back({henchmanId, agentId});
-    SendToInvolved(party, MakeMemberMsg(party, party.henchmen.back()));
+    SendToPartyAndWatchers(party, MakeMemberMsg(party, party.henchmen.back()));
     RemoveStrangersInvite(party);
     OnPartyChanged(*leader.instance, party);
 }
@@ -725,7 +728,7 @@ static void AddHenchman(GamePlayer & leader, u32 henchmanId, u32 agentId) {
 
 // There is always room for members who follow the group. Others need the party to be no larger than when they left
 // it.
-static bool HasFreeSlotsFor(GamePlayer & player, GamePartyGroup & group) {
+static bool CanReturnToGroup(GamePlayer & player, GamePartyGroup & group) {
     const GamePartyGroup::Member * const member = FindReturningMember(group, *player.character);
     if (!member || member->presence == GamePartyGroup::FOLLOWING) return member != nullptr;
     GameInstance & instance = *player.instance;
@@ -742,7 +745,7 @@ static std::shared_ptr<GamePartyGroup> FindOrCreateGroup(GamePlayer & player) {
     };
     const auto & groups = GetPartyGroups(*GetPeerGame()).groups;
     for (const auto & group : groups)
-        if (group->instanceKey == instanceKey && HasFreeSlotsFor(player, *group)) return group;
+        if (group->instanceKey == instanceKey && CanReturnToGroup(player, *group)) return group;
     for (const auto & group : groups)
         if (const auto * member = FindReturningMember(*group, *player.character);
             member && member->presence == GamePartyGroup::DISCONNECTED && group->instanceKey != instanceKey &&
@@ -765,7 +768,7 @@ static GameParty & FindOrCreateParty(GamePlayer & player) {
 // The player joins the party before the client has loaded the map.
 static void OnEnter(GamePlayer & player) {
     if (player.isObserver) return;
-    GetMember(player) = {};
+    GetPartyMember(player) = {};
     AddPlayer(FindOrCreateParty(player), player);
 }
 
@@ -774,9 +777,9 @@ static void OnSendAgents(GamePlayer & player) {
     GameInstance & instance = *player.instance;
     GameParty & party = *GameGetParty(player);
     std::string leftBehind;
-    GetMember(player).flags = PARTY_PLAYER_PRESENT;
-    GetMember(player).enteredMs = GameGetWorld(instance).nowMs;
-    SendToInvolved(party, MakeMemberMsg(party, player));
+    GetPartyMember(player).flags = PARTY_PLAYER_PRESENT;
+    GetPartyMember(player).enteredMs = GameGetWorld(instance).nowMs;
+    SendToPartyAndWatchers(party, MakeMemberMsg(party, player));
     const std::string henchmen = player.character->saveData["henchmen"];
     for (const char henchmanLetter : henchmen) {
         const u32 henchmanId = static_cast<u32>(henchmanLetter - '0');
@@ -793,7 +796,7 @@ static void OnSendAgents(GamePlayer & player) {
             GameIsOutpost(instance.key.map) ? FindAvailableHenchman(instance, henchmanId) : 0;
         party.henchmen.push_back(
             {henchmanId, localAgentId ? localAgentId : AddTravellingHenchman(player, henchmanId)});
-        SendToInvolved(party, MakeMemberMsg(party, party.henchmen.back()));
+        SendToPartyAndWatchers(party, MakeMemberMsg(party, party.henchmen.back()));
     }
     if (!leftBehind.empty())
         GameSendSystemText(player,
@@ -806,7 +809,7 @@ static void SubscribeObservers(GameInstance & instance) {
     const auto & parties = GetParties(instance).parties;
     for (GamePlayer * player : instance.players) {
         if (!player->isObserver || !player->hasLoadedMap || parties.empty()) continue;
-        if (std::exchange(GetMember(*player).isSubscribed, true)) continue;
+        if (std::exchange(GetPartyMember(*player).isSubscribed, true)) continue;
         for (const auto & [id, party] : parties) SendPartyMembers(*player, party);
         player->Send(PartyStateMsg{.state = PARTY_IS_OBSERVED});
     }
@@ -818,11 +821,11 @@ static void OnAgentSent(GamePlayer & player, const GameAgent & agent) {
 static void OnLeaveInstance(GamePlayer & player) {
     GameParty * const party = GameGetParty(player);
     if (!party) return;
-    RemoveBots(*party, player);
+    RemoveBotsWithLeader(*party, player);
     const GameParty companions = RemovePlayer(*party, player);
     for (const u32 agentId : companions.teamAgents) GameRemoveFollower(*player.instance, agentId);
     for (const PartyHero & hero : companions.heroes) GameRemoveFollower(*player.instance, hero.agent);
-    GetMember(player).party = nullptr;
+    GetPartyMember(player).party = nullptr;
     if (party->players.empty()) {
         RemoveParty(*party);
         GameReturnDroppedItems(*player.instance);
@@ -845,10 +848,10 @@ static std::u16string DescribeAbsentMembers(const GameParty & party) {
         if (member.presence != GamePartyGroup::ELSEWHERE && CanReturn(member)) addName(member.name);
     return names.empty() ? names : u"Still on the way: " + names + u".";
 }
-bool GameHaveAllArrived(GameInstance & instance) {
+bool GameIsPartyReadyToStart(GameInstance & instance) {
     const auto hasWaited = [&](GamePlayer * player) {
         return player->hasLoadedMap &&
-               GameGetWorld(instance).nowMs - GetMember(*player).enteredMs >= MAX_WAIT_MS;
+               GameGetWorld(instance).nowMs - GetPartyMember(*player).enteredMs >= MAX_WAIT_MS;
     };
     const auto isPartyComplete = [](const GamePlayer * player) {
         const GameParty * const party = GameGetParty(*player);
@@ -862,7 +865,7 @@ static void OnWorldSent(GamePlayer & player) {
     SendOwnParty(player);
     const std::u16string missing = DescribeAbsentMembers(*GameGetParty(player));
     const bool isWaiting =
-        GameIsPartyInstance(player.instance->key.map) && !GameHaveAllArrived(*player.instance);
+        GameIsPartyInstance(player.instance->key.map) && !GameIsPartyReadyToStart(*player.instance);
     if (isWaiting && !missing.empty()) GameSendSystemText(player, missing + START_TEXT);
 }
 
@@ -883,10 +886,10 @@ void GamePartyTravel(GameParty & party, const TravelRequest & target, u32 arriva
         GameFindDepartedGroup(*GetPeerGame(), *firstPlayer.character);
     GameInstanceKey instanceKey =
         departedGroup ? departedGroup->instanceKey : GameInstanceKey{.map = target.map};
-    const bool isRefused =
-        !departedGroup && firstPlayer.peer &&
-        (firstPlayer.forcedResult || firstPlayer.peer->FindDestination(
-                                         *firstPlayer.account, *firstPlayer.character, target, &instanceKey));
+    const bool isRefused = !departedGroup && firstPlayer.peer &&
+                           (firstPlayer.simulatedError ||
+                            firstPlayer.peer->FindDestination(*firstPlayer.account, *firstPlayer.character,
+                                                              target, &instanceKey));
     if (!departedGroup && !isRefused) {
         party.partyGroup->mode = party.state & PARTY_IS_HARD_MODE;
         CreateDepartedGroup(*party.partyGroup, instanceKey, arrivalPortalMap);
@@ -908,7 +911,7 @@ void GamePartyTravel(GameParty & party, const TravelRequest & target, u32 arriva
 
 static GameParty * FindLedParty(GamePlayer & player) {
     GameParty * const party = GameGetParty(player);
-    return party && party->players[0] == &player && !player.forcedResult ? party : nullptr;
+    return party && party->players[0] == &player && !player.simulatedError ? party : nullptr;
 }
 
 static void InvitePlayer(GamePlayer & leader, GamePlayer & guest);
@@ -947,9 +950,9 @@ static void InvitePlayer(GamePlayer & leader, GamePlayer & guest) {
     if (!GetParties(instance).invites.insert({party->id, guestParty->id}).second)
         return SendInvite(*guestParty, party->id, PARTY_INVITE_IN, !IS_REMOVED);
     for (GamePlayer * player : party->players)
-        if (GetMember(*player).isSubscribed) SendPartyMembers(*player, *guestParty);
+        if (GetPartyMember(*player).isSubscribed) SendPartyMembers(*player, *guestParty);
     for (GamePlayer * player : guestParty->players)
-        if (GetMember(*player).isSubscribed) SendPartyMembers(*player, *party);
+        if (GetPartyMember(*player).isSubscribed) SendPartyMembers(*player, *party);
     SendInvite(*party, guestParty->id, PARTY_INVITE_OUT, !IS_REMOVED);
     SendInvite(*guestParty, party->id, PARTY_INVITE_IN, !IS_REMOVED);
     GamePlayer & guestLeader = *guestParty->players[0];
@@ -1048,7 +1051,8 @@ static void OnLeaveParty(GamePlayer & player, const PartyLeave &) {
     GamePartyLeave(player);
     if (GameGetParty(player) != party) return;
     if (GameIsOutpost(player.instance->key.map)) RemoveHenchmen(*party);
-    SendToInvolved(*party, PartyMemberRemovedMsg{.party = party->id, .memberKind = PARTY_MEMBER_HENCHMEN});
+    SendToPartyAndWatchers(*party,
+                           PartyMemberRemovedMsg{.party = party->id, .memberKind = PARTY_MEMBER_HENCHMEN});
     OnPartyChanged(*player.instance, *party);
 }
 static void OnKickPlayer(GamePlayer & player, const PartyKickPlayer & request) {
@@ -1063,15 +1067,16 @@ static void RemoveHenchman(GameParty & party, u32 agentId) {
     if (!std::erase_if(party.henchmen, [=](const auto & henchman) { return henchman.agentId == agentId; }))
         return;
     GameRemoveFollower(*party.instance, agentId);
-    SendToInvolved(party, PartyMemberRemovedMsg{
-                              .party = party.id, .memberKind = PARTY_MEMBER_HENCHMAN, .memberId = agentId});
+    SendToPartyAndWatchers(
+        party,
+        PartyMemberRemovedMsg{.party = party.id, .memberKind = PARTY_MEMBER_HENCHMAN, .memberId = agentId});
     OnPartyChanged(*party.instance, party);
 }
 static void OnKickHenchman(GamePlayer & player, const PartyKickHenchman & request) {
     GameParty * const party = FindLedParty(player);
     if (party && GameIsOutpost(player.instance->key.map)) RemoveHenchman(*party, request.agent);
 }
-bool GamePartyFreeSlots(GameParty & party, u32 addedCount) {
+bool GamePartyTryMakeRoom(GameParty & party, u32 addedCount) {
     if (party.CountPlayersAndHeroes() + addedCount > GetMaxPartySize(*party.instance)) return false;
     while (GamePartyIsFull(party, *party.instance, addedCount))
         RemoveHenchman(party, party.henchmen.back().agentId);
@@ -1085,14 +1090,16 @@ static void OnSetHardMode(GamePlayer & player, const PartySetMode & request) {
     GameUpdateListing(*player.instance, party->id);
 }
 static void OnSetReady(GamePlayer & player, const PartySetReady & request) {
-    GetMember(player).flags = PARTY_PLAYER_PRESENT | (request.isReady ? PARTY_PLAYER_READY : 0);
-    if (const GameParty * party = GameGetParty(player)) SendToInvolved(*party, MakeMemberMsg(*party, player));
+    GetPartyMember(player).flags = PARTY_PLAYER_PRESENT | (request.isReady ? PARTY_PLAYER_READY : 0);
+    if (const GameParty * party = GameGetParty(player))
+        SendToPartyAndWatchers(*party, MakeMemberMsg(*party, player));
 }
 std::u16string GameRemindUnreadyPlayers(const GameParty & party) {
     std::u16string reason;
     const GamePlayer & leader = *party.players[0];
     for (GamePlayer * player : party.players) {
-        if (player == &leader || player->isBot || GetMember(*player).flags & PARTY_PLAYER_READY) continue;
+        if (player == &leader || player->isBot || GetPartyMember(*player).flags & PARTY_PLAYER_READY)
+            continue;
         GameSendSystemText(*player, leader.character->name +
                                         u" is waiting for you: click \"Ready\" beside your name.");
         reason = u"Not everyone is ready.";
@@ -1127,7 +1134,8 @@ bool GameCheckMatchPartySize(GameParty & party) {
     GameShowPartyError(*party.players[0], u"Only four can take part.");
     return false;
 }
-// Returns the arena for all outposts of matches, and MISSIONS if the outpost leads nowhere.
+constexpr u32 NO_MISSION = MISSIONS;
+// Returns the arena for all outposts of matches, and NO_MISSION if the outpost leads nowhere.
 static u32 GetMissionMap(u32 map) {
     switch (ConstMissionGet(map).type) {
     case MISSION_TYPE_ARENA:
@@ -1136,7 +1144,7 @@ static u32 GetMissionMap(u32 map) {
     case MISSION_TYPE_COMPETITION: return MAP_ARENA;
     }
     const auto found = std::ranges::find(GAME_MISSIONS, map, &GameMissionMaps::outpost);
-    return found == std::end(GAME_MISSIONS) ? MISSIONS : found->missionMap;
+    return found == std::end(GAME_MISSIONS) ? NO_MISSION : found->missionMap;
 }
 static void SendMissionChoice(GamePlayer & player) {
     constexpr TextId TEXT_SLOW_FOES{26930}, TEXT_FIERCE_FOES{26931}, TEXT_SLOW_DESCRIPTION{26932},
@@ -1186,9 +1194,9 @@ static void OnTravel(GamePlayer & player, const PartyTravelRequest & request) {
 static void OnTravelByKey(GamePlayer & player, const PartyTravelByKeyRequest & request) {
     GameParty * const party = FindLedParty(player);
     if (!party) return GameShowPartyError(player, u"Only the party leader can travel.");
-    if (!GameGuildFindHall(*GetPeerGame(), request.key))
+    if (!GameGuildFindByHallKey(*GetPeerGame(), request.key))
         return GameShowPartyError(player, u"This guild hall does not exist.");
-    TravelRequest target = GameMakeTravelRequest(0);
+    TravelRequest target = GameMakeTravelRequest(GAME_RETURN_MAP);  // the key replaces the map
     target.key = request.key;
     GamePartyTravel(*party, target);
 }
@@ -1221,27 +1229,29 @@ static void InviteLonePlayers(GameInstance & instance) {
     }
     for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
         const GameParty * const party = GameGetParty(*player);
-        const bool isInvited = party && std::ranges::any_of(parties.invites, [&](const auto & invite) {
-                                   return invite.second == party->id;
+        const bool isInvited = party && std::ranges::any_of(parties.invites, [&](const auto & fromAndToId) {
+                                   return fromAndToId.second == party->id;
                                });
-        const bool isAlone =
-            party && party->Size() == 1 && !player->isBot && GetMember(*player).isSubscribed && !isInvited;
-        if (!isAlone || GetMember(*player).wasInvitedByStrangers ||
+        const bool isAlone = party && party->Size() == 1 && !player->isBot &&
+                             GetPartyMember(*player).isSubscribed && !isInvited;
+        if (!isAlone || GetPartyMember(*player).wasInvitedByStrangers ||
             player->character->saveData.contains(SAVE_KEY_DECLINES_STRANGERS) ||
-            GameGetWorld(instance).nowMs - GetMember(*player).enteredMs < delayMs)
+            GameGetWorld(instance).nowMs - GetPartyMember(*player).enteredMs < delayMs)
             continue;
-        GetMember(*player).wasInvitedByStrangers = true;
+        GetPartyMember(*player).wasInvitedByStrangers = true;
         InvitePlayer(parties.strangers[0].player, *player);
     }
 }
 // Removes dead agents from the players' called targets.
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     for (GamePlayer * player : instance.players)
-        if (GetMember(*player).calledTargetId == agent.id) GamePartyCallTarget(*player, 0);
+        if (GetPartyMember(*player).calledTargetId == agent.id) GamePartyCallTarget(*player, 0);
 }
 static void OnTick(GameInstance & instance, u32) {
-    const auto isReal = [](const GamePlayer * player) { return !player->isBot && player->hasLoadedMap; };
-    if (std::ranges::any_of(instance.players, isReal)) InviteLonePlayers(instance);
+    const auto isArrivedPlayer = [](const GamePlayer * player) {
+        return !player->isBot && player->hasLoadedMap;
+    };
+    if (std::ranges::any_of(instance.players, isArrivedPlayer)) InviteLonePlayers(instance);
     GameFollowTick(instance);
     SubscribeObservers(instance);
 }

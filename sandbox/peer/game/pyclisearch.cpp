@@ -66,12 +66,12 @@ struct SearchState {
 
 }  // namespace
 
-static SearchState & GetSearch(GameInstance & instance) { return instance.states.Get<SearchState>(); }
+static SearchState & GetSearchState(GameInstance & instance) { return instance.states.Get<SearchState>(); }
 
 // --- messages
 
 static PartyListingRequestsMsg MakeRequestsMsg(GameInstance & instance, u32 ownId, u32 otherId) {
-    const auto & requests = GetSearch(instance).requests;
+    const auto & requests = GetSearchState(instance).requests;
     return {.listing = otherId,
             .theyRequested = requests.contains({otherId, ownId}),
             .weRequested = requests.contains({ownId, otherId})};
@@ -85,9 +85,9 @@ static void SendRequests(GameInstance & instance, u32 firstId, u32 secondId) {
 void GameSendOwnListing(GamePlayer & player) {
     GameInstance & instance = *player.instance;
     const GameParty * const party = GameGetParty(player);
-    const u32 ownId = party && GetSearch(instance).listings.contains(party->id) ? party->id : 0;
+    const u32 ownId = party && GetSearchState(instance).listings.contains(party->id) ? party->id : 0;
     player.Send(PartyOwnListingMsg{.listing = ownId});
-    for (const auto & [fromId, toId] : GetSearch(instance).requests)
+    for (const auto & [fromId, toId] : GetSearchState(instance).requests)
         if (ownId && (fromId == ownId || toId == ownId))
             player.Send(MakeRequestsMsg(instance, ownId, fromId == ownId ? toId : fromId));
 }
@@ -96,24 +96,24 @@ static void SendOwnListingToParty(const GameParty & party) {
         if (player->hasLoadedMap) GameSendOwnListing(*player);
 }
 void GameRemoveListing(GameInstance & instance, u32 listingId) {
-    SearchState & search = GetSearch(instance);
+    SearchState & search = GetSearchState(instance);
     if (!search.listings.erase(listingId)) return;
-    std::erase_if(search.requests, [=](const auto & request) {
-        return request.first == listingId || request.second == listingId;
+    std::erase_if(search.requests, [=](const auto & fromAndToId) {
+        return fromAndToId.first == listingId || fromAndToId.second == listingId;
     });
     instance.Broadcast(PartyListingRemovedMsg{.listing = listingId});
     if (const GameParty * party = GameFindParty(instance, listingId)) SendOwnListingToParty(*party);
 }
 static void PostListing(GameInstance & instance, PartyListing listing) {
-    PartyListing & savedListing = GetSearch(instance).listings[listing.id];
+    PartyListing & savedListing = GetSearchState(instance).listings[listing.id];
     listing.arrivalIndex =
-        savedListing.arrivalIndex ? savedListing.arrivalIndex : ++GetSearch(instance).lastOrder;
+        savedListing.arrivalIndex ? savedListing.arrivalIndex : ++GetSearchState(instance).lastOrder;
     savedListing = listing;
     instance.Broadcast(PartyListingMsg{.listing = listing});
 }
 void GameUpdateListing(GameInstance & instance, u32 partyId) {
-    const auto found = GetSearch(instance).listings.find(partyId);
-    if (found == GetSearch(instance).listings.end()) return;
+    const auto found = GetSearchState(instance).listings.find(partyId);
+    if (found == GetSearchState(instance).listings.end()) return;
     const GameParty * const party = GameFindParty(instance, partyId);
     if (!party) return GameRemoveListing(instance, partyId);
     PartyListing listing = found->second;
@@ -148,7 +148,7 @@ static void OnInstanceCreated(GameInstance & instance) {
     }
 }
 static void OnWorldSent(GamePlayer & player) {
-    for (const auto & [id, listing] : GetSearch(*player.instance).listings)
+    for (const auto & [id, listing] : GetSearchState(*player.instance).listings)
         player.Send(PartyListingMsg{.listing = listing});
     for (const u32 agentId : GameGetAvailableHenchmen(*player.instance))
         player.Send(PartyHenchmanOfferMsg{.agent = agentId});
@@ -166,7 +166,7 @@ std::u16string GameFindListingLeaderName(const std::u16string & name) {
 // The bot of a listing becomes a real party.
 static GameParty & AddBotParty(GameInstance & instance, u32 listingId) {
     const auto & botListing = BOT_LISTINGS[listingId - FIRST_BOT_LISTING];
-    GameBot & bot = GetSearch(instance).arrivedBots.emplace_back();
+    GameBot & bot = GetSearchState(instance).arrivedBots.emplace_back();
     GameAddBot(instance, bot, botListing.leader,
                CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, botListing.primary) |
                    CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, listingId % 4));
@@ -185,13 +185,13 @@ static void JoinParties(GameInstance & instance, u32 fromId, u32 toId) {
                                                              BOT_LISTINGS[fromId - FIRST_BOT_LISTING].leader +
                                                              u", who would have to stay behind.")
                                                                 .c_str());
-    if (!joiningParty || GamePartyFreeSlots(*targetParty, joiningParty->CountPlayersAndHeroes()))
+    if (!joiningParty || GamePartyTryMakeRoom(*targetParty, joiningParty->CountPlayersAndHeroes()))
         return GamePartyMerge(joiningParty ? *joiningParty : AddBotParty(instance, fromId), *targetParty);
     for (const GameParty * party : {joiningParty, targetParty})
         if (party) GameShowPartyError(*party->players[0], u"Your party has no room for everyone.");
 }
 static void AddRequest(GameInstance & instance, u32 fromId, u32 toId) {
-    SearchState & search = GetSearch(instance);
+    SearchState & search = GetSearchState(instance);
     search.requests.insert({fromId, toId});
     if (!search.requests.contains({toId, fromId})) return SendRequests(instance, fromId, toId);
     search.requests.erase({fromId, toId});
@@ -202,11 +202,11 @@ static void AddRequest(GameInstance & instance, u32 fromId, u32 toId) {
 
 static GameParty * FindLedParty(GamePlayer & player) {
     GameParty * const party = GameGetParty(player);
-    return party && party->players[0] == &player && !player.forcedResult ? party : nullptr;
+    return party && party->players[0] == &player && !player.simulatedError ? party : nullptr;
 }
 static void DeclineRequest(GameInstance & instance, u32 requesterId, u32 ownId, const std::u16string & name) {
     const GameParty * const party = GameFindParty(instance, requesterId);  // null for bots
-    if (GetSearch(instance).requests.erase({requesterId, ownId}) && party)
+    if (GetSearchState(instance).requests.erase({requesterId, ownId}) && party)
         GameSendSystemText(*party->players[0], name + u" has declined.");
     SendRequests(instance, requesterId, ownId);
 }
@@ -214,22 +214,24 @@ static void OnSearchRequest(GamePlayer & player, const PartySearchRequest & requ
     constexpr u32 REPLY_DELAY_MS = 3000;
     GameInstance & instance = *player.instance;
     GameParty * const party = FindLedParty(player);
-    if (!party || party->id == request.listing || !GetSearch(instance).listings.contains(request.listing))
+    if (!party || party->id == request.listing ||
+        !GetSearchState(instance).listings.contains(request.listing))
         return;
     AddRequest(instance, party->id, request.listing);
-    if (request.listing < FIRST_BOT_LISTING || !GetSearch(instance).listings.contains(request.listing))
+    if (request.listing < FIRST_BOT_LISTING || !GetSearchState(instance).listings.contains(request.listing))
         return;
     GameRunAfter(instance, REPLY_DELAY_MS, [&instance, ownId = party->id, listingId = request.listing] {
         const auto & botListing = BOT_LISTINGS[listingId - FIRST_BOT_LISTING];
         if (botListing.reply == REPLY_DECLINE)
             return DeclineRequest(instance, ownId, listingId, botListing.leader);
-        if (GetSearch(instance).requests.contains({ownId, listingId})) AddRequest(instance, listingId, ownId);
+        if (GetSearchState(instance).requests.contains({ownId, listingId}))
+            AddRequest(instance, listingId, ownId);
     });
 }
 static void OnWithdraw(GamePlayer & player, const PartySearchWithdraw & request) {
     const GameParty * const party = FindLedParty(player);
     if (!party) return;
-    GetSearch(*player.instance).requests.erase({party->id, request.listing});
+    GetSearchState(*player.instance).requests.erase({party->id, request.listing});
     DeclineRequest(*player.instance, request.listing, party->id, player.character->name);
 }
 
@@ -243,7 +245,7 @@ static void OnPostListing(GamePlayer & player, const PartyPostListing & request)
                             .district = instance.key.district,
                             .language = instance.key.language};
     GameCopyText(listing.description, request.description);
-    PartyListing & savedListing = GetSearch(instance).listings[party->id];
+    PartyListing & savedListing = GetSearchState(instance).listings[party->id];
     const bool isNew = !savedListing.id;
     listing.arrivalIndex = savedListing.arrivalIndex;
     savedListing = listing;
@@ -255,7 +257,7 @@ static void OnPostListing(GamePlayer & player, const PartyPostListing & request)
         if (BOT_LISTINGS[i].reply == REPLY_ASK)
             GameRunAfter(instance, BOT_DELAY_MS,
                          [&instance, ownId = listing.id, botListingId = FIRST_BOT_LISTING + i] {
-                             const SearchState & search = GetSearch(instance);
+                             const SearchState & search = GetSearchState(instance);
                              if (search.listings.contains(ownId) && search.listings.contains(botListingId) &&
                                  !search.requests.contains({botListingId, ownId}))
                                  AddRequest(instance, botListingId, ownId);
@@ -266,9 +268,9 @@ static void OnRemoveListing(GamePlayer & player, const PartyRemoveListing &) {
 }
 static void OnSetCategory(GamePlayer & player, const PartySetSearchMode & request) {
     const GameParty * const party = FindLedParty(player);
-    const auto found = party ? GetSearch(*player.instance).listings.find(party->id)
-                             : GetSearch(*player.instance).listings.end();
-    if (found == GetSearch(*player.instance).listings.end()) return;
+    const auto found = party ? GetSearchState(*player.instance).listings.find(party->id)
+                             : GetSearchState(*player.instance).listings.end();
+    if (found == GetSearchState(*player.instance).listings.end()) return;
     found->second.category = request.category;
     GameUpdateListing(*player.instance, party->id);
 }

@@ -18,7 +18,7 @@ struct TradeSide {
     bool isSubmitted = false;
     u32 submittedMs = 0;
     bool isAccepted = false;
-    bool hasChanged = false;  // since it was submitted first
+    bool hasChangedOffer = false;  // since it was submitted first
 };
 TradeSide & GetTradeSide(GamePlayer & player) { return player.states.Get<TradeSide>(); }
 
@@ -31,7 +31,7 @@ void EndTrade(GamePlayer & player) {  // and notifies the partner
 
 // --- completion
 
-bool HasOfferedItems(GamePlayer & player) {
+bool OwnsOfferedItems(GamePlayer & player) {
     return GetTradeSide(player).offeredGold <= GameGetInventory(player).gold &&
            std::ranges::all_of(GetTradeSide(player).offeredItems, [&](const TradeItem & offered) {
                const GameItem * const item = GameFindItem(player, offered.item);
@@ -51,12 +51,12 @@ bool HasBagSpaceForTrade(GamePlayer & player) {  // after the player's own items
     for (const TradeItem & received : GetTradeSide(partner).offeredItems) {
         GameItem item = *GameFindItem(partner, received.item);
         item.quantity = received.quantity;
-        if (GameItem * stack = GameFindStack(inventory.items, item)) {
+        if (GameItem * stack = GameFindStackWithSpace(inventory.items, item)) {
             stack->quantity += item.quantity;
             continue;
         }
-        item.bag = GameFindBag(inventory, item);
-        if (item.bag == ITEM_BAGS) return false;
+        item.bag = GameFindBagWithSpace(inventory, item);
+        if (item.bag == GAME_NO_BAG) return false;
         item.slot = inventory.FindFreeSlot(item.bag);
         inventory.items.push_back(item);
     }
@@ -71,7 +71,7 @@ void CancelTrade(GamePlayer & player) {
 bool CheckSpaceAndGold(GamePlayer & player) {  // informs both players if not
     constexpr u32 MAX_GOLD = 100000;
     GamePlayer & other = *GetTradeSide(player).partner;
-    if (!HasOfferedItems(player) || !HasOfferedItems(other))
+    if (!OwnsOfferedItems(player) || !OwnsOfferedItems(other))
         return true;  // an offered item is missing: CompleteTrade cancels the trade
     const u32 oldGold = GameGetInventory(player).gold,
               newGold = oldGold - GetTradeSide(player).offeredGold + GetTradeSide(other).offeredGold;
@@ -82,18 +82,20 @@ bool CheckSpaceAndGold(GamePlayer & player) {  // informs both players if not
     return false;
 }
 
-void CompleteTrade(GamePlayer & a, GamePlayer & b) {
-    GamePlayer * players[] = {&a, &b};
-    if (!HasOfferedItems(a) || !HasOfferedItems(b) || !CheckSpaceAndGold(a) || !CheckSpaceAndGold(b))
-        return CancelTrade(a);
+void CompleteTrade(GamePlayer & firstPlayer, GamePlayer & secondPlayer) {
+    GamePlayer * players[] = {&firstPlayer, &secondPlayer};
+    if (!OwnsOfferedItems(firstPlayer) || !OwnsOfferedItems(secondPlayer) ||
+        !CheckSpaceAndGold(firstPlayer) || !CheckSpaceAndGold(secondPlayer))
+        return CancelTrade(firstPlayer);
     for (GamePlayer * player : players) player->Send(TradeDoneMsg{});
-    const TradeSide tradeSides[] = {std::exchange(GetTradeSide(a), {}), std::exchange(GetTradeSide(b), {})};
+    const TradeSide tradeSides[] = {std::exchange(GetTradeSide(firstPlayer), {}),
+                                    std::exchange(GetTradeSide(secondPlayer), {})};
     std::vector<GameItem> exchangedItems[2];
     for (u32 i = 0; i < 2; ++i)
         for (const TradeItem & offered : tradeSides[i].offeredItems) {
             GameItem item = *GameFindItem(*players[i], offered.item);
             item.quantity = offered.quantity;
-            item.bag = ITEM_BAGS;
+            item.bag = GAME_NO_BAG;
             exchangedItems[i].push_back(item);
             GameRemoveItem(*players[i], offered.item, offered.quantity);
         }
@@ -108,13 +110,13 @@ void CompleteTrade(GamePlayer & a, GamePlayer & b) {
 
 void SubmitOffer(GamePlayer & player);
 
-// Calls `proc` after a delay, if the bot is still in the same trade then.
-void RunAfterMs(GamePlayer & bot, u32 delayMs, void (*proc)(GamePlayer & bot)) {
+// Calls `action` after a delay, if the bot is still in the same trade then.
+void RunLaterIfStillTrading(GamePlayer & bot, u32 delayMs, void (*action)(GamePlayer & bot)) {
     GamePlayer * const botPointer = &bot;
     GamePlayer * const partner = GetTradeSide(bot).partner;
     GameRunAfter(*bot.instance, delayMs, [=, instance = bot.instance] {
-        const bool isThere = std::ranges::count(instance->players, botPointer) != 0;
-        if (isThere && partner && GetTradeSide(*botPointer).partner == partner) proc(*botPointer);
+        const bool isStillInInstance = std::ranges::count(instance->players, botPointer) != 0;
+        if (isStillInInstance && partner && GetTradeSide(*botPointer).partner == partner) action(*botPointer);
     });
 }
 
@@ -130,14 +132,14 @@ void OfferAsBot(GamePlayer & bot) {
 void ChangeOfferAsBot(GamePlayer & bot) {
     TradeSide & side = GetTradeSide(bot);
     if (side.isAccepted && GetTradeSide(*side.partner).isAccepted) return;
-    side.hasChanged = true;
+    side.hasChangedOffer = true;
     side.isSubmitted = side.isAccepted = GetTradeSide(*side.partner).isAccepted = false;
     side.partner->Send(TradeOfferWithdrawnMsg{});
     for (const GameItem & item : GameGetInventory(bot).items)
         if (side.offeredItems.size() < 2 && item.def == GAME_ITEM_DYE && item.bag < BAG_MATERIALS)
             side.offeredItems.push_back({item.id, 1});
     side.partner->Send(TradeItemCountMsg{.count = static_cast<u32>(side.offeredItems.size())});
-    RunAfterMs(bot, BOT_DELAY_MS, SubmitOffer);
+    RunLaterIfStillTrading(bot, BOT_DELAY_MS, SubmitOffer);
 }
 
 // --- steps for players and bots
@@ -169,17 +171,17 @@ void AcceptOffer(GamePlayer & player) {
         return GameSendSystemText(partner, player.character->name +
                                                u" accepted the trade. Click \"Accept\" to complete it.");
     for (GamePlayer * receiver : {&player, &partner}) receiver->Send(TradeLockedMsg{});
-    RunAfterMs(player, COMPLETION_DELAY_MS,
-               [](GamePlayer & self) { CompleteTrade(self, *GetTradeSide(self).partner); });
+    RunLaterIfStillTrading(player, COMPLETION_DELAY_MS,
+                           [](GamePlayer & self) { CompleteTrade(self, *GetTradeSide(self).partner); });
 }
 
 // --- requests
 
 template <class Action>  // action: returns whether it was possible
-void TryAndReply(GamePlayer & player, Action action) {
+void TryActionAndReply(GamePlayer & player, Action action) {
     const TradeSide & side = GetTradeSide(player);
     const bool isLocked = side.partner && side.isAccepted && GetTradeSide(*side.partner).isAccepted;
-    const bool isDone = !player.forcedResult && side.partner && !isLocked && action(GetTradeSide(player));
+    const bool isDone = !player.simulatedError && side.partner && !isLocked && action(GetTradeSide(player));
     player.Send(TradeRequestResultMsg{.isAccepted = isDone});
 }
 
@@ -194,18 +196,18 @@ void OnTradeRequest(GamePlayer & player, const TradeRequest & request) {
     GetTradeSide(*other).partner = &player;
     other->Send(TradeStartedMsg{.isInvited = 1, .player = player.id});
     player.Send(TradeStartedMsg{.player = other->id});
-    if (other->isBot) RunAfterMs(*other, BOT_DELAY_MS, OfferAsBot);
+    if (other->isBot) RunLaterIfStillTrading(*other, BOT_DELAY_MS, OfferAsBot);
 }
 
 void OnCancelTrade(GamePlayer & player, const TradeCancel &) {
-    TryAndReply(player, [&](TradeSide &) {
+    TryActionAndReply(player, [&](TradeSide &) {
         EndTrade(player);
         return true;
     });
 }
 
 void OnAddItem(GamePlayer & player, const TradeAddItem & request) {
-    TryAndReply(player, [&](TradeSide & side) {
+    TryActionAndReply(player, [&](TradeSide & side) {
         const GameItem * const item = GameFindItem(player, request.item);
         const auto isSame = [&](const TradeItem & offered) { return offered.item == request.item; };
         if (!item || GameIsBound(*item) || item->bag >= BAG_MATERIALS || !request.quantity ||
@@ -218,7 +220,7 @@ void OnAddItem(GamePlayer & player, const TradeAddItem & request) {
     });
 }
 void OnRemoveItem(GamePlayer & player, const TradeRemoveItem & request) {
-    TryAndReply(player, [&](TradeSide & side) {
+    TryActionAndReply(player, [&](TradeSide & side) {
         const auto isSame = [&](const TradeItem & offered) { return offered.item == request.item; };
         if (side.isSubmitted || !std::erase_if(side.offeredItems, isSame)) return false;
         side.partner->Send(TradeItemCountMsg{.count = static_cast<u32>(side.offeredItems.size())});
@@ -227,43 +229,47 @@ void OnRemoveItem(GamePlayer & player, const TradeRemoveItem & request) {
 }
 
 void OnSubmitOffer(GamePlayer & player, const TradeSubmit & request) {
-    TryAndReply(player, [&](TradeSide & side) {
+    TryActionAndReply(player, [&](TradeSide & side) {
         if (side.isSubmitted || request.gold > GameGetInventory(player).gold) return false;
         side.offeredGold = request.gold;
-        if (!HasOfferedItems(player)) return false;
+        if (!OwnsOfferedItems(player)) return false;
         SubmitOffer(player);
         GamePlayer & partner = *side.partner;
-        if (partner.isBot && !GetTradeSide(partner).hasChanged)
-            RunAfterMs(partner, BOT_CHANGE_DELAY_MS, ChangeOfferAsBot);
+        if (partner.isBot && !GetTradeSide(partner).hasChangedOffer)
+            RunLaterIfStillTrading(partner, BOT_CHANGE_DELAY_MS, ChangeOfferAsBot);
         return true;
     });
 }
 
-// Also succeeds if the server has already withdrawn the offer.
 bool WithdrawOffer(TradeSide & side) {
     side.isAccepted = GetTradeSide(*side.partner).isAccepted = false;
-    if (!std::exchange(side.isSubmitted, false)) return true;
-    side.hasChanged = true;
+    if (!std::exchange(side.isSubmitted, false)) return true;  // the server may already have withdrawn it
+    side.hasChangedOffer = true;
     side.partner->Send(TradeOfferWithdrawnMsg{});
     return true;
 }
-void OnChangeOffer(GamePlayer & player, const TradeChangeOffer &) { TryAndReply(player, WithdrawOffer); }
-void OnCancelAccept(GamePlayer & player, const TradeCancelAccept &) { TryAndReply(player, WithdrawOffer); }
+void OnChangeOffer(GamePlayer & player, const TradeChangeOffer &) {
+    TryActionAndReply(player, WithdrawOffer);
+}
+void OnCancelAccept(GamePlayer & player, const TradeCancelAccept &) {
+    TryActionAndReply(player, WithdrawOffer);
+}
 
 void OnAcceptTrade(GamePlayer & player, const TradeAccept &) {
     bool isDone = false;
-    TryAndReply(player, [&](TradeSide & side) {
+    TryActionAndReply(player, [&](TradeSide & side) {
         const TradeSide & partnerSide = GetTradeSide(*side.partner);
         const u32 offerAgeMs = GameGetWorld(*player.instance).nowMs - partnerSide.submittedMs;
         // Otherwise the player can make room and accept again.
         return isDone = side.isSubmitted && partnerSide.isSubmitted &&
-                        (!partnerSide.hasChanged || offerAgeMs >= TRADE_ACCEPT_DELAY_MS) &&
+                        (!partnerSide.hasChangedOffer || offerAgeMs >= TRADE_ACCEPT_DELAY_MS) &&
                         CheckSpaceAndGold(player);
     });
     if (!isDone) return;
     GamePlayer & partner = *GetTradeSide(player).partner;
     AcceptOffer(player);
-    if (partner.isBot && GetTradeSide(partner).partner) RunAfterMs(partner, BOT_ACCEPT_DELAY_MS, AcceptOffer);
+    if (partner.isBot && GetTradeSide(partner).partner)
+        RunLaterIfStillTrading(partner, BOT_ACCEPT_DELAY_MS, AcceptOffer);
 }
 
 }  // namespace
@@ -272,7 +278,7 @@ void OnAcceptTrade(GamePlayer & player, const TradeAccept &) {
 void GameOnOfferChanged(GamePlayer & player, u32 itemId, bool hasNewProperties) {
     TradeSide & side = GetTradeSide(player);
     if (!side.isSubmitted || !std::ranges::count(side.offeredItems, itemId, &TradeItem::item)) return;
-    const bool isComplete = HasOfferedItems(player);
+    const bool isComplete = OwnsOfferedItems(player);
     if (isComplete && !hasNewProperties) return;
     if (side.isAccepted && GetTradeSide(*side.partner).isAccepted) return CancelTrade(player);
     const bool hasAccepted = side.isAccepted;
@@ -300,7 +306,7 @@ void RunTradeCommand(GamePlayer & player, const std::string &) {
         GetTradeSide(player).partner = other;
         GetTradeSide(*other).partner = &player;
         player.Send(TradeStartedMsg{.isInvited = 1, .player = other->id});
-        RunAfterMs(*other, BOT_DELAY_MS, OfferAsBot);
+        RunLaterIfStillTrading(*other, BOT_DELAY_MS, OfferAsBot);
     }
 }
 const GameCommand COMMANDS[] = {{"trade", "starts a trade with another player", RunTradeCommand}};

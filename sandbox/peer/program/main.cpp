@@ -50,8 +50,8 @@ static int PrintPort(int port) {
 // Returns true when this process has the lock, and false if other servers are running. Waits while their port is
 // unknown, and while they save and end.
 static bool LockFolder(int file, char (&otherPort)[16]) {
-    constexpr u32 STEP_US = 10000;
-    for (; flock(file, LOCK_EX | LOCK_NB); usleep(STEP_US))
+    constexpr u32 RETRY_US = 10000;
+    for (; flock(file, LOCK_EX | LOCK_NB); usleep(RETRY_US))
         if (pread(file, otherPort, sizeof(otherPort) - 1, 0) > 0 && *otherPort != '-') return false;
     return true;
 }

@@ -31,7 +31,7 @@ static int Fail(const std::string & path, const char * reason) {
     return 1;
 }
 
-static int Warn(const std::string & path, const char * reason) {
+static int FailUnlessForced(const std::string & path, const char * reason) {
     Fail(path, reason);
     fputs("With -force it is signed all the same.\n", stderr);
     return 1;
@@ -71,10 +71,10 @@ static Changes CountChanges(const FileIndex & previous, const FileIndex & next) 
 }
 
 // Returns a reason to warn the publisher, or null.
-static const char * FindRisk(const FileIndex & previous, const FileIndex & next, u32 removed) {
+static const char * FindRisk(const FileIndex & previous, const FileIndex & next, u32 removedCount) {
     constexpr u32 MAX_REMOVED_PERCENT = 10;
     const FileIndexHeader &previousHeader = previous.Header(), &nextHeader = next.Header();
-    if (u64{removed} * 100 > u64{previous.Count()} * MAX_REMOVED_PERCENT)
+    if (u64{removedCount} * 100 > u64{previous.Count()} * MAX_REMOVED_PERCENT)
         return "names much less than the release before: players would delete the rest";
     if (!std::ranges::equal(previousHeader.programHash, nextHeader.programHash) &&
         nextHeader.build <= previousHeader.build)
@@ -93,7 +93,7 @@ int main(int count, char ** arguments) {
     const Bytes previous = ReadFile(path), list = ReadFile(listPath);
     if (list.empty() || list.back() != '\n') return Fail(listPath, "is missing, or was cut");
     if (!previous.empty() && !isForced && !std::filesystem::exists(keyPath))
-        return Warn(keyPath, "is missing: another key has signed the release before");
+        return FailUnlessForced(keyPath, "is missing: another key has signed the release before");
     const PeerKey key(keyPath);
     const std::u16string publicKey = key.GetPublicKeyText();
     RsaKey releaseKey;
@@ -101,7 +101,8 @@ int main(int count, char ** arguments) {
         return Fail(keyPath, "cannot be read or made, or is no RSA key of 2048 bits");
     FileIndex previousIndex, nextIndex;
     if (!previous.empty() && !LoadIndex(&previousIndex, previous, releaseKey) && !isForced)
-        return Warn(path, "was signed with another key: players who know that one would take nothing more");
+        return FailUnlessForced(
+            path, "was signed with another key: players who know that one would take nothing more");
 
     PeerFiles fileServer(&key, "", listPath);
     if (paths.size() == 4) {
@@ -125,7 +126,7 @@ int main(int count, char ** arguments) {
             fprintf(stderr, "qvrelease: %s%u files are new, %u changed, %u gone\n",
                     previousIndex.Count() ? "" : "the first release: ", added, changed, removed);
         const char * risk = FindRisk(previousIndex, nextIndex, removed);
-        if (risk && !isForced) return Warn(path, risk);
+        if (risk && !isForced) return FailUnlessForced(path, risk);
         std::ofstream out(newPath, std::ios::binary);
         out.write(reinterpret_cast<const char *>(index.data()), static_cast<std::streamsize>(index.size()));
         out.close();

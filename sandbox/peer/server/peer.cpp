@@ -99,7 +99,7 @@ void Peer::WriteConfig(const std::string & path) const {
 
 // --- sessions and tickets
 
-static NetKey NewToken() {
+static NetKey CreateRandomToken() {
     NetKey token;
     std::copy_n(PeerRandomBytes(sizeof(token.bytes)).data(), sizeof(token.bytes), token.bytes);
     return token;
@@ -116,7 +116,7 @@ static std::string HashToken(const NetKey & token) {
 
 NetKey Peer::AddSession(PeerAccount & account) {
     constexpr usize MAX_SESSIONS = 8;
-    const NetKey token = NewToken();
+    const NetKey token = CreateRandomToken();
     const std::string hash = HashToken(token);
     std::string & sessions = account.saveData[SAVE_KEY_SESSIONS];
     sessions = (hash + sessions).substr(0, MAX_SESSIONS * hash.size());
@@ -165,8 +165,8 @@ static bool IsSharedByTerritories(u32 map) {
 }
 static constexpr char SAVE_KEY_DISTRICT[] = "district";  // save data of a character: territory, language
 
-static void FindOwnDistrict(const PeerAccount & account, const GameCharacter & character,
-                            GameInstanceKey * instanceKey) {
+static void ChooseTerritoryAndLanguage(const PeerAccount & account, const GameCharacter & character,
+                                       GameInstanceKey * instanceKey) {
     const auto ownDistrict = character.saveData.find(SAVE_KEY_DISTRICT);
     if (IsSharedByTerritories(instanceKey->map)) {
         instanceKey->territory = TERRITORY_INTERNATIONAL, instanceKey->language = 0;
@@ -190,13 +190,13 @@ u32 Peer::FindDestination(const PeerAccount & account, const GameCharacter & cha
                          : character.lastInstanceKey;
     // Guild halls are reached by the guild's key, or when a match or mission ends that began there.
     const bool hasKey = !(target.key == NetKey{}),
-               isReturn = !hasKey && (!target.map || target.map == GAME_HALL_MAP);
+               isReturn = !hasKey && (!target.map || target.map == GAME_GUILD_HALL_MAP);
     const u32 lastHallId = isReturn ? GameGetSavedNumber(character.saveData, SAVE_KEY_GUILD_HALL) : 0,
-              hallGuildId = hasKey ? GameGuildFindHall(m_game, target.key)
+              hallGuildId = hasKey ? GameGuildFindByHallKey(m_game, target.key)
                             : m_game.states.Get<GameGuilds>().Find(lastHallId) ? lastHallId
                                                                                : 0,
-              map = hallGuildId ? GAME_HALL_MAP : target.map;
-    if (!hallGuildId && (hasKey || map == GAME_HALL_MAP)) return NET_NO_GUILD_HALL;
+              map = hallGuildId ? GAME_GUILD_HALL_MAP : target.map;
+    if (!hallGuildId && (hasKey || map == GAME_GUILD_HALL_MAP)) return NET_NO_GUILD_HALL;
     if (map >= MISSIONS) return NET_DESTINATION_UNAVAILABLE;
     if (map) instanceKey->map = map;
     // Return to where the character came from.
@@ -211,7 +211,7 @@ u32 Peer::FindDestination(const PeerAccount & account, const GameCharacter & cha
         !GmTerritoryMatch(static_cast<i32>(account.territory), targetTerritory))
         return NET_WRONG_TERRITORY;
     if (targetTerritory == TERRITORY_UNCHANGED || hallGuildId)
-        FindOwnDistrict(account, character, instanceKey);
+        ChooseTerritoryAndLanguage(account, character, instanceKey);
     else
         instanceKey->territory = targetTerritory;
     if (target.language != ANY_LANGUAGE) instanceKey->language = target.language;
@@ -231,7 +231,8 @@ static GamePlayer * FindPlayer(const PeerClient & client) {  // null if the clie
                : nullptr;
 }
 
-void Peer::ForEachLogin(const PeerAccount & account, const std::function<void(LoginSession &)> & visit) {
+void Peer::ForEachLoginSession(const PeerAccount & account,
+                               const std::function<void(LoginSession &)> & visit) {
     for (PeerClient & client : m_listener.Clients()) {
         if (FindPlayer(client) || !client.session || client.wire.Protocol() == MSG_PROTOCOL_GAME) continue;
         LoginSession & session = *static_cast<LoginSession *>(client.session.get());
@@ -240,7 +241,7 @@ void Peer::ForEachLogin(const PeerAccount & account, const std::function<void(Lo
 }
 
 void Peer::SendNewCharacter(const PeerAccount & account, const PeerCharacter & character) {
-    ForEachLogin(account, [&](LoginSession & session) {
+    ForEachLoginSession(account, [&](LoginSession & session) {
         PeerSendCharacter(session, character);
         CharacterCreatedMsg msg = {};
         GameCopyText(msg.name, character.name.c_str());
@@ -409,7 +410,7 @@ void Peer::OnTimeElapsed(u32 elapsedMs) {
 
 // --- messages
 
-bool Peer::TakeFault(const PeerMessage & message, PeerFault * result) {
+bool Peer::TakeSimulatedFault(const PeerMessage & message, PeerFault * result) {
     const auto found = std::find_if(m_faults.begin(), m_faults.end(), [&](const PeerFault & fault) {
         return !fault.messageId || fault.messageId == message.id;
     });
@@ -421,20 +422,20 @@ bool Peer::TakeFault(const PeerMessage & message, PeerFault * result) {
 
 void Peer::OnMessage(PeerClient & client, const PeerMessage & message) {
     PeerFault fault;
-    if (!TakeFault(message, &fault)) return HandleMessage(client, message, 0);
+    if (!TakeSimulatedFault(message, &fault)) return HandleMessage(client, message, 0);
     if (fault.kind == PeerFault::DELAY) client.sendNotBeforeMs = m_listener.GetTimeMs() + fault.value;
     if (fault.kind != PeerFault::IGNORE && fault.kind != PeerFault::DISCONNECT)
         HandleMessage(client, message, fault.kind == PeerFault::REFUSE ? fault.value : 0);
-    if (fault.kind == PeerFault::DISCONNECT_AFTER) client.wire.TakeOutput();
+    if (fault.kind == PeerFault::DISCONNECT_AFTER) client.wire.TakeOutput();  // without the answer
     if (fault.kind == PeerFault::DISCONNECT || fault.kind == PeerFault::DISCONNECT_AFTER) client.Reset();
 }
 
-void Peer::HandleMessage(PeerClient & client, const PeerMessage & message, u32 forcedResult) {
-    if (FindPlayer(client)) return OnGameMessage(client, message, forcedResult);
+void Peer::HandleMessage(PeerClient & client, const PeerMessage & message, u32 simulatedError) {
+    if (FindPlayer(client)) return OnGameMessage(client, message, simulatedError);
     LoginSession & session = *static_cast<LoginSession *>(client.session.get());
-    session.forcedResult = forcedResult;
+    session.simulatedError = simulatedError;
     OnLoginMessage(session, message);
-    session.forcedResult = 0;
+    session.simulatedError = 0;
 }
 
 void Peer::OnLoginMessage(LoginSession & session, const PeerMessage & message) {
@@ -443,16 +444,16 @@ void Peer::OnLoginMessage(LoginSession & session, const PeerMessage & message) {
     });
 }
 
-void Peer::OnGameMessage(PeerClient & client, const PeerMessage & message, u32 forcedResult) {
+void Peer::OnGameMessage(PeerClient & client, const PeerMessage & message, u32 simulatedError) {
     constexpr f32 SERVER_LOAD = 0.05f;
     GamePlayer & player = *FindPlayer(client);
     client.idleMs = 0;
     if (const auto * ping = message.As<GamePing>())
         return client.Send(GamePong{.time = ping->time, .load = SERVER_LOAD});
     if (const auto * enter = message.As<GameEnterRequest>()) return OnEnterRequest(client, *enter);
-    player.forcedResult = forcedResult;
+    player.simulatedError = simulatedError;
     m_game.Receive(&player, message);
-    player.forcedResult = 0;
+    player.simulatedError = 0;
 }
 
 void Peer::RemoveFromGame(const GameCharacter & character) {
@@ -467,7 +468,7 @@ void Peer::RemoveFromGame(const GameCharacter & character) {
 }
 
 // Observers watch matches only (mscliobserve.cpp): anywhere else they play again.
-static bool IsObservingMatch(const PeerTicket & ticket) {
+static bool UpdateIsObserver(const PeerTicket & ticket) {
     auto & saveData = ticket.character->saveData;
     if (!IsMapOfType(ticket.instanceKey.map, MISSION_TYPE_MATCH)) saveData.erase(SAVE_KEY_IS_OBSERVER);
     return saveData.contains(SAVE_KEY_IS_OBSERVER);
@@ -498,7 +499,7 @@ void Peer::OnEnterRequest(PeerClient & client, const GameEnterRequest & request)
     player.peer = this;
     player.account = ticket->account;
     player.character = ticket->character;
-    player.isObserver = ticket->account->role == PEER_ROLE_OBSERVER || IsObservingMatch(*ticket);
+    player.isObserver = ticket->account->role == PEER_ROLE_OBSERVER || UpdateIsObserver(*ticket);
     player.sendBytes = [&client](std::vector<u8> data) { client.wire.SendEncoded(std::move(data)); };
     player.previousMap = ticket->character->lastInstanceKey.map;
     player.arrivalPortalMap = ticket->arrivalPortalMap;

@@ -33,7 +33,7 @@ struct PeerOptions {
 
 struct PeerFault {  // simulated failure of a request
     enum Kind : u32 {
-        // value: NetResult. Handlers of the game find it in GamePlayer::forcedResult.
+        // value: NetResult. Handlers of the game find it in GamePlayer::simulatedError.
         REFUSE,
         DELAY,             // value: milliseconds until the reply
         IGNORE,            // the message is lost
@@ -85,7 +85,7 @@ public:
     NetKey AddSession(PeerAccount & account);
     PeerAccount * FindSession(const NetKey & token);
     void EndSession(const NetKey & token);
-    void ForEachLogin(const PeerAccount & account, const std::function<void(LoginSession &)> & visit);
+    void ForEachLoginSession(const PeerAccount & account, const std::function<void(LoginSession &)> & visit);
 
     // Finds the instance for a travel request. Returns a NetResult.
     u32 FindDestination(const PeerAccount & account, const GameCharacter & character,
@@ -114,10 +114,10 @@ private:
     void OnDisconnected(PeerClient & client) override;
     void OnTimeElapsed(u32 elapsedMs) override;
 
-    bool TakeFault(const PeerMessage & message, PeerFault * fault);
-    void HandleMessage(PeerClient & client, const PeerMessage & message, u32 forcedResult);
+    bool TakeSimulatedFault(const PeerMessage & message, PeerFault * fault);
+    void HandleMessage(PeerClient & client, const PeerMessage & message, u32 simulatedError);
     void OnLoginMessage(LoginSession & session, const PeerMessage & message);
-    void OnGameMessage(PeerClient & client, const PeerMessage & message, u32 forcedResult);
+    void OnGameMessage(PeerClient & client, const PeerMessage & message, u32 simulatedError);
     void OnEnterRequest(PeerClient & client, const GameEnterRequest & request);
     void RemoveFromGame(const GameCharacter & character);  // disconnects the client that plays it now
 

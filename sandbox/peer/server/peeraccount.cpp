@@ -110,15 +110,15 @@ PeerCharacter & PeerAccount::AddCharacter(const std::u16string & characterName, 
     return character;
 }
 
-PeerAccount * PeerAccounts::Find(const std::string & name) {
+PeerAccount * PeerAccounts::Find(const std::string & email) {
     for (PeerAccount & account : m_accounts)
-        if (EqualsIgnoringCase(account.email, name)) return &account;
+        if (EqualsIgnoringCase(account.email, email)) return &account;
     return nullptr;
 }
 
-PeerAccount & PeerAccounts::Add(const std::string & name, const std::string & password) {
+PeerAccount & PeerAccounts::Add(const std::string & email, const std::string & password) {
     PeerAccount & account = m_accounts.emplace_back();
-    account.email = name;
+    account.email = email;
     account.key = CreateRandomKey();
     account.ownedChapters = 0x7;  // all campaigns
     account.ownedExtras = STORE_EXPANSION | STORE_TALES;
@@ -139,9 +139,9 @@ static constexpr char FORMAT_PREFIX[] = "accounts of the sandbox, version ";
 static constexpr char FORMAT[] = "accounts of the sandbox, version 4\n";
 static constexpr char FORMAT_3[] = "accounts of the sandbox, version 3\n";  // with other access bits
 
-// Version 3 used bit n for the n-th campaign, but purchases from the store already used the current bits.
 static void ConvertVersion3Chapters(PeerAccount & account) {
     constexpr u64 FOURTH_CHAPTER = 0x10, FIFTH_CHAPTER = 0x20;
+    // Version 3 used bit n for the n-th campaign, but purchases from the store already used the current bits.
     const u64 savedChapters = account.ownedChapters;
     account.ownedChapters = (savedChapters | savedChapters >> 1) & 0x7;
     account.ownedExtras |= (savedChapters & FOURTH_CHAPTER ? STORE_EXPANSION : 0) |
@@ -155,7 +155,7 @@ static std::string ReadFile(const std::string & path) {  // empty if the file do
 
 // Older versions saved products from the store instead of the features that they contain. Presets had some without a
 // purchase: those add nothing.
-static void ConvertFeatures(std::list<PeerAccount> & accounts) {
+static void ConvertProductsToFeatures(std::list<PeerAccount> & accounts) {
     PeerAccounts presets("");  // as they were at the start
     for (PeerAccount & account : accounts) {
         const PeerAccount * const preset = presets.Find(account.email);
@@ -164,9 +164,9 @@ static void ConvertFeatures(std::list<PeerAccount> & accounts) {
             const u32 boughtCount = count - (preset && presetFeature != preset->features.end()
                                                  ? std::min(presetFeature->second, count)
                                                  : 0);
-            for (const StoreAccountFeature & contained : StoreGetAccountFeatures(feature))
-                if (contained.count && boughtCount && contained.feature != feature)
-                    account.features[contained.feature] += contained.count * boughtCount;
+            for (const StoreAccountFeature & containedFeature : StoreGetAccountFeatures(feature))
+                if (containedFeature.count && boughtCount && containedFeature.feature != feature)
+                    account.features[containedFeature.feature] += containedFeature.count * boughtCount;
         }
     }
 }
@@ -199,7 +199,7 @@ bool PeerAccounts::ParseFile(const std::string & content) {
     serializer(m_accounts);
     if (isVersion3) std::ranges::for_each(m_accounts, ConvertVersion3Chapters);
     if (serializer.IsAtEnd())
-        ConvertFeatures(m_accounts);
+        ConvertProductsToFeatures(m_accounts);
     else
         serializer(saveData);
     const bool isComplete = !serializer.HasFailed() && (hasChecksum || serializer.IsAtEnd());

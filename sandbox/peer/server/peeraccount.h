@@ -80,8 +80,8 @@ public:
     ~PeerAccounts() { Save(); }
     PeerAccounts(const PeerAccounts &) = delete;
 
-    PeerAccount * Find(const std::string & name);  // case-insensitive; null if there is none
-    PeerAccount & Add(const std::string & name, const std::string & password);
+    PeerAccount * Find(const std::string & email);  // case-insensitive; null if there is none
+    PeerAccount & Add(const std::string & email, const std::string & password);
     PeerAccount * FindOwner(const std::u16string & characterName);  // case-insensitive
     std::list<PeerAccount> & All() { return m_accounts; }
 

@@ -37,7 +37,7 @@ static void OnPlay(LoginSession & session, const PlayCharacterRequest & request)
     });
 }
 
-u32 PeerCheckName(Peer & peer, char16_t * name) {
+u32 PeerNormalizeAndCheckName(Peer & peer, char16_t * name) {
     static constexpr const char16_t * RESERVED[] = {u"Game Master", u"Server Message"};
     constexpr bool INCLUDES_OFFLINE = true;
     char16_t cleanName[CHARACTER_NAME_CHARS];
@@ -65,7 +65,7 @@ static void OnRename(LoginSession & session, const RenameCharacterRequest & requ
         if (!character || character->deletionSeconds ||
             (request.isPaid ? !paidRenames : !character->restriction))
             return NET_NAME_REFUSED;
-        if (const u32 error = PeerCheckName(session.peer, name)) return error;
+        if (const u32 error = PeerNormalizeAndCheckName(session.peer, name)) return error;
         PeerReplaceReusedName(session.peer, *session.account, name);
         paidRenames -= request.isPaid;
         session.peer.Game().Run([&] { GameRenameDropOwner(session.peer.Game(), character->name, name); });
@@ -110,6 +110,7 @@ static void OnTravel(LoginSession & session, const TravelRequest & request) {
             PeerAccount & account = *session.account;
             account.characterInCreation = {};
             account.characterInCreation.isPvp = request.data != 0;
+            // Each account creates its characters in its own district.
             instanceKey = {.map = GAME_CREATION_MAP,
                            .district = account.key.bytes[0] + 256u * account.key.bytes[1]};
             const PeerTicket & ticket =

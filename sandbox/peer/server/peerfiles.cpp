@@ -62,7 +62,7 @@ void PeerFiles::ReadList() {
     const i64 time = GetFileTimeNs(m_releaseKey ? m_listPath : m_indexPath);
     if (m_listPath.empty() || time == m_listTime) return;
     m_listTime = time;
-    std::erase_if(m_files, [](const auto & pair) { return !pair.second.path.empty(); });
+    std::erase_if(m_files, [](const auto & idAndFile) { return !idAndFile.second.path.empty(); });
     std::ifstream in(m_listPath);
     std::vector<std::pair<u32, u32>> links;
     for (std::string line; std::getline(in, line);) {

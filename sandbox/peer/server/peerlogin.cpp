@@ -71,7 +71,7 @@ static void RefuseLogin(LoginSession & session, u32 result, u32 suspendedMinutes
 }
 
 // The client may offer to return to this character's game.
-static PeerCharacter * FindLastPlayed(PeerAccount & account) {
+static PeerCharacter * FindLastPlayedCharacter(PeerAccount & account) {
     const std::string & lastPlayedKey = account.saveData[SAVE_KEY_LAST_PLAYED];
     const auto found = std::ranges::find_if(account.characters, [&](const PeerCharacter & character) {
         return lastPlayedKey == std::string(std::begin(character.key.bytes), std::end(character.key.bytes));
@@ -85,7 +85,7 @@ static void AcceptLogin(LoginSession & session, PeerAccount & account) {
     session.account = &account;
     account.systemInfo = session.pendingRequest.machine;
     session.character = account.FindCharacter(session.pendingRequest.character);
-    if (!session.character) session.character = FindLastPlayed(account);
+    if (!session.character) session.character = FindLastPlayedCharacter(account);
     for (const PeerCharacter & character : account.characters) PeerSendCharacter(session, character);
     AccountPrefsMsg prefs = {};
     prefs.record.count = static_cast<u32>(account.prefs.size());
@@ -101,15 +101,16 @@ void PeerRemoveDeletedCharacters(Peer & peer, PeerAccount & account) {
     };
     for (PeerCharacter & character : account.characters)
         if (canRemove(character)) peer.RemoveTickets(character);
-    peer.ForEachLogin(account, [&](LoginSession & session) {  // the character may still be selected there
+    // The character may still be selected in another client.
+    peer.ForEachLoginSession(account, [&](LoginSession & session) {
         if (session.character && canRemove(*session.character)) session.character = nullptr;
     });
     account.characters.remove_if(canRemove);
 }
 
 static void BeginSession(LoginSession & session, PeerAccount & account) {
-    if (const u32 forcedResult = std::exchange(session.forcedResult, 0))
-        return RefuseLogin(session, forcedResult);
+    if (const u32 simulatedError = std::exchange(session.simulatedError, 0))
+        return RefuseLogin(session, simulatedError);
     PeerRemoveDeletedCharacters(session.peer, account);
     GameDeductUsedFeatures(account);
     session.token = session.peer.AddSession(account);
@@ -135,8 +136,8 @@ static void OnLogin(LoginSession & session, const LoginRequest & request) {
     session.account = session.pendingAccount = nullptr;
     session.pendingRequest = request;
     session.language = request.language;
-    if (const u32 forcedResult = std::exchange(session.forcedResult, 0))
-        return RefuseLogin(session, forcedResult);
+    if (const u32 simulatedError = std::exchange(session.simulatedError, 0))
+        return RefuseLogin(session, simulatedError);
     if (!request.credentials.count) {
         PeerAccount * account = session.peer.FindSession(request.token);
         session.token = request.token;
@@ -164,9 +165,9 @@ static void OnSelectGameAccount(LoginSession & session, const SelectGameAccountR
     RefuseLogin(session, NET_WRONG_PASSWORD);
 }
 
-// Each cell of the sandbox's matrix card contains its row and column, 11 to 99.
 static void OnMatrixAnswer(LoginSession & session, const VerifyMatrixAnswerRequest & request) {
     session.Reply(request, [&] {
+        // Each cell of the sandbox's matrix card contains its row and column, 11 to 99.
         std::u16string expectedAnswer;
         for (const u32 cell : MATRIX_CELLS)
             expectedAnswer += {static_cast<char16_t>('1' + cell / 9), static_cast<char16_t>('1' + cell % 9)};
@@ -205,7 +206,7 @@ static void OnCreateAccount(LoginSession & session, const CreateAccountRequest &
     const Credentials credentials(session, request.credentials);
     std::string name;
     CreateAccountMsg msg = {.transactionId = request.transactionId,
-                            .result = std::exchange(session.forcedResult, 0)};
+                            .result = std::exchange(session.simulatedError, 0)};
     if (!msg.result) msg.result = CheckEmail(session, credentials.name, &name);
     if (!msg.result && credentials.password.size() < MIN_PASSWORD_CHARS) msg.result = NET_WRONG_PASSWORD;
     if (!msg.result) {
@@ -247,7 +248,7 @@ static void OnValidationMail(LoginSession & session, const ValidationMailRequest
 // Never reveals whether the account exists.
 static void OnPasswordReset(LoginSession & session, const PasswordResetRequest & request) {
     session.Send(ResultMsg<PasswordResetRequest::ID>{.transactionId = request.transactionId,
-                                                     .result = std::exchange(session.forcedResult, 0)});
+                                                     .result = std::exchange(session.simulatedError, 0)});
 }
 
 static void OnSavePrefs(LoginSession & session, const SavePrefsRequest & request) {

@@ -26,7 +26,7 @@ struct LoginSession {
     NetKey token = {};
     u32 language = 0;
     bool hasShopPrices = false;
-    u32 forcedResult = 0;  // result that a test requests for the next reply
+    u32 simulatedError = 0;  // result that a test requests for the next reply
 
     // The account and request of a login that waits for a selection or a code.
     PeerAccount * pendingAccount = nullptr;
@@ -39,7 +39,7 @@ struct LoginSession {
     // Returns the result that a test has requested, an error if the client is not logged in, or the result of `act`.
     template <class Act>
     u32 Try(Act act) {
-        if (const u32 result = std::exchange(forcedResult, 0)) return result;
+        if (const u32 result = std::exchange(simulatedError, 0)) return result;
         return account ? static_cast<u32>(act()) : u32{NET_SESSION_EXPIRED};
     }
     template <class Request, class Act>
@@ -53,7 +53,7 @@ void PeerSendCharacter(LoginSession & session, const PeerCharacter & character);
 // player creates a character, and when somebody requests the name.
 void PeerRemoveDeletedCharacters(Peer & peer, PeerAccount & account);
 // Returns a NetResult. Corrects the capitals of the name.
-u32 PeerCheckName(Peer & peer, char16_t * name);
+u32 PeerNormalizeAndCheckName(Peer & peer, char16_t * name);
 // Friend lists and guilds may still have this name for its previous owner: replaces it by that of another character.
 void PeerReplaceReusedName(Peer & peer, const PeerAccount & newOwner, const char16_t * name);
 

@@ -10,7 +10,7 @@
 #include <bit>
 #include <openssl/crypto.h>
 
-static constexpr char GOOD_CARD[] = "1234567890123456";
+static constexpr char VALID_CARD_NUMBER[] = "1234567890123456";
 static constexpr u32 CURRENCY_ALL = 0;   // shows the prices of all currencies
 static constexpr u32 CURRENCY_BASE = 2;  // GetPriceCents returns its prices
 
@@ -187,12 +187,12 @@ static void GrantProduct(LoginSession & session, const ConstStore & product, u32
 
 // Each account saves its last order, so numbers stay unique after a restart.
 static u32 CreateOrderNumber(LoginSession & session) {
-    constexpr char SAVE_KEY[] = "last order";
+    constexpr char SAVE_KEY_LAST_ORDER[] = "last order";
     u32 lastOrderNumber = 3'000'000'000;  // real orders have numbers of this size
     for (const PeerAccount & account : session.peer.Accounts().All())
-        if (const auto order = account.saveData.find(SAVE_KEY); order != account.saveData.end())
+        if (const auto order = account.saveData.find(SAVE_KEY_LAST_ORDER); order != account.saveData.end())
             lastOrderNumber = std::max(lastOrderNumber, static_cast<u32>(std::stoul(order->second)));
-    session.account->saveData[SAVE_KEY] = std::to_string(++lastOrderNumber);
+    session.account->saveData[SAVE_KEY_LAST_ORDER] = std::to_string(++lastOrderNumber);
     return lastOrderNumber;
 }
 
@@ -223,7 +223,8 @@ static void OnPurchase(LoginSession & session, const ShopPurchaseRequest & reque
         session.account ? ComputeTotals(*session.account, request.codes, request.counts) : ShopAmounts{};
     CompletePurchase(session, request, request.codes, request.counts, amounts, [&] {
         std::string card = DecryptText(session, request.card);
-        const bool isValid = card.starts_with(GOOD_CARD) && card[sizeof(GOOD_CARD) - 1] == ':';
+        const bool isValid =
+            card.starts_with(VALID_CARD_NUMBER) && card[sizeof(VALID_CARD_NUMBER) - 1] == ':';
         OPENSSL_cleanse(card.data(), card.size());
         return isValid ? 0u : u32{REFUSED_NUMBER};
     });

@@ -129,7 +129,7 @@ TEST_F(ServerCombatTest, EquipmentAndAttributesChangeDamage) {
     client.character.appearance =
         CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
     const u32 attribute = ConstSkillGet(FIRE_BOLT).attribute;
-    GameSetSkill(client.player, 0, FIRE_BOLT);
+    GameSetSkillSlot(client.player, 0, FIRE_BOLT);
     for (u32 i = 0; i < RANK; ++i)
         client.Send(AttribIncrease{.agent = playerAgent.id, .attribute = attribute});
     client.Send(CharCancelAction{});
@@ -419,7 +419,7 @@ TEST(ServerCombat, AreaSkillShowsGroundEffectsWithoutFoes) {
     constexpr f32 AREA = 350;
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", 6);
-    GameSetSkill(client.player, 0, FROZEN_GROUND);
+    GameSetSkillSlot(client.player, 0, FROZEN_GROUND);
     client.Send(SkillUse{.agent = client.player.agentId, .skill = FROZEN_GROUND});
     const auto effects = CollectMessages<CharMapEffectMsg>(game, client, [&] { PassTime(game, 3000); });
     const Coord2f caster = client.GetClientPosition(client.player.agentId);
@@ -437,7 +437,7 @@ TEST(ServerCombat, ClientsSeeEnergyCostAndRegeneration) {
             !ConstSkillGetEnergyCost(ConstSkillGet(skill).energy)))
         ++skill;
     ASSERT_LT(skill, u32{SKILLS});
-    GameSetSkill(client.player, 0, skill);
+    GameSetSkillSlot(client.player, 0, skill);
     EXPECT_FLOAT_EQ(client.energy, 1);
     client.Send(SkillUse{.agent = client.player.agentId, .skill = skill});
     EXPECT_LT(client.energy, 1);
@@ -1230,7 +1230,7 @@ TEST_F(ServerCombatTest, ReplacingSkillIsNotRecharging) {
     playerAgent.skillBar->SetSlot(0, FIRE_BOLT, 0);
     EXPECT_EQ(GameUseSkill(instance, playerAgent, 0, AddWolf(client, 400).id), NOT_REFUSED);
     PassTime(game, 100);
-    GameSetSkill(client.player, 0, LAMPLIGHT);
+    GameSetSkillSlot(client.player, 0, LAMPLIGHT);
     PassTime(game, 3000);
     EXPECT_EQ(slot.skill, LAMPLIGHT);
     EXPECT_EQ(slot.readyMs, 0u) << "only the old skill is recharging";
@@ -1418,7 +1418,7 @@ TEST_F(ServerCombatTest, HeroesUseSkillsOnCommand) {
     GameAgent & wolf = AddToughWolf(client, 300);
     hero.order = {GameOrder::ATTACK, wolf.id};
     for (const auto & [skill, target] : {std::pair{LAMPLIGHT, wolf.id}, {BEAM, 0u}}) {
-        const u32 slot = hero.skillBar->Find(skill, 0);
+        const u32 slot = hero.skillBar->FindSlot(skill, 0);
         ASSERT_LT(slot, u32{SKILL_SLOTS});
         hero.cast = {};
         hero.energy = 1;
@@ -1430,7 +1430,7 @@ TEST_F(ServerCombatTest, HeroesUseSkillsOnCommand) {
     hero.cast = {};
     hero.energy = 1;
     playerAgent.health = 0.7f;
-    const u32 slot = hero.skillBar->Find(LAMPLIGHT, 0);
+    const u32 slot = hero.skillBar->FindSlot(LAMPLIGHT, 0);
     hero.skillBar->slots[slot].readyMs = 0;
     EXPECT_EQ(GameUseSkillOnCommand(instance, hero, slot, wolf.id), NOT_REFUSED);
     EXPECT_EQ(hero.cast.targetId, playerAgent.id) << "targets the player";

@@ -150,7 +150,7 @@ TEST_F(GuildServerTest, GuildIsCreatedJoinedAndDisbanded) {
     for (GuildClient * leader : {founder.get(), rival.get()}) BuyTabard(*leader);
     const GuildMsg foundedGuild = founder->guilds.at(founder->ownGuild.guild);
     EXPECT_GE(foundedGuild.status, GUILD_STATUS_HALL);
-    EXPECT_EQ(GameGuildFindHall(*m_game, foundedGuild.key), foundedGuild.guild);
+    EXPECT_EQ(GameGuildFindByHallKey(*m_game, foundedGuild.key), foundedGuild.guild);
     EXPECT_TRUE(rival->guilds.at(foundedGuild.guild).key == NetKey{}) << "the key is secret";
 
     EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = INVITE_MEMBER}, otherName), 0u);

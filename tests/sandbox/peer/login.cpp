@@ -263,7 +263,7 @@ TEST_F(LoginServerTest, MatchFromGuildHallReturnsThere) {
     constexpr u32 TOWN = 5, MATCH = 7;
     TestClient login(*m_peer, MSG_PROTOCOL_LOGIN);
     login.Login("player");
-    TravelRequest hallRequest = GameMakeTravelRequest(0);
+    TravelRequest hallRequest = GameMakeTravelRequest(GAME_RETURN_MAP);
     m_peer->Run([&] { hallRequest.key = m_peer->Game().states.Get<GameGuilds>().all.front().hallKey; });
     const auto travelTo = [&](const TravelRequest & destination) {  // returns the map
         const auto travel = login.Request<TravelMsg>(destination);
@@ -273,9 +273,9 @@ TEST_F(LoginServerTest, MatchFromGuildHallReturnsThere) {
         return game.WaitFor<MissionInstanceMsg>().map;
     };
     travelTo(hallRequest), travelTo(GameMakeTravelRequest(MATCH));
-    EXPECT_EQ(travelTo(GameMakeTravelRequest(0)), GAME_HALL_MAP);
+    EXPECT_EQ(travelTo(GameMakeTravelRequest(GAME_RETURN_MAP)), GAME_GUILD_HALL_MAP);
     travelTo(GameMakeTravelRequest(TOWN)), travelTo(GameMakeTravelRequest(MATCH));
-    EXPECT_EQ(travelTo(GameMakeTravelRequest(0)), TOWN);
+    EXPECT_EQ(travelTo(GameMakeTravelRequest(GAME_RETURN_MAP)), TOWN);
 }
 
 TEST_F(LoginServerTest, BotsCanBeFriendsOrIgnored) {
@@ -403,8 +403,8 @@ TEST_F(LoginServerTest, UsedFeaturesAreDeductedAtLogin) {
         player.account = &account, player.character = &account.characters.front();
         player.output = [](const std::vector<u8> &) {};
         account.features[FEATURE_MAKEOVERS] = BOUGHT;
-        for (u32 i = 0; i < BOUGHT; ++i) EXPECT_TRUE(GameUseFeature(player, FEATURE_MAKEOVERS));
-        EXPECT_FALSE(GameUseFeature(player, FEATURE_MAKEOVERS));
+        for (u32 i = 0; i < BOUGHT; ++i) EXPECT_TRUE(GameTryUseFeature(player, FEATURE_MAKEOVERS));
+        EXPECT_FALSE(GameTryUseFeature(player, FEATURE_MAKEOVERS));
     });
     TestClient client(*m_peer, MSG_PROTOCOL_LOGIN);
     const LoginMsg received = client.Login("friend");

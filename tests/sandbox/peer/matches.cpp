@@ -87,7 +87,7 @@ TEST(ServerMatches, ObserverAlwaysHasAnAgentToFollow) {
         const auto received = teammate.GetReceived<AgentServerEventMsg>();
         return received.empty() ? 0 : received.back().agent;
     };
-    const auto hallObserver = EnterMap(game, MakeObserver(u"Cass Undry"), GAME_HALL_MAP);
+    const auto hallObserver = EnterMap(game, MakeObserver(u"Cass Undry"), GAME_GUILD_HALL_MAP);
     EXPECT_TRUE(getObservedId(*hallObserver)) << "without players";
 
     const auto townObserver = EnterMap(game, MakeObserver(u"Oda Fen"), TOWN);

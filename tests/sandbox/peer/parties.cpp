@@ -1102,8 +1102,8 @@ TEST(ServerParties, TravelToTheSameInstance) {
             teammate->player.peer = &peer, teammate->player.account = &account;
             return teammate;
         };
-        const auto leader = enterMap(u"Maren Tal", TOWN, GAME_HALL_MAP),
-                   member = enterMap(u"Oda Fen", OUTPOST, GAME_HALL_MAP);
+        const auto leader = enterMap(u"Maren Tal", TOWN, GAME_GUILD_HALL_MAP),
+                   member = enterMap(u"Oda Fen", OUTPOST, GAME_GUILD_HALL_MAP);
         member->Join(*leader);
         leader->character.saveData["district"] = "2 0", member->character.saveData["district"] = "2 2";
         leader->Send(PartyTravelBackRequest{});

@@ -1188,8 +1188,8 @@ TEST(ServerWorld, GuildHallShowsItsBanners) {
         game.Enter(&client.player, {.map = map, .district = district});
         game.SendWorld(&client.player);
     };
-    for (const auto & msg :
-         CollectMessages<TeamPartyMsg>(game, client, [&] { arrive(GAME_HALL_MAP, GAME_FIRST_GUILD_ID); })) {
+    for (const auto & msg : CollectMessages<TeamPartyMsg>(
+             game, client, [&] { arrive(GAME_GUILD_HALL_MAP, GAME_FIRST_GUILD_ID); })) {
         EXPECT_TRUE(msg.hasTabard);
         EXPECT_EQ(std::memcmp(&msg.tabard, &expectedTabard, sizeof(expectedTabard)), 0);
         team = msg.team;
@@ -1197,7 +1197,7 @@ TEST(ServerWorld, GuildHallShowsItsBanners) {
     ASSERT_TRUE(team);
     std::set<u32> banners;
     for (const auto & msg :
-         CollectMessages<MapPropMsg>(game, client, [&] { arrive(GAME_HALL_MAP, GAME_FIRST_GUILD_ID); }))
+         CollectMessages<MapPropMsg>(game, client, [&] { arrive(GAME_GUILD_HALL_MAP, GAME_FIRST_GUILD_ID); }))
         if (msg.action == MAP_PROP_TEAM_COLOR && msg.value == team) banners.insert(msg.prop);
     EXPECT_EQ(banners.size(), ISLE_BANNERS);
     EXPECT_TRUE(CollectMessages<TeamPartyMsg>(game, client, [&] { arrive(5, 1); }).empty());

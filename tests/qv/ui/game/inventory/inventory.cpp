@@ -592,7 +592,7 @@ TEST(PlayerTrade, OffersStayConsistentUnderRandomActions) {
         case 13:
             if (random.OneIn(8)) clickIfEnabled(getChild(CHILD_CANCEL));
             break;
-        case 14: ui.harness.ServerPlayer().forcedResult = random.OneIn(3) ? 11 : 0; break;
+        case 14: ui.harness.ServerPlayer().simulatedError = random.OneIn(3) ? 11 : 0; break;
         case 15: partner.SendRequest(TradeAccept{}); break;
         }
         if (const FrameId amountDialog =

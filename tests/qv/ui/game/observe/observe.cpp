@@ -146,7 +146,7 @@ TEST(Observe, ObserverWatchesMatchAndReturnsToOwnMap) {
     ASSERT_TRUE(GuildCliGetHallKey(&hallTravel.key));
     FrameBroadcast(hallTravel);
     for (const bool isOwnMapRequested : {false, true}) {
-        player.WaitUntil([] { return MissionCliGetMapId() == GAME_HALL_MAP; });
+        player.WaitUntil([] { return MissionCliGetMapId() == GAME_GUILD_HALL_MAP; });
         WaitForArrival(player);
         MissionCliObserveRequestList();
         player.WaitUntil([] { return MissionCliObserveGetCount() == 1; });
@@ -154,7 +154,7 @@ TEST(Observe, ObserverWatchesMatchAndReturnsToOwnMap) {
         player.WaitUntil([] { return MissionCliGetMapId() == ARENA && GameView(); });
         isOwnMapRequested ? FrameBroadcast(TravelToOwnMap{}) : FrameBroadcast(TravelToDistrict{0, 0, 0, 0});
     }
-    player.WaitUntil([] { return MissionCliGetMapId() == GAME_HALL_MAP; });
+    player.WaitUntil([] { return MissionCliGetMapId() == GAME_GUILD_HALL_MAP; });
 }
 
 TEST(Observe, AutomaticModeContinuesUntilUnchecked) {

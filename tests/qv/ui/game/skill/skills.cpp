@@ -118,7 +118,7 @@ TEST_F(SkillsTest, BarMatchesServerAfterRandomChanges) {
                           : random.OneIn(4)
                               ? 1 + random.Below(60)  // most requests are refused
                               : learnedSkills[random.Below(static_cast<u32>(learnedSkills.size()))];
-        m_harness.ServerPlayer().forcedResult = random.OneIn(6);
+        m_harness.ServerPlayer().simulatedError = random.OneIn(6);
         switch (random.Below(4)) {
         case 0:
         case 1: CharCliSkillSetHotKey(s_ownAgent, slot, skill, random.Below(3)); break;
@@ -131,7 +131,7 @@ TEST_F(SkillsTest, BarMatchesServerAfterRandomChanges) {
         }
         if (random.OneIn(3)) continue;  // late answers
         m_harness.AnswerRequests();
-        m_harness.ServerPlayer().forcedResult = 0;
+        m_harness.ServerPlayer().simulatedError = 0;
         const std::string & savedSkills = m_harness.ServerPlayer().character->saveData["skills"];
         for (u32 checkedSlot = 0; checkedSlot < SKILL_SLOTS && !savedSkills.empty(); ++checkedSlot) {
             u32 savedSkill[2], skill = 0, skillCopy = 0;
@@ -146,7 +146,7 @@ TEST_F(SkillsTest, BarMatchesServerAfterRandomChanges) {
 
 TEST_F(SkillsTest, SkillIsCastThenRecharges) {
     EXPECT_FALSE(GmSkillUseHotKey(s_ownAgent, 0)) << "skills cannot be used in outposts";
-    for (const u32 skill : {7u, 13u}) GameSetSkill(m_harness.ServerPlayer(), skill == 13, skill);
+    for (const u32 skill : {7u, 13u}) GameSetSkillSlot(m_harness.ServerPlayer(), skill == 13, skill);
     m_harness.AnswerRequests();
     EnterMission();
     GameFindPlayerAgent(m_harness.ServerPlayer())->weapon.type = SKILL_WEAPONS_ANY;
