@@ -11,17 +11,17 @@ void BitReaderInit(BitReader * reader, const void * data, u32 bytes) {
 
 u32 BitReaderRead(BitReader * reader, u32 bitCount) {
     ASSERT(bitCount <= MAX_BITS);
-    for (; reader->rackBitCount < bitCount; reader->rackBitCount += 8) {
+    for (; reader->bufferedBitCount < bitCount; reader->bufferedBitCount += 8) {
         if (reader->cursor == reader->end) {
             reader->error = 1;
-            reader->rackBitCount = bitCount;
+            reader->bufferedBitCount = bitCount;
             break;
         }
-        reader->rackData |= u64{*reader->cursor++} << reader->rackBitCount;
+        reader->rackData |= u64{*reader->cursor++} << reader->bufferedBitCount;
     }
     const u32 value = static_cast<u32>(reader->rackData & GetLowBits(bitCount));
     reader->rackData >>= bitCount;
-    reader->rackBitCount -= bitCount;
+    reader->bufferedBitCount -= bitCount;
     return value;
 }
 
@@ -29,13 +29,13 @@ void BitWriterWrite(BitWriter * writer, u32 bitCount, u32 value) {
     ASSERT(writer->target);
     ASSERT(bitCount <= MAX_BITS);
     ASSERT(!(value & ~GetLowBits(bitCount)));
-    writer->rackData |= u64{value} << writer->rackBitCount;
-    writer->rackBitCount += bitCount;
-    for (; writer->rackBitCount >= 8; writer->rackBitCount -= 8, writer->rackData >>= 8)
+    writer->rackData |= u64{value} << writer->bufferedBitCount;
+    writer->bufferedBitCount += bitCount;
+    for (; writer->bufferedBitCount >= 8; writer->bufferedBitCount -= 8, writer->rackData >>= 8)
         writer->target->Add(static_cast<u8>(writer->rackData));
 }
 
 void BitWriterFlush(BitWriter * writer) {
     ASSERT(writer->target);
-    if (writer->rackBitCount) BitWriterWrite(writer, 8 - writer->rackBitCount, 0);
+    if (writer->bufferedBitCount) BitWriterWrite(writer, 8 - writer->bufferedBitCount, 0);
 }

@@ -28,7 +28,7 @@ inline u32 BitReaderBytesRead(const BitReader & reader) {  // counts a partly re
     return static_cast<u32>(reader.cursor - reader.start);
 }
 inline bool BitReaderAtEnd(const BitReader & reader) {
-    return !reader.rackBitCount && reader.cursor == reader.end;
+    return !reader.bufferedBitCount && reader.cursor == reader.end;
 }
 
 struct BitWriter {

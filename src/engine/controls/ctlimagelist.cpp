@@ -13,7 +13,7 @@ public:
     CtlListImage Image() const { return m_image; }
 
 private:
-    bool HasImage() const { return m_image.list && m_image.image != CtlListImage().image; }
+    bool HasImage() const { return m_image.list && m_image.imageIndex != CtlListImage().imageIndex; }
 
     CtlListImage m_image;
 };
@@ -23,13 +23,13 @@ private:
 void CtlImageList::SetImage(const CtlListImage & image) {
     const HFrameImageList list = image.list ? HandleDuplicate(image.list) : nullptr;
     HandleCloseSafe(m_image.list);
-    m_image = {list, image.image};
+    m_image = {list, image.imageIndex};
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));
 }
 
 void CtlImageList::SetIndex(u32 image) {
     if (!VERIFY(m_image.list)) return;
-    m_image.image = image;
+    m_image.imageIndex = image;
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));
 }
 
@@ -42,7 +42,7 @@ void CtlImageList::OnMessage(const FrameMsg & msg) {
     case FrameMsgDraw::ID: {
         const auto & draw = msg.Data<FrameMsgDraw>();
         if (draw.Has(FRAME_LAYER_IMAGE) && HasImage())
-            FrameContentAddImage(Id(), draw.clientRect, m_image.list, m_image.image, FRAME_LAYER_IMAGE);
+            FrameContentAddImage(Id(), draw.clientRect, m_image.list, m_image.imageIndex, FRAME_LAYER_IMAGE);
         break;
     }
     case FrameMsgMeasure::ID: {
@@ -63,7 +63,7 @@ void CtlImageListSetImage(FrameId control, HFrameImageList list, u32 image) {
     CtlCall(control, &CtlImageList::SetImage, CtlListImage{list, image});
 }
 void CtlImageListSetIndex(FrameId control, u32 image) { CtlCall(control, &CtlImageList::SetIndex, image); }
-u32 CtlImageListGetIndex(FrameId control) { return CtlCall(control, &CtlImageList::Image).image; }
+u32 CtlImageListGetIndex(FrameId control) { return CtlCall(control, &CtlImageList::Image).imageIndex; }
 CtlListImage CtlImageListGetImage(FrameId control) {
     CtlListImage image = CtlCall(control, &CtlImageList::Image);
     if (image.list) image.list = HandleDuplicate(image.list);

@@ -90,7 +90,7 @@ BarGeometry CtlScroll::CalcGeometry() const {
     constexpr f32 MIN_THUMB_LENGTH = 32;
     const auto metrics = FrameQuery<CtlScrollMsgMetrics>(Id());
     const f32 length = IsVertical() ? m_size.y : m_size.x, thickness = IsVertical() ? m_size.x : m_size.y;
-    const f32 arrow = std::min(metrics.arrow > 0 ? metrics.arrow : thickness, length / 2);
+    const f32 arrow = std::min(metrics.arrowLength > 0 ? metrics.arrowLength : thickness, length / 2);
     const f32 track = length - 2 * arrow;
     BarGeometry geometry = {length, arrow, track, 0, arrow};
     const i64 positions = Positions();
@@ -159,7 +159,7 @@ Coord2f CtlScroll::Measure(const Coord2f & limit) const {
     constexpr f32 DEFAULT_THICKNESS = 12, DEFAULT_ARROWS_LENGTH = 24;
     const auto metrics = FrameQuery<CtlScrollMsgMetrics>(Id());
     const f32 thickness = metrics.thickness > 0 ? metrics.thickness : DEFAULT_THICKNESS;
-    f32 length = metrics.arrow > 0 ? 2 * metrics.arrow : DEFAULT_ARROWS_LENGTH;
+    f32 length = metrics.arrowLength > 0 ? 2 * metrics.arrowLength : DEFAULT_ARROWS_LENGTH;
     if (!Has(CTLSCROLL_STYLE_ARROWS_ONLY)) length = std::max(length, IsVertical() ? limit.y : limit.x);
     return IsVertical() ? Coord2f{thickness, length} : Coord2f{length, thickness};
 }

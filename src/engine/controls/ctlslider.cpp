@@ -112,7 +112,7 @@ void CtlSlider::UpdateThumb() {
 void CtlSlider::Draw(const FrameMsgDraw & draw) {
     const CtlSliderMsgMetrics metrics = QueryMetrics(Id());
     const Coord2f size = draw.size, middle = {size.x / 2, size.y / 2};
-    m_thumbSize = metrics.thumb;
+    m_thumbSize = metrics.thumbSize;
     m_travelSize = {std::max(0.0f, size.x - m_thumbSize.x), std::max(0.0f, size.y - m_thumbSize.y)};
     const bool isVertical = IsVertical();
     if (draw.Has(FRAME_LAYER_IMAGE)) {
@@ -144,10 +144,10 @@ Coord2f CtlSlider::Measure() const {
     const CtlSliderMsgMetrics metrics = QueryMetrics(Id());
     const f32 steps = static_cast<f32>(Steps());
     if (IsVertical()) {
-        const f32 width = std::max(metrics.trackThickness, metrics.thumb.x);
+        const f32 width = std::max(metrics.trackThickness, metrics.thumbSize.x);
         return {width, steps * width / 2};
     }
-    const f32 height = std::max(metrics.trackThickness, metrics.thumb.y);
+    const f32 height = std::max(metrics.trackThickness, metrics.thumbSize.y);
     return {steps * height / 2, height};
 }
 

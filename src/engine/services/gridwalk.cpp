@@ -31,7 +31,7 @@ static void SetPoint(GridWalk * walk, f64 distance) {
     const f32 x = static_cast<f32>(walk->start[0] + walk->step[0] * distance);
     const f32 y = static_cast<f32>(walk->start[1] + walk->step[1] * distance);
     walk->point = {walk->rect.x0 + x * walk->cellSize, walk->rect.y1 - y * walk->cellSize};
-    walk->length = static_cast<f32>(walk->end - distance);
+    walk->remainingLength = static_cast<f32>(walk->endDistance - distance);
 }
 
 // delta: from the start to the end; if `end` is INF, a direction of any length.
@@ -44,7 +44,7 @@ static bool BeginWalk(GridWalk * walk, const Coord2f & from, const Coord2f & del
     walk->start[1] = (f64{walk->rect.y1} - from.y) / walk->cellSize;
     walk->step[0] = unitDirection[0] / walk->cellSize;
     walk->step[1] = -unitDirection[1] / walk->cellSize;
-    walk->end = end;
+    walk->endDistance = end;
 
     f64 entry = 0, exit = end;
     for (u32 i = 0; i < 2; ++i)
@@ -56,7 +56,7 @@ static bool BeginWalk(GridWalk * walk, const Coord2f & from, const Coord2f & del
         const f64 coord = std::floor(walk->start[i] + walk->step[i] * entry);
         cell[i] = static_cast<u32>(std::clamp<f64>(coord, walk->limits[i][0], walk->limits[i][1] - 1));
         const f64 border = cell[i] + (walk->step[i] > 0 ? 1.0 : 0.0);
-        walk->next[i] = walk->step[i] ? (border - walk->start[i]) / walk->step[i] : INF;
+        walk->nextDistances[i] = walk->step[i] ? (border - walk->start[i]) / walk->step[i] : INF;
     }
     walk->column = cell[0];
     walk->row = cell[1];
@@ -86,15 +86,15 @@ bool GridWalkBeginClipped(GridWalk * walk, const Coord2f & start, const Coord2f 
 }
 
 bool GridWalkNext(GridWalk * walk) {
-    const u32 axis = walk->next[0] <= walk->next[1] ? 0 : 1;
-    const f64 distance = walk->next[axis];
-    if (!(distance <= walk->end) || distance == INF) return false;
+    const u32 axis = walk->nextDistances[0] <= walk->nextDistances[1] ? 0 : 1;
+    const f64 distance = walk->nextDistances[axis];
+    if (!(distance <= walk->endDistance) || distance == INF) return false;
     u32 & cell = axis ? walk->row : walk->column;
     const bool isIncreasing = walk->step[axis] > 0;
     if (isIncreasing ? cell + 1 >= walk->limits[axis][1] : cell <= walk->limits[axis][0]) return false;
     cell += isIncreasing ? 1 : ~0u;
     const f64 border = cell + (isIncreasing ? 1.0 : 0.0);
-    walk->next[axis] = (border - walk->start[axis]) / walk->step[axis];
+    walk->nextDistances[axis] = (border - walk->start[axis]) / walk->step[axis];
     SetPoint(walk, distance);
     return true;
 }

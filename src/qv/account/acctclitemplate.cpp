@@ -92,7 +92,7 @@ std::u16string AcctCliTemplateEncode(const TemplateBuild & build) {
     CodeSerializer serializer(&writer);
     TemplateBuild fields = build;
     Serialize(serializer, &fields);
-    const u32 bitCount = 8 * bytes.Count() + writer.rackBitCount;
+    const u32 bitCount = 8 * bytes.Count() + writer.bufferedBitCount;
     BitWriterFlush(&writer);
     BitReader reader;
     BitReaderInitArray(&reader, bytes);
@@ -123,7 +123,7 @@ bool AcctCliTemplateDecode(const char16_t * text, TemplateBuild * build) {
     TemplateBuild decoded;
     Serialize(serializer, &decoded);
     // The remaining bits of the last digit must be 0.
-    const u32 usedBits = 8 * BitReaderBytesRead(reader) - reader.rackBitCount;
+    const u32 usedBits = 8 * BitReaderBytesRead(reader) - reader.bufferedBitCount;
     if (!serializer.IsValid() || reader.error || (usedBits + DIGIT_BITS - 1) / DIGIT_BITS != digitCount)
         return false;
     if (BitReaderRead(&reader, digitCount * DIGIT_BITS - usedBits)) return false;

@@ -52,18 +52,18 @@ static AttribRecord MakeRecord(const AttribEntry & entry, u32 base) {
 static bool ApplyPendingChange(const PendingChange & change, const Attribs & attribs,
                                std::vector<AttribRecord> & records, u32 * availablePoints) {
     AttribRecord * record = FindRecord(records, change.attribute);
-    if (!record || (change.isIncrease ? record->nextCost > *availablePoints : !record->base)) return false;
+    if (!record || (change.isIncrease ? record->nextCost > *availablePoints : !record->baseLevel)) return false;
     *availablePoints =
         change.isIncrease ? *availablePoints - record->nextCost : *availablePoints + record->refundedPoints;
     const auto entry = std::find_if(
         attribs.serverEntries.begin(), attribs.serverEntries.end(),
         [&](const AttribEntry & serverEntry) { return serverEntry.attribute == change.attribute; });
-    *record = MakeRecord(*entry, change.isIncrease ? record->base + 1 : record->base - 1);
+    *record = MakeRecord(*entry, change.isIncrease ? record->baseLevel + 1 : record->baseLevel - 1);
     return true;
 }
 
 static bool IsSame(const AttribRecord & a, const AttribRecord & b) {
-    return a.base == b.base && a.level == b.level && a.nextCost == b.nextCost;
+    return a.baseLevel == b.baseLevel && a.level == b.level && a.nextCost == b.nextCost;
 }
 
 // Listeners may request further changes during an event, so each event contains the state at the time it is sent.

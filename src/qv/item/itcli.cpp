@@ -332,5 +332,5 @@ bool CharCliDropItem(u32 item, u32 quantity) {
            TopicSend(ItemDrop{.item = item, .quantity = quantity});
 }
 bool CharCliDropOnAgent(u32 agent, u32 value) {
-    return agent && TopicSend(ItemDropOnAgent{.agent = agent, .value = value});
+    return agent && TopicSend(ItemDropOnAgent{.agent = agent, .itemId = value});
 }

@@ -114,7 +114,7 @@ void CtlImeCand::SelectEntry(i32 entry) {
 
 void CtlImeCand::UpdateEntries(u32 firstNumber, const char16_t * strings, const char16_t * end) {
     const CtlImeCandMsgParts parts = QueryParts();
-    const f32 width = m_list.isVertical ? parts.columnNumber : parts.rowNumber;
+    const f32 width = m_list.isVertical ? parts.columnNumberWidth : parts.rowNumberWidth;
     for (u32 i = 0; i < MAX_PAGE_SIZE; ++i) {
         const FrameId entry = GetChild(CHILD_ENTRIES + i);
         FrameShow(entry, i < m_list.pageSize);

@@ -21,7 +21,7 @@ void UiCtlSliderProc(const FrameMsg & msg) {
     }
     if (auto * metrics = msg.As<CtlSliderMsgMetrics>()) {
         metrics->trackThickness = 16;
-        metrics->thumb = {32, 32};
+        metrics->thumbSize = {32, 32};
         return;
     }
     FrameCallBaseProc(msg);

@@ -234,9 +234,9 @@ void CLoading::OnTime(const FrameMsgTime &) {
     DnProgress progress = {};
     DnGetProgress(&progress);
     const u32 nowMs = TimeGetMs();
-    if (nowMs - m_lastUpdateMs < MIN_INTERVAL_MS || progress.signature == m_shownSignature) return;
+    if (nowMs - m_lastUpdateMs < MIN_INTERVAL_MS || progress.changeHash == m_shownSignature) return;
     m_lastUpdateMs = nowMs;
-    m_shownSignature = progress.signature;
+    m_shownSignature = progress.changeHash;
     ShowProgress(progress);
 }
 

@@ -127,7 +127,7 @@ void CDamageEntry::OnSize(const FrameMsgSize & msg) {
     else
         layout.AddSpace(COUNT_WIDTH, iconSide);  // keeps the name in place when the count appears
     layout.AddSpace(2 * padding, iconSide);
-    const bool hasSpace = layout.Free().x1 - layout.Free().x0 >= MIN_NAME_WIDTH;
+    const bool hasSpace = layout.FreeArea().x1 - layout.FreeArea().x0 >= MIN_NAME_WIDTH;
     FrameShow(Child(CHILD_NAME), hasSpace);
     if (hasSpace) layout.Add(Child(CHILD_NAME), iconSide | FRAME_MARGIN_CENTRE);
 }

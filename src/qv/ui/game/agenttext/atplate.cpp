@@ -109,10 +109,10 @@ void CNamePlate::SetPlate(const NamePlate & plate) {
         CtlTextMlSetColor(Child(child), color & OPAQUE ? color : 0);
         CtlTextMlSetCodedText(Child(child), text);
     };
-    m_hasBackground = plate.isShown;
+    m_hasBackground = plate.isAlwaysShown;
     // In outposts, players click names to talk to an agent. In a fight, only highlighted plates react, so that others
     // do not block clicks.
-    m_isClickable = plate.isShown || AvGetAllegiance(m_agent) == CHAR_NEUTRAL;
+    m_isClickable = plate.isAlwaysShown || AvGetAllegiance(m_agent) == CHAR_NEUTRAL;
     FrameShow(Child(CHILD_SECOND_TEXT), plate.text2 != nullptr);
     setText(CHILD_NAME, plate.text, plate.color, plate.textStyle, plate.isHovered ? GR_FONT_UNDERLINE : 0);
     setText(CHILD_SECOND_TEXT, plate.text2, plate.color2, plate.textStyle2, 0);

@@ -77,18 +77,18 @@ const CodedChar * CAttribTip::GetCodedText() {
     const AttribRecord & record = *foundRecord;
     const u32 level = static_cast<u32>(std::max(record.level, 0));
     if (m_kind == TIP_LEVEL)
-        return TextEncode(level == record.base ? TEXT_LEVEL : TEXT_LEVEL_CHANGED,
-                          {{TEXT_NUM1, record.base}, {TEXT_NUM2, level}, {TEXT_CODED1, name}});
+        return TextEncode(level == record.baseLevel ? TEXT_LEVEL : TEXT_LEVEL_CHANGED,
+                          {{TEXT_NUM1, record.baseLevel}, {TEXT_NUM2, level}, {TEXT_CODED1, name}});
     if (m_kind == TIP_DECREASE) {
         const CodedChar * text = TextEncode(TEXT_DECREASE, {{TEXT_NUM1, record.refundedPoints},
-                                                            {TEXT_NUM2, record.base},
-                                                            {TEXT_NUM3, record.base ? record.base - 1 : 0},
+                                                            {TEXT_NUM2, record.baseLevel},
+                                                            {TEXT_NUM3, record.baseLevel ? record.baseLevel - 1 : 0},
                                                             {TEXT_CODED1, name}});
         return CanDecreaseHere() ? text : TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_NOT_ALLOWED_HERE);
     }
     const CodedChar * text = TextEncode(TEXT_INCREASE, {{TEXT_NUM1, record.nextCost},
-                                                        {TEXT_NUM2, record.base},
-                                                        {TEXT_NUM3, record.base + 1},
+                                                        {TEXT_NUM2, record.baseLevel},
+                                                        {TEXT_NUM3, record.baseLevel + 1},
                                                         {TEXT_CODED1, name}});
     const u32 available = CharCliAttribGetPointsAvail(m_key.agent);
     return available >= record.nextCost
@@ -215,7 +215,7 @@ void CAttribRow::Refresh() {
     const AttribRecord record = *foundRecord;
     const auto formatNumber = [](u32 value) { return TextEncode(TEXT_NUMBER, {{TEXT_NUM1, value}}); };
 
-    FrameShow(Child(CHILD_DECREASE), record.base != 0);
+    FrameShow(Child(CHILD_DECREASE), record.baseLevel != 0);
     FrameEnable(Child(CHILD_DECREASE), CanDecreaseHere());
     CtlBtnSetCodedText(Child(CHILD_DECREASE), formatNumber(record.refundedPoints));
 
@@ -226,8 +226,8 @@ void CAttribRow::Refresh() {
 
     const u32 level = static_cast<u32>(std::max(record.level, 0));
     CtlTextSetCodedText(Child(CHILD_LEVEL), formatNumber(level));
-    CtlTextSetColor(Child(CHILD_LEVEL), level < record.base   ? LOWERED_COLOR
-                                        : level > record.base ? RAISED_COLOR
+    CtlTextSetColor(Child(CHILD_LEVEL), level < record.baseLevel   ? LOWERED_COLOR
+                                        : level > record.baseLevel ? RAISED_COLOR
                                                               : UI_OFF_WHITE);
 }
 

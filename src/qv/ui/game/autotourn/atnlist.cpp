@@ -292,7 +292,7 @@ void CTournamentList::OnSize(const FrameMsgSize & msg) {
     layout.Add(Child(CHILD_HEADING), GM_DOCK_TOP_ROW);
     layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
     layout.AddSpace(buttonHeight + lineHeight, FRAME_MARGIN_BOTTOM);
-    const Rect2f freeArea = layout.Free();
+    const Rect2f freeArea = layout.FreeArea();
     const FrameId detail = Child(CHILD_DETAIL);
     const f32 detailHeight = FrameCalcSize(detail, {freeArea.x1 - freeArea.x0, 0}).y;
     const bool showsDetail = m_selectedTournament && detailHeight <= (freeArea.y1 - freeArea.y0) * 0.6f;

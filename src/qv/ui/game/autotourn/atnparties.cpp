@@ -487,7 +487,7 @@ void CPartiesPage::OnSize(const FrameMsgSize & msg) {
     GmDockLayout layout(msg);
     layout.Add(Child(CHILD_DETAIL), GM_DOCK_TOP_ROW);
     layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
-    const f32 top = layout.Free().y1;
+    const f32 top = layout.FreeArea().y1;
     f32 toolbarHeight = 0;
     for (const u32 code : {CHILD_STATE, CHILD_INSTANCES, CHILD_SORT})
         if (FrameIsShown(Child(code)))

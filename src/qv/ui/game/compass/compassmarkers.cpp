@@ -29,7 +29,7 @@ void CompassMarkers::CollectVisibleMarkers() {
         auto & sprites = m_sprites[{marker.imageFile, marker.color}];
         if (!sprites)
             sprites = std::make_unique<GmSprites>(marker.imageFile, GR_TEXOP_BLEND_ALPHA, marker.color);
-        m_markers.push_back({marker.marker, {marker.point.x, marker.point.y}, sprites.get(), {}});
+        m_markers.push_back({marker.markerId, {marker.point.x, marker.point.y}, sprites.get(), {}});
     }
 }
 

@@ -88,7 +88,7 @@ void CSwatch::SetTint(const GrColorAdjustment * tint) {
 
 class CColorPick final : public UiCtlInstance {
 public:
-    u32 GetSelected() const { return m_params.selected; }
+    u32 GetSelected() const { return m_params.selectedIndex; }
     void ClickSwatch(u32 index) {
         if (VERIFY(index < m_params.count)) CtlBtnClick(Child(index));
     }
@@ -103,7 +103,7 @@ public:
             if (!m_params.areGuildColors)
                 UiTipSet(Child(i), TextEncode(ConstItemColorGet(colors[i] & DYE_COLOR_MASK).nameText));
         }
-        m_params.selected = selectedIndex;
+        m_params.selectedIndex = selectedIndex;
     }
 
 private:
@@ -111,7 +111,7 @@ private:
         if (!VERIFY(createParam.Is<GmColorPick>())) return;
         m_params = *createParam.As<GmColorPick>();
         for (u32 i = 0; i < m_params.count; ++i) FrameCreate(Id(), 0, i, UiCtlInstanceProc<CSwatch>);
-        SetColors(m_params.colors, m_params.selected);
+        SetColors(m_params.colors, m_params.selectedIndex);
     }
     void OnSize(const FrameMsgSize & msg) override {
         if (!(msg.size.x > 0) || !(msg.size.y > 0) || !m_params.count) return;
@@ -131,7 +131,7 @@ private:
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (!notify.Is<BtnClicked>()) return;
-        m_params.selected = notify.childCode;
+        m_params.selectedIndex = notify.childCode;
         Notify(ColorPicked{notify.childCode});
     }
     u32 CountColumns() const {

@@ -215,7 +215,7 @@ void CAlliancePage::OnSize(const FrameMsgSize & size) {
         layout.Add(invitations, GM_DOCK_TOP_ROW, GmDockLayout::Height(INVITATIONS_HEIGHT));
         layout.AddSpace(SPACING, FRAME_MARGIN_TOP);
     }
-    const Rect2f freeArea = layout.Free();
+    const Rect2f freeArea = layout.FreeArea();
     const f32 left = freeArea.x1 - SIDEBAR_WIDTH;
     f32 top = freeArea.y1;
     if (const FrameId tabard = Child(CHILD_TABARD); FrameIsShown(tabard)) {

@@ -23,10 +23,10 @@ void LayOutBags(GmDockLayout & layout, u32 count, const FrameId * bags) {
     const bool areJoined = PrefGetFlag(PREF_FLAG_BAGS_COLLAPSED) != 0;  // all slots in one grid
     for (u32 i = 0; i < count; ++i) {
         if (i && !areJoined) layout.AddSpace(SPACING, FRAME_MARGIN_TOP);
-        const f32 top = layout.Free().y1;
+        const f32 top = layout.FreeArea().y1;
         layout.Add(bags[i], GM_DOCK_TOP_LEFT);
         // A joined bag without a row of its own is 1 high, which would leave a gap.
-        if (areJoined && !layout.IsMeasuring() && top - layout.Free().y1 < 2)
+        if (areJoined && !layout.IsMeasuring() && top - layout.FreeArea().y1 < 2)
             layout.AddSpace(-1, FRAME_MARGIN_TOP);
     }
 }

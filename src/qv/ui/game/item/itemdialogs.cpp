@@ -81,7 +81,7 @@ class CReplaceUpgrade final : public GmDockPanel {  // createParam: a GmUpgrade
         layout.Add(Child(CHILD_QUESTION), GM_DOCK_TOP_ROW);
         layout.AddSpace(spacing, FRAME_MARGIN_TOP);
         if (!layout.IsMeasuring()) {
-            const Rect2f freeArea = layout.Free();
+            const Rect2f freeArea = layout.FreeArea();
             FrameSetRect(Child(CHILD_REPLACE), {freeArea.x1 - 2 * btnSize.x - spacing, 0}, btnSize);
             FrameSetRect(Child(CHILD_KEEP), {freeArea.x1 - btnSize.x, 0}, btnSize);
         }

@@ -137,7 +137,7 @@ private:
         layout.Add(Child(CHILD_PROMPT), GM_DOCK_TOP_ROW);
         layout.AddSpace(halfLine, FRAME_MARGIN_TOP);
         if (!layout.IsMeasuring()) {
-            const Rect2f freeArea = layout.Free();
+            const Rect2f freeArea = layout.FreeArea();
             FrameSetRect(Child(CHILD_SALVAGE), {freeArea.x1 - 2 * btnSize.x - halfLine, 0}, btnSize);
             FrameSetRect(Child(CHILD_CANCEL), {freeArea.x1 - btnSize.x, 0}, btnSize);
         }

@@ -369,7 +369,7 @@ void CTradeWindow::OnLayout(GmDockLayout & layout) {
     const f32 spacing = FrameGetFontHeight(Id()) / 2;
     const auto addButtons = [&](std::initializer_list<ChildCode> codes) {
         if (layout.IsMeasuring()) return layout.AddSpace(BTN_SIZE.y, FRAME_MARGIN_TOP);
-        f32 right = layout.Free().x1;
+        f32 right = layout.FreeArea().x1;
         for (const u32 code : codes) {
             FrameSetRect(Child(code), {right - BTN_SIZE.x, 0}, BTN_SIZE);
             right -= BTN_SIZE.x + spacing;
@@ -383,7 +383,7 @@ void CTradeWindow::OnLayout(GmDockLayout & layout) {
     const auto addOfferRow = [&](u32 nameChild, u32 goldChild) {
         constexpr f32 GOLD_WIDTH = 212, ROW_HEIGHT = 26;
         if (!layout.IsMeasuring()) {
-            const Rect2f freeArea = layout.Free();
+            const Rect2f freeArea = layout.FreeArea();
             const f32 height = FrameGetFontHeight(Id());
             FrameSetRect(Child(nameChild), {0, freeArea.y1 - (ROW_HEIGHT + height) / 2},
                          {freeArea.x1 - GOLD_WIDTH, height});

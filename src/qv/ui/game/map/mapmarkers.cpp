@@ -61,7 +61,7 @@ void CGmMapMarkerLayer::CollectMarkers() {
         auto & sprites = m_icons[{marker.imageFile, marker.color}];
         if (!sprites)
             sprites = std::make_unique<GmSprites>(marker.imageFile, GR_TEXOP_BLEND_ALPHA, marker.color);
-        m_markers.push_back({marker.marker, point, sprites.get()});
+        m_markers.push_back({marker.markerId, point, sprites.get()});
     }
 }
 

@@ -273,7 +273,7 @@ void CObSelect::OnSize(const FrameMsgSize & msg) {
 
     // The card is hidden if it would take more than half of the height.
     const f32 cardHeight = FrameCalcSize(Child(CHILD_CARD), msg.size).y,
-              freeHeight = layout.Free().y1 - layout.Free().y0;
+              freeHeight = layout.FreeArea().y1 - layout.FreeArea().y0;
     const bool hasSpace = FrameIsShown(Child(CHILD_LIST)) && 2 * cardHeight <= freeHeight;
     FrameShow(Child(CHILD_CARD), hasSpace);
     if (hasSpace) layout.Add(Child(CHILD_CARD), GM_DOCK_BOTTOM_ROW);

@@ -122,7 +122,7 @@ private:
         layout.AddSpace(gap, FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
         layout.Add(Child(CHILD_MISSION), GM_DOCK_TOP_ROW);
         layout.AddSpace(gap, FRAME_MARGIN_TOP);
-        const f32 top = layout.Free().y1, height = FrameCalcSize(Child(CHILD_LIST), {0, 0}).y;
+        const f32 top = layout.FreeArea().y1, height = FrameCalcSize(Child(CHILD_LIST), {0, 0}).y;
         const Coord2f labelSize = FrameCalcSize(Child(CHILD_LABEL), {0, 0});
         FrameSetRect(Child(CHILD_LABEL), {0, top - (height + labelSize.y) / 2}, labelSize);
         FrameSetRect(Child(CHILD_LIST), {labelSize.x + gap, top - height},

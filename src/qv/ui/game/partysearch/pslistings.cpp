@@ -366,7 +366,7 @@ class CParties final : public UiCtlInstance {
     }
     void OnListingChanged(const ListingChanged & changed) {
         const PartyListing listing = *changed.listing;
-        if (changed.changed & PARTY_LISTING_CHANGED_CATEGORY) {
+        if (changed.changedFields & PARTY_LISTING_CHANGED_CATEGORY) {
             const bool wasSelected = GmGroupListGetSelection(Child(CHILD_LIST)) == listing.id;
             OnListingRemoved({listing.id});
             if (IsDestroyed()) return;

@@ -390,7 +390,7 @@ void CSearch::OnSize(const FrameMsgSize & msg) {
                       categorySize = FrameCalcSize(Child(CHILD_CATEGORY), {0, 0});
         const f32 descriptionHeight = FrameCalcSize(Child(CHILD_DESCRIPTION), {0, 0}).y,
                   height = std::max({checkSize.y, categorySize.y, descriptionHeight}),
-                  middle = layout.Free().y1 - height / 2;
+                  middle = layout.FreeArea().y1 - height / 2;
         const f32 x = std::max(checkSize.x + GAP, msg.size.x - LISTING_WIDTH), x1 = x + categorySize.x + GAP;
         FrameSetRect(Child(CHILD_LIST_US), {0, middle - checkSize.y / 2}, checkSize);
         FrameSetRect(Child(CHILD_CATEGORY), {x, middle - categorySize.y / 2}, categorySize);

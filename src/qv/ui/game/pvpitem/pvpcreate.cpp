@@ -70,7 +70,7 @@ void CPage::OnCreate(FrameParam param) {
         const PvpListKind upgrades = {.upgradeKinds = UPGRADE_KINDS[i], .listsItems = false};
         FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_UPGRADES + i, PvpListProc, &upgrades);
     }
-    const GmColorPick colors = {.colors = DYE_COLORS, .count = ArrayLength(DYE_COLORS), .selected = 0};
+    const GmColorPick colors = {.colors = DYE_COLORS, .count = ArrayLength(DYE_COLORS), .selectedIndex = 0};
     FrameCreate(Id(), 0, CHILD_COLORS, GmColorPickProc, &colors);
     ShowColors();
 }
@@ -144,7 +144,7 @@ void CPage::OnSize(const FrameMsgSize & msg) {
     layout.AddSpace(GAP, FRAME_MARGIN_TOP);
     layout.Add(Child(CHILD_COLORS), FRAME_MARGIN_CONSUME_HEIGHT | FRAME_MARGIN_BOTTOM | FRAME_MARGIN_LEFT);
     layout.AddSpace(GAP, FRAME_MARGIN_BOTTOM);
-    const Rect2f area = layout.Free();
+    const Rect2f area = layout.FreeArea();
     u32 shownLists = 0, shownIndex = 0;
     for (u32 i = 0; i < ArrayLength(UPGRADE_KINDS); ++i)
         shownLists += FrameIsShown(Child(CHILD_UPGRADES + i));

@@ -79,7 +79,7 @@ private:
         layout.Add(Child(CHILD_HEADER), GM_DOCK_TOP_ROW);
         // The list scrolls if it is higher.
         const GmDockLayout::Params remainingHeight =
-            GmDockLayout::MaxHeight(layout.Free().y1 - layout.Free().y0);
+            GmDockLayout::MaxHeight(layout.FreeArea().y1 - layout.FreeArea().y0);
         layout.Add(Child(CHILD_LIST), GM_DOCK_TOP_LEFT,
                    layout.IsMeasuring() ? GmDockLayout::Params() : remainingHeight);
     }
@@ -228,7 +228,7 @@ void CDeckBuilder::OnSize(const FrameMsgSize & msg) {
         constexpr f32 ROW_GAPS[] = {1, 10, 5};
         f32 height = 0, x = 0;
         for (const u32 child : ROW_CHILDREN) height = std::max(height, FrameCalcSize(Child(child), {0, 0}).y);
-        const f32 top = layout.Free().y1;
+        const f32 top = layout.FreeArea().y1;
         for (u32 i = 0; i < ArrayLength(ROW_CHILDREN); ++i) {
             const Coord2f size = FrameCalcSize(Child(ROW_CHILDREN[i]), {0, 0});
             x += ROW_GAPS[i];
@@ -241,7 +241,7 @@ void CDeckBuilder::OnSize(const FrameMsgSize & msg) {
     if (FrameIsShown(Child(CHILD_ATTRIBUTES))) {
         constexpr f32 MIN_AREA_HEIGHT = 210, MIN_ATTRIBUTES_HEIGHT = 60;
         const f32 maxHeight =
-            std::max(layout.Free().y1 - layout.Free().y0 - MIN_AREA_HEIGHT, MIN_ATTRIBUTES_HEIGHT);
+            std::max(layout.FreeArea().y1 - layout.FreeArea().y0 - MIN_AREA_HEIGHT, MIN_ATTRIBUTES_HEIGHT);
         layout.Add(Child(CHILD_ATTRIBUTES), GM_DOCK_TOP_ROW, GmDockLayout::MaxHeight(maxHeight));
         layout.AddSpace(6, FRAME_MARGIN_TOP);
     }

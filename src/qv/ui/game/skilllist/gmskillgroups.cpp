@@ -166,7 +166,7 @@ static void UpdateAttributeGroup(u32 agent, u32 attribute) {
     const u32 userId = GetUserId(agent);
     if (userId == USER_ID_NONE || attribute >= ATTRIBUTES) return;
     const AttribRecord * record = CharCliAttribGet(agent, attribute);
-    const bool hasPoints = record && record->base;
+    const bool hasPoints = record && record->baseLevel;
     if (s_groupStates.attributesWithPoints.contains({userId, attribute}) == hasPoints) return;
     if (hasPoints)
         s_groupStates.attributesWithPoints.insert({userId, attribute});

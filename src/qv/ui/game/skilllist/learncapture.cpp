@@ -142,7 +142,7 @@ void CCapture::OnSize(const FrameMsgSize & msg) {
     layout.Add(Child(CHILD_STATUS), GM_DOCK_TOP_LEFT);
     layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
     layout.Add(Child(CHILD_QUESTION), GM_DOCK_TOP_LEFT);
-    const f32 top = layout.Free().y1;
+    const f32 top = layout.FreeArea().y1;
     const Coord2f bossesSize = FrameCalcSize(Child(CHILD_BOSSES), {msg.size.x - INDENT, 0});
     FrameSetRect(Child(CHILD_BOSSES), {INDENT, top - bossesSize.y},
                  {msg.size.x - INDENT, std::max(bossesSize.y, 1.0f)});

@@ -98,7 +98,7 @@ class CCreditsEntry final : public GmDockPanel {  // createParam: a ConstCredits
         GmDockLayout layout(msg);
         OnLayout(layout);
         const f32 middle = msg.size.x / 2;
-        f32 top = layout.Free().y1;
+        f32 top = layout.FreeArea().y1;
         for (u32 childCode = CHILD_PAIRED; const FrameId left = Child(childCode); childCode += 2) {
             const FrameId right = Child(childCode + 1);
             const Coord2f leftSize = FrameCalcSize(left, {middle - MARGIN, 0});

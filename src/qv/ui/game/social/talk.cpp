@@ -338,7 +338,7 @@ class CTalk final : public UiCtlInstance {
             if (footerSize.y > 0) layout.AddSpace(footerSize.y + SPACING, FRAME_MARGIN_BOTTOM);
             return;
         }
-        f32 right = layout.Free().x1;
+        f32 right = layout.FreeArea().x1;
         for (const FrameId child : FrameGetChildren(Id())) {
             if (FrameGetChildId(child) != CHILD_FOOTER) continue;
             const f32 width = std::max(FrameCalcSize(child, {0, 0}).x, MIN_WIDTH);

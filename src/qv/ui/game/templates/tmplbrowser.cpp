@@ -63,7 +63,7 @@ void CTmplBrowser::ShowNotice(const CodedChar * text) {
 void CTmplBrowser::LayOutButtons(GmDockLayout & layout, std::initializer_list<u32> buttons,
                                  FrameMargins edge) {
     constexpr f32 MIN_WIDTH = 100, GAP = 4;
-    const Rect2f area = layout.Free();
+    const Rect2f area = layout.FreeArea();
     f32 x = area.x1, height = 0;
     for (const u32 button : buttons) {
         if (!FrameIsShown(Child(button))) continue;
@@ -83,7 +83,7 @@ void CTmplBrowser::LayOutSummaryAndList(GmDockLayout & layout, const FrameMsgSiz
     const f32 borderHeight = msg.outerRect.y1 - msg.outerRect.y0 - msg.size.y;
     const f32 summaryHeight = FrameCalcSize(Child(CHILD_SUMMARY), {msg.size.x, 0}).y;
     FrameSetMinSize(Id(),
-                    {0, std::ceil(borderHeight + layout.Free().y0 + summaryHeight + GAP + MIN_LIST_HEIGHT)});
+                    {0, std::ceil(borderHeight + layout.FreeArea().y0 + summaryHeight + GAP + MIN_LIST_HEIGHT)});
     layout.Add(Child(CHILD_SUMMARY), GM_DOCK_BOTTOM_ROW);
     layout.AddSpace(GAP, FRAME_MARGIN_BOTTOM);
     layout.Add(GetList(), GM_DOCK_FILL);

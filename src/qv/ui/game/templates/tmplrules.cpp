@@ -199,8 +199,8 @@ TemplateBuild TmplGetCurrentSkills(u32 agent) {
     skills.secondary = toKnownProfession(CharCliAgentGetProfessionSecondary(agent));
     u32 cursor = 0;
     while (const AttribRecord * record = CharCliAgentAttribNext(agent, &cursor))
-        if (record->base && skills.attribCount < TEMPLATE_ATTRIBS)
-            skills.attribs[skills.attribCount++] = {record->attribute, record->base};
+        if (record->baseLevel && skills.attribCount < TEMPLATE_ATTRIBS)
+            skills.attribs[skills.attribCount++] = {record->attribute, record->baseLevel};
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
         u32 skill = 0, skillCopy = 0;
         CharCliSkillGetHotKey(agent, slot, &skill, &skillCopy);

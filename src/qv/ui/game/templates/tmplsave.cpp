@@ -176,7 +176,7 @@ void CSave::OnSize(const FrameMsgSize & msg) {
     LayOutButtons(layout);
     const Coord2f labelSize = FrameCalcSize(Child(CHILD_LABEL), {0, 0}),
                   nameSize = FrameCalcSize(Child(CHILD_NAME), {0, 0});
-    const f32 bottom = layout.Free().y0;
+    const f32 bottom = layout.FreeArea().y0;
     FrameSetRect(Child(CHILD_LABEL), {0, bottom + (nameSize.y - labelSize.y) / 2}, labelSize);
     FrameSetRect(Child(CHILD_NAME), {labelSize.x + GAP, bottom},
                  {std::max(msg.size.x - labelSize.x - GAP, 1.0f), nameSize.y});
