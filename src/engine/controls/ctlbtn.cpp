@@ -42,22 +42,22 @@ public:
         m_imageIndex = image;
         FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_FACE));
     }
-    void SetBlink(f32 seconds);
+    void SetBlinkInterval(f32 intervalSeconds);
     void RestartEarlyClickTimer() { m_stableSinceMs = TimeGetMs(); }
 
 private:
     void OnCreate(FrameParam codedText);
     void OnText(const FrameMsgDecodedText & msg);
-    bool OnContent(const FrameMsgContentRequest & content);
+    bool OnContent(const FrameMsgContentRequest & request);
     void OnKey(const FrameKey & key);
     void OnMouse(const FrameMsg & msg);
     void OnMoved() {  // also sent if only the layout was invalidated
         if (CtlSetIfChanged(&m_screenPosition, FrameMapPoint(Id(), {}, FRAME_ROOT))) RestartEarlyClickTimer();
     }
 
-    bool IsDeliberate(u32 style, u32 pressedMs) const;
-    void Activate(bool isDouble = false);
-    void UncheckGroup();
+    bool IsLateEnough(u32 ignoreEarlyStyle, u32 pressedMs) const;
+    void Activate(bool isDoubleClick = false);
+    void UncheckOthersInGroup();
     void SetPushed(bool isPushed);
     void ToggleBlinkingCaption();
 
@@ -77,7 +77,7 @@ private:
     HFrameImageList m_imageList = nullptr;
     u32 m_imageIndex = 0;
     u32 m_hotKey = 0;  // key code; 0: none
-    f32 m_blinkSeconds = 0;
+    f32 m_blinkIntervalSeconds = 0;
     Coord2f m_screenPosition = {0, 0};
     u32 m_stableSinceMs = 0;  // when the button last appeared, moved or changed its meaning
     u32 m_pressedMs = 0;      // time of the last mouse press
@@ -115,17 +115,19 @@ static Coord2f GetImageSize(HFrameImageList imageList) {
 void CtlBtn::Draw(const FrameMsgDraw & draw) {
     const CtlBtnMsgCheckMark mark = QueryCheckMark();
     const bool hasCheckMark = HasCheckMark();
-    const Coord2f size = m_imageList ? GetImageSize(m_imageList) : hasCheckMark ? mark.size : Coord2f{0, 0};
-    const f32 bottom = (draw.size.y - size.y) / 2;
-    const Rect2f box = {0, bottom, size.x, bottom + size.y};
+    const Coord2f iconSize = m_imageList    ? GetImageSize(m_imageList)
+                             : hasCheckMark ? mark.size
+                                            : Coord2f{0, 0};
+    const f32 bottom = (draw.size.y - iconSize.y) / 2;
+    const Rect2f iconRect = {0, bottom, iconSize.x, bottom + iconSize.y};
     if (draw.Has(FRAME_LAYER_FACE)) {
         if (m_imageList)
-            FrameContentAddImage(Id(), box, m_imageList, m_imageIndex, FRAME_LAYER_FACE);
+            FrameContentAddImage(Id(), iconRect, m_imageList, m_imageIndex, FRAME_LAYER_FACE);
         else if (hasCheckMark)
-            FrameContentRequest(Id(), CTLBTN_PART_CHECK_MARK, 0, box, FRAME_LAYER_FACE);
+            FrameContentRequest(Id(), CTLBTN_PART_CHECK_MARK, FRAME_NO_VALUE, iconRect, FRAME_LAYER_FACE);
     }
     if (!draw.Has(FRAME_LAYER_TEXT) || !m_caption.IsShown()) return;
-    const f32 left = box.x1 + (hasCheckMark ? mark.gap : 0);
+    const f32 left = iconRect.x1 + (hasCheckMark ? mark.gap : 0);
     const bool isSingleLine = draw.size.y < 2 * FrameGetFontHeight(Id());  // a second line would be cut off
     const FrameTextLayoutFlags layout = FRAME_TEXT_MIDDLE |
                                         (hasCheckMark ? FRAME_TEXT_PLAIN : FRAME_TEXT_CENTRE) |
@@ -147,15 +149,15 @@ void CtlBtn::DrawCaption(const CtlBtnMsgText & caption) const {
     FrameContentAddText(Id(), text);
 }
 
-bool CtlBtn::OnContent(const FrameMsgContentRequest & content) {
+bool CtlBtn::OnContent(const FrameMsgContentRequest & request) {
     constexpr u32 PRESSED_COLOR = 0xFF8080FF, HOVERED_COLOR = 0xFF808080, NORMAL_COLOR = 0xFF404040;
     constexpr f32 BORDER_WIDTH = 1;
-    if (content.part != CTLBTN_PART_FACE) return false;
+    if (request.part != CTLBTN_PART_FACE) return false;
     const u32 color = m_isChecked || m_isPushed  ? PRESSED_COLOR
                       : FrameHasMouseFocus(Id()) ? HOVERED_COLOR
                                                  : NORMAL_COLOR;
-    const Rect2f face = MathRectAdd(content.rect, {BORDER_WIDTH, BORDER_WIDTH, -BORDER_WIDTH, -BORDER_WIDTH});
-    if (!MathRectIsEmpty(face)) FrameContentAddColor(Id(), face, color, content.layer, content.model);
+    const Rect2f face = MathRectAdd(request.rect, {BORDER_WIDTH, BORDER_WIDTH, -BORDER_WIDTH, -BORDER_WIDTH});
+    if (!MathRectIsEmpty(face)) FrameContentAddColor(Id(), face, color, request.layer, request.model);
     return true;
 }
 
@@ -171,6 +173,7 @@ Coord2f CtlBtn::Measure(const Coord2f & limit) const {
                                        .layout = hasCheckMark ? FRAME_TEXT_PLAIN : FRAME_TEXT_SINGLE_LINE,
                                        .fontFlags = CAPTION_FLAGS});
     static constexpr f32 WIDTH_FACTORS[] = {1, 3, 4.5f, 6};
+    // The bits of the width styles are a number from 0 to 3.
     const u32 widthStyle = FrameTestStyles(Id(), CTLBTN_STYLE_WIDEST) / CTLBTN_STYLE_WIDE;
     size.x = std::max(size.x, size.y * WIDTH_FACTORS[widthStyle]);
     if (hasCheckMark) size = {size.x + markWidth, std::max(size.y, mark.size.y)};
@@ -185,18 +188,18 @@ void CtlBtn::SetImageList(HFrameImageList imageList) {
     FrameRecalcSize(Id());
 }
 
-void CtlBtn::SetBlink(f32 seconds) {
-    const bool wasBlinking = m_blinkSeconds > 0, isBlinking = seconds > 0;
-    m_blinkSeconds = seconds;
+void CtlBtn::SetBlinkInterval(f32 intervalSeconds) {
+    const bool wasBlinking = m_blinkIntervalSeconds > 0, isBlinking = intervalSeconds > 0;
+    m_blinkIntervalSeconds = intervalSeconds;
     if (wasBlinking != isBlinking) m_isCaptionHidden = isBlinking;
-    if (isBlinking && !wasBlinking) FrameSetTimer(Id(), BLINK_TIMER, seconds);
+    if (isBlinking && !wasBlinking) FrameSetTimer(Id(), BLINK_TIMER, intervalSeconds);
     if (wasBlinking && !isBlinking) FrameKillTimer(Id(), BLINK_TIMER);
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_TEXT));
 }
 
 void CtlBtn::ToggleBlinkingCaption() {
     m_isCaptionHidden = !m_isCaptionHidden;
-    FrameSetTimer(Id(), BLINK_TIMER, m_blinkSeconds);
+    FrameSetTimer(Id(), BLINK_TIMER, m_blinkIntervalSeconds);
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_TEXT));
 }
 
@@ -207,12 +210,12 @@ void CtlBtn::SetPushed(bool isPushed) {
 }
 
 // False if the button changed shortly before the press: the player may have aimed at what was there before.
-bool CtlBtn::IsDeliberate(u32 style, u32 pressedMs) const {
+bool CtlBtn::IsLateEnough(u32 ignoreEarlyStyle, u32 pressedMs) const {
     constexpr u32 EARLY_CLICK_MS = 500;
-    return !Has(style) || !TimeIsBefore(pressedMs, m_stableSinceMs + EARLY_CLICK_MS);
+    return !Has(ignoreEarlyStyle) || !TimeIsBefore(pressedMs, m_stableSinceMs + EARLY_CLICK_MS);
 }
 
-void CtlBtn::Activate(bool isDouble) {
+void CtlBtn::Activate(bool isDoubleClick) {
     if (!FrameIsEnabled(Id())) return;
     if (Has(CTLBTN_STYLE_TOGGLE)) {
         SetChecked(!m_isChecked);
@@ -222,10 +225,10 @@ void CtlBtn::Activate(bool isDouble) {
             SetChecked(true);
             if (!Notify(BtnChecked{true})) return;
         }
-        UncheckGroup();
+        UncheckOthersInGroup();
         if (IsDestroyed()) return;
     }
-    Notify(BtnClicked{isDouble});
+    Notify(BtnClicked{isDoubleClick});
 }
 
 // Returns the next or previous button, or FRAME_NONE.
@@ -235,7 +238,7 @@ static FrameId GetSiblingButton(FrameId btn, FrameRelative relative) {
 }
 
 // A group begins at a button with CTLBTN_STYLE_GROUP. It ends at the next one, or at a sibling that is not a button.
-void CtlBtn::UncheckGroup() {
+void CtlBtn::UncheckOthersInGroup() {
     std::vector<FrameId> others;
     for (FrameId btn = Id(); !FrameTestStyles(btn, CTLBTN_STYLE_GROUP);) {
         btn = GetSiblingButton(btn, FRAME_PREV);
@@ -267,7 +270,7 @@ void CtlBtn::OnMouse(const FrameMsg & msg) {
         if (mouse.button != FRAME_BUTTON_LEFT) return;
         SetPushed(false);
         if (mouse.isInside && !Has(CTLBTN_STYLE_ON_PRESS) &&
-            IsDeliberate(CTLBTN_STYLE_IGNORE_EARLY_CLICKS, m_pressedMs))
+            IsLateEnough(CTLBTN_STYLE_IGNORE_EARLY_CLICKS, m_pressedMs))
             Activate(m_isDoubleClick);
     }
 }
@@ -307,9 +310,9 @@ void CtlBtn::OnKey(const FrameKey & key) {
     const bool isOwnKey = key.key == m_hotKey || (key.key == OS_KEY_ESCAPE && Has(CTLBTN_STYLE_CANCEL));
     const bool isPressKey = key.key == OS_KEY_ENTER || key.key == OS_KEY_PAD_ENTER || key.key == OS_KEY_SPACE;
     if (FrameHasFocus(Id()) && !isOwnKey && !isPressKey) return FrameForwardKey(Id(), key);
-    const bool isDeliberate =
-        key.key == OS_KEY_ESCAPE || IsDeliberate(CTLBTN_STYLE_IGNORE_EARLY_KEYS, TimeGetMs());
-    if (!key.isRepeat && isDeliberate) Activate();
+    const bool isLateEnough =
+        key.key == OS_KEY_ESCAPE || IsLateEnough(CTLBTN_STYLE_IGNORE_EARLY_KEYS, TimeGetMs());
+    if (!key.isRepeat && isLateEnough) Activate();
 }
 
 static void RegisterStyleKeys(FrameId btn) {
@@ -393,4 +396,4 @@ void CtlBtnSetText(FrameId btn, const char16_t * text) { CtlCall(btn, &CtlBtn::S
 const char16_t * CtlBtnGetText(FrameId btn) { return CtlCallOr(u"", btn, &CtlBtn::Text); }
 void CtlBtnSetImageList(FrameId btn, HFrameImageList list) { CtlCall(btn, &CtlBtn::SetImageList, list); }
 void CtlBtnSetImageIndex(FrameId btn, u32 image) { CtlCall(btn, &CtlBtn::SetImageIndex, image); }
-void CtlBtnSetBlink(FrameId btn, f32 seconds) { CtlCall(btn, &CtlBtn::SetBlink, seconds); }
+void CtlBtnSetBlink(FrameId btn, f32 seconds) { CtlCall(btn, &CtlBtn::SetBlinkInterval, seconds); }

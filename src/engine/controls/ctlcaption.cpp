@@ -3,7 +3,8 @@
 #include "engine/gr/model/grmodel.h"
 
 void CtlCaption::CancelDecode(FrameId frame) {
-    for (const u32 isTemporary : {0, 1}) FrameCancelDecode(frame, m_slot * 2 + isTemporary);
+    for (const u32 isTemporary : {0, 1})
+        FrameCancelDecode(frame, m_captionId * PARAMS_PER_CAPTION + isTemporary);
 }
 
 bool CtlCaption::SetCoded(FrameId frame, const CodedChar * text) {
@@ -11,8 +12,8 @@ bool CtlCaption::SetCoded(FrameId frame, const CodedChar * text) {
     m_text.Clear();
     m_isShown = false;
     TextBufferSet(&m_coded, text);
-    if (text) FrameDecodeText(frame, m_coded.Data(), m_slot * 2);
-    return !text;
+    if (text) FrameDecodeText(frame, m_coded.Data(), m_captionId * PARAMS_PER_CAPTION);
+    return !text;  // otherwise, the control is told when the text is decoded
 }
 
 void CtlCaption::SetText(FrameId frame, const char16_t * text, u32 chars) {
@@ -30,8 +31,8 @@ void CtlCaption::StoreText(const char16_t * text, u32 chars) {
 }
 
 bool CtlCaption::OnText(const FrameMsgDecodedText & msg) {
-    if (msg.param / 2 != m_slot) return false;
-    StoreText(msg.text, ~0u);
+    if (msg.param / PARAMS_PER_CAPTION != m_captionId) return false;
+    StoreText(msg.text, ALL_CHARS);
     return m_isShown = true;
 }
 
@@ -39,7 +40,7 @@ bool CtlCaption::OnText(const FrameMsgDecodedText & msg) {
 void CtlCaption::OnLanguage(FrameId frame, const FrameMsgLanguage & msg) {
     if (m_coded.IsEmpty()) return;
     CancelDecode(frame);
-    FrameDecodeText(frame, m_coded.Data(), m_slot * 2 + msg.isTemporary);
+    FrameDecodeText(frame, m_coded.Data(), m_captionId * PARAMS_PER_CAPTION + msg.isTemporary);
 }
 
 void CtlTextModels::Draw(FrameId frame, const FrameText & text, bool keepModels) {

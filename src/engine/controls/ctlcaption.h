@@ -15,16 +15,18 @@
 
 class CtlCaption {
 public:
-    // slot: distinguishes several captions in one frame.
-    explicit CtlCaption(u32 slot = 0) : m_slot(slot) {}
+    static constexpr u32 ALL_CHARS = ~0u;
+
+    // captionId: distinguishes several captions in one frame.
+    explicit CtlCaption(u32 captionId = 0) : m_captionId(captionId) {}
 
     // Both replace the text, and cancel a pending decoding. null: no text.
     bool SetCoded(FrameId frame, const CodedChar * text);  // returns true if nothing needs decoding
-    void SetText(FrameId frame, const char16_t * text, u32 chars = ~0u);
+    void SetText(FrameId frame, const char16_t * text, u32 chars = ALL_CHARS);
 
     bool OnText(const FrameMsgDecodedText & msg);  // returns true if the caption has changed
     // Replaces the decoded text until the next decoding.
-    void Rewrite(const char16_t * text) { StoreText(text, ~0u); }
+    void Rewrite(const char16_t * text) { StoreText(text, ALL_CHARS); }
     void OnLanguage(FrameId frame, const FrameMsgLanguage & msg);
 
     bool IsShown() const { return m_isShown; }  // false until the text is decoded
@@ -36,12 +38,15 @@ public:
     static bool IsTemporary(const FrameMsgDecodedText & msg) { return (msg.param & 1) != 0; }
 
 private:
+    // FrameMsgDecodedText::param: the caption's id times this, and 1 more for a temporary text.
+    static constexpr u32 PARAMS_PER_CAPTION = 2;
+
     void CancelDecode(FrameId frame);
     void StoreText(const char16_t * text, u32 chars);
 
     TextBuffer m_coded;
     TArray<char16_t> m_text;
-    u32 m_slot;
+    u32 m_captionId;
     bool m_isShown = false;
 };
 

@@ -4,6 +4,8 @@
 
 // --- focus order --------------------------------------------------------------------------------------
 
+static constexpr bool FORWARD = false;  // for MoveFocus
+
 // The children of a frame come before it.
 static void CollectFocusOrder(FrameId parent, bool isBackward, std::vector<FrameId> * order) {
     std::vector<FrameId> children = FrameGetChildren(parent);
@@ -75,11 +77,11 @@ static void EnableChildren(FrameId parent, bool isEnabled) {
 }
 
 static void MoveFocusInside(FrameId dialog) {  // does nothing if the focus is already in the dialog
-    if (!FrameIsDescendant(dialog, FrameGetFocus())) MoveFocus(dialog, FRAME_NONE, false);
+    if (!FrameIsDescendant(dialog, FrameGetFocus())) MoveFocus(dialog, FRAME_NONE, FORWARD);
 }
 
 static void PassFocusToChild(FrameId dialog) {
-    MoveFocus(dialog, FRAME_NONE, false);
+    MoveFocus(dialog, FRAME_NONE, FORWARD);
     if (FrameIsValid(dialog) && FrameHasFocus(dialog)) FrameSetFocus(FRAME_NONE);
 }
 

@@ -9,7 +9,7 @@ public:
     void OnMessage(const FrameMsg & msg);
 
     void SetImage(const CtlListImage & image);
-    void SetIndex(u32 image);
+    void SetIndex(u32 index);
     CtlListImage Image() const { return m_image; }
 
 private:
@@ -27,9 +27,9 @@ void CtlImageList::SetImage(const CtlListImage & image) {
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));
 }
 
-void CtlImageList::SetIndex(u32 image) {
+void CtlImageList::SetIndex(u32 index) {
     if (!VERIFY(m_image.list)) return;
-    m_image.imageIndex = image;
+    m_image.imageIndex = index;
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));
 }
 

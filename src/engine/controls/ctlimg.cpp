@@ -63,13 +63,13 @@ struct ImageFit {
 // Keeps the aspect ratio: one side fits the frame, the other is shorter or longer.
 static ImageFit CalcFit(const CtlImage & image, const Coord2f & size, u32 styles) {
     constexpr u32 FIT_STYLES = CTLIMG_STYLE_COVER | CTLIMG_STYLE_COVER_ORIGIN | CTLIMG_STYLE_CONTAIN;
-    const Rect2f frame = {0, 0, size.x, size.y};
-    ImageFit fit = {frame, frame, image.uvRect};
+    const Rect2f frameRect = {0, 0, size.x, size.y};
+    ImageFit fit = {frameRect, frameRect, image.uvRect};
     if (!(styles & FIT_STYLES) || !(image.size.x > 0 && image.size.y > 0 && size.x > 0 && size.y > 0))
         return fit;
     const bool isContained = !(styles & (CTLIMG_STYLE_COVER | CTLIMG_STYLE_COVER_ORIGIN));
-    const f32 x = size.x / image.size.x, y = size.y / image.size.y;
-    const f32 scale = isContained ? std::min(x, y) : std::max(x, y);
+    const f32 scaleX = size.x / image.size.x, scaleY = size.y / image.size.y;
+    const f32 scale = isContained ? std::min(scaleX, scaleY) : std::max(scaleX, scaleY);
     const Coord2f scaledSize = {image.size.x * scale, image.size.y * scale};
     // Fraction of the excess that is cut off before the image.
     const f32 alignment = isContained || (styles & CTLIMG_STYLE_COVER) ? 0.5f : 0;
@@ -88,7 +88,7 @@ static ImageFit CalcFit(const CtlImage & image, const Coord2f & size, u32 styles
 
 void CtlImg::Draw(const Coord2f & size) {
     if (!m_image.material) return;
-    const ImageFit fit = CalcFit(m_image, size, FrameTestStyles(Id(), ~0u));
+    const ImageFit fit = CalcFit(m_image, size, FrameTestStyles(Id(), FRAME_ALL_STYLES));
     HGrModel model = nullptr;
     m_imageRect = fit.imageRect;
     FrameContentAddMaterial(Id(), fit.drawnRect, m_image.material, fit.uvRect, FRAME_LAYER_IMAGE, &model);

@@ -29,6 +29,9 @@
 #include <functional>
 #include <utility>
 
+// For the last argument of methods that change a value: whether the parent is notified.
+constexpr bool CTL_SILENT = false, CTL_NOTIFY = true;
+
 class CtlInstance {
 public:
     CtlInstance() = default;

@@ -5,7 +5,7 @@ static constexpr f32 UNLIMITED_SIZE = 100000;
 
 // --- building -----------------------------------------------------------------------------------------
 
-CtlLayout::Node & CtlLayout::Add(Node::Type type, CtlLayoutX x, CtlLayoutY y, bool usesSpace) {
+CtlLayout::Node & CtlLayout::AddNode(Node::Type type, CtlLayoutX x, CtlLayoutY y, bool usesSpace) {
     static constexpr u32 FLAGS_X[] = {FRAME_MARGIN_LEFT, FRAME_MARGIN_CENTRE, FRAME_MARGIN_RIGHT,
                                       FRAME_MARGIN_FILL_WIDTH};
     static constexpr u32 FLAGS_Y[] = {FRAME_MARGIN_TOP, FRAME_MARGIN_CENTRE, FRAME_MARGIN_BOTTOM,
@@ -20,14 +20,14 @@ CtlLayout::Node & CtlLayout::Add(Node::Type type, CtlLayoutX x, CtlLayoutY y, bo
 
 CtlLayout::Node & CtlLayout::AddFrame(u32 childCode, CtlLayoutX x, CtlLayoutY y, bool usesSpace) {
     VERIFY(!m_nodes.empty());
-    Node & node = Add(Node::FRAME, x, y, usesSpace);
+    Node & node = AddNode(Node::FRAME, x, y, usesSpace);
     node.m_childCode = childCode;
     return node;
 }
 
 void CtlLayout::AddSpace(f32 space, CtlLayoutX x, CtlLayoutY y) {
     VERIFY(!m_nodes.empty() && x != CTLLAYOUT_FILL_WIDTH && y != CTLLAYOUT_FILL_HEIGHT);
-    Add(Node::SPACE, x, y, true).m_space = space;
+    AddNode(Node::SPACE, x, y, true).m_space = space;
 }
 
 void CtlLayout::AddSpace(f32 space) { AddSpace(space, CTLLAYOUT_LEFT, CTLLAYOUT_TOP); }
@@ -66,25 +66,25 @@ class CtlLayout::Walker {
 public:
     Walker(FrameId frame, const std::vector<Node> & nodes) : m_frame(frame), m_node(nodes.data()) {}
 
-    Coord2f Measure(const Coord2f & available, u32 direction);
-    void Apply(Rect2f * available, u32 direction);
+    Coord2f MeasureNode(const Coord2f & available, u32 parentDirection);
+    void LayOutNode(Rect2f * available, u32 parentDirection);
 
 private:
     Coord2f MeasureChildren(const Node & node, Coord2f available);
     Coord2f MeasureFrame(const Node & node, const Coord2f & available) const;
-    void ApplyChildren(const Node & node, u32 flags, Rect2f * available);
-    void ApplyFrame(const Node & node, u32 flags, Rect2f * available) const;
+    void LayOutChildren(const Node & node, u32 flags, Rect2f * available);
+    void LayOutFrame(const Node & node, u32 flags, Rect2f * available) const;
     void SkipNode();
-    bool IsIncluded(const Node & node) const;
+    bool IsNodeShown(const Node & node) const;
 
     FrameId m_frame;
     const Node * m_node;
 };
 
-static u32 GetFlagsInParent(u32 flags, u32 direction) {
-    constexpr u32 USE_FLAGS = FRAME_MARGIN_CONSUME_WIDTH | FRAME_MARGIN_CONSUME_HEIGHT;
-    if ((flags & ~USE_FLAGS) == FRAME_MARGIN_CENTRE) return FRAME_MARGIN_CENTRE;
-    return flags & ~(USE_FLAGS & ~direction);
+static u32 GetFlagsInParent(u32 flags, u32 parentDirection) {
+    constexpr u32 CONSUME_FLAGS = FRAME_MARGIN_CONSUME_WIDTH | FRAME_MARGIN_CONSUME_HEIGHT;
+    if ((flags & ~CONSUME_FLAGS) == FRAME_MARGIN_CENTRE) return FRAME_MARGIN_CENTRE;
+    return flags & ~(CONSUME_FLAGS & ~parentDirection);
 }
 
 static u32 GetSpaceEdges(u32 flags) {  // the edges at which a space reduces the available rectangle
@@ -94,7 +94,7 @@ static u32 GetSpaceEdges(u32 flags) {  // the edges at which a space reduces the
                     (flags & FRAME_MARGIN_CONSUME_HEIGHT ? VERTICAL : 0));
 }
 
-bool CtlLayout::Walker::IsIncluded(const Node & node) const {
+bool CtlLayout::Walker::IsNodeShown(const Node & node) const {
     if (node.m_type != Node::FRAME) return true;
     const FrameId child = FrameGetChild(m_frame, node.m_childCode);
     return child && FrameIsShown(child);
@@ -114,8 +114,8 @@ void CtlLayout::Walker::SkipNode() {
 static f32 SubtractClamped(f32 value, f32 amount) { return std::max(0.0f, value - amount); }
 
 Coord2f CtlLayout::Walker::MeasureFrame(const Node & node, const Coord2f & available) const {
-    return IsIncluded(node) ? FrameCalcSize(FrameGetChild(m_frame, node.m_childCode), available)
-                            : Coord2f{0, 0};
+    return IsNodeShown(node) ? FrameCalcSize(FrameGetChild(m_frame, node.m_childCode), available)
+                             : Coord2f{0, 0};
 }
 
 Coord2f CtlLayout::Walker::MeasureChildren(const Node & node, Coord2f available) {
@@ -124,7 +124,7 @@ Coord2f CtlLayout::Walker::MeasureChildren(const Node & node, Coord2f available)
     Coord2f size = {0, 0};
     for (++m_node; m_node->m_type != Node::END;) {
         const bool usesSpace = GetFlagsInParent(m_node->m_flags, direction) & direction;
-        const Coord2f child = Measure(available, direction);
+        const Coord2f child = MeasureNode(available, direction);
         if (isRow) {
             size = {usesSpace ? size.x + child.x : std::max(size.x, child.x), std::max(size.y, child.y)};
             if (usesSpace) available.x = SubtractClamped(available.x, child.x);
@@ -137,7 +137,7 @@ Coord2f CtlLayout::Walker::MeasureChildren(const Node & node, Coord2f available)
     return size;
 }
 
-Coord2f CtlLayout::Walker::Measure(const Coord2f & available, u32 direction) {
+Coord2f CtlLayout::Walker::MeasureNode(const Coord2f & available, u32 parentDirection) {
     const Node & node = *m_node;
     const FrameInsets & margins = node.m_margins;
     const Coord2f nodeSize = node.m_size;
@@ -150,7 +150,7 @@ Coord2f CtlLayout::Walker::Measure(const Coord2f & available, u32 direction) {
         SubtractClamped(limitAvailable(available.y, nodeSize.y), margins.bottom + margins.top)};
     Coord2f size = {0, 0};
     if (node.m_type == Node::SPACE) {
-        const u32 edges = GetSpaceEdges(GetFlagsInParent(node.m_flags, direction));
+        const u32 edges = GetSpaceEdges(GetFlagsInParent(node.m_flags, parentDirection));
         if (edges & (FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT))
             size.x = node.m_space;
         else if (edges)
@@ -164,7 +164,7 @@ Coord2f CtlLayout::Walker::Measure(const Coord2f & available, u32 direction) {
         size = MeasureFrame(*m_node++, innerAvailable);
     else
         size = MeasureChildren(node, innerAvailable);
-    if (!IsIncluded(node)) return {0, 0};
+    if (!IsNodeShown(node)) return {0, 0};
     const auto limitSize = [&](f32 value, f32 limit) {
         if (!limit || node.m_limit == Node::NONE || node.m_limit == Node::MAX) return value;
         return node.m_limit == Node::EXACT ? limit : std::max(value, limit);
@@ -213,26 +213,26 @@ static void ConsumeSpace(f32 amount, u32 edges, Rect2f * available) {
     if (edges && amount) FrameMarginsInset(amount, static_cast<FrameMargins>(edges), available);
 }
 
-void CtlLayout::Walker::ApplyChildren(const Node & node, u32 flags, Rect2f * available) {
+void CtlLayout::Walker::LayOutChildren(const Node & node, u32 flags, Rect2f * available) {
     constexpr u32 HORIZONTAL = FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT,
                   VERTICAL = FRAME_MARGIN_BOTTOM | FRAME_MARGIN_TOP;
     const FrameInsets & margins = node.m_margins;
     Walker measuringWalker = *this;
     const Coord2f outer =
-        measuringWalker.Measure({available->x1 - available->x0 + margins.left + margins.right,
-                                 available->y1 - available->y0 + margins.bottom + margins.top},
-                                flags & (FRAME_MARGIN_CONSUME_WIDTH | FRAME_MARGIN_CONSUME_HEIGHT));
+        measuringWalker.MeasureNode({available->x1 - available->x0 + margins.left + margins.right,
+                                     available->y1 - available->y0 + margins.bottom + margins.top},
+                                    flags & (FRAME_MARGIN_CONSUME_WIDTH | FRAME_MARGIN_CONSUME_HEIGHT));
     const Coord2f size = {SubtractClamped(outer.x, margins.left + margins.right),
                           SubtractClamped(outer.y, margins.bottom + margins.top)};
     Rect2f inner = AlignRect(*available, size, flags);
     const u32 direction = node.m_type == Node::ROW ? FRAME_MARGIN_CONSUME_WIDTH : FRAME_MARGIN_CONSUME_HEIGHT;
-    for (++m_node; m_node->m_type != Node::END;) Apply(&inner, direction);
+    for (++m_node; m_node->m_type != Node::END;) LayOutNode(&inner, direction);
     ++m_node;
     if (flags & FRAME_MARGIN_CONSUME_HEIGHT) ConsumeSpace(size.y, flags & VERTICAL, available);
     if (flags & FRAME_MARGIN_CONSUME_WIDTH) ConsumeSpace(size.x, flags & HORIZONTAL, available);
 }
 
-void CtlLayout::Walker::ApplyFrame(const Node & node, u32 flags, Rect2f * available) const {
+void CtlLayout::Walker::LayOutFrame(const Node & node, u32 flags, Rect2f * available) const {
     static constexpr u32 LIMIT_FLAGS_X[] = {0, FrameMarginsParams::WIDTH_AT_MOST,
                                             FrameMarginsParams::WIDTH_AT_LEAST, FrameMarginsParams::WIDTH_IS};
     static constexpr u32 LIMIT_FLAGS_Y[] = {0, FrameMarginsParams::HEIGHT_AT_MOST,
@@ -249,19 +249,19 @@ void CtlLayout::Walker::ApplyFrame(const Node & node, u32 flags, Rect2f * availa
                       &params);
 }
 
-void CtlLayout::Walker::Apply(Rect2f * available, u32 direction) {
+void CtlLayout::Walker::LayOutNode(Rect2f * available, u32 parentDirection) {
     const Node & node = *m_node;
-    const u32 flags = GetFlagsInParent(node.m_flags, direction);
-    if (!IsIncluded(node)) return SkipNode();
+    const u32 flags = GetFlagsInParent(node.m_flags, parentDirection);
+    if (!IsNodeShown(node)) return SkipNode();
     if (node.m_type == Node::SPACE) {
         ++m_node;
         return ConsumeSpace(node.m_space, GetSpaceEdges(flags), available);
     }
     Rect2f inner = ShrinkByMargins(*available, node.m_margins, flags);
     if (node.m_type == Node::FRAME)
-        ApplyFrame(*m_node++, flags, &inner);
+        LayOutFrame(*m_node++, flags, &inner);
     else
-        ApplyChildren(node, flags, &inner);
+        LayOutChildren(node, flags, &inner);
 
     // The element's opposite margin also separates it from the next one.
     if (flags & FRAME_MARGIN_CONSUME_WIDTH) {
@@ -281,13 +281,13 @@ void CtlLayout::Walker::Apply(Rect2f * available, u32 direction) {
 void CtlLayout::Apply(FrameId frame, const Coord2f & size) const {
     if (m_nodes.empty() || !VERIFY(IsComplete())) return;
     Rect2f available = {0, 0, size.x, size.y};
-    Walker(frame, m_nodes).Apply(&available, FRAME_MARGIN_CONSUME_HEIGHT);
+    Walker(frame, m_nodes).LayOutNode(&available, FRAME_MARGIN_CONSUME_HEIGHT);
 }
 
 Coord2f CtlLayout::Measure(FrameId frame, const Coord2f & limit) const {
     if (m_nodes.empty() || !VERIFY(IsComplete())) return {0, 0};
     const Coord2f available = {limit.x ? limit.x : UNLIMITED_SIZE, limit.y ? limit.y : UNLIMITED_SIZE};
-    return Walker(frame, m_nodes).Measure(available, FRAME_MARGIN_CONSUME_HEIGHT);
+    return Walker(frame, m_nodes).MeasureNode(available, FRAME_MARGIN_CONSUME_HEIGHT);
 }
 
 void CtlLayout::Measure(FrameId frame, FrameMsgMeasure * msg) const {

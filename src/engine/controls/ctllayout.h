@@ -78,11 +78,11 @@ public:
     // The returned references are valid until the next call. usesSpace: takes space from the following elements.
     Node & BeginColumn(CtlLayoutX x = CTLLAYOUT_FILL_WIDTH, CtlLayoutY y = CTLLAYOUT_FILL_HEIGHT,
                        bool usesSpace = true) {
-        return Add(Node::COLUMN, x, y, usesSpace);
+        return AddNode(Node::COLUMN, x, y, usesSpace);
     }
     Node & BeginRow(CtlLayoutX x = CTLLAYOUT_FILL_WIDTH, CtlLayoutY y = CTLLAYOUT_FILL_HEIGHT,
                     bool usesSpace = true) {
-        return Add(Node::ROW, x, y, usesSpace);
+        return AddNode(Node::ROW, x, y, usesSpace);
     }
     Node & AddFrame(u32 childCode, CtlLayoutX x, CtlLayoutY y, bool usesSpace = true);
     // Adds a row of buttons with this minimum width.
@@ -101,7 +101,7 @@ public:
 private:
     class Walker;
 
-    Node & Add(Node::Type type, CtlLayoutX x, CtlLayoutY y, bool usesSpace);
+    Node & AddNode(Node::Type type, CtlLayoutX x, CtlLayoutY y, bool usesSpace);
     bool IsComplete() const;
 
     std::vector<Node> m_nodes;

@@ -7,16 +7,16 @@
 #include "engine/frame/frame.h"
 
 struct CtlPopupPlacement {
-    Rect2f box;      // the control's rectangle, in its own coordinates
-    f32 left = 0;    // from the box's left edge to the popup's
-    f32 below = 0;   // from the box's lower edge to the popup's upper edge
-    f32 above = 0;   // from the box's upper edge to the popup's lower edge
-    f32 width = 0;   // 0: automatic
-    f32 height = 0;  // maximum; 0: limited by the screen
+    Rect2f controlRect;   // the control's rectangle, in its own coordinates
+    f32 leftOffset = 0;   // from the box's left edge to the popup's
+    f32 belowOffset = 0;  // from the box's lower edge to the popup's upper edge
+    f32 aboveOffset = 0;  // from the box's upper edge to the popup's lower edge
+    f32 width = 0;        // 0: automatic
+    f32 maxHeight = 0;    // maximum; 0: limited by the screen
 };
 // Popup: a child of the control.
 void CtlPopupSetPlacement(FrameId popup, const CtlPopupPlacement & placement);
 
 // Returns the box at its screen position from when the popup opened. So the popup stays where it is if the control
 // moves while the player chooses an item. Call it in each layout of the control. Uses the popup's user data.
-Rect2f CtlPopupPinBox(FrameId popup, const Rect2f & box);
+Rect2f CtlPopupPinBox(FrameId popup, const Rect2f & controlRect);

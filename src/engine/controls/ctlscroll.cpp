@@ -13,10 +13,10 @@ constexpr f32 FIRST_REPEAT_SECONDS = 0.5f, NEXT_REPEAT_SECONDS = 0.1f;
 // Lengths and offsets along the bar, from the top of a vertical bar or the left of a horizontal one. So most
 // functions need not distinguish the two.
 struct BarGeometry {
-    f32 length;  // length of the whole bar
-    f32 arrow;   // length of one arrow
+    f32 length;       // length of the whole bar
+    f32 arrowLength;  // length of one arrow
     f32 thumbLength;
-    f32 step;  // thumb offset per scroll position
+    f32 offsetPerPos;  // thumb offset per scroll position
     f32 thumbStart;
 };
 
@@ -25,21 +25,21 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
     void OnMessage(const FrameMsg & msg);
 
-    CtlScrollElement Element() const { return m_element; }
-    u32 Page() const { return m_page; }
+    CtlScrollElement Element() const { return m_pressedElement; }
+    u32 Page() const { return m_pageSize; }
     i32 Pos() const { return m_pos; }
     CtlRange Range() const { return m_range; }
     void SetPage(u32 page) { SetState(m_range, std::max(1u, page), m_pos); }
-    void SetPos(i32 pos) { SetState(m_range, m_page, pos); }
+    void SetPos(i32 pos) { SetState(m_range, m_pageSize, pos); }
     void SetRange(const CtlRange & range) {
-        SetState(VERIFY(range.min <= range.max) ? range : m_range, m_page, m_pos);
+        SetState(VERIFY(range.min <= range.max) ? range : m_range, m_pageSize, m_pos);
     }
     void EnsureVisible(i64 first, i64 end);
     void Animate(i32 delta);
 
 private:
     void SetState(const CtlRange & range, u32 page, i32 pos);
-    bool OnContent(const FrameMsgContentRequest & content) const;
+    bool OnContent(const FrameMsgContentRequest & request) const;
     void OnKey(const FrameKey & key);
     void OnPress(const FrameMouse & mouse);
     void OnMove(const FrameMouse & mouse);
@@ -55,8 +55,8 @@ private:
     CtlScrollElement FindElementAt(f32 offset) const;
     i32 GetPosAtThumb(f32 thumbStart) const;
     i32 ClampPos(i64 pos) const;
-    i64 LastPos() const { return std::max<i64>(m_range.min, i64{m_range.max} - m_page + 1); }
-    i64 Positions() const { return i64{m_range.max} - m_range.min + 1; }
+    i64 MaxPos() const { return std::max<i64>(m_range.min, i64{m_range.max} - m_pageSize + 1); }
+    i64 PositionCount() const { return i64{m_range.max} - m_range.min + 1; }
 
     bool NotifyStep(CtlScrollElement element);  // returns false if the frame has been destroyed
     bool NotifyMove(i64 pos);
@@ -67,14 +67,14 @@ private:
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
 
     CtlRange m_range;
-    u32 m_page = 1;
+    u32 m_pageSize = 1;
     i32 m_pos = 0;
     Coord2f m_size = {};  // size when the bar was last drawn
-    CtlScrollElement m_element = CTLSCROLL_ELEMENT_NONE;
+    CtlScrollElement m_pressedElement = CTLSCROLL_ELEMENT_NONE;
     f32 m_mouseOffset = 0;     // offset of the last mouse event while an element was pressed
     f32 m_grabOffset = 0;      // from the start of the thumb to the pointer that drags it
-    i32 m_animationDelta = 0;  // total distance of the running animation; 0: none
-    i32 m_animatedDelta = 0;   // part of it that is done
+    i32 m_animationTotal = 0;  // total distance of the running animation; 0: none
+    i32 m_animationDone = 0;   // part of it that is done
     f32 m_animationSeconds = 0;
 };
 
@@ -83,41 +83,44 @@ private:
 // --- positions ----------------------------------------------------------------------------------------
 
 i32 CtlScroll::ClampPos(i64 pos) const {
-    return static_cast<i32>(std::clamp<i64>(pos, m_range.min, LastPos()));
+    return static_cast<i32>(std::clamp<i64>(pos, m_range.min, MaxPos()));
 }
 
 BarGeometry CtlScroll::CalcGeometry() const {
     constexpr f32 MIN_THUMB_LENGTH = 32;
     const auto metrics = FrameQuery<CtlScrollMsgMetrics>(Id());
     const f32 length = IsVertical() ? m_size.y : m_size.x, thickness = IsVertical() ? m_size.x : m_size.y;
-    const f32 arrow = std::min(metrics.arrowLength > 0 ? metrics.arrowLength : thickness, length / 2);
-    const f32 track = length - 2 * arrow;
-    BarGeometry geometry = {length, arrow, track, 0, arrow};
-    const i64 positions = Positions();
-    if (m_page >= positions) return geometry;
-    geometry.thumbLength = track * static_cast<f32>(m_page) / static_cast<f32>(positions);
-    if (geometry.thumbLength < MIN_THUMB_LENGTH) geometry.thumbLength = std::min(track / 2, MIN_THUMB_LENGTH);
-    geometry.step = (track - geometry.thumbLength) / static_cast<f32>(positions - m_page);
-    const i64 steps = Has(CTLSCROLL_STYLE_REVERSE) ? LastPos() - m_pos : i64{m_pos} - m_range.min;
-    geometry.thumbStart = arrow + static_cast<f32>(steps) * geometry.step;
-    if (m_element == CTLSCROLL_ELEMENT_THUMB)
-        geometry.thumbStart =
-            std::clamp(m_mouseOffset - m_grabOffset, arrow, arrow + track - geometry.thumbLength);
+    const f32 arrowLength = std::min(metrics.arrowLength > 0 ? metrics.arrowLength : thickness, length / 2);
+    const f32 trackLength = length - 2 * arrowLength;
+    BarGeometry geometry = {length, arrowLength, trackLength, 0, arrowLength};
+    const i64 positions = PositionCount();
+    if (m_pageSize >= positions) return geometry;
+    geometry.thumbLength = trackLength * static_cast<f32>(m_pageSize) / static_cast<f32>(positions);
+    if (geometry.thumbLength < MIN_THUMB_LENGTH)
+        geometry.thumbLength = std::min(trackLength / 2, MIN_THUMB_LENGTH);
+    geometry.offsetPerPos = (trackLength - geometry.thumbLength) / static_cast<f32>(positions - m_pageSize);
+    const i64 steps = Has(CTLSCROLL_STYLE_REVERSE) ? MaxPos() - m_pos : i64{m_pos} - m_range.min;
+    geometry.thumbStart = arrowLength + static_cast<f32>(steps) * geometry.offsetPerPos;
+    if (m_pressedElement == CTLSCROLL_ELEMENT_THUMB)
+        geometry.thumbStart = std::clamp(m_mouseOffset - m_grabOffset, arrowLength,
+                                         arrowLength + trackLength - geometry.thumbLength);
     return geometry;
 }
 
 i32 CtlScroll::GetPosAtThumb(f32 thumbStart) const {
     const BarGeometry geometry = CalcGeometry();
-    const f64 steps = geometry.step > 0 ? std::nearbyint((thumbStart - geometry.arrow) / geometry.step) : 0;
-    const i64 count = static_cast<i64>(std::clamp(steps, 0.0, static_cast<f64>(Positions())));
-    return ClampPos(Has(CTLSCROLL_STYLE_REVERSE) ? LastPos() - count : m_range.min + count);
+    const f64 steps = geometry.offsetPerPos > 0
+                          ? std::nearbyint((thumbStart - geometry.arrowLength) / geometry.offsetPerPos)
+                          : 0;
+    const i64 count = static_cast<i64>(std::clamp(steps, 0.0, static_cast<f64>(PositionCount())));
+    return ClampPos(Has(CTLSCROLL_STYLE_REVERSE) ? MaxPos() - count : m_range.min + count);
 }
 
 CtlScrollElement CtlScroll::FindElementAt(f32 offset) const {
     const BarGeometry geometry = CalcGeometry();
     if (offset < 0 || offset > geometry.length) return CTLSCROLL_ELEMENT_NONE;
-    if (offset < geometry.arrow) return CTLSCROLL_ELEMENT_BACK;
-    if (offset > geometry.length - geometry.arrow) return CTLSCROLL_ELEMENT_FORWARD;
+    if (offset < geometry.arrowLength) return CTLSCROLL_ELEMENT_BACK;
+    if (offset > geometry.length - geometry.arrowLength) return CTLSCROLL_ELEMENT_FORWARD;
     if (offset < geometry.thumbStart) return CTLSCROLL_ELEMENT_PAGE_BACK;
     if (offset > geometry.thumbStart + geometry.thumbLength) return CTLSCROLL_ELEMENT_PAGE_FORWARD;
     return CTLSCROLL_ELEMENT_THUMB;
@@ -130,28 +133,28 @@ void CtlScroll::Refresh() { FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LA
 void CtlScroll::DrawPart(CtlScrollPart part, f32 begin, f32 end, FrameLayer layer) const {
     const Rect2f rect = IsVertical() ? Rect2f{0, m_size.y - end, m_size.x, m_size.y - begin}
                                      : Rect2f{begin, 0, end, m_size.y};
-    if (!MathRectIsEmpty(rect)) FrameContentRequest(Id(), part, 0, rect, layer);
+    if (!MathRectIsEmpty(rect)) FrameContentRequest(Id(), part, FRAME_NO_VALUE, rect, layer);
 }
 
 void CtlScroll::Draw(const FrameMsgDraw & draw) {
     m_size = draw.size;
     const BarGeometry geometry = CalcGeometry();
-    const f32 trackEnd = geometry.length - geometry.arrow;
+    const f32 trackEnd = geometry.length - geometry.arrowLength;
     const bool hasTrack = !Has(CTLSCROLL_STYLE_ARROWS_ONLY);
     if (draw.Has(FRAME_LAYER_IMAGE) && hasTrack)
         DrawPart(CTLSCROLL_PART_THUMB, geometry.thumbStart, geometry.thumbStart + geometry.thumbLength,
                  FRAME_LAYER_IMAGE);
     if (!draw.Has(FRAME_LAYER_FACE)) return;
-    if (hasTrack) DrawPart(CTLSCROLL_PART_TRACK, geometry.arrow, trackEnd, FRAME_LAYER_FACE);
-    DrawPart(CTLSCROLL_PART_BACK, 0, geometry.arrow, FRAME_LAYER_FACE);
+    if (hasTrack) DrawPart(CTLSCROLL_PART_TRACK, geometry.arrowLength, trackEnd, FRAME_LAYER_FACE);
+    DrawPart(CTLSCROLL_PART_BACK, 0, geometry.arrowLength, FRAME_LAYER_FACE);
     DrawPart(CTLSCROLL_PART_FORWARD, trackEnd, geometry.length, FRAME_LAYER_FACE);
 }
 
-bool CtlScroll::OnContent(const FrameMsgContentRequest & content) const {
+bool CtlScroll::OnContent(const FrameMsgContentRequest & request) const {
     // Indexed by CtlScrollPart.
     static constexpr u32 COLORS[] = {0, 0xFF606060, 0xFF606060, 0xFFC8C8C8, 0xFF808080};
-    if (!content.part || content.part >= ArrayLength(COLORS)) return false;
-    FrameContentAddColor(Id(), content.rect, COLORS[content.part], content.layer, content.model);
+    if (!request.part || request.part >= ArrayLength(COLORS)) return false;
+    FrameContentAddColor(Id(), request.rect, COLORS[request.part], request.layer, request.model);
     return true;
 }
 
@@ -177,35 +180,35 @@ bool CtlScroll::NotifyMove(i64 pos) { return Notify(ScrollMoved{ClampPos(pos)});
 
 // Arrows and the track repeat while they are held and the pointer is over them.
 void CtlScroll::RepeatStep(f32 seconds) {
-    if (m_element == CTLSCROLL_ELEMENT_NONE || m_element == CTLSCROLL_ELEMENT_THUMB) return;
-    if (FindElementAt(m_mouseOffset) == m_element && !NotifyStep(m_element)) return;
-    if (m_element != CTLSCROLL_ELEMENT_NONE) FrameSetTimer(Id(), REPEAT_TIMER, seconds);
+    if (m_pressedElement == CTLSCROLL_ELEMENT_NONE || m_pressedElement == CTLSCROLL_ELEMENT_THUMB) return;
+    if (FindElementAt(m_mouseOffset) == m_pressedElement && !NotifyStep(m_pressedElement)) return;
+    if (m_pressedElement != CTLSCROLL_ELEMENT_NONE) FrameSetTimer(Id(), REPEAT_TIMER, seconds);
 }
 
 void CtlScroll::OnPress(const FrameMouse & mouse) {
     constexpr u32 ONLY_LEFT_BUTTON = 1u << FRAME_BUTTON_LEFT;
     if (mouse.buttons != ONLY_LEFT_BUTTON) return;
-    m_animationDelta = 0;
+    m_animationTotal = 0;
     m_mouseOffset = GetOffsetAlongBar(mouse.point);
     const CtlScrollElement element = FindElementAt(m_mouseOffset);
     m_grabOffset = m_mouseOffset - CalcGeometry().thumbStart;
-    m_element = element;
+    m_pressedElement = element;
     FrameContentClear(Id());
     RepeatStep(FIRST_REPEAT_SECONDS);
 }
 
 void CtlScroll::OnMove(const FrameMouse & mouse) {
     constexpr u32 LEFT_BUTTON_BIT = 1u << FRAME_BUTTON_LEFT;
-    if (!(mouse.buttons & LEFT_BUTTON_BIT) || m_element == CTLSCROLL_ELEMENT_NONE) return;
+    if (!(mouse.buttons & LEFT_BUTTON_BIT) || m_pressedElement == CTLSCROLL_ELEMENT_NONE) return;
     const f32 oldOffset = std::exchange(m_mouseOffset, GetOffsetAlongBar(mouse.point));
-    if (m_element != CTLSCROLL_ELEMENT_THUMB) return;
+    if (m_pressedElement != CTLSCROLL_ELEMENT_THUMB) return;
     Refresh();
     const i32 pos = GetPosAtThumb(m_mouseOffset - m_grabOffset);
     if (pos != GetPosAtThumb(oldOffset - m_grabOffset)) NotifyMove(pos);
 }
 
 void CtlScroll::OnRelease() {
-    m_element = CTLSCROLL_ELEMENT_NONE;
+    m_pressedElement = CTLSCROLL_ELEMENT_NONE;
     FrameContentClear(Id());
     FrameKillTimer(Id(), REPEAT_TIMER);
 }
@@ -225,22 +228,23 @@ void CtlScroll::OnKey(const FrameKey & key) {
 // If the range does not fit into the page, the end that is nearer is shown.
 void CtlScroll::EnsureVisible(i64 first, i64 end) {
     if (!VERIFY(first <= end)) return;
-    const i64 pageEnd = i64{m_pos} + m_page;
-    const bool startsBefore = first<m_pos, endsAfter = end> pageEnd, fitsPage = end - first <= m_page;
+    const i64 pageEnd = i64{m_pos} + m_pageSize;
+    const bool startsBefore = (first < m_pos), endsAfter = (end > pageEnd),
+               fitsPage = end - first <= m_pageSize;
     if (startsBefore == endsAfter) return;
-    NotifyMove(startsBefore == fitsPage ? first : end - m_page);
+    NotifyMove(startsBefore == fitsPage ? first : end - m_pageSize);
 }
 
 // The animation slows down towards its end. Each step is the difference of rounded totals, so rounding errors do not
 // add up.
 void CtlScroll::AdvanceAnimation(f32 seconds) {
     constexpr f32 DURATION_SECONDS = 0.25f;
-    if (!m_animationDelta) return;
+    if (!m_animationTotal) return;
     m_animationSeconds = std::min(m_animationSeconds + seconds, DURATION_SECONDS);
     const f32 remaining = 1 - m_animationSeconds / DURATION_SECONDS;
-    const i32 total = static_cast<i32>(std::nearbyint((1 - remaining * remaining) * m_animationDelta));
-    const i32 step = total - std::exchange(m_animatedDelta, total);
-    if (m_animationSeconds >= DURATION_SECONDS) m_animationDelta = 0;
+    const i32 total = static_cast<i32>(std::nearbyint((1 - remaining * remaining) * m_animationTotal));
+    const i32 step = total - std::exchange(m_animationDone, total);
+    if (m_animationSeconds >= DURATION_SECONDS) m_animationTotal = 0;
     if (step) NotifyMove(i64{m_pos} + step);
 }
 
@@ -248,16 +252,16 @@ void CtlScroll::AdvanceAnimation(f32 seconds) {
 
 void CtlScroll::SetState(const CtlRange & range, u32 page, i32 pos) {
     m_range = range;
-    m_page = page;
+    m_pageSize = page;
     m_pos = ClampPos(pos);
     Refresh();
 }
 
 void CtlScroll::Animate(i32 delta) {
-    const i32 remaining = m_animationDelta ? m_animationDelta - m_animatedDelta : 0;
+    const i32 remaining = m_animationTotal ? m_animationTotal - m_animationDone : 0;
     // A reversal starts immediately.
-    m_animationDelta = (remaining > 0) == (delta > 0) ? delta + remaining : delta;
-    m_animatedDelta = 0;
+    m_animationTotal = (remaining > 0) == (delta > 0) ? delta + remaining : delta;
+    m_animationDone = 0;
     m_animationSeconds = 0;
     FrameSubscribe<FrameMsgTime>(Id());
 }

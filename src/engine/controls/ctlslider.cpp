@@ -21,11 +21,12 @@ public:
     void SetRange(const CtlRange & range);
     i32 Value() const;
     void SetValue(i32 value) {
-        if (VERIFY(value >= m_range.min && value <= m_range.max)) SetPosition(ValueToPosition(value), false);
+        if (VERIFY(value >= m_range.min && value <= m_range.max))
+            SetPosition(ValueToPosition(value), CTL_SILENT);
     }
 
 private:
-    bool OnContent(const FrameMsgContentRequest & content) const;
+    bool OnContent(const FrameMsgContentRequest & request) const;
     void OnKey(const FrameKey & key);
     void OnPress(const Coord2f & point);
     void OnMove(const FrameMouse & mouse);
@@ -43,11 +44,11 @@ private:
 
     bool IsVertical() const { return FrameTestStyles(Id(), CTLSLIDER_STYLE_VERTICAL) != 0; }
     f32 GetCoordAlongTrack(const Coord2f & point) const { return IsVertical() ? point.y : point.x; }
-    f64 Steps() const { return static_cast<f64>(m_range.max) - m_range.min; }
+    f64 StepCount() const { return static_cast<f64>(m_range.max) - m_range.min; }
 
     CtlRange m_range;
-    f32 m_position = 0;  // 0 to 1 along the track
-    f32 m_target = 0;    // position of a press on the track beside the thumb
+    f32 m_position = 0;        // 0 to 1 along the track
+    f32 m_targetPosition = 0;  // position of a press on the track beside the thumb
     bool m_isDragged = false;
     f32 m_grabOffset = 0;  // from the centre of the thumb to the pointer that drags it
     Coord2f m_thumbSize = {};
@@ -60,11 +61,11 @@ private:
 // --- positions and values -----------------------------------------------------------------------------
 
 i32 CtlSlider::Value() const {
-    return static_cast<i32>(static_cast<i64>(std::nearbyint(m_position * Steps())) + m_range.min);
+    return static_cast<i32>(static_cast<i64>(std::nearbyint(m_position * StepCount())) + m_range.min);
 }
 
 f32 CtlSlider::ValueToPosition(i32 value) const {
-    const f64 steps = Steps();
+    const f64 steps = StepCount();
     if (!(steps > 0)) return 0;
     return static_cast<f32>(std::clamp((static_cast<f64>(value) - m_range.min) / steps, 0.0, 1.0));
 }
@@ -89,11 +90,11 @@ void CtlSlider::SetRange(const CtlRange & range) {
 }
 
 bool CtlSlider::StepToTarget() {
-    if (!(Steps() > 0)) return false;
-    const f32 step = static_cast<f32>(1 / Steps());
-    const f32 next = m_position + (m_target > m_position ? step : -step);
-    if (std::abs(next - m_target) >= std::abs(m_position - m_target)) return false;
-    return SetPosition(next, true) && !IsDestroyed();
+    if (!(StepCount() > 0)) return false;
+    const f32 step = static_cast<f32>(1 / StepCount());
+    const f32 next = m_position + (m_targetPosition > m_position ? step : -step);
+    if (std::abs(next - m_targetPosition) >= std::abs(m_position - m_targetPosition)) return false;
+    return SetPosition(next, CTL_NOTIFY) && !IsDestroyed();
 }
 
 // --- appearance ---------------------------------------------------------------------------------------
@@ -120,29 +121,30 @@ void CtlSlider::Draw(const FrameMsgDraw & draw) {
         const Rect2f thumb = isVertical ? Rect2f{middle.x - half.x, 0, middle.x + half.x, m_thumbSize.y}
                                         : Rect2f{0, middle.y - half.y, m_thumbSize.x, middle.y + half.y};
         HandleCloseSafe(std::exchange(m_thumbModel, nullptr));
-        FrameContentRequest(Id(), CTLSLIDER_PART_THUMB, 0, thumb, FRAME_LAYER_IMAGE, &m_thumbModel);
+        FrameContentRequest(Id(), CTLSLIDER_PART_THUMB, FRAME_NO_VALUE, thumb, FRAME_LAYER_IMAGE,
+                            &m_thumbModel);
         if (m_thumbModel) UpdateThumb();
     }
     if (draw.Has(FRAME_LAYER_FACE)) {
         const f32 half = metrics.trackThickness / 2;
         const Rect2f track = isVertical ? Rect2f{middle.x - half, 0, middle.x + half, size.y}
                                         : Rect2f{0, middle.y - half, size.x, middle.y + half};
-        FrameContentRequest(Id(), CTLSLIDER_PART_TRACK, 0, track, FRAME_LAYER_FACE);
+        FrameContentRequest(Id(), CTLSLIDER_PART_TRACK, FRAME_NO_VALUE, track, FRAME_LAYER_FACE);
     }
 }
 
-bool CtlSlider::OnContent(const FrameMsgContentRequest & content) const {
+bool CtlSlider::OnContent(const FrameMsgContentRequest & request) const {
     constexpr u32 LIGHT_COLOR = 0xFFC8C8C8, DARK_COLOR = 0xFF808080;
-    if (content.part != CTLSLIDER_PART_TRACK && content.part != CTLSLIDER_PART_THUMB) return false;
-    const bool isLight = content.part == CTLSLIDER_PART_TRACK || !FrameIsEnabled(Id());
-    FrameContentAddColor(Id(), content.rect, isLight ? LIGHT_COLOR : DARK_COLOR, content.layer,
-                         content.model);
+    if (request.part != CTLSLIDER_PART_TRACK && request.part != CTLSLIDER_PART_THUMB) return false;
+    const bool isLight = request.part == CTLSLIDER_PART_TRACK || !FrameIsEnabled(Id());
+    FrameContentAddColor(Id(), request.rect, isLight ? LIGHT_COLOR : DARK_COLOR, request.layer,
+                         request.model);
     return true;
 }
 
 Coord2f CtlSlider::Measure() const {
     const CtlSliderMsgMetrics metrics = QueryMetrics(Id());
-    const f32 steps = static_cast<f32>(Steps());
+    const f32 steps = static_cast<f32>(StepCount());
     if (IsVertical()) {
         const f32 width = std::max(metrics.trackThickness, metrics.thumbSize.x);
         return {width, steps * width / 2};
@@ -155,29 +157,29 @@ Coord2f CtlSlider::Measure() const {
 
 void CtlSlider::OnPress(const Coord2f & point) {
     if (!Notify(SliderPressed{})) return;
-    const f32 coord = GetCoordAlongTrack(point), length = GetCoordAlongTrack(m_thumbSize);
-    const f32 start = ValueToPosition(Value()) * GetCoordAlongTrack(m_travelSize);
-    if (coord >= start && coord < start + length) {
+    const f32 coord = GetCoordAlongTrack(point), thumbLength = GetCoordAlongTrack(m_thumbSize);
+    const f32 thumbStart = ValueToPosition(Value()) * GetCoordAlongTrack(m_travelSize);
+    if (coord >= thumbStart && coord < thumbStart + thumbLength) {
         m_isDragged = true;
-        m_grabOffset = coord - (start + length / 2);
+        m_grabOffset = coord - (thumbStart + thumbLength / 2);
         return;
     }
-    m_target = CoordToPosition(coord);
+    m_targetPosition = CoordToPosition(coord);
     if (StepToTarget()) FrameSetTimer(Id(), STEP_TIMER, FIRST_STEP_SECONDS);
 }
 
 void CtlSlider::OnMove(const FrameMouse & mouse) {
     constexpr u32 LEFT_BUTTON_BIT = 1u << FRAME_BUTTON_LEFT;
     if (m_isDragged)
-        SetPosition(CoordToPosition(GetCoordAlongTrack(mouse.point) - m_grabOffset), true);
+        SetPosition(CoordToPosition(GetCoordAlongTrack(mouse.point) - m_grabOffset), CTL_NOTIFY);
     else if (mouse.buttons & LEFT_BUTTON_BIT)
-        m_target = CoordToPosition(GetCoordAlongTrack(mouse.point));
+        m_targetPosition = CoordToPosition(GetCoordAlongTrack(mouse.point));
 }
 
 void CtlSlider::OnRelease(const Coord2f & point) {
     if (std::exchange(m_isDragged, false)) {
-        SetPosition(CoordToPosition(GetCoordAlongTrack(point) - m_grabOffset), false);
-        SetPosition(ValueToPosition(Value()), false);
+        SetPosition(CoordToPosition(GetCoordAlongTrack(point) - m_grabOffset), CTL_SILENT);
+        SetPosition(ValueToPosition(Value()), CTL_SILENT);
     } else {
         FrameKillTimer(Id(), STEP_TIMER);
     }
@@ -185,17 +187,17 @@ void CtlSlider::OnRelease(const Coord2f & point) {
 }
 
 void CtlSlider::OnTimer() {
-    if (StepToTarget()) FrameSetTimer(Id(), STEP_TIMER, static_cast<f32>(1 / Steps()));
+    if (StepToTarget()) FrameSetTimer(Id(), STEP_TIMER, static_cast<f32>(1 / StepCount()));
 }
 
 void CtlSlider::OnKey(const FrameKey & key) {
     const bool isIncrease = key.key == OS_KEY_DOWN || key.key == OS_KEY_RIGHT,
                isDecrease = key.key == OS_KEY_LEFT || key.key == OS_KEY_UP;
     if (!isIncrease && !isDecrease) return FrameForwardKey(Id(), key);
-    if (!(Steps() > 0)) return;
+    if (!(StepCount() > 0)) return;
     const i64 value = i64{Value()} + (isIncrease ? 1 : -1);
     SetPosition(ValueToPosition(static_cast<i32>(std::clamp(value, i64{m_range.min}, i64{m_range.max}))),
-                true);
+                CTL_NOTIFY);
 }
 
 // --- messages -----------------------------------------------------------------------------------------

@@ -35,7 +35,7 @@ private:
     void OnText(const FrameMsgDecodedText & msg);
     void Draw(const FrameMsgDraw & draw);
     Coord2f Measure(const Coord2f & limit) const;
-    FrameText Text(const Coord2f & size) const;
+    FrameText ToFrameText(const Coord2f & size) const;
     void Refresh();  // also recalculates the size
 
     CtlCaption m_caption;
@@ -64,7 +64,7 @@ void CtlText::OnText(const FrameMsgDecodedText & msg) {
     if (!IsDestroyed()) Notify(TextDecoded{isTemporary});
 }
 
-FrameText CtlText::Text(const Coord2f & size) const {
+FrameText CtlText::ToFrameText(const Coord2f & size) const {
     static constexpr struct {
         u32 style;
         FrameTextLayoutFlags layout;
@@ -73,7 +73,7 @@ FrameText CtlText::Text(const Coord2f & size) const {
                    {CTLTEXT_STYLE_MIDDLE, FRAME_TEXT_MIDDLE},
                    {CTLTEXT_STYLE_BOTTOM, FRAME_TEXT_BOTTOM},
                    {CTLTEXT_STYLE_SINGLE_LINE, FRAME_TEXT_SINGLE_LINE}};
-    const u32 styles = FrameTestStyles(Id(), ~0u);
+    const u32 styles = FrameTestStyles(Id(), FRAME_ALL_STYLES);
     FrameTextLayoutFlags layout = FRAME_TEXT_PLAIN;
     for (const auto & option : LAYOUTS) {
         if (styles & option.style) layout = layout | option.layout;
@@ -87,11 +87,11 @@ FrameText CtlText::Text(const Coord2f & size) const {
 
 void CtlText::Draw(const FrameMsgDraw & draw) {
     if (!draw.Has(FRAME_LAYER_TEXT)) return;
-    m_models.Draw(Id(), Text(draw.size), FrameTestStyles(Id(), CTLTEXT_STYLE_MODEL) != 0);
+    m_models.Draw(Id(), ToFrameText(draw.size), FrameTestStyles(Id(), CTLTEXT_STYLE_MODEL) != 0);
 }
 
 Coord2f CtlText::Measure(const Coord2f & limit) const {
-    const Coord2f size = m_caption.Chars() ? FrameMeasureText(Id(), Text(limit)) : Coord2f{0, 0};
+    const Coord2f size = m_caption.Chars() ? FrameMeasureText(Id(), ToFrameText(limit)) : Coord2f{0, 0};
     const bool isEmptyLine = !size.y && FrameTestStyles(Id(), CTLTEXT_STYLE_SINGLE_LINE);
     return isEmptyLine ? Coord2f{0, FrameGetFontHeight(Id())} : size;
 }

@@ -41,7 +41,7 @@ private:
     void OnText(const FrameMsgDecodedText & msg);
     void Draw(const FrameMsgDraw & draw);
     void Refresh();
-    bool ActsOnPress() const { return FrameTestStyles(Id(), CTLTEXTBTN_STYLE_ON_PRESS) != 0; }
+    bool ClicksOnPress() const { return FrameTestStyles(Id(), CTLTEXTBTN_STYLE_ON_PRESS) != 0; }
 
     CtlCaption m_caption;
     bool m_isPushed = false;
@@ -92,7 +92,7 @@ bool CtlTextBtn::OnKey(const FrameMsg & msg) {
     if (key.key != OS_KEY_ENTER && key.key != OS_KEY_PAD_ENTER && key.key != OS_KEY_SPACE) return false;
     const bool wasPushed = m_isPushed;
     m_isPushed = isDown;
-    if (isDown ? ActsOnPress() && !key.isRepeat : wasPushed && !ActsOnPress()) Notify(BtnClicked{});
+    if (isDown ? ClicksOnPress() && !key.isRepeat : wasPushed && !ClicksOnPress()) Notify(BtnClicked{});
     return true;
 }
 
@@ -102,7 +102,7 @@ void CtlTextBtn::OnMouse(const FrameMsg & msg) {
         const FrameMouse & mouse = msg.Data<FrameMsgMouseDown>();
         if (mouse.button != FRAME_BUTTON_LEFT) return;
         m_isPushed = true;
-        if (ActsOnPress()) Notify(BtnClicked{mouse.isDouble});
+        if (ClicksOnPress()) Notify(BtnClicked{mouse.isDouble});
     } else if (msg.id == FrameMsgMouseMove::ID) {
         const FrameMouse & mouse = msg.Data<FrameMsgMouseMove>();
         if (mouse.buttons & LEFT_BUTTON_BIT) m_isPushed = mouse.isInside;
@@ -110,7 +110,7 @@ void CtlTextBtn::OnMouse(const FrameMsg & msg) {
         const FrameMouse & mouse = msg.Data<FrameMsgMouseUp>();
         if (mouse.button != FRAME_BUTTON_LEFT || !m_isPushed) return;
         m_isPushed = false;
-        if (mouse.isInside && !ActsOnPress()) Notify(BtnClicked{});
+        if (mouse.isInside && !ClicksOnPress()) Notify(BtnClicked{});
     }
 }
 

@@ -12,9 +12,9 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
     void OnMessage(const FrameMsg & msg);
 
-    CtlTextNumber Number() const { return m_number; }
+    CtlTextNumber Number() const { return m_numberColumn; }
     void SetNumber(const CtlTextNumber & number) {
-        if (CtlSetIfChanged(&m_number, number)) Refresh();
+        if (CtlSetIfChanged(&m_numberColumn, number)) Refresh();
     }
     bool IsSelected() const { return m_isSelected; }
     bool IsSelectable() const { return m_isSelectable; }
@@ -38,10 +38,10 @@ private:
     void SetSelected(bool isSelected);
     void Refresh();  // also recalculates the size
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
-    bool HasNumber() const { return m_number.number != CtlTextNumber().number; }
+    bool HasNumber() const { return m_numberColumn.number != CtlTextNumber().number; }
 
     CtlCaption m_caption;
-    CtlTextNumber m_number;
+    CtlTextNumber m_numberColumn;
     bool m_isSelected = false;
     bool m_isSelectable = true;
 };
@@ -61,8 +61,8 @@ void CtlTextSelectable::Draw(const FrameMsgDraw & draw) const {
         Rect2f rect = draw.clientRect;
         if (HasNumber()) {
             char16_t number[MAX_CHARS];
-            StrPrintf(number, MAX_CHARS, u"%i", m_number.number);
-            const f32 end = std::clamp(rect.x0 + m_number.width, rect.x0, rect.x1);
+            StrPrintf(number, MAX_CHARS, u"%i", m_numberColumn.number);
+            const f32 end = std::clamp(rect.x0 + m_numberColumn.width, rect.x0, rect.x1);
             FrameSend(Id(),
                       CtlTextSelectableMsgNumber{{.text = number, .rect = {rect.x0, rect.y0, end, rect.y1}}});
             rect.x0 = end;
@@ -100,7 +100,8 @@ Coord2f CtlTextSelectable::Measure(const Coord2f & limit) const {
                                        .rect = {0, 0, limit.x, limit.y},
                                        .layout = isSingleLine ? FRAME_TEXT_SINGLE_LINE : FRAME_TEXT_PLAIN});
     if (HasNumber())
-        size = {std::min(m_number.width + size.x, limit.x), std::min(std::max(lineHeight, size.y), limit.y)};
+        size = {std::min(m_numberColumn.width + size.x, limit.x),
+                std::min(std::max(lineHeight, size.y), limit.y)};
     return size;
 }
 

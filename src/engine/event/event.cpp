@@ -24,6 +24,8 @@ static constexpr u32 MAX_STEP_MS = 600000;
 static constexpr u32 MAX_IDLE_MS = 600000;
 static constexpr u32 SPIN_MICROS = 250;  // busy-waits at the end of a frame, as no sleep is that precise
 static constexpr u32 PATH_CHARS = 260;
+static constexpr bool EXTERNAL = true;                // for EventEntry::isExternal
+static constexpr bool LIVE = false, REPLAYED = true;  // for HandleEvent
 
 enum EventFlags : u32 {           // in addition to EventContextKind; crash reports contain them
     EVENT_FLAG_STARTED = 0x40,    // EVENT_CREATE was handled
@@ -69,8 +71,8 @@ struct EventContext {
     EventTickResult tick = {0, 0, MAX_IDLE_MS};
     u32 gameMs = 0;
     u32 gameStartMs = 0;
-    u64 frameStart = 0;  // microseconds of the performance counter
-    u32 worker = 0;      // the worker that runs an interactive context; 0: none yet
+    u64 frameStartMicros = 0;  // microseconds of the performance counter
+    u32 worker = 0;            // the worker that runs an interactive context; 0: none yet
 
     std::unique_ptr<EventPlaybackSource> source;
     CritSect signalLock;
@@ -93,7 +95,7 @@ static CritSect s_lock;  // guards the heap and s_contextCount; not held during 
 static u32 s_contextCount;
 static std::atomic<u32> s_sequence;
 static std::atomic<bool> s_isQuitting;
-static std::atomic<u64> s_framePeriod;  // microseconds; 0: no limit
+static std::atomic<u64> s_framePeriodMicros;  // microseconds; 0: no limit
 static void (*s_endHook)();
 
 // Another thread may still post to a context that has just ended, so ended contexts are closed, but never deleted.
@@ -173,7 +175,7 @@ void EventRemoveHandler(u32 id, EventHandlerProc handler) {
 
 static void DispatchEvent(EventContext * context, const EventEntry & entry, bool isReplayed, void * param) {
     bool isStopped = false;
-    const EventHdr hdr = {isReplayed, entry.isSource, entry.id, entry.bytes, &isStopped, param};
+    const EventHdr hdr = {isReplayed, entry.isExternal, entry.id, entry.bytes, &isStopped, param};
     HandlerList & list = context->handlers[entry.id];
     HandlerNode marker;
     list.LinkHead(&marker);
@@ -196,7 +198,7 @@ static void RecordEvent(EventContext * context, const EventEntry & entry) {
         context->hideSecrets(copy.Data() + sizeof(EventCreate), entry.bytes - sizeof(EventCreate));
         data = copy.Data();
     }
-    if (context->recorder->Append(entry.id, entry.isSource, data, entry.bytes)) return;
+    if (context->recorder->Append(entry.id, entry.isExternal, data, entry.bytes)) return;
     LogMsg(LOG_ERROR, "The game record exceeds its maximum size and was discarded");
     context->recorder.reset();
 }
@@ -217,19 +219,19 @@ static void CheckTickResult(EventContext * context, const void * data) {
     results.live[0] = context->tick.check0;
     results.live[1] = context->tick.check1;
     if (!MemCmp(results.recorded, results.live, sizeof(results.live))) return;
-    DispatchEvent(context, {EVENT_OUT_OF_SYNC, sizeof(results), false, &results}, false, nullptr);
+    DispatchEvent(context, {EVENT_OUT_OF_SYNC, sizeof(results), false, &results}, LIVE, nullptr);
 }
 
 static void HandleEvent(EventContext * context, const EventEntry & entry, bool isReplayed) {
     void * param = nullptr;
-    EventInputMirror(entry.id, entry.data);
+    EventInputUpdateMirror(entry.id, entry.data);
     switch (entry.id) {
     case EVENT_TIME: context->gameMs = TimeAdvance(std::min(MemLoad<u32>(entry.data), MAX_STEP_MS)); break;
     case EVENT_CLOCK_SET:  // 0 would be a clock that has not started; a recording may contain it
         PropGetPtr<TimeContext>(PROP_TIME)->realTime = std::max(MemLoad<u64>(entry.data), u64{1});
         break;
     case EVENT_TICK:
-        context->timers.Run(context->gameMs);
+        context->timers.RunDueTimers(context->gameMs);
         context->tick = {0, 0, MAX_IDLE_MS};
         param = &context->tick;
         break;
@@ -247,22 +249,23 @@ static void HandleEvent(EventContext * context, const EventEntry & entry, bool i
     }
     RecordEvent(context, entry);
     if (entry.id >= EVENTS) return;
-    context->eventFlags = (isReplayed ? EVENT_FLAG_REPLAYED : 0u) | (entry.isSource ? EVENT_FLAG_SOURCE : 0u);
+    context->eventFlags =
+        (isReplayed ? EVENT_FLAG_REPLAYED : 0u) | (entry.isExternal ? EVENT_FLAG_SOURCE : 0u);
     DispatchEvent(context, entry, isReplayed, param);
 }
 
 template <class T>
 static void HandleNewEvent(EventContext * context, u32 id, const T & data) {
-    HandleEvent(context, {id, sizeof(data), !context->IsPlayback(), &data}, false);
+    HandleEvent(context, {id, sizeof(data), !context->IsPlayback(), &data}, LIVE);
 }
 static void HandleQuit(EventContext * context) {
-    HandleEvent(context, {EVENT_QUIT, 0, !context->IsPlayback(), nullptr}, false);
+    HandleEvent(context, {EVENT_QUIT, 0, !context->IsPlayback(), nullptr}, LIVE);
 }
 
 static void HandleLiveEvents(EventContext * context) {
     EventQueueReader reader(&context->liveEvents);
     EventEntry entry;
-    while (reader.Next(&entry)) HandleEvent(context, entry, false);
+    while (reader.Next(&entry)) HandleEvent(context, entry, LIVE);
 }
 
 // --- playback ---
@@ -314,7 +317,7 @@ static void ReplayStream(EventContext * context) {
         }
         // A damaged recording may start with other events.
         if (entry.id != EVENT_CREATE && !(context->flags & EVENT_FLAG_STARTED)) continue;
-        HandleEvent(context, entry, true);
+        HandleEvent(context, entry, REPLAYED);
         if (entry.id == EVENT_TICK) return;
     }
 }
@@ -370,19 +373,20 @@ static bool RunContextStep(EventContext * context) {
 static u64 GetMicros() { return OsPerfCounterToUs(OsPerfCounter()); }
 
 static u32 GetRemainingFrameMicros(const EventContext * context) {  // of the interactive context
-    const u64 passedMicros = GetMicros() - context->frameStart;
-    const u64 period = s_framePeriod;
-    return passedMicros < period ? static_cast<u32>(period - passedMicros) : 0;
+    const u64 passedMicros = GetMicros() - context->frameStartMicros;
+    const u64 periodMicros = s_framePeriodMicros;
+    return passedMicros < periodMicros ? static_cast<u32>(periodMicros - passedMicros) : 0;
 }
 
 // The planned start of a frame is one period after that of the previous one, so delays do not lower the frame rate.
-static void BeginFrame(EventContext * context) {
+static void WaitForFrameStart(EventContext * context) {
     while (GetRemainingFrameMicros(context)) {
     }
-    const u64 now = GetMicros();
-    const u64 period = s_framePeriod;
-    const u64 plannedStart = context->frameStart + period;
-    context->frameStart = now - plannedStart < period ? plannedStart : now;
+    const u64 nowMicros = GetMicros();
+    const u64 periodMicros = s_framePeriodMicros;
+    const u64 plannedStartMicros = context->frameStartMicros + periodMicros;
+    context->frameStartMicros =
+        nowMicros - plannedStartMicros < periodMicros ? plannedStartMicros : nowMicros;
 }
 
 static u32 GetNextRunMs(EventContext * context, u32 nowMs) {
@@ -415,7 +419,7 @@ struct PumpState {
 static EventContext * TakeDueContext(PumpState * pump) {
     EventContext * context = GetRunHeap().Head();
     if (!context) return nullptr;
-    const RunKey key = GetRunHeap().HeadKey();
+    const RunKey runKey = GetRunHeap().HeadKey();
     const u32 nowMs = ExeTimeGetMs();
     if (context->IsInteractive()) {
         if (context->worker && context->worker != pump->worker) {
@@ -425,9 +429,9 @@ static EventContext * TakeDueContext(PumpState * pump) {
         context->worker = pump->worker;
         pump->isInteractive = true;
     }
-    if (!TimeIsBefore(key.sequence, pump->sequence) || TimeIsBefore(nowMs, key.dueMs)) {
+    if (!TimeIsBefore(runKey.sequence, pump->sequence) || TimeIsBefore(nowMs, runKey.dueMs)) {
         constexpr u32 MAX_WAIT_MS = 16;
-        pump->waitMs = TimeIsBefore(nowMs, key.dueMs) ? std::min(key.dueMs - nowMs, MAX_WAIT_MS) : 0;
+        pump->waitMs = TimeIsBefore(nowMs, runKey.dueMs) ? std::min(runKey.dueMs - nowMs, MAX_WAIT_MS) : 0;
         return nullptr;
     }
     if (context->IsInteractive()) {
@@ -457,7 +461,7 @@ static u32 EventPump(u32, u32 worker) {
             context = TakeDueContext(&pump);
         }
         if (!context) break;
-        if (context->IsInteractive()) BeginFrame(context);
+        if (context->IsInteractive()) WaitForFrameStart(context);
         if (!RunContextStep(context)) continue;
         const CritSectGuard guard(&s_lock);
         GetRunHeap().Insert(context, {GetNextRunMs(context, ExeTimeGetMs()), ++s_sequence});
@@ -533,7 +537,7 @@ static void ContextDestroy(uptr value) {
 
 static void PostCreateEvent(EventContext * context, const EventContextParams & params) {
     const EventCreate create = {ExeTimeGetUtc(), context->nowMs, params.bytes};
-    context->liveEvents.Append(EVENT_CREATE, true, &create, sizeof(create), params.data, params.bytes);
+    context->liveEvents.Append(EVENT_CREATE, EXTERNAL, &create, sizeof(create), params.data, params.bytes);
 }
 
 EventContext * EventContextCreate(const EventContextParams & params) {
@@ -587,7 +591,7 @@ EventContext * EventContextCreatePlayback(EventHandlerProc createHandler, const 
 
 void EventSetTimer(f32 seconds, EventHandlerProc handler, void * param) {
     EventContext * context = EventContextGetActive();
-    if (context && VERIFY(handler)) context->timers.Add(context->gameMs, seconds, handler, param);
+    if (context && VERIFY(handler)) context->timers.AddTimer(context->gameMs, seconds, handler, param);
 }
 
 void EventKillTimer(EventHandlerProc handler, void * param) {
@@ -617,11 +621,11 @@ void EventSetMapId(u32 mapId) {
 
 // --- for any thread ---
 
-bool EventPost(EventContext * context, bool always, u32 code, const void * data, u32 bytes) {
+bool EventPost(EventContext * context, bool duringPlayback, u32 code, const void * data, u32 bytes) {
     if (!VERIFY(context)) return false;
     if (context->liveEvents.IsClosed()) return false;
-    if (context->IsPlayback() && !always) return true;
-    const EventApp event = {code, always, bytes};
+    if (context->IsPlayback() && !duringPlayback) return true;
+    const EventApp event = {code, duringPlayback, bytes};
     if (!context->liveEvents.Append(EVENT_APP, !context->IsPlayback(), &event, sizeof(event), data, bytes))
         return false;
     if (!context->IsInteractive()) WakeContext(context);
@@ -631,7 +635,7 @@ bool EventPost(EventContext * context, bool always, u32 code, const void * data,
 void EventSignal(EventContext * context, u32 signal) {
     if (!VERIFY(context)) return;
     if (!context->IsPlayback()) {
-        context->liveEvents.Append(EVENT_SIGNAL, true, &signal, sizeof(signal));
+        context->liveEvents.Append(EVENT_SIGNAL, EXTERNAL, &signal, sizeof(signal));
         return;
     }
     {
@@ -653,7 +657,7 @@ u32 EventPostStream(EventContext * context, const void * entries, u32 bytes) {
         if (result != EventRecordResult::ENTRY) break;
         // The recorded end of a run does not end its playback.
         if (entry.id != EVENT_QUIT &&
-            !context->recordedEvents.Append(entry.id, entry.isSource, entry.data, entry.bytes))
+            !context->recordedEvents.Append(entry.id, entry.isExternal, entry.data, entry.bytes))
             break;
         cursor = entryStart;
     }
@@ -664,6 +668,6 @@ u32 EventPostStream(EventContext * context, const void * entries, u32 bytes) {
 void EventSetUnpaced(EventContext * context) { context->flags |= EVENT_FLAG_UNPACED; }
 
 void EventSetFrameRateLimit(u32 framesPerSecond) {
-    s_framePeriod = framesPerSecond ? 1000000 / framesPerSecond : 0;
+    s_framePeriodMicros = framesPerSecond ? 1000000 / framesPerSecond : 0;
 }
 void EventSetEndHook(void (*proc)()) { s_endHook = proc; }

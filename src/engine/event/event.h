@@ -115,7 +115,7 @@ struct EventTimerData {
 
 struct EventHdr {
     bool isReplayed;
-    bool isSource;  // comes from outside the program
+    bool isExternal;  // comes from outside the program
     u32 id;
     u32 bytes;
     bool * stop;  // if set to true, later handlers do not get the event; null for timers
@@ -179,8 +179,8 @@ void EventSetInputLanguage(const EventInputLanguage & language);
 
 // --- from any thread ---
 
-// False: the context has ended. A playback ignores events without `always`, as its recording contains them.
-bool EventPost(EventContext * context, bool always, u32 code, const void * data, u32 bytes);
+// False: the context has ended. A playback ignores events without `duringPlayback`, as its recording contains them.
+bool EventPost(EventContext * context, bool duringPlayback, u32 code, const void * data, u32 bytes);
 void EventSignal(EventContext * context, u32 signal);  // asynchronous work number `signal` has finished
 void EventQuit();                                      // ends all contexts, and then the program
 

@@ -5,9 +5,10 @@
 
 static constexpr u32 MODIFIER_KEYS = 3;  // Alt, Ctrl and Shift are keys 0, 1 and 2
 static constexpr u32 NO_BUTTON = OS_BUTTONS;
+static constexpr u32 CAPTURE_STARTED = 0, CAPTURE_RELEASED = 1;  // data of EVENT_MOUSE_CAPTURE
 
 struct InputState {  // the current state
-    bool isSource = true;
+    bool isExternal = true;
     BitArray keys;
     u32 modifiers = 0;
     u32 buttons = 0;
@@ -45,9 +46,11 @@ void EventInputReset() {
 
 template <class T>
 static void PostEvent(EventQueue * queue, u32 id, const T & data) {
-    queue->Append(id, GetInputState().isSource, &data, sizeof(data));
+    queue->Append(id, GetInputState().isExternal, &data, sizeof(data));
 }
-static void PostEvent(EventQueue * queue, u32 id) { queue->Append(id, GetInputState().isSource, nullptr, 0); }
+static void PostEvent(EventQueue * queue, u32 id) {
+    queue->Append(id, GetInputState().isExternal, nullptr, 0);
+}
 
 // 0..1 within the client area, y upwards; 0 while the size is unknown.
 static Coord2f ToRelativePosition(const OsInputEvent & input) {
@@ -61,7 +64,7 @@ static void PostMouse(EventQueue * queue, u32 id, u32 button, u32 doubleClick, f
               EventMouse{button, doubleClick, x, y, GetInputState().buttons, GetInputState().modifiers});
 }
 
-static void UpdatePosition(const OsInputEvent & input) {
+static void StorePointerPosition(const OsInputEvent & input) {
     const Coord2f position = ToRelativePosition(input);
     GetInputState().x = position.x;
     GetInputState().y = position.y;
@@ -73,7 +76,7 @@ static void HandleButtonDown(const OsInputEvent & input, EventQueue * queue) {
     if (state.capturingButtons)
         state.x = std::numeric_limits<f32>::infinity();  // a position outside of all controls
     else
-        UpdatePosition(input);
+        StorePointerPosition(input);
     state.buttons |= 1u << input.code;
     PostMouse(queue, EVENT_MOUSE_DOWN, input.code, input.flag, state.x, state.y);
 }
@@ -85,9 +88,9 @@ static void HandleButtonUp(const OsInputEvent & input, EventQueue * queue) {
     if (state.capturingButtons & bit) {
         state.capturingButtons &= ~bit;
         if (!state.capturingButtons) OsMouseUnlock();
-        PostEvent(queue, EVENT_MOUSE_CAPTURE, u32{1});
+        PostEvent(queue, EVENT_MOUSE_CAPTURE, u32{CAPTURE_RELEASED});
     } else {
-        UpdatePosition(input);
+        StorePointerPosition(input);
     }
     state.buttons &= ~bit;
     PostMouse(queue, EVENT_MOUSE_UP, input.code, 0, state.x, state.y);
@@ -110,7 +113,7 @@ static void HandleMouseMove(const OsInputEvent & input, EventQueue * queue) {
 
 static void HandleWheel(const OsInputEvent & input, EventQueue * queue) {
     if (GetInputState().capturingButtons) return;
-    UpdatePosition(input);
+    StorePointerPosition(input);
     PostMouse(queue, EVENT_MOUSE_WHEEL, input.code, 0, GetInputState().x, GetInputState().y);
 }
 
@@ -120,7 +123,7 @@ static void HandleCaptureLost(EventQueue * queue) {
     // One event per capturing button, as receivers count them.
     for (u32 remainingButtons = std::exchange(state.capturingButtons, 0); remainingButtons;
          remainingButtons &= remainingButtons - 1)
-        PostEvent(queue, EVENT_MOUSE_CAPTURE, u32{1});
+        PostEvent(queue, EVENT_MOUSE_CAPTURE, u32{CAPTURE_RELEASED});
     const u32 buttons = state.buttons;
     state.buttons = 0;
     for (u32 button = 0; button < OS_BUTTONS; ++button)
@@ -167,14 +170,14 @@ template <class T>
 static void PostImeRecord(const OsInputEvent & input, u32 id, EventQueue * queue) {
     if (!input.extra) return;
     const auto * record = static_cast<const T *>(input.extra);
-    queue->Append(id, GetInputState().isSource, record, sizeof(T), record + 1, record->bytes);
+    queue->Append(id, GetInputState().isExternal, record, sizeof(T), record + 1, record->bytes);
 }
 
 static void PostComposition(const OsInputEvent & input, EventQueue * queue) {
     if (!input.extra) return;
     const auto * record = static_cast<const ImeComposition *>(input.extra);
     const EventComposition event = {*record, record->textBytes + record->runBytes};
-    queue->Append(EVENT_IME_COMPOSITION, GetInputState().isSource, &event, sizeof(event), record + 1,
+    queue->Append(EVENT_IME_COMPOSITION, GetInputState().isExternal, &event, sizeof(event), record + 1,
                   event.bytes);
 }
 
@@ -234,7 +237,7 @@ static bool IsWindowEvent(u32 type) {
 
 void EventInputPump(EventQueue * queue, bool isPlayback) {
     bool isQuit = false;
-    GetInputState().isSource = !isPlayback;
+    GetInputState().isExternal = !isPlayback;
     while (!isQuit && OsPumpMessage(&isQuit)) {
     }
     OsInputEvent input;
@@ -245,7 +248,7 @@ void EventInputPump(EventQueue * queue, bool isPlayback) {
     if (isQuit) PostEvent(queue, EVENT_QUIT);
 }
 
-void EventInputMirror(u32 id, const void * data) {
+void EventInputUpdateMirror(u32 id, const void * data) {
     InputMirror & mirror = GetInputMirror();
     switch (id) {
     case EVENT_KEY_DOWN:
@@ -275,7 +278,7 @@ void EventInputCapture(u32 button, EventQueue * queue) {
     // After a long frame, two presses may be handled in a row: the first one keeps the capture.
     if (!(state.buttons & bit) || state.capturingButtons & bit || !OsMouseLock()) return;
     state.capturingButtons |= bit;
-    PostEvent(queue, EVENT_MOUSE_CAPTURE, u32{0});
+    PostEvent(queue, EVENT_MOUSE_CAPTURE, u32{CAPTURE_STARTED});
 }
 
 bool EventIsKeyDown(u32 key) { return VERIFY(key < OS_KEYS) && GetInputMirror().keys.Test(key); }

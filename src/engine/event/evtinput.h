@@ -12,6 +12,6 @@ constexpr u32 EVENT_MOUSE_CAPTURE_LOST = 1;
 // Processes the window's messages, and adds the input to the queue. During a playback, only events of the window
 // itself: live input would interfere.
 void EventInputPump(EventQueue * queue, bool isPlayback);
-void EventInputMirror(u32 id, const void * data);  // call with each event, before its handlers
+void EventInputUpdateMirror(u32 id, const void * data);  // call with each event, before its handlers
 void EventInputCapture(u32 button, EventQueue * queue);
 void EventInputReset();  // call for a new interactive context

@@ -18,7 +18,7 @@ static_assert(sizeof(EventQueueBlock) % ENTRY_ALIGN == 0);
 
 struct EventEntryHeader {
     u16 id;
-    u16 isSource;
+    u16 isExternal;
     u32 bytes;
 };
 
@@ -40,7 +40,7 @@ void EventQueue::Close() {
     FreeBlocks(std::exchange(m_head, nullptr));
     FreeBlocks(std::exchange(m_freeBlocks, nullptr));
     m_tail = nullptr;
-    m_pending.store(false, std::memory_order_release);
+    m_hasEntries.store(false, std::memory_order_release);
 }
 
 bool EventQueue::IsClosed() {
@@ -84,7 +84,7 @@ void EventQueue::RecycleBlock(EventQueueBlock * block) {
     m_freeBlocks = block;
 }
 
-bool EventQueue::Append(u32 id, bool isSource, const void * data, u32 bytes, const void * extraData,
+bool EventQueue::Append(u32 id, bool isExternal, const void * data, u32 bytes, const void * extraData,
                         u32 extraBytes) {
     // Recorded sizes have 16 bits: longer events could not be played back.
     if (!VERIFY((!bytes || data) && (!extraBytes || extraData) && u64{bytes} + extraBytes < 0x10000))
@@ -97,11 +97,11 @@ bool EventQueue::Append(u32 id, bool isSource, const void * data, u32 bytes, con
     EventQueueBlock * block = m_tail;
     if (!block || block->size - block->endOffset < size) block = AddBlock(size);
     u8 * entryData = block->Data() + block->endOffset;
-    MemStore(entryData, EventEntryHeader{static_cast<u16>(id), isSource, bytes + extraBytes});
+    MemStore(entryData, EventEntryHeader{static_cast<u16>(id), isExternal, bytes + extraBytes});
     MemCopy(entryData + sizeof(EventEntryHeader), data, bytes);
     MemCopy(entryData + sizeof(EventEntryHeader) + bytes, extraData, extraBytes);
     block->endOffset += size;
-    m_pending.store(true, std::memory_order_release);
+    m_hasEntries.store(true, std::memory_order_release);
     return true;
 }
 
@@ -113,7 +113,7 @@ EventQueueReader::EventQueueReader(EventQueue * queue) : m_queue(queue) {
         if (queue->m_head) std::swap(unusedBlocks, queue->m_freeBlocks);
         m_head = std::exchange(queue->m_head, nullptr);
         m_tail = std::exchange(queue->m_tail, nullptr);
-        queue->m_pending.store(false, std::memory_order_release);
+        queue->m_hasEntries.store(false, std::memory_order_release);
     }
     FreeBlocks(unusedBlocks);
 }
@@ -129,7 +129,7 @@ EventQueueReader::~EventQueueReader() {
     m_tail->next = m_queue->m_head;
     if (!m_queue->m_tail) m_queue->m_tail = m_tail;
     m_queue->m_head = m_head;
-    m_queue->m_pending.store(true, std::memory_order_release);
+    m_queue->m_hasEntries.store(true, std::memory_order_release);
 }
 
 bool EventQueueReader::Next(EventEntry * entry) {
@@ -142,7 +142,7 @@ bool EventQueueReader::Next(EventEntry * entry) {
     m_lastOffset = m_head->readOffset;
     const u8 * entryData = m_head->Data() + m_lastOffset;
     const auto header = MemLoad<EventEntryHeader>(entryData);
-    *entry = {header.id, header.bytes, header.isSource != 0, entryData + sizeof(EventEntryHeader)};
+    *entry = {header.id, header.bytes, header.isExternal != 0, entryData + sizeof(EventEntryHeader)};
     m_head->readOffset += GetEntrySize(header.bytes);
     return true;
 }

@@ -12,7 +12,7 @@ struct EventQueueBlock;
 struct EventEntry {
     u32 id;
     u32 bytes;
-    bool isSource;
+    bool isExternal;
     const void * data;  // aligned for any type
 };
 
@@ -25,9 +25,9 @@ public:
 
     // The data of the event is `data`, followed by `extraData`. False: the queue is closed. EVENT_QUIT is the last event
     // that it accepts.
-    bool Append(u32 id, bool isSource, const void * data, u32 bytes, const void * extraData = nullptr,
+    bool Append(u32 id, bool isExternal, const void * data, u32 bytes, const void * extraData = nullptr,
                 u32 extraBytes = 0);
-    bool IsEmpty() const { return !m_pending.load(std::memory_order_acquire); }  // does not need the lock
+    bool IsEmpty() const { return !m_hasEntries.load(std::memory_order_acquire); }  // does not need the lock
     bool IsClosed();
     void Close();          // rejects new events, and discards unread ones
     u32 GetUnreadBytes();  // size of unread events, including their headers
@@ -38,7 +38,7 @@ private:
     void RecycleBlock(EventQueueBlock * block);
 
     CritSect m_lock;
-    std::atomic<bool> m_pending = false;
+    std::atomic<bool> m_hasEntries = false;
     bool m_isClosed = false;
     EventQueueBlock * m_head = nullptr;  // unread blocks, the oldest first
     EventQueueBlock * m_tail = nullptr;

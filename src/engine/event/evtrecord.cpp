@@ -7,6 +7,8 @@
 static constexpr u32 RECORD_MAGIC = 0x65767472;
 static constexpr u8 SOURCE_FLAG = 0x80;
 static constexpr u32 VARIABLE_SIZE = ~0u;
+static constexpr u32 RECORDED_SIZE_LIMIT = 0x10000;  // variable sizes are recorded with 16 bits
+static constexpr iptr HEADER_BYTES = 8;
 
 struct PayloadSize {
     u32 id;
@@ -55,9 +57,9 @@ static constexpr auto PAYLOAD_SIZES = [] {
     return sizes;
 }();
 
-bool EventRecorder::Append(u32 id, bool isSource, const void * data, u32 bytes) {
-    if (!VERIFY(id < EVENT_IDS &&
-                (PAYLOAD_SIZES[id] == VARIABLE_SIZE ? bytes < 0x10000 : PAYLOAD_SIZES[id] == bytes)))
+bool EventRecorder::Append(u32 id, bool isExternal, const void * data, u32 bytes) {
+    if (!VERIFY(id < EVENT_IDS && (PAYLOAD_SIZES[id] == VARIABLE_SIZE ? bytes < RECORDED_SIZE_LIMIT
+                                                                      : PAYLOAD_SIZES[id] == bytes)))
         return true;
     const bool isVariable = PAYLOAD_SIZES[id] == VARIABLE_SIZE;
     const u32 size = 1 + (isVariable ? 2 : 0) + bytes;
@@ -67,7 +69,7 @@ bool EventRecorder::Append(u32 id, bool isSource, const void * data, u32 bytes) 
         return false;
     }
     u8 * dest = m_entries.AddUninit(size);
-    *dest++ = static_cast<u8>(id | (isSource ? SOURCE_FLAG : 0));
+    *dest++ = static_cast<u8>(id | (isExternal ? SOURCE_FLAG : 0));
     if (isVariable) {
         MemStore(dest, static_cast<u16>(bytes));
         dest += 2;
@@ -87,10 +89,10 @@ bool EventRecorder::Save(const char16_t * path) const {
 
 bool EventRecordCheckHeader(const u8 ** cursor, const u8 * end, u32 * build) {
     *build = 0;
-    if (end - *cursor < 8) return false;
+    if (end - *cursor < HEADER_BYTES) return false;
     const u32 magic = MemLoad<u32>(*cursor);
     if (magic == RECORD_MAGIC) *build = MemLoad<u32>(*cursor + 4);
-    *cursor += 8;
+    *cursor += HEADER_BYTES;
     return magic == RECORD_MAGIC && *build == ProductGetBuild();
 }
 
@@ -144,7 +146,7 @@ EventRecordResult EventRecordParse(const u8 ** cursor, const u8 * end, EventEntr
     const u8 * position = *cursor;
     if (position == end) return EventRecordResult::INCOMPLETE;
     const u32 id = *position & ~SOURCE_FLAG;
-    const bool isSource = *position++ & SOURCE_FLAG;
+    const bool isExternal = *position++ & SOURCE_FLAG;
     if (id >= EVENT_IDS) return EventRecordResult::INVALID;
     u32 bytes = PAYLOAD_SIZES[id];
     if (bytes == VARIABLE_SIZE) {
@@ -154,7 +156,7 @@ EventRecordResult EventRecordParse(const u8 ** cursor, const u8 * end, EventEntr
     }
     if (static_cast<usize>(end - position) < bytes) return EventRecordResult::INCOMPLETE;
     if (!IsValidData(id, position, bytes)) return EventRecordResult::INVALID;
-    *entry = {id, bytes, isSource, position};
+    *entry = {id, bytes, isExternal, position};
     *cursor = position + bytes;
     return EventRecordResult::ENTRY;
 }

@@ -13,7 +13,7 @@ class EventRecorder {
 public:
     explicit EventRecorder(u32 limit = EVENT_RECORD_LIMIT) : m_limit(limit) {}
     // False: the limit is exceeded, and the whole recording was discarded.
-    bool Append(u32 id, bool isSource, const void * data, u32 bytes);
+    bool Append(u32 id, bool isExternal, const void * data, u32 bytes);
     bool Save(const char16_t * path) const;  // only its owner can read the file
     const TArray<u8> & Entries() const { return m_entries; }
 

@@ -8,13 +8,13 @@ void EventTimers::Clear() {
     while (Timer * timer = m_timers.PopHead()) delete timer;
 }
 
-void EventTimers::Add(u32 nowMs, f32 seconds, EventHandlerProc handler, void * param) {
-    constexpr f32 MAX_DELAY_MS = 0x7FFFFF80;  // later times would count as past
+void EventTimers::AddTimer(u32 nowMs, f32 seconds, EventHandlerProc handler, void * param) {
+    constexpr i32 MAX_DELAY_MS = 0x7FFFFF80;  // later times would count as past
     const f32 ms = seconds * 1000;
     const i32 delay = ms > -MAX_DELAY_MS && ms < MAX_DELAY_MS ? static_cast<i32>(ms)
-                      : ms > 0                                ? 0x7FFFFF80
+                      : ms > 0                                ? MAX_DELAY_MS
                                                               : 0;
-    m_timers.Insert(new Timer{handler, param, nowMs, m_run, m_chainLength, {}},
+    m_timers.Insert(new Timer{handler, param, nowMs, m_runNumber, m_chainLength, {}},
                     nowMs + static_cast<u32>(delay));
 }
 
@@ -28,15 +28,20 @@ void EventTimers::RemoveTimer(EventHandlerProc handler, void * param) {
     }
 }
 
-void EventTimers::Run(u32 nowMs) {
-    ++m_run;
+void EventTimers::RunDueTimers(u32 nowMs) {
+    ++m_runNumber;
     while (!m_timers.IsEmpty() && !TimeIsBefore(nowMs, m_timers.HeadKey())) {
         const Timer timer = *m_timers.Head();
-        m_chainLength = timer.run == m_run ? timer.chainLength + 1 : 1;
+        m_chainLength = timer.runNumber == m_runNumber ? timer.chainLength + 1 : 1;
         if (!VERIFY(m_chainLength <= MAX_CHAIN_LENGTH)) break;  // the others wait for the next step
         const EventTimerData data = {timer.param, static_cast<f32>(nowMs - timer.startMs) / 1000};
         delete m_timers.PopHead();
-        const EventHdr hdr = {false, false, EVENT_TIMER, sizeof(data), nullptr, nullptr};
+        const EventHdr hdr = {.isReplayed = false,
+                              .isExternal = false,
+                              .id = EVENT_TIMER,
+                              .bytes = sizeof(data),
+                              .stop = nullptr,
+                              .param = nullptr};
         timer.handler(&hdr, &data);
     }
     m_chainLength = 0;

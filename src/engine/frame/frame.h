@@ -175,7 +175,8 @@ bool FrameIsEnabledInTree(FrameId frame);      // also checks its parents, up to
 bool FrameIsShown(FrameId frame);              // ignores its parents
 bool FrameIsVisible(FrameId frame);            // also checks its parents
 
-u32 FrameTestStyles(FrameId frame, u32 mask);
+constexpr u32 FRAME_ALL_STYLES = ~0u;
+u32 FrameTestStyles(FrameId frame, u32 mask);     // returns the frame's styles that are in the mask
 void FrameSetUserData(FrameId frame, uptr data);  // any value, for the owner of the frame
 uptr FrameGetUserData(FrameId frame);
 void FrameSetHideWithUi(FrameId frame, bool hide);  // with FrameShowUi; default: true
@@ -249,7 +250,7 @@ void FrameSetPerspective(FrameId frame, f32 fov, f32 zFar, u32 type);
 
 // --- Margins: laying out children one by one ---------------------------------------------------------
 
-// The margins are a rectangle of free space. Each child can take its width or height away from it.
+// freeRect: the free space inside of the margins. Each child can take its width or height away from it.
 enum FrameMargins : u32 {
     FRAME_MARGIN_BOTTOM = 0x1,
     FRAME_MARGIN_CENTRE = 0x2,  // on each axis without another position flag
@@ -259,7 +260,7 @@ enum FrameMargins : u32 {
     FRAME_MARGIN_EDGES = 0x1D,
     FRAME_MARGIN_FILL_WIDTH = 0x20,
     FRAME_MARGIN_FILL_HEIGHT = 0x40,
-    FRAME_MARGIN_CONSUME_WIDTH = 0x80,  // removes the child's width from the margins
+    FRAME_MARGIN_CONSUME_WIDTH = 0x80,  // removes the child's width from the free space
     FRAME_MARGIN_CONSUME_HEIGHT = 0x100,
 };
 FRAME_BITS(FrameMargins)
@@ -281,13 +282,13 @@ struct FrameMarginsParams {
     Coord2f size = {};
 };
 
-void FrameMarginsPlace(FrameId frame, FrameMargins flags, Rect2f * margins,
+void FrameMarginsPlace(FrameId frame, FrameMargins flags, Rect2f * freeRect,
                        FrameMarginsParams * params = nullptr);
 // Like FrameMarginsPlace, but does not move the frame. Adds its size to `occupied`.
-void FrameMarginsMeasure(FrameId frame, FrameMargins flags, Rect2f * margins, Coord2f * occupied,
+void FrameMarginsMeasure(FrameId frame, FrameMargins flags, Rect2f * freeRect, Coord2f * occupied,
                          FrameMarginsParams * params = nullptr);
-void FrameMarginsInset(f32 distance, FrameMargins edges, Rect2f * margins);
-void FrameMarginsAddSpace(f32 distance, FrameMargins edges, Rect2f * margins, Coord2f * occupied);
+void FrameMarginsInset(f32 distance, FrameMargins edges, Rect2f * freeRect);
+void FrameMarginsAddSpace(f32 distance, FrameMargins edges, Rect2f * freeRect, Coord2f * occupied);
 
 // --- Anchored children: laid out by the frame itself ----------------------------------------------------
 //
@@ -400,7 +401,8 @@ void FrameContentClearLayers(FrameId frame, u32 layers);
 void FrameShowCaret(FrameId frame);
 
 // Requests a part of a control from the frame's classes, so that skins can draw it (FrameMsgContentRequest).
-void FrameContentRequest(FrameId frame, u32 kind, uptr value, const Rect2f & rect, FrameLayer layer,
+constexpr uptr FRAME_NO_VALUE = 0;  // for parts that do not need a value
+void FrameContentRequest(FrameId frame, u32 part, uptr value, const Rect2f & rect, FrameLayer layer,
                          HGrModel * model = nullptr);
 // Default base class: fills each requested part with one colour.
 void FrameDefProc(const FrameMsg & msg);

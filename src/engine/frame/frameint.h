@@ -106,18 +106,18 @@ struct Frame {
     TLink overlayLink;
     THashLink codeLink;
     THashLink nameLink;
-    TList<Frame, &Frame::childLink> children;  // in sibling order
-    TList<Frame, &Frame::depthLink> byDepth;   // lowest depth first
+    TList<Frame, &Frame::childLink> children;         // in sibling order
+    TList<Frame, &Frame::depthLink> childrenByDepth;  // lowest depth first
 
     // Position and size, in screen coordinates
     FramePlacement placement;
     Rect2f outer = {};
     Rect2f client = {};
-    Rect2f clip = {};     // visible part of the screen for the frame itself
-    Rect2f visible = {};  // visible part of the screen for its content and children
+    Rect2f clip = {};         // visible part of the screen for the frame itself
+    Rect2f visibleRect = {};  // visible part of the screen for its content and children
     Coord2f minSize = {};
     Coord2f maxSize = {};
-    Coord2f scroll = {};
+    Coord2f scrollOffset = {};
     TLink layoutLink;  // link in the queue of frames that need a layout
     std::vector<FrameLayoutAnchor> anchors;
 
@@ -139,7 +139,7 @@ struct Frame {
     bool Has(u32 anyStyle) const { return (styles & anyStyle) != 0; }
     bool Is(u32 anyState) const { return (state & anyState) != 0; }
     // True for popups and overlays. They do not inherit opacity or the disabled state from their parents.
-    bool IsOnTop() const { return Has(FRAME_STYLE_POPUP | FRAME_STYLE_OVERLAY); }
+    bool IsPopupOrOverlay() const { return Has(FRAME_STYLE_POPUP | FRAME_STYLE_OVERLAY); }
 };
 
 // --- Frames and messages --------------------------------------------------------------------------
@@ -239,8 +239,9 @@ Rect2f FrameGetClip(const Frame * frame, FrameClip clip);
 void FramePushTransforms(const Frame * frame, FrameClip clip);
 void FramePopTransforms();
 
-// Lays out the anchored children. With `measure`, only returns the size that they need.
-Coord2f FrameApplyAnchors(Frame * frame, const Coord2f & size, bool measure);
+// Lays out the anchored children. FRAME_MEASURE_ANCHORED: only returns the size that they need.
+constexpr bool FRAME_PLACE_ANCHORED = false, FRAME_MEASURE_ANCHORED = true;
+Coord2f FrameApplyAnchors(Frame * frame, const Coord2f & size, bool isMeasuring);
 
 // --- Forms ----------------------------------------------------------------------------------------
 

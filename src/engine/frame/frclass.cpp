@@ -88,8 +88,8 @@ static void ShutDownProcs() {
     }
 }
 
-static void BuildStack(Frame * frame, FrameProc proc, FrameParam createParam,
-                       std::vector<FrameParam> * params) {
+static void BuildClassStack(Frame * frame, FrameProc proc, FrameParam createParam,
+                            std::vector<FrameParam> * params) {
     std::vector<FrameClass> stack;  // the top class first
     u32 flags = 0;
     while (proc && VERIFY(stack.size() < MAX_CLASSES)) {
@@ -217,9 +217,9 @@ static Frame * CreateWithoutClasses(Frame * parent, u32 styles, u32 childCode, c
 
 // Called when the classes have set the final styles.
 static void OnClassStackBuilt(Frame * frame) {
-    FrameContentOnClassStack(frame);
-    FrameKeyOnClassStack(frame);
-    FrameMouseOnClassStack(frame);
+    FrameContentOnClassStackBuilt(frame);
+    FrameKeyOnClassStackBuilt(frame);
+    FrameMouseOnClassStackBuilt(frame);
     FrameInvalidateParentLayout(frame);
     FrameAddPopup(frame);
     const u32 states = (frame->Has(FRAME_STYLE_HIDDEN) ? u32{FRAME_STATE_HIDDEN} : 0) |
@@ -233,7 +233,7 @@ FrameId FrameCreate(FrameId parentId, u32 styles, u32 childCode, FrameProc proc,
     if (!parent || !VERIFY(proc) || parent->Is(FRAME_STATE_DESTROYING)) return FRAME_NONE;
     Frame * frame = CreateWithoutClasses(parent, styles, childCode, name);
     std::vector<FrameParam> params;
-    BuildStack(frame, proc, createParam, &params);
+    BuildClassStack(frame, proc, createParam, &params);
     OnClassStackBuilt(frame);
     CreateClasses(frame, params);
     FrameChangeState(frame, FRAME_STATE_CREATED, 0);

@@ -13,7 +13,7 @@ struct FrameForm;
 struct FrameFormEntry {  // a child's layout in the design; y points down
     const FrameForm * form;
     u32 key;  // hash of the child's name, or its child code
-    bool isCode;
+    bool isChildCode;
     u32 edges;
     Coord2i position;
     Coord2i size;  // 0: the child measures itself
@@ -33,6 +33,8 @@ static THash<FrameForm, &FrameForm::link, &FrameForm::nameHash> s_forms;
 static i32 RoundToPixels(f32 value) { return static_cast<i32>(std::nearbyint(value)); }
 static Coord2i RoundToPixels(const Coord2f & size) { return {RoundToPixels(size.x), RoundToPixels(size.y)}; }
 static Coord2f ToFloat(const Coord2i & size) { return {static_cast<f32>(size.x), static_cast<f32>(size.y)}; }
+static constexpr i32 MIN_COORD = -32768, MIN_SIZE = 0;
+
 static i32 ClampToI16(i64 value, i32 minimum) {
     constexpr i64 MAX_VALUE = 32767;
     return static_cast<i32>(std::clamp<i64>(value, minimum, MAX_VALUE));
@@ -74,10 +76,10 @@ static void LoadControl(HProfile profile, const char16_t * section, const char16
         return;
     }
     const auto readSize = [&](u32 index) {
-        return ClampToI16(ProfileGetInt(profile, section, key, 0, index), 0);
+        return ClampToI16(ProfileGetInt(profile, section, key, 0, index), MIN_SIZE);
     };
     const auto readCoord = [&](u32 index) {
-        return ClampToI16(ProfileGetInt(profile, section, key, 0, index), -32768);
+        return ClampToI16(ProfileGetInt(profile, section, key, 0, index), MIN_COORD);
     };
     const u32 edges = ParseEdgeLetters(ProfileGetString(profile, section, key, u"", 4));
     LogMissingSize(*form, edges, key, section);
@@ -102,8 +104,8 @@ static void LoadForm(HProfile profile, const char16_t * section) {
         LogMsg(LOG_ERROR, "Frame: Form '%S' hashes to same value as an existing form.", section);
         return;
     }
-    const Coord2i size = {ClampToI16(ProfileGetInt(profile, section, DEF_SIZE, 0, 0), 0),
-                          ClampToI16(ProfileGetInt(profile, section, DEF_SIZE, 0, 1), 0)};
+    const Coord2i size = {ClampToI16(ProfileGetInt(profile, section, DEF_SIZE, 0, 0), MIN_SIZE),
+                          ClampToI16(ProfileGetInt(profile, section, DEF_SIZE, 0, 1), MIN_SIZE)};
     FrameForm * form = AddForm(section, size);
     const HProfKeyEnum keys = ProfileEnumKeys(profile, section);
     while (const char16_t * key = ProfileKeyEnumNext(keys))
@@ -141,7 +143,7 @@ void FrameSetForm(FrameId id, const char16_t * formName) {
     frame->form = form;
     for (const FrameFormEntry & entry : form->entries) {
         Frame * child =
-            entry.isCode ? FrameFindChild(frame, entry.key) : FrameFindNamedChild(frame, entry.key);
+            entry.isChildCode ? FrameFindChild(frame, entry.key) : FrameFindNamedChild(frame, entry.key);
         if (!child) continue;
         child->formEntry = &entry;
         FrameQueueLayout(child);
@@ -152,16 +154,17 @@ void FrameSetFormFromTable(FrameId frame, const char16_t * formName, Coord2u siz
                            const FrameFormControl * controls) {
     if (!VERIFY(formName && count && controls)) return;
     if (!FrameHasForm(formName)) {
-        FrameForm * form = AddForm(formName, {ClampToI16(size.x, 0), ClampToI16(size.y, 0)});
+        FrameForm * form = AddForm(formName, {ClampToI16(size.x, MIN_SIZE), ClampToI16(size.y, MIN_SIZE)});
         for (u32 i = 0; i < count; ++i) {
             const FrameFormControl & control = controls[i];
-            form->entries.push_back({form,
-                                     control.childCode,
-                                     true,
-                                     control.edges,
-                                     {ClampToI16(control.x, -32768), ClampToI16(control.y, -32768)},
-                                     {ClampToI16(control.width, 0), ClampToI16(control.height, 0)},
-                                     {ClampToI16(control.minWidth, 0), ClampToI16(control.minHeight, 0)}});
+            form->entries.push_back(
+                {form,
+                 control.childCode,
+                 true,
+                 control.edges,
+                 {ClampToI16(control.x, MIN_COORD), ClampToI16(control.y, MIN_COORD)},
+                 {ClampToI16(control.width, MIN_SIZE), ClampToI16(control.height, MIN_SIZE)},
+                 {ClampToI16(control.minWidth, MIN_SIZE), ClampToI16(control.minHeight, MIN_SIZE)}});
         }
     }
     FrameSetForm(frame, formName);

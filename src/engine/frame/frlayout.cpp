@@ -16,15 +16,15 @@ enum Band : u32 {  // index of a column or a row
 struct PlacedChild {
     u32 childCode;
     Rect2f rect;
-    FrameLayout point;  // flags of the point that it belongs to
+    FrameLayout anchorPoint;  // flags of the point that it belongs to
 };
 
 struct AnchorLayout {
     Frame * frame;
     Coord2f available;
-    bool isMeasure;
-    Rect2f pointRects[BANDS][BANDS];  // [column][row]
-    std::vector<PlacedChild> placed;
+    bool isMeasuring;
+    Rect2f anchorPointRects[BANDS][BANDS];  // [column][row]
+    std::vector<PlacedChild> placedChildren;
 };
 }  // namespace
 
@@ -42,12 +42,12 @@ static Band GetRow(u32 flags) {
     return flags & FRAME_LAYOUT_BOTTOM ? BAND_NEAR : flags & FRAME_LAYOUT_TOP ? BAND_FAR : BAND_MIDDLE;
 }
 
-static void InitPointRects(AnchorLayout * layout) {
+static void InitAnchorPointRects(AnchorLayout * layout) {
     for (u32 column = 0; column < BANDS; ++column)
         for (u32 row = 0; row < BANDS; ++row) {
             const f32 x = layout->available.x * static_cast<f32>(column) / 2;
             const f32 y = layout->available.y * static_cast<f32>(row) / 2;
-            layout->pointRects[column][row] = {x, y, x, y};
+            layout->anchorPointRects[column][row] = {x, y, x, y};
         }
 }
 
@@ -55,20 +55,20 @@ static void InitPointRects(AnchorLayout * layout) {
 
 static const PlacedChild * FindSibling(const AnchorLayout & layout, u32 childCode) {
     const auto match =
-        std::find_if(layout.placed.rbegin(), layout.placed.rend(),
+        std::find_if(layout.placedChildren.rbegin(), layout.placedChildren.rend(),
                      [&](const PlacedChild & placed) { return placed.childCode == childCode; });
-    return match == layout.placed.rend() ? nullptr : &*match;
+    return match == layout.placedChildren.rend() ? nullptr : &*match;
 }
 
 // Returns the extent of the column and of the row of a point.
 static Rect2f CalcBandRect(const AnchorLayout & layout, u32 flags) {
     const u32 column = GetColumn(flags), row = GetRow(flags);
-    Rect2f band = layout.pointRects[column][row];
+    Rect2f band = layout.anchorPointRects[column][row];
     for (u32 other = 0; other < BANDS; ++other) {
-        band.x0 = std::min(band.x0, layout.pointRects[column][other].x0);
-        band.x1 = std::max(band.x1, layout.pointRects[column][other].x1);
-        band.y0 = std::min(band.y0, layout.pointRects[other][row].y0);
-        band.y1 = std::max(band.y1, layout.pointRects[other][row].y1);
+        band.x0 = std::min(band.x0, layout.anchorPointRects[column][other].x0);
+        band.x1 = std::max(band.x1, layout.anchorPointRects[column][other].x1);
+        band.y0 = std::min(band.y0, layout.anchorPointRects[other][row].y0);
+        band.y1 = std::max(band.y1, layout.anchorPointRects[other][row].y1);
     }
     return band;
 }
@@ -77,7 +77,7 @@ static Rect2f GetSiblingRect(const AnchorLayout & layout, const PlacedChild * si
     if (!sibling) return {};
     Rect2f rect = sibling->rect;
     if (!(flags & FRAME_LAYOUT_BESIDE_BAND)) return rect;
-    const Rect2f band = CalcBandRect(layout, sibling->point);
+    const Rect2f band = CalcBandRect(layout, sibling->anchorPoint);
     if (flags & FRAME_LAYOUT_RIGHT_OF) rect.x1 = band.x1;
     if (flags & FRAME_LAYOUT_LEFT_OF) rect.x0 = band.x0;
     if (flags & FRAME_LAYOUT_ABOVE) rect.y1 = band.y1;
@@ -127,7 +127,7 @@ static AxisRule MakeRuleY(const AnchorLayout & layout, u32 flags, const Rect2f &
             layout.available.y};
 }
 
-static f32 CalcAvailable(const AxisRule & rule) {
+static f32 CalcAvailableSize(const AxisRule & rule) {
     const f32 middle = (rule.siblingStart + rule.siblingEnd) / 2;
     f32 available = rule.available;
     if (rule.isAnchored)
@@ -145,18 +145,18 @@ static f32 CalcAvailable(const AxisRule & rule) {
     return std::min(available, rule.available);
 }
 
-static f32 AlignToPoint(Band point, f32 available, f32 size) {
-    return (available - size) * static_cast<f32>(point) / 2;
+static f32 AlignToBand(Band band, f32 available, f32 size) {
+    return (available - size) * static_cast<f32>(band) / 2;
 }
 
-static f32 CalcPosition(const AxisRule & rule, Band point, f32 size) {
-    if (rule.isAnchored) return AlignToPoint(point, rule.available, size);
+static f32 CalcPosition(const AxisRule & rule, Band band, f32 size) {
+    if (rule.isAnchored) return AlignToBand(band, rule.available, size);
     if (rule.isAfter) return rule.siblingEnd + rule.spacing;
     if (rule.isBefore) return rule.siblingStart - size - rule.spacing;
     if (rule.alignNear) return rule.siblingStart;
     if (rule.alignCentre) return (rule.siblingStart + rule.siblingEnd - size) / 2;
     if (rule.alignFar) return rule.siblingEnd - size;
-    return AlignToPoint(point, rule.available, size);
+    return AlignToBand(band, rule.available, size);
 }
 
 // --- one child
@@ -164,13 +164,13 @@ static f32 CalcPosition(const AxisRule & rule, Band point, f32 size) {
 static Coord2f CalcChildSize(const AnchorLayout & layout, u32 flags, Frame * child, const Rect2f & sibling,
                              f32 spacing) {
     if ((flags & FRAME_LAYOUT_SKIP_HIDDEN) && child->Is(FRAME_STATES_INVISIBLE)) return {};
-    Coord2f available = {CalcAvailable(MakeRuleX(layout, flags, sibling, spacing)),
-                         CalcAvailable(MakeRuleY(layout, flags, sibling, spacing))};
-    if (child->IsOnTop()) available = {1, 1};
+    Coord2f available = {CalcAvailableSize(MakeRuleX(layout, flags, sibling, spacing)),
+                         CalcAvailableSize(MakeRuleY(layout, flags, sibling, spacing))};
+    if (child->IsPopupOrOverlay()) available = {1, 1};
     Coord2f size = {};
     const bool isBesideX = (flags & BESIDE_X) != 0, isBesideY = (flags & BESIDE_Y) != 0;
-    if (!layout.isMeasure && (flags & FRAME_LAYOUT_FILL_WIDTH)) size.x = available.x;
-    if (!layout.isMeasure && (flags & FRAME_LAYOUT_FILL_HEIGHT)) size.y = available.y;
+    if (!layout.isMeasuring && (flags & FRAME_LAYOUT_FILL_WIDTH)) size.x = available.x;
+    if (!layout.isMeasuring && (flags & FRAME_LAYOUT_FILL_HEIGHT)) size.y = available.y;
     if (flags & FRAME_LAYOUT_MAX_SIBLING) {
         if (isBesideX) available.y = std::min(available.y, GetHeight(sibling));
         if (isBesideY) available.x = std::min(available.x, GetWidth(sibling));
@@ -187,8 +187,8 @@ static Coord2f CalcChildSize(const AnchorLayout & layout, u32 flags, Frame * chi
         child->styles |= FRAME_STYLE_SIZED;
     }
     size = {std::max(size.x, minSize.x), std::max(size.y, minSize.y)};
-    if (layout.isMeasure && (flags & FRAME_LAYOUT_NO_MEASURE_WIDTH)) size.x = 0;
-    if (layout.isMeasure && (flags & FRAME_LAYOUT_NO_MEASURE_HEIGHT)) size.y = 0;
+    if (layout.isMeasuring && (flags & FRAME_LAYOUT_NO_MEASURE_WIDTH)) size.x = 0;
+    if (layout.isMeasuring && (flags & FRAME_LAYOUT_NO_MEASURE_HEIGHT)) size.y = 0;
     return {std::max(size.x, 0.0f), std::max(size.y, 0.0f)};
 }
 
@@ -199,11 +199,11 @@ static f32 ClampToParent(f32 position, f32 available, f32 size) {
 static void LayOutChild(AnchorLayout * layout, const FrameLayoutAnchor & anchor) {
     const u32 flags = anchor.flags;
     Frame * child = FrameFindChild(layout->frame, anchor.childCode);
-    if (layout->isMeasure && child && child->IsOnTop()) return;
+    if (layout->isMeasuring && child && child->IsPopupOrOverlay()) return;
     const PlacedChild * sibling = FindSibling(*layout, anchor.siblingCode);
     const Rect2f siblingRect = GetSiblingRect(*layout, sibling, flags);
     const FrameLayout point = flags & FRAME_LAYOUT_ANCHORED ? anchor.flags
-                              : sibling                     ? sibling->point
+                              : sibling                     ? sibling->anchorPoint
                                                             : FrameLayout{};
     const f32 spacing = flags & FRAME_LAYOUT_SPACED ? GetSpacing() : 0;
     const Coord2f size = child ? CalcChildSize(*layout, flags, child, siblingRect, spacing) : Coord2f{};
@@ -217,11 +217,11 @@ static void LayOutChild(AnchorLayout * layout, const FrameLayoutAnchor & anchor)
         position = {ClampToParent(position.x, layout->available.x, size.x),
                     ClampToParent(position.y, layout->available.y, size.y)};
     const Rect2f rect = MathRectFromPosSize(position, size);
-    Rect2f & pointRect = layout->pointRects[GetColumn(point)][GetRow(point)];
+    Rect2f & pointRect = layout->anchorPointRects[GetColumn(point)][GetRow(point)];
     pointRect = {std::min(pointRect.x0, rect.x0), std::min(pointRect.y0, rect.y0),
                  std::max(pointRect.x1, rect.x1), std::max(pointRect.y1, rect.y1)};
-    layout->placed.push_back({anchor.childCode, rect, point});
-    if (child && !layout->isMeasure) FrameSetRect(child->id, position, size);
+    layout->placedChildren.push_back({anchor.childCode, rect, point});
+    if (child && !layout->isMeasuring) FrameSetRect(child->id, position, size);
 }
 
 // --- size of all children
@@ -234,14 +234,14 @@ struct Extent {
 }  // namespace
 
 static Extent GetExtentX(const AnchorLayout & layout, u32 column, u32 row) {
-    const Rect2f & rect = layout.pointRects[column][row];
+    const Rect2f & rect = layout.anchorPointRects[column][row];
     const f32 middle = layout.available.x / 2;
     const f32 size =
         column == BAND_MIDDLE ? 2 * std::max(middle - rect.x0, rect.x1 - middle) : GetWidth(rect);
     return {size, !MathRectIsEmpty(rect)};
 }
 static Extent GetExtentY(const AnchorLayout & layout, u32 column, u32 row) {
-    const Rect2f & rect = layout.pointRects[column][row];
+    const Rect2f & rect = layout.anchorPointRects[column][row];
     const f32 middle = layout.available.y / 2;
     const f32 size = row == BAND_MIDDLE ? 2 * std::max(middle - rect.y0, rect.y1 - middle) : GetHeight(rect);
     return {size, !MathRectIsEmpty(rect)};
@@ -275,7 +275,7 @@ static Coord2f CalcNeededSize(const AnchorLayout & layout) {
         const PlacedChild * sibling = FindSibling(layout, anchor.siblingCode);
         if (!sibling) continue;
         const u32 column = GetColumn(anchor.flags), row = GetRow(anchor.flags);
-        const u32 otherColumn = GetColumn(sibling->point), otherRow = GetRow(sibling->point);
+        const u32 otherColumn = GetColumn(sibling->anchorPoint), otherRow = GetRow(sibling->anchorPoint);
         const f32 spacing = anchor.flags & FRAME_LAYOUT_SPACED ? GetSpacing() : 0;
         const Extent x = GetExtentX(layout, column, row), otherX = GetExtentX(layout, otherColumn, otherRow);
         const Extent y = GetExtentY(layout, column, row), otherY = GetExtentY(layout, otherColumn, otherRow);
@@ -289,16 +289,16 @@ static Coord2f CalcNeededSize(const AnchorLayout & layout) {
     return needed;
 }
 
-Coord2f FrameApplyAnchors(Frame * frame, const Coord2f & size, bool measure) {
+Coord2f FrameApplyAnchors(Frame * frame, const Coord2f & size, bool isMeasuring) {
     if (frame->anchors.empty()) return {};
-    AnchorLayout layout = {frame, size, measure, {}, {}};
-    InitPointRects(&layout);
+    AnchorLayout layout = {frame, size, isMeasuring, {}, {}};
+    InitAnchorPointRects(&layout);
     for (usize index = 0; index < frame->anchors.size(); ++index) {  // measuring a child may add anchors
         const FrameLayoutAnchor anchor = frame->anchors[index];
         LayOutChild(&layout, anchor);
         if (frame->IsDestroyed()) return {};
     }
-    return measure ? CalcNeededSize(layout) : Coord2f{};
+    return isMeasuring ? CalcNeededSize(layout) : Coord2f{};
 }
 
 void FrameAnchorChild(FrameId id, u32 childCode, FrameLayout flags, u32 siblingCode) {

@@ -4,15 +4,18 @@
 
 using Params = FrameMarginsParams;
 
-static f32 ResolveLength(f32 given, f32 measured, u32 mask, u32 exactFlag, u32 atMostFlag, u32 atLeastFlag) {
-    if (mask & exactFlag) return given;
-    if (mask & atMostFlag) return std::min(given, measured);
-    if (mask & atLeastFlag) return std::max(given, measured);
+static constexpr bool MEASURE_FRAME = false, PLACE_FRAME = true;  // for PlaceInMargins
+
+static f32 ResolveLength(f32 requested, f32 measured, u32 mask, u32 exactFlag, u32 atMostFlag,
+                         u32 atLeastFlag) {
+    if (mask & exactFlag) return requested;
+    if (mask & atMostFlag) return std::min(requested, measured);
+    if (mask & atLeastFlag) return std::max(requested, measured);
     return measured;
 }
 
-static Coord2f CalcSize(Frame * frame, u32 flags, const Rect2f & margins, const Params & params) {
-    const Coord2f available = {margins.x1 - margins.x0, margins.y1 - margins.y0};
+static Coord2f CalcSize(Frame * frame, u32 flags, const Rect2f & freeRect, const Params & params) {
+    const Coord2f available = {freeRect.x1 - freeRect.x0, freeRect.y1 - freeRect.y0};
     const u32 mask = params.inputMask;
     const bool isWidthKnown = (flags & FRAME_MARGIN_FILL_WIDTH) || (mask & Params::WIDTH_IS);
     const bool isHeightKnown = (flags & FRAME_MARGIN_FILL_HEIGHT) || (mask & Params::HEIGHT_IS);
@@ -29,81 +32,81 @@ static Coord2f CalcSize(Frame * frame, u32 flags, const Rect2f & margins, const 
                                 Params::HEIGHT_AT_MOST, Params::HEIGHT_AT_LEAST)};
 }
 
-static Coord2f CalcPosition(u32 flags, const Rect2f & margins, const Coord2f & size) {
+static Coord2f CalcPosition(u32 flags, const Rect2f & freeRect, const Coord2f & size) {
     const bool isCentred = (flags & FRAME_MARGIN_CENTRE) != 0;
     Coord2f position = {};
     if (flags & (FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_LEFT))
-        position.x = margins.x0;
+        position.x = freeRect.x0;
     else if (flags & FRAME_MARGIN_RIGHT)
-        position.x = margins.x1 - size.x;
+        position.x = freeRect.x1 - size.x;
     else if (VERIFY(isCentred))
-        position.x = (margins.x0 + margins.x1 - size.x) / 2;
+        position.x = (freeRect.x0 + freeRect.x1 - size.x) / 2;
     if (flags & (FRAME_MARGIN_FILL_HEIGHT | FRAME_MARGIN_BOTTOM))
-        position.y = margins.y0;
+        position.y = freeRect.y0;
     else if (flags & FRAME_MARGIN_TOP)
-        position.y = margins.y1 - size.y;
+        position.y = freeRect.y1 - size.y;
     else if (VERIFY(isCentred))
-        position.y = (margins.y0 + margins.y1 - size.y) / 2;
+        position.y = (freeRect.y0 + freeRect.y1 - size.y) / 2;
     return position;
 }
 
-static void InsetMargins(f32 distance, u32 edges, Rect2f * margins) {
-    if (edges & FRAME_MARGIN_BOTTOM) margins->y0 = std::min(margins->y0 + distance, margins->y1);
-    if (edges & FRAME_MARGIN_LEFT) margins->x0 = std::min(margins->x0 + distance, margins->x1);
-    if (edges & FRAME_MARGIN_RIGHT) margins->x1 = std::max(margins->x1 - distance, margins->x0);
-    if (edges & FRAME_MARGIN_TOP) margins->y1 = std::max(margins->y1 - distance, margins->y0);
+static void InsetFreeRect(f32 distance, u32 edges, Rect2f * freeRect) {
+    if (edges & FRAME_MARGIN_BOTTOM) freeRect->y0 = std::min(freeRect->y0 + distance, freeRect->y1);
+    if (edges & FRAME_MARGIN_LEFT) freeRect->x0 = std::min(freeRect->x0 + distance, freeRect->x1);
+    if (edges & FRAME_MARGIN_RIGHT) freeRect->x1 = std::max(freeRect->x1 - distance, freeRect->x0);
+    if (edges & FRAME_MARGIN_TOP) freeRect->y1 = std::max(freeRect->y1 - distance, freeRect->y0);
 }
 
-static void ConsumeMargins(u32 flags, const Coord2f & size, Rect2f * margins) {
+static void ConsumeSpace(u32 flags, const Coord2f & size, Rect2f * freeRect) {
     if (flags & FRAME_MARGIN_CONSUME_WIDTH) {
         if (flags & FRAME_MARGIN_FILL_WIDTH)
-            margins->x0 = margins->x1 = (margins->x0 + margins->x1) / 2;
+            freeRect->x0 = freeRect->x1 = (freeRect->x0 + freeRect->x1) / 2;
         else
-            InsetMargins(size.x, flags & (FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT), margins);
+            InsetFreeRect(size.x, flags & (FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT), freeRect);
     }
     if (flags & FRAME_MARGIN_CONSUME_HEIGHT) {
         if (flags & FRAME_MARGIN_FILL_HEIGHT)
-            margins->y0 = margins->y1 = (margins->y0 + margins->y1) / 2;
+            freeRect->y0 = freeRect->y1 = (freeRect->y0 + freeRect->y1) / 2;
         else
-            InsetMargins(size.y, flags & (FRAME_MARGIN_BOTTOM | FRAME_MARGIN_TOP), margins);
+            InsetFreeRect(size.y, flags & (FRAME_MARGIN_BOTTOM | FRAME_MARGIN_TOP), freeRect);
     }
 }
 
-static bool PlaceInMargins(FrameId id, u32 flags, Rect2f * margins, Params * params, bool apply) {
+static bool PlaceInMargins(FrameId id, u32 flags, Rect2f * freeRect, Params * params, bool isPlacing) {
     Frame * frame = FrameFromId(id);
-    if (!frame || !VERIFY(margins) || !VERIFY(MathRectIsValid(*margins))) return false;
+    if (!frame || !VERIFY(freeRect) || !VERIFY(MathRectIsValid(*freeRect))) return false;
     if (!VERIFY(params->inputMask < Params::INPUT_ILLEGAL_BIT_FIRST)) return false;
-    params->size = CalcSize(frame, flags, *margins, *params);
+    params->size = CalcSize(frame, flags, *freeRect, *params);
     if (frame->IsDestroyed()) return false;
-    params->position = CalcPosition(flags, *margins, params->size);
-    if (apply) FrameSetRect(id, params->position, params->size);
-    ConsumeMargins(flags, params->size, margins);
+    params->position = CalcPosition(flags, *freeRect, params->size);
+    if (isPlacing) FrameSetRect(id, params->position, params->size);
+    ConsumeSpace(flags, params->size, freeRect);
     return true;
 }
 
-void FrameMarginsPlace(FrameId frame, FrameMargins flags, Rect2f * margins, FrameMarginsParams * params) {
+void FrameMarginsPlace(FrameId frame, FrameMargins flags, Rect2f * freeRect, FrameMarginsParams * params) {
     Params defaults;
-    PlaceInMargins(frame, flags, margins, params ? params : &defaults, true);
+    PlaceInMargins(frame, flags, freeRect, params ? params : &defaults, PLACE_FRAME);
 }
 
-void FrameMarginsMeasure(FrameId frame, FrameMargins flags, Rect2f * margins, Coord2f * occupied,
+void FrameMarginsMeasure(FrameId frame, FrameMargins flags, Rect2f * freeRect, Coord2f * occupied,
                          FrameMarginsParams * params) {
     Params defaults;
     if (!params) params = &defaults;
-    if (!VERIFY(occupied) || !PlaceInMargins(frame, flags, margins, params, false)) return;
+    if (!VERIFY(occupied) || !PlaceInMargins(frame, flags, freeRect, params, MEASURE_FRAME)) return;
     const Coord2f & size = params->size;
     occupied->x = flags & FRAME_MARGIN_CONSUME_WIDTH ? occupied->x + size.x : std::max(occupied->x, size.x);
     occupied->y = flags & FRAME_MARGIN_CONSUME_HEIGHT ? occupied->y + size.y : std::max(occupied->y, size.y);
 }
 
-void FrameMarginsInset(f32 distance, FrameMargins edges, Rect2f * margins) {
-    if (VERIFY(margins) && VERIFY(edges & FRAME_MARGIN_EDGES)) InsetMargins(distance, edges, margins);
+void FrameMarginsInset(f32 distance, FrameMargins edges, Rect2f * freeRect) {
+    if (VERIFY(freeRect) && VERIFY(edges & FRAME_MARGIN_EDGES)) InsetFreeRect(distance, edges, freeRect);
 }
 
-void FrameMarginsAddSpace(f32 distance, FrameMargins edges, Rect2f * margins, Coord2f * occupied) {
-    if (!VERIFY(margins && occupied)) return;
-    const Rect2f oldMargins = *margins;
-    FrameMarginsInset(distance, edges, margins);
-    occupied->x += margins->x0 - oldMargins.x0 + oldMargins.x1 - margins->x1;
-    occupied->y += margins->y0 - oldMargins.y0 + oldMargins.y1 - margins->y1;
+void FrameMarginsAddSpace(f32 distance, FrameMargins edges, Rect2f * freeRect, Coord2f * occupied) {
+    if (!VERIFY(freeRect && occupied)) return;
+    const Rect2f oldRect = *freeRect;
+    FrameMarginsInset(distance, edges, freeRect);
+    occupied->x += freeRect->x0 - oldRect.x0 + oldRect.x1 - freeRect->x1;
+    occupied->y += freeRect->y0 - oldRect.y0 + oldRect.y1 - freeRect->y1;
 }

@@ -69,11 +69,11 @@ void FrameBroadcastRaw(u32 msgId, void * data, const void * type) {
     Subscribers * subscribers = s_subscribersByType.Find(type);
     if (!subscribers || subscribers->list.IsEmpty()) return;
     auto & list = subscribers->list;
-    FrameSubscription position, end;
-    list.LinkTail(&end);
-    for (FrameSubscription * subscription = list.Head(); subscription != &end;
-         subscription = list.Next(&position)) {
-        list.Link(&position, LIST_LINK_AFTER, subscription);
+    FrameSubscription positionMarker, endMarker;
+    list.LinkTail(&endMarker);
+    for (FrameSubscription * subscription = list.Head(); subscription != &endMarker;
+         subscription = list.Next(&positionMarker)) {
+        list.Link(&positionMarker, LIST_LINK_AFTER, subscription);
         if (subscription->frame) FrameDispatch(subscription->frame, msgId, data, type);
     }
 }

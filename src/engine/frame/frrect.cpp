@@ -248,10 +248,10 @@ void FrameSetScrollOffset(FrameId id, const Coord2f & offset) {
     Frame * frame = FrameFromId(id);
     if (!frame) return;
     const Coord2f rounded = {std::nearbyint(offset.x), std::nearbyint(offset.y)};
-    if (frame->Is(FRAME_STATE_SCROLLED) && frame->scroll == rounded) return;
+    if (frame->Is(FRAME_STATE_SCROLLED) && frame->scrollOffset == rounded) return;
     if (!frame->Is(FRAME_STATE_SCROLLED)) FrameQueueLayout(frame);
     frame->state |= FRAME_STATE_SCROLLED;
-    frame->scroll = rounded;
+    frame->scrollOffset = rounded;
     for (Frame * child : frame->children) FrameQueueLayout(child);
     FrameMouseInvalidateHover();
 }
@@ -290,7 +290,7 @@ Coord2f FrameCalcSize(Frame * frame, const Coord2f & limit) {
         if (!size.y) size.y = std::min(available.y, formSize.y);
     }
     if (!size.x || !size.y) {
-        const Coord2f children = FrameApplyAnchors(frame, available, true);
+        const Coord2f children = FrameApplyAnchors(frame, available, FRAME_MEASURE_ANCHORED);
         if (frame->IsDestroyed()) return {};
         if (!size.x) size.x = children.x;
         if (!size.y) size.y = children.y;
@@ -373,25 +373,26 @@ static Rect2f CalcProposedRect(Frame * frame) {
     Coord2f position = {(s_rootSize.x - size.x) / 2, (s_rootSize.y - size.y) / 2};
     if (!frame->Has(FRAME_STYLE_MODAL) || !frame->Has(FRAME_STYLE_POPUP)) {
         const Coord2f offset = CalcProposedOffset(frame, size);
-        position = {parent->client.x0 + parent->scroll.x + offset.x,
-                    parent->client.y0 + parent->scroll.y + offset.y};
+        position = {parent->client.x0 + parent->scrollOffset.x + offset.x,
+                    parent->client.y0 + parent->scrollOffset.y + offset.y};
     }
     return MathRectFromPosSize(position, size);
 }
 
 static Rect2f KeepOnScreen(Rect2f rect) {
-    const f32 x = rect.x0 < 0 ? -rect.x0 : std::min(0.0f, s_rootSize.x - rect.x1);
-    const f32 y = rect.y0 < 0 ? -rect.y0 : std::min(0.0f, s_rootSize.y - rect.y1);
-    return Intersect(MathRectAdd(rect, {x, y, x, y}), GetScreenRect());
+    const f32 shiftX = rect.x0 < 0 ? -rect.x0 : std::min(0.0f, s_rootSize.x - rect.x1);
+    const f32 shiftY = rect.y0 < 0 ? -rect.y0 : std::min(0.0f, s_rootSize.y - rect.y1);
+    return Intersect(MathRectAdd(rect, {shiftX, shiftY, shiftX, shiftY}), GetScreenRect());
 }
 
 static Rect2f GetOuterClip(const Frame * frame) {
-    return frame->IsOnTop() || !frame->parent ? GetScreenRect() : RoundOutward(frame->parent->visible);
+    return frame->IsPopupOrOverlay() || !frame->parent ? GetScreenRect()
+                                                       : RoundOutward(frame->parent->visibleRect);
 }
 
 static Rect2f GetVisibleRect(const Frame * frame) {
     const Rect2f parentVisible =
-        frame->IsOnTop() || !frame->parent ? GetScreenRect() : frame->parent->visible;
+        frame->IsPopupOrOverlay() || !frame->parent ? GetScreenRect() : frame->parent->visibleRect;
     const bool isClipped = frame->Has(FRAME_STYLE_VIEWPORT) || frame->Is(FRAME_STATE_SCROLLED);
     return isClipped ? Intersect(frame->client, parentVisible) : parentVisible;
 }
@@ -432,7 +433,7 @@ static void ApplyRect(Frame * frame, Rect2f rect) {
     const FrameInsets insets = FrameSend<FrameMsgInsets>(frame).insets;
     if (frame->IsDestroyed()) return;
     const bool isClientChanged = SetIfChanged(&frame->client, ApplyInsets(frame->outer, insets));
-    const bool isVisibleChanged = SetIfChanged(&frame->visible, GetVisibleRect(frame));
+    const bool isVisibleChanged = SetIfChanged(&frame->visibleRect, GetVisibleRect(frame));
 
     // The origin of the layers is the corner of the client area. If it moves within the frame, they are rebuilt.
     const Coord2f corner = {frame->client.x0 - frame->outer.x0, frame->client.y0 - frame->outer.y0};
@@ -461,7 +462,7 @@ static void LayOutFrame(Frame * frame) {
     if (frame->IsDestroyed()) return;
     ApplyRect(frame, rect);
     if (frame->IsDestroyed()) return;
-    FrameApplyAnchors(frame, GetRectSize(frame->client), false);
+    FrameApplyAnchors(frame, GetRectSize(frame->client), FRAME_PLACE_ANCHORED);
     if (frame->IsDestroyed()) return;
     frame->state |= FRAME_STATE_LAID_OUT;
 }
@@ -486,7 +487,7 @@ void FrameRelayoutAll() {
     for (usize index = 0; index < frames.size(); ++index) {
         Frame * frame = frames[index];
         frame->state &= ~FRAME_STATE_LAID_OUT;
-        frame->outer = frame->client = frame->visible = {};
+        frame->outer = frame->client = frame->visibleRect = {};
         FrameQueueLayout(frame);
         for (Frame * child : frame->children) frames.push_back(child);
     }
@@ -521,7 +522,7 @@ Coord2f FrameMapScreenPoint(FrameId id, const Coord2f & point) {
 // --- transforms for rendering
 
 Rect2f FrameGetClip(const Frame * frame, FrameClip clip) {
-    return clip == FRAME_CLIP_OUTER ? GetOuterClip(frame) : RoundOutward(frame->visible);
+    return clip == FRAME_CLIP_OUTER ? GetOuterClip(frame) : RoundOutward(frame->visibleRect);
 }
 
 static f32 SnapToPixel(f32 value) { return std::nearbyint(value / s_pixelSize) * s_pixelSize; }
@@ -547,9 +548,9 @@ void FrameSetPerspective(FrameId id, f32 fov, f32 zFar, u32 type) {
     const Frame * frame = FrameFromId(id);
     if (!frame || !VERIFY(fov > 0 && zFar > 0 && type <= GR_PERSPECTIVE_VERTICAL)) return;
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
-    if (MathRectIsEmpty(frame->visible)) return;
+    if (MathRectIsEmpty(frame->visibleRect)) return;
     const auto perspective = static_cast<EGrPerspectiveType>(type);
-    const Coord2f size = GetRectSize(frame->visible);
+    const Coord2f size = GetRectSize(frame->visibleRect);
     if (perspective != GR_PERSPECTIVE_DIAGONAL)
         fov = GrTransformConvertFov(fov, DESIGN_ASPECT, GR_PERSPECTIVE_DIAGONAL, perspective);
     GrTransformPerspective(GR_TRANSFORM_CAMERA, fov, zFar, size.x / size.y, perspective);

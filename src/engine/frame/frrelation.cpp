@@ -68,8 +68,8 @@ FrameId FrameGetRelative(FrameId parentId, FrameRelative relative, FrameId child
     const Frame * parent = FrameFromIdOrRoot(parentId);
     if (!parent) return FRAME_NONE;
     switch (relative) {
-    case FRAME_FIRST_BY_DEPTH: return GetIdOrNone(parent->byDepth.Head());
-    case FRAME_LAST_BY_DEPTH: return GetIdOrNone(parent->byDepth.Tail());
+    case FRAME_FIRST_BY_DEPTH: return GetIdOrNone(parent->childrenByDepth.Head());
+    case FRAME_LAST_BY_DEPTH: return GetIdOrNone(parent->childrenByDepth.Tail());
     case FRAME_FIRST: return GetIdOrNone(parent->children.Head());
     case FRAME_LAST: return GetIdOrNone(parent->children.Tail());
     default: break;
@@ -77,8 +77,8 @@ FrameId FrameGetRelative(FrameId parentId, FrameRelative relative, FrameId child
     const Frame * child = FrameFromId(childId);
     if (!child || !VERIFY(child->parent == parent)) return FRAME_NONE;
     switch (relative) {
-    case FRAME_NEXT_BY_DEPTH: return GetIdOrNone(parent->byDepth.Next(child));
-    case FRAME_PREV_BY_DEPTH: return GetIdOrNone(parent->byDepth.Prev(child));
+    case FRAME_NEXT_BY_DEPTH: return GetIdOrNone(parent->childrenByDepth.Next(child));
+    case FRAME_PREV_BY_DEPTH: return GetIdOrNone(parent->childrenByDepth.Prev(child));
     case FRAME_NEXT: return GetIdOrNone(parent->children.Next(child));
     case FRAME_PREV: return GetIdOrNone(parent->children.Prev(child));
     default: VERIFY(!"a relative"); return FRAME_NONE;
@@ -95,7 +95,7 @@ std::vector<FrameId> FrameGetChildren(FrameId parentId) {
 // --- order
 
 static void LinkByDepth(Frame * frame) {  // above siblings with the same depth
-    auto & siblings = frame->parent->byDepth;
+    auto & siblings = frame->parent->childrenByDepth;
     Frame * below = siblings.Tail();
     while (below && below->depth > frame->depth) below = siblings.Prev(below);
     siblings.Link(frame, LIST_LINK_AFTER, below);
@@ -169,7 +169,7 @@ void FrameLowerBelow(FrameId id, FrameId otherId) {
 
 void FrameMakeOverlay(FrameId id) {
     Frame * frame = FrameFromId(id);
-    if (!frame || !VERIFY(!frame->IsOnTop())) return;
+    if (!frame || !VERIFY(!frame->IsPopupOrOverlay())) return;
     frame->styles |= FRAME_STYLE_OVERLAY;
     s_overlays.LinkTail(frame);
     FrameCacheInvalidate();

@@ -20,7 +20,7 @@ bool FrameIsVisible(const Frame * frame) {
 }
 
 bool FrameIsEnabledInTree(const Frame * frame) {
-    for (; frame; frame = frame->IsOnTop() ? nullptr : frame->parent)
+    for (; frame; frame = frame->IsPopupOrOverlay() ? nullptr : frame->parent)
         if (frame->Is(FRAME_STATE_DISABLED)) return false;
     return true;
 }

@@ -26,9 +26,9 @@ static bool s_isWindowVisible;
 static bool s_isSizeChanged;
 
 void FrameClock::Advance(f32 seconds) {
-    constexpr f32 LONG_STEP = 0.25f, SMOOTHING = 0.125f, MIN_SPEED = 0.25f;
+    constexpr f32 LONG_STEP_SECONDS = 0.25f, SMOOTHING = 0.125f, MIN_SPEED = 0.25f;
     rawSeconds = seconds;
-    if (seconds < LONG_STEP) {
+    if (seconds < LONG_STEP_SECONDS) {
         averageSeconds += (seconds - averageSeconds) * SMOOTHING;
         smoothedSeconds = averageSeconds + carriedSeconds * SMOOTHING;
     } else {
@@ -74,7 +74,7 @@ static void RenderInterface(f32 seconds) {
 }
 
 static void OnTick(const EventHdr * hdr, const void *) {
-    constexpr f32 MAX_SECONDS = 1;
+    constexpr f32 MAX_RENDERED_SECONDS = 1;
     if (s_clock.smoothedSeconds <= 0 || !VERIFY(hdr->param)) return;
     FrameBroadcastSystem<FrameMsgTick>(
         {s_clock.smoothedSeconds, s_clock.rawSeconds, static_cast<EventTickResult *>(hdr->param)});
@@ -84,8 +84,8 @@ static void OnTick(const EventHdr * hdr, const void *) {
         return;
     }
     const f32 notRenderedSeconds = std::exchange(s_clock.notRenderedSeconds, 0.0f);
-    RenderInterface(
-        std::min(notRenderedSeconds > 0 ? notRenderedSeconds : s_clock.smoothedSeconds, MAX_SECONDS));
+    RenderInterface(std::min(notRenderedSeconds > 0 ? notRenderedSeconds : s_clock.smoothedSeconds,
+                             MAX_RENDERED_SECONDS));
 }
 
 // --- screen size

@@ -22,14 +22,14 @@ static void ClipToRange(f64 start, f64 step, f64 low, f64 high, f64 * entry, f64
         if (!(start >= low && start <= high)) *exit = -INF;
         return;
     }
-    const f64 a = (low - start) / step, b = (high - start) / step;
-    *entry = std::max(*entry, std::min(a, b));
-    *exit = std::min(*exit, std::max(a, b));
+    const f64 lowDistance = (low - start) / step, highDistance = (high - start) / step;
+    *entry = std::max(*entry, std::min(lowDistance, highDistance));
+    *exit = std::min(*exit, std::max(lowDistance, highDistance));
 }
 
 static void SetPoint(GridWalk * walk, f64 distance) {
-    const f32 x = static_cast<f32>(walk->start[0] + walk->step[0] * distance);
-    const f32 y = static_cast<f32>(walk->start[1] + walk->step[1] * distance);
+    const f32 x = static_cast<f32>(walk->startCell[0] + walk->cellsPerUnit[0] * distance);
+    const f32 y = static_cast<f32>(walk->startCell[1] + walk->cellsPerUnit[1] * distance);
     walk->point = {walk->rect.x0 + x * walk->cellSize, walk->rect.y1 - y * walk->cellSize};
     walk->remainingLength = static_cast<f32>(walk->endDistance - distance);
 }
@@ -40,23 +40,26 @@ static bool BeginWalk(GridWalk * walk, const Coord2f & from, const Coord2f & del
     if (!std::isfinite(length) || !(walk->cellSize > 0)) return false;
     const f64 unitDirection[2] = {length ? delta.x / length : 0, length ? delta.y / length : 0};
     walk->direction = {static_cast<f32>(unitDirection[0]), static_cast<f32>(unitDirection[1])};
-    walk->start[0] = (f64{from.x} - walk->rect.x0) / walk->cellSize;
-    walk->start[1] = (f64{walk->rect.y1} - from.y) / walk->cellSize;
-    walk->step[0] = unitDirection[0] / walk->cellSize;
-    walk->step[1] = -unitDirection[1] / walk->cellSize;
+    walk->startCell[0] = (f64{from.x} - walk->rect.x0) / walk->cellSize;
+    walk->startCell[1] = (f64{walk->rect.y1} - from.y) / walk->cellSize;
+    walk->cellsPerUnit[0] = unitDirection[0] / walk->cellSize;
+    walk->cellsPerUnit[1] = -unitDirection[1] / walk->cellSize;
     walk->endDistance = end;
 
     f64 entry = 0, exit = end;
-    for (u32 i = 0; i < 2; ++i)
-        ClipToRange(walk->start[i], walk->step[i], walk->limits[i][0], walk->limits[i][1], &entry, &exit);
+    for (u32 axis = 0; axis < 2; ++axis)
+        ClipToRange(walk->startCell[axis], walk->cellsPerUnit[axis], walk->cellLimits[axis][0],
+                    walk->cellLimits[axis][1], &entry, &exit);
     if (!(entry <= exit)) return false;
     u32 cell[2];
-    for (u32 i = 0; i < 2; ++i) {
-        if (walk->limits[i][0] >= walk->limits[i][1]) return false;
-        const f64 coord = std::floor(walk->start[i] + walk->step[i] * entry);
-        cell[i] = static_cast<u32>(std::clamp<f64>(coord, walk->limits[i][0], walk->limits[i][1] - 1));
-        const f64 border = cell[i] + (walk->step[i] > 0 ? 1.0 : 0.0);
-        walk->nextDistances[i] = walk->step[i] ? (border - walk->start[i]) / walk->step[i] : INF;
+    for (u32 axis = 0; axis < 2; ++axis) {
+        if (walk->cellLimits[axis][0] >= walk->cellLimits[axis][1]) return false;
+        const f64 coord = std::floor(walk->startCell[axis] + walk->cellsPerUnit[axis] * entry);
+        cell[axis] = static_cast<u32>(
+            std::clamp<f64>(coord, walk->cellLimits[axis][0], walk->cellLimits[axis][1] - 1));
+        const f64 border = cell[axis] + (walk->cellsPerUnit[axis] > 0 ? 1.0 : 0.0);
+        walk->nextDistances[axis] =
+            walk->cellsPerUnit[axis] ? (border - walk->startCell[axis]) / walk->cellsPerUnit[axis] : INF;
     }
     walk->column = cell[0];
     walk->row = cell[1];
@@ -66,9 +69,9 @@ static bool BeginWalk(GridWalk * walk, const Coord2f & from, const Coord2f & del
 
 bool GridWalkBegin(GridWalk * walk, const Coord2f & from, const Coord2f & to) {
     const Coord2f delta = {to.x - from.x, to.y - from.y};
-    walk->limits[0][0] = walk->limits[1][0] = 0;
-    walk->limits[0][1] = CountCells(walk->rect.x0, walk->rect.x1, walk->cellSize);
-    walk->limits[1][1] = CountCells(walk->rect.y0, walk->rect.y1, walk->cellSize);
+    walk->cellLimits[0][0] = walk->cellLimits[1][0] = 0;
+    walk->cellLimits[0][1] = CountCells(walk->rect.x0, walk->rect.x1, walk->cellSize);
+    walk->cellLimits[1][1] = CountCells(walk->rect.y0, walk->rect.y1, walk->cellSize);
     return BeginWalk(walk, from, delta, std::hypot(f64{delta.x}, f64{delta.y}));
 }
 
@@ -80,8 +83,8 @@ bool GridWalkBeginClipped(GridWalk * walk, const Coord2f & start, const Coord2f 
         limits[0] =
             low > 0 ? static_cast<u32>(std::min<f64>(std::floor(f64{low} / walk->cellSize), limits[1])) : 0;
     };
-    setLimits(clip.x0 - rect.x0, clip.x1 - rect.x0, rect.x1 - rect.x0, walk->limits[0]);
-    setLimits(rect.y1 - clip.y1, rect.y1 - clip.y0, rect.y1 - rect.y0, walk->limits[1]);
+    setLimits(clip.x0 - rect.x0, clip.x1 - rect.x0, rect.x1 - rect.x0, walk->cellLimits[0]);
+    setLimits(rect.y1 - clip.y1, rect.y1 - clip.y0, rect.y1 - rect.y0, walk->cellLimits[1]);
     return BeginWalk(walk, start, direction, INF);
 }
 
@@ -90,11 +93,12 @@ bool GridWalkNext(GridWalk * walk) {
     const f64 distance = walk->nextDistances[axis];
     if (!(distance <= walk->endDistance) || distance == INF) return false;
     u32 & cell = axis ? walk->row : walk->column;
-    const bool isIncreasing = walk->step[axis] > 0;
-    if (isIncreasing ? cell + 1 >= walk->limits[axis][1] : cell <= walk->limits[axis][0]) return false;
+    const bool isIncreasing = walk->cellsPerUnit[axis] > 0;
+    if (isIncreasing ? cell + 1 >= walk->cellLimits[axis][1] : cell <= walk->cellLimits[axis][0])
+        return false;
     cell += isIncreasing ? 1 : ~0u;
     const f64 border = cell + (isIncreasing ? 1.0 : 0.0);
-    walk->nextDistances[axis] = (border - walk->start[axis]) / walk->step[axis];
+    walk->nextDistances[axis] = (border - walk->startCell[axis]) / walk->cellsPerUnit[axis];
     SetPoint(walk, distance);
     return true;
 }

@@ -22,9 +22,9 @@ struct GridWalk {
     // Internal state.
     Rect2f rect;
     f32 cellSize;
-    u32 limits[2][2];      // for columns and rows: the first one, and the end
-    f64 start[2];          // start of the line, in cells from the corner (x0, y1), rows downwards
-    f64 step[2];           // cells per world unit of the line
+    u32 cellLimits[2][2];  // for columns and rows: the first one, and the end
+    f64 startCell[2];      // start of the line, in cells from the corner (x0, y1), rows downwards
+    f64 cellsPerUnit[2];   // cells per world unit of the line
     f64 endDistance;       // length of the line, in world units
     f64 nextDistances[2];  // distance along the line to the next column and to the next row
 };

@@ -32,22 +32,22 @@ bool PartitionCreate(Partition * partition, const Rect2f & rect, u32 tilesPerCel
     return true;
 }
 
-static void RemoveTags(Partition * partition, PartitionEntry * entry) {
-    for (PartitionLink * tag = entry->tags; tag;) {
-        PartitionLink * next = tag->nextOfEntry;
-        *tag->link = tag->nextInCell;
-        if (tag->nextInCell) tag->nextInCell->link = tag->link;
-        MemPoolFree(&partition->tags, tag);
-        tag = next;
+static void RemoveLinks(Partition * partition, PartitionEntry * entry) {
+    for (PartitionLink * link = entry->links; link;) {
+        PartitionLink * next = link->nextOfEntry;
+        *link->pointerToThis = link->nextInCell;
+        if (link->nextInCell) link->nextInCell->pointerToThis = link->pointerToThis;
+        MemPoolFree(&partition->linkPool, link);
+        link = next;
     }
-    entry->tags = nullptr;
+    entry->links = nullptr;
     entry->cells = {};
     for (u32 & query : entry->lastQueries) query = 0;
 }
 
 void PartitionRemove(Partition * partition, PartitionEntry * entry) {
     if (!entry->partition || !VERIFY(entry->partition == partition)) return;
-    RemoveTags(partition, entry);
+    RemoveLinks(partition, entry);
     entry->partition = nullptr;
 }
 
@@ -59,7 +59,7 @@ void PartitionClear(Partition * partition) {
 
 void PartitionReset(Partition * partition) {
     PartitionClear(partition);
-    MemPoolFreeAll(&partition->tags);
+    MemPoolFreeAll(&partition->linkPool);
     partition->cells = {};
     partition->columns = partition->rows = 0;
 }
@@ -78,12 +78,12 @@ PartitionRect PartitionGetCellRect(const Partition & partition, const Rect2f & r
             toCell(bounds.y1 - rect.y0, partition.rows) + 1};
 }
 
-static void AddTag(Partition * partition, PartitionEntry * entry, PartitionLink ** first) {
-    auto * tag = static_cast<PartitionLink *>(MemPoolAlloc(&partition->tags, sizeof(PartitionLink)));
-    *tag = {entry->tags, *first, first, entry};
-    if (*first) (*first)->link = &tag->nextInCell;
-    *first = tag;
-    entry->tags = tag;
+static void AddLink(Partition * partition, PartitionEntry * entry, PartitionLink ** firstInCell) {
+    auto * link = static_cast<PartitionLink *>(MemPoolAlloc(&partition->linkPool, sizeof(PartitionLink)));
+    *link = {entry->links, *firstInCell, firstInCell, entry};
+    if (*firstInCell) (*firstInCell)->pointerToThis = &link->nextInCell;
+    *firstInCell = link;
+    entry->links = link;
 }
 
 void PartitionAdd(Partition * partition, PartitionEntry * entry, const Rect2f & rect) {
@@ -96,7 +96,7 @@ void PartitionAdd(Partition * partition, PartitionEntry * entry, const Rect2f & 
     entry->cells = cells;
     for (u32 y = cells.y0; y < cells.y1; ++y) {
         for (u32 x = cells.x0; x < cells.x1; ++x)
-            AddTag(partition, entry, &partition->cells[y * partition->columns + x]);
+            AddLink(partition, entry, &partition->cells[y * partition->columns + x]);
     }
 }
 
@@ -112,10 +112,10 @@ struct VisibleRange {
     i32 windowStart;
 };
 
-static VisibleRange FindVisibleRange(f32 distance, f32 length, u32 cells, u32 cellsPerBlock, i32 firstBlock,
-                                     u32 radius) {
+static VisibleRange FindVisibleRange(f32 eyeOffset, f32 gridLength, u32 cells, u32 cellsPerBlock,
+                                     i32 firstBlock, u32 radius) {
     // NaN becomes 0.
-    const f32 eyeTile = std::min(std::max(0.0f, distance), length - 1) / PARTITION_TILE_SIZE;
+    const f32 eyeTile = std::min(std::max(0.0f, eyeOffset), gridLength - 1) / PARTITION_TILE_SIZE;
     const i64 eyeCell = static_cast<u32>(eyeTile) * cellsPerBlock / BLOCK_TILES;
     const i64 windowStart = i64{firstBlock} * cellsPerBlock;
     return {static_cast<i32>(std::max({eyeCell - radius, windowStart, i64{0}})),
@@ -126,7 +126,7 @@ static VisibleRange FindVisibleRange(f32 distance, f32 length, u32 cells, u32 ce
 
 void PartitionFindVisibleCells(Partition * partition, const Coord2f & eye, u32 radius,
                                const PartitionGrids & grids) {
-    partition->visible.SetCount(0);
+    partition->visibleCells.SetCount(0);
     if (!VERIFY(partition->columns)) return;
     const Rect2f & bounds = partition->rect;
     const u32 cellsPerBlock = BLOCK_TILES / (2u << partition->level);
@@ -143,7 +143,7 @@ void PartitionFindVisibleCells(Partition * partition, const Coord2f & eye, u32 r
             u32 views = 0;
             for (u32 i = 0; i < PARTITION_VIEWS; ++i) views |= (grids.views[i][word] >> column % 32 & 1) << i;
             const u32 cell = static_cast<u32>(y) * partition->columns + static_cast<u32>(x);
-            if (views && partition->cells[cell]) partition->visible.Add({cell, views});
+            if (views && partition->cells[cell]) partition->visibleCells.Add({cell, views});
         }
     }
 }

@@ -45,14 +45,14 @@ struct PartitionEntry {
 
     Partition * partition = nullptr;
     PartitionRect cells;
-    PartitionLink * tags = nullptr;         // one per cell
+    PartitionLink * links = nullptr;        // one per cell
     u32 lastQueries[PARTITION_VIEWS] = {};  // for each view: the last query that found it
 };
 
 struct PartitionLink {
     PartitionLink * nextOfEntry;
     PartitionLink * nextInCell;
-    PartitionLink ** link;  // the pointer to this tag, in the cell or in the previous tag
+    PartitionLink ** pointerToThis;  // in the cell or in the previous link
     PartitionEntry * entry;
 };
 
@@ -71,11 +71,11 @@ struct Partition {
     u32 columns = 0;
     u32 rows = 0;
     u32 level = 0;                  // index of the visibility grids with this cell size
-    TArray<PartitionLink *> cells;  // first tag of each cell, row by row
-    MemPool tags;
+    TArray<PartitionLink *> cells;  // first link of each cell, row by row
+    MemPool linkPool;
 
-    TArray<PartitionVisibleCell> visible;  // result of the last query
-    u32 query = 0;                         // counts queries
+    TArray<PartitionVisibleCell> visibleCells;  // result of the last query
+    u32 query = 0;                              // counts queries
 };
 
 // tilesPerCell: a power of two from 2 to 32. At most 255 cells per side. Removes all existing entries.
@@ -97,9 +97,9 @@ template <class F>
 void PartitionQueryCells(const Partition & partition, const PartitionRect & cells, const F & visit) {
     for (u32 y = cells.y0; y < cells.y1; ++y) {
         for (u32 x = cells.x0; x < cells.x1; ++x) {
-            for (PartitionLink * tag = partition.cells[y * partition.columns + x]; tag;) {
-                PartitionEntry * entry = tag->entry;
-                tag = tag->nextInCell;
+            for (PartitionLink * link = partition.cells[y * partition.columns + x]; link;) {
+                PartitionEntry * entry = link->entry;
+                link = link->nextInCell;
                 // An entry in several cells is visited in the first one.
                 if (x == std::max(cells.x0, entry->cells.x0) && y == std::max(cells.y0, entry->cells.y0))
                     visit(entry);
@@ -125,10 +125,10 @@ void PartitionQueryVisibleCells(Partition * partition, const Coord2f & eye, u32 
                                 const PartitionGrids & grids, const F & visit) {
     PartitionFindVisibleCells(partition, eye, radius, grids);
     ++partition->query;
-    for (const PartitionVisibleCell & visible : partition->visible) {
-        for (PartitionLink * tag = partition->cells[visible.cell]; tag;) {
-            PartitionEntry * entry = tag->entry;
-            tag = tag->nextInCell;
+    for (const PartitionVisibleCell & visible : partition->visibleCells) {
+        for (PartitionLink * link = partition->cells[visible.cell]; link;) {
+            PartitionEntry * entry = link->entry;
+            link = link->nextInCell;
             u32 views = 0;
             for (u32 i = 0; i < PARTITION_VIEWS; ++i) {
                 if (!(visible.viewMask & 1u << i) || entry->lastQueries[i] == partition->query) continue;

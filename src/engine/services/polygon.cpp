@@ -6,11 +6,11 @@
 bool MathPointInPolygon(const Coord2f & point, u32 count, const Coord2f * corners) {
     bool isInside = false;
     for (u32 i = 0, previous = count - 1; i < count; previous = i++) {
-        const Coord2f & a = corners[previous];
-        const Coord2f & b = corners[i];
-        if ((a.y > point.y) == (b.y > point.y)) continue;
-        const f32 x = a.x + (point.y - a.y) * (b.x - a.x) / (b.y - a.y);
-        if (point.x < x) isInside = !isInside;
+        const Coord2f & from = corners[previous];
+        const Coord2f & to = corners[i];
+        if ((from.y > point.y) == (to.y > point.y)) continue;
+        const f32 crossingX = from.x + (point.y - from.y) * (to.x - from.x) / (to.y - from.y);
+        if (point.x < crossingX) isInside = !isInside;
     }
     return isInside;
 }

@@ -196,7 +196,7 @@ void SndCachePlay(const char16_t * filename, CSoundHandle * handle, const SndPla
         s_cacheEntries.Add(entry);
     }
     if (entry->state == CacheState::NOT_LOADED) OpenFile(entry);
-    new CSound(entry, handle, request);
+    new CSound(entry, handle, request);  // adds itself to the entry
     UpdateEntry(entry);
 }
 
@@ -259,6 +259,6 @@ void SndCacheResetAmplitude(SndCacheEntry * entry) {
     if (entry->levelFilter) entry->levelFilter->Reset();
 }
 void SndCacheUpdateAmplitude(SndCacheEntry * entry, u32 ms) {
-    if (entry->levelFilter) entry->amplitude = entry->levelFilter->GetLevel(ms);
+    if (entry->levelFilter) entry->amplitude = entry->levelFilter->ReadLevel(ms);
 }
 f32 SndCacheGetAmplitude(const SndCacheEntry * entry) { return entry->amplitude; }

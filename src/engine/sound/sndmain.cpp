@@ -27,10 +27,10 @@ static constexpr u32 VOICE_BUDGETS[SND_NUM_QUALITIES] = {28, 36, 44, 60, 92};
 struct SndSettings {
     i32 typeVolumes[SND_NUM_TYPES];
     u32 quality = DEFAULT_QUALITY;
-    std::atomic<bool> hardware3d = false;  // atomic, because the decode thread reads it
-    bool environment = false;
-    bool optimizeStereo = false;
-    bool globalFocus = false;
+    std::atomic<bool> usesHardware3d = false;  // atomic, because the decode thread reads it
+    bool isEnvironmentEnabled = false;
+    bool optimizesStereo = false;
+    bool hasGlobalFocus = false;
     SndSettings() {
         constexpr f32 DEFAULT_VOLUME = 0.8f;
         std::fill(std::begin(typeVolumes), std::end(typeVolumes), SndGainToMillibels(DEFAULT_VOLUME));
@@ -109,7 +109,7 @@ bool SndLevelFade::Update() {
 
 // Everything is silent while another program has the focus, unless the player has turned this off.
 i32 SndEffectiveVolume(const SndPlayRequest & request) {
-    if (!s_isAppActive && !s_settings.globalFocus) return SND_SILENT;
+    if (!s_isAppActive && !s_settings.hasGlobalFocus) return SND_SILENT;
     const u32 type = std::min<u32>(request.flags & SND_TYPE_MASK, SND_NUM_TYPES - 1);
     const i32 categoryVolume =
         request.flags & SND_FLAG_CATEGORY ? SndCategoryGet(request.category)->volume : 0;
@@ -136,7 +136,7 @@ f32 SndGetAudibleRangeSq(f32 distanceScale) {
 
 SndHardwareMode SndGetHardwareMode() {
     constexpr u32 MIN_2D_CHANNELS = 28;
-    if (!s_settings.hardware3d) return SND_HARDWARE_NONE;
+    if (!s_settings.usesHardware3d) return SND_HARDWARE_NONE;
     return s_device->Get2dChannelCount() >= MIN_2D_CHANNELS ? SND_HARDWARE_FULL : SND_HARDWARE_PARTIAL;
 }
 
@@ -157,7 +157,7 @@ void SndLoadEnvironments(const char16_t * path) { SndEnvLoadFile(path); }
 
 static SndDevice * SelectDevice() {
     switch (s_deviceType) {
-    case SND_DEVICE_AUTO: return s_settings.hardware3d ? SndDirectSoundDevice() : SndMixerDevice();
+    case SND_DEVICE_AUTO: return s_settings.usesHardware3d ? SndDirectSoundDevice() : SndMixerDevice();
     case SND_DEVICE_MIXER: return SndMixerDevice();
     case SND_DEVICE_DSOUND: return SndDirectSoundDevice();
     case SND_DEVICE_MUTE: return SndMuteDevice();
@@ -167,7 +167,7 @@ static SndDevice * SelectDevice() {
 }
 
 static bool InitDevice(SndDevice * device) {
-    device->SetForceStereo(s_settings.optimizeStereo);
+    device->SetForceStereo(s_settings.optimizesStereo);
     return device->Init();
 }
 
@@ -181,7 +181,7 @@ static void ActivateDevice(SndDevice * device) {
     s_listener.position = {};
     s_listener.forward = {0, 1, 0};
     s_listener.isDirty = true;
-    SndSetEnvironmentEnabled(s_settings.environment && s_settings.hardware3d);
+    SndSetEnvironmentEnabled(s_settings.isEnvironmentEnabled && s_settings.usesHardware3d);
 }
 
 void SndInit(u32 seed) {
@@ -255,10 +255,10 @@ static void RestoreDeviceIfLost() {
 
 // --- Update -------------------------------------------------------------------------------------------
 
-static bool IsListenerUpdateDue() {
+static bool CheckListenerUpdateDue() {
     const SndQualitySettings & quality = SndGetQualitySettings();
     const u32 elapsedMs = s_frame.nowMs - s_listener.lastUpdateMs;
-    const bool usesHardware = s_settings.hardware3d;
+    const bool usesHardware = s_settings.usesHardware3d;
     if (s_device == SndMixerDevice()) return true;
     if (elapsedMs >= (usesHardware ? quality.hardwareListenerIntervalMs : quality.listenerIntervalMs))
         s_listener.isDirty = true;
@@ -306,7 +306,7 @@ void SndUpdate() {
     SndCheckOneShots();
     SndCacheUpdate();
     SndScriptsRun();
-    if (IsListenerUpdateDue()) UpdateListener();
+    if (CheckListenerUpdateDue()) UpdateListener();
     SndSoundsUpdate();
     SndMusicUpdate();
     UpdateTypeFades();
@@ -439,25 +439,25 @@ u32 SndGetQuality() { return s_settings.quality; }
 
 void SndSetHardware3d(bool isOn) {
     if (!isOn) SndSetEnvironmentEnabled(false);
-    if (s_settings.hardware3d.exchange(isOn) != isOn) ReinitDevice();
+    if (s_settings.usesHardware3d.exchange(isOn) != isOn) ReinitDevice();
 }
-bool SndGetHardware3d() { return s_settings.hardware3d; }
+bool SndGetHardware3d() { return s_settings.usesHardware3d; }
 
 void SndSetEnvironmentEnabled(bool isOn) {
-    s_settings.environment = isOn;
+    s_settings.isEnvironmentEnabled = isOn;
     if (isOn)
         SndEnvSendToDevice();
     else
         SndEnvDisable();
 }
-bool SndGetEnvironmentEnabled() { return s_settings.environment; }
+bool SndGetEnvironmentEnabled() { return s_settings.isEnvironmentEnabled; }
 
 void SndSetOptimizeStereo(bool isOn) {
-    if (std::exchange(s_settings.optimizeStereo, isOn) != isOn) ReinitDevice();
+    if (std::exchange(s_settings.optimizesStereo, isOn) != isOn) ReinitDevice();
 }
-bool SndGetOptimizeStereo() { return s_settings.optimizeStereo; }
-void SndSetGlobalFocus(bool isOn) { s_settings.globalFocus = isOn; }
-bool SndGetGlobalFocus() { return s_settings.globalFocus; }
+bool SndGetOptimizeStereo() { return s_settings.optimizesStereo; }
+void SndSetGlobalFocus(bool isOn) { s_settings.hasGlobalFocus = isOn; }
+bool SndGetGlobalFocus() { return s_settings.hasGlobalFocus; }
 
 void SndSetAppActive(bool isActive) {
     s_isAppActive = isActive;
@@ -468,11 +468,11 @@ void SndSetAppActive(bool isActive) {
 void SndResetOptions() {
     const SndSettings defaults;
     SndSetMasterVolume(1);
-    SndSetGlobalFocus(defaults.globalFocus);
+    SndSetGlobalFocus(defaults.hasGlobalFocus);
     SndSetQuality(defaults.quality);
-    SndSetHardware3d(defaults.hardware3d);
-    SndSetEnvironmentEnabled(defaults.environment);
-    SndSetOptimizeStereo(defaults.optimizeStereo);
+    SndSetHardware3d(defaults.usesHardware3d);
+    SndSetEnvironmentEnabled(defaults.isEnvironmentEnabled);
+    SndSetOptimizeStereo(defaults.optimizesStereo);
     for (u32 type = 0; type < SND_NUM_TYPES; ++type)
         SndSetVolume(static_cast<SndType>(type), SndMillibelsToGain(defaults.typeVolumes[type]));
 }

@@ -86,7 +86,14 @@ void SndResetOptions();
 bool SndIsDisabled();  // no device is open, so nothing plays
 bool SndIsEnvironmentSupported();
 bool SndIsHardware3dSupported();
-u32 SndGetSpeakerMode();  // 0: stereo or unknown, 1: quad, 2: surround, 3: 5.1, 4: 7.1
+enum SndSpeakerMode : u32 {
+    SND_SPEAKERS_STEREO,  // or unknown
+    SND_SPEAKERS_QUAD,
+    SND_SPEAKERS_SURROUND,
+    SND_SPEAKERS_5POINT1,
+    SND_SPEAKERS_7POINT1,
+};
+u32 SndGetSpeakerMode();  // SndSpeakerMode
 u32 SndGetPluginState();  // an SndPluginState; 0: no music plug-in
 void SndSet3dSettings(f32 rolloff, f32 minDistanceFactor, f32 maxDistanceFactor, f32 defaultDistanceScale);
 

@@ -37,7 +37,7 @@ TEST(EventQueue, PreservesOrderPerProducer) {
             std::memcpy(head, entry.data, 8);
             ASSERT_EQ(reinterpret_cast<uptr>(entry.data) % 8, 0u);
             ASSERT_EQ(head[1], next[head[0]]++);
-            ASSERT_EQ(entry.isSource, head[0] % 2 != 0);
+            ASSERT_EQ(entry.isExternal, head[0] % 2 != 0);
             for (u32 i = 8; i < entry.bytes; ++i) ASSERT_EQ(static_cast<const u8 *>(entry.data)[i], head[0]);
             ++receivedCount;
         }
@@ -71,8 +71,8 @@ TEST(EventTimers, FireInOrderAcrossClockWrap) {
     i64 now = 0;
     for (uptr id = 1; id < 20000; ++id) {
         const u32 delayMs = random.Below(5000);
-        timers.Add(start + static_cast<u32>(now), static_cast<f32>(delayMs) / 1000, handler,
-                   reinterpret_cast<void *>(id));
+        timers.AddTimer(start + static_cast<u32>(now), static_cast<f32>(delayMs) / 1000, handler,
+                        reinterpret_cast<void *>(id));
         // Must round like EventTimers::Add.
         model.emplace(now + static_cast<i32>(static_cast<f32>(delayMs) / 1000 * 1000), id);
         if (random.OneIn(4)) {
@@ -83,7 +83,7 @@ TEST(EventTimers, FireInOrderAcrossClockWrap) {
         if (!random.OneIn(10)) continue;
         now += random.Below(300);
         s_fired.clear();
-        timers.Run(start + static_cast<u32>(now));
+        timers.RunDueTimers(start + static_cast<u32>(now));
         std::multimap<i64, uptr> due(model.begin(), model.upper_bound(now));
         model.erase(model.begin(), model.upper_bound(now));
         ASSERT_EQ(s_fired.size(), due.size());
@@ -106,8 +106,8 @@ TEST(EventTimers, SelfRenewingTimerIsLimitedPerRun) {
         ++s_count;
         s_timers->Add(s_now, 0, s_again, nullptr);
     };
-    timers.Add(s_now, 0, s_again, nullptr);
-    EXPECT_VERIFY(timers.Run(s_now));
+    timers.AddTimer(s_now, 0, s_again, nullptr);
+    EXPECT_VERIFY(timers.RunDueTimers(s_now));
     EXPECT_EQ(s_count, 1000u);
 }
 
@@ -153,7 +153,7 @@ FUZZ_TARGET(EventRecordParse) {
     EventRecorder replayed;
     while (EventRecordParse(&cursor, end, &entry) == EventRecordResult::ENTRY) {
         ASSERT_LE(cursor, end);
-        if (!replayed.Append(entry.id, entry.isSource, entry.data, entry.bytes)) return;
+        if (!replayed.Append(entry.id, entry.isExternal, entry.data, entry.bytes)) return;
     }
     ASSERT_EQ(replayed.Entries().Count(), static_cast<usize>(cursor - data));
     ASSERT_EQ(MemCmp(replayed.Entries().Data(), data, replayed.Entries().Count()), 0);

@@ -346,8 +346,8 @@ TEST(FrameRects, IncrementalLayoutMatchesFullLayout) {
             std::vector<Rects> rects;
             for (const FrameId frame : frames) {
                 const Frame * record = FrameFromId(frame);
-                rects.push_back(
-                    {record->outer, record->client, record->visible, record->state & FRAME_STATE_OUTSIDE});
+                rects.push_back({record->outer, record->client, record->visibleRect,
+                                 record->state & FRAME_STATE_OUTSIDE});
             }
             return rects;
         };

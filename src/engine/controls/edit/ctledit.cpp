@@ -26,7 +26,7 @@ CtlEditMsgProcs CtlEdit::QueryProcs() const {
 }
 
 void CtlEdit::OnCreated() {
-    m_text.SetStyles(FrameTestStyles(Id(), ~0u));
+    m_text.SetStyles(FrameTestStyles(Id(), FRAME_ALL_STYLES));
     if (!Has(CTL_EDIT_STYLE_MULTILINE)) return;
     const u32 hiddenStyle = Has(CTL_EDIT_STYLE_NO_SCROLLBAR) ? FRAME_STYLE_HIDDEN : 0;
     FrameCreate(Id(), hiddenStyle, CHILD_SCROLL, QueryProcs().scroll);
@@ -59,7 +59,7 @@ void CtlEdit::OnFocus(bool hasFocus) {
         const bool wasOpen = m_isImeOpen;
         CloseIme();
         if (wasOpen && !Notify(EditChanged{})) return;
-        if (!Has(CTL_EDIT_STYLE_KEEP_SELECTION)) m_text.MoveTo(m_text.Caret(), false);
+        if (!Has(CTL_EDIT_STYLE_KEEP_SELECTION)) m_text.MoveTo(m_text.Caret(), CLEAR_SELECTION);
     }
     Refresh(isMultiLine ? CHANGED_APPEARANCE : CHANGED_CARET);
     if (Notify(EditFocusChanged{hasFocus}) && m_hasFocus) OpenIme();
@@ -69,8 +69,8 @@ void CtlEdit::OnFocus(bool hasFocus) {
 
 bool CtlEdit::NotifyChange() {
     m_isCaretAtLineEnd = false;
-    m_targetX = -1;
-    UpdateIme(true);
+    m_targetX = NO_TARGET_X;
+    UpdateIme(IME_TEXT_AND_CARET);
     Refresh(CHANGED_TEXT);
     return Notify(EditChanged{});
 }
@@ -85,12 +85,12 @@ void CtlEdit::TypeChar(char16_t character) {
 void CtlEdit::SetText(const char16_t * text) {
     if (!VERIFY(text)) return;
     FinishComposing();
-    m_text.Set(text, StrLen(text));
+    m_text.SetText(text, StrLen(text));
     if (Has(CTL_EDIT_STYLE_MULTILINE)) m_text.Select(0, 0);
     m_firstVisibleLine = 0;
     m_isCaretAtLineEnd = false;
-    m_targetX = -1;
-    UpdateIme(true);
+    m_targetX = NO_TARGET_X;
+    UpdateIme(IME_TEXT_AND_CARET);
     Refresh(CHANGED_TEXT);
 }
 
@@ -108,14 +108,14 @@ void CtlEdit::CopyText(char16_t * text, u32 chars) const {
 
 void CtlEdit::SetMaxChars(u32 chars) {
     if (!VERIFY(chars) || !m_text.SetMaxChars(chars)) return;
-    UpdateIme(true);
+    UpdateIme(IME_TEXT_AND_CARET);
     Refresh(CHANGED_TEXT);
 }
 
 void CtlEdit::SetSelection(u32 caret, u32 anchor) {
     if (!VERIFY(caret <= m_text.Length()) || !VERIFY(anchor <= m_text.Length())) return;
     m_text.Select(caret, anchor);
-    UpdateIme(false);
+    UpdateIme(IME_CARET_ONLY);
     Refresh(CHANGED_CARET);
 }
 

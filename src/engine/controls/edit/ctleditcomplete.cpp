@@ -52,9 +52,9 @@ private:
 
     Candidates m_candidates;
     u32 m_nextCode = 0;
-    std::u16string m_typed;       // typed text, without the completion
+    std::u16string m_typedText;   // typed text, without the completion
     bool m_isCompleting = false;  // completes the text, also when candidates are decoded later
-    bool m_isAccepting = false;
+    bool m_isAcceptingCandidate = false;
 };
 
 }  // namespace
@@ -117,12 +117,12 @@ void CtlEditComplete::LayOutList(const Rect2f & field) const {
     if (!GetList()) return;
     const CtlEditAutoCompleteMsgList params = QueryListParams();
     CtlPopupSetPlacement(GetList(),
-                         {.box = field,
-                          .left = params.left,
-                          .below = params.below,
-                          .above = params.above,
+                         {.controlRect = field,
+                          .leftOffset = params.left,
+                          .belowOffset = params.below,
+                          .aboveOffset = params.above,
                           .width = std::max(1.0f, field.x1 - field.x0 - params.left + params.width),
-                          .height = params.maxHeight});
+                          .maxHeight = params.maxHeight});
 }
 
 // --- typing -------------------------------------------------------------------------------------------
@@ -150,13 +150,13 @@ void CtlEditComplete::CompleteText() const {
     if (!first.frame || CtlEditIsComposing(Id())) return;
     CtlEditSetText(Id(), CtlTextSelectableGetText(first.frame));
     const u32 chars = CtlEditGetTextLength(Id());
-    CtlEditSetSelection(Id(), chars, std::min(chars, static_cast<u32>(m_typed.size())));
+    CtlEditSetSelection(Id(), chars, std::min(chars, static_cast<u32>(m_typedText.size())));
 }
 
 void CtlEditComplete::OnChanged() {
     const std::u16string typed = GetText();
-    m_isCompleting = typed.size() > m_typed.size();
-    m_typed = typed;
+    m_isCompleting = typed.size() > m_typedText.size();
+    m_typedText = typed;
     if (typed.empty() && !ShowsAll()) return CloseList();
     if (!FrameHasFocus(Id())) return;
     if (!GetList()) OpenList();
@@ -182,7 +182,7 @@ void CtlEditComplete::SelectNext(bool isForward) {
     if (!item.frame) {
         if (!hasSelection) return;
         CtlFrameListClearSelection(list);
-        return CtlEditSetText(Id(), m_typed.c_str());
+        return CtlEditSetText(Id(), m_typedText.c_str());
     }
     CtlFrameListSetSelection(list, item.code);
     CtlEditSetText(Id(), CtlTextSelectableGetText(item.frame));
@@ -198,12 +198,12 @@ void CtlEditComplete::SelectNext(bool isForward) {
 void CtlEditComplete::AcceptCandidate(const char16_t * text) {
     CtlEditSetText(Id(), text);
     CtlEditSetSelection(Id(), CtlEditGetTextLength(Id()), 0);
-    m_typed = GetText();
+    m_typedText = GetText();
     CloseList();
-    m_isAccepting = true;
+    m_isAcceptingCandidate = true;
     Notify(EditChanged{});
     if (IsDestroyed()) return;
-    m_isAccepting = false;
+    m_isAcceptingCandidate = false;
     Notify(EditCandidateSelected{});
 }
 
@@ -213,11 +213,11 @@ void CtlEditComplete::OnListNotify(const FrameNotifyMsg & notify) {
             CtlTextSelectableGetText(CtlFrameListGetItemFrameId(GetList(), activated->item));
         return AcceptCandidate(text.c_str());
     }
-    const auto * item = notify.As<ItemNotified>();
-    const auto * decoded = item ? item->notification.As<TextDecoded>() : nullptr;
+    const auto * itemNotify = notify.As<ItemNotified>();
+    const auto * decoded = itemNotify ? itemNotify->notification.As<TextDecoded>() : nullptr;
     if (!decoded || decoded->isTemporary) return;
-    CtlFrameListResortItem(GetList(), item->item);
-    UpdateItemVisibility({item->notification.frame, item->item}, m_typed);
+    CtlFrameListResortItem(GetList(), itemNotify->item);
+    UpdateItemVisibility({itemNotify->notification.frame, itemNotify->item}, m_typedText);
     UpdateListVisibility();
     if (m_isCompleting) CompleteText();
 }
@@ -233,7 +233,7 @@ void CtlEditComplete::OnMessage(const FrameMsg & msg) {
         if (!msg.Data<FrameMsgFocus>().hasFocus) {
             CloseList();
         } else if (ShowsAll() && !GetList()) {
-            m_typed = GetText(), m_isCompleting = false;  // the program may have set the text
+            m_typedText = GetText(), m_isCompleting = false;  // the program may have set the text
             OpenList();
             if (GetList()) FilterItems(GetText());
         }
@@ -244,7 +244,7 @@ void CtlEditComplete::OnMessage(const FrameMsg & msg) {
         break;
     }
     case FrameMsgNotify::ID:
-        if (msg.Data<FrameMsgNotify>().notify.Is<EditChanged>() && !m_isAccepting) OnChanged();
+        if (msg.Data<FrameMsgNotify>().notify.Is<EditChanged>() && !m_isAcceptingCandidate) OnChanged();
         break;
     case FrameMsgSize::ID: LayOutList(msg.Data<FrameMsgSize>().outerRect); break;
     case CtlEditAutoCompleteMsgList::ID: return;

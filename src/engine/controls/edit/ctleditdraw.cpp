@@ -31,7 +31,7 @@ const CtlEditLines & CtlEdit::UpdateLines() {
         const Rect2f area = TextArea();
         const u32 topIndex = m_firstVisibleLine < m_lines.Count() ? m_lines[m_firstVisibleLine].start : 0;
         const DisplayedText displayed = GetDisplayedText();
-        m_lines.Set(Id(), displayed.text, displayed.chars, area.x1 - area.x0, !isMultiLine);
+        m_lines.LayOutText(Id(), displayed.text, displayed.chars, area.x1 - area.x0, !isMultiLine);
         m_areLinesValid = true;
         ScrollTo(static_cast<i32>(m_lines.FindLine(std::min(topIndex, displayed.chars), false)));
     }
@@ -40,9 +40,10 @@ const CtlEditLines & CtlEdit::UpdateLines() {
 }
 
 u32 CtlEdit::CountVisibleLines() const {
+    constexpr f32 ROUNDING_TOLERANCE = 0.01f;
     const f32 additionalLines =
         m_lines.LineDistance() > 0 ? (m_size.y - m_lines.LineHeight()) / m_lines.LineDistance() : 0;
-    return 1 + static_cast<u32>(std::max(0.0f, additionalLines + 0.01f));
+    return 1 + static_cast<u32>(std::max(0.0f, additionalLines + ROUNDING_TOLERANCE));
 }
 
 void CtlEdit::ScrollTo(i32 line) {
@@ -67,7 +68,7 @@ u32 CtlEdit::CaretIndex() const {
 }
 
 // Scrolls a single line in larger steps, so that the text does not move with each character.
-static f32 ScrollIntoView(f32 scrollX, f32 x, f32 width) {
+static f32 CalcVisibleScrollX(f32 scrollX, f32 x, f32 width) {
     constexpr f32 STEP = 80;
     const f32 step = std::max(1.0f, std::min(STEP, width / 2));
     if (scrollX + x > width) return scrollX - step * std::ceil((scrollX + x - width) / step);
@@ -79,7 +80,7 @@ void CtlEdit::ScrollToCaret() {
     if (!Has(CTL_EDIT_STYLE_MULTILINE)) {
         const Rect2f area = TextArea();
         const f32 width = area.x1 - area.x0, textWidth = m_lines.IndexToX(0, m_lines[0].end);
-        const f32 scrollX = ScrollIntoView(m_scrollX, m_lines.IndexToX(0, CaretIndex()), width);
+        const f32 scrollX = CalcVisibleScrollX(m_scrollX, m_lines.IndexToX(0, CaretIndex()), width);
         m_scrollX = std::clamp(scrollX, std::min(0.0f, width - textWidth), 0.0f);
         return;
     }
@@ -148,7 +149,7 @@ void CtlEdit::DrawLine(u32 line) {
     if (!Has(CTL_EDIT_STYLE_MULTILINE)) {
         first = m_lines.FindFittingEnd(line, -m_scrollX);
         end = std::min(end, m_lines.FindFittingEnd(line, area.x1 - area.x0 - m_scrollX) + 1);
-        x += m_lines.IndexToX(line, end) - m_lines.Width(first, end);
+        x += m_lines.IndexToX(line, end) - m_lines.MeasureWidth(first, end);
     }
     if (first >= end) return;
     const DisplayedText displayed = GetDisplayedText();
@@ -160,7 +161,7 @@ void CtlEdit::DrawLine(u32 line) {
 }
 
 void CtlEdit::DrawPart(u32 part, const Rect2f & rect, FrameLayer layer) const {
-    FrameContentRequest(Id(), part, 0, rect, layer);
+    FrameContentRequest(Id(), part, FRAME_NO_VALUE, rect, layer);
 }
 
 // Draws the background of a text range, line by line.
@@ -195,7 +196,7 @@ void CtlEdit::DrawHighlights(const FrameMsgDraw & draw) {
     for (const MarkedRange & clause : m_clauses) DrawRange(clause, CLAUSE_OUTSET, FRAME_LAYER_FACE);
 }
 
-void CtlEdit::DrawCaret(const FrameMsgDraw & draw) {
+void CtlEdit::DrawSelectionAndCaret(const FrameMsgDraw & draw) {
     const bool isHint = IsHintShown();
     MarkedRange selected = {m_text.SelectionStart(), m_text.SelectionEnd(), CTL_EDIT_PART_SELECTION};
     if (isHint) selected.end = m_hasFocus ? m_hint.Chars() : 0;
@@ -217,7 +218,7 @@ void CtlEdit::Draw(const FrameMsgDraw & draw) {
     const u32 lines = std::min(m_lines.Count(), m_firstVisibleLine + CountVisibleLines());
     for (u32 line = m_firstVisibleLine; line < lines && draw.Has(FRAME_LAYER_TEXT); ++line) DrawLine(line);
     DrawHighlights(draw);
-    DrawCaret(draw);
+    DrawSelectionAndCaret(draw);
     if (!IsImeActive()) return;
     const f32 iconSize = std::max(MIN_ICON_SIZE * FrameGetPixelSize(), m_lines.LineHeight());
     const f32 bottom = (m_size.y - iconSize) / 2;
@@ -226,15 +227,16 @@ void CtlEdit::Draw(const FrameMsgDraw & draw) {
     LayOutImeWindows();
 }
 
-bool CtlEdit::OnContent(const FrameMsgContentRequest & content) const {
+bool CtlEdit::OnContent(const FrameMsgContentRequest & request) const {
     constexpr u32 FOCUSED_COLOR = 0xFF555555;
+    // Indexed by CtlEditPart.
     static constexpr u32 COLORS[CTL_EDIT_PARTS] = {0xFF464646, 0xFFF0F0F0, 0,          0x80FA3232, 0,
                                                    0x80C8C832, 0xFF64C864, 0x8064C864, 0xFF32C8C8, 0x80FA3232,
                                                    0x4032C8C8, 0x40C8C832, 0,          0x60A096DC};
-    if (!VERIFY(content.part < CTL_EDIT_PARTS)) return true;
-    const bool isBackground = content.part == CTL_EDIT_PART_BACKGROUND;
-    const Rect2f rect = isBackground ? MathRectAdd(content.rect, {1, 1, -1, -1}) : content.rect;
-    const u32 color = isBackground && m_hasFocus && !m_isReadOnly ? FOCUSED_COLOR : COLORS[content.part];
-    if (color) FrameContentAddColor(Id(), rect, color, content.layer, content.model);
+    if (!VERIFY(request.part < CTL_EDIT_PARTS)) return true;
+    const bool isBackground = request.part == CTL_EDIT_PART_BACKGROUND;
+    const Rect2f rect = isBackground ? MathRectAdd(request.rect, {1, 1, -1, -1}) : request.rect;
+    const u32 color = isBackground && m_hasFocus && !m_isReadOnly ? FOCUSED_COLOR : COLORS[request.part];
+    if (color) FrameContentAddColor(Id(), rect, color, request.layer, request.model);
     return true;
 }

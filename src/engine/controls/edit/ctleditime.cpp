@@ -17,7 +17,7 @@ void CtlEdit::OpenIme() {
     if (!Has(CTL_EDIT_STYLE_ENABLE_IME) || std::exchange(m_isImeOpen, true)) return;
     GrDeviceImeCommand(nullptr, GR_IME_ENABLE, 0, 0);
     EventSetInputLanguage({m_input.status, NO_LANGUAGE_ICON});
-    UpdateIme(true);
+    UpdateIme(IME_TEXT_AND_CARET);
 }
 
 // Cancels the composition in the input method, and sends it the complete text.
@@ -25,10 +25,10 @@ void CtlEdit::FinishComposing() {
     if (!m_isComposing) return;
     m_isComposing = m_isInterim = false;
     m_clauses.Clear();
-    m_text.MoveTo(m_text.SelectionEnd(), false);
+    m_text.MoveTo(m_text.SelectionEnd(), CLEAR_SELECTION);
     m_text.FinishComposition();
     GrDeviceImeCommand(nullptr, GR_IME_CANCEL, 0, 0);
-    UpdateIme(true);
+    UpdateIme(IME_TEXT_AND_CARET);
     Refresh(CHANGED_TEXT);
 }
 
@@ -122,9 +122,10 @@ void CtlEdit::LayOutImeWindows() {
         x += size.x;
     }
     if (!m_hasFocus || !Has(CTL_EDIT_STYLE_ENABLE_IME)) return;
-    const f32 pixel = FrameGetPixelSize(), height = FrameGetGeometry(FRAME_ROOT).size.y;
+    const f32 pixelSize = FrameGetPixelSize(), rootHeight = FrameGetGeometry(FRAME_ROOT).size.y;
     const Coord2f bottomLeft = FrameMapPoint(Id(), {caret.x0, caret.y0}, FRAME_ROOT);
     const Coord2f topRight = FrameMapPoint(Id(), {caret.x1, caret.y1}, FRAME_ROOT);
-    OsImeSetRect({MathRoundToInt(bottomLeft.x / pixel), MathRoundToInt((height - topRight.y) / pixel),
-                  MathRoundToInt(topRight.x / pixel), MathRoundToInt((height - bottomLeft.y) / pixel)});
+    OsImeSetRect(
+        {MathRoundToInt(bottomLeft.x / pixelSize), MathRoundToInt((rootHeight - topRight.y) / pixelSize),
+         MathRoundToInt(topRight.x / pixelSize), MathRoundToInt((rootHeight - bottomLeft.y) / pixelSize)});
 }

@@ -43,6 +43,8 @@ private:
         // At a line break: at the end of the line, not at the start of the next one.
         bool isAtLineEnd = false;
     };
+    static constexpr bool IME_CARET_ONLY = false, IME_TEXT_AND_CARET = true;  // for UpdateIme
+    static constexpr f32 NO_TARGET_X = -1;
     struct MarkedRange {
         u32 first;
         u32 end;
@@ -98,9 +100,9 @@ private:
     void DrawLine(u32 line);
     void DrawRange(const MarkedRange & range, const FrameInsets & outset, FrameLayer layer);
     void DrawHighlights(const FrameMsgDraw & draw);
-    void DrawCaret(const FrameMsgDraw & draw);
+    void DrawSelectionAndCaret(const FrameMsgDraw & draw);
     void DrawPart(u32 part, const Rect2f & rect, FrameLayer layer) const;
-    bool OnContent(const FrameMsgContentRequest & content) const;
+    bool OnContent(const FrameMsgContentRequest & request) const;
 
     const CtlEditLines & UpdateLines();
     void ScrollToCaret();
@@ -145,7 +147,7 @@ private:
     u32 m_firstVisibleLine = 0;
     f32 m_scrollX = 0;                // scroll offset of single-line fields; 0 or negative
     bool m_isCaretAtLineEnd = false;  // see Position::isAtLineEnd
-    f32 m_targetX = -1;               // kept by Up and Down across short lines; negative: the caret's own
+    f32 m_targetX = NO_TARGET_X;      // kept by Up and Down across short lines; negative: the caret's own
 
     Position m_pressPosition = {};
     u32 m_pressAnchor = 0;  // start of the selection by the mouse

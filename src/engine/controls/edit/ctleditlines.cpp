@@ -3,7 +3,7 @@
 
 static constexpr f32 UNLIMITED = 4e6f;  // units; wider than any line
 
-void CtlEditLines::Set(FrameId frame, const char16_t * text, u32 chars, f32 width, bool isSingleLine) {
+void CtlEditLines::LayOutText(FrameId frame, const char16_t * text, u32 chars, f32 width, bool isSingleLine) {
     m_frame = frame;
     m_text = text;
     m_length = chars;
@@ -49,7 +49,7 @@ u32 CtlEditLines::FindLine(u32 index, bool isAtLineEnd) const {
     return isAtLineEnd && line && m_lines[line].start == index ? line - 1 : line;
 }
 
-f32 CtlEditLines::Width(u32 first, u32 end) const {
+f32 CtlEditLines::MeasureWidth(u32 first, u32 end) const {
     if (first >= end) return 0;
     return FrameMeasureText(m_frame, {.text = m_text + first,
                                       .chars = end - first,
@@ -60,7 +60,7 @@ f32 CtlEditLines::Width(u32 first, u32 end) const {
 
 f32 CtlEditLines::IndexToX(u32 line, u32 index) const {
     const CtlEditLine & editLine = m_lines[line];
-    return Width(editLine.start, std::min(index, editLine.visibleEnd));
+    return MeasureWidth(editLine.start, std::min(index, editLine.visibleEnd));
 }
 
 u32 CtlEditLines::FindFittingEnd(u32 line, f32 width) const {

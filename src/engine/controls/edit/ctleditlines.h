@@ -15,7 +15,7 @@ struct CtlEditLine {  // character indexes
 class CtlEditLines {
 public:
     // The caller owns the text, which must stay valid and unchanged until the next call.
-    void Set(FrameId frame, const char16_t * text, u32 chars, f32 width, bool isSingleLine);
+    void LayOutText(FrameId frame, const char16_t * text, u32 chars, f32 width, bool isSingleLine);
 
     u32 Count() const { return m_lines.Count(); }
     const CtlEditLine & operator[](u32 line) const { return m_lines[line]; }
@@ -28,7 +28,7 @@ public:
     f32 IndexToX(u32 line, u32 index) const;
     u32 XToIndex(u32 line, f32 x) const;  // the nearest position between two characters
     u32 LastIndex(u32 line) const;
-    f32 Width(u32 first, u32 end) const;            // width of a part of one line
+    f32 MeasureWidth(u32 first, u32 end) const;     // width of a part of one line
     u32 FindFittingEnd(u32 line, f32 width) const;  // returns the index after the last character that fits
 
 private:

@@ -9,8 +9,8 @@ void CtlEdit::MoveTo(const Position & position, bool isSelecting) {
     FinishComposing();
     m_text.MoveTo(position.index, isSelecting);
     m_isCaretAtLineEnd = position.isAtLineEnd;
-    m_targetX = -1;
-    UpdateIme(false);
+    m_targetX = NO_TARGET_X;
+    UpdateIme(IME_CARET_ONLY);
     Refresh(CHANGED_CARET);
 }
 
@@ -92,8 +92,8 @@ void CtlEdit::DeleteSelectionOrTo(u32 index) {
 void CtlEdit::OnCtrlLetter(u32 letter) {
     switch (letter) {
     case 'A':
-        MoveTo({0}, false);
-        MoveTo({m_text.Length()}, true);
+        MoveTo({0}, CLEAR_SELECTION);
+        MoveTo({m_text.Length()}, EXTEND_SELECTION);
         break;
     case 'C': Copy(); break;
     case 'V': Paste(); break;
@@ -154,8 +154,8 @@ void CtlEdit::OnPress(const FrameMouse & mouse) {
             m_pressPosition.index == m_text.Length() || CtlEditIsBlank(m_text.Data()[m_pressPosition.index]);
         const u32 start =
             m_text.PreviousWordStart(isAfterWord ? m_pressPosition.index : m_pressPosition.index + 1);
-        MoveTo({start}, false);
-        MoveTo({m_text.NextWordStart(start)}, true);
+        MoveTo({start}, CLEAR_SELECTION);
+        MoveTo({m_text.NextWordStart(start)}, EXTEND_SELECTION);
     } else {
         MoveTo(m_pressPosition, IsExtendingSelection(mouse.modifiers));
     }
@@ -170,7 +170,7 @@ void CtlEdit::OnMove(const FrameMouse & mouse) {
     if (position.index == (m_isDragged ? m_text.Caret() : m_pressPosition.index)) return;
     m_isDragged = true;
     m_text.Select(m_pressAnchor, m_pressAnchor);
-    MoveTo(position, true);
+    MoveTo(position, EXTEND_SELECTION);
 }
 
 void CtlEdit::OnWheel(const FrameMouse & mouse) {

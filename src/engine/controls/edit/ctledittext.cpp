@@ -124,7 +124,7 @@ void CtlEditText::ReplaceRange(u32 first, u32 end, const char16_t * text, u32 ch
     m_caret = m_anchor = first + chars;
 }
 
-void CtlEditText::Set(const char16_t * text, u32 chars) {
+void CtlEditText::SetText(const char16_t * text, u32 chars) {
     ReplaceRange(0, Length(), text, chars);
     ReapplyRules();
     TruncateTo(m_maxChars - 1);

@@ -9,6 +9,8 @@ constexpr bool CtlEditIsBlank(char16_t c) { return c == ' ' || (c >= 9 && c <= 1
 constexpr bool CtlEditIsFirstHalf(char16_t c) { return (c & 0xFC00) == 0xD800; }
 constexpr bool CtlEditIsSecondHalf(char16_t c) { return (c & 0xFC00) == 0xDC00; }
 
+constexpr bool CLEAR_SELECTION = false, EXTEND_SELECTION = true;  // for MoveTo
+
 class CtlEditText {
 public:
     CtlEditText() { m_text.Add(0); }
@@ -30,7 +32,7 @@ public:
     void Select(u32 caret, u32 anchor);
     void MoveTo(u32 index, bool isSelecting) { Select(index, isSelecting ? m_anchor : index); }
 
-    void Set(const char16_t * text, u32 chars);  // moves the caret to the end
+    void SetText(const char16_t * text, u32 chars);  // moves the caret to the end
     bool TypeChar(char16_t character);  // replaces the selection; returns whether the character was accepted
     // Replaces the selection; returns false if the text is full.
     bool Insert(const char16_t * text, u32 chars);

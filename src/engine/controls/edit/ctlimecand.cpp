@@ -26,16 +26,16 @@ class CtlImeCand : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
     void OnMessage(const FrameMsg & msg);
-    void Set(const ImeCandidateList & list);
+    void SetList(const ImeCandidateList & list);
 
 private:
     struct List {  // from the input method, with all values clamped
         bool isVertical = false;
-        u32 total = 0;
-        u32 first = 0;
+        u32 totalCount = 0;
+        u32 firstIndex = 0;
         u32 pageSize = 1;
-        u32 count = 0;
-        i32 selected = -1;
+        u32 entryCount = 0;
+        i32 selectedIndex = -1;
     };
     struct PageControl {  // at the right side; gap: space to its left
         u32 child;
@@ -88,19 +88,20 @@ void CtlImeCand::OnCreated() {
 
 // --- the list -----------------------------------------------------------------------------------------
 
-void CtlImeCand::Set(const ImeCandidateList & list) {
+void CtlImeCand::SetList(const ImeCandidateList & list) {
     const auto * strings = reinterpret_cast<const char16_t *>(&list + 1);
     m_list.isVertical = list.isVertical;
-    m_list.total = std::min(list.total, u32{INT32_MAX});
-    m_list.first = std::min(list.first, m_list.total);
+    m_list.totalCount = std::min(list.total, u32{INT32_MAX});
+    m_list.firstIndex = std::min(list.first, m_list.totalCount);
     m_list.pageSize = std::clamp(list.pageSize, 1u, MAX_PAGE_SIZE);
-    m_list.count = std::min(list.strings, m_list.pageSize);
-    m_list.selected = std::clamp(list.selected, -1, static_cast<i32>(m_list.total) - 1);
+    m_list.entryCount = std::min(list.strings, m_list.pageSize);
+    m_list.selectedIndex = std::clamp(list.selected, -1, static_cast<i32>(m_list.totalCount) - 1);
     SelectEntry(-1);
     UpdateEntries(list.layout, strings, strings + list.bytes / sizeof(char16_t));
     UpdatePageControls();
-    const i32 entry = m_list.selected - static_cast<i32>(m_list.first);
-    if (m_list.selected >= 0 && entry >= 0 && entry < static_cast<i32>(m_list.count)) SelectEntry(entry);
+    const i32 entry = m_list.selectedIndex - static_cast<i32>(m_list.firstIndex);
+    if (m_list.selectedIndex >= 0 && entry >= 0 && entry < static_cast<i32>(m_list.entryCount))
+        SelectEntry(entry);
     FrameRelayout(Id());
 }
 
@@ -119,9 +120,9 @@ void CtlImeCand::UpdateEntries(u32 firstNumber, const char16_t * strings, const 
         const FrameId entry = GetChild(CHILD_ENTRIES + i);
         FrameShow(entry, i < m_list.pageSize);
         if (i >= m_list.pageSize) continue;
-        const char16_t * text = i < m_list.count ? StrNextInBlock(&strings, end) : nullptr;
+        const char16_t * text = i < m_list.entryCount ? StrNextInBlock(&strings, end) : nullptr;
         FrameEnable(entry, text);
-        CtlTextSelectableSetSelectable(entry, m_list.selected >= 0);
+        CtlTextSelectableSetSelectable(entry, m_list.selectedIndex >= 0);
         CtlTextSelectableSetNumber(entry, {static_cast<i32>((firstNumber + i) % MAX_PAGE_SIZE), width});
         CtlTextSelectableSetText(entry, text ? text : u"");
     }
@@ -129,22 +130,22 @@ void CtlImeCand::UpdateEntries(u32 firstNumber, const char16_t * strings, const 
 
 void CtlImeCand::UpdatePageControls() {
     constexpr u32 MAX_CHARS = 32;
-    const bool isSelected = m_list.selected >= 0;
-    const u32 pages = (m_list.total + m_list.pageSize - 1) / m_list.pageSize;
+    const bool isSelected = m_list.selectedIndex >= 0;
+    const u32 pages = (m_list.totalCount + m_list.pageSize - 1) / m_list.pageSize;
     FrameShow(GetChild(CHILD_NEXT), isSelected && !m_list.isVertical);
     FrameShow(GetChild(CHILD_BACK), isSelected && !m_list.isVertical);
     FrameShow(GetChild(CHILD_SCROLL), isSelected && m_list.isVertical);
     FrameShow(GetChild(CHILD_PAGE), !m_list.isVertical);
-    FrameEnable(GetChild(CHILD_NEXT), m_list.first + m_list.count < m_list.total);
-    FrameEnable(GetChild(CHILD_BACK), m_list.first != 0);
-    CtlScrollSetRange(GetChild(CHILD_SCROLL), {0, std::max(static_cast<i32>(m_list.total) - 1, 0)});
+    FrameEnable(GetChild(CHILD_NEXT), m_list.firstIndex + m_list.entryCount < m_list.totalCount);
+    FrameEnable(GetChild(CHILD_BACK), m_list.firstIndex != 0);
+    CtlScrollSetRange(GetChild(CHILD_SCROLL), {0, std::max(static_cast<i32>(m_list.totalCount) - 1, 0)});
     CtlScrollSetPage(GetChild(CHILD_SCROLL), m_list.pageSize);
-    CtlScrollSetPos(GetChild(CHILD_SCROLL), static_cast<i32>(m_list.first));
+    CtlScrollSetPos(GetChild(CHILD_SCROLL), static_cast<i32>(m_list.firstIndex));
     char16_t page[MAX_CHARS];
     if (isSelected)
-        StrPrintf(page, MAX_CHARS, u"%u/%u", static_cast<u32>(m_list.selected) + 1, m_list.total);
+        StrPrintf(page, MAX_CHARS, u"%u/%u", static_cast<u32>(m_list.selectedIndex) + 1, m_list.totalCount);
     else
-        StrPrintf(page, MAX_CHARS, u"%u/%u", m_list.first / m_list.pageSize + 1, pages);
+        StrPrintf(page, MAX_CHARS, u"%u/%u", m_list.firstIndex / m_list.pageSize + 1, pages);
     CtlTextSetText(GetChild(CHILD_PAGE), page);
 }
 
@@ -157,10 +158,10 @@ void CtlImeCand::RequestPage(i32 first) const {
 }
 
 void CtlImeCand::OnNotify(const FrameNotifyMsg & notify) {
-    const i32 first = static_cast<i32>(m_list.first), pageStep = static_cast<i32>(m_list.pageSize) - 1;
+    const i32 first = static_cast<i32>(m_list.firstIndex), pageStep = static_cast<i32>(m_list.pageSize) - 1;
     if (notify.Is<ItemActivated>()) {
         const u32 entry = notify.childCode - CHILD_ENTRIES;
-        GrDeviceImeCommand(nullptr, GR_IME_SELECT_CANDIDATE, 0, m_list.first + entry);
+        GrDeviceImeCommand(nullptr, GR_IME_SELECT_CANDIDATE, 0, m_list.firstIndex + entry);
         GrDeviceImeCommand(nullptr, GR_IME_CLOSE_CANDIDATES, 0, 0);
     }
     if (notify.Is<BtnClicked>()) notify.childCode == CHILD_NEXT ? OsSendPageDown() : OsSendPageUp();
@@ -233,7 +234,9 @@ void CtlImeCand::OnMessage(const FrameMsg & msg) {
 }
 
 void CtlImeCandProc(const FrameMsg & msg) { CtlInstanceProc<CtlImeCand>(msg); }
-void CtlImeCandSet(FrameId window, const ImeCandidateList & list) { CtlCall(window, &CtlImeCand::Set, list); }
+void CtlImeCandSet(FrameId window, const ImeCandidateList & list) {
+    CtlCall(window, &CtlImeCand::SetList, list);
+}
 
 // --- child classes ------------------------------------------------------------------------------------
 

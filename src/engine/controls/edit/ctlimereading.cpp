@@ -12,7 +12,7 @@ class CtlImeReading : public CtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
     void OnMessage(const FrameMsg & msg);
-    void Set(const ImeReadingString & reading);
+    void SetReading(const ImeReadingString & reading);
 
 private:
     void Refresh();
@@ -36,7 +36,7 @@ void CtlImeReading::Refresh() {
     FrameRecalcSize(Id());
 }
 
-void CtlImeReading::Set(const ImeReadingString & reading) {
+void CtlImeReading::SetReading(const ImeReadingString & reading) {
     constexpr u32 MAX_STRINGS = 20;
     const auto * text = reinterpret_cast<const char16_t *>(&reading + 1);
     const auto * end = text + reading.bytes / sizeof(char16_t);
@@ -91,7 +91,7 @@ void CtlImeReading::DrawColumn(const Coord2f & size, bool drawsError) const {
     for (usize i = 0; i < m_strings.size(); ++i) {
         const f32 bottom = top - MeasureString(m_strings[i]).y;
         if (static_cast<i32>(i) == m_errorIndex && drawsError)
-            FrameContentRequest(Id(), CTL_IME_READING_PART_FAULT, 0, {0, bottom, size.x, top},
+            FrameContentRequest(Id(), CTL_IME_READING_PART_FAULT, FRAME_NO_VALUE, {0, bottom, size.x, top},
                                 FRAME_LAYER_FACE);
         FrameSend(Id(), CtlImeReadingMsgText{{.text = m_strings[i].c_str(),
                                               .rect = {0, bottom, size.x, top},
@@ -115,9 +115,9 @@ void CtlImeReading::OnMessage(const FrameMsg & msg) {
     static constexpr u32 COLORS[] = {0x80000000, 0xC8C83232};  // indexed by CtlImeReadingPart
     switch (msg.id) {
     case FrameMsgContentRequest::ID: {
-        const auto & part = msg.Data<FrameMsgContentRequest>();
-        if (part.part < ArrayLength(COLORS))
-            FrameContentAddColor(Id(), part.rect, COLORS[part.part], part.layer, part.model);
+        const auto & request = msg.Data<FrameMsgContentRequest>();
+        if (request.part < ArrayLength(COLORS))
+            FrameContentAddColor(Id(), request.rect, COLORS[request.part], request.layer, request.model);
         return;
     }
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = INSETS; return;
@@ -131,5 +131,5 @@ void CtlImeReading::OnMessage(const FrameMsg & msg) {
 
 void CtlImeReadingProc(const FrameMsg & msg) { CtlInstanceProc<CtlImeReading>(msg); }
 void CtlImeReadingSet(FrameId window, const ImeReadingString & reading) {
-    CtlCall(window, &CtlImeReading::Set, reading);
+    CtlCall(window, &CtlImeReading::SetReading, reading);
 }

@@ -46,9 +46,9 @@ public:
     void SetItemData(u32 index, uptr data) {
         if (VERIFY(ResolveIndex(index) < Count())) m_items[ResolveIndex(index)].data = data;
     }
-    u32 Selection() const;  // returns CTLDROPLIST_NONE if there is none
+    u32 SelectedIndex() const;  // returns CTLDROPLIST_NONE if there is none
     void SetSelection(u32 index) {
-        if (Count() && VERIFY(ResolveIndex(index) < Count())) SelectItem(ResolveIndex(index), false);
+        if (Count() && VERIFY(ResolveIndex(index) < Count())) SelectItem(ResolveIndex(index), CTL_SILENT);
     }
     void SetSortHandler(CtlDropListSortProc handler);
     void SetMaxHeight(f32 height) {
@@ -84,26 +84,26 @@ private:
     void OnMouse(const FrameMsg & msg);
     void OnChildNotify(const FrameNotifyMsg & notify);
 
-    bool OnContent(const FrameMsgContentRequest & content);
+    bool OnContent(const FrameMsgContentRequest & request);
     void Draw(const FrameMsgDraw & draw);
     Coord2f Measure(const Coord2f & limit) const;
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
 
     std::vector<Item> m_items;
     u32 m_lastId = NO_ITEM;
-    u32 m_selected = NO_ITEM;  // id of the selected item
-    CtlDropListSortProc m_sortHandler = nullptr;
+    u32 m_selectedId = NO_ITEM;  // id of the selected item
+    CtlDropListSortProc m_belongsAfter = nullptr;
     f32 m_maxHeight = 2000;
-    std::u16string m_typed;
+    std::u16string m_typedText;
 };
 
 }  // namespace
 
 // --- items --------------------------------------------------------------------------------------------
 
-u32 CtlDropList::Selection() const {
+u32 CtlDropList::SelectedIndex() const {
     for (u32 i = 0; i < Count(); ++i)
-        if (m_items[i].id == m_selected) return i;
+        if (m_items[i].id == m_selectedId) return i;
     return CTLDROPLIST_NONE;
 }
 
@@ -125,25 +125,28 @@ void CtlDropList::Clear() {
     ClosePopup();
     if (IsDestroyed()) return;
     m_items.clear();
-    m_selected = NO_ITEM;
+    m_selectedId = NO_ITEM;
     RefreshItems();
 }
 
 void CtlDropList::SetSortHandler(CtlDropListSortProc handler) {
-    if (!CtlSetIfChanged(&m_sortHandler, handler) || !m_sortHandler) return;
+    if (!CtlSetIfChanged(&m_belongsAfter, handler) || !m_belongsAfter) return;
     Sort();
     RefreshItems();
 }
 
 void CtlDropList::OnCreate(const CodedChar * texts) {
+    constexpr uptr NO_DATA = 0;
+    constexpr bool isDisabled = false;
     FrameSubscribe<FrameMsgLanguage>(Id());
-    for (; texts && *texts != CodedChar{}; texts += TextCodedLen(texts) + 1) AddItem(texts, 0, false);
-    if (Count()) m_selected = m_items[0].id;
+    for (; texts && *texts != CodedChar{}; texts += TextCodedLen(texts) + 1)
+        AddItem(texts, NO_DATA, isDisabled);
+    if (Count()) m_selectedId = m_items[0].id;
 }
 
 // Items without a decoded text keep their positions.
 void CtlDropList::Sort() {
-    if (!m_sortHandler) return;
+    if (!m_belongsAfter) return;
     std::vector<u32> indexes;
     std::vector<Item> items;
     for (u32 i = 0; i < Count(); ++i) {
@@ -152,7 +155,7 @@ void CtlDropList::Sort() {
         items.push_back(std::move(m_items[i]));
     }
     std::ranges::stable_sort(items, [&](const Item & a, const Item & b) {
-        return m_sortHandler(b.caption.Text(), b.data, a.caption.Text(), a.data);
+        return m_belongsAfter(b.caption.Text(), b.data, a.caption.Text(), a.data);
     });
     for (usize i = 0; i < indexes.size(); ++i) m_items[indexes[i]] = std::move(items[i]);
 }
@@ -175,8 +178,8 @@ void CtlDropList::OnLanguage(const FrameMsgLanguage & msg) {
 }
 
 void CtlDropList::SelectItem(u32 index, bool notifies) {
-    if (index == Selection() || index >= Count()) return;
-    m_selected = m_items[index].id;
+    if (index == SelectedIndex() || index >= Count()) return;
+    m_selectedId = m_items[index].id;
     FrameContentClear(Id());
     if (Popup()) CtlListSetSelection(Popup(), index);
     if (notifies) Notify(ListSelected{index});
@@ -203,8 +206,8 @@ void CtlDropListPopupProc(const FrameMsg & msg) {
         return;
     }
     if (msg.id == FrameMsgContentRequest::ID && !msg.Data<FrameMsgContentRequest>().part) {
-        const auto & part = msg.Data<FrameMsgContentRequest>();
-        return FrameContentAddColor(msg.frame, part.rect, BLACK, part.layer, part.model);
+        const auto & request = msg.Data<FrameMsgContentRequest>();
+        return FrameContentAddColor(msg.frame, request.rect, BLACK, request.layer, request.model);
     }
     FrameCallBaseProc(msg);
 }
@@ -218,7 +221,7 @@ void CtlDropList::FillPopup() {
         const CtlListCell cell = {.text = m_items[i].caption.Coded(), .state = state};
         CtlListInsertRow(popup, &cell);
     }
-    if (FrameIsValid(popup)) CtlListSetSelection(popup, Selection());
+    if (FrameIsValid(popup)) CtlListSetSelection(popup, SelectedIndex());
 }
 
 void CtlDropList::OpenPopup() {
@@ -247,17 +250,17 @@ void CtlDropList::OpenAndFocus() {
 void CtlDropList::LayOutPopup(const Rect2f & box) {
     if (!Popup()) return;
     const auto skin = FrameQuery<CtlDropListMsgPopup>(Id());
-    CtlPopupSetPlacement(Popup(), {.box = CtlPopupPinBox(Popup(), box),
-                                   .left = skin.left,
-                                   .below = skin.below,
-                                   .above = skin.above,
+    CtlPopupSetPlacement(Popup(), {.controlRect = CtlPopupPinBox(Popup(), box),
+                                   .leftOffset = skin.left,
+                                   .belowOffset = skin.below,
+                                   .aboveOffset = skin.above,
                                    .width = std::max(1.0f, box.x1 - box.x0 - skin.left + skin.right),
-                                   .height = m_maxHeight});
+                                   .maxHeight = m_maxHeight});
 }
 
 void CtlDropList::SelectAndClose(u32 row) {
     if (!IsSelectable(row)) return;
-    SelectItem(row, true);
+    SelectItem(row, CTL_NOTIFY);
     if (!IsDestroyed()) ClosePopup();
 }
 
@@ -266,13 +269,13 @@ void CtlDropList::SelectAndClose(u32 row) {
 void CtlDropList::SelectByTyping(char16_t letter) {
     constexpr usize MAX_TYPED_CHARS = 32;
     constexpr f32 RESET_SECONDS = 1;
-    if (m_typed.size() < MAX_TYPED_CHARS) m_typed += letter;
+    if (m_typedText.size() < MAX_TYPED_CHARS) m_typedText += letter;
     FrameSetTimer(Id(), TYPED_TIMER, RESET_SECONDS);
     for (u32 i = 0; i < Count(); ++i) {
         if (!IsSelectable(i) ||
-            StrCmpI(m_items[i].caption.Text(), m_typed.c_str(), static_cast<u32>(m_typed.size())))
+            StrCmpI(m_items[i].caption.Text(), m_typedText.c_str(), static_cast<u32>(m_typedText.size())))
             continue;
-        return SelectItem(i, true);
+        return SelectItem(i, CTL_NOTIFY);
     }
 }
 
@@ -289,16 +292,16 @@ static bool IsArrowKey(u32 key) {
 // In forms (tab stops), each step selects the item. Elsewhere it only highlights it, because a selection takes effect
 // immediately.
 void CtlDropList::MoveSelection(u32 row) {
-    Has(CTL_STYLE_TAB_STOP) ? SelectItem(row, true) : CtlListSetSelection(Popup(), row);
+    Has(CTL_STYLE_TAB_STOP) ? SelectItem(row, CTL_NOTIFY) : CtlListSetSelection(Popup(), row);
 }
 
 bool CtlDropList::OnKey(const FrameKey & key) {
     const bool isOpen = Popup() != FRAME_NONE;
-    const u32 selection = isOpen && !Has(CTL_STYLE_TAB_STOP) ? CtlListGetSelection(Popup()) : Selection();
+    const u32 selection = isOpen && !Has(CTL_STYLE_TAB_STOP) ? CtlListGetSelection(Popup()) : SelectedIndex();
     switch (key.key) {
     case OS_KEY_ENTER:
     case OS_KEY_PAD_ENTER:
-        if (isOpen && selection != Selection() && IsSelectable(selection))
+        if (isOpen && selection != SelectedIndex() && IsSelectable(selection))
             return SelectAndClose(selection), true;
         if (isOpen) ClosePopup();
         return isOpen;
@@ -365,21 +368,21 @@ void CtlDropList::OnChildNotify(const FrameNotifyMsg & notify) {
 
 // --- appearance ---------------------------------------------------------------------------------------
 
-bool CtlDropList::OnContent(const FrameMsgContentRequest & content) {
+bool CtlDropList::OnContent(const FrameMsgContentRequest & request) {
     constexpr u32 BOX_COLOR = 0xFF202020, BUTTON_COLOR = 0xFF404040, OPEN_BUTTON_COLOR = 0xFF8080FF;
-    if (content.part != CTLDROPLIST_PART_BOX) return false;
-    Rect2f rect = content.rect;
+    if (request.part != CTLDROPLIST_PART_BOX) return false;
+    Rect2f rect = request.rect;
     const f32 left = rect.x1 - (rect.y1 - rect.y0);
     if (left > rect.x0)
-        FrameContentAddColor(Id(), {rect.x0, rect.y0, left, rect.y1}, BOX_COLOR, content.layer,
-                             content.model);
+        FrameContentAddColor(Id(), {rect.x0, rect.y0, left, rect.y1}, BOX_COLOR, request.layer,
+                             request.model);
     rect.x0 = std::max(rect.x0, left);
-    FrameContentAddColor(Id(), rect, Popup() ? OPEN_BUTTON_COLOR : BUTTON_COLOR, content.layer);
+    FrameContentAddColor(Id(), rect, Popup() ? OPEN_BUTTON_COLOR : BUTTON_COLOR, request.layer);
     return true;
 }
 
 void CtlDropList::Draw(const FrameMsgDraw & draw) {
-    const u32 selection = Selection();
+    const u32 selection = SelectedIndex();
     if (!draw.Has(FRAME_LAYER_TEXT) || selection == CTLDROPLIST_NONE || !m_items[selection].caption.IsShown())
         return;
     FrameSend(Id(), CtlDropListMsgText{{.text = m_items[selection].caption.Text(),
@@ -440,7 +443,7 @@ void CtlDropList::OnMessage(const FrameMsg & msg) {
     case FrameMsgTextStyle::ID: RefreshItems(); break;
     case FrameMsgDecodedText::ID: OnText(msg.Data<FrameMsgDecodedText>()); break;
     case FrameMsgTimer::ID:
-        if (msg.Data<FrameMsgTimer>().code == TYPED_TIMER) m_typed.clear();
+        if (msg.Data<FrameMsgTimer>().code == TYPED_TIMER) m_typedText.clear();
         break;
     case FrameMsgLanguage::ID: OnLanguage(msg.Data<FrameMsgLanguage>()); break;
     case CtlDropListMsgPopup::ID: return;  // the default values apply
@@ -469,7 +472,7 @@ void CtlDropListSetItemData(FrameId list, u32 index, uptr data) {
 }
 
 u32 CtlDropListGetSelection(FrameId list) {
-    return CtlCallOr(CTLDROPLIST_NONE, list, &CtlDropList::Selection);
+    return CtlCallOr(CTLDROPLIST_NONE, list, &CtlDropList::SelectedIndex);
 }
 void CtlDropListSetSelection(FrameId list, u32 index) { CtlCall(list, &CtlDropList::SetSelection, index); }
 void CtlDropListSetSortHandler(FrameId list, CtlDropListSortProc handler) {

@@ -18,17 +18,17 @@ public:
     void Clear() { FrameDestroyChildren(Id()); }
     void ShowItem(u32 code, bool isShown);
     FrameId FindItemFrame(u32 code) const { return FrameGetChild(Id(), code); }
-    CtlFrameListItem FindItem(CtlFrameListPosition position, u32 siblingCode, bool isShown) const;
+    CtlFrameListItem FindItem(CtlFrameListPosition position, u32 siblingCode, bool skipsHidden) const;
     bool IsEmpty() const { return !FrameGetRelative(Id(), FRAME_FIRST); }
     void MoveItem(u32 code, CtlFrameListPosition position, u32 siblingCode);
     void SetSortHandler(CtlFrameListSortProc handler) {
-        if (CtlSetIfChanged(&m_sortHandler, handler)) Sort();
+        if (CtlSetIfChanged(&m_belongsAfter, handler)) Sort();
     }
     void Sort() {
-        if (m_sortHandler) SortItems();
+        if (m_belongsAfter) SortItems();
     }
     void ResortItem(u32 code) {
-        if (const FrameId item = FindItemFrame(code); VERIFY(item) && m_sortHandler) ResortItemFrame(item);
+        if (const FrameId item = FindItemFrame(code); VERIFY(item) && m_belongsAfter) ResortItemFrame(item);
     }
     void SetLayoutHandler(CtlFrameListLayoutProc handler) {
         if (CtlSetIfChanged(&m_layoutHandler, handler)) FrameInvalidateLayout(Id());
@@ -38,9 +38,9 @@ public:
     }
 
 private:
-    void OnItem(const FrameNotifyMsg & notify);
+    void OnItemNotify(const FrameNotifyMsg & notify);
 
-    std::vector<FrameId> IncludedItems() const;  // without hidden ones, unless they keep their space
+    std::vector<FrameId> GetLaidOutItems() const;  // without hidden ones, unless they keep their space
     void LayOut(const FrameMsgSize & size);
     void Measure(FrameMsgMeasure * measure);
 
@@ -50,14 +50,14 @@ private:
 
     CtlFrameListLayoutProc m_layoutHandler = nullptr;
     CtlFrameListMeasureProc m_measureHandler = nullptr;
-    CtlFrameListSortProc m_sortHandler = nullptr;
+    CtlFrameListSortProc m_belongsAfter = nullptr;
 };
 
 }  // namespace
 
 // --- layout -------------------------------------------------------------------------------------------
 
-std::vector<FrameId> CtlFrameList::IncludedItems() const {
+std::vector<FrameId> CtlFrameList::GetLaidOutItems() const {
     const bool includesHidden = FrameTestStyles(Id(), CTLFRAMELIST_STYLE_COUNT_HIDDEN) != 0;
     std::vector<FrameId> items;
     for (const FrameId item : FrameGetChildren(Id()))
@@ -66,7 +66,7 @@ std::vector<FrameId> CtlFrameList::IncludedItems() const {
 }
 
 void CtlFrameList::LayOut(const FrameMsgSize & size) {
-    const std::vector<FrameId> items = IncludedItems();
+    const std::vector<FrameId> items = GetLaidOutItems();
     if (m_layoutHandler) return m_layoutHandler(static_cast<u32>(items.size()), items.data(), size);
     f32 y = size.size.y;
     for (const FrameId item : items) {
@@ -78,7 +78,7 @@ void CtlFrameList::LayOut(const FrameMsgSize & size) {
 
 void CtlFrameList::Measure(FrameMsgMeasure * measure) {
     constexpr f32 UNLIMITED = 50000;  // larger limits mean that there is none
-    const std::vector<FrameId> items = IncludedItems();
+    const std::vector<FrameId> items = GetLaidOutItems();
     if (m_measureHandler) return m_measureHandler(static_cast<u32>(items.size()), items.data(), measure);
     Coord2f size = {0, 0};
     for (const FrameId item : items) {
@@ -114,12 +114,12 @@ void CtlFrameList::ResortItemFrame(FrameId item) {
         return FrameGetRelative(Id(), relative, frame);
     };
     FrameId newSibling = item;
-    for (FrameId nextItem = getSibling(item, FRAME_NEXT); nextItem && m_sortHandler(item, nextItem);
+    for (FrameId nextItem = getSibling(item, FRAME_NEXT); nextItem && m_belongsAfter(item, nextItem);
          nextItem = getSibling(nextItem, FRAME_NEXT))
         newSibling = nextItem;
     if (newSibling != item) return MoveItemFrame(item, CTLFRAMELIST_AFTER, newSibling);
     for (FrameId previousItem = getSibling(item, FRAME_PREV);
-         previousItem && m_sortHandler(previousItem, item);
+         previousItem && m_belongsAfter(previousItem, item);
          previousItem = getSibling(previousItem, FRAME_PREV))
         newSibling = previousItem;
     if (newSibling != item) MoveItemFrame(item, CTLFRAMELIST_BEFORE, newSibling);
@@ -128,16 +128,16 @@ void CtlFrameList::ResortItemFrame(FrameId item) {
 void CtlFrameList::SortItems() {
     std::vector<FrameId> items = FrameGetChildren(Id());
     const std::vector<FrameId> oldItems = items;
-    std::ranges::stable_sort(items, [&](FrameId a, FrameId b) { return m_sortHandler(b, a); });
+    std::ranges::stable_sort(items, [&](FrameId a, FrameId b) { return m_belongsAfter(b, a); });
     if (items == oldItems) return;
     for (const FrameId item : items) MoveItemFrame(item, CTLFRAMELIST_LAST);
 }
 
 FrameId CtlFrameList::AddItem(u32 styles, u32 code, FrameProc proc, FrameParam param) {
     const FrameId item = FrameCreate(Id(), styles | FRAME_STYLE_SIZED, code, proc, param);
-    if (!item || !m_sortHandler) return item;
+    if (!item || !m_belongsAfter) return item;
     const FrameId first = FrameGetRelative(Id(), FRAME_FIRST);
-    if (first != item && !m_sortHandler(item, first))
+    if (first != item && !m_belongsAfter(item, first))
         MoveItemFrame(item, CTLFRAMELIST_FIRST);
     else
         ResortItemFrame(item);
@@ -151,7 +151,8 @@ void CtlFrameList::MoveItem(u32 code, CtlFrameListPosition position, u32 sibling
         MoveItemFrame(FindItemFrame(code), position, sibling);
 }
 
-CtlFrameListItem CtlFrameList::FindItem(CtlFrameListPosition position, u32 siblingCode, bool isShown) const {
+CtlFrameListItem CtlFrameList::FindItem(CtlFrameListPosition position, u32 siblingCode,
+                                        bool skipsHidden) const {
     const bool isForward = position == CTLFRAMELIST_AFTER || position == CTLFRAMELIST_FIRST;
     FrameId item = FRAME_NONE;
     if (position == CTLFRAMELIST_AFTER || position == CTLFRAMELIST_BEFORE) {
@@ -161,12 +162,12 @@ CtlFrameListItem CtlFrameList::FindItem(CtlFrameListPosition position, u32 sibli
     } else {
         item = FrameGetRelative(Id(), isForward ? FRAME_FIRST : FRAME_LAST);
     }
-    while (item && isShown && !FrameIsShown(item))
+    while (item && skipsHidden && !FrameIsShown(item))
         item = FrameGetRelative(Id(), isForward ? FRAME_NEXT : FRAME_PREV, item);
     return item ? CtlFrameListItem{item, FrameGetChildId(item)} : CtlFrameListItem{};
 }
 
-void CtlFrameList::OnItem(const FrameNotifyMsg & notify) {
+void CtlFrameList::OnItemNotify(const FrameNotifyMsg & notify) {
     if (notify.isFromSystem) return;
     if (const auto * activated = notify.As<ItemActivated>())
         Notify(ListActivated{notify.childCode, activated->isDouble});
@@ -178,7 +179,7 @@ void CtlFrameList::OnItem(const FrameNotifyMsg & notify) {
 
 void CtlFrameList::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
-    case FrameMsgChildNotify::ID: return OnItem(msg.Data<FrameMsgChildNotify>().notify);
+    case FrameMsgChildNotify::ID: return OnItemNotify(msg.Data<FrameMsgChildNotify>().notify);
     case FrameMsgSize::ID: return LayOut(msg.Data<FrameMsgSize>());
     case FrameMsgMeasure::ID: return Measure(&msg.Data<FrameMsgMeasure>());
     }
@@ -199,7 +200,7 @@ public:
     }
 
     // Called when the list adds or hides an item.
-    void OnAdded(u32 code);
+    void SelectIfOnlyItem(u32 code);
     void OnHiding(u32 code) {
         if (m_hasSelection && code == m_selected) ReplaceSelection();
     }
@@ -262,7 +263,7 @@ void CtlFrameListSel::OnChildNotify(const FrameMsg & msg) {
     if (!IsDestroyed()) FrameCallBaseProc(msg);
 }
 
-void CtlFrameListSel::OnAdded(u32 code) {
+void CtlFrameListSel::SelectIfOnlyItem(u32 code) {
     if (!FrameTestStyles(Id(), CTLFRAMELIST_STYLE_AUTO_SELECT)) return;
     const FrameId item = FrameGetRelative(Id(), FRAME_FIRST);
     if (item && item == FrameGetRelative(Id(), FRAME_LAST) && FrameIsShown(item)) Select(code);
@@ -276,7 +277,7 @@ void CtlFrameListSelProc(const FrameMsg & msg) { CtlInstanceProc<CtlFrameListSel
 
 FrameId CtlFrameListAddItem(FrameId list, u32 styles, u32 code, FrameProc proc, FrameParam param) {
     const FrameId item = CtlCall(list, &CtlFrameList::AddItem, styles, code, proc, param);
-    if (FrameIsValid(list)) CtlCall(list, &CtlFrameListSel::OnAdded, code);
+    if (FrameIsValid(list)) CtlCall(list, &CtlFrameListSel::SelectIfOnlyItem, code);
     return item;
 }
 void CtlFrameListRemoveItem(FrameId list, u32 code) { CtlCall(list, &CtlFrameList::Remove, code); }

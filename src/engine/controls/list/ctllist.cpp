@@ -9,7 +9,7 @@ void CtlList::NotifyClick(u32 row, const Coord2f & point, FrameButton button) {
 }
 
 void CtlList::SetImages(HFrameImageList images) {
-    m_images = images ? HandleDuplicate(images) : nullptr;
+    m_imageList = images ? HandleDuplicate(images) : nullptr;
     Redraw();
 }
 
@@ -17,7 +17,7 @@ void CtlList::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param.As<CtlListCreate>()); break;
     case FrameMsgCreated::ID:
-        if (const FrameProc skin = QueryMetrics().scrollClass) FrameSubclass(Scroll(), skin);
+        if (const FrameProc skin = QueryMetrics().scrollClass) FrameSubclass(ScrollBar(), skin);
         break;
     case FrameMsgDraw::ID: Draw(msg.Data<FrameMsgDraw>()); break;
     case FrameMsgKeyDown::ID: OnKey(msg.Data<FrameMsgKeyDown>().key); break;

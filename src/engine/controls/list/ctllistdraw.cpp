@@ -20,13 +20,13 @@ void CtlList::DrawCell(u32 row, u32 column, const Rect2f & rect, const FrameMsgD
                              FRAME_LAYER_TEXT);
     f32 x = rect.x0;
     for (const u32 image : cell.images) {
-        if (!m_images || x + lineHeight > rect.x1) break;
-        FrameContentAddImage(Id(), {x, rect.y1 - lineHeight, x + lineHeight, rect.y1}, m_images, image,
+        if (!m_imageList || x + lineHeight > rect.x1) break;
+        FrameContentAddImage(Id(), {x, rect.y1 - lineHeight, x + lineHeight, rect.y1}, m_imageList, image,
                              FRAME_LAYER_TEXT);
         x += lineHeight;
     }
     if (!cell.caption.Chars()) return;
-    CtlListMsgText msg = {cell.Text(lineHeight, rect), !IsSelectable(row), row == m_selection};
+    CtlListMsgText msg = {cell.ToFrameText(lineHeight, rect), !IsSelectable(row), row == m_selection};
     msg.text.color = cell.color;
     msg.text.fontFlags = cell.fontFlags;
     if (cell.color || cell.fontFlags)
@@ -36,11 +36,11 @@ void CtlList::DrawCell(u32 row, u32 column, const Rect2f & rect, const FrameMsgD
 }
 
 void CtlList::Draw(const FrameMsgDraw & draw) {
-    const u32 columns = static_cast<u32>(m_widths.size());
+    const u32 columns = static_cast<u32>(m_columnWidths.size());
     for (const auto & [row, rect] : GetVisibleRows()) {
         const Rect2f rowRect = {rect.x0, rect.y0, CellRect(rect, columns - 1).x1, rect.y1};
         if (row == m_selection && draw.Has(FRAME_LAYER_FACE))
-            FrameContentRequest(Id(), CTLLIST_PART_SELECTION, 0, rowRect, FRAME_LAYER_FACE);
+            FrameContentRequest(Id(), CTLLIST_PART_SELECTION, FRAME_NO_VALUE, rowRect, FRAME_LAYER_FACE);
         for (u32 column = 0; column < columns && !IsDestroyed() && row < RowCount(); ++column)
             DrawCell(row, column, CellRect(rect, column), draw);
         if (IsDestroyed()) return;

@@ -2,7 +2,7 @@
 #include "engine/frame/input/frunused.h"
 
 // Without a row, searches from the start or the end. Returns CTLLIST_NONE if there is none.
-u32 CtlList::NextSelectable(u32 row, bool isForward) const {
+u32 CtlList::FindSelectableRow(u32 row, bool isForward) const {
     if (isForward) {
         for (row = row == CTLLIST_NONE ? 0 : row + 1; row < RowCount(); ++row)
             if (IsSelectable(row)) return row;
@@ -27,8 +27,9 @@ bool CtlList::Select(u32 row, bool notifies) {  // returns false if the list has
 void CtlList::OnKey(const FrameKey & key) {
     const bool isForward = key.key == OS_KEY_DOWN || key.key == OS_KEY_RIGHT;
     const bool isArrowKey = isForward || key.key == OS_KEY_UP || key.key == OS_KEY_LEFT;
-    const u32 row = isArrowKey ? NextSelectable(m_selection, isForward) : CTLLIST_NONE;
-    if (Select(row == CTLLIST_NONE ? m_selection : row, true) && !isArrowKey) FrameForwardKey(Id(), key);
+    const u32 row = isArrowKey ? FindSelectableRow(m_selection, isForward) : CTLLIST_NONE;
+    if (Select(row == CTLLIST_NONE ? m_selection : row, CTL_NOTIFY) && !isArrowKey)
+        FrameForwardKey(Id(), key);
 }
 
 CtlListHit CtlList::HitTestMouse(const FrameMouse & mouse) {
@@ -41,7 +42,7 @@ CtlListHit CtlList::HitTestMouse(const FrameMouse & mouse) {
 void CtlList::OnPress(const FrameMouse & mouse) {
     const CtlListHit hit = HitTestMouse(mouse);
     if (hit.row == CTLLIST_NONE || m_rows[hit.row].cells[hit.column].state & CTLLIST_STATE_DISABLED) return;
-    if (!Select(hit.row, true)) return;
+    if (!Select(hit.row, CTL_NOTIFY)) return;
     if (mouse.button == FRAME_BUTTON_LEFT && (mouse.isDouble || mouse.buttons == 1u << FRAME_BUTTON_LEFT))
         Notify(ListPressed{hit, mouse.isDouble});
 }

@@ -35,18 +35,19 @@ public:
         if (VERIFY(row < RowCount())) SetTopRow(row);
     }
     CtlListHit HitTest(const Coord2f & point);
-    void SetScrollClass(FrameProc proc) { FrameSubclass(Scroll(), proc); }
+    void SetScrollClass(FrameProc proc) { FrameSubclass(ScrollBar(), proc); }
 
 private:
     static constexpr u32 CHILD_SCROLL = 0;
-    static constexpr f32 TOLERANCE = 0.25f;  // units; for rounding errors
+    static constexpr bool BACKWARD = false, FORWARD = true;  // for FindSelectableRow
+    static constexpr f32 TOLERANCE = 0.25f;                  // units; for rounding errors
 
     struct Cell {
         explicit Cell(const CtlListCell & source);
-        void Set(FrameId list, CtlListFields fields, const CtlListCell & source);
+        void SetFields(FrameId list, CtlListFields fields, const CtlListCell & source);
         bool Matches(CtlListFields fields, const CtlListCell & other) const;
         CtlListCell ToListCell() const;
-        FrameText Text(f32 fontHeight, const Rect2f & rect) const;
+        FrameText ToFrameText(f32 fontHeight, const Rect2f & rect) const;
 
         CtlCaption caption;
         u32 state;
@@ -71,15 +72,15 @@ private:
     void OnCreate(const CtlListCreate * create);
     void Refresh();  // call it after changes of rows or their heights
 
-    u32 HeaderRows() const { return Has(CTLLIST_STYLE_HEADER) ? 1 : 0; }
-    u32 DataRows() const { return RowCount() - std::min(RowCount(), HeaderRows()); }
+    u32 HeaderRowCount() const { return Has(CTLLIST_STYLE_HEADER) ? 1 : 0; }
+    u32 DataRowCount() const { return RowCount() - std::min(RowCount(), HeaderRowCount()); }
     bool IsSelectable(u32 row) const { return !(m_rows[row].cells[0].state & CTLLIST_STATE_DISABLED); }
-    u32 NextSelectable(u32 row, bool isForward) const;
+    u32 FindSelectableRow(u32 row, bool isForward) const;
     Cell * FindCell(u32 row, u32 column);
 
     // --- layout
     CtlListMsgMetrics QueryMetrics() const;
-    f32 MeasureCell(u32 row, u32 column, f32 limit, f32 * width);
+    f32 MeasureCellHeight(u32 row, u32 column, f32 limit, f32 * width);
     Coord2f MeasureRow(u32 row, f32 width);
     f32 GetRowHeight(u32 row);
     u32 CountPageRows();
@@ -110,12 +111,12 @@ private:
     void OnScrollNotify(const FrameNotifyMsg & notify);
     void OnText(const FrameMsgDecodedText & msg);
 
-    FrameId Scroll() const { return FrameGetChild(Id(), CHILD_SCROLL); }
+    FrameId ScrollBar() const { return FrameGetChild(Id(), CHILD_SCROLL); }
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
 
     std::vector<Row> m_rows;
-    std::vector<f32> m_widths;  // fractions of the list's width
-    HandleOwner<HFrameImageList> m_images;
+    std::vector<f32> m_columnWidths;  // fractions of the list's width
+    HandleOwner<HFrameImageList> m_imageList;
     CtlListMsgMetrics m_metrics = {};
     Rect2f m_area = {};  // space for the cells
     u32 m_topRow = 0;    // first visible row, without the header

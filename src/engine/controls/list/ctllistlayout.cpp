@@ -5,7 +5,7 @@
 CtlListMsgMetrics CtlList::QueryMetrics() const { return FrameQuery<CtlListMsgMetrics>(Id()); }
 
 // Returns the height, and stores the width in *width.
-f32 CtlList::MeasureCell(u32 row, u32 column, f32 limit, f32 * width) {
+f32 CtlList::MeasureCellHeight(u32 row, u32 column, f32 limit, f32 * width) {
     constexpr f32 SEPARATOR_HEIGHT = 3;  // for a line across
     constexpr f32 UNLIMITED = 1e5f;
     if (Has(CTLLIST_STYLE_OWNER_CELLS)) {
@@ -18,7 +18,7 @@ f32 CtlList::MeasureCell(u32 row, u32 column, f32 limit, f32 * width) {
     const f32 fontHeight = FrameGetFontHeight(Id());
     *width = 0;
     if (!cell.caption.Coded()) return SEPARATOR_HEIGHT;
-    const FrameText text = cell.Text(fontHeight, {0, 0, limit, UNLIMITED});
+    const FrameText text = cell.ToFrameText(fontHeight, {0, 0, limit, UNLIMITED});
     const Coord2f size = FrameMeasureText(Id(), text);
     *width = text.rect.x0 + size.x;
     return std::max(size.y, fontHeight);
@@ -26,10 +26,10 @@ f32 CtlList::MeasureCell(u32 row, u32 column, f32 limit, f32 * width) {
 
 Coord2f CtlList::MeasureRow(u32 row, f32 width) {
     Coord2f size = {0, 0};
-    for (u32 column = 0; column < m_widths.size() && !IsDestroyed() && row < RowCount(); ++column) {
+    for (u32 column = 0; column < m_columnWidths.size() && !IsDestroyed() && row < RowCount(); ++column) {
         f32 cellWidth = 0;
-        size.y = std::max(size.y, MeasureCell(row, column, m_widths[column] * width, &cellWidth));
-        if (m_widths[column] > 0) size.x = std::max(size.x, cellWidth / m_widths[column]);
+        size.y = std::max(size.y, MeasureCellHeight(row, column, m_columnWidths[column] * width, &cellWidth));
+        if (m_columnWidths[column] > 0) size.x = std::max(size.x, cellWidth / m_columnWidths[column]);
     }
     return size;
 }
@@ -49,9 +49,9 @@ f32 CtlList::GetRowHeight(u32 index) {
 // Returns how many rows fit at the end of the list.
 u32 CtlList::CountPageRows() {
     f32 available = m_area.y1 - m_area.y0 + TOLERANCE;
-    if (HeaderRows() && RowCount()) available -= GetRowHeight(0) + m_metrics.rowSpacing;
+    if (HeaderRowCount() && RowCount()) available -= GetRowHeight(0) + m_metrics.rowSpacing;
     u32 count = 0;
-    for (u32 row = RowCount(); row-- > HeaderRows() && row < RowCount(); ++count) {
+    for (u32 row = RowCount(); row-- > HeaderRowCount() && row < RowCount(); ++count) {
         available -= GetRowHeight(row);
         if (available < 0) break;
         available -= m_metrics.rowSpacing;
@@ -61,14 +61,14 @@ u32 CtlList::CountPageRows() {
 
 void CtlList::LayOut(const Coord2f & size) {
     constexpr f32 SCROLL_GAP = 0.25f;  // relative to the line height
-    const FrameId scroll = Scroll();
+    const FrameId scroll = ScrollBar();
     m_metrics = QueryMetrics();
     const FrameInsets & borders = m_metrics.borders;
-    const f32 spacing = m_metrics.columnSpacing * static_cast<f32>(m_widths.size());
+    const f32 spacing = m_metrics.columnSpacing * static_cast<f32>(m_columnWidths.size());
     m_area = {borders.left, borders.bottom, size.x - borders.right - spacing, size.y - borders.top};
     m_pageRows = CountPageRows();
     if (IsDestroyed()) return;
-    const bool isScrolled = Has(CTLLIST_STYLE_SCROLLBAR_ALWAYS) || m_pageRows < DataRows();
+    const bool isScrolled = Has(CTLLIST_STYLE_SCROLLBAR_ALWAYS) || m_pageRows < DataRowCount();
     FrameShow(scroll, isScrolled);
     if (isScrolled) {
         const bool isLeft = Has(CTLLIST_STYLE_SCROLL_LEFT);
@@ -80,7 +80,7 @@ void CtlList::LayOut(const Coord2f & size) {
         if (IsDestroyed()) return;
     }
     CtlScrollSetPage(scroll, m_pageRows);
-    CtlScrollSetRange(scroll, {0, static_cast<i32>(std::max(1u, DataRows())) - 1});
+    CtlScrollSetRange(scroll, {0, static_cast<i32>(std::max(1u, DataRowCount())) - 1});
     SetTopRow(m_topRow);
     m_isLayoutValid = true;
     if (std::exchange(m_isScrollToSelectionPending, false) && m_selection != CTLLIST_NONE)
@@ -92,7 +92,7 @@ Coord2f CtlList::Measure(const Coord2f & limit) {
     const CtlListMsgMetrics metrics = QueryMetrics();
     const FrameInsets & borders = metrics.borders;
     const Coord2f borderSize = {borders.left + borders.right +
-                                    metrics.columnSpacing * static_cast<f32>(m_widths.size() - 1),
+                                    metrics.columnSpacing * static_cast<f32>(m_columnWidths.size() - 1),
                                 borders.bottom + borders.top};
     Coord2f size = {0, 0};
     for (u32 row = 0; row < RowCount(); ++row) {
@@ -109,8 +109,8 @@ std::vector<CtlList::VisibleRow> CtlList::GetVisibleRows() {
     const bool isUpward = Has(CTLLIST_STYLE_ORIGIN_BOTTOM);
     std::vector<VisibleRow> visibleRows;
     f32 offset = 0;
-    for (u32 row = HeaderRows() ? 0 : m_topRow; row < RowCount();
-         row = row < HeaderRows() ? HeaderRows() + m_topRow : row + 1) {
+    for (u32 row = HeaderRowCount() ? 0 : m_topRow; row < RowCount();
+         row = row < HeaderRowCount() ? HeaderRowCount() + m_topRow : row + 1) {
         const f32 height = GetRowHeight(row);
         if (IsDestroyed() || offset + height > m_area.y1 - m_area.y0 + TOLERANCE) break;
         const f32 bottom = isUpward ? m_area.y0 + offset : m_area.y1 - offset - height;
@@ -122,14 +122,14 @@ std::vector<CtlList::VisibleRow> CtlList::GetVisibleRows() {
 
 u32 CtlList::CountVisibleRows() {  // without the header
     const u32 count = static_cast<u32>(GetVisibleRows().size());
-    return count - std::min(count, HeaderRows());
+    return count - std::min(count, HeaderRowCount());
 }
 
 Rect2f CtlList::CellRect(const Rect2f & row, u32 column) const {
     const f32 width = row.x1 - row.x0;
     f32 left = row.x0 + m_metrics.columnSpacing * static_cast<f32>(column);
-    for (u32 i = 0; i < column; ++i) left += m_widths[i] * width;
-    return {left, row.y0, left + m_widths[column] * width, row.y1};
+    for (u32 i = 0; i < column; ++i) left += m_columnWidths[i] * width;
+    return {left, row.y0, left + m_columnWidths[column] * width, row.y1};
 }
 
 CtlListHit CtlList::HitTest(const Coord2f & point) {
@@ -137,7 +137,7 @@ CtlListHit CtlList::HitTest(const Coord2f & point) {
     hit.point = FrameMapPoint(Id(), point, FrameGetParent(Id()));
     for (const auto & [row, rect] : GetVisibleRows()) {
         if (point.y < rect.y0 || point.y >= rect.y1 + m_metrics.rowSpacing) continue;
-        for (u32 column = 0; column < m_widths.size(); ++column) {
+        for (u32 column = 0; column < m_columnWidths.size(); ++column) {
             const Rect2f cell = CellRect(rect, column);
             if (point.x < cell.x0 || point.x >= cell.x1) continue;
             hit.column = column;
@@ -154,9 +154,9 @@ CtlListHit CtlList::HitTest(const Coord2f & point) {
 // --- scrolling ----------------------------------------------------------------------------------------
 
 bool CtlList::SetTopRow(i64 row) {  // returns whether it has changed
-    const u32 last = DataRows() - std::min(DataRows(), m_pageRows);
+    const u32 last = DataRowCount() - std::min(DataRowCount(), m_pageRows);
     const u32 top = static_cast<u32>(std::clamp<i64>(row, 0, last));
-    CtlScrollSetPos(Scroll(), static_cast<i32>(Has(CTLLIST_STYLE_ORIGIN_BOTTOM) ? last - top : top));
+    CtlScrollSetPos(ScrollBar(), static_cast<i32>(Has(CTLLIST_STYLE_ORIGIN_BOTTOM) ? last - top : top));
     if (!CtlSetIfChanged(&m_topRow, top)) return false;
     m_hoveredCell = {};
     Redraw();
@@ -164,7 +164,7 @@ bool CtlList::SetTopRow(i64 row) {  // returns whether it has changed
 }
 
 void CtlList::ScrollToRow(u32 row) {
-    const u32 index = row - std::min(row, HeaderRows());
+    const u32 index = row - std::min(row, HeaderRowCount());
     if (index < m_topRow) SetTopRow(index);
     if (index >= m_topRow + m_pageRows) SetTopRow(i64{index} - m_pageRows + 1);
     while (index > m_topRow && index >= m_topRow + CountVisibleRows() && ScrollBy(1)) {
@@ -178,5 +178,5 @@ void CtlList::OnScrollNotify(const FrameNotifyMsg & notify) {
         ScrollBy(isUpward ? -rows : rows);
     }
     if (const auto * moved = notify.As<ScrollMoved>())
-        SetTopRow(isUpward ? i64{DataRows()} - m_pageRows - moved->pos : moved->pos);
+        SetTopRow(isUpward ? i64{DataRowCount()} - m_pageRows - moved->pos : moved->pos);
 }

@@ -11,7 +11,7 @@ CtlList::Cell::Cell(const CtlListCell & source)
       data(static_cast<const u8 *>(source.data), static_cast<const u8 *>(source.data) + source.dataBytes),
       color(source.color), fontFlags(source.fontFlags) {}
 
-void CtlList::Cell::Set(FrameId list, CtlListFields fields, const CtlListCell & source) {
+void CtlList::Cell::SetFields(FrameId list, CtlListFields fields, const CtlListCell & source) {
     if (fields & CTLLIST_STATE) state = source.state;
     if (fields & CTLLIST_VALUE) value = source.value;
     if (fields & CTLLIST_IMAGES) std::copy_n(source.images, source.imageCount, images.begin());
@@ -50,7 +50,7 @@ CtlListCell CtlList::Cell::ToListCell() const {
             .shownText = caption.Text()};
 }
 
-FrameText CtlList::Cell::Text(f32 fontHeight, const Rect2f & rect) const {
+FrameText CtlList::Cell::ToFrameText(f32 fontHeight, const Rect2f & rect) const {
     const f32 indent = fontHeight * static_cast<f32>(images.size());
     return {.text = caption.Text(),
             .rect = {rect.x0 + indent, rect.y0, std::max(rect.x0 + indent, rect.x1), rect.y1},
@@ -59,8 +59,8 @@ FrameText CtlList::Cell::Text(f32 fontHeight, const Rect2f & rect) const {
 
 CtlList::Cell * CtlList::FindCell(u32 row, u32 column) {  // returns null if there is none
     if (row == CTLLIST_NONE) row = m_selection;
-    if (m_widths.size() == 1) column = 0;
-    return row < RowCount() && column < m_widths.size() ? &m_rows[row].cells[column] : nullptr;
+    if (m_columnWidths.size() == 1) column = 0;
+    return row < RowCount() && column < m_columnWidths.size() ? &m_rows[row].cells[column] : nullptr;
 }
 
 // --- rows ---------------------------------------------------------------------------------------------
@@ -78,11 +78,11 @@ void CtlList::OnCreate(const CtlListCreate * create) {
     FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_SCROLL, CtlScrollProc);
     f32 remaining = 1;
     for (u32 i = 0; create && i + 1 < create->columns; ++i) {
-        m_widths.push_back(
+        m_columnWidths.push_back(
             VERIFY(create->widths[i] >= 0 && create->widths[i] <= remaining) ? create->widths[i] : 0);
-        remaining -= m_widths.back();
+        remaining -= m_columnWidths.back();
     }
-    m_widths.push_back(remaining);
+    m_columnWidths.push_back(remaining);
     if (!Has(CTLLIST_STYLE_HEADER) || !VERIFY(create && create->header) ||
         !VERIFY(!Has(CTLLIST_STYLE_ORIGIN_BOTTOM)))
         return;
@@ -91,13 +91,13 @@ void CtlList::OnCreate(const CtlListCreate * create) {
 }
 
 void CtlList::InsertRow(const CtlListCell * cells, u32 row) {
-    if (!VERIFY(cells) || !VERIFY(row >= HeaderRows() || m_rows.empty())) return;
+    if (!VERIFY(cells) || !VERIFY(row >= HeaderRowCount() || m_rows.empty())) return;
     const u32 index = std::min(row, RowCount());
     Row newRow;
-    for (usize column = 0; column < m_widths.size(); ++column) newRow.cells.emplace_back(cells[column]);
+    for (usize column = 0; column < m_columnWidths.size(); ++column) newRow.cells.emplace_back(cells[column]);
     m_rows.insert(m_rows.begin() + index, std::move(newRow));
     if (m_selection != CTLLIST_NONE && m_selection >= index) ++m_selection;
-    for (usize column = 0; column < m_widths.size() && !IsDestroyed() && index < RowCount(); ++column) {
+    for (usize column = 0; column < m_columnWidths.size() && !IsDestroyed() && index < RowCount(); ++column) {
         if (cells[column].text) m_rows[index].cells[column].caption.SetCoded(Id(), cells[column].text);
     }
     if (!IsDestroyed()) Refresh();
@@ -105,7 +105,7 @@ void CtlList::InsertRow(const CtlListCell * cells, u32 row) {
 
 void CtlList::DeleteRow(u32 row) {
     if (row == CTLLIST_NONE) row = m_selection;
-    if (row >= RowCount() || !VERIFY(row >= HeaderRows())) return;
+    if (row >= RowCount() || !VERIFY(row >= HeaderRowCount())) return;
     if (!Notify(ListRowRemoving{row}) || row >= RowCount()) return;
     m_rows.erase(m_rows.begin() + row);
     const bool wasSelected = m_selection == row;
@@ -113,13 +113,13 @@ void CtlList::DeleteRow(u32 row) {
     Refresh();
     if (!wasSelected || IsDestroyed()) return;
     m_selection = CTLLIST_NONE;
-    u32 successor = row < RowCount() && IsSelectable(row) ? row : NextSelectable(row, false);
-    if (successor == CTLLIST_NONE) successor = NextSelectable(row, true);
-    Select(successor, true);
+    u32 successor = row < RowCount() && IsSelectable(row) ? row : FindSelectableRow(row, BACKWARD);
+    if (successor == CTLLIST_NONE) successor = FindSelectableRow(row, FORWARD);
+    Select(successor, CTL_NOTIFY);
 }
 
 void CtlList::MoveRow(u32 row, u32 to) {
-    if (!VERIFY(std::max(row, to) < RowCount() && std::min(row, to) >= HeaderRows())) return;
+    if (!VERIFY(std::max(row, to) < RowCount() && std::min(row, to) >= HeaderRowCount())) return;
     const auto from = m_rows.begin() + row, target = m_rows.begin() + to;
     if (row < to)
         std::rotate(from, from + 1, target + 1);
@@ -136,9 +136,9 @@ void CtlList::MoveRow(u32 row, u32 to) {
 
 void CtlList::ClearRows() {
     m_selection = CTLLIST_NONE;
-    while (RowCount() > HeaderRows()) {
+    while (RowCount() > HeaderRowCount()) {
         if (!Notify(ListRowRemoving{RowCount() - 1})) return;
-        if (RowCount() > HeaderRows()) m_rows.pop_back();
+        if (RowCount() > HeaderRowCount()) m_rows.pop_back();
     }
     m_topRow = 0;
     Refresh();
@@ -150,21 +150,21 @@ void CtlList::SetCell(u32 row, u32 column, CtlListFields fields, const CtlListCe
     if (fields & CTLLIST_IMAGES && !VERIFY(source.images && source.imageCount <= cell->images.size())) return;
     if (fields & CTLLIST_DATA && !VERIFY(source.data && source.dataBytes <= cell->data.size())) return;
     m_rows[row == CTLLIST_NONE ? m_selection : row].measuredWidth = 0;
-    cell->Set(Id(), fields, source);
+    cell->SetFields(Id(), fields, source);
     if (!IsDestroyed()) Refresh();
 }
 
 void CtlList::InvalidateCells(u32 row, u32 column) {
-    if (!VERIFY(column == CTLLIST_NONE || column < m_widths.size())) return;
+    if (!VERIFY(column == CTLLIST_NONE || column < m_columnWidths.size())) return;
     for (u32 i = 0; i < RowCount(); ++i)
         if (row == CTLLIST_NONE || row == i) m_rows[i].measuredWidth = 0;
     Refresh();
 }
 
 u32 CtlList::FindRow(u32 column, CtlListFields fields, const CtlListCell & expected) const {
-    if (m_widths.size() == 1) column = 0;
-    if (!VERIFY(column < m_widths.size())) return CTLLIST_NONE;
-    for (u32 row = HeaderRows(); row < RowCount(); ++row)
+    if (m_columnWidths.size() == 1) column = 0;
+    if (!VERIFY(column < m_columnWidths.size())) return CTLLIST_NONE;
+    for (u32 row = HeaderRowCount(); row < RowCount(); ++row)
         if (m_rows[row].cells[column].Matches(fields, expected)) return row;
     return CTLLIST_NONE;
 }

@@ -27,9 +27,10 @@ public:
         if (VERIFY(m_model)) ModelSeqPlay(m_model, animation, flags);
     }
     f32 AnimationSeconds(u32 animation) const {
-        u32 count = 0, first = 0;
-        const bool hasAnimation = m_model && ModelSeqGetRange(m_model, animation, &count, &first) && count;
-        return hasAnimation ? ModelSeqGetInfo(m_model, first).seconds : 0;
+        u32 sequenceCount = 0, firstSequence = 0;
+        const bool hasAnimation =
+            m_model && ModelSeqGetRange(m_model, animation, &sequenceCount, &firstSequence) && sequenceCount;
+        return hasAnimation ? ModelSeqGetInfo(m_model, firstSequence).seconds : 0;
     }
 
 private:

@@ -13,6 +13,7 @@
 
 namespace {
 
+constexpr bool STYLE_NAME = false, COLOR_NAME = true;  // for ReadName
 constexpr u32 MAX_OPEN_TAGS = 64;
 constexpr u32 MAX_IMAGES = 256;
 constexpr u32 MAX_LOGGED_ERRORS = 16;  // limit per text
@@ -49,7 +50,7 @@ enum Param : u8 {
     PARAM_FLOW,
     PARAM_VIEW_POSITION,
     PARAM_VIEW_SIZE,
-    PARAM_MAIN,
+    PARAM_VALUE,
     PARAM_TEXT,
     PARAMS,
 };
@@ -230,8 +231,8 @@ bool CtlMarkupReader::ReadNumber(u32 * number) {
         *number |= OPAQUE;
         return true;
     }
-    if (SkipIfNext(u"@")) return ReadName(true, number);
-    if (SkipIfNext(u"$")) return ReadName(false, number);
+    if (SkipIfNext(u"@")) return ReadName(COLOR_NAME, number);
+    if (SkipIfNext(u"$")) return ReadName(STYLE_NAME, number);
     if (SkipIfNext(u"0x")) {
         ReadHex(8, number);
         return true;
@@ -345,8 +346,8 @@ static void ApplyTag(const OpenTag & open, CtlMarkupFormat * format) {
     switch (open.tag) {
     case TAG_LINK:
         format->isLink = true;
-        format->linkId = params.GetNumber(PARAM_MAIN, ~0u);
-        format->linkText = params.text;
+        format->linkId = params.GetNumber(PARAM_VALUE, ~0u);
+        format->linkParam = params.text;
         if (params.Has(PARAM_COLOR)) {
             format->linkColor = params.numbers[PARAM_COLOR];
             format->linkHoverColor = BrightenColor(format->linkColor);
@@ -356,8 +357,8 @@ static void ApplyTag(const OpenTag & open, CtlMarkupFormat * format) {
     case TAG_BOLD: format->fontFlags |= GR_FONT_BOLD; return;
     case TAG_UNDERLINE: format->fontFlags |= GR_FONT_UNDERLINE; return;
     case TAG_STRIKE: format->fontFlags |= GR_FONT_STRIKE; return;
-    case TAG_COLOR: format->color = params.GetNumber(PARAM_MAIN, 0); return;
-    case TAG_FONT: format->style = params.GetNumber(PARAM_MAIN, FRAME_TEXT_STYLE_DEFAULT); return;
+    case TAG_COLOR: format->color = params.GetNumber(PARAM_VALUE, 0); return;
+    case TAG_FONT: format->style = params.GetNumber(PARAM_VALUE, FRAME_TEXT_STYLE_DEFAULT); return;
     case TAG_INDENT:
     case TAG_ITEM: ++format->indent; return;
     default: return;
@@ -414,9 +415,9 @@ HGrMaterial CtlMarkupOpenImage(const char16_t * filename) {
 }
 
 bool CtlMarkupReader::FindImage(const Params & params, HGrMaterial * material) {
-    if (params.Has(PARAM_MAIN) && params.Has(PARAM_FILE)) LogError<MARKUP_IMAGE_TWICE>();
-    if (params.Has(PARAM_MAIN)) {
-        const u32 index = params.numbers[PARAM_MAIN];
+    if (params.Has(PARAM_VALUE) && params.Has(PARAM_FILE)) LogError<MARKUP_IMAGE_TWICE>();
+    if (params.Has(PARAM_VALUE)) {
+        const u32 index = params.numbers[PARAM_VALUE];
         if (index < m_images.size()) {
             *material = m_images[index];
             return true;
@@ -482,12 +483,12 @@ void CtlMarkupReader::ReadTag() {
     if (isClosing) return PopOpenTag(static_cast<Tag>(tag));
     switch (tag) {
     case TAG_BREAK: return AddBreak(1);
-    case TAG_LARGE_BREAK: return AddBreak(1.5f);
+    case TAG_LARGE_BREAK: return AddBreak(LARGE_BREAK_LINES);
     case TAG_PARAGRAPH: return AddBreak(2);
     case TAG_IMAGE: return AddImage(params);
     case TAG_QUOTE:
         return AddText(
-            std::min<usize>(params.GetNumber(PARAM_MAIN, ~0u), static_cast<usize>(m_end - m_position)));
+            std::min<usize>(params.GetNumber(PARAM_VALUE, ~0u), static_cast<usize>(m_end - m_position)));
     case TAG_ITEM: {
         const Coord2f size = params.GetPair(PARAM_SIZE, {0, 0});
         AddNode(CtlMarkup::Node::BULLET).size = IsValidImageSize(size) ? size : Coord2f{0, 0};

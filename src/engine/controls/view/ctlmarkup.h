@@ -33,7 +33,7 @@ struct CtlMarkupFormat {
     u32 indent = 0;
     bool isLink = false;
     u32 linkId = 0;
-    std::u16string_view linkText;
+    std::u16string_view linkParam;
 };
 
 struct CtlMarkupImage {
@@ -59,6 +59,8 @@ struct CtlMarkupLayout {  // rectangles are relative to the text's top left corn
 
 using CtlMaterials = std::vector<HandleOwner<HGrMaterial>>;
 HGrMaterial CtlMarkupOpenImage(const char16_t * filename);  // the caller closes it
+
+constexpr f32 LARGE_BREAK_LINES = 1.5f;  // distance of <brx>
 
 class CtlMarkup {
 public:

@@ -25,18 +25,18 @@ public:
     void OnMessage(const FrameMsg & msg);
 
     void AddPage(const CodedChar * tab, u32 styles, i32 page, FrameProc proc, FrameParam param);
-    i32 Current() const { return m_current; }
+    i32 Current() const { return m_currentPage; }
     void Select(i32 page, bool notifies);
     void EnablePage(i32 page, bool isEnabled);
-    bool IsPageEnabled(i32 page) const { return VERIFY(Tab(page)) && FrameIsEnabled(Tab(page)); }
+    bool IsPageEnabled(i32 page) const { return VERIFY(TabFrame(page)) && FrameIsEnabled(TabFrame(page)); }
 
 private:
     void OnChildNotify(const FrameNotifyMsg & notify);
 
-    void ShowAsCurrent(i32 page, bool isCurrent);
+    void SetPageCurrent(i32 page, bool isCurrent);
 
-    FrameId Page(i32 page) const { return FrameGetChild(Id(), ToPageCode(page)); }
-    FrameId Tab(i32 page) const { return FrameGetChild(Id(), ToTabCode(page)); }
+    FrameId PageFrame(i32 page) const { return FrameGetChild(Id(), ToPageCode(page)); }
+    FrameId TabFrame(i32 page) const { return FrameGetChild(Id(), ToTabCode(page)); }
     std::vector<FrameId> Children(bool areTabs) const;
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
     bool IsRowHidden() const { return Has(CTLPAGE_STYLE_HIDE_SINGLE) && Children(TABS).size() < 2; }
@@ -53,7 +53,7 @@ private:
         CtlPageSkin tabSkin;
     };
     std::vector<Entry> m_entries;
-    i32 m_current = NO_PAGE;
+    i32 m_currentPage = NO_PAGE;
     f32 m_additionalRows = 0;  // rows of tabs after the first one
 };
 
@@ -84,15 +84,15 @@ static void SetSkinClass(FrameId frame, CtlPageSkin * skin, FrameProc proc) {
 void CtlPage::ApplySkin() {
     const CtlPageMsgMetrics metrics = QueryMetrics();
     for (Entry & entry : m_entries) {
-        SetSkinClass(Page(entry.page), &entry.pageSkin, metrics.pageClass);
-        SetSkinClass(Tab(entry.page), &entry.tabSkin, metrics.tabClass);
-        FrameShow(Tab(entry.page), !metrics.isRowHidden);
+        SetSkinClass(PageFrame(entry.page), &entry.pageSkin, metrics.pageClass);
+        SetSkinClass(TabFrame(entry.page), &entry.tabSkin, metrics.tabClass);
+        FrameShow(TabFrame(entry.page), !metrics.isRowHidden);
     }
 }
 
 void CtlPage::AddPage(const CodedChar * caption, u32 styles, i32 code, FrameProc proc, FrameParam param) {
     constexpr u32 TAB_STYLES = FRAME_STYLE_RELAYOUT_PARENT | CTLBTN_STYLE_ON_PRESS;
-    if (!VERIFY(!IsTab(ToPageCode(code))) || !VERIFY(!Page(code))) return;
+    if (!VERIFY(!IsTab(ToPageCode(code))) || !VERIFY(!PageFrame(code))) return;
     const FrameId pageFrame = FrameCreate(Id(), styles | FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_HIDDEN,
                                           ToPageCode(code), proc, param);
     if (!pageFrame) return;
@@ -101,24 +101,24 @@ void CtlPage::AddPage(const CodedChar * caption, u32 styles, i32 code, FrameProc
     FrameSetDepth(tab, -1);
     m_entries.push_back({code, {}, {}});
     ApplySkin();
-    if (m_current == NO_PAGE) Select(code, false);
+    if (m_currentPage == NO_PAGE) Select(code, CTL_SILENT);
     FrameContentClear(Id());
     FrameInvalidateLayout(Id());
 }
 
-void CtlPage::ShowAsCurrent(i32 page, bool isCurrent) {
-    if (const FrameId frame = Page(page)) FrameShow(frame, isCurrent);
-    if (const FrameId tab = Tab(page)) {
+void CtlPage::SetPageCurrent(i32 page, bool isCurrent) {
+    if (const FrameId frame = PageFrame(page)) FrameShow(frame, isCurrent);
+    if (const FrameId tab = TabFrame(page)) {
         CtlBtnSetChecked(tab, isCurrent);
         FrameSetDepth(tab, isCurrent ? 1 : -1);
     }
 }
 
 void CtlPage::Select(i32 page, bool notifies) {
-    if (!VERIFY(!IsTab(ToPageCode(page))) || page == m_current || !VERIFY(Page(page))) return;
-    if (m_current != NO_PAGE) ShowAsCurrent(m_current, false);
-    m_current = page;
-    ShowAsCurrent(page, true);
+    if (!VERIFY(!IsTab(ToPageCode(page))) || page == m_currentPage || !VERIFY(PageFrame(page))) return;
+    if (m_currentPage != NO_PAGE) SetPageCurrent(m_currentPage, false);
+    m_currentPage = page;
+    SetPageCurrent(page, true);
     if (IsDestroyed()) return;
     FrameContentClear(Id());
     FrameInvalidateLayout(Id());
@@ -128,7 +128,7 @@ void CtlPage::Select(i32 page, bool notifies) {
 }
 
 void CtlPage::EnablePage(i32 page, bool isEnabled) {
-    if (VERIFY(!IsTab(ToPageCode(page))) && VERIFY(Tab(page))) FrameEnable(Tab(page), isEnabled);
+    if (VERIFY(!IsTab(ToPageCode(page))) && VERIFY(TabFrame(page))) FrameEnable(TabFrame(page), isEnabled);
 }
 
 // --- layout -------------------------------------------------------------------------------------------
@@ -156,18 +156,19 @@ static f32 CalcMaxTabWidth(const std::vector<f32> & widths, f32 available, f32 g
 
 // Returns the lower end of the tabs.
 f32 CtlPage::LayOutTabs(const Coord2f & size, const CtlPageMsgMetrics & metrics) {
-    const bool hasRows = Has(CTLPAGE_STYLE_MULTI_ROW);
+    const bool hasMultipleRows = Has(CTLPAGE_STYLE_MULTI_ROW);
     std::vector<FrameId> tabs = Children(TABS);
     std::erase_if(tabs, [](FrameId tab) { return !FrameIsShown(tab); });
     std::vector<f32> widths;
     for (const FrameId tab : tabs) widths.push_back(FrameCalcSize(tab, {0, 0}).x);
-    const f32 maxWidth =
-        hasRows || tabs.empty() ? size.x : CalcMaxTabWidth(widths, size.x - metrics.left, metrics.gap);
+    const f32 maxWidth = hasMultipleRows || tabs.empty()
+                             ? size.x
+                             : CalcMaxTabWidth(widths, size.x - metrics.left, metrics.gap);
 
     Coord2f position = {metrics.left, size.y - metrics.height};
     for (usize i = 0; i < tabs.size(); ++i) {
         const f32 width = std::max(std::min(widths[i], maxWidth), metrics.minWidth);
-        if (hasRows && position.x > metrics.left && position.x + width + metrics.gap > size.x)
+        if (hasMultipleRows && position.x > metrics.left && position.x + width + metrics.gap > size.x)
             position = {metrics.left, position.y - metrics.height};
         FrameSetRect(tabs[i], position, {width, metrics.height});
         position.x += width + metrics.gap;
@@ -179,10 +180,10 @@ void CtlPage::LayOut(const Coord2f & size) {
     const CtlPageMsgMetrics metrics = QueryMetrics();
     f32 height = size.y;
     if (!metrics.isRowHidden) {
-        const f32 end = LayOutTabs(size, metrics);
-        height = std::max(0.0f, end - metrics.gapBelow);
+        const f32 tabsBottom = LayOutTabs(size, metrics);
+        height = std::max(0.0f, tabsBottom - metrics.gapBelow);
         const f32 additionalRows =
-            MathRound((size.y - metrics.height - end) / std::max(1.0f, metrics.height));
+            MathRound((size.y - metrics.height - tabsBottom) / std::max(1.0f, metrics.height));
         if (CtlSetIfChanged(&m_additionalRows, additionalRows) && Has(CTLPAGE_STYLE_MULTI_ROW))
             FrameRecalcSize(Id());
     }
@@ -196,7 +197,7 @@ Coord2f CtlPage::Measure(const Coord2f & limit) const {
         metrics.isRowHidden ? 0 : (1 + m_additionalRows) * metrics.height + metrics.gapBelow;
     Coord2f size = {0, 0};
     for (const FrameId page : Children(PAGES)) {
-        const bool isCurrent = FrameGetChildId(page) == ToPageCode(m_current);
+        const bool isCurrent = FrameGetChildId(page) == ToPageCode(m_currentPage);
         const Coord2f pageSize = FrameCalcSize(page, {limit.x, std::max(1.0f, limit.y - rowsHeight)});
         if (isCurrent || !Has(CTLPAGE_STYLE_OWN_WIDTH)) size.x = std::max(size.x, pageSize.x);
         if (isCurrent || !Has(CTLPAGE_STYLE_OWN_HEIGHT)) size.y = std::max(size.y, pageSize.y);
@@ -212,7 +213,7 @@ void CtlPage::OnChildNotify(const FrameNotifyMsg & notify) {
     if (!IsTab(notify.childCode))
         Notify(PageNotified{code, notify});
     else if (notify.Is<BtnClicked>())
-        Select(~code, true);
+        Select(~code, CTL_NOTIFY);  // a tab's code is the complement of its page's
 }
 
 void CtlPage::OnMessage(const FrameMsg & msg) {

@@ -95,7 +95,7 @@ void CtlTextMl::UpdateMarkup() {
 }
 
 void CtlTextMl::CalcLayout(const Coord2f & size, CtlMarkupLayout * layout) const {
-    const u32 styles = FrameTestStyles(Id(), ~0u);
+    const u32 styles = FrameTestStyles(Id(), FRAME_ALL_STYLES);
     CtlMarkupCalcLayout(m_markup, Id(), size,
                         {.isSingleLine = (styles & CTLTEXTML_STYLE_SINGLE_LINE) != 0,
                          .withoutLinks = (styles & CTLTEXTML_STYLE_EXTRACT_LINKS) != 0,
@@ -253,7 +253,7 @@ std::u16string CtlTextMl::GetLinkText(u32 link) const {
 
 std::u16string CtlTextMl::GetLinkParam(u32 link) const {
     for (const CtlMarkupFormat & format : m_markup.Formats())
-        if (format.isLink && format.linkId == link) return std::u16string(format.linkText);
+        if (format.isLink && format.linkId == link) return std::u16string(format.linkParam);
     return {};
 }
 

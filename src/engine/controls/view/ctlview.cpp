@@ -34,7 +34,7 @@ public:
         FrameInvalidateLayout(Id());
     }
     CtlViewState State() const;
-    void SetScrollPos(u32 code, i32 pos);  // code: CHILD_BAR_H or CHILD_BAR_V
+    void SetScrollPos(u32 barCode, i32 pos);  // barCode: CHILD_BAR_H or CHILD_BAR_V
     void SetLineStep(i32 units) { m_lineStep = units; }
     void ScrollIntoView(const Rect2f & rect);
 
@@ -50,9 +50,9 @@ private:
     Coord2f MeasurePage(const Coord2f & available, bool isWidthFree, bool isHeightFree) const;
     Coord2f SizeBelowHeader(const Coord2f & size) const;
     void LayOut(const Coord2f & size);
-    void LayOutBar(u32 code, bool isNeeded, Rect2f * available);
-    void UpdateBar(u32 code, f32 visibleLength, f32 fullLength);
-    void LayOutPage(const Rect2f & available, const Coord2f & page);
+    void LayOutBar(u32 barCode, bool isNeeded, Rect2f * available);
+    void UpdateBar(u32 barCode, f32 visibleLength, f32 fullLength);
+    void LayOutPage(const Rect2f & available, const Coord2f & pageSize);
     void UpdateScrollOffset();
 
     i32 m_lineStep = 32;
@@ -127,17 +127,17 @@ Coord2f CtlView::MeasurePage(const Coord2f & available, bool isWidthFree, bool i
 }
 
 // Lays out a scroll bar at its edge, and removes its size and a gap from the available rectangle.
-void CtlView::LayOutBar(u32 code, bool isNeeded, Rect2f * available) {
+void CtlView::LayOutBar(u32 barCode, bool isNeeded, Rect2f * available) {
     constexpr f32 GAP = 4;
-    const bool isVertical = code == CHILD_BAR_V;
-    FrameId bar = Child(code);
+    const bool isVertical = barCode == CHILD_BAR_V;
+    FrameId bar = Child(barCode);
     if (!isNeeded) {
         if (bar) FrameDestroy(bar);
         return;
     }
     if (!bar) {
         bar = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | (isVertical ? 0 : CTLSCROLL_STYLE_HORIZONTAL),
-                          code, CtlScrollProc);
+                          barCode, CtlScrollProc);
         const auto skin = FrameQuery<CtlViewMsgScrollClass>(Id());
         if (skin.proc) FrameSubclass(bar, skin.proc);
     }
@@ -153,9 +153,9 @@ void CtlView::LayOutBar(u32 code, bool isNeeded, Rect2f * available) {
     FrameMarginsInset(GAP, edge, available);
 }
 
-void CtlView::UpdateBar(u32 code, f32 visibleLength, f32 fullLength) {
-    const i32 pendingPos = std::exchange(m_pendingPos[code], 0);
-    const FrameId bar = Child(code);
+void CtlView::UpdateBar(u32 barCode, f32 visibleLength, f32 fullLength) {
+    const i32 pendingPos = std::exchange(m_pendingPos[barCode], 0);
+    const FrameId bar = Child(barCode);
     if (!bar) return;
     CtlScrollSetPage(bar, MathRoundToUnsigned(visibleLength));
     CtlScrollSetRange(bar, {0, std::max(0, MathCeilToInt(fullLength) - 1)});
@@ -198,13 +198,15 @@ void CtlView::LayOut(const Coord2f & size) {
         Notify(change);
 }
 
-void CtlView::LayOutPage(const Rect2f & available, const Coord2f & page) {
+void CtlView::LayOutPage(const Rect2f & available, const Coord2f & pageSize) {
     const Coord2f visibleSize = {std::max(0.0f, available.x1 - available.x0),
                                  std::max(0.0f, available.y1 - available.y0)};
     FrameSetRect(Child(CHILD_CLIP), {available.x0, available.y0}, visibleSize);
-    const bool isRight = Has(CTLVIEW_STYLE_ALIGN_RIGHT) && page.x < visibleSize.x;
-    const bool isBottom = Has(CTLVIEW_STYLE_ALIGN_BOTTOM) && page.y < visibleSize.y;
-    FrameSetRect(Page(), {isRight ? visibleSize.x - page.x : 0, isBottom ? 0 : visibleSize.y - page.y}, page);
+    const bool isRight = Has(CTLVIEW_STYLE_ALIGN_RIGHT) && pageSize.x < visibleSize.x;
+    const bool isBottom = Has(CTLVIEW_STYLE_ALIGN_BOTTOM) && pageSize.y < visibleSize.y;
+    FrameSetRect(Page(),
+                 {isRight ? visibleSize.x - pageSize.x : 0, isBottom ? 0 : visibleSize.y - pageSize.y},
+                 pageSize);
     UpdateScrollOffset();
 }
 
@@ -216,9 +218,9 @@ void CtlView::UpdateScrollOffset() {
                          {-static_cast<f32>(state.horizontal.pos), static_cast<f32>(state.vertical.pos)});
 }
 
-void CtlView::SetScrollPos(u32 code, i32 pos) {
-    const FrameId bar = Child(code);
-    if (!bar) m_pendingPos[code] = pos;
+void CtlView::SetScrollPos(u32 barCode, i32 pos) {
+    const FrameId bar = Child(barCode);
+    if (!bar) m_pendingPos[barCode] = pos;
     if (!bar || CtlScrollGetPos(bar) == pos) return;
     CtlScrollSetPos(bar, pos);
     UpdateScrollOffset();

@@ -10,6 +10,7 @@ namespace {
 
 constexpr u32 CHILD_ICON = 0;
 constexpr u32 CHILD_TEXT = 1;
+constexpr bool PLACE_BTNS = false, MEASURE_BTNS = true;  // for LayOutBtns
 constexpr u32 ICON_STYLES = DLGMSG_STYLE_WARNING | DLGMSG_STYLE_QUESTION | DLGMSG_STYLE_NOTICE;
 
 class DlgMsg : public CtlInstance {
@@ -41,12 +42,12 @@ private:
     FrameId Child(u32 code) const { return FrameGetChild(Id(), code); }
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
     bool HasAll(u32 styles) const { return FrameTestStyles(Id(), styles) == styles; }
-    void AddBtn(DlgMsgBtn btn, u32 keys);
+    void AddBtn(DlgMsgBtn btn, u32 keyStyles);
     void AddBtns();
     void UpdateIcon();
     void ApplySkin();
 
-    Coord2f LayOutBtns(Rect2f available, bool isMeasured) const;
+    Coord2f LayOutBtns(Rect2f available, bool isMeasuring) const;
     void LayOut(const Coord2f & size);
     Coord2f Measure(const Coord2f & limit) const;
 };
@@ -57,26 +58,27 @@ HandleOwner<HFrameImageList> s_icons;
 
 // --- children -----------------------------------------------------------------------------------------
 
-void DlgMsg::AddBtn(DlgMsgBtn btn, u32 keys) {
+void DlgMsg::AddBtn(DlgMsgBtn btn, u32 keyStyles) {
     constexpr u32 STYLES =
         FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER |
         CTLBTN_STYLE_IGNORE_EARLY_KEYS;  // the box may appear while the player types or fights
-    FrameCreate(Id(), STYLES | keys, btn, CtlBtnProc);
+    FrameCreate(Id(), STYLES | keyStyles, btn, CtlBtnProc);
 }
 
 // Enter and Space press the first button, Escape the last one.
 void DlgMsg::AddBtns() {
-    constexpr u32 CONFIRM_KEYS = CTLBTN_STYLE_DEFAULT, REFUSE_KEYS = CTLBTN_STYLE_CANCEL;
+    constexpr u32 CONFIRM_KEY_STYLES = CTLBTN_STYLE_DEFAULT, REFUSE_KEY_STYLES = CTLBTN_STYLE_CANCEL;
     const bool canCancel = Has(DLGMSG_STYLE_CANCEL);
     if (HasAll(DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL)) {
-        AddBtn(DLGMSG_BTN_OK, CONFIRM_KEYS);
-        AddBtn(DLGMSG_BTN_CANCEL, REFUSE_KEYS);
+        AddBtn(DLGMSG_BTN_OK, CONFIRM_KEY_STYLES);
+        AddBtn(DLGMSG_BTN_CANCEL, REFUSE_KEY_STYLES);
     } else if (HasAll(DLGMSG_STYLE_YES | DLGMSG_STYLE_NO)) {
-        AddBtn(DLGMSG_BTN_YES, CONFIRM_KEYS);
-        AddBtn(DLGMSG_BTN_NO, canCancel ? 0 : REFUSE_KEYS);
-        if (canCancel) AddBtn(DLGMSG_BTN_CANCEL, REFUSE_KEYS);
+        AddBtn(DLGMSG_BTN_YES, CONFIRM_KEY_STYLES);
+        AddBtn(DLGMSG_BTN_NO, canCancel ? 0 : REFUSE_KEY_STYLES);
+        if (canCancel) AddBtn(DLGMSG_BTN_CANCEL, REFUSE_KEY_STYLES);
     } else {
-        AddBtn(Has(DLGMSG_STYLE_OK) ? DLGMSG_BTN_OK : DLGMSG_BTN_CANCEL, CONFIRM_KEYS | REFUSE_KEYS);
+        AddBtn(Has(DLGMSG_STYLE_OK) ? DLGMSG_BTN_OK : DLGMSG_BTN_CANCEL,
+               CONFIRM_KEY_STYLES | REFUSE_KEY_STYLES);
     }
 }
 
@@ -120,8 +122,8 @@ void DlgMsg::ApplySkin() {
 static constexpr f32 MIN_BTN_WIDTH = 120, ICON_SIZE = 56, ICON_GAP = 10, ICON_MARGIN = 20;
 static constexpr f32 TOP_GAP = 10, CHECK_GAP = 10, GAP_ABOVE_CHECK = 16, GAP_ABOVE_BTNS = 14;
 
-// Returns the size of all buttons together. With isMeasured, the buttons are not moved.
-Coord2f DlgMsg::LayOutBtns(Rect2f available, bool isMeasured) const {
+// Returns the size of all buttons together. With MEASURE_BTNS, the buttons are not moved.
+Coord2f DlgMsg::LayOutBtns(Rect2f available, bool isMeasuring) const {
     constexpr FrameMargins MARGIN_FLAGS =
         FRAME_MARGIN_BOTTOM | FRAME_MARGIN_RIGHT | FRAME_MARGIN_CONSUME_WIDTH;
     Coord2f rowSize = {0, 0};
@@ -130,7 +132,7 @@ Coord2f DlgMsg::LayOutBtns(Rect2f available, bool isMeasured) const {
         FrameMarginsParams params = {.inputMask = FrameMarginsParams::WIDTH_AT_LEAST,
                                      .childSize = {MIN_BTN_WIDTH, 0}};
         Coord2f occupied = {};
-        if (isMeasured)
+        if (isMeasuring)
             FrameMarginsMeasure(Child(btn), MARGIN_FLAGS, &available, &occupied, &params);
         else
             FrameMarginsPlace(Child(btn), MARGIN_FLAGS, &available, &params);
@@ -141,7 +143,7 @@ Coord2f DlgMsg::LayOutBtns(Rect2f available, bool isMeasured) const {
 
 void DlgMsg::LayOut(const Coord2f & size) {
     Rect2f available = {0, 0, size.x, size.y};
-    FrameMarginsInset(LayOutBtns(available, false).y, FRAME_MARGIN_BOTTOM, &available);
+    FrameMarginsInset(LayOutBtns(available, PLACE_BTNS).y, FRAME_MARGIN_BOTTOM, &available);
     if (const FrameId icon = Child(CHILD_ICON)) {
         FrameMarginsParams params = {.inputMask =
                                          FrameMarginsParams::WIDTH_IS | FrameMarginsParams::HEIGHT_IS,
@@ -169,7 +171,7 @@ Coord2f DlgMsg::Measure(const Coord2f & limit) const {
     const f32 width = std::min(limit.x, (Has(DLGMSG_STYLE_WIDE) ? WIDE_WIDTH : DEFAULT_WIDTH) +
                                             (hasIcon ? ADDITIONAL_ICON_WIDTH : 0));
     const f32 iconWidth = hasIcon ? ICON_SIZE + ICON_GAP + ICON_MARGIN : 0;
-    const Coord2f btnsSize = LayOutBtns({0, 0, limit.x, limit.y}, true);
+    const Coord2f btnsSize = LayOutBtns({0, 0, limit.x, limit.y}, MEASURE_BTNS);
     const Coord2f textSize = FrameCalcSize(Child(CHILD_TEXT), {std::max(1.0f, width - iconWidth), 0});
     const f32 checkWidth = width - (hasIcon ? ICON_SIZE + ICON_GAP : 0);
     const f32 checkHeight =

@@ -15,11 +15,11 @@ struct Command {
     enum Type : u32 {
         MODELS,
         VIEWPORT,
-        RENDER,  // sends FrameMsgRender to a frame
+        RENDER_SCENE,  // sends FrameMsgRender to a frame
     };
     Type type;
-    u32 first;  // index of the first model in s_models
-    u32 count;
+    u32 firstModel;  // index of the first model in s_models
+    u32 modelCount;
     Frame * frame;
     Rect2f viewport;  // part of the screen, 0 to 1
 };
@@ -67,25 +67,25 @@ void FrameCacheOnState(Frame * frame, u32 changed) {
 // --- the draw list ------------------------------------------------------------------------------------
 
 // Adds a frame and its children. order: the frame's draw order number. highest: the highest number so far.
-static void AddSubtree(Frame * frame, u32 order, u32 * highest) {
+static void AddSubtree(Frame * frame, u32 drawOrder, u32 * highestOrder) {
     if (frame->Is(FRAME_STATES_INVISIBLE)) return;
-    frame->cache.order = order;
+    frame->cache.order = drawOrder;
     if (FrameIsUiShown() || !frame->Is(FRAME_STATE_HIDE_WITH_UI)) s_drawList.push_back(frame);
-    u32 highestInSubtree = order, nextOrder = order + 1;
+    u32 highestInSubtree = drawOrder, nextOrder = drawOrder + 1;
     const Frame * previous = nullptr;
-    for (Frame * child : frame->byDepth) {
-        if (child->IsOnTop()) continue;
+    for (Frame * child : frame->childrenByDepth) {
+        if (child->IsPopupOrOverlay()) continue;
         if (previous && previous->depth != child->depth) nextOrder = highestInSubtree + 1;
         AddSubtree(child, nextOrder, &highestInSubtree);
         previous = child;
     }
-    *highest = std::max(*highest, highestInSubtree);
+    *highestOrder = std::max(*highestOrder, highestInSubtree);
 }
 
 static void BuildDrawList() {
     s_drawList.clear();
-    u32 highest = 0;
-    if (Frame * root = FrameRoot()) AddSubtree(root, 0, &highest);
+    u32 highestOrder = 0;
+    if (Frame * root = FrameRoot()) AddSubtree(root, 0, &highestOrder);
     FrameList popups, overlays;
     FrameGetPopups(&popups);
     FrameGetOverlays(&overlays);
@@ -93,7 +93,7 @@ static void BuildDrawList() {
                      [](const Frame * a, const Frame * b) { return a->depth < b->depth; });
     for (const FrameList * list : {&popups, &overlays}) {
         for (Frame * frame : *list) {
-            if (FrameIsVisible(frame)) AddSubtree(frame, highest + 1, &highest);
+            if (FrameIsVisible(frame)) AddSubtree(frame, highestOrder + 1, &highestOrder);
         }
     }
     std::stable_sort(s_drawList.begin(), s_drawList.end(),
@@ -120,7 +120,7 @@ namespace {
 
 class CommandListBuilder {
 public:
-    void Add(Frame * frame) {
+    void AddFrame(Frame * frame) {
         if (frame->cache.order != m_order) FlushPendingModels();
         m_order = frame->cache.order;
         const FrameContentPart & content = frame->content;
@@ -129,12 +129,12 @@ public:
         for (const LayerPass & pass : LAYER_PASSES) {
             const bool addsScene = isScene && pass.clip == FRAME_CLIP_CLIENT;
             const bool addsShade = content.shade && !pass.begin;
-            const bool isEmpty = content.Begin(pass.begin) == content.layerEnds[pass.end - 1];
+            const bool isEmpty = content.LayerBegin(pass.begin) == content.layerEnds[pass.end - 1];
             if ((isEmpty && !addsScene && !addsShade) || !SelectClip(content.clips[pass.clip])) continue;
             if (addsScene) AddScene(frame);
             if (addsShade) s_pendingModels[0].Add(content.shade->model);
             for (u32 layer = pass.begin; layer < pass.end; ++layer) {
-                const u32 begin = content.Begin(layer);
+                const u32 begin = content.LayerBegin(layer);
                 s_pendingModels[layer + 1].AddArray(content.models.Data() + begin,
                                                     content.layerEnds[layer] - begin);
             }
@@ -167,7 +167,7 @@ private:
     }
     void AddScene(Frame * frame) {
         FlushPendingModels();
-        s_commands.Add({Command::RENDER, 0, 0, frame, m_viewport});
+        s_commands.Add({Command::RENDER_SCENE, 0, 0, frame, m_viewport});
         SetViewport(m_viewport);  // a scene may change the viewport
     }
 
@@ -186,7 +186,7 @@ private:
 static void BuildCommands() {
     FrameCacheInvalidateCommands();
     CommandListBuilder builder;
-    for (Frame * frame : s_drawList) builder.Add(frame);
+    for (Frame * frame : s_drawList) builder.AddFrame(frame);
     builder.FlushPendingModels();
     if (s_models.Count()) GrModelsAddCached(s_models.Count(), s_models.Data());
     s_areCommandsDirty = false;
@@ -195,10 +195,10 @@ static void BuildCommands() {
 static void ExecuteCommand(const Command & command, f32 seconds) {
     switch (command.type) {
     case Command::MODELS:
-        GrDeviceDrawModels(nullptr, command.count, s_models.Data() + command.first, 0);
+        GrDeviceDrawModels(nullptr, command.modelCount, s_models.Data() + command.firstModel, 0);
         break;
     case Command::VIEWPORT: GrDeviceSetViewport(nullptr, command.viewport); break;
-    case Command::RENDER:
+    case Command::RENDER_SCENE:
         if (!command.frame->IsDestroyed() && !command.frame->Is(FRAME_STATE_NO_RENDER))
             FrameSend<FrameMsgRender>(command.frame, {seconds, command.viewport});
         break;

@@ -108,7 +108,7 @@ static void UpdateLayerTransforms(Frame * frame, FrameClip clip, u32 layers) {
     content.clips[clip] = rect;
     bool isPushed = false;
     for (u32 layer = 0; layer < FRAME_CONTENT_LAYERS; ++layer) {
-        const u32 begin = content.Begin(layer), count = content.layerEnds[layer] - begin;
+        const u32 begin = content.LayerBegin(layer), count = content.layerEnds[layer] - begin;
         if (!count || !(layers >> layer & 1)) continue;
         if (!isPushed) FramePushTransforms(frame, clip);
         isPushed = true;
@@ -126,10 +126,12 @@ static void UpdateTransforms(Frame * frame, u32 layers) {
 // --- rebuilding
 
 static void RequestContent(Frame * frame, u32 layers) {
+    constexpr u32 BACKGROUND_PART = 0;
     const Rect2f & client = frame->client;
     const Rect2f outer = MathRectAdd(frame->outer, {-client.x0, -client.y0, -client.x0, -client.y0});
     if (layers & FrameLayerBit(FRAME_LAYER_BACKGROUND)) {
-        FrameSend<FrameMsgContentRequest>(frame, {0, 0, outer, FRAME_LAYER_BACKGROUND, nullptr});
+        FrameSend<FrameMsgContentRequest>(
+            frame, {BACKGROUND_PART, FRAME_NO_VALUE, outer, FRAME_LAYER_BACKGROUND, nullptr});
         if (frame->IsDestroyed()) return;
     }
     const Coord2f size = {client.x1 - client.x0, client.y1 - client.y0};
@@ -175,8 +177,8 @@ void FrameContentOnCreate(Frame * frame) {
     s_invalidContents.LinkTail(&frame->content);
 }
 
-void FrameContentOnClassStack(Frame * frame) {
-    if (frame->parent && !frame->IsOnTop())
+void FrameContentOnClassStackBuilt(Frame * frame) {
+    if (frame->parent && !frame->IsPopupOrOverlay())
         frame->content.effectiveOpacity = frame->content.opacity * frame->parent->content.effectiveOpacity;
     if (frame->Has(FRAME_STYLE_MODAL)) FrameShadeCreate(frame);
 }

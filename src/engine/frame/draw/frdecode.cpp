@@ -13,12 +13,12 @@ static const FrameDecode * s_currentRequest;  // inside of TextDecode, which may
 // Updates the layout up to the window: it may have been laid out without this text.
 static void InvalidateWindowLayout(const Frame * frame) {
     const Frame * window = frame;
-    while (window && !window->IsOnTop()) window = window->parent;
+    while (window && !window->IsPopupOrOverlay()) window = window->parent;
     if (!window) return;
     for (; frame != window; frame = frame->parent) FrameInvalidateLayout(frame->parent->id);
 }
 
-static void OnText(void * param, const char16_t * text) {
+static void OnTextDecoded(void * param, const char16_t * text) {
     auto * request = static_cast<FrameDecode *>(param);
     Frame * frame = request->frame;
     const bool isDelayed = request != s_currentRequest;
@@ -29,7 +29,7 @@ static void OnText(void * param, const char16_t * text) {
 }
 
 static void CancelRequest(FrameDecode * request) {
-    TextDecodeCancel(OnText, request);
+    TextDecodeCancel(OnTextDecoded, request);
     DeleteRequest(request);
 }
 
@@ -48,7 +48,7 @@ void FrameDecodeText(FrameId id, const CodedChar * codedText, uptr param) {
     auto * request = new FrameDecode{frame, param, {}};
     frame->text.decodes.LinkTail(request);
     const FrameDecode * const previousRequest = std::exchange(s_currentRequest, request);
-    TextDecode(codedText, OnText, request);
+    TextDecode(codedText, OnTextDecoded, request);
     s_currentRequest = previousRequest;
 }
 

@@ -14,8 +14,8 @@ struct Frame;
 struct FrameFadeState {
     f32 source = 0;
     f32 target = 0;
-    f32 seconds = 0;
-    f32 elapsed = 0;
+    f32 durationSeconds = 0;
+    f32 elapsedSeconds = 0;
     FrameFade flags = FRAME_FADE_PLAIN;
 };
 struct FrameShade {  // darkens everything behind a modal frame
@@ -38,7 +38,7 @@ struct FrameContentPart {
     TLink fadeLink;                            // in the list of running fades
     TLink shadeLink;                           // in the list of shades that still get darker
 
-    u32 Begin(u32 layer) const { return layer ? layerEnds[layer - 1] : 0; }
+    u32 LayerBegin(u32 layer) const { return layer ? layerEnds[layer - 1] : 0; }
 };
 struct FrameCachePart {
     u32 order = 0;  // draw order number; frames with the same number are drawn together
@@ -58,7 +58,7 @@ void FrameCacheOnCreate(Frame * frame);
 void FrameCacheOnState(Frame * frame, u32 changed);
 void FrameCacheOnDestroy(Frame * frame);
 void FrameContentOnCreate(Frame * frame);
-void FrameContentOnClassStack(Frame * frame);  // adds the shade of modal frames
+void FrameContentOnClassStackBuilt(Frame * frame);  // adds the shade of modal frames
 void FrameContentOnState(Frame * frame, u32 changed);
 void FrameContentOnDestroy(Frame * frame);
 void FrameTextOnCreate(Frame * frame);   // inherits the parent's text style

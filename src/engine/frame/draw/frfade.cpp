@@ -29,22 +29,22 @@ static void ApplyEffectiveOpacity(Frame * frame, f32 opacity) {
         for (const HGrModel model : frame->content.models) GrModelSetAlpha(model, alpha);
     }
     for (Frame * child : FrameGetChildren(frame)) {
-        if (!child->IsDestroyed() && !child->IsOnTop())
+        if (!child->IsDestroyed() && !child->IsPopupOrOverlay())
             ApplyEffectiveOpacity(child, child->content.opacity * opacity);
     }
 }
 
 static void SetOpacity(Frame * frame, f32 opacity) {
     frame->content.opacity = opacity;
-    const bool inheritsOpacity = frame->parent && !frame->IsOnTop();
+    const bool inheritsOpacity = frame->parent && !frame->IsPopupOrOverlay();
     ApplyEffectiveOpacity(frame,
                           inheritsOpacity ? opacity * frame->parent->content.effectiveOpacity : opacity);
 }
 
 // Returns the elapsed time at which the fade reaches this opacity.
 static f32 GetFadeTimeAtOpacity(const FrameFadeState & fade, f32 opacity) {
-    if (!(fade.seconds > 0) || fade.target == fade.source) return fade.seconds;
-    return fade.seconds * (opacity - fade.source) / (fade.target - fade.source);
+    if (!(fade.durationSeconds > 0) || fade.target == fade.source) return fade.durationSeconds;
+    return fade.durationSeconds * (opacity - fade.source) / (fade.target - fade.source);
 }
 
 static bool IsValidOpacity(f32 value) { return value >= 0 && value <= 1; }
@@ -58,7 +58,7 @@ void FrameSetOpacity(FrameId id, f32 opacity) {
     Frame * frame = FrameFromId(id);
     if (!frame || !VERIFY(IsValidOpacity(opacity)) || frame->content.opacity == opacity) return;
     if (frame->content.fade)
-        frame->content.fade->elapsed = GetFadeTimeAtOpacity(*frame->content.fade, opacity);
+        frame->content.fade->elapsedSeconds = GetFadeTimeAtOpacity(*frame->content.fade, opacity);
     SetOpacity(frame, opacity);
 }
 
@@ -71,7 +71,7 @@ void FrameFadeOpacity(FrameId id, f32 source, f32 target, f32 seconds, FrameFade
     if (frame->IsDestroyed()) return;
     FrameContentPart & content = frame->content;
     FrameFadeState fade = {source, target, seconds, 0, flags};
-    fade.elapsed = GetFadeTimeAtOpacity(fade, content.opacity);
+    fade.elapsedSeconds = GetFadeTimeAtOpacity(fade, content.opacity);
     content.fade = std::make_unique<FrameFadeState>(fade);
     content.fadeLink.Unlink();
     s_fadingContents.LinkTail(&content);
@@ -86,9 +86,9 @@ static void EndFade(Frame * frame) {
 
 static void AdvanceFade(Frame * frame, f32 seconds) {
     FrameFadeState * fade = frame->content.fade.get();
-    fade->elapsed += seconds;
-    const bool hasEnded = fade->elapsed >= fade->seconds;
-    const f32 fraction = hasEnded ? 1 : std::max(0.0f, fade->elapsed / fade->seconds);
+    fade->elapsedSeconds += seconds;
+    const bool hasEnded = fade->elapsedSeconds >= fade->durationSeconds;
+    const f32 fraction = hasEnded ? 1 : std::max(0.0f, fade->elapsedSeconds / fade->durationSeconds);
     s_fadingContents.LinkTail(&frame->content);
     SetOpacity(frame, hasEnded ? fade->target : fade->source + (fade->target - fade->source) * fraction);
     // A handler may have started another fade.
@@ -116,7 +116,7 @@ bool FrameIsCaretVisible(const Frame * frame) { return s_caret.frame == frame &&
 
 static void SetCaretVisible(const Frame * frame, bool isVisible) {
     const FrameContentPart & content = frame->content;
-    for (u32 i = content.Begin(FRAME_LAYER_CARET); i < content.layerEnds[FRAME_LAYER_CARET]; ++i)
+    for (u32 i = content.LayerBegin(FRAME_LAYER_CARET); i < content.layerEnds[FRAME_LAYER_CARET]; ++i)
         GrModelSetVisible(content.models[i], isVisible);
 }
 
@@ -155,9 +155,9 @@ static TList<FrameContentPart, &FrameContentPart::shadeLink> s_fadingShades;
 
 static constexpr f32 SHADE_FADE_SECONDS = 0.25f;
 
-static u8 GetShadeAlpha(f32 seconds) {
+static u8 GetShadeAlpha(f32 elapsedSeconds) {
     constexpr f32 SHADE_OPACITY = 0.2f;
-    const f32 remainingFraction = std::max(0.0f, 1 - seconds / SHADE_FADE_SECONDS);
+    const f32 remainingFraction = std::max(0.0f, 1 - elapsedSeconds / SHADE_FADE_SECONDS);
     return FrameOpacityToAlpha(SHADE_OPACITY - SHADE_OPACITY * remainingFraction * remainingFraction);
 }
 

@@ -15,7 +15,7 @@ struct FontFile {
 };
 struct RegisteredFont {
     u32 fontFlags = 0;
-    Coord2u cell = {};  // glyph cell in pixels; y = 0: this font number is not registered
+    Coord2u cellSize = {};  // glyph cell in pixels; y = 0: this font number is not registered
     std::vector<FontFile> files;
 };
 using FontsByNumber = std::vector<RegisteredFont>;
@@ -70,7 +70,7 @@ void FrameFontRegister(const FrameFontDesc & desc) {
         return;
     RegisteredFont & registeredFont = GetOrAddElement(
         GetOrAddElement(GetOrAddElement(s_fonts.languages, desc.language), desc.sizeClass), desc.font);
-    if (!VERIFY(!registeredFont.cell.y)) return;
+    if (!VERIFY(!registeredFont.cellSize.y)) return;
     registeredFont = {desc.flags, desc.cell, {}};
     for (u32 i = 0; i < desc.fileCount; ++i) {
         const char16_t * filename = desc.filenames[i];
@@ -91,37 +91,38 @@ static const FontsByNumber & FindFontsOfSize(u32 language, i32 sizeClass) {
 }
 
 // Returns the font with this number, or with the next lower one, or null.
-static const RegisteredFont * FindFontOrLower(const FontsByNumber & registeredFonts, u32 font) {
-    for (usize i = std::min(registeredFonts.size(), usize{font} + 1); i--;) {
-        if (registeredFonts[i].cell.y) return &registeredFonts[i];
+static const RegisteredFont * FindFontOrNextLower(const FontsByNumber & registeredFonts, u32 fontIndex) {
+    for (usize i = std::min(registeredFonts.size(), usize{fontIndex} + 1); i--;) {
+        if (registeredFonts[i].cellSize.y) return &registeredFonts[i];
     }
     return nullptr;
 }
 
 static LoadedFont LoadFont(const RegisteredFont & registeredFont) {
     if (registeredFont.files.empty())
-        return {GrFontCreateDefault(), registeredFont.cell.y, registeredFont.fontFlags};
-    const HGrFont font = GrFontCreate(false, registeredFont.cell);
+        return {GrFontCreateDefault(), registeredFont.cellSize.y, registeredFont.fontFlags};
+    const HGrFont font = GrFontCreate(false, registeredFont.cellSize);
     for (const FontFile & file : registeredFont.files)
         GrFontAddRange(font, file.range.first, file.range.last + 1, file.filename.c_str(),
                        file.range.lineHeight);
     return {font, GrFontGetMetrics(font).y, registeredFont.fontFlags};
 }
 
-static const LoadedFont & GetLoadedFont(u32 font) {
+static const LoadedFont & GetLoadedFont(u32 fontIndex) {
     constexpr u32 DEFAULT_HEIGHT = 14;
-    if (font < s_fonts.loaded.size() && s_fonts.loaded[font].handle) return s_fonts.loaded[font];
+    if (fontIndex < s_fonts.loaded.size() && s_fonts.loaded[fontIndex].handle)
+        return s_fonts.loaded[fontIndex];
     const FontsByNumber & registeredFonts = FindFontsOfSize(s_fonts.language, s_fonts.sizeClass);
-    const RegisteredFont * registeredFont = FindFontOrLower(registeredFonts, font);
-    const u32 loadedFontNumber =
+    const RegisteredFont * registeredFont = FindFontOrNextLower(registeredFonts, fontIndex);
+    const u32 registeredIndex =
         registeredFont ? static_cast<u32>(registeredFont - registeredFonts.data()) : 0;
-    LoadedFont & loaded = GetOrAddElement(s_fonts.loaded, loadedFontNumber);
+    LoadedFont & loaded = GetOrAddElement(s_fonts.loaded, registeredIndex);
     if (!loaded.handle)
         loaded =
             registeredFont ? LoadFont(*registeredFont) : LoadedFont{GrFontCreateDefault(), DEFAULT_HEIGHT, 0};
-    if (loadedFontNumber == font || font >= MAX_INDEX) return loaded;
+    if (registeredIndex == fontIndex || fontIndex >= MAX_INDEX) return loaded;
     const LoadedFont sharedFont = {HandleDuplicate(loaded.handle), loaded.lineHeight, 0};
-    return GetOrAddElement(s_fonts.loaded, font) = sharedFont;
+    return GetOrAddElement(s_fonts.loaded, fontIndex) = sharedFont;
 }
 
 FrameFont FrameFontGet(u32 font) {
@@ -133,8 +134,8 @@ f32 FrameFontGetScale() {
     constexpr f32 SCALE_STEP = 0.1f;
     if (s_fonts.sizeClass < 0) return 1 + SCALE_STEP * static_cast<f32>(s_fonts.sizeClass);
     const RegisteredFont * currentFont =
-        FindFontOrLower(FindFontsOfSize(s_fonts.language, s_fonts.sizeClass), 0);
-    const RegisteredFont * defaultFont = FindFontOrLower(FindFontsOfSize(0, 0), 0);
+        FindFontOrNextLower(FindFontsOfSize(s_fonts.language, s_fonts.sizeClass), 0);
+    const RegisteredFont * defaultFont = FindFontOrNextLower(FindFontsOfSize(0, 0), 0);
     if (!currentFont || !defaultFont) return 1;
-    return static_cast<f32>(currentFont->cell.y) / static_cast<f32>(defaultFont->cell.y);
+    return static_cast<f32>(currentFont->cellSize.y) / static_cast<f32>(defaultFont->cellSize.y);
 }

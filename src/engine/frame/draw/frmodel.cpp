@@ -77,8 +77,10 @@ struct GridIndices {
         u32 count = 0;
         for (u32 y = 0; y + 1 < SIDE; ++y) {
             for (u32 x = 0; x + 1 < SIDE; ++x) {
-                const u32 a = y * SIDE + x, b = a + 1, c = a + SIDE, d = c + 1;
-                for (const u32 corner : {a, c, b, b, c, d}) indices[count++] = static_cast<u16>(corner);
+                const u32 corner = y * SIDE + x, right = corner + 1, above = corner + SIDE,
+                          opposite = above + 1;
+                for (const u32 vertex : {corner, above, right, right, above, opposite})
+                    indices[count++] = static_cast<u16>(vertex);
             }
         }
     }
@@ -137,18 +139,18 @@ struct SliceAxis {  // the grid lines between the slices, on the screen and in t
 }  // namespace
 
 // If there is not enough space for both borders, they share it, and each is cut off instead of scaled.
-static SliceAxis MakeSliceAxis(f32 start, f32 end, f32 startBorder, f32 endBorder, f32 pixels) {
-    const f32 halfPixel = 0.5f / pixels, innerFraction = 1 - 2 * halfPixel;
+static SliceAxis MakeSliceAxis(f32 start, f32 end, f32 startBorder, f32 endBorder, f32 texturePixels) {
+    const f32 halfPixel = 0.5f / texturePixels, innerFraction = 1 - 2 * halfPixel;
     const f32 direction = start > end ? -1.0f : 1.0f;
-    const f32 first = start + direction * startBorder, second = end - direction * endBorder;
-    if ((second - first) * direction >= 0)
-        return {{start, first, second, end},
-                {halfPixel, halfPixel + innerFraction * startBorder / pixels,
-                 halfPixel + innerFraction * (1 - endBorder / pixels), 1 - halfPixel}};
+    const f32 innerStart = start + direction * startBorder, innerEnd = end - direction * endBorder;
+    if ((innerEnd - innerStart) * direction >= 0)
+        return {{start, innerStart, innerEnd, end},
+                {halfPixel, halfPixel + innerFraction * startBorder / texturePixels,
+                 halfPixel + innerFraction * (1 - endBorder / texturePixels), 1 - halfPixel}};
     const f32 splitPosition = start + (end - start) * startBorder / (startBorder + endBorder);
     return {{start, splitPosition, splitPosition, end},
-            {halfPixel, std::abs(splitPosition - start) / pixels, 1 - std::abs(end - splitPosition) / pixels,
-             1 - halfPixel}};
+            {halfPixel, std::abs(splitPosition - start) / texturePixels,
+             1 - std::abs(end - splitPosition) / texturePixels, 1 - halfPixel}};
 }
 
 HGrModel FrameModelArtSliced(const Rect2f & rect, const FrameArt & art, const FrameInsets & borders) {

@@ -8,15 +8,16 @@ static bool IsFinite(const Rect2f & rect) {
            std::isfinite(rect.y1);
 }
 
-// Calls `build` with the rectangle aligned to pixels, and adds the model that it returns.
-template <class Build>
-static void AddModel(FrameId id, const Rect2f & rect, FrameLayer layer, HGrModel * out, const Build & build) {
-    if (out) *out = nullptr;
+// Calls `createModel` with the rectangle aligned to pixels, and adds the model that it returns.
+template <class CreateModel>
+static void AddModel(FrameId id, const Rect2f & rect, FrameLayer layer, HGrModel * result,
+                     const CreateModel & createModel) {
+    if (result) *result = nullptr;
     Frame * frame = FrameFromId(id);
     if (!frame || !IsFinite(rect)) return;
-    const HGrModel model = build(FrameRoundToPixel(rect));
+    const HGrModel model = createModel(FrameRoundToPixel(rect));
     if (!VERIFY(model)) return;
-    if (out) *out = HandleDuplicate(model);
+    if (result) *result = HandleDuplicate(model);
     FrameLayerAddModel(frame, layer, model);
 }
 
@@ -85,10 +86,10 @@ void FrameContentAddModels(FrameId id, u32 count, const HGrModel * models, Frame
 void FrameContentAddText(FrameId id, const FrameText & text, FrameLayer layer, TArray<HGrModel> * models) {
     Frame * frame = FrameFromId(id);
     if (!frame || !VERIFY(text.text) || !IsFinite(text.rect)) return;
-    TArray<HGrModel> lines;
-    FrameTextLayout(id, text, nullptr, &lines);
-    if (models) FrameContentAddModels(id, lines.Count(), lines.Data(), layer);
-    for (const HGrModel model : lines) {
+    TArray<HGrModel> lineModels;
+    FrameTextLayout(id, text, nullptr, &lineModels);
+    if (models) FrameContentAddModels(id, lineModels.Count(), lineModels.Data(), layer);
+    for (const HGrModel model : lineModels) {
         if (models)
             models->Add(model);
         else
@@ -98,11 +99,11 @@ void FrameContentAddText(FrameId id, const FrameText & text, FrameLayer layer, T
 
 // --- requested parts ----------------------------------------------------------------------------------
 
-void FrameContentRequest(FrameId id, u32 kind, uptr value, const Rect2f & rect, FrameLayer layer,
+void FrameContentRequest(FrameId id, u32 part, uptr value, const Rect2f & rect, FrameLayer layer,
                          HGrModel * model) {
     if (model) *model = nullptr;
     if (Frame * frame = FrameFromId(id))
-        FrameSend<FrameMsgContentRequest>(frame, {kind, value, rect, layer, model});
+        FrameSend<FrameMsgContentRequest>(frame, {part, value, rect, layer, model});
 }
 
 void FrameDefProc(const FrameMsg & msg) {

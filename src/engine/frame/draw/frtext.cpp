@@ -232,44 +232,44 @@ static HGrModel CreateLineModel(const TextFormat & format, const Line & line, co
 }
 
 static void AddLine(const TextFormat & format, const Line & line, const Rect2f & rect,
-                    const FrameTextLayoutParams & out, TArray<HGrModel> * models) {
-    if (out.bounds) ExtendRect(out.bounds, rect);
-    if (out.chars) *out.chars += line.consumedChars;
-    if (out.lines) out.lines->Add({line.text, line.drawnChars, line.consumedChars, rect});
+                    const FrameTextLayoutParams & results, TArray<HGrModel> * models) {
+    if (results.bounds) ExtendRect(results.bounds, rect);
+    if (results.chars) *results.chars += line.consumedChars;
+    if (results.lines) results.lines->Add({line.text, line.drawnChars, line.consumedChars, rect});
     if (models && line.drawnChars) {
         if (const HGrModel model = CreateLineModel(format, line, rect)) models->Add(model);
     }
 }
 
-static void LayOutText(const Frame * frame, const FrameText & text, const FrameTextLayoutParams & out,
+static void LayOutText(const Frame * frame, const FrameText & text, const FrameTextLayoutParams & results,
                        TArray<HGrModel> * models) {
     const TextFormat format = GetFormat(frame, text);
     if (!VERIFY(format.height > 0)) return;
     Rect2f box = text.rect;
-    if (out.pen) box.y1 = std::max(box.y0, box.y1 + out.pen->y);
+    if (results.pen) box.y1 = std::max(box.y0, box.y1 + results.pen->y);
     const Coord2f size = MathRectIsValid(box) ? MathRectGetSize(box) : Coord2f{0, 0};
-    f32 indent = out.pen ? out.pen->x : 0;
+    f32 indent = results.pen ? results.pen->x : 0;
     const auto & lines =
         BreakLines(format, text.text, text.chars, size, indent, text.layout & FRAME_TEXT_SINGLE_LINE);
 
-    if (out.bounds) *out.bounds = {box.x1, box.y1, box.x0, box.y0};
-    if (out.chars) *out.chars = 0;
+    if (results.bounds) *results.bounds = {box.x1, box.y1, box.x0, box.y0};
+    if (results.chars) *results.chars = 0;
     const f32 lineDistance = format.height + LINE_GAP * format.pixelSize;
     const auto snap = [&](f32 value) { return format.pixelSize * std::nearbyint(value / format.pixelSize); };
     f32 y = GetFirstLineY(box, text.layout, format.height, lines.Count());
     for (const Line & line : lines) {
         const f32 start = GetLineX(box, text.layout, line.width);
         const f32 x = start + (text.layout & FRAME_TEXT_CENTRE ? indent / 2 : indent);
-        if (out.pen) {
+        if (results.pen) {
             if (&line == lines.begin()) {
-                if (out.bounds) out.bounds->x0 = start;
+                if (results.bounds) results.bounds->x0 = start;
             } else {
-                out.pen->y -= lineDistance;
+                results.pen->y -= lineDistance;
             }
-            out.pen->x = x + line.width - box.x0;
+            results.pen->x = x + line.width - box.x0;
         }
         const f32 left = snap(x), bottom = snap(y);
-        AddLine(format, line, {left, bottom, left + line.width, bottom + format.height}, out, models);
+        AddLine(format, line, {left, bottom, left + line.width, bottom + format.height}, results, models);
         indent = 0;
         y -= lineDistance;
     }

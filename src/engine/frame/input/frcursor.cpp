@@ -191,7 +191,7 @@ bool FrameIsDragImage(const Frame * frame) {
     return frame->childCode == FRAME_CHILD_DRAG_IMAGE && frame->parent == FrameRoot();
 }
 
-void FrameCursorMove() {
+void FrameDragImageMove() {
     if (!s_dragImage) return;
     const Coord2f pointer = FrameGetPointer();
     FrameMove(s_dragImage->id, {pointer.x - s_dragHotSpot.x, pointer.y - s_dragHotSpot.y});

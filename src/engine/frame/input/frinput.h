@@ -21,10 +21,10 @@ struct FrameMousePart {
 };
 
 // Creation, state changes and destruction. `changed`: bits of the changed states.
-void FrameKeyOnClassStack(Frame * frame);  // a modal frame takes the keyboard focus
+void FrameKeyOnClassStackBuilt(Frame * frame);  // a modal frame takes the keyboard focus
 void FrameKeyOnState(Frame * frame, u32 changed);
 void FrameKeyOnDestroy(Frame * frame);
-void FrameMouseOnClassStack(Frame * frame);  // a new menu closes the previous one
+void FrameMouseOnClassStackBuilt(Frame * frame);  // a new menu closes the previous one
 void FrameMouseOnState(Frame * frame, u32 changed);
 void FrameMouseOnDestroy(Frame * frame);
 void FrameTitleOnDestroy(Frame * frame);
@@ -64,7 +64,7 @@ bool FrameIsBlockedByModal(Frame * frame);  // a visible modal frame is drawn ab
 bool FrameCancelDragOrMenu();  // for Escape: cancels a drag, else closes the menu; false: there was neither
 
 Coord2f FrameGetPointer();                     // pointer position on the screen, in units
-void FrameCursorMove();                        // moves the drag image to the pointer
+void FrameDragImageMove();                     // moves the drag image to the pointer
 void FrameCursorShowFor(const Frame * frame);  // frame under the pointer; null: shows the system cursor
 void FrameSelectSystemCursor(FrameCursor cursor);
 void FrameTipShowFor(Frame * owner);  // null: hides the tip

@@ -38,7 +38,7 @@ struct KeyMap {
 static std::vector<Registration> s_registrations;  // oldest first
 static std::vector<KeyPress> s_heldKeys;
 static std::vector<ModalEntry> s_modals;  // topmost last
-static bool s_isDown[OS_KEYS];
+static bool s_isKeyDown[OS_KEYS];
 static Frame * s_focus;
 static KeyMap s_keyMap;
 static u32 s_inputLanguage;  // flags of the input method
@@ -135,7 +135,7 @@ struct KeyTarget {
 };
 
 static Frame * GetWindow(Frame * frame) {
-    while (frame->parent && !frame->IsOnTop()) frame = frame->parent;
+    while (frame->parent && !frame->IsPopupOrOverlay()) frame = frame->parent;
     return frame;
 }
 
@@ -230,13 +230,13 @@ bool FrameOwnsKeyPress(FrameId id, u32 key) {
                        [&](const KeyPress & held) { return held.frame->id == id && held.sentKey == key; });
 }
 
-bool FrameIsKeyDown(u32 key) { return VERIFY(key < OS_KEYS) && s_isDown[key]; }
+bool FrameIsKeyDown(u32 key) { return VERIFY(key < OS_KEYS) && s_isKeyDown[key]; }
 
 bool FrameTakeOverKeyPress(FrameId id, u32 action) {
     Frame * frame = FrameFind(id);
     for (u32 key = 0; frame && key < OS_KEYS; ++key) {
         const auto isHeld = [=](const KeyPress & held) { return held.key == key; };
-        if (s_isDown[key] && s_keyMap.keys[key] == action && std::ranges::none_of(s_heldKeys, isHeld))
+        if (s_isKeyDown[key] && s_keyMap.keys[key] == action && std::ranges::none_of(s_heldKeys, isHeld))
             s_heldKeys.push_back({frame, key, action});
     }
     return FrameOwnsKeyPress(id, action);
@@ -245,7 +245,7 @@ bool FrameTakeOverKeyPress(FrameId id, u32 action) {
 void FramePressKey(const EventKey & event) {
     if (event.key >= OS_KEYS) return;
     if (event.key == OS_KEY_ESCAPE && FrameCancelDragOrMenu()) return;
-    if (!event.repeat && std::exchange(s_isDown[event.key], true)) return;
+    if (!event.repeat && std::exchange(s_isKeyDown[event.key], true)) return;
     SendKeyDown(event, FindKeyTarget(event, s_focus));
 }
 
@@ -268,7 +268,7 @@ static void ReleaseKeys(Predicate isReleased, u32 modifiers) {
 }
 
 void FrameReleaseKey(const EventKey & event) {
-    if (event.key >= OS_KEYS || !std::exchange(s_isDown[event.key], false)) return;
+    if (event.key >= OS_KEYS || !std::exchange(s_isKeyDown[event.key], false)) return;
     ReleaseKeys([&](const KeyPress & held) { return held.key == event.key; }, event.modifiers);
 }
 
@@ -289,7 +289,7 @@ static void SendTypedChar(Frame * frame, const EventChar & event) {
 // True if the key that typed this character was sent to another frame. So the key that opens the chat does not type
 // into it.
 static bool WasKeySentElsewhere() {
-    return s_lastPress.key < OS_KEYS && s_isDown[s_lastPress.key] && s_lastPress.frame != s_focus;
+    return s_lastPress.key < OS_KEYS && s_isKeyDown[s_lastPress.key] && s_lastPress.frame != s_focus;
 }
 
 static void OnChar(const EventHdr *, const void * data) {
@@ -367,7 +367,7 @@ static constexpr struct {
 
 void FrameInputInit() {
     for (const auto & entry : HANDLERS) EventSetHandler(entry.id, entry.handler);
-    std::fill(std::begin(s_isDown), std::end(s_isDown), false);
+    std::fill(std::begin(s_isKeyDown), std::end(s_isKeyDown), false);
     s_lastPress = {};
     FrameMouseInit();
 }
@@ -400,7 +400,7 @@ bool FrameKeyRemapEnum(u32 key, u32 * enumIndex, u32 * osKey) {
 
 // --- creation, state changes and destruction
 
-void FrameKeyOnClassStack(Frame * frame) {
+void FrameKeyOnClassStackBuilt(Frame * frame) {
     if (!frame->Has(FRAME_STYLE_MODAL)) return;
     s_modals.push_back({frame, s_focus});
     FrameSetFocus(nullptr);

@@ -40,6 +40,7 @@ static DragState s_drag;
 static EventMouse s_lastMouse;  // the last mouse event
 static bool s_isHoverDirty;
 
+constexpr bool POINTER_OUTSIDE = false, POINTER_INSIDE = true;  // for MakeMouse
 // Position when the pointer has left the window.
 constexpr f32 OUTSIDE = std::numeric_limits<f32>::infinity();
 
@@ -99,7 +100,7 @@ static FrameElement HitFrame(Frame * frame, const Coord2f & point) {
 static bool BlocksInput(const Frame * frame, u32 flags) {
     if (!frame->mouse.flags) return false;
     if (flags == FRAME_MOUSE_WHEEL) return frame->Has(FRAME_STYLE_EPHEMERAL);
-    return flags == FRAME_MOUSE_DROP && frame->IsOnTop() && !s_drag.ignoresWindows;
+    return flags == FRAME_MOUSE_DROP && frame->IsPopupOrOverlay() && !s_drag.ignoresWindows;
 }
 
 static Hit FindHit(const EventMouse & event, u32 flags) {
@@ -275,7 +276,8 @@ static void UpdateMouseFocus() {
         SetNonClientFocus(frame);
         SetMouseFocus(hit.element == FRAME_ELEMENT_CLIENT ? frame : nullptr);
         if (s_mouseFocus)
-            FrameSend<FrameMsgMouseMove>(s_mouseFocus, {MakeMouse(s_mouseFocus, s_lastMouse, true)});
+            FrameSend<FrameMsgMouseMove>(s_mouseFocus,
+                                         {MakeMouse(s_mouseFocus, s_lastMouse, POINTER_INSIDE)});
     }
     if (s_nonClientFocus)
         FrameNonClientMove(s_lastMouse, s_nonClientFocus == frame ? hit.element : FRAME_ELEMENT_NONE);
@@ -293,7 +295,7 @@ void FrameMouseUpdateHover() {
 
 static void OnMove(const EventHdr *, const void * data) {
     s_lastMouse = ReadMouseEvent(data);
-    FrameCursorMove();
+    FrameDragImageMove();
     s_isHoverDirty = true;
     FrameMouseUpdateHover();
 }
@@ -301,7 +303,7 @@ static void OnMove(const EventHdr *, const void * data) {
 static void OnRelativeMotion(const EventHdr *, const void * data) {  // the mouse is captured
     const auto & event = *static_cast<const EventMouse *>(data);
     SendToPressedFrames<FrameMsgMouseDrag>([&](Frame * frame) {
-        FrameMouse mouse = MakeMouse(frame, event, false);
+        FrameMouse mouse = MakeMouse(frame, event, POINTER_OUTSIDE);
         mouse.point = ToScreenPoint(event);
         return mouse;
     });
@@ -326,7 +328,7 @@ static void OnWheel(const EventHdr *, const void * data) {
     if (!frame) return;
     CloseMenuIfOutside(frame);  // before it scrolls, because the menu would stay behind
     if (frame->IsDestroyed()) return;
-    FrameMouse mouse = MakeMouse(frame, event, true);
+    FrameMouse mouse = MakeMouse(frame, event, POINTER_INSIDE);
     mouse.wheel = static_cast<i32>(std::exchange(mouse.button, 0));
     FrameSend<FrameMsgMouseWheel>(frame, {mouse});
 }
@@ -337,7 +339,7 @@ static void SendMouseDown(Frame * frame, const EventMouse & event) {
     const u32 bit = 1u << event.button;
     if (!(frame->mouse.buttons & bit)) s_presses.push_back({frame, event.button});
     frame->mouse.buttons |= bit;
-    const FrameMouse mouse = MakeMouse(frame, event, true);
+    const FrameMouse mouse = MakeMouse(frame, event, POINTER_INSIDE);
     FrameSend<FrameMsgMouseDown>(frame, {mouse});
     if (!frame->IsDestroyed()) FrameNotify(frame, ChildPressed{mouse});
 }
@@ -357,7 +359,7 @@ bool FrameTakeOverMousePress(FrameId id, u32 button) {
 // Presses on two different frames are no double click, so the flag is cleared. Returns true if the press must be
 // ignored: the first press has closed its frame or opened the one that is now under the pointer, so the player has
 // not seen what the second one would hit.
-static bool IsUnintendedDoubleClick(Frame * hit, EventMouse * event) {
+static bool FilterUnintendedDoubleClick(Frame * hit, EventMouse * event) {
     if (!std::isfinite(event->x)) return false;  // captured: no frame is under the pointer
     const Frame * const firstPressed = std::exchange(s_lastPressed, hit);
     const u32 previousPresses = s_pressCount++;
@@ -368,13 +370,14 @@ static bool IsUnintendedDoubleClick(Frame * hit, EventMouse * event) {
 }
 
 static void OnPress(const EventHdr *, const void * data) {
+    constexpr bool isCaptureLost = false;
     EventMouse event = ReadMouseEvent(data);
     if (event.button >= FIRST_EXTRA_BUTTON)
         return FramePressKey({event.button + MOUSE_BUTTON_KEY, 0, event.modifiers});
     StoreMouseEvent(event);
-    if (HandleDrop(event, false)) return;
+    if (HandleDrop(event, isCaptureLost)) return;
     const Hit hit = FindHit(event, 1u << event.button);
-    if (IsUnintendedDoubleClick(hit.frame, &event)) return;
+    if (FilterUnintendedDoubleClick(hit.frame, &event)) return;
     if (hit.frame) FrameActivate(hit.frame);
     CloseMenuIfOutside(hit.frame);
     Frame * frame = GetEnabledOrNull(hit.frame);
@@ -418,7 +421,7 @@ static void OnRelease(const EventHdr *, const void * data) {
 
 // --- menus
 
-void FrameMouseOnClassStack(Frame * frame) {
+void FrameMouseOnClassStackBuilt(Frame * frame) {
     frame->mouse.pressCountAtCreation = s_pressCount;
     s_isHoverDirty = true;
     if (frame->Has(FRAME_STYLE_MODAL)) {  // releases what was under the pointer before
@@ -451,7 +454,7 @@ static void ReleaseMouseFromFrame(Frame * frame) {
         frame->mouse.buttons &= frame->mouse.buttons - 1;
         EventMouse event = s_lastMouse;
         event.button = button;
-        FrameSend<FrameMsgMouseUp>(frame, {MakeMouse(frame, event, false)});
+        FrameSend<FrameMsgMouseUp>(frame, {MakeMouse(frame, event, POINTER_OUTSIDE)});
     }
     if (s_drag.source == frame) CancelDrag();
     if (s_drag.target == frame)

@@ -6,8 +6,8 @@
 struct Timer {
     Frame * frame;  // null: cancelled during FrameTimersUpdate
     u32 code;
-    f32 seconds;
-    f32 elapsed;
+    f32 delaySeconds;
+    f32 elapsedSeconds;
 };
 
 static std::vector<Timer> s_timers;
@@ -42,12 +42,12 @@ void FrameTimersUpdate(f32 seconds) {
     const usize count = s_timers.size();
     for (usize index = 0; index < count; ++index) {
         Timer & timer = s_timers[index];
-        timer.elapsed += seconds;
-        if (!timer.frame || timer.seconds > timer.elapsed) continue;
+        timer.elapsedSeconds += seconds;
+        if (!timer.frame || timer.delaySeconds > timer.elapsedSeconds) continue;
         Frame * frame = timer.frame;
         timer.frame = nullptr;
         // May add timers and so reallocate s_timers.
-        FrameSend<FrameMsgTimer>(frame, {timer.code, timer.elapsed});
+        FrameSend<FrameMsgTimer>(frame, {timer.code, timer.elapsedSeconds});
     }
     std::erase_if(s_timers, [](const Timer & timer) { return !timer.frame; });
 }

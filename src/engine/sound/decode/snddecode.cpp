@@ -88,14 +88,14 @@ private:
             if (!m_source.Open(&format)) return CreateDecodedSound();
             m_isOpen = true;
         }
-        for (u32 framesLeft = s_framesPerPass; framesLeft; --framesLeft) {
+        for (u32 remainingFrames = s_framesPerPass; remainingFrames; --remainingFrames) {
             if (m_samples.Count() > MAX_SAMPLE_BYTES - MP3_MAX_FRAME_BYTES) return CreateDecodedSound();
             const u32 oldBytes = m_samples.Count();
             const u32 frameBytes = m_source.DecodeFrame(m_samples.AddUninit(MP3_MAX_FRAME_BYTES));
             m_samples.SetCount(oldBytes + frameBytes);
             if (!frameBytes) return CreateDecodedSound();
         }
-        return true;
+        return TASK_CONTINUES;
     }
 
     bool CreateDecodedSound() {
@@ -115,7 +115,7 @@ private:
             sound = SndGetDevice()->CreateSound(flags, format, bytes, samples);
         }
         m_samples.SetCapacity(0);
-        return false;
+        return TASK_ENDED;
     }
 
     Mp3Source m_source;
@@ -136,21 +136,21 @@ protected:
     StreamTask(u32 flags, const std::shared_ptr<SndFilter> & filter)
         : m_flags(flags | SND_FLAG_STREAMING), m_filter(filter) {}
 
-    virtual bool Open() = 0;  // sets format, bytes and m_granularity
+    virtual bool Open() = 0;  // sets format, bytes and m_writeBlockBytes
     virtual u32 ReadSource(u8 * data,
                            u32 dataBytes) = 0;  // returns the bytes written; fewer: end of the source
 
     u32 m_flags;
-    u32 m_granularity = 0;  // bytes; writes are a multiple of it
+    u32 m_writeBlockBytes = 0;  // bytes; writes are a multiple of it
 
 private:
     u32 GetIntervalMs() const override { return INTERVAL_MS; }
     bool Run() override {
         if (m_isReady) return RefillBuffer();
-        if (!Open()) return false;
+        if (!Open()) return TASK_ENDED;
         const u32 flags = format.channels > 1 ? m_flags & ~SND_FLAG_3D : m_flags;
         sound = SndGetDevice()->CreateSound(flags, format, bytes, nullptr);
-        if (!sound) return false;
+        if (!sound) return TASK_ENDED;
         if (m_filter) m_filter->Configure(format, bytes);
         const bool isFilled = WriteSamples(bytes);
         if (!isFilled) SndGetDevice()->ReleaseSound(std::exchange(sound, nullptr));
@@ -163,17 +163,18 @@ private:
         if (!SndGetDevice()->IsPlaying(sound))
             return !m_hasStartedPlaying;  // true: the owner has not started it yet
         m_hasStartedPlaying = true;
-        if (!SndGetDevice()->GetPlayPosition(sound, &playPosition)) return true;
+        if (!SndGetDevice()->GetPlayPosition(sound, &playPosition)) return TASK_CONTINUES;
         const u32 writePosition = static_cast<u32>(m_writtenBytes % bytes);
         const u32 freeBytes = playPosition < writePosition ? playPosition + bytes - writePosition
                                                            : playPosition - writePosition;
-        if (freeBytes > m_granularity + CURSOR_GAP_BYTES &&
-            !WriteSamples((freeBytes - CURSOR_GAP_BYTES) / m_granularity * m_granularity))
-            return false;
+        if (freeBytes > m_writeBlockBytes + CURSOR_GAP_BYTES &&
+            !WriteSamples((freeBytes - CURSOR_GAP_BYTES) / m_writeBlockBytes * m_writeBlockBytes))
+            return TASK_ENDED;
         // Continue until the rest of the buffer is filled with silence, which overwrites samples already played.
-        if (!m_hasSourceEnded || m_writtenBytes < (m_sourceEndBytes + bytes - 1) / bytes * bytes) return true;
+        if (!m_hasSourceEnded || m_writtenBytes < (m_sourceEndBytes + bytes - 1) / bytes * bytes)
+            return TASK_CONTINUES;
         SndGetDevice()->StopLooping(sound);
-        return false;
+        return TASK_ENDED;
     }
 
     bool WriteSamples(u32 bytesToWrite) {
@@ -213,9 +214,9 @@ private:
     bool Open() override {
         constexpr u32 BUFFER_FRAMES = 152;  // about four seconds
         if (!m_source.Open(&format)) return false;
-        m_granularity = Mp3GetFrameBytes(format.samplesPerSecond, format.channels, 2);
-        bytes = BUFFER_FRAMES * m_granularity;
-        return m_granularity != 0;
+        m_writeBlockBytes = Mp3GetFrameBytes(format.samplesPerSecond, format.channels, 2);
+        bytes = BUFFER_FRAMES * m_writeBlockBytes;
+        return m_writeBlockBytes != 0;
     }
 
     u32 ReadSource(u8 * data, u32 dataBytes) override {
@@ -251,7 +252,7 @@ private:
         constexpr u32 BUFFER_SECONDS = 4, BLOCKS_PER_BUFFER = 100;
         if (!SndPluginGetFormat(m_instance, &format)) return false;
         bytes = format.bytesPerSecond * BUFFER_SECONDS;
-        m_granularity = bytes / BLOCKS_PER_BUFFER / format.blockAlign * format.blockAlign;
+        m_writeBlockBytes = bytes / BLOCKS_PER_BUFFER / format.blockAlign * format.blockAlign;
         return true;
     }
     u32 ReadSource(u8 * data, u32 dataBytes) override {

@@ -14,6 +14,8 @@
 
 class SndFilter;
 
+constexpr bool TASK_ENDED = false, TASK_CONTINUES = true;  // results of DecodeTask::Run
+
 class DecodeTask {
 public:
     virtual ~DecodeTask() noexcept(false);
@@ -26,7 +28,7 @@ public:
 
 protected:
     friend struct DecodeTaskQueue;
-    virtual bool Run() = 0;  // false: the task has ended
+    virtual bool Run() = 0;
     virtual u32 GetIntervalMs() const = 0;
 
     std::atomic<bool> m_isReferenced = true;

@@ -49,7 +49,7 @@ void SndFilter::Reset() {
     m_readIndex = READ_AHEAD_SLOTS;
 }
 
-f32 SndFilter::GetLevel(u32 elapsedMs) {
+f32 SndFilter::ReadLevel(u32 elapsedMs) {
     const CritSectGuard guard(&m_lock);
     if (m_levels.empty() || m_readIndex == m_writeIndex) return 0;
     const f32 level = m_levels[m_readIndex];

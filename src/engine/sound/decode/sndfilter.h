@@ -11,8 +11,8 @@ class SndFilter {
 public:
     void Configure(const SndWaveFormat & format, u32 slots);
     void Process(const void * data, u32 bytes);
-    void Reset();                 // playback starts from the beginning
-    f32 GetLevel(u32 elapsedMs);  // 0 to 0.4; elapsedMs: since the last call
+    void Reset();                  // playback starts from the beginning
+    f32 ReadLevel(u32 elapsedMs);  // 0 to 0.4; elapsedMs: since the last call
 
 private:
     CritSect m_lock;

@@ -9,6 +9,7 @@ using namespace qmix;
 
 constexpr f32 UNITS_PER_METRE = 0.0254f;  // the unit of the world is an inch
 constexpr u32 MAX_HARDWARE_SOUNDS = 256;
+constexpr bool APPLY_NOW = false;  // not deferred
 
 struct DirectSound : SndDeviceSound {
     explicit DirectSound(DsBuffer * newBuffer) : buffer(newBuffer) {}
@@ -70,13 +71,13 @@ public:
     }
 
     // Hardware buffers cannot share samples with software buffers, so the samples are copied.
-    SndDeviceSound * DuplicateSound(SndDeviceSound * from) override {
-        const DirectSound & original = ToDirectSound(from);
+    SndDeviceSound * DuplicateSound(SndDeviceSound * sound) override {
+        const DirectSound & original = ToDirectSound(sound);
         const SndHardwareMode mode = SndGetHardwareMode();
         const bool useHardware =
             mode == SND_HARDWARE_FULL || (mode == SND_HARDWARE_PARTIAL && original.HasCaps(DS_CAPS_3D));
         if (useHardware && m_hardwareCount < MAX_HARDWARE_SOUNDS)
-            if (SndDeviceSound * const copy = CopyToHardware(from)) return copy;
+            if (SndDeviceSound * const copy = CopyToHardware(sound)) return copy;
         if (mode == SND_HARDWARE_FULL) return nullptr;
         DsBuffer * buffer = nullptr;
         return CheckResult(m_device->DuplicateBuffer(original.buffer, &buffer)) ? new DirectSound(buffer)
@@ -112,11 +113,11 @@ public:
                          static_cast<u32>(static_cast<f32>(format.samplesPerSecond) * params.pitchScale));
         if (params.flags & SND_FLAG_3D) {
             const f32 scale = params.flags & SND_FLAG_SCALE ? params.distanceScale : m_defaultScale;
-            DsBuffer3D parameters;
-            parameters.position = params.position;
-            parameters.minDistance = m_minFactor * scale;
-            parameters.maxDistance = m_maxFactor * scale;
-            ToDirectSound(sound).buffer->Set3DParameters(parameters, false);
+            DsBuffer3D buffer3d;
+            buffer3d.position = params.position;
+            buffer3d.minDistance = m_minFactor * scale;
+            buffer3d.maxDistance = m_maxFactor * scale;
+            ToDirectSound(sound).buffer->Set3DParameters(buffer3d, APPLY_NOW);
         }
         CheckResult(ToDirectSound(sound).buffer->SetPosition(0));
         CheckResult(ToDirectSound(sound).buffer->Play(params.flags & SND_LOOPING_MASK ? DS_PLAY_LOOPING : 0));
@@ -139,12 +140,12 @@ public:
         ToDirectSound(sound).buffer->SetFrequency(hertz);
     }
     void SetPosition(SndDeviceSound * sound, const Coord3f & position) override {
-        DsBuffer3D parameters;
+        DsBuffer3D buffer3d;
         if (!ToDirectSound(sound).HasCaps(DS_CAPS_3D) ||
-            ToDirectSound(sound).buffer->Get3DParameters(&parameters))
+            ToDirectSound(sound).buffer->Get3DParameters(&buffer3d))
             return;
-        parameters.position = position;
-        ToDirectSound(sound).buffer->Set3DParameters(parameters, false);
+        buffer3d.position = position;
+        ToDirectSound(sound).buffer->Set3DParameters(buffer3d, APPLY_NOW);
     }
 
     void UpdateListener(const Coord3f & position, const Coord3f & forward) override {
@@ -153,7 +154,7 @@ public:
         listener.position = position;
         listener.forward = forward;
         listener.up = {0, 0, -1};
-        CheckResult(m_device->SetListener(listener, false));
+        CheckResult(m_device->SetListener(listener, APPLY_NOW));
     }
     void Set3dSettings(f32 rolloff, f32 minFactor, f32 maxFactor, f32 defaultScale) override {
         m_rolloff = rolloff;
@@ -164,7 +165,7 @@ public:
         m_device->GetListener(&listener);
         listener.distanceFactor = UNITS_PER_METRE;
         listener.rolloffFactor = rolloff;
-        m_device->SetListener(listener, false);
+        m_device->SetListener(listener, APPLY_NOW);
     }
 
     void SetEnvironment(const SndRoomEnvironment & environment) override;
@@ -181,11 +182,11 @@ public:
 private:
     static u32 ToSpeakerMode(AudioSpeakerMode speakers) {
         switch (speakers) {
-        case AUDIO_SPEAKERS_QUAD: return 1;
-        case AUDIO_SPEAKERS_SURROUND: return 2;
-        case AUDIO_SPEAKERS_5POINT1: return 3;
-        case AUDIO_SPEAKERS_7POINT1: return 4;
-        default: return 0;
+        case AUDIO_SPEAKERS_QUAD: return SND_SPEAKERS_QUAD;
+        case AUDIO_SPEAKERS_SURROUND: return SND_SPEAKERS_SURROUND;
+        case AUDIO_SPEAKERS_5POINT1: return SND_SPEAKERS_5POINT1;
+        case AUDIO_SPEAKERS_7POINT1: return SND_SPEAKERS_7POINT1;
+        default: return SND_SPEAKERS_STEREO;
         }
     }
     static DirectSound & ToDirectSound(SndDeviceSound * sound) { return *static_cast<DirectSound *>(sound); }
@@ -207,16 +208,16 @@ private:
         return new DirectSound(buffer);
     }
 
-    SndDeviceSound * CopyToHardware(SndDeviceSound * from) {
-        DsBufferDescription description = ToDirectSound(from).buffer->GetDescription();
+    SndDeviceSound * CopyToHardware(SndDeviceSound * sound) {
+        DsBufferDescription description = ToDirectSound(sound).buffer->GetDescription();
         description.caps = (description.caps & ~DS_CAPS_SOFTWARE) | DS_CAPS_HARDWARE;
         SndDeviceSound * const copy = CreateFromDescription(description);
         if (!copy) return nullptr;
         SndRegions source, dest;
-        const bool isSourceLocked = LockSound(from, 0, description.bytes, &source);
+        const bool isSourceLocked = LockSound(sound, 0, description.bytes, &source);
         const bool isDestLocked = LockSound(copy, 0, description.bytes, &dest);
         if (isSourceLocked && isDestLocked) std::memcpy(dest.data1, source.data1, description.bytes);
-        if (isSourceLocked) UnlockSound(from, source);
+        if (isSourceLocked) UnlockSound(sound, source);
         if (isDestLocked) UnlockSound(copy, dest);
         if (isSourceLocked && isDestLocked) return copy;
         ReleaseSound(copy);

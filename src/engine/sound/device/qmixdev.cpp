@@ -29,7 +29,7 @@ public:
             m_isErrorLogged = false;
             return true;
         }
-        if (!std::exchange(m_isErrorLogged, true)) LogMsg(2, "Unable to initialize QMix.");
+        if (!std::exchange(m_isErrorLogged, true)) LogMsg(LOG_ERROR, "Unable to initialize QMix.");
         Shutdown();
         return false;
     }
@@ -96,10 +96,11 @@ public:
     void PlaySound(const SndPlayParams & params, const SndWaveFormat & format,
                    SndDeviceSound * sound) override {
         const CritSectGuard guard(&m_lock);
+        constexpr bool IS_PAUSED = true;
         AudioChannel & channel = ToMixerSound(sound).channel;
         if (!m_system) return;
         if (channel) AudioChannelStop(channel);
-        if (AudioSystemPlaySound(m_system, AUDIO_ANY_CHANNEL, ToMixerSound(sound).samples.get(), true,
+        if (AudioSystemPlaySound(m_system, AUDIO_ANY_CHANNEL, ToMixerSound(sound).samples.get(), IS_PAUSED,
                                  &channel))
             return;
         SetVolume(sound, params.effectiveVolume);
@@ -172,20 +173,23 @@ private:
     bool InitSystem() {
         u32 caps = 0;
         AudioSpeakerMode speakers = AUDIO_SPEAKERS_STEREO;
+        constexpr u32 MODE_OFFSET = u32{AUDIO_SPEAKERS_SURROUND} - u32{SND_SPEAKERS_SURROUND};
         if (SndGetGlobalVar(SND_VAR_WINMM))
             AudioSystemSelectOutput(m_system, AUDIO_OUTPUT_WINMM);  // the default is the system output
         else if (SndGetGlobalVar(SND_VAR_ASIO))
             AudioSystemSelectOutput(m_system, AUDIO_OUTPUT_ASIO);
         if (AudioSystemGetDriverCaps(m_system, 0, &caps, nullptr, nullptr, &speakers)) return false;
-        m_speakerMode =
-            speakers >= AUDIO_SPEAKERS_SURROUND && speakers <= AUDIO_SPEAKERS_7POINT1 ? speakers - 2u : 0;
+        m_speakerMode = speakers >= AUDIO_SPEAKERS_SURROUND && speakers <= AUDIO_SPEAKERS_7POINT1
+                            ? speakers - MODE_OFFSET
+                            : u32{SND_SPEAKERS_STEREO};
         AudioSystemSetSoftwareChannels(m_system, MAX_CHANNELS);
         AudioSystemSetSpeakerMode(m_system, m_forceStereo ? AUDIO_SPEAKERS_STEREO : speakers);
         // A higher quality has a lower latency.
         static constexpr u32 BLOCK_COUNTS[SND_NUM_QUALITIES] = {8, 8, 6, 4, 4};
+        constexpr u32 FAST_BLOCK_COUNT = 4, SAFE_BLOCK_COUNT = 10;
         u32 blocks = BLOCK_COUNTS[std::min(SndGetQuality(), SND_NUM_QUALITIES - 1)];
-        if (SndGetGlobalVar(SND_VAR_FAST_BUFFER)) blocks = 4;
-        if (caps & AUDIO_CAPS_EMULATED || SndGetGlobalVar(SND_VAR_WINMM)) blocks = 10;
+        if (SndGetGlobalVar(SND_VAR_FAST_BUFFER)) blocks = FAST_BLOCK_COUNT;
+        if (caps & AUDIO_CAPS_EMULATED || SndGetGlobalVar(SND_VAR_WINMM)) blocks = SAFE_BLOCK_COUNT;
         AudioSystemSetMixBuffer(m_system, BLOCK_SAMPLES, blocks);
         // This device uses no streams of the mixer, so a thread for them would only wake the CPU needlessly.
         if (AudioSystemInit(m_system, MAX_CHANNELS, AUDIO_INIT_STREAMS_BY_UPDATE, nullptr)) return false;

@@ -4,7 +4,8 @@
 
 constexpr u32 MAX_SKIPPED_BYTES = 4096;  // maximum length of other data before a frame
 constexpr u32 LAYER_3 = 1, MODE_MONO = 3;
-constexpr u32 STORE_BYTES = 8192, STORE_SHIFT = 4096, STORE_SLACK = sizeof(Mp3Stream::store) - STORE_BYTES;
+constexpr u32 RESERVOIR_BYTES = 8192, RESERVOIR_SHIFT = 4096,
+              RESERVOIR_PADDING = sizeof(Mp3Stream::reservoir) - RESERVOIR_BYTES;
 
 static bool s_isStarted;
 
@@ -17,29 +18,29 @@ void Mp3Startup() {
 
 // Returns false if the data is not a header.
 static bool ReadHeader(const u8 * data, Mp3Header * header) {
-    const u32 word = static_cast<u32>(data[0]) << 24 | data[1] << 16 | data[2] << 8 | data[3];
-    if (word >> 21 != 0x7FF) return false;
-    header->mpeg25 = !(word >> 20 & 1);
-    header->mpeg1 = word >> 19 & 1;
-    header->crc = !(word >> 16 & 1);
-    header->bitrateIndex = word >> 12 & 15;
-    header->rateIndex = word >> 10 & 3;
-    header->padding = word >> 9 & 1;
-    header->mode = word >> 6 & 3;
-    header->modeExtension = word >> 4 & 3;
-    return (word >> 17 & 3) == LAYER_3 && header->bitrateIndex != 15 && header->rateIndex != 3;
+    const u32 headerBits = static_cast<u32>(data[0]) << 24 | data[1] << 16 | data[2] << 8 | data[3];
+    if (headerBits >> 21 != 0x7FF) return false;
+    header->isMpeg25 = !(headerBits >> 20 & 1);
+    header->isMpeg1 = headerBits >> 19 & 1;
+    header->hasCrc = !(headerBits >> 16 & 1);
+    header->bitrateIndex = headerBits >> 12 & 15;
+    header->rateIndex = headerBits >> 10 & 3;
+    header->padding = headerBits >> 9 & 1;
+    header->mode = headerBits >> 6 & 3;
+    header->modeExtension = headerBits >> 4 & 3;
+    return (headerBits >> 17 & 3) == LAYER_3 && header->bitrateIndex != 15 && header->rateIndex != 3;
 }
 
-static void ReadGranuleInfo(bool mpeg1, Mp3Bits * bits, Mp3Granule * granule) {
+static void ReadGranuleInfo(bool isMpeg1, Mp3Bits * bits, Mp3Granule * granule) {
     *granule = {};
     granule->bits = bits->Read(12);
-    granule->pairs = bits->Read(9);
+    granule->pairCount = bits->Read(9);
     granule->globalGain = bits->Read(8);
-    granule->scaleCompress = bits->Read(mpeg1 ? 4 : 9);
-    granule->windowSwitching = bits->ReadFlag();
-    if (granule->windowSwitching) {
+    granule->scaleCompress = bits->Read(isMpeg1 ? 4 : 9);
+    granule->hasWindowSwitching = bits->ReadFlag();
+    if (granule->hasWindowSwitching) {
         granule->blockType = bits->Read(2);
-        granule->mixed = bits->ReadFlag();
+        granule->isMixed = bits->ReadFlag();
         for (u32 i = 0; i < 2; ++i) granule->tables[i] = bits->Read(5);
         for (u32 & gain : granule->windowGain) gain = bits->Read(3);
     } else {
@@ -47,7 +48,7 @@ static void ReadGranuleInfo(bool mpeg1, Mp3Bits * bits, Mp3Granule * granule) {
         granule->region0Count = bits->Read(4);
         granule->region1Count = bits->Read(3);
     }
-    if (mpeg1) granule->preflag = bits->ReadFlag();
+    if (isMpeg1) granule->hasPreemphasis = bits->ReadFlag();
     granule->scaleShift = bits->Read(1);
     granule->quadrupleTable = bits->Read(1);
 }
@@ -55,28 +56,28 @@ static void ReadGranuleInfo(bool mpeg1, Mp3Bits * bits, Mp3Granule * granule) {
 // Reads the data between the header and the main data.
 static bool ReadSideInfo(Mp3Stream * stream) {
     const Mp3Header & header = stream->header;
-    const bool isMono = header.mode == MODE_MONO, mpeg1 = header.mpeg1;
-    const u32 infoBytes = mpeg1 ? isMono ? 17 : 32 : isMono ? 9 : 17;
+    const bool isMono = header.mode == MODE_MONO, isMpeg1 = header.isMpeg1;
+    const u32 infoBytes = isMpeg1 ? isMono ? 17 : 32 : isMono ? 9 : 17;
     if (stream->sourceBytes - stream->position < infoBytes) return false;
     u8 info[32 + 8] = {};
     std::memcpy(info, stream->source + stream->position, infoBytes);
     stream->position += infoBytes;
 
     stream->channels = isMono ? 1 : 2;
-    stream->granules = mpeg1 ? 2 : 1;
+    stream->granules = isMpeg1 ? 2 : 1;
     Mp3Bits bits{info, 0};
-    stream->mainDataBegin = bits.Read(mpeg1 ? 9 : 8);
-    bits.Read(mpeg1 ? isMono ? 5 : 3 : isMono ? 1 : 2);  // private bits of the encoder
-    for (u32 channel = 0; mpeg1 && channel < stream->channels; ++channel)
+    stream->mainDataBegin = bits.Read(isMpeg1 ? 9 : 8);
+    bits.Read(isMpeg1 ? isMono ? 5 : 3 : isMono ? 1 : 2);  // private bits of the encoder
+    for (u32 channel = 0; isMpeg1 && channel < stream->channels; ++channel)
         for (bool & shared : stream->sharedScales[channel]) shared = bits.ReadFlag();
     for (u32 granule = 0; granule < stream->granules; ++granule)
         for (u32 channel = 0; channel < stream->channels; ++channel)
-            ReadGranuleInfo(mpeg1, &bits, &stream->granuleInfos[granule][channel]);
+            ReadGranuleInfo(isMpeg1, &bits, &stream->granuleInfos[granule][channel]);
 
     stream->sampleRate = MP3_RATES[Mp3Version(header)][header.rateIndex];
     const u32 frameBytes =
-        MP3_BITRATES[mpeg1][header.bitrateIndex] * 1000u * (mpeg1 ? 144 : 72) / stream->sampleRate;
-    const u32 bytesBefore = 4 + (header.crc ? 2 : 0) + infoBytes;
+        MP3_BITRATES[isMpeg1][header.bitrateIndex] * 1000u * (isMpeg1 ? 144 : 72) / stream->sampleRate;
+    const u32 bytesBefore = 4 + (header.hasCrc ? 2 : 0) + infoBytes;
     stream->frameBytes = std::max(frameBytes + header.padding, bytesBefore) - bytesBefore;
     return true;
 }
@@ -88,34 +89,36 @@ static bool FindFrame(Mp3Stream * stream) {
     for (u32 position = stream->position; position + 4 <= end; ++position) {
         Mp3Header header;
         if (!ReadHeader(stream->source + position, &header)) continue;
-        const Mp3Header & first = stream->first;
-        if (stream->isOpen && (header.mpeg1 != first.mpeg1 || header.mpeg25 != first.mpeg25 ||
-                               header.rateIndex != first.rateIndex))
+        const Mp3Header & firstHeader = stream->firstHeader;
+        if (stream->isOpen &&
+            (header.isMpeg1 != firstHeader.isMpeg1 || header.isMpeg25 != firstHeader.isMpeg25 ||
+             header.rateIndex != firstHeader.rateIndex))
             continue;
-        if (!stream->isOpen) stream->first = header;
+        if (!stream->isOpen) stream->firstHeader = header;
         stream->isOpen = true;
         stream->header = header;
-        stream->position = std::min(position + 4 + (header.crc ? 2 : 0), stream->sourceBytes);
+        stream->position = std::min(position + 4 + (header.hasCrc ? 2 : 0), stream->sourceBytes);
         return ReadSideInfo(stream);
     }
     return false;
 }
 
 // Adds the frame's main data to the stored data. Returns false if the frame begins in data that is missing.
-static bool StoreMainData(Mp3Stream * stream, Mp3Bits * bits) {
-    if (stream->storedBytes + stream->frameBytes >= STORE_BYTES - 4) {
-        std::memmove(stream->store, stream->store + STORE_SHIFT, STORE_BYTES - STORE_SHIFT);
-        stream->storedBytes -= STORE_SHIFT;
+static bool AppendToReservoir(Mp3Stream * stream, Mp3Bits * bits) {
+    if (stream->reservoirBytes + stream->frameBytes >= RESERVOIR_BYTES - 4) {
+        std::memmove(stream->reservoir, stream->reservoir + RESERVOIR_SHIFT,
+                     RESERVOIR_BYTES - RESERVOIR_SHIFT);
+        stream->reservoirBytes -= RESERVOIR_SHIFT;
     }
-    const u32 previousBytes = stream->storedBytes;
+    const u32 previousBytes = stream->reservoirBytes;
     const u32 availableBytes = std::min(stream->frameBytes, stream->sourceBytes - stream->position);
-    std::memcpy(stream->store + previousBytes, stream->source + stream->position, availableBytes);
-    std::memset(stream->store + previousBytes + availableBytes, 0,
-                stream->frameBytes - availableBytes + STORE_SLACK);
+    std::memcpy(stream->reservoir + previousBytes, stream->source + stream->position, availableBytes);
+    std::memset(stream->reservoir + previousBytes + availableBytes, 0,
+                stream->frameBytes - availableBytes + RESERVOIR_PADDING);
     stream->position += availableBytes;
-    stream->storedBytes += stream->frameBytes;
+    stream->reservoirBytes += stream->frameBytes;
     if (previousBytes < stream->mainDataBegin) return false;
-    *bits = {stream->store, (previousBytes - stream->mainDataBegin) * 8};
+    *bits = {stream->reservoir, (previousBytes - stream->mainDataBegin) * 8};
     return true;
 }
 
@@ -170,7 +173,7 @@ bool Mp3Open(Mp3Stream * stream, const void * data, u32 bytes, SndWaveFormat * f
 Mp3Result Mp3Decode(Mp3Stream * stream, u8 ** output, u32 * outputBytes) {
     if (!VERIFY(s_isStarted) || !VERIFY(stream) || !VERIFY(output) || !VERIFY(outputBytes)) return MP3_END;
     Mp3Bits bits;
-    if (!FindFrame(stream) || !StoreMainData(stream, &bits)) return MP3_END;
+    if (!FindFrame(stream) || !AppendToReservoir(stream, &bits)) return MP3_END;
     i16 samples[2][2 * MP3_LINES];
     for (u32 granule = 0; granule < stream->granules; ++granule)
         DecodeGranule(stream, granule, &bits, samples);

@@ -19,6 +19,8 @@ constexpr u32 MP3_LINES = 576;             // lines of a spectrum, and samples o
 constexpr u32 MP3_SUBBANDS = 32;           // each has 18 lines
 constexpr u32 MP3_MAX_FRAME_BYTES = 4608;  // decoded samples: two granules, two channels
 
+constexpr u32 MP3_LONG_BANDS = 22, MP3_SHORT_BANDS = 13;  // scale factor bands of a block
+
 enum Mp3Result : i32 {
     MP3_BUFFER_FULL = -2,  // the frame is skipped; the next call continues after it
     MP3_END = 0,           // end of the data, or a frame whose beginning is missing
@@ -26,9 +28,9 @@ enum Mp3Result : i32 {
 };
 
 struct Mp3Header {
-    bool mpeg1;  // false: MPEG-2, whose frames have only one granule
-    bool mpeg25;
-    bool crc;
+    bool isMpeg1;  // false: MPEG-2, whose frames have only one granule
+    bool isMpeg25;
+    bool hasCrc;
     u32 bitrateIndex;
     u32 rateIndex;
     u32 padding;
@@ -38,26 +40,26 @@ struct Mp3Header {
 
 struct Mp3Granule {  // how the spectrum of one channel is stored
     u32 bits;        // size of the scale factors and the spectrum
-    u32 pairs;
+    u32 pairCount;
     u32 globalGain;
     u32 scaleCompress;
-    bool windowSwitching;
+    bool hasWindowSwitching;
     u32 blockType;
-    bool mixed;
+    bool isMixed;
     u32 tables[3];
     u32 windowGain[3];
     u32 region0Count;
     u32 region1Count;
-    bool preflag;
+    bool hasPreemphasis;
     u32 scaleShift;
     u32 quadrupleTable;
 };
 
 struct Mp3ScaleFactors {
-    u8 longBand[22];
-    u8 shortBand[13][3];    // for each of three windows
-    u8 longNoPosition[22];  // the scale factor that means: no intensity position
-    u8 shortNoPosition[13];
+    u8 longBand[MP3_LONG_BANDS];
+    u8 shortBand[MP3_SHORT_BANDS][3];   // for each of three windows
+    u8 longNoPosition[MP3_LONG_BANDS];  // the scale factor that means: no intensity position
+    u8 shortNoPosition[MP3_SHORT_BANDS];
 };
 
 struct Mp3Stream {
@@ -66,7 +68,7 @@ struct Mp3Stream {
     u32 position;
 
     bool isOpen;
-    Mp3Header first;  // later frames have the same version and rate
+    Mp3Header firstHeader;  // later frames have the same version and rate
     Mp3Header header;
     u32 sampleRate;
     u32 channels;        // in this frame
@@ -78,12 +80,12 @@ struct Mp3Stream {
     bool sharedScales[2][4];
     Mp3Granule granuleInfos[2][2];
     Mp3ScaleFactors scales[2][2];
-    bool wideIntensity;  // MPEG-2: the steps between its positions are twice as large
+    bool hasWideIntensity;  // MPEG-2: the steps between its positions are twice as large
 
     // Main data of several frames, because the data of a frame may begin before its header. Zeros follow, so that
     // reading past the end is harmless.
-    u32 storedBytes;
-    u8 store[8192 + 4096];
+    u32 reservoirBytes;
+    u8 reservoir[8192 + 4096];
 
     f32 overlap[2][MP3_SUBBANDS][20];  // the part of the last granule that is added to the next one
     f32 history[2][15 + 20][64];  // earlier slots that the synthesis window needs, and those of the granule

@@ -8,9 +8,10 @@
 #include "engine/sound/mp3/mp3tables.h"
 #include <cstring>
 
-constexpr u32 MP3_SHORT = 2;             // the block type with three short windows
-constexpr u32 MP3_MIXED_LINES = 36;      // lines at the start of a mixed block that belong to a long one
-constexpr u32 MP3_FIRST_MIXED_BAND = 3;  // first short band of a mixed block
+constexpr u32 MP3_START = 1, MP3_STOP = 3;  // the block types before and after short windows
+constexpr u32 MP3_SHORT = 2;                // the block type with three short windows
+constexpr u32 MP3_MIXED_LINES = 36;         // lines at the start of a mixed block that belong to a long one
+constexpr u32 MP3_FIRST_MIXED_BAND = 3;     // first short band of a mixed block
 
 // Reads the highest bits first. Eight bytes must be readable at the position.
 struct Mp3Bits {
@@ -30,7 +31,7 @@ struct Mp3Bits {
     bool ReadFlag() { return Read(1) != 0; }
 };
 
-inline u32 Mp3Version(const Mp3Header & header) { return header.mpeg1 ? 0 : header.mpeg25 ? 2 : 1; }
+inline u32 Mp3Version(const Mp3Header & header) { return header.isMpeg1 ? 0 : header.isMpeg25 ? 2 : 1; }
 inline const Mp3Bands & Mp3GetBands(const Mp3Header & header) {
     return MP3_BANDS[Mp3Version(header)][header.rateIndex];
 }

@@ -4,14 +4,15 @@
 
 // Prefix codes are looked up in tables: first eight bits, then four bits at a time.
 struct CodeEntry {
-    u16 next;  // table for the next bits of longer codes, or 0
-    u8 bits;   // number of bits that this step uses
+    u16 nextTable;  // table for the next bits of longer codes, or 0
+    u8 usedBits;    // number of bits that this step uses
     u8 value;
 };
 constexpr u32 ROOT_BITS = 8, STEP_BITS = 4;
 constexpr u32 CODE_ENTRY_COUNT = 8304;  // exact size of all tables
 
 constexpr i32 MAX_VALUE = 15 + (1 << 13) - 1;
+constexpr i32 GAIN_BIAS = 210;  // subtracted from the stored global gain
 constexpr i32 MIN_GAIN = -400;  // in quarters of a power of two, like all gains here
 
 static CodeEntry s_codeEntries[CODE_ENTRY_COUNT];
@@ -20,20 +21,20 @@ static f32 s_powers[2 * MAX_VALUE + 1];  // value^(4/3), starting at -MAX_VALUE
 static f32 s_gains[512];
 
 static u32 AddCode(u32 root, const Mp3Code & code, u32 usedEntries) {
-    u32 table = root, width = ROOT_BITS, remainingBits = code.bits;
+    u32 table = root, width = ROOT_BITS, remainingBits = code.bitCount;
     while (remainingBits > width) {
         CodeEntry & entry =
-            s_codeEntries[table + (code.code >> (remainingBits - width) & ((1u << width) - 1))];
-        if (!entry.next) {
+            s_codeEntries[table + (code.bitPattern >> (remainingBits - width) & ((1u << width) - 1))];
+        if (!entry.nextTable) {
             entry = {static_cast<u16>(usedEntries), static_cast<u8>(width), 0};
             usedEntries += 1u << STEP_BITS;
         }
-        table = entry.next;
+        table = entry.nextTable;
         remainingBits -= width;
         width = STEP_BITS;
     }
     const u32 unusedBits = width - remainingBits;  // bits that do not belong to the code
-    const u32 index = (code.code & ((1u << remainingBits) - 1)) << unusedBits;
+    const u32 index = (code.bitPattern & ((1u << remainingBits) - 1)) << unusedBits;
     std::fill_n(&s_codeEntries[table + index], 1u << unusedBits,
                 CodeEntry{0, static_cast<u8>(remainingBits), code.value});
     return usedEntries;
@@ -56,13 +57,13 @@ void Mp3SpectrumStartup() {
 // Removes a code from the window, and returns its value. The longest code has 19 bits.
 static u32 DecodeCode(u32 root, u64 * window, u32 * usedBits) {
     CodeEntry entry = s_codeEntries[root + (*window >> (64 - ROOT_BITS))];
-    while (entry.next) {
-        *window <<= entry.bits;
-        *usedBits += entry.bits;
-        entry = s_codeEntries[entry.next + (*window >> (64 - STEP_BITS))];
+    while (entry.nextTable) {
+        *window <<= entry.usedBits;
+        *usedBits += entry.usedBits;
+        entry = s_codeEntries[entry.nextTable + (*window >> (64 - STEP_BITS))];
     }
-    *window <<= entry.bits;
-    *usedBits += entry.bits;
+    *window <<= entry.usedBits;
+    *usedBits += entry.usedBits;
     return entry.value;
 }
 
@@ -115,12 +116,12 @@ static u32 DecodeQuadruples(bool usesFixedCodes, Mp3Bits * bits, u32 end, i16 * 
 
 static u32 DecodeValues(const Mp3Granule & granule, const Mp3Bands & bands, Mp3Bits * bits, u32 end,
                         i16 values[MP3_LINES + 4]) {
-    const u32 pairLines = std::min(granule.pairs * 2, MP3_LINES);
+    const u32 pairLines = std::min(granule.pairCount * 2, MP3_LINES);
     u32 region1, region2 = pairLines;
-    if (!granule.windowSwitching) {
-        region1 = bands.longBand[std::min(granule.region0Count + 1, 22u)];
-        region2 = bands.longBand[std::min(granule.region0Count + granule.region1Count + 2, 22u)];
-    } else if (granule.blockType == MP3_SHORT && !granule.mixed)
+    if (!granule.hasWindowSwitching) {
+        region1 = bands.longBand[std::min(granule.region0Count + 1, MP3_LONG_BANDS)];
+        region2 = bands.longBand[std::min(granule.region0Count + granule.region1Count + 2, MP3_LONG_BANDS)];
+    } else if (granule.blockType == MP3_SHORT && !granule.isMixed)
         region1 = bands.shortBand[3] * 3u;
     else
         region1 = bands.longBand[8];
@@ -140,10 +141,10 @@ static void ReadScales(const Mp3Stream & stream, u32 granule, u32 channel, Mp3Bi
     std::memset(scales->shortNoPosition, 7, sizeof(scales->shortNoPosition));
 
     if (info.blockType == MP3_SHORT) {
-        if (info.mixed)
+        if (info.isMixed)
             for (u32 band = 0; band < 8; ++band)
                 scales->longBand[band] = static_cast<u8>(bits->Read(scaleBits[0]));
-        for (u32 band = info.mixed ? MP3_FIRST_MIXED_BAND : 0; band < 12; ++band)
+        for (u32 band = info.isMixed ? MP3_FIRST_MIXED_BAND : 0; band < MP3_SHORT_BANDS - 1; ++band)
             for (u8 & scale : scales->shortBand[band])
                 scale = static_cast<u8>(bits->Read(scaleBits[band >= 6]));
         return;
@@ -183,16 +184,16 @@ static void ReadScalesMpeg2(Mp3Stream * stream, u32 channel, Mp3Bits * bits, Mp3
     Mp3Granule & info = stream->granuleInfos[0][channel];
     const bool isIntensity = channel == 1 && stream->header.modeExtension & 1;
     if (isIntensity)
-        stream->wideIntensity = info.scaleCompress & 1;
+        stream->hasWideIntensity = info.scaleCompress & 1;
     else
-        info.preflag = info.scaleCompress >= 500;
+        info.hasPreemphasis = info.scaleCompress >= 500;
 
     const ScaleLayout layout =
         isIntensity ? GetIntensityLayout(info.scaleCompress / 2) : GetScaleLayout(info.scaleCompress);
     const bool isShort = info.blockType == MP3_SHORT;
-    const u8 * const counts = MP3_SCALE_COUNTS[layout.row][!isShort ? 0 : info.mixed ? 2 : 1];
-    u32 longBands = !isShort ? 21 : info.mixed ? 6 : 0, longBand = 0;
-    u32 shortBand = info.mixed ? MP3_FIRST_MIXED_BAND : 0, window = 0;
+    const u8 * const counts = MP3_SCALE_COUNTS[layout.row][!isShort ? 0 : info.isMixed ? 2 : 1];
+    u32 longBands = !isShort ? 21 : info.isMixed ? 6 : 0, longBand = 0;
+    u32 shortBand = info.isMixed ? MP3_FIRST_MIXED_BAND : 0, window = 0;
     for (u32 part = 0; part < 4; ++part) {
         const u32 size = layout.bits[part];
         const u8 noPosition = static_cast<u8>((1u << size) - 1);
@@ -217,18 +218,18 @@ static void Requantize(const i16 * values, u32 start, u32 end, i32 gain, f32 * s
 
 static void RequantizeBands(const Mp3Granule & granule, const Mp3ScaleFactors & scales,
                             const Mp3Bands & bands, const i16 * values, u32 lines, f32 * spectrum) {
-    const i32 gain = static_cast<i32>(granule.globalGain) - 210, step = granule.scaleShift ? 4 : 2;
+    const i32 gain = static_cast<i32>(granule.globalGain) - GAIN_BIAS, step = granule.scaleShift ? 4 : 2;
     const bool isShort = granule.blockType == MP3_SHORT;
-    const u32 longLines = !isShort ? lines : granule.mixed ? std::min(lines, MP3_MIXED_LINES) : 0;
-    for (u32 band = 0; band < 22 && bands.longBand[band] < longLines; ++band) {
-        const i32 scale = scales.longBand[band] + (granule.preflag ? MP3_PREEMPHASIS[band] : 0);
+    const u32 longLines = !isShort ? lines : granule.isMixed ? std::min(lines, MP3_MIXED_LINES) : 0;
+    for (u32 band = 0; band < MP3_LONG_BANDS && bands.longBand[band] < longLines; ++band) {
+        const i32 scale = scales.longBand[band] + (granule.hasPreemphasis ? MP3_PREEMPHASIS[band] : 0);
         Requantize(values, bands.longBand[band], std::min<u32>(bands.longBand[band + 1], longLines),
                    gain - step * scale, spectrum);
     }
     if (!isShort) return;
 
     u32 line = longLines;
-    for (u32 band = granule.mixed ? MP3_FIRST_MIXED_BAND : 0; band < 13; ++band)
+    for (u32 band = granule.isMixed ? MP3_FIRST_MIXED_BAND : 0; band < MP3_SHORT_BANDS; ++band)
         for (u32 window = 0; window < 3; ++window) {
             const u32 end = std::min<u32>(line + bands.shortBand[band + 1] - bands.shortBand[band], lines);
             Requantize(values, line, end,
@@ -247,7 +248,7 @@ u32 Mp3ReadSpectrum(Mp3Stream * stream, u32 granule, u32 channel, Mp3Bits * bits
     const u32 end = bits->position + info.bits;
 
     *scales = {};
-    if (stream->header.mpeg1)
+    if (stream->header.isMpeg1)
         ReadScales(*stream, granule, channel, bits, scales);
     else
         ReadScalesMpeg2(stream, channel, bits, scales);

@@ -6,6 +6,7 @@
 // Intensity stereo stores one spectrum for both channels and, for each band, a position between left and right. The
 // positions are stored instead of the right channel's scale factors, in the bands where that channel is silent.
 constexpr u8 NO_POSITION = 0xFF;
+constexpr bool SKIP_FIRST_BAND = false, USE_FIRST_BAND = true;  // for SetLongPositions
 constexpr u32 POSITIONS_MPEG1 = 7, POSITIONS_MPEG2 = 32;
 
 struct Gains {
@@ -13,12 +14,12 @@ struct Gains {
     f32 right;
 };
 
-static Gains GetGains(const Mp3Stream & stream, u32 position) {
-    if (stream.header.mpeg1) {
+static Gains GetIntensityGains(const Mp3Stream & stream, u32 position) {
+    if (stream.header.isMpeg1) {
         const f32 ratio = std::tan(static_cast<f32>(position) * (std::numbers::pi_v<f32> / 12));
         return {ratio / (1 + ratio), 1 / (1 + ratio)};
     }
-    const f32 quarters = stream.wideIntensity ? 2.0f : 1.0f;
+    const f32 quarters = stream.hasWideIntensity ? 2.0f : 1.0f;
     const f32 gain = std::exp2(-quarters / 4 * static_cast<f32>((position + 1) / 2));
     return position & 1 ? Gains{gain, 1} : Gains{1, gain};
 }
@@ -35,10 +36,10 @@ static void SetLongPositions(const Mp3ScaleFactors & scales, const Mp3Bands & ba
     u32 band = 0;
     if (!canStartAtFirstBand || right[last] != 0)
         while (bands.longBand[band] <= last) ++band;
-    for (; band < 22 && bands.longBand[band] < end; ++band) {
+    for (; band < MP3_LONG_BANDS && bands.longBand[band] < end; ++band) {
         const u32 start = bands.longBand[band], bandEnd = std::min<u32>(bands.longBand[band + 1], end);
         u8 position = scales.longBand[band];
-        if (band == 21)
+        if (band == MP3_LONG_BANDS - 1)
             position = positions[start - 1];  // it has no scale factor, so the previous position applies
         else if (position >= scales.longNoPosition[band])
             position = NO_POSITION;
@@ -58,13 +59,13 @@ static bool SetShortPositions(const Mp3ScaleFactors & scales, const Mp3Bands & b
         const auto getEnd = [&](u32 band) {
             return getStart(band) + bands.shortBand[band + 1] - bands.shortBand[band];
         };
-        u32 band = 13;
+        u32 band = MP3_SHORT_BANDS;
         while (band > firstBand && IsSilent(right, getStart(band - 1), getEnd(band - 1))) --band;
         isSilent &= band == firstBand;
-        for (; band < 13; ++band) {
+        for (; band < MP3_SHORT_BANDS; ++band) {
             u8 position = scales.shortBand[band][window];
-            if (band == 12)
-                position = positions[getStart(11)];
+            if (band == MP3_SHORT_BANDS - 1)
+                position = positions[getStart(MP3_SHORT_BANDS - 2)];
             else if (position >= scales.shortNoPosition[band])
                 position = NO_POSITION;
             std::fill(positions + getStart(band), positions + getEnd(band), position);
@@ -79,11 +80,11 @@ static void FindPositions(const Mp3Stream & stream, u32 granule, const f32 * rig
     const Mp3ScaleFactors & scales = stream.scales[granule][1];
     const Mp3Bands & bands = Mp3GetBands(stream.header);
     if (left.blockType != MP3_SHORT)
-        SetLongPositions(scales, bands, right, MP3_LINES, false, positions);
-    else if (!left.mixed)
+        SetLongPositions(scales, bands, right, MP3_LINES, SKIP_FIRST_BAND, positions);
+    else if (!left.isMixed)
         SetShortPositions(scales, bands, right, 0, positions);
     else if (SetShortPositions(scales, bands, right, MP3_FIRST_MIXED_BAND, positions))
-        SetLongPositions(scales, bands, right, MP3_MIXED_LINES, true, positions);
+        SetLongPositions(scales, bands, right, MP3_MIXED_LINES, USE_FIRST_BAND, positions);
 }
 
 void Mp3Stereo(const Mp3Stream & stream, u32 granule, f32 left[MP3_LINES], f32 right[MP3_LINES]) {
@@ -103,8 +104,9 @@ void Mp3Stereo(const Mp3Stream & stream, u32 granule, f32 left[MP3_LINES], f32 r
         }
     if (jointFlags & INTENSITY) {
         Gains gains[POSITIONS_MPEG2];
-        const u32 count = stream.header.mpeg1 ? POSITIONS_MPEG1 : POSITIONS_MPEG2;
-        for (u32 position = 0; position < count; ++position) gains[position] = GetGains(stream, position);
+        const u32 count = stream.header.isMpeg1 ? POSITIONS_MPEG1 : POSITIONS_MPEG2;
+        for (u32 position = 0; position < count; ++position)
+            gains[position] = GetIntensityGains(stream, position);
         for (u32 line = 0; line < MP3_LINES; ++line)
             if (positions[line] != NO_POSITION) {
                 left[line] = common[line] * gains[positions[line]].left;

@@ -6,28 +6,30 @@
 #include <immintrin.h>
 #include <numbers>
 
-constexpr u32 LINES = 18, SLOTS = 18;  // in a subband: the transform turns its lines into as many time slots
-constexpr u32 PADDED_SLOTS = 20;       // slots, rounded up to complete vectors
-constexpr u32 HISTORY_SLOTS = 15;      // earlier slots that the window needs
+// The transform turns the lines of a subband into as many time slots.
+constexpr u32 SUBBAND_LINES = 18, SUBBAND_SLOTS = 18;
+constexpr u32 PADDED_SLOTS = 20;   // slots, rounded up to complete vectors
+constexpr u32 HISTORY_SLOTS = 15;  // earlier slots that the window needs
 constexpr f64 PI = std::numbers::pi;
 
 static bool s_useVectors = true;
-static f32 s_aliasKeep[8], s_aliasCross[8];
+static f32 s_aliasOwnFactors[8], s_aliasCrossFactors[8];
 // Factors from the lines of a subband to its slots, followed by those to the part that is added to the next granule.
 // They include the window, and the alternating signs of odd subbands. Index: odd subband; block type.
-static f32 s_subbandFactors[2][4][LINES][2 * PADDED_SLOTS];
+static f32 s_subbandFactors[2][4][SUBBAND_LINES][2 * PADDED_SLOTS];
 static f32 s_cosineFactors[32];  // factors of the cosine transform; those for N values start at N / 2
 static f32 s_window[512];        // scaled so that the maximum signal is 32767
 
-static f64 GetBlockWindow(u32 type, u32 i) {
+static f64 GetBlockWindow(u32 blockType, u32 i) {
     const f64 longWindow = std::sin((i + 0.5) * PI / 36), shortWindow = std::sin((i % 18 + 0.5) * PI / 12);
-    if (type == 1 && i >= 18) return i < 24 ? 1 : i < 30 ? shortWindow : 0;
-    if (type == 3 && i < 18) return i < 6 ? 0 : i < 12 ? std::sin((i - 6 + 0.5) * PI / 12) : 1;
+    if (blockType == MP3_START && i >= 18) return i < 24 ? 1 : i < 30 ? shortWindow : 0;
+    if (blockType == MP3_STOP && i < 18) return i < 6 ? 0 : i < 12 ? std::sin((i - 6 + 0.5) * PI / 12) : 1;
     return longWindow;
 }
 
-static f64 GetSubbandFactor(u32 type, u32 line, u32 i) {
-    if (type != MP3_SHORT) return std::cos(PI / 72 * (2 * i + 19) * (2 * line + 1)) * GetBlockWindow(type, i);
+static f64 GetSubbandFactor(u32 blockType, u32 line, u32 i) {
+    if (blockType != MP3_SHORT)
+        return std::cos(PI / 72 * (2 * i + 19) * (2 * line + 1)) * GetBlockWindow(blockType, i);
     const u32 start = 6 + line / 6 * 6;  // start of the line's short window
     if (i < start || i >= start + 12) return 0;
     i -= start;
@@ -39,16 +41,16 @@ void Mp3SynthStartup() {
                                                   -0.095, -0.041, -0.0142, -0.0037};
     for (u32 i = 0; i < 8; ++i) {
         const f64 length = std::sqrt(1 + ALIAS_COEFFICIENTS[i] * ALIAS_COEFFICIENTS[i]);
-        s_aliasKeep[i] = static_cast<f32>(1 / length);
-        s_aliasCross[i] = static_cast<f32>(ALIAS_COEFFICIENTS[i] / length);
+        s_aliasOwnFactors[i] = static_cast<f32>(1 / length);
+        s_aliasCrossFactors[i] = static_cast<f32>(ALIAS_COEFFICIENTS[i] / length);
     }
-    for (u32 type = 0; type < 4; ++type)
-        for (u32 line = 0; line < LINES; ++line)
-            for (u32 i = 0; i < 2 * SLOTS; ++i) {
-                const f32 factor = static_cast<f32>(GetSubbandFactor(type, line, i));
-                const u32 slotIndex = i < SLOTS ? i : i - SLOTS + PADDED_SLOTS;
-                s_subbandFactors[0][type][line][slotIndex] = factor;
-                s_subbandFactors[1][type][line][slotIndex] = i & 1 ? -factor : factor;
+    for (u32 blockType = 0; blockType < 4; ++blockType)
+        for (u32 line = 0; line < SUBBAND_LINES; ++line)
+            for (u32 i = 0; i < 2 * SUBBAND_SLOTS; ++i) {
+                const f32 factor = static_cast<f32>(GetSubbandFactor(blockType, line, i));
+                const u32 slotIndex = i < SUBBAND_SLOTS ? i : i - SUBBAND_SLOTS + PADDED_SLOTS;
+                s_subbandFactors[0][blockType][line][slotIndex] = factor;
+                s_subbandFactors[1][blockType][line][slotIndex] = i & 1 ? -factor : factor;
             }
     for (u32 half = 1; half < 32; half *= 2)
         for (u32 i = 0; i < half; ++i)
@@ -60,24 +62,24 @@ void Mp3SynthUseSimd(bool use) { s_useVectors = use; }
 
 // Reorders the lines of short blocks: from bands that contain the windows one after the other, to subbands with six
 // lines of each window.
-static void OrderShortLines(const Mp3Bands & bands, bool mixed, f32 spectrum[MP3_LINES]) {
+static void OrderShortLines(const Mp3Bands & bands, bool isMixed, f32 spectrum[MP3_LINES]) {
     f32 ordered[MP3_LINES];
     std::copy_n(spectrum, MP3_LINES, ordered);
-    u32 line = mixed ? MP3_MIXED_LINES : 0;
-    for (u32 band = mixed ? MP3_FIRST_MIXED_BAND : 0; band < 13; ++band)
+    u32 line = isMixed ? MP3_MIXED_LINES : 0;
+    for (u32 band = isMixed ? MP3_FIRST_MIXED_BAND : 0; band < MP3_SHORT_BANDS; ++band)
         for (u32 window = 0; window < 3; ++window)
             for (u32 i = bands.shortBand[band]; i < bands.shortBand[band + 1]; ++i)
-                ordered[i / 6 * LINES + window * 6 + i % 6] = spectrum[line++];
+                ordered[i / 6 * SUBBAND_LINES + window * 6 + i % 6] = spectrum[line++];
     std::copy_n(ordered, MP3_LINES, spectrum);
 }
 
 static void ReduceAliases(f32 spectrum[MP3_LINES], u32 boundaries) {
     for (u32 subband = 1; subband <= boundaries; ++subband) {
-        f32 * const edge = spectrum + subband * LINES;
+        f32 * const edge = spectrum + subband * SUBBAND_LINES;
         for (i32 i = 0; i < 8; ++i) {
             const f32 lower = edge[-1 - i], upper = edge[i];
-            edge[-1 - i] = lower * s_aliasKeep[i] - upper * s_aliasCross[i];
-            edge[i] = upper * s_aliasKeep[i] + lower * s_aliasCross[i];
+            edge[-1 - i] = lower * s_aliasOwnFactors[i] - upper * s_aliasCrossFactors[i];
+            edge[i] = upper * s_aliasOwnFactors[i] + lower * s_aliasCrossFactors[i];
         }
     }
 }
@@ -104,7 +106,7 @@ static void TransformSubband(const f32 * lines, const f32 (*factors)[2 * PADDED_
                              f32 * slots) {
     constexpr u32 WIDTH = sizeof(V) / sizeof(f32), COUNT = PADDED_SLOTS / WIDTH;
     V sums[2 * COUNT] = {};
-    for (u32 line = 0; line < LINES; ++line)
+    for (u32 line = 0; line < SUBBAND_LINES; ++line)
         for (u32 i = 0; i < 2 * COUNT; ++i)
             sums[i] += RepeatValue<V>(lines[line]) * LoadValues<V>(factors[line] + i * WIDTH);
     for (u32 i = 0; i < COUNT; ++i) {
@@ -174,8 +176,8 @@ static void Synthesize(const Mp3Granule & granule, const f32 * spectrum, u32 sub
     f32 slots[MP3_SUBBANDS][PADDED_SLOTS];
     for (u32 subband = 0; subband < MP3_SUBBANDS; ++subband) {
         if (subband < subbands) {
-            const u32 type = granule.mixed && subband < 2 ? 0 : granule.blockType;
-            TransformSubband<V>(spectrum + subband * LINES, s_subbandFactors[subband & 1][type],
+            const u32 blockType = granule.isMixed && subband < 2 ? 0 : granule.blockType;
+            TransformSubband<V>(spectrum + subband * SUBBAND_LINES, s_subbandFactors[subband & 1][blockType],
                                 overlap[subband], slots[subband]);
         } else {
             std::copy_n(overlap[subband], PADDED_SLOTS, slots[subband]);
@@ -183,8 +185,8 @@ static void Synthesize(const Mp3Granule & granule, const f32 * spectrum, u32 sub
         }
     }
 
-    std::memcpy(history, history + SLOTS, HISTORY_SLOTS * sizeof(*history));
-    for (u32 slot = 0; slot < SLOTS; slot += WIDTH) {
+    std::memcpy(history, history + SUBBAND_SLOTS, HISTORY_SLOTS * sizeof(*history));
+    for (u32 slot = 0; slot < SUBBAND_SLOTS; slot += WIDTH) {
         V values[MP3_SUBBANDS];
         for (u32 subband = 0; subband < MP3_SUBBANDS; ++subband)
             values[subband] = LoadValues<V>(slots[subband] + slot);
@@ -193,7 +195,7 @@ static void Synthesize(const Mp3Granule & granule, const f32 * spectrum, u32 sub
         std::memcpy(cosines, values, sizeof(cosines));
         for (u32 i = 0; i < WIDTH; ++i) WriteHistory<WIDTH>(cosines, i, history[HISTORY_SLOTS + slot + i]);
     }
-    for (u32 slot = 0; slot < SLOTS; ++slot)
+    for (u32 slot = 0; slot < SUBBAND_SLOTS; ++slot)
         ApplyWindow<V>(history + HISTORY_SLOTS + slot, samples + slot * 32);
 }
 
@@ -202,12 +204,12 @@ void Mp3Synthesize(Mp3Stream * stream, u32 granule, u32 channel, f32 spectrum[MP
     const Mp3Granule & info = stream->granuleInfos[granule][channel];
     u32 subbands = MP3_SUBBANDS;
     if (info.blockType == MP3_SHORT) {
-        OrderShortLines(Mp3GetBands(stream->header), info.mixed, spectrum);
-        if (info.mixed) ReduceAliases(spectrum, 1);
+        OrderShortLines(Mp3GetBands(stream->header), info.isMixed, spectrum);
+        if (info.isMixed) ReduceAliases(spectrum, 1);
     } else {
         // The alias reduction also writes to the first silent subband.
-        subbands = std::min((lines + LINES - 1) / LINES + 1, MP3_SUBBANDS);
-        ReduceAliases(spectrum, info.mixed ? 1 : subbands - 1);
+        subbands = std::min((lines + SUBBAND_LINES - 1) / SUBBAND_LINES + 1, MP3_SUBBANDS);
+        ReduceAliases(spectrum, info.isMixed ? 1 : subbands - 1);
     }
     (s_useVectors ? Synthesize<__m128> : Synthesize<f32>)(info, spectrum, subbands, stream->overlap[channel],
                                                           stream->history[channel], samples);

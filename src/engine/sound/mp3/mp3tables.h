@@ -5,8 +5,8 @@
 // A prefix code for pairs of values (x << 4 | y) or for quadruples of bits (v << 3 | w << 2 | x << 1 | y).
 struct Mp3Code {
     u8 value;
-    u8 bits;
-    u32 code;
+    u8 bitCount;
+    u32 bitPattern;
 };
 struct Mp3CodeBook {
     const Mp3Code * codes;

@@ -242,8 +242,8 @@ TEST(CtlEdit, HintIsShownWhileEmpty) {
 
 TEST(CtlEdit, ReplacedTextIsWipedFromMemory) {
     CtlEditText text;
-    text.Set(u"lantern 4711", 12);
+    text.SetText(u"lantern 4711", 12);
     const char16_t * const memory = text.Data();
-    text.Set(u"lamp", 4);
+    text.SetText(u"lamp", 4);
     EXPECT_EQ(std::u16string(memory, 12), std::u16string(u"lamp") + std::u16string(8, 0));
 }

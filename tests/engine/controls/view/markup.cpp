@@ -82,10 +82,10 @@ TEST_F(CtlMarkupTest, FormatAppliesUntilTagIsClosed) {
     EXPECT_EQ(Format(u"<c=#32F0>x").color, 0u);
 
     const CtlMarkupFormat link = Format(u"<a=7 color=#102030 text=\"say > hi\">x");
-    EXPECT_TRUE(link.isLink && link.linkId == 7 && link.linkText == u"say > hi");
+    EXPECT_TRUE(link.isLink && link.linkId == 7 && link.linkParam == u"say > hi");
     EXPECT_EQ(link.linkColor, 0xFF102030u);
     EXPECT_EQ(link.linkHoverColor, 0xFF2E3E4Eu);
-    EXPECT_EQ(Format(u"<a text=join >x").linkText, u"join ");
+    EXPECT_EQ(Format(u"<a text=join >x").linkParam, u"join ");
     EXPECT_EQ(Format(u"<a>x").linkId, ~0u);
     EXPECT_EQ(Format(u"<a=7>x</a>y").isLink, false);
 }

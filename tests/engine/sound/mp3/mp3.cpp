@@ -143,7 +143,7 @@ TEST(Mp3, ReservedTablesDecodeLikeNextTable) {
         for (const u32 table : {unused, neighbour}) {
             TestRandom random;  // same data for both tables
             Mp3Part parts[2][2] = {};
-            parts[0][0].info = {.pairs = 20, .globalGain = 180, .tables = {table, table, table}};
+            parts[0][0].info = {.pairCount = 20, .globalGain = 180, .tables = {table, table, table}};
             for (u32 i = 0; i < 1000; ++i) parts[0][0].data.Write(random.Below(2), 1);
             samples[table == neighbour] = Decode(Mp3WriteFrame(MONO_SHAPE, parts));
         }

@@ -18,7 +18,7 @@ static void WriteScale(u32 bits, bool intensity, TestRandom * random, Mp3BitWrit
 static void WriteScales(const Mp3FrameShape & shape, u32 channel, TestRandom * random, Mp3Part * part) {
     Mp3Granule & info = part->info;
     const bool intensity = IsIntensity(shape, channel);
-    const u32 kind = info.blockType != 2 ? 0 : info.mixed ? 2 : 1;
+    const u32 kind = info.blockType != 2 ? 0 : info.isMixed ? 2 : 1;
     if (shape.version == 0) {
         info.scaleCompress = intensity ? 15 : random->Below(16);
         static constexpr u32 COUNTS[3][2] = {{11, 10}, {18, 18}, {17, 18}};
@@ -52,7 +52,7 @@ static void WriteCode(u32 book, u32 value, Mp3BitWriter * data) {
     const Mp3Code * code = std::find_if(codes.codes, codes.codes + codes.count,
                                         [&](const Mp3Code & c) { return c.value == value; });
     ASSERT_TRUE(code != codes.codes + codes.count);
-    data->Write(code->code, code->bits);
+    data->Write(code->bitPattern, code->bitCount);
 }
 
 static u32 GetHighest(const Mp3PairTable & table) {
@@ -80,7 +80,7 @@ static void WriteSpectrum(const Mp3FrameShape & shape, u32 channel, TestRandom *
     Mp3Granule & info = part->info;
     const Mp3Bands & bands = MP3_BANDS[shape.version][shape.rateIndex];
     u32 highest = 1;
-    for (u32 i = 0; i < (info.windowSwitching ? 2 : 3); ++i) {
+    for (u32 i = 0; i < (info.hasWindowSwitching ? 2 : 3); ++i) {
         do info.tables[i] = random->Below(32);
         while (info.tables[i] == 4 || info.tables[i] == 14);
         highest = std::max(highest, GetHighest(MP3_PAIR_TABLES[info.tables[i]]));
@@ -89,22 +89,22 @@ static void WriteSpectrum(const Mp3FrameShape & shape, u32 channel, TestRandom *
     info.region1Count = random->Below(8);
     u32 region1 = bands.longBand[info.region0Count + 1],
         region2 = bands.longBand[info.region0Count + info.region1Count + 2];
-    if (info.windowSwitching) {
-        region1 = info.blockType == 2 && !info.mixed ? bands.shortBand[3] * 3u : bands.longBand[8];
+    if (info.hasWindowSwitching) {
+        region1 = info.blockType == 2 && !info.isMixed ? bands.shortBand[3] * 3u : bands.longBand[8];
         region2 = MP3_LINES;
     }
     // Intensity positions start above the last used band of the right channel, so leave space for them.
     const u32 maxPairs =
         IsIntensity(shape, channel) ? 4 + random->Below(60) : 1 + random->Below(MP3_LINES / 2);
-    for (; info.pairs < maxPairs && part->data.bits < PART_BITS - 300; ++info.pairs) {
-        const u32 line = info.pairs * 2;
+    for (; info.pairCount < maxPairs && part->data.bits < PART_BITS - 300; ++info.pairCount) {
+        const u32 line = info.pairCount * 2;
         WritePair(MP3_PAIR_TABLES[info.tables[line < region1   ? 0
                                               : line < region2 ? 1
                                                                : 2]],
                   random, &part->data);
     }
     info.quadrupleTable = random->Below(2);
-    const u32 maxQuadruples = (MP3_LINES - info.pairs * 2) / 4;
+    const u32 maxQuadruples = (MP3_LINES - info.pairCount * 2) / 4;
     // Decoders disagree where positions start when the right channel is silent.
     const bool mustBeAudible = IsIntensity(shape, channel);
     for (u32 i = std::max(random->Below(std::min(maxQuadruples, 30u) + 1), u32{mustBeAudible}); i; --i) {
@@ -124,11 +124,11 @@ static Mp3Part MakePart(const Mp3FrameShape & shape, u32 channel, Mp3Blocks bloc
                         TestRandom * random) {
     Mp3Part part = {};
     part.info.blockType = blocks == MP3_BLOCKS_LONG ? longType : 2;
-    part.info.windowSwitching = part.info.blockType != 0;
-    part.info.mixed = blocks == MP3_BLOCKS_MIXED;
+    part.info.hasWindowSwitching = part.info.blockType != 0;
+    part.info.isMixed = blocks == MP3_BLOCKS_MIXED;
     if (part.info.blockType == 2)
         for (u32 & gain : part.info.windowGain) gain = random->Below(3);
-    if (shape.version == 0) part.info.preflag = part.info.blockType != 2 && random->OneIn(2);
+    if (shape.version == 0) part.info.hasPreemphasis = part.info.blockType != 2 && random->OneIn(2);
     part.info.scaleShift = random->Below(2);
     WriteScales(shape, channel, random, &part);
     WriteSpectrum(shape, channel, random, &part);
@@ -158,13 +158,13 @@ std::vector<u8> Mp3WriteFrame(const Mp3FrameShape & shape, const Mp3Part (*parts
         for (u32 channel = 0; channel < channels; ++channel) {
             const Mp3Granule & info = parts[granule][channel].info;
             frame.Write(info.bits ? info.bits : parts[granule][channel].data.bits, 12);
-            frame.Write(info.pairs, 9);
+            frame.Write(info.pairCount, 9);
             frame.Write(info.globalGain, 8);
             frame.Write(info.scaleCompress, mpeg1 ? 4 : 9);
-            frame.Write(info.windowSwitching, 1);
-            if (info.windowSwitching) {
+            frame.Write(info.hasWindowSwitching, 1);
+            if (info.hasWindowSwitching) {
                 frame.Write(info.blockType, 2);
-                frame.Write(info.mixed, 1);
+                frame.Write(info.isMixed, 1);
                 for (u32 i = 0; i < 2; ++i) frame.Write(info.tables[i], 5);
                 for (const u32 gain : info.windowGain) frame.Write(gain, 3);
             } else {
@@ -172,7 +172,7 @@ std::vector<u8> Mp3WriteFrame(const Mp3FrameShape & shape, const Mp3Part (*parts
                 frame.Write(info.region0Count, 4);
                 frame.Write(info.region1Count, 3);
             }
-            if (mpeg1) frame.Write(info.preflag, 1);
+            if (mpeg1) frame.Write(info.hasPreemphasis, 1);
             frame.Write(info.scaleShift, 1);
             frame.Write(info.quadrupleTable, 1);
         }
