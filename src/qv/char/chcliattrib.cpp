@@ -52,7 +52,8 @@ static AttribRecord MakeRecord(const AttribEntry & entry, u32 base) {
 static bool ApplyPendingChange(const PendingChange & change, const Attribs & attribs,
                                std::vector<AttribRecord> & records, u32 * availablePoints) {
     AttribRecord * record = FindRecord(records, change.attribute);
-    if (!record || (change.isIncrease ? record->nextCost > *availablePoints : !record->baseLevel)) return false;
+    if (!record || (change.isIncrease ? record->nextCost > *availablePoints : !record->baseLevel))
+        return false;
     *availablePoints =
         change.isIncrease ? *availablePoints - record->nextCost : *availablePoints + record->refundedPoints;
     const auto entry = std::find_if(

@@ -323,5 +323,5 @@ void DnGetProgress(DnProgress * out) {
             .filesLeft = static_cast<i32>(progress.filesLeft)};
     if (!s_tracking.hasManifest) out->percent = 0, out->state = DN_STATE_IDLE, out->filesLeft = -1;
     out->changeHash = out->percent + 101 * out->state + 1009 * out->bytesReceived + 7 * out->bytesPerSecond +
-                     31 * progress.filesLeft + 1;
+                      31 * progress.filesLeft + 1;
 }

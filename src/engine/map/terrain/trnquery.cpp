@@ -186,7 +186,8 @@ struct Line {
     f64 Y(f64 t) const { return from.y + delta.y * t; }
     f64 Z(f64 t) const { return from.z + delta.z * t; }
     f64 CellExit(const GridWalk & walk) const {  // fraction of the line where it leaves the current cell
-        return length ? std::min({walk.nextDistances[0], walk.nextDistances[1], walk.endDistance}) / length : 1;
+        return length ? std::min({walk.nextDistances[0], walk.nextDistances[1], walk.endDistance}) / length
+                      : 1;
     }
     f64 CellEntry(const GridWalk & walk) const { return length ? 1 - f64{walk.remainingLength} / length : 0; }
 };

@@ -80,10 +80,11 @@ const CodedChar * CAttribTip::GetCodedText() {
         return TextEncode(level == record.baseLevel ? TEXT_LEVEL : TEXT_LEVEL_CHANGED,
                           {{TEXT_NUM1, record.baseLevel}, {TEXT_NUM2, level}, {TEXT_CODED1, name}});
     if (m_kind == TIP_DECREASE) {
-        const CodedChar * text = TextEncode(TEXT_DECREASE, {{TEXT_NUM1, record.refundedPoints},
-                                                            {TEXT_NUM2, record.baseLevel},
-                                                            {TEXT_NUM3, record.baseLevel ? record.baseLevel - 1 : 0},
-                                                            {TEXT_CODED1, name}});
+        const CodedChar * text =
+            TextEncode(TEXT_DECREASE, {{TEXT_NUM1, record.refundedPoints},
+                                       {TEXT_NUM2, record.baseLevel},
+                                       {TEXT_NUM3, record.baseLevel ? record.baseLevel - 1 : 0},
+                                       {TEXT_CODED1, name}});
         return CanDecreaseHere() ? text : TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_NOT_ALLOWED_HERE);
     }
     const CodedChar * text = TextEncode(TEXT_INCREASE, {{TEXT_NUM1, record.nextCost},
@@ -228,7 +229,7 @@ void CAttribRow::Refresh() {
     CtlTextSetCodedText(Child(CHILD_LEVEL), formatNumber(level));
     CtlTextSetColor(Child(CHILD_LEVEL), level < record.baseLevel   ? LOWERED_COLOR
                                         : level > record.baseLevel ? RAISED_COLOR
-                                                              : UI_OFF_WHITE);
+                                                                   : UI_OFF_WHITE);
 }
 
 // --- list

@@ -316,7 +316,8 @@ void CRightPage::LayOutMissing(GmDockLayout & layout) {
     layout.AddSpace(LINE_SPACING, FRAME_MARGIN_TOP);
     const Coord2f buttonSize = FrameCalcSize(Child(CHILD_INSERT), {0, 0}),
                   hintSize = FrameCalcSize(Child(CHILD_INSERT_HINT), {0, 0});
-    const f32 freeWidth = layout.FreeArea().x1 - layout.FreeArea().x0 - buttonSize.x - hintSize.x - HINT_SPACING;
+    const f32 freeWidth =
+        layout.FreeArea().x1 - layout.FreeArea().x0 - buttonSize.x - hintSize.x - HINT_SPACING;
     layout.AddSpace(std::max(freeWidth / 2, 0.0f), FRAME_MARGIN_LEFT);
     layout.Add(Child(CHILD_INSERT), GM_DOCK_LEFT_TOP);
     layout.AddSpace(HINT_SPACING, FRAME_MARGIN_LEFT);

@@ -456,7 +456,8 @@ void CSkillList::OnSize(const FrameMsgSize & msg) {
     GmDockLayout layout(msg);
     layout.AddSpace(std::max(menuHeight + 2, titleHeight), FRAME_MARGIN_TOP);
     if (const FrameId card = Child(CHILD_CARD)) {
-        const bool isShown = layout.FreeArea().y1 - layout.FreeArea().y0 >= CARD_HEIGHT + GAP + MIN_LIST_HEIGHT;
+        const bool isShown =
+            layout.FreeArea().y1 - layout.FreeArea().y0 >= CARD_HEIGHT + GAP + MIN_LIST_HEIGHT;
         FrameShow(card, isShown);
         layout.Add(card, GM_DOCK_BOTTOM_ROW, GmDockLayout::Height(CARD_HEIGHT));
         if (isShown) layout.AddSpace(GAP, FRAME_MARGIN_BOTTOM);

@@ -82,8 +82,8 @@ void CTmplBrowser::LayOutSummaryAndList(GmDockLayout & layout, const FrameMsgSiz
     constexpr f32 GAP = 3, MIN_LIST_HEIGHT = 120;
     const f32 borderHeight = msg.outerRect.y1 - msg.outerRect.y0 - msg.size.y;
     const f32 summaryHeight = FrameCalcSize(Child(CHILD_SUMMARY), {msg.size.x, 0}).y;
-    FrameSetMinSize(Id(),
-                    {0, std::ceil(borderHeight + layout.FreeArea().y0 + summaryHeight + GAP + MIN_LIST_HEIGHT)});
+    FrameSetMinSize(
+        Id(), {0, std::ceil(borderHeight + layout.FreeArea().y0 + summaryHeight + GAP + MIN_LIST_HEIGHT)});
     layout.Add(Child(CHILD_SUMMARY), GM_DOCK_BOTTOM_ROW);
     layout.AddSpace(GAP, FRAME_MARGIN_BOTTOM);
     layout.Add(GetList(), GM_DOCK_FILL);
