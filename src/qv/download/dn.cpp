@@ -313,7 +313,7 @@ void DnGetProgress(DnProgress * out) {
         s_tracking.sampleBytes = progress.bytesReceived;
         s_tracking.sampleMs = ExeTimeGetMs();
     }
-    *out = {.signature = 0,
+    *out = {.changeHash = 0,
             .percent = progress.filesLeft
                            ? static_cast<u32>(trackedBytes * 100 / std::max<u64>(totalBytes, 1))
                            : 100,

@@ -77,7 +77,7 @@ void UiCtlScrollProc(const FrameMsg & msg) {
     }
     }
     if (auto * metrics = msg.As<CtlScrollMsgMetrics>()) {
-        *metrics = {.thickness = 16, .arrow = 16};
+        *metrics = {.thickness = 16, .arrowLength = 16};
         return;
     }
     FrameCallBaseProc(msg);
