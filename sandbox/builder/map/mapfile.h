@@ -48,7 +48,7 @@ struct MapRegion {  // an area with its own weather, but with the map's sky
     Coord2f centre;
     f32 innerRadius, outerRadius;  // radii of full effect and of no effect
     u32 tag = 0;                   // not 0: the game server can change the region by this number
-    // replaces the circle; `inner` is then the width of the fade at the edge
+    // replaces the circle; `innerRadius` is then the width of the fade at the edge
     std::vector<Coord2f> corners = {};
 
     // without an area, only the game server activates the region

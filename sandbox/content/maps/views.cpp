@@ -67,7 +67,7 @@ static Image CropSquare(const Image & source, u32 columns, u32 rows) {
 void ViewsRender(u32 mapFile, const MapFile & map, Views * views) {
     constexpr u32 WIDTH = 1024, HEIGHT = 512, SIDE = 256;  // displayed with the aspect ratio 4:3
     MapRenderer renderer(map);
-    const auto render = [&](u32 map, RenderCamera camera, const MapWeather & weather) {
+    const auto render = [&](u32 mapId, RenderCamera camera, const MapWeather & weather) {
         View & view = (*views)[mapId];
         if (std::ranges::find(LOADING_SCREEN_MAPS, mapId) == std::end(LOADING_SCREEN_MAPS)) {
             view.square = renderer.Render(camera, SIDE, SIDE, weather);

@@ -256,7 +256,7 @@ void WildsWrite(const std::function<void(const MapFile &)> & renderImages) {
     shade.ambient = {0.58f, 0.74f, 0.60f, 0.62f};
     shade.sun = {0.90f, 0.95f, 0.70f, 0.60f};
     map.regions = {{marsh, LAKE, 1900, 4200, MAP_WEATHER_MARSH},
-                   {.weather = shade, .inner = 900, .tag = MAP_WEATHER_WOODS, .corners = WOODS},
+                   {.weather = shade, .innerRadius = 900, .tag = MAP_WEATHER_WOODS, .corners = WOODS},
                    {NightWeather(weather), {}, 0, 0, MAP_WEATHER_DUSK},
                    {weather, {}, 0, 0, MAP_WEATHER_DAY}};
 
