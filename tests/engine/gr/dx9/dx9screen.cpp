@@ -11,7 +11,7 @@
 #include <thread>
 #include <unistd.h>
 
-HWindow WindowFocus();  // from the host layer
+HWindow WindowGetFocus();  // from the host layer
 
 // A window of another process. Create it before this process has threads.
 class OtherProcess {
@@ -72,8 +72,8 @@ protected:
     }
     // Repeats the request until the window has the focus, because a busy window manager may ignore it.
     bool IsActive() const {
-        if (WindowFocus() != window) HostWindowActivate(window);
-        return WindowFocus() == window;
+        if (WindowGetFocus() != window) HostWindowActivate(window);
+        return WindowGetFocus() == window;
     }
     // Keeps Alt pressed until the window manager handles its release.
     void SwitchProgram() const {
@@ -111,12 +111,12 @@ TEST_F(Dx9ScreenTest, FullScreenSurvivesSwitchingWindows) {
     ASSERT_TRUE(WaitUntil([&] { return CoversScreen(); })) << "the picture is scaled to the whole screen";
     for (u32 round = 0; round < 3; round++) {
         SwitchProgram();
-        ASSERT_TRUE(WaitUntil([&] { return WindowFocus() != window; })) << round;
+        ASSERT_TRUE(WaitUntil([&] { return WindowGetFocus() != window; })) << round;
         ASSERT_TRUE(WaitUntil([&] { return !IsFrameVisibleAt(850, 600); })) << "the other window can be seen";
         screen.RunXdotool("mousemove 1270 790");
         EXPECT_EQ(HostMouseGetPosition(), (Coord2i{1270, 790})) << "the pointer is free";
         SwitchProgram();
-        ASSERT_TRUE(WaitUntil([&] { return WindowFocus() == window && CoversScreen(); })) << round;
+        ASSERT_TRUE(WaitUntil([&] { return WindowGetFocus() == window && CoversScreen(); })) << round;
     }
     screen.RunXdotool("key alt+Return");
     ASSERT_TRUE(WaitUntil([&] { return !IsFrameVisibleAt(2, 2); })) << "a window again";
@@ -165,15 +165,15 @@ TEST_F(Dx9ScreenTest, LosingFocusEndsDrag) {
     DrawFrame();
     screen.RunXdotool("mouseup 1");
     SwitchProgram();
-    ASSERT_TRUE(WaitUntil([&] { return WindowFocus() != window; }));
+    ASSERT_TRUE(WaitUntil([&] { return WindowGetFocus() != window; }));
     SwitchProgram();
-    ASSERT_TRUE(WaitUntil([&] { return WindowFocus() == window; }));
+    ASSERT_TRUE(WaitUntil([&] { return WindowGetFocus() == window; }));
     HostMouseCapture(nullptr);
     OsMouseUnlock();
     HostMouseGetPosition();  // waits until the cursor is released
     DrawFrame();
     screen.RunXdotool("mousemove 850 600 click 1");
-    EXPECT_TRUE(WaitUntil([&] { return WindowFocus() != window; })) << "the other program gets the click";
+    EXPECT_TRUE(WaitUntil([&] { return WindowGetFocus() != window; })) << "the other program gets the click";
 }
 
 // The player resizes the window while the program renders. In the end, the frame must have exactly the window's size.
